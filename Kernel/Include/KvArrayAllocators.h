@@ -1,0 +1,80 @@
+// How the elements of arrays and lists are made, moved and destroyed: by constructors (KvObjectsAllocator), bytewise
+// (KvMemoryAllocator), or bytewise with new elements zeroed (KvClrMemAllocator).
+#pragma once
+
+#include "KvTypes.h"
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <type_traits>
+#include <utility>
+
+template<class T>
+struct KvIsTriviallyCopyablePair : std::false_type {};
+template<class A, class B>
+struct KvIsTriviallyCopyablePair<std::pair<A, B>>
+    : std::bool_constant<std::is_trivially_copyable_v<A> && std::is_trivially_copyable_v<B>> {};
+
+template<class T>
+struct KvObjectsAllocator {
+  static constexpr bool useRealloc() { return false; }
+  template<class V>
+  static void construct(T* place, V&& value) {
+    new (static_cast<void*>(place)) T(std::forward<V>(value));
+  }
+  static void constructDefault(T* place, size_t n) {
+    size_t done = 0;
+    try {
+      for (; done < n; ++done) new (static_cast<void*>(place + done)) T();
+    } catch (...) {
+      destroy(place, done);
+      throw;
+    }
+  }
+  static void copyConstructRange(T* to, const T* from, size_t n) {
+    size_t done = 0;
+    try {
+      for (; done < n; ++done) new (static_cast<void*>(to + done)) T(from[done]);
+    } catch (...) {
+      destroy(to, done);
+      throw;
+    }
+  }
+  static void moveConstructRange(T* to, T* from, size_t n) {
+    for (size_t i = 0; i < n; ++i) new (static_cast<void*>(to + i)) T(std::move(from[i]));
+  }
+  static void copyRange(T* to, const T* from, size_t n) { std::copy_n(from, n, to); }
+  static void moveRange(T* to, T* from, size_t n) { // the ranges may overlap
+    if (to <= from)
+      std::move(from, from + n, to);
+    else
+      std::move_backward(from, from + n, to + n);
+  }
+  static void destroy(T* first, size_t n) {
+    while (n--) first[n].~T();
+  }
+};
+
+template<class T>
+struct KvMemoryAllocator {
+  static constexpr bool useRealloc() { return true; }
+  static void construct(T* place, const T& value) {
+    static_assert(std::is_trivially_copyable_v<T> || KvIsTriviallyCopyablePair<T>::value);
+    std::memcpy(static_cast<void*>(place), &value, sizeof(T));
+  }
+  static void constructDefault(T*, size_t) {}
+  static void copyConstructRange(T* to, const T* from, size_t n) { copyRange(to, from, n); }
+  static void moveConstructRange(T* to, T* from, size_t n) { copyRange(to, from, n); }
+  static void copyRange(T* to, const T* from, size_t n) {
+    if (n) std::memmove(static_cast<void*>(to), from, n * sizeof(T));
+  }
+  static void moveRange(T* to, T* from, size_t n) { copyRange(to, from, n); }
+  static void destroy(T*, size_t) {}
+};
+
+template<class T>
+struct KvClrMemAllocator : KvMemoryAllocator<T> {
+  static void constructDefault(T* place, size_t n) {
+    if (n) std::memset(static_cast<void*>(place), 0, n * sizeof(T));
+  }
+};

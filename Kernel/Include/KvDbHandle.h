@@ -1,0 +1,25 @@
+// KvDbHandle: the number by which a drawing names an object, unique within one database. 0 is the null handle.
+#pragma once
+
+#include "KvString.h"
+
+class KvDbHandle {
+public:
+  constexpr KvDbHandle(KvUInt64 value = 0) : m_value(value) {}
+  // Up to 16 hexadecimal digits in either case, blanks around them allowed; anything else is the null handle.
+  explicit KvDbHandle(const KvString& hexText);
+  KvDbHandle& operator=(const KvString& hexText) { return *this = KvDbHandle(hexText); }
+
+  constexpr operator KvUInt64() const { return m_value; }
+  constexpr bool isNull() const { return m_value == 0; }
+  KvDbHandle& operator+=(KvInt64 step) {
+    m_value += static_cast<KvUInt64>(step);
+    return *this;
+  }
+  KvDbHandle& operator++() { return *this += 1; }
+  KvDbHandle& operator--() { return *this += -1; }
+  KvString ascii() const; // upper-case hexadecimal without leading zeros, "0" for null
+
+private:
+  KvUInt64 m_value;
+};

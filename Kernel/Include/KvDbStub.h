@@ -1,0 +1,75 @@
+// KvDbStub: the record behind an object id. A database keeps one for every handle it knows; its address never changes while
+// the database lives. The database module adds the object (KvDbStubExt).
+#pragma once
+
+#include "KvAuxDataBitList.h"
+#include "KvDbHandle.h"
+#include <atomic>
+
+class KvRxObject;
+
+enum KvDbStubFlags : KvUInt32 {
+  kObjectModified = 0x00000001,  // the object itself was modified since it was opened
+  kErased = 0x00000002,          // undoably
+  kAuditVisited = 0x00000004,
+  kObjectLoading = 0x00000008,   // is being read from the file now
+  kXrefNameTruncated = 0x00000010,
+  kOwnedMark = 0x00000020,       // loading: an owner was met; saving: written in this pass
+  kReferencedMark = 0x00000040,
+  kRedirected = 0x00000100,      // auxiliary datum kRedirectionData holds the stub that stands for this one
+  kNoMutex = 0x00000200,         // opened and released without the pool mutex while rendering
+  kHoldsReference = 0x00000400,  // pinned: the stub holds one more reference on its object
+  kComposedMark = 0x00000800,
+  kDatabaseStub = 0x00080000,    // the stub that a database creates for itself
+  kXrefForwarded = 0x02000000,
+  kErasedPermanently = 0x10000000,
+  kObjectLeftOnDisk = 0x20000000, // not read yet: the object pointer holds its resolver
+  kObjectSameOnDisk = 0x40000000, // equals its copy in the file
+  kObjectPageOnDisk = 0x80000000, // paged out: the object pointer holds its page resolver
+
+  kErasedMask = kErased | kErasedPermanently,
+  kResolverMask = kObjectLeftOnDisk | kObjectPageOnDisk
+};
+
+enum KvDbStubData : KvUInt32 { kIndexUpdateData = 0x10000, kRedirectionData = 0x20000, kPagingData = 0x40000 };
+
+class KvDbStub : public KvAuxDataBitList<KvDbStub> {
+public:
+  KvDbStub(const KvDbStub&) = delete;
+  KvDbStub& operator=(const KvDbStub&) = delete;
+
+  KvUInt32 flags(KvUInt32 mask = 0xFFFFFFFFu) const { return m_flags.load(std::memory_order_acquire) & mask; }
+  void setFlags(KvUInt32 value, KvUInt32 mask) { // bits outside the mask stay
+    KvUInt32 old = m_flags.load(std::memory_order_relaxed);
+    while (!m_flags.compare_exchange_weak(old, (old & ~mask) | (value & mask), std::memory_order_acq_rel)) {
+    }
+  }
+  const KvDbHandle& handle() const { return m_handle; }
+  KvRxObject* baseDatabase() const { return m_pDatabase; }
+  KvDbStub* owner() const { return m_pOwner; }
+  void setOwner(KvDbStub* owner) { m_pOwner = owner; }
+
+protected:
+  KvDbStub(KvRxObject* database, const KvDbHandle& handle) : m_handle(handle), m_pDatabase(database) {}
+  ~KvDbStub() { clearData(); }
+
+private:
+  friend class KvAuxDataBitList<KvDbStub>;
+  void*& dataWord() { return m_pData; }
+
+  std::atomic<KvUInt32> m_flags{0};
+  KvDbHandle m_handle;
+  KvDbStub* m_pOwner = nullptr;
+  KvRxObject* m_pDatabase;
+  void* m_pData = nullptr;
+};
+
+inline KvRxObject* baseDatabaseBy(const KvDbStub* stub) { return stub ? stub->baseDatabase() : nullptr; }
+
+// Makes and frees the stubs of one database.
+class KvDbStubFactory {
+public:
+  virtual ~KvDbStubFactory();
+  virtual KvDbStub* createStub(KvRxObject* database, const KvDbHandle& handle) = 0; // null: none to be had
+  virtual void freeStub(KvDbStub* stub) = 0;
+};

@@ -1,0 +1,93 @@
+// The members that every runtime class has, declared and defined from one statement each:
+//
+//   class Wheel : public KvRxObject {
+//   public:
+//     KV_DECLARE_MEMBERS(Wheel);
+//   };
+//   KV_CONS_DEFINE_MEMBERS(Wheel, KvRxObject, KvRxObjectImpl<Wheel>);
+//
+//   Wheel::rxInit();
+//   KvSmartPtr<Wheel> wheel = Wheel::createObject();
+#pragma once
+
+#include "KvRxClass.h"
+#include "KvRxObjectImpl.h"
+#include "KvSmartPtr.h"
+
+struct KvRxClassValues { // the registration statement of a class
+  const char* className;
+  const char* file;
+  int line;
+  const KvChar* name;
+  KvPseudoConstructor constructor;
+  int dwgVersion;
+  int maintRelease;
+  KvUInt32 proxyFlags;
+  const KvChar* dxfName;
+  const KvChar* appName;
+  KvUInt32 customFlags;
+};
+
+// The bodies behind the macros.
+void kvrxInitClass(KvRxClass*& desc, KvRxClass* parent, const KvRxClassValues& values, KvAppNameCallback callback);
+void kvrxUninitClass(KvRxClass*& desc, const KvRxClassValues& values);
+KvRxObjectPtr kvrxCreateOrThrow(const KvRxClass* desc); // eNotInitialized for an unregistered class
+
+template<class X>
+KvSmartPtr<X> kvrxCast(const KvRxObject* object) { // null when the object is no X and nothing stands for it
+  return KvSmartPtr<X>(object ? static_cast<X*>(object->queryX(X::desc())) : nullptr, kKvRxAttach);
+}
+
+// For an object of class X whose parent is Parent.
+template<class X, class Parent>
+KvRxObject* kvrxQueryX(const X* object, const KvRxClass* cls) {
+  if (!cls) return nullptr;
+  if (cls == X::desc()) {
+    X* self = const_cast<X*>(object);
+    self->addRef();
+    return self;
+  }
+  if (KvRxClass* own = X::desc()) {
+    KvRxObjectPtr extension = own->getX(cls);
+    if (!extension.isNull()) return extension.detach();
+  }
+  return object->Parent::queryX(cls);
+}
+
+#define KV_DECLARE_MEMBERS(X)                                                                                          \
+public:                                                                                                                \
+  static KvRxClass* g_pDesc;                                                                                           \
+  static KvRxClass* desc() { return g_pDesc; }                                                                         \
+  KvRxClass* isA() const override;                                                                                     \
+  KvRxObject* queryX(const KvRxClass* cls) const override;                                                             \
+  static KvSmartPtr<X> cast(const KvRxObject* object) { return kvrxCast<X>(object); }                                  \
+  static KvSmartPtr<X> createObject() { return KvSmartPtr<X>(kvrxCreateOrThrow(desc())); }                             \
+  static KvRxObjectPtr pseudoConstructor();                                                                            \
+  static void rxInit();                                                                                                \
+  static void rxInit(KvAppNameCallback callback);                                                                      \
+  static void rxUninit()
+
+#define KV_DEFINE_MEMBERS_BODY(X, Parent, ctor, dwgVer, maint, proxyFlags, name, dxfName, appName, customFlags)        \
+  KvRxClass* X::g_pDesc = nullptr;                                                                                     \
+  KvRxClass* X::isA() const { return desc(); }                                                                         \
+  KvRxObject* X::queryX(const KvRxClass* cls) const { return kvrxQueryX<X, Parent>(this, cls); }                       \
+  static const KvRxClassValues kvrxValuesOf##X = {#X,    __FILE__,   __LINE__, name,    ctor,                          \
+                                                  dwgVer, maint,      proxyFlags, dxfName, appName, customFlags};      \
+  void X::rxInit() { rxInit(nullptr); }                                                                                \
+  void X::rxInit(KvAppNameCallback callback) { kvrxInitClass(g_pDesc, Parent::desc(), kvrxValuesOf##X, callback); }    \
+  void X::rxUninit() { kvrxUninitClass(g_pDesc, kvrxValuesOf##X); }                                                    \
+  static_assert(true, "")
+
+// A class with registration values of its own; X::pseudoConstructor is written by hand.
+#define KV_DEFINE_MEMBERS(X, Parent, ctor, dwgVer, maint, proxyFlags, name, dxfName, appName, customFlags)             \
+  KV_DEFINE_MEMBERS_BODY(X, Parent, ctor, dwgVer, maint, proxyFlags, name, dxfName, appName, customFlags)
+
+// An abstract class with plain values, registered under its own name.
+#define KV_NO_CONS_DEFINE_MEMBERS(X, Parent)                                                                           \
+  KvRxObjectPtr X::pseudoConstructor() { return KvRxObjectPtr(); }                                                     \
+  KV_DEFINE_MEMBERS_BODY(X, Parent, nullptr, 0, 0, 0, L"" #X, L"", L"", 0)
+
+// A class that can be created; Impl is what the constructor makes (KvRxObjectImpl<...>).
+#define KV_CONS_DEFINE_MEMBERS(X, Parent, Impl)                                                                        \
+  KvRxObjectPtr X::pseudoConstructor() { return KvRxObjectPtr(Impl::createObject().detach(), kKvRxAttach); }           \
+  KV_DEFINE_MEMBERS_BODY(X, Parent, X::pseudoConstructor, 0, 0, 0, L"" #X, L"", L"", 0)

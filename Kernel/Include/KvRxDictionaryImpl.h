@@ -1,0 +1,191 @@
+// KvRxDictionaryImpl<Less, Mutex>: the dictionary of the library. Less orders the keys (std::less<KvString> or
+// KvString::lessnocase), Mutex guards them (KvMutexAux, std::shared_timed_mutex, or KvNoMutex).
+// Create it as KvRxObjectImpl<KvRxDictionaryImpl<...>, KvRxDictionary>.
+#pragma once
+
+#include "KvArray.h"
+#include "KvNameIndex.h"
+#include "KvRxDictionary.h"
+#include "KvThreads.h"
+
+struct KvNoMutex {
+  void lock() {}
+  void unlock() {}
+  void lock_shared() {}
+  void unlock_shared() {}
+};
+
+template<class Less, class Mutex>
+class KvRxDictionaryImpl : public KvRxDictionary {
+public:
+  KvRxObjectPtr getAt(KvUInt32 id) const override {
+    KvReaderLock lock(m_mutex);
+    return id < m_items.size() ? m_items[id].value : KvRxObjectPtr();
+  }
+  KvRxObjectPtr getAt(const KvString& key) const override {
+    KvReaderLock lock(m_mutex);
+    const auto* entry = m_index.find(key);
+    return entry ? m_items[entry->id].value : KvRxObjectPtr();
+  }
+  KvRxObjectPtr putAt(KvUInt32 id, KvRxObject* object) override {
+    KvRxObjectPtr value(object);
+    KvWriterLock lock(m_mutex);
+    if (id >= m_items.size()) throw KvError(eKeyNotFound);
+    std::swap(m_items[id].value, value);
+    return value;
+  }
+  KvRxObjectPtr putAt(const KvString& key, KvRxObject* object, KvUInt32* id = nullptr) override {
+    KvRxObjectPtr value(object);
+    KvWriterLock lock(m_mutex);
+    const auto* entry = m_index.find(key);
+    const KvUInt32 where = entry ? entry->id : addKey(key);
+    std::swap(m_items[where].value, value);
+    if (id) *id = where;
+    return value;
+  }
+  bool resetKey(KvUInt32 id, const KvString& newKey) override {
+    KvWriterLock lock(m_mutex);
+    if (id >= m_items.size() || !m_items[id].used) return false;
+    m_index.remove(m_items[id].key, id);
+    m_items[id].key = newKey;
+    m_index.insert(newKey, id);
+    return true;
+  }
+  KvRxObjectPtr remove(KvUInt32 id) override {
+    KvWriterLock lock(m_mutex);
+    return id < m_items.size() && !m_items[id].value.isNull() ? removeItem(id) : KvRxObjectPtr();
+  }
+  KvRxObjectPtr remove(const KvString& key) override {
+    KvWriterLock lock(m_mutex);
+    const auto* entry = m_index.find(key);
+    return entry ? removeItem(entry->id) : KvRxObjectPtr();
+  }
+  bool has(KvUInt32 id) const override {
+    KvReaderLock lock(m_mutex);
+    return id < m_items.size() && !m_items[id].value.isNull();
+  }
+  bool has(const KvString& key) const override {
+    KvReaderLock lock(m_mutex);
+    return m_index.find(key) != nullptr;
+  }
+  KvUInt32 idOfKey(const KvString& key) const override {
+    KvReaderLock lock(m_mutex);
+    const auto* entry = m_index.find(key);
+    return entry ? entry->id : kNoId;
+  }
+  KvString keyOfId(KvUInt32 id) const override {
+    KvReaderLock lock(m_mutex);
+    if (id >= m_items.size()) {
+      KV_FAIL();
+      throw KvError_InvalidIndex();
+    }
+    return m_items[id].key;
+  }
+  KvUInt32 numEntries() const override {
+    KvReaderLock lock(m_mutex);
+    return static_cast<KvUInt32>(m_index.size());
+  }
+  KvSmartPtr<KvRxDictionaryIterator> newIterator(KvRx::DictIterType type = KvRx::kDictSorted) override;
+  bool caseSensitive() const override { return Less()(KvString(L"A"), KvString(L"a")); }
+
+private:
+  struct Item {
+    KvString key;
+    KvRxObjectPtr value;
+    bool used = true;
+  };
+  class Iterator;
+
+  // These three run under the writer's lock.
+  KvUInt32 addKey(const KvString& key) {
+    KvUInt32 id = static_cast<KvUInt32>(m_items.size());
+    if (!m_freeIds.empty()) {
+      id = m_freeIds.back();
+      m_freeIds.pop_back();
+      m_items[id] = Item{key, KvRxObjectPtr()};
+    } else {
+      m_items.push_back(Item{key, KvRxObjectPtr()});
+    }
+    m_index.insert(key, id);
+    return id;
+  }
+  KvRxObjectPtr removeItem(KvUInt32 id) {
+    Item& item = m_items[id];
+    KvRxObjectPtr value = std::move(item.value);
+    m_index.remove(item.key, id);
+    item.used = false;
+    if (id + 1 == m_items.size())
+      m_items.pop_back();
+    else
+      m_freeIds.push_back(id);
+    return value;
+  }
+
+  std::vector<Item> m_items;       // by id
+  std::vector<KvUInt32> m_freeIds; // the latest is reused first
+  KvNameIndex<Less> m_index;
+  mutable Mutex m_mutex;
+};
+
+// Locks for one step only and finds its way by key and id, so that the walking thread may change the dictionary.
+template<class Less, class Mutex>
+class KvRxDictionaryImpl<Less, Mutex>::Iterator : public KvRxDictionaryIterator {
+public:
+  void start(KvRxDictionaryImpl* dictionary, KvRx::DictIterType type) {
+    m_keeper = dictionary;
+    m_pDictionary = dictionary;
+    m_type = type;
+    KvReaderLock lock(dictionary->m_mutex);
+    if (type == KvRx::kDictSorted)
+      takeSorted(dictionary->m_index.first());
+    else
+      takeById(type == KvRx::kDictById ? 0 : KvInt64(dictionary->m_items.size()) - 1);
+  }
+  bool done() const override { return m_id == kNoId; }
+  bool next() override {
+    if (done()) return false;
+    KvReaderLock lock(m_pDictionary->m_mutex);
+    if (m_type == KvRx::kDictSorted)
+      takeSorted(m_pDictionary->m_index.next(m_key, m_id));
+    else
+      takeById(m_type == KvRx::kDictById ? KvInt64(m_id) + 1 : KvInt64(m_id) - 1);
+    return !done();
+  }
+  KvRxObjectPtr object() const override { return done() ? KvRxObjectPtr() : m_pDictionary->getAt(m_id); }
+  KvString currentKey() const override {
+    if (done()) throw KvError_InvalidIndex();
+    return m_key;
+  }
+  KvUInt32 id() const override { return m_id; }
+
+private:
+  using Entry = typename KvNameIndex<Less>::Entry;
+  void takeSorted(const Entry* entry) {
+    while (entry && m_pDictionary->m_items[entry->id].value.isNull())
+      entry = m_pDictionary->m_index.next(entry->key, entry->id);
+    m_id = entry ? entry->id : kNoId;
+    if (entry) m_key = entry->key;
+  }
+  void takeById(KvInt64 id) {
+    const auto& items = m_pDictionary->m_items;
+    const KvInt64 size = static_cast<KvInt64>(items.size()), step = m_type == KvRx::kDictById ? 1 : -1;
+    if (step < 0 && id >= size) id = size - 1;
+    while (id >= 0 && id < size && items[id].value.isNull()) id += step;
+    m_id = id >= 0 && id < size ? static_cast<KvUInt32>(id) : kNoId;
+    if (!done()) m_key = items[id].key;
+  }
+
+  KvRxObjectPtr m_keeper;
+  KvRxDictionaryImpl* m_pDictionary = nullptr;
+  KvRx::DictIterType m_type = KvRx::kDictSorted;
+  KvString m_key;
+  KvUInt32 m_id = kNoId;
+};
+
+template<class Less, class Mutex>
+KvSmartPtr<KvRxDictionaryIterator> KvRxDictionaryImpl<Less, Mutex>::newIterator(KvRx::DictIterType type) {
+  if (type < KvRx::kDictSorted || type > KvRx::kDictByIdReversed) return nullptr;
+  KvSmartPtr<Iterator> iterator = KvRxObjectImpl<Iterator>::createObject();
+  iterator->start(this, type);
+  return KvSmartPtr<KvRxDictionaryIterator>(iterator.get());
+}

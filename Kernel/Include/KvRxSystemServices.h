@@ -1,0 +1,74 @@
+// What the library asks of the system: files, messages, code page, user, GUIDs. A host derives from KvRxSystemServices, or
+// from KvRxStdServices (everything for Linux) to change a part.
+#pragma once
+
+#include "KvCodePage.h"
+#include "KvSmartPtr.h"
+#include "KvString.h"
+#include <initializer_list>
+#include <variant>
+#include <vector>
+
+class KvStreamBuf;
+
+// The arguments of a message: text, whole number or real, each with its kind, so that a wrong or missing one is harmless.
+using KvMsgArg = std::variant<KvString, KvInt64, double>;
+class KvMsgArgs : public std::vector<KvMsgArg> {
+public:
+  KvMsgArgs() = default;
+  template<class... A>
+  static KvMsgArgs of(const A&... args) {
+    KvMsgArgs list;
+    list.reserve(sizeof...(A));
+    (list.add(args), ...);
+    return list;
+  }
+
+private:
+  template<class V>
+  void add(const V& value) {
+    if constexpr (std::is_floating_point_v<V>)
+      emplace_back(static_cast<double>(value));
+    else if constexpr (std::is_integral_v<V> || std::is_enum_v<V>)
+      emplace_back(static_cast<KvInt64>(value));
+    else
+      emplace_back(KvString(value));
+  }
+};
+
+class KvRxSystemServices {
+public:
+  virtual ~KvRxSystemServices();
+  virtual bool isFileAccessible(const KvString& path, KvUInt32 access) = 0; // false for a folder
+  // KvError_FileNotFound for a missing file, a text error for every other failure; never an empty pointer.
+  virtual KvSmartPtr<KvStreamBuf> openFile(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share,
+                                           Kvg::FileCreationDisposition disposition) = 0;
+  virtual KvUInt64 fileStamp(const KvString& path) = 0;     // changes when the file changes; 0 = no file
+  virtual KvUInt32 fileTimeStamp(const KvString& path) = 0; // last modification, seconds since 1970; 0 = no file
+  virtual KvUInt64 fileSize(const KvString& path) = 0;
+  virtual KvString formatMessageArgs(KvUInt32 number, const KvMsgArgs& args) = 0;
+  template<class... A>
+  KvString formatMessage(KvUInt32 number, const A&... args) {
+    return formatMessageArgs(number, KvMsgArgs::of(args...));
+  }
+  virtual KvCodePageId systemCodePage() const = 0;
+  virtual KvString generateGuid() const = 0; // "{XXXXXXXX-XXXX-XXXX-XXXX-XXXXXXXXXXXX}", random
+  virtual KvString userDisplayName() const;  // full name of the user, else the login name, else empty
+};
+
+class KvRxStdServices : public KvRxSystemServices {
+public:
+  bool isFileAccessible(const KvString& path, KvUInt32 access) override;
+  KvSmartPtr<KvStreamBuf> openFile(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share,
+                                   Kvg::FileCreationDisposition disposition) override;
+  KvUInt64 fileStamp(const KvString& path) override;
+  KvUInt32 fileTimeStamp(const KvString& path) override;
+  KvUInt64 fileSize(const KvString& path) override;
+  KvString formatMessageArgs(KvUInt32 number, const KvMsgArgs& args) override;
+  KvCodePageId systemCodePage() const override { return m_codePage; }
+  void setSystemCodePage(KvCodePageId codePage) { m_codePage = codePage; }
+  KvString generateGuid() const override;
+
+private:
+  KvCodePageId m_codePage = kCpAnsi1252;
+};

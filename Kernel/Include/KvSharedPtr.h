@@ -1,0 +1,46 @@
+// KvSharedPtr<T>: shared ownership of objects that do not count themselves. The count is plain: all copies that share an
+// object belong to one thread at a time.
+#pragma once
+
+#include "KvAlloc.h"
+#include "KvAssert.h"
+#include <new>
+#include <utility>
+
+template<class T>
+class KvSharedPtr {
+public:
+  KvSharedPtr() = default;
+  KvSharedPtr(T* object) : m_pObject(object) {
+    if (object) _refCount = new (kvrxAllocOrThrow(sizeof(int))) int(1);
+  }
+  KvSharedPtr(const KvSharedPtr& other) : m_pObject(other.m_pObject), _refCount(other._refCount) {
+    if (_refCount) ++*_refCount;
+  }
+  KvSharedPtr(KvSharedPtr&& other) noexcept
+      : m_pObject(std::exchange(other.m_pObject, nullptr)), _refCount(std::exchange(other._refCount, nullptr)) {}
+  ~KvSharedPtr() { drop(); }
+  KvSharedPtr& operator=(const KvSharedPtr& other) {
+    if (m_pObject == other.m_pObject) {
+      KV_ASSERT_ONCE(_refCount == other._refCount);
+      return *this;
+    }
+    KvSharedPtr copy(other);
+    std::swap(m_pObject, copy.m_pObject);
+    std::swap(_refCount, copy._refCount);
+    return *this;
+  }
+  bool isNull() const { return !m_pObject; }
+  T* get() const { return m_pObject; }
+  T* operator->() const { return m_pObject; }
+  T& operator*() const { return *m_pObject; }
+
+private:
+  void drop() {
+    if (!_refCount || --*_refCount) return;
+    delete m_pObject;
+    kvrxFree(_refCount);
+  }
+  T* m_pObject = nullptr;
+  int* _refCount = nullptr;
+};

@@ -1,0 +1,131 @@
+// Smart pointers to runtime objects. KvRxObjectPtr holds any object, KvSmartPtr<T> one of class T. A pointer built from an
+// object of another static class asks the object for T and throws KvError_NotThatKindOfClass when it has none;
+// T::cast() asks without throwing.
+#pragma once
+
+#include "KvTypes.h"
+#include <concepts>
+#include <type_traits>
+#include <utility>
+
+class KvRxClass;
+class KvRxObject;
+
+enum KvRxObjMod { kKvRxAttach = 0 }; // take over a reference that the caller owns
+
+// The steps that need a complete KvRxObject, once for all pointers.
+void kvrxAddRef(KvRxObject* object);
+void kvrxRelease(KvRxObject* object);
+KvRxObject* kvrxQueryXOrThrow(const KvRxObject* object, const KvRxClass* cls); // null only for a null object
+
+class KvSmartPtrBase {
+public:
+  bool isNull() const { return m_pObject == nullptr; }
+
+protected:
+  constexpr KvSmartPtrBase() = default;
+  explicit KvSmartPtrBase(const KvRxObject* object) : m_pObject(const_cast<KvRxObject*>(object)) {}
+  void internalAddRef() const {
+    if (m_pObject) kvrxAddRef(m_pObject);
+  }
+  void assign(const KvRxObject* object) {
+    if (object == m_pObject) return;
+    KvRxObject* old = std::exchange(m_pObject, const_cast<KvRxObject*>(object));
+    internalAddRef();
+    if (old) kvrxRelease(old);
+  }
+  KvRxObject* m_pObject = nullptr;
+};
+
+class KvRxObjectPtr : public KvSmartPtrBase {
+public:
+  KvRxObjectPtr() = default;
+  KvRxObjectPtr(std::nullptr_t) {}
+  KvRxObjectPtr(const KvRxObject* object) : KvSmartPtrBase(object) { internalAddRef(); }
+  KvRxObjectPtr(const KvRxObject* object, KvRxObjMod) : KvSmartPtrBase(object) {}
+  KvRxObjectPtr(const KvRxObjectPtr& other) : KvSmartPtrBase(other.m_pObject) { internalAddRef(); }
+  KvRxObjectPtr(KvRxObjectPtr&& other) noexcept : KvSmartPtrBase(other.detach()) {}
+  ~KvRxObjectPtr() { release(); }
+  KvRxObjectPtr& operator=(const KvRxObjectPtr& other) {
+    assign(other.m_pObject);
+    return *this;
+  }
+  KvRxObjectPtr& operator=(KvRxObjectPtr&& other) noexcept {
+    std::swap(m_pObject, other.m_pObject);
+    return *this;
+  }
+  KvRxObjectPtr& operator=(const KvRxObject* object) {
+    assign(object);
+    return *this;
+  }
+  KvRxObject* get() const { return m_pObject; }
+  KvRxObject* operator->() const { return m_pObject; }
+  operator KvRxObject*() const { return m_pObject; }
+  void release() {
+    if (KvRxObject* old = detach()) kvrxRelease(old);
+  }
+  KvRxObject* detach() { return std::exchange(m_pObject, nullptr); } // the reference passes to the caller
+};
+
+template<class T>
+class KvSmartPtr : public KvSmartPtrBase {
+public:
+  KvSmartPtr() = default;
+  KvSmartPtr(std::nullptr_t) {}
+  KvSmartPtr(const T* object) : KvSmartPtrBase(object) { internalAddRef(); }
+  KvSmartPtr(const T* object, KvRxObjMod) : KvSmartPtrBase(object) {}
+  KvSmartPtr(const KvSmartPtr& other) : KvSmartPtrBase(other.m_pObject) { internalAddRef(); }
+  KvSmartPtr(KvSmartPtr&& other) noexcept : KvSmartPtrBase(other.detachBase()) {}
+  // From another static class: checked.
+  KvSmartPtr(const KvRxObjectPtr& other) { internalQueryX(other.get()); }
+  template<class U>
+    requires(!std::same_as<U, T>)
+  KvSmartPtr(const KvSmartPtr<U>& other) {
+    if constexpr (std::is_base_of_v<T, U>) { // known without asking the object
+      m_pObject = other.base();
+      internalAddRef();
+    } else {
+      internalQueryX(other.base());
+    }
+  }
+  template<class U>
+    requires(!std::is_base_of_v<T, U> && std::is_base_of_v<KvRxObject, U>)
+  explicit KvSmartPtr(const U* other) {
+    internalQueryX(other);
+  }
+  ~KvSmartPtr() { release(); }
+
+  KvSmartPtr& operator=(const KvSmartPtr& other) {
+    assign(other.m_pObject);
+    return *this;
+  }
+  KvSmartPtr& operator=(KvSmartPtr&& other) noexcept {
+    std::swap(m_pObject, other.m_pObject);
+    return *this;
+  }
+  KvSmartPtr& operator=(const T* object) {
+    assign(object);
+    return *this;
+  }
+  KvSmartPtr& operator=(std::nullptr_t) {
+    release();
+    return *this;
+  }
+  KvSmartPtr& operator=(const KvRxObjectPtr& other) { return *this = KvSmartPtr(other); }
+
+  T* get() const { return static_cast<T*>(m_pObject); }
+  T* operator->() const { return get(); }
+  T& operator*() const { return *get(); }
+  operator T*() const { return get(); }
+  KvRxObject* base() const { return m_pObject; } // also while T is incomplete
+  void release() {
+    if (KvRxObject* old = detachBase()) kvrxRelease(old);
+  }
+  T* detach() { return static_cast<T*>(detachBase()); } // the reference passes to the caller
+
+private:
+  KvRxObject* detachBase() { return std::exchange(m_pObject, nullptr); }
+  void internalQueryX(const KvRxObject* object) {
+    if (object) m_pObject = kvrxQueryXOrThrow(object, T::desc());
+  }
+};

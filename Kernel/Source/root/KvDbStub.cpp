@@ -1,0 +1,3 @@
+#include "KvDbStub.h"
+
+KvDbStubFactory::~KvDbStubFactory() = default;

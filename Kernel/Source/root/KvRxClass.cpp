@@ -1,0 +1,183 @@
+#include "KvRxClass.h"
+
+#include "KvAssert.h"
+#include "KvError.h"
+#include "KvRxClassImpl.h"
+#include "KvRxDefs.h"
+#include "KvRxDictionary.h"
+#include "KvRxOverrule.h"
+#include "KvRxOverruleLists.h"
+
+#include <string>
+
+using ClassObject = KvRxObjectImpl<KvObjectWithImpl<KvRxClass, KvRxClassImpl>, KvRxClass>;
+
+KvRxClass* KvRxClass::g_pDesc = nullptr;
+
+static const KvRxClassValues kvrxValuesOfKvRxClass = {"KvRxClass", __FILE__, __LINE__, L"KvRxClass", nullptr, 0, 0, 0, L"", L"", 0};
+void KvRxClass::rxInit() { kvrxInitClass(g_pDesc, KvRxObject::desc(), kvrxValuesOfKvRxClass, nullptr); }
+void KvRxClass::rxUninit() { kvrxUninitClass(g_pDesc, kvrxValuesOfKvRxClass); }
+KvRxClass* KvRxClass::isA() const { return desc(); }
+KvRxObject* KvRxClass::queryX(const KvRxClass* cls) const { return kvrxQueryX<KvRxClass, KvRxObject>(this, cls); }
+KvSmartPtr<KvRxClass> KvRxClass::cast(const KvRxObject* object) { return kvrxCast<KvRxClass>(object); }
+
+KvRxClass::~KvRxClass() { delete m_pImpl; }
+
+KvRxClassImpl::KvRxClassImpl() = default;
+KvRxClassImpl::~KvRxClassImpl() { delete m_pOverrules.load(); }
+
+void KvRxClassImpl::init(KvRxModule* module, KvRxClass* parent, KvPseudoConstructor constructor, const KvString& name,
+                         const KvString& dxfName, const KvString& appName, KvAppNameCallback appNameCallback,
+                         int dwgVersion, int maintRelease, KvUInt32 proxyFlags, KvUInt32 customFlags,
+                         void (*memberConstructor)(), void* userData) {
+  m_pModule = module;
+  m_pParent = parent;
+  m_pConstructor = constructor;
+  m_name = name;
+  m_dxfName = dxfName;
+  m_appName = appName;
+  m_pAppNameCallback = appNameCallback;
+  m_dwgVersion = static_cast<KvInt16>(dwgVersion);
+  m_maintRelease = static_cast<KvInt16>(maintRelease);
+  m_proxyFlags = proxyFlags;
+  m_customFlags = customFlags;
+  m_pMemberConstructor = memberConstructor;
+  m_pUserData = userData;
+}
+
+void KvRxClassImpl::reset() {
+  m_pExtensions = nullptr;
+  m_extensionLists.clear();
+  delete m_pOverrules.exchange(nullptr);
+  init(nullptr, nullptr, nullptr, KvString(), KvString(), KvString(), nullptr, 0, 0, 0, 0, nullptr, nullptr);
+}
+
+// --- descriptor
+
+const KvString& KvRxClass::name() const { return m_pImpl->m_name; }
+const KvString& KvRxClass::dxfName() const { return m_pImpl->m_dxfName; }
+const KvString& KvRxClass::appName() const { return m_pImpl->m_appName; }
+KvAppNameCallback KvRxClass::appNameCallbackPtr() const { return m_pImpl->m_pAppNameCallback; }
+KvUInt32 KvRxClass::proxyFlags() const { return m_pImpl->m_proxyFlags; }
+KvUInt32 KvRxClass::customFlags() const { return m_pImpl->m_customFlags; }
+KvRxClass* KvRxClass::myParent() const { return m_pImpl->m_pParent.get(); }
+KvRxModule* KvRxClass::module() const { return m_pImpl->m_pModule; }
+
+KvDb::DwgVersion KvRxClass::getClassVersion(KvDb::MaintReleaseVer* maintRelease) const {
+  if (maintRelease) *maintRelease = static_cast<KvDb::MaintReleaseVer>(m_pImpl->m_maintRelease);
+  return static_cast<KvDb::DwgVersion>(m_pImpl->m_dwgVersion);
+}
+
+KvRxObjectPtr KvRxClass::create() const { return m_pImpl->m_pConstructor ? m_pImpl->m_pConstructor() : KvRxObjectPtr(); }
+
+bool KvRxClass::isDerivedFrom(const KvRxClass* cls) const {
+  if (!cls) return false;
+  for (const KvRxClass* own = this; own; own = own->myParent())
+    if (own == cls) return true;
+  return false;
+}
+
+KvRxObjectPtr KvRxClass::getX(const KvRxClass* protocol) const {
+  if (const auto* list = m_pImpl->m_pExtensions.load(std::memory_order_acquire))
+    for (const auto& [cls, extension] : *list)
+      if (cls == protocol) return extension;
+  return KvRxObjectPtr();
+}
+
+namespace {
+// Puts `extension` (null: nothing) in the place of the protocol's old one, in a new list; answers the old one.
+KvRxObjectPtr replaceExtension(KvRxClassImpl* impl, const KvRxClass* protocol, KvRxObject* extension) {
+  const auto* current = impl->m_pExtensions.load();
+  auto fresh = std::make_unique<KvRxClassImpl::Extensions>();
+  KvRxObjectPtr previous;
+  if (current)
+    for (const auto& entry : *current) {
+      if (entry.first == protocol)
+        previous = entry.second;
+      else
+        fresh->push_back(entry);
+    }
+  if (extension) fresh->emplace_back(protocol, extension);
+  impl->m_pExtensions = fresh->empty() ? nullptr : fresh.get();
+  impl->m_extensionLists.clear(); // attaching happens while modules start and stop, when nobody reads
+  impl->m_extensionLists.push_back(std::move(fresh));
+  return previous;
+}
+} // namespace
+
+KvRxObjectPtr KvRxClass::addX(KvRxClass* protocol, KvRxObject* extension) {
+  if (!protocol) throw KvError(eNotInitialized);
+  return replaceExtension(m_pImpl, protocol, extension);
+}
+
+KvRxObjectPtr KvRxClass::delX(KvRxClass* protocol) {
+  return protocol ? replaceExtension(m_pImpl, protocol, nullptr) : KvRxObjectPtr();
+}
+
+// --- registration
+
+KvRxClass* newKvRxClass(const KvString& name, KvRxClass* parent, KvPseudoConstructor constructor, int dwgVersion,
+                        int maintRelease, KvUInt32 proxyFlags, const KvString& dxfName, const KvString& appName,
+                        KvAppNameCallback appNameCallback, KvUInt32 customFlags, void (*memberConstructor)(),
+                        void* userData) {
+  KvSmartPtr<KvRxDictionary> classes = kvrxClassDictionary();
+  if (classes.isNull()) throw KvError(eNotInitialized);
+  if (classes->has(name)) throw KvError(eAlreadyRegistered);
+  struct Descriptor : KvObjectWithImpl<KvRxClass, KvRxClassImpl> {
+    KvRxClassImpl& impl() { return m_Impl; }
+  };
+  KvSmartPtr<Descriptor> descriptor = KvRxObjectImpl<Descriptor>::createObject();
+  descriptor->impl().init(kvrxLoadingModule(), parent, constructor, name, dxfName, appName, appNameCallback, dwgVersion,
+                          maintRelease, proxyFlags, customFlags, memberConstructor, userData);
+  KvRxOverrule::inheritOverrules(descriptor);
+  classes->putAt(name, descriptor);
+  return descriptor.detach();
+}
+
+// A child keeps its parent's descriptor, so the descriptor is only released here: parents may go before their children.
+void deleteKvRxClass(KvRxClass* cls) {
+  if (!cls) return;
+  KvSmartPtr<KvRxDictionary> classes = kvrxClassDictionary();
+  if (!classes.isNull() && classes->getAt(cls->name()).get() == cls) classes->remove(cls->name());
+  KvRxOverrule::dropOverrules(cls);
+  cls->dropExtensions();
+  cls->release();
+}
+
+void KvRxClass::dropExtensions() {
+  m_pImpl->m_pExtensions = nullptr;
+  const auto dropped = std::move(m_pImpl->m_extensionLists); // released when the class no longer answers with them
+  m_pImpl->m_extensionLists.clear();
+}
+
+void kvrxInitClass(KvRxClass*& desc, KvRxClass* parent, const KvRxClassValues& v, KvAppNameCallback callback) {
+  if (desc) {
+    const std::string text = std::string("(\"Class [\"\"") + v.className + "\"\"] is already initialized.\",0)";
+    KvAssert(text.c_str(), v.file, v.line);
+    throw KvError(eAlreadyRegistered);
+  }
+  desc = newKvRxClass(v.name, parent, v.constructor, v.dwgVersion, v.maintRelease, v.proxyFlags, v.dxfName, v.appName,
+                      callback, v.customFlags, nullptr, nullptr);
+}
+
+void kvrxUninitClass(KvRxClass*& desc, const KvRxClassValues& v) {
+  if (!desc) {
+    const std::string text = std::string("(\"Class [\"\"") + v.className + "\"\"] is not initialized yet.\",0)";
+    KvAssert(text.c_str(), v.file, v.line);
+    throw KvError(eNotInitialized);
+  }
+  deleteKvRxClass(desc);
+  desc = nullptr;
+}
+
+KvRxObjectPtr kvrxCreateOrThrow(const KvRxClass* desc) {
+  if (!desc) throw KvError(eNotInitialized);
+  return desc->create();
+}
+
+KvRxObjectPtr kvrxCreateObject(const KvString& className) {
+  KvSmartPtr<KvRxDictionary> classes = kvrxClassDictionary();
+  if (classes.isNull()) return KvRxObjectPtr();
+  KvSmartPtr<KvRxClass> cls = KvRxClass::cast(classes->getAt(className));
+  return cls.isNull() ? KvRxObjectPtr() : cls->create();
+}

@@ -1,0 +1,33 @@
+#include "KvThreads.h"
+
+#include <algorithm>
+#include <sys/single_threaded.h>
+
+namespace {
+std::atomic<unsigned> g_announced{0};
+std::atomic<KvUInt32> g_lastThreadId{0};
+} // namespace
+
+// A host that starts threads without announcing them must not lose its locks.
+unsigned kvThreadsCounter() {
+  return std::max(g_announced.load(std::memory_order_relaxed) + 1, __libc_single_threaded ? 1u : 2u);
+}
+
+void kvThreadsStart(unsigned n) { g_announced += n; }
+void kvThreadsStop(unsigned n) { g_announced -= n; }
+
+KvUInt32 kvGetCurrentThreadId() {
+  thread_local const KvUInt32 id = ++g_lastThreadId;
+  return id;
+}
+
+KvMutex* KvMutexPtr::get() {
+  if (KvMutex* mutex = m_pMutex.load(std::memory_order_acquire)) return mutex;
+  KvMutex* fresh = new KvMutex;
+  KvMutex* expected = nullptr;
+  if (m_pMutex.compare_exchange_strong(expected, fresh)) return fresh;
+  delete fresh;
+  return expected;
+}
+
+void KvMutexPtr::clear() { delete m_pMutex.exchange(nullptr); }
