@@ -72,4 +72,7 @@ public:
   virtual ~KvDbStubFactory();
   virtual KvDbStub* createStub(KvRxObject* database, const KvDbHandle& handle) = 0; // null: none to be had
   virtual void freeStub(KvDbStub* stub) = 0;
+  // The stub lets go of what it holds. Called for every stub of a database before the first is freed, so that an object that
+  // goes then still finds the stubs it knows.
+  virtual void releaseObject(KvDbStub* stub);
 };

@@ -1,3 +1,4 @@
 #include "KvDbStub.h"
 
 KvDbStubFactory::~KvDbStubFactory() = default;
+void KvDbStubFactory::releaseObject(KvDbStub*) {}
