@@ -3,7 +3,8 @@
 function(kv_compile_options target)
   target_compile_options(${target} PRIVATE -Wall -Wextra -Werror)
   if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" OR CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
-    target_compile_options(${target} PRIVATE -fno-semantic-interposition)
+    # No fused multiply-add: coordinates have the same bits on every processor.
+    target_compile_options(${target} PRIVATE -fno-semantic-interposition -ffp-contract=off)
   endif()
 endfunction()
 

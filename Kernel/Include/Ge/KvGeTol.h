@@ -1,0 +1,36 @@
+// KvGeTol: how far apart two points or two vectors may be and still count as equal. All limits are inclusive.
+#pragma once
+
+#include <cmath>
+
+class KvGeTol {
+public:
+  constexpr KvGeTol(double both = 1e-10) : m_equalPoint(both), m_equalVector(both) {}
+  constexpr KvGeTol(double equalPoint, double equalVector) : m_equalPoint(equalPoint), m_equalVector(equalVector) {}
+  constexpr double equalPoint() const { return m_equalPoint; }
+  constexpr double equalVector() const { return m_equalVector; }
+  constexpr void setEqualPoint(double tol) { m_equalPoint = tol; }
+  constexpr void setEqualVector(double tol) { m_equalVector = tol; }
+
+private:
+  double m_equalPoint;
+  double m_equalVector;
+};
+
+struct KvGeContext {
+  static constexpr KvGeTol gTol{1e-10, 1e-10};       // what drawings are compared with
+  static constexpr KvGeTol gZeroTol{1e-300, 1e-300}; // only the zero vector is zero
+};
+
+namespace KvGe {
+enum ErrorCondition : int { kOk = 0, kZeroThis = 1, kZeroArgument = 2 };
+
+// Length of (x, y, z) without overflow or underflow; NaN when a coordinate is.
+double lengthOfExtreme(double x, double y, double z);
+inline double lengthOf(double x, double y, double z) {
+  const double squared = x * x + y * y + z * z;
+  if (squared > 1e-280 && squared < 1e280) [[likely]]
+    return std::sqrt(squared);
+  return lengthOfExtreme(x, y, z);
+}
+} // namespace KvGe
