@@ -1,0 +1,41 @@
+// KvGeBoundBlock3d: the room that geometry takes up, as a box along the axes or as a parallelepiped that turns with its
+// transforms.
+#pragma once
+
+#include "Ge/KvGeExtents3d.h"
+
+class KvGeBoundBlock3d {
+public:
+  KvGeBoundBlock3d() = default; // an empty box
+  KvGeBoundBlock3d(const KvGePoint3d& p1, const KvGePoint3d& p2) { set(p1, p2); }
+  KvGeBoundBlock3d& set(const KvGePoint3d& p1, const KvGePoint3d& p2); // the box between two opposite corners
+  KvGeBoundBlock3d& set(const KvGePoint3d& base, const KvGeVector3d& dir1, const KvGeVector3d& dir2,
+                        const KvGeVector3d& dir3); // a parallelepiped
+
+  // A box answers its minimum corner and directions along X, Y and Z, zero where it is flat.
+  void get(KvGePoint3d& base, KvGeVector3d& dir1, KvGeVector3d& dir2, KvGeVector3d& dir3) const;
+  void getMinMaxPoints(KvGePoint3d& min, KvGePoint3d& max) const;
+  KvGePoint3d minPoint() const { return m_box.minPoint(); }
+  KvGePoint3d maxPoint() const { return m_box.maxPoint(); }
+  KvGePoint3d center() const { return m_box.center(); }
+  bool isEmpty() const { return !m_box.isValidExtents(); }
+
+  bool isBox() const { return m_isBox; }
+  KvGeBoundBlock3d&
+  setToBox(bool box); // true: the box around the shape; false: the same shape, which turns from now on
+
+  // A parallelepiped grows along its own directions. A flat one becomes the box around itself and the point, and goes
+  // on to turn.
+  KvGeBoundBlock3d& extend(const KvGePoint3d& p);
+  KvGeBoundBlock3d& transformBy(const KvGeMatrix3d& matrix);
+  KvGeBoundBlock3d& scaleBy(double factor, const KvGePoint3d& center);
+
+private:
+  void setShapeFromBox();
+  bool extendAlongDirections(const KvGePoint3d& p);
+
+  KvGeExtents3d m_box; // always the box around the block
+  KvGePoint3d m_base;  // the shape, when it is no box
+  KvGeVector3d m_dir[3];
+  bool m_isBox = true;
+};

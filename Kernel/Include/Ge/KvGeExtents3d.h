@@ -1,0 +1,10 @@
+// KvGeExtents3d: a box along the axes of space.
+#pragma once
+
+#include "Ge/KvGeExtents.h"
+#include "Ge/KvGePoint3d.h"
+
+class KvGeExtents3d : public KvGeExtents<KvGePoint3d, KvGeVector3d, 3> {
+public:
+  using KvGeExtents::KvGeExtents;
+};

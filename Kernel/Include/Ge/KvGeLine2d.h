@@ -1,0 +1,16 @@
+// KvGeLine2d: an unbounded line in the plane.
+#pragma once
+
+#include "Ge/KvGeLine.h"
+#include "Ge/KvGePoint2d.h"
+
+class KvGeMatrix3d;
+
+class KvGeLine2d : public KvGeLine<KvGePoint2d, KvGeVector2d> {
+public:
+  using KvGeLine::KvGeLine;
+  KvGeLine2d& transformBy(const KvGeMatrix3d& matrix); // in the XY plane
+  void getPerpLine(const KvGePoint2d& point, KvGeLine2d& out) const { out.set(point, direction().perpVector()); }
+  // False, with `at` unchanged, for parallel lines.
+  bool intersectWith(const KvGeLine2d& line, KvGePoint2d& at, const KvGeTol& tol = KvGeContext::gTol) const;
+};

@@ -1,0 +1,24 @@
+// KvGeLineSeg2d: a straight piece between two points of the plane.
+#pragma once
+
+#include "Ge/KvGePoint2d.h"
+
+class KvGeLine2d;
+
+class KvGeLineSeg2d {
+public:
+  KvGeLineSeg2d() = default;
+  KvGeLineSeg2d(const KvGePoint2d& start, const KvGePoint2d& end) : m_start(start), m_end(end) {}
+  void set(const KvGePoint2d& start, const KvGePoint2d& end) { *this = KvGeLineSeg2d(start, end); }
+
+  KvGePoint2d startPoint() const { return m_start; }
+  KvGePoint2d endPoint() const { return m_end; }
+  double length() const { return m_start.distanceTo(m_end); }
+  double distanceTo(const KvGePoint2d& p) const;
+  // The crossing may lie up to equalPoint beyond the ends; a segment without length meets a line through its point.
+  // False, with `at` unchanged, when there is none.
+  bool intersectWith(const KvGeLine2d& line, KvGePoint2d& at, const KvGeTol& tol = KvGeContext::gTol) const;
+
+private:
+  KvGePoint2d m_start, m_end;
+};
