@@ -1,0 +1,35 @@
+# Sourced by ./demo, ./test and .ci/run: installs what a bare Debian machine lacks.
+kv_need() { # kv_need command-or-file package ... : installs the packages when the first is missing
+  local probe=$1
+  shift
+  if [[ $probe == /* ]] && compgen -G "$probe" >/dev/null || command -v "$probe" >/dev/null; then return; fi
+  kv_packages+=("$@")
+}
+kv_setup() {
+  kv_packages=()
+  kv_need g++ g++
+  kv_need cmake cmake
+  kv_need ninja ninja-build
+  kv_need '/usr/include/libxml2/libxml/parser.h' libxml2-dev
+  kv_need '/usr/include/zlib.h' zlib1g-dev
+  kv_need '/usr/include/gtest/gtest.h' libgtest-dev
+  kv_need '/usr/include/benchmark/benchmark.h' libbenchmark-dev
+  [[ ${#kv_packages[@]} -eq 0 ]] && return
+  local as_root=()
+  [[ $(id -u) -eq 0 ]] || as_root=(sudo)
+  "${as_root[@]}" apt-get update -qq
+  DEBIAN_FRONTEND=noninteractive "${as_root[@]}" apt-get install -y -qq "${kv_packages[@]}" >/dev/null
+}
+# kv_build preset [target ...]: quiet while all is well
+kv_build() {
+  local preset=$1 log
+  shift
+  log=$(mktemp)
+  if ! { cmake --preset "$preset" && cmake --build --preset "$preset" ${1:+--target "$@"}; } >"$log" 2>&1; then
+    grep -E 'error|FAILED|undefined' -A5 "$log" | head -n 100
+    tail -n 20 "$log"
+    rm -f "$log"
+    return 1
+  fi
+  rm -f "$log"
+}
