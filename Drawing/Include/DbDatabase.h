@@ -1,0 +1,76 @@
+// KvDbDatabase: a drawing in memory. It owns its objects, names them by ids and handles, carries the drawing's settings, and
+// records what changes so that it can be undone. Create one through the host services, hold it in a KvDbDatabasePtr, and let
+// it go: the last holder's release destroys it.
+//
+//   KvDbDatabasePtr drawing = services.createDatabase(false);
+//   KvDbObjectId id = drawing->addKvDbObject(MyObject::createObject());
+#pragma once
+
+#include "DbObject.h"
+#include "KvDbHandle.h"
+
+class KvDbDatabaseImpl;
+class KvDbDatabaseReactor;
+class KvDbHostAppServices;
+class KvDbTransactionReactor;
+class KvDbUndoFiler;
+
+class KvDbDatabase : public KvDbObject {
+public:
+  KV_DECLARE_MEMBERS(KvDbDatabase);
+  ~KvDbDatabase() override;
+  void addRef() override;
+  void release() override; // destroys the database when only its own stub still holds it
+
+  // --- objects
+  // Gives the object an id, an owner and a handle (null: the next free one). Null id for a null object or one that is here
+  // already; eDifferentDatabase for an object of another database; eDuplicateKey for a handle that carries a living object.
+  KvDbObjectId addKvDbObject(KvDbObject* object, const KvDbObjectId& ownerId = KvDbObjectId(), KvDbHandle handle = 0);
+  // The id of a handle. createIfNotFound makes one that waits for its object; a null handle then is eInvalidInput.
+  KvDbObjectId getKvDbObjectId(const KvDbHandle& handle, bool createIfNotFound = false, KvUInt32 reserved = 0);
+  long approxNumObjects() const;
+  KvDbHandle handseed() const; // the handle the next object gets
+
+  // --- events
+  void addReactor(KvDbDatabaseReactor* reactor) const; // null and known reactors are ignored
+  void removeReactor(KvDbDatabaseReactor* reactor) const;
+  virtual void addTransactionReactor(KvDbTransactionReactor* reactor);
+  virtual void removeTransactionReactor(KvDbTransactionReactor* reactor); // one registration of it
+
+  // --- transactions: nested levels. Objects changed inside stay open until the outermost one ends or is aborted.
+  virtual void startTransaction();
+  virtual bool flushAllTransactedChanges(); // sends the pending modification notices now; false when there are none
+  virtual void endTransaction();
+  virtual void abortTransaction();
+  virtual int numActiveTransactions();
+
+  // --- undo
+  KvDbDwgFiler* undoFiler(); // for partial records of the database itself
+
+  // --- several threads: entering rendering reads every object first; rendering is counted by its users
+  virtual void setMultiThreadedMode(KvDb::MultiThreadedMode mode);
+  KvDb::MultiThreadedMode multiThreadedMode() const;
+  bool isMultiThreadedMode() const { return multiThreadedMode() != KvDb::kSTMode; }
+
+  // --- origin
+  KvDbHostAppServices* appServices() const;
+  KvDb::SaveType originalFileType() const; // kUnknown until a file has been read
+  KvDb::DwgVersion originalFileVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
+  KvDb::DwgVersion version(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
+  virtual KvString originalFilename() const;
+  virtual KvString getFilename() const;
+
+  void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override;
+
+protected:
+  KvDbDatabase();
+
+private:
+  KvDbDatabaseImpl* m_pDatabaseImpl; // the same record, typed
+  friend class KvDbDatabaseImpl;
+};
+
+using KvDbDatabasePtr = KvSmartPtr<KvDbDatabase>;
+
+// Switches the notifications of the database's reactors off or on; answers the previous state.
+bool kvdbSetDbNotificationSuppression(KvDbDatabase* database, bool suppress);

@@ -1,0 +1,167 @@
+// KvDbObject: base of every persistent object of a drawing. An object is opened through its id, changed through setters that
+// call assertWriteEnabled first, and closed by letting its pointer go:
+//
+//   KvDbObjectPtr line = id.safeOpenObject(KvDb::kForWrite);   // throws when it cannot be opened
+//   ...
+//   line.release();                                            // closes; reactors hear what changed
+//
+// A class of your own derives from it, files its fields in dwgOutFields/dwgInFields, and is declared with KV_DECLARE_MEMBERS
+// and KV_CONS_DEFINE_MEMBERS(X, KvDbObject, KvDbNewObject<X>).
+#pragma once
+
+#include "DbObjectId.h"
+#include "DbTypes.h"
+#include "Gi/KvGiDrawable.h"
+#include "KvArray.h"
+
+class KvDbDatabase;
+class KvDbDwgFiler;
+class KvDbDxfFiler;
+class KvDbIdMapping;
+class KvDbObject;
+class KvDbObjectImpl;
+class KvDbObjectReactor;
+class KvResBuf;
+class KvDbAuditInfo;
+
+using KvDbObjectPtr = KvSmartPtr<KvDbObject>;
+using KvResBufPtr = KvSmartPtr<KvResBuf>;
+using KvDbObjectIdArray = KvArray<KvDbObjectId, KvClrMemAllocator<KvDbObjectId>>;
+
+class KvDbObject : public KvGiDrawable {
+public:
+  KV_DECLARE_MEMBERS(KvDbObject);
+  ~KvDbObject() override;
+
+  // --- counting: the release of the last open reference closes the object
+  void addRef() override;
+  void release() override;
+  long numRefs() const override;
+
+  // --- identity; these need the object open for read (eNotOpenForRead)
+  KvDbObjectId objectId() const;
+  KvDbStub* id() const override;
+  KvDbHandle getDbHandle() const;
+  KvDbHandle handle() const { return getDbHandle(); }
+  KvDbDatabase* database() const;
+  KvDbObjectId ownerId() const;
+  virtual void setOwnerId(const KvDbObjectId& owner); // eNotInDatabase for an object without an id
+  bool isDBRO() const; // resident in a database
+  bool isPersistent() const override;
+
+  // --- open state
+  void upgradeOpen();   // open for read: for write as well
+  void downgradeOpen(); // sends the notices of what changed; stays open for read
+  bool isReadEnabled() const;
+  bool isWriteEnabled() const;
+  bool isNotifyEnabled() const;
+  bool isModified() const;
+  bool isModifiedGraphics() const;
+  bool isModifiedXData() const;
+  bool isNewObject() const;
+  bool isNotifying() const;
+  bool isUndoing() const;
+  bool isReallyClosing() const;
+  bool isTransactionResident() const;
+  bool isKvDbObjectIdsInFlux() const;
+  bool isAProxy() const;
+  bool isErased() const;
+  bool isEraseStatusToggled() const;
+  void assertReadEnabled() const;   // eNotOpenForRead
+  void assertNotifyEnabled() const; // eNotOpenForNotify
+  // Every setter calls this before it touches a field. fullImage: undo keeps the whole object; otherwise the caller writes
+  // its old values to undoFiler(). recordChange false: only checks. KvError_WithId eNotOpenForWrite for an object not open for write.
+  void assertWriteEnabled(bool fullImage = true, bool recordChange = true);
+
+  // --- erasing and exchanging
+  KvResult erase(bool erasing = true); // eNotInDatabase when not resident; a veto's own code; eOk when nothing is to do
+  void handOverTo(KvDbObject* newObject, bool keepXData = true, bool keepExtDict = true);
+  void swapIdWith(const KvDbObjectId& otherId, bool swapXData = false, bool swapExtDict = false);
+
+  // --- reactors: transient ones live in memory, persistent ones are objects of the drawing
+  void addReactor(KvDbObjectReactor* reactor) const;
+  void removeReactor(KvDbObjectReactor* reactor) const;
+  KvArray<KvSmartPtr<KvDbObjectReactor>> getTransientReactors() const;
+  virtual void addPersistentReactor(const KvDbObjectId& id);
+  virtual void removePersistentReactor(const KvDbObjectId& id);
+  bool hasPersistentReactor(const KvDbObjectId& id) const;
+  KvDbObjectIdArray getPersistentReactors() const;
+
+  // --- filing: the whole object, and the fields of each class (call the base class's version first)
+  void dwgOut(KvDbDwgFiler* filer) const;
+  void dwgIn(KvDbDwgFiler* filer);
+  virtual void dxfOut(KvDbDxfFiler* filer) const;
+  virtual KvResult dxfIn(KvDbDxfFiler* filer);
+  virtual KvResult dwgInFields(KvDbDwgFiler* filer);
+  virtual void dwgOutFields(KvDbDwgFiler* filer) const;
+  virtual KvResult dxfInFields(KvDbDxfFiler* filer);
+  virtual void dxfOutFields(KvDbDxfFiler* filer) const;
+  virtual KvResult dxfInFields_R12(KvDbDxfFiler* filer);
+  virtual void dxfOutFields_R12(KvDbDxfFiler* filer) const;
+  virtual KvDb::DuplicateRecordCloning mergeStyle() const;
+  void copyFrom(const KvRxObject* source) override;
+
+  // --- undo
+  void disableUndoRecording(bool disable); // nests; use KvDbUndoRecordingOff where you can
+  KvDbDwgFiler* undoFiler();               // null when no partial record is due
+  virtual void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls);
+
+  // --- what an object hears as somebody's persistent reactor
+  virtual void copied(const KvDbObject*, const KvDbObject* /*newObject*/) {}
+  virtual void erased(const KvDbObject*, bool /*erasing*/) {}
+  virtual void goodbye(const KvDbObject*) {}
+  virtual void openedForModify(const KvDbObject*) {}
+  virtual void modified(const KvDbObject*) {}
+  virtual void subObjModified(const KvDbObject*, const KvDbObject* /*subObject*/) {}
+  virtual void modifyUndone(const KvDbObject*) {}
+  virtual void modifiedXData(const KvDbObject*) {}
+  virtual void unappended(const KvDbObject*) {}
+  virtual void reappended(const KvDbObject*) {}
+  virtual void objectClosed(const KvDbObjectId&) {}
+  virtual void modifiedGraphics(const KvDbObject*) {}
+
+  // --- modification travels to the owner
+  virtual void recvPropagateModify(const KvDbObject* subObject);
+  virtual void xmitPropagateModify() const;
+
+  // --- graphics
+  void setGsNode(KvGsCache* node) override;
+  KvGsCache* gsNode() const override;
+  KvResult getClassID(void* classId) const;
+
+protected:
+  KvDbObject();
+  explicit KvDbObject(KvDbObjectImpl* impl) : m_pImpl(impl) {}
+
+  // --- hooks of derived classes; a code other than eOk refuses
+  virtual KvResult subOpen(KvDb::OpenMode mode);
+  virtual void subClose();
+  virtual KvResult subErase(bool erasing);
+  virtual void subHandOverTo(KvDbObject* newObject);
+  virtual void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict);
+  virtual KvResult subGetClassID(void* classId) const;
+
+  KvDbObjectImpl* m_pImpl; // owned
+  friend class KvDbObjectImpl;
+  friend class KvDbObjectOverrule;
+  friend class KvDbPropertiesOverrule;
+  friend class KvDbSystemInternals;
+};
+
+// Creates objects that count through their record; the third argument of KV_CONS_DEFINE_MEMBERS for database classes.
+template<class X>
+struct KvDbNewObject {
+  static KvSmartPtr<X> createObject() { return KvSmartPtr<X>(new X, kKvRxAttach); }
+};
+
+// Switches undo recording of one object off while it lives.
+class KvDbUndoRecordingOff {
+public:
+  explicit KvDbUndoRecordingOff(KvDbObject* object) : m_pObject(object) { m_pObject->disableUndoRecording(true); }
+  ~KvDbUndoRecordingOff() { m_pObject->disableUndoRecording(false); }
+  KvDbUndoRecordingOff(const KvDbUndoRecordingOff&) = delete;
+  KvDbUndoRecordingOff& operator=(const KvDbUndoRecordingOff&) = delete;
+
+private:
+  KvDbObjectPtr m_pObject;
+};

@@ -1,0 +1,20 @@
+// Overrules of the object base: take over opening, closing, erasing and copying of objects, or how their class shows itself.
+// Each default passes on to the next applicable overrule, and last to the object's own operation.
+#pragma once
+
+#include "DbObject.h"
+#include "KvRxOverrule.h"
+
+class KvDbObjectOverrule : public KvRxOverrule {
+public:
+  KV_DECLARE_MEMBERS(KvDbObjectOverrule);
+  virtual KvResult open(KvDbObject* object, KvDb::OpenMode mode);
+  virtual KvResult close(KvDbObject* object);
+  virtual KvResult erase(KvDbObject* object, bool erasing);
+};
+
+class KvDbPropertiesOverrule : public KvRxOverrule {
+public:
+  KV_DECLARE_MEMBERS(KvDbPropertiesOverrule);
+  virtual KvResult getClassID(const KvDbObject* object, void* classId);
+};

@@ -1,0 +1,42 @@
+// Enumerations that the whole database speaks. Their numbers are stored in drawings or compared as numbers.
+#pragma once
+
+#include "KvTypes.h"
+
+namespace KvDb {
+
+enum OpenMode : int { kNotOpen = -1, kForRead = 0, kForWrite = 1, kForNotify = 2 };
+
+// File format versions, oldest first. The number in a name is that of the release's format code.
+enum DwgVersion : int {
+  vAC12 = 16, // AC1009
+  vAC13 = 19, // AC1012
+  vAC14 = 21, // AC1014
+  vAC15 = 23, // AC1015
+  vAC18 = 25, // AC1018
+  vAC21 = 27, // AC1021
+  vAC24 = 29, // AC1024
+  vAC27 = 31, // AC1027
+  vAC32 = 33, // AC1032
+  kDHL_CURRENT = vAC32,
+  kDHL_Unknown = 0x7FFE
+};
+enum MaintReleaseVer : int { kMRelease0 = 0, kMReleaseCurrent = 55 };
+
+enum SaveType : int { kUnknown = -1, kDwg = 0, kDxf = 1 };
+
+enum ReferenceType : int { kSoftPointerRef = 0, kHardPointerRef = 1, kSoftOwnershipRef = 2, kHardOwnershipRef = 3 };
+
+enum MultiThreadedMode : int { kSTMode = 0, kMTLoading = 1, kMTRendering = 2 };
+
+enum MeasurementValue : KvUInt8 { kEnglish = 0, kMetric = 1 };
+
+enum DuplicateRecordCloning : int {
+  kDrcNotApplicable = 0,
+  kDrcIgnore = 1,
+  kDrcReplace = 2,
+  kDrcXrefMangleName = 3,
+  kDrcMangleName = 4
+};
+
+} // namespace KvDb

@@ -1,0 +1,138 @@
+// KvDbDatabaseImpl: the data of a drawing and the state that everything else consults while objects are opened, changed,
+// undone, loaded and saved.
+#pragma once
+
+#include "DbDatabase.h"
+#include "DbMutexPool.h"
+#include "DbRoot/KvHandleTree.h"
+#include "Objects/DbObjectImpl.h"
+#include <deque>
+#include <memory>
+
+class KvDbAuditInfo;
+class KvDbFilerController;
+class TransChangesFlusher;
+
+class KvDbDatabaseImpl : public KvDbObjectImpl {
+public:
+  KvDbDatabaseImpl();
+  ~KvDbDatabaseImpl() override;
+  static KvDbDatabaseImpl* getImpl(const KvDbDatabase* database) { return database ? database->m_pDatabaseImpl : nullptr; }
+
+  // --- state flags
+  enum DatabaseFlags : KvUInt32 {
+    kPerformingUndo = 0x001,
+    kUndoFilerEnabled = 0x002,
+    kUndoOutputForced = 0x004,
+    kUndoBlockStarted = 0x008,
+    kRetainThumbnail = 0x010,
+    kUndoToMark = 0x020,
+    kDwgCheckPassed = 0x040,
+    kUndoingBlock = 0x080,
+    kAssocNotificationOff = 0x100,
+    kIsXref = 0x200
+  };
+#define KV_DATABASE_FLAG(getter, setter, bit)                                                                          \
+  bool getter() const { return (m_databaseFlags & bit) != 0; }                                                         \
+  void setter(bool on) { m_databaseFlags = on ? m_databaseFlags | bit : m_databaseFlags & ~KvUInt32(bit); }
+  KV_DATABASE_FLAG(isPerformingDbUndo, setPerformingDbUndo, kPerformingUndo)
+  KV_DATABASE_FLAG(isUndoFilerEnabled, setUndoFilerEnabled, kUndoFilerEnabled)
+  KV_DATABASE_FLAG(isUndoOutputForced, forceUndoOutput, kUndoOutputForced)
+  KV_DATABASE_FLAG(isUndoBlockStarted, setUndoBlockStarted, kUndoBlockStarted)
+  KV_DATABASE_FLAG(retainOriginalThumbnailBitmap, setRetainOriginalThumbnailBitmap, kRetainThumbnail)
+  KV_DATABASE_FLAG(undoToMark, setUndoToMark, kUndoToMark)
+  KV_DATABASE_FLAG(dwgCheckPassed, setDwgCheckPassed, kDwgCheckPassed)
+  KV_DATABASE_FLAG(isUndoingBlock, setUndoingBlock, kUndoingBlock)
+  KV_DATABASE_FLAG(assocDependencyNotificationDisabled, setAssocDependencyNotificationDisabled, kAssocNotificationOff)
+  KV_DATABASE_FLAG(isXref, setIsXref, kIsXref)
+#undef KV_DATABASE_FLAG
+
+  // --- loading, saving, end of life
+  bool isDatabaseLoading() const { return m_isLoading; }
+  void setDatabaseLoading(bool loading) { m_isLoading = loading; }
+  bool isDatabaseDestroying() const { return m_isDestroying; }
+  bool isUndoingConversion() const { return m_isUndoingConversion; }
+  KvDbFilerController* filerController() const { return m_pFilerController; }
+
+  // --- handles
+  KvDbHandle getNextAvailableHandle() const; // never one that is in use
+  KvHandleTree& handleTree() { return *m_pHandleTree; }
+
+  // --- threads
+  KvDb::MultiThreadedMode multiThreadedMode() const { return m_threadMode.load(std::memory_order_relaxed); }
+  bool isMTLoading() const { return m_isMTLoading.load(std::memory_order_acquire); }
+  KvMutexPool& mutexPool() { return m_mutexPool; }
+
+  // --- undo and transactions
+  static KvDbUndoFiler* getDbUndoFiler(KvDbDatabase* database, bool create); // null while the database records nothing
+  KvDbUndoFiler* existingUndoFiler() const { return m_pUndoFiler.get(); }    // also while recording is off
+
+  // --- notifications
+  static void fire_objectAppended(const KvDbDatabase* database, const KvDbObject* object);
+  static void fire_objectUnAppended(const KvDbDatabase* database, const KvDbObject* object);
+  static void fire_objectReAppended(const KvDbDatabase* database, const KvDbObject* object);
+  static void fire_objectOpenedForModify(const KvDbDatabase* database, const KvDbObject* object);
+  static void fire_objectModified(const KvDbDatabase* database, const KvDbObject* object);
+  static void fire_objectErased(const KvDbDatabase* database, const KvDbObject* object, bool erased);
+  static void fire_proxyResurrectionCompleted(const KvDbDatabase* database, const KvString& appName, KvDbObjectIdArray& ids);
+  static void fire_undoStarted(const KvDbDatabase* database, bool redo);
+  static void fire_undoEnded(const KvDbDatabase* database, bool redo);
+  static void fire_undoAborted(const KvDbDatabase* database, bool redo);
+  static void fire_goodbye(const KvDbDatabase* database);
+  static void fire_transactionAboutToStart(KvDbDatabase* database);
+  static void fire_transactionStarted(KvDbDatabase* database);
+  static void fire_transactionAboutToEnd(KvDbDatabase* database);
+  static void fire_transactionEnded(KvDbDatabase* database);
+  static void fire_transactionAboutToAbort(KvDbDatabase* database);
+  static void fire_transactionAborted(KvDbDatabase* database);
+  static void fire_endCalledOnOutermostTransaction(KvDbDatabase* database);
+  static void fire_objectIdSwapped(const KvDbObject* a, const KvDbObject* b, KvDbDatabase* database);
+
+private:
+  // Calls `callback` on each reactor of the list that is still registered when its turn comes.
+  template<class Reactor, class Callback>
+  static void notify(KvArray<Reactor*, KvMemoryAllocator<Reactor*>>& live, Callback callback) {
+    const auto snapshot = live;
+    for (Reactor* reactor : snapshot)
+      if (live.contains(reactor)) callback(reactor);
+  }
+
+  KvUInt32 m_databaseFlags = kUndoFilerEnabled;
+  KvDbHostAppServices* m_pAppServices = nullptr; // not owned
+  KvSmartPtr<KvDbUndoFiler> m_pUndoFiler;
+  mutable KvArray<KvDbDatabaseReactor*, KvMemoryAllocator<KvDbDatabaseReactor*>> m_reactors;
+  KvArray<KvDbTransactionReactor*, KvMemoryAllocator<KvDbTransactionReactor*>> m_transactionReactors;
+  mutable KvMutex m_reactorLock; // in the modes of several threads
+  std::unique_ptr<KvHandleTree> m_pHandleTree;
+  KvSmartPtr<KvDbFilerController> m_pFilerController;
+  KvDbHandle m_HANDSEED;
+
+  // transactions
+  int m_transactionLevel = 0;
+  std::deque<KvDbObjectPtr> m_transactedObjects; // newest first; the database itself never joins
+  std::unique_ptr<TransChangesFlusher> m_pChangesFlusher;
+  bool m_isGraphicsFlushEnabled = true;
+  bool m_isNotificationSuppressed = false;
+
+  // threads
+  std::atomic<KvDb::MultiThreadedMode> m_threadMode{KvDb::kSTMode};
+  std::atomic<bool> m_isMTLoading{false};
+  KvRefCounter m_nRefsMTRendering{0};
+  KvMutexPool m_mutexPool;
+
+  // life
+  bool m_isLoading = false;
+  bool m_isDestroying = false;
+  bool m_isUndoingConversion = false;
+
+  // file
+  KvDb::DwgVersion m_version = KvDb::kDHL_CURRENT, m_originalVersion = KvDb::kDHL_CURRENT;
+  KvDb::MaintReleaseVer m_maintRelease = KvDb::kMReleaseCurrent, m_originalMaintRelease = KvDb::kMReleaseCurrent;
+  KvDb::SaveType m_originalFileType = KvDb::kUnknown;
+  KvString m_fileName, m_originalFileName;
+
+  friend class KvDbDatabase;
+  friend class KvDbHostAppServices;
+  friend class TransChangesFlusher;
+  friend bool kvdbSetDbNotificationSuppression(KvDbDatabase*, bool);
+};

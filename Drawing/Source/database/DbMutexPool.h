@@ -1,0 +1,51 @@
+// KvMutexPool: a mutex for any address while somebody uses it. Guards single objects while a database is rendered by
+// several threads.
+#pragma once
+
+#include "KvThreads.h"
+#include <vector>
+
+class KvDbDatabase;
+class KvDbStub;
+
+class KvMutexPool {
+public:
+  static constexpr KvUInt32 kBuckets = 97;
+  KvMutexPool();
+  ~KvMutexPool();
+  void setSize(KvUInt32 buckets); // only while nobody uses it
+  KvMutex* get(const void* key);  // null for null; balanced by release
+  void release(const void* key);
+
+private:
+  struct Bucket;
+  std::vector<Bucket> m_hashTable;
+};
+
+// Locks the mutex of a stub while the database is rendered by several threads; does nothing otherwise.
+class KvDbStubMutexLock {
+public:
+  KvDbStubMutexLock(const KvDbStub* stub, const KvDbDatabase* database);
+  ~KvDbStubMutexLock();
+  KvDbStubMutexLock(const KvDbStubMutexLock&) = delete;
+  KvDbStubMutexLock& operator=(const KvDbStubMutexLock&) = delete;
+
+private:
+  KvMutexPool* m_pPool = nullptr;
+  const void* m_key = nullptr;
+  KvMutex* m_pMutex = nullptr;
+};
+
+// The same for lazily filled caches, told by the address they protect.
+class KvDbMTMutexAutoLock {
+public:
+  KvDbMTMutexAutoLock(const void* key, const KvDbDatabase* database);
+  ~KvDbMTMutexAutoLock();
+  KvDbMTMutexAutoLock(const KvDbMTMutexAutoLock&) = delete;
+  KvDbMTMutexAutoLock& operator=(const KvDbMTMutexAutoLock&) = delete;
+
+private:
+  KvMutexPool* m_pPool = nullptr;
+  const void* m_key = nullptr;
+  KvMutex* m_pMutex = nullptr;
+};

@@ -1,0 +1,167 @@
+// KvDbObjectImpl: the data of a persistent object. Counter, flags and id lie first, since every opening reads them.
+#pragma once
+
+#include "DbObject.h"
+#include "DbObjectReactor.h"
+#include "KvBinaryData.h"
+#include "KvRefCounter.h"
+
+class KvDbUndoFiler;
+class KvEntityContainer;
+
+class KvDbObjectImpl {
+public:
+  KV_HEAP_OPERATORS();
+  KvDbObjectImpl();
+  virtual ~KvDbObjectImpl();
+  KvDbObjectImpl(const KvDbObjectImpl&) = delete;
+  KvDbObjectImpl& operator=(const KvDbObjectImpl&) = delete;
+
+  // --- flag word. The bits of one opening are cleared by closing.
+  enum Flags : KvUInt32 {
+    kAProxy = 0x00001,
+    kIdsInFlux = 0x00002,
+    kReadExclusive = 0x00004,
+    kDiffUndoEnabled = 0x00008,
+    kDiffUndoSaved = 0x00010,
+    kHasDsData = 0x00020,
+    kHasSaveVersionOverride = 0x00040,
+    kModifiedGraphics = 0x00080,
+    kModifiedXData = 0x00100,
+    kNewObject = 0x00200,
+    kNotifyEnabled = 0x00400,
+    kNotifying = 0x00800,
+    kReadEnabled = 0x01000,
+    kUndoing = 0x02000,
+    kWriteEnabled = 0x04000,
+    kErasedAtOpening = 0x08000,
+    kTransactionResident = 0x10000,
+    kModifiedItself = 0x20000,
+    kUndoAppend = 0x40000,
+    kPerOpening = 0x7FF80,
+    kInitialFlags = kModifiedItself | kWriteEnabled | kReadEnabled | kNewObject | kDiffUndoEnabled
+  };
+#define KV_OBJECT_FLAG(getter, setter, bit)                                                                            \
+  bool getter() const { return getFlags(bit) != 0; }                                                                   \
+  void setter(bool on) { setFlags(bit, on ? bit : 0); }
+  KV_OBJECT_FLAG(isAProxy, setAProxy, kAProxy)
+  KV_OBJECT_FLAG(isKvDbObjectIdsInFlux, setKvDbObjectIdsInFlux, kIdsInFlux)
+  KV_OBJECT_FLAG(isReadExclusive, setReadExclusive, kReadExclusive)
+  KV_OBJECT_FLAG(isDiffUndoEnabled, setDiffUndoEnabled, kDiffUndoEnabled)
+  KV_OBJECT_FLAG(isDiffUndoSaved, setDiffUndoSaved, kDiffUndoSaved)
+  KV_OBJECT_FLAG(isHasDsData, setHasDsData, kHasDsData)
+  KV_OBJECT_FLAG(isHasSaveVersionOverride, setHasSaveVersionOverride, kHasSaveVersionOverride)
+  KV_OBJECT_FLAG(isModifiedGraphics, setModifiedGraphics, kModifiedGraphics)
+  KV_OBJECT_FLAG(isModifiedXData, setModifiedXData, kModifiedXData)
+  KV_OBJECT_FLAG(isNewObject, setNewObject, kNewObject)
+  KV_OBJECT_FLAG(isNotifyEnabled, setNotifyEnabled, kNotifyEnabled)
+  KV_OBJECT_FLAG(isNotifying, setNotifying, kNotifying)
+  KV_OBJECT_FLAG(isReadEnabled, setReadEnabled, kReadEnabled)
+  KV_OBJECT_FLAG(isUndoing, setUndoing, kUndoing)
+  KV_OBJECT_FLAG(isWriteEnabled, setWriteEnabled, kWriteEnabled)
+  KV_OBJECT_FLAG(isErasedAtOpening, setErasedAtOpening, kErasedAtOpening)
+  KV_OBJECT_FLAG(isTransactionResident, setTransactionResident, kTransactionResident)
+  KV_OBJECT_FLAG(isModifiedItself, setModifiedItself, kModifiedItself)
+  KV_OBJECT_FLAG(isUndoAppend, setUndoAppend, kUndoAppend)
+#undef KV_OBJECT_FLAG
+  bool isModified() const { return getFlags(kModifiedItself | kModifiedGraphics) != 0; }
+
+  void setOpenMode(KvDb::OpenMode mode); // adds the mode's bits; kNotOpen clears all of the opening
+  KvDb::OpenMode getOpenMode() const;
+
+  // --- identity
+  KvDbObjectId& objectId() { return m_id; }
+  const KvDbObjectId& objectId() const { return m_id; }
+  bool isDBRO() const { return !m_id.isNull(); }
+  KvDbDatabase* database() const { return m_pDatabase; }
+  void setDatabase(KvDbDatabase* database) { m_pDatabase = database; }
+  KvDbObjectId ownerId() const;
+  void setOwnerId(const KvDbObjectId& owner);
+  KvDbObject* getObject() const;
+  bool isLoading() const;
+  bool isReallyClosing() const { return m_nRefCounter == (isDBRO() ? 2 : 1); }
+  bool isEraseStatusToggled() const;
+  void setErased(bool erased);
+
+  // --- undo and transactions
+  int transSavedIn() const { return m_transSavedIn; }
+  void setTransSavedIn(int level) { m_transSavedIn = level; }
+  int transModifiedIn() const { return m_transModifiedIn; }
+  void setTransModifiedIn(int level) { m_transModifiedIn = level; }
+  bool isUndoRecordingDisabled() const { return isKvDbObjectIdsInFlux() || m_undoRecordingDisabled != 0; }
+  void disableUndoRecording(bool disable); // a nesting count that stops at zero
+
+  // --- place in the file that the object was read from
+  KvUInt64 getStreamOffset() const { return m_streamOffset; }
+  void setStreamOffset(KvUInt64 offset) { m_streamOffset = offset; }
+  KvUInt64 getStreamSize() const { return m_streamSize; }
+  void setStreamSize(KvUInt64 size) { m_streamSize = size; }
+
+  // --- closing
+  static void releaseObject(KvDbObject* object);
+  bool enqueuePagingOnClose();
+  static void clearContainer(KvDbObject* object);
+  static void handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bool keepXData, bool keepExtDict, bool updateOwnedIds);
+
+  // --- notifications: transient reactors in order, then persistent ones
+  static void fire_copied(const KvDbObject* object, const KvDbObject* newObject);
+  static void fire_erased(const KvDbObject* object, bool erasing);
+  static void fire_goodbye(const KvDbObject* object);
+  static void fire_openedForModify(const KvDbObject* object);
+  static void fire_modified(const KvDbObject* object);
+  static void fire_modifiedGraphics(const KvDbObject* object);
+  static void fire_modifyUndone(const KvDbObject* object);
+  static void fire_modifiedXData(const KvDbObject* object);
+  static void fire_unappended(const KvDbObject* object);
+  static void fire_reappended(const KvDbObject* object);
+  static void fire_subObjModified(const KvDbObject* object, const KvDbObject* subObject);
+  static void fire_objectClosed(const KvDbObject* object);
+
+  // --- partial undo records of the object base
+  static void wrEraseUndo(KvDbDwgFiler* filer, bool erased);
+  static void wrAppendUndo(KvDbDwgFiler* filer, bool appended);
+  static void wrSubObjModifiedUndo(KvDbDwgFiler* filer);
+
+  // --- filing
+  void dwgOutRefs(KvDbDwgFiler* filer) const;
+  KvResult dwgInRefs(KvDbDwgFiler* filer);
+
+  // --- what records of derived classes answer
+  virtual void setModified(bool modified);
+  virtual bool hasXData(KvDb::DwgVersion version, int filerType) const;
+  virtual KvEntityContainer* entContainer() { return nullptr; }
+  virtual bool subErasePermanently() { return true; }
+  virtual void adjustProxyForSave(KvDbDxfFiler*) {}
+  virtual KvResult dxfReadData(KvDbDxfFiler*, int /*groupCode*/, KvBinaryData*) { return eOk; }
+  virtual void recvPropagateModify(KvDbObject*, const KvDbObject* /*subObject*/) {}
+  virtual bool isEntity() const { return false; }
+  virtual bool isAnnotative() const { return false; }
+
+private:
+  KvUInt32 getFlags(KvUInt32 mask) const { return m_flags & mask; }
+  void setFlags(KvUInt32 mask, KvUInt32 value) { m_flags = (m_flags & ~mask) | (value & mask); }
+
+  KvRefCounter m_nRefCounter{1};
+  KvUInt32 m_flags = kInitialFlags;
+  KvDbObjectId m_id;
+  KvDbDatabase* m_pDatabase = nullptr;
+  KvInt32 m_transSavedIn = 0;
+  KvInt32 m_transModifiedIn = 0;
+  KvRefCounter m_undoRecordingDisabled{0};
+  KvUInt64 m_streamOffset = 0;
+  KvUInt64 m_streamSize = 0;
+  KvDbStub* m_pExtDictionary = nullptr;
+  KvArray<KvDbObjectId, KvClrMemAllocator<KvDbObjectId>> m_persistentReactors;
+  KvArray<KvSmartPtr<KvDbObjectReactor>> m_transientReactors;
+  KvGsCache* m_pGsNode = nullptr;
+
+  friend class KvDbObject;
+  friend class KvDbDatabase;
+  friend class KvDbStubExt;
+  friend class KvDbObjectReactor;
+};
+
+class KvDbSystemInternals {
+public:
+  static KvDbObjectImpl* getImpl(const KvDbObject* object) { return object->m_pImpl; }
+};
