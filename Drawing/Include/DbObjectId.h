@@ -4,12 +4,9 @@
 #pragma once
 
 #include "DbStubExt.h"
+#include "DbTypes.h"
 
 class KvDbDatabase;
-
-namespace KvDb {
-enum OpenMode : int { kNotOpen = -1, kForRead = 0, kForWrite = 1, kForNotify = 2 };
-}
 
 class KvDbObjectId {
 public:

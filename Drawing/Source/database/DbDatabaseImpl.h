@@ -3,14 +3,15 @@
 #pragma once
 
 #include "DbDatabase.h"
+#include "DbFilerController.h"
 #include "DbMutexPool.h"
-#include "DbRoot/KvHandleTree.h"
+#include "DbUndoFiler.h"
 #include "Objects/DbObjectImpl.h"
 #include <deque>
 #include <memory>
 
 class KvDbAuditInfo;
-class KvDbFilerController;
+class KvHandleTree;
 class TransChangesFlusher;
 
 class KvDbDatabaseImpl : public KvDbObjectImpl {

@@ -1,0 +1,17 @@
+// KvDbFilerController: frames the loading or saving of one drawing. Filers ask it for the database, the version and the audit
+// context, and tell it of the references they meet.
+#pragma once
+
+#include "DbObjectId.h"
+#include "KvRxDefs.h"
+
+class KvDbAuditInfo;
+
+class KvDbFilerController : public KvRxObject {
+public:
+  KV_DECLARE_MEMBERS(KvDbFilerController);
+  virtual KvDbDatabase* database() const = 0;
+  virtual KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer* maintRelease = nullptr) const = 0;
+  virtual KvDbAuditInfo* getAuditInfo() const = 0; // null outside audit and recovery
+  virtual void addReference(KvDbObjectId id, KvDb::ReferenceType type) = 0;
+};
