@@ -1,0 +1,294 @@
+#include "ResBuf.h"
+
+#include "DbDxfFiler.h"
+#include "ResBufFactories.h"
+
+#include <atomic>
+#include <cmath>
+
+KV_CONS_DEFINE_MEMBERS(KvResBuf, KvRxObject, KvRxObjectImpl<KvResBuf>);
+
+KvError_InvalidResBuf::KvError_InvalidResBuf() : KvError(eInvalidResBuf) {}
+KvError_InvalidResBuf::~KvError_InvalidResBuf() = default;
+
+namespace {
+
+constexpr mem_factory kRaw;
+constexpr factory_for<KvString> kText;
+constexpr factory_for<KvBinaryData> kBytes;
+constexpr factory_for<KvDbObjectId> kId;
+constexpr factory_for<KvRxObjectPtr> kObject;
+constexpr ptr_factory_for<KvGePoint3d> kPoint;
+
+bool holdsId(int restype) {
+  return restype == KvResBuf::kRtEntName || restype == KvResBuf::kDxfEnd || restype == KvResBuf::kDxfFirstEntId;
+}
+bool holdsObject(int restype) { return restype == KvResBuf::kRtPickSet || restype == KvResBuf::kRtResBuf; }
+bool isMarker(int restype) { // carries no value
+  return restype == KvResBuf::kRtNone || restype == 5014 || (restype >= 5016 && restype <= 5019) || restype == 5021;
+}
+
+using Kind = KvDxfCode::Type;
+Kind kindOf(int restype) { return KvDxfCode::_getType(restype); }
+bool isText(Kind kind) {
+  return kind == Kind::Name || kind == Kind::String || kind == Kind::LayerName || kind == Kind::Handle;
+}
+bool isReference(Kind kind) { return kind >= Kind::ObjectId && kind <= Kind::HardOwnershipId; }
+bool isReal(Kind kind) { return kind == Kind::Double || kind == Kind::Angle; }
+bool isInteger(Kind kind) { return kind >= Kind::Integer8 && kind <= Kind::Integer32; }
+
+const type_factory& factoryOf(int restype) {
+  if (holdsObject(restype)) return kObject;
+  if (holdsId(restype)) return kId;
+  const Kind kind = kindOf(restype);
+  if (isText(kind)) return kText;
+  if (kind == Kind::Point) return kPoint;
+  if (kind == Kind::BinaryChunk) return kBytes;
+  return kRaw;
+}
+
+template<class Setter, class T>
+KvResBufPtr filled(int restype, Setter setter, const T& value) {
+  KvResBufPtr buffer = KvResBuf::newRb(restype);
+  (buffer.get()->*setter)(value);
+  return buffer;
+}
+
+std::atomic<int> s_idxToAssertByZero{0}; // buffers until the assertion, this one included; 0: off
+
+} // namespace
+
+// A getter reports its first mismatch in the process, a setter each one.
+#define GETTER_TAKES(condition, Error)                                                                                 \
+  if (!(condition)) {                                                                                                  \
+    KV_FAIL_ONCE();                                                                                                    \
+    throw Error;                                                                                                       \
+  }
+#define SETTER_TAKES(condition)                                                                                        \
+  if (!(condition)) {                                                                                                  \
+    KV_FAIL();                                                                                                         \
+    throw KvError_InvalidResBuf();                                                                                     \
+  }
+
+// Each step lets the buffer before go while the next one is held, so no list is too long for the stack.
+KvResBuf::~KvResBuf() {
+  factoryOf(m_nRestype).destroy(m_value);
+  KvResBufPtr rest = std::move(m_pNext);
+  while (!rest.isNull() && rest->numRefs() == 1) rest = rest->m_pNext;
+}
+
+void KvResBuf::setRestype(int restype) {
+  const type_factory &from = factoryOf(m_nRestype), &to = factoryOf(restype);
+  if (&from != &to) {
+    alignas(8) unsigned char fresh[sizeof m_value] = {};
+    to.construct(fresh); // may run out of memory: the old value is still there then
+    from.destroy(m_value);
+    std::memcpy(m_value, fresh, sizeof m_value);
+  }
+  m_nRestype = restype;
+}
+
+// --- making
+
+KvResBufPtr KvResBuf::newRb(int restype) {
+  if (s_idxToAssertByZero.load(std::memory_order_relaxed) > 0 && s_idxToAssertByZero-- == 1) KV_FAIL();
+  KvResBufPtr buffer = createObject();
+  buffer->setRestype(restype);
+  return buffer;
+}
+
+void KvResBuf::setAssertIndexByNewRb(int index) {
+  KV_ASSERT_ONCE(!s_idxToAssertByZero && index >= 0);
+  s_idxToAssertByZero = index < 0 ? 0 : index + 1;
+}
+
+KvResBufPtr KvResBuf::newRb(int restype, const KvString& v) { return filled(restype, &KvResBuf::setString, v); }
+KvResBufPtr KvResBuf::newRb(int restype, bool v) { return filled(restype, &KvResBuf::setBool, v); }
+KvResBufPtr KvResBuf::newRb(int restype, KvInt8 v) { return filled(restype, &KvResBuf::setInt8, v); }
+KvResBufPtr KvResBuf::newRb(int restype, KvInt16 v) { return filled(restype, &KvResBuf::setInt16, v); }
+KvResBufPtr KvResBuf::newRb(int restype, KvInt32 v) { return filled(restype, &KvResBuf::setInt32, v); }
+KvResBufPtr KvResBuf::newRb(int restype, KvInt64 v) { return filled(restype, &KvResBuf::setInt64, v); }
+KvResBufPtr KvResBuf::newRb(int restype, double v) { return filled(restype, &KvResBuf::setDouble, v); }
+KvResBufPtr KvResBuf::newRb(int restype, const KvGePoint2d& v) { return filled(restype, &KvResBuf::setPoint2d, v); }
+KvResBufPtr KvResBuf::newRb(int restype, const KvGePoint3d& v) { return filled(restype, &KvResBuf::setPoint3d, v); }
+KvResBufPtr KvResBuf::newRb(int restype, const KvGeVector2d& v) { return filled(restype, &KvResBuf::setVector2d, v); }
+KvResBufPtr KvResBuf::newRb(int restype, const KvGeVector3d& v) { return filled(restype, &KvResBuf::setVector3d, v); }
+KvResBufPtr KvResBuf::newRb(int restype, const KvResBuf* v) { return filled(restype, &KvResBuf::setResBuf, v); }
+
+KvResBufPtr KvResBuf::newRb(int restype, const KvUInt16* text) {
+  size_t units = 0;
+  while (text && text[units]) ++units;
+  return newRb(restype, KvString::fromUtf16(text, units));
+}
+
+// --- text and numbers
+
+KvString KvResBuf::getString() const {
+  GETTER_TAKES(isText(kindOf(m_nRestype)), KvError_InvalidResBuf());
+  return value<KvString>();
+}
+
+KvInt64 KvResBuf::integer() const {
+  switch (kindOf(m_nRestype)) {
+    case Kind::Bool: return raw<KvUInt8>() != 0;
+    case Kind::Integer32: return raw<KvInt32>();
+    case Kind::Integer64: return raw<KvInt64>();
+    default: return raw<KvInt16>(); // 8 bits are kept as 16
+  }
+}
+
+bool KvResBuf::getBool() const {
+  const Kind kind = kindOf(m_nRestype);
+  GETTER_TAKES(kind == Kind::Bool || kind == Kind::Integer16 || kind == Kind::Integer32, KvError_InvalidResBuf());
+  return integer() != 0;
+}
+KvInt8 KvResBuf::getInt8() const {
+  GETTER_TAKES(isInteger(kindOf(m_nRestype)), KvError_InvalidResBuf());
+  return static_cast<KvInt8>(integer());
+}
+KvInt16 KvResBuf::getInt16() const {
+  const Kind kind = kindOf(m_nRestype);
+  GETTER_TAKES(kind == Kind::Bool || isInteger(kind), KvError_InvalidResBuf());
+  return static_cast<KvInt16>(integer());
+}
+KvInt32 KvResBuf::getInt32() const {
+  GETTER_TAKES(isInteger(kindOf(m_nRestype)), KvError_InvalidResBuf());
+  return static_cast<KvInt32>(integer());
+}
+KvInt64 KvResBuf::getInt64() const {
+  const Kind kind = kindOf(m_nRestype);
+  GETTER_TAKES(kind == Kind::Integer64 || isInteger(kind), KvError_InvalidResBuf());
+  return integer();
+}
+double KvResBuf::getDouble() const {
+  GETTER_TAKES(isReal(kindOf(m_nRestype)), KvError_InvalidResBuf());
+  return raw<double>();
+}
+
+void KvResBuf::setString(const KvString& v) {
+  SETTER_TAKES(isText(kindOf(m_nRestype)));
+  value<KvString>() = v;
+}
+void KvResBuf::setBool(bool v) {
+  SETTER_TAKES(kindOf(m_nRestype) == Kind::Bool);
+  setRaw<KvUInt8>(v);
+}
+void KvResBuf::setInt8(KvInt8 v) {
+  SETTER_TAKES(kindOf(m_nRestype) == Kind::Integer8);
+  setRaw<KvInt16>(v);
+}
+void KvResBuf::setInt16(KvInt16 v) {
+  SETTER_TAKES(kindOf(m_nRestype) == Kind::Integer16);
+  setRaw(v);
+}
+void KvResBuf::setInt32(KvInt32 v) {
+  SETTER_TAKES(kindOf(m_nRestype) == Kind::Integer32);
+  setRaw(v);
+}
+void KvResBuf::setInt64(KvInt64 v) {
+  SETTER_TAKES(kindOf(m_nRestype) == Kind::Integer64);
+  setRaw(v);
+}
+void KvResBuf::setDouble(double v) {
+  SETTER_TAKES(isReal(kindOf(m_nRestype)));
+  setRaw(v);
+}
+
+// --- points, vectors, bytes
+
+const KvGePoint3d& KvResBuf::getPoint3d() const {
+  GETTER_TAKES(kindOf(m_nRestype) == Kind::Point, KvError(eBadTypedData));
+  return *value<KvGePoint3d*>();
+}
+KvGePoint2d KvResBuf::getPoint2d() const { return getPoint3d().convert2d(); }
+KvGeVector2d KvResBuf::getVector2d() const { return getPoint2d().asVector(); }
+KvGeVector3d KvResBuf::getVector3d() const { return getPoint3d().asVector(); }
+const KvBinaryData& KvResBuf::getBinaryChunk() const {
+  GETTER_TAKES(kindOf(m_nRestype) == Kind::BinaryChunk, KvError(eBadTypedData));
+  return value<KvBinaryData>();
+}
+
+void KvResBuf::setPoint2d(const KvGePoint2d& v) {
+  SETTER_TAKES(kindOf(m_nRestype) == Kind::Point);
+  KvGePoint3d& point = *value<KvGePoint3d*>();
+  point.set(v.x, v.y, point.z);
+}
+void KvResBuf::setPoint3d(const KvGePoint3d& v) {
+  SETTER_TAKES(kindOf(m_nRestype) == Kind::Point);
+  *value<KvGePoint3d*>() = v;
+}
+void KvResBuf::setBinaryChunk(const KvBinaryData& v) {
+  SETTER_TAKES(kindOf(m_nRestype) == Kind::BinaryChunk);
+  value<KvBinaryData>() = v;
+}
+
+// --- objects of the drawing
+
+const KvDbObjectId& KvResBuf::getEntName() const {
+  SETTER_TAKES(holdsId(m_nRestype)); // reported each time, as by a setter
+  return value<KvDbObjectId>();
+}
+
+// --- shared objects
+
+KvResBufPtr KvResBuf::getResBuf() const {
+  if (m_nRestype != kRtResBuf) throw KvError_InvalidResBuf();
+  return value<KvRxObjectPtr>();
+}
+void KvResBuf::setResBuf(const KvResBuf* v) {
+  if (m_nRestype != kRtResBuf) throw KvError_InvalidResBuf();
+  value<KvRxObjectPtr>() = v;
+}
+
+// --- the list
+
+KvResBufPtr KvResBuf::setNext(KvResBuf* buffer) { return m_pNext = buffer; }
+
+KvResBufPtr KvResBuf::last() const {
+  const KvResBuf* buffer = this;
+  while (const KvResBuf* next = buffer->m_pNext) buffer = next;
+  return buffer;
+}
+
+KvResBufPtr KvResBuf::insert(KvResBuf* list) {
+  if (!list) throw KvError(eNullObject);
+  list->last()->setNext(m_pNext);
+  return setNext(list);
+}
+
+bool kvdbCompareRbChains(const KvResBuf* a, const KvResBuf* b) {
+  for (; a != b; a = a->next(), b = b->next())
+    if (!a || !b || *a != *b) return false;
+  return true;
+}
+
+// --- copying and comparing
+
+void KvResBuf::copyFrom(const KvRxObject* source) {
+  const KvResBufPtr other = KvRxObjectPtr(source);
+  if (other.isNull()) return;
+  const int code = other->m_nRestype;
+  setRestype(code);
+  if (kindOf(code) == Kind::Unknown && !holdsObject(code) && code != kRtColor && !isMarker(code)) {
+    KV_FAIL();
+    throw KvError(eBadTypedData);
+  }
+  factoryOf(code).copy(m_value, other->m_value);
+}
+
+bool KvResBuf::operator==(const KvResBuf& other) const {
+  if (this == &other) return true;
+  if (m_nRestype != other.m_nRestype) return false;
+  if (isMarker(m_nRestype) || m_nRestype == -3) return true;
+  if (holdsObject(m_nRestype)) return value<KvRxObjectPtr>().get() == other.value<KvRxObjectPtr>().get();
+  if (holdsId(m_nRestype)) return value<KvDbObjectId>() == other.value<KvDbObjectId>();
+  const Kind kind = kindOf(m_nRestype);
+  if (isText(kind)) return value<KvString>() == other.value<KvString>();
+  if (isReal(kind)) return std::fabs(raw<double>() - other.raw<double>()) <= 1e-10;
+  if (isReference(kind)) return raw<KvUInt64>() == other.raw<KvUInt64>();
+  if (kind == Kind::Point) return getPoint3d() == other.getPoint3d();
+  if (kind == Kind::BinaryChunk) return getBinaryChunk() == other.getBinaryChunk();
+  if (kind != Kind::Unknown) return integer() == other.integer();
+  KV_FAIL();
+  throw KvError(eBadTypedData);
+}

@@ -1,0 +1,41 @@
+// How the value of a result buffer lies in its eight bytes.
+#pragma once
+
+#include "KvTypes.h"
+#include <cstring>
+#include <new>
+
+class type_factory {
+public:
+  virtual void construct(void* slot) const = 0; // the default value
+  virtual void destroy(void* slot) const = 0;
+  virtual void copy(void* slot, const void* source) const = 0; // both hold a value
+
+protected:
+  ~type_factory() = default;
+};
+
+class mem_factory final : public type_factory { // numbers and handles
+public:
+  void construct(void* slot) const override { std::memset(slot, 0, 8); }
+  void destroy(void*) const override {}
+  void copy(void* slot, const void* source) const override { std::memmove(slot, source, 8); }
+};
+
+template<class T>
+class factory_for final : public type_factory { // the value itself
+  static_assert(sizeof(T) <= 8 && alignof(T) <= 8);
+
+public:
+  void construct(void* slot) const override { new (slot) T(); }
+  void destroy(void* slot) const override { static_cast<T*>(slot)->~T(); }
+  void copy(void* slot, const void* source) const override { *static_cast<T*>(slot) = *static_cast<const T*>(source); }
+};
+
+template<class T>
+class ptr_factory_for final : public type_factory { // a pointer to the value, which is owned
+public:
+  void construct(void* slot) const override { new (slot) T*(new T()); }
+  void destroy(void* slot) const override { delete *static_cast<T**>(slot); }
+  void copy(void* slot, const void* source) const override { **static_cast<T**>(slot) = **static_cast<T* const*>(source); }
+};
