@@ -29,7 +29,8 @@ function(kv_add_module name)
   set_property(GLOBAL APPEND PROPERTY KV_MODULES ${name})
 endfunction()
 
-# One test executable for each folder below `folder`; a file named main.cpp in the folder itself is shared by all.
+# One test executable for each folder below `folder`. A folder module_<name> inside it becomes lib<name>.so, which the
+# test loads.
 function(kv_add_tests folder library)
   if(NOT TARGET ${library})
     return()
@@ -48,6 +49,18 @@ function(kv_add_tests folder library)
     target_link_libraries(${test} PRIVATE ${library} GTest::gtest GTest::gtest_main)
     kv_compile_options(${test})
     add_test(NAME ${test} COMMAND ${test})
+
+    file(GLOB modules CONFIGURE_DEPENDS LIST_DIRECTORIES true ${area}/module_*)
+    foreach(module IN LISTS modules)
+      file(GLOB sources CONFIGURE_DEPENDS ${module}/*.cpp)
+      string(REGEX REPLACE ".*/module_" "" moduleName ${module})
+      add_library(${test}_${moduleName} MODULE ${sources})
+      set_target_properties(${test}_${moduleName} PROPERTIES PREFIX lib OUTPUT_NAME ${moduleName} SUFFIX .so)
+      target_include_directories(${test}_${moduleName} PRIVATE ${area} $<TARGET_PROPERTY:${library},INCLUDE_DIRECTORIES>)
+      target_link_libraries(${test}_${moduleName} PRIVATE ${library})
+      kv_compile_options(${test}_${moduleName})
+      add_dependencies(${test} ${test}_${moduleName})
+    endforeach()
   endforeach()
 endfunction()
 

@@ -5,7 +5,6 @@
 
 #include "KvRxObject.h"
 #include "KvString.h"
-#include <atomic>
 
 class KvRxClassImpl;
 class KvRxDictionary;
@@ -27,7 +26,7 @@ public:
   virtual KvRxObjectPtr create() const;                 // one reference; null for an abstract class
   virtual bool isDerivedFrom(const KvRxClass* cls) const; // itself counts; false for null
 
-  // --- protocol extensions of this very class; attached and detached while modules start and stop
+  // --- protocol extensions of this very class; getX runs on any thread, also while others attach and detach
   KvRxObjectPtr addX(KvRxClass* protocol, KvRxObject* extension); // answers the previous one
   KvRxObjectPtr delX(KvRxClass* protocol);
   KvRxObjectPtr getX(const KvRxClass* protocol) const;
@@ -49,7 +48,6 @@ protected:
   KvRxClassImpl* m_pImpl;
 
 private:
-  void dropExtensions();
   friend class KvRxOverrule;
   friend void deleteKvRxClass(KvRxClass*);
 };

@@ -2,17 +2,13 @@
 // stand in for a missing application set its values from the drawing.
 #pragma once
 
-#include "KvRxClass.h"
-#include <memory>
+#include "KvRxOverrule.h"
+#include "KvSnapshot.h"
 #include <utility>
 #include <vector>
 
-class KvRxOverruleLists;
-
 class KvRxClassImpl {
 public:
-  KvRxClassImpl();
-  ~KvRxClassImpl();
   // Mind the order: it is not that of newKvRxClass.
   void init(KvRxModule* module, KvRxClass* parent, KvPseudoConstructor constructor, const KvString& name,
             const KvString& dxfName, const KvString& appName, KvAppNameCallback appNameCallback, int dwgVersion,
@@ -33,10 +29,9 @@ public:
   void (*m_pMemberConstructor)() = nullptr;
   void* m_pUserData = nullptr;
 
-  // Read on any thread without a lock: replaced as a whole, old lists are kept until the class goes.
-  using Extensions = std::vector<std::pair<const KvRxClass*, KvRxObjectPtr>>;
-  std::atomic<const Extensions*> m_pExtensions{nullptr};
-  std::vector<std::unique_ptr<const Extensions>> m_extensionLists;
-
-  std::atomic<KvRxOverruleLists*> m_pOverrules{nullptr}; // owned
+  // Both are read on any thread while modules and hosts change them.
+  using Extensions = std::vector<std::pair<KvSmartPtr<KvRxClass>, KvRxObjectPtr>>; // protocol and what stands for it
+  KvSnapshot<Extensions> m_extensions;
+  using Overrules = std::vector<KvSmartPtr<KvRxOverrule>>;
+  KvSnapshot<std::shared_ptr<const Overrules>> m_overrules[KvRx::kVisibilityOverrule + 1]; // by kind
 };

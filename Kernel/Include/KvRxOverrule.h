@@ -27,7 +27,8 @@ public:
   static std::atomic<bool> s_bIsOverruling; // the switch; false at start
   static bool isOverruling() { return s_bIsOverruling.load(std::memory_order_relaxed); }
 
-  // For the class and all derived from it, also those registered later. Newest first unless atEnd.
+  // For the class and all derived from it, also those registered later. Newest first unless atEnd. A removed overrule may
+  // still get calls that are in progress: whoever removes it keeps it until they are over.
   static void addOverrule(KvRxClass* cls, KvRxOverrule* overrule, int kind, bool atEnd = false);
   static void removeOverrule(KvRxClass* cls, KvRxOverrule* overrule, int kind);
 
@@ -38,4 +39,7 @@ public:
   // Called when a class comes and goes.
   static void inheritOverrules(KvRxClass* cls);
   static void dropOverrules(KvRxClass* cls);
+
+private:
+  static KvRxOverrule* applicableFrom(const KvRxOverrule* previous, const KvRxObject* subject, int kind);
 };

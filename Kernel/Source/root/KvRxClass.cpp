@@ -6,8 +6,9 @@
 #include "KvRxDefs.h"
 #include "KvRxDictionary.h"
 #include "KvRxOverrule.h"
-#include "KvRxOverruleLists.h"
+#include "KvThreads.h"
 
+#include <algorithm>
 #include <string>
 
 using ClassObject = KvRxObjectImpl<KvObjectWithImpl<KvRxClass, KvRxClassImpl>, KvRxClass>;
@@ -22,9 +23,6 @@ KvRxObject* KvRxClass::queryX(const KvRxClass* cls) const { return kvrxQueryX<Kv
 KvSmartPtr<KvRxClass> KvRxClass::cast(const KvRxObject* object) { return kvrxCast<KvRxClass>(object); }
 
 KvRxClass::~KvRxClass() { delete m_pImpl; }
-
-KvRxClassImpl::KvRxClassImpl() = default;
-KvRxClassImpl::~KvRxClassImpl() { delete m_pOverrules.load(); }
 
 void KvRxClassImpl::init(KvRxModule* module, KvRxClass* parent, KvPseudoConstructor constructor, const KvString& name,
                          const KvString& dxfName, const KvString& appName, KvAppNameCallback appNameCallback,
@@ -46,9 +44,8 @@ void KvRxClassImpl::init(KvRxModule* module, KvRxClass* parent, KvPseudoConstruc
 }
 
 void KvRxClassImpl::reset() {
-  m_pExtensions = nullptr;
-  m_extensionLists.clear();
-  delete m_pOverrules.exchange(nullptr);
+  m_extensions.replace(nullptr);
+  for (auto& overrules : m_overrules) overrules.replace(nullptr);
   init(nullptr, nullptr, nullptr, KvString(), KvString(), KvString(), nullptr, 0, 0, 0, 0, nullptr, nullptr);
 }
 
@@ -78,29 +75,30 @@ bool KvRxClass::isDerivedFrom(const KvRxClass* cls) const {
 }
 
 KvRxObjectPtr KvRxClass::getX(const KvRxClass* protocol) const {
-  if (const auto* list = m_pImpl->m_pExtensions.load(std::memory_order_acquire))
-    for (const auto& [cls, extension] : *list)
-      if (cls == protocol) return extension;
-  return KvRxObjectPtr();
+  return m_pImpl->m_extensions.read([protocol](const KvRxClassImpl::Extensions* list) {
+    if (list)
+      for (const auto& [cls, extension] : *list)
+        if (cls.get() == protocol) return extension;
+    return KvRxObjectPtr();
+  });
 }
 
 namespace {
+KvMutex g_attaching;
+
 // Puts `extension` (null: nothing) in the place of the protocol's old one, in a new list; answers the old one.
-KvRxObjectPtr replaceExtension(KvRxClassImpl* impl, const KvRxClass* protocol, KvRxObject* extension) {
-  const auto* current = impl->m_pExtensions.load();
-  auto fresh = std::make_unique<KvRxClassImpl::Extensions>();
+KvRxObjectPtr replaceExtension(KvRxClassImpl* impl, KvRxClass* protocol, KvRxObject* extension) {
+  KvMutexAutoLock lock(g_attaching);
+  using Extensions = KvRxClassImpl::Extensions;
+  auto changed = impl->m_extensions.read([](const Extensions* list) { return list ? *list : Extensions(); });
   KvRxObjectPtr previous;
-  if (current)
-    for (const auto& entry : *current) {
-      if (entry.first == protocol)
-        previous = entry.second;
-      else
-        fresh->push_back(entry);
-    }
-  if (extension) fresh->emplace_back(protocol, extension);
-  impl->m_pExtensions = fresh->empty() ? nullptr : fresh.get();
-  impl->m_extensionLists.clear(); // attaching happens while modules start and stop, when nobody reads
-  impl->m_extensionLists.push_back(std::move(fresh));
+  const auto place = std::find_if(changed.begin(), changed.end(), [&](const auto& entry) { return entry.first == protocol; });
+  if (place != changed.end()) {
+    previous = place->second;
+    changed.erase(place);
+  }
+  if (extension) changed.emplace_back(protocol, extension);
+  impl->m_extensions.replace(changed.empty() ? nullptr : std::make_unique<const Extensions>(std::move(changed)));
   return previous;
 }
 } // namespace
@@ -140,14 +138,8 @@ void deleteKvRxClass(KvRxClass* cls) {
   KvSmartPtr<KvRxDictionary> classes = kvrxClassDictionary();
   if (!classes.isNull() && classes->getAt(cls->name()).get() == cls) classes->remove(cls->name());
   KvRxOverrule::dropOverrules(cls);
-  cls->dropExtensions();
+  cls->m_pImpl->m_extensions.replace(nullptr);
   cls->release();
-}
-
-void KvRxClass::dropExtensions() {
-  m_pImpl->m_pExtensions = nullptr;
-  const auto dropped = std::move(m_pImpl->m_extensionLists); // released when the class no longer answers with them
-  m_pImpl->m_extensionLists.clear();
 }
 
 void kvrxInitClass(KvRxClass*& desc, KvRxClass* parent, const KvRxClassValues& v, KvAppNameCallback callback) {

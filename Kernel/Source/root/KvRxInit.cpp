@@ -3,21 +3,22 @@
 #include "KvAssert.h"
 #include "KvError.h"
 #include "KvErrorContext.h"
+#include "KvEdInterfaces.h"
+#include "KvFontServices.h"
 #include "KvMemoryStream.h"
 #include "KvRxDictionary.h"
-#include "KvRxDynamicLinker.h"
-#include "KvRxModule.h"
+#include "KvRxLayer.h"
 #include "KvRxOverrule.h"
 #include "KvRxSystemServices.h"
-#include "KvThreads.h"
+#include "KvRxThreadPool.h"
 
 namespace {
 
 struct RootLayer {
-  KvMutex mutex; // starting and stopping
+  KvMutex mutex;
   int starts = 0;
   KvRxStdServices ownServices;
-  KvRxSystemServices* services = nullptr;
+  std::atomic<KvRxSystemServices*> services{nullptr}; // errors ask for it at any time
   KvSmartPtr<KvRxDictionary> classes, sysRegistry, serviceDictionary;
 };
 
@@ -30,7 +31,8 @@ RootLayer& layer() {
 // The classes of this layer, parents first.
 #define KV_ROOT_CLASSES(X)                                                                                             \
   X(KvRxObject) X(KvRxClass) X(KvRxModule) X(KvRxOverrule) X(KvRxIterator) X(KvRxDictionary) X(KvRxDictionaryIterator) \
-  X(KvStreamBuf) X(KvMemoryStream) X(KvErrorContext)
+  X(KvStreamBuf) X(KvMemoryStream) X(KvErrorContext) X(KvRxThreadPoolService) X(KvApcQueue) X(KvApcAtom)               \
+  X(KvEdCommandContext) X(KvEdBaseUserIO) X(KvEdInputTracker) X(KvSSetTracker) X(KvBaseTextIterator) X(KvFontServices)
 
 struct ClassSteps {
   void (*init)();
@@ -82,6 +84,7 @@ void kvrxUninitialize() {
   root.services = nullptr;
 }
 
+KvMutex& kvrxLayerMutex() { return layer().mutex; }
 KvRxSystemServices* kvrxSystemServices() { return layer().services; }
 KvSmartPtr<KvRxDictionary> kvrxClassDictionary() { return layer().classes; }
 KvSmartPtr<KvRxDictionary> kvrxSysRegistry() { return layer().sysRegistry; }

@@ -3,7 +3,6 @@
 #include "KvError.h"
 #include "KvRxClassImpl.h"
 #include "KvRxDictionary.h"
-#include "KvRxOverruleLists.h"
 #include "KvThreads.h"
 #include <algorithm>
 
@@ -13,18 +12,19 @@ std::atomic<bool> KvRxOverrule::s_bIsOverruling{false};
 
 namespace {
 
-KvMutex g_changing; // adding and removing; operations read snapshots
+using Overrules = KvRxClassImpl::Overrules;
 
-using List = KvRxOverruleLists::List;
+KvMutex g_changing; // adding and removing
 
-std::shared_ptr<const List> listOf(const KvRxClass* cls, KvRxOverruleLists* lists, int kind) {
-  return cls && lists && kind > 0 && kind < KvRxOverruleLists::kKinds ? lists->lists[kind].load() : nullptr;
+bool isKind(int kind) { return kind >= KvRx::kObjectOverrule && kind <= KvRx::kVisibilityOverrule; }
+
+std::shared_ptr<const Overrules> listOf(const KvRxClassImpl* impl, int kind) {
+  return impl->m_overrules[kind].read([](const auto* list) { return list ? *list : nullptr; });
 }
 
-KvRxOverrule* firstApplicable(const List& list, size_t from, const KvRxObject* subject) {
-  for (size_t i = from; i < list.size(); ++i)
-    if (list[i]->isApplicable(subject)) return list[i].get();
-  return nullptr;
+void setList(KvRxClassImpl* impl, int kind, std::shared_ptr<const Overrules> list) {
+  using Shared = std::shared_ptr<const Overrules>;
+  impl->m_overrules[kind].replace(list && !list->empty() ? std::make_unique<const Shared>(std::move(list)) : nullptr);
 }
 
 // Runs `change` on every registered class derived from `cls`, itself included.
@@ -41,60 +41,58 @@ void forEachDerived(KvRxClass* cls, Change change) {
 } // namespace
 
 void KvRxOverrule::addOverrule(KvRxClass* cls, KvRxOverrule* overrule, int kind, bool atEnd) {
-  if (!cls || !overrule || kind <= 0 || kind >= KvRxOverruleLists::kKinds) throw KvError(eInvalidInput);
+  if (!cls || !overrule || !isKind(kind)) throw KvError(eInvalidInput);
   KvMutexAutoLock lock(g_changing);
   forEachDerived(cls, [&](KvRxClass* derived) {
-    auto& lists = derived->m_pImpl->m_pOverrules;
-    const auto current = listOf(derived, lists, kind);
-    auto changed = current ? std::make_shared<List>(*current) : std::make_shared<List>();
+    const auto current = listOf(derived->m_pImpl, kind);
+    auto changed = current ? std::make_shared<Overrules>(*current) : std::make_shared<Overrules>();
     changed->insert(atEnd ? changed->end() : changed->begin(), KvSmartPtr<KvRxOverrule>(overrule));
-    KvRxOverruleLists::of(derived->m_pImpl).lists[kind].store(std::move(changed));
+    setList(derived->m_pImpl, kind, std::move(changed));
   });
 }
 
 void KvRxOverrule::removeOverrule(KvRxClass* cls, KvRxOverrule* overrule, int kind) {
+  if (!isKind(kind)) throw KvError(eInvalidInput);
   KvMutexAutoLock lock(g_changing);
   forEachDerived(cls, [&](KvRxClass* derived) {
-    const auto current = listOf(derived, derived->m_pImpl->m_pOverrules, kind);
+    const auto current = listOf(derived->m_pImpl, kind);
     if (!current) return;
-    auto changed = std::make_shared<List>(*current);
+    auto changed = std::make_shared<Overrules>(*current);
     const auto place = std::find(changed->begin(), changed->end(), overrule);
     if (place == changed->end()) return;
     changed->erase(place);
-    KvRxOverruleLists::of(derived->m_pImpl).lists[kind].store(changed->empty() ? nullptr : std::move(changed));
+    setList(derived->m_pImpl, kind, std::move(changed));
   });
 }
 
 KvRxOverrule* KvRxOverrule::first(const KvRxObject* subject, int kind) {
-  if (!isOverruling() || !subject) return nullptr;
-  const KvRxClass* cls = subject->isA();
-  const auto list = cls ? listOf(cls, cls->m_pImpl->m_pOverrules, kind) : nullptr;
-  return list ? firstApplicable(*list, 0, subject) : nullptr;
+  return isOverruling() ? applicableFrom(nullptr, subject, kind) : nullptr;
 }
 
-// Goes on from where `current` stands in the subject's own list: overrules are shared by classes, calls and threads, so
-// they hold no link themselves.
 KvRxOverrule* KvRxOverrule::next(const KvRxOverrule* current, const KvRxObject* subject, int kind) {
-  if (!subject) return nullptr;
-  const KvRxClass* cls = subject->isA();
-  const auto list = cls ? listOf(cls, cls->m_pImpl->m_pOverrules, kind) : nullptr;
+  return current ? applicableFrom(current, subject, kind) : nullptr;
+}
+
+// Goes on from where `previous` stands in the subject's own list: overrules are shared by classes, calls and threads, so
+// they hold no link themselves. One that was added for a class and for its base counts where it stands first.
+KvRxOverrule* KvRxOverrule::applicableFrom(const KvRxOverrule* previous, const KvRxObject* subject, int kind) {
+  const KvRxClass* cls = subject && isKind(kind) ? subject->isA() : nullptr;
+  const auto list = cls ? listOf(cls->m_pImpl, kind) : nullptr;
   if (!list) return nullptr;
-  for (size_t i = 0; i < list->size(); ++i)
-    if ((*list)[i].get() == current) return firstApplicable(*list, i + 1, subject);
+  auto it = list->begin();
+  if (previous && (it = std::find(it, list->end(), previous)) != list->end()) ++it;
+  for (; it != list->end(); ++it)
+    if (std::find(list->begin(), it, it->get()) == it && (*it)->isApplicable(subject)) return it->get();
   return nullptr;
 }
 
 void KvRxOverrule::inheritOverrules(KvRxClass* cls) {
   KvMutexAutoLock lock(g_changing);
-  const KvRxClass* parent = cls->myParent();
-  if (!parent) return;
-  for (int kind = 1; kind < KvRxOverruleLists::kKinds; ++kind)
-    if (auto list = listOf(parent, parent->m_pImpl->m_pOverrules, kind))
-      KvRxOverruleLists::of(cls->m_pImpl).lists[kind].store(std::move(list));
+  if (const KvRxClass* parent = cls->myParent())
+    for (int kind = KvRx::kObjectOverrule; isKind(kind); ++kind) setList(cls->m_pImpl, kind, listOf(parent->m_pImpl, kind));
 }
 
 void KvRxOverrule::dropOverrules(KvRxClass* cls) {
   KvMutexAutoLock lock(g_changing);
-  if (KvRxOverruleLists* lists = cls->m_pImpl->m_pOverrules)
-    for (auto& list : lists->lists) list.store(nullptr);
+  for (int kind = KvRx::kObjectOverrule; isKind(kind); ++kind) setList(cls->m_pImpl, kind, nullptr);
 }

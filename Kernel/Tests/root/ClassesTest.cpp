@@ -3,7 +3,9 @@
 #include "KvRxDefs.h"
 #include "KvRxDictionary.h"
 #include "KvRxInit.h"
+#include "KvRxValue.h"
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace {
 class Wheel : public KvRxObject {
@@ -21,6 +23,16 @@ public:
 KV_CONS_DEFINE_MEMBERS(Wheel, KvRxObject, KvRxObjectImpl<Wheel>);
 KV_CONS_DEFINE_MEMBERS(SpareWheel, Wheel, KvRxObjectImpl<SpareWheel>);
 KV_CONS_DEFINE_MEMBERS(Polish, KvRxObject, KvRxObjectImpl<Polish>);
+
+template<class Operation>
+KvResult codeOf(Operation operation) {
+  try {
+    operation();
+    return eOk;
+  } catch (const KvError& e) {
+    return e.code();
+  }
+}
 } // namespace
 
 TEST(Classes, anExtensionOfABaseServesDerivedObjectsAndParentsMayGoFirst) {
@@ -44,5 +56,89 @@ TEST(Classes, anExtensionOfABaseServesDerivedObjectsAndParentsMayGoFirst) {
   Polish::rxUninit();
   spare.release();
   polish.release();
+  kvrxUninitialize();
+}
+
+TEST(Classes, registeringTwiceOrNotAtAllIsReportedAndThrown) {
+  static std::string reported;
+  const KvAssertFunc previous =
+      kvSetAssertFunc([](const char* text, const char* file, int line, const char*) { reported = text + std::string(file) + (line > 0 ? ":" : ""); });
+  kvrxInitialize(nullptr);
+  EXPECT_EQ(codeOf([] { Wheel::createObject(); }), eNotInitialized);
+  Wheel::rxInit();
+  KvRxClass* const wheel = Wheel::desc();
+  EXPECT_EQ(codeOf([] { Wheel::rxInit(); }), eAlreadyRegistered);
+  EXPECT_EQ(reported, "(\"Class [\"\"Wheel\"\"] is already initialized.\",0)" __FILE__ ":");
+  EXPECT_EQ(Wheel::desc(), wheel);
+  Wheel::rxUninit();
+  EXPECT_EQ(codeOf([] { Wheel::rxUninit(); }), eNotInitialized);
+  EXPECT_EQ(reported, "(\"Class [\"\"Wheel\"\"] is not initialized yet.\",0)" __FILE__ ":");
+
+  EXPECT_TRUE(KvRxDictionary::createObject().isNull()); // abstract
+  EXPECT_TRUE(KvRxDictionary::pseudoConstructor().isNull());
+  kvrxUninitialize();
+  kvSetAssertFunc(previous);
+}
+
+TEST(Classes, extensionsAreReadWhileOthersAttachAndDetach) {
+  kvrxInitialize(nullptr);
+  Wheel::rxInit();
+  Polish::rxInit();
+  std::atomic<bool> over = false;
+  std::vector<std::thread> readers;
+  for (int i = 0; i < 3; ++i)
+    readers.emplace_back([&] {
+      KvSmartPtr<Wheel> wheel = Wheel::createObject();
+      while (!over) {
+        KvSmartPtr<Polish> polish = Polish::cast(wheel);
+        EXPECT_TRUE(polish.isNull() || polish->isKindOf(Polish::desc()));
+      }
+    });
+  for (int i = 0; i < 2000; ++i) {
+    Wheel::desc()->addX(Polish::desc(), Polish::createObject()); // each goes with its last reader
+    if (i % 2) {
+      EXPECT_FALSE(Wheel::desc()->delX(Polish::desc()).isNull());
+    }
+  }
+  over = true;
+  for (std::thread& reader : readers) reader.join();
+  Polish::rxUninit();
+  Wheel::rxUninit();
+  kvrxUninitialize();
+}
+
+namespace {
+struct Label { // too long for the value itself
+  static const KvChar* valueTypeName() { return L"Label"; }
+  KvString toString() const { return text; }
+  bool operator==(const Label&) const = default;
+  KvString text;
+  double place[3] = {};
+};
+struct Mark {
+  static const KvChar* valueTypeName() { return L"Mark"; }
+  bool operator==(const Mark&) const = default;
+  KvString text;
+};
+} // namespace
+
+TEST(Values, keepCopiesAndKnowTheirType) {
+  kvrxInitialize(nullptr);
+  {
+    KvRxValue label(Label{L"north", {1, 2, 3}}), mark(Mark{L"x"}), other(label);
+    EXPECT_EQ(rxvalue_cast<Label>(&other)->text, L"north");
+    EXPECT_EQ(other.type()->toString(other.data()), L"north");
+    EXPECT_EQ(rxvalue_cast<Mark>(&other), nullptr);
+    EXPECT_TRUE(other == label);
+    other = mark;
+    EXPECT_EQ(rxvalue_cast<Mark>(&other)->text, L"x");
+    EXPECT_FALSE(other == label);
+    mark = label;
+    EXPECT_EQ(rxvalue_cast<Label>(&mark)->place[2], 3);
+    EXPECT_TRUE(kvrxClassDictionary()->has(L"Label"));
+    KvRxValueType::Desc<Label>::del();
+    KvRxValueType::Desc<Mark>::del();
+    EXPECT_FALSE(kvrxClassDictionary()->has(L"Label"));
+  } // the values go after their types
   kvrxUninitialize();
 }

@@ -1,0 +1,120 @@
+#include "KvRxThreadPool.h"
+
+#include "KvError.h"
+#include "KvThreads.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <deque>
+#include <thread>
+#include <vector>
+
+KV_NO_CONS_DEFINE_MEMBERS(KvApcAtom, KvRxObject);
+KV_NO_CONS_DEFINE_MEMBERS(KvApcQueue, KvRxObject);
+KV_NO_CONS_DEFINE_MEMBERS(KvRxThreadPoolService, KvRxModule);
+
+namespace {
+
+class WorkerQueue : public KvApcQueue {
+public:
+  ~WorkerQueue() override;
+  void start(unsigned threads);
+  void addEntryPoint(KvApcAtom* atom, KvInt64 argument) override;
+  void wait() override;
+
+private:
+  struct Work {
+    KvSmartPtr<KvApcAtom> atom;
+    KvInt64 argument;
+  };
+  void runWorker();
+  std::exception_ptr run(Work work);
+
+  std::mutex m_mutex;
+  std::condition_variable m_posted, m_finished;
+  std::deque<Work> m_work;
+  size_t m_unfinished = 0; // posted and not yet run to the end
+  bool m_ending = false;
+  std::exception_ptr m_failure; // the first since the last wait()
+  std::vector<std::thread> m_workers;
+  unsigned m_announced = 0;
+};
+
+WorkerQueue::~WorkerQueue() {
+  {
+    std::lock_guard lock(m_mutex);
+    m_ending = true;
+  }
+  m_posted.notify_all();
+  for (std::thread& worker : m_workers) worker.join();
+  kvThreadsStop(m_announced);
+  KV_ASSERT(!m_failure); // nobody has asked for it
+}
+
+void WorkerQueue::start(unsigned threads) {
+  kvThreadsStart(threads);
+  m_announced = threads;
+  try {
+    while (m_workers.size() < threads) m_workers.emplace_back(&WorkerQueue::runWorker, this);
+  } catch (const std::exception& e) {
+    throw KvError(KvString::fromUtf8(e.what()));
+  }
+}
+
+void WorkerQueue::addEntryPoint(KvApcAtom* atom, KvInt64 argument) {
+  if (!atom) throw KvError(eNullPointer);
+  {
+    std::lock_guard lock(m_mutex);
+    m_work.push_back({atom, argument});
+    ++m_unfinished;
+  }
+  m_posted.notify_one();
+}
+
+void WorkerQueue::wait() {
+  std::unique_lock lock(m_mutex);
+  m_finished.wait(lock, [this] { return m_unfinished == 0; });
+  if (std::exception_ptr failure = std::exchange(m_failure, nullptr)) {
+    lock.unlock();
+    std::rethrow_exception(std::move(failure));
+  }
+}
+
+void WorkerQueue::runWorker() {
+  std::unique_lock lock(m_mutex);
+  for (;;) {
+    m_posted.wait(lock, [this] { return !m_work.empty() || m_ending; });
+    if (m_work.empty()) return;
+    Work work = std::move(m_work.front());
+    m_work.pop_front();
+    lock.unlock();
+    std::exception_ptr failure = run(std::move(work));
+    lock.lock();
+    if (failure && !m_failure) m_failure = std::move(failure);
+    if (--m_unfinished == 0) m_finished.notify_all();
+  }
+}
+
+// The atom is released before the work counts as finished.
+std::exception_ptr WorkerQueue::run(Work work) {
+  try {
+    work.atom->apcEntryPoint(work.argument);
+    return nullptr;
+  } catch (...) {
+    return std::current_exception();
+  }
+}
+
+class ThreadPoolModule : public KvRxThreadPoolService {
+public:
+  void initModule() override {}
+  void uninitModule() override {}
+  KvSmartPtr<KvApcQueue> newMTQueue(KvUInt32, unsigned threads, KvUInt32) override {
+    KvSmartPtr<WorkerQueue> queue = KvRxObjectImpl<WorkerQueue>::createObject();
+    queue->start(threads ? threads : std::max(1u, std::thread::hardware_concurrency()));
+    return queue;
+  }
+};
+KV_REGISTER_STATIC_MODULE("ThreadPool", ThreadPoolModule);
+
+} // namespace

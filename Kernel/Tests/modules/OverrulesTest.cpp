@@ -1,0 +1,116 @@
+// Overrules stand in for the operations of other classes' objects, one after the other.
+#include "KvRxInit.h"
+#include "KvRxOverrule.h"
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace {
+
+constexpr int kKind = KvRx::kGripOverrule;
+
+class Shape : public KvRxObject {
+public:
+  KV_DECLARE_MEMBERS(Shape);
+  std::string draw() const;
+  virtual std::string ownDraw() const { return "shape"; }
+};
+class Circle : public Shape {
+public:
+  KV_DECLARE_MEMBERS(Circle);
+  std::string ownDraw() const override { return "circle"; }
+};
+class Square : public Shape {
+public:
+  KV_DECLARE_MEMBERS(Square);
+  std::string ownDraw() const override { return "square"; }
+};
+KV_CONS_DEFINE_MEMBERS(Shape, KvRxObject, KvRxObjectImpl<Shape>);
+KV_CONS_DEFINE_MEMBERS(Circle, Shape, KvRxObjectImpl<Circle>);
+KV_CONS_DEFINE_MEMBERS(Square, Shape, KvRxObjectImpl<Square>);
+
+class DrawOverrule : public KvRxOverrule {
+public:
+  bool isApplicable(const KvRxObject* subject) const override { return !only || subject->isA() == only; }
+  std::string draw(const Shape* subject) const {
+    std::string text = name;
+    if (companion && subject != companion) text += "{" + companion->draw() + "}"; // enters this overrule again
+    const auto* following = static_cast<DrawOverrule*>(next(this, subject, kKind));
+    return text + " " + (following ? following->draw(subject) : subject->ownDraw());
+  }
+  std::string name;
+  KvRxClass* only = nullptr;
+  const Shape* companion = nullptr;
+};
+
+std::string Shape::draw() const {
+  const auto* overrule = static_cast<DrawOverrule*>(KvRxOverrule::first(this, kKind));
+  return overrule ? overrule->draw(this) : ownDraw();
+}
+
+KvSmartPtr<DrawOverrule> newOverrule(const char* name) {
+  KvSmartPtr<DrawOverrule> overrule = KvRxObjectImpl<DrawOverrule>::createObject();
+  overrule->name = name;
+  return overrule;
+}
+
+class Overrules : public testing::Test {
+protected:
+  void SetUp() override {
+    kvrxInitialize(nullptr);
+    Shape::rxInit();
+    Circle::rxInit();
+    KvRxOverrule::s_bIsOverruling = true;
+  }
+  void TearDown() override {
+    KvRxOverrule::s_bIsOverruling = false;
+    Circle::rxUninit();
+    Shape::rxUninit();
+    kvrxUninitialize();
+  }
+};
+
+} // namespace
+
+TEST_F(Overrules, chainFromTheNewestToTheObjectItselfAlsoWhenNested) {
+  auto bold = newOverrule("bold"), red = newOverrule("red"), last = newOverrule("last");
+  KvRxOverrule::addOverrule(Shape::desc(), red, kKind);
+  KvRxOverrule::addOverrule(Shape::desc(), bold, kKind);
+  KvRxOverrule::addOverrule(Shape::desc(), last, kKind, true);
+  Square::rxInit(); // comes later and is overruled as well
+  KvSmartPtr<Shape> circle = Circle::createObject(), square = Square::createObject();
+  EXPECT_EQ(circle->draw(), "bold red last circle");
+
+  bold->companion = square;
+  EXPECT_EQ(circle->draw(), "bold{bold red last square} red last circle");
+
+  last->only = Square::desc();
+  KvRxOverrule::addOverrule(Circle::desc(), red, kKind); // twice in the list, called once
+  bold->companion = nullptr;
+  EXPECT_EQ(circle->draw(), "red bold circle");
+  KvRxOverrule::removeOverrule(Shape::desc(), red, kKind);
+  EXPECT_EQ(circle->draw(), "bold red circle");
+  EXPECT_EQ(square->draw(), "bold last square");
+
+  KvRxOverrule::s_bIsOverruling = false;
+  EXPECT_EQ(circle->draw(), "circle");
+  Square::rxUninit();
+}
+
+TEST_F(Overrules, comeAndGoWhileOthersDraw) {
+  KvSmartPtr<Shape> circle = Circle::createObject();
+  auto red = newOverrule("red");
+  std::atomic<bool> over = false;
+  std::thread reader([&] {
+    while (!over) {
+      const std::string drawn = circle->draw();
+      EXPECT_TRUE(drawn == "circle" || drawn == "red circle") << drawn;
+    }
+  });
+  for (int i = 0; i < 500; ++i) {
+    KvRxOverrule::addOverrule(Shape::desc(), red, kKind);
+    KvRxOverrule::removeOverrule(Shape::desc(), red, kKind);
+  }
+  over = true;
+  reader.join();
+  EXPECT_EQ(red->numRefs(), 1);
+}

@@ -1,0 +1,71 @@
+// Work on several threads through the module "ThreadPool".
+#include "KvError.h"
+#include "KvRxDynamicLinker.h"
+#include "KvRxInit.h"
+#include "KvRxThreadPool.h"
+#include "KvThreads.h"
+#include <barrier>
+#include <functional>
+#include <gtest/gtest.h>
+
+namespace {
+
+class Work : public KvApcAtom {
+public:
+  void apcEntryPoint(KvInt64 argument) override { run(argument); }
+  std::function<void(KvInt64)> run;
+};
+
+KvSmartPtr<Work> newWork(std::function<void(KvInt64)> run) {
+  KvSmartPtr<Work> work = KvRxObjectImpl<Work>::createObject();
+  work->run = std::move(run);
+  return work;
+}
+
+class ThreadPool : public testing::Test {
+protected:
+  void SetUp() override { kvrxInitialize(nullptr); }
+  void TearDown() override { kvrxUninitialize(); }
+  KvSmartPtr<KvApcQueue> newQueue(unsigned threads) {
+    KvSmartPtr<KvRxThreadPoolService> pool = kvrxDynamicLinker()->loadModule(L"ThreadPool", false);
+    return pool->newMTQueue(1, threads, 1);
+  }
+};
+
+} // namespace
+
+TEST_F(ThreadPool, runsWhatIsPostedOnceAndInParallel) {
+  constexpr unsigned kThreads = 4;
+  std::barrier together(kThreads); // passed only when all run at the same time
+  int runs[100 * kThreads] = {};
+  KvSmartPtr<Work> work = newWork([&](KvInt64 i) {
+    together.arrive_and_wait();
+    ++runs[i];
+  });
+  KvSmartPtr<KvApcQueue> queue = newQueue(kThreads);
+  EXPECT_GT(kvThreadsCounter(), kThreads);
+  for (size_t i = 0; i < std::size(runs); ++i) queue->addEntryPoint(work, i);
+  queue->wait();
+  for (int count : runs) EXPECT_EQ(count, 1);
+  EXPECT_EQ(work->numRefs(), 1);
+}
+
+TEST_F(ThreadPool, waitingReportsTheFailureAndTheQueueGoesOn) {
+  std::atomic<int> runs = 0;
+  KvSmartPtr<Work> work = newWork([&](KvInt64 i) {
+    ++runs;
+    if (i == 3) throw KvError(eNoModeler);
+  });
+  KvSmartPtr<KvApcQueue> queue = newQueue(0);
+  for (int i = 0; i < 10; ++i) queue->addEntryPoint(work, i);
+  try {
+    queue->wait();
+    ADD_FAILURE() << "the failure is lost";
+  } catch (const KvError& e) {
+    EXPECT_EQ(e.code(), eNoModeler);
+  }
+  queue->wait();
+  queue->addEntryPoint(work, 0);
+  queue.release(); // waits as well
+  EXPECT_EQ(runs, 11);
+}
