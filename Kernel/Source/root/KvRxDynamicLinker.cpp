@@ -2,6 +2,7 @@
 
 #include "KvAssert.h"
 #include "KvError.h"
+#include "KvPath.h"
 #include "KvRxDictionary.h"
 #include "KvRxLayer.h"
 
@@ -121,7 +122,7 @@ KvRxModule* createFromFile(const std::string& path) {
   int version[4] = {};
   if (apiVersion) apiVersion(version[0], version[1], version[2], version[3]);
   if (!creator || !std::equal(version, version + 4, kKvRxApiVersion)) {
-    KvTrace(L"%ls: made for another version of the library\n", KvString::fromUtf8(path).c_str());
+    KvTrace(L"%ls: made for another version of the library\n", kvFromNativePath(path.c_str()).c_str());
     return nullptr;
   }
   return creator(&handle);
@@ -216,7 +217,7 @@ bool KvRxDynamicLinker::unloadModule(const KvString& name) {
 
 void KvRxDynamicLinker::addModuleFolder(const KvString& folder) {
   KvMutexAutoLock lock(kvrxLayerMutex());
-  linker().folders.push_back(folder.toUtf8());
+  linker().folders.push_back(kvNativePath(folder));
 }
 
 KvRxModule* kvrxLoadModuleInternal(const KvString& name, KvRxModuleCreator creator) { return load(name, creator, false); }
@@ -230,7 +231,7 @@ KvRxModule* kvrxLoadingModule() { return t_loadingModule; }
 
 KvString kvrxModuleFileName(void* handle) {
   link_map* map = nullptr;
-  return handle && ::dlinfo(handle, RTLD_DI_LINKMAP, &map) == 0 ? KvString::fromUtf8(map->l_name) : KvString();
+  return handle && ::dlinfo(handle, RTLD_DI_LINKMAP, &map) == 0 ? kvFromNativePath(map->l_name) : KvString();
 }
 
 // Modules hold references on each other: all are stopped before the first is destroyed.
