@@ -1,4 +1,5 @@
 // KvGeTol: how far apart two points or two vectors may be and still count as equal. All limits are inclusive.
+// With it stands what else the whole layer shares.
 #pragma once
 
 #include <cmath>

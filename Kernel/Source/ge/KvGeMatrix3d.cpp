@@ -175,7 +175,9 @@ KvGeMatrix3d& KvGeMatrix3d::setToMirroring(const KvGePlane& plane) {
 KvGeMatrix3d& KvGeMatrix3d::setToPlaneToWorld(const KvGeVector3d& normal) {
   if (normal.isZeroLength(KvGeContext::gZeroTol)) return setToIdentity();
   const KvGeVector3d x = normal.perpVector(), z = normal.normal(KvGeContext::gZeroTol);
-  return setCoordSystem(KvGePoint3d::kOrigin, x, z.crossProduct(x).normal(), z);
+  setCoordSystem(KvGePoint3d::kOrigin, x, z.crossProduct(x).normal(), z);
+  validateZero(0); // no negative zeros, so that the Z axis gives the identity to the bit
+  return *this;
 }
 
 KvGeMatrix3d& KvGeMatrix3d::setToPlaneToWorld(const KvGePlane& plane) {
