@@ -46,7 +46,7 @@ public:
     return *this;
   }
   KvArray& operator=(KvArray&& other) noexcept {
-    std::swap(m_pData, other.m_pData);
+    KvArray(std::move(other)).swap(*this);
     return *this;
   }
   KvArray& assign(const T* first, const T* afterLast); // a range that starts inside this array is refused
@@ -59,7 +59,7 @@ public:
   bool empty() const { return isEmpty(); }
   size_type physicalLength() const { return buffer()->m_nAllocated; }
   int growLength() const { return buffer()->m_nGrowBy; }
-  void setGrowLength(int growLength); // 0 is refused by an assertion
+  KvArray& setGrowLength(int growLength); // 0 is asserted and changes nothing
   bool referenced() const { return buffer()->m_nRefCounter > 1; }
   bool isValid(size_type index) const { return index < length(); }
   void resize(size_type n);
@@ -131,6 +131,7 @@ public:
       throw KvError(L"Inserted iterator range will become invalid while inserting.");
     insertRange(static_cast<size_type>(before - std::as_const(*this).begin()), first, afterLast);
   }
+  T* insert(const T* before, size_type n, const T& value); // n copies; answers the first
   KvArray& removeAt(size_type index);
   KvArray& removeLast() { return removeAt(length() - 1); }
   bool remove(const T& value, size_type start = 0) {
@@ -165,14 +166,15 @@ private:
     }
     void release() {
       if (this == _default()) return;
-      KV_ASSERT(m_nRefCounter);
-      if (--m_nRefCounter == 0) {
+      const KvInt32 left = --m_nRefCounter;
+      if (left == 0) {
         A::destroy(data(), m_nLength);
         kvrxFree(this);
+      } else if (left < 0) [[unlikely]] {
+        KvAssert("m_nRefCounter", __FILE__, __LINE__);
       }
     }
   };
-  static_assert(alignof(T) <= 16);
 
   Buffer* buffer() const { return reinterpret_cast<Buffer*>(m_pData) - 1; }
   bool contains_address(const T* p) const { return p >= m_pData && p < m_pData + length(); }
@@ -186,7 +188,6 @@ private:
     KV_FAIL();
     throw KvError(code);
   }
-  size_type grownLength(size_type n) const;
   void copy_buffer(size_type n, bool movable, bool exactSize = false);
   void copy_if_referenced() {
     if (referenced()) copy_buffer(physicalLength(), false, true);
@@ -198,7 +199,15 @@ private:
       copy_buffer(n, true);
   }
   template<class V>
-  void emplaceLast(V&& value);
+  void emplaceLast(V&& value) {
+    Buffer* own = buffer();
+    const size_type len = own->m_nLength;
+    if (len == own->m_nAllocated || referenced()) [[unlikely]] return emplaceInNewBlock(std::forward<V>(value));
+    A::construct(m_pData + len, std::forward<V>(value));
+    own->m_nLength = len + 1;
+  }
+  template<class V>
+  void emplaceInNewBlock(V&& value);
   void insertRange(size_type index, const T* first, const T* afterLast);
 
   T* m_pData; // first element; the header stands in front of it
@@ -208,6 +217,7 @@ private:
 
 template<class T, class A>
 typename KvArray<T, A>::Buffer* KvArray<T, A>::Buffer::allocate(size_type physicalLength, int growLength) {
+  static_assert(alignof(T) <= alignof(KvArrayBuffer));
   const KvUInt64 bytes = KvUInt64(physicalLength) * sizeof(T) + sizeof(KvArrayBuffer);
   void* block = bytes <= std::numeric_limits<KvUInt32>::max() ? kvrxAlloc(bytes) : nullptr;
   if (!block) throw KvError(eOutOfMemory);
@@ -219,26 +229,11 @@ typename KvArray<T, A>::Buffer* KvArray<T, A>::Buffer::allocate(size_type physic
   return buffer;
 }
 
-// A fixed step alone would make a long run of appends quadratic, so the step is at least half the length.
-template<class T, class A>
-KvUInt32 KvArray<T, A>::grownLength(size_type n) const {
-  const KvInt64 grow = buffer()->m_nGrowBy;
-  const KvUInt64 len = length();
-  KvUInt64 capacity = n;
-  if (grow > 0) {
-    if (n > len && len > 0) capacity = std::max<KvUInt64>(n, len + len / 2);
-    capacity = (capacity + grow - 1) / grow * grow;
-  } else {
-    capacity = std::max<KvUInt64>(n, len + KvUInt64(-grow) * len / 100);
-  }
-  return static_cast<size_type>(std::min<KvUInt64>(capacity, std::numeric_limits<KvUInt32>::max()));
-}
-
 // Gives the array a block of its own with room for n elements; `movable` when no other array sees the old one.
 template<class T, class A>
 void KvArray<T, A>::copy_buffer(size_type n, bool movable, bool exactSize) {
   Buffer* old = buffer();
-  const size_type capacity = exactSize ? n : grownLength(n);
+  const size_type capacity = exactSize ? n : kvGrownLength(length(), n, old->m_nGrowBy);
   const size_type kept = std::min(old->m_nLength, n);
   if constexpr (A::useRealloc()) {
     if (movable && !isEmpty()) {
@@ -270,20 +265,16 @@ void KvArray<T, A>::copy_buffer(size_type n, bool movable, bool exactSize) {
 
 template<class T, class A>
 template<class V>
-void KvArray<T, A>::emplaceLast(V&& value) {
+void KvArray<T, A>::emplaceInNewBlock(V&& value) {
   const size_type len = length();
-  const bool shared = referenced();
-  if (shared || len == physicalLength()) [[unlikely]] {
-    if (contains_address(std::addressof(value))) {
-      T kept(value); // the block that holds it may go
-      copy_buffer(len + 1, !shared);
-      A::construct(m_pData + len, std::move(kept));
-      ++buffer()->m_nLength;
-      return;
-    }
-    copy_buffer(len + 1, !shared);
+  if (contains_address(std::addressof(value))) {
+    T kept(value); // the block that holds it may go
+    copy_buffer(len + 1, !referenced());
+    A::construct(m_pData + len, std::move(kept));
+  } else {
+    copy_buffer(len + 1, !referenced());
+    A::construct(m_pData + len, std::forward<V>(value));
   }
-  A::construct(m_pData + len, std::forward<V>(value));
   ++buffer()->m_nLength;
 }
 
@@ -313,10 +304,24 @@ void KvArray<T, A>::insertRange(size_type index, const T* first, const T* afterL
   if (len + n > std::numeric_limits<size_type>::max()) throw KvError(eOutOfMemory);
   const KvArray source = contains_address(first) ? *this : KvArray(); // the range stays where it is while this array grows
   copy_before_write(static_cast<size_type>(len + n));
+  if (index == len) {
+    A::copyConstructRange(m_pData + len, first, n);
+    buffer()->m_nLength = static_cast<size_type>(len + n);
+    return;
+  }
   A::constructDefault(m_pData + len, n);
   buffer()->m_nLength = static_cast<size_type>(len + n);
-  if (index != len) A::moveRange(m_pData + index + n, m_pData + index, len - index);
+  A::moveRange(m_pData + index + n, m_pData + index, len - index);
   A::copyRange(m_pData + index, first, n);
+}
+
+template<class T, class A>
+T* KvArray<T, A>::insert(const T* before, size_type n, const T& value) {
+  KvArray copies;
+  copies.resize(n, value);
+  const size_type index = static_cast<size_type>(before - std::as_const(*this).begin());
+  insertRange(index, std::as_const(copies).begin(), std::as_const(copies).end());
+  return begin() + index;
 }
 
 template<class T, class A>
@@ -389,21 +394,24 @@ void KvArray<T, A>::setPhysicalLength(size_type n) {
 }
 
 template<class T, class A>
-void KvArray<T, A>::setGrowLength(int growLength) {
-  KV_ASSERT(growLength != 0);
-  if (growLength == 0) return;
+KvArray<T, A>& KvArray<T, A>::setGrowLength(int growLength) {
+  if (growLength == 0) {
+    KV_FAIL();
+    return *this;
+  }
   if (buffer() == Buffer::_default())
     copy_buffer(0, false, true);
   else
     copy_if_referenced();
   buffer()->m_nGrowBy = growLength;
+  return *this;
 }
 
 template<class T, class A>
 void KvArray<T, A>::clear() {
   if (isEmpty()) return;
   if (referenced()) {
-    copy_buffer(0, false, false);
+    *this = KvArray(physicalLength(), growLength());
     return;
   }
   A::destroy(m_pData, length());

@@ -5,9 +5,26 @@
 #include "KvTypes.h"
 #include <algorithm>
 #include <cstring>
+#include <limits>
+#include <memory>
 #include <new>
 #include <type_traits>
 #include <utility>
+
+// The capacity for n elements, more than there is room for now. A positive growLength is the least step, and the capacity a
+// multiple of it; a fixed step alone would make a long run of appends quadratic, so it is at least half the length.
+// Zero or a negative growLength grows by that percentage of the length.
+inline KvUInt32 kvGrownLength(KvUInt32 length, KvUInt32 n, KvInt32 growLength) {
+  const KvInt64 grow = growLength;
+  KvUInt64 capacity = n;
+  if (grow > 0) {
+    if (n > length) capacity = std::max<KvUInt64>(n, KvUInt64(length) + length / 2);
+    capacity = (capacity + grow - 1) / grow * grow;
+  } else {
+    capacity = std::max<KvUInt64>(n, length + KvUInt64(-grow) * length / 100);
+  }
+  return static_cast<KvUInt32>(std::min<KvUInt64>(capacity, std::numeric_limits<KvUInt32>::max()));
+}
 
 template<class T>
 struct KvIsTriviallyCopyablePair : std::false_type {};
@@ -22,27 +39,9 @@ struct KvObjectsAllocator {
   static void construct(T* place, V&& value) {
     new (static_cast<void*>(place)) T(std::forward<V>(value));
   }
-  static void constructDefault(T* place, size_t n) {
-    size_t done = 0;
-    try {
-      for (; done < n; ++done) new (static_cast<void*>(place + done)) T();
-    } catch (...) {
-      destroy(place, done);
-      throw;
-    }
-  }
-  static void copyConstructRange(T* to, const T* from, size_t n) {
-    size_t done = 0;
-    try {
-      for (; done < n; ++done) new (static_cast<void*>(to + done)) T(from[done]);
-    } catch (...) {
-      destroy(to, done);
-      throw;
-    }
-  }
-  static void moveConstructRange(T* to, T* from, size_t n) {
-    for (size_t i = 0; i < n; ++i) new (static_cast<void*>(to + i)) T(std::move(from[i]));
-  }
+  static void constructDefault(T* place, size_t n) { std::uninitialized_value_construct_n(place, n); }
+  static void copyConstructRange(T* to, const T* from, size_t n) { std::uninitialized_copy_n(from, n, to); }
+  static void moveConstructRange(T* to, T* from, size_t n) { std::uninitialized_move_n(from, n, to); }
   static void copyRange(T* to, const T* from, size_t n) { std::copy_n(from, n, to); }
   static void moveRange(T* to, T* from, size_t n) { // the ranges may overlap
     if (to <= from)

@@ -69,8 +69,10 @@ private:
   // The place of the node of `id` in the list, which is in ascending order of ids.
   Node** findLink(KvUInt32 id) {
     Node** link = reinterpret_cast<Node**>(&word());
-    for (KvUInt32 bit = kFirstBit; bit < id; bit <<= 1)
+    KvUInt32 bit = kFirstBit;
+    for (; bit < id; bit <<= 1)
       if (has(bit) && *link) link = &(*link)->next;
+    KV_ASSERT(bit == id);
     return link;
   }
   void unlink(Node** link) {

@@ -38,14 +38,15 @@ public:
     KvRxObjectPtr value(object);
     KvWriterLock lock(m_mutex);
     const auto* entry = m_index.find(key);
-    const KvUInt32 where = entry ? entry->id : addKey(key);
+    const bool known = entry != nullptr;
+    const KvUInt32 where = known ? entry->id : addKey(key);
     std::swap(m_items[where].value, value);
     if (id) *id = where;
-    return value;
+    return known ? value : KvRxObjectPtr();
   }
   bool resetKey(KvUInt32 id, const KvString& newKey) override {
     KvWriterLock lock(m_mutex);
-    if (id >= m_items.size() || !m_items[id].used) return false;
+    if (id >= m_items.size() || !m_items[id].stamp) return false;
     m_index.remove(m_items[id].key, id);
     m_items[id].key = newKey;
     m_index.insert(newKey, id);
@@ -90,30 +91,30 @@ public:
 
 private:
   struct Item {
-    KvString key;
+    KvString key; // stays when the entry is removed
     KvRxObjectPtr value;
-    bool used = true;
+    KvUInt32 stamp = 0; // tells entries apart that had the same id; 0: removed
   };
   class Iterator;
 
-  // These three run under the writer's lock.
+  // These two run under the writer's lock.
   KvUInt32 addKey(const KvString& key) {
-    KvUInt32 id = static_cast<KvUInt32>(m_items.size());
-    if (!m_freeIds.empty()) {
-      id = m_freeIds.back();
-      m_freeIds.pop_back();
-      m_items[id] = Item{key, KvRxObjectPtr()};
-    } else {
-      m_items.push_back(Item{key, KvRxObjectPtr()});
-    }
+    const bool reuse = !m_freeIds.empty();
+    if (!reuse) m_items.emplace_back();
+    const KvUInt32 id = reuse ? m_freeIds.back() : static_cast<KvUInt32>(m_items.size() - 1);
     m_index.insert(key, id);
+    if (reuse) m_freeIds.pop_back();
+    m_items[id].key = key;
+    m_items[id].stamp = m_nextStamp;
+    m_nextStamp += m_nextStamp == 0xFFFFFFFFu ? 2 : 1;
     return id;
   }
   KvRxObjectPtr removeItem(KvUInt32 id) {
     Item& item = m_items[id];
     KvRxObjectPtr value = std::move(item.value);
+    if (!item.stamp) return value; // stored under the id of a removed entry
     m_index.remove(item.key, id);
-    item.used = false;
+    item.stamp = 0;
     if (id + 1 == m_items.size())
       m_items.pop_back();
     else
@@ -124,6 +125,7 @@ private:
   std::vector<Item> m_items;       // by id
   std::vector<KvUInt32> m_freeIds; // the latest is reused first
   KvNameIndex<Less> m_index;
+  KvUInt32 m_nextStamp = 1;
   mutable Mutex m_mutex;
 };
 
@@ -151,9 +153,17 @@ public:
       takeById(m_type == KvRx::kDictById ? KvInt64(m_id) + 1 : KvInt64(m_id) - 1);
     return !done();
   }
-  KvRxObjectPtr object() const override { return done() ? KvRxObjectPtr() : m_pDictionary->getAt(m_id); }
+  KvRxObjectPtr object() const override { // null when the entry was removed, also when another has its id now
+    if (done()) return KvRxObjectPtr();
+    KvReaderLock lock(m_pDictionary->m_mutex);
+    const auto& items = m_pDictionary->m_items;
+    return m_id < items.size() && items[m_id].stamp == m_stamp ? items[m_id].value : KvRxObjectPtr();
+  }
   KvString currentKey() const override {
-    if (done()) throw KvError_InvalidIndex();
+    if (done()) {
+      KV_FAIL();
+      throw KvError_InvalidIndex();
+    }
     return m_key;
   }
   KvUInt32 id() const override { return m_id; }
@@ -163,16 +173,20 @@ private:
   void takeSorted(const Entry* entry) {
     while (entry && m_pDictionary->m_items[entry->id].value.isNull())
       entry = m_pDictionary->m_index.next(entry->key, entry->id);
-    m_id = entry ? entry->id : kNoId;
-    if (entry) m_key = entry->key;
+    take(entry ? entry->id : kNoId);
   }
   void takeById(KvInt64 id) {
     const auto& items = m_pDictionary->m_items;
     const KvInt64 size = static_cast<KvInt64>(items.size()), step = m_type == KvRx::kDictById ? 1 : -1;
-    if (step < 0 && id >= size) id = size - 1;
+    if (step < 0) id = std::min(id, size - 1);
     while (id >= 0 && id < size && items[id].value.isNull()) id += step;
-    m_id = id >= 0 && id < size ? static_cast<KvUInt32>(id) : kNoId;
-    if (!done()) m_key = items[id].key;
+    take(id >= 0 && id < size ? static_cast<KvUInt32>(id) : kNoId);
+  }
+  void take(KvUInt32 id) {
+    m_id = id;
+    if (done()) return;
+    m_key = m_pDictionary->m_items[id].key;
+    m_stamp = m_pDictionary->m_items[id].stamp;
   }
 
   KvRxObjectPtr m_keeper;
@@ -180,6 +194,7 @@ private:
   KvRx::DictIterType m_type = KvRx::kDictSorted;
   KvString m_key;
   KvUInt32 m_id = kNoId;
+  KvUInt32 m_stamp = 0;
 };
 
 template<class Less, class Mutex>

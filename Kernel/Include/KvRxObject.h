@@ -37,3 +37,6 @@ public:
   static void rxUninit();
   static KvRxClass* g_pDesc;
 };
+
+inline void kvrxAddRef(KvRxObject* object) { object->addRef(); }
+inline void kvrxRelease(KvRxObject* object) { object->release(); }

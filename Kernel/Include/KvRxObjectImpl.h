@@ -16,8 +16,11 @@ public:
   }
   void addRef() override { ++m_nRefCounter; }
   void release() override {
-    KV_ASSERT((m_nRefCounter > 0));
-    if (--m_nRefCounter == 0) delete this;
+    const KvInt32 left = --m_nRefCounter;
+    if (left == 0)
+      delete this;
+    else if (left < 0) [[unlikely]]
+      KvAssert("(m_nRefCounter > 0)", __FILE__, __LINE__);
   }
   long numRefs() const override { return m_nRefCounter; }
 

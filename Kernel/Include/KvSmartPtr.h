@@ -14,8 +14,8 @@ class KvRxObject;
 enum KvRxObjMod { kKvRxAttach = 0 }; // take over a reference that the caller owns
 
 // The steps that need a complete KvRxObject, once for all pointers.
-void kvrxAddRef(KvRxObject* object);
-void kvrxRelease(KvRxObject* object);
+inline void kvrxAddRef(KvRxObject* object);
+inline void kvrxRelease(KvRxObject* object);
 KvRxObject* kvrxQueryXOrThrow(const KvRxObject* object, const KvRxClass* cls); // null only for a null object
 
 class KvSmartPtrBase {
@@ -51,7 +51,8 @@ public:
     return *this;
   }
   KvRxObjectPtr& operator=(KvRxObjectPtr&& other) noexcept {
-    std::swap(m_pObject, other.m_pObject);
+    KvRxObjectPtr taken(std::move(other));
+    std::swap(m_pObject, taken.m_pObject);
     return *this;
   }
   KvRxObjectPtr& operator=(const KvRxObject* object) {
@@ -100,7 +101,8 @@ public:
     return *this;
   }
   KvSmartPtr& operator=(KvSmartPtr&& other) noexcept {
-    std::swap(m_pObject, other.m_pObject);
+    KvSmartPtr taken(std::move(other));
+    std::swap(m_pObject, taken.m_pObject);
     return *this;
   }
   KvSmartPtr& operator=(const T* object) {
@@ -129,3 +131,5 @@ private:
     if (object) m_pObject = kvrxQueryXOrThrow(object, T::desc());
   }
 };
+
+#include "KvRxObject.h" // completes the two inline steps above

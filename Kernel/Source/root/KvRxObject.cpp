@@ -9,9 +9,6 @@ static const KvRxClassValues kvrxValuesOfKvRxObject = {"KvRxObject", __FILE__, _
 void KvRxObject::rxInit() { kvrxInitClass(g_pDesc, nullptr, kvrxValuesOfKvRxObject, nullptr); }
 void KvRxObject::rxUninit() { kvrxUninitClass(g_pDesc, kvrxValuesOfKvRxObject); }
 
-void kvrxAddRef(KvRxObject* object) { object->addRef(); }
-void kvrxRelease(KvRxObject* object) { object->release(); }
-
 KvRxObject* kvrxQueryXOrThrow(const KvRxObject* object, const KvRxClass* cls) {
   if (!object) return nullptr;
   if (KvRxObject* result = object->queryX(cls)) return result;

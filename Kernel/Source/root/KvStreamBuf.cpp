@@ -1,10 +1,9 @@
 #include "KvStreamBuf.h"
 
 #include "KvError.h"
-#include "KvMemoryStream.h"
+#include <algorithm>
 
 KV_NO_CONS_DEFINE_MEMBERS(KvStreamBuf, KvRxObject);
-KV_NO_CONS_DEFINE_MEMBERS(KvMemoryStream, KvStreamBuf);
 
 KvString KvStreamBuf::fileName() const { return KvString(); }
 bool KvStreamBuf::isEof() const { throw KvError(eNotImplemented); }
@@ -17,6 +16,29 @@ KvUInt8 KvStreamBuf::getByte() { throw KvError(eNotImplemented); }
 void KvStreamBuf::getBytes(void*, KvUInt32) { throw KvError(eNotImplemented); }
 void KvStreamBuf::putByte(KvUInt8) { throw KvError(eNotImplemented); }
 void KvStreamBuf::putBytes(const void*, KvUInt32) { throw KvError(eNotImplemented); }
-void KvStreamBuf::copyDataTo(KvStreamBuf*, KvUInt64, KvUInt64) { throw KvError(eNotImplemented); }
 Kvg::FileShareMode KvStreamBuf::shareMode() const { throw KvError(eNotImplemented); }
 void KvStreamBuf::setShareMode(Kvg::FileShareMode) { throw KvError(eNotImplemented); }
+
+void KvStreamBuf::copyDataTo(KvStreamBuf* dest, KvUInt64 from, KvUInt64 to) {
+  if (to == 0) to = length();
+  if (!dest || dest == this || from > to) throw KvError(eInvalidInput);
+  if (to > length()) throw KvError(eEndOfData);
+  struct PositionKeeper {
+    KvStreamBuf& stream;
+    const KvUInt64 position = stream.tell();
+    ~PositionKeeper() {
+      try {
+        stream.seek(static_cast<KvInt64>(position), KvDb::kSeekFromStart);
+      } catch (const KvError&) { // the stream itself has failed, and has said so already
+      }
+    }
+  } keeper{*this};
+  seek(static_cast<KvInt64>(from), KvDb::kSeekFromStart);
+  KvUInt8 part[0x2000];
+  for (KvUInt64 left = to - from; left;) {
+    const KvUInt32 n = static_cast<KvUInt32>(std::min<KvUInt64>(left, sizeof(part)));
+    getBytes(part, n);
+    dest->putBytes(part, n);
+    left -= n;
+  }
+}

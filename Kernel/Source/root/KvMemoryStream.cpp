@@ -1,0 +1,11 @@
+#include "KvMemoryStream.h"
+
+#include "KvMemoryStreamImpl.h"
+
+KV_NO_CONS_DEFINE_MEMBERS(KvMemoryStream, KvStreamBuf);
+
+KvSmartPtr<KvMemoryStream> KvMemoryStream::createNew(KvUInt32 pageDataSize) {
+  KvSmartPtr<KvMemoryStream> stream = KvRxObjectImpl<KvMemoryStreamImpl<KvMemoryStream>, KvMemoryStream>::createObject();
+  stream->setPageDataSize(pageDataSize);
+  return stream;
+}
