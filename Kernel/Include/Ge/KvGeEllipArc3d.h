@@ -1,0 +1,40 @@
+// KvGeEllipArc3d: an ellipse or a part of one, as the points center + a cos t + b sin t. The vectors a and b need not
+// be perpendicular, so every affine transform is exact; the major and minor axis are not kept.
+#pragma once
+
+#include "Ge/KvGeExtents3d.h"
+#include "KvArray.h"
+#include <numbers>
+
+class KvGeCircArc3d;
+
+class KvGeEllipArc3d {
+public:
+  KvGeEllipArc3d() = default; // the unit circle
+  KvGeEllipArc3d(const KvGePoint3d& center, const KvGeVector3d& a, const KvGeVector3d& b, double startAng = 0,
+                 double endAng = 2 * std::numbers::pi)
+      : m_center(center), m_a(a), m_b(b), m_startAng(startAng), m_endAng(endAng) {}
+  explicit KvGeEllipArc3d(const KvGeCircArc3d& arc);
+
+  KvGePoint3d center() const { return m_center; }
+  KvGeVector3d a() const { return m_a; }
+  KvGeVector3d b() const { return m_b; }
+  double startAng() const { return m_startAng; }
+  double endAng() const { return m_endAng; }
+  KvGePoint3d evalPoint(double angle) const;
+  KvGeExtents3d extents() const; // the exact box
+
+  KvGeEllipArc3d& transformBy(const KvGeMatrix3d& matrix);
+
+  // Replaces `out` by points from the start to the end, both included, that keep the chords within the deviation of the
+  // curve: at least 2, and 8 for each full turn, at most 1024. A deviation that is not positive and finite counts as a
+  // hundredth of the larger radius. A full turn ends exactly where it began.
+  void getSamplePoints(double deviation, KvArray<KvGePoint3d>& out) const;
+
+private:
+  double largerRadius() const;
+
+  KvGePoint3d m_center;
+  KvGeVector3d m_a = KvGeVector3d::kXAxis, m_b = KvGeVector3d::kYAxis;
+  double m_startAng = 0, m_endAng = 2 * std::numbers::pi;
+};
