@@ -139,6 +139,7 @@ void deleteKvRxClass(KvRxClass* cls) {
   if (!classes.isNull() && classes->getAt(cls->name()).get() == cls) classes->remove(cls->name());
   KvRxOverrule::dropOverrules(cls);
   cls->m_pImpl->m_extensions.replace(nullptr);
+  cls->m_pImpl->m_pModule = nullptr; // goes before a descriptor that children or errors still hold
   cls->release();
 }
 

@@ -65,8 +65,10 @@ TEST(Classes, registeringTwiceOrNotAtAllIsReportedAndThrown) {
       kvSetAssertFunc([](const char* text, const char* file, int line, const char*) { reported = text + std::string(file) + (line > 0 ? ":" : ""); });
   kvrxInitialize(nullptr);
   EXPECT_EQ(codeOf([] { Wheel::createObject(); }), eNotInitialized);
-  Wheel::rxInit();
+  const KvAppNameCallback callback = [](const KvRxClass*, KvString&, int) {};
+  Wheel::rxInit(callback);
   KvRxClass* const wheel = Wheel::desc();
+  EXPECT_EQ(wheel->appNameCallbackPtr(), callback);
   EXPECT_EQ(codeOf([] { Wheel::rxInit(); }), eAlreadyRegistered);
   EXPECT_EQ(reported, "(\"Class [\"\"Wheel\"\"] is already initialized.\",0)" __FILE__ ":");
   EXPECT_EQ(Wheel::desc(), wheel);
