@@ -41,11 +41,13 @@ public:
   virtual ~KvRxSystemServices();
   virtual bool isFileAccessible(const KvString& path, KvUInt32 access) = 0; // false for a folder
   // KvError_FileNotFound for a missing file, a text error for every other failure; never an empty pointer.
+  // kCreateAlways leaves streams that read the old file their content.
   virtual KvSmartPtr<KvStreamBuf> openFile(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share,
                                            Kvg::FileCreationDisposition disposition) = 0;
   virtual KvUInt64 fileStamp(const KvString& path) = 0;     // changes when the file changes; 0 = no file
   virtual KvUInt32 fileTimeStamp(const KvString& path) = 0; // last modification, seconds since 1970; 0 = no file
-  virtual KvUInt64 fileSize(const KvString& path) = 0;
+  virtual KvUInt64 fileSize(const KvString& path) = 0;      // 0 = no file
+  // Numbers below 500 are result codes. The place of a missing argument stays empty; no such number: "Message <n>".
   virtual KvString formatMessageArgs(KvUInt32 number, const KvMsgArgs& args) = 0;
   template<class... A>
   KvString formatMessage(KvUInt32 number, const A&... args) {
@@ -72,3 +74,7 @@ public:
 private:
   KvCodePageId m_codePage = kCpAnsi1252;
 };
+
+// Puts a finished file in the place of another one, which need not exist and leaves it its access rights and links. Until
+// this succeeds the old file stays whole, and who has it open keeps its content. Errors as openFile.
+void kvReplaceFile(const KvString& from, const KvString& to);

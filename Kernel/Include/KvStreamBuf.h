@@ -24,4 +24,6 @@ public:
   virtual void copyDataTo(KvStreamBuf* dest, KvUInt64 from = 0, KvUInt64 to = 0);
   virtual Kvg::FileShareMode shareMode() const;
   virtual void setShareMode(Kvg::FileShareMode mode);
+  // Hands over what is still buffered. Writers call it before they drop the stream: a destructor reports no failure.
+  virtual void flush(); // default: nothing is buffered
 };

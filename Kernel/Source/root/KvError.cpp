@@ -119,6 +119,7 @@ KvError& KvError::attachPreviousError(const KvError& previous) {
   for (const KvErrorContext* context = previous.m_pContext; context; context = context->previous())
     if (context == last) return *this; // already told; a ring would never end
   last->setPrevious(previous.m_pContext);
+  m_what.clear();
   return *this;
 }
 

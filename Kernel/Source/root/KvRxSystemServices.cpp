@@ -1,18 +1,68 @@
 #include "KvRxSystemServices.h"
 
-#include "KvError.h"
-#include "KvStreamBuf.h"
+#include "KvFileStream.h"
+#include "KvGuid.h"
+#include "KvPath.h"
+#include <algorithm>
+#include <cerrno>
+#include <fcntl.h>
+#include <limits>
+#include <optional>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+std::optional<struct stat> regularFile(const KvString& path) {
+  struct stat status;
+  if (stat(kvNativePath(path).c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
+  return status;
+}
+
+} // namespace
 
 KvRxSystemServices::~KvRxSystemServices() = default;
-KvString KvRxSystemServices::userDisplayName() const { return KvString(); }
 
-bool KvRxStdServices::isFileAccessible(const KvString&, KvUInt32) { throw KvError(eNotImplemented); }
-KvSmartPtr<KvStreamBuf> KvRxStdServices::openFile(const KvString&, Kvg::FileAccessMode, Kvg::FileShareMode,
-                                                  Kvg::FileCreationDisposition) {
-  throw KvError(eNotImplemented);
+KvString KvRxSystemServices::userDisplayName() const {
+  std::vector<char> texts(1024);
+  passwd entry;
+  passwd* user = nullptr;
+  while (getpwuid_r(geteuid(), &entry, texts.data(), texts.size(), &user) == ERANGE) texts.resize(2 * texts.size());
+  if (!user) return KvString();
+  const std::string_view details = user->pw_gecos ? user->pw_gecos : ""; // full name, then office and telephones
+  const std::string_view fullName = details.substr(0, details.find(','));
+  return KvString::fromUtf8(fullName.empty() ? user->pw_name : fullName);
 }
-KvUInt64 KvRxStdServices::fileStamp(const KvString&) { throw KvError(eNotImplemented); }
-KvUInt32 KvRxStdServices::fileTimeStamp(const KvString&) { throw KvError(eNotImplemented); }
-KvUInt64 KvRxStdServices::fileSize(const KvString&) { throw KvError(eNotImplemented); }
-KvString KvRxStdServices::formatMessageArgs(KvUInt32 number, const KvMsgArgs&) { return KvString().format(L"Message <%u>", number); }
-KvString KvRxStdServices::generateGuid() const { throw KvError(eNotImplemented); }
+
+bool KvRxStdServices::isFileAccessible(const KvString& path, KvUInt32 access) {
+  const int mode = (access & Kvg::kFileRead ? R_OK : 0) | (access & Kvg::kFileWrite ? W_OK : 0);
+  return regularFile(path) && faccessat(AT_FDCWD, kvNativePath(path).c_str(), mode, AT_EACCESS) == 0;
+}
+
+KvSmartPtr<KvStreamBuf> KvRxStdServices::openFile(const KvString& path, Kvg::FileAccessMode access,
+                                                  Kvg::FileShareMode share, Kvg::FileCreationDisposition disposition) {
+  return KvFileStream::open(path, access, share, disposition);
+}
+
+KvUInt64 KvRxStdServices::fileStamp(const KvString& path) {
+  const auto file = regularFile(path);
+  if (!file) return 0;
+  const KvUInt64 modified =
+      static_cast<KvUInt64>(file->st_mtim.tv_sec) * 1000000000 + static_cast<KvUInt64>(file->st_mtim.tv_nsec);
+  return std::max<KvUInt64>(1, modified ^ static_cast<KvUInt64>(file->st_size) ^ file->st_ino);
+}
+
+KvUInt32 KvRxStdServices::fileTimeStamp(const KvString& path) {
+  const auto file = regularFile(path);
+  if (!file) return 0;
+  constexpr KvInt64 kLast = std::numeric_limits<KvUInt32>::max();
+  return static_cast<KvUInt32>(std::clamp<KvInt64>(file->st_mtim.tv_sec, 1, kLast));
+}
+
+KvUInt64 KvRxStdServices::fileSize(const KvString& path) {
+  const auto file = regularFile(path);
+  return file ? static_cast<KvUInt64>(file->st_size) : 0;
+}
+
+KvString KvRxStdServices::generateGuid() const { return KvGUID::random().toString(); }

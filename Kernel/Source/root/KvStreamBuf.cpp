@@ -18,6 +18,7 @@ void KvStreamBuf::putByte(KvUInt8) { throw KvError(eNotImplemented); }
 void KvStreamBuf::putBytes(const void*, KvUInt32) { throw KvError(eNotImplemented); }
 Kvg::FileShareMode KvStreamBuf::shareMode() const { throw KvError(eNotImplemented); }
 void KvStreamBuf::setShareMode(Kvg::FileShareMode) { throw KvError(eNotImplemented); }
+void KvStreamBuf::flush() {}
 
 void KvStreamBuf::copyDataTo(KvStreamBuf* dest, KvUInt64 from, KvUInt64 to) {
   if (to == 0) to = length();

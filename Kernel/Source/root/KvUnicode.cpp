@@ -32,7 +32,7 @@ std::string KvString::toUtf8() const {
       continue;
     }
     const int more = ch < 0x800 ? 1 : ch < 0x10000 ? 2 : 3;
-    bytes += static_cast<char>((0xF00 >> more) | ch >> 6 * more);
+    bytes += static_cast<char>((0xF80 >> more) | ch >> 6 * more);
     for (int i = more - 1; i >= 0; --i) bytes += static_cast<char>(0x80 | (ch >> 6 * i & 0x3F));
   }
   return bytes;

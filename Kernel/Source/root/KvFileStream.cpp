@@ -1,0 +1,280 @@
+#include "KvFileStream.h"
+
+#include "KvAssert.h"
+#include "KvError.h"
+#include "KvPath.h"
+#include "KvRxSystemServices.h"
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <system_error>
+#include <unistd.h>
+
+namespace {
+
+class FileHandle {
+public:
+  explicit FileHandle(int file) : m_file(file) {}
+  FileHandle(const FileHandle&) = delete;
+  FileHandle& operator=(const FileHandle&) = delete;
+  ~FileHandle() {
+    if (m_file >= 0) close(m_file);
+  }
+  operator int() const { return m_file; }
+  int detach() { return std::exchange(m_file, -1); }
+
+private:
+  int m_file;
+};
+
+template<class Call>
+auto untilNotInterrupted(Call call) {
+  auto result = call();
+  while (result < 0 && errno == EINTR) result = call();
+  return result;
+}
+
+KvError systemError(const KvString& path, int reason) {
+  return KvError(path + L": " + KvString::fromUtf8(std::generic_category().message(reason)));
+}
+
+[[noreturn]] void throwFileError(const KvString& path, int reason) {
+  if (reason == ENOENT || reason == ENOTDIR) throw KvError_FileNotFound(path);
+  throw systemError(path, reason);
+}
+
+int openFlags(Kvg::FileAccessMode access, Kvg::FileCreationDisposition disposition) {
+  const bool reads = access & Kvg::kFileRead, writes = access & Kvg::kFileWrite;
+  if (!reads && !writes) throw KvError(eInvalidInput);
+  const int flags = !writes ? O_RDONLY : reads ? O_RDWR : O_WRONLY;
+  switch (disposition) {
+  case Kvg::kCreateNew:
+    return flags | O_CREAT | O_EXCL;
+  case Kvg::kCreateAlways:
+  case Kvg::kOpenAlways:
+    return flags | O_CREAT;
+  case Kvg::kOpenExisting:
+  case Kvg::kTruncateExisting:
+    return flags;
+  }
+  throw KvError(eInvalidInput);
+}
+
+int openRegularFile(const KvString& path, int flags) {
+  const std::string native = kvNativePath(path);
+  flags |= O_CLOEXEC | O_NOCTTY | O_NONBLOCK; // a pipe or a terminal must not stop us before it is refused
+  FileHandle file(untilNotInterrupted([&] { return open(native.c_str(), flags, 0666); }));
+  struct stat status;
+  if (file < 0 || fstat(file, &status) != 0) throwFileError(path, errno);
+  if (!S_ISREG(status.st_mode)) throw KvError(path + L": not a regular file");
+  return file.detach();
+}
+
+// Share modes are advice among writers; who only reads takes no lock, and a file system without locks is no error.
+void lockForWriter(const KvString& path, int file, Kvg::FileAccessMode access, Kvg::FileShareMode share) {
+  const bool alone = share == Kvg::kShareDenyReadWrite || share == Kvg::kShareDenyWrite;
+  if (!(access & Kvg::kFileWrite)) return;
+  if (flock(file, alone ? LOCK_EX | LOCK_NB : LOCK_UN) != 0 && errno == EWOULDBLOCK)
+    throw KvError(path + L": another writer has opened the file");
+}
+
+// The file itself where the path leads over links; the path as it stands when there is none.
+std::string realPath(const KvString& path) {
+  const std::string native = kvNativePath(path);
+  const std::unique_ptr<char, decltype(&std::free)> real(realpath(native.c_str(), nullptr), &std::free);
+  return real ? std::string(real.get()) : native;
+}
+
+// Gives `file` the name `to`, and the access rights of the file that had it before.
+void putInPlace(const KvString& path, int file, const std::string& from, const std::string& to) {
+  struct stat old;
+  if (stat(to.c_str(), &old) == 0) {
+    [[maybe_unused]] const int given = fchown(file, old.st_uid, old.st_gid); // not everybody may give files away
+    if (fchmod(file, old.st_mode & 0777) != 0) throwFileError(path, errno);
+  }
+  if (rename(from.c_str(), to.c_str()) != 0) throwFileError(path, errno);
+}
+
+// An empty file under the name of an existing one, which lives on for those who have it open.
+int replaceByEmptyFile(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share) {
+  const std::string target = realPath(path);
+  std::string neighbour = target.substr(0, target.rfind('/') + 1) + ".new-XXXXXX";
+  FileHandle file(mkostemp(neighbour.data(), O_CLOEXEC));
+  if (file < 0) throwFileError(path, errno);
+  try {
+    lockForWriter(path, file, access, share);
+    putInPlace(path, file, neighbour, target);
+  } catch (...) {
+    unlink(neighbour.c_str());
+    throw;
+  }
+  return file.detach();
+}
+
+} // namespace
+
+void kvReplaceFile(const KvString& from, const KvString& to) {
+  FileHandle file(openRegularFile(from, O_RDONLY));
+  if (untilNotInterrupted([&] { return fsync(file); }) != 0) throwFileError(from, errno);
+  putInPlace(to, file, kvNativePath(from), realPath(to));
+}
+
+KvSmartPtr<KvStreamBuf> KvFileStream::open(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share,
+                                           Kvg::FileCreationDisposition disposition) {
+  FileHandle file(openRegularFile(path, openFlags(access, disposition)));
+  lockForWriter(path, file, access, share);
+  KvSmartPtr<KvFileStream> stream = KvRxObjectImpl<KvFileStream>::createObject();
+  stream->m_path = path;
+  stream->m_access = access;
+  stream->m_share = share;
+  stream->m_file = file.detach();
+  const bool startsEmpty = disposition == Kvg::kCreateAlways || disposition == Kvg::kTruncateExisting;
+  if (startsEmpty && stream->length() > 0) {
+    FileHandle old(std::exchange(stream->m_file, replaceByEmptyFile(path, access, share)));
+  }
+  return KvSmartPtr<KvStreamBuf>(stream.detach(), kKvRxAttach);
+}
+
+KvFileStream::~KvFileStream() {
+  if (m_file < 0) return;
+  try {
+    flush();
+  } catch (...) {
+    KvTrace(L"%ls: the last bytes are lost\n", m_path.c_str());
+  }
+  close(m_file);
+}
+
+KvUInt64 KvFileStream::length() const {
+  struct stat status;
+  if (fstat(m_file, &status) != 0) throwFileError(m_path, errno);
+  const KvUInt64 written = static_cast<KvUInt64>(status.st_size);
+  return hasUnwritten() ? std::max(written, m_start + m_unwrittenEnd) : written;
+}
+
+void KvFileStream::truncate() {
+  requireAccess(Kvg::kFileWrite);
+  flush();
+  if (untilNotInterrupted([&] { return ftruncate(m_file, static_cast<off_t>(m_position)); }) != 0)
+    throw KvError(eWriteFailed).attachPreviousError(systemError(m_path, errno));
+  m_filled = 0;
+}
+
+KvUInt64 KvFileStream::seek(KvInt64 offset, KvDb::FilerSeekType from) {
+  KvUInt64 origin = 0;
+  switch (from) {
+  case KvDb::kSeekFromStart:
+    break;
+  case KvDb::kSeekFromCurrent:
+    origin = m_position;
+    break;
+  case KvDb::kSeekFromEnd:
+    origin = length();
+    break;
+  default:
+    throw KvError(eInvalidInput);
+  }
+  KvInt64 sum;
+  if (__builtin_add_overflow(origin, offset, &sum) || sum < 0) throw KvError(eEndOfData);
+  const KvUInt64 target = static_cast<KvUInt64>(sum);
+  const bool inBuffer = target >= m_start && target - m_start <= m_filled;
+  if (!inBuffer && target > length()) throw KvError(eEndOfData);
+  return m_position = target;
+}
+
+KvUInt8 KvFileStream::getByte() {
+  KvUInt8 value;
+  getBytes(&value, 1);
+  return value;
+}
+
+void KvFileStream::getBytes(void* buffer, KvUInt32 n) {
+  requireAccess(Kvg::kFileRead);
+  if (n == 0) return;
+  if (n <= kBufferSize) {
+    if (!isBuffered(n)) fillBuffer();
+    if (!isBuffered(n)) throw KvError(eEndOfData);
+    std::memcpy(buffer, &m_buffer[m_position - m_start], n);
+  } else {
+    flush();
+    if (m_position + n > length() || readAt(m_position, buffer, n) < n) throw KvError(eEndOfData);
+  }
+  m_position += n;
+}
+
+void KvFileStream::putBytes(const void* buffer, KvUInt32 n) {
+  requireAccess(Kvg::kFileWrite);
+  if (n == 0) return;
+  if (n > kBufferSize) {
+    flush();
+    writeAt(m_position, buffer, n);
+    m_filled = 0; // may hold what was there before
+  } else {
+    if (!joinsBuffer(n)) {
+      flush();
+      m_start = m_position;
+      m_filled = 0;
+    }
+    const KvUInt32 begin = static_cast<KvUInt32>(m_position - m_start), end = begin + n;
+    std::memcpy(&m_buffer[begin], buffer, n);
+    m_filled = std::max(m_filled, end);
+    m_unwritten = hasUnwritten() ? std::min(m_unwritten, begin) : begin;
+    m_unwrittenEnd = std::max(m_unwrittenEnd, end);
+  }
+  m_position += n;
+}
+
+void KvFileStream::setShareMode(Kvg::FileShareMode mode) {
+  lockForWriter(m_path, m_file, m_access, mode);
+  m_share = mode;
+}
+
+void KvFileStream::flush() {
+  if (!hasUnwritten()) return;
+  writeAt(m_start + m_unwritten, &m_buffer[m_unwritten], m_unwrittenEnd - m_unwritten);
+  m_unwritten = m_unwrittenEnd = 0;
+}
+
+bool KvFileStream::joinsBuffer(KvUInt32 n) const {
+  if (m_position < m_start || m_position > m_start + m_filled || m_position + n > m_start + kBufferSize) return false;
+  const KvUInt64 begin = m_position - m_start;
+  return !hasUnwritten() || (begin <= m_unwrittenEnd && begin + n >= m_unwritten);
+}
+
+void KvFileStream::fillBuffer() {
+  flush();
+  m_filled = 0;
+  m_start = m_position;
+  m_filled = static_cast<KvUInt32>(readAt(m_start, m_buffer.get(), kBufferSize));
+}
+
+size_t KvFileStream::readAt(KvUInt64 offset, void* bytes, size_t n) const {
+  size_t done = 0;
+  while (done < n) {
+    const ssize_t count = untilNotInterrupted([&] {
+      return pread(m_file, static_cast<KvUInt8*>(bytes) + done, n - done, static_cast<off_t>(offset + done));
+    });
+    if (count < 0) throwFileError(m_path, errno);
+    if (count == 0) break;
+    done += static_cast<size_t>(count);
+  }
+  return done;
+}
+
+void KvFileStream::writeAt(KvUInt64 offset, const void* bytes, size_t n) {
+  for (size_t done = 0; done < n;) {
+    const ssize_t count = untilNotInterrupted([&] {
+      return pwrite(m_file, static_cast<const KvUInt8*>(bytes) + done, n - done, static_cast<off_t>(offset + done));
+    });
+    if (count <= 0) throw KvError(eWriteFailed).attachPreviousError(systemError(m_path, count < 0 ? errno : ENOSPC));
+    done += static_cast<size_t>(count);
+  }
+}
+
+void KvFileStream::requireAccess(Kvg::FileAccessMode access) const {
+  if (!(m_access & access)) throw KvError(eNotImplemented);
+}

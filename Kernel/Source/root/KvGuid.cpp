@@ -1,0 +1,59 @@
+#include "KvGuid.h"
+
+#include "KvError.h"
+#include <sys/random.h>
+
+namespace {
+
+// The text, with the number of the byte that each pair of digits shows.
+constexpr int kByteOrder[] = {3, 2, 1, 0, -1, 5, 4, -1, 7, 6, -1, 8, 9, -1, 10, 11, 12, 13, 14, 15};
+
+int hexDigit(KvChar ch) {
+  if (ch >= L'0' && ch <= L'9') return ch - L'0';
+  if (ch >= L'A' && ch <= L'F') return ch - L'A' + 10;
+  if (ch >= L'a' && ch <= L'f') return ch - L'a' + 10;
+  throw KvError(eInvalidInput);
+}
+
+} // namespace
+
+KvGUID::KvGUID(const KvString& text) {
+  constexpr int kDigitsAndDashes = 36;
+  const bool braces = text.getLength() == kDigitsAndDashes + 2 && text[0] == L'{' && text[kDigitsAndDashes + 1] == L'}';
+  if (!braces && text.getLength() != kDigitsAndDashes) throw KvError(eInvalidInput);
+  const KvChar* ch = text.c_str() + braces;
+  for (int byte : kByteOrder) {
+    if (byte >= 0) {
+      m_bytes[byte] = static_cast<KvUInt8>(hexDigit(ch[0]) << 4 | hexDigit(ch[1]));
+      ch += 2;
+    } else if (*ch++ != L'-') {
+      throw KvError(eInvalidInput);
+    }
+  }
+}
+
+KvGUID KvGUID::random() {
+  KvGUID guid;
+  if (getrandom(guid.m_bytes.data(), guid.m_bytes.size(), 0) != static_cast<ssize_t>(guid.m_bytes.size()))
+    throw KvError(L"No random numbers available"); // never a GUID that others may have too
+  guid.m_bytes[7] = (guid.m_bytes[7] & 0x0F) | 0x40;
+  guid.m_bytes[8] = (guid.m_bytes[8] & 0x3F) | 0x80;
+  return guid;
+}
+
+KvString KvGUID::toString() const {
+  constexpr char kDigits[] = "0123456789ABCDEF";
+  KvChar text[38];
+  KvChar* end = text;
+  *end++ = L'{';
+  for (int byte : kByteOrder) {
+    if (byte >= 0) {
+      *end++ = kDigits[m_bytes[byte] >> 4];
+      *end++ = kDigits[m_bytes[byte] & 15];
+    } else {
+      *end++ = L'-';
+    }
+  }
+  *end++ = L'}';
+  return KvString(text, static_cast<int>(end - text));
+}

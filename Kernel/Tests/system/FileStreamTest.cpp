@@ -1,0 +1,242 @@
+// Files as streams: what is written is read back, and what goes wrong is told.
+#include "ErrorCode.h"
+#include "KvPath.h"
+#include "KvRxSystemServices.h"
+#include "KvStreamBuf.h"
+#include <csignal>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <random>
+#include <sys/resource.h>
+#include <sys/stat.h>
+
+namespace {
+
+namespace fs = std::filesystem;
+using Bytes = std::vector<KvUInt8>;
+using StreamPtr = KvSmartPtr<KvStreamBuf>;
+constexpr auto kReadWrite = Kvg::kFileRead | Kvg::kFileWrite;
+
+class Files : public testing::Test {
+protected:
+  Files() {
+    std::string name = (fs::temp_directory_path() / "kvfilesXXXXXX").string();
+    folder = mkdtemp(name.data());
+  }
+  ~Files() override { fs::remove_all(folder); }
+
+  KvString path(const char* name) const { return kvFromNativePath((folder / name).c_str()); }
+  StreamPtr open(const char* name, Kvg::FileAccessMode access, Kvg::FileCreationDisposition disposition,
+                 Kvg::FileShareMode share = Kvg::kShareDenyNo) {
+    return services.openFile(path(name), access, share, disposition);
+  }
+  void write(const char* name, const std::string& text) { std::ofstream(folder / name) << text; }
+  std::string read(const char* name) {
+    std::ifstream file(folder / name, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+  static std::string rest(KvStreamBuf* stream) {
+    std::string text(stream->length() - stream->tell(), ' ');
+    stream->getBytes(text.data(), static_cast<KvUInt32>(text.size()));
+    return text;
+  }
+
+  KvRxStdServices services;
+  fs::path folder;
+};
+
+// What a stream promises, on plain bytes.
+struct Model {
+  Bytes bytes;
+  size_t position = 0;
+
+  void put(const Bytes& data) {
+    bytes.resize(std::max(bytes.size(), position + data.size()));
+    std::copy(data.begin(), data.end(), bytes.begin() + static_cast<long>(position));
+    position += data.size();
+  }
+  int get(size_t n, Bytes& data) {
+    if (position + n > bytes.size()) return n ? eEndOfData : eOk;
+    data.assign(bytes.begin() + static_cast<long>(position), bytes.begin() + static_cast<long>(position + n));
+    position += n;
+    return eOk;
+  }
+  int seek(KvInt64 offset, int from) {
+    const KvInt64 origins[] = {0, static_cast<KvInt64>(position), static_cast<KvInt64>(bytes.size())};
+    const KvInt64 target = origins[from] + offset;
+    if (target < 0 || target > static_cast<KvInt64>(bytes.size())) return eEndOfData;
+    position = static_cast<size_t>(target);
+    return eOk;
+  }
+};
+
+} // namespace
+
+TEST_F(Files, randomOperationsGiveWhatPlainBytesGive) {
+  for (unsigned seed = 1; seed <= 6; ++seed) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    const auto upTo = [&](int limit) { return static_cast<int>(random() % static_cast<unsigned>(limit + 1)); };
+    const auto size = [&] { return upTo(9) ? upTo(300) : upTo(150000); }; // sometimes beyond any buffer
+    Model model;
+    StreamPtr stream = open("random", kReadWrite, Kvg::kCreateAlways);
+    for (int step = 0; step < 4000; ++step) {
+      switch (upTo(9)) {
+      case 0:
+      case 1:
+      case 2: {
+        Bytes data(static_cast<size_t>(size()));
+        for (KvUInt8& byte : data) byte = static_cast<KvUInt8>(random());
+        stream->putBytes(data.data(), static_cast<KvUInt32>(data.size()));
+        model.put(data);
+        break;
+      }
+      case 3:
+      case 4:
+      case 5: {
+        const size_t n = static_cast<size_t>(size());
+        Bytes expected, data(n);
+        const int code = model.get(n, expected);
+        ASSERT_EQ(errorCodeOf([&] { stream->getBytes(data.data(), static_cast<KvUInt32>(n)); }), code);
+        ASSERT_TRUE(code != eOk || data == expected);
+        break;
+      }
+      case 6:
+      case 7:
+      case 8: {
+        const int from = upTo(2);
+        const KvInt64 offset = upTo(3) ? upTo(2000) - 1000 : upTo(400000) - 200000;
+        const int code = model.seek(offset, from);
+        ASSERT_EQ(errorCodeOf([&] { stream->seek(offset, static_cast<KvDb::FilerSeekType>(from)); }), code);
+        break;
+      }
+      case 9:
+        if (upTo(20)) {
+          stream->flush();
+        } else {
+          stream->truncate();
+          model.bytes.resize(model.position);
+        }
+      }
+      ASSERT_EQ(stream->tell(), model.position);
+      ASSERT_EQ(stream->length(), model.bytes.size());
+      ASSERT_EQ(stream->isEof(), model.position == model.bytes.size());
+    }
+    StreamPtr copy = open("copy", Kvg::kFileWrite, Kvg::kCreateAlways);
+    stream->copyDataTo(copy.get());
+    ASSERT_EQ(stream->tell(), model.position);
+    stream->flush();
+    copy->flush();
+    const std::string expected(model.bytes.begin(), model.bytes.end());
+    ASSERT_TRUE(read("random") == expected);
+    ASSERT_TRUE(read("copy") == expected);
+  }
+}
+
+TEST_F(Files, aSaveOverAFileLeavesItsReadersTheOldContent) {
+  const auto createAlways = [&](const char* name) {
+    StreamPtr writer = open(name, kReadWrite, Kvg::kCreateAlways, Kvg::kShareDenyReadWrite);
+    writer->putBytes("new", 3);
+    writer->flush();
+  };
+  const auto neighbourFile = [&](const char* name) {
+    write("neighbour", "new");
+    kvReplaceFile(path("neighbour"), path(name));
+    EXPECT_FALSE(fs::exists(folder / "neighbour"));
+  };
+  for (const std::function<void(const char*)>& save :
+       {std::function<void(const char*)>(createAlways), {neighbourFile}}) {
+    write("drawing", "old content");
+    chmod((folder / "drawing").c_str(), 0640);
+    fs::remove(folder / "link");
+    fs::create_symlink("drawing", folder / "link");
+    StreamPtr reader = open("drawing", Kvg::kFileRead, Kvg::kOpenExisting);
+    save("link");
+    EXPECT_EQ(rest(reader.get()), "old content");
+    EXPECT_EQ(read("drawing"), "new");
+    EXPECT_TRUE(fs::is_symlink(folder / "link"));
+    EXPECT_EQ(fs::status(folder / "drawing").permissions(), fs::perms(0640));
+  }
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2); // nothing is left lying about
+}
+
+TEST_F(Files, aFullDiskIsToldByTheWriteOrTheFlush) {
+  StreamPtr stream = open("full", kReadWrite, Kvg::kCreateNew);
+  const Bytes large(200000, 7);
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit small{1000, before.rlim_max};
+  const auto oldHandler = std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &small);
+  const int smallPut = errorCodeOf([&] { stream->putBytes(large.data(), 2000); });
+  const int flush = errorCodeOf([&] { stream->flush(); });
+  const int largePut = errorCodeOf([&] { stream->putBytes(large.data(), 200000); });
+  const KvUInt64 position = stream->tell();
+  setrlimit(RLIMIT_FSIZE, &before);
+  std::signal(SIGXFSZ, oldHandler);
+  EXPECT_EQ(smallPut, eOk);
+  EXPECT_EQ(flush, eWriteFailed);
+  EXPECT_EQ(largePut, eWriteFailed);
+  EXPECT_EQ(position, 2000u);
+  stream->flush(); // room again: nothing was lost
+  EXPECT_EQ(read("full"), std::string(2000, 7));
+}
+
+TEST_F(Files, oneWriterKeepsOthersOutButNoReaders) {
+  write("drawing", "text");
+  StreamPtr writer = open("drawing", kReadWrite, Kvg::kOpenExisting, Kvg::kShareDenyWrite);
+  for (auto disposition : {Kvg::kOpenExisting, Kvg::kOpenAlways, Kvg::kCreateAlways})
+    EXPECT_EQ(errorCodeOf([&] { open("drawing", kReadWrite, disposition, Kvg::kShareDenyReadWrite); }), eTextError);
+  EXPECT_EQ(rest(open("drawing", Kvg::kFileRead, Kvg::kOpenExisting, Kvg::kShareDenyReadWrite).get()), "text");
+  writer->setShareMode(Kvg::kShareDenyNo);
+  StreamPtr next = open("drawing", kReadWrite, Kvg::kOpenExisting, Kvg::kShareDenyWrite);
+  EXPECT_EQ(errorCodeOf([&] { writer->setShareMode(Kvg::kShareDenyWrite); }), eTextError);
+  EXPECT_EQ(writer->shareMode(), Kvg::kShareDenyNo);
+}
+
+TEST_F(Files, whatIsNoFileIsRefused) {
+  write("drawing", "text");
+  mkfifo((folder / "pipe").c_str(), 0600);
+  const struct {
+    KvString path;
+    Kvg::FileAccessMode access;
+    Kvg::FileCreationDisposition disposition;
+    int code;
+  } cases[] = {
+      {path("missing"), Kvg::kFileRead, Kvg::kOpenExisting, eFileNotFound},
+      {path("missing"), kReadWrite, Kvg::kTruncateExisting, eFileNotFound},
+      {path("missing/new"), kReadWrite, Kvg::kCreateAlways, eFileNotFound},
+      {L"C:\\drawing", kReadWrite, Kvg::kCreateAlways, eFileNotFound},
+      {KvString(), Kvg::kFileRead, Kvg::kOpenExisting, eFileNotFound},
+      {path("."), Kvg::kFileRead, Kvg::kOpenExisting, eTextError},
+      {path("pipe"), Kvg::kFileRead, Kvg::kOpenExisting, eTextError},
+      {L"/dev/null", kReadWrite, Kvg::kCreateAlways, eTextError},
+      {path("drawing"), kReadWrite, Kvg::kCreateNew, eTextError},
+      {path("drawing"), Kvg::FileAccessMode(), Kvg::kOpenExisting, eInvalidInput},
+      {path("drawing"), kReadWrite, Kvg::FileCreationDisposition(), eInvalidInput},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(errorCodeOf([&] { services.openFile(c.path, c.access, Kvg::kShareDenyNo, c.disposition); }), c.code)
+        << c.path.toUtf8();
+  EXPECT_EQ(errorCodeOf([&] { open("drawing", Kvg::kFileRead, Kvg::kOpenExisting)->putByte(1); }), eNotImplemented);
+  EXPECT_EQ(errorCodeOf([&] { kvReplaceFile(path("missing"), path("drawing")); }), eFileNotFound);
+  EXPECT_EQ(read("drawing"), "text");
+}
+
+TEST_F(Files, factsAboutFiles) {
+  write("drawing", "text");
+  const KvString drawing = path("drawing"), missing = path("missing"), foreign = path(".") + L"\\drawing";
+  EXPECT_TRUE(services.isFileAccessible(foreign, kReadWrite));
+  EXPECT_FALSE(services.isFileAccessible(path("."), Kvg::kFileRead));
+  EXPECT_EQ(services.fileSize(foreign), 4u);
+  const KvUInt64 stamp = services.fileStamp(drawing);
+  EXPECT_EQ(services.fileStamp(drawing), stamp);
+  fs::last_write_time(folder / "drawing", fs::last_write_time(folder / "drawing") + std::chrono::milliseconds(1));
+  EXPECT_NE(services.fileStamp(drawing), stamp);
+  const timespec times[2] = {{1000000000, 0}, {1000000000, 5}};
+  utimensat(AT_FDCWD, (folder / "drawing").c_str(), times, 0);
+  EXPECT_EQ(services.fileTimeStamp(drawing), 1000000000u);
+  EXPECT_EQ(services.fileSize(missing) + services.fileStamp(missing) + services.fileTimeStamp(missing), 0u);
+}
