@@ -3,9 +3,20 @@
 
 #include "KvTypes.h"
 
-KvChar kvToUpper(KvChar);
-KvChar kvToLower(KvChar);
+KvChar kvToUpperBeyondAscii(KvChar);
+KvChar kvToLowerBeyondAscii(KvChar);
+
+inline KvChar kvToUpper(KvChar ch) {
+  if (ch < 0x80) return ch >= L'a' && ch <= L'z' ? ch - 32 : ch;
+  return kvToUpperBeyondAscii(ch);
+}
+inline KvChar kvToLower(KvChar ch) {
+  if (ch < 0x80) return ch >= L'A' && ch <= L'Z' ? ch + 32 : ch;
+  return kvToLowerBeyondAscii(ch);
+}
+int kvCompareNoCase(const KvChar*, const KvChar*); // by the values of the upper-case characters
+
 bool kvIsSpace(KvChar);
 bool kvIsAlpha(KvChar);
 bool kvIsAlnum(KvChar);
-bool kvIsDigit(KvChar); // 0 to 9 only
+inline bool kvIsDigit(KvChar ch) { return ch >= L'0' && ch <= L'9'; } // 0 to 9 only

@@ -1,5 +1,5 @@
 // Code pages of drawings: their numbers (stored in files), names, and conversion of single characters and escapes.
-// Texts as a whole are converted by KvString and KvAnsiString.
+// Texts as a whole are converted by KvString and KvAnsiString. A number outside the table is taken as kCpAnsi1252.
 #pragma once
 
 #include "KvTypes.h"
@@ -19,17 +19,19 @@ enum KvCodePageId : int {
   kCpAnsi949 = 40,
   kCpAnsi950 = 41,
   kCpAnsi1361 = 42,
-  kCpUtf16 = 43,
+  kCpUtf16 = 43, // little-endian; the bytes of such a text end at a zero unit, not at a zero byte
   kCpLastStored = 44,
   kCpUtf8 = 45,    // in memory only
   kCpInternal = 46 // the library's own 8-bit text: UTF-8
 };
 
-KvCodePageId GetCPageIdByName(const KvString& name); // case ignored; kCpUndefined when unknown
+KvCodePageId GetCPageIdByName(const KvString& name); // pages that drawings store, case ignored; else kCpUndefined
 const KvChar* getCodePageStr(KvCodePageId);          // "ANSI_1252" ...; "undefined" outside the table
+KvCodePageId kvSystemCodePage();                     // the host's, kCpAnsi1252 while there is none
 
 struct KvCharMapper {
-  // eOk when the page has the character, else eInvalidInput and the result unchanged.
+  // eOk when the page has the character, else eInvalidInput and the result unchanged. Codes of two bytes have the first
+  // byte on top. The Unicode pages have every character up to U+FFFF, as its own code.
   static KvResult unicodeToCodepage(KvChar ch, KvCodePageId cp, KvUInt16& code);
   static KvResult codepageToUnicode(KvUInt16 code, KvCodePageId cp, KvChar& ch);
   // Turns "\U+XXXX" and "\M+nXXXX" into characters; malformed escapes stay as they are.

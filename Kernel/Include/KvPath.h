@@ -1,11 +1,20 @@
-// Paths. Texts inside the library use \ or / as drawings store them; the two functions here are the only doors to the file
-// system.
+// Paths. Drawings store them with backslashes and drive letters, and texts inside the library may use "\" or "/" alike.
+// kvNativePath and kvFromNativePath are the only doors to the file system.
 #pragma once
 
 #include "KvString.h"
-#include <string>
 
-// The path as it stands when such a file exists, otherwise with every \ turned into /. A path with a drive letter names no
-// file here and answers an empty text, which the system does not find.
+namespace Kvg {
+// Takes out ".", "name\.." and doubled separators, in place. False, with the path unchanged, when it is empty or leaves its
+// root. `toSystem` also turns all separators into the system's.
+bool adjustPath(KvString& path, bool toSystem);
+
+// The way from one folder to another, both ending with a separator: ".\", "sub\", "..\sub\". False when there is none:
+// other drive or network share, or one of them relative. `toSystem` writes the system's separators.
+bool makeRelativePath(const KvString& fromDir, const KvString& toDir, KvString& rel, bool toSystem);
+} // namespace Kvg
+
+// The path as it stands when such a file exists, otherwise with "/" for every "\". A path with a drive letter names no file
+// here: the answer is then empty, which no file has as its name.
 std::string kvNativePath(const KvString& path);
 KvString kvFromNativePath(const char* path);

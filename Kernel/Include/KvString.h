@@ -53,6 +53,7 @@ public:
     return *this;
   }
   KvString& operator=(const KvChar* text) { return *this = KvString(text); }
+  KvString& operator=(const KvConstString& text) { return *this = KvString(text); }
 
   // --- other encodings; characters above U+FFFF take two UTF-16 units, lone surrogates are kept
   static KvString fromUtf8(std::string_view);
@@ -66,7 +67,10 @@ public:
   bool isEmpty() const { return getLength() == 0; }
   const KvChar* c_str() const { return m_text; }
   operator const KvChar*() const { return m_text; }
-  KvChar getAt(int index) const; // KvError_InvalidIndex outside the text
+  KvChar getAt(int index) const { // KvError_InvalidIndex outside the text
+    if (index < 0 || index >= getLength()) throwInvalidIndex();
+    return m_text[index];
+  }
   KvChar operator[](std::integral auto index) const { return getAt(static_cast<int>(index)); }
 
   // --- comparing: exact, or with case ignored. Neither depends on the host's locale.
@@ -90,6 +94,7 @@ public:
   void setAt(int index, KvChar);
   KvString& operator+=(const KvString&);
   KvString& operator+=(const KvChar*);
+  KvString& operator+=(const KvConstString& text) { return *this += text.c_str(); }
   KvString& operator+=(KvChar);
   int replace(KvChar from, KvChar to);               // these four answer how many were replaced or removed,
   int replace(const KvChar* from, const KvChar* to); // or the new length
@@ -127,10 +132,12 @@ private:
   void release() {
     if (m_text != emptyText() && --header()->refs == 0) freeText(m_text);
   }
+  [[noreturn]] static void throwInvalidIndex();
   static KvChar* newText(int length, int capacity); // one reference, length set, closing zero written
   static void freeText(KvChar*);
   KvChar* writable(int length); // own text with room for `length`, its length set, old elements kept
   KvString& append(const KvChar*, int length);
+  KvString& mapCharacters(KvChar (*map)(KvChar));
 
   KvChar* m_text;
 };
@@ -140,11 +147,17 @@ KvString operator+(const KvString&, const KvChar*);
 KvString operator+(const KvChar*, const KvString&);
 KvString operator+(const KvString&, KvChar);
 KvString operator+(KvChar, const KvString&);
+inline KvString operator+(const KvString& a, const KvConstString& b) { return a + b.c_str(); }
+inline KvString operator+(const KvConstString& a, const KvString& b) { return a.c_str() + b; }
+inline KvString operator+(const KvConstString& a, const KvChar* b) { return KvString(a) + b; }
 
 #define KV_STRING_COMPARISON(op)                                                                                       \
   inline bool operator op(const KvString& a, const KvString& b) { return a.compare(b.c_str()) op 0; }                  \
   inline bool operator op(const KvString& a, const KvChar* b) { return a.compare(b) op 0; }                            \
-  inline bool operator op(const KvChar* a, const KvString& b) { return 0 op b.compare(a); }
+  inline bool operator op(const KvChar* a, const KvString& b) { return 0 op b.compare(a); }                            \
+  inline bool operator op(const KvString& a, const KvConstString& b) { return a.compare(b.c_str()) op 0; }             \
+  inline bool operator op(const KvConstString& a, const KvString& b) { return 0 op b.compare(a.c_str()); }             \
+  inline bool operator op(const KvConstString& a, const KvChar* b) { return KvString(a).compare(b) op 0; }
 KV_STRING_COMPARISON(==)
 KV_STRING_COMPARISON(!=)
 KV_STRING_COMPARISON(<)
@@ -161,12 +174,14 @@ public:
   explicit KvAnsiString(const KvString&, KvCodePageId = kCpInternal); // what the page lacks becomes "\U+XXXX"
   const char* c_str() const { return m_text.c_str(); }
   operator const char*() const { return c_str(); }
-  int getLength() const { return static_cast<int>(m_text.size()); }
-  bool isEmpty() const { return m_text.empty(); }
+  int getLength() const { // in bytes
+    return static_cast<int>(m_text.size()) - (m_codePage == kCpUtf16 && !m_text.empty());
+  }
+  bool isEmpty() const { return getLength() == 0; }
   KvCodePageId codePage() const { return m_codePage; }
   bool operator==(const KvAnsiString&) const = default;
 
 private:
-  std::string m_text;
+  std::string m_text; // of kCpUtf16: with a closing zero byte of its own
   KvCodePageId m_codePage = kCpUndefined;
 };

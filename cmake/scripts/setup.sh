@@ -14,6 +14,7 @@ kv_setup() {
   kv_need '/usr/include/zlib.h' zlib1g-dev
   kv_need '/usr/include/gtest/gtest.h' libgtest-dev
   kv_need '/usr/include/benchmark/benchmark.h' libbenchmark-dev
+  kv_need '/usr/share/i18n/locales/tr_TR' locales # the tests run under a foreign one
   [[ ${#kv_packages[@]} -eq 0 ]] && return
   local as_root=()
   [[ $(id -u) -eq 0 ]] || as_root=(sudo)

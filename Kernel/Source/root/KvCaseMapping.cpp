@@ -1,31 +1,34 @@
 #include "KvCaseMapping.h"
 
-#include <clocale>
+#include "KvPrivateLocale.h"
 #include <cwctype>
-#include <locale.h>
 
-namespace {
 // Made once and never freed: names are compared until the last static object is gone.
-locale_t privateLocale() {
+locale_t kvPrivateLocale() {
   static const locale_t locale = [] {
     locale_t utf8 = newlocale(LC_ALL_MASK, "C.UTF-8", nullptr);
     return utf8 ? utf8 : newlocale(LC_ALL_MASK, "C", nullptr);
   }();
   return locale;
 }
-} // namespace
 
-KvChar kvToUpper(KvChar ch) {
-  if (ch < 0x80) return ch >= L'a' && ch <= L'z' ? ch - 32 : ch;
-  return static_cast<KvChar>(towupper_l(static_cast<wint_t>(ch), privateLocale()));
+KvChar kvToUpperBeyondAscii(KvChar ch) {
+  return static_cast<KvChar>(towupper_l(static_cast<wint_t>(ch), kvPrivateLocale()));
+}
+KvChar kvToLowerBeyondAscii(KvChar ch) {
+  return static_cast<KvChar>(towlower_l(static_cast<wint_t>(ch), kvPrivateLocale()));
 }
 
-KvChar kvToLower(KvChar ch) {
-  if (ch < 0x80) return ch >= L'A' && ch <= L'Z' ? ch + 32 : ch;
-  return static_cast<KvChar>(towlower_l(static_cast<wint_t>(ch), privateLocale()));
+int kvCompareNoCase(const KvChar* a, const KvChar* b) {
+  for (;; ++a, ++b) {
+    if (*a != *b) {
+      const KvChar upperA = kvToUpper(*a), upperB = kvToUpper(*b);
+      if (upperA != upperB) return upperA < upperB ? -1 : 1;
+    }
+    if (!*a) return 0;
+  }
 }
 
-bool kvIsSpace(KvChar ch) { return iswspace_l(static_cast<wint_t>(ch), privateLocale()); }
-bool kvIsAlpha(KvChar ch) { return iswalpha_l(static_cast<wint_t>(ch), privateLocale()); }
-bool kvIsAlnum(KvChar ch) { return iswalnum_l(static_cast<wint_t>(ch), privateLocale()); }
-bool kvIsDigit(KvChar ch) { return ch >= L'0' && ch <= L'9'; }
+bool kvIsSpace(KvChar ch) { return iswspace_l(static_cast<wint_t>(ch), kvPrivateLocale()); }
+bool kvIsAlpha(KvChar ch) { return iswalpha_l(static_cast<wint_t>(ch), kvPrivateLocale()); }
+bool kvIsAlnum(KvChar ch) { return iswalnum_l(static_cast<wint_t>(ch), kvPrivateLocale()); }

@@ -1,27 +1,121 @@
 #include "KvPath.h"
 
+#include "KvCaseMapping.h"
 #include <algorithm>
-#include <sys/stat.h>
+#include <unistd.h>
+#include <vector>
 
 namespace {
 
-bool hasDriveLetter(const std::string& path) {
-  if (path.size() < 2 || path[1] != ':') return false;
-  const char letter = path[0] | 0x20;
-  return letter >= 'a' && letter <= 'z';
+bool isSeparator(KvChar ch) { return ch == L'\\' || ch == L'/'; }
+bool hasDrive(const KvString& path) {
+  const KvChar upper = path.isEmpty() ? 0 : kvToUpper(path.c_str()[0]);
+  return upper >= L'A' && upper <= L'Z' && path.c_str()[1] == L':';
+}
+
+struct Path {
+  KvString root;               // "C:\", "C:", "\", "\\server\share\" or empty
+  bool isForeign = false;      // drive or network share: names are the same in either case
+  std::vector<KvString> names; // folders with the separator behind them; the last one may have none
+
+  bool isAbsolute() const { return !root.isEmpty() && isSeparator(root.c_str()[root.getLength() - 1]); }
+  KvString text() const {
+    KvString all = root;
+    for (const KvString& name : names) all += name;
+    return all;
+  }
+};
+
+int endOfName(const KvString& path, int from) { // behind its separator
+  while (from < path.getLength() && !isSeparator(path.c_str()[from])) ++from;
+  return std::min(from + 1, path.getLength());
+}
+
+int endOfRoot(const KvString& path, bool isNetwork) {
+  if (isNetwork) return endOfName(path, endOfName(path, 2));
+  const int drive = hasDrive(path) ? 2 : 0;
+  return isSeparator(path.c_str()[drive]) ? drive + 1 : drive;
+}
+
+KvString bareName(const KvString& name) {
+  const int last = name.getLength() - 1;
+  return last >= 0 && isSeparator(name.c_str()[last]) ? name.left(last) : name;
+}
+
+// False when ".." leaves the root.
+bool split(const KvString& text, Path& path) {
+  const KvChar* const p = text.c_str();
+  const bool isNetwork = isSeparator(p[0]) && isSeparator(p[1]) && p[2] && !isSeparator(p[2]);
+  path.isForeign = isNetwork || hasDrive(text);
+  int at = endOfRoot(text, isNetwork);
+  path.root = text.left(at);
+  while (at < text.getLength()) {
+    const int end = endOfName(text, at);
+    const KvString name = text.mid(at, end - at), bare = bareName(name);
+    at = end;
+    if (bare.isEmpty() || bare == L".") continue;
+    if (bare != L"..") {
+      path.names.push_back(name);
+    } else if (!path.names.empty() && bareName(path.names.back()) != L"..") {
+      path.names.pop_back();
+    } else if (path.isAbsolute()) {
+      return false;
+    } else {
+      path.names.push_back(name);
+    }
+  }
+  return true;
+}
+
+bool isSameName(const KvString& a, const KvString& b, bool caseIgnored) {
+  const KvString nameA = bareName(a), nameB = bareName(b);
+  return caseIgnored ? nameA.iCompare(nameB) == 0 : nameA == nameB;
+}
+
+bool isSameRoot(const Path& a, const Path& b) {
+  KvString rootA = a.root, rootB = b.root;
+  rootA.replace(L'/', L'\\');
+  rootB.replace(L'/', L'\\');
+  return rootA.iCompare(rootB) == 0;
 }
 
 } // namespace
 
+bool Kvg::adjustPath(KvString& path, bool toSystem) {
+  Path parts;
+  if (path.isEmpty() || !split(path, parts)) return false;
+  path = parts.text();
+  if (path.isEmpty()) path = L".\\"; // "sub\..": the folder itself
+  if (toSystem) path.replace(L'\\', L'/');
+  return true;
+}
+
+bool Kvg::makeRelativePath(const KvString& fromDir, const KvString& toDir, KvString& rel, bool toSystem) {
+  Path from, to;
+  if (!split(fromDir, from) || !split(toDir, to) || !isSameRoot(from, to)) return false;
+  size_t common = 0;
+  while (common < from.names.size() && common < to.names.size() &&
+         isSameName(from.names[common], to.names[common], from.isForeign))
+    ++common;
+  KvString way;
+  for (size_t i = common; i < from.names.size(); ++i) {
+    if (bareName(from.names[i]) == L"..") return false; // the folder to go back into has no known name
+    way += L"..\\";
+  }
+  for (size_t i = common; i < to.names.size(); ++i) way += bareName(to.names[i]) + L'\\';
+  if (way.isEmpty()) way = L".\\";
+  if (toSystem) way.replace(L'\\', L'/');
+  rel = way;
+  return true;
+}
+
 std::string kvNativePath(const KvString& path) {
   std::string native = path.toUtf8();
-  const bool foreign = hasDriveLetter(native);
-  if (!foreign && native.find('\\') == std::string::npos) return native;
-  struct stat status;
-  if (stat(native.c_str(), &status) == 0) return native;
-  if (foreign) return {};
+  const bool isForeign = hasDrive(path);
+  if ((!isForeign && path.find(L'\\') < 0) || access(native.c_str(), F_OK) == 0) return native;
+  if (isForeign) return std::string();
   std::replace(native.begin(), native.end(), '\\', '/');
   return native;
 }
 
-KvString kvFromNativePath(const char* path) { return KvString::fromUtf8(path); }
+KvString kvFromNativePath(const char* path) { return path ? KvString::fromUtf8(path) : KvString(); }

@@ -11,6 +11,7 @@
 #include "KvRxOverrule.h"
 #include "KvRxSystemServices.h"
 #include "KvRxThreadPool.h"
+#include "KvUnitsFormatter.h"
 
 namespace {
 
@@ -32,7 +33,8 @@ RootLayer& layer() {
 #define KV_ROOT_CLASSES(X)                                                                                             \
   X(KvRxObject) X(KvRxClass) X(KvRxModule) X(KvRxOverrule) X(KvRxIterator) X(KvRxDictionary) X(KvRxDictionaryIterator) \
   X(KvStreamBuf) X(KvMemoryStream) X(KvErrorContext) X(KvRxThreadPoolService) X(KvApcQueue) X(KvApcAtom)               \
-  X(KvEdCommandContext) X(KvEdBaseUserIO) X(KvEdInputTracker) X(KvSSetTracker) X(KvBaseTextIterator) X(KvFontServices)
+  X(KvEdCommandContext) X(KvEdBaseUserIO) X(KvEdInputTracker) X(KvSSetTracker) X(KvBaseTextIterator) X(KvFontServices) \
+  X(KvUnitsFormatter)
 
 struct ClassSteps {
   void (*init)();

@@ -4,6 +4,8 @@
 #include "KvAssert.h"
 #include "KvCaseMapping.h"
 #include "KvError.h"
+#include "KvPrivateLocale.h"
+#include "KvTextScratch.h"
 #include <algorithm>
 #include <cwchar>
 #include <limits>
@@ -46,13 +48,15 @@ KvString::KvString(KvChar ch, int repeat) : m_text(emptyText()) {
 
 KvChar* KvString::writable(int length) {
   Header* own = header();
-  if (m_text != emptyText() && own->refs == 1 && own->capacity >= length) {
+  const bool isOwn = m_text != emptyText() && own->refs == 1;
+  if (isOwn && own->capacity >= length) {
     own->length = length;
     m_text[length] = 0;
     return m_text;
   }
   const int kept = std::min(own->length, length);
-  const int capacity = length > own->length && own->length ? std::max(length, own->length + own->length / 2) : length;
+  // Room to grow only for a text that is being built up; what is made from a shared one mostly stays as it is.
+  const int capacity = isOwn ? std::max({length, own->length + own->length / 2, 15}) : length;
   KvChar* text = newText(length, capacity);
   std::copy_n(m_text, kept, text);
   release();
@@ -72,13 +76,10 @@ KvString& KvString::operator+=(const KvString& text) { return isEmpty() ? *this 
 KvString& KvString::operator+=(const KvChar* text) { return append(text, lengthOf(text)); }
 KvString& KvString::operator+=(KvChar ch) { return append(&ch, ch ? 1 : 0); }
 
-KvChar KvString::getAt(int index) const {
-  if (index < 0 || index >= getLength()) throw KvError_InvalidIndex();
-  return m_text[index];
-}
+void KvString::throwInvalidIndex() { throw KvError_InvalidIndex(); }
 
 void KvString::setAt(int index, KvChar ch) {
-  if (index < 0 || index >= getLength()) throw KvError_InvalidIndex();
+  if (index < 0 || index >= getLength()) throwInvalidIndex();
   writable(ch ? getLength() : index)[index] = ch; // the text ends at its first zero
 }
 
@@ -88,15 +89,7 @@ int KvString::compare(const KvChar* other) const {
 }
 
 int KvString::iCompare(const KvChar* other) const {
-  if (other == m_text) return 0;
-  const KvChar *a = m_text, *b = other ? other : L"";
-  for (;; ++a, ++b) {
-    if (*a != *b) {
-      const KvChar upperA = kvToUpper(*a), upperB = kvToUpper(*b);
-      if (upperA != upperB) return upperA < upperB ? -1 : 1;
-    }
-    if (!*a) return 0;
-  }
+  return other == m_text ? 0 : kvCompareNoCase(m_text, other ? other : L"");
 }
 
 KvString KvString::left(int n) const { return n >= getLength() ? *this : KvString(m_text, n); }
@@ -182,17 +175,17 @@ int KvString::deleteChars(int index, int n) {
   return getLength();
 }
 
-KvString& KvString::makeUpper() {
-  KvChar* text = isEmpty() ? m_text : writable(getLength());
-  for (; *text; ++text) *text = kvToUpper(*text);
+KvString& KvString::mapCharacters(KvChar (*map)(KvChar)) {
+  const KvChar* first = m_text;
+  while (*first && map(*first) == *first) ++first;
+  if (!*first) return *this; // a shared text stays shared
+  const int start = static_cast<int>(first - m_text);
+  for (KvChar* text = writable(getLength()) + start; *text; ++text) *text = map(*text);
   return *this;
 }
 
-KvString& KvString::makeLower() {
-  KvChar* text = isEmpty() ? m_text : writable(getLength());
-  for (; *text; ++text) *text = kvToLower(*text);
-  return *this;
-}
+KvString& KvString::makeUpper() { return mapCharacters(kvToUpper); }
+KvString& KvString::makeLower() { return mapCharacters(kvToLower); }
 
 namespace {
 template<class Test>
@@ -223,15 +216,15 @@ KvString& KvString::format(const KvChar* fmt, ...) {
 }
 
 KvString& KvString::formatV(const KvChar* fmt, va_list args) {
-  constexpr int kLimit = 1 << 20; // a failure that growing does not cure is a bad argument
-  for (int capacity = 256; capacity <= kLimit; capacity *= 4) {
-    KvString result;
-    KvChar* text = result.m_text = newText(0, capacity);
+  constexpr size_t kLimit = 1 << 20; // a failure that growing does not cure is a bad argument
+  const KvPrivateLocaleScope pointAsDecimalSign;
+  for (size_t size = 256; size <= kLimit; size *= 4) {
+    KvTextScratch<KvChar> scratch(size);
     va_list copy;
     va_copy(copy, args);
-    const int written = std::vswprintf(text, size_t(capacity) + 1, fmt, copy);
+    const int written = std::vswprintf(scratch.get(), size, fmt, copy);
     va_end(copy);
-    if (written >= 0) return *this = KvString(text, written);
+    if (written >= 0) return *this = KvString(scratch.get(), written);
   }
   KV_ASSERT(!"format");
   return *this = KvString();

@@ -1,12 +1,13 @@
 #include "KvString.h"
 
+#include "KvTextScratch.h"
 #include <cstring>
 
 // UTF-8 and UTF-16 forms of KvString.
 
 KvString KvString::fromUtf8(std::string_view bytes) {
-  std::wstring text;
-  text.reserve(bytes.size());
+  KvTextScratch<KvChar> scratch(bytes.size());
+  KvChar* text = scratch.get();
   for (size_t i = 0; i < bytes.size();) {
     const unsigned char lead = static_cast<unsigned char>(bytes[i]);
     const int more = lead < 0x80 ? 0 : lead >= 0xC2 && lead < 0xE0 ? 1 : lead >= 0xE0 && lead < 0xF0 ? 2 : lead >= 0xF0 && lead < 0xF5 ? 3 : -1;
@@ -16,10 +17,10 @@ KvString KvString::fromUtf8(std::string_view bytes) {
       ch = ch << 6 | (bytes[i + used] & 0x3F);
     static constexpr KvUInt32 kSmallest[] = {0, 0x80, 0x800, 0x10000};
     const bool good = more >= 0 && used == more + 1 && ch >= kSmallest[more] && ch <= 0x10FFFF;
-    text += static_cast<KvChar>(good ? ch : 0xFFFD);
+    *text++ = static_cast<KvChar>(good ? ch : 0xFFFD);
     i += used;
   }
-  return KvString(text.data(), static_cast<int>(text.size()));
+  return KvString(scratch.get(), static_cast<int>(text - scratch.get()));
 }
 
 std::string KvString::toUtf8() const {
@@ -45,8 +46,8 @@ KvString KvString::fromUtf16(const void* bytes, size_t units) {
     std::memcpy(&unit, source + 2 * i, 2);
     return static_cast<KvUInt32>(unit);
   };
-  std::wstring text;
-  text.reserve(units);
+  KvTextScratch<KvChar> scratch(units);
+  KvChar* text = scratch.get();
   for (size_t i = 0; i < units; ++i) {
     KvUInt32 ch = unitAt(i);
     if (!ch) break;
@@ -55,9 +56,9 @@ KvString KvString::fromUtf16(const void* bytes, size_t units) {
         ch = 0x10000 + ((ch - 0xD800) << 10) + (low - 0xDC00);
         ++i;
       }
-    text += static_cast<KvChar>(ch);
+    *text++ = static_cast<KvChar>(ch);
   }
-  return KvString(text.data(), static_cast<int>(text.size()));
+  return KvString(scratch.get(), static_cast<int>(text - scratch.get()));
 }
 
 std::u16string KvString::toUtf16() const {
