@@ -1,5 +1,5 @@
 // Ids and stubs by themselves: what they answer with and without an object, forwarded or not, within and across databases.
-#include "DbObjectId.h"
+#include "DbSubentId.h"
 #include "DbStubFactory.h"
 #include "KvRxObjectImpl.h"
 #include <gtest/gtest.h>
@@ -101,4 +101,24 @@ TEST(StubFactory, aDatabasesOwnStubOutlivesItsFactory) {
   first.reset();
   stub->setFlags(kDatabaseStub, kDatabaseStub);
   second->freeStub(stub);
+}
+
+TEST_F(TwoDatabases, aSubentityPathHoldsIdsAndComparesTheStubsThemselves) {
+  const KvDbObjectId insert = newId(a, 1), local = newId(a, 2), foreign = newId(b, 3);
+  forward(local, foreign);
+  KvDbFullSubentPath path(local, KvDb::kEdgeSubentType, 7);
+  EXPECT_NE(path, KvDbFullSubentPath(foreign, KvDb::kEdgeSubentType, 7));
+  EXPECT_NE(path, KvDbFullSubentPath(local, KvDb::kEdgeSubentType, 8));
+
+  path.objectIds().insertAt(0, insert);
+  const KvDbFullSubentPath same(KvArray<KvDbObjectId>{insert, local}, path.subentId());
+  EXPECT_EQ(path, same);
+  ASSERT_EQ(same.KvDbBaseFullSubentPath::objectIds().length(), 2u);
+  EXPECT_EQ(same.KvDbBaseFullSubentPath::objectIds()[1], static_cast<KvDbStub*>(local));
+
+  KvDbSubentId id(KvDb::kClassSubentType, 1);
+  id.setTypeClass(L"AcDbVertex");
+  EXPECT_EQ(id.typeClass(), L"AcDbVertex");
+  id.setType(KvDb::kFaceSubentType);
+  EXPECT_EQ(id, KvDbSubentId(KvDb::kFaceSubentType, 1));
 }

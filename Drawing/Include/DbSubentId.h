@@ -1,0 +1,21 @@
+// KvDbFullSubentPath: a part of an entity, with the block references through which it is seen. The path in terms of object ids.
+#pragma once
+
+#include "DbObjectId.h"
+#include "DbRoot/KvDbSubentId.h"
+
+class KvDbFullSubentPath : public KvDbBaseFullSubentPath {
+public:
+  KvDbFullSubentPath() = default;
+  KvDbFullSubentPath(const KvDbBaseFullSubentPath& path) : KvDbBaseFullSubentPath(path) {}
+  KvDbFullSubentPath(KvDb::SubentType type, KvInt64 index) { m_subentId = KvDbSubentId(type, index); }
+  KvDbFullSubentPath(KvDbObjectId entity, KvDb::SubentType type, KvInt64 index)
+      : KvDbFullSubentPath(entity, KvDbSubentId(type, index)) {}
+  KvDbFullSubentPath(KvDbObjectId entity, const KvDbSubentId& id) : KvDbBaseFullSubentPath({entity}, id) {}
+  KvDbFullSubentPath(const KvArray<KvDbStub*>& path, const KvDbSubentId& id) : KvDbBaseFullSubentPath(path, id) {}
+  KvDbFullSubentPath(const KvArray<KvDbObjectId>& path, const KvDbSubentId& id);
+
+  const KvArray<KvDbObjectId>& objectIds() const; // the outermost container first, the entity last
+  KvArray<KvDbObjectId>& objectIds();
+  void objectIds(KvArray<KvDbObjectId>& path) const { path = objectIds(); }
+};

@@ -1,0 +1,81 @@
+// KvDbBaseHostAppServices: what a database asks of the program that hosts it. The answers here are those of a host that offers
+// nothing; the drawing database derives its own services from it, and hosts derive from those. Databases keep a plain pointer:
+// the services outlive them.
+#pragma once
+
+#include "KvRxSystemServices.h"
+#include "KvRxDefs.h"
+
+class KvAuditInfo;
+class KvDbHeaderFiler;
+class KvGsDevice;
+class KvStreamBuf;
+enum KvTagFontType : int;
+
+class KvDbHostAppProgressMeter {
+public:
+  virtual ~KvDbHostAppProgressMeter();
+  virtual void start(const KvString& text) = 0;
+  virtual void stop() = 0;
+  virtual void meterProgress() = 0; // one step
+  virtual void setLimit(int steps) = 0;
+};
+
+class KvDbBaseHostAppServices : public KvRxObject {
+public:
+  KV_DECLARE_MEMBERS(KvDbBaseHostAppServices);
+
+  // --- files
+  enum FindFileHint : int { // the numbers are stored with file dependencies
+    kAnyFile = 0,
+    kFontFile = 1,
+    kCompiledShapeFile = 2,
+    kTrueTypeFontFile = 3,
+    kEmbeddedImageFile = 4,
+    kXRefDrawing = 5,
+    kPatternFile = 6, // and linetype files
+    kApplicationFile = 7,
+    kFontMapFile = 8,
+    kFirstUnderlayFile = 9,
+    kLastUnderlayFile = 11
+  };
+  virtual KvString findFile(const KvString& name, KvRxObject* db = nullptr, FindFileHint hint = kAnyFile); // empty: not found
+  virtual bool getPassword(const KvString& fileName, bool isXref, KvString& password); // false: none given, text unchanged
+  virtual KvResult getEnv(const KvString& name, KvString& value); // eInvalidInput and the value unchanged when there is none
+
+  // --- long work. A null meter is normal; a meter is always given back, also when an exception passes.
+  virtual KvDbHostAppProgressMeter* newProgressMeter();
+  virtual void releaseProgressMeter(KvDbHostAppProgressMeter* meter);
+  virtual KvSmartPtr<KvStreamBuf> newUndoStream(); // null: undo keeps its data in memory
+
+  // --- messages
+  virtual void warning(const char* group, const KvString& text); // group: a label or null
+  virtual void warning(const KvString& text) { warning(nullptr, text); }
+  virtual void auditPrintReport(KvAuditInfo* info, const KvString& line, int destination) const;
+  virtual KvString getErrorDescription(KvUInt32 code);
+  virtual KvString formatMessageArgs(KvUInt32 code, const KvMsgArgs& args);
+  template<class... A>
+  KvString formatMessage(KvUInt32 code, const A&... args) {
+    return formatMessageArgs(code, KvMsgArgs::of(args...));
+  }
+
+  // --- who the host is
+  virtual const KvString program();
+  virtual const KvString product();
+  virtual const KvString companyName();
+  virtual const KvString versionString();
+  virtual const KvString releaseMajorMinorString();
+  virtual int releaseMajorVersion();
+  virtual int releaseMinorVersion();
+  virtual KvUInt32 educationalFlag();
+
+  // --- fonts; an empty text is no answer
+  virtual KvString getAlternateFontName() const;
+  virtual KvString getFontMapFileName() const;
+  virtual KvString getPreferableFont(const KvString& font, KvTagFontType type);
+  virtual KvString getSubstituteFont(const KvString& font, KvTagFontType type);
+
+  // --- parts that other modules supply; null here
+  virtual KvSmartPtr<KvGsDevice> gsBitmapDevice(KvRxObject* view = nullptr, KvRxObject* db = nullptr, KvUInt32 flags = 0);
+  virtual KvDbHeaderFiler* headerFiler();
+};

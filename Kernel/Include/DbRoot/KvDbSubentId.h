@@ -1,0 +1,53 @@
+// KvDbSubentId names a part of an entity (an edge, a face); KvDbBaseFullSubentPath also says through which containers it is
+// reached.
+#pragma once
+
+#include "KvArray.h"
+#include "KvString.h"
+
+class KvDbStub;
+
+namespace KvDb {
+enum SubentType : int { kNullSubentType = 0, kFaceSubentType = 1, kEdgeSubentType = 2, kClassSubentType = 5 };
+}
+
+class KvDbSubentId {
+public:
+  KvDbSubentId() = default;
+  KvDbSubentId(KvDb::SubentType type, KvInt64 index) : m_index(index), m_type(type) {}
+
+  KvDb::SubentType type() const { return m_type; }
+  void setType(KvDb::SubentType type) {
+    m_type = type;
+    if (type != KvDb::kClassSubentType) m_typeClass.empty();
+  }
+  KvInt64 index() const { return m_index; } // a graphics marker, which may hold a pointer
+  void setIndex(KvInt64 index) { m_index = index; }
+  const KvString& typeClass() const { return m_typeClass; } // class name, for kClassSubentType only
+  void setTypeClass(const KvString& name) {
+    if (m_type == KvDb::kClassSubentType) m_typeClass = name;
+  }
+  bool operator==(const KvDbSubentId&) const = default;
+
+private:
+  KvInt64 m_index = 0;
+  KvString m_typeClass;
+  KvDb::SubentType m_type = KvDb::kNullSubentType;
+};
+
+class KvDbBaseFullSubentPath {
+public:
+  KvDbBaseFullSubentPath() = default;
+  KvDbBaseFullSubentPath(const KvArray<KvDbStub*>& path, const KvDbSubentId& id) : m_path(path), m_subentId(id) {}
+
+  const KvArray<KvDbStub*>& objectIds() const; // the outermost container first, the entity last
+  KvArray<KvDbStub*>& objectIds();
+  KvDbSubentId subentId() const { return m_subentId; }
+  KvDbSubentId& subentId() { return m_subentId; }
+  void setSubentId(const KvDbSubentId& id) { m_subentId = id; }
+  bool operator==(const KvDbBaseFullSubentPath& other) const; // the very same stubs, forwarded or not
+
+protected:
+  KvArray<KvDbStub*> m_path;
+  KvDbSubentId m_subentId;
+};
