@@ -1,13 +1,15 @@
 #include "KvCaseMapping.h"
 
+#include "KvAssert.h"
 #include "KvPrivateLocale.h"
 #include <cwctype>
 
 // Made once and never freed: names are compared until the last static object is gone.
 locale_t kvPrivateLocale() {
   static const locale_t locale = [] {
-    locale_t utf8 = newlocale(LC_ALL_MASK, "C.UTF-8", nullptr);
-    return utf8 ? utf8 : newlocale(LC_ALL_MASK, "C", nullptr);
+    if (const locale_t utf8 = newlocale(LC_ALL_MASK, "C.UTF-8", nullptr)) return utf8;
+    KvAssert("The system lacks the locale C.UTF-8: case is ignored for the letters A to Z only.", __FILE__, __LINE__);
+    return newlocale(LC_ALL_MASK, "C", nullptr);
   }();
   return locale;
 }

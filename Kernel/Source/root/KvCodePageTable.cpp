@@ -55,7 +55,7 @@ bool KvCodePageTable::add(KvUInt16 code, KvChar ch) {
 KvCodePageTable::KvCodePageTable(const char* iconvName) {
   Converter fromPage("WCHAR_T", iconvName), toPage(iconvName, "WCHAR_T");
   if (!fromPage.isOpen() || !toPage.isOpen()) {
-    KvAssert("The system has no tables for a code page.", iconvName, 0);
+    KvAssert("The system cannot convert a code page.", __FILE__, __LINE__, iconvName);
     return;
   }
   for (unsigned first = 0x80; first < 0x100; ++first) {
