@@ -10,6 +10,8 @@
 
 class KvRxClass;
 class KvRxObject;
+template<class T>
+class KvSmartPtr;
 
 enum KvRxObjMod { kKvRxAttach = 0 }; // take over a reference that the caller owns
 
@@ -45,6 +47,10 @@ public:
   KvRxObjectPtr(const KvRxObject* object, KvRxObjMod) : KvSmartPtrBase(object) {}
   KvRxObjectPtr(const KvRxObjectPtr& other) : KvSmartPtrBase(other.m_pObject) { internalAddRef(); }
   KvRxObjectPtr(KvRxObjectPtr&& other) noexcept : KvSmartPtrBase(other.detach()) {}
+  template<class T>
+  KvRxObjectPtr(const KvSmartPtr<T>& other) : KvSmartPtrBase(other.base()) {
+    internalAddRef();
+  }
   ~KvRxObjectPtr() { release(); }
   KvRxObjectPtr& operator=(const KvRxObjectPtr& other) {
     assign(other.m_pObject);
@@ -57,6 +63,11 @@ public:
   }
   KvRxObjectPtr& operator=(const KvRxObject* object) {
     assign(object);
+    return *this;
+  }
+  template<class T>
+  KvRxObjectPtr& operator=(const KvSmartPtr<T>& other) {
+    assign(other.base());
     return *this;
   }
   KvRxObject* get() const { return m_pObject; }

@@ -1,0 +1,60 @@
+// KvDbDwgClassMap: the classes whose objects have a fixed type number in DWG files, by that number. Such a class is declared
+// like any other and defined with KV_DWG_DEFINE_MEMBERS; its rxInit and rxUninit fill and clear its place here.
+#pragma once
+
+#include "KvRxClassImpl.h"
+#include "KvRxDefs.h"
+
+constexpr KvUInt16 kNumDwgTypes = 83;   // the format's own numbers are 0 to 82
+constexpr KvUInt16 kNumDwgClasses = 87; // behind them stand classes outside that numbering, such as the proxies (83, 84)
+
+extern KvRxClass* g_kvDbRegistredDwgClasses[kNumDwgClasses]; // null: nobody has registered the class
+
+class KvDbDwgClassMap {
+public:
+  KvDbDwgClassMap();
+  ~KvDbDwgClassMap();
+  KvDbDwgClassMap(const KvDbDwgClassMap&) = delete;
+  KvDbDwgClassMap& operator=(const KvDbDwgClassMap&) = delete;
+
+  // --- registration. A type outside the map is eInvalidIndex, a taken one eDuplicateKey, an empty one eNotInitialized
+  void initEntry(KvUInt16 type, KvRxClass* parent, KvPseudoConstructor constructor, const KvString& name,
+                 const KvString& dxfName, KvDb::DwgVersion dwgVersion, KvDb::MaintReleaseVer maintRelease,
+                 KvUInt32 proxyFlags, KvUInt32 customFlags);
+  void uninitEntry(KvUInt16 type);
+
+  // --- from type number to class; eInvalidInput outside the range
+  KvRxClass* getClass(KvUInt16 type);      // 0 to 82; an empty descriptor while nobody has registered the class
+  KvRxClass* getDesc(KvUInt16 type) const; // 0 to 86; null while nobody has registered the class
+
+  // --- from class to type number, for the types 0 to 82
+  KvUInt16 dwgType(const KvRxClass* cls) const; // 0 for every other class
+  bool has(const KvRxClass* cls) const;
+
+private:
+  struct Entry : KvStaticRxObject<KvObjectWithImpl<KvRxClass, KvRxClassImpl>> {
+    KvRxClassImpl& impl() { return m_Impl; }
+  };
+  int indexOf(const KvRxClass* cls) const; // -1 for a class of another place
+
+  const KvString m_appName{L"ObjectDBX Classes"};
+  Entry m_entries[kNumDwgClasses];
+};
+
+KvDbDwgClassMap& kvDbDwgClassMap(); // eNotInitialized while the library is stopped
+KvRxClass* kvdbDwgClassMapDesc(KvUInt16 type);
+
+// Defines the members of a class with a fixed type number; X::pseudoConstructor is written by hand.
+#define KV_DWG_DEFINE_MEMBERS(X, Parent, type, dwgVer, maint, proxyFlags, name, dxfName, customFlags)                  \
+  KV_DEFINE_QUERIES(X, Parent);                                                                                        \
+  void X::rxInit() {                                                                                                   \
+    kvDbDwgClassMap().initEntry(type, Parent::desc(), X::pseudoConstructor, name, dxfName,                             \
+                                static_cast<KvDb::DwgVersion>(dwgVer), static_cast<KvDb::MaintReleaseVer>(maint),      \
+                                proxyFlags, customFlags);                                                              \
+    g_pDesc = kvdbDwgClassMapDesc(type);                                                                               \
+  }                                                                                                                    \
+  void X::rxUninit() {                                                                                                 \
+    kvDbDwgClassMap().uninitEntry(type);                                                                               \
+    g_pDesc = nullptr;                                                                                                 \
+  }                                                                                                                    \
+  static_assert(true, "")

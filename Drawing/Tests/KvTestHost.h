@@ -1,0 +1,43 @@
+// KvTestHost: the host of every database test. The library runs from the fixture's construction to its end, so fixtures
+// derived from it may keep objects as members. An assertion that the test does not expect fails it:
+//
+//   TEST_F(KvTestHost, refusesANegativeCount) {
+//     ...
+//     EXPECT_EQ(asserted("count >= 0"), 1);
+//   }
+#pragma once
+
+#include "KvAssert.h"
+#include "KvThreads.h"
+#include "KvToolKit.h"
+#include <gtest/gtest.h>
+#include <string>
+#include <utility>
+#include <vector>
+
+class KvTestHost : public testing::Test {
+protected:
+  explicit KvTestHost(KvRxSystemServices* services = nullptr) : m_previous(kvSetAssertFunc(&collect)) {
+    kvInitializeDbCore(services);
+  }
+  ~KvTestHost() override {
+    kvUninitializeDbCore();
+    kvSetAssertFunc(m_previous);
+    for (const std::string& text : std::exchange(s_texts, {})) ADD_FAILURE() << "unexpected assertion: " << text;
+  }
+
+  // How many assertions whose text contains `part` have come since the last question for them.
+  static int asserted(const std::string& part) {
+    KvMutexAutoLock lock(s_mutex);
+    return static_cast<int>(std::erase_if(s_texts, [&](const std::string& text) { return text.find(part) != text.npos; }));
+  }
+
+private:
+  static void collect(const char* text, const char* file, int line, const char*) {
+    KvMutexAutoLock lock(s_mutex);
+    s_texts.push_back(std::string(text) + " (" + file + ":" + std::to_string(line) + ")");
+  }
+  static inline KvMutex s_mutex;
+  static inline std::vector<std::string> s_texts;
+  KvAssertFunc m_previous;
+};
