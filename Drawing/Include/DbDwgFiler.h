@@ -83,4 +83,17 @@ struct KvDbTypedId {
 
 // Lists of soft pointers, as reactors are filed. A file keeps neither erased nor null ids.
 void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvArray<KvDbObjectId>& ids);
-void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvArray<KvDbObjectId>& ids, bool unique);
+void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvArray<KvDbObjectId>& ids, bool unique); // unique: from a file each id once
+void kvdbWriteSoftPointerId(KvDbDwgFiler* filer, const KvDbObjectId& id);
+KvDbObjectId kvdbReadSoftPointerId(KvDbDwgFiler* filer);
+
+// Normals. One along the Z axis is filed with length 1.
+KvGeVector3d kvdbReadNormalVector(KvDbDwgFiler* filer, KvGeVector3d& normal);
+void kvdbWriteNormalVector(KvDbDwgFiler* filer, const KvGeVector3d& normal);
+
+// False for zero, denormal and infinite numbers and for no number at all; 8 bytes, lowest first.
+bool kvIsNormalDoubleBits(const KvUInt8* bytes);
+
+// A filer in memory that takes an object's fields and gives them back to the same or another object of the process. The flags
+// mean nothing yet.
+KvSmartPtr<KvDbDwgFiler> kvdbCreateCopyFiler(KvDbDatabase* database, KvUInt32 flags);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "DbTypes.h"
+#include "KvError.h"
 #include "KvRxDefs.h"
 
 class KvDbAuditInfo;
@@ -35,4 +36,11 @@ public:
   virtual KvDbFilerController* controller() const;
 
   KvDbAuditInfo* getAuditInfo() const; // null outside audit and recovery
+};
+
+// Object data that ends too early or means nothing.
+class KvError_DwgObjectImproperlyRead : public KvError {
+public:
+  KvError_DwgObjectImproperlyRead();
+  ~KvError_DwgObjectImproperlyRead() override;
 };

@@ -14,4 +14,8 @@ public:
   virtual KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer* maintRelease = nullptr) const = 0;
   virtual KvDbAuditInfo* getAuditInfo() const = 0; // null outside audit and recovery
   virtual void addReference(KvDbObjectId id, KvDb::ReferenceType type) = 0;
+  bool oldInt64() const { return m_oldInt64; } // the file keeps 64-bit numbers in 7 bytes where newer ones have 8
+
+protected:
+  bool m_oldInt64 = false;
 };

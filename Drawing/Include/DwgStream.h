@@ -1,0 +1,218 @@
+// KvDwgStream: the bit-packed encodings of the DWG format over bytes in memory. Open it on a buffer, write or read values in
+// order, close it:
+//
+//   KvBinaryData buffer;
+//   KvStaticRxObject<KvDwgStream> stream;
+//   stream.openW(&buffer);
+//   object->dwgOutFields(&stream);
+//   stream.close();
+//
+// Readers throw KvError_DwgObjectImproperlyRead at the end of the data and for bits that mean nothing; the value that failed
+// has then taken no more than its prefix, and the stream stays usable. Streams of drawing files derive from this class and
+// only change the version, the object ids and the controller.
+#pragma once
+
+#include "BitBinaryData.h"
+#include "DbDwgFiler.h"
+#include <bit>
+#include <cstring>
+
+class KvDwgStream : public KvDbDwgFiler {
+public:
+  KV_DECLARE_MEMBERS(KvDwgStream);
+
+  // --- opening; the caller keeps the buffer alive. Writing starts at bit 0 and gives up what lies behind the written end.
+  virtual void openR(const KvBitBinaryData* data);
+  virtual void openR(const KvBinaryData* data);
+  virtual void openW(KvBinaryData* data);
+  virtual void close(); // after writing: cuts the buffer at the position
+  bool isOpenForWrite() const { return m_pTarget != nullptr; }
+  const KvBinaryData* buffer() const { return m_pBuffer; }
+
+  // --- position and length in bits. Seeking outside the length throws eOutOfRange and moves nothing.
+  void seek(KvInt64 offset, KvDb::FilerSeekType type) override;
+  KvUInt64 tell() const override;
+  KvUInt64 length() const { return m_nStreamEndBit; }
+  bool isEof() const { return tell() >= m_nStreamEndBit; }
+  void curtailEndBit(KvUInt64 endBit); // a length within the buffer; another one changes nothing
+
+  FilerType filerType() const override { return kCopyFiler; }
+  KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const override;
+
+  // --- whole numbers: one bit, raw bytes, or a prefix that saves bytes for small values
+  bool rdBool() override;
+  void rdBytes(void* buffer, KvUInt32 n) override;
+  KvInt8 rdInt8() override;
+  KvUInt8 rdUInt8() override;
+  KvUInt16 rdRawUInt16();
+  KvUInt32 rdRawUInt32();
+  KvInt16 rdInt16() override;
+  KvInt32 rdInt32() override;
+  KvInt64 rdInt64() override;
+  void wrBool(bool value) override;
+  void wrBytes(const void* buffer, KvUInt32 n) override;
+  void wrInt8(KvInt8 value) override;
+  void wrUInt8(KvUInt8 value) override;
+  void wrRawUInt16(KvUInt16 value);
+  void wrRawUInt32(KvUInt32 value);
+  void wrInt16(KvInt16 value) override;
+  void wrInt32(KvInt32 value) override;
+  void wrInt64(KvInt64 value) override;
+
+  // --- reals. What is neither a normal number nor zero reads as 0, except unchecked.
+  virtual double rdRawDouble(bool check);
+  double rdDouble() override;
+  double rdDoubleNoCheck() override;
+  double rdDoubleWithDefault(double defaultValue); // the bytes that equal the default's are not stored
+  virtual void wrRawDouble(double value);
+  void wrDouble(double value) override;
+  void wrDoubleWithDefault(double value, double defaultValue);
+
+  // --- geometry. Coordinates of points and vectors are read within +-1e100.
+  KvGePoint2d rdPoint2d() override;
+  KvGePoint3d rdPoint3d() override;
+  KvGeVector2d rdVector2d() override;
+  KvGeVector3d rdVector3d() override;
+  KvGeScale3d rdScale3d() override;
+  double rdThickness() override;
+  KvGeVector3d rdExtrusion() override;
+  void rdPointWithDefault(KvGePoint3d& point, const KvGePoint3d& defaultValue);
+  void rdPoint3PairWDef(KvGePoint3d& p1, KvGePoint3d& p2);
+  void wrPoint2d(const KvGePoint2d& value) override;
+  void wrPoint3d(const KvGePoint3d& value) override;
+  void wrVector2d(const KvGeVector2d& value) override;
+  void wrVector3d(const KvGeVector3d& value) override;
+  void wrScale3d(const KvGeScale3d& value) override;
+  void wrThickness(double value) override;
+  void wrExtrusion(const KvGeVector3d& value) override;
+  void wrPointWithDefault(const KvGePoint3d& point, const KvGePoint3d& defaultValue);
+  void wrPoint3PairWDef(const KvGePoint3d& p1, const KvGePoint3d& p2);
+
+  // --- handles: a byte with code and byte count, then the value's significant bytes, highest first
+  KvUInt8 rdHandleParts(KvUInt64& value); // the first byte; the code is its high half
+  KvDbHandle rdDbHandle() override;
+  void wrHandleParts(KvUInt8 code, KvUInt64 value);
+  void wrDbHandle(const KvDbHandle& value) override;
+
+  // --- object ids as pointers of this process
+  virtual KvDbObjectId rdObjectId(KvDb::ReferenceType* type);
+  KvDbObjectId rdSoftOwnershipId() override;
+  KvDbObjectId rdHardOwnershipId() override;
+  KvDbObjectId rdHardPointerId() override;
+  KvDbObjectId rdSoftPointerId() override;
+  void wrSoftOwnershipId(const KvDbObjectId& id) override;
+  void wrHardOwnershipId(const KvDbObjectId& id) override;
+  void wrSoftPointerId(const KvDbObjectId& id) override;
+  void wrHardPointerId(const KvDbObjectId& id) override;
+
+  // --- text: 8-bit text of a code page here, UTF-16 in KvDwgR21Stream. More than 65535 units are refused with eInvalidInput.
+  KvString rdString() override;
+  void wrString(const KvString& value) override;
+
+  // --- all that is left, bit by bit as it stands; answer the number of bits
+  virtual KvUInt64 rdEndBits(KvBitBinaryData& data);
+  virtual KvUInt64 wrEndBits(const KvBitBinaryData& data);
+
+protected:
+  // What everything above is made of. n is 0 to 64; the first bit is the number's highest.
+  KvUInt64 rdBits(unsigned n);
+  void wrBits(KvUInt64 value, unsigned n); // value < 2^n
+  void checkBits(KvUInt64 n) const {       // throws unless n bits are left
+    if (m_position + n > m_nStreamEndBit) [[unlikely]] throwImproperlyRead();
+  }
+  [[noreturn]] static void throwImproperlyRead();
+
+private:
+  // Writes several numbers in a row without going through the stream's fields.
+  struct Pen {
+    KvUInt8* data;
+    KvUInt64 position;
+    KvUInt64 begun;   // the bits before the position in its byte, at the top
+    bool overwrites;  // what follows stays
+    void put(KvUInt64 value, unsigned n);
+    void putDouble(double value);
+    static void keepFollowing(const KvUInt8* at, unsigned end, KvUInt64& first, KvUInt64& last);
+  };
+  Pen take(KvUInt64 bits); // with room for so many
+  void putBack(const Pen& pen) {
+    m_position = pen.position;
+    if (m_position > m_nStreamEndBit) m_nStreamEndBit = m_position;
+  }
+
+  void open(const KvBinaryData* data, KvUInt64 endBit);
+  void grow(KvUInt64 size);
+  double rdPrefixedDouble(bool check);
+  void wrId(KvDb::ReferenceType type, const KvDbObjectId& id);
+
+  KvUInt64 m_position = 0;
+  KvUInt64 m_nStreamEndBit = 0; // readable length; while writing the highest position reached
+  KvUInt8* m_pData = nullptr;   // the buffer's bytes, not written while reading
+  KvUInt32 m_size = 0;
+  KvUInt32 m_writable = 0; // equals m_size or is 0
+  const KvBinaryData* m_pBuffer = nullptr;
+  KvBinaryData* m_pTarget = nullptr; // the buffer while it is written
+};
+
+// The same stream with UTF-16 text, as files since AC1021 have it.
+class KvDwgR21Stream : public KvDwgStream {
+public:
+  void openW(KvBinaryData* data) override;
+  KvString rdString() override;
+  void wrString(const KvString& value) override;
+};
+
+// For objects that keep the end of their record as it was read. A filer that is no KvDwgStream throws
+// KvError_NotThatKindOfClass.
+KvUInt64 kvDwgReadEndBits(KvDbDwgFiler* filer, KvBitBinaryData& data);
+KvUInt64 kvDwgWriteEndBits(KvDbDwgFiler* filer, const KvBitBinaryData& data);
+
+// --- moving bits: a word at a time, at any bit position ---------------------------------------------------------------
+
+inline KvUInt64 kvBigEndian(KvUInt64 word) {
+  return std::endian::native == std::endian::little ? __builtin_bswap64(word) : word;
+}
+
+inline KvUInt64 KvDwgStream::rdBits(unsigned n) {
+  checkBits(n);
+  const KvUInt64 byte = m_position / 8;
+  const unsigned used = m_position % 8;
+  const KvUInt8* from = m_pData + byte;
+  KvUInt8 ending[9];
+  if (byte + 9 > m_size) [[unlikely]] { // the last bytes, with zeros behind them
+    std::memset(ending, 0, 9);
+    if (byte < m_size) std::memcpy(ending, from, m_size - byte);
+    from = ending;
+  }
+  KvUInt64 word;
+  std::memcpy(&word, from, 8);
+  word = kvBigEndian(word) << used;
+  if (n > 57) word |= from[8] >> (8 - used);
+  m_position += n;
+  return word >> 1 >> (63 - n);
+}
+
+inline void KvDwgStream::Pen::put(KvUInt64 value, unsigned n) {
+  KvUInt8* at = data + position / 8;
+  const unsigned used = position % 8, end = used + n;
+  value = value << 1 << (63 - n);
+  KvUInt64 first = begun | value >> used;                       // 64 bits from `at` on,
+  KvUInt64 last = n > 57 ? value << 1 << (63 - used) : 0;       // and those behind them
+  begun = end < 64 ? first << (end & 56) : last;
+  if (overwrites) [[unlikely]] keepFollowing(at, end, first, last);
+  first = kvBigEndian(first);
+  std::memcpy(at, &first, 8);
+  if (n > 57) at[8] = static_cast<KvUInt8>(last >> 56);
+  position += n;
+}
+
+inline KvDwgStream::Pen KvDwgStream::take(KvUInt64 bits) {
+  const KvUInt64 byte = m_position / 8, size = byte + bits / 8 + 10;
+  if (size > m_writable) [[unlikely]] grow(size);
+  return {m_pData, m_position, KvUInt64(m_pData[byte] & ~(0xFF >> m_position % 8)) << 56, m_position < m_nStreamEndBit};
+}
+
+inline void KvDwgStream::wrBits(KvUInt64 value, unsigned n) {
+  Pen pen = take(n);
+  pen.put(value, n);
+  putBack(pen);
+}

@@ -1,0 +1,2 @@
+#include "DbDwgFiler.h"
+KvSmartPtr<KvDbDwgFiler> kvdbCreateCopyFiler(KvDbDatabase*, KvUInt32) { return nullptr; }

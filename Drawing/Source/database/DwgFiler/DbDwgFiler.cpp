@@ -1,0 +1,69 @@
+#include "DbDwgFiler.h"
+
+#include "DbFilerController.h"
+#include <unordered_set>
+
+KV_NO_CONS_DEFINE_MEMBERS(KvDbDwgFiler, KvDbFiler);
+
+void* KvDbDwgFiler::rdAddress() {
+  void* value = nullptr;
+  rdBytes(&value, sizeof value);
+  return value;
+}
+void KvDbDwgFiler::wrAddress(const void* value) { wrBytes(&value, sizeof value); }
+
+void KvDbDwgFiler::addReference(KvDbObjectId id, KvDb::ReferenceType type) {
+  if (KvDbFilerController* own = controller()) own->addReference(id, type);
+}
+
+void kvdbWriteSoftPointerId(KvDbDwgFiler* filer, const KvDbObjectId& id) { filer->wrSoftPointerId(id); }
+KvDbObjectId kvdbReadSoftPointerId(KvDbDwgFiler* filer) { return filer->rdSoftPointerId(); }
+
+void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvArray<KvDbObjectId>& ids) {
+  if (filer->filerType() != KvDbFiler::kFileFiler) {
+    filer->wrInt32(static_cast<KvInt32>(ids.length()));
+    for (const KvDbObjectId& id : ids) filer->wrSoftPointerId(id);
+    return;
+  }
+  // Files keep references apart from other values, so the count is read first all the same.
+  KvInt32 count = 0;
+  for (const KvDbObjectId& id : ids) {
+    if (!id.isNull() && id.isErased()) continue;
+    filer->wrSoftPointerId(id);
+    ++count;
+  }
+  filer->wrInt32(count);
+}
+
+void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvArray<KvDbObjectId>& ids, bool unique) {
+  const bool fromFile = filer->filerType() == KvDbFiler::kFileFiler;
+  const KvUInt32 count = static_cast<KvUInt32>(filer->rdInt32());
+  std::unordered_set<KvDbStub*> known; // of long lists
+  const auto isKnown = [&](const KvDbObjectId& id) {
+    if (ids.length() < 32) return ids.contains(id);
+    if (known.empty()) known.insert(std::as_const(ids).begin(), std::as_const(ids).end());
+    return !known.insert(id).second;
+  };
+  ids.clear();
+  for (KvUInt32 i = 0; i < count; ++i) {
+    if (i % 0xFFFF == 0) ids.reserve(ids.length() + std::min(count - i, KvUInt32(0xFFFF))); // a damaged count takes no memory
+    const KvDbObjectId id = filer->rdSoftPointerId();
+    if (!fromFile || !(id.isNull() || (unique && isKnown(id)))) ids.push_back(id);
+  }
+}
+
+KvGeVector3d kvdbReadNormalVector(KvDbDwgFiler* filer, KvGeVector3d& normal) {
+  normal = filer->rdVector3d();
+  if (normal.x == 0 && normal.y == 0) normal.z = normal.z > 0 ? 1 : -1;
+  return normal;
+}
+
+void kvdbWriteNormalVector(KvDbDwgFiler* filer, const KvGeVector3d& normal) {
+  const bool isAlongZ = normal.x == 0 && normal.y == 0;
+  filer->wrVector3d(isAlongZ ? KvGeVector3d(normal.x, normal.y, normal.z > 0 ? 1 : -1) : normal);
+}
+
+bool kvIsNormalDoubleBits(const KvUInt8* bytes) {
+  const int exponent = (bytes[7] & 0x7F) << 4 | bytes[6] >> 4;
+  return exponent != 0 && exponent != 0x7FF;
+}

@@ -1,0 +1,466 @@
+#include "DwgStream.h"
+
+#include "DbFilerController.h"
+#include <algorithm>
+#include <cmath>
+
+KV_NO_CONS_DEFINE_MEMBERS(KvDwgStream, KvDbDwgFiler);
+
+namespace {
+
+// Raw values are stored with the lowest byte first.
+KvUInt64 turned(KvUInt64 value, unsigned bytes) { return bytes ? __builtin_bswap64(value) >> (64 - 8 * bytes) : 0; }
+
+unsigned significantBytes(KvUInt64 value) { return (71 - std::countl_zero(value)) / 8; }
+
+double normalOrZero(KvUInt64 bits) {
+  const KvUInt64 exponent = bits >> 52 & 0x7FF;
+  return exponent != 0 && exponent != 0x7FF ? std::bit_cast<double>(bits) : 0.0;
+}
+
+double coordinate(double value) { return std::clamp(value, -1e100, 1e100); }
+
+KvUInt32 storedLength(size_t units) {
+  KV_ASSERT(units <= 0xffff);
+  if (units > 0xFFFF) throw KvError(eInvalidInput);
+  return static_cast<KvUInt32>(units);
+}
+
+} // namespace
+
+void KvDwgStream::throwImproperlyRead() { throw KvError_DwgObjectImproperlyRead(); }
+
+// --- opening ----------------------------------------------------------------------------------------------------------
+
+void KvDwgStream::open(const KvBinaryData* pBuffer, KvUInt64 endBit) {
+  KV_ASSERT(pBuffer != NULL);
+  m_pBuffer = pBuffer;
+  m_pTarget = nullptr;
+  m_pData = pBuffer ? const_cast<KvUInt8*>(pBuffer->getPtr()) : nullptr;
+  m_size = pBuffer ? pBuffer->size() : 0;
+  m_writable = 0;
+  m_position = 0;
+  m_nStreamEndBit = std::min(endBit, KvUInt64(m_size) * 8);
+}
+
+void KvDwgStream::openR(const KvBinaryData* data) { open(data, ~KvUInt64(0)); }
+void KvDwgStream::openR(const KvBitBinaryData* data) { open(data, data ? data->bitSize() : 0); }
+
+void KvDwgStream::openW(KvBinaryData* data) {
+  open(data, 0);
+  m_pTarget = data;
+  if (!data) return;
+  if (data->isEmpty()) {
+    data->resize(4096);
+    data->setGrowLength(-100);
+  }
+  grow(0);
+}
+
+void KvDwgStream::close() {
+  if (!m_pTarget) return;
+  m_pTarget->resize(static_cast<KvUInt32>((m_position + 7) / 8));
+  open(m_pTarget, m_position);
+  m_pBuffer = nullptr;
+}
+
+void KvDwgStream::grow(KvUInt64 size) {
+  if (!m_pTarget) throw KvError(eNotOpenForWrite);
+  if (size > 0xFFFFFFFFu) throw KvError(eOutOfMemory);
+  if (size > m_pTarget->size()) {
+    m_pTarget->resize(static_cast<KvUInt32>(size));
+    m_pTarget->resize(m_pTarget->physicalLength()); // what the array keeps in reserve
+  }
+  m_pData = m_pTarget->asArrayPtr();
+  m_size = m_writable = m_pTarget->size();
+}
+
+// Adds the bits that stand behind the first `end`.
+void KvDwgStream::Pen::keepFollowing(const KvUInt8* at, unsigned end, KvUInt64& first, KvUInt64& last) {
+  KvUInt64 old;
+  std::memcpy(&old, at, 8);
+  if (end < 64) first |= kvBigEndian(old) & ~KvUInt64(0) >> end;
+  last |= KvUInt64(end > 64 ? at[8] & 0xFF >> (end - 64) : at[8]) << 56;
+}
+
+// --- position ---------------------------------------------------------------------------------------------------------
+
+KvUInt64 KvDwgStream::tell() const { return m_position; }
+
+void KvDwgStream::seek(KvInt64 offset, KvDb::FilerSeekType type) {
+  const KvUInt64 from = type == KvDb::kSeekFromCurrent ? m_position : type == KvDb::kSeekFromEnd ? m_nStreamEndBit : 0;
+  offset = static_cast<KvInt64>(from + static_cast<KvUInt64>(offset));
+  KV_ASSERT(offset >= 0);
+  if (offset < 0) throw KvError(eOutOfRange);
+  KV_ASSERT((KvUInt64)offset <= m_nStreamEndBit);
+  if ((KvUInt64)offset > m_nStreamEndBit) throw KvError(eOutOfRange);
+  m_position = static_cast<KvUInt64>(offset);
+}
+
+void KvDwgStream::curtailEndBit(KvUInt64 endBit) {
+  KV_ASSERT(endBit <= (KvUInt64)m_pBuffer->size() << 3);
+  if (endBit <= KvUInt64(m_size) * 8) m_nStreamEndBit = endBit;
+}
+
+KvDb::DwgVersion KvDwgStream::dwgVersion(KvDb::MaintReleaseVer* maintRelease) const {
+  if (maintRelease) *maintRelease = KvDb::kMReleaseCurrent;
+  return KvDb::vAC32;
+}
+
+// --- whole numbers ----------------------------------------------------------------------------------------------------
+
+bool KvDwgStream::rdBool() { return rdBits(1); }
+KvUInt8 KvDwgStream::rdUInt8() { return static_cast<KvUInt8>(rdBits(8)); }
+KvInt8 KvDwgStream::rdInt8() { return static_cast<KvInt8>(rdBits(8)); }
+KvUInt16 KvDwgStream::rdRawUInt16() { return static_cast<KvUInt16>(turned(rdBits(16), 2)); }
+KvUInt32 KvDwgStream::rdRawUInt32() { return static_cast<KvUInt32>(turned(rdBits(32), 4)); }
+
+void KvDwgStream::wrBool(bool value) { wrBits(value, 1); }
+void KvDwgStream::wrUInt8(KvUInt8 value) { wrBits(value, 8); }
+void KvDwgStream::wrInt8(KvInt8 value) { wrBits(static_cast<KvUInt8>(value), 8); }
+void KvDwgStream::wrRawUInt16(KvUInt16 value) { wrBits(turned(value, 2), 16); }
+void KvDwgStream::wrRawUInt32(KvUInt32 value) { wrBits(turned(value, 4), 32); }
+
+KvInt16 KvDwgStream::rdInt16() {
+  switch (rdBits(2)) {
+  case 0: return static_cast<KvInt16>(rdRawUInt16());
+  case 1: return static_cast<KvInt16>(rdBits(8));
+  case 2: return 0;
+  default: return 256;
+  }
+}
+
+void KvDwgStream::wrInt16(KvInt16 value) {
+  const KvUInt16 bits = static_cast<KvUInt16>(value);
+  if (bits == 0)
+    wrBits(2, 2);
+  else if (bits < 256)
+    wrBits(1 << 8 | bits, 10);
+  else if (bits == 256)
+    wrBits(3, 2);
+  else
+    wrBits(turned(bits, 2), 18);
+}
+
+KvInt32 KvDwgStream::rdInt32() {
+  switch (rdBits(2)) {
+  case 0: return static_cast<KvInt32>(rdRawUInt32());
+  case 1: return static_cast<KvInt32>(rdBits(8));
+  case 2: return 0;
+  default: throwImproperlyRead();
+  }
+}
+
+void KvDwgStream::wrInt32(KvInt32 value) {
+  const KvUInt32 bits = static_cast<KvUInt32>(value);
+  if (bits > 255) return wrBits(turned(bits, 4), 34);
+  wrBits(bits ? 1 << 8 | bits : 2, bits ? 10 : 2);
+}
+
+// A byte count of 7 stands for 8 bytes, except in some old files.
+KvInt64 KvDwgStream::rdInt64() {
+  unsigned bytes = static_cast<unsigned>(rdBits(3));
+  if (bytes == 7) {
+    const KvDbFilerController* own = controller();
+    if (!own || !own->oldInt64()) bytes = 8;
+  }
+  return static_cast<KvInt64>(turned(rdBits(8 * bytes), bytes));
+}
+
+void KvDwgStream::wrInt64(KvInt64 value) {
+  const KvUInt64 bits = static_cast<KvUInt64>(value);
+  const unsigned needed = significantBytes(bits), bytes = needed < 7 ? needed : 8;
+  wrBits(std::min(bytes, 7u), 3);
+  wrBits(turned(bits, bytes), 8 * bytes);
+}
+
+void KvDwgStream::rdBytes(void* buffer, KvUInt32 n) {
+  checkBits(KvUInt64(n) * 8);
+  if (!n) return;
+  KvUInt8* to = static_cast<KvUInt8*>(buffer);
+  if (m_position % 8 == 0) {
+    std::memcpy(to, m_pData + m_position / 8, n);
+    m_position += KvUInt64(n) * 8;
+    return;
+  }
+  for (; n >= 8; n -= 8, to += 8) {
+    const KvUInt64 word = kvBigEndian(rdBits(64));
+    std::memcpy(to, &word, 8);
+  }
+  for (; n; --n) *to++ = rdUInt8();
+}
+
+void KvDwgStream::wrBytes(const void* buffer, KvUInt32 n) {
+  if (!n) return;
+  const KvUInt8* from = static_cast<const KvUInt8*>(buffer);
+  Pen pen = take(KvUInt64(n) * 8);
+  if (pen.position % 8 == 0) {
+    std::memcpy(pen.data + pen.position / 8, from, n);
+    pen.position += KvUInt64(n) * 8;
+    n = 0;
+  }
+  for (; n >= 8; n -= 8, from += 8) {
+    KvUInt64 word;
+    std::memcpy(&word, from, 8);
+    pen.put(kvBigEndian(word), 64);
+  }
+  for (; n; --n) pen.put(*from++, 8);
+  putBack(pen);
+}
+
+// --- reals ------------------------------------------------------------------------------------------------------------
+
+double KvDwgStream::rdRawDouble(bool check) {
+  const KvUInt64 bits = turned(rdBits(64), 8);
+  return check ? normalOrZero(bits) : std::bit_cast<double>(bits);
+}
+
+void KvDwgStream::wrRawDouble(double value) { wrBits(turned(std::bit_cast<KvUInt64>(value), 8), 64); }
+
+inline double KvDwgStream::rdPrefixedDouble(bool check) {
+  switch (rdBits(2)) {
+  case 0: {
+    const KvUInt64 bits = turned(rdBits(64), 8);
+    return check ? normalOrZero(bits) : std::bit_cast<double>(bits);
+  }
+  case 1: return 1;
+  case 2: return 0;
+  default: throwImproperlyRead();
+  }
+}
+
+double KvDwgStream::rdDouble() { return rdPrefixedDouble(true); }
+double KvDwgStream::rdDoubleNoCheck() { return rdPrefixedDouble(false); }
+
+inline void KvDwgStream::Pen::putDouble(double value) {
+  const bool isRaw = value != 0 && value != 1;
+  put(isRaw ? 0 : value == 0 ? 2 : 1, 2);
+  if (isRaw) put(turned(std::bit_cast<KvUInt64>(value), 8), 64);
+}
+
+void KvDwgStream::wrDouble(double value) {
+  Pen pen = take(66);
+  pen.putDouble(value);
+  putBack(pen);
+}
+
+double KvDwgStream::rdDoubleWithDefault(double defaultValue) {
+  const KvUInt64 bits = std::bit_cast<KvUInt64>(defaultValue);
+  switch (rdBits(2)) {
+  case 0: return defaultValue;
+  case 1: return normalOrZero((bits & ~KvUInt64(0xFFFFFFFF)) | rdRawUInt32());
+  case 2: {
+    const KvUInt64 middle = rdRawUInt16();
+    return normalOrZero((bits & ~KvUInt64(0xFFFFFFFFFFFF)) | middle << 32 | rdRawUInt32());
+  }
+  default: return KvDwgStream::rdRawDouble(true);
+  }
+}
+
+void KvDwgStream::wrDoubleWithDefault(double value, double defaultValue) {
+  if (value == defaultValue) return wrBits(0, 2);
+  const KvUInt64 bits = std::bit_cast<KvUInt64>(value), different = bits ^ std::bit_cast<KvUInt64>(defaultValue);
+  if (different >> 48) {
+    wrBits(3, 2);
+    return KvDwgStream::wrRawDouble(value);
+  }
+  if (different >> 32) {
+    wrBits(2, 2);
+    wrRawUInt16(static_cast<KvUInt16>(bits >> 32));
+  } else {
+    wrBits(1, 2);
+  }
+  wrRawUInt32(static_cast<KvUInt32>(bits));
+}
+
+// --- geometry ---------------------------------------------------------------------------------------------------------
+// Braces evaluate from left to right, which is the order in the stream.
+
+KvGePoint2d KvDwgStream::rdPoint2d() { return {coordinate(rdRawDouble(true)), coordinate(rdRawDouble(true))}; }
+KvGeVector2d KvDwgStream::rdVector2d() { return {coordinate(rdRawDouble(true)), coordinate(rdRawDouble(true))}; }
+KvGePoint3d KvDwgStream::rdPoint3d() {
+  return {coordinate(rdPrefixedDouble(true)), coordinate(rdPrefixedDouble(true)), coordinate(rdPrefixedDouble(true))};
+}
+KvGeVector3d KvDwgStream::rdVector3d() { return KvDwgStream::rdPoint3d().asVector(); }
+KvGeScale3d KvDwgStream::rdScale3d() { return {rdPrefixedDouble(true), rdPrefixedDouble(true), rdPrefixedDouble(true)}; }
+
+void KvDwgStream::wrPoint2d(const KvGePoint2d& value) {
+  wrRawDouble(value.x);
+  wrRawDouble(value.y);
+}
+void KvDwgStream::wrVector2d(const KvGeVector2d& value) { KvDwgStream::wrPoint2d(value.asPoint()); }
+void KvDwgStream::wrPoint3d(const KvGePoint3d& value) {
+  Pen pen = take(3 * 66);
+  pen.putDouble(value.x);
+  pen.putDouble(value.y);
+  pen.putDouble(value.z);
+  putBack(pen);
+}
+void KvDwgStream::wrVector3d(const KvGeVector3d& value) { KvDwgStream::wrPoint3d(value.asPoint()); }
+void KvDwgStream::wrScale3d(const KvGeScale3d& value) { KvDwgStream::wrPoint3d({value.sx, value.sy, value.sz}); }
+
+void KvDwgStream::rdPointWithDefault(KvGePoint3d& point, const KvGePoint3d& defaultValue) {
+  for (unsigned i = 0; i < 3; ++i) point[i] = rdDoubleWithDefault(defaultValue[i]);
+}
+
+void KvDwgStream::wrPointWithDefault(const KvGePoint3d& point, const KvGePoint3d& defaultValue) {
+  for (unsigned i = 0; i < 3; ++i) wrDoubleWithDefault(point[i], defaultValue[i]);
+}
+
+// The second point is filed relative to the first, and nothing of z when both lie in the plane.
+void KvDwgStream::rdPoint3PairWDef(KvGePoint3d& p1, KvGePoint3d& p2) {
+  p1.z = p2.z = 0;
+  const unsigned dimensions = rdBool() ? 2 : 3;
+  for (unsigned i = 0; i < dimensions; ++i) {
+    p1[i] = rdRawDouble(true);
+    p2[i] = rdDoubleWithDefault(p1[i]);
+  }
+}
+
+void KvDwgStream::wrPoint3PairWDef(const KvGePoint3d& p1, const KvGePoint3d& p2) {
+  const bool isFlat = p1.z == 0 && p2.z == 0;
+  wrBool(isFlat);
+  for (unsigned i = 0; i < (isFlat ? 2u : 3u); ++i) {
+    wrRawDouble(p1[i]);
+    wrDoubleWithDefault(p2[i], p1[i]);
+  }
+}
+
+// Formats after AC1014 have one bit for the usual values.
+double KvDwgStream::rdThickness() { return dwgVersion() > KvDb::vAC14 && rdBool() ? 0 : rdDouble(); }
+
+void KvDwgStream::wrThickness(double value) {
+  if (dwgVersion() > KvDb::vAC14) {
+    const bool isThin = !(std::fabs(value) > 1e-10);
+    wrBool(isThin);
+    if (isThin) return;
+  }
+  wrDouble(value);
+}
+
+KvGeVector3d KvDwgStream::rdExtrusion() {
+  if (dwgVersion() > KvDb::vAC14 && rdBool()) return KvGeVector3d::kZAxis;
+  KvGeVector3d normal;
+  return kvdbReadNormalVector(this, normal);
+}
+
+void KvDwgStream::wrExtrusion(const KvGeVector3d& value) {
+  if (dwgVersion() > KvDb::vAC14) {
+    const bool isZAxis = value.x == 0 && value.y == 0 && value.z == 1;
+    wrBool(isZAxis);
+    if (isZAxis) return;
+  }
+  kvdbWriteNormalVector(this, value);
+}
+
+// --- handles and ids --------------------------------------------------------------------------------------------------
+
+KvUInt8 KvDwgStream::rdHandleParts(KvUInt64& value) {
+  const KvUInt8 first = static_cast<KvUInt8>(rdBits(8));
+  const unsigned bytes = first & 15;
+  if (bytes > 8) throwImproperlyRead();
+  value = rdBits(8 * bytes);
+  return first;
+}
+
+void KvDwgStream::wrHandleParts(KvUInt8 code, KvUInt64 value) {
+  const unsigned bytes = significantBytes(value);
+  Pen pen = take(72);
+  pen.put(static_cast<KvUInt8>(code << 4 | bytes), 8);
+  pen.put(value, 8 * bytes);
+  putBack(pen);
+}
+
+KvDbHandle KvDwgStream::rdDbHandle() {
+  KvUInt64 value;
+  rdHandleParts(value);
+  return value;
+}
+
+void KvDwgStream::wrDbHandle(const KvDbHandle& value) { wrHandleParts(0, value); }
+
+KvDbObjectId KvDwgStream::rdObjectId(KvDb::ReferenceType* type) {
+  const KvDb::ReferenceType stored = static_cast<KvDb::ReferenceType>(rdBits(2));
+  KvDbStub* stub = static_cast<KvDbStub*>(rdAddress());
+  if (type) *type = stored;
+  return stub;
+}
+
+void KvDwgStream::wrId(KvDb::ReferenceType type, const KvDbObjectId& id) {
+  wrBits(type, 2);
+  wrAddress(static_cast<KvDbStub*>(id));
+}
+
+KvDbObjectId KvDwgStream::rdSoftOwnershipId() { return rdObjectId(nullptr); }
+KvDbObjectId KvDwgStream::rdHardOwnershipId() { return rdObjectId(nullptr); }
+KvDbObjectId KvDwgStream::rdHardPointerId() { return rdObjectId(nullptr); }
+KvDbObjectId KvDwgStream::rdSoftPointerId() { return rdObjectId(nullptr); }
+void KvDwgStream::wrSoftOwnershipId(const KvDbObjectId& id) { wrId(KvDb::kSoftOwnershipRef, id); }
+void KvDwgStream::wrHardOwnershipId(const KvDbObjectId& id) { wrId(KvDb::kHardOwnershipRef, id); }
+void KvDwgStream::wrSoftPointerId(const KvDbObjectId& id) { wrId(KvDb::kSoftPointerRef, id); }
+void KvDwgStream::wrHardPointerId(const KvDbObjectId& id) { wrId(KvDb::kHardPointerRef, id); }
+
+// --- text -------------------------------------------------------------------------------------------------------------
+
+KvString KvDwgStream::rdString() {
+  const KvUInt16 length = static_cast<KvUInt16>(rdInt16());
+  std::string bytes(length, 0);
+  rdBytes(bytes.data(), length);
+  if (length && !bytes.back()) bytes.pop_back();
+  return KvString::fromUtf8(bytes);
+}
+
+void KvDwgStream::wrString(const KvString& value) {
+  const std::string bytes = value.toUtf8();
+  const KvUInt32 length = storedLength(bytes.size());
+  wrInt16(static_cast<KvInt16>(length));
+  wrBytes(bytes.data(), length);
+}
+
+void KvDwgR21Stream::openW(KvBinaryData* data) {
+  KvDwgStream::openW(data);
+  if (data && data->growLength() == 4096) data->setGrowLength(-5);
+}
+
+KvString KvDwgR21Stream::rdString() {
+  const KvUInt16 length = static_cast<KvUInt16>(rdInt16());
+  std::u16string units(length, 0);
+  rdBytes(units.data(), length * 2u);
+  return KvString::fromUtf16(units.data(), length);
+}
+
+void KvDwgR21Stream::wrString(const KvString& value) {
+  const std::u16string units = value.toUtf16();
+  const KvUInt32 length = storedLength(units.size());
+  wrInt16(static_cast<KvInt16>(length));
+  wrBytes(units.data(), length * 2);
+}
+
+// --- the end of a record ----------------------------------------------------------------------------------------------
+
+KvUInt64 KvDwgStream::rdEndBits(KvBitBinaryData& data) {
+  const KvUInt64 bits = isEof() ? 0 : m_nStreamEndBit - m_position;
+  const KvUInt32 bytes = static_cast<KvUInt32>(bits / 8);
+  const unsigned rest = bits % 8;
+  data.setBitSize(bits);
+  rdBytes(data.asArrayPtr(), bytes);
+  if (rest) data[bytes] = static_cast<KvUInt8>(rdBits(rest) << (8 - rest));
+  return bits;
+}
+
+KvUInt64 KvDwgStream::wrEndBits(const KvBitBinaryData& data) {
+  const KvUInt64 bits = data.bitSize();
+  const KvUInt32 bytes = static_cast<KvUInt32>(bits / 8);
+  const unsigned rest = bits % 8;
+  wrBytes(data.getPtr(), bytes);
+  if (rest) wrBits(data[bytes] >> (8 - rest), rest);
+  return bits;
+}
+
+KvUInt64 kvDwgReadEndBits(KvDbDwgFiler* filer, KvBitBinaryData& data) {
+  return KvSmartPtr<KvDwgStream>(KvRxObjectPtr(filer))->rdEndBits(data);
+}
+
+KvUInt64 kvDwgWriteEndBits(KvDbDwgFiler* filer, const KvBitBinaryData& data) {
+  return KvSmartPtr<KvDwgStream>(KvRxObjectPtr(filer))->wrEndBits(data);
+}
