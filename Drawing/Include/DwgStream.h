@@ -21,11 +21,12 @@ class KvDwgStream : public KvDbDwgFiler {
 public:
   KV_DECLARE_MEMBERS(KvDwgStream);
 
-  // --- opening; the caller keeps the buffer alive. Writing starts at bit 0 and gives up what lies behind the written end.
+  // --- opening. Until it is closed or opened again, the stream needs the buffer to itself. Writing starts at bit 0 and gives
+  // up what lies behind the written end.
   virtual void openR(const KvBitBinaryData* data);
   virtual void openR(const KvBinaryData* data);
   virtual void openW(KvBinaryData* data);
-  virtual void close(); // after writing: cuts the buffer at the position
+  virtual void close(); // after writing: cuts the buffer at the position and lets it go; after reading: nothing
   bool isOpenForWrite() const { return m_pTarget != nullptr; }
   const KvBinaryData* buffer() const { return m_pBuffer; }
 
@@ -121,6 +122,7 @@ protected:
     if (m_position + n > m_nStreamEndBit) [[unlikely]] throwImproperlyRead();
   }
   [[noreturn]] static void throwImproperlyRead();
+  virtual KvCodePageId codePage() const { return kCpInternal; } // of 8-bit text; drawing files answer the drawing's
 
 private:
   // Writes several numbers in a row without going through the stream's fields.
@@ -140,6 +142,7 @@ private:
   }
 
   void open(const KvBinaryData* data, KvUInt64 endBit);
+  void detach();
   void grow(KvUInt64 size);
   double rdPrefixedDouble(bool check);
   void wrId(KvDb::ReferenceType type, const KvDbObjectId& id);
@@ -188,13 +191,13 @@ inline KvUInt64 KvDwgStream::rdBits(unsigned n) {
   word = kvBigEndian(word) << used;
   if (n > 57) word |= from[8] >> (8 - used);
   m_position += n;
-  return word >> 1 >> (63 - n);
+  return n ? word >> (64 - n) : 0;
 }
 
 inline void KvDwgStream::Pen::put(KvUInt64 value, unsigned n) {
   KvUInt8* at = data + position / 8;
   const unsigned used = position % 8, end = used + n;
-  value = value << 1 << (63 - n);
+  value <<= (64 - n) % 64; // to the top; no bits are a 0
   KvUInt64 first = begun | value >> used;                       // 64 bits from `at` on,
   KvUInt64 last = n > 57 ? value << 1 << (63 - used) : 0;       // and those behind them
   begun = end < 64 ? first << (end & 56) : last;

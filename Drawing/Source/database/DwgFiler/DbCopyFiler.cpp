@@ -1,2 +1,7 @@
-#include "DbDwgFiler.h"
-KvSmartPtr<KvDbDwgFiler> kvdbCreateCopyFiler(KvDbDatabase*, KvUInt32) { return nullptr; }
+#include "DbCopyFiler.h"
+
+KvSmartPtr<KvDbDwgFiler> kvdbCreateCopyFiler(KvDbDatabase* database, KvUInt32) {
+  KvSmartPtr<KvDbMemoryCopyFiler> filer = KvRxObjectImpl<KvDbMemoryCopyFiler>::createObject();
+  filer->setDatabase(database);
+  return filer;
+}

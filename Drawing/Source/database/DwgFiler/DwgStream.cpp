@@ -34,13 +34,19 @@ void KvDwgStream::throwImproperlyRead() { throw KvError_DwgObjectImproperlyRead(
 
 void KvDwgStream::open(const KvBinaryData* pBuffer, KvUInt64 endBit) {
   KV_ASSERT(pBuffer != NULL);
+  detach();
+  if (!pBuffer) return;
   m_pBuffer = pBuffer;
-  m_pTarget = nullptr;
-  m_pData = pBuffer ? const_cast<KvUInt8*>(pBuffer->getPtr()) : nullptr;
-  m_size = pBuffer ? pBuffer->size() : 0;
-  m_writable = 0;
-  m_position = 0;
+  m_pData = const_cast<KvUInt8*>(pBuffer->getPtr());
+  m_size = pBuffer->size();
   m_nStreamEndBit = std::min(endBit, KvUInt64(m_size) * 8);
+}
+
+void KvDwgStream::detach() {
+  m_position = m_nStreamEndBit = 0;
+  m_pData = nullptr;
+  m_size = m_writable = 0;
+  m_pBuffer = m_pTarget = nullptr;
 }
 
 void KvDwgStream::openR(const KvBinaryData* data) { open(data, ~KvUInt64(0)); }
@@ -60,8 +66,7 @@ void KvDwgStream::openW(KvBinaryData* data) {
 void KvDwgStream::close() {
   if (!m_pTarget) return;
   m_pTarget->resize(static_cast<KvUInt32>((m_position + 7) / 8));
-  open(m_pTarget, m_position);
-  m_pBuffer = nullptr;
+  detach();
 }
 
 void KvDwgStream::grow(KvUInt64 size) {
@@ -404,17 +409,18 @@ void KvDwgStream::wrHardPointerId(const KvDbObjectId& id) { wrId(KvDb::kHardPoin
 
 KvString KvDwgStream::rdString() {
   const KvUInt16 length = static_cast<KvUInt16>(rdInt16());
+  checkBits(length * 8u);
   std::string bytes(length, 0);
   rdBytes(bytes.data(), length);
   if (length && !bytes.back()) bytes.pop_back();
-  return KvString::fromUtf8(bytes);
+  return KvString(bytes.data(), static_cast<int>(bytes.size()), codePage());
 }
 
 void KvDwgStream::wrString(const KvString& value) {
-  const std::string bytes = value.toUtf8();
-  const KvUInt32 length = storedLength(bytes.size());
+  const KvAnsiString bytes(value, codePage());
+  const KvUInt32 length = storedLength(bytes.getLength());
   wrInt16(static_cast<KvInt16>(length));
-  wrBytes(bytes.data(), length);
+  wrBytes(bytes.c_str(), length);
 }
 
 void KvDwgR21Stream::openW(KvBinaryData* data) {
@@ -424,6 +430,7 @@ void KvDwgR21Stream::openW(KvBinaryData* data) {
 
 KvString KvDwgR21Stream::rdString() {
   const KvUInt16 length = static_cast<KvUInt16>(rdInt16());
+  checkBits(length * 16u);
   std::u16string units(length, 0);
   rdBytes(units.data(), length * 2u);
   return KvString::fromUtf16(units.data(), length);

@@ -1,0 +1,65 @@
+// KvDwgProxyFiler: turns an object's fields into what a proxy keeps of an object whose class is missing, and back: bits, a
+// separate block of texts (optional), and the object ids in the order they were filed.
+//
+//   KvDwgProxyFiler filer(database, &stuff);
+//   filer.openW(&stuff.data, &stuff.strings);
+//   object->dwgOutFields(&filer);
+//   stuff.ids = filer.getIds();
+//   filer.close();
+//
+// Reading back: setIds(stuff.ids), openR, dwgInFields, close.
+#pragma once
+
+#include "DwgStream.h"
+
+// The data of a proxy.
+struct KvProxyStuff {
+  KvSmartPtr<KvRxClass> representedClass;
+  KvInt16 dwgVersion = KvDb::kDHL_CURRENT; // format of the data
+  KvInt16 maintRelease = KvDb::kMReleaseCurrent;
+  KvBitBinaryData data;
+  KvBitBinaryData strings; // empty when the texts stand in the data
+  KvArray<KvDbTypedId> ids;
+};
+
+class KvDwgProxyFiler : public KvRxObjectImpl<KvDwgStream> {
+public:
+  KvDwgProxyFiler(KvDbDatabase* database, const KvProxyStuff* stuff) : m_pDatabase(database), m_pStuff(stuff) {}
+
+  void openR(const KvBitBinaryData* data, const KvBitBinaryData* strings);
+  void openW(KvBitBinaryData* data, KvBitBinaryData* strings); // forgets the ids
+  void close() override;                                       // after writing: fixes the sizes of the blocks
+
+  const KvArray<KvDbTypedId>& getIds() const { return m_ids; }
+  void setIds(const KvArray<KvDbTypedId>& ids) { m_ids = ids; }
+  KvUInt64 getStringStreamSizeInBits() const { return m_pStrings.isNull() ? 0 : m_pStrings->length(); } // 0 once closed
+
+  FilerType filerType() const override { return kFileFiler; }
+  KvDbDatabase* database() const override { return m_pDatabase; }
+  KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const override;
+  bool isPersistentMode() const override { return true; }
+
+  KvString rdString() override;
+  void wrString(const KvString& value) override;
+
+  // The next stored id, also when it is of another kind; KvError_InvalidIndex when there is none.
+  KvDbObjectId rdSoftOwnershipId() override;
+  KvDbObjectId rdHardOwnershipId() override;
+  KvDbObjectId rdHardPointerId() override;
+  KvDbObjectId rdSoftPointerId() override;
+  void wrSoftOwnershipId(const KvDbObjectId& id) override;
+  void wrHardOwnershipId(const KvDbObjectId& id) override;
+  void wrSoftPointerId(const KvDbObjectId& id) override;
+  void wrHardPointerId(const KvDbObjectId& id) override;
+
+private:
+  const KvDbTypedId& nextId();
+
+  KvDbDatabase* m_pDatabase;
+  const KvProxyStuff* m_pStuff;
+  KvArray<KvDbTypedId> m_ids;
+  int m_nextId = 0; // -1 while writing
+  KvSmartPtr<KvDwgStream> m_pStrings;
+  KvBitBinaryData* m_pDataBlock = nullptr; // while writing
+  KvBitBinaryData* m_pStringBlock = nullptr;
+};

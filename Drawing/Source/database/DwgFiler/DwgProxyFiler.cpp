@@ -1,0 +1,76 @@
+#include "DwgProxyFiler.h"
+
+namespace {
+
+void closeBlock(KvDwgStream& stream, KvBitBinaryData* block) { // null after reading
+  const KvUInt64 bits = stream.length();
+  stream.seek(0, KvDb::kSeekFromEnd); // closing cuts at the position
+  stream.KvDwgStream::close();
+  if (block) block->setBitSize(bits);
+}
+
+} // namespace
+
+void KvDwgProxyFiler::openR(const KvBitBinaryData* data, const KvBitBinaryData* strings) {
+  KvDwgStream::openR(data);
+  m_pStrings.release();
+  m_pDataBlock = m_pStringBlock = nullptr;
+  if (strings && !strings->isEmpty()) {
+    m_pStrings = KvRxObjectImpl<KvDwgR21Stream, KvDwgStream>::createObject();
+    m_pStrings->openR(strings);
+  }
+  m_nextId = 0;
+}
+
+void KvDwgProxyFiler::openW(KvBitBinaryData* data, KvBitBinaryData* strings) {
+  KvDwgStream::openW(data);
+  m_pStrings.release();
+  m_pDataBlock = data;
+  m_pStringBlock = strings;
+  if (strings) {
+    m_pStrings = KvRxObjectImpl<KvDwgR21Stream, KvDwgStream>::createObject();
+    m_pStrings->openW(strings);
+  }
+  m_nextId = -1;
+  m_ids.clear();
+}
+
+void KvDwgProxyFiler::close() {
+  closeBlock(*this, m_pDataBlock);
+  if (!m_pStrings.isNull()) closeBlock(*m_pStrings, m_pStringBlock);
+  m_pStrings.release();
+  m_pDataBlock = m_pStringBlock = nullptr;
+}
+
+KvDb::DwgVersion KvDwgProxyFiler::dwgVersion(KvDb::MaintReleaseVer* maintRelease) const {
+  if (maintRelease) *maintRelease = static_cast<KvDb::MaintReleaseVer>(m_pStuff->maintRelease);
+  return static_cast<KvDb::DwgVersion>(m_pStuff->dwgVersion);
+}
+
+KvString KvDwgProxyFiler::rdString() { return m_pStrings.isNull() ? KvDwgStream::rdString() : m_pStrings->rdString(); }
+
+void KvDwgProxyFiler::wrString(const KvString& value) {
+  if (m_pStrings.isNull())
+    KvDwgStream::wrString(value);
+  else
+    m_pStrings->wrString(value);
+}
+
+const KvDbTypedId& KvDwgProxyFiler::nextId() {
+  const KvDbTypedId& id = m_ids.getAt(static_cast<KvUInt32>(m_nextId));
+  ++m_nextId;
+  return id;
+}
+
+#define KV_FILE_ID(Kind, refKind)                                                                                      \
+  KvDbObjectId KvDwgProxyFiler::rd##Kind##Id() {                                                                       \
+    const auto& [id, refType] = nextId();                                                                              \
+    KV_ASSERT(refType == refKind);                                                                                     \
+    return id;                                                                                                         \
+  }                                                                                                                    \
+  void KvDwgProxyFiler::wr##Kind##Id(const KvDbObjectId& id) { m_ids.push_back(KvDbTypedId(id, refKind)); }
+KV_FILE_ID(SoftPointer, KvDb::kSoftPointerRef)
+KV_FILE_ID(HardPointer, KvDb::kHardPointerRef)
+KV_FILE_ID(SoftOwnership, KvDb::kSoftOwnershipRef)
+KV_FILE_ID(HardOwnership, KvDb::kHardOwnershipRef)
+#undef KV_FILE_ID

@@ -1,0 +1,199 @@
+// What the bit stream does beside encoding values: positions, lengths, versions, repairs, refusals.
+#include "DbFilerController.h"
+#include "DwgStream.h"
+#include "KvRxInit.h"
+#include <gtest/gtest.h>
+#include <limits>
+
+namespace {
+
+constexpr double kInfinity = std::numeric_limits<double>::infinity(), kNaN = std::numeric_limits<double>::quiet_NaN();
+
+struct OldStream : KvDwgStream {
+  KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* = nullptr) const override { return KvDb::vAC14; }
+};
+
+struct Controller : KvDbFilerController {
+  KvDbDatabase* database() const override { return nullptr; }
+  KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer*) const override { return KvDb::vAC24; }
+  KvDbAuditInfo* getAuditInfo() const override { return nullptr; }
+  void addReference(KvDbObjectId, KvDb::ReferenceType) override {}
+  void setOldInt64() { m_oldInt64 = true; }
+};
+
+struct ControlledStream : KvDwgStream {
+  KvDbFilerController* controller() const override { return own; }
+  KvDbFilerController* own = nullptr;
+};
+
+int codeOf(const std::function<void()>& action) {
+  try {
+    action();
+  } catch (const KvError& error) {
+    return error.code();
+  }
+  return eOk;
+}
+
+struct DwgStream : testing::Test {
+  KvBinaryData data;
+  KvStaticRxObject<KvDwgStream> stream;
+  DwgStream() { stream.openW(&data); }
+  void rewind() { stream.seek(0, KvDb::kSeekFromStart); }
+};
+
+} // namespace
+
+TEST_F(DwgStream, readsWhatCannotBeACoordinateAsTheNearestThatCan) {
+  for (double value : {kNaN, kInfinity, 1e-310, 1e200, -1e200}) stream.wrPoint3d({value, 5, value});
+  stream.wrDouble(kNaN);
+  stream.wrPoint2d({kInfinity, 1e200});
+  rewind();
+  for (double expected : {0.0, 0.0, 0.0, 1e100, -1e100}) {
+    const KvGePoint3d point = stream.rdPoint3d();
+    EXPECT_EQ(point.x, expected);
+    EXPECT_EQ(point.y, 5);
+    EXPECT_EQ(point.z, expected);
+  }
+  const KvUInt64 position = stream.tell();
+  EXPECT_EQ(stream.rdDouble(), 0);
+  stream.seek(static_cast<KvInt64>(position), KvDb::kSeekFromStart);
+  EXPECT_TRUE(std::isnan(stream.rdDoubleNoCheck()));
+  const KvGePoint2d flat = stream.rdPoint2d();
+  EXPECT_TRUE(flat.x == 0 && flat.y == 1e100);
+}
+
+TEST_F(DwgStream, filesNormalsAlongZWithLengthOneAndNoTinyThickness) {
+  for (double z : {5.0, -3.0, 0.0}) stream.wrExtrusion({0, 0, z});
+  stream.wrThickness(1e-11);
+  rewind();
+  EXPECT_EQ(stream.rdExtrusion().z, 1);
+  EXPECT_EQ(stream.rdExtrusion().z, -1);
+  EXPECT_EQ(stream.rdExtrusion().z, -1);
+  EXPECT_EQ(stream.rdThickness(), 0);
+  EXPECT_TRUE(stream.isEof());
+}
+
+TEST(DwgStreamVersions, oldFormatsHaveNoShortThicknessAndExtrusion) {
+  KvBinaryData data;
+  KvStaticRxObject<OldStream> stream;
+  stream.openW(&data);
+  stream.wrExtrusion(KvGeVector3d::kZAxis);
+  stream.wrThickness(0);
+  EXPECT_EQ(stream.tell(), 8u) << "four bit doubles of two bits";
+  stream.seek(0, KvDb::kSeekFromStart);
+  EXPECT_EQ(stream.rdExtrusion(), KvGeVector3d::kZAxis);
+  EXPECT_EQ(stream.rdThickness(), 0);
+}
+
+TEST(DwgStreamVersions, someOldFilesKeepSevenBytesOfALongNumber) {
+  KvBinaryData data;
+  KvStaticRxObject<Controller> controller;
+  KvStaticRxObject<ControlledStream> stream;
+  stream.own = &controller;
+  stream.openW(&data);
+  stream.wrInt64(-1);
+  stream.seek(0, KvDb::kSeekFromStart);
+  EXPECT_EQ(stream.rdInt64(), -1);
+  controller.setOldInt64();
+  stream.seek(0, KvDb::kSeekFromStart);
+  EXPECT_EQ(stream.rdInt64(), 0xFFFFFFFFFFFFFF);
+}
+
+TEST_F(DwgStream, refusesBitsWithoutMeaningAndGoesOn) {
+  for (int i = 0; i < 16; ++i) stream.wrBool(true);
+  KvUInt64 value = 0;
+  const std::function<void()> readers[] = {[&] { stream.rdInt32(); }, [&] { stream.rdDouble(); },
+                                           [&] { stream.rdHandleParts(value); }};
+  for (const auto& read : readers) {
+    rewind();
+    EXPECT_EQ(codeOf(read), eDwgObjectImproperlyRead);
+    EXPECT_GT(stream.tell(), 0u);
+    EXPECT_TRUE(stream.rdBool());
+  }
+}
+
+TEST_F(DwgStream, seeksOnlyWithinItsLengthAndClosesAtThePosition) {
+  stream.wrRawUInt32(0x04030201);
+  EXPECT_EQ(codeOf([&] { stream.seek(-1, KvDb::kSeekFromStart); }), eOutOfRange);
+  EXPECT_EQ(codeOf([&] { stream.seek(1, KvDb::kSeekFromEnd); }), eOutOfRange);
+  EXPECT_EQ(codeOf([&] { stream.seek(std::numeric_limits<KvInt64>::min(), KvDb::kSeekFromCurrent); }), eOutOfRange);
+  EXPECT_EQ(stream.tell(), 32u);
+  stream.seek(-15, KvDb::kSeekFromCurrent);
+  EXPECT_EQ(stream.tell(), 17u);
+  stream.close();
+  EXPECT_EQ(data, (KvBinaryData{1, 2, 3}));
+  EXPECT_EQ(codeOf([&] { stream.wrBool(true); }), eNotOpenForWrite);
+}
+
+TEST_F(DwgStream, neverWritesWhatItReads) {
+  data = {1, 2};
+  stream.openR(&std::as_const(data));
+  EXPECT_EQ(codeOf([&] { stream.wrUInt8(9); }), eNotOpenForWrite);
+  EXPECT_EQ(stream.rdRawUInt16(), 0x201);
+  EXPECT_EQ(codeOf([&] { stream.rdBool(); }), eDwgObjectImproperlyRead);
+}
+
+TEST_F(DwgStream, growsThroughLongRunsOfBytesAtOddPositions) {
+  std::string bytes(100001, 0);
+  for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<char>(i * 7);
+  stream.wrBool(true);
+  stream.wrBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
+  stream.close();
+  EXPECT_EQ(data.size(), bytes.size() + 1);
+  stream.openR(&std::as_const(data));
+  EXPECT_TRUE(stream.rdBool());
+  std::string back(bytes.size(), 1);
+  stream.rdBytes(back.data(), static_cast<KvUInt32>(back.size()));
+  EXPECT_EQ(back, bytes);
+  EXPECT_EQ(codeOf([&] { stream.rdBytes(back.data(), 1); }), eDwgObjectImproperlyRead);
+}
+
+TEST_F(DwgStream, refusesTextsThatItsCountCannotTell) {
+  const KvString longest(L'x', 65535), tooLong(L'x', 65536);
+  KvStaticRxObject<KvDwgR21Stream> wide;
+  KvBinaryData wideData;
+  wide.openW(&wideData);
+  for (KvDwgStream* each : {static_cast<KvDwgStream*>(&stream), static_cast<KvDwgStream*>(&wide)}) {
+    each->wrString(longest);
+    const KvUInt64 end = each->tell();
+    EXPECT_EQ(codeOf([&] { each->wrString(tooLong); }), eInvalidInput);
+    EXPECT_EQ(each->tell(), end);
+    each->seek(0, KvDb::kSeekFromStart);
+    EXPECT_EQ(each->rdString(), longest);
+  }
+}
+
+TEST_F(DwgStream, dropsAStoredClosingZero) {
+  stream.wrInt16(3);
+  stream.wrBytes("ab", 3);
+  rewind();
+  EXPECT_EQ(stream.rdString(), L"ab");
+}
+
+TEST_F(DwgStream, carriesTheEndOfARecordBitByBit) {
+  kvrxInitialize(nullptr);
+  KvDbFiler::rxInit();
+  KvDbDwgFiler::rxInit();
+  KvDwgStream::rxInit();
+  stream.wrBool(false);
+  for (int bit : {1, 0, 1, 1, 0, 0, 1, 0, 1, 1, 1, 0, 1}) stream.wrBool(bit);
+  stream.seek(1, KvDb::kSeekFromStart);
+  KvBitBinaryData tail;
+  EXPECT_EQ(kvDwgReadEndBits(&stream, tail), 13u);
+  EXPECT_EQ(tail.bitSize(), 13u);
+  EXPECT_EQ(tail, (KvBinaryData{0xB2, 0xE8}));
+
+  KvBinaryData copy;
+  stream.openW(&copy);
+  stream.wrBool(true);
+  EXPECT_EQ(kvDwgWriteEndBits(&stream, tail), 13u);
+  stream.close();
+  EXPECT_EQ(copy, (KvBinaryData{0xD9, 0x74}));
+  const KvSmartPtr<KvDbDwgFiler> another = kvdbCreateCopyFiler(nullptr, 0);
+  EXPECT_THROW(kvDwgReadEndBits(another, tail), KvError_NotThatKindOfClass);
+  KvDwgStream::rxUninit();
+  KvDbDwgFiler::rxUninit();
+  KvDbFiler::rxUninit();
+  kvrxUninitialize();
+}
