@@ -1,0 +1,51 @@
+#include "RxEventImpl.h"
+
+KV_NO_CONS_DEFINE_MEMBERS(KvRxEventImpl, KvEditor);
+KV_CONS_DEFINE_MEMBERS(KvEditorImpl, KvRxEventImpl, KvRxObjectImpl<KvEditorImpl>);
+
+void KvRxEventImpl::addReactor(KvRxEventReactor* reactor) {
+  KvMutexAutoLock lock(m_mutex);
+  if (reactor && !m_reactors.contains(reactor)) m_reactors.append(reactor);
+}
+
+void KvRxEventImpl::removeReactor(KvRxEventReactor* reactor) {
+  KvMutexAutoLock lock(m_mutex);
+  const KvSmartPtr<KvRxEventReactor> kept(reactor); // so that it goes only when the list is whole again
+  m_reactors.remove(kept);
+}
+
+// Walks over the list of this moment, which keeps its reactors alive, and passes over those that have been removed
+// meanwhile.
+template<class Reactor, class Call, class... Abort> void KvRxEventImpl::deliver(Call call, Abort... abort) {
+  constexpr bool canAbort = sizeof...(Abort) > 0;
+  KvMutexAutoLock lock(m_mutex);
+  const KvArray<KvSmartPtr<KvRxEventReactor>> listed = m_reactors;
+  KvArray<KvRxEventReactor*> notified;
+  const auto hearer = [this](KvRxEventReactor* reactor) {
+    return m_reactors.contains(reactor) ? Reactor::cast(reactor) : KvSmartPtr<Reactor>();
+  };
+  try {
+    for (KvRxEventReactor* reactor : listed) {
+      const KvSmartPtr<Reactor> hears = hearer(reactor);
+      if (!hears) continue;
+      if (canAbort) notified.append(reactor);
+      call(*hears);
+    }
+  } catch (...) {
+    if constexpr (canAbort) {
+      for (KvRxEventReactor* reactor : notified)
+        if (const KvSmartPtr<Reactor> heard = hearer(reactor)) (abort(*heard), ...);
+    }
+    throw;
+  }
+}
+
+#define KV_DELIVER(Reactor, Name, Parameters, Arguments, ...)                                                          \
+  void KvRxEventImpl::fire_##Name Parameters {                                                                         \
+    deliver<Reactor>([&](Reactor& reactor) {                                                                           \
+      reactor.Name Arguments;                                                                                          \
+    } __VA_OPT__(, [&](Reactor& reactor) { reactor.__VA_ARGS__; }));                                                   \
+  }
+#define KV_RX_EVENT(...) KV_DELIVER(KvRxEventReactor, __VA_ARGS__)
+#define KV_EDITOR_EVENT(...) KV_DELIVER(KvEditorReactor, __VA_ARGS__)
+#include "RxEvents.def"
