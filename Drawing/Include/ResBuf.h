@@ -1,12 +1,13 @@
-// KvResBuf: one value with the code that says what it is, and a link to the next: lists of such values are how extended data,
-// xrecords, filters and system variables travel. The code (restype) is a DXF group code or one of KvResBuf::ValueType.
+// KvResBuf: one value with the code that says what it is, and a link to the next: lists of such values are how extended
+// data, xrecords, filters and system variables travel. The code (restype) is a DXF group code or one of
+// KvResBuf::ValueType.
 //
 //   KvResBufPtr list = KvResBuf::newRb(1000, L"Widget");
 //   list->last()->setNext(KvResBuf::newRb(1040, 2.5));
 //   for (const KvResBuf* item = list; item; item = item->next()) ...
 //
-// Each getter and setter takes only codes of its own kinds, and throws KvError_InvalidResBuf for others; points, vectors and
-// bytes read under another kind are eBadTypedData. A call that failed has changed nothing.
+// Each getter and setter takes only codes of its own kinds, and throws KvError_InvalidResBuf for others; points,
+// vectors and bytes read under another kind are eBadTypedData. A call that failed has changed nothing.
 #pragma once
 
 #include "DbObjectId.h"
@@ -69,8 +70,8 @@ public:
   static KvResBufPtr newRb(int restype, const KvGeVector3d& value);
   static KvResBufPtr newRb(int restype, const KvDbObjectId& value);
   static KvResBufPtr newRb(int restype, const KvCmColor& value);
-  static KvResBufPtr newRb(int restype, const KvResBuf* value);         // shared, not copied
-  static KvResBufPtr newRb(int restype, const KvDbSelectionSet* value); // shared, not copied
+  static KvResBufPtr newRb(int restype, const KvResBuf* value);          // shared, not copied
+  static KvResBufPtr newRb(int restype, const KvRxObject* selectionSet); // shared, not copied
 
   // --- the code. A value stays, bytes and all, when the new code keeps it in the same way; otherwise it starts anew.
   int restype() const { return m_nRestype; }
@@ -106,19 +107,22 @@ public:
   void setBinaryChunk(const KvBinaryData& value);
   void setColor(const KvCmColor& value);
 
-  // --- objects of the drawing. Entity names (5006, -1, -2) hold the id; group codes of references hold the handle, so that they
-  // can be made and read without a database.
+  // --- objects of the drawing. Entity names (5006, -1, -2) hold the id; group codes of references hold the handle, so
+  // that they can be made and read without a database. A handle without a database has no id (eNoDatabase).
   const KvDbObjectId& getEntName() const;
-  KvDbObjectId getObjectId(const KvDbDatabase* database) const; // eNoDatabase for a handle without a database; null for an unknown one
-  KvDbHandle getHandle() const;                           // null for a text that is no handle
+  KvDbObjectId getObjectId(const KvDbDatabase* database) const; // null for an unknown handle
+  KvDbHandle getHandle() const;                                 // null for a text that is no handle
   void setObjectId(const KvDbObjectId& value);
   void setHandle(const KvDbHandle& value);
 
-  // --- shared objects
+  // --- shared objects; KvError_NotThatKindOfClass when the one held is of another class
   KvResBufPtr getResBuf() const;
-  KvSmartPtr<KvDbSelectionSet> getPickSet() const;
   void setResBuf(const KvResBuf* value);
-  void setPickSet(const KvDbSelectionSet* value);
+  template<class Set = KvDbSelectionSet> // the caller includes its header
+  KvSmartPtr<Set> getPickSet() const {
+    return heldObject(kRtPickSet);
+  }
+  void setPickSet(const KvRxObject* selectionSet);
 
   // --- the list
   KvResBufPtr next() const { return m_pNext; }
@@ -128,32 +132,28 @@ public:
 
   // --- copying and comparing code and value; the link does not count
   void copyFrom(const KvRxObject* source) override; // eBadTypedData for a code that carries no known value
-  bool operator==(const KvResBuf& other) const;     // reals within 1e-10, points within KvGeContext::gTol, the rest exactly
+  bool operator==(const KvResBuf& other) const; // reals within 1e-10, points within KvGeContext::gTol, the rest exactly
   bool operator!=(const KvResBuf& other) const { return !(*this == other); }
 
   // For finding where a buffer comes from: the call of newRb with this number, counted from now, reports an assertion.
   static void setAssertIndexByNewRb(int index);
 
+protected:
+  void swapWith(KvResBuf& other) noexcept; // code, value and link
+
 private:
-  template<class T>
-  const T& value() const { // one that lives in the slot
+  template<class T> const T& value() const { // one that lives in the slot
     return *std::launder(reinterpret_cast<const T*>(m_value));
   }
-  template<class T>
-  T& value() {
-    return *std::launder(reinterpret_cast<T*>(m_value));
-  }
-  template<class T>
-  T raw() const { // a number
+  template<class T> T& value() { return *std::launder(reinterpret_cast<T*>(m_value)); }
+  template<class T> T raw() const { // a number
     T number;
     std::memcpy(&number, m_value, sizeof number);
     return number;
   }
-  template<class T>
-  void setRaw(T number) {
-    std::memcpy(m_value, &number, sizeof number);
-  }
+  template<class T> void setRaw(T number) { std::memcpy(m_value, &number, sizeof number); }
   KvInt64 integer() const; // of any integer kind
+  const KvRxObjectPtr& heldObject(int restype) const;
 
   int m_nRestype = kRtNone;
   alignas(8) unsigned char m_value[8] = {};

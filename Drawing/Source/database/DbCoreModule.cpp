@@ -1,5 +1,6 @@
 // The module object of the database and the one table of all that it registers.
 #include "DbDwgClassMap.h"
+#include "DbEvalVariant.h"
 #include "KvError.h"
 #include "KvGiInit.h"
 #include "KvRxModule.h"
@@ -28,6 +29,8 @@ constexpr Step kSteps[] = {
     {1002, kvGiInitialize, kvGiUninitialize},
     // 6: classes without a fixed type number in DWG files
     registered<KvResBuf>(6057),
+    // 15: values and extensions of later releases
+    registered<KvDbEvalVariant>(15015),
 };
 static_assert(std::adjacent_find(std::begin(kSteps), std::end(kSteps),
                                  [](const Step& a, const Step& b) { return a.position >= b.position; }) == std::end(kSteps),

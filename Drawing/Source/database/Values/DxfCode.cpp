@@ -75,8 +75,7 @@ constexpr Range kRanges[] = {
     {5020, 5020, KvDxfCode::String},
 };
 
-template<int First, int Last>
-struct Table {
+template<int First, int Last> struct Table {
   constexpr Table() {
     for (const Range& range : kRanges)
       for (int code = range.first; code <= range.last; ++code)

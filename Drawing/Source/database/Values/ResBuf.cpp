@@ -1,10 +1,15 @@
 #include "ResBuf.h"
 
+#include "CmColor.h"
+#include "DbDatabase.h"
 #include "DbDxfFiler.h"
 #include "ResBufFactories.h"
 
 #include <atomic>
 #include <cmath>
+
+// Lets the module link while the database object itself is not part of it yet; without one there is no database to ask.
+__asm__(".weak _ZN12KvDbDatabase15getKvDbObjectIdERK10KvDbHandlebj, _ZTI12KvDbDatabase");
 
 KV_CONS_DEFINE_MEMBERS(KvResBuf, KvRxObject, KvRxObjectImpl<KvResBuf>);
 
@@ -19,6 +24,7 @@ constexpr factory_for<KvBinaryData> kBytes;
 constexpr factory_for<KvDbObjectId> kId;
 constexpr factory_for<KvRxObjectPtr> kObject;
 constexpr ptr_factory_for<KvGePoint3d> kPoint;
+constexpr ptr_factory_for<KvCmColor> kColor;
 
 bool holdsId(int restype) {
   return restype == KvResBuf::kRtEntName || restype == KvResBuf::kDxfEnd || restype == KvResBuf::kDxfFirstEntId;
@@ -38,6 +44,7 @@ bool isReal(Kind kind) { return kind == Kind::Double || kind == Kind::Angle; }
 bool isInteger(Kind kind) { return kind >= Kind::Integer8 && kind <= Kind::Integer32; }
 
 const type_factory& factoryOf(int restype) {
+  if (restype == KvResBuf::kRtColor) return kColor;
   if (holdsObject(restype)) return kObject;
   if (holdsId(restype)) return kId;
   const Kind kind = kindOf(restype);
@@ -47,8 +54,7 @@ const type_factory& factoryOf(int restype) {
   return kRaw;
 }
 
-template<class Setter, class T>
-KvResBufPtr filled(int restype, Setter setter, const T& value) {
+template<class Setter, class T> KvResBufPtr filled(int restype, Setter setter, const T& value) {
   KvResBufPtr buffer = KvResBuf::newRb(restype);
   (buffer.get()->*setter)(value);
   return buffer;
@@ -113,7 +119,10 @@ KvResBufPtr KvResBuf::newRb(int restype, const KvGePoint2d& v) { return filled(r
 KvResBufPtr KvResBuf::newRb(int restype, const KvGePoint3d& v) { return filled(restype, &KvResBuf::setPoint3d, v); }
 KvResBufPtr KvResBuf::newRb(int restype, const KvGeVector2d& v) { return filled(restype, &KvResBuf::setVector2d, v); }
 KvResBufPtr KvResBuf::newRb(int restype, const KvGeVector3d& v) { return filled(restype, &KvResBuf::setVector3d, v); }
+KvResBufPtr KvResBuf::newRb(int restype, const KvDbObjectId& v) { return filled(restype, &KvResBuf::setObjectId, v); }
+KvResBufPtr KvResBuf::newRb(int restype, const KvCmColor& v) { return filled(restype, &KvResBuf::setColor, v); }
 KvResBufPtr KvResBuf::newRb(int restype, const KvResBuf* v) { return filled(restype, &KvResBuf::setResBuf, v); }
+KvResBufPtr KvResBuf::newRb(int restype, const KvRxObject* v) { return filled(restype, &KvResBuf::setPickSet, v); }
 
 KvResBufPtr KvResBuf::newRb(int restype, const KvUInt16* text) {
   size_t units = 0;
@@ -130,10 +139,10 @@ KvString KvResBuf::getString() const {
 
 KvInt64 KvResBuf::integer() const {
   switch (kindOf(m_nRestype)) {
-    case Kind::Bool: return raw<KvUInt8>() != 0;
-    case Kind::Integer32: return raw<KvInt32>();
-    case Kind::Integer64: return raw<KvInt64>();
-    default: return raw<KvInt16>(); // 8 bits are kept as 16
+  case Kind::Bool: return raw<KvUInt8>() != 0;
+  case Kind::Integer32: return raw<KvInt32>();
+  case Kind::Integer64: return raw<KvInt64>();
+  default: return raw<KvInt16>(); // 8 bits are kept as 16
   }
 }
 
@@ -194,7 +203,7 @@ void KvResBuf::setDouble(double v) {
   setRaw(v);
 }
 
-// --- points, vectors, bytes
+// --- points, vectors, bytes, colours
 
 const KvGePoint3d& KvResBuf::getPoint3d() const {
   GETTER_TAKES(kindOf(m_nRestype) == Kind::Point, KvError(eBadTypedData));
@@ -206,6 +215,10 @@ KvGeVector3d KvResBuf::getVector3d() const { return getPoint3d().asVector(); }
 const KvBinaryData& KvResBuf::getBinaryChunk() const {
   GETTER_TAKES(kindOf(m_nRestype) == Kind::BinaryChunk, KvError(eBadTypedData));
   return value<KvBinaryData>();
+}
+const KvCmColor& KvResBuf::getColor() const {
+  GETTER_TAKES(m_nRestype == kRtColor, KvError_InvalidResBuf());
+  return *value<KvCmColor*>();
 }
 
 void KvResBuf::setPoint2d(const KvGePoint2d& v) {
@@ -222,6 +235,11 @@ void KvResBuf::setBinaryChunk(const KvBinaryData& v) {
   value<KvBinaryData>() = v;
 }
 
+void KvResBuf::setColor(const KvCmColor& v) {
+  SETTER_TAKES(m_nRestype == kRtColor);
+  *value<KvCmColor*>() = v;
+}
+
 // --- objects of the drawing
 
 const KvDbObjectId& KvResBuf::getEntName() const {
@@ -229,16 +247,46 @@ const KvDbObjectId& KvResBuf::getEntName() const {
   return value<KvDbObjectId>();
 }
 
+KvDbHandle KvResBuf::getHandle() const {
+  KV_ASSERT(restype() != kRtEntName && restype() != kDxfEnd && restype() != kDxfFirstEntId);
+  if (holdsId(m_nRestype)) return value<KvDbObjectId>().getHandle();
+  const Kind kind = kindOf(m_nRestype);
+  GETTER_TAKES(isReference(kind) || (isText(kind) && kind != Kind::Name), KvError_InvalidResBuf());
+  return isText(kind) ? KvDbHandle(value<KvString>()) : KvDbHandle(raw<KvUInt64>());
+}
+
+void KvResBuf::setHandle(const KvDbHandle& v) {
+  const Kind kind = kindOf(m_nRestype);
+  const bool asText = kind == Kind::Handle || kind == Kind::LayerName;
+  SETTER_TAKES(asText || (isReference(kind) && !holdsId(m_nRestype)));
+  if (asText)
+    value<KvString>() = v.ascii();
+  else
+    setRaw<KvUInt64>(v);
+}
+
+KvDbObjectId KvResBuf::getObjectId(const KvDbDatabase* database) const {
+  if (holdsId(m_nRestype)) return value<KvDbObjectId>();
+  if (!database) throw KvError(eNoDatabase);
+  return const_cast<KvDbDatabase*>(database)->getKvDbObjectId(getHandle());
+}
+
+void KvResBuf::setObjectId(const KvDbObjectId& v) {
+  if (holdsId(m_nRestype))
+    value<KvDbObjectId>() = v;
+  else
+    setHandle(v.getHandle());
+}
+
 // --- shared objects
 
-KvResBufPtr KvResBuf::getResBuf() const {
-  if (m_nRestype != kRtResBuf) throw KvError_InvalidResBuf();
+const KvRxObjectPtr& KvResBuf::heldObject(int restype) const {
+  if (m_nRestype != restype) throw KvError_InvalidResBuf();
   return value<KvRxObjectPtr>();
 }
-void KvResBuf::setResBuf(const KvResBuf* v) {
-  if (m_nRestype != kRtResBuf) throw KvError_InvalidResBuf();
-  value<KvRxObjectPtr>() = v;
-}
+KvResBufPtr KvResBuf::getResBuf() const { return heldObject(kRtResBuf); }
+void KvResBuf::setResBuf(const KvResBuf* v) { const_cast<KvRxObjectPtr&>(heldObject(kRtResBuf)) = v; }
+void KvResBuf::setPickSet(const KvRxObject* v) { const_cast<KvRxObjectPtr&>(heldObject(kRtPickSet)) = v; }
 
 // --- the list
 
@@ -264,6 +312,12 @@ bool kvdbCompareRbChains(const KvResBuf* a, const KvResBuf* b) {
 
 // --- copying and comparing
 
+void KvResBuf::swapWith(KvResBuf& other) noexcept {
+  std::swap(m_nRestype, other.m_nRestype);
+  std::swap(m_value, other.m_value); // each is a number or one pointer
+  std::swap(m_pNext, other.m_pNext);
+}
+
 void KvResBuf::copyFrom(const KvRxObject* source) {
   const KvResBufPtr other = KvRxObjectPtr(source);
   if (other.isNull()) return;
@@ -280,6 +334,7 @@ bool KvResBuf::operator==(const KvResBuf& other) const {
   if (this == &other) return true;
   if (m_nRestype != other.m_nRestype) return false;
   if (isMarker(m_nRestype) || m_nRestype == -3) return true;
+  if (m_nRestype == kRtColor) return getColor() == other.getColor();
   if (holdsObject(m_nRestype)) return value<KvRxObjectPtr>().get() == other.value<KvRxObjectPtr>().get();
   if (holdsId(m_nRestype)) return value<KvDbObjectId>() == other.value<KvDbObjectId>();
   const Kind kind = kindOf(m_nRestype);

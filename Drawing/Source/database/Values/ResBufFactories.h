@@ -22,8 +22,7 @@ public:
   void copy(void* slot, const void* source) const override { std::memmove(slot, source, 8); }
 };
 
-template<class T>
-class factory_for final : public type_factory { // the value itself
+template<class T> class factory_for final : public type_factory { // the value itself
   static_assert(sizeof(T) <= 8 && alignof(T) <= 8);
 
 public:
@@ -32,10 +31,11 @@ public:
   void copy(void* slot, const void* source) const override { *static_cast<T*>(slot) = *static_cast<const T*>(source); }
 };
 
-template<class T>
-class ptr_factory_for final : public type_factory { // a pointer to the value, which is owned
+template<class T> class ptr_factory_for final : public type_factory { // a pointer to the value, which is owned
 public:
   void construct(void* slot) const override { new (slot) T*(new T()); }
   void destroy(void* slot) const override { delete *static_cast<T**>(slot); }
-  void copy(void* slot, const void* source) const override { **static_cast<T**>(slot) = **static_cast<T* const*>(source); }
+  void copy(void* slot, const void* source) const override {
+    **static_cast<T**>(slot) = **static_cast<T* const*>(source);
+  }
 };

@@ -1,0 +1,159 @@
+#include "CmColor.h"
+
+#include "DbDatabase.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbRoot/KvAuditInfo.h"
+#include "DbRoot/KvDbBaseHostAppServices.h"
+#include "KvAssert.h"
+
+namespace {
+
+constexpr KvUInt32 kComponents = 0xFFFFFF;
+constexpr KvUInt32 kByColorWord = KvUInt32{KvCmEntityColor::kByColor} << 24;
+constexpr KvInt32 kNoTrueColor = static_cast<KvInt32>(0xFF000000); // in an xrecord: the index says it all
+
+enum NameFlags : KvUInt8 { kHasColorName = 1, kHasBookName = 2 };
+
+bool holdsTrueColors(const KvDbFiler* filer) { return filer->dwgVersion() > KvDb::vAC15; }
+
+// Whether the next item has this code; another one stays for the next reader.
+bool nextIs(KvDbDxfFiler* filer, int code) {
+  if (filer->atEOF()) return false;
+  if (filer->nextItem() == code) return true;
+  filer->pushBackItem();
+  return false;
+}
+
+} // namespace
+
+KvInt16 KvCmColor::indexToFile() const {
+  return static_cast<KvInt16>(isByColor() ? KvCmEntityColor::lookUpACI(red(), green(), blue()) : colorIndex());
+}
+
+void KvCmColor::setIndexFromFile(KvInt16 index, KvDbFiler* filer) {
+  fixColorIndex(index, filer, nullptr);
+  setColorIndex(static_cast<KvUInt16>(index));
+}
+
+// --- binary
+
+void KvCmColor::dwgOut(KvDbDwgFiler* filer) const {
+  if (holdsTrueColors(filer))
+    dwgOutAsTrueColor(filer);
+  else
+    filer->wrInt16(indexToFile());
+}
+
+void KvCmColor::dwgIn(KvDbDwgFiler* filer) {
+  if (holdsTrueColors(filer)) return dwgInAsTrueColor(filer);
+  const KvInt16 index = filer->rdInt16();
+  setNames(KvString());
+  if (filer->filerType() == KvDbFiler::kFileFiler)
+    setIndexFromFile(index, filer);
+  else
+    setColorIndex(static_cast<KvUInt16>(index));
+}
+
+void KvCmColor::dwgOutAsTrueColor(KvDbDwgFiler* filer) const {
+  filer->wrInt16(0);
+  filer->wrInt32(static_cast<KvInt32>(color()));
+  const bool named = isByColor();
+  const int flags = (named && hasColorName() ? kHasColorName : 0) | (named && hasBookName() ? kHasBookName : 0);
+  filer->wrUInt8(static_cast<KvUInt8>(flags));
+  if (flags & kHasColorName) filer->wrString(m_colorName);
+  if (flags & kHasBookName) filer->wrString(m_bookName);
+}
+
+void KvCmColor::dwgInAsTrueColor(KvDbDwgFiler* filer) {
+  if (filer->rdInt16() != 0) KvAssert("nColorIndex==0", __FILE__, __LINE__);
+  setColor(static_cast<KvUInt32>(filer->rdInt32()));
+  const KvUInt8 flags = filer->rdUInt8();
+  m_colorName = flags & kHasColorName ? filer->rdString() : KvString();
+  m_bookName = flags & kHasBookName ? filer->rdString() : KvString();
+  if (isByACI() && filer->filerType() == KvDbFiler::kFileFiler && !filer->getAuditInfo())
+    setIndexFromFile(static_cast<KvInt16>(colorIndex()), filer);
+}
+
+// --- group codes
+
+void KvCmColor::dxfOut(KvDbDxfFiler* filer, int groupCode) const {
+  filer->wrInt16(groupCode + 62, indexToFile());
+  if (!isByColor() || !holdsTrueColors(filer)) return;
+  filer->wrInt32(groupCode + 420, static_cast<KvInt32>(color() & kComponents));
+  if (hasColorName()) filer->wrString(groupCode + 430, getDictionaryKey());
+}
+
+void KvCmColor::dxfIn(KvDbDxfFiler* filer, int groupCode, bool forceByColor) {
+  if (nextIs(filer, groupCode + 62)) setIndexFromFile(filer->rdInt16(), filer);
+  if (nextIs(filer, groupCode + 420)) {
+    const auto word = static_cast<KvUInt32>(filer->rdInt32());
+    setColor(forceByColor ? kByColorWord | (word & kComponents) : word);
+  }
+  if (nextIs(filer, groupCode + 430))
+    setNamesFromDictionaryKey(filer->rdString());
+  else
+    setNames(KvString());
+}
+
+// --- xrecords
+
+void KvCmColor::dxfOutXRec(KvDbDxfFiler* filer, int groupCode) const {
+  filer->wrInt16(groupCode + 62, indexToFile());
+  filer->wrInt32(groupCode + 420, isByColor() ? static_cast<KvInt32>(color()) : kNoTrueColor);
+  const KvString key = getDictionaryKey();
+  if (key.isEmpty())
+    filer->wrBool(2 * groupCode + 291, false);
+  else
+    filer->wrString(groupCode + 430, key);
+}
+
+bool KvCmColor::dxfInXRec(KvDbDxfFiler* filer, int groupCode) {
+  if (filer->atEOF() || filer->nextItem() != groupCode + 62) return false;
+  const KvInt16 index = filer->rdInt16();
+
+  if (filer->atEOF()) return false;
+  const int valueCode = filer->nextItem();
+  if (valueCode != groupCode + 420 && valueCode != 2 * groupCode + 290) return false;
+  const KvInt32 value = valueCode == groupCode + 420 ? filer->rdInt32() : filer->rdBool();
+
+  if (filer->atEOF()) return false;
+  const int keyCode = filer->nextItem();
+  if (keyCode != groupCode + 430 && keyCode != 2 * groupCode + 291) return false;
+  const KvString key = keyCode == groupCode + 430 ? filer->rdString() : KvString();
+
+  if (value != kNoTrueColor)
+    setColor(kByColorWord | (static_cast<KvUInt32>(value) & kComponents));
+  else if (index >= 0 && index <= MaxColorIndex)
+    setColorIndex(static_cast<KvUInt16>(index));
+  if (!setNamesFromDictionaryKey(key)) setNames(KvString());
+  return true;
+}
+
+// --- bad indexes
+
+// Lets the module link while the database object itself is not part of it yet.
+__asm__(".weak _ZNK12KvDbDatabase11appServicesEv, _ZTI12KvDbDatabase");
+
+static KvDbBaseHostAppServices& hostOf(KvDbFiler* filer) {
+  static KvStaticRxObject<KvDbBaseHostAppServices> s_none; // speaks to the trace
+  KvDbDatabase* database = filer->database();
+  auto* services =
+      database ? reinterpret_cast<KvDbBaseHostAppServices*>(database->appServices()) : nullptr; // its first base
+  return services ? *services : s_none;
+}
+
+void fixColorIndex(KvInt16& index, KvDbFiler* filer, KvDbObject* object) {
+  if (index >= 0 && index <= KvCmColor::MaxColorIndex) return;
+  KvDbBaseHostAppServices& host = hostOf(filer);
+  const KvString name = object ? KvAuditInfo::objectName(object) : KvString();
+  const KvString value = host.formatMessage(587, index);
+  if (KvDbAuditInfo* audit = filer->getAuditInfo()) {
+    audit->reportError(name, value, host.formatMessage(589), host.formatMessage(615));
+    audit->errorsFound(1);
+    audit->errorsFixed(1);
+  } else {
+    host.warning(object ? name + L": " + value : value);
+  }
+  index = KvCmEntityColor::kACIbyLayer;
+}
