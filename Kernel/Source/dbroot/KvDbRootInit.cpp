@@ -1,6 +1,7 @@
 #include "DbRoot/KvDbRootInit.h"
 
 #include "DbRoot/KvDbBaseHostAppServices.h"
+#include "DbRoot/KvDbBaseUnitsFormatter.h"
 #include "DbRoot/KvErrorWithId.h"
 #include <iterator>
 
@@ -13,6 +14,7 @@ struct ClassSteps {
 const ClassSteps kClasses[] = { // parents first
     {&KvErrorContextWithId::rxInit, &KvErrorContextWithId::rxUninit},
     {&KvDbBaseHostAppServices::rxInit, &KvDbBaseHostAppServices::rxUninit},
+    {&KvDbBaseUnitsFormatter::rxInit, &KvDbBaseUnitsFormatter::rxUninit},
 };
 
 } // namespace

@@ -4,21 +4,14 @@
 #include "DbRoot/KvDbRootInit.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbRoot/KvFontMapper.h"
+#include "KvMemoryStream.h"
 #include "KvRxInit.h"
-#include "KvStreamBuf.h"
 #include "StubTest.h"
 #include <algorithm>
 #include <climits>
 #include <gtest/gtest.h>
 
 namespace {
-
-class TextFile : public KvStreamBuf {
-public:
-  std::string text;
-  KvUInt64 length() const override { return text.size(); }
-  void getBytes(void* buffer, KvUInt32 n) override { std::copy_n(text.data(), n, static_cast<char*>(buffer)); }
-};
 
 class System : public KvRxStdServices {
 public:
@@ -30,8 +23,9 @@ public:
                                    Kvg::FileCreationDisposition) override {
     ++reads;
     if (text.empty()) throw KvError_FileNotFound(path);
-    KvSmartPtr<TextFile> file = KvRxObjectImpl<TextFile>::createObject();
-    file->text = text;
+    KvSmartPtr<KvStreamBuf> file = KvMemoryStream::createNew();
+    file->putBytes(text.data(), static_cast<KvUInt32>(text.size()));
+    file->rewind();
     return file;
   }
 };

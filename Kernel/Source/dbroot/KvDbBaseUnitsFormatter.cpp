@@ -1,0 +1,3 @@
+#include "DbRoot/KvDbBaseUnitsFormatter.h"
+
+KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseUnitsFormatter, KvUnitsFormatter);
