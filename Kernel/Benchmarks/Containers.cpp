@@ -28,7 +28,9 @@ void copyAndRelease(benchmark::State& state, const Pointer& object) {
   }
 }
 void pointerStd(benchmark::State& state) { copyAndRelease(state, std::make_shared<int>(1)); }
-void pointerKv(benchmark::State& state) { copyAndRelease<KvSmartPtr<Part>>(state, KvRxObjectImpl<Part>::createObject()); }
+void pointerKv(benchmark::State& state) {
+  copyAndRelease<KvSmartPtr<Part>>(state, KvRxObjectImpl<Part>::createObject());
+}
 
 // Many objects held by one list, as reactor lists and selections hold them.
 template<class Pointer, class Make>
@@ -112,7 +114,8 @@ struct StdNames {
 };
 template<class Less>
 struct KvNames {
-  KvSmartPtr<KvRxDictionary> dictionary = KvRxObjectImpl<KvRxDictionaryImpl<Less, KvMutexAux>, KvRxDictionary>::createObject();
+  KvSmartPtr<KvRxDictionary> dictionary =
+      KvRxObjectImpl<KvRxDictionaryImpl<Less, KvMutexAux>, KvRxDictionary>::createObject();
   void put(const KvString& name, KvRxObject* object) { dictionary->putAt(name, object); }
   KvRxObjectPtr get(const KvString& name) const { return dictionary->getAt(name); }
 };

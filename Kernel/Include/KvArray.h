@@ -202,7 +202,7 @@ private:
   void emplaceLast(V&& value) {
     Buffer* own = buffer();
     const size_type len = own->m_nLength;
-    if (len == own->m_nAllocated || referenced()) [[unlikely]] return emplaceInNewBlock(std::forward<V>(value));
+    if (len == own->m_nAllocated || referenced()) return emplaceInNewBlock(std::forward<V>(value));
     A::construct(m_pData + len, std::forward<V>(value));
     own->m_nLength = len + 1;
   }
@@ -302,7 +302,7 @@ void KvArray<T, A>::insertRange(size_type index, const T* first, const T* afterL
   const KvUInt64 n = static_cast<KvUInt64>(afterLast - first);
   if (!n) return;
   if (len + n > std::numeric_limits<size_type>::max()) throw KvError(eOutOfMemory);
-  const KvArray source = contains_address(first) ? *this : KvArray(); // the range stays where it is while this array grows
+  const KvArray keeper = contains_address(first) ? *this : KvArray(); // a range of its own stays where it is
   copy_before_write(static_cast<size_type>(len + n));
   if (index == len) {
     A::copyConstructRange(m_pData + len, first, n);

@@ -11,9 +11,9 @@
 #include <type_traits>
 #include <utility>
 
-// The capacity for n elements, more than there is room for now. A positive growLength is the least step, and the capacity a
-// multiple of it; a fixed step alone would make a long run of appends quadratic, so it is at least half the length.
-// Zero or a negative growLength grows by that percentage of the length.
+// The capacity for n elements, more than there is room for now. A positive growLength is the least step, and the
+// capacity a multiple of it; a fixed step alone would make a long run of appends quadratic, so it is at least half the
+// length. Zero or a negative growLength grows by that percentage of the length.
 inline KvUInt32 kvGrownLength(KvUInt32 length, KvUInt32 n, KvInt32 growLength) {
   const KvInt64 grow = growLength;
   KvUInt64 capacity = n;

@@ -39,10 +39,16 @@ public:
   KvUInt64 seek(KvInt64 offset, KvDb::FilerSeekType from) {
     KvUInt64 start = 0;
     switch (from) {
-    case KvDb::kSeekFromStart: break;
-    case KvDb::kSeekFromCurrent: start = m_position; break;
-    case KvDb::kSeekFromEnd: start = m_length; break;
-    default: throw KvError(eInvalidInput);
+    case KvDb::kSeekFromStart:
+      break;
+    case KvDb::kSeekFromCurrent:
+      start = m_position;
+      break;
+    case KvDb::kSeekFromEnd:
+      start = m_length;
+      break;
+    default:
+      throw KvError(eInvalidInput);
     }
     const KvUInt64 target = start + static_cast<KvUInt64>(offset); // before the start: wraps to beyond any end
     if (target > m_length) throw KvError(eEndOfData);

@@ -1,5 +1,5 @@
-// KvNameIndex<Less>: ids in the order of their names, equal names in the order of their ids. Entries lie in short sorted
-// runs, so that finding is a binary search over compact memory and inserting moves one run at most.
+// KvNameIndex<Less>: ids in the order of their names, equal names in the order of their ids. Entries lie in short
+// sorted runs, so that finding is a binary search over compact memory and inserting moves one run at most.
 #pragma once
 
 #include "KvString.h"

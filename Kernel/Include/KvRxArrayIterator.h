@@ -1,4 +1,5 @@
-// KvRxArrayIterator: walks the objects of an array. It keeps the array as it was when the walk began.
+// KvRxArrayIterator: walks the objects of an array as they were when it was created, with
+// KvRxObjectImpl<KvRxArrayIterator>::createObject(objects).
 #pragma once
 
 #include "KvArray.h"
@@ -6,13 +7,8 @@
 
 class KvRxArrayIterator : public KvRxIterator {
 public:
-  static KvSmartPtr<KvRxArrayIterator> createObject(const KvArray<KvRxObjectPtr>& objects) {
-    KvSmartPtr<KvRxArrayIterator> iterator = KvRxObjectImpl<KvRxArrayIterator>::createObject();
-    iterator->m_objects = objects;
-    iterator->reset();
-    return iterator;
-  }
-  void reset() { m_pCurrent = std::as_const(m_objects).begin(); }
+  explicit KvRxArrayIterator(const KvArray<KvRxObjectPtr>& objects) : m_objects(objects) { reset(); }
+  void reset() { m_pCurrent = m_objects.begin(); } // back to the first object
   bool done() const override { return m_pCurrent == m_objects.end(); }
   bool next() override {
     if (done()) return false;
@@ -22,6 +18,6 @@ public:
   KvRxObjectPtr object() const override { return done() ? KvRxObjectPtr() : *m_pCurrent; }
 
 private:
-  KvArray<KvRxObjectPtr> m_objects;
-  const KvRxObjectPtr* m_pCurrent = nullptr;
+  const KvArray<KvRxObjectPtr> m_objects;
+  const KvRxObjectPtr* m_pCurrent; // null for an empty array
 };

@@ -133,10 +133,8 @@ private:
 template<class Less, class Mutex>
 class KvRxDictionaryImpl<Less, Mutex>::Iterator : public KvRxDictionaryIterator {
 public:
-  void start(KvRxDictionaryImpl* dictionary, KvRx::DictIterType type) {
-    m_keeper = dictionary;
-    m_pDictionary = dictionary;
-    m_type = type;
+  Iterator(KvRxDictionaryImpl* dictionary, KvRx::DictIterType type)
+      : m_keeper(dictionary), m_pDictionary(dictionary), m_type(type) {
     KvReaderLock lock(dictionary->m_mutex);
     if (type == KvRx::kDictSorted)
       takeSorted(dictionary->m_index.first());
@@ -189,9 +187,9 @@ private:
     m_stamp = m_pDictionary->m_items[id].stamp;
   }
 
-  KvRxObjectPtr m_keeper;
-  KvRxDictionaryImpl* m_pDictionary = nullptr;
-  KvRx::DictIterType m_type = KvRx::kDictSorted;
+  const KvRxObjectPtr m_keeper;
+  KvRxDictionaryImpl* const m_pDictionary;
+  const KvRx::DictIterType m_type;
   KvString m_key;
   KvUInt32 m_id = kNoId;
   KvUInt32 m_stamp = 0;
@@ -200,7 +198,5 @@ private:
 template<class Less, class Mutex>
 KvSmartPtr<KvRxDictionaryIterator> KvRxDictionaryImpl<Less, Mutex>::newIterator(KvRx::DictIterType type) {
   if (type < KvRx::kDictSorted || type > KvRx::kDictByIdReversed) return nullptr;
-  KvSmartPtr<Iterator> iterator = KvRxObjectImpl<Iterator>::createObject();
-  iterator->start(this, type);
-  return KvSmartPtr<KvRxDictionaryIterator>(iterator.get());
+  return KvRxObjectImpl<Iterator, KvRxDictionaryIterator>::createObject(this, type);
 }

@@ -11,8 +11,9 @@
 template<class T, class TInterface = T>
 class KvRxObjectImpl : public T {
 public:
-  static KvSmartPtr<TInterface> createObject() {
-    return KvSmartPtr<TInterface>(static_cast<TInterface*>(new KvRxObjectImpl), kKvRxAttach);
+  template<class... Args> // for T's constructor
+  static KvSmartPtr<TInterface> createObject(Args&&... args) {
+    return KvSmartPtr<TInterface>(new KvRxObjectImpl(std::forward<Args>(args)...), kKvRxAttach);
   }
   void addRef() override { ++m_nRefCounter; }
   void release() override {
@@ -26,7 +27,8 @@ public:
 
 protected:
   KV_HEAP_OPERATORS();
-  KvRxObjectImpl() : T() {} // value-initialised: plain fields of a class without constructor start at zero
+  template<class... Args> // without arguments: plain fields of a class that has no constructor start at zero
+  explicit KvRxObjectImpl(Args&&... args) : T(std::forward<Args>(args)...) {}
 
 private:
   KvRefCounter m_nRefCounter{1};
@@ -46,6 +48,9 @@ class KvObjectWithImpl : public TInterface {
 public:
   KvObjectWithImpl() : TInterface(&m_Impl) {}
   ~KvObjectWithImpl() override { this->m_pImpl = nullptr; }
+  static KvSmartPtr<TInterface> createObject() { // for classes that count themselves, starting at one
+    return KvSmartPtr<TInterface>(new KvObjectWithImpl, kKvRxAttach);
+  }
 
 protected:
   TImpl m_Impl;

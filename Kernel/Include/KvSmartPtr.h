@@ -124,7 +124,12 @@ public:
     release();
     return *this;
   }
-  KvSmartPtr& operator=(const KvRxObjectPtr& other) { return *this = KvSmartPtr(other); }
+  KvSmartPtr& operator=(const KvRxObjectPtr& other) { // empty when the object is refused
+    const KvRxObjectPtr source(other);                // it may live in the object that goes
+    release();
+    internalQueryX(source.get());
+    return *this;
+  }
 
   T* get() const { return static_cast<T*>(m_pObject); }
   T* operator->() const { return get(); }

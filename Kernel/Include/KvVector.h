@@ -14,9 +14,11 @@ public:
 
   KvVector() = default;
   explicit KvVector(size_type physicalLength, int growLength = 8)
-      : m_pData(allocate(physicalLength)), m_physicalLength(physicalLength), m_growLength(growLength ? growLength : 8) {}
-  KvVector(const KvVector& other) : m_growLength(other.m_growLength) {
-    if (other.isEmpty()) return;
+      : m_pData(allocate(physicalLength)), m_physicalLength(physicalLength) {
+    if (growLength) m_growLength = growLength;
+  }
+  KvVector(const KvVector& other) : KvVector() {
+    m_growLength = other.m_growLength;
     reserve(other.m_length);
     A::copyConstructRange(m_pData, other.m_pData, other.m_length);
     m_length = other.m_length;

@@ -5,7 +5,5 @@
 KV_NO_CONS_DEFINE_MEMBERS(KvMemoryStream, KvStreamBuf);
 
 KvSmartPtr<KvMemoryStream> KvMemoryStream::createNew(KvUInt32 pageDataSize) {
-  KvSmartPtr<KvMemoryStream> stream = KvRxObjectImpl<KvMemoryStreamImpl<KvMemoryStream>, KvMemoryStream>::createObject();
-  stream->setPageDataSize(pageDataSize);
-  return stream;
+  return KvRxObjectImpl<KvMemoryStreamImpl<KvMemoryStream>, KvMemoryStream>::createObject(pageDataSize);
 }

@@ -8,7 +8,8 @@
 
 class Assertions {
 public:
-  Assertions() : m_old(kvSetAssertFunc([](const char* text, const char*, int, const char*) { texts().push_back(text); })) {
+  Assertions()
+      : m_old(kvSetAssertFunc([](const char* text, const char*, int, const char*) { texts().push_back(text); })) {
     texts().clear();
   }
   ~Assertions() { kvSetAssertFunc(m_old); }

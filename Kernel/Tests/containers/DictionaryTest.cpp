@@ -51,7 +51,8 @@ void compareWithMap(unsigned seed) {
         ASSERT_TRUE(dictionary->remove(key).isNull());
         break;
       }
-      ASSERT_EQ((step % 2 ? dictionary->remove(key) : dictionary->remove(known->second.id)).get(), known->second.object.get());
+      ASSERT_EQ((step % 2 ? dictionary->remove(key) : dictionary->remove(known->second.id)).get(),
+                known->second.object.get());
       ASSERT_FALSE(dictionary->has(known->second.id));
       map.erase(known);
       break;
@@ -120,7 +121,8 @@ TEST(Dictionary, mayChangeWhileItIsWalked) {
   EXPECT_TRUE(it->next());
   EXPECT_EQ(it->currentKey(), L"d");
   EXPECT_EQ(walk(*dictionary, KvRx::kDictSorted), L"aadz");
-  for (auto each = dictionary->newIterator(KvRx::kDictByIdReversed); !each->done(); each->next()) dictionary->remove(each->id());
+  for (auto each = dictionary->newIterator(KvRx::kDictByIdReversed); !each->done(); each->next())
+    dictionary->remove(each->id());
   EXPECT_EQ(dictionary->numEntries(), 0u);
   EXPECT_TRUE(dictionary->newIterator()->done());
 }

@@ -61,7 +61,9 @@ void compareWithBytes(auto& stream, unsigned seed) {
         ASSERT_EQ(stream.seek(target - start, from), position = target);
       break;
     }
-    case 8: stream.reserve(bytes.size() + n); break;
+    case 8:
+      stream.reserve(bytes.size() + n);
+      break;
     case 9:
       if (bytes.size() > 3000) stream.truncate(), bytes.resize(position);
       break;
@@ -100,7 +102,7 @@ TEST(MemoryStream, copiesAPartToTheOtherStreamsPositionAndStaysWhereItWas) {
   from->putBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
   from->seek(5, KvDb::kSeekFromStart);
   to->putByte(9);
-  from->copyDataTo(to, 100);      // to the end
+  from->copyDataTo(to, 100); // to the end
   from->copyDataTo(to, 10, 13);
   EXPECT_EQ(from->tell(), 5u);
   ASSERT_EQ(to->length(), 1 + 19900 + 3u);

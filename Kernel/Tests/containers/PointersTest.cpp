@@ -107,9 +107,9 @@ TEST(AuxiliaryData, holdsThreeKindsInAnyOrder) {
 
 TEST(ArrayIterator, walksTheObjectsAsTheyWere) {
   KvArray<KvRxObjectPtr> objects;
-  EXPECT_TRUE(KvRxArrayIterator::createObject(objects)->done());
+  EXPECT_TRUE(KvRxObjectImpl<KvRxArrayIterator>::createObject(objects)->done());
   for (int i = 0; i < 3; ++i) objects.append(Counted::createObject().get());
-  const auto it = KvRxArrayIterator::createObject(objects);
+  const auto it = KvRxObjectImpl<KvRxArrayIterator>::createObject(objects);
   const KvArray<KvRxObjectPtr> before = objects;
   objects.clear();
   int n = 0;

@@ -49,6 +49,11 @@ TEST(Classes, anExtensionOfABaseServesDerivedObjectsAndParentsMayGoFirst) {
   EXPECT_EQ(Polish::cast(spare).get(), polish.get());
   EXPECT_TRUE(SpareWheel::cast(polish).isNull());
   EXPECT_THROW(KvSmartPtr<SpareWheel>{polish}, KvError_NotThatKindOfClass);
+  KvSmartPtr<SpareWheel> held(spare);
+  held = spare;
+  EXPECT_EQ(spare->numRefs(), 2);
+  EXPECT_THROW(held = polish, KvError_NotThatKindOfClass);
+  EXPECT_TRUE(held.isNull());
 
   Wheel::rxUninit();
   EXPECT_TRUE(Polish::cast(spare).isNull());
