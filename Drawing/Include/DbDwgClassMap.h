@@ -1,12 +1,13 @@
-// KvDbDwgClassMap: the classes whose objects have a fixed type number in DWG files, by that number. Such a class is declared
-// like any other and defined with KV_DWG_DEFINE_MEMBERS; its rxInit and rxUninit fill and clear its place here.
+// KvDbDwgClassMap: the classes whose objects have a fixed type number in DWG files, by that number. Such a class is
+// declared like any other and defined with KV_DWG_DEFINE_MEMBERS; its rxInit and rxUninit fill and clear its place
+// here.
 #pragma once
 
 #include "KvRxClassImpl.h"
 #include "KvRxDefs.h"
 
 constexpr KvUInt16 kNumDwgTypes = 83;   // the format's own numbers are 0 to 82
-constexpr KvUInt16 kNumDwgClasses = 87; // behind them stand classes outside that numbering, such as the proxies (83, 84)
+constexpr KvUInt16 kNumDwgClasses = 87; // behind them stand classes without one, such as the proxies (83, 84)
 
 extern KvRxClass* g_kvDbRegistredDwgClasses[kNumDwgClasses]; // null: nobody has registered the class
 
@@ -19,8 +20,7 @@ public:
 
   // --- registration. A type outside the map is eInvalidIndex, a taken one eDuplicateKey, an empty one eNotInitialized
   void initEntry(KvUInt16 type, KvRxClass* parent, KvPseudoConstructor constructor, const KvString& name,
-                 const KvString& dxfName, KvDb::DwgVersion dwgVersion, KvDb::MaintReleaseVer maintRelease,
-                 KvUInt32 proxyFlags, KvUInt32 customFlags);
+                 const KvString& dxfName, int dwgVersion, int maintRelease, KvUInt32 proxyFlags, KvUInt32 customFlags);
   void uninitEntry(KvUInt16 type);
 
   // --- from type number to class; eInvalidInput outside the range
@@ -48,9 +48,8 @@ KvRxClass* kvdbDwgClassMapDesc(KvUInt16 type);
 #define KV_DWG_DEFINE_MEMBERS(X, Parent, type, dwgVer, maint, proxyFlags, name, dxfName, customFlags)                  \
   KV_DEFINE_QUERIES(X, Parent);                                                                                        \
   void X::rxInit() {                                                                                                   \
-    kvDbDwgClassMap().initEntry(type, Parent::desc(), X::pseudoConstructor, name, dxfName,                             \
-                                static_cast<KvDb::DwgVersion>(dwgVer), static_cast<KvDb::MaintReleaseVer>(maint),      \
-                                proxyFlags, customFlags);                                                              \
+    kvDbDwgClassMap().initEntry(type, Parent::desc(), X::pseudoConstructor, name, dxfName, dwgVer, maint, proxyFlags,  \
+                                customFlags);                                                                          \
     g_pDesc = kvdbDwgClassMapDesc(type);                                                                               \
   }                                                                                                                    \
   void X::rxUninit() {                                                                                                 \

@@ -11,5 +11,6 @@ class KvRxSystemServices;
 
 // Null: the built-in services. KvError_FileNotFound when the database module is missing; nothing is started then.
 void kvInitializeDbCore(KvRxSystemServices* pSystemServices);
-void kvUninitializeDbCore();              // eNotInitialized when called once too often
-KvRxSystemServices* kvSystemServices();   // null while the library is stopped
+void kvUninitializeDbCore();            // eNotInitialized when called once too often
+KvRxSystemServices* kvSystemServices(); // null while the library is stopped
+extern "C" void kvrxGetAPIVersion(int& major, int& minor, int& revision, int& build);

@@ -29,7 +29,8 @@ protected:
   // How many assertions whose text contains `part` have come since the last question for them.
   static int asserted(const std::string& part) {
     KvMutexAutoLock lock(s_mutex);
-    return static_cast<int>(std::erase_if(s_texts, [&](const std::string& text) { return text.find(part) != text.npos; }));
+    return static_cast<int>(
+        std::erase_if(s_texts, [&](const std::string& text) { return text.find(part) != text.npos; }));
   }
 
 private:

@@ -1,10 +1,17 @@
 // The module object of the database and the one table of all that it registers.
 #include "DbDwgClassMap.h"
+#include "DbDynamicBlockPE.h"
 #include "DbEvalVariant.h"
+#include "DbFilerController.h"
+#include "DbMatchProperties.h"
+#include "DbRoot/KvDbRootInit.h"
+#include "DwgStream.h"
 #include "KvError.h"
 #include "KvGiInit.h"
+#include "KvRxDictionary.h"
 #include "KvRxModule.h"
 #include "ResBuf.h"
+#include "RxEventImpl.h"
 
 #include <algorithm>
 #include <iterator>
@@ -17,23 +24,50 @@ struct Step {
   void (*stop)();
 };
 
-template<class X>
-constexpr Step registered(int position) {
-  return {position, &X::rxInit, &X::rxUninit};
+template<class X> constexpr Step registered(int position) { return {position, &X::rxInit, &X::rxUninit}; }
+
+void publishEvents() { // the same object under both names
+  const KvSmartPtr<KvEditorImpl> events = KvEditorImpl::createObject();
+  for (const KvChar* name : {L"KvEditor", L"KvRxEvent"}) kvrxSysRegistry()->putAt(KvString(name), events);
+}
+void withdrawEvents() {
+  for (const KvChar* name : {L"KvEditor", L"KvRxEvent"}) kvrxSysRegistry()->remove(KvString(name));
 }
 
-// Runs from top to bottom at the start and back at the stop. The position gives each step its fixed place: thousands for the
-// group, the rest for the place in it. Gaps belong to classes that are not built yet; a class never stands before its parent.
+// Runs from top to bottom at the start and back at the stop. The position gives each step its fixed place, with gaps
+// for what is not built yet: thousands for the group, the rest for the place in it. A class never stands before its
+// parent, an extension never before the two classes that it joins.
+//    1  layers below the database                   9  system variables
+//    2  classes of the application events          10  annotation scales and object contexts
+//    3  the application event object               11  default extension for object contexts
+//    4  bases of persistent objects                12  classes of long transactions
+//    5  classes with a fixed type in DWG files     13  the long transaction manager
+//    6  filers, values and all other classes       14  extensions for the layers below
+//    7  extensions for views, plots, hyperlinks    15  layer states, geographic data, dynamic blocks
+//    8  overrules, grips, selection filters        16  the annotation scale reactor manager
 constexpr Step kSteps[] = {
-    // 1: layers below the database
+    {1001, kvDbRootInitialize, kvDbRootUninitialize},
     {1002, kvGiInitialize, kvGiUninitialize},
-    // 6: classes without a fixed type number in DWG files
-    registered<KvResBuf>(6057),
-    // 15: values and extensions of later releases
+    registered<KvRxEvent>(2001),
+    registered<KvEditor>(2002),
+    registered<KvRxEventImpl>(2003),
+    registered<KvEditorImpl>(2004),
+    {3001, publishEvents, withdrawEvents},
+    registered<KvDbFiler>(6001),
+    registered<KvDbDwgFiler>(6002),
+    registered<KvDbFilerController>(6010),
+    registered<KvRxEventReactor>(6053),
+    registered<KvEditorReactor>(6054),
+    registered<KvResBuf>(6056),
+    registered<KvDwgStream>(6101),
+    registered<KvDbMatchProperties>(15001),
     registered<KvDbEvalVariant>(15015),
+    registered<KvDbDynamicBlockReferencePE>(15016),
+    registered<KvDbDynamicBlockPE>(15017),
 };
 static_assert(std::adjacent_find(std::begin(kSteps), std::end(kSteps),
-                                 [](const Step& a, const Step& b) { return a.position >= b.position; }) == std::end(kSteps),
+                                 [](const Step& a, const Step& b) { return a.position >= b.position; }) ==
+                  std::end(kSteps),
               "the steps stand in the order of their positions, each position once");
 
 KvDbDwgClassMap* s_pDwgClassMap = nullptr;

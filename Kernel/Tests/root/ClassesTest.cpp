@@ -40,7 +40,7 @@ TEST(Classes, anExtensionOfABaseServesDerivedObjectsAndParentsMayGoFirst) {
   Wheel::rxInit();
   SpareWheel::rxInit();
   Polish::rxInit();
-  KvRxObjectPtr polish = Polish::createObject().get();
+  KvRxObjectPtr polish = Polish::createObject();
   Wheel::desc()->addX(Polish::desc(), polish);
 
   KvRxObjectPtr spare = kvrxCreateObject(L"SpareWheel");

@@ -11,13 +11,13 @@ KvDbDwgClassMap::KvDbDwgClassMap() { std::fill_n(g_kvDbRegistredDwgClasses, kNum
 KvDbDwgClassMap::~KvDbDwgClassMap() { std::fill_n(g_kvDbRegistredDwgClasses, kNumDwgClasses, nullptr); }
 
 void KvDbDwgClassMap::initEntry(KvUInt16 type, KvRxClass* parent, KvPseudoConstructor constructor, const KvString& name,
-                                const KvString& dxfName, KvDb::DwgVersion dwgVersion, KvDb::MaintReleaseVer maintRelease,
-                                KvUInt32 proxyFlags, KvUInt32 customFlags) {
+                                const KvString& dxfName, int dwgVersion, int maintRelease, KvUInt32 proxyFlags,
+                                KvUInt32 customFlags) {
   if (type >= kNumDwgClasses) throw KvError(eInvalidIndex);
   if (g_kvDbRegistredDwgClasses[type]) throw KvError(eDuplicateKey);
   Entry& entry = m_entries[type];
-  entry.impl().init(kvrxLoadingModule(), parent, constructor, name, dxfName, m_appName, nullptr, dwgVersion, maintRelease,
-                    proxyFlags, customFlags, nullptr, nullptr);
+  entry.impl().init(kvrxLoadingModule(), parent, constructor, name, dxfName, m_appName, nullptr, dwgVersion,
+                    maintRelease, proxyFlags, customFlags, nullptr, nullptr);
   KvRxOverrule::inheritOverrules(&entry);
   kvrxClassDictionary()->putAt(name, &entry);
   g_kvDbRegistredDwgClasses[type] = &entry;
@@ -49,5 +49,7 @@ int KvDbDwgClassMap::indexOf(const KvRxClass* cls) const {
   return offset < kNumDwgTypes * sizeof(Entry) ? static_cast<int>(offset / sizeof(Entry)) : -1;
 }
 
-KvUInt16 KvDbDwgClassMap::dwgType(const KvRxClass* cls) const { return static_cast<KvUInt16>(std::max(indexOf(cls), 0)); }
+KvUInt16 KvDbDwgClassMap::dwgType(const KvRxClass* cls) const {
+  return static_cast<KvUInt16>(std::max(indexOf(cls), 0));
+}
 bool KvDbDwgClassMap::has(const KvRxClass* cls) const { return indexOf(cls) >= 0; }

@@ -33,6 +33,7 @@ const char* KvDb::DwgVersionToStr(DwgVersion version) {
 
 KvDb::DwgVersion KvDb::DwgVersionFromStr(const char* text) {
   for (const VersionText& known : kVersionTexts)
-    if (known.direction != kWriteOnly && std::strcmp(known.text, text) == 0) return static_cast<DwgVersion>(known.version);
+    if (known.direction != kWriteOnly && std::strcmp(known.text, text) == 0)
+      return static_cast<DwgVersion>(known.version);
   return kDHL_Unknown;
 }
