@@ -7,6 +7,7 @@
 //   }
 #pragma once
 
+#include "../../Kernel/Tests/ErrorCode.h"
 #include "KvAssert.h"
 #include "KvThreads.h"
 #include "KvToolKit.h"

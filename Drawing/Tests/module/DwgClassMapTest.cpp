@@ -1,6 +1,5 @@
 #include "DbDwgClassMap.h"
 
-#include "KvError.h"
 #include "KvRxDictionary.h"
 #include "KvRxOverrule.h"
 #include "KvTestHost.h"
@@ -19,15 +18,6 @@ class Dimmer : public KvRxOverrule {
 public:
   bool isApplicable(const KvRxObject*) const override { return true; }
 };
-
-template<class Call> int codeOf(Call call) {
-  try {
-    call();
-    return eOk;
-  } catch (const KvError& error) {
-    return error.code();
-  }
-}
 
 struct DwgClassMap : KvTestHost {
   KvDbDwgClassMap& map = kvDbDwgClassMap();
@@ -65,15 +55,15 @@ TEST_F(DwgClassMap, aProxyClassHasAPlaceButNoTypeOfItsOwn) {
 
 TEST_F(DwgClassMap, refusesWhatDoesNotFit) {
   KvRxClass* const lamp = Lamp::desc();
-  EXPECT_EQ(codeOf([] { Lamp::rxInit(); }), eDuplicateKey);
+  EXPECT_EQ(errorCodeOf([] { Lamp::rxInit(); }), eDuplicateKey);
   EXPECT_EQ(Lamp::desc(), lamp);
-  EXPECT_EQ(codeOf([&] { map.uninitEntry(87); }), eInvalidIndex);
-  EXPECT_EQ(codeOf([&] { map.getClass(83); }), eInvalidInput);
-  EXPECT_EQ(codeOf([&] { map.getDesc(87); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { map.uninitEntry(87); }), eInvalidIndex);
+  EXPECT_EQ(errorCodeOf([&] { map.getClass(83); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { map.getDesc(87); }), eInvalidInput);
   Lamp::rxUninit();
   EXPECT_EQ(Lamp::desc(), nullptr);
   EXPECT_FALSE(kvrxClassDictionary()->has(L"AcDbLamp"));
-  EXPECT_EQ(codeOf([] { Lamp::rxUninit(); }), eNotInitialized);
+  EXPECT_EQ(errorCodeOf([] { Lamp::rxUninit(); }), eNotInitialized);
 }
 
 TEST_F(DwgClassMap, aClassTakesOverTheOverrulesOfItsParent) {

@@ -1,6 +1,5 @@
 // Starting and stopping the library: nesting, failures on the way, and nothing left behind.
 #include "Editor.h"
-#include "KvError.h"
 #include "KvRxDictionary.h"
 #include "KvRxDynamicLinker.h"
 #include "KvRxInit.h"
@@ -12,52 +11,36 @@ extern "C" KvRxModule* kvrxCreateModuleObject(void** handle);
 
 namespace {
 
-int codeOfStart() {
-  try {
-    kvInitializeDbCore(nullptr);
-    return eOk;
-  } catch (const KvError& error) {
-    return error.code();
-  }
-}
-
-int codeOfStop() {
-  try {
-    kvUninitializeDbCore();
-    return eOk;
-  } catch (const KvError& error) {
-    return error.code();
-  }
-}
+void start() { kvInitializeDbCore(nullptr); }
 
 } // namespace
 
 TEST(StartAndStop, nest) {
-  kvInitializeDbCore(nullptr);
+  start();
   KvRxModule* const module = kvrxLoadModuleInternal(L"QX_DbCore", nullptr);
   EXPECT_EQ(module->numRefs(), 1);
   EXPECT_NE(module->moduleFileName().find(L"libQX_DbCore.so"), -1);
-  kvInitializeDbCore(nullptr);
+  start();
   EXPECT_EQ(module->numRefs(), 2);
-  EXPECT_EQ(codeOfStop(), eOk);
+  EXPECT_EQ(errorCodeOf(kvUninitializeDbCore), eOk);
   EXPECT_FALSE(KvResBuf::createObject().isNull());
   EXPECT_FALSE(kvrxEvent().isNull());
   EXPECT_EQ(kvrxEvent().get(), kvedEditor().get());
-  EXPECT_EQ(codeOfStop(), eOk);
-  EXPECT_EQ(codeOfStop(), eNotInitialized);
+  EXPECT_EQ(errorCodeOf(kvUninitializeDbCore), eOk);
+  EXPECT_EQ(errorCodeOf(kvUninitializeDbCore), eNotInitialized);
   EXPECT_EQ(kvSystemServices(), nullptr);
 }
 
 TEST(StartAndStop, aStopWithoutStartLeavesTheHostsRootLayerRunning) {
   kvrxInitialize(nullptr);
-  EXPECT_EQ(codeOfStop(), eNotInitialized);
+  EXPECT_EQ(errorCodeOf(kvUninitializeDbCore), eNotInitialized);
   EXPECT_NE(kvSystemServices(), nullptr);
   kvrxUninitialize();
 }
 
 TEST(StartAndStop, leaveNothingBehindHoweverOften) {
   for (int i = 0; i < 1000; ++i) {
-    kvInitializeDbCore(nullptr);
+    start();
     const KvSmartPtr<KvRxDictionary> classes = kvrxClassDictionary(), registry = kvrxSysRegistry(),
                                      services = kvrxServiceDictionary();
     kvUninitializeDbCore();
@@ -67,20 +50,20 @@ TEST(StartAndStop, leaveNothingBehindHoweverOften) {
 
 TEST(StartAndStop, aMissingModuleLeavesEverythingStopped) {
   kvrxRegisterStaticModule("QX_DbCore", [](void**) -> KvRxModule* { return nullptr; });
-  EXPECT_THROW(kvInitializeDbCore(nullptr), KvError_FileNotFound);
+  EXPECT_THROW(start(), KvError_FileNotFound);
   EXPECT_EQ(kvSystemServices(), nullptr);
   kvrxRegisterStaticModule("QX_DbCore", kvrxCreateModuleObject);
-  EXPECT_EQ(codeOfStart(), eOk);
-  EXPECT_EQ(codeOfStop(), eOk);
+  EXPECT_EQ(errorCodeOf(start), eOk);
+  EXPECT_EQ(errorCodeOf(kvUninitializeDbCore), eOk);
 }
 
 TEST(StartAndStop, aStartThatFailsHalfwayCanBeRepeated) {
   kvrxInitialize(nullptr);
   kvrxClassDictionary()->putAt(L"KvResBuf", KvRxObject::desc()); // the name is taken
-  EXPECT_EQ(codeOfStart(), eAlreadyRegistered);
+  EXPECT_EQ(errorCodeOf(start), eAlreadyRegistered);
   kvrxClassDictionary()->remove(L"KvResBuf");
-  EXPECT_EQ(codeOfStart(), eOk);
-  EXPECT_EQ(codeOfStop(), eOk);
+  EXPECT_EQ(errorCodeOf(start), eOk);
+  EXPECT_EQ(errorCodeOf(kvUninitializeDbCore), eOk);
   kvrxUninitialize();
 }
 
