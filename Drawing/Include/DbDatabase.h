@@ -60,8 +60,6 @@ public:
   virtual KvString originalFilename() const;
   virtual KvString getFilename() const;
 
-  void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override;
-
 protected:
   KvDbDatabase();
 

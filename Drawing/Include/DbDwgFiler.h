@@ -82,8 +82,8 @@ struct KvDbTypedId {
 };
 
 // Lists of soft pointers, as reactors are filed. A file keeps neither erased nor null ids.
-void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvArray<KvDbObjectId>& ids);
-void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvArray<KvDbObjectId>& ids, bool unique); // unique: from a file each id once
+void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvDbObjectIdArray& ids);
+void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvDbObjectIdArray& ids, bool unique); // unique: from a file each id once
 void kvdbWriteSoftPointerId(KvDbDwgFiler* filer, const KvDbObjectId& id);
 KvDbObjectId kvdbReadSoftPointerId(KvDbDwgFiler* filer);
 

@@ -26,7 +26,6 @@ class KvDbAuditInfo;
 
 using KvDbObjectPtr = KvSmartPtr<KvDbObject>;
 using KvResBufPtr = KvSmartPtr<KvResBuf>;
-using KvDbObjectIdArray = KvArray<KvDbObjectId, KvClrMemAllocator<KvDbObjectId>>;
 
 class KvDbObject : public KvGiDrawable {
 public:
@@ -50,8 +49,8 @@ public:
   bool isPersistent() const override;
 
   // --- open state
-  void upgradeOpen();   // open for read: for write as well
-  void downgradeOpen(); // sends the notices of what changed; stays open for read
+  KvResult upgradeOpen(); // open for read: for write as well; the code of a refused opening
+  void downgradeOpen();   // sends the notices of what changed; stays open for read
   bool isReadEnabled() const;
   bool isWriteEnabled() const;
   bool isNotifyEnabled() const;
@@ -89,7 +88,7 @@ public:
 
   // --- filing: the whole object, and the fields of each class (call the base class's version first)
   void dwgOut(KvDbDwgFiler* filer) const;
-  void dwgIn(KvDbDwgFiler* filer);
+  KvResult dwgIn(KvDbDwgFiler* filer);
   virtual void dxfOut(KvDbDxfFiler* filer) const;
   virtual KvResult dxfIn(KvDbDxfFiler* filer);
   virtual KvResult dwgInFields(KvDbDwgFiler* filer);
@@ -99,7 +98,6 @@ public:
   virtual KvResult dxfInFields_R12(KvDbDxfFiler* filer);
   virtual void dxfOutFields_R12(KvDbDxfFiler* filer) const;
   virtual KvDb::DuplicateRecordCloning mergeStyle() const;
-  void copyFrom(const KvRxObject* source) override;
 
   // --- undo
   void disableUndoRecording(bool disable); // nests; use KvDbUndoRecordingOff where you can

@@ -5,6 +5,7 @@
 
 #include "DbStubExt.h"
 #include "DbTypes.h"
+#include "KvArray.h"
 
 class KvDbDatabase;
 
@@ -58,6 +59,7 @@ private:
   bool isForeignTo(const KvDbObjectId& other) const {
     return m_pStub && other.m_pStub && m_pStub->baseDatabase() != other.m_pStub->baseDatabase();
   }
+  KvDbObjectId forwardedForOpening() const;
   KvDbObjectId redirected() const { // one step; null when a forwarded stub has no target
     if (!m_pStub || !m_pStub->flags(kRedirected)) return *this;
     return static_cast<KvDbStub*>(m_pStub->getData(kRedirectionData));
@@ -78,5 +80,7 @@ KV_DB_REFERENCE_ID(KvDbSoftPointerId);
 KV_DB_REFERENCE_ID(KvDbHardOwnershipId);
 KV_DB_REFERENCE_ID(KvDbSoftOwnershipId);
 #undef KV_DB_REFERENCE_ID
+
+using KvDbObjectIdArray = KvArray<KvDbObjectId, KvClrMemAllocator<KvDbObjectId>>;
 
 void forseErasing(KvDbObjectId id); // erases for good

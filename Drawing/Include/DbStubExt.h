@@ -27,6 +27,10 @@ public:
   void detachObject();                 // the object lives on without an id; nothing when only the stub holds it
   void erasePermanently();             // the handle stays, the object is gone for good
 
+  // --- pinning: one more reference keeps the object open while several threads read it
+  void holdObjectRef();
+  void releaseObjectRef();
+
   // --- ownership
   KvDbObjectId ownerId() const;
   void setOwnerId(KvDbObjectId owner);

@@ -13,9 +13,9 @@ public:
       : KvDbFullSubentPath(entity, KvDbSubentId(type, index)) {}
   KvDbFullSubentPath(KvDbObjectId entity, const KvDbSubentId& id) : KvDbBaseFullSubentPath({entity}, id) {}
   KvDbFullSubentPath(const KvArray<KvDbStub*>& path, const KvDbSubentId& id) : KvDbBaseFullSubentPath(path, id) {}
-  KvDbFullSubentPath(const KvArray<KvDbObjectId>& path, const KvDbSubentId& id);
+  KvDbFullSubentPath(const KvDbObjectIdArray& path, const KvDbSubentId& id);
 
-  const KvArray<KvDbObjectId>& objectIds() const; // the outermost container first, the entity last
-  KvArray<KvDbObjectId>& objectIds();
-  void objectIds(KvArray<KvDbObjectId>& path) const { path = objectIds(); }
+  const KvDbObjectIdArray& objectIds() const; // the outermost container first, the entity last
+  KvDbObjectIdArray& objectIds();
+  void objectIds(KvDbObjectIdArray& path) const { path = objectIds(); }
 };

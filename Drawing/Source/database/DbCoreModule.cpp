@@ -1,10 +1,15 @@
 // The module object of the database and the one table of all that it registers.
+#include "DbDatabase.h"
+#include "DbDatabaseReactor.h"
 #include "DbDwgClassMap.h"
 #include "DbDynamicBlockPE.h"
 #include "DbEvalVariant.h"
 #include "DbFilerController.h"
 #include "DbMatchProperties.h"
+#include "DbObjectOverrule.h"
+#include "DbObjectReactor.h"
 #include "DbRoot/KvDbRootInit.h"
+#include "DbTransactionReactor.h"
 #include "DwgStream.h"
 #include "KvError.h"
 #include "KvGiInit.h"
@@ -53,13 +58,21 @@ constexpr Step kSteps[] = {
     registered<KvRxEventImpl>(2003),
     registered<KvEditorImpl>(2004),
     {3001, publishEvents, withdrawEvents},
+    registered<KvDbObject>(4001),
     registered<KvDbFiler>(6001),
     registered<KvDbDwgFiler>(6002),
+    registered<KvDbObjectReactor>(6008),
     registered<KvDbFilerController>(6010),
+    registered<KvDbDatabase>(6021),
+    registered<KvDbDatabaseReactor>(6022),
+    registered<KvDbTransactionReactor>(6032),
     registered<KvRxEventReactor>(6053),
     registered<KvEditorReactor>(6054),
     registered<KvResBuf>(6056),
     registered<KvDwgStream>(6101),
+    registered<KvDbObjectOverrule>(8001),
+    registered<KvDbPropertiesOverrule>(8003),
+    registered<KvDbEvalWatcherPE>(8012),
     registered<KvDbMatchProperties>(15001),
     registered<KvDbEvalVariant>(15015),
     registered<KvDbDynamicBlockReferencePE>(15016),

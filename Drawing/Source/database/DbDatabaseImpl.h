@@ -8,6 +8,7 @@
 #include "DbUndoFiler.h"
 #include "Objects/DbObjectImpl.h"
 #include <deque>
+#include <exception>
 #include <memory>
 
 class KvDbAuditInfo;
@@ -55,6 +56,8 @@ public:
   bool isUndoingConversion() const { return m_isUndoingConversion; }
   KvDbFilerController* filerController() const { return m_pFilerController; }
 
+  static void sayGoodbye(KvDbDatabase* database);
+
   // --- handles
   KvDbHandle getNextAvailableHandle() const; // never one that is in use
   KvHandleTree& handleTree() { return *m_pHandleTree; }
@@ -63,8 +66,11 @@ public:
   KvDb::MultiThreadedMode multiThreadedMode() const { return m_threadMode.load(std::memory_order_relaxed); }
   bool isMTLoading() const { return m_isMTLoading.load(std::memory_order_acquire); }
   KvMutexPool& mutexPool() { return m_mutexPool; }
+  void unpinObjects(); // objects that readers of several threads left open
 
   // --- undo and transactions
+  int numActiveTransactions() const { return static_cast<int>(m_levels.size()); }
+  void noteChange(KvDbObject* object); // a change at a level above the object's own: it joins the transaction
   static KvDbUndoFiler* getDbUndoFiler(KvDbDatabase* database, bool create); // null while the database records nothing
   KvDbUndoFiler* existingUndoFiler() const { return m_pUndoFiler.get(); }    // also while recording is off
 
@@ -90,6 +96,7 @@ public:
   static void fire_objectIdSwapped(const KvDbObject* a, const KvDbObject* b, KvDbDatabase* database);
 
 private:
+  void attachTo(KvDbDatabase* database); // gives the database its own stub
   // Calls `callback` on each reactor of the list that is still registered when its turn comes.
   template<class Reactor, class Callback>
   static void notify(KvArray<Reactor*, KvMemoryAllocator<Reactor*>>& live, Callback callback) {
@@ -108,8 +115,14 @@ private:
   KvSmartPtr<KvDbFilerController> m_pFilerController;
   KvDbHandle m_HANDSEED;
 
-  // transactions
-  int m_transactionLevel = 0;
+  // transactions: the objects they hold open, each once, and what changed at each level
+  struct Change {
+    KvDbObject* object; // held by m_transactedObjects, or the database itself
+    int levelBefore;    // at which the object had been changed before
+  };
+  void lowerLevel(const Change& change, int outer);
+  std::exception_ptr releaseTransacted();
+  std::vector<std::vector<Change>> m_levels;
   std::deque<KvDbObjectPtr> m_transactedObjects; // newest first; the database itself never joins
   std::unique_ptr<TransChangesFlusher> m_pChangesFlusher;
   bool m_isGraphicsFlushEnabled = true;

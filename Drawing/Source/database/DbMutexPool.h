@@ -19,24 +19,12 @@ public:
 
 private:
   struct Bucket;
+  Bucket& bucketOf(const void* key);
   std::vector<Bucket> m_hashTable;
 };
 
-// Locks the mutex of a stub while the database is rendered by several threads; does nothing otherwise.
-class KvDbStubMutexLock {
-public:
-  KvDbStubMutexLock(const KvDbStub* stub, const KvDbDatabase* database);
-  ~KvDbStubMutexLock();
-  KvDbStubMutexLock(const KvDbStubMutexLock&) = delete;
-  KvDbStubMutexLock& operator=(const KvDbStubMutexLock&) = delete;
-
-private:
-  KvMutexPool* m_pPool = nullptr;
-  const void* m_key = nullptr;
-  KvMutex* m_pMutex = nullptr;
-};
-
-// The same for lazily filled caches, told by the address they protect.
+// Holds the mutex of an address while the database is used by several threads; does nothing otherwise. Guards lazily filled
+// caches and, as KvDbStubMutexLock, the opening and closing of one object.
 class KvDbMTMutexAutoLock {
 public:
   KvDbMTMutexAutoLock(const void* key, const KvDbDatabase* database);
@@ -48,4 +36,9 @@ private:
   KvMutexPool* m_pPool = nullptr;
   const void* m_key = nullptr;
   KvMutex* m_pMutex = nullptr;
+};
+
+class KvDbStubMutexLock : public KvDbMTMutexAutoLock {
+public:
+  KvDbStubMutexLock(const KvDbStub* stub, const KvDbDatabase* database); // none for a stub marked kNoMutex
 };

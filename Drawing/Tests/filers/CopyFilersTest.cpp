@@ -171,7 +171,7 @@ TEST(SoftPointerLists, loseErasedAndRepeatedIdsOnlyInFiles) {
     static_cast<KvDbStubExt*>(stubs.back())->setObject(thing);
   }
   stubs[1]->setFlags(kErased, kErased);
-  KvArray<KvDbObjectId> ids{KvDbObjectId(), stubs[0], stubs[1], stubs[0]}, back;
+  KvDbObjectIdArray ids{KvDbObjectId(), stubs[0], stubs[1], stubs[0]}, back;
   for (KvDbStub* stub : stubs) ids.push_back(stub);
 
   KvStaticRxObject<KvDbMemoryCopyFiler> copy;

@@ -111,7 +111,7 @@ TEST_F(TwoDatabases, aSubentityPathHoldsIdsAndComparesTheStubsThemselves) {
   EXPECT_NE(path, KvDbFullSubentPath(local, KvDb::kEdgeSubentType, 8));
 
   path.objectIds().insertAt(0, insert);
-  const KvDbFullSubentPath same(KvArray<KvDbObjectId>{insert, local}, path.subentId());
+  const KvDbFullSubentPath same(KvDbObjectIdArray{insert, local}, path.subentId());
   EXPECT_EQ(path, same);
   ASSERT_EQ(same.KvDbBaseFullSubentPath::objectIds().length(), 2u);
   EXPECT_EQ(same.KvDbBaseFullSubentPath::objectIds()[1], static_cast<KvDbStub*>(local));

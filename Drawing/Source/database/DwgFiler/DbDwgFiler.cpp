@@ -19,7 +19,7 @@ void KvDbDwgFiler::addReference(KvDbObjectId id, KvDb::ReferenceType type) {
 void kvdbWriteSoftPointerId(KvDbDwgFiler* filer, const KvDbObjectId& id) { filer->wrSoftPointerId(id); }
 KvDbObjectId kvdbReadSoftPointerId(KvDbDwgFiler* filer) { return filer->rdSoftPointerId(); }
 
-void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvArray<KvDbObjectId>& ids) {
+void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvDbObjectIdArray& ids) {
   if (filer->filerType() != KvDbFiler::kFileFiler) {
     filer->wrInt32(static_cast<KvInt32>(ids.length()));
     for (const KvDbObjectId& id : ids) filer->wrSoftPointerId(id);
@@ -35,7 +35,7 @@ void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvArray<KvDbObjectId>& 
   filer->wrInt32(count);
 }
 
-void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvArray<KvDbObjectId>& ids, bool unique) {
+void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvDbObjectIdArray& ids, bool unique) {
   const bool fromFile = filer->filerType() == KvDbFiler::kFileFiler;
   const KvUInt32 count = static_cast<KvUInt32>(filer->rdInt32());
   std::unordered_set<KvDbStub*> known; // of long lists

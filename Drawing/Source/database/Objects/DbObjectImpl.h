@@ -43,7 +43,7 @@ public:
   };
 #define KV_OBJECT_FLAG(getter, setter, bit)                                                                            \
   bool getter() const { return getFlags(bit) != 0; }                                                                   \
-  void setter(bool on) { setFlags(bit, on ? bit : 0); }
+  void setter(bool on) { setFlags(bit, on ? KvUInt32(bit) : 0u); }
   KV_OBJECT_FLAG(isAProxy, setAProxy, kAProxy)
   KV_OBJECT_FLAG(isKvDbObjectIdsInFlux, setKvDbObjectIdsInFlux, kIdsInFlux)
   KV_OBJECT_FLAG(isReadExclusive, setReadExclusive, kReadExclusive)
@@ -97,10 +97,14 @@ public:
   KvUInt64 getStreamSize() const { return m_streamSize; }
   void setStreamSize(KvUInt64 size) { m_streamSize = size; }
 
+  // --- opening; see KvDbObjectId::openObject
+  static KvResult openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased,
+                           KvDb::OpenMode* previousMode);
+  static KvResult openStubLocked(KvDbDatabase* database, KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode,
+                                 bool openErased);
+
   // --- closing
   static void releaseObject(KvDbObject* object);
-  bool enqueuePagingOnClose();
-  static void clearContainer(KvDbObject* object);
   static void handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bool keepXData, bool keepExtDict, bool updateOwnedIds);
 
   // --- notifications: transient reactors in order, then persistent ones
@@ -117,17 +121,38 @@ public:
   static void fire_subObjModified(const KvDbObject* object, const KvDbObject* subObject);
   static void fire_objectClosed(const KvDbObject* object);
 
-  // --- partial undo records of the object base
+  // --- partial undo records of the object base; replayed by KvDbObject::applyPartialUndo
+  enum UndoCode : KvInt16 {
+    kUndoErased = 0,
+    kUndoUnerased = 1,
+    kUndoAppended = 2,
+    kUndoUnappended = 3,
+    kUndoHandOver = 4,
+    kUndoSwap = 5, // + 1 with extended data, + 2 with extension dictionaries
+    kUndoLevels = 9,
+    kUndoXlateIds = 10,
+    kUndoSubObjModified = 11,
+    kUndoXData = 12,
+    kUndoReactorAdded = 13,
+    kUndoReactorRemoved = 14,
+    kUndoAnnotation = 15
+  };
+  static void wrUndoHead(KvDbDwgFiler* filer, int code); // an undo filer: the class that replays, and the code
   static void wrEraseUndo(KvDbDwgFiler* filer, bool erased);
   static void wrAppendUndo(KvDbDwgFiler* filer, bool appended);
   static void wrSubObjModifiedUndo(KvDbDwgFiler* filer);
+  static void wrHandOverUndo(KvDbDwgFiler* filer, const KvDbObject* oldObject);
+  static void wrSwapUndo(KvDbDwgFiler* filer, const KvDbObjectId& other, bool xData, bool extDict);
+  static void wrLevelsUndo(KvDbObject* object); // a whole record: the transaction levels before a change
 
   // --- filing
   void dwgOutRefs(KvDbDwgFiler* filer) const;
   KvResult dwgInRefs(KvDbDwgFiler* filer);
+  void dxfInGroup(KvDbDxfFiler* filer, const KvString& name); // the object's items in braces
 
   // --- what records of derived classes answer
   virtual void setModified(bool modified);
+  virtual int dxfHandleCode() const { return 5; } // dimension styles use another
   virtual bool hasXData(KvDb::DwgVersion version, int filerType) const;
   virtual KvEntityContainer* entContainer() { return nullptr; }
   virtual bool subErasePermanently() { return true; }
@@ -138,6 +163,22 @@ public:
   virtual bool isAnnotative() const { return false; }
 
 private:
+  static KvResult askToOpen(KvDbObject* object, KvDb::OpenMode mode);
+  void removeForGood(KvDbObject* object);
+  void leaveDatabase() { // the object lives on without an id
+    m_id.setNull();
+    m_pExtDictionary = nullptr;
+    m_pDatabase = nullptr;
+  }
+  static void exchangeIds(KvDbObject* a, KvDbObject* b, bool swapExtDict);
+  static void exchangeGraphics(KvDbObject* a, KvDbObject* b, KvDbStub* oldOwnerA, KvDbStub* oldOwnerB);
+  static void updateOwnedObjects(KvDbObject* owner, const KvDbObjectId& ownerId); // makes it the owner of all it owns
+  static void changePersistentReactors(KvDbObject* object, const KvDbObjectId& id, bool add);
+  template<class Tell>
+  static void tellTransient(const KvDbObject* object, Tell tell);
+  template<class Tell>
+  static void tellPersistent(const KvDbObject* object, Tell tell);
+  static void tellUndone(const KvDbObject* object, bool isErased);
   KvUInt32 getFlags(KvUInt32 mask) const { return m_flags & mask; }
   void setFlags(KvUInt32 mask, KvUInt32 value) { m_flags = (m_flags & ~mask) | (value & mask); }
 
@@ -151,12 +192,13 @@ private:
   KvUInt64 m_streamOffset = 0;
   KvUInt64 m_streamSize = 0;
   KvDbStub* m_pExtDictionary = nullptr;
-  KvArray<KvDbObjectId, KvClrMemAllocator<KvDbObjectId>> m_persistentReactors;
+  KvDbObjectIdArray m_persistentReactors;
   KvArray<KvSmartPtr<KvDbObjectReactor>> m_transientReactors;
   KvGsCache* m_pGsNode = nullptr;
 
   friend class KvDbObject;
   friend class KvDbDatabase;
+  friend class KvDbDatabaseImpl;
   friend class KvDbStubExt;
   friend class KvDbObjectReactor;
 };

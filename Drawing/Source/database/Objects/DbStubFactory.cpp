@@ -45,7 +45,9 @@ KvDbStub* KvDbStubExtFactory::createStub(KvRxObject* database, const KvDbHandle&
 }
 
 void KvDbStubExtFactory::releaseObject(KvDbStub* stub) {
-  if (stub) static_cast<KvDbStubExt*>(stub)->setObject(nullptr);
+  if (!stub) return;
+  static_cast<KvDbStubExt*>(stub)->detachObject(); // whoever holds the object keeps it, without an id
+  static_cast<KvDbStubExt*>(stub)->setObject(nullptr);
 }
 
 void KvDbStubExtFactory::freeStub(KvDbStub* stub) {

@@ -6,14 +6,14 @@
 // functions of their own in source files: inlined side by side, the compiler might take them for different memory.
 static_assert(sizeof(KvDbObjectId) == sizeof(KvDbStub*) && std::is_trivially_copyable_v<KvDbObjectId>);
 
-const KvArray<KvDbObjectId>& KvDbFullSubentPath::objectIds() const {
+const KvDbObjectIdArray& KvDbFullSubentPath::objectIds() const {
   return const_cast<KvDbFullSubentPath*>(this)->objectIds();
 }
-KvArray<KvDbObjectId>& KvDbFullSubentPath::objectIds() {
-  return *std::launder(reinterpret_cast<KvArray<KvDbObjectId>*>(&m_path));
+KvDbObjectIdArray& KvDbFullSubentPath::objectIds() {
+  return *std::launder(reinterpret_cast<KvDbObjectIdArray*>(&m_path));
 }
 
-KvDbFullSubentPath::KvDbFullSubentPath(const KvArray<KvDbObjectId>& path, const KvDbSubentId& id) {
+KvDbFullSubentPath::KvDbFullSubentPath(const KvDbObjectIdArray& path, const KvDbSubentId& id) {
   m_path.reserve(path.length());
   for (const KvDbObjectId& object : path) m_path.append(static_cast<KvDbStub*>(object));
   m_subentId = id;

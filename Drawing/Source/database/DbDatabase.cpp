@@ -1,0 +1,182 @@
+#include "DbDatabase.h"
+
+#include "DbDatabaseImpl.h"
+#include "DbRoot/KvHandleTree.h"
+#include "DbStubFactory.h"
+#include "Undo/TransChangesFlusher.h"
+
+namespace {
+class KvDbDatabaseHelper : public KvDbDatabase {}; // the constructor of KvDbDatabase is for derived classes
+} // namespace
+
+KV_CONS_DEFINE_MEMBERS(KvDbDatabase, KvDbObject, KvDbNewObject<KvDbDatabaseHelper>);
+
+// --- life
+
+KvDbDatabase::KvDbDatabase() : KvDbObject(nullptr), m_pDatabaseImpl(new KvDbDatabaseImpl) {
+  m_pImpl = m_pDatabaseImpl;
+  m_pDatabaseImpl->attachTo(this);
+}
+
+KvDbDatabase::~KvDbDatabase() {
+  delete m_pImpl; // objects that go with it still ask their database
+  m_pImpl = m_pDatabaseImpl = nullptr;
+}
+
+void KvDbDatabaseImpl::attachTo(KvDbDatabase* database) {
+  const std::unique_ptr<KvDbStubFactory> factory(kvdbNewStubFactory());
+  KvDbStubExt* stub = static_cast<KvDbStubExt*>(factory->createStub(database, KvDbHandle()));
+  if (!stub) throw KvError(eOutOfMemory);
+  objectId() = KvDbObjectId(stub);
+  setDatabase(database);
+  setTransModifiedIn(-1);
+  setTransSavedIn(-1);
+  disableUndoRecording(true); // until the drawing has its default objects or has been read
+  stub->setObject(database);
+  stub->setFlags(kDatabaseStub, kDatabaseStub);
+}
+
+KvDbDatabaseImpl::KvDbDatabaseImpl() : m_pHandleTree(std::make_unique<KvHandleTree>(kvdbNewStubFactory())) {}
+
+KvDbDatabaseImpl::~KvDbDatabaseImpl() {
+  m_isDestroying = true;
+  m_levels.clear();
+  m_pChangesFlusher.reset();
+  for (const KvDbObjectPtr& object : m_transactedObjects) KvDbSystemInternals::getImpl(object)->setTransactionResident(false);
+  m_transactedObjects.clear();
+  m_pUndoFiler.release();
+  m_pHandleTree.reset();
+  const std::unique_ptr<KvDbStubFactory> factory(kvdbNewStubFactory());
+  KvDbStub* stub = objectId();
+  factory->freeStub(stub);
+  objectId().setNull();
+}
+
+void KvDbDatabase::addRef() { ++m_pDatabaseImpl->m_nRefCounter; }
+
+// The database's own stub holds one reference; when that is the last one, nobody can reach the drawing any more.
+void KvDbDatabase::release() {
+  KvRefCounter& counter = m_pDatabaseImpl->m_nRefCounter;
+  if (--counter != 1 || m_pDatabaseImpl->m_isDestroying) return;
+  ++counter;
+  m_pDatabaseImpl->m_isDestroying = true; // a reactor that takes and drops a reference must not start this again
+  KvDbDatabaseImpl::sayGoodbye(this);
+  --counter;
+  delete this;
+}
+
+void KvDbDatabaseImpl::sayGoodbye(KvDbDatabase* database) {
+  const auto tell = [](auto notice) {
+    try {
+      notice();
+    } catch (...) { // nothing stops the end of a database
+    }
+  };
+  tell([&] { fire_goodbye(database); });
+  tell([&] { KvDbObjectImpl::fire_goodbye(database); });
+}
+
+// --- objects
+
+KvDbHandle KvDbDatabaseImpl::getNextAvailableHandle() const {
+  constexpr KvUInt64 topBit = KvUInt64(1) << 63; // as the handle tree: a damaged seed must not use up the range
+  const KvDbHandle next = m_pHandleTree->nextHandle();
+  KvDbHandle handle = m_HANDSEED < topBit ? std::max<KvUInt64>(m_HANDSEED, next) : KvUInt64(next);
+  while (m_pHandleTree->getObjectId(handle)) ++handle;
+  return handle;
+}
+
+KvDbHandle KvDbDatabase::handseed() const { return m_pDatabaseImpl->getNextAvailableHandle(); }
+long KvDbDatabase::approxNumObjects() const { return static_cast<long>(m_pDatabaseImpl->m_pHandleTree->numObjects()); }
+
+KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId& ownerId, KvDbHandle handle) {
+  if (!object) return KvDbObjectId();
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (impl->m_pDatabase && impl->m_pDatabase != this) throw KvError(eDifferentDatabase);
+  if (impl->isDBRO()) return KvDbObjectId();
+  if (!object->isA()) throw KvError(eNotInitialized);
+  if (handle.isNull()) handle = m_pDatabaseImpl->getNextAvailableHandle();
+  KvDbStubExt* stub = static_cast<KvDbStubExt*>(m_pDatabaseImpl->m_pHandleTree->createObjectId(this, handle));
+  KV_ASSERT(stub);
+  if (!stub) return KvDbObjectId();
+  if (stub->getObjectPtr() || stub->flags(kObjectLoading)) throw KvError(eDuplicateKey);
+
+  stub->bindObject(object);
+  impl->setOwnerId(ownerId);
+  if (!m_pDatabaseImpl->isDatabaseLoading() || originalFileVersion() > KvDb::vAC12)
+    stub->setFlags(kComposedMark, kComposedMark);
+  m_pDatabaseImpl->forceUndoOutput(true);
+  object->assertWriteEnabled(false, true);
+  if (KvDbDwgFiler* undo = object->undoFiler()) KvDbObjectImpl::wrAppendUndo(undo, true);
+  impl->setTransSavedIn(numActiveTransactions()); // undo removes it; no image of it is needed at this level
+  object->setOwnerId(ownerId);
+  return KvDbObjectId(stub);
+}
+
+KvDbObjectId KvDbDatabase::getKvDbObjectId(const KvDbHandle& handle, bool createIfNotFound, KvUInt32) {
+  if (handle.isNull()) {
+    if (createIfNotFound) throw KvError(eInvalidInput);
+    return KvDbObjectId();
+  }
+  KvHandleTree& tree = *m_pDatabaseImpl->m_pHandleTree;
+  return createIfNotFound ? tree.createObjectId(this, handle) : tree.getObjectId(handle);
+}
+
+// --- undo
+
+KvDbUndoFiler* KvDbDatabaseImpl::getDbUndoFiler(KvDbDatabase*, bool) { return nullptr; }
+
+KvDbDwgFiler* KvDbDatabase::undoFiler() {
+  return m_pDatabaseImpl->isUndoFilerEnabled() ? KvDbDatabaseImpl::getDbUndoFiler(this, false) : nullptr;
+}
+
+// --- threads
+
+KvDb::MultiThreadedMode KvDbDatabase::multiThreadedMode() const { return m_pDatabaseImpl->multiThreadedMode(); }
+
+void KvDbDatabase::setMultiThreadedMode(KvDb::MultiThreadedMode mode) {
+  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  if (mode < KvDb::kSTMode || mode > KvDb::kMTRendering) throw KvError(eInvalidInput);
+  const KvDb::MultiThreadedMode before = impl->multiThreadedMode();
+  if (mode == before) {
+    if (mode == KvDb::kMTRendering) ++impl->m_nRefsMTRendering;
+    return;
+  }
+  if (before == KvDb::kMTRendering) {
+    if (mode == KvDb::kSTMode && impl->m_nRefsMTRendering > 1) { // others still render
+      --impl->m_nRefsMTRendering;
+      return;
+    }
+    impl->m_nRefsMTRendering = 0;
+  }
+  if (mode != KvDb::kSTMode) impl->m_mutexPool.setSize(KvMutexPool::kBuckets);
+  if (mode == KvDb::kMTRendering) impl->m_nRefsMTRendering = 1;
+  impl->m_threadMode = mode;
+  if (mode == KvDb::kSTMode) impl->unpinObjects();
+  impl->m_isMTLoading = false;
+}
+
+void KvDbDatabaseImpl::unpinObjects() {
+  for (KvHandleTreeIterator it(*m_pHandleTree); !it.done(); it.next()) {
+    KvDbStubExt* stub = static_cast<KvDbStubExt*>(it.getCurrentObjectId());
+    if (stub->flags(kHoldsReference)) stub->releaseObjectRef();
+    if (stub->flags(kNoMutex)) stub->setFlags(0, kNoMutex);
+  }
+}
+
+// --- origin
+
+KvDbHostAppServices* KvDbDatabase::appServices() const { return m_pDatabaseImpl->m_pAppServices; }
+KvDb::SaveType KvDbDatabase::originalFileType() const { return m_pDatabaseImpl->m_originalFileType; }
+KvString KvDbDatabase::originalFilename() const { return m_pDatabaseImpl->m_originalFileName; }
+KvString KvDbDatabase::getFilename() const { return m_pDatabaseImpl->m_fileName; }
+
+KvDb::DwgVersion KvDbDatabase::originalFileVersion(KvDb::MaintReleaseVer* maintRelease) const {
+  if (maintRelease) *maintRelease = m_pDatabaseImpl->m_originalMaintRelease;
+  return m_pDatabaseImpl->m_originalVersion;
+}
+
+KvDb::DwgVersion KvDbDatabase::version(KvDb::MaintReleaseVer* maintRelease) const {
+  if (maintRelease) *maintRelease = m_pDatabaseImpl->m_maintRelease;
+  return m_pDatabaseImpl->m_version;
+}

@@ -1,0 +1,80 @@
+// Notices of a database to its reactors and to the reactors of its transactions.
+#include "DbDatabaseReactor.h"
+
+#include "DbDatabaseImpl.h"
+#include "DbTransactionReactor.h"
+
+KV_NO_CONS_DEFINE_MEMBERS(KvDbDatabaseReactor, KvRxObject);
+
+#define KV_DATABASE_NOTICE(name, params, args)                                                                         \
+  void KvDbDatabaseImpl::fire_##name params {                                                                          \
+    KvDbDatabaseImpl* impl = getImpl(database);                                                                        \
+    if (!impl || impl->m_isNotificationSuppressed) return;                                                             \
+    notify(impl->m_reactors, [&](KvDbDatabaseReactor* reactor) { reactor->name args; });                               \
+  }
+KV_DATABASE_NOTICE(objectAppended, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
+KV_DATABASE_NOTICE(objectUnAppended, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
+KV_DATABASE_NOTICE(objectReAppended, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
+KV_DATABASE_NOTICE(objectOpenedForModify, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
+KV_DATABASE_NOTICE(objectModified, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
+KV_DATABASE_NOTICE(objectErased, (const KvDbDatabase* database, const KvDbObject* object, bool erased), (database, object, erased))
+KV_DATABASE_NOTICE(proxyResurrectionCompleted, (const KvDbDatabase* database, const KvString& appName, KvDbObjectIdArray& ids), (database, appName, ids))
+KV_DATABASE_NOTICE(undoStarted, (const KvDbDatabase* database, bool redo), (database, redo))
+KV_DATABASE_NOTICE(undoEnded, (const KvDbDatabase* database, bool redo), (database, redo))
+KV_DATABASE_NOTICE(undoAborted, (const KvDbDatabase* database, bool redo), (database, redo))
+KV_DATABASE_NOTICE(goodbye, (const KvDbDatabase* database), (database))
+#undef KV_DATABASE_NOTICE
+
+#define KV_TRANSACTION_NOTICE(name, params, args)                                                                      \
+  void KvDbDatabaseImpl::fire_##name params {                                                                          \
+    notify(getImpl(database)->m_transactionReactors, [&](KvDbTransactionReactor* reactor) { reactor->name args; });    \
+  }
+KV_TRANSACTION_NOTICE(transactionAboutToStart, (KvDbDatabase* database), (database))
+KV_TRANSACTION_NOTICE(transactionStarted, (KvDbDatabase* database), (database))
+KV_TRANSACTION_NOTICE(transactionAboutToEnd, (KvDbDatabase* database), (database))
+KV_TRANSACTION_NOTICE(transactionEnded, (KvDbDatabase* database), (database))
+KV_TRANSACTION_NOTICE(transactionAboutToAbort, (KvDbDatabase* database), (database))
+KV_TRANSACTION_NOTICE(transactionAborted, (KvDbDatabase* database), (database))
+KV_TRANSACTION_NOTICE(endCalledOnOutermostTransaction, (KvDbDatabase* database), (database))
+KV_TRANSACTION_NOTICE(objectIdSwapped, (const KvDbObject* a, const KvDbObject* b, KvDbDatabase* database), (a, b, database))
+#undef KV_TRANSACTION_NOTICE
+
+// --- registration; locked in the modes of several threads
+
+namespace {
+class ReactorLock {
+public:
+  ReactorLock(KvMutex& mutex, bool threads) : m_pMutex(threads ? &mutex : nullptr) {
+    if (m_pMutex) m_pMutex->lock();
+  }
+  ~ReactorLock() {
+    if (m_pMutex) m_pMutex->unlock();
+  }
+
+private:
+  KvMutex* m_pMutex;
+};
+} // namespace
+
+void KvDbDatabase::addReactor(KvDbDatabaseReactor* reactor) const {
+  if (!reactor) return;
+  const ReactorLock lock(m_pDatabaseImpl->m_reactorLock, isMultiThreadedMode());
+  if (!m_pDatabaseImpl->m_reactors.contains(reactor)) m_pDatabaseImpl->m_reactors.append(reactor);
+}
+
+void KvDbDatabase::removeReactor(KvDbDatabaseReactor* reactor) const {
+  const ReactorLock lock(m_pDatabaseImpl->m_reactorLock, isMultiThreadedMode());
+  m_pDatabaseImpl->m_reactors.remove(reactor);
+}
+
+void KvDbDatabase::addTransactionReactor(KvDbTransactionReactor* reactor) {
+  if (reactor) m_pDatabaseImpl->m_transactionReactors.append(reactor);
+}
+
+void KvDbDatabase::removeTransactionReactor(KvDbTransactionReactor* reactor) {
+  m_pDatabaseImpl->m_transactionReactors.remove(reactor);
+}
+
+bool kvdbSetDbNotificationSuppression(KvDbDatabase* database, bool suppress) {
+  return std::exchange(KvDbDatabaseImpl::getImpl(database)->m_isNotificationSuppressed, suppress);
+}

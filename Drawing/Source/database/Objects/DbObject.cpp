@@ -1,0 +1,184 @@
+// The object base: counting, closing, queries and access checks.
+#include "DbObject.h"
+
+#include "../DbDatabaseImpl.h"
+#include "DbObjectImpl.h"
+#include "DbObjectOverrule.h"
+#include "Gs/KvGsCache.h"
+
+KvRxObjectPtr KvDbObject::pseudoConstructor() { return KvRxObjectPtr(); }
+KV_DEFINE_MEMBERS(KvDbObject, KvGiDrawable, KvDbObject::pseudoConstructor, KvDb::vAC13, 0, 0, L"ZuZuDuviru", L"", L"", 0);
+
+KvDbObject::KvDbObject() : m_pImpl(new KvDbObjectImpl) {}
+KvDbObject::~KvDbObject() { delete m_pImpl; }
+
+// --- counting
+
+void KvDbObject::addRef() { ++m_pImpl->m_nRefCounter; }
+long KvDbObject::numRefs() const { return m_pImpl->m_nRefCounter; }
+
+void KvDbObject::release() {
+  KV_ASSERT((m_pImpl->m_nRefCounter > 0));
+  if (m_pImpl->isDBRO()) {
+    const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(m_pImpl->m_pDatabase);
+    const KvDb::MultiThreadedMode threads = database ? database->multiThreadedMode() : KvDb::kSTMode;
+    if (threads == KvDb::kMTRendering) {
+      KvDbStubMutexLock lock(m_pImpl->m_id, m_pImpl->m_pDatabase);
+      return KvDbObjectImpl::releaseObject(this);
+    }
+    if (threads == KvDb::kMTLoading && database->isMTLoading() && m_pImpl->m_nRefCounter >= 2) {
+      --m_pImpl->m_nRefCounter; // objects are not closed while threads load
+      return;
+    }
+  }
+  KvDbObjectImpl::releaseObject(this);
+}
+
+// A resident object is held by its stub: at a count of 2 the last user lets go and the object closes; at 1 it leaves memory.
+void KvDbObjectImpl::releaseObject(KvDbObject* object) {
+  KvDbObjectImpl* impl = object->m_pImpl;
+  const KvInt32 count = impl->m_nRefCounter;
+  if (count == 2 && impl->isDBRO()) {
+    try {
+      object->downgradeOpen();
+    } catch (...) { // closing completes whatever a reactor does
+    }
+    impl->setNewObject(false);
+    if (impl->isReallyClosing()) {
+      impl->setOpenMode(KvDb::kNotOpen);
+    }
+    --impl->m_nRefCounter;
+  } else if (count == 1) {
+    if (!impl->isDBRO() || !impl->m_id->flags(kObjectPageOnDisk)) {
+      impl->setReadEnabled(true);
+      ++impl->m_nRefCounter;
+      try {
+        fire_goodbye(object);
+      } catch (...) {
+      }
+      if (--impl->m_nRefCounter > 1) return; // a reactor took the object over
+    }
+    impl->setOpenMode(KvDb::kNotOpen);
+    delete object;
+  } else {
+    --impl->m_nRefCounter;
+  }
+}
+
+void KvDbObject::downgradeOpen() {
+  assertReadEnabled();
+  KvDbDatabase* database = m_pImpl->m_pDatabase;
+  if (!isDBRO() || this == database) return;
+  KvRxOverrule* overrule = KvRxOverrule::first(this, KvRx::kObjectOverrule);
+  if (overrule)
+    static_cast<KvDbObjectOverrule*>(overrule)->close(this);
+  else
+    subClose();
+  KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
+  if (m_pImpl->isWriteEnabled() && databaseImpl && !databaseImpl->isDatabaseDestroying()) {
+    xmitPropagateModify();
+    m_pImpl->setWriteEnabled(false);
+    if (kvdbIsDiffUndoEnabled())
+      if (KvDbUndoFiler* undo = databaseImpl->existingUndoFiler()) undo->commitDiff(this, false);
+    KV_ASSERT(m_pImpl->isErasedAtOpening() ||
+              (!m_pImpl->isModifiedItself() && !m_pImpl->isModifiedXData() && !m_pImpl->isNewObject()));
+  }
+}
+
+// Opening the id for write does all that belongs to it: refusals, overrules, the class's own hook.
+KvResult KvDbObject::upgradeOpen() {
+  assertReadEnabled();
+  KvDbObjectPtr reopened;
+  return m_pImpl->isWriteEnabled() ? eOk : m_pImpl->m_id.openObject(reopened, KvDb::kForWrite, true);
+}
+
+// --- access checks
+
+void KvDbObject::assertReadEnabled() const {
+  if (m_pImpl->isReadEnabled()) [[likely]] return;
+  KV_FAIL();
+  throw KvError(eNotOpenForRead);
+}
+
+void KvDbObject::assertNotifyEnabled() const {
+  if (m_pImpl->isNotifyEnabled()) return;
+  KV_FAIL();
+  throw KvError(eNotOpenForNotify);
+}
+
+// --- queries
+
+KvDbObjectId KvDbObject::objectId() const {
+  assertReadEnabled();
+  return m_pImpl->m_id;
+}
+KvDbStub* KvDbObject::id() const { return objectId(); }
+KvDbHandle KvDbObject::getDbHandle() const { return objectId().getHandle(); }
+KvDbDatabase* KvDbObject::database() const {
+  assertReadEnabled();
+  return m_pImpl->m_pDatabase;
+}
+KvDbObjectId KvDbObject::ownerId() const {
+  assertReadEnabled();
+  return m_pImpl->ownerId();
+}
+bool KvDbObject::isDBRO() const {
+  assertReadEnabled();
+  return m_pImpl->isDBRO();
+}
+bool KvDbObject::isPersistent() const { return id() != nullptr; }
+bool KvDbObject::isErased() const {
+  assertReadEnabled();
+  return m_pImpl->isDBRO() && m_pImpl->m_id.isErased();
+}
+bool KvDbObject::isEraseStatusToggled() const {
+  assertReadEnabled();
+  return m_pImpl->isEraseStatusToggled();
+}
+bool KvDbObject::isReadEnabled() const { return m_pImpl->isReadEnabled(); }
+bool KvDbObject::isWriteEnabled() const { return m_pImpl->isWriteEnabled(); }
+bool KvDbObject::isNotifyEnabled() const { return m_pImpl->isNotifyEnabled(); }
+bool KvDbObject::isModified() const { return m_pImpl->isModified(); }
+bool KvDbObject::isModifiedGraphics() const { return m_pImpl->isModifiedGraphics(); }
+bool KvDbObject::isModifiedXData() const { return m_pImpl->isModifiedXData(); }
+bool KvDbObject::isNewObject() const { return m_pImpl->isNewObject(); }
+bool KvDbObject::isNotifying() const { return m_pImpl->isNotifying(); }
+bool KvDbObject::isUndoing() const { return m_pImpl->isUndoing(); }
+bool KvDbObject::isReallyClosing() const { return m_pImpl->isReallyClosing(); }
+bool KvDbObject::isTransactionResident() const { return m_pImpl->isTransactionResident(); }
+bool KvDbObject::isKvDbObjectIdsInFlux() const { return m_pImpl->isKvDbObjectIdsInFlux(); }
+bool KvDbObject::isAProxy() const { return m_pImpl->isAProxy(); }
+
+void KvDbObject::setOwnerId(const KvDbObjectId& owner) {
+  const bool graphics = m_pImpl->isModifiedGraphics(); // a new owner is no change of graphics
+  assertWriteEnabled(true, true);
+  m_pImpl->setOwnerId(owner);
+  m_pImpl->setModifiedGraphics(graphics);
+}
+
+// --- graphics
+
+KvGsCache* KvDbObject::gsNode() const {
+  assertReadEnabled();
+  return m_pImpl->m_pGsNode;
+}
+void KvDbObject::setGsNode(KvGsCache* node) {
+  assertReadEnabled();
+  m_pImpl->m_pGsNode = node;
+}
+KvResult KvDbObject::getClassID(void* classId) const {
+  if (KvRxOverrule* overrule = KvRxOverrule::first(this, KvRx::kPropertiesOverrule))
+    return static_cast<KvDbPropertiesOverrule*>(overrule)->getClassID(this, classId);
+  return subGetClassID(classId);
+}
+
+// --- hooks
+
+KvResult KvDbObject::subOpen(KvDb::OpenMode) { return eOk; }
+void KvDbObject::subClose() {}
+KvResult KvDbObject::subErase(bool) { return eOk; }
+void KvDbObject::subHandOverTo(KvDbObject*) {}
+void KvDbObject::subSwapIdWith(const KvDbObjectId&, bool, bool) {}
+KvResult KvDbObject::subGetClassID(void*) const { return eNotImplemented; }
+KvDb::DuplicateRecordCloning KvDbObject::mergeStyle() const { return KvDb::kDrcIgnore; }
+void KvDbObject::recvPropagateModify(const KvDbObject* subObject) { m_pImpl->recvPropagateModify(this, subObject); }

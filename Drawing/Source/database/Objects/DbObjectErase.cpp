@@ -1,0 +1,176 @@
+// Erasing, and changing which object stands behind an id.
+#include "../DbDatabaseImpl.h"
+#include "DbObjectImpl.h"
+#include "DbObjectOverrule.h"
+#include "Gs/KvGsCache.h"
+
+namespace {
+
+// Owners then know that their image in the file is out of date. Ends at the first that knows it already.
+void unmarkOwnersOnDisk(KvDbObjectId owner) {
+  while (!owner.isErased() && owner->flags(kObjectSameOnDisk)) {
+    owner->setFlags(0, kObjectSameOnDisk);
+    owner = owner->ownerId();
+  }
+}
+
+KvResult askToErase(KvDbObject* object, bool erasing, KvResult (*own)(KvDbObject*, bool)) {
+  if (KvRxOverrule* overrule = KvRxOverrule::first(object, KvRx::kObjectOverrule))
+    return static_cast<KvDbObjectOverrule*>(overrule)->erase(object, erasing);
+  return own(object, erasing);
+}
+
+} // namespace
+
+KvResult KvDbObject::erase(bool erasing) {
+  if (!isDBRO()) return eNotInDatabase;
+  if (isErased() == erasing) return eOk;
+  KvDbDatabase* database = m_pImpl->m_pDatabase;
+  KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
+  const auto own = [](KvDbObject* object, bool on) { return object->subErase(on); };
+  const KvResult refused = this == database ? subErase(erasing) : askToErase(this, erasing, own);
+  if (refused != eOk) return refused;
+
+  if (databaseImpl->isPerformingDbUndo()) databaseImpl->forceUndoOutput(true);
+  assertWriteEnabled(false, true);
+  KvDbDwgFiler* undo = undoFiler();
+  m_pImpl->setErased(erasing);
+  unmarkOwnersOnDisk(m_pImpl->ownerId());
+  if (undo) {
+    if (m_pImpl->isUndoAppend())
+      KvDbObjectImpl::wrAppendUndo(undo, !erasing);
+    else
+      KvDbObjectImpl::wrEraseUndo(undo, erasing);
+  } else if (erasing && !databaseImpl->existingUndoFiler() && !m_pImpl->isTransactionResident() &&
+             m_pImpl->subErasePermanently()) {
+    m_pImpl->removeForGood(this);
+  }
+  return eOk;
+}
+
+// Nothing could bring the object back, so it leaves the database; whoever holds it keeps it as a new one.
+void KvDbObjectImpl::removeForGood(KvDbObject* object) {
+  const KvDbObjectPtr kept(object);
+  object->downgradeOpen();
+  const KvDbObjectId id = m_id;
+  m_transSavedIn = m_transModifiedIn = 0;
+  m_undoRecordingDisabled = 0;
+  setFlags(0x7FFFF, kInitialFlags);
+  m_id.setNull();
+  m_pExtDictionary = nullptr;
+  id->erasePermanently();
+  id->setFlags(0, kObjectSameOnDisk);
+}
+
+// --- hand-over
+
+namespace {
+
+void tellModel(KvGsCache* node, const KvDbObject* object, KvDbStub* owner) {
+  if (KvGsModel* model = node ? node->model() : nullptr) model->onModified(object, owner);
+}
+
+} // namespace
+
+void KvDbObject::handOverTo(KvDbObject* newObject, bool keepXData, bool keepExtDict) {
+  KvDbObjectImpl::handOverTo(this, newObject, keepXData, keepExtDict, true);
+  if (KvGsCache* node = std::exchange(m_pImpl->m_pGsNode, nullptr)) {
+    newObject->m_pImpl->m_pGsNode = node;
+    tellModel(node, newObject, newObject->m_pImpl->ownerId());
+  }
+}
+
+void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bool /*keepXData*/, bool keepExtDict,
+                                bool updateOwnedIds) {
+  KvDbObjectImpl* oldImpl = oldObject->m_pImpl;
+  KvDbObjectImpl* newImpl = newObject->m_pImpl;
+  if (!oldImpl->isDBRO() || newImpl->isDBRO()) {
+    KV_FAIL();
+    throw KvError(eBadPairing);
+  }
+  const KvDbObjectPtr keepOld(oldObject);
+  KvDbDatabaseImpl::getImpl(oldImpl->m_pDatabase)->forceUndoOutput(true);
+  oldObject->assertWriteEnabled(false, true);
+  if (KvDbDwgFiler* undo = oldObject->undoFiler()) wrHandOverUndo(undo, oldObject);
+  oldObject->subHandOverTo(newObject);
+
+  newImpl->m_persistentReactors = std::exchange(oldImpl->m_persistentReactors, {});
+  newImpl->m_transientReactors = std::exchange(oldImpl->m_transientReactors, {});
+  const KvDbObjectId id = oldImpl->m_id;
+  newImpl->m_id = id;
+  newImpl->m_pDatabase = oldImpl->m_pDatabase;
+  if (updateOwnedIds) updateOwnedObjects(oldObject, KvDbObjectId());
+  oldImpl->m_id.setNull();
+  id->setObject(newObject);
+
+  newImpl->setNewObject(oldImpl->isNewObject());
+  newImpl->setUndoing(oldImpl->isUndoing());
+  newImpl->setErasedAtOpening(oldImpl->isErasedAtOpening());
+  newObject->assertWriteEnabled(false, true);
+  newImpl->m_transSavedIn = std::exchange(oldImpl->m_transSavedIn, 0);
+  newImpl->m_transModifiedIn = std::exchange(oldImpl->m_transModifiedIn, 0);
+  oldImpl->setNewObject(true);
+  oldImpl->setTransactionResident(false);
+  KvDbStub* dictionary = std::exchange(oldImpl->m_pExtDictionary, nullptr);
+  if (keepExtDict) newImpl->m_pExtDictionary = dictionary;
+  if (updateOwnedIds) updateOwnedObjects(newObject, id);
+}
+
+// --- exchange of ids
+
+void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) {
+  KvDbObjectPtr other;
+  if (otherId.openObject(other, KvDb::kForWrite, true) != eOk || !isDBRO() || !other->isDBRO()) {
+    KV_FAIL();
+    throw KvError(eNoDatabase);
+  }
+  KvDbDatabase* database = m_pImpl->m_pDatabase;
+  if (database != other->m_pImpl->m_pDatabase) throw KvError(eDifferentDatabase);
+  if (other == this) return;
+  assertWriteEnabled(false, false);
+  subSwapIdWith(otherId, swapXData, swapExtDict);
+
+  const KvDbObjectPtr kept(this);
+  KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
+  databaseImpl->forceUndoOutput(true);
+  assertWriteEnabled(false, true);
+  if (KvDbDwgFiler* undo = undoFiler()) {
+    KvDbObjectImpl::wrSwapUndo(undo, otherId, swapXData, swapExtDict);
+    if (kvdbIsDiffUndoEnabled()) databaseImpl->existingUndoFiler()->swapDiffs(m_pImpl->m_id, otherId);
+  }
+  other->assertWriteEnabled(false, false);
+  other->m_pImpl->setModified(true);
+  KvDbObjectImpl::exchangeIds(this, other, swapExtDict);
+  if (databaseImpl->numActiveTransactions() > 0) KvDbDatabaseImpl::fire_objectIdSwapped(this, other, database);
+}
+
+void KvDbObjectImpl::exchangeIds(KvDbObject* a, KvDbObject* b, bool swapExtDict) {
+  KvDbObjectImpl *implA = a->m_pImpl, *implB = b->m_pImpl;
+  if (swapExtDict) std::swap(implA->m_pExtDictionary, implB->m_pExtDictionary);
+  KvDbStub *oldOwnerA = implA->ownerId(), *oldOwnerB = implB->ownerId();
+  std::swap(implA->m_id, implB->m_id);
+  implA->m_id->setObject(a);
+  implB->m_id->setObject(b);
+  const bool cloning = implA->isKvDbObjectIdsInFlux() && implB->isKvDbObjectIdsInFlux();
+  for (KvDbObject* object : {a, b})
+    if (!cloning && !object->m_pImpl->isKvDbObjectIdsInFlux()) updateOwnedObjects(object, object->m_pImpl->m_id);
+  exchangeGraphics(a, b, oldOwnerA, oldOwnerB);
+}
+
+// Nodes of one model are exchanged; otherwise each model forgets the old object and meets the other one.
+void KvDbObjectImpl::exchangeGraphics(KvDbObject* a, KvDbObject* b, KvDbStub* oldOwnerA, KvDbStub* oldOwnerB) {
+  KvGsCache *&nodeA = a->m_pImpl->m_pGsNode, *&nodeB = b->m_pImpl->m_pGsNode;
+  if (nodeA == nodeB) return;
+  KvGsModel* modelA = nodeA ? nodeA->model() : nullptr;
+  KvGsModel* modelB = nodeB ? nodeB->model() : nullptr;
+  if (modelA == modelB) {
+    std::swap(nodeA, nodeB);
+    return;
+  }
+  if (modelA) modelA->onErased(a, oldOwnerA);
+  if (modelB) modelB->onErased(b, oldOwnerB);
+  for (KvGsCache** node : {&nodeA, &nodeB})
+    if (KvGsCache* taken = std::exchange(*node, nullptr)) taken->release();
+  if (modelA) modelA->onAdded(b, static_cast<KvDbStub*>(b->m_pImpl->ownerId()));
+  if (modelB) modelB->onAdded(a, static_cast<KvDbStub*>(a->m_pImpl->ownerId()));
+}

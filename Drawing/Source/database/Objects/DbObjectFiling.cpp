@@ -1,0 +1,219 @@
+// How an object files what every object has: owner, reactors, extension dictionary.
+#include "../DbDatabaseImpl.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbObjectName.h"
+#include "DbObjectImpl.h"
+#include "DbRoot/KvErrorWithId.h"
+#include "DwgFiler/IdFiler.h"
+#include "KvRxInit.h"
+#include "KvRxSystemServices.h"
+
+namespace {
+
+enum UndoImageFlags : KvUInt8 { kImageErased = 1, kImageUndoAppend = 2 };
+
+// Two owners name the object; it is in the file already.
+void reportOwnedTwice(const KvDbObject* object) {
+  const KvString text = kvrxSystemServices()->formatMessage(902, kvDbGetObjectIdName(object->objectId()));
+  KvTrace(L"\n%ls\n", text.c_str());
+}
+
+// A group "{...}" within an object's items, read to its end; `take` gets the codes at its first level.
+template<class Take>
+void readBracedGroup(KvDbDxfFiler* filer, int wantedCode, Take take) {
+  for (int depth = 1; depth > 0 && !filer->atEOF();) {
+    const int code = filer->nextItem();
+    if (code == wantedCode) {
+      take(filer->rdObjectId());
+    } else if (code == 102) {
+      const KvString brace = filer->rdString();
+      if (!brace.isEmpty()) depth += brace[0] == L'{' ? 1 : brace[0] == L'}' ? -1 : 0;
+    } else if (code == 0) {
+      filer->pushBackItem(); // the next object begins: the group was never closed
+      return;
+    }
+  }
+}
+
+} // namespace
+
+// --- binary
+
+void KvDbObject::dwgOut(KvDbDwgFiler* filer) const {
+  assertReadEnabled();
+  dwgOutFields(filer);
+}
+
+KvResult KvDbObject::dwgIn(KvDbDwgFiler* filer) {
+  assertWriteEnabled(true, true);
+  return dwgInFields(filer);
+}
+
+void KvDbObject::dwgOutFields(KvDbDwgFiler* filer) const {
+  assertReadEnabled();
+  const KvDbFiler::FilerType type = filer->filerType();
+  if (type == KvDbFiler::kUndoFiler)
+    filer->wrUInt8(static_cast<KvUInt8>((isErased() ? kImageErased : 0) | (m_pImpl->isUndoAppend() ? kImageUndoAppend : 0)));
+  if (type == KvDbFiler::kWblockCloneFiler)
+    filer->wrHardPointerId(m_pImpl->ownerId()); // so that the owner is copied as well
+  else if (type != KvDbFiler::kCopyFiler)
+    filer->wrSoftPointerId(m_pImpl->ownerId());
+  m_pImpl->dwgOutRefs(filer);
+}
+
+KvResult KvDbObject::dwgInFields(KvDbDwgFiler* filer) {
+  assertWriteEnabled(true, true);
+  const KvDbFiler::FilerType type = filer->filerType();
+  if (type != KvDbFiler::kCopyFiler) {
+    if (type == KvDbFiler::kUndoFiler) {
+      const KvUInt8 flags = filer->rdUInt8();
+      erase((flags & kImageErased) != 0);
+      if (flags & kImageUndoAppend) m_pImpl->setUndoAppend(true);
+    }
+    KvDbObjectId owner = type == KvDbFiler::kWblockCloneFiler ? filer->rdHardPointerId() : filer->rdSoftPointerId();
+    if (type == KvDbFiler::kFileFiler && owner == m_pImpl->objectId()) owner.setNull();
+    if (m_pImpl->isDBRO()) m_pImpl->setOwnerId(owner);
+  }
+  return m_pImpl->dwgInRefs(filer);
+}
+
+void KvDbObjectImpl::dwgOutRefs(KvDbDwgFiler* filer) const {
+  kvdbDwgOutSoftPointerIds(filer, m_persistentReactors);
+  const KvDbObjectId dictionary = isDBRO() ? KvDbObjectId(m_pExtDictionary) : KvDbObjectId();
+  const KvDb::DwgVersion version = filer->dwgVersion();
+  if (version > KvDb::vAC15) {
+    filer->wrBool(dictionary.isErased());
+    if (!dictionary.isErased()) filer->wrHardOwnershipId(dictionary);
+    if (version > KvDb::vAC24) filer->wrBool(isHasDsData());
+  } else {
+    filer->wrHardOwnershipId(dictionary);
+  }
+}
+
+KvResult KvDbObjectImpl::dwgInRefs(KvDbDwgFiler* filer) {
+  kvdbDwgInSoftPointerIds(filer, m_persistentReactors, true);
+  const KvDb::DwgVersion version = filer->dwgVersion();
+  if (version <= KvDb::vAC15 || !filer->rdBool()) {
+    const KvDbObjectId dictionary = filer->rdHardOwnershipId();
+    m_pExtDictionary = isDBRO() ? static_cast<KvDbStub*>(dictionary) : nullptr;
+  }
+  if (version > KvDb::vAC24) setHasDsData(filer->rdBool());
+  return eOk;
+}
+
+// --- DXF
+
+void KvDbObject::dxfOut(KvDbDxfFiler* filer) const {
+  assertReadEnabled();
+  if (filer->filerType() == KvDbFiler::kFileFiler) {
+    if (m_pImpl->isModifiedItself()) throw KvError_WithId(eIsModified, m_pImpl->objectId(), isA()->name());
+    if (m_pImpl->isDBRO()) {
+      if (m_pImpl->objectId()->flags(kOwnedMark)) return reportOwnedTwice(this);
+      m_pImpl->objectId()->setFlags(kOwnedMark, kOwnedMark);
+    }
+  }
+  m_pImpl->adjustProxyForSave(filer);
+  filer->wrString(0, isA()->dxfName());
+  if (filer->dwgVersion() > KvDb::vAC12)
+    dxfOutFields(filer);
+  else
+    dxfOutFields_R12(filer);
+}
+
+KvResult KvDbObject::dxfIn(KvDbDxfFiler* filer) {
+  assertWriteEnabled(true, true);
+  return filer->dwgVersion() > KvDb::vAC12 ? dxfInFields(filer) : dxfInFields_R12(filer);
+}
+
+void KvDbObject::dxfOutFields(KvDbDxfFiler* filer) const {
+  assertReadEnabled();
+  if (!m_pImpl->isDBRO()) return;
+  filer->wrHandle(m_pImpl->dxfHandleCode(), m_pImpl->objectId().getHandle());
+  if (!m_pImpl->m_persistentReactors.isEmpty()) {
+    filer->wrString(102, L"{ACAD_REACTORS");
+    for (const KvDbObjectId& reactor : std::as_const(m_pImpl->m_persistentReactors))
+      if (filer->filerType() != KvDbFiler::kFileFiler || !reactor.isErased()) filer->wrObjectId(330, reactor);
+    filer->wrString(102, L"}");
+  }
+  if (m_pImpl->m_pExtDictionary) {
+    filer->wrString(102, L"{ACAD_XDICTIONARY");
+    filer->wrObjectId(360, m_pImpl->m_pExtDictionary);
+    filer->wrString(102, L"}");
+  }
+  filer->wrObjectId(330, m_pImpl->ownerId());
+}
+
+KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
+  assertWriteEnabled(true, true);
+  m_pImpl->m_persistentReactors.clear();
+  while (!filer->atEOF()) {
+    const int code = filer->nextItem();
+    switch (code) {
+    case 0:
+    case 5:
+    case 105: break; // the handle belongs to the file reader
+    case 102: m_pImpl->dxfInGroup(filer, filer->rdString()); break;
+    case 330: setOwnerId(filer->rdObjectId()); break;
+    default: m_pImpl->dxfReadData(filer, code, nullptr);
+    }
+  }
+  return eOk;
+}
+
+void KvDbObjectImpl::dxfInGroup(KvDbDxfFiler* filer, const KvString& name) {
+  const bool isFile = filer->filerType() == KvDbFiler::kFileFiler;
+  if (name == L"{ACAD_REACTORS")
+    readBracedGroup(filer, 330, [&](const KvDbObjectId& id) {
+      if (!isFile || (!id.isNull() && !std::as_const(m_persistentReactors).contains(id))) m_persistentReactors.append(id);
+    });
+  else if (name == L"{ACAD_XDICTIONARY")
+    readBracedGroup(filer, 360, [&](const KvDbObjectId& id) {
+      if (filer->filerType() == KvDbFiler::kBagFiler && id != KvDbObjectId(m_pExtDictionary))
+        if (const KvDbObjectPtr dictionary = id.openObject(KvDb::kForWrite); !dictionary.isNull()) dictionary->setOwnerId(m_id);
+      m_pExtDictionary = id;
+    });
+}
+
+// Only classes that existed then have such a form, and they bring it themselves.
+KvResult KvDbObject::dxfInFields_R12(KvDbDxfFiler*) {
+  KV_FAIL_ONCE();
+  return eNotImplemented;
+}
+void KvDbObject::dxfOutFields_R12(KvDbDxfFiler*) const { KV_FAIL(); }
+
+// --- owners of owned objects
+
+namespace {
+
+// Looks at the ownership references that an object files, and makes `owner` the owner of their objects.
+class OwnerIdUpdateFiler : public KvStaticRxObject<KvIdFiler> {
+public:
+  explicit OwnerIdUpdateFiler(KvDbDatabase* database) : m_pDatabase(database) {}
+  KvDbDatabase* database() const override { return m_pDatabase; }
+  void wrSoftOwnershipId(const KvDbObjectId& id) override {
+    if (id.isNull()) return;
+    if (id->flags(kResolverMask)) id.openObject(KvDb::kForRead); // reading it would bring the old owner back later
+    id->setOwnerId(m_owner);
+  }
+  void wrHardOwnershipId(const KvDbObjectId& id) override { wrSoftOwnershipId(id); }
+  void wrSoftPointerId(const KvDbObjectId&) override {}
+  void wrHardPointerId(const KvDbObjectId&) override {}
+  void addReference(KvDbObjectId id, KvDb::ReferenceType type) override {
+    if (type == KvDb::kSoftOwnershipRef || type == KvDb::kHardOwnershipRef) wrSoftOwnershipId(id);
+  }
+  void updateOwnedIds(KvDbObject* object, const KvDbObjectId& owner) {
+    m_owner = owner;
+    object->dwgOutFields(this);
+  }
+
+private:
+  KvDbObjectId m_owner;
+  KvDbDatabase* m_pDatabase;
+};
+
+} // namespace
+
+void KvDbObjectImpl::updateOwnedObjects(KvDbObject* object, const KvDbObjectId& ownerId) {
+  OwnerIdUpdateFiler(object->m_pImpl->m_pDatabase).updateOwnedIds(object, ownerId);
+}

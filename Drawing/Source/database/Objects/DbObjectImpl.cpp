@@ -1,0 +1,99 @@
+#include "DbObjectImpl.h"
+
+#include "../DbDatabaseImpl.h"
+#include "Gs/KvGsCache.h"
+
+KvDbObjectImpl::KvDbObjectImpl() = default;
+
+KvDbObjectImpl::~KvDbObjectImpl() {
+  if (m_pGsNode) m_pGsNode->drawableGone();
+  KV_ASSERT(getOpenMode() == KvDb::kNotOpen || objectId() == KvDbObjectId::kNull);
+}
+
+void KvDbObjectImpl::setOpenMode(KvDb::OpenMode mode) {
+  switch (mode) {
+  case KvDb::kNotOpen:
+    setFlags(kPerOpening, 0);
+    m_transSavedIn = m_transModifiedIn = -1;
+    m_undoRecordingDisabled = 0;
+    break;
+  case KvDb::kForRead: setFlags(kReadEnabled, kReadEnabled); break;
+  case KvDb::kForWrite: setFlags(kReadEnabled | kWriteEnabled, kReadEnabled | kWriteEnabled); break;
+  case KvDb::kForNotify: {
+    constexpr KvUInt32 all = kReadEnabled | kWriteEnabled | kNotifyEnabled;
+    setFlags(all, all);
+    break;
+  }
+  }
+}
+
+KvDb::OpenMode KvDbObjectImpl::getOpenMode() const {
+  if (isWriteEnabled()) return KvDb::kForWrite;
+  if (isReadEnabled()) return KvDb::kForRead;
+  return isNotifyEnabled() ? KvDb::kForNotify : KvDb::kNotOpen;
+}
+
+KvDbObjectId KvDbObjectImpl::ownerId() const { return isDBRO() ? m_id->ownerId() : KvDbObjectId(); }
+
+void KvDbObjectImpl::setOwnerId(const KvDbObjectId& owner) {
+  if (m_id.isNull()) {
+    KV_ASSERT(!objectId().isNull());
+    throw KvError(eNotInDatabase);
+  }
+  m_id->setOwnerId(owner);
+}
+
+KvDbObject* KvDbObjectImpl::getObject() const {
+  KV_ASSERT(m_id.isNull() || getOpenMode() != KvDb::kNotOpen);
+  return m_id.isNull() ? nullptr : static_cast<KvDbObject*>(m_id->getObjectPtr());
+}
+
+bool KvDbObjectImpl::isLoading() const { return isDBRO() && m_id->flags(kObjectLoading); }
+bool KvDbObjectImpl::isEraseStatusToggled() const { return m_id.isErased() != isErasedAtOpening(); }
+void KvDbObjectImpl::setErased(bool erased) { m_id->setFlags(erased ? KvUInt32(kErased) : 0u, kErased); }
+
+void KvDbObjectImpl::setModified(bool modified) {
+  setModifiedItself(modified);
+  if (!modified) setModifiedXData(false);
+}
+
+bool KvDbObjectImpl::hasXData(KvDb::DwgVersion, int) const { return false; }
+
+// --- the stub's side of joining and parting
+
+void KvDbStubExt::bindObject(KvDbObject* object) {
+  setObject(object);
+  setFlags(0, kErasedMask);
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  impl->objectId() = KvDbObjectId(this);
+  impl->setDatabase(static_cast<KvDbDatabase*>(baseDatabase()));
+}
+
+void KvDbStubExt::detachObject() {
+  KvRxObject* held = getObjectPtr();
+  if (!held || held->numRefs() <= 1 || flags(kResolverMask)) return;
+  if (const KvDbObjectPtr object = KvDbObject::cast(held); !object.isNull()) {
+    KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+    if (impl->objectId() == KvDbObjectId(this)) impl->leaveDatabase();
+  }
+  setObject(nullptr);
+}
+
+void KvDbStubExt::erasePermanently() {
+  setFlags(kErasedPermanently, kErasedPermanently);
+  detachObject();
+}
+
+void forseErasing(KvDbObjectId id) {
+  if (!id.isNull()) id->erasePermanently();
+}
+
+void KvDbStubExt::holdObjectRef() {
+  getObjectPtr()->addRef();
+  setFlags(kHoldsReference, kHoldsReference);
+}
+
+void KvDbStubExt::releaseObjectRef() {
+  setFlags(0, kHoldsReference); // first: closing asks whether the object is pinned
+  getObjectPtr()->release();
+}

@@ -1,0 +1,24 @@
+#include "DbObjectName.h"
+
+#include "DbObject.h"
+#include "DbRoot/KvDbBaseHostAppServices.h"
+
+KvString kvDbGetHandleName(const KvDbHandle& handle) { return L"(" + handle.ascii() + L")"; }
+KvString kvDbGetObjectIdName(const KvDbObjectId& id) { return kvDbGetHandleName(id.getHandle()); }
+KvString kvDbGetObjectName(const KvDbObject* object) {
+  return object ? object->isA()->name() + kvDbGetObjectIdName(object->objectId()) : KvString(L"Null");
+}
+
+namespace {
+KvString generatedNameBase(KvDbBaseHostAppServices* services) {
+  constexpr KvUInt32 kGeneratedName = 549;
+  return services ? services->formatMessage(kGeneratedName) : KvString(L"$QX_AUDIT_GENERATED");
+}
+} // namespace
+
+KvString kvDbGenerateName(const KvDbObjectId& id, KvDbBaseHostAppServices* services) {
+  return generatedNameBase(services) + L"_" + kvDbGetObjectIdName(id);
+}
+KvString kvDbGenerateName(KvUInt32 number, KvDbBaseHostAppServices* services) {
+  return generatedNameBase(services) + KvString().format(L"_%u", number);
+}

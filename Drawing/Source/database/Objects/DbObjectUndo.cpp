@@ -1,0 +1,104 @@
+// Partial undo records of the object base.
+#include "../DbDatabaseImpl.h"
+#include "DbObjectImpl.h"
+
+void KvDbObjectImpl::disableUndoRecording(bool disable) {
+  if (disable)
+    ++m_undoRecordingDisabled;
+  else if (m_undoRecordingDisabled > 0)
+    --m_undoRecordingDisabled;
+}
+
+void KvDbObject::disableUndoRecording(bool disable) { m_pImpl->disableUndoRecording(disable); }
+
+KvDbDwgFiler* KvDbObject::undoFiler() {
+  if (!isWriteEnabled()) {
+    KV_FAIL();
+    throw KvError(eNotOpenForWrite);
+  }
+  if (!m_pImpl->m_pDatabase || m_pImpl->isUndoRecordingDisabled()) return nullptr;
+  return m_pImpl->m_pDatabase->undoFiler();
+}
+
+void KvDbObjectImpl::wrUndoHead(KvDbDwgFiler* filer, int code) {
+  static_cast<KvDbUndoFiler*>(filer)->wrClass(KvDbObject::desc());
+  filer->wrInt16(static_cast<KvInt16>(code));
+}
+
+void KvDbObjectImpl::wrEraseUndo(KvDbDwgFiler* filer, bool erased) {
+  wrUndoHead(filer, erased ? kUndoErased : kUndoUnerased);
+  filer->wrInt32(-1); // no place in a block
+}
+
+void KvDbObjectImpl::wrAppendUndo(KvDbDwgFiler* filer, bool appended) {
+  wrUndoHead(filer, appended ? kUndoAppended : kUndoUnappended);
+}
+
+void KvDbObjectImpl::wrSubObjModifiedUndo(KvDbDwgFiler* filer) { wrUndoHead(filer, kUndoSubObjModified); }
+
+void KvDbObjectImpl::wrHandOverUndo(KvDbDwgFiler* filer, const KvDbObject* oldObject) {
+  wrUndoHead(filer, kUndoHandOver);
+  static_cast<KvDbUndoFiler*>(filer)->wrClass(oldObject->isA());
+  oldObject->dwgOut(filer);
+  filer->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->m_streamOffset));
+  filer->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->m_streamSize));
+}
+
+void KvDbObjectImpl::wrSwapUndo(KvDbDwgFiler* filer, const KvDbObjectId& other, bool xData, bool extDict) {
+  wrUndoHead(filer, kUndoSwap + (xData ? 1 : 0) + (extDict ? 2 : 0));
+  filer->wrSoftPointerId(other);
+}
+
+void KvDbObjectImpl::wrLevelsUndo(KvDbObject* object) {
+  KvDbUndoFiler* undo = KvDbDatabaseImpl::getDbUndoFiler(object->m_pImpl->m_pDatabase, true);
+  if (!undo) return;
+  undo->writeObjectRecord(object, false);
+  wrUndoHead(undo, kUndoLevels);
+  undo->wrInt32(object->m_pImpl->m_transModifiedIn);
+  undo->wrInt32(object->m_pImpl->m_transSavedIn);
+}
+
+// --- replay: each step makes the opposite change through the object's own operations, which record it for redo
+
+void KvDbObject::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
+  if (cls != KvDbObject::desc()) {
+    KV_FAIL();
+    throw KvError(eWrongClass);
+  }
+  const KvInt16 code = filer->rdInt16();
+  switch (code) {
+  case KvDbObjectImpl::kUndoErased:
+  case KvDbObjectImpl::kUndoUnerased:
+    erase(code == KvDbObjectImpl::kUndoUnerased);
+    filer->rdInt32();
+    break;
+  case KvDbObjectImpl::kUndoAppended:
+  case KvDbObjectImpl::kUndoUnappended:
+    m_pImpl->setUndoAppend(true);
+    erase(code == KvDbObjectImpl::kUndoAppended);
+    break;
+  case KvDbObjectImpl::kUndoSwap:
+  case KvDbObjectImpl::kUndoSwap + 1:
+  case KvDbObjectImpl::kUndoSwap + 2:
+  case KvDbObjectImpl::kUndoSwap + 3: {
+    const int parts = code - KvDbObjectImpl::kUndoSwap;
+    swapIdWith(filer->rdSoftPointerId(), (parts & 1) != 0, (parts & 2) != 0);
+    break;
+  }
+  case KvDbObjectImpl::kUndoLevels: {
+    const KvInt32 modifiedIn = filer->rdInt32(), savedIn = filer->rdInt32();
+    if (KvDbDatabaseImpl::getImpl(m_pImpl->m_pDatabase)->isPerformingDbUndo()) break;
+    m_pImpl->setTransModifiedIn(modifiedIn);
+    m_pImpl->setTransSavedIn(savedIn);
+    m_pImpl->setUndoing(false);
+    break;
+  }
+  case KvDbObjectImpl::kUndoSubObjModified:
+    assertWriteEnabled(false, true);
+    if (KvDbDwgFiler* redo = undoFiler()) KvDbObjectImpl::wrSubObjModifiedUndo(redo);
+    break;
+  case KvDbObjectImpl::kUndoReactorAdded: removePersistentReactor(filer->rdSoftPointerId()); break;
+  case KvDbObjectImpl::kUndoReactorRemoved: addPersistentReactor(filer->rdSoftPointerId()); break;
+  default: KV_FAIL(); throw KvError(eNotImplemented); // going on would read the rest of the record as another one
+  }
+}

@@ -1,0 +1,172 @@
+// The gate of every change, and transactions.
+#include "../DbDatabaseImpl.h"
+#include "DbRoot/KvErrorWithId.h"
+#include "DbTransactionReactor.h"
+#include "TransChangesFlusher.h"
+
+KV_NO_CONS_DEFINE_MEMBERS(KvDbTransactionReactor, KvRxObject);
+
+// --- the gate
+
+void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
+  if (!m_pImpl->isWriteEnabled()) {
+    KV_FAIL();
+    throw KvError_WithId(eNotOpenForWrite, m_pImpl->m_id, isA() ? isA()->name() : KvString());
+  }
+  if (!m_pImpl->isDBRO()) return;
+  KvDbDatabase* database = m_pImpl->m_pDatabase;
+  KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
+  const int level = databaseImpl->numActiveTransactions();
+
+  if (recordChange && !m_pImpl->isModifiedItself()) {
+    m_pImpl->setModified(true);
+    KvDbObjectImpl::fire_openedForModify(this);
+    KvDbDatabaseImpl::fire_objectOpenedForModify(database, this);
+  }
+  KvDbUndoFiler* undo = KvDbDatabaseImpl::getDbUndoFiler(database, false);
+  if (kvdbIsDiffUndoEnabled() && (!undo || m_pImpl->isUndoRecordingDisabled()) && !m_pImpl->isUndoing())
+    if (KvDbUndoFiler* existing = databaseImpl->existingUndoFiler()) existing->flushObjectDiff(level, this);
+  if (undo && level == 0 && !undo->hasData()) undo = nullptr; // outside transactions a step must have been opened
+  if (recordChange && level != 0 && m_pImpl->transModifiedIn() < level) databaseImpl->noteChange(this);
+
+  const bool due = undo && (databaseImpl->isUndoOutputForced() ||
+                            (!m_pImpl->isUndoRecordingDisabled() && m_pImpl->transSavedIn() < level));
+  databaseImpl->setUndoFilerEnabled(due && !(recordChange && fullImage));
+  if (due && recordChange) {
+    undo->writeObjectRecord(this, fullImage);
+    if (fullImage) m_pImpl->setTransSavedIn(level);
+  }
+  if (!due || recordChange) databaseImpl->forceUndoOutput(false);
+}
+
+void KvDbDatabaseImpl::noteChange(KvDbObject* object) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  const int level = numActiveTransactions();
+  if (!impl->isTransactionResident()) {
+    impl->setTransactionResident(true);
+    if (object != impl->database()) m_transactedObjects.push_front(object); // else a host that lets go would never free it
+  }
+  wrLevelsUndo(object);
+  m_levels.back().push_back({object, impl->transModifiedIn()});
+  impl->setTransModifiedIn(level);
+}
+
+// --- transactions
+
+void KvDbDatabase::startTransaction() {
+  KvDbDatabaseImpl::fire_transactionAboutToStart(this);
+  m_pDatabaseImpl->m_levels.emplace_back();
+  if (KvDbUndoFiler* undo = KvDbDatabaseImpl::getDbUndoFiler(this, true)) undo->beginStep(numActiveTransactions());
+  KvDbDatabaseImpl::fire_transactionStarted(this);
+}
+
+int KvDbDatabase::numActiveTransactions() { return m_pDatabaseImpl->numActiveTransactions(); }
+
+void KvDbDatabase::endTransaction() {
+  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  if (impl->m_levels.empty()) return KV_FAIL();
+  KvDbDatabaseImpl::fire_transactionAboutToEnd(this);
+  const int outer = numActiveTransactions() - 1;
+  if (outer == 0) KvDbDatabaseImpl::fire_endCalledOnOutermostTransaction(this);
+  const std::vector<KvDbDatabaseImpl::Change> changes = std::move(impl->m_levels.back());
+  impl->m_levels.back().clear();
+  for (const KvDbDatabaseImpl::Change& change : changes) impl->lowerLevel(change, outer);
+  const std::exception_ptr thrown = outer == 0 ? impl->releaseTransacted() : nullptr;
+  impl->m_levels.pop_back();
+  KvDbDatabaseImpl::fire_transactionEnded(this);
+  if (thrown) std::rethrow_exception(thrown);
+}
+
+// What was changed at the ending level counts as changed at the level around it.
+void KvDbDatabaseImpl::lowerLevel(const Change& change, int outer) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(change.object);
+  if (!impl->isDBRO()) return;
+  if (outer < impl->transModifiedIn()) impl->setTransModifiedIn(outer);
+  if (outer > 0 && change.levelBefore < outer) m_levels[static_cast<size_t>(outer) - 1].push_back(change);
+  if (outer >= impl->transSavedIn()) return;
+  if (kvdbIsDiffUndoEnabled() && existingUndoFiler()) existingUndoFiler()->commitDiff(change.object, false);
+  if (kvdbIsDiffUndoEnabled() && impl->transSavedIn() < outer)
+    impl->setTransModifiedIn(impl->transSavedIn());
+  else
+    impl->setTransSavedIn(outer);
+}
+
+// Closes the objects that the transactions held open, oldest first; one that the host still holds sends its notices and
+// stays open for write. Answers what a reactor threw: every object is let go all the same.
+std::exception_ptr KvDbDatabaseImpl::releaseTransacted() {
+  std::exception_ptr thrown;
+  m_isGraphicsFlushEnabled = true;
+  m_pChangesFlusher.reset();
+  while (!m_transactedObjects.empty()) {
+    const KvDbObjectPtr object = std::move(m_transactedObjects.back());
+    m_transactedObjects.pop_back();
+    KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+    if (!impl->isDBRO() || !impl->isTransactionResident()) continue;
+    if (object->numRefs() > 2) try {
+        object->downgradeOpen();
+      } catch (...) {
+        if (!thrown) thrown = std::current_exception();
+      }
+    impl->setWriteEnabled(object->numRefs() > 2);
+    impl->setTransactionResident(false);
+  }
+  setTransactionResident(false); // the database's own record
+  return thrown;
+}
+
+void KvDbDatabase::abortTransaction() {
+  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  if (impl->m_levels.empty()) return KV_FAIL();
+  KvDbDatabaseImpl::fire_transactionAboutToAbort(this);
+  const int level = numActiveTransactions();
+  const bool changed = !impl->m_levels.back().empty();
+  bool restored = !changed;
+  std::exception_ptr thrown;
+  try {
+    if (KvDbUndoFiler* undo = changed ? KvDbDatabaseImpl::getDbUndoFiler(this, false) : nullptr) {
+      const KvDbUndoRecordingOff off(this);
+      restored = undo->undoStep(level);
+    }
+  } catch (...) {
+    thrown = std::current_exception();
+  }
+  if (level == 1)
+    if (const std::exception_ptr closing = impl->releaseTransacted(); !thrown) thrown = closing;
+  impl->m_levels.pop_back();
+  KvDbDatabaseImpl::fire_transactionAborted(this);
+  if (thrown) std::rethrow_exception(thrown);
+  if (!restored) throw KvError(eNothingToUndo); // the changes are still there, and the caller must know
+}
+
+// --- notices of changes that a transaction still holds back
+
+bool KvDbDatabase::flushAllTransactedChanges() {
+  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  if (impl->m_levels.empty() || impl->m_transactedObjects.empty()) return false;
+  if (!impl->m_pChangesFlusher)
+    impl->m_pChangesFlusher = std::make_unique<TransChangesFlusher>(this, impl->m_transactedObjects);
+  return impl->m_pChangesFlusher->flush();
+}
+
+TransChangesFlusher::TransChangesFlusher(KvDbDatabase* database, const std::deque<KvDbObjectPtr>& objects)
+    : m_pDatabase(database), m_queue(objects.begin(), objects.end()) {
+  database->addReactor(this);
+}
+
+TransChangesFlusher::~TransChangesFlusher() { m_pDatabase->removeReactor(this); }
+
+void TransChangesFlusher::objectOpenedForModify(const KvDbDatabase*, const KvDbObject* object) {
+  if (object != m_pDatabase) m_queue.push_back(const_cast<KvDbObject*>(object));
+}
+
+bool TransChangesFlusher::flush() {
+  if (m_queue.empty()) return false;
+  while (!m_queue.empty()) {
+    const KvDbObjectPtr object = std::move(m_queue.back());
+    m_queue.pop_back();
+    if (!object->isReadEnabled() || !object->isModified()) continue;
+    object->downgradeOpen();
+    KvDbSystemInternals::getImpl(object)->setWriteEnabled(true);
+  }
+  return true;
+}
