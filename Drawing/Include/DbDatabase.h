@@ -7,13 +7,23 @@
 #pragma once
 
 #include "DbObject.h"
+#include "Ge/KvGePoint2d.h"
+#include "Ge/KvGePoint3d.h"
+#include "Gi/KvGiSubEntityTraits.h"
+#include "KvCodePage.h"
 #include "KvDbHandle.h"
+#include "Variables/VariableModes.h"
 
+class KvCmColor;
+class KvCmTransparency;
+class KvDbAnnotationScale;
 class KvDbDatabaseImpl;
 class KvDbDatabaseReactor;
 class KvDbHostAppServices;
 class KvDbTransactionReactor;
 class KvDbUndoFiler;
+
+using KvDbAnnotationScalePtr = KvSmartPtr<KvDbAnnotationScale>;
 
 class KvDbDatabase : public KvDbObject {
 public:
@@ -43,6 +53,21 @@ public:
   virtual void endTransaction();
   virtual void abortTransaction();
   virtual int numActiveTransactions();
+
+  // --- the drawing's settings: getLTSCALE() and so on for each row of HeaderVariables.def, dimasz() and so on for each row of
+  // DimensionVariables.def
+#define KV_HDR(N, T, ...) virtual T get##N() const;
+#include "Variables/HeaderVariables.def"
+#define KV_DIM(N, T, ...) virtual T dim##N() const;
+#include "Variables/DimensionVariables.def"
+  KvDbDate getTDCREATE() const; // TDUCREATE and TDUUPDATE in local time
+  KvDbDate getTDUPDATE() const;
+  // Two settings of old drawings, each made of two of today's (atfit and tmove, lunit and frac). Setting them is neither
+  // announced nor undone.
+  int dimfit() const;
+  int dimunit() const;
+  void setDimfit(int fit);
+  void setDimunit(int unit);
 
   // --- undo
   KvDbDwgFiler* undoFiler(); // for partial records of the database itself

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "DbObject.h"
+#include "Variables/VariableModes.h"
 
 class KvDbDatabaseReactor : public KvRxObject {
 public:
@@ -13,6 +14,19 @@ public:
   virtual void objectOpenedForModify(const KvDbDatabase*, const KvDbObject*) {}
   virtual void objectModified(const KvDbDatabase*, const KvDbObject*) {}
   virtual void objectErased(const KvDbDatabase*, const KvDbObject*, bool /*erased*/) {}
+
+  // A setting of the drawing changes: first the notice with its name in capitals, then its own. Before the change the
+  // database still answers the old value. Read-only variables are not announced.
+  virtual void headerSysVarWillChange(const KvDbDatabase*, const KvString& /*name*/) {}
+#define KV_HDR(N, T, Mode, ...) KV_IF_SETTABLE(Mode, virtual void headerSysVar_##N##_WillChange(const KvDbDatabase*) {})
+#include "Variables/HeaderVariables.def"
+#define KV_DIM(N, ...) virtual void headerSysVar_dim##N##_WillChange(const KvDbDatabase*) {}
+#include "Variables/DimensionVariables.def"
+  virtual void headerSysVarChanged(const KvDbDatabase*, const KvString& /*name*/) {}
+#define KV_HDR(N, ...) virtual void headerSysVar_##N##_Changed(const KvDbDatabase*) {}
+#include "Variables/HeaderVariables.def"
+#define KV_DIM(N, ...) virtual void headerSysVar_dim##N##_Changed(const KvDbDatabase*) {}
+#include "Variables/DimensionVariables.def"
 
   virtual void proxyResurrectionCompleted(const KvDbDatabase*, const KvString& /*appName*/, KvDbObjectIdArray&) {}
   virtual void undoStarted(const KvDbDatabase*, bool /*redo*/) {}

@@ -6,7 +6,9 @@
 #include "DbFilerController.h"
 #include "DbMutexPool.h"
 #include "DbUndoFiler.h"
+#include "Entities/DimensionInfo.h"
 #include "Objects/DbObjectImpl.h"
+#include "Variables/HeaderVariables.h"
 #include <deque>
 #include <exception>
 #include <memory>
@@ -15,7 +17,7 @@ class KvDbAuditInfo;
 class KvHandleTree;
 class TransChangesFlusher;
 
-class KvDbDatabaseImpl : public KvDbObjectImpl {
+class KvDbDatabaseImpl : public KvDbObjectImpl, public KvDimensionInfo, public KvHeaderVariables {
 public:
   KvDbDatabaseImpl();
   ~KvDbDatabaseImpl() override;
@@ -58,6 +60,12 @@ public:
 
   static void sayGoodbye(KvDbDatabase* database);
 
+  // --- settings of the drawing: the accessors of the two bases store without a word; KvDbDatabase's check, record and announce
+  void setDefaultVar(KvDb::MeasurementValue measurement) {
+    KvDimensionInfo::setDefaultVar(measurement);
+    KvHeaderVariables::setDefaultVar(measurement);
+  }
+
   // --- handles
   KvDbHandle getNextAvailableHandle() const; // never one that is in use
   KvHandleTree& handleTree() { return *m_pHandleTree; }
@@ -81,6 +89,17 @@ public:
   static void fire_objectOpenedForModify(const KvDbDatabase* database, const KvDbObject* object);
   static void fire_objectModified(const KvDbDatabase* database, const KvDbObject* object);
   static void fire_objectErased(const KvDbDatabase* database, const KvDbObject* object, bool erased);
+  bool hasReactors() const { return !m_reactors.isEmpty(); }
+  static void fire_headerSysVarWillChange(const KvDbDatabase* database, const KvString& name);
+  static void fire_headerSysVarChanged(const KvDbDatabase* database, const KvString& name);
+#define KV_HDR(N, T, Mode, ...)                                                                                        \
+  KV_IF_SETTABLE(Mode, static void fire_headerSysVar_##N##_WillChange(const KvDbDatabase* database);                   \
+                 static void fire_headerSysVar_##N##_Changed(const KvDbDatabase* database);)
+#include "Variables/HeaderVariables.def"
+#define KV_DIM(N, ...)                                                                                                 \
+  static void fire_headerSysVar_dim##N##_WillChange(const KvDbDatabase* database);                                     \
+  static void fire_headerSysVar_dim##N##_Changed(const KvDbDatabase* database);
+#include "Variables/DimensionVariables.def"
   static void fire_proxyResurrectionCompleted(const KvDbDatabase* database, const KvString& appName, KvDbObjectIdArray& ids);
   static void fire_undoStarted(const KvDbDatabase* database, bool redo);
   static void fire_undoEnded(const KvDbDatabase* database, bool redo);
@@ -104,6 +123,8 @@ private:
     for (Reactor* reactor : snapshot)
       if (live.contains(reactor)) callback(reactor);
   }
+
+  static void fireVariable(const KvDbDatabase* database, void (KvDbDatabaseReactor::*callback)(const KvDbDatabase*));
 
   KvUInt32 m_databaseFlags = kUndoFilerEnabled;
   KvDbHostAppServices* m_pAppServices = nullptr; // not owned

@@ -1,0 +1,56 @@
+#include "DbDimUtil.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+int lookUp(std::initializer_list<int> table, int first, int number, int otherwise) {
+  const bool isKnown = number >= first && number < first + static_cast<int>(table.size());
+  return isKnown ? table.begin()[number - first] : otherwise;
+}
+
+struct Arrow {
+  const KvChar* blockName;
+  bool isZeroLength = false;
+};
+constexpr Arrow kArrows[] = {{L"_None", true},     {L"_Closed"},         {L"_Dot"},        {L"_ClosedBlank"},
+                             {L"_Oblique", true},  {L"_ArchTick", true}, {L"_Open"},       {L"_Origin"},
+                             {L"_Origin2"},        {L"_Open90"},         {L"_Open30"},     {L"_DotBlank"},
+                             {L"_DotSmall", true}, {L"_BoxFilled"},      {L"_BoxBlank"},   {L"_DatumFilled"},
+                             {L"_DatumBlank"},     {L"_Integral", true}, {L"_Small", true}};
+
+const Arrow* findArrow(const KvString& name) {
+  const auto found = std::find_if(std::begin(kArrows), std::end(kArrows), [&](const Arrow& arrow) {
+    return name.iCompare(arrow.blockName) == 0 || name.iCompare(arrow.blockName + 1) == 0;
+  });
+  return found == std::end(kArrows) ? nullptr : found;
+}
+
+} // namespace
+
+int KvDmUtil::dimfit(int dimatfit, int dimtmove) {
+  if (dimatfit < 0 || dimatfit > 3 || dimtmove < 0 || dimtmove > 2) return 3;
+  return dimtmove == 0 ? dimatfit : 3 + dimtmove;
+}
+
+int KvDmUtil::dimatfit(int dimfit) { return lookUp({0, 1, 2, 3, 3, 3}, 0, dimfit, 3); }
+int KvDmUtil::dimtmove(int dimfit) { return lookUp({0, 0, 0, 0, 1, 2}, 0, dimfit, 0); }
+
+int KvDmUtil::dimunit(int dimlunit, int dimfrac) {
+  if (dimlunit < 1 || dimlunit > 6 || dimfrac < 0 || dimfrac > 2) return 2;
+  if (dimlunit == 6) return 8;
+  return dimfrac == 2 && dimlunit >= 4 ? dimlunit + 2 : dimlunit; // stacked fractions had numbers of their own
+}
+
+int KvDmUtil::dimlunit(int dimunit) { return lookUp({1, 2, 3, 4, 5, 4, 5, 6}, 1, dimunit, 2); }
+int KvDmUtil::dimfrac(int dimunit) { return lookUp({0, 0, 0, 0, 0, 2, 2, 0}, 1, dimunit, 2); }
+
+bool KvDmUtil::isBuiltInArrow(const KvString& name) { return findArrow(name) != nullptr; }
+
+bool KvDmUtil::isZeroLengthArrow(const KvString& name) {
+  KvString own = name.mid(name.reverseFind(L'|') + 1); // "drawing|_Dot", once bound "drawing$0$_Dot"
+  own = own.mid(own.reverseFind(L'$') + 1);
+  const Arrow* arrow = findArrow(own);
+  return arrow && arrow->isZeroLength;
+}

@@ -1,0 +1,39 @@
+#include "HeaderVariables.h"
+
+#include "DbDatabaseImpl.h"
+#include "KvRxInit.h"
+#include "KvRxSystemServices.h"
+#include "VariableDefault.h"
+
+void KvHeaderVariables::setDefaultVar(KvDb::MeasurementValue measurement) {
+#define KV_HDR(N, T, Mode, Undo, Check, ...) m_##N = variableDefault<T>(measurement, __VA_ARGS__);
+#include "Variables/HeaderVariables.def"
+}
+
+#define KV_HDR(N, T, ...)                                                                                              \
+  T KvDbDatabase::get##N() const { return m_pDatabaseImpl->get##N(); }
+#include "Variables/HeaderVariables.def"
+#define KV_DIM(N, T, ...)                                                                                              \
+  T KvDbDatabase::dim##N() const { return m_pDatabaseImpl->dim##N(); }
+#include "Variables/DimensionVariables.def"
+
+int KvDbDatabase::dimfit() const { return m_pDatabaseImpl->dimfit(); }
+int KvDbDatabase::dimunit() const { return m_pDatabaseImpl->dimunit(); }
+void KvDbDatabase::setDimfit(int fit) { m_pDatabaseImpl->KvDimensionInfo::setDimfit(fit); }
+void KvDbDatabase::setDimunit(int unit) { m_pDatabaseImpl->KvDimensionInfo::setDimunit(unit); }
+
+namespace {
+
+KvDbDate localTime(KvDbDate universal) {
+  try {
+    universal.universalToLocal();
+  } catch (const KvError& error) {
+    if (error.code() != eOutOfRange) throw; // no date there: as it stands
+  }
+  return universal;
+}
+
+} // namespace
+
+KvDbDate KvDbDatabase::getTDCREATE() const { return localTime(getTDUCREATE()); }
+KvDbDate KvDbDatabase::getTDUPDATE() const { return localTime(getTDUUPDATE()); }
