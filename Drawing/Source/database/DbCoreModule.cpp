@@ -6,6 +6,7 @@
 #include "DbEvalVariant.h"
 #include "DbFilerController.h"
 #include "DbMatchProperties.h"
+#include "DbObjectContextInterface.h"
 #include "DbObjectOverrule.h"
 #include "DbObjectReactor.h"
 #include "DbRoot/KvDbRootInit.h"
@@ -30,6 +31,14 @@ struct Step {
 };
 
 template<class X> constexpr Step registered(int position) { return {position, &X::rxInit, &X::rxUninit}; }
+
+// Extension objects hold nothing: one serves all objects of the classes that it is attached to.
+template<class Extension> KvStaticRxObject<Extension> s_extension;
+
+template<class Extended, class Protocol, class Extension> constexpr Step attached(int position) {
+  return {position, [] { Extended::desc()->addX(Protocol::desc(), &s_extension<Extension>); },
+          [] { Extended::desc()->delX(Protocol::desc()); }};
+}
 
 void publishEvents() { // the same object under both names
   const KvSmartPtr<KvEditorImpl> events = KvEditorImpl::createObject();
@@ -73,6 +82,9 @@ constexpr Step kSteps[] = {
     registered<KvDbObjectOverrule>(8001),
     registered<KvDbPropertiesOverrule>(8003),
     registered<KvDbEvalWatcherPE>(8012),
+    registered<KvDbObjectContextInterface>(10016),
+    registered<KvDbObjectContextDefaultPE>(10017),
+    attached<KvDbObject, KvDbObjectContextInterface, KvDbObjectContextDefaultPE>(11001),
     registered<KvDbMatchProperties>(15001),
     registered<KvDbEvalVariant>(15015),
     registered<KvDbDynamicBlockReferencePE>(15016),

@@ -1,0 +1,17 @@
+#include "DbObjectContextInterface.h"
+#include "KvTestHost.h"
+
+namespace {
+class Plain : public KvDbObject {};
+} // namespace
+
+TEST_F(KvTestHost, anObjectWithoutContextsAnswersThroughTheDefaultExtension) {
+  const KvDbObjectPtr object = KvDbNewObject<Plain>::createObject();
+  for (int i = 0; i < 2; ++i) { // letting the extension go leaves it usable
+    const auto contexts = KvDbObjectContextInterface::cast(object);
+    ASSERT_FALSE(contexts.isNull());
+    EXPECT_FALSE(contexts->supportsCollection(object, L"ACDB_ANNOTATIONSCALES") ||
+                 contexts->hasContext(object, nullptr));
+    EXPECT_EQ(contexts->addContext(object, nullptr), eNotImplemented);
+  }
+}
