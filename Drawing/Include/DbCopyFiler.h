@@ -75,7 +75,7 @@ public:
   void rdBytes(void* buffer, KvUInt32 n) override { stream().getBytes(buffer, n); }
   KvString rdString() override { // the number of UTF-16 units, then these
     const KvUInt32 units = get<KvUInt32>();
-    if (units > (stream().length() - stream().tell()) / 2) throw KvError(eEndOfData);
+    checkLeft(KvUInt64(units) * 2);
     std::u16string text(units, 0);
     stream().getBytes(text.data(), units * 2);
     return KvString::fromUtf16(text.data(), units);
@@ -108,6 +108,9 @@ public:
 
 protected:
   using TBase::stream;
+  void checkLeft(KvUInt64 bytes) const { // before memory is taken for them
+    if (bytes > stream().length() - stream().tell()) throw KvError(eEndOfData);
+  }
 
 private:
   template<class T>

@@ -53,6 +53,8 @@ public:
   void wrHardPointerId(const KvDbObjectId& id) override;
 
 private:
+  using KvDwgStream::openR; // the data alone
+  using KvDwgStream::openW;
   const KvDbTypedId& nextId();
 
   KvDbDatabase* m_pDatabase;

@@ -118,42 +118,44 @@ protected:
   // What everything above is made of. n is 0 to 64; the first bit is the number's highest.
   KvUInt64 rdBits(unsigned n);
   void wrBits(KvUInt64 value, unsigned n); // value < 2^n
-  void checkBits(KvUInt64 n) const {       // throws unless n bits are left
-    if (m_position + n > m_nStreamEndBit) [[unlikely]] throwImproperlyRead();
-  }
-  [[noreturn]] static void throwImproperlyRead();
+  void checkBits(KvUInt64 n) const;        // throws unless n bits are left
   virtual KvCodePageId codePage() const { return kCpInternal; } // of 8-bit text; drawing files answer the drawing's
 
 private:
-  // Writes several numbers in a row without going through the stream's fields.
+  // Writes numbers in a row without going through the stream's fields. It clears up to 10 bytes behind them.
   struct Pen {
     KvUInt8* data;
     KvUInt64 position;
-    KvUInt64 begun;   // the bits before the position in its byte, at the top
-    bool overwrites;  // what follows stays
-    void put(KvUInt64 value, unsigned n);
+    KvUInt64 begun; // the bits before the position in its byte, at the top
+    void put(KvUInt64 value, unsigned n, unsigned zeros = 0); // zeros (up to 2) go ahead
     void putDouble(double value);
-    static void keepFollowing(const KvUInt8* at, unsigned end, KvUInt64& first, KvUInt64& last);
   };
-  Pen take(KvUInt64 bits); // with room for so many
-  void putBack(const Pen& pen) {
-    m_position = pen.position;
-    if (m_position > m_nStreamEndBit) m_nStreamEndBit = m_position;
-  }
+  static constexpr unsigned kLongestRun = 3 * 66; // bits that a pen may write
+  Pen take();
+  void putBack(const Pen& pen);
+  void prepareWriting();
+  void finishOverwriting(KvUInt64 position);
 
   void open(const KvBinaryData* data, KvUInt64 endBit);
   void detach();
+  void setEndBit(KvUInt64 endBit);
   void grow(KvUInt64 size);
+  static KvUInt64 bitsAt(const KvUInt8* from, unsigned used, unsigned n);
+  KvUInt64 rdLastBits(unsigned n);
   double rdPrefixedDouble(bool check);
   void wrId(KvDb::ReferenceType type, const KvDbObjectId& id);
 
   KvUInt64 m_position = 0;
-  KvUInt64 m_nStreamEndBit = 0; // readable length; while writing the highest position reached
+  KvUInt64 m_wholeWordsEnd = 0; // a value that ends before it is read without looking at the end of the buffer
+  // Readable length; while writing the highest position reached. Both positions are then stored together, and kept apart here:
+  // one wide store would hold up the next load.
+  KvUInt64 m_nStreamEndBit = 0;
   KvUInt8* m_pData = nullptr;   // the buffer's bytes, not written while reading
   KvUInt32 m_size = 0;
-  KvUInt32 m_writable = 0; // equals m_size or is 0
+  KvUInt32 m_appendable = 0; // m_size while the position is the end of what is written, else 0
   const KvBinaryData* m_pBuffer = nullptr;
-  KvBinaryData* m_pTarget = nullptr; // the buffer while it is written
+  KvBinaryData* m_pTarget = nullptr;         // the buffer while it is written
+  KvUInt8 m_following[kLongestRun / 8 + 11]; // what stands at the position while it is overwritten
 };
 
 // The same stream with UTF-16 text, as files since AC1021 have it.
@@ -175,47 +177,49 @@ inline KvUInt64 kvBigEndian(KvUInt64 word) {
   return std::endian::native == std::endian::little ? __builtin_bswap64(word) : word;
 }
 
-inline KvUInt64 KvDwgStream::rdBits(unsigned n) {
-  checkBits(n);
-  const KvUInt64 byte = m_position / 8;
-  const unsigned used = m_position % 8;
-  const KvUInt8* from = m_pData + byte;
-  KvUInt8 ending[9];
-  if (byte + 9 > m_size) [[unlikely]] { // the last bytes, with zeros behind them
-    std::memset(ending, 0, 9);
-    if (byte < m_size) std::memcpy(ending, from, m_size - byte);
-    from = ending;
-  }
+inline KvUInt64 KvDwgStream::bitsAt(const KvUInt8* from, unsigned used, unsigned n) {
   KvUInt64 word;
   std::memcpy(&word, from, 8);
   word = kvBigEndian(word) << used;
   if (n > 57) word |= from[8] >> (8 - used);
-  m_position += n;
   return n ? word >> (64 - n) : 0;
 }
 
-inline void KvDwgStream::Pen::put(KvUInt64 value, unsigned n) {
-  KvUInt8* at = data + position / 8;
-  const unsigned used = position % 8, end = used + n;
-  value <<= (64 - n) % 64; // to the top; no bits are a 0
-  KvUInt64 first = begun | value >> used;                       // 64 bits from `at` on,
-  KvUInt64 last = n > 57 ? value << 1 << (63 - used) : 0;       // and those behind them
-  begun = end < 64 ? first << (end & 56) : last;
-  if (overwrites) [[unlikely]] keepFollowing(at, end, first, last);
-  first = kvBigEndian(first);
-  std::memcpy(at, &first, 8);
-  if (n > 57) at[8] = static_cast<KvUInt8>(last >> 56);
-  position += n;
+inline KvUInt64 KvDwgStream::rdBits(unsigned n) {
+  const KvUInt64 start = m_position;
+  if (start + n > m_wholeWordsEnd) [[unlikely]] return rdLastBits(n);
+  m_position = start + n;
+  return bitsAt(m_pData + start / 8, start % 8, n);
 }
 
-inline KvDwgStream::Pen KvDwgStream::take(KvUInt64 bits) {
-  const KvUInt64 byte = m_position / 8, size = byte + bits / 8 + 10;
-  if (size > m_writable) [[unlikely]] grow(size);
-  return {m_pData, m_position, KvUInt64(m_pData[byte] & ~(0xFF >> m_position % 8)) << 56, m_position < m_nStreamEndBit};
+inline void KvDwgStream::Pen::put(KvUInt64 value, unsigned n, unsigned zeros) {
+  KvUInt8* at = data + position / 8;
+  const unsigned used = position % 8 + zeros, end = used + n;
+  value <<= (64 - n) % 64; // to the top
+  const KvUInt64 first = begun | value >> used, last = n + zeros > 57 ? value << 1 << (63 - used) : 0;
+  const KvUInt64 word = kvBigEndian(first);
+  std::memcpy(at, &word, 8);
+  if (n + zeros > 57) {
+    at[8] = static_cast<KvUInt8>(last >> 56);
+    at[9] = static_cast<KvUInt8>(last >> 48);
+  }
+  begun = end < 64 ? first << (end & 56) : last << (end & 8);
+  position += zeros + n;
+}
+
+inline KvDwgStream::Pen KvDwgStream::take() {
+  const KvUInt64 byte = m_position / 8;
+  if (byte + sizeof m_following > m_appendable) [[unlikely]] prepareWriting();
+  return {m_pData, m_position, KvUInt64(m_pData[byte] & ~(0xFF >> m_position % 8)) << 56};
+}
+
+inline void KvDwgStream::putBack(const Pen& pen) {
+  if (!m_appendable) [[unlikely]] return finishOverwriting(pen.position);
+  m_position = m_nStreamEndBit = pen.position;
 }
 
 inline void KvDwgStream::wrBits(KvUInt64 value, unsigned n) {
-  Pen pen = take(n);
+  Pen pen = take();
   pen.put(value, n);
   putBack(pen);
 }

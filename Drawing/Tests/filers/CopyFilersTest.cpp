@@ -2,8 +2,9 @@
 #include "DbStubFactory.h"
 #include "DwgFiler/IdFiler.h"
 #include "FlatFiler.h"
+#include "KvTestHost.h"
+#include <cmath>
 #include <functional>
-#include <gtest/gtest.h>
 #include <limits>
 
 namespace {
@@ -11,15 +12,6 @@ namespace {
 using PageInMemory = KvStaticRxObject<
     KvDbPageFiler<KvCopyFilerBase<KvDbDwgFiler, KvStaticRxObject<KvMemoryStreamImpl<KvMemoryStream>>>>>;
 using PageInStream = KvStaticRxObject<KvDbPageFiler<KvDbDwgFilerWithStreamBuf>>;
-
-int codeOf(const std::function<void()>& action) {
-  try {
-    action();
-  } catch (const KvError& error) {
-    return error.code();
-  }
-  return eOk;
-}
 
 KvSmartPtr<KvStreamBuf> newStream() {
   return KvRxObjectImpl<KvMemoryStreamImpl<KvStreamBuf>, KvStreamBuf>::createObject();
@@ -63,7 +55,7 @@ void roundTrip(KvDbDwgFiler& filer) {
   EXPECT_EQ(filer.rdString(), L"a\x1F600");
   EXPECT_EQ(filer.rdThickness(), 4);
   EXPECT_EQ(filer.rdExtrusion().z, 9);
-  EXPECT_EQ(codeOf([&] { filer.rdBool(); }), eEndOfData);
+  EXPECT_EQ(errorCodeOf([&] { filer.rdBool(); }), eEndOfData);
 }
 
 struct Thing : KvRxObject {};
@@ -104,7 +96,7 @@ TEST(CopyFilers, giveBackAllValuesFromAnyStream) {
   roundTrip(inMemory);
 
   PageInStream outside;
-  EXPECT_EQ(codeOf([&] { outside.wrBool(true); }), eNullPointer);
+  EXPECT_EQ(errorCodeOf([&] { outside.wrBool(true); }), eNullPointer);
   const KvSmartPtr<KvStreamBuf> stream = newStream();
   outside.setStreamBuf(stream);
   EXPECT_EQ(stream->numRefs(), 2);
@@ -118,7 +110,7 @@ TEST(CopyFilers, refuseADamagedTextLength) {
   filer.wrInt32(-1);
   filer.wrInt32(0);
   filer.rewind();
-  EXPECT_EQ(codeOf([&] { filer.rdString(); }), eEndOfData);
+  EXPECT_EQ(errorCodeOf([&] { filer.rdString(); }), eEndOfData);
 }
 
 TEST(CopyFilers, leaveOwnedObjectsToTheSourceOfACopy) {
@@ -149,17 +141,17 @@ TEST(FlatFiler, writesPlainBytesAndNoIds) {
   EXPECT_TRUE(point.x == 1.5 && point.y == 0 && point.z == 0 && !std::signbit(point.z));
 
   const KvUInt64 end = stream->length();
-  EXPECT_EQ(codeOf([&] { filer.wrString(KvString(L'x', 32768)); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { filer.wrString(KvString(L'x', 32768)); }), eInvalidInput);
   EXPECT_EQ(stream->length(), end);
   filer.wrString(KvString(L'x', 32767));
   filer.wrInt16(-1);
   filer.seek(static_cast<KvInt64>(end), KvDb::kSeekFromStart);
   EXPECT_EQ(filer.rdString().getLength(), 32767);
-  EXPECT_EQ(codeOf([&] { filer.rdString(); }), eDwgObjectImproperlyRead);
+  EXPECT_EQ(errorCodeOf([&] { filer.rdString(); }), eDwgObjectImproperlyRead);
 
   const std::function<void()> refused[] = {[&] { filer.wrSoftPointerId(KvDbObjectId()); }, [&] { filer.rdHardOwnershipId(); },
                                            [&] { filer.dwgVersion(); }, [&] { filer.database(); }};
-  for (const auto& action : refused) EXPECT_EQ(codeOf(action), eNotImplemented);
+  for (const auto& action : refused) EXPECT_EQ(errorCodeOf(action), eNotImplemented);
 }
 
 TEST(SoftPointerLists, loseErasedAndRepeatedIdsOnlyInFiles) {

@@ -1,8 +1,10 @@
 // What the bit stream does beside encoding values: positions, lengths, versions, repairs, refusals.
 #include "DbFilerController.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "DwgStream.h"
-#include "KvRxInit.h"
-#include <gtest/gtest.h>
+#include "KvTestHost.h"
+#include <cmath>
+#include <functional>
 #include <limits>
 
 namespace {
@@ -16,9 +18,10 @@ struct OldStream : KvDwgStream {
 struct Controller : KvDbFilerController {
   KvDbDatabase* database() const override { return nullptr; }
   KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer*) const override { return KvDb::vAC24; }
-  KvDbAuditInfo* getAuditInfo() const override { return nullptr; }
+  KvDbAuditInfo* getAuditInfo() const override { return &audit; }
   void addReference(KvDbObjectId, KvDb::ReferenceType) override {}
   void setOldInt64() { m_oldInt64 = true; }
+  mutable KvDbAuditInfo audit;
 };
 
 struct ControlledStream : KvDwgStream {
@@ -26,16 +29,7 @@ struct ControlledStream : KvDwgStream {
   KvDbFilerController* own = nullptr;
 };
 
-int codeOf(const std::function<void()>& action) {
-  try {
-    action();
-  } catch (const KvError& error) {
-    return error.code();
-  }
-  return eOk;
-}
-
-struct DwgStream : testing::Test {
+struct DwgStream : KvTestHost {
   KvBinaryData data;
   KvStaticRxObject<KvDwgStream> stream;
   DwgStream() { stream.openW(&data); }
@@ -74,8 +68,7 @@ TEST_F(DwgStream, filesNormalsAlongZWithLengthOneAndNoTinyThickness) {
   EXPECT_TRUE(stream.isEof());
 }
 
-TEST(DwgStreamVersions, oldFormatsHaveNoShortThicknessAndExtrusion) {
-  KvBinaryData data;
+TEST_F(DwgStream, oldFormatsHaveNoShortThicknessAndExtrusion) {
   KvStaticRxObject<OldStream> stream;
   stream.openW(&data);
   stream.wrExtrusion(KvGeVector3d::kZAxis);
@@ -86,8 +79,7 @@ TEST(DwgStreamVersions, oldFormatsHaveNoShortThicknessAndExtrusion) {
   EXPECT_EQ(stream.rdThickness(), 0);
 }
 
-TEST(DwgStreamVersions, someOldFilesKeepSevenBytesOfALongNumber) {
-  KvBinaryData data;
+TEST_F(DwgStream, someOldFilesKeepSevenBytesOfALongNumber) {
   KvStaticRxObject<Controller> controller;
   KvStaticRxObject<ControlledStream> stream;
   stream.own = &controller;
@@ -98,6 +90,7 @@ TEST(DwgStreamVersions, someOldFilesKeepSevenBytesOfALongNumber) {
   controller.setOldInt64();
   stream.seek(0, KvDb::kSeekFromStart);
   EXPECT_EQ(stream.rdInt64(), 0xFFFFFFFFFFFFFF);
+  EXPECT_TRUE(controller.audit.numErrors() == 1 && controller.audit.numFixes() == 1);
 }
 
 TEST_F(DwgStream, refusesBitsWithoutMeaningAndGoesOn) {
@@ -107,7 +100,7 @@ TEST_F(DwgStream, refusesBitsWithoutMeaningAndGoesOn) {
                                            [&] { stream.rdHandleParts(value); }};
   for (const auto& read : readers) {
     rewind();
-    EXPECT_EQ(codeOf(read), eDwgObjectImproperlyRead);
+    EXPECT_EQ(errorCodeOf(read), eDwgObjectImproperlyRead);
     EXPECT_GT(stream.tell(), 0u);
     EXPECT_TRUE(stream.rdBool());
   }
@@ -115,23 +108,24 @@ TEST_F(DwgStream, refusesBitsWithoutMeaningAndGoesOn) {
 
 TEST_F(DwgStream, seeksOnlyWithinItsLengthAndClosesAtThePosition) {
   stream.wrRawUInt32(0x04030201);
-  EXPECT_EQ(codeOf([&] { stream.seek(-1, KvDb::kSeekFromStart); }), eOutOfRange);
-  EXPECT_EQ(codeOf([&] { stream.seek(1, KvDb::kSeekFromEnd); }), eOutOfRange);
-  EXPECT_EQ(codeOf([&] { stream.seek(std::numeric_limits<KvInt64>::min(), KvDb::kSeekFromCurrent); }), eOutOfRange);
+  EXPECT_EQ(errorCodeOf([&] { stream.seek(-1, KvDb::kSeekFromStart); }), eOutOfRange);
+  EXPECT_EQ(errorCodeOf([&] { stream.seek(1, KvDb::kSeekFromEnd); }), eOutOfRange);
+  EXPECT_EQ(errorCodeOf([&] { stream.seek(std::numeric_limits<KvInt64>::min(), KvDb::kSeekFromCurrent); }), eOutOfRange);
+  EXPECT_EQ(asserted("offset"), 3);
   EXPECT_EQ(stream.tell(), 32u);
   stream.seek(-15, KvDb::kSeekFromCurrent);
   EXPECT_EQ(stream.tell(), 17u);
   stream.close();
   EXPECT_EQ(data, (KvBinaryData{1, 2, 3}));
-  EXPECT_EQ(codeOf([&] { stream.wrBool(true); }), eNotOpenForWrite);
+  EXPECT_EQ(errorCodeOf([&] { stream.wrBool(true); }), eNotOpenForWrite);
 }
 
 TEST_F(DwgStream, neverWritesWhatItReads) {
   data = {1, 2};
   stream.openR(&std::as_const(data));
-  EXPECT_EQ(codeOf([&] { stream.wrUInt8(9); }), eNotOpenForWrite);
+  EXPECT_EQ(errorCodeOf([&] { stream.wrUInt8(9); }), eNotOpenForWrite);
   EXPECT_EQ(stream.rdRawUInt16(), 0x201);
-  EXPECT_EQ(codeOf([&] { stream.rdBool(); }), eDwgObjectImproperlyRead);
+  EXPECT_EQ(errorCodeOf([&] { stream.rdBool(); }), eDwgObjectImproperlyRead);
 }
 
 TEST_F(DwgStream, growsThroughLongRunsOfBytesAtOddPositions) {
@@ -146,7 +140,7 @@ TEST_F(DwgStream, growsThroughLongRunsOfBytesAtOddPositions) {
   std::string back(bytes.size(), 1);
   stream.rdBytes(back.data(), static_cast<KvUInt32>(back.size()));
   EXPECT_EQ(back, bytes);
-  EXPECT_EQ(codeOf([&] { stream.rdBytes(back.data(), 1); }), eDwgObjectImproperlyRead);
+  EXPECT_EQ(errorCodeOf([&] { stream.rdBytes(back.data(), 1); }), eDwgObjectImproperlyRead);
 }
 
 TEST_F(DwgStream, refusesTextsThatItsCountCannotTell) {
@@ -157,11 +151,12 @@ TEST_F(DwgStream, refusesTextsThatItsCountCannotTell) {
   for (KvDwgStream* each : {static_cast<KvDwgStream*>(&stream), static_cast<KvDwgStream*>(&wide)}) {
     each->wrString(longest);
     const KvUInt64 end = each->tell();
-    EXPECT_EQ(codeOf([&] { each->wrString(tooLong); }), eInvalidInput);
+    EXPECT_EQ(errorCodeOf([&] { each->wrString(tooLong); }), eInvalidInput);
     EXPECT_EQ(each->tell(), end);
     each->seek(0, KvDb::kSeekFromStart);
     EXPECT_EQ(each->rdString(), longest);
   }
+  EXPECT_EQ(asserted("units <= 0xffff"), 2);
 }
 
 TEST_F(DwgStream, dropsAStoredClosingZero) {
@@ -172,10 +167,6 @@ TEST_F(DwgStream, dropsAStoredClosingZero) {
 }
 
 TEST_F(DwgStream, carriesTheEndOfARecordBitByBit) {
-  kvrxInitialize(nullptr);
-  KvDbFiler::rxInit();
-  KvDbDwgFiler::rxInit();
-  KvDwgStream::rxInit();
   stream.wrBool(false);
   for (int bit : {1, 0, 1, 1, 0, 0, 1, 0, 1, 1, 1, 0, 1}) stream.wrBool(bit);
   stream.seek(1, KvDb::kSeekFromStart);
@@ -192,8 +183,4 @@ TEST_F(DwgStream, carriesTheEndOfARecordBitByBit) {
   EXPECT_EQ(copy, (KvBinaryData{0xD9, 0x74}));
   const KvSmartPtr<KvDbDwgFiler> another = kvdbCreateCopyFiler(nullptr, 0);
   EXPECT_THROW(kvDwgReadEndBits(another, tail), KvError_NotThatKindOfClass);
-  KvDwgStream::rxUninit();
-  KvDbDwgFiler::rxUninit();
-  KvDbFiler::rxUninit();
-  kvrxUninitialize();
 }

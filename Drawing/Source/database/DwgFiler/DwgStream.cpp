@@ -1,6 +1,7 @@
 #include "DwgStream.h"
 
 #include "DbFilerController.h"
+#include "DbRoot/KvAuditInfo.h"
 #include <algorithm>
 #include <cmath>
 
@@ -14,8 +15,8 @@ KvUInt64 turned(KvUInt64 value, unsigned bytes) { return bytes ? __builtin_bswap
 unsigned significantBytes(KvUInt64 value) { return (71 - std::countl_zero(value)) / 8; }
 
 double normalOrZero(KvUInt64 bits) {
-  const KvUInt64 exponent = bits >> 52 & 0x7FF;
-  return exponent != 0 && exponent != 0x7FF ? std::bit_cast<double>(bits) : 0.0;
+  const KvUInt64 next = ((bits >> 52) + 1) & 0x7FF; // of the exponents 2047 and 0: 0 and 1
+  return next > 1 ? std::bit_cast<double>(bits) : 0.0;
 }
 
 double coordinate(double value) { return std::clamp(value, -1e100, 1e100); }
@@ -28,8 +29,6 @@ KvUInt32 storedLength(size_t units) {
 
 } // namespace
 
-void KvDwgStream::throwImproperlyRead() { throw KvError_DwgObjectImproperlyRead(); }
-
 // --- opening ----------------------------------------------------------------------------------------------------------
 
 void KvDwgStream::open(const KvBinaryData* pBuffer, KvUInt64 endBit) {
@@ -39,14 +38,19 @@ void KvDwgStream::open(const KvBinaryData* pBuffer, KvUInt64 endBit) {
   m_pBuffer = pBuffer;
   m_pData = const_cast<KvUInt8*>(pBuffer->getPtr());
   m_size = pBuffer->size();
-  m_nStreamEndBit = std::min(endBit, KvUInt64(m_size) * 8);
+  setEndBit(std::min(endBit, KvUInt64(m_size) * 8));
 }
 
 void KvDwgStream::detach() {
-  m_position = m_nStreamEndBit = 0;
+  m_position = m_wholeWordsEnd = m_nStreamEndBit = 0;
   m_pData = nullptr;
-  m_size = m_writable = 0;
+  m_size = m_appendable = 0;
   m_pBuffer = m_pTarget = nullptr;
+}
+
+void KvDwgStream::setEndBit(KvUInt64 endBit) {
+  m_nStreamEndBit = endBit;
+  m_wholeWordsEnd = m_size > 9 ? std::min(endBit, KvUInt64(m_size - 9) * 8) : 0;
 }
 
 void KvDwgStream::openR(const KvBinaryData* data) { open(data, ~KvUInt64(0)); }
@@ -65,6 +69,8 @@ void KvDwgStream::openW(KvBinaryData* data) {
 
 void KvDwgStream::close() {
   if (!m_pTarget) return;
+  if (m_position % 8 && m_position == m_nStreamEndBit) // nothing was written there
+    m_pData[m_position / 8] &= static_cast<KvUInt8>(~(0xFF >> m_position % 8));
   m_pTarget->resize(static_cast<KvUInt32>((m_position + 7) / 8));
   detach();
 }
@@ -77,15 +83,41 @@ void KvDwgStream::grow(KvUInt64 size) {
     m_pTarget->resize(m_pTarget->physicalLength()); // what the array keeps in reserve
   }
   m_pData = m_pTarget->asArrayPtr();
-  m_size = m_writable = m_pTarget->size();
+  m_size = m_pTarget->size();
 }
 
-// Adds the bits that stand behind the first `end`.
-void KvDwgStream::Pen::keepFollowing(const KvUInt8* at, unsigned end, KvUInt64& first, KvUInt64& last) {
-  KvUInt64 old;
-  std::memcpy(&old, at, 8);
-  if (end < 64) first |= kvBigEndian(old) & ~KvUInt64(0) >> end;
-  last |= KvUInt64(end > 64 ? at[8] & 0xFF >> (end - 64) : at[8]) << 56;
+// --- moving bits ------------------------------------------------------------------------------------------------------
+
+void KvDwgStream::checkBits(KvUInt64 n) const {
+  if (m_position + n > m_nStreamEndBit) throw KvError_DwgObjectImproperlyRead();
+}
+
+KvUInt64 KvDwgStream::rdLastBits(unsigned n) {
+  checkBits(n);
+  const KvUInt64 byte = m_position / 8;
+  KvUInt8 ending[9] = {};
+  if (byte < m_size) std::memcpy(ending, m_pData + byte, std::min<KvUInt64>(m_size - byte, sizeof ending));
+  const KvUInt64 value = bitsAt(ending, m_position % 8, n);
+  m_position += n;
+  return value;
+}
+
+void KvDwgStream::prepareWriting() {
+  const KvUInt64 byte = m_position / 8, end = byte + sizeof m_following;
+  if (!m_pTarget || end > m_size) grow(end);
+  const bool overwrites = m_position < m_nStreamEndBit;
+  m_appendable = overwrites ? 0 : m_size;
+  if (overwrites) std::memcpy(m_following, m_pData + byte, sizeof m_following);
+}
+
+void KvDwgStream::finishOverwriting(KvUInt64 position) { // gives back what the pen has cleared
+  const KvUInt64 from = position / 8 - m_position / 8;
+  const int rest = 0xFF >> position % 8;
+  KvUInt8* to = m_pData + position / 8;
+  m_following[from] = static_cast<KvUInt8>((*to & ~rest) | (m_following[from] & rest));
+  std::memcpy(to, m_following + from, sizeof m_following - from);
+  m_position = position;
+  m_nStreamEndBit = std::max(m_nStreamEndBit, position);
 }
 
 // --- position ---------------------------------------------------------------------------------------------------------
@@ -100,11 +132,15 @@ void KvDwgStream::seek(KvInt64 offset, KvDb::FilerSeekType type) {
   KV_ASSERT((KvUInt64)offset <= m_nStreamEndBit);
   if ((KvUInt64)offset > m_nStreamEndBit) throw KvError(eOutOfRange);
   m_position = static_cast<KvUInt64>(offset);
+  m_appendable = 0;
+  setEndBit(m_nStreamEndBit); // what was written can now be read
 }
 
 void KvDwgStream::curtailEndBit(KvUInt64 endBit) {
+  if (!m_pBuffer) return;
   KV_ASSERT(endBit <= (KvUInt64)m_pBuffer->size() << 3);
-  if (endBit <= KvUInt64(m_size) * 8) m_nStreamEndBit = endBit;
+  if (endBit <= KvUInt64(m_size) * 8) setEndBit(endBit);
+  m_appendable = 0;
 }
 
 KvDb::DwgVersion KvDwgStream::dwgVersion(KvDb::MaintReleaseVer* maintRelease) const {
@@ -152,7 +188,7 @@ KvInt32 KvDwgStream::rdInt32() {
   case 0: return static_cast<KvInt32>(rdRawUInt32());
   case 1: return static_cast<KvInt32>(rdBits(8));
   case 2: return 0;
-  default: throwImproperlyRead();
+  default: throw KvError_DwgObjectImproperlyRead();
   }
 }
 
@@ -167,7 +203,12 @@ KvInt64 KvDwgStream::rdInt64() {
   unsigned bytes = static_cast<unsigned>(rdBits(3));
   if (bytes == 7) {
     const KvDbFilerController* own = controller();
-    if (!own || !own->oldInt64()) bytes = 8;
+    if (!own || !own->oldInt64()) {
+      bytes = 8;
+    } else if (KvDbAuditInfo* audit = own->getAuditInfo()) {
+      audit->errorsFound(1);
+      audit->errorsFixed(1);
+    }
   }
   return static_cast<KvInt64>(turned(rdBits(8 * bytes), bytes));
 }
@@ -196,21 +237,21 @@ void KvDwgStream::rdBytes(void* buffer, KvUInt32 n) {
 }
 
 void KvDwgStream::wrBytes(const void* buffer, KvUInt32 n) {
-  if (!n) return;
   const KvUInt8* from = static_cast<const KvUInt8*>(buffer);
-  Pen pen = take(KvUInt64(n) * 8);
-  if (pen.position % 8 == 0) {
-    std::memcpy(pen.data + pen.position / 8, from, n);
-    pen.position += KvUInt64(n) * 8;
-    n = 0;
+  if (n && m_position % 8 == 0) {
+    const KvUInt64 byte = m_position / 8;
+    if (!m_pTarget || byte + n > m_size) grow(byte + n);
+    std::memcpy(m_pData + byte, from, n);
+    m_position += KvUInt64(n) * 8;
+    m_nStreamEndBit = std::max(m_nStreamEndBit, m_position);
+    return;
   }
   for (; n >= 8; n -= 8, from += 8) {
     KvUInt64 word;
     std::memcpy(&word, from, 8);
-    pen.put(kvBigEndian(word), 64);
+    wrBits(kvBigEndian(word), 64);
   }
-  for (; n; --n) pen.put(*from++, 8);
-  putBack(pen);
+  for (; n; --n) wrUInt8(*from++);
 }
 
 // --- reals ------------------------------------------------------------------------------------------------------------
@@ -230,7 +271,7 @@ inline double KvDwgStream::rdPrefixedDouble(bool check) {
   }
   case 1: return 1;
   case 2: return 0;
-  default: throwImproperlyRead();
+  default: throw KvError_DwgObjectImproperlyRead();
   }
 }
 
@@ -238,13 +279,16 @@ double KvDwgStream::rdDouble() { return rdPrefixedDouble(true); }
 double KvDwgStream::rdDoubleNoCheck() { return rdPrefixedDouble(false); }
 
 inline void KvDwgStream::Pen::putDouble(double value) {
-  const bool isRaw = value != 0 && value != 1;
-  put(isRaw ? 0 : value == 0 ? 2 : 1, 2);
-  if (isRaw) put(turned(std::bit_cast<KvUInt64>(value), 8), 64);
+  if (value == 0)
+    put(2, 2);
+  else if (value == 1)
+    put(1, 2);
+  else
+    put(turned(std::bit_cast<KvUInt64>(value), 8), 64, 2);
 }
 
 void KvDwgStream::wrDouble(double value) {
-  Pen pen = take(66);
+  Pen pen = take();
   pen.putDouble(value);
   putBack(pen);
 }
@@ -295,7 +339,7 @@ void KvDwgStream::wrPoint2d(const KvGePoint2d& value) {
 }
 void KvDwgStream::wrVector2d(const KvGeVector2d& value) { KvDwgStream::wrPoint2d(value.asPoint()); }
 void KvDwgStream::wrPoint3d(const KvGePoint3d& value) {
-  Pen pen = take(3 * 66);
+  Pen pen = take();
   pen.putDouble(value.x);
   pen.putDouble(value.y);
   pen.putDouble(value.z);
@@ -363,17 +407,17 @@ void KvDwgStream::wrExtrusion(const KvGeVector3d& value) {
 KvUInt8 KvDwgStream::rdHandleParts(KvUInt64& value) {
   const KvUInt8 first = static_cast<KvUInt8>(rdBits(8));
   const unsigned bytes = first & 15;
-  if (bytes > 8) throwImproperlyRead();
+  if (bytes > 8) throw KvError_DwgObjectImproperlyRead();
   value = rdBits(8 * bytes);
   return first;
 }
 
 void KvDwgStream::wrHandleParts(KvUInt8 code, KvUInt64 value) {
   const unsigned bytes = significantBytes(value);
-  Pen pen = take(72);
-  pen.put(static_cast<KvUInt8>(code << 4 | bytes), 8);
-  pen.put(value, 8 * bytes);
-  putBack(pen);
+  const KvUInt64 first = static_cast<KvUInt8>(code << 4 | bytes);
+  if (bytes < 8) return wrBits(first << 8 * bytes | value, 8 + 8 * bytes);
+  wrBits(first, 8);
+  wrBits(value, 64);
 }
 
 KvDbHandle KvDwgStream::rdDbHandle() {

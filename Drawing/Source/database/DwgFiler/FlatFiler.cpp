@@ -20,6 +20,7 @@ double KvFlatFiler::rdDouble() {
 KvString KvFlatFiler::rdString() {
   const KvInt16 length = rdInt16();
   if (length < 0) throw KvError_DwgObjectImproperlyRead();
+  checkLeft(static_cast<KvUInt64>(length));
   std::string bytes(static_cast<size_t>(length), 0);
   rdBytes(bytes.data(), static_cast<KvUInt32>(length));
   return KvAnsiString(bytes.data(), length, kCpInternal);
