@@ -54,11 +54,17 @@ public:
   virtual void abortTransaction();
   virtual int numActiveTransactions();
 
-  // --- the drawing's settings: getLTSCALE() and so on for each row of HeaderVariables.def, dimasz() and so on for each row of
-  // DimensionVariables.def
+  // --- the drawing's settings: getLTSCALE() and setLTSCALE(value), and so on for each row of HeaderVariables.def; dimasz() and
+  // setDimasz(value) for each row of DimensionVariables.def. A value that breaks the variable's rule throws
+  // KvError_InvalidSysvarValue, and nothing has happened. The stored value again is no change; any other is announced to the
+  // reactors before and after, and undone with its step. Read-only variables have no setter.
 #define KV_HDR(N, T, ...) virtual T get##N() const;
 #include "Variables/HeaderVariables.def"
-#define KV_DIM(N, T, ...) virtual T dim##N() const;
+#define KV_HDR(N, T, Mode, ...) KV_IF_SETTABLE(Mode, virtual void set##N(T value);)
+#include "Variables/HeaderVariables.def"
+#define KV_DIM(N, T, ...)                                                                                              \
+  virtual T dim##N() const;                                                                                            \
+  virtual void setDim##N(T value);
 #include "Variables/DimensionVariables.def"
   KvDbDate getTDCREATE() const; // TDUCREATE and TDUUPDATE in local time
   KvDbDate getTDUPDATE() const;
@@ -71,6 +77,7 @@ public:
 
   // --- undo
   KvDbDwgFiler* undoFiler(); // for partial records of the database itself
+  void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override;
 
   // --- several threads: entering rendering reads every object first; rendering is counted by its users
   virtual void setMultiThreadedMode(KvDb::MultiThreadedMode mode);

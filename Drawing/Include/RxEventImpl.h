@@ -9,12 +9,16 @@
 
 #include "Editor.h"
 #include "KvThreads.h"
+#include <atomic>
 
 class KvRxEventImpl : public KvEditor {
 public:
   KV_DECLARE_MEMBERS(KvRxEventImpl);
+  ~KvRxEventImpl() override;
   void addReactor(KvRxEventReactor* reactor) override;
   void removeReactor(KvRxEventReactor* reactor) override;
+  // For events that are frequent: false when there is no reactor in the whole process, at the cost of a look.
+  static bool isAnybodyListening() { return s_numReactors.load(std::memory_order_relaxed) != 0; }
 
 #define KV_RX_EVENT(Name, Parameters, ...) void fire_##Name Parameters;
 #define KV_EDITOR_EVENT KV_RX_EVENT
@@ -24,6 +28,7 @@ private:
   template<class Reactor, class Call, class... Abort> void deliver(Call call, Abort... abort);
 
   KvArray<KvSmartPtr<KvRxEventReactor>> m_reactors;
+  static std::atomic<int> s_numReactors;
   KvMutex m_mutex; // held while callbacks run; a lock that a reactor takes comes after it
 };
 

@@ -18,6 +18,8 @@ KV_DATABASE_NOTICE(objectReAppended, (const KvDbDatabase* database, const KvDbOb
 KV_DATABASE_NOTICE(objectOpenedForModify, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
 KV_DATABASE_NOTICE(objectModified, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
 KV_DATABASE_NOTICE(objectErased, (const KvDbDatabase* database, const KvDbObject* object, bool erased), (database, object, erased))
+KV_DATABASE_NOTICE(headerSysVarWillChange, (const KvDbDatabase* database, const KvString& name), (database, name))
+KV_DATABASE_NOTICE(headerSysVarChanged, (const KvDbDatabase* database, const KvString& name), (database, name))
 KV_DATABASE_NOTICE(proxyResurrectionCompleted, (const KvDbDatabase* database, const KvString& appName, KvDbObjectIdArray& ids), (database, appName, ids))
 KV_DATABASE_NOTICE(undoStarted, (const KvDbDatabase* database, bool redo), (database, redo))
 KV_DATABASE_NOTICE(undoEnded, (const KvDbDatabase* database, bool redo), (database, redo))

@@ -3,15 +3,21 @@
 KV_NO_CONS_DEFINE_MEMBERS(KvRxEventImpl, KvEditor);
 KV_CONS_DEFINE_MEMBERS(KvEditorImpl, KvRxEventImpl, KvRxObjectImpl<KvEditorImpl>);
 
+std::atomic<int> KvRxEventImpl::s_numReactors{0};
+
+KvRxEventImpl::~KvRxEventImpl() { s_numReactors -= static_cast<int>(m_reactors.length()); }
+
 void KvRxEventImpl::addReactor(KvRxEventReactor* reactor) {
   KvMutexAutoLock lock(m_mutex);
-  if (reactor && !m_reactors.contains(reactor)) m_reactors.append(reactor);
+  if (!reactor || m_reactors.contains(reactor)) return;
+  m_reactors.append(reactor);
+  ++s_numReactors;
 }
 
 void KvRxEventImpl::removeReactor(KvRxEventReactor* reactor) {
   KvMutexAutoLock lock(m_mutex);
   const KvSmartPtr<KvRxEventReactor> kept(reactor); // so that it goes only when the list is whole again
-  m_reactors.remove(kept);
+  if (m_reactors.remove(kept)) --s_numReactors;
 }
 
 // Walks over the list of this moment, which keeps its reactors alive, and passes over those that have been removed

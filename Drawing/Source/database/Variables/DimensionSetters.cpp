@@ -1,0 +1,16 @@
+#include "DbDatabaseImpl.h"
+#include "SysVarValidator.h"
+#include "VariableChange.h"
+#include <cfloat>
+
+// The replay of an undo record stores what was there, whatever the rules say now.
+#define KV_DIM(N, T, Dxf, Check, ...)                                                                                  \
+  void KvDbDatabase::setDim##N(T value) {                                                                              \
+    static constexpr KvVariable variable{L"dim" #N, kUndoDim##N,                                                       \
+                                         KvDbDatabaseImpl::fire_headerSysVar_dim##N##_WillChange,                      \
+                                         KvDbDatabaseImpl::fire_headerSysVar_dim##N##_Changed};                        \
+    if (!isUndoing()) KvSysVarValidator<T>(this, variable.name, value).Check;                                          \
+    T& stored = m_pDatabaseImpl->m_dim##N;                                                                             \
+    if (!(stored == value)) changeDimensionVariable(*this, variable, stored, std::move(value));                        \
+  }
+#include "Variables/DimensionVariables.def"

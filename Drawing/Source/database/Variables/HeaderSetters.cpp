@@ -1,0 +1,51 @@
+#include "DbDatabaseImpl.h"
+#include "SysVarValidator.h"
+#include "VariableChange.h"
+#include <cfloat>
+
+namespace {
+
+#define KV_HDR(N, T, Mode, Undo, ...)                                                                                  \
+  KV_IF_REPLAYED(Mode, constexpr KvVariable kVariable_##N{L"" #N, Undo,                                                \
+                                                          KvDbDatabaseImpl::fire_headerSysVar_##N##_WillChange,        \
+                                                          KvDbDatabaseImpl::fire_headerSysVar_##N##_Changed};)
+#include "Variables/HeaderVariables.def"
+
+} // namespace
+
+// The replay of an undo record stores what was there, whatever the rules say now.
+#define KV_HDR(N, T, Mode, Undo, Check, ...)                                                                           \
+  KV_IF_STD(                                                                                                           \
+      Mode, void KvDbDatabase::set##N(T value) {                                                                       \
+        if (!isUndoing()) KvSysVarValidator<T>(this, kVariable_##N.name, value).Check;                                 \
+        T& stored = m_pDatabaseImpl->m_##N;                                                                            \
+        if (!(stored == value)) changeHeaderVariable(*this, kVariable_##N, stored, std::move(value));                  \
+      })
+#include "Variables/HeaderVariables.def"
+
+void KvDbDatabase::setTEXTSIZE(double value) {
+  double& stored = m_pDatabaseImpl->m_TEXTSIZE;
+  if (std::abs(value - stored) <= 1e-10) return;
+  if (!isUndoing()) KvSysVarValidator<double>(this, kVariable_TEXTSIZE.name, value).validateGreater(0);
+  changeHeaderVariable(*this, kVariable_TEXTSIZE, stored, value);
+}
+
+void KvDbDatabase::setTEXTSTYLE(KvDbObjectId value) {
+  if (!isUndoing()) KvSysVarValidator<KvDbObjectId>(this, kVariable_TEXTSTYLE.name, value).validateTextStyle(false);
+  KvDbObjectId& stored = m_pDatabaseImpl->m_TEXTSTYLE;
+  if (!(stored == value)) changeHeaderVariable(*this, kVariable_TEXTSTYLE, stored, value);
+}
+
+void KvDbDatabase::setCMLEADERSTYLE(KvDbObjectId value) { // also the current style again, which may have changed
+  if (!isUndoing()) KvSysVarValidator<KvDbObjectId>(this, kVariable_CMLEADERSTYLE.name, value).validateMLeaderStyle();
+  changeHeaderVariable(*this, kVariable_CMLEADERSTYLE, m_pDatabaseImpl->m_CMLEADERSTYLE, value);
+}
+
+// These two need layouts and their viewports.
+void KvDbDatabase::setTILEMODE(bool value) {
+  if (value != getTILEMODE()) throw KvError(eNotImplemented);
+}
+void KvDbDatabase::setCANNOSCALE(KvDbAnnotationScalePtr) { throw KvError(eNotImplemented); }
+
+// As long as a drawing has neither tables nor dictionaries, none of them holds the object.
+bool kvdbHasReferenceTarget(KvDbDatabase*, KvReferenceTarget, const KvDbObjectId&) { return false; }

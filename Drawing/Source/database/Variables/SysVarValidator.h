@@ -1,0 +1,103 @@
+// KvSysVarValidator: a value on its way into a system variable, with the rules by which variables refuse values. A rule
+// that is broken throws KvError_InvalidSysvarValue with the variable's name and, where a range says so, its limits.
+//
+//   KvSysVarValidator<double>(database, L"LTSCALE", value).validatePositive();
+#pragma once
+
+#include "CmColor.h"
+#include "DbErrorInvalidSysvar.h"
+#include "DbObjectId.h"
+#include <type_traits>
+
+// Where the objects live that a variable may name.
+enum class KvReferenceTarget {
+  kBlock,
+  kLayer,
+  kTextStyle,
+  kLinetype,
+  kDimStyle,
+  kUcs,
+  kLayout,
+  kMLineStyle,
+  kMLeaderStyle,
+  kTableStyle,
+  kMaterial,
+  kPlotStyleName,
+  kVisualStyle,
+  kDetailViewStyle,
+  kSectionViewStyle
+};
+bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id);
+
+template<class T> class KvSysVarValidator {
+public:
+  using Limit = std::conditional_t<std::is_same_v<T, double>, double, int>;
+
+  KvSysVarValidator(KvDbDatabase* database, const KvChar* name, const T& value)
+      : m_name(name), m_pDatabase(database), m_value(value) {}
+
+  void validateNone() const {}
+
+  // --- numbers. Each test asks for what is allowed, so that a NaN is refused.
+  void validateRange(Limit min, Limit max) const { requireRange(m_value >= min && m_value <= max, min, max); }
+  void validateRangeTol(double min, double max) const {
+    requireRange(m_value >= min - 1e-10 && m_value <= max + 1e-10, min, max);
+  }
+  void validateMin(double min) const { require(m_value >= min); }
+  void validateGreater(double min) const { require(m_value > min); }
+  void validateNonNegative() const { validateMin(0); }
+  void validatePositive() const { validateGreater(0); }
+  void validateNonZero() const { require(m_value != 0); }
+  void validateBool() const {} // the type sees to it
+  void validatePdMode() const {
+    require(m_value >= 0 && (m_value & ~(32 | 64)) <= 4);
+  } // a figure, with a circle and a square
+  void validateLineWeight(bool realOnly) const;
+  void validateAnnotativeDwg() const { validateRange(0, 1); }
+  void validateMLeaderScale() const { validateNonNegative(); }
+
+  // --- colours
+  void validateEntityColor() const { require(m_value.colorMethod() != KvCmEntityColor::kNone); }
+  void validateTransparency() const { require(!m_value.isInvalid()); }
+
+  // --- objects of the drawing
+  void validateLayer(bool nullAllowed) const { requireObject(KvReferenceTarget::kLayer, nullAllowed); }
+  void validateTextStyle(bool nullAllowed) const { requireObject(KvReferenceTarget::kTextStyle, nullAllowed); }
+  void validateLinetype(bool nullAllowed) const { requireObject(KvReferenceTarget::kLinetype, nullAllowed); }
+  void validateBlock() const { requireObject(KvReferenceTarget::kBlock, true); }
+  void validateDimStyle() const { requireObject(KvReferenceTarget::kDimStyle, false); }
+  void validateUcs() const { requireObject(KvReferenceTarget::kUcs, true); }
+  void validateLayout() const { requireObject(KvReferenceTarget::kLayout, false); }
+  void validateMLineStyle() const { requireObject(KvReferenceTarget::kMLineStyle, false); }
+  void validateMLeaderStyle() const { requireObject(KvReferenceTarget::kMLeaderStyle, false); }
+  void validateTableStyle() const { requireObject(KvReferenceTarget::kTableStyle, false); }
+  void validateMaterial() const { requireObject(KvReferenceTarget::kMaterial, true); }
+  void validatePlotStyleName() const { requireObject(KvReferenceTarget::kPlotStyleName, true); }
+  void validateVisualStyle() const { requireObject(KvReferenceTarget::kVisualStyle, true); }
+  void validateDetailViewStyle() const { requireObject(KvReferenceTarget::kDetailViewStyle, false); }
+  void validateSectionViewStyle() const { requireObject(KvReferenceTarget::kSectionViewStyle, false); }
+
+private:
+  void require(bool isValid) const {
+    if (!isValid) throw KvError_InvalidSysvarValue(m_name);
+  }
+  template<class L> void requireRange(bool isValid, L min, L max) const {
+    if (!isValid) throw KvError_InvalidSysvarValue(m_name, min, max);
+  }
+  void requireObject(KvReferenceTarget where, bool nullAllowed) const {
+    KvDbDatabase* database = m_pDatabase ? m_pDatabase : m_value.database();
+    require(m_value.isNull() ? nullAllowed : database && kvdbHasReferenceTarget(database, where, m_value));
+  }
+
+  const KvChar* m_name;
+  KvDbDatabase* m_pDatabase;
+  const T& m_value;
+};
+
+template<class T> void KvSysVarValidator<T>::validateLineWeight(bool realOnly) const {
+  static constexpr int kWeights[] = {0,  5,  9,  13, 15, 18,  20,  25,  30,  35,  40,  50,
+                                     53, 60, 70, 80, 90, 100, 106, 120, 140, 158, 200, 211};
+  bool isValid = !realOnly && m_value >= -3 && m_value <= -1;
+  for (const int weight : kWeights) isValid |= m_value == weight;
+  require(isValid);
+}

@@ -1,0 +1,47 @@
+#include "DbDatabaseImpl.h"
+#include "DbDatabaseReactor.h"
+#include "RxEventImpl.h"
+#include "VariableChange.h"
+
+void KvDbDatabaseImpl::fireVariable(const KvDbDatabase* database,
+                                    void (KvDbDatabaseReactor::*callback)(const KvDbDatabase*)) {
+  KvDbDatabaseImpl* impl = getImpl(database);
+  if (impl->m_isNotificationSuppressed) return;
+  notify(impl->m_reactors, [&](KvDbDatabaseReactor* reactor) { (reactor->*callback)(database); });
+}
+
+#define KV_NOTICE(name)                                                                                                \
+  void KvDbDatabaseImpl::fire_##name(const KvDbDatabase* database) {                                                   \
+    fireVariable(database, &KvDbDatabaseReactor::name);                                                                \
+  }
+#define KV_HDR(N, T, Mode, ...)                                                                                        \
+  KV_IF_SETTABLE(Mode, KV_NOTICE(headerSysVar_##N##_WillChange) KV_NOTICE(headerSysVar_##N##_Changed))
+#include "Variables/HeaderVariables.def"
+#define KV_DIM(N, ...) KV_NOTICE(headerSysVar_dim##N##_WillChange) KV_NOTICE(headerSysVar_dim##N##_Changed)
+#include "Variables/DimensionVariables.def"
+
+namespace {
+
+// The database's reactors hear it first, then the application's.
+void announce(const KvDbDatabase* database, const KvVariable& variable,
+              void (*fireNamed)(const KvDbDatabase*, const KvString&), void (*fireOwn)(const KvDbDatabase*),
+              void (KvRxEventImpl::*fireToApplication)(KvDbDatabase*, const KvString&)) {
+  if (!KvRxEventImpl::isAnybodyListening() && !KvDbDatabaseImpl::getImpl(database)->hasReactors()) return;
+  const KvString name = KvString(variable.name).makeUpper();
+  fireNamed(database, name);
+  fireOwn(database);
+  if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent())
+    (events->*fireToApplication)(const_cast<KvDbDatabase*>(database), name);
+}
+
+} // namespace
+
+void announceWillChange(const KvDbDatabase* database, const KvVariable& variable) {
+  announce(database, variable, KvDbDatabaseImpl::fire_headerSysVarWillChange, variable.fireWillChange,
+           &KvRxEventImpl::fire_sysVarWillChange);
+}
+
+void announceChanged(const KvDbDatabase* database, const KvVariable& variable) {
+  announce(database, variable, KvDbDatabaseImpl::fire_headerSysVarChanged, variable.fireChanged,
+           &KvRxEventImpl::fire_sysVarChanged);
+}

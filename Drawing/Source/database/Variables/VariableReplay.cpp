@@ -1,0 +1,21 @@
+#include "KvAssert.h"
+#include "VariableChange.h"
+
+bool replayVariable(KvDbDatabase& database, KvInt16 code, KvDbDwgFiler& filer) {
+  switch (code) {
+#define KV_HDR(N, T, Mode, Undo, ...)                                                                                  \
+  KV_IF_REPLAYED(Mode, case Undo : database.set##N(readUndoValue<T>(filer)); return true;)
+#include "Variables/HeaderVariables.def"
+#define KV_DIM(N, T, ...)                                                                                              \
+  case kUndoDim##N:                                                                                                    \
+    database.setDim##N(readUndoValue<T>(filer));                                                                       \
+    return true;
+#include "Variables/DimensionVariables.def"
+  }
+  return false;
+}
+
+void KvDbDatabase::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
+  if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
+  if (!replayVariable(*this, filer->rdInt16(), *filer)) KV_FAIL();
+}
