@@ -2,6 +2,7 @@
 #include "DbDatabase.h"
 #include "DbDatabaseReactor.h"
 #include "DbDwgClassMap.h"
+#include "DbDxfFiler.h"
 #include "DbDynamicBlockPE.h"
 #include "DbEvalVariant.h"
 #include "DbFilerController.h"
@@ -79,6 +80,7 @@ constexpr Step kSteps[] = {
     registered<KvEditorReactor>(6054),
     registered<KvResBuf>(6056),
     registered<KvDwgStream>(6101),
+    registered<KvDbDxfFiler>(6102),
     registered<KvDbObjectOverrule>(8001),
     registered<KvDbPropertiesOverrule>(8003),
     registered<KvDbEvalWatcherPE>(8012),
