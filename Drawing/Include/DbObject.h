@@ -73,7 +73,7 @@ public:
   void assertWriteEnabled(bool fullImage = true, bool recordChange = true);
 
   // --- erasing and exchanging
-  KvResult erase(bool erasing = true); // eNotInDatabase when not resident; a veto's own code; eOk when nothing is to do
+  KvResult erase(bool erasing = true); // eNoDatabase when not resident; a veto's own code; eOk when nothing is to do
   void handOverTo(KvDbObject* newObject, bool keepXData = true, bool keepExtDict = true);
   void swapIdWith(const KvDbObjectId& otherId, bool swapXData = false, bool swapExtDict = false);
 

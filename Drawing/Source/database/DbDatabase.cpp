@@ -40,6 +40,7 @@ KvDbDatabaseImpl::KvDbDatabaseImpl() : m_pHandleTree(std::make_unique<KvHandleTr
 
 KvDbDatabaseImpl::~KvDbDatabaseImpl() {
   m_isDestroying = true;
+  if (m_threadMode.exchange(KvDb::kSTMode) != KvDb::kSTMode) unpinObjects();
   m_levels.clear();
   m_pChangesFlusher.reset();
   for (const KvDbObjectPtr& object : m_transactedObjects) KvDbSystemInternals::getImpl(object)->setTransactionResident(false);
@@ -59,9 +60,9 @@ void KvDbDatabase::release() {
   KvRefCounter& counter = m_pDatabaseImpl->m_nRefCounter;
   if (--counter != 1 || m_pDatabaseImpl->m_isDestroying) return;
   ++counter;
-  m_pDatabaseImpl->m_isDestroying = true; // a reactor that takes and drops a reference must not start this again
   KvDbDatabaseImpl::sayGoodbye(this);
-  --counter;
+  if (--counter > 1) return; // somebody keeps the drawing
+  m_pDatabaseImpl->m_isDestroying = true; // what goes with it takes and drops references to it
   delete this;
 }
 
@@ -95,22 +96,23 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   if (impl->m_pDatabase && impl->m_pDatabase != this) throw KvError(eDifferentDatabase);
   if (impl->isDBRO()) return KvDbObjectId();
   if (!object->isA()) throw KvError(eNotInitialized);
+  object->assertWriteEnabled(false, false);
   if (handle.isNull()) handle = m_pDatabaseImpl->getNextAvailableHandle();
-  KvDbStubExt* stub = static_cast<KvDbStubExt*>(m_pDatabaseImpl->m_pHandleTree->createObjectId(this, handle));
-  KV_ASSERT(stub);
-  if (!stub) return KvDbObjectId();
-  if (stub->getObjectPtr() || stub->flags(kObjectLoading)) throw KvError(eDuplicateKey);
+  KvDbStubExt* pRec = static_cast<KvDbStubExt*>(m_pDatabaseImpl->m_pHandleTree->createObjectId(this, handle));
+  KV_ASSERT(pRec);
+  if (!pRec) return KvDbObjectId();
+  if (pRec->getObjectPtr() || pRec->flags(kObjectLoading)) throw KvError(eDuplicateKey);
 
-  stub->bindObject(object);
+  pRec->bindObject(object);
   impl->setOwnerId(ownerId);
   if (!m_pDatabaseImpl->isDatabaseLoading() || originalFileVersion() > KvDb::vAC12)
-    stub->setFlags(kComposedMark, kComposedMark);
+    pRec->setFlags(kComposedMark, kComposedMark);
   m_pDatabaseImpl->forceUndoOutput(true);
   object->assertWriteEnabled(false, true);
   if (KvDbDwgFiler* undo = object->undoFiler()) KvDbObjectImpl::wrAppendUndo(undo, true);
   impl->setTransSavedIn(numActiveTransactions()); // undo removes it; no image of it is needed at this level
   object->setOwnerId(ownerId);
-  return KvDbObjectId(stub);
+  return KvDbObjectId(pRec);
 }
 
 KvDbObjectId KvDbDatabase::getKvDbObjectId(const KvDbHandle& handle, bool createIfNotFound, KvUInt32) {
@@ -152,8 +154,12 @@ void KvDbDatabase::setMultiThreadedMode(KvDb::MultiThreadedMode mode) {
   if (mode != KvDb::kSTMode) impl->m_mutexPool.setSize(KvMutexPool::kBuckets);
   if (mode == KvDb::kMTRendering) impl->m_nRefsMTRendering = 1;
   impl->m_threadMode = mode;
-  if (mode == KvDb::kSTMode) impl->unpinObjects();
   impl->m_isMTLoading = false;
+  if (mode == KvDb::kSTMode) impl->unpinObjects();
+}
+
+void KvDbDatabaseImpl::setMTLoading(bool loading) {
+  if (m_isMTLoading.exchange(loading, std::memory_order_acq_rel) && !loading) unpinObjects();
 }
 
 void KvDbDatabaseImpl::unpinObjects() {

@@ -73,6 +73,7 @@ public:
   // --- threads
   KvDb::MultiThreadedMode multiThreadedMode() const { return m_threadMode.load(std::memory_order_relaxed); }
   bool isMTLoading() const { return m_isMTLoading.load(std::memory_order_acquire); }
+  void setMTLoading(bool loading); // around the time in which several threads read objects from the file
   KvMutexPool& mutexPool() { return m_mutexPool; }
   void unpinObjects(); // objects that readers of several threads left open
 
@@ -141,8 +142,10 @@ private:
     KvDbObject* object; // held by m_transactedObjects, or the database itself
     int levelBefore;    // at which the object had been changed before
   };
-  void lowerLevel(const Change& change, int outer);
-  std::exception_ptr releaseTransacted();
+  void mergeIntoOuterLevel();
+  void lowerLevel(KvDbObject* object, int outer);
+  void releaseTransacted(KvDbObject* object);
+  std::exception_ptr releaseAllTransacted();
   std::vector<std::vector<Change>> m_levels;
   std::deque<KvDbObjectPtr> m_transactedObjects; // newest first; the database itself never joins
   std::unique_ptr<TransChangesFlusher> m_pChangesFlusher;

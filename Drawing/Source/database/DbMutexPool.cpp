@@ -62,13 +62,13 @@ KvMutexPool::Bucket& KvMutexPool::bucketOf(const void* key) {
   return m_hashTable[(reinterpret_cast<size_t>(key) >> 4) % m_hashTable.size()];
 }
 
-KvDbMTMutexAutoLock::KvDbMTMutexAutoLock(const void* key, const KvDbDatabase* database) {
+KvDbMTMutexAutoLock::KvDbMTMutexAutoLock(const void* ptr, const KvDbDatabase* database) {
   if (kvThreadsCounter() <= 1 || !database || !database->isMultiThreadedMode()) return;
-  KV_ASSERT(key);
-  if (!key) return;
+  KV_ASSERT(ptr);
+  if (!ptr) return;
   m_pPool = &KvDbDatabaseImpl::getImpl(database)->mutexPool();
-  m_key = key;
-  m_pMutex = m_pPool->get(key);
+  m_key = ptr;
+  m_pMutex = m_pPool->get(ptr);
   m_pMutex->lock();
 }
 

@@ -1,43 +1,188 @@
-#include "../KvTestHost.h"
-#include "DbDatabaseReactor.h"
-#include "DbObjectReactor.h"
-#include "KvArray.h"
+// The life of objects in a drawing: added, opened, changed, closed, erased, brought back.
+#include "DbObjectName.h"
+#include "DbRoot/KvErrorWithId.h"
 #include "TestObject.h"
 
 KV_CONS_DEFINE_MEMBERS(Part, KvDbObject, KvDbNewObject<Part>);
 
 namespace {
-
-class Objects : public KvTestHost {
-protected:
-  Objects() {
-    Part::rxInit();
-    database = KvDbDatabase::createObject();
-  }
-  ~Objects() override {
-    database.release();
-    Part::rxUninit();
-  }
-  KvDbObjectId add(KvInt32 number = 0) {
-    KvSmartPtr<Part> part = Part::createObject();
-    part->setNumber(number);
-    return database->addKvDbObject(part);
-  }
-  KvDbDatabasePtr database;
-};
-
-} // namespace
+using Objects = Drawing;
+}
 
 TEST_F(Objects, liveInADatabaseAndCloseWhenLetGo) {
-  const KvDbObjectId id = add(7);
-  EXPECT_EQ(id.getHandle(), KvDbHandle(1));
-  KvSmartPtr<Part> part(id.openObject());
-  ASSERT_FALSE(part.isNull());
-  EXPECT_EQ(part->number(), 7);
-  EXPECT_THROW(part->setNumber(8), KvError);
-  EXPECT_EQ(asserted("Invalid Execution."), 1);
-  part->upgradeOpen();
+  DatabaseDiary diary;
+  database->addReactor(&diary);
+  const KvDbObjectId id = database->addKvDbObject(Part::createObject());
+  EXPECT_EQ(diary.taken(), "objectOpenedForModify objectAppended objectModified");
+  PartPtr part = id.safeOpenObject(KvDb::kForWrite);
+  part->setNumber(7);
   part->setNumber(8);
+  EXPECT_EQ(diary.taken(), "objectOpenedForModify") << "once for an opening";
   part.release();
-  EXPECT_EQ(KvSmartPtr<Part>(id.openObject())->number(), 8);
+  EXPECT_EQ(diary.taken(), "objectModified");
+  EXPECT_EQ(numberOf(id), 8);
+  EXPECT_EQ(diary.taken(), "");
+  database->removeReactor(&diary);
+}
+
+TEST_F(Objects, areChangedOnlyWhileOpenForWrite) {
+  const KvDbObjectId id = add(7);
+  const PartPtr part = open(id);
+  EXPECT_EQ(errorCodeOf([&] { part->setNumber(8); }), eNotOpenForWrite);
+  EXPECT_EQ(asserted("Invalid Execution."), 1);
+  EXPECT_EQ(part->upgradeOpen(), eOk);
+  part->setNumber(8);
+  part->downgradeOpen();
+  EXPECT_TRUE(part->isReadEnabled() && !part->isWriteEnabled());
+  EXPECT_EQ(part->number(), 8);
+}
+
+TEST_F(Objects, sayWhyTheyDoNotOpen) {
+  KvDbObjectPtr object;
+  EXPECT_EQ(KvDbObjectId().openObject(object), eNullObjectId);
+  EXPECT_EQ(errorCodeOf([] { KvDbObjectId().safeOpenObject(); }), eNullObjectId);
+
+  const KvDbObjectId waiting = database->getKvDbObjectId(0x500, true);
+  EXPECT_EQ(waiting.openObject(object), eWasErased);
+  EXPECT_EQ(waiting.openObject(object, KvDb::kForRead, true), ePermanentlyErased);
+
+  const KvDbObjectId id = add();
+  PartPtr reader = open(id);
+  reader->refusal = eNotApplicable;
+  EXPECT_EQ(id.openObject(object, KvDb::kForWrite), eNotApplicable);
+  EXPECT_TRUE(object.isNull() && reader->isReadEnabled() && !reader->isWriteEnabled());
+  reader->refusal = eOk;
+  ASSERT_EQ(id.openObject(object, KvDb::kForNotify), eOk);
+  EXPECT_TRUE(reader->isWriteEnabled() && reader->isNotifyEnabled()) << "one object, whoever opened it";
+}
+
+TEST_F(Objects, closeEvenWhenTheirClassFails) {
+  const KvDbObjectId id = add();
+  open(id, KvDb::kForWrite)->throwsOnClose = true;
+  const PartPtr part = open(id);
+  EXPECT_TRUE(part->isReadEnabled() && !part->isWriteEnabled());
+  part->throwsOnClose = false;
+}
+
+TEST_F(Objects, getFreeHandlesOrTheOneAskedFor) {
+  const KvDbObjectId first = add();
+  const KvDbObjectId far = database->addKvDbObject(Part::createObject(), first, 0x2A);
+  EXPECT_EQ(far.getHandle(), KvDbHandle(0x2A));
+  EXPECT_EQ(far->ownerId(), first);
+  EXPECT_EQ(database->handseed(), KvDbHandle(0x2B));
+  EXPECT_EQ(add().getHandle(), KvDbHandle(0x2B));
+  EXPECT_EQ(database->getKvDbObjectId(0x2A), far);
+  EXPECT_TRUE(database->getKvDbObjectId(0x99).isNull());
+  EXPECT_EQ(errorCodeOf([&] { database->getKvDbObjectId(0, true); }), eInvalidInput);
+}
+
+TEST_F(Objects, enterADatabaseOnceAndNeverPushAnotherOut) {
+  const PartPtr part = Part::createObject();
+  const KvDbObjectId id = database->addKvDbObject(part);
+  EXPECT_TRUE(database->addKvDbObject(part).isNull());
+  EXPECT_TRUE(database->addKvDbObject(nullptr).isNull());
+  const PartPtr rival = Part::createObject();
+  EXPECT_EQ(errorCodeOf([&] { database->addKvDbObject(rival, KvDbObjectId(), id.getHandle()); }), eDuplicateKey);
+  EXPECT_FALSE(rival->isDBRO());
+  EXPECT_EQ(open(id), part);
+  const KvDbDatabasePtr other = KvDbDatabase::createObject();
+  EXPECT_EQ(errorCodeOf([&] { other->addKvDbObject(part); }), eDifferentDatabase);
+}
+
+// --- erasing
+
+TEST_F(Objects, leaveForGoodWhenErasedWithoutUndo) {
+  const KvDbObjectId id = add(7);
+  PartPtr part = open(id, KvDb::kForWrite);
+  part->refusal = eNotApplicable;
+  EXPECT_EQ(part->erase(), eNotApplicable);
+  EXPECT_FALSE(part->isErased());
+  part->refusal = eOk;
+  const KvSmartPtr<ObjectDiary> diary = ObjectDiary::create();
+  part->addReactor(diary);
+  EXPECT_EQ(part->erase(), eOk);
+  EXPECT_EQ(diary->taken(), "openedForModify erased modified objectClosed");
+  part->removeReactor(diary);
+  EXPECT_FALSE(part->isDBRO());
+  EXPECT_EQ(part->database(), database);
+  EXPECT_TRUE(id.isErased());
+  EXPECT_EQ(id.openObject(KvDb::kForRead, true), nullptr);
+  EXPECT_EQ(part->erase(), eNoDatabase);
+  EXPECT_EQ(database->addKvDbObject(part, KvDbObjectId(), id.getHandle()), id) << "it may come back as a new object";
+  part.release();
+  EXPECT_EQ(numberOf(id), 7);
+}
+
+TEST_F(Objects, comeBackWithinATransaction) {
+  const KvDbObjectId owner = add(), id = add(7, owner);
+  database->startTransaction();
+  PartPtr part = open(id, KvDb::kForWrite);
+  part->erase();
+  EXPECT_TRUE(part->isDBRO() && part->isErased() && id.isErased());
+  EXPECT_EQ(id.openObject(KvDb::kForRead), nullptr);
+  EXPECT_EQ(id.openObject(KvDb::kForRead, true), part);
+  part->erase(false);
+  part.release();
+  database->endTransaction();
+  EXPECT_EQ(numberOf(id), 7);
+
+  database->startTransaction();
+  open(owner, KvDb::kForWrite)->erase();
+  EXPECT_TRUE(id.isEffectivelyErased() && id->isObjectEffectivelyErased());
+  EXPECT_FALSE(id.isErased());
+  database->endTransaction();
+}
+
+// --- another object behind the id
+
+TEST_F(Objects, giveTheirPlaceToANewObject) {
+  const KvDbObjectId owner = add(), id = add(1, owner);
+  PartPtr old = open(id, KvDb::kForWrite);
+  const KvSmartPtr<ObjectDiary> diary = ObjectDiary::create();
+  old->addReactor(diary);
+  old->addPersistentReactor(owner);
+  PartPtr heir = Part::createObject();
+  heir->setNumber(2);
+  old->handOverTo(heir);
+  EXPECT_FALSE(old->isDBRO());
+  EXPECT_TRUE(old->getTransientReactors().isEmpty() && old->getPersistentReactors().isEmpty());
+  EXPECT_EQ(heir->objectId(), id);
+  EXPECT_EQ(heir->ownerId(), owner);
+  EXPECT_TRUE(heir->hasPersistentReactor(owner));
+  EXPECT_EQ(errorCodeOf([&] { old->handOverTo(heir); }), eBadPairing);
+  EXPECT_EQ(asserted("Invalid Execution."), 1);
+  old.release();
+  diary->taken();
+  heir.release();
+  EXPECT_EQ(diary->taken(), "modified objectClosed");
+  EXPECT_EQ(numberOf(id), 2);
+  open(id)->removeReactor(diary);
+}
+
+TEST_F(Objects, exchangeTheirIds) {
+  const KvDbObjectId owner = add(), a = add(1, owner), b = add(2);
+  DatabaseDiary diary;
+  database->addReactor(&diary);
+  const PartPtr one = open(a, KvDb::kForWrite);
+  one->swapIdWith(b);
+  EXPECT_EQ(diary.taken(), "objectOpenedForModify objectModified") << "the other object has closed";
+  EXPECT_EQ(one->objectId(), b);
+  EXPECT_TRUE(one->ownerId().isNull());
+  EXPECT_EQ(numberOf(a), 2);
+  EXPECT_EQ(numberOf(b), 1);
+  EXPECT_EQ(a->ownerId(), owner);
+  EXPECT_EQ(errorCodeOf([&] { one->swapIdWith(KvDbObjectId()); }), eNoDatabase);
+  EXPECT_EQ(asserted("Invalid Execution."), 1);
+  database->removeReactor(&diary);
+}
+
+// --- names
+
+TEST_F(Objects, haveNamesForMessages) {
+  const KvDbObjectId id = database->addKvDbObject(Part::createObject(), KvDbObjectId(), 0x2A);
+  EXPECT_EQ(kvDbGetObjectIdName(KvDbObjectId()), L"(0)");
+  EXPECT_EQ(kvDbGetObjectName(nullptr), L"Null");
+  EXPECT_EQ(kvDbGetObjectName(open(id)), L"Part(2A)");
+  EXPECT_EQ(kvDbGenerateName(id, nullptr), L"$QX_AUDIT_GENERATED_(2A)");
+  EXPECT_EQ(kvDbGenerateName(7, nullptr), L"$QX_AUDIT_GENERATED_7");
 }

@@ -1,10 +1,14 @@
-// An object of a host's own class: one number and one reference, filed, changed under undo.
+// An object of a host's own class, reactors that write down what they hear, and a drawing to try them in.
 #pragma once
 
+#include "../KvTestHost.h"
 #include "DbDatabase.h"
+#include "DbDatabaseReactor.h"
 #include "DbDwgFiler.h"
+#include "DbObjectReactor.h"
+#include <functional>
 
-class Part : public KvDbObject {
+class Part : public KvDbObject { // one number, filed and changed under undo
 public:
   KV_DECLARE_MEMBERS(Part);
   KvInt32 number() const {
@@ -24,8 +28,16 @@ public:
     KvDbObject::dwgOutFields(filer);
     filer->wrInt32(m_number);
   }
-  KvResult refusal = eOk; // what opening and erasing answer
+  KvResult refusal = eOk; // what opening for write and erasing answer
   bool throwsOnClose = false;
+  std::function<void(const KvDbObject*)> onSubObject; // as an owner and as a persistent reactor
+
+  void recvPropagateModify(const KvDbObject* subObject) override {
+    if (onSubObject) onSubObject(subObject);
+  }
+  void modified(const KvDbObject* object) override {
+    if (onSubObject) onSubObject(object);
+  }
 
 protected:
   KvResult subOpen(KvDb::OpenMode mode) override { return mode == KvDb::kForRead ? eOk : refusal; }
@@ -36,4 +48,63 @@ protected:
 
 private:
   KvInt32 m_number = 0;
+};
+using PartPtr = KvSmartPtr<Part>;
+
+// Events in order, as "modified" or "db:objectModified"; at one of them something may happen.
+class Diary {
+public:
+  std::string text; // with blanks between the events
+  std::string when;
+  std::function<void()> then;
+  std::string taken() { return std::exchange(text, {}); }
+  void write(const std::string& event) {
+    text += (text.empty() ? "" : " ") + event;
+    if (event == when && then) std::exchange(then, nullptr)();
+  }
+};
+
+class ObjectDiary : public KvDbObjectReactor, public Diary {
+public:
+  static KvSmartPtr<ObjectDiary> create() { return KvRxObjectImpl<ObjectDiary>::createObject(); }
+#define HEARS(name, ...)                                                                                               \
+  void name(__VA_ARGS__) override { write(#name); }
+  HEARS(openedForModify, const KvDbObject*)
+  HEARS(modified, const KvDbObject*)
+  HEARS(modifiedGraphics, const KvDbObject*)
+  HEARS(goodbye, const KvDbObject*)
+  HEARS(objectClosed, const KvDbObjectId&)
+  void erased(const KvDbObject*, bool erasing) override { write(erasing ? "erased" : "unerased"); }
+};
+
+class DatabaseDiary : public KvStaticRxObject<KvDbDatabaseReactor>, public Diary {
+public:
+  HEARS(objectAppended, const KvDbDatabase*, const KvDbObject*)
+  HEARS(objectOpenedForModify, const KvDbDatabase*, const KvDbObject*)
+  HEARS(objectModified, const KvDbDatabase*, const KvDbObject*)
+  HEARS(goodbye, const KvDbDatabase*)
+  void objectErased(const KvDbDatabase*, const KvDbObject*, bool erased) override {
+    write(erased ? "objectErased" : "objectUnerased");
+  }
+#undef HEARS
+};
+
+class Drawing : public KvTestHost {
+protected:
+  Drawing() {
+    Part::rxInit();
+    database = KvDbDatabase::createObject();
+  }
+  ~Drawing() override {
+    database.release();
+    Part::rxUninit();
+  }
+  KvDbObjectId add(KvInt32 number = 0, const KvDbObjectId& owner = KvDbObjectId()) {
+    const PartPtr part = Part::createObject();
+    part->setNumber(number);
+    return database->addKvDbObject(part, owner);
+  }
+  static PartPtr open(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForRead) { return id.safeOpenObject(mode, true); }
+  static int numberOf(const KvDbObjectId& id) { return open(id)->number(); }
+  KvDbDatabasePtr database;
 };

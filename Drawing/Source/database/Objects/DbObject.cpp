@@ -18,16 +18,17 @@ void KvDbObject::addRef() { ++m_pImpl->m_nRefCounter; }
 long KvDbObject::numRefs() const { return m_pImpl->m_nRefCounter; }
 
 void KvDbObject::release() {
-  KV_ASSERT((m_pImpl->m_nRefCounter > 0));
-  if (m_pImpl->isDBRO()) {
-    const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(m_pImpl->m_pDatabase);
+  KvDbObjectImpl* pImpl = m_pImpl;
+  KV_ASSERT((pImpl->m_nRefCounter > 0));
+  if (pImpl->isDBRO()) {
+    const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(pImpl->m_pDatabase);
     const KvDb::MultiThreadedMode threads = database ? database->multiThreadedMode() : KvDb::kSTMode;
     if (threads == KvDb::kMTRendering) {
-      KvDbStubMutexLock lock(m_pImpl->m_id, m_pImpl->m_pDatabase);
+      KvDbStubMutexLock lock(pImpl->m_id, pImpl->m_pDatabase);
       return KvDbObjectImpl::releaseObject(this);
     }
-    if (threads == KvDb::kMTLoading && database->isMTLoading() && m_pImpl->m_nRefCounter >= 2) {
-      --m_pImpl->m_nRefCounter; // objects are not closed while threads load
+    if (threads == KvDb::kMTLoading && database->isMTLoading() && pImpl->m_nRefCounter >= 2) {
+      --pImpl->m_nRefCounter; // objects are not closed while threads load
       return;
     }
   }
@@ -43,10 +44,9 @@ void KvDbObjectImpl::releaseObject(KvDbObject* object) {
       object->downgradeOpen();
     } catch (...) { // closing completes whatever a reactor does
     }
+    if (!impl->isDBRO()) return releaseObject(object); // a reactor took it out of the drawing
     impl->setNewObject(false);
-    if (impl->isReallyClosing()) {
-      impl->setOpenMode(KvDb::kNotOpen);
-    }
+    if (impl->isReallyClosing()) impl->setOpenMode(KvDb::kNotOpen);
     --impl->m_nRefCounter;
   } else if (count == 1) {
     if (!impl->isDBRO() || !impl->m_id->flags(kObjectPageOnDisk)) {
@@ -56,7 +56,11 @@ void KvDbObjectImpl::releaseObject(KvDbObject* object) {
         fire_goodbye(object);
       } catch (...) {
       }
-      if (--impl->m_nRefCounter > 1) return; // a reactor took the object over
+      if (--impl->m_nRefCounter > 1) { // a reactor keeps the object
+        impl->leaveDatabase();
+        --impl->m_nRefCounter;
+        return;
+      }
     }
     impl->setOpenMode(KvDb::kNotOpen);
     delete object;
@@ -67,22 +71,21 @@ void KvDbObjectImpl::releaseObject(KvDbObject* object) {
 
 void KvDbObject::downgradeOpen() {
   assertReadEnabled();
-  KvDbDatabase* database = m_pImpl->m_pDatabase;
-  if (!isDBRO() || this == database) return;
-  KvRxOverrule* overrule = KvRxOverrule::first(this, KvRx::kObjectOverrule);
-  if (overrule)
+  KvDbObjectImpl* pImpl = m_pImpl;
+  if (!pImpl->isDBRO() || this == pImpl->m_pDatabase) return;
+  if (KvRxOverrule* overrule = KvRxOverrule::first(this, KvRx::kObjectOverrule))
     static_cast<KvDbObjectOverrule*>(overrule)->close(this);
   else
     subClose();
-  KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
-  if (m_pImpl->isWriteEnabled() && databaseImpl && !databaseImpl->isDatabaseDestroying()) {
-    xmitPropagateModify();
-    m_pImpl->setWriteEnabled(false);
-    if (kvdbIsDiffUndoEnabled())
-      if (KvDbUndoFiler* undo = databaseImpl->existingUndoFiler()) undo->commitDiff(this, false);
-    KV_ASSERT(m_pImpl->isErasedAtOpening() ||
-              (!m_pImpl->isModifiedItself() && !m_pImpl->isModifiedXData() && !m_pImpl->isNewObject()));
-  }
+  KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(pImpl->m_pDatabase);
+  if (!pImpl->isWriteEnabled() || !databaseImpl || databaseImpl->isDatabaseDestroying()) return;
+  const KvDbDatabasePtr database(pImpl->m_pDatabase); // a reactor may let the drawing go
+  xmitPropagateModify();
+  if (!pImpl->isDBRO()) return;
+  pImpl->setWriteEnabled(false);
+  if (kvdbIsDiffUndoEnabled())
+    if (KvDbUndoFiler* undo = databaseImpl->existingUndoFiler()) undo->commitDiff(this, false);
+  KV_ASSERT(pImpl->isErasedAtOpening() || ( !pImpl->isModifiedItself() && !pImpl->isModifiedXData() && !pImpl->isNewObject()));
 }
 
 // Opening the id for write does all that belongs to it: refusals, overrules, the class's own hook.

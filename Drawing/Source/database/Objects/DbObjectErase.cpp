@@ -14,25 +14,21 @@ void unmarkOwnersOnDisk(KvDbObjectId owner) {
   }
 }
 
-KvResult askToErase(KvDbObject* object, bool erasing, KvResult (*own)(KvDbObject*, bool)) {
-  if (KvRxOverrule* overrule = KvRxOverrule::first(object, KvRx::kObjectOverrule))
-    return static_cast<KvDbObjectOverrule*>(overrule)->erase(object, erasing);
-  return own(object, erasing);
-}
-
 } // namespace
 
 KvResult KvDbObject::erase(bool erasing) {
-  if (!isDBRO()) return eNotInDatabase;
+  if (!isDBRO()) return eNoDatabase;
   if (isErased() == erasing) return eOk;
   KvDbDatabase* database = m_pImpl->m_pDatabase;
   KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
-  const auto own = [](KvDbObject* object, bool on) { return object->subErase(on); };
-  const KvResult refused = this == database ? subErase(erasing) : askToErase(this, erasing, own);
+  KvRxOverrule* overrule = this == database ? nullptr : KvRxOverrule::first(this, KvRx::kObjectOverrule);
+  const KvResult refused =
+      overrule ? static_cast<KvDbObjectOverrule*>(overrule)->erase(this, erasing) : subErase(erasing);
   if (refused != eOk) return refused;
 
   if (databaseImpl->isPerformingDbUndo()) databaseImpl->forceUndoOutput(true);
   assertWriteEnabled(false, true);
+  if (!m_pImpl->isDBRO()) return eNoDatabase; // a reactor took it out of the drawing
   KvDbDwgFiler* undo = undoFiler();
   m_pImpl->setErased(erasing);
   unmarkOwnersOnDisk(m_pImpl->ownerId());
@@ -42,7 +38,7 @@ KvResult KvDbObject::erase(bool erasing) {
     else
       KvDbObjectImpl::wrEraseUndo(undo, erasing);
   } else if (erasing && !databaseImpl->existingUndoFiler() && !m_pImpl->isTransactionResident() &&
-             m_pImpl->subErasePermanently()) {
+             !m_pImpl->isAnnouncing() && m_pImpl->subErasePermanently()) {
     m_pImpl->removeForGood(this);
   }
   return eOk;
@@ -52,6 +48,7 @@ KvResult KvDbObject::erase(bool erasing) {
 void KvDbObjectImpl::removeForGood(KvDbObject* object) {
   const KvDbObjectPtr kept(object);
   object->downgradeOpen();
+  if (!isDBRO() || !m_id.isErased()) return setWriteEnabled(true); // a reactor wanted it otherwise
   const KvDbObjectId id = m_id;
   m_transSavedIn = m_transModifiedIn = 0;
   m_undoRecordingDisabled = 0;
@@ -145,6 +142,7 @@ void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool sw
 }
 
 void KvDbObjectImpl::exchangeIds(KvDbObject* a, KvDbObject* b, bool swapExtDict) {
+  const KvDbObjectPtr keptA(a), keptB(b); // each stub lets go of one before the other stub takes it
   KvDbObjectImpl *implA = a->m_pImpl, *implB = b->m_pImpl;
   if (swapExtDict) std::swap(implA->m_pExtDictionary, implB->m_pExtDictionary);
   KvDbStub *oldOwnerA = implA->ownerId(), *oldOwnerB = implB->ownerId();

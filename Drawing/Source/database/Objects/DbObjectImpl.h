@@ -38,6 +38,7 @@ public:
     kTransactionResident = 0x10000,
     kModifiedItself = 0x20000,
     kUndoAppend = 0x40000,
+    kAnnouncing = 0x80000, // reactors hear of a change: until they have, the object stays in its database
     kPerOpening = 0x7FF80,
     kInitialFlags = kModifiedItself | kWriteEnabled | kReadEnabled | kNewObject | kDiffUndoEnabled
   };
@@ -63,6 +64,7 @@ public:
   KV_OBJECT_FLAG(isTransactionResident, setTransactionResident, kTransactionResident)
   KV_OBJECT_FLAG(isModifiedItself, setModifiedItself, kModifiedItself)
   KV_OBJECT_FLAG(isUndoAppend, setUndoAppend, kUndoAppend)
+  KV_OBJECT_FLAG(isAnnouncing, setAnnouncing, kAnnouncing)
 #undef KV_OBJECT_FLAG
   bool isModified() const { return getFlags(kModifiedItself | kModifiedGraphics) != 0; }
 
@@ -121,6 +123,10 @@ public:
   static void fire_subObjModified(const KvDbObject* object, const KvDbObject* subObject);
   static void fire_objectClosed(const KvDbObject* object);
 
+  // For callers outside the database: tell the KvDbEvalWatcherPE of the first object's class about the other object.
+  static void modified(KvDbObject* object, const KvDbObject* associatedObject);
+  static void openedForModify(KvDbObject* object, const KvDbObject* associatedObject);
+
   // --- partial undo records of the object base; replayed by KvDbObject::applyPartialUndo
   enum UndoCode : KvInt16 {
     kUndoErased = 0,
@@ -164,6 +170,7 @@ public:
 
 private:
   static KvResult askToOpen(KvDbObject* object, KvDb::OpenMode mode);
+  static void announceFirstChange(KvDbObject* object);
   void removeForGood(KvDbObject* object);
   void leaveDatabase() { // the object lives on without an id
     m_id.setNull();
@@ -178,12 +185,15 @@ private:
   static void tellTransient(const KvDbObject* object, Tell tell);
   template<class Tell>
   static void tellPersistent(const KvDbObject* object, Tell tell);
-  static void tellUndone(const KvDbObject* object, bool isErased);
-  KvUInt32 getFlags(KvUInt32 mask) const { return m_flags & mask; }
-  void setFlags(KvUInt32 mask, KvUInt32 value) { m_flags = (m_flags & ~mask) | (value & mask); }
+  static void tellUndone(const KvDbObject* object);
+  static bool tellErased(const KvDbObject* object); // when its reactors do not know yet
+  KvUInt32 getFlags(KvUInt32 mask) const { return m_flags.load(std::memory_order_relaxed) & mask; }
+  void setFlags(KvUInt32 mask, KvUInt32 value) {
+    m_flags.store(getFlags(~mask) | (value & mask), std::memory_order_relaxed);
+  }
 
   KvRefCounter m_nRefCounter{1};
-  KvUInt32 m_flags = kInitialFlags;
+  std::atomic<KvUInt32> m_flags{kInitialFlags}; // changed by one thread at a time, read by all that have the object open
   KvDbObjectId m_id;
   KvDbDatabase* m_pDatabase = nullptr;
   KvInt32 m_transSavedIn = 0;

@@ -75,7 +75,7 @@ KvResult KvDbObjectImpl::openStubLocked(KvDbDatabase* database, KvDbStubExt* stu
                                         KvDb::OpenMode mode, bool openErased) {
   if (mode == KvDb::kForRead && stub->flags(kHoldsReference)) {
     result = static_cast<KvDbObject*>(stub->getObjectPtr());
-    return eOk;
+    if (stub->flags(kHoldsReference)) return eOk; // else a writer has just taken the pin away: open it in turn
   }
   KvDbStubMutexLock lock(stub, database);
   KvDb::OpenMode previous;

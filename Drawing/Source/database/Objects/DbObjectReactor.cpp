@@ -9,11 +9,11 @@ KV_NO_CONS_DEFINE_MEMBERS(KvDbEvalWatcherPE, KvRxObject);
 
 // --- transient reactors
 
-void KvDbObject::addReactor(KvDbObjectReactor* reactor) const {
-  KV_ASSERT(reactor != nullptr);
-  if (!reactor) return;
+void KvDbObject::addReactor(KvDbObjectReactor* pReactor) const {
+  KV_ASSERT(pReactor != NULL);
+  if (!pReactor) return;
   assertReadEnabled();
-  if (!m_pImpl->m_transientReactors.contains(reactor)) m_pImpl->m_transientReactors.append(reactor);
+  if (!m_pImpl->m_transientReactors.contains(pReactor)) m_pImpl->m_transientReactors.append(pReactor);
 }
 
 void KvDbObject::removeReactor(KvDbObjectReactor* reactor) const {
@@ -70,15 +70,22 @@ KvDbObjectIdArray KvDbObject::getPersistentReactors() const {
 
 namespace {
 
-class NotifyingMark { // while it stands the object can be read but not changed
+template<bool (KvDbObjectImpl::*isSet)() const, void (KvDbObjectImpl::*set)(bool)>
+class MarkWhile {
 public:
-  explicit NotifyingMark(KvDbObjectImpl* impl) : m_pImpl(impl), m_before(impl->isNotifying()) { impl->setNotifying(true); }
-  ~NotifyingMark() { m_pImpl->setNotifying(m_before); }
+  explicit MarkWhile(KvDbObjectImpl* impl) : m_pImpl(impl), m_before((impl->*isSet)()) { (impl->*set)(true); }
+  ~MarkWhile() { (m_pImpl->*set)(m_before); }
+  MarkWhile(const MarkWhile&) = delete;
+  MarkWhile& operator=(const MarkWhile&) = delete;
 
 private:
   KvDbObjectImpl* m_pImpl;
   bool m_before;
 };
+// Nobody can open the object to change it.
+using NotifyingMark = MarkWhile<&KvDbObjectImpl::isNotifying, &KvDbObjectImpl::setNotifying>;
+// Erasing does not take the object out of its database.
+using AnnouncingMark = MarkWhile<&KvDbObjectImpl::isAnnouncing, &KvDbObjectImpl::setAnnouncing>;
 
 } // namespace
 
@@ -131,14 +138,23 @@ void KvDbObjectImpl::fire_goodbye(const KvDbObject* object) {
   tellTransient(object, [&](KvDbObjectReactor* reactor) { reactor->goodbye(object); });
 }
 
+void KvDbObjectImpl::announceFirstChange(KvDbObject* object) {
+  KvDbObjectImpl* impl = object->m_pImpl;
+  const KvDbDatabasePtr database(impl->m_pDatabase); // a reactor may let the drawing go
+  const AnnouncingMark mark(impl);
+  impl->setModified(true);
+  fire_openedForModify(object);
+  KvDbDatabaseImpl::fire_objectOpenedForModify(database, object);
+}
+
 // --- what an object sends when it closes, in this order
 
 void KvDbObject::xmitPropagateModify() const {
   KvDbObjectImpl* impl = m_pImpl;
   if (!impl->isDBRO() || !impl->isModified()) return;
   KV_ASSERT(isWriteEnabled());
+  const AnnouncingMark mark(impl);
   KvDbDatabase* database = impl->m_pDatabase;
-  const bool isErased = impl->m_id.isErased();
   const KvDb::OpenMode mode = impl->getOpenMode();
   impl->setOpenMode(KvDb::kForRead);
 
@@ -148,26 +164,25 @@ void KvDbObject::xmitPropagateModify() const {
     KvDbDatabaseImpl::fire_objectAppended(database, this);
   }
   if (impl->isModifiedGraphics()) KvDbObjectImpl::fire_modifiedGraphics(this);
-  if (impl->isUndoing()) KvDbObjectImpl::tellUndone(this, isErased);
-  const bool eraseChanged = isErased != impl->isErasedAtOpening();
-  if (eraseChanged) {
-    impl->setErasedAtOpening(isErased);
-    KvDbObjectImpl::fire_erased(this, isErased);
-  }
+  if (impl->isUndoing()) KvDbObjectImpl::tellUndone(this);
+  const bool eraseChanged = KvDbObjectImpl::tellErased(this);
   if (impl->isModifiedXData()) KvDbObjectImpl::fire_modifiedXData(this);
   if (impl->isModifiedItself()) {
     KvDbObjectImpl::fire_modified(this);
-    impl->m_id->setFlags(kObjectModified, kObjectModified);
+    if (impl->isDBRO()) impl->m_id->setFlags(kObjectModified, kObjectModified);
   }
   if (eraseChanged)
-    KvDbDatabaseImpl::fire_objectErased(database, this, isErased);
+    KvDbDatabaseImpl::fire_objectErased(database, this, impl->isErasedAtOpening());
   else
     KvDbDatabaseImpl::fire_objectModified(database, this);
   if (!impl->isUndoing()) {
     KvDbObjectPtr owner;
     if (impl->ownerId().openObject(owner, KvDb::kForWrite) == eOk) owner->recvPropagateModify(this);
   }
+  if (KvDbObjectImpl::tellErased(this)) // by one of those who have just heard
+    KvDbDatabaseImpl::fire_objectErased(database, this, impl->isErasedAtOpening());
   KvDbObjectImpl::fire_objectClosed(this);
+  if (!impl->isDBRO()) return; // one of them gave its place to another object
 
   impl->setOpenMode(mode);
   impl->setNewObject(false);
@@ -177,11 +192,19 @@ void KvDbObject::xmitPropagateModify() const {
   impl->m_id->setFlags(0, kObjectSameOnDisk);
 }
 
-void KvDbObjectImpl::tellUndone(const KvDbObject* object, bool isErased) {
+bool KvDbObjectImpl::tellErased(const KvDbObject* object) {
+  KvDbObjectImpl* impl = object->m_pImpl;
+  if (!impl->isDBRO() || !impl->isEraseStatusToggled()) return false;
+  impl->setErasedAtOpening(!impl->isErasedAtOpening());
+  fire_erased(object, impl->isErasedAtOpening());
+  return true;
+}
+
+void KvDbObjectImpl::tellUndone(const KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   fire_modifyUndone(object);
   if (!impl->isUndoAppend()) return;
-  if (isErased) {
+  if (impl->m_id.isErased()) {
     fire_unappended(object);
     KvDbDatabaseImpl::fire_objectUnAppended(impl->m_pDatabase, object);
   } else {
@@ -189,4 +212,22 @@ void KvDbObjectImpl::tellUndone(const KvDbObject* object, bool isErased) {
     KvDbDatabaseImpl::fire_objectReAppended(impl->m_pDatabase, object);
   }
   impl->setUndoAppend(false);
+}
+
+// --- watching associated objects
+
+namespace {
+KvSmartPtr<KvDbEvalWatcherPE> watcherOf(const KvDbObject* pThis, const KvDbObject* pAssocObj) {
+  KV_ASSERT(pThis && pThis->database());
+  KV_ASSERT(pAssocObj && pAssocObj->database());
+  return pThis ? KvRxObjectPtr(pThis->x(KvDbEvalWatcherPE::desc()), kKvRxAttach) : KvRxObjectPtr();
+}
+} // namespace
+
+void KvDbObjectImpl::modified(KvDbObject* object, const KvDbObject* associatedObject) {
+  if (const auto watcher = watcherOf(object, associatedObject); !watcher.isNull()) watcher->modified(object, associatedObject);
+}
+void KvDbObjectImpl::openedForModify(KvDbObject* object, const KvDbObject* associatedObject) {
+  if (const auto watcher = watcherOf(object, associatedObject); !watcher.isNull())
+    watcher->openedForModify(object, associatedObject);
 }

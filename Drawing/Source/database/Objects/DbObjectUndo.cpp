@@ -16,7 +16,7 @@ KvDbDwgFiler* KvDbObject::undoFiler() {
     KV_FAIL();
     throw KvError(eNotOpenForWrite);
   }
-  if (!m_pImpl->m_pDatabase || m_pImpl->isUndoRecordingDisabled()) return nullptr;
+  if (!m_pImpl->isDBRO() || m_pImpl->isUndoRecordingDisabled()) return nullptr;
   return m_pImpl->m_pDatabase->undoFiler();
 }
 

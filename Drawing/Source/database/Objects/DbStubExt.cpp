@@ -1,11 +1,11 @@
-#include "DbObjectId.h"
-
-#include "KvThreads.h"
+#include "../DbDatabaseImpl.h"
 
 // The reading thread marks the stub, takes the resolver out, sets the object and removes the mark, in this order: when the
 // mark is gone the object has come.
 bool KvDbStubExt::isArriving() const {
-  return kvThreadsCounter() > 1 && (flags(kObjectLoading) || getObjectPtr());
+  if (!flags(kObjectLoading) && !getObjectPtr()) return false;
+  const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(static_cast<KvDbDatabase*>(baseDatabase()));
+  return database && database->isMTLoading();
 }
 
 KvDbObjectId KvDbStubExt::ownerId() const { return owner(); }

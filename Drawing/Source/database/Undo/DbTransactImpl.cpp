@@ -14,29 +14,27 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
     throw KvError_WithId(eNotOpenForWrite, m_pImpl->m_id, isA() ? isA()->name() : KvString());
   }
   if (!m_pImpl->isDBRO()) return;
-  KvDbDatabase* database = m_pImpl->m_pDatabase;
-  KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
-  const int level = databaseImpl->numActiveTransactions();
-
+  KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(m_pImpl->m_pDatabase);
+  const bool forced = databaseImpl->isUndoOutputForced();
   if (recordChange && !m_pImpl->isModifiedItself()) {
-    m_pImpl->setModified(true);
-    KvDbObjectImpl::fire_openedForModify(this);
-    KvDbDatabaseImpl::fire_objectOpenedForModify(database, this);
+    databaseImpl->forceUndoOutput(false); // reactors may change other objects before this one is recorded
+    KvDbObjectImpl::announceFirstChange(this);
+    if (!m_pImpl->isDBRO()) return; // they took it out of the drawing
   }
-  KvDbUndoFiler* undo = KvDbDatabaseImpl::getDbUndoFiler(database, false);
+  const int level = databaseImpl->numActiveTransactions();
+  KvDbUndoFiler* undo = KvDbDatabaseImpl::getDbUndoFiler(m_pImpl->m_pDatabase, false);
   if (kvdbIsDiffUndoEnabled() && (!undo || m_pImpl->isUndoRecordingDisabled()) && !m_pImpl->isUndoing())
     if (KvDbUndoFiler* existing = databaseImpl->existingUndoFiler()) existing->flushObjectDiff(level, this);
   if (undo && level == 0 && !undo->hasData()) undo = nullptr; // outside transactions a step must have been opened
   if (recordChange && level != 0 && m_pImpl->transModifiedIn() < level) databaseImpl->noteChange(this);
 
-  const bool due = undo && (databaseImpl->isUndoOutputForced() ||
-                            (!m_pImpl->isUndoRecordingDisabled() && m_pImpl->transSavedIn() < level));
+  const bool due = undo && (forced || (!m_pImpl->isUndoRecordingDisabled() && m_pImpl->transSavedIn() < level));
   databaseImpl->setUndoFilerEnabled(due && !(recordChange && fullImage));
   if (due && recordChange) {
     undo->writeObjectRecord(this, fullImage);
     if (fullImage) m_pImpl->setTransSavedIn(level);
   }
-  if (!due || recordChange) databaseImpl->forceUndoOutput(false);
+  databaseImpl->forceUndoOutput(forced && due && !recordChange); // a partial record of the caller's own is still to come
 }
 
 void KvDbDatabaseImpl::noteChange(KvDbObject* object) {
@@ -65,58 +63,83 @@ int KvDbDatabase::numActiveTransactions() { return m_pDatabaseImpl->numActiveTra
 void KvDbDatabase::endTransaction() {
   KvDbDatabaseImpl* impl = m_pDatabaseImpl;
   if (impl->m_levels.empty()) return KV_FAIL();
+  const KvDbDatabasePtr kept(this); // a reactor may let the drawing go
   KvDbDatabaseImpl::fire_transactionAboutToEnd(this);
-  const int outer = numActiveTransactions() - 1;
-  if (outer == 0) KvDbDatabaseImpl::fire_endCalledOnOutermostTransaction(this);
-  const std::vector<KvDbDatabaseImpl::Change> changes = std::move(impl->m_levels.back());
-  impl->m_levels.back().clear();
-  for (const KvDbDatabaseImpl::Change& change : changes) impl->lowerLevel(change, outer);
-  const std::exception_ptr thrown = outer == 0 ? impl->releaseTransacted() : nullptr;
+  std::exception_ptr thrown;
+  if (numActiveTransactions() > 1) {
+    impl->mergeIntoOuterLevel();
+  } else {
+    KvDbDatabaseImpl::fire_endCalledOnOutermostTransaction(this);
+    thrown = impl->releaseAllTransacted();
+  }
   impl->m_levels.pop_back();
   KvDbDatabaseImpl::fire_transactionEnded(this);
   if (thrown) std::rethrow_exception(thrown);
 }
 
-// What was changed at the ending level counts as changed at the level around it.
-void KvDbDatabaseImpl::lowerLevel(const Change& change, int outer) {
-  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(change.object);
+// What was changed at this level counts as changed at the level around it.
+void KvDbDatabaseImpl::mergeIntoOuterLevel() {
+  const int outer = numActiveTransactions() - 1;
+  for (const Change& change : m_levels.back()) {
+    lowerLevel(change.object, outer);
+    if (change.levelBefore < outer) m_levels[static_cast<size_t>(outer) - 1].push_back(change);
+  }
+}
+
+void KvDbDatabaseImpl::lowerLevel(KvDbObject* object, int outer) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   if (!impl->isDBRO()) return;
   if (outer < impl->transModifiedIn()) impl->setTransModifiedIn(outer);
-  if (outer > 0 && change.levelBefore < outer) m_levels[static_cast<size_t>(outer) - 1].push_back(change);
   if (outer >= impl->transSavedIn()) return;
-  if (kvdbIsDiffUndoEnabled() && existingUndoFiler()) existingUndoFiler()->commitDiff(change.object, false);
+  if (kvdbIsDiffUndoEnabled() && existingUndoFiler()) existingUndoFiler()->commitDiff(object, false);
   if (kvdbIsDiffUndoEnabled() && impl->transSavedIn() < outer)
     impl->setTransModifiedIn(impl->transSavedIn());
   else
     impl->setTransSavedIn(outer);
 }
 
-// Closes the objects that the transactions held open, oldest first; one that the host still holds sends its notices and
-// stays open for write. Answers what a reactor threw: every object is let go all the same.
-std::exception_ptr KvDbDatabaseImpl::releaseTransacted() {
+// Closes the objects that the transactions held open, oldest first. Answers what a reactor threw: every object is let go all
+// the same.
+std::exception_ptr KvDbDatabaseImpl::releaseAllTransacted() {
   std::exception_ptr thrown;
   m_isGraphicsFlushEnabled = true;
   m_pChangesFlusher.reset();
   while (!m_transactedObjects.empty()) {
     const KvDbObjectPtr object = std::move(m_transactedObjects.back());
     m_transactedObjects.pop_back();
-    KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-    if (!impl->isDBRO() || !impl->isTransactionResident()) continue;
-    if (object->numRefs() > 2) try {
-        object->downgradeOpen();
-      } catch (...) {
-        if (!thrown) thrown = std::current_exception();
-      }
-    impl->setWriteEnabled(object->numRefs() > 2);
-    impl->setTransactionResident(false);
+    try {
+      releaseTransacted(object);
+    } catch (...) {
+      if (!thrown) thrown = std::current_exception();
+    }
   }
-  setTransactionResident(false); // the database's own record
+  lowerLevel(database(), 0); // the list never has the database itself
+  setTransactionResident(false);
   return thrown;
+}
+
+namespace {
+void sendNotices(KvDbObject* object) { // and stays open for write
+  const struct OpenForWrite {
+    KvDbObjectImpl* impl;
+    ~OpenForWrite() { impl->setWriteEnabled(true); }
+  } after{KvDbSystemInternals::getImpl(object)};
+  object->downgradeOpen();
+}
+} // namespace
+
+void KvDbDatabaseImpl::releaseTransacted(KvDbObject* object) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (!impl->isDBRO() || !impl->isTransactionResident()) return;
+  lowerLevel(object, 0);
+  impl->setTransactionResident(false);
+  if (object->numRefs() > 2) sendNotices(object); // somebody else has it open; otherwise closing sends them
 }
 
 void KvDbDatabase::abortTransaction() {
   KvDbDatabaseImpl* impl = m_pDatabaseImpl;
   if (impl->m_levels.empty()) return KV_FAIL();
+  const KvDbDatabasePtr kept(this); // a reactor may let the drawing go
   KvDbDatabaseImpl::fire_transactionAboutToAbort(this);
   const int level = numActiveTransactions();
   const bool changed = !impl->m_levels.back().empty();
@@ -130,8 +153,12 @@ void KvDbDatabase::abortTransaction() {
   } catch (...) {
     thrown = std::current_exception();
   }
-  if (level == 1)
-    if (const std::exception_ptr closing = impl->releaseTransacted(); !thrown) thrown = closing;
+  if (level == 1) {
+    const std::exception_ptr closing = impl->releaseAllTransacted();
+    if (!thrown) thrown = closing;
+  } else if (!restored) {
+    impl->mergeIntoOuterLevel();
+  }
   impl->m_levels.pop_back();
   KvDbDatabaseImpl::fire_transactionAborted(this);
   if (thrown) std::rethrow_exception(thrown);
@@ -165,8 +192,7 @@ bool TransChangesFlusher::flush() {
     const KvDbObjectPtr object = std::move(m_queue.back());
     m_queue.pop_back();
     if (!object->isReadEnabled() || !object->isModified()) continue;
-    object->downgradeOpen();
-    KvDbSystemInternals::getImpl(object)->setWriteEnabled(true);
+    sendNotices(object);
   }
   return true;
 }
