@@ -103,7 +103,7 @@ private:
 };
 
 // A colour index read from a file: one outside 0 to 257 becomes 256 (by layer) and is reported to the filer's audit, or
-// else as a warning of the host. The text names the object, or the one that is being read.
+// else as a warning of the host. The text names the object when there is one.
 void fixColorIndex(KvInt16& index, KvDbFiler* filer, KvDbObject* object);
 
 // The nearest whole number, halves away from zero; eBadConversion outside 32 bits.

@@ -1,7 +1,6 @@
 // Result buffers: which code takes and answers what, and lists of them.
 #include "CmColor.h"
-#include "DbStubFactory.h"
-#include "ErrorCode.h"
+#include "DbDatabase.h"
 #include "ResBuf.h"
 #include "KvTestHost.h"
 #include <functional>
@@ -10,7 +9,7 @@ namespace {
 
 using ResBuf = KvTestHost;
 
-class Thing : public KvRxObject { // stands for a selection set or a database
+class Thing : public KvRxObject { // stands for a selection set
 public:
   KV_DECLARE_MEMBERS(Thing);
 };
@@ -102,7 +101,7 @@ TEST_F(ResBuf, eachCodeTakesTheValuesOfItsKindOnly) {
       std::string taken;
       for (const auto& [name, set] : setters) {
         const KvResBufPtr buffer = KvResBuf::newRb(code);
-        const int error = errorCodeOf([&] { set(*buffer); });
+        const int error = errorCodeOf([&, &call = set] { call(*buffer); });
         if (error == eOk)
           taken += name + std::string(" ");
         else
@@ -169,12 +168,12 @@ TEST_F(ResBuf, aNewCodeKeepsTheValueOnlyWhenItIsKeptInTheSameWay) {
 }
 
 TEST_F(ResBuf, referencesAreKeptAsHandlesAndEntityNamesAsIds) {
-  KvDbStubExtFactory factory;
-  const KvSmartPtr<Thing> database = KvRxObjectImpl<Thing>::createObject();
-  const KvDbObjectId id = factory.createStub(database, 0x1F);
+  const KvDbDatabasePtr database = KvDbDatabase::createObject();
+  const KvDbObjectId id = database->getKvDbObjectId(0x1F, true);
   for (int code : {330, 5, 1003, 390}) {
     const KvResBufPtr reference = KvResBuf::newRb(code, id);
     EXPECT_EQ(reference->getHandle(), 0x1Fu) << code;
+    EXPECT_EQ(reference->getObjectId(database), id) << code;
     EXPECT_EQ(errorCodeOf([&] { reference->getObjectId(nullptr); }), eNoDatabase) << code;
     EXPECT_EQ(errorCodeOf([&] { reference->getEntName(); }), eInvalidResBuf) << code;
   }
@@ -188,7 +187,7 @@ TEST_F(ResBuf, referencesAreKeptAsHandlesAndEntityNamesAsIds) {
     EXPECT_EQ(errorCodeOf([&] { name->setHandle(2); }), eInvalidResBuf) << code;
     EXPECT_EQ(name->getHandle(), 0x1Fu) << code;
   }
-  factory.freeStub(id);
+  EXPECT_TRUE(KvResBuf::newRb(5, L"2F")->getObjectId(database).isNull()) << "asking makes no id";
   EXPECT_EQ(asserted("restype() != kRtEntName"), 3);
   asserted("Invalid Execution.");
 }

@@ -44,7 +44,6 @@ public:
   // How an object is called in reports. The drawing database sets it at its start; before that it is the class name.
   using ObjectNameFunc = KvString (*)(const KvRxObject*);
   static void setObjectNameFunc(ObjectNameFunc func); // null: the class name
-  static KvString objectName(const KvRxObject* object);
 
 private:
   void add(const Report& report);

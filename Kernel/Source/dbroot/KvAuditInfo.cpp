@@ -21,7 +21,6 @@ void raise(int& count, int n) {
 } // namespace
 
 void KvAuditInfo::setObjectNameFunc(ObjectNameFunc func) { g_objectName = func ? func : &classNameOf; }
-KvString KvAuditInfo::objectName(const KvRxObject* object) { return g_objectName.load()(object); }
 
 KvAuditInfo::~KvAuditInfo() = default;
 void KvAuditInfo::errorsFound(int n) { raise(m_numErrors, n); }
@@ -35,7 +34,7 @@ void KvAuditInfo::reportError(const KvString& name, const KvString& value, const
 
 void KvAuditInfo::reportError(const KvRxObject* object, const KvString& value, const KvString& validation,
                               const KvString& defaultValue) {
-  reportError(objectName(object), value, validation, defaultValue);
+  reportError(g_objectName.load()(object), value, validation, defaultValue);
 }
 
 void KvAuditInfo::reportInfo(const KvString& text) { add({text, KvString(), KvString(), KvString(), false}); }

@@ -3,6 +3,7 @@
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "KvAssert.h"
@@ -132,9 +133,6 @@ bool KvCmColor::dxfInXRec(KvDbDxfFiler* filer, int groupCode) {
 
 // --- bad indexes
 
-// Lets the module link while the database object itself is not part of it yet.
-__asm__(".weak _ZNK12KvDbDatabase11appServicesEv, _ZTI12KvDbDatabase");
-
 static KvDbBaseHostAppServices& hostOf(KvDbFiler* filer) {
   static KvStaticRxObject<KvDbBaseHostAppServices> s_none; // speaks to the trace
   KvDbDatabase* database = filer->database();
@@ -146,7 +144,7 @@ static KvDbBaseHostAppServices& hostOf(KvDbFiler* filer) {
 void fixColorIndex(KvInt16& index, KvDbFiler* filer, KvDbObject* object) {
   if (index >= 0 && index <= KvCmColor::MaxColorIndex) return;
   KvDbBaseHostAppServices& host = hostOf(filer);
-  const KvString name = object ? KvAuditInfo::objectName(object) : KvString();
+  const KvString name = object ? kvDbGetObjectName(object) : KvString();
   const KvString value = host.formatMessage(587, index);
   if (KvDbAuditInfo* audit = filer->getAuditInfo()) {
     audit->reportError(name, value, host.formatMessage(589), host.formatMessage(615));

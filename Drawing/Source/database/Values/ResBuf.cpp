@@ -8,9 +8,6 @@
 #include <atomic>
 #include <cmath>
 
-// Lets the module link while the database object itself is not part of it yet; without one there is no database to ask.
-__asm__(".weak _ZN12KvDbDatabase15getKvDbObjectIdERK10KvDbHandlebj, _ZTI12KvDbDatabase");
-
 KV_CONS_DEFINE_MEMBERS(KvResBuf, KvRxObject, KvRxObjectImpl<KvResBuf>);
 
 KvError_InvalidResBuf::KvError_InvalidResBuf() : KvError(eInvalidResBuf) {}

@@ -1,0 +1,140 @@
+// Filers that keep what is written as a list of typed items, to be compared as text and read again. A value read as
+// another type than it was written fails with std::bad_any_cast, so a reader out of step with its writer is found at
+// once.
+#pragma once
+
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbFilerController.h"
+#include <any>
+#include <vector>
+
+class Tape {
+public:
+  KvDb::DwgVersion version = KvDb::kDHL_CURRENT;
+  KvDbFiler::FilerType type = KvDbFiler::kFileFiler;
+  KvDbFilerController* controller = nullptr;
+  KvDbDatabase* database = nullptr;
+
+  std::string text() const { // "62:5 420:... " or, without codes, the values; whole numbers, texts and nothing else
+    std::string all;
+    for (const Item& item : m_items) all += (all.empty() ? "" : " ") + item.text;
+    return all;
+  }
+  void put(int code, std::any value) { m_items.push_back({code, value, textOf(code, value)}); }
+  const std::any& take() { return m_items.at(m_next++).value; } // of a binary item
+  const std::any& current() const { return m_items.at(m_next - 1).value; }
+  int next() { return m_items.at(m_next++).code; }
+  void back() { --m_next; }
+  bool isAtEnd() const { return m_next == m_items.size(); }
+
+private:
+  struct Item {
+    int code;
+    std::any value;
+    std::string text;
+  };
+  template<class T> static bool number(const std::any& value, std::string& text) {
+    if (const T* n = std::any_cast<T>(&value)) text = std::to_string(*n);
+    return !text.empty();
+  }
+  static std::string textOf(int code, const std::any& value) {
+    std::string text;
+    if (const KvString* s = std::any_cast<KvString>(&value)) text = s->toUtf8();
+    number<bool>(value, text) || number<KvInt16>(value, text) || number<KvInt32>(value, text) ||
+        number<KvInt64>(value, text) || number<KvUInt8>(value, text) || number<double>(value, text);
+    return code < 0 ? text : std::to_string(code) + ":" + text;
+  }
+  std::vector<Item> m_items;
+  size_t m_next = 0;
+};
+
+#define FILER_OF_TAPE                                                                                                  \
+  Tape tape;                                                                                                           \
+  FilerType filerType() const override { return tape.type; }                                                           \
+  KvDbFilerController* controller() const override { return tape.controller; }                                         \
+  KvDbDatabase* database() const override { return tape.database; }                                                    \
+  KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer*) const override { return tape.version; }
+
+class RecordingDwgFiler : public KvDbDwgFiler {
+public:
+  FILER_OF_TAPE
+  void seek(KvInt64, KvDb::FilerSeekType) override {}
+  KvUInt64 tell() const override { return 0; }
+#define BINARY(Name, T, Parameter)                                                                                     \
+  T rd##Name() override { return std::any_cast<T>(tape.take()); }                                                      \
+  void wr##Name(Parameter value) override { tape.put(-1, T(value)); }
+#define BINARY_ID(Name)                                                                                                \
+  KvDbObjectId rd##Name() override { return std::any_cast<KvDb##Name>(tape.take()); }                                  \
+  void wr##Name(const KvDbObjectId& id) override { tape.put(-1, KvDb##Name(id)); }
+  BINARY(Bool, bool, bool)
+  BINARY(String, KvString, const KvString&)
+  BINARY(Int8, KvInt8, KvInt8)
+  BINARY(UInt8, KvUInt8, KvUInt8)
+  BINARY(Int16, KvInt16, KvInt16)
+  BINARY(Int32, KvInt32, KvInt32)
+  BINARY(Int64, KvInt64, KvInt64)
+  BINARY(Double, double, double)
+  BINARY(DbHandle, KvDbHandle, const KvDbHandle&)
+  BINARY(Point2d, KvGePoint2d, const KvGePoint2d&)
+  BINARY(Point3d, KvGePoint3d, const KvGePoint3d&)
+  BINARY(Vector2d, KvGeVector2d, const KvGeVector2d&)
+  BINARY(Vector3d, KvGeVector3d, const KvGeVector3d&)
+  BINARY(Scale3d, KvGeScale3d, const KvGeScale3d&)
+  BINARY_ID(SoftOwnershipId)
+  BINARY_ID(HardOwnershipId)
+  BINARY_ID(SoftPointerId)
+  BINARY_ID(HardPointerId)
+#undef BINARY
+#undef BINARY_ID
+  void rdBytes(void*, KvUInt32) override { tape.take(); }
+  void wrBytes(const void*, KvUInt32) override { tape.put(-1, {}); }
+};
+
+class RecordingDxfFiler : public KvDbDxfFiler {
+public:
+  FILER_OF_TAPE
+  bool atEOF() override { return tape.isAtEnd(); }
+  int nextItem() override { return tape.next(); }
+  void pushBackItem() override { tape.back(); }
+#define GROUP(Name, T)                                                                                                 \
+  T rd##Name() override { return std::any_cast<T>(tape.current()); }                                                   \
+  void wr##Name(int code, T value) override { tape.put(code, value); }
+#define GROUP_REAL(Name, T)                                                                                            \
+  void rd##Name(T& value) override { value = std::any_cast<T>(tape.current()); }                                       \
+  void wr##Name(int code, const T& value, int) override { tape.put(code, value); }
+  GROUP(Bool, bool)
+  GROUP(Int8, KvInt8)
+  GROUP(Int16, KvInt16)
+  GROUP(Int32, KvInt32)
+  GROUP(Int64, KvInt64)
+  GROUP(UInt8, KvUInt8)
+  GROUP(UInt16, KvUInt16)
+  GROUP(UInt32, KvUInt32)
+  GROUP(UInt64, KvUInt64)
+  GROUP(Handle, KvDbHandle)
+  GROUP(ObjectId, KvDbObjectId)
+  GROUP_REAL(Point2d, KvGePoint2d)
+  GROUP_REAL(Point3d, KvGePoint3d)
+  GROUP_REAL(Vector2d, KvGeVector2d)
+  GROUP_REAL(Vector3d, KvGeVector3d)
+  GROUP_REAL(Scale3d, KvGeScale3d)
+#undef GROUP
+#undef GROUP_REAL
+  using KvDbDxfFiler::rdString;
+  using KvDbDxfFiler::wrBinaryChunk;
+  void rdString(KvString& value) override { value = std::any_cast<KvString>(tape.current()); }
+  void wrString(int code, const KvString& value) override { tape.put(code, value); }
+  void wrName(int code, const KvString& value) override { tape.put(code, value); }
+  double rdAngle() override { return rdDouble(); }
+  double rdDouble() override { return std::any_cast<double>(tape.current()); }
+  void wrAngle(int code, double value, int) override { tape.put(code, value); }
+  void wrDouble(int code, double value, int) override { tape.put(code, value); }
+  void rdBinaryChunk(KvBinaryData& value) override { value = std::any_cast<KvBinaryData>(tape.current()); }
+  void wrBinaryChunk(int code, const KvUInt8* data, KvUInt32 length) override {
+    KvBinaryData chunk;
+    for (KvUInt32 i = 0; i < length; ++i) chunk.append(data[i]);
+    tape.put(code, chunk);
+  }
+};
+#undef FILER_OF_TAPE
