@@ -1,6 +1,7 @@
 // The bit stream against memcpy of the same values: a mix of bit doubles, bit longs, points and handles, as records have them.
 #include "DwgStream.h"
 #include <benchmark/benchmark.h>
+#include <chrono>
 #include <random>
 #include <vector>
 
@@ -30,44 +31,62 @@ const std::vector<Values>& samples() {
   return values;
 }
 
-void report(benchmark::State& state) {
-  state.counters["time_per_value"] = benchmark::Counter(double(state.iterations()) * kCount * kKinds,
-                                                        benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+void copyAll(std::vector<Values>& target) {
+  for (int i = 0; i < kCount; ++i) {
+    const Values& v = samples()[i];
+    std::memcpy(&target[i].real, &v.real, sizeof v.real);
+    std::memcpy(&target[i].number, &v.number, sizeof v.number);
+    std::memcpy(&target[i].point, &v.point, sizeof v.point);
+    std::memcpy(&target[i].handle, &v.handle, sizeof v.handle);
+    benchmark::ClobberMemory();
+  }
 }
 
-void writeAll(KvDbDwgFiler& stream) {
+void writeAll(KvDbDwgFiler& filer) {
   for (const Values& v : samples()) {
-    stream.wrDouble(v.real);
-    stream.wrInt32(v.number);
-    stream.wrPoint3d(v.point);
-    stream.wrDbHandle(v.handle);
+    filer.wrDouble(v.real);
+    filer.wrInt32(v.number);
+    filer.wrPoint3d(v.point);
+    filer.wrDbHandle(v.handle);
   }
 }
 
-void copy(benchmark::State& state) {
-  std::vector<Values> target(kCount);
-  for (auto _ : state) {
-    for (int i = 0; i < kCount; ++i) {
-      const Values& v = samples()[i];
-      std::memcpy(&target[i].real, &v.real, sizeof v.real);
-      std::memcpy(&target[i].number, &v.number, sizeof v.number);
-      std::memcpy(&target[i].point, &v.point, sizeof v.point);
-      std::memcpy(&target[i].handle, &v.handle, sizeof v.handle);
-      benchmark::ClobberMemory();
-    }
+void readAll(KvDbDwgFiler& filer) {
+  for (int i = 0; i < kCount; ++i) {
+    benchmark::DoNotOptimize(filer.rdDouble());
+    benchmark::DoNotOptimize(filer.rdInt32());
+    benchmark::DoNotOptimize(filer.rdPoint3d());
+    benchmark::DoNotOptimize(filer.rdDbHandle());
   }
-  report(state);
+}
+
+// Takes turns with memcpy, so that a busy machine slows down both.
+template<class Work>
+void compare(benchmark::State& state, Work work) {
+  using Clock = std::chrono::steady_clock;
+  std::vector<Values> target(kCount);
+  std::chrono::duration<double> copying{}, working{};
+  for (auto _ : state) {
+    const Clock::time_point start = Clock::now();
+    copyAll(target);
+    const Clock::time_point middle = Clock::now();
+    work();
+    const std::chrono::duration<double> turn = Clock::now() - middle;
+    copying += middle - start;
+    working += turn;
+    state.SetIterationTime(turn.count());
+  }
+  state.counters["ns_per_value"] = working.count() * 1e9 / (double(state.iterations()) * kCount * kKinds);
+  state.counters["times_memcpy"] = working / copying;
 }
 
 void write(benchmark::State& state) {
   KvBinaryData buffer;
   KvStaticRxObject<KvDwgStream> stream;
-  for (auto _ : state) {
+  compare(state, [&] {
     stream.openW(&buffer);
     writeAll(stream);
-    benchmark::ClobberMemory();
-  }
-  report(state);
+  });
 }
 
 void read(benchmark::State& state) {
@@ -76,21 +95,13 @@ void read(benchmark::State& state) {
   stream.openW(&buffer);
   writeAll(stream);
   stream.close();
-  KvDbDwgFiler& filer = stream;
-  for (auto _ : state) {
+  compare(state, [&] {
     stream.openR(&buffer);
-    for (int i = 0; i < kCount; ++i) {
-      benchmark::DoNotOptimize(filer.rdDouble());
-      benchmark::DoNotOptimize(filer.rdInt32());
-      benchmark::DoNotOptimize(filer.rdPoint3d());
-      benchmark::DoNotOptimize(filer.rdDbHandle());
-    }
-  }
-  report(state);
+    readAll(stream);
+  });
 }
 
-BENCHMARK(copy);
-BENCHMARK(write);
-BENCHMARK(read);
+BENCHMARK(write)->UseManualTime();
+BENCHMARK(read)->UseManualTime();
 
 } // namespace

@@ -11,6 +11,7 @@
 #include "Ge/KvGeVector3d.h"
 #include "KvArray.h"
 #include "KvDbHandle.h"
+#include <cstring>
 
 class KvDbDwgFiler : public KvDbFiler {
 public:
@@ -92,7 +93,11 @@ KvGeVector3d kvdbReadNormalVector(KvDbDwgFiler* filer, KvGeVector3d& normal);
 void kvdbWriteNormalVector(KvDbDwgFiler* filer, const KvGeVector3d& normal);
 
 // False for zero, denormal and infinite numbers and for no number at all; 8 bytes, lowest first.
-bool kvIsNormalDoubleBits(const KvUInt8* bytes);
+inline bool kvIsNormalDoubleBits(const KvUInt8* bytes) {
+  KvUInt64 bits;
+  std::memcpy(&bits, bytes, sizeof bits);
+  return (((bits >> 52) + 1) & 0x7FE) != 0; // the exponents 0 and 2047 become 1 and 0
+}
 
 // A filer in memory that takes an object's fields and gives them back to the same or another object of the process. The flags
 // mean nothing yet.

@@ -6,7 +6,7 @@
 
 class KvFlatFiler : public KvCopyFilerImpl<KvDbDwgFilerWithStreamBuf> {
 public:
-  KvSmartPtr<KvStreamBuf> io() const { return &stream(); }
+  KvStreamBuf& io() const { return stream(); } // eNullPointer before one is set
   KvDbFilerController* controller() const override;
 
   // Reals that are not normal numbers read as 0.

@@ -62,8 +62,3 @@ void kvdbWriteNormalVector(KvDbDwgFiler* filer, const KvGeVector3d& normal) {
   const bool isAlongZ = normal.x == 0 && normal.y == 0;
   filer->wrVector3d(isAlongZ ? KvGeVector3d(normal.x, normal.y, normal.z > 0 ? 1 : -1) : normal);
 }
-
-bool kvIsNormalDoubleBits(const KvUInt8* bytes) {
-  const int exponent = (bytes[7] & 0x7F) << 4 | bytes[6] >> 4;
-  return exponent != 0 && exponent != 0x7FF;
-}

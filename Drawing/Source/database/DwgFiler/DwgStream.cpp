@@ -15,8 +15,7 @@ KvUInt64 turned(KvUInt64 value, unsigned bytes) { return bytes ? __builtin_bswap
 unsigned significantBytes(KvUInt64 value) { return (71 - std::countl_zero(value)) / 8; }
 
 double normalOrZero(KvUInt64 bits) {
-  const KvUInt64 next = ((bits >> 52) + 1) & 0x7FF; // of the exponents 2047 and 0: 0 and 1
-  return next > 1 ? std::bit_cast<double>(bits) : 0.0;
+  return kvIsNormalDoubleBits(reinterpret_cast<const KvUInt8*>(&bits)) ? std::bit_cast<double>(bits) : 0.0;
 }
 
 double coordinate(double value) { return std::clamp(value, -1e100, 1e100); }
