@@ -22,6 +22,14 @@ class KvDbDatabaseReactor;
 class KvDbHostAppServices;
 class KvDbTransactionReactor;
 class KvDbUndoFiler;
+class KvStreamBuf;
+
+struct KvDbReadOptions {
+  bool allowCPConversion = false; // texts may change to the code page of the system
+  bool partial = false;           // objects stay in the file until they are opened
+  KvString password;              // of a protected drawing; in memory only
+  KvDbAuditInfo* audit = nullptr; // given: the file is recovered, and the audit told what was wrong
+};
 
 using KvDbAnnotationScalePtr = KvSmartPtr<KvDbAnnotationScale>;
 
@@ -83,6 +91,9 @@ public:
   virtual void setMultiThreadedMode(KvDb::MultiThreadedMode mode);
   KvDb::MultiThreadedMode multiThreadedMode() const;
   bool isMultiThreadedMode() const { return multiThreadedMode() != KvDb::kSTMode; }
+
+  // --- files. KvError_FileNotFound without the module that knows the formats. When it fails the drawing is good for nothing.
+  void readFile(KvStreamBuf* stream, const KvDbReadOptions& options = {});
 
   // --- origin
   KvDbHostAppServices* appServices() const;

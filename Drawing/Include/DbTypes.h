@@ -44,6 +44,8 @@ enum LoftParamType : int {};   // 0 to 15
 enum LoftNormalsType : int {}; // 0 to 6
 enum TimeZone : int {}; // thousandths of an hour east of Greenwich
 
+enum ProxyImage : int { kProxyNotShown = 0, kProxyShown = 1, kProxyBoundingBox = 2 };
+
 enum DuplicateRecordCloning : int {
   kDrcNotApplicable = 0,
   kDrcIgnore = 1,

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "KvString.h"
+#include <vector>
 
 namespace Kvg {
 // Takes out ".", "name\.." and doubled separators, in place. False, with the path unchanged, when it is empty or leaves its
@@ -18,3 +19,6 @@ bool makeRelativePath(const KvString& fromDir, const KvString& toDir, KvString& 
 // here: the answer is then empty, which no file has as its name.
 std::string kvNativePath(const KvString& path);
 KvString kvFromNativePath(const char* path);
+
+// Where this system keeps its fonts: /usr/share/fonts and the folders in it, by name; each ends with a separator.
+std::vector<KvString> kvSystemFontFolders();

@@ -15,6 +15,7 @@ public:
   KvSmartPtr<KvRxModule> loadApp(const KvString& applicationName, bool silent, bool fromDrawing);
   bool unloadModule(const KvString& name); // false: unknown or still referenced
   void addModuleFolder(const KvString& folder);
+  KvString ownFolder() const; // that of the root library, ending with a separator; empty when unknown
 };
 
 KvRxDynamicLinker* kvrxDynamicLinker();

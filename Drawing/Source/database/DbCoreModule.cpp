@@ -6,11 +6,13 @@
 #include "DbDynamicBlockPE.h"
 #include "DbEvalVariant.h"
 #include "DbFilerController.h"
+#include "DbHostAppServices.h"
 #include "DbMatchProperties.h"
 #include "DbObjectContextInterface.h"
 #include "DbObjectOverrule.h"
 #include "DbObjectReactor.h"
 #include "DbRoot/KvDbRootInit.h"
+#include "DbSecurity.h"
 #include "DbTransactionReactor.h"
 #include "DwgStream.h"
 #include "KvError.h"
@@ -78,7 +80,9 @@ constexpr Step kSteps[] = {
     registered<KvDbTransactionReactor>(6032),
     registered<KvRxEventReactor>(6053),
     registered<KvEditorReactor>(6054),
+    registered<KvDbHostAppServices>(6055),
     registered<KvResBuf>(6056),
+    registered<KvDbCrypt>(6058),
     registered<KvDwgStream>(6101),
     registered<KvDbDxfFiler>(6102),
     registered<KvDbObjectOverrule>(8001),

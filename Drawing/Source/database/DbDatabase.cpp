@@ -3,6 +3,7 @@
 #include "DbDatabaseImpl.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DbStubFactory.h"
+#include "RxEventImpl.h"
 #include "Undo/TransChangesFlusher.h"
 
 namespace {
@@ -73,6 +74,9 @@ void KvDbDatabaseImpl::sayGoodbye(KvDbDatabase* database) {
     } catch (...) { // nothing stops the end of a database
     }
   };
+  tell([&] {
+    if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent()) events->fire_databaseToBeDestroyed(database);
+  });
   tell([&] { fire_goodbye(database); });
   tell([&] { KvDbObjectImpl::fire_goodbye(database); });
 }

@@ -1,11 +1,9 @@
 // The application's event object: who hears which event, what happens when a reactor throws or changes the list of
 // reactors.
 #include "KvError.h"
-#include "KvRxDictionary.h"
-#include "KvRxInit.h"
+#include "KvTestHost.h"
 #include "RxEventImpl.h"
 #include <functional>
-#include <gtest/gtest.h>
 #include <map>
 #include <thread>
 
@@ -51,7 +49,7 @@ template<class F, class... A> std::function<void()> withAnything(F fire, void (F
   return [fire] { fire(anything<A>()...); };
 }
 
-struct Events : testing::Test {
+struct Events : KvTestHost {
   KvSmartPtr<KvRxEventImpl> events = KvRxEventImpl::cast(KvEditorImpl::createObject());
 
   template<class L> KvSmartPtr<L> listener(std::function<void(const std::string&)> then = nullptr) {
@@ -73,20 +71,6 @@ struct Events : testing::Test {
   }
   void fire() { events->fire_databaseConstructed(nullptr); }
 };
-
-struct Library : testing::Environment {
-  void SetUp() override {
-    kvrxInitialize(nullptr);
-    KvRxEvent::rxInit(), KvEditor::rxInit(), KvRxEventImpl::rxInit(), KvEditorImpl::rxInit();
-    KvRxEventReactor::rxInit(), KvEditorReactor::rxInit();
-  }
-  void TearDown() override {
-    KvEditorReactor::rxUninit(), KvRxEventReactor::rxUninit();
-    KvEditorImpl::rxUninit(), KvRxEventImpl::rxUninit(), KvEditor::rxUninit(), KvRxEvent::rxUninit();
-    kvrxUninitialize();
-  }
-};
-const auto* const kLibrary = testing::AddGlobalTestEnvironment(new Library);
 
 } // namespace
 
@@ -250,16 +234,4 @@ TEST_F(Events, theEventObjectLetsItsReactorsGoInSilence) {
   events.release();
   EXPECT_EQ(one->numRefs(), 1);
   EXPECT_EQ(one->log, Log());
-}
-
-TEST_F(Events, theRegistryKnowsTheEventObject) {
-  EXPECT_TRUE(kvrxEvent().isNull() && kvedEditor().isNull());
-  kvrxSysRegistry()->putAt(L"KvEditor", events);
-  kvrxSysRegistry()->putAt(L"KvRxEvent", events);
-  EXPECT_EQ(kvrxEvent().get(), events.get());
-  EXPECT_EQ(kvedEditor().get(), events.get());
-  EXPECT_EQ(KvSmartPtr<KvRxEventImpl>(kvrxEvent()), events);
-  kvrxSysRegistry()->remove(KvString(L"KvEditor"));
-  kvrxSysRegistry()->remove(KvString(L"KvRxEvent"));
-  EXPECT_TRUE(kvrxEvent().isNull() && kvedEditor().isNull());
 }

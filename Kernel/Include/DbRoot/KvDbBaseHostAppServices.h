@@ -10,7 +10,7 @@ class KvAuditInfo;
 class KvDbHeaderFiler;
 class KvGsDevice;
 class KvStreamBuf;
-enum KvTagFontType : int;
+enum KvTagFontType : int { kShxFont = 1, kShapeFile = 3, kBigFont = 4 };
 
 class KvDbHostAppProgressMeter {
 public:

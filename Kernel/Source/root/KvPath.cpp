@@ -2,8 +2,8 @@
 
 #include "KvCaseMapping.h"
 #include <algorithm>
+#include <filesystem>
 #include <unistd.h>
-#include <vector>
 
 namespace {
 
@@ -119,3 +119,17 @@ std::string kvNativePath(const KvString& path) {
 }
 
 KvString kvFromNativePath(const char* path) { return path ? KvString::fromUtf8(path) : KvString(); }
+
+std::vector<KvString> kvSystemFontFolders() {
+  namespace fs = std::filesystem;
+  const fs::path top = "/usr/share/fonts";
+  std::vector<fs::path> found{top};
+  std::error_code error;
+  for (fs::recursive_directory_iterator it(top, fs::directory_options::skip_permission_denied, error), end; !error && it != end;
+       it.increment(error))
+    if (std::error_code unreadable; it->is_directory(unreadable)) found.push_back(it->path());
+  std::sort(found.begin(), found.end());
+  std::vector<KvString> folders;
+  for (const fs::path& folder : found) folders.push_back(kvFromNativePath((folder / "").c_str()));
+  return folders;
+}

@@ -220,6 +220,10 @@ void KvRxDynamicLinker::addModuleFolder(const KvString& folder) {
   linker().folders.push_back(kvNativePath(folder));
 }
 
+KvString KvRxDynamicLinker::ownFolder() const {
+  return g_ownFolder.empty() ? KvString() : kvFromNativePath((g_ownFolder + "/").c_str());
+}
+
 KvRxModule* kvrxLoadModuleInternal(const KvString& name, KvRxModuleCreator creator) { return load(name, creator, false); }
 
 void kvrxRegisterStaticModule(const char* name, KvRxModuleCreator creator) {

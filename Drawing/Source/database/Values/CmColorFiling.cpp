@@ -5,7 +5,7 @@
 #include "DbDxfFiler.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
-#include "DbRoot/KvDbBaseHostAppServices.h"
+#include "DbHostAppServices.h"
 #include "KvAssert.h"
 
 namespace {
@@ -135,9 +135,8 @@ bool KvCmColor::dxfInXRec(KvDbDxfFiler* filer, int groupCode) {
 
 static KvDbBaseHostAppServices& hostOf(KvDbFiler* filer) {
   static KvStaticRxObject<KvDbBaseHostAppServices> s_none; // speaks to the trace
-  KvDbDatabase* database = filer->database();
-  auto* services =
-      database ? reinterpret_cast<KvDbBaseHostAppServices*>(database->appServices()) : nullptr; // its first base
+  const KvDbDatabase* database = filer->database();
+  KvDbBaseHostAppServices* services = database ? database->appServices() : nullptr;
   return services ? *services : s_none;
 }
 

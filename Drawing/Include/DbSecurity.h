@@ -1,0 +1,26 @@
+// Protected drawings: the passwords that a host has been told, to be tried again for further drawings, and the service
+// that encrypts. Passwords live in memory only.
+#pragma once
+
+#include "KvRxDefs.h"
+
+class KvPwdIterator : public KvRxObject {
+public:
+  virtual bool done() const = 0;
+  virtual void next() = 0;
+  virtual void get(KvString& password) const = 0; // past the end: unchanged
+};
+
+// For one thread at a time. What is added during a walk is reached by it.
+class KvPwdCache : public KvRxObject {
+public:
+  virtual void add(const KvString& password) = 0;
+  virtual KvSmartPtr<KvPwdIterator> newIterator() = 0;
+};
+
+// Made by the module that encrypts; the database makes none.
+class KvDbCrypt : public KvRxObject {
+public:
+  KV_DECLARE_MEMBERS(KvDbCrypt);
+  virtual bool digitalSignatureModeLaunched() { return false; }
+};

@@ -1,0 +1,106 @@
+#include "DbHostAppServices.h"
+
+#include "DbDatabaseImpl.h"
+#include "DbLibraryInfo.h"
+#include "DbObjectName.h"
+#include "DbPwdCacheImpl.h"
+#include "KvError.h"
+#include "KvRxModule.h"
+#include "KvStreamBuf.h"
+#include "KvToolKit.h"
+#include "RxEventImpl.h"
+#include <algorithm>
+
+KV_NO_CONS_DEFINE_MEMBERS(KvDbHostAppServices, KvDbBaseHostAppServices);
+
+namespace {
+
+KvCmColor indexColor(KvUInt16 index) {
+  KvCmColor color;
+  color.setColorIndex(index);
+  return color;
+}
+
+} // namespace
+
+KvDbHostAppServices::KvDbHostAppServices() {
+#define KV_APP(Name, Type, Default, ...) m_##Name = Default;
+#define KV_APP_FIXED KV_APP
+#include "Variables/ApplicationVariables.def"
+}
+
+KvDbHostAppServices::~KvDbHostAppServices() = default;
+
+// --- drawings
+
+KvRxClass* KvDbHostAppServices::databaseClass() const { return KvDbDatabase::desc(); }
+
+KvDbDatabasePtr KvDbHostAppServices::createDatabase(bool createDefault, KvDb::MeasurementValue) const {
+  if (createDefault) throw KvError(eNotImplemented); // no class of the default objects exists yet
+  const KvDbDatabasePtr database = databaseClass()->create();
+  KvDbDatabaseImpl* const impl = KvDbDatabaseImpl::getImpl(database);
+  impl->m_pAppServices = const_cast<KvDbHostAppServices*>(this);
+  impl->setDWGCODEPAGE(kvSystemServices()->systemCodePage());
+  if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent()) events->fire_databaseConstructed(database);
+  return database;
+}
+
+KvDbDatabasePtr KvDbHostAppServices::readFile(const KvString& path, bool allowCPConversion, bool partial,
+                                              Kvg::FileShareMode shareMode, const KvString& password) {
+  const KvSmartPtr<KvStreamBuf> stream =
+      kvSystemServices()->openFile(path, Kvg::kFileRead, shareMode, Kvg::kOpenExisting);
+  return readFile(stream, allowCPConversion, partial, password);
+}
+
+KvDbDatabasePtr KvDbHostAppServices::readFile(KvStreamBuf* stream, bool allowCPConversion, bool partial,
+                                              const KvString& password) {
+  const KvDbDatabasePtr database = createDatabase(false);
+  database->readFile(stream, {.allowCPConversion = allowCPConversion, .partial = partial, .password = password});
+  return database;
+}
+
+// --- files
+
+KvString KvDbHostAppServices::fileDialog(int, const KvString&, const KvString&, const KvString&, const KvString&) {
+  return L"*unsupported*";
+}
+
+KvSmartPtr<KvPwdCache> KvDbHostAppServices::getPasswordCache() {
+  KvMutexAutoLock lock(m_pwdCacheMutex);
+  if (m_pPwdCache.isNull()) m_pPwdCache = KvRxObjectImpl<KvPwdCacheImpl, KvPwdCache>::createObject();
+  return m_pPwdCache;
+}
+
+// --- problems
+
+void KvDbHostAppServices::warning(const KvError& error) { warning(nullptr, error); }
+void KvDbHostAppServices::warning(const char* group, const KvError& error) { warning(group, error.description()); }
+void KvDbHostAppServices::warning(KvResult code, KvDbObjectId id) { warning(nullptr, code, id); }
+
+void KvDbHostAppServices::warning(const char* group, KvResult code, KvDbObjectId id) {
+  KvString text = getErrorDescription(code);
+  if (!id.isNull()) {
+    const KvDbObjectPtr object = id.openObject();
+    text += L"\n" + (object.isNull() ? kvDbGetObjectIdName(id) : kvDbGetObjectName(object));
+  }
+  warning(group, text);
+}
+
+// --- the program
+
+const KvString KvDbHostAppServices::program() { return kvdbGetLibraryInfo()->productText(); }
+const KvString KvDbHostAppServices::companyName() { return kvdbGetLibraryInfo()->companyText(); }
+const KvString KvDbHostAppServices::versionString() { return kvdbGetLibraryInfo()->versionText(); }
+int KvDbHostAppServices::releaseMajorVersion() { return kKvRxApiVersion[0]; }
+int KvDbHostAppServices::releaseMinorVersion() { return kKvRxApiVersion[1]; }
+
+// --- parts that a host may supply
+
+KvSmartPtr<KvDbUndoController> KvDbHostAppServices::newUndoController() { return nullptr; }
+KvSmartPtr<KvDbPageController> KvDbHostAppServices::newPageController() { return nullptr; }
+
+void KvDbHostAppServices::getThumbSize(unsigned& width, unsigned& height) const {
+  constexpr unsigned sizes[] = {64, 128, 256, 512, 1024, 1440, 1600, 1920, 2560};
+  const size_t index = static_cast<KvUInt16>(getTHUMBSIZE());
+  width = height = sizes[std::min(index, std::size(sizes) - 1)];
+}

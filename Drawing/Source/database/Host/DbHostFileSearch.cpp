@@ -1,0 +1,103 @@
+// Where the files are that drawings name. Paths are built with "\", as drawings hold them, on every system.
+#include "DbHostAppServices.h"
+
+#include "DbDatabase.h"
+#include "KvPath.h"
+#include "KvRxDynamicLinker.h"
+#include "KvToolKit.h"
+
+namespace {
+
+using Hint = KvDbBaseHostAppServices::FindFileHint;
+
+bool isAccessible(const KvString& path) { return kvSystemServices()->isFileAccessible(path, Kvg::kFileRead); }
+
+KvString withBackslashes(KvString path) {
+  path.replace(L'/', L'\\');
+  return path;
+}
+int endOfFolder(const KvString& path) { return path.reverseFind(L'\\') + 1; }
+bool hasThreeLetterExtension(const KvString& name) { return name.getLength() >= 4 && name.right(4)[0] == L'.'; }
+
+bool endsWithOneOf(const KvString& name, std::initializer_list<const KvChar*> extensions) {
+  const KvString extension = name.right(4).makeUpper();
+  for (const KvChar* one : extensions)
+    if (extension == one) return true;
+  return false;
+}
+bool isOutlineFont(const KvString& name) { return endsWithOneOf(name, {L".TTF", L".TTC", L".OTF"}); }
+
+bool isBesideDrawing(Hint hint) { // images, drawings, underlays and other files that belong to one drawing
+  return hint == Hint::kAnyFile || hint == Hint::kEmbeddedImageFile || hint == Hint::kXRefDrawing ||
+         (hint >= Hint::kFirstUnderlayFile && hint <= Hint::kLastUnderlayFile);
+}
+
+KvString findBesideDrawing(const KvString& folder, const KvString& name, const KvString& bareName, Hint hint) {
+  KvString wholePath = folder + name;
+  Kvg::adjustPath(wholePath, false);
+  for (const KvString& path : {wholePath, folder + bareName}) {
+    if (isAccessible(path)) return path;
+    if (hint == Hint::kXRefDrawing && isAccessible(path + L".dwg")) return path + L".dwg";
+  }
+  return KvString();
+}
+
+// In the folders of the environment variable ACAD, which stand between semicolons.
+KvString findInSupportFolders(KvDbBaseHostAppServices& services, const KvString& name) {
+  KvString folders;
+  if (services.getEnv(L"ACAD", folders) != eOk || folders.isEmpty()) return KvString();
+  for (int from = 0, end = 0; end >= 0; from = end + 1) {
+    end = folders.find(L';', from);
+    KvString path = end < 0 ? folders.mid(from) : folders.mid(from, end - from);
+    if (path.right(1) != L"\\") path += L'\\';
+    path += name;
+    if (isAccessible(path)) return path;
+  }
+  return KvString();
+}
+
+KvString findSystemFont(const KvString& name) {
+  const KvString fileName = isOutlineFont(name) ? name : name + L".ttf";
+  for (const KvString& folder : kvSystemFontFolders()) {
+    const KvString path = withBackslashes(folder) + fileName;
+    if (isAccessible(path)) return path;
+  }
+  return KvString();
+}
+
+} // namespace
+
+KvString KvDbHostAppServices::findFile(const KvString& file, KvRxObject* db, FindFileHint hint) {
+  KvString name = withBackslashes(file);
+  if (!hasThreeLetterExtension(name)) {
+    if (hint == kTrueTypeFontFile) name += L".ttf";
+    if (hint == kCompiledShapeFile) name += L".shx";
+  }
+  KvString bareName = name.mid(endOfFolder(name));
+  for (const KvString& path : {name, bareName})
+    if (isAccessible(path)) return path;
+
+  KvString drawingFolder;
+  const KvDbDatabasePtr drawing = KvDbDatabase::cast(db);
+  if (!drawing.isNull()) {
+    const KvString drawingPath = withBackslashes(drawing->getFilename());
+    drawingFolder = drawingPath.left(endOfFolder(drawingPath));
+    if (isBesideDrawing(hint)) return findBesideDrawing(drawingFolder, name, bareName, hint);
+  }
+
+  if (hint == kFontFile || hint == kCompiledShapeFile || hint == kTrueTypeFontFile || hint == kPatternFile) {
+    if (isOutlineFont(bareName))
+      hint = kTrueTypeFontFile;
+    else if (!endsWithOneOf(bareName, {L".SHX", L".PAT", L".LIN"}))
+      bareName += L".shx";
+    KvString path = findInSupportFolders(*this, bareName);
+    if (path.isEmpty() && hint != kTrueTypeFontFile && !drawing.isNull() && isAccessible(drawingFolder + bareName))
+      path = drawingFolder + bareName;
+    if (path.isEmpty() && (hint == kFontFile || hint == kTrueTypeFontFile)) path = findSystemFont(bareName);
+    if (!path.isEmpty()) return path;
+  }
+
+  const KvString libraryFolder = withBackslashes(kvrxDynamicLinker()->ownFolder());
+  const bool isBesideLibrary = !libraryFolder.isEmpty() && isAccessible(libraryFolder + bareName);
+  return isBesideLibrary ? libraryFolder + bareName : KvString();
+}

@@ -1,0 +1,22 @@
+#include "DbPwdCacheImpl.h"
+
+KV_NO_CONS_DEFINE_MEMBERS(KvDbCrypt, KvRxObject);
+
+class KvPwdIteratorImpl : public KvPwdIterator {
+public:
+  bool done() const override { return m_index >= m_pCache->m_passwords.size(); }
+  void next() override { ++m_index; }
+  void get(KvString& password) const override {
+    if (!done()) password = KvPwdCacheImpl::ownCopy(m_pCache->m_passwords[m_index].text);
+  }
+  KvSmartPtr<KvPwdCacheImpl> m_pCache;
+
+private:
+  size_t m_index = 0;
+};
+
+KvSmartPtr<KvPwdIterator> KvPwdCacheImpl::newIterator() {
+  const KvSmartPtr<KvPwdIteratorImpl> iterator = KvRxObjectImpl<KvPwdIteratorImpl>::createObject();
+  iterator->m_pCache = this;
+  return iterator;
+}
