@@ -27,21 +27,15 @@ public:
   // The entry after (key, id), also when that one is gone; null at the end.
   const Entry* next(const KvString& key, KvUInt32 id) const { return at(lowerBound(key, id + 1)); }
 
-  void insert(const KvString& key, KvUInt32 id) {
-    Place place = lowerBound(key, id);
-    if (m_runs.empty()) {
-      m_runs.emplace_back().reserve(kRunSize);
-      m_firsts.push_back(Entry{key, id});
-    } else if (place.entry == 0 && place.run > 0) { // between two runs: behind the first of them
-      place = {place.run - 1, m_runs[place.run - 1].size()};
-    }
-    if (m_runs[place.run].size() == kRunSize) place = split(place);
-    std::vector<Entry>& entries = m_runs[place.run];
-    entries.insert(entries.begin() + place.entry, Entry{key, id});
-    if (place.entry == 0) m_firsts[place.run] = entries.front();
-    ++m_size;
+  void insert(const KvString& key, KvUInt32 id) { insertAt(lowerBound(key, id), key, id); }
+  // The id of the key; a key that is not there yet is inserted with newId.
+  KvUInt32 findOrInsert(const KvString& key, KvUInt32 newId) {
+    const Place place = lowerBound(key, 0);
+    const Entry* entry = at(place);
+    if (entry && !Less()(key, entry->key)) return entry->id;
+    insertAt(place, key, newId);
+    return newId;
   }
-
   bool remove(const KvString& key, KvUInt32 id) {
     const Place place = lowerBound(key, id);
     const Entry* entry = at(place);
@@ -59,7 +53,7 @@ public:
   }
 
 private:
-  static constexpr size_t kRunSize = 256;
+  static constexpr size_t kRunSize = 128;
   struct Place {
     size_t run, entry;
   };
@@ -78,6 +72,20 @@ private:
     if (run == 0) return {0, 0};
     const size_t entry = countBefore(m_runs[run - 1], key, id);
     return entry < m_runs[run - 1].size() ? Place{run - 1, entry} : Place{run, 0};
+  }
+
+  void insertAt(Place place, const KvString& key, KvUInt32 id) {
+    if (m_runs.empty()) {
+      m_runs.emplace_back().reserve(kRunSize);
+      m_firsts.push_back(Entry{key, id});
+    } else if (place.entry == 0 && place.run > 0) { // between two runs: behind the first of them
+      place = {place.run - 1, m_runs[place.run - 1].size()};
+    }
+    if (m_runs[place.run].size() == kRunSize) place = split(place);
+    std::vector<Entry>& entries = m_runs[place.run];
+    entries.insert(entries.begin() + place.entry, Entry{key, id});
+    if (place.entry == 0) m_firsts[place.run] = entries.front();
+    ++m_size;
   }
 
   // Halves a full run; names that arrive in order leave full runs behind instead. Answers where the place is now.

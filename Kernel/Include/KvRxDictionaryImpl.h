@@ -37,12 +37,11 @@ public:
   KvRxObjectPtr putAt(const KvString& key, KvRxObject* object, KvUInt32* id = nullptr) override {
     KvRxObjectPtr value(object);
     KvWriterLock lock(m_mutex);
-    const auto* entry = m_index.find(key);
-    const bool known = entry != nullptr;
-    const KvUInt32 where = known ? entry->id : addKey(key);
+    const KvUInt32 newId = nextId(), where = m_index.findOrInsert(key, newId);
+    if (where == newId) takeNextId(key);
     std::swap(m_items[where].value, value);
     if (id) *id = where;
-    return known ? value : KvRxObjectPtr();
+    return where == newId ? KvRxObjectPtr() : std::move(value);
   }
   bool resetKey(KvUInt32 id, const KvString& newKey) override {
     KvWriterLock lock(m_mutex);
@@ -97,17 +96,22 @@ private:
   };
   class Iterator;
 
-  // These two run under the writer's lock.
-  KvUInt32 addKey(const KvString& key) {
-    const bool reuse = !m_freeIds.empty();
-    if (!reuse) m_items.emplace_back();
-    const KvUInt32 id = reuse ? m_freeIds.back() : static_cast<KvUInt32>(m_items.size() - 1);
-    m_index.insert(key, id);
-    if (reuse) m_freeIds.pop_back();
+  // These run under the writer's lock. Room for the next id is made before its key enters the index, so that a failure
+  // in between leaves no key without an item.
+  KvUInt32 nextId() {
+    if (!m_freeIds.empty()) return m_freeIds.back();
+    if (m_items.size() == m_items.capacity()) m_items.reserve(m_items.size() * 2 + 8);
+    return static_cast<KvUInt32>(m_items.size());
+  }
+  void takeNextId(const KvString& key) {
+    const KvUInt32 id = nextId();
+    if (id == m_items.size())
+      m_items.emplace_back();
+    else
+      m_freeIds.pop_back();
     m_items[id].key = key;
     m_items[id].stamp = m_nextStamp;
     m_nextStamp += m_nextStamp == 0xFFFFFFFFu ? 2 : 1;
-    return id;
   }
   KvRxObjectPtr removeItem(KvUInt32 id) {
     Item& item = m_items[id];
