@@ -10,6 +10,7 @@ constexpr KvUInt16 kNumDwgTypes = 83;   // the format's own numbers are 0 to 82
 constexpr KvUInt16 kNumDwgClasses = 87; // behind them stand classes without one, such as the proxies (83, 84)
 
 extern KvRxClass* g_kvDbRegistredDwgClasses[kNumDwgClasses]; // null: nobody has registered the class
+constexpr KvUInt16 kProxyObjectClass = 83, kProxyEntityClass = 84;
 
 class KvDbDwgClassMap {
 public:

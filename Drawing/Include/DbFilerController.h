@@ -6,6 +6,8 @@
 #include "KvRxDefs.h"
 
 class KvDbAuditInfo;
+class KvDbDwgFiler;
+class KvProxyClass;
 
 class KvDbFilerController : public KvRxObject {
 public:
@@ -14,6 +16,12 @@ public:
   virtual KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer* maintRelease = nullptr) const = 0;
   virtual KvDbAuditInfo* getAuditInfo() const = 0; // null outside audit and recovery
   virtual void addReference(KvDbObjectId id, KvDb::ReferenceType type) = 0;
+
+  // Reads the class section of a DWG file up to the end position, in the filer's units; dwgOutClassesData writes it. A section
+  // that is cut off or whose numbers are out of order throws a KvError, and the class list is as it was.
+  void loadClasses(KvDbDwgFiler& filer, KvUInt64 endPosition);
+  virtual void addClass(KvProxyClass* cls, KvInt32 number); // to the drawing's list; negative: under the next number
+
   bool oldInt64() const { return m_oldInt64; } // the file keeps 64-bit numbers in 7 bytes where newer ones have 8
 
 protected:

@@ -88,7 +88,7 @@ public:
   KvSmartPtr<KvRxDictionaryIterator> newIterator(KvRx::DictIterType type = KvRx::kDictSorted) override;
   bool caseSensitive() const override { return Less()(KvString(L"A"), KvString(L"a")); }
 
-private:
+protected: // for dictionaries that give out ids in their own way
   struct Item {
     KvString key; // stays when the entry is removed
     KvRxObjectPtr value;

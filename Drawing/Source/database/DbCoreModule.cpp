@@ -19,6 +19,7 @@
 #include "KvGiInit.h"
 #include "KvRxDictionary.h"
 #include "KvRxModule.h"
+#include "ProxyClass.h"
 #include "ResBuf.h"
 #include "RxEventImpl.h"
 
@@ -78,6 +79,7 @@ constexpr Step kSteps[] = {
     registered<KvDbDatabase>(6021),
     registered<KvDbDatabaseReactor>(6022),
     registered<KvDbTransactionReactor>(6032),
+    registered<KvProxyClass>(6050),
     registered<KvRxEventReactor>(6053),
     registered<KvEditorReactor>(6054),
     registered<KvDbHostAppServices>(6055),

@@ -1,8 +1,10 @@
 #include "DbDatabase.h"
 
+#include "DbClassList.h"
 #include "DbDatabaseImpl.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DbStubFactory.h"
+#include "Objects/RxClassesDictionaryImpl.h"
 #include "RxEventImpl.h"
 #include "Undo/TransChangesFlusher.h"
 
@@ -37,7 +39,9 @@ void KvDbDatabaseImpl::attachTo(KvDbDatabase* database) {
   stub->setFlags(kDatabaseStub, kDatabaseStub);
 }
 
-KvDbDatabaseImpl::KvDbDatabaseImpl() : m_pHandleTree(std::make_unique<KvHandleTree>(kvdbNewStubFactory())) {}
+KvDbDatabaseImpl::KvDbDatabaseImpl()
+    : m_pHandleTree(std::make_unique<KvHandleTree>(kvdbNewStubFactory())),
+      m_pClasses(KvRxObjectImpl<KvRxClassesDictionaryImpl>::createObject()) {}
 
 KvDbDatabaseImpl::~KvDbDatabaseImpl() {
   m_isDestroying = true;
@@ -101,6 +105,7 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   if (impl->isDBRO()) return KvDbObjectId();
   if (!object->isA()) throw KvError(eNotInitialized);
   object->assertWriteEnabled(false, false);
+  kvDbTrackClass(this, object);
   if (handle.isNull()) handle = m_pDatabaseImpl->getNextAvailableHandle();
   KvDbStubExt* pRec = static_cast<KvDbStubExt*>(m_pDatabaseImpl->m_pHandleTree->createObjectId(this, handle));
   KV_ASSERT(pRec);

@@ -15,6 +15,7 @@
 
 class KvDbAuditInfo;
 class KvHandleTree;
+class KvRxClassesDictionaryImpl;
 class TransChangesFlusher;
 
 class KvDbDatabaseImpl : public KvDbObjectImpl, public KvDimensionInfo, public KvHeaderVariables {
@@ -69,6 +70,13 @@ public:
   // --- handles
   KvDbHandle getNextAvailableHandle() const; // never one that is in use
   KvHandleTree& handleTree() { return *m_pHandleTree; }
+
+  // --- classes whose objects have no fixed type in DWG files, by number (500 and up) or name; see DbClassList.h
+  KvRxClassesDictionaryImpl& classes() const;
+  KvRxClass* classAt(int number) const;           // null for a number without a class
+  KvRxClass* classAt(const KvString& name) const; // null when it is not listed
+  KvUInt32 classCount() const;                    // with the numbers that have no class (any more)
+  KvUInt16 classId(const KvString& name) const;   // the number; 0 when it is not listed
 
   // --- threads
   KvDb::MultiThreadedMode multiThreadedMode() const { return m_threadMode.load(std::memory_order_relaxed); }
@@ -136,6 +144,7 @@ private:
   std::unique_ptr<KvHandleTree> m_pHandleTree;
   KvSmartPtr<KvDbFilerController> m_pFilerController;
   KvDbHandle m_HANDSEED;
+  KvSmartPtr<KvRxClassesDictionaryImpl> m_pClasses;
 
   // transactions: the objects they hold open, each once, and what changed at each level
   struct Change {

@@ -1,5 +1,6 @@
 // Erasing, and changing which object stands behind an id.
 #include "../DbDatabaseImpl.h"
+#include "DbClassList.h"
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
 #include "Gs/KvGsCache.h"
@@ -85,6 +86,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
     KV_FAIL();
     throw KvError(eBadPairing);
   }
+  kvDbTrackClass(oldImpl->m_pDatabase, newObject);
   const KvDbObjectPtr keepOld(oldObject);
   KvDbDatabaseImpl::getImpl(oldImpl->m_pDatabase)->forceUndoOutput(true);
   oldObject->assertWriteEnabled(false, true);

@@ -8,6 +8,7 @@
 
 class KvDbUndoFiler;
 class KvEntityContainer;
+struct KvProxyStuff;
 
 class KvDbObjectImpl {
 public:
@@ -160,6 +161,7 @@ public:
   virtual void setModified(bool modified);
   virtual int dxfHandleCode() const { return 5; } // dimension styles use another
   virtual bool hasXData(KvDb::DwgVersion version, int filerType) const;
+  virtual KvProxyStuff* getProxyStuff() { return nullptr; } // what a proxy keeps of the object it stands for
   virtual KvEntityContainer* entContainer() { return nullptr; }
   virtual bool subErasePermanently() { return true; }
   virtual void adjustProxyForSave(KvDbDxfFiler*) {}

@@ -1,0 +1,37 @@
+// The classes of a drawing. Objects of the built-in classes have fixed types in DWG files; every other class that a drawing
+// uses is in its class list, under a number that its objects carry in files. The list keeps descriptions (KvProxyClass), so
+// that a drawing knows its classes also where the applications that define them are missing.
+#pragma once
+
+#include "KvRxIterator.h"
+#include "KvSmartPtr.h"
+#include "KvString.h"
+
+class KvDbDatabase;
+class KvDbDwgFiler;
+class KvDbObject;
+class KvProxyClass;
+class KvRxClass;
+
+// --- looking up
+KvSmartPtr<KvRxClass> kvDbGetClassAt(KvDbDatabase* database, const KvString& name); // without regard to case; null: not listed
+KvSmartPtr<KvRxDictionaryIterator> kvDbGetDrawingClasses(KvDbDatabase& database);   // in the order of the numbers
+
+// --- changing
+// Under the next number. A class whose name is listed changes nothing; forced, the listed one gets the next number as well.
+void kvDbAppendClass(KvDbDatabase* database, KvRxClass* cls, bool force);
+// Under a number that a file gives it, also when the name is listed. Numbers run from 500 to 32767 (eOutOfRange) and only
+// upwards (eDuplicateKey); those passed over stay without a class.
+void kvDbAppendClass(KvDbDatabase* database, KvUInt32 number, KvProxyClass* cls);
+// Lists the object's class unless it is built in; a proxy's is the one it stands for. eBareBaseClass for an object of
+// KvDbObject or KvDbEntity itself and for a proxy that names no class.
+void kvDbTrackClass(KvDbDatabase* database, KvDbObject* object);
+void kvDbRemoveAllClasses(KvDbDatabase* database); // the numbers start again at 500
+
+// --- the class section of a DWG file, in the form of the filer's version. KvDbFilerController::loadClasses reads it.
+void dwgOutClassesData(KvDbDwgFiler* filer);
+KvUInt16 classItemClassId(const KvRxClass* cls); // 498 for classes of entities, 499 for others
+
+// --- classes of modules that need not be there
+KvRxClass* kvdbClassByName(const KvString& name); // null while nobody has registered it; loads nothing
+KvRxClass* kvdbEntityClass();                     // that of KvDbEntity

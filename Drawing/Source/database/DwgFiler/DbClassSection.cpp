@@ -1,0 +1,107 @@
+// The class section of DWG files. Versions after AC1015 begin it with the last class number and have five numbers more in
+// each record.
+#include "../DbDatabaseImpl.h"
+#include "../Objects/RxClassesDictionaryImpl.h"
+#include "DbClassList.h"
+#include "DbDwgFiler.h"
+#include "DbFilerController.h"
+
+static constexpr int kFirstNumber = KvRxClassesDictionaryImpl::kFirstNumber;
+static constexpr int kLastNumber = KvRxClassesDictionaryImpl::kLastNumber;
+
+// --- writing
+
+static KvString appNameFor(const KvRxClass* cls, KvDb::DwgVersion version) {
+  const KvAppNameCallback callback = cls->appNameCallbackPtr();
+  if (!callback) return cls->appName();
+  KvString name;
+  callback(cls, name, version);
+  return name;
+}
+
+// The class itself knows best; the drawing's description serves where nobody has registered it.
+static void writeRecord(KvDbDwgFiler* filer, int number, const KvRxClass* listed) {
+  const KvDb::DwgVersion version = filer->dwgVersion();
+  const KvRxClass* registered = kvdbClassByName(listed->name());
+  const KvRxClass* cls = registered ? registered : listed;
+  filer->wrInt16(static_cast<KvInt16>(number));
+  filer->wrInt16(static_cast<KvInt16>(cls->proxyFlags() & (version > KvDb::vAC13 ? 0x7FFF : 0xFFFF)));
+  filer->wrString(appNameFor(cls, version));
+  filer->wrString(cls->name());
+  KvTrace(L"%d : %ls\n", number, cls->name().c_str());
+  filer->wrString(cls->dxfName());
+  filer->wrBool(!registered);
+  filer->wrInt16(static_cast<KvInt16>(classItemClassId(cls)));
+  if (version <= KvDb::vAC15) return;
+  KvDb::MaintReleaseVer maintRelease;
+  const KvDb::DwgVersion classVersion = cls->getClassVersion(&maintRelease);
+  filer->wrInt32(static_cast<KvInt32>(static_cast<const KvProxyClass*>(listed)->numObjects()));
+  filer->wrInt32(classVersion);
+  filer->wrInt32(maintRelease);
+  filer->wrInt32(0);
+  filer->wrInt32(0);
+}
+
+void dwgOutClassesData(KvDbDwgFiler* filer) {
+  const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(filer->database());
+  int last = kFirstNumber - 1 + static_cast<int>(database->classCount());
+  while (last >= kFirstNumber && !database->classAt(last)) --last; // readers stop after the record with this number
+  if (filer->dwgVersion() > KvDb::vAC15) {
+    filer->wrInt32(last);
+    filer->wrBool(true);
+  }
+  for (int number = kFirstNumber; number <= last; ++number)
+    if (const KvRxClass* cls = database->classAt(number)) writeRecord(filer, number, cls);
+}
+
+// --- reading
+
+static KvSmartPtr<KvProxyClass> readDescription(KvDbDwgFiler& filer) {
+  KvSmartPtr<KvProxyClass> cls = KvProxyClass::createObject();
+  cls->setProxyFlags(filer.rdInt16());
+  cls->setAppName(filer.rdString());
+  cls->setName(filer.rdString());
+  cls->setDxfName(filer.rdString());
+  cls->setWasAProxy(filer.rdBool());
+  cls->setItemClassId(filer.rdInt16());
+  if (filer.dwgVersion() <= KvDb::vAC15) return cls;
+  cls->setNumObjects(filer.rdInt32());
+  const KvInt32 version = filer.rdInt32(), maintRelease = filer.rdInt32();
+  cls->setClassVersion(version, maintRelease);
+  filer.rdInt32();
+  filer.rdInt32();
+  return cls;
+}
+
+void KvDbFilerController::loadClasses(KvDbDwgFiler& filer, KvUInt64 endPosition) {
+  constexpr KvUInt64 kPadding = 7; // bits that fill up the last byte; every record is longer
+  const bool hasHead = filer.dwgVersion() > KvDb::vAC15;
+  const KvInt32 last = hasHead ? filer.rdInt32() : kLastNumber;
+  if (hasHead) filer.rdBool();
+
+  std::vector<std::pair<int, KvSmartPtr<KvProxyClass>>> records;
+  int number = kFirstNumber - 1;
+  while (number != last && filer.tell() + kPadding < endPosition) {
+    const int next = filer.rdInt16();
+    if (next <= number || next > last) throw KvError_DwgObjectImproperlyRead();
+    number = next;
+    records.emplace_back(number, readDescription(filer));
+  }
+  if (filer.tell() > endPosition || (hasHead && number < last)) throw KvError_DwgObjectImproperlyRead();
+
+  KvRxClassesDictionaryImpl& classes = KvDbDatabaseImpl::getImpl(database())->classes();
+  KvRxClassesDictionaryImpl::State before = classes.state();
+  try {
+    for (const auto& [number, cls] : records) addClass(cls, number);
+  } catch (...) {
+    classes.restore(std::move(before));
+    throw;
+  }
+}
+
+void KvDbFilerController::addClass(KvProxyClass* cls, KvInt32 number) {
+  if (number < 0)
+    kvDbAppendClass(database(), cls, true);
+  else
+    kvDbAppendClass(database(), static_cast<KvUInt32>(number), cls);
+}

@@ -1,0 +1,78 @@
+#include "DbClassList.h"
+
+#include "../DbDatabaseImpl.h"
+#include "DbDwgClassMap.h"
+#include "DwgProxyFiler.h"
+#include "KvRxDictionary.h"
+#include "RxClassesDictionaryImpl.h"
+
+static constexpr KvConstString kEntityClassName = L"AcDbEntity";
+
+static KvRxClassesDictionaryImpl& classesOf(const KvDbDatabase* database) {
+  return KvDbDatabaseImpl::getImpl(database)->classes();
+}
+
+// --- the record's answers
+
+KvRxClassesDictionaryImpl& KvDbDatabaseImpl::classes() const { return *m_pClasses; }
+
+KvRxClass* KvDbDatabaseImpl::classAt(int number) const {
+  const auto id = static_cast<KvUInt32>(number) - KvRxClassesDictionaryImpl::kFirstNumber;
+  return static_cast<KvRxClass*>(m_pClasses->getAt(id).get());
+}
+KvRxClass* KvDbDatabaseImpl::classAt(const KvString& name) const {
+  return static_cast<KvRxClass*>(m_pClasses->getAt(name).get());
+}
+KvUInt32 KvDbDatabaseImpl::classCount() const { return m_pClasses->numEntries(); }
+KvUInt16 KvDbDatabaseImpl::classId(const KvString& name) const {
+  const KvUInt32 id = m_pClasses->idOfKey(name);
+  return id == KvRxDictionary::kNoId ? 0 : static_cast<KvUInt16>(KvRxClassesDictionaryImpl::kFirstNumber + id);
+}
+
+// --- looking up
+
+KvSmartPtr<KvRxClass> kvDbGetClassAt(KvDbDatabase* database, const KvString& name) {
+  return classesOf(database).getAt(name);
+}
+KvSmartPtr<KvRxDictionaryIterator> kvDbGetDrawingClasses(KvDbDatabase& database) {
+  return classesOf(&database).newIterator(KvRx::kDictById);
+}
+
+// --- changing
+
+void kvDbAppendClass(KvDbDatabase* database, KvRxClass* cls, bool force) {
+  if (force)
+    classesOf(database).add(cls);
+  else
+    classesOf(database).addNew(cls);
+}
+
+void kvDbAppendClass(KvDbDatabase* database, KvUInt32 number, KvProxyClass* cls) { classesOf(database).add(cls, number); }
+
+// Runs for every object that enters a drawing.
+void kvDbTrackClass(KvDbDatabase* database, KvDbObject* object) {
+  const KvDbDwgClassMap& builtIn = kvDbDwgClassMap();
+  KvRxClass* cls = object->isA();
+  if (builtIn.has(cls)) return;
+  if (cls == builtIn.getDesc(kProxyObjectClass) || cls == builtIn.getDesc(kProxyEntityClass)) {
+    const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(object)->getProxyStuff();
+    cls = stuff ? stuff->representedClass.get() : nullptr;
+  }
+  if (!cls || cls == KvDbObject::desc() || cls->name() == kEntityClassName) throw KvError(eBareBaseClass);
+  KvRxClassesDictionaryImpl& classes = classesOf(database);
+  if (!classes.has(cls->name())) classes.addNew(cls);
+}
+
+void kvDbRemoveAllClasses(KvDbDatabase* database) { classesOf(database).clear(); }
+
+// --- classes of modules that need not be there
+
+KvRxClass* kvdbClassByName(const KvString& name) { // the dictionary keeps it alive
+  return static_cast<KvRxClass*>(kvrxClassDictionary()->getAt(name).get());
+}
+KvRxClass* kvdbEntityClass() { return kvdbClassByName(kEntityClassName); }
+
+KvUInt16 classItemClassId(const KvRxClass* cls) {
+  if (cls->isA() == KvProxyClass::desc()) return static_cast<const KvProxyClass*>(cls)->getItemClassId();
+  return cls->isDerivedFrom(kvdbEntityClass()) ? KvProxyClass::kEntityItem : KvProxyClass::kObjectItem;
+}

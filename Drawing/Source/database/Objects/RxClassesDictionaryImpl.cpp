@@ -1,0 +1,78 @@
+#include "RxClassesDictionaryImpl.h"
+
+#include "KvError.h"
+
+static KvRxObjectPtr descriptionOf(KvRxClass* cls) {
+  if (cls->isA() == KvProxyClass::desc()) return cls;
+  const KvSmartPtr<KvProxyClass> description = KvProxyClass::createObject();
+  description->copyFrom(cls);
+  return description;
+}
+
+bool KvRxClassesDictionaryImpl::addNew(KvRxClass* cls) {
+  KvWriterLock lock(m_mutex);
+  if (m_index.find(cls->name())) return false;
+  append(cls, nextNumber());
+  return true;
+}
+
+void KvRxClassesDictionaryImpl::add(KvRxClass* cls, KvUInt32 number) {
+  KvWriterLock lock(m_mutex);
+  append(cls, number ? number : nextNumber());
+}
+
+void KvRxClassesDictionaryImpl::append(KvRxClass* cls, KvUInt32 number) {
+  if (number < kFirstNumber || number > kLastNumber) throw KvError(eOutOfRange);
+  if (number < nextNumber()) throw KvError(eDuplicateKey);
+  const auto* listed = m_index.find(cls->name());
+  const KvUInt32 listedId = listed ? listed->id : kNoId, id = number - kFirstNumber;
+  Item item = listed ? m_items[listedId] : Item{cls->name(), descriptionOf(cls)};
+  item.stamp = m_nextStamp++;
+  m_items.resize(id); // passed over numbers have no class
+  m_items.push_back(item);
+  m_index.insert(item.key, id);
+  if (listedId != kNoId) m_index.remove(item.key, listedId);
+}
+
+KvRxObjectPtr KvRxClassesDictionaryImpl::remove(KvUInt32 id) {
+  KvWriterLock lock(m_mutex);
+  if (id >= m_items.size()) throw KvError_InvalidIndex();
+  const Item& item = m_items[id];
+  if (item.value.isNull() || !m_index.find(item.key)) return KvRxObjectPtr();
+  m_index.remove(item.key, id); // a newer entry keeps the name
+  return takeOut(id);
+}
+
+KvRxObjectPtr KvRxClassesDictionaryImpl::remove(const KvString& name) {
+  KvWriterLock lock(m_mutex);
+  const auto* entry = m_index.find(name);
+  if (!entry) return KvRxObjectPtr();
+  const KvUInt32 id = entry->id;
+  m_index.remove(m_items[id].key, id);
+  return takeOut(id);
+}
+
+KvRxObjectPtr KvRxClassesDictionaryImpl::takeOut(KvUInt32 id) {
+  KvRxObjectPtr cls = std::exchange(m_items[id].value, {});
+  m_items[id].stamp = 0;
+  if (id + 1 == m_items.size()) m_items.pop_back();
+  return cls;
+}
+
+void KvRxClassesDictionaryImpl::clear() { restore({}); }
+
+KvUInt32 KvRxClassesDictionaryImpl::numEntries() const {
+  KvReaderLock lock(m_mutex);
+  return static_cast<KvUInt32>(m_items.size());
+}
+
+KvRxClassesDictionaryImpl::State KvRxClassesDictionaryImpl::state() const {
+  KvReaderLock lock(m_mutex);
+  return {m_items, m_index};
+}
+
+void KvRxClassesDictionaryImpl::restore(State&& state) {
+  KvWriterLock lock(m_mutex);
+  m_items.swap(state.items); // the classes go after the lock
+  std::swap(m_index, state.index);
+}
