@@ -202,12 +202,15 @@ private:
   void emplaceLast(V&& value) {
     Buffer* own = buffer();
     const size_type len = own->m_nLength;
-    if (len == own->m_nAllocated || referenced()) return emplaceInNewBlock(std::forward<V>(value));
-    A::construct(m_pData + len, std::forward<V>(value));
-    own->m_nLength = len + 1;
+    if (len < own->m_nAllocated && !referenced()) [[likely]] {
+      A::construct(m_pData + len, std::forward<V>(value));
+      own->m_nLength = len + 1;
+    } else {
+      emplaceInNewBlock(std::forward<V>(value));
+    }
   }
   template<class V>
-  void emplaceInNewBlock(V&& value);
+  [[gnu::noinline]] void emplaceInNewBlock(V&& value); // out of the way of the common case
   void insertRange(size_type index, const T* first, const T* afterLast);
 
   T* m_pData; // first element; the header stands in front of it
@@ -250,10 +253,14 @@ void KvArray<T, A>::copy_buffer(size_type n, bool movable, bool exactSize) {
   }
   Buffer* fresh = Buffer::allocate(capacity, old->m_nGrowBy);
   try {
-    if (movable)
-      A::moveConstructRange(fresh->data(), old->data(), kept);
-    else
+    if (movable) {
+      A::destroy(old->data() + kept, old->m_nLength - kept);
+      old->m_nLength = kept;
+      A::relocateRange(fresh->data(), old->data(), kept);
+      old->m_nLength = 0;
+    } else {
       A::copyConstructRange(fresh->data(), old->data(), kept);
+    }
   } catch (...) {
     kvrxFree(fresh);
     throw;

@@ -41,7 +41,17 @@ struct KvObjectsAllocator {
   }
   static void constructDefault(T* place, size_t n) { std::uninitialized_value_construct_n(place, n); }
   static void copyConstructRange(T* to, const T* from, size_t n) { std::uninitialized_copy_n(from, n, to); }
-  static void moveConstructRange(T* to, T* from, size_t n) { std::uninitialized_move_n(from, n, to); }
+  static void relocateRange(T* to, T* from, size_t n) { // moves to raw memory, destroying what stays behind
+    if constexpr (std::is_nothrow_move_constructible_v<T>) {
+      for (size_t i = 0; i < n; ++i) {
+        new (static_cast<void*>(to + i)) T(std::move(from[i]));
+        from[i].~T();
+      }
+    } else {
+      std::uninitialized_move_n(from, n, to);
+      destroy(from, n);
+    }
+  }
   static void copyRange(T* to, const T* from, size_t n) { std::copy_n(from, n, to); }
   static void moveRange(T* to, T* from, size_t n) { // the ranges may overlap
     if (to <= from)
@@ -63,7 +73,7 @@ struct KvMemoryAllocator {
   }
   static void constructDefault(T*, size_t) {}
   static void copyConstructRange(T* to, const T* from, size_t n) { copyRange(to, from, n); }
-  static void moveConstructRange(T* to, T* from, size_t n) { copyRange(to, from, n); }
+  static void relocateRange(T* to, T* from, size_t n) { copyRange(to, from, n); }
   static void copyRange(T* to, const T* from, size_t n) {
     if (n) std::memmove(static_cast<void*>(to), from, n * sizeof(T));
   }

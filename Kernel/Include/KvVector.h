@@ -90,8 +90,8 @@ private:
   }
   void moveTo(size_type physicalLength) {
     KvVector grown(physicalLength, m_growLength);
-    A::moveConstructRange(grown.m_pData, m_pData, m_length);
-    grown.m_length = m_length;
+    A::relocateRange(grown.m_pData, m_pData, m_length);
+    grown.m_length = std::exchange(m_length, 0);
     swap(grown);
   }
 
