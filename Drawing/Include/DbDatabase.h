@@ -49,6 +49,12 @@ public:
   long approxNumObjects() const;
   KvDbHandle handseed() const; // the handle the next object gets
 
+  // --- symbol tables: getLayerTableId() and so on for each row of SymbolTables.def
+#define KV_SYMBOL_TABLE(Class, getter, id) virtual KvDbObjectId getter() const;
+#include "SymbolTables.def"
+  KvDbObjectId getRegAppAcadId() const;  // of the application "ACAD"
+  bool newRegApp(const KvString& name); // registers the application; false when it is already
+
   // --- events
   void addReactor(KvDbDatabaseReactor* reactor) const; // null and known reactors are ignored
   void removeReactor(KvDbDatabaseReactor* reactor) const;

@@ -17,11 +17,31 @@ public:
 
   size_t size() const { return m_size; }
   void clear() { *this = KvNameIndex(); }
+  void assign(std::vector<Entry> entries) { // in any order
+    clear();
+    std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
+      return Less()(a.key, b.key) || (a.id < b.id && !Less()(b.key, a.key));
+    });
+    m_size = entries.size();
+    for (auto from = entries.begin(); from != entries.end();) {
+      const auto to = from + std::min<ptrdiff_t>(kRunSize, entries.end() - from);
+      m_firsts.push_back(*from);
+      m_runs.emplace_back().reserve(kRunSize);
+      std::move(from, to, std::back_inserter(m_runs.back()));
+      from = to;
+    }
+  }
 
-  // The first entry with this key, or null.
+  // The first entry with this key, or the first whose id is accepted; null without one.
   const Entry* find(const KvString& key) const {
-    const Entry* entry = at(lowerBound(key, 0));
-    return entry && !Less()(key, entry->key) ? entry : nullptr;
+    return find(key, [](KvUInt32) { return true; });
+  }
+  template<class Accepts> const Entry* find(const KvString& key, Accepts accepts) const {
+    for (Place place = lowerBound(key, 0); const Entry* entry = at(place); place = after(place)) {
+      if (Less()(key, entry->key)) break;
+      if (accepts(entry->id)) return entry;
+    }
+    return nullptr;
   }
   const Entry* first() const { return at({0, 0}); }
   // The entry after (key, id), also when that one is gone; null at the end.
@@ -59,6 +79,10 @@ private:
   };
 
   const Entry* at(Place place) const { return place.run < m_runs.size() ? &m_runs[place.run][place.entry] : nullptr; }
+
+  Place after(Place place) const {
+    return place.entry + 1 < m_runs[place.run].size() ? Place{place.run, place.entry + 1} : Place{place.run + 1, 0};
+  }
 
   // How many of the sorted entries come before (key, id).
   static size_t countBefore(const std::vector<Entry>& entries, const KvString& key, KvUInt32 id) {

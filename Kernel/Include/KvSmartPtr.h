@@ -131,6 +131,16 @@ public:
     return *this;
   }
 
+  template<class U>
+    requires(!std::same_as<U, T>)
+  KvSmartPtr& operator=(const KvSmartPtr<U>& other) {
+    if constexpr (std::is_base_of_v<T, U>)
+      assign(other.base());
+    else
+      *this = KvRxObjectPtr(other);
+    return *this;
+  }
+
   T* get() const { return static_cast<T*>(m_pObject); }
   T* operator->() const { return get(); }
   T& operator*() const { return *get(); }

@@ -11,6 +11,7 @@
 #include "DbObjectContextInterface.h"
 #include "DbObjectOverrule.h"
 #include "DbObjectReactor.h"
+#include "DbRegAppTable.h"
 #include "DbRoot/KvDbRootInit.h"
 #include "DbSecurity.h"
 #include "DbTransactionReactor.h"
@@ -72,8 +73,13 @@ constexpr Step kSteps[] = {
     registered<KvEditorImpl>(2004),
     {3001, publishEvents, withdrawEvents},
     registered<KvDbObject>(4001),
+    registered<KvDbSymbolTable>(4003),
+    registered<KvDbSymbolTableRecord>(4004),
+    registered<KvDbRegAppTable>(5020),
+    registered<KvDbRegAppTableRecord>(5021),
     registered<KvDbFiler>(6001),
     registered<KvDbDwgFiler>(6002),
+    registered<KvDbSymbolTableIterator>(6003),
     registered<KvDbObjectReactor>(6008),
     registered<KvDbFilerController>(6010),
     registered<KvDbDatabase>(6021),

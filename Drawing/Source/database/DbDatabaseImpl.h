@@ -67,6 +67,12 @@ public:
     KvHeaderVariables::setDefaultVar(measurement);
   }
 
+  // --- symbol tables
+#define KV_SYMBOL_TABLE(Class, getter, id)                                                                             \
+  KvDbHardOwnershipId& id() { return m_##id; }
+#include "SymbolTables.def"
+  void createTables(); // those of a new drawing
+
   // --- handles
   KvDbHandle getNextAvailableHandle() const; // never one that is in use
   KvHandleTree& handleTree() { return *m_pHandleTree; }
@@ -145,6 +151,10 @@ private:
   KvSmartPtr<KvDbFilerController> m_pFilerController;
   KvDbHandle m_HANDSEED;
   KvSmartPtr<KvRxClassesDictionaryImpl> m_pClasses;
+
+#define KV_SYMBOL_TABLE(Class, getter, id) KvDbHardOwnershipId m_##id;
+#include "SymbolTables.def"
+  KvDbHardPointerId m_regAppAcadId;
 
   // transactions: the objects they hold open, each once, and what changed at each level
   struct Change {

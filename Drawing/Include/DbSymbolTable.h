@@ -1,0 +1,56 @@
+// KvDbSymbolTable: the base of the tables in which a drawing keeps its named records (layers, linetypes, text styles, registered
+// applications, blocks ...). Records are found by name without regard to case and walked in the order in which they were added:
+//
+//   KvDbSymbolTablePtr table = database->getRegAppTableId().safeOpenObject(KvDb::kForWrite);
+//   KvDbRegAppTableRecordPtr record = KvDbRegAppTableRecord::createObject();
+//   record->setName(L"MY_APPLICATION");
+//   KvDbObjectId id = table->add(record);
+//   for (KvDbSymbolTableRecordPtr each : table->records()) ...
+//
+// An erased record keeps its name, and another may take it. Where two records have a name, the living one is found.
+#pragma once
+
+#include "DbObject.h"
+#include "DbRoot/KvErrorWithId.h"
+#include "DbSymbolTableIterator.h"
+
+class KvDbSymbolTableImpl;
+
+class KvDbSymbolTable : public KvDbObject {
+public:
+  KV_DECLARE_MEMBERS(KvDbSymbolTable);
+
+  // --- finding; null or false when there is no such record
+  virtual KvDbObjectId getAt(const KvString& name, bool getErasedRecord = false) const;
+  KvDbSymbolTableRecordPtr getAt(const KvString& name, KvDb::OpenMode mode, bool getErasedRecord = false) const;
+  virtual bool has(const KvString& name) const;
+  virtual bool has(const KvDbObjectId& id) const; // erased ones too
+
+  // --- adding. Nothing has changed when it throws: eNoDatabase for a table outside a drawing, eWrongClass, eEmptyName, or
+  // KvError_DuplicateRecordName when a living record has the name
+  virtual KvDbObjectId add(KvDbSymbolTableRecord* record);
+
+  // --- walking
+  virtual KvDbSymbolTableIteratorPtr newIterator(bool atBeginning = true, bool skipDeleted = true) const;
+  KvDbRecordCollectionView records(bool atBeginning = true, bool skipDeleted = true) const;
+  KvDbRecordIdCollectionView ids(bool atBeginning = true, bool skipDeleted = true) const;
+
+  KvResult dwgInFields(KvDbDwgFiler* filer) override;
+  void dwgOutFields(KvDbDwgFiler* filer) const override;
+  void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override;
+
+protected:
+  KvDbSymbolTable();
+  explicit KvDbSymbolTable(KvDbSymbolTableImpl* impl);
+  friend class KvDbSymbolTableImpl;
+};
+
+using KvDbSymbolTablePtr = KvSmartPtr<KvDbSymbolTable>;
+
+// The name belongs to a living record already.
+class KvError_DuplicateRecordName : public KvError_WithId {
+public:
+  explicit KvError_DuplicateRecordName(const KvDbObjectId& existing);
+  ~KvError_DuplicateRecordName() override;
+  KvDbObjectId existingRecordId() const;
+};

@@ -1,0 +1,71 @@
+// KvDbSymbolTableIterator: walks the records of a symbol table in the order in which they were added, and keeps the table open:
+//
+//   for (KvDbSymbolTableIteratorPtr it = table->newIterator(); !it->done(); it->step()) use(it->getRecord());
+//
+// KvDbRecordCollectionView and KvDbRecordIdCollectionView, the same for range-based loops.
+#pragma once
+
+#include "DbObjectId.h"
+#include "KvRxDefs.h"
+
+class KvDbSymbolTable;
+class KvDbSymbolTableRecord;
+using KvDbSymbolTableRecordPtr = KvSmartPtr<KvDbSymbolTableRecord>;
+
+class KvDbSymbolTableIterator : public KvRxObject {
+public:
+  KV_DECLARE_MEMBERS(KvDbSymbolTableIterator);
+  explicit KvDbSymbolTableIterator(const KvDbSymbolTable* table);
+  ~KvDbSymbolTableIterator() override;
+
+  virtual void start(bool atBeginning = true, bool skipDeleted = true);
+  virtual bool done() const;
+  // Towards the last record or the first; true while one is current after the step. From behind the end it leads back to the
+  // record there.
+  virtual bool step(bool forward = true, bool skipDeleted = true);
+  bool seek(const KvDbSymbolTableRecord* record);
+  virtual bool seek(const KvDbObjectId& id); // erased ones too; false, and the place is as it was, when it is not in the table
+
+  // --- the current record; KvError_InvalidIndex when there is none
+  virtual KvDbObjectId getRecordId() const; // null where a record was removed
+  KvDbSymbolTableRecordPtr getRecord(KvDb::OpenMode mode = KvDb::kForRead, bool openErasedRecord = false) const; // null: refused
+
+private:
+  void skipErased(int direction);
+  KvSmartPtr<KvDbSymbolTable> m_pTable;
+  KvInt64 m_position = 0; // -1 before the first, the number of records behind the last
+  bool m_skipsErased = true;
+};
+
+using KvDbSymbolTableIteratorPtr = KvSmartPtr<KvDbSymbolTableIterator>;
+
+// One loop only: its iterators share their place. Erased records are skipped.
+template<class Entry> class KvDbTableView {
+public:
+  explicit KvDbTableView(const KvDbSymbolTableIteratorPtr& it) : m_it(it) {}
+  class iterator {
+  public:
+    explicit iterator(const KvDbSymbolTableIteratorPtr& it) : m_it(it) {}
+    Entry operator*() const {
+      if constexpr (std::is_same_v<Entry, KvDbObjectId>)
+        return m_it->getRecordId();
+      else
+        return m_it->getRecord();
+    }
+    iterator& operator++() {
+      if (!m_it->step()) m_it.release();
+      return *this;
+    }
+    bool operator==(const iterator& other) const { return m_it.get() == other.m_it.get(); }
+
+  private:
+    KvDbSymbolTableIteratorPtr m_it; // null at the end
+  };
+  iterator begin() const { return iterator(m_it->done() ? KvDbSymbolTableIteratorPtr() : m_it); }
+  iterator end() const { return iterator(nullptr); }
+
+private:
+  KvDbSymbolTableIteratorPtr m_it;
+};
+using KvDbRecordCollectionView = KvDbTableView<KvDbSymbolTableRecordPtr>;
+using KvDbRecordIdCollectionView = KvDbTableView<KvDbObjectId>;

@@ -1,0 +1,101 @@
+#include "DbRegAppTable.h"
+
+#include "DbDatabase.h"
+#include "DbDwgClassMap.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbNames.h"
+#include "DbSymbolTableImpl.h"
+#include "DbSymbolTableRecordImpl.h"
+
+// --- the table
+
+namespace {
+
+class KvDbRegAppTableImpl : public KvDbSymbolTableImpl {
+public:
+  KvString dxfTableName() const override { return L"APPID"; }
+  bool isValidRecordClass(const KvRxClass* cls) const override {
+    return cls && cls->isDerivedFrom(KvDbRegAppTableRecord::desc());
+  }
+};
+
+} // namespace
+
+KvRxObjectPtr KvDbRegAppTable::pseudoConstructor() { return KvDbNewObject<KvDbRegAppTable>::createObject(); }
+KV_DWG_DEFINE_MEMBERS(KvDbRegAppTable, KvDbSymbolTable, 66, KvDb::vAC13, 0, 0, L"AcDbRegAppTable", L"TABLE", 0x183);
+KvDbRegAppTable::KvDbRegAppTable() : KvDbSymbolTable(new KvDbRegAppTableImpl) {}
+
+// --- the record
+
+// An application is the same in every drawing, so its record depends on no external reference.
+class KvDbRegAppTableRecordImpl : public KvDbSymbolTableRecordImpl {
+public:
+  static KvDbRegAppTableRecordImpl* getImpl(const KvDbRegAppTableRecord* record) {
+    return static_cast<KvDbRegAppTableRecordImpl*>(KvDbSystemInternals::getImpl(record));
+  }
+  using KvDbSymbolTableRecordImpl::setXrefBlockId;
+  void setXrefBlockId(const KvDbObjectId&, KvDbSymbolTableRecord*) override {}
+
+  KvUInt8 m_UnkUInt8 = 0; // filed, of unknown meaning
+};
+
+KvRxObjectPtr KvDbRegAppTableRecord::pseudoConstructor() { return KvDbNewObject<KvDbRegAppTableRecord>::createObject(); }
+KV_DWG_DEFINE_MEMBERS(KvDbRegAppTableRecord, KvDbSymbolTableRecord, 67, KvDb::vAC13, 0, 0, L"AcDbRegAppTableRecord", L"APPID",
+                      0x183);
+KvDbRegAppTableRecord::KvDbRegAppTableRecord() : KvDbSymbolTableRecord(new KvDbRegAppTableRecordImpl) {}
+
+KvResult KvDbRegAppTableRecord::subErase(bool erasing) {
+  const bool isAcad = erasing && isDBRO() && objectId() == database()->getRegAppAcadId();
+  return isAcad ? eCannotBeErased : KvDbSymbolTableRecord::subErase(erasing);
+}
+
+void KvDbRegAppTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbSymbolTableRecord::dwgOutFields(filer);
+  filer->wrUInt8(KvDbRegAppTableRecordImpl::getImpl(this)->m_UnkUInt8);
+}
+
+KvResult KvDbRegAppTableRecord::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbSymbolTableRecord::dwgInFields(filer); failed != eOk) return failed;
+  KvDbRegAppTableRecordImpl::getImpl(this)->m_UnkUInt8 = filer->rdUInt8();
+  return eOk;
+}
+
+KvResult KvDbRegAppTableRecord::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
+  if (!filer->atSubclassData(desc()->name())) {
+    KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+    return eOk;
+  }
+  KvDbRegAppTableRecordImpl* pImpl = KvDbRegAppTableRecordImpl::getImpl(this);
+  bool hasName = false, hasFlags = false;
+  while (!filer->atEOF()) {
+    switch (filer->nextItem()) {
+    case 2:
+      pImpl->setKeyName(filer->rdString());
+      hasName = true;
+      break;
+    case 70:
+      pImpl->setFlags(static_cast<KvUInt8>(filer->rdInt16()));
+      hasFlags = true;
+      break;
+    case 71:
+      pImpl->m_UnkUInt8 = static_cast<KvUInt8>(filer->rdInt16());
+      KV_ASSERT_ONCE(pImpl->m_UnkUInt8 == 1);
+      break;
+    default: KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+    }
+  }
+  return !hasName ? eInvalidName : !hasFlags ? eNoFlagsGroup : eOk;
+}
+
+KvResult KvDbRegAppTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
+  assertWriteEnabled(true, true);
+  KvDbRegAppTableRecordImpl* impl = KvDbRegAppTableRecordImpl::getImpl(this);
+  while (!filer->atEndOfObject() && !filer->atExtendedData()) {
+    const int code = filer->nextItem();
+    if (code == 2) impl->setKeyName(filer->rdString());
+    if (code == 70) impl->setFlags(static_cast<KvUInt8>(filer->rdInt16()));
+  }
+  return eOk;
+}

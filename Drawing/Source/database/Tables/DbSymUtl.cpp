@@ -1,0 +1,22 @@
+#include "DbSymUtl.h"
+
+#include "DbDatabase.h"
+#include "DbSymbolTable.h"
+#include "DbSymbolTableRecord.h"
+
+KvString KvDbSymUtil::getSymbolName(const KvDbObjectId& id) {
+  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject(KvDb::kForRead, true));
+  return record.isNull() ? KvString() : record->getName();
+}
+
+namespace {
+KvDbObjectId find(const KvDbObjectId& tableId, const KvString& name) {
+  const KvDbSymbolTablePtr table = tableId.safeOpenObject();
+  KV_ASSERT(!table->isKvDbObjectIdsInFlux());
+  return table->getAt(name);
+}
+} // namespace
+
+KvDbObjectId KvDbSymUtil::getRegAppId(const KvString& name, const KvDbDatabase* database) {
+  return database ? find(database->getRegAppTableId(), name) : KvDbObjectId();
+}

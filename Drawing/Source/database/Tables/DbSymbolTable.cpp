@@ -1,0 +1,75 @@
+#include "DbSymbolTable.h"
+
+#include "../DbDatabaseImpl.h"
+#include "DbDwgFiler.h"
+#include "DbSymbolTableImpl.h"
+#include "DbSymbolTableRecord.h"
+
+KvRxObjectPtr KvDbSymbolTable::pseudoConstructor() { return KvRxObjectPtr(); }
+KV_DEFINE_MEMBERS(KvDbSymbolTable, KvDbObject, nullptr, 0, 0, 0, L"AcDbSymbolTable", L"", L"", 0);
+
+KvDbSymbolTable::KvDbSymbolTable() : KvDbSymbolTable(new KvDbSymbolTableImpl) {}
+KvDbSymbolTable::KvDbSymbolTable(KvDbSymbolTableImpl* impl) : KvDbObject(impl) {}
+
+KvError_DuplicateRecordName::KvError_DuplicateRecordName(const KvDbObjectId& existing)
+    : KvError_WithId(eDuplicateRecordName, existing) {}
+KvError_DuplicateRecordName::~KvError_DuplicateRecordName() = default;
+KvDbObjectId KvError_DuplicateRecordName::existingRecordId() const { return id(); }
+
+// --- finding
+
+KvDbObjectId KvDbSymbolTable::getAt(const KvString& name, bool getErasedRecord) const {
+  assertReadEnabled();
+  return KvDbSymbolTableImpl::getImpl(this)->getIdByName(name, getErasedRecord);
+}
+
+KvDbSymbolTableRecordPtr KvDbSymbolTable::getAt(const KvString& name, KvDb::OpenMode mode, bool getErasedRecord) const {
+  return KvDbSymbolTableRecord::cast(getAt(name, getErasedRecord).openObject(mode, getErasedRecord));
+}
+
+bool KvDbSymbolTable::has(const KvString& name) const { return !getAt(name, false).isNull(); }
+
+bool KvDbSymbolTable::has(const KvDbObjectId& id) const {
+  assertReadEnabled();
+  return KvDbSymbolTableImpl::getImpl(this)->getIndexById(id) >= 0;
+}
+
+// --- adding
+
+KvDbObjectId KvDbSymbolTable::add(KvDbSymbolTableRecord* record) {
+  KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
+  if (!record) throw KvError(eNullObject);
+  if (!database() || !isDBRO()) throw KvError(eNoDatabase);
+  if (!impl->isValidRecordClass(record->isA())) throw KvError(eWrongClass);
+  const KvString name = record->getName();
+  if (name.isEmpty()) throw KvError(eEmptyName);
+  assertWriteEnabled(false, true); // who refuses the change does it here, before the record has joined
+  if (const KvDbObjectId existing = impl->getIdByName(name, false); !existing.isNull())
+    throw KvError_DuplicateRecordName(existing);
+  if (record->isDBRO())
+    record->setOwnerId(objectId());
+  else
+    database()->addKvDbObject(record, objectId());
+  impl->append(this, record->objectId());
+  return record->objectId();
+}
+
+// --- filing: the list of records. Another filer than that of a file gets it as it is.
+
+void KvDbSymbolTable::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbObject::dwgOutFields(filer);
+  const KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
+  filer->wrInt32(static_cast<KvInt32>(impl->m_items.size()));
+  for (const KvDbObjectId& id : impl->m_items) filer->wrSoftOwnershipId(id);
+}
+
+KvResult KvDbSymbolTable::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
+  std::vector<KvDbObjectId>& items = KvDbSymbolTableImpl::getImpl(this)->m_items;
+  KvDbSymbolTableImpl::getImpl(this)->needSorting();
+  items.clear();
+  for (KvInt32 n = filer->rdInt32(); n > 0; --n) items.push_back(filer->rdSoftOwnershipId());
+  if (filer->filerType() == KvDbFiler::kFileFiler)
+    while (!items.empty() && items.back().isNull()) items.pop_back();
+  return eOk;
+}

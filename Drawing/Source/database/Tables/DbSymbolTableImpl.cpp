@@ -1,0 +1,138 @@
+#include "DbSymbolTableImpl.h"
+
+#include "../DbMutexPool.h"
+#include "DbSymUtl.h"
+#include "DbSymbolTableRecordImpl.h"
+#include "DbUndoFiler.h"
+#include <algorithm>
+
+bool KvDbSymbolTableImpl::isValidRecordClass(const KvRxClass* cls) const {
+  return cls && cls->isDerivedFrom(KvDbSymbolTableRecord::desc());
+}
+
+// --- positions
+
+KvDbObjectId KvDbSymbolTableImpl::getByIndex(long index) const {
+  if (static_cast<size_t>(index) >= m_items.size()) throw KvError_InvalidIndex();
+  return m_items[static_cast<size_t>(index)];
+}
+
+KvString KvDbSymbolTableImpl::getNameByIndex(long index) const { return KvDbSymUtil::getSymbolName(getByIndex(index)); }
+
+long KvDbSymbolTableImpl::getIndexById(const KvDbObjectId& id) const {
+  if (id.isNull()) return -1;
+  const auto isSameStub = [&](const KvDbObjectId& item) { return static_cast<KvDbStub*>(item) == static_cast<KvDbStub*>(id); };
+  auto place = std::find_if(m_items.begin(), m_items.end(), isSameStub);
+  if (place == m_items.end() && id.originalDatabase() != database()) // it may be forwarded
+    place = std::find(m_items.begin(), m_items.end(), id);
+  return place == m_items.end() ? -1 : static_cast<long>(place - m_items.begin());
+}
+
+long KvDbSymbolTableImpl::getIndexByName(const KvString& name) const { return findRecord(name, false); }
+
+// --- the index of names
+
+void KvDbSymbolTableImpl::sort() const {
+  if (m_sorted.load(std::memory_order_acquire)) return;
+  const KvDbMTMutexAutoLock lock(this, database());
+  if (m_sorted) return;
+  std::vector<KvNameIndex<KvString::lessnocase>::Entry> entries;
+  entries.reserve(m_items.size());
+  for (size_t i = 0; i < m_items.size(); ++i)
+    if (!m_items[i].isNull()) entries.push_back({KvDbSymUtil::getSymbolName(m_items[i]), static_cast<KvUInt32>(i)});
+  m_names.assign(std::move(entries));
+  m_sorted = true;
+}
+
+// -1 without such a record. One that was erased for good is none.
+long KvDbSymbolTableImpl::findRecord(const KvString& name, bool getErasedRecord) const {
+  sort();
+  long erased = -1;
+  const auto* living = m_names.find(name, [&](KvUInt32 position) {
+    const KvDbObjectId& id = m_items[position];
+    if (!id.isErased()) return true;
+    if (getErasedRecord && erased < 0 && id.isValid()) erased = position;
+    return false;
+  });
+  return living ? static_cast<long>(living->id) : erased;
+}
+
+KvDbObjectId KvDbSymbolTableImpl::getIdByName(const KvString& name, bool getErasedRecord) const {
+  const long position = findRecord(name, getErasedRecord);
+  return position < 0 ? KvDbObjectId() : m_items[static_cast<size_t>(position)];
+}
+
+long KvDbSymbolTableImpl::positionOf(const KvString& name, const KvDbObjectId& id) const {
+  const auto* entry = m_names.find(name, [&](KvUInt32 position) { return m_items[position] == id; });
+  return entry ? static_cast<long>(entry->id) : -1;
+}
+
+void KvDbSymbolTableImpl::moveName(KvUInt32 position, const KvString& oldName, const KvString& newName) {
+  m_sorted = false; // should memory run out between the two
+  m_names.remove(oldName, position);
+  m_names.insert(newName, position);
+  m_sorted = true;
+}
+
+KvResult KvDbSymbolTableImpl::renameRecord(const KvString& oldName, const KvString& newName, KvDbSymbolTableRecord* record) {
+  sort();
+  const KvDbObjectId id = record->objectId();
+  const long found = positionOf(oldName, id);
+  if (found < 0) return eKeyNotFound;
+  const KvUInt32 position = static_cast<KvUInt32>(found);
+  const auto isRival = [&](KvUInt32 other) { return other != position && !m_items[other].isErased(); };
+  if (!id.isErased() && m_names.find(newName, isRival)) return eDuplicateRecordName;
+  moveName(position, oldName, newName);
+  KvDbSymbolTableRecordImpl::getImpl(record)->setKeyName(newName);
+  return eOk;
+}
+
+void KvDbSymbolTableImpl::nameRestored(const KvString& oldName, const KvString& newName, const KvDbObjectId& id) {
+  if (!m_sorted) return;
+  if (const long position = positionOf(oldName, id); position >= 0) moveName(static_cast<KvUInt32>(position), oldName, newName);
+}
+
+// --- records. Undo takes the last one off, or brings it back; so it need not keep the whole list for each.
+
+void KvDbSymbolTableImpl::wrUndo(KvDbSymbolTable* table, UndoCode code, const KvDbObjectId& id) {
+  table->assertWriteEnabled(false, true);
+  KvDbDwgFiler* undo = table->undoFiler();
+  if (!undo) return;
+  static_cast<KvDbUndoFiler*>(undo)->wrClass(KvDbSymbolTable::desc());
+  undo->wrInt16(code);
+  undo->wrSoftPointerId(id);
+}
+
+void KvDbSymbolTableImpl::append(KvDbSymbolTable* table, const KvDbObjectId& id) {
+  wrUndo(table, kUndoAdded, id);
+  const KvUInt32 position = static_cast<KvUInt32>(m_items.size());
+  const bool sorted = m_sorted.exchange(false);
+  m_items.push_back(id);
+  if (sorted) m_names.insert(KvDbSymUtil::getSymbolName(id), position);
+  m_sorted = sorted;
+}
+
+void KvDbSymbolTableImpl::takeOff(KvDbSymbolTable* table, const KvDbObjectId& id) {
+  const long found = getIndexById(id);
+  if (found < 0) return;
+  const size_t position = static_cast<size_t>(found);
+  wrUndo(table, kUndoRemoved, id);
+  const bool sorted = m_sorted.exchange(false);
+  const bool isKnown = sorted && m_names.remove(KvDbSymUtil::getSymbolName(id), static_cast<KvUInt32>(position));
+  if (position + 1 == m_items.size())
+    m_items.pop_back();
+  else
+    m_items[position].setNull(); // others were added without undo
+  m_sorted = isKnown;
+}
+
+void KvDbSymbolTable::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
+  if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
+  KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
+  const KvInt16 code = filer->rdInt16();
+  const KvDbObjectId id = filer->rdSoftPointerId();
+  if (code == KvDbSymbolTableImpl::kUndoAdded)
+    impl->takeOff(this, id);
+  else
+    impl->append(this, id);
+}

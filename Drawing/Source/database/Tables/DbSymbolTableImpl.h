@@ -1,0 +1,53 @@
+// KvDbSymbolTableImpl: the records of a symbol table by position, and their positions by name. The index of names is made when
+// it is first asked for, so that reading a drawing does not open every record of a table.
+#pragma once
+
+#include "DbSymbolTable.h"
+#include "KvNameIndex.h"
+#include "Objects/DbObjectImpl.h"
+#include <atomic>
+#include <vector>
+
+class KvDbSymbolTableImpl : public KvDbObjectImpl {
+public:
+  static KvDbSymbolTableImpl* getImpl(const KvDbSymbolTable* table) {
+    return static_cast<KvDbSymbolTableImpl*>(KvDbSystemInternals::getImpl(table));
+  }
+
+  // --- what kind of table it is
+  virtual KvString dxfTableName() const { return L"SYMBOL_TABLE_RECORD"; }
+  virtual bool isValidRecordClass(const KvRxClass* cls) const;
+  virtual bool needNameUnicity(const KvDbSymbolTableRecord*) const { return true; } // null: any record's
+
+  // --- positions: a record keeps its own while the table is in memory; a removed one leaves a null id
+  const std::vector<KvDbObjectId>& items() const { return m_items; }
+  virtual KvDbObjectId getByIndex(long index) const; // KvError_InvalidIndex outside the table; as the next
+  virtual KvString getNameByIndex(long index) const;
+  virtual long getIndexById(const KvDbObjectId& id) const; // -1 when it is not here; as the next
+  virtual long getIndexByName(const KvString& name) const;
+
+  // --- names; a living record goes before erased ones
+  KvDbObjectId getIdByName(const KvString& name, bool getErasedRecord) const;
+  // Moves the record in the index and gives it the name: eKeyNotFound when it is not there under its old one,
+  // eDuplicateRecordName when a living record has the new one already and this one lives too.
+  KvResult renameRecord(const KvString& oldName, const KvString& newName, KvDbSymbolTableRecord* record);
+  void nameRestored(const KvString& oldName, const KvString& newName, const KvDbObjectId& id); // the index follows
+  void needSorting() { m_sorted = false; } // names or records have changed behind the back of the index
+
+  // --- records
+  void append(KvDbSymbolTable* table, const KvDbObjectId& id); // as the last one, whatever its name; undoable
+
+private:
+  enum UndoCode : KvInt16 { kUndoAdded = 0, kUndoRemoved = 1 };
+  void sort() const;
+  long findRecord(const KvString& name, bool getErasedRecord) const;
+  long positionOf(const KvString& name, const KvDbObjectId& id) const;
+  void moveName(KvUInt32 position, const KvString& oldName, const KvString& newName);
+  void takeOff(KvDbSymbolTable* table, const KvDbObjectId& id);
+  static void wrUndo(KvDbSymbolTable* table, UndoCode code, const KvDbObjectId& id);
+
+  std::vector<KvDbObjectId> m_items;
+  mutable KvNameIndex<KvString::lessnocase> m_names;
+  mutable std::atomic<bool> m_sorted{true}; // m_names holds the names of all items
+  friend class KvDbSymbolTable;
+};

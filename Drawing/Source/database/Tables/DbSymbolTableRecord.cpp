@@ -1,0 +1,199 @@
+#include "DbSymbolTableRecord.h"
+
+#include "../DbDatabaseImpl.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbSymbolTableImpl.h"
+#include "DbSymbolTableRecordImpl.h"
+#include "SymbolNameRules.h"
+
+KvRxObjectPtr KvDbSymbolTableRecord::pseudoConstructor() { return KvDbNewObject<KvDbSymbolTableRecord>::createObject(); }
+KV_DEFINE_MEMBERS(KvDbSymbolTableRecord, KvDbObject, KvDbSymbolTableRecord::pseudoConstructor, 0, 0, 0, L"AcDbSymbolTableRecord",
+                  L"SYMBOL_TABLE_RECORD", L"AutoCAD 2000", 0);
+
+KvDbSymbolTableRecord::KvDbSymbolTableRecord() : KvDbSymbolTableRecord(new KvDbSymbolTableRecordImpl) {}
+KvDbSymbolTableRecord::KvDbSymbolTableRecord(KvDbSymbolTableRecordImpl* impl) : KvDbObject(impl) {}
+
+// --- the name
+
+KvString KvDbSymbolTableRecord::getName() const {
+  assertReadEnabled();
+  return KvDbSymbolTableRecordImpl::getImpl(this)->getName();
+}
+
+void KvDbSymbolTableRecord::setName(const KvString& name) {
+  assertWriteEnabled(true, true);
+  KvDbSymbolTableRecordImpl* impl = KvDbSymbolTableRecordImpl::getImpl(this);
+  const KvString decoded = name.isEmpty() ? name : KvCharMapper::convertCIFcoding(name);
+  if (impl->verifyName(decoded, false) >= 0) throw KvError(eInvalidName);
+  impl->setName(decoded);
+}
+
+int KvDbSymbolTableRecordImpl::verifyName(const KvString& name, bool allowLeadingAsterisk) const {
+  if (name.isEmpty()) return -1;
+  const bool skipsFirst = allowLeadingAsterisk && name[0] == L'*' && name.getLength() > 1;
+  return kvdbFindInvalidCharacter(name, kExtendedNames, true, skipsFirst ? 1 : 0);
+}
+
+void KvDbSymbolTableRecordImpl::setName(const KvString& name) {
+  if (name == m_Name) return;
+  const KvDbObjectId owner = ownerId();
+  if (!owner.isValid()) return setKeyName(name);
+  if (isUndoing() || KvDbDatabaseImpl::getImpl(owner.database())->isPerformingDbUndo()) return restoreName(name);
+  if (name.isEmpty()) throw KvError(eEmptyName);
+  const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner.safeOpenObject(KvDb::kForWrite, true));
+  if (table.isNull()) return setKeyName(name);
+  table->assertWriteEnabled(false, true); // the name is undone with the record
+  KvDbSymbolTableImpl* tableImpl = KvDbSymbolTableImpl::getImpl(table);
+  const KvResult result = tableImpl->renameRecord(m_Name, name, static_cast<KvDbSymbolTableRecord*>(getObject()));
+  if (result == eDuplicateRecordName) throw KvError_DuplicateRecordName(tableImpl->getIdByName(name, false));
+  if (result == eKeyNotFound) setKeyName(name); // on its way into the table
+}
+
+KvDbSymbolTableImpl* KvDbSymbolTableRecordImpl::owningTable() const {
+  const KvDbObjectId owner = ownerId();
+  if (owner.isNull() || owner->flags(kResolverMask)) return nullptr;
+  const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner->getObjectPtr());
+  return table.isNull() ? nullptr : KvDbSymbolTableImpl::getImpl(table);
+}
+
+void KvDbSymbolTableRecordImpl::restoreName(const KvString& name) {
+  if (name == m_Name) return;
+  if (KvDbSymbolTableImpl* table = owningTable()) table->nameRestored(m_Name, name, objectId());
+  m_Name = name;
+}
+
+// --- erasing and exchanging
+
+KvResult KvDbSymbolTableRecord::subErase(bool erasing) {
+  const KvDbSymbolTableRecordImpl* impl = KvDbSymbolTableRecordImpl::getImpl(this);
+  if (erasing || impl->isUndoing()) return eOk; // undo goes through states that only it has seen
+  const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(ownerId().openObject(KvDb::kForRead));
+  const bool taken = !table.isNull() && KvDbSymbolTableImpl::getImpl(table)->needNameUnicity(this) && table->has(getName());
+  return taken ? eDuplicateRecordName : eOk;
+}
+
+void KvDbSymbolTableRecord::subSwapIdWith(const KvDbObjectId& otherId, bool, bool) {
+  const KvDbSymbolTableRecordPtr other = KvDbSymbolTableRecord::cast(otherId.openObject(KvDb::kForRead, true));
+  for (const KvDbSymbolTableRecord* record : {static_cast<const KvDbSymbolTableRecord*>(this), static_cast<const KvDbSymbolTableRecord*>(other.get())})
+    if (KvDbSymbolTableImpl* table = record ? KvDbSymbolTableRecordImpl::getImpl(record)->owningTable() : nullptr)
+      table->needSorting();
+}
+
+// --- external references
+
+bool KvDbSymbolTableRecord::isDependent() const {
+  assertReadEnabled();
+  return KvDbSymbolTableRecordImpl::getImpl(this)->isDependentOnXref();
+}
+
+bool KvDbSymbolTableRecord::isResolved() const {
+  assertReadEnabled();
+  return KvDbSymbolTableRecordImpl::getImpl(this)->isXrefResolved();
+}
+
+KvDbObjectId KvDbSymbolTableRecordImpl::xRefBlockId(const KvDbSymbolTableRecord* record) {
+  record->assertReadEnabled();
+  return getImpl(record)->m_xrefBlockId;
+}
+
+void KvDbSymbolTableRecordImpl::setXrefBlockId(KvDbSymbolTableRecord* record, const KvDbObjectId& block) {
+  record->assertWriteEnabled(true, true);
+  getImpl(record)->m_xrefBlockId = block;
+  getImpl(record)->setDependentOnXref(!block.isNull());
+}
+
+void KvDbSymbolTableRecordImpl::setXrefBlockId(const KvDbObjectId& xrefBlockId, KvDbSymbolTableRecord* record) {
+  KV_ASSERT(!xrefBlockId.isNull());
+  setXrefBlockId(record, xrefBlockId);
+}
+
+void KvDbSymbolTableRecordImpl::setXrefResolved(KvDbSymbolTableRecord* record, bool resolved) {
+  record->assertWriteEnabled(true, true);
+  getImpl(record)->setXrefResolved(resolved);
+}
+
+// --- filing
+
+void KvDbSymbolTableRecordImpl::setFlags(KvUInt16 val) {
+  KV_ASSERT(KvUInt8(val)==val);
+  m_recordFlags = static_cast<KvUInt8>(val);
+}
+
+bool KvDbSymbolTableRecordImpl::hasXData(KvDb::DwgVersion version, int filerType) const {
+  return version > KvDb::vAC12 && KvDbObjectImpl::hasXData(version, filerType);
+}
+
+// Files hold the flags in other places than memory does, and newer files only the first of them.
+void KvDbSymbolTableRecordImpl::dwgOutFlags(KvDbDwgFiler* filer) const {
+  if (filer->filerType() != KvDbFiler::kFileFiler) return filer->wrUInt8(m_recordFlags);
+  if (filer->dwgVersion() > KvDb::vAC18) return filer->wrInt16(isDependentOnXref() ? 0x100 : 0);
+  filer->wrBool(true);
+  filer->wrInt16(isXrefResolved() ? 1 : 0);
+  filer->wrBool(isDependentOnXref());
+}
+
+void KvDbSymbolTableRecordImpl::dwgInFlags(KvDbDwgFiler* filer) {
+  if (filer->filerType() != KvDbFiler::kFileFiler) {
+    m_recordFlags = filer->rdUInt8();
+  } else if (filer->dwgVersion() > KvDb::vAC18) {
+    const KvInt16 flags = filer->rdInt16();
+    KV_ASSERT_ONCE(flags == 0x100 || flags == 0);
+    setDependentOnXref((flags & 0x100) != 0);
+  } else {
+    setReferenced(filer->rdBool());
+    setXrefResolved((filer->rdInt16() & 1) != 0);
+    setDependentOnXref(filer->rdBool());
+  }
+}
+
+void KvDbSymbolTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbObject::dwgOutFields(filer);
+  const KvDbSymbolTableRecordImpl* impl = KvDbSymbolTableRecordImpl::getImpl(this);
+  filer->wrString(impl->m_Name);
+  impl->dwgOutFlags(filer);
+  filer->wrHardPointerId(impl->isDependentOnXref() ? KvDbObjectId(impl->m_xrefBlockId) : KvDbObjectId());
+}
+
+KvResult KvDbSymbolTableRecord::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
+  KvDbSymbolTableRecordImpl* impl = KvDbSymbolTableRecordImpl::getImpl(this);
+  impl->restoreName(filer->rdString());
+  impl->dwgInFlags(filer);
+  impl->m_xrefBlockId = filer->rdHardPointerId();
+  return eOk;
+}
+
+namespace {
+constexpr KvUInt16 kDxfFlags = 0xBF; // all but "referenced"
+}
+
+void KvDbSymbolTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbObject::dxfOutFields(filer);
+  const KvDbSymbolTableRecordImpl* impl = KvDbSymbolTableRecordImpl::getImpl(this);
+  filer->wrSubclassMarker(desc()->name());
+  filer->wrSubclassMarker(isA()->name());
+  const KvString name = impl->getDxfName();
+  if (name.isEmpty() && impl->needsName()) throw KvError(eInvalidName);
+  filer->wrName(2, name);
+  filer->wrInt16(70, static_cast<KvInt16>(impl->flags() & kDxfFlags));
+}
+
+void KvDbSymbolTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
+  const KvDbSymbolTableRecordImpl* impl = KvDbSymbolTableRecordImpl::getImpl(this);
+  filer->wrName(2, impl->getDxfName());
+  filer->wrInt16(70, static_cast<KvInt16>(impl->flags() & kDxfFlags));
+}
+
+KvResult KvDbSymbolTableRecord::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
+  if (!filer->atSubclassData(desc()->name())) {
+    KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+    return eOk;
+  }
+  while (!filer->atEOF()) { // the derived class has everything behind its own marker
+    filer->nextItem();
+    KV_FAIL();
+  }
+  return eOk;
+}

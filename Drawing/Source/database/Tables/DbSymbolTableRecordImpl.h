@@ -1,0 +1,55 @@
+// KvDbSymbolTableRecordImpl: the data that all records of symbol tables share.
+#pragma once
+
+#include "DbSymbolTableRecord.h"
+#include "Objects/DbObjectImpl.h"
+
+class KvDbSymbolTableImpl;
+
+class KvDbSymbolTableRecordImpl : public KvDbObjectImpl {
+public:
+  static KvDbSymbolTableRecordImpl* getImpl(const KvDbSymbolTableRecord* record) {
+    return static_cast<KvDbSymbolTableRecordImpl*>(KvDbSystemInternals::getImpl(record));
+  }
+
+  // --- flags; the low four bits belong to the derived records
+  enum RecordFlags : KvUInt8 { kDependent = 0x10, kResolved = 0x20, kReferenced = 0x40, kPurged = 0x80 };
+#define KV_RECORD_FLAG(getter, setter, bit)                                                                            \
+  bool getter() const { return (m_recordFlags & bit) != 0; }                                                           \
+  void setter(bool on) { m_recordFlags = static_cast<KvUInt8>(on ? m_recordFlags | bit : m_recordFlags & ~bit); }
+  KV_RECORD_FLAG(isDependentOnXref, setDependentOnXref, kDependent)
+  KV_RECORD_FLAG(isXrefResolved, setXrefResolved, kResolved)
+  KV_RECORD_FLAG(isReferenced, setReferenced, kReferenced)
+  KV_RECORD_FLAG(isPurged, setPurged, kPurged)
+#undef KV_RECORD_FLAG
+  virtual KvUInt16 flags() const { return m_recordFlags; }
+  virtual void setFlags(KvUInt16 flags); // as files hold them
+
+  // --- external references: the block from whose drawing the record comes
+  static KvDbObjectId xRefBlockId(const KvDbSymbolTableRecord* record);
+  static void setXrefBlockId(KvDbSymbolTableRecord* record, const KvDbObjectId& block); // null: the record depends on none
+  static void setXrefResolved(KvDbSymbolTableRecord* record, bool resolved);
+  virtual void setXrefBlockId(const KvDbObjectId& block, KvDbSymbolTableRecord* record);
+
+  // --- the name
+  virtual KvString getName() const { return m_Name; }
+  virtual void setName(const KvString& name); // as KvDbSymbolTableRecord::setName, without the check of its characters
+  virtual void setKeyName(const KvString& name) { m_Name = name; } // behind the back of the table's index
+  virtual KvString getDxfName() const { return getName(); }
+  virtual bool needsName() const { return true; }
+  // The position of the first character that the name may not have, or -1.
+  virtual int verifyName(const KvString& name, bool allowLeadingAsterisk) const;
+
+  bool hasXData(KvDb::DwgVersion version, int filerType) const override;
+
+private:
+  KvDbSymbolTableImpl* owningTable() const; // null when the owner is no table in memory
+  void restoreName(const KvString& name);
+  void dwgInFlags(KvDbDwgFiler* filer);
+  void dwgOutFlags(KvDbDwgFiler* filer) const;
+
+  KvUInt8 m_recordFlags = 0;
+  KvDbHardPointerId m_xrefBlockId;
+  KvString m_Name;
+  friend class KvDbSymbolTableRecord;
+};
