@@ -1,6 +1,6 @@
-// The classes of a drawing. Objects of the built-in classes have fixed types in DWG files; every other class that a drawing
-// uses is in its class list, under a number that its objects carry in files. The list keeps descriptions (KvProxyClass), so
-// that a drawing knows its classes also where the applications that define them are missing.
+// The classes of a drawing. Objects of the built-in classes have fixed types in DWG files; every other class that a
+// drawing uses is in its class list, under a number that its objects carry in files. The list keeps descriptions
+// (KvProxyClass), so that a drawing knows its classes also where the applications that define them are missing.
 #pragma once
 
 #include "KvRxIterator.h"
@@ -13,15 +13,15 @@ class KvDbObject;
 class KvProxyClass;
 class KvRxClass;
 
-// --- looking up
-KvSmartPtr<KvRxClass> kvDbGetClassAt(KvDbDatabase* database, const KvString& name); // without regard to case; null: not listed
-KvSmartPtr<KvRxDictionaryIterator> kvDbGetDrawingClasses(KvDbDatabase& database);   // in the order of the numbers
+// --- looking up: by name without regard to case (null: not listed), and all in the order of their numbers
+KvSmartPtr<KvRxClass> kvDbGetClassAt(KvDbDatabase* database, const KvString& name);
+KvSmartPtr<KvRxDictionaryIterator> kvDbGetDrawingClasses(KvDbDatabase& database);
 
 // --- changing
-// Under the next number. A class whose name is listed changes nothing; forced, the listed one gets the next number as well.
+// Under the next number. When the name is listed nothing happens; forced, the listed class gets the next number too.
 void kvDbAppendClass(KvDbDatabase* database, KvRxClass* cls, bool force);
-// Under a number that a file gives it, also when the name is listed. Numbers run from 500 to 32767 (eOutOfRange) and only
-// upwards (eDuplicateKey); those passed over stay without a class.
+// Under a number that a file gives it, also when the name is listed. Numbers run from 500 to 32767 (eOutOfRange) and
+// only upwards (eDuplicateKey); those passed over stay without a class.
 void kvDbAppendClass(KvDbDatabase* database, KvUInt32 number, KvProxyClass* cls);
 // Lists the object's class unless it is built in; a proxy's is the one it stands for. eBareBaseClass for an object of
 // KvDbObject or KvDbEntity itself and for a proxy that names no class.

@@ -106,6 +106,7 @@ public:
   KvDb::SaveType originalFileType() const; // kUnknown until a file has been read
   KvDb::DwgVersion originalFileVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
   KvDb::DwgVersion version(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
+  virtual bool usingCoreOnly() const { return false; } // true: it does without the entity module
   virtual KvString originalFilename() const;
   virtual KvString getFilename() const;
 
@@ -121,3 +122,5 @@ using KvDbDatabasePtr = KvSmartPtr<KvDbDatabase>;
 
 // Switches the notifications of the database's reactors off or on; answers the previous state.
 bool kvdbSetDbNotificationSuppression(KvDbDatabase* database, bool suppress);
+// The file format that the drawing has now; it is undone like a setting, but not announced.
+void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);

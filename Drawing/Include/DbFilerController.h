@@ -20,7 +20,9 @@ public:
   // Reads the class section of a DWG file up to the end position, in the filer's units; dwgOutClassesData writes it. A section
   // that is cut off or whose numbers are out of order throws a KvError, and the class list is as it was.
   void loadClasses(KvDbDwgFiler& filer, KvUInt64 endPosition);
-  virtual void addClass(KvProxyClass* cls, KvInt32 number); // to the drawing's list; negative: under the next number
+  // To the drawing's list; a negative number stands for the next one. The host's DEMANDLOAD decides whether the application of
+  // a class that nobody has registered is loaded first.
+  virtual void addClass(KvProxyClass* cls, KvInt32 number);
 
   bool oldInt64() const { return m_oldInt64; } // the file keeps 64-bit numbers in 7 bytes where newer ones have 8
 

@@ -125,7 +125,7 @@ public:
   // --- graphics
   void setGsNode(KvGsCache* node) override;
   KvGsCache* gsNode() const override;
-  KvResult getClassID(void* classId) const;
+  KvResult getClassID(void* classId) const; // writes the 16 bytes of a GUID that names the kind of object
 
 protected:
   KvDbObject();

@@ -1,5 +1,6 @@
-// KvProxyClass: the description of a class that only drawings know. It stands in for the class whose application is missing:
-// it has its names, flags and version, answers for its place among the classes, and creates the proxies that carry its objects.
+// KvProxyClass: the description of a class that only drawings know. It stands in for the class whose application is
+// missing: it has its names, flags and version, answers for its place among the classes, and creates the proxies that
+// carry its objects.
 #pragma once
 
 #include "KvRxDefs.h"
@@ -37,8 +38,8 @@ public:
 
   // --- the objects in the drawing
   static constexpr KvUInt16 kEntityItem = 498, kObjectItem = 499;
-  KvUInt16 getItemClassId() const;   // one of these two
-  void setItemClassId(KvUInt16 id);  // kEntityItem: an entity; any other: none
+  KvUInt16 getItemClassId() const;  // one of these two
+  void setItemClassId(KvUInt16 id); // kEntityItem: an entity; any other: none
   bool isAnEntity() const;
   void setAnEntity(bool entity);
   bool wasAProxy() const;
@@ -48,7 +49,8 @@ public:
 
   // --- as a class
   void copyFrom(const KvRxObject* source) override; // describes another class; eNotThatKindOfClass for what is none
-  // An object of the class itself when somebody has registered it by now, else a proxy; null when neither can be created.
+  // An object of the class itself when somebody has registered it by now, else a proxy; null when neither can be
+  // created.
   KvRxObjectPtr create() const override;
   bool isDerivedFrom(const KvRxClass* cls) const override; // answers as the class would: an entity's or an object's
 

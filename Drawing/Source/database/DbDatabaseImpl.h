@@ -192,4 +192,5 @@ private:
   friend class KvDbHostAppServices;
   friend class TransChangesFlusher;
   friend bool kvdbSetDbNotificationSuppression(KvDbDatabase*, bool);
+  friend void kvDbSetCurrentVersion(KvDbDatabase*, KvDb::DwgVersion, KvDb::MaintReleaseVer);
 };

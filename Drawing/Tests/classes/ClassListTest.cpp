@@ -125,8 +125,11 @@ TEST_F(ClassList, keepsTheNumbersThatAFileGives) {
   kvDbAppendClass(database, 506, named(L"a"));
   EXPECT_EQ(text(), L"- - - A - B A");
   EXPECT_EQ(record.classId(L"A"), 506);
-  for (const auto& [number, code] : {std::pair(0x10000u + 507, eOutOfRange), {32768, eOutOfRange}, {499, eOutOfRange},
-                                     {504, eDuplicateKey}, {506, eDuplicateKey}})
+  for (const auto& [number, code] : {std::pair(0x10000u + 507, eOutOfRange),
+                                     {32768, eOutOfRange},
+                                     {499, eOutOfRange},
+                                     {504, eDuplicateKey},
+                                     {506, eDuplicateKey}})
     EXPECT_EQ(errorCodeOf([&] { kvDbAppendClass(database, number, named(L"C")); }), code) << number;
   EXPECT_EQ(text(), L"- - - A - B A");
   kvDbAppendClass(database, 32767, named(L"Last"));

@@ -1,16 +1,16 @@
 // The class section of DWG files on the bit stream, in the form of every version.
 #include "DbClassList.h"
 #include "DbDatabaseImpl.h"
-#include "DbFilerController.h"
 #include "DwgStream.h"
+#include "Loader.h"
 #include "ProxyClass.h"
 #include "objects/TestObject.h"
 #include <random>
 
 namespace {
 
-constexpr KvDb::DwgVersion kVersions[] = {KvDb::vAC13, KvDb::vAC14, KvDb::vAC15, KvDb::vAC18, KvDb::vAC21,
-                                          KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
+constexpr KvDb::DwgVersion kVersions[] = {KvDb::vAC13, KvDb::vAC14, KvDb::vAC15, KvDb::vAC18,
+                                          KvDb::vAC21, KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
 
 template<class Stream> class FileStream : public KvStaticRxObject<Stream> {
 public:
@@ -21,18 +21,6 @@ public:
 private:
   KvDbDatabase* m_pDatabase;
   KvDb::DwgVersion m_version;
-};
-
-class Loader : public KvStaticRxObject<KvDbFilerController> {
-public:
-  explicit Loader(KvDbDatabase* database) : m_pDatabase(database) {}
-  KvDbDatabase* database() const override { return m_pDatabase; }
-  KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer*) const override { return KvDb::kDHL_CURRENT; }
-  KvDbAuditInfo* getAuditInfo() const override { return nullptr; }
-  void addReference(KvDbObjectId, KvDb::ReferenceType) override {}
-
-private:
-  KvDbDatabase* m_pDatabase;
 };
 
 template<class Use> void withStream(KvDbDatabase* database, KvDb::DwgVersion version, Use use) {
@@ -70,9 +58,11 @@ std::wstring contentOf(KvDbDatabase* database, KvDb::DwgVersion version = KvDb::
     KvDb::MaintReleaseVer release;
     const int classVersion = cls->getClassVersion(&release);
     all += std::to_wstring(500 + it->id()) + L" " + cls->name().c_str() + L"," + cls->dxfName().c_str() + L"," +
-           cls->appName().c_str() + L" " + std::to_wstring(cls->proxyFlags()) + L" " + std::to_wstring(cls->getItemClassId());
+           cls->appName().c_str() + L" " + std::to_wstring(cls->proxyFlags()) + L" " +
+           std::to_wstring(cls->getItemClassId());
     if (version > KvDb::vAC15)
-      all += L" " + std::to_wstring(classVersion) + L"." + std::to_wstring(release) + L" " + std::to_wstring(cls->numObjects());
+      all += L" " + std::to_wstring(classVersion) + L"." + std::to_wstring(release) + L" " +
+             std::to_wstring(cls->numObjects());
     all += cls->wasAProxy() ? L" proxy\n" : L"\n";
   }
   return all;
@@ -162,11 +152,16 @@ TEST_F(ClassSection, refusesNumbersThatCannotBe) {
     std::vector<int> numbers;
     bool good;
   } cases[] = {
-      {KvDb::vAC15, 0, {500, 501, 32767}, true}, {KvDb::vAC15, 0, {501, 500}, false},
-      {KvDb::vAC15, 0, {500, 500}, false},       {KvDb::vAC15, 0, {499}, false},
-      {KvDb::vAC15, 0, {-1}, false},             {KvDb::vAC18, 501, {500, 501}, true},
-      {KvDb::vAC18, 500, {501}, false},          {KvDb::vAC18, 32768, {500}, false},
-      {KvDb::vAC18, 32767, {500, 501}, false},   {KvDb::vAC18, -1, {500}, false},
+      {KvDb::vAC15, 0, {500, 501, 32767}, true},
+      {KvDb::vAC15, 0, {501, 500}, false},
+      {KvDb::vAC15, 0, {500, 500}, false},
+      {KvDb::vAC15, 0, {499}, false},
+      {KvDb::vAC15, 0, {-1}, false},
+      {KvDb::vAC18, 501, {500, 501}, true},
+      {KvDb::vAC18, 500, {501}, false},
+      {KvDb::vAC18, 32768, {500}, false},
+      {KvDb::vAC18, 32767, {500, 501}, false},
+      {KvDb::vAC18, -1, {500}, false},
       {KvDb::vAC18, 0x7FFFFFFF, {}, false},
   };
   kvDbAppendClass(other, 500, described(L"Before", 0));
@@ -202,7 +197,8 @@ TEST_F(ClassSection, readsAnyBytesOrLeavesTheListAlone) {
   for (int round = 0; round < 20000; ++round) {
     const KvDb::DwgVersion version = kVersions[random() % std::size(kVersions)];
     KvBinaryData bytes = sections[random() % sections.size()]; // perhaps that of another version
-    for (KvUInt32 damages = random() % 4; damages > 0; --damages) bytes[random() % bytes.size()] = static_cast<KvUInt8>(random());
+    for (KvUInt32 damages = random() % 4; damages > 0; --damages)
+      bytes[random() % bytes.size()] = static_cast<KvUInt8>(random());
     if (random() % 8 == 0)
       for (KvUInt32 i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<KvUInt8>(random());
     if (errorCodeOf([&] { load(other, version, bytes); }) != eOk) {

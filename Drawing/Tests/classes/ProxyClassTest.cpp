@@ -2,6 +2,7 @@
 #include "ProxyClass.h"
 
 #include "DbClassList.h"
+#include "KvGuid.h"
 #include "objects/TestObject.h"
 
 namespace {
@@ -52,11 +53,43 @@ TEST_F(ProxyClass, keepsEachPermissionInItsBit) {
   EXPECT_TRUE(cls->allOperationsExceptCloningAllowed() && !cls->allOperationsAllowed());
 }
 
+TEST_F(ProxyClass, describesEntitiesAsEntities) {
+  const auto newClass = [](const KvChar* name, KvRxClass* parent) {
+    return newKvRxClass(name, parent, nullptr, 25, 3, 0x481, L"DXF", L"An application", nullptr, 0, nullptr, nullptr);
+  };
+  KvRxClass* const base = kvdbEntityClass() ? nullptr : newClass(L"AcDbEntity", KvDbObject::desc());
+  KvRxClass* const line = newClass(L"Line", kvdbEntityClass());
+  cls->copyFrom(line);
+  EXPECT_TRUE(cls->name() == L"Line" && cls->dxfName() == L"DXF" && cls->appName() == L"An application");
+  EXPECT_EQ(cls->proxyFlags(), 0x481u);
+  KvDb::MaintReleaseVer release;
+  EXPECT_EQ(cls->getClassVersion(&release), 25);
+  EXPECT_EQ(release, 3);
+  EXPECT_EQ(classItemClassId(line), 498);
+  EXPECT_EQ(classItemClassId(cls), 498);
+  EXPECT_TRUE(cls->isDerivedFrom(kvdbEntityClass()) && cls->isDerivedFrom(KvDbObject::desc()));
+  cls->setAnEntity(false);
+  EXPECT_FALSE(cls->isDerivedFrom(kvdbEntityClass()));
+  deleteKvRxClass(line);
+  deleteKvRxClass(base);
+}
+
 TEST_F(ProxyClass, createsTheClassItselfOnceItIsThere) {
   cls->setName(L"Part");
   EXPECT_EQ(cls->create()->isA(), Part::desc());
   EXPECT_EQ(errorCodeOf([&] { cls->copyFrom(database); }), eNotThatKindOfClass);
   EXPECT_EQ(asserted("Invalid Execution."), 1);
+}
+
+TEST_F(ProxyClass, anObjectTellsItsKindByTheGuidOfItsNearestKnownBase) {
+  const auto idOf = [](const KvDbObject* object) {
+    KvUInt8 bytes[16];
+    EXPECT_EQ(object->getClassID(bytes), eOk);
+    return KvGUID(bytes);
+  };
+  EXPECT_EQ(idOf(database), KvGUID(L"8C7C54F3-F5D3-4574-A10A-71D7D4C02E97"));
+  EXPECT_EQ(idOf(Part::createObject()),
+            KvGUID({0x03, 0xB5, 0x14, 0xF3, 0x3F, 0x29, 0x1F, 0x49, 0x8E, 0x38, 0x0F, 0x95, 0xBD, 0xEA, 0xC1, 0x8B}));
 }
 
 TEST_F(ProxyClass, findsClassesThatAreRegistered) {

@@ -1,5 +1,7 @@
 #include "DbVersions.h"
 
+#include "DbDatabase.h"
+#include "DwgStream.h"
 #include "KvTestHost.h"
 
 TEST_F(KvTestHost, versionNamesAreReadAndWritten) {
@@ -18,4 +20,22 @@ TEST_F(KvTestHost, versionNamesAreReadAndWritten) {
   }
   EXPECT_EQ(KvDb::DwgVersionFromStr("AC402b"), KvDb::vAC18);
   EXPECT_STREQ(KvDb::DwgVersionToStr(static_cast<KvDb::DwgVersion>(24)), "AC1018");
+}
+
+TEST_F(KvTestHost, aDrawingTakesItsVersionBackFromAnUndoRecord) {
+  const KvDbDatabasePtr drawing = KvDbDatabase::createObject();
+  kvDbSetCurrentVersion(drawing, KvDb::vAC18, KvDb::kMRelease0);
+  KvDb::MaintReleaseVer release;
+  EXPECT_EQ(drawing->version(&release), KvDb::vAC18);
+  EXPECT_EQ(release, KvDb::kMRelease0);
+
+  KvBinaryData record;
+  KvStaticRxObject<KvDwgStream> filer;
+  filer.openW(&record);
+  for (const KvInt16 value : {1, 33, 55}) filer.wrInt16(value);
+  filer.close();
+  filer.openR(&record);
+  drawing->applyPartialUndo(&filer, KvDbDatabase::desc());
+  EXPECT_EQ(drawing->version(&release), KvDb::vAC32);
+  EXPECT_EQ(release, KvDb::kMReleaseCurrent);
 }

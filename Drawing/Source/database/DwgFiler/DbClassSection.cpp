@@ -1,10 +1,12 @@
-// The class section of DWG files. Versions after AC1015 begin it with the last class number and have five numbers more in
-// each record.
+// The class section of DWG files. Versions after AC1015 begin it with the last class number and have five numbers more
+// in each record.
 #include "../DbDatabaseImpl.h"
 #include "../Objects/RxClassesDictionaryImpl.h"
 #include "DbClassList.h"
 #include "DbDwgFiler.h"
 #include "DbFilerController.h"
+#include "DbHostAppServices.h"
+#include "KvRxDynamicLinker.h"
 
 static constexpr int kFirstNumber = KvRxClassesDictionaryImpl::kFirstNumber;
 static constexpr int kLastNumber = KvRxClassesDictionaryImpl::kLastNumber;
@@ -99,7 +101,21 @@ void KvDbFilerController::loadClasses(KvDbDwgFiler& filer, KvUInt64 endPosition)
   }
 }
 
+// An application stands in the list as "name|description", perhaps in double quotes.
+static void loadApplicationOf(const KvProxyClass& cls) {
+  KvString name = cls.appName();
+  name.trimLeft(L'"');
+  if (const int bar = name.find(L'|'); bar >= 0) name = name.left(bar);
+  name.trimRight(L'"').trimLeft().trimRight();
+  kvrxDynamicLinker()->loadApp(name, true, true);
+}
+
 void KvDbFilerController::addClass(KvProxyClass* cls, KvInt32 number) {
+  constexpr int kWhenADrawingHasItsObjects = 1; // of DEMANDLOAD
+  const KvDbHostAppServices* host = database()->appServices();
+  if (host && (host->getDEMANDLOAD() & kWhenADrawingHasItsObjects) && cls->numObjects() &&
+      !kvdbClassByName(cls->name()))
+    loadApplicationOf(*cls);
   if (number < 0)
     kvDbAppendClass(database(), cls, true);
   else

@@ -47,7 +47,9 @@ void kvDbAppendClass(KvDbDatabase* database, KvRxClass* cls, bool force) {
     classesOf(database).addNew(cls);
 }
 
-void kvDbAppendClass(KvDbDatabase* database, KvUInt32 number, KvProxyClass* cls) { classesOf(database).add(cls, number); }
+void kvDbAppendClass(KvDbDatabase* database, KvUInt32 number, KvProxyClass* cls) {
+  classesOf(database).add(cls, number);
+}
 
 // Runs for every object that enters a drawing.
 void kvDbTrackClass(KvDbDatabase* database, KvDbObject* object) {

@@ -182,6 +182,5 @@ void KvDbObject::subClose() {}
 KvResult KvDbObject::subErase(bool) { return eOk; }
 void KvDbObject::subHandOverTo(KvDbObject*) {}
 void KvDbObject::subSwapIdWith(const KvDbObjectId&, bool, bool) {}
-KvResult KvDbObject::subGetClassID(void*) const { return eNotImplemented; }
 KvDb::DuplicateRecordCloning KvDbObject::mergeStyle() const { return KvDb::kDrcIgnore; }
 void KvDbObject::recvPropagateModify(const KvDbObject* subObject) { m_pImpl->recvPropagateModify(this, subObject); }

@@ -1,6 +1,6 @@
-// KvRxClassesDictionaryImpl: the class list of a drawing. An entry's id is the class's number in files, less 500. Objects in
-// files carry the number as their type, so a class keeps it, and a number that became free in the middle is not given out
-// again. One class may have several numbers; its name finds the newest.
+// KvRxClassesDictionaryImpl: the class list of a drawing. An entry's id is the class's number in files, less 500.
+// Objects in files carry the number as their type, so a class keeps it, and a number that became free in the middle is
+// not given out again. One class may have several numbers; its name finds the newest.
 #pragma once
 
 #include "KvRxDictionaryImpl.h"
@@ -13,8 +13,8 @@ public:
 
   // --- adding. The list keeps a description of the class, which outlives the application that defines it.
   bool addNew(KvRxClass* cls); // under the next number; false when its name is listed: nothing happens
-  // When the name is listed, the listed class gets the new number. 0 stands for the next one; eOutOfRange outside the two
-  // above, eDuplicateKey for a number that lies before the next one.
+  // When the name is listed, the listed class gets the new number. 0 stands for the next one; eOutOfRange outside the
+  // two above, eDuplicateKey for a number that lies before the next one.
   void add(KvRxClass* cls, KvUInt32 number = 0);
 
   // --- removing leaves an empty entry, unless it is the last. Null when the name is not listed any more.

@@ -47,5 +47,18 @@ void KvDbDatabase::setTILEMODE(bool value) {
 }
 void KvDbDatabase::setCANNOSCALE(KvDbAnnotationScalePtr) { throw KvError(eNotImplemented); }
 
+void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease) {
+  KvDbDatabaseImpl* impl = KvDbDatabaseImpl::getImpl(database);
+  database->assertWriteEnabled(false, true);
+  if (auto* undo = static_cast<KvDbUndoFiler*>(database->undoFiler())) {
+    undo->wrClass(KvDbDatabase::desc());
+    undo->wrInt16(kUndoFileVersion);
+    undo->wrInt16(static_cast<KvInt16>(impl->m_version));
+    undo->wrInt16(static_cast<KvInt16>(impl->m_maintRelease));
+  }
+  impl->m_version = version;
+  impl->m_maintRelease = maintRelease;
+}
+
 // As long as a drawing has neither tables nor dictionaries, none of them holds the object.
 bool kvdbHasReferenceTarget(KvDbDatabase*, KvReferenceTarget, const KvDbObjectId&) { return false; }

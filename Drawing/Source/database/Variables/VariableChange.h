@@ -12,6 +12,8 @@ struct KvVariable { // what a change needs besides the value
   void (*fireChanged)(const KvDbDatabase*);
 };
 
+constexpr KvInt16 kUndoFileVersion = 1; // kvDbSetCurrentVersion: both numbers
+
 enum KvDimensionUndoCode : KvInt16 { // 375 and up, in the order of the rows
   kBeforeDimensions = 374,
 #define KV_DIM(N, ...) kUndoDim##N,

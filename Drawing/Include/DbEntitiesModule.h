@@ -1,0 +1,15 @@
+// KvDbEntitiesModule: what the database asks of the module "QX_DbEntities", which it loads by name when it needs it. A
+// drawing whose usingCoreOnly() is true does without.
+#pragma once
+
+#include "KvRxModule.h"
+
+class KvDbDatabase;
+
+class KvDbEntitiesModule : public KvRxModule {
+public:
+  virtual void ensureDefaultTableStyle(KvDbDatabase* database) = 0; // creates it when it is missing
+};
+
+// KvError_FileNotFound when the module is missing.
+void kvdbEnsureDefaultTableStyle(KvDbDatabase* database);

@@ -1,0 +1,60 @@
+// Modules that a drawing asks for.
+#include "DbClassList.h"
+#include "DbDatabase.h"
+#include "DbEntitiesModule.h"
+#include "KvRxDynamicLinker.h"
+#include "Loader.h"
+#include "ProxyClass.h"
+#include "host/HostServices.h"
+
+namespace {
+
+int tableStyles = 0;
+
+class EntitiesModule : public KvDbEntitiesModule {
+  void initModule() override {}
+  void uninitModule() override {}
+  void ensureDefaultTableStyle(KvDbDatabase*) override { ++tableStyles; }
+};
+KV_REGISTER_STATIC_MODULE("QX_DbEntities", EntitiesModule);
+
+class Wheel : public KvRxObject {
+public:
+  KV_DECLARE_MEMBERS(Wheel);
+};
+KV_CONS_DEFINE_MEMBERS(Wheel, KvRxObject, KvRxObjectImpl<Wheel>);
+class WheelsModule : public KvRxModule {
+  void initModule() override { Wheel::rxInit(); }
+  void uninitModule() override { Wheel::rxUninit(); }
+};
+KV_REGISTER_STATIC_MODULE("Wheels", WheelsModule);
+
+} // namespace
+
+TEST_F(Host, loadsTheApplicationOfClassesThatHaveObjects) {
+  const KvDbDatabasePtr drawing = services.createDatabase(false);
+  const KvSmartPtr<KvProxyClass> cls = KvProxyClass::createObject();
+  cls->setName(L"Wheel");
+  cls->setAppName(L"\"Wheels |round ones\"");
+  const auto isLoadedWith = [&](KvInt16 demandLoad, KvUInt32 numObjects) {
+    services.setDEMANDLOAD(demandLoad);
+    cls->setNumObjects(numObjects);
+    Loader(drawing).addClass(cls, -1);
+    return kvdbClassByName(L"Wheel") != nullptr;
+  };
+  EXPECT_FALSE(isLoadedWith(2, 1));
+  EXPECT_FALSE(isLoadedWith(3, 0));
+  EXPECT_TRUE(isLoadedWith(3, 1));
+  EXPECT_EQ(kvdbClassByName(L"Wheel"), Wheel::desc());
+}
+
+TEST_F(Host, getsTheDefaultTableStyleFromTheEntityModule) {
+  struct CoreOnly : KvDbDatabase {
+    bool usingCoreOnly() const override { return true; }
+  };
+  tableStyles = 0;
+  kvdbEnsureDefaultTableStyle(KvDbNewObject<CoreOnly>::createObject());
+  EXPECT_EQ(tableStyles, 0);
+  kvdbEnsureDefaultTableStyle(services.createDatabase(false));
+  EXPECT_EQ(tableStyles, 1);
+}
