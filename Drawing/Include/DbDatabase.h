@@ -89,9 +89,27 @@ public:
   void setDimfit(int fit);
   void setDimunit(int unit);
 
-  // --- undo
+  // --- undo. A host opens a step before each command; undo and redo take whole steps back and do them again. When something
+  // throws on the way, the drawing and its history are as they were before. Within a transaction none of these does anything.
+  void startUndoRecord();
+  bool hasUndo() const;
+  void undo(); // eNothingToUndo when there is no step
+  bool hasRedo() const;
+  void redo(); // nothing when there is no step
+  void clearUndo(); // an open transaction can still be aborted
+  void clearRedo();
+  void setUndoMark(); // a step of its own, to which undoBack goes
+  void undoBack();    // everything when there is no mark
+  bool hasUndoMark() const;
+  int getUNDOMARKS() const;
+  void blockUndoRecording(bool begin); // the steps from begin to end are undone as one
+  bool isUndoBlockStarted() const;
   KvDbDwgFiler* undoFiler(); // for partial records of the database itself
   void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override;
+
+  // --- graphics of objects that a transaction holds open
+  void enableGraphicsFlush(bool enable); // on again when the outermost transaction ends
+  void flushGraphics();                  // tells the graphics model what has changed so far
 
   // --- several threads: entering rendering reads every object first; rendering is counted by its users
   virtual void setMultiThreadedMode(KvDb::MultiThreadedMode mode);

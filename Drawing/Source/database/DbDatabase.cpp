@@ -118,8 +118,10 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
     pRec->setFlags(kComposedMark, kComposedMark);
   m_pDatabaseImpl->forceUndoOutput(true);
   object->assertWriteEnabled(false, true);
-  if (KvDbDwgFiler* undo = object->undoFiler()) KvDbObjectImpl::wrAppendUndo(undo, true);
-  impl->setTransSavedIn(numActiveTransactions()); // undo removes it; no image of it is needed at this level
+  if (KvDbDwgFiler* undo = object->undoFiler()) {
+    KvDbObjectImpl::wrAppendUndo(undo, true);
+    impl->setTransSavedIn(numActiveTransactions()); // undo removes it; no image of it is needed at this level
+  }
   object->setOwnerId(ownerId);
   return KvDbObjectId(pRec);
 }
@@ -131,14 +133,6 @@ KvDbObjectId KvDbDatabase::getKvDbObjectId(const KvDbHandle& handle, bool create
   }
   KvHandleTree& tree = *m_pDatabaseImpl->m_pHandleTree;
   return createIfNotFound ? tree.createObjectId(this, handle) : tree.getObjectId(handle);
-}
-
-// --- undo
-
-KvDbUndoFiler* KvDbDatabaseImpl::getDbUndoFiler(KvDbDatabase*, bool) { return nullptr; }
-
-KvDbDwgFiler* KvDbDatabase::undoFiler() {
-  return m_pDatabaseImpl->isUndoFilerEnabled() ? KvDbDatabaseImpl::getDbUndoFiler(this, false) : nullptr;
 }
 
 // --- threads

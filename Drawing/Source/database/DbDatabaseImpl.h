@@ -5,9 +5,9 @@
 #include "DbDatabase.h"
 #include "DbFilerController.h"
 #include "DbMutexPool.h"
-#include "DbUndoFiler.h"
 #include "Entities/DimensionInfo.h"
 #include "Objects/DbObjectImpl.h"
+#include "Undo/DbUndoFilerImpl.h"
 #include "Variables/HeaderVariables.h"
 #include <deque>
 #include <exception>
@@ -93,9 +93,54 @@ public:
 
   // --- undo and transactions
   int numActiveTransactions() const { return static_cast<int>(m_levels.size()); }
-  void noteChange(KvDbObject* object); // a change at a level above the object's own: it joins the transaction
-  static KvDbUndoFiler* getDbUndoFiler(KvDbDatabase* database, bool create); // null while the database records nothing
-  KvDbUndoFiler* existingUndoFiler() const { return m_pUndoFiler.get(); }    // also while recording is off
+  void noteChange(KvDbObject* object, bool isRecorded); // within a transaction, which the object joins
+  void abortAll(int remaining);                         // levels above these
+  static KvDbUndoFilerImpl* getDbUndoFiler(KvDbDatabase* database, bool create); // null while the database records nothing
+  KvDbUndoFilerImpl* existingUndoFiler() const { return m_pUndoFiler.get(); } // also while recording is off
+  KvDbUndoFilerImpl* recordingUndoFiler() const { return isUndoRecordingDisabled() ? nullptr : m_pUndoFiler.get(); }
+  void keepDiffBases(KvDbObject* object, bool isStateRecorded); // for difference undo, before the object changes
+  void forgetSavedImages() { ++m_undoStep; } // of the step before: objects that stay open need new ones
+  KvInt32 undoStep() const { return m_undoStep; }
+
+  enum UndoCode : KvInt16 { // partial records of the database that are not changes of variables
+    kUndoBlockReopened = -5,
+    kUndoMarkPassed = -4,
+    kUndoMark = -3,
+    kUndoBlockBegin = -2,
+    kUndoBlockEnd = -1
+  };
+  KvDbUndoFilerImpl* writeUndoHead(KvInt16 code); // the class's data follow; null when no record is due
+  void writeUndoMark();
+  void writeUndoBlock(bool begin);
+
+  // While one lives the drawing goes back to an earlier state and nothing may stop it: refusals do not count, and what the
+  // host's code throws is kept for the end.
+  class WayBack {
+  public:
+    explicit WayBack(KvDbDatabaseImpl* impl) : m_pImpl(impl), m_pOuter(std::exchange(impl->m_pWayBack, this)) {}
+    ~WayBack() { m_pImpl->m_pWayBack = m_pOuter; }
+    WayBack(const WayBack&) = delete;
+    WayBack& operator=(const WayBack&) = delete;
+    void keep(std::exception_ptr thrown) {
+      if (!m_thrown) m_thrown = std::move(thrown);
+    }
+    const std::exception_ptr& thrown() const { return m_thrown; } // the first
+
+  private:
+    KvDbDatabaseImpl* m_pImpl;
+    WayBack* m_pOuter;
+    std::exception_ptr m_thrown;
+  };
+  bool isOnWayBack() const { return m_pWayBack != nullptr; }
+  // Runs code of the host: a reactor, an overrule, a hook of an object's class.
+  template<class Call> static void callHost(const KvDbDatabaseImpl* impl, Call call) {
+    if (!impl || !impl->m_pWayBack) [[likely]] return call();
+    try {
+      call();
+    } catch (...) {
+      impl->m_pWayBack->keep(std::current_exception());
+    }
+  }
 
   // --- notifications
   static void fire_objectAppended(const KvDbDatabase* database, const KvDbObject* object);
@@ -133,17 +178,20 @@ private:
   void attachTo(KvDbDatabase* database); // gives the database its own stub
   // Calls `callback` on each reactor of the list that is still registered when its turn comes.
   template<class Reactor, class Callback>
-  static void notify(KvArray<Reactor*, KvMemoryAllocator<Reactor*>>& live, Callback callback) {
+  void notify(KvArray<Reactor*, KvMemoryAllocator<Reactor*>>& live, Callback callback) {
     const auto snapshot = live;
     for (Reactor* reactor : snapshot)
-      if (live.contains(reactor)) callback(reactor);
+      if (live.contains(reactor)) callHost(this, [&] { callback(reactor); });
   }
 
   static void fireVariable(const KvDbDatabase* database, void (KvDbDatabaseReactor::*callback)(const KvDbDatabase*));
 
   KvUInt32 m_databaseFlags = kUndoFilerEnabled;
   KvDbHostAppServices* m_pAppServices = nullptr; // not owned
-  KvSmartPtr<KvDbUndoFiler> m_pUndoFiler;
+  KvSmartPtr<KvDbUndoFilerImpl> m_pUndoFiler;
+  KvDbUndoFilerImpl* m_pReplayedFiler = nullptr; // by undo or redo, while m_pUndoFiler records
+  KvInt32 m_undoStep = 0;
+  WayBack* m_pWayBack = nullptr;
   mutable KvArray<KvDbDatabaseReactor*, KvMemoryAllocator<KvDbDatabaseReactor*>> m_reactors;
   KvArray<KvDbTransactionReactor*, KvMemoryAllocator<KvDbTransactionReactor*>> m_transactionReactors;
   mutable KvMutex m_reactorLock; // in the modes of several threads
@@ -161,11 +209,20 @@ private:
     KvDbObject* object; // held by m_transactedObjects, or the database itself
     int levelBefore;    // at which the object had been changed before
   };
+  struct Level {
+    std::vector<Change> changes;
+    KvInt64 undoStart;         // where its undo records begin; -1: recording was off
+    bool isUnrecorded = false; // something has changed while recording was off
+  };
+  class Replay;
+  template<class Work> std::exception_ptr recordStep(Work work);
+  void endUndo(bool redo, const std::exception_ptr& thrown); // tells reactors; throws when the step was aborted
   void mergeIntoOuterLevel();
   void lowerLevel(KvDbObject* object, int outer);
   void releaseTransacted(KvDbObject* object);
   std::exception_ptr releaseAllTransacted();
-  std::vector<std::vector<Change>> m_levels;
+  std::exception_ptr rollBack(KvInt64 from); // all that was recorded from there on; the first failure
+  std::vector<Level> m_levels;
   std::deque<KvDbObjectPtr> m_transactedObjects; // newest first; the database itself never joins
   std::unique_ptr<TransChangesFlusher> m_pChangesFlusher;
   bool m_isGraphicsFlushEnabled = true;

@@ -10,7 +10,7 @@ KV_NO_CONS_DEFINE_MEMBERS(KvDbDatabaseReactor, KvRxObject);
   void KvDbDatabaseImpl::fire_##name params {                                                                          \
     KvDbDatabaseImpl* impl = getImpl(database);                                                                        \
     if (!impl || impl->m_isNotificationSuppressed) return;                                                             \
-    notify(impl->m_reactors, [&](KvDbDatabaseReactor* reactor) { reactor->name args; });                               \
+    impl->notify(impl->m_reactors, [&](KvDbDatabaseReactor* reactor) { reactor->name args; });                         \
   }
 KV_DATABASE_NOTICE(objectAppended, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
 KV_DATABASE_NOTICE(objectUnAppended, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
@@ -29,7 +29,8 @@ KV_DATABASE_NOTICE(goodbye, (const KvDbDatabase* database), (database))
 
 #define KV_TRANSACTION_NOTICE(name, params, args)                                                                      \
   void KvDbDatabaseImpl::fire_##name params {                                                                          \
-    notify(getImpl(database)->m_transactionReactors, [&](KvDbTransactionReactor* reactor) { reactor->name args; });    \
+    KvDbDatabaseImpl* impl = getImpl(database);                                                                        \
+    impl->notify(impl->m_transactionReactors, [&](KvDbTransactionReactor* reactor) { reactor->name args; });           \
   }
 KV_TRANSACTION_NOTICE(transactionAboutToStart, (KvDbDatabase* database), (database))
 KV_TRANSACTION_NOTICE(transactionStarted, (KvDbDatabase* database), (database))

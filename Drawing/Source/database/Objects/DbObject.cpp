@@ -73,18 +73,19 @@ void KvDbObject::downgradeOpen() {
   assertReadEnabled();
   KvDbObjectImpl* pImpl = m_pImpl;
   if (!pImpl->isDBRO() || this == pImpl->m_pDatabase) return;
-  if (KvRxOverrule* overrule = KvRxOverrule::first(this, KvRx::kObjectOverrule))
-    static_cast<KvDbObjectOverrule*>(overrule)->close(this);
-  else
-    subClose();
+  KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(pImpl->m_pDatabase), [this] {
+    if (KvRxOverrule* overrule = KvRxOverrule::first(this, KvRx::kObjectOverrule))
+      static_cast<KvDbObjectOverrule*>(overrule)->close(this);
+    else
+      subClose();
+  });
   KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(pImpl->m_pDatabase);
   if (!pImpl->isWriteEnabled() || !databaseImpl || databaseImpl->isDatabaseDestroying()) return;
   const KvDbDatabasePtr database(pImpl->m_pDatabase); // a reactor may let the drawing go
   xmitPropagateModify();
   if (!pImpl->isDBRO()) return;
   pImpl->setWriteEnabled(false);
-  if (kvdbIsDiffUndoEnabled())
-    if (KvDbUndoFiler* undo = databaseImpl->existingUndoFiler()) undo->commitDiff(this, false);
+  if (KvDbUndoFilerImpl* undo = databaseImpl->existingUndoFiler()) undo->commitDiff(this);
   KV_ASSERT(pImpl->isErasedAtOpening() || ( !pImpl->isModifiedItself() && !pImpl->isModifiedXData() && !pImpl->isNewObject()));
 }
 

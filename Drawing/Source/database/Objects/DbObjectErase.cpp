@@ -23,9 +23,11 @@ KvResult KvDbObject::erase(bool erasing) {
   KvDbDatabase* database = m_pImpl->m_pDatabase;
   KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
   KvRxOverrule* overrule = this == database ? nullptr : KvRxOverrule::first(this, KvRx::kObjectOverrule);
-  const KvResult refused =
-      overrule ? static_cast<KvDbObjectOverrule*>(overrule)->erase(this, erasing) : subErase(erasing);
-  if (refused != eOk) return refused;
+  KvResult refused = eOk;
+  KvDbDatabaseImpl::callHost(databaseImpl, [&] {
+    refused = overrule ? static_cast<KvDbObjectOverrule*>(overrule)->erase(this, erasing) : subErase(erasing);
+  });
+  if (refused != eOk && !databaseImpl->isOnWayBack()) return refused;
 
   if (databaseImpl->isPerformingDbUndo()) databaseImpl->forceUndoOutput(true);
   assertWriteEnabled(false, true);
@@ -133,10 +135,8 @@ void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool sw
   KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
   databaseImpl->forceUndoOutput(true);
   assertWriteEnabled(false, true);
-  if (KvDbDwgFiler* undo = undoFiler()) {
-    KvDbObjectImpl::wrSwapUndo(undo, otherId, swapXData, swapExtDict);
-    if (kvdbIsDiffUndoEnabled()) databaseImpl->existingUndoFiler()->swapDiffs(m_pImpl->m_id, otherId);
-  }
+  if (KvDbUndoFilerImpl* existing = databaseImpl->existingUndoFiler()) existing->commitDiff(other); // under the id it has now
+  if (KvDbDwgFiler* undo = undoFiler()) KvDbObjectImpl::wrSwapUndo(undo, otherId, swapXData, swapExtDict);
   other->assertWriteEnabled(false, false);
   other->m_pImpl->setModified(true);
   KvDbObjectImpl::exchangeIds(this, other, swapExtDict);

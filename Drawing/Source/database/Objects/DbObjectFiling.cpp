@@ -68,7 +68,7 @@ KvResult KvDbObject::dwgInFields(KvDbDwgFiler* filer) {
   if (type != KvDbFiler::kCopyFiler) {
     if (type == KvDbFiler::kUndoFiler) {
       const KvUInt8 flags = filer->rdUInt8();
-      erase((flags & kImageErased) != 0);
+      if (const KvResult refused = erase((flags & kImageErased) != 0); refused != eOk) return refused;
       if (flags & kImageUndoAppend) m_pImpl->setUndoAppend(true);
     }
     KvDbObjectId owner = type == KvDbFiler::kWblockCloneFiler ? filer->rdHardPointerId() : filer->rdSoftPointerId();

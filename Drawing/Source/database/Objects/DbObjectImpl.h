@@ -6,7 +6,6 @@
 #include "KvBinaryData.h"
 #include "KvRefCounter.h"
 
-class KvDbUndoFiler;
 class KvEntityContainer;
 struct KvProxyStuff;
 
@@ -40,6 +39,7 @@ public:
     kModifiedItself = 0x20000,
     kUndoAppend = 0x40000,
     kAnnouncing = 0x80000, // reactors hear of a change: until they have, the object stays in its database
+    kDiffRedoSaved = 0x100000,
     kPerOpening = 0x7FF80,
     kInitialFlags = kModifiedItself | kWriteEnabled | kReadEnabled | kNewObject | kDiffUndoEnabled
   };
@@ -50,7 +50,6 @@ public:
   KV_OBJECT_FLAG(isKvDbObjectIdsInFlux, setKvDbObjectIdsInFlux, kIdsInFlux)
   KV_OBJECT_FLAG(isReadExclusive, setReadExclusive, kReadExclusive)
   KV_OBJECT_FLAG(isDiffUndoEnabled, setDiffUndoEnabled, kDiffUndoEnabled)
-  KV_OBJECT_FLAG(isDiffUndoSaved, setDiffUndoSaved, kDiffUndoSaved)
   KV_OBJECT_FLAG(isHasDsData, setHasDsData, kHasDsData)
   KV_OBJECT_FLAG(isHasSaveVersionOverride, setHasSaveVersionOverride, kHasSaveVersionOverride)
   KV_OBJECT_FLAG(isModifiedGraphics, setModifiedGraphics, kModifiedGraphics)
@@ -88,11 +87,21 @@ public:
 
   // --- undo and transactions
   int transSavedIn() const { return m_transSavedIn; }
+  void enterUndoStep(KvInt32 step) { // an image saved in another step does not count
+    if (std::exchange(m_undoStep, step) != step) m_transSavedIn = -1;
+  }
   void setTransSavedIn(int level) { m_transSavedIn = level; }
   int transModifiedIn() const { return m_transModifiedIn; }
   void setTransModifiedIn(int level) { m_transModifiedIn = level; }
   bool isUndoRecordingDisabled() const { return isKvDbObjectIdsInFlux() || m_undoRecordingDisabled != 0; }
   void disableUndoRecording(bool disable); // a nesting count that stops at zero
+  // Whether the newest record of the object in the undo or redo history is a difference from the present state.
+  bool isDiffSaved() const { return getFlags(kDiffUndoSaved | kDiffRedoSaved) != 0; }
+  bool isDiffSaved(bool redo) const { return getFlags(redo ? kDiffRedoSaved : kDiffUndoSaved) != 0; }
+  void setDiffSaved(bool redo, bool saved) {
+    const KvUInt32 mask = redo ? kDiffRedoSaved : kDiffUndoSaved;
+    setFlags(mask, saved ? mask : 0);
+  }
 
   // --- place in the file that the object was read from
   KvUInt64 getStreamOffset() const { return m_streamOffset; }
@@ -151,6 +160,7 @@ public:
   static void wrHandOverUndo(KvDbDwgFiler* filer, const KvDbObject* oldObject);
   static void wrSwapUndo(KvDbDwgFiler* filer, const KvDbObjectId& other, bool xData, bool extDict);
   static void wrLevelsUndo(KvDbObject* object); // a whole record: the transaction levels before a change
+  void undoErase(KvDbObject* object, bool erasing); // throws when somebody refuses
 
   // --- filing
   void dwgOutRefs(KvDbDwgFiler* filer) const;
@@ -201,6 +211,7 @@ private:
   KvInt32 m_transSavedIn = 0;
   KvInt32 m_transModifiedIn = 0;
   KvRefCounter m_undoRecordingDisabled{0};
+  KvInt32 m_undoStep = 0;
   KvUInt64 m_streamOffset = 0;
   KvUInt64 m_streamSize = 0;
   KvDbStub* m_pExtDictionary = nullptr;

@@ -36,10 +36,12 @@ KvResult KvDbObjectImpl::openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb
   KvDbObjectImpl* impl = result->m_pImpl;
   const KvUInt32 marks = impl->getFlags(kOpenMarks);
   const KvDb::OpenMode previous = impl->getOpenMode();
+  const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(impl->m_pDatabase);
+  const bool canRefuse = !database || !database->isOnWayBack();
   if (previousMode) *previousMode = previous;
   if (!marks) {
     impl->setErasedAtOpening((stub->flags() & kErasedMask) != 0);
-  } else if (mode != KvDb::kForRead) {
+  } else if (mode != KvDb::kForRead && canRefuse) {
     const KvResult refused = impl->isNotifying()                                      ? eWasNotifying
                              : impl->isUndoing() && !impl->isTransactionResident() ? eWasOpenForUndo
                                                                                        : eOk;
@@ -54,7 +56,9 @@ KvResult KvDbObjectImpl::openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb
     result = nullptr;
   };
   try {
-    if (const KvResult refused = askToOpen(result, mode); refused != eOk) {
+    KvResult refused = eOk;
+    KvDbDatabaseImpl::callHost(database, [&] { refused = askToOpen(result, mode); });
+    if (refused != eOk && canRefuse) {
       takeBack();
       return refused;
     }

@@ -1,6 +1,7 @@
 // Partial undo records of the object base.
 #include "../DbDatabaseImpl.h"
 #include "DbObjectImpl.h"
+#include "DbRoot/KvErrorWithId.h"
 
 void KvDbObjectImpl::disableUndoRecording(bool disable) {
   if (disable)
@@ -50,12 +51,17 @@ void KvDbObjectImpl::wrSwapUndo(KvDbDwgFiler* filer, const KvDbObjectId& other, 
 }
 
 void KvDbObjectImpl::wrLevelsUndo(KvDbObject* object) {
-  KvDbUndoFiler* undo = KvDbDatabaseImpl::getDbUndoFiler(object->m_pImpl->m_pDatabase, true);
+  KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getDbUndoFiler(object->m_pImpl->m_pDatabase, true);
   if (!undo) return;
   undo->writeObjectRecord(object, false);
   wrUndoHead(undo, kUndoLevels);
   undo->wrInt32(object->m_pImpl->m_transModifiedIn);
   undo->wrInt32(object->m_pImpl->m_transSavedIn);
+}
+
+void KvDbObjectImpl::undoErase(KvDbObject* object, bool erasing) {
+  if (const KvResult refused = object->erase(erasing); refused != eOk)
+    throw KvError_WithId(refused, m_id, object->isA()->name());
 }
 
 // --- replay: each step makes the opposite change through the object's own operations, which record it for redo
@@ -69,13 +75,13 @@ void KvDbObject::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   switch (code) {
   case KvDbObjectImpl::kUndoErased:
   case KvDbObjectImpl::kUndoUnerased:
-    erase(code == KvDbObjectImpl::kUndoUnerased);
+    m_pImpl->undoErase(this, code == KvDbObjectImpl::kUndoUnerased);
     filer->rdInt32();
     break;
   case KvDbObjectImpl::kUndoAppended:
   case KvDbObjectImpl::kUndoUnappended:
     m_pImpl->setUndoAppend(true);
-    erase(code == KvDbObjectImpl::kUndoAppended);
+    m_pImpl->undoErase(this, code == KvDbObjectImpl::kUndoAppended);
     break;
   case KvDbObjectImpl::kUndoSwap:
   case KvDbObjectImpl::kUndoSwap + 1:

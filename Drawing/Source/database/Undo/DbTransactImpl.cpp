@@ -22,14 +22,14 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
     if (!m_pImpl->isDBRO()) return; // they took it out of the drawing
   }
   const int level = databaseImpl->numActiveTransactions();
-  KvDbUndoFiler* undo = KvDbDatabaseImpl::getDbUndoFiler(m_pImpl->m_pDatabase, false);
-  if (kvdbIsDiffUndoEnabled() && (!undo || m_pImpl->isUndoRecordingDisabled()) && !m_pImpl->isUndoing())
-    if (KvDbUndoFiler* existing = databaseImpl->existingUndoFiler()) existing->flushObjectDiff(level, this);
+  m_pImpl->enterUndoStep(databaseImpl->undoStep());
+  KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getDbUndoFiler(m_pImpl->m_pDatabase, false);
   if (undo && level == 0 && !undo->hasData()) undo = nullptr; // outside transactions a step must have been opened
-  if (recordChange && level != 0 && m_pImpl->transModifiedIn() < level) databaseImpl->noteChange(this);
+  if (recordChange && level != 0 && (!undo || m_pImpl->transModifiedIn() < level)) databaseImpl->noteChange(this, undo != nullptr);
 
   const bool due = undo && (forced || (!m_pImpl->isUndoRecordingDisabled() && m_pImpl->transSavedIn() < level));
   databaseImpl->setUndoFilerEnabled(due && !(recordChange && fullImage));
+  if (m_pImpl->isDiffSaved()) databaseImpl->keepDiffBases(this, due && recordChange && fullImage);
   if (due && recordChange) {
     undo->writeObjectRecord(this, fullImage);
     if (fullImage) m_pImpl->setTransSavedIn(level);
@@ -37,15 +37,18 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
   databaseImpl->forceUndoOutput(forced && due && !recordChange); // a partial record of the caller's own is still to come
 }
 
-void KvDbDatabaseImpl::noteChange(KvDbObject* object) {
+void KvDbDatabaseImpl::noteChange(KvDbObject* object, bool isRecorded) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const int level = numActiveTransactions();
+  if (isOnWayBack()) return; // the level is being left
+  if (!isRecorded) m_levels.back().isUnrecorded = true;
+  if (impl->transModifiedIn() >= level) return;
   if (!impl->isTransactionResident()) {
     impl->setTransactionResident(true);
     if (object != impl->database()) m_transactedObjects.push_front(object); // else a host that lets go would never free it
   }
   wrLevelsUndo(object);
-  m_levels.back().push_back({object, impl->transModifiedIn()});
+  m_levels.back().changes.push_back({object, impl->transModifiedIn()});
   impl->setTransModifiedIn(level);
 }
 
@@ -53,9 +56,22 @@ void KvDbDatabaseImpl::noteChange(KvDbObject* object) {
 
 void KvDbDatabase::startTransaction() {
   KvDbDatabaseImpl::fire_transactionAboutToStart(this);
-  m_pDatabaseImpl->m_levels.emplace_back();
-  if (KvDbUndoFiler* undo = KvDbDatabaseImpl::getDbUndoFiler(this, true)) undo->beginStep(numActiveTransactions());
-  KvDbDatabaseImpl::fire_transactionStarted(this);
+  const KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getDbUndoFiler(this, true);
+  m_pDatabaseImpl->m_levels.push_back({{}, undo ? static_cast<KvInt64>(undo->tell()) : -1});
+  try {
+    KvDbDatabaseImpl::fire_transactionStarted(this);
+  } catch (...) { // to the caller it has not started
+    m_pDatabaseImpl->abortAll(numActiveTransactions() - 1);
+    throw;
+  }
+}
+
+// Takes open levels back until only `remaining` are left, whatever is thrown.
+void KvDbDatabaseImpl::abortAll(int remaining) {
+  while (numActiveTransactions() > remaining) try {
+      database()->abortTransaction();
+    } catch (...) {
+    }
 }
 
 int KvDbDatabase::numActiveTransactions() { return m_pDatabaseImpl->numActiveTransactions(); }
@@ -80,22 +96,21 @@ void KvDbDatabase::endTransaction() {
 // What was changed at this level counts as changed at the level around it.
 void KvDbDatabaseImpl::mergeIntoOuterLevel() {
   const int outer = numActiveTransactions() - 1;
-  for (const Change& change : m_levels.back()) {
+  Level& outerLevel = m_levels[static_cast<size_t>(outer) - 1];
+  for (const Change& change : m_levels.back().changes) {
     lowerLevel(change.object, outer);
-    if (change.levelBefore < outer) m_levels[static_cast<size_t>(outer) - 1].push_back(change);
+    if (change.levelBefore < outer) outerLevel.changes.push_back(change);
   }
+  outerLevel.isUnrecorded |= m_levels.back().isUnrecorded;
 }
 
 void KvDbDatabaseImpl::lowerLevel(KvDbObject* object, int outer) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   if (!impl->isDBRO()) return;
   if (outer < impl->transModifiedIn()) impl->setTransModifiedIn(outer);
-  if (outer >= impl->transSavedIn()) return;
-  if (kvdbIsDiffUndoEnabled() && existingUndoFiler()) existingUndoFiler()->commitDiff(object, false);
-  if (kvdbIsDiffUndoEnabled() && impl->transSavedIn() < outer)
-    impl->setTransModifiedIn(impl->transSavedIn());
-  else
-    impl->setTransSavedIn(outer);
+  // An image of the inner level serves the outer one too. After an older one there may be partial records, which undo replays
+  // from the state they were written in: the next change needs a new image.
+  impl->setTransSavedIn(impl->transSavedIn() > outer ? outer : -1);
 }
 
 // Closes the objects that the transactions held open, oldest first. Answers what a reactor threw: every object is let go all
@@ -136,33 +151,25 @@ void KvDbDatabaseImpl::releaseTransacted(KvDbObject* object) {
   if (object->numRefs() > 2) sendNotices(object); // somebody else has it open; otherwise closing sends them
 }
 
+// Every way out leaves the transaction closed.
 void KvDbDatabase::abortTransaction() {
   KvDbDatabaseImpl* impl = m_pDatabaseImpl;
   if (impl->m_levels.empty()) return KV_FAIL();
   const KvDbDatabasePtr kept(this); // a reactor may let the drawing go
+  KvDbDatabaseImpl::WayBack wayBack(impl);
   KvDbDatabaseImpl::fire_transactionAboutToAbort(this);
-  const int level = numActiveTransactions();
-  const bool changed = !impl->m_levels.back().empty();
-  bool restored = !changed;
-  std::exception_ptr thrown;
-  try {
-    if (KvDbUndoFiler* undo = changed ? KvDbDatabaseImpl::getDbUndoFiler(this, false) : nullptr) {
-      const KvDbUndoRecordingOff off(this);
-      restored = undo->undoStep(level);
-    }
-  } catch (...) {
-    thrown = std::current_exception();
-  }
-  if (level == 1) {
-    const std::exception_ptr closing = impl->releaseAllTransacted();
-    if (!thrown) thrown = closing;
-  } else if (!restored) {
+  const KvInt64 undoStart = impl->m_levels.back().undoStart;
+  const std::exception_ptr failed = undoStart < 0 ? nullptr : impl->rollBack(undoStart);
+  const bool isWhole = !failed && !impl->m_levels.back().isUnrecorded;
+  if (numActiveTransactions() == 1)
+    wayBack.keep(impl->releaseAllTransacted());
+  else if (!isWhole)
     impl->mergeIntoOuterLevel();
-  }
   impl->m_levels.pop_back();
   KvDbDatabaseImpl::fire_transactionAborted(this);
-  if (thrown) std::rethrow_exception(thrown);
-  if (!restored) throw KvError(eNothingToUndo); // the changes are still there, and the caller must know
+  if (failed) std::rethrow_exception(failed);
+  if (!isWhole) throw KvError(eNothingToUndo); // changes are still there, and the caller must know
+  if (wayBack.thrown()) std::rethrow_exception(wayBack.thrown());
 }
 
 // --- notices of changes that a transaction still holds back

@@ -1,10 +1,238 @@
-#include "DbUndoFiler.h"
-
+// The undo history: recording steps, keeping them, replaying them.
+#include "../DbDatabaseImpl.h"
+#include "DbRoot/KvErrorWithId.h"
 #include <atomic>
 
 namespace {
+
 std::atomic<bool> g_diffUndo{false};
+
+KvSmartPtr<KvStreamBuf> newUndoStream(const KvDbDatabase*) {
+  return KvRxObjectImpl<KvMemoryStreamImpl<KvStreamBuf>, KvStreamBuf>::createObject();
 }
+
+class UndoingMark {
+public:
+  explicit UndoingMark(KvDbObjectImpl* impl) : m_pImpl(impl) { m_pImpl->setUndoing(true); }
+  ~UndoingMark() { m_pImpl->setUndoing(false); }
+
+private:
+  KvDbObjectImpl* m_pImpl;
+};
+
+} // namespace
 
 bool kvdbIsDiffUndoEnabled() { return g_diffUndo.load(std::memory_order_relaxed); }
 void kvdbSetDiffUndoEnabled(bool enable) { g_diffUndo = enable; }
+
+KvSmartPtr<KvDbUndoFilerImpl> KvDbUndoFilerImpl::newUndoFiler(KvDbDatabase* database, Role role) {
+  KvSmartPtr<KvDbUndoFilerImpl> filer = KvRxObjectImpl<KvDbUndoFilerImpl>::createObject();
+  filer->m_role = role;
+  filer->setDatabase(database);
+  filer->setStreamBuf(newUndoStream(database));
+  return filer;
+}
+
+// --- recording
+
+void KvDbUndoFilerImpl::writeHead(const KvDbObject* object, int kind) {
+  const KvInt64 start = position();
+  wrInt64(m_lastRecord);
+  wrSoftPointerId(KvDbSystemInternals::getImpl(object)->objectId());
+  wrUInt8(static_cast<KvUInt8>(kind));
+  m_lastRecord = start;
+}
+
+void KvDbUndoFilerImpl::writeObjectRecord(KvDbObject* object, bool full) {
+  commitDiff(object);
+  writeWhole([&] {
+    if (full)
+      writeState(object, kvdbIsDiffUndoEnabled() && KvDbSystemInternals::getImpl(object)->isDiffUndoEnabled());
+    else
+      writeHead(object, kPartial);
+  });
+  if (!KvDbDatabaseImpl::getImpl(database())->isPerformingDbUndo()) redoFiler.release(); // it led on from another state
+}
+
+// A record without data begins the step, so that one in which nothing changed is undone as a step too.
+KvInt64 KvDbUndoFilerImpl::beginStep() {
+  if (m_lastRecord >= 0) giveToController();
+  emptyStream();
+  redoFiler.release();
+  writeHead(database(), kPartial);
+  KvDbDatabaseImpl::getImpl(database())->forgetSavedImages();
+  return m_lastRecord;
+}
+
+void KvDbUndoFilerImpl::emptyStream() {
+  stream().rewind();
+  stream().truncate();
+  m_lastRecord = -1;
+  m_option = KvDbUndoController::kDefault;
+}
+
+// --- finished steps. The controller keeps the position of the last record behind each.
+
+void KvDbUndoFilerImpl::giveToController() {
+  if (m_pController.isNull()) return forgetDiffs();
+  commitAllDiffs();
+  const KvInt64 end = position();
+  try {
+    wrInt64(m_lastRecord);
+    const KvInt64 length = position();
+    stream().rewind();
+    m_pController->pushData(&stream(), length, m_option);
+  } catch (...) {
+    seekTo(end); // the step stays open
+    throw;
+  }
+}
+
+bool KvDbUndoFilerImpl::takeFromController() {
+  if (m_pController.isNull() || !m_pController->hasData()) return false;
+  emptyStream();
+  const int option = m_pController->popData(&stream());
+  const KvInt64 end = position() - KvInt64(sizeof m_lastRecord);
+  stream().seek(-KvInt64(sizeof m_lastRecord), KvDb::kSeekFromCurrent);
+  const KvInt64 lastRecord = rdInt64();
+  if (lastRecord < 0 || lastRecord >= end) throw KvError(eInvalidInput);
+  open({&stream(), end, lastRecord, option});
+  return true;
+}
+
+void KvDbUndoFilerImpl::open(const Segment& segment) {
+  setStreamBuf(segment.stream);
+  seekTo(segment.end);
+  m_lastRecord = segment.lastRecord;
+  m_option = segment.option;
+}
+
+void KvDbUndoFilerImpl::putBack(const std::vector<Segment>& replayed) {
+  for (size_t i = replayed.size(); i-- > 0;) {
+    open(replayed[i]);
+    if (i > 0) giveToController();
+  }
+}
+
+int KvDbUndoFilerImpl::numMarks() const {
+  int marks = m_option == KvDbUndoController::kMarker;
+  if (m_pController.isNull()) return marks;
+  bool isInBlock = false;
+  for (const KvSmartPtr<KvRxIterator> it = m_pController->newRecordIterator(); !it->done(); it->next()) {
+    const KvRxObjectPtr record = it->object();
+    const int option = static_cast<KvDbUndoControllerRecord*>(record.get())->option();
+    if (option == KvDbUndoController::kBlockBegin || option == KvDbUndoController::kBlockEnd)
+      isInBlock = option == KvDbUndoController::kBlockEnd;
+    marks += option == KvDbUndoController::kMarker && !isInBlock;
+  }
+  return marks;
+}
+
+void KvDbUndoFilerImpl::clear(KvInt64 keepFrom) {
+  if (!m_pController.isNull() && m_pController->hasData()) m_pController->clearData();
+  redoFiler.release();
+  if (keepFrom < 0) {
+    forgetDiffs();
+    KvDbDatabaseImpl::getImpl(database())->forgetSavedImages();
+    return emptyStream();
+  }
+  m_option = KvDbUndoController::kDefault;
+  if (m_lastRecord < keepFrom) {
+    m_lastRecord = -1;
+    return;
+  }
+  const KvInt64 end = position();
+  seekTo(keepFrom);
+  wrInt64(-1); // now the first record
+  seekTo(end);
+}
+
+// --- replay
+
+void KvDbUndoFilerImpl::undoStep() {
+  commitAllDiffs();
+  const ReplayMark mark(this);
+  std::vector<Segment> replayed; // newest first
+  try {
+    while (m_lastRecord >= 0 || takeFromController()) {
+      KvInt64 end = position();
+      replayed.push_back({&stream(), end, m_lastRecord, m_option});
+      while (m_lastRecord >= 0) end = replayRecord(end);
+      if (!KvDbDatabaseImpl::getImpl(database())->isUndoingBlock()) break;
+      setStreamBuf(newUndoStream(database())); // for the step before; this one stays until the whole block is undone
+    }
+  } catch (...) {
+    putBack(replayed);
+    putBackDiffs();
+    throw;
+  }
+  emptyStream();
+}
+
+std::exception_ptr KvDbUndoFilerImpl::rollBack(KvInt64 from) {
+  const ReplayMark mark(this);
+  std::exception_ptr thrown;
+  for (KvInt64 end = position(), start; (start = m_lastRecord) >= from; end = start) try {
+      replayRecord(end);
+    } catch (...) {
+      if (!thrown) thrown = std::current_exception();
+      if (m_lastRecord == start) return thrown; // the stream itself cannot be read
+    }
+  seekTo(from);
+  return thrown;
+}
+
+// The newest record; it ends where the one after it begins. Answers where it begins itself.
+KvInt64 KvDbUndoFilerImpl::replayRecord(KvInt64 end) {
+  const KvInt64 start = m_lastRecord;
+  seekTo(start);
+  const KvInt64 previous = rdInt64();
+  if (previous >= start) throw KvError(eInvalidInput);
+  m_lastRecord = previous;
+  const KvDbObjectId id = rdSoftPointerId();
+  const int kind = rdUInt8();
+  if (kind == kDifference)
+    replayDifference(id);
+  else if (kind == kDiffBase)
+    m_bases.insert_or_assign(id, readBytes());
+  else
+    replayObject(id, kind, end);
+  return start;
+}
+
+void KvDbUndoFilerImpl::replayObject(const KvDbObjectId& id, int kind, KvInt64 end) {
+  KvDb::OpenMode before;
+  const KvDbObjectPtr object = openRecorded(id, KvDb::kForWrite, &before);
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  {
+    const UndoingMark undoing(impl);
+    if (kind != kPartial) {
+      restoreState(object, kind);
+    } else if (position() < end) {
+      KvRxClass* cls = rdClass();
+      object->applyPartialUndo(this, cls);
+    }
+    object->downgradeOpen();
+  }
+  if (before == KvDb::kForWrite) impl->setWriteEnabled(true); // whoever had it open goes on
+}
+
+KvDbObjectPtr KvDbUndoFilerImpl::openRecorded(const KvDbObjectId& id, KvDb::OpenMode mode, KvDb::OpenMode* before) {
+  KvDbObjectPtr object; // of this very id, wherever it is forwarded
+  const KvResult refused = KvDbObjectImpl::openStub(id.operator->(), object, mode, true, before);
+  if (refused != eOk) throw KvError_WithId(refused, id, KvString());
+  return object;
+}
+
+void KvDbUndoFilerImpl::restoreState(KvDbObject* object, int kind) {
+  KvResult failed;
+  if ((kind & ~kHadDifference) == kImage) {
+    failed = object->dwgIn(this);
+  } else {
+    KvDbUndoObjFiler state(database(), takePending(object));
+    failed = object->dwgIn(&state);
+  }
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (failed != eOk) throw KvError_WithId(failed, impl->objectId(), object->isA()->name());
+  impl->setDiffSaved(m_role, (kind & kHadDifference) != 0);
+}

@@ -7,7 +7,7 @@ void KvDbDatabaseImpl::fireVariable(const KvDbDatabase* database,
                                     void (KvDbDatabaseReactor::*callback)(const KvDbDatabase*)) {
   KvDbDatabaseImpl* impl = getImpl(database);
   if (impl->m_isNotificationSuppressed) return;
-  notify(impl->m_reactors, [&](KvDbDatabaseReactor* reactor) { (reactor->*callback)(database); });
+  impl->notify(impl->m_reactors, [&](KvDbDatabaseReactor* reactor) { (reactor->*callback)(database); });
 }
 
 #define KV_NOTICE(name)                                                                                                \
@@ -31,7 +31,8 @@ void announce(const KvDbDatabase* database, const KvVariable& variable,
   fireNamed(database, name);
   fireOwn(database);
   if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent())
-    (events->*fireToApplication)(const_cast<KvDbDatabase*>(database), name);
+    KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(database),
+                               [&] { (events->*fireToApplication)(const_cast<KvDbDatabase*>(database), name); });
 }
 
 } // namespace

@@ -1,4 +1,3 @@
-#include "KvAssert.h"
 #include "VariableChange.h"
 
 bool replayVariable(KvDbDatabase& database, KvInt16 code, KvDbDwgFiler& filer) {
@@ -18,9 +17,4 @@ bool replayVariable(KvDbDatabase& database, KvInt16 code, KvDbDwgFiler& filer) {
 #include "Variables/DimensionVariables.def"
   }
   return false;
-}
-
-void KvDbDatabase::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
-  if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
-  if (!replayVariable(*this, filer->rdInt16(), *filer)) KV_FAIL();
 }

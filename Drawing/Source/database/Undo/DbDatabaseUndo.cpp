@@ -1,0 +1,245 @@
+// Undo and redo as a host calls them.
+#include "../DbDatabaseImpl.h"
+#include "Gs/KvGsCache.h"
+#include "Variables/VariableChange.h"
+
+// --- where changes are recorded
+
+KvDbUndoFilerImpl* KvDbDatabaseImpl::getDbUndoFiler(KvDbDatabase* database, bool create) {
+  KvDbDatabaseImpl* impl = getImpl(database);
+  if (impl->isUndoRecordingDisabled()) return nullptr;
+  if (impl->m_pUndoFiler.isNull() && create) impl->m_pUndoFiler = KvDbUndoFilerImpl::newUndoFiler(database);
+  return impl->m_pUndoFiler;
+}
+
+KvDbDwgFiler* KvDbDatabase::undoFiler() {
+  return m_pDatabaseImpl->isUndoFilerEnabled() ? KvDbDatabaseImpl::getDbUndoFiler(this, false) : nullptr;
+}
+
+const KvDbUndoController* kvdbGetUndoController(KvDbDatabase* database) {
+  const KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getDbUndoFiler(database, false);
+  return undo ? undo->undoController() : nullptr;
+}
+
+void KvDbDatabase::startUndoRecord() {
+  if (numActiveTransactions() > 0 || m_pDatabaseImpl->isPerformingDbUndo()) return;
+  if (KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getDbUndoFiler(this, true)) undo->beginStep();
+}
+
+// --- steps back and forth
+
+// While one lives, objects know that their changes are undo or redo, and these are recorded in `recorder`, even when the drawing
+// records nothing at the moment: a failure must find its way back.
+class KvDbDatabaseImpl::Replay {
+public:
+  Replay(KvDbDatabaseImpl* impl, KvDbUndoFilerImpl* replayed, const KvSmartPtr<KvDbUndoFilerImpl>& recorder)
+      : m_pImpl(impl), m_pOwnFiler(impl->m_pUndoFiler), m_disabled(impl->m_undoRecordingDisabled) {
+    impl->m_pReplayedFiler = replayed;
+    impl->m_pUndoFiler = recorder;
+    impl->m_undoRecordingDisabled = 0;
+    impl->setPerformingDbUndo(true);
+  }
+  ~Replay() {
+    m_pImpl->m_pReplayedFiler = nullptr;
+    m_pImpl->m_pUndoFiler = m_pOwnFiler;
+    m_pImpl->m_undoRecordingDisabled = m_disabled;
+    m_pImpl->setPerformingDbUndo(false);
+    m_pImpl->setUndoingBlock(false); // the controller may have forgotten where the block began
+    m_pImpl->forgetSavedImages();
+  }
+  Replay(const Replay&) = delete;
+  Replay& operator=(const Replay&) = delete;
+
+private:
+  KvDbDatabaseImpl* m_pImpl;
+  KvSmartPtr<KvDbUndoFilerImpl> m_pOwnFiler;
+  KvInt32 m_disabled;
+};
+
+std::exception_ptr KvDbDatabaseImpl::rollBack(KvInt64 from) {
+  const WayBack wayBack(this);
+  const KvDbUndoRecordingOff off(database());
+  return m_pUndoFiler->rollBack(from);
+}
+
+// Changes the drawing in a step of its own, or answers what was thrown and leaves it as it was.
+template<class Work> std::exception_ptr KvDbDatabaseImpl::recordStep(Work work) {
+  KvInt64 start = -1;
+  try {
+    start = m_pUndoFiler->beginStep();
+    work();
+    return nullptr;
+  } catch (...) {
+    const std::exception_ptr thrown = std::current_exception();
+    abortAll(0);
+    if (start >= 0 && rollBack(start)) KV_FAIL();
+    return thrown;
+  }
+}
+
+void KvDbDatabase::undo() {
+  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  if (numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
+  const KvSmartPtr<KvDbUndoFilerImpl> undo = impl->m_pUndoFiler;
+  if (undo.isNull() || !undo->hasData()) throw KvError(eNothingToUndo);
+  KvDbDatabaseImpl::fire_undoStarted(this, false);
+  KvSmartPtr<KvDbUndoFilerImpl> redo = undo->redoFiler;
+  if (redo.isNull()) redo = KvDbUndoFilerImpl::newUndoFiler(this, KvDbUndoFilerImpl::kRedo);
+  std::exception_ptr thrown;
+  {
+    const KvDbDatabaseImpl::Replay replay(impl, undo, redo);
+    thrown = impl->recordStep([&] { undo->undoStep(); });
+  }
+  if (!thrown) undo->redoFiler = impl->isUndoRecordingDisabled() ? nullptr : redo;
+  impl->endUndo(false, thrown);
+}
+
+void KvDbDatabase::redo() {
+  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  if (!hasRedo() || numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
+  const KvSmartPtr<KvDbUndoFilerImpl> undo = impl->m_pUndoFiler, redo = undo->redoFiler;
+  KvDbDatabaseImpl::fire_undoStarted(this, true);
+  std::exception_ptr thrown;
+  {
+    const KvDbDatabaseImpl::Replay replay(impl, redo, undo);
+    thrown = impl->recordStep([&] {
+      startTransaction();
+      redo->undoStep();
+      endTransaction();
+    });
+  }
+  undo->redoFiler = redo;
+  impl->endUndo(true, thrown);
+}
+
+void KvDbDatabaseImpl::endUndo(bool redo, const std::exception_ptr& thrown) {
+  if (!thrown) return fire_undoEnded(database(), redo);
+  {
+    const WayBack wayBack(this); // the first exception is the one to report
+    fire_undoAborted(database(), redo);
+  }
+  std::rethrow_exception(thrown);
+}
+
+// --- the history
+
+bool KvDbDatabase::hasUndo() const {
+  const KvDbUndoFilerImpl* undo = m_pDatabaseImpl->recordingUndoFiler();
+  return undo && undo->hasData();
+}
+
+bool KvDbDatabase::hasRedo() const {
+  const KvDbUndoFilerImpl* undo = m_pDatabaseImpl->recordingUndoFiler();
+  return undo && !undo->redoFiler.isNull() && undo->redoFiler->hasData();
+}
+
+void KvDbDatabase::clearUndo() {
+  const std::vector<KvDbDatabaseImpl::Level>& levels = m_pDatabaseImpl->m_levels;
+  if (m_pDatabaseImpl->isPerformingDbUndo()) return;
+  if (KvDbUndoFilerImpl* undo = m_pDatabaseImpl->existingUndoFiler()) undo->clear(levels.empty() ? -1 : levels.front().undoStart);
+}
+
+void KvDbDatabase::clearRedo() {
+  if (m_pDatabaseImpl->isPerformingDbUndo()) return;
+  if (KvDbUndoFilerImpl* undo = m_pDatabaseImpl->existingUndoFiler()) undo->redoFiler.release();
+}
+
+// --- marks and blocks
+
+KvDbUndoFilerImpl* KvDbDatabaseImpl::writeUndoHead(KvInt16 code) {
+  database()->assertWriteEnabled(false, true);
+  KvDbUndoFilerImpl* undo = isUndoFilerEnabled() ? recordingUndoFiler() : nullptr;
+  if (!undo) return nullptr;
+  undo->wrClass(KvDbDatabase::desc());
+  undo->wrInt16(code);
+  return undo;
+}
+
+void KvDbDatabaseImpl::writeUndoMark() {
+  database()->startUndoRecord();
+  if (KvDbUndoFilerImpl* undo = writeUndoHead(kUndoMark)) undo->setUndoOption(KvDbUndoController::kMarker);
+}
+
+void KvDbDatabase::setUndoMark() {
+  if (numActiveTransactions() == 0 && !m_pDatabaseImpl->isPerformingDbUndo()) m_pDatabaseImpl->writeUndoMark();
+}
+
+int KvDbDatabase::getUNDOMARKS() const {
+  const KvDbUndoFilerImpl* undo = m_pDatabaseImpl->recordingUndoFiler();
+  return undo ? undo->numMarks() : 0;
+}
+
+bool KvDbDatabase::hasUndoMark() const { return getUNDOMARKS() > 0; }
+
+void KvDbDatabase::undoBack() {
+  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  if (!hasUndo() || numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
+  const struct ToMark { // replaying a mark ends it
+    KvDbDatabaseImpl* impl;
+    ~ToMark() { impl->setUndoToMark(false); }
+  } toMark{impl};
+  impl->setUndoToMark(true);
+  impl->setUndoBlockStarted(false);
+  while (impl->undoToMark() && hasUndo()) undo();
+}
+
+void KvDbDatabaseImpl::writeUndoBlock(bool begin) {
+  database()->startUndoRecord();
+  if (KvDbUndoFilerImpl* undo = writeUndoHead(begin ? kUndoBlockBegin : kUndoBlockEnd)) {
+    undo->setUndoOption(begin ? KvDbUndoController::kBlockBegin : KvDbUndoController::kBlockEnd);
+    setUndoBlockStarted(begin);
+  }
+}
+
+void KvDbDatabase::blockUndoRecording(bool begin) {
+  if (numActiveTransactions() > 0 || m_pDatabaseImpl->isPerformingDbUndo()) return;
+  if (isUndoBlockStarted()) m_pDatabaseImpl->writeUndoBlock(false); // an end without a beginning would undo all there is
+  if (begin) m_pDatabaseImpl->writeUndoBlock(true);
+}
+
+bool KvDbDatabase::isUndoBlockStarted() const { return m_pDatabaseImpl->isUndoBlockStarted(); }
+
+// --- replay of the database's own records
+
+void KvDbDatabase::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
+  if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
+  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  const KvInt16 code = filer->rdInt16();
+  switch (code) {
+  case KvDbDatabaseImpl::kUndoBlockReopened: impl->writeUndoBlock(true); break;
+  case KvDbDatabaseImpl::kUndoMarkPassed: impl->writeUndoMark(); break;
+  case KvDbDatabaseImpl::kUndoMark:
+    impl->writeUndoHead(KvDbDatabaseImpl::kUndoMarkPassed);
+    if (!impl->isUndoingBlock()) impl->setUndoToMark(false);
+    break;
+  case KvDbDatabaseImpl::kUndoBlockBegin:
+    if (!impl->isUndoingBlock()) {
+      impl->writeUndoHead(KvDbDatabaseImpl::kUndoBlockReopened);
+      impl->setUndoToMark(false);
+      impl->setUndoBlockStarted(false);
+    }
+    impl->setUndoingBlock(false);
+    break;
+  case KvDbDatabaseImpl::kUndoBlockEnd: impl->setUndoingBlock(true); break;
+  default:
+    if (replayVariable(*this, code, *filer)) break;
+    KV_FAIL();
+    throw KvError(eNotImplemented); // passing it over would lose a change
+  }
+}
+
+// --- graphics
+
+void KvDbDatabase::enableGraphicsFlush(bool enable) { m_pDatabaseImpl->m_isGraphicsFlushEnabled = enable; }
+
+void KvDbDatabase::flushGraphics() {
+  KvGsModel* model = m_pDatabaseImpl->m_isGraphicsFlushEnabled && gsNode() ? gsNode()->model() : nullptr;
+  if (!model || numActiveTransactions() == 0) return;
+  const std::deque<KvDbObjectPtr> objects = m_pDatabaseImpl->m_transactedObjects; // newest first
+  for (const KvDbObjectPtr& object : objects) {
+    KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+    if (!impl->isModifiedGraphics()) continue;
+    model->onModified(object, static_cast<KvDbStub*>(impl->ownerId()));
+    impl->setModifiedGraphics(false);
+  }
+}

@@ -1,0 +1,110 @@
+// Difference undo: the states that the undo filer keeps in memory, and the records that replace them.
+#include "../DbDatabaseImpl.h"
+
+namespace {
+KvDbStub* idOf(const KvDbObject* object) { return KvDbSystemInternals::getImpl(object)->objectId(); }
+} // namespace
+
+// --- recording
+
+void KvDbUndoFilerImpl::writeState(const KvDbObject* object, bool inMemory) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  const auto base = m_bases.find(idOf(object));
+  if (base != m_bases.end()) { // from here on other states lie between it and the difference that needs it
+    writeHead(object, kDiffBase);
+    wrInt32(static_cast<KvInt32>(base->second.size()));
+    wrBytes(base->second.bytes(), base->second.size());
+  }
+  writeHead(object, (inMemory ? kSnapshot : kImage) | (impl->isDiffSaved(m_role) ? kHadDifference : 0));
+  if (inMemory)
+    m_pending.insert_or_assign(idOf(object), kvdbStateOf(object));
+  else
+    object->dwgOut(this);
+  if (base != m_bases.end()) m_bases.erase(base);
+  impl->setDiffSaved(m_role, false);
+}
+
+void KvDbUndoFilerImpl::commitDiff(const KvDbObject* object) {
+  const auto pending = m_isReplaying ? m_pending.end() : m_pending.find(idOf(object));
+  if (pending == m_pending.end()) return;
+  writeWhole([&] {
+    writeHead(object, kDifference);
+    kvdbWriteDifference(*this, kvdbStateOf(object), pending->second);
+  });
+  m_pending.erase(pending);
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  impl->setDiffSaved(m_role, true);
+  impl->setTransSavedIn(-1); // the next change needs a snapshot again
+}
+
+void KvDbUndoFilerImpl::commitAllDiffs() {
+  std::vector<KvDbStub*> ids; // each leaves the table
+  for (const auto& pending : m_pending) ids.push_back(pending.first);
+  for (KvDbStub* id : ids) commitDiff(openRecorded(id, KvDb::kForRead));
+}
+
+void KvDbUndoFilerImpl::keepDiffBase(KvDbObject* object) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (!impl->isDiffSaved(m_role)) return;
+  m_bases.try_emplace(idOf(object), kvdbStateOf(object));
+  impl->setDiffSaved(m_role, false);
+}
+
+void KvDbDatabaseImpl::keepDiffBases(KvDbObject* object, bool isStateRecorded) {
+  if (m_pUndoFiler.isNull()) return;
+  if (!isStateRecorded) m_pUndoFiler->keepDiffBase(object);
+  for (KvDbUndoFilerImpl* other : {m_pUndoFiler->redoFiler.get(), m_pReplayedFiler})
+    if (other) other->keepDiffBase(object);
+}
+
+// --- replay
+
+void KvDbUndoFilerImpl::replayDifference(const KvDbObjectId& id) {
+  const KvDbObjectPtr object = openRecorded(id, KvDb::kForRead);
+  const auto base = m_bases.extract(id);
+  KvDbObjectState newer = base.empty() ? kvdbStateOf(object) : std::move(base.mapped());
+  m_pending.insert_or_assign(id, kvdbReadDifference(*this, newer));
+  m_replayedBases.try_emplace(id, std::move(newer));
+  KvDbSystemInternals::getImpl(object)->setDiffSaved(m_role, false);
+}
+
+KvDbObjectState KvDbUndoFilerImpl::readBytes() {
+  std::vector<KvUInt8> bytes(static_cast<KvUInt32>(rdInt32()));
+  rdBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
+  KvDbObjectState state;
+  state.putBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
+  return state;
+}
+
+KvDbObjectState KvDbUndoFilerImpl::takePending(const KvDbObject* object) {
+  auto pending = m_pending.extract(idOf(object));
+  if (pending.empty()) throw KvError(eInvalidInput);
+  return std::move(pending.mapped());
+}
+
+// The differences just replayed lie in the history again, while their objects are on the way to the states they lead from.
+void KvDbUndoFilerImpl::putBackDiffs() {
+  m_pending.clear();
+  for (auto& [id, state] : m_replayedBases) m_bases.insert_or_assign(id, std::move(state));
+}
+
+void KvDbUndoFilerImpl::forgetDiffs() {
+  m_pending.clear();
+  m_bases.clear();
+}
+
+// --- taking back what has not been closed yet
+
+void KvDbUndoFilerImpl::discardChanges(KvDbObject* object) {
+  const auto pending = m_pending.find(idOf(object));
+  if (pending == m_pending.end()) return;
+  KvDbUndoObjFiler state(database(), pending->second);
+  object->dwgIn(&state);
+}
+
+void kvdbDiscardChanges(KvDbObject* object) {
+  KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getImpl(object->database())->existingUndoFiler();
+  if (!undo) return;
+  const KvDbUndoRecordingOff off(object);
+  undo->discardChanges(object);
+}

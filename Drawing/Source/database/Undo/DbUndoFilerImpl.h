@@ -1,0 +1,105 @@
+// KvDbUndoFilerImpl: the undo history of one drawing. The open step is a stream of records, each with the position of the one
+// before it; finished steps are segments in the host's undo controller. Replaying changes objects the ordinary way, so the
+// drawing's undo filer of that moment records the way back.
+#pragma once
+
+#include "DbCopyFiler.h"
+#include "DbUndoController.h"
+#include "DbUndoObjFiler.h"
+#include <exception>
+#include <unordered_map>
+
+class KvDbUndoFilerImpl : public KvDbDwgCopyFiler<KvCopyFilerBase2<KvDbUndoFiler, KvStreamBuf>> {
+public:
+  enum Role { kUndo, kRedo };
+  static KvSmartPtr<KvDbUndoFilerImpl> newUndoFiler(KvDbDatabase* database, Role role = kUndo);
+  KvDbFiler::FilerType filerType() const override { return KvDbFiler::kUndoFiler; }
+
+  // --- recording
+  KvInt64 beginStep(); // hands the finished step to the controller and ends redo; the position for rollBack
+  void writeObjectRecord(KvDbObject* object, bool full); // the object's whole state, or the head of a partial record
+  void setUndoOption(int option) { m_option = option; }  // of the open step, for the controller
+
+  // --- replay, newest record first
+  void undoStep(); // the newest step, or the block that it ends. When something throws, the history is as it was
+  std::exception_ptr rollBack(KvInt64 from); // goes on whatever a record throws, and answers the first exception
+
+  // --- history
+  bool hasData() const { return m_lastRecord >= 0 || (!m_pController.isNull() && m_pController->hasData()); }
+  int numMarks() const;         // outside of blocks
+  void clear(KvInt64 keepFrom); // all but what was recorded from this position on; -1 keeps nothing
+  const KvDbUndoController* undoController() const { return m_pController; }
+  KvSmartPtr<KvDbUndoFilerImpl> redoFiler; // holds what can be done again; null when nothing can
+
+  // --- difference undo. The first change of an object writes a short record and keeps its state in memory; closing the object
+  // writes what leads back from its new state to that one. So the new state must be at hand when the difference is replayed.
+  void commitDiff(const KvDbObject* object); // of an object that closes
+  void keepDiffBase(KvDbObject* object); // before a change of which no state is recorded here
+  void discardChanges(KvDbObject* object); // brings the kept state back
+
+private:
+  enum RecordKind : KvUInt8 {
+    kPartial,    // the changing class writes its own data
+    kImage,      // the object's whole state
+    kSnapshot,   // the state is in memory, or in a difference further on
+    kDifference, // from the object's state at that time to that of its snapshot
+    kDiffBase,   // the state from which the difference before it leads back
+    kHadDifference = 0x40
+  };
+  struct Segment { // a step as it lies in its stream
+    KvSmartPtr<KvStreamBuf> stream;
+    KvInt64 end, lastRecord;
+    int option;
+  };
+  void open(const Segment& segment);
+  void emptyStream();
+  void seekTo(KvInt64 position) { stream().seek(position, KvDb::kSeekFromStart); }
+  KvInt64 position() const { return static_cast<KvInt64>(tell()); }
+  template<class Write> void writeWhole(Write write) { // all records that `write` makes, or none
+    const KvInt64 start = position(), lastRecord = m_lastRecord;
+    try {
+      write();
+    } catch (...) {
+      m_lastRecord = lastRecord;
+      seekTo(start);
+      throw;
+    }
+  }
+  void writeHead(const KvDbObject* object, int kind);
+  void giveToController();
+  bool takeFromController();
+  void putBack(const std::vector<Segment>& replayed);
+  KvInt64 replayRecord(KvInt64 end);
+  void replayObject(const KvDbObjectId& id, int kind, KvInt64 end);
+  void restoreState(KvDbObject* object, int kind);
+  static KvDbObjectPtr openRecorded(const KvDbObjectId& id, KvDb::OpenMode mode, KvDb::OpenMode* before = nullptr);
+
+  void writeState(const KvDbObject* object, bool inMemory);
+  void commitAllDiffs();
+  void replayDifference(const KvDbObjectId& id);
+  KvDbObjectState takePending(const KvDbObject* object);
+  KvDbObjectState readBytes();
+  void putBackDiffs();
+  void forgetDiffs();
+
+  class ReplayMark { // nothing is written meanwhile
+  public:
+    explicit ReplayMark(KvDbUndoFilerImpl* filer) : m_pFiler(filer) { filer->m_isReplaying = true; }
+    ~ReplayMark() {
+      m_pFiler->m_isReplaying = false;
+      m_pFiler->m_replayedBases.clear();
+    }
+
+  private:
+    KvDbUndoFilerImpl* m_pFiler;
+  };
+
+  Role m_role = kUndo;
+  bool m_isReplaying = false;
+  std::unordered_map<KvDbStub*, KvDbObjectState> m_pending; // of the snapshots without a difference
+  std::unordered_map<KvDbStub*, KvDbObjectState> m_bases; // of objects that have changed since without a record here
+  std::unordered_map<KvDbStub*, KvDbObjectState> m_replayedBases; // by the running replay, for the case that it fails
+  KvInt64 m_lastRecord = -1; // its position; -1: no step is open
+  int m_option = KvDbUndoController::kDefault;
+  KvSmartPtr<KvDbUndoController> m_pController; // asked for when the first step is finished
+};

@@ -1,0 +1,59 @@
+// KvDbUndoObjFiler: the fields of one object in memory, as undo files them. Two states of an object are compared value by value,
+// and the difference, written to the undo stream, leads from the newer state back to the older one.
+#pragma once
+
+#include "DbCopyFiler.h"
+#include "DbUndoFiler.h"
+#include <vector>
+
+class KvDbObjectState { // the bytes, and where each value begins in them
+public:
+  KvUInt32 size() const { return static_cast<KvUInt32>(m_bytes.size()); }
+  const KvUInt8* bytes() const { return m_bytes.data(); }
+  size_t numValues() const { return m_starts.size(); }
+  KvUInt32 startOf(size_t value) const { return value < m_starts.size() ? m_starts[value] : size(); }
+  bool isEqual(size_t value, const KvDbObjectState& other, size_t otherValue) const;
+
+  // --- as the stream of a copy filer
+  void putBytes(const void* buffer, KvUInt32 n) {
+    const KvUInt8* bytes = static_cast<const KvUInt8*>(buffer);
+    m_starts.push_back(size());
+    m_bytes.insert(m_bytes.end(), bytes, bytes + n);
+  }
+  void putByte(KvUInt8 value) { putBytes(&value, 1); }
+  void getBytes(void* buffer, KvUInt32 n) {
+    if (n > size() - m_position) throw KvError(eEndOfData);
+    std::copy_n(bytes() + m_position, n, static_cast<KvUInt8*>(buffer));
+    m_position += n;
+  }
+  KvUInt8 getByte() {
+    KvUInt8 value;
+    getBytes(&value, 1);
+    return value;
+  }
+  KvUInt64 tell() const { return m_position; }
+  KvUInt64 length() const { return size(); }
+  void seek(KvInt64 offset, KvDb::FilerSeekType type) {
+    const KvInt64 target = offset + (type == KvDb::kSeekFromStart ? 0 : type == KvDb::kSeekFromEnd ? size() : m_position);
+    if (target < 0 || target > size()) throw KvError(eEndOfData);
+    m_position = static_cast<KvUInt32>(target);
+  }
+
+private:
+  std::vector<KvUInt8> m_bytes;
+  std::vector<KvUInt32> m_starts;
+  KvUInt32 m_position = 0;
+};
+
+class KvDbUndoObjFiler : public KvStaticRxObject<KvDbDwgCopyFiler<KvCopyFilerBase<KvDbUndoFiler, KvDbObjectState>>> {
+public:
+  explicit KvDbUndoObjFiler(KvDbDatabase* database) { setDatabase(database); }
+  KvDbUndoObjFiler(KvDbDatabase* database, KvDbObjectState state) : KvDbUndoObjFiler(database) { stream() = std::move(state); }
+  KvDbFiler::FilerType filerType() const override { return KvDbFiler::kUndoFiler; }
+  KvDbObjectState takeState() { return std::move(stream()); }
+};
+
+KvDbObjectState kvdbStateOf(const KvDbObject* object);
+void kvdbWriteDifference(KvDbUndoFiler& filer, const KvDbObjectState& newer, const KvDbObjectState& older);
+// The older state. eInvalidInput when the difference does not fit the newer one.
+KvDbObjectState kvdbReadDifference(KvDbUndoFiler& filer, const KvDbObjectState& newer);
