@@ -1,5 +1,5 @@
-// KvDbUndoFiler: where objects write what undo needs. A partial record is opened by assertWriteEnabled; the changing class then
-// writes wrClass(its class), a 16-bit code and its old values, and reads them back in applyPartialUndo.
+// KvDbUndoFiler: where objects write what undo needs. A partial record is opened by assertWriteEnabled; the changing
+// class then writes wrClass(its class), a 16-bit code and its old values, and reads them back in applyPartialUndo.
 #pragma once
 
 #include "DbDwgFiler.h"
@@ -18,7 +18,8 @@ public:
 // switched at any time.
 bool kvdbIsDiffUndoEnabled();
 void kvdbSetDiffUndoEnabled(bool enable);
-void kvdbDiscardChanges(KvDbObject* object); // of an open object, since its first recorded change; nothing without difference undo
+void kvdbDiscardChanges(
+    KvDbObject* object); // of an open object, since its first recorded change; nothing without difference undo
 
 // The keeper of the drawing's finished undo steps; null before the first one, and with a host that has none.
 const KvDbUndoController* kvdbGetUndoController(KvDbDatabase* database);

@@ -98,7 +98,7 @@ public:
   static KvDbUndoFilerImpl* getDbUndoFiler(KvDbDatabase* database, bool create); // null while the database records nothing
   KvDbUndoFilerImpl* existingUndoFiler() const { return m_pUndoFiler.get(); } // also while recording is off
   KvDbUndoFilerImpl* recordingUndoFiler() const { return isUndoRecordingDisabled() ? nullptr : m_pUndoFiler.get(); }
-  void keepDiffBases(KvDbObject* object, bool isStateRecorded); // for difference undo, before the object changes
+  void keepDiffBases(KvDbObject* object, bool isRecorded); // for difference undo, before a change
   void forgetSavedImages() { ++m_undoStep; } // of the step before: objects that stay open need new ones
   KvInt32 undoStep() const { return m_undoStep; }
 

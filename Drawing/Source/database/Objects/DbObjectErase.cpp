@@ -133,13 +133,14 @@ void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool sw
 
   const KvDbObjectPtr kept(this);
   KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
+  if (KvDbUndoFilerImpl* existing = databaseImpl->existingUndoFiler()) existing->commitDiff(other); // under its present id
   databaseImpl->forceUndoOutput(true);
   assertWriteEnabled(false, true);
-  if (KvDbUndoFilerImpl* existing = databaseImpl->existingUndoFiler()) existing->commitDiff(other); // under the id it has now
   if (KvDbDwgFiler* undo = undoFiler()) KvDbObjectImpl::wrSwapUndo(undo, otherId, swapXData, swapExtDict);
   other->assertWriteEnabled(false, false);
   other->m_pImpl->setModified(true);
   KvDbObjectImpl::exchangeIds(this, other, swapExtDict);
+  for (KvDbObject* object : {this, other.get()}) object->m_pImpl->setTransSavedIn(-1); // images bear the other id
   if (databaseImpl->numActiveTransactions() > 0) KvDbDatabaseImpl::fire_objectIdSwapped(this, other, database);
 }
 

@@ -83,8 +83,9 @@ void KvDbObjectImpl::dwgOutRefs(KvDbDwgFiler* filer) const {
   const KvDbObjectId dictionary = isDBRO() ? KvDbObjectId(m_pExtDictionary) : KvDbObjectId();
   const KvDb::DwgVersion version = filer->dwgVersion();
   if (version > KvDb::vAC15) {
-    filer->wrBool(dictionary.isErased());
-    if (!dictionary.isErased()) filer->wrHardOwnershipId(dictionary);
+    const bool isLeftOut = dictionary.isErased() && filer->filerType() != KvDbFiler::kUndoFiler;
+    filer->wrBool(isLeftOut);
+    if (!isLeftOut) filer->wrHardOwnershipId(dictionary);
     if (version > KvDb::vAC24) filer->wrBool(isHasDsData());
   } else {
     filer->wrHardOwnershipId(dictionary);

@@ -28,8 +28,8 @@ void KvDbDatabase::startUndoRecord() {
 
 // --- steps back and forth
 
-// While one lives, objects know that their changes are undo or redo, and these are recorded in `recorder`, even when the drawing
-// records nothing at the moment: a failure must find its way back.
+// While one lives, objects know that their changes are undo or redo, and these are recorded in `recorder`, even when
+// the drawing records nothing at the moment: a failure must find its way back.
 class KvDbDatabaseImpl::Replay {
 public:
   Replay(KvDbDatabaseImpl* impl, KvDbUndoFilerImpl* replayed, const KvSmartPtr<KvDbUndoFilerImpl>& recorder)
@@ -64,6 +64,7 @@ std::exception_ptr KvDbDatabaseImpl::rollBack(KvInt64 from) {
 
 // Changes the drawing in a step of its own, or answers what was thrown and leaves it as it was.
 template<class Work> std::exception_ptr KvDbDatabaseImpl::recordStep(Work work) {
+  const bool wasStepOpen = m_pUndoFiler->isStepOpen();
   KvInt64 start = -1;
   try {
     start = m_pUndoFiler->beginStep();
@@ -72,7 +73,10 @@ template<class Work> std::exception_ptr KvDbDatabaseImpl::recordStep(Work work) 
   } catch (...) {
     const std::exception_ptr thrown = std::current_exception();
     abortAll(0);
-    if (start >= 0 && rollBack(start)) KV_FAIL();
+    if (start >= 0) {
+      if (rollBack(start)) KV_FAIL();
+      if (wasStepOpen) m_pUndoFiler->reopenStep();
+    }
     return thrown;
   }
 }
@@ -136,7 +140,8 @@ bool KvDbDatabase::hasRedo() const {
 void KvDbDatabase::clearUndo() {
   const std::vector<KvDbDatabaseImpl::Level>& levels = m_pDatabaseImpl->m_levels;
   if (m_pDatabaseImpl->isPerformingDbUndo()) return;
-  if (KvDbUndoFilerImpl* undo = m_pDatabaseImpl->existingUndoFiler()) undo->clear(levels.empty() ? -1 : levels.front().undoStart);
+  if (KvDbUndoFilerImpl* undo = m_pDatabaseImpl->existingUndoFiler())
+    undo->clear(levels.empty() ? -1 : levels.front().undoStart);
 }
 
 void KvDbDatabase::clearRedo() {
@@ -193,7 +198,8 @@ void KvDbDatabaseImpl::writeUndoBlock(bool begin) {
 
 void KvDbDatabase::blockUndoRecording(bool begin) {
   if (numActiveTransactions() > 0 || m_pDatabaseImpl->isPerformingDbUndo()) return;
-  if (isUndoBlockStarted()) m_pDatabaseImpl->writeUndoBlock(false); // an end without a beginning would undo all there is
+  if (isUndoBlockStarted())
+    m_pDatabaseImpl->writeUndoBlock(false); // an end without a beginning would undo all there is
   if (begin) m_pDatabaseImpl->writeUndoBlock(true);
 }
 
@@ -206,8 +212,12 @@ void KvDbDatabase::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   KvDbDatabaseImpl* impl = m_pDatabaseImpl;
   const KvInt16 code = filer->rdInt16();
   switch (code) {
-  case KvDbDatabaseImpl::kUndoBlockReopened: impl->writeUndoBlock(true); break;
-  case KvDbDatabaseImpl::kUndoMarkPassed: impl->writeUndoMark(); break;
+  case KvDbDatabaseImpl::kUndoBlockReopened:
+    impl->writeUndoBlock(true);
+    break;
+  case KvDbDatabaseImpl::kUndoMarkPassed:
+    impl->writeUndoMark();
+    break;
   case KvDbDatabaseImpl::kUndoMark:
     impl->writeUndoHead(KvDbDatabaseImpl::kUndoMarkPassed);
     if (!impl->isUndoingBlock()) impl->setUndoToMark(false);
@@ -220,7 +230,9 @@ void KvDbDatabase::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     }
     impl->setUndoingBlock(false);
     break;
-  case KvDbDatabaseImpl::kUndoBlockEnd: impl->setUndoingBlock(true); break;
+  case KvDbDatabaseImpl::kUndoBlockEnd:
+    impl->setUndoingBlock(true);
+    break;
   default:
     if (replayVariable(*this, code, *filer)) break;
     KV_FAIL();

@@ -25,14 +25,18 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
   m_pImpl->enterUndoStep(databaseImpl->undoStep());
   KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getDbUndoFiler(m_pImpl->m_pDatabase, false);
   if (undo && level == 0 && !undo->hasData()) undo = nullptr; // outside transactions a step must have been opened
-  if (recordChange && level != 0 && (!undo || m_pImpl->transModifiedIn() < level)) databaseImpl->noteChange(this, undo != nullptr);
+  if (recordChange && level != 0 && (!undo || m_pImpl->transModifiedIn() < level))
+    databaseImpl->noteChange(this, undo != nullptr);
 
   const bool due = undo && (forced || (!m_pImpl->isUndoRecordingDisabled() && m_pImpl->transSavedIn() < level));
   databaseImpl->setUndoFilerEnabled(due && !(recordChange && fullImage));
-  if (m_pImpl->isDiffSaved()) databaseImpl->keepDiffBases(this, due && recordChange && fullImage);
+  if (m_pImpl->isDiffSaved()) databaseImpl->keepDiffBases(this, due && recordChange);
   if (due && recordChange) {
     undo->writeObjectRecord(this, fullImage);
-    if (fullImage) m_pImpl->setTransSavedIn(level);
+    if (fullImage)
+      m_pImpl->setTransSavedIn(level);
+    else
+      undo->keepDiffBase(this);
   }
   databaseImpl->forceUndoOutput(forced && due && !recordChange); // a partial record of the caller's own is still to come
 }

@@ -1,5 +1,6 @@
 // The undo history: recording steps, keeping them, replaying them.
 #include "../DbDatabaseImpl.h"
+#include "DbHostAppServices.h"
 #include "DbRoot/KvErrorWithId.h"
 #include <atomic>
 
@@ -7,7 +8,9 @@ namespace {
 
 std::atomic<bool> g_diffUndo{false};
 
-KvSmartPtr<KvStreamBuf> newUndoStream(const KvDbDatabase*) {
+KvSmartPtr<KvStreamBuf> newUndoStream(const KvDbDatabase* database) {
+  KvDbHostAppServices* host = database->appServices();
+  if (const KvSmartPtr<KvStreamBuf> stream = host ? host->newUndoStream() : nullptr; !stream.isNull()) return stream;
   return KvRxObjectImpl<KvMemoryStreamImpl<KvStreamBuf>, KvStreamBuf>::createObject();
 }
 
@@ -74,6 +77,8 @@ void KvDbUndoFilerImpl::emptyStream() {
 // --- finished steps. The controller keeps the position of the last record behind each.
 
 void KvDbUndoFilerImpl::giveToController() {
+  if (KvDbHostAppServices* host = database()->appServices(); host && m_pController.isNull())
+    m_pController = host->newUndoController();
   if (m_pController.isNull()) return forgetDiffs();
   commitAllDiffs();
   const KvInt64 end = position();
@@ -88,7 +93,7 @@ void KvDbUndoFilerImpl::giveToController() {
   }
 }
 
-bool KvDbUndoFilerImpl::takeFromController() {
+bool KvDbUndoFilerImpl::reopenStep() {
   if (m_pController.isNull() || !m_pController->hasData()) return false;
   emptyStream();
   const int option = m_pController->popData(&stream());
@@ -107,17 +112,19 @@ void KvDbUndoFilerImpl::open(const Segment& segment) {
   m_option = segment.option;
 }
 
-void KvDbUndoFilerImpl::putBack(const std::vector<Segment>& replayed) {
+// What came from the controller goes there again, so that new changes do not join an old step.
+void KvDbUndoFilerImpl::putBack(const std::vector<Segment>& replayed, bool wasOpen) {
   for (size_t i = replayed.size(); i-- > 0;) {
     open(replayed[i]);
-    if (i > 0) giveToController();
+    if (i > 0 || !wasOpen) giveToController();
   }
+  if (!wasOpen) emptyStream();
 }
 
 int KvDbUndoFilerImpl::numMarks() const {
   int marks = m_option == KvDbUndoController::kMarker;
   if (m_pController.isNull()) return marks;
-  bool isInBlock = false;
+  bool isInBlock = m_option == KvDbUndoController::kBlockEnd;
   for (const KvSmartPtr<KvRxIterator> it = m_pController->newRecordIterator(); !it->done(); it->next()) {
     const KvRxObjectPtr record = it->object();
     const int option = static_cast<KvDbUndoControllerRecord*>(record.get())->option();
@@ -152,9 +159,10 @@ void KvDbUndoFilerImpl::clear(KvInt64 keepFrom) {
 void KvDbUndoFilerImpl::undoStep() {
   commitAllDiffs();
   const ReplayMark mark(this);
+  const bool wasOpen = m_lastRecord >= 0;
   std::vector<Segment> replayed; // newest first
   try {
-    while (m_lastRecord >= 0 || takeFromController()) {
+    while (m_lastRecord >= 0 || reopenStep()) {
       KvInt64 end = position();
       replayed.push_back({&stream(), end, m_lastRecord, m_option});
       while (m_lastRecord >= 0) end = replayRecord(end);
@@ -162,8 +170,8 @@ void KvDbUndoFilerImpl::undoStep() {
       setStreamBuf(newUndoStream(database())); // for the step before; this one stays until the whole block is undone
     }
   } catch (...) {
-    putBack(replayed);
     putBackDiffs();
+    putBack(replayed, wasOpen);
     throw;
   }
   emptyStream();
@@ -179,6 +187,7 @@ std::exception_ptr KvDbUndoFilerImpl::rollBack(KvInt64 from) {
       if (m_lastRecord == start) return thrown; // the stream itself cannot be read
     }
   seekTo(from);
+  if (m_lastRecord < 0) m_option = KvDbUndoController::kDefault;
   return thrown;
 }
 

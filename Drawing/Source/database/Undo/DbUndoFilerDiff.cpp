@@ -50,9 +50,9 @@ void KvDbUndoFilerImpl::keepDiffBase(KvDbObject* object) {
   impl->setDiffSaved(m_role, false);
 }
 
-void KvDbDatabaseImpl::keepDiffBases(KvDbObject* object, bool isStateRecorded) {
+void KvDbDatabaseImpl::keepDiffBases(KvDbObject* object, bool isRecorded) {
   if (m_pUndoFiler.isNull()) return;
-  if (!isStateRecorded) m_pUndoFiler->keepDiffBase(object);
+  if (!isRecorded) m_pUndoFiler->keepDiffBase(object);
   for (KvDbUndoFilerImpl* other : {m_pUndoFiler->redoFiler.get(), m_pReplayedFiler})
     if (other) other->keepDiffBase(object);
 }
@@ -82,7 +82,8 @@ KvDbObjectState KvDbUndoFilerImpl::takePending(const KvDbObject* object) {
   return std::move(pending.mapped());
 }
 
-// The differences just replayed lie in the history again, while their objects are on the way to the states they lead from.
+// The differences just replayed lie in the history again, while their objects are on the way to the states they lead
+// from.
 void KvDbUndoFilerImpl::putBackDiffs() {
   m_pending.clear();
   for (auto& [id, state] : m_replayedBases) m_bases.insert_or_assign(id, std::move(state));

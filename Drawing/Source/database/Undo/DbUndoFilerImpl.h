@@ -1,6 +1,6 @@
-// KvDbUndoFilerImpl: the undo history of one drawing. The open step is a stream of records, each with the position of the one
-// before it; finished steps are segments in the host's undo controller. Replaying changes objects the ordinary way, so the
-// drawing's undo filer of that moment records the way back.
+// KvDbUndoFilerImpl: the undo history of one drawing. The open step is a stream of records, each with the position of
+// the one before it; finished steps are segments in the host's undo controller. Replaying changes objects the ordinary
+// way, so the drawing's undo filer of that moment records the way back.
 #pragma once
 
 #include "DbCopyFiler.h"
@@ -18,7 +18,9 @@ public:
   // --- recording
   KvInt64 beginStep(); // hands the finished step to the controller and ends redo; the position for rollBack
   void writeObjectRecord(KvDbObject* object, bool full); // the object's whole state, or the head of a partial record
-  void setUndoOption(int option) { m_option = option; }  // of the open step, for the controller
+  bool isStepOpen() const { return m_lastRecord >= 0; }
+  bool reopenStep();                                    // the newest one of the controller; false when there is none
+  void setUndoOption(int option) { m_option = option; } // of the open step, for the controller
 
   // --- replay, newest record first
   void undoStep(); // the newest step, or the block that it ends. When something throws, the history is as it was
@@ -31,11 +33,12 @@ public:
   const KvDbUndoController* undoController() const { return m_pController; }
   KvSmartPtr<KvDbUndoFilerImpl> redoFiler; // holds what can be done again; null when nothing can
 
-  // --- difference undo. The first change of an object writes a short record and keeps its state in memory; closing the object
-  // writes what leads back from its new state to that one. So the new state must be at hand when the difference is replayed.
+  // --- difference undo. The first change of an object writes a short record and keeps its state in memory; closing the
+  // object writes what leads back from its new state to that one. So the new state must be at hand when the difference
+  // is replayed.
   void commitDiff(const KvDbObject* object); // of an object that closes
-  void keepDiffBase(KvDbObject* object); // before a change of which no state is recorded here
-  void discardChanges(KvDbObject* object); // brings the kept state back
+  void keepDiffBase(KvDbObject* object);     // before a change of which no state is recorded here
+  void discardChanges(KvDbObject* object);   // brings the kept state back
 
 private:
   enum RecordKind : KvUInt8 {
@@ -67,8 +70,7 @@ private:
   }
   void writeHead(const KvDbObject* object, int kind);
   void giveToController();
-  bool takeFromController();
-  void putBack(const std::vector<Segment>& replayed);
+  void putBack(const std::vector<Segment>& replayed, bool wasOpen);
   KvInt64 replayRecord(KvInt64 end);
   void replayObject(const KvDbObjectId& id, int kind, KvInt64 end);
   void restoreState(KvDbObject* object, int kind);
@@ -97,9 +99,9 @@ private:
   Role m_role = kUndo;
   bool m_isReplaying = false;
   std::unordered_map<KvDbStub*, KvDbObjectState> m_pending; // of the snapshots without a difference
-  std::unordered_map<KvDbStub*, KvDbObjectState> m_bases; // of objects that have changed since without a record here
+  std::unordered_map<KvDbStub*, KvDbObjectState> m_bases;   // of objects that have changed since without a record here
   std::unordered_map<KvDbStub*, KvDbObjectState> m_replayedBases; // by the running replay, for the case that it fails
-  KvInt64 m_lastRecord = -1; // its position; -1: no step is open
+  KvInt64 m_lastRecord = -1;                                      // its position; -1: no step is open
   int m_option = KvDbUndoController::kDefault;
   KvSmartPtr<KvDbUndoController> m_pController; // asked for when the first step is finished
 };

@@ -22,8 +22,8 @@ struct Change {
   size_t newBegin, newEnd, oldBegin, oldEnd;
 };
 
-// Moves both ends to the nearest place where the states agree again: values changed in place, or some came or went. Where they
-// go different ways for long, a stretch of both counts as changed, so that the search stays short.
+// Moves both ends to the nearest place where the states agree again: values changed in place, or some came or went.
+// Where they go different ways for long, a stretch of both counts as changed, so that the search stays short.
 void findAgreement(Change& change, const KvDbObjectState& newer, const KvDbObjectState& older) {
   constexpr size_t kReach = 32;
   const size_t newLeft = newer.numValues() - change.newBegin, oldLeft = older.numValues() - change.oldBegin;
@@ -64,7 +64,8 @@ std::vector<Change> changesBetween(const KvDbObjectState& newer, const KvDbObjec
 
 } // namespace
 
-// The size of the newer state, the number of changes, and for each the bytes to keep before it, to leave out and to bring back.
+// The size of the newer state, the number of changes, and for each the bytes to keep before it, to leave out and to
+// bring back.
 void kvdbWriteDifference(KvDbUndoFiler& filer, const KvDbObjectState& newer, const KvDbObjectState& older) {
   const std::vector<Change> changes = changesBetween(newer, older);
   filer.wrInt32(static_cast<KvInt32>(newer.size()));

@@ -1,5 +1,5 @@
-// KvDbUndoObjFiler: the fields of one object in memory, as undo files them. Two states of an object are compared value by value,
-// and the difference, written to the undo stream, leads from the newer state back to the older one.
+// KvDbUndoObjFiler: the fields of one object in memory, as undo files them. Two states of an object are compared value
+// by value, and the difference, written to the undo stream, leads from the newer state back to the older one.
 #pragma once
 
 #include "DbCopyFiler.h"
@@ -34,7 +34,9 @@ public:
   KvUInt64 tell() const { return m_position; }
   KvUInt64 length() const { return size(); }
   void seek(KvInt64 offset, KvDb::FilerSeekType type) {
-    const KvInt64 target = offset + (type == KvDb::kSeekFromStart ? 0 : type == KvDb::kSeekFromEnd ? size() : m_position);
+    const KvInt64 target = offset + (type == KvDb::kSeekFromStart ? 0
+                                     : type == KvDb::kSeekFromEnd ? size()
+                                                                  : m_position);
     if (target < 0 || target > size()) throw KvError(eEndOfData);
     m_position = static_cast<KvUInt32>(target);
   }
@@ -48,7 +50,9 @@ private:
 class KvDbUndoObjFiler : public KvStaticRxObject<KvDbDwgCopyFiler<KvCopyFilerBase<KvDbUndoFiler, KvDbObjectState>>> {
 public:
   explicit KvDbUndoObjFiler(KvDbDatabase* database) { setDatabase(database); }
-  KvDbUndoObjFiler(KvDbDatabase* database, KvDbObjectState state) : KvDbUndoObjFiler(database) { stream() = std::move(state); }
+  KvDbUndoObjFiler(KvDbDatabase* database, KvDbObjectState state) : KvDbUndoObjFiler(database) {
+    stream() = std::move(state);
+  }
   KvDbFiler::FilerType filerType() const override { return KvDbFiler::kUndoFiler; }
   KvDbObjectState takeState() { return std::move(stream()); }
 };

@@ -1,0 +1,367 @@
+// Random work on a drawing, held against a plain model after each step. Reactors throw in between, at any notice.
+#include "DbDatabaseReactor.h"
+#include "DbTransactionReactor.h"
+#include "UndoHost.h"
+#include <random>
+
+KV_CONS_DEFINE_MEMBERS(Shape, KvDbObject, KvDbNewObject<Shape>);
+
+namespace {
+
+struct Thing { // what stands behind one id
+  bool isErased = true;
+  KvInt32 colour = 0;
+  std::vector<double> points;
+  KvDbObjectId owner, reactor;
+  bool operator==(const Thing& other) const {
+    if (isErased != other.isErased) return false;
+    return isErased ||
+           (colour == other.colour && points == other.points && owner == other.owner && reactor == other.reactor);
+  }
+};
+
+constexpr size_t kIds = 60;
+
+struct Model {
+  std::vector<Thing> things = std::vector<Thing>(kIds);
+  double ltscale = 1, dimasz = 0.18;
+  KvString project;
+  bool operator==(const Model&) const = default;
+};
+
+struct History {
+  enum Kind { kPlain, kMark, kBlockBegin, kBlockEnd };
+  struct Step {
+    Model state; // before the step; for redo after it
+    Kind kind = kPlain;
+  };
+  std::deque<Step> steps; // newest last
+  bool isOpen = false;    // the newest one still grows
+  bool isBlockStarted = false;
+};
+
+struct Thrown {};
+
+// Throws at the n-th notice from now.
+struct Troublemaker {
+  int in = 0;
+  void hear() {
+    if (in > 0 && --in == 0) throw Thrown();
+  }
+};
+#define HEARS(name, ...)                                                                                               \
+  void name(__VA_ARGS__) override { trouble->hear(); }
+struct BadReactor : KvStaticRxObject<KvDbDatabaseReactor> {
+  Troublemaker* trouble;
+  HEARS(objectOpenedForModify, const KvDbDatabase*, const KvDbObject*)
+  HEARS(objectModified, const KvDbDatabase*, const KvDbObject*)
+  HEARS(objectErased, const KvDbDatabase*, const KvDbObject*, bool)
+  HEARS(objectUnAppended, const KvDbDatabase*, const KvDbObject*)
+  HEARS(headerSysVarWillChange, const KvDbDatabase*, const KvString&)
+  HEARS(headerSysVarChanged, const KvDbDatabase*, const KvString&)
+};
+struct BadTransactionReactor : KvStaticRxObject<KvDbTransactionReactor> {
+  Troublemaker* trouble;
+  HEARS(transactionStarted, KvDbDatabase*)
+  HEARS(transactionAboutToAbort, KvDbDatabase*)
+  HEARS(transactionAborted, KvDbDatabase*)
+};
+
+class RandomWork : public UndoHost, public testing::WithParamInterface<std::tuple<int, bool, size_t>> {
+protected:
+  RandomWork() {
+    kvdbSetDiffUndoEnabled(std::get<1>(GetParam()));
+    createDrawing(limit);
+    reactor.trouble = transactionReactor.trouble = &trouble;
+    database->addReactor(&reactor);
+    database->addTransactionReactor(&transactionReactor);
+    model.ltscale = database->getLTSCALE();
+    model.dimasz = database->dimasz();
+    for (KvDbObjectId& id : ids) id = database->getKvDbObjectId(static_cast<KvUInt64>(&id - ids + 1), true);
+  }
+  ~RandomWork() override {
+    held.clear();
+    database->removeReactor(&reactor);
+  }
+
+  size_t pick(size_t n) { return random() % n; }
+  bool oneIn(size_t n) { return pick(n) == 0; }
+
+  // --- the drawing as it is
+  Model seen() {
+    Model now;
+    now.ltscale = database->getLTSCALE();
+    now.dimasz = database->dimasz();
+    now.project = database->getPROJECTNAME();
+    for (size_t i = 0; i < numIds; ++i) {
+      if (ids[i].isErased()) continue;
+      const ShapePtr shape = open(ids[i], KvDb::kForRead);
+      const KvDbObjectIdArray reactors = shape->getPersistentReactors();
+      now.things[i] = {false, shape->colour(), shape->points(), shape->ownerId(),
+                       reactors.isEmpty() ? KvDbObjectId() : reactors.getAt(0)};
+    }
+    return now;
+  }
+
+  // --- steps. The controller keeps `limit` of them beside the open one.
+  void begin(History& history, const Model& state, History::Kind kind = History::kPlain) {
+    while (history.steps.size() > limit) history.steps.pop_front();
+    history.steps.push_back({state, kind});
+    history.isOpen = true;
+  }
+  void startStep(History::Kind kind = History::kPlain) {
+    begin(undo, model, kind);
+    redo = {};
+  }
+  void noteChange(const Model& before) {
+    if (!undo.isOpen) begin(undo, before);
+    redo = {};
+  }
+
+  // One change of the drawing. An exception on the way leaves it as it was; one after it comes too late.
+  template<class Work> void change(const Model& after, Work work) {
+    if (level.empty() && undo.steps.empty()) {
+      database->startUndoRecord();
+      startStep();
+    }
+    const Model before = model;
+    bool isDone = true;
+    try {
+      work();
+    } catch (const Thrown&) {
+      isDone = !(seen() == before);
+    }
+    if (!isDone) return;
+    model = after;
+    noteChange(before);
+  }
+
+  size_t living() { // the index of one, or kIds
+    for (size_t tries = 0; tries < 20 && numIds > 0; ++tries)
+      if (const size_t i = pick(numIds); !model.things[i].isErased) return i;
+    return kIds;
+  }
+
+  void changeDrawing() {
+    Model after = model;
+    const size_t i = living();
+    switch (i == kIds ? 0 : pick(12)) {
+    case 0: {
+      if (numIds == kIds) return;
+      const ShapePtr shape = Shape::createObject();
+      shape->changePoints() = {double(pick(9)), 0, 0, double(pick(9))};
+      const KvDbObjectId id = ids[numIds], owner = i == kIds ? KvDbObjectId() : ids[i];
+      after.things[numIds++] = {false, 0, shape->points(), owner, KvDbObjectId()};
+      return change(after, [&] { database->addKvDbObject(shape, owner, id.getHandle()); });
+    }
+    case 1:
+      after.things[i].isErased = true;
+      return change(after, [&] { open(ids[i])->erase(); });
+    case 2:
+    case 3:
+      after.things[i].colour = static_cast<KvInt32>(random());
+      return change(after, [&] { open(ids[i])->setColour(after.things[i].colour); });
+    case 4: {
+      const size_t j = living();
+      if (i == j || j == kIds) return;
+      std::swap(after.things[i].colour, after.things[j].colour);
+      std::swap(after.things[i].points, after.things[j].points);
+      std::swap(after.things[i].reactor, after.things[j].reactor);
+      return change(after, [&] { open(ids[i])->swapIdWith(ids[j]); });
+    }
+    case 5: {
+      KvDbObjectId& reactor = after.things[i].reactor;
+      const KvDbObjectId old = reactor;
+      reactor = old.isNull() ? ids[pick(numIds)] : KvDbObjectId();
+      return change(after, [&] {
+        if (old.isNull())
+          open(ids[i])->addPersistentReactor(reactor);
+        else
+          open(ids[i])->removePersistentReactor(old);
+      });
+    }
+    case 6:
+      after.ltscale = 1 + double(pick(1000));
+      if (after == model) return;
+      return change(after, [&] { database->setLTSCALE(after.ltscale); });
+    case 7:
+      trouble.in = 0; // recorded before the notice that could refuse it
+      after.dimasz = model.dimasz + 1;
+      return change(after, [&] { database->setDimasz(after.dimasz); });
+    case 8:
+      after.project += L"\U0001F3E0";
+      return change(after, [&] { database->setPROJECTNAME(after.project); });
+    default: {
+      std::vector<double>& points = after.things[i].points;
+      const size_t at = pick(points.size() + 1);
+      if (oneIn(3))
+        points.insert(points.begin() + static_cast<std::ptrdiff_t>(at), 1 + pick(5), double(pick(4)));
+      else if (oneIn(3) || at == points.size())
+        points.resize(at);
+      else
+        points[at] += 1e-12; // less than any tolerance
+      return change(after, [&] { open(ids[i])->changePoints() = points; });
+    }
+    }
+  }
+
+  // --- what a host does with steps
+  void undoOnce() {
+    if (undo.steps.empty()) {
+      EXPECT_EQ(errorCodeOf([&] { database->undo(); }), eNothingToUndo);
+      return;
+    }
+    try {
+      database->undo();
+    } catch (const Thrown&) {
+      return;
+    }
+    takeBack();
+  }
+  History::Kind takeBack() { // answers what ends going back to a mark
+    History::Step redone{model, History::kPlain};
+    History::Step step = undo.steps.back();
+    undo.steps.pop_back();
+    const History::Kind kind = step.kind;
+    if (kind == History::kBlockEnd) {
+      while (!undo.steps.empty() && step.kind != History::kBlockBegin) {
+        step = undo.steps.back();
+        undo.steps.pop_back();
+        if (step.kind == History::kMark) redone.kind = History::kMark;
+      }
+    } else {
+      redone.kind = kind;
+      if (kind == History::kBlockBegin) undo.isBlockStarted = false;
+    }
+    undo.isOpen = false;
+    begin(redo, redone.state, redone.kind);
+    model = step.state;
+    return kind;
+  }
+  void redoOnce() {
+    try {
+      database->redo();
+    } catch (const Thrown&) {
+      return;
+    }
+    if (redo.steps.empty()) return;
+    const History::Step step = redo.steps.back();
+    redo.steps.pop_back();
+    begin(undo, model, step.kind);
+    if (step.kind == History::kBlockBegin) undo.isBlockStarted = true;
+    model = step.state;
+  }
+  void goBackToMark() {
+    trouble.in = 0;
+    database->undoBack();
+    if (undo.steps.empty()) return;
+    undo.isBlockStarted = false;
+    for (History::Kind kind = History::kPlain;
+         !undo.steps.empty() && kind != History::kMark && kind != History::kBlockBegin;)
+      kind = takeBack();
+  }
+  void markOrBlock() {
+    trouble.in = 0;
+    if (oneIn(2)) {
+      database->setUndoMark();
+      return startStep(History::kMark);
+    }
+    const bool begins = oneIn(2);
+    database->blockUndoRecording(begins);
+    if (undo.isBlockStarted) startStep(History::kBlockEnd);
+    if (begins) startStep(History::kBlockBegin);
+    undo.isBlockStarted = begins;
+  }
+
+  void changeLevel() {
+    if (level.empty() || oneIn(3)) {
+      try {
+        database->startTransaction();
+        level.push_back({model, undo});
+      } catch (const Thrown&) { // it has not started
+      }
+      return;
+    }
+    const bool aborts = oneIn(2);
+    try {
+      if (aborts)
+        database->abortTransaction();
+      else
+        database->endTransaction();
+    } catch (const Thrown&) { // after all has been done
+    }
+    if (aborts) {
+      model = level.back().model;
+      undo = level.back().undo;
+    }
+    level.pop_back();
+  }
+
+  void hold() { // as a host that edits an object for long
+    if (oneIn(2) && !held.empty())
+      held.erase(held.begin() + static_cast<std::ptrdiff_t>(pick(held.size())));
+    else if (const size_t i = living(); i < kIds)
+      held.push_back(open(ids[i]));
+  }
+
+  void work() {
+    trouble.in = oneIn(4) ? 1 + static_cast<int>(pick(6)) : 0;
+    const size_t what = pick(100);
+    if (what < 60) return changeDrawing();
+    if (what < 70) return changeLevel();
+    if (what < 75) return hold();
+    if (!level.empty()) return what < 80 ? database->undo(), database->redo(), database->startUndoRecord() : void();
+    if (what < 84) return undoOnce();
+    if (what < 90) return redoOnce();
+    if (what < 91) return goBackToMark();
+    if (what < 94) return markOrBlock();
+    database->startUndoRecord();
+    startStep();
+  }
+
+  bool isAsModelled() {
+    trouble.in = 0;
+    int marks = 0;
+    bool isInBlock = false;
+    for (auto step = undo.steps.rbegin(); step != undo.steps.rend(); ++step) {
+      if (step->kind == History::kBlockEnd || step->kind == History::kBlockBegin)
+        isInBlock = step->kind == History::kBlockEnd;
+      marks += step->kind == History::kMark && !isInBlock;
+    }
+    EXPECT_EQ(static_cast<size_t>(database->numActiveTransactions()), level.size());
+    EXPECT_EQ(database->hasUndo(), !undo.steps.empty());
+    EXPECT_EQ(database->hasRedo(), !redo.steps.empty());
+    EXPECT_EQ(database->getUNDOMARKS(), marks);
+    EXPECT_EQ(database->isUndoBlockStarted(), undo.isBlockStarted);
+    EXPECT_TRUE(seen() == model);
+    return !HasFailure();
+  }
+
+  std::mt19937 random{static_cast<unsigned>(std::get<0>(GetParam()))};
+  const size_t limit = std::get<2>(GetParam());
+  Troublemaker trouble;
+  BadReactor reactor;
+  BadTransactionReactor transactionReactor;
+  KvDbObjectId ids[kIds];
+  size_t numIds = 0; // of objects that have been created, also if undo took them back
+  std::vector<ShapePtr> held;
+  Model model;
+  History undo, redo;
+  struct Saved {
+    Model model;
+    History undo;
+  };
+  std::vector<Saved> level;
+};
+
+} // namespace
+
+TEST_P(RandomWork, isUndoneAndRedoneWhole) {
+  for (int step = 0; step < 3000; ++step) {
+    work();
+    ASSERT_TRUE(isAsModelled()) << "after step " << step;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Undo, RandomWork,
+                         testing::Combine(testing::Range(1, 9), testing::Bool(), testing::Values(0u, 100u)));

@@ -1,0 +1,120 @@
+// A host that keeps undo steps in memory, and an object that records its changes in both ways.
+#pragma once
+
+#include "../KvTestHost.h"
+#include "DbDatabase.h"
+#include "DbDwgFiler.h"
+#include "DbHostAppServices.h"
+#include "DbUndoController.h"
+#include "DbUndoFiler.h"
+#include "KvRxArrayIterator.h"
+#include <deque>
+
+class StepsInMemory : public KvDbUndoController { // the newest ones
+public:
+  explicit StepsInMemory(size_t limit) : m_limit(limit) {}
+  void pushData(KvStreamBuf* stream, KvInt64 length, int option) override {
+    std::vector<KvUInt8> bytes(static_cast<size_t>(length));
+    stream->getBytes(bytes.data(), static_cast<KvUInt32>(length));
+    m_steps.push_back({std::move(bytes), option});
+    if (m_steps.size() > m_limit) m_steps.pop_front();
+  }
+  bool hasData() const override { return !m_steps.empty(); }
+  int popData(KvStreamBuf* stream) override {
+    const Step step = std::move(m_steps.back());
+    m_steps.pop_back();
+    stream->putBytes(step.bytes.data(), static_cast<KvUInt32>(step.bytes.size()));
+    return step.option;
+  }
+  KvSmartPtr<KvRxIterator> newRecordIterator() const override {
+    KvArray<KvRxObjectPtr> records;
+    for (auto step = m_steps.rbegin(); step != m_steps.rend(); ++step)
+      records.append(KvRxObjectImpl<Record>::createObject(step->option));
+    return KvRxObjectImpl<KvRxArrayIterator, KvRxIterator>::createObject(records);
+  }
+  void clearData() override { m_steps.clear(); }
+
+private:
+  struct Record : KvDbUndoControllerRecord {
+    explicit Record(int option) : m_option(option) {}
+    int option() const override { return m_option; }
+    int m_option;
+  };
+  struct Step {
+    std::vector<KvUInt8> bytes;
+    int option;
+  };
+  std::deque<Step> m_steps;
+  size_t m_limit;
+};
+
+class Shape : public KvDbObject {
+public:
+  KV_DECLARE_MEMBERS(Shape);
+  const std::vector<double>& points() const { return m_points; }
+  std::vector<double>& changePoints() { // undo keeps the whole shape
+    assertWriteEnabled();
+    return m_points;
+  }
+  KvInt32 colour() const { return m_colour; }
+  void setColour(KvInt32 colour) { // undo keeps the old colour
+    assertWriteEnabled(false, true);
+    if (auto* undo = static_cast<KvDbUndoFiler*>(undoFiler())) {
+      undo->wrClass(desc());
+      undo->wrInt16(1);
+      undo->wrInt32(m_colour);
+    }
+    m_colour = colour;
+  }
+  void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override {
+    if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
+    EXPECT_EQ(filer->rdInt16(), 1);
+    setColour(filer->rdInt32());
+  }
+  KvResult dwgInFields(KvDbDwgFiler* filer) override {
+    if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
+    m_colour = filer->rdInt32();
+    m_points.resize(static_cast<size_t>(filer->rdInt32()));
+    for (double& point : m_points) point = filer->rdDouble();
+    return eOk;
+  }
+  void dwgOutFields(KvDbDwgFiler* filer) const override {
+    KvDbObject::dwgOutFields(filer);
+    filer->wrInt32(m_colour);
+    filer->wrInt32(static_cast<KvInt32>(m_points.size()));
+    for (const double point : m_points) filer->wrDouble(point);
+  }
+
+private:
+  std::vector<double> m_points;
+  KvInt32 m_colour = 0;
+};
+using ShapePtr = KvSmartPtr<Shape>;
+
+class UndoHost : public KvTestHost {
+protected:
+  UndoHost() { Shape::rxInit(); }
+  ~UndoHost() override {
+    database.release();
+    Shape::rxUninit();
+    kvdbSetDiffUndoEnabled(false);
+  }
+  void createDrawing(size_t stepsKept) { // in the controller; 0: there is none
+    services.stepsKept = stepsKept;
+    database = services.createDatabase(false);
+    database->disableUndoRecording(false);
+  }
+  static ShapePtr open(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForWrite) {
+    return id.safeOpenObject(mode, true);
+  }
+
+  struct Services : KvDbHostAppServices {
+    size_t stepsKept = 0;
+    KvSmartPtr<KvDbUndoController> newUndoController() override {
+      if (stepsKept == 0) return nullptr;
+      return KvRxObjectImpl<StepsInMemory, KvDbUndoController>::createObject(stepsKept);
+    }
+  };
+  KvStaticRxObject<Services> services;
+  KvDbDatabasePtr database;
+};
