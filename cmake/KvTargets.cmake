@@ -48,6 +48,7 @@ function(kv_add_tests folder library)
     target_include_directories(${test} PRIVATE ${CMAKE_SOURCE_DIR}/${folder} $<TARGET_PROPERTY:${library},INCLUDE_DIRECTORIES>)
     target_link_libraries(${test} PRIVATE ${library} GTest::gtest GTest::gtest_main)
     kv_compile_options(${test})
+    target_compile_options(${test} PRIVATE $<$<CONFIG:Release>:-O1>) # tests are built more often than they run
     add_test(NAME ${test} COMMAND ${test})
 
     file(GLOB modules CONFIGURE_DEPENDS LIST_DIRECTORIES true ${area}/module_*)
