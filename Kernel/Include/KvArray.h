@@ -253,7 +253,7 @@ void KvArray<T, A>::copy_buffer(size_type n, bool movable, bool exactSize) {
   }
   Buffer* fresh = Buffer::allocate(capacity, old->m_nGrowBy);
   try {
-    if (movable) {
+    if (movable && kept) { // the empty block is shared and stays untouched
       A::destroy(old->data() + kept, old->m_nLength - kept);
       old->m_nLength = kept;
       A::relocateRange(fresh->data(), old->data(), kept);

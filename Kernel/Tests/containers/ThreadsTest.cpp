@@ -33,6 +33,8 @@ TEST(Threads, shareObjectsArraysAndDictionaries) {
           ownObjects[i] = part();
           ownNames[i] += L"!";
           ownNames.append(names.getAt(i));
+          KvArray<KvString> fresh; // starts on the block that all empty arrays share
+          fresh.append(names.getAt(i));
           dictionary->putAt(names.getAt(i), ownObjects.getAt(i));
           for (auto it = dictionary->newIterator(); !it->done(); it->next()) {
             const KvRxObjectPtr object = it->object();
