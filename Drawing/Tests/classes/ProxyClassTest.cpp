@@ -2,6 +2,7 @@
 #include "ProxyClass.h"
 
 #include "DbClassList.h"
+#include "DbRegAppTable.h"
 #include "KvGuid.h"
 #include "objects/TestObject.h"
 
@@ -88,6 +89,7 @@ TEST_F(ProxyClass, anObjectTellsItsKindByTheGuidOfItsNearestKnownBase) {
     return KvGUID(bytes);
   };
   EXPECT_EQ(idOf(database), KvGUID(L"8C7C54F3-F5D3-4574-A10A-71D7D4C02E97"));
+  EXPECT_EQ(idOf(KvDbRegAppTableRecord::createObject()), KvGUID(L"B568A571-8D2C-4F84-8F72-6BCD7EDC3A44"));
   EXPECT_EQ(idOf(Part::createObject()),
             KvGUID({0x03, 0xB5, 0x14, 0xF3, 0x3F, 0x29, 0x1F, 0x49, 0x8E, 0x38, 0x0F, 0x95, 0xBD, 0xEA, 0xC1, 0x8B}));
 }
