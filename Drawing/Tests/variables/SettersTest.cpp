@@ -1,12 +1,10 @@
 // Walks the catalogue: what its rows promise is asked of a database, one row after the other. The values to try come
 // from the row's own rule.
-#include "DbCopyFiler.h"
 #include "DbDatabaseImpl.h"
 #include "DbDatabaseReactor.h"
 #include "DbErrorInvalidSysvar.h"
 #include "KvTestHost.h"
 #include "RxEventImpl.h"
-#include "Variables/VariableChange.h"
 #include <cfloat>
 #include <cmath>
 #include <functional>
@@ -136,20 +134,18 @@ private:
 
 template<class T> struct Variable {
   const char* name;
-  KvInt16 undoCode;
   T (KvDbDatabase::*get)() const;
   void (KvDbDatabase::*set)(T);
-};
-
-struct UndoRecord : KvStaticRxObject<KvDbMemoryCopyFiler> {
-  FilerType filerType() const override { return kUndoFiler; }
 };
 
 struct Settings : KvTestHost {
   KvDbDatabasePtr database = KvDbDatabase::createObject();
   Listener listener;
 
-  Settings() { database->addReactor(&listener); }
+  Settings() {
+    database->addReactor(&listener);
+    database->disableUndoRecording(false);
+  }
   ~Settings() override { database->removeReactor(&listener); }
 
   template<class T> void walk(const Variable<T>& variable, void (*applyRule)(Samples<T>&)) {
@@ -159,7 +155,7 @@ struct Settings : KvTestHost {
     if constexpr (std::is_base_of_v<KvDbObjectId, T>) samples.refused.push_back(database->objectId()); // in no table
     takesAndAnnounces(variable, samples.legal);
     refuses(variable, samples);
-    replays(variable, samples);
+    comesBack(variable, samples);
   }
 
   template<class T> void takesAndAnnounces(const Variable<T>& variable, const std::vector<T>& values) {
@@ -203,21 +199,20 @@ struct Settings : KvTestHost {
     EXPECT_TRUE((database->*variable.get)() == before && listener.heard.empty());
   }
 
-  // Undo brings back whatever was there, also what the rule forbids.
-  template<class T> void replays(const Variable<T>& variable, const Samples<T>& samples) {
-    KvDbDatabaseImpl::getImpl(database)->setUndoing(true);
+  // An aborted transaction brings back whatever was there, also what the rule forbids.
+  template<class T> void comesBack(const Variable<T>& variable, const Samples<T>& samples) {
     std::vector<T> values = samples.refused;
     values.insert(values.end(), samples.legal.begin(), samples.legal.end());
-    for (const T& value : values) {
-      UndoRecord record;
-      record.wrInt16(variable.undoCode);
-      writeUndoValue(record, value);
-      record.rewind();
-      database->applyPartialUndo(&record, KvDbDatabase::desc());
+    for (const T& old : values) {
+      KvDbDatabaseImpl::getImpl(database)->setUndoing(true); // no rule holds
+      (database->*variable.set)(old);
+      KvDbDatabaseImpl::getImpl(database)->setUndoing(false);
+      database->startTransaction();
+      for (const T& value : samples.legal) (database->*variable.set)(value);
+      database->abortTransaction();
       const T stored = (database->*variable.get)();
-      EXPECT_TRUE(stored == value || (stored != stored && value != value)); // a NaN too
+      EXPECT_TRUE(stored == old || (stored != stored && old != old)); // a NaN too
     }
-    KvDbDatabaseImpl::getImpl(database)->setUndoing(false);
   }
 };
 
@@ -225,12 +220,11 @@ struct Settings : KvTestHost {
 
 TEST_F(Settings, keepTheirRowsPromises) {
 #define KV_HDR(N, T, Mode, Undo, Check, ...)                                                                           \
-  KV_IF_REPLAYED(                                                                                                      \
-      Mode, walk<T>({#N, Undo, &KvDbDatabase::get##N, &KvDbDatabase::set##N}, [](Samples<T>& rule) { rule.Check; });)
+  KV_IF_REPLAYED(Mode,                                                                                                 \
+                 walk<T>({#N, &KvDbDatabase::get##N, &KvDbDatabase::set##N}, [](Samples<T>& rule) { rule.Check; });)
 #include "Variables/HeaderVariables.def"
 #define KV_DIM(N, T, Dxf, Check, ...)                                                                                  \
-  walk<T>({"dim" #N, kUndoDim##N, &KvDbDatabase::dim##N, &KvDbDatabase::setDim##N},                                    \
-          [](Samples<T>& rule) { rule.Check; });
+  walk<T>({"dim" #N, &KvDbDatabase::dim##N, &KvDbDatabase::setDim##N}, [](Samples<T>& rule) { rule.Check; });
 #include "Variables/DimensionVariables.def"
   asserted("Invalid Execution."); // the first refusal of a process is pointed out
 }
@@ -293,4 +287,13 @@ TEST_F(Settings, ofOldDrawingsAreStoredWithoutAWord) {
   EXPECT_TRUE(database->dimfit() == 4 && database->dimatfit() == 3 && database->dimtmove() == 1);
   EXPECT_TRUE(database->dimunit() == 6 && database->dimlunit() == 4 && database->dimfrac() == 2);
   EXPECT_TRUE(listener.heard.empty());
+}
+
+TEST_F(Settings, tellTheTimesOfTheDrawingInLocalTime) {
+  EXPECT_EQ(database->getTDCREATE(), KvTimeStamp()); // not dated yet
+  KvTimeStamp time(KvTimeStamp::kInitUniversalTime);
+  KvDbDatabaseImpl::getImpl(database)->setTDUUPDATE(time);
+  EXPECT_EQ(database->getTDUUPDATE(), time);
+  time.universalToLocal();
+  EXPECT_EQ(database->getTDUPDATE(), time);
 }
