@@ -23,6 +23,7 @@ class KvDbObjectImpl;
 class KvDbObjectReactor;
 class KvResBuf;
 class KvDbAuditInfo;
+class KvGeMatrix3d;
 
 using KvDbObjectPtr = KvSmartPtr<KvDbObject>;
 using KvResBufPtr = KvSmartPtr<KvResBuf>;
@@ -98,6 +99,15 @@ public:
   virtual KvResult dxfInFields_R12(KvDbDxfFiler* filer);
   virtual void dxfOutFields_R12(KvDbDxfFiler* filer) const;
   virtual KvDb::DuplicateRecordCloning mergeStyle() const;
+
+  // --- extended data (see DbXData.h), as lists of values
+  virtual KvResBufPtr xData(const KvChar* appName = nullptr) const; // without a name: of all applications; null: there is none
+  // Replaces the data of the applications in the list, each 1001 with its values; one without values has none any more.
+  // KvError_InvalidResBuf for a list that begins otherwise, eRegAppNotFound, and KvError_XdataSizeExceeded from 16384 bytes on;
+  // applications before the one that failed have their new data.
+  virtual void setXData(const KvResBuf* list);
+  bool hasXData(const KvChar* appName = nullptr) const;
+  void xDataTransformBy(const KvGeMatrix3d& matrix); // moves its points and distances with the object
 
   // --- undo
   void disableUndoRecording(bool disable); // nests; use KvDbUndoRecordingOff where you can

@@ -20,6 +20,7 @@
 #include "KvGiInit.h"
 #include "KvRxDictionary.h"
 #include "KvRxModule.h"
+#include "Objects/XDataIterator.h"
 #include "ProxyClass.h"
 #include "ResBuf.h"
 #include "RxEventImpl.h"
@@ -86,6 +87,7 @@ constexpr Step kSteps[] = {
     registered<KvDbDatabaseReactor>(6022),
     registered<KvDbTransactionReactor>(6032),
     registered<KvProxyClass>(6050),
+    registered<KvXDataIterator>(6052),
     registered<KvRxEventReactor>(6053),
     registered<KvEditorReactor>(6054),
     registered<KvDbHostAppServices>(6055),

@@ -106,6 +106,7 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   if (!object->isA()) throw KvError(eNotInitialized);
   object->assertWriteEnabled(false, false);
   kvDbTrackClass(this, object);
+  impl->nameXDataAppsFor(this);
   if (handle.isNull()) handle = m_pDatabaseImpl->getNextAvailableHandle();
   KvDbStubExt* pRec = static_cast<KvDbStubExt*>(m_pDatabaseImpl->m_pHandleTree->createObjectId(this, handle));
   KV_ASSERT(pRec);

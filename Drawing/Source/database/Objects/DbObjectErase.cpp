@@ -4,6 +4,7 @@
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
 #include "Gs/KvGsCache.h"
+#include "XDataBase.h"
 
 namespace {
 
@@ -58,6 +59,7 @@ void KvDbObjectImpl::removeForGood(KvDbObject* object) {
   setFlags(0x7FFFF, kInitialFlags);
   m_id.setNull();
   m_pExtDictionary = nullptr;
+  nameXDataAppsFor(nullptr);
   id->erasePermanently();
   id->setFlags(0, kObjectSameOnDisk);
 }
@@ -80,7 +82,7 @@ void KvDbObject::handOverTo(KvDbObject* newObject, bool keepXData, bool keepExtD
   }
 }
 
-void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bool /*keepXData*/, bool keepExtDict,
+void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bool keepXData, bool keepExtDict,
                                 bool updateOwnedIds) {
   KvDbObjectImpl* oldImpl = oldObject->m_pImpl;
   KvDbObjectImpl* newImpl = newObject->m_pImpl;
@@ -114,6 +116,11 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   oldImpl->setTransactionResident(false);
   KvDbStub* dictionary = std::exchange(oldImpl->m_pExtDictionary, nullptr);
   if (keepExtDict) newImpl->m_pExtDictionary = dictionary;
+  if (keepXData)
+    newImpl->m_pXData = std::move(oldImpl->m_pXData);
+  else
+    newImpl->nameXDataAppsFor(newImpl->m_pDatabase);
+  oldImpl->nameXDataAppsFor(nullptr);
   if (updateOwnedIds) updateOwnedObjects(newObject, id);
 }
 
@@ -139,14 +146,15 @@ void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool sw
   if (KvDbDwgFiler* undo = undoFiler()) KvDbObjectImpl::wrSwapUndo(undo, otherId, swapXData, swapExtDict);
   other->assertWriteEnabled(false, false);
   other->m_pImpl->setModified(true);
-  KvDbObjectImpl::exchangeIds(this, other, swapExtDict);
+  KvDbObjectImpl::exchangeIds(this, other, swapXData, swapExtDict);
   for (KvDbObject* object : {this, other.get()}) object->m_pImpl->setTransSavedIn(-1); // images bear the other id
   if (databaseImpl->numActiveTransactions() > 0) KvDbDatabaseImpl::fire_objectIdSwapped(this, other, database);
 }
 
-void KvDbObjectImpl::exchangeIds(KvDbObject* a, KvDbObject* b, bool swapExtDict) {
+void KvDbObjectImpl::exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, bool swapExtDict) {
   const KvDbObjectPtr keptA(a), keptB(b); // each stub lets go of one before the other stub takes it
   KvDbObjectImpl *implA = a->m_pImpl, *implB = b->m_pImpl;
+  if (swapXData) std::swap(implA->m_pXData, implB->m_pXData);
   if (swapExtDict) std::swap(implA->m_pExtDictionary, implB->m_pExtDictionary);
   KvDbStub *oldOwnerA = implA->ownerId(), *oldOwnerB = implB->ownerId();
   std::swap(implA->m_id, implB->m_id);

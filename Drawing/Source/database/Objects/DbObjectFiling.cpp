@@ -38,16 +38,28 @@ void readBracedGroup(KvDbDxfFiler* filer, int wantedCode, Take take) {
 
 } // namespace
 
-// --- binary
+// --- binary. Drawing files have the extended data ahead of the fields: their writer and reader call the two steps themselves.
 
 void KvDbObject::dwgOut(KvDbDwgFiler* filer) const {
   assertReadEnabled();
   dwgOutFields(filer);
+  const KvDbFiler::FilerType type = filer->filerType();
+  if (type == KvDbFiler::kXlateFiler) return;
+  if (type == KvDbFiler::kIdFiler) return m_pImpl->dwgOutXDataChain(filer);
+  if (type == KvDbFiler::kPurgeFiler || (type == KvDbFiler::kWblockCloneFiler && filer->usesReferences()))
+    m_pImpl->addXDataReferences(filer);
+  m_pImpl->dwgOutXData(filer);
 }
 
 KvResult KvDbObject::dwgIn(KvDbDwgFiler* filer) {
   assertWriteEnabled(true, true);
-  return dwgInFields(filer);
+  if (const KvResult failed = dwgInFields(filer); failed != eOk) return failed;
+  const KvDbFiler::FilerType type = filer->filerType();
+  if (type == KvDbFiler::kIdFiler)
+    m_pImpl->dwgInXDataChain(filer);
+  else if (type != KvDbFiler::kXlateFiler)
+    m_pImpl->dwgInXData(filer);
+  return eOk;
 }
 
 void KvDbObject::dwgOutFields(KvDbDwgFiler* filer) const {
@@ -120,11 +132,19 @@ void KvDbObject::dxfOut(KvDbDxfFiler* filer) const {
     dxfOutFields(filer);
   else
     dxfOutFields_R12(filer);
+  if (m_pImpl->hasXData(filer->dwgVersion(), filer->filerType())) {
+    filer->writeXDataStart();
+    m_pImpl->dxfOutXData(filer);
+  }
 }
 
 KvResult KvDbObject::dxfIn(KvDbDxfFiler* filer) {
   assertWriteEnabled(true, true);
-  return filer->dwgVersion() > KvDb::vAC12 ? dxfInFields(filer) : dxfInFields_R12(filer);
+  const bool isBag = filer->filerType() == KvDbFiler::kBagFiler; // has extended data on either side of the fields
+  if (isBag) m_pImpl->dxfInXData(filer, true);
+  const KvResult read = filer->dwgVersion() > KvDb::vAC12 ? dxfInFields(filer) : dxfInFields_R12(filer);
+  if (read == eOk) m_pImpl->dxfInXData(filer, !isBag);
+  return read;
 }
 
 void KvDbObject::dxfOutFields(KvDbDxfFiler* filer) const {

@@ -2,6 +2,7 @@
 
 #include "../DbDatabaseImpl.h"
 #include "Gs/KvGsCache.h"
+#include "XDataBase.h"
 
 KvDbObjectImpl::KvDbObjectImpl() = default;
 
@@ -57,7 +58,12 @@ void KvDbObjectImpl::setModified(bool modified) {
   if (!modified) setModifiedXData(false);
 }
 
-bool KvDbObjectImpl::hasXData(KvDb::DwgVersion, int) const { return false; }
+void KvDbObjectImpl::leaveDatabase() {
+  m_id.setNull();
+  m_pExtDictionary = nullptr;
+  m_pDatabase = nullptr;
+  m_pXData = nullptr; // its applications may be gone
+}
 
 // --- the stub's side of joining and parting
 

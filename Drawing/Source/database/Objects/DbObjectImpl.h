@@ -5,9 +5,13 @@
 #include "DbObjectReactor.h"
 #include "KvBinaryData.h"
 #include "KvRefCounter.h"
+#include <memory>
 
 class KvEntityContainer;
 struct KvProxyStuff;
+template<class App> class KvXDataBase;
+struct KvDbXDataRegApp;
+using KvDbXData = KvXDataBase<KvDbXDataRegApp>;
 
 class KvDbObjectImpl {
 public:
@@ -159,6 +163,7 @@ public:
   static void wrSubObjModifiedUndo(KvDbDwgFiler* filer);
   static void wrHandOverUndo(KvDbDwgFiler* filer, const KvDbObject* oldObject);
   static void wrSwapUndo(KvDbDwgFiler* filer, const KvDbObjectId& other, bool xData, bool extDict);
+  static void wrXDataUndo(KvDbDwgFiler* filer, const KvDbObjectImpl* impl);
   static void wrLevelsUndo(KvDbObject* object); // a whole record: the transaction levels before a change
   void undoErase(KvDbObject* object, bool erasing); // throws when somebody refuses
 
@@ -167,11 +172,33 @@ public:
   KvResult dwgInRefs(KvDbDwgFiler* filer);
   void dxfInGroup(KvDbDxfFiler* filer, const KvString& name); // the object's items in braces
 
+  // --- extended data as lists of values. Layers are named, or with treatLayerNameAsHandle given by their handles.
+  virtual KvResBufPtr xData(const KvChar* appName, bool treatLayerNameAsHandle) const; // null or empty name: all applications
+  // An application's entries stay below maxSize bytes: otherwise KvError_XdataSizeExceeded, or a warning and it has none any more.
+  // appsAsIds: applications may be given by their ids (5006).
+  virtual void setXData(const KvResBuf* chain, bool treatLayerNameAsHandle, KvUInt32 maxSize, bool appsAsIds,
+                        bool throwOnOverflow);
+  bool hasXData(const KvChar* appName) const;
+  bool isAnnotativeByXdata() const;
+  void xDataTransformBy(const KvGeMatrix3d& matrix);
+  KvDbDatabase* appDatabase() const; // whose records name the applications; null for an object outside a drawing
+  void nameXDataAppsFor(KvDbDatabase* database); // by the records of the drawing, made where missing; null: by their names
+
+  // --- extended data in filers, apart from the object's fields. The object keeps what it has when reading throws.
+  virtual bool hasXData(KvDb::DwgVersion version, int filerType) const; // whether such a filer gets any
+  void dwgOutXData(KvDbDwgFiler* filer) const;
+  void dwgInXData(KvDbDwgFiler* filer);
+  void dwgOutXDataChain(KvDbDwgFiler* filer) const; // value by value, for filers that look at the ids
+  void dwgInXDataChain(KvDbDwgFiler* filer);
+  void addXDataReferences(KvDbDwgFiler* filer) const; // tells the filer of the objects that the entries name
+  virtual void dxfOutXData(KvDbDxfFiler* filer) const;
+  void dxfInXData(KvDbDxfFiler* filer, bool clearFirst); // otherwise applications are added, or replaced
+
   // --- what records of derived classes answer
   virtual void setModified(bool modified);
   virtual int dxfHandleCode() const { return 5; } // dimension styles use another
-  virtual bool hasXData(KvDb::DwgVersion version, int filerType) const;
   virtual KvProxyStuff* getProxyStuff() { return nullptr; } // what a proxy keeps of the object it stands for
+  virtual bool keepsByXData(const KvString& /*appName*/) const { return true; } // objects named there are in use
   virtual KvEntityContainer* entContainer() { return nullptr; }
   virtual bool subErasePermanently() { return true; }
   virtual void adjustProxyForSave(KvDbDxfFiler*) {}
@@ -181,15 +208,13 @@ public:
   virtual bool isAnnotative() const { return false; }
 
 private:
+  void noteXDataChange();
+  void dxfInXDataApp(KvDbDxfFiler* filer, KvDbXData& data);
   static KvResult askToOpen(KvDbObject* object, KvDb::OpenMode mode);
   static void announceFirstChange(KvDbObject* object);
   void removeForGood(KvDbObject* object);
-  void leaveDatabase() { // the object lives on without an id
-    m_id.setNull();
-    m_pExtDictionary = nullptr;
-    m_pDatabase = nullptr;
-  }
-  static void exchangeIds(KvDbObject* a, KvDbObject* b, bool swapExtDict);
+  void leaveDatabase(); // the object lives on without an id
+  static void exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, bool swapExtDict);
   static void exchangeGraphics(KvDbObject* a, KvDbObject* b, KvDbStub* oldOwnerA, KvDbStub* oldOwnerB);
   static void updateOwnedObjects(KvDbObject* owner, const KvDbObjectId& ownerId); // makes it the owner of all it owns
   static void changePersistentReactors(KvDbObject* object, const KvDbObjectId& id, bool add);
@@ -217,6 +242,7 @@ private:
   KvDbStub* m_pExtDictionary = nullptr;
   KvDbObjectIdArray m_persistentReactors;
   KvArray<KvSmartPtr<KvDbObjectReactor>> m_transientReactors;
+  std::unique_ptr<KvDbXData> m_pXData; // null: none
   KvGsCache* m_pGsNode = nullptr;
 
   friend class KvDbObject;

@@ -50,6 +50,11 @@ void KvDbObjectImpl::wrSwapUndo(KvDbDwgFiler* filer, const KvDbObjectId& other, 
   filer->wrSoftPointerId(other);
 }
 
+void KvDbObjectImpl::wrXDataUndo(KvDbDwgFiler* filer, const KvDbObjectImpl* impl) {
+  wrUndoHead(filer, kUndoXData);
+  impl->dwgOutXData(filer);
+}
+
 void KvDbObjectImpl::wrLevelsUndo(KvDbObject* object) {
   KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getDbUndoFiler(object->m_pImpl->m_pDatabase, true);
   if (!undo) return;
@@ -102,6 +107,12 @@ void KvDbObject::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   case KvDbObjectImpl::kUndoSubObjModified:
     assertWriteEnabled(false, true);
     if (KvDbDwgFiler* redo = undoFiler()) KvDbObjectImpl::wrSubObjModifiedUndo(redo);
+    break;
+  case KvDbObjectImpl::kUndoXData:
+    assertWriteEnabled(false, true);
+    if (KvDbDwgFiler* redo = undoFiler()) KvDbObjectImpl::wrXDataUndo(redo, m_pImpl);
+    m_pImpl->dwgInXData(filer);
+    m_pImpl->noteXDataChange();
     break;
   case KvDbObjectImpl::kUndoReactorAdded: removePersistentReactor(filer->rdSoftPointerId()); break;
   case KvDbObjectImpl::kUndoReactorRemoved: addPersistentReactor(filer->rdSoftPointerId()); break;

@@ -1,0 +1,177 @@
+// Extended data of an object as lists of values.
+#include "../DbDatabaseImpl.h"
+#include "DbHostAppServices.h"
+#include "DbObjectImpl.h"
+#include "DbXData.h"
+#include "Ge/KvGeMatrix3d.h"
+#include "XDataBase.h"
+#include <cmath>
+
+KvError_XdataSizeExceeded::KvError_XdataSizeExceeded(KvDbStub* id) : KvError_WithId(eXdataSizeExceeded, id) {}
+KvError_XdataSizeExceeded::~KvError_XdataSizeExceeded() = default;
+
+namespace {
+
+// False at the end of the application, and at an unknown code, behind which nothing can be read.
+bool atValue(const KvXDataIterator& it) {
+  return !it.atEndOfApp() && KvDxfCode::_getType(it.curRestype()) != KvDxfCode::Unknown;
+}
+
+void append(KvResBufPtr& chain, KvResBufPtr& last, const KvResBufPtr& more) {
+  if (last.isNull())
+    chain = more;
+  else
+    last->setNext(more);
+  last = more->last();
+}
+
+} // namespace
+
+// --- the object's own operations
+
+KvResBufPtr KvDbObject::xData(const KvChar* appName) const {
+  assertReadEnabled();
+  return m_pImpl->xData(appName, false);
+}
+
+void KvDbObject::setXData(const KvResBuf* chain) {
+  constexpr KvUInt32 kLimit = 16384;
+  assertWriteEnabled(false, true);
+  if (KvDbDwgFiler* undo = undoFiler()) KvDbObjectImpl::wrXDataUndo(undo, m_pImpl);
+  m_pImpl->setXData(chain, false, kLimit, false, true);
+}
+
+bool KvDbObject::hasXData(const KvChar* appName) const {
+  assertReadEnabled();
+  return m_pImpl->hasXData(appName);
+}
+
+void KvDbObject::xDataTransformBy(const KvGeMatrix3d& matrix) {
+  assertReadEnabled();
+  if (!m_pImpl->hasXData(nullptr)) return;
+  assertWriteEnabled(true, true);
+  m_pImpl->xDataTransformBy(matrix);
+}
+
+// --- reading
+
+bool KvDbObjectImpl::hasXData(const KvChar* appName) const {
+  KvDbXData::Item item;
+  return m_pXData && (appName && *appName ? m_pXData->find(appName, item) : !m_pXData->isEmpty());
+}
+
+KvResBufPtr KvDbObjectImpl::xData(const KvChar* appName, bool treatLayerNameAsHandle) const {
+  KvResBufPtr chain, last;
+  if (!m_pXData) return chain;
+  const auto appendItem = [&](const KvDbXData::Item& item) {
+    append(chain, last, KvResBuf::newRb(1001, item.getAppName()));
+    for (KvXDataIteratorPtr it = m_pXData->entries(item, treatLayerNameAsHandle); atValue(*it);)
+      append(chain, last, it->readItem(m_pDatabase));
+  };
+  KvDbXData::Item item;
+  if (appName && *appName) {
+    if (m_pXData->find(appName, item)) appendItem(item);
+  } else {
+    for (KvUInt32 pos = m_pXData->firstItemPos(); m_pXData->nextItem(pos, item);) appendItem(item);
+  }
+  return chain;
+}
+
+// Two applications mark annotative objects: a name, a version and, as the second value in braces, 1 for yes.
+bool KvDbObjectImpl::isAnnotativeByXdata() const {
+  KvDbXData::Item item;
+  if (!m_pXData || (!m_pXData->find(L"AcadAnnotative", item) && !m_pXData->find(L"AcadAnnotativeDecomposition", item)))
+    return false;
+  const KvXDataIteratorPtr it = m_pXData->entries(item);
+  const auto pass = [&] {
+    if (!it->atEndOfApp()) it->next();
+    return !it->atEndOfApp();
+  };
+  return pass() && it->seek(1002, false) && pass() && pass() && it->curRestype() == 1070 && it->getInt16() == 1;
+}
+
+// --- applications
+
+KvDbDatabase* KvDbObjectImpl::appDatabase() const {
+  return isDBRO() && !m_pDatabase->getRegAppTableId().isNull() ? m_pDatabase : nullptr;
+}
+
+void KvDbObjectImpl::nameXDataAppsFor(KvDbDatabase* database) {
+  if (!m_pXData || (database && database->getRegAppTableId().isNull())) return;
+  KvDbXData::Item item;
+  for (KvUInt32 pos = m_pXData->firstItemPos(); database && m_pXData->nextItem(pos, item);)
+    database->newRegApp(item.getAppName());
+  m_pXData->nameAppsFor(database);
+}
+
+// --- changing
+
+void KvDbObjectImpl::noteXDataChange() {
+  setModifiedXData(true);
+  setModified(true);
+}
+
+void KvDbObjectImpl::setXData(const KvResBuf* chain, bool treatLayerNameAsHandle, KvUInt32 maxSize, bool appsAsIds,
+                              bool throwOnOverflow) {
+  const auto isApp = [&](const KvResBuf* value) {
+    return value->restype() == 1001 || (appsAsIds && value->restype() == KvResBuf::kRtEntName);
+  };
+  if (chain && !isApp(chain)) throw KvError_InvalidResBuf();
+  while (chain) {
+    KvDbXData::Item item;
+    if (chain->restype() == 1001)
+      item.setAppName(chain->getString());
+    else
+      item.setAppId(chain->getEntName());
+    if (!m_pXData) m_pXData = std::make_unique<KvDbXData>();
+
+    KvBinaryData bytes;
+    const KvXDataIteratorPtr writer =
+        kvdbNewXDataScratchIterator(&bytes, m_pXData->isInR15Format(), treatLayerNameAsHandle);
+    for (chain = chain->next(); chain && !isApp(chain); chain = chain->next())
+      if (bytes.size() < maxSize) writer->writeItem(chain, m_pDatabase);
+    if (bytes.size() >= maxSize) {
+      const KvError_XdataSizeExceeded error(m_id);
+      if (throwOnOverflow) throw error;
+      if (KvDbHostAppServices* host = m_pDatabase ? m_pDatabase->appServices() : nullptr) host->warning(error);
+      bytes.clear();
+    }
+    item.size = bytes.size();
+    item.data = bytes.getPtr();
+    KvUInt32 pos = m_pXData->find(item.getAppName());
+    m_pXData->setNextItem(pos, item, appDatabase());
+    noteXDataChange();
+  }
+}
+
+// Positions, displacements and directions move with the object; distances and scale factors take the matrix's scale.
+void KvDbObjectImpl::xDataTransformBy(const KvGeMatrix3d& matrix) {
+  KvGePoint3d origin;
+  KvGeVector3d axes[3];
+  matrix.getCoordSystem(origin, axes[0], axes[1], axes[2]);
+  const KvGeVector3d worldAxes[3] = {KvGeVector3d::kXAxis, KvGeVector3d::kYAxis, KvGeVector3d::kZAxis};
+  double volume = 1;
+  bool isRotating = false;
+  for (int i = 0; i < 3; ++i) {
+    const double length = axes[i].length();
+    volume *= length;
+    if (length > KvGeContext::gTol.equalPoint()) axes[i] /= length;
+    isRotating |= !axes[i].isEqualTo(worldAxes[i]);
+  }
+  const double scale = matrix.det() < -1e-10 ? -std::cbrt(volume) : std::cbrt(volume);
+
+  KvDbXData transformed(*m_pXData); // the object keeps what it has when an entry is damaged
+  KvDbXData::Item item;
+  for (KvUInt32 pos = transformed.firstItemPos(); transformed.nextItem(pos, item);)
+    for (KvXDataIteratorPtr it = transformed.entries(item); atValue(*it); it->next()) {
+      const int code = it->curRestype();
+      if (code == 1011)
+        it->setPoint3d(code, matrix * it->getPoint3d());
+      else if (code == 1012 || (code == 1013 && isRotating))
+        it->setPoint3d(code, (matrix * it->getPoint3d().asVector()).asPoint());
+      else if (code == 1041 || code == 1042)
+        it->setDouble(code, it->getDouble() * scale);
+    }
+  *m_pXData = std::move(transformed);
+  noteXDataChange();
+}

@@ -1,0 +1,228 @@
+// Extended data of an object in DWG and DXF filers.
+#include "../DbDatabaseImpl.h"
+#include "DbHostAppServices.h"
+#include "DbObjectImpl.h"
+#include "DbObjectName.h"
+#include "DbRoot/KvAuditInfo.h"
+#include "DbSymUtl.h"
+#include "DbXData.h"
+#include "KvRxInit.h"
+#include "KvRxSystemServices.h"
+#include "XDataBase.h"
+
+namespace {
+
+constexpr KvUInt32 kSizeLimitInFiles = 0x8000; // of an application's entries
+
+// --- faults in drawings, which are mended on the way in: the audit hears of them, or else the host
+
+template<class... Args>
+KvString message(int number, const Args&... args) {
+  return kvrxSystemServices()->formatMessage(number, args...);
+}
+
+struct Fault {
+  KvString value, validation, change;
+  KvResult code; // eOk: the host gets the texts
+};
+
+KvDbHostAppServices* hostOf(const KvDbFiler* filer) {
+  const KvDbDatabase* database = filer->database();
+  return database ? database->appServices() : nullptr;
+}
+
+void report(const KvDbObjectImpl& impl, KvDbFiler* filer, const Fault& fault) {
+  if (KvDbAuditInfo* audit = filer->getAuditInfo()) {
+    audit->errorsFound(1);
+    audit->errorsFixed(1);
+    return audit->reportError(impl.getObject(), fault.value, fault.validation, fault.change);
+  }
+  KvDbHostAppServices* host = hostOf(filer);
+  if (!host) return;
+  if (fault.code != eOk)
+    host->warning(fault.code, impl.objectId());
+  else
+    host->warning(kvDbGetObjectName(impl.getObject()) + L": " + fault.value + L" " + fault.validation);
+}
+
+void reportApp(const KvDbObjectImpl& impl, KvDbFiler* filer, const KvString& app) {
+  report(impl, filer, {message(606, app), message(563), message(581), eOk});
+}
+
+bool isTooLarge(KvUInt32 size, const KvDbObjectImpl& impl, KvDbFiler* filer) {
+  if (size < kSizeLimitInFiles) return false;
+  report(impl, filer, {message(609, size), message(562, kSizeLimitInFiles), message(582), eXdataSizeExceeded});
+  return true;
+}
+
+// Entries that cannot be read are left out of what is written.
+void reportLost(const KvDbObjectImpl& impl, KvDbFiler* filer) {
+  if (KvDbHostAppServices* host = hostOf(filer)) host->warning(eBadTypedData, impl.objectId());
+}
+
+// The application of a handle in a file. For one that the file lacks a record is made, so that its data survives.
+KvDbObjectId appOfFile(KvDbHandle handle, const KvDbObjectImpl& impl, KvDbFiler* filer, KvUInt64& unnamed) {
+  KvDbDatabase* database = impl.appDatabase();
+  if (!database) throw KvError(eNoDatabase);
+  const KvDbObjectId app = database->getKvDbObjectId(handle);
+  if (!app.isNull()) return app;
+  if (handle.isNull()) handle = unnamed++;
+  const KvString name = L"_APP" + handle.ascii();
+  database->newRegApp(name);
+  reportApp(impl, filer, handle.ascii());
+  return KvDbSymUtil::getRegAppId(name, database);
+}
+
+} // namespace
+
+// --- DWG: for each application the size of its entries, its id, the entries; then a size of 0. Filers within the process also
+// serve objects outside a drawing: a null id is followed by the name.
+
+bool KvDbObjectImpl::hasXData(KvDb::DwgVersion version, int) const { return version > 13 && hasXData(nullptr); }
+
+void KvDbObjectImpl::dwgOutXData(KvDbDwgFiler* filer) const {
+  if (m_pXData) {
+    if (!m_pXData->convertToFormat(filer->dwgVersion() <= KvDb::vAC18)) reportLost(*this, filer);
+    KvDbXData::Item item;
+    for (KvUInt32 pos = m_pXData->firstItemPos(); m_pXData->nextItem(pos, item);) {
+      const KvDbObjectId app = item.getAppId(appDatabase());
+      filer->wrInt16(static_cast<KvInt16>(item.size));
+      filer->wrHardPointerId(app);
+      if (filer->filerType() == KvDbFiler::kFileFiler)
+        KV_ASSERT(!app.isNull());
+      else if (app.isNull())
+        filer->wrString(item.getAppName());
+      filer->wrBytes(item.data, item.size);
+    }
+  }
+  filer->wrInt16(0);
+}
+
+void KvDbObjectImpl::dwgInXData(KvDbDwgFiler* filer) {
+  const bool isFile = filer->filerType() == KvDbFiler::kFileFiler;
+  KvDbXData read;
+  read.setXDataFormatIsR15(filer->dwgVersion() <= KvDb::vAC18);
+  KvUInt64 unnamed = 0;
+  KvUInt32 pos = read.firstItemPos();
+  for (KvDbXData::Item item; (item.size = static_cast<KvUInt16>(filer->rdInt16())) != 0;) {
+    if (isFile)
+      item.setAppId(appOfFile(filer->rdDbHandle(), *this, filer, unnamed));
+    else if (const KvDbObjectId app = filer->rdHardPointerId(); !app.isNull())
+      item.setAppId(app);
+    else
+      item.setAppName(filer->rdString());
+    if (isFile && isTooLarge(item.size, *this, filer)) {
+      KvBinaryData passedOver;
+      passedOver.resize(item.size);
+      filer->rdBytes(passedOver.asArrayPtr(), item.size);
+    } else {
+      filer->rdBytes(read.setNextItem(pos, item, appDatabase()), item.size);
+    }
+  }
+  m_pXData = read.isEmpty() ? nullptr : std::make_unique<KvDbXData>(std::move(read));
+}
+
+// --- as values: ids pass through the filer's id operations, where they can be seen and changed
+
+void KvDbObjectImpl::dwgOutXDataChain(KvDbDwgFiler* filer) const {
+  for (KvResBufPtr value = xData(nullptr, true); !value.isNull(); value = value->next()) {
+    const KvDbObjectId app =
+        value->restype() == 1001 ? KvDbSymUtil::getRegAppId(value->getString(), appDatabase()) : KvDbObjectId();
+    kvdbDwgOutResBufChain(filer, app.isNull() ? value : KvResBuf::newRb(KvResBuf::kRtEntName, app));
+  }
+  kvdbDwgOutResBufChain(filer, KvResBuf::newRb(KvResBuf::kDxfEnd));
+}
+
+void KvDbObjectImpl::dwgInXDataChain(KvDbDwgFiler* filer) {
+  const KvResBufPtr chain = KvResBuf::newRb();
+  for (KvResBufPtr last = chain;;) {
+    const KvResBufPtr value = kvdbDwgInResBufChain(filer);
+    if (value->restype() == KvResBuf::kDxfEnd) break;
+    last = last->setNext(value);
+  }
+  std::unique_ptr<KvDbXData> before = std::move(m_pXData);
+  try {
+    setXData(chain->next(), true, 0xFFFF, true, false);
+  } catch (...) {
+    m_pXData = std::move(before);
+    throw;
+  }
+}
+
+void KvDbObjectImpl::addXDataReferences(KvDbDwgFiler* filer) const {
+  if (!m_pXData || !isDBRO()) return;
+  const bool isPurge = filer->filerType() == KvDbFiler::kPurgeFiler;
+  KvDbXData::Item item;
+  for (KvUInt32 pos = m_pXData->firstItemPos(); m_pXData->nextItem(pos, item);) {
+    if (!isPurge)
+      filer->addReference(item.getAppId(appDatabase()), KvDb::kHardPointerRef);
+    else if (!keepsByXData(item.getAppName()))
+      continue;
+    for (KvXDataIteratorPtr it = m_pXData->entries(item); it->isReadable(); it->next())
+      if (it->curRestype() == 1003 || (isPurge && it->curRestype() == 1005))
+        if (const KvDbObjectId id = m_pDatabase->getKvDbObjectId(it->getHandle()); !id.isNull())
+          filer->addReference(id, KvDb::kHardPointerRef);
+  }
+}
+
+// --- DXF: for each application its name as 1001, then its entries
+
+void kvdbDxfOutXData(KvDbDxfFiler* filer, const KvDbObject* object) {
+  object->assertReadEnabled();
+  KvDbSystemInternals::getImpl(object)->dxfOutXData(filer);
+}
+
+void KvDbObjectImpl::dxfOutXData(KvDbDxfFiler* filer) const {
+  if (!m_pXData) return;
+  KvDbXData::Item item;
+  for (KvUInt32 pos = m_pXData->firstItemPos(); m_pXData->nextItem(pos, item);) {
+    filer->wrString(1001, item.getAppName());
+    const KvXDataIteratorPtr it = m_pXData->entries(item);
+    while (it->isReadable() && it->dxfOutItem(filer)) {}
+    if (!it->atEndOfApp()) reportLost(*this, filer);
+  }
+}
+
+void KvDbObjectImpl::dxfInXData(KvDbDxfFiler* filer, bool clearFirst) {
+  KvDbXData read;
+  if (m_pXData && !clearFirst) {
+    read = *m_pXData;
+    read.convertToFormat(false);
+  }
+  if (!filer->atEndOfObject()) {
+    const bool isBag = filer->filerType() == KvDbFiler::kBagFiler;
+    KV_ASSERT(isBag || filer->atExtendedData());
+    while (!isBag && !filer->atExtendedData() && !filer->atEndOfObject()) filer->nextItem();
+    while (filer->atExtendedData()) dxfInXDataApp(filer, read);
+  }
+  if (!m_pXData && read.isEmpty()) return;
+  m_pXData = std::make_unique<KvDbXData>(std::move(read));
+  noteXDataChange();
+}
+
+void KvDbObjectImpl::dxfInXDataApp(KvDbDxfFiler* filer, KvDbXData& data) {
+  filer->nextItem();
+  KvDbXData::Item item;
+  item.setAppName(filer->rdString());
+  const KvDbFiler::FilerType type = filer->filerType();
+  if (type == KvDbFiler::kFileFiler && appDatabase() && appDatabase()->newRegApp(item.getAppName()))
+    reportApp(*this, filer, item.getAppName());
+
+  KvBinaryData bytes;
+  const KvXDataIteratorPtr writer = kvdbNewXDataScratchIterator(&bytes, data.isInR15Format());
+  while (!filer->atEndOfObject() && !filer->atExtendedData()) {
+    if (type == KvDbFiler::kBagFiler) { // the object's own items may follow
+      const int next = filer->nextItem();
+      filer->pushBackItem();
+      if (next < 1000) break;
+    }
+    if (writer->dxfInItem(filer)) continue;
+    filer->pushBackItem();
+    report(*this, filer, {message(608, filer->nextItem()), message(563), message(582), eBadTypedData});
+  }
+  if (isTooLarge(bytes.size(), *this, filer)) return;
+  item.size = bytes.size();
+  item.data = bytes.getPtr();
+  KvUInt32 pos = data.find(item.getAppName());
+  data.setNextItem(pos, item, appDatabase());
+}

@@ -1,0 +1,92 @@
+// Result buffers in binary filers.
+#include "CmColor.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "ResBuf.h"
+
+void kvdbDwgOutResBufChain(KvDbDwgFiler* filer, const KvResBuf* buffer) {
+  const int code = buffer->restype();
+  filer->wrInt16(static_cast<KvInt16>(code));
+  switch (KvDxfCode::_getType(code)) {
+  case KvDxfCode::Name:
+  case KvDxfCode::String:
+  case KvDxfCode::LayerName: return filer->wrString(buffer->getString());
+  case KvDxfCode::Bool: return filer->wrBool(buffer->getBool());
+  case KvDxfCode::Integer8: return filer->wrInt8(buffer->getInt8());
+  case KvDxfCode::Integer16: return filer->wrInt16(buffer->getInt16());
+  case KvDxfCode::Integer32: return filer->wrInt32(buffer->getInt32());
+  case KvDxfCode::Integer64:
+    KV_ASSERT_ONCE(filer->dwgVersion() > KvDb::vAC21);
+    return filer->wrInt64(buffer->getInt64());
+  case KvDxfCode::Double:
+  case KvDxfCode::Angle: return filer->wrDouble(buffer->getDouble());
+  case KvDxfCode::Point: return filer->wrPoint3d(buffer->getPoint3d());
+  case KvDxfCode::BinaryChunk: {
+    const KvBinaryData& bytes = buffer->getBinaryChunk();
+    filer->wrInt32(static_cast<KvInt32>(bytes.size()));
+    return filer->wrBytes(bytes.getPtr(), bytes.size());
+  }
+  case KvDxfCode::ObjectId: return filer->wrDbHandle(buffer->getHandle());
+  case KvDxfCode::Handle:
+  case KvDxfCode::SoftPointerId: return filer->wrSoftPointerId(buffer->getObjectId(filer->database()));
+  case KvDxfCode::HardPointerId: return filer->wrHardPointerId(buffer->getObjectId(filer->database()));
+  case KvDxfCode::SoftOwnershipId: return filer->wrSoftOwnershipId(buffer->getObjectId(filer->database()));
+  case KvDxfCode::HardOwnershipId: return filer->wrHardOwnershipId(buffer->getObjectId(filer->database()));
+  case KvDxfCode::Unknown:
+    if (code == KvResBuf::kRtColor) buffer->getColor().dwgOut(filer);
+  }
+}
+
+namespace {
+
+// Taken in pieces: the length may be wrong, and then the data ends long before memory does.
+KvBinaryData readBytes(KvDbDwgFiler* filer) {
+  constexpr KvUInt32 kPiece = 0x10000;
+  const KvUInt32 length = static_cast<KvUInt32>(filer->rdInt32());
+  KvBinaryData bytes;
+  while (bytes.size() < length) {
+    const KvUInt32 have = bytes.size(), n = std::min(length - have, kPiece);
+    bytes.resize(have + n);
+    filer->rdBytes(bytes.asArrayPtr() + have, n);
+  }
+  return bytes;
+}
+
+} // namespace
+
+KvResBufPtr kvdbDwgInResBufChain(KvDbDwgFiler* filer) {
+  const int code = filer->rdInt16();
+  KvResBufPtr buffer = KvResBuf::newRb(code);
+  switch (KvDxfCode::_getType(code)) {
+  case KvDxfCode::Name:
+  case KvDxfCode::String:
+  case KvDxfCode::LayerName: buffer->setString(filer->rdString()); break;
+  case KvDxfCode::Bool: buffer->setBool(filer->rdBool()); break;
+  case KvDxfCode::Integer8: buffer->setInt8(filer->rdInt8()); break;
+  case KvDxfCode::Integer16: buffer->setInt16(filer->rdInt16()); break;
+  case KvDxfCode::Integer32: buffer->setInt32(filer->rdInt32()); break;
+  case KvDxfCode::Integer64:
+    KV_ASSERT_ONCE(filer->dwgVersion() > KvDb::vAC21);
+    buffer->setInt64(filer->rdInt64());
+    break;
+  case KvDxfCode::Double:
+  case KvDxfCode::Angle: buffer->setDouble(filer->rdDouble()); break;
+  case KvDxfCode::Point: buffer->setPoint3d(filer->rdPoint3d()); break;
+  case KvDxfCode::BinaryChunk: buffer->setBinaryChunk(readBytes(filer)); break;
+  case KvDxfCode::ObjectId: buffer->setHandle(filer->rdDbHandle()); break;
+  case KvDxfCode::Handle:
+  case KvDxfCode::SoftPointerId: buffer->setObjectId(filer->rdSoftPointerId()); break;
+  case KvDxfCode::HardPointerId: buffer->setObjectId(filer->rdHardPointerId()); break;
+  case KvDxfCode::SoftOwnershipId: buffer->setObjectId(filer->rdSoftOwnershipId()); break;
+  case KvDxfCode::HardOwnershipId: buffer->setObjectId(filer->rdHardOwnershipId()); break;
+  case KvDxfCode::Unknown:
+    if (code == KvResBuf::kRtColor) {
+      KvCmColor color;
+      color.dwgIn(filer);
+      buffer->setColor(color);
+    } else if (code < -6 || code > 0) {
+      throw KvError(eBadTypedData);
+    }
+  }
+  return buffer;
+}

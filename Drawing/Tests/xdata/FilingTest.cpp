@@ -1,0 +1,273 @@
+// Extended data through every kind of filer, and from damaged files.
+#include "../values/RecordingFilers.h"
+#include "CmColor.h"
+#include "DbCopyFiler.h"
+#include "DbRoot/KvAuditInfo.h"
+#include "DwgStream.h"
+#include "Ge/KvGeMatrix3d.h"
+#include "TestXData.h"
+#include <random>
+
+namespace {
+
+// A filer in memory of whatever type; it notes the references that it is told of.
+class MemoryFiler : public KvStaticRxObject<KvDbMemoryCopyFiler> {
+public:
+  explicit MemoryFiler(KvDbDatabase* database, FilerType type) : m_type(type) { setDatabase(database); }
+  FilerType filerType() const override { return m_type; }
+  void addReference(KvDbObjectId id, KvDb::ReferenceType) override { references.push_back(id); }
+  std::vector<KvDbObjectId> references;
+
+private:
+  FilerType m_type;
+};
+
+// An object's record in a DWG file: extended data, fields, and apart from them the references of the fields.
+template<class Stream>
+class FileStream : public KvStaticRxObject<Stream> {
+public:
+  FileStream(KvDbDatabase* database, KvDb::DwgVersion version) : m_pDatabase(database), m_version(version) {}
+  KvDbFiler::FilerType filerType() const override { return KvDbFiler::kFileFiler; }
+  KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer*) const override { return m_version; }
+  KvDbDatabase* database() const override { return m_pDatabase; }
+  KvDbFilerController* controller() const override { return m_pController; }
+  void setController(KvDbFilerController* controller) override { m_pController = controller; }
+
+  void write(const KvDbObject* object) {
+    this->openW(&bytes);
+    m_inXData = true;
+    KvDbSystemInternals::getImpl(object)->dwgOutXData(this);
+    m_inXData = false;
+    object->dwgOutFields(this);
+    this->close();
+  }
+  void read(KvDbObject* object) {
+    this->openR(&bytes);
+    KvDbSystemInternals::getImpl(object)->dwgInXData(this);
+    object->dwgInFields(this);
+  }
+#define REFERENCE(Name)                                                                                                \
+  KvDbObjectId rd##Name() override { return m_references.at(m_next++); }                                               \
+  void wr##Name(const KvDbObjectId& id) override { m_inXData ? this->wrDbHandle(id.getHandle()) : m_references.push_back(id); }
+  REFERENCE(SoftOwnershipId)
+  REFERENCE(HardOwnershipId)
+  REFERENCE(SoftPointerId)
+  REFERENCE(HardPointerId)
+#undef REFERENCE
+
+  KvBinaryData bytes;
+
+private:
+  KvDbDatabase* m_pDatabase;
+  KvDb::DwgVersion m_version;
+  KvDbFilerController* m_pController = nullptr;
+  std::vector<KvDbObjectId> m_references;
+  size_t m_next = 0;
+  bool m_inXData = false;
+};
+
+struct Auditing : KvStaticRxObject<KvDbFilerController> {
+  mutable KvDbAuditInfo audit;
+  KvDbDatabase* database() const override { return nullptr; }
+  KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer*) const override { return KvDb::kDHL_CURRENT; }
+  KvDbAuditInfo* getAuditInfo() const override { return &audit; }
+  void addReference(KvDbObjectId, KvDb::ReferenceType) override {}
+};
+
+class DxfFiler : public KvStaticRxObject<RecordingDxfFiler> {
+public:
+  explicit DxfFiler(KvDbDatabase* database) { tape.database = database; }
+  bool atEndOfObject() override { return tape.isAtEnd(); }
+  bool atExtendedData() override { return isNext(1001); }
+  bool atEOF() override { return tape.isAtEnd() || atExtendedData(); }
+
+private:
+  bool isNext(int code) {
+    if (tape.isAtEnd()) return false;
+    const int next = tape.next();
+    tape.back();
+    return next == code;
+  }
+};
+
+class XDataFiling : public XDataTest {
+protected:
+  KvDbObjectId addFull() {
+    const KvDbObjectId id = add(threeApps());
+    open(id)->addPersistentReactor(add());
+    return id;
+  }
+  void expectEqual(const KvDbObjectId& read, const KvDbObjectId& written, const std::string& how) {
+    for (const KvDbObjectId& id : {read, written})
+      EXPECT_TRUE(kvdbCompareRbChains(open(id)->xData(), threeApps())) << how << ": " << text(open(id)->xData());
+    EXPECT_EQ(open(read)->getPersistentReactors(), open(written)->getPersistentReactors()) << how;
+  }
+  std::string appsOf(const KvDbObjectId& id) {
+    std::string names;
+    for (KvResBufPtr value = open(id)->xData(); !value.isNull(); value = value->next())
+      if (value->restype() == 1001) names += value->getString().toUtf8() + " ";
+    return names;
+  }
+};
+
+} // namespace
+
+TEST_F(XDataFiling, followsTheTypeOfTheFiler) {
+  const KvDbObjectId written = addFull();
+  const struct {
+    KvDbFiler::FilerType type;
+    bool hasXData;
+    size_t references; // three handles, three applications
+  } cases[] = {
+      {KvDbFiler::kCopyFiler, true, 0},      {KvDbFiler::kUndoFiler, true, 0},  {KvDbFiler::kBagFiler, true, 0},
+      {KvDbFiler::kXlateFiler, false, 0},    {KvDbFiler::kPageFiler, true, 0},  {KvDbFiler::kDeepCloneFiler, true, 0},
+      {KvDbFiler::kIdFiler, true, 0},        {KvDbFiler::kPurgeFiler, true, 3}, {KvDbFiler::kWblockCloneFiler, true, 3},
+  };
+  for (const auto& c : cases) {
+    MemoryFiler filer(database, c.type);
+    open(written)->dwgOut(&filer);
+    EXPECT_EQ(filer.references.size(), c.references) << c.type;
+    filer.rewind();
+    const KvDbObjectId read = add(everyType(L"Alpha", 9));
+    open(read)->dwgIn(&filer);
+    if (c.hasXData)
+      expectEqual(read, written, std::to_string(c.type));
+    else
+      EXPECT_TRUE(kvdbCompareRbChains(open(read)->xData(), everyType(L"Alpha", 9)));
+    EXPECT_EQ(errorCodeOf([&] { filer.rdBool(); }), eEndOfData) << c.type;
+  }
+}
+
+TEST_F(XDataFiling, goesThroughFilesOfAllVersions) {
+  const KvDbObjectId written = addFull();
+  const auto roundTrip = [&](auto&& stream) {
+    stream.write(open(written));
+    const KvDbObjectId read = add(everyType(L"Alpha", 9));
+    stream.read(open(read));
+    expectEqual(read, written, std::to_string(stream.dwgVersion(nullptr)));
+  };
+  for (const auto version : {KvDb::vAC13, KvDb::vAC15, KvDb::vAC18}) roundTrip(FileStream<KvDwgStream>(database, version));
+  for (const auto version : {KvDb::vAC21, KvDb::vAC24, KvDb::vAC32}) roundTrip(FileStream<KvDwgR21Stream>(database, version));
+}
+
+TEST_F(XDataFiling, goesThroughDxf) {
+  const KvDbObjectId written = addFull(), read = add(everyType(L"Alpha", 9));
+  for (const auto type : {KvDbFiler::kFileFiler, KvDbFiler::kBagFiler}) {
+    DxfFiler filer(database);
+    filer.tape.type = type;
+    open(written)->dxfOut(&filer);
+    open(read)->dxfIn(&filer);
+    expectEqual(read, written, "DXF");
+  }
+}
+
+TEST_F(XDataFiling, keepsLayersAsTheirRecords) {
+  const KvDbObjectId id = add(), layer = KvDbSymUtil::getRegAppId(L"Beta", database);
+  const KvString handle = layer.getHandle().ascii();
+  implOf(open(id))->setXData(list({rb(1001, L"Alpha"), rb(1003, handle), rb(1003, L"FFFF")}), true, 100, false, true);
+  FileStream<KvDwgStream> old(database, KvDb::vAC15);
+  old.write(open(id));
+  EXPECT_EQ(text(open(id)->xData()), "1001 Alpha, 1003 Beta, 1003 ");
+  EXPECT_EQ(text(implOf(open(id))->xData(nullptr, true)), "1001 Alpha, 1003 " + handle.toUtf8() + ", 1003 FFFF");
+  MemoryFiler wblock(database, KvDbFiler::kWblockCloneFiler);
+  open(id)->dwgOut(&wblock);
+  EXPECT_EQ(wblock.references, (std::vector{KvDbSymUtil::getRegAppId(L"Alpha", database), layer}));
+}
+
+TEST_F(XDataFiling, mendsDwgFilesWhileReading) {
+  const KvUInt64 alpha = KvDbSymUtil::getRegAppId(L"Alpha", database).getHandle(),
+                 beta = KvDbSymUtil::getRegAppId(L"Beta", database).getHandle();
+  const std::pair<KvUInt64, int> items[] = {{0x3F0, 3}, {0, 3}, {0, 3}, {alpha, 0x7FFF}, {beta, 0x8000}, {beta, 3}};
+  FileStream<KvDwgR21Stream> stream(database, KvDb::vAC32);
+  stream.openW(&stream.bytes);
+  for (const auto& [handle, size] : items) {
+    stream.wrInt16(static_cast<KvInt16>(size));
+    stream.wrDbHandle(handle);
+    for (int i = 0; i < size; ++i) stream.wrUInt8(i % 3 ? 0 : 70);
+  }
+  stream.wrInt16(0);
+  stream.close();
+
+  const KvDbObjectId id = add();
+  Auditing controller;
+  for (KvDbFilerController* with : {static_cast<KvDbFilerController*>(&controller), static_cast<KvDbFilerController*>(nullptr)}) {
+    stream.setController(with);
+    stream.openR(&stream.bytes);
+    implOf(open(id))->dwgInXData(&stream);
+    EXPECT_TRUE(open(id)->hasXData(L"Alpha"));
+    open(id)->setXData(rb(1001, L"Alpha")); // its last entry is cut off
+    EXPECT_EQ(appsOf(id), "_APP3F0 _APP0 _APP1 Beta ");
+  }
+  EXPECT_EQ(controller.audit.numErrors(), 4);
+  EXPECT_EQ(controller.audit.numFixes(), 4);
+  EXPECT_EQ(controller.audit.reports()[0].value, L"Application 3F0");
+  ASSERT_EQ(services.warnings.size(), 4u);
+  EXPECT_GE(services.warnings[0].second.find(L": Application 3F0 Is invalid"), 0);
+}
+
+TEST_F(XDataFiling, mendsDxfFilesWhileReading) {
+  const KvDbObjectId id = add(everyType(L"Beta", 1));
+  DxfFiler filer(database);
+  filer.tape.put(1001, KvString(L"Newcomer"));
+  filer.tape.put(1000, KvString(L"x"));
+  filer.tape.put(1009, KvString(L"unknown"));
+  filer.tape.put(1070, KvInt16(5));
+  filer.tape.put(1001, KvString(L"Alpha"));
+  for (int i = 0; i < 3; ++i) filer.tape.put(1000, KvString(L'x', 6000));
+  EXPECT_EQ(open(id)->dxfIn(&filer), eOk);
+  EXPECT_EQ(text(open(id)->xData()), "1001 Newcomer, 1000 x, 1070 5");
+  EXPECT_EQ(services.warnings.size(), 3u) << "an application, a code, a size";
+  EXPECT_EQ(asserted("Invalid Execution."), 1);
+}
+
+// Whatever the bytes are, each operation ends in a result or in a KvError with the object's data as it was.
+TEST_F(XDataFiling, survivesDamage) {
+  std::mt19937 random(20);
+  int refused = 0;
+  const auto attempt = [&](const std::function<void()>& operation, const std::function<KvBinaryData()>& image) {
+    const KvBinaryData before = image();
+    try {
+      operation();
+    } catch (const KvError&) {
+      ++refused;
+      EXPECT_EQ(image(), before);
+    }
+  };
+  const auto tryOut = [&](auto&& stream, auto&& otherVersion) {
+    const PartPtr part = open(add(threeApps()));
+    stream.write(part);
+    KvBinaryData damaged = stream.bytes;
+    for (int flips = random() % 4; flips >= 0; --flips) damaged[random() % damaged.size()] = static_cast<KvUInt8>(random());
+    if (random() % 4 == 0) damaged.resize(random() % damaged.size());
+
+    part->setXData(list({everyType(L"Alpha", 9), rb(1001, L"Beta"), rb(1001, L"Gamma")}));
+    const auto image = [&] { return stream.write(part), stream.bytes; };
+    attempt([&] { stream.openR(&damaged), implOf(part)->dwgInXData(&stream); }, image);
+    attempt([&] { part->xData(); }, image);
+    attempt([&] { part->xDataTransformBy(KvGeMatrix3d::translation({1, 2, 3})); }, image);
+    DxfFiler dxf(database);
+    implOf(part)->dxfOutXData(&dxf);
+    MemoryFiler purge(database, KvDbFiler::kPurgeFiler);
+    part->dwgOut(&purge);
+    otherVersion.write(part);
+    part->xData(); // what could not be read is gone
+  };
+  for (int round = 0; round < 1000; ++round) {
+    tryOut(FileStream<KvDwgStream>(database, KvDb::vAC18), FileStream<KvDwgR21Stream>(database, KvDb::vAC32));
+    tryOut(FileStream<KvDwgR21Stream>(database, KvDb::vAC32), FileStream<KvDwgStream>(database, KvDb::vAC18));
+  }
+  EXPECT_GT(refused, 100);
+  asserted(""); // unknown codes are reported
+}
+
+TEST_F(XDataFiling, readsListsOfValuesUntilTheirEnd) {
+  MemoryFiler filer(database, KvDbFiler::kIdFiler);
+  const KvResBufPtr values = list({rb(290, true), rb(160, KvInt64(-1)), KvResBuf::newRb(-3),
+                                   rb(5011, KvCmColor(KvCmEntityColor::kByBlock)), rb(70, KvInt16(1))});
+  for (KvResBufPtr value = values; !value.isNull(); value = value->next()) kvdbDwgOutResBufChain(&filer, value);
+  kvdbDwgOutResBufChain(&filer, KvResBuf::newRb(KvResBuf::kRtNone)); // carries nothing, and says nothing to a reader
+  filer.rewind();
+  for (KvResBufPtr value = values; !value.isNull(); value = value->next())
+    EXPECT_EQ(*kvdbDwgInResBufChain(&filer), *value);
+  EXPECT_EQ(errorCodeOf([&] { kvdbDwgInResBufChain(&filer); }), eBadTypedData);
+}
