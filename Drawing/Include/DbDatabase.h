@@ -55,6 +55,13 @@ public:
   KvDbObjectId getRegAppAcadId() const;  // of the application "ACAD"
   bool newRegApp(const KvString& name); // registers the application; false when it is already
 
+  // --- dictionaries: the root of all named objects, and getLayoutDictionaryId(createIfNotFound) and so on for each row of
+  // StandardDictionaries.def. Null when there is none.
+  KvDbObjectId getNamedObjectsDictionaryId() const;
+#define KV_STANDARD_DICTIONARY(Name, ...) KvDbObjectId get##Name##DictionaryId(bool createIfNotFound) const;
+#include "StandardDictionaries.def"
+  KvDbObjectId getPointCloudDictionaryId() const; // creates it
+
   // --- events
   void addReactor(KvDbDatabaseReactor* reactor) const; // null and known reactors are ignored
   void removeReactor(KvDbDatabaseReactor* reactor) const;

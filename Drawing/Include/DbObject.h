@@ -87,6 +87,11 @@ public:
   bool hasPersistentReactor(const KvDbObjectId& id) const;
   KvDbObjectIdArray getPersistentReactors() const;
 
+  // --- extension dictionary: what others keep with the object, by name
+  void createExtensionDictionary(); // if it has none; eNoDatabase outside a drawing, eNotOpenForWrite
+  KvDbObjectId extensionDictionary() const;
+  bool releaseExtensionDictionary(); // erases an empty one; false when there are entries
+
   // --- filing: the whole object, and the fields of each class (call the base class's version first)
   void dwgOut(KvDbDwgFiler* filer) const;
   KvResult dwgIn(KvDbDwgFiler* filer);

@@ -1,6 +1,8 @@
 // The module object of the database and the one table of all that it registers.
 #include "DbDatabase.h"
 #include "DbDatabaseReactor.h"
+#include "DbDictionaryVar.h"
+#include "DbDictionaryWithDefault.h"
 #include "DbDwgClassMap.h"
 #include "DbDxfFiler.h"
 #include "DbDynamicBlockPE.h"
@@ -11,6 +13,7 @@
 #include "DbObjectContextInterface.h"
 #include "DbObjectOverrule.h"
 #include "DbObjectReactor.h"
+#include "DbPlaceHolder.h"
 #include "DbRegAppTable.h"
 #include "DbRoot/KvDbRootInit.h"
 #include "DbSecurity.h"
@@ -76,11 +79,15 @@ constexpr Step kSteps[] = {
     registered<KvDbObject>(4001),
     registered<KvDbSymbolTable>(4003),
     registered<KvDbSymbolTableRecord>(4004),
+    registered<KvDbDictionary>(5005),
     registered<KvDbRegAppTable>(5020),
     registered<KvDbRegAppTableRecord>(5021),
+    registered<KvDbPlaceHolder>(5026),
     registered<KvDbFiler>(6001),
     registered<KvDbDwgFiler>(6002),
     registered<KvDbSymbolTableIterator>(6003),
+    registered<KvDbDictionaryIterator>(6006),
+    registered<KvDbDictionaryWithDefault>(6007),
     registered<KvDbObjectReactor>(6008),
     registered<KvDbFilerController>(6010),
     registered<KvDbDatabase>(6021),
@@ -93,6 +100,7 @@ constexpr Step kSteps[] = {
     registered<KvDbHostAppServices>(6055),
     registered<KvResBuf>(6056),
     registered<KvDbCrypt>(6058),
+    registered<KvDbDictionaryVar>(6061),
     registered<KvDwgStream>(6101),
     registered<KvDbDxfFiler>(6102),
     registered<KvDbObjectOverrule>(8001),

@@ -73,6 +73,17 @@ public:
 #include "SymbolTables.def"
   void createTables(); // those of a new drawing
 
+  // --- dictionaries
+  enum StandardDictionaries : int {
+#define KV_STANDARD_DICTIONARY(Name, ...) k##Name##Dictionary,
+#include "StandardDictionaries.def"
+    kNumStandardDictionaries
+  };
+  void createNamedObjectsDictionary(); // that of a new drawing
+  KvDbHardOwnershipId& namedObjectsDictionaryId() { return m_namedObjectsDictionaryId; }
+  KvDbHardPointerId& standardDictionaryId(StandardDictionaries which) { return m_standardDictionaryIds[which]; }
+  KvDbObjectId standardDictionary(StandardDictionaries which, bool createIfNotFound);
+
   // --- handles
   KvDbHandle getNextAvailableHandle() const; // never one that is in use
   KvHandleTree& handleTree() { return *m_pHandleTree; }
@@ -203,6 +214,9 @@ private:
 #define KV_SYMBOL_TABLE(Class, getter, id) KvDbHardOwnershipId m_##id;
 #include "SymbolTables.def"
   KvDbHardPointerId m_regAppAcadId;
+
+  KvDbHardOwnershipId m_namedObjectsDictionaryId;
+  KvDbHardPointerId m_standardDictionaryIds[kNumStandardDictionaries]; // looked up again when they are erased
 
   // transactions: the objects they hold open, each once, and what changed at each level
   struct Change {

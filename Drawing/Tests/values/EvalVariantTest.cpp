@@ -43,10 +43,10 @@ TEST_F(EvalVariant, holdsEveryType) {
       {kText, kDwgText, 1, L"abc", "1 abc", "1:abc"},
       {kPlace, kDwgPoint2d, 5002, L"1 2.5", "5002 ", "5002:"},
       {kPoint, kDwgPoint3d, 5009, L"1 2 3", "5009 ", "5009:"},
-      {id, kDwgSoftPointerId, 330, L"1F", "330 ", "330:"},
-      {ofCode(340, id), kDwgHardPointerId, 340, L"1F", "340 ", "340:"},
-      {ofCode(350, id), kDwgSoftOwnershipId, 350, L"1F", "350 ", "350:"},
-      {ofCode(360, id), kDwgHardOwnershipId, 360, L"1F", "360 ", "360:"},
+      {id, kDwgSoftPointerId, 330, L"1F", "330 ", "330:1F"},
+      {ofCode(340, id), kDwgHardPointerId, 340, L"1F", "340 ", "340:1F"},
+      {ofCode(350, id), kDwgSoftOwnershipId, 350, L"1F", "350 ", "350:1F"},
+      {ofCode(360, id), kDwgHardOwnershipId, 360, L"1F", "360 ", "360:1F"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(c.variant.getType(), c.type);

@@ -16,7 +16,7 @@ public:
   KvDbFilerController* controller = nullptr;
   KvDbDatabase* database = nullptr;
 
-  std::string text() const { // "62:5 420:... " or, without codes, the values; whole numbers, texts and nothing else
+  std::string text() const { // "62:5 420:... " or, without codes, the values; whole numbers, texts, handles and nothing else
     std::string all;
     for (const Item& item : m_items) all += (all.empty() ? "" : " ") + item.text;
     return all;
@@ -27,6 +27,7 @@ public:
   int next() { return m_items.at(m_next++).code; }
   void back() { --m_next; }
   bool isAtEnd() const { return m_next == m_items.size(); }
+  int nextCode() const { return isAtEnd() ? -1 : m_items[m_next].code; }
 
 private:
   struct Item {
@@ -41,8 +42,9 @@ private:
   static std::string textOf(int code, const std::any& value) {
     std::string text;
     if (const KvString* s = std::any_cast<KvString>(&value)) text = s->toUtf8();
+    if (const KvDbObjectId* id = std::any_cast<KvDbObjectId>(&value)) text = id->getHandle().ascii().toUtf8();
     number<bool>(value, text) || number<KvInt16>(value, text) || number<KvInt32>(value, text) ||
-        number<KvInt64>(value, text) || number<KvUInt8>(value, text) || number<double>(value, text);
+        number<KvInt64>(value, text) || number<KvUInt8>(value, text) || number<KvInt8>(value, text) || number<double>(value, text);
     return code < 0 ? text : std::to_string(code) + ":" + text;
   }
   std::vector<Item> m_items;
@@ -94,7 +96,14 @@ public:
 class RecordingDxfFiler : public KvDbDxfFiler {
 public:
   FILER_OF_TAPE
-  bool atEOF() override { return tape.isAtEnd(); }
+  bool atEOF() override { return tape.isAtEnd() || tape.nextCode() == 100; } // of the section
+  bool atSubclassData(const KvString& name) override {
+    if (tape.nextCode() != 100) return false;
+    tape.next();
+    if (rdString() == name) return true;
+    tape.back();
+    return false;
+  }
   int nextItem() override { return tape.next(); }
   void pushBackItem() override { tape.back(); }
 #define GROUP(Name, T)                                                                                                 \

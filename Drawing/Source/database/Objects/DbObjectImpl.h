@@ -7,6 +7,7 @@
 #include "KvRefCounter.h"
 #include <memory>
 
+class KvDbDictionary;
 class KvEntityContainer;
 struct KvProxyStuff;
 template<class App> class KvXDataBase;
@@ -166,6 +167,10 @@ public:
   static void wrXDataUndo(KvDbDwgFiler* filer, const KvDbObjectImpl* impl);
   static void wrLevelsUndo(KvDbObject* object); // a whole record: the transaction levels before a change
   void undoErase(KvDbObject* object, bool erasing); // throws when somebody refuses
+
+  // --- extension dictionary
+  static void createExtensionDictionary(KvDbObject* object);
+  KvSmartPtr<KvDbDictionary> safeXDictionary(KvDbAuditInfo* auditInfo = nullptr) const; // open for write, its owner put right
 
   // --- filing
   void dwgOutRefs(KvDbDwgFiler* filer) const;

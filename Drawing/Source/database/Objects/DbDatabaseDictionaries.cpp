@@ -1,0 +1,64 @@
+// The named-object dictionary of a drawing and the standard dictionaries in it.
+#include "../DbDatabaseImpl.h"
+#include "DbDictionaryWithDefault.h"
+#include "DbNames.h"
+#include "DbPlaceHolder.h"
+#include "DbRoot/KvErrorWithId.h"
+#include <optional>
+
+namespace {
+
+enum Options : int {
+  kUndoable = 1,        // its creation is undone with its step; that of the others is not recorded
+  kMayBeOutOfReach = 2, // the null id, and no exception, when the named-object dictionary cannot be opened
+};
+
+KvDbObjectId createDictionary(KvDbDictionary* parent, const KvString& key) {
+  return parent->setAt(key, KvDbDictionary::createObject());
+}
+
+KvDbObjectId createPlotStyleNames(KvDbDictionary* parent, const KvString& key) {
+  const KvDbDictionaryWithDefaultPtr names = KvDbDictionaryWithDefault::createObject();
+  const KvDbObjectId id = parent->setAt(key, names);
+  names->setDefaultId(names->setAt(plotStyleNormalNameStr, KvDbPlaceHolder::createObject()));
+  return id;
+}
+
+constexpr struct StandardDictionary {
+  const KvConstString* key;
+  KvDbObjectId (*create)(KvDbDictionary* parent, const KvString& key);
+  int options;
+} kDictionaries[] = {
+#define KV_STANDARD_DICTIONARY(Name, key, create, options) {&key, create, options},
+#include "StandardDictionaries.def"
+};
+
+} // namespace
+
+#define KV_STANDARD_DICTIONARY(Name, ...)                                                                              \
+  KvDbObjectId KvDbDatabase::get##Name##DictionaryId(bool createIfNotFound) const {                                    \
+    return m_pDatabaseImpl->standardDictionary(KvDbDatabaseImpl::k##Name##Dictionary, createIfNotFound);               \
+  }
+#include "StandardDictionaries.def"
+KvDbObjectId KvDbDatabase::getPointCloudDictionaryId() const { return getPointCloudDictionaryId(true); }
+
+KvDbObjectId KvDbDatabase::getNamedObjectsDictionaryId() const { return m_pDatabaseImpl->m_namedObjectsDictionaryId; }
+
+void KvDbDatabaseImpl::createNamedObjectsDictionary() {
+  m_namedObjectsDictionaryId = database()->addKvDbObject(KvDbDictionary::createObject());
+}
+
+KvDbObjectId KvDbDatabaseImpl::standardDictionary(StandardDictionaries which, bool createIfNotFound) {
+  KvDbHardPointerId& id = m_standardDictionaryIds[which];
+  if (!id.isErased()) return id;
+  const auto& [key, create, options] = kDictionaries[which];
+  if (options & kMayBeOutOfReach && m_namedObjectsDictionaryId.isErased()) return KvDbObjectId();
+  const KvDbDictionaryPtr parent = KvDbObjectPtr(m_namedObjectsDictionaryId.safeOpenObject());
+  id = parent->getAt(*key);
+  if (!id.isErased() || !createIfNotFound) return id;
+  std::optional<KvDbUndoRecordingOff> off;
+  if (!(options & kUndoable)) off.emplace(database());
+  if (const KvResult refused = parent->upgradeOpen(); refused != eOk)
+    throw KvError_WithId(refused, m_namedObjectsDictionaryId, parent->isA()->name());
+  return id = create(parent, *key);
+}

@@ -1,0 +1,257 @@
+#include "DbDictionary.h"
+
+#include "../DbDatabaseImpl.h"
+#include "DbDictionaryImpl.h"
+#include "DbDwgClassMap.h"
+#include "DbDxfFiler.h"
+#include <algorithm>
+
+KvRxObjectPtr KvDbDictionary::pseudoConstructor() { return KvDbNewObject<KvDbDictionary>::createObject(); }
+KV_DWG_DEFINE_MEMBERS(KvDbDictionary, KvDbObject, 42, KvDb::vAC13, 0, 0, L"AcDbDictionary", L"DICTIONARY", 0x183);
+
+KvDbDictionary::KvDbDictionary() : KvDbDictionary(new KvDbDictionaryImpl) {}
+KvDbDictionary::KvDbDictionary(KvDbDictionaryImpl* impl) : KvDbObject(impl) {}
+
+// --- finding
+
+KvDbObjectId KvDbDictionary::getAt(const KvString& name, KvResult* status) const {
+  assertReadEnabled();
+  const KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  const KvInt64 place = impl->find(name);
+  const bool found = place != KvDbDictionaryImpl::kNotFound;
+  if (status) *status = found ? eOk : eKeyNotFound;
+  return found ? impl->m_items[static_cast<size_t>(place)].val : KvDbObjectId();
+}
+
+KvDbObjectPtr KvDbDictionary::getAt(const KvString& name, KvDb::OpenMode mode) const { return getAt(name).openObject(mode); }
+
+bool KvDbDictionary::has(const KvString& name) const {
+  assertReadEnabled();
+  return KvDbDictionaryImpl::getImpl(this)->find(name) != KvDbDictionaryImpl::kNotFound;
+}
+
+bool KvDbDictionary::has(const KvDbObjectId& id) const {
+  assertReadEnabled();
+  return KvDbDictionaryImpl::getImpl(this)->find(id) != KvDbDictionaryImpl::kNotFound;
+}
+
+KvString KvDbDictionary::nameAt(const KvDbObjectId& id) const {
+  assertReadEnabled();
+  const KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  const KvInt64 place = impl->find(id);
+  return place == KvDbDictionaryImpl::kNotFound ? KvString() : impl->m_items[static_cast<size_t>(place)].key;
+}
+
+KvUInt32 KvDbDictionary::numEntries() const {
+  assertReadEnabled();
+  return KvDbDictionaryImpl::getImpl(this)->m_numEntries;
+}
+
+KvDbDictionaryIteratorPtr KvDbDictionary::newIterator(KvRx::DictIterType type) const {
+  assertReadEnabled();
+  return KvDbDictionaryImpl::newIterator(this, type, true);
+}
+
+// --- changing
+
+KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
+  if (!object) throw KvError(eNullEntry);
+  KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  const bool isNew = !object->isDBRO();
+  if (isNew && !database()) throw KvError(eNotInDatabase);
+  assertWriteEnabled(false, true); // who refuses the change does it here, before the object has joined
+  if (isNew)
+    database()->addKvDbObject(object, objectId());
+  else if (object->ownerId() != objectId())
+    object->setOwnerId(objectId());
+  const KvDbObjectId id = object->objectId();
+  if (database()) KvDbDatabaseImpl::getImpl(database())->forceUndoOutput(true);
+
+  const KvString key = impl->freeKey(name);
+  const KvInt64 found = impl->find(key);
+  if (found == KvDbDictionaryImpl::kNotFound) {
+    KvDbDictionaryImpl::add(this, key, id, impl->m_items.size());
+  } else if (const KvDbObjectId previous = impl->m_items[static_cast<size_t>(found)].val; previous != id) {
+    KvDbDictionaryImpl::replace(this, static_cast<size_t>(found), id);
+    if (const KvDbObjectPtr replaced = previous.openObject(KvDb::kForWrite); !replaced.isNull()) replaced->erase(true);
+  }
+  if (!objectId().isNull()) object->addPersistentReactor(objectId()); // a dictionary without an id does it in subClose
+  return id;
+}
+
+KvDbObjectId KvDbDictionary::remove(const KvString& name) {
+  const KvDbObjectId id = getAt(name);
+  KvDbDictionaryImpl::remove(this, KvDbDictionaryImpl::getImpl(this)->find(name));
+  return id;
+}
+
+void KvDbDictionary::remove(const KvDbObjectId& id) {
+  assertReadEnabled();
+  const KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  KvDbDictionaryImpl::remove(this, impl->find(id, impl->m_lastRemoved));
+}
+
+bool KvDbDictionary::setName(const KvString& oldName, const KvString& newName) {
+  if (newName.isEmpty()) return false;
+  assertWriteEnabled(false, false);
+  return KvDbDictionaryImpl::rename(this, oldName, KvDbDictionaryImpl::getImpl(this)->freeKey(newName));
+}
+
+KvString KvDbDictionary::suggestName(const KvString& text, int maxLength) const {
+  const int start = std::max(text.reverseFind(L'\\'), text.reverseFind(L'/')) + 1, dot = text.reverseFind(L'.');
+  const KvString base = text.mid(start, std::clamp((dot < start ? text.getLength() : dot) - start, 0, std::max(maxLength, 0)));
+  if (!has(base)) return base;
+  for (int i = 1;; ++i) {
+    const KvString suffix = KvString().format(L"_%d", i);
+    const int room = maxLength - suffix.getLength();
+    if (room < 0) return KvString();
+    if (const KvString name = base.left(room) + suffix; !has(name)) return name;
+  }
+}
+
+// --- properties
+
+bool KvDbDictionary::isTreatElementsAsHard() const {
+  assertReadEnabled();
+  return KvDbDictionaryImpl::getImpl(this)->isTreatElementsAsHard();
+}
+void KvDbDictionary::setTreatElementsAsHard(bool hard) {
+  assertWriteEnabled();
+  KvDbDictionaryImpl::getImpl(this)->setTreatElementsAsHard(hard);
+}
+KvDb::DuplicateRecordCloning KvDbDictionary::mergeStyle() const { return KvDbDictionaryImpl::getImpl(this)->m_mergeStyle; }
+void KvDbDictionary::setMergeStyle(KvDb::DuplicateRecordCloning style) {
+  KvDbDictionaryImpl::getImpl(this)->m_mergeStyle = style;
+}
+
+// --- what becomes of the entries
+
+void KvDbDictionary::erased(const KvDbObject* object, bool erasing) {
+  const KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database());
+  if (!erasing || object->isUndoing() || databaseImpl->isPerformingDbUndo()) return; // undo restores the entries itself
+  assertNotifyEnabled();
+  remove(object->objectId());
+}
+
+void KvDbDictionary::goodbye(const KvDbObject*) { assertNotifyEnabled(); }
+
+// A dictionary filled before it joined the drawing has an id to give to its entries now.
+void KvDbDictionary::subClose() {
+  KvDbObject::subClose();
+  KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  const KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database());
+  if (!impl->isNewObject() || impl->isKvDbObjectIdsInFlux() || !databaseImpl || databaseImpl->isDatabaseLoading() ||
+      databaseImpl->isPerformingDbUndo())
+    return;
+  for (size_t i = 0; i < impl->m_items.size(); ++i) {
+    const KvDbDictItem item = impl->m_items[i];
+    if (item.isHole()) continue;
+    if (item.val.isErased()) {
+      KvDbDictionaryImpl::remove(this, static_cast<KvInt64>(i));
+    } else if (const KvDbObjectPtr entry = item.val.openObject(KvDb::kForWrite); !entry.isNull()) {
+      if (entry->ownerId().isNull()) entry->setOwnerId(objectId());
+      entry->addPersistentReactor(objectId());
+    }
+  }
+}
+
+// --- binary. Files have the entries only; copies and undo images keep each in its place.
+
+namespace {
+
+// Wblock copies what the dictionary owns hard; of a soft one it copies no entry.
+bool leavesOutEntries(const KvDbDwgFiler* filer, const KvDbDictionaryImpl* impl) {
+  return filer->filerType() == KvDbFiler::kWblockCloneFiler && !impl->isTreatElementsAsHard();
+}
+
+bool holdsHardFlag(const KvDbDwgFiler* filer) {
+  constexpr int kFirstVersion = 20, kFirstRelease = 5;
+  KvDb::MaintReleaseVer release = KvDb::kMRelease0;
+  const KvDb::DwgVersion version = filer->dwgVersion(&release);
+  return version > kFirstVersion || (version == kFirstVersion && release >= kFirstRelease);
+}
+
+} // namespace
+
+void KvDbDictionary::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbObject::dwgOutFields(filer);
+  const KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  const KvDbFiler::FilerType type = filer->filerType();
+  const size_t count = leavesOutEntries(filer, impl) ? 0 : impl->m_items.size();
+  filer->wrInt32(static_cast<KvInt32>(count));
+  if (filer->dwgVersion() > KvDb::vAC14) filer->wrInt16(static_cast<KvInt16>(impl->m_mergeStyle));
+  if (filer->dwgVersion() > KvDb::vAC13) filer->wrUInt8(impl->m_isHard);
+  if (type != KvDbFiler::kFileFiler) filer->wrInt32(impl->m_anonymousNames);
+  for (size_t i = 0; i < count; ++i) {
+    const KvDbDictItem& item = impl->m_items[i];
+    const bool isLeftOut = type != KvDbFiler::kUndoFiler && item.val.isErased();
+    filer->wrString(isLeftOut ? KvString() : item.key);
+    const KvDbObjectId id = isLeftOut ? KvDbObjectId() : item.val;
+    if (type == KvDbFiler::kFileFiler || !impl->m_isHard)
+      filer->wrSoftOwnershipId(id);
+    else
+      filer->wrHardOwnershipId(id);
+  }
+}
+
+KvResult KvDbDictionary::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
+  KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  const KvDbFiler::FilerType type = filer->filerType();
+  const bool isFile = type == KvDbFiler::kFileFiler;
+  const KvUInt32 count = static_cast<KvUInt32>(filer->rdInt32()); // a damaged one ends at the end of the data
+  if (filer->dwgVersion() > KvDb::vAC14) impl->m_mergeStyle = static_cast<KvDb::DuplicateRecordCloning>(filer->rdInt16());
+  if (holdsHardFlag(filer)) impl->m_isHard = filer->rdUInt8() != 0;
+  impl->m_anonymousNames = isFile ? 0 : filer->rdInt32();
+  impl->clear();
+  for (KvUInt32 i = 0; i < count; ++i) {
+    const KvString name = filer->rdString();
+    const KvString key = isFile ? impl->checkAnonym(name) : name;
+    const KvDbObjectId id = isFile || !impl->m_isHard ? filer->rdSoftOwnershipId() : filer->rdHardOwnershipId();
+    if (!id.isErased() || (isFile ? !id.isNull() && !filer->controller() : type == KvDbFiler::kUndoFiler))
+      impl->append(key, id);
+    else if (!isFile)
+      impl->append(KvString(), KvDbObjectId());
+  }
+  return eOk;
+}
+
+// --- DXF
+
+void KvDbDictionary::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbObject::dxfOutFields(filer);
+  const KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  filer->wrSubclassMarker(desc()->name());
+  if (filer->dwgVersion() > KvDb::vAC13 && impl->m_isHard) filer->wrInt8(280, 1);
+  if (filer->dwgVersion() > KvDb::vAC14) filer->wrUInt8Opt(281, static_cast<KvUInt8>(impl->m_mergeStyle), 0);
+  const auto isAlwaysHard = [](const KvString& name) {
+    return name == L"ACAD_SORTENTS" || name == L"SPATIAL" || name == L"ACAD_FILTER";
+  };
+  for (const auto it = newIterator(KvRx::kDictSorted); !it->done(); it->next()) {
+    filer->wrString(3, it->name());
+    filer->wrObjectId(impl->m_isHard || isAlwaysHard(it->name()) ? 360 : 350, it->objectId());
+  }
+}
+
+KvResult KvDbDictionary::dxfInFields(KvDbDxfFiler* pFiler) {
+  if (const KvResult failed = KvDbObject::dxfInFields(pFiler); failed != eOk) return failed;
+  if (!pFiler->atSubclassData(desc()->name())) {
+    KV_ASSERT_ONCE(pFiler->dwgVersion() <= KvDb::vAC21);
+    return eOk;
+  }
+  KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  impl->m_anonymousNames = 0;
+  impl->clear();
+  KvString name;
+  while (!pFiler->atEOF()) {
+    switch (pFiler->nextItem()) {
+    case 3: name = impl->checkAnonym(pFiler->rdString()); break;
+    case 280: impl->m_isHard = pFiler->rdInt8() != 0; break;
+    case 281: impl->m_mergeStyle = static_cast<KvDb::DuplicateRecordCloning>(pFiler->rdUInt8()); break;
+    case 350:
+    case 360: impl->append(name, pFiler->rdObjectId()); break;
+    default: KV_ASSERT_ONCE(pFiler->dwgVersion() <= KvDb::vAC21);
+    }
+  }
+  return eOk;
+}

@@ -1,0 +1,235 @@
+#include "DbDictionaryImpl.h"
+
+#include "../DbMutexPool.h"
+#include "DbUndoFiler.h"
+
+// --- entries
+
+void KvDbDictionaryImpl::sort() const {
+  if (m_sorted.load(std::memory_order_acquire)) return;
+  const KvDbMTMutexAutoLock lock(this, database());
+  if (m_sorted) return;
+  std::vector<KvNameIndex<KvString::lessnocase>::Entry> entries;
+  entries.reserve(m_numEntries);
+  for (size_t i = 0; i < m_items.size(); ++i)
+    if (!m_items[i].isHole()) entries.push_back({m_items[i].key, static_cast<KvUInt32>(i)});
+  m_names.assign(std::move(entries));
+  m_sorted = true;
+}
+
+KvInt64 KvDbDictionaryImpl::find(const KvString& key) const {
+  sort();
+  const auto* entry = m_names.find(key);
+  return entry ? KvInt64(entry->id) : kNotFound;
+}
+
+KvInt64 KvDbDictionaryImpl::find(const KvDbObjectId& id, size_t from) const {
+  if (id.isNull()) return kNotFound;
+  const size_t count = m_items.size();
+  for (size_t i = 0, place = from; i < count; ++i, ++place) {
+    if (place >= count) place = 0;
+    if (m_items[place].val == id) return static_cast<KvInt64>(place);
+  }
+  return kNotFound;
+}
+
+void KvDbDictionaryImpl::clear() {
+  m_items.clear();
+  m_names.clear();
+  m_sorted = true;
+  m_numEntries = 0;
+}
+
+void KvDbDictionaryImpl::append(const KvString& key, const KvDbObjectId& id) {
+  m_items.push_back({key, id});
+  if (m_items.back().isHole()) return;
+  m_sorted = false;
+  ++m_numEntries;
+}
+
+void KvDbDictionaryImpl::insert(const KvString& key, const KvDbObjectId& id, size_t place) {
+  const bool sorted = m_sorted.exchange(false); // should memory run out on the way
+  if (place >= m_items.size()) m_items.resize(place + 1);
+  if (sorted) m_names.insert(key, static_cast<KvUInt32>(place));
+  m_items[place] = {key, id};
+  ++m_numEntries;
+  m_sorted = sorted;
+}
+
+void KvDbDictionaryImpl::removeAt(size_t place) {
+  if (m_sorted) m_names.remove(m_items[place].key, static_cast<KvUInt32>(place));
+  m_items[place] = {};
+  m_lastRemoved = place;
+  --m_numEntries;
+}
+
+void KvDbDictionaryImpl::cleanErasedItems() {
+  for (size_t i = 0; i < m_items.size(); ++i)
+    if (!m_items[i].isHole() && m_items[i].val.isErased()) removeAt(i);
+}
+
+bool KvDbDictionaryImpl::getByIndex(const KvDbDictionary* dictionary, KvUInt32 index, KvDbObjectId& id) {
+  const std::vector<KvDbDictItem>& items = getImpl(dictionary)->m_items;
+  if (index >= items.size()) return false;
+  id = items[index].val;
+  return true;
+}
+
+// --- names of the dictionary's own
+
+KvString KvDbDictionaryImpl::checkAnonym(const KvString& name) {
+  return name.isEmpty() || name[0] != L'*' ? name : KvString().format(L"*A%d", ++m_anonymousNames);
+}
+
+KvString KvDbDictionaryImpl::freeKey(const KvString& name) {
+  if (!name.isEmpty() && name[0] != L'*') return name;
+  KvString key;
+  do
+    key = checkAnonym(L"*");
+  while (find(key) != kNotFound); // undo may have brought it back
+  return key;
+}
+
+// --- changes. The records hold what leads back; replaying them makes the opposite change here, which records it for redo.
+
+KvDbDwgFiler* KvDbDictionaryImpl::wrUndo(KvDbDictionary* dictionary, UndoCode code) {
+  dictionary->assertWriteEnabled(false, true);
+  KvDbDwgFiler* undo = dictionary->undoFiler();
+  if (!undo) return nullptr;
+  static_cast<KvDbUndoFiler*>(undo)->wrClass(KvDbDictionary::desc());
+  undo->wrInt16(code);
+  return undo;
+}
+
+void KvDbDictionaryImpl::add(KvDbDictionary* dictionary, const KvString& key, const KvDbObjectId& id, size_t place) {
+  if (KvDbDwgFiler* undo = wrUndo(dictionary, kUndoAdded)) undo->wrString(key);
+  getImpl(dictionary)->insert(key, id, place);
+}
+
+void KvDbDictionaryImpl::replace(KvDbDictionary* dictionary, size_t place, const KvDbObjectId& id) {
+  KvDbDwgFiler* undo = wrUndo(dictionary, kUndoReplaced);
+  KvDbDictItem& item = getImpl(dictionary)->m_items[place];
+  if (undo) {
+    undo->wrString(item.key);
+    undo->wrHardPointerId(item.val);
+  }
+  item.val = id;
+}
+
+void KvDbDictionaryImpl::remove(KvDbDictionary* dictionary, KvInt64 place) {
+  if (place == kNotFound) return;
+  KvDbDwgFiler* undo = wrUndo(dictionary, kUndoRemoved);
+  KvDbDictionaryImpl* impl = getImpl(dictionary);
+  if (undo) {
+    const KvDbDictItem& item = impl->m_items[static_cast<size_t>(place)];
+    undo->wrString(item.key);
+    undo->wrHardPointerId(item.val);
+    undo->wrInt32(static_cast<KvInt32>(place));
+  }
+  impl->removeAt(static_cast<size_t>(place));
+}
+
+bool KvDbDictionaryImpl::rename(KvDbDictionary* dictionary, const KvString& oldKey, const KvString& newKey) {
+  KvDbDictionaryImpl* impl = getImpl(dictionary);
+  const KvInt64 found = impl->find(oldKey), rival = impl->find(newKey);
+  if (found == kNotFound || (rival != kNotFound && rival != found)) return false;
+  const size_t place = static_cast<size_t>(found);
+  const KvDbDictItem item = impl->m_items[place];
+  if (KvDbDwgFiler* undo = wrUndo(dictionary, kUndoRenamed)) {
+    undo->wrString(item.key);
+    undo->wrString(newKey);
+  }
+  impl->removeAt(place);
+  impl->insert(newKey, item.val, place);
+  return true;
+}
+
+void KvDbDictionary::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
+  if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
+  KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  const KvInt16 code = filer->rdInt16();
+  const KvString key = filer->rdString();
+  const KvInt64 place = impl->find(key);
+  switch (code) {
+  case KvDbDictionaryImpl::kUndoAdded: return KvDbDictionaryImpl::remove(this, place);
+  case KvDbDictionaryImpl::kUndoReplaced: // erasing and bringing back the objects have records of their own
+  case KvDbDictionaryImpl::kUndoRemoved: {
+    const KvDbObjectId id = filer->rdHardPointerId();
+    size_t former = code == KvDbDictionaryImpl::kUndoRemoved ? static_cast<size_t>(filer->rdInt32()) : impl->m_items.size();
+    if (place != KvDbDictionaryImpl::kNotFound) return KvDbDictionaryImpl::replace(this, static_cast<size_t>(place), id);
+    if (former < impl->m_items.size() && !impl->m_items[former].isHole()) former = impl->m_items.size(); // taken without undo
+    return KvDbDictionaryImpl::add(this, key, id, former);
+  }
+  case KvDbDictionaryImpl::kUndoRenamed: KvDbDictionaryImpl::rename(this, filer->rdString(), key); return;
+  default: KV_FAIL(); throw KvError(eNotImplemented); // going on would read the rest of the record as another one
+  }
+}
+
+// --- walking
+
+KV_NO_CONS_DEFINE_MEMBERS(KvDbDictionaryIterator, KvRxIterator);
+
+class DictionaryIterator : public KvDbDictionaryIterator {
+public:
+  DictionaryIterator(const KvDbDictionary* dictionary, KvRx::DictIterType type, bool skipErased)
+      : m_pDictionary(const_cast<KvDbDictionary*>(dictionary)), m_isSorted(type == KvRx::kDictSorted),
+        m_skipErased(skipErased), m_step(type == KvRx::kDictByIdReversed ? -1 : 1) {
+    if (m_isSorted) m_places = KvDbDictionaryImpl::getImpl(dictionary)->sortedPlaces();
+    m_position = m_step > 0 ? 0 : count() - 1;
+    skip();
+  }
+  bool done() const override { return m_position < 0 || m_position >= count(); }
+  bool next() override {
+    if (done()) return false;
+    m_position += m_step;
+    skip();
+    return !done();
+  }
+  KvString name() const override { return item().key; }
+  KvDbObjectId objectId() const override { return item().val; }
+  KvDbObjectPtr getObject(KvDb::OpenMode mode) const override { return objectId().openObject(mode); }
+  bool setPosition(const KvDbObjectId& id) override {
+    for (KvInt64 i = 0; i < count(); ++i)
+      if (itemAt(i).val == id) {
+        m_position = i;
+        return true;
+      }
+    return false;
+  }
+
+private:
+  const std::vector<KvDbDictItem>& items() const { return KvDbDictionaryImpl::getImpl(m_pDictionary)->m_items; }
+  KvInt64 count() const { return static_cast<KvInt64>(m_isSorted ? m_places.size() : items().size()); }
+  const KvDbDictItem& itemAt(KvInt64 position) const { // an empty one where the entry has gone meanwhile
+    static const KvDbDictItem none;
+    const size_t place = m_isSorted ? m_places[static_cast<size_t>(position)] : static_cast<size_t>(position);
+    return place < items().size() ? items()[place] : none;
+  }
+  const KvDbDictItem& item() const {
+    static const KvDbDictItem none;
+    return done() ? none : itemAt(m_position);
+  }
+  void skip() {
+    while (!done() && (m_skipErased ? item().val.isErased() : m_isSorted && item().isHole())) m_position += m_step;
+  }
+
+  KvDbDictionaryPtr m_pDictionary;
+  std::vector<KvUInt32> m_places; // in the order of the names
+  const bool m_isSorted, m_skipErased;
+  const int m_step;
+  KvInt64 m_position = 0;
+};
+
+std::vector<KvUInt32> KvDbDictionaryImpl::sortedPlaces() const {
+  sort();
+  std::vector<KvUInt32> places;
+  places.reserve(m_numEntries);
+  for (const auto* entry = m_names.first(); entry; entry = m_names.next(entry->key, entry->id)) places.push_back(entry->id);
+  return places;
+}
+
+KvDbDictionaryIteratorPtr KvDbDictionaryImpl::newIterator(const KvDbDictionary* dictionary, KvRx::DictIterType type,
+                                                          bool skipErased) {
+  if (type < KvRx::kDictSorted || type > KvRx::kDictByIdReversed) return nullptr;
+  return KvRxObjectImpl<DictionaryIterator, KvDbDictionaryIterator>::createObject(dictionary, type, skipErased);
+}

@@ -1,0 +1,68 @@
+// KvDbDictionaryImpl: the entries of a dictionary in the order in which they were added, and the index of their names, made when
+// a name is first looked up. An entry keeps its place while the dictionary is in memory: undo finds it there. A removed one leaves
+// a hole.
+#pragma once
+
+#include "DbDictionary.h"
+#include "DbObjectImpl.h"
+#include "KvNameIndex.h"
+#include <atomic>
+#include <vector>
+
+struct KvDbDictItem {
+  KvString key;
+  KvDbObjectId val;
+  bool isHole() const { return val.isNull() && key.isEmpty(); }
+};
+
+class KvDbDictionaryImpl : public KvDbObjectImpl {
+public:
+  KvDbDictionaryImpl() { setDiffUndoEnabled(false); } // entries have partial records
+  static KvDbDictionaryImpl* getImpl(const KvDbDictionary* dictionary) {
+    return static_cast<KvDbDictionaryImpl*>(KvDbSystemInternals::getImpl(dictionary));
+  }
+
+  // --- without checks and undo
+  static bool getByIndex(const KvDbDictionary* dictionary, KvUInt32 index, KvDbObjectId& id); // null for a hole; false: no such place
+  static void clearItems(KvDbDictionary* dictionary) { getImpl(dictionary)->clear(); }
+  void cleanErasedItems();
+  bool isTreatElementsAsHard() const { return m_isHard; }
+  void setTreatElementsAsHard(bool hard) { m_isHard = hard; }
+  static KvDbDictionaryIteratorPtr newIterator(const KvDbDictionary* dictionary, KvRx::DictIterType type, bool skipErased);
+
+private:
+  enum UndoCode : KvInt16 { kUndoAdded = 0, kUndoReplaced = 1, kUndoRemoved = 2, kUndoRenamed = 3 };
+  static constexpr KvInt64 kNotFound = -1;
+
+  // --- entries; places are those in m_items
+  KvInt64 find(const KvString& key) const;
+  KvInt64 find(const KvDbObjectId& id, size_t from = 0) const; // looks from this place on first
+  void clear();
+  void append(const KvString& key, const KvDbObjectId& id); // the index is made anew later
+  void insert(const KvString& key, const KvDbObjectId& id, size_t place);
+  void removeAt(size_t place);
+  void sort() const;
+  std::vector<KvUInt32> sortedPlaces() const;
+
+  // --- names that begin with '*'
+  KvString checkAnonym(const KvString& name); // the next name of the dictionary's own in place of such a name
+  KvString freeKey(const KvString& name);     // the same, but none that is taken
+
+  // --- changes with their undo records. Keys are taken as they are.
+  static KvDbDwgFiler* wrUndo(KvDbDictionary* dictionary, UndoCode code); // null: nothing is recorded
+  static void add(KvDbDictionary* dictionary, const KvString& key, const KvDbObjectId& id, size_t place);
+  static void replace(KvDbDictionary* dictionary, size_t place, const KvDbObjectId& id);
+  static void remove(KvDbDictionary* dictionary, KvInt64 place);
+  static bool rename(KvDbDictionary* dictionary, const KvString& oldKey, const KvString& newKey);
+
+  std::vector<KvDbDictItem> m_items;
+  mutable KvNameIndex<KvString::lessnocase> m_names;
+  mutable std::atomic<bool> m_sorted{true}; // m_names holds the names of all entries
+  KvUInt32 m_numEntries = 0;
+  size_t m_lastRemoved = 0; // entries often go in a row
+  KvInt32 m_anonymousNames = 0;
+  KvDb::DuplicateRecordCloning m_mergeStyle = KvDb::kDrcIgnore;
+  bool m_isHard = false;
+  friend class KvDbDictionary;
+  friend class DictionaryIterator;
+};

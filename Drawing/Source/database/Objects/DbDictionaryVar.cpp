@@ -1,0 +1,159 @@
+#include "DbDictionaryVar.h"
+
+#include "DbDatabase.h"
+#include "DbDictionary.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbErrorInvalidSysvar.h"
+#include "DbObjectImpl.h"
+#include "KvNumText.h"
+#include <cmath>
+#include <cwchar>
+
+KV_DEFINE_MEMBERS(KvDbDictionaryVar, KvDbObject, KvDbDictionaryVar::pseudoConstructor, 20, 0, 0, L"AcDbDictionaryVar",
+                  L"DICTIONARYVAR", L"ObjectDBX Classes", 0x180);
+KvRxObjectPtr KvDbDictionaryVar::pseudoConstructor() { return KvDbNewObject<KvDbDictionaryVar>::createObject(); }
+
+namespace {
+
+constexpr KvChar kSubclass[] = L"DictionaryVariables";
+
+class KvDbDictionaryVarImpl : public KvDbObjectImpl {
+public:
+  static KvDbDictionaryVarImpl* getImpl(const KvDbDictionaryVar* variable) {
+    return static_cast<KvDbDictionaryVarImpl*>(KvDbSystemInternals::getImpl(variable));
+  }
+  KvInt16 m_schema = 0;
+  KvString m_value;
+};
+
+KvString nameOf(const KvDbDictionaryVar* variable) {
+  const KvDbDatabase* database = variable->database();
+  if (!database) throw KvError(eInvalidInput);
+  const KvDbDictionaryPtr root = database->getNamedObjectsDictionaryId().safeOpenObject();
+  const KvDbDictionaryPtr variables = root->getAt(L"AcDbVariableDictionary", KvDb::kForRead);
+  return variables.isNull() ? KvString() : variables->nameAt(variable->objectId());
+}
+
+template<size_t N> KvString textOf(const KvDbDictionaryVar* variable, const double (&values)[N]) {
+  constexpr double kLimit = 1e100;
+  KvString text;
+  for (const double& value : values) {
+    if (!(std::abs(value) < kLimit)) throw KvError_InvalidSysvarValue(nameOf(variable));
+    if (&value != values) text += L";";
+    text += kvDToStr(value, 'f', 6);
+  }
+  return text;
+}
+
+// One character, whichever, stands between two numbers.
+template<size_t N> bool readReals(const KvString& text, double (&values)[N]) {
+  const KvChar* rest = text.c_str();
+  for (double& value : values) {
+    if (&value != values && *rest) ++rest;
+    KvChar* end;
+    value = kvStrToD(rest, &end);
+    if (end == rest) return false;
+    rest = end;
+  }
+  return true;
+}
+
+} // namespace
+
+KvDbDictionaryVar::KvDbDictionaryVar() : KvDbObject(new KvDbDictionaryVarImpl) {}
+
+KvInt16 KvDbDictionaryVar::getSchema() const {
+  assertReadEnabled();
+  return KvDbDictionaryVarImpl::getImpl(this)->m_schema;
+}
+void KvDbDictionaryVar::setSchema(KvInt16 schema) {
+  assertWriteEnabled();
+  KvDbDictionaryVarImpl::getImpl(this)->m_schema = schema;
+}
+
+// --- values
+
+KvString KvDbDictionaryVar::value() const {
+  assertReadEnabled();
+  return KvDbDictionaryVarImpl::getImpl(this)->m_value;
+}
+void KvDbDictionaryVar::setValue(const KvString& value) {
+  assertWriteEnabled();
+  KvDbDictionaryVarImpl::getImpl(this)->m_value = value;
+}
+void KvDbDictionaryVar::setValue(int value) { setValue(KvString().format(L"%d", value)); }
+void KvDbDictionaryVar::setValue(bool value) { setValue(value ? L"1" : L"0"); }
+void KvDbDictionaryVar::setValue(double value) { setValue(textOf(this, {value})); }
+void KvDbDictionaryVar::setValue(const KvGePoint2d& value) { setValue(textOf(this, {value.x, value.y})); }
+void KvDbDictionaryVar::setValue(const KvGePoint3d& value) { setValue(textOf(this, {value.x, value.y, value.z})); }
+
+bool KvDbDictionaryVar::valueAs(KvString& value) const {
+  value = this->value();
+  return true;
+}
+bool KvDbDictionaryVar::valueAs(int& value) const {
+  const KvString text = this->value();
+  if (text.isEmpty()) return false;
+  value = static_cast<int>(std::wcstol(text.c_str(), nullptr, 10));
+  return true;
+}
+bool KvDbDictionaryVar::valueAs(bool& value) const {
+  int number = 0;
+  const bool found = valueAs(number);
+  value = number != 0;
+  return found;
+}
+bool KvDbDictionaryVar::valueAs(double& value) const {
+  const KvString text = this->value();
+  if (text.isEmpty()) return false;
+  value = kvStrToD(text.c_str());
+  return true;
+}
+bool KvDbDictionaryVar::valueAs(KvGePoint2d& value) const {
+  double c[2];
+  if (!readReals(this->value(), c)) return false;
+  value.set(c[0], c[1]);
+  return true;
+}
+bool KvDbDictionaryVar::valueAs(KvGePoint3d& value) const {
+  double c[3];
+  if (!readReals(this->value(), c)) return false;
+  value.set(c[0], c[1], c[2]);
+  return true;
+}
+
+// --- filing
+
+void KvDbDictionaryVar::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbObject::dwgOutFields(filer);
+  filer->wrUInt8(static_cast<KvUInt8>(getSchema()));
+  filer->wrString(value());
+}
+
+KvResult KvDbDictionaryVar::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
+  KvDbDictionaryVarImpl* impl = KvDbDictionaryVarImpl::getImpl(this);
+  impl->m_schema = filer->rdUInt8();
+  impl->m_value = filer->rdString();
+  return eOk;
+}
+
+void KvDbDictionaryVar::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbObject::dxfOutFields(filer);
+  filer->wrSubclassMarker(kSubclass);
+  filer->wrInt8(280, static_cast<KvInt8>(getSchema()));
+  filer->wrString(1, value());
+}
+
+KvResult KvDbDictionaryVar::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
+  if (!filer->atSubclassData(kSubclass)) return eOk;
+  KvDbDictionaryVarImpl* impl = KvDbDictionaryVarImpl::getImpl(this);
+  while (!filer->atEOF()) {
+    const int code = filer->nextItem();
+    if (code == 1) impl->m_value = filer->rdString();
+    if (code == 280) impl->m_schema = static_cast<KvUInt8>(filer->rdInt8());
+  }
+  return eOk;
+}

@@ -1,0 +1,63 @@
+// The extension dictionary of an object: named data about it, kept by whoever needs it. The object keeps the dictionary's id also
+// when the dictionary is erased, and takes it again.
+#include "../DbDatabaseImpl.h"
+#include "DbDictionaryImpl.h"
+#include "DbHostAppServices.h"
+#include "DbObjectName.h"
+#include "DbRoot/KvAuditInfo.h"
+
+void KvDbObject::createExtensionDictionary() {
+  assertReadEnabled();
+  KvDbObjectImpl::createExtensionDictionary(this);
+}
+
+void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
+  KvDbObjectImpl* impl = object->m_pImpl;
+  if (!impl->isDBRO()) throw KvError(eNoDatabase);
+  const KvDbObjectId id = impl->m_pExtDictionary;
+  if (!id.isErased()) return;
+  KvDbDictionaryPtr dictionary = id.openObject(KvDb::kForWrite, true);
+  if (!dictionary.isNull()) {
+    dictionary->assertWriteEnabled();
+    dictionary->erase(false);
+    KvDbDictionaryImpl::clearItems(dictionary);
+  } else {
+    if (!impl->isWriteEnabled()) throw KvError(eNotOpenForWrite);
+    const bool graphics = impl->isModifiedGraphics();
+    object->assertWriteEnabled(false, true); // undo erases the dictionary; the id may stay
+    dictionary = KvDbDictionary::createObject();
+    impl->m_pExtDictionary = impl->m_pDatabase->addKvDbObject(dictionary, impl->m_id);
+    impl->setModifiedGraphics(graphics);
+  }
+  dictionary->setTreatElementsAsHard(true);
+}
+
+KvDbObjectId KvDbObject::extensionDictionary() const {
+  assertReadEnabled();
+  const KvDbObjectId id = m_pImpl->isDBRO() ? m_pImpl->m_pExtDictionary : nullptr;
+  return id.isErased() ? KvDbObjectId() : id;
+}
+
+bool KvDbObject::releaseExtensionDictionary() {
+  const KvDbDictionaryPtr dictionary = extensionDictionary().openObject();
+  if (dictionary.isNull()) return true;
+  if (dictionary->numEntries() > 0) return false;
+  return dictionary->upgradeOpen() == eOk && dictionary->erase() == eOk;
+}
+
+KvDbDictionaryPtr KvDbObjectImpl::safeXDictionary(KvDbAuditInfo* auditInfo) const {
+  const KvDbObjectId id = isDBRO() ? m_pExtDictionary : nullptr;
+  KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject(KvDb::kForWrite));
+  if (dictionary.isNull() || dictionary->ownerId() == m_id) return dictionary;
+  KvDbHostAppServices* host = m_pDatabase->appServices();
+  if (auditInfo && host) {
+    auditInfo->errorsFound(1);
+    auditInfo->errorsFixed(1);
+    auditInfo->reportError(dictionary, host->formatMessage(604, kvDbGetObjectIdName(dictionary->ownerId())),
+                           host->formatMessage(563), host->formatMessage(570, kvDbGetObjectIdName(m_id)));
+  } else if (host) {
+    host->warning(eInvalidOwner, id);
+  }
+  dictionary->setOwnerId(m_id);
+  return dictionary;
+}

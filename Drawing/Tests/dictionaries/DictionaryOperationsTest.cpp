@@ -1,0 +1,173 @@
+#include "TestDictionaries.h"
+
+namespace {
+
+using DictionaryOperations = DictionaryTest;
+
+TEST_F(DictionaryOperations, findNamesWithoutRegardToCase) {
+  const KvDbObjectId layout = add(L"Layout1"), scheme = add(L"\u0421\u0445\u0435\u043c\u0430");
+  EXPECT_EQ(root->getAt(L"LAYOUT1"), layout);
+  EXPECT_EQ(root->getAt(L"\u0441\u0425\u0415\u041c\u0410"), scheme); // Cyrillic
+  EXPECT_EQ(root->nameAt(layout), L"Layout1");
+  KvResult status = eOk;
+  EXPECT_TRUE(root->getAt(L"Layout", &status).isNull());
+  EXPECT_EQ(status, eKeyNotFound);
+}
+
+TEST_F(DictionaryOperations, ownTheirEntriesAndForgetErasedOnes) {
+  const KvDbObjectId a = add(L"a"), b = add(L"b"), c = add(L"c");
+  EXPECT_EQ(open(b)->ownerId(), root->objectId());
+  open(b)->erase();
+  EXPECT_EQ(namesIn(root), "a c");
+  EXPECT_EQ(root->numEntries(), 2u);
+  KvDbObjectId id;
+  EXPECT_TRUE(KvDbDictionaryImpl::getByIndex(root, 1, id) && id.isNull());
+  EXPECT_TRUE(KvDbDictionaryImpl::getByIndex(root, 2, id) && id == c);
+  EXPECT_FALSE(KvDbDictionaryImpl::getByIndex(root, 3, id));
+  EXPECT_EQ(root->remove(L"A"), a);
+  EXPECT_FALSE(a.isErased());
+  EXPECT_TRUE(root->remove(L"A").isNull());
+}
+
+TEST_F(DictionaryOperations, eraseWhatLosesItsName) {
+  const KvDbObjectId first = add(L"Layout1"), second = add(L"LAYOUT1");
+  EXPECT_TRUE(first.isErased());
+  EXPECT_EQ(namesIn(root), "Layout1");
+  EXPECT_EQ(root->getAt(L"layout1"), second);
+  EXPECT_EQ(root->setAt(L"Layout1", open(second)), second); // again the same
+  EXPECT_FALSE(second.isErased());
+}
+
+TEST_F(DictionaryOperations, giveTenThousandNamesOfTheirOwn) {
+  for (int i = 0; i < 10000; ++i) add(i % 2 ? L"*X" : L"");
+  EXPECT_EQ(root->numEntries(), 10000u);
+  EXPECT_TRUE(root->has(L"*A1") && root->has(L"*A10000") && !root->has(L"*A10001"));
+  for (const KvChar* name : {L"*A1", L"*A10000", L"*A5000"}) open(root->getAt(name))->erase();
+  EXPECT_EQ(root->numEntries(), 9997u);
+  add(L"*");
+  EXPECT_TRUE(root->has(L"*A10001"));
+}
+
+TEST_F(DictionaryOperations, renameEntries) {
+  add(L"abc");
+  add(L"B");
+  EXPECT_TRUE(root->setName(L"abc", L"ABC"));
+  EXPECT_FALSE(root->setName(L"ABC", L"b"));
+  EXPECT_FALSE(root->setName(L"ABC", L""));
+  EXPECT_FALSE(root->setName(L"missing", L"c"));
+  EXPECT_EQ(namesIn(root), "ABC B");
+  EXPECT_TRUE(root->setName(L"abc", L"*"));
+  EXPECT_EQ(namesIn(root), "*A1 B");
+}
+
+TEST_F(DictionaryOperations, suggestFreeNames) {
+  const auto suggest = [&](const KvChar* text, int length) { return root->suggestName(text, length).toUtf8(); };
+  EXPECT_EQ(suggest(L"C:\\dir.d\\My Plot.pc3", 31), "My Plot");
+  EXPECT_EQ(suggest(L"/etc.d/plot", 31), "plot");
+  add(L"My Plot");
+  add(L"my plot_1");
+  add(L"ABCDE");
+  add(L"A");
+  EXPECT_EQ(suggest(L"My Plot.pc3", 31), "My Plot_2");
+  EXPECT_EQ(suggest(L"ABCDE", 5), "ABC_1");
+  EXPECT_EQ(suggest(L"A", 1), "");
+}
+
+TEST_F(DictionaryOperations, areWalkedInThreeOrders) {
+  for (const KvChar* name : {L"b", L"A", L"c"}) add(name);
+  EXPECT_EQ(namesIn(root), "b A c");
+  EXPECT_EQ(namesIn(root, KvRx::kDictSorted), "A b c");
+  EXPECT_EQ(namesIn(root, KvRx::kDictByIdReversed), "c A b");
+  EXPECT_TRUE(root->newIterator(static_cast<KvRx::DictIterType>(3)).isNull());
+  std::string erasedOnTheWay;
+  for (KvDbDictionaryIterator& entry : *root) {
+    erasedOnTheWay += entry.name().toUtf8();
+    entry.getObject(KvDb::kForWrite)->erase();
+  }
+  EXPECT_EQ(erasedOnTheWay, "bAc");
+  EXPECT_EQ(root->numEntries(), 0u);
+}
+
+TEST_F(DictionaryOperations, refuseWhatCannotBeStored) {
+  EXPECT_EQ(errorCodeOf([&] { root->setAt(L"a", nullptr); }), eNullEntry);
+  const KvDbDictionaryPtr loose = KvDbDictionary::createObject();
+  EXPECT_EQ(errorCodeOf([&] { loose->setAt(L"a", KvDbPlaceHolder::createObject()); }), eNotInDatabase);
+  EXPECT_EQ(loose->numEntries(), 0u);
+}
+
+TEST_F(DictionaryOperations, takeEntriesAlongIntoTheDrawing) {
+  const KvDbObjectId entry = database->addKvDbObject(KvDbPlaceHolder::createObject()),
+                     erased = database->addKvDbObject(KvDbPlaceHolder::createObject());
+  KvDbDictionaryPtr loose = KvDbDictionary::createObject();
+  loose->setAt(L"entry", open(entry));
+  loose->setAt(L"erased", open(erased));
+  open(erased)->erase();
+  const KvDbObjectId id = root->setAt(L"dictionary", loose);
+  loose.release();
+  EXPECT_EQ(namesIn(KvDbDictionaryPtr(open(id))), "entry");
+  EXPECT_EQ(open(entry)->ownerId(), id);
+  open(entry)->erase();
+  EXPECT_EQ(namesIn(KvDbDictionaryPtr(open(id))), "");
+}
+
+// --- standard dictionaries
+
+TEST_F(DictionaryOperations, findAndMakeTheStandardDictionaries) {
+  EXPECT_TRUE(database->getLayoutDictionaryId(false).isNull());
+  const KvDbObjectId layouts = database->getLayoutDictionaryId(true);
+  EXPECT_EQ(root->getAt(L"ACAD_LAYOUT"), layouts);
+  EXPECT_EQ(database->getLayoutDictionaryId(false), layouts);
+  open(layouts)->erase();
+  EXPECT_TRUE(database->getLayoutDictionaryId(false).isNull());
+  EXPECT_FALSE(database->getLayoutDictionaryId(true).isErased());
+  EXPECT_FALSE(database->getPointCloudDictionaryId().isNull());
+
+  const KvDbDictionaryWithDefaultPtr styles = open(database->getPlotStyleNameDictionaryId(true));
+  EXPECT_EQ(namesIn(styles), "Normal");
+  EXPECT_EQ(styles->defaultId(), styles->getAt(L"Normal"));
+
+  const KvDbDatabasePtr empty = KvDbDatabase::createObject();
+  EXPECT_TRUE(empty->getPlotStyleNameDictionaryId(true).isNull());
+  EXPECT_EQ(errorCodeOf([&] { empty->getLayoutDictionaryId(true); }), eNullObjectId);
+}
+
+// --- extension dictionaries
+
+TEST_F(DictionaryOperations, extendObjects) {
+  const KvDbObjectId id = add(L"object");
+  const KvDbObjectPtr object = open(id);
+  EXPECT_TRUE(object->extensionDictionary().isNull() && object->releaseExtensionDictionary());
+  object->createExtensionDictionary();
+  const KvDbObjectId extension = object->extensionDictionary();
+  EXPECT_FALSE(object->isModifiedGraphics());
+  {
+    const KvDbDictionaryPtr dictionary = open(extension);
+    EXPECT_EQ(dictionary->ownerId(), id);
+    EXPECT_TRUE(dictionary->isTreatElementsAsHard());
+    dictionary->setAt(L"data", KvDbPlaceHolder::createObject());
+  }
+  EXPECT_FALSE(object->releaseExtensionDictionary());
+  KvDbDictionaryPtr(open(extension))->remove(L"data");
+  EXPECT_TRUE(object->releaseExtensionDictionary());
+  EXPECT_TRUE(object->extensionDictionary().isNull());
+  object->createExtensionDictionary();
+  EXPECT_FALSE(object->extensionDictionary().isErased());
+}
+
+TEST_F(DictionaryOperations, extendOnlyWhatIsOpenForWriteInADrawing) {
+  const KvDbObjectId id = add(L"object");
+  EXPECT_EQ(errorCodeOf([&] { open(id, KvDb::kForRead)->createExtensionDictionary(); }), eNotOpenForWrite);
+  const KvDbObjectPtr loose = KvDbPlaceHolder::createObject();
+  EXPECT_EQ(errorCodeOf([&] { loose->createExtensionDictionary(); }), eNoDatabase);
+  EXPECT_TRUE(loose->extensionDictionary().isNull() && loose->releaseExtensionDictionary());
+}
+
+TEST_F(DictionaryOperations, repairTheOwnerOfAnExtension) {
+  const KvDbObjectPtr object = open(add(L"object"));
+  object->createExtensionDictionary();
+  open(object->extensionDictionary())->setOwnerId(root->objectId());
+  const KvDbDictionaryPtr repaired = KvDbSystemInternals::getImpl(object)->safeXDictionary();
+  EXPECT_EQ(repaired->ownerId(), object->objectId());
+}
+
+} // namespace
