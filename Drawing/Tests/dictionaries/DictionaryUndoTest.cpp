@@ -1,0 +1,94 @@
+// Random changes of a dictionary and of what it holds; undo, redo and aborted transactions must lead to every state again.
+#include "../undo/UndoHost.h"
+#include "TestDictionaries.h"
+#include <random>
+
+KV_CONS_DEFINE_MEMBERS(Shape, KvDbObject, KvDbNewObject<Shape>);
+
+namespace {
+
+class DictionaryUndo : public UndoHost, public testing::WithParamInterface<std::tuple<int, bool>> {
+protected:
+  DictionaryUndo() {
+    kvdbSetDiffUndoEnabled(std::get<1>(GetParam()));
+    createDrawing(1000);
+    KvDbDatabaseImpl::getImpl(database)->createNamedObjectsDictionary();
+  }
+  KvDbDictionaryPtr root() { return KvDbDictionaryPtr(database->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite)); }
+  int pick(int n) { return static_cast<int>(random() % static_cast<unsigned>(n)); }
+  KvString name() {
+    static const KvChar* const names[] = {L"a", L"A", L"b", L"C", L"d", L"*", L"", L"\u0416", L"\u0436"};
+    return names[pick(std::size(names))];
+  }
+
+  void change() {
+    const KvDbDictionaryPtr dictionary = root();
+    const KvDbObjectId some = ids.empty() ? KvDbObjectId() : ids[static_cast<size_t>(pick(static_cast<int>(ids.size())))];
+    const KvDbObjectPtr object = some.openObject(KvDb::kForWrite);
+    switch (pick(8)) {
+    case 0: dictionary->remove(name()); break;
+    case 1: dictionary->setName(name(), name()); break;
+    case 2:
+      if (!object.isNull()) object->erase();
+      break;
+    case 3:
+      if (!object.isNull()) dictionary->setAt(name(), object); // also a second name for the same object
+      break;
+    case 4:
+      if (!object.isNull()) object->createExtensionDictionary();
+      break;
+    case 5:
+      if (!object.isNull()) object->releaseExtensionDictionary();
+      break;
+    default: ids.push_back(dictionary->setAt(name(), KvDbPlaceHolder::createObject()));
+    }
+  }
+
+  std::string state() {
+    std::string text;
+    const KvDbDictionaryPtr dictionary = root();
+    for (KvDbDictionaryIterator& entry : *dictionary) {
+      text += entry.name().toUtf8() + "=" + entry.objectId().getHandle().ascii().toUtf8() + " ";
+      EXPECT_EQ(dictionary->getAt(entry.name()), entry.objectId());
+    }
+    for (const KvDbObjectId& id : ids) {
+      const KvDbObjectPtr object = id.openObject();
+      if (object.isNull()) continue;
+      text += id.getHandle().ascii().toUtf8() + (object->extensionDictionary().isNull() ? "; " : "+; ");
+    }
+    return text;
+  }
+
+  std::mt19937 random{static_cast<unsigned>(std::get<0>(GetParam()))};
+  std::vector<KvDbObjectId> ids;
+};
+
+TEST_P(DictionaryUndo, leadsBackToEveryState) {
+  std::vector<std::string> states{state()};
+  size_t now = 0;
+  for (int round = 0; round < 400; ++round) {
+    const int what = pick(10);
+    if (what < 2 && now > 0) {
+      database->undo();
+      --now;
+    } else if (what < 4 && now + 1 < states.size()) {
+      ASSERT_TRUE(database->hasRedo());
+      database->redo();
+      ++now;
+    } else if (what == 4) {
+      database->startTransaction();
+      for (int n = pick(4); n >= 0; --n) change();
+      database->abortTransaction();
+      states.resize(now + 1);
+    } else {
+      database->startUndoRecord();
+      for (int n = pick(3); n >= 0; --n) change();
+      states.resize(++now);
+      states.push_back(state());
+    }
+    ASSERT_EQ(state(), states[now]) << "round " << round << ", choice " << what;
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, DictionaryUndo, testing::Combine(testing::Range(1, 9), testing::Bool()));
+
+} // namespace
