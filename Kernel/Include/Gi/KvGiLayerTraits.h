@@ -1,0 +1,25 @@
+// KvGiLayerTraits: takes the properties that a layer gives to what lies on it.
+#pragma once
+
+#include "Gi/KvGiDrawableTraits.h"
+
+class KvGiLayerTraits : public KvGiDrawableTraits {
+public:
+  KV_DECLARE_MEMBERS(KvGiLayerTraits);
+
+  // What a layer is, as its setAttributes answers it.
+  enum SetAttributesFlags : KvUInt32 {
+    kLayerZero = 0x20000,
+    kLayerFrozen = 0x40000,
+    kLayerOff = 0x80000,
+    kLayerPlottable = 0x100000,
+    kLayerLocked = 0x200000
+  };
+
+  virtual void setColor(const KvCmEntityColor& color) = 0;
+  virtual void setPlotStyleName(KvDb::PlotStyleNameType type, KvDbStub* id) = 0;
+  virtual void setLinetype(KvDbStub* id) = 0;
+  virtual void setLineWeight(KvDb::LineWeight weight) = 0;
+  virtual void setMaterial(KvDbStub* id) = 0;
+  virtual void setTransparency(const KvCmTransparency& transparency) = 0;
+};
