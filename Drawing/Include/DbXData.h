@@ -11,6 +11,7 @@
 #include "DbRoot/KvErrorWithId.h"
 
 class KvDbDxfFiler;
+class KvDbIdMapping;
 class KvDbObject;
 
 // An application's values on one object took too much place.
@@ -21,3 +22,7 @@ public:
 };
 
 void kvdbDxfOutXData(KvDbDxfFiler* filer, const KvDbObject* object); // the object's extended data alone
+
+// Makes a copy's extended data name copies where it names objects that were copied with it. What was left behind in another
+// drawing becomes a null handle. eNullPointer for a null object.
+void kvdbTranslateXData(KvDbObject* object, KvDbIdMapping& mapping);

@@ -9,6 +9,7 @@
 #include "DbEvalVariant.h"
 #include "DbFilerController.h"
 #include "DbHostAppServices.h"
+#include "DbIdMapping.h"
 #include "DbMatchProperties.h"
 #include "DbObjectContextInterface.h"
 #include "DbObjectOverrule.h"
@@ -92,6 +93,7 @@ constexpr Step kSteps[] = {
     registered<KvDbFilerController>(6010),
     registered<KvDbDatabase>(6021),
     registered<KvDbDatabaseReactor>(6022),
+    registered<KvDbIdMapping>(6025),
     registered<KvDbTransactionReactor>(6032),
     registered<KvProxyClass>(6050),
     registered<KvXDataIterator>(6052),

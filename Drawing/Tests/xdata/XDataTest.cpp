@@ -1,4 +1,5 @@
 // Extended data of objects, as a host uses it.
+#include "DbIdMapping.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "TestXData.h"
 
@@ -143,4 +144,61 @@ TEST_F(XDataTest, marksAnnotativeObjects) {
   }
   part->setXData(list({rb(1001, L"AcadAnnotative"), rb(1000, L"AnnotativeData"), rb(1002, L"{")}));
   EXPECT_FALSE(implOf(part)->isAnnotativeByXdata());
+}
+
+namespace {
+
+struct Mapping : KvStaticRxObject<KvDbIdMapping> { // the least that translation asks for
+  KvDbDatabase *source = nullptr, *target = nullptr;
+  int context = 0;
+  std::vector<KvDbIdPair> pairs;
+
+  void assign(const KvDbIdPair& pair) override { pairs.push_back(pair); }
+  bool lookup(KvDbIdPair& pair) const override {
+    const auto found = std::find_if(pairs.begin(), pairs.end(), [&](const KvDbIdPair& p) { return p.key() == pair.key(); });
+    if (found == pairs.end()) return false;
+    pair = *found;
+    return true;
+  }
+  bool remove(const KvDbObjectId&) override { return false; }
+  KvSmartPtr<KvDbIdMappingIter> newIterator() override { throw KvError(eNotImplemented); }
+  KvDbDatabase* destDb() const override { return target; }
+  void setDestDb(KvDbDatabase* database) override { target = database; }
+  KvDbDatabase* origDb() const override { return source; }
+  KvDbObjectId insertingXrefBlockId() const override { return KvDbObjectId(); }
+  KvDb::DeepCloneType deepCloneContext() const override { return static_cast<KvDb::DeepCloneType>(context); }
+  KvDb::DuplicateRecordCloning duplicateRecordCloning() const override { return KvDb::kDrcIgnore; }
+};
+
+} // namespace
+
+TEST_F(XDataTest, namesCopiesAfterCopying) {
+  const KvDbDatabasePtr other = services.createDatabase(false);
+  KvDbDatabaseImpl::getImpl(other)->createTables();
+  for (int i = 0; i < 20; ++i) other->addKvDbObject(Part::createObject()); // so that the handles differ
+  const KvDbObjectId copied = add(), left = add(), copyHere = add(), copyThere = other->addKvDbObject(Part::createObject());
+  const auto handles = [](const KvDbObjectId& a, const KvDbObjectId& b) { // "FFFF" is no object's
+    return "1001 Alpha, 1005 " + a.getHandle().ascii().toUtf8() + ", 1005 " + (b.isNull() ? "0" : b.getHandle().ascii().toUtf8());
+  };
+  const struct {
+    KvDbDatabase* target;
+    int context;
+    KvDbObjectId copy;
+    std::string expected;
+  } cases[] = {{database, 0, copyHere, handles(copied, left)},
+               {database, 1, copyHere, handles(copyHere, left)},
+               {other, 7, copyThere, handles(copyThere, KvDbObjectId())}};
+  for (const auto& c : cases) {
+    const PartPtr part = open(add());
+    part->setXData(list({rb(1001, L"Alpha"), rb(1005, copied.getHandle().ascii()), rb(1005, left.getHandle().ascii()),
+                         rb(1005, L"FFFF")}));
+    Mapping mapping;
+    mapping.source = database;
+    mapping.target = c.target;
+    mapping.context = c.context;
+    mapping.assign({copied, c.copy, true, false, true});
+    kvdbTranslateXData(part, mapping);
+    EXPECT_EQ(text(part->xData()), c.expected + ", 1005 0");
+  }
+  EXPECT_FALSE(KvDbSymUtil::getRegAppId(L"Alpha", other).isNull()) << "the application came along";
 }

@@ -186,6 +186,7 @@ public:
   bool hasXData(const KvChar* appName) const;
   bool isAnnotativeByXdata() const;
   void xDataTransformBy(const KvGeMatrix3d& matrix);
+  void translateXData(const KvDbIdMapping& mapping); // see kvdbTranslateXData
   KvDbDatabase* appDatabase() const; // whose records name the applications; null for an object outside a drawing
   void nameXDataAppsFor(KvDbDatabase* database); // by the records of the drawing, made where missing; null: by their names
 
@@ -214,6 +215,8 @@ public:
 
 private:
   void noteXDataChange();
+  template<class Change>
+  void changeXDataEntries(Change change);
   void dxfInXDataApp(KvDbDxfFiler* filer, KvDbXData& data);
   static KvResult askToOpen(KvDbObject* object, KvDb::OpenMode mode);
   static void announceFirstChange(KvDbObject* object);

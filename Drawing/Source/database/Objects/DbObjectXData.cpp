@@ -1,7 +1,9 @@
 // Extended data of an object as lists of values.
 #include "../DbDatabaseImpl.h"
 #include "DbHostAppServices.h"
+#include "DbIdMapping.h"
 #include "DbObjectImpl.h"
+#include "DbSymUtl.h"
 #include "DbXData.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "XDataBase.h"
@@ -144,6 +146,17 @@ void KvDbObjectImpl::setXData(const KvResBuf* chain, bool treatLayerNameAsHandle
   }
 }
 
+// The object keeps what it has when an entry is damaged.
+template<class Change>
+void KvDbObjectImpl::changeXDataEntries(Change change) {
+  KvDbXData changed(*m_pXData);
+  KvDbXData::Item item;
+  for (KvUInt32 pos = changed.firstItemPos(); changed.nextItem(pos, item);)
+    for (KvXDataIteratorPtr it = changed.entries(item); atValue(*it); it->next()) change(*it, it->curRestype());
+  *m_pXData = std::move(changed);
+  noteXDataChange();
+}
+
 // Positions, displacements and directions move with the object; distances and scale factors take the matrix's scale.
 void KvDbObjectImpl::xDataTransformBy(const KvGeMatrix3d& matrix) {
   KvGePoint3d origin;
@@ -160,18 +173,51 @@ void KvDbObjectImpl::xDataTransformBy(const KvGeMatrix3d& matrix) {
   }
   const double scale = matrix.det() < -1e-10 ? -std::cbrt(volume) : std::cbrt(volume);
 
-  KvDbXData transformed(*m_pXData); // the object keeps what it has when an entry is damaged
+  changeXDataEntries([&](KvXDataIterator& it, int code) {
+    if (code == 1011)
+      it.setPoint3d(code, matrix * it.getPoint3d());
+    else if (code == 1012 || (code == 1013 && isRotating))
+      it.setPoint3d(code, (matrix * it.getPoint3d().asVector()).asPoint());
+    else if (code == 1041 || code == 1042)
+      it.setDouble(code, it.getDouble() * scale);
+  });
+}
+
+// --- copies
+
+void kvdbTranslateXData(KvDbObject* object, KvDbIdMapping& mapping) {
+  if (!object) throw KvError(eNullPointer);
+  object->assertWriteEnabled(true, true);
+  KvDbSystemInternals::getImpl(object)->translateXData(mapping);
+}
+
+void KvDbObjectImpl::translateXData(const KvDbIdMapping& mapping) {
+  if (!m_pXData) return;
+  KvDbDatabase *source = mapping.origDb(), *target = mapping.destDb();
+  const int context = mapping.deepCloneContext();
+  const bool keepsOwn = source == target && context != 1 && context != 2; // also the handles of copied objects
+
+  changeXDataEntries([&](KvXDataIterator& it, int code) {
+    if ((code != 1003 && code != 1005) || it.getHandle().isNull()) return;
+    const KvDbObjectId id = source->getKvDbObjectId(it.getHandle());
+    if (keepsOwn && !id.isNull()) return;
+    KvDbIdPair pair(id);
+    if (!id.isNull() && mapping.lookup(pair))
+      it.setHandle(code, pair.value().getHandle());
+    else if (id.isNull() || id.database() != target)
+      it.setHandle(code, 0);
+  });
+
   KvDbXData::Item item;
-  for (KvUInt32 pos = transformed.firstItemPos(); transformed.nextItem(pos, item);)
-    for (KvXDataIteratorPtr it = transformed.entries(item); atValue(*it); it->next()) {
-      const int code = it->curRestype();
-      if (code == 1011)
-        it->setPoint3d(code, matrix * it->getPoint3d());
-      else if (code == 1012 || (code == 1013 && isRotating))
-        it->setPoint3d(code, (matrix * it->getPoint3d().asVector()).asPoint());
-      else if (code == 1041 || code == 1042)
-        it->setDouble(code, it->getDouble() * scale);
+  for (KvUInt32 pos = m_pXData->firstItemPos(), next = pos; m_pXData->nextItem(next, item); pos = next) {
+    const KvDbObjectId app = item.getAppId(nullptr);
+    if (app.isNull() || app.database() == target) continue;
+    KvDbIdPair pair(app);
+    if (mapping.lookup(pair) && !pair.value().isNull()) {
+      m_pXData->setAppId(pos, pair.value());
+    } else {
+      target->newRegApp(item.getAppName());
+      m_pXData->setAppId(pos, KvDbSymUtil::getRegAppId(item.getAppName(), target));
     }
-  *m_pXData = std::move(transformed);
-  noteXDataChange();
+  }
 }

@@ -187,7 +187,7 @@ void KvDbObjectImpl::dxfInXData(KvDbDxfFiler* filer, bool clearFirst) {
   KvDbXData read;
   if (m_pXData && !clearFirst) {
     read = *m_pXData;
-    read.convertToFormat(false);
+    if (!read.convertToFormat(false)) reportLost(*this, filer);
   }
   if (!filer->atEndOfObject()) {
     const bool isBag = filer->filerType() == KvDbFiler::kBagFiler;

@@ -114,15 +114,16 @@ KvXDataIteratorPtr KvXDataBase<App>::entries(const Item& item, bool treatLayerNa
 // --- changing
 
 template<class App>
-KvUInt8* KvXDataBase<App>::writableData(KvUInt32 pos) {
-  return &m_bytes[pos];
+void KvXDataBase<App>::setAppId(KvUInt32 pos, const KvDbObjectId& id) {
+  at(pos, kIdSize);
+  put(&m_bytes[pos], static_cast<KvDbStub*>(id));
 }
 
 template<class App>
 KvUInt8* KvXDataBase<App>::itemResize(KvUInt32 pos, KvUInt64 size) {
   if (size > 0xFFFF) throw KvError(eXdataSizeExceeded);
   kvResizeBytes(m_bytes, pos, itemSize(pos), static_cast<KvUInt32>(size));
-  return pos < m_bytes.size() ? writableData(pos) : nullptr;
+  return pos < m_bytes.size() ? &m_bytes[pos] : nullptr;
 }
 
 template<class App>

@@ -44,7 +44,7 @@ public:
   KvUInt8* setNextItem(KvUInt32& pos, const Item& item, const KvDbDatabase* database);
   // Makes room of the size in place of the item at pos; answers its address, or null when it is at the end now.
   KvUInt8* itemResize(KvUInt32 pos, KvUInt64 size);
-  KvUInt8* writableData(KvUInt32 pos); // for changes that keep all sizes
+  void setAppId(KvUInt32 pos, const KvDbObjectId& id); // another application for the item, where they are named by ids
 
   // --- form
   bool isEmpty() const { return m_bytes.isEmpty(); }
