@@ -7,6 +7,7 @@
 
 class KvDbAuditInfo;
 class KvDbDwgFiler;
+class KvDbObject;
 class KvProxyClass;
 
 class KvDbFilerController : public KvRxObject {
@@ -16,6 +17,9 @@ public:
   virtual KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer* maintRelease = nullptr) const = 0;
   virtual KvDbAuditInfo* getAuditInfo() const = 0; // null outside audit and recovery
   virtual void addReference(KvDbObjectId id, KvDb::ReferenceType type) = 0;
+
+  // Reads the object that begins at this place of the file; DXF: the next one, for 0. Only a loader can: eNotImplemented here.
+  virtual KvSmartPtr<KvDbObject> loadObjectAt(KvUInt64 offset);
 
   // Reads the class section of a DWG file up to the end position, in the filer's units; dwgOutClassesData writes it. A section
   // that is cut off or whose numbers are out of order throws a KvError, and the class list is as it was.

@@ -37,6 +37,12 @@ public:
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
+  KvResult dxfIn(KvDbDxfFiler* filer) override; // with its records, up to the end of the table
+  void dxfOut(KvDbDxfFiler* filer) const override;
+  KvResult dxfInFields(KvDbDxfFiler* filer) override;
+  void dxfOutFields(KvDbDxfFiler* filer) const override;
+  KvResult dxfInFields_R12(KvDbDxfFiler* filer) override;
+  void dxfOutFields_R12(KvDbDxfFiler* filer) const override;
   void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override;
 
 protected:

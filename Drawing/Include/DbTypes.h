@@ -3,8 +3,7 @@
 
 #include "KvTypes.h"
 
-class KvTimeStamp;
-using KvDbDate = KvTimeStamp; // a moment in a drawing's header
+class KvDbDate; // a moment in a drawing's header
 
 namespace KvDb {
 

@@ -72,6 +72,7 @@ public:
   KvDbHardOwnershipId& id() { return m_##id; }
 #include "SymbolTables.def"
   void createTables(); // those of a new drawing
+  KvUInt32 nextRepairNumber() { return ++m_numSymbolRepairs; } // for the names that KvDbSymUtil repairs
 
   // --- dictionaries
   enum StandardDictionaries : int {
@@ -214,6 +215,7 @@ private:
 #define KV_SYMBOL_TABLE(Class, getter, id) KvDbHardOwnershipId m_##id;
 #include "SymbolTables.def"
   KvDbHardPointerId m_regAppAcadId;
+  KvUInt32 m_numSymbolRepairs = 0;
 
   KvDbHardOwnershipId m_namedObjectsDictionaryId;
   KvDbHardPointerId m_standardDictionaryIds[kNumStandardDictionaries]; // looked up again when they are erased

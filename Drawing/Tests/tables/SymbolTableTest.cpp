@@ -26,3 +26,84 @@ TEST_F(TableTest, refusesRecordsWithoutATrace) {
   EXPECT_EQ(errorCodeOf([&] { table->add(nullptr); }), eNullObject);
   EXPECT_EQ(errorCodeOf([&] { KvDbRegAppTable::createObject()->add(rival); }), eNoDatabase);
 }
+
+TEST_F(TableTest, keepsTheNamesOfErasedRecordsFree) {
+  const KvDbObjectId old = add(L"WALLS");
+  database->startTransaction();
+  erase(old);
+  EXPECT_FALSE(table->has(L"walls"));
+  EXPECT_EQ(table->getAt(L"walls", true), old);
+  const KvDbObjectId young = add(L"Walls");
+  EXPECT_EQ(table->getAt(L"walls", true), young) << "the living one first";
+  EXPECT_EQ(open(old)->erase(false), eDuplicateRecordName);
+  EXPECT_TRUE(old.isErased());
+  erase(young);
+  EXPECT_EQ(table->getAt(L"walls", true), old);
+  EXPECT_EQ(table->getAt(L"walls"), KvDbObjectId());
+  erase(old, false);
+  EXPECT_EQ(table->getAt(L"walls"), old);
+  database->endTransaction();
+}
+
+TEST_F(TableTest, renamesRecordsInItsIndex) {
+  const KvDbObjectId walls = add(L"Walls"), doors = add(L"Doors");
+  const struct {
+    const KvChar* name;
+    KvResult result;
+    const KvChar* after;
+  } cases[] = {{L"WALLS", eOk, L"WALLS"},          {L"doors", eDuplicateRecordName, L"WALLS"},
+               {L"", eEmptyName, L"WALLS"},        {L"*Walls", eInvalidName, L"WALLS"},
+               {L"W/1", eInvalidName, L"WALLS"},   {L"Walls ", eInvalidName, L"WALLS"},
+               {L"|W", eInvalidName, L"WALLS"},    {L"House|Walls 1", eOk, L"House|Walls 1"},
+               {L"\\U+00C4b", eOk, L"\u00C4b"}};
+  for (const auto& expected : cases) {
+    const KvDbSymbolTableRecordPtr record = open(walls);
+    EXPECT_EQ(errorCodeOf([&] { record->setName(expected.name); }), expected.result);
+    EXPECT_EQ(record->getName(), expected.after);
+    EXPECT_EQ(table->getAt(expected.after), walls);
+    EXPECT_EQ(table->getAt(L"doors"), doors);
+  }
+  EXPECT_FALSE(table->has(L"Walls"));
+  const KvDbSymbolTableRecordPtr loose = record(L"a");
+  loose->setName(L"");
+  EXPECT_TRUE(loose->getName().isEmpty()) << "any name outside a table";
+}
+
+TEST_F(TableTest, followsExchangedIds) {
+  const KvDbObjectId a = add(L"A"), b = add(L"B");
+  EXPECT_TRUE(table->has(L"A"));
+  open(a)->swapIdWith(b);
+  EXPECT_EQ(table->getAt(L"A"), b);
+  EXPECT_EQ(table->getAt(L"B"), a);
+}
+
+TEST_F(TableTest, isWalkedInBothDirections) {
+  const KvDbObjectId a = add(L"C"), b = add(L"B"), c = add(L"A");
+  database->startTransaction();
+  erase(b);
+  const auto walk = [&](bool fromBeginning, bool forward, bool skip) {
+    std::string names;
+    for (const KvDbSymbolTableIteratorPtr it = table->newIterator(fromBeginning, skip); !it->done(); it->step(forward, skip))
+      names += it->getRecord(KvDb::kForRead, true)->getName().toUtf8();
+    return names;
+  };
+  EXPECT_EQ(walk(true, true, true), "CA");
+  EXPECT_EQ(walk(true, true, false), "CBA");
+  EXPECT_EQ(walk(false, false, true), "AC");
+  EXPECT_EQ(walk(false, true, true), "A");
+
+  const KvDbSymbolTableIteratorPtr it = table->newIterator();
+  while (it->step()) {}
+  EXPECT_EQ(errorCodeOf([&] { it->getRecordId(); }), eInvalidIndex);
+  EXPECT_EQ(asserted("Invalid Execution."), 1);
+  EXPECT_TRUE(it->step(false));
+  EXPECT_EQ(it->getRecordId(), c) << "back from behind the end";
+  EXPECT_TRUE(it->seek(b)) << "erased, but there";
+  EXPECT_FALSE(it->seek(table->objectId()));
+  EXPECT_EQ(it->getRecordId(), b);
+  std::vector<KvDbObjectId> ids;
+  for (const KvDbObjectId& id : table->ids()) ids.push_back(id);
+  EXPECT_EQ(ids, (std::vector<KvDbObjectId>{a, c}));
+  EXPECT_TRUE(table->ids(false).begin() != table->ids().end());
+  database->endTransaction();
+}

@@ -1,6 +1,7 @@
 // A drawing with its symbol tables.
 #pragma once
 
+#include "../../../Kernel/Tests/PrintText.h"
 #include "../KvTestHost.h"
 #include "DbDatabaseImpl.h"
 #include "DbRegAppTable.h"

@@ -1,6 +1,7 @@
 #include "DbFiler.h"
 
 #include "DbFilerController.h"
+#include "DbObject.h"
 
 KV_NO_CONS_DEFINE_MEMBERS(KvDbFiler, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbFilerController, KvRxObject);
@@ -20,6 +21,11 @@ void KvDbFiler::setController(KvDbFilerController*) {
   KV_FAIL();
   throw KvError(eNotImplemented);
 }
+KvDbObjectPtr KvDbFilerController::loadObjectAt(KvUInt64) {
+  KV_FAIL();
+  throw KvError(eNotImplemented);
+}
+
 KvDbFilerController* KvDbFiler::controller() const { return nullptr; }
 
 KvDbDatabase* KvDbFiler::database() const {

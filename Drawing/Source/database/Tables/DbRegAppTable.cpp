@@ -4,27 +4,48 @@
 #include "DbDwgClassMap.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "DbHostAppServices.h"
 #include "DbNames.h"
-#include "DbSymbolTableImpl.h"
+#include "DbRegAppTableImpl.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "DbSymbolTableRecordImpl.h"
+#include "Host/HostReports.h"
 
 // --- the table
 
-namespace {
-
-class KvDbRegAppTableImpl : public KvDbSymbolTableImpl {
-public:
-  KvString dxfTableName() const override { return L"APPID"; }
-  bool isValidRecordClass(const KvRxClass* cls) const override {
-    return cls && cls->isDerivedFrom(KvDbRegAppTableRecord::desc());
-  }
-};
-
-} // namespace
+bool KvDbRegAppTableImpl::isValidRecordClass(const KvRxClass* cls) const {
+  return cls && cls->isDerivedFrom(KvDbRegAppTableRecord::desc());
+}
 
 KvRxObjectPtr KvDbRegAppTable::pseudoConstructor() { return KvDbNewObject<KvDbRegAppTable>::createObject(); }
 KV_DWG_DEFINE_MEMBERS(KvDbRegAppTable, KvDbSymbolTable, 66, KvDb::vAC13, 0, 0, L"AcDbRegAppTable", L"TABLE", 0x183);
 KvDbRegAppTable::KvDbRegAppTable() : KvDbSymbolTable(new KvDbRegAppTableImpl) {}
+
+// Other programs expect "ACAD" in the first place.
+void KvDbRegAppTableImpl::auditAcadRegApp(KvDbAuditInfo* auditInfo) {
+  const KvDbRegAppTablePtr table = objectId().safeOpenObject();
+  const bool fixes = !auditInfo || auditInfo->fixErrors();
+  KvDbBaseHostAppServices& host = kvdbHostOf(database());
+  int errors = 0;
+  const auto report = [&](const KvString& value, const KvString& validation, const KvString& repair) {
+    if (!auditInfo) return;
+    ++errors;
+    auditInfo->reportError(table, value, validation, repair);
+  };
+
+  if (!table->has(regAppAcadName)) {
+    report(host.formatMessage(527), host.formatMessage(563), host.formatMessage(581));
+    if (fixes) database()->newRegApp(regAppAcadName);
+  }
+  const KvDbObjectId acad = table->getAt(regAppAcadName);
+  if (const long position = getIndexById(acad); position > 0) {
+    report(host.formatMessage(528, position), host.formatMessage(552, 0), host.formatMessage(569, 0));
+    if (fixes && table->upgradeOpen() == eOk) moveToFront(table, acad);
+  }
+  if (errors == 0) return;
+  auditInfo->errorsFound(errors);
+  if (fixes) auditInfo->errorsFixed(errors);
+}
 
 // --- the record
 

@@ -20,3 +20,5 @@ KvDbObjectId find(const KvDbObjectId& tableId, const KvString& name) {
 KvDbObjectId KvDbSymUtil::getRegAppId(const KvString& name, const KvDbDatabase* database) {
   return database ? find(database->getRegAppTableId(), name) : KvDbObjectId();
 }
+
+bool KvDbSymUtil::isViewportActiveName(const KvString& name) { return name.iCompare(viewportActiveNameStr) == 0; }

@@ -1,7 +1,6 @@
 #include "DbSymbolTable.h"
 
 #include "../DbDatabaseImpl.h"
-#include "DbDwgFiler.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecord.h"
 
@@ -52,24 +51,4 @@ KvDbObjectId KvDbSymbolTable::add(KvDbSymbolTableRecord* record) {
     database()->addKvDbObject(record, objectId());
   impl->append(this, record->objectId());
   return record->objectId();
-}
-
-// --- filing: the list of records. Another filer than that of a file gets it as it is.
-
-void KvDbSymbolTable::dwgOutFields(KvDbDwgFiler* filer) const {
-  KvDbObject::dwgOutFields(filer);
-  const KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
-  filer->wrInt32(static_cast<KvInt32>(impl->m_items.size()));
-  for (const KvDbObjectId& id : impl->m_items) filer->wrSoftOwnershipId(id);
-}
-
-KvResult KvDbSymbolTable::dwgInFields(KvDbDwgFiler* filer) {
-  if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
-  std::vector<KvDbObjectId>& items = KvDbSymbolTableImpl::getImpl(this)->m_items;
-  KvDbSymbolTableImpl::getImpl(this)->needSorting();
-  items.clear();
-  for (KvInt32 n = filer->rdInt32(); n > 0; --n) items.push_back(filer->rdSoftOwnershipId());
-  if (filer->filerType() == KvDbFiler::kFileFiler)
-    while (!items.empty() && items.back().isNull()) items.pop_back();
-  return eOk;
 }

@@ -113,17 +113,18 @@ void KvDbSymbolTableImpl::append(KvDbSymbolTable* table, const KvDbObjectId& id)
 }
 
 void KvDbSymbolTableImpl::takeOff(KvDbSymbolTable* table, const KvDbObjectId& id) {
-  const long found = getIndexById(id);
-  if (found < 0) return;
-  const size_t position = static_cast<size_t>(found);
+  const long position = getIndexById(id);
+  if (position < 0) return;
   wrUndo(table, kUndoRemoved, id);
+  clearItem(static_cast<size_t>(position));
+  if (m_items.back().isNull()) m_items.pop_back(); // it is another when records were added without undo
+}
+
+void KvDbSymbolTableImpl::clearItem(size_t position) {
+  const KvString name = KvDbSymUtil::getSymbolName(m_items[position]);
   const bool sorted = m_sorted.exchange(false);
-  const bool isKnown = sorted && m_names.remove(KvDbSymUtil::getSymbolName(id), static_cast<KvUInt32>(position));
-  if (position + 1 == m_items.size())
-    m_items.pop_back();
-  else
-    m_items[position].setNull(); // others were added without undo
-  m_sorted = isKnown;
+  m_items[position].setNull();
+  m_sorted = sorted && m_names.remove(name, static_cast<KvUInt32>(position));
 }
 
 void KvDbSymbolTable::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
@@ -135,4 +136,28 @@ void KvDbSymbolTable::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     impl->takeOff(this, id);
   else
     impl->append(this, id);
+}
+
+// --- rare changes: undo keeps the whole list
+
+void KvDbSymbolTableImpl::removeId(KvDbSymbolTable* table, const KvDbObjectId& id) {
+  const long position = getImpl(table)->getIndexById(id);
+  if (position < 0) return;
+  table->assertWriteEnabled(true, true);
+  getImpl(table)->clearItem(static_cast<size_t>(position));
+}
+
+void KvDbSymbolTableImpl::removeAll(KvDbSymbolTable* table) {
+  table->assertWriteEnabled(true, true);
+  getImpl(table)->m_items.clear();
+  getImpl(table)->needSorting();
+}
+
+void KvDbSymbolTableImpl::moveToFront(KvDbSymbolTable* table, const KvDbObjectId& id) {
+  KvDbSymbolTableImpl* impl = getImpl(table);
+  const long position = impl->getIndexById(id);
+  if (position <= 0) return;
+  table->assertWriteEnabled(true, true);
+  std::swap(impl->m_items[0], impl->m_items[static_cast<size_t>(position)]);
+  impl->needSorting();
 }

@@ -18,6 +18,8 @@ public:
   virtual KvString dxfTableName() const { return L"SYMBOL_TABLE_RECORD"; }
   virtual bool isValidRecordClass(const KvRxClass* cls) const;
   virtual bool needNameUnicity(const KvDbSymbolTableRecord*) const { return true; } // null: any record's
+  // What the list of records in a file has for this one; null for a record that stays out of the file.
+  virtual KvDbObjectId idForFile(const KvDbObjectId& id, bool visretain) const;
 
   // --- positions: a record keeps its own while the table is in memory; a removed one leaves a null id
   const std::vector<KvDbObjectId>& items() const { return m_items; }
@@ -36,6 +38,10 @@ public:
 
   // --- records
   void append(KvDbSymbolTable* table, const KvDbObjectId& id); // as the last one, whatever its name; undoable
+  static void removeId(KvDbSymbolTable* table, const KvDbObjectId& id);
+  static void removeAll(KvDbSymbolTable* table);
+  static void moveToFront(KvDbSymbolTable* table, const KvDbObjectId& id); // the first record changes places with it
+  int countRecords(bool countDependent) const; // living ones of this drawing; dependent: on an external reference
 
 private:
   enum UndoCode : KvInt16 { kUndoAdded = 0, kUndoRemoved = 1 };
@@ -44,6 +50,7 @@ private:
   long positionOf(const KvString& name, const KvDbObjectId& id) const;
   void moveName(KvUInt32 position, const KvString& oldName, const KvString& newName);
   void takeOff(KvDbSymbolTable* table, const KvDbObjectId& id);
+  void clearItem(size_t position);
   static void wrUndo(KvDbSymbolTable* table, UndoCode code, const KvDbObjectId& id);
 
   std::vector<KvDbObjectId> m_items;

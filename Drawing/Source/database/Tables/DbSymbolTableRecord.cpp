@@ -113,6 +113,17 @@ void KvDbSymbolTableRecordImpl::setXrefResolved(KvDbSymbolTableRecord* record, b
   getImpl(record)->setXrefResolved(resolved);
 }
 
+void KvDbSymbolTableRecordImpl::adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) {
+  KV_ASSERT(isDependentOnXref());
+  if (const int bar = m_Name.find(L'|'); bar > 0) m_xrefBlockId = blockTable->getAt(m_Name.left(bar));
+}
+
+void KvDbSymbolTableRecordImpl::verifyXrefDepFlagFromDXF() {
+  if (!isDependentOnXref() || m_Name.find(L'|') >= 0) return;
+  setDependentOnXref(false);
+  setXrefResolved(false);
+}
+
 // --- filing
 
 void KvDbSymbolTableRecordImpl::setFlags(KvUInt16 val) {

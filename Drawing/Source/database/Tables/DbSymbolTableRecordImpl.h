@@ -4,6 +4,7 @@
 #include "DbSymbolTableRecord.h"
 #include "Objects/DbObjectImpl.h"
 
+class KvDbSymbolTable;
 class KvDbSymbolTableImpl;
 
 class KvDbSymbolTableRecordImpl : public KvDbObjectImpl {
@@ -30,6 +31,9 @@ public:
   static void setXrefBlockId(KvDbSymbolTableRecord* record, const KvDbObjectId& block); // null: the record depends on none
   static void setXrefResolved(KvDbSymbolTableRecord* record, bool resolved);
   virtual void setXrefBlockId(const KvDbObjectId& block, KvDbSymbolTableRecord* record);
+  // After DXF reading, which knows only the flag and the name "block|record":
+  virtual void adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable); // of a dependent record: finds its block
+  void verifyXrefDepFlagFromDXF(); // a record without such a name depends on nothing
 
   // --- the name
   virtual KvString getName() const { return m_Name; }

@@ -1,5 +1,6 @@
 #include "SymbolNameRules.h"
 
+#include "KvCaseMapping.h"
 #include <algorithm>
 #include <iterator>
 
@@ -27,16 +28,26 @@ template<size_t N> bool isIn(const Range (&ranges)[N], KvUInt32 ch) {
   return range != ranges + N && range->first <= ch;
 }
 
+// Letters and digits, as the format counted them when short names were all there was.
+constexpr Range kLettersThen[] = {{0xB2, 0xB3}, {0xB9, 0xB9}};
+constexpr Range kNoLettersThen[] = {{0x2B9, 0x2BA}, {0x2C2, 0x2CF}, {0x2EC, 0x2EC}, {0x4DB6, 0x4DFF}, {0x9FC4, 0x9FFF}};
+
+bool isPreExtended(KvChar ch) {
+  if (ch == L'$' || ch == L'-' || ch == L'_') return true;
+  const KvUInt32 code = static_cast<KvUInt32>(ch);
+  return code <= 0xFFFF && (isIn(kLettersThen, code) || (kvIsAlnum(ch) && !isIn(kNoLettersThen, code)));
+}
+
 } // namespace
 
-int kvdbFindInvalidCharacter(const KvString& name, KvSymbolNameRules, bool allowVerticalBar, int from) {
+int kvdbFindInvalidCharacter(const KvString& name, KvSymbolNameRules rules, bool allowVerticalBar, int from) {
   const int length = name.getLength();
   if (length == 0) return 0;
   for (int i = from; i < length; ++i) {
-    const KvUInt32 ch = static_cast<KvUInt32>(name.c_str()[i]);
+    const KvChar ch = name.c_str()[i];
     const bool isInside = i > 0 && i + 1 < length;
-    if (isInside && (ch == L' ' || (ch == L'|' && allowVerticalBar))) continue;
-    if (!isIn(kExtendedRanges, ch)) return i;
+    if (isInside && ((ch == L' ' && rules == kExtendedNames) || (ch == L'|' && allowVerticalBar))) continue;
+    if (rules == kExtendedNames ? !isIn(kExtendedRanges, static_cast<KvUInt32>(ch)) : !isPreExtended(ch)) return i;
   }
   return -1;
 }

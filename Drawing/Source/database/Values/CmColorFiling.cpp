@@ -3,9 +3,10 @@
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
-#include "DbHostAppServices.h"
+#include "Host/HostReports.h"
 #include "KvAssert.h"
 
 namespace {
@@ -133,16 +134,9 @@ bool KvCmColor::dxfInXRec(KvDbDxfFiler* filer, int groupCode) {
 
 // --- bad indexes
 
-static KvDbBaseHostAppServices& hostOf(KvDbFiler* filer) {
-  static KvStaticRxObject<KvDbBaseHostAppServices> s_none; // speaks to the trace
-  const KvDbDatabase* database = filer->database();
-  KvDbBaseHostAppServices* services = database ? database->appServices() : nullptr;
-  return services ? *services : s_none;
-}
-
 void fixColorIndex(KvInt16& index, KvDbFiler* filer, KvDbObject* object) {
   if (index >= 0 && index <= KvCmColor::MaxColorIndex) return;
-  KvDbBaseHostAppServices& host = hostOf(filer);
+  KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
   const KvString name = object ? kvDbGetObjectName(object) : KvString();
   const KvString value = host.formatMessage(587, index);
   if (KvDbAuditInfo* audit = filer->getAuditInfo()) {

@@ -4,7 +4,7 @@
 
 #include "CmColor.h"
 #include "DbDatabase.h"
-#include "KvTimeStamp.h"
+#include "DbDate.h"
 
 class KvHeaderVariables {
 public:

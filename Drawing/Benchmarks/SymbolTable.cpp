@@ -1,0 +1,123 @@
+// 100,000 records: adding them, the first lookup by name in a table that has just been read, and further lookups, each against a
+// std::map with the same comparison.
+#include "DbDatabaseImpl.h"
+#include "DbRegAppTable.h"
+#include "DbSymUtl.h"
+#include "KvToolKit.h"
+#include "Tables/DbSymbolTableImpl.h"
+#include <benchmark/benchmark.h>
+#include <map>
+#include <random>
+
+namespace {
+
+constexpr int kRecords = 100000;
+using Map = std::map<KvString, KvDbObjectId, KvString::lessnocase>;
+
+class Drawing {
+public:
+  Drawing() {
+    kvInitializeDbCore(nullptr);
+    database = KvDbDatabase::createObject();
+    KvDbDatabaseImpl::getImpl(database)->createTables();
+    table = database->getRegAppTableId().safeOpenObject(KvDb::kForWrite);
+    std::mt19937 random(7);
+    for (int i = 0; i < kRecords; ++i) names.push_back(KvString().format(L"Application %u-%d", random() % 1000, i));
+    for (int i = 0; i < kRecords; ++i) { // a name of its own for each lookup, in another case
+      asked.push_back(KvString(names[random() % kRecords].c_str()));
+      asked.back().makeUpper();
+    }
+  }
+  ~Drawing() {
+    table.release();
+    database.release();
+    kvUninitializeDbCore();
+  }
+  std::vector<KvDbRegAppTableRecordPtr> newRecords() const {
+    std::vector<KvDbRegAppTableRecordPtr> records;
+    for (const KvString& name : names) {
+      records.push_back(KvDbRegAppTableRecord::createObject());
+      records.back()->setName(name);
+    }
+    return records;
+  }
+  void fill() {
+    for (const KvDbRegAppTableRecordPtr& record : newRecords()) table->add(record);
+  }
+  KvDbDatabasePtr database;
+  KvDbSymbolTablePtr table;
+  std::vector<KvString> names, asked;
+};
+
+void addToTable(benchmark::State& state) {
+  for (auto _ : state) {
+    state.PauseTiming();
+    Drawing drawing;
+    const auto records = drawing.newRecords();
+    state.ResumeTiming();
+    for (const KvDbRegAppTableRecordPtr& record : records) drawing.table->add(record);
+    state.PauseTiming();
+    benchmark::DoNotOptimize(drawing.table.get());
+  }
+}
+
+void addToDatabaseAndMap(benchmark::State& state) { // the objects join the drawing here too
+  for (auto _ : state) {
+    state.PauseTiming();
+    Drawing drawing;
+    const auto records = drawing.newRecords();
+    Map map;
+    state.ResumeTiming();
+    for (const KvDbRegAppTableRecordPtr& record : records)
+      map.emplace(record->getName(), drawing.database->addKvDbObject(record, drawing.table->objectId()));
+    state.PauseTiming();
+    benchmark::DoNotOptimize(map.size());
+  }
+}
+
+void firstLookupInTable(benchmark::State& state) {
+  Drawing drawing;
+  drawing.fill();
+  for (auto _ : state) {
+    KvDbSymbolTableImpl::getImpl(drawing.table)->needSorting();
+    benchmark::DoNotOptimize(drawing.table->getAt(drawing.asked[0]));
+  }
+}
+
+void firstLookupInMap(benchmark::State& state) {
+  Drawing drawing;
+  drawing.fill();
+  for (auto _ : state) {
+    Map map;
+    for (const KvDbObjectId& id : drawing.table->ids()) map.emplace(KvDbSymUtil::getSymbolName(id), id);
+    benchmark::DoNotOptimize(map.find(drawing.asked[0]));
+  }
+}
+
+template<class Find> void lookUp(benchmark::State& state, const Drawing& drawing, Find find) {
+  size_t i = 0;
+  for (auto _ : state) benchmark::DoNotOptimize(find(drawing.asked[i++ % kRecords]));
+}
+
+void lookupInTable(benchmark::State& state) {
+  Drawing drawing;
+  drawing.fill();
+  lookUp(state, drawing, [&](const KvString& name) { return drawing.table->getAt(name); });
+}
+
+void lookupInMap(benchmark::State& state) {
+  Drawing drawing;
+  drawing.fill();
+  Map map;
+  for (const KvDbObjectId& id : drawing.table->ids()) map.emplace(KvDbSymUtil::getSymbolName(id), id);
+  lookUp(state, drawing, [&](const KvString& name) { return map.find(name)->second; });
+}
+
+} // namespace
+
+BENCHMARK(addToTable)->Iterations(3)->Unit(benchmark::kMillisecond);
+BENCHMARK(addToDatabaseAndMap)->Iterations(3)->Unit(benchmark::kMillisecond);
+BENCHMARK(firstLookupInTable)->Iterations(10)->Unit(benchmark::kMillisecond);
+BENCHMARK(firstLookupInMap)->Iterations(10)->Unit(benchmark::kMillisecond);
+BENCHMARK(lookupInTable)->Iterations(1000000);
+BENCHMARK(lookupInMap)->Iterations(1000000);

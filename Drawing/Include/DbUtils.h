@@ -1,0 +1,22 @@
+// KvDbUtils: records by their place in a table, lineweights by their place in the list of them, as older files store both; and
+// lists of ids as lists of stubs.
+#pragma once
+
+#include "DbObjectId.h"
+#include "KvArray.h"
+
+class KvDbSymbolTable;
+
+class KvDbUtils {
+public:
+  // --- places count from 0. A record that is not in the table is KvError_InvalidKey, a place outside it gives the default
+  static long symbolTableRecordIndex(const KvDbSymbolTable* table, const KvDbObjectId& id);
+  static long symbolTableRecordIndex(const KvDbSymbolTable* table, const KvString& name);
+  static KvDbObjectId symbolTableRecordIdByIndex(const KvDbSymbolTable* table, long index, const KvDbObjectId& defaultId);
+
+  static KvInt8 lineWeightIndex(KvDb::LineWeight weight);     // -1 for a weight that is not in the list
+  static KvDb::LineWeight lineWeightByIndex(KvInt8 index); // by layer for a place outside the list
+
+  static void stubPtrArrayToObjectIdsArray(const KvArray<KvDbStub*>& stubs, KvDbObjectIdArray& ids);
+  static void objectIdsArrayToStubPtrArray(const KvDbObjectIdArray& ids, KvArray<KvDbStub*>& stubs);
+};

@@ -1,0 +1,24 @@
+#include "HostReports.h"
+
+#include "DbDatabase.h"
+#include "DbFiler.h"
+#include "DbHostAppServices.h"
+#include "DbObjectName.h"
+#include "DbRoot/KvAuditInfo.h"
+
+KvDbBaseHostAppServices& kvdbHostOf(const KvDbDatabase* database) {
+  static KvStaticRxObject<KvDbBaseHostAppServices> s_none;
+  KvDbBaseHostAppServices* services = database ? database->appServices() : nullptr;
+  return services ? *services : s_none;
+}
+
+void kvdbReportRepair(const KvDbFiler* filer, const KvDbObject* object, const KvString& value, const KvString& validation,
+                      const KvString& repair) {
+  if (KvDbAuditInfo* audit = filer->getAuditInfo()) {
+    audit->reportError(object, value, validation, repair);
+    audit->errorsFound(1);
+    audit->errorsFixed(1);
+  } else {
+    kvdbHostOf(filer->database()).warning(kvDbGetObjectName(object) + L": " + value + L" - " + repair);
+  }
+}

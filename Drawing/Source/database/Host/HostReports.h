@@ -1,0 +1,16 @@
+// What the database tells its host about faults that it repairs.
+#pragma once
+
+#include "KvString.h"
+
+class KvDbBaseHostAppServices;
+class KvDbDatabase;
+class KvDbFiler;
+class KvDbObject;
+
+// The drawing's host. Without one, services that know the messages and speak to the trace.
+KvDbBaseHostAppServices& kvdbHostOf(const KvDbDatabase* database);
+
+// An error that reading has found and repaired: to the audit, or else as a warning to the host.
+void kvdbReportRepair(const KvDbFiler* filer, const KvDbObject* object, const KvString& value, const KvString& validation,
+                      const KvString& repair);

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "DbRegAppTable.h"
+#include "DbSymbolTableImpl.h"
+
+class KvDbRegAppTableImpl : public KvDbSymbolTableImpl {
+public:
+  KvString dxfTableName() const override { return L"APPID"; }
+  bool isValidRecordClass(const KvRxClass* cls) const override;
+  void auditAcadRegApp(KvDbAuditInfo* auditInfo); // "ACAD" is there, as the first; without a context it is repaired silently
+};

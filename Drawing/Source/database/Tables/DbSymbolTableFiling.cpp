@@ -1,0 +1,139 @@
+// How a symbol table is filed. Binary: the list of its records. DXF: a head, all records, an end.
+#include "../DbDatabaseImpl.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbHostAppServices.h"
+#include "DbSymbolTableImpl.h"
+#include "DbSymbolTableRecord.h"
+#include "Host/HostReports.h"
+#include <algorithm>
+#include <limits>
+
+namespace {
+bool keepsDependent(const KvDbFiler* filer) { return filer->database() && filer->database()->getVISRETAIN(); }
+} // namespace
+
+// --- binary
+
+KvDbObjectId KvDbSymbolTableImpl::idForFile(const KvDbObjectId& id, bool) const {
+  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
+  return record.isNull() || record->isDependent() || record->database() != database() ? KvDbObjectId() : id;
+}
+
+void KvDbSymbolTable::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbObject::dwgOutFields(filer);
+  const KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
+  const bool isFile = filer->filerType() == KvDbFiler::kFileFiler, visretain = isFile && keepsDependent(filer);
+  filer->wrInt32(static_cast<KvInt32>(impl->m_items.size()));
+  for (const KvDbObjectId& id : impl->m_items) filer->wrSoftOwnershipId(isFile ? impl->idForFile(id, visretain) : id);
+}
+
+KvResult KvDbSymbolTable::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
+  KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
+  impl->needSorting();
+  impl->m_items.clear();
+  for (KvInt32 n = filer->rdInt32(); n > 0; --n) impl->m_items.push_back(filer->rdSoftOwnershipId());
+  if (filer->filerType() == KvDbFiler::kFileFiler) // others stay, since the positions have a meaning
+    while (!impl->m_items.empty() && impl->m_items.back().isNull()) impl->m_items.pop_back();
+  return eOk;
+}
+
+// --- DXF: the head
+
+int KvDbSymbolTableImpl::countRecords(bool countDependent) const {
+  return static_cast<int>(std::count_if(m_items.begin(), m_items.end(), [&](const KvDbObjectId& id) {
+    const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
+    return !record.isNull() && record->database() == database() && (countDependent || !record->isDependent());
+  }));
+}
+
+namespace {
+KvInt16 countField(size_t n) { return static_cast<KvInt16>(std::min<size_t>(n, std::numeric_limits<KvInt16>::max())); }
+} // namespace
+
+void KvDbSymbolTable::dxfOutFields(KvDbDxfFiler* filer) const {
+  assertReadEnabled();
+  const KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
+  filer->wrName(2, impl->dxfTableName());
+  KvDbObject::dxfOutFields(filer);
+  filer->wrSubclassMarker(desc()->name());
+  const bool isFile = filer->filerType() == KvDbFiler::kFileFiler;
+  filer->wrInt16(70, countField(isFile ? static_cast<size_t>(impl->countRecords(keepsDependent(filer))) : impl->m_items.size()));
+}
+
+void KvDbSymbolTable::dxfOutFields_R12(KvDbDxfFiler* filer) const {
+  assertReadEnabled();
+  const KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
+  const auto isThere = [](const KvDbObjectId& id) { return !id.isNull(); };
+  filer->wrName(2, impl->dxfTableName());
+  filer->wrInt16(70, countField(static_cast<size_t>(std::count_if(impl->m_items.begin(), impl->m_items.end(), isThere))));
+}
+
+KvResult KvDbSymbolTable::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
+  if (!filer->atSubclassData(desc()->name())) {
+    KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+    return eOk;
+  }
+  while (!filer->atEOF()) filer->nextItem(); // the records themselves tell how many there are
+  return eOk;
+}
+
+KvResult KvDbSymbolTable::dxfInFields_R12(KvDbDxfFiler* filer) {
+  while (!filer->atEndOfObject() && !filer->atExtendedData()) filer->nextItem();
+  return eOk;
+}
+
+// --- DXF: the records
+
+void KvDbSymbolTable::dxfOut(KvDbDxfFiler* filer) const {
+  KvDbObject::dxfOut(filer);
+  if (filer->filerType() != KvDbFiler::kFileFiler) return;
+  const bool visretain = keepsDependent(filer);
+  for (const KvDbSymbolTableRecordPtr record : records())
+    if (!record.isNull() && record->database() == database() && (visretain || !record->isDependent())) record->dxfOut(filer);
+  filer->wrString(0, L"ENDTAB");
+}
+
+namespace {
+
+void reportLeftOut(const KvDbFiler* filer, const KvDbObject* record, const KvString& reason) {
+  KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
+  kvdbReportRepair(filer, record, reason, host.formatMessage(563), host.formatMessage(714));
+}
+
+void takeDataFrom(const KvDbObject* source, KvDbObject* target) {
+  const KvSmartPtr<KvDbDwgFiler> filer = kvdbCreateCopyFiler(target->database(), 0);
+  source->dwgOutFields(filer);
+  filer->seek(0, KvDb::kSeekFromStart);
+  target->dwgInFields(filer);
+}
+
+void addRead(KvDbSymbolTable* table, KvDbSymbolTableRecord* record, KvDbDxfFiler* filer) {
+  try {
+    table->add(record);
+  } catch (const KvError_DuplicateRecordName& duplicate) {
+    if (filer->dwgVersion() > KvDb::vAC12)
+      return reportLeftOut(filer, record, kvdbHostOf(filer->database()).formatMessage(688, record->getName()));
+    takeDataFrom(record, duplicate.existingRecordId().safeOpenObject(KvDb::kForWrite)); // there the last one wins
+    record->erase();
+  } catch (const KvError& error) {
+    if (error.code() != eEmptyName) throw;
+    reportLeftOut(filer, record, kvdbHostOf(filer->database()).formatMessage(685));
+  }
+}
+
+} // namespace
+
+KvResult KvDbSymbolTable::dxfIn(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbObject::dxfIn(filer); failed != eOk) return failed;
+  const bool keepsAll = filer->filerType() != KvDbFiler::kFileFiler || keepsDependent(filer);
+  for (;;) {
+    if (filer->nextItem() != 0) throw KvError(eBadDxfSequence);
+    if (filer->rdString() == L"ENDTAB") return eOk;
+    filer->pushBackItem();
+    const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(filer->controller()->loadObjectAt(0));
+    if (!record.isNull() && (keepsAll || !record->isDependent())) addRead(this, record, filer);
+  }
+}

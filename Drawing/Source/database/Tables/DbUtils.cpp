@@ -1,0 +1,65 @@
+#include "DbUtils.h"
+
+#include "DbSymbolTableImpl.h"
+#include <algorithm>
+#include <iterator>
+
+// --- records by place
+
+namespace {
+long checked(long index) {
+  if (index < 0) throw KvError_InvalidKey();
+  return index;
+}
+} // namespace
+
+long KvDbUtils::symbolTableRecordIndex(const KvDbSymbolTable* table, const KvDbObjectId& id) {
+  table->assertReadEnabled();
+  return checked(KvDbSymbolTableImpl::getImpl(table)->getIndexById(id));
+}
+
+long KvDbUtils::symbolTableRecordIndex(const KvDbSymbolTable* table, const KvString& name) {
+  table->assertReadEnabled();
+  return checked(KvDbSymbolTableImpl::getImpl(table)->getIndexByName(name));
+}
+
+KvDbObjectId KvDbUtils::symbolTableRecordIdByIndex(const KvDbSymbolTable* table, long index, const KvDbObjectId& defaultId) {
+  table->assertReadEnabled();
+  try {
+    return KvDbSymbolTableImpl::getImpl(table)->getByIndex(index);
+  } catch (const KvError_InvalidIndex&) {
+    return defaultId;
+  }
+}
+
+// --- lineweights
+
+namespace {
+constexpr KvInt16 kLineWeights[] = {0,  5,  9,  13, 15,  18,  20,  25,  30,  35,  40,  50,  53, 60, 70, 80,
+                                    90, 100, 106, 120, 140, 158, 200, 211, 0, 0, 0, 0, -1, -1, -2, -3};
+constexpr int kFirstByLayer = 28, kByLayer = 29; // both are read, the second is written
+} // namespace
+
+KvInt8 KvDbUtils::lineWeightIndex(KvDb::LineWeight weight) {
+  const KvInt16 value = static_cast<KvInt16>(weight);
+  const auto place = std::find(std::begin(kLineWeights), std::end(kLineWeights), value);
+  const auto index = place - std::begin(kLineWeights);
+  return place == std::end(kLineWeights) ? -1 : static_cast<KvInt8>(index == kFirstByLayer ? kByLayer : index);
+}
+
+KvDb::LineWeight KvDbUtils::lineWeightByIndex(KvInt8 index) {
+  const bool isInList = index >= 0 && index < static_cast<int>(std::size(kLineWeights));
+  return isInList ? static_cast<KvDb::LineWeight>(kLineWeights[index]) : KvDb::kLineWeightByLayer;
+}
+
+// --- ids and stubs
+
+void KvDbUtils::stubPtrArrayToObjectIdsArray(const KvArray<KvDbStub*>& stubs, KvDbObjectIdArray& ids) {
+  ids.clear();
+  for (KvDbStub* stub : stubs) ids.append(stub);
+}
+
+void KvDbUtils::objectIdsArrayToStubPtrArray(const KvDbObjectIdArray& ids, KvArray<KvDbStub*>& stubs) {
+  stubs.clear();
+  for (const KvDbObjectId& id : ids) stubs.append(id);
+}
