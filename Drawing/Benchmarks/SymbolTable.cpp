@@ -6,6 +6,7 @@
 #include "KvToolKit.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include <benchmark/benchmark.h>
+#include <chrono>
 #include <map>
 #include <random>
 
@@ -49,30 +50,26 @@ public:
   std::vector<KvString> names, asked;
 };
 
-void addToTable(benchmark::State& state) {
+// Only `add` is timed, which gets a drawing of its own each time.
+template<class Add> void addAll(benchmark::State& state, Add add) {
   for (auto _ : state) {
-    state.PauseTiming();
-    Drawing drawing;
-    const auto records = drawing.newRecords();
-    state.ResumeTiming();
-    for (const KvDbRegAppTableRecordPtr& record : records) drawing.table->add(record);
-    state.PauseTiming();
-    benchmark::DoNotOptimize(drawing.table.get());
-  }
-}
-
-void addToDatabaseAndMap(benchmark::State& state) { // the objects join the drawing here too
-  for (auto _ : state) {
-    state.PauseTiming();
     Drawing drawing;
     const auto records = drawing.newRecords();
     Map map;
-    state.ResumeTiming();
-    for (const KvDbRegAppTableRecordPtr& record : records)
-      map.emplace(record->getName(), drawing.database->addKvDbObject(record, drawing.table->objectId()));
-    state.PauseTiming();
-    benchmark::DoNotOptimize(map.size());
+    const auto start = std::chrono::steady_clock::now();
+    for (const KvDbRegAppTableRecordPtr& record : records) add(drawing, map, record);
+    state.SetIterationTime(std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
   }
+}
+
+void addToTable(benchmark::State& state) {
+  addAll(state, [](Drawing& drawing, Map&, KvDbRegAppTableRecord* record) { drawing.table->add(record); });
+}
+
+void addToDatabaseAndMap(benchmark::State& state) { // the records join the drawing here too
+  addAll(state, [](Drawing& drawing, Map& map, KvDbRegAppTableRecord* record) {
+    map.emplace(record->getName(), drawing.database->addKvDbObject(record, drawing.table->objectId()));
+  });
 }
 
 void firstLookupInTable(benchmark::State& state) {
@@ -115,8 +112,8 @@ void lookupInMap(benchmark::State& state) {
 
 } // namespace
 
-BENCHMARK(addToTable)->Iterations(3)->Unit(benchmark::kMillisecond);
-BENCHMARK(addToDatabaseAndMap)->Iterations(3)->Unit(benchmark::kMillisecond);
+BENCHMARK(addToTable)->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
+BENCHMARK(addToDatabaseAndMap)->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
 BENCHMARK(firstLookupInTable)->Iterations(10)->Unit(benchmark::kMillisecond);
 BENCHMARK(firstLookupInMap)->Iterations(10)->Unit(benchmark::kMillisecond);
 BENCHMARK(lookupInTable)->Iterations(1000000);

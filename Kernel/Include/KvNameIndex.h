@@ -84,12 +84,22 @@ private:
     return place.entry + 1 < m_runs[place.run].size() ? Place{place.run, place.entry + 1} : Place{place.run + 1, 0};
   }
 
-  // How many of the sorted entries come before (key, id).
+  // How many of the sorted entries come before (key, id). The texts of the next two candidates are fetched in advance.
   static size_t countBefore(const std::vector<Entry>& entries, const KvString& key, KvUInt32 id) {
-    const auto before = [&key](const Entry& entry, KvUInt32 id) {
-      return Less()(entry.key, key) || (entry.id < id && !Less()(key, entry.key));
-    };
-    return std::lower_bound(entries.begin(), entries.end(), id, before) - entries.begin();
+    const Entry* from = entries.data();
+    for (size_t n = entries.size(); n > 0;) {
+      const size_t half = n / 2;
+      __builtin_prefetch(from[half / 2].key.c_str());
+      __builtin_prefetch(from[half + (n - half) / 2].key.c_str());
+      const Entry& entry = from[half];
+      if (Less()(entry.key, key) || (entry.id < id && !Less()(key, entry.key))) {
+        from += half + 1;
+        n -= half + 1;
+      } else {
+        n = half;
+      }
+    }
+    return static_cast<size_t>(from - entries.data());
   }
   Place lowerBound(const KvString& key, KvUInt32 id) const {
     const size_t run = countBefore(m_firsts, key, id);

@@ -40,15 +40,7 @@ KvDbObjectId KvDbSymbolTable::add(KvDbSymbolTableRecord* record) {
   if (!record) throw KvError(eNullObject);
   if (!database() || !isDBRO()) throw KvError(eNoDatabase);
   if (!impl->isValidRecordClass(record->isA())) throw KvError(eWrongClass);
-  const KvString name = record->getName();
-  if (name.isEmpty()) throw KvError(eEmptyName);
+  if (record->getName().isEmpty()) throw KvError(eEmptyName);
   assertWriteEnabled(false, true); // who refuses the change does it here, before the record has joined
-  if (const KvDbObjectId existing = impl->getIdByName(name, false); !existing.isNull())
-    throw KvError_DuplicateRecordName(existing);
-  if (record->isDBRO())
-    record->setOwnerId(objectId());
-  else
-    database()->addKvDbObject(record, objectId());
-  impl->append(this, record->objectId());
-  return record->objectId();
+  return impl->add(this, record);
 }

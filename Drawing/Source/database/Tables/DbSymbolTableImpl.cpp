@@ -1,6 +1,7 @@
 #include "DbSymbolTableImpl.h"
 
 #include "../DbMutexPool.h"
+#include "DbDatabase.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "DbUndoFiler.h"
@@ -101,6 +102,37 @@ void KvDbSymbolTableImpl::wrUndo(KvDbSymbolTable* table, UndoCode code, const Kv
   static_cast<KvDbUndoFiler*>(undo)->wrClass(KvDbSymbolTable::desc());
   undo->wrInt16(code);
   undo->wrSoftPointerId(id);
+}
+
+// An empty place under the name, unless a living record has it: one search answers that and finds where the name goes.
+KvUInt32 KvDbSymbolTableImpl::reserve(const KvString& name) {
+  sort();
+  const KvUInt32 position = static_cast<KvUInt32>(m_items.size());
+  if (m_names.findOrInsert(name, position) != position) {
+    if (const long living = findRecord(name, false); living >= 0)
+      throw KvError_DuplicateRecordName(m_items[static_cast<size_t>(living)]);
+    m_names.insert(name, position);
+  }
+  m_items.emplace_back();
+  return position;
+}
+
+KvDbObjectId KvDbSymbolTableImpl::add(KvDbSymbolTable* table, KvDbSymbolTableRecord* record) {
+  const KvString name = record->getName();
+  const KvUInt32 position = reserve(name);
+  try {
+    if (record->isDBRO())
+      record->setOwnerId(objectId());
+    else
+      database()->addKvDbObject(record, objectId());
+    wrUndo(table, kUndoAdded, record->objectId());
+  } catch (...) {
+    needSorting(); // forgets the name; the empty place does no harm
+    throw;
+  }
+  m_items[position] = record->objectId();
+  if (record->getName() != name) needSorting(); // a reactor has renamed it meanwhile
+  return m_items[position];
 }
 
 void KvDbSymbolTableImpl::append(KvDbSymbolTable* table, const KvDbObjectId& id) {

@@ -37,7 +37,8 @@ public:
   void needSorting() { m_sorted = false; } // names or records have changed behind the back of the index
 
   // --- records
-  void append(KvDbSymbolTable* table, const KvDbObjectId& id); // as the last one, whatever its name; undoable
+  KvDbObjectId add(KvDbSymbolTable* table, KvDbSymbolTableRecord* record); // KvError_DuplicateRecordName; undoable, as the next
+  void append(KvDbSymbolTable* table, const KvDbObjectId& id); // of a record of this drawing, whatever its name
   static void removeId(KvDbSymbolTable* table, const KvDbObjectId& id);
   static void removeAll(KvDbSymbolTable* table);
   static void moveToFront(KvDbSymbolTable* table, const KvDbObjectId& id); // the first record changes places with it
@@ -49,6 +50,7 @@ private:
   long findRecord(const KvString& name, bool getErasedRecord) const;
   long positionOf(const KvString& name, const KvDbObjectId& id) const;
   void moveName(KvUInt32 position, const KvString& oldName, const KvString& newName);
+  KvUInt32 reserve(const KvString& name);
   void takeOff(KvDbSymbolTable* table, const KvDbObjectId& id);
   void clearItem(size_t position);
   static void wrUndo(KvDbSymbolTable* table, UndoCode code, const KvDbObjectId& id);
