@@ -38,7 +38,7 @@ TEST_F(TableFiling, keepsTheFlagsThatEachFormHolds) {
       {KvDbFiler::kFileFiler, KvDb::vAC18, "A 1 1 1  0", 0x70},
       {KvDbFiler::kFileFiler, KvDb::vAC21, "A 256  0", 0x10},
       {KvDbFiler::kCopyFiler, KvDb::vAC32, "A 181  0", 0xB5},
-      {KvDbFiler::kUndoFiler, KvDb::vAC32, "A 181  0", 0xB5},
+      {KvDbFiler::kPageFiler, KvDb::vAC32, "A 181  0", 0xB5},
   };
   for (const auto& expected : cases) {
     SCOPED_TRACE(testing::Message() << expected.type << " " << expected.version);

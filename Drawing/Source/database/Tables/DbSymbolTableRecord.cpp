@@ -50,11 +50,11 @@ void KvDbSymbolTableRecordImpl::setName(const KvString& name) {
   if (result == eKeyNotFound) setKeyName(name); // on its way into the table
 }
 
+// Without opening the table: what follows is no change of it.
 KvDbSymbolTableImpl* KvDbSymbolTableRecordImpl::owningTable() const {
   const KvDbObjectId owner = ownerId();
-  if (owner.isNull() || owner->flags(kResolverMask)) return nullptr;
-  const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner->getObjectPtr());
-  return table.isNull() ? nullptr : KvDbSymbolTableImpl::getImpl(table);
+  const auto* table = owner.isNull() ? nullptr : dynamic_cast<KvDbSymbolTable*>(owner->getObjectPtr());
+  return table ? KvDbSymbolTableImpl::getImpl(table) : nullptr;
 }
 
 void KvDbSymbolTableRecordImpl::restoreName(const KvString& name) {
