@@ -82,7 +82,7 @@ TEST_F(TableFiling, comesBackFromDxf) {
   table->downgradeOpen();
   DxfTape dxf(database);
   table->dxfOut(&dxf);
-  EXPECT_NE(dxf.tape.text().find("0:TABLE 2:APPID 5: 330: 100:AcDbSymbolTable 70:3 0:APPID 5: 330: 100:AcDbSymbolTableRecord "
+  EXPECT_NE(dxf.tape.text().find("0:TABLE 2:APPID 5: 330:0 100:AcDbSymbolTable 70:3 0:APPID 5: 330:1 100:AcDbSymbolTableRecord "
                                  "100:AcDbRegAppTableRecord 2:ACAD 70:0 0:APPID"),
             std::string::npos)
       << dxf.tape.text();
@@ -121,10 +121,9 @@ TEST_F(TableFiling, leavesOutDxfRecordsThatItCannotTake) {
   EXPECT_EQ(read(KvDb::vAC15, {{L"A", 16}, {L"B", 4}}), "B4 0") << "of an external reference";
 
   DxfTape broken(database);
-  broken.tape.version = KvDb::vAC15;
-  for (const KvChar* text : {L"TABLE", L"APPID"}) broken.tape.put(text[0] == L'T' ? 0 : 100, KvString(text));
-  broken.tape.put(2, KvString(L"X"));
-  EXPECT_EQ(errorCodeOf([&] { broken.readObject(); }), eBadDxfSequence);
+  for (const KvChar* text : {L"TABLE", L"AcDbSymbolTable", L"APPID", L"AcDbSymbolTableRecord", L"AcDbRegAppTableRecord", L"Other"})
+    broken.tape.put(text[1] == L'c' || text[0] == L'O' ? 100 : 0, KvString(text));
+  EXPECT_EQ(errorCodeOf([&] { broken.readObject(); }), eBadDxfSequence) << "a record without a name ends too early";
 }
 
 TEST_F(TableFiling, keepsAcadAsTheFirstApplication) {

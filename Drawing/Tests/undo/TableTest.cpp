@@ -24,6 +24,7 @@ protected:
     KvDbDatabaseImpl::getImpl(database)->createTables();
   }
   size_t pick(size_t n) { return random() % n; }
+  bool oneIn(size_t n) { return pick(n) == 0; }
   KvString someName() { // few, in many cases
     const KvChar* names[] = {L"a", L"A", L"b", L"B", L"\u00E4", L"\u00C4", L"house|c", L"HOUSE|c", L"d", L"e", L"f"};
     return names[pick(std::size(names))];
@@ -83,7 +84,7 @@ protected:
   void changeInTransaction(int depth) {
     const State before = seen();
     database->startTransaction();
-    for (size_t n = pick(6); n > 0; --n) {
+    for (size_t n = pick(oneIn(4) ? 30 : 6); n > 0; --n) {
       if (depth < 3 && pick(4) == 0)
         changeInTransaction(depth + 1);
       else
@@ -131,7 +132,7 @@ TEST_P(RandomTable, findsItsRecordsUnderUndoAndRedo) {
       if (what < 7)
         changeInTransaction(1);
       else
-        for (size_t n = pick(4); n > 0; --n) change();
+        for (size_t n = pick(oneIn(4) ? 30 : 4); n > 0; --n) change();
     }
     if (pick(3)) checkIndex(); // at other times it stays as the step has left it
   }
