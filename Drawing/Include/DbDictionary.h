@@ -74,5 +74,6 @@ public:
 protected:
   explicit KvDbDictionary(KvDbDictionaryImpl* impl);
   void subClose() override;
+  KvResult subGetClassID(void* classId) const override; // some of the standard dictionaries have ids of their own
 };
 using KvDbDictionaryPtr = KvSmartPtr<KvDbDictionary>;

@@ -10,6 +10,7 @@
 #include "Ge/KvGeVector2d.h"
 #include "Ge/KvGeVector3d.h"
 #include "KvArray.h"
+#include "KvBinaryData.h"
 #include "KvDbHandle.h"
 #include <cstring>
 
@@ -87,6 +88,10 @@ void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvDbObjectIdArray& ids)
 void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvDbObjectIdArray& ids, bool unique); // unique: from a file each id once
 void kvdbWriteSoftPointerId(KvDbDwgFiler* filer, const KvDbObjectId& id);
 KvDbObjectId kvdbReadSoftPointerId(KvDbDwgFiler* filer);
+
+// Bytes after their number.
+void kvdbDwgOutBytes(KvDbDwgFiler* filer, const KvBinaryData& bytes);
+KvBinaryData kvdbDwgInBytes(KvDbDwgFiler* filer);
 
 // Normals. One along the Z axis is filed with length 1.
 KvGeVector3d kvdbReadNormalVector(KvDbDwgFiler* filer, KvGeVector3d& normal);

@@ -23,6 +23,7 @@ class KvDbObjectImpl;
 class KvDbObjectReactor;
 class KvResBuf;
 class KvDbAuditInfo;
+class KvDbXrecord;
 class KvGeMatrix3d;
 
 using KvDbObjectPtr = KvSmartPtr<KvDbObject>;
@@ -91,6 +92,8 @@ public:
   void createExtensionDictionary(); // if it has none; eNoDatabase outside a drawing, eNotOpenForWrite
   KvDbObjectId extensionDictionary() const;
   bool releaseExtensionDictionary(); // erases an empty one; false when there are entries
+  // The xrecord of that name in it, made if there is none; an old one gets the merge style.
+  KvSmartPtr<KvDbXrecord> createXrecord(const KvString& name, KvDb::DuplicateRecordCloning style = KvDb::kDrcIgnore);
 
   // --- filing: the whole object, and the fields of each class (call the base class's version first)
   void dwgOut(KvDbDwgFiler* filer) const;

@@ -19,6 +19,7 @@
 #include "DbRoot/KvDbRootInit.h"
 #include "DbSecurity.h"
 #include "DbTransactionReactor.h"
+#include "DbXrecord.h"
 #include "DwgStream.h"
 #include "KvError.h"
 #include "KvGiInit.h"
@@ -83,6 +84,7 @@ constexpr Step kSteps[] = {
     registered<KvDbDictionary>(5005),
     registered<KvDbRegAppTable>(5020),
     registered<KvDbRegAppTableRecord>(5021),
+    registered<KvDbXrecord>(5025),
     registered<KvDbPlaceHolder>(5026),
     registered<KvDbFiler>(6001),
     registered<KvDbDwgFiler>(6002),
@@ -90,6 +92,7 @@ constexpr Step kSteps[] = {
     registered<KvDbDictionaryIterator>(6006),
     registered<KvDbDictionaryWithDefault>(6007),
     registered<KvDbObjectReactor>(6008),
+    registered<KvDbXrecordIterator>(6009),
     registered<KvDbFilerController>(6010),
     registered<KvDbDatabase>(6021),
     registered<KvDbDatabaseReactor>(6022),

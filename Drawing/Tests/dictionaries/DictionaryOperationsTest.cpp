@@ -1,3 +1,4 @@
+#include "KvGuid.h"
 #include "TestDictionaries.h"
 
 namespace {
@@ -129,6 +130,20 @@ TEST_F(DictionaryOperations, findAndMakeTheStandardDictionaries) {
   const KvDbDatabasePtr empty = KvDbDatabase::createObject();
   EXPECT_TRUE(empty->getPlotStyleNameDictionaryId(true).isNull());
   EXPECT_EQ(errorCodeOf([&] { empty->getLayoutDictionaryId(true); }), eNullObjectId);
+}
+
+TEST_F(DictionaryOperations, areKnownToTheOutsideByTheirPurpose) {
+  const auto idOf = [](const KvDbObjectPtr& dictionary) {
+    KvGUID::Bytes bytes{};
+    EXPECT_EQ(dictionary->getClassID(bytes.data()), eOk);
+    return bytes;
+  };
+  const auto layouts = idOf(open(database->getLayoutDictionaryId(true)));
+  const auto colours = idOf(open(database->getColorDictionaryId(true)));
+  EXPECT_EQ(idOf(root), KvGUID(L"0196CD6D-7C63-4695-8DEC-6BDB48BBF54B").bytes());
+  EXPECT_EQ(layouts, KvGUID(L"D3F642E6-E8A2-492D-973D-1D9178B9E6DA").bytes());
+  EXPECT_EQ(colours, idOf(KvDbDictionary::createObject()));
+  EXPECT_TRUE(database->getGroupDictionaryId(false).isNull());
 }
 
 // --- extension dictionaries

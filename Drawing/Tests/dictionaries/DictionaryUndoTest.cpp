@@ -1,5 +1,7 @@
 // Random changes of a dictionary and of what it holds; undo, redo and aborted transactions must lead to every state again.
 #include "../undo/UndoHost.h"
+#include "DbXrecord.h"
+#include "ResBuf.h"
 #include "TestDictionaries.h"
 #include <random>
 
@@ -25,7 +27,7 @@ protected:
     const KvDbDictionaryPtr dictionary = root();
     const KvDbObjectId some = ids.empty() ? KvDbObjectId() : ids[static_cast<size_t>(pick(static_cast<int>(ids.size())))];
     const KvDbObjectPtr object = some.openObject(KvDb::kForWrite);
-    switch (pick(8)) {
+    switch (pick(9)) {
     case 0: dictionary->remove(name()); break;
     case 1: dictionary->setName(name(), name()); break;
     case 2:
@@ -39,6 +41,9 @@ protected:
       break;
     case 5:
       if (!object.isNull()) object->releaseExtensionDictionary();
+      break;
+    case 6:
+      if (!object.isNull()) object->createXrecord(L"data")->appendRbChain(KvResBuf::newRb(70, KvInt16(pick(100))));
       break;
     default: ids.push_back(dictionary->setAt(name(), KvDbPlaceHolder::createObject()));
     }
@@ -55,6 +60,8 @@ protected:
       const KvDbObjectPtr object = id.openObject();
       if (object.isNull()) continue;
       text += id.getHandle().ascii().toUtf8() + (object->extensionDictionary().isNull() ? "; " : "+; ");
+      if (const KvDbXrecordPtr data = KvDbXrecord::open(object, L"data", KvDb::kForRead); !data.isNull())
+        for (KvDbXrecordIterator& item : *data) text += std::to_string(item.getCurResbuf()->getInt16()) + " ";
     }
     return text;
   }

@@ -52,6 +52,24 @@ void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvDbObjectIdArray& ids, bool u
   }
 }
 
+void kvdbDwgOutBytes(KvDbDwgFiler* filer, const KvBinaryData& bytes) {
+  filer->wrInt32(static_cast<KvInt32>(bytes.size()));
+  filer->wrBytes(bytes.getPtr(), bytes.size());
+}
+
+// Taken in pieces: the length may be wrong, and then the data ends long before memory does.
+KvBinaryData kvdbDwgInBytes(KvDbDwgFiler* filer) {
+  constexpr KvUInt32 kPiece = 0x10000;
+  const KvUInt32 length = static_cast<KvUInt32>(filer->rdInt32());
+  KvBinaryData bytes;
+  while (bytes.size() < length) {
+    const KvUInt32 have = bytes.size(), n = std::min(length - have, kPiece);
+    bytes.resize(have + n);
+    filer->rdBytes(bytes.asArrayPtr() + have, n);
+  }
+  return bytes;
+}
+
 KvGeVector3d kvdbReadNormalVector(KvDbDwgFiler* filer, KvGeVector3d& normal) {
   normal = filer->rdVector3d();
   if (normal.x == 0 && normal.y == 0) normal.z = normal.z > 0 ? 1 : -1;

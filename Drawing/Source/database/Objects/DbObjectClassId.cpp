@@ -1,5 +1,6 @@
 // The GUIDs by which the outside world knows the kinds of objects. A class without a row has that of its nearest base.
-#include "DbObject.h"
+#include "DbDatabase.h"
+#include "DbDictionary.h"
 #include "KvGuid.h"
 #include <cstring>
 
@@ -36,12 +37,31 @@ static const struct {
     {L"AcDbBlockReference", L"7F410E56-A097-4C94-B999-00FBB702D9F5"},
 };
 
+static KvResult answer(const KvChar* id, void* classId) {
+  std::memcpy(classId, KvGUID(id).bytes().data(), sizeof(KvGUID::Bytes));
+  return eOk;
+}
+
 KvResult KvDbObject::subGetClassID(void* classId) const {
   for (const KvRxClass* cls = isA(); cls; cls = cls->myParent())
     for (const auto& row : kClassIds)
-      if (cls->name() == row.className) {
-        std::memcpy(classId, KvGUID(row.id).bytes().data(), sizeof(KvGUID::Bytes));
-        return eOk;
-      }
+      if (cls->name() == row.className) return answer(row.id, classId);
   return eNotApplicable; // its class is not registered
+}
+
+KvResult KvDbDictionary::subGetClassID(void* classId) const {
+  static const struct {
+    KvDbObjectId (KvDbDatabase::*getter)(bool createIfNotFound) const;
+    const KvChar* id;
+  } kStandardDictionaries[] = {
+      {&KvDbDatabase::getGroupDictionaryId, L"B50BFEBD-7B5A-4F67-AFA6-AB9705CDEE08"},
+      {&KvDbDatabase::getLayoutDictionaryId, L"D3F642E6-E8A2-492D-973D-1D9178B9E6DA"},
+      {&KvDbDatabase::getPlotSettingsDictionaryId, L"EE99D209-7EB4-4CEB-82CB-2753C535A576"},
+  };
+  const KvDbObjectId id = objectId(), root = id.isNull() ? id : database()->getNamedObjectsDictionaryId();
+  if (root.isErased()) return KvDbObject::subGetClassID(classId);
+  if (id == root) return answer(L"0196CD6D-7C63-4695-8DEC-6BDB48BBF54B", classId);
+  for (const auto& row : kStandardDictionaries)
+    if ((database()->*row.getter)(false) == id) return answer(row.id, classId);
+  return KvDbObject::subGetClassID(classId);
 }

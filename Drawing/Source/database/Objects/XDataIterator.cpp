@@ -62,13 +62,8 @@ bool KvXDataIterator::done() const { return !m_pImpl->m_pBytes || position() >= 
 bool KvXDataIterator::atEndOfApp() const { return done() || m_pImpl->m_end <= position(); }
 
 bool KvXDataIterator::isReadable() const {
-  if (atEndOfApp() || m_pImpl->type() == KvDxfCode::Unknown) return false;
-  try {
-    m_pImpl->dataSize();
-    return true;
-  } catch (const KvError&) {
-    return false;
-  }
+  KvXDataIteratorImpl::Entry entry;
+  return !done() && m_pImpl->look(entry);
 }
 
 bool KvXDataIterator::seek(int restype, bool fromStart) {

@@ -20,10 +20,28 @@ KvUInt64 KvXDataIteratorImpl::end() const { return m_end ? std::min(m_end, m_pBy
 
 // --- reading
 
+bool KvXDataIteratorImpl::look(Entry& entry) const {
+  constexpr KvUInt8 kSizes[] = {0, 0, 0, 1, 1, 2, 4, 8, 8, 24, 0, 8, 8, 8, 8, 8, 8, 8, 8}; // 0: it is in the value, or there is none
+  static_assert(std::size(kSizes) == KvDxfCode::Integer64 + 1);
+  const KvUInt64 value = KvUInt64(m_position) + restypeSize(), stop = end();
+  if (value > stop) return false;
+  entry.restype = storedRestype();
+  entry.type = typeOf(entry.restype);
+  entry.size = kSizes[entry.type];
+  if (entry.type == KvDxfCode::String) {
+    const bool brace = isBrace(entry.restype);
+    if (value + (brace ? 1 : textHeadSize()) > stop) return false;
+    entry.size = brace ? 1 : unwrappedSize(textSize());
+  } else if (entry.type == KvDxfCode::BinaryChunk) {
+    if (value == stop) return false;
+    entry.size = get<KvUInt8>() + 1;
+  }
+  return entry.size > 0 && value + entry.size <= stop;
+}
+
 int KvXDataIteratorImpl::curRestype() const {
   if (m_position + KvUInt64(restypeSize()) > end()) throw KvError(eBadTypedData);
-  const KvUInt8* code = std::as_const(*m_pBytes).getPtr() + m_position;
-  return m_form & kXrecord ? code[0] | code[1] << 8 : code[0] + 1000;
+  return storedRestype();
 }
 
 KvDxfCode::Type KvXDataIteratorImpl::typeOf(int restype) const {
@@ -39,28 +57,35 @@ const KvUInt8* KvXDataIteratorImpl::data(KvUInt32 n) const {
 }
 
 KvUInt32 KvXDataIteratorImpl::dataSize() const {
-  KvUInt32 size = 0;
-  switch (type()) {
-  case KvDxfCode::Name:
-  case KvDxfCode::String:
-    size = isBrace(curRestype()) ? 1 : m_form & kAnsiText ? get<KvUInt16>() + 3 : get<KvUInt16>() * 2 + 2;
-    break;
-  case KvDxfCode::Bool:
-  case KvDxfCode::Integer8: size = 1; break;
-  case KvDxfCode::Integer16: size = 2; break;
-  case KvDxfCode::Integer32: size = 4; break;
-  case KvDxfCode::Point: size = 24; break;
-  case KvDxfCode::BinaryChunk: size = get<KvUInt8>() + 1; break;
-  case KvDxfCode::Unknown: KV_FAIL_ONCE(); throw KvError(eBadTypedData);
-  default: size = 8; // reals, handles, references, long integers
+  Entry entry;
+  if (look(entry)) return entry.size;
+  if (entry.type == KvDxfCode::Unknown) KV_FAIL_ONCE();
+  throw KvError(eBadTypedData);
+}
+
+KvUInt32 KvXDataIteratorImpl::textSize() const {
+  const KvUInt32 size = textHeadSize() + get<KvUInt16>() * (m_form & kAnsiText ? 1 : 2);
+  if (!(m_form & kXrecord)) return size;
+  return std::clamp(static_cast<KvUInt32>(end() - m_position - restypeSize()), textHeadSize(), size);
+}
+
+// Old writers of xrecords counted texts of more than 65535 bytes in 16 bits all the same. The next group code tells where such a
+// text ends.
+KvUInt32 KvXDataIteratorImpl::unwrappedSize(KvUInt32 size) const {
+  constexpr KvUInt32 kWrap = 0x10000;
+  if (m_form != (kXrecord | kAnsiText) || end() < kWrap) return size;
+  KvXDataIteratorImpl next = *this;
+  for (KvUInt64 longer = size, start = m_position + restypeSize(); start + longer <= end(); longer += kWrap) {
+    next.m_position = static_cast<KvUInt32>(start + longer);
+    if (next.done() || (next.m_position + restypeSize() <= end() && next.type() != KvDxfCode::Unknown))
+      return static_cast<KvUInt32>(longer);
   }
-  data(size);
   return size;
 }
 
 KvString KvXDataIteratorImpl::getString() const {
   if (isBrace(curRestype())) return get<KvUInt8>() ? L"}" : L"{";
-  const KvUInt32 count = get<KvUInt16>();
+  const KvUInt32 count = (textSize() - textHeadSize()) / (m_form & kAnsiText ? 1 : 2);
   if (!(m_form & kAnsiText)) return KvString::fromUtf16(data(2 + 2 * count) + 2, count);
   const KvCodePageId codePage = static_cast<KvCodePageId>(get<KvUInt8>(2));
   const char* text = reinterpret_cast<const char*>(data(3 + count) + 3);

@@ -8,7 +8,7 @@
 //   1002               one byte: 0 for "{", 1 for "}"   text
 //
 // Text is a 16-bit count and UTF-16 units or, for older versions, a count, the number of a code page, and bytes. Whatever would
-// reach beyond the end is refused with eBadTypedData.
+// reach beyond the end is refused with eBadTypedData; but of a text in an xrecord, what is there is taken.
 #pragma once
 
 #include "DbDxfFiler.h"
@@ -21,6 +21,16 @@ public:
   // End 0: the end of the array, wherever it comes to be.
   void init(KvBinaryData* bytes, KvUInt32 position, KvUInt32 end, int form);
   void start() { m_position = 0; }
+  bool done() const { return m_position >= end(); }
+
+  // --- looking at an entry once, for long walks: for (Entry entry; it.look(entry); it.next(entry)) ...
+  struct Entry {
+    int restype = 0;
+    KvDxfCode::Type type = KvDxfCode::String;
+    KvUInt32 size = 0; // of the value
+  };
+  bool look(Entry& entry) const; // false at the end, and at an entry that is cut off or has an unknown code
+  void next(const Entry& entry) { m_position += restypeSize() + entry.size; }
   void next() { m_position += restypeSize() + dataSize(); }
 
   // --- the entry at the position
@@ -40,6 +50,7 @@ public:
   KvDbHandle getHandle() const;
 
   // --- writing: a new entry at the end of the array, elsewhere in place of the one that stands there
+  void toEnd() { m_position = m_pBytes->size(); }
   KvUInt8* beforeWriteItem(int restype, KvUInt32 size); // writes the code; the place for the value
   template<class T>
   void put(int restype, const T& value) {
@@ -51,6 +62,13 @@ public:
 private:
   bool isBrace(int restype) const { return restype == 1002 && !(m_form & kXrecord); }
   KvUInt64 end() const;
+  int storedRestype() const { // two bytes or one are there
+    const KvUInt8* code = std::as_const(*m_pBytes).getPtr() + m_position;
+    return m_form & kXrecord ? code[0] | code[1] << 8 : code[0] + 1000;
+  }
+  KvUInt32 textHeadSize() const { return m_form & kAnsiText ? 3 : 2; }
+  KvUInt32 textSize() const;
+  KvUInt32 unwrappedSize(KvUInt32 size) const;
 
   KvBinaryData* m_pBytes = nullptr; // not owned
   KvUInt32 m_position = 0;

@@ -21,11 +21,7 @@ void kvdbDwgOutResBufChain(KvDbDwgFiler* filer, const KvResBuf* buffer) {
   case KvDxfCode::Double:
   case KvDxfCode::Angle: return filer->wrDouble(buffer->getDouble());
   case KvDxfCode::Point: return filer->wrPoint3d(buffer->getPoint3d());
-  case KvDxfCode::BinaryChunk: {
-    const KvBinaryData& bytes = buffer->getBinaryChunk();
-    filer->wrInt32(static_cast<KvInt32>(bytes.size()));
-    return filer->wrBytes(bytes.getPtr(), bytes.size());
-  }
+  case KvDxfCode::BinaryChunk: return kvdbDwgOutBytes(filer, buffer->getBinaryChunk());
   case KvDxfCode::ObjectId: return filer->wrDbHandle(buffer->getHandle());
   case KvDxfCode::Handle:
   case KvDxfCode::SoftPointerId: return filer->wrSoftPointerId(buffer->getObjectId(filer->database()));
@@ -36,23 +32,6 @@ void kvdbDwgOutResBufChain(KvDbDwgFiler* filer, const KvResBuf* buffer) {
     if (code == KvResBuf::kRtColor) buffer->getColor().dwgOut(filer);
   }
 }
-
-namespace {
-
-// Taken in pieces: the length may be wrong, and then the data ends long before memory does.
-KvBinaryData readBytes(KvDbDwgFiler* filer) {
-  constexpr KvUInt32 kPiece = 0x10000;
-  const KvUInt32 length = static_cast<KvUInt32>(filer->rdInt32());
-  KvBinaryData bytes;
-  while (bytes.size() < length) {
-    const KvUInt32 have = bytes.size(), n = std::min(length - have, kPiece);
-    bytes.resize(have + n);
-    filer->rdBytes(bytes.asArrayPtr() + have, n);
-  }
-  return bytes;
-}
-
-} // namespace
 
 KvResBufPtr kvdbDwgInResBufChain(KvDbDwgFiler* filer) {
   const int code = filer->rdInt16();
@@ -72,7 +51,7 @@ KvResBufPtr kvdbDwgInResBufChain(KvDbDwgFiler* filer) {
   case KvDxfCode::Double:
   case KvDxfCode::Angle: buffer->setDouble(filer->rdDouble()); break;
   case KvDxfCode::Point: buffer->setPoint3d(filer->rdPoint3d()); break;
-  case KvDxfCode::BinaryChunk: buffer->setBinaryChunk(readBytes(filer)); break;
+  case KvDxfCode::BinaryChunk: buffer->setBinaryChunk(kvdbDwgInBytes(filer)); break;
   case KvDxfCode::ObjectId: buffer->setHandle(filer->rdDbHandle()); break;
   case KvDxfCode::Handle:
   case KvDxfCode::SoftPointerId: buffer->setObjectId(filer->rdSoftPointerId()); break;

@@ -1,0 +1,88 @@
+// Writing and reading 100,000 xrecords of 20 values through the bit stream, against memcpy of the same bytes.
+#include "DbDatabase.h"
+#include "DbXrecord.h"
+#include "DwgStream.h"
+#include "KvToolKit.h"
+#include "ResBuf.h"
+#include <benchmark/benchmark.h>
+#include <chrono>
+#include <vector>
+
+namespace {
+
+constexpr int kCount = 100000, kValues = 20;
+
+KvResBufPtr values(int seed) { // texts, numbers, points and references, in turn
+  const KvResBufPtr first = KvResBuf::newRb(1, KvString().format(L"Value %d", seed));
+  KvResBufPtr last = first;
+  for (int i = 1; i < kValues; ++i) {
+    KvResBufPtr item;
+    switch (i % 5) {
+    case 0: item = KvResBuf::newRb(1, L"Some text"); break;
+    case 1: item = KvResBuf::newRb(40, seed * 0.5 + i); break;
+    case 2: item = KvResBuf::newRb(90, KvInt32(seed + i)); break;
+    case 3: item = KvResBuf::newRb(10, KvGePoint3d(seed, i, 0)); break;
+    default: item = KvResBuf::newRb(330); item->setHandle(KvUInt64(seed) + 1);
+    }
+    last = last->setNext(item);
+  }
+  return first;
+}
+
+class FileStream : public KvStaticRxObject<KvDwgR21Stream> {
+public:
+  explicit FileStream(KvDb::DwgVersion version) : m_version(version) {}
+  FilerType filerType() const override { return kFileFiler; }
+  KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* = nullptr) const override { return m_version; }
+
+private:
+  KvDb::DwgVersion m_version;
+};
+
+// Takes turns with memcpy of one xrecord's share after the other, so that a busy machine slows down both.
+void measure(benchmark::State& state, bool isReading) {
+  using Clock = std::chrono::steady_clock;
+  kvInitializeDbCore(nullptr);
+  {
+    std::vector<KvDbXrecordPtr> xrecords;
+    for (int i = 0; i < kCount; ++i) {
+      xrecords.push_back(KvDbXrecord::createObject());
+      xrecords.back()->setFromRbChain(values(i));
+    }
+    KvBinaryData buffer;
+    FileStream stream(static_cast<KvDb::DwgVersion>(state.range(0)));
+    const auto write = [&] {
+      stream.openW(&buffer);
+      for (const KvDbXrecordPtr& xrecord : xrecords) xrecord->dwgOutFields(&stream);
+      stream.close();
+    };
+    write();
+    std::vector<KvUInt8> target(buffer.size());
+    const size_t share = buffer.size() / kCount;
+    std::chrono::duration<double> copying{}, working{};
+    for (auto _ : state) {
+      const Clock::time_point start = Clock::now();
+      for (size_t i = 0; i < kCount; ++i) std::memcpy(&target[i * share], std::as_const(buffer).getPtr() + i * share, share);
+      benchmark::ClobberMemory();
+      const Clock::time_point middle = Clock::now();
+      if (isReading) {
+        stream.openR(&buffer);
+        for (const KvDbXrecordPtr& xrecord : xrecords) xrecord->dwgInFields(&stream);
+      } else {
+        write();
+      }
+      const std::chrono::duration<double> turn = Clock::now() - middle;
+      copying += middle - start;
+      working += turn;
+      state.SetIterationTime(turn.count());
+    }
+    state.counters["MB_per_s"] = double(buffer.size()) * double(state.iterations()) / 1e6 / working.count();
+    state.counters["times_memcpy"] = working / copying;
+  }
+  kvUninitializeDbCore();
+}
+
+BENCHMARK_CAPTURE(measure, write, false)->Arg(KvDb::vAC32)->Arg(KvDb::vAC18)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(measure, read, true)->Arg(KvDb::vAC32)->Arg(KvDb::vAC18)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+} // namespace

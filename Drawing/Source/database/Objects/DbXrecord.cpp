@@ -1,0 +1,169 @@
+#include "DbXrecord.h"
+
+#include "DbDictionary.h"
+#include "DbDwgClassMap.h"
+#include "DbRoot/KvErrorWithId.h"
+#include "DbXrecordImpl.h"
+
+KvRxObjectPtr KvDbXrecord::pseudoConstructor() { return KvDbNewObject<KvDbXrecord>::createObject(); }
+KV_DWG_DEFINE_MEMBERS(KvDbXrecord, KvDbObject, 79, KvDb::vAC14, 0, 0x8000, L"AcDbXrecord", L"XRECORD", 0x183);
+KvDbXrecord::KvDbXrecord() : KvDbObject(new KvDbXrecordImpl) {}
+
+// --- writing values
+
+KvResult KvDbXrecordImpl::append(const KvResBuf* chain) {
+  constexpr int kLastCode = 4999;
+  KvResult result = eOk;
+  KvBinaryData added; // m_items then grows once, and only by whole items
+  const KvXDataIteratorPtr it = kvdbNewXDataIterator(&added, 0, 0, formOf(m_isAnsi), false);
+  for (const KvResBuf* item = chain; item; item = item->next()) {
+    const int code = item->restype();
+    if (code == KvResBuf::kRtNone) continue;
+    if (code < 1 || code > kLastCode || KvDxfCode::_getType(code) == KvDxfCode::Unknown) {
+      result = eBadTypedData;
+      continue;
+    }
+    try {
+      it->writeItem(item, nullptr);
+    } catch (const KvError& error) {
+      result = error.code();
+    }
+  }
+  m_items.append(added);
+  return result;
+}
+
+KvResult KvDbXrecord::setFromRbChain(const KvResBuf* chain, KvDbDatabase*) {
+  assertWriteEnabled();
+  KvDbXrecordImpl* impl = KvDbXrecordImpl::getImpl(this);
+  impl->m_items.clear();
+  return impl->append(chain);
+}
+
+KvResult KvDbXrecord::appendRbChain(const KvResBuf* chain, KvDbDatabase*) {
+  assertWriteEnabled();
+  return KvDbXrecordImpl::getImpl(this)->append(chain);
+}
+
+// --- reading values
+
+KV_NO_CONS_DEFINE_MEMBERS(KvDbXrecordIterator, KvRxObject);
+
+KvDbXrecordIterator::KvDbXrecordIterator(const KvDbXrecord* xrecord)
+    : m_pXrecord(const_cast<KvDbXrecord*>(xrecord)), m_pItems(KvDbXrecordImpl::getImpl(xrecord)->newIterator()) {}
+KvDbXrecordIterator::~KvDbXrecordIterator() = default;
+
+void KvDbXrecordIterator::start() { m_pItems->start(); }
+bool KvDbXrecordIterator::done() const { return m_pItems->done(); }
+int KvDbXrecordIterator::curRestype() const { return m_pItems->curRestype(); }
+
+bool KvDbXrecordIterator::next() {
+  if (done()) return false;
+  m_pItems->next();
+  return !done();
+}
+
+KvResBufPtr KvDbXrecordIterator::getCurResbuf(KvDbDatabase*) const {
+  if (done() || KvDxfCode::_getType(curRestype()) == KvDxfCode::Unknown) return nullptr;
+  const KvUInt32 position = m_pItems->position();
+  const KvResBufPtr item = m_pItems->readItem(nullptr);
+  m_pItems->setPosition(position);
+  return item;
+}
+
+KvDbXrecordIteratorPtr KvDbXrecord::newIterator(KvDbDatabase*) const {
+  assertReadEnabled();
+  return KvRxObjectImpl<KvDbXrecordIterator>::createObject(this);
+}
+
+KvResBufPtr KvDbXrecord::rbChain(KvDbDatabase*, KvResult* status) const {
+  assertReadEnabled();
+  KvResBufPtr first, last;
+  try {
+    for (const KvXDataIteratorPtr it = KvDbXrecordImpl::getImpl(this)->newIterator(); !it->done();) {
+      if (KvDxfCode::_getType(it->curRestype()) == KvDxfCode::Unknown) throw KvError(eBadTypedData);
+      const KvResBufPtr item = it->readItem(nullptr);
+      if (last.isNull())
+        first = item;
+      else
+        last->setNext(item);
+      last = item;
+    }
+  } catch (const KvError& error) {
+    if (!status) throw;
+    *status = error.code();
+  }
+  return first;
+}
+
+// --- copying
+
+bool KvDbXrecord::isXlateReferences() const {
+  assertReadEnabled();
+  return KvDbXrecordImpl::getImpl(this)->m_translatesReferences;
+}
+void KvDbXrecord::setXlateReferences(bool translate) {
+  assertWriteEnabled();
+  KvDbXrecordImpl::getImpl(this)->m_translatesReferences = translate;
+}
+KvDb::DuplicateRecordCloning KvDbXrecord::mergeStyle() const {
+  assertReadEnabled();
+  return KvDbXrecordImpl::getImpl(this)->m_mergeStyle;
+}
+void KvDbXrecord::setMergeStyle(KvDb::DuplicateRecordCloning style) {
+  assertWriteEnabled();
+  KvDbXrecordImpl::getImpl(this)->m_mergeStyle = static_cast<KvDb::DuplicateRecordCloning>(style & 0xF);
+}
+
+// --- xrecords by name
+
+namespace {
+
+// The entry of class X, open for write when it has to be; made, in place of another object, where `create` says so.
+template<class X>
+KvSmartPtr<X> entryOf(const KvDbDictionaryPtr& dictionary, const KvString& key, KvDb::OpenMode mode, bool create) {
+  KvSmartPtr<X> entry = X::cast(dictionary->getAt(key, mode));
+  if (!entry.isNull() || !create) return entry;
+  if (const KvResult refused = dictionary->upgradeOpen(); refused != eOk)
+    throw KvError_WithId(refused, dictionary->objectId(), dictionary->isA()->name());
+  entry = X::createObject();
+  dictionary->setAt(key, entry);
+  return entry;
+}
+
+bool holdsXrecord(const KvDbDictionaryPtr& dictionary, const KvString& key) {
+  return !KvDbXrecord::cast(dictionary->getAt(key, KvDb::kForRead)).isNull();
+}
+
+} // namespace
+
+KvDbXrecordPtr KvDbXrecord::open(KvDbObject* owner, const KvArray<KvString>& keys, KvDb::OpenMode mode,
+                                 KvDb::DuplicateRecordCloning style) {
+  const bool create = mode & KvDb::kForWrite;
+  if (create) owner->createExtensionDictionary();
+  KvDbDictionaryPtr dictionary = KvDbDictionary::cast(owner->extensionDictionary().openObject());
+  if (keys.isEmpty()) return nullptr;
+  for (KvUInt32 i = 0; i + 1 < keys.length() && !dictionary.isNull(); ++i)
+    dictionary = entryOf<KvDbDictionary>(dictionary, keys[i], KvDb::kForRead, create);
+  if (dictionary.isNull()) return nullptr;
+  const bool isOld = holdsXrecord(dictionary, keys.last());
+  const KvDbXrecordPtr xrecord = entryOf<KvDbXrecord>(dictionary, keys.last(), KvDb::kForWrite, create);
+  if (!isOld && !xrecord.isNull()) xrecord->setMergeStyle(style);
+  return xrecord;
+}
+
+KvDbXrecordPtr KvDbXrecord::open(KvDbObject* owner, const KvString& key, KvDb::OpenMode mode,
+                                 KvDb::DuplicateRecordCloning style) {
+  KvArray<KvString> keys;
+  keys.append(key);
+  return open(owner, keys, mode, style);
+}
+
+KvDbXrecordPtr KvDbObject::createXrecord(const KvString& name, KvDb::DuplicateRecordCloning style) {
+  createExtensionDictionary();
+  const KvDbDictionaryPtr dictionary = extensionDictionary().safeOpenObject(KvDb::kForWrite);
+  const bool isOld = holdsXrecord(dictionary, name);
+  const KvDbXrecordPtr xrecord = entryOf<KvDbXrecord>(dictionary, name, KvDb::kForWrite, true);
+  if (isOld) xrecord->setMergeStyle(style);
+  return xrecord;
+}

@@ -1,0 +1,169 @@
+// Xrecords in files and other filers.
+#include "DbDatabase.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbHostAppServices.h"
+#include "DbXrecordImpl.h"
+
+namespace {
+
+constexpr KvDb::DwgVersion kLastWithAnsiText = KvDb::vAC18;
+constexpr int kEndOfList = -1;
+
+KvDbObjectId idOf(KvDbFiler* filer, const KvDbHandle& handle) {
+  KvDbDatabase* database = filer->database();
+  return database ? database->getKvDbObjectId(handle) : KvDbObjectId();
+}
+
+} // namespace
+
+// Only the kind of text tells the two forms apart; every other value is copied as it lies there.
+bool KvDbXrecordImpl::convert(const KvBinaryData& items, bool toAnsi, KvBinaryData& converted) {
+  KvBinaryData source = items; // shared; iterators want one that could change
+  KvXDataIteratorImpl from, to;
+  from.init(&source, 0, 0, formOf(!toAnsi));
+  to.init(&converted, 0, 0, formOf(toAnsi));
+  for (KvXDataIteratorImpl::Entry entry; from.look(entry); from.next(entry), to.toEnd()) {
+    if (entry.type == KvDxfCode::String)
+      to.setString(entry.restype, from.getString());
+    else
+      std::memcpy(to.beforeWriteItem(entry.restype, entry.size), from.data(entry.size), entry.size);
+  }
+  return from.done();
+}
+
+// --- binary. Copies that translate references get the values one by one, with ids for the references; others get bytes.
+
+bool KvDbXrecordImpl::usesItemList(const KvDbDwgFiler* filer) const {
+  const KvDbFiler::FilerType type = filer->filerType();
+  return m_translatesReferences && type > KvDbFiler::kBagFiler && type != KvDbFiler::kPageFiler;
+}
+
+template<class Use> void KvDbXrecordImpl::forEachReference(KvDbDwgFiler* filer, Use use) {
+  KvXDataIteratorImpl it;
+  it.init(&m_items, 0, 0, formOf(m_isAnsi));
+  for (KvXDataIteratorImpl::Entry entry; it.look(entry); it.next(entry))
+    if (entry.type >= KvDxfCode::HardPointerId && entry.type <= KvDxfCode::HardOwnershipId)
+      use(entry.type, idOf(filer, it.getHandle()));
+}
+
+void KvDbXrecordImpl::reportOwned(KvDbDwgFiler* filer) {
+  forEachReference(filer, [&](KvDxfCode::Type type, const KvDbObjectId& id) {
+    if (type == KvDxfCode::SoftOwnershipId) filer->addReference(id, KvDb::kSoftOwnershipRef);
+    if (type == KvDxfCode::HardOwnershipId) filer->addReference(id, KvDb::kHardOwnershipRef);
+  });
+}
+
+void KvDbXrecord::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbObject::dwgOutFields(filer);
+  KvDbXrecordImpl* impl = KvDbXrecordImpl::getImpl(this);
+  if (filer->filerType() == KvDbFiler::kFileFiler) impl->reportOwned(filer);
+  const bool wantsAnsi = filer->dwgVersion() <= kLastWithAnsiText;
+  if (impl->usesItemList(filer) && filer->filerType() == KvDbFiler::kPurgeFiler) {
+    impl->forEachReference(filer, [&](KvDxfCode::Type type, const KvDbObjectId& id) {
+      if (type == KvDxfCode::HardPointerId) filer->wrHardPointerId(id);
+      if (type == KvDxfCode::SoftOwnershipId) filer->wrSoftOwnershipId(id);
+      if (type == KvDxfCode::HardOwnershipId) filer->wrHardOwnershipId(id);
+    });
+  } else if (impl->usesItemList(filer)) {
+    KvResult status = eOk; // damaged data end here; the audit of the drawing reports them
+    for (KvResBufPtr item = rbChain(filer->database(), &status); !item.isNull(); item = item->next())
+      kvdbDwgOutResBufChain(filer, item);
+    kvdbDwgOutResBufChain(filer, KvResBuf::newRb(kEndOfList));
+  } else if (impl->m_isAnsi == wantsAnsi) {
+    kvdbDwgOutBytes(filer, impl->m_items);
+  } else {
+    KvBinaryData converted;
+    KvDbXrecordImpl::convert(impl->m_items, wantsAnsi, converted);
+    kvdbDwgOutBytes(filer, converted);
+  }
+  if (filer->dwgVersion() > KvDb::vAC14) filer->wrInt16(static_cast<KvInt16>(impl->m_mergeStyle));
+}
+
+KvResult KvDbXrecord::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
+  KvDbXrecordImpl* impl = KvDbXrecordImpl::getImpl(this);
+  if (impl->usesItemList(filer)) {
+    KvResBufPtr first, last;
+    for (KvResBufPtr item; (item = kvdbDwgInResBufChain(filer))->restype() != kEndOfList; last = item)
+      last.isNull() ? first = item : last->setNext(item);
+    impl->m_items.clear();
+    impl->append(first);
+  } else {
+    impl->m_items = kvdbDwgInBytes(filer);
+    impl->m_isAnsi = filer->dwgVersion() <= kLastWithAnsiText;
+    if (filer->filerType() == KvDbFiler::kFileFiler) {
+      KvBinaryData converted;
+      if (impl->m_isAnsi && KvDbXrecordImpl::convert(impl->m_items, false, converted)) {
+        impl->m_items = converted;
+        impl->m_isAnsi = false;
+      }
+      impl->reportOwned(filer);
+    }
+  }
+  setMergeStyle(filer->dwgVersion() > KvDb::vAC14 ? static_cast<KvDb::DuplicateRecordCloning>(filer->rdInt16())
+                                                  : KvDb::kDrcIgnore);
+  return eOk;
+}
+
+// --- DXF
+
+namespace {
+
+constexpr int kMergeStyleCode = 280;
+
+// Lines of DXF files have their limits; the reader finds the pieces as items of their own.
+bool writeLongText(KvDbDxfFiler* filer, const KvResBuf* item, const KvDbObjectId& owner) {
+  constexpr int kLongest = 2047, kPiece = 255;
+  if (filer->filerType() != KvDbFiler::kFileFiler || KvDxfCode::_getType(item->restype()) != KvDxfCode::String) return false;
+  const KvString text = item->getString();
+  if (text.getLength() <= kLongest) return false;
+  KvDbHostAppServices* host = filer->database() ? filer->database()->appServices() : nullptr;
+  if (host) host->warning(eNameTooLong, owner);
+  for (int from = 0; from < text.getLength(); from += kPiece) filer->wrString(item->restype(), text.mid(from, kPiece));
+  return true;
+}
+
+bool ownsNothing(KvDbDxfFiler* filer, const KvResBuf* item) {
+  const KvDxfCode::Type type = KvDxfCode::_getType(item->restype());
+  return (type == KvDxfCode::SoftOwnershipId || type == KvDxfCode::HardOwnershipId) && idOf(filer, item->getHandle()).isNull();
+}
+
+} // namespace
+
+void KvDbXrecord::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbObject::dxfOutFields(filer);
+  filer->wrSubclassMarker(desc()->name());
+  KvResult status = eOk; // as for other filers
+  const KvResBufPtr values = rbChain(filer->database(), &status);
+  // A first value of the same code would be taken for the style.
+  const bool isMistakable = !values.isNull() && values->restype() == kMergeStyleCode;
+  if (filer->dwgVersion() > KvDb::vAC14 && (mergeStyle() != KvDb::kDrcNotApplicable || isMistakable))
+    filer->wrInt8(kMergeStyleCode, static_cast<KvInt8>(mergeStyle()));
+  for (KvResBufPtr item = values; !item.isNull(); item = item->next())
+    if (!writeLongText(filer, item, objectId()) && !ownsNothing(filer, item)) filer->writeRb(item);
+}
+
+KvResult KvDbXrecord::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
+  if (!filer->atSubclassData(desc()->name())) return eOk;
+  KvDbXrecordImpl* impl = KvDbXrecordImpl::getImpl(this);
+  if (filer->dwgVersion() > KvDb::vAC14) {
+    impl->m_mergeStyle = KvDb::kDrcIgnore;
+    if (!filer->atEOF()) {
+      if (filer->nextItem() == kMergeStyleCode)
+        setMergeStyle(static_cast<KvDb::DuplicateRecordCloning>(filer->rdInt8()));
+      else
+        filer->pushBackItem();
+    }
+  }
+  KvResBufPtr first, last;
+  for (KvResBufPtr item; !filer->atEOF(); last = item) {
+    item = filer->nextRb();
+    last.isNull() ? first = item : last->setNext(item);
+  }
+  impl->m_isAnsi = false;
+  impl->m_items.clear();
+  impl->append(first);
+  return eOk;
+}

@@ -1,0 +1,32 @@
+// KvDbXrecordImpl: the values of an xrecord, one behind another as KvXDataIteratorImpl lays them out. In memory their
+// text is UTF-16, but for data of an older file that could not be read to the end: these stay as they are.
+#pragma once
+
+#include "DbObjectImpl.h"
+#include "DbXrecord.h"
+#include "XDataIterator.h"
+
+class KvDbXrecordImpl : public KvDbObjectImpl {
+public:
+  static KvDbXrecordImpl* getImpl(const KvDbXrecord* xrecord) {
+    return static_cast<KvDbXrecordImpl*>(KvDbSystemInternals::getImpl(xrecord));
+  }
+  static int formOf(bool isAnsi) { return KvXDataIteratorImpl::kXrecord | (isAnsi ? KvXDataIteratorImpl::kAnsiText : 0); }
+  const KvBinaryData& items() const { return m_items; }
+  bool isAnsi() const { return m_isAnsi; }
+  KvXDataIteratorPtr newIterator() { return kvdbNewXDataIterator(&m_items, 0, 0, formOf(m_isAnsi), false); }
+  KvResult append(const KvResBuf* chain);
+  // The same values with the other kind of text; false when there is an unreadable one, at which they end.
+  static bool convert(const KvBinaryData& items, bool toAnsi, KvBinaryData& converted);
+
+private:
+  bool usesItemList(const KvDbDwgFiler* filer) const;
+  void reportOwned(KvDbDwgFiler* filer);
+  template<class Use> void forEachReference(KvDbDwgFiler* filer, Use use);
+
+  KvBinaryData m_items;
+  bool m_isAnsi = false;
+  bool m_translatesReferences = true;
+  KvDb::DuplicateRecordCloning m_mergeStyle = KvDb::kDrcIgnore;
+  friend class KvDbXrecord;
+};
