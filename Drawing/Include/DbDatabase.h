@@ -52,7 +52,11 @@ public:
   // --- symbol tables: getLayerTableId() and so on for each row of SymbolTables.def
 #define KV_SYMBOL_TABLE(Class, getter, id) virtual KvDbObjectId getter() const;
 #include "SymbolTables.def"
-  KvDbObjectId getRegAppAcadId() const;  // of the application "ACAD"
+  KvDbObjectId getLinetypeByBlockId() const;
+  KvDbObjectId getLinetypeByLayerId() const;
+  KvDbObjectId getLinetypeContinuousId() const;
+  KvDbObjectId getTextStyleStandardId() const; // the first text style, whatever its name
+  KvDbObjectId getRegAppAcadId() const;        // of the application "ACAD"
   bool newRegApp(const KvString& name); // registers the application; false when it is already
 
   // --- dictionaries: the root of all named objects, and getLayoutDictionaryId(createIfNotFound) and so on for each row of

@@ -8,6 +8,8 @@ namespace KvDbSymUtil {
 
 // --- from id to name and back. Without a drawing, or without a living record of that name, the id is null
 KvString getSymbolName(const KvDbObjectId& id); // also of an erased record; empty for everything that is no record
+KvDbObjectId getLinetypeId(const KvString& name, const KvDbDatabase* database);
+KvDbObjectId textStyleStandardId(const KvDbDatabase* database); // of the one named "Standard"
 KvDbObjectId getRegAppId(const KvString& name, const KvDbDatabase* database);
 
 // --- names of records that drawings have from the start
@@ -15,6 +17,7 @@ constexpr const KvConstString& layerZeroName() { return layerZeroNameStr; }
 constexpr const KvConstString& linetypeByBlockName() { return byBlockNameStr; }
 constexpr const KvConstString& linetypeByLayerName() { return byLayerNameStr; }
 constexpr const KvConstString& linetypeContinuousName() { return linetypeContinuousNameStr; }
+constexpr const KvConstString& textStyleStandardName() { return standardStr; }
 constexpr const KvConstString& viewportActiveName() { return viewportActiveNameStr; }
 constexpr const KvConstString& blockModelSpaceName(KvDb::DwgVersion version = KvDb::kDHL_CURRENT) {
   return version > KvDb::vAC12 ? modelSpaceStr : modelSpaceStr_R12;

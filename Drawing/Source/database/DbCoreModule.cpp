@@ -10,14 +10,17 @@
 #include "DbFilerController.h"
 #include "DbHostAppServices.h"
 #include "DbIdMapping.h"
+#include "DbLinetypeTable.h"
 #include "DbMatchProperties.h"
 #include "DbObjectContextInterface.h"
 #include "DbObjectOverrule.h"
 #include "DbObjectReactor.h"
 #include "DbPlaceHolder.h"
 #include "DbRegAppTable.h"
+#include "DbRoot/KvDbBaseDatabasePE.h"
 #include "DbRoot/KvDbRootInit.h"
 #include "DbSecurity.h"
+#include "DbTextStyleTable.h"
 #include "DbTransactionReactor.h"
 #include "DbXrecord.h"
 #include "DwgStream.h"
@@ -51,6 +54,12 @@ template<class Extended, class Protocol, class Extension> constexpr Step attache
           [] { Extended::desc()->delX(Protocol::desc()); }};
 }
 
+class KvDbDatabasePE : public KvDbBaseDatabasePE {
+  KvDbBaseHostAppServices* appServices(KvRxObject* database) const override {
+    return static_cast<KvDbDatabase*>(database)->appServices();
+  }
+};
+
 void publishEvents() { // the same object under both names
   const KvSmartPtr<KvEditorImpl> events = KvEditorImpl::createObject();
   for (const KvChar* name : {L"KvEditor", L"KvRxEvent"}) kvrxSysRegistry()->putAt(KvString(name), events);
@@ -82,6 +91,10 @@ constexpr Step kSteps[] = {
     registered<KvDbSymbolTable>(4003),
     registered<KvDbSymbolTableRecord>(4004),
     registered<KvDbDictionary>(5005),
+    registered<KvDbTextStyleTable>(5010),
+    registered<KvDbTextStyleTableRecord>(5011),
+    registered<KvDbLinetypeTable>(5012),
+    registered<KvDbLinetypeTableRecord>(5013),
     registered<KvDbRegAppTable>(5020),
     registered<KvDbRegAppTableRecord>(5021),
     registered<KvDbXrecord>(5025),
@@ -89,6 +102,7 @@ constexpr Step kSteps[] = {
     registered<KvDbFiler>(6001),
     registered<KvDbDwgFiler>(6002),
     registered<KvDbSymbolTableIterator>(6003),
+    registered<KvDbLinetypeTableIterator>(6005),
     registered<KvDbDictionaryIterator>(6006),
     registered<KvDbDictionaryWithDefault>(6007),
     registered<KvDbObjectReactor>(6008),
@@ -111,9 +125,11 @@ constexpr Step kSteps[] = {
     registered<KvDbObjectOverrule>(8001),
     registered<KvDbPropertiesOverrule>(8003),
     registered<KvDbEvalWatcherPE>(8012),
+    registered<KvDbDgnLSPE>(8013),
     registered<KvDbObjectContextInterface>(10016),
     registered<KvDbObjectContextDefaultPE>(10017),
     attached<KvDbObject, KvDbObjectContextInterface, KvDbObjectContextDefaultPE>(11001),
+    attached<KvDbDatabase, KvDbBaseDatabasePE, KvDbDatabasePE>(14001),
     registered<KvDbMatchProperties>(15001),
     registered<KvDbEvalVariant>(15015),
     registered<KvDbDynamicBlockReferencePE>(15016),

@@ -18,7 +18,7 @@ public:
   bool atEOF() override { return isNext([](int code) { return code == 0 || code == 100 || code >= 1000; }); }
   bool atEndOfObject() override { return isNext([](int code) { return code == 0; }); }
   bool atExtendedData() override {
-    return !tape.isAtEnd() && isNext([](int code) { return code >= 1000; });
+    return !tape.isAtEnd() && isNext([](int code) { return code == 1001; });
   }
   bool atSubclassData(const KvString& name) override {
     if (tape.isAtEnd() || !isNext([](int code) { return code == 100; })) return false;
@@ -31,12 +31,13 @@ public:
     nextItem();
     const KvString name = rdString();
     const bool isTable = name == L"TABLE";
-    const KvDbObjectPtr object = kvrxCreateObject(isTable ? L"AcDbRegAppTable" : L"AcDbRegAppTableRecord");
+    const KvDbObjectPtr object = kvrxCreateObject(isTable ? tableClass : tableClass + L"Record");
     tape.database->addKvDbObject(object);
     lastResult = object->dxfIn(this);
     return object;
   }
   KvResult lastResult = eOk;
+  KvString tableClass = L"AcDbRegAppTable";
 
 private:
   template<class Test> bool isNext(Test test) {

@@ -82,8 +82,9 @@ TEST_F(TableFiling, comesBackFromDxf) {
   table->downgradeOpen();
   DxfTape dxf(database);
   table->dxfOut(&dxf);
-  EXPECT_NE(dxf.tape.text().find("0:TABLE 2:APPID 5: 330:0 100:AcDbSymbolTable 70:3 0:APPID 5: 330:1 100:AcDbSymbolTableRecord "
-                                 "100:AcDbRegAppTableRecord 2:ACAD 70:0 0:APPID"),
+  const std::string owner = "330:" + table->objectId().getHandle().ascii().toUtf8();
+  EXPECT_NE(dxf.tape.text().find("0:TABLE 2:APPID 5: 330:0 100:AcDbSymbolTable 70:3 0:APPID 5: " + owner +
+                                 " 100:AcDbSymbolTableRecord 100:AcDbRegAppTableRecord 2:ACAD 70:0 0:APPID"),
             std::string::npos)
       << dxf.tape.text();
   const KvDbSymbolTablePtr read = dxf.readObject();

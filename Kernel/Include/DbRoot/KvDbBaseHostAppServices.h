@@ -10,6 +10,7 @@ class KvAuditInfo;
 class KvDbHeaderFiler;
 class KvGsDevice;
 class KvStreamBuf;
+struct KvFontDescriptor;
 enum KvTagFontType : int { kShxFont = 1, kShapeFile = 3, kBigFont = 4 };
 
 class KvDbHostAppProgressMeter {
@@ -74,6 +75,7 @@ public:
   virtual KvString getFontMapFileName() const;
   virtual KvString getPreferableFont(const KvString& font, KvTagFontType type);
   virtual KvString getSubstituteFont(const KvString& font, KvTagFontType type);
+  virtual bool trueTypeFileForFont(const KvFontDescriptor& font, KvString& fileName); // false: not found, the name unchanged
 
   // --- parts that other modules supply; null here
   virtual KvSmartPtr<KvGsDevice> gsBitmapDevice(KvRxObject* view = nullptr, KvRxObject* db = nullptr, KvUInt32 flags = 0);

@@ -48,6 +48,7 @@ KvString KvDbBaseHostAppServices::getAlternateFontName() const { return KvString
 KvString KvDbBaseHostAppServices::getFontMapFileName() const { return KvString(); }
 KvString KvDbBaseHostAppServices::getPreferableFont(const KvString&, KvTagFontType) { return KvString(); }
 KvString KvDbBaseHostAppServices::getSubstituteFont(const KvString&, KvTagFontType) { return KvString(); }
+bool KvDbBaseHostAppServices::trueTypeFileForFont(const KvFontDescriptor&, KvString&) { return false; }
 
 KvSmartPtr<KvGsDevice> KvDbBaseHostAppServices::gsBitmapDevice(KvRxObject*, KvRxObject*, KvUInt32) { return nullptr; }
 KvDbHeaderFiler* KvDbBaseHostAppServices::headerFiler() { return nullptr; }

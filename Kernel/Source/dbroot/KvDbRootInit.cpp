@@ -1,5 +1,6 @@
 #include "DbRoot/KvDbRootInit.h"
 
+#include "DbRoot/KvDbBaseDatabasePE.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "DbRoot/KvDbBaseUnitsFormatter.h"
 #include "DbRoot/KvErrorWithId.h"
@@ -15,6 +16,7 @@ const ClassSteps kClasses[] = { // parents first
     {&KvErrorContextWithId::rxInit, &KvErrorContextWithId::rxUninit},
     {&KvDbBaseHostAppServices::rxInit, &KvDbBaseHostAppServices::rxUninit},
     {&KvDbBaseUnitsFormatter::rxInit, &KvDbBaseUnitsFormatter::rxUninit},
+    {&KvDbBaseDatabasePE::rxInit, &KvDbBaseDatabasePE::rxUninit},
 };
 
 } // namespace

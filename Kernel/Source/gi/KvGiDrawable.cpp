@@ -1,7 +1,9 @@
 #include "Gi/KvGiDrawable.h"
 
 #include "Gi/KvGiLayerTraits.h"
+#include "Gi/KvGiLinetypeTraits.h"
 #include "Gi/KvGiSubEntityTraits.h"
+#include "Gi/KvGiTextStyleTraits.h"
 #include "Gi/KvGiViewportDraw.h"
 #include "Gs/KvGsCache.h"
 #include "KvGiInit.h"
@@ -13,6 +15,8 @@ KV_NO_CONS_DEFINE_MEMBERS(KvGsModel, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvGiDrawableTraits, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvGiSubEntityTraits, KvGiDrawableTraits);
 KV_NO_CONS_DEFINE_MEMBERS(KvGiLayerTraits, KvGiDrawableTraits);
+KV_NO_CONS_DEFINE_MEMBERS(KvGiLinetypeTraits, KvGiDrawableTraits);
+KV_NO_CONS_DEFINE_MEMBERS(KvGiTextStyleTraits, KvGiDrawableTraits);
 KV_NO_CONS_DEFINE_MEMBERS(KvGiCommonDraw, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvGiViewportDraw, KvGiCommonDraw);
 
@@ -29,6 +33,7 @@ template<class X> constexpr Registration registered = {&X::rxInit, &X::rxUninit}
 constexpr Registration kClasses[] = { // parents first
     registered<KvGiDrawable>,       registered<KvGsCache>,           registered<KvGsModel>,
     registered<KvGiDrawableTraits>, registered<KvGiSubEntityTraits>, registered<KvGiLayerTraits>,
+    registered<KvGiLinetypeTraits>, registered<KvGiTextStyleTraits>,
     registered<KvGiCommonDraw>,     registered<KvGiViewportDraw>,
 };
 

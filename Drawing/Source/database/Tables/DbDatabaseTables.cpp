@@ -1,7 +1,9 @@
 // The symbol tables of a drawing.
 #include "../DbDatabaseImpl.h"
 #include "DbNames.h"
+#include "DbLinetypeTable.h"
 #include "DbRegAppTable.h"
+#include "DbTextStyleTable.h"
 
 #define KV_SYMBOL_TABLE(Class, getter, id)                                                                             \
   KvDbObjectId KvDbDatabase::getter() const { return m_pDatabaseImpl->m_##id; }
@@ -10,6 +12,36 @@
 void KvDbDatabaseImpl::createTables() {
 #define KV_SYMBOL_TABLE(Class, getter, id) m_##id = database()->addKvDbObject(Class::createObject());
 #include "SymbolTables.def"
+}
+
+// --- records that every drawing has
+
+namespace {
+KvDbLinetypeTablePtr linetypes(const KvDbDatabase* database) {
+  const KvDbObjectId table = database->getLinetypeTableId();
+  return table.isNull() ? KvDbLinetypeTablePtr() : KvDbLinetypeTablePtr(table.safeOpenObject());
+}
+} // namespace
+
+KvDbObjectId KvDbDatabase::getLinetypeByBlockId() const {
+  const KvDbLinetypeTablePtr table = linetypes(this);
+  return table.isNull() ? KvDbObjectId() : table->getLinetypeByBlockId();
+}
+KvDbObjectId KvDbDatabase::getLinetypeByLayerId() const {
+  const KvDbLinetypeTablePtr table = linetypes(this);
+  return table.isNull() ? KvDbObjectId() : table->getLinetypeByLayerId();
+}
+KvDbObjectId KvDbDatabase::getLinetypeContinuousId() const {
+  KvDbHardPointerId& continuous = m_pDatabaseImpl->m_linetypeContinuousId;
+  if (!continuous.isErased()) return continuous;
+  const KvDbLinetypeTablePtr table = linetypes(this);
+  return continuous = table.isNull() ? KvDbObjectId() : table->getAt(linetypeContinuousNameStr);
+}
+
+KvDbObjectId KvDbDatabase::getTextStyleStandardId() const {
+  if (getTextStyleTableId().isNull()) return KvDbObjectId();
+  const KvDbSymbolTableIteratorPtr first = KvDbSymbolTablePtr(getTextStyleTableId().safeOpenObject())->newIterator();
+  return first->done() ? KvDbObjectId() : first->getRecordId();
 }
 
 KvDbObjectId KvDbDatabase::getRegAppAcadId() const {

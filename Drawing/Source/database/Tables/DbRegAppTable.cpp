@@ -4,12 +4,10 @@
 #include "DbDwgClassMap.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
-#include "DbHostAppServices.h"
 #include "DbNames.h"
 #include "DbRegAppTableImpl.h"
-#include "DbRoot/KvAuditInfo.h"
 #include "DbSymbolTableRecordImpl.h"
-#include "Host/HostReports.h"
+#include "StandardRecordAudit.h"
 
 // --- the table
 
@@ -23,28 +21,12 @@ KvDbRegAppTable::KvDbRegAppTable() : KvDbSymbolTable(new KvDbRegAppTableImpl) {}
 
 // Other programs expect "ACAD" in the first place.
 void KvDbRegAppTableImpl::auditAcadRegApp(KvDbAuditInfo* auditInfo) {
-  const KvDbRegAppTablePtr table = objectId().safeOpenObject();
-  const bool fixes = !auditInfo || auditInfo->fixErrors();
-  KvDbBaseHostAppServices& host = kvdbHostOf(database());
-  int errors = 0;
-  const auto report = [&](const KvString& value, const KvString& validation, const KvString& repair) {
-    if (!auditInfo) return;
-    ++errors;
-    auditInfo->reportError(table, value, validation, repair);
-  };
-
-  if (!table->has(regAppAcadName)) {
-    report(host.formatMessage(527), host.formatMessage(563), host.formatMessage(581));
-    if (fixes) database()->newRegApp(regAppAcadName);
+  StandardRecordAudit audit(objectId(), auditInfo);
+  if (!audit.table()->has(regAppAcadName)) {
+    audit.reportMissing(audit.text(527));
+    if (audit.fixes()) database()->newRegApp(regAppAcadName);
   }
-  const KvDbObjectId acad = table->getAt(regAppAcadName);
-  if (const long position = getIndexById(acad); position > 0) {
-    report(host.formatMessage(528, position), host.formatMessage(552, 0), host.formatMessage(569, 0));
-    if (fixes && table->upgradeOpen() == eOk) moveToFront(table, acad);
-  }
-  if (errors == 0) return;
-  auditInfo->errorsFound(errors);
-  if (fixes) auditInfo->errorsFixed(errors);
+  audit.keepFirst(audit.table()->getAt(regAppAcadName), 528);
 }
 
 // --- the record

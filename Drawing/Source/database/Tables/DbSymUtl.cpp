@@ -17,6 +17,12 @@ KvDbObjectId find(const KvDbObjectId& tableId, const KvString& name) {
 }
 } // namespace
 
+KvDbObjectId KvDbSymUtil::getLinetypeId(const KvString& name, const KvDbDatabase* database) {
+  return database ? find(database->getLinetypeTableId(), name) : KvDbObjectId();
+}
+KvDbObjectId KvDbSymUtil::textStyleStandardId(const KvDbDatabase* database) {
+  return database ? find(database->getTextStyleTableId(), standardStr) : KvDbObjectId();
+}
 KvDbObjectId KvDbSymUtil::getRegAppId(const KvString& name, const KvDbDatabase* database) {
   return database ? find(database->getRegAppTableId(), name) : KvDbObjectId();
 }

@@ -37,9 +37,7 @@ bool KvDbSymbolTable::has(const KvDbObjectId& id) const {
 
 KvDbObjectId KvDbSymbolTable::add(KvDbSymbolTableRecord* record) {
   KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
-  if (!record) throw KvError(eNullObject);
-  if (!database() || !isDBRO()) throw KvError(eNoDatabase);
-  if (!impl->isValidRecordClass(record->isA())) throw KvError(eWrongClass);
+  impl->checkNew(record);
   if (record->getName().isEmpty()) throw KvError(eEmptyName);
   assertWriteEnabled(false, true); // who refuses the change does it here, before the record has joined
   return impl->add(this, record);

@@ -20,6 +20,10 @@ KvDbObjectId KvDbSymbolTableImpl::idForFile(const KvDbObjectId& id, bool) const 
   return record.isNull() || record->isDependent() || record->database() != database() ? KvDbObjectId() : id;
 }
 
+KvDbObjectId KvDbSymbolTableImpl::ownRecord(const KvDbObjectId& id) const {
+  return !id.isErased() && id.originalDatabase() == database() ? id : KvDbObjectId();
+}
+
 void KvDbSymbolTable::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   const KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);

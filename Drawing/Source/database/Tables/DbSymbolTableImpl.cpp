@@ -104,6 +104,19 @@ void KvDbSymbolTableImpl::wrUndo(KvDbSymbolTable* table, UndoCode code, const Kv
   undo->wrSoftPointerId(id);
 }
 
+void KvDbSymbolTableImpl::checkNew(const KvDbSymbolTableRecord* record) const {
+  if (!record) throw KvError(eNullObject);
+  if (!database() || !isDBRO()) throw KvError(eNoDatabase);
+  if (!isValidRecordClass(record->isA())) throw KvError(eWrongClass);
+}
+
+void KvDbSymbolTableImpl::adopt(KvDbSymbolTableRecord* record) {
+  if (record->isDBRO())
+    record->setOwnerId(objectId());
+  else
+    database()->addKvDbObject(record, objectId());
+}
+
 // An empty place under the name, unless a living record has it: one search answers that and finds where the name goes.
 KvUInt32 KvDbSymbolTableImpl::reserve(const KvString& name) {
   sort();
@@ -121,10 +134,7 @@ KvDbObjectId KvDbSymbolTableImpl::add(KvDbSymbolTable* table, KvDbSymbolTableRec
   const KvString name = record->getName();
   const KvUInt32 position = reserve(name);
   try {
-    if (record->isDBRO())
-      record->setOwnerId(objectId());
-    else
-      database()->addKvDbObject(record, objectId());
+    adopt(record);
     wrUndo(table, kUndoAdded, record->objectId());
   } catch (...) {
     needSorting(); // forgets the name; the empty place does no harm
@@ -145,7 +155,7 @@ void KvDbSymbolTableImpl::append(KvDbSymbolTable* table, const KvDbObjectId& id)
 }
 
 void KvDbSymbolTableImpl::takeOff(KvDbSymbolTable* table, const KvDbObjectId& id) {
-  const long position = getIndexById(id);
+  const long position = KvDbSymbolTableImpl::getIndexById(id);
   if (position < 0) return;
   wrUndo(table, kUndoRemoved, id);
   clearItem(static_cast<size_t>(position));
@@ -173,7 +183,7 @@ void KvDbSymbolTable::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
 // --- rare changes: undo keeps the whole list
 
 void KvDbSymbolTableImpl::removeId(KvDbSymbolTable* table, const KvDbObjectId& id) {
-  const long position = getImpl(table)->getIndexById(id);
+  const long position = getImpl(table)->KvDbSymbolTableImpl::getIndexById(id);
   if (position < 0) return;
   table->assertWriteEnabled(true, true);
   getImpl(table)->clearItem(static_cast<size_t>(position));
@@ -187,7 +197,7 @@ void KvDbSymbolTableImpl::removeAll(KvDbSymbolTable* table) {
 
 void KvDbSymbolTableImpl::moveToFront(KvDbSymbolTable* table, const KvDbObjectId& id) {
   KvDbSymbolTableImpl* impl = getImpl(table);
-  const long position = impl->getIndexById(id);
+  const long position = impl->KvDbSymbolTableImpl::getIndexById(id);
   if (position <= 0) return;
   table->assertWriteEnabled(true, true);
   std::swap(impl->m_items[0], impl->m_items[static_cast<size_t>(position)]);

@@ -37,12 +37,17 @@ public:
   void needSorting() { m_sorted = false; } // names or records have changed behind the back of the index
 
   // --- records
+  void checkNew(const KvDbSymbolTableRecord* record) const; // throws eNullObject, eNoDatabase or eWrongClass
+  void adopt(KvDbSymbolTableRecord* record);                // the table becomes its owner; it gets an id when it has none
   KvDbObjectId add(KvDbSymbolTable* table, KvDbSymbolTableRecord* record); // KvError_DuplicateRecordName; undoable, as the next
   void append(KvDbSymbolTable* table, const KvDbObjectId& id); // of a record of this drawing, whatever its name
   static void removeId(KvDbSymbolTable* table, const KvDbObjectId& id);
   static void removeAll(KvDbSymbolTable* table);
   static void moveToFront(KvDbSymbolTable* table, const KvDbObjectId& id); // the first record changes places with it
   int countRecords(bool countDependent) const; // living ones of this drawing; dependent: on an external reference
+
+protected:
+  KvDbObjectId ownRecord(const KvDbObjectId& id) const; // null for an erased record and one of another drawing
 
 private:
   enum UndoCode : KvInt16 { kUndoAdded = 0, kUndoRemoved = 1 };

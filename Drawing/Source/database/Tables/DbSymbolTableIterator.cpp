@@ -27,12 +27,12 @@ bool KvDbSymbolTableIterator::step(bool forward, bool skipDeleted) {
   const KvInt64 end = numItems(m_pTable);
   m_position = std::clamp<KvInt64>(std::min(m_position, end) + direction, -1, end);
   skipErased(direction);
-  return !done();
+  return !KvDbSymbolTableIterator::done();
 }
 
 void KvDbSymbolTableIterator::skipErased(int direction) {
   if (!m_skipsErased) return;
-  for (; !done(); m_position += direction) {
+  for (; !KvDbSymbolTableIterator::done(); m_position += direction) {
     const KvDbObjectId id = KvDbSymbolTableIterator::getRecordId();
     if (id.objectLeftOnDisk()) id.openObject(); // only the record itself can tell
     if (!id.isErased()) return;
@@ -48,7 +48,7 @@ bool KvDbSymbolTableIterator::seek(const KvDbObjectId& id) {
 }
 
 KvDbObjectId KvDbSymbolTableIterator::getRecordId() const {
-  if (done()) {
+  if (KvDbSymbolTableIterator::done()) {
     KV_FAIL();
     throw KvError_InvalidIndex();
   }

@@ -46,9 +46,11 @@ public:
 
   bool hasXData(KvDb::DwgVersion version, int filerType) const override;
 
+protected:
+  void restoreName(const KvString& name); // the table's index follows, whoever else has the name
+
 private:
   KvDbSymbolTableImpl* owningTable() const; // null when the owner is no table in memory
-  void restoreName(const KvString& name);
   void dwgInFlags(KvDbDwgFiler* filer);
   void dwgOutFlags(KvDbDwgFiler* filer) const;
 

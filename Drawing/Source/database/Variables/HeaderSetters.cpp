@@ -1,4 +1,5 @@
 #include "DbDatabaseImpl.h"
+#include "DbTextStyleTable.h"
 #include "SysVarValidator.h"
 #include "VariableChange.h"
 #include <cfloat>
@@ -23,17 +24,28 @@ namespace {
       })
 #include "Variables/HeaderVariables.def"
 
+// TEXTSIZE and the prior size of the current text style change together. Each has a record of its own for undo.
 void KvDbDatabase::setTEXTSIZE(double value) {
   double& stored = m_pDatabaseImpl->m_TEXTSIZE;
   if (std::abs(value - stored) <= 1e-10) return;
-  if (!isUndoing()) KvSysVarValidator<double>(this, kVariable_TEXTSIZE.name, value).validateGreater(0);
+  if (isUndoing()) return changeHeaderVariable(*this, kVariable_TEXTSIZE, stored, value);
+  KvSysVarValidator<double>(this, kVariable_TEXTSIZE.name, value).validateGreater(0);
+  KvDbTextStyleTableRecordPtr style;
+  if (const KvDbObjectId id = getTEXTSTYLE(); !id.isNull()) style = id.safeOpenObject(KvDb::kForWrite);
   changeHeaderVariable(*this, kVariable_TEXTSIZE, stored, value);
+  if (!style.isNull()) style->setPriorSize(value);
 }
 
 void KvDbDatabase::setTEXTSTYLE(KvDbObjectId value) {
-  if (!isUndoing()) KvSysVarValidator<KvDbObjectId>(this, kVariable_TEXTSTYLE.name, value).validateTextStyle(false);
   KvDbObjectId& stored = m_pDatabaseImpl->m_TEXTSTYLE;
-  if (!(stored == value)) changeHeaderVariable(*this, kVariable_TEXTSTYLE, stored, value);
+  if (!isUndoing()) KvSysVarValidator<KvDbObjectId>(this, kVariable_TEXTSTYLE.name, value).validateTextStyle(false);
+  if (stored == value) return;
+  if (isUndoing()) return changeHeaderVariable(*this, kVariable_TEXTSTYLE, stored, value);
+  const double size = KvDbTextStyleTableRecordPtr(value.safeOpenObject())->priorSize();
+  changeHeaderVariable(*this, kVariable_TEXTSTYLE, stored, value);
+  if (!(size > 0)) return; // from a damaged file
+  recordForUndo(*this, kVariable_TEXTSIZE, m_pDatabaseImpl->m_TEXTSIZE);
+  m_pDatabaseImpl->m_TEXTSIZE = size;
 }
 
 void KvDbDatabase::setCMLEADERSTYLE(KvDbObjectId value) { // also the current style again, which may have changed
@@ -60,5 +72,22 @@ void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvD
   impl->m_maintRelease = maintRelease;
 }
 
-// As long as a drawing has neither tables nor dictionaries, none of them holds the object.
-bool kvdbHasReferenceTarget(KvDbDatabase*, KvReferenceTarget, const KvDbObjectId&) { return false; }
+// --- objects that variables name
+
+namespace {
+constexpr struct {
+  KvReferenceTarget where;
+  KvDbObjectId (KvDbDatabase::*tableId)() const;
+} kTables[] = {
+    {KvReferenceTarget::kTextStyle, &KvDbDatabase::getTextStyleTableId},
+    {KvReferenceTarget::kLinetype, &KvDbDatabase::getLinetypeTableId},
+};
+} // namespace
+
+// A kind of object without a row is refused.
+bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id) {
+  for (const auto& table : kTables)
+    if (const KvDbObjectId tableId = table.where == where ? (database->*table.tableId)() : KvDbObjectId(); !tableId.isNull())
+      return KvDbSymbolTablePtr(tableId.safeOpenObject())->has(id);
+  return false;
+}

@@ -1,0 +1,47 @@
+// KvDbLinetypeTable: the linetypes of a drawing. "ByBlock" and "ByLayer" stand for the linetype of the block reference and that
+// of the layer: they are found and walked like the others, ahead of them, but keep places of their own. "Continuous" is the first
+// of the others.
+#pragma once
+
+#include "DbLinetypeTableRecord.h"
+#include "DbSymbolTable.h"
+
+class KvDbLinetypeTable : public KvDbSymbolTable {
+public:
+  KV_DECLARE_MEMBERS(KvDbLinetypeTable);
+  KvDbLinetypeTable();
+
+  const KvDbObjectId& getLinetypeByBlockId() const; // null when a damaged drawing has none; as the next
+  const KvDbObjectId& getLinetypeByLayerId() const;
+
+  using KvDbSymbolTable::getAt;
+  KvDbObjectId getAt(const KvString& name, bool getErasedRecord = false) const override;
+  using KvDbSymbolTable::has;
+  bool has(const KvDbObjectId& id) const override;
+  KvDbObjectId add(KvDbSymbolTableRecord* record) override;
+  KvDbSymbolTableIteratorPtr newIterator(bool atBeginning = true, bool skipDeleted = true) const override;
+
+  KvResult dwgInFields(KvDbDwgFiler* filer) override;
+  void dwgOutFields(KvDbDwgFiler* filer) const override;
+  void dxfOut(KvDbDxfFiler* filer) const override;
+};
+
+class KvDbLinetypeTableIterator : public KvDbSymbolTableIterator {
+public:
+  KV_DECLARE_MEMBERS(KvDbLinetypeTableIterator);
+  explicit KvDbLinetypeTableIterator(const KvDbLinetypeTable* table);
+
+  void start(bool atBeginning = true, bool skipDeleted = true) override;
+  bool done() const override;
+  bool step(bool forward = true, bool skipDeleted = true) override;
+  using KvDbSymbolTableIterator::seek;
+  bool seek(const KvDbObjectId& id) override;
+  KvDbObjectId getRecordId() const override;
+
+private:
+  enum Place : int { kBeforeFirst = -1, kByBlock, kByLayer, kOthers }; // among the others the base knows where
+  const KvDbLinetypeTable* m_pTable; // held by the base
+  int m_place = kByBlock;
+};
+
+using KvDbLinetypeTablePtr = KvSmartPtr<KvDbLinetypeTable>;

@@ -1,0 +1,273 @@
+// How a linetype is filed.
+#include "DbDatabase.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbHostAppServices.h"
+#include "DbLinetypeTableRecordImpl.h"
+#include "DbObjectName.h"
+#include "DbRoot/KvAuditInfo.h"
+#include "Host/HostReports.h"
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+using Impl = KvDbLinetypeTableRecordImpl;
+using Dash = KvGiLinetypeDash;
+
+// --- the texts of a linetype in DWG files: one after another in an area of fixed size, each with a zero behind it. A dash has
+// the place of its text, in characters.
+
+namespace {
+
+class DashTexts {
+public:
+  explicit DashTexts(const KvDbFiler* filer)
+      : m_isUtf16(filer->dwgVersion() > KvDb::vAC18), m_unit(m_isUtf16 ? 2 : 1), m_size(m_isUtf16 ? 512 : 256),
+        m_codePage(filer->database() ? filer->database()->getDWGCODEPAGE() : kCpInternal) {}
+
+  void read(KvDbDwgFiler* filer) { filer->rdBytes(m_area, m_size); }
+  void write(KvDbDwgFiler* filer) const { filer->wrBytes(m_area, m_size); }
+
+  // The last character of the area stays zero. A text that does not fit gets its place, so that it is read as an empty one.
+  KvUInt16 add(const KvString& text) {
+    const std::u16string units = m_isUtf16 ? text.toUtf16() : std::u16string();
+    const KvAnsiString bytes = m_isUtf16 ? KvAnsiString() : KvAnsiString(text, m_codePage);
+    const size_t length = m_isUtf16 ? units.size() * 2 : static_cast<size_t>(bytes.getLength()), len = length + m_unit;
+    KvUInt8 *const pbuff = m_area + m_end, *const pbuffEnd = m_area + m_size;
+    KV_ASSERT(pbuff + len < pbuffEnd);
+    if (len >= m_size - m_end) return static_cast<KvUInt16>(m_size / m_unit - 1);
+    std::memcpy(pbuff, m_isUtf16 ? static_cast<const void*>(units.data()) : bytes.c_str(), length);
+    const size_t start = std::exchange(m_end, m_end + len);
+    return static_cast<KvUInt16>(start / m_unit);
+  }
+
+  // Ends with the area at the latest; empty for a place behind it.
+  KvString at(KvUInt16 place) const {
+    const size_t start = std::min(place * m_unit, m_size);
+    size_t end = start;
+    while (end < m_size && (m_area[end] || (m_isUtf16 && m_area[end + 1]))) end += m_unit;
+    return m_isUtf16 ? KvString::fromUtf16(m_area + start, (end - start) / 2)
+                     : KvString(reinterpret_cast<const char*>(m_area) + start, static_cast<int>(end - start), m_codePage);
+  }
+
+private:
+  const bool m_isUtf16;
+  const size_t m_unit, m_size;
+  const KvCodePageId m_codePage;
+  size_t m_end = 0;
+  KvUInt8 m_area[512] = {};
+};
+
+bool hasText(const Dash& dash) { return dash.has(Dash::kHasText); }
+
+void writeDash(KvDbDwgFiler* filer, const Dash& dash, KvUInt16 shapeCode) {
+  filer->wrDouble(dash.length);
+  filer->wrInt16(static_cast<KvInt16>(shapeCode));
+  filer->wrVector2d(dash.shapeOffset);
+  filer->wrDouble(dash.shapeScale);
+  filer->wrDouble(dash.shapeRotation);
+  filer->wrInt16(static_cast<KvInt16>(dash.flags));
+  filer->wrHardPointerId(dash.styleId);
+}
+
+Dash readDash(KvDbDwgFiler* filer) {
+  Dash dash;
+  dash.length = filer->rdDouble();
+  dash.shapeNumber = static_cast<KvUInt16>(filer->rdInt16());
+  dash.shapeOffset = filer->rdVector2d();
+  dash.shapeScale = filer->rdDouble();
+  dash.shapeRotation = filer->rdDouble();
+  dash.flags = static_cast<KvUInt16>(filer->rdInt16());
+  dash.styleId = filer->rdHardPointerId();
+  return dash;
+}
+
+// Filers within the process get each text with its dash, and everything a dash has: undo brings it all back.
+void writeDashes(KvDbDwgFiler* filer, const KvGiLinetype::Dashes& dashes) {
+  if (filer->filerType() != KvDbFiler::kFileFiler) {
+    for (const Dash& dash : dashes) {
+      writeDash(filer, dash, dash.shapeNumber);
+      filer->wrString(dash.text);
+    }
+    return;
+  }
+  DashTexts texts(filer);
+  for (const Dash& dash : dashes) writeDash(filer, dash, hasText(dash) ? texts.add(dash.text) : dash.shapeNumber);
+  if (filer->dwgVersion() <= KvDb::vAC18 || std::any_of(dashes.begin(), dashes.end(), hasText)) texts.write(filer);
+}
+
+KvGiLinetype::Dashes readDashes(KvDbDwgFiler* filer, KvUInt32 count) {
+  const bool isFile = filer->filerType() == KvDbFiler::kFileFiler;
+  KvGiLinetype::Dashes dashes;
+  for (; count > 0; --count) {
+    dashes.append(readDash(filer));
+    if (!isFile) dashes.last().text = filer->rdString();
+  }
+  const bool hasTexts = std::any_of(dashes.begin(), dashes.end(), hasText);
+  if (!isFile || (!hasTexts && filer->dwgVersion() > KvDb::vAC18)) return dashes;
+  DashTexts texts(filer);
+  texts.read(filer);
+  for (Dash& dash : dashes)
+    if (hasText(dash)) dash.text = texts.at(std::exchange(dash.shapeNumber, KvUInt16(0)));
+  return dashes;
+}
+
+// A linetype from an external reference is of no use without the styles of its texts.
+KvResult checkStyles(KvDbLinetypeTableRecord* record, KvDbDwgFiler* filer) {
+  Impl* impl = Impl::getImpl(record);
+  const KvGiLinetype::Dashes& dashes = impl->dashes();
+  const auto lacksStyle = [](const Dash& dash) { return hasText(dash) && !dash.styleId; };
+  if (!record->isDependent() || std::none_of(dashes.begin(), dashes.end(), lacksStyle)) return eOk;
+  KvDbAuditInfo* audit = filer->getAuditInfo();
+  if (audit) audit->errorsFound(1);
+  if (!audit || !audit->fixErrors()) {
+    record->erase(true);
+    return eWasErased;
+  }
+  impl->setKeyName(kvDbGenerateName(record->objectId(), &kvdbHostOf(record->database())));
+  impl->setDashes({});
+  audit->errorsFixed(1);
+  return eOk;
+}
+
+} // namespace
+
+// --- binary
+
+void KvDbLinetypeTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbSymbolTableRecord::dwgOutFields(filer);
+  const Impl* impl = Impl::getImpl(this);
+  filer->wrString(impl->m_comments);
+  filer->wrDouble(filer->filerType() == KvDbFiler::kFileFiler ? impl->patternLength() : impl->storedPatternLength());
+  filer->wrUInt8(static_cast<KvUInt8>(impl->m_alignment));
+  filer->wrUInt8(static_cast<KvUInt8>(impl->dashes().size()));
+  writeDashes(filer, impl->dashes());
+}
+
+KvResult KvDbLinetypeTableRecord::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbSymbolTableRecord::dwgInFields(filer); failed != eOk) return failed;
+  Impl* impl = Impl::getImpl(this);
+  impl->m_comments = filer->rdString();
+  impl->setPatternLength(filer->rdDouble());
+  impl->m_alignment = static_cast<char>(filer->rdUInt8());
+  const KvUInt8 count = filer->rdUInt8();
+  impl->setDashes(readDashes(filer, count));
+  return filer->filerType() == KvDbFiler::kFileFiler ? checkStyles(this, filer) : eOk;
+}
+
+// --- DXF
+
+namespace {
+
+constexpr KvUInt32 kMostInDxf = 12; // dashes; other programs read no more
+constexpr KvUInt32 kMostInDwg = 255;
+
+KvUInt32 writeHead(KvDbDxfFiler* filer, const Impl& impl) { // answers how many dashes follow
+  const KvUInt32 count = std::min(impl.dashes().size(), kMostInDxf);
+  filer->wrString(3, impl.m_comments);
+  filer->wrInt16(72, impl.m_alignment);
+  filer->wrInt16(73, static_cast<KvInt16>(count));
+  filer->wrDouble(40, impl.patternLength());
+  return count;
+}
+
+void writeDash(KvDbDxfFiler* filer, const Dash& dash) {
+  filer->wrDouble(49, dash.length);
+  filer->wrInt16(74, static_cast<KvInt16>(dash.flags));
+  if (dash.flags == 0) return;
+  filer->wrInt16(75, static_cast<KvInt16>(hasText(dash) ? 0 : dash.shapeNumber));
+  filer->wrObjectId(340, dash.styleId);
+  filer->wrDouble(46, dash.shapeScale);
+  filer->wrAngle(50, dash.shapeRotation);
+  filer->wrDouble(44, dash.shapeOffset.x);
+  filer->wrDouble(45, dash.shapeOffset.y);
+  if (hasText(dash)) filer->wrString(9, dash.text);
+}
+
+bool readHead(KvDbDxfFiler* filer, int code, Impl& impl) { // false: another group
+  switch (code) {
+  case 2: impl.setKeyName(filer->rdString()); return true;
+  case 70: impl.setFlags(static_cast<KvUInt8>(filer->rdInt16())); return true;
+  case 3: impl.m_comments = filer->rdString(); return true;
+  case 72: impl.m_alignment = static_cast<char>(filer->rdInt16()); return true;
+  case 40: impl.setPatternLength(filer->rdDouble()); return true;
+  case 73: return true; // the dashes themselves tell how many there are
+  default: return false;
+  }
+}
+
+bool readDash(KvDbDxfFiler* filer, int code, Dash& dash) {
+  switch (code) {
+  case 74: dash.flags = static_cast<KvUInt16>(filer->rdInt16()); return true;
+  case 75: dash.shapeNumber = static_cast<KvUInt16>(filer->rdInt16()); return true;
+  case 340: dash.styleId = filer->rdObjectId(); return true;
+  case 46: dash.shapeScale = filer->rdDouble(); return true;
+  case 50: dash.shapeRotation = filer->rdAngle(); return true;
+  case 44: dash.shapeOffset.x = filer->rdDouble(); return true;
+  case 45: dash.shapeOffset.y = filer->rdDouble(); return true;
+  case 9: dash.text = filer->rdString(); return true;
+  default: return false;
+  }
+}
+
+} // namespace
+
+void KvDbLinetypeTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbSymbolTableRecord::dxfOutFields(filer);
+  const Impl& impl = *Impl::getImpl(this);
+  const KvUInt32 count = writeHead(filer, impl);
+  for (KvUInt32 i = 0; i < count; ++i) writeDash(filer, impl.dashes()[i]);
+}
+
+void KvDbLinetypeTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
+  KvDbSymbolTableRecord::dxfOutFields_R12(filer);
+  const Impl& impl = *Impl::getImpl(this);
+  const KvUInt32 count = writeHead(filer, impl);
+  for (KvUInt32 i = 0; i < count; ++i) filer->wrDouble(49, impl.dashes()[i].length);
+}
+
+KvResult KvDbLinetypeTableRecord::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
+  if (!filer->atSubclassData(desc()->name())) {
+    KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+    return eOk;
+  }
+  Impl* impl = Impl::getImpl(this);
+  KvGiLinetype::Dashes dashes;
+  Dash beforeFirst;
+  while (!filer->atEOF()) {
+    const int code = filer->nextItem();
+    if (code == 49) {
+      if (dashes.size() == kMostInDwg) return eInvalidInput;
+      dashes.append(Dash());
+      dashes.last().length = filer->rdDouble();
+    } else if (!readHead(filer, code, *impl) && !readDash(filer, code, dashes.isEmpty() ? beforeFirst : dashes.last())) {
+      KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+    }
+  }
+  if (filer->filerType() == KvDbFiler::kFileFiler) impl->verifyXrefDepFlagFromDXF();
+  impl->setDashes(dashes);
+  return eOk;
+}
+
+KvResult KvDbLinetypeTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
+  constexpr KvUInt32 kMost = 127;
+  assertWriteEnabled(true, true);
+  Impl* impl = Impl::getImpl(this);
+  KvGiLinetype::Dashes dashes;
+  KvUInt32 count = 0;
+  while (!filer->atEndOfObject() && !filer->atExtendedData()) {
+    const int code = filer->nextItem();
+    if (code == 73)
+      dashes.resize(std::min<KvUInt32>(static_cast<KvUInt16>(filer->rdInt16()), kMost));
+    else if (code == 49 && count < kMost)
+      dashes[count++].length = filer->rdDouble(); // KvError_InvalidIndex for more than there should be
+    else
+      readHead(filer, code, *impl);
+  }
+  dashes.resize(count);
+  if (count > 0) impl->setPatternLength(0); // their sum
+  impl->setDashes(dashes);
+  if (filer->filerType() == KvDbFiler::kFileFiler) impl->verifyXrefDepFlagFromDXF();
+  return eOk;
+}

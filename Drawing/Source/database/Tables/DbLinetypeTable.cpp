@@ -1,0 +1,221 @@
+#include "DbLinetypeTable.h"
+
+#include "DbDatabase.h"
+#include "DbDwgClassMap.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbLinetypeTableImpl.h"
+#include "DbSymUtl.h"
+#include "StandardRecordAudit.h"
+
+using Impl = KvDbLinetypeTableImpl;
+
+KvRxObjectPtr KvDbLinetypeTable::pseudoConstructor() { return KvDbNewObject<KvDbLinetypeTable>::createObject(); }
+KV_DWG_DEFINE_MEMBERS(KvDbLinetypeTable, KvDbSymbolTable, 56, KvDb::vAC13, 0, 0, L"AcDbLinetypeTable", L"TABLE", 0x183);
+KvDbLinetypeTable::KvDbLinetypeTable() : KvDbSymbolTable(new Impl) {}
+
+bool KvDbLinetypeTableImpl::isValidRecordClass(const KvRxClass* cls) const {
+  return cls && cls->isDerivedFrom(KvDbLinetypeTableRecord::desc());
+}
+
+KvDbObjectId KvDbLinetypeTableImpl::idForFile(const KvDbObjectId& id, bool visretain) const {
+  return visretain ? ownRecord(id) : KvDbSymbolTableImpl::idForFile(id, visretain);
+}
+
+// --- ByBlock and ByLayer
+
+namespace {
+constexpr KvConstString kSpecialNames[] = {byBlockNameStr, byLayerNameStr};
+constexpr Impl::Special kSpecials[] = {Impl::kByBlock, Impl::kByLayer};
+constexpr long kFirstSpecialIndex = 32766;
+Impl::Special specialAt(long index) {
+  return index == kFirstSpecialIndex       ? Impl::kByBlock
+         : index == kFirstSpecialIndex + 1 ? Impl::kByLayer
+                                           : Impl::kNotSpecial;
+}
+} // namespace
+
+Impl::Special KvDbLinetypeTableImpl::specialNamed(const KvString& name) {
+  return name.iCompare(byBlockNameStr) == 0 ? kByBlock : name.iCompare(byLayerNameStr) == 0 ? kByLayer : kNotSpecial;
+}
+
+KvDbObjectId KvDbLinetypeTableImpl::getByIndex(long index) const {
+  const Special which = specialAt(index);
+  return which == kNotSpecial ? KvDbSymbolTableImpl::getByIndex(index) : KvDbObjectId(special(which));
+}
+
+KvString KvDbLinetypeTableImpl::getNameByIndex(long index) const {
+  const Special which = specialAt(index);
+  return which == kNotSpecial ? KvDbSymbolTableImpl::getNameByIndex(index) : KvString(kSpecialNames[which]);
+}
+
+long KvDbLinetypeTableImpl::getIndexById(const KvDbObjectId& id) const {
+  if (id.isNull() || id == special(kByLayer)) return kFirstSpecialIndex + kByLayer;
+  return id == special(kByBlock) ? kFirstSpecialIndex : KvDbSymbolTableImpl::getIndexById(id);
+}
+
+long KvDbLinetypeTableImpl::getIndexByName(const KvString& name) const {
+  const Special which = specialNamed(name);
+  return which == kNotSpecial ? KvDbSymbolTableImpl::getIndexByName(name) : kFirstSpecialIndex + which;
+}
+
+const KvDbObjectId& KvDbLinetypeTable::getLinetypeByBlockId() const {
+  assertReadEnabled();
+  return Impl::getImpl(this)->special(Impl::kByBlock);
+}
+const KvDbObjectId& KvDbLinetypeTable::getLinetypeByLayerId() const {
+  assertReadEnabled();
+  return Impl::getImpl(this)->special(Impl::kByLayer);
+}
+
+// --- finding and adding
+
+KvDbObjectId KvDbLinetypeTable::getAt(const KvString& name, bool getErasedRecord) const {
+  const Impl::Special which = Impl::specialNamed(name);
+  if (which == Impl::kNotSpecial) return KvDbSymbolTable::getAt(name, getErasedRecord);
+  assertReadEnabled();
+  return Impl::getImpl(this)->special(which);
+}
+
+bool KvDbLinetypeTable::has(const KvDbObjectId& id) const { return !id.isNull() && KvDbSymbolTable::has(id); }
+
+KvDbObjectId KvDbLinetypeTable::add(KvDbSymbolTableRecord* record) {
+  Impl* impl = Impl::getImpl(this);
+  const Impl::Special which = record ? Impl::specialNamed(record->getName()) : Impl::kNotSpecial;
+  if (which == Impl::kNotSpecial) return KvDbSymbolTable::add(record);
+  impl->checkNew(record);
+  if (!impl->special(which).isErased()) throw KvError_DuplicateRecordName(impl->special(which));
+  assertWriteEnabled(true, true);
+  impl->adopt(record);
+  return impl->special(which) = record->objectId();
+}
+
+// --- the standard linetypes
+
+namespace {
+
+KvDbObjectId addLinetype(KvDbSymbolTable* table, const KvString& name, const KvString& comments) {
+  const KvDbLinetypeTableRecordPtr record = KvDbLinetypeTableRecord::createObject();
+  record->setName(name);
+  record->setComments(comments);
+  return table->add(record);
+}
+
+} // namespace
+
+// A special linetype may have got into the list, or into the place of the other. None is made while there is one of its name.
+void KvDbLinetypeTableImpl::auditSpecialLinetypes(StandardRecordAudit& audit) {
+  constexpr KvUInt32 kWrongName[] = {533, 535}, kMissing[] = {534, 536};
+  KvDbObjectId found[kNotSpecial], displaced[kNotSpecial];
+  for (const Special place : kSpecials) {
+    const KvDbLinetypeTableRecordPtr record = KvDbLinetypeTableRecord::cast(special(place).openObject());
+    const Special which = record.isNull() ? kNotSpecial : specialNamed(record->getName());
+    if (!record.isNull() && which != place)
+      audit.report(audit.text(kWrongName[place], record->getName()), kSpecialNames[place], kSpecialNames[place]);
+    if (which == kNotSpecial)
+      displaced[place] = record.isNull() ? KvDbObjectId() : record->objectId();
+    else if (which == place || found[which].isNull())
+      found[which] = special(place);
+  }
+  for (const Special which : kSpecials) {
+    const KvDbObjectId listed = found[which].isNull() ? getIdByName(kSpecialNames[which], false) : KvDbObjectId();
+    if (found[which].isNull())
+      audit.report(audit.text(kMissing[which]), audit.text(563), audit.text(listed.isNull() ? 581 : 582));
+    if (!audit.fixes()) continue;
+    audit.table()->assertWriteEnabled(true, true);
+    if (!listed.isNull()) removeId(audit.table(), listed);
+    special(which) = listed.isNull() ? found[which] : listed;
+  }
+  if (!audit.fixes()) return;
+  for (const Special which : kSpecials)
+    if (special(which).isNull()) addLinetype(audit.table(), kSpecialNames[which], KvString());
+  for (const KvDbObjectId& id : displaced)
+    if (!id.isNull() && !audit.table()->has(KvDbSymUtil::getSymbolName(id)))
+      audit.table()->add(KvDbLinetypeTableRecordPtr(id.safeOpenObject(KvDb::kForWrite)));
+}
+
+void KvDbLinetypeTableImpl::auditStandardLinetypes(KvDbAuditInfo* auditInfo) {
+  StandardRecordAudit audit(objectId(), auditInfo);
+  auditSpecialLinetypes(audit);
+  if (!audit.table()->has(linetypeContinuousNameStr)) {
+    audit.reportMissing(audit.text(524, KvString(linetypeContinuousNameStr)));
+    if (audit.fixes()) addLinetype(audit.table(), linetypeContinuousNameStr, audit.text(851));
+  }
+  audit.keepFirst(audit.table()->getAt(linetypeContinuousNameStr), 525);
+}
+
+// --- walking: ByBlock, ByLayer, then the list
+
+KV_NO_CONS_DEFINE_MEMBERS(KvDbLinetypeTableIterator, KvDbSymbolTableIterator);
+
+KvDbLinetypeTableIterator::KvDbLinetypeTableIterator(const KvDbLinetypeTable* table)
+    : KvDbSymbolTableIterator(table), m_pTable(table) {}
+
+void KvDbLinetypeTableIterator::start(bool atBeginning, bool skipDeleted) {
+  KvDbSymbolTableIterator::start(atBeginning, skipDeleted);
+  m_place = atBeginning ? kByBlock : KvDbSymbolTableIterator::done() ? kByLayer : kOthers;
+}
+
+bool KvDbLinetypeTableIterator::done() const {
+  return m_place == kBeforeFirst || (m_place == kOthers && KvDbSymbolTableIterator::done());
+}
+
+bool KvDbLinetypeTableIterator::step(bool forward, bool skipDeleted) {
+  if (m_place == kOthers) {
+    const bool isAmongOthers = KvDbSymbolTableIterator::step(forward, skipDeleted);
+    if (!isAmongOthers && !forward) m_place = kByLayer;
+  } else if (forward) {
+    if (++m_place == kOthers) KvDbSymbolTableIterator::start(true, skipDeleted);
+  } else if (m_place != kBeforeFirst) {
+    --m_place;
+  }
+  return !done();
+}
+
+bool KvDbLinetypeTableIterator::seek(const KvDbObjectId& id) {
+  const Impl* impl = Impl::getImpl(m_pTable);
+  for (const Impl::Special which : kSpecials)
+    if (!id.isNull() && id == impl->special(which)) {
+      m_place = which;
+      return true;
+    }
+  if (!KvDbSymbolTableIterator::seek(id)) return false;
+  m_place = kOthers;
+  return true;
+}
+
+KvDbObjectId KvDbLinetypeTableIterator::getRecordId() const {
+  if (m_place == kOthers) return KvDbSymbolTableIterator::getRecordId();
+  return Impl::getImpl(m_pTable)->special(m_place == kByLayer ? Impl::kByLayer : Impl::kByBlock);
+}
+
+KvDbSymbolTableIteratorPtr KvDbLinetypeTable::newIterator(bool atBeginning, bool skipDeleted) const {
+  assertReadEnabled();
+  const KvDbSymbolTableIteratorPtr it = KvRxObjectImpl<KvDbLinetypeTableIterator>::createObject(this);
+  it->start(atBeginning, skipDeleted);
+  return it;
+}
+
+// --- filing
+
+void KvDbLinetypeTable::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbSymbolTable::dwgOutFields(filer);
+  for (const Impl::Special which : kSpecials) filer->wrHardOwnershipId(Impl::getImpl(this)->special(which));
+}
+
+KvResult KvDbLinetypeTable::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbSymbolTable::dwgInFields(filer); failed != eOk) return failed;
+  for (const Impl::Special which : kSpecials) Impl::getImpl(this)->special(which) = filer->rdHardOwnershipId();
+  return eOk;
+}
+
+// Also those that depend on an external reference. Old files have no record of ByBlock and ByLayer.
+void KvDbLinetypeTable::dxfOut(KvDbDxfFiler* filer) const {
+  KvDbObject::dxfOut(filer);
+  if (filer->filerType() != KvDbFiler::kFileFiler) return;
+  for (const KvDbSymbolTableRecordPtr record : records()) {
+    if (record.isNull() || record->database() != database()) continue;
+    if (filer->dwgVersion() > KvDb::vAC12 || Impl::specialNamed(record->getName()) == Impl::kNotSpecial) record->dxfOut(filer);
+  }
+  filer->wrString(0, L"ENDTAB");
+}

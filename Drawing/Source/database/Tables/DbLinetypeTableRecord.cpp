@@ -1,0 +1,148 @@
+#include "DbLinetypeTableRecord.h"
+
+#include "DbDatabase.h"
+#include "DbDwgClassMap.h"
+#include "DbLinetypeTable.h"
+#include "DbLinetypeTableRecordImpl.h"
+#include "DbNames.h"
+#include "Gi/KvGiLinetypeTraits.h"
+#include <utility>
+
+using Impl = KvDbLinetypeTableRecordImpl;
+using Dash = KvGiLinetypeDash;
+
+KvRxObjectPtr KvDbLinetypeTableRecord::pseudoConstructor() { return KvDbNewObject<KvDbLinetypeTableRecord>::createObject(); }
+KV_DWG_DEFINE_MEMBERS(KvDbLinetypeTableRecord, KvDbSymbolTableRecord, 57, KvDb::vAC13, 0, 0, L"AcDbLinetypeTableRecord", L"LTYPE",
+                      0x183);
+KV_NO_CONS_DEFINE_MEMBERS(KvDbDgnLSPE, KvRxObject);
+
+KvDbLinetypeTableRecord::KvDbLinetypeTableRecord() : KvDbSymbolTableRecord(new Impl) {}
+
+namespace {
+
+const Impl& reading(const KvDbLinetypeTableRecord* record) {
+  record->assertReadEnabled();
+  return *Impl::getImpl(record);
+}
+Impl& writing(KvDbLinetypeTableRecord* record) {
+  record->assertWriteEnabled(true, true);
+  return *Impl::getImpl(record);
+}
+
+void checkIndex(const KvDbLinetypeTableRecord* record, int dash) {
+  if (dash < 0 || !Impl::getImpl(record)->dashes().isValid(static_cast<KvUInt32>(dash))) throw KvError_InvalidIndex();
+}
+const Dash& reading(const KvDbLinetypeTableRecord* record, int dash) {
+  checkIndex(record, dash);
+  return reading(record).dashes()[static_cast<KvUInt32>(dash)];
+}
+Dash& writing(KvDbLinetypeTableRecord* record, int dash) {
+  checkIndex(record, dash);
+  return writing(record).dash(dash);
+}
+
+} // namespace
+
+KvString KvDbLinetypeTableRecord::comments() const { return reading(this).m_comments; }
+void KvDbLinetypeTableRecord::setComments(const KvString& comments) { writing(this).m_comments = comments; }
+bool KvDbLinetypeTableRecord::isScaledToFit() const { return reading(this).m_alignment == Impl::kScaledToFit; }
+void KvDbLinetypeTableRecord::setIsScaledToFit(bool isScaled) {
+  writing(this).m_alignment = isScaled ? Impl::kScaledToFit : Impl::kNormal;
+}
+
+// --- the pattern
+
+double KvDbLinetypeTableRecord::patternLength() const { return reading(this).patternLength(); }
+void KvDbLinetypeTableRecord::setPatternLength(double length) { writing(this).setPatternLength(length); }
+int KvDbLinetypeTableRecord::numDashes() const { return static_cast<int>(reading(this).dashes().size()); }
+
+void KvDbLinetypeTableRecord::setNumDashes(int count) {
+  constexpr int kMost = 127;
+  if (count < 0 || count > kMost) throw KvError(eInvalidInput);
+  KvGiLinetype::Dashes dashes;
+  dashes.resize(static_cast<KvUInt32>(count));
+  writing(this).setDashes(dashes);
+}
+
+#define KV_DASH_VALUE(T, getter, setter, Parameter, member)                                                            \
+  T KvDbLinetypeTableRecord::getter(int dash) const { return reading(this, dash).member; }                             \
+  void KvDbLinetypeTableRecord::setter(int dash, Parameter value) { writing(this, dash).member = value; }
+KV_DASH_VALUE(double, dashLengthAt, setDashLengthAt, double, length)
+KV_DASH_VALUE(KvDbObjectId, shapeStyleAt, setShapeStyleAt, KvDbObjectId, styleId)
+KV_DASH_VALUE(KvGeVector2d, shapeOffsetAt, setShapeOffsetAt, const KvGeVector2d&, shapeOffset)
+KV_DASH_VALUE(double, shapeScaleAt, setShapeScaleAt, double, shapeScale)
+KV_DASH_VALUE(double, shapeRotationAt, setShapeRotationAt, double, shapeRotation)
+#undef KV_DASH_VALUE
+#define KV_DASH_FLAG(getter, setter, flag)                                                                             \
+  bool KvDbLinetypeTableRecord::getter(int dash) const { return reading(this, dash).has(flag); }                       \
+  void KvDbLinetypeTableRecord::setter(int dash, bool on) { writing(this, dash).set(flag, on); }
+KV_DASH_FLAG(shapeIsUcsOrientedAt, setShapeIsUcsOrientedAt, Dash::kIsUcsOriented)
+KV_DASH_FLAG(shapeIsUprightAt, setShapeIsUprightAt, Dash::kIsUpright)
+#undef KV_DASH_FLAG
+
+KvUInt16 KvDbLinetypeTableRecord::shapeNumberAt(int index) const {
+  const Dash& dash = reading(this, index);
+  return dash.has(Dash::kHasShape) ? dash.shapeNumber : KvUInt16(0);
+}
+
+void KvDbLinetypeTableRecord::setShapeNumberAt(int index, KvUInt16 number) {
+  Dash& dash = writing(this, index);
+  dash.shapeNumber = number;
+  dash.set(Dash::kHasText, false);
+  dash.set(Dash::kHasShape, true);
+}
+
+KvString KvDbLinetypeTableRecord::textAt(int index) const { return reading(this, index).text; }
+
+void KvDbLinetypeTableRecord::setTextAt(int index, const KvString& text) {
+  Dash& dash = writing(this, index);
+  dash.text = text;
+  dash.set(Dash::kHasText, !text.isEmpty());
+  if (!text.isEmpty()) dash.set(Dash::kHasShape, false);
+}
+
+// --- the standard linetypes
+
+void KvDbLinetypeTableRecordImpl::setName(const KvString& name) {
+  const KvDbDatabase* drawing = isUndoing() ? nullptr : database();
+  if (drawing && !ownerId().isNull() && ownerId() == drawing->getLinetypeTableId()) {
+    const std::pair<KvDbObjectId, KvString> standards[] = {{drawing->getLinetypeContinuousId(), linetypeContinuousNameStr},
+                                                           {drawing->getLinetypeByLayerId(), byLayerNameStr},
+                                                           {drawing->getLinetypeByBlockId(), byBlockNameStr}};
+    for (const auto& [standard, itsName] : standards) {
+      const bool isStandard = standard == objectId(), takesName = name.iCompare(itsName) == 0;
+      if (isStandard && !takesName) throw KvError(eInvalidInput);
+      if (!isStandard && takesName && !standard.isErased()) throw KvError_DuplicateRecordName(standard);
+    }
+  }
+  KvDbSymbolTableRecordImpl::setName(name);
+}
+
+KvResult KvDbLinetypeTableRecord::subErase(bool erasing) {
+  if (const KvDbDatabase* drawing = erasing ? database() : nullptr)
+    for (const KvDbObjectId& needed : {drawing->getLinetypeContinuousId(), drawing->getLinetypeByLayerId(),
+                                       drawing->getLinetypeByBlockId(), drawing->getCELTYPE()})
+      if (needed == objectId()) return eCannotBeErased;
+  return KvDbSymbolTableRecord::subErase(erasing);
+}
+
+// --- drawing with it
+
+KvUInt32 KvDbLinetypeTableRecord::subSetAttributes(KvGiDrawableTraits* traits) const {
+  assertReadEnabled();
+  KvUInt32 flags = KvDbSymbolTableRecord::subSetAttributes(traits);
+  if (const KvDbDatabase* drawing = database()) {
+    if (objectId() == drawing->getLinetypeContinuousId()) return flags | KvGiLinetypeTraits::kContinuous;
+    if (objectId() == drawing->getLinetypeByBlockId()) return flags | KvGiLinetypeTraits::kByBlock;
+    if (objectId() == drawing->getLinetypeByLayerId()) return flags | KvGiLinetypeTraits::kByLayer;
+  }
+  if (const KvSmartPtr<KvDbDgnLSPE> foreign = KvDbDgnLSPE::cast(this); !foreign.isNull())
+    if (foreign->setAttributes(this, flags, traits) & 1) return flags;
+
+  const KvSmartPtr<KvGiLinetypeTraits> linetype = KvGiLinetypeTraits::cast(traits);
+  if (linetype.isNull()) return flags;
+  const Impl* impl = Impl::getImpl(this);
+  linetype->setDashes(impl->dashes());
+  linetype->setPatternLength(impl->patternLength());
+  return isScaledToFit() ? flags | KvGiLinetypeTraits::kScaledToFit : flags;
+}

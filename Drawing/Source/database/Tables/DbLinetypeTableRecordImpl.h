@@ -1,0 +1,18 @@
+#pragma once
+
+#include "DbLinetypeTableRecord.h"
+#include "DbSymbolTableRecordImpl.h"
+#include "Gi/KvGiLinetype.h"
+
+class KvDbLinetypeTableRecordImpl : public KvDbSymbolTableRecordImpl, public KvGiLinetype {
+public:
+  static KvDbLinetypeTableRecordImpl* getImpl(const KvDbLinetypeTableRecord* record) {
+    return static_cast<KvDbLinetypeTableRecordImpl*>(KvDbSystemInternals::getImpl(record));
+  }
+  enum Alignment : char { kNormal = 'A', kScaledToFit = 'S' }; // files may hold others
+
+  void setName(const KvString& name) override; // eInvalidInput: a standard linetype may only change the case of its name
+
+  KvString m_comments;
+  char m_alignment = kNormal;
+};

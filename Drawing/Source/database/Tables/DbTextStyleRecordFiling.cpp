@@ -1,0 +1,137 @@
+// How a text style is filed. Files have its typeface in the extended data of "ACAD", filers within the process among the fields.
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbNames.h"
+#include "DbTextStyleTableRecordImpl.h"
+#include "ResBuf.h"
+
+using Impl = KvDbTextStyleTableRecordImpl;
+
+namespace {
+enum GenerationFlags : KvUInt8 { kBackwards = 2, kUpsideDown = 4 };
+enum RecordFlags : KvUInt16 { kShapeFile = 1, kVertical = 4 };
+} // namespace
+
+KvUInt8 KvDbTextStyleTableRecordImpl::generationFlags() const {
+  return static_cast<KvUInt8>((isBackwards() ? kBackwards : 0) | (isUpsideDown() ? kUpsideDown : 0));
+}
+
+void KvDbTextStyleTableRecordImpl::setGenerationFlags(KvUInt8 flags) {
+  setBackwards((flags & kBackwards) != 0);
+  setUpsideDown((flags & kUpsideDown) != 0);
+}
+
+KvUInt16 KvDbTextStyleTableRecordImpl::flags() const {
+  const int own = (isShapeFile() ? kShapeFile : 0) | (isVertical() ? kVertical : 0);
+  return static_cast<KvUInt16>(KvDbSymbolTableRecordImpl::flags() | own);
+}
+
+void KvDbTextStyleTableRecordImpl::setFlags(KvUInt16 flags) {
+  setShapeFile((flags & kShapeFile) != 0);
+  setVertical((flags & kVertical) != 0);
+  KvDbSymbolTableRecordImpl::setFlags(static_cast<KvUInt16>(flags & ~(kShapeFile | kVertical)));
+}
+
+// --- binary
+
+void KvDbTextStyleTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbSymbolTableRecord::dwgOutFields(filer);
+  const Impl* impl = Impl::getImpl(this);
+  filer->wrBool(impl->isShapeFile());
+  filer->wrBool(impl->isVertical());
+  filer->wrDouble(impl->textSize());
+  filer->wrDouble(impl->xScale());
+  filer->wrDouble(impl->obliquingAngle());
+  filer->wrUInt8(impl->generationFlags());
+  filer->wrDouble(impl->m_priorSize);
+  filer->wrString(impl->fileName());
+  filer->wrString(impl->bigFontFileName());
+  if (filer->filerType() == KvDbFiler::kFileFiler) return;
+  filer->wrInt32(static_cast<KvInt32>(impl->descriptor().flags));
+  filer->wrString(impl->descriptor().typeface);
+}
+
+KvResult KvDbTextStyleTableRecord::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbSymbolTableRecord::dwgInFields(filer); failed != eOk) return failed;
+  Impl* impl = Impl::getImpl(this);
+  impl->setShapeFile(filer->rdBool());
+  impl->setVertical(filer->rdBool());
+  impl->setTextSize(filer->rdDouble());
+  impl->setXScale(filer->rdDouble());
+  impl->setObliquingAngle(filer->rdDouble());
+  impl->setGenerationFlags(filer->rdUInt8());
+  impl->m_priorSize = filer->rdDouble();
+  impl->setFileName(filer->rdString());
+  impl->setBigFontFileName(filer->rdString());
+  if (filer->filerType() == KvDbFiler::kFileFiler) {
+    impl->fontFromXData(xData(regAppAcadName));
+  } else {
+    const KvUInt32 flags = static_cast<KvUInt32>(filer->rdInt32());
+    impl->setDescriptor(filer->rdString(), flags);
+  }
+  return eOk;
+}
+
+// --- DXF
+
+namespace {
+
+void writeFields(KvDbDxfFiler* filer, const Impl& impl) {
+  filer->wrDouble(40, impl.textSize());
+  filer->wrDouble(41, impl.xScale());
+  filer->wrAngle(50, impl.obliquingAngle());
+  filer->wrInt16(71, impl.generationFlags());
+  filer->wrDouble(42, impl.m_priorSize);
+  filer->wrString(3, impl.fileName());
+  filer->wrString(4, impl.bigFontFileName());
+}
+
+bool readField(KvDbDxfFiler* filer, Impl& impl) { // false: another group, which is passed over
+  switch (filer->nextItem()) {
+  case 2: impl.setKeyName(filer->rdString()); return true;
+  case 70: impl.setFlags(static_cast<KvUInt8>(filer->rdInt16())); return true;
+  case 40: impl.setTextSize(filer->rdDouble()); return true;
+  case 41: impl.setXScale(filer->rdDouble()); return true;
+  case 50: impl.setObliquingAngle(filer->rdAngle()); return true;
+  case 71: impl.setGenerationFlags(static_cast<KvUInt8>(filer->rdInt16())); return true;
+  case 42: impl.m_priorSize = filer->rdDouble(); return true;
+  case 3: impl.setFileName(filer->rdString()); return true;
+  case 4: impl.setBigFontFileName(filer->rdString()); return true;
+  default: return false;
+  }
+}
+
+} // namespace
+
+void KvDbTextStyleTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbSymbolTableRecord::dxfOutFields(filer);
+  writeFields(filer, *Impl::getImpl(this));
+}
+
+void KvDbTextStyleTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
+  KvDbSymbolTableRecord::dxfOutFields_R12(filer);
+  writeFields(filer, *Impl::getImpl(this));
+}
+
+KvResult KvDbTextStyleTableRecord::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
+  const bool isHere = filer->atSubclassData(desc()->name());
+  KV_ASSERT_TEXT_ONCE(isHere || filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+  while (isHere && !filer->atEOF()) {
+    const bool isKnown = readField(filer, *Impl::getImpl(this));
+    KV_ASSERT_TEXT_ONCE(isKnown || filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+  }
+  return eOk;
+}
+
+KvResult KvDbTextStyleTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
+  assertWriteEnabled(true, true);
+  while (!filer->atEndOfObject() && !filer->atExtendedData()) readField(filer, *Impl::getImpl(this));
+  return eOk;
+}
+
+KvResult KvDbTextStyleTableRecord::dxfIn(KvDbDxfFiler* filer) {
+  const KvResult result = KvDbSymbolTableRecord::dxfIn(filer);
+  Impl::getImpl(this)->fontFromXData(xData(regAppAcadName));
+  return result;
+}

@@ -1,0 +1,55 @@
+#include "DbTextStyleTable.h"
+
+#include "DbDatabase.h"
+#include "DbDwgClassMap.h"
+#include "DbNames.h"
+#include "DbTextStyleTableImpl.h"
+#include "DbTextStyleTableRecordImpl.h"
+#include "StandardRecordAudit.h"
+
+KvRxObjectPtr KvDbTextStyleTable::pseudoConstructor() { return KvDbNewObject<KvDbTextStyleTable>::createObject(); }
+KV_DWG_DEFINE_MEMBERS(KvDbTextStyleTable, KvDbSymbolTable, 52, KvDb::vAC13, 0, 0, L"AcDbTextStyleTable", L"TABLE", 0x183);
+KvDbTextStyleTable::KvDbTextStyleTable() : KvDbSymbolTable(new KvDbTextStyleTableImpl) {}
+
+bool KvDbTextStyleTableImpl::isValidRecordClass(const KvRxClass* cls) const {
+  return cls && cls->isDerivedFrom(KvDbTextStyleTableRecord::desc());
+}
+
+namespace {
+bool isShapeFile(const KvDbSymbolTableRecord* record) {
+  const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::cast(record);
+  return !style.isNull() && style->isShapeFile();
+}
+} // namespace
+
+bool KvDbTextStyleTableImpl::needNameUnicity(const KvDbSymbolTableRecord* record) const { return !isShapeFile(record); }
+
+KvDbObjectId KvDbTextStyleTableImpl::idForFile(const KvDbObjectId& id, bool visretain) const {
+  return visretain ? ownRecord(id) : KvDbSymbolTableImpl::idForFile(id, visretain);
+}
+
+KvDbObjectId KvDbTextStyleTable::add(KvDbSymbolTableRecord* record) {
+  if (!isShapeFile(record)) return KvDbSymbolTable::add(record);
+  KvDbTextStyleTableImpl* impl = KvDbTextStyleTableImpl::getImpl(this);
+  impl->checkNew(record);
+  assertWriteEnabled(false, true);
+  const KvString fileName = static_cast<KvDbTextStyleTableRecord*>(record)->fileName();
+  for (const KvDbTextStyleTableRecordPtr other : records())
+    if (!other.isNull() && other->isShapeFile() && other->fileName() == fileName)
+      throw KvError_DuplicateRecordName(other->objectId());
+  impl->adopt(record);
+  impl->append(this, record->objectId());
+  return record->objectId();
+}
+
+void KvDbTextStyleTableImpl::auditStandardStyle(KvDbAuditInfo* auditInfo) {
+  StandardRecordAudit audit(objectId(), auditInfo);
+  if (audit.table()->has(standardStr)) return;
+  audit.reportMissing(audit.text(529));
+  if (!audit.fixes()) return;
+  const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::createObject();
+  style->setName(standardStr);
+  KvDbTextStyleTableRecordImpl::setDefaultVar(style, database()->getMEASUREMENT());
+  style->setFileName(L"txt");
+  audit.table()->add(style);
+}

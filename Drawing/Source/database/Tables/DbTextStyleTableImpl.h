@@ -1,0 +1,19 @@
+#pragma once
+
+#include "DbSymbolTableImpl.h"
+#include "DbTextStyleTable.h"
+
+class KvDbAuditInfo;
+
+class KvDbTextStyleTableImpl : public KvDbSymbolTableImpl {
+public:
+  static KvDbTextStyleTableImpl* getImpl(const KvDbTextStyleTable* table) {
+    return static_cast<KvDbTextStyleTableImpl*>(KvDbSystemInternals::getImpl(table));
+  }
+  KvString dxfTableName() const override { return L"STYLE"; }
+  bool isValidRecordClass(const KvRxClass* cls) const override;
+  bool needNameUnicity(const KvDbSymbolTableRecord* record) const override;
+  KvDbObjectId idForFile(const KvDbObjectId& id, bool visretain) const override;
+
+  void auditStandardStyle(KvDbAuditInfo* auditInfo); // "Standard" is there; without a context it is made silently
+};

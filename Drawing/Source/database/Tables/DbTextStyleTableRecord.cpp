@@ -1,0 +1,208 @@
+#include "DbTextStyleTableRecord.h"
+
+#include "../DbDatabaseImpl.h"
+#include "DbDwgClassMap.h"
+#include "DbHostAppServices.h"
+#include "DbNames.h"
+#include "DbTextStyleTableRecordImpl.h"
+#include "Gi/KvGiTextStyleTraits.h"
+#include "ResBuf.h"
+#include <algorithm>
+
+using Impl = KvDbTextStyleTableRecordImpl;
+
+KvRxObjectPtr KvDbTextStyleTableRecord::pseudoConstructor() { return KvDbNewObject<KvDbTextStyleTableRecord>::createObject(); }
+KV_DWG_DEFINE_MEMBERS(KvDbTextStyleTableRecord, KvDbSymbolTableRecord, 53, KvDb::vAC13, 0, 0, L"AcDbTextStyleTableRecord",
+                      L"STYLE", 0x183);
+KvDbTextStyleTableRecord::KvDbTextStyleTableRecord() : KvDbSymbolTableRecord(new Impl) {}
+
+// --- plain properties
+
+#define KV_STYLE_VALUE(T, getter, setter, implSetter)                                                                  \
+  T KvDbTextStyleTableRecord::getter() const {                                                                         \
+    assertReadEnabled();                                                                                               \
+    return Impl::getImpl(this)->getter();                                                                              \
+  }                                                                                                                    \
+  void KvDbTextStyleTableRecord::setter(T value) {                                                                     \
+    assertWriteEnabled(true, true);                                                                                    \
+    Impl::getImpl(this)->implSetter(value);                                                                            \
+  }
+KV_STYLE_VALUE(double, textSize, setTextSize, setTextSize)
+KV_STYLE_VALUE(double, xScale, setXScale, setXScale)
+KV_STYLE_VALUE(double, obliquingAngle, setObliquingAngle, setObliquingAngle)
+KV_STYLE_VALUE(bool, isVertical, setIsVertical, setVertical)
+KV_STYLE_VALUE(bool, isBackwards, setIsBackwards, setBackwards)
+KV_STYLE_VALUE(bool, isUpsideDown, setIsUpsideDown, setUpsideDown)
+KV_STYLE_VALUE(bool, isShapeFile, setIsShapeFile, setShapeFile)
+#undef KV_STYLE_VALUE
+
+double KvDbTextStyleTableRecord::priorSize() const {
+  assertReadEnabled();
+  return Impl::getImpl(this)->m_priorSize;
+}
+
+void KvDbTextStyleTableRecord::setPriorSize(double size) {
+  if (!(size > 0)) throw KvError(eInvalidInput);
+  assertWriteEnabled(true, true);
+  Impl::getImpl(this)->m_priorSize = size;
+}
+
+void KvDbTextStyleTableRecordImpl::setDefaultVar(KvDbTextStyleTableRecord* record, KvDb::MeasurementValue measurement) {
+  record->setTextSize(0);
+  record->setObliquingAngle(0);
+  record->setXScale(1);
+  getImpl(record)->setGenerationFlags(0);
+  record->setPriorSize(measurement == KvDb::kEnglish ? 0.2 : 2.5);
+}
+
+// --- fonts
+
+KvString KvDbTextStyleTableRecord::fileName() const {
+  assertReadEnabled();
+  return Impl::getImpl(this)->fileName();
+}
+
+void KvDbTextStyleTableRecord::setFileName(const KvString& name) {
+  assertWriteEnabled(true, true);
+  Impl::getImpl(this)->setFileName(name);
+  Impl::fontToXData(this);
+}
+
+KvString KvDbTextStyleTableRecord::bigFontFileName() const {
+  assertReadEnabled();
+  return Impl::getImpl(this)->bigFontFileName();
+}
+
+void KvDbTextStyleTableRecord::setBigFontFileName(const KvString& name) {
+  assertWriteEnabled(true, true);
+  Impl::getImpl(this)->setBigFontFileName(name);
+}
+
+void KvDbTextStyleTableRecord::font(KvString& typeface, bool& bold, bool& italic, int& charset, int& pitchAndFamily) const {
+  assertReadEnabled();
+  Impl::getImpl(this)->font(typeface, bold, italic, charset, pitchAndFamily);
+}
+
+void KvDbTextStyleTableRecord::setFont(const KvString& typeface, bool bold, bool italic, int charset, int pitchAndFamily) {
+  assertWriteEnabled(true, true);
+  Impl* impl = Impl::getImpl(this);
+  impl->setFont(typeface, bold, italic, charset, pitchAndFamily);
+  KvString path;
+  if (KvDbHostAppServices* host = database() ? database()->appServices() : nullptr)
+    host->trueTypeFileForFont(impl->descriptor(), path);
+  impl->setFileName(path.mid(std::max(path.reverseFind(L'\\'), path.reverseFind(L'/')) + 1));
+  Impl::fontToXData(this);
+}
+
+void KvDbTextStyleTableRecordImpl::fontToXData(KvDbTextStyleTableRecord* record) {
+  const KvFontDescriptor& font = getImpl(record)->descriptor();
+  const KvResBufPtr list = KvResBuf::newRb(1001, regAppAcadName.c_str());
+  if (!font.typeface.isEmpty() || font.flags != 0)
+    list->setNext(KvResBuf::newRb(1000, font.typeface))->setNext(KvResBuf::newRb(1071, static_cast<KvInt32>(font.flags)));
+  else if (!record->hasXData(regAppAcadName))
+    return;
+  record->setXData(list);
+}
+
+void KvDbTextStyleTableRecordImpl::fontFromXData(const KvResBuf* list) {
+  KvFontDescriptor font = descriptor();
+  for (; list; list = list->next()) {
+    if (list->restype() == 1000) font.typeface = list->getString();
+    if (list->restype() == 1071) font.flags = static_cast<KvUInt32>(list->getInt32());
+  }
+  setDescriptor(font.typeface, font.flags);
+}
+
+void KvDbTextStyleTableRecord::setXData(const KvResBuf* list) {
+  KvDbSymbolTableRecord::setXData(list);
+  Impl* impl = Impl::getImpl(this);
+  if (impl->descriptor().typeface.isEmpty()) impl->fontFromXData(xData(regAppAcadName));
+}
+
+// --- names: those of shape files are free
+
+void KvDbTextStyleTableRecordImpl::setName(const KvString& name) {
+  if (isShapeFile())
+    restoreName(name);
+  else
+    KvDbSymbolTableRecordImpl::setName(name);
+}
+
+int KvDbTextStyleTableRecordImpl::verifyName(const KvString& name, bool) const {
+  return isShapeFile() ? -1 : KvDbSymbolTableRecordImpl::verifyName(name, false);
+}
+
+// --- closing and erasing
+
+// Text begins with the height that was used last; and what was changed needs its fonts again.
+void KvDbTextStyleTableRecord::subClose() {
+  Impl* impl = Impl::getImpl(this);
+  const KvDbDatabase* drawing = database();
+  const bool isLoading = !drawing || KvDbDatabaseImpl::getImpl(drawing)->isDatabaseLoading();
+  if (!isLoading && isNewObject() && !isUndoing() && !isErased()) impl->m_priorSize = drawing->getTEXTSIZE();
+  if (isModified()) impl->setPreLoaded(false);
+  KvDbSymbolTableRecord::subClose();
+}
+
+KvResult KvDbTextStyleTableRecord::subErase(bool erasing) {
+  const KvDbDatabase* drawing = erasing && !isUndoing() ? database() : nullptr;
+  const bool isNeeded = drawing && (objectId() == drawing->getTextStyleStandardId() || objectId() == drawing->getTEXTSTYLE());
+  return isNeeded ? eCannotBeErased : KvDbSymbolTableRecord::subErase(erasing);
+}
+
+// --- for the graphics system
+
+void giFromDbTextStyle(const KvDbTextStyleTableRecord* record, KvGiTextStyle& style) {
+  if (!record) return style.loadStyleRec(nullptr);
+  record->assertReadEnabled();
+  Impl* impl = Impl::getImpl(record);
+  KvDbDatabase* drawing = record->database();
+  const KvDbMTMutexAutoLock lock(impl, drawing);
+  if (drawing && !impl->isPreLoaded()) {
+    impl->loadStyleRec(drawing);
+    impl->setCodePage(drawing->getDWGCODEPAGE());
+  }
+  style = *impl;
+  style.setStyleName(record->getName());
+}
+
+void giFromDbTextStyle(KvDbObjectId id, KvGiTextStyle& style) {
+  if (const KvDbTextStyleTableRecordPtr record = KvDbTextStyleTableRecord::cast(id.openObject()); !record.isNull())
+    giFromDbTextStyle(record, style);
+}
+
+KvGiTextStyle giTextStyleFromDb(const KvDbTextStyleTableRecord* record) {
+  KvGiTextStyle style;
+  giFromDbTextStyle(record, style);
+  return style;
+}
+
+KvGiTextStyle giTextStyleFromDb(const KvDbObjectId& id) {
+  KvGiTextStyle style;
+  giFromDbTextStyle(id, style);
+  return style;
+}
+
+KvUInt32 KvDbTextStyleTableRecord::subSetAttributes(KvGiDrawableTraits* traits) const {
+  const KvUInt32 flags = KvDbSymbolTableRecord::subSetAttributes(traits);
+  if (const KvSmartPtr<KvGiTextStyleTraits> taker = KvGiTextStyleTraits::cast(traits); !taker.isNull())
+    taker->setTextStyle(giTextStyleFromDb(this));
+  return flags;
+}
+
+namespace {
+KvSmartPtr<KvShxFont> shapesOf(const KvDbObjectId& id) {
+  const KvGiTextStyle style = giTextStyleFromDb(id);
+  return style.isShapeFile() ? style.loadedFont() : KvSmartPtr<KvShxFont>();
+}
+} // namespace
+
+KvUInt16 KvDbTextStyleTableRecordImpl::shapeIndexByName(const KvDbObjectId& style, const KvString& name) {
+  const KvSmartPtr<KvShxFont> shapes = shapesOf(style);
+  return shapes.isNull() ? KvUInt16(0) : shapes->shapeNumber(name);
+}
+
+KvString KvDbTextStyleTableRecordImpl::shapeNameByIndex(const KvDbObjectId& style, KvUInt16 number) {
+  const KvSmartPtr<KvShxFont> shapes = shapesOf(style);
+  return shapes.isNull() ? KvString() : shapes->shapeName(number);
+}

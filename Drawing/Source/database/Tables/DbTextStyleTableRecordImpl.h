@@ -1,0 +1,34 @@
+#pragma once
+
+#include "DbSymbolTableRecordImpl.h"
+#include "DbTextStyleTableRecord.h"
+#include "Gi/KvGiTextStyle.h"
+
+class KvDbTextStyleTableRecordImpl : public KvDbSymbolTableRecordImpl, public KvGiTextStyle {
+public:
+  static KvDbTextStyleTableRecordImpl* getImpl(const KvDbTextStyleTableRecord* record) {
+    return static_cast<KvDbTextStyleTableRecordImpl*>(KvDbSystemInternals::getImpl(record));
+  }
+  static void setDefaultVar(KvDbTextStyleTableRecord* record, KvDb::MeasurementValue measurement); // of a standard style
+
+  // --- shapes of a shape file; 0 or empty when there is none
+  static KvUInt16 shapeIndexByName(const KvDbObjectId& style, const KvString& name);
+  static KvString shapeNameByIndex(const KvDbObjectId& style, KvUInt16 number);
+
+  // --- the typeface in the extended data of "ACAD", where files keep it
+  static void fontToXData(KvDbTextStyleTableRecord* record);
+  void fontFromXData(const KvResBuf* list);
+
+  KvUInt8 generationFlags() const; // as files hold them
+  void setGenerationFlags(KvUInt8 flags);
+
+  KvUInt16 flags() const override;
+  void setFlags(KvUInt16 flags) override;
+  KvString getDxfName() const override { return isShapeFile() ? KvString() : getName(); }
+  bool needsName() const override { return !isShapeFile(); }
+  void setName(const KvString& name) override; // a shape file may have any
+  int verifyName(const KvString& name, bool allowLeadingAsterisk) const override;
+  bool isAnnotative() const override { return isAnnotativeByXdata(); }
+
+  double m_priorSize = 0.2;
+};

@@ -1,0 +1,21 @@
+// KvGiLinetypeTraits: takes the pattern of a linetype.
+#pragma once
+
+#include "Gi/KvGiDrawableTraits.h"
+#include "Gi/KvGiLinetype.h"
+
+class KvGiLinetypeTraits : public KvGiDrawableTraits {
+public:
+  KV_DECLARE_MEMBERS(KvGiLinetypeTraits);
+
+  // What a linetype is, as its setAttributes answers it. The first three have no pattern.
+  enum SetAttributesFlags : KvUInt32 {
+    kByBlock = 0x20000,
+    kByLayer = 0x40000,
+    kContinuous = 0x80000,
+    kScaledToFit = 0x100000
+  };
+
+  virtual void setDashes(const KvGiLinetype::Dashes& dashes) = 0;
+  virtual void setPatternLength(double length) = 0;
+};

@@ -1,0 +1,63 @@
+// KvGiTextStyle: how text is drawn: with which fonts, how high, wide and slanted. Or else, the shapes of which file there are.
+#pragma once
+
+#include "Gi/KvShxFont.h"
+#include "KvCodePage.h"
+
+struct KvFontDescriptor {
+  enum Flags : KvUInt32 { kItalic = 0x1000000, kBold = 0x2000000 };
+
+  KvString typeface; // of a TrueType font; empty for a font that is named by its file
+  KvString fileName;
+  KvUInt32 flags = 0; // and the character set in bits 8 to 15, pitch and family below; files hold the whole word
+};
+
+class KvGiTextStyle {
+public:
+  // --- fonts
+  const KvFontDescriptor& descriptor() const { return m_descriptor; }
+  void setDescriptor(const KvString& typeface, KvUInt32 flags);
+  void font(KvString& typeface, bool& bold, bool& italic, int& charset, int& pitchAndFamily) const;
+  void setFont(const KvString& typeface, bool bold, bool italic, int charset, int pitchAndFamily); // the file name stays
+  const KvString& fileName() const { return m_descriptor.fileName; }
+  void setFileName(const KvString& name);
+  const KvString& bigFontFileName() const { return m_bigFontFileName; } // of the characters of East Asia
+  void setBigFontFileName(const KvString& name);
+
+  // The files that a drawing with this style depends on. The host may know one for a typeface; other names get ".shx" unless they
+  // have an extension of three letters.
+  KvString neededFontFile(KvRxObject* database) const;
+  KvString neededBigFontFile() const;
+
+  // --- loading the font for a drawing, whose host finds the file or a substitute. Without either there is no font.
+  KvString getFontFilePath(KvRxObject* database) const; // that would be loaded; empty when there is none
+  void loadStyleRec(KvRxObject* database);              // null: no drawing, hence no files
+  bool isPreLoaded() const { return m_isPreLoaded; }
+  void setPreLoaded(bool isLoaded) { m_isPreLoaded = isLoaded; }
+  const KvSmartPtr<KvShxFont>& loadedFont() const { return m_pFont; } // null for a TrueType font
+
+  // --- the other properties: plain values
+#define KV_PROPERTY(T, getter, setter, initial)                                                                        \
+private:                                                                                                               \
+  T m_##getter = initial;                                                                                              \
+                                                                                                                       \
+public:                                                                                                                \
+  T getter() const { return m_##getter; }                                                                              \
+  void setter(T value) { m_##getter = value; }
+  KV_PROPERTY(double, textSize, setTextSize, 0) // 0: each text has its own
+  KV_PROPERTY(double, xScale, setXScale, 1)
+  KV_PROPERTY(double, obliquingAngle, setObliquingAngle, 0) // radians
+  KV_PROPERTY(bool, isShapeFile, setShapeFile, false)
+  KV_PROPERTY(bool, isUpsideDown, setUpsideDown, false)
+  KV_PROPERTY(bool, isVertical, setVertical, false)
+  KV_PROPERTY(bool, isBackwards, setBackwards, false)
+  KV_PROPERTY(KvCodePageId, codePage, setCodePage, kCpUndefined)
+  KV_PROPERTY(KvString, styleName, setStyleName, {})
+#undef KV_PROPERTY
+
+private:
+  KvFontDescriptor m_descriptor;
+  KvString m_bigFontFileName;
+  KvSmartPtr<KvShxFont> m_pFont;
+  bool m_isPreLoaded = false;
+};

@@ -1,0 +1,12 @@
+// KvGiTextStyleTraits: takes a text style.
+#pragma once
+
+#include "Gi/KvGiDrawableTraits.h"
+
+class KvGiTextStyle;
+
+class KvGiTextStyleTraits : public KvGiDrawableTraits {
+public:
+  KV_DECLARE_MEMBERS(KvGiTextStyleTraits);
+  virtual void setTextStyle(const KvGiTextStyle& style) = 0;
+};
