@@ -42,11 +42,14 @@ struct History {
 
 struct Thrown {};
 
-// Throws at the n-th notice from now.
+// Throws at the n-th notice from now, and then at every other one too if it insists.
 struct Troublemaker {
   int in = 0;
+  bool insists = false;
   void hear() {
-    if (in > 0 && --in == 0) throw Thrown();
+    if (in == 0 || --in > 0) return;
+    in = insists;
+    throw Thrown();
   }
 };
 #define HEARS(name, ...)                                                                                               \
@@ -145,7 +148,7 @@ protected:
   void changeDrawing() {
     Model after = model;
     const size_t i = living();
-    switch (i == kIds ? 0 : pick(12)) {
+    switch (i == kIds ? 0 : pick(13)) {
     case 0: {
       if (numIds == kIds) return;
       const ShapePtr shape = Shape::createObject();
@@ -191,6 +194,9 @@ protected:
     case 8:
       after.project += L"\U0001F3E0";
       return change(after, [&] { database->setPROJECTNAME(after.project); });
+    case 9:
+      after.things[i].points.push_back(1);
+      return change(after, [&] { open(ids[i])->addPoint(1); });
     default: {
       std::vector<double>& points = after.things[i].points;
       const size_t at = pick(points.size() + 1);
@@ -305,7 +311,7 @@ protected:
   }
 
   void work() {
-    trouble.in = oneIn(4) ? 1 + static_cast<int>(pick(6)) : 0;
+    trouble = {oneIn(4) ? 1 + static_cast<int>(pick(6)) : 0, oneIn(2)};
     const size_t what = pick(100);
     if (what < 60) return changeDrawing();
     if (what < 70) return changeLevel();

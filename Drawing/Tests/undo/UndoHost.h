@@ -14,6 +14,7 @@ class StepsInMemory : public KvDbUndoController { // the newest ones
 public:
   explicit StepsInMemory(size_t limit) : m_limit(limit) {}
   void pushData(KvStreamBuf* stream, KvInt64 length, int option) override {
+    if (isFull) throw KvError(eWriteFailed);
     std::vector<KvUInt8> bytes(static_cast<size_t>(length));
     stream->getBytes(bytes.data(), static_cast<KvUInt32>(length));
     m_steps.push_back({std::move(bytes), option});
@@ -33,6 +34,8 @@ public:
     return KvRxObjectImpl<KvRxArrayIterator, KvRxIterator>::createObject(records);
   }
   void clearData() override { m_steps.clear(); }
+  size_t newestSize() const { return m_steps.back().bytes.size(); }
+  static inline bool isFull = false; // as a disk can be
 
 private:
   struct Record : KvDbUndoControllerRecord {
@@ -58,18 +61,29 @@ public:
   }
   KvInt32 colour() const { return m_colour; }
   void setColour(KvInt32 colour) { // undo keeps the old colour
-    assertWriteEnabled(false, true);
-    if (auto* undo = static_cast<KvDbUndoFiler*>(undoFiler())) {
-      undo->wrClass(desc());
-      undo->wrInt16(1);
-      undo->wrInt32(m_colour);
-    }
+    if (KvDbDwgFiler* undo = record(1)) undo->wrInt32(m_colour);
     m_colour = colour;
+  }
+  void addPoint(double point) { // undo takes the last point away
+    record(2);
+    m_points.push_back(point);
+  }
+  void dropPoint() {
+    if (KvDbDwgFiler* undo = record(3)) undo->wrDouble(m_points.back());
+    m_points.pop_back();
   }
   void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override {
     if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
-    EXPECT_EQ(filer->rdInt16(), 1);
-    setColour(filer->rdInt32());
+    switch (filer->rdInt16()) {
+    case 1:
+      return setColour(filer->rdInt32());
+    case 2:
+      return m_points.empty() ? throw KvError(L"no point to take away") : dropPoint();
+    case 3:
+      return addPoint(filer->rdDouble());
+    default:
+      ADD_FAILURE();
+    }
   }
   KvResult dwgInFields(KvDbDwgFiler* filer) override {
     if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
@@ -85,7 +99,20 @@ public:
     for (const double point : m_points) filer->wrDouble(point);
   }
 
+  KvResult refusal = eOk; // what erasing answers
+
+protected:
+  KvResult subErase(bool) override { return refusal; }
+
 private:
+  KvDbDwgFiler* record(KvInt16 change) {
+    assertWriteEnabled(false, true);
+    auto* undo = static_cast<KvDbUndoFiler*>(undoFiler());
+    if (!undo) return nullptr;
+    undo->wrClass(desc());
+    undo->wrInt16(change);
+    return undo;
+  }
   std::vector<double> m_points;
   KvInt32 m_colour = 0;
 };
@@ -103,6 +130,11 @@ protected:
     services.stepsKept = stepsKept;
     database = services.createDatabase(false);
     database->disableUndoRecording(false);
+  }
+  KvDbObjectId add(std::vector<double> points = {}) {
+    const ShapePtr shape = Shape::createObject();
+    shape->changePoints() = std::move(points);
+    return database->addKvDbObject(shape);
   }
   static ShapePtr open(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForWrite) {
     return id.safeOpenObject(mode, true);

@@ -108,8 +108,7 @@ void KvDbDatabase::redo() {
     const KvDbDatabaseImpl::Replay replay(impl, redo, undo);
     thrown = impl->recordStep([&] {
       startTransaction();
-      redo->undoStep();
-      endTransaction();
+      redo->undoStep([this] { endTransaction(); });
     });
   }
   undo->redoFiler = redo;

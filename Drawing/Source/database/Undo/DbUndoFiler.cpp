@@ -156,7 +156,7 @@ void KvDbUndoFilerImpl::clear(KvInt64 keepFrom) {
 
 // --- replay
 
-void KvDbUndoFilerImpl::undoStep() {
+void KvDbUndoFilerImpl::undoStep(const std::function<void()>& finish) {
   commitAllDiffs();
   const ReplayMark mark(this);
   const bool wasOpen = m_lastRecord >= 0;
@@ -169,6 +169,7 @@ void KvDbUndoFilerImpl::undoStep() {
       if (!KvDbDatabaseImpl::getImpl(database())->isUndoingBlock()) break;
       setStreamBuf(newUndoStream(database())); // for the step before; this one stays until the whole block is undone
     }
+    finish();
   } catch (...) {
     putBackDiffs();
     putBack(replayed, wasOpen);

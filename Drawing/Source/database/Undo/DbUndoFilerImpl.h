@@ -7,6 +7,7 @@
 #include "DbUndoController.h"
 #include "DbUndoObjFiler.h"
 #include <exception>
+#include <functional>
 #include <unordered_map>
 
 class KvDbUndoFilerImpl : public KvDbDwgCopyFiler<KvCopyFilerBase2<KvDbUndoFiler, KvStreamBuf>> {
@@ -23,7 +24,8 @@ public:
   void setUndoOption(int option) { m_option = option; } // of the open step, for the controller
 
   // --- replay, newest record first
-  void undoStep(); // the newest step, or the block that it ends. When something throws, the history is as it was
+  // The newest step, or the block that it ends; then `finish`. When something throws, the history is as it was.
+  void undoStep(const std::function<void()>& finish = [] {});
   std::exception_ptr rollBack(KvInt64 from); // goes on whatever a record throws, and answers the first exception
 
   // --- history

@@ -1,0 +1,146 @@
+// Undo and redo in the cases that need a word of their own; RandomTest.cpp does the rest.
+#include "DbCopyFiler.h"
+#include "DbDatabaseReactor.h"
+#include "UndoHost.h"
+
+namespace {
+
+struct Undo : UndoHost {
+  Undo() {
+    createDrawing(100);
+    database->startUndoRecord();
+    id = add();
+    setColour(1);
+  }
+  void setColour(KvInt32 colour) { open(id)->setColour(colour); }
+  KvInt32 colour() const { return open(id, KvDb::kForRead)->colour(); }
+  KvDbObjectId id;
+};
+
+struct UndoDiary : KvStaticRxObject<KvDbDatabaseReactor> {
+  std::string text;
+  void write(const char* event, bool redo) { text += std::string(redo ? "redo " : "undo ") + event + ". "; }
+  void undoStarted(const KvDbDatabase*, bool redo) override { write("started", redo); }
+  void undoEnded(const KvDbDatabase*, bool redo) override { write("ended", redo); }
+  void undoAborted(const KvDbDatabase*, bool redo) override { write("aborted", redo); }
+};
+
+} // namespace
+
+TEST_F(Undo, isAbortedByARefusalAndCanBeTriedAgain) {
+  UndoDiary diary;
+  database->addReactor(&diary);
+  setColour(2);
+  open(id)->refusal = eNotApplicable; // the object was created in this step
+  EXPECT_EQ(errorCodeOf([&] { database->undo(); }), eNotApplicable);
+  EXPECT_EQ(colour(), 2);
+  EXPECT_FALSE(database->hasRedo());
+  open(id)->refusal = eOk;
+  database->undo();
+  EXPECT_TRUE(id.isErased());
+  database->redo();
+  EXPECT_EQ(colour(), 2);
+  EXPECT_EQ(diary.text, "undo started. undo aborted. undo started. undo ended. redo started. redo ended. ");
+  database->removeReactor(&diary);
+}
+
+TEST_F(Undo, ofATransactionIsRefusedByNobody) {
+  database->startTransaction();
+  const KvDbObjectId fresh = add();
+  open(fresh)->refusal = eNotApplicable;
+  database->abortTransaction();
+  EXPECT_TRUE(fresh.isErased());
+}
+
+TEST_F(Undo, ofATransactionThatWasNotRecordedSaysSo) {
+  database->startTransaction();
+  {
+    const KvDbUndoRecordingOff off(database);
+    setColour(2);
+  }
+  EXPECT_EQ(errorCodeOf([&] { database->abortTransaction(); }), eNothingToUndo);
+  EXPECT_EQ(colour(), 2);
+  EXPECT_EQ(database->numActiveTransactions(), 0);
+}
+
+TEST_F(Undo, worksWhileNothingIsRecordedAndThenCannotBeRedone) {
+  database->startUndoRecord();
+  setColour(2);
+  database->disableUndoRecording(true);
+  EXPECT_FALSE(database->hasUndo());
+  database->undo();
+  EXPECT_EQ(colour(), 1);
+  database->disableUndoRecording(false);
+  EXPECT_TRUE(database->hasUndo());
+  EXPECT_FALSE(database->hasRedo());
+}
+
+TEST_F(Undo, historyIsForgottenButAnOpenTransactionIsNot) {
+  database->startUndoRecord();
+  database->startTransaction();
+  setColour(2);
+  database->clearUndo();
+  setColour(3);
+  database->abortTransaction();
+  EXPECT_EQ(colour(), 1);
+  EXPECT_FALSE(database->hasUndo());
+}
+
+TEST_F(Undo, historyStaysWhenTheControllerIsFull) {
+  StepsInMemory::isFull = true;
+  EXPECT_EQ(errorCodeOf([&] { database->startUndoRecord(); }), eWriteFailed);
+  StepsInMemory::isFull = false;
+  database->undo();
+  EXPECT_TRUE(id.isErased());
+}
+
+TEST_F(Undo, recordsOfUnknownKindAreErrors) {
+  for (const KvInt16 code : {-6, 300, 462}) {
+    KvStaticRxObject<KvDbMemoryCopyFiler> record;
+    record.wrInt16(code);
+    record.rewind();
+    EXPECT_EQ(errorCodeOf([&] { database->applyPartialUndo(&record, KvDbDatabase::desc()); }), eNotImplemented);
+    EXPECT_EQ(asserted("Invalid Execution."), 1);
+  }
+}
+
+TEST_F(Undo, differencesAreSmallAndExact) {
+  kvdbSetDiffUndoEnabled(true);
+  std::vector<double> points(1000);
+  for (double& point : points) point = double(&point - points.data());
+  open(id)->changePoints() = points;
+  database->startUndoRecord();
+  open(id)->changePoints()[500] += 1e-12;
+  open(id)->changePoints().erase(open(id)->changePoints().begin() + 3);
+  database->startUndoRecord();
+  const auto* controller = static_cast<const StepsInMemory*>(kvdbGetUndoController(database));
+  EXPECT_LT(controller->newestSize(), 300u) << "of a shape of 8000 bytes";
+  database->undo();
+  database->undo();
+  EXPECT_EQ(open(id, KvDb::kForRead)->points(), points);
+}
+
+TEST_F(Undo, differencesOutliveChangesThatAreNotRecorded) {
+  kvdbSetDiffUndoEnabled(true);
+  database->startUndoRecord();
+  open(id)->changePoints() = {1, 2, 3};
+  database->startUndoRecord();
+  open(id)->changePoints() = {1, 3};
+  {
+    const KvDbUndoRecordingOff off(database);
+    open(id)->changePoints() = {7, 8, 9, 10};
+  }
+  database->undo();
+  EXPECT_EQ(open(id, KvDb::kForRead)->points(), std::vector<double>({1, 2, 3}));
+  database->undo();
+  EXPECT_EQ(open(id, KvDb::kForRead)->points(), std::vector<double>());
+}
+
+TEST_F(Undo, ofOneOpenObjectDiscardsItsChanges) {
+  kvdbSetDiffUndoEnabled(true);
+  database->startUndoRecord();
+  ShapePtr shape = open(id);
+  shape->changePoints() = {1, 2, 3};
+  kvdbDiscardChanges(shape);
+  EXPECT_EQ(shape->points(), std::vector<double>());
+}
