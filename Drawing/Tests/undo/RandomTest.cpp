@@ -148,7 +148,7 @@ protected:
   void changeDrawing() {
     Model after = model;
     const size_t i = living();
-    switch (i == kIds ? 0 : pick(13)) {
+    switch (i == kIds ? 0 : pick(14)) {
     case 0: {
       if (numIds == kIds) return;
       const ShapePtr shape = Shape::createObject();
@@ -197,6 +197,12 @@ protected:
     case 9:
       after.things[i].points.push_back(1);
       return change(after, [&] { open(ids[i])->addPoint(1); });
+    case 10: {
+      const ShapePtr shape = Shape::createObject();
+      shape->changePoints() = after.things[i].points = {5};
+      after.things[i].colour = 0;
+      return change(after, [&] { open(ids[i])->handOverTo(shape); });
+    }
     default: {
       std::vector<double>& points = after.things[i].points;
       const size_t at = pick(points.size() + 1);

@@ -150,7 +150,6 @@ public:
     kUndoUnappended = 3,
     kUndoHandOver = 4,
     kUndoSwap = 5, // + 1 with extended data, + 2 with extension dictionaries
-    kUndoLevels = 9,
     kUndoXlateIds = 10,
     kUndoSubObjModified = 11,
     kUndoXData = 12,
@@ -165,8 +164,9 @@ public:
   static void wrHandOverUndo(KvDbDwgFiler* filer, const KvDbObject* oldObject);
   static void wrSwapUndo(KvDbDwgFiler* filer, const KvDbObjectId& other, bool xData, bool extDict);
   static void wrXDataUndo(KvDbDwgFiler* filer, const KvDbObjectImpl* impl);
-  static void wrLevelsUndo(KvDbObject* object); // a whole record: the transaction levels before a change
   void undoErase(KvDbObject* object, bool erasing); // throws when somebody refuses
+  static void undoHandOver(KvDbObject* object, KvDbDwgFiler* filer);
+  void undoXlateIds(KvDbObject* object, KvDbDwgFiler* filer);
 
   // --- extension dictionary
   static void createExtensionDictionary(KvDbObject* object);

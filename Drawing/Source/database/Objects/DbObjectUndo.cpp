@@ -2,6 +2,7 @@
 #include "../DbDatabaseImpl.h"
 #include "DbObjectImpl.h"
 #include "DbRoot/KvErrorWithId.h"
+#include <map>
 
 void KvDbObjectImpl::disableUndoRecording(bool disable) {
   if (disable)
@@ -55,18 +56,65 @@ void KvDbObjectImpl::wrXDataUndo(KvDbDwgFiler* filer, const KvDbObjectImpl* impl
   impl->dwgOutXData(filer);
 }
 
-void KvDbObjectImpl::wrLevelsUndo(KvDbObject* object) {
-  KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getDbUndoFiler(object->m_pImpl->m_pDatabase, true);
-  if (!undo) return;
-  undo->writeObjectRecord(object, false);
-  wrUndoHead(undo, kUndoLevels);
-  undo->wrInt32(object->m_pImpl->m_transModifiedIn);
-  undo->wrInt32(object->m_pImpl->m_transSavedIn);
-}
-
 void KvDbObjectImpl::undoErase(KvDbObject* object, bool erasing) {
   if (const KvResult refused = object->erase(erasing); refused != eOk)
     throw KvError_WithId(refused, m_id, object->isA()->name());
+}
+
+// The object that stood here before, made anew from its image.
+void KvDbObjectImpl::undoHandOver(KvDbObject* object, KvDbDwgFiler* filer) {
+  KvRxClass* cls = static_cast<KvDbUndoFiler*>(filer)->rdClass();
+  const KvDbObjectPtr former(cls->create());
+  KvDbObjectImpl* impl = former->m_pImpl;
+  object->handOverTo(former, false, false);
+  const KvDbUndoRecordingOff off(former); // the hand-over is recorded
+  if (const KvResult failed = former->dwgIn(filer); failed != eOk) throw KvError_WithId(failed, impl->m_id, cls->name());
+  impl->m_streamOffset = static_cast<KvUInt64>(filer->rdInt64());
+  impl->m_streamSize = static_cast<KvUInt64>(filer->rdInt64());
+  updateOwnedObjects(former, impl->m_id);
+  impl->m_transSavedIn = impl->m_transModifiedIn = -1; // those were the other object's
+}
+
+namespace {
+
+// Gives other ids than were written.
+class KvDbUndoXlateFiler : public KvStaticRxObject<KvDbMemoryCopyFiler> {
+public:
+  KvDbFiler::FilerType filerType() const override { return KvDbFiler::kXlateFiler; }
+  KvDbObjectId rdSoftOwnershipId() override { return translated(KvDbMemoryCopyFiler::rdSoftOwnershipId()); }
+  KvDbObjectId rdHardOwnershipId() override { return translated(KvDbMemoryCopyFiler::rdHardOwnershipId()); }
+  KvDbObjectId rdHardPointerId() override { return translated(KvDbMemoryCopyFiler::rdHardPointerId()); }
+  KvDbObjectId rdSoftPointerId() override { return translated(KvDbMemoryCopyFiler::rdSoftPointerId()); }
+  std::map<KvDbStub*, KvDbObjectId> ids;
+
+private:
+  KvDbObjectId translated(const KvDbObjectId& id) const {
+    const auto found = ids.find(id);
+    return found == ids.end() ? id : found->second;
+  }
+};
+
+} // namespace
+
+void KvDbObjectImpl::undoXlateIds(KvDbObject* object, KvDbDwgFiler* filer) {
+  KvDbUndoXlateFiler translator;
+  translator.setDatabase(m_pDatabase);
+  for (KvDbObjectId from; !(from = filer->rdSoftPointerId()).isNull();) translator.ids[from] = filer->rdSoftPointerId();
+  KvDbDatabaseImpl::getImpl(m_pDatabase)->forceUndoOutput(true);
+  object->assertWriteEnabled(false, true);
+  if (KvDbDwgFiler* redo = object->undoFiler()) {
+    wrUndoHead(redo, kUndoXlateIds);
+    for (const auto& [from, to] : translator.ids) {
+      redo->wrSoftPointerId(to);
+      redo->wrSoftPointerId(from);
+    }
+    redo->wrSoftPointerId(KvDbObjectId());
+  }
+  const bool graphics = isModifiedGraphics(); // other ids are no change of graphics
+  object->dwgOut(&translator);
+  translator.rewind();
+  if (const KvResult failed = object->dwgIn(&translator); failed != eOk) throw KvError_WithId(failed, m_id, object->isA()->name());
+  setModifiedGraphics(graphics);
 }
 
 // --- replay: each step makes the opposite change through the object's own operations, which record it for redo
@@ -88,20 +136,14 @@ void KvDbObject::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     m_pImpl->setUndoAppend(true);
     m_pImpl->undoErase(this, code == KvDbObjectImpl::kUndoAppended);
     break;
+  case KvDbObjectImpl::kUndoHandOver: KvDbObjectImpl::undoHandOver(this, filer); break;
+  case KvDbObjectImpl::kUndoXlateIds: m_pImpl->undoXlateIds(this, filer); break;
   case KvDbObjectImpl::kUndoSwap:
   case KvDbObjectImpl::kUndoSwap + 1:
   case KvDbObjectImpl::kUndoSwap + 2:
   case KvDbObjectImpl::kUndoSwap + 3: {
     const int parts = code - KvDbObjectImpl::kUndoSwap;
     swapIdWith(filer->rdSoftPointerId(), (parts & 1) != 0, (parts & 2) != 0);
-    break;
-  }
-  case KvDbObjectImpl::kUndoLevels: {
-    const KvInt32 modifiedIn = filer->rdInt32(), savedIn = filer->rdInt32();
-    if (KvDbDatabaseImpl::getImpl(m_pImpl->m_pDatabase)->isPerformingDbUndo()) break;
-    m_pImpl->setTransModifiedIn(modifiedIn);
-    m_pImpl->setTransSavedIn(savedIn);
-    m_pImpl->setUndoing(false);
     break;
   }
   case KvDbObjectImpl::kUndoSubObjModified:

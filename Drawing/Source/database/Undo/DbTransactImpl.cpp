@@ -51,7 +51,6 @@ void KvDbDatabaseImpl::noteChange(KvDbObject* object, bool isRecorded) {
     impl->setTransactionResident(true);
     if (object != impl->database()) m_transactedObjects.push_front(object); // else a host that lets go would never free it
   }
-  wrLevelsUndo(object);
   m_levels.back().changes.push_back({object, impl->transModifiedIn()});
   impl->setTransModifiedIn(level);
 }
@@ -165,6 +164,11 @@ void KvDbDatabase::abortTransaction() {
   const KvInt64 undoStart = impl->m_levels.back().undoStart;
   const std::exception_ptr failed = undoStart < 0 ? nullptr : impl->rollBack(undoStart);
   const bool isWhole = !failed && !impl->m_levels.back().isUnrecorded;
+  for (const KvDbDatabaseImpl::Change& change : impl->m_levels.back().changes) {
+    KvDbObjectImpl* changed = KvDbSystemInternals::getImpl(change.object);
+    changed->setTransModifiedIn(change.levelBefore);
+    changed->setTransSavedIn(-1); // the next change needs an image again
+  }
   if (numActiveTransactions() == 1)
     wayBack.keep(impl->releaseAllTransacted());
   else if (!isWhole)
