@@ -52,6 +52,7 @@ public:
   // --- symbol tables: getLayerTableId() and so on for each row of SymbolTables.def
 #define KV_SYMBOL_TABLE(Class, getter, id) virtual KvDbObjectId getter() const;
 #include "SymbolTables.def"
+  KvDbObjectId getLayerZeroId() const;
   KvDbObjectId getLinetypeByBlockId() const;
   KvDbObjectId getLinetypeByLayerId() const;
   KvDbObjectId getLinetypeContinuousId() const;

@@ -7,6 +7,7 @@
 
 class KvDbAuditInfo;
 class KvDbDwgFiler;
+class KvDbDxfLoader;
 class KvDbObject;
 class KvProxyClass;
 
@@ -17,6 +18,7 @@ public:
   virtual KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer* maintRelease = nullptr) const = 0;
   virtual KvDbAuditInfo* getAuditInfo() const = 0; // null outside audit and recovery
   virtual void addReference(KvDbObjectId id, KvDb::ReferenceType type) = 0;
+  virtual KvDbDxfLoader* castToDxfLoader() { return nullptr; } // null unless a DXF file is being read
 
   // Reads the object that begins at this place of the file; DXF: the next one, for 0. Only a loader can: eNotImplemented here.
   virtual KvSmartPtr<KvDbObject> loadObjectAt(KvUInt64 offset);

@@ -10,6 +10,7 @@
 #include "DbFilerController.h"
 #include "DbHostAppServices.h"
 #include "DbIdMapping.h"
+#include "DbLayerTable.h"
 #include "DbLinetypeTable.h"
 #include "DbMatchProperties.h"
 #include "DbObjectContextInterface.h"
@@ -91,6 +92,8 @@ constexpr Step kSteps[] = {
     registered<KvDbSymbolTable>(4003),
     registered<KvDbSymbolTableRecord>(4004),
     registered<KvDbDictionary>(5005),
+    registered<KvDbLayerTable>(5008),
+    registered<KvDbLayerTableRecord>(5009),
     registered<KvDbTextStyleTable>(5010),
     registered<KvDbTextStyleTableRecord>(5011),
     registered<KvDbLinetypeTable>(5012),

@@ -214,7 +214,7 @@ private:
 
 #define KV_SYMBOL_TABLE(Class, getter, id) KvDbHardOwnershipId m_##id;
 #include "SymbolTables.def"
-  KvDbHardPointerId m_linetypeContinuousId, m_regAppAcadId;
+  KvDbHardPointerId m_layerZeroId, m_linetypeContinuousId, m_regAppAcadId;
   KvUInt32 m_numSymbolRepairs = 0;
 
   KvDbHardOwnershipId m_namedObjectsDictionaryId;

@@ -1,6 +1,7 @@
 // The symbol tables of a drawing.
 #include "../DbDatabaseImpl.h"
-#include "DbNames.h"
+#include "DbSymUtl.h"
+#include "DbLayerTable.h"
 #include "DbLinetypeTable.h"
 #include "DbRegAppTable.h"
 #include "DbTextStyleTable.h"
@@ -22,6 +23,12 @@ KvDbLinetypeTablePtr linetypes(const KvDbDatabase* database) {
   return table.isNull() ? KvDbLinetypeTablePtr() : KvDbLinetypeTablePtr(table.safeOpenObject());
 }
 } // namespace
+
+KvDbObjectId KvDbDatabase::getLayerZeroId() const {
+  KvDbHardPointerId& zero = m_pDatabaseImpl->m_layerZeroId;
+  if (zero.isErased()) zero = KvDbSymUtil::getLayerId(layerZeroNameStr, this);
+  return zero;
+}
 
 KvDbObjectId KvDbDatabase::getLinetypeByBlockId() const {
   const KvDbLinetypeTablePtr table = linetypes(this);

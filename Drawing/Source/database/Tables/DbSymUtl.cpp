@@ -17,6 +17,9 @@ KvDbObjectId find(const KvDbObjectId& tableId, const KvString& name) {
 }
 } // namespace
 
+KvDbObjectId KvDbSymUtil::getLayerId(const KvString& name, const KvDbDatabase* database) {
+  return database ? find(database->getLayerTableId(), name) : KvDbObjectId();
+}
 KvDbObjectId KvDbSymUtil::getLinetypeId(const KvString& name, const KvDbDatabase* database) {
   return database ? find(database->getLinetypeTableId(), name) : KvDbObjectId();
 }

@@ -79,6 +79,7 @@ constexpr struct {
   KvReferenceTarget where;
   KvDbObjectId (KvDbDatabase::*tableId)() const;
 } kTables[] = {
+    {KvReferenceTarget::kLayer, &KvDbDatabase::getLayerTableId},
     {KvReferenceTarget::kTextStyle, &KvDbDatabase::getTextStyleTableId},
     {KvReferenceTarget::kLinetype, &KvDbDatabase::getLinetypeTableId},
 };

@@ -1,0 +1,21 @@
+// KvDbDxfLoader: the controller of a DXF file that is being read. A file may name a record before it has come; what is
+// to be done with that record then waits in the loader as a DxfLoadResolver.
+#pragma once
+
+#include "KvRxDefs.h"
+
+class KvDbDxfFiler;
+
+class DxfLoadResolver : public KvRxObject {
+public:
+  virtual void resolve() = 0;    // once, when all tables have been read
+  KvDbDxfFiler* filer = nullptr; // set by the loader
+};
+
+class KvDbDxfLoader {
+public:
+  virtual void addResolver(DxfLoadResolver* resolver) = 0; // keeps a reference
+
+protected:
+  ~KvDbDxfLoader() = default;
+};

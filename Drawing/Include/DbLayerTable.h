@@ -1,0 +1,17 @@
+// KvDbLayerTable: the layers of a drawing. Layer "0" is always among them.
+#pragma once
+
+#include "DbLayerTableRecord.h"
+#include "DbSymbolTable.h"
+
+class KvDbLayerTable : public KvDbSymbolTable {
+public:
+  KV_DECLARE_MEMBERS(KvDbLayerTable);
+  KvDbLayerTable();
+
+  // --- layers that nobody has looked at since they came (see KvDbLayerTableRecord::isReconciled)
+  bool hasUnreconciledLayers() const;
+  KvResult getUnreconciledLayers(KvDbObjectIdArray& ids) const; // replaces the list
+};
+
+using KvDbLayerTablePtr = KvSmartPtr<KvDbLayerTable>;

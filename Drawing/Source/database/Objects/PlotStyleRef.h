@@ -1,0 +1,32 @@
+// PlotStyleRef: an implementation with what entities and layers refer to alike: plot style, linetype and material.
+#pragma once
+
+#include "DbSymUtl.h"
+#include "PlotStyleNames.h"
+
+template<class Base> class PlotStyleRef : public Base {
+public:
+  KvDbObjectId plotStyleId() const { // null: the drawing's default, if it has one
+    return m_plotStyleId.isNull() ? kvdbDefaultPlotStyleNameId(this->database()) : m_plotStyleId;
+  }
+  void setPlotStyleId(const KvDbObjectId& id) { m_plotStyleId = id; }
+  KvString plotStyleName(KvInt16 colorIndex) const {
+    return kvdbGetPlotStyleNameById(this->database(), m_plotStyleId, colorIndex);
+  }
+  KvResult setPlotStyleName(const KvString& name) {
+    return kvdbGetPlotStyleNameId(this->database(), name, m_plotStyleId);
+  }
+
+  virtual KvDbObjectId linetypeId() const { return m_linetypeId; }
+  virtual void setLinetype(const KvDbObjectId& id) { // an object without a drawing now has that of the linetype
+    m_linetypeId = id;
+    if (!this->database()) this->setDatabase(id.database());
+  }
+  KvString linetypeName() const { return KvDbSymUtil::getSymbolName(linetypeId()); }
+
+  virtual KvDbObjectId materialId() const { return m_materialId; }
+  void setMaterialId(const KvDbObjectId& id) { m_materialId = id; }
+
+protected:
+  KvDbObjectId m_plotStyleId, m_linetypeId, m_materialId;
+};

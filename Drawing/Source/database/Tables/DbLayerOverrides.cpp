@@ -1,0 +1,224 @@
+// What a layer keeps in xrecords of its extension dictionary: the mark "reconciled", and the properties that it has in
+// single viewports. There is one xrecord for each property, with a group of four items for each viewport:
+//
+//   102 key of the property   335 viewport   the value   102 "}"
+#include "DbDatabase.h"
+#include "DbDictionary.h"
+#include "DbLayerTableRecordImpl.h"
+#include "Objects/DbXrecordImpl.h"
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+struct Property {
+  const KvChar* xrecord;
+  const KvChar* key;
+  int valueCode;
+};
+constexpr Property kColor = {L"ADSK_XREC_LAYER_COLOR_OVR", L"{ADSK_LYR_COLOR_OVERRIDE", 420};
+constexpr Property kLinetype = {L"ADSK_XREC_LAYER_LINETYPE_OVR", L"{ADSK_LYR_LINETYPE_OVERRIDE", 343};
+constexpr Property kLineWeight = {L"ADSK_XREC_LAYER_LINEWT_OVR", L"{ADSK_LYR_LINEWT_OVERRIDE", 91};
+constexpr Property kPlotStyle = {L"ADSK_XREC_LAYER_PLOTSTYLE_OVR", L"{ADSK_LYR_PLOTSTYLE_OVERRIDE", 344};
+constexpr Property kTransparency = {L"ADSK_XREC_LAYER_ALPHA_OVR", L"{ADSK_LYR_ALPHA_OVERRIDE", 440};
+constexpr Property kProperties[] = {kColor, kLinetype, kLineWeight, kPlotStyle, kTransparency};
+
+KvDbXrecordPtr getLayerXrecord(const KvDbLayerTableRecord* layer, const KvChar* name) { // null: it has none
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(layer->extensionDictionary().openObject());
+  return dictionary.isNull() ? KvDbXrecordPtr() : KvDbXrecord::cast(dictionary->getAt(name, KvDb::kForRead));
+}
+
+// Moves on to the value of the viewport's group, or to the end. Answers where the group begins.
+KvUInt32 seekViewportOverride(KvXDataIterator& it, const KvDbObjectId& viewport, const Property& property) {
+  KvUInt32 start = it.position();
+  while (it.isReadable()) {
+    start = it.position();
+    const bool isKey = it.curRestype() == 102 && it.getString() == property.key;
+    it.next();
+    if (!isKey || !it.isReadable() || it.curRestype() != 335 || it.getHandle() != viewport.getHandle()) continue;
+    it.next();
+    if (it.isReadable() && it.curRestype() == property.valueCode) break;
+  }
+  return start;
+}
+
+KvResBufPtr findViewportOverride(const KvDbLayerTableRecord* layer, const KvDbObjectId& viewport,
+                                 const Property& property, bool* isOverridden = nullptr) {
+  layer->assertReadEnabled();
+  KvResBufPtr value;
+  if (const KvDbXrecordPtr xrecord = viewport.isErased() ? nullptr : getLayerXrecord(layer, property.xrecord);
+      !xrecord.isNull()) {
+    const KvXDataIteratorPtr it = KvDbXrecordImpl::getImpl(xrecord)->newIterator();
+    seekViewportOverride(*it, viewport, property);
+    if (it->isReadable()) value = it->readItem(nullptr);
+  }
+  if (isOverridden) *isOverridden = !value.isNull();
+  return value;
+}
+
+void setViewportOverride(KvDbLayerTableRecord* layer, const KvDbObjectId& viewport, const Property& property,
+                         const KvResBufPtr& value) {
+  if (viewport.isErased()) throw KvError(eInvalidInput);
+  const KvResBufPtr old = findViewportOverride(layer, viewport, property);
+  if (!old.isNull() && *old == *value) return;
+  layer->assertWriteEnabled(true, true);
+  const KvDbXrecordPtr xrecord = layer->createXrecord(property.xrecord, KvDb::kDrcIgnore);
+  xrecord->assertWriteEnabled(true, true);
+  if (!old.isNull()) {
+    const KvXDataIteratorPtr it = KvDbXrecordImpl::getImpl(xrecord)->newIterator();
+    seekViewportOverride(*it, viewport, property);
+    return it->writeItem(value, nullptr);
+  }
+  const KvResBufPtr group = KvResBuf::newRb(102, property.key);
+  group->setNext(KvResBuf::newRb(335, viewport))->setNext(value)->setNext(KvResBuf::newRb(102, L"}"));
+  xrecord->appendRbChain(group, layer->database());
+}
+
+void removeViewportOverride(KvDbLayerTableRecord* layer, const KvDbObjectId& viewport, const Property& property) {
+  const KvDbXrecordPtr xrecord = getLayerXrecord(layer, property.xrecord);
+  if (xrecord.isNull()) return;
+  const KvXDataIteratorPtr it = KvDbXrecordImpl::getImpl(xrecord)->newIterator();
+  const KvUInt32 start = seekViewportOverride(*it, viewport, property);
+  while (it->isReadable() && !(it->curRestype() == 102 && it->getString() == L"}")) it->next();
+  if (!it->isReadable()) return;
+  it->next();
+  layer->assertWriteEnabled(true, true);
+  if (const KvResult refused = xrecord->upgradeOpen(); refused != eOk) throw KvError(refused);
+  if (start == 0 && it->done()) {
+    xrecord->erase();
+  } else {
+    xrecord->assertWriteEnabled(true, true);
+    it->cut(start, it->position());
+  }
+}
+
+} // namespace
+
+// --- properties in one viewport
+
+KvCmColor KvDbLayerTableRecord::color(const KvDbObjectId& viewport, bool* isOverridden) const {
+  const KvResBufPtr value = findViewportOverride(this, viewport, kColor, isOverridden);
+  if (value.isNull()) return color();
+  KvCmColor found;
+  found.setColor(static_cast<KvUInt32>(value->getInt32()));
+  return found;
+}
+void KvDbLayerTableRecord::setColor(const KvCmColor& color, const KvDbObjectId& viewport) {
+  if (!KvDbLayerTableRecordImpl::isLayerColor(color)) throw KvError(eInvalidInput);
+  setViewportOverride(this, viewport, kColor, KvResBuf::newRb(kColor.valueCode, color.color()));
+}
+void KvDbLayerTableRecord::removeColorOverride(const KvDbObjectId& viewport) {
+  removeViewportOverride(this, viewport, kColor);
+}
+
+KvDbObjectId KvDbLayerTableRecord::linetypeObjectId(const KvDbObjectId& viewport, bool* isOverridden) const {
+  const KvResBufPtr value = findViewportOverride(this, viewport, kLinetype, isOverridden);
+  return value.isNull() ? linetypeObjectId() : value->getObjectId(database());
+}
+void KvDbLayerTableRecord::setLinetypeObjectId(const KvDbObjectId& id, const KvDbObjectId& viewport) {
+  setViewportOverride(this, viewport, kLinetype, KvResBuf::newRb(kLinetype.valueCode, id));
+}
+void KvDbLayerTableRecord::removeLinetypeOverride(const KvDbObjectId& viewport) {
+  removeViewportOverride(this, viewport, kLinetype);
+}
+
+KvDb::LineWeight KvDbLayerTableRecord::lineWeight(const KvDbObjectId& viewport, bool* isOverridden) const {
+  const KvResBufPtr value = findViewportOverride(this, viewport, kLineWeight, isOverridden);
+  return value.isNull() ? lineWeight() : KvDb::LineWeight(value->getInt32());
+}
+void KvDbLayerTableRecord::setLineWeight(KvDb::LineWeight weight, const KvDbObjectId& viewport) {
+  setViewportOverride(this, viewport, kLineWeight, KvResBuf::newRb(kLineWeight.valueCode, KvInt32(weight)));
+}
+void KvDbLayerTableRecord::removeLineWeightOverride(const KvDbObjectId& viewport) {
+  removeViewportOverride(this, viewport, kLineWeight);
+}
+
+KvDbObjectId KvDbLayerTableRecord::plotStyleNameId(const KvDbObjectId& viewport, bool* isOverridden) const {
+  const KvResBufPtr value = findViewportOverride(this, viewport, kPlotStyle, isOverridden);
+  return value.isNull() ? plotStyleNameId() : value->getObjectId(database());
+}
+KvString KvDbLayerTableRecord::plotStyleName(const KvDbObjectId& viewport, bool* isOverridden) const {
+  const KvDbObjectId id = plotStyleNameId(viewport, isOverridden);
+  return kvdbGetPlotStyleNameById(database(), id, KvDbLayerTableRecordImpl::colorIndexOf(color(viewport)));
+}
+void KvDbLayerTableRecord::setPlotStyleName(const KvDbObjectId& id, const KvDbObjectId& viewport) {
+  setViewportOverride(this, viewport, kPlotStyle, KvResBuf::newRb(kPlotStyle.valueCode, id));
+}
+void KvDbLayerTableRecord::setPlotStyleName(const KvString& name, const KvDbObjectId& viewport) {
+  if (viewport.isErased()) {
+    setPlotStyleName(name);
+    return;
+  }
+  KvDbObjectId id;
+  const KvResult found = kvdbGetPlotStyleNameId(database(), name, id);
+  if (found != eOk && found != eKeyNotFound) throw KvError(found); // a new name has its id now
+  setPlotStyleName(id, viewport);
+}
+void KvDbLayerTableRecord::removePlotStyleOverride(const KvDbObjectId& viewport) {
+  removeViewportOverride(this, viewport, kPlotStyle);
+}
+
+KvCmTransparency KvDbLayerTableRecord::transparency(const KvDbObjectId& viewport, bool* isOverridden) const {
+  const KvResBufPtr value = findViewportOverride(this, viewport, kTransparency, isOverridden);
+  if (value.isNull()) return transparency();
+  KvCmTransparency found;
+  found.serializeIn(static_cast<KvUInt32>(value->getInt32()));
+  return found;
+}
+void KvDbLayerTableRecord::setTransparency(const KvCmTransparency& transparency, const KvDbObjectId& viewport) {
+  setViewportOverride(this, viewport, kTransparency,
+                      KvResBuf::newRb(kTransparency.valueCode, transparency.serializeOut()));
+}
+void KvDbLayerTableRecord::removeTransparencyOverride(const KvDbObjectId& viewport) {
+  removeViewportOverride(this, viewport, kTransparency);
+}
+
+// --- all properties
+
+void KvDbLayerTableRecord::removeViewportOverrides(const KvDbObjectId& viewport) {
+  for (const Property& property : kProperties) removeViewportOverride(this, viewport, property);
+}
+
+void KvDbLayerTableRecord::removeAllOverrides() {
+  for (const Property& property : kProperties)
+    if (const KvDbXrecordPtr xrecord = getLayerXrecord(this, property.xrecord); !xrecord.isNull()) {
+      assertWriteEnabled(true, true);
+      if (const KvResult refused = xrecord->upgradeOpen(); refused != eOk) throw KvError(refused);
+      xrecord->erase();
+    }
+}
+
+bool KvDbLayerTableRecord::hasOverrides(const KvDbObjectId& viewport) const {
+  return std::any_of(std::begin(kProperties), std::end(kProperties), [&](const Property& property) {
+    return !findViewportOverride(this, viewport, property).isNull();
+  });
+}
+
+bool KvDbLayerTableRecord::hasAnyOverrides() const {
+  return std::any_of(std::begin(kProperties), std::end(kProperties),
+                     [&](const Property& property) { return !getLayerXrecord(this, property.xrecord).isNull(); });
+}
+
+// --- layers of external references
+
+namespace {
+constexpr const KvChar* kReconciled = L"ADSK_XREC_LAYER_RECONCILED";
+}
+
+bool KvDbLayerTableRecord::isReconciled(const KvDbObjectId& id) {
+  return KvDbLayerTableRecordPtr(id.safeOpenObject())->isReconciled();
+}
+
+bool KvDbLayerTableRecord::isReconciled() const {
+  const KvDbXrecordPtr xrecord = getLayerXrecord(this, kReconciled);
+  const KvResBufPtr mark = xrecord.isNull() ? nullptr : xrecord->rbChain();
+  return !mark.isNull() && mark->restype() == 290 && mark->getBool();
+}
+
+void KvDbLayerTableRecord::setIsReconciled(bool reconciled) {
+  const KvDbXrecordPtr xrecord = createXrecord(kReconciled, KvDb::kDrcIgnore);
+  KvResBufPtr mark = xrecord->rbChain();
+  if (mark.isNull() || mark->restype() != 290) mark = KvResBuf::newRb(290);
+  mark->setBool(reconciled);
+  xrecord->setFromRbChain(mark, database());
+}

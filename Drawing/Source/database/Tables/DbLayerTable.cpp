@@ -1,0 +1,51 @@
+#include "DbLayerTable.h"
+
+#include "DbDatabase.h"
+#include "DbDwgClassMap.h"
+#include "DbLayerTableImpl.h"
+#include "DbSymUtl.h"
+#include "Objects/PlotStyleNames.h"
+#include "StandardRecordAudit.h"
+
+KvRxObjectPtr KvDbLayerTable::pseudoConstructor() { return KvDbNewObject<KvDbLayerTable>::createObject(); }
+KV_DWG_DEFINE_MEMBERS(KvDbLayerTable, KvDbSymbolTable, 50, KvDb::vAC13, 0, 0, L"AcDbLayerTable", L"TABLE", 0x183);
+KvDbLayerTable::KvDbLayerTable() : KvDbSymbolTable(new KvDbLayerTableImpl) {}
+
+bool KvDbLayerTableImpl::isValidRecordClass(const KvRxClass* cls) const {
+  return cls && cls->isDerivedFrom(KvDbLayerTableRecord::desc());
+}
+
+KvDbObjectId KvDbLayerTableImpl::idForFile(const KvDbObjectId& id, bool visretain) const {
+  return visretain ? id : KvDbSymbolTableImpl::idForFile(id, visretain); // what has been changed on them is to stay
+}
+
+// --- reconciled layers
+
+bool KvDbLayerTable::hasUnreconciledLayers() const {
+  for (const KvDbObjectId& id : ids())
+    if (!KvDbLayerTableRecord::isReconciled(id)) return true;
+  return false;
+}
+
+KvResult KvDbLayerTable::getUnreconciledLayers(KvDbObjectIdArray& found) const {
+  found.clear();
+  for (const KvDbObjectId& id : ids())
+    if (!KvDbLayerTableRecord::isReconciled(id)) found.append(id);
+  return eOk;
+}
+
+// --- layer "0"
+
+void KvDbLayerTableImpl::auditLayerZero(KvDbAuditInfo* auditInfo) {
+  StandardRecordAudit audit(objectId(), auditInfo);
+  if (!audit.table()->has(layerZeroNameStr)) {
+    audit.reportMissing(audit.text(522));
+    if (!audit.fixes()) return;
+    const KvDbLayerTableRecordPtr zero = KvDbLayerTableRecord::createObject();
+    zero->setName(layerZeroNameStr);
+    audit.table()->add(zero);
+    database()->getPlotStyleNameDictionaryId(true);
+    zero->setPlotStyleName(kvdbDefaultPlotStyleNameId(database()));
+  }
+  audit.keepFirst(audit.table()->getAt(layerZeroNameStr), 523);
+}

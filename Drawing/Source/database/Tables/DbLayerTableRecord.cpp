@@ -1,0 +1,230 @@
+#include "DbLayerTableRecord.h"
+
+#include "DbDatabase.h"
+#include "DbDwgClassMap.h"
+#include "DbLayerTableRecordImpl.h"
+#include "DbUtils.h"
+#include "Gi/KvGiLayerTraits.h"
+#include "Gi/KvGiSubEntityTraits.h"
+#include "Gi/KvGiViewportDraw.h"
+#include "ResBuf.h"
+
+KvRxObjectPtr KvDbLayerTableRecord::pseudoConstructor() { return KvDbNewObject<KvDbLayerTableRecord>::createObject(); }
+KV_DWG_DEFINE_MEMBERS(KvDbLayerTableRecord, KvDbSymbolTableRecord, 51, KvDb::vAC13, 0, 0, L"AcDbLayerTableRecord",
+                      L"LAYER", 0x183);
+KvDbLayerTableRecord::KvDbLayerTableRecord() : KvDbSymbolTableRecord(new KvDbLayerTableRecordImpl) {}
+
+namespace {
+
+const KvDbLayerTableRecordImpl* readable(const KvDbLayerTableRecord* layer) {
+  layer->assertReadEnabled();
+  return KvDbLayerTableRecordImpl::getImpl(layer);
+}
+KvDbLayerTableRecordImpl* writable(KvDbLayerTableRecord* layer) {
+  layer->assertWriteEnabled(true, true);
+  return KvDbLayerTableRecordImpl::getImpl(layer);
+}
+KvDbLayerTableRecordPtr open(const KvDbObjectId& id) { return id.safeOpenObject(); }
+
+} // namespace
+
+// --- state
+
+using Impl = KvDbLayerTableRecordImpl;
+
+bool KvDbLayerTableRecord::isFrozen() const { return readable(this)->has(Impl::kFrozen); }
+void KvDbLayerTableRecord::setIsFrozen(bool frozen) { writable(this)->set(Impl::kFrozen, frozen); }
+bool KvDbLayerTableRecord::isOff() const { return readable(this)->m_isOff; }
+void KvDbLayerTableRecord::setIsOff(bool off) { writable(this)->m_isOff = off; }
+bool KvDbLayerTableRecord::VPDFLT() const { return readable(this)->has(Impl::kFrozenInNewViewports); }
+void KvDbLayerTableRecord::setVPDFLT(bool frozen) { writable(this)->set(Impl::kFrozenInNewViewports, frozen); }
+bool KvDbLayerTableRecord::isLocked() const { return readable(this)->has(Impl::kLocked); }
+void KvDbLayerTableRecord::setIsLocked(bool locked) { writable(this)->set(Impl::kLocked, locked); }
+bool KvDbLayerTableRecord::isPlottable() const { return readable(this)->isPlottable(); }
+void KvDbLayerTableRecord::setIsPlottable(bool plottable) { writable(this)->m_isPlottable = plottable; }
+
+bool KvDbLayerTableRecord::isHidden() const { return getName().find(L'*') == 0; }
+bool KvDbLayerTableRecord::isHidden(const KvDbObjectId& id) { return open(id)->isHidden(); }
+
+void KvDbLayerTableRecord::setIsHidden(bool hidden) {
+  if (hidden == isHidden()) return;
+  const KvString name = getName();
+  setName(hidden ? L"*" + name : name.mid(1));
+}
+
+// --- properties
+
+KvCmColor KvDbLayerTableRecord::color() const { return readable(this)->m_color; }
+
+void KvDbLayerTableRecord::setColor(const KvCmColor& color) {
+  if (!Impl::isLayerColor(color)) throw KvError(eInvalidInput);
+  writable(this)->m_color = color;
+}
+
+KvInt16 KvDbLayerTableRecord::colorIndex() const { return readable(this)->getLayerColorIndex(false); }
+
+void KvDbLayerTableRecord::setColorIndex(KvInt16 index) {
+  if (index < 1 || index > 255) throw KvError(eInvalidInput);
+  KvCmColor color;
+  color.setColorIndex(static_cast<KvUInt16>(index));
+  setColor(color);
+}
+
+KvDb::LineWeight KvDbLayerTableRecord::lineWeight() const {
+  return KvDbUtils::lineWeightByIndex(readable(this)->m_lineWeightIndex);
+}
+void KvDbLayerTableRecord::setLineWeight(KvDb::LineWeight weight) {
+  writable(this)->m_lineWeightIndex = KvDbUtils::lineWeightIndex(weight);
+}
+
+KvDbObjectId KvDbLayerTableRecordImpl::linetypeId() const {
+  const KvDbObjectId id = PlotStyleRef::linetypeId();
+  return id.isNull() && database() ? database()->getLinetypeContinuousId() : id;
+}
+KvDbObjectId KvDbLayerTableRecord::linetypeObjectId() const { return readable(this)->linetypeId(); }
+void KvDbLayerTableRecord::setLinetypeObjectId(const KvDbObjectId& id) { writable(this)->setLinetype(id); }
+KvDbObjectId KvDbLayerTableRecord::materialId() const { return readable(this)->materialId(); }
+void KvDbLayerTableRecord::setMaterialId(const KvDbObjectId& id) { writable(this)->setMaterialId(id); }
+
+KvString KvDbLayerTableRecord::plotStyleName() const {
+  const Impl* impl = readable(this);
+  return impl->plotStyleName(impl->getLayerColorIndex(false));
+}
+KvDbObjectId KvDbLayerTableRecord::plotStyleNameId() const { return readable(this)->plotStyleId(); }
+KvResult KvDbLayerTableRecord::setPlotStyleName(const KvString& name) { return writable(this)->setPlotStyleName(name); }
+void KvDbLayerTableRecord::setPlotStyleName(const KvDbObjectId& id) { writable(this)->setPlotStyleId(id); }
+
+// --- colours of layers
+
+bool KvDbLayerTableRecordImpl::isLayerColor(const KvCmColor& color) {
+  switch (static_cast<int>(color.colorMethod())) {
+  case KvCmEntityColor::kByLayer:
+  case KvCmEntityColor::kByBlock:
+  case 196:
+  case 199:
+    return false;
+  case KvCmEntityColor::kByACI:
+    return color.colorIndex() >= 1 && color.colorIndex() <= 255;
+  default:
+    return true;
+  }
+}
+
+KvInt16 KvDbLayerTableRecordImpl::colorIndexOf(const KvCmColor& color) {
+  return static_cast<KvInt16>(color.isByColor() ? KvCmEntityColor::lookUpACI(color.red(), color.green(), color.blue())
+                                                : color.colorIndex());
+}
+
+KvInt16 KvDbLayerTableRecordImpl::getLayerColorIndex(bool forFile) const {
+  const KvInt16 index = colorIndexOf(m_color);
+  return static_cast<KvInt16>(forFile && m_isOff ? -index : index);
+}
+
+// --- the name
+
+void KvDbLayerTableRecordImpl::setName(const KvString& name) {
+  if (isDBRO() && name != layerZeroNameStr && objectId() == database()->getLayerZeroId()) throw KvError(eInvalidInput);
+  PlotStyleRef::setName(name);
+}
+
+int KvDbLayerTableRecordImpl::verifyName(const KvString& name, bool) const {
+  return PlotStyleRef::verifyName(name, true);
+}
+
+KvResult KvDbLayerTableRecord::subErase(bool erasing) {
+  if (erasing && isDBRO() && (getName() == layerZeroNameStr || objectId() == database()->getCLAYER()))
+    return eCannotBeErased;
+  return KvDbSymbolTableRecord::subErase(erasing);
+}
+
+// --- kept as extended data
+
+namespace {
+
+constexpr const KvChar* kTransparencyApp = L"AcCmTransparency";
+constexpr const KvChar* kDescriptionApp = L"AcAecLayerStandard"; // of two texts, the second
+
+KvResBufPtr findItem(const KvResBufPtr& list, int code) {
+  KvResBufPtr item = list;
+  while (!item.isNull() && item->restype() != code) item = item->next();
+  return item;
+}
+
+// The data of the application to be changed, or a new list for it.
+KvResBufPtr dataOf(KvDbLayerTableRecord* layer, const KvChar* app) {
+  KvResBufPtr data = layer->xData(app);
+  if (!data.isNull()) return data;
+  layer->database()->newRegApp(app);
+  return KvResBuf::newRb(1001, app);
+}
+
+} // namespace
+
+KvCmTransparency KvDbLayerTableRecord::transparency() const {
+  KvCmTransparency transparency;
+  if (const KvResBufPtr item = findItem(xData(kTransparencyApp), 1071); !item.isNull())
+    transparency.serializeIn(static_cast<KvUInt32>(item->getInt32()));
+  return transparency;
+}
+
+KvResult KvDbLayerTableRecord::setTransparency(const KvCmTransparency& transparency) {
+  if (!database()) return eNoDatabase;
+  assertWriteEnabled(true, true);
+  const KvResBufPtr data = dataOf(this, kTransparencyApp);
+  KvResBufPtr item = findItem(data, 1071);
+  if (item.isNull()) item = data->last()->setNext(KvResBuf::newRb(1071));
+  item->setInt32(static_cast<KvInt32>(transparency.serializeOut()));
+  setXData(data);
+  return eOk;
+}
+
+KvString KvDbLayerTableRecord::description() const {
+  const KvResBufPtr standard = findItem(xData(kDescriptionApp), 1000);
+  const KvResBufPtr text = standard.isNull() ? nullptr : findItem(standard->next(), 1000);
+  return text.isNull() ? KvString() : text->getString();
+}
+
+void KvDbLayerTableRecord::setDescription(const KvString& text) {
+  if (!database()) throw KvError(eNoDatabase);
+  assertWriteEnabled(true, true);
+  const KvResBufPtr data = dataOf(this, kDescriptionApp);
+  KvResBufPtr standard = findItem(data, 1000);
+  if (standard.isNull()) standard = data->last()->setNext(KvResBuf::newRb(1000));
+  KvResBufPtr item = findItem(standard->next(), 1000);
+  if (item.isNull()) item = standard->insert(KvResBuf::newRb(1000));
+  item->setString(text);
+  setXData(data);
+}
+
+// --- drawing
+
+KvUInt32 KvDbLayerTableRecord::subSetAttributes(KvGiDrawableTraits* traits) const {
+  KvUInt32 flags = KvDbSymbolTableRecord::subSetAttributes(traits);
+  const KvSmartPtr<KvGiLayerTraits> layer = KvGiLayerTraits::cast(traits);
+  if (layer.isNull()) return flags;
+  const Impl* impl = readable(this);
+  if (impl->getName().iCompare(layerZeroNameStr) == 0) flags |= KvGiLayerTraits::kLayerZero;
+  if (impl->has(Impl::kFrozen)) flags |= KvGiLayerTraits::kLayerFrozen;
+  if (impl->m_isOff) flags |= KvGiLayerTraits::kLayerOff;
+  if (impl->isPlottable()) flags |= KvGiLayerTraits::kLayerPlottable;
+  if (impl->has(Impl::kLocked)) flags |= KvGiLayerTraits::kLayerLocked;
+  layer->setColor(impl->m_color.entityColor());
+  layer->setPlotStyleName(KvDb::kPlotStyleById, impl->plotStyleId());
+  layer->setLinetype(impl->linetypeId());
+  layer->setLineWeight(lineWeight());
+  layer->setMaterial(impl->materialId());
+  layer->setTransparency(transparency());
+  return flags;
+}
+
+bool KvDbLayerTableRecord::subWorldDraw(KvGiWorldDraw*) const { return !hasAnyOverrides(); }
+
+void KvDbLayerTableRecord::subViewportDraw(KvGiViewportDraw* draw) const {
+  const KvDbObjectId viewport = draw->viewportObjectId();
+  KvGiSubEntityTraits& traits = draw->subEntityTraits();
+  traits.setTrueColor(color(viewport).entityColor());
+  traits.setPlotStyleName(KvDb::kPlotStyleById, plotStyleNameId(viewport));
+  traits.setLinetype(linetypeObjectId(viewport));
+  traits.setLineWeight(lineWeight(viewport));
+  traits.setTransparency(transparency(viewport));
+}

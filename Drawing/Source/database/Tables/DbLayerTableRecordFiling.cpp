@@ -1,0 +1,262 @@
+#include "DbDatabase.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbDxfLoader.h"
+#include "DbFilerController.h"
+#include "DbHostAppServices.h"
+#include "DbLayerTableRecordImpl.h"
+#include "DbObjectName.h"
+#include "DbSymbolTable.h"
+#include "DbUtils.h"
+#include "Host/HostReports.h"
+
+using Impl = KvDbLayerTableRecordImpl;
+
+// --- binary
+
+namespace {
+
+bool isFile(const KvDbFiler* filer) { return filer->filerType() == KvDbFiler::kFileFiler; }
+
+// The state of a layer is one number in files after AC1014. The index of the lineweight has 5 bits there. Undo and
+// copies get all that the layer knows: also a lineweight that is none, and the mark that "Defpoints" will have under
+// another name.
+enum StateBits : int { kFrozen = 1, kOff = 2, kFrozenInNewViewports = 4, kLocked = 8, kPlottable = 16 };
+constexpr int kLineWeightShift = 5, kLineWeightMask = 31;
+
+void dwgOutState(const Impl* impl, KvDbDwgFiler* filer) {
+  int state = impl->m_lineWeightIndex * (1 << kLineWeightShift);
+  if (isFile(filer) ? impl->isPlottable() : impl->m_isPlottable) state |= kPlottable;
+  if (impl->has(Impl::kLocked)) state |= kLocked;
+  if (impl->has(Impl::kFrozenInNewViewports)) state |= kFrozenInNewViewports;
+  if (impl->m_isOff) state |= kOff;
+  if (impl->has(Impl::kFrozen)) state |= kFrozen;
+  filer->wrInt16(static_cast<KvInt16>(state));
+}
+
+void dwgInState(Impl* impl, KvDbDwgFiler* filer) {
+  const KvInt16 state = filer->rdInt16();
+  const int lineWeight = state >> kLineWeightShift;
+  impl->m_lineWeightIndex = static_cast<KvInt8>(isFile(filer) ? lineWeight & kLineWeightMask : lineWeight);
+  impl->m_isPlottable = state & kPlottable;
+  impl->set(Impl::kLocked, state & kLocked);
+  impl->set(Impl::kFrozenInNewViewports, state & kFrozenInNewViewports);
+  impl->m_isOff = state & kOff;
+  impl->set(Impl::kFrozen, state & kFrozen);
+}
+
+void dwgInColor(KvDbLayerTableRecord* layer, KvDbDwgFiler* filer) {
+  KvCmColor& color = Impl::getImpl(layer)->m_color;
+  color.dwgIn(filer);
+  const int method = color.colorMethod();
+  if (method == KvCmEntityColor::kByBlock) {
+    color.setColorIndex(KvCmEntityColor::kACIforeground);
+  } else if (!Impl::isKnownMethod(method) && isFile(filer) && !filer->getAuditInfo()) {
+    KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
+    host.warning(kvDbGetObjectName(layer) + L": " + host.formatMessage(588, method));
+    color = KvCmColor(KvCmEntityColor::kForeground);
+  }
+}
+
+void dwgInLinetype(KvDbLayerTableRecord* layer, KvDbDwgFiler* filer) {
+  KvDbObjectId linetype = filer->rdHardPointerId();
+  if (linetype.isNull() && isFile(filer)) {
+    KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
+    if (filer->getAuditInfo())
+      kvdbReportRepair(filer, layer, host.formatMessage(599, kvDbGetObjectIdName(linetype)), host.formatMessage(563),
+                       host.formatMessage(574, byLayerNameStr));
+    else if (KvDbHostAppServices* services = filer->database()->appServices())
+      services->warning(eNoLinetype, layer->objectId());
+    linetype = filer->database()->getLinetypeByLayerId();
+  }
+  Impl::getImpl(layer)->setLinetype(linetype);
+}
+
+} // namespace
+
+void KvDbLayerTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbSymbolTableRecord::dwgOutFields(filer);
+  const Impl* impl = Impl::getImpl(this);
+  const KvDb::DwgVersion version = filer->dwgVersion();
+  if (version > KvDb::vAC14) {
+    dwgOutState(impl, filer);
+    filer->wrHardPointerId(impl->plotStyleId());
+  } else {
+    filer->wrBool(impl->has(Impl::kFrozen));
+    filer->wrBool(impl->m_isOff);
+    filer->wrBool(impl->has(Impl::kFrozenInNewViewports));
+    filer->wrBool(impl->has(Impl::kLocked));
+  }
+  impl->m_color.dwgOut(filer);
+  if (version > KvDb::vAC18) filer->wrHardPointerId(impl->materialId());
+  filer->wrHardPointerId(impl->linetypeId());
+  if (version > KvDb::vAC24) filer->wrHardPointerId(impl->m_UnknownHardPointerId);
+}
+
+KvResult KvDbLayerTableRecord::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbSymbolTableRecord::dwgInFields(filer); failed != eOk) return failed;
+  Impl* pImpl = Impl::getImpl(this);
+  const KvDb::DwgVersion version = filer->dwgVersion();
+  if (version > KvDb::vAC14) {
+    dwgInState(pImpl, filer);
+    pImpl->setPlotStyleId(filer->rdHardPointerId());
+  } else {
+    pImpl->set(Impl::kFrozen, filer->rdBool());
+    pImpl->m_isOff = filer->rdBool();
+    pImpl->set(Impl::kFrozenInNewViewports, filer->rdBool());
+    pImpl->set(Impl::kLocked, filer->rdBool());
+  }
+  dwgInColor(this, filer);
+  if (version > KvDb::vAC18) pImpl->setMaterialId(filer->rdHardPointerId());
+  dwgInLinetype(this, filer);
+  if (version > KvDb::vAC24) {
+    pImpl->m_UnknownHardPointerId = filer->rdHardPointerId();
+    KV_ASSERT_ONCE(pImpl->m_UnknownHardPointerId.isNull());
+  }
+  return eOk;
+}
+
+// --- group codes
+
+void KvDbLayerTableRecordImpl::fixColorIndex(KvInt16& index, KvDbFiler* filer, KvDbLayerTableRecord* layer) {
+  if (index >= 1 && index <= 255) return;
+  KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
+  kvdbReportRepair(filer, layer, host.formatMessage(587, index), host.formatMessage(590), host.formatMessage(572, 7));
+  index = KvCmEntityColor::kACIforeground;
+}
+
+namespace {
+
+// In a file a layer may come before the linetypes.
+class LinetypeDxfLoadResolver : public DxfLoadResolver {
+public:
+  LinetypeDxfLoadResolver(const KvDbObjectId& layer, const KvString& linetype)
+      : m_layerId(layer), m_linetype(linetype) {}
+  void resolve() override {
+    if (m_layerId.isErased()) return;
+    const KvDbLayerTableRecordPtr layer = m_layerId.safeOpenObject(KvDb::kForWrite);
+    layer->setLinetypeObjectId(KvDbSymUtil::getLinetypeId(m_linetype, m_layerId.database()));
+  }
+
+private:
+  KvDbObjectId m_layerId;
+  KvString m_linetype;
+};
+
+void setLinetypeByName(KvDbLayerTableRecord* layer, const KvString& name, KvDbDxfFiler* filer) {
+  KvDbFilerController* controller = filer->controller();
+  const KvDbSymbolTablePtr linetypes = KvDbSymbolTable::cast(filer->database()->getLinetypeTableId().openObject());
+  if (!linetypes.isNull())
+    layer->setLinetypeObjectId(linetypes->getAt(name));
+  else if (KvDbDxfLoader* loader = controller ? controller->castToDxfLoader() : nullptr)
+    loader->addResolver(KvRxObjectImpl<LinetypeDxfLoadResolver>::createObject(layer->objectId(), name));
+}
+
+// What Release 12 knew already; false for another group.
+bool dxfInBasicGroup(KvDbLayerTableRecord* layer, int code, KvDbDxfFiler* filer) {
+  Impl* impl = Impl::getImpl(layer);
+  switch (code) {
+  case 2:
+    impl->setKeyName(filer->rdString());
+    return true;
+  case 70:
+    impl->setFlags(static_cast<KvUInt8>(filer->rdInt16()));
+    return true;
+  case 62: {
+    KvInt16 index = filer->rdInt16();
+    impl->m_isOff = index < 0;
+    if (index < 0) index = static_cast<KvInt16>(-index);
+    Impl::fixColorIndex(index, filer, layer);
+    impl->m_color.setColorIndex(static_cast<KvUInt16>(index));
+    return true;
+  }
+  case 6:
+    setLinetypeByName(layer, filer->rdString(), filer);
+    return true;
+  default:
+    return false;
+  }
+}
+
+void dxfInTrueColor(KvCmColor& color, KvDbDxfFiler* filer) {
+  KvCmColor read;
+  filer->pushBackItem();
+  read.dxfIn(filer, 0, false);
+  if (read.colorMethod() != 0) return; // not just red, green and blue: the index holds
+  read.setColor(KvUInt32{KvCmEntityColor::kByColor} << 24 | read.color());
+  color = read;
+}
+
+} // namespace
+
+void KvDbLayerTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbSymbolTableRecord::dxfOutFields(filer);
+  const Impl* impl = Impl::getImpl(this);
+  const KvDb::DwgVersion version = filer->dwgVersion();
+  filer->wrInt16(62, impl->getLayerColorIndex(true));
+  if (version > KvDb::vAC15 && impl->m_color.isByColor()) {
+    filer->wrInt32(420, static_cast<KvInt32>(impl->m_color.color() & 0xFFFFFF));
+    if (const KvString key = impl->m_color.getDictionaryKey(); !key.isEmpty()) filer->wrString(430, key);
+  }
+  filer->wrName(6, impl->linetypeName());
+  if (version <= KvDb::vAC14) return;
+  if (filer->filerType() == KvDbFiler::kBagFiler)
+    filer->wrBool(290, impl->isPlottable());
+  else
+    filer->wrBoolOpt(290, impl->isPlottable(), true);
+  filer->wrInt16(370, static_cast<KvInt16>(lineWeight()));
+  filer->wrObjectId(390, impl->plotStyleId());
+  if (version > KvDb::vAC18) filer->wrObjectId(347, impl->materialId());
+  if (version > KvDb::vAC24) filer->wrObjectId(348, impl->m_UnknownHardPointerId);
+}
+
+KvResult KvDbLayerTableRecord::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
+  if (!filer->atSubclassData(desc()->name())) {
+    KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+    return eOk;
+  }
+  Impl* pImpl = Impl::getImpl(this);
+  pImpl->m_color.setColorIndex(KvCmEntityColor::kACIforeground);
+  while (!filer->atEOF()) {
+    const int code = filer->nextItem();
+    if (dxfInBasicGroup(this, code, filer)) continue;
+    switch (code) {
+    case 290:
+      pImpl->m_isPlottable = filer->rdBool();
+      break;
+    case 370:
+      pImpl->m_lineWeightIndex = KvDbUtils::lineWeightIndex(KvDb::LineWeight(filer->rdInt16()));
+      break;
+    case 390:
+      pImpl->setPlotStyleId(filer->rdObjectId());
+      break;
+    case 420:
+      dxfInTrueColor(pImpl->m_color, filer);
+      break;
+    case 347:
+      pImpl->setMaterialId(filer->rdObjectId());
+      break;
+    case 348:
+      pImpl->m_UnknownHardPointerId = filer->rdObjectId();
+      KV_ASSERT_ONCE(pImpl->m_UnknownHardPointerId.isNull());
+      break;
+    default:
+      KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+    }
+  }
+  return eOk;
+}
+
+void KvDbLayerTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
+  KvDbSymbolTableRecord::dxfOutFields_R12(filer);
+  const Impl* impl = Impl::getImpl(this);
+  filer->wrInt16(62, impl->getLayerColorIndex(true));
+  filer->wrName(6, impl->linetypeName());
+}
+
+KvResult KvDbLayerTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
+  assertWriteEnabled(true, true);
+  while (!filer->atEndOfObject() && !filer->atExtendedData()) dxfInBasicGroup(this, filer->nextItem(), filer);
+  return eOk;
+}

@@ -1,0 +1,131 @@
+#include "TestLayers.h"
+
+TEST_F(LayerTest, aNewLayerShowsEverythingInTheForegroundColour) {
+  const KvDbLayerTableRecordPtr layer = open(add(L"Walls"));
+  EXPECT_FALSE(layer->isFrozen() || layer->isOff() || layer->isLocked() || layer->VPDFLT() || layer->isHidden());
+  EXPECT_TRUE(layer->isPlottable());
+  EXPECT_TRUE(layer->color().isForeground());
+  EXPECT_EQ(layer->lineWeight(), KvDb::kLineWeightDefault);
+  EXPECT_EQ(layer->linetypeObjectId(), database->getLinetypeContinuousId());
+  EXPECT_EQ(layer->plotStyleName(), L"Normal");
+  EXPECT_TRUE(layer->transparency().isByLayer());
+  EXPECT_TRUE(layer->description().isEmpty());
+}
+
+TEST_F(LayerTest, takesOnlyColoursThatALayerCanHave) {
+  const KvDbLayerTableRecordPtr layer = open(add(L"Walls"));
+  for (const int index : {0, 256, 257, -1, 300})
+    EXPECT_EQ(errorCodeOf([&] { layer->setColorIndex(KvInt16(index)); }), eInvalidInput) << index;
+  for (const int method : {192, 193, 196, 199})
+    EXPECT_EQ(errorCodeOf([&] { layer->setColor(KvCmColor(KvCmColor::ColorMethod(method))); }), eInvalidInput)
+        << method;
+  EXPECT_TRUE(layer->color().isForeground());
+  layer->setColorIndex(5);
+  EXPECT_EQ(layer->colorIndex(), 5);
+  KvCmColor red;
+  red.setRGB(255, 0, 0);
+  layer->setColor(red);
+  EXPECT_EQ(layer->color(), red);
+  EXPECT_EQ(layer->colorIndex(), 1) << "the nearest";
+}
+
+TEST_F(LayerTest, layerZeroKeepsItsNameAndStays) {
+  const KvDbObjectId walls = add(L"Walls");
+  for (const KvChar* name : {L"Zero", L"o", L"00"})
+    EXPECT_EQ(errorCodeOf([&] { open(zero)->setName(name); }), eInvalidInput);
+  open(zero)->setName(L"0");
+  EXPECT_EQ(open(zero)->erase(), eCannotBeErased);
+  database->setCLAYER(walls);
+  EXPECT_EQ(open(walls)->erase(), eCannotBeErased) << "it is the current one";
+  database->setCLAYER(zero);
+  EXPECT_EQ(open(walls)->erase(), eOk);
+}
+
+TEST_F(LayerTest, namesTellWhatIsHiddenAndWhatIsNeverPlotted) {
+  const KvDbLayerTableRecordPtr layer = open(add(L"A"));
+  for (const auto& [hidden, name] : {std::pair(false, L"A"), {true, L"*A"}, {true, L"*A"}, {false, L"A"}}) {
+    layer->setIsHidden(hidden);
+    EXPECT_EQ(layer->getName(), name);
+    EXPECT_EQ(KvDbLayerTableRecord::isHidden(layer->objectId()), hidden);
+  }
+  layer->setName(L"DEFPOINTS");
+  layer->setIsPlottable(true);
+  EXPECT_FALSE(layer->isPlottable());
+}
+
+TEST_F(LayerTest, aLineweightOutsideTheListIsByLayerAlsoAfterUndo) {
+  const KvDbObjectId id = add(L"Walls");
+  open(id)->setLineWeight(KvDb::LineWeight(12));
+  EXPECT_EQ(open(id)->lineWeight(), KvDb::kLineWeightByLayer);
+  database->startUndoRecord();
+  open(id)->setLineWeight(KvDb::LineWeight(50));
+  database->undo();
+  EXPECT_EQ(open(id)->lineWeight(), KvDb::kLineWeightByLayer);
+}
+
+TEST_F(LayerTest, keepsDescriptionAndTransparencyBesideOtherData) {
+  const KvDbLayerTableRecordPtr loose = KvDbLayerTableRecord::createObject();
+  EXPECT_EQ(loose->setTransparency(KvCmTransparency()), eNoDatabase);
+  EXPECT_EQ(errorCodeOf([&] { loose->setDescription(L"text"); }), eNoDatabase);
+
+  const KvDbLayerTableRecordPtr layer = open(add(L"Walls"));
+  database->newRegApp(L"AcAecLayerStandard");
+  const KvResBufPtr standard = KvResBuf::newRb(1001, L"AcAecLayerStandard");
+  standard->setNext(KvResBuf::newRb(1000, L"a standard"))->setNext(KvResBuf::newRb(1070, KvInt16(3)));
+  layer->setXData(standard);
+  for (const KvChar* text : {L"Outer walls", L"Inner walls"}) {
+    layer->setDescription(text);
+    EXPECT_EQ(layer->description(), text);
+  }
+  KvResBufPtr item = layer->xData(L"AcAecLayerStandard")->next();
+  EXPECT_EQ(item->getString(), L"a standard");
+  EXPECT_EQ(item->last()->getInt16(), 3);
+
+  KvCmTransparency half;
+  half.setAlpha(128);
+  EXPECT_EQ(layer->setTransparency(half), eOk);
+  EXPECT_EQ(layer->transparency(), half);
+  layer->setXData(KvResBuf::newRb(1001, L"AcCmTransparency")); // taken away behind the layer's back
+  EXPECT_TRUE(layer->transparency().isByLayer());
+}
+
+TEST_F(LayerTest, plotStylesHaveNamesOrFollowTheColour) {
+  const KvDbLayerTableRecordPtr layer = open(add(L"Walls"));
+  EXPECT_EQ(layer->setPlotStyleName(L"Grey"), eKeyNotFound) << "a new one";
+  EXPECT_EQ(layer->plotStyleName(), L"Grey");
+  EXPECT_EQ(open(zero)->setPlotStyleName(L"grey"), eOk);
+  EXPECT_EQ(open(zero)->plotStyleNameId(), layer->plotStyleNameId());
+
+  KvDbDatabaseImpl::getImpl(database)->setPSTYLEMODE(true);
+  EXPECT_EQ(layer->setPlotStyleName(L"Grey"), eColorDependentMode);
+  layer->setColorIndex(3);
+  EXPECT_EQ(layer->plotStyleName(), L"Color_3");
+}
+
+TEST_F(LayerTest, theTableListsLayersThatNobodyHasAgreedTo) {
+  const KvDbLayerTablePtr table = database->getLayerTableId().safeOpenObject();
+  const KvDbObjectId walls = add(L"Walls");
+  KvDbObjectIdArray ids;
+  ids.append(KvDbObjectId());
+  EXPECT_EQ(table->getUnreconciledLayers(ids), eOk);
+  EXPECT_EQ(ids.size(), 2u);
+  open(zero)->setIsReconciled(true);
+  EXPECT_TRUE(table->hasUnreconciledLayers());
+  open(walls)->setIsReconciled(true);
+  EXPECT_FALSE(table->hasUnreconciledLayers());
+  open(walls)->setIsReconciled(false);
+  table->getUnreconciledLayers(ids);
+  EXPECT_EQ(ids.size(), 1u);
+  EXPECT_EQ(ids[0], walls);
+}
+
+TEST_F(LayerTest, theCurrentLayerIsOneOfTheDrawing) {
+  const KvDbDatabasePtr other = services.createDatabase(false);
+  KvDbDatabaseImpl::getImpl(other)->createTables();
+  const KvDbObjectId foreign = addRecord<KvDbLayerTableRecord>(other->getLayerTableId(), L"0");
+  for (const KvDbObjectId& id : {KvDbObjectId(), foreign, linetype(L"Dashed"), database->getLayerTableId()})
+    EXPECT_THROW(database->setCLAYER(id), KvError_InvalidSysvarValue);
+  asserted("Invalid Execution."); // once a process
+  database->setCLAYER(zero);
+  EXPECT_EQ(database->getCLAYER(), zero);
+}
