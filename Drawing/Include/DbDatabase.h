@@ -40,6 +40,10 @@ public:
   void addRef() override;
   void release() override; // destroys the database when only its own stub still holds it
 
+  // Gives an empty drawing what every drawing has: settings, symbol tables with their standard records, dictionaries. From then on
+  // undo is recorded.
+  void initialize(KvDb::MeasurementValue measurement);
+
   // --- objects
   // Gives the object an id, an owner and a handle (null: the next free one). Null id for a null object or one that is here
   // already; eDifferentDatabase for an object of another database; eDuplicateKey for a handle that carries a living object.

@@ -121,9 +121,9 @@ TEST_F(LayerTest, theTableListsLayersThatNobodyHasAgreedTo) {
 
 TEST_F(LayerTest, theCurrentLayerIsOneOfTheDrawing) {
   const KvDbDatabasePtr other = services.createDatabase(false);
-  KvDbDatabaseImpl::getImpl(other)->createTables();
-  const KvDbObjectId foreign = addRecord<KvDbLayerTableRecord>(other->getLayerTableId(), L"0");
-  for (const KvDbObjectId& id : {KvDbObjectId(), foreign, linetype(L"Dashed"), database->getLayerTableId()})
+  other->initialize(KvDb::kMetric);
+  for (const KvDbObjectId& id :
+       {KvDbObjectId(), other->getLayerZeroId(), linetype(L"Dashed"), database->getLayerTableId()})
     EXPECT_THROW(database->setCLAYER(id), KvError_InvalidSysvarValue);
   asserted("Invalid Execution."); // once a process
   database->setCLAYER(zero);

@@ -15,15 +15,10 @@
 class LayerTest : public KvTestHost {
 protected:
   LayerTest() : database(services.createDatabase(false)) {
-    KvDbDatabaseImpl* impl = KvDbDatabaseImpl::getImpl(database);
-    impl->createTables();
-    impl->createNamedObjectsDictionary();
-    impl->setPSTYLEMODE(false);
-    for (const KvChar* name : {L"ByBlock", L"ByLayer", L"Continuous", L"Dashed"})
-      addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), name);
-    zero = add(L"0");
-    database->getPlotStyleNameDictionaryId(true);
-    database->disableUndoRecording(false);
+    database->initialize(KvDb::kMetric);
+    KvDbDatabaseImpl::getImpl(database)->setPSTYLEMODE(false);
+    zero = database->getLayerZeroId();
+    addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Dashed");
   }
 
   template<class Record> static KvDbObjectId addRecord(const KvDbObjectId& table, const KvChar* name) {

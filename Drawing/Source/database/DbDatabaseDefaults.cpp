@@ -1,0 +1,28 @@
+// What a drawing has from the start.
+#include "DbDatabaseImpl.h"
+#include "Tables/DbLayerTableImpl.h"
+#include "Tables/DbLinetypeTableImpl.h"
+#include "Tables/DbRegAppTableImpl.h"
+#include "Tables/DbTextStyleTableImpl.h"
+
+namespace {
+template<class Impl> Impl* implOf(const KvDbObjectId& table) {
+  return static_cast<Impl*>(KvDbSystemInternals::getImpl(table.safeOpenObject()));
+}
+} // namespace
+
+void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
+  m_pDatabaseImpl->setDefaultVar(measurement);
+  m_pDatabaseImpl->createTables();
+  m_pDatabaseImpl->createNamedObjectsDictionary();
+  getGroupDictionaryId(true);
+  getPlotStyleNameDictionaryId(true);
+  implOf<KvDbLayerTableImpl>(getLayerTableId())->auditLayerZero(nullptr);
+  implOf<KvDbTextStyleTableImpl>(getTextStyleTableId())->auditStandardStyle(nullptr);
+  implOf<KvDbRegAppTableImpl>(getRegAppTableId())->auditAcadRegApp(nullptr);
+  implOf<KvDbLinetypeTableImpl>(getLinetypeTableId())->auditStandardLinetypes(nullptr);
+  setCLAYER(getLayerZeroId());
+  setTEXTSTYLE(getTextStyleStandardId());
+  setCELTYPE(getLinetypeByLayerId());
+  disableUndoRecording(false);
+}
