@@ -3,7 +3,6 @@
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbSymUtl.h"
-#include "DbSymbolTable.h"
 
 KV_NO_CONS_DEFINE_MEMBERS(KvXDataIterator, KvRxObject);
 
@@ -22,19 +21,9 @@ KvString layerName(KvRxObject* database, const KvDbHandle& handle) {
   return owner.isNull() ? KvString() : KvDbSymUtil::getSymbolName(owner->getKvDbObjectId(handle));
 }
 
-// A template, so that it finds layers as soon as drawings have a table of them.
-template<class Database>
-KvDbHandle layerHandleIn(const Database* database, const KvString& name) {
-  if constexpr (requires { database->getLayerTableId(); }) {
-    const KvDbSymbolTablePtr layers = database->getLayerTableId().safeOpenObject(KvDb::kForRead);
-    return layers->getAt(name).getHandle();
-  }
-  return 0;
-}
-
 KvDbHandle layerHandle(KvRxObject* database, const KvString& name) {
   const KvDbDatabasePtr owner = drawing(database);
-  return owner.isNull() ? KvDbHandle() : layerHandleIn(owner.get(), name);
+  return owner.isNull() ? KvDbHandle() : KvDbSymUtil::getLayerId(name, owner).getHandle();
 }
 
 } // namespace
