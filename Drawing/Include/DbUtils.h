@@ -1,9 +1,8 @@
 // KvDbUtils: records by their place in a table, lineweights by their place in the list of them, as older files store both; and
-// lists of ids as lists of stubs.
+// small services for objects and lists of ids.
 #pragma once
 
-#include "DbObjectId.h"
-#include "KvArray.h"
+#include "DbObject.h"
 
 class KvDbSymbolTable;
 
@@ -16,6 +15,9 @@ public:
 
   static KvInt8 lineWeightIndex(KvDb::LineWeight weight);     // -1 for a weight that is not in the list
   static KvDb::LineWeight lineWeightByIndex(KvInt8 index); // by layer for a place outside the list
+
+  // Adds the values to the extended data that the object has for "ACAD".
+  static void appendAcadXData(KvDbObject* object, const KvResBufPtr& items);
 
   static void stubPtrArrayToObjectIdsArray(const KvArray<KvDbStub*>& stubs, KvDbObjectIdArray& ids);
   static void objectIdsArrayToStubPtrArray(const KvDbObjectIdArray& ids, KvArray<KvDbStub*>& stubs);

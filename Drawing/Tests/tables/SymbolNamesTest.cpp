@@ -1,6 +1,7 @@
 // The rules of names, their repair, and what older files store instead of names.
 #include "DbSymUtl.h"
 #include "DbUtils.h"
+#include "ResBuf.h"
 #include "Tables/NameIterator.h"
 #include "TestTables.h"
 
@@ -82,4 +83,13 @@ TEST_F(SymbolNames, areStoredAsPlacesInOldFiles) {
   EXPECT_EQ(KvDbUtils::lineWeightIndex(KvDb::kLineWeightByLayer), 29);
   EXPECT_EQ(KvDbUtils::lineWeightIndex(KvDb::LineWeight(12)), -1);
   for (const KvInt8 index : {28, 32, -1}) EXPECT_EQ(KvDbUtils::lineWeightByIndex(index), KvDb::kLineWeightByLayer);
+}
+
+TEST_F(TableTest, addsToTheDataOfTheMainApplication) {
+  database->newRegApp(L"ACAD");
+  const KvDbObjectPtr object = open(add(L"A"));
+  for (const KvInt16 value : {1, 2}) KvDbUtils::appendAcadXData(object, KvResBuf::newRb(1070, value));
+  const KvResBufPtr data = object->xData(L"ACAD");
+  EXPECT_EQ(data->next()->getInt16(), 1);
+  EXPECT_EQ(data->last()->getInt16(), 2);
 }

@@ -1,4 +1,7 @@
+#include "DbDatabaseReactor.h"
+#include "Tables/DbSymbolTableImpl.h"
 #include "TestTables.h"
+#include <thread>
 
 TEST_F(TableTest, findsRecordsWithoutRegardToCase) {
   const KvDbObjectId walls = add(L"Walls"), doors = add(L"doors");
@@ -70,9 +73,15 @@ TEST_F(TableTest, renamesRecordsInItsIndex) {
 }
 
 TEST_F(TableTest, followsExchangedIds) {
+  struct Curious : KvStaticRxObject<KvDbDatabaseReactor> { // looks names up in the middle of the exchange
+    void objectOpenedForModify(const KvDbDatabase*, const KvDbObject*) override { EXPECT_TRUE(table->has(L"A")); }
+    KvDbSymbolTable* table;
+  } reactor;
   const KvDbObjectId a = add(L"A"), b = add(L"B");
-  EXPECT_TRUE(table->has(L"A"));
+  reactor.table = table;
+  database->addReactor(&reactor);
   open(a)->swapIdWith(b);
+  database->removeReactor(&reactor);
   EXPECT_EQ(table->getAt(L"A"), b);
   EXPECT_EQ(table->getAt(L"B"), a);
 }
@@ -106,4 +115,25 @@ TEST_F(TableTest, isWalkedInBothDirections) {
   EXPECT_EQ(ids, (std::vector<KvDbObjectId>{a, c}));
   EXPECT_TRUE(table->ids(false).begin() != table->ids().end());
   database->endTransaction();
+}
+
+TEST_F(TableTest, isSearchedByManyThreads) {
+  constexpr int kThreads = 4, kRecords = 200;
+  for (int i = 0; i < kRecords; ++i) add(KvString().format(L"Record %d", i));
+  table->downgradeOpen();
+  kvThreadsStart(kThreads);
+  for (const KvDb::MultiThreadedMode mode : {KvDb::kMTLoading, KvDb::kMTRendering}) {
+    database->setMultiThreadedMode(mode);
+    KvDbSymbolTableImpl::getImpl(table)->needSorting();
+    std::atomic<int> found{0};
+    std::vector<std::thread> threads;
+    for (int t = 0; t < kThreads; ++t)
+      threads.emplace_back([&, t] {
+        for (int i = t; i < kRecords; ++i) found += table->has(KvString().format(L"RECORD %d", i));
+      });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(found, kThreads * kRecords - 6);
+    database->setMultiThreadedMode(KvDb::kSTMode);
+  }
+  kvThreadsStop(kThreads);
 }

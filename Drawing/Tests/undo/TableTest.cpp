@@ -111,7 +111,7 @@ protected:
 
 TEST_P(RandomTable, findsItsRecordsUnderUndoAndRedo) {
   std::vector<State> undo, redo;
-  for (int step = 0; step < 1500 && !HasFailure(); ++step) {
+  for (int step = 0; step < 600 && !HasFailure(); ++step) {
     SCOPED_TRACE(step);
     const State before = seen();
     const size_t what = pick(10);

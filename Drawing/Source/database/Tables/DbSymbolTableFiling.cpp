@@ -95,8 +95,10 @@ void KvDbSymbolTable::dxfOut(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOut(filer);
   if (filer->filerType() != KvDbFiler::kFileFiler) return;
   const bool visretain = keepsDependent(filer);
-  for (const KvDbSymbolTableRecordPtr record : records())
+  for (const KvDbObjectId& id : ids()) {
+    const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
     if (!record.isNull() && record->database() == database() && (visretain || !record->isDependent())) record->dxfOut(filer);
+  }
   filer->wrString(0, L"ENDTAB");
 }
 

@@ -74,10 +74,11 @@ KvResult KvDbSymbolTableRecord::subErase(bool erasing) {
 }
 
 void KvDbSymbolTableRecord::subSwapIdWith(const KvDbObjectId& otherId, bool, bool) {
-  const KvDbSymbolTableRecordPtr other = KvDbSymbolTableRecord::cast(otherId.openObject(KvDb::kForRead, true));
-  for (const KvDbSymbolTableRecord* record : {static_cast<const KvDbSymbolTableRecord*>(this), static_cast<const KvDbSymbolTableRecord*>(other.get())})
-    if (KvDbSymbolTableImpl* table = record ? KvDbSymbolTableRecordImpl::getImpl(record)->owningTable() : nullptr)
-      table->needSorting();
+  assertWriteEnabled(false, true); // reactors hear of it now: what they look up must not be the last word on names
+  const KvDbObjectPtr other = otherId.openObject(KvDb::kForRead, true);
+  for (const KvDbObject* object : {static_cast<const KvDbObject*>(this), static_cast<const KvDbObject*>(other.get())})
+    if (const auto* record = dynamic_cast<const KvDbSymbolTableRecord*>(object))
+      if (KvDbSymbolTableImpl* table = KvDbSymbolTableRecordImpl::getImpl(record)->owningTable()) table->needSorting();
 }
 
 // --- external references

@@ -1,6 +1,8 @@
 #include "DbUtils.h"
 
+#include "DbNames.h"
 #include "DbSymbolTableImpl.h"
+#include "ResBuf.h"
 #include <algorithm>
 #include <iterator>
 
@@ -52,7 +54,15 @@ KvDb::LineWeight KvDbUtils::lineWeightByIndex(KvInt8 index) {
   return isInList ? static_cast<KvDb::LineWeight>(kLineWeights[index]) : KvDb::kLineWeightByLayer;
 }
 
-// --- ids and stubs
+// --- objects and ids
+
+void KvDbUtils::appendAcadXData(KvDbObject* object, const KvResBufPtr& items) {
+  constexpr KvUInt32 kMaxSize = 0x8000;
+  KvResBufPtr list = object->xData(regAppAcadName);
+  if (list.isNull()) list = KvResBuf::newRb(1001, KvString(regAppAcadName));
+  list->last()->setNext(items);
+  KvDbSystemInternals::getImpl(object)->setXData(list, false, kMaxSize, false, false);
+}
 
 void KvDbUtils::stubPtrArrayToObjectIdsArray(const KvArray<KvDbStub*>& stubs, KvDbObjectIdArray& ids) {
   ids.clear();
