@@ -1,5 +1,7 @@
 #include "KvGuid.h"
 #include "TestDictionaries.h"
+#include <atomic>
+#include <thread>
 
 namespace {
 
@@ -87,6 +89,23 @@ TEST_F(DictionaryOperations, areWalkedInThreeOrders) {
   }
   EXPECT_EQ(erasedOnTheWay, "bAc");
   EXPECT_EQ(root->numEntries(), 0u);
+}
+
+TEST_F(DictionaryOperations, answerSeveralThreadsAtOnceAfterReading) {
+  for (int i = 0; i < 500; ++i) add(KvString().format(L"%d", i * 7919 % 500));
+  const KvDbObjectId id = database->addKvDbObject(KvDbDictionary::createObject());
+  DwgTestFiler(database, KvDbFiler::kFileFiler).copy(root, open(id)); // its names are not in order yet
+  database->setMultiThreadedMode(KvDb::kMTRendering);
+  std::atomic<int> found{0};
+  std::vector<std::thread> threads;
+  for (int n = 0; n < 4; ++n)
+    threads.emplace_back([&] {
+      const KvDbDictionaryPtr dictionary = open(id, KvDb::kForRead);
+      for (int i = 0; i < 500; ++i) found += dictionary->has(KvString().format(L"%d", i));
+    });
+  for (std::thread& thread : threads) thread.join();
+  database->setMultiThreadedMode(KvDb::kSTMode);
+  EXPECT_EQ(found, 2000);
 }
 
 TEST_F(DictionaryOperations, refuseWhatCannotBeStored) {

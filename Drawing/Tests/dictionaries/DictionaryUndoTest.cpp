@@ -4,6 +4,7 @@
 #include "ResBuf.h"
 #include "TestDictionaries.h"
 #include <random>
+#include <set>
 
 KV_CONS_DEFINE_MEMBERS(Shape, KvDbObject, KvDbNewObject<Shape>);
 
@@ -52,11 +53,14 @@ protected:
   std::string state() {
     std::string text;
     const KvDbDictionaryPtr dictionary = root();
+    std::set<KvDbStub*> stored;
     for (KvDbDictionaryIterator& entry : *dictionary) {
+      stored.insert(entry.objectId());
       text += entry.name().toUtf8() + "=" + entry.objectId().getHandle().ascii().toUtf8() + " ";
       EXPECT_EQ(dictionary->getAt(entry.name()), entry.objectId());
     }
     for (const KvDbObjectId& id : ids) {
+      EXPECT_EQ(dictionary->has(id), stored.contains(id));
       const KvDbObjectPtr object = id.openObject();
       if (object.isNull()) continue;
       text += id.getHandle().ascii().toUtf8() + (object->extensionDictionary().isNull() ? "; " : "+; ");

@@ -18,7 +18,7 @@ protected:
   static KvDbObjectPtr open(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForWrite) {
     return id.safeOpenObject(mode, true);
   }
-  KvDbObjectId add(const KvChar* name) { return root->setAt(name, KvDbPlaceHolder::createObject()); }
+  KvDbObjectId add(const KvString& name) { return root->setAt(name, KvDbPlaceHolder::createObject()); }
   static std::string namesIn(const KvDbDictionary* dictionary, KvRx::DictIterType type = KvRx::kDictById) {
     std::string names;
     for (const auto it = dictionary->newIterator(type); !it->done(); it->next())

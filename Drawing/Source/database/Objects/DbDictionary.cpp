@@ -87,8 +87,7 @@ KvDbObjectId KvDbDictionary::remove(const KvString& name) {
 
 void KvDbDictionary::remove(const KvDbObjectId& id) {
   assertReadEnabled();
-  const KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
-  KvDbDictionaryImpl::remove(this, impl->find(id, impl->m_lastRemoved));
+  KvDbDictionaryImpl::remove(this, KvDbDictionaryImpl::getImpl(this)->find(id));
 }
 
 bool KvDbDictionary::setName(const KvString& oldName, const KvString& newName) {
@@ -130,7 +129,7 @@ void KvDbDictionary::erased(const KvDbObject* object, bool erasing) {
   const KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database());
   if (!erasing || object->isUndoing() || databaseImpl->isPerformingDbUndo()) return; // undo restores the entries itself
   assertNotifyEnabled();
-  remove(object->objectId());
+  while (has(object->objectId())) remove(object->objectId()); // it may have several names
 }
 
 void KvDbDictionary::goodbye(const KvDbObject*) { assertNotifyEnabled(); }

@@ -2,6 +2,7 @@
 
 #include "../DbMutexPool.h"
 #include "DbUndoFiler.h"
+#include <algorithm>
 
 // --- entries
 
@@ -23,27 +24,42 @@ KvInt64 KvDbDictionaryImpl::find(const KvString& key) const {
   return entry ? KvInt64(entry->id) : kNotFound;
 }
 
-KvInt64 KvDbDictionaryImpl::find(const KvDbObjectId& id, size_t from) const {
+void KvDbDictionaryImpl::indexIds() const {
+  if (m_idsIndexed.load(std::memory_order_acquire)) return;
+  const KvDbMTMutexAutoLock lock(this, database());
+  if (m_idsIndexed) return;
+  m_places.clear();
+  for (size_t i = 0; i < m_items.size(); ++i)
+    if (!m_items[i].val.isNull()) m_places.emplace(m_items[i].val, i);
+  m_idsIndexed = true;
+}
+
+KvInt64 KvDbDictionaryImpl::find(const KvDbObjectId& id) const {
+  constexpr size_t kFew = 32;
   if (id.isNull()) return kNotFound;
-  const size_t count = m_items.size();
-  for (size_t i = 0, place = from; i < count; ++i, ++place) {
-    if (place >= count) place = 0;
-    if (m_items[place].val == id) return static_cast<KvInt64>(place);
+  if (m_items.size() <= kFew || id.originalDatabase() != database()) { // one of another drawing may be forwarded
+    const auto item = std::find_if(m_items.begin(), m_items.end(), [&](const KvDbDictItem& each) { return each.val == id; });
+    return item == m_items.end() ? kNotFound : item - m_items.begin();
   }
-  return kNotFound;
+  indexIds();
+  const auto [first, last] = m_places.equal_range(id);
+  const auto place = std::min_element(first, last, [](const auto& a, const auto& b) { return a.second < b.second; });
+  return place == last ? kNotFound : static_cast<KvInt64>(place->second);
 }
 
 void KvDbDictionaryImpl::clear() {
   m_items.clear();
   m_names.clear();
+  m_places.clear();
   m_sorted = true;
+  m_idsIndexed = false;
   m_numEntries = 0;
 }
 
 void KvDbDictionaryImpl::append(const KvString& key, const KvDbObjectId& id) {
   m_items.push_back({key, id});
   if (m_items.back().isHole()) return;
-  m_sorted = false;
+  m_sorted = m_idsIndexed = false;
   ++m_numEntries;
 }
 
@@ -51,16 +67,29 @@ void KvDbDictionaryImpl::insert(const KvString& key, const KvDbObjectId& id, siz
   const bool sorted = m_sorted.exchange(false); // should memory run out on the way
   if (place >= m_items.size()) m_items.resize(place + 1);
   if (sorted) m_names.insert(key, static_cast<KvUInt32>(place));
-  m_items[place] = {key, id};
+  setId(place, id);
+  m_items[place].key = key;
   ++m_numEntries;
   m_sorted = sorted;
 }
 
 void KvDbDictionaryImpl::removeAt(size_t place) {
   if (m_sorted) m_names.remove(m_items[place].key, static_cast<KvUInt32>(place));
-  m_items[place] = {};
-  m_lastRemoved = place;
+  setId(place, KvDbObjectId());
+  m_items[place].key.empty();
   --m_numEntries;
+}
+
+void KvDbDictionaryImpl::setId(size_t place, const KvDbObjectId& id) {
+  KvDbObjectId& stored = m_items[place].val;
+  if (m_idsIndexed.exchange(false)) {
+    const auto [first, last] = m_places.equal_range(stored);
+    if (const auto old = std::find_if(first, last, [&](const auto& each) { return each.second == place; }); old != last)
+      m_places.erase(old);
+    if (!id.isNull()) m_places.emplace(id, place);
+    m_idsIndexed = true;
+  }
+  stored = id;
 }
 
 void KvDbDictionaryImpl::cleanErasedItems() {
@@ -108,12 +137,12 @@ void KvDbDictionaryImpl::add(KvDbDictionary* dictionary, const KvString& key, co
 
 void KvDbDictionaryImpl::replace(KvDbDictionary* dictionary, size_t place, const KvDbObjectId& id) {
   KvDbDwgFiler* undo = wrUndo(dictionary, kUndoReplaced);
-  KvDbDictItem& item = getImpl(dictionary)->m_items[place];
+  KvDbDictionaryImpl* impl = getImpl(dictionary);
   if (undo) {
-    undo->wrString(item.key);
-    undo->wrHardPointerId(item.val);
+    undo->wrString(impl->m_items[place].key);
+    undo->wrHardPointerId(impl->m_items[place].val);
   }
-  item.val = id;
+  impl->setId(place, id);
 }
 
 void KvDbDictionaryImpl::remove(KvDbDictionary* dictionary, KvInt64 place) {

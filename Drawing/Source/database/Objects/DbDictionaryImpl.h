@@ -1,12 +1,13 @@
-// KvDbDictionaryImpl: the entries of a dictionary in the order in which they were added, and the index of their names, made when
-// a name is first looked up. An entry keeps its place while the dictionary is in memory: undo finds it there. A removed one leaves
-// a hole.
+// KvDbDictionaryImpl: the entries of a dictionary in the order in which they were added, and indexes of their names and ids, each
+// made when it is first needed. An entry keeps its place while the dictionary is in memory: undo finds it there. A removed one
+// leaves a hole.
 #pragma once
 
 #include "DbDictionary.h"
 #include "DbObjectImpl.h"
 #include "KvNameIndex.h"
 #include <atomic>
+#include <unordered_map>
 #include <vector>
 
 struct KvDbDictItem {
@@ -36,12 +37,14 @@ private:
 
   // --- entries; places are those in m_items
   KvInt64 find(const KvString& key) const;
-  KvInt64 find(const KvDbObjectId& id, size_t from = 0) const; // looks from this place on first
+  KvInt64 find(const KvDbObjectId& id) const; // the first that has it
   void clear();
   void append(const KvString& key, const KvDbObjectId& id); // the index is made anew later
   void insert(const KvString& key, const KvDbObjectId& id, size_t place);
   void removeAt(size_t place);
+  void setId(size_t place, const KvDbObjectId& id);
   void sort() const;
+  void indexIds() const;
   std::vector<KvUInt32> sortedPlaces() const;
 
   // --- names that begin with '*'
@@ -58,8 +61,9 @@ private:
   std::vector<KvDbDictItem> m_items;
   mutable KvNameIndex<KvString::lessnocase> m_names;
   mutable std::atomic<bool> m_sorted{true}; // m_names holds the names of all entries
+  mutable std::unordered_multimap<KvDbStub*, size_t> m_places;
+  mutable std::atomic<bool> m_idsIndexed{false}; // m_places holds the ids of all entries
   KvUInt32 m_numEntries = 0;
-  size_t m_lastRemoved = 0; // entries often go in a row
   KvInt32 m_anonymousNames = 0;
   KvDb::DuplicateRecordCloning m_mergeStyle = KvDb::kDrcIgnore;
   bool m_isHard = false;
