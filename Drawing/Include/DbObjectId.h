@@ -23,7 +23,11 @@ public:
 
   // --- opening; the object closes when the pointer lets it go
   KvResult openObject(KvSmartPtr<KvDbObject>& result, KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) const;
-  KvSmartPtr<KvDbObject> openObject(KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) const; // null on failure
+  KvSmartPtr<KvDbObject> openObject(KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) const { // null on failure
+    KvSmartPtr<KvDbObject> object;
+    openObject(object, mode, openErased);
+    return object;
+  }
   KvSmartPtr<KvDbObject> safeOpenObject(KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) const; // or throws KvError_WithId
 
   // --- state; a null id is erased and not valid
@@ -59,6 +63,7 @@ private:
   bool isForeignTo(const KvDbObjectId& other) const {
     return m_pStub && other.m_pStub && m_pStub->baseDatabase() != other.m_pStub->baseDatabase();
   }
+  KvResult openSpecial(KvSmartPtr<KvDbObject>& result, KvDb::OpenMode mode, bool openErased) const;
   KvDbObjectId forwardedForOpening() const;
   KvDbObjectId redirected() const { // one step; null when a forwarded stub has no target
     if (!m_pStub || !m_pStub->flags(kRedirected)) return *this;

@@ -57,11 +57,12 @@ private:
   friend class KvAuxDataBitList<KvDbStub>;
   void*& dataWord() { return m_pData; }
 
-  std::atomic<KvUInt32> m_flags{0};
-  KvDbHandle m_handle;
-  KvDbStub* m_pOwner = nullptr;
-  KvRxObject* m_pDatabase;
+  // What opening an object reads lies last, next to the object pointer that the database module adds.
   void* m_pData = nullptr;
+  KvDbStub* m_pOwner = nullptr;
+  KvDbHandle m_handle;
+  std::atomic<KvUInt32> m_flags{0};
+  KvRxObject* m_pDatabase;
 };
 
 inline KvRxObject* baseDatabaseBy(const KvDbStub* stub) { return stub ? stub->baseDatabase() : nullptr; }

@@ -20,72 +20,91 @@ long KvDbObject::numRefs() const { return m_pImpl->m_nRefCounter; }
 void KvDbObject::release() {
   KvDbObjectImpl* pImpl = m_pImpl;
   KV_ASSERT((pImpl->m_nRefCounter > 0));
-  if (pImpl->isDBRO()) {
-    const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(pImpl->m_pDatabase);
-    const KvDb::MultiThreadedMode threads = database ? database->multiThreadedMode() : KvDb::kSTMode;
-    if (threads == KvDb::kMTRendering) {
-      KvDbStubMutexLock lock(pImpl->m_id, pImpl->m_pDatabase);
-      return KvDbObjectImpl::releaseObject(this);
-    }
-    if (threads == KvDb::kMTLoading && database->isMTLoading() && pImpl->m_nRefCounter >= 2) {
-      --pImpl->m_nRefCounter; // objects are not closed while threads load
-      return;
-    }
+  const KvDbDatabaseImpl* database = pImpl->isDBRO() ? KvDbDatabaseImpl::getImpl(pImpl->m_pDatabase) : nullptr;
+  if (database && database->multiThreadedMode() != KvDb::kSTMode) [[unlikely]]
+    KvDbObjectImpl::releaseAmongThreads(this);
+  else
+    KvDbObjectImpl::releaseObject(this);
+}
+
+void KvDbObjectImpl::releaseAmongThreads(KvDbObject* object) {
+  KvDbObjectImpl* impl = object->m_pImpl;
+  const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(impl->m_pDatabase);
+  if (database->multiThreadedMode() == KvDb::kMTRendering) {
+    KvDbStubMutexLock lock(impl->m_id, impl->m_pDatabase);
+    releaseObject(object);
+  } else if (database->isMTLoading() && impl->m_nRefCounter >= 2) {
+    --impl->m_nRefCounter; // objects are not closed while threads load
+  } else {
+    releaseObject(object);
   }
-  KvDbObjectImpl::releaseObject(this);
 }
 
 // A resident object is held by its stub: at a count of 2 the last user lets go and the object closes; at 1 it leaves memory.
-void KvDbObjectImpl::releaseObject(KvDbObject* object) {
+inline void KvDbObjectImpl::releaseObject(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   const KvInt32 count = impl->m_nRefCounter;
+  if (count == 1) return destroyObject(object);
   if (count == 2 && impl->isDBRO()) {
     try {
-      object->downgradeOpen();
+      if (impl->isReadEnabled()) downgrade(object);
     } catch (...) { // closing completes whatever a reactor does
     }
-    if (!impl->isDBRO()) return releaseObject(object); // a reactor took it out of the drawing
-    impl->setNewObject(false);
-    if (impl->isReallyClosing()) impl->setOpenMode(KvDb::kNotOpen);
-    --impl->m_nRefCounter;
-  } else if (count == 1) {
-    if (!impl->isDBRO() || !impl->m_id->flags(kObjectPageOnDisk)) {
-      impl->setReadEnabled(true);
-      ++impl->m_nRefCounter;
-      try {
-        fire_goodbye(object);
-      } catch (...) {
-      }
-      if (--impl->m_nRefCounter > 1) { // a reactor keeps the object
-        impl->leaveDatabase();
-        --impl->m_nRefCounter;
-        return;
-      }
-    }
-    impl->setOpenMode(KvDb::kNotOpen);
-    delete object;
-  } else {
-    --impl->m_nRefCounter;
+    if (!impl->isDBRO()) [[unlikely]] return object->release(); // a reactor took it out of the drawing
+    if (impl->m_nRefCounter == 2)
+      impl->setOpenMode(KvDb::kNotOpen);
+    else
+      impl->setNewObject(false);
   }
+  --impl->m_nRefCounter;
+}
+
+inline void KvDbObjectImpl::downgrade(KvDbObject* object) {
+  KvDbObjectImpl* impl = object->m_pImpl;
+  if (!impl->isDBRO() || object == impl->m_pDatabase) return;
+  KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(impl->m_pDatabase), [object] {
+    KvRxOverrule* overrule = KvRxOverrule::isOverruling() ? KvRxOverrule::first(object, KvRx::kObjectOverrule) : nullptr;
+    if (overrule)
+      static_cast<KvDbObjectOverrule*>(overrule)->close(object);
+    else
+      object->subClose();
+  });
+  if (impl->isWriteEnabled()) endWriting(object);
 }
 
 void KvDbObject::downgradeOpen() {
   assertReadEnabled();
-  KvDbObjectImpl* pImpl = m_pImpl;
-  if (!pImpl->isDBRO() || this == pImpl->m_pDatabase) return;
-  KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(pImpl->m_pDatabase), [this] {
-    if (KvRxOverrule* overrule = KvRxOverrule::first(this, KvRx::kObjectOverrule))
-      static_cast<KvDbObjectOverrule*>(overrule)->close(this);
-    else
-      subClose();
-  });
-  KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(pImpl->m_pDatabase);
-  if (!pImpl->isWriteEnabled() || !databaseImpl || databaseImpl->isDatabaseDestroying()) return;
+  KvDbObjectImpl::downgrade(this);
+}
+
+void KvDbObjectImpl::destroyObject(KvDbObject* object) {
+  KvDbObjectImpl* impl = object->m_pImpl;
+  if (!impl->isDBRO() || !impl->m_id->flags(kObjectPageOnDisk)) {
+    impl->setReadEnabled(true);
+    ++impl->m_nRefCounter;
+    try {
+      fire_goodbye(object);
+    } catch (...) {
+    }
+    if (--impl->m_nRefCounter > 1) { // a reactor keeps the object
+      impl->leaveDatabase();
+      --impl->m_nRefCounter;
+      return;
+    }
+  }
+  impl->setOpenMode(KvDb::kNotOpen);
+  delete object;
+}
+
+void KvDbObjectImpl::endWriting(KvDbObject* object) {
+  KvDbObjectImpl* pImpl = object->m_pImpl;
   const KvDbDatabasePtr database(pImpl->m_pDatabase); // a reactor may let the drawing go
-  xmitPropagateModify();
+  KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
+  if (!databaseImpl || databaseImpl->isDatabaseDestroying()) return;
+  object->xmitPropagateModify();
   if (!pImpl->isDBRO()) return;
   pImpl->setWriteEnabled(false);
-  if (KvDbUndoFilerImpl* undo = databaseImpl->existingUndoFiler()) undo->commitDiff(this);
+  if (KvDbUndoFilerImpl* undo = databaseImpl->existingUndoFiler()) undo->commitDiff(object);
   KV_ASSERT(pImpl->isErasedAtOpening() || ( !pImpl->isModifiedItself() && !pImpl->isModifiedXData() && !pImpl->isNewObject()));
 }
 

@@ -11,23 +11,6 @@ KvDbObjectImpl::~KvDbObjectImpl() {
   KV_ASSERT(getOpenMode() == KvDb::kNotOpen || objectId() == KvDbObjectId::kNull);
 }
 
-void KvDbObjectImpl::setOpenMode(KvDb::OpenMode mode) {
-  switch (mode) {
-  case KvDb::kNotOpen:
-    setFlags(kPerOpening, 0);
-    m_transSavedIn = m_transModifiedIn = -1;
-    m_undoRecordingDisabled = 0;
-    break;
-  case KvDb::kForRead: setFlags(kReadEnabled, kReadEnabled); break;
-  case KvDb::kForWrite: setFlags(kReadEnabled | kWriteEnabled, kReadEnabled | kWriteEnabled); break;
-  case KvDb::kForNotify: {
-    constexpr KvUInt32 all = kReadEnabled | kWriteEnabled | kNotifyEnabled;
-    setFlags(all, all);
-    break;
-  }
-  }
-}
-
 KvDb::OpenMode KvDbObjectImpl::getOpenMode() const {
   if (isWriteEnabled()) return KvDb::kForWrite;
   if (isReadEnabled()) return KvDb::kForRead;

@@ -46,6 +46,7 @@ public:
     kAnnouncing = 0x80000, // reactors hear of a change: until they have, the object stays in its database
     kDiffRedoSaved = 0x100000,
     kPerOpening = 0x7FF80,
+    kOpenMarks = kReadEnabled | kWriteEnabled | kNotifyEnabled,
     kInitialFlags = kModifiedItself | kWriteEnabled | kReadEnabled | kNewObject | kDiffUndoEnabled
   };
 #define KV_OBJECT_FLAG(getter, setter, bit)                                                                            \
@@ -73,7 +74,18 @@ public:
 #undef KV_OBJECT_FLAG
   bool isModified() const { return getFlags(kModifiedItself | kModifiedGraphics) != 0; }
 
-  void setOpenMode(KvDb::OpenMode mode); // adds the mode's bits; kNotOpen clears all of the opening
+  void setOpenMode(KvDb::OpenMode mode) { // adds the mode's bits; kNotOpen clears all of the opening
+    if (mode != KvDb::kNotOpen) return addOpenMode(mode);
+    setFlags(kPerOpening, 0);
+    m_transSavedIn = m_transModifiedIn = -1;
+    m_undoRecordingDisabled = 0;
+  }
+  void addOpenMode(KvDb::OpenMode mode, KvUInt32 more = 0) {
+    if (mode == KvDb::kForWrite) more |= kReadEnabled | kWriteEnabled;
+    if (mode == KvDb::kForRead) more |= kReadEnabled;
+    if (mode == KvDb::kForNotify) more |= kOpenMarks;
+    setFlags(more, more);
+  }
   KvDb::OpenMode getOpenMode() const;
 
   // --- identity
@@ -115,13 +127,12 @@ public:
   void setStreamSize(KvUInt64 size) { m_streamSize = size; }
 
   // --- opening; see KvDbObjectId::openObject
-  static KvResult openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased,
-                           KvDb::OpenMode* previousMode);
+  static KvResult openLoaded(KvDbObject* object, KvDbObjectPtr& result, KvDb::OpenMode mode, bool isErased);
+  static KvResult openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased);
   static KvResult openStubLocked(KvDbDatabase* database, KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode,
                                  bool openErased);
 
   // --- closing
-  static void releaseObject(KvDbObject* object);
   static void handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bool keepXData, bool keepExtDict, bool updateOwnedIds);
 
   // --- notifications: transient reactors in order, then persistent ones
@@ -218,8 +229,12 @@ private:
   template<class Change>
   void changeXDataEntries(Change change);
   void dxfInXDataApp(KvDbDxfFiler* filer, KvDbXData& data);
-  static KvResult askToOpen(KvDbObject* object, KvDb::OpenMode mode);
   static void announceFirstChange(KvDbObject* object);
+  static void releaseObject(KvDbObject* object);
+  static void releaseAmongThreads(KvDbObject* object);
+  static void downgrade(KvDbObject* object);
+  static void endWriting(KvDbObject* object);
+  static void destroyObject(KvDbObject* object);
   void removeForGood(KvDbObject* object);
   void leaveDatabase(); // the object lives on without an id
   static void exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, bool swapExtDict);

@@ -6,67 +6,67 @@
 
 namespace {
 
-// The object of the stub, read from the file or paged in when a resolver stands for it.
-KvDbObjectPtr loadedObject(KvDbStubExt* stub, KvUInt32 flags) {
-  KvRxObject* object = stub->getObjectPtr();
-  if (flags & kResolverMask) return KvDbObject::cast(object);
-  return static_cast<KvDbObject*>(object);
+// The class or an overrule may refuse. The database object itself answers to no overrule.
+KvRxOverrule* overruleOf(KvDbObject* object) {
+  const bool isDatabase = object == KvDbSystemInternals::getImpl(object)->database();
+  return isDatabase ? nullptr : KvRxOverrule::first(object, KvRx::kObjectOverrule);
 }
-
-constexpr KvUInt32 kOpenMarks = KvDbObjectImpl::kReadEnabled | KvDbObjectImpl::kWriteEnabled | KvDbObjectImpl::kNotifyEnabled;
 
 } // namespace
 
-// The class or an overrule may refuse. The database object itself answers to no overrule.
-KvResult KvDbObjectImpl::askToOpen(KvDbObject* object, KvDb::OpenMode mode) {
-  if (KvRxOverrule::isOverruling() && object != object->m_pImpl->m_pDatabase)
-    if (KvRxOverrule* overrule = KvRxOverrule::first(object, KvRx::kObjectOverrule))
-      return static_cast<KvDbObjectOverrule*>(overrule)->open(object, mode);
-  return object->subOpen(mode);
-}
-
-KvResult KvDbObjectImpl::openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased,
-                                  KvDb::OpenMode* previousMode) {
-  const KvUInt32 flags = stub->flags();
-  result = loadedObject(stub, flags);
-  if (result.isNull()) {
-    stub->setFlags(kErasedPermanently, kErasedPermanently);
-    return ePermanentlyErased;
-  }
-  KvDbObjectImpl* impl = result->m_pImpl;
-  const KvUInt32 marks = impl->getFlags(kOpenMarks);
-  const KvDb::OpenMode previous = impl->getOpenMode();
+// Of an object in memory. One that delivers notifications or is being restored by undo is not to be changed. Nobody refuses
+// while changes are taken back.
+inline KvResult KvDbObjectImpl::openLoaded(KvDbObject* object, KvDbObjectPtr& result, KvDb::OpenMode mode, bool isErased) {
+  KvDbObjectImpl* impl = object->m_pImpl;
   const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(impl->m_pDatabase);
   const bool canRefuse = !database || !database->isOnWayBack();
-  if (previousMode) *previousMode = previous;
-  if (!marks) {
-    impl->setErasedAtOpening((stub->flags() & kErasedMask) != 0);
-  } else if (mode != KvDb::kForRead && canRefuse) {
-    const KvResult refused = impl->isNotifying()                                      ? eWasNotifying
-                             : impl->isUndoing() && !impl->isTransactionResident() ? eWasOpenForUndo
-                                                                                       : eOk;
+  const KvUInt32 before = impl->getFlags(~0u);
+  if (before & kOpenMarks && mode != KvDb::kForRead && canRefuse) {
+    const KvResult refused = before & kNotifying                                        ? eWasNotifying
+                             : before & kUndoing && !(before & kTransactionResident) ? eWasOpenForUndo
+                                                                                         : eOk;
     if (refused != eOk) {
       result = nullptr;
       return refused;
     }
   }
-  impl->setOpenMode(mode);
+  impl->addOpenMode(mode, isErased && !(before & kOpenMarks) ? KvUInt32(kErasedAtOpening) : 0u);
+  ++impl->m_nRefCounter;
+  result = KvDbObjectPtr(object, kKvRxAttach);
   const auto takeBack = [&] { // what was open before stays open; an object that was not open closes without notices
-    impl->setFlags(kOpenMarks, marks ? marks : KvUInt32(kReadEnabled));
+    impl->setFlags(kOpenMarks, before & kOpenMarks ? before : KvUInt32(kReadEnabled));
     result = nullptr;
   };
   try {
     KvResult refused = eOk;
-    KvDbDatabaseImpl::callHost(database, [&] { refused = askToOpen(result, mode); });
-    if (refused != eOk && canRefuse) {
-      takeBack();
-      return refused;
-    }
+    KvDbDatabaseImpl::callHost(database, [&] {
+      KvRxOverrule* overrule = KvRxOverrule::isOverruling() ? overruleOf(object) : nullptr;
+      refused = overrule ? static_cast<KvDbObjectOverrule*>(overrule)->open(object, mode) : object->subOpen(mode);
+    });
+    if (refused == eOk || !canRefuse) return eOk;
+    takeBack();
+    return refused;
   } catch (...) {
     takeBack();
     throw;
   }
-  if (stub->getObjectPtr() != result.get()) stub->setObject(result);
+}
+
+KvResult KvDbObjectImpl::openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased) {
+  KvDbObjectPtr object;
+  const bool inFile = stub->flags(kResolverMask);
+  if (inFile)
+    object = KvDbObject::cast(stub->getObjectPtr()); // reads the object or pages it in
+  else
+    object = static_cast<KvDbObject*>(stub->getObjectPtr());
+  if (object.isNull()) {
+    stub->setFlags(kErasedPermanently, kErasedPermanently);
+    result = nullptr;
+    return ePermanentlyErased;
+  }
+  const KvResult opened = openLoaded(object, result, mode, stub->flags(kErasedMask));
+  if (opened != eOk) return opened;
+  if (inFile) stub->setObject(object);
   if (!openErased && stub->flags(kErasedMask)) { // reading the object can tell
     result = nullptr;
     return eWasErased;
@@ -82,13 +82,14 @@ KvResult KvDbObjectImpl::openStubLocked(KvDbDatabase* database, KvDbStubExt* stu
     if (stub->flags(kHoldsReference)) return eOk; // else a writer has just taken the pin away: open it in turn
   }
   KvDbStubMutexLock lock(stub, database);
-  KvDb::OpenMode previous;
-  const KvResult opened = openStub(stub, result, mode, openErased, &previous);
+  const KvDbObject* object = stub->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(stub->getObjectPtr());
+  const bool wasOpen = object && object->m_pImpl->getFlags(kOpenMarks);
+  const KvResult opened = openStub(stub, result, mode, openErased);
   if (opened != eOk) return opened;
   const bool pinned = stub->flags(kHoldsReference);
   if (mode != KvDb::kForRead) {
     if (pinned) stub->releaseObjectRef();
-  } else if (previous == KvDb::kNotOpen && !pinned) {
+  } else if (!wasOpen && !pinned) {
     stub->holdObjectRef();
   }
   return eOk;
@@ -110,25 +111,37 @@ KvDbObjectId KvDbObjectId::forwardedForOpening() const {
 }
 
 KvResult KvDbObjectId::openObject(KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased) const {
+  if (m_pStub) {
+    const KvDbStubExt* stub = static_cast<KvDbStubExt*>(m_pStub);
+    KvRxObject* object = stub->getObjectPtr();
+    const bool usual = object && !stub->flags(kRedirected | kErasedMask | kResolverMask);
+    const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(static_cast<KvDbDatabase*>(stub->baseDatabase()));
+    if (usual && database && database->multiThreadedMode() == KvDb::kSTMode) {
+      // Objects made one after the other mostly lie so in memory and are opened so: fetch what comes soon.
+      __builtin_prefetch(reinterpret_cast<const char*>(object) + 256);
+      return KvDbObjectImpl::openLoaded(static_cast<KvDbObject*>(object), result, mode, false);
+    }
+  }
+  return openSpecial(result, mode, openErased);
+}
+
+KvResult KvDbObjectId::openSpecial(KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased) const {
   if (!m_pStub) {
     result = nullptr;
     return eNullObjectId;
   }
-  KvDbStubExt* stub = static_cast<KvDbStubExt*>(m_pStub);
-  const KvUInt32 flags = stub->flags();
-  if (flags & kRedirected) [[unlikely]] {
-    const KvDbObjectId target = forwardedForOpening();
-    if (target.m_pStub != m_pStub) return target.openObject(result, mode, openErased);
-  }
-  if (!openErased && (flags & kErasedMask || !isValid())) {
+  const KvDbObjectId target = forwardedForOpening();
+  if (target.m_pStub != m_pStub) return target.openObject(result, mode, openErased);
+  if (!openErased && isErased()) {
     result = nullptr;
     return eWasErased;
   }
-  KvDbDatabase* database = this->database();
+  KvDbStubExt* stub = static_cast<KvDbStubExt*>(m_pStub);
+  KvDbDatabase* database = originalDatabase();
   const KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
   const KvDb::MultiThreadedMode threads = databaseImpl ? databaseImpl->multiThreadedMode() : KvDb::kSTMode;
   if (threads == KvDb::kSTMode || (threads == KvDb::kMTLoading && !databaseImpl->isMTLoading()))
-    return KvDbObjectImpl::openStub(stub, result, mode, openErased, nullptr);
+    return KvDbObjectImpl::openStub(stub, result, mode, openErased);
   if (threads == KvDb::kMTLoading) {
     if (stub->flags(kHoldsReference)) {
       result = static_cast<KvDbObject*>(stub->getObjectPtr());
@@ -137,12 +150,6 @@ KvResult KvDbObjectId::openObject(KvDbObjectPtr& result, KvDb::OpenMode mode, bo
     if (stub->flags(kObjectLeftOnDisk | kObjectLoading)) return eWrongType;
   }
   return KvDbObjectImpl::openStubLocked(database, stub, result, mode, openErased);
-}
-
-KvDbObjectPtr KvDbObjectId::openObject(KvDb::OpenMode mode, bool openErased) const {
-  KvDbObjectPtr object;
-  openObject(object, mode, openErased);
-  return object;
 }
 
 KvDbObjectPtr KvDbObjectId::safeOpenObject(KvDb::OpenMode mode, bool openErased) const {
