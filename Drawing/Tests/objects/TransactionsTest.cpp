@@ -73,6 +73,7 @@ TEST_F(Transactions, holdChangedObjectsOpenToTheEnd) {
 
 TEST_F(Transactions, leaveNestedChangesToTheLevelAround) {
   const KvDbObjectId early = add(), late = add();
+  database->disableUndoRecording(false);
   database->startTransaction();
   open(early, KvDb::kForWrite)->setNumber(1);
   database->startTransaction();

@@ -128,7 +128,8 @@ public:
 
   // --- opening; see KvDbObjectId::openObject
   static KvResult openLoaded(KvDbObject* object, KvDbObjectPtr& result, KvDb::OpenMode mode, bool isErased);
-  static KvResult openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased);
+  static KvResult openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased,
+                           KvDb::OpenMode* previousMode = nullptr);
   static KvResult openStubLocked(KvDbDatabase* database, KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode,
                                  bool openErased);
 

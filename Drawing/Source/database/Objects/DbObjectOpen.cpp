@@ -52,7 +52,8 @@ inline KvResult KvDbObjectImpl::openLoaded(KvDbObject* object, KvDbObjectPtr& re
   }
 }
 
-KvResult KvDbObjectImpl::openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased) {
+KvResult KvDbObjectImpl::openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased,
+                                  KvDb::OpenMode* previousMode) {
   KvDbObjectPtr object;
   const bool inFile = stub->flags(kResolverMask);
   if (inFile)
@@ -64,6 +65,7 @@ KvResult KvDbObjectImpl::openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb
     result = nullptr;
     return ePermanentlyErased;
   }
+  if (previousMode) *previousMode = object->m_pImpl->getOpenMode();
   const KvResult opened = openLoaded(object, result, mode, stub->flags(kErasedMask));
   if (opened != eOk) return opened;
   if (inFile) stub->setObject(object);
@@ -82,14 +84,13 @@ KvResult KvDbObjectImpl::openStubLocked(KvDbDatabase* database, KvDbStubExt* stu
     if (stub->flags(kHoldsReference)) return eOk; // else a writer has just taken the pin away: open it in turn
   }
   KvDbStubMutexLock lock(stub, database);
-  const KvDbObject* object = stub->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(stub->getObjectPtr());
-  const bool wasOpen = object && object->m_pImpl->getFlags(kOpenMarks);
-  const KvResult opened = openStub(stub, result, mode, openErased);
+  KvDb::OpenMode previous;
+  const KvResult opened = openStub(stub, result, mode, openErased, &previous);
   if (opened != eOk) return opened;
   const bool pinned = stub->flags(kHoldsReference);
   if (mode != KvDb::kForRead) {
     if (pinned) stub->releaseObjectRef();
-  } else if (!wasOpen && !pinned) {
+  } else if (previous == KvDb::kNotOpen && !pinned) {
     stub->holdObjectRef();
   }
   return eOk;
