@@ -1,6 +1,7 @@
 #include "../dictionaries/TestDictionaries.h"
 #include "../tables/DxfTape.h"
 #include "Gi/KvGiLinetype.h"
+#include "Tables/DbSymbolTableRecordImpl.h"
 #include "TestStyles.h"
 
 namespace {
@@ -162,11 +163,44 @@ TEST_F(LinetypeFiling, theTableComesBackFromDxf) {
   }
 }
 
+// From an external reference, whose styles are gone.
+TEST_F(LinetypeFiling, areOfNoUseWithoutTheStylesOfTheirTexts) {
+  struct Controller : KvStaticRxObject<KvDbFilerController> {
+    KvDbDatabase* database() const override { return nullptr; }
+    KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer*) const override { return KvDb::kDHL_CURRENT; }
+    KvDbAuditInfo* getAuditInfo() const override { return info; }
+    void addReference(KvDbObjectId, KvDb::ReferenceType) override {}
+    KvDbAuditInfo* info = nullptr;
+  } controller;
+  KvDbAuditInfo look, fix;
+  fix.setFixErrors(true);
+  for (KvDbAuditInfo* info : {static_cast<KvDbAuditInfo*>(nullptr), &look, &fix}) {
+    controller.info = info;
+    const KvDbLinetypeTableRecordPtr gas = newGasLine();
+    gas->setShapeStyleAt(1, KvDbObjectId());
+    KvDbSymbolTableRecordImpl::setXrefBlockId(gas, database->getTextStyleStandardId());
+    KvStaticRxObject<RecordingDwgFiler> filer;
+    filer.tape.controller = &controller;
+    gas->dwgOutFields(&filer);
+    const KvDbLinetypeTableRecordPtr read = newLinetype(L"Read");
+    const KvDbObjectId id = linetypes()->add(read);
+    EXPECT_EQ(read->dwgInFields(&filer), info == &fix ? eOk : eWasErased);
+    EXPECT_EQ(id.isErased(), info != &fix);
+    EXPECT_EQ(read->numDashes() == 0 && read->getName() != L"Gas", info == &fix);
+  }
+  EXPECT_EQ(look.numErrors() * 10 + look.numFixes(), 10);
+  EXPECT_EQ(fix.numErrors() * 10 + fix.numFixes(), 11);
+}
+
 TEST_F(LinetypeFiling, theTableComesBackFromDwg) {
   const KvDbObjectId gas = linetypes()->add(newGasLine());
+  KvDbSymbolTableRecordImpl::setXrefBlockId(openAs<KvDbLinetypeTableRecord>(gas), database->getTextStyleStandardId());
   const KvDbLinetypeTablePtr table = linetypes(KvDb::kForRead), copy = KvDbLinetypeTable::createObject();
   DwgTestFiler(database, KvDbFiler::kFileFiler).copy(table, copy);
   EXPECT_EQ(copy->getLinetypeByBlockId(), database->getLinetypeByBlockId());
   EXPECT_EQ(copy->getLinetypeByLayerId(), database->getLinetypeByLayerId());
-  EXPECT_EQ(copy->getAt(L"gas"), gas);
+  EXPECT_EQ(copy->getAt(L"gas"), gas) << "of an external reference";
+  database->KvDbDatabase::setVISRETAIN(false);
+  DwgTestFiler(database, KvDbFiler::kFileFiler).copy(table, copy);
+  EXPECT_FALSE(copy->has(L"gas"));
 }

@@ -101,6 +101,8 @@ void KvDbTextStyleTableRecordImpl::fontToXData(KvDbTextStyleTableRecord* record)
     list->setNext(KvResBuf::newRb(1000, font.typeface))->setNext(KvResBuf::newRb(1071, static_cast<KvInt32>(font.flags)));
   else if (!record->hasXData(regAppAcadName))
     return;
+  KvDbDatabase* drawing = record->database();
+  if (drawing && drawing->getRegAppAcadId().isNull()) drawing->newRegApp(regAppAcadName); // a damaged one
   record->setXData(list);
 }
 
