@@ -181,12 +181,12 @@ TEST_F(LinetypeFiling, areOfNoUseWithoutTheStylesOfTheirTexts) {
     KvDbSymbolTableRecordImpl::setXrefBlockId(gas, database->getTextStyleStandardId());
     KvStaticRxObject<RecordingDwgFiler> filer;
     filer.tape.controller = &controller;
+    const KvDbObjectId id = linetypes()->add(gas);
     gas->dwgOutFields(&filer);
-    const KvDbLinetypeTableRecordPtr read = newLinetype(L"Read");
-    const KvDbObjectId id = linetypes()->add(read);
-    EXPECT_EQ(read->dwgInFields(&filer), info == &fix ? eOk : eWasErased);
+    EXPECT_EQ(gas->dwgInFields(&filer), info == &fix ? eOk : eWasErased);
     EXPECT_EQ(id.isErased(), info != &fix);
-    EXPECT_EQ(read->numDashes() == 0 && read->getName() != L"Gas", info == &fix);
+    EXPECT_EQ(linetypes()->has(gas->getName()), info == &fix);
+    EXPECT_EQ(gas->numDashes() == 0 && gas->getName() != L"Gas", info == &fix);
   }
   EXPECT_EQ(look.numErrors() * 10 + look.numFixes(), 10);
   EXPECT_EQ(fix.numErrors() * 10 + fix.numFixes(), 11);

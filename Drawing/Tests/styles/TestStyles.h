@@ -10,11 +10,7 @@
 class StylesTest : public KvTestHost {
 protected:
   StylesTest() : database(services.createDatabase(false)) {
-    database->disableUndoRecording(false);
-    KvDbDatabaseImpl::getImpl(database)->createTables();
-    database->newRegApp(L"ACAD");
-    KvDbTextStyleTableImpl::getImpl(styles())->auditStandardStyle(nullptr);
-    KvDbLinetypeTableImpl::getImpl(linetypes())->auditStandardLinetypes(nullptr);
+    database->initialize(KvDb::kEnglish);
   }
   template<class T = KvDbObject> static KvSmartPtr<T> openAs(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForWrite) {
     return id.safeOpenObject(mode);

@@ -157,7 +157,7 @@ bool dxfInBasicGroup(KvDbLayerTableRecord* layer, int code, KvDbDxfFiler* filer)
   Impl* impl = Impl::getImpl(layer);
   switch (code) {
   case 2:
-    impl->setKeyName(filer->rdString());
+    impl->restoreName(filer->rdString());
     return true;
   case 70:
     impl->setFlags(static_cast<KvUInt8>(filer->rdInt16()));

@@ -124,7 +124,7 @@ KvResult checkStyles(KvDbLinetypeTableRecord* record, KvDbDwgFiler* filer) {
     record->erase(true);
     return eWasErased;
   }
-  impl->setKeyName(kvDbGenerateName(record->objectId(), &kvdbHostOf(record->database())));
+  impl->restoreName(kvDbGenerateName(record->objectId(), &kvdbHostOf(record->database())));
   impl->setDashes({});
   audit->errorsFixed(1);
   return eOk;
@@ -186,7 +186,7 @@ void writeDash(KvDbDxfFiler* filer, const Dash& dash) {
 
 bool readHead(KvDbDxfFiler* filer, int code, Impl& impl) { // false: another group
   switch (code) {
-  case 2: impl.setKeyName(filer->rdString()); return true;
+  case 2: impl.restoreName(filer->rdString()); return true;
   case 70: impl.setFlags(static_cast<KvUInt8>(filer->rdInt16())); return true;
   case 3: impl.m_comments = filer->rdString(); return true;
   case 72: impl.m_alignment = static_cast<char>(filer->rdInt16()); return true;

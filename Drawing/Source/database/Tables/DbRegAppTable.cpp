@@ -75,7 +75,7 @@ KvResult KvDbRegAppTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   while (!filer->atEOF()) {
     switch (filer->nextItem()) {
     case 2:
-      pImpl->setKeyName(filer->rdString());
+      pImpl->restoreName(filer->rdString());
       hasName = true;
       break;
     case 70:
@@ -97,7 +97,7 @@ KvResult KvDbRegAppTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
   KvDbRegAppTableRecordImpl* impl = KvDbRegAppTableRecordImpl::getImpl(this);
   while (!filer->atEndOfObject() && !filer->atExtendedData()) {
     const int code = filer->nextItem();
-    if (code == 2) impl->setKeyName(filer->rdString());
+    if (code == 2) impl->restoreName(filer->rdString());
     if (code == 70) impl->setFlags(static_cast<KvUInt8>(filer->rdInt16()));
   }
   return eOk;

@@ -39,15 +39,13 @@ public:
   virtual KvString getName() const { return m_Name; }
   virtual void setName(const KvString& name); // as KvDbSymbolTableRecord::setName, without the check of its characters
   virtual void setKeyName(const KvString& name) { m_Name = name; } // behind the back of the table's index
+  void restoreName(const KvString& name); // by reading or undo: the table's index follows, whoever else has the name
   virtual KvString getDxfName() const { return getName(); }
   virtual bool needsName() const { return true; }
   // The position of the first character that the name may not have, or -1.
   virtual int verifyName(const KvString& name, bool allowLeadingAsterisk) const;
 
   bool hasXData(KvDb::DwgVersion version, int filerType) const override;
-
-protected:
-  void restoreName(const KvString& name); // the table's index follows, whoever else has the name
 
 private:
   KvDbSymbolTableImpl* owningTable() const; // null when the owner is no table in memory

@@ -88,7 +88,7 @@ void writeFields(KvDbDxfFiler* filer, const Impl& impl) {
 
 bool readField(KvDbDxfFiler* filer, Impl& impl) { // false: another group, which is passed over
   switch (filer->nextItem()) {
-  case 2: impl.setKeyName(filer->rdString()); return true;
+  case 2: impl.restoreName(filer->rdString()); return true;
   case 70: impl.setFlags(static_cast<KvUInt8>(filer->rdInt16())); return true;
   case 40: impl.setTextSize(filer->rdDouble()); return true;
   case 41: impl.setXScale(filer->rdDouble()); return true;
