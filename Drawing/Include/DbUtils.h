@@ -13,6 +13,13 @@ public:
   static long symbolTableRecordIndex(const KvDbSymbolTable* table, const KvString& name);
   static KvDbObjectId symbolTableRecordIdByIndex(const KvDbSymbolTable* table, long index, const KvDbObjectId& defaultId);
 
+  // The same for the tables of a drawing, with -1 for a record that is not there; no plot style at a place is the default one.
+  static long layerIndexById(const KvDbObjectId& id, const KvDbDatabase* database);
+  static long linetypeIndexById(const KvDbObjectId& id, const KvDbDatabase* database);
+  static KvDbObjectId layerIdByIndex(long index, const KvDbDatabase* database, const KvDbObjectId& defaultId);
+  static KvDbObjectId linetypeIdByIndex(long index, const KvDbDatabase* database, const KvDbObjectId& defaultId);
+  static KvDbObjectId plotstyleIdByIndex(KvUInt32 index, const KvDbDatabase* database);
+
   static KvInt8 lineWeightIndex(KvDb::LineWeight weight);     // -1 for a weight that is not in the list
   static KvDb::LineWeight lineWeightByIndex(KvInt8 index); // by layer for a place outside the list
 

@@ -1,3 +1,4 @@
+#include "DbUtils.h"
 #include "TestLayers.h"
 
 TEST_F(LayerTest, aNewLayerShowsEverythingInTheForegroundColour) {
@@ -128,4 +129,20 @@ TEST_F(LayerTest, theCurrentLayerIsOneOfTheDrawing) {
   asserted("Invalid Execution."); // once a process
   database->setCLAYER(zero);
   EXPECT_EQ(database->getCLAYER(), zero);
+}
+
+TEST_F(LayerTest, olderFilesFindRecordsByTheirPlace) {
+  const KvDbObjectId walls = KvDbSymUtil::getLayerId(database, L"Walls");
+  EXPECT_EQ(KvDbSymUtil::getLayerId(database, L"WALLS"), walls) << "it is there now";
+  EXPECT_TRUE(KvDbSymUtil::getLayerId(database, L".").isNull());
+  EXPECT_EQ(KvDbUtils::layerIndexById(walls, database), 1);
+  EXPECT_EQ(KvDbUtils::layerIdByIndex(1, database, zero), walls);
+  EXPECT_EQ(KvDbUtils::layerIdByIndex(2, database, zero), zero);
+  const KvDbObjectId dashed = linetype(L"Dashed");
+  EXPECT_EQ(KvDbUtils::linetypeIdByIndex(KvDbUtils::linetypeIndexById(dashed, database), database, zero), dashed);
+  EXPECT_EQ(KvDbUtils::linetypeIndexById(walls, database), -1);
+
+  open(walls)->setPlotStyleName(L"Grey");
+  EXPECT_EQ(KvDbUtils::plotstyleIdByIndex(1, database), open(walls)->plotStyleNameId());
+  EXPECT_EQ(KvDbUtils::plotstyleIdByIndex(2, database), open(zero)->plotStyleNameId()) << "the default";
 }

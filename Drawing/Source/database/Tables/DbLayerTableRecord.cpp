@@ -123,7 +123,8 @@ KvInt16 KvDbLayerTableRecordImpl::getLayerColorIndex(bool forFile) const {
 // --- the name
 
 void KvDbLayerTableRecordImpl::setName(const KvString& name) {
-  if (isDBRO() && name != layerZeroNameStr && objectId() == database()->getLayerZeroId()) throw KvError(eInvalidInput);
+  const bool isZero = isDBRO() && getName() == layerZeroNameStr && objectId() == database()->getLayerZeroId();
+  if (isZero && name != layerZeroNameStr) throw KvError(eInvalidInput);
   PlotStyleRef::setName(name);
 }
 

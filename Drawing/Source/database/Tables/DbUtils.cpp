@@ -1,7 +1,10 @@
 #include "DbUtils.h"
 
 #include "DbNames.h"
+#include "DbDatabase.h"
+#include "DbDictionaryWithDefault.h"
 #include "DbSymbolTableImpl.h"
+#include "Objects/DbDictionaryImpl.h"
 #include "ResBuf.h"
 #include <algorithm>
 #include <iterator>
@@ -32,6 +35,36 @@ KvDbObjectId KvDbUtils::symbolTableRecordIdByIndex(const KvDbSymbolTable* table,
   } catch (const KvError_InvalidIndex&) {
     return defaultId;
   }
+}
+
+namespace {
+long indexIn(const KvDbObjectId& tableId, const KvDbObjectId& id) {
+  return KvDbSymbolTableImpl::getImpl(KvDbSymbolTablePtr(tableId.safeOpenObject()))->getIndexById(id);
+}
+KvDbObjectId idIn(const KvDbObjectId& tableId, long index, const KvDbObjectId& defaultId) {
+  return KvDbUtils::symbolTableRecordIdByIndex(KvDbSymbolTablePtr(tableId.safeOpenObject()), index, defaultId);
+}
+} // namespace
+
+long KvDbUtils::layerIndexById(const KvDbObjectId& id, const KvDbDatabase* database) {
+  return indexIn(database->getLayerTableId(), id);
+}
+long KvDbUtils::linetypeIndexById(const KvDbObjectId& id, const KvDbDatabase* database) {
+  return indexIn(database->getLinetypeTableId(), id);
+}
+KvDbObjectId KvDbUtils::layerIdByIndex(long index, const KvDbDatabase* database, const KvDbObjectId& defaultId) {
+  return idIn(database->getLayerTableId(), index, defaultId);
+}
+KvDbObjectId KvDbUtils::linetypeIdByIndex(long index, const KvDbDatabase* database, const KvDbObjectId& defaultId) {
+  return idIn(database->getLinetypeTableId(), index, defaultId);
+}
+
+KvDbObjectId KvDbUtils::plotstyleIdByIndex(KvUInt32 index, const KvDbDatabase* database) {
+  const KvDbObjectId namesId = database->getPlotStyleNameDictionaryId(false);
+  if (namesId.isNull()) return namesId;
+  const KvDbDictionaryWithDefaultPtr names = namesId.safeOpenObject();
+  KvDbObjectId id;
+  return KvDbDictionaryImpl::getByIndex(names, index, id) ? id : names->defaultId();
 }
 
 // --- lineweights
