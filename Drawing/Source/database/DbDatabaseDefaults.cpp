@@ -1,5 +1,7 @@
 // What a drawing has from the start.
 #include "DbDatabaseImpl.h"
+#include "KvRxInit.h"
+#include "KvRxSystemServices.h"
 #include "Tables/DbLayerTableImpl.h"
 #include "Tables/DbLinetypeTableImpl.h"
 #include "Tables/DbRegAppTableImpl.h"
@@ -13,6 +15,7 @@ template<class Impl> Impl* implOf(const KvDbObjectId& table) {
 
 void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   m_pDatabaseImpl->setDefaultVar(measurement);
+  m_pDatabaseImpl->setDWGCODEPAGE(kvrxSystemServices()->systemCodePage());
   m_pDatabaseImpl->createTables();
   m_pDatabaseImpl->createNamedObjectsDictionary();
   getGroupDictionaryId(true);
@@ -23,6 +26,7 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   implOf<KvDbLinetypeTableImpl>(getLinetypeTableId())->auditStandardLinetypes(nullptr);
   setCLAYER(getLayerZeroId());
   setTEXTSTYLE(getTextStyleStandardId());
+  setDimtxsty(getTextStyleStandardId());
   setCELTYPE(getLinetypeByLayerId());
   disableUndoRecording(false);
 }

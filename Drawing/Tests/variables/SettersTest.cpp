@@ -2,17 +2,39 @@
 // from the row's own rule.
 #include "DbDatabaseImpl.h"
 #include "DbDatabaseReactor.h"
+#include "DbDictionary.h"
 #include "DbErrorInvalidSysvar.h"
+#include "DbHostAppServices.h"
+#include "DbLayerTable.h"
+#include "DbLinetypeTable.h"
+#include "DbMLeaderStyle.h"
+#include "DbPlaceHolder.h"
+#include "DbTextStyleTable.h"
 #include "KvTestHost.h"
 #include "RxEventImpl.h"
+#include "Variables/SysVarValidator.h"
 #include <cfloat>
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <map>
+
+class LeaderStyle : public KvDbMLeaderStyle {
+public:
+  KV_DECLARE_MEMBERS(LeaderStyle);
+  bool isAnnotative() const override { return annotative; }
+  double scale() const override { return ownScale; }
+  bool annotative = false;
+  double ownScale = 1;
+};
+KV_CONS_DEFINE_MEMBERS(LeaderStyle, KvDbObject, KvDbNewObject<LeaderStyle>);
 
 namespace {
 
 constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
+
+// Two objects of each kind that settings may name in the drawing of the test.
+std::map<KvReferenceTarget, std::vector<KvDbObjectId>> g_choices;
 
 template<class T> std::vector<T> anyValues() {
   if constexpr (std::is_same_v<T, bool>)
@@ -72,20 +94,20 @@ template<class T> struct Samples {
   void validateEntityColor() { refused = {KvCmColor(KvCmEntityColor::kNone)}; }
   void validateTransparency() { refused = {KvCmTransparency(KvCmTransparency::kErrorValue)}; }
 
-  void validateLayer(bool nullAllowed) { objects(nullAllowed); }
-  void validateTextStyle(bool nullAllowed) { objects(nullAllowed); }
-  void validateLinetype(bool nullAllowed) { objects(nullAllowed); }
-  void validateBlock() { objects(true); }
-  void validateDimStyle() { objects(false); }
-  void validateUcs() { objects(true); }
-  void validateMLineStyle() { objects(false); }
-  void validateMLeaderStyle() { objects(false); }
-  void validateTableStyle() { objects(false); }
-  void validateMaterial() { objects(true); }
-  void validatePlotStyleName() { objects(true); }
-  void validateVisualStyle() { objects(true); }
-  void validateDetailViewStyle() { objects(false); }
-  void validateSectionViewStyle() { objects(false); }
+  void validateLayer(bool nullAllowed) { objects(KvReferenceTarget::kLayer, nullAllowed); }
+  void validateTextStyle(bool nullAllowed) { objects(KvReferenceTarget::kTextStyle, nullAllowed); }
+  void validateLinetype(bool nullAllowed) { objects(KvReferenceTarget::kLinetype, nullAllowed); }
+  void validateBlock() { objects(KvReferenceTarget::kBlock, true); }
+  void validateDimStyle() { objects(KvReferenceTarget::kDimStyle, false); }
+  void validateUcs() { objects(KvReferenceTarget::kUcs, true); }
+  void validateMLineStyle() { objects(KvReferenceTarget::kMLineStyle, false); }
+  void validateMLeaderStyle() { objects(KvReferenceTarget::kMLeaderStyle, false); }
+  void validateTableStyle() { objects(KvReferenceTarget::kTableStyle, false); }
+  void validateMaterial() { objects(KvReferenceTarget::kMaterial, true); }
+  void validatePlotStyleName() { objects(KvReferenceTarget::kPlotStyleName, true); }
+  void validateVisualStyle() { objects(KvReferenceTarget::kVisualStyle, true); }
+  void validateDetailViewStyle() { objects(KvReferenceTarget::kDetailViewStyle, false); }
+  void validateSectionViewStyle() { objects(KvReferenceTarget::kSectionViewStyle, false); }
 
 private:
   void limits(double low, double high) {
@@ -100,7 +122,11 @@ private:
       if (std::isnan(value) || static_cast<double>(static_cast<T>(value)) == value)
         refused.push_back(static_cast<T>(value));
   }
-  void objects(bool nullAllowed) { (nullAllowed ? legal : refused).push_back(T()); }
+  void objects(KvReferenceTarget where, bool nullAllowed) {
+    (nullAllowed ? legal : refused).push_back(T());
+    for (const auto& [kind, ids] : g_choices)
+      for (const KvDbObjectId& id : ids) (kind == where ? legal : refused).push_back(id);
+  }
 };
 
 // Hears every notice there is.
@@ -139,20 +165,47 @@ template<class T> struct Variable {
 };
 
 struct Settings : KvTestHost {
-  KvDbDatabasePtr database = KvDbDatabase::createObject();
+  KvStaticRxObject<KvDbHostAppServices> services;
+  KvDbDatabasePtr database = services.createDatabase(false);
   Listener listener;
 
   Settings() {
+    LeaderStyle::rxInit();
+    database->initialize(KvDb::kEnglish);
+    addRecords<KvDbLayerTableRecord>(KvReferenceTarget::kLayer, database->getLayerTableId());
+    addRecords<KvDbTextStyleTableRecord>(KvReferenceTarget::kTextStyle, database->getTextStyleTableId());
+    addRecords<KvDbLinetypeTableRecord>(KvReferenceTarget::kLinetype, database->getLinetypeTableId());
+    addEntries(KvReferenceTarget::kTableStyle, database->getTableStyleDictionaryId(true));
+    addEntries(KvReferenceTarget::kMLeaderStyle, database->getMLeaderStyleDictionaryId(true));
+    addEntries(KvReferenceTarget::kPlotStyleName, database->getPlotStyleNameDictionaryId(true));
+    addEntries(KvReferenceTarget::kDetailViewStyle, database->getDetailViewStyleDictionaryId(true));
+    addEntries(KvReferenceTarget::kSectionViewStyle, database->getSectionViewStyleDictionaryId(true));
     database->addReactor(&listener);
-    database->disableUndoRecording(false);
   }
-  ~Settings() override { database->removeReactor(&listener); }
+  ~Settings() override {
+    g_choices.clear();
+    database->removeReactor(&listener);
+    database.release();
+    LeaderStyle::rxUninit();
+  }
+
+  template<class Record> void addRecords(KvReferenceTarget kind, const KvDbObjectId& table) {
+    for (const KvChar* name : {L"A", L"B"}) {
+      const KvSmartPtr<Record> record = Record::createObject();
+      record->setName(name);
+      g_choices[kind].push_back(KvDbSymbolTablePtr(table.safeOpenObject(KvDb::kForWrite))->add(record));
+    }
+  }
+  void addEntries(KvReferenceTarget kind, const KvDbObjectId& dictionary) {
+    for (const KvChar* name : {L"A", L"B"})
+      g_choices[kind].push_back(
+          KvDbDictionaryPtr(dictionary.safeOpenObject(KvDb::kForWrite))->setAt(name, LeaderStyle::createObject()));
+  }
 
   template<class T> void walk(const Variable<T>& variable, void (*applyRule)(Samples<T>&)) {
     SCOPED_TRACE(variable.name);
     Samples<T> samples;
     applyRule(samples);
-    if constexpr (std::is_base_of_v<KvDbObjectId, T>) samples.refused.push_back(database->objectId()); // in no table
     takesAndAnnounces(variable, samples.legal);
     refuses(variable, samples);
     comesBack(variable, samples);
@@ -176,7 +229,7 @@ struct Settings : KvTestHost {
       EXPECT_TRUE(seen == (isChange ? std::vector<T>{old, old, value, value} : std::vector<T>()));
     }
     listener.onNotice = [] {};
-    EXPECT_TRUE(changes > 0 || (std::is_base_of_v<KvDbObjectId, T>)); // no id is legal but null, which is there already
+    EXPECT_TRUE(changes > 0 || values.size() < 2); // where there is nothing to name, null stays
   }
 
   template<class T> void refuses(const Variable<T>& variable, const Samples<T>& samples) {
@@ -199,7 +252,7 @@ struct Settings : KvTestHost {
     EXPECT_TRUE((database->*variable.get)() == before && listener.heard.empty());
   }
 
-  // An aborted transaction brings back whatever was there, also what the rule forbids.
+  // An aborted transaction and undo bring back whatever was there, also what the rule forbids; redo, what was set.
   template<class T> void comesBack(const Variable<T>& variable, const Samples<T>& samples) {
     std::vector<T> values = samples.refused;
     values.insert(values.end(), samples.legal.begin(), samples.legal.end());
@@ -207,11 +260,23 @@ struct Settings : KvTestHost {
       KvDbDatabaseImpl::getImpl(database)->setUndoing(true); // no rule holds
       (database->*variable.set)(old);
       KvDbDatabaseImpl::getImpl(database)->setUndoing(false);
+      const auto expect = [&](const T& expected) {
+        const T stored = (database->*variable.get)();
+        EXPECT_TRUE(stored == expected || (stored != stored && expected != expected)); // a NaN too
+      };
       database->startTransaction();
       for (const T& value : samples.legal) (database->*variable.set)(value);
       database->abortTransaction();
-      const T stored = (database->*variable.get)();
-      EXPECT_TRUE(stored == old || (stored != stored && old != old)); // a NaN too
+      expect(old);
+      database->startUndoRecord();
+      for (const T& value : samples.legal) (database->*variable.set)(value);
+      const T set = (database->*variable.get)();
+      database->undo();
+      expect(old);
+      database->redo();
+      expect(set);
+      database->undo();
+      expect(old);
     }
   }
 };
@@ -250,6 +315,35 @@ TEST_F(Settings, tellTheApplicationAfterTheDatabase) {
   database->setLTSCALE(7);
   EXPECT_EQ(listener.heard, (std::vector<std::string>{"application will LTSCALE", "application changed LTSCALE"}));
   kvrxEvent()->removeReactor(application);
+}
+
+TEST_F(Settings, takeTheScaleOfLeadersFromTheirStyle) {
+  const std::vector<KvDbObjectId>& styles = g_choices[KvReferenceTarget::kMLeaderStyle];
+  static_cast<LeaderStyle*>(styles[0].safeOpenObject().get())->annotative = true;
+  static_cast<LeaderStyle*>(styles[1].safeOpenObject().get())->ownScale = 2;
+  database->setMLEADERSCALE(1.5);
+  database->startUndoRecord();
+  database->setCMLEADERSTYLE(styles[0]);
+  EXPECT_EQ(database->getMLEADERSCALE(), 0);
+  EXPECT_THROW(database->setMLEADERSCALE(1.5), KvError_InvalidSysvarValue);
+  database->undo();
+  EXPECT_TRUE(database->getCMLEADERSTYLE().isNull() && database->getMLEADERSCALE() == 1.5);
+  database->redo();
+  EXPECT_TRUE(database->getCMLEADERSTYLE() == styles[0] && database->getMLEADERSCALE() == 0);
+  database->setCMLEADERSTYLE(styles[1]);
+  EXPECT_EQ(database->getMLEADERSCALE(), 2);
+
+  database->setMLEADERSCALE(3);
+  listener.heard.clear();
+  database->setCMLEADERSTYLE(styles[1]); // once more
+  EXPECT_EQ(listener.heard.size(), 8u);
+  EXPECT_EQ(database->getMLEADERSCALE(), 2);
+
+  const KvDbDictionaryPtr all = database->getMLeaderStyleDictionaryId(true).safeOpenObject(KvDb::kForWrite);
+  const KvDbObjectId unknown = all->setAt(L"C", KvDbPlaceHolder::createObject());
+  database->setCMLEADERSTYLE(unknown);
+  EXPECT_TRUE(database->getCMLEADERSTYLE() == unknown && database->getMLEADERSCALE() == 2);
+  EXPECT_EQ(asserted("Invalid Execution."), 1);
 }
 
 TEST_F(Settings, ofDimensionsAreRecordedBeforeReactorsHearOfThem) {

@@ -1,5 +1,7 @@
 #include "DbDatabaseImpl.h"
-#include "DbTextStyleTable.h"
+#include "DbMLeaderStyle.h"
+#include "DbTextStyleTableRecord.h"
+#include "KvAssert.h"
 #include "SysVarValidator.h"
 #include "VariableChange.h"
 #include <cfloat>
@@ -49,8 +51,15 @@ void KvDbDatabase::setTEXTSTYLE(KvDbObjectId value) {
 }
 
 void KvDbDatabase::setCMLEADERSTYLE(KvDbObjectId value) { // also the current style again, which may have changed
-  if (!isUndoing()) KvSysVarValidator<KvDbObjectId>(this, kVariable_CMLEADERSTYLE.name, value).validateMLeaderStyle();
-  changeHeaderVariable(*this, kVariable_CMLEADERSTYLE, m_pDatabaseImpl->m_CMLEADERSTYLE, value);
+  KvDbObjectId& stored = m_pDatabaseImpl->m_CMLEADERSTYLE;
+  if (isUndoing()) return changeHeaderVariable(*this, kVariable_CMLEADERSTYLE, stored, value);
+  KvSysVarValidator<KvDbObjectId>(this, kVariable_CMLEADERSTYLE.name, value).validateMLeaderStyle();
+  changeHeaderVariable(*this, kVariable_CMLEADERSTYLE, stored, value);
+  const KvSmartPtr<KvDbMLeaderStyle> style = kvdbOpenMLeaderStyle(value);
+  if (style.isNull())
+    KV_FAIL_ONCE(); // the module that knows the class is missing
+  else
+    setMLEADERSCALE(style->isAnnotative() ? 0 : style->scale());
 }
 
 // These two need layouts and their viewports.
@@ -70,25 +79,4 @@ void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvD
   }
   impl->m_version = version;
   impl->m_maintRelease = maintRelease;
-}
-
-// --- objects that variables name
-
-namespace {
-constexpr struct {
-  KvReferenceTarget where;
-  KvDbObjectId (KvDbDatabase::*tableId)() const;
-} kTables[] = {
-    {KvReferenceTarget::kLayer, &KvDbDatabase::getLayerTableId},
-    {KvReferenceTarget::kTextStyle, &KvDbDatabase::getTextStyleTableId},
-    {KvReferenceTarget::kLinetype, &KvDbDatabase::getLinetypeTableId},
-};
-} // namespace
-
-// A kind of object without a row is refused.
-bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id) {
-  for (const auto& table : kTables)
-    if (const KvDbObjectId tableId = table.where == where ? (database->*table.tableId)() : KvDbObjectId(); !tableId.isNull())
-      return KvDbSymbolTablePtr(tableId.safeOpenObject())->has(id);
-  return false;
 }

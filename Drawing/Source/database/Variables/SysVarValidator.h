@@ -29,6 +29,10 @@ enum class KvReferenceTarget {
 };
 bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id);
 
+class KvDbMLeaderStyle;
+KvSmartPtr<KvDbMLeaderStyle> kvdbOpenMLeaderStyle(const KvDbObjectId& id); // null for any other object
+bool kvdbIsMLeaderStyleAnnotative(const KvDbDatabase* database);           // the current one
+
 template<class T> class KvSysVarValidator {
 public:
   using Limit = std::conditional_t<std::is_same_v<T, double>, double, int>;
@@ -54,7 +58,10 @@ public:
   } // a figure, with a circle and a square
   void validateLineWeight(bool realOnly) const;
   void validateAnnotativeDwg() const { validateRange(0, 1); }
-  void validateMLeaderScale() const { validateNonNegative(); }
+  void validateMLeaderScale() const { // annotative leaders have none of their own
+    validateNonNegative();
+    require(m_value == 0 || !kvdbIsMLeaderStyleAnnotative(m_pDatabase));
+  }
 
   // --- colours
   void validateEntityColor() const { require(m_value.colorMethod() != KvCmEntityColor::kNone); }
@@ -62,7 +69,10 @@ public:
 
   // --- objects of the drawing
   void validateLayer(bool nullAllowed) const { requireObject(KvReferenceTarget::kLayer, nullAllowed); }
-  void validateTextStyle(bool nullAllowed) const { requireObject(KvReferenceTarget::kTextStyle, nullAllowed); }
+  void validateTextStyle(bool nullAllowed) const {
+    require(database()); // no style, too, is one of a drawing
+    requireObject(KvReferenceTarget::kTextStyle, nullAllowed);
+  }
   void validateLinetype(bool nullAllowed) const { requireObject(KvReferenceTarget::kLinetype, nullAllowed); }
   void validateBlock() const { requireObject(KvReferenceTarget::kBlock, true); }
   void validateDimStyle() const { requireObject(KvReferenceTarget::kDimStyle, false); }
@@ -85,9 +95,9 @@ private:
     if (!isValid) throw KvError_InvalidSysvarValue(m_name, min, max);
   }
   void requireObject(KvReferenceTarget where, bool nullAllowed) const {
-    KvDbDatabase* database = m_pDatabase ? m_pDatabase : m_value.database();
-    require(m_value.isNull() ? nullAllowed : database && kvdbHasReferenceTarget(database, where, m_value));
+    require(m_value.isNull() ? nullAllowed : database() && kvdbHasReferenceTarget(database(), where, m_value));
   }
+  KvDbDatabase* database() const { return m_pDatabase ? m_pDatabase : m_value.database(); }
 
   const KvChar* m_name;
   KvDbDatabase* m_pDatabase;

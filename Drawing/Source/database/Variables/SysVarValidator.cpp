@@ -1,0 +1,57 @@
+// The rules of variables that look into the drawing.
+#include "SysVarValidator.h"
+
+#include "DbDatabase.h"
+#include "DbDictionary.h"
+#include "DbMLeaderStyle.h"
+#include "DbSymbolTable.h"
+
+namespace {
+
+constexpr struct {
+  KvReferenceTarget where;
+  KvDbObjectId (KvDbDatabase::*tableId)() const;
+} kTables[] = {
+    {KvReferenceTarget::kLayer, &KvDbDatabase::getLayerTableId},
+    {KvReferenceTarget::kTextStyle, &KvDbDatabase::getTextStyleTableId},
+    {KvReferenceTarget::kLinetype, &KvDbDatabase::getLinetypeTableId},
+};
+
+constexpr struct {
+  KvReferenceTarget where;
+  KvDbObjectId (KvDbDatabase::*dictionaryId)(bool createIfNotFound) const;
+} kDictionaries[] = {
+    {KvReferenceTarget::kLayout, &KvDbDatabase::getLayoutDictionaryId},
+    {KvReferenceTarget::kTableStyle, &KvDbDatabase::getTableStyleDictionaryId},
+    {KvReferenceTarget::kMLeaderStyle, &KvDbDatabase::getMLeaderStyleDictionaryId},
+    {KvReferenceTarget::kPlotStyleName, &KvDbDatabase::getPlotStyleNameDictionaryId},
+    {KvReferenceTarget::kDetailViewStyle, &KvDbDatabase::getDetailViewStyleDictionaryId},
+    {KvReferenceTarget::kSectionViewStyle, &KvDbDatabase::getSectionViewStyleDictionaryId},
+};
+
+} // namespace
+
+// Objects of other kinds are refused: no drawing has them yet. A missing dictionary is created by the question.
+bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id) {
+  for (const auto& row : kTables)
+    if (row.where == where) {
+      const KvDbObjectId table = (database->*row.tableId)();
+      return !table.isNull() && KvDbSymbolTablePtr(table.safeOpenObject())->has(id);
+    }
+  for (const auto& row : kDictionaries)
+    if (row.where == where && !database->getNamedObjectsDictionaryId().isNull()) {
+      const KvDbObjectId dictionary = (database->*row.dictionaryId)(true);
+      return KvDbDictionaryPtr(dictionary.safeOpenObject())->has(id);
+    }
+  return false;
+}
+
+KvSmartPtr<KvDbMLeaderStyle> kvdbOpenMLeaderStyle(const KvDbObjectId& id) {
+  const KvDbObjectPtr object = id.openObject();
+  return dynamic_cast<KvDbMLeaderStyle*>(object.get());
+}
+
+bool kvdbIsMLeaderStyleAnnotative(const KvDbDatabase* database) {
+  const KvSmartPtr<KvDbMLeaderStyle> style = kvdbOpenMLeaderStyle(database->getCMLEADERSTYLE());
+  return !style.isNull() && style->isAnnotative();
+}
