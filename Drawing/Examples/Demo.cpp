@@ -75,8 +75,7 @@ void useTheLibrary() {
 
   KvStaticRxObject<MyListener> listener;
   kvrxEvent()->addReactor(&listener);
-  KvDbDatabasePtr drawing = services.createDatabase(false);
-  drawing->initialize(KvDb::kMetric);
+  KvDbDatabasePtr drawing = services.createDatabase(true, KvDb::kMetric);
   drawLayers(drawing);
   drawing->startUndoRecord();
   noteTheScale(drawing);

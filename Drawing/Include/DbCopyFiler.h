@@ -49,7 +49,7 @@ using KvDbDwgFilerWithStreamBuf = KvCopyFilerBase2<KvDbDwgFiler, KvStreamBuf>;
 // --- filing on the stream of TBase
 
 template<class TBase>
-class KvCopyFilerImpl : public TBase {
+class KvCopyFilerImpl : public KvIdsByKind<TBase> {
 public:
   KvDbFiler::FilerType filerType() const override { return KvDbFiler::kCopyFiler; }
   void seek(KvInt64 offset, KvDb::FilerSeekType type) override { stream().seek(offset, type); }
@@ -63,10 +63,6 @@ public:
   KvInt64 rdInt64() override { return get<KvInt64>(); }
   double rdDouble() override { return get<double>(); }
   KvDbHandle rdDbHandle() override { return get<KvDbHandle>(); }
-  KvDbObjectId rdSoftOwnershipId() override { return get<KvDbObjectId>(); }
-  KvDbObjectId rdHardOwnershipId() override { return get<KvDbObjectId>(); }
-  KvDbObjectId rdHardPointerId() override { return get<KvDbObjectId>(); }
-  KvDbObjectId rdSoftPointerId() override { return get<KvDbObjectId>(); }
   KvGePoint2d rdPoint2d() override { return get<KvGePoint2d>(); }
   KvGePoint3d rdPoint3d() override { return get<KvGePoint3d>(); }
   KvGeVector2d rdVector2d() override { return get<KvGeVector2d>(); }
@@ -89,10 +85,6 @@ public:
   void wrInt64(KvInt64 value) override { put(value); }
   void wrDouble(double value) override { put(value); }
   void wrDbHandle(const KvDbHandle& value) override { put(value); }
-  void wrSoftOwnershipId(const KvDbObjectId& id) override { put(id); }
-  void wrHardOwnershipId(const KvDbObjectId& id) override { put(id); }
-  void wrSoftPointerId(const KvDbObjectId& id) override { put(id); }
-  void wrHardPointerId(const KvDbObjectId& id) override { put(id); }
   void wrPoint2d(const KvGePoint2d& value) override { put(value); }
   void wrPoint3d(const KvGePoint3d& value) override { put(value); }
   void wrVector2d(const KvGeVector2d& value) override { put(value); }
@@ -107,6 +99,9 @@ public:
   }
 
 protected:
+  KvDbObjectId rdId(KvDb::ReferenceType) override { return get<KvDbObjectId>(); }
+  void wrId(KvDb::ReferenceType, const KvDbObjectId& id) override { put(id); }
+
   using TBase::stream;
   void checkLeft(KvUInt64 bytes) const { // before memory is taken for them
     if (bytes > stream().length() - stream().tell()) throw KvError(eEndOfData);
@@ -152,7 +147,9 @@ using KvDbMemoryCopyFiler = KvDbDwgCopyFiler<KvCopyFilerBase<KvDbDwgFiler, KvMem
 
 // For copying one object into another: what the source owns stays its own.
 class KvDbDwgCopyFilerForClone : public KvDbMemoryCopyFiler {
-public:
-  KvDbObjectId rdSoftOwnershipId() override { return KvDbMemoryCopyFiler::rdSoftOwnershipId(), KvDbObjectId(); }
-  KvDbObjectId rdHardOwnershipId() override { return KvDbMemoryCopyFiler::rdHardOwnershipId(), KvDbObjectId(); }
+protected:
+  KvDbObjectId rdId(KvDb::ReferenceType kind) override {
+    const KvDbObjectId id = KvDbMemoryCopyFiler::rdId(kind);
+    return kind == KvDb::kSoftOwnershipRef || kind == KvDb::kHardOwnershipRef ? KvDbObjectId() : id;
+  }
 };

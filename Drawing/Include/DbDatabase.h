@@ -2,7 +2,7 @@
 // records what changes so that it can be undone. Create one through the host services, hold it in a KvDbDatabasePtr, and let
 // it go: the last holder's release destroys it.
 //
-//   KvDbDatabasePtr drawing = services.createDatabase(false);
+//   KvDbDatabasePtr drawing = services.createDatabase();
 //   KvDbObjectId id = drawing->addKvDbObject(MyObject::createObject());
 #pragma once
 

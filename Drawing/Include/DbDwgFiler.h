@@ -76,6 +76,24 @@ public:
   virtual bool isPersistentMode() const { return false; }
 };
 
+// For filers to which the kind of a reference is a value: they file all ids in two operations.
+template<class TFiler>
+class KvIdsByKind : public TFiler {
+public:
+  KvDbObjectId rdSoftPointerId() override { return rdId(KvDb::kSoftPointerRef); }
+  KvDbObjectId rdHardPointerId() override { return rdId(KvDb::kHardPointerRef); }
+  KvDbObjectId rdSoftOwnershipId() override { return rdId(KvDb::kSoftOwnershipRef); }
+  KvDbObjectId rdHardOwnershipId() override { return rdId(KvDb::kHardOwnershipRef); }
+  void wrSoftPointerId(const KvDbObjectId& id) override { wrId(KvDb::kSoftPointerRef, id); }
+  void wrHardPointerId(const KvDbObjectId& id) override { wrId(KvDb::kHardPointerRef, id); }
+  void wrSoftOwnershipId(const KvDbObjectId& id) override { wrId(KvDb::kSoftOwnershipRef, id); }
+  void wrHardOwnershipId(const KvDbObjectId& id) override { wrId(KvDb::kHardOwnershipRef, id); }
+
+protected:
+  virtual KvDbObjectId rdId(KvDb::ReferenceType kind) = 0;
+  virtual void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) = 0;
+};
+
 // An object id with the kind of reference it is.
 struct KvDbTypedId {
   KvDbTypedId(const KvDbObjectId& i = KvDbObjectId(), KvDb::ReferenceType k = KvDb::kSoftPointerRef) : id(i), kind(k) {}

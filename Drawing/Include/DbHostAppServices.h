@@ -5,7 +5,7 @@
 //     void warning(const char* group, const KvString& text) override;
 //   };
 //   KvStaticRxObject<MyServices> services;
-//   KvDbDatabasePtr drawing = services.createDatabase(false);
+//   KvDbDatabasePtr drawing = services.createDatabase();
 #pragma once
 
 #include "CmColor.h"
@@ -15,6 +15,7 @@
 #include "KvThreads.h"
 
 class KvDbPageController;
+class KvDbSymbolTableRecord;
 class KvDbUndoController;
 class KvError;
 class KvPwdCache;
@@ -53,6 +54,7 @@ public:
   virtual void warning(const char* group, const KvError& error);
   virtual void warning(KvResult code, KvDbObjectId id); // with the name of the object, when there is one
   virtual void warning(const char* group, KvResult code, KvDbObjectId id);
+  virtual KvString fixName(const KvDbSymbolTableRecord* record); // a name for a record whose own breaks the rules
 
   // --- the program; the answers here are those of the library
   enum ProdIdCode : int { kLibrary = 3 };

@@ -42,20 +42,14 @@ public:
   KvString rdString() override;
   void wrString(const KvString& value) override;
 
+protected:
   // The next stored id, also when it is of another kind; KvError_InvalidIndex when there is none.
-  KvDbObjectId rdSoftOwnershipId() override;
-  KvDbObjectId rdHardOwnershipId() override;
-  KvDbObjectId rdHardPointerId() override;
-  KvDbObjectId rdSoftPointerId() override;
-  void wrSoftOwnershipId(const KvDbObjectId& id) override;
-  void wrHardOwnershipId(const KvDbObjectId& id) override;
-  void wrSoftPointerId(const KvDbObjectId& id) override;
-  void wrHardPointerId(const KvDbObjectId& id) override;
+  KvDbObjectId rdId(KvDb::ReferenceType kind) override;
+  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override;
 
 private:
   using KvDwgStream::openR; // the data alone
   using KvDwgStream::openW;
-  const KvDbTypedId& nextId();
 
   KvDbDatabase* m_pDatabase;
   const KvProxyStuff* m_pStuff;

@@ -17,7 +17,7 @@
 #include <bit>
 #include <cstring>
 
-class KvDwgStream : public KvDbDwgFiler {
+class KvDwgStream : public KvIdsByKind<KvDbDwgFiler> {
 public:
   KV_DECLARE_MEMBERS(KvDwgStream);
 
@@ -96,17 +96,10 @@ public:
   void wrDbHandle(const KvDbHandle& value) override;
 
   // --- object ids as pointers of this process
-  virtual KvDbObjectId rdObjectId(KvDb::ReferenceType* type);
-  KvDbObjectId rdSoftOwnershipId() override;
-  KvDbObjectId rdHardOwnershipId() override;
-  KvDbObjectId rdHardPointerId() override;
-  KvDbObjectId rdSoftPointerId() override;
-  void wrSoftOwnershipId(const KvDbObjectId& id) override;
-  void wrHardOwnershipId(const KvDbObjectId& id) override;
-  void wrSoftPointerId(const KvDbObjectId& id) override;
-  void wrHardPointerId(const KvDbObjectId& id) override;
+  virtual KvDbObjectId rdObjectId(KvDb::ReferenceType* type); // with its kind, unless null
 
-  // --- text: 8-bit text of a code page here, UTF-16 in KvDwgR21Stream. More than 65535 units are refused with eInvalidInput.
+  // --- text: 8-bit here, in the code page of the drawing or, without one, in UTF-8; UTF-16 in KvDwgR21Stream. More than 65535
+  // units are refused with eInvalidInput.
   KvString rdString() override;
   void wrString(const KvString& value) override;
 
@@ -119,7 +112,8 @@ protected:
   KvUInt64 rdBits(unsigned n);
   void wrBits(KvUInt64 value, unsigned n); // value < 2^n
   void checkBits(KvUInt64 n) const;        // throws unless n bits are left
-  virtual KvCodePageId codePage() const { return kCpInternal; } // of 8-bit text; drawing files answer the drawing's
+  KvDbObjectId rdId(KvDb::ReferenceType) override { return rdObjectId(nullptr); }
+  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override;
 
 private:
   // Writes numbers in a row without going through the stream's fields. It clears up to 10 bytes behind them.
@@ -143,7 +137,7 @@ private:
   static KvUInt64 bitsAt(const KvUInt8* from, unsigned used, unsigned n);
   KvUInt64 rdLastBits(unsigned n);
   double rdPrefixedDouble(bool check);
-  void wrId(KvDb::ReferenceType type, const KvDbObjectId& id);
+  KvCodePageId codePage() const; // of 8-bit text
 
   KvUInt64 m_position = 0;
   KvUInt64 m_wholeWordsEnd = 0; // a value that ends before it is read without looking at the end of the buffer

@@ -21,12 +21,7 @@ public:
   KvString rdString() override;
   void wrString(const KvString& value) override;
 
-  KvDbObjectId rdSoftOwnershipId() override;
-  KvDbObjectId rdHardOwnershipId() override;
-  KvDbObjectId rdHardPointerId() override;
-  KvDbObjectId rdSoftPointerId() override;
-  void wrSoftOwnershipId(const KvDbObjectId& id) override;
-  void wrHardOwnershipId(const KvDbObjectId& id) override;
-  void wrSoftPointerId(const KvDbObjectId& id) override;
-  void wrHardPointerId(const KvDbObjectId& id) override;
+protected:
+  KvDbObjectId rdId(KvDb::ReferenceType kind) override;
+  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override;
 };

@@ -57,7 +57,7 @@ template<class Extended, class Protocol, class Extension> constexpr Step attache
 
 class KvDbDatabasePE : public KvDbBaseDatabasePE {
   KvDbBaseHostAppServices* appServices(KvRxObject* database) const override {
-    return static_cast<KvDbDatabase*>(database)->appServices();
+    return KvDbDatabasePtr(KvRxObjectPtr(database))->appServices();
   }
 };
 

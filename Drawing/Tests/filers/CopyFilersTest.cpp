@@ -70,10 +70,7 @@ struct FileFiler : KvStaticRxObject<KvDbMemoryCopyFiler> {
 };
 
 struct CollectingFiler : KvIdFiler {
-  void wrSoftOwnershipId(const KvDbObjectId&) override {}
-  void wrHardOwnershipId(const KvDbObjectId&) override {}
-  void wrHardPointerId(const KvDbObjectId&) override {}
-  void wrSoftPointerId(const KvDbObjectId& id) override { seen.push_back(id); }
+  void wrId(KvDb::ReferenceType, const KvDbObjectId& id) override { seen.push_back(id); }
   std::vector<KvDbObjectId> seen;
 };
 

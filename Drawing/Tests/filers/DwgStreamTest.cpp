@@ -175,12 +175,13 @@ TEST_F(DwgStream, carriesTheEndOfARecordBitByBit) {
   EXPECT_EQ(tail.bitSize(), 13u);
   EXPECT_EQ(tail, (KvBinaryData{0xB2, 0xE8}));
 
-  KvBinaryData copy;
+  KvBitBinaryData copy;
   stream.openW(&copy);
   stream.wrBool(true);
   EXPECT_EQ(kvDwgWriteEndBits(&stream, tail), 13u);
   stream.close();
   EXPECT_EQ(copy, (KvBinaryData{0xD9, 0x74}));
+  EXPECT_EQ(copy.bitSize(), 16u);
   const KvSmartPtr<KvDbDwgFiler> another = kvdbCreateCopyFiler(nullptr, 0);
   EXPECT_THROW(kvDwgReadEndBits(another, tail), KvError_NotThatKindOfClass);
 }

@@ -1,4 +1,5 @@
 // Objects filed into the parts that a proxy keeps, and back.
+#include "DbDatabaseImpl.h"
 #include "DwgProxyFiler.h"
 #include "KvTestHost.h"
 
@@ -71,4 +72,17 @@ TEST_F(ProxyFiler, putsTextsIntoTheDataWithoutABlockOfTheirOwn) {
   EXPECT_EQ(stuff.data.bitSize(), 2u + 2 + 8 + 16 + 1);
   filer.openR(&stuff.data, &stuff.strings); // an empty block
   fileIn(filer);                            // the ids are still those written
+}
+
+TEST_F(ProxyFiler, keepsTextsOfTheDataInTheCodePageOfTheDrawing) {
+  const KvDbDatabasePtr drawing = KvDbDatabase::createObject();
+  KvDbDatabaseImpl::getImpl(drawing)->setDWGCODEPAGE(kCpAnsi1251);
+  KvProxyStuff stuff;
+  KvDwgProxyFiler filer(drawing, &stuff);
+  filer.openW(&stuff.data, nullptr);
+  filer.wrString(L"\x416\x2603"); // the page has the first character only
+  filer.close();
+  EXPECT_EQ(stuff.data.bitSize(), 2u + 8 + 8 * (1 + 7));
+  filer.openR(&stuff.data, nullptr);
+  EXPECT_EQ(filer.rdString(), L"\x416\x2603");
 }

@@ -6,6 +6,7 @@
 #include "KvError.h"
 #include "KvFontServices.h"
 #include "KvRxDictionary.h"
+#include "KvRxSystemServices.h"
 #include "KvStreamBuf.h"
 #include "RxEvent.h"
 
@@ -47,8 +48,22 @@ TEST_F(Host, createsDrawingsAndTellsTheApplication) {
   EXPECT_EQ(drawing->appServices(), &services);
   drawing.release();
   EXPECT_EQ(diary.log, (decltype(diary.log){{"constructed", address}, {"destroyed", address}}));
-  EXPECT_EQ(errorCodeOf([&] { services.createDatabase(true); }), eNotImplemented);
   kvrxEvent()->removeReactor(&diary);
+}
+
+TEST(HostOfAnotherCountry, givesItsCodePageToDrawings) {
+  KvRxStdServices system;
+  system.setSystemCodePage(kCpAnsi1251);
+  kvInitializeDbCore(&system);
+  {
+    KvStaticRxObject<HostServices> services;
+    for (const bool withDefaults : {false, true}) {
+      const KvDbDatabasePtr drawing = services.createDatabase(withDefaults);
+      EXPECT_EQ(drawing->getDWGCODEPAGE(), kCpAnsi1251);
+      EXPECT_EQ(drawing->getLayerTableId().isNull(), !withDefaults);
+    }
+  }
+  kvUninitializeDbCore();
 }
 
 TEST_F(Host, readsDrawingsThroughTheFileModule) {

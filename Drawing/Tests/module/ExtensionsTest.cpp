@@ -1,4 +1,6 @@
+#include "DbDatabase.h"
 #include "DbObjectContextInterface.h"
+#include "DbRoot/KvDbBaseDatabasePE.h"
 #include "KvTestHost.h"
 
 namespace {
@@ -14,4 +16,9 @@ TEST_F(KvTestHost, anObjectWithoutContextsAnswersThroughTheDefaultExtension) {
                  contexts->hasContext(object, nullptr));
     EXPECT_EQ(contexts->addContext(object, nullptr), eNotImplemented);
   }
+}
+
+TEST_F(KvTestHost, theExtensionOfDrawingsRefusesOtherObjects) {
+  const KvSmartPtr<KvDbBaseDatabasePE> drawings = KvDbBaseDatabasePE::cast(KvDbDatabase::createObject());
+  EXPECT_THROW(drawings->appServices(KvDbNewObject<Plain>::createObject()), KvError_NotThatKindOfClass);
 }

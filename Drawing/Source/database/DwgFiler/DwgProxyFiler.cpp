@@ -56,21 +56,13 @@ void KvDwgProxyFiler::wrString(const KvString& value) {
     m_pStrings->wrString(value);
 }
 
-const KvDbTypedId& KvDwgProxyFiler::nextId() {
-  const KvDbTypedId& id = m_ids.getAt(static_cast<KvUInt32>(m_nextId));
+KvDbObjectId KvDwgProxyFiler::rdId(KvDb::ReferenceType kind) {
+  static constexpr const char* kExpected[] = {"refType == KvDb::kSoftPointerRef", "refType == KvDb::kHardPointerRef",
+                                              "refType == KvDb::kSoftOwnershipRef", "refType == KvDb::kHardOwnershipRef"};
+  const auto& [id, refType] = m_ids.getAt(static_cast<KvUInt32>(m_nextId));
   ++m_nextId;
+  if (refType != kind) KvAssert(kExpected[kind], __FILE__, __LINE__);
   return id;
 }
 
-#define KV_FILE_ID(Kind, refKind)                                                                                      \
-  KvDbObjectId KvDwgProxyFiler::rd##Kind##Id() {                                                                       \
-    const auto& [id, refType] = nextId();                                                                              \
-    KV_ASSERT(refType == refKind);                                                                                     \
-    return id;                                                                                                         \
-  }                                                                                                                    \
-  void KvDwgProxyFiler::wr##Kind##Id(const KvDbObjectId& id) { m_ids.push_back(KvDbTypedId(id, refKind)); }
-KV_FILE_ID(SoftPointer, KvDb::kSoftPointerRef)
-KV_FILE_ID(HardPointer, KvDb::kHardPointerRef)
-KV_FILE_ID(SoftOwnership, KvDb::kSoftOwnershipRef)
-KV_FILE_ID(HardOwnership, KvDb::kHardOwnershipRef)
-#undef KV_FILE_ID
+void KvDwgProxyFiler::wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) { m_ids.push_back(KvDbTypedId(id, kind)); }

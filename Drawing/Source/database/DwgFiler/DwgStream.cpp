@@ -1,5 +1,6 @@
 #include "DwgStream.h"
 
+#include "DbDatabase.h"
 #include "DbFilerController.h"
 #include "DbRoot/KvAuditInfo.h"
 #include <algorithm>
@@ -434,21 +435,17 @@ KvDbObjectId KvDwgStream::rdObjectId(KvDb::ReferenceType* type) {
   return stub;
 }
 
-void KvDwgStream::wrId(KvDb::ReferenceType type, const KvDbObjectId& id) {
-  wrBits(type, 2);
+void KvDwgStream::wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) {
+  wrBits(kind, 2);
   wrAddress(static_cast<KvDbStub*>(id));
 }
 
-KvDbObjectId KvDwgStream::rdSoftOwnershipId() { return rdObjectId(nullptr); }
-KvDbObjectId KvDwgStream::rdHardOwnershipId() { return rdObjectId(nullptr); }
-KvDbObjectId KvDwgStream::rdHardPointerId() { return rdObjectId(nullptr); }
-KvDbObjectId KvDwgStream::rdSoftPointerId() { return rdObjectId(nullptr); }
-void KvDwgStream::wrSoftOwnershipId(const KvDbObjectId& id) { wrId(KvDb::kSoftOwnershipRef, id); }
-void KvDwgStream::wrHardOwnershipId(const KvDbObjectId& id) { wrId(KvDb::kHardOwnershipRef, id); }
-void KvDwgStream::wrSoftPointerId(const KvDbObjectId& id) { wrId(KvDb::kSoftPointerRef, id); }
-void KvDwgStream::wrHardPointerId(const KvDbObjectId& id) { wrId(KvDb::kHardPointerRef, id); }
-
 // --- text -------------------------------------------------------------------------------------------------------------
+
+KvCodePageId KvDwgStream::codePage() const {
+  const KvDbDatabase* drawing = database();
+  return drawing ? drawing->getDWGCODEPAGE() : kCpInternal;
+}
 
 KvString KvDwgStream::rdString() {
   const KvUInt16 length = static_cast<KvUInt16>(rdInt16());
@@ -456,7 +453,9 @@ KvString KvDwgStream::rdString() {
   std::string bytes(length, 0);
   rdBytes(bytes.data(), length);
   if (length && !bytes.back()) bytes.pop_back();
-  return KvString(bytes.data(), static_cast<int>(bytes.size()), codePage());
+  const KvCodePageId page = codePage();
+  const KvString text(bytes.data(), static_cast<int>(bytes.size()), page);
+  return page == kCpInternal ? text : KvCharMapper::convertCIFcoding(text); // "\U+XXXX": not in the code page
 }
 
 void KvDwgStream::wrString(const KvString& value) {

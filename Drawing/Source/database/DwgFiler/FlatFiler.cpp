@@ -6,10 +6,6 @@
 // The values go out as they are in memory.
 static_assert(std::endian::native == std::endian::little);
 
-namespace {
-[[noreturn]] KvDbObjectId refuse() { throw KvError(eNotImplemented); }
-} // namespace
-
 KvDbFilerController* KvFlatFiler::controller() const { throw KvError(eNotImplemented); }
 
 double KvFlatFiler::rdDouble() {
@@ -33,11 +29,5 @@ void KvFlatFiler::wrString(const KvString& value) {
   wrBytes(bytes.c_str(), static_cast<KvUInt32>(bytes.getLength()));
 }
 
-KvDbObjectId KvFlatFiler::rdSoftOwnershipId() { refuse(); }
-KvDbObjectId KvFlatFiler::rdHardOwnershipId() { refuse(); }
-KvDbObjectId KvFlatFiler::rdHardPointerId() { refuse(); }
-KvDbObjectId KvFlatFiler::rdSoftPointerId() { refuse(); }
-void KvFlatFiler::wrSoftOwnershipId(const KvDbObjectId&) { refuse(); }
-void KvFlatFiler::wrHardOwnershipId(const KvDbObjectId&) { refuse(); }
-void KvFlatFiler::wrSoftPointerId(const KvDbObjectId&) { refuse(); }
-void KvFlatFiler::wrHardPointerId(const KvDbObjectId&) { refuse(); }
+KvDbObjectId KvFlatFiler::rdId(KvDb::ReferenceType) { throw KvError(eNotImplemented); }
+void KvFlatFiler::wrId(KvDb::ReferenceType, const KvDbObjectId&) { throw KvError(eNotImplemented); }

@@ -1,10 +1,10 @@
-// KvIdFiler: lets an object write its fields only to see which object ids it refers to. Derive from it and take the ids in the
-// four id writers; every other value is ignored, and reading gives empty values.
+// KvIdFiler: lets an object write its fields only to see which object ids it refers to. Derive from it and take the ids in wrId;
+// every other value is ignored, and reading gives empty values.
 #pragma once
 
 #include "DbDwgFiler.h"
 
-class KvIdFiler : public KvDbDwgFiler {
+class KvIdFiler : public KvIdsByKind<KvDbDwgFiler> {
 public:
   KvResult filerStatus() const override { return eOk; }
   void resetFilerStatus() override {}
@@ -28,10 +28,6 @@ public:
   KvInt64 rdInt64() override { return 0; }
   double rdDouble() override { return 0; }
   KvDbHandle rdDbHandle() override { return 0; }
-  KvDbObjectId rdSoftOwnershipId() override { return KvDbObjectId(); }
-  KvDbObjectId rdHardOwnershipId() override { return KvDbObjectId(); }
-  KvDbObjectId rdHardPointerId() override { return KvDbObjectId(); }
-  KvDbObjectId rdSoftPointerId() override { return KvDbObjectId(); }
   KvGePoint2d rdPoint2d() override { return KvGePoint2d::kOrigin; }
   KvGePoint3d rdPoint3d() override { return KvGePoint3d::kOrigin; }
   KvGeVector2d rdVector2d() override { return KvGeVector2d::kIdentity; }
@@ -53,6 +49,9 @@ public:
   void wrVector2d(const KvGeVector2d&) override {}
   void wrVector3d(const KvGeVector3d&) override {}
   void wrScale3d(const KvGeScale3d&) override {}
+
+protected:
+  KvDbObjectId rdId(KvDb::ReferenceType) override { return KvDbObjectId(); }
 
 private:
   KvDbFilerController* m_pController = nullptr;

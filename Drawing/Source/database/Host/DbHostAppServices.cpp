@@ -4,6 +4,7 @@
 #include "DbLibraryInfo.h"
 #include "DbObjectName.h"
 #include "DbPwdCacheImpl.h"
+#include "DbSymbolTableRecord.h"
 #include "KvError.h"
 #include "KvRxModule.h"
 #include "KvStreamBuf.h"
@@ -35,12 +36,14 @@ KvDbHostAppServices::~KvDbHostAppServices() = default;
 
 KvRxClass* KvDbHostAppServices::databaseClass() const { return KvDbDatabase::desc(); }
 
-KvDbDatabasePtr KvDbHostAppServices::createDatabase(bool createDefault, KvDb::MeasurementValue) const {
-  if (createDefault) throw KvError(eNotImplemented); // no class of the default objects exists yet
+KvDbDatabasePtr KvDbHostAppServices::createDatabase(bool createDefault, KvDb::MeasurementValue measurement) const {
   const KvDbDatabasePtr database = databaseClass()->create();
   KvDbDatabaseImpl* const impl = KvDbDatabaseImpl::getImpl(database);
   impl->m_pAppServices = const_cast<KvDbHostAppServices*>(this);
-  impl->setDWGCODEPAGE(kvSystemServices()->systemCodePage());
+  if (createDefault)
+    database->initialize(measurement);
+  else
+    impl->setDWGCODEPAGE(kvSystemServices()->systemCodePage());
   if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent()) events->fire_databaseConstructed(database);
   return database;
 }
@@ -84,6 +87,10 @@ void KvDbHostAppServices::warning(const char* group, KvResult code, KvDbObjectId
     text += L"\n" + (object.isNull() ? kvDbGetObjectIdName(id) : kvDbGetObjectName(object));
   }
   warning(group, text);
+}
+
+KvString KvDbHostAppServices::fixName(const KvDbSymbolTableRecord* record) {
+  return kvDbGenerateName(record->objectId(), this);
 }
 
 // --- the program

@@ -212,17 +212,12 @@ class OwnerIdUpdateFiler : public KvStaticRxObject<KvIdFiler> {
 public:
   explicit OwnerIdUpdateFiler(KvDbDatabase* database) : m_pDatabase(database) {}
   KvDbDatabase* database() const override { return m_pDatabase; }
-  void wrSoftOwnershipId(const KvDbObjectId& id) override {
-    if (id.isNull()) return;
+  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
+    if (id.isNull() || (kind != KvDb::kSoftOwnershipRef && kind != KvDb::kHardOwnershipRef)) return;
     if (id->flags(kResolverMask)) id.openObject(KvDb::kForRead); // reading it would bring the old owner back later
     id->setOwnerId(m_owner);
   }
-  void wrHardOwnershipId(const KvDbObjectId& id) override { wrSoftOwnershipId(id); }
-  void wrSoftPointerId(const KvDbObjectId&) override {}
-  void wrHardPointerId(const KvDbObjectId&) override {}
-  void addReference(KvDbObjectId id, KvDb::ReferenceType type) override {
-    if (type == KvDb::kSoftOwnershipRef || type == KvDb::kHardOwnershipRef) wrSoftOwnershipId(id);
-  }
+  void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override { wrId(kind, id); }
   void updateOwnedIds(KvDbObject* object, const KvDbObjectId& owner) {
     m_owner = owner;
     object->dwgOutFields(this);

@@ -81,14 +81,11 @@ namespace {
 class KvDbUndoXlateFiler : public KvStaticRxObject<KvDbMemoryCopyFiler> {
 public:
   KvDbFiler::FilerType filerType() const override { return KvDbFiler::kXlateFiler; }
-  KvDbObjectId rdSoftOwnershipId() override { return translated(KvDbMemoryCopyFiler::rdSoftOwnershipId()); }
-  KvDbObjectId rdHardOwnershipId() override { return translated(KvDbMemoryCopyFiler::rdHardOwnershipId()); }
-  KvDbObjectId rdHardPointerId() override { return translated(KvDbMemoryCopyFiler::rdHardPointerId()); }
-  KvDbObjectId rdSoftPointerId() override { return translated(KvDbMemoryCopyFiler::rdSoftPointerId()); }
   std::map<KvDbStub*, KvDbObjectId> ids;
 
 private:
-  KvDbObjectId translated(const KvDbObjectId& id) const {
+  KvDbObjectId rdId(KvDb::ReferenceType kind) override {
+    const KvDbObjectId id = KvDbMemoryCopyFiler::rdId(kind);
     const auto found = ids.find(id);
     return found == ids.end() ? id : found->second;
   }
