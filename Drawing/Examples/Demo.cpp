@@ -1,6 +1,7 @@
 // The way into the library, as a host program walks it.
 #include "DbDatabase.h"
 #include "DbDictionary.h"
+#include "DbDwgFiler.h"
 #include "DbHostAppServices.h"
 #include "DbLayerTable.h"
 #include "DbLinetypeTable.h"
@@ -69,6 +70,52 @@ void show(KvDbDatabase* drawing) {
     std::printf("  %s (%s)\n", entry.name().toUtf8().c_str(), entry.getObject()->isA()->name().toUtf8().c_str());
 }
 
+// An object of the host's own: a note with a text. What it files is all that undo, copies and pages need.
+class MyNote : public KvDbObject {
+public:
+  KV_DECLARE_MEMBERS(MyNote);
+  KvString text() const {
+    assertReadEnabled();
+    return m_text;
+  }
+  void setText(const KvString& text) {
+    assertWriteEnabled(); // undo keeps the old note
+    m_text = text;
+  }
+  void dwgOutFields(KvDbDwgFiler* filer) const override {
+    KvDbObject::dwgOutFields(filer);
+    filer->wrString(m_text);
+  }
+  KvResult dwgInFields(KvDbDwgFiler* filer) override {
+    const KvResult read = KvDbObject::dwgInFields(filer);
+    if (read == eOk) m_text = filer->rdString();
+    return read;
+  }
+
+private:
+  KvString m_text;
+};
+using MyNotePtr = KvSmartPtr<MyNote>;
+KV_CONS_DEFINE_MEMBERS(MyNote, KvDbObject, KvDbNewObject<MyNote>);
+
+void changeAndUndo(KvDbDatabase* drawing) {
+  const KvDbObjectId id = drawing->addKvDbObject(MyNote::createObject());
+  const auto tell = [&](const char* when) {
+    const MyNotePtr note = id.safeOpenObject();
+    std::printf("%s: the note says \"%s\", linetypes are scaled by %g.\n", when, note->text().toUtf8().c_str(),
+                drawing->getLTSCALE());
+  };
+  tell("At first");
+  drawing->startUndoRecord();
+  MyNotePtr(id.safeOpenObject(KvDb::kForWrite))->setText(L"Second floor");
+  drawing->setLTSCALE(2.5);
+  tell("Changed");
+  drawing->undo();
+  tell("Undone");
+  drawing->redo();
+  tell("Done again");
+}
+
 void useTheLibrary() {
   KvStaticRxObject<MyServices> services; // outlives its drawings
   std::printf("%s %s started.\n", services.program().toUtf8().c_str(), services.versionString().toUtf8().c_str());
@@ -77,13 +124,12 @@ void useTheLibrary() {
   kvrxEvent()->addReactor(&listener);
   KvDbDatabasePtr drawing = services.createDatabase(true, KvDb::kMetric);
   drawLayers(drawing);
-  drawing->startUndoRecord();
   noteTheScale(drawing);
   show(drawing);
-  drawing->undo();
-  std::printf("Without the last step:\n");
-  show(drawing);
+  MyNote::rxInit();
+  changeAndUndo(drawing);
   drawing.release();
+  MyNote::rxUninit();
   kvrxEvent()->removeReactor(&listener);
 }
 

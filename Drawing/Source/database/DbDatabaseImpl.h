@@ -85,6 +85,12 @@ public:
   KvDbHardPointerId& standardDictionaryId(StandardDictionaries which) { return m_standardDictionaryIds[which]; }
   KvDbObjectId standardDictionary(StandardDictionaries which, bool createIfNotFound);
 
+  KvString& userText(int number) { // USERS1 to USERS5
+    if (number < 1 || number > 5) throw KvError(eInvalidIndex);
+    return m_userTexts[number - 1];
+  }
+  KvInt16& bindType() { return m_bindType; }
+
   // --- handles
   KvDbHandle getNextAvailableHandle() const; // never one that is in use
   KvHandleTree& handleTree() { return *m_pHandleTree; }
@@ -260,6 +266,10 @@ private:
   KvDb::MaintReleaseVer m_maintRelease = KvDb::kMReleaseCurrent, m_originalMaintRelease = KvDb::kMReleaseCurrent;
   KvDb::SaveType m_originalFileType = KvDb::kUnknown;
   KvString m_fileName, m_originalFileName;
+
+  // settings that are reached by name only
+  KvString m_userTexts[5];
+  KvInt16 m_bindType = 0;
 
   friend class KvDbDatabase;
   friend class KvDbHostAppServices;

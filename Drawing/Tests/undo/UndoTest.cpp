@@ -1,6 +1,9 @@
 // Undo and redo in the cases that need a word of their own; RandomTest.cpp does the rest.
 #include "DbCopyFiler.h"
+#include "DbDatabaseImpl.h"
 #include "DbDatabaseReactor.h"
+#include "ResBuf.h"
+#include "Undo/DatabaseRecords.h"
 #include "UndoHost.h"
 
 namespace {
@@ -143,4 +146,65 @@ TEST_F(Undo, ofOneOpenObjectDiscardsItsChanges) {
   shape->changePoints() = {1, 2, 3};
   kvdbDiscardChanges(shape);
   EXPECT_EQ(shape->points(), std::vector<double>());
+}
+
+// --- records of several settings at once
+
+TEST_F(Undo, restoresACoordinateSystemAsOne) {
+  const auto set = [&](double x) {
+    return kvdbSetUcsHeaderVars(database, {x, 0, 0}, KvGeVector3d::kYAxis, KvGeVector3d::kXAxis, KvDbObjectId(), 3);
+  };
+  database->startUndoRecord();
+  EXPECT_TRUE(set(1));
+  EXPECT_FALSE(set(1)) << "it is the present one";
+  database->undo();
+  EXPECT_EQ(database->getUCSORG(), KvGePoint3d());
+  EXPECT_EQ(database->getUCSXDIR(), KvGeVector3d::kXAxis);
+  database->redo();
+  EXPECT_EQ(database->getUCSORG(), KvGePoint3d(1, 0, 0));
+  EXPECT_EQ(database->getUCSORTHOVIEW(), 3);
+}
+
+TEST_F(Undo, restoresDimensionVariablesByGroupCode) {
+  KvDbDatabaseImpl* impl = KvDbDatabaseImpl::getImpl(database);
+  const auto sizes = [&] { return std::pair(database->dimasz(), database->dimexo()); };
+  const auto before = sizes();
+  database->startUndoRecord();
+  const KvResBufPtr chain = KvResBuf::newRb(1070, KvInt16(41));
+  chain->setNext(impl->getByDxfCode(41))->setNext(KvResBuf::newRb(1070, KvInt16(42)))->setNext(impl->getByDxfCode(42));
+  chain->last()->setNext(KvResBuf::newRb(1070, KvInt16(0)));
+  kvdbWriteDimVarsUndoRecord(database, chain);
+  impl->setDimasz(5);
+  impl->setDimexo(6);
+  database->undo();
+  EXPECT_EQ(sizes(), before);
+  database->redo();
+  EXPECT_EQ(sizes(), std::pair(5.0, 6.0));
+}
+
+TEST_F(Undo, restoresSettingsWithoutAccessors) {
+  KvDbDatabaseImpl* impl = KvDbDatabaseImpl::getImpl(database);
+  database->startUndoRecord();
+  kvdbSetUserText(database, 5, L"five");
+  kvdbSetBindType(database, 1);
+  database->undo();
+  EXPECT_TRUE(impl->userText(5).isEmpty() && impl->bindType() == 0);
+  database->redo();
+  EXPECT_TRUE(impl->userText(5) == L"five" && impl->bindType() == 1);
+}
+
+TEST_F(Undo, restoresRedirections) {
+  const KvDbObjectId target = add();
+  constexpr KvUInt32 marks = kRedirected | kXrefForwarded;
+  database->startUndoRecord();
+  kvdbWriteRedirectionAddedUndo(database, id);
+  id->setFlags(marks, marks);
+  id->setData(kRedirectionData, static_cast<KvDbStub*>(target));
+  database->undo();
+  EXPECT_EQ(id->flags(marks), 0u);
+  EXPECT_EQ(id->getData(kRedirectionData), nullptr);
+  database->redo();
+  EXPECT_EQ(id->flags(marks), marks);
+  EXPECT_EQ(id->getData(kRedirectionData), static_cast<KvDbStub*>(target));
+  database->undo();
 }

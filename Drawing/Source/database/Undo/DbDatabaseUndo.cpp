@@ -1,5 +1,6 @@
 // Undo and redo as a host calls them.
 #include "../DbDatabaseImpl.h"
+#include "DatabaseRecords.h"
 #include "Gs/KvGsCache.h"
 #include "Variables/VariableChange.h"
 
@@ -233,7 +234,7 @@ void KvDbDatabase::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     impl->setUndoingBlock(true);
     break;
   default:
-    if (replayVariable(*this, code, *filer)) break;
+    if (replayVariable(*this, code, *filer) || replayDatabaseRecord(this, code, filer)) break;
     KV_FAIL();
     throw KvError(eNotImplemented); // passing it over would lose a change
   }

@@ -11,6 +11,7 @@ bool KvDbObjectState::isEqual(size_t value, const KvDbObjectState& other, size_t
 
 KvDbObjectState kvdbStateOf(const KvDbObject* object) {
   KvDbUndoObjFiler filer(object->database());
+  filer.reserve(32, 256); // most objects are smaller
   object->dwgOut(&filer);
   return filer.takeState();
 }

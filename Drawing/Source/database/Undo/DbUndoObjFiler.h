@@ -8,6 +8,10 @@
 
 class KvDbObjectState { // the bytes, and where each value begins in them
 public:
+  void reserve(size_t values, size_t bytes) {
+    m_starts.reserve(values);
+    m_bytes.reserve(bytes);
+  }
   KvUInt32 size() const { return static_cast<KvUInt32>(m_bytes.size()); }
   const KvUInt8* bytes() const { return m_bytes.data(); }
   size_t numValues() const { return m_starts.size(); }
@@ -54,6 +58,7 @@ public:
     stream() = std::move(state);
   }
   KvDbFiler::FilerType filerType() const override { return KvDbFiler::kUndoFiler; }
+  void reserve(size_t values, size_t bytes) { stream().reserve(values, bytes); }
   KvDbObjectState takeState() { return std::move(stream()); }
 };
 

@@ -1,0 +1,152 @@
+// What undo costs: the first and every further change of an object in a transaction against plain stores, undo and redo
+// of many objects, and the bytes that a recorded change takes.
+#include "DbDatabase.h"
+#include "DbDwgFiler.h"
+#include "DbHostAppServices.h"
+#include "DbUndoController.h"
+#include "DbUndoFiler.h"
+#include "KvToolKit.h"
+#include <benchmark/benchmark.h>
+
+namespace {
+
+class Curve : public KvDbObject {
+public:
+  KV_DECLARE_MEMBERS(Curve);
+  void setX(size_t i, double x) {
+    assertWriteEnabled();
+    m_x[i] = x;
+  }
+  KvResult dwgInFields(KvDbDwgFiler* filer) override {
+    if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
+    m_x.resize(static_cast<size_t>(filer->rdInt32()));
+    for (double& x : m_x) x = filer->rdDouble();
+    return eOk;
+  }
+  void dwgOutFields(KvDbDwgFiler* filer) const override {
+    KvDbObject::dwgOutFields(filer);
+    filer->wrInt32(static_cast<KvInt32>(m_x.size()));
+    for (const double x : m_x) filer->wrDouble(x);
+  }
+  std::vector<double> m_x;
+};
+using CurvePtr = KvSmartPtr<Curve>;
+
+struct StepSize : KvDbUndoController { // keeps nothing but the size of the last step
+  void pushData(KvStreamBuf*, KvInt64 length, int) override { bytes = length; }
+  bool hasData() const override { return false; }
+  int popData(KvStreamBuf*) override { return 0; }
+  KvSmartPtr<KvRxIterator> newRecordIterator() const override { return nullptr; }
+  void clearData() override {}
+  KvInt64 bytes = 0;
+};
+
+struct Services : KvDbHostAppServices {
+  KvSmartPtr<KvDbUndoController> newUndoController() override { return &size; }
+  KvStaticRxObject<StepSize> size;
+};
+
+class Drawing { // of equal curves
+public:
+  Drawing(size_t count, size_t points, bool differences) {
+    kvInitializeDbCore(nullptr);
+    kvdbSetDiffUndoEnabled(differences);
+    Curve::rxInit();
+    services = new KvStaticRxObject<Services>;
+    database = services->createDatabase(false);
+    database->disableUndoRecording(false);
+    for (size_t i = 0; i < count; ++i) {
+      const CurvePtr curve = Curve::createObject();
+      curve->m_x.resize(points);
+      for (double& x : curve->m_x) x = double(&x - curve->m_x.data());
+      ids.push_back(database->addKvDbObject(curve));
+    }
+  }
+  ~Drawing() {
+    database.release();
+    delete services;
+    Curve::rxUninit();
+    kvUninitializeDbCore();
+  }
+  void changeAll(double x) {
+    for (const KvDbObjectId& id : ids) CurvePtr(id.safeOpenObject(KvDb::kForWrite))->setX(0, x);
+  }
+  KvStaticRxObject<Services>* services;
+  KvDbDatabasePtr database;
+  std::vector<KvDbObjectId> ids;
+};
+
+constexpr size_t kObjects = 100000;
+
+void plainStore(benchmark::State& state) {
+  std::vector<double> x(20);
+  for (auto _ : state) {
+    x[0] += 1;
+    benchmark::ClobberMemory();
+  }
+}
+
+void firstChangeInTransaction(benchmark::State& state) {
+  Drawing drawing(1000, 20, state.range(0));
+  std::vector<CurvePtr> curves;
+  for (const KvDbObjectId& id : drawing.ids) curves.push_back(id.safeOpenObject(KvDb::kForWrite));
+  double x = 0;
+  while (state.KeepRunningBatch(1000)) {
+    state.PauseTiming();
+    drawing.database->startUndoRecord();
+    drawing.database->startTransaction();
+    x += 1;
+    state.ResumeTiming();
+    for (const CurvePtr& curve : curves) curve->setX(0, x);
+    state.PauseTiming();
+    drawing.database->endTransaction();
+    state.ResumeTiming();
+  }
+}
+
+void furtherChangeInTransaction(benchmark::State& state) {
+  Drawing drawing(1, 20, state.range(0));
+  const CurvePtr curve = drawing.ids[0].safeOpenObject(KvDb::kForWrite);
+  drawing.database->startTransaction();
+  double x = 0;
+  for (auto _ : state) curve->setX(0, x += 1);
+  drawing.database->endTransaction();
+}
+
+void undo100000(benchmark::State& state) {
+  Drawing drawing(kObjects, 20, state.range(0));
+  drawing.database->startUndoRecord();
+  drawing.changeAll(7);
+  for (auto _ : state) {
+    drawing.database->undo();
+    state.PauseTiming();
+    drawing.database->redo();
+    state.ResumeTiming();
+  }
+}
+
+void bytesOfAChange(benchmark::State& state) { // one of `points` numbers
+  Drawing drawing(1000, static_cast<size_t>(state.range(1)), state.range(0));
+  double x = 0;
+  for (auto _ : state) {
+    drawing.database->startUndoRecord();
+    drawing.changeAll(x += 1);
+  }
+  drawing.database->startUndoRecord();
+  state.counters["bytes"] = static_cast<double>(drawing.services->size.bytes) / 1000;
+}
+
+} // namespace
+
+KV_CONS_DEFINE_MEMBERS(Curve, KvDbObject, KvDbNewObject<Curve>);
+
+BENCHMARK(plainStore);
+BENCHMARK(firstChangeInTransaction)->ArgName("differences")->Arg(0)->Arg(1);
+BENCHMARK(furtherChangeInTransaction)->ArgName("differences")->Arg(0)->Arg(1);
+BENCHMARK(undo100000)->ArgName("differences")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(bytesOfAChange)
+    ->ArgNames({"differences", "points"})
+    ->Args({0, 20})
+    ->Args({1, 20})
+    ->Args({0, 1000})
+    ->Args({1, 1000});
