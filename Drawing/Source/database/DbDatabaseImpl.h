@@ -233,7 +233,7 @@ private:
   };
   struct Level {
     std::vector<Change> changes;
-    KvInt64 undoStart;         // where its undo records begin; -1: recording was off
+    KvInt64 undoStart;         // where its undo records begin
     bool isUnrecorded = false; // something has changed while recording was off
   };
   class Replay;

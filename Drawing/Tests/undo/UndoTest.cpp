@@ -66,6 +66,23 @@ TEST_F(Undo, ofATransactionThatWasNotRecordedSaysSo) {
   EXPECT_EQ(database->numActiveTransactions(), 0);
 }
 
+TEST_F(Undo, ofATransactionWorksWhenRecordingBeganInIt) {
+  database->disableUndoRecording(true);
+  database->startTransaction();
+  database->disableUndoRecording(false);
+  setColour(2);
+  database->abortTransaction();
+  EXPECT_EQ(colour(), 1);
+}
+
+TEST_F(Undo, restoresSettingsAlsoAfterTheDrawingItselfWasRecorded) {
+  database->startUndoRecord();
+  database->assertWriteEnabled(true, true);
+  database->setLTSCALE(3);
+  database->undo();
+  EXPECT_EQ(database->getLTSCALE(), 1);
+}
+
 TEST_F(Undo, worksWhileNothingIsRecordedAndThenCannotBeRedone) {
   database->startUndoRecord();
   setColour(2);
@@ -137,6 +154,33 @@ TEST_F(Undo, differencesOutliveChangesThatAreNotRecorded) {
   EXPECT_EQ(open(id, KvDb::kForRead)->points(), std::vector<double>({1, 2, 3}));
   database->undo();
   EXPECT_EQ(open(id, KvDb::kForRead)->points(), std::vector<double>());
+}
+
+TEST_F(Undo, differencesOutliveWhatReactorsChangeMeanwhile) {
+  struct Follower : KvStaticRxObject<KvDbDatabaseReactor> {
+    KvDbObjectId leader, id;
+    void objectModified(const KvDbDatabase*, const KvDbObject* object) override {
+      if (object->objectId() == leader) open(id)->changePoints() = {7, 8, 9, 10};
+    }
+  } follower;
+  kvdbSetDiffUndoEnabled(true);
+  follower.leader = id;
+  follower.id = add({1, 2});
+  database->startUndoRecord();
+  open(follower.id)->changePoints() = {1, 2, 3};
+  database->startUndoRecord();
+  setColour(2);
+  database->addReactor(&follower);
+  database->undo();
+  database->removeReactor(&follower);
+  const auto followed = [&] { return open(follower.id, KvDb::kForRead)->points(); };
+  EXPECT_EQ(followed(), std::vector<double>({7, 8, 9, 10}));
+  database->undo();
+  EXPECT_EQ(followed(), std::vector<double>({1, 2}));
+  database->redo();
+  EXPECT_EQ(followed(), std::vector<double>({7, 8, 9, 10}));
+  database->redo();
+  EXPECT_EQ(followed(), std::vector<double>({1, 2, 3}));
 }
 
 TEST_F(Undo, ofOneOpenObjectDiscardsItsChanges) {

@@ -58,6 +58,7 @@ private:
 };
 
 std::exception_ptr KvDbDatabaseImpl::rollBack(KvInt64 from) {
+  if (m_pUndoFiler.isNull()) return nullptr;
   const WayBack wayBack(this);
   const KvDbUndoRecordingOff off(database());
   return m_pUndoFiler->rollBack(from);

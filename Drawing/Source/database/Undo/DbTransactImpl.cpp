@@ -33,7 +33,7 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
   if (m_pImpl->isDiffSaved()) databaseImpl->keepDiffBases(this, due && recordChange);
   if (due && recordChange) {
     undo->writeObjectRecord(this, fullImage);
-    if (fullImage)
+    if (fullImage && this != m_pImpl->m_pDatabase) // whose settings are no part of its image
       m_pImpl->setTransSavedIn(level);
     else
       undo->keepDiffBase(this);
@@ -59,8 +59,9 @@ void KvDbDatabaseImpl::noteChange(KvDbObject* object, bool isRecorded) {
 
 void KvDbDatabase::startTransaction() {
   KvDbDatabaseImpl::fire_transactionAboutToStart(this);
-  const KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getDbUndoFiler(this, true);
-  m_pDatabaseImpl->m_levels.push_back({{}, undo ? static_cast<KvInt64>(undo->tell()) : -1});
+  KvDbDatabaseImpl::getDbUndoFiler(this, true);
+  const KvDbUndoFilerImpl* undo = m_pDatabaseImpl->existingUndoFiler(); // recording may be switched on later
+  m_pDatabaseImpl->m_levels.push_back({{}, undo ? static_cast<KvInt64>(undo->tell()) : 0});
   try {
     KvDbDatabaseImpl::fire_transactionStarted(this);
   } catch (...) { // to the caller it has not started
@@ -161,8 +162,7 @@ void KvDbDatabase::abortTransaction() {
   const KvDbDatabasePtr kept(this); // a reactor may let the drawing go
   KvDbDatabaseImpl::WayBack wayBack(impl);
   KvDbDatabaseImpl::fire_transactionAboutToAbort(this);
-  const KvInt64 undoStart = impl->m_levels.back().undoStart;
-  const std::exception_ptr failed = undoStart < 0 ? nullptr : impl->rollBack(undoStart);
+  const std::exception_ptr failed = impl->rollBack(impl->m_levels.back().undoStart);
   const bool isWhole = !failed && !impl->m_levels.back().isUnrecorded;
   for (const KvDbDatabaseImpl::Change& change : impl->m_levels.back().changes) {
     KvDbObjectImpl* changed = KvDbSystemInternals::getImpl(change.object);
