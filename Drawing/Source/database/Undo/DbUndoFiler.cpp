@@ -38,31 +38,32 @@ KvSmartPtr<KvDbUndoFilerImpl> KvDbUndoFilerImpl::newUndoFiler(KvDbDatabase* data
 
 // --- recording
 
-void KvDbUndoFilerImpl::writeHead(const KvDbObject* object, int kind) {
+void KvDbUndoFilerImpl::writeHead(const KvDbObjectId& id, int kind) {
   const KvInt64 start = position();
   wrInt64(m_lastRecord);
-  wrSoftPointerId(KvDbSystemInternals::getImpl(object)->objectId());
+  wrSoftPointerId(id);
   wrUInt8(static_cast<KvUInt8>(kind));
   m_lastRecord = start;
 }
 
 void KvDbUndoFilerImpl::writeObjectRecord(KvDbObject* object, bool full) {
+  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   commitDiff(object);
   writeWhole([&] {
     if (full)
-      writeState(object, kvdbIsDiffUndoEnabled() && KvDbSystemInternals::getImpl(object)->isDiffUndoEnabled());
+      writeState(object, kvdbIsDiffUndoEnabled() && impl->isDiffUndoEnabled());
     else
-      writeHead(object, kPartial);
+      writeHead(impl->objectId(), kPartial);
   });
   if (!KvDbDatabaseImpl::getImpl(database())->isPerformingDbUndo()) redoFiler.release(); // it led on from another state
 }
 
 // A record without data begins the step, so that one in which nothing changed is undone as a step too.
 KvInt64 KvDbUndoFilerImpl::beginStep() {
-  if (m_lastRecord >= 0) giveToController();
+  if (m_lastRecord >= 0) finishStep();
   emptyStream();
   redoFiler.release();
-  writeHead(database(), kPartial);
+  writeHead(database()->objectId(), kPartial);
   KvDbDatabaseImpl::getImpl(database())->forgetSavedImages();
   return m_lastRecord;
 }
@@ -76,11 +77,16 @@ void KvDbUndoFilerImpl::emptyStream() {
 
 // --- finished steps. The controller keeps the position of the last record behind each.
 
-void KvDbUndoFilerImpl::giveToController() {
+void KvDbUndoFilerImpl::finishStep() {
   if (KvDbHostAppServices* host = database()->appServices(); host && m_pController.isNull())
     m_pController = host->newUndoController();
   if (m_pController.isNull()) return forgetDiffs();
   commitAllDiffs();
+  writeAllDiffBases(); // the host decides how long they are kept
+  giveToController();
+}
+
+void KvDbUndoFilerImpl::giveToController() {
   const KvInt64 end = position();
   try {
     wrInt64(m_lastRecord);

@@ -7,20 +7,30 @@ KvDbStub* idOf(const KvDbObject* object) { return KvDbSystemInternals::getImpl(o
 
 // --- recording
 
+void KvDbUndoFilerImpl::writeDiffBase(const KvDbObjectId& id) {
+  const auto base = m_bases.find(id);
+  if (base == m_bases.end()) return;
+  writeHead(id, kDiffBase);
+  wrInt32(static_cast<KvInt32>(base->second.size()));
+  wrBytes(base->second.bytes(), base->second.size());
+}
+
+void KvDbUndoFilerImpl::writeAllDiffBases() {
+  writeWhole([this] {
+    for (const auto& base : m_bases) writeDiffBase(base.first);
+  });
+  m_bases.clear();
+}
+
 void KvDbUndoFilerImpl::writeState(const KvDbObject* object, bool inMemory) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  const auto base = m_bases.find(idOf(object));
-  if (base != m_bases.end()) { // from here on other states lie between it and the difference that needs it
-    writeHead(object, kDiffBase);
-    wrInt32(static_cast<KvInt32>(base->second.size()));
-    wrBytes(base->second.bytes(), base->second.size());
-  }
-  writeHead(object, (inMemory ? kSnapshot : kImage) | (impl->isDiffSaved(m_role) ? kHadDifference : 0));
+  writeDiffBase(impl->objectId()); // from here on other states lie between it and the difference that needs it
+  writeHead(impl->objectId(), (inMemory ? kSnapshot : kImage) | (impl->isDiffSaved(m_role) ? kHadDifference : 0));
   if (inMemory)
     m_pending.insert_or_assign(idOf(object), kvdbStateOf(object));
   else
     object->dwgOut(this);
-  if (base != m_bases.end()) m_bases.erase(base);
+  m_bases.erase(idOf(object));
   impl->setDiffSaved(m_role, false);
 }
 
@@ -28,7 +38,7 @@ void KvDbUndoFilerImpl::commitDiff(const KvDbObject* object) {
   const auto pending = m_isReplaying ? m_pending.end() : m_pending.find(idOf(object));
   if (pending == m_pending.end()) return;
   writeWhole([&] {
-    writeHead(object, kDifference);
+    writeHead(pending->first, kDifference);
     kvdbWriteDifference(*this, kvdbStateOf(object), pending->second);
   });
   m_pending.erase(pending);

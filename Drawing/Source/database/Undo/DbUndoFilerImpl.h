@@ -70,7 +70,8 @@ private:
       throw;
     }
   }
-  void writeHead(const KvDbObject* object, int kind);
+  void writeHead(const KvDbObjectId& id, int kind);
+  void finishStep();
   void giveToController();
   void putBack(const std::vector<Segment>& replayed, bool wasOpen);
   KvInt64 replayRecord(KvInt64 end);
@@ -80,6 +81,8 @@ private:
 
   void writeState(const KvDbObject* object, bool inMemory);
   void commitAllDiffs();
+  void writeDiffBase(const KvDbObjectId& id);
+  void writeAllDiffBases();
   void replayDifference(const KvDbObjectId& id);
   KvDbObjectState takePending(const KvDbObject* object);
   KvDbObjectState readBytes();
