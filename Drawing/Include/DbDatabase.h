@@ -137,6 +137,7 @@ public:
 
   // --- origin
   KvDbHostAppServices* appServices() const;
+  KvDbAuditInfo* auditInfo() const;        // while a damaged file is read and recovered, else null
   KvDb::SaveType originalFileType() const; // kUnknown until a file has been read
   KvDb::DwgVersion originalFileVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
   KvDb::DwgVersion version(KvDb::MaintReleaseVer* maintRelease = nullptr) const;

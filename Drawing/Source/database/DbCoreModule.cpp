@@ -22,6 +22,7 @@
 #include "DbRoot/KvDbRootInit.h"
 #include "DbSecurity.h"
 #include "DbTextStyleTable.h"
+#include "DbTraceStorage.h"
 #include "DbTransactionReactor.h"
 #include "DbXrecord.h"
 #include "DwgStream.h"
@@ -134,6 +135,7 @@ constexpr Step kSteps[] = {
     attached<KvDbObject, KvDbObjectContextInterface, KvDbObjectContextDefaultPE>(11001),
     attached<KvDbDatabase, KvDbBaseDatabasePE, KvDbDatabasePE>(14001),
     registered<KvDbMatchProperties>(15001),
+    registered<KvTraceStorage>(15014),
     registered<KvDbEvalVariant>(15015),
     registered<KvDbDynamicBlockReferencePE>(15016),
     registered<KvDbDynamicBlockPE>(15017),

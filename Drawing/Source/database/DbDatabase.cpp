@@ -177,6 +177,7 @@ void KvDbDatabaseImpl::unpinObjects() {
 // --- origin
 
 KvDbHostAppServices* KvDbDatabase::appServices() const { return m_pDatabaseImpl->m_pAppServices; }
+KvDbAuditInfo* KvDbDatabase::auditInfo() const { return m_pDatabaseImpl->recoverInfo(); }
 KvDb::SaveType KvDbDatabase::originalFileType() const { return m_pDatabaseImpl->m_originalFileType; }
 KvString KvDbDatabase::originalFilename() const { return m_pDatabaseImpl->m_originalFileName; }
 KvString KvDbDatabase::getFilename() const { return m_pDatabaseImpl->m_fileName; }

@@ -58,6 +58,15 @@ public:
   bool isDatabaseDestroying() const { return m_isDestroying; }
   bool isUndoingConversion() const { return m_isUndoingConversion; }
   KvDbFilerController* filerController() const { return m_pFilerController; }
+  void setFilerController(KvDbFilerController* controller) { m_pFilerController = controller; }
+  bool isPerObjectConverting() const { return !m_pFilerController.isNull(); }
+  KvDbAuditInfo* recoverInfo() const { return m_pRecoverInfo; } // of a recovering load, else null
+  void setRecoverInfo(KvDbAuditInfo* info) { m_pRecoverInfo = info; }
+  bool isExclusiveReadingEnabled() const { return m_isExclusiveReadingEnabled; }
+  void setExclusiveReadingEnabled(bool enable) { m_isExclusiveReadingEnabled = enable; }
+  // The block of check values in the header of a DWG file. It says nothing, but has its place.
+  static void dwgOutChecksum(KvDbDwgFiler* filer);
+  static void dwgInChecksum(KvDbDwgFiler* filer); // also when the file ends within it
 
   static void sayGoodbye(KvDbDatabase* database);
 
@@ -215,6 +224,7 @@ private:
   mutable KvMutex m_reactorLock; // in the modes of several threads
   std::unique_ptr<KvHandleTree> m_pHandleTree;
   KvSmartPtr<KvDbFilerController> m_pFilerController;
+  KvDbAuditInfo* m_pRecoverInfo = nullptr; // not owned
   KvDbHandle m_HANDSEED;
   KvSmartPtr<KvRxClassesDictionaryImpl> m_pClasses;
 
@@ -260,6 +270,7 @@ private:
   bool m_isLoading = false;
   bool m_isDestroying = false;
   bool m_isUndoingConversion = false;
+  bool m_isExclusiveReadingEnabled = true;
 
   // file
   KvDb::DwgVersion m_version = KvDb::kDHL_CURRENT, m_originalVersion = KvDb::kDHL_CURRENT;

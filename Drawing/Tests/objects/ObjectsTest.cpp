@@ -1,4 +1,5 @@
 // The life of objects in a drawing: added, opened, changed, closed, erased, brought back.
+#include "DbClassList.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "TestObject.h"
@@ -177,6 +178,14 @@ TEST_F(Objects, exchangeTheirIds) {
 }
 
 // --- names
+
+TEST_F(Objects, areKnownByTheNameOfTheirClass) {
+  const PartPtr part = open(add());
+  EXPECT_EQ(kvdbCastByClassName(part, L"Part"), part);
+  EXPECT_EQ(kvdbCastByClassName(part, L"ZuZuDuviru"), part) << "the base of all objects";
+  for (const KvChar* name : {L"KvDbDatabase", L"NoSuchClass"}) EXPECT_EQ(kvdbCastByClassName(part, name), nullptr);
+  EXPECT_EQ(kvdbCastByClassName(nullptr, L"Part"), nullptr);
+}
 
 TEST_F(Objects, haveNamesForMessages) {
   const KvDbObjectId id = database->addKvDbObject(Part::createObject(), KvDbObjectId(), 0x2A);

@@ -1,5 +1,5 @@
-// Reading a drawing: the file module does the work.
-#include "DbDatabase.h"
+// Reading a drawing: the file module does the work. And what a drawing itself files.
+#include "DbDatabaseImpl.h"
 #include "DbIOModule.h"
 #include "KvError.h"
 #include "KvRxDynamicLinker.h"
@@ -9,4 +9,30 @@ void KvDbDatabase::readFile(KvStreamBuf* stream, const KvDbReadOptions& options)
   KvDbIOModule* const files = dynamic_cast<KvDbIOModule*>(module.get());
   if (!files) throw KvError_NotThatKindOfClass(module->isA(), nullptr);
   files->readFile(this, stream, options);
+}
+
+namespace {
+
+// Calls number16 four times, number32 twice and flag once, as far as the version has them.
+template<class Number16, class Number32, class Flag>
+void forChecksum(const KvDbDwgFiler* filer, Number16 number16, Number32 number32, Flag flag) {
+  const KvDb::DwgVersion version = filer->dwgVersion();
+  if (version <= KvDb::vAC13) return;
+  for (int i = 0; i < 4; ++i) number16();
+  if (version <= KvDb::vAC15) return;
+  for (int i = 0; i < 2; ++i) number32();
+  flag();
+}
+
+} // namespace
+
+void KvDbDatabaseImpl::dwgOutChecksum(KvDbDwgFiler* filer) {
+  forChecksum(filer, [=] { filer->wrInt16(-1); }, [=] { filer->wrInt32(0); }, [=] { filer->wrBool(false); });
+}
+
+void KvDbDatabaseImpl::dwgInChecksum(KvDbDwgFiler* filer) {
+  try {
+    forChecksum(filer, [=] { filer->rdInt16(); }, [=] { filer->rdInt32(); }, [=] { filer->rdBool(); });
+  } catch (const KvError_DwgObjectImproperlyRead&) {
+  }
 }

@@ -74,6 +74,11 @@ KvRxClass* kvdbClassByName(const KvString& name) { // the dictionary keeps it al
 }
 KvRxClass* kvdbEntityClass() { return kvdbClassByName(kEntityClassName); }
 
+KvDbObjectPtr kvdbCastByClassName(KvDbObject* object, const KvString& className) {
+  const KvRxClass* cls = kvdbClassByName(className);
+  return object && cls && object->isKindOf(cls) ? object : nullptr;
+}
+
 KvUInt16 classItemClassId(const KvRxClass* cls) {
   if (cls->isA() == KvProxyClass::desc()) return static_cast<const KvProxyClass*>(cls)->getItemClassId();
   return cls->isDerivedFrom(kvdbEntityClass()) ? KvProxyClass::kEntityItem : KvProxyClass::kObjectItem;

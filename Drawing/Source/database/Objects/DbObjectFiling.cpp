@@ -2,6 +2,7 @@
 #include "../DbDatabaseImpl.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbObjectImpl.h"
 #include "DbRoot/KvErrorWithId.h"
@@ -15,7 +16,13 @@ enum UndoImageFlags : KvUInt8 { kImageErased = 1, kImageUndoAppend = 2 };
 
 // Two owners name the object; it is in the file already.
 void reportOwnedTwice(const KvDbObject* object) {
-  const KvString text = kvrxSystemServices()->formatMessage(902, kvDbGetObjectIdName(object->objectId()));
+  KV_ASSERT_TEXT_ONCE(false, "Skip dxfOut() for multiply owned object.");
+  constexpr KvUInt32 kOwnedTwice = 902;
+  const KvString name = kvDbGetObjectIdName(object->objectId());
+  KvDbHostAppServices* host = object->database()->appServices();
+  const KvString text =
+      host ? host->formatMessage(kOwnedTwice, name) : kvrxSystemServices()->formatMessage(kOwnedTwice, name);
+  if (host) host->warning(text);
   KvTrace(L"\n%ls\n", text.c_str());
 }
 

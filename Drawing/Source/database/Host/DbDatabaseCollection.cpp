@@ -1,0 +1,79 @@
+#include "DbDatabaseCollection.h"
+
+#include "DbDatabase.h"
+#include "KvRxDictionary.h"
+#include "KvThreads.h"
+#include "RxEvent.h"
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+class Drawings { // their list, kept up to date by the application's events
+public:
+  Drawings() : m_listener(*this) {
+    if (const auto events = kvrxEvent()) events->addReactor(&m_listener);
+  }
+  ~Drawings() { // without the lock: events hold theirs while they ask for this one
+    if (const auto events = kvrxEvent()) events->removeReactor(&m_listener);
+  }
+
+  KvMutex mutex;
+  std::vector<KvDbDatabase*> list;
+
+private:
+  struct Listener : KvStaticRxObject<KvRxEventReactor> {
+    explicit Listener(Drawings& own) : drawings(own) {}
+    void databaseConstructed(KvDbDatabase* database) override {
+      const KvMutexAutoLock lock(drawings.mutex);
+      drawings.list.push_back(database);
+    }
+    void databaseToBeDestroyed(KvDbDatabase* database) override {
+      const KvMutexAutoLock lock(drawings.mutex);
+      std::erase(drawings.list, database);
+    }
+    Drawings& drawings;
+  } m_listener;
+};
+
+class DrawingIterator : public KvRxIterator {
+public:
+  explicit DrawingIterator(Drawings* drawings) : m_lock(drawings->mutex), m_list(drawings->list) {}
+  bool done() const override { return m_place >= m_list.size(); } // its own thread may let drawings go meanwhile
+  bool next() override {
+    if (done()) return false;
+    ++m_place;
+    return true;
+  }
+  KvRxObjectPtr object() const override { return done() ? KvRxObjectPtr() : KvRxObjectPtr(m_list[m_place]); }
+
+private:
+  KvMutexAutoLock m_lock;
+  const std::vector<KvDbDatabase*>& m_list;
+  size_t m_place = 0;
+};
+
+class KvDbDatabaseCollectionImpl : public KvDbDatabaseCollection {
+public:
+  KvSmartPtr<KvRxIterator> newIterator() override {
+    return KvRxObjectImpl<DrawingIterator, KvRxIterator>::createObject(&m_drawings);
+  }
+  int count() override {
+    const KvMutexAutoLock lock(m_drawings.mutex);
+    return static_cast<int>(m_drawings.list.size());
+  }
+
+private:
+  Drawings m_drawings;
+};
+
+} // namespace
+
+KV_CONS_DEFINE_MEMBERS(KvDbDatabaseCollection, KvRxObject, KvRxObjectImpl<KvDbDatabaseCollectionImpl>);
+
+KvDbDatabaseCollection* kvdbDatabaseCollection() {
+  const KvSmartPtr<KvRxDictionary> registry = kvrxSysRegistry();
+  const KvRxClass* cls = KvDbDatabaseCollection::desc();
+  if (registry.isNull() || !cls) return nullptr;
+  return KvDbDatabaseCollection::cast(registry->getAt(cls->name())); // the registry keeps it
+}
