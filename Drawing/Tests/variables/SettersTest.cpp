@@ -10,6 +10,8 @@
 #include "DbMLeaderStyle.h"
 #include "DbPlaceHolder.h"
 #include "DbTextStyleTable.h"
+#include "KvRxInit.h"
+#include "KvRxSystemServices.h"
 #include "KvTestHost.h"
 #include "RxEventImpl.h"
 #include "Variables/SysVarValidator.h"
@@ -35,6 +37,7 @@ constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
 
 // Two objects of each kind that settings may name in the drawing of the test.
 std::map<KvReferenceTarget, std::vector<KvDbObjectId>> g_choices;
+std::vector<KvDbObjectId> g_erased;
 
 template<class T> std::vector<T> anyValues() {
   if constexpr (std::is_same_v<T, bool>)
@@ -124,6 +127,7 @@ private:
   }
   void objects(KvReferenceTarget where, bool nullAllowed) {
     (nullAllowed ? legal : refused).push_back(T());
+    for (const KvDbObjectId& id : g_erased) refused.push_back(id);
     for (const auto& [kind, ids] : g_choices)
       for (const KvDbObjectId& id : ids) (kind == where ? legal : refused).push_back(id);
   }
@@ -184,22 +188,28 @@ struct Settings : KvTestHost {
   }
   ~Settings() override {
     g_choices.clear();
+    g_erased.clear();
     database->removeReactor(&listener);
     database.release();
     LeaderStyle::rxUninit();
   }
 
   template<class Record> void addRecords(KvReferenceTarget kind, const KvDbObjectId& table) {
-    for (const KvChar* name : {L"A", L"B"}) {
+    addAll(kind, [&](const KvChar* name) {
       const KvSmartPtr<Record> record = Record::createObject();
       record->setName(name);
-      g_choices[kind].push_back(KvDbSymbolTablePtr(table.safeOpenObject(KvDb::kForWrite))->add(record));
-    }
+      return KvDbSymbolTablePtr(table.safeOpenObject(KvDb::kForWrite))->add(record);
+    });
   }
   void addEntries(KvReferenceTarget kind, const KvDbObjectId& dictionary) {
-    for (const KvChar* name : {L"A", L"B"})
-      g_choices[kind].push_back(
-          KvDbDictionaryPtr(dictionary.safeOpenObject(KvDb::kForWrite))->setAt(name, LeaderStyle::createObject()));
+    addAll(kind, [&](const KvChar* name) {
+      return KvDbDictionaryPtr(dictionary.safeOpenObject(KvDb::kForWrite))->setAt(name, LeaderStyle::createObject());
+    });
+  }
+  template<class Add> void addAll(KvReferenceTarget kind, Add add) {
+    g_choices[kind] = {add(L"A"), add(L"B")};
+    g_erased.push_back(add(L"C"));
+    EXPECT_EQ(g_erased.back().safeOpenObject(KvDb::kForWrite)->erase(), eOk);
   }
 
   template<class T> void walk(const Variable<T>& variable, void (*applyRule)(Samples<T>&)) {
@@ -315,6 +325,21 @@ TEST_F(Settings, tellTheApplicationAfterTheDatabase) {
   database->setLTSCALE(7);
   EXPECT_EQ(listener.heard, (std::vector<std::string>{"application will LTSCALE", "application changed LTSCALE"}));
   kvrxEvent()->removeReactor(application);
+}
+
+TEST_F(Settings, ofANewDrawingNameItsStandardObjectsAndTheCodePageOfTheSystem) {
+  auto& system = dynamic_cast<KvRxStdServices&>(*kvrxSystemServices());
+  const KvCodePageId before = system.systemCodePage();
+  system.setSystemCodePage(kCpAnsi1251);
+  const KvDbDatabasePtr drawing = services.createDatabase(false);
+  drawing->initialize(KvDb::kMetric);
+  system.setSystemCodePage(before);
+  EXPECT_EQ(drawing->getDWGCODEPAGE(), kCpAnsi1251);
+  EXPECT_EQ(drawing->getCLAYER(), drawing->getLayerZeroId());
+  EXPECT_EQ(drawing->getCELTYPE(), drawing->getLinetypeByLayerId());
+  EXPECT_EQ(drawing->getTEXTSTYLE(), drawing->getTextStyleStandardId());
+  EXPECT_EQ(drawing->dimtxsty(), drawing->getTextStyleStandardId());
+  EXPECT_EQ(drawing->getTEXTSIZE(), 2.5);
 }
 
 TEST_F(Settings, takeTheScaleOfLeadersFromTheirStyle) {

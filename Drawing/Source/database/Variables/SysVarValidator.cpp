@@ -33,6 +33,7 @@ constexpr struct {
 
 // Objects of other kinds are refused: no drawing has them yet. A missing dictionary is created by the question.
 bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id) {
+  if (id.isErased()) return false; // tables know their erased records, too
   for (const auto& row : kTables)
     if (row.where == where) {
       const KvDbObjectId table = (database->*row.tableId)();
