@@ -1,4 +1,3 @@
-#include "DbDatabaseImpl.h"
 #include "SysVarValidator.h"
 #include "VariableChange.h"
 #include <cfloat>

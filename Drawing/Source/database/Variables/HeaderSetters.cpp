@@ -1,4 +1,3 @@
-#include "DbDatabaseImpl.h"
 #include "DbMLeaderStyle.h"
 #include "DbTextStyleTableRecord.h"
 #include "KvAssert.h"
@@ -70,10 +69,7 @@ void KvDbDatabase::setCANNOSCALE(KvDbAnnotationScalePtr) { throw KvError(eNotImp
 
 void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease) {
   KvDbDatabaseImpl* impl = KvDbDatabaseImpl::getImpl(database);
-  database->assertWriteEnabled(false, true);
-  if (auto* undo = static_cast<KvDbUndoFiler*>(database->undoFiler())) {
-    undo->wrClass(KvDbDatabase::desc());
-    undo->wrInt16(kUndoFileVersion);
+  if (KvDbDwgFiler* undo = impl->writeUndoHead(kUndoFileVersion)) {
     undo->wrInt16(static_cast<KvInt16>(impl->m_version));
     undo->wrInt16(static_cast<KvInt16>(impl->m_maintRelease));
   }

@@ -1,9 +1,7 @@
 // The order in which a setting of the drawing changes, once for all variables of a type.
 #pragma once
 
-#include "CmColor.h"
-#include "DbDatabase.h"
-#include "DbUndoFiler.h"
+#include "DbDatabaseImpl.h"
 
 struct KvVariable { // what a change needs besides the value
   const KvChar* name;
@@ -12,7 +10,11 @@ struct KvVariable { // what a change needs besides the value
   void (*fireChanged)(const KvDbDatabase*);
 };
 
-constexpr KvInt16 kUndoFileVersion = 1; // kvDbSetCurrentVersion: both numbers
+enum KvGroupUndoCode : KvInt16 { // of several values that change together
+  kUndoFileVersion = 1,
+  kUndoUcs = 7,
+  kUndoPaperUcs = 8
+};
 
 enum KvDimensionUndoCode : KvInt16 { // 375 and up, in the order of the rows
   kBeforeDimensions = 374,
@@ -80,12 +82,8 @@ template<class T> T readUndoValue(KvDbDwgFiler& filer) {
 }
 
 template<class T> void recordForUndo(KvDbDatabase& database, const KvVariable& variable, const T& oldValue) {
-  database.assertWriteEnabled(false, true);
-  auto* filer = static_cast<KvDbUndoFiler*>(database.undoFiler());
-  if (!filer) return;
-  filer->wrClass(KvDbDatabase::desc());
-  filer->wrInt16(variable.undoCode);
-  writeUndoValue(*filer, oldValue);
+  if (KvDbDwgFiler* undo = KvDbDatabaseImpl::getImpl(&database)->writeUndoHead(variable.undoCode))
+    writeUndoValue(*undo, oldValue);
 }
 
 // A plain variable. What reactors change before the store is recorded as the old value.

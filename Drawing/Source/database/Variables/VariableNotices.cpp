@@ -1,4 +1,3 @@
-#include "DbDatabaseImpl.h"
 #include "DbDatabaseReactor.h"
 #include "RxEventImpl.h"
 #include "VariableChange.h"
