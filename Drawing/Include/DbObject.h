@@ -22,6 +22,7 @@ class KvDbObject;
 class KvDbObjectImpl;
 class KvDbObjectReactor;
 class KvResBuf;
+class KvBinaryData;
 class KvDbAuditInfo;
 class KvDbXrecord;
 class KvGeMatrix3d;
@@ -94,6 +95,10 @@ public:
   bool releaseExtensionDictionary(); // erases an empty one; false when there are entries
   // The xrecord of that name in it, made if there is none; an old one gets the merge style.
   KvSmartPtr<KvDbXrecord> createXrecord(const KvString& name, KvDb::DuplicateRecordCloning style = KvDb::kDrcIgnore);
+  // Bytes under a name, in such an xrecord. eInvalidInput for an empty name, eNoDatabase for setting them outside a drawing;
+  // there are none, and that is eOk, where nobody has set them.
+  KvResult setBinaryData(const KvString& name, const KvBinaryData& data);
+  KvResult getBinaryData(const KvString& name, KvBinaryData& data) const;
 
   // --- filing: the whole object, and the fields of each class (call the base class's version first)
   void dwgOut(KvDbDwgFiler* filer) const;

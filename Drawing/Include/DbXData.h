@@ -6,6 +6,9 @@
 //   data->setNext(KvResBuf::newRb(1000, L"anything"));
 //   object->setXData(data);
 //   data = object->xData(L"MY_APPLICATION");
+//
+// A layer (1003) is given by its name and follows when the layer is renamed. One that the drawing does not have, and any layer of
+// an object outside a drawing, reads as an empty name.
 #pragma once
 
 #include "DbRoot/KvErrorWithId.h"

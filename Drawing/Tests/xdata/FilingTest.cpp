@@ -2,6 +2,7 @@
 #include "../values/RecordingFilers.h"
 #include "CmColor.h"
 #include "DbCopyFiler.h"
+#include "DbLayerTableRecord.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DwgStream.h"
 #include "Ge/KvGeMatrix3d.h"
@@ -117,11 +118,11 @@ TEST_F(XDataFiling, followsTheTypeOfTheFiler) {
   const struct {
     KvDbFiler::FilerType type;
     bool hasXData;
-    size_t references; // three handles, three applications
+    size_t references; // three handles and three layers; three applications and three layers
   } cases[] = {
       {KvDbFiler::kCopyFiler, true, 0},      {KvDbFiler::kUndoFiler, true, 0},  {KvDbFiler::kBagFiler, true, 0},
       {KvDbFiler::kXlateFiler, false, 0},    {KvDbFiler::kPageFiler, true, 0},  {KvDbFiler::kDeepCloneFiler, true, 0},
-      {KvDbFiler::kIdFiler, true, 0},        {KvDbFiler::kPurgeFiler, true, 3}, {KvDbFiler::kWblockCloneFiler, true, 3},
+      {KvDbFiler::kIdFiler, true, 0},        {KvDbFiler::kPurgeFiler, true, 6}, {KvDbFiler::kWblockCloneFiler, true, 6},
   };
   for (const auto& c : cases) {
     MemoryFiler filer(database, c.type);
@@ -162,16 +163,16 @@ TEST_F(XDataFiling, goesThroughDxf) {
 }
 
 TEST_F(XDataFiling, keepsLayersAsTheirRecords) {
-  const KvDbObjectId id = add(), layer = KvDbSymUtil::getRegAppId(L"Beta", database);
-  const KvString handle = layer.getHandle().ascii();
-  implOf(open(id))->setXData(list({rb(1001, L"Alpha"), rb(1003, handle), rb(1003, L"FFFF")}), true, 100, false, true);
-  FileStream<KvDwgStream> old(database, KvDb::vAC15);
-  old.write(open(id));
-  EXPECT_EQ(text(open(id)->xData()), "1001 Alpha, 1003 Beta, 1003 ");
-  EXPECT_EQ(text(implOf(open(id))->xData(nullptr, true)), "1001 Alpha, 1003 " + handle.toUtf8() + ", 1003 FFFF");
+  const KvDbObjectId id = add(list({rb(1001, L"Alpha"), rb(1003, L"WALLS"), rb(1003, L"Unknown")})),
+                     layer = KvDbSymUtil::getLayerId(L"Walls", database);
+  KvDbLayerTableRecordPtr(layer.safeOpenObject(KvDb::kForWrite))->setName(L"Doors");
+  EXPECT_EQ(text(open(id)->xData()), "1001 Alpha, 1003 Doors, 1003 ");
+  EXPECT_EQ(text(implOf(open(id))->xData(nullptr, true)), "1001 Alpha, 1003 " + layer.getHandle().ascii().toUtf8() + ", 1003 0");
   MemoryFiler wblock(database, KvDbFiler::kWblockCloneFiler);
   open(id)->dwgOut(&wblock);
   EXPECT_EQ(wblock.references, (std::vector{KvDbSymUtil::getRegAppId(L"Alpha", database), layer}));
+  implOf(open(id))->setXData(list({rb(1001, L"Alpha"), rb(1003, id.getHandle().ascii())}), true, 100, false, true);
+  EXPECT_EQ(text(open(id)->xData()), "1001 Alpha, 1003 ") << "the object of a damaged handle is no layer";
 }
 
 TEST_F(XDataFiling, mendsDwgFilesWhileReading) {

@@ -85,9 +85,9 @@ TEST_F(XDataTest, staysWithTheNameWhenObjectsAreExchanged) {
   old->handOverTo(successor);
   EXPECT_TRUE(kvdbCompareRbChains(successor->xData(), two) && !old->hasXData());
   const PartPtr stranger = Part::createObject();
-  stranger->setXData(one);
+  stranger->setXData(list({rb(1001, L"Alpha"), rb(1070, KvInt16(1))}));
   successor->handOverTo(stranger, false);
-  EXPECT_TRUE(kvdbCompareRbChains(stranger->xData(), one) && kvdbCompareRbChains(successor->xData(), two));
+  EXPECT_TRUE(text(stranger->xData()) == "1001 Alpha, 1070 1" && kvdbCompareRbChains(successor->xData(), two));
 }
 
 TEST_F(XDataTest, bringsItsApplicationsIntoTheDrawing) {

@@ -2,6 +2,7 @@
 
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
+#include "DbLayerTableRecord.h"
 #include "DbSymUtl.h"
 
 KV_NO_CONS_DEFINE_MEMBERS(KvXDataIterator, KvRxObject);
@@ -18,12 +19,13 @@ KvDbDatabasePtr drawing(KvRxObject* database) {
 
 KvString layerName(KvRxObject* database, const KvDbHandle& handle) {
   const KvDbDatabasePtr owner = drawing(database);
-  return owner.isNull() ? KvString() : KvDbSymUtil::getSymbolName(owner->getKvDbObjectId(handle));
+  const KvDbObjectId id = owner.isNull() ? KvDbObjectId() : owner->getKvDbObjectId(handle);
+  const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(id.openObject());
+  return layer.isNull() ? KvString() : layer->getName();
 }
 
 KvDbHandle layerHandle(KvRxObject* database, const KvString& name) {
-  const KvDbDatabasePtr owner = drawing(database);
-  return owner.isNull() ? KvDbHandle() : KvDbSymUtil::getLayerId(name, owner).getHandle();
+  return KvDbSymUtil::getLayerId(name, drawing(database)).getHandle();
 }
 
 } // namespace

@@ -121,12 +121,14 @@ void KvDbSymbolTableImpl::adopt(KvDbSymbolTableRecord* record) {
 KvUInt32 KvDbSymbolTableImpl::reserve(const KvString& name) {
   sort();
   const KvUInt32 position = static_cast<KvUInt32>(m_items.size());
+  m_items.emplace_back(); // first: no name may ever lead behind the end
   if (m_names.findOrInsert(name, position) != position) {
-    if (const long living = findRecord(name, false); living >= 0)
+    if (const long living = findRecord(name, false); living >= 0) {
+      m_items.pop_back();
       throw KvError_DuplicateRecordName(m_items[static_cast<size_t>(living)]);
+    }
     m_names.insert(name, position);
   }
-  m_items.emplace_back();
   return position;
 }
 

@@ -91,6 +91,7 @@ KvDb::LineWeight KvDbUtils::lineWeightByIndex(KvInt8 index) {
 
 void KvDbUtils::appendAcadXData(KvDbObject* object, const KvResBufPtr& items) {
   constexpr KvUInt32 kMaxSize = 0x8000;
+  object->assertWriteEnabled();
   KvResBufPtr list = object->xData(regAppAcadName);
   if (list.isNull()) list = KvResBuf::newRb(1001, KvString(regAppAcadName));
   list->last()->setNext(items);
