@@ -2,6 +2,7 @@
 // to be done with that record then waits in the loader as a DxfLoadResolver.
 #pragma once
 
+#include "DbObjectId.h"
 #include "KvRxDefs.h"
 
 class KvDbDxfFiler;
@@ -15,6 +16,7 @@ public:
 class KvDbDxfLoader {
 public:
   virtual void addResolver(DxfLoadResolver* resolver) = 0; // keeps a reference
+  virtual KvDbObjectId objectBeingRead() const { return KvDbObjectId(); } // named in reports; null between objects
 
 protected:
   ~KvDbDxfLoader() = default;

@@ -125,7 +125,7 @@ public:
   }
   void setPickSet(const KvRxObject* selectionSet);
 
-  // --- the list
+  // --- the list. A buffer that leads back here is refused (eInvalidInput): no list is a ring.
   KvResBufPtr next() const { return m_pNext; }
   KvResBufPtr setNext(KvResBuf* buffer); // lets the old rest of the list go; answers `buffer`
   KvResBufPtr last() const;              // this one when nothing follows
@@ -155,8 +155,11 @@ private:
   template<class T> void setRaw(T number) { std::memcpy(m_value, &number, sizeof number); }
   KvInt64 integer() const; // of any integer kind
   const KvRxObjectPtr& heldObject(int restype) const;
+  bool isReachedFrom(const KvResBuf* buffer) const;
+  void countLink() { m_nLinks += m_nLinks < 2; }
 
   int m_nRestype = kRtNone;
+  KvUInt8 m_nLinks = 0; // how often this one became the next of another: never, once, or 2 for more
   alignas(8) unsigned char m_value[8] = {};
   KvResBufPtr m_pNext;
 };

@@ -40,9 +40,7 @@ public:
   KvArray(KvArray&& other) noexcept : m_pData(other.m_pData) { other.m_pData = Buffer::_default()->data(); }
   ~KvArray() { buffer()->release(); }
   KvArray& operator=(const KvArray& other) {
-    other.buffer()->addref();
-    buffer()->release();
-    m_pData = other.m_pData;
+    KvArray(other).swap(*this); // the old elements go last: what they do may come back to this array
     return *this;
   }
   KvArray& operator=(KvArray&& other) noexcept {

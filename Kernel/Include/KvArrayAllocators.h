@@ -42,7 +42,7 @@ struct KvObjectsAllocator {
   static void constructDefault(T* place, size_t n) { std::uninitialized_value_construct_n(place, n); }
   static void copyConstructRange(T* to, const T* from, size_t n) { std::uninitialized_copy_n(from, n, to); }
   static void relocateRange(T* to, T* from, size_t n) { // moves to raw memory, destroying what stays behind
-    if constexpr (std::is_nothrow_move_constructible_v<T>) {
+    if constexpr (std::is_nothrow_move_constructible_v<T> && !std::is_trivially_copyable_v<T>) {
       for (size_t i = 0; i < n; ++i) {
         new (static_cast<void*>(to + i)) T(std::move(from[i]));
         from[i].~T();

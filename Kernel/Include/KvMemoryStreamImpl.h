@@ -28,7 +28,6 @@ public:
   }
   void reserve(KvUInt64 bytes) {
     while (capacity() < bytes) addPage();
-    moveTo(m_position);
   }
 
   // --- position
@@ -107,6 +106,7 @@ private:
       kvrxFree(page);
       throw;
     }
+    if (!m_pByte) moveTo(m_position); // the position may have waited for this page
   }
   void freePagesFrom(KvUInt32 first) {
     for (KvUInt32 i = first; i < m_pages.length(); ++i) kvrxFree(m_pages.getAt(i));

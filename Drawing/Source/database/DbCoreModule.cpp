@@ -14,10 +14,12 @@
 #include "DbLinetypeTable.h"
 #include "DbMatchProperties.h"
 #include "DbObjectContextInterface.h"
+#include "DbObjectName.h"
 #include "DbObjectOverrule.h"
 #include "DbObjectReactor.h"
 #include "DbPlaceHolder.h"
 #include "DbRegAppTable.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvDbBaseDatabasePE.h"
 #include "DbRoot/KvDbRootInit.h"
 #include "DbSecurity.h"
@@ -61,6 +63,11 @@ class KvDbDatabasePE : public KvDbBaseDatabasePE {
     return KvDbDatabasePtr(KvRxObjectPtr(database))->appServices();
   }
 };
+
+KvString nameInAudit(const KvRxObject* object) { // empty for what is no object of a drawing
+  const bool isDbObject = !object || object->isKindOf(KvDbObject::desc());
+  return isDbObject ? kvDbGetObjectName(static_cast<const KvDbObject*>(object)) : KvString();
+}
 
 void publishEvents() { // the same object under both names
   const KvSmartPtr<KvEditorImpl> events = KvEditorImpl::createObject();
@@ -134,6 +141,7 @@ constexpr Step kSteps[] = {
     registered<KvDbObjectContextDefaultPE>(10017),
     attached<KvDbObject, KvDbObjectContextInterface, KvDbObjectContextDefaultPE>(11001),
     attached<KvDbDatabase, KvDbBaseDatabasePE, KvDbDatabasePE>(14001),
+    {14002, [] { KvAuditInfo::setObjectNameFunc(nameInAudit); }, [] { KvAuditInfo::setObjectNameFunc(nullptr); }},
     registered<KvDbMatchProperties>(15001),
     registered<KvTraceStorage>(15014),
     registered<KvDbEvalVariant>(15015),

@@ -1,6 +1,7 @@
 // The life of objects in a drawing: added, opened, changed, closed, erased, brought back.
 #include "DbClassList.h"
 #include "DbObjectName.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "TestObject.h"
 
@@ -194,4 +195,10 @@ TEST_F(Objects, haveNamesForMessages) {
   EXPECT_EQ(kvDbGetObjectName(open(id)), L"Part(2A)");
   EXPECT_EQ(kvDbGenerateName(id, nullptr), L"$QX_AUDIT_GENERATED_(2A)");
   EXPECT_EQ(kvDbGenerateName(7, nullptr), L"$QX_AUDIT_GENERATED_7");
+
+  KvDbAuditInfo audit;
+  audit.reportError(open(id).get(), L"", L"", L"");
+  audit.reportError(KvRxObject::desc(), L"", L"", L""); // no object of a drawing
+  EXPECT_EQ(audit.reports()[0].name, L"Part(2A)");
+  EXPECT_EQ(audit.reports()[1].name, L"KvRxClass");
 }

@@ -1,6 +1,7 @@
 // Colours: how they are given, their names, and each form in which they are filed.
 #include "CmColor.h"
 #include "DbDatabase.h"
+#include "DbDxfLoader.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvColorBook.h"
@@ -211,6 +212,19 @@ TEST_F(CmColor, aBadIndexBecomesByLayerAndIsReported) {
   fixColorIndex(index, newFiler<RecordingDwgFiler>(), database);
   EXPECT_EQ(index, 256);
   EXPECT_NE(s_warnings.find((kvDbGetObjectName(database) + L": Colour index 300").c_str()), std::wstring::npos);
+
+  struct DxfReader : Controller, KvDbDxfLoader {
+    KvDbDxfLoader* castToDxfLoader() override { return this; }
+    void addResolver(DxfLoadResolver*) override {}
+    KvDbObjectId objectBeingRead() const override { return id; }
+    KvDbObjectId id;
+  } reader;
+  reader.id = database->getKvDbObjectId(0x2F, true);
+  const auto dxf = newFiler<RecordingDxfFiler>();
+  dxf->wrInt16(62, 300);
+  dxf->tape.controller = &reader;
+  KvCmColor().dxfIn(dxf);
+  EXPECT_EQ(reader.audit.reports().back().name, L"(2F)");
   kvSetTraceFunc(previous);
 }
 

@@ -274,6 +274,41 @@ TEST_F(ResBuf, insertPutsAWholeListBetween) {
   EXPECT_EQ(lengthOf(head), 100'001);
 }
 
+TEST_F(ResBuf, noListBecomesARing) {
+  KvResBufPtr rb[6]; // 0 1 2 3 and 4 5, which then leads to 2
+  for (int i = 0; i < 6; ++i) rb[i] = KvResBuf::newRb(90, i);
+  for (int i : {0, 1, 2, 4}) rb[i]->setNext(rb[i + 1]);
+  rb[5]->setNext(rb[2]);
+  for (const auto& [from, to] : {std::pair{0, 0}, {1, 0}, {3, 0}, {3, 3}, {3, 4}, {2, 5}}) {
+    EXPECT_EQ(errorCodeOf([&, &a = from, &b = to] { rb[a]->setNext(rb[b]); }), eInvalidInput) << from << " to " << to;
+  }
+  for (const auto& [at, list] : {std::pair{0, 0}, {0, 1}, {0, 2}, {0, 4}, {2, 1}, {3, 0}, {3, 3}, {3, 4}})
+    EXPECT_EQ(errorCodeOf([&, &a = at, &b = list] { rb[a]->insert(rb[b]); }), eInvalidInput) << list << " at " << at;
+  EXPECT_EQ(lengthOf(rb[0]), 4);
+  EXPECT_EQ(lengthOf(rb[4]), 4);
+  rb[1]->setNext(rb[3]); // taken out
+  rb[2]->setNext(nullptr);
+  rb[1]->insert(rb[2]); // and put back
+  EXPECT_EQ(lengthOf(rb[0]), 4);
+}
+
+TEST_F(ResBuf, listsGrowAndShrinkAtEveryPlaceInNoTime) {
+  KvResBufPtr first = KvResBuf::newRb(90, 0);
+  for (int i = 0; i < 50'000; ++i) { // in front
+    const KvResBufPtr before = KvResBuf::newRb(90, i);
+    before->setNext(first);
+    first = before;
+  }
+  for (KvResBufPtr item = first; !item.isNull(); item = item->next()->next()) { // between
+    const KvResBufPtr more = KvResBuf::newRb(90, -1);
+    more->setNext(item->next());
+    item->setNext(more);
+  }
+  EXPECT_EQ(lengthOf(first), 100'002);
+  for (KvResBufPtr item = first; !item.isNull(); item = item->next()) item->setNext(item->next()->next());
+  EXPECT_EQ(lengthOf(first), 50'001);
+}
+
 TEST_F(ResBuf, theBufferWithAGivenNumberIsReported) {
   KvResBuf::setAssertIndexByNewRb(2);
   std::vector<int> reported;

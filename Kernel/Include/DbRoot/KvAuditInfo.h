@@ -41,9 +41,10 @@ public:
   const std::vector<Report>& reports() const { return m_reports; }
   void setHostAppServices(KvDbBaseHostAppServices* services) { m_pServices = services; } // prints each report as a line
 
-  // How an object is called in reports. The drawing database sets it at its start; before that it is the class name.
+  // How an object is called in reports. The drawing database sets it at its start. Without a function, and where it answers
+  // an empty text, it is the class name.
   using ObjectNameFunc = KvString (*)(const KvRxObject*);
-  static void setObjectNameFunc(ObjectNameFunc func); // null: the class name
+  static void setObjectNameFunc(ObjectNameFunc func);
 
 private:
   void add(const Report& report);

@@ -7,11 +7,14 @@
 
 namespace {
 
-KvString classNameOf(const KvRxObject* object) {
-  const KvRxClass* cls = object ? object->isA() : nullptr;
-  return cls ? cls->name() : KvString();
+std::atomic<KvAuditInfo::ObjectNameFunc> g_objectName{nullptr};
+
+KvString nameOf(const KvRxObject* object) {
+  const KvAuditInfo::ObjectNameFunc objectName = g_objectName;
+  const KvString name = objectName ? objectName(object) : KvString();
+  const KvRxClass* cls = name.isEmpty() && object ? object->isA() : nullptr;
+  return cls ? cls->name() : name;
 }
-std::atomic<KvAuditInfo::ObjectNameFunc> g_objectName{&classNameOf};
 
 void raise(int& count, int n) {
   using Limits = std::numeric_limits<int>;
@@ -20,7 +23,7 @@ void raise(int& count, int n) {
 
 } // namespace
 
-void KvAuditInfo::setObjectNameFunc(ObjectNameFunc func) { g_objectName = func ? func : &classNameOf; }
+void KvAuditInfo::setObjectNameFunc(ObjectNameFunc func) { g_objectName = func; }
 
 KvAuditInfo::~KvAuditInfo() = default;
 void KvAuditInfo::errorsFound(int n) { raise(m_numErrors, n); }
@@ -34,7 +37,7 @@ void KvAuditInfo::reportError(const KvString& name, const KvString& value, const
 
 void KvAuditInfo::reportError(const KvRxObject* object, const KvString& value, const KvString& validation,
                               const KvString& defaultValue) {
-  reportError(g_objectName.load()(object), value, validation, defaultValue);
+  reportError(nameOf(object), value, validation, defaultValue);
 }
 
 void KvAuditInfo::reportInfo(const KvString& text) { add({text, KvString(), KvString(), KvString(), false}); }

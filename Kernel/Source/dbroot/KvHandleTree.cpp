@@ -34,7 +34,8 @@ void KvHandleTree::Page::insert(unsigned slot, KvDbStub* stub) {
 
 KvHandleTree::Page& KvHandleTree::makePage(KvUInt64 number) {
   if (number < m_pages.size()) return m_pages[number];
-  if (number > m_nStubs + 64) return m_farPages[number]; // the row has at most one page for each stub, and a few more
+  // At most four pages for each stub, and a few more: that many in the row take no more memory than one in the map.
+  if (number > 4 * m_nStubs + 64) return m_farPages[number];
   m_pages.resize(number + 1);
   while (!m_farPages.empty() && m_farPages.begin()->first <= number) {
     m_pages[m_farPages.begin()->first] = m_farPages.begin()->second;

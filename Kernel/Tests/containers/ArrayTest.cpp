@@ -168,6 +168,20 @@ TEST(Array, growsByItsGrowLengthAndAtLeastByHalf) {
   EXPECT_EQ(capacityAfterOneMore(1000, 8), 1504u);
 }
 
+TEST(Array, isWholeWhileTheElementsThatItHadGo) {
+  struct Watcher {
+    const KvArray<std::shared_ptr<Watcher>>& list;
+    std::vector<KvUInt32>& seen;
+    ~Watcher() { seen.push_back(list.length()); }
+  };
+  std::vector<KvUInt32> seen;
+  KvArray<std::shared_ptr<Watcher>> list, two;
+  two.resize(2);
+  for (int i = 0; i < 3; ++i) list.append(std::shared_ptr<Watcher>(new Watcher{list, seen}));
+  list = two;
+  EXPECT_EQ(seen, (std::vector<KvUInt32>{2, 2, 2}));
+}
+
 TEST(Vector, copiesItsElementsAndChecksIndexes) {
   Assertions assertions;
   KvVector<KvString> names;

@@ -107,7 +107,8 @@ void KvCmColor::setBookColor(KvUInt32 word, const KvString& bookName, const KvSt
 KvResult KvCmColor::kvcmGetColorFromColorBookName(KvCmColor& color, const KvString& bookName,
                                                   const KvString& colorName) {
   if (bookName.isEmpty() || colorName.isEmpty()) return eInvalidInput;
-  const KvRxObjectPtr service = kvrxServiceDictionary()->getAt(KvRxBooksMapServices::kServiceName);
+  const KvSmartPtr<KvRxDictionary> services = kvrxServiceDictionary(); // null while the library is stopped
+  const KvRxObjectPtr service = services.isNull() ? KvRxObjectPtr() : services->getAt(KvRxBooksMapServices::kServiceName);
   auto* const books = dynamic_cast<KvRxBooksMapServices*>(service.get());
   if (!books) return eServiceNotFound;
   KvUInt32 word = 0;

@@ -3,6 +3,8 @@
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "DbDxfLoader.h"
+#include "DbFilerController.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
@@ -134,17 +136,32 @@ bool KvCmColor::dxfInXRec(KvDbDxfFiler* filer, int groupCode) {
 
 // --- bad indexes
 
+namespace {
+
+// Of the object, or of the one that a DXF file is being read into; empty when neither is known.
+KvString ownerName(const KvDbObject* object, const KvDbFiler* filer) {
+  if (object) return kvDbGetObjectName(object);
+  KvDbFilerController* controller = filer->controller();
+  const KvDbDxfLoader* loader = controller ? controller->castToDxfLoader() : nullptr;
+  const KvDbObjectId id = loader ? loader->objectBeingRead() : KvDbObjectId();
+  if (id.isNull()) return KvString();
+  const KvDbObjectPtr reading = id.openObject();
+  return reading.isNull() ? kvDbGetObjectIdName(id) : kvDbGetObjectName(reading);
+}
+
+} // namespace
+
 void fixColorIndex(KvInt16& index, KvDbFiler* filer, KvDbObject* object) {
   if (index >= 0 && index <= KvCmColor::MaxColorIndex) return;
   KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
-  const KvString name = object ? kvDbGetObjectName(object) : KvString();
+  const KvString name = ownerName(object, filer);
   const KvString value = host.formatMessage(587, index);
   if (KvDbAuditInfo* audit = filer->getAuditInfo()) {
     audit->reportError(name, value, host.formatMessage(589), host.formatMessage(615));
     audit->errorsFound(1);
     audit->errorsFixed(1);
   } else {
-    host.warning(object ? name + L": " + value : value);
+    host.warning(name.isEmpty() ? value : name + L": " + value);
   }
   index = KvCmEntityColor::kACIbyLayer;
 }

@@ -287,7 +287,22 @@ void KvResBuf::setPickSet(const KvRxObject* v) { const_cast<KvRxObjectPtr&>(held
 
 // --- the list
 
-KvResBufPtr KvResBuf::setNext(KvResBuf* buffer) { return m_pNext = buffer; }
+// A ring would never end and never go. It can only come about through a buffer that others lead to already, so making a
+// list from either end costs nothing here.
+KvResBufPtr KvResBuf::setNext(KvResBuf* buffer) {
+  if (buffer == this || (m_nLinks && isReachedFrom(buffer))) throw KvError(eInvalidInput);
+  if (buffer) buffer->countLink();
+  return m_pNext = buffer;
+}
+
+bool KvResBuf::isReachedFrom(const KvResBuf* buffer) const {
+  const KvResBuf* own = m_pNext; // what comes after this one does not lead back here
+  for (const KvResBuf* p = buffer; p && p != m_pNext && own != buffer; p = p->m_pNext) {
+    if (p == this) return true;
+    if (own) own = own->m_pNext;
+  }
+  return false;
+}
 
 KvResBufPtr KvResBuf::last() const {
   const KvResBuf* buffer = this;
@@ -297,8 +312,16 @@ KvResBufPtr KvResBuf::last() const {
 
 KvResBufPtr KvResBuf::insert(KvResBuf* list) {
   if (!list) throw KvError(eNullObject);
-  list->last()->setNext(m_pNext);
-  return setNext(list);
+  KvResBuf* end = list;
+  bool isShared = list == this || list->m_nLinks > 0; // perhaps with the list that it goes into
+  while (end->m_pNext) {
+    end = end->m_pNext;
+    isShared |= end == this || end->m_nLinks > 1;
+  }
+  if (isShared && last() == end) throw KvError(eInvalidInput);
+  list->countLink();
+  end->m_pNext = std::move(m_pNext);
+  return m_pNext = list;
 }
 
 bool kvdbCompareRbChains(const KvResBuf* a, const KvResBuf* b) {
