@@ -1,5 +1,6 @@
 // KvDbHostAppServices: the program that hosts the library, as a drawing sees it. A host derives a class of its own,
-// makes one object of it and creates its drawings through it; the object outlives them.
+// makes one object of it and creates its drawings through it; the object outlives them. Drawings and files are
+// eNotInitialized while the library is stopped.
 //
 //   class MyServices : public KvDbHostAppServices {
 //     void warning(const char* group, const KvString& text) override;

@@ -24,6 +24,7 @@ struct KvProxyStuff {
 
 class KvDwgProxyFiler : public KvRxObjectImpl<KvDwgStream> {
 public:
+  // The stuff tells the format of the data; null: the newest.
   KvDwgProxyFiler(KvDbDatabase* database, const KvProxyStuff* stuff) : m_pDatabase(database), m_pStuff(stuff) {}
 
   void openR(const KvBitBinaryData* data, const KvBitBinaryData* strings);

@@ -51,6 +51,13 @@ TEST_F(Host, createsDrawingsAndTellsTheApplication) {
   kvrxEvent()->removeReactor(&diary);
 }
 
+TEST(HostOfAStoppedLibrary, getsNoDrawings) {
+  KvStaticRxObject<HostServices> services;
+  EXPECT_EQ(errorCodeOf([&] { services.createDatabase(); }), eNotInitialized);
+  EXPECT_EQ(errorCodeOf([&] { services.readFile(L"a.dwg"); }), eNotInitialized);
+  EXPECT_EQ(errorCodeOf([&] { services.findFile(L"a.dwg"); }), eNotInitialized);
+}
+
 TEST(HostOfAnotherCountry, givesItsCodePageToDrawings) {
   KvRxStdServices system;
   system.setSystemCodePage(kCpAnsi1251);

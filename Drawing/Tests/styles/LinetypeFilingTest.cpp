@@ -44,6 +44,7 @@ TEST_F(LinetypeFiling, keepTheirTextsInAnArea) {
   } cases[] = {
       {KvDb::vAC18, {}, 256, std::string(256, '\0'), L""},
       {KvDb::vAC18, {L"ab", L"c"}, 256, std::string("ab\0c\0\0", 6), L"c"},
+      {KvDb::vAC18, {L"\x2603"}, 256, "\\U+2603", L"\x2603"},
       {KvDb::vAC21, {L"ab", L"c"}, 512, std::string("a\0b\0\0\0c\0\0\0", 10), L"c"},
       {KvDb::vAC21, {}, 0, "", L""},
       {KvDb::vAC18, {longest8}, 256, "xxx", longest8},

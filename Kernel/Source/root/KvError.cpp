@@ -12,7 +12,7 @@ namespace {
 KvString messageOf(KvResult code, const KvMsgArgs& args = {}) noexcept {
   try {
     if (KvRxSystemServices* services = kvrxSystemServices()) return services->formatMessageArgs(code, args);
-    return KvString().format(L"Error <%d>", static_cast<int>(code));
+    return KvRxStdServices().formatMessageArgs(code, args); // the library is stopped
   } catch (...) {
     return KvString();
   }

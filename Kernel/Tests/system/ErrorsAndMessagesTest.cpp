@@ -87,4 +87,4 @@ TEST_F(Errors, okIsNoError) {
   EXPECT_EQ(error.code(), eTextError);
 }
 
-TEST(ErrorsOfAStoppedLibrary, stillHaveAText) { EXPECT_STREQ(KvError(eVetoed).what(), "Error <219>"); }
+TEST(ErrorsOfAStoppedLibrary, stillHaveAText) { EXPECT_STREQ(KvError(eNotInitialized).what(), "Not initialised"); }

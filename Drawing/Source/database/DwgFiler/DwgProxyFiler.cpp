@@ -43,6 +43,7 @@ void KvDwgProxyFiler::close() {
 }
 
 KvDb::DwgVersion KvDwgProxyFiler::dwgVersion(KvDb::MaintReleaseVer* maintRelease) const {
+  if (!m_pStuff) return KvDwgStream::dwgVersion(maintRelease);
   if (maintRelease) *maintRelease = static_cast<KvDb::MaintReleaseVer>(m_pStuff->maintRelease);
   return static_cast<KvDb::DwgVersion>(m_pStuff->dwgVersion);
 }

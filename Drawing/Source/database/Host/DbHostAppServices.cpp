@@ -37,6 +37,7 @@ KvDbHostAppServices::~KvDbHostAppServices() = default;
 KvRxClass* KvDbHostAppServices::databaseClass() const { return KvDbDatabase::desc(); }
 
 KvDbDatabasePtr KvDbHostAppServices::createDatabase(bool createDefault, KvDb::MeasurementValue measurement) const {
+  if (!kvSystemServices()) throw KvError(eNotInitialized);
   const KvDbDatabasePtr database = databaseClass()->create();
   KvDbDatabaseImpl* const impl = KvDbDatabaseImpl::getImpl(database);
   impl->m_pAppServices = const_cast<KvDbHostAppServices*>(this);
@@ -50,6 +51,7 @@ KvDbDatabasePtr KvDbHostAppServices::createDatabase(bool createDefault, KvDb::Me
 
 KvDbDatabasePtr KvDbHostAppServices::readFile(const KvString& path, bool allowCPConversion, bool partial,
                                               Kvg::FileShareMode shareMode, const KvString& password) {
+  if (!kvSystemServices()) throw KvError(eNotInitialized);
   const KvSmartPtr<KvStreamBuf> stream =
       kvSystemServices()->openFile(path, Kvg::kFileRead, shareMode, Kvg::kOpenExisting);
   return readFile(stream, allowCPConversion, partial, password);

@@ -68,6 +68,7 @@ KvString findSystemFont(const KvString& name) {
 } // namespace
 
 KvString KvDbHostAppServices::findFile(const KvString& file, KvRxObject* db, FindFileHint hint) {
+  if (!kvSystemServices()) throw KvError(eNotInitialized);
   KvString name = withBackslashes(file);
   if (!hasThreeLetterExtension(name)) {
     if (hint == kTrueTypeFontFile) name += L".ttf";

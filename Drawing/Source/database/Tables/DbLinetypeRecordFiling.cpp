@@ -46,8 +46,9 @@ public:
     const size_t start = std::min(place * m_unit, m_size);
     size_t end = start;
     while (end < m_size && (m_area[end] || (m_isUtf16 && m_area[end + 1]))) end += m_unit;
-    return m_isUtf16 ? KvString::fromUtf16(m_area + start, (end - start) / 2)
-                     : KvString(reinterpret_cast<const char*>(m_area) + start, static_cast<int>(end - start), m_codePage);
+    if (m_isUtf16) return KvString::fromUtf16(m_area + start, (end - start) / 2);
+    const KvString text(reinterpret_cast<const char*>(m_area) + start, static_cast<int>(end - start), m_codePage);
+    return KvCharMapper::convertCIFcoding(text); // "\U+XXXX": not in the code page
   }
 
 private:
