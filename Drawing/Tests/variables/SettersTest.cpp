@@ -14,7 +14,6 @@
 #include "KvRxSystemServices.h"
 #include "KvTestHost.h"
 #include "RxEventImpl.h"
-#include "Variables/CurrentUcs.h"
 #include "Variables/SysVarValidator.h"
 #include <cfloat>
 #include <cmath>
@@ -341,38 +340,6 @@ TEST_F(Settings, ofANewDrawingNameItsStandardObjectsAndTheCodePageOfTheSystem) {
   EXPECT_EQ(drawing->getTEXTSTYLE(), drawing->getTextStyleStandardId());
   EXPECT_EQ(drawing->dimtxsty(), drawing->getTextStyleStandardId());
   EXPECT_EQ(drawing->getTEXTSIZE(), 2.5);
-}
-
-TEST_F(Settings, ofACoordinateSystemChangeTogether) {
-  const KvDbObjectId someName = database->getLayerZeroId();
-  const auto state = [&] {
-    return std::tuple(database->getUCSORG().x, database->getUCSXDIR().y, database->getUCSYDIR().x,
-                      database->getUCSORTHOVIEW(), database->getUCSNAME(), database->getPUCSORG().x);
-  };
-  const auto before = state();
-  const std::vector<std::string> notices = {"will UCS", "changed UCS"};
-  const auto turn = [&] {
-    return kvdbSetUcs(database, {7, 8, 9}, KvGeVector3d::kYAxis, -KvGeVector3d::kXAxis, someName, 3);
-  };
-  database->startUndoRecord();
-  EXPECT_TRUE(turn());
-  EXPECT_EQ(std::exchange(listener.heard, {}), notices);
-  const auto after = state();
-  EXPECT_EQ(after, std::tuple(7, 1, -1, 3, someName, 0));
-  EXPECT_FALSE(turn());
-  EXPECT_TRUE(listener.heard.empty());
-  database->undo();
-  EXPECT_EQ(state(), before);
-  EXPECT_EQ(listener.heard, notices);
-  database->redo();
-  EXPECT_EQ(state(), after);
-
-  database->startUndoRecord();
-  EXPECT_TRUE(kvdbSetPaperUcs(database, {1, 0, 0}, KvGeVector3d::kXAxis, KvGeVector3d::kYAxis, KvDbObjectId(), 0));
-  EXPECT_EQ(listener.heard.back(), "changed PUCS");
-  EXPECT_EQ(database->getPUCSORG().x, 1);
-  database->undo();
-  EXPECT_EQ(state(), after);
 }
 
 TEST_F(Settings, takeTheScaleOfLeadersFromTheirStyle) {

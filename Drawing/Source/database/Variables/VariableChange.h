@@ -10,11 +10,7 @@ struct KvVariable { // what a change needs besides the value
   void (*fireChanged)(const KvDbDatabase*);
 };
 
-enum KvGroupUndoCode : KvInt16 { // of several values that change together
-  kUndoFileVersion = 1,
-  kUndoUcs = 7,
-  kUndoPaperUcs = 8
-};
+constexpr KvInt16 kUndoFileVersion = 1; // kvDbSetCurrentVersion: both numbers
 
 enum KvDimensionUndoCode : KvInt16 { // 375 and up, in the order of the rows
   kBeforeDimensions = 374,
