@@ -118,10 +118,15 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   if (!m_pDatabaseImpl->isDatabaseLoading() || originalFileVersion() > KvDb::vAC12)
     pRec->setFlags(kComposedMark, kComposedMark);
   m_pDatabaseImpl->forceUndoOutput(true);
-  object->assertWriteEnabled(false, true);
-  if (KvDbDwgFiler* undo = object->undoFiler()) {
-    KvDbObjectImpl::wrAppendUndo(undo, true);
-    impl->setTransSavedIn(numActiveTransactions()); // undo removes it; no image of it is needed at this level
+  try {
+    object->assertWriteEnabled(false, true);
+    if (KvDbDwgFiler* undo = object->undoFiler()) {
+      KvDbObjectImpl::wrAppendUndo(undo, true);
+      impl->setTransSavedIn(numActiveTransactions()); // undo removes it; no image of it is needed at this level
+    }
+  } catch (...) {
+    pRec->detachObject();
+    throw;
   }
   object->setOwnerId(ownerId);
   return KvDbObjectId(pRec);

@@ -76,6 +76,7 @@ protected:
     kvdbSetDiffUndoEnabled(std::get<1>(GetParam()));
     createDrawing(limit);
     reactor.trouble = transactionReactor.trouble = &trouble;
+    Disk::onWrite = [this] { disk.hear(); };
     database->addReactor(&reactor);
     database->addTransactionReactor(&transactionReactor);
     model.ltscale = database->getLTSCALE();
@@ -83,6 +84,7 @@ protected:
     for (KvDbObjectId& id : ids) id = database->getKvDbObjectId(static_cast<KvUInt64>(&id - ids + 1), true);
   }
   ~RandomWork() override {
+    Disk::onWrite = [] {};
     held.clear();
     database->removeReactor(&reactor);
   }
@@ -124,7 +126,9 @@ protected:
   // One change of the drawing. An exception on the way leaves it as it was; one after it comes too late.
   template<class Work> void change(const Model& after, Work work) {
     if (level.empty() && undo.steps.empty()) {
+      const Troublemaker later = std::exchange(disk, {});
       database->startUndoRecord();
+      disk = later;
       startStep();
     }
     const Model before = model;
@@ -134,7 +138,10 @@ protected:
     } catch (const Thrown&) {
       isDone = !(seen() == before);
     }
-    if (!isDone) return;
+    if (!isDone) {
+      if (!database->hasRedo()) redo = {}; // a record that could not be written whole has ended it
+      return;
+    }
     model = after;
     noteChange(before);
   }
@@ -264,7 +271,7 @@ protected:
     model = step.state;
   }
   void goBackToMark() {
-    trouble.in = 0;
+    trouble.in = disk.in = 0;
     database->undoBack();
     if (undo.steps.empty()) return;
     undo.isBlockStarted = false;
@@ -319,6 +326,7 @@ protected:
   void work() {
     trouble = {oneIn(4) ? 1 + static_cast<int>(pick(6)) : 0, oneIn(2)};
     const size_t what = pick(100);
+    disk = {what < 91 && oneIn(8) ? 1 + static_cast<int>(pick(30)) : 0, what < 75 && oneIn(2)};
     if (what < 60) return changeDrawing();
     if (what < 70) return changeLevel();
     if (what < 75) return hold();
@@ -332,7 +340,7 @@ protected:
   }
 
   bool isAsModelled() {
-    trouble.in = 0;
+    trouble.in = disk.in = 0;
     int marks = 0;
     bool isInBlock = false;
     for (auto step = undo.steps.rbegin(); step != undo.steps.rend(); ++step) {
@@ -351,7 +359,7 @@ protected:
 
   std::mt19937 random{static_cast<unsigned>(std::get<0>(GetParam()))};
   const size_t limit = std::get<2>(GetParam());
-  Troublemaker trouble;
+  Troublemaker trouble, disk; // of reactors, and of a disk that is full
   BadReactor reactor;
   BadTransactionReactor transactionReactor;
   KvDbObjectId ids[kIds];

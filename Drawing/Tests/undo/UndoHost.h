@@ -7,8 +7,10 @@
 #include "DbHostAppServices.h"
 #include "DbUndoController.h"
 #include "DbUndoFiler.h"
+#include "KvMemoryStreamImpl.h"
 #include "KvRxArrayIterator.h"
 #include <deque>
+#include <functional>
 
 class StepsInMemory : public KvDbUndoController { // the newest ones
 public:
@@ -22,10 +24,11 @@ public:
   }
   bool hasData() const override { return !m_steps.empty(); }
   int popData(KvStreamBuf* stream) override {
-    const Step step = std::move(m_steps.back());
+    const Step& step = m_steps.back();
+    stream->putBytes(step.bytes.data(), static_cast<KvUInt32>(step.bytes.size())); // may fail
+    const int option = step.option;
     m_steps.pop_back();
-    stream->putBytes(step.bytes.data(), static_cast<KvUInt32>(step.bytes.size()));
-    return step.option;
+    return option;
   }
   KvSmartPtr<KvRxIterator> newRecordIterator() const override {
     KvArray<KvRxObjectPtr> records;
@@ -49,6 +52,16 @@ private:
   };
   std::deque<Step> m_steps;
   size_t m_limit;
+};
+
+class Disk : public KvMemoryStreamImpl<KvStreamBuf> { // on which a host keeps the open step
+public:
+  Disk() : KvMemoryStreamImpl<KvStreamBuf>(64) {}
+  static inline std::function<void()> onWrite = [] {};
+  void putBytes(const void* buffer, KvUInt32 n) override {
+    onWrite();
+    KvMemoryStreamImpl<KvStreamBuf>::putBytes(buffer, n);
+  }
 };
 
 class Shape : public KvDbObject {
@@ -142,6 +155,10 @@ protected:
 
   struct Services : KvDbHostAppServices {
     size_t stepsKept = 0;
+    KvSmartPtr<KvStreamBuf> newUndoStream() override {
+      if (stepsKept == 0) return nullptr;
+      return KvRxObjectImpl<Disk, KvStreamBuf>::createObject();
+    }
     KvSmartPtr<KvDbUndoController> newUndoController() override {
       if (stepsKept == 0) return nullptr;
       return KvRxObjectImpl<StepsInMemory, KvDbUndoController>::createObject(stepsKept);

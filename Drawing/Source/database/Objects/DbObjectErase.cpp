@@ -34,14 +34,15 @@ KvResult KvDbObject::erase(bool erasing) {
   assertWriteEnabled(false, true);
   if (!m_pImpl->isDBRO()) return eNoDatabase; // a reactor took it out of the drawing
   KvDbDwgFiler* undo = undoFiler();
-  m_pImpl->setErased(erasing);
-  unmarkOwnersOnDisk(m_pImpl->ownerId());
   if (undo) {
     if (m_pImpl->isUndoAppend())
       KvDbObjectImpl::wrAppendUndo(undo, !erasing);
     else
       KvDbObjectImpl::wrEraseUndo(undo, erasing);
-  } else if (erasing && !databaseImpl->existingUndoFiler() && !m_pImpl->isTransactionResident() &&
+  }
+  m_pImpl->setErased(erasing);
+  unmarkOwnersOnDisk(m_pImpl->ownerId());
+  if (!undo && erasing && !databaseImpl->existingUndoFiler() && !m_pImpl->isTransactionResident() &&
              !m_pImpl->isAnnouncing() && m_pImpl->subErasePermanently()) {
     m_pImpl->removeForGood(this);
   }
@@ -109,7 +110,10 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   newImpl->setNewObject(oldImpl->isNewObject());
   newImpl->setUndoing(oldImpl->isUndoing());
   newImpl->setErasedAtOpening(oldImpl->isErasedAtOpening());
-  newObject->assertWriteEnabled(false, true);
+  {
+    const KvDbUndoRecordingOff off(newObject); // the old object's record is the whole one
+    newObject->assertWriteEnabled(false, true);
+  }
   newImpl->m_transSavedIn = std::exchange(oldImpl->m_transSavedIn, 0);
   newImpl->m_transModifiedIn = std::exchange(oldImpl->m_transModifiedIn, 0);
   oldImpl->setNewObject(true);

@@ -40,15 +40,15 @@ void KvDbObjectImpl::changePersistentReactors(KvDbObject* object, const KvDbObje
   KvDbObjectImpl* impl = object->m_pImpl;
   const bool graphics = impl->isModifiedGraphics();
   object->assertWriteEnabled(false, true);
+  if (KvDbDwgFiler* undo = object->undoFiler()) {
+    wrUndoHead(undo, add ? kUndoReactorAdded : kUndoReactorRemoved);
+    undo->wrSoftPointerId(id);
+  }
   if (add)
     impl->m_persistentReactors.append(id);
   else
     impl->m_persistentReactors.remove(id);
   impl->setModifiedGraphics(graphics);
-  if (KvDbDwgFiler* undo = object->undoFiler()) {
-    wrUndoHead(undo, add ? kUndoReactorAdded : kUndoReactorRemoved);
-    undo->wrSoftPointerId(id);
-  }
 }
 
 void KvDbObject::addPersistentReactor(const KvDbObjectId& id) {

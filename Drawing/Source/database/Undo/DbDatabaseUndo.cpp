@@ -77,7 +77,7 @@ template<class Work> std::exception_ptr KvDbDatabaseImpl::recordStep(Work work) 
     abortAll(0);
     if (start >= 0) {
       if (rollBack(start)) KV_FAIL();
-      if (wasStepOpen) m_pUndoFiler->reopenStep();
+      if (wasStepOpen) m_pUndoFiler->resumeStep();
     }
     return thrown;
   }
@@ -129,12 +129,12 @@ void KvDbDatabaseImpl::endUndo(bool redo, const std::exception_ptr& thrown) {
 // --- the history
 
 bool KvDbDatabase::hasUndo() const {
-  const KvDbUndoFilerImpl* undo = m_pDatabaseImpl->recordingUndoFiler();
+  KvDbUndoFilerImpl* undo = m_pDatabaseImpl->recordingUndoFiler();
   return undo && undo->hasData();
 }
 
 bool KvDbDatabase::hasRedo() const {
-  const KvDbUndoFilerImpl* undo = m_pDatabaseImpl->recordingUndoFiler();
+  KvDbUndoFilerImpl* undo = m_pDatabaseImpl->recordingUndoFiler();
   return undo && !undo->redoFiler.isNull() && undo->redoFiler->hasData();
 }
 

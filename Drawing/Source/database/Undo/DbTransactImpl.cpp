@@ -16,8 +16,8 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
   if (!m_pImpl->isDBRO()) return;
   KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(m_pImpl->m_pDatabase);
   const bool forced = databaseImpl->isUndoOutputForced();
+  databaseImpl->forceUndoOutput(false); // for this object only: reactors may change others, and writing may fail
   if (recordChange && !m_pImpl->isModifiedItself()) {
-    databaseImpl->forceUndoOutput(false); // reactors may change other objects before this one is recorded
     KvDbObjectImpl::announceFirstChange(this);
     if (!m_pImpl->isDBRO()) return; // they took it out of the drawing
   }
@@ -60,8 +60,8 @@ void KvDbDatabaseImpl::noteChange(KvDbObject* object, bool isRecorded) {
 void KvDbDatabase::startTransaction() {
   KvDbDatabaseImpl::fire_transactionAboutToStart(this);
   KvDbDatabaseImpl::getDbUndoFiler(this, true);
-  const KvDbUndoFilerImpl* undo = m_pDatabaseImpl->existingUndoFiler(); // recording may be switched on later
-  m_pDatabaseImpl->m_levels.push_back({{}, undo ? static_cast<KvInt64>(undo->tell()) : 0});
+  KvDbUndoFilerImpl* undo = m_pDatabaseImpl->existingUndoFiler(); // recording may be switched on later
+  m_pDatabaseImpl->m_levels.push_back({{}, undo ? undo->levelStart() : 0});
   try {
     KvDbDatabaseImpl::fire_transactionStarted(this);
   } catch (...) { // to the caller it has not started

@@ -32,7 +32,7 @@ KvSmartPtr<KvDbUndoFilerImpl> KvDbUndoFilerImpl::newUndoFiler(KvDbDatabase* data
   KvSmartPtr<KvDbUndoFilerImpl> filer = KvRxObjectImpl<KvDbUndoFilerImpl>::createObject();
   filer->m_role = role;
   filer->setDatabase(database);
-  filer->setStreamBuf(newUndoStream(database));
+  filer->stream().setBuffer(newUndoStream(database));
   return filer;
 }
 
@@ -60,17 +60,33 @@ void KvDbUndoFilerImpl::writeObjectRecord(KvDbObject* object, bool full) {
 
 // A record without data begins the step, so that one in which nothing changed is undone as a step too.
 KvInt64 KvDbUndoFilerImpl::beginStep() {
-  if (m_lastRecord >= 0) finishStep();
+  dropCutRecord();
+  const bool wasOpen = m_lastRecord >= 0;
+  if (wasOpen) finishStep();
   emptyStream();
+  try {
+    writeHead(database()->objectId(), kPartial);
+  } catch (...) {
+    wasOpen ? resumeStep() : emptyStream();
+    throw;
+  }
   redoFiler.release();
-  writeHead(database()->objectId(), kPartial);
   KvDbDatabaseImpl::getImpl(database())->forgetSavedImages();
   return m_lastRecord;
 }
 
+void KvDbUndoFilerImpl::dropCutRecord() {
+  if (!stream().takeFailure()) return;
+  const KvInt64 start = m_lastRecord;
+  seekTo(start);
+  m_lastRecord = rdInt64();
+  seekTo(start);
+}
+
 void KvDbUndoFilerImpl::emptyStream() {
-  stream().rewind();
-  stream().truncate();
+  stream().buffer()->rewind();
+  stream().buffer()->truncate();
+  stream().takeFailure();
   m_lastRecord = -1;
   m_option = KvDbUndoController::kDefault;
 }
@@ -90,29 +106,41 @@ void KvDbUndoFilerImpl::giveToController() {
   const KvInt64 end = position();
   try {
     wrInt64(m_lastRecord);
-    const KvInt64 length = position();
-    stream().rewind();
-    m_pController->pushData(&stream(), length, m_option);
+    pushToController(position());
   } catch (...) {
+    stream().takeFailure();
     seekTo(end); // the step stays open
     throw;
   }
 }
 
+void KvDbUndoFilerImpl::pushToController(KvInt64 length) {
+  stream().buffer()->rewind();
+  m_pController->pushData(stream().buffer(), length, m_option);
+}
+
+void KvDbUndoFilerImpl::resumeStep() {
+  try {
+    if (reopenStep()) return;
+  } catch (...) { // the controller keeps it
+  }
+  emptyStream();
+}
+
 bool KvDbUndoFilerImpl::reopenStep() {
   if (m_pController.isNull() || !m_pController->hasData()) return false;
   emptyStream();
-  const int option = m_pController->popData(&stream());
+  const int option = m_pController->popData(stream().buffer());
   const KvInt64 end = position() - KvInt64(sizeof m_lastRecord);
   stream().seek(-KvInt64(sizeof m_lastRecord), KvDb::kSeekFromCurrent);
   const KvInt64 lastRecord = rdInt64();
   if (lastRecord < 0 || lastRecord >= end) throw KvError(eInvalidInput);
-  open({&stream(), end, lastRecord, option});
+  open({stream().buffer(), end, lastRecord, option});
   return true;
 }
 
 void KvDbUndoFilerImpl::open(const Segment& segment) {
-  setStreamBuf(segment.stream);
+  stream().setBuffer(segment.stream);
   seekTo(segment.end);
   m_lastRecord = segment.lastRecord;
   m_option = segment.option;
@@ -122,7 +150,7 @@ void KvDbUndoFilerImpl::open(const Segment& segment) {
 void KvDbUndoFilerImpl::putBack(const std::vector<Segment>& replayed, bool wasOpen) {
   for (size_t i = replayed.size(); i-- > 0;) {
     open(replayed[i]);
-    if (i > 0 || !wasOpen) giveToController();
+    if (i > 0 || !wasOpen) pushToController(replayed[i].end + KvInt64(sizeof m_lastRecord)); // nothing has been written
   }
   if (!wasOpen) emptyStream();
 }
@@ -142,6 +170,7 @@ int KvDbUndoFilerImpl::numMarks() const {
 }
 
 void KvDbUndoFilerImpl::clear(KvInt64 keepFrom) {
+  dropCutRecord();
   if (!m_pController.isNull() && m_pController->hasData()) m_pController->clearData();
   redoFiler.release();
   if (keepFrom < 0) {
@@ -163,6 +192,7 @@ void KvDbUndoFilerImpl::clear(KvInt64 keepFrom) {
 // --- replay
 
 void KvDbUndoFilerImpl::undoStep(const std::function<void()>& finish) {
+  dropCutRecord();
   commitAllDiffs();
   const ReplayMark mark(this);
   const bool wasOpen = m_lastRecord >= 0;
@@ -170,10 +200,11 @@ void KvDbUndoFilerImpl::undoStep(const std::function<void()>& finish) {
   try {
     while (m_lastRecord >= 0 || reopenStep()) {
       KvInt64 end = position();
-      replayed.push_back({&stream(), end, m_lastRecord, m_option});
+      replayed.push_back({stream().buffer(), end, m_lastRecord, m_option});
       while (m_lastRecord >= 0) end = replayRecord(end);
       if (!KvDbDatabaseImpl::getImpl(database())->isUndoingBlock()) break;
-      setStreamBuf(newUndoStream(database())); // for the step before; this one stays until the whole block is undone
+      stream().setBuffer(
+          newUndoStream(database())); // for the step before; this one stays until the whole block is undone
     }
     finish();
   } catch (...) {
@@ -187,6 +218,7 @@ void KvDbUndoFilerImpl::undoStep(const std::function<void()>& finish) {
 std::exception_ptr KvDbUndoFilerImpl::rollBack(KvInt64 from) {
   const ReplayMark mark(this);
   std::exception_ptr thrown;
+  dropCutRecord();
   for (KvInt64 end = position(), start; (start = m_lastRecord) >= from; end = start) try {
       replayRecord(end);
     } catch (...) {

@@ -10,7 +10,31 @@
 #include <functional>
 #include <unordered_map>
 
-class KvDbUndoFilerImpl : public KvDbDwgCopyFiler<KvCopyFilerBase2<KvDbUndoFiler, KvStreamBuf>> {
+// The stream of a step, which remembers that a write has failed: memory or the host's disk may be full.
+class KvUndoStream {
+public:
+  const KvSmartPtr<KvStreamBuf>& buffer() const { return m_pBuffer; }
+  void setBuffer(const KvSmartPtr<KvStreamBuf>& buffer) { m_pBuffer = buffer; }
+  bool takeFailure() { return std::exchange(m_hasFailed, false); }
+
+  KvUInt64 tell() const { return m_pBuffer->tell(); }
+  KvUInt64 length() const { return m_pBuffer->length(); }
+  void seek(KvInt64 offset, KvDb::FilerSeekType from) { m_pBuffer->seek(offset, from); }
+  KvUInt8 getByte() { return m_pBuffer->getByte(); }
+  void getBytes(void* buffer, KvUInt32 n) { m_pBuffer->getBytes(buffer, n); }
+  void putByte(KvUInt8 value) { putBytes(&value, 1); }
+  void putBytes(const void* buffer, KvUInt32 n) {
+    m_hasFailed = true;
+    m_pBuffer->putBytes(buffer, n);
+    m_hasFailed = false;
+  }
+
+private:
+  KvSmartPtr<KvStreamBuf> m_pBuffer;
+  bool m_hasFailed = false;
+};
+
+class KvDbUndoFilerImpl : public KvDbDwgCopyFiler<KvCopyFilerBase<KvDbUndoFiler, KvUndoStream>> {
 public:
   enum Role { kUndo, kRedo };
   static KvSmartPtr<KvDbUndoFilerImpl> newUndoFiler(KvDbDatabase* database, Role role = kUndo);
@@ -19,7 +43,12 @@ public:
   // --- recording
   KvInt64 beginStep(); // hands the finished step to the controller and ends redo; the position for rollBack
   void writeObjectRecord(KvDbObject* object, bool full); // the object's whole state, or the head of a partial record
+  KvInt64 levelStart() {                                 // the position for rollBack of a transaction that starts now
+    dropCutRecord();
+    return position();
+  }
   bool isStepOpen() const { return m_lastRecord >= 0; }
+  void resumeStep();                                    // after a new one has failed
   bool reopenStep();                                    // the newest one of the controller; false when there is none
   void setUndoOption(int option) { m_option = option; } // of the open step, for the controller
 
@@ -29,7 +58,10 @@ public:
   std::exception_ptr rollBack(KvInt64 from); // goes on whatever a record throws, and answers the first exception
 
   // --- history
-  bool hasData() const { return m_lastRecord >= 0 || (!m_pController.isNull() && m_pController->hasData()); }
+  bool hasData() {
+    dropCutRecord();
+    return m_lastRecord >= 0 || (!m_pController.isNull() && m_pController->hasData());
+  }
   int numMarks() const;         // outside of blocks
   void clear(KvInt64 keepFrom); // all but what was recorded from this position on; -1 keeps nothing
   const KvDbUndoController* undoController() const { return m_pController; }
@@ -61,18 +93,22 @@ private:
   void seekTo(KvInt64 position) { stream().seek(position, KvDb::kSeekFromStart); }
   KvInt64 position() const { return static_cast<KvInt64>(tell()); }
   template<class Write> void writeWhole(Write write) { // all records that `write` makes, or none
+    dropCutRecord();
     const KvInt64 start = position(), lastRecord = m_lastRecord;
     try {
       write();
     } catch (...) {
+      stream().takeFailure();
       m_lastRecord = lastRecord;
       seekTo(start);
       throw;
     }
   }
   void writeHead(const KvDbObjectId& id, int kind);
+  void dropCutRecord(); // which a class could not write to its end
   void finishStep();
   void giveToController();
+  void pushToController(KvInt64 length);
   void putBack(const std::vector<Segment>& replayed, bool wasOpen);
   KvInt64 replayRecord(KvInt64 end);
   void replayObject(const KvDbObjectId& id, int kind, KvInt64 end);
