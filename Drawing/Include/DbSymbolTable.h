@@ -26,8 +26,8 @@ public:
   virtual bool has(const KvString& name) const;
   virtual bool has(const KvDbObjectId& id) const; // erased ones too
 
-  // --- adding. Nothing has changed when it throws: eNoDatabase for a table outside a drawing, eWrongClass, eEmptyName, or
-  // KvError_DuplicateRecordName when a living record has the name
+  // --- adding. Nothing has changed when it throws: eNoDatabase for a table outside a drawing, eNullObject, eWrongClass,
+  // eDifferentDatabase or eWasErased for the record, eEmptyName, or KvError_DuplicateRecordName when a living record has the name
   virtual KvDbObjectId add(KvDbSymbolTableRecord* record);
 
   // --- walking

@@ -28,6 +28,14 @@ TEST_F(TableTest, refusesRecordsWithoutATrace) {
   EXPECT_EQ(errorCodeOf([&] { table->add(KvDbSymbolTableRecord::createObject()); }), eWrongClass);
   EXPECT_EQ(errorCodeOf([&] { table->add(nullptr); }), eNullObject);
   EXPECT_EQ(errorCodeOf([&] { KvDbRegAppTable::createObject()->add(rival); }), eNoDatabase);
+  const KvDbDatabasePtr other = KvDbDatabase::createObject();
+  other->addKvDbObject(rival);
+  rival->setName(L"Doors");
+  EXPECT_EQ(errorCodeOf([&] { table->add(rival); }), eDifferentDatabase);
+  database->startTransaction(); // else the erased record leaves the drawing
+  erase(walls);
+  EXPECT_EQ(errorCodeOf([&] { table->add(open(walls)); }), eWasErased);
+  database->endTransaction();
 }
 
 TEST_F(TableTest, keepsTheNamesOfErasedRecordsFree) {

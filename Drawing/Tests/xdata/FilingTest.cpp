@@ -175,6 +175,17 @@ TEST_F(XDataFiling, keepsLayersAsTheirRecords) {
   EXPECT_EQ(text(open(id)->xData()), "1001 Alpha, 1003 ") << "the object of a damaged handle is no layer";
 }
 
+TEST_F(XDataFiling, namesApplicationsAsTheyAreRegisteredNow) {
+  const KvDbObjectId id = add(everyType(L"Alpha", 1));
+  database->startUndoRecord();
+  KvDbObjectPtr(KvDbSymUtil::getRegAppId(L"Alpha", database).safeOpenObject(KvDb::kForWrite))->erase();
+  database->newRegApp(L"ALPHA");
+  FileStream<KvDwgR21Stream> stream(database, KvDb::vAC32);
+  stream.write(open(id));
+  stream.read(open(id));
+  EXPECT_EQ(appsOf(id), "ALPHA ");
+}
+
 TEST_F(XDataFiling, mendsDwgFilesWhileReading) {
   const KvUInt64 alpha = KvDbSymUtil::getRegAppId(L"Alpha", database).getHandle(),
                  beta = KvDbSymUtil::getRegAppId(L"Beta", database).getHandle();

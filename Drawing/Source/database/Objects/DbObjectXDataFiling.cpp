@@ -85,7 +85,9 @@ void KvDbObjectImpl::dwgOutXData(KvDbDwgFiler* filer) const {
     if (!m_pXData->convertToFormat(filer->dwgVersion() <= KvDb::vAC18)) reportLost(*this, filer);
     KvDbXData::Item item;
     for (KvUInt32 pos = m_pXData->firstItemPos(); m_pXData->nextItem(pos, item);) {
-      const KvDbObjectId app = item.getAppId(appDatabase());
+      KvDbObjectId app = item.getAppId(appDatabase());
+      if (filer->filerType() == KvDbFiler::kFileFiler && app.isErased()) // it may have been registered anew
+        if (const KvDbObjectId living = KvDbSymUtil::getRegAppId(item.getAppName(), appDatabase()); !living.isNull()) app = living;
       filer->wrInt16(static_cast<KvInt16>(item.size));
       filer->wrHardPointerId(app);
       if (filer->filerType() == KvDbFiler::kFileFiler)

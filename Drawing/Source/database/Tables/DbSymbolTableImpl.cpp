@@ -108,6 +108,9 @@ void KvDbSymbolTableImpl::checkNew(const KvDbSymbolTableRecord* record) const {
   if (!record) throw KvError(eNullObject);
   if (!database() || !isDBRO()) throw KvError(eNoDatabase);
   if (!isValidRecordClass(record->isA())) throw KvError(eWrongClass);
+  if (!record->isDBRO()) return;
+  if (record->database() != database()) throw KvError(eDifferentDatabase);
+  if (record->isErased()) throw KvError(eWasErased); // it may be here already
 }
 
 void KvDbSymbolTableImpl::adopt(KvDbSymbolTableRecord* record) {

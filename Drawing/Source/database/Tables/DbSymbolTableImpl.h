@@ -37,7 +37,7 @@ public:
   void needSorting() { m_sorted = false; } // names or records have changed behind the back of the index
 
   // --- records
-  void checkNew(const KvDbSymbolTableRecord* record) const; // throws eNullObject, eNoDatabase or eWrongClass
+  void checkNew(const KvDbSymbolTableRecord* record) const; // throws what KvDbSymbolTable::add tells, but for the name
   void adopt(KvDbSymbolTableRecord* record);                // the table becomes its owner; it gets an id when it has none
   KvDbObjectId add(KvDbSymbolTable* table, KvDbSymbolTableRecord* record); // KvError_DuplicateRecordName; undoable, as the next
   void append(KvDbSymbolTable* table, const KvDbObjectId& id); // of a record of this drawing, whatever its name
