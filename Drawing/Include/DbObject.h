@@ -17,6 +17,7 @@
 class KvDbDatabase;
 class KvDbDwgFiler;
 class KvDbDxfFiler;
+class KvDbFiler;
 class KvDbIdMapping;
 class KvDbObject;
 class KvDbObjectImpl;
@@ -112,6 +113,9 @@ public:
   virtual KvResult dxfInFields_R12(KvDbDxfFiler* filer);
   virtual void dxfOutFields_R12(KvDbDxfFiler* filer) const;
   virtual KvDb::DuplicateRecordCloning mergeStyle() const;
+  // The version whose fields the object has in the filer: the filer's own, but for some classes none older than the class. The
+  // release is told with the former only.
+  virtual KvDb::DwgVersion getObjectSaveVersion(const KvDbFiler* filer, KvDb::MaintReleaseVer* release = nullptr) const;
 
   // --- extended data (see DbXData.h), as lists of values
   virtual KvResBufPtr xData(const KvChar* appName = nullptr) const; // without a name: of all applications; null: there is none

@@ -118,12 +118,16 @@ TEST_F(DictionaryFiling, writesGroupsInTheOrderOfNames) {
 TEST_F(DictionaryFiling, keepsTheDefaultEntry) {
   const KvDbDictionaryWithDefaultPtr styles = open(database->getPlotStyleNameDictionaryId(true));
   const KvDbObjectId normal = styles->defaultId();
+  styles->setMergeStyle(KvDb::kDrcReplace);
   const KvDbDictionaryWithDefaultPtr fromDwg = KvDbDictionaryWithDefault::createObject(),
+                                     fromOldDwg = KvDbDictionaryWithDefault::createObject(),
                                      fromDxf = KvDbDictionaryWithDefault::createObject();
   database->addKvDbObject(fromDxf);
   DwgTestFiler(database, KvDbFiler::kFileFiler).copy(styles, fromDwg);
+  DwgTestFiler(database, KvDbFiler::kFileFiler, KvDb::vAC13).copy(styles, fromOldDwg); // with the fields of its class's version
   copyAsDxf(styles, fromDxf);
-  for (const auto& read : {fromDwg, fromDxf}) {
+  for (const auto& read : {fromDwg, fromOldDwg, fromDxf}) {
+    EXPECT_EQ(read->mergeStyle(), KvDb::kDrcReplace);
     EXPECT_EQ(read->getAt(L"Normal"), normal);
     EXPECT_EQ(read->defaultId(), normal);
     read->remove(L"Normal");
@@ -186,9 +190,11 @@ TEST_F(DictionaryFiling, refusesVariablesThatAreTooLarge) {
 
 TEST_F(DictionaryFiling, filesVariables) {
   const KvDbDictionaryVarPtr var = KvDbDictionaryVar::createObject(), fromDwg = KvDbDictionaryVar::createObject(),
-                             fromDxf = KvDbDictionaryVar::createObject();
+                             fromDxf = KvDbDictionaryVar::createObject(), copy = KvDbDictionaryVar::createObject();
   var->setSchema(300);
   var->setValue(L"\u0421\u0445\u0435\u043c\u0430");
+  DwgTestFiler(database, KvDbFiler::kCopyFiler).copy(var, copy);
+  EXPECT_EQ(copy->getSchema(), 300);
   DwgTestFiler(database, KvDbFiler::kFileFiler).copy(var, fromDwg);
   copyAsDxf(var, fromDxf);
   for (const auto& read : {fromDwg, fromDxf}) {

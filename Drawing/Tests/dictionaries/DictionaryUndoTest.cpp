@@ -28,7 +28,7 @@ protected:
     const KvDbDictionaryPtr dictionary = root();
     const KvDbObjectId some = ids.empty() ? KvDbObjectId() : ids[static_cast<size_t>(pick(static_cast<int>(ids.size())))];
     const KvDbObjectPtr object = some.openObject(KvDb::kForWrite);
-    switch (pick(9)) {
+    switch (pick(11)) {
     case 0: dictionary->remove(name()); break;
     case 1: dictionary->setName(name(), name()); break;
     case 2:
@@ -46,13 +46,15 @@ protected:
     case 6:
       if (!object.isNull()) object->createXrecord(L"data")->appendRbChain(KvResBuf::newRb(70, KvInt16(pick(100))));
       break;
+    case 7: dictionary->setTreatElementsAsHard(pick(2)); break; // recorded as an image of the whole dictionary, as is the next
+    case 8: dictionary->setMergeStyle(static_cast<KvDb::DuplicateRecordCloning>(pick(6))); break;
     default: ids.push_back(dictionary->setAt(name(), KvDbPlaceHolder::createObject()));
     }
   }
 
   std::string state() {
-    std::string text;
     const KvDbDictionaryPtr dictionary = root();
+    std::string text = std::to_string(dictionary->mergeStyle()) + (dictionary->isTreatElementsAsHard() ? "h " : "s ");
     std::set<KvDbStub*> stored;
     for (KvDbDictionaryIterator& entry : *dictionary) {
       stored.insert(entry.objectId());

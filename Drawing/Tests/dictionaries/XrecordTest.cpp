@@ -105,11 +105,11 @@ TEST_F(Xrecord, comesBackEqualFromEveryFilerAndVersion) {
       for (const bool translate : {true, false}) {
         xrecord->setXlateReferences(translate);
         const KvDbXrecordPtr read = newXrecord(rb(1, L"old"));
-        read->setXlateReferences(translate);
         DwgTestFiler(database, static_cast<KvDbFiler::FilerType>(type), static_cast<KvDb::DwgVersion>(version))
             .copy(xrecord, read);
         EXPECT_TRUE(kvdbCompareRbChains(read->rbChain(), everyKind())) << "filer " << type << ", version " << version;
         EXPECT_EQ(read->mergeStyle(), version > 21 ? KvDb::kDrcReplace : KvDb::kDrcIgnore);
+        EXPECT_EQ(read->isXlateReferences(), translate || type == 0);
         EXPECT_EQ(KvDbXrecordImpl::getImpl(read)->isAnsi(), version < 26 && type != 0 && (type < 4 || type == 5 || !translate));
         asserted("dwgVersion() > KvDb::vAC21"); // once, for the 64-bit number
       }

@@ -120,6 +120,7 @@ void KvDbDictionary::setTreatElementsAsHard(bool hard) {
 }
 KvDb::DuplicateRecordCloning KvDbDictionary::mergeStyle() const { return KvDbDictionaryImpl::getImpl(this)->m_mergeStyle; }
 void KvDbDictionary::setMergeStyle(KvDb::DuplicateRecordCloning style) {
+  if (isWriteEnabled()) assertWriteEnabled(); // undo; it may be set without
   KvDbDictionaryImpl::getImpl(this)->m_mergeStyle = style;
 }
 
@@ -163,10 +164,8 @@ bool leavesOutEntries(const KvDbDwgFiler* filer, const KvDbDictionaryImpl* impl)
   return filer->filerType() == KvDbFiler::kWblockCloneFiler && !impl->isTreatElementsAsHard();
 }
 
-bool holdsHardFlag(const KvDbDwgFiler* filer) {
+bool holdsHardFlag(KvDb::DwgVersion version, KvDb::MaintReleaseVer release) {
   constexpr int kFirstVersion = 20, kFirstRelease = 5;
-  KvDb::MaintReleaseVer release = KvDb::kMRelease0;
-  const KvDb::DwgVersion version = filer->dwgVersion(&release);
   return version > kFirstVersion || (version == kFirstVersion && release >= kFirstRelease);
 }
 
@@ -177,9 +176,10 @@ void KvDbDictionary::dwgOutFields(KvDbDwgFiler* filer) const {
   const KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
   const KvDbFiler::FilerType type = filer->filerType();
   const size_t count = leavesOutEntries(filer, impl) ? 0 : impl->m_items.size();
+  const KvDb::DwgVersion version = getObjectSaveVersion(filer);
   filer->wrInt32(static_cast<KvInt32>(count));
-  if (filer->dwgVersion() > KvDb::vAC14) filer->wrInt16(static_cast<KvInt16>(impl->m_mergeStyle));
-  if (filer->dwgVersion() > KvDb::vAC13) filer->wrUInt8(impl->m_isHard);
+  if (version > KvDb::vAC14) filer->wrInt16(static_cast<KvInt16>(impl->m_mergeStyle));
+  if (version > KvDb::vAC13) filer->wrUInt8(impl->m_isHard);
   if (type != KvDbFiler::kFileFiler) filer->wrInt32(impl->m_anonymousNames);
   for (size_t i = 0; i < count; ++i) {
     const KvDbDictItem& item = impl->m_items[i];
@@ -198,9 +198,11 @@ KvResult KvDbDictionary::dwgInFields(KvDbDwgFiler* filer) {
   KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
   const KvDbFiler::FilerType type = filer->filerType();
   const bool isFile = type == KvDbFiler::kFileFiler;
+  KvDb::MaintReleaseVer release = KvDb::kMRelease0;
+  const KvDb::DwgVersion version = getObjectSaveVersion(filer, &release);
   const KvUInt32 count = static_cast<KvUInt32>(filer->rdInt32()); // a damaged one ends at the end of the data
-  if (filer->dwgVersion() > KvDb::vAC14) impl->m_mergeStyle = static_cast<KvDb::DuplicateRecordCloning>(filer->rdInt16());
-  if (holdsHardFlag(filer)) impl->m_isHard = filer->rdUInt8() != 0;
+  if (version > KvDb::vAC14) impl->m_mergeStyle = static_cast<KvDb::DuplicateRecordCloning>(filer->rdInt16());
+  if (holdsHardFlag(version, release)) impl->m_isHard = filer->rdUInt8() != 0;
   impl->m_anonymousNames = isFile ? 0 : filer->rdInt32();
   impl->clear();
   for (KvUInt32 i = 0; i < count; ++i) {
@@ -221,8 +223,9 @@ void KvDbDictionary::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);
   const KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
   filer->wrSubclassMarker(desc()->name());
-  if (filer->dwgVersion() > KvDb::vAC13 && impl->m_isHard) filer->wrInt8(280, 1);
-  if (filer->dwgVersion() > KvDb::vAC14) filer->wrUInt8Opt(281, static_cast<KvUInt8>(impl->m_mergeStyle), 0);
+  const KvDb::DwgVersion version = getObjectSaveVersion(filer);
+  if (version > KvDb::vAC13 && impl->m_isHard) filer->wrInt8(280, 1);
+  if (version > KvDb::vAC14) filer->wrUInt8Opt(281, static_cast<KvUInt8>(impl->m_mergeStyle), 0);
   const auto isAlwaysHard = [](const KvString& name) {
     return name == L"ACAD_SORTENTS" || name == L"SPATIAL" || name == L"ACAD_FILTER";
   };

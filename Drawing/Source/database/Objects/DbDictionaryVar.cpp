@@ -127,14 +127,17 @@ bool KvDbDictionaryVar::valueAs(KvGePoint3d& value) const {
 
 void KvDbDictionaryVar::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
-  filer->wrUInt8(static_cast<KvUInt8>(getSchema()));
+  if (filer->filerType() == KvDbFiler::kFileFiler)
+    filer->wrUInt8(static_cast<KvUInt8>(getSchema()));
+  else
+    filer->wrInt16(getSchema());
   filer->wrString(value());
 }
 
 KvResult KvDbDictionaryVar::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
   KvDbDictionaryVarImpl* impl = KvDbDictionaryVarImpl::getImpl(this);
-  impl->m_schema = filer->rdUInt8();
+  impl->m_schema = filer->filerType() == KvDbFiler::kFileFiler ? filer->rdUInt8() : filer->rdInt16();
   impl->m_value = filer->rdString();
   return eOk;
 }

@@ -45,6 +45,11 @@ void readBracedGroup(KvDbDxfFiler* filer, int wantedCode, Take take) {
 
 } // namespace
 
+KvDb::DwgVersion KvDbObject::getObjectSaveVersion(const KvDbFiler* filer, KvDb::MaintReleaseVer* release) const {
+  const KvDb::DwgVersion oldest = m_pImpl->isHasSaveVersionOverride() ? isA()->getClassVersion() : KvDb::vAC12;
+  return filer->dwgVersion() < oldest ? oldest : filer->dwgVersion(release);
+}
+
 // --- binary. Drawing files have the extended data ahead of the fields: their writer and reader call the two steps themselves.
 
 void KvDbObject::dwgOut(KvDbDwgFiler* filer) const {

@@ -57,7 +57,10 @@ void KvDbXrecordImpl::reportOwned(KvDbDwgFiler* filer) {
 void KvDbXrecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   KvDbXrecordImpl* impl = KvDbXrecordImpl::getImpl(this);
-  if (filer->filerType() == KvDbFiler::kFileFiler) impl->reportOwned(filer);
+  if (filer->filerType() == KvDbFiler::kFileFiler)
+    impl->reportOwned(filer);
+  else
+    filer->wrBool(impl->m_translatesReferences); // files have no place for it
   const bool wantsAnsi = filer->dwgVersion() <= kLastWithAnsiText;
   if (impl->usesItemList(filer) && filer->filerType() == KvDbFiler::kPurgeFiler) {
     impl->forEachReference(filer, [&](KvDxfCode::Type type, const KvDbObjectId& id) {
@@ -83,6 +86,7 @@ void KvDbXrecord::dwgOutFields(KvDbDwgFiler* filer) const {
 KvResult KvDbXrecord::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
   KvDbXrecordImpl* impl = KvDbXrecordImpl::getImpl(this);
+  if (filer->filerType() != KvDbFiler::kFileFiler) impl->m_translatesReferences = filer->rdBool();
   if (impl->usesItemList(filer)) {
     KvResBufPtr first, last;
     for (KvResBufPtr item; (item = kvdbDwgInResBufChain(filer))->restype() != kEndOfList; last = item)
