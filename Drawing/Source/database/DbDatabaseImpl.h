@@ -81,6 +81,7 @@ public:
   KvDbHardOwnershipId& id() { return m_##id; }
 #include "SymbolTables.def"
   void createTables(); // those of a new drawing
+  bool addRegApp(const KvString& name); // as newRegApp, but whatever characters the name has: files bring such
   KvUInt32 nextRepairNumber() { return ++m_numSymbolRepairs; } // for the names that KvDbSymUtil repairs
 
   // --- dictionaries

@@ -224,11 +224,17 @@ TEST_F(XDataFiling, mendsDxfFilesWhileReading) {
   filer.tape.put(1000, KvString(L"x"));
   filer.tape.put(1009, KvString(L"unknown"));
   filer.tape.put(1070, KvInt16(5));
+  filer.tape.put(1001, KvString());
+  filer.tape.put(1000, KvString(L"of nobody"));
+  filer.tape.put(1001, KvString(L"A*B"));
+  filer.tape.put(1000, KvString(L"y"));
+  filer.tape.put(1001, KvString(L"NEWCOMER"));
+  filer.tape.put(1070, KvInt16(6));
   filer.tape.put(1001, KvString(L"Alpha"));
   for (int i = 0; i < 3; ++i) filer.tape.put(1000, KvString(L'x', 6000));
   EXPECT_EQ(open(id)->dxfIn(&filer), eOk);
-  EXPECT_EQ(text(open(id)->xData()), "1001 Newcomer, 1000 x, 1070 5");
-  EXPECT_EQ(services.warnings.size(), 3u) << "an application, a code, a size";
+  EXPECT_EQ(text(open(id)->xData()), "1001 Newcomer, 1070 6, 1001 A*B, 1000 y");
+  EXPECT_EQ(services.warnings.size(), 5u) << "three applications, a code, a size";
   EXPECT_EQ(asserted("Invalid Execution."), 1);
 }
 

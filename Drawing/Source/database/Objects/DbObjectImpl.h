@@ -229,7 +229,6 @@ private:
   void noteXDataChange();
   template<class Change>
   void changeXDataEntries(Change change);
-  void dxfInXDataApp(KvDbDxfFiler* filer, KvDbXData& data);
   static void announceFirstChange(KvDbObject* object);
   static void releaseObject(KvDbObject* object);
   static void releaseAmongThreads(KvDbObject* object);

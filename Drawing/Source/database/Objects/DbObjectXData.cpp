@@ -102,7 +102,7 @@ void KvDbObjectImpl::nameXDataAppsFor(KvDbDatabase* database) {
   if (!m_pXData || (database && database->getRegAppTableId().isNull())) return;
   KvDbXData::Item item;
   for (KvUInt32 pos = m_pXData->firstItemPos(); database && m_pXData->nextItem(pos, item);)
-    database->newRegApp(item.getAppName());
+    KvDbDatabaseImpl::getImpl(database)->addRegApp(item.getAppName());
   m_pXData->nameAppsFor(database);
 }
 
@@ -216,7 +216,7 @@ void KvDbObjectImpl::translateXData(const KvDbIdMapping& mapping) {
     if (mapping.lookup(pair) && !pair.value().isNull()) {
       m_pXData->setAppId(pos, pair.value());
     } else {
-      target->newRegApp(item.getAppName());
+      KvDbDatabaseImpl::getImpl(target)->addRegApp(item.getAppName());
       m_pXData->setAppId(pos, KvDbSymUtil::getRegAppId(item.getAppName(), target));
     }
   }

@@ -9,6 +9,8 @@
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "XDataBase.h"
+#include <map>
+#include <vector>
 
 namespace {
 
@@ -185,33 +187,44 @@ void KvDbObjectImpl::dxfOutXData(KvDbDxfFiler* filer) const {
   }
 }
 
-void KvDbObjectImpl::dxfInXData(KvDbDxfFiler* filer, bool clearFirst) {
-  KvDbXData read;
-  if (m_pXData && !clearFirst) {
-    read = *m_pXData;
-    if (!read.convertToFormat(false)) reportLost(*this, filer);
-  }
-  if (!filer->atEndOfObject()) {
-    const bool isBag = filer->filerType() == KvDbFiler::kBagFiler;
-    KV_ASSERT(isBag || filer->atExtendedData());
-    while (!isBag && !filer->atExtendedData() && !filer->atEndOfObject()) filer->nextItem();
-    while (filer->atExtendedData()) dxfInXDataApp(filer, read);
-  }
-  if (!m_pXData && read.isEmpty()) return;
-  m_pXData = std::make_unique<KvDbXData>(std::move(read));
-  noteXDataChange();
-}
+namespace {
 
-void KvDbObjectImpl::dxfInXDataApp(KvDbDxfFiler* filer, KvDbXData& data) {
+// What a DXF file has for an object. A later run of an application's entries takes the place of its first one.
+class AppsRead {
+public:
+  void set(const KvString& app, const KvBinaryData& entries) {
+    const auto [place, isNew] = m_places.try_emplace(app, m_apps.size());
+    if (isNew) m_apps.emplace_back(app, KvBinaryData());
+    m_apps[place->second].second = entries;
+  }
+  KvDbXData data(const KvDbDatabase* database) const {
+    KvDbXData data;
+    KvUInt32 pos = data.firstItemPos();
+    for (const auto& [app, entries] : m_apps) {
+      KvDbXData::Item item;
+      item.setAppName(app);
+      item.size = entries.size();
+      item.data = entries.getPtr();
+      data.setNextItem(pos, item, database);
+    }
+    return data;
+  }
+
+private:
+  std::vector<std::pair<KvString, KvBinaryData>> m_apps;
+  std::map<KvString, size_t, KvString::lessnocase> m_places;
+};
+
+void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
   filer->nextItem();
-  KvDbXData::Item item;
-  item.setAppName(filer->rdString());
+  const KvString app = filer->rdString();
   const KvDbFiler::FilerType type = filer->filerType();
-  if (type == KvDbFiler::kFileFiler && appDatabase() && appDatabase()->newRegApp(item.getAppName()))
-    reportApp(*this, filer, item.getAppName());
+  const bool isFile = type == KvDbFiler::kFileFiler, isNameless = isFile && app.isEmpty();
+  KvDbDatabaseImpl* database = isFile ? KvDbDatabaseImpl::getImpl(impl.appDatabase()) : nullptr;
+  if (isNameless || (database && database->addRegApp(app))) reportApp(impl, filer, app);
 
-  KvBinaryData bytes;
-  const KvXDataIteratorPtr writer = kvdbNewXDataScratchIterator(&bytes, data.isInR15Format());
+  KvBinaryData entries;
+  const KvXDataIteratorPtr writer = kvdbNewXDataScratchIterator(&entries, false);
   while (!filer->atEndOfObject() && !filer->atExtendedData()) {
     if (type == KvDbFiler::kBagFiler) { // the object's own items may follow
       const int next = filer->nextItem();
@@ -220,11 +233,32 @@ void KvDbObjectImpl::dxfInXDataApp(KvDbDxfFiler* filer, KvDbXData& data) {
     }
     if (writer->dxfInItem(filer)) continue;
     filer->pushBackItem();
-    report(*this, filer, {message(608, filer->nextItem()), message(563), message(582), eBadTypedData});
+    report(impl, filer, {message(608, filer->nextItem()), message(563), message(582), eBadTypedData});
   }
-  if (isTooLarge(bytes.size(), *this, filer)) return;
-  item.size = bytes.size();
-  item.data = bytes.getPtr();
-  KvUInt32 pos = data.find(item.getAppName());
-  data.setNextItem(pos, item, appDatabase());
+  if (!isNameless && !isTooLarge(entries.size(), impl, filer)) apps.set(app, entries);
+}
+
+} // namespace
+
+void KvDbObjectImpl::dxfInXData(KvDbDxfFiler* filer, bool clearFirst) {
+  AppsRead apps;
+  if (m_pXData && !clearFirst) {
+    if (!m_pXData->convertToFormat(false)) reportLost(*this, filer);
+    KvDbXData::Item item;
+    for (KvUInt32 pos = m_pXData->firstItemPos(); m_pXData->nextItem(pos, item);) {
+      KvBinaryData entries;
+      entries.assign(item.data, item.data + item.size);
+      apps.set(item.getAppName(), entries);
+    }
+  }
+  if (!filer->atEndOfObject()) {
+    const bool isBag = filer->filerType() == KvDbFiler::kBagFiler;
+    KV_ASSERT(isBag || filer->atExtendedData());
+    while (!isBag && !filer->atExtendedData() && !filer->atEndOfObject()) filer->nextItem();
+    while (filer->atExtendedData()) readApp(*this, filer, apps);
+  }
+  KvDbXData read = apps.data(appDatabase());
+  if (!m_pXData && read.isEmpty()) return;
+  m_pXData = std::make_unique<KvDbXData>(std::move(read));
+  noteXDataChange();
 }

@@ -25,7 +25,9 @@ KvString layerName(KvRxObject* database, const KvDbHandle& handle) {
 }
 
 KvDbHandle layerHandle(KvRxObject* database, const KvString& name) {
-  return KvDbSymUtil::getLayerId(name, drawing(database)).getHandle();
+  const KvDbDatabasePtr owner = drawing(database);
+  const bool hasLayers = !owner.isNull() && !owner->getLayerTableId().isNull(); // not yet, where a file begins
+  return hasLayers ? KvDbSymUtil::getLayerId(name, owner).getHandle() : KvDbHandle();
 }
 
 } // namespace

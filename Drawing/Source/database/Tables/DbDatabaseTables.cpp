@@ -4,6 +4,7 @@
 #include "DbLayerTable.h"
 #include "DbLinetypeTable.h"
 #include "DbRegAppTable.h"
+#include "DbSymbolTableRecordImpl.h"
 #include "DbTextStyleTable.h"
 
 #define KV_SYMBOL_TABLE(Class, getter, id)                                                                             \
@@ -58,10 +59,16 @@ KvDbObjectId KvDbDatabase::getRegAppAcadId() const {
 }
 
 bool KvDbDatabase::newRegApp(const KvString& name) {
-  const KvDbSymbolTablePtr table = getRegAppTableId().safeOpenObject(KvDb::kForWrite);
-  if (table->has(name)) return false;
+  if (!KvDbSymUtil::getRegAppId(name, this).isNull()) return false;
+  const KvDbRegAppTableRecordPtr checked = KvDbRegAppTableRecord::createObject();
+  checked->setName(name);
+  return m_pDatabaseImpl->addRegApp(checked->getName());
+}
+
+bool KvDbDatabaseImpl::addRegApp(const KvString& name) {
+  if (!KvDbSymUtil::getRegAppId(name, database()).isNull()) return false;
   const KvDbRegAppTableRecordPtr record = KvDbRegAppTableRecord::createObject();
-  record->setName(name);
-  table->add(record);
+  KvDbSymbolTableRecordImpl::getImpl(record)->setKeyName(name);
+  KvDbSymbolTablePtr(KvDbObjectId(m_regAppTableId).safeOpenObject(KvDb::kForWrite))->add(record);
   return true;
 }
