@@ -23,7 +23,8 @@ public:
   static KvInt8 lineWeightIndex(KvDb::LineWeight weight);     // -1 for a weight that is not in the list
   static KvDb::LineWeight lineWeightByIndex(KvInt8 index); // by layer for a place outside the list
 
-  // Adds the values to the extended data that the object has for "ACAD".
+  // Adds the values to the extended data that the object has for "ACAD". When they become too many, the host is warned and nothing
+  // changes.
   static void appendAcadXData(KvDbObject* object, const KvResBufPtr& items);
 
   static void stubPtrArrayToObjectIdsArray(const KvArray<KvDbStub*>& stubs, KvDbObjectIdArray& ids);

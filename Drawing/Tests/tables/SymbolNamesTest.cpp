@@ -89,6 +89,7 @@ TEST_F(TableTest, addsToTheDataOfTheMainApplication) {
   database->newRegApp(L"ACAD");
   const KvDbObjectPtr object = open(add(L"A"));
   for (const KvInt16 value : {1, 2}) KvDbUtils::appendAcadXData(object, KvResBuf::newRb(1070, value));
+  KvDbUtils::appendAcadXData(object, KvResBuf::newRb(1000, KvString(L'x', 20000))); // too much: what is there stays
   const KvResBufPtr data = object->xData(L"ACAD");
   EXPECT_EQ(data->next()->getInt16(), 1);
   EXPECT_EQ(data->last()->getInt16(), 2);

@@ -79,6 +79,8 @@ TEST_F(TableFiling, listsLivingRecordsInAFileAndAllOfThemElsewhere) {
 
 TEST_F(TableFiling, comesBackFromDxf) {
   for (const KvChar* name : {L"ACAD", L"Third", L"Second"}) add(name);
+  table->createExtensionDictionary();
+  KvDbObjectPtr(table->extensionDictionary().safeOpenObject(KvDb::kForWrite))->erase(); // stays out of the file
   table->downgradeOpen();
   DxfTape dxf(database);
   table->dxfOut(&dxf);

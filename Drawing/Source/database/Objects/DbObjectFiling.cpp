@@ -169,9 +169,9 @@ void KvDbObject::dxfOutFields(KvDbDxfFiler* filer) const {
       if (filer->filerType() != KvDbFiler::kFileFiler || !reactor.isErased()) filer->wrObjectId(330, reactor);
     filer->wrString(102, L"}");
   }
-  if (m_pImpl->m_pExtDictionary) {
+  if (const KvDbObjectId dictionary = extensionDictionary(); !dictionary.isNull()) {
     filer->wrString(102, L"{ACAD_XDICTIONARY");
-    filer->wrObjectId(360, m_pImpl->m_pExtDictionary);
+    filer->wrObjectId(360, dictionary);
     filer->wrString(102, L"}");
   }
   filer->wrObjectId(330, m_pImpl->ownerId());

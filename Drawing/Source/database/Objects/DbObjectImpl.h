@@ -191,7 +191,7 @@ public:
 
   // --- extended data as lists of values. Layers are named, or with treatLayerNameAsHandle given by their handles.
   virtual KvResBufPtr xData(const KvChar* appName, bool treatLayerNameAsHandle) const; // null or empty name: all applications
-  // An application's entries stay below maxSize bytes: otherwise KvError_XdataSizeExceeded, or a warning and it has none any more.
+  // An application's entries stay below maxSize bytes: otherwise KvError_XdataSizeExceeded, or a warning and it keeps what it had.
   // appsAsIds: applications may be given by their ids (5006).
   virtual void setXData(const KvResBuf* chain, bool treatLayerNameAsHandle, KvUInt32 maxSize, bool appsAsIds,
                         bool throwOnOverflow);

@@ -136,7 +136,7 @@ void KvDbObjectImpl::setXData(const KvResBuf* chain, bool treatLayerNameAsHandle
       const KvError_XdataSizeExceeded error(m_id);
       if (throwOnOverflow) throw error;
       if (KvDbHostAppServices* host = m_pDatabase ? m_pDatabase->appServices() : nullptr) host->warning(error);
-      bytes.clear();
+      continue;
     }
     item.size = bytes.size();
     item.data = bytes.getPtr();
