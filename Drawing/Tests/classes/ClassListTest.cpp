@@ -130,7 +130,7 @@ TEST_F(ClassList, keepsTheNumbersThatAFileGives) {
                                      {499, eOutOfRange},
                                      {504, eDuplicateKey},
                                      {506, eDuplicateKey}})
-    EXPECT_EQ(errorCodeOf([&] { kvDbAppendClass(database, number, named(L"C")); }), code) << number;
+    EXPECT_EQ(errorCodeOf([&, &place = number] { kvDbAppendClass(database, place, named(L"C")); }), code) << number;
   EXPECT_EQ(text(), L"- - - A - B A");
   kvDbAppendClass(database, 32767, named(L"Last"));
   EXPECT_EQ(errorCodeOf([&] { append({L"C"}); }), eOutOfRange);
