@@ -3,6 +3,7 @@
 // here.
 #pragma once
 
+#include "KvError.h"
 #include "KvRxClassImpl.h"
 #include "KvRxDefs.h"
 
@@ -48,6 +49,10 @@ KvRxClass* kvdbDwgClassMapDesc(KvUInt16 type);
 // Defines the members of a class with a fixed type number; X::pseudoConstructor is written by hand.
 #define KV_DWG_DEFINE_MEMBERS(X, Parent, type, dwgVer, maint, proxyFlags, name, dxfName, customFlags)                  \
   KV_DEFINE_QUERIES(X, Parent);                                                                                        \
+  KvSmartPtr<X> X::createObject() {                                                                                    \
+    if (!desc()) throw KvError(L"" #X L" is not loaded");                                                              \
+    return KvSmartPtr<X>(desc()->create());                                                                            \
+  }                                                                                                                    \
   void X::rxInit() {                                                                                                   \
     kvDbDwgClassMap().initEntry(type, Parent::desc(), X::pseudoConstructor, name, dxfName, dwgVer, maint, proxyFlags,  \
                                 customFlags);                                                                          \

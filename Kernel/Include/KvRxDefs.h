@@ -61,11 +61,12 @@ public:                                                                         
   KvRxClass* isA() const override;                                                                                     \
   KvRxObject* queryX(const KvRxClass* cls) const override;                                                             \
   static KvSmartPtr<X> cast(const KvRxObject* object) { return kvrxCast<X>(object); }                                  \
-  static KvSmartPtr<X> createObject() { return KvSmartPtr<X>(kvrxCreateOrThrow(desc())); }                             \
+  /* Throws for an unregistered class; null for an abstract one. */                                                    \
+  [[maybe_unused]] static KvSmartPtr<X> createObject();                                                                \
   static KvRxObjectPtr pseudoConstructor();                                                                            \
-  static void rxInit();                                                                                                \
+  [[maybe_unused]] static void rxInit();                                                                               \
   static void rxInit(KvAppNameCallback callback);                                                                      \
-  static void rxUninit()
+  [[maybe_unused]] static void rxUninit()
 
 #define KV_DEFINE_QUERIES(X, Parent)                                                                                   \
   KvRxClass* X::g_pDesc = nullptr;                                                                                     \
@@ -77,6 +78,7 @@ public:                                                                         
   KV_DEFINE_QUERIES(X, Parent);                                                                                        \
   static const KvRxClassValues kvrxValuesOf##X = {#X,    __FILE__,   __LINE__, name,    ctor,                          \
                                                   dwgVer, maint,      proxyFlags, dxfName, appName, customFlags};      \
+  KvSmartPtr<X> X::createObject() { return KvSmartPtr<X>(kvrxCreateOrThrow(desc())); }                                 \
   void X::rxInit() { rxInit(nullptr); }                                                                                \
   void X::rxInit(KvAppNameCallback callback) { kvrxInitClass(g_pDesc, Parent::desc(), kvrxValuesOf##X, callback); }    \
   void X::rxUninit() { kvrxUninitClass(g_pDesc, kvrxValuesOf##X); }                                                    \

@@ -1,4 +1,5 @@
 // Starting and stopping the library: nesting, failures on the way, and nothing left behind.
+#include "DbLayerTable.h"
 #include "Editor.h"
 #include "KvRxDictionary.h"
 #include "KvRxDynamicLinker.h"
@@ -29,6 +30,16 @@ TEST(StartAndStop, nest) {
   EXPECT_EQ(errorCodeOf(kvUninitializeDbCore), eOk);
   EXPECT_EQ(errorCodeOf(kvUninitializeDbCore), eNotInitialized);
   EXPECT_EQ(kvSystemServices(), nullptr);
+}
+
+TEST(StartAndStop, nothingIsCreatedWhileTheLibraryIsStopped) {
+  EXPECT_EQ(errorCodeOf([] { KvResBuf::createObject(); }), eNotInitialized);
+  try {
+    KvDbLayerTable::createObject();
+    ADD_FAILURE() << "a layer table came to be";
+  } catch (const KvError& e) {
+    EXPECT_EQ(e.description(), L"KvDbLayerTable is not loaded");
+  }
 }
 
 TEST(StartAndStop, aStopWithoutStartLeavesTheHostsRootLayerRunning) {
