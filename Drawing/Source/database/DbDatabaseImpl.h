@@ -9,6 +9,7 @@
 #include "Objects/DbObjectImpl.h"
 #include "Undo/DbUndoFilerImpl.h"
 #include "Variables/HeaderVariables.h"
+#include <atomic>
 #include <deque>
 #include <exception>
 #include <memory>
@@ -92,8 +93,7 @@ public:
   };
   void createNamedObjectsDictionary(); // that of a new drawing
   KvDbHardOwnershipId& namedObjectsDictionaryId() { return m_namedObjectsDictionaryId; }
-  KvDbHardPointerId& standardDictionaryId(StandardDictionaries which) { return m_standardDictionaryIds[which]; }
-  KvDbObjectId standardDictionary(StandardDictionaries which, bool createIfNotFound);
+  KvDbObjectId findStandardDictionary(StandardDictionaries which, bool createIfNotFound);
 
   KvString& userText(int number) { // USERS1 to USERS5
     if (number < 1 || number > 5) throw KvError(eInvalidIndex);
@@ -231,11 +231,23 @@ private:
 
 #define KV_SYMBOL_TABLE(Class, getter, id) KvDbHardOwnershipId m_##id;
 #include "SymbolTables.def"
-  KvDbHardPointerId m_layerZeroId, m_linetypeContinuousId, m_regAppAcadId;
+  // An object that has a fixed name: looked up when it is asked for, and again when it is erased. Threads may ask at once.
+  class NamedId {
+  public:
+    template<class Find> KvDbObjectId get(Find find) {
+      KvDbObjectId id = m_pStub.load(std::memory_order_acquire);
+      if (id.isErased()) m_pStub.store(id = find(), std::memory_order_release);
+      return id;
+    }
+
+  private:
+    std::atomic<KvDbStub*> m_pStub{nullptr};
+  };
+  NamedId m_layerZeroId, m_linetypeContinuousId, m_regAppAcadId;
   KvUInt32 m_numSymbolRepairs = 0;
 
   KvDbHardOwnershipId m_namedObjectsDictionaryId;
-  KvDbHardPointerId m_standardDictionaryIds[kNumStandardDictionaries]; // looked up again when they are erased
+  NamedId m_standardDictionaryIds[kNumStandardDictionaries];
 
   // transactions: the objects they hold open, each once, and what changed at each level
   struct Change {

@@ -100,6 +100,7 @@ TEST_F(DictionaryOperations, answerSeveralThreadsAtOnceAfterReading) {
   std::vector<std::thread> threads;
   for (int n = 0; n < 4; ++n)
     threads.emplace_back([&] {
+      EXPECT_TRUE(database->getGroupDictionaryId(false).isNull()); // each looks for it anew
       const KvDbDictionaryPtr dictionary = open(id, KvDb::kForRead);
       for (int i = 0; i < 500; ++i) found += dictionary->has(KvString().format(L"%d", i));
     });

@@ -37,7 +37,9 @@ constexpr struct StandardDictionary {
 
 #define KV_STANDARD_DICTIONARY(Name, ...)                                                                              \
   KvDbObjectId KvDbDatabase::get##Name##DictionaryId(bool createIfNotFound) const {                                    \
-    return m_pDatabaseImpl->standardDictionary(KvDbDatabaseImpl::k##Name##Dictionary, createIfNotFound);               \
+    constexpr auto kWhich = KvDbDatabaseImpl::k##Name##Dictionary;                                                     \
+    return m_pDatabaseImpl->m_standardDictionaryIds[kWhich].get(                                                       \
+        [&] { return m_pDatabaseImpl->findStandardDictionary(kWhich, createIfNotFound); });                            \
   }
 #include "StandardDictionaries.def"
 KvDbObjectId KvDbDatabase::getPointCloudDictionaryId() const { return getPointCloudDictionaryId(true); }
@@ -48,17 +50,15 @@ void KvDbDatabaseImpl::createNamedObjectsDictionary() {
   m_namedObjectsDictionaryId = database()->addKvDbObject(KvDbDictionary::createObject());
 }
 
-KvDbObjectId KvDbDatabaseImpl::standardDictionary(StandardDictionaries which, bool createIfNotFound) {
-  KvDbHardPointerId& id = m_standardDictionaryIds[which];
-  if (!id.isErased()) return id;
+KvDbObjectId KvDbDatabaseImpl::findStandardDictionary(StandardDictionaries which, bool createIfNotFound) {
   const auto& [key, create, options] = kDictionaries[which];
   if (options & kMayBeOutOfReach && m_namedObjectsDictionaryId.isErased()) return KvDbObjectId();
   const KvDbDictionaryPtr parent = KvDbObjectPtr(m_namedObjectsDictionaryId.safeOpenObject());
-  id = parent->getAt(*key);
+  const KvDbObjectId id = parent->getAt(*key);
   if (!id.isErased() || !createIfNotFound) return id;
   std::optional<KvDbUndoRecordingOff> off;
   if (!(options & kUndoable)) off.emplace(database());
   if (const KvResult refused = parent->upgradeOpen(); refused != eOk)
     throw KvError_WithId(refused, m_namedObjectsDictionaryId, parent->isA()->name());
-  return id = create(parent, *key);
+  return create(parent, *key);
 }

@@ -26,9 +26,7 @@ KvDbLinetypeTablePtr linetypes(const KvDbDatabase* database) {
 } // namespace
 
 KvDbObjectId KvDbDatabase::getLayerZeroId() const {
-  KvDbHardPointerId& zero = m_pDatabaseImpl->m_layerZeroId;
-  if (zero.isErased()) zero = KvDbSymUtil::getLayerId(layerZeroNameStr, this);
-  return zero;
+  return m_pDatabaseImpl->m_layerZeroId.get([this] { return KvDbSymUtil::getLayerId(layerZeroNameStr, this); });
 }
 
 KvDbObjectId KvDbDatabase::getLinetypeByBlockId() const {
@@ -40,10 +38,10 @@ KvDbObjectId KvDbDatabase::getLinetypeByLayerId() const {
   return table.isNull() ? KvDbObjectId() : table->getLinetypeByLayerId();
 }
 KvDbObjectId KvDbDatabase::getLinetypeContinuousId() const {
-  KvDbHardPointerId& continuous = m_pDatabaseImpl->m_linetypeContinuousId;
-  if (!continuous.isErased()) return continuous;
-  const KvDbLinetypeTablePtr table = linetypes(this);
-  return continuous = table.isNull() ? KvDbObjectId() : table->getAt(linetypeContinuousNameStr);
+  return m_pDatabaseImpl->m_linetypeContinuousId.get([this] {
+    const KvDbLinetypeTablePtr table = linetypes(this);
+    return table.isNull() ? KvDbObjectId() : table->getAt(linetypeContinuousNameStr);
+  });
 }
 
 KvDbObjectId KvDbDatabase::getTextStyleStandardId() const {
@@ -53,9 +51,8 @@ KvDbObjectId KvDbDatabase::getTextStyleStandardId() const {
 }
 
 KvDbObjectId KvDbDatabase::getRegAppAcadId() const {
-  KvDbHardPointerId& acad = m_pDatabaseImpl->m_regAppAcadId;
-  if (acad.isErased()) acad = KvDbSymbolTablePtr(getRegAppTableId().safeOpenObject())->getAt(regAppAcadName);
-  return acad;
+  return m_pDatabaseImpl->m_regAppAcadId.get(
+      [this] { return KvDbSymbolTablePtr(getRegAppTableId().safeOpenObject())->getAt(regAppAcadName); });
 }
 
 bool KvDbDatabase::newRegApp(const KvString& name) {
