@@ -127,7 +127,7 @@ public:
   void enableGraphicsFlush(bool enable); // on again when the outermost transaction ends
   void flushGraphics();                  // tells the graphics model what has changed so far
 
-  // --- several threads: entering rendering reads every object first; rendering is counted by its users
+  // --- several threads: rendering is counted by its users
   virtual void setMultiThreadedMode(KvDb::MultiThreadedMode mode);
   KvDb::MultiThreadedMode multiThreadedMode() const;
   bool isMultiThreadedMode() const { return multiThreadedMode() != KvDb::kSTMode; }

@@ -7,9 +7,13 @@
 #include "Objects/RxClassesDictionaryImpl.h"
 #include "RxEventImpl.h"
 #include "Undo/TransChangesFlusher.h"
+#include <unordered_set>
 
 namespace {
 class KvDbDatabaseHelper : public KvDbDatabase {}; // the constructor of KvDbDatabase is for derived classes
+
+KvMutex g_livingLock;
+std::unordered_set<const KvDbDatabase*> g_living;
 } // namespace
 
 KV_CONS_DEFINE_MEMBERS(KvDbDatabase, KvDbObject, KvDbNewObject<KvDbDatabaseHelper>);
@@ -19,11 +23,22 @@ KV_CONS_DEFINE_MEMBERS(KvDbDatabase, KvDbObject, KvDbNewObject<KvDbDatabaseHelpe
 KvDbDatabase::KvDbDatabase() : KvDbObject(nullptr), m_pDatabaseImpl(new KvDbDatabaseImpl) {
   m_pImpl = m_pDatabaseImpl;
   m_pDatabaseImpl->attachTo(this);
+  const KvMutexAutoLock lock(g_livingLock);
+  g_living.insert(this);
 }
 
 KvDbDatabase::~KvDbDatabase() {
+  {
+    const KvMutexAutoLock lock(g_livingLock);
+    g_living.erase(this);
+  }
   delete m_pImpl; // objects that go with it still ask their database
   m_pImpl = m_pDatabaseImpl = nullptr;
+}
+
+KvDbDatabase* KvDbObjectImpl::formerDatabase() const {
+  const KvMutexAutoLock lock(g_livingLock);
+  return g_living.contains(m_pDatabase) ? m_pDatabase : nullptr;
 }
 
 void KvDbDatabaseImpl::attachTo(KvDbDatabase* database) {
@@ -101,17 +116,17 @@ long KvDbDatabase::approxNumObjects() const { return static_cast<long>(m_pDataba
 KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId& ownerId, KvDbHandle handle) {
   if (!object) return KvDbObjectId();
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  if (impl->m_pDatabase && impl->m_pDatabase != this) throw KvError(eDifferentDatabase);
+  if (KvDbDatabase* other = impl->database(); other && other != this) throw KvError(eDifferentDatabase);
   if (impl->isDBRO()) return KvDbObjectId();
   if (!object->isA()) throw KvError(eNotInitialized);
   object->assertWriteEnabled(false, false);
-  kvDbTrackClass(this, object);
-  impl->nameXDataAppsFor(this);
   if (handle.isNull()) handle = m_pDatabaseImpl->getNextAvailableHandle();
   KvDbStubExt* pRec = static_cast<KvDbStubExt*>(m_pDatabaseImpl->m_pHandleTree->createObjectId(this, handle));
   KV_ASSERT(pRec);
   if (!pRec) return KvDbObjectId();
   if (pRec->getObjectPtr() || pRec->flags(kObjectLoading)) throw KvError(eDuplicateKey);
+  kvDbTrackClass(this, object);
+  impl->nameXDataAppsFor(this);
 
   pRec->bindObject(object);
   impl->setOwnerId(ownerId);

@@ -177,7 +177,10 @@ public:
   static void fire_objectOpenedForModify(const KvDbDatabase* database, const KvDbObject* object);
   static void fire_objectModified(const KvDbDatabase* database, const KvDbObject* object);
   static void fire_objectErased(const KvDbDatabase* database, const KvDbObject* object, bool erased);
-  bool hasReactors() const { return !m_reactors.isEmpty(); }
+  bool hasReactors() const {
+    const auto lock = lockReactors();
+    return !m_reactors.isEmpty();
+  }
   static void fire_headerSysVarWillChange(const KvDbDatabase* database, const KvString& name);
   static void fire_headerSysVarChanged(const KvDbDatabase* database, const KvString& name);
 #define KV_HDR(N, T, Mode, ...)                                                                                        \
@@ -207,9 +210,16 @@ private:
   // Calls `callback` on each reactor of the list that is still registered when its turn comes.
   template<class Reactor, class Callback>
   void notify(KvArray<Reactor*, KvMemoryAllocator<Reactor*>>& live, Callback callback) {
-    const auto snapshot = live;
+    const auto locked = [&](auto look) {
+      const auto lock = lockReactors();
+      return look();
+    };
+    const auto snapshot = locked([&] { return live; });
     for (Reactor* reactor : snapshot)
-      if (live.contains(reactor)) callHost(this, [&] { callback(reactor); });
+      if (locked([&] { return live.contains(reactor); })) callHost(this, [&] { callback(reactor); });
+  }
+  std::unique_lock<KvMutex> lockReactors() const { // the lists of reactors, in the modes of several threads
+    return multiThreadedMode() == KvDb::kSTMode ? std::unique_lock<KvMutex>() : std::unique_lock<KvMutex>(m_reactorLock);
   }
 
   static void fireVariable(const KvDbDatabase* database, void (KvDbDatabaseReactor::*callback)(const KvDbDatabase*));
@@ -222,7 +232,7 @@ private:
   WayBack* m_pWayBack = nullptr;
   mutable KvArray<KvDbDatabaseReactor*, KvMemoryAllocator<KvDbDatabaseReactor*>> m_reactors;
   KvArray<KvDbTransactionReactor*, KvMemoryAllocator<KvDbTransactionReactor*>> m_transactionReactors;
-  mutable KvMutex m_reactorLock; // in the modes of several threads
+  mutable KvMutex m_reactorLock;
   std::unique_ptr<KvHandleTree> m_pHandleTree;
   KvSmartPtr<KvDbFilerController> m_pFilerController;
   KvDbAuditInfo* m_pRecoverInfo = nullptr; // not owned
@@ -258,6 +268,7 @@ private:
     std::vector<Change> changes;
     KvInt64 undoStart;         // where its undo records begin
     bool isUnrecorded = false; // something has changed while recording was off
+    bool isClosing = false;    // reactors can no longer end or abort it
   };
   class Replay;
   template<class Work> std::exception_ptr recordStep(Work work);

@@ -42,39 +42,26 @@ KV_TRANSACTION_NOTICE(endCalledOnOutermostTransaction, (KvDbDatabase* database),
 KV_TRANSACTION_NOTICE(objectIdSwapped, (const KvDbObject* a, const KvDbObject* b, KvDbDatabase* database), (a, b, database))
 #undef KV_TRANSACTION_NOTICE
 
-// --- registration; locked in the modes of several threads
-
-namespace {
-class ReactorLock {
-public:
-  ReactorLock(KvMutex& mutex, bool threads) : m_pMutex(threads ? &mutex : nullptr) {
-    if (m_pMutex) m_pMutex->lock();
-  }
-  ~ReactorLock() {
-    if (m_pMutex) m_pMutex->unlock();
-  }
-
-private:
-  KvMutex* m_pMutex;
-};
-} // namespace
+// --- registration
 
 void KvDbDatabase::addReactor(KvDbDatabaseReactor* reactor) const {
   if (!reactor) return;
-  const ReactorLock lock(m_pDatabaseImpl->m_reactorLock, isMultiThreadedMode());
+  const auto lock = m_pDatabaseImpl->lockReactors();
   if (!m_pDatabaseImpl->m_reactors.contains(reactor)) m_pDatabaseImpl->m_reactors.append(reactor);
 }
 
 void KvDbDatabase::removeReactor(KvDbDatabaseReactor* reactor) const {
-  const ReactorLock lock(m_pDatabaseImpl->m_reactorLock, isMultiThreadedMode());
+  const auto lock = m_pDatabaseImpl->lockReactors();
   m_pDatabaseImpl->m_reactors.remove(reactor);
 }
 
 void KvDbDatabase::addTransactionReactor(KvDbTransactionReactor* reactor) {
+  const auto lock = m_pDatabaseImpl->lockReactors();
   if (reactor) m_pDatabaseImpl->m_transactionReactors.append(reactor);
 }
 
 void KvDbDatabase::removeTransactionReactor(KvDbTransactionReactor* reactor) {
+  const auto lock = m_pDatabaseImpl->lockReactors();
   m_pDatabaseImpl->m_transactionReactors.remove(reactor);
 }
 

@@ -52,6 +52,24 @@ TEST_F(ThreadsOfADrawing, readThreadsPinWhatTheyOpenWhileItIsRendered) {
   EXPECT_EQ(errorCodeOf([&] { database->setMultiThreadedMode(static_cast<KvDb::MultiThreadedMode>(3)); }), eInvalidInput);
 }
 
+TEST_F(ThreadsOfADrawing, reactorsComeAndGoWhileOneThreadWrites) {
+  for (int i = 0; i < kObjects; ++i) ids.push_back(add(i));
+  KvStaticRxObject<KvDbDatabaseReactor> reactors[kThreads];
+  database->setMultiThreadedMode(KvDb::kMTRendering);
+  inThreads([&](int thread) {
+    for (int i = 0; i < 1000; ++i) {
+      if (thread == 0) {
+        open(ids[i % kObjects], KvDb::kForWrite)->setNumber(i);
+      } else {
+        database->addReactor(&reactors[thread]);
+        database->removeReactor(&reactors[thread]);
+      }
+    }
+  });
+  database->setMultiThreadedMode(KvDb::kSTMode);
+  expectAllClosed();
+}
+
 // Each thread reads its share of the objects from a file and looks at those of the others meanwhile.
 TEST_F(ThreadsOfADrawing, loadingThreadsSeeObjectsWhenTheyHaveCome) {
   const KvDbObjectPtr resolver = Part::createObject(); // stands for the objects in the file

@@ -1,6 +1,7 @@
 // Transactions hold changed objects open until the outermost one ends; a drawing may go in the middle of one.
 #include "DbTransactionReactor.h"
 #include "Objects/DbObjectImpl.h"
+#include "ResBuf.h"
 #include "TestObject.h"
 
 namespace {
@@ -114,7 +115,71 @@ TEST_F(Transactions, letAllObjectsGoWhenAReactorThrows) {
   EXPECT_TRUE(first->isWriteEnabled() && second->isWriteEnabled());
 }
 
+TEST_F(Transactions, mayBeAbortedUntilTheyClose) {
+  using Leave = void (KvDbDatabase::*)();
+  constexpr Leave end = &KvDbDatabase::endTransaction, abort = &KvDbDatabase::abortTransaction,
+                  start = &KvDbDatabase::startTransaction;
+  const struct {
+    Leave leave;
+    std::string event;
+    Leave then;
+    bool isRefused;
+    int number; // afterwards; 2 is what the transaction sets
+  } cases[] = {{end, "transactionAboutToEnd", abort, false, 1}, {end, "endCalledOnOutermostTransaction", abort, false, 1},
+               {end, "objectModified", abort, true, 2},         {end, "transactionAboutToEnd", start, false, 2},
+               {end, "objectModified", start, false, 2},        {abort, "transactionAboutToAbort", end, true, 1},
+               {abort, "objectModified", end, true, 1},         {abort, "objectModified", start, false, 1}};
+  TransactionDiary diary;
+  database->addTransactionReactor(&diary);
+  database->disableUndoRecording(false);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const KvDbObjectId id = add(1);
+    Diary& hearing = c.event == "objectModified" ? static_cast<Diary&>(changes) : diary;
+    database->startTransaction();
+    open(id, KvDb::kForWrite)->setNumber(2);
+    hearing.when = c.event;
+    hearing.then = [&] { (database->*c.then)(); };
+    (database->*c.leave)();
+    EXPECT_EQ(asserted("Invalid Execution."), c.isRefused);
+    EXPECT_EQ(database->numActiveTransactions(), 0);
+    EXPECT_EQ(numberOf(id), c.number);
+    EXPECT_FALSE(open(id)->isWriteEnabled());
+  }
+  database->removeTransactionReactor(&diary);
+}
+
 // --- the end of a drawing
+
+TEST_F(Transactions, whatAHostHoldsOutlivesItsDrawing) {
+  for (const char* way : {"open for read", "erased", "replaced", "refused"}) {
+    SCOPED_TRACE(way);
+    const std::string how = way;
+    database->initialize(KvDb::kEnglish);
+    const KvDbObjectId id = add(3), watcher = add();
+    PartPtr part = how == "refused" ? Part::createObject() : open(id, how == "open for read" ? KvDb::kForRead : KvDb::kForWrite);
+    open(id, KvDb::kForWrite)->addPersistentReactor(watcher);
+    if (how == "erased") part->erase();
+    if (how == "replaced") part->handOverTo(Part::createObject());
+    if (how == "refused") {
+      const KvResBufPtr data = KvResBuf::newRb(1001, L"MINE");
+      data->setNext(KvResBuf::newRb(1070, KvInt16(7)));
+      part->setXData(data);
+      EXPECT_EQ(errorCodeOf([&] { database->addKvDbObject(part, KvDbObjectId(), id.getHandle()); }), eDuplicateKey);
+    }
+    const auto diary = ObjectDiary::create();
+    part->addReactor(diary);
+    database = KvDbDatabase::createObject();
+    EXPECT_EQ(part->hasXData(L"MINE"), how == "refused");
+    EXPECT_EQ(part->database(), nullptr);
+    const KvDbObjectId newId = database->addKvDbObject(part);
+    part.release();
+    open(newId, KvDb::kForWrite)->setNumber(4);
+    EXPECT_EQ(numberOf(newId), 4);
+    database = KvDbDatabase::createObject();
+    EXPECT_TRUE(diary->taken().ends_with("goodbye"));
+  }
+}
 
 TEST_F(Transactions, mayBeOpenWhenTheDrawingGoes) {
   const KvDbObjectId id = add(), other = add();

@@ -139,7 +139,7 @@ KvDbStub* KvDbObject::id() const { return objectId(); }
 KvDbHandle KvDbObject::getDbHandle() const { return objectId().getHandle(); }
 KvDbDatabase* KvDbObject::database() const {
   assertReadEnabled();
-  return m_pImpl->m_pDatabase;
+  return m_pImpl->database();
 }
 KvDbObjectId KvDbObject::ownerId() const {
   assertReadEnabled();

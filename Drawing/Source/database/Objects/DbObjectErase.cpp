@@ -49,17 +49,13 @@ KvResult KvDbObject::erase(bool erasing) {
   return eOk;
 }
 
-// Nothing could bring the object back, so it leaves the database; whoever holds it keeps it as a new one.
+// Nothing could bring the object back, so it leaves the database.
 void KvDbObjectImpl::removeForGood(KvDbObject* object) {
   const KvDbObjectPtr kept(object);
   object->downgradeOpen();
   if (!isDBRO() || !m_id.isErased()) return setWriteEnabled(true); // a reactor wanted it otherwise
   const KvDbObjectId id = m_id;
-  m_transSavedIn = m_transModifiedIn = 0;
-  m_undoRecordingDisabled = 0;
-  setFlags(0x7FFFF, kInitialFlags);
-  m_id.setNull();
-  m_pExtDictionary = nullptr;
+  becomeNew();
   nameXDataAppsFor(nullptr);
   id->erasePermanently();
   id->setFlags(0, kObjectSameOnDisk);

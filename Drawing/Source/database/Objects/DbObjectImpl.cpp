@@ -41,9 +41,17 @@ void KvDbObjectImpl::setModified(bool modified) {
   if (!modified) setModifiedXData(false);
 }
 
-void KvDbObjectImpl::leaveDatabase() {
+void KvDbObjectImpl::becomeNew() {
+  setFlags(~KvUInt32(kAProxy | kAnnouncing), kInitialFlags);
+  m_transSavedIn = m_transModifiedIn = 0;
+  m_undoRecordingDisabled = 0;
   m_id.setNull();
   m_pExtDictionary = nullptr;
+  m_persistentReactors.clear(); // ids that end with the drawing
+}
+
+void KvDbObjectImpl::leaveDatabase() {
+  becomeNew();
   m_pDatabase = nullptr;
   m_pXData = nullptr; // its applications may be gone
 }

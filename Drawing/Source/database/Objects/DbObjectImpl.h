@@ -92,7 +92,8 @@ public:
   KvDbObjectId& objectId() { return m_id; }
   const KvDbObjectId& objectId() const { return m_id; }
   bool isDBRO() const { return !m_id.isNull(); }
-  KvDbDatabase* database() const { return m_pDatabase; }
+  // An object that has left its drawing still knows it, as long as it lives.
+  KvDbDatabase* database() const { return isDBRO() || !m_pDatabase ? m_pDatabase : formerDatabase(); }
   void setDatabase(KvDbDatabase* database) { m_pDatabase = database; }
   KvDbObjectId ownerId() const;
   void setOwnerId(const KvDbObjectId& owner);
@@ -236,7 +237,9 @@ private:
   static void endWriting(KvDbObject* object);
   static void destroyObject(KvDbObject* object);
   void removeForGood(KvDbObject* object);
-  void leaveDatabase(); // the object lives on without an id
+  void leaveDatabase(); // with all that names its objects
+  void becomeNew();     // whoever holds the object keeps it as one without an id
+  KvDbDatabase* formerDatabase() const;
   static void exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, bool swapExtDict);
   static void exchangeGraphics(KvDbObject* a, KvDbObject* b, KvDbStub* oldOwnerA, KvDbStub* oldOwnerB);
   static void updateOwnedObjects(KvDbObject* owner, const KvDbObjectId& ownerId); // makes it the owner of all it owns

@@ -98,7 +98,7 @@ void KvDbObjectImpl::tellTransient(const KvDbObject* object, Tell tell) {
   const auto snapshot = impl->m_transientReactors;
   for (const KvSmartPtr<KvDbObjectReactor>& reactor : snapshot)
     if (std::as_const(impl->m_transientReactors).contains(reactor))
-      KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(impl->m_pDatabase), [&] { tell(reactor.get()); });
+      KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(impl->database()), [&] { tell(reactor.get()); });
 }
 
 template<class Tell>
@@ -111,7 +111,7 @@ void KvDbObjectImpl::tellPersistent(const KvDbObject* object, Tell tell) {
     if (id == impl->m_id) continue;
     KvDbObjectPtr reactor;
     if (id.openObject(reactor, KvDb::kForNotify, true) != eOk) continue;
-    KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(impl->m_pDatabase), [&] { tell(reactor.get()); });
+    KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(impl->database()), [&] { tell(reactor.get()); });
     reactor->m_pImpl->setNotifyEnabled(false);
   }
 }

@@ -68,7 +68,7 @@ KvResBufPtr KvDbObjectImpl::xData(const KvChar* appName, bool treatLayerNameAsHa
   const auto appendItem = [&](const KvDbXData::Item& item) {
     append(chain, last, KvResBuf::newRb(1001, item.getAppName()));
     for (KvXDataIteratorPtr it = m_pXData->entries(item, treatLayerNameAsHandle); atValue(*it);)
-      append(chain, last, it->readItem(m_pDatabase));
+      append(chain, last, it->readItem(database()));
   };
   KvDbXData::Item item;
   if (appName && *appName) {
@@ -131,11 +131,11 @@ void KvDbObjectImpl::setXData(const KvResBuf* chain, bool treatLayerNameAsHandle
     const KvXDataIteratorPtr writer =
         kvdbNewXDataScratchIterator(&bytes, m_pXData->isInR15Format(), treatLayerNameAsHandle);
     for (chain = chain->next(); chain && !isApp(chain); chain = chain->next())
-      if (bytes.size() < maxSize) writer->writeItem(chain, m_pDatabase);
+      if (bytes.size() < maxSize) writer->writeItem(chain, database());
     if (bytes.size() >= maxSize) {
       const KvError_XdataSizeExceeded error(m_id);
       if (throwOnOverflow) throw error;
-      if (KvDbHostAppServices* host = m_pDatabase ? m_pDatabase->appServices() : nullptr) host->warning(error);
+      if (KvDbHostAppServices* host = database() ? database()->appServices() : nullptr) host->warning(error);
       continue;
     }
     item.size = bytes.size();

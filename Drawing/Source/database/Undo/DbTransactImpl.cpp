@@ -82,16 +82,19 @@ int KvDbDatabase::numActiveTransactions() { return m_pDatabaseImpl->numActiveTra
 
 void KvDbDatabase::endTransaction() {
   KvDbDatabaseImpl* impl = m_pDatabaseImpl;
-  if (impl->m_levels.empty()) return KV_FAIL();
+  if (impl->m_levels.empty() || impl->m_levels.back().isClosing) return KV_FAIL();
   const KvDbDatabasePtr kept(this); // a reactor may let the drawing go
+  const int level = numActiveTransactions();
   KvDbDatabaseImpl::fire_transactionAboutToEnd(this);
+  if (level == 1 && numActiveTransactions() == 1) KvDbDatabaseImpl::fire_endCalledOnOutermostTransaction(this);
+  impl->abortAll(level); // what reactors have started and left open
+  if (numActiveTransactions() < level) return; // one of them has aborted it
+  impl->m_levels.back().isClosing = true;
   std::exception_ptr thrown;
-  if (numActiveTransactions() > 1) {
+  if (level > 1)
     impl->mergeIntoOuterLevel();
-  } else {
-    KvDbDatabaseImpl::fire_endCalledOnOutermostTransaction(this);
+  else
     thrown = impl->releaseAllTransacted();
-  }
   impl->m_levels.pop_back();
   KvDbDatabaseImpl::fire_transactionEnded(this);
   if (thrown) std::rethrow_exception(thrown);
@@ -124,13 +127,15 @@ std::exception_ptr KvDbDatabaseImpl::releaseAllTransacted() {
   m_isGraphicsFlushEnabled = true;
   m_pChangesFlusher.reset();
   while (!m_transactedObjects.empty()) {
-    const KvDbObjectPtr object = std::move(m_transactedObjects.back());
+    KvDbObjectPtr object = std::move(m_transactedObjects.back());
     m_transactedObjects.pop_back();
     try {
       releaseTransacted(object);
     } catch (...) {
       if (!thrown) thrown = std::current_exception();
     }
+    object.release();
+    abortAll(1); // what reactors have started and left open
   }
   lowerLevel(database(), 0); // the list never has the database itself
   setTransactionResident(false);
@@ -158,18 +163,22 @@ void KvDbDatabaseImpl::releaseTransacted(KvDbObject* object) {
 // Every way out leaves the transaction closed.
 void KvDbDatabase::abortTransaction() {
   KvDbDatabaseImpl* impl = m_pDatabaseImpl;
-  if (impl->m_levels.empty()) return KV_FAIL();
+  if (impl->m_levels.empty() || impl->m_levels.back().isClosing) return KV_FAIL();
   const KvDbDatabasePtr kept(this); // a reactor may let the drawing go
+  const int level = numActiveTransactions();
+  impl->m_levels.back().isClosing = true;
   KvDbDatabaseImpl::WayBack wayBack(impl);
   KvDbDatabaseImpl::fire_transactionAboutToAbort(this);
+  impl->abortAll(level); // what reactors have started and left open
   const std::exception_ptr failed = impl->rollBack(impl->m_levels.back().undoStart);
+  impl->abortAll(level);
   const bool isWhole = !failed && !impl->m_levels.back().isUnrecorded;
   for (const KvDbDatabaseImpl::Change& change : impl->m_levels.back().changes) {
     KvDbObjectImpl* changed = KvDbSystemInternals::getImpl(change.object);
     changed->setTransModifiedIn(change.levelBefore);
     changed->setTransSavedIn(-1); // the next change needs an image again
   }
-  if (numActiveTransactions() == 1)
+  if (level == 1)
     wayBack.keep(impl->releaseAllTransacted());
   else if (!isWhole)
     impl->mergeIntoOuterLevel();
