@@ -120,12 +120,12 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   if (impl->isDBRO()) return KvDbObjectId();
   if (!object->isA()) throw KvError(eNotInitialized);
   object->assertWriteEnabled(false, false);
+  kvDbTrackClass(this, object);
   if (handle.isNull()) handle = m_pDatabaseImpl->getNextAvailableHandle();
   KvDbStubExt* pRec = static_cast<KvDbStubExt*>(m_pDatabaseImpl->m_pHandleTree->createObjectId(this, handle));
   KV_ASSERT(pRec);
   if (!pRec) return KvDbObjectId();
   if (pRec->getObjectPtr() || pRec->flags(kObjectLoading)) throw KvError(eDuplicateKey);
-  kvDbTrackClass(this, object);
   impl->nameXDataAppsFor(this);
 
   pRec->bindObject(object);
@@ -139,8 +139,11 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
       KvDbObjectImpl::wrAppendUndo(undo, true);
       impl->setTransSavedIn(numActiveTransactions()); // undo removes it; no image of it is needed at this level
     }
-  } catch (...) {
-    pRec->detachObject();
+  } catch (...) { // the object stays as it was
+    impl->m_id.setNull();
+    impl->m_pDatabase = nullptr;
+    impl->nameXDataAppsFor(nullptr);
+    pRec->setObject(nullptr);
     throw;
   }
   object->setOwnerId(ownerId);
