@@ -36,6 +36,7 @@ TEST_F(LayerTest, layerZeroKeepsItsNameAndStays) {
     EXPECT_EQ(errorCodeOf([&] { open(zero)->setName(name); }), eInvalidInput);
   open(zero)->setName(L"0");
   EXPECT_EQ(open(zero)->erase(), eCannotBeErased);
+  EXPECT_EQ(errorCodeOf([&] { database->initialize(KvDb::kMetric); }), eNotApplicable) << "there would be a second one";
   database->setCLAYER(walls);
   EXPECT_EQ(open(walls)->erase(), eCannotBeErased) << "it is the current one";
   database->setCLAYER(zero);
