@@ -119,8 +119,10 @@ TEST_F(LayerOverrides, damagedGroupsAreNotFound) {
   damage(2, KvResBuf::newRb(1, L"red"));
   EXPECT_FALSE(layer->hasOverrides(left));
   damage(3, KvResBuf::newRb(102, L"?"));
+  layer->setColor(red, right);
   layer->removeColorOverride(left);
   EXPECT_TRUE(layer->hasOverrides(left)) << "nobody knows where it ends";
+  EXPECT_TRUE(layer->hasOverrides(right));
 }
 
 TEST_F(LayerOverrides, comeAndGoWithUndoAndRedo) {

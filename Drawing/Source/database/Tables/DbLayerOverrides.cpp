@@ -79,8 +79,8 @@ void removeViewportOverride(KvDbLayerTableRecord* layer, const KvDbObjectId& vie
   if (xrecord.isNull()) return;
   const KvXDataIteratorPtr it = KvDbXrecordImpl::getImpl(xrecord)->newIterator();
   const KvUInt32 start = seekViewportOverride(*it, viewport, property);
-  while (it->isReadable() && !(it->curRestype() == 102 && it->getString() == L"}")) it->next();
-  if (!it->isReadable()) return;
+  while (it->isReadable() && it->curRestype() != 102) it->next();
+  if (!it->isReadable() || it->getString() != L"}") return; // damaged: the next end is that of another group
   it->next();
   layer->assertWriteEnabled(true, true);
   if (const KvResult refused = xrecord->upgradeOpen(); refused != eOk) throw KvError(refused);
