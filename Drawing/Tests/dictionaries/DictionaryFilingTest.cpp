@@ -37,8 +37,8 @@ protected:
 
 TEST_F(DictionaryFiling, keepsWhatEachFilerNeeds) {
   add(L"a");
-  root->remove(L"a");
   const KvDbObjectId erased = add(L"B"), living = add(L"c");
+  root->remove(L"a");
   erased->setFlags(kErased, kErased); // the dictionary does not know yet
   struct {
     KvDbFiler::FilerType type;

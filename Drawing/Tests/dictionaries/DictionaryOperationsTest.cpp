@@ -189,6 +189,17 @@ TEST_F(DictionaryOperations, extendObjects) {
   EXPECT_FALSE(object->extensionDictionary().isErased());
 }
 
+TEST_F(DictionaryOperations, followTheObjectThatTheyExtendAlsoWhenErased) {
+  const KvDbObjectId first = root->setAt(L"first", KvDbPlaceHolder::createObject());
+  const KvDbObjectId second = root->setAt(L"second", KvDbPlaceHolder::createObject());
+  const KvDbObjectPtr object = first.safeOpenObject(KvDb::kForWrite);
+  object->createExtensionDictionary();
+  object->releaseExtensionDictionary();
+  object->swapIdWith(second);
+  object->createExtensionDictionary();
+  EXPECT_EQ(object->extensionDictionary().safeOpenObject()->ownerId(), second);
+}
+
 TEST_F(DictionaryOperations, extendOnlyWhatIsOpenForWriteInADrawing) {
   const KvDbObjectId id = add(L"object");
   EXPECT_EQ(errorCodeOf([&] { open(id, KvDb::kForRead)->createExtensionDictionary(); }), eNotOpenForWrite);

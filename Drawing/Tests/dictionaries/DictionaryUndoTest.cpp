@@ -102,6 +102,20 @@ TEST_P(DictionaryUndo, leadsBackToEveryState) {
     ASSERT_EQ(state(), states[now]) << "round " << round << ", choice " << what;
   }
 }
+TEST_P(DictionaryUndo, ofAnInnerTransactionBringsBackEntriesOfANewDictionary) {
+  database->startTransaction();
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::createObject();
+  root()->setAt(L"new", dictionary);
+  const KvDbObjectId entry = dictionary->setAt(L"entry", KvDbPlaceHolder::createObject());
+  database->startTransaction();
+  entry.safeOpenObject(KvDb::kForWrite)->erase();
+  dictionary->erase();
+  database->abortTransaction();
+  EXPECT_EQ(dictionary->getAt(L"entry"), entry);
+  EXPECT_FALSE(entry.isErased());
+  database->endTransaction();
+}
+
 INSTANTIATE_TEST_SUITE_P(Seeds, DictionaryUndo, testing::Combine(testing::Range(1, 9), testing::Bool()));
 
 } // namespace

@@ -114,6 +114,22 @@ TEST_F(Undo, historyStaysWhenTheControllerIsFull) {
   EXPECT_TRUE(id.isErased());
 }
 
+TEST_F(Undo, hasNoGapsWhenABlockCannotGoBackToTheController) {
+  database->blockUndoRecording(true);
+  for (KvInt32 colour : {2, 3}) {
+    database->startUndoRecord();
+    setColour(colour);
+  }
+  const KvDbObjectId fresh = add();
+  database->blockUndoRecording(false);
+  open(fresh)->refusal = eNotApplicable;
+  StepsInMemory::isFull = true;
+  EXPECT_EQ(errorCodeOf([&] { database->undo(); }), eNotApplicable);
+  StepsInMemory::isFull = false;
+  EXPECT_EQ(colour(), 3);
+  EXPECT_FALSE(database->hasUndo()) << "parts of the block would lead to states that never were";
+}
+
 TEST_F(Undo, recordsOfUnknownKindAreErrors) {
   for (const KvInt16 code : {-6, 300, 462}) {
     KvStaticRxObject<KvDbMemoryCopyFiler> record;

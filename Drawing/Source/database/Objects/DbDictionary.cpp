@@ -70,7 +70,7 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
   const KvString key = impl->freeKey(name);
   const KvInt64 found = impl->find(key);
   if (found == KvDbDictionaryImpl::kNotFound) {
-    KvDbDictionaryImpl::add(this, key, id, impl->m_items.size());
+    KvDbDictionaryImpl::add(this, key, id, impl->nextPlace());
   } else if (const KvDbObjectId previous = impl->m_items[static_cast<size_t>(found)].val; previous != id) {
     KvDbDictionaryImpl::replace(this, static_cast<size_t>(found), id);
     if (const KvDbObjectPtr replaced = previous.openObject(KvDb::kForWrite); !replaced.isNull()) replaced->erase(true);
@@ -140,8 +140,10 @@ void KvDbDictionary::subClose() {
   KvDbObject::subClose();
   KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
   const KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database());
-  if (!impl->isNewObject() || impl->isKvDbObjectIdsInFlux() || !databaseImpl || databaseImpl->isDatabaseLoading() ||
-      databaseImpl->isPerformingDbUndo())
+  impl->m_isNewToEntries |= impl->isNewObject();
+  if (impl->isUndoing()) return; // what changes now could not be taken back; it is done when the dictionary closes again
+  if (!std::exchange(impl->m_isNewToEntries, false) || impl->isKvDbObjectIdsInFlux() || !databaseImpl ||
+      databaseImpl->isDatabaseLoading() || databaseImpl->isPerformingDbUndo())
     return;
   for (size_t i = 0; i < impl->m_items.size(); ++i) {
     const KvDbDictItem item = impl->m_items[i];

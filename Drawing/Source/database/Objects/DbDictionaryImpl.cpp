@@ -80,6 +80,11 @@ void KvDbDictionaryImpl::removeAt(size_t place) {
   --m_numEntries;
 }
 
+size_t KvDbDictionaryImpl::nextPlace() {
+  while (!m_items.empty() && m_items.back().isHole()) m_items.pop_back();
+  return m_items.size();
+}
+
 void KvDbDictionaryImpl::setId(size_t place, const KvDbObjectId& id) {
   KvDbObjectId& stored = m_items[place].val;
   if (m_idsIndexed.exchange(false)) {

@@ -42,6 +42,7 @@ private:
   void append(const KvString& key, const KvDbObjectId& id); // the index is made anew later
   void insert(const KvString& key, const KvDbObjectId& id, size_t place);
   void removeAt(size_t place);
+  size_t nextPlace(); // after the last entry: holes there are given up
   void setId(size_t place, const KvDbObjectId& id);
   void sort() const;
   void indexIds() const;
@@ -67,6 +68,7 @@ private:
   KvInt32 m_anonymousNames = 0;
   KvDb::DuplicateRecordCloning m_mergeStyle = KvDb::kDrcIgnore;
   bool m_isHard = false;
+  bool m_isNewToEntries = false; // which do not know it as their owner and reactor yet
   friend class KvDbDictionary;
   friend class DictionaryIterator;
 };

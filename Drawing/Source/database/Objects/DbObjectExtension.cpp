@@ -18,6 +18,7 @@ void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
   if (!id.isErased()) return;
   KvDbDictionaryPtr dictionary = id.openObject(KvDb::kForWrite, true);
   if (!dictionary.isNull()) {
+    if (dictionary->ownerId() != impl->m_id) dictionary->setOwnerId(impl->m_id); // the object has got another id meanwhile
     dictionary->assertWriteEnabled();
     dictionary->erase(false);
     KvDbDictionaryImpl::clearItems(dictionary);

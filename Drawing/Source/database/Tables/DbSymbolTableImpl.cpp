@@ -160,7 +160,8 @@ void KvDbSymbolTableImpl::append(KvDbSymbolTable* table, const KvDbObjectId& id)
 }
 
 void KvDbSymbolTableImpl::takeOff(KvDbSymbolTable* table, const KvDbObjectId& id) {
-  const long position = KvDbSymbolTableImpl::getIndexById(id);
+  const bool isLast = !m_items.empty() && m_items.back() == id;
+  const long position = isLast ? static_cast<long>(m_items.size()) - 1 : KvDbSymbolTableImpl::getIndexById(id);
   if (position < 0) return;
   wrUndo(table, kUndoRemoved, id);
   clearItem(static_cast<size_t>(position));

@@ -150,9 +150,14 @@ void KvDbUndoFilerImpl::open(const Segment& segment) {
 void KvDbUndoFilerImpl::putBack(const std::vector<Segment>& replayed, bool wasOpen) {
   for (size_t i = replayed.size(); i-- > 0;) {
     open(replayed[i]);
-    if (i > 0 || !wasOpen) pushToController(replayed[i].end + KvInt64(sizeof m_lastRecord)); // nothing has been written
+    if (i == 0 && wasOpen) return;
+    try {
+      pushToController(replayed[i].end + KvInt64(sizeof m_lastRecord)); // nothing has been written
+    } catch (...) {
+      return i == 0 ? open(replayed[i]) : clear(-1); // a history with a gap would lead to states that never were
+    }
   }
-  if (!wasOpen) emptyStream();
+  emptyStream();
 }
 
 int KvDbUndoFilerImpl::numMarks() const {

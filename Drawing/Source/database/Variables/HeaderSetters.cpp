@@ -28,7 +28,7 @@ namespace {
 // TEXTSIZE and the prior size of the current text style change together. Each has a record of its own for undo.
 void KvDbDatabase::setTEXTSIZE(double value) {
   double& stored = m_pDatabaseImpl->m_TEXTSIZE;
-  if (std::abs(value - stored) <= 1e-10) return;
+  if (stored == value || (!isUndoing() && std::abs(value - stored) <= 1e-10)) return;
   if (isUndoing()) return changeHeaderVariable(*this, kVariable_TEXTSIZE, stored, value);
   KvSysVarValidator<double>(this, kVariable_TEXTSIZE.name, value).validateGreater(0);
   KvDbTextStyleTableRecordPtr style;
