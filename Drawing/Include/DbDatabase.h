@@ -144,9 +144,11 @@ public:
   virtual bool usingCoreOnly() const { return false; } // true: it does without the entity module
   virtual KvString originalFilename() const;
   virtual KvString getFilename() const;
+  KvString classDxfName(const KvRxClass* cls) const; // under which DXF files of the drawing know it
 
 protected:
   KvDbDatabase();
+  KvResult subErase(bool) override { return eCannotBeErased; }
 
 private:
   KvDbDatabaseImpl* m_pDatabaseImpl; // the same record, typed

@@ -204,6 +204,7 @@ KvDbAuditInfo* KvDbDatabase::auditInfo() const { return m_pDatabaseImpl->recover
 KvDb::SaveType KvDbDatabase::originalFileType() const { return m_pDatabaseImpl->m_originalFileType; }
 KvString KvDbDatabase::originalFilename() const { return m_pDatabaseImpl->m_originalFileName; }
 KvString KvDbDatabase::getFilename() const { return m_pDatabaseImpl->m_fileName; }
+KvString KvDbDatabase::classDxfName(const KvRxClass* cls) const { return cls->dxfName(); }
 
 KvDb::DwgVersion KvDbDatabase::originalFileVersion(KvDb::MaintReleaseVer* maintRelease) const {
   if (maintRelease) *maintRelease = m_pDatabaseImpl->m_originalMaintRelease;

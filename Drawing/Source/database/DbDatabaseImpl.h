@@ -13,11 +13,19 @@
 #include <deque>
 #include <exception>
 #include <memory>
+#include <set>
 
 class KvDbAuditInfo;
 class KvHandleTree;
 class KvRxClassesDictionaryImpl;
 class TransChangesFlusher;
+
+struct KvDwgWatermark { // what a program leaves in the files that it saves
+  struct Product {
+    KvUInt8 version[4] = {}; // the first is 0 when there is none
+    KvAnsiString text;
+  };
+};
 
 class KvDbDatabaseImpl : public KvDbObjectImpl, public KvDimensionInfo, public KvHeaderVariables {
 public:
@@ -65,6 +73,13 @@ public:
   void setRecoverInfo(KvDbAuditInfo* info) { m_pRecoverInfo = info; }
   bool isExclusiveReadingEnabled() const { return m_isExclusiveReadingEnabled; }
   void setExclusiveReadingEnabled(bool enable) { m_isExclusiveReadingEnabled = enable; }
+  KvDwgWatermark::Product getDwgFileWasSavedByKvgSoftware() const { return m_watermark; }
+  void setDwgFileWasSavedByKvgSoftware(const KvDwgWatermark::Product& product) { m_watermark = product; }
+  // Annotative objects that are put together again after loading
+  const std::set<KvDbObjectId>& recomposeSet() const { return m_recomposeSet; }
+  bool isRecomposed(const KvDbObjectId& id) const { return m_recomposeSet.contains(id); }
+  void addToRecompose(const KvDbObjectId& id) { m_recomposeSet.insert(id); }
+  void clearRecomposeSet() { m_recomposeSet.clear(); }
   // The block of check values in the header of a DWG file. It says nothing, but has its place.
   static void dwgOutChecksum(KvDbDwgFiler* filer);
   static void dwgInChecksum(KvDbDwgFiler* filer); // also when the file ends within it
@@ -301,6 +316,8 @@ private:
   KvDb::MaintReleaseVer m_maintRelease = KvDb::kMReleaseCurrent, m_originalMaintRelease = KvDb::kMReleaseCurrent;
   KvDb::SaveType m_originalFileType = KvDb::kUnknown;
   KvString m_fileName, m_originalFileName;
+  KvDwgWatermark::Product m_watermark;
+  std::set<KvDbObjectId> m_recomposeSet;
 
   // settings that are reached by name only
   KvString m_userTexts[5];

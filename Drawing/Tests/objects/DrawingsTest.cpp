@@ -52,6 +52,12 @@ TEST_F(KvTestHost, traceDataTravelsWithADrawing) {
   EXPECT_TRUE(storage->isModified() && storage->getTraceStorageData().isEmpty());
 }
 
+TEST_F(KvTestHost, aDrawingIsNotErased) {
+  const KvDbDatabasePtr drawing = KvDbDatabase::createObject();
+  EXPECT_EQ(drawing->erase(), eCannotBeErased);
+  EXPECT_TRUE(drawing->isDBRO());
+}
+
 TEST_F(KvTestHost, theBlockOfCheckValuesHasItsSizeInEachVersion) {
   struct Filer : KvStaticRxObject<KvDbMemoryCopyFiler> {
     explicit Filer(int number) : version(static_cast<KvDb::DwgVersion>(number)) {}
