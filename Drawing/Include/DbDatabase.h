@@ -107,6 +107,7 @@ public:
 
   // --- undo. A host opens a step before each command; undo and redo take whole steps back and do them again. When something
   // throws on the way, the drawing and its history are as they were before. Within a transaction none of these does anything.
+  // Each transaction is a step in a drawing whose host has never opened one.
   void startUndoRecord();
   bool hasUndo() const;
   void undo(); // eNothingToUndo when there is no step

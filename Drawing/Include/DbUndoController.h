@@ -1,6 +1,7 @@
 // KvDbUndoController: keeps the finished undo steps of a drawing, each as one segment of bytes, in memory or in a file.
-// The host gives each drawing its own in KvDbHostAppServices::newUndoController and decides there how many steps it
-// keeps; without one only the newest step can be undone. Segments mean something to the running process only.
+// The host makes a new one at each call of KvDbHostAppServices::newUndoController, since a drawing has one for undo and one
+// for redo, and decides there how many steps it keeps; without one only the newest step can be undone. Segments mean something
+// to the running process only.
 #pragma once
 
 #include "KvRxIterator.h"

@@ -244,6 +244,7 @@ private:
   KvSmartPtr<KvDbUndoFilerImpl> m_pUndoFiler;
   KvDbUndoFilerImpl* m_pReplayedFiler = nullptr; // by undo or redo, while m_pUndoFiler records
   KvInt32 m_undoStep = 0;
+  bool m_hasHostSteps = false; // else each outermost transaction is a step: one that nobody ends would grow for ever
   WayBack* m_pWayBack = nullptr;
   mutable KvArray<KvDbDatabaseReactor*, KvMemoryAllocator<KvDbDatabaseReactor*>> m_reactors;
   KvArray<KvDbTransactionReactor*, KvMemoryAllocator<KvDbTransactionReactor*>> m_transactionReactors;

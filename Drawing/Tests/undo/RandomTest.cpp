@@ -109,14 +109,19 @@ protected:
   }
 
   // --- steps. The controller keeps `limit` of them beside the open one.
-  void begin(History& history, const Model& state, History::Kind kind = History::kPlain) {
+  void end(History& history) {
     while (history.steps.size() > limit) history.steps.pop_front();
+    history.isOpen = false;
+  }
+  void begin(History& history, const Model& state, History::Kind kind = History::kPlain) {
+    end(history);
     history.steps.push_back({state, kind});
     history.isOpen = true;
   }
   void startStep(History::Kind kind = History::kPlain) {
     begin(undo, model, kind);
     redo = {};
+    hasSteps = true;
   }
   void noteChange(const Model& before) {
     if (!undo.isOpen) begin(undo, before);
@@ -294,6 +299,10 @@ protected:
 
   void changeLevel() {
     if (level.empty() || oneIn(3)) {
+      if (level.empty() && !hasSteps) {
+        disk = {};
+        end(undo);
+      }
       try {
         database->startTransaction();
         level.push_back({model, undo});
@@ -367,6 +376,7 @@ protected:
   std::vector<ShapePtr> held;
   Model model;
   History undo, redo;
+  bool hasSteps = false; // of the host's own, else each transaction is one
   struct Saved {
     Model model;
     History undo;

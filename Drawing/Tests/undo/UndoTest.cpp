@@ -75,6 +75,22 @@ TEST_F(Undo, ofATransactionWorksWhenRecordingBeganInIt) {
   EXPECT_EQ(colour(), 1);
 }
 
+TEST_F(Undo, takesTransactionsAsStepsWhereTheHostOpensNone) {
+  createDrawing(100);
+  id = add();
+  for (const KvInt32 value : {2, 3}) {
+    database->startTransaction();
+    setColour(value);
+    database->endTransaction();
+  }
+  database->undo();
+  EXPECT_EQ(colour(), 2);
+  database->undo();
+  EXPECT_EQ(colour(), 0);
+  database->redo();
+  EXPECT_EQ(colour(), 2);
+}
+
 TEST_F(Undo, restoresSettingsAlsoAfterTheDrawingItselfWasRecorded) {
   database->startUndoRecord();
   database->assertWriteEnabled(true, true);

@@ -24,6 +24,7 @@ const KvDbUndoController* kvdbGetUndoController(KvDbDatabase* database) {
 
 void KvDbDatabase::startUndoRecord() {
   if (numActiveTransactions() > 0 || m_pDatabaseImpl->isPerformingDbUndo()) return;
+  m_pDatabaseImpl->m_hasHostSteps = true;
   if (KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getDbUndoFiler(this, true)) undo->beginStep();
 }
 

@@ -61,9 +61,8 @@ void KvDbUndoFilerImpl::writeObjectRecord(KvDbObject* object, bool full) {
 // A record without data begins the step, so that one in which nothing changed is undone as a step too.
 KvInt64 KvDbUndoFilerImpl::beginStep() {
   dropCutRecord();
-  const bool wasOpen = m_lastRecord >= 0;
-  if (wasOpen) finishStep();
-  emptyStream();
+  const bool wasOpen = isStepOpen();
+  endStep();
   try {
     writeHead(database()->objectId(), kPartial);
   } catch (...) {
@@ -71,8 +70,14 @@ KvInt64 KvDbUndoFilerImpl::beginStep() {
     throw;
   }
   redoFiler.release();
-  KvDbDatabaseImpl::getImpl(database())->forgetSavedImages();
   return m_lastRecord;
+}
+
+void KvDbUndoFilerImpl::endStep() {
+  dropCutRecord();
+  if (isStepOpen()) finishStep();
+  emptyStream();
+  KvDbDatabaseImpl::getImpl(database())->forgetSavedImages();
 }
 
 void KvDbUndoFilerImpl::dropCutRecord() {
