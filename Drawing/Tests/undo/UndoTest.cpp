@@ -122,6 +122,20 @@ TEST_F(Undo, historyIsForgottenButAnOpenTransactionIsNot) {
   EXPECT_FALSE(database->hasUndo());
 }
 
+TEST_F(Undo, ofAHeldObjectNeedsANewImageOnceTheHistoryIsForgotten) {
+  const KvDbObjectId other = add();
+  database->startUndoRecord();
+  const ShapePtr held = open(id);
+  held->changePoints() = {1};
+  database->startTransaction();
+  open(other)->setColour(2);
+  database->clearUndo();
+  database->endTransaction();
+  held->changePoints() = {2};
+  database->undo();
+  EXPECT_EQ(held->points(), std::vector<double>({1}));
+}
+
 TEST_F(Undo, historyStaysWhenTheControllerIsFull) {
   StepsInMemory::isFull = true;
   EXPECT_EQ(errorCodeOf([&] { database->startUndoRecord(); }), eWriteFailed);

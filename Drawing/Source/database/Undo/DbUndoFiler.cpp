@@ -183,9 +183,9 @@ void KvDbUndoFilerImpl::clear(KvInt64 keepFrom) {
   dropCutRecord();
   if (!m_pController.isNull() && m_pController->hasData()) m_pController->clearData();
   redoFiler.release();
+  KvDbDatabaseImpl::getImpl(database())->forgetSavedImages();
   if (keepFrom < 0) {
     forgetDiffs();
-    KvDbDatabaseImpl::getImpl(database())->forgetSavedImages();
     return emptyStream();
   }
   m_option = KvDbUndoController::kDefault;
