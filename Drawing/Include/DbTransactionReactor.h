@@ -1,4 +1,5 @@
-// KvDbTransactionReactor: follows the transactions of one database. Added twice, it hears each event twice.
+// KvDbTransactionReactor: follows the transactions of one database. Added twice, it hears each event twice. A transaction that
+// is not to end may be aborted in transactionAboutToEnd and endCalledOnOutermostTransaction; from then on it cannot be stopped.
 #pragma once
 
 #include "KvRxDefs.h"

@@ -134,7 +134,7 @@ public:
   static KvResult openStubLocked(KvDbDatabase* database, KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode,
                                  bool openErased);
 
-  // --- closing
+  // --- another object behind the id; see KvDbObject::handOverTo
   static void handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bool keepXData, bool keepExtDict, bool updateOwnedIds);
 
   // --- notifications: transient reactors in order, then persistent ones
