@@ -61,7 +61,8 @@ void KvDbDatabase::startTransaction() {
   KvDbDatabaseImpl::fire_transactionAboutToStart(this);
   KvDbDatabaseImpl::getDbUndoFiler(this, true);
   KvDbUndoFilerImpl* undo = m_pDatabaseImpl->existingUndoFiler(); // recording may be switched on later
-  if (undo && numActiveTransactions() == 0 && !m_pDatabaseImpl->m_hasHostSteps && !m_pDatabaseImpl->isPerformingDbUndo())
+  if (undo && numActiveTransactions() == 0 && !m_pDatabaseImpl->m_hasHostSteps &&
+      !m_pDatabaseImpl->isPerformingDbUndo())
     undo->endStep();
   m_pDatabaseImpl->m_levels.push_back({{}, undo ? undo->levelStart() : 0});
   try {
