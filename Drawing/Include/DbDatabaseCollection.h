@@ -10,8 +10,8 @@
 class KvDbDatabaseCollection : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbDatabaseCollection);
-  // In the order of their creation, since the collection was made. While an iterator lives, other threads wait before they
-  // create or let go a drawing. Its next() is true for every step, also the one past the last drawing.
+  // In the order of their creation, since the collection was made. The iterator keeps those ahead of it alive;
+  // its next() is true for every step, also the one past the last drawing.
   virtual KvSmartPtr<KvRxIterator> newIterator() = 0;
   virtual int count() = 0;
 };

@@ -24,8 +24,9 @@ TEST_F(KvTestHost, listsTheDrawingsThatLive) {
     EXPECT_EQ(it->object(), first);
     EXPECT_TRUE(it->next());
     EXPECT_EQ(it->object(), second);
-    second.release(); // by the thread that holds the iterator
-    EXPECT_TRUE(it->done() && !it->next() && it->object().isNull());
+    second.release(); // the iterator keeps it until it has passed
+    EXPECT_EQ(drawings->count(), 2);
+    EXPECT_TRUE(it->next() && it->done() && it->object().isNull());
   }
   EXPECT_EQ(drawings->count(), 1);
   const KvRxObjectPtr held = drawings->newIterator()->object();

@@ -36,20 +36,24 @@ private:
   } m_listener;
 };
 
+// Over the drawings that lived when it was made. It keeps them alive and no lock: its thread may create drawings and let them
+// go meanwhile, and so may others.
 class DrawingIterator : public KvRxIterator {
 public:
-  explicit DrawingIterator(Drawings* drawings) : m_lock(drawings->mutex), m_list(drawings->list) {}
-  bool done() const override { return m_place >= m_list.size(); } // its own thread may let drawings go meanwhile
+  explicit DrawingIterator(Drawings* drawings) {
+    const KvMutexAutoLock lock(drawings->mutex);
+    m_list.assign(drawings->list.begin(), drawings->list.end());
+  }
+  bool done() const override { return m_place >= m_list.size(); }
   bool next() override {
     if (done()) return false;
-    ++m_place;
+    m_list[m_place++].release();
     return true;
   }
   KvRxObjectPtr object() const override { return done() ? KvRxObjectPtr() : KvRxObjectPtr(m_list[m_place]); }
 
 private:
-  KvMutexAutoLock m_lock;
-  const std::vector<KvDbDatabase*>& m_list;
+  std::vector<KvDbDatabasePtr> m_list;
   size_t m_place = 0;
 };
 
