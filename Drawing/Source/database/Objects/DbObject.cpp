@@ -17,7 +17,7 @@ KvDbObject::~KvDbObject() { delete m_pImpl; }
 void KvDbObject::addRef() { ++m_pImpl->m_nRefCounter; }
 long KvDbObject::numRefs() const { return m_pImpl->m_nRefCounter; }
 
-void KvDbObject::release() {
+[[gnu::flatten]] void KvDbObject::release() { // called as often as objects are opened
   KvDbObjectImpl* pImpl = m_pImpl;
   KV_ASSERT((pImpl->m_nRefCounter > 0));
   const KvDbDatabaseImpl* database = pImpl->isDBRO() ? KvDbDatabaseImpl::getImpl(pImpl->m_pDatabase) : nullptr;

@@ -232,10 +232,10 @@ private:
   void changeXDataEntries(Change change);
   static void announceFirstChange(KvDbObject* object);
   static void releaseObject(KvDbObject* object);
-  static void releaseAmongThreads(KvDbObject* object);
+  [[gnu::noinline]] static void releaseAmongThreads(KvDbObject* object);
   static void downgrade(KvDbObject* object);
-  static void endWriting(KvDbObject* object);
-  static void destroyObject(KvDbObject* object);
+  [[gnu::noinline]] static void endWriting(KvDbObject* object);
+  [[gnu::noinline]] static void destroyObject(KvDbObject* object);
   void removeForGood(KvDbObject* object);
   void leaveDatabase(); // with all that names its objects
   void becomeNew();     // whoever holds the object keeps it as one without an id

@@ -111,7 +111,7 @@ KvDbObjectId KvDbObjectId::forwardedForOpening() const {
   return id;
 }
 
-KvResult KvDbObjectId::openObject(KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased) const {
+[[gnu::flatten]] KvResult KvDbObjectId::openObject(KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased) const {
   if (m_pStub) {
     const KvDbStubExt* stub = static_cast<KvDbStubExt*>(m_pStub);
     KvRxObject* object = stub->getObjectPtr();
@@ -126,7 +126,7 @@ KvResult KvDbObjectId::openObject(KvDbObjectPtr& result, KvDb::OpenMode mode, bo
   return openSpecial(result, mode, openErased);
 }
 
-KvResult KvDbObjectId::openSpecial(KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased) const {
+[[gnu::noinline]] KvResult KvDbObjectId::openSpecial(KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased) const {
   if (!m_pStub) {
     result = nullptr;
     return eNullObjectId;
