@@ -156,12 +156,6 @@ void setLinetypeByName(KvDbLayerTableRecord* layer, const KvString& name, KvDbDx
 bool dxfInBasicGroup(KvDbLayerTableRecord* layer, int code, KvDbDxfFiler* filer) {
   Impl* impl = Impl::getImpl(layer);
   switch (code) {
-  case 2:
-    impl->restoreName(filer->rdString());
-    return true;
-  case 70:
-    impl->setFlags(static_cast<KvUInt8>(filer->rdInt16()));
-    return true;
   case 62: {
     KvInt16 index = filer->rdInt16();
     impl->m_isOff = index < 0;
@@ -174,7 +168,7 @@ bool dxfInBasicGroup(KvDbLayerTableRecord* layer, int code, KvDbDxfFiler* filer)
     setLinetypeByName(layer, filer->rdString(), filer);
     return true;
   default:
-    return false;
+    return impl->dxfInNameOrFlags(filer, code);
   }
 }
 

@@ -187,13 +187,11 @@ void writeDash(KvDbDxfFiler* filer, const Dash& dash) {
 
 bool readHead(KvDbDxfFiler* filer, int code, Impl& impl) { // false: another group
   switch (code) {
-  case 2: impl.restoreName(filer->rdString()); return true;
-  case 70: impl.setFlags(static_cast<KvUInt8>(filer->rdInt16())); return true;
   case 3: impl.m_comments = filer->rdString(); return true;
   case 72: impl.m_alignment = static_cast<char>(filer->rdInt16()); return true;
   case 40: impl.setPatternLength(filer->rdDouble()); return true;
   case 73: return true; // the dashes themselves tell how many there are
-  default: return false;
+  default: return impl.dxfInNameOrFlags(filer, code);
   }
 }
 

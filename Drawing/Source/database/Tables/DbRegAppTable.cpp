@@ -73,20 +73,14 @@ KvResult KvDbRegAppTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   KvDbRegAppTableRecordImpl* pImpl = KvDbRegAppTableRecordImpl::getImpl(this);
   bool hasName = false, hasFlags = false;
   while (!filer->atEOF()) {
-    switch (filer->nextItem()) {
-    case 2:
-      pImpl->restoreName(filer->rdString());
-      hasName = true;
-      break;
-    case 70:
-      pImpl->setFlags(static_cast<KvUInt8>(filer->rdInt16()));
-      hasFlags = true;
-      break;
-    case 71:
+    const int code = filer->nextItem();
+    hasName |= code == 2;
+    hasFlags |= code == 70;
+    if (code == 71) {
       pImpl->m_UnkUInt8 = static_cast<KvUInt8>(filer->rdInt16());
       KV_ASSERT_ONCE(pImpl->m_UnkUInt8 == 1);
-      break;
-    default: KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+    } else if (!pImpl->dxfInNameOrFlags(filer, code)) {
+      KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
     }
   }
   return !hasName ? eInvalidName : !hasFlags ? eNoFlagsGroup : eOk;
@@ -95,10 +89,6 @@ KvResult KvDbRegAppTableRecord::dxfInFields(KvDbDxfFiler* filer) {
 KvResult KvDbRegAppTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
   assertWriteEnabled(true, true);
   KvDbRegAppTableRecordImpl* impl = KvDbRegAppTableRecordImpl::getImpl(this);
-  while (!filer->atEndOfObject() && !filer->atExtendedData()) {
-    const int code = filer->nextItem();
-    if (code == 2) impl->restoreName(filer->rdString());
-    if (code == 70) impl->setFlags(static_cast<KvUInt8>(filer->rdInt16()));
-  }
+  while (!filer->atEndOfObject() && !filer->atExtendedData()) impl->dxfInNameOrFlags(filer, filer->nextItem());
   return eOk;
 }

@@ -132,6 +132,14 @@ void KvDbSymbolTableRecordImpl::setFlags(KvUInt16 val) {
   m_recordFlags = static_cast<KvUInt8>(val);
 }
 
+bool KvDbSymbolTableRecordImpl::dxfInNameOrFlags(KvDbDxfFiler* filer, int code) {
+  switch (code) {
+  case 2: restoreName(filer->rdString()); return true;
+  case 70: setFlags(static_cast<KvUInt8>(filer->rdInt16())); return true;
+  default: return false;
+  }
+}
+
 bool KvDbSymbolTableRecordImpl::hasXData(KvDb::DwgVersion version, int filerType) const {
   return version > KvDb::vAC12 && KvDbObjectImpl::hasXData(version, filerType);
 }

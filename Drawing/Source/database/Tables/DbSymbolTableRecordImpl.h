@@ -25,6 +25,7 @@ public:
 #undef KV_RECORD_FLAG
   virtual KvUInt16 flags() const { return m_recordFlags; }
   virtual void setFlags(KvUInt16 flags); // as files hold them
+  bool dxfInNameOrFlags(KvDbDxfFiler* filer, int code); // groups 2 and 70 of every record; false: another group
 
   // --- external references: the block from whose drawing the record comes
   static KvDbObjectId xRefBlockId(const KvDbSymbolTableRecord* record);

@@ -87,9 +87,8 @@ void writeFields(KvDbDxfFiler* filer, const Impl& impl) {
 }
 
 bool readField(KvDbDxfFiler* filer, Impl& impl) { // false: another group, which is passed over
-  switch (filer->nextItem()) {
-  case 2: impl.restoreName(filer->rdString()); return true;
-  case 70: impl.setFlags(static_cast<KvUInt8>(filer->rdInt16())); return true;
+  const int code = filer->nextItem();
+  switch (code) {
   case 40: impl.setTextSize(filer->rdDouble()); return true;
   case 41: impl.setXScale(filer->rdDouble()); return true;
   case 50: impl.setObliquingAngle(filer->rdAngle()); return true;
@@ -97,7 +96,7 @@ bool readField(KvDbDxfFiler* filer, Impl& impl) { // false: another group, which
   case 42: impl.m_priorSize = filer->rdDouble(); return true;
   case 3: impl.setFileName(filer->rdString()); return true;
   case 4: impl.setBigFontFileName(filer->rdString()); return true;
-  default: return false;
+  default: return impl.dxfInNameOrFlags(filer, code);
   }
 }
 
