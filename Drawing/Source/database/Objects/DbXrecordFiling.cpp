@@ -8,7 +8,6 @@
 namespace {
 
 constexpr KvDb::DwgVersion kLastWithAnsiText = KvDb::vAC18;
-constexpr int kEndOfList = -1;
 
 KvDbObjectId idOf(KvDbFiler* filer, const KvDbHandle& handle) {
   KvDbDatabase* database = filer->database();
@@ -72,7 +71,7 @@ void KvDbXrecord::dwgOutFields(KvDbDwgFiler* filer) const {
     KvResult status = eOk; // damaged data end here; the audit of the drawing reports them
     for (KvResBufPtr item = rbChain(filer->database(), &status); !item.isNull(); item = item->next())
       kvdbDwgOutResBufChain(filer, item);
-    kvdbDwgOutResBufChain(filer, KvResBuf::newRb(kEndOfList));
+    kvdbDwgOutResBufChain(filer, KvResBuf::newRb(KvResBuf::kDxfEnd));
   } else if (impl->m_isAnsi == wantsAnsi) {
     kvdbDwgOutBytes(filer, impl->m_items);
   } else {
@@ -89,7 +88,7 @@ KvResult KvDbXrecord::dwgInFields(KvDbDwgFiler* filer) {
   if (filer->filerType() != KvDbFiler::kFileFiler) impl->m_translatesReferences = filer->rdBool();
   if (impl->usesItemList(filer)) {
     KvResBufPtr first, last;
-    for (KvResBufPtr item; (item = kvdbDwgInResBufChain(filer))->restype() != kEndOfList; last = item)
+    for (KvResBufPtr item; (item = kvdbDwgInResBufChain(filer))->restype() != KvResBuf::kDxfEnd; last = item)
       last.isNull() ? first = item : last->setNext(item);
     impl->m_items.clear();
     impl->append(first);
