@@ -7,7 +7,7 @@
 #include "Gi/KvGiViewportDraw.h"
 #include "Gs/KvGsCache.h"
 #include "KvGiInit.h"
-#include <iterator>
+#include "root/KvRxClassList.h"
 
 KV_NO_CONS_DEFINE_MEMBERS(KvGiDrawable, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvGsCache, KvRxObject);
@@ -22,27 +22,8 @@ KV_NO_CONS_DEFINE_MEMBERS(KvGiViewportDraw, KvGiCommonDraw);
 
 KvResult KvGiDrawable::getGeomExtents(KvGeExtents3d&) const { return eNotImplemented; }
 
-namespace {
+using GiClasses = KvRxClassList<KvGiDrawable, KvGsCache, KvGsModel, KvGiDrawableTraits, KvGiSubEntityTraits, KvGiLayerTraits,
+                                KvGiLinetypeTraits, KvGiTextStyleTraits, KvGiCommonDraw, KvGiViewportDraw>;
 
-struct Registration {
-  void (*start)();
-  void (*stop)();
-};
-template<class X> constexpr Registration registered = {&X::rxInit, &X::rxUninit};
-
-constexpr Registration kClasses[] = { // parents first
-    registered<KvGiDrawable>,       registered<KvGsCache>,           registered<KvGsModel>,
-    registered<KvGiDrawableTraits>, registered<KvGiSubEntityTraits>, registered<KvGiLayerTraits>,
-    registered<KvGiLinetypeTraits>, registered<KvGiTextStyleTraits>,
-    registered<KvGiCommonDraw>,     registered<KvGiViewportDraw>,
-};
-
-} // namespace
-
-void kvGiInitialize() {
-  for (const Registration& cls : kClasses) cls.start();
-}
-
-void kvGiUninitialize() {
-  for (auto cls = std::rbegin(kClasses); cls != std::rend(kClasses); ++cls) cls->stop();
-}
+void kvGiInitialize() { GiClasses::init(); }
+void kvGiUninitialize() { GiClasses::uninit(); }

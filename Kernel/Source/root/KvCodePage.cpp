@@ -74,6 +74,7 @@ static_assert(kPageCount == kCpInternal + 1);
 
 bool isInTable(KvCodePageId page) { return page > kCpUndefined && page < kPageCount; }
 bool isUtf8(KvCodePageId page) { return page == kCpUtf8 || page == kCpInternal; }
+bool isUnicodePage(KvCodePageId page) { return isUtf8(page) || page == kCpUtf16; }
 
 // Made when the page is first used, then only read, by any thread; kept to the end of the process.
 const KvCodePageTable& tableOf(KvCodePageId page) {
@@ -182,15 +183,15 @@ KvAnsiString::KvAnsiString(const KvString& text, KvCodePageId page)
 
 KvResult KvCharMapper::unicodeToCodepage(KvChar ch, KvCodePageId page, KvUInt16& code) {
   const KvUInt32 value = static_cast<KvUInt32>(ch);
-  const bool isOwnCode = value < 0x80 || ((isUtf8(page) || page == kCpUtf16) && value < 0x10000);
-  const KvUInt16 found = isOwnCode ? static_cast<KvUInt16>(value) : isUtf8(page) || page == kCpUtf16 ? 0 : tableOf(page).code(ch);
+  const bool isOwnCode = value < 0x80 || (isUnicodePage(page) && value < 0x10000);
+  const KvUInt16 found = isOwnCode ? static_cast<KvUInt16>(value) : isUnicodePage(page) ? 0 : tableOf(page).code(ch);
   if (!found && value) return eInvalidInput;
   code = found;
   return eOk;
 }
 
 KvResult KvCharMapper::codepageToUnicode(KvUInt16 code, KvCodePageId page, KvChar& ch) {
-  const KvChar found = code < 0x80 || isUtf8(page) || page == kCpUtf16 ? code : tableOf(page).character(code);
+  const KvChar found = code < 0x80 || isUnicodePage(page) ? code : tableOf(page).character(code);
   if (!found && code) return eInvalidInput;
   ch = found;
   return eOk;
@@ -199,12 +200,6 @@ KvResult KvCharMapper::codepageToUnicode(KvUInt16 code, KvCodePageId page, KvCha
 int KvCharMapper::acadCpToAnsiCp(KvCodePageId page) { return isInTable(page) ? kPages[page].ansi : 0; }
 
 namespace {
-
-int hexDigit(KvChar ch) {
-  if (kvIsDigit(ch)) return ch - L'0';
-  const KvChar upper = kvToUpper(ch);
-  return upper >= L'A' && upper <= L'F' ? upper - L'A' + 10 : -1;
-}
 
 // The character of the escape that begins at `text`, 0 when there is none; `length` is that of the escape.
 KvChar escapedCharacter(const KvChar* text, int& length) {
@@ -216,7 +211,7 @@ KvChar escapedCharacter(const KvChar* text, int& length) {
   length = isUnicode ? 3 : 4;
   KvUInt16 code = 0;
   for (const int end = length + 4; length < end; ++length) {
-    const int digit = hexDigit(text[length]);
+    const int digit = kvHexDigit(text[length]);
     if (digit < 0) return 0;
     code = static_cast<KvUInt16>(code << 4 | digit);
   }

@@ -2,22 +2,11 @@
 
 #include "KvCaseMapping.h"
 
-namespace {
-
-int hexDigit(KvChar ch) { // -1 for anything else
-  if (ch >= L'0' && ch <= L'9') return ch - L'0';
-  if (ch >= L'A' && ch <= L'F') return ch - L'A' + 10;
-  if (ch >= L'a' && ch <= L'f') return ch - L'a' + 10;
-  return -1;
-}
-
-} // namespace
-
 KvDbHandle::KvDbHandle(const KvString& hexText) : m_value(0) {
   const KvChar* p = hexText.c_str();
   while (kvIsSpace(*p)) ++p;
   KvUInt64 value = 0;
-  for (int digit; (digit = hexDigit(*p)) >= 0; ++p) {
+  for (int digit; (digit = kvHexDigit(*p)) >= 0; ++p) {
     if (value >> 60) return; // a 17th digit
     value = value << 4 | static_cast<KvUInt64>(digit);
   }

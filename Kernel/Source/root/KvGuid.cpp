@@ -1,5 +1,6 @@
 #include "KvGuid.h"
 
+#include "KvCaseMapping.h"
 #include "KvError.h"
 #include <sys/random.h>
 
@@ -8,11 +9,10 @@ namespace {
 // The text, with the number of the byte that each pair of digits shows.
 constexpr int kByteOrder[] = {3, 2, 1, 0, -1, 5, 4, -1, 7, 6, -1, 8, 9, -1, 10, 11, 12, 13, 14, 15};
 
-int hexDigit(KvChar ch) {
-  if (ch >= L'0' && ch <= L'9') return ch - L'0';
-  if (ch >= L'A' && ch <= L'F') return ch - L'A' + 10;
-  if (ch >= L'a' && ch <= L'f') return ch - L'a' + 10;
-  throw KvError(eInvalidInput);
+KvUInt8 byteOf(const KvChar* digits) {
+  const int high = kvHexDigit(digits[0]), low = kvHexDigit(digits[1]);
+  if (high < 0 || low < 0) throw KvError(eInvalidInput);
+  return static_cast<KvUInt8>(high << 4 | low);
 }
 
 } // namespace
@@ -24,7 +24,7 @@ KvGUID::KvGUID(const KvString& text) {
   const KvChar* ch = text.c_str() + braces;
   for (int byte : kByteOrder) {
     if (byte >= 0) {
-      m_bytes[byte] = static_cast<KvUInt8>(hexDigit(ch[0]) << 4 | hexDigit(ch[1]));
+      m_bytes[byte] = byteOf(ch);
       ch += 2;
     } else if (*ch++ != L'-') {
       throw KvError(eInvalidInput);

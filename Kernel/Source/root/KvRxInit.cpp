@@ -6,6 +6,7 @@
 #include "KvEdInterfaces.h"
 #include "KvFontServices.h"
 #include "KvMemoryStream.h"
+#include "KvRxClassList.h"
 #include "KvRxDictionary.h"
 #include "KvRxLayer.h"
 #include "KvRxOverrule.h"
@@ -29,27 +30,16 @@ RootLayer& layer() {
   return *root;
 }
 
-// The classes of this layer, parents first.
-#define KV_ROOT_CLASSES(X)                                                                                             \
-  X(KvRxObject) X(KvRxClass) X(KvRxModule) X(KvRxOverrule) X(KvRxIterator) X(KvRxDictionary) X(KvRxDictionaryIterator) \
-  X(KvStreamBuf) X(KvMemoryStream) X(KvErrorContext) X(KvRxThreadPoolService) X(KvApcQueue) X(KvApcAtom)               \
-  X(KvEdCommandContext) X(KvEdBaseUserIO) X(KvEdInputTracker) X(KvSSetTracker) X(KvBaseTextIterator) X(KvFontServices) \
-  X(KvUnitsFormatter)
-
-struct ClassSteps {
-  void (*init)();
-  void (*uninit)();
-};
-const ClassSteps kRootClasses[] = {
-#define KV_CLASS_STEPS(C) {&C::rxInit, &C::rxUninit},
-    KV_ROOT_CLASSES(KV_CLASS_STEPS)
-#undef KV_CLASS_STEPS
-};
+using RootClasses =
+    KvRxClassList<KvRxObject, KvRxClass, KvRxModule, KvRxOverrule, KvRxIterator, KvRxDictionary, KvRxDictionaryIterator,
+                  KvStreamBuf, KvMemoryStream, KvErrorContext, KvRxThreadPoolService, KvApcQueue, KvApcAtom,
+                  KvEdCommandContext, KvEdBaseUserIO, KvEdInputTracker, KvSSetTracker, KvBaseTextIterator, KvFontServices,
+                  KvUnitsFormatter>;
 
 void releaseRegistries(RootLayer& root) {
   root.serviceDictionary.release();
   root.sysRegistry.release();
-  for (size_t i = std::size(kRootClasses); i-- > 0;) kRootClasses[i].uninit();
+  RootClasses::uninit();
   root.classes.release();
 }
 
@@ -67,7 +57,7 @@ KvResult kvrxInitialize(KvRxSystemServices* services) {
   root.classes = kvrxCreateSyncRxDictionary();
   root.sysRegistry = kvrxCreateSyncRxDictionary();
   root.serviceDictionary = kvrxCreateSyncRxDictionary();
-  for (const ClassSteps& cls : kRootClasses) cls.init();
+  RootClasses::init();
   root.starts = 1;
   return eOk;
 }
