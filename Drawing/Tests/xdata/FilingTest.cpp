@@ -289,3 +289,18 @@ TEST_F(XDataFiling, readsListsOfValuesUntilTheirEnd) {
     EXPECT_EQ(*kvdbDwgInResBufChain(&filer), *value);
   EXPECT_EQ(errorCodeOf([&] { kvdbDwgInResBufChain(&filer); }), eBadTypedData);
 }
+
+TEST_F(XDataFiling, aFileBringsEachReactorOnce) {
+  KvDbObjectIdArray ids;
+  for (int i = 0; i < 40000; ++i) ids.append(database->getKvDbObjectId(KvDbHandle(KvUInt64(1000 + i)), true));
+  DxfFiler dxf(database);
+  dxf.wrString(102, L"{ACAD_REACTORS");
+  for (int round = 0; round < 2; ++round)
+    for (const KvDbObjectId& id : std::as_const(ids)) dxf.wrObjectId(330, id);
+  dxf.wrObjectId(330, KvDbObjectId::kNull);
+  dxf.wrString(102, L"}");
+  const KvDbObjectId id = add();
+  const auto part = open(id);
+  EXPECT_EQ(part->dxfInFields(&dxf), eOk);
+  EXPECT_EQ(part->getPersistentReactors(), ids);
+}

@@ -1,7 +1,7 @@
 #include "DbDwgFiler.h"
 
 #include "DbFilerController.h"
-#include <unordered_set>
+#include "UniqueIds.h"
 
 KV_NO_CONS_DEFINE_MEMBERS(KvDbDwgFiler, KvDbFiler);
 
@@ -38,17 +38,16 @@ void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvDbObjectIdArray& ids)
 void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvDbObjectIdArray& ids, bool unique) {
   const bool fromFile = filer->filerType() == KvDbFiler::kFileFiler;
   const KvUInt32 count = static_cast<KvUInt32>(filer->rdInt32());
-  std::unordered_set<KvDbStub*> known; // of long lists
-  const auto isKnown = [&](const KvDbObjectId& id) {
-    if (ids.length() < 32) return ids.contains(id);
-    if (known.empty()) known.insert(std::as_const(ids).begin(), std::as_const(ids).end());
-    return !known.insert(id).second;
-  };
   ids.clear();
+  KvUniqueIds once(ids);
   for (KvUInt32 i = 0; i < count; ++i) {
     if (i % 0xFFFF == 0) ids.reserve(ids.length() + std::min(count - i, KvUInt32(0xFFFF))); // a damaged count takes no memory
     const KvDbObjectId id = filer->rdSoftPointerId();
-    if (!fromFile || !(id.isNull() || (unique && isKnown(id)))) ids.push_back(id);
+    if (fromFile && id.isNull()) continue;
+    if (fromFile && unique)
+      once.add(id);
+    else
+      ids.push_back(id);
   }
 }
 

@@ -173,10 +173,9 @@ bool KvDbObject::isKvDbObjectIdsInFlux() const { return m_pImpl->isKvDbObjectIds
 bool KvDbObject::isAProxy() const { return m_pImpl->isAProxy(); }
 
 void KvDbObject::setOwnerId(const KvDbObjectId& owner) {
-  const bool graphics = m_pImpl->isModifiedGraphics(); // a new owner is no change of graphics
+  const KvDbSameGraphics same(m_pImpl);
   assertWriteEnabled(true, true);
   m_pImpl->setOwnerId(owner);
-  m_pImpl->setModifiedGraphics(graphics);
 }
 
 // --- graphics

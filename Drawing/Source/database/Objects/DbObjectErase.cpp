@@ -42,10 +42,8 @@ KvResult KvDbObject::erase(bool erasing) {
   }
   m_pImpl->setErased(erasing);
   unmarkOwnersOnDisk(m_pImpl->ownerId());
-  if (!undo && erasing && !databaseImpl->existingUndoFiler() && !m_pImpl->isTransactionResident() &&
-             !m_pImpl->isAnnouncing() && m_pImpl->subErasePermanently()) {
-    m_pImpl->removeForGood(this);
-  }
+  const bool isFinal = !undo && erasing && !databaseImpl->existingUndoFiler() && !m_pImpl->isTransactionResident();
+  if (isFinal && !m_pImpl->isAnnouncing() && m_pImpl->subErasePermanently()) m_pImpl->removeForGood(this);
   return eOk;
 }
 

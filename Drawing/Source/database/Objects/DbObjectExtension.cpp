@@ -24,11 +24,10 @@ void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
     KvDbDictionaryImpl::clearItems(dictionary);
   } else {
     if (!impl->isWriteEnabled()) throw KvError(eNotOpenForWrite);
-    const bool graphics = impl->isModifiedGraphics();
+    const KvDbSameGraphics same(impl);
     object->assertWriteEnabled(false, true); // undo erases the dictionary; the id may stay
     dictionary = KvDbDictionary::createObject();
     impl->m_pExtDictionary = impl->m_pDatabase->addKvDbObject(dictionary, impl->m_id);
-    impl->setModifiedGraphics(graphics);
   }
   dictionary->setTreatElementsAsHard(true);
 }

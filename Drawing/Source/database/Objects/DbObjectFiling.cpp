@@ -7,6 +7,7 @@
 #include "DbObjectImpl.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DwgFiler/IdFiler.h"
+#include "DwgFiler/UniqueIds.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 
@@ -195,17 +196,22 @@ KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
 }
 
 void KvDbObjectImpl::dxfInGroup(KvDbDxfFiler* filer, const KvString& name) {
-  const bool isFile = filer->filerType() == KvDbFiler::kFileFiler;
-  if (name == L"{ACAD_REACTORS")
+  if (name == L"{ACAD_REACTORS") {
+    const bool isFile = filer->filerType() == KvDbFiler::kFileFiler;
+    KvUniqueIds once(m_persistentReactors);
     readBracedGroup(filer, 330, [&](const KvDbObjectId& id) {
-      if (!isFile || (!id.isNull() && !std::as_const(m_persistentReactors).contains(id))) m_persistentReactors.append(id);
+      if (!isFile)
+        m_persistentReactors.append(id);
+      else if (!id.isNull())
+        once.add(id);
     });
-  else if (name == L"{ACAD_XDICTIONARY")
+  } else if (name == L"{ACAD_XDICTIONARY") {
     readBracedGroup(filer, 360, [&](const KvDbObjectId& id) {
       if (filer->filerType() == KvDbFiler::kBagFiler && id != KvDbObjectId(m_pExtDictionary))
         if (const KvDbObjectPtr dictionary = id.openObject(KvDb::kForWrite); !dictionary.isNull()) dictionary->setOwnerId(m_id);
       m_pExtDictionary = id;
     });
+  }
 }
 
 // Only classes that existed then have such a form, and they bring it themselves.

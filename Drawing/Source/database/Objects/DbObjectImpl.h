@@ -278,6 +278,19 @@ private:
   friend class KvDbObjectReactor;
 };
 
+// What happens to the object while it lives is no change of its graphics.
+class KvDbSameGraphics {
+public:
+  explicit KvDbSameGraphics(KvDbObjectImpl* impl) : m_pImpl(impl), m_wasModified(impl->isModifiedGraphics()) {}
+  ~KvDbSameGraphics() { m_pImpl->setModifiedGraphics(m_wasModified); }
+  KvDbSameGraphics(const KvDbSameGraphics&) = delete;
+  KvDbSameGraphics& operator=(const KvDbSameGraphics&) = delete;
+
+private:
+  KvDbObjectImpl* m_pImpl;
+  bool m_wasModified;
+};
+
 class KvDbSystemInternals {
 public:
   static KvDbObjectImpl* getImpl(const KvDbObject* object) { return object->m_pImpl; }

@@ -38,7 +38,7 @@ KvDbObjectReactor* KvDbObjectReactor::findReactor(const KvDbObject* object, cons
 
 void KvDbObjectImpl::changePersistentReactors(KvDbObject* object, const KvDbObjectId& id, bool add) {
   KvDbObjectImpl* impl = object->m_pImpl;
-  const bool graphics = impl->isModifiedGraphics();
+  const KvDbSameGraphics same(impl);
   object->assertWriteEnabled(false, true);
   if (KvDbDwgFiler* undo = object->undoFiler()) {
     wrUndoHead(undo, add ? kUndoReactorAdded : kUndoReactorRemoved);
@@ -48,7 +48,6 @@ void KvDbObjectImpl::changePersistentReactors(KvDbObject* object, const KvDbObje
     impl->m_persistentReactors.append(id);
   else
     impl->m_persistentReactors.remove(id);
-  impl->setModifiedGraphics(graphics);
 }
 
 void KvDbObject::addPersistentReactor(const KvDbObjectId& id) {

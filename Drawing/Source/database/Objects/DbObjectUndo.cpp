@@ -107,11 +107,10 @@ void KvDbObjectImpl::undoXlateIds(KvDbObject* object, KvDbDwgFiler* filer) {
     }
     redo->wrSoftPointerId(KvDbObjectId());
   }
-  const bool graphics = isModifiedGraphics(); // other ids are no change of graphics
+  const KvDbSameGraphics same(this);
   object->dwgOut(&translator);
   translator.rewind();
   if (const KvResult failed = object->dwgIn(&translator); failed != eOk) throw KvError_WithId(failed, m_id, object->isA()->name());
-  setModifiedGraphics(graphics);
 }
 
 // --- replay: each step makes the opposite change through the object's own operations, which record it for redo
