@@ -12,7 +12,6 @@ double kvStrToD(const KvChar* text, KvChar** end = nullptr);
 KvString kvDToStr(double value, char format, int precision, int flags = 0);
 
 KvInt32 kvRoundToLong(double value); // halves away from zero; eBadConversion outside 32 bits
-inline KvInt32 KvRoundToLong(double value) { return kvRoundToLong(value); }
 
 // Whole text against a pattern, case ignored. "*" any run, "?" one character, "#" a digit, "@" a letter, "." neither of the
 // two, "[abc]" "[a-z]" "[~abc]" sets, a leading "~" everything else, "," alternatives, "`" the next character as it is.

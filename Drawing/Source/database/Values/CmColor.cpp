@@ -4,6 +4,7 @@
 #include "DbRoot/KvColorBook.h"
 #include "KvAssert.h"
 #include "KvError.h"
+#include "KvNumText.h"
 #include "KvRxDictionary.h"
 
 namespace {
@@ -130,11 +131,7 @@ KvResult KvCmColor::kvcmGetColorFromColorBookName(KvCmColor& color, const ColorB
 
 // --- numbers
 
-KvInt32 KvRoundToLong(double value) {
-  const double shifted = value < 0 ? value - 0.5 : value + 0.5;
-  if (!(shifted >= -2147483648.0 && shifted <= 2147483647.0)) throw KvError(eBadConversion); // also for no number
-  return static_cast<KvInt32>(shifted);
-}
+KvInt32 KvRoundToLong(double value) { return kvRoundToLong(value); }
 
 void transparencyUndoOut(KvDbDwgFiler* pFiler, const KvCmTransparency& transparency) {
   KV_ASSERT_ONCE(pFiler->filerType() == KvDbFiler::kUndoFiler);
