@@ -265,10 +265,7 @@ void KvDwgStream::wrRawDouble(double value) { wrBits(turned(std::bit_cast<KvUInt
 
 inline double KvDwgStream::rdPrefixedDouble(bool check) {
   switch (rdBits(2)) {
-  case 0: {
-    const KvUInt64 bits = turned(rdBits(64), 8);
-    return check ? normalOrZero(bits) : std::bit_cast<double>(bits);
-  }
+  case 0: return KvDwgStream::rdRawDouble(check);
   case 1: return 1;
   case 2: return 0;
   default: throw KvError_DwgObjectImproperlyRead();
