@@ -1,7 +1,6 @@
 // The bit stream against memcpy of the same values: a mix of bit doubles, bit longs, points and handles, as records have them.
+#include "AgainstMemcpy.h"
 #include "DwgStream.h"
-#include <benchmark/benchmark.h>
-#include <chrono>
 #include <random>
 #include <vector>
 
@@ -60,24 +59,11 @@ void readAll(KvDbDwgFiler& filer) {
   }
 }
 
-// Takes turns with memcpy, so that a busy machine slows down both.
 template<class Work>
 void compare(benchmark::State& state, Work work) {
-  using Clock = std::chrono::steady_clock;
   std::vector<Values> target(kCount);
-  std::chrono::duration<double> copying{}, working{};
-  for (auto _ : state) {
-    const Clock::time_point start = Clock::now();
-    copyAll(target);
-    const Clock::time_point middle = Clock::now();
-    work();
-    const std::chrono::duration<double> turn = Clock::now() - middle;
-    copying += middle - start;
-    working += turn;
-    state.SetIterationTime(turn.count());
-  }
-  state.counters["ns_per_value"] = working.count() * 1e9 / (double(state.iterations()) * kCount * kKinds);
-  state.counters["times_memcpy"] = working / copying;
+  const double seconds = compareWithMemcpy(state, [&] { copyAll(target); }, work);
+  state.counters["ns_per_value"] = seconds * 1e9 / (double(state.iterations()) * kCount * kKinds);
 }
 
 void write(benchmark::State& state) {

@@ -1,11 +1,10 @@
 // Writing and reading 100,000 xrecords of 20 values through the bit stream, against memcpy of the same bytes.
+#include "AgainstMemcpy.h"
 #include "DbDatabase.h"
 #include "DbXrecord.h"
 #include "DwgStream.h"
 #include "KvToolKit.h"
 #include "ResBuf.h"
-#include <benchmark/benchmark.h>
-#include <chrono>
 #include <vector>
 
 namespace {
@@ -39,9 +38,7 @@ private:
   KvDb::DwgVersion m_version;
 };
 
-// Takes turns with memcpy of one xrecord's share after the other, so that a busy machine slows down both.
 void measure(benchmark::State& state, bool isReading) {
-  using Clock = std::chrono::steady_clock;
   kvInitializeDbCore(nullptr);
   {
     std::vector<KvDbXrecordPtr> xrecords;
@@ -59,25 +56,16 @@ void measure(benchmark::State& state, bool isReading) {
     write();
     std::vector<KvUInt8> target(buffer.size());
     const size_t share = buffer.size() / kCount;
-    std::chrono::duration<double> copying{}, working{};
-    for (auto _ : state) {
-      const Clock::time_point start = Clock::now();
+    const auto copy = [&] { // one xrecord's share after the other
       for (size_t i = 0; i < kCount; ++i) std::memcpy(&target[i * share], std::as_const(buffer).getPtr() + i * share, share);
       benchmark::ClobberMemory();
-      const Clock::time_point middle = Clock::now();
-      if (isReading) {
-        stream.openR(&buffer);
-        for (const KvDbXrecordPtr& xrecord : xrecords) xrecord->dwgInFields(&stream);
-      } else {
-        write();
-      }
-      const std::chrono::duration<double> turn = Clock::now() - middle;
-      copying += middle - start;
-      working += turn;
-      state.SetIterationTime(turn.count());
-    }
-    state.counters["MB_per_s"] = double(buffer.size()) * double(state.iterations()) / 1e6 / working.count();
-    state.counters["times_memcpy"] = working / copying;
+    };
+    const auto read = [&] {
+      stream.openR(&buffer);
+      for (const KvDbXrecordPtr& xrecord : xrecords) xrecord->dwgInFields(&stream);
+    };
+    const double seconds = isReading ? compareWithMemcpy(state, copy, read) : compareWithMemcpy(state, copy, write);
+    state.counters["MB_per_s"] = double(buffer.size()) * double(state.iterations()) / 1e6 / seconds;
   }
   kvUninitializeDbCore();
 }
