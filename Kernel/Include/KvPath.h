@@ -15,6 +15,9 @@ bool adjustPath(KvString& path, bool toSystem);
 bool makeRelativePath(const KvString& fromDir, const KvString& toDir, KvString& rel, bool toSystem);
 } // namespace Kvg
 
+// Where the name of the file begins: behind the last separator of either kind.
+int kvFileNameStart(const KvString& path);
+
 // The path as it stands when such a file exists, otherwise with "/" for every "\". A path with a drive letter names no file
 // here: the answer is then empty, which no file has as its name.
 std::string kvNativePath(const KvString& path);

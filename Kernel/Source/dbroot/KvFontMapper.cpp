@@ -2,6 +2,7 @@
 
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "KvError.h"
+#include "KvPath.h"
 #include "KvRxInit.h"
 #include "KvStreamBuf.h"
 #include "KvThreads.h"
@@ -19,7 +20,7 @@ struct FontMap {
 
 KvString stemOf(const KvString& name) {
   const int dot = name.reverseFind(L'.');
-  return dot > name.reverseFind(L'/') && dot > name.reverseFind(L'\\') ? name.left(dot) : name;
+  return dot >= kvFileNameStart(name) ? name.left(dot) : name;
 }
 
 void addLine(FontMap& map, KvString line) {

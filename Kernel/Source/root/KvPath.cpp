@@ -109,6 +109,8 @@ bool Kvg::makeRelativePath(const KvString& fromDir, const KvString& toDir, KvStr
   return true;
 }
 
+int kvFileNameStart(const KvString& path) { return std::max(path.reverseFind(L'\\'), path.reverseFind(L'/')) + 1; }
+
 std::string kvNativePath(const KvString& path) {
   std::string native = path.toUtf8();
   const bool isForeign = hasDrive(path);

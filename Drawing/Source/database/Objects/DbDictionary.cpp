@@ -4,6 +4,7 @@
 #include "DbDictionaryImpl.h"
 #include "DbDwgClassMap.h"
 #include "DbDxfFiler.h"
+#include "KvPath.h"
 #include <algorithm>
 
 KvRxObjectPtr KvDbDictionary::pseudoConstructor() { return KvDbNewObject<KvDbDictionary>::createObject(); }
@@ -97,7 +98,7 @@ bool KvDbDictionary::setName(const KvString& oldName, const KvString& newName) {
 }
 
 KvString KvDbDictionary::suggestName(const KvString& text, int maxLength) const {
-  const int start = std::max(text.reverseFind(L'\\'), text.reverseFind(L'/')) + 1, dot = text.reverseFind(L'.');
+  const int start = kvFileNameStart(text), dot = text.reverseFind(L'.');
   const KvString base = text.mid(start, std::clamp((dot < start ? text.getLength() : dot) - start, 0, std::max(maxLength, 0)));
   if (!has(base)) return base;
   for (int i = 1;; ++i) {

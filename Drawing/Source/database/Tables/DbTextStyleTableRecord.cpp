@@ -6,8 +6,8 @@
 #include "DbNames.h"
 #include "DbTextStyleTableRecordImpl.h"
 #include "Gi/KvGiTextStyleTraits.h"
+#include "KvPath.h"
 #include "ResBuf.h"
-#include <algorithm>
 
 using Impl = KvDbTextStyleTableRecordImpl;
 
@@ -90,7 +90,7 @@ void KvDbTextStyleTableRecord::setFont(const KvString& typeface, bool bold, bool
   KvString path;
   if (KvDbHostAppServices* host = database() ? database()->appServices() : nullptr)
     host->trueTypeFileForFont(impl->descriptor(), path);
-  impl->setFileName(path.mid(std::max(path.reverseFind(L'\\'), path.reverseFind(L'/')) + 1));
+  impl->setFileName(path.mid(kvFileNameStart(path)));
   Impl::fontToXData(this);
 }
 
