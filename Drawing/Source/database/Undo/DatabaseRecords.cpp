@@ -1,8 +1,7 @@
 #include "DatabaseRecords.h"
 
-#include "../DbDatabaseImpl.h"
 #include "ResBuf.h"
-#include "RxEventImpl.h"
+#include "Variables/VariableChange.h"
 
 namespace {
 
@@ -17,13 +16,6 @@ enum RecordCode : KvInt16 {
   kRedirectionAdded = 460,
   kRedirectionRemoved = 461
 };
-
-using ApplicationNotice = void (KvRxEventImpl::*)(KvDbDatabase*, const KvString&);
-
-void tellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice) {
-  if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent())
-    KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(database), [&] { (events->*notice)(database, name); });
-}
 
 } // namespace
 

@@ -79,10 +79,9 @@ void KvDbUndoFilerImpl::replayDifference(const KvDbObjectId& id) {
 }
 
 KvDbObjectState KvDbUndoFilerImpl::readBytes() {
-  std::vector<KvUInt8> bytes(static_cast<KvUInt32>(rdInt32()));
-  rdBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
+  const KvBinaryData bytes = kvdbDwgInBytes(this);
   KvDbObjectState state;
-  state.putBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
+  state.putBytes(bytes.getPtr(), bytes.size());
   return state;
 }
 

@@ -92,9 +92,8 @@ KvDbObjectState kvdbReadDifference(KvDbUndoFiler& filer, const KvDbObjectState& 
     if (kept > newer.size() - done || left > newer.size() - done - kept) throw KvError(eInvalidInput);
     older.putBytes(newer.bytes() + done, kept);
     done += kept + left;
-    std::vector<KvUInt8> back(static_cast<KvUInt32>(filer.rdInt32()));
-    filer.rdBytes(back.data(), static_cast<KvUInt32>(back.size()));
-    older.putBytes(back.data(), static_cast<KvUInt32>(back.size()));
+    const KvBinaryData back = kvdbDwgInBytes(&filer);
+    older.putBytes(back.getPtr(), back.size());
   }
   older.putBytes(newer.bytes() + done, newer.size() - done);
   return older;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "DbDatabaseImpl.h"
+#include "RxEventImpl.h"
 
 struct KvVariable { // what a change needs besides the value
   const KvChar* name;
@@ -21,6 +22,9 @@ enum KvDimensionUndoCode : KvInt16 { // 375 and up, in the order of the rows
 // To the reactors of the database, then to those of the application.
 void announceWillChange(const KvDbDatabase* database, const KvVariable& variable);
 void announceChanged(const KvDbDatabase* database, const KvVariable& variable);
+
+using ApplicationNotice = void (KvRxEventImpl::*)(KvDbDatabase*, const KvString&);
+void tellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice); // its reactors alone
 
 // Whole values, so that each comes back as it was, also one that a damaged file brought.
 template<class T> void writeUndoValue(KvDbDwgFiler& filer, const T& value) {

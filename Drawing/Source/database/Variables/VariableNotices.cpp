@@ -1,5 +1,4 @@
 #include "DbDatabaseReactor.h"
-#include "RxEventImpl.h"
 #include "VariableChange.h"
 
 void KvDbDatabaseImpl::fireVariable(const KvDbDatabase* database,
@@ -19,19 +18,22 @@ void KvDbDatabaseImpl::fireVariable(const KvDbDatabase* database,
 #define KV_DIM(N, ...) KV_NOTICE(headerSysVar_dim##N##_WillChange) KV_NOTICE(headerSysVar_dim##N##_Changed)
 #include "Variables/DimensionVariables.def"
 
+void tellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice) {
+  if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent())
+    KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(database), [&] { (events->*notice)(database, name); });
+}
+
 namespace {
 
 // The database's reactors hear it first, then the application's.
 void announce(const KvDbDatabase* database, const KvVariable& variable,
               void (*fireNamed)(const KvDbDatabase*, const KvString&), void (*fireOwn)(const KvDbDatabase*),
-              void (KvRxEventImpl::*fireToApplication)(KvDbDatabase*, const KvString&)) {
+              ApplicationNotice fireToApplication) {
   if (!KvRxEventImpl::isAnybodyListening() && !KvDbDatabaseImpl::getImpl(database)->hasReactors()) return;
   const KvString name = KvString(variable.name).makeUpper();
   fireNamed(database, name);
   fireOwn(database);
-  if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent())
-    KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(database),
-                               [&] { (events->*fireToApplication)(const_cast<KvDbDatabase*>(database), name); });
+  tellApplication(const_cast<KvDbDatabase*>(database), name, fireToApplication);
 }
 
 } // namespace
