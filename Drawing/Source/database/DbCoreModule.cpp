@@ -32,7 +32,7 @@
 #include "KvGiInit.h"
 #include "KvRxDictionary.h"
 #include "KvRxModule.h"
-#include "Objects/XDataIterator.h"
+#include "XData/XDataIterator.h"
 #include "ProxyClass.h"
 #include "ResBuf.h"
 #include "RxEventImpl.h"

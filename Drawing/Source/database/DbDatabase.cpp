@@ -4,7 +4,7 @@
 #include "DbDatabaseImpl.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DbStubFactory.h"
-#include "Objects/RxClassesDictionaryImpl.h"
+#include "Classes/RxClassesDictionaryImpl.h"
 #include "RxEventImpl.h"
 #include "Undo/TransChangesFlusher.h"
 #include <unordered_set>

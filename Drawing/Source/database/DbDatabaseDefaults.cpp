@@ -2,10 +2,10 @@
 #include "DbDatabaseImpl.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
-#include "Tables/DbLayerTableImpl.h"
-#include "Tables/DbLinetypeTableImpl.h"
+#include "Layers/DbLayerTableImpl.h"
+#include "Styles/DbLinetypeTableImpl.h"
 #include "Tables/DbRegAppTableImpl.h"
-#include "Tables/DbTextStyleTableImpl.h"
+#include "Styles/DbTextStyleTableImpl.h"
 
 namespace {
 template<class Impl> Impl* implOf(const KvDbObjectId& table) {

@@ -5,7 +5,7 @@
 #include "DbDatabase.h"
 #include "DbFilerController.h"
 #include "DbMutexPool.h"
-#include "Entities/DimensionInfo.h"
+#include "Styles/DimensionInfo.h"
 #include "Objects/DbObjectImpl.h"
 #include "Undo/DbUndoFilerImpl.h"
 #include "Variables/HeaderVariables.h"

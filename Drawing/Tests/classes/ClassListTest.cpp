@@ -3,7 +3,7 @@
 #include "DbDatabaseImpl.h"
 #include "DbDwgClassMap.h"
 #include "DwgProxyFiler.h"
-#include "Objects/RxClassesDictionaryImpl.h"
+#include "Classes/RxClassesDictionaryImpl.h"
 #include "ProxyClass.h"
 #include "objects/TestObject.h"
 

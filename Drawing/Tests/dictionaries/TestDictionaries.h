@@ -7,7 +7,7 @@
 #include "DbDictionaryWithDefault.h"
 #include "DbPlaceHolder.h"
 #include "DwgStream.h"
-#include "Objects/DbDictionaryImpl.h"
+#include "Dictionaries/DbDictionaryImpl.h"
 
 class DictionaryTest : public KvTestHost {
 protected:

@@ -1,5 +1,5 @@
 #include "DbXrecDxfFiler.h"
-#include "Objects/DbXrecordImpl.h"
+#include "Dictionaries/DbXrecordImpl.h"
 #include "TestDictionaries.h"
 #include <random>
 

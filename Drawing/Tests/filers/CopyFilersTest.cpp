@@ -1,6 +1,6 @@
 // Filers that keep values as bytes: copies within the process, pages, the flat form, and lists of ids.
 #include "DbStubFactory.h"
-#include "DwgFiler/IdFiler.h"
+#include "Filers/IdFiler.h"
 #include "FlatFiler.h"
 #include "KvTestHost.h"
 #include <cmath>

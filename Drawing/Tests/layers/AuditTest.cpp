@@ -1,5 +1,5 @@
 #include "../tables/DxfTape.h"
-#include "Tables/DbLayerTableImpl.h"
+#include "Layers/DbLayerTableImpl.h"
 #include "TestLayers.h"
 
 namespace {

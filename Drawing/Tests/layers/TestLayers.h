@@ -10,7 +10,7 @@
 #include "DbLinetypeTable.h"
 #include "DbLinetypeTableRecord.h"
 #include "DbSymUtl.h"
-#include "Tables/DbLayerTableRecordImpl.h"
+#include "Layers/DbLayerTableRecordImpl.h"
 
 class LayerTest : public KvTestHost {
 protected:

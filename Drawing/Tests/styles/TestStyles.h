@@ -4,8 +4,8 @@
 #include "../../../Kernel/Tests/PrintText.h"
 #include "../undo/UndoHost.h"
 #include "DbDatabaseImpl.h"
-#include "Tables/DbLinetypeTableImpl.h"
-#include "Tables/DbTextStyleTableImpl.h"
+#include "Styles/DbLinetypeTableImpl.h"
+#include "Styles/DbTextStyleTableImpl.h"
 
 class StylesTest : public KvTestHost {
 protected:

@@ -3,7 +3,7 @@
 #include "../tables/DxfTape.h"
 #include "DbXData.h"
 #include "ResBuf.h"
-#include "Tables/DbTextStyleTableRecordImpl.h"
+#include "Styles/DbTextStyleTableRecordImpl.h"
 #include "TestStyles.h"
 #include <filesystem>
 #include <fstream>

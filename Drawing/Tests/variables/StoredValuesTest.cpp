@@ -1,6 +1,6 @@
 // The values behind the settings, without a database: defaults, the settings of old drawings, access by group code.
 #include "DbDimUtil.h"
-#include "Entities/DimensionInfo.h"
+#include "Styles/DimensionInfo.h"
 #include "KvTestHost.h"
 #include "Variables/HeaderVariables.h"
 #include <set>

@@ -7,7 +7,7 @@
 #include "DbDatabaseImpl.h"
 #include "DbSymUtl.h"
 #include "DbXData.h"
-#include "Objects/XDataBase.h"
+#include "XData/XDataBase.h"
 
 class XDataTest : public KvTestHost {
 protected:

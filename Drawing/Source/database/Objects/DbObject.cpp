@@ -1,7 +1,7 @@
 // The object base: counting, closing, queries and access checks.
 #include "DbObject.h"
 
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
 #include "Gs/KvGsCache.h"

@@ -1,10 +1,10 @@
 // Erasing, and changing which object stands behind an id.
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbClassList.h"
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
 #include "Gs/KvGsCache.h"
-#include "XDataBase.h"
+#include "XData/XDataBase.h"
 
 namespace {
 

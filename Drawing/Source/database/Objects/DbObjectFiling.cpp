@@ -1,13 +1,13 @@
 // How an object files what every object has: owner, reactors, extension dictionary.
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbObjectImpl.h"
 #include "DbRoot/KvErrorWithId.h"
-#include "DwgFiler/IdFiler.h"
-#include "DwgFiler/UniqueIds.h"
+#include "Filers/IdFiler.h"
+#include "Filers/UniqueIds.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 

@@ -1,8 +1,8 @@
 #include "DbObjectImpl.h"
 
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "Gs/KvGsCache.h"
-#include "XDataBase.h"
+#include "XData/XDataBase.h"
 
 KvDbObjectImpl::KvDbObjectImpl() = default;
 

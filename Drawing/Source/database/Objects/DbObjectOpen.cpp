@@ -1,5 +1,5 @@
 // Opening objects by their ids.
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
 #include "DbRoot/KvErrorWithId.h"

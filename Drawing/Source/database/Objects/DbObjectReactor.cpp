@@ -1,7 +1,7 @@
 // Reactors of objects: the two lists, and the notices that go to them.
 #include "DbObjectReactor.h"
 
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbObjectImpl.h"
 
 KV_NO_CONS_DEFINE_MEMBERS(KvDbObjectReactor, KvRxObject);

@@ -1,5 +1,5 @@
 // Partial undo records of the object base.
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbObjectImpl.h"
 #include "DbRoot/KvErrorWithId.h"
 #include <map>

@@ -1,5 +1,5 @@
 // The symbol tables of a drawing.
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbSymUtl.h"
 #include "DbLayerTable.h"
 #include "DbLinetypeTable.h"

@@ -1,6 +1,6 @@
 #include "DbSymbolTable.h"
 
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecord.h"
 

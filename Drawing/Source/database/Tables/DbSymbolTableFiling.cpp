@@ -1,5 +1,5 @@
 // How a symbol table is filed. Binary: the list of its records. DXF: a head, all records, an end.
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbHostAppServices.h"

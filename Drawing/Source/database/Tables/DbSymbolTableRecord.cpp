@@ -1,6 +1,6 @@
 #include "DbSymbolTableRecord.h"
 
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbSymbolTableImpl.h"

@@ -4,7 +4,7 @@
 #include "DbDatabase.h"
 #include "DbDictionaryWithDefault.h"
 #include "DbSymbolTableImpl.h"
-#include "Objects/DbDictionaryImpl.h"
+#include "Dictionaries/DbDictionaryImpl.h"
 #include "ResBuf.h"
 #include <algorithm>
 #include <iterator>

@@ -1,5 +1,5 @@
 // Checking and repairing the names of records.
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbHostAppServices.h"
 #include "DbSymUtl.h"
 #include "SymbolNameRules.h"

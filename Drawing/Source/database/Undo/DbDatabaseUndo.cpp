@@ -1,5 +1,5 @@
 // Undo and redo as a host calls them.
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DatabaseRecords.h"
 #include "Gs/KvGsCache.h"
 #include "Variables/VariableChange.h"

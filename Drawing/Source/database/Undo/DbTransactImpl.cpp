@@ -1,5 +1,5 @@
 // The gate of every change, and transactions.
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbTransactionReactor.h"
 #include "TransChangesFlusher.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "DbLayerTable.h"
-#include "DbSymbolTableImpl.h"
+#include "Tables/DbSymbolTableImpl.h"
 
 class KvDbLayerTableImpl : public KvDbSymbolTableImpl {
 public:

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "DbLayerTableRecord.h"
-#include "DbSymbolTableRecordImpl.h"
-#include "Objects/PlotStyleRef.h"
+#include "Tables/DbSymbolTableRecordImpl.h"
+#include "Dictionaries/PlotStyleRef.h"
 
 class KvDbFiler;
 class ObjectAudit;

@@ -2,9 +2,9 @@
 // text is UTF-16, but for data of an older file that could not be read to the end: these stay as they are.
 #pragma once
 
-#include "DbObjectImpl.h"
+#include "Objects/DbObjectImpl.h"
 #include "DbXrecord.h"
-#include "XDataIterator.h"
+#include "XData/XDataIterator.h"
 
 class KvDbXrecordImpl : public KvDbObjectImpl {
 public:

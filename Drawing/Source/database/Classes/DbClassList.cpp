@@ -1,6 +1,6 @@
 #include "DbClassList.h"
 
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbDwgClassMap.h"
 #include "DwgProxyFiler.h"
 #include "KvRxDictionary.h"

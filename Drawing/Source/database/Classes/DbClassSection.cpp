@@ -1,7 +1,7 @@
 // The class section of DWG files. Versions after AC1015 begin it with the last class number and have five numbers more
 // in each record.
-#include "../DbDatabaseImpl.h"
-#include "../Objects/RxClassesDictionaryImpl.h"
+#include "DbDatabaseImpl.h"
+#include "RxClassesDictionaryImpl.h"
 #include "DbClassList.h"
 #include "DbDwgFiler.h"
 #include "DbFilerController.h"

@@ -1,7 +1,7 @@
 #include "ProxyClass.h"
 
 #include "DbClassList.h"
-#include "DbObjectImpl.h"
+#include "Objects/DbObjectImpl.h"
 #include "DwgProxyFiler.h"
 #include "KvError.h"
 #include "KvRxClassImpl.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "DbLinetypeTable.h"
-#include "DbSymbolTableImpl.h"
+#include "Tables/DbSymbolTableImpl.h"
 
 class KvDbAuditInfo;
 class StandardRecordAudit;

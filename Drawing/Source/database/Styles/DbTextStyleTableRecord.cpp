@@ -1,6 +1,6 @@
 #include "DbTextStyleTableRecord.h"
 
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbDwgClassMap.h"
 #include "DbHostAppServices.h"
 #include "DbNames.h"

@@ -1,7 +1,7 @@
 // Extended data of an object in DWG and DXF filers.
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbHostAppServices.h"
-#include "DbObjectImpl.h"
+#include "Objects/DbObjectImpl.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbSymUtl.h"

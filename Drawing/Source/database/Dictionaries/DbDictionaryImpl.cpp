@@ -1,6 +1,6 @@
 #include "DbDictionaryImpl.h"
 
-#include "../DbMutexPool.h"
+#include "DbMutexPool.h"
 #include "DbUndoFiler.h"
 #include <algorithm>
 

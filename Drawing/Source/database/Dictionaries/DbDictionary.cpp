@@ -1,6 +1,6 @@
 #include "DbDictionary.h"
 
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbDictionaryImpl.h"
 #include "DbDwgClassMap.h"
 #include "DbDxfFiler.h"

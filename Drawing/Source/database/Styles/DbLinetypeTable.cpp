@@ -6,7 +6,7 @@
 #include "DbDxfFiler.h"
 #include "DbLinetypeTableImpl.h"
 #include "DbSymUtl.h"
-#include "StandardRecordAudit.h"
+#include "Tables/StandardRecordAudit.h"
 
 using Impl = KvDbLinetypeTableImpl;
 

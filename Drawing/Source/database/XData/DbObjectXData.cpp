@@ -1,8 +1,8 @@
 // Extended data of an object as lists of values.
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbHostAppServices.h"
 #include "DbIdMapping.h"
-#include "DbObjectImpl.h"
+#include "Objects/DbObjectImpl.h"
 #include "DbSymUtl.h"
 #include "DbXData.h"
 #include "Ge/KvGeMatrix3d.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DbSymbolTableRecordImpl.h"
+#include "Tables/DbSymbolTableRecordImpl.h"
 #include "DbTextStyleTableRecord.h"
 #include "Gi/KvGiTextStyle.h"
 

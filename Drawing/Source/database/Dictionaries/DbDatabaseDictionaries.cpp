@@ -1,5 +1,5 @@
 // The named-object dictionary of a drawing and the standard dictionaries in it.
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbDictionaryWithDefault.h"
 #include "DbNames.h"
 #include "DbPlaceHolder.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "DbLinetypeTableRecord.h"
-#include "DbSymbolTableRecordImpl.h"
+#include "Tables/DbSymbolTableRecordImpl.h"
 #include "Gi/KvGiLinetype.h"
 
 class KvDbLinetypeTableRecordImpl : public KvDbSymbolTableRecordImpl, public KvGiLinetype {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DbSymbolTableImpl.h"
+#include "Tables/DbSymbolTableImpl.h"
 #include "DbTextStyleTable.h"
 
 class KvDbAuditInfo;

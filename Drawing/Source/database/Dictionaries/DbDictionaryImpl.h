@@ -4,7 +4,7 @@
 #pragma once
 
 #include "DbDictionary.h"
-#include "DbObjectImpl.h"
+#include "Objects/DbObjectImpl.h"
 #include "KvNameIndex.h"
 #include <atomic>
 #include <unordered_map>

@@ -5,7 +5,7 @@
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbErrorInvalidSysvar.h"
-#include "DbObjectImpl.h"
+#include "Objects/DbObjectImpl.h"
 #include "KvNumText.h"
 #include <cmath>
 #include <cwchar>

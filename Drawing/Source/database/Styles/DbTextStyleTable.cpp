@@ -5,7 +5,7 @@
 #include "DbNames.h"
 #include "DbTextStyleTableImpl.h"
 #include "DbTextStyleTableRecordImpl.h"
-#include "StandardRecordAudit.h"
+#include "Tables/StandardRecordAudit.h"
 
 KvRxObjectPtr KvDbTextStyleTable::pseudoConstructor() { return KvDbNewObject<KvDbTextStyleTable>::createObject(); }
 KV_DWG_DEFINE_MEMBERS(KvDbTextStyleTable, KvDbSymbolTable, 52, KvDb::vAC13, 0, 0, L"AcDbTextStyleTable", L"TABLE", 0x183);

@@ -1,6 +1,6 @@
 // The extension dictionary of an object: named data about it, kept by whoever needs it. The object keeps the dictionary's id also
 // when the dictionary is erased, and takes it again.
-#include "../DbDatabaseImpl.h"
+#include "DbDatabaseImpl.h"
 #include "DbDictionaryImpl.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"

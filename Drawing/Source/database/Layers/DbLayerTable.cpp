@@ -4,8 +4,8 @@
 #include "DbDwgClassMap.h"
 #include "DbLayerTableImpl.h"
 #include "DbSymUtl.h"
-#include "Objects/PlotStyleNames.h"
-#include "StandardRecordAudit.h"
+#include "Dictionaries/PlotStyleNames.h"
+#include "Tables/StandardRecordAudit.h"
 
 KvRxObjectPtr KvDbLayerTable::pseudoConstructor() { return KvDbNewObject<KvDbLayerTable>::createObject(); }
 KV_DWG_DEFINE_MEMBERS(KvDbLayerTable, KvDbSymbolTable, 50, KvDb::vAC13, 0, 0, L"AcDbLayerTable", L"TABLE", 0x183);

@@ -5,7 +5,7 @@
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbLayerTableRecordImpl.h"
-#include "Objects/DbXrecordImpl.h"
+#include "Dictionaries/DbXrecordImpl.h"
 #include <algorithm>
 #include <iterator>
 
