@@ -35,7 +35,7 @@
 #include "XData/XDataIterator.h"
 #include "ProxyClass.h"
 #include "ResBuf.h"
-#include "RxEventImpl.h"
+#include "Host/RxEventImpl.h"
 
 #include <algorithm>
 #include <iterator>

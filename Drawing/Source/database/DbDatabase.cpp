@@ -5,7 +5,7 @@
 #include "DbRoot/KvHandleTree.h"
 #include "DbStubFactory.h"
 #include "Classes/RxClassesDictionaryImpl.h"
-#include "RxEventImpl.h"
+#include "Host/RxEventImpl.h"
 #include "Undo/TransChangesFlusher.h"
 #include <unordered_set>
 

@@ -2,7 +2,7 @@
 // reactors.
 #include "KvError.h"
 #include "KvTestHost.h"
-#include "RxEventImpl.h"
+#include "Host/RxEventImpl.h"
 #include <functional>
 #include <map>
 #include <thread>

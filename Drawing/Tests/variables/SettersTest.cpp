@@ -13,7 +13,7 @@
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "KvTestHost.h"
-#include "RxEventImpl.h"
+#include "Host/RxEventImpl.h"
 #include "Variables/SysVarValidator.h"
 #include <cfloat>
 #include <cmath>

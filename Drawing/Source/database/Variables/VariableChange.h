@@ -2,7 +2,7 @@
 #pragma once
 
 #include "DbDatabaseImpl.h"
-#include "RxEventImpl.h"
+#include "Host/RxEventImpl.h"
 
 struct KvVariable { // what a change needs besides the value
   const KvChar* name;
