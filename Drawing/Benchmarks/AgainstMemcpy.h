@@ -5,8 +5,7 @@
 #include <chrono>
 
 // Answers the seconds that the work took in all; the counter "times_memcpy" is the ratio.
-template<class Copy, class Work>
-double compareWithMemcpy(benchmark::State& state, Copy copy, Work work) {
+template<class Copy, class Work> double compareWithMemcpy(benchmark::State& state, Copy copy, Work work) {
   using Clock = std::chrono::steady_clock;
   std::chrono::duration<double> copying{}, working{};
   for (auto _ : state) {

@@ -1,4 +1,5 @@
-// The bit stream against memcpy of the same values: a mix of bit doubles, bit longs, points and handles, as records have them.
+// The bit stream against memcpy of the same values: a mix of bit doubles, bit longs, points and handles, as records
+// have them.
 #include "AgainstMemcpy.h"
 #include "DwgStream.h"
 #include <random>
@@ -59,10 +60,10 @@ void readAll(KvDbDwgFiler& filer) {
   }
 }
 
-template<class Work>
-void compare(benchmark::State& state, Work work) {
+template<class Work> void compare(benchmark::State& state, Work work) {
   std::vector<Values> target(kCount);
-  const double seconds = compareWithMemcpy(state, [&] { copyAll(target); }, work);
+  const double seconds = compareWithMemcpy(
+      state, [&] { copyAll(target); }, work);
   state.counters["ns_per_value"] = seconds * 1e9 / (double(state.iterations()) * kCount * kKinds);
 }
 

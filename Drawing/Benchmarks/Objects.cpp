@@ -1,5 +1,6 @@
-// Objects of a drawing by their ids, against objects in a standard hash map that hands out shared pointers. A million of each.
-// "allocated" counts the allocations of one step, "bytes" is the memory of one object without data and all that names it.
+// Objects of a drawing by their ids, against objects in a standard hash map that hands out shared pointers. A million
+// of each. "allocated" counts the allocations of one step, "bytes" is the memory of one object without data and all
+// that names it.
 #include "DbDatabase.h"
 #include "KvToolKit.h"
 #include <benchmark/benchmark.h>

@@ -1,5 +1,5 @@
-// 100,000 records: adding them, the first lookup by name in a table that has just been read, and further lookups, each against a
-// std::map with the same comparison.
+// 100,000 records: adding them, the first lookup by name in a table that has just been read, and further lookups, each
+// against a std::map with the same comparison.
 #include "DbDatabaseImpl.h"
 #include "DbRegAppTable.h"
 #include "DbSymUtl.h"

@@ -57,7 +57,8 @@ void measure(benchmark::State& state, bool isReading) {
     std::vector<KvUInt8> target(buffer.size());
     const size_t share = buffer.size() / kCount;
     const auto copy = [&] { // one xrecord's share after the other
-      for (size_t i = 0; i < kCount; ++i) std::memcpy(&target[i * share], std::as_const(buffer).getPtr() + i * share, share);
+      for (size_t i = 0; i < kCount; ++i)
+        std::memcpy(&target[i * share], std::as_const(buffer).getPtr() + i * share, share);
       benchmark::ClobberMemory();
     };
     const auto read = [&] {
@@ -70,7 +71,15 @@ void measure(benchmark::State& state, bool isReading) {
   kvUninitializeDbCore();
 }
 
-BENCHMARK_CAPTURE(measure, write, false)->Arg(KvDb::vAC32)->Arg(KvDb::vAC18)->UseManualTime()->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(measure, read, true)->Arg(KvDb::vAC32)->Arg(KvDb::vAC18)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(measure, write, false)
+    ->Arg(KvDb::vAC32)
+    ->Arg(KvDb::vAC18)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(measure, read, true)
+    ->Arg(KvDb::vAC32)
+    ->Arg(KvDb::vAC18)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 
 } // namespace

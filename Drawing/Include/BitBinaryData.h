@@ -1,5 +1,5 @@
-// KvBitBinaryData: bytes that end within a byte, as records of a drawing file do. Bits are counted from the highest bit of the
-// first byte.
+// KvBitBinaryData: bytes that end within a byte, as records of a drawing file do. Bits are counted from the highest bit
+// of the first byte.
 #pragma once
 
 #include "KvBinaryData.h"

@@ -35,4 +35,5 @@ KvUInt16 classItemClassId(const KvRxClass* cls); // 498 for classes of entities,
 // --- classes of modules that need not be there
 KvRxClass* kvdbClassByName(const KvString& name); // null while nobody has registered it; loads nothing
 KvRxClass* kvdbEntityClass();                     // that of KvDbEntity
-KvSmartPtr<KvDbObject> kvdbCastByClassName(KvDbObject* object, const KvString& className); // null for an object of another class
+// null for an object of another class
+KvSmartPtr<KvDbObject> kvdbCastByClassName(KvDbObject* object, const KvString& className);

@@ -1,5 +1,6 @@
-// Copy filers keep an object's fields in a stream, as the bytes that they are in memory, and give them back to the same or
-// another object: for copies, clones, undo and paging. What they hold is good in this process only, while the database lives.
+// Copy filers keep an object's fields in a stream, as the bytes that they are in memory, and give them back to the same
+// or another object: for copies, clones, undo and paging. What they hold is good in this process only, while the
+// database lives.
 //
 //   KvStaticRxObject<KvDbMemoryCopyFiler> filer;
 //   filer.setDatabase(source->database());
@@ -17,8 +18,7 @@
 
 // --- where the stream is: within the filer, or outside and shared
 
-template<class TFiler, class TStream>
-class KvCopyFilerBase : public TFiler {
+template<class TFiler, class TStream> class KvCopyFilerBase : public TFiler {
 public:
   void rewind() { m_stream.seek(0, KvDb::kSeekFromStart); }
 
@@ -29,14 +29,14 @@ private:
   mutable TStream m_stream;
 };
 
-template<class TFiler, class TStream>
-class KvCopyFilerBase2 : public TFiler {
+template<class TFiler, class TStream> class KvCopyFilerBase2 : public TFiler {
 public:
   void setStreamBuf(TStream* stream) { m_pStream = stream; }
 
 protected:
   TStream& stream() const { // eNullPointer before one is set
-    if (m_pStream.isNull()) [[unlikely]] throw KvError(eNullPointer);
+    if (m_pStream.isNull()) [[unlikely]]
+      throw KvError(eNullPointer);
     return *m_pStream;
   }
 
@@ -48,8 +48,7 @@ using KvDbDwgFilerWithStreamBuf = KvCopyFilerBase2<KvDbDwgFiler, KvStreamBuf>;
 
 // --- filing on the stream of TBase
 
-template<class TBase>
-class KvCopyFilerImpl : public KvIdsByKind<TBase> {
+template<class TBase> class KvCopyFilerImpl : public KvIdsByKind<TBase> {
 public:
   KvDbFiler::FilerType filerType() const override { return KvDbFiler::kCopyFiler; }
   void seek(KvInt64 offset, KvDb::FilerSeekType type) override { stream().seek(offset, type); }
@@ -108,23 +107,18 @@ protected:
   }
 
 private:
-  template<class T>
-  T get() {
+  template<class T> T get() {
     static_assert(std::is_trivially_copyable_v<T>);
     T value;
     stream().getBytes(&value, sizeof value);
     return value;
   }
-  template<class T>
-  void put(const T& value) {
-    stream().putBytes(&value, sizeof value);
-  }
+  template<class T> void put(const T& value) { stream().putBytes(&value, sizeof value); }
 };
 
 // --- with a database that the fields belong to; the newest format, whatever the database's
 
-template<class TBase>
-class KvDbDwgCopyFiler : public KvCopyFilerImpl<TBase> {
+template<class TBase> class KvDbDwgCopyFiler : public KvCopyFilerImpl<TBase> {
 public:
   void setDatabase(KvDbDatabase* database) { m_pDatabase = database; }
   KvDbDatabase* database() const override { return m_pDatabase; }
@@ -137,13 +131,13 @@ private:
   KvDbDatabase* m_pDatabase = nullptr;
 };
 
-template<class TBase>
-class KvDbPageFiler : public KvRxObjectImpl<KvDbDwgCopyFiler<TBase>> {
+template<class TBase> class KvDbPageFiler : public KvRxObjectImpl<KvDbDwgCopyFiler<TBase>> {
 public:
   KvDbFiler::FilerType filerType() const override { return KvDbFiler::kPageFiler; }
 };
 
-using KvDbMemoryCopyFiler = KvDbDwgCopyFiler<KvCopyFilerBase<KvDbDwgFiler, KvMemoryStreamImpl<KvMemoryStreamDummyBase>>>;
+using KvDbMemoryCopyFiler =
+    KvDbDwgCopyFiler<KvCopyFilerBase<KvDbDwgFiler, KvMemoryStreamImpl<KvMemoryStreamDummyBase>>>;
 
 // For copying one object into another: what the source owns stays its own.
 class KvDbDwgCopyFilerForClone : public KvDbMemoryCopyFiler {

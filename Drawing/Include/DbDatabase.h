@@ -1,6 +1,6 @@
-// KvDbDatabase: a drawing in memory. It owns its objects, names them by ids and handles, carries the drawing's settings, and
-// records what changes so that it can be undone. Create one through the host services, hold it in a KvDbDatabasePtr, and let
-// it go: the last holder's release destroys it.
+// KvDbDatabase: a drawing in memory. It owns its objects, names them by ids and handles, carries the drawing's
+// settings, and records what changes so that it can be undone. Create one through the host services, hold it in a
+// KvDbDatabasePtr, and let it go: the last holder's release destroys it.
 //
 //   KvDbDatabasePtr drawing = services.createDatabase();
 //   KvDbObjectId id = drawing->addKvDbObject(MyObject::createObject());
@@ -40,13 +40,14 @@ public:
   void addRef() override;
   void release() override; // destroys the database when only its own stub still holds it
 
-  // Gives an empty drawing what every drawing has: settings, symbol tables with their standard records, dictionaries. From then on
-  // undo is recorded.
+  // Gives an empty drawing what every drawing has: settings, symbol tables with their standard records, dictionaries.
+  // From then on undo is recorded.
   void initialize(KvDb::MeasurementValue measurement);
 
   // --- objects
-  // Gives the object an id, an owner and a handle (null: the next free one). Null id for a null object or one that is here
-  // already; eDifferentDatabase for an object of another database; eDuplicateKey for a handle that carries a living object.
+  // Gives the object an id, an owner and a handle (null: the next free one). Null id for a null object or one that is
+  // here already; eDifferentDatabase for an object of another database; eDuplicateKey for a handle that carries a
+  // living object.
   KvDbObjectId addKvDbObject(KvDbObject* object, const KvDbObjectId& ownerId = KvDbObjectId(), KvDbHandle handle = 0);
   // The id of a handle. createIfNotFound makes one that waits for its object; a null handle then is eInvalidInput.
   KvDbObjectId getKvDbObjectId(const KvDbHandle& handle, bool createIfNotFound = false, KvUInt32 reserved = 0);
@@ -62,10 +63,10 @@ public:
   KvDbObjectId getLinetypeContinuousId() const;
   KvDbObjectId getTextStyleStandardId() const; // the first text style, whatever its name
   KvDbObjectId getRegAppAcadId() const;        // of the application "ACAD"
-  bool newRegApp(const KvString& name); // registers the application; false when it is already
+  bool newRegApp(const KvString& name);        // registers the application; false when it is already
 
-  // --- dictionaries: the root of all named objects, and getLayoutDictionaryId(createIfNotFound) and so on for each row of
-  // StandardDictionaries.def. Null when there is none.
+  // --- dictionaries: the root of all named objects, and getLayoutDictionaryId(createIfNotFound) and so on for each row
+  // of StandardDictionaries.def. Null when there is none.
   KvDbObjectId getNamedObjectsDictionaryId() const;
 #define KV_STANDARD_DICTIONARY(Name, ...) KvDbObjectId get##Name##DictionaryId(bool createIfNotFound) const;
 #include "StandardDictionaries.def"
@@ -84,10 +85,10 @@ public:
   virtual void abortTransaction();
   virtual int numActiveTransactions();
 
-  // --- the drawing's settings: getLTSCALE() and setLTSCALE(value), and so on for each row of HeaderVariables.def; dimasz() and
-  // setDimasz(value) for each row of DimensionVariables.def. A value that breaks the variable's rule throws
-  // KvError_InvalidSysvarValue, and nothing has happened. The stored value again is no change; any other is announced to the
-  // reactors before and after, and undone with its step. Read-only variables have no setter.
+  // --- the drawing's settings: getLTSCALE() and setLTSCALE(value), and so on for each row of HeaderVariables.def;
+  // dimasz() and setDimasz(value) for each row of DimensionVariables.def. A value that breaks the variable's rule
+  // throws KvError_InvalidSysvarValue, and nothing has happened. The stored value again is no change; any other is
+  // announced to the reactors before and after, and undone with its step. Read-only variables have no setter.
 #define KV_HDR(N, T, ...) virtual T get##N() const;
 #include "Variables/HeaderVariables.def"
 #define KV_HDR(N, T, Mode, ...) KV_IF_SETTABLE(Mode, virtual void set##N(T value);)
@@ -98,21 +99,21 @@ public:
 #include "Variables/DimensionVariables.def"
   KvDbDate getTDCREATE() const; // TDUCREATE and TDUUPDATE in local time
   KvDbDate getTDUPDATE() const;
-  // Two settings of old drawings, each made of two of today's (atfit and tmove, lunit and frac). Setting them is neither
-  // announced nor undone.
+  // Two settings of old drawings, each made of two of today's (atfit and tmove, lunit and frac). Setting them is
+  // neither announced nor undone.
   int dimfit() const;
   int dimunit() const;
   void setDimfit(int fit);
   void setDimunit(int unit);
 
-  // --- undo. A host opens a step before each command; undo and redo take whole steps back and do them again. When something
-  // throws on the way, the drawing and its history are as they were before. Within a transaction none of these does anything.
-  // Each transaction is a step in a drawing whose host has never opened one.
+  // --- undo. A host opens a step before each command; undo and redo take whole steps back and do them again. When
+  // something throws on the way, the drawing and its history are as they were before. Within a transaction none of
+  // these does anything. Each transaction is a step in a drawing whose host has never opened one.
   void startUndoRecord();
   bool hasUndo() const;
   void undo(); // eNothingToUndo when there is no step
   bool hasRedo() const;
-  void redo(); // nothing when there is no step
+  void redo();      // nothing when there is no step
   void clearUndo(); // an open transaction can still be aborted
   void clearRedo();
   void setUndoMark(); // a step of its own, to which undoBack goes
@@ -133,7 +134,8 @@ public:
   KvDb::MultiThreadedMode multiThreadedMode() const;
   bool isMultiThreadedMode() const { return multiThreadedMode() != KvDb::kSTMode; }
 
-  // --- files. KvError_FileNotFound without the module that knows the formats. When it fails the drawing is good for nothing.
+  // --- files. KvError_FileNotFound without the module that knows the formats. When it fails the drawing is good for
+  // nothing.
   void readFile(KvStreamBuf* stream, const KvDbReadOptions& options = {});
 
   // --- origin

@@ -1,5 +1,5 @@
-// KvDbDatabaseCollection: the drawings that a host has created and that still live, for hosts that work with several at once.
-// It owns none of them. A host that wants it makes one and publishes it under its class name:
+// KvDbDatabaseCollection: the drawings that a host has created and that still live, for hosts that work with several at
+// once. It owns none of them. A host that wants it makes one and publishes it under its class name:
 //
 //   KvDbDatabaseCollection::rxInit();
 //   kvrxSysRegistry()->putAt(KvDbDatabaseCollection::desc()->name(), KvDbDatabaseCollection::createObject());

@@ -1,5 +1,5 @@
-// KvDbDate: a moment or a span of time in a drawing, as its header keeps them. In DWG files: the day, then the milliseconds since
-// midnight.
+// KvDbDate: a moment or a span of time in a drawing, as its header keeps them. In DWG files: the day, then the
+// milliseconds since midnight.
 #pragma once
 
 #include "KvTimeStamp.h"

@@ -1,11 +1,13 @@
-// KvDbDictionary: a persistent map from names to objects of the drawing. The tree of dictionaries that begins at the drawing's
-// named-object dictionary holds whatever has no table of its own. A dictionary owns its entries and forgets those that are erased.
+// KvDbDictionary: a persistent map from names to objects of the drawing. The tree of dictionaries that begins at the
+// drawing's named-object dictionary holds whatever has no table of its own. A dictionary owns its entries and forgets
+// those that are erased.
 //
 //   KvDbDictionaryPtr settings = drawing->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite);
 //   KvDbObjectId id = settings->setAt(L"MY_DATA", KvDbXrecord::createObject());
 //   for (KvDbDictionaryIterator& entry : *settings) use(entry.name(), entry.objectId());
 //
-// Names that differ only in case are the same name. One that begins with '*' stands for a new name of the dictionary's own:
+// Names that differ only in case are the same name. One that begins with '*' stands for a new name of the dictionary's
+// own:
 // "*A1", "*A2" and so on.
 #pragma once
 
@@ -32,22 +34,26 @@ public:
   KvDbDictionary();
 
   // --- finding
-  KvDbObjectId getAt(const KvString& name, KvResult* status = nullptr) const; // null, and eKeyNotFound, without such an entry
-  KvDbObjectPtr getAt(const KvString& name, KvDb::OpenMode mode) const;       // null when there is none or it cannot be opened
+  // null, and eKeyNotFound, without such an entry
+  KvDbObjectId getAt(const KvString& name, KvResult* status = nullptr) const;
+  // null when there is none or it cannot be opened
+  KvDbObjectPtr getAt(const KvString& name, KvDb::OpenMode mode) const;
   bool has(const KvString& name) const;
   bool has(const KvDbObjectId& id) const;
   KvString nameAt(const KvDbObjectId& id) const; // empty when no entry has the id
   KvUInt32 numEntries() const;
 
   // --- changing
-  // Stores the object, which joins the drawing if it is in none yet, and answers its id. An object that had the name is erased. An
-  // empty name is as "*". eNullEntry for no object; eNotInDatabase for a new object and a dictionary outside a drawing.
+  // Stores the object, which joins the drawing if it is in none yet, and answers its id. An object that had the name is
+  // erased. An empty name is as "*". eNullEntry for no object; eNotInDatabase for a new object and a dictionary outside
+  // a drawing.
   KvDbObjectId setAt(const KvString& name, KvDbObject* object);
   KvDbObjectId remove(const KvString& name); // the object lives on; null when there is no such entry
   void remove(const KvDbObjectId& id);
-  bool setName(const KvString& oldName, const KvString& newName); // false: no such entry, or the new name is empty or taken
-  // A free name made of a file name without its folder and extension, with "_1", "_2" ... when it is taken; at most maxLength
-  // characters. Empty when there is no room for one.
+  // false: no such entry, or the new name is empty or taken
+  bool setName(const KvString& oldName, const KvString& newName);
+  // A free name made of a file name without its folder and extension, with "_1", "_2" ... when it is taken; at most
+  // maxLength characters. Empty when there is no room for one.
   KvString suggestName(const KvString& text, int maxLength) const;
 
   // --- walking: in the order of names (kDictSorted), as they were added (kDictById), or the last one first

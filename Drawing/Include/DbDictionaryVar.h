@@ -1,5 +1,5 @@
-// KvDbDictionaryVar: a named setting of the drawing. It is an entry of the dictionary "AcDbVariableDictionary", whose key is its name,
-// and keeps its value as text:
+// KvDbDictionaryVar: a named setting of the drawing. It is an entry of the dictionary "AcDbVariableDictionary", whose
+// key is its name, and keeps its value as text:
 //
 //   KvGePoint2d origin;
 //   variable->setValue(KvGePoint2d(1, 2));      // "1.000000;2.000000"
@@ -19,8 +19,8 @@ public:
   void setSchema(KvInt16 schema);
   KvString value() const;
 
-  // Reals of 1e100 and more are refused with KvError_InvalidSysvarValue (eInvalidInput for a variable outside a drawing), and the
-  // value stays.
+  // Reals of 1e100 and more are refused with KvError_InvalidSysvarValue (eInvalidInput for a variable outside a
+  // drawing), and the value stays.
   void setValue(const KvString& value);
   void setValue(const KvChar* value) { setValue(KvString(value)); }
   void setValue(int value);

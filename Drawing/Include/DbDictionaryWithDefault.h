@@ -1,5 +1,5 @@
-// KvDbDictionaryWithDefault: a dictionary that names one object, mostly an entry, for whoever finds nothing under a name. The
-// default is not followed when that entry is removed.
+// KvDbDictionaryWithDefault: a dictionary that names one object, mostly an entry, for whoever finds nothing under a
+// name. The default is not followed when that entry is removed.
 #pragma once
 
 #include "DbDictionary.h"

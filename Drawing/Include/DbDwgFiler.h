@@ -1,5 +1,5 @@
-// KvDbDwgFiler: binary filing, one operation for each kind of value. Files, copies, undo, pages and clones all implement it;
-// an object's dwgOutFields and dwgInFields use nothing else.
+// KvDbDwgFiler: binary filing, one operation for each kind of value. Files, copies, undo, pages and clones all
+// implement it; an object's dwgOutFields and dwgInFields use nothing else.
 #pragma once
 
 #include "DbFiler.h"
@@ -77,8 +77,7 @@ public:
 };
 
 // For filers to which the kind of a reference is a value: they file all ids in two operations.
-template<class TFiler>
-class KvIdsByKind : public TFiler {
+template<class TFiler> class KvIdsByKind : public TFiler {
 public:
   KvDbObjectId rdSoftPointerId() override { return rdId(KvDb::kSoftPointerRef); }
   KvDbObjectId rdHardPointerId() override { return rdId(KvDb::kHardPointerRef); }
@@ -103,7 +102,8 @@ struct KvDbTypedId {
 
 // Lists of soft pointers, as reactors are filed. A file keeps neither erased nor null ids.
 void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvDbObjectIdArray& ids);
-void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvDbObjectIdArray& ids, bool unique); // unique: from a file each id once
+// unique: from a file each id once
+void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvDbObjectIdArray& ids, bool unique);
 void kvdbWriteSoftPointerId(KvDbDwgFiler* filer, const KvDbObjectId& id);
 KvDbObjectId kvdbReadSoftPointerId(KvDbDwgFiler* filer);
 
@@ -122,6 +122,6 @@ inline bool kvIsNormalDoubleBits(const KvUInt8* bytes) {
   return (((bits >> 52) + 1) & 0x7FE) != 0; // the exponents 0 and 2047 become 1 and 0
 }
 
-// A filer in memory that takes an object's fields and gives them back to the same or another object of the process. The flags
-// mean nothing yet.
+// A filer in memory that takes an object's fields and gives them back to the same or another object of the process. The
+// flags mean nothing yet.
 KvSmartPtr<KvDbDwgFiler> kvdbCreateCopyFiler(KvDbDatabase* database, KvUInt32 flags);

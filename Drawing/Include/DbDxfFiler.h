@@ -1,5 +1,5 @@
-// KvDbDxfFiler: filing by group codes, as in DXF files. Reading: nextItem() fetches an item and answers its code, then one
-// typed reader takes its value; pushBackItem() hands the item out again. Writing: each writer emits one item.
+// KvDbDxfFiler: filing by group codes, as in DXF files. Reading: nextItem() fetches an item and answers its code, then
+// one typed reader takes its value; pushBackItem() hands the item out again. Writing: each writer emits one item.
 #pragma once
 
 #include "DbFiler.h"
@@ -17,8 +17,25 @@ class KvResBuf;
 // Which kind of value a group code carries.
 struct KvDxfCode {
   enum Type : int {
-    Unknown = 0, Name, String, Bool, Integer8, Integer16, Integer32, Double, Angle, Point, BinaryChunk, LayerName, Handle,
-    ObjectId, SoftPointerId, HardPointerId, SoftOwnershipId, HardOwnershipId, Integer64
+    Unknown = 0,
+    Name,
+    String,
+    Bool,
+    Integer8,
+    Integer16,
+    Integer32,
+    Double,
+    Angle,
+    Point,
+    BinaryChunk,
+    LayerName,
+    Handle,
+    ObjectId,
+    SoftPointerId,
+    HardPointerId,
+    SoftOwnershipId,
+    HardOwnershipId,
+    Integer64
   };
   static Type _getType(int groupCode);
 };

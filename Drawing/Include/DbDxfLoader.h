@@ -15,7 +15,7 @@ public:
 
 class KvDbDxfLoader {
 public:
-  virtual void addResolver(DxfLoadResolver* resolver) = 0; // keeps a reference
+  virtual void addResolver(DxfLoadResolver* resolver) = 0;                // keeps a reference
   virtual KvDbObjectId objectBeingRead() const { return KvDbObjectId(); } // named in reports; null between objects
 
 protected:

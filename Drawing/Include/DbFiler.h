@@ -1,5 +1,5 @@
-// KvDbFiler: root of everything through which objects write and read themselves. filerType() tells a filer's purpose, and
-// objects decide by it what they file.
+// KvDbFiler: root of everything through which objects write and read themselves. filerType() tells a filer's purpose,
+// and objects decide by it what they file.
 #pragma once
 
 #include "DbTypes.h"
@@ -31,7 +31,8 @@ public:
   virtual void resetFilerStatus();
   virtual FilerType filerType() const = 0;
   virtual KvDbDatabase* database() const; // the controller's; null without one
-  virtual KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const; // the current one without a controller
+  // the current one without a controller
+  virtual KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
   virtual void setController(KvDbFilerController* controller);
   virtual KvDbFilerController* controller() const;
 

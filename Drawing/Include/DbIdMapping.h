@@ -1,4 +1,5 @@
-// KvDbIdMapping: what becomes of each object while objects are copied: the source's id, the copy's, and how the copy came about.
+// KvDbIdMapping: what becomes of each object while objects are copied: the source's id, the copy's, and how the copy
+// came about.
 #pragma once
 
 #include "DbObjectId.h"
@@ -40,7 +41,8 @@ class KvDbIdMapping : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbIdMapping);
   virtual void assign(const KvDbIdPair& pair) = 0; // in place of the key's pair, if any
-  virtual bool lookup(KvDbIdPair& pair) const = 0; // completes the pair of its key; false and unchanged when there is none
+  // completes the pair of its key; false and unchanged when there is none
+  virtual bool lookup(KvDbIdPair& pair) const = 0;
   virtual bool remove(const KvDbObjectId& key) = 0;
   virtual KvSmartPtr<KvDbIdMappingIter> newIterator() = 0;
   virtual KvDbDatabase* destDb() const = 0; // the source's until it is set

@@ -1,6 +1,6 @@
-// KvDbLinetypeTable: the linetypes of a drawing. "ByBlock" and "ByLayer" stand for the linetype of the block reference and that
-// of the layer: they are found and walked like the others, ahead of them, but keep places of their own. "Continuous" is the first
-// of the others.
+// KvDbLinetypeTable: the linetypes of a drawing. "ByBlock" and "ByLayer" stand for the linetype of the block reference
+// and that of the layer: they are found and walked like the others, ahead of them, but keep places of their own.
+// "Continuous" is the first of the others.
 #pragma once
 
 #include "DbLinetypeTableRecord.h"
@@ -40,7 +40,7 @@ public:
 
 private:
   enum Place : int { kBeforeFirst = -1, kByBlock, kByLayer, kOthers }; // among the others the base knows where
-  const KvDbLinetypeTable* m_pTable; // held by the base
+  const KvDbLinetypeTable* m_pTable;                                   // held by the base
   int m_place = kByBlock;
 };
 

@@ -22,7 +22,8 @@ public:
   bool isScaledToFit() const; // on each line, so that it ends with a whole pattern
   void setIsScaledToFit(bool isScaled);
 
-  // --- the pattern. While its length is 0 it becomes the sum of the dashes when it is asked for, and then follows no later change.
+  // --- the pattern. While its length is 0 it becomes the sum of the dashes when it is asked for, and then follows no
+  // later change.
   double patternLength() const;
   void setPatternLength(double length);
   int numDashes() const;
@@ -33,10 +34,11 @@ public:
   void setDashLengthAt(int dash, double length);
   KvDbObjectId shapeStyleAt(int dash) const; // the text style of the text, or the one that loads the file of the shapes
   void setShapeStyleAt(int dash, KvDbObjectId style);
-  KvUInt16 shapeNumberAt(int dash) const; // 0 when it carries no shape
+  KvUInt16 shapeNumberAt(int dash) const;           // 0 when it carries no shape
   void setShapeNumberAt(int dash, KvUInt16 number); // it carries a shape, hence no text
   KvString textAt(int dash) const;
-  void setTextAt(int dash, const KvString& text); // it carries a text, hence no shape; an empty one leaves a shape alone
+  // it carries a text, hence no shape; an empty one leaves a shape alone
+  void setTextAt(int dash, const KvString& text);
   KvGeVector2d shapeOffsetAt(int dash) const;
   void setShapeOffsetAt(int dash, const KvGeVector2d& offset);
   double shapeScaleAt(int dash) const;
@@ -69,5 +71,6 @@ class KvDbDgnLSPE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbDgnLSPE);
   // Bit 0 of the answer: it has told the traits everything, and the flags are complete.
-  virtual KvUInt32 setAttributes(const KvDbLinetypeTableRecord* linetype, KvUInt32& flags, KvGiDrawableTraits* traits) = 0;
+  virtual KvUInt32 setAttributes(const KvDbLinetypeTableRecord* linetype, KvUInt32& flags,
+                                 KvGiDrawableTraits* traits) = 0;
 };

@@ -1,5 +1,5 @@
-// KvDbNextIteratorWrap: an iterator with done() and next() for range-based loops. Each round gives the iterator itself, which
-// then stands on the next entry.
+// KvDbNextIteratorWrap: an iterator with done() and next() for range-based loops. Each round gives the iterator itself,
+// which then stands on the next entry.
 #pragma once
 
 #include "KvSmartPtr.h"

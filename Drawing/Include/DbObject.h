@@ -1,12 +1,12 @@
-// KvDbObject: base of every persistent object of a drawing. An object is opened through its id, changed through setters that
-// call assertWriteEnabled first, and closed by letting its pointer go:
+// KvDbObject: base of every persistent object of a drawing. An object is opened through its id, changed through setters
+// that call assertWriteEnabled first, and closed by letting its pointer go:
 //
 //   KvDbObjectPtr line = id.safeOpenObject(KvDb::kForWrite);   // throws when it cannot be opened
 //   ...
 //   line.release();                                            // closes; reactors hear what changed
 //
-// A class of your own derives from it, files its fields in dwgOutFields/dwgInFields, and is declared with KV_DECLARE_MEMBERS
-// and KV_CONS_DEFINE_MEMBERS(X, KvDbObject, KvDbNewObject<X>).
+// A class of your own derives from it, files its fields in dwgOutFields/dwgInFields, and is declared with
+// KV_DECLARE_MEMBERS and KV_CONS_DEFINE_MEMBERS(X, KvDbObject, KvDbNewObject<X>).
 #pragma once
 
 #include "DbObjectId.h"
@@ -49,7 +49,7 @@ public:
   KvDbDatabase* database() const;
   KvDbObjectId ownerId() const;
   virtual void setOwnerId(const KvDbObjectId& owner); // eNotInDatabase for an object without an id
-  bool isDBRO() const; // resident in a database
+  bool isDBRO() const;                                // resident in a database
   bool isPersistent() const override;
 
   // --- open state
@@ -72,8 +72,9 @@ public:
   bool isEraseStatusToggled() const;
   void assertReadEnabled() const;   // eNotOpenForRead
   void assertNotifyEnabled() const; // eNotOpenForNotify
-  // Every setter calls this before it touches a field. fullImage: undo keeps the whole object; otherwise the caller writes
-  // its old values to undoFiler(). recordChange false: only checks. KvError_WithId eNotOpenForWrite for an object not open for write.
+  // Every setter calls this before it touches a field. fullImage: undo keeps the whole object; otherwise the caller
+  // writes its old values to undoFiler(). recordChange false: only checks. KvError_WithId eNotOpenForWrite for an
+  // object not open for write.
   void assertWriteEnabled(bool fullImage = true, bool recordChange = true);
 
   // --- erasing and exchanging
@@ -96,8 +97,8 @@ public:
   bool releaseExtensionDictionary(); // erases an empty one; false when there are entries
   // The xrecord of that name in it, made if there is none; an old one gets the merge style.
   KvSmartPtr<KvDbXrecord> createXrecord(const KvString& name, KvDb::DuplicateRecordCloning style = KvDb::kDrcIgnore);
-  // Bytes under a name, in such an xrecord. eInvalidInput for an empty name, eNoDatabase for setting them outside a drawing;
-  // there are none, and that is eOk, where nobody has set them.
+  // Bytes under a name, in such an xrecord. eInvalidInput for an empty name, eNoDatabase for setting them outside a
+  // drawing; there are none, and that is eOk, where nobody has set them.
   KvResult setBinaryData(const KvString& name, const KvBinaryData& data);
   KvResult getBinaryData(const KvString& name, KvBinaryData& data) const;
 
@@ -113,15 +114,16 @@ public:
   virtual KvResult dxfInFields_R12(KvDbDxfFiler* filer);
   virtual void dxfOutFields_R12(KvDbDxfFiler* filer) const;
   virtual KvDb::DuplicateRecordCloning mergeStyle() const;
-  // The version whose fields the object has in the filer: the filer's own, but for some classes none older than the class. The
-  // release is told with the former only.
+  // The version whose fields the object has in the filer: the filer's own, but for some classes none older than the
+  // class. The release is told with the former only.
   virtual KvDb::DwgVersion getObjectSaveVersion(const KvDbFiler* filer, KvDb::MaintReleaseVer* release = nullptr) const;
 
   // --- extended data (see DbXData.h), as lists of values
-  virtual KvResBufPtr xData(const KvChar* appName = nullptr) const; // without a name: of all applications; null: there is none
+  // without a name: of all applications; null: there is none
+  virtual KvResBufPtr xData(const KvChar* appName = nullptr) const;
   // Replaces the data of the applications in the list, each 1001 with its values; one without values has none any more.
-  // KvError_InvalidResBuf for a list that begins otherwise, eRegAppNotFound, and KvError_XdataSizeExceeded from 16384 bytes on;
-  // applications before the one that failed have their new data.
+  // KvError_InvalidResBuf for a list that begins otherwise, eRegAppNotFound, and KvError_XdataSizeExceeded from 16384
+  // bytes on; applications before the one that failed have their new data.
   virtual void setXData(const KvResBuf* list);
   bool hasXData(const KvChar* appName = nullptr) const;
   void xDataTransformBy(const KvGeMatrix3d& matrix); // moves its points and distances with the object
@@ -174,8 +176,7 @@ protected:
 };
 
 // Creates objects that count through their record; the third argument of KV_CONS_DEFINE_MEMBERS for database classes.
-template<class X>
-struct KvDbNewObject {
+template<class X> struct KvDbNewObject {
   static KvSmartPtr<X> createObject() { return KvSmartPtr<X>(new X, kKvRxAttach); }
 };
 

@@ -1,6 +1,6 @@
-// KvDbObjectId: names a persistent object of a drawing. It points to the record that the database keeps for the object's
-// handle, so it is copied freely and stays good as long as the database lives, whether the object is loaded or not.
-// An id may be forwarded: it then stands for an object of another drawing (names of external references).
+// KvDbObjectId: names a persistent object of a drawing. It points to the record that the database keeps for the
+// object's handle, so it is copied freely and stays good as long as the database lives, whether the object is loaded or
+// not. An id may be forwarded: it then stands for an object of another drawing (names of external references).
 #pragma once
 
 #include "DbStubExt.h"
@@ -22,13 +22,16 @@ public:
   void setNull() { m_pStub = nullptr; }
 
   // --- opening; the object closes when the pointer lets it go
-  KvResult openObject(KvSmartPtr<KvDbObject>& result, KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) const;
-  KvSmartPtr<KvDbObject> openObject(KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) const { // null on failure
+  KvResult openObject(KvSmartPtr<KvDbObject>& result, KvDb::OpenMode mode = KvDb::kForRead,
+                      bool openErased = false) const;
+  // null on failure
+  KvSmartPtr<KvDbObject> openObject(KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) const {
     KvSmartPtr<KvDbObject> object;
     openObject(object, mode, openErased);
     return object;
   }
-  KvSmartPtr<KvDbObject> safeOpenObject(KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) const; // or throws KvError_WithId
+  // or throws KvError_WithId
+  KvSmartPtr<KvDbObject> safeOpenObject(KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) const;
 
   // --- state; a null id is erased and not valid
   bool isValid() const { return m_pStub && ((*this)->getObjectPtr() || (*this)->isArriving()); }
@@ -46,8 +49,8 @@ public:
 
   void bindObject(KvDbObject* object) { (*this)->bindObject(object); }
 
-  // Ids of one database compare as they stand, ids of different databases by what they are forwarded to. So these do not
-  // order a list of several databases' ids consistently: sort such a list by the stub pointers.
+  // Ids of one database compare as they stand, ids of different databases by what they are forwarded to. So these do
+  // not order a list of several databases' ids consistently: sort such a list by the stub pointers.
   bool operator==(const KvDbObjectId& other) const {
     return m_pStub == other.m_pStub || (isForeignTo(other) && redirected().m_pStub == other.redirected().m_pStub);
   }

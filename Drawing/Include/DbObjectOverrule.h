@@ -1,5 +1,5 @@
-// Overrules of the object base: take over opening, closing, erasing and copying of objects, or how their class shows itself.
-// Each default passes on to the next applicable overrule, and last to the object's own operation.
+// Overrules of the object base: take over opening, closing, erasing and copying of objects, or how their class shows
+// itself. Each default passes on to the next applicable overrule, and last to the object's own operation.
 #pragma once
 
 #include "DbObject.h"

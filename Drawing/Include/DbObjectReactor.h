@@ -1,5 +1,5 @@
-// KvDbObjectReactor: hears what happens to one object (KvDbObject::addReactor). Every callback does nothing here. While one
-// runs, the object can be read but not changed.
+// KvDbObjectReactor: hears what happens to one object (KvDbObject::addReactor). Every callback does nothing here. While
+// one runs, the object can be read but not changed.
 #pragma once
 
 #include "DbObjectId.h"

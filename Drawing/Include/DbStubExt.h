@@ -1,5 +1,5 @@
-// KvDbStubExt: the record behind an object id, with its object. The object pointer holds one reference on the loaded object,
-// or on the resolver that reads it when it is asked for (kResolverMask tells which), or null.
+// KvDbStubExt: the record behind an object id, with its object. The object pointer holds one reference on the loaded
+// object, or on the resolver that reads it when it is asked for (kResolverMask tells which), or null.
 #pragma once
 
 #include "KvDbStub.h"
@@ -34,7 +34,8 @@ public:
   // --- ownership
   KvDbObjectId ownerId() const;
   void setOwnerId(KvDbObjectId owner);
-  // The object or one on its chain of owners is erased or missing. Loads nothing; see KvDbObjectId::isEffectivelyErased.
+  // The object or one on its chain of owners is erased or missing. Loads nothing; see
+  // KvDbObjectId::isEffectivelyErased.
   bool isObjectEffectivelyErased() const;
 
 private:

@@ -3,12 +3,12 @@
 
 #include "DbStubExt.h"
 
-// Stubs from pages: a drawing has millions of them. Whoever has a stub under a real handle keeps its factory as long. A stub
-// under the null handle (a database's own) stands alone: it outlives its factory and any other may free it.
+// Stubs from pages: a drawing has millions of them. Whoever has a stub under a real handle keeps its factory as long. A
+// stub under the null handle (a database's own) stands alone: it outlives its factory and any other may free it.
 class KvDbStubExtFactory : public KvDbStubFactory {
 public:
   KvDbStubExtFactory() = default;
-  ~KvDbStubExtFactory() override; // all stubs have been freed before
+  ~KvDbStubExtFactory() override;                                                // all stubs have been freed before
   KvDbStub* createStub(KvRxObject* database, const KvDbHandle& handle) override; // null when memory is out
   void releaseObject(KvDbStub* stub) override;
   void freeStub(KvDbStub* stub) override;

@@ -1,4 +1,5 @@
-// KvDbFullSubentPath: a part of an entity, with the block references through which it is seen. The path in terms of object ids.
+// KvDbFullSubentPath: a part of an entity, with the block references through which it is seen. The path in terms of
+// object ids.
 #pragma once
 
 #include "DbObjectId.h"

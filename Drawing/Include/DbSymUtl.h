@@ -29,21 +29,22 @@ constexpr const KvConstString& blockPaperSpaceName(KvDb::DwgVersion version = Kv
 }
 bool isViewportActiveName(const KvString& name);
 
-// --- which names records may have: eOk or eInvalidInput. "Pre-extended" are the rules of drawings with short names. A vertical
-// bar stands between the name of an external reference and that of its record. The length is not checked
+// --- which names records may have: eOk or eInvalidInput. "Pre-extended" are the rules of drawings with short names. A
+// vertical bar stands between the name of an external reference and that of its record. The length is not checked
 KvResult validateSymbolName(const KvString& name, const KvDbDatabase* database, bool allowVerticalBar);
 KvResult validatePreExtendedSymbolName(const KvString& name, const KvDbDatabase* database, bool allowVerticalBar);
 
 // --- a valid name made of any other: what is not allowed gives place to `replacement`, and blanks at the ends go. With
-// `insertPrefix` and a drawing it begins with a text and a number of its own. eEmptyName when nothing is left; eInvalidInput for an
-// empty old name and a replacement that is not allowed itself
-KvResult repairSymbolName(KvString& newName, const KvString& oldName, const KvDbDatabase* database, bool allowVerticalBar,
-                          KvChar replacement, bool insertPrefix);
+// `insertPrefix` and a drawing it begins with a text and a number of its own. eEmptyName when nothing is left;
+// eInvalidInput for an empty old name and a replacement that is not allowed itself
+KvResult repairSymbolName(KvString& newName, const KvString& oldName, const KvDbDatabase* database,
+                          bool allowVerticalBar, KvChar replacement, bool insertPrefix);
 // At most 31 characters; eNameTooLong when the old name had more.
 KvResult repairPreExtendedSymbolName(KvString& newName, const KvString& oldName, const KvDbDatabase* database,
                                      bool allowVerticalBar, KvChar replacement, bool insertPrefix);
 
-// The longest names in characters, and in bytes as files may need them. Answers `compatibilityMode`, true for short names.
+// The longest names in characters, and in bytes as files may need them. Answers `compatibilityMode`, true for short
+// names.
 bool getMaxSymbolNameLength(KvUInt32& maxLength, KvUInt32& maxSize, bool compatibilityMode, bool extendedNames);
 
 } // namespace KvDbSymUtil

@@ -1,5 +1,6 @@
-// KvDbSymbolTable: the base of the tables in which a drawing keeps its named records (layers, linetypes, text styles, registered
-// applications, blocks ...). Records are found by name without regard to case and walked in the order in which they were added:
+// KvDbSymbolTable: the base of the tables in which a drawing keeps its named records (layers, linetypes, text styles,
+// registered applications, blocks ...). Records are found by name without regard to case and walked in the order in
+// which they were added:
 //
 //   KvDbSymbolTablePtr table = database->getRegAppTableId().safeOpenObject(KvDb::kForWrite);
 //   KvDbRegAppTableRecordPtr record = KvDbRegAppTableRecord::createObject();
@@ -26,8 +27,9 @@ public:
   virtual bool has(const KvString& name) const;
   virtual bool has(const KvDbObjectId& id) const; // erased ones too
 
-  // --- adding. Nothing has changed when it throws: eNoDatabase for a table outside a drawing, eNullObject, eWrongClass,
-  // eDifferentDatabase or eWasErased for the record, eEmptyName, or KvError_DuplicateRecordName when a living record has the name
+  // --- adding. Nothing has changed when it throws: eNoDatabase for a table outside a drawing, eNullObject,
+  // eWrongClass, eDifferentDatabase or eWasErased for the record, eEmptyName, or KvError_DuplicateRecordName when a
+  // living record has the name
   virtual KvDbObjectId add(KvDbSymbolTableRecord* record);
 
   // --- walking

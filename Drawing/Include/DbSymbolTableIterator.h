@@ -1,4 +1,5 @@
-// KvDbSymbolTableIterator: walks the records of a symbol table in the order in which they were added, and keeps the table open:
+// KvDbSymbolTableIterator: walks the records of a symbol table in the order in which they were added, and keeps the
+// table open:
 //
 //   for (KvDbSymbolTableIteratorPtr it = table->newIterator(); !it->done(); it->step()) use(it->getRecord());
 //
@@ -20,15 +21,17 @@ public:
 
   virtual void start(bool atBeginning = true, bool skipDeleted = true);
   virtual bool done() const;
-  // Towards the last record or the first; true while one is current after the step. From behind the end it leads back to the
-  // record there.
+  // Towards the last record or the first; true while one is current after the step. From behind the end it leads back
+  // to the record there.
   virtual bool step(bool forward = true, bool skipDeleted = true);
   bool seek(const KvDbSymbolTableRecord* record);
-  virtual bool seek(const KvDbObjectId& id); // erased ones too; false, and the place is as it was, when it is not in the table
+  // erased ones too; false, and the place is as it was, when it is not in the table
+  virtual bool seek(const KvDbObjectId& id);
 
   // --- the current record; KvError_InvalidIndex when there is none
   virtual KvDbObjectId getRecordId() const; // null where a record was removed
-  KvDbSymbolTableRecordPtr getRecord(KvDb::OpenMode mode = KvDb::kForRead, bool openErasedRecord = false) const; // null: refused
+  // null: refused
+  KvDbSymbolTableRecordPtr getRecord(KvDb::OpenMode mode = KvDb::kForRead, bool openErasedRecord = false) const;
 
 private:
   void skipErased(int direction);

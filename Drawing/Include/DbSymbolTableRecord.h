@@ -1,5 +1,5 @@
-// KvDbSymbolTableRecord: a named record of a symbol table. Its name may be any while it is in no table; in one it is unique
-// among the living records, without regard to case.
+// KvDbSymbolTableRecord: a named record of a symbol table. Its name may be any while it is in no table; in one it is
+// unique among the living records, without regard to case.
 #pragma once
 
 #include "DbObject.h"
@@ -12,8 +12,9 @@ public:
   KvDbSymbolTableRecord();
 
   virtual KvString getName() const;
-  // The name is unchanged when it throws: eInvalidName for characters that names may not have, eEmptyName for a record in a
-  // table, KvError_DuplicateRecordName when another living record of the table has it. "\U+XXXX" stands for a character.
+  // The name is unchanged when it throws: eInvalidName for characters that names may not have, eEmptyName for a record
+  // in a table, KvError_DuplicateRecordName when another living record of the table has it. "\U+XXXX" stands for a
+  // character.
   virtual void setName(const KvString& name);
 
   // --- records that come from the drawing behind an external reference
@@ -28,7 +29,8 @@ public:
 
 protected:
   explicit KvDbSymbolTableRecord(KvDbSymbolTableRecordImpl* impl);
-  KvResult subErase(bool erasing) override; // eDuplicateRecordName: a living record has the name of the one to come back
+  // eDuplicateRecordName: a living record has the name of the one to come back
+  KvResult subErase(bool erasing) override;
   void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) override;
 };
 

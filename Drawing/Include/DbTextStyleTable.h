@@ -1,5 +1,5 @@
-// KvDbTextStyleTable: the text styles of a drawing, and with them the shape files that it loads. A shape file is known by its
-// file: it needs no name, and several may have the same.
+// KvDbTextStyleTable: the text styles of a drawing, and with them the shape files that it loads. A shape file is known
+// by its file: it needs no name, and several may have the same.
 #pragma once
 
 #include "DbSymbolTable.h"

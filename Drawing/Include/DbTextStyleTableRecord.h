@@ -1,5 +1,5 @@
-// KvDbTextStyleTableRecord: a named way to write text: its fonts, height, width and slant. Marked as a shape file it is none, but
-// loads the shapes that linetypes show.
+// KvDbTextStyleTableRecord: a named way to write text: its fonts, height, width and slant. Marked as a shape file it is
+// none, but loads the shapes that linetypes show.
 #pragma once
 
 #include "DbSymbolTableRecord.h"
@@ -16,15 +16,16 @@ public:
   void setFileName(const KvString& name);
   KvString bigFontFileName() const; // of the characters of East Asia
   void setBigFontFileName(const KvString& name);
-  void font(KvString& typeface, bool& bold, bool& italic, int& charset, int& pitchAndFamily) const; // no typeface: a file
+  // no typeface: a file
+  void font(KvString& typeface, bool& bold, bool& italic, int& charset, int& pitchAndFamily) const;
   void setFont(const KvString& typeface, bool bold, bool italic, int charset, int pitchAndFamily);
 
   // --- the writing
   double textSize() const; // 0: each text has its own
   void setTextSize(double size);
-  double priorSize() const; // the height last used, which the next text gets; TEXTSIZE follows it
+  double priorSize() const;       // the height last used, which the next text gets; TEXTSIZE follows it
   void setPriorSize(double size); // eInvalidInput for 0 and less
-  double xScale() const; // width of the characters, 1 for that of the font
+  double xScale() const;          // width of the characters, 1 for that of the font
   void setXScale(double scale);
   double obliquingAngle() const; // radians
   void setObliquingAngle(double angle);
@@ -54,8 +55,8 @@ protected:
 
 using KvDbTextStyleTableRecordPtr = KvSmartPtr<KvDbTextStyleTableRecord>;
 
-// The style as the graphics system takes it, with its fonts loaded and its name. Without a record, or for an id that is none, it
-// is the default style; the form with an id and a style leaves that as it is.
+// The style as the graphics system takes it, with its fonts loaded and its name. Without a record, or for an id that is
+// none, it is the default style; the form with an id and a style leaves that as it is.
 void giFromDbTextStyle(const KvDbTextStyleTableRecord* record, KvGiTextStyle& style);
 void giFromDbTextStyle(KvDbObjectId id, KvGiTextStyle& style);
 KvGiTextStyle giTextStyleFromDb(const KvDbTextStyleTableRecord* record);

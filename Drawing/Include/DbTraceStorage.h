@@ -1,4 +1,5 @@
-// KvTraceStorage: bytes that travel with a drawing, unread by the library, and whether they were changed since it was loaded.
+// KvTraceStorage: bytes that travel with a drawing, unread by the library, and whether they were changed since it was
+// loaded.
 #pragma once
 
 #include "KvBinaryData.h"
@@ -13,7 +14,8 @@ public:
     m_data = data;
     m_isModified = true;
   }
-  void setTraceStorageData(const KvString& path); // the content of the file, nothing for an empty path; throws what openFile does
+  // the content of the file, nothing for an empty path; throws what openFile does
+  void setTraceStorageData(const KvString& path);
   void onDrawingLoading(const KvBinaryData& data) { // for the reader of drawings
     m_data = data;
     m_isModified = false;

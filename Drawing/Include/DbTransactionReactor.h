@@ -1,5 +1,6 @@
-// KvDbTransactionReactor: follows the transactions of one database. Added twice, it hears each event twice. A transaction that
-// is not to end may be aborted in transactionAboutToEnd and endCalledOnOutermostTransaction; from then on it cannot be stopped.
+// KvDbTransactionReactor: follows the transactions of one database. Added twice, it hears each event twice. A
+// transaction that is not to end may be aborted in transactionAboutToEnd and endCalledOnOutermostTransaction; from then
+// on it cannot be stopped.
 #pragma once
 
 #include "KvRxDefs.h"

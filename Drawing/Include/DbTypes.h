@@ -35,13 +35,18 @@ enum MeasurementValue : int { kEnglish = 0, kMetric = 1 };
 
 // Values of header variables. Files may hold numbers that are not named here.
 enum LineWeight : int { kLineWeightByLayer = -1, kLineWeightByBlock = -2, kLineWeightDefault = -3 }; // else 1/100 mm
-enum EndCaps : int {}; // 0 to 3
-enum JoinStyle : int {}; // 0 to 3
-enum UnitsValue : int { kUnitsNone = 0, kUnitsInches = 1, kUnitsMillimeters = 4 }; // 0 to 24
-enum PlotStyleNameType : int { kPlotStyleByLayer = 0, kPlotStyleByBlock = 1, kPlotStyleDefault = 2, kPlotStyleById = 3 };
+enum EndCaps : int {};                                                                               // 0 to 3
+enum JoinStyle : int {};                                                                             // 0 to 3
+enum UnitsValue : int { kUnitsNone = 0, kUnitsInches = 1, kUnitsMillimeters = 4 };                   // 0 to 24
+enum PlotStyleNameType : int {
+  kPlotStyleByLayer = 0,
+  kPlotStyleByBlock = 1,
+  kPlotStyleDefault = 2,
+  kPlotStyleById = 3
+};
 enum LoftParamType : int {};   // 0 to 15
 enum LoftNormalsType : int {}; // 0 to 6
-enum TimeZone : int {}; // thousandths of an hour east of Greenwich
+enum TimeZone : int {};        // thousandths of an hour east of Greenwich
 
 enum ProxyImage : int { kProxyNotShown = 0, kProxyShown = 1, kProxyBoundingBox = 2 };
 

@@ -1,5 +1,5 @@
-// Extended data: what applications hang on objects that are not theirs, as a list of values with group codes 1000 to 1071. An
-// application registers its name in the drawing and then owns one run of values on each object:
+// Extended data: what applications hang on objects that are not theirs, as a list of values with group codes 1000 to
+// 1071. An application registers its name in the drawing and then owns one run of values on each object:
 //
 //   database->newRegApp(L"MY_APPLICATION");
 //   KvResBufPtr data = KvResBuf::newRb(1001, L"MY_APPLICATION");
@@ -7,8 +7,8 @@
 //   object->setXData(data);
 //   data = object->xData(L"MY_APPLICATION");
 //
-// A layer (1003) is given by its name and follows when the layer is renamed. One that the drawing does not have, and any layer of
-// an object outside a drawing, reads as an empty name.
+// A layer (1003) is given by its name and follows when the layer is renamed. One that the drawing does not have, and
+// any layer of an object outside a drawing, reads as an empty name.
 #pragma once
 
 #include "DbRoot/KvErrorWithId.h"
@@ -26,6 +26,6 @@ public:
 
 void kvdbDxfOutXData(KvDbDxfFiler* filer, const KvDbObject* object); // the object's extended data alone
 
-// Makes a copy's extended data name copies where it names objects that were copied with it. What was left behind in another
-// drawing becomes a null handle. eNullPointer for a null object.
+// Makes a copy's extended data name copies where it names objects that were copied with it. What was left behind in
+// another drawing becomes a null handle. eNullPointer for a null object.
 void kvdbTranslateXData(KvDbObject* object, KvDbIdMapping& mapping);

@@ -29,7 +29,8 @@ public:
   bool done() const;
   bool next();            // true while an item is current after the step; eBadTypedData where the data are damaged
   int curRestype() const; // the group code
-  KvResBufPtr getCurResbuf(KvDbDatabase* database = nullptr) const; // null at the end and for a code that carries no value
+  // null at the end and for a code that carries no value
+  KvResBufPtr getCurResbuf(KvDbDatabase* database = nullptr) const;
 
 private:
   KvSmartPtr<KvDbXrecord> m_pXrecord;
@@ -59,7 +60,9 @@ public:
   // thrown.
   KvResBufPtr rbChain(KvDbDatabase* database = nullptr, KvResult* status = nullptr) const;
   KvDbXrecordIteratorPtr newIterator(KvDbDatabase* database = nullptr) const;
-  KvDbNextIteratorWrap<KvDbXrecordIterator> begin() const { return KvDbNextIteratorWrap<KvDbXrecordIterator>(newIterator()); }
+  KvDbNextIteratorWrap<KvDbXrecordIterator> begin() const {
+    return KvDbNextIteratorWrap<KvDbXrecordIterator>(newIterator());
+  }
   KvDbNextIteratorWrap<KvDbXrecordIterator> end() const { return {}; }
 
   // --- copying

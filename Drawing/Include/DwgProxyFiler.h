@@ -1,5 +1,5 @@
-// KvDwgProxyFiler: turns an object's fields into what a proxy keeps of an object whose class is missing, and back: bits, a
-// separate block of texts (optional), and the object ids in the order they were filed.
+// KvDwgProxyFiler: turns an object's fields into what a proxy keeps of an object whose class is missing, and back:
+// bits, a separate block of texts (optional), and the object ids in the order they were filed.
 //
 //   KvDwgProxyFiler filer(database, &stuff);
 //   filer.openW(&stuff.data, &stuff.strings);

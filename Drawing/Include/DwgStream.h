@@ -1,5 +1,5 @@
-// KvDwgStream: the bit-packed encodings of the DWG format over bytes in memory. Open it on a buffer, write or read values in
-// order, close it:
+// KvDwgStream: the bit-packed encodings of the DWG format over bytes in memory. Open it on a buffer, write or read
+// values in order, close it:
 //
 //   KvBinaryData buffer;
 //   KvStaticRxObject<KvDwgStream> stream;
@@ -7,9 +7,9 @@
 //   object->dwgOutFields(&stream);
 //   stream.close();
 //
-// Readers throw KvError_DwgObjectImproperlyRead at the end of the data and for bits that mean nothing; the value that failed
-// has then taken no more than its prefix, and the stream stays usable. Streams of drawing files derive from this class and
-// only change the version, the object ids and the controller.
+// Readers throw KvError_DwgObjectImproperlyRead at the end of the data and for bits that mean nothing; the value that
+// failed has then taken no more than its prefix, and the stream stays usable. Streams of drawing files derive from this
+// class and only change the version, the object ids and the controller.
 #pragma once
 
 #include "BitBinaryData.h"
@@ -21,8 +21,8 @@ class KvDwgStream : public KvIdsByKind<KvDbDwgFiler> {
 public:
   KV_DECLARE_MEMBERS(KvDwgStream);
 
-  // --- opening. Until it is closed or opened again, the stream needs the buffer to itself. Writing starts at bit 0 and gives
-  // up what lies behind the written end.
+  // --- opening. Until it is closed or opened again, the stream needs the buffer to itself. Writing starts at bit 0 and
+  // gives up what lies behind the written end.
   virtual void openR(const KvBitBinaryData* data);
   virtual void openR(const KvBinaryData* data);
   virtual void openW(KvBinaryData* data);
@@ -98,8 +98,8 @@ public:
   // --- object ids as pointers of this process
   virtual KvDbObjectId rdObjectId(KvDb::ReferenceType* type); // with its kind, unless null
 
-  // --- text: 8-bit here, in the code page of the drawing or, without one, in UTF-8; UTF-16 in KvDwgR21Stream. More than 65535
-  // units are refused with eInvalidInput.
+  // --- text: 8-bit here, in the code page of the drawing or, without one, in UTF-8; UTF-16 in KvDwgR21Stream. More
+  // than 65535 units are refused with eInvalidInput.
   KvString rdString() override;
   void wrString(const KvString& value) override;
 
@@ -120,7 +120,7 @@ private:
   struct Pen {
     KvUInt8* data;
     KvUInt64 position;
-    KvUInt64 begun; // the bits before the position in its byte, at the top
+    KvUInt64 begun;                                           // the bits before the position in its byte, at the top
     void put(KvUInt64 value, unsigned n, unsigned zeros = 0); // zeros (up to 2) go ahead
     void putDouble(double value);
   };
@@ -141,10 +141,10 @@ private:
 
   KvUInt64 m_position = 0;
   KvUInt64 m_wholeWordsEnd = 0; // a value that ends before it is read without looking at the end of the buffer
-  // Readable length; while writing the highest position reached. Both positions are then stored together, and kept apart here:
-  // one wide store would hold up the next load.
+  // Readable length; while writing the highest position reached. Both positions are then stored together, and kept
+  // apart here: one wide store would hold up the next load.
   KvUInt64 m_nStreamEndBit = 0;
-  KvUInt8* m_pData = nullptr;   // the buffer's bytes, not written while reading
+  KvUInt8* m_pData = nullptr; // the buffer's bytes, not written while reading
   KvUInt32 m_size = 0;
   KvUInt32 m_appendable = 0; // m_size while the position is the end of what is written, else 0
   const KvBinaryData* m_pBuffer = nullptr;
@@ -165,7 +165,8 @@ public:
 KvUInt64 kvDwgReadEndBits(KvDbDwgFiler* filer, KvBitBinaryData& data);
 KvUInt64 kvDwgWriteEndBits(KvDbDwgFiler* filer, const KvBitBinaryData& data);
 
-// --- moving bits: a word at a time, at any bit position ---------------------------------------------------------------
+// --- moving bits: a word at a time, at any bit position
+// ---------------------------------------------------------------
 
 inline KvUInt64 kvBigEndian(KvUInt64 word) {
   return std::endian::native == std::endian::little ? __builtin_bswap64(word) : word;
@@ -181,7 +182,8 @@ inline KvUInt64 KvDwgStream::bitsAt(const KvUInt8* from, unsigned used, unsigned
 
 inline KvUInt64 KvDwgStream::rdBits(unsigned n) {
   const KvUInt64 start = m_position;
-  if (start + n > m_wholeWordsEnd) [[unlikely]] return rdLastBits(n);
+  if (start + n > m_wholeWordsEnd) [[unlikely]]
+    return rdLastBits(n);
   m_position = start + n;
   return bitsAt(m_pData + start / 8, start % 8, n);
 }
@@ -203,12 +205,14 @@ inline void KvDwgStream::Pen::put(KvUInt64 value, unsigned n, unsigned zeros) {
 
 inline KvDwgStream::Pen KvDwgStream::take() {
   const KvUInt64 byte = m_position / 8;
-  if (byte + sizeof m_following > m_appendable) [[unlikely]] prepareWriting();
+  if (byte + sizeof m_following > m_appendable) [[unlikely]]
+    prepareWriting();
   return {m_pData, m_position, KvUInt64(m_pData[byte] & ~(0xFF >> m_position % 8)) << 56};
 }
 
 inline void KvDwgStream::putBack(const Pen& pen) {
-  if (!m_appendable) [[unlikely]] return finishOverwriting(pen.position);
+  if (!m_appendable) [[unlikely]]
+    return finishOverwriting(pen.position);
   m_position = m_nStreamEndBit = pen.position;
 }
 

@@ -1,5 +1,5 @@
-// KvFlatFiler: values as plain little-endian bytes in a stream, for data that leaves the process. Object ids, and questions
-// about a database or version, are refused with eNotImplemented.
+// KvFlatFiler: values as plain little-endian bytes in a stream, for data that leaves the process. Object ids, and
+// questions about a database or version, are refused with eNotImplemented.
 #pragma once
 
 #include "DbCopyFiler.h"

@@ -167,8 +167,8 @@ private:
 // Whether two lists are equal item by item; either may be null.
 bool kvdbCompareRbChains(const KvResBuf* a, const KvResBuf* b);
 
-// Files one buffer, its code and its value, without the rest of its list. Lists end with a buffer of the code kDxfEnd. Reading
-// throws eBadTypedData for a code that carries no known value.
+// Files one buffer, its code and its value, without the rest of its list. Lists end with a buffer of the code kDxfEnd.
+// Reading throws eBadTypedData for a code that carries no known value.
 void kvdbDwgOutResBufChain(KvDbDwgFiler* filer, const KvResBuf* buffer);
 KvResBufPtr kvdbDwgInResBufChain(KvDbDwgFiler* filer);
 

@@ -20,8 +20,7 @@ void otherThreadStarted(const benchmark::State&) {
   benchmark::DoNotOptimize(detached);
 }
 
-template<class Pointer>
-void copyAndRelease(benchmark::State& state, const Pointer& object) {
+template<class Pointer> void copyAndRelease(benchmark::State& state, const Pointer& object) {
   for (auto _ : state) {
     Pointer copy(object);
     benchmark::DoNotOptimize(copy);
@@ -33,8 +32,7 @@ void pointerKv(benchmark::State& state) {
 }
 
 // Many objects held by one list, as reactor lists and selections hold them.
-template<class Pointer, class Make>
-void copyList(benchmark::State& state, Make make) {
+template<class Pointer, class Make> void copyList(benchmark::State& state, Make make) {
   std::vector<Pointer> objects;
   for (int i = 0; i < 1000; ++i) objects.push_back(make());
   for (auto _ : state) {
@@ -49,14 +47,12 @@ void pointerListKv(benchmark::State& state) {
   copyList<KvSmartPtr<Part>>(state, [] { return KvRxObjectImpl<Part>::createObject(); });
 }
 
-template<class List>
-List numbers() {
+template<class List> List numbers() {
   List list;
   for (int i = 0; i < 10000; ++i) list.push_back(i);
   return list;
 }
-template<class List>
-void readByIndex(benchmark::State& state) {
+template<class List> void readByIndex(benchmark::State& state) {
   const List list = numbers<List>();
   for (auto _ : state) {
     int sum = 0;
@@ -64,8 +60,7 @@ void readByIndex(benchmark::State& state) {
     benchmark::DoNotOptimize(sum);
   }
 }
-template<class List>
-void readByIterator(benchmark::State& state) {
+template<class List> void readByIterator(benchmark::State& state) {
   const List list = numbers<List>();
   for (auto _ : state) {
     int sum = 0;
@@ -74,8 +69,7 @@ void readByIterator(benchmark::State& state) {
   }
 }
 
-template<class List>
-void append(benchmark::State& state) {
+template<class List> void append(benchmark::State& state) {
   const typename List::value_type value{};
   for (auto _ : state) {
     List list;
@@ -83,8 +77,7 @@ void append(benchmark::State& state) {
     benchmark::DoNotOptimize(list.data());
   }
 }
-template<class List>
-void appendText(benchmark::State& state) {
+template<class List> void appendText(benchmark::State& state) {
   const KvString value(L"Layer");
   for (auto _ : state) {
     List list;
@@ -103,8 +96,7 @@ const std::vector<KvString>& names() { // 100,000 in random order
   return result;
 }
 
-template<class Less>
-struct StdNames {
+template<class Less> struct StdNames {
   std::map<KvString, KvRxObjectPtr, Less> map;
   void put(const KvString& name, KvRxObject* object) { map[name] = object; }
   KvRxObjectPtr get(const KvString& name) const {
@@ -112,24 +104,21 @@ struct StdNames {
     return it == map.end() ? KvRxObjectPtr() : it->second;
   }
 };
-template<class Less>
-struct KvNames {
+template<class Less> struct KvNames {
   KvSmartPtr<KvRxDictionary> dictionary =
       KvRxObjectImpl<KvRxDictionaryImpl<Less, KvMutexAux>, KvRxDictionary>::createObject();
   void put(const KvString& name, KvRxObject* object) { dictionary->putAt(name, object); }
   KvRxObjectPtr get(const KvString& name) const { return dictionary->getAt(name); }
 };
 
-template<class Names>
-void insertNames(benchmark::State& state) {
+template<class Names> void insertNames(benchmark::State& state) {
   const KvRxObjectPtr object = KvRxObjectImpl<Part>::createObject().get();
   for (auto _ : state) {
     Names filled;
     for (const KvString& name : names()) filled.put(name, object);
   }
 }
-template<class Names>
-void findNames(benchmark::State& state) {
+template<class Names> void findNames(benchmark::State& state) {
   const KvRxObjectPtr object = KvRxObjectImpl<Part>::createObject().get();
   Names filled;
   for (const KvString& name : names()) filled.put(name, object);

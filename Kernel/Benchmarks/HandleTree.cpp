@@ -1,5 +1,5 @@
-// Looking up stubs by handle in a drawing of a million objects, against the standard hash map. The counter "bytes" is what
-// the container takes for each stub, without the stub.
+// Looking up stubs by handle in a drawing of a million objects, against the standard hash map. The counter "bytes" is
+// what the container takes for each stub, without the stub.
 #include "DbRoot/KvHandleTree.h"
 #include <benchmark/benchmark.h>
 #include <malloc.h>
@@ -48,8 +48,7 @@ struct HashMap {
 };
 
 // Every `step`th handle is used: 1 is a new drawing, 20 one that was edited for years.
-template<class Container, bool inOrder>
-void lookUp(benchmark::State& state) {
+template<class Container, bool inOrder> void lookUp(benchmark::State& state) {
   const KvUInt64 step = static_cast<KvUInt64>(state.range(0));
   std::vector<KvUInt64> handles(kObjects);
   for (KvUInt64 i = 0; i < kObjects; ++i) handles[i] = 1 + i * step;

@@ -22,8 +22,7 @@ struct alignas(16) KvArrayBuffer {
 };
 static_assert(sizeof(KvArrayBuffer) == 16);
 
-template<class T, class A = KvObjectsAllocator<T>>
-class KvArray {
+template<class T, class A = KvObjectsAllocator<T>> class KvArray {
 public:
   using value_type = T;
   using size_type = KvUInt32;
@@ -196,8 +195,7 @@ private:
     else if (n > physicalLength())
       copy_buffer(n, true);
   }
-  template<class V>
-  void emplaceLast(V&& value) {
+  template<class V> void emplaceLast(V&& value) {
     Buffer* own = buffer();
     const size_type len = own->m_nLength;
     if (len < own->m_nAllocated && !referenced()) [[likely]] {
@@ -207,8 +205,7 @@ private:
       emplaceInNewBlock(std::forward<V>(value));
     }
   }
-  template<class V>
-  [[gnu::noinline]] void emplaceInNewBlock(V&& value); // out of the way of the common case
+  template<class V> [[gnu::noinline]] void emplaceInNewBlock(V&& value); // out of the way of the common case
   void insertRange(size_type index, const T* first, const T* afterLast);
 
   T* m_pData; // first element; the header stands in front of it
@@ -231,8 +228,7 @@ typename KvArray<T, A>::Buffer* KvArray<T, A>::Buffer::allocate(size_type physic
 }
 
 // Gives the array a block of its own with room for n elements; `movable` when no other array sees the old one.
-template<class T, class A>
-void KvArray<T, A>::copy_buffer(size_type n, bool movable, bool exactSize) {
+template<class T, class A> void KvArray<T, A>::copy_buffer(size_type n, bool movable, bool exactSize) {
   Buffer* old = buffer();
   const size_type capacity = exactSize ? n : kvGrownLength(length(), n, old->m_nGrowBy);
   const size_type kept = std::min(old->m_nLength, n);
@@ -268,9 +264,7 @@ void KvArray<T, A>::copy_buffer(size_type n, bool movable, bool exactSize) {
   old->release();
 }
 
-template<class T, class A>
-template<class V>
-void KvArray<T, A>::emplaceInNewBlock(V&& value) {
+template<class T, class A> template<class V> void KvArray<T, A>::emplaceInNewBlock(V&& value) {
   const size_type len = length();
   if (contains_address(std::addressof(value))) {
     T kept(value); // the block that holds it may go
@@ -283,8 +277,7 @@ void KvArray<T, A>::emplaceInNewBlock(V&& value) {
   ++buffer()->m_nLength;
 }
 
-template<class T, class A>
-KvArray<T, A>& KvArray<T, A>::insertAt(size_type index, const T& value) {
+template<class T, class A> KvArray<T, A>& KvArray<T, A>::insertAt(size_type index, const T& value) {
   const size_type len = length();
   if (index > len) raiseError(eInvalidIndex);
   T kept(value);
@@ -300,8 +293,7 @@ KvArray<T, A>& KvArray<T, A>::insertAt(size_type index, const T& value) {
   return *this;
 }
 
-template<class T, class A>
-void KvArray<T, A>::insertRange(size_type index, const T* first, const T* afterLast) {
+template<class T, class A> void KvArray<T, A>::insertRange(size_type index, const T* first, const T* afterLast) {
   const size_type len = length();
   if (index > len || afterLast < first) raiseError(eInvalidInput);
   const KvUInt64 n = static_cast<KvUInt64>(afterLast - first);
@@ -320,8 +312,7 @@ void KvArray<T, A>::insertRange(size_type index, const T* first, const T* afterL
   A::copyRange(m_pData + index, first, n);
 }
 
-template<class T, class A>
-T* KvArray<T, A>::insert(const T* before, size_type n, const T& value) {
+template<class T, class A> T* KvArray<T, A>::insert(const T* before, size_type n, const T& value) {
   KvArray copies;
   copies.resize(n, value);
   const size_type index = static_cast<size_type>(before - std::as_const(*this).begin());
@@ -329,16 +320,14 @@ T* KvArray<T, A>::insert(const T* before, size_type n, const T& value) {
   return begin() + index;
 }
 
-template<class T, class A>
-KvArray<T, A>& KvArray<T, A>::assign(const T* first, const T* afterLast) {
+template<class T, class A> KvArray<T, A>& KvArray<T, A>::assign(const T* first, const T* afterLast) {
   if (contains_address(first)) throw KvError(L"Assignment of a subrange from self is not allowed.");
   clear();
   insertRange(0, first, afterLast);
   return *this;
 }
 
-template<class T, class A>
-KvArray<T, A>& KvArray<T, A>::removeAt(size_type index) {
+template<class T, class A> KvArray<T, A>& KvArray<T, A>::removeAt(size_type index) {
   assertValid(index);
   const size_type last = length() - 1;
   if (index < last) {
@@ -349,8 +338,7 @@ KvArray<T, A>& KvArray<T, A>::removeAt(size_type index) {
   return *this;
 }
 
-template<class T, class A>
-KvArray<T, A>& KvArray<T, A>::removeSubArray(size_type startIndex, size_type endIndex) {
+template<class T, class A> KvArray<T, A>& KvArray<T, A>::removeSubArray(size_type startIndex, size_type endIndex) {
   const size_type len = length();
   if (startIndex >= len || startIndex > endIndex || endIndex >= len) raiseError(eInvalidIndex);
   copy_if_referenced();
@@ -361,8 +349,7 @@ KvArray<T, A>& KvArray<T, A>::removeSubArray(size_type startIndex, size_type end
   return *this;
 }
 
-template<class T, class A>
-void KvArray<T, A>::resize(size_type n) {
+template<class T, class A> void KvArray<T, A>::resize(size_type n) {
   const size_type len = length();
   if (n == len) return;
   if (n > len) {
@@ -376,8 +363,7 @@ void KvArray<T, A>::resize(size_type n) {
   buffer()->m_nLength = n;
 }
 
-template<class T, class A>
-void KvArray<T, A>::resize(size_type n, const T& value) {
+template<class T, class A> void KvArray<T, A>::resize(size_type n, const T& value) {
   const size_type len = length();
   if (n <= len) return resize(n);
   const T kept(value);
@@ -388,8 +374,7 @@ void KvArray<T, A>::resize(size_type n, const T& value) {
   }
 }
 
-template<class T, class A>
-void KvArray<T, A>::setPhysicalLength(size_type n) {
+template<class T, class A> void KvArray<T, A>::setPhysicalLength(size_type n) {
   if (n == 0)
     *this = KvArray();
   else if (n != physicalLength()) {
@@ -398,8 +383,7 @@ void KvArray<T, A>::setPhysicalLength(size_type n) {
   }
 }
 
-template<class T, class A>
-KvArray<T, A>& KvArray<T, A>::setGrowLength(int growLength) {
+template<class T, class A> KvArray<T, A>& KvArray<T, A>::setGrowLength(int growLength) {
   if (growLength == 0) {
     KV_FAIL();
     return *this;
@@ -412,8 +396,7 @@ KvArray<T, A>& KvArray<T, A>::setGrowLength(int growLength) {
   return *this;
 }
 
-template<class T, class A>
-void KvArray<T, A>::clear() {
+template<class T, class A> void KvArray<T, A>::clear() {
   if (isEmpty()) return;
   if (referenced()) {
     *this = KvArray(physicalLength(), growLength());
@@ -423,8 +406,7 @@ void KvArray<T, A>::clear() {
   buffer()->m_nLength = 0;
 }
 
-template<class T, class A>
-bool KvArray<T, A>::find(const T& value, size_type& index, size_type start) const {
+template<class T, class A> bool KvArray<T, A>::find(const T& value, size_type& index, size_type start) const {
   if (isEmpty()) return false;
   assertValid(start);
   for (size_type i = start, len = length(); i < len; ++i)

@@ -26,17 +26,14 @@ inline KvUInt32 kvGrownLength(KvUInt32 length, KvUInt32 n, KvInt32 growLength) {
   return static_cast<KvUInt32>(std::min<KvUInt64>(capacity, std::numeric_limits<KvUInt32>::max()));
 }
 
-template<class T>
-struct KvIsTriviallyCopyablePair : std::false_type {};
+template<class T> struct KvIsTriviallyCopyablePair : std::false_type {};
 template<class A, class B>
 struct KvIsTriviallyCopyablePair<std::pair<A, B>>
     : std::bool_constant<std::is_trivially_copyable_v<A> && std::is_trivially_copyable_v<B>> {};
 
-template<class T>
-struct KvObjectsAllocator {
+template<class T> struct KvObjectsAllocator {
   static constexpr bool useRealloc() { return false; }
-  template<class V>
-  static void construct(T* place, V&& value) {
+  template<class V> static void construct(T* place, V&& value) {
     new (static_cast<void*>(place)) T(std::forward<V>(value));
   }
   static void constructDefault(T* place, size_t n) { std::uninitialized_value_construct_n(place, n); }
@@ -64,8 +61,7 @@ struct KvObjectsAllocator {
   }
 };
 
-template<class T>
-struct KvMemoryAllocator {
+template<class T> struct KvMemoryAllocator {
   static constexpr bool useRealloc() { return true; }
   static void construct(T* place, const T& value) {
     static_assert(std::is_trivially_copyable_v<T> || KvIsTriviallyCopyablePair<T>::value);
@@ -81,8 +77,7 @@ struct KvMemoryAllocator {
   static void destroy(T*, size_t) {}
 };
 
-template<class T>
-struct KvClrMemAllocator : KvMemoryAllocator<T> {
+template<class T> struct KvClrMemAllocator : KvMemoryAllocator<T> {
   static void constructDefault(T* place, size_t n) {
     if (n) std::memset(static_cast<void*>(place), 0, n * sizeof(T));
   }

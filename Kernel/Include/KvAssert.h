@@ -1,5 +1,6 @@
-// Assertions report and go on, in every build: the statement after a failed assertion still runs and decides what happens.
-// Trace texts are diagnostics for the developer of a host; they are silent unless the host or KV_TRACE asks for them.
+// Assertions report and go on, in every build: the statement after a failed assertion still runs and decides what
+// happens. Trace texts are diagnostics for the developer of a host; they are silent unless the host or KV_TRACE asks
+// for them.
 #pragma once
 
 #include "KvTypes.h"

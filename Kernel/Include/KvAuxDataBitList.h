@@ -1,13 +1,12 @@
-// Up to three optional pointer-sized values of an owner, each told by one bit of the owner's flag word. One value lies in
-// the owner's data word itself, more than one in a short list hung from it. The owner supplies flags(), setFlags() and
-// dataWord(), and serialises access.
+// Up to three optional pointer-sized values of an owner, each told by one bit of the owner's flag word. One value lies
+// in the owner's data word itself, more than one in a short list hung from it. The owner supplies flags(), setFlags()
+// and dataWord(), and serialises access.
 #pragma once
 
 #include "KvAssert.h"
 #include <utility>
 
-template<class Owner>
-class KvAuxDataBitList {
+template<class Owner> class KvAuxDataBitList {
 public:
   static constexpr KvUInt32 kFirstBit = 0x10000, kLastBit = 0x40000, kControlBit = 0x800000;
 

@@ -20,7 +20,7 @@ bool kvIsSpace(KvChar);
 bool kvIsAlpha(KvChar);
 bool kvIsAlnum(KvChar);
 inline bool kvIsDigit(KvChar ch) { return ch >= L'0' && ch <= L'9'; } // 0 to 9 only
-inline int kvHexDigit(KvChar ch) { // its value in either case, -1 for anything else
+inline int kvHexDigit(KvChar ch) {                                    // its value in either case, -1 for anything else
   if (kvIsDigit(ch)) return ch - L'0';
   if (ch >= L'A' && ch <= L'F') return ch - L'A' + 10;
   if (ch >= L'a' && ch <= L'f') return ch - L'a' + 10;

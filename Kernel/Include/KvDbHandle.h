@@ -6,8 +6,8 @@
 class KvDbHandle {
 public:
   constexpr KvDbHandle(KvUInt64 value = 0) : m_value(value) {}
-  // Up to 16 hexadecimal digits in either case (leading zeros do not count), blanks around them allowed; anything else is
-  // the null handle.
+  // Up to 16 hexadecimal digits in either case (leading zeros do not count), blanks around them allowed; anything else
+  // is the null handle.
   explicit KvDbHandle(const KvString& hexText);
   KvDbHandle& operator=(const KvString& hexText) { return *this = KvDbHandle(hexText); }
 

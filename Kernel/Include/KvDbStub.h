@@ -1,5 +1,5 @@
-// KvDbStub: the record behind an object id. A database keeps one for every handle it knows; its address never changes while
-// the database lives. The database module adds the object (KvDbStubExt).
+// KvDbStub: the record behind an object id. A database keeps one for every handle it knows; its address never changes
+// while the database lives. The database module adds the object (KvDbStubExt).
 #pragma once
 
 #include "KvAuxDataBitList.h"
@@ -9,18 +9,18 @@
 class KvRxObject;
 
 enum KvDbStubFlags : KvUInt32 {
-  kObjectModified = 0x00000001,  // the object itself was modified since it was opened
-  kErased = 0x00000002,          // undoably
+  kObjectModified = 0x00000001, // the object itself was modified since it was opened
+  kErased = 0x00000002,         // undoably
   kAuditVisited = 0x00000004,
-  kObjectLoading = 0x00000008,   // is being read from the file now
+  kObjectLoading = 0x00000008, // is being read from the file now
   kXrefNameTruncated = 0x00000010,
-  kOwnedMark = 0x00000020,       // loading: an owner was met; saving: written in this pass
+  kOwnedMark = 0x00000020, // loading: an owner was met; saving: written in this pass
   kReferencedMark = 0x00000040,
-  kRedirected = 0x00000100,      // auxiliary datum kRedirectionData holds the stub that stands for this one
-  kNoMutex = 0x00000200,         // opened and released without the pool mutex while rendering
-  kHoldsReference = 0x00000400,  // pinned: the stub holds one more reference on its object
+  kRedirected = 0x00000100,     // auxiliary datum kRedirectionData holds the stub that stands for this one
+  kNoMutex = 0x00000200,        // opened and released without the pool mutex while rendering
+  kHoldsReference = 0x00000400, // pinned: the stub holds one more reference on its object
   kComposedMark = 0x00000800,
-  kDatabaseStub = 0x00080000,    // the stub that a database creates for itself
+  kDatabaseStub = 0x00080000, // the stub that a database creates for itself
   kXrefForwarded = 0x02000000,
   kErasedPermanently = 0x10000000,
   kObjectLeftOnDisk = 0x20000000, // not read yet: the object pointer holds its resolver
@@ -73,7 +73,7 @@ public:
   virtual ~KvDbStubFactory();
   virtual KvDbStub* createStub(KvRxObject* database, const KvDbHandle& handle) = 0; // null: none to be had
   virtual void freeStub(KvDbStub* stub) = 0;
-  // The stub lets go of what it holds. Called for every stub of a database before the first is freed, so that an object that
-  // goes then still finds the stubs it knows.
+  // The stub lets go of what it holds. Called for every stub of a database before the first is freed, so that an object
+  // that goes then still finds the stubs it knows.
   virtual void releaseObject(KvDbStub* stub);
 };

@@ -27,7 +27,7 @@ public:
   virtual KvRxObjectPtr param(const KvString& name) const = 0;
 
   // --- objects that commands leave for each other
-  virtual KvRxObjectPtr arbitraryDataAt(const KvString& name) const; // null when absent
+  virtual KvRxObjectPtr arbitraryDataAt(const KvString& name) const;       // null when absent
   virtual void setArbitraryData(const KvString& name, KvRxObject* object); // null removes
   virtual void clearArbitraryData();
 

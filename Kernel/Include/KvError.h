@@ -12,7 +12,7 @@ class KvRxClass;
 class KvError : public std::exception {
 public:
   explicit KvError(KvResult code);
-  explicit KvError(const KvString& text);    // code eTextError
+  explicit KvError(const KvString& text); // code eTextError
   explicit KvError(const KvChar* text);
   explicit KvError(KvErrorContext* context); // takes the reference over
   KvError(const KvError&) noexcept;
@@ -20,7 +20,7 @@ public:
   ~KvError() override;
 
   KvResult code() const;
-  KvString description() const;   // made on demand from the host's messages; never throws
+  KvString description() const; // made on demand from the host's messages; never throws
   KvErrorContext* context() const { return m_pContext; }
   KvError& attachPreviousError(const KvError& previous);
   const char* what() const noexcept override; // the description as UTF-8

@@ -1,5 +1,5 @@
-// What an error carries: its code and how its text is made. Derive from it for errors with data of their own, and create
-// the context as KvRxObjectImpl<...>.
+// What an error carries: its code and how its text is made. Derive from it for errors with data of their own, and
+// create the context as KvRxObjectImpl<...>.
 #pragma once
 
 #include "KvRxDefs.h"

@@ -20,5 +20,6 @@ class KvFontServices : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvFontServices);
   virtual bool getSystemFontFolders(KvArray<KvString>& folders) const = 0;
-  virtual void collectFilePathsInDirectory(KvArray<KvString>& paths, const KvString& directory, const KvString& filter) const = 0;
+  virtual void collectFilePathsInDirectory(KvArray<KvString>& paths, const KvString& directory,
+                                           const KvString& filter) const = 0;
 };

@@ -7,15 +7,13 @@
 #include "KvAssert.h"
 #include "KvError.h"
 
-template<class T, class A = KvMemoryAllocator<T>>
-class KvLinkedArray {
+template<class T, class A = KvMemoryAllocator<T>> class KvLinkedArray {
   struct PAGE;
 
 public:
   // A place in the list: done() past the last item, where reading throws eInvalidIndex. Removing an item ends the
   // iterators of its page, inserting those of the page and the one before.
-  template<class Value>
-  class Iterator {
+  template<class Value> class Iterator {
   public:
     Iterator() = default;
     operator Iterator<const Value>() const { return Iterator<const Value>(m_pPage, m_index); }
@@ -35,8 +33,7 @@ public:
 
   private:
     friend class KvLinkedArray;
-    template<class>
-    friend class Iterator;
+    template<class> friend class Iterator;
     Iterator(PAGE* page, KvUInt32 index) : m_pPage(page), m_index(index) {}
     PAGE* m_pPage = nullptr;
     KvUInt32 m_index = 0;
@@ -143,8 +140,7 @@ auto KvLinkedArray<T, A>::Iterator<Value>::operator-=(KvUInt32 n) -> Iterator& {
   return *this;
 }
 
-template<class T, class A>
-KvUInt32 KvLinkedArray<T, A>::size() const {
+template<class T, class A> KvUInt32 KvLinkedArray<T, A>::size() const {
   KvUInt32 itemNums = 0, pageNums = 0;
   for (const PAGE* page = _first; page; page = page->_next) {
     itemNums += page->_size;
@@ -155,8 +151,7 @@ KvUInt32 KvLinkedArray<T, A>::size() const {
   return _itemNums;
 }
 
-template<class T, class A>
-void KvLinkedArray<T, A>::resize(KvUInt32 n) {
+template<class T, class A> void KvLinkedArray<T, A>::resize(KvUInt32 n) {
   while (_itemNums < n) {
     if (!_last || _last->_size == m_pageSize) insertPage(_last);
     const KvUInt32 step = std::min(n - _itemNums, m_pageSize - _last->_size);
@@ -199,8 +194,7 @@ typename KvLinkedArray<T, A>::iterator KvLinkedArray<T, A>::insert(iterator wher
   return iterator(page, index);
 }
 
-template<class T, class A>
-T KvLinkedArray<T, A>::remove(iterator where) {
+template<class T, class A> T KvLinkedArray<T, A>::remove(iterator where) {
   const T value(*where);
   PAGE* page = where.m_pPage;
   --page->_size;
@@ -210,8 +204,7 @@ T KvLinkedArray<T, A>::remove(iterator where) {
   return value;
 }
 
-template<class T, class A>
-T KvLinkedArray<T, A>::removeLast() {
+template<class T, class A> T KvLinkedArray<T, A>::removeLast() {
   if (empty()) {
     KV_FAIL();
     return T();
@@ -219,8 +212,7 @@ T KvLinkedArray<T, A>::removeLast() {
   return remove(lastPlace());
 }
 
-template<class T, class A>
-typename KvLinkedArray<T, A>::PAGE* KvLinkedArray<T, A>::insertPage(PAGE* prev) {
+template<class T, class A> typename KvLinkedArray<T, A>::PAGE* KvLinkedArray<T, A>::insertPage(PAGE* prev) {
   static_assert(std::is_trivially_copyable_v<T> && alignof(T) <= alignof(PAGE));
   void* block = kvrxAlloc(sizeof(PAGE) + size_t(m_pageSize) * sizeof(T));
   if (!block) throw KvError(eOutOfMemory);
@@ -231,8 +223,7 @@ typename KvLinkedArray<T, A>::PAGE* KvLinkedArray<T, A>::insertPage(PAGE* prev) 
   return page;
 }
 
-template<class T, class A>
-void KvLinkedArray<T, A>::removePage(PAGE* page) {
+template<class T, class A> void KvLinkedArray<T, A>::removePage(PAGE* page) {
   (page->_prev ? page->_prev->_next : _first) = page->_next;
   (page->_next ? page->_next->_prev : _last) = page->_prev;
   --_pageNums;

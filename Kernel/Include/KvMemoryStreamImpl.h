@@ -12,8 +12,7 @@
 
 class KvMemoryStreamDummyBase {};
 
-template<class Base>
-class KvMemoryStreamImpl : public Base {
+template<class Base> class KvMemoryStreamImpl : public Base {
 public:
   explicit KvMemoryStreamImpl(KvUInt32 pageDataSize = 0x2000) { setPageDataSize(pageDataSize); }
   ~KvMemoryStreamImpl() { freePagesFrom(0); }
@@ -38,16 +37,10 @@ public:
   KvUInt64 seek(KvInt64 offset, KvDb::FilerSeekType from) {
     KvUInt64 start = 0;
     switch (from) {
-    case KvDb::kSeekFromStart:
-      break;
-    case KvDb::kSeekFromCurrent:
-      start = m_position;
-      break;
-    case KvDb::kSeekFromEnd:
-      start = m_length;
-      break;
-    default:
-      throw KvError(eInvalidInput);
+    case KvDb::kSeekFromStart: break;
+    case KvDb::kSeekFromCurrent: start = m_position; break;
+    case KvDb::kSeekFromEnd: start = m_length; break;
+    default: throw KvError(eInvalidInput);
     }
     const KvUInt64 target = start + static_cast<KvUInt64>(offset); // before the start: wraps to beyond any end
     if (target > m_length) throw KvError(eEndOfData);

@@ -7,8 +7,7 @@
 #include <iterator>
 #include <vector>
 
-template<class Less>
-class KvNameIndex {
+template<class Less> class KvNameIndex {
 public:
   struct Entry {
     KvString key;

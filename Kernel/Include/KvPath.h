@@ -6,8 +6,8 @@
 #include <vector>
 
 namespace Kvg {
-// Takes out ".", "name\.." and doubled separators, in place. False, with the path unchanged, when it is empty or leaves its
-// root. `toSystem` also turns all separators into the system's.
+// Takes out ".", "name\.." and doubled separators, in place. False, with the path unchanged, when it is empty or leaves
+// its root. `toSystem` also turns all separators into the system's.
 bool adjustPath(KvString& path, bool toSystem);
 
 // The way from one folder to another, both ending with a separator: ".\", "sub\", "..\sub\". False when there is none:
@@ -18,8 +18,8 @@ bool makeRelativePath(const KvString& fromDir, const KvString& toDir, KvString& 
 // Where the name of the file begins: behind the last separator of either kind.
 int kvFileNameStart(const KvString& path);
 
-// The path as it stands when such a file exists, otherwise with "/" for every "\". A path with a drive letter names no file
-// here: the answer is then empty, which no file has as its name.
+// The path as it stands when such a file exists, otherwise with "/" for every "\". A path with a drive letter names no
+// file here: the answer is then empty, which no file has as its name.
 std::string kvNativePath(const KvString& path);
 KvString kvFromNativePath(const char* path);
 

@@ -1,6 +1,6 @@
-// KvRxClass: what the library knows of a class at run time: name, parent, how to create an object, under which names and
-// flags its objects are filed, and which protocol extensions stand in for it.
-// Classes are declared with the macros of KvRxDefs.h.
+// KvRxClass: what the library knows of a class at run time: name, parent, how to create an object, under which names
+// and flags its objects are filed, and which protocol extensions stand in for it. Classes are declared with the macros
+// of KvRxDefs.h.
 #pragma once
 
 #include "KvRxObject.h"
@@ -23,7 +23,7 @@ public:
   static void rxUninit();
   static KvRxClass* g_pDesc;
 
-  virtual KvRxObjectPtr create() const;                 // one reference; null for an abstract class
+  virtual KvRxObjectPtr create() const;                   // one reference; null for an abstract class
   virtual bool isDerivedFrom(const KvRxClass* cls) const; // itself counts; false for null
 
   // --- protocol extensions of this very class; getX runs on any thread, also while others attach and detach

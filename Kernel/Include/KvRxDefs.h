@@ -39,8 +39,7 @@ KvSmartPtr<X> kvrxCast(const KvRxObject* object) { // null when the object is no
 }
 
 // For an object of class X whose parent is Parent.
-template<class X, class Parent>
-KvRxObject* kvrxQueryX(const X* object, const KvRxClass* cls) {
+template<class X, class Parent> KvRxObject* kvrxQueryX(const X* object, const KvRxClass* cls) {
   if (!cls) return nullptr;
   if (cls == X::desc()) {
     X* self = const_cast<X*>(object);
@@ -76,8 +75,8 @@ public:                                                                         
 
 #define KV_DEFINE_MEMBERS_BODY(X, Parent, ctor, dwgVer, maint, proxyFlags, name, dxfName, appName, customFlags)        \
   KV_DEFINE_QUERIES(X, Parent);                                                                                        \
-  static const KvRxClassValues kvrxValuesOf##X = {#X,    __FILE__,   __LINE__, name,    ctor,                          \
-                                                  dwgVer, maint,      proxyFlags, dxfName, appName, customFlags};      \
+  static const KvRxClassValues kvrxValuesOf##X = {#X,    __FILE__,   __LINE__, name,    ctor,       dwgVer,            \
+                                                  maint, proxyFlags, dxfName,  appName, customFlags};                  \
   KvSmartPtr<X> X::createObject() { return KvSmartPtr<X>(kvrxCreateOrThrow(desc())); }                                 \
   void X::rxInit() { rxInit(nullptr); }                                                                                \
   void X::rxInit(KvAppNameCallback callback) { kvrxInitClass(g_pDesc, Parent::desc(), kvrxValuesOf##X, callback); }    \

@@ -18,8 +18,8 @@ public:
   virtual bool resetKey(KvUInt32 id, const KvString& newKey) = 0; // false for an unknown id
   virtual KvRxObjectPtr remove(KvUInt32 id) = 0;                  // the removed value, or null
   virtual KvRxObjectPtr remove(const KvString& key) = 0;
-  virtual bool has(KvUInt32 id) const = 0; // the id has an object
-  virtual bool has(const KvString& key) const = 0; // the key is present, also with a null object
+  virtual bool has(KvUInt32 id) const = 0;                 // the id has an object
+  virtual bool has(const KvString& key) const = 0;         // the key is present, also with a null object
   virtual KvUInt32 idOfKey(const KvString& key) const = 0; // kNoId when absent
   virtual KvString keyOfId(KvUInt32 id) const = 0;         // KvError_InvalidIndex outside the table
   virtual KvUInt32 numEntries() const = 0;

@@ -15,8 +15,7 @@ struct KvNoMutex {
   void unlock_shared() {}
 };
 
-template<class Less, class Mutex>
-class KvRxDictionaryImpl : public KvRxDictionary {
+template<class Less, class Mutex> class KvRxDictionaryImpl : public KvRxDictionary {
 public:
   KvRxObjectPtr getAt(KvUInt32 id) const override {
     KvReaderLock lock(m_mutex);
@@ -134,8 +133,7 @@ protected: // for dictionaries that give out ids in their own way
 };
 
 // Locks for one step only and finds its way by key and id, so that the walking thread may change the dictionary.
-template<class Less, class Mutex>
-class KvRxDictionaryImpl<Less, Mutex>::Iterator : public KvRxDictionaryIterator {
+template<class Less, class Mutex> class KvRxDictionaryImpl<Less, Mutex>::Iterator : public KvRxDictionaryIterator {
 public:
   Iterator(KvRxDictionaryImpl* dictionary, KvRx::DictIterType type)
       : m_keeper(dictionary), m_pDictionary(dictionary), m_type(type) {

@@ -26,8 +26,7 @@ void kvrxRegisterStaticModule(const char* name, KvRxModuleCreator creator); // a
 KvString kvrxModuleFileName(void* handle);                                  // empty for null
 
 // The one object of a module: Module with its use count and the handle of its file.
-template<class Module>
-class KvRxModuleImpl : public Module {
+template<class Module> class KvRxModuleImpl : public Module {
 public:
   static KvRxModule* createModuleObject(void** handle) { // takes the handle over when it makes the object
     if (!s_pModule) s_pModule = new KvRxModuleImpl(handle ? std::exchange(*handle, nullptr) : nullptr);

@@ -8,8 +8,7 @@
 #include "KvRefCounter.h"
 #include "KvRxObject.h"
 
-template<class T, class TInterface = T>
-class KvRxObjectImpl : public T {
+template<class T, class TInterface = T> class KvRxObjectImpl : public T {
 public:
   template<class... Args> // for T's constructor
   static KvSmartPtr<TInterface> createObject(Args&&... args) {
@@ -34,8 +33,7 @@ private:
   KvRefCounter m_nRefCounter{1};
 };
 
-template<class T>
-class KvStaticRxObject : public T {
+template<class T> class KvStaticRxObject : public T {
 public:
   KvStaticRxObject() : T() {}
   void addRef() override {}
@@ -43,8 +41,7 @@ public:
 };
 
 // TInterface keeps a pointer m_pImpl, given to its protected constructor, and deletes what it still finds there.
-template<class TInterface, class TImpl>
-class KvObjectWithImpl : public TInterface {
+template<class TInterface, class TImpl> class KvObjectWithImpl : public TInterface {
 public:
   KvObjectWithImpl() : TInterface(&m_Impl) {}
   ~KvObjectWithImpl() override { this->m_pImpl = nullptr; }

@@ -1,5 +1,5 @@
-// KvRxOverrule: stands in for operations of other classes' objects. The database asks for the first applicable overrule of
-// a kind before it runs an object's own operation; an overrule goes on with next().
+// KvRxOverrule: stands in for operations of other classes' objects. The database asks for the first applicable overrule
+// of a kind before it runs an object's own operation; an overrule goes on with next().
 #pragma once
 
 #include "KvRxDefs.h"
@@ -27,8 +27,8 @@ public:
   static std::atomic<bool> s_bIsOverruling; // the switch; false at start
   static bool isOverruling() { return s_bIsOverruling.load(std::memory_order_relaxed); }
 
-  // For the class and all derived from it, also those registered later. Newest first unless atEnd. A removed overrule may
-  // still get calls that are in progress: whoever removes it keeps it until they are over.
+  // For the class and all derived from it, also those registered later. Newest first unless atEnd. A removed overrule
+  // may still get calls that are in progress: whoever removes it keeps it until they are over.
   static void addOverrule(KvRxClass* cls, KvRxOverrule* overrule, int kind, bool atEnd = false);
   static void removeOverrule(KvRxClass* cls, KvRxOverrule* overrule, int kind);
 

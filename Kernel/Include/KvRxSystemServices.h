@@ -1,5 +1,5 @@
-// What the library asks of the system: files, messages, code page, user, GUIDs. A host derives from KvRxSystemServices, or
-// from KvRxStdServices (everything for Linux) to change a part.
+// What the library asks of the system: files, messages, code page, user, GUIDs. A host derives from KvRxSystemServices,
+// or from KvRxStdServices (everything for Linux) to change a part.
 #pragma once
 
 #include "KvCodePage.h"
@@ -11,13 +11,13 @@
 
 class KvStreamBuf;
 
-// The arguments of a message: text, whole number or real, each with its kind, so that a wrong or missing one is harmless.
+// The arguments of a message: text, whole number or real, each with its kind, so that a wrong or missing one is
+// harmless.
 using KvMsgArg = std::variant<KvString, KvInt64, double>;
 class KvMsgArgs : public std::vector<KvMsgArg> {
 public:
   KvMsgArgs() = default;
-  template<class... A>
-  static KvMsgArgs of(const A&... args) {
+  template<class... A> static KvMsgArgs of(const A&... args) {
     KvMsgArgs list;
     list.reserve(sizeof...(A));
     (list.add(args), ...);
@@ -25,8 +25,7 @@ public:
   }
 
 private:
-  template<class V>
-  void add(const V& value) {
+  template<class V> void add(const V& value) {
     if constexpr (std::is_floating_point_v<V>)
       emplace_back(static_cast<double>(value));
     else if constexpr (std::is_integral_v<V> || std::is_enum_v<V>)
@@ -49,8 +48,7 @@ public:
   virtual KvUInt64 fileSize(const KvString& path) = 0;      // 0 = no file
   // Numbers below 500 are result codes. The place of a missing argument stays empty; no such number: "Message <n>".
   virtual KvString formatMessageArgs(KvUInt32 number, const KvMsgArgs& args) = 0;
-  template<class... A>
-  KvString formatMessage(KvUInt32 number, const A&... args) {
+  template<class... A> KvString formatMessage(KvUInt32 number, const A&... args) {
     return formatMessageArgs(number, KvMsgArgs::of(args...));
   }
   virtual KvCodePageId systemCodePage() const = 0;
@@ -75,6 +73,6 @@ private:
   KvCodePageId m_codePage = kCpAnsi1252;
 };
 
-// Puts a finished file in the place of another one, which need not exist and leaves it its access rights and links. Until
-// this succeeds the old file stays whole, and who has it open keeps its content. Errors as openFile.
+// Puts a finished file in the place of another one, which need not exist and leaves it its access rights and links.
+// Until this succeeds the old file stays whole, and who has it open keeps its content. Errors as openFile.
 void kvReplaceFile(const KvString& from, const KvString& to);

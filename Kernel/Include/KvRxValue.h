@@ -22,8 +22,7 @@ public:
   virtual KvString toString(const void* value) const = 0; // empty when the type has no text form; null: KvError
   virtual KvRxValue createValue() const = 0;              // a default value
 
-  template<class T>
-  struct Desc {
+  template<class T> struct Desc {
     static KvRxValueType* value(); // made by the first call and entered into the class dictionary
     static void del();             // takes it out; values that are left keep their type
 
@@ -41,8 +40,7 @@ protected:
 class KvRxValue {
 public:
   KvRxValue() = default;
-  template<class T>
-  explicit KvRxValue(const T& value) : KvRxValue(KvRxValueType::Desc<T>::value(), &value) {}
+  template<class T> explicit KvRxValue(const T& value) : KvRxValue(KvRxValueType::Desc<T>::value(), &value) {}
   KvRxValue(const KvRxValue& other) : KvRxValue(other.type(), other.data()) {}
   KvRxValue& operator=(const KvRxValue& other);
   ~KvRxValue() { clear(); }
@@ -63,15 +61,16 @@ private:
   };
 };
 
-template<class T>
-class KvRxNonBlittableType : public KvRxValueType {
+template<class T> class KvRxNonBlittableType : public KvRxValueType {
   static_assert(alignof(T) <= alignof(void*));
 
 public:
   size_t valueSize() const override { return sizeof(T); }
   void copyTo(void* place, const void* source) const override { ::new (place) T(*static_cast<const T*>(source)); }
   void destroy(void* value) const override { static_cast<T*>(value)->~T(); }
-  bool equal(const void* a, const void* b) const override { return *static_cast<const T*>(a) == *static_cast<const T*>(b); }
+  bool equal(const void* a, const void* b) const override {
+    return *static_cast<const T*>(a) == *static_cast<const T*>(b);
+  }
   KvString toString(const void* value) const override {
     if (!value) throw KvError(L"Value instance is null");
     if constexpr (requires(const T& t) { KvString(t.toString()); })
@@ -85,26 +84,25 @@ protected:
   using KvRxValueType::KvRxValueType;
 };
 
-template<class T>
-KvRxValueType* KvRxValueType::Desc<T>::value() {
+template<class T> KvRxValueType* KvRxValueType::Desc<T>::value() {
   if (KvRxValueType* type = s_pType.load(std::memory_order_acquire)) return type;
   std::lock_guard lock(s_mutex);
   if (!s_pType.load()) {
-    KvSmartPtr<KvRxValueType> type = KvRxObjectImpl<KvObjectWithImpl<KvRxNonBlittableType<T>, KvRxClassImpl>, KvRxValueType>::createObject();
+    KvSmartPtr<KvRxValueType> type =
+        KvRxObjectImpl<KvObjectWithImpl<KvRxNonBlittableType<T>, KvRxClassImpl>, KvRxValueType>::createObject();
     type->enter(T::valueTypeName());
     s_pType = type.detach();
   }
   return s_pType;
 }
 
-template<class T>
-void KvRxValueType::Desc<T>::del() {
+template<class T> void KvRxValueType::Desc<T>::del() {
   std::lock_guard lock(s_mutex);
   KvSmartPtr<KvRxValueType> type(s_pType.exchange(nullptr), kKvRxAttach);
   if (!type.isNull()) type->remove();
 }
 
-template<class T>
-const T* rxvalue_cast(const KvRxValue* value) { // null for a value of another type
-  return value && dynamic_cast<const KvRxNonBlittableType<T>*>(value->type()) ? static_cast<const T*>(value->data()) : nullptr;
+template<class T> const T* rxvalue_cast(const KvRxValue* value) { // null for a value of another type
+  return value && dynamic_cast<const KvRxNonBlittableType<T>*>(value->type()) ? static_cast<const T*>(value->data())
+                                                                              : nullptr;
 }

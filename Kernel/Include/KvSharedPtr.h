@@ -1,5 +1,5 @@
-// KvSharedPtr<T>: shared ownership of objects that do not count themselves. The count is plain: all copies that share an
-// object belong to one thread at a time.
+// KvSharedPtr<T>: shared ownership of objects that do not count themselves. The count is plain: all copies that share
+// an object belong to one thread at a time.
 #pragma once
 
 #include "KvAlloc.h"
@@ -7,8 +7,7 @@
 #include <new>
 #include <utility>
 
-template<class T>
-class KvSharedPtr {
+template<class T> class KvSharedPtr {
 public:
   KvSharedPtr() = default;
   KvSharedPtr(T* object) : m_pObject(object) {

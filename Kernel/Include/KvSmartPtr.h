@@ -1,5 +1,5 @@
-// Smart pointers to runtime objects. KvRxObjectPtr holds any object, KvSmartPtr<T> one of class T. A pointer built from an
-// object of another static class asks the object for T and throws KvError_NotThatKindOfClass when it has none;
+// Smart pointers to runtime objects. KvRxObjectPtr holds any object, KvSmartPtr<T> one of class T. A pointer built from
+// an object of another static class asks the object for T and throws KvError_NotThatKindOfClass when it has none;
 // T::cast() asks without throwing.
 #pragma once
 
@@ -10,8 +10,7 @@
 
 class KvRxClass;
 class KvRxObject;
-template<class T>
-class KvSmartPtr;
+template<class T> class KvSmartPtr;
 
 enum KvRxObjMod { kKvRxAttach = 0 }; // take over a reference that the caller owns
 
@@ -47,10 +46,7 @@ public:
   KvRxObjectPtr(const KvRxObject* object, KvRxObjMod) : KvSmartPtrBase(object) {}
   KvRxObjectPtr(const KvRxObjectPtr& other) : KvSmartPtrBase(other.m_pObject) { internalAddRef(); }
   KvRxObjectPtr(KvRxObjectPtr&& other) noexcept : KvSmartPtrBase(other.detach()) {}
-  template<class T>
-  KvRxObjectPtr(const KvSmartPtr<T>& other) : KvSmartPtrBase(other.base()) {
-    internalAddRef();
-  }
+  template<class T> KvRxObjectPtr(const KvSmartPtr<T>& other) : KvSmartPtrBase(other.base()) { internalAddRef(); }
   ~KvRxObjectPtr() { release(); }
   KvRxObjectPtr& operator=(const KvRxObjectPtr& other) {
     assign(other.m_pObject);
@@ -65,8 +61,7 @@ public:
     assign(object);
     return *this;
   }
-  template<class T>
-  KvRxObjectPtr& operator=(const KvSmartPtr<T>& other) {
+  template<class T> KvRxObjectPtr& operator=(const KvSmartPtr<T>& other) {
     assign(other.base());
     return *this;
   }
@@ -79,8 +74,7 @@ public:
   KvRxObject* detach() { return std::exchange(m_pObject, nullptr); } // the reference passes to the caller
 };
 
-template<class T>
-class KvSmartPtr : public KvSmartPtrBase {
+template<class T> class KvSmartPtr : public KvSmartPtrBase {
 public:
   KvSmartPtr() = default;
   KvSmartPtr(std::nullptr_t) {}
@@ -91,8 +85,7 @@ public:
   // From another static class: checked.
   KvSmartPtr(const KvRxObjectPtr& other) { internalQueryX(other.get()); }
   template<class U>
-    requires(!std::same_as<U, T>)
-  KvSmartPtr(const KvSmartPtr<U>& other) {
+  requires(!std::same_as<U, T>) KvSmartPtr(const KvSmartPtr<U>& other) {
     if constexpr (std::is_base_of_v<T, U>) { // known without asking the object
       m_pObject = other.base();
       internalAddRef();
@@ -101,8 +94,7 @@ public:
     }
   }
   template<class U>
-    requires(!std::is_base_of_v<T, U> && std::is_base_of_v<KvRxObject, U>)
-  explicit KvSmartPtr(const U* other) {
+  requires(!std::is_base_of_v<T, U> && std::is_base_of_v<KvRxObject, U>) explicit KvSmartPtr(const U* other) {
     internalQueryX(other);
   }
   ~KvSmartPtr() { release(); }
@@ -132,8 +124,7 @@ public:
   }
 
   template<class U>
-    requires(!std::same_as<U, T>)
-  KvSmartPtr& operator=(const KvSmartPtr<U>& other) {
+  requires(!std::same_as<U, T>) KvSmartPtr& operator=(const KvSmartPtr<U>& other) {
     if constexpr (std::is_base_of_v<T, U>)
       assign(other.base());
     else

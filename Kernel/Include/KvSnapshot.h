@@ -1,5 +1,5 @@
-// KvSnapshot<T>: a value that any thread reads without a lock and that is replaced as a whole. The replaced value is handed
-// back when no reader is left on it, so that it may be freed at once.
+// KvSnapshot<T>: a value that any thread reads without a lock and that is replaced as a whole. The replaced value is
+// handed back when no reader is left on it, so that it may be freed at once.
 #pragma once
 
 #include <atomic>
@@ -18,8 +18,7 @@ private:
   std::atomic<int>* m_pReaders; // null while the process has a single thread
 };
 
-template<class T>
-class KvSnapshot {
+template<class T> class KvSnapshot {
 public:
   KvSnapshot() = default;
   KvSnapshot(const KvSnapshot&) = delete;
@@ -27,8 +26,7 @@ public:
   ~KvSnapshot() { delete m_pValue.load(); }
 
   // Answers read(value); the value may be null, and what read() answers must not point into it.
-  template<class Read>
-  auto read(Read read) const {
+  template<class Read> auto read(Read read) const {
     if (!m_pValue.load(std::memory_order_relaxed)) return read(static_cast<const T*>(nullptr));
     const KvReadSection section;
     return read(m_pValue.load());

@@ -36,7 +36,7 @@ public:
   KvString(const KvChar* text, int length);
   explicit KvString(KvChar ch, int repeat = 1);
   KvString(const KvConstString& text) : KvString(text.c_str(), text.getLength()) {}
-  KvString(const char* text, KvCodePageId);             // bytes invalid in the page become U+FFFD
+  KvString(const char* text, KvCodePageId); // bytes invalid in the page become U+FFFD
   KvString(const char* text, int length, KvCodePageId);
   KvString(const KvAnsiString&);
   KvString(const KvString& other) noexcept : m_text(other.m_text) { addref(); }

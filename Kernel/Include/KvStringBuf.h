@@ -1,5 +1,5 @@
-// KvStringBuf: text lines over a stream, for definition files such as linetypes. Create it as KvRxObjectImpl<KvStringBuf>
-// and give it a stream. The static operations write such a file.
+// KvStringBuf: text lines over a stream, for definition files such as linetypes. Create it as
+// KvRxObjectImpl<KvStringBuf> and give it a stream. The static operations write such a file.
 #pragma once
 
 #include "KvCodePage.h"
@@ -13,10 +13,11 @@ public:
   static CharFormat DefaultUTF16Type() { return kUtf16LE; }
   static CharFormat DefaultUTF32Type() { return kUtf32LE; }
 
-  // Reads on from the stream's position. kDetect goes by the byte-order mark; without one the text is UTF-8 when all of it is
-  // valid, else of the code page. Code page 0 is the system's.
+  // Reads on from the stream's position. kDetect goes by the byte-order mark; without one the text is UTF-8 when all of
+  // it is valid, else of the code page. Code page 0 is the system's.
   void init(KvStreamBuf* stream, CharFormat format = kDetect, KvCodePageId codePage = kCpUndefined);
-  // The next line without its end (LF, CR LF or CR); false at the end. eInvalidInput for a line of more than a million characters.
+  // The next line without its end (LF, CR LF or CR); false at the end. eInvalidInput for a line of more than a million
+  // characters.
   bool getString(KvString& line);
 
   static void WriteUnicodeHeader(CharFormat format, KvStreamBuf* stream); // nothing for kDetect and kAnsi
@@ -34,5 +35,5 @@ private:
   std::vector<KvUInt8> m_buffer; // read ahead
   size_t m_next = 0;             // in it
   bool m_isAfterCR = false;
-  std::vector<char> m_line;      // units of the line, little-endian
+  std::vector<char> m_line; // units of the line, little-endian
 };

@@ -6,7 +6,7 @@
 #include <mutex>
 #include <shared_mutex>
 
-unsigned kvThreadsCounter(); // above 1: more than one thread may be inside the library
+unsigned kvThreadsCounter();     // above 1: more than one thread may be inside the library
 void kvThreadsStart(unsigned n); // a thread pool or a host announces n workers
 void kvThreadsStop(unsigned n);
 KvUInt32 kvGetCurrentThreadId(); // small and stable
@@ -61,8 +61,7 @@ private:
 };
 
 // Guards over KvMutexAux or a standard reader/writer mutex (always locked).
-template<class Mutex>
-class KvWriterLock {
+template<class Mutex> class KvWriterLock {
 public:
   explicit KvWriterLock(Mutex& mutex) : m_pMutex(&mutex) {
     if constexpr (std::is_same_v<decltype(mutex.lock()), bool>) {
@@ -81,8 +80,7 @@ private:
   Mutex* m_pMutex;
 };
 
-template<class Mutex>
-class KvReaderLock {
+template<class Mutex> class KvReaderLock {
 public:
   explicit KvReaderLock(Mutex& mutex) : m_pMutex(&mutex) {
     if constexpr (std::is_same_v<decltype(mutex.lock_shared()), bool>) {

@@ -26,7 +26,12 @@ enum FileAccessMode : KvUInt32 { kFileRead = 0x80000000u, kFileWrite = 0x4000000
 constexpr FileAccessMode operator|(FileAccessMode a, FileAccessMode b) {
   return static_cast<FileAccessMode>(static_cast<KvUInt32>(a) | static_cast<KvUInt32>(b));
 }
-enum FileShareMode : int { kShareDenyReadWrite = 0x10, kShareDenyWrite = 0x20, kShareDenyRead = 0x30, kShareDenyNo = 0x40 };
+enum FileShareMode : int {
+  kShareDenyReadWrite = 0x10,
+  kShareDenyWrite = 0x20,
+  kShareDenyRead = 0x30,
+  kShareDenyNo = 0x40
+};
 enum FileCreationDisposition : int {
   kCreateNew = 1,
   kCreateAlways = 2,

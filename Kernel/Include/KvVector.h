@@ -7,8 +7,7 @@
 #include "KvError.h"
 #include <limits>
 
-template<class T, class A = KvObjectsAllocator<T>>
-class KvVector {
+template<class T, class A = KvObjectsAllocator<T>> class KvVector {
 public:
   using size_type = KvUInt32;
 

@@ -63,7 +63,8 @@ KvDbDatabaseImpl::~KvDbDatabaseImpl() {
   if (m_threadMode.exchange(KvDb::kSTMode) != KvDb::kSTMode) unpinObjects();
   m_levels.clear();
   m_pChangesFlusher.reset();
-  for (const KvDbObjectPtr& object : m_transactedObjects) KvDbSystemInternals::getImpl(object)->setTransactionResident(false);
+  for (const KvDbObjectPtr& object : m_transactedObjects)
+    KvDbSystemInternals::getImpl(object)->setTransactionResident(false);
   m_transactedObjects.clear();
   m_pUndoFiler.release();
   m_pHandleTree.reset();
@@ -81,7 +82,7 @@ void KvDbDatabase::release() {
   if (--counter != 1 || m_pDatabaseImpl->m_isDestroying) return;
   ++counter;
   KvDbDatabaseImpl::sayGoodbye(this);
-  if (--counter > 1) return; // somebody keeps the drawing
+  if (--counter > 1) return;              // somebody keeps the drawing
   m_pDatabaseImpl->m_isDestroying = true; // what goes with it takes and drops references to it
   delete this;
 }

@@ -14,7 +14,8 @@ template<class Impl> Impl* implOf(const KvDbObjectId& table) {
 } // namespace
 
 void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
-  if (!getLayerTableId().isNull()) throw KvError(eNotApplicable); // a second time it would lose the tables and what is in them
+  // a second time it would lose the tables and what is in them
+  if (!getLayerTableId().isNull()) throw KvError(eNotApplicable);
   m_pDatabaseImpl->setDefaultVar(measurement);
   m_pDatabaseImpl->setDWGCODEPAGE(kvrxSystemServices()->systemCodePage());
   m_pDatabaseImpl->createTables();

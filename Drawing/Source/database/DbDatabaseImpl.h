@@ -1,5 +1,5 @@
-// KvDbDatabaseImpl: the data of a drawing and the state that everything else consults while objects are opened, changed,
-// undone, loaded and saved.
+// KvDbDatabaseImpl: the data of a drawing and the state that everything else consults while objects are opened,
+// changed, undone, loaded and saved.
 #pragma once
 
 #include "DbDatabase.h"
@@ -31,7 +31,9 @@ class KvDbDatabaseImpl : public KvDbObjectImpl, public KvDimensionInfo, public K
 public:
   KvDbDatabaseImpl();
   ~KvDbDatabaseImpl() override;
-  static KvDbDatabaseImpl* getImpl(const KvDbDatabase* database) { return database ? database->m_pDatabaseImpl : nullptr; }
+  static KvDbDatabaseImpl* getImpl(const KvDbDatabase* database) {
+    return database ? database->m_pDatabaseImpl : nullptr;
+  }
 
   // --- state flags
   enum DatabaseFlags : KvUInt32 {
@@ -86,7 +88,8 @@ public:
 
   static void sayGoodbye(KvDbDatabase* database);
 
-  // --- settings of the drawing: the accessors of the two bases store without a word; KvDbDatabase's check, record and announce
+  // --- settings of the drawing: the accessors of the two bases store without a word; KvDbDatabase's check, record and
+  // announce
   void setDefaultVar(KvDb::MeasurementValue measurement) {
     KvDimensionInfo::setDefaultVar(measurement);
     KvHeaderVariables::setDefaultVar(measurement);
@@ -96,7 +99,7 @@ public:
 #define KV_SYMBOL_TABLE(Class, getter, id)                                                                             \
   KvDbHardOwnershipId& id() { return m_##id; }
 #include "SymbolTables.def"
-  void createTables(); // those of a new drawing
+  void createTables();                  // those of a new drawing
   bool addRegApp(const KvString& name); // as newRegApp, but whatever characters the name has: files bring such
   KvUInt32 nextRepairNumber() { return ++m_numSymbolRepairs; } // for the names that KvDbSymUtil repairs
 
@@ -138,11 +141,12 @@ public:
   int numActiveTransactions() const { return static_cast<int>(m_levels.size()); }
   void noteChange(KvDbObject* object, bool isRecorded); // within a transaction, which the object joins
   void abortAll(int remaining);                         // levels above these
-  static KvDbUndoFilerImpl* getDbUndoFiler(KvDbDatabase* database, bool create); // null while the database records nothing
+  // null while the database records nothing
+  static KvDbUndoFilerImpl* getDbUndoFiler(KvDbDatabase* database, bool create);
   KvDbUndoFilerImpl* existingUndoFiler() const { return m_pUndoFiler.get(); } // also while recording is off
   KvDbUndoFilerImpl* recordingUndoFiler() const { return isUndoRecordingDisabled() ? nullptr : m_pUndoFiler.get(); }
   void keepDiffBases(KvDbObject* object, bool isRecorded); // for difference undo, before a change
-  void forgetSavedImages() { ++m_undoStep; } // of the step before: objects that stay open need new ones
+  void forgetSavedImages() { ++m_undoStep; }               // of the step before: objects that stay open need new ones
   KvInt32 undoStep() const { return m_undoStep; }
 
   enum UndoCode : KvInt16 { // partial records of the database that are not changes of variables
@@ -156,8 +160,8 @@ public:
   void writeUndoMark();
   void writeUndoBlock(bool begin);
 
-  // While one lives the drawing goes back to an earlier state and nothing may stop it: refusals do not count, and what the
-  // host's code throws is kept for the end.
+  // While one lives the drawing goes back to an earlier state and nothing may stop it: refusals do not count, and what
+  // the host's code throws is kept for the end.
   class WayBack {
   public:
     explicit WayBack(KvDbDatabaseImpl* impl) : m_pImpl(impl), m_pOuter(std::exchange(impl->m_pWayBack, this)) {}
@@ -177,7 +181,8 @@ public:
   bool isOnWayBack() const { return m_pWayBack != nullptr; }
   // Runs code of the host: a reactor, an overrule, a hook of an object's class.
   template<class Call> static void callHost(const KvDbDatabaseImpl* impl, Call call) {
-    if (!impl || !impl->m_pWayBack) [[likely]] return call();
+    if (!impl || !impl->m_pWayBack) [[likely]]
+      return call();
     try {
       call();
     } catch (...) {
@@ -206,7 +211,8 @@ public:
   static void fire_headerSysVar_dim##N##_WillChange(const KvDbDatabase* database);                                     \
   static void fire_headerSysVar_dim##N##_Changed(const KvDbDatabase* database);
 #include "Variables/DimensionVariables.def"
-  static void fire_proxyResurrectionCompleted(const KvDbDatabase* database, const KvString& appName, KvDbObjectIdArray& ids);
+  static void fire_proxyResurrectionCompleted(const KvDbDatabase* database, const KvString& appName,
+                                              KvDbObjectIdArray& ids);
   static void fire_undoStarted(const KvDbDatabase* database, bool redo);
   static void fire_undoEnded(const KvDbDatabase* database, bool redo);
   static void fire_undoAborted(const KvDbDatabase* database, bool redo);
@@ -234,7 +240,8 @@ private:
       if (locked([&] { return live.contains(reactor); })) callHost(this, [&] { callback(reactor); });
   }
   std::unique_lock<KvMutex> lockReactors() const { // the lists of reactors, in the modes of several threads
-    return multiThreadedMode() == KvDb::kSTMode ? std::unique_lock<KvMutex>() : std::unique_lock<KvMutex>(m_reactorLock);
+    return multiThreadedMode() == KvDb::kSTMode ? std::unique_lock<KvMutex>()
+                                                : std::unique_lock<KvMutex>(m_reactorLock);
   }
 
   static void fireVariable(const KvDbDatabase* database, void (KvDbDatabaseReactor::*callback)(const KvDbDatabase*));
@@ -257,7 +264,8 @@ private:
 
 #define KV_SYMBOL_TABLE(Class, getter, id) KvDbHardOwnershipId m_##id;
 #include "SymbolTables.def"
-  // An object that has a fixed name: looked up when it is asked for, and again when it is erased. Threads may ask at once.
+  // An object that has a fixed name: looked up when it is asked for, and again when it is erased. Threads may ask at
+  // once.
   class NamedId {
   public:
     template<class Find> KvDbObjectId get(Find find) {

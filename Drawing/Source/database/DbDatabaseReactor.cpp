@@ -17,10 +17,13 @@ KV_DATABASE_NOTICE(objectUnAppended, (const KvDbDatabase* database, const KvDbOb
 KV_DATABASE_NOTICE(objectReAppended, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
 KV_DATABASE_NOTICE(objectOpenedForModify, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
 KV_DATABASE_NOTICE(objectModified, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
-KV_DATABASE_NOTICE(objectErased, (const KvDbDatabase* database, const KvDbObject* object, bool erased), (database, object, erased))
+KV_DATABASE_NOTICE(objectErased, (const KvDbDatabase* database, const KvDbObject* object, bool erased),
+                   (database, object, erased))
 KV_DATABASE_NOTICE(headerSysVarWillChange, (const KvDbDatabase* database, const KvString& name), (database, name))
 KV_DATABASE_NOTICE(headerSysVarChanged, (const KvDbDatabase* database, const KvString& name), (database, name))
-KV_DATABASE_NOTICE(proxyResurrectionCompleted, (const KvDbDatabase* database, const KvString& appName, KvDbObjectIdArray& ids), (database, appName, ids))
+KV_DATABASE_NOTICE(proxyResurrectionCompleted,
+                   (const KvDbDatabase* database, const KvString& appName, KvDbObjectIdArray& ids),
+                   (database, appName, ids))
 KV_DATABASE_NOTICE(undoStarted, (const KvDbDatabase* database, bool redo), (database, redo))
 KV_DATABASE_NOTICE(undoEnded, (const KvDbDatabase* database, bool redo), (database, redo))
 KV_DATABASE_NOTICE(undoAborted, (const KvDbDatabase* database, bool redo), (database, redo))
@@ -32,14 +35,15 @@ KV_DATABASE_NOTICE(goodbye, (const KvDbDatabase* database), (database))
     KvDbDatabaseImpl* impl = getImpl(database);                                                                        \
     impl->notify(impl->m_transactionReactors, [&](KvDbTransactionReactor* reactor) { reactor->name args; });           \
   }
-KV_TRANSACTION_NOTICE(transactionAboutToStart, (KvDbDatabase* database), (database))
-KV_TRANSACTION_NOTICE(transactionStarted, (KvDbDatabase* database), (database))
-KV_TRANSACTION_NOTICE(transactionAboutToEnd, (KvDbDatabase* database), (database))
-KV_TRANSACTION_NOTICE(transactionEnded, (KvDbDatabase* database), (database))
-KV_TRANSACTION_NOTICE(transactionAboutToAbort, (KvDbDatabase* database), (database))
-KV_TRANSACTION_NOTICE(transactionAborted, (KvDbDatabase* database), (database))
-KV_TRANSACTION_NOTICE(endCalledOnOutermostTransaction, (KvDbDatabase* database), (database))
-KV_TRANSACTION_NOTICE(objectIdSwapped, (const KvDbObject* a, const KvDbObject* b, KvDbDatabase* database), (a, b, database))
+KV_TRANSACTION_NOTICE(transactionAboutToStart, (KvDbDatabase * database), (database))
+KV_TRANSACTION_NOTICE(transactionStarted, (KvDbDatabase * database), (database))
+KV_TRANSACTION_NOTICE(transactionAboutToEnd, (KvDbDatabase * database), (database))
+KV_TRANSACTION_NOTICE(transactionEnded, (KvDbDatabase * database), (database))
+KV_TRANSACTION_NOTICE(transactionAboutToAbort, (KvDbDatabase * database), (database))
+KV_TRANSACTION_NOTICE(transactionAborted, (KvDbDatabase * database), (database))
+KV_TRANSACTION_NOTICE(endCalledOnOutermostTransaction, (KvDbDatabase * database), (database))
+KV_TRANSACTION_NOTICE(objectIdSwapped, (const KvDbObject* a, const KvDbObject* b, KvDbDatabase* database),
+                      (a, b, database))
 #undef KV_TRANSACTION_NOTICE
 
 // --- registration

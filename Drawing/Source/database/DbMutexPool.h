@@ -23,8 +23,8 @@ private:
   std::vector<Bucket> m_hashTable;
 };
 
-// Holds the mutex of an address while the database is used by several threads; does nothing otherwise. Guards lazily filled
-// caches and, as KvDbStubMutexLock, the opening and closing of one object.
+// Holds the mutex of an address while the database is used by several threads; does nothing otherwise. Guards lazily
+// filled caches and, as KvDbStubMutexLock, the opening and closing of one object.
 class KvDbMTMutexAutoLock {
 public:
   KvDbMTMutexAutoLock(const void* key, const KvDbDatabase* database);

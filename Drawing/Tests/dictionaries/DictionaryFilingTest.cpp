@@ -15,7 +15,9 @@ protected:
       places += (i ? " " : "") + (id.isNull() ? "-" : dictionary->nameAt(id).toUtf8());
     return places;
   }
-  KvDbDictionaryPtr newDictionary() { return KvDbDictionaryPtr(open(database->addKvDbObject(KvDbDictionary::createObject()))); }
+  KvDbDictionaryPtr newDictionary() {
+    return KvDbDictionaryPtr(open(database->addKvDbObject(KvDbDictionary::createObject())));
+  }
   // The groups that the object's class adds.
   static std::string groupsOf(const KvDbObject* object, KvDb::DwgVersion version = KvDb::kDHL_CURRENT) {
     KvStaticRxObject<RecordingDxfFiler> filer;
@@ -44,8 +46,8 @@ TEST_F(DictionaryFiling, keepsWhatEachFilerNeeds) {
     KvDbFiler::FilerType type;
     const char *soft, *hard;
   } const cases[] = {
-      {KvDbFiler::kFileFiler, "c", "c"},         {KvDbFiler::kCopyFiler, "- - c", "- - c"},
-      {KvDbFiler::kUndoFiler, "- B c", "- B c"}, {KvDbFiler::kPageFiler, "- - c", "- - c"},
+      {KvDbFiler::kFileFiler, "c", "c"},           {KvDbFiler::kCopyFiler, "- - c", "- - c"},
+      {KvDbFiler::kUndoFiler, "- B c", "- B c"},   {KvDbFiler::kPageFiler, "- - c", "- - c"},
       {KvDbFiler::kWblockCloneFiler, "", "- - c"},
   };
   for (const auto& c : cases)
@@ -66,7 +68,8 @@ TEST_F(DictionaryFiling, knowsTheFieldsOfEachVersion) {
   struct {
     int version, release;
     bool isHard, hasMergeStyle;
-  } const cases[] = {{19, 0, false, false}, {20, 5, true, false}, {21, 0, true, false}, {22, 0, true, true}, {33, 0, true, true}};
+  } const cases[] = {
+      {19, 0, false, false}, {20, 5, true, false}, {21, 0, true, false}, {22, 0, true, true}, {33, 0, true, true}};
   for (const auto& c : cases) {
     const KvDbDictionaryPtr read = newDictionary();
     DwgTestFiler filer(database, KvDbFiler::kFileFiler, static_cast<KvDb::DwgVersion>(c.version), c.release);
@@ -98,7 +101,8 @@ TEST_F(DictionaryFiling, refusesACountThatTheDataDoNotBearOut) {
     stream.wrInt32(count);
     stream.close();
     stream.openR(&bytes);
-    EXPECT_EQ(errorCodeOf([&] { KvDbDictionaryPtr(KvDbDictionary::createObject())->dwgInFields(&stream); }), eDwgObjectImproperlyRead);
+    EXPECT_EQ(errorCodeOf([&] { KvDbDictionaryPtr(KvDbDictionary::createObject())->dwgInFields(&stream); }),
+              eDwgObjectImproperlyRead);
   }
 }
 
@@ -124,7 +128,8 @@ TEST_F(DictionaryFiling, keepsTheDefaultEntry) {
                                      fromDxf = KvDbDictionaryWithDefault::createObject();
   database->addKvDbObject(fromDxf);
   DwgTestFiler(database, KvDbFiler::kFileFiler).copy(styles, fromDwg);
-  DwgTestFiler(database, KvDbFiler::kFileFiler, KvDb::vAC13).copy(styles, fromOldDwg); // with the fields of its class's version
+  // with the fields of its class's version
+  DwgTestFiler(database, KvDbFiler::kFileFiler, KvDb::vAC13).copy(styles, fromOldDwg);
   copyAsDxf(styles, fromDxf);
   for (const auto& read : {fromDwg, fromOldDwg, fromDxf}) {
     EXPECT_EQ(read->mergeStyle(), KvDb::kDrcReplace);

@@ -1,4 +1,5 @@
-// Random changes of a dictionary and of what it holds; undo, redo and aborted transactions must lead to every state again.
+// Random changes of a dictionary and of what it holds; undo, redo and aborted transactions must lead to every state
+// again.
 #include "../undo/UndoHost.h"
 #include "DbXrecord.h"
 #include "ResBuf.h"
@@ -17,7 +18,9 @@ protected:
     createDrawing(1000);
     KvDbDatabaseImpl::getImpl(database)->createNamedObjectsDictionary();
   }
-  KvDbDictionaryPtr root() { return KvDbDictionaryPtr(database->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite)); }
+  KvDbDictionaryPtr root() {
+    return KvDbDictionaryPtr(database->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite));
+  }
   int pick(int n) { return static_cast<int>(random() % static_cast<unsigned>(n)); }
   KvString name() {
     static const KvChar* const names[] = {L"a", L"A", L"b", L"C", L"d", L"*", L"", L"\u0416", L"\u0436"};
@@ -26,7 +29,8 @@ protected:
 
   void change() {
     const KvDbDictionaryPtr dictionary = root();
-    const KvDbObjectId some = ids.empty() ? KvDbObjectId() : ids[static_cast<size_t>(pick(static_cast<int>(ids.size())))];
+    const KvDbObjectId some =
+        ids.empty() ? KvDbObjectId() : ids[static_cast<size_t>(pick(static_cast<int>(ids.size())))];
     const KvDbObjectPtr object = some.openObject(KvDb::kForWrite);
     switch (pick(11)) {
     case 0: dictionary->remove(name()); break;
@@ -46,7 +50,8 @@ protected:
     case 6:
       if (!object.isNull()) object->createXrecord(L"data")->appendRbChain(KvResBuf::newRb(70, KvInt16(pick(100))));
       break;
-    case 7: dictionary->setTreatElementsAsHard(pick(2)); break; // recorded as an image of the whole dictionary, as is the next
+    // recorded as an image of the whole dictionary, as is the next
+    case 7: dictionary->setTreatElementsAsHard(pick(2)); break;
     case 8: dictionary->setMergeStyle(static_cast<KvDb::DuplicateRecordCloning>(pick(6))); break;
     default: ids.push_back(dictionary->setAt(name(), KvDbPlaceHolder::createObject()));
     }

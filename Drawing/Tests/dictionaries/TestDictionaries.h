@@ -40,7 +40,7 @@ public:
     if (release) *release = static_cast<KvDb::MaintReleaseVer>(m_release);
     return m_version;
   }
-#define REFERENCE(Name) /* drawing files keep references apart from the other values */                                  \
+#define REFERENCE(Name) /* drawing files keep references apart from the other values */                                \
   KvDbObjectId rd##Name() override { return m_ids.at(m_nextId++); }                                                    \
   void wr##Name(const KvDbObjectId& id) override { m_ids.push_back(id); }
   REFERENCE(SoftOwnershipId)

@@ -55,16 +55,18 @@ protected:
   // One value of every kind; the references are those of an object of the drawing.
   KvResBufPtr everyKind() {
     const KvUInt64 object = root->objectId().getHandle();
-    return listOf({rb(1, L"Eiche \u0416 \U0001F600"), rb(7, L"Standard"), rb(1005, KvDbHandle(object).ascii()), rb(1003, L"0"),
-                   rb(290, true), rb(280, KvInt8(-3)), rb(70, KvInt16(-300)), rb(90, KvInt32(70000)), rb(160, KvInt64(1) << 40),
-                   rb(40, -2.5), rb(50, 0.5), rb(10, KvGePoint3d(1, 2, 3)), bytesRb(255), handleRb(320, object),
-                   handleRb(330, object), handleRb(340, object), handleRb(350, object), handleRb(360, object), rb(1, L"")});
+    return listOf({rb(1, L"Eiche \u0416 \U0001F600"), rb(7, L"Standard"), rb(1005, KvDbHandle(object).ascii()),
+                   rb(1003, L"0"), rb(290, true), rb(280, KvInt8(-3)), rb(70, KvInt16(-300)), rb(90, KvInt32(70000)),
+                   rb(160, KvInt64(1) << 40), rb(40, -2.5), rb(50, 0.5), rb(10, KvGePoint3d(1, 2, 3)), bytesRb(255),
+                   handleRb(320, object), handleRb(330, object), handleRb(340, object), handleRb(350, object),
+                   handleRb(360, object), rb(1, L"")});
   }
 };
 
 TEST_F(Xrecord, laysValuesOutAsFilesHoldThem) {
   EXPECT_EQ(hexOf(newXrecord(rb(1, L"abc"))), "01 00 03 00 61 00 62 00 63 00 ");
-  EXPECT_EQ(hexOf(newXrecord(listOf({rb(70, KvInt16(5)), handleRb(330, 0x2A)}))), "46 00 05 00 4A 01 2A 00 00 00 00 00 00 00 ");
+  EXPECT_EQ(hexOf(newXrecord(listOf({rb(70, KvInt16(5)), handleRb(330, 0x2A)}))),
+            "46 00 05 00 4A 01 2A 00 00 00 00 00 00 00 ");
   EXPECT_EQ(hexOf(newXrecord(rb(1005, L"1F"))), "ED 03 02 00 31 00 46 00 ");
 }
 
@@ -110,7 +112,8 @@ TEST_F(Xrecord, comesBackEqualFromEveryFilerAndVersion) {
         EXPECT_TRUE(kvdbCompareRbChains(read->rbChain(), everyKind())) << "filer " << type << ", version " << version;
         EXPECT_EQ(read->mergeStyle(), version > 21 ? KvDb::kDrcReplace : KvDb::kDrcIgnore);
         EXPECT_EQ(read->isXlateReferences(), translate || type == 0);
-        EXPECT_EQ(KvDbXrecordImpl::getImpl(read)->isAnsi(), version < 26 && type != 0 && (type < 4 || type == 5 || !translate));
+        EXPECT_EQ(KvDbXrecordImpl::getImpl(read)->isAnsi(),
+                  version < 26 && type != 0 && (type < 4 || type == 5 || !translate));
         asserted("dwgVersion() > KvDb::vAC21"); // once, for the 64-bit number
       }
 }
@@ -118,8 +121,8 @@ TEST_F(Xrecord, comesBackEqualFromEveryFilerAndVersion) {
 TEST_F(Xrecord, showsPurgeItsReferencesOnly) {
   const KvDbObjectId target = add(L"target");
   const KvUInt64 handle = target.getHandle();
-  const KvDbXrecordPtr xrecord = newXrecord(
-      listOf({handleRb(330, handle), rb(1, L"a"), handleRb(340, handle), handleRb(350, handle), handleRb(360, handle)}));
+  const KvDbXrecordPtr xrecord = newXrecord(listOf(
+      {handleRb(330, handle), rb(1, L"a"), handleRb(340, handle), handleRb(350, handle), handleRb(360, handle)}));
   KvStaticRxObject<RecordingDwgFiler> filer;
   filer.tape.type = KvDbFiler::kPurgeFiler;
   filer.tape.database = database;
@@ -187,7 +190,8 @@ TEST_F(XrecordDxf, breaksLongTextsInFiles) {
 }
 
 TEST_F(XrecordDxf, leavesOutOwnedObjectsThatAreNotThere) {
-  EXPECT_EQ(write(newXrecord(listOf({handleRb(350, 0xFFFF), handleRb(360, 0xFFFF), rb(1, L"a")}))), "100:AcDbXrecord 280:1 1:a");
+  EXPECT_EQ(write(newXrecord(listOf({handleRb(350, 0xFFFF), handleRb(360, 0xFFFF), rb(1, L"a")}))),
+            "100:AcDbXrecord 280:1 1:a");
 }
 
 // --- damaged data
@@ -249,8 +253,8 @@ TEST_F(DamagedXrecord, survivesArbitraryBytes) {
     KvBinaryData items;
     for (int n = static_cast<int>(random() % 8); n > 0; --n) {
       const int code = codes[random() % std::size(codes)];
-      items.append(bytesOf(
-          {code & 0xFF, code >> 8, static_cast<int>(random() % 30), random() % 8 ? 0 : static_cast<int>(random() % 256)}));
+      items.append(bytesOf({code & 0xFF, code >> 8, static_cast<int>(random() % 30),
+                            random() % 8 ? 0 : static_cast<int>(random() % 256)}));
       for (unsigned more = random() % 30; more > 0; --more) items.append(static_cast<KvUInt8>(random()));
     }
     const KvDb::DwgVersion version = round % 2 ? KvDb::vAC32 : KvDb::vAC18;

@@ -146,8 +146,9 @@ TEST(FlatFiler, writesPlainBytesAndNoIds) {
   EXPECT_EQ(filer.rdString().getLength(), 32767);
   EXPECT_EQ(errorCodeOf([&] { filer.rdString(); }), eDwgObjectImproperlyRead);
 
-  const std::function<void()> refused[] = {[&] { filer.wrSoftPointerId(KvDbObjectId()); }, [&] { filer.rdHardOwnershipId(); },
-                                           [&] { filer.dwgVersion(); }, [&] { filer.database(); }};
+  const std::function<void()> refused[] = {[&] { filer.wrSoftPointerId(KvDbObjectId()); },
+                                           [&] { filer.rdHardOwnershipId(); }, [&] { filer.dwgVersion(); },
+                                           [&] { filer.database(); }};
   for (const auto& action : refused) EXPECT_EQ(errorCodeOf(action), eNotImplemented);
 }
 

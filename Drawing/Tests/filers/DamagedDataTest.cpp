@@ -28,7 +28,10 @@ const std::vector<Reader>& readers() {
   static const std::vector<Reader> all = {
       [](auto& f) { f.rdBool(); },
       [](auto& f) { f.rdString(); },
-      [](auto& f) { char bytes[19]; f.rdBytes(bytes, sizeof bytes); },
+      [](auto& f) {
+        char bytes[19];
+        f.rdBytes(bytes, sizeof bytes);
+      },
       [](auto& f) { f.rdInt8(); },
       [](auto& f) { f.rdUInt8(); },
       [](auto& f) { f.rdInt16(); },
@@ -49,7 +52,10 @@ const std::vector<Reader>& readers() {
       [](auto& f) { f.rdScale3d(); },
       [](auto& f) { f.rdThickness(); },
       [](auto& f) { f.rdExtrusion(); },
-      [](auto& f) { KvDbObjectIdArray ids; kvdbDwgInSoftPointerIds(&f, ids, false); },
+      [](auto& f) {
+        KvDbObjectIdArray ids;
+        kvdbDwgInSoftPointerIds(&f, ids, false);
+      },
   };
   return all;
 }
@@ -60,10 +66,22 @@ const std::vector<StreamReader>& streamReaders() {
       [](auto& s) { s.rdRawUInt32(); },
       [](auto& s) { s.rdRawDouble(true); },
       [](auto& s) { s.rdDoubleWithDefault(2.5); },
-      [](auto& s) { KvGePoint3d p; s.rdPointWithDefault(p, KvGePoint3d::kOrigin); },
-      [](auto& s) { KvGePoint3d p, q; s.rdPoint3PairWDef(p, q); },
-      [](auto& s) { KvUInt64 value; s.rdHandleParts(value); },
-      [](auto& s) { KvBitBinaryData rest; s.rdEndBits(rest); },
+      [](auto& s) {
+        KvGePoint3d p;
+        s.rdPointWithDefault(p, KvGePoint3d::kOrigin);
+      },
+      [](auto& s) {
+        KvGePoint3d p, q;
+        s.rdPoint3PairWDef(p, q);
+      },
+      [](auto& s) {
+        KvUInt64 value;
+        s.rdHandleParts(value);
+      },
+      [](auto& s) {
+        KvBitBinaryData rest;
+        s.rdEndBits(rest);
+      },
   };
   return all;
 }

@@ -110,7 +110,8 @@ TEST_F(DwgStream, seeksOnlyWithinItsLengthAndClosesAtThePosition) {
   stream.wrRawUInt32(0x04030201);
   EXPECT_EQ(errorCodeOf([&] { stream.seek(-1, KvDb::kSeekFromStart); }), eOutOfRange);
   EXPECT_EQ(errorCodeOf([&] { stream.seek(1, KvDb::kSeekFromEnd); }), eOutOfRange);
-  EXPECT_EQ(errorCodeOf([&] { stream.seek(std::numeric_limits<KvInt64>::min(), KvDb::kSeekFromCurrent); }), eOutOfRange);
+  EXPECT_EQ(errorCodeOf([&] { stream.seek(std::numeric_limits<KvInt64>::min(), KvDb::kSeekFromCurrent); }),
+            eOutOfRange);
   EXPECT_EQ(asserted("offset"), 3);
   EXPECT_EQ(stream.tell(), 32u);
   stream.seek(-15, KvDb::kSeekFromCurrent);

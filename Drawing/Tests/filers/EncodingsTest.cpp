@@ -10,10 +10,13 @@ std::string bitsOf(const std::string& notation) {
   std::string bits;
   bool hex = false;
   for (char c : notation) {
-    if (c == 'x' || c == ' ') hex = c == 'x';
-    else if (!hex) bits += c;
+    if (c == 'x' || c == ' ')
+      hex = c == 'x';
+    else if (!hex)
+      bits += c;
     else
-      for (int digit = std::stoi(std::string(1, c), nullptr, 16), i = 3; i >= 0; --i) bits += digit >> i & 1 ? '1' : '0';
+      for (int digit = std::stoi(std::string(1, c), nullptr, 16), i = 3; i >= 0; --i)
+        bits += digit >> i & 1 ? '1' : '0';
   }
   return bits;
 }
@@ -31,8 +34,7 @@ struct Encoding {
   bool isR21 = false;
 };
 
-template<class T, class W, class R>
-Encoding plain(const char* what, T value, const char* bits, W write, R read) {
+template<class T, class W, class R> Encoding plain(const char* what, T value, const char* bits, W write, R read) {
   return {what, bitsOf(bits), [=](KvDwgStream& s) { (s.*write)(value); },
           [=](KvDwgStream& s) { EXPECT_EQ((s.*read)(), value); }};
 }
@@ -104,7 +106,8 @@ const std::vector<Encoding>& encodings() {
       plain("3D vector", KvGeVector3d(2, 0, 1), "00 x0000000000000040 10 01", &S::wrVector3d, &S::rdVector3d),
       plain("scale", KvGeScale3d(1, 2, 1), "01 00 x0000000000000040 01", &S::wrScale3d, &S::rdScale3d),
       pointPair({1, 2, 0}, {1, 1, 0}, "1 x000000000000F03F 00 x0000000000000040 11 x000000000000F03F"),
-      pointPair({1, 2, 1}, {1, 2, 2}, "0 x000000000000F03F 00 x0000000000000040 00 x000000000000F03F 11 x0000000000000040"),
+      pointPair({1, 2, 1}, {1, 2, 2},
+                "0 x000000000000F03F 00 x0000000000000040 00 x000000000000F03F 11 x0000000000000040"),
       plain("thickness", 0.0, "1", &S::wrThickness, &S::rdThickness),
       plain("thickness", 1.0, "0 01", &S::wrThickness, &S::rdThickness),
       plain("extrusion", KvGeVector3d(0, 0, 1), "1", &S::wrExtrusion, &S::rdExtrusion),
@@ -125,8 +128,7 @@ const std::vector<Encoding>& encodings() {
   return all;
 }
 
-template<class Check>
-void atEveryPosition(Check check) {
+template<class Check> void atEveryPosition(Check check) {
   for (const Encoding& encoding : encodings()) {
     for (unsigned position = 0; position < 8; ++position) {
       SCOPED_TRACE(encoding.what + " " + encoding.bits + " at bit " + std::to_string(position));

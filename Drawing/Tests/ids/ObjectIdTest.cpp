@@ -1,4 +1,5 @@
-// Ids and stubs by themselves: what they answer with and without an object, forwarded or not, within and across databases.
+// Ids and stubs by themselves: what they answer with and without an object, forwarded or not, within and across
+// databases.
 #include "DbSubentId.h"
 #include "DbStubFactory.h"
 #include "KvRxObjectImpl.h"

@@ -99,7 +99,8 @@ TEST_F(Reactors, mayOpenOrEraseTheObject) {
     byDatabase.taken();
     change(id);
     EXPECT_TRUE(id.isErased());
-    EXPECT_NE(diary->taken().find(event == std::string("objectClosed") ? "objectClosed" : " erased"), std::string::npos);
+    EXPECT_NE(diary->taken().find(event == std::string("objectClosed") ? "objectClosed" : " erased"),
+              std::string::npos);
     if (event != std::string("objectClosed")) {
       EXPECT_NE(byDatabase.taken().find("objectErased"), std::string::npos);
     }

@@ -104,7 +104,9 @@ protected:
     part->setNumber(number);
     return database->addKvDbObject(part, owner);
   }
-  static PartPtr open(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForRead) { return id.safeOpenObject(mode, true); }
+  static PartPtr open(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForRead) {
+    return id.safeOpenObject(mode, true);
+  }
   static int numberOf(const KvDbObjectId& id) { return open(id)->number(); }
   KvDbDatabasePtr database;
 };

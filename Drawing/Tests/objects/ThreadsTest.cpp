@@ -49,7 +49,8 @@ TEST_F(ThreadsOfADrawing, readThreadsPinWhatTheyOpenWhileItIsRendered) {
   database->setMultiThreadedMode(KvDb::kSTMode);
   EXPECT_EQ(database->multiThreadedMode(), KvDb::kSTMode);
   expectAllClosed();
-  EXPECT_EQ(errorCodeOf([&] { database->setMultiThreadedMode(static_cast<KvDb::MultiThreadedMode>(3)); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { database->setMultiThreadedMode(static_cast<KvDb::MultiThreadedMode>(3)); }),
+            eInvalidInput);
 }
 
 TEST_F(ThreadsOfADrawing, reactorsComeAndGoWhileOneThreadWrites) {

@@ -89,8 +89,7 @@ TEST_F(Transactions, leaveNestedChangesToTheLevelAround) {
   }
   changes.taken();
   EXPECT_TRUE(database->flushAllTransactedChanges());
-  EXPECT_EQ(changes.taken(),
-            "objectModified objectModified objectOpenedForModify objectAppended objectModified");
+  EXPECT_EQ(changes.taken(), "objectModified objectModified objectOpenedForModify objectAppended objectModified");
   EXPECT_FALSE(database->flushAllTransactedChanges());
   open(late, KvDb::kForWrite)->setNumber(3);
   EXPECT_TRUE(database->flushAllTransactedChanges());
@@ -125,10 +124,11 @@ TEST_F(Transactions, mayBeAbortedUntilTheyClose) {
     Leave then;
     bool isRefused;
     int number; // afterwards; 2 is what the transaction sets
-  } cases[] = {{end, "transactionAboutToEnd", abort, false, 1}, {end, "endCalledOnOutermostTransaction", abort, false, 1},
-               {end, "objectModified", abort, true, 2},         {end, "transactionAboutToEnd", start, false, 2},
-               {end, "objectModified", start, false, 2},        {abort, "transactionAboutToAbort", end, true, 1},
-               {abort, "objectModified", end, true, 1},         {abort, "objectModified", start, false, 1}};
+  } cases[] = {
+      {end, "transactionAboutToEnd", abort, false, 1}, {end, "endCalledOnOutermostTransaction", abort, false, 1},
+      {end, "objectModified", abort, true, 2},         {end, "transactionAboutToEnd", start, false, 2},
+      {end, "objectModified", start, false, 2},        {abort, "transactionAboutToAbort", end, true, 1},
+      {abort, "objectModified", end, true, 1},         {abort, "objectModified", start, false, 1}};
   TransactionDiary diary;
   database->addTransactionReactor(&diary);
   database->disableUndoRecording(false);
@@ -157,7 +157,8 @@ TEST_F(Transactions, whatAHostHoldsOutlivesItsDrawing) {
     const std::string how = way;
     database->initialize(KvDb::kEnglish);
     const KvDbObjectId id = add(3), watcher = add();
-    PartPtr part = how == "refused" ? Part::createObject() : open(id, how == "open for read" ? KvDb::kForRead : KvDb::kForWrite);
+    PartPtr part =
+        how == "refused" ? Part::createObject() : open(id, how == "open for read" ? KvDb::kForRead : KvDb::kForWrite);
     open(id, KvDb::kForWrite)->addPersistentReactor(watcher);
     if (how == "erased") part->erase();
     if (how == "replaced") part->handOverTo(Part::createObject());

@@ -39,7 +39,7 @@ TEST_F(LinetypeFiling, keepTheirTextsInAnArea) {
     KvDb::DwgVersion version;
     std::vector<std::wstring> texts;
     size_t areaSize;
-    std::string area;     // begins with
+    std::string area; // begins with
     std::wstring lastRead;
   } cases[] = {
       {KvDb::vAC18, {}, 256, std::string(256, '\0'), L""},
@@ -55,7 +55,8 @@ TEST_F(LinetypeFiling, keepTheirTextsInAnArea) {
   for (const auto& expected : cases) {
     const KvDbLinetypeTableRecordPtr linetype = newLinetype(L"Text"), copy = KvDbLinetypeTableRecord::createObject();
     linetype->setNumDashes(3);
-    for (size_t i = 0; i < expected.texts.size(); ++i) linetype->setTextAt(static_cast<int>(i), expected.texts[i].c_str());
+    for (size_t i = 0; i < expected.texts.size(); ++i)
+      linetype->setTextAt(static_cast<int>(i), expected.texts[i].c_str());
     DashFiler filer(database, KvDbFiler::kFileFiler, expected.version);
     filer.copy(linetype, copy);
     SCOPED_TRACE(filer.area.substr(0, 4));
@@ -127,7 +128,8 @@ TEST_F(LinetypeFiling, comeBackFromDxf) {
 TEST_F(LinetypeFiling, takeAsManyDashesFromDxfAsFilesHold) {
   for (const int count : {0, 12, 13, 255, 256}) {
     DxfTape dxf(database);
-    for (const KvChar* marker : {L"AcDbSymbolTableRecord", L"AcDbLinetypeTableRecord"}) dxf.tape.put(100, KvString(marker));
+    for (const KvChar* marker : {L"AcDbSymbolTableRecord", L"AcDbLinetypeTableRecord"})
+      dxf.tape.put(100, KvString(marker));
     dxf.tape.put(2, KvString(L"Many"));
     dxf.tape.put(73, KvInt16(-5));
     for (int i = 0; i < count; ++i) dxf.tape.put(49, 1.0);

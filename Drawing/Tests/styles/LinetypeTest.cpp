@@ -45,8 +45,7 @@ TEST_F(Linetypes, keepTheStandardOnes) {
   EXPECT_EQ(linetypes()->getAt(L"BYLAYER"), byLayer);
   EXPECT_EQ(linetypes()->getAt(L"byblock", KvDb::kForRead)->objectId(), byBlock);
   database->setCELTYPE(gas);
-  for (const KvDbObjectId& id : {byBlock, byLayer, continuous, gas})
-    EXPECT_EQ(openAs(id)->erase(), eCannotBeErased);
+  for (const KvDbObjectId& id : {byBlock, byLayer, continuous, gas}) EXPECT_EQ(openAs(id)->erase(), eCannotBeErased);
   database->setCELTYPE(byLayer);
   EXPECT_EQ(openAs(gas)->erase(), eOk);
 }
@@ -99,7 +98,8 @@ TEST_F(Linetypes, haveTheSpecialOnesAtTheLastPositions) {
 TEST_F(Linetypes, comeAndGoWithUndoAndRedo) {
   const auto state = [&] {
     std::string all;
-    for (const KvDbLinetypeTableRecordPtr linetype : linetypes(KvDb::kForRead)->records()) all += describe(linetype) + "\n";
+    for (const KvDbLinetypeTableRecordPtr linetype : linetypes(KvDb::kForRead)->records())
+      all += describe(linetype) + "\n";
     return all;
   };
   const std::string before = state();
@@ -122,7 +122,8 @@ TEST_F(Linetypes, comeAndGoWithUndoAndRedo) {
 }
 
 TEST_F(Linetypes, aSecondByLayerInADamagedTableIsNotAnswered) {
-  // each case: the names in the places of ByBlock and ByLayer, and in the list; what an audit finds; the table afterwards
+  // each case: the names in the places of ByBlock and ByLayer, and in the list; what an audit finds; the table
+  // afterwards
   const struct {
     const KvChar *byBlock, *byLayer;
     std::vector<const KvChar*> listed;

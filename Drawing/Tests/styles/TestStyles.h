@@ -9,10 +9,9 @@
 
 class StylesTest : public KvTestHost {
 protected:
-  StylesTest() : database(services.createDatabase(false)) {
-    database->initialize(KvDb::kEnglish);
-  }
-  template<class T = KvDbObject> static KvSmartPtr<T> openAs(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForWrite) {
+  StylesTest() : database(services.createDatabase(false)) { database->initialize(KvDb::kEnglish); }
+  template<class T = KvDbObject>
+  static KvSmartPtr<T> openAs(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForWrite) {
     return id.safeOpenObject(mode);
   }
   KvDbLinetypeTablePtr linetypes(KvDb::OpenMode mode = KvDb::kForWrite) {
@@ -53,17 +52,18 @@ protected:
          << linetype->patternLength();
     for (int i = 0; i < linetype->numDashes(); ++i) {
       const KvGeVector2d offset = linetype->shapeOffsetAt(i);
-      text << "|" << linetype->dashLengthAt(i) << " " << linetype->textAt(i).toUtf8() << " " << linetype->shapeNumberAt(i) << " "
-           << linetype->shapeIsUcsOrientedAt(i) << linetype->shapeIsUprightAt(i) << " " << offset.x << "," << offset.y << " "
-           << linetype->shapeScaleAt(i) << " " << linetype->shapeRotationAt(i) << " "
-           << linetype->shapeStyleAt(i).getHandle().ascii().toUtf8();
+      text << "|" << linetype->dashLengthAt(i) << " " << linetype->textAt(i).toUtf8() << " "
+           << linetype->shapeNumberAt(i) << " " << linetype->shapeIsUcsOrientedAt(i) << linetype->shapeIsUprightAt(i)
+           << " " << offset.x << "," << offset.y << " " << linetype->shapeScaleAt(i) << " "
+           << linetype->shapeRotationAt(i) << " " << linetype->shapeStyleAt(i).getHandle().ascii().toUtf8();
     }
     return text.str();
   }
 
   template<class Names> static std::string namesOf(Names records) {
     std::string names;
-    for (const KvDbSymbolTableRecordPtr record : records) names += (names.empty() ? "" : " ") + record->getName().toUtf8();
+    for (const KvDbSymbolTableRecordPtr record : records)
+      names += (names.empty() ? "" : " ") + record->getName().toUtf8();
     return names;
   }
 

@@ -33,10 +33,10 @@ protected:
     int charset, pitch;
     style->font(typeface, bold, italic, charset, pitch);
     std::ostringstream text;
-    text << style->getName().toUtf8() << " " << typeface.toUtf8() << " " << bold << italic << " " << charset << " " << pitch << " "
-         << style->fileName().toUtf8() << " " << style->bigFontFileName().toUtf8() << " " << style->textSize() << " "
-         << style->priorSize() << " " << style->xScale() << " " << style->obliquingAngle() << " " << style->isVertical()
-         << style->isBackwards() << style->isUpsideDown() << style->isShapeFile();
+    text << style->getName().toUtf8() << " " << typeface.toUtf8() << " " << bold << italic << " " << charset << " "
+         << pitch << " " << style->fileName().toUtf8() << " " << style->bigFontFileName().toUtf8() << " "
+         << style->textSize() << " " << style->priorSize() << " " << style->xScale() << " " << style->obliquingAngle()
+         << " " << style->isVertical() << style->isBackwards() << style->isUpsideDown() << style->isShapeFile();
     return text.str();
   }
   static KvDbTextStyleTableRecordPtr newNotes() {
@@ -115,8 +115,8 @@ TEST_F(TextStyles, changeTheirPriorSizeWithTheTextSize) {
   open(notes)->setPriorSize(4);
 
   const auto state = [&] {
-    return std::vector<double>{database->getTEXTSTYLE() == notes ? 1.0 : 0, database->getTEXTSIZE(), open(standard)->priorSize(),
-                               open(notes)->priorSize()};
+    return std::vector<double>{database->getTEXTSTYLE() == notes ? 1.0 : 0, database->getTEXTSIZE(),
+                               open(standard)->priorSize(), open(notes)->priorSize()};
   };
   std::vector<std::vector<double>> states = {state()};
   const auto step = [&](auto change) {
@@ -167,15 +167,19 @@ TEST_F(TextStyles, loadShapeFilesByFileAndNotByName) {
   EXPECT_EQ(errorCodeOf([&] { styles()->add(newStyle(L"STANDARD")); }), eDuplicateRecordName);
   for (const KvChar* name : {L"Standard", L"*any:", L""}) open(second)->setName(name);
   EXPECT_EQ(open(second)->erase(), eOk);
-  EXPECT_EQ(openAs<KvDbTextStyleTable>(database->getTextStyleTableId())->getAt(L"standard"), database->getTextStyleStandardId());
+  EXPECT_EQ(openAs<KvDbTextStyleTable>(database->getTextStyleTableId())->getAt(L"standard"),
+            database->getTextStyleStandardId());
   EXPECT_EQ(errorCodeOf([&] { KvDbTextStyleTable::createObject()->add(newShapeFile(L"b.shx")); }), eNoDatabase);
 }
 
 TEST_F(TextStyles, nameTheFilesTheyNeed) {
   const struct {
     const KvChar *name, *needed;
-  } cases[] = {
-      {L"romans", L"romans.shx"}, {L"romans.shx", L"romans.shx"}, {L"txt.ttf", L"txt.ttf"}, {L"a.b", L"a.b.shx"}, {L"", L""}};
+  } cases[] = {{L"romans", L"romans.shx"},
+               {L"romans.shx", L"romans.shx"},
+               {L"txt.ttf", L"txt.ttf"},
+               {L"a.b", L"a.b.shx"},
+               {L"", L""}};
   for (const auto& expected : cases) {
     KvGiTextStyle style;
     style.setFileName(expected.name);
@@ -190,9 +194,10 @@ TEST_F(TextStyles, nameTheFilesTheyNeed) {
 TEST_F(TextStyles, knowTheShapesOfTheirFile) {
   const auto number = [](int value) { return std::string{static_cast<char>(value), static_cast<char>(value >> 8)}; };
   const std::string box("BOX\0\1\2\0", 7), track("TRACK1\0\0", 8), unnamed("\0\0", 2);
-  const std::string whole = "Any shapes 1.0\r\n\x1A" + number(1) + number(300) + number(3) + number(1) + number(7) + number(300) +
-                            number(8) + number(2) + number(2) + box + track + unnamed;
-  const std::string path = (std::filesystem::temp_directory_path() / ("kv_shapes" + std::to_string(getpid()) + ".shx")).string();
+  const std::string whole = "Any shapes 1.0\r\n\x1A" + number(1) + number(300) + number(3) + number(1) + number(7) +
+                            number(300) + number(8) + number(2) + number(2) + box + track + unnamed;
+  const std::string path =
+      (std::filesystem::temp_directory_path() / ("kv_shapes" + std::to_string(getpid()) + ".shx")).string();
   const KvDbObjectId style = styles()->add(newShapeFile(KvString::fromUtf8(path)));
   const auto write = [&](const std::string& content) {
     std::ofstream(path, std::ios::binary) << content;

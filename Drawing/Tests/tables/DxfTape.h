@@ -1,5 +1,5 @@
-// A DXF filer in memory that knows where objects and the data of their classes begin, and a controller that reads whole objects
-// from it.
+// A DXF filer in memory that knows where objects and the data of their classes begin, and a controller that reads whole
+// objects from it.
 #pragma once
 
 #include "../values/RecordingFilers.h"
@@ -15,8 +15,12 @@ public:
   KvDbAuditInfo audit;
 
   using RecordingDxfFiler::rdBool;
-  bool atEOF() override { return isNext([](int code) { return code == 0 || code == 100 || code >= 1000; }); }
-  bool atEndOfObject() override { return isNext([](int code) { return code == 0; }); }
+  bool atEOF() override {
+    return isNext([](int code) { return code == 0 || code == 100 || code >= 1000; });
+  }
+  bool atEndOfObject() override {
+    return isNext([](int code) { return code == 0; });
+  }
   bool atExtendedData() override {
     return !tape.isAtEnd() && isNext([](int code) { return code == 1001; });
   }

@@ -11,14 +11,27 @@ TEST_F(SymbolNames, areCheckedByTwoSetsOfRules) {
   const struct {
     const KvChar* name;
     const char* valid; // extended, extended with a bar, pre-extended, pre-extended with a bar
-  } cases[] = {{L"", "----"},      {L"a", "++++"},     {L" ", "----"},     {L"a b", "++--"},      {L" a", "----"},
-               {L"a ", "----"},    {L"a|b", "-+-+"},   {L"|a", "----"},    {L"a|", "----"},       {L"a*", "----"},
-               {L"(1)", "++--"},   {L"A-1_$", "++++"}, {L"\u00C4\u4E00", "++++"}, {L"\u02B9", "++--"},
-               {L"\U0001F600", "----"}, {L"a\x7F", "----"}};
+  } cases[] = {{L"", "----"},
+               {L"a", "++++"},
+               {L" ", "----"},
+               {L"a b", "++--"},
+               {L" a", "----"},
+               {L"a ", "----"},
+               {L"a|b", "-+-+"},
+               {L"|a", "----"},
+               {L"a|", "----"},
+               {L"a*", "----"},
+               {L"(1)", "++--"},
+               {L"A-1_$", "++++"},
+               {L"\u00C4\u4E00", "++++"},
+               {L"\u02B9", "++--"},
+               {L"\U0001F600", "----"},
+               {L"a\x7F", "----"}};
   for (const auto& expected : cases) {
     std::string valid;
     for (const auto check : {KvDbSymUtil::validateSymbolName, KvDbSymUtil::validatePreExtendedSymbolName})
-      for (const bool allowVerticalBar : {false, true}) valid += check(expected.name, nullptr, allowVerticalBar) == eOk ? '+' : '-';
+      for (const bool allowVerticalBar : {false, true})
+        valid += check(expected.name, nullptr, allowVerticalBar) == eOk ? '+' : '-';
     EXPECT_EQ(valid, expected.valid) << KvString(expected.name).toUtf8();
   }
 }
@@ -44,9 +57,11 @@ TEST_F(SymbolNames, areRepaired) {
   };
   for (const auto& expected : cases) {
     KvString name = expected.name, shortName = expected.name;
-    EXPECT_EQ(KvDbSymUtil::repairSymbolName(name, name, database, true, expected.replacement, expected.prefix), expected.result);
+    EXPECT_EQ(KvDbSymUtil::repairSymbolName(name, name, database, true, expected.replacement, expected.prefix),
+              expected.result);
     EXPECT_EQ(name, expected.repaired);
-    EXPECT_EQ(KvDbSymUtil::repairPreExtendedSymbolName(shortName, shortName, database, true, expected.replacement, expected.prefix),
+    EXPECT_EQ(KvDbSymUtil::repairPreExtendedSymbolName(shortName, shortName, database, true, expected.replacement,
+                                                       expected.prefix),
               expected.shortResult);
     EXPECT_EQ(shortName, expected.shortName);
   }
@@ -55,8 +70,11 @@ TEST_F(SymbolNames, areRepaired) {
 TEST_F(SymbolNames, areSeenInACodePage) {
   const struct {
     const KvChar *name, *r14;
-  } cases[] = {{L"*Model_Space", L"*MODEL_SPACE"}, {L"A*B", L"A_B"}, {L"Floor plan", L"FLOOR_PLAN"},
-               {L"X-1$|Y", L"X-1$|Y"}, {L"\u00E4\u03B1", L"\u00C4_"}};
+  } cases[] = {{L"*Model_Space", L"*MODEL_SPACE"},
+               {L"A*B", L"A_B"},
+               {L"Floor plan", L"FLOOR_PLAN"},
+               {L"X-1$|Y", L"X-1$|Y"},
+               {L"\u00E4\u03B1", L"\u00C4_"}};
   for (const auto& expected : cases) {
     const KvString name = expected.name;
     EXPECT_EQ(KvNameIterator(name, kCpAnsi1252).convertToR14Name(), expected.r14);

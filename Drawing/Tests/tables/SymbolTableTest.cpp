@@ -62,10 +62,10 @@ TEST_F(TableTest, renamesRecordsInItsIndex) {
     const KvChar* name;
     KvResult result;
     const KvChar* after;
-  } cases[] = {{L"WALLS", eOk, L"WALLS"},          {L"doors", eDuplicateRecordName, L"WALLS"},
-               {L"", eEmptyName, L"WALLS"},        {L"*Walls", eInvalidName, L"WALLS"},
-               {L"W/1", eInvalidName, L"WALLS"},   {L"Walls ", eInvalidName, L"WALLS"},
-               {L"|W", eInvalidName, L"WALLS"},    {L"House|Walls 1", eOk, L"House|Walls 1"},
+  } cases[] = {{L"WALLS", eOk, L"WALLS"},        {L"doors", eDuplicateRecordName, L"WALLS"},
+               {L"", eEmptyName, L"WALLS"},      {L"*Walls", eInvalidName, L"WALLS"},
+               {L"W/1", eInvalidName, L"WALLS"}, {L"Walls ", eInvalidName, L"WALLS"},
+               {L"|W", eInvalidName, L"WALLS"},  {L"House|Walls 1", eOk, L"House|Walls 1"},
                {L"\\U+00C4b", eOk, L"\u00C4b"}};
   for (const auto& expected : cases) {
     const KvDbSymbolTableRecordPtr record = open(walls);
@@ -100,7 +100,8 @@ TEST_F(TableTest, isWalkedInBothDirections) {
   erase(b);
   const auto walk = [&](bool fromBeginning, bool forward, bool skip) {
     std::string names;
-    for (const KvDbSymbolTableIteratorPtr it = table->newIterator(fromBeginning, skip); !it->done(); it->step(forward, skip))
+    for (const KvDbSymbolTableIteratorPtr it = table->newIterator(fromBeginning, skip); !it->done();
+         it->step(forward, skip))
       names += it->getRecord(KvDb::kForRead, true)->getName().toUtf8();
     return names;
   };
@@ -110,7 +111,8 @@ TEST_F(TableTest, isWalkedInBothDirections) {
   EXPECT_EQ(walk(false, true, true), "A");
 
   const KvDbSymbolTableIteratorPtr it = table->newIterator();
-  while (it->step()) {}
+  while (it->step()) {
+  }
   EXPECT_EQ(errorCodeOf([&] { it->getRecordId(); }), eInvalidIndex);
   EXPECT_EQ(asserted("Invalid Execution."), 1);
   EXPECT_TRUE(it->step(false));

@@ -10,7 +10,8 @@ namespace {
 using TableFiling = TableTest;
 
 // What the record has after its own common fields.
-std::string fieldsOf(const KvDbObject* object, KvDbFiler::FilerType type, KvDb::DwgVersion version, KvDbDatabase* database) {
+std::string fieldsOf(const KvDbObject* object, KvDbFiler::FilerType type, KvDb::DwgVersion version,
+                     KvDbDatabase* database) {
   KvStaticRxObject<RecordingDwgFiler> common, whole;
   for (Tape* tape : {&common.tape, &whole.tape}) {
     tape->type = type;
@@ -106,7 +107,8 @@ TEST_F(TableFiling, leavesOutDxfRecordsThatItCannotTake) {
     for (const auto& [name, flags] : records) {
       dxf.tape.put(0, KvString(L"APPID"));
       if (version > KvDb::vAC12)
-        for (const KvChar* marker : {L"AcDbSymbolTableRecord", L"AcDbRegAppTableRecord"}) dxf.tape.put(100, KvString(marker));
+        for (const KvChar* marker : {L"AcDbSymbolTableRecord", L"AcDbRegAppTableRecord"})
+          dxf.tape.put(100, KvString(marker));
       dxf.tape.put(2, KvString(name));
       dxf.tape.put(70, flags);
     }
@@ -124,7 +126,8 @@ TEST_F(TableFiling, leavesOutDxfRecordsThatItCannotTake) {
   EXPECT_EQ(read(KvDb::vAC15, {{L"A", 16}, {L"B", 4}}), "B4 0") << "of an external reference";
 
   DxfTape broken(database);
-  for (const KvChar* text : {L"TABLE", L"AcDbSymbolTable", L"APPID", L"AcDbSymbolTableRecord", L"AcDbRegAppTableRecord", L"Other"})
+  for (const KvChar* text :
+       {L"TABLE", L"AcDbSymbolTable", L"APPID", L"AcDbSymbolTableRecord", L"AcDbRegAppTableRecord", L"Other"})
     broken.tape.put(text[1] == L'c' || text[0] == L'O' ? 100 : 0, KvString(text));
   EXPECT_EQ(errorCodeOf([&] { broken.readObject(); }), eBadDxfSequence) << "a record without a name ends too early";
 }

@@ -88,18 +88,10 @@ protected:
   }
   void changeObject(KvDbObject* object) {
     switch (pick(6)) {
-    case 0:
-      object->erase();
-      break;
-    case 1:
-      object->createExtensionDictionary();
-      break;
-    case 2:
-      object->releaseExtensionDictionary();
-      break;
-    case 3:
-      ids.push_back(object->createXrecord(name())->objectId());
-      break;
+    case 0: object->erase(); break;
+    case 1: object->createExtensionDictionary(); break;
+    case 2: object->releaseExtensionDictionary(); break;
+    case 3: ids.push_back(object->createXrecord(name())->objectId()); break;
     default: {
       const KvResBufPtr data = KvResBuf::newRb(1001, L"TEST");
       if (!oneIn(3)) data->setNext(KvResBuf::newRb(1070, number()));

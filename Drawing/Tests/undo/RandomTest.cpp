@@ -169,9 +169,7 @@ protected:
       after.things[numIds++] = {false, 0, shape->points(), owner, KvDbObjectId()};
       return change(after, [&] { database->addKvDbObject(shape, owner, id.getHandle()); });
     }
-    case 1:
-      after.things[i].isErased = true;
-      return change(after, [&] { open(ids[i])->erase(); });
+    case 1: after.things[i].isErased = true; return change(after, [&] { open(ids[i])->erase(); });
     case 2:
     case 3:
       after.things[i].colour = static_cast<KvInt32>(random());
@@ -203,12 +201,8 @@ protected:
       trouble.in = 0; // recorded before the notice that could refuse it
       after.dimasz = model.dimasz + 1;
       return change(after, [&] { database->setDimasz(after.dimasz); });
-    case 8:
-      after.project += L"\U0001F3E0";
-      return change(after, [&] { database->setPROJECTNAME(after.project); });
-    case 9:
-      after.things[i].points.push_back(1);
-      return change(after, [&] { open(ids[i])->addPoint(1); });
+    case 8: after.project += L"\U0001F3E0"; return change(after, [&] { database->setPROJECTNAME(after.project); });
+    case 9: after.things[i].points.push_back(1); return change(after, [&] { open(ids[i])->addPoint(1); });
     case 10: {
       const ShapePtr shape = Shape::createObject();
       shape->changePoints() = after.things[i].points = {5};

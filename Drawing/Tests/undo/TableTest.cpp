@@ -1,4 +1,5 @@
-// Random work on a table, undone and redone. After each step the index must answer what a walk through all records finds.
+// Random work on a table, undone and redone. After each step the index must answer what a walk through all records
+// finds.
 #include "DbDatabaseImpl.h"
 #include "DbRegAppTable.h"
 #include "DbSymUtl.h"
@@ -29,7 +30,9 @@ protected:
     const KvChar* names[] = {L"a", L"A", L"b", L"B", L"\u00E4", L"\u00C4", L"house|c", L"HOUSE|c", L"d", L"e", L"f"};
     return names[pick(std::size(names))];
   }
-  KvDbSymbolTablePtr table(KvDb::OpenMode mode = KvDb::kForRead) { return database->getRegAppTableId().safeOpenObject(mode); }
+  KvDbSymbolTablePtr table(KvDb::OpenMode mode = KvDb::kForRead) {
+    return database->getRegAppTableId().safeOpenObject(mode);
+  }
 
   State seen() {
     State now;

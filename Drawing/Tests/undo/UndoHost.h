@@ -88,14 +88,10 @@ public:
   void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override {
     if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
     switch (filer->rdInt16()) {
-    case 1:
-      return setColour(filer->rdInt32());
-    case 2:
-      return m_points.empty() ? throw KvError(L"no point to take away") : dropPoint();
-    case 3:
-      return addPoint(filer->rdDouble());
-    default:
-      ADD_FAILURE();
+    case 1: return setColour(filer->rdInt32());
+    case 2: return m_points.empty() ? throw KvError(L"no point to take away") : dropPoint();
+    case 3: return addPoint(filer->rdDouble());
+    default: ADD_FAILURE();
     }
   }
   KvResult dwgInFields(KvDbDwgFiler* filer) override {

@@ -16,7 +16,8 @@ public:
   KvDbFilerController* controller = nullptr;
   KvDbDatabase* database = nullptr;
 
-  std::string text() const { // "62:5 420:... " or, without codes, the values; whole numbers, texts, handles and nothing else
+  // "62:5 420:... " or, without codes, the values; whole numbers, texts, handles and nothing else
+  std::string text() const {
     std::string all;
     for (const Item& item : m_items) all += (all.empty() ? "" : " ") + item.text;
     return all;
@@ -44,7 +45,8 @@ private:
     if (const KvString* s = std::any_cast<KvString>(&value)) text = s->toUtf8();
     if (const KvDbObjectId* id = std::any_cast<KvDbObjectId>(&value)) text = id->getHandle().ascii().toUtf8();
     number<bool>(value, text) || number<KvInt16>(value, text) || number<KvInt32>(value, text) ||
-        number<KvInt64>(value, text) || number<KvUInt8>(value, text) || number<KvInt8>(value, text) || number<double>(value, text);
+        number<KvInt64>(value, text) || number<KvUInt8>(value, text) || number<KvInt8>(value, text) ||
+        number<double>(value, text);
     return code < 0 ? text : std::to_string(code) + ":" + text;
   }
   std::vector<Item> m_items;

@@ -24,8 +24,7 @@ private:
 };
 
 // An object's record in a DWG file: extended data, fields, and apart from them the references of the fields.
-template<class Stream>
-class FileStream : public KvStaticRxObject<Stream> {
+template<class Stream> class FileStream : public KvStaticRxObject<Stream> {
 public:
   FileStream(KvDbDatabase* database, KvDb::DwgVersion version) : m_pDatabase(database), m_version(version) {}
   KvDbFiler::FilerType filerType() const override { return KvDbFiler::kFileFiler; }
@@ -49,7 +48,9 @@ public:
   }
 #define REFERENCE(Name)                                                                                                \
   KvDbObjectId rd##Name() override { return m_references.at(m_next++); }                                               \
-  void wr##Name(const KvDbObjectId& id) override { m_inXData ? this->wrDbHandle(id.getHandle()) : m_references.push_back(id); }
+  void wr##Name(const KvDbObjectId& id) override {                                                                     \
+    m_inXData ? this->wrDbHandle(id.getHandle()) : m_references.push_back(id);                                         \
+  }
   REFERENCE(SoftOwnershipId)
   REFERENCE(HardOwnershipId)
   REFERENCE(SoftPointerId)
@@ -120,9 +121,9 @@ TEST_F(XDataFiling, followsTheTypeOfTheFiler) {
     bool hasXData;
     size_t references; // three handles and three layers; three applications and three layers
   } cases[] = {
-      {KvDbFiler::kCopyFiler, true, 0},      {KvDbFiler::kUndoFiler, true, 0},  {KvDbFiler::kBagFiler, true, 0},
-      {KvDbFiler::kXlateFiler, false, 0},    {KvDbFiler::kPageFiler, true, 0},  {KvDbFiler::kDeepCloneFiler, true, 0},
-      {KvDbFiler::kIdFiler, true, 0},        {KvDbFiler::kPurgeFiler, true, 6}, {KvDbFiler::kWblockCloneFiler, true, 6},
+      {KvDbFiler::kCopyFiler, true, 0},   {KvDbFiler::kUndoFiler, true, 0},  {KvDbFiler::kBagFiler, true, 0},
+      {KvDbFiler::kXlateFiler, false, 0}, {KvDbFiler::kPageFiler, true, 0},  {KvDbFiler::kDeepCloneFiler, true, 0},
+      {KvDbFiler::kIdFiler, true, 0},     {KvDbFiler::kPurgeFiler, true, 6}, {KvDbFiler::kWblockCloneFiler, true, 6},
   };
   for (const auto& c : cases) {
     MemoryFiler filer(database, c.type);
@@ -147,8 +148,10 @@ TEST_F(XDataFiling, goesThroughFilesOfAllVersions) {
     stream.read(open(read));
     expectEqual(read, written, std::to_string(stream.dwgVersion(nullptr)));
   };
-  for (const auto version : {KvDb::vAC13, KvDb::vAC15, KvDb::vAC18}) roundTrip(FileStream<KvDwgStream>(database, version));
-  for (const auto version : {KvDb::vAC21, KvDb::vAC24, KvDb::vAC32}) roundTrip(FileStream<KvDwgR21Stream>(database, version));
+  for (const auto version : {KvDb::vAC13, KvDb::vAC15, KvDb::vAC18})
+    roundTrip(FileStream<KvDwgStream>(database, version));
+  for (const auto version : {KvDb::vAC21, KvDb::vAC24, KvDb::vAC32})
+    roundTrip(FileStream<KvDwgR21Stream>(database, version));
 }
 
 TEST_F(XDataFiling, goesThroughDxf) {
@@ -167,7 +170,8 @@ TEST_F(XDataFiling, keepsLayersAsTheirRecords) {
                      layer = KvDbSymUtil::getLayerId(L"Walls", database);
   KvDbLayerTableRecordPtr(layer.safeOpenObject(KvDb::kForWrite))->setName(L"Doors");
   EXPECT_EQ(text(open(id)->xData()), "1001 Alpha, 1003 Doors, 1003 ");
-  EXPECT_EQ(text(implOf(open(id))->xData(nullptr, true)), "1001 Alpha, 1003 " + layer.getHandle().ascii().toUtf8() + ", 1003 0");
+  EXPECT_EQ(text(implOf(open(id))->xData(nullptr, true)),
+            "1001 Alpha, 1003 " + layer.getHandle().ascii().toUtf8() + ", 1003 0");
   MemoryFiler wblock(database, KvDbFiler::kWblockCloneFiler);
   open(id)->dwgOut(&wblock);
   EXPECT_EQ(wblock.references, (std::vector{KvDbSymUtil::getRegAppId(L"Alpha", database), layer}));
@@ -202,7 +206,8 @@ TEST_F(XDataFiling, mendsDwgFilesWhileReading) {
 
   const KvDbObjectId id = add();
   Auditing controller;
-  for (KvDbFilerController* with : {static_cast<KvDbFilerController*>(&controller), static_cast<KvDbFilerController*>(nullptr)}) {
+  for (KvDbFilerController* with :
+       {static_cast<KvDbFilerController*>(&controller), static_cast<KvDbFilerController*>(nullptr)}) {
     stream.setController(with);
     stream.openR(&stream.bytes);
     implOf(open(id))->dwgInXData(&stream);
@@ -255,7 +260,8 @@ TEST_F(XDataFiling, survivesDamage) {
     const PartPtr part = open(add(threeApps()));
     stream.write(part);
     KvBinaryData damaged = stream.bytes;
-    for (int flips = random() % 4; flips >= 0; --flips) damaged[random() % damaged.size()] = static_cast<KvUInt8>(random());
+    for (int flips = random() % 4; flips >= 0; --flips)
+      damaged[random() % damaged.size()] = static_cast<KvUInt8>(random());
     if (random() % 4 == 0) damaged.resize(random() % damaged.size());
 
     part->setXData(list({everyType(L"Alpha", 9), rb(1001, L"Beta"), rb(1001, L"Gamma")}));

@@ -23,10 +23,7 @@ protected:
     Part::rxUninit();
   }
 
-  template<class T>
-  static KvResBufPtr rb(int code, const T& value) {
-    return KvResBuf::newRb(code, value);
-  }
+  template<class T> static KvResBufPtr rb(int code, const T& value) { return KvResBuf::newRb(code, value); }
   static KvResBufPtr list(std::initializer_list<KvResBufPtr> values) {
     const KvResBufPtr head = KvResBuf::newRb();
     KvResBufPtr last = head;
@@ -38,11 +35,13 @@ protected:
     const KvResBufPtr bytes = KvResBuf::newRb(1004), handle = KvResBuf::newRb(1005);
     bytes->setBinaryChunk({1, 0, static_cast<KvUInt8>(seed)});
     handle->setHandle(database->getRegAppTableId().getHandle());
-    return list({rb(1001, app), rb(1000, L"caf\xE9 \x3A9 \x1F600"), rb(1000, L""), rb(1002, L"{"), rb(1003, L"Walls"), bytes,
-                 handle, rb(1010, KvGePoint3d(1, 2, seed)), rb(1011, KvGePoint3d(-1, 0, 1e9)), rb(1002, L"}"), rb(1040, seed + 0.5),
-                 rb(1041, -1e-9), rb(1070, KvInt16(-seed)), rb(1071, KvInt32(-70000 * seed))});
+    return list({rb(1001, app), rb(1000, L"caf\xE9 \x3A9 \x1F600"), rb(1000, L""), rb(1002, L"{"), rb(1003, L"Walls"),
+                 bytes, handle, rb(1010, KvGePoint3d(1, 2, seed)), rb(1011, KvGePoint3d(-1, 0, 1e9)), rb(1002, L"}"),
+                 rb(1040, seed + 0.5), rb(1041, -1e-9), rb(1070, KvInt16(-seed)), rb(1071, KvInt32(-70000 * seed))});
   }
-  KvResBufPtr threeApps() const { return list({everyType(L"Alpha", 1), everyType(L"Beta", 2), everyType(L"Gamma", 3)}); }
+  KvResBufPtr threeApps() const {
+    return list({everyType(L"Alpha", 1), everyType(L"Beta", 2), everyType(L"Gamma", 3)});
+  }
 
   KvDbObjectId add(const KvResBuf* data = nullptr) {
     const PartPtr part = Part::createObject();

@@ -13,7 +13,8 @@ TEST_F(XDataTest, belongsToItsApplications) {
   EXPECT_EQ(text(part->xData(L"BETA")), "1001 Beta, 1070 2");
   EXPECT_TRUE(part->hasXData() && part->hasXData(L"beta") && !part->hasXData(L"Gamma"));
 
-  part->setXData(list({rb(1001, L"Gamma"), rb(1000, L"x"), rb(1001, L"Alpha"), rb(1000, L"longer"), rb(1070, KvInt16(3))}));
+  part->setXData(
+      list({rb(1001, L"Gamma"), rb(1000, L"x"), rb(1001, L"Alpha"), rb(1000, L"longer"), rb(1070, KvInt16(3))}));
   EXPECT_EQ(text(part->xData()), "1001 Alpha, 1000 longer, 1070 3, 1001 Beta, 1070 2, 1001 Gamma, 1000 x");
   part->setXData(list({rb(1001, L"Alpha"), rb(1001, L"Gamma")}));
   EXPECT_EQ(text(part->xData()), "1001 Beta, 1070 2");
@@ -26,7 +27,7 @@ TEST_F(XDataTest, belongsToItsApplications) {
 TEST_F(XDataTest, hasASizeLimit) {
   const PartPtr part = open(add());
   const KvResBufPtr largest = list({rb(1001, L"Beta"), rb(1070, KvInt16(2)), rb(1070, KvInt16(2)), // 3 bytes each
-                                    rb(1000, KvString(L'x', (16383 - 9) / 2))});                   // 3 and 2 a character
+                                    rb(1000, KvString(L'x', (16383 - 9) / 2))}); // 3 and 2 a character
   part->setXData(largest);
   const KvResBufPtr tooLarge = list({rb(1001, L"Alpha"), rb(1070, KvInt16(1)), rb(1001, L"Beta"), rb(1070, KvInt16(2)),
                                      rb(1002, L"{"), rb(1000, KvString(L'x', (16384 - 8) / 2))});
@@ -107,8 +108,8 @@ TEST_F(XDataTest, movesWithTheObject) {
   const KvGePoint3d p(1, 2, 3);
   const PartPtr part = open(add());
   const auto transformed = [&](const KvGeMatrix3d& matrix) { // the values of 1010, 1011, 1012, 1013, 1040, 1041, 1042
-    part->setXData(list({rb(1001, L"Alpha"), rb(1010, p), rb(1011, p), rb(1012, p), rb(1013, p), rb(1040, 2.), rb(1041, 2.),
-                         rb(1042, 3.)}));
+    part->setXData(list({rb(1001, L"Alpha"), rb(1010, p), rb(1011, p), rb(1012, p), rb(1013, p), rb(1040, 2.),
+                         rb(1041, 2.), rb(1042, 3.)}));
     part->xDataTransformBy(matrix);
     return part->xData()->next();
   };
@@ -155,7 +156,8 @@ struct Mapping : KvStaticRxObject<KvDbIdMapping> { // the least that translation
 
   void assign(const KvDbIdPair& pair) override { pairs.push_back(pair); }
   bool lookup(KvDbIdPair& pair) const override {
-    const auto found = std::find_if(pairs.begin(), pairs.end(), [&](const KvDbIdPair& p) { return p.key() == pair.key(); });
+    const auto found =
+        std::find_if(pairs.begin(), pairs.end(), [&](const KvDbIdPair& p) { return p.key() == pair.key(); });
     if (found == pairs.end()) return false;
     pair = *found;
     return true;
@@ -176,9 +178,11 @@ TEST_F(XDataTest, namesCopiesAfterCopying) {
   const KvDbDatabasePtr other = services.createDatabase(false);
   KvDbDatabaseImpl::getImpl(other)->createTables();
   for (int i = 0; i < 20; ++i) other->addKvDbObject(Part::createObject()); // so that the handles differ
-  const KvDbObjectId copied = add(), left = add(), copyHere = add(), copyThere = other->addKvDbObject(Part::createObject());
+  const KvDbObjectId copied = add(), left = add(), copyHere = add(),
+                     copyThere = other->addKvDbObject(Part::createObject());
   const auto handles = [](const KvDbObjectId& a, const KvDbObjectId& b) { // "FFFF" is no object's
-    return "1001 Alpha, 1005 " + a.getHandle().ascii().toUtf8() + ", 1005 " + (b.isNull() ? "0" : b.getHandle().ascii().toUtf8());
+    return "1001 Alpha, 1005 " + a.getHandle().ascii().toUtf8() + ", 1005 " +
+           (b.isNull() ? "0" : b.getHandle().ascii().toUtf8());
   };
   const struct {
     KvDbDatabase* target;

@@ -1,5 +1,5 @@
-// KvAuditInfo: what an audit reports to. It says whether errors are to be repaired, counts, and keeps every report in order.
-// Reporting an error does not count it: the audit raises the counts itself. One thread at a time.
+// KvAuditInfo: what an audit reports to. It says whether errors are to be repaired, counts, and keeps every report in
+// order. Reporting an error does not count it: the audit raises the counts itself. One thread at a time.
 #pragma once
 
 #include "KvString.h"
@@ -29,7 +29,8 @@ public:
   bool isRegenRequested() const { return m_regenRequested; }
 
   // --- reports; the texts may be empty, the object may be null
-  virtual void reportError(const KvString& name, const KvString& value, const KvString& validation, const KvString& defaultValue);
+  virtual void reportError(const KvString& name, const KvString& value, const KvString& validation,
+                           const KvString& defaultValue);
   virtual void reportError(const KvRxObject* object, const KvString& value, const KvString& validation,
                            const KvString& defaultValue);
   virtual void reportInfo(const KvString& text);
@@ -41,8 +42,8 @@ public:
   const std::vector<Report>& reports() const { return m_reports; }
   void setHostAppServices(KvDbBaseHostAppServices* services) { m_pServices = services; } // prints each report as a line
 
-  // How an object is called in reports. The drawing database sets it at its start. Without a function, and where it answers
-  // an empty text, it is the class name.
+  // How an object is called in reports. The drawing database sets it at its start. Without a function, and where it
+  // answers an empty text, it is the class name.
   using ObjectNameFunc = KvString (*)(const KvRxObject*);
   static void setObjectNameFunc(ObjectNameFunc func);
 

@@ -16,8 +16,8 @@ public:
   };
   using Group = std::vector<Color>; // a page of the book
 
-  const KvCmEntityColor*
-  find(const KvString& name) const { // the first of that name, case ignored; null when there is none
+  const KvCmEntityColor* find(
+      const KvString& name) const { // the first of that name, case ignored; null when there is none
     for (const Group& group : groups)
       for (const Color& entry : group)
         if (entry.name.iCompare(name) == 0) return &entry.color;

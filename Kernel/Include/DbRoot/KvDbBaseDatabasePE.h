@@ -1,5 +1,5 @@
-// KvDbBaseDatabasePE: how the layers below the drawing database ask a drawing, which they know as a plain object. The database
-// module attaches it to the class of its drawings.
+// KvDbBaseDatabasePE: how the layers below the drawing database ask a drawing, which they know as a plain object. The
+// database module attaches it to the class of its drawings.
 #pragma once
 
 #include "KvRxDefs.h"

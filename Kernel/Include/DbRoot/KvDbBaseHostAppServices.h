@@ -1,6 +1,6 @@
-// KvDbBaseHostAppServices: what a database asks of the program that hosts it. The answers here are those of a host that offers
-// nothing; the drawing database derives its own services from it, and hosts derive from those. Databases keep a plain pointer:
-// the services outlive them.
+// KvDbBaseHostAppServices: what a database asks of the program that hosts it. The answers here are those of a host that
+// offers nothing; the drawing database derives its own services from it, and hosts derive from those. Databases keep a
+// plain pointer: the services outlive them.
 #pragma once
 
 #include "KvRxSystemServices.h"
@@ -40,9 +40,12 @@ public:
     kFirstUnderlayFile = 9,
     kLastUnderlayFile = 11
   };
-  virtual KvString findFile(const KvString& name, KvRxObject* db = nullptr, FindFileHint hint = kAnyFile); // empty: not found
-  virtual bool getPassword(const KvString& fileName, bool isXref, KvString& password); // false: none given, text unchanged
-  virtual KvResult getEnv(const KvString& name, KvString& value); // eInvalidInput and the value unchanged when there is none
+  // empty: not found
+  virtual KvString findFile(const KvString& name, KvRxObject* db = nullptr, FindFileHint hint = kAnyFile);
+  // false: none given, text unchanged
+  virtual bool getPassword(const KvString& fileName, bool isXref, KvString& password);
+  // eInvalidInput and the value unchanged when there is none
+  virtual KvResult getEnv(const KvString& name, KvString& value);
 
   // --- long work. A null meter is normal; a meter is always given back, also when an exception passes.
   virtual KvDbHostAppProgressMeter* newProgressMeter();
@@ -55,8 +58,7 @@ public:
   virtual void auditPrintReport(KvAuditInfo* info, const KvString& line, int destination) const;
   virtual KvString getErrorDescription(KvUInt32 code);
   virtual KvString formatMessageArgs(KvUInt32 code, const KvMsgArgs& args);
-  template<class... A>
-  KvString formatMessage(KvUInt32 code, const A&... args) {
+  template<class... A> KvString formatMessage(KvUInt32 code, const A&... args) {
     return formatMessageArgs(code, KvMsgArgs::of(args...));
   }
 
@@ -75,9 +77,11 @@ public:
   virtual KvString getFontMapFileName() const;
   virtual KvString getPreferableFont(const KvString& font, KvTagFontType type);
   virtual KvString getSubstituteFont(const KvString& font, KvTagFontType type);
-  virtual bool trueTypeFileForFont(const KvFontDescriptor& font, KvString& fileName); // false: not found, the name unchanged
+  // false: not found, the name unchanged
+  virtual bool trueTypeFileForFont(const KvFontDescriptor& font, KvString& fileName);
 
   // --- parts that other modules supply; null here
-  virtual KvSmartPtr<KvGsDevice> gsBitmapDevice(KvRxObject* view = nullptr, KvRxObject* db = nullptr, KvUInt32 flags = 0);
+  virtual KvSmartPtr<KvGsDevice> gsBitmapDevice(KvRxObject* view = nullptr, KvRxObject* db = nullptr,
+                                                KvUInt32 flags = 0);
   virtual KvDbHeaderFiler* headerFiler();
 };

@@ -1,5 +1,5 @@
-// KvDbSubentId names a part of an entity (an edge, a face); KvDbBaseFullSubentPath also says through which containers it is
-// reached.
+// KvDbSubentId names a part of an entity (an edge, a face); KvDbBaseFullSubentPath also says through which containers
+// it is reached.
 #pragma once
 
 #include "KvArray.h"

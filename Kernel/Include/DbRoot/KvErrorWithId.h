@@ -10,7 +10,8 @@ class KvDbStub;
 class KvErrorContextWithId : public KvErrorContext {
 public:
   KV_DECLARE_MEMBERS(KvErrorContextWithId);
-  static KvErrorContextWithId* create(KvResult code, KvDbStub* id, const KvString& className); // one reference, for KvError
+  // one reference, for KvError
+  static KvErrorContextWithId* create(KvResult code, KvDbStub* id, const KvString& className);
   KvString description() const override;
   KvResult code() const override { return m_code; }
   KvDbStub* id() const { return m_pId; } // good only while the object's database lives

@@ -22,7 +22,8 @@ public:
   }
   // The stub of the handle, made when there is none yet. Null for the null handle, or when the factory has no stub.
   KvDbStub* createObjectId(KvRxObject* database, const KvDbHandle& handle);
-  // A free handle above all others. Handles with the top bit set do not count: one damaged handle must not use up the range.
+  // A free handle above all others. Handles with the top bit set do not count: one damaged handle must not use up the
+  // range.
   KvDbHandle nextHandle() const;
   KvUInt64 numObjects() const;
 
@@ -34,7 +35,8 @@ private:
     KvDbStub** stubs = nullptr; // in order of handles
 
     unsigned placeOf(unsigned slot) const { // number of stubs before the slot
-      return present == ~KvUInt64(0) ? slot : static_cast<unsigned>(std::popcount(present & ((KvUInt64(1) << slot) - 1)));
+      return present == ~KvUInt64(0) ? slot
+                                     : static_cast<unsigned>(std::popcount(present & ((KvUInt64(1) << slot) - 1)));
     }
     KvDbStub* at(unsigned slot) const { return present >> slot & 1 ? stubs[placeOf(slot)] : nullptr; }
     KvDbStub* firstFrom(unsigned slot) const;
@@ -53,8 +55,8 @@ private:
   void freeStubs(const Page& page);
 
   std::unique_ptr<KvDbStubFactory> m_pFactory;
-  // Handles are dense as a rule: page n lies at place n. Pages far above the rest would leave long gaps there, so they wait in
-  // a map until the others have come near. All pages of the map lie above those of the row.
+  // Handles are dense as a rule: page n lies at place n. Pages far above the rest would leave long gaps there, so they
+  // wait in a map until the others have come near. All pages of the map lie above those of the row.
   std::vector<Page> m_pages;
   std::map<KvUInt64, Page> m_farPages;
   KvUInt64 m_nStubs = 0;

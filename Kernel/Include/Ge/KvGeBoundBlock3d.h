@@ -21,8 +21,8 @@ public:
   bool isEmpty() const { return !m_box.isValidExtents(); }
 
   bool isBox() const { return m_isBox; }
-  KvGeBoundBlock3d&
-  setToBox(bool box); // true: the box around the shape; false: the same shape, which turns from now on
+  KvGeBoundBlock3d& setToBox(
+      bool box); // true: the box around the shape; false: the same shape, which turns from now on
 
   // A parallelepiped grows along its own directions. A flat one becomes the box around itself and the point, and goes
   // on to turn.

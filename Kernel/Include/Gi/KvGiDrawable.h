@@ -1,4 +1,5 @@
-// KvGiDrawable: whatever can be drawn. Base of every database object; the graphics system keeps one node (KvGsCache) on it.
+// KvGiDrawable: whatever can be drawn. Base of every database object; the graphics system keeps one node (KvGsCache) on
+// it.
 #pragma once
 
 #include "KvRxDefs.h"
@@ -15,7 +16,11 @@ public:
   KV_DECLARE_MEMBERS(KvGiDrawable);
 
   // What a drawable is, as setAttributes answers it.
-  enum SetAttributesFlags : KvUInt32 { kDrawableIsAnEntity = 0x1, kDrawableIsCompoundObject = 0x2, kDrawableIsInvisible = 0x10 };
+  enum SetAttributesFlags : KvUInt32 {
+    kDrawableIsAnEntity = 0x1,
+    kDrawableIsCompoundObject = 0x2,
+    kDrawableIsInvisible = 0x10
+  };
 
   virtual KvUInt32 setAttributes(KvGiDrawableTraits* traits) const { return subSetAttributes(traits); }
   virtual bool worldDraw(KvGiWorldDraw* draw) const { return subWorldDraw(draw); } // false: draw per view as well

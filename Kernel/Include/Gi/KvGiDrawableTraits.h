@@ -1,7 +1,8 @@
-// KvGiDrawableTraits: what a drawable tells the graphics system about itself. It is handed one kind of traits in setAttributes
-// and asks which one it got; each kind is an interface of its own:
+// KvGiDrawableTraits: what a drawable tells the graphics system about itself. It is handed one kind of traits in
+// setAttributes and asks which one it got; each kind is an interface of its own:
 //
-//   if (const KvSmartPtr<KvGiLayerTraits> layer = KvGiLayerTraits::cast(traits); !layer.isNull()) layer->setLinetype(id);
+//   if (const KvSmartPtr<KvGiLayerTraits> layer = KvGiLayerTraits::cast(traits); !layer.isNull())
+//   layer->setLinetype(id);
 #pragma once
 
 #include "KvRxDefs.h"

@@ -9,7 +9,7 @@ class KvDbStub;
 
 struct KvGiLinetypeDash {
   enum Flags : KvUInt16 { // as files hold them
-    kIsUcsOriented = 1, // the rotation does not follow the line
+    kIsUcsOriented = 1,   // the rotation does not follow the line
     kHasText = 2,
     kHasShape = 4,
     kIsUpright = 8
@@ -35,8 +35,8 @@ public:
   void setDashes(const Dashes& dashes) { m_dashes = dashes; }
   KvGiLinetypeDash& dash(int index) { return m_dashes[static_cast<KvUInt32>(index)]; } // KvError_InvalidIndex
 
-  // The length after which the pattern repeats. While it is 0 it is found out when asked for, as the sum of the dashes; from then
-  // on it stays, whatever the dashes become. Several threads may ask for it at once.
+  // The length after which the pattern repeats. While it is 0 it is found out when asked for, as the sum of the dashes;
+  // from then on it stays, whatever the dashes become. Several threads may ask for it at once.
   double patternLength() const;
   void setPatternLength(double length) { m_patternLength = length; }
   double storedPatternLength() const { return m_patternLength; } // 0 until it is found out

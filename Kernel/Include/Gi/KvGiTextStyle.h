@@ -1,4 +1,5 @@
-// KvGiTextStyle: how text is drawn: with which fonts, how high, wide and slanted. Or else, the shapes of which file there are.
+// KvGiTextStyle: how text is drawn: with which fonts, how high, wide and slanted. Or else, the shapes of which file
+// there are.
 #pragma once
 
 #include "Gi/KvShxFont.h"
@@ -18,14 +19,15 @@ public:
   const KvFontDescriptor& descriptor() const { return m_descriptor; }
   void setDescriptor(const KvString& typeface, KvUInt32 flags);
   void font(KvString& typeface, bool& bold, bool& italic, int& charset, int& pitchAndFamily) const;
-  void setFont(const KvString& typeface, bool bold, bool italic, int charset, int pitchAndFamily); // the file name stays
+  // the file name stays
+  void setFont(const KvString& typeface, bool bold, bool italic, int charset, int pitchAndFamily);
   const KvString& fileName() const { return m_descriptor.fileName; }
   void setFileName(const KvString& name);
   const KvString& bigFontFileName() const { return m_bigFontFileName; } // of the characters of East Asia
   void setBigFontFileName(const KvString& name);
 
-  // The files that a drawing with this style depends on. The host may know one for a typeface; other names get ".shx" unless they
-  // have an extension of three letters.
+  // The files that a drawing with this style depends on. The host may know one for a typeface; other names get ".shx"
+  // unless they have an extension of three letters.
   KvString neededFontFile(KvRxObject* database) const;
   KvString neededBigFontFile() const;
 

@@ -1,4 +1,5 @@
-// KvShxFont: the shapes of a compiled shape file, which linetypes name and drawings hold by number. Here so far: their names.
+// KvShxFont: the shapes of a compiled shape file, which linetypes name and drawings hold by number. Here so far: their
+// names.
 #pragma once
 
 #include "KvRxObjectImpl.h"

@@ -13,8 +13,8 @@ class KvGsModel;
 class KvGsCache : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvGsCache);
-  virtual KvGsModel* model() const = 0; // may be null
-  virtual void drawableGone() = 0;      // the object is being destroyed; the node must forget it now
+  virtual KvGsModel* model() const = 0;                   // may be null
+  virtual void drawableGone() = 0;                        // the object is being destroyed; the node must forget it now
   virtual bool extents(KvGeExtents3d& extents) const = 0; // false: unknown, the argument untouched
 };
 
@@ -34,7 +34,7 @@ public:
   virtual void onUnerased(const KvGiDrawable* drawable, KvDbStub* parent) = 0;
   virtual void onUnerased(const KvGiDrawable* drawable, const KvGiDrawable* parent) = 0;
   virtual void onModifiedGraphics(const KvGiDrawable* drawable, KvDbStub* parent) = 0; // only the geometry changed
-  virtual void invalidate(KvUInt32 hint) = 0; // 2: drop all cached graphics
+  virtual void invalidate(KvUInt32 hint) = 0;                                          // 2: drop all cached graphics
   virtual void highlight(const KvGiPathNode& leaf, bool on) = 0;
   virtual void setRenderType(KvInt32 type) = 0;
   virtual void enableLightsInBlocks(bool enable) = 0;

@@ -26,7 +26,8 @@ KvString stemOf(const KvString& name) {
 void addLine(FontMap& map, KvString line) {
   const int middle = line.find(L';');
   if (middle < 0) return;
-  const KvString name = line.left(middle).trimLeft().trimRight(), replacement = line.mid(middle + 1).trimLeft().trimRight();
+  const KvString name = line.left(middle).trimLeft().trimRight(),
+                 replacement = line.mid(middle + 1).trimLeft().trimRight();
   if (name.isEmpty() || replacement.isEmpty()) return;
   map.byName.emplace(name, replacement);
   map.byStem.emplace(stemOf(name), replacement);

@@ -38,8 +38,8 @@ KvString KvGiTextStyle::getFontFilePath(KvRxObject* database) const {
   using Host = KvDbBaseHostAppServices;
   const KvTagFontType type = isShapeFile() ? kShapeFile : kShxFont;
   const Host::FindFileHint hint = !m_descriptor.typeface.isEmpty() ? Host::kTrueTypeFontFile
-                                  : isShapeFile() ? Host::kCompiledShapeFile
-                                                  : Host::kFontFile;
+                                  : isShapeFile()                  ? Host::kCompiledShapeFile
+                                                                   : Host::kFontFile;
   const auto isFound = [&](const KvString& candidate) {
     if (!candidate.isEmpty()) path = host->findFile(candidate, database, hint);
     return !path.isEmpty();

@@ -22,8 +22,9 @@ KV_NO_CONS_DEFINE_MEMBERS(KvGiViewportDraw, KvGiCommonDraw);
 
 KvResult KvGiDrawable::getGeomExtents(KvGeExtents3d&) const { return eNotImplemented; }
 
-using GiClasses = KvRxClassList<KvGiDrawable, KvGsCache, KvGsModel, KvGiDrawableTraits, KvGiSubEntityTraits, KvGiLayerTraits,
-                                KvGiLinetypeTraits, KvGiTextStyleTraits, KvGiCommonDraw, KvGiViewportDraw>;
+using GiClasses =
+    KvRxClassList<KvGiDrawable, KvGsCache, KvGsModel, KvGiDrawableTraits, KvGiSubEntityTraits, KvGiLayerTraits,
+                  KvGiLinetypeTraits, KvGiTextStyleTraits, KvGiCommonDraw, KvGiViewportDraw>;
 
 void kvGiInitialize() { GiClasses::init(); }
 void kvGiUninitialize() { GiClasses::uninit(); }

@@ -26,8 +26,8 @@ bool startsAsShapeFile(KvStreamBuf& file) {
 
 } // namespace
 
-// Behind the first line: the lowest and the highest number, the count, number and size of each shape, and then the shapes. Each
-// begins with its name and a zero.
+// Behind the first line: the lowest and the highest number, the count, number and size of each shape, and then the
+// shapes. Each begins with its name and a zero.
 KvSmartPtr<KvShxFont> KvShxFont::read(KvStreamBuf& file) {
   KvSmartPtr<KvShxFont> font;
   if (!startsAsShapeFile(file)) return font;

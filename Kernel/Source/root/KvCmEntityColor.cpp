@@ -64,35 +64,23 @@ void KvCmEntityColor::setColorMethod(KvUInt32* word, ColorMethod method) {
 
 KvUInt16 KvCmEntityColor::colorIndex(KvUInt32 word) {
   switch (colorMethod(word)) {
-  case kByLayer:
-    return kACIbyLayer;
-  case kByBlock:
-    return kACIbyBlock;
-  case kForeground:
-    return kACIforeground;
-  case kNone:
-    return kACInone;
+  case kByLayer: return kACIbyLayer;
+  case kByBlock: return kACIbyBlock;
+  case kForeground: return kACIforeground;
+  case kNone: return kACInone;
   case kByColor:
     KvAssert("colorMethod(pRGBM) != kByColor", __FILE__, __LINE__);
     return lookUpACI(red(word), green(word), blue(word));
-  default:
-    return static_cast<KvUInt16>(word);
+  default: return static_cast<KvUInt16>(word);
   }
 }
 
 void KvCmEntityColor::setColorIndex(KvUInt32* word, KvUInt16 index) {
   switch (index) {
-  case kACIbyLayer:
-    *word = KvUInt32{kByLayer} << 24;
-    break;
-  case kACIbyBlock:
-    *word = KvUInt32{kByBlock} << 24;
-    break;
-  case kACInone:
-    *word = KvUInt32{kNone} << 24;
-    break;
-  default:
-    *word = KvUInt32{kByACI} << 24 | index; // also what is no index: the audit finds it
+  case kACIbyLayer: *word = KvUInt32{kByLayer} << 24; break;
+  case kACIbyBlock: *word = KvUInt32{kByBlock} << 24; break;
+  case kACInone: *word = KvUInt32{kNone} << 24; break;
+  default: *word = KvUInt32{kByACI} << 24 | index; // also what is no index: the audit finds it
   }
 }
 

@@ -21,53 +21,22 @@ struct CodePage {
 
 // By page number. Two DOS-time names stand for the wider pages that took them over: KSC5601 for 949, GB2312 for 936.
 constexpr CodePage kPages[] = {
-    {L"undefined", nullptr, 0},
-    {L"ASCII", nullptr, 20127},
-    {L"8859_1", "ISO-8859-1", 28591},
-    {L"8859_2", "ISO-8859-2", 28592},
-    {L"8859_3", "ISO-8859-3", 28593},
-    {L"8859_4", "ISO-8859-4", 28594},
-    {L"8859_5", "ISO-8859-5", 28595},
-    {L"8859_6", "ISO-8859-6", 28596},
-    {L"8859_7", "ISO-8859-7", 28597},
-    {L"8859_8", "ISO-8859-8", 28598},
-    {L"8859_9", "ISO-8859-9", 28599},
-    {L"DOS437", "CP437", 437},
-    {L"DOS850", "CP850", 850},
-    {L"DOS852", "CP852", 852},
-    {L"DOS855", "CP855", 855},
-    {L"DOS857", "CP857", 857},
-    {L"DOS860", "CP860", 860},
-    {L"DOS861", "CP861", 861},
-    {L"DOS863", "CP863", 863},
-    {L"DOS864", "CP864", 864},
-    {L"DOS865", "CP865", 865},
-    {L"DOS869", "CP869", 869},
-    {L"DOS932", "CP932", 932},
-    {L"MACINTOSH", "MACINTOSH", 10000},
-    {L"BIG5", "BIG5", 950},
-    {L"KSC5601", "CP949", 949},
-    {L"JOHAB", "JOHAB", 1361},
-    {L"DOS866", "CP866", 866},
-    {L"ANSI_1250", "CP1250", 1250},
-    {L"ANSI_1251", "CP1251", 1251},
-    {L"ANSI_1252", nullptr, 1252},
-    {L"GB2312", "CP936", 936},
-    {L"ANSI_1253", "CP1253", 1253},
-    {L"ANSI_1254", "CP1254", 1254},
-    {L"ANSI_1255", "CP1255", 1255},
-    {L"ANSI_1256", "CP1256", 1256},
-    {L"ANSI_1257", "CP1257", 1257},
-    {L"ANSI_874", "CP874", 874},
-    {L"ANSI_932", "CP932", 932},
-    {L"ANSI_936", "CP936", 936},
-    {L"ANSI_949", "CP949", 949},
-    {L"ANSI_950", "BIG5", 950},
-    {L"ANSI_1361", "JOHAB", 1361},
-    {L"ANSI_1200", nullptr, 1200},
-    {L"ANSI_1258", "CP1258", 1258},
-    {L"UTF-8", nullptr, 65001},
-    {L"INTERNAL", nullptr, 65001},
+    {L"undefined", nullptr, 0},       {L"ASCII", nullptr, 20127},       {L"8859_1", "ISO-8859-1", 28591},
+    {L"8859_2", "ISO-8859-2", 28592}, {L"8859_3", "ISO-8859-3", 28593}, {L"8859_4", "ISO-8859-4", 28594},
+    {L"8859_5", "ISO-8859-5", 28595}, {L"8859_6", "ISO-8859-6", 28596}, {L"8859_7", "ISO-8859-7", 28597},
+    {L"8859_8", "ISO-8859-8", 28598}, {L"8859_9", "ISO-8859-9", 28599}, {L"DOS437", "CP437", 437},
+    {L"DOS850", "CP850", 850},        {L"DOS852", "CP852", 852},        {L"DOS855", "CP855", 855},
+    {L"DOS857", "CP857", 857},        {L"DOS860", "CP860", 860},        {L"DOS861", "CP861", 861},
+    {L"DOS863", "CP863", 863},        {L"DOS864", "CP864", 864},        {L"DOS865", "CP865", 865},
+    {L"DOS869", "CP869", 869},        {L"DOS932", "CP932", 932},        {L"MACINTOSH", "MACINTOSH", 10000},
+    {L"BIG5", "BIG5", 950},           {L"KSC5601", "CP949", 949},       {L"JOHAB", "JOHAB", 1361},
+    {L"DOS866", "CP866", 866},        {L"ANSI_1250", "CP1250", 1250},   {L"ANSI_1251", "CP1251", 1251},
+    {L"ANSI_1252", nullptr, 1252},    {L"GB2312", "CP936", 936},        {L"ANSI_1253", "CP1253", 1253},
+    {L"ANSI_1254", "CP1254", 1254},   {L"ANSI_1255", "CP1255", 1255},   {L"ANSI_1256", "CP1256", 1256},
+    {L"ANSI_1257", "CP1257", 1257},   {L"ANSI_874", "CP874", 874},      {L"ANSI_932", "CP932", 932},
+    {L"ANSI_936", "CP936", 936},      {L"ANSI_949", "CP949", 949},      {L"ANSI_950", "BIG5", 950},
+    {L"ANSI_1361", "JOHAB", 1361},    {L"ANSI_1200", nullptr, 1200},    {L"ANSI_1258", "CP1258", 1258},
+    {L"UTF-8", nullptr, 65001},       {L"INTERNAL", nullptr, 65001},
 };
 constexpr int kPageCount = static_cast<int>(std::size(kPages));
 static_assert(kPageCount == kCpInternal + 1);
@@ -169,7 +138,9 @@ KvString::KvString(const char* text, KvCodePageId page) : KvString(text, std::nu
 KvString::KvString(const char* text, int length, KvCodePageId page) : KvString() {
   const size_t bytes = lengthInBytes(text, length, page);
   if (!bytes) return;
-  *this = isUtf8(page) ? fromUtf8({text, bytes}) : page == kCpUtf16 ? fromUtf16(text, bytes / 2) : decode(text, bytes, page);
+  *this = isUtf8(page)       ? fromUtf8({text, bytes})
+          : page == kCpUtf16 ? fromUtf16(text, bytes / 2)
+                             : decode(text, bytes, page);
 }
 KvString::KvString(const KvAnsiString& text) : KvString(text.c_str(), text.getLength(), text.codePage()) {}
 
@@ -178,7 +149,10 @@ KvAnsiString::KvAnsiString(const char* text, KvCodePageId page)
 KvAnsiString::KvAnsiString(const char* text, int length, KvCodePageId page)
     : m_text(closed(std::string(text ? text : "", lengthInBytes(text, length, page)), page)), m_codePage(page) {}
 KvAnsiString::KvAnsiString(const KvString& text, KvCodePageId page)
-    : m_text(closed(isUtf8(page) ? text.toUtf8() : page == kCpUtf16 ? utf16Bytes(text) : encode(text, page), page)),
+    : m_text(closed(isUtf8(page)       ? text.toUtf8()
+                    : page == kCpUtf16 ? utf16Bytes(text)
+                                       : encode(text, page),
+                    page)),
       m_codePage(page) {}
 
 KvResult KvCharMapper::unicodeToCodepage(KvChar ch, KvCodePageId page, KvUInt16& code) {

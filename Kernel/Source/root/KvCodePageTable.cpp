@@ -69,16 +69,18 @@ KvCodePageTable::KvCodePageTable(const char* iconvName) {
       const KvChar ch = characterOf(fromPage, bytes, 2);
       if (!ch) continue;
       m_leads[first] = true;
-      if (!add(static_cast<KvUInt16>(first << 8 | second), ch)) // several codes: the page itself says which one is written
+      if (!add(static_cast<KvUInt16>(first << 8 | second),
+               ch)) // several codes: the page itself says which one is written
         if (const KvUInt16 preferred = codeOf(toPage, ch)) m_codes[static_cast<size_t>(ch)] = preferred;
     }
   }
 }
 
 KvCodePageTable KvCodePageTable::western() {
-  static constexpr char16_t kFrom80To9F[] = {
-      0x20AC, 0,      0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021, 0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0, 0x017D, 0,
-      0,      0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014, 0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0, 0x017E, 0x0178};
+  static constexpr char16_t kFrom80To9F[] = {0x20AC, 0,      0x201A, 0x0192, 0x201E, 0x2026, 0x2020, 0x2021,
+                                             0x02C6, 0x2030, 0x0160, 0x2039, 0x0152, 0,      0x017D, 0,
+                                             0,      0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
+                                             0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0,      0x017E, 0x0178};
   KvCodePageTable table;
   for (KvUInt16 code = 0x80; code < 0x100; ++code)
     if (const char16_t ch = code < 0xA0 ? kFrom80To9F[code - 0x80] : code) table.add(code, ch);

@@ -9,12 +9,14 @@
 
 class KvCodePageTable {
 public:
-  KvCodePageTable() = default;                        // ASCII only
-  explicit KvCodePageTable(const char* iconvName);    // stays empty, with a report, when the system lacks the page
-  static KvCodePageTable western();                   // page 1252, needs nothing from the system
+  KvCodePageTable() = default;                     // ASCII only
+  explicit KvCodePageTable(const char* iconvName); // stays empty, with a report, when the system lacks the page
+  static KvCodePageTable western();                // page 1252, needs nothing from the system
 
   KvChar character(KvUInt16 code) const { return code < m_characters.size() ? m_characters[code] : 0; } // 0: none
-  KvUInt16 code(KvChar ch) const { return static_cast<KvUInt32>(ch) < m_codes.size() ? m_codes[static_cast<size_t>(ch)] : 0; }
+  KvUInt16 code(KvChar ch) const {
+    return static_cast<KvUInt32>(ch) < m_codes.size() ? m_codes[static_cast<size_t>(ch)] : 0;
+  }
   bool isLead(KvUInt8 byte) const { return m_leads[byte]; }
 
 private:

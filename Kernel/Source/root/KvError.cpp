@@ -49,10 +49,7 @@ public:
   KvString m_fileName;
 };
 
-template<class Context>
-KvSmartPtr<Context> newContext() {
-  return KvRxObjectImpl<Context>::createObject();
-}
+template<class Context> KvSmartPtr<Context> newContext() { return KvRxObjectImpl<Context>::createObject(); }
 
 KvErrorContext* codeContext(KvResult code) {
   KV_ASSERT(code != eOk); // many callers hand the code on as a result; 0 would report success
@@ -93,7 +90,9 @@ KvError::KvError(KvResult code) : m_pContext(codeContext(code)) {}
 KvError::KvError(const KvString& text) : m_pContext(textContext(text)) {}
 KvError::KvError(const KvChar* text) : KvError(KvString(text)) {}
 KvError::KvError(KvErrorContext* context) : m_pContext(context ? context : codeContext(eTextError)) {}
-KvError::KvError(const KvError& other) noexcept : std::exception(other), m_pContext(other.m_pContext) { m_pContext->addRef(); }
+KvError::KvError(const KvError& other) noexcept : std::exception(other), m_pContext(other.m_pContext) {
+  m_pContext->addRef();
+}
 KvError& KvError::operator=(const KvError& other) noexcept {
   other.m_pContext->addRef();
   m_pContext->release();
@@ -140,8 +139,12 @@ KvError_InvalidKey::~KvError_InvalidKey() = default;
 KvError_NotThatKindOfClass::KvError_NotThatKindOfClass(const KvRxClass* from, const KvRxClass* to)
     : KvError(classContext(from, to)) {}
 KvError_NotThatKindOfClass::~KvError_NotThatKindOfClass() = default;
-const KvRxClass* KvError_NotThatKindOfClass::fromClass() const { return static_cast<ClassContext*>(context())->m_from.get(); }
-const KvRxClass* KvError_NotThatKindOfClass::toClass() const { return static_cast<ClassContext*>(context())->m_to.get(); }
+const KvRxClass* KvError_NotThatKindOfClass::fromClass() const {
+  return static_cast<ClassContext*>(context())->m_from.get();
+}
+const KvRxClass* KvError_NotThatKindOfClass::toClass() const {
+  return static_cast<ClassContext*>(context())->m_to.get();
+}
 
 KvError_FileNotFound::KvError_FileNotFound(const KvString& fileName) : KvError(fileContext(fileName)) {}
 KvError_FileNotFound::~KvError_FileNotFound() = default;

@@ -31,8 +31,7 @@ private:
   int m_file;
 };
 
-template<class Call>
-auto untilNotInterrupted(Call call) {
+template<class Call> auto untilNotInterrupted(Call call) {
   auto result = call();
   while (result < 0 && errno == EINTR) result = call();
   return result;
@@ -52,14 +51,11 @@ int openFlags(Kvg::FileAccessMode access, Kvg::FileCreationDisposition dispositi
   if (!reads && !writes) throw KvError(eInvalidInput);
   const int flags = !writes ? O_RDONLY : reads ? O_RDWR : O_WRONLY;
   switch (disposition) {
-  case Kvg::kCreateNew:
-    return flags | O_CREAT | O_EXCL;
+  case Kvg::kCreateNew: return flags | O_CREAT | O_EXCL;
   case Kvg::kCreateAlways:
-  case Kvg::kOpenAlways:
-    return flags | O_CREAT;
+  case Kvg::kOpenAlways: return flags | O_CREAT;
   case Kvg::kOpenExisting:
-  case Kvg::kTruncateExisting:
-    return flags;
+  case Kvg::kTruncateExisting: return flags;
   }
   throw KvError(eInvalidInput);
 }
@@ -167,16 +163,10 @@ void KvFileStream::truncate() {
 KvUInt64 KvFileStream::seek(KvInt64 offset, KvDb::FilerSeekType from) {
   KvUInt64 origin = 0;
   switch (from) {
-  case KvDb::kSeekFromStart:
-    break;
-  case KvDb::kSeekFromCurrent:
-    origin = m_position;
-    break;
-  case KvDb::kSeekFromEnd:
-    origin = length();
-    break;
-  default:
-    throw KvError(eInvalidInput);
+  case KvDb::kSeekFromStart: break;
+  case KvDb::kSeekFromCurrent: origin = m_position; break;
+  case KvDb::kSeekFromEnd: origin = length(); break;
+  default: throw KvError(eInvalidInput);
   }
   KvInt64 sum;
   if (__builtin_add_overflow(origin, offset, &sum) || sum < 0) throw KvError(eEndOfData);

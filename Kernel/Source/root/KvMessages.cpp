@@ -36,8 +36,7 @@ struct ArgumentText {
   KvString operator()(double value) const { return number(value, std::chars_format::general, 6); }
 
 private:
-  template<class... A>
-  static KvString number(A... value) { // as printf does it, but with a point in every locale
+  template<class... A> static KvString number(A... value) { // as printf does it, but with a point in every locale
     char digits[32];
     return KvString::fromUtf8({digits, std::to_chars(digits, std::end(digits), value...).ptr});
   }

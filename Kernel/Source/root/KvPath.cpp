@@ -127,8 +127,8 @@ std::vector<KvString> kvSystemFontFolders() {
   const fs::path top = "/usr/share/fonts";
   std::vector<fs::path> found{top};
   std::error_code error;
-  for (fs::recursive_directory_iterator it(top, fs::directory_options::skip_permission_denied, error), end; !error && it != end;
-       it.increment(error))
+  for (fs::recursive_directory_iterator it(top, fs::directory_options::skip_permission_denied, error), end;
+       !error && it != end; it.increment(error))
     if (std::error_code unreadable; it->is_directory(unreadable)) found.push_back(it->path());
   std::sort(found.begin(), found.end());
   std::vector<KvString> folders;

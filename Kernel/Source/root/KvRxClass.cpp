@@ -15,7 +15,8 @@ using ClassObject = KvRxObjectImpl<KvObjectWithImpl<KvRxClass, KvRxClassImpl>, K
 
 KvRxClass* KvRxClass::g_pDesc = nullptr;
 
-static const KvRxClassValues kvrxValuesOfKvRxClass = {"KvRxClass", __FILE__, __LINE__, L"KvRxClass", nullptr, 0, 0, 0, L"", L"", 0};
+static const KvRxClassValues kvrxValuesOfKvRxClass = {"KvRxClass", __FILE__, __LINE__, L"KvRxClass", nullptr, 0,
+                                                      0,           0,        L"",      L"",          0};
 void KvRxClass::rxInit() { kvrxInitClass(g_pDesc, KvRxObject::desc(), kvrxValuesOfKvRxClass, nullptr); }
 void KvRxClass::rxUninit() { kvrxUninitClass(g_pDesc, kvrxValuesOfKvRxClass); }
 KvRxClass* KvRxClass::isA() const { return desc(); }
@@ -65,7 +66,9 @@ KvDb::DwgVersion KvRxClass::getClassVersion(KvDb::MaintReleaseVer* maintRelease)
   return static_cast<KvDb::DwgVersion>(m_pImpl->m_dwgVersion);
 }
 
-KvRxObjectPtr KvRxClass::create() const { return m_pImpl->m_pConstructor ? m_pImpl->m_pConstructor() : KvRxObjectPtr(); }
+KvRxObjectPtr KvRxClass::create() const {
+  return m_pImpl->m_pConstructor ? m_pImpl->m_pConstructor() : KvRxObjectPtr();
+}
 
 bool KvRxClass::isDerivedFrom(const KvRxClass* cls) const {
   if (!cls) return false;
@@ -92,7 +95,8 @@ KvRxObjectPtr replaceExtension(KvRxClassImpl* impl, KvRxClass* protocol, KvRxObj
   using Extensions = KvRxClassImpl::Extensions;
   auto changed = impl->m_extensions.read([](const Extensions* list) { return list ? *list : Extensions(); });
   KvRxObjectPtr previous;
-  const auto place = std::find_if(changed.begin(), changed.end(), [&](const auto& entry) { return entry.first == protocol; });
+  const auto place =
+      std::find_if(changed.begin(), changed.end(), [&](const auto& entry) { return entry.first == protocol; });
   if (place != changed.end()) {
     previous = place->second;
     changed.erase(place);

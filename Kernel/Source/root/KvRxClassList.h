@@ -4,8 +4,7 @@
 
 #include <cstddef>
 
-template<class... X>
-struct KvRxClassList {
+template<class... X> struct KvRxClassList {
   static void init() { (X::rxInit(), ...); }
   static void uninit() {
     void (*const steps[])() = {&X::rxUninit...};

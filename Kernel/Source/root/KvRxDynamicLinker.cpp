@@ -39,7 +39,8 @@ struct Linker {
   bool unloadingAll = false;
 
   auto find(const KvString& name) {
-    return std::find_if(loaded.begin(), loaded.end(), [&](const LoadedModule& m) { return m.name.iCompare(name) == 0; });
+    return std::find_if(loaded.begin(), loaded.end(),
+                        [&](const LoadedModule& m) { return m.name.iCompare(name) == 0; });
   }
   auto find(const KvRxModule* module) {
     return std::find_if(loaded.begin(), loaded.end(), [&](const LoadedModule& m) { return m.module == module; });
@@ -78,7 +79,8 @@ bool isFileName(const KvString& name) { return !name.isEmpty() && name.findOneOf
 
 bool isAcceptedFromDrawing(const KvString& name) {
   const auto accepted = [](KvChar c) {
-    return (c >= L'a' && c <= L'z') || (c >= L'A' && c <= L'Z') || (c >= L'0' && c <= L'9') || (c && std::wcschr(L"_-.", c));
+    return (c >= L'a' && c <= L'z') || (c >= L'A' && c <= L'Z') || (c >= L'0' && c <= L'9') ||
+           (c && std::wcschr(L"_-.", c));
   };
   const KvChar* text = name.c_str();
   return name.getLength() <= kMaxNameFromDrawing && std::all_of(text, text + name.getLength(), accepted);
@@ -206,7 +208,8 @@ KvSmartPtr<KvRxModule> KvRxDynamicLinker::loadApp(const KvString& applicationNam
 bool KvRxDynamicLinker::unloadModule(const KvString& name) {
   KvMutexAutoLock lock(kvrxLayerMutex());
   const auto known = linker().find(moduleName(name));
-  if (known == linker().loaded.end() || !known->started || known->module->numRefs() > 0 || linker().unloadingAll) return false;
+  if (known == linker().loaded.end() || !known->started || known->module->numRefs() > 0 || linker().unloadingAll)
+    return false;
   KvRxModule* const module = known->module;
   known->started = false;
   stop(module);
@@ -224,7 +227,9 @@ KvString KvRxDynamicLinker::ownFolder() const {
   return g_ownFolder.empty() ? KvString() : kvFromNativePath((g_ownFolder + "/").c_str());
 }
 
-KvRxModule* kvrxLoadModuleInternal(const KvString& name, KvRxModuleCreator creator) { return load(name, creator, false); }
+KvRxModule* kvrxLoadModuleInternal(const KvString& name, KvRxModuleCreator creator) {
+  return load(name, creator, false);
+}
 
 void kvrxRegisterStaticModule(const char* name, KvRxModuleCreator creator) {
   KvMutexAutoLock lock(kvrxLayerMutex());

@@ -33,8 +33,8 @@ RootLayer& layer() {
 using RootClasses =
     KvRxClassList<KvRxObject, KvRxClass, KvRxModule, KvRxOverrule, KvRxIterator, KvRxDictionary, KvRxDictionaryIterator,
                   KvStreamBuf, KvMemoryStream, KvErrorContext, KvRxThreadPoolService, KvApcQueue, KvApcAtom,
-                  KvEdCommandContext, KvEdBaseUserIO, KvEdInputTracker, KvSSetTracker, KvBaseTextIterator, KvFontServices,
-                  KvUnitsFormatter>;
+                  KvEdCommandContext, KvEdBaseUserIO, KvEdInputTracker, KvSSetTracker, KvBaseTextIterator,
+                  KvFontServices, KvUnitsFormatter>;
 
 void releaseRegistries(RootLayer& root) {
   root.serviceDictionary.release();

@@ -5,7 +5,8 @@
 
 KvRxClass* KvRxObject::g_pDesc = nullptr;
 
-static const KvRxClassValues kvrxValuesOfKvRxObject = {"KvRxObject", __FILE__, __LINE__, L"KvRxObject", nullptr, 0, 0, 0, L"", L"", 0};
+static const KvRxClassValues kvrxValuesOfKvRxObject = {
+    "KvRxObject", __FILE__, __LINE__, L"KvRxObject", nullptr, 0, 0, 0, L"", L"", 0};
 void KvRxObject::rxInit() { kvrxInitClass(g_pDesc, nullptr, kvrxValuesOfKvRxObject, nullptr); }
 void KvRxObject::rxUninit() { kvrxUninitClass(g_pDesc, kvrxValuesOfKvRxObject); }
 

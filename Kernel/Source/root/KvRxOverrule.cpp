@@ -28,8 +28,7 @@ void setList(KvRxClassImpl* impl, int kind, std::shared_ptr<const Overrules> lis
 }
 
 // Runs `change` on every registered class derived from `cls`, itself included.
-template<class Change>
-void forEachDerived(KvRxClass* cls, Change change) {
+template<class Change> void forEachDerived(KvRxClass* cls, Change change) {
   KvSmartPtr<KvRxDictionary> classes = kvrxClassDictionary();
   if (classes.isNull()) return;
   for (auto it = classes->newIterator(KvRx::kDictById); !it->done(); it->next()) {
@@ -73,8 +72,8 @@ KvRxOverrule* KvRxOverrule::next(const KvRxOverrule* current, const KvRxObject* 
   return current ? applicableFrom(current, subject, kind) : nullptr;
 }
 
-// Goes on from where `previous` stands in the subject's own list: overrules are shared by classes, calls and threads, so
-// they hold no link themselves. One that was added for a class and for its base counts where it stands first.
+// Goes on from where `previous` stands in the subject's own list: overrules are shared by classes, calls and threads,
+// so they hold no link themselves. One that was added for a class and for its base counts where it stands first.
 KvRxOverrule* KvRxOverrule::applicableFrom(const KvRxOverrule* previous, const KvRxObject* subject, int kind) {
   const KvRxClass* cls = subject && isKind(kind) ? subject->isA() : nullptr;
   const auto list = cls ? listOf(cls->m_pImpl, kind) : nullptr;
@@ -89,7 +88,8 @@ KvRxOverrule* KvRxOverrule::applicableFrom(const KvRxOverrule* previous, const K
 void KvRxOverrule::inheritOverrules(KvRxClass* cls) {
   KvMutexAutoLock lock(g_changing);
   if (const KvRxClass* parent = cls->myParent())
-    for (int kind = KvRx::kObjectOverrule; isKind(kind); ++kind) setList(cls->m_pImpl, kind, listOf(parent->m_pImpl, kind));
+    for (int kind = KvRx::kObjectOverrule; isKind(kind); ++kind)
+      setList(cls->m_pImpl, kind, listOf(parent->m_pImpl, kind));
 }
 
 void KvRxOverrule::dropOverrules(KvRxClass* cls) {

@@ -12,8 +12,8 @@ struct alignas(64) Readers {
 Readers g_readers[16];
 } // namespace
 
-// Counting comes before the reading of the snapshot, replacing it before the waiting, both in the one order that all threads
-// see: a reader is either waited for or reads the new value.
+// Counting comes before the reading of the snapshot, replacing it before the waiting, both in the one order that all
+// threads see: a reader is either waited for or reads the new value.
 KvReadSection::KvReadSection() : m_pReaders(nullptr) {
   if (__libc_single_threaded) return;
   m_pReaders = &g_readers[kvGetCurrentThreadId() % std::size(g_readers)].count;

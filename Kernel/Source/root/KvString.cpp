@@ -38,7 +38,8 @@ KvString::KvString(const KvChar* text) : KvString(text, std::numeric_limits<int>
 
 KvString::KvString(const KvChar* text, int length) : m_text(emptyText()) {
   if (!text || length <= 0) return;
-  const KvChar* end = length == std::numeric_limits<int>::max() ? text + lengthOf(text) : std::find(text, text + length, KvChar(0));
+  const KvChar* end =
+      length == std::numeric_limits<int>::max() ? text + lengthOf(text) : std::find(text, text + length, KvChar(0));
   if (end != text) std::copy(text, end, m_text = newText(static_cast<int>(end - text), static_cast<int>(end - text)));
 }
 
@@ -72,7 +73,9 @@ KvString& KvString::append(const KvChar* text, int length) {
   return *this;
 }
 
-KvString& KvString::operator+=(const KvString& text) { return isEmpty() ? *this = text : append(text.c_str(), text.getLength()); }
+KvString& KvString::operator+=(const KvString& text) {
+  return isEmpty() ? *this = text : append(text.c_str(), text.getLength());
+}
 KvString& KvString::operator+=(const KvChar* text) { return append(text, lengthOf(text)); }
 KvString& KvString::operator+=(KvChar ch) { return append(&ch, ch ? 1 : 0); }
 
@@ -188,14 +191,12 @@ KvString& KvString::makeUpper() { return mapCharacters(kvToUpper); }
 KvString& KvString::makeLower() { return mapCharacters(kvToLower); }
 
 namespace {
-template<class Test>
-int firstNot(const KvString& text, Test test) {
+template<class Test> int firstNot(const KvString& text, Test test) {
   int i = 0;
   while (i < text.getLength() && test(text.c_str()[i])) ++i;
   return i;
 }
-template<class Test>
-int endOfLastNot(const KvString& text, Test test) {
+template<class Test> int endOfLastNot(const KvString& text, Test test) {
   int i = text.getLength();
   while (i > 0 && test(text.c_str()[i - 1])) --i;
   return i;
@@ -204,8 +205,12 @@ int endOfLastNot(const KvString& text, Test test) {
 
 KvString& KvString::trimLeft() { return *this = mid(firstNot(*this, kvIsSpace)); }
 KvString& KvString::trimRight() { return *this = left(endOfLastNot(*this, kvIsSpace)); }
-KvString& KvString::trimLeft(KvChar ch) { return *this = mid(firstNot(*this, [ch](KvChar c) { return c == ch; })); }
-KvString& KvString::trimRight(KvChar ch) { return *this = left(endOfLastNot(*this, [ch](KvChar c) { return c == ch; })); }
+KvString& KvString::trimLeft(KvChar ch) {
+  return *this = mid(firstNot(*this, [ch](KvChar c) { return c == ch; }));
+}
+KvString& KvString::trimRight(KvChar ch) {
+  return *this = left(endOfLastNot(*this, [ch](KvChar c) { return c == ch; }));
+}
 
 KvString& KvString::format(const KvChar* fmt, ...) {
   va_list args;

@@ -47,7 +47,7 @@ public:
       return good;
     }
     m_expected = byte < 0x80 ? 0 : byte < 0xE0 ? 1 : byte < 0xF0 ? 2 : 3;
-    if (byte == 0xE0) m_low = 0xA0; // shorter forms exist
+    if (byte == 0xE0) m_low = 0xA0;  // shorter forms exist
     if (byte == 0xED) m_high = 0x9F; // surrogates
     if (byte == 0xF0) m_low = 0x90;
     if (byte == 0xF4) m_high = 0x8F; // beyond the last character
@@ -127,11 +127,13 @@ bool KvStringBuf::nextUnit(KvUInt32& unit) {
 
 KvString KvStringBuf::decoded() const {
   const KvUInt32 unitSize = kFormats[m_format].unitSize;
-  if (unitSize == 1) return KvString(m_line.data(), static_cast<int>(m_line.size()), m_format == kUtf8 ? kCpUtf8 : m_codePage);
+  if (unitSize == 1)
+    return KvString(m_line.data(), static_cast<int>(m_line.size()), m_format == kUtf8 ? kCpUtf8 : m_codePage);
   if (unitSize == 2) return KvString::fromUtf16(m_line.data(), m_line.size() / 2);
   std::vector<KvChar> text(m_line.size() / 4);
   if (!text.empty()) std::memcpy(text.data(), m_line.data(), m_line.size());
-  std::replace_if(text.begin(), text.end(), [](KvChar ch) { return ch < 0 || ch > 0x10FFFF; }, KvChar(0xFFFD));
+  std::replace_if(
+      text.begin(), text.end(), [](KvChar ch) { return ch < 0 || ch > 0x10FFFF; }, KvChar(0xFFFD));
   return KvString(text.data(), static_cast<int>(text.size()));
 }
 

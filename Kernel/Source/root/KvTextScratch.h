@@ -5,8 +5,7 @@
 #include <cstddef>
 #include <memory>
 
-template<class Char>
-class KvTextScratch {
+template<class Char> class KvTextScratch {
 public:
   explicit KvTextScratch(size_t size) {
     if (size > kLongest) throw KvError(eOutOfMemory);

@@ -10,7 +10,11 @@ KvString KvString::fromUtf8(std::string_view bytes) {
   KvChar* text = scratch.get();
   for (size_t i = 0; i < bytes.size();) {
     const unsigned char lead = static_cast<unsigned char>(bytes[i]);
-    const int more = lead < 0x80 ? 0 : lead >= 0xC2 && lead < 0xE0 ? 1 : lead >= 0xE0 && lead < 0xF0 ? 2 : lead >= 0xF0 && lead < 0xF5 ? 3 : -1;
+    const int more = lead < 0x80                   ? 0
+                     : lead >= 0xC2 && lead < 0xE0 ? 1
+                     : lead >= 0xE0 && lead < 0xF0 ? 2
+                     : lead >= 0xF0 && lead < 0xF5 ? 3
+                                                   : -1;
     KvUInt32 ch = more <= 0 ? lead : lead & (0x3F >> more);
     int used = 1;
     for (; used <= more && i + used < bytes.size() && (bytes[i + used] & 0xC0) == 0x80; ++used)

@@ -33,7 +33,8 @@ KvString Digits::text(double value, char format) const {
   const int pointAt = all.find(L'.') < 0 ? exponentAt : all.find(L'.');
   KvString whole = all.left(pointAt), decimals = all.mid(pointAt + 1, exponentAt - pointAt - 1);
   if (!hasTrailingZeros) decimals.trimRight(L'0');
-  if (!hasLeadingZero && !decimals.isEmpty() && (whole == L"0" || whole == L"-0")) whole = whole.left(whole.getLength() - 1);
+  if (!hasLeadingZero && !decimals.isEmpty() && (whole == L"0" || whole == L"-0"))
+    whole = whole.left(whole.getLength() - 1);
   if (thousandSep && *thousandSep) groupThousands(whole, thousandSep);
   if (!decimals.isEmpty()) whole = whole + (decSep ? decSep : L".") + decimals;
   return whole + all.mid(exponentAt).makeUpper();
@@ -106,7 +107,8 @@ KvString KvUnitsFormatter::formatL(double value, LUnits units, int precision, in
     if (units == kFractional) {
       text = Fraction(parts, partsPerUnit).text(false, isInputForm, thousandSep);
     } else {
-      const double inchParts = std::fmod(parts, 12.0 * partsPerUnit), feet = (parts - inchParts) / (12.0 * partsPerUnit);
+      const double inchParts = std::fmod(parts, 12.0 * partsPerUnit),
+                   feet = (parts - inchParts) / (12.0 * partsPerUnit);
       text = feetAndInches(feet, inchParts != 0, dimzin, isInputForm, trailingMarks, thousandSep, [&](bool showsZero) {
         return Fraction(inchParts, partsPerUnit).text(showsZero, isInputForm, nullptr);
       });

@@ -2,16 +2,16 @@
 #include "KvNumText.h"
 #include <vector>
 
-// Patterns come from files too. They are cut into steps once, and matching remembers only the last "*": the time is at most
-// the product of both lengths, and nothing nests.
+// Patterns come from files too. They are cut into steps once, and matching remembers only the last "*": the time is at
+// most the product of both lengths, and nothing nests.
 
 namespace {
 
 struct Step {
   enum Kind { kExactly, kAnyRun, kAnyOne, kDigit, kLetter, kOther, kOneOf, kNoneOf };
   Kind kind;
-  KvChar ch = 0;                 // kExactly
-  const KvChar* set = nullptr;   // kOneOf, kNoneOf: the characters between the brackets
+  KvChar ch = 0;               // kExactly
+  const KvChar* set = nullptr; // kOneOf, kNoneOf: the characters between the brackets
   const KvChar* setEnd = nullptr;
 };
 
@@ -47,8 +47,8 @@ const KvChar* endOfSet(const KvChar* p) { // the closing bracket, or the end of 
   return p;
 }
 
-// The steps of the alternative at `p`, which moves to its end. `hasBrackets` turns false when no "]" follows any more: "["
-// is a plain character then.
+// The steps of the alternative at `p`, which moves to its end. `hasBrackets` turns false when no "]" follows any more:
+// "[" is a plain character then.
 std::vector<Step> stepsOf(const KvChar*& p, bool& hasBrackets) {
   std::vector<Step> steps;
   for (; *p && *p != L','; ++p) {

@@ -25,13 +25,11 @@ struct IdList {
   static constexpr bool kNewElementsAreNull = true;
 };
 
-template<class List>
-class Arrays : public testing::Test {};
+template<class List> class Arrays : public testing::Test {};
 using Lists = testing::Types<TextList, PlainList, IdList>;
 TYPED_TEST_SUITE(Arrays, Lists);
 
-template<class Array, class Vector>
-bool same(const Array& array, const Vector& vector) {
+template<class Array, class Vector> bool same(const Array& array, const Vector& vector) {
   return array.size() == vector.size() && std::equal(vector.begin(), vector.end(), array.begin());
 }
 
@@ -49,30 +47,16 @@ TYPED_TEST(Arrays, behaveAsAVectorWhileCopiesStayAsTheyWere) {
     const unsigned at = below(size + 1), own = size ? below(size) : 0;
     switch (size ? below(18) : below(3)) {
     case 0:
-    case 1:
-      array.push_back(TypeParam::value(step)), vector.push_back(TypeParam::value(step));
-      break;
+    case 1: array.push_back(TypeParam::value(step)), vector.push_back(TypeParam::value(step)); break;
     case 2:
       array.insertAt(at, TypeParam::value(step)), vector.insert(vector.begin() + at, TypeParam::value(step));
       break;
-    case 3:
-      array.push_back(array.getAt(own)), vector.push_back(Value(vector[own]));
-      break;
-    case 4:
-      array.insertAt(at, array.getAt(own)), vector.insert(vector.begin() + at, Value(vector[own]));
-      break;
-    case 5:
-      array.removeAt(own), vector.erase(vector.begin() + own);
-      break;
-    case 6:
-      array[own] = TypeParam::value(step), vector[own] = TypeParam::value(step);
-      break;
-    case 7:
-      copy = array, copied = vector;
-      break;
-    case 8:
-      array = copy, vector = copied;
-      break;
+    case 3: array.push_back(array.getAt(own)), vector.push_back(Value(vector[own])); break;
+    case 4: array.insertAt(at, array.getAt(own)), vector.insert(vector.begin() + at, Value(vector[own])); break;
+    case 5: array.removeAt(own), vector.erase(vector.begin() + own); break;
+    case 6: array[own] = TypeParam::value(step), vector[own] = TypeParam::value(step); break;
+    case 7: copy = array, copied = vector; break;
+    case 8: array = copy, vector = copied; break;
     case 9: { // a range of its own behind itself
       const Value* first = std::as_const(array).begin();
       const std::vector<Value> range(vector.begin(), vector.begin() + own);
@@ -103,9 +87,7 @@ TYPED_TEST(Arrays, behaveAsAVectorWhileCopiesStayAsTheyWere) {
       array.setPhysicalLength(own + 1), vector.resize(own + 1);
       EXPECT_EQ(array.physicalLength(), own + 1);
       break;
-    case 14:
-      array.setGrowLength(below(2) ? -50 : 5);
-      break;
+    case 14: array.setGrowLength(below(2) ? -50 : 5); break;
     case 15: {
       Array taken(std::move(array));
       EXPECT_TRUE(array.isEmpty());

@@ -10,8 +10,7 @@ namespace {
 class Part : public KvRxObject {};
 KvRxObjectPtr part() { return KvRxObjectImpl<Part>::createObject().get(); }
 
-template<class Less>
-KvSmartPtr<KvRxDictionary> newDictionary() {
+template<class Less> KvSmartPtr<KvRxDictionary> newDictionary() {
   return KvRxObjectImpl<KvRxDictionaryImpl<Less, std::shared_timed_mutex>, KvRxDictionary>::createObject();
 }
 
@@ -21,8 +20,7 @@ std::wstring walk(KvRxDictionary& dictionary, KvRx::DictIterType type) {
   return keys;
 }
 
-template<class Less>
-void compareWithMap(unsigned seed) {
+template<class Less> void compareWithMap(unsigned seed) {
   struct Entry {
     KvRxObjectPtr object;
     KvUInt32 id;

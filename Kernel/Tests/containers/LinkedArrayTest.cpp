@@ -21,9 +21,7 @@ TEST_P(LinkedArray, behavesAsAList) {
     if (size) place += at;
     const auto listPlace = std::next(list.begin(), at);
     switch (random() % 8) {
-    case 0:
-      array.append(step), list.push_back(step);
-      break;
+    case 0: array.append(step), list.push_back(step); break;
     case 1:
     case 2: {
       const Numbers::iterator placed = array.insert(place, step);

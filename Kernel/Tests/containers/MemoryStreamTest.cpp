@@ -61,9 +61,7 @@ void compareWithBytes(auto& stream, unsigned seed) {
         ASSERT_EQ(stream.seek(target - start, from), position = target);
       break;
     }
-    case 8:
-      stream.reserve(bytes.size() + n);
-      break;
+    case 8: stream.reserve(bytes.size() + n); break;
     case 9:
       if (bytes.size() > 3000) stream.truncate(), bytes.resize(position);
       break;

@@ -62,7 +62,8 @@ TEST_F(HostCalls, anAuditReportsInOrderAndCountsApart) {
   info.reportError(&host, L"", L"Missing", L"");
   info.reportError(static_cast<KvRxObject*>(nullptr), L"1", L"2", L"3");
   info.reportInfo(L"done");
-  EXPECT_EQ(host.lines, (std::vector<KvString>{L"Layer 0 300 Invalid 7", L"KvDbBaseHostAppServices Missing", L"1 2 3", L"done"}));
+  EXPECT_EQ(host.lines,
+            (std::vector<KvString>{L"Layer 0 300 Invalid 7", L"KvDbBaseHostAppServices Missing", L"1 2 3", L"done"}));
   EXPECT_EQ(info.numErrors(), 0);
   EXPECT_EQ(std::count_if(info.reports().begin(), info.reports().end(), [](const auto& r) { return r.isError; }), 3);
 
@@ -88,9 +89,12 @@ TEST_F(HostCalls, fontsAreReplacedAsTheMapFileSays) {
   system.text = "\xEF\xBB\xBFromans.shx;simplex.shx\r\nno line\n;x\nTxt ; arial.ttf\ngdt.ttf;first\nGDT.shx;second";
   const struct {
     const KvChar *font, *replacement, *withoutExtension;
-  } cases[] = {{L"ROMANS.SHX", L"simplex.shx", L"simplex.shx"}, {L"romans", L"", L"simplex.shx"},
-               {L"txt.shx", L"", L"arial.ttf"},                 {L"gdt.shx", L"second", L"second"},
-               {L"gdt", L"", L"first"},                         {L"other", L"", L""}};
+  } cases[] = {{L"ROMANS.SHX", L"simplex.shx", L"simplex.shx"},
+               {L"romans", L"", L"simplex.shx"},
+               {L"txt.shx", L"", L"arial.ttf"},
+               {L"gdt.shx", L"second", L"second"},
+               {L"gdt", L"", L"first"},
+               {L"other", L"", L""}};
   for (const auto& c : cases) {
     EXPECT_EQ(KvFontMapper::getName(c.font, host, false), c.replacement) << KvString(c.font).toUtf8();
     EXPECT_EQ(KvFontMapper::getName(c.font, host, true), c.withoutExtension) << KvString(c.font).toUtf8();

@@ -6,6 +6,6 @@
 class Gearbox : public KvRxModule {
 public:
   virtual const void* emptyArrayBlock() = 0;
-  virtual void fail(const KvString& fileName) = 0;     // throws KvError_FileNotFound
+  virtual void fail(const KvString& fileName) = 0;    // throws KvError_FileNotFound
   virtual KvResult resultOf(void (*operation)()) = 0; // code of the KvError that it throws
 };

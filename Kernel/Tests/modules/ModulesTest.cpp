@@ -12,8 +12,7 @@ namespace {
 
 std::vector<std::string> g_events;
 
-template<class Error, class Operation>
-Error errorOf(Operation operation) {
+template<class Error, class Operation> Error errorOf(Operation operation) {
   try {
     operation();
   } catch (const Error& e) {
@@ -66,7 +65,8 @@ protected:
 
 TEST_F(Modules, everySpellingOfANameIsOneModuleUntilItIsUnloaded) {
   KvSmartPtr<KvRxModule> gearbox = linker.loadModule(L"Gearbox.dll", false);
-  for (const KvChar* spelling : {L"Gearbox", L"libGearbox.so", L"GEARBOX.TX"}) EXPECT_EQ(linker.loadModule(spelling).get(), gearbox.get());
+  for (const KvChar* spelling : {L"Gearbox", L"libGearbox.so", L"GEARBOX.TX"})
+    EXPECT_EQ(linker.loadModule(spelling).get(), gearbox.get());
   EXPECT_EQ(kvrxLoadModuleInternal(L"Gearbox", nullptr), gearbox.get());
   EXPECT_EQ(gearbox->numRefs(), 1);
   EXPECT_EQ(gearbox->moduleFileName().right(14), L"/libGearbox.so");
@@ -90,21 +90,35 @@ TEST_F(Modules, librariesShareClassesTheEmptyArrayAndErrors) {
   EXPECT_EQ(gear->isA()->myParent(), KvRxObject::desc());
   EXPECT_EQ(gearbox->emptyArrayBlock(), &KvArrayBuffer::g_empty_array_buffer);
   EXPECT_EQ(errorOf<KvError_FileNotFound>([&] { gearbox->fail(L"a.dwg"); }).fileName(), L"a.dwg");
-  EXPECT_EQ(gearbox->resultOf([] { throw KvError_NotThatKindOfClass(nullptr, KvRxObject::desc()); }), eNotThatKindOfClass);
+  EXPECT_EQ(gearbox->resultOf([] { throw KvError_NotThatKindOfClass(nullptr, KvRxObject::desc()); }),
+            eNotThatKindOfClass);
 }
 
 TEST_F(Modules, aNameFromADrawingLoadsOnlyModulesBesideTheLibrary) {
   const KvString folder = linker.loadModule(L"Gearbox", false)->moduleFileName();
   ASSERT_TRUE(linker.unloadModule(L"Gearbox"));
-  const KvString refused[] = {L"../lib/Gearbox", L"/x/y", folder, KvString(L'a', 65), L"libc", L"c", L"Stranger", L"QX_Root",
-                              L"ObjectDBX Classes", L"Gearbox\n", L"..", L".so", L"lib", L""};
+  const KvString refused[] = {L"../lib/Gearbox",
+                              L"/x/y",
+                              folder,
+                              KvString(L'a', 65),
+                              L"libc",
+                              L"c",
+                              L"Stranger",
+                              L"QX_Root",
+                              L"ObjectDBX Classes",
+                              L"Gearbox\n",
+                              L"..",
+                              L".so",
+                              L"lib",
+                              L""};
   for (const KvString& name : refused) EXPECT_TRUE(linker.loadApp(name, false, true).isNull()) << name.toUtf8();
   EXPECT_EQ(getenv("KV_TEST_STRANGER"), nullptr);
   EXPECT_TRUE(kvrxCreateObject(L"Gear").isNull());
   EXPECT_FALSE(linker.loadApp(L"Gearbox", false, true).isNull());
 
   EXPECT_TRUE(linker.loadModule(L"../lib/Gearbox").isNull());
-  EXPECT_EQ(errorOf<KvError_FileNotFound>([&] { linker.loadModule(L"Missing.dll", false); }).fileName(), L"Missing.dll");
+  EXPECT_EQ(errorOf<KvError_FileNotFound>([&] { linker.loadModule(L"Missing.dll", false); }).fileName(),
+            L"Missing.dll");
 }
 
 TEST_F(Modules, modulesMayLoadEachOtherAndStopInReverseOrder) {

@@ -24,8 +24,7 @@ KV_CONS_DEFINE_MEMBERS(Wheel, KvRxObject, KvRxObjectImpl<Wheel>);
 KV_CONS_DEFINE_MEMBERS(SpareWheel, Wheel, KvRxObjectImpl<SpareWheel>);
 KV_CONS_DEFINE_MEMBERS(Polish, KvRxObject, KvRxObjectImpl<Polish>);
 
-template<class Operation>
-KvResult codeOf(Operation operation) {
+template<class Operation> KvResult codeOf(Operation operation) {
   try {
     operation();
     return eOk;
@@ -66,8 +65,9 @@ TEST(Classes, anExtensionOfABaseServesDerivedObjectsAndParentsMayGoFirst) {
 
 TEST(Classes, registeringTwiceOrNotAtAllIsReportedAndThrown) {
   static std::string reported;
-  const KvAssertFunc previous =
-      kvSetAssertFunc([](const char* text, const char* file, int line, const char*) { reported = text + std::string(file) + (line > 0 ? ":" : ""); });
+  const KvAssertFunc previous = kvSetAssertFunc([](const char* text, const char* file, int line, const char*) {
+    reported = text + std::string(file) + (line > 0 ? ":" : "");
+  });
   kvrxInitialize(nullptr);
   EXPECT_EQ(codeOf([] { Wheel::createObject(); }), eNotInitialized);
   const KvAppNameCallback callback = [](const KvRxClass*, KvString&, int) {};

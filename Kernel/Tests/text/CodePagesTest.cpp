@@ -44,7 +44,8 @@ TEST(CodePages, everyPageOfTheTableKeepsItsOwnLettersAndEscapesTheOthers) {
       const bool isUnicode = page == kCpUtf16 || page == kCpUtf8 || page == kCpInternal;
       EXPECT_EQ(read, isUnicode ? mixed : text + L"\\U+D83D\\U+DE00\\U+0D05" + text);
       EXPECT_EQ(KvCharMapper::convertCIFcoding(read), mixed);
-      EXPECT_EQ(GetCPageIdByName(KvString(getCodePageStr(page)).makeLower()), page <= kCpLastStored ? page : kCpUndefined);
+      EXPECT_EQ(GetCPageIdByName(KvString(getCodePageStr(page)).makeLower()),
+                page <= kCpLastStored ? page : kCpUndefined);
     }
   EXPECT_EQ(seen.size(), 46u);
 }
@@ -59,8 +60,8 @@ TEST(CodePages, bytesAreThoseOfThePage) {
       {"\x81z", kCpAnsi1252, L"\uFFFDz"},
       {"\xE9", kCpAscii, L"\uFFFD"},
       {"\x95\x5C\\", kCpAnsi932, L"\u8868\\"},
-      {"a\x95", kCpAnsi932, L"a\uFFFD"},  // torn at the end
-      {"\x95\x31z", kCpAnsi932, L"\uFFFD1z"}, // no such pair
+      {"a\x95", kCpAnsi932, L"a\uFFFD"},                            // torn at the end
+      {"\x95\x31z", kCpAnsi932, L"\uFFFD1z"},                       // no such pair
       {"\xC3\xA9", static_cast<KvCodePageId>(99), L"\u00C3\u00A9"}, // a number that no page has
   };
   for (const auto& c : kCases) EXPECT_EQ(KvString(c.bytes, c.page), c.text) << KvString(c.text).toUtf8();
@@ -90,5 +91,6 @@ TEST(CodePages, escapesBecomeCharactersAndMalformedOnesStay) {
       {L"\\M+6955C\\M+1FFFF\\M+", L"\\M+6955C\\M+1FFFF\\M+"},
       {L"\\\\U+0041", L"\\A"},
   };
-  for (const auto& c : kCases) EXPECT_EQ(KvCharMapper::convertCIFcoding(c.escaped), c.text) << KvString(c.escaped).toUtf8();
+  for (const auto& c : kCases)
+    EXPECT_EQ(KvCharMapper::convertCIFcoding(c.escaped), c.text) << KvString(c.escaped).toUtf8();
 }

@@ -41,7 +41,8 @@ TEST(Lines, endAtEveryKindOfLineEnd) {
   const std::string text = "one\r\ntwo\rthree\n\r\n\xDF\r\n";
   stream->putBytes(text.data(), static_cast<KvUInt32>(text.size()));
   stream->rewind();
-  EXPECT_EQ(linesOf(stream, KvStringBuf::kDetect, kCpAnsi1251), (std::vector<KvString>{L"one", L"two", L"three", L"", L"\u042F"}));
+  EXPECT_EQ(linesOf(stream, KvStringBuf::kDetect, kCpAnsi1251),
+            (std::vector<KvString>{L"one", L"two", L"three", L"", L"\u042F"}));
 
   const std::string endless(2 << 20, 'x');
   stream->putBytes(endless.data(), static_cast<KvUInt32>(endless.size()));

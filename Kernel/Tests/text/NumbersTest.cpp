@@ -15,9 +15,21 @@ void checkReals() {
     double value;
     int used;
   } kRead[] = {
-      {L"1.5", 1.5, 3},      {L"  -.05,7", -0.05, 6}, {L"1e3", 1000, 3},     {L"5.", 5, 2},         {L"+2.5E-1x", 0.25, 7},
-      {L"1e", 1, 1},         {L"1,5", 1, 1},          {L"0x10", 0, 1},       {L"inf", 0, 0},        {L" nan", 0, 0},
-      {L"", 0, 0},           {L"-.", 0, 0},           {L"1e999", kLargest, 5}, {L"-1e999", -kLargest, 6}, {L"1e-999", 0, 6},
+      {L"1.5", 1.5, 3},
+      {L"  -.05,7", -0.05, 6},
+      {L"1e3", 1000, 3},
+      {L"5.", 5, 2},
+      {L"+2.5E-1x", 0.25, 7},
+      {L"1e", 1, 1},
+      {L"1,5", 1, 1},
+      {L"0x10", 0, 1},
+      {L"inf", 0, 0},
+      {L" nan", 0, 0},
+      {L"", 0, 0},
+      {L"-.", 0, 0},
+      {L"1e999", kLargest, 5},
+      {L"-1e999", -kLargest, 6},
+      {L"1e-999", 0, 6},
   };
   for (const auto& c : kRead) {
     KvChar* end = nullptr;
@@ -30,15 +42,16 @@ void checkReals() {
     int precision;
     const KvChar* text;
   } kWritten[] = {
-      {0.5, 'f', 6, L"0.500000"}, {-1234567.891, 'f', 2, L"-1234567.89"}, {15.5, 'e', 4, L"1.5500e+01"}, {0.1, 'g', 17, L"0.10000000000000001"},
-      {-1e-9, 'f', 6, L"0.000000"}, {NAN, 'f', 1, L"0.0"},               {-INFINITY, 'g', 6, L"0"},     {1e22, 'f', 0, L"10000000000000000000000"},
+      {0.5, 'f', 6, L"0.500000"},    {-1234567.891, 'f', 2, L"-1234567.89"},
+      {15.5, 'e', 4, L"1.5500e+01"}, {0.1, 'g', 17, L"0.10000000000000001"},
+      {-1e-9, 'f', 6, L"0.000000"},  {NAN, 'f', 1, L"0.0"},
+      {-INFINITY, 'g', 6, L"0"},     {1e22, 'f', 0, L"10000000000000000000000"},
   };
   for (const auto& c : kWritten) EXPECT_EQ(kvDToStr(c.value, c.format, c.precision), c.text) << c.value;
   EXPECT_EQ(kvStrToD(kvDToStr(-kLargest, 'f', 100).c_str()), -kLargest);
 }
 
-template<class Call>
-KvResult codeOf(Call call) {
+template<class Call> KvResult codeOf(Call call) {
   try {
     call();
   } catch (const KvError& error) {
@@ -64,7 +77,8 @@ TEST(Numbers, wholeNumbersStayInTheirLimits) {
 
   EXPECT_EQ(KvUnitsFormatterTool::toInt(L"+255", 0, 255), 255);
   EXPECT_EQ(KvUnitsFormatterTool::toInt(L"-7", -10, 0), -7);
-  for (const KvChar* text : {L"", L"-", L" 1", L"1 ", L"256", L"-1", L"1.0", L"99999999999999999999999", L"18446744073709551617"})
+  for (const KvChar* text :
+       {L"", L"-", L" 1", L"1 ", L"256", L"-1", L"1.0", L"99999999999999999999999", L"18446744073709551617"})
     EXPECT_EQ(codeOf([=] { KvUnitsFormatterTool::toInt(text, 0, 255); }), eInvalidInput) << KvString(text).toUtf8();
 }
 
@@ -73,15 +87,32 @@ TEST(Patterns, matchWholeTextsWithCaseIgnored) {
     const KvChar *text, *pattern;
     bool matches;
   } kCases[] = {
-      {L"Wall-01", L"wall*", true},      {L"Wall-01", L"WALL.##", true},    {L"Wall-01", L"wall-0", false},  {L"Wall", L"w@l?", true},
-      {L"W1", L"w@", false},             {L"Wall", L"door,w*", true},       {L"Wall", L"~w*", false},        {L"Door", L"~w*", true},
-      {L"b2", L"[a-c]#", true},          {L"B2", L"[~a-c]#", false},        {L"a]", L"[`]a]`]", true},      {L"]x", L"[`]a]x", true},
-      {L"a*b", L"a`*b", true},           {L"axb", L"a`*b", false},          {L"", L"", true},                {L"x", L"", false},
-      {L"A[1", L"a[1", true},            {L"xA[1", L"*a[1", true},          {L"~odd,[name]*", L"~ODD,[name]*", true},
-      {L"mississippi", L"*iss*ppi", true}, {L"\u00C9t\u00E9", L"\u00E9*", true}, {L"a,b", L"[,]b,a[,]b", true},
+      {L"Wall-01", L"wall*", true},
+      {L"Wall-01", L"WALL.##", true},
+      {L"Wall-01", L"wall-0", false},
+      {L"Wall", L"w@l?", true},
+      {L"W1", L"w@", false},
+      {L"Wall", L"door,w*", true},
+      {L"Wall", L"~w*", false},
+      {L"Door", L"~w*", true},
+      {L"b2", L"[a-c]#", true},
+      {L"B2", L"[~a-c]#", false},
+      {L"a]", L"[`]a]`]", true},
+      {L"]x", L"[`]a]x", true},
+      {L"a*b", L"a`*b", true},
+      {L"axb", L"a`*b", false},
+      {L"", L"", true},
+      {L"x", L"", false},
+      {L"A[1", L"a[1", true},
+      {L"xA[1", L"*a[1", true},
+      {L"~odd,[name]*", L"~ODD,[name]*", true},
+      {L"mississippi", L"*iss*ppi", true},
+      {L"\u00C9t\u00E9", L"\u00E9*", true},
+      {L"a,b", L"[,]b,a[,]b", true},
   };
   for (const auto& c : kCases)
-    EXPECT_EQ(kvutWcMatchNoCase(c.text, c.pattern), c.matches) << KvString(c.text).toUtf8() << " / " << KvString(c.pattern).toUtf8();
+    EXPECT_EQ(kvutWcMatchNoCase(c.text, c.pattern), c.matches)
+        << KvString(c.text).toUtf8() << " / " << KvString(c.pattern).toUtf8();
 }
 
 TEST(Patterns, hostileOnesEndQuickly) {

@@ -9,9 +9,16 @@ TEST(Paths, areFreedOfDetours) {
   const struct {
     const KvChar *path, *adjusted; // null: refused
   } kCases[] = {
-      {L"C:\\a\\.\\b\\..\\c.dwg", L"C:\\a\\c.dwg"}, {L"/home/x//y/../z/", L"/home/x/z/"}, {L"a\\..\\..\\b", L"..\\b"},
-      {L"\\\\server\\share\\a\\..\\b", L"\\\\server\\share\\b"}, {L"sub\\..", L".\\"}, {L"..\\x", L"..\\x"},
-      {L"", nullptr}, {L"C:\\..\\x", nullptr}, {L"/a/../../x", nullptr}, {L"\\\\server\\share\\..\\b", nullptr},
+      {L"C:\\a\\.\\b\\..\\c.dwg", L"C:\\a\\c.dwg"},
+      {L"/home/x//y/../z/", L"/home/x/z/"},
+      {L"a\\..\\..\\b", L"..\\b"},
+      {L"\\\\server\\share\\a\\..\\b", L"\\\\server\\share\\b"},
+      {L"sub\\..", L".\\"},
+      {L"..\\x", L"..\\x"},
+      {L"", nullptr},
+      {L"C:\\..\\x", nullptr},
+      {L"/a/../../x", nullptr},
+      {L"\\\\server\\share\\..\\b", nullptr},
   };
   for (const auto& c : kCases) {
     KvString path = c.path;
@@ -27,9 +34,15 @@ TEST(Paths, leadFromOneFolderToAnother) {
   const struct {
     const KvChar *from, *to, *relative; // null: no way
   } kCases[] = {
-      {L"C:\\a\\", L"c:\\A\\", L".\\"},          {L"C:\\a\\", L"C:\\a\\b\\", L"b\\"},    {L"/p/q/r/", L"/p/s/", L"..\\..\\s\\"},
-      {L"/p/", L"/P/", L"..\\P\\"},              {L"C:\\a\\", L"D:\\a\\", nullptr},      {L"C:\\a\\", L"a\\", nullptr},
-      {L"\\\\s\\one\\a\\", L"\\\\s\\two\\a\\", nullptr}, {L"..\\x\\", L"y\\", nullptr}, {L"x\\", L"..\\y\\", L"..\\..\\y\\"},
+      {L"C:\\a\\", L"c:\\A\\", L".\\"},
+      {L"C:\\a\\", L"C:\\a\\b\\", L"b\\"},
+      {L"/p/q/r/", L"/p/s/", L"..\\..\\s\\"},
+      {L"/p/", L"/P/", L"..\\P\\"},
+      {L"C:\\a\\", L"D:\\a\\", nullptr},
+      {L"C:\\a\\", L"a\\", nullptr},
+      {L"\\\\s\\one\\a\\", L"\\\\s\\two\\a\\", nullptr},
+      {L"..\\x\\", L"y\\", nullptr},
+      {L"x\\", L"..\\y\\", L"..\\..\\y\\"},
   };
   for (const auto& c : kCases) {
     KvString relative = L"unchanged";

@@ -12,9 +12,17 @@ void checkComparison() {
     const KvChar *a, *b;
     int exact, caseIgnored;
   } kCases[] = {
-      {L"", L"", 0, 0},          {L"", L"a", -1, -1},           {L"Layer1", L"LAYER1", 1, 0}, {L"title", L"TITLE", 1, 0},
-      {L"abc", L"ab", 1, 1},     {L"\u00C9", L"\u00E9", -1, 0}, {L"\u042F", L"\u044F", -1, 0}, {L"Z", L"a", -1, 1},
-      {L"a_", L"aB", 1, 1},      {L"\u00E9", L"z", 1, 1},       {L"\U0001F600", L"\uFFFF", 1, 1},
+      {L"", L"", 0, 0},
+      {L"", L"a", -1, -1},
+      {L"Layer1", L"LAYER1", 1, 0},
+      {L"title", L"TITLE", 1, 0},
+      {L"abc", L"ab", 1, 1},
+      {L"\u00C9", L"\u00E9", -1, 0},
+      {L"\u042F", L"\u044F", -1, 0},
+      {L"Z", L"a", -1, 1},
+      {L"a_", L"aB", 1, 1},
+      {L"\u00E9", L"z", 1, 1},
+      {L"\U0001F600", L"\uFFFF", 1, 1},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(KvString(c.a).toUtf8() + " and " + KvString(c.b).toUtf8());

@@ -24,7 +24,9 @@ KvDbObjectId KvDbDictionary::getAt(const KvString& name, KvResult* status) const
   return found ? impl->m_items[static_cast<size_t>(place)].val : KvDbObjectId();
 }
 
-KvDbObjectPtr KvDbDictionary::getAt(const KvString& name, KvDb::OpenMode mode) const { return getAt(name).openObject(mode); }
+KvDbObjectPtr KvDbDictionary::getAt(const KvString& name, KvDb::OpenMode mode) const {
+  return getAt(name).openObject(mode);
+}
 
 bool KvDbDictionary::has(const KvString& name) const {
   assertReadEnabled();
@@ -99,7 +101,8 @@ bool KvDbDictionary::setName(const KvString& oldName, const KvString& newName) {
 
 KvString KvDbDictionary::suggestName(const KvString& text, int maxLength) const {
   const int start = kvFileNameStart(text), dot = text.reverseFind(L'.');
-  const KvString base = text.mid(start, std::clamp((dot < start ? text.getLength() : dot) - start, 0, std::max(maxLength, 0)));
+  const KvString base =
+      text.mid(start, std::clamp((dot < start ? text.getLength() : dot) - start, 0, std::max(maxLength, 0)));
   if (!has(base)) return base;
   for (int i = 1;; ++i) {
     const KvString suffix = KvString().format(L"_%d", i);
@@ -119,7 +122,9 @@ void KvDbDictionary::setTreatElementsAsHard(bool hard) {
   assertWriteEnabled();
   KvDbDictionaryImpl::getImpl(this)->setTreatElementsAsHard(hard);
 }
-KvDb::DuplicateRecordCloning KvDbDictionary::mergeStyle() const { return KvDbDictionaryImpl::getImpl(this)->m_mergeStyle; }
+KvDb::DuplicateRecordCloning KvDbDictionary::mergeStyle() const {
+  return KvDbDictionaryImpl::getImpl(this)->m_mergeStyle;
+}
 void KvDbDictionary::setMergeStyle(KvDb::DuplicateRecordCloning style) {
   if (isWriteEnabled()) assertWriteEnabled(); // undo; it may be set without
   KvDbDictionaryImpl::getImpl(this)->m_mergeStyle = style;
@@ -142,7 +147,8 @@ void KvDbDictionary::subClose() {
   KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
   const KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database());
   impl->m_isNewToEntries |= impl->isNewObject();
-  if (impl->isUndoing()) return; // what changes now could not be taken back; it is done when the dictionary closes again
+  // what changes now could not be taken back; it is done when the dictionary closes again
+  if (impl->isUndoing()) return;
   if (!std::exchange(impl->m_isNewToEntries, false) || impl->isKvDbObjectIdsInFlux() || !databaseImpl ||
       databaseImpl->isDatabaseLoading() || databaseImpl->isPerformingDbUndo())
     return;

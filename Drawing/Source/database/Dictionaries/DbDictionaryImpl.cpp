@@ -38,7 +38,8 @@ KvInt64 KvDbDictionaryImpl::find(const KvDbObjectId& id) const {
   constexpr size_t kFew = 32;
   if (id.isNull()) return kNotFound;
   if (m_items.size() <= kFew || id.originalDatabase() != database()) { // one of another drawing may be forwarded
-    const auto item = std::find_if(m_items.begin(), m_items.end(), [&](const KvDbDictItem& each) { return each.val == id; });
+    const auto item =
+        std::find_if(m_items.begin(), m_items.end(), [&](const KvDbDictItem& each) { return each.val == id; });
     return item == m_items.end() ? kNotFound : item - m_items.begin();
   }
   indexIds();
@@ -118,13 +119,13 @@ KvString KvDbDictionaryImpl::checkAnonym(const KvString& name) {
 KvString KvDbDictionaryImpl::freeKey(const KvString& name) {
   if (!name.isEmpty() && name[0] != L'*') return name;
   KvString key;
-  do
-    key = checkAnonym(L"*");
+  do key = checkAnonym(L"*");
   while (find(key) != kNotFound); // undo may have brought it back
   return key;
 }
 
-// --- changes. The records hold what leads back; replaying them makes the opposite change here, which records it for redo.
+// --- changes. The records hold what leads back; replaying them makes the opposite change here, which records it for
+// redo.
 
 KvDbDwgFiler* KvDbDictionaryImpl::wrUndo(KvDbDictionary* dictionary, UndoCode code) {
   dictionary->assertWriteEnabled(false, true);
@@ -189,9 +190,12 @@ void KvDbDictionary::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   case KvDbDictionaryImpl::kUndoReplaced: // erasing and bringing back the objects have records of their own
   case KvDbDictionaryImpl::kUndoRemoved: {
     const KvDbObjectId id = filer->rdHardPointerId();
-    size_t former = code == KvDbDictionaryImpl::kUndoRemoved ? static_cast<size_t>(filer->rdInt32()) : impl->m_items.size();
-    if (place != KvDbDictionaryImpl::kNotFound) return KvDbDictionaryImpl::replace(this, static_cast<size_t>(place), id);
-    if (former < impl->m_items.size() && !impl->m_items[former].isHole()) former = impl->m_items.size(); // taken without undo
+    size_t former =
+        code == KvDbDictionaryImpl::kUndoRemoved ? static_cast<size_t>(filer->rdInt32()) : impl->m_items.size();
+    if (place != KvDbDictionaryImpl::kNotFound)
+      return KvDbDictionaryImpl::replace(this, static_cast<size_t>(place), id);
+    // taken without undo
+    if (former < impl->m_items.size() && !impl->m_items[former].isHole()) former = impl->m_items.size();
     return KvDbDictionaryImpl::add(this, key, id, former);
   }
   case KvDbDictionaryImpl::kUndoRenamed: KvDbDictionaryImpl::rename(this, filer->rdString(), key); return;
@@ -258,7 +262,8 @@ std::vector<KvUInt32> KvDbDictionaryImpl::sortedPlaces() const {
   sort();
   std::vector<KvUInt32> places;
   places.reserve(m_numEntries);
-  for (const auto* entry = m_names.first(); entry; entry = m_names.next(entry->key, entry->id)) places.push_back(entry->id);
+  for (const auto* entry = m_names.first(); entry; entry = m_names.next(entry->key, entry->id))
+    places.push_back(entry->id);
   return places;
 }
 

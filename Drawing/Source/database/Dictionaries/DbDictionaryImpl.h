@@ -1,6 +1,6 @@
-// KvDbDictionaryImpl: the entries of a dictionary in the order in which they were added, and indexes of their names and ids, each
-// made when it is first needed. An entry keeps its place while the dictionary is in memory: undo finds it there. A removed one
-// leaves a hole.
+// KvDbDictionaryImpl: the entries of a dictionary in the order in which they were added, and indexes of their names and
+// ids, each made when it is first needed. An entry keeps its place while the dictionary is in memory: undo finds it
+// there. A removed one leaves a hole.
 #pragma once
 
 #include "DbDictionary.h"
@@ -24,12 +24,14 @@ public:
   }
 
   // --- without checks and undo
-  static bool getByIndex(const KvDbDictionary* dictionary, KvUInt32 index, KvDbObjectId& id); // null for a hole; false: no such place
+  // null for a hole; false: no such place
+  static bool getByIndex(const KvDbDictionary* dictionary, KvUInt32 index, KvDbObjectId& id);
   static void clearItems(KvDbDictionary* dictionary) { getImpl(dictionary)->clear(); }
   void cleanErasedItems();
   bool isTreatElementsAsHard() const { return m_isHard; }
   void setTreatElementsAsHard(bool hard) { m_isHard = hard; }
-  static KvDbDictionaryIteratorPtr newIterator(const KvDbDictionary* dictionary, KvRx::DictIterType type, bool skipErased);
+  static KvDbDictionaryIteratorPtr newIterator(const KvDbDictionary* dictionary, KvRx::DictIterType type,
+                                               bool skipErased);
 
 private:
   enum UndoCode : KvInt16 { kUndoAdded = 0, kUndoReplaced = 1, kUndoRemoved = 2, kUndoRenamed = 3 };

@@ -4,8 +4,8 @@
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 
-KV_DEFINE_MEMBERS(KvDbDictionaryWithDefault, KvDbDictionary, KvDbDictionaryWithDefault::pseudoConstructor, 22, 42, 0x8000,
-                  L"AcDbDictionaryWithDefault", L"ACDBDICTIONARYWDFLT", L"ObjectDBX Classes", 0x180);
+KV_DEFINE_MEMBERS(KvDbDictionaryWithDefault, KvDbDictionary, KvDbDictionaryWithDefault::pseudoConstructor, 22, 42,
+                  0x8000, L"AcDbDictionaryWithDefault", L"ACDBDICTIONARYWDFLT", L"ObjectDBX Classes", 0x180);
 KvRxObjectPtr KvDbDictionaryWithDefault::pseudoConstructor() {
   return KvDbNewObject<KvDbDictionaryWithDefault>::createObject();
 }

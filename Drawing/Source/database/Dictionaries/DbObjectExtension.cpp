@@ -1,5 +1,5 @@
-// The extension dictionary of an object: named data about it, kept by whoever needs it. The object keeps the dictionary's id also
-// when the dictionary is erased, and takes it again.
+// The extension dictionary of an object: named data about it, kept by whoever needs it. The object keeps the
+// dictionary's id also when the dictionary is erased, and takes it again.
 #include "DbDatabaseImpl.h"
 #include "DbDictionaryImpl.h"
 #include "DbHostAppServices.h"
@@ -18,7 +18,8 @@ void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
   if (!id.isErased()) return;
   KvDbDictionaryPtr dictionary = id.openObject(KvDb::kForWrite, true);
   if (!dictionary.isNull()) {
-    if (dictionary->ownerId() != impl->m_id) dictionary->setOwnerId(impl->m_id); // the object has got another id meanwhile
+    // the object has got another id meanwhile
+    if (dictionary->ownerId() != impl->m_id) dictionary->setOwnerId(impl->m_id);
     dictionary->assertWriteEnabled();
     dictionary->erase(false);
     KvDbDictionaryImpl::clearItems(dictionary);

@@ -8,7 +8,8 @@ KV_DWG_DEFINE_MEMBERS(KvDbPlaceHolder, KvDbObject, 80, 22, 42, 0, L"AcDbPlaceHol
 
 void KvDbPlaceHolder::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);
-  if (filer->dwgVersion() <= KvDb::vAC14) filer->wrSubclassMarker(desc()->name()); // there it is an object of an unknown class
+  // there it is an object of an unknown class
+  if (filer->dwgVersion() <= KvDb::vAC14) filer->wrSubclassMarker(desc()->name());
 }
 
 KvResult KvDbPlaceHolder::dxfInFields(KvDbDxfFiler* filer) {

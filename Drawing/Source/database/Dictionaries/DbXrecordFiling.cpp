@@ -31,7 +31,8 @@ bool KvDbXrecordImpl::convert(const KvBinaryData& items, bool toAnsi, KvBinaryDa
   return from.done();
 }
 
-// --- binary. Copies that translate references get the values one by one, with ids for the references; others get bytes.
+// --- binary. Copies that translate references get the values one by one, with ids for the references; others get
+// bytes.
 
 bool KvDbXrecordImpl::usesItemList(const KvDbDwgFiler* filer) const {
   const KvDbFiler::FilerType type = filer->filerType();
@@ -118,7 +119,8 @@ constexpr int kMergeStyleCode = 280;
 // Lines of DXF files have their limits; the reader finds the pieces as items of their own.
 bool writeLongText(KvDbDxfFiler* filer, const KvResBuf* item, const KvDbObjectId& owner) {
   constexpr int kLongest = 2047, kPiece = 255;
-  if (filer->filerType() != KvDbFiler::kFileFiler || KvDxfCode::_getType(item->restype()) != KvDxfCode::String) return false;
+  if (filer->filerType() != KvDbFiler::kFileFiler || KvDxfCode::_getType(item->restype()) != KvDxfCode::String)
+    return false;
   const KvString text = item->getString();
   if (text.getLength() <= kLongest) return false;
   KvDbHostAppServices* host = filer->database() ? filer->database()->appServices() : nullptr;
@@ -129,7 +131,8 @@ bool writeLongText(KvDbDxfFiler* filer, const KvResBuf* item, const KvDbObjectId
 
 bool ownsNothing(KvDbDxfFiler* filer, const KvResBuf* item) {
   const KvDxfCode::Type type = KvDxfCode::_getType(item->restype());
-  return (type == KvDxfCode::SoftOwnershipId || type == KvDxfCode::HardOwnershipId) && idOf(filer, item->getHandle()).isNull();
+  return (type == KvDxfCode::SoftOwnershipId || type == KvDxfCode::HardOwnershipId) &&
+         idOf(filer, item->getHandle()).isNull();
 }
 
 } // namespace

@@ -11,7 +11,9 @@ public:
   static KvDbXrecordImpl* getImpl(const KvDbXrecord* xrecord) {
     return static_cast<KvDbXrecordImpl*>(KvDbSystemInternals::getImpl(xrecord));
   }
-  static int formOf(bool isAnsi) { return KvXDataIteratorImpl::kXrecord | (isAnsi ? KvXDataIteratorImpl::kAnsiText : 0); }
+  static int formOf(bool isAnsi) {
+    return KvXDataIteratorImpl::kXrecord | (isAnsi ? KvXDataIteratorImpl::kAnsiText : 0);
+  }
   const KvBinaryData& items() const { return m_items; }
   bool isAnsi() const { return m_isAnsi; }
   KvXDataIteratorPtr newIterator() { return kvdbNewXDataIterator(&m_items, 0, 0, formOf(m_isAnsi), false); }

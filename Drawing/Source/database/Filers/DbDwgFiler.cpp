@@ -41,7 +41,8 @@ void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvDbObjectIdArray& ids, bool u
   ids.clear();
   KvUniqueIds once(ids);
   for (KvUInt32 i = 0; i < count; ++i) {
-    if (i % 0xFFFF == 0) ids.reserve(ids.length() + std::min(count - i, KvUInt32(0xFFFF))); // a damaged count takes no memory
+    // a damaged count takes no memory
+    if (i % 0xFFFF == 0) ids.reserve(ids.length() + std::min(count - i, KvUInt32(0xFFFF)));
     const KvDbObjectId id = filer->rdSoftPointerId();
     if (fromFile && id.isNull()) continue;
     if (fromFile && unique)

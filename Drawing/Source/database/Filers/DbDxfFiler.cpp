@@ -74,9 +74,7 @@ void KvDbDxfFiler::writeRb(const KvResBuf* item) {
   case KvDxfCode::Integer8: return wrInt8(code, item->getInt8());
   case KvDxfCode::Integer16: return wrInt16(code, item->getInt16());
   case KvDxfCode::Integer32: return wrInt32(code, item->getInt32());
-  case KvDxfCode::Integer64:
-    KV_ASSERT_ONCE(dwgVersion() > KvDb::vAC21);
-    return wrInt64(code, item->getInt64());
+  case KvDxfCode::Integer64: KV_ASSERT_ONCE(dwgVersion() > KvDb::vAC21); return wrInt64(code, item->getInt64());
   case KvDxfCode::Double: return wrDouble(code, item->getDouble());
   case KvDxfCode::Angle: return wrAngle(code, item->getDouble());
   case KvDxfCode::Point: return wrPoint3d(code, item->getPoint3d());
@@ -101,9 +99,7 @@ void KvDbDxfFiler::copyItem(KvDbDxfFiler* source) {
   case KvDxfCode::Integer8: return wrInt8(code, source->rdInt8());
   case KvDxfCode::Integer16: return wrInt16(code, source->rdInt16());
   case KvDxfCode::Integer32: return wrInt32(code, source->rdInt32());
-  case KvDxfCode::Integer64:
-    KV_ASSERT_ONCE(dwgVersion() > KvDb::vAC21);
-    return wrInt64(code, source->rdInt64());
+  case KvDxfCode::Integer64: KV_ASSERT_ONCE(dwgVersion() > KvDb::vAC21); return wrInt64(code, source->rdInt64());
   case KvDxfCode::Double: return wrDouble(code, source->rdDouble());
   case KvDxfCode::Angle: return wrAngle(code, source->rdAngle());
   case KvDxfCode::Point: {

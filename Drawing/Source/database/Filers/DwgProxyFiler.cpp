@@ -59,7 +59,8 @@ void KvDwgProxyFiler::wrString(const KvString& value) {
 
 KvDbObjectId KvDwgProxyFiler::rdId(KvDb::ReferenceType kind) {
   static constexpr const char* kExpected[] = {"refType == KvDb::kSoftPointerRef", "refType == KvDb::kHardPointerRef",
-                                              "refType == KvDb::kSoftOwnershipRef", "refType == KvDb::kHardOwnershipRef"};
+                                              "refType == KvDb::kSoftOwnershipRef",
+                                              "refType == KvDb::kHardOwnershipRef"};
   const auto& [id, refType] = m_ids.getAt(static_cast<KvUInt32>(m_nextId));
   ++m_nextId;
   if (refType != kind) KvAssert(kExpected[kind], __FILE__, __LINE__);

@@ -29,7 +29,8 @@ KvUInt32 storedLength(size_t units) {
 
 } // namespace
 
-// --- opening ----------------------------------------------------------------------------------------------------------
+// --- opening
+// ----------------------------------------------------------------------------------------------------------
 
 void KvDwgStream::open(const KvBinaryData* pBuffer, KvUInt64 endBit) {
   KV_ASSERT(pBuffer != NULL);
@@ -86,7 +87,8 @@ void KvDwgStream::grow(KvUInt64 size) {
   m_size = m_pTarget->size();
 }
 
-// --- moving bits ------------------------------------------------------------------------------------------------------
+// --- moving bits
+// ------------------------------------------------------------------------------------------------------
 
 void KvDwgStream::checkBits(KvUInt64 n) const {
   if (m_position + n > m_nStreamEndBit) throw KvError_DwgObjectImproperlyRead();
@@ -120,7 +122,8 @@ void KvDwgStream::finishOverwriting(KvUInt64 position) { // gives back what the 
   m_nStreamEndBit = std::max(m_nStreamEndBit, position);
 }
 
-// --- position ---------------------------------------------------------------------------------------------------------
+// --- position
+// ---------------------------------------------------------------------------------------------------------
 
 KvUInt64 KvDwgStream::tell() const { return m_position; }
 
@@ -148,7 +151,8 @@ KvDb::DwgVersion KvDwgStream::dwgVersion(KvDb::MaintReleaseVer* maintRelease) co
   return KvDb::vAC32;
 }
 
-// --- whole numbers ----------------------------------------------------------------------------------------------------
+// --- whole numbers
+// ----------------------------------------------------------------------------------------------------
 
 bool KvDwgStream::rdBool() { return rdBits(1); }
 KvUInt8 KvDwgStream::rdUInt8() { return static_cast<KvUInt8>(rdBits(8)); }
@@ -254,7 +258,8 @@ void KvDwgStream::wrBytes(const void* buffer, KvUInt32 n) {
   for (; n; --n) wrUInt8(*from++);
 }
 
-// --- reals ------------------------------------------------------------------------------------------------------------
+// --- reals
+// ------------------------------------------------------------------------------------------------------------
 
 double KvDwgStream::rdRawDouble(bool check) {
   const KvUInt64 bits = turned(rdBits(64), 8);
@@ -319,8 +324,9 @@ void KvDwgStream::wrDoubleWithDefault(double value, double defaultValue) {
   wrRawUInt32(static_cast<KvUInt32>(bits));
 }
 
-// --- geometry ---------------------------------------------------------------------------------------------------------
-// Braces evaluate from left to right, which is the order in the stream.
+// --- geometry
+// --------------------------------------------------------------------------------------------------------- Braces
+// evaluate from left to right, which is the order in the stream.
 
 KvGePoint2d KvDwgStream::rdPoint2d() { return {coordinate(rdRawDouble(true)), coordinate(rdRawDouble(true))}; }
 KvGeVector2d KvDwgStream::rdVector2d() { return {coordinate(rdRawDouble(true)), coordinate(rdRawDouble(true))}; }
@@ -328,7 +334,9 @@ KvGePoint3d KvDwgStream::rdPoint3d() {
   return {coordinate(rdPrefixedDouble(true)), coordinate(rdPrefixedDouble(true)), coordinate(rdPrefixedDouble(true))};
 }
 KvGeVector3d KvDwgStream::rdVector3d() { return KvDwgStream::rdPoint3d().asVector(); }
-KvGeScale3d KvDwgStream::rdScale3d() { return {rdPrefixedDouble(true), rdPrefixedDouble(true), rdPrefixedDouble(true)}; }
+KvGeScale3d KvDwgStream::rdScale3d() {
+  return {rdPrefixedDouble(true), rdPrefixedDouble(true), rdPrefixedDouble(true)};
+}
 
 void KvDwgStream::wrPoint2d(const KvGePoint2d& value) {
   wrRawDouble(value.x);
@@ -399,7 +407,8 @@ void KvDwgStream::wrExtrusion(const KvGeVector3d& value) {
   kvdbWriteNormalVector(this, value);
 }
 
-// --- handles and ids --------------------------------------------------------------------------------------------------
+// --- handles and ids
+// --------------------------------------------------------------------------------------------------
 
 KvUInt8 KvDwgStream::rdHandleParts(KvUInt64& value) {
   const KvUInt8 first = static_cast<KvUInt8>(rdBits(8));
@@ -437,7 +446,8 @@ void KvDwgStream::wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) {
   wrAddress(static_cast<KvDbStub*>(id));
 }
 
-// --- text -------------------------------------------------------------------------------------------------------------
+// --- text
+// -------------------------------------------------------------------------------------------------------------
 
 KvCodePageId KvDwgStream::codePage() const {
   const KvDbDatabase* drawing = database();
@@ -482,7 +492,8 @@ void KvDwgR21Stream::wrString(const KvString& value) {
   wrBytes(units.data(), length * 2);
 }
 
-// --- the end of a record ----------------------------------------------------------------------------------------------
+// --- the end of a record
+// ----------------------------------------------------------------------------------------------
 
 KvUInt64 KvDwgStream::rdEndBits(KvBitBinaryData& data) {
   const KvUInt64 bits = isEof() ? 0 : m_nStreamEndBit - m_position;

@@ -1,5 +1,5 @@
-// KvIdFiler: lets an object write its fields only to see which object ids it refers to. Derive from it and take the ids in wrId;
-// every other value is ignored, and reading gives empty values.
+// KvIdFiler: lets an object write its fields only to see which object ids it refers to. Derive from it and take the ids
+// in wrId; every other value is ignored, and reading gives empty values.
 #pragma once
 
 #include "DbDwgFiler.h"

@@ -1,5 +1,5 @@
-// Adds ids to a list that is to hold each once. Short lists are searched as they are, long ones by hash: files decide how long
-// they get.
+// Adds ids to a list that is to hold each once. Short lists are searched as they are, long ones by hash: files decide
+// how long they get.
 #pragma once
 
 #include "DbObjectId.h"

@@ -27,12 +27,14 @@ void forChecksum(const KvDbDwgFiler* filer, Number16 number16, Number32 number32
 } // namespace
 
 void KvDbDatabaseImpl::dwgOutChecksum(KvDbDwgFiler* filer) {
-  forChecksum(filer, [=] { filer->wrInt16(-1); }, [=] { filer->wrInt32(0); }, [=] { filer->wrBool(false); });
+  forChecksum(
+      filer, [=] { filer->wrInt16(-1); }, [=] { filer->wrInt32(0); }, [=] { filer->wrBool(false); });
 }
 
 void KvDbDatabaseImpl::dwgInChecksum(KvDbDwgFiler* filer) {
   try {
-    forChecksum(filer, [=] { filer->rdInt16(); }, [=] { filer->rdInt32(); }, [=] { filer->rdBool(); });
+    forChecksum(
+        filer, [=] { filer->rdInt16(); }, [=] { filer->rdInt32(); }, [=] { filer->rdBool(); });
   } catch (const KvError_DwgObjectImproperlyRead&) {
   }
 }

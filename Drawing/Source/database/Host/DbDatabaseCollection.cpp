@@ -36,8 +36,8 @@ private:
   } m_listener;
 };
 
-// Over the drawings that lived when it was made. It keeps them alive and no lock: its thread may create drawings and let them
-// go meanwhile, and so may others.
+// Over the drawings that lived when it was made. It keeps them alive and no lock: its thread may create drawings and
+// let them go meanwhile, and so may others.
 class DrawingIterator : public KvRxIterator {
 public:
   explicit DrawingIterator(Drawings* drawings) {

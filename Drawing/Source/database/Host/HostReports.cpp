@@ -12,8 +12,8 @@ KvDbBaseHostAppServices& kvdbHostOf(const KvDbDatabase* database) {
   return services ? *services : s_none;
 }
 
-void kvdbReportRepair(const KvDbFiler* filer, const KvDbObject* object, const KvString& value, const KvString& validation,
-                      const KvString& repair) {
+void kvdbReportRepair(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,
+                      const KvString& validation, const KvString& repair) {
   if (KvDbAuditInfo* audit = filer->getAuditInfo()) {
     audit->reportError(object, value, validation, repair);
     audit->errorsFound(1);

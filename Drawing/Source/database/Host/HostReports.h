@@ -12,5 +12,5 @@ class KvDbObject;
 KvDbBaseHostAppServices& kvdbHostOf(const KvDbDatabase* database);
 
 // An error that reading has found and repaired: to the audit, or else as a warning to the host.
-void kvdbReportRepair(const KvDbFiler* filer, const KvDbObject* object, const KvString& value, const KvString& validation,
-                      const KvString& repair);
+void kvdbReportRepair(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,
+                      const KvString& validation, const KvString& repair);

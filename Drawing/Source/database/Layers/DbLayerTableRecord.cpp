@@ -101,12 +101,9 @@ bool KvDbLayerTableRecordImpl::isLayerColor(const KvCmColor& color) {
   case KvCmEntityColor::kByLayer:
   case KvCmEntityColor::kByBlock:
   case 196:
-  case 199:
-    return false;
-  case KvCmEntityColor::kByACI:
-    return color.colorIndex() >= 1 && color.colorIndex() <= 255;
-  default:
-    return true;
+  case 199: return false;
+  case KvCmEntityColor::kByACI: return color.colorIndex() >= 1 && color.colorIndex() <= 255;
+  default: return true;
   }
 }
 

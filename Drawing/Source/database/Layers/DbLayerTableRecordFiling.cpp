@@ -164,11 +164,8 @@ bool dxfInBasicGroup(KvDbLayerTableRecord* layer, int code, KvDbDxfFiler* filer)
     impl->m_color.setColorIndex(static_cast<KvUInt16>(index));
     return true;
   }
-  case 6:
-    setLinetypeByName(layer, filer->rdString(), filer);
-    return true;
-  default:
-    return impl->dxfInNameOrFlags(filer, code);
+  case 6: setLinetypeByName(layer, filer->rdString(), filer); return true;
+  default: return impl->dxfInNameOrFlags(filer, code);
   }
 }
 
@@ -216,27 +213,16 @@ KvResult KvDbLayerTableRecord::dxfInFields(KvDbDxfFiler* filer) {
     const int code = filer->nextItem();
     if (dxfInBasicGroup(this, code, filer)) continue;
     switch (code) {
-    case 290:
-      pImpl->m_isPlottable = filer->rdBool();
-      break;
-    case 370:
-      pImpl->m_lineWeightIndex = KvDbUtils::lineWeightIndex(KvDb::LineWeight(filer->rdInt16()));
-      break;
-    case 390:
-      pImpl->setPlotStyleId(filer->rdObjectId());
-      break;
-    case 420:
-      dxfInTrueColor(pImpl->m_color, filer);
-      break;
-    case 347:
-      pImpl->setMaterialId(filer->rdObjectId());
-      break;
+    case 290: pImpl->m_isPlottable = filer->rdBool(); break;
+    case 370: pImpl->m_lineWeightIndex = KvDbUtils::lineWeightIndex(KvDb::LineWeight(filer->rdInt16())); break;
+    case 390: pImpl->setPlotStyleId(filer->rdObjectId()); break;
+    case 420: dxfInTrueColor(pImpl->m_color, filer); break;
+    case 347: pImpl->setMaterialId(filer->rdObjectId()); break;
     case 348:
       pImpl->m_UnknownHardPointerId = filer->rdObjectId();
       KV_ASSERT_ONCE(pImpl->m_UnknownHardPointerId.isNull());
       break;
-    default:
-      KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+    default: KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
     }
   }
   return eOk;

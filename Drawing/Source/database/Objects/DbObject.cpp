@@ -7,7 +7,8 @@
 #include "Gs/KvGsCache.h"
 
 KvRxObjectPtr KvDbObject::pseudoConstructor() { return KvRxObjectPtr(); }
-KV_DEFINE_MEMBERS(KvDbObject, KvGiDrawable, KvDbObject::pseudoConstructor, KvDb::vAC13, 0, 0, L"ZuZuDuviru", L"", L"", 0);
+KV_DEFINE_MEMBERS(KvDbObject, KvGiDrawable, KvDbObject::pseudoConstructor, KvDb::vAC13, 0, 0, L"ZuZuDuviru", L"", L"",
+                  0);
 
 KvDbObject::KvDbObject() : m_pImpl(new KvDbObjectImpl) {}
 KvDbObject::~KvDbObject() { delete m_pImpl; }
@@ -40,7 +41,8 @@ void KvDbObjectImpl::releaseAmongThreads(KvDbObject* object) {
   }
 }
 
-// A resident object is held by its stub: at a count of 2 the last user lets go and the object closes; at 1 it leaves memory.
+// A resident object is held by its stub: at a count of 2 the last user lets go and the object closes; at 1 it leaves
+// memory.
 inline void KvDbObjectImpl::releaseObject(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   const KvInt32 count = impl->m_nRefCounter;
@@ -50,7 +52,8 @@ inline void KvDbObjectImpl::releaseObject(KvDbObject* object) {
       if (impl->isReadEnabled()) downgrade(object);
     } catch (...) { // closing completes whatever a reactor does
     }
-    if (!impl->isDBRO()) [[unlikely]] return object->release(); // a reactor took it out of the drawing
+    if (!impl->isDBRO()) [[unlikely]]
+      return object->release(); // a reactor took it out of the drawing
     if (impl->m_nRefCounter == 2)
       impl->setOpenMode(KvDb::kNotOpen);
     else
@@ -63,7 +66,8 @@ inline void KvDbObjectImpl::downgrade(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->isDBRO() || object == impl->m_pDatabase) return;
   KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(impl->m_pDatabase), [object] {
-    KvRxOverrule* overrule = KvRxOverrule::isOverruling() ? KvRxOverrule::first(object, KvRx::kObjectOverrule) : nullptr;
+    KvRxOverrule* overrule =
+        KvRxOverrule::isOverruling() ? KvRxOverrule::first(object, KvRx::kObjectOverrule) : nullptr;
     if (overrule)
       static_cast<KvDbObjectOverrule*>(overrule)->close(object);
     else
@@ -105,7 +109,8 @@ void KvDbObjectImpl::endWriting(KvDbObject* object) {
   if (!pImpl->isDBRO()) return;
   pImpl->setWriteEnabled(false);
   if (KvDbUndoFilerImpl* undo = databaseImpl->existingUndoFiler()) undo->commitDiff(object);
-  KV_ASSERT(pImpl->isErasedAtOpening() || ( !pImpl->isModifiedItself() && !pImpl->isModifiedXData() && !pImpl->isNewObject()));
+  KV_ASSERT(pImpl->isErasedAtOpening() ||
+            (!pImpl->isModifiedItself() && !pImpl->isModifiedXData() && !pImpl->isNewObject()));
 }
 
 // Opening the id for write does all that belongs to it: refusals, overrules, the class's own hook.
@@ -118,7 +123,8 @@ KvResult KvDbObject::upgradeOpen() {
 // --- access checks
 
 void KvDbObject::assertReadEnabled() const {
-  if (m_pImpl->isReadEnabled()) [[likely]] return;
+  if (m_pImpl->isReadEnabled()) [[likely]]
+    return;
   KV_FAIL();
   throw KvError(eNotOpenForRead);
 }

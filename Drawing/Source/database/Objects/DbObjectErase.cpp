@@ -138,7 +138,8 @@ void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool sw
 
   const KvDbObjectPtr kept(this);
   KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
-  if (KvDbUndoFilerImpl* existing = databaseImpl->existingUndoFiler()) existing->commitDiff(other); // under its present id
+  // under its present id
+  if (KvDbUndoFilerImpl* existing = databaseImpl->existingUndoFiler()) existing->commitDiff(other);
   databaseImpl->forceUndoOutput(true);
   assertWriteEnabled(false, true);
   if (KvDbDwgFiler* undo = undoFiler()) KvDbObjectImpl::wrSwapUndo(undo, otherId, swapXData, swapExtDict);

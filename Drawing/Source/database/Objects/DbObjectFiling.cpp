@@ -28,8 +28,7 @@ void reportOwnedTwice(const KvDbObject* object) {
 }
 
 // A group "{...}" within an object's items, read to its end; `take` gets the codes at its first level.
-template<class Take>
-void readBracedGroup(KvDbDxfFiler* filer, int wantedCode, Take take) {
+template<class Take> void readBracedGroup(KvDbDxfFiler* filer, int wantedCode, Take take) {
   for (int depth = 1; depth > 0 && !filer->atEOF();) {
     const int code = filer->nextItem();
     if (code == wantedCode) {
@@ -51,7 +50,8 @@ KvDb::DwgVersion KvDbObject::getObjectSaveVersion(const KvDbFiler* filer, KvDb::
   return filer->dwgVersion() < oldest ? oldest : filer->dwgVersion(release);
 }
 
-// --- binary. Drawing files have the extended data ahead of the fields: their writer and reader call the two steps themselves.
+// --- binary. Drawing files have the extended data ahead of the fields: their writer and reader call the two steps
+// themselves.
 
 void KvDbObject::dwgOut(KvDbDwgFiler* filer) const {
   assertReadEnabled();
@@ -79,7 +79,8 @@ void KvDbObject::dwgOutFields(KvDbDwgFiler* filer) const {
   assertReadEnabled();
   const KvDbFiler::FilerType type = filer->filerType();
   if (type == KvDbFiler::kUndoFiler)
-    filer->wrUInt8(static_cast<KvUInt8>((isErased() ? kImageErased : 0) | (m_pImpl->isUndoAppend() ? kImageUndoAppend : 0)));
+    filer->wrUInt8(
+        static_cast<KvUInt8>((isErased() ? kImageErased : 0) | (m_pImpl->isUndoAppend() ? kImageUndoAppend : 0)));
   if (type == KvDbFiler::kWblockCloneFiler)
     filer->wrHardPointerId(m_pImpl->ownerId()); // so that the owner is copied as well
   else if (type != KvDbFiler::kCopyFiler)
@@ -208,7 +209,8 @@ void KvDbObjectImpl::dxfInGroup(KvDbDxfFiler* filer, const KvString& name) {
   } else if (name == L"{ACAD_XDICTIONARY") {
     readBracedGroup(filer, 360, [&](const KvDbObjectId& id) {
       if (filer->filerType() == KvDbFiler::kBagFiler && id != KvDbObjectId(m_pExtDictionary))
-        if (const KvDbObjectPtr dictionary = id.openObject(KvDb::kForWrite); !dictionary.isNull()) dictionary->setOwnerId(m_id);
+        if (const KvDbObjectPtr dictionary = id.openObject(KvDb::kForWrite); !dictionary.isNull())
+          dictionary->setOwnerId(m_id);
       m_pExtDictionary = id;
     });
   }

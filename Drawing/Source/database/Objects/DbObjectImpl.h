@@ -135,7 +135,8 @@ public:
                                  bool openErased);
 
   // --- another object behind the id; see KvDbObject::handOverTo
-  static void handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bool keepXData, bool keepExtDict, bool updateOwnedIds);
+  static void handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bool keepXData, bool keepExtDict,
+                         bool updateOwnedIds);
 
   // --- notifications: transient reactors in order, then persistent ones
   static void fire_copied(const KvDbObject* object, const KvDbObject* newObject);
@@ -183,7 +184,8 @@ public:
 
   // --- extension dictionary
   static void createExtensionDictionary(KvDbObject* object);
-  KvSmartPtr<KvDbDictionary> safeXDictionary(KvDbAuditInfo* auditInfo = nullptr) const; // open for write, its owner put right
+  // open for write, its owner put right
+  KvSmartPtr<KvDbDictionary> safeXDictionary(KvDbAuditInfo* auditInfo = nullptr) const;
 
   // --- filing
   void dwgOutRefs(KvDbDwgFiler* filer) const;
@@ -191,9 +193,10 @@ public:
   void dxfInGroup(KvDbDxfFiler* filer, const KvString& name); // the object's items in braces
 
   // --- extended data as lists of values. Layers are named, or with treatLayerNameAsHandle given by their handles.
-  virtual KvResBufPtr xData(const KvChar* appName, bool treatLayerNameAsHandle) const; // null or empty name: all applications
-  // An application's entries stay below maxSize bytes: otherwise KvError_XdataSizeExceeded, or a warning and it keeps what it had.
-  // appsAsIds: applications may be given by their ids (5006).
+  // null or empty name: all applications
+  virtual KvResBufPtr xData(const KvChar* appName, bool treatLayerNameAsHandle) const;
+  // An application's entries stay below maxSize bytes: otherwise KvError_XdataSizeExceeded, or a warning and it keeps
+  // what it had. appsAsIds: applications may be given by their ids (5006).
   virtual void setXData(const KvResBuf* chain, bool treatLayerNameAsHandle, KvUInt32 maxSize, bool appsAsIds,
                         bool throwOnOverflow);
   bool hasXData(const KvChar* appName) const;
@@ -201,7 +204,8 @@ public:
   void xDataTransformBy(const KvGeMatrix3d& matrix);
   void translateXData(const KvDbIdMapping& mapping); // see kvdbTranslateXData
   KvDbDatabase* appDatabase() const; // whose records name the applications; null for an object outside a drawing
-  void nameXDataAppsFor(KvDbDatabase* database); // by the records of the drawing, made where missing; null: by their names
+  // by the records of the drawing, made where missing; null: by their names
+  void nameXDataAppsFor(KvDbDatabase* database);
 
   // --- extended data in filers, apart from the object's fields. The object keeps what it has when reading throws.
   virtual bool hasXData(KvDb::DwgVersion version, int filerType) const; // whether such a filer gets any
@@ -215,7 +219,7 @@ public:
 
   // --- what records of derived classes answer
   virtual void setModified(bool modified);
-  virtual int dxfHandleCode() const { return 5; } // dimension styles use another
+  virtual int dxfHandleCode() const { return 5; }           // dimension styles use another
   virtual KvProxyStuff* getProxyStuff() { return nullptr; } // what a proxy keeps of the object it stands for
   virtual bool keepsByXData(const KvString& /*appName*/) const { return true; } // objects named there are in use
   virtual KvEntityContainer* entContainer() { return nullptr; }
@@ -228,8 +232,7 @@ public:
 
 private:
   void noteXDataChange();
-  template<class Change>
-  void changeXDataEntries(Change change);
+  template<class Change> void changeXDataEntries(Change change);
   static void announceFirstChange(KvDbObject* object);
   static void releaseObject(KvDbObject* object);
   [[gnu::noinline]] static void releaseAmongThreads(KvDbObject* object);
@@ -244,10 +247,8 @@ private:
   static void exchangeGraphics(KvDbObject* a, KvDbObject* b, KvDbStub* oldOwnerA, KvDbStub* oldOwnerB);
   static void updateOwnedObjects(KvDbObject* owner, const KvDbObjectId& ownerId); // makes it the owner of all it owns
   static void changePersistentReactors(KvDbObject* object, const KvDbObjectId& id, bool add);
-  template<class Tell>
-  static void tellTransient(const KvDbObject* object, Tell tell);
-  template<class Tell>
-  static void tellPersistent(const KvDbObject* object, Tell tell);
+  template<class Tell> static void tellTransient(const KvDbObject* object, Tell tell);
+  template<class Tell> static void tellPersistent(const KvDbObject* object, Tell tell);
   static void tellUndone(const KvDbObject* object);
   static bool tellErased(const KvDbObject* object); // when its reactors do not know yet
   KvUInt32 getFlags(KvUInt32 mask) const { return m_flags.load(std::memory_order_relaxed) & mask; }
@@ -256,7 +257,8 @@ private:
   }
 
   KvRefCounter m_nRefCounter{1};
-  std::atomic<KvUInt32> m_flags{kInitialFlags}; // changed by one thread at a time, read by all that have the object open
+  // changed by one thread at a time, read by all that have the object open
+  std::atomic<KvUInt32> m_flags{kInitialFlags};
   KvDbObjectId m_id;
   KvDbDatabase* m_pDatabase = nullptr;
   KvInt32 m_transSavedIn = 0;

@@ -14,17 +14,18 @@ KvRxOverrule* overruleOf(KvDbObject* object) {
 
 } // namespace
 
-// Of an object in memory. One that delivers notifications or is being restored by undo is not to be changed. Nobody refuses
-// while changes are taken back.
-inline KvResult KvDbObjectImpl::openLoaded(KvDbObject* object, KvDbObjectPtr& result, KvDb::OpenMode mode, bool isErased) {
+// Of an object in memory. One that delivers notifications or is being restored by undo is not to be changed. Nobody
+// refuses while changes are taken back.
+inline KvResult KvDbObjectImpl::openLoaded(KvDbObject* object, KvDbObjectPtr& result, KvDb::OpenMode mode,
+                                           bool isErased) {
   KvDbObjectImpl* impl = object->m_pImpl;
   const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(impl->m_pDatabase);
   const bool canRefuse = !database || !database->isOnWayBack();
   const KvUInt32 before = impl->getFlags(~0u);
   if (before & kOpenMarks && mode != KvDb::kForRead && canRefuse) {
-    const KvResult refused = before & kNotifying                                        ? eWasNotifying
+    const KvResult refused = before & kNotifying                                     ? eWasNotifying
                              : before & kUndoing && !(before & kTransactionResident) ? eWasOpenForUndo
-                                                                                         : eOk;
+                                                                                     : eOk;
     if (refused != eOk) {
       result = nullptr;
       return refused;
@@ -76,7 +77,8 @@ KvResult KvDbObjectImpl::openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb
   return eOk;
 }
 
-// In the modes of several threads an object opened for read is pinned: it stays open, and later readers take it as it is.
+// In the modes of several threads an object opened for read is pinned: it stays open, and later readers take it as it
+// is.
 KvResult KvDbObjectImpl::openStubLocked(KvDbDatabase* database, KvDbStubExt* stub, KvDbObjectPtr& result,
                                         KvDb::OpenMode mode, bool openErased) {
   if (mode == KvDb::kForRead && stub->flags(kHoldsReference)) {
@@ -96,8 +98,8 @@ KvResult KvDbObjectImpl::openStubLocked(KvDbDatabase* database, KvDbStubExt* stu
   return eOk;
 }
 
-// The end of the chain of forwardings; the id itself during undo, which restores what stands behind the name. A ring, as a
-// damaged drawing can hold one, ends at the id itself too.
+// The end of the chain of forwardings; the id itself during undo, which restores what stands behind the name. A ring,
+// as a damaged drawing can hold one, ends at the id itself too.
 KvDbObjectId KvDbObjectId::forwardedForOpening() const {
   constexpr int kLongestChain = 1000;
   KvDbObjectId id = *this;
@@ -126,7 +128,8 @@ KvDbObjectId KvDbObjectId::forwardedForOpening() const {
   return openSpecial(result, mode, openErased);
 }
 
-[[gnu::noinline]] KvResult KvDbObjectId::openSpecial(KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased) const {
+[[gnu::noinline]] KvResult KvDbObjectId::openSpecial(KvDbObjectPtr& result, KvDb::OpenMode mode,
+                                                     bool openErased) const {
   if (!m_pStub) {
     result = nullptr;
     return eNullObjectId;

@@ -69,8 +69,7 @@ KvDbObjectIdArray KvDbObject::getPersistentReactors() const {
 
 namespace {
 
-template<bool (KvDbObjectImpl::*isSet)() const, void (KvDbObjectImpl::*set)(bool)>
-class MarkWhile {
+template<bool (KvDbObjectImpl::*isSet)() const, void (KvDbObjectImpl::*set)(bool)> class MarkWhile {
 public:
   explicit MarkWhile(KvDbObjectImpl* impl) : m_pImpl(impl), m_before((impl->*isSet)()) { (impl->*set)(true); }
   ~MarkWhile() { (m_pImpl->*set)(m_before); }
@@ -89,8 +88,7 @@ using AnnouncingMark = MarkWhile<&KvDbObjectImpl::isAnnouncing, &KvDbObjectImpl:
 } // namespace
 
 // Reactors may come and go meanwhile: one that has gone is passed over, one that has come waits for the next notice.
-template<class Tell>
-void KvDbObjectImpl::tellTransient(const KvDbObject* object, Tell tell) {
+template<class Tell> void KvDbObjectImpl::tellTransient(const KvDbObject* object, Tell tell) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (impl->m_transientReactors.isEmpty()) return;
   NotifyingMark mark(impl);
@@ -100,8 +98,7 @@ void KvDbObjectImpl::tellTransient(const KvDbObject* object, Tell tell) {
       KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(impl->database()), [&] { tell(reactor.get()); });
 }
 
-template<class Tell>
-void KvDbObjectImpl::tellPersistent(const KvDbObject* object, Tell tell) {
+template<class Tell> void KvDbObjectImpl::tellPersistent(const KvDbObject* object, Tell tell) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (impl->m_persistentReactors.isEmpty()) return;
   NotifyingMark mark(impl);
@@ -225,7 +222,8 @@ KvSmartPtr<KvDbEvalWatcherPE> watcherOf(const KvDbObject* pThis, const KvDbObjec
 } // namespace
 
 void KvDbObjectImpl::modified(KvDbObject* object, const KvDbObject* associatedObject) {
-  if (const auto watcher = watcherOf(object, associatedObject); !watcher.isNull()) watcher->modified(object, associatedObject);
+  if (const auto watcher = watcherOf(object, associatedObject); !watcher.isNull())
+    watcher->modified(object, associatedObject);
 }
 void KvDbObjectImpl::openedForModify(KvDbObject* object, const KvDbObject* associatedObject) {
   if (const auto watcher = watcherOf(object, associatedObject); !watcher.isNull())

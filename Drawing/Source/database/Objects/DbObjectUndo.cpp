@@ -68,7 +68,8 @@ void KvDbObjectImpl::undoHandOver(KvDbObject* object, KvDbDwgFiler* filer) {
   KvDbObjectImpl* impl = former->m_pImpl;
   object->handOverTo(former, false, false);
   const KvDbUndoRecordingOff off(former); // the hand-over is recorded
-  if (const KvResult failed = former->dwgIn(filer); failed != eOk) throw KvError_WithId(failed, impl->m_id, cls->name());
+  if (const KvResult failed = former->dwgIn(filer); failed != eOk)
+    throw KvError_WithId(failed, impl->m_id, cls->name());
   impl->m_streamOffset = static_cast<KvUInt64>(filer->rdInt64());
   impl->m_streamSize = static_cast<KvUInt64>(filer->rdInt64());
   updateOwnedObjects(former, impl->m_id);
@@ -110,7 +111,8 @@ void KvDbObjectImpl::undoXlateIds(KvDbObject* object, KvDbDwgFiler* filer) {
   const KvDbSameGraphics same(this);
   object->dwgOut(&translator);
   translator.rewind();
-  if (const KvResult failed = object->dwgIn(&translator); failed != eOk) throw KvError_WithId(failed, m_id, object->isA()->name());
+  if (const KvResult failed = object->dwgIn(&translator); failed != eOk)
+    throw KvError_WithId(failed, m_id, object->isA()->name());
 }
 
 // --- replay: each step makes the opposite change through the object's own operations, which record it for redo

@@ -1,7 +1,7 @@
 #include "DbDatabaseImpl.h"
 
-// The reading thread marks the stub, takes the resolver out, sets the object and removes the mark, in this order: when the
-// mark is gone the object has come.
+// The reading thread marks the stub, takes the resolver out, sets the object and removes the mark, in this order: when
+// the mark is gone the object has come.
 bool KvDbStubExt::isArriving() const {
   if (!flags(kObjectLoading) && !getObjectPtr()) return false;
   const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(static_cast<KvDbDatabase*>(baseDatabase()));

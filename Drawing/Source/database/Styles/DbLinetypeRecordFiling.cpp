@@ -14,8 +14,8 @@
 using Impl = KvDbLinetypeTableRecordImpl;
 using Dash = KvGiLinetypeDash;
 
-// --- the texts of a linetype in DWG files: one after another in an area of fixed size, each with a zero behind it. A dash has
-// the place of its text, in characters.
+// --- the texts of a linetype in DWG files: one after another in an area of fixed size, each with a zero behind it. A
+// dash has the place of its text, in characters.
 
 namespace {
 
@@ -28,7 +28,8 @@ public:
   void read(KvDbDwgFiler* filer) { filer->rdBytes(m_area, m_size); }
   void write(KvDbDwgFiler* filer) const { filer->wrBytes(m_area, m_size); }
 
-  // The last character of the area stays zero. A text that does not fit gets its place, so that it is read as an empty one.
+  // The last character of the area stays zero. A text that does not fit gets its place, so that it is read as an empty
+  // one.
   KvUInt16 add(const KvString& text) {
     const std::u16string units = m_isUtf16 ? text.toUtf16() : std::u16string();
     const KvAnsiString bytes = m_isUtf16 ? KvAnsiString() : KvAnsiString(text, m_codePage);
@@ -240,7 +241,8 @@ KvResult KvDbLinetypeTableRecord::dxfInFields(KvDbDxfFiler* filer) {
       if (dashes.size() == kMostInDwg) return eInvalidInput;
       dashes.append(Dash());
       dashes.last().length = filer->rdDouble();
-    } else if (!readHead(filer, code, *impl) && !readDash(filer, code, dashes.isEmpty() ? beforeFirst : dashes.last())) {
+    } else if (!readHead(filer, code, *impl) &&
+               !readDash(filer, code, dashes.isEmpty() ? beforeFirst : dashes.last())) {
       KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
     }
   }

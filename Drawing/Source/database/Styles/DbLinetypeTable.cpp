@@ -103,7 +103,8 @@ KvDbObjectId addLinetype(KvDbSymbolTable* table, const KvString& name, const KvS
 
 } // namespace
 
-// A special linetype may have got into the list, or into the place of the other. None is made while there is one of its name.
+// A special linetype may have got into the list, or into the place of the other. None is made while there is one of its
+// name.
 void KvDbLinetypeTableImpl::auditSpecialLinetypes(StandardRecordAudit& audit) {
   constexpr KvUInt32 kWrongName[] = {533, 535}, kMissing[] = {534, 536};
   KvDbObjectId found[kNotSpecial], displaced[kNotSpecial];
@@ -215,7 +216,8 @@ void KvDbLinetypeTable::dxfOut(KvDbDxfFiler* filer) const {
   if (filer->filerType() != KvDbFiler::kFileFiler) return;
   for (const KvDbSymbolTableRecordPtr record : records()) {
     if (record.isNull() || record->database() != database()) continue;
-    if (filer->dwgVersion() > KvDb::vAC12 || Impl::specialNamed(record->getName()) == Impl::kNotSpecial) record->dxfOut(filer);
+    if (filer->dwgVersion() > KvDb::vAC12 || Impl::specialNamed(record->getName()) == Impl::kNotSpecial)
+      record->dxfOut(filer);
   }
   filer->wrString(0, L"ENDTAB");
 }

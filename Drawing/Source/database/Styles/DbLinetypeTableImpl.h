@@ -15,7 +15,8 @@ public:
   bool isValidRecordClass(const KvRxClass* cls) const override;
   KvDbObjectId idForFile(const KvDbObjectId& id, bool visretain) const override;
 
-  // --- ByBlock and ByLayer stand outside the list of records, at the last positions that 16 bits hold. A null id means ByLayer.
+  // --- ByBlock and ByLayer stand outside the list of records, at the last positions that 16 bits hold. A null id means
+  // ByLayer.
   enum Special : int { kByBlock, kByLayer, kNotSpecial };
   static Special specialNamed(const KvString& name);
   KvDbHardOwnershipId& special(Special which) { return m_special[which]; }
@@ -25,8 +26,8 @@ public:
   long getIndexById(const KvDbObjectId& id) const override;
   long getIndexByName(const KvString& name) const override;
 
-  // The table has ByBlock, ByLayer and Continuous, the last as the first of its list. Without a context what is missing is made
-  // silently, as for a new drawing.
+  // The table has ByBlock, ByLayer and Continuous, the last as the first of its list. Without a context what is missing
+  // is made silently, as for a new drawing.
   void auditStandardLinetypes(KvDbAuditInfo* auditInfo);
 
 private:

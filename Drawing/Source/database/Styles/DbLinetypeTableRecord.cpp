@@ -11,9 +11,11 @@
 using Impl = KvDbLinetypeTableRecordImpl;
 using Dash = KvGiLinetypeDash;
 
-KvRxObjectPtr KvDbLinetypeTableRecord::pseudoConstructor() { return KvDbNewObject<KvDbLinetypeTableRecord>::createObject(); }
-KV_DWG_DEFINE_MEMBERS(KvDbLinetypeTableRecord, KvDbSymbolTableRecord, 57, KvDb::vAC13, 0, 0, L"AcDbLinetypeTableRecord", L"LTYPE",
-                      0x183);
+KvRxObjectPtr KvDbLinetypeTableRecord::pseudoConstructor() {
+  return KvDbNewObject<KvDbLinetypeTableRecord>::createObject();
+}
+KV_DWG_DEFINE_MEMBERS(KvDbLinetypeTableRecord, KvDbSymbolTableRecord, 57, KvDb::vAC13, 0, 0, L"AcDbLinetypeTableRecord",
+                      L"LTYPE", 0x183);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbDgnLSPE, KvRxObject);
 
 KvDbLinetypeTableRecord::KvDbLinetypeTableRecord() : KvDbSymbolTableRecord(new Impl) {}
@@ -106,9 +108,10 @@ void KvDbLinetypeTableRecord::setTextAt(int index, const KvString& text) {
 void KvDbLinetypeTableRecordImpl::setName(const KvString& name) {
   const KvDbDatabase* drawing = isUndoing() ? nullptr : database();
   if (drawing && !ownerId().isNull() && ownerId() == drawing->getLinetypeTableId()) {
-    const std::pair<KvDbObjectId, KvString> standards[] = {{drawing->getLinetypeContinuousId(), linetypeContinuousNameStr},
-                                                           {drawing->getLinetypeByLayerId(), byLayerNameStr},
-                                                           {drawing->getLinetypeByBlockId(), byBlockNameStr}};
+    const std::pair<KvDbObjectId, KvString> standards[] = {
+        {drawing->getLinetypeContinuousId(), linetypeContinuousNameStr},
+        {drawing->getLinetypeByLayerId(), byLayerNameStr},
+        {drawing->getLinetypeByBlockId(), byBlockNameStr}};
     for (const auto& [standard, itsName] : standards) {
       const bool isStandard = standard == objectId(), takesName = name.iCompare(itsName) == 0;
       if (isStandard && !takesName) throw KvError(eInvalidInput);

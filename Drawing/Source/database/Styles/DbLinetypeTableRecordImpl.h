@@ -11,7 +11,8 @@ public:
   }
   enum Alignment : char { kNormal = 'A', kScaledToFit = 'S' }; // files may hold others
 
-  void setName(const KvString& name) override; // eInvalidInput: a standard linetype may only change the case of its name
+  // eInvalidInput: a standard linetype may only change the case of its name
+  void setName(const KvString& name) override;
 
   KvString m_comments;
   char m_alignment = kNormal;

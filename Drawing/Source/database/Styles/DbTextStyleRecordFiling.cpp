@@ -1,4 +1,5 @@
-// How a text style is filed. Files have its typeface in the extended data of "ACAD", filers within the process among the fields.
+// How a text style is filed. Files have its typeface in the extended data of "ACAD", filers within the process among
+// the fields.
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbNames.h"

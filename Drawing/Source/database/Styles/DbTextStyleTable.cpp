@@ -8,7 +8,8 @@
 #include "Tables/StandardRecordAudit.h"
 
 KvRxObjectPtr KvDbTextStyleTable::pseudoConstructor() { return KvDbNewObject<KvDbTextStyleTable>::createObject(); }
-KV_DWG_DEFINE_MEMBERS(KvDbTextStyleTable, KvDbSymbolTable, 52, KvDb::vAC13, 0, 0, L"AcDbTextStyleTable", L"TABLE", 0x183);
+KV_DWG_DEFINE_MEMBERS(KvDbTextStyleTable, KvDbSymbolTable, 52, KvDb::vAC13, 0, 0, L"AcDbTextStyleTable", L"TABLE",
+                      0x183);
 KvDbTextStyleTable::KvDbTextStyleTable() : KvDbSymbolTable(new KvDbTextStyleTableImpl) {}
 
 bool KvDbTextStyleTableImpl::isValidRecordClass(const KvRxClass* cls) const {

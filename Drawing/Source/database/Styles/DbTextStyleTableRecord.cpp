@@ -11,9 +11,11 @@
 
 using Impl = KvDbTextStyleTableRecordImpl;
 
-KvRxObjectPtr KvDbTextStyleTableRecord::pseudoConstructor() { return KvDbNewObject<KvDbTextStyleTableRecord>::createObject(); }
-KV_DWG_DEFINE_MEMBERS(KvDbTextStyleTableRecord, KvDbSymbolTableRecord, 53, KvDb::vAC13, 0, 0, L"AcDbTextStyleTableRecord",
-                      L"STYLE", 0x183);
+KvRxObjectPtr KvDbTextStyleTableRecord::pseudoConstructor() {
+  return KvDbNewObject<KvDbTextStyleTableRecord>::createObject();
+}
+KV_DWG_DEFINE_MEMBERS(KvDbTextStyleTableRecord, KvDbSymbolTableRecord, 53, KvDb::vAC13, 0, 0,
+                      L"AcDbTextStyleTableRecord", L"STYLE", 0x183);
 KvDbTextStyleTableRecord::KvDbTextStyleTableRecord() : KvDbSymbolTableRecord(new Impl) {}
 
 // --- plain properties
@@ -78,12 +80,14 @@ void KvDbTextStyleTableRecord::setBigFontFileName(const KvString& name) {
   Impl::getImpl(this)->setBigFontFileName(name);
 }
 
-void KvDbTextStyleTableRecord::font(KvString& typeface, bool& bold, bool& italic, int& charset, int& pitchAndFamily) const {
+void KvDbTextStyleTableRecord::font(KvString& typeface, bool& bold, bool& italic, int& charset,
+                                    int& pitchAndFamily) const {
   assertReadEnabled();
   Impl::getImpl(this)->font(typeface, bold, italic, charset, pitchAndFamily);
 }
 
-void KvDbTextStyleTableRecord::setFont(const KvString& typeface, bool bold, bool italic, int charset, int pitchAndFamily) {
+void KvDbTextStyleTableRecord::setFont(const KvString& typeface, bool bold, bool italic, int charset,
+                                       int pitchAndFamily) {
   assertWriteEnabled(true, true);
   Impl* impl = Impl::getImpl(this);
   impl->setFont(typeface, bold, italic, charset, pitchAndFamily);
@@ -98,7 +102,8 @@ void KvDbTextStyleTableRecordImpl::fontToXData(KvDbTextStyleTableRecord* record)
   const KvFontDescriptor& font = getImpl(record)->descriptor();
   const KvResBufPtr list = KvResBuf::newRb(1001, regAppAcadName.c_str());
   if (!font.typeface.isEmpty() || font.flags != 0)
-    list->setNext(KvResBuf::newRb(1000, font.typeface))->setNext(KvResBuf::newRb(1071, static_cast<KvInt32>(font.flags)));
+    list->setNext(KvResBuf::newRb(1000, font.typeface))
+        ->setNext(KvResBuf::newRb(1071, static_cast<KvInt32>(font.flags)));
   else if (!record->hasXData(regAppAcadName))
     return;
   KvDbDatabase* drawing = record->database();
@@ -148,7 +153,8 @@ void KvDbTextStyleTableRecord::subClose() {
 
 KvResult KvDbTextStyleTableRecord::subErase(bool erasing) {
   const KvDbDatabase* drawing = erasing && !isUndoing() ? database() : nullptr;
-  const bool isNeeded = drawing && (objectId() == drawing->getTextStyleStandardId() || objectId() == drawing->getTEXTSTYLE());
+  const bool isNeeded =
+      drawing && (objectId() == drawing->getTextStyleStandardId() || objectId() == drawing->getTEXTSTYLE());
   return isNeeded ? eCannotBeErased : KvDbSymbolTableRecord::subErase(erasing);
 }
 

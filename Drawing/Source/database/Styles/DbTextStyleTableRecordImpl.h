@@ -9,7 +9,8 @@ public:
   static KvDbTextStyleTableRecordImpl* getImpl(const KvDbTextStyleTableRecord* record) {
     return static_cast<KvDbTextStyleTableRecordImpl*>(KvDbSystemInternals::getImpl(record));
   }
-  static void setDefaultVar(KvDbTextStyleTableRecord* record, KvDb::MeasurementValue measurement); // of a standard style
+  // of a standard style
+  static void setDefaultVar(KvDbTextStyleTableRecord* record, KvDb::MeasurementValue measurement);
 
   // --- shapes of a shape file; 0 or empty when there is none
   static KvUInt16 shapeIndexByName(const KvDbObjectId& style, const KvString& name);

@@ -85,8 +85,9 @@ const int* KvDimInfoResBufValidator::dxf_codes() { return kDxfCodes; }
 KvResBufPtr KvDimensionInfo::getByDxfCode(int code) const {
   switch (code) {
 #define KV_DIM(N, T, Dxf, ...)                                                                                         \
-  case Dxf:                                                                                                            \
-    return toXData(m_dim##N);
+  case Dxf: {                                                                                                          \
+    return toXData(m_dim##N);                                                                                          \
+  }
 #include "Variables/DimensionVariables.def"
   }
   return nullptr;
@@ -102,7 +103,6 @@ void KvDimensionInfo::setByDxfCode(int code, const KvResBuf* value, KvDbDatabase
 #include "Variables/DimensionVariables.def"
   case 5: // arrowheads by the names of their blocks
   case 6:
-  case 7:
-    throw KvError(eNotImplemented);
+  case 7: throw KvError(eNotImplemented);
   }
 }

@@ -43,9 +43,11 @@ public:
   KvUInt8 m_UnkUInt8 = 0; // filed, of unknown meaning
 };
 
-KvRxObjectPtr KvDbRegAppTableRecord::pseudoConstructor() { return KvDbNewObject<KvDbRegAppTableRecord>::createObject(); }
-KV_DWG_DEFINE_MEMBERS(KvDbRegAppTableRecord, KvDbSymbolTableRecord, 67, KvDb::vAC13, 0, 0, L"AcDbRegAppTableRecord", L"APPID",
-                      0x183);
+KvRxObjectPtr KvDbRegAppTableRecord::pseudoConstructor() {
+  return KvDbNewObject<KvDbRegAppTableRecord>::createObject();
+}
+KV_DWG_DEFINE_MEMBERS(KvDbRegAppTableRecord, KvDbSymbolTableRecord, 67, KvDb::vAC13, 0, 0, L"AcDbRegAppTableRecord",
+                      L"APPID", 0x183);
 KvDbRegAppTableRecord::KvDbRegAppTableRecord() : KvDbSymbolTableRecord(new KvDbRegAppTableRecordImpl) {}
 
 KvResult KvDbRegAppTableRecord::subErase(bool erasing) {

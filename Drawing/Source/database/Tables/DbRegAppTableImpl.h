@@ -7,5 +7,6 @@ class KvDbRegAppTableImpl : public KvDbSymbolTableImpl {
 public:
   KvString dxfTableName() const override { return L"APPID"; }
   bool isValidRecordClass(const KvRxClass* cls) const override;
-  void auditAcadRegApp(KvDbAuditInfo* auditInfo); // "ACAD" is there, as the first; without a context it is repaired silently
+  // "ACAD" is there, as the first; without a context it is repaired silently
+  void auditAcadRegApp(KvDbAuditInfo* auditInfo);
 };

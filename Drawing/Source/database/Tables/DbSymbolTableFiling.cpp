@@ -63,7 +63,8 @@ void KvDbSymbolTable::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);
   filer->wrSubclassMarker(desc()->name());
   const bool isFile = filer->filerType() == KvDbFiler::kFileFiler;
-  filer->wrInt16(70, countField(isFile ? static_cast<size_t>(impl->countRecords(keepsDependent(filer))) : impl->m_items.size()));
+  filer->wrInt16(
+      70, countField(isFile ? static_cast<size_t>(impl->countRecords(keepsDependent(filer))) : impl->m_items.size()));
 }
 
 void KvDbSymbolTable::dxfOutFields_R12(KvDbDxfFiler* filer) const {
@@ -71,7 +72,8 @@ void KvDbSymbolTable::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   const KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
   const auto isThere = [](const KvDbObjectId& id) { return !id.isNull(); };
   filer->wrName(2, impl->dxfTableName());
-  filer->wrInt16(70, countField(static_cast<size_t>(std::count_if(impl->m_items.begin(), impl->m_items.end(), isThere))));
+  filer->wrInt16(70,
+                 countField(static_cast<size_t>(std::count_if(impl->m_items.begin(), impl->m_items.end(), isThere))));
 }
 
 KvResult KvDbSymbolTable::dxfInFields(KvDbDxfFiler* filer) {
@@ -97,7 +99,8 @@ void KvDbSymbolTable::dxfOut(KvDbDxfFiler* filer) const {
   const bool visretain = keepsDependent(filer);
   for (const KvDbObjectId& id : ids()) {
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
-    if (!record.isNull() && record->database() == database() && (visretain || !record->isDependent())) record->dxfOut(filer);
+    if (!record.isNull() && record->database() == database() && (visretain || !record->isDependent()))
+      record->dxfOut(filer);
   }
   filer->wrString(0, L"ENDTAB");
 }

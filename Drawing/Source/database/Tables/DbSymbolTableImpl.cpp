@@ -22,7 +22,9 @@ KvString KvDbSymbolTableImpl::getNameByIndex(long index) const { return KvDbSymU
 
 long KvDbSymbolTableImpl::getIndexById(const KvDbObjectId& id) const {
   if (id.isNull()) return -1;
-  const auto isSameStub = [&](const KvDbObjectId& item) { return static_cast<KvDbStub*>(item) == static_cast<KvDbStub*>(id); };
+  const auto isSameStub = [&](const KvDbObjectId& item) {
+    return static_cast<KvDbStub*>(item) == static_cast<KvDbStub*>(id);
+  };
   auto place = std::find_if(m_items.begin(), m_items.end(), isSameStub);
   if (place == m_items.end() && id.originalDatabase() != database()) // it may be forwarded
     place = std::find(m_items.begin(), m_items.end(), id);
@@ -75,7 +77,8 @@ void KvDbSymbolTableImpl::moveName(KvUInt32 position, const KvString& oldName, c
   m_sorted = true;
 }
 
-KvResult KvDbSymbolTableImpl::renameRecord(const KvString& oldName, const KvString& newName, KvDbSymbolTableRecord* record) {
+KvResult KvDbSymbolTableImpl::renameRecord(const KvString& oldName, const KvString& newName,
+                                           KvDbSymbolTableRecord* record) {
   sort();
   const KvDbObjectId id = record->objectId();
   const long found = positionOf(oldName, id);
@@ -90,7 +93,8 @@ KvResult KvDbSymbolTableImpl::renameRecord(const KvString& oldName, const KvStri
 
 void KvDbSymbolTableImpl::nameRestored(const KvString& oldName, const KvString& newName, const KvDbObjectId& id) {
   if (!m_sorted) return;
-  if (const long position = positionOf(oldName, id); position >= 0) moveName(static_cast<KvUInt32>(position), oldName, newName);
+  if (const long position = positionOf(oldName, id); position >= 0)
+    moveName(static_cast<KvUInt32>(position), oldName, newName);
 }
 
 // --- records. Undo takes the last one off, or brings it back; so it need not keep the whole list for each.

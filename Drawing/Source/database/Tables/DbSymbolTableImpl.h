@@ -1,5 +1,5 @@
-// KvDbSymbolTableImpl: the records of a symbol table by position, and their positions by name. The index of names is made when
-// it is first asked for, so that reading a drawing does not open every record of a table.
+// KvDbSymbolTableImpl: the records of a symbol table by position, and their positions by name. The index of names is
+// made when it is first asked for, so that reading a drawing does not open every record of a table.
 #pragma once
 
 #include "DbSymbolTable.h"
@@ -38,8 +38,9 @@ public:
 
   // --- records
   void checkNew(const KvDbSymbolTableRecord* record) const; // throws what KvDbSymbolTable::add tells, but for the name
-  void adopt(KvDbSymbolTableRecord* record);                // the table becomes its owner; it gets an id when it has none
-  KvDbObjectId add(KvDbSymbolTable* table, KvDbSymbolTableRecord* record); // KvError_DuplicateRecordName; undoable, as the next
+  void adopt(KvDbSymbolTableRecord* record); // the table becomes its owner; it gets an id when it has none
+  // KvError_DuplicateRecordName; undoable, as the next
+  KvDbObjectId add(KvDbSymbolTable* table, KvDbSymbolTableRecord* record);
   void append(KvDbSymbolTable* table, const KvDbObjectId& id); // of a record of this drawing, whatever its name
   static void removeId(KvDbSymbolTable* table, const KvDbObjectId& id);
   static void removeAll(KvDbSymbolTable* table);

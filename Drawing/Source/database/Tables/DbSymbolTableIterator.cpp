@@ -7,7 +7,9 @@
 KV_NO_CONS_DEFINE_MEMBERS(KvDbSymbolTableIterator, KvRxObject);
 
 namespace {
-KvInt64 numItems(const KvDbSymbolTable* table) { return static_cast<KvInt64>(KvDbSymbolTableImpl::getImpl(table)->items().size()); }
+KvInt64 numItems(const KvDbSymbolTable* table) {
+  return static_cast<KvInt64>(KvDbSymbolTableImpl::getImpl(table)->items().size());
+}
 } // namespace
 
 KvDbSymbolTableIterator::KvDbSymbolTableIterator(const KvDbSymbolTable* table) : m_pTable(table) { start(); }

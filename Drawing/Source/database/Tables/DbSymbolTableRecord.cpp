@@ -7,9 +7,11 @@
 #include "DbSymbolTableRecordImpl.h"
 #include "SymbolNameRules.h"
 
-KvRxObjectPtr KvDbSymbolTableRecord::pseudoConstructor() { return KvDbNewObject<KvDbSymbolTableRecord>::createObject(); }
-KV_DEFINE_MEMBERS(KvDbSymbolTableRecord, KvDbObject, KvDbSymbolTableRecord::pseudoConstructor, 0, 0, 0, L"AcDbSymbolTableRecord",
-                  L"SYMBOL_TABLE_RECORD", L"AutoCAD 2000", 0);
+KvRxObjectPtr KvDbSymbolTableRecord::pseudoConstructor() {
+  return KvDbNewObject<KvDbSymbolTableRecord>::createObject();
+}
+KV_DEFINE_MEMBERS(KvDbSymbolTableRecord, KvDbObject, KvDbSymbolTableRecord::pseudoConstructor, 0, 0, 0,
+                  L"AcDbSymbolTableRecord", L"SYMBOL_TABLE_RECORD", L"AutoCAD 2000", 0);
 
 KvDbSymbolTableRecord::KvDbSymbolTableRecord() : KvDbSymbolTableRecord(new KvDbSymbolTableRecordImpl) {}
 KvDbSymbolTableRecord::KvDbSymbolTableRecord(KvDbSymbolTableRecordImpl* impl) : KvDbObject(impl) {}
@@ -69,7 +71,8 @@ KvResult KvDbSymbolTableRecord::subErase(bool erasing) {
   const KvDbSymbolTableRecordImpl* impl = KvDbSymbolTableRecordImpl::getImpl(this);
   if (erasing || impl->isUndoing()) return eOk; // undo goes through states that only it has seen
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(ownerId().openObject(KvDb::kForRead));
-  const bool taken = !table.isNull() && KvDbSymbolTableImpl::getImpl(table)->needNameUnicity(this) && table->has(getName());
+  const bool taken =
+      !table.isNull() && KvDbSymbolTableImpl::getImpl(table)->needNameUnicity(this) && table->has(getName());
   return taken ? eDuplicateRecordName : eOk;
 }
 
@@ -128,7 +131,7 @@ void KvDbSymbolTableRecordImpl::verifyXrefDepFlagFromDXF() {
 // --- filing
 
 void KvDbSymbolTableRecordImpl::setFlags(KvUInt16 val) {
-  KV_ASSERT(KvUInt8(val)==val);
+  KV_ASSERT(KvUInt8(val) == val);
   m_recordFlags = static_cast<KvUInt8>(val);
 }
 

@@ -24,12 +24,13 @@ public:
   KV_RECORD_FLAG(isPurged, setPurged, kPurged)
 #undef KV_RECORD_FLAG
   virtual KvUInt16 flags() const { return m_recordFlags; }
-  virtual void setFlags(KvUInt16 flags); // as files hold them
+  virtual void setFlags(KvUInt16 flags);                // as files hold them
   bool dxfInNameOrFlags(KvDbDxfFiler* filer, int code); // groups 2 and 70 of every record; false: another group
 
   // --- external references: the block from whose drawing the record comes
   static KvDbObjectId xRefBlockId(const KvDbSymbolTableRecord* record);
-  static void setXrefBlockId(KvDbSymbolTableRecord* record, const KvDbObjectId& block); // null: the record depends on none
+  // null: the record depends on none
+  static void setXrefBlockId(KvDbSymbolTableRecord* record, const KvDbObjectId& block);
   static void setXrefResolved(KvDbSymbolTableRecord* record, bool resolved);
   virtual void setXrefBlockId(const KvDbObjectId& block, KvDbSymbolTableRecord* record);
   // After DXF reading, which knows only the flag and the name "block|record":

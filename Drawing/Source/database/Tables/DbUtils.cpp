@@ -28,7 +28,8 @@ long KvDbUtils::symbolTableRecordIndex(const KvDbSymbolTable* table, const KvStr
   return checked(KvDbSymbolTableImpl::getImpl(table)->getIndexByName(name));
 }
 
-KvDbObjectId KvDbUtils::symbolTableRecordIdByIndex(const KvDbSymbolTable* table, long index, const KvDbObjectId& defaultId) {
+KvDbObjectId KvDbUtils::symbolTableRecordIdByIndex(const KvDbSymbolTable* table, long index,
+                                                   const KvDbObjectId& defaultId) {
   table->assertReadEnabled();
   try {
     return KvDbSymbolTableImpl::getImpl(table)->getByIndex(index);
@@ -70,8 +71,8 @@ KvDbObjectId KvDbUtils::plotstyleIdByIndex(KvUInt32 index, const KvDbDatabase* d
 // --- lineweights
 
 namespace {
-constexpr KvInt16 kLineWeights[] = {0,  5,  9,  13, 15,  18,  20,  25,  30,  35,  40,  50,  53, 60, 70, 80,
-                                    90, 100, 106, 120, 140, 158, 200, 211, 0, 0, 0, 0, -1, -1, -2, -3};
+constexpr KvInt16 kLineWeights[] = {0,  5,   9,   13,  15,  18,  20,  25,  30, 35, 40, 50, 53, 60, 70, 80,
+                                    90, 100, 106, 120, 140, 158, 200, 211, 0,  0,  0,  0,  -1, -1, -2, -3};
 constexpr int kFirstByLayer = 28, kByLayer = 29; // both are read, the second is written
 } // namespace
 

@@ -1,5 +1,5 @@
-// KvNameIterator: a symbol name as the code page of its drawing sees it, character by character. It points into the name, which
-// has to outlive it.
+// KvNameIterator: a symbol name as the code page of its drawing sees it, character by character. It points into the
+// name, which has to outlive it.
 #pragma once
 
 #include "KvCodePage.h"
@@ -25,7 +25,7 @@ public:
   KvString replace(KvChar from, KvChar to) const;
   KvString add(const KvString& suffix) const { return *m_pName + suffix; }
   KvString replaceLastChars(const KvString& suffix) const; // as long as before, but never shorter than the suffix
-  KvString makeUpper() const;        // leaves letters alone whose capitals the code page lacks
+  KvString makeUpper() const;                              // leaves letters alone whose capitals the code page lacks
   KvString convertToR14Name() const; // capitals, digits, "$", "-", "_" and "|", and "_" for all else but a leading "*"
 
 private:

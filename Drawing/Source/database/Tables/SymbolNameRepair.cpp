@@ -56,8 +56,9 @@ KvResult KvDbSymUtil::repairSymbolName(KvString& newName, const KvString& oldNam
   return name.isEmpty() ? eEmptyName : eOk;
 }
 
-KvResult KvDbSymUtil::repairPreExtendedSymbolName(KvString& newName, const KvString& oldName, const KvDbDatabase* database,
-                                                  bool allowVerticalBar, KvChar replacement, bool insertPrefix) {
+KvResult KvDbSymUtil::repairPreExtendedSymbolName(KvString& newName, const KvString& oldName,
+                                                  const KvDbDatabase* database, bool allowVerticalBar,
+                                                  KvChar replacement, bool insertPrefix) {
   KvString name = oldName;
   const bool isTooLong = name.getLength() > kMaxPreExtendedLength;
   newName = KvString();
@@ -71,7 +72,8 @@ KvResult KvDbSymUtil::repairPreExtendedSymbolName(KvString& newName, const KvStr
   return isTooLong ? eNameTooLong : newName.isEmpty() ? eEmptyName : eOk;
 }
 
-bool KvDbSymUtil::getMaxSymbolNameLength(KvUInt32& maxLength, KvUInt32& maxSize, bool compatibilityMode, bool extendedNames) {
+bool KvDbSymUtil::getMaxSymbolNameLength(KvUInt32& maxLength, KvUInt32& maxSize, bool compatibilityMode,
+                                         bool extendedNames) {
   maxLength = extendedNames ? 255 : kMaxPreExtendedLength;
   maxSize = maxLength * 8 + 1;
   return compatibilityMode || !extendedNames;

@@ -153,9 +153,7 @@ void kvdbSetBindType(KvDbDatabase* database, KvInt16 type) {
 
 bool replayDatabaseRecord(KvDbDatabase* database, KvInt16 code, KvDbDwgFiler* filer) {
   switch (code) {
-  case kDimensionVariables:
-    replayDimensionVariables(database, filer);
-    return true;
+  case kDimensionVariables: replayDimensionVariables(database, filer); return true;
   case kUcs:
   case kPaperUcs: {
     const KvGePoint3d origin = filer->rdPoint3d();
@@ -169,24 +167,13 @@ bool replayDatabaseRecord(KvDbDatabase* database, KvInt16 code, KvDbDwgFiler* fi
   case kUserTexts + 1:
   case kUserTexts + 2:
   case kUserTexts + 3:
-  case kUserTexts + 4:
-    kvdbSetUserText(database, code - kUserTexts + 1, filer->rdString());
-    return true;
-  case kBindType:
-    kvdbSetBindType(database, filer->rdInt16());
-    return true;
+  case kUserTexts + 4: kvdbSetUserText(database, code - kUserTexts + 1, filer->rdString()); return true;
+  case kBindType: kvdbSetBindType(database, filer->rdInt16()); return true;
   // Replay goes backwards: what was written after the change comes first.
-  case kGroupChanged:
-    tellApplication(database, filer->rdString(), &KvRxEventImpl::fire_sysVarWillChange);
-    return true;
-  case kGroupWillChange:
-    tellApplication(database, filer->rdString(), &KvRxEventImpl::fire_sysVarChanged);
-    return true;
+  case kGroupChanged: tellApplication(database, filer->rdString(), &KvRxEventImpl::fire_sysVarWillChange); return true;
+  case kGroupWillChange: tellApplication(database, filer->rdString(), &KvRxEventImpl::fire_sysVarChanged); return true;
   case kRedirectionAdded:
-  case kRedirectionRemoved:
-    replayRedirection(database, code == kRedirectionAdded, filer);
-    return true;
-  default:
-    return false;
+  case kRedirectionRemoved: replayRedirection(database, code == kRedirectionAdded, filer); return true;
+  default: return false;
   }
 }

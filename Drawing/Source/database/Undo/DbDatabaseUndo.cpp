@@ -214,12 +214,8 @@ void KvDbDatabase::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   KvDbDatabaseImpl* impl = m_pDatabaseImpl;
   const KvInt16 code = filer->rdInt16();
   switch (code) {
-  case KvDbDatabaseImpl::kUndoBlockReopened:
-    impl->writeUndoBlock(true);
-    break;
-  case KvDbDatabaseImpl::kUndoMarkPassed:
-    impl->writeUndoMark();
-    break;
+  case KvDbDatabaseImpl::kUndoBlockReopened: impl->writeUndoBlock(true); break;
+  case KvDbDatabaseImpl::kUndoMarkPassed: impl->writeUndoMark(); break;
   case KvDbDatabaseImpl::kUndoMark:
     impl->writeUndoHead(KvDbDatabaseImpl::kUndoMarkPassed);
     if (!impl->isUndoingBlock()) impl->setUndoToMark(false);
@@ -232,9 +228,7 @@ void KvDbDatabase::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     }
     impl->setUndoingBlock(false);
     break;
-  case KvDbDatabaseImpl::kUndoBlockEnd:
-    impl->setUndoingBlock(true);
-    break;
+  case KvDbDatabaseImpl::kUndoBlockEnd: impl->setUndoingBlock(true); break;
   default:
     if (replayVariable(*this, code, *filer) || replayDatabaseRecord(this, code, filer)) break;
     KV_FAIL();

@@ -38,7 +38,8 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
     else
       undo->keepDiffBase(this);
   }
-  databaseImpl->forceUndoOutput(forced && due && !recordChange); // a partial record of the caller's own is still to come
+  // a partial record of the caller's own is still to come
+  databaseImpl->forceUndoOutput(forced && due && !recordChange);
 }
 
 void KvDbDatabaseImpl::noteChange(KvDbObject* object, bool isRecorded) {
@@ -49,7 +50,8 @@ void KvDbDatabaseImpl::noteChange(KvDbObject* object, bool isRecorded) {
   if (impl->transModifiedIn() >= level) return;
   if (!impl->isTransactionResident()) {
     impl->setTransactionResident(true);
-    if (object != impl->database()) m_transactedObjects.push_front(object); // else a host that lets go would never free it
+    // else a host that lets go would never free it
+    if (object != impl->database()) m_transactedObjects.push_front(object);
   }
   m_levels.back().changes.push_back({object, impl->transModifiedIn()});
   impl->setTransModifiedIn(level);
@@ -90,7 +92,7 @@ void KvDbDatabase::endTransaction() {
   const int level = numActiveTransactions();
   KvDbDatabaseImpl::fire_transactionAboutToEnd(this);
   if (level == 1 && numActiveTransactions() == 1) KvDbDatabaseImpl::fire_endCalledOnOutermostTransaction(this);
-  impl->abortAll(level); // what reactors have started and left open
+  impl->abortAll(level);                       // what reactors have started and left open
   if (numActiveTransactions() < level) return; // one of them has aborted it
   impl->m_levels.back().isClosing = true;
   std::exception_ptr thrown;
@@ -118,13 +120,13 @@ void KvDbDatabaseImpl::lowerLevel(KvDbObject* object, int outer) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   if (!impl->isDBRO()) return;
   if (outer < impl->transModifiedIn()) impl->setTransModifiedIn(outer);
-  // An image of the inner level serves the outer one too. After an older one there may be partial records, which undo replays
-  // from the state they were written in: the next change needs a new image.
+  // An image of the inner level serves the outer one too. After an older one there may be partial records, which undo
+  // replays from the state they were written in: the next change needs a new image.
   impl->setTransSavedIn(impl->transSavedIn() > outer ? outer : -1);
 }
 
-// Closes the objects that the transactions held open, oldest first. Answers what a reactor threw: every object is let go all
-// the same.
+// Closes the objects that the transactions held open, oldest first. Answers what a reactor threw: every object is let
+// go all the same.
 std::exception_ptr KvDbDatabaseImpl::releaseAllTransacted() {
   std::exception_ptr thrown;
   m_isGraphicsFlushEnabled = true;

@@ -42,7 +42,7 @@ public:
 
   // --- recording
   KvInt64 beginStep(); // hands the finished step to the controller and ends redo; the position for rollBack
-  void endStep();       // without a new one: what comes next begins it
+  void endStep();      // without a new one: what comes next begins it
   void writeObjectRecord(KvDbObject* object, bool full); // the object's whole state, or the head of a partial record
   KvInt64 levelStart() {                                 // the position for rollBack of a transaction that starts now
     dropCutRecord();

@@ -109,7 +109,8 @@ KvResult KvCmColor::kvcmGetColorFromColorBookName(KvCmColor& color, const KvStri
                                                   const KvString& colorName) {
   if (bookName.isEmpty() || colorName.isEmpty()) return eInvalidInput;
   const KvSmartPtr<KvRxDictionary> services = kvrxServiceDictionary(); // null while the library is stopped
-  const KvRxObjectPtr service = services.isNull() ? KvRxObjectPtr() : services->getAt(KvRxBooksMapServices::kServiceName);
+  const KvRxObjectPtr service =
+      services.isNull() ? KvRxObjectPtr() : services->getAt(KvRxBooksMapServices::kServiceName);
   auto* const books = dynamic_cast<KvRxBooksMapServices*>(service.get());
   if (!books) return eServiceNotFound;
   KvUInt32 word = 0;

@@ -147,8 +147,7 @@ void KvDbObjectImpl::setXData(const KvResBuf* chain, bool treatLayerNameAsHandle
 }
 
 // The object keeps what it has when an entry is damaged.
-template<class Change>
-void KvDbObjectImpl::changeXDataEntries(Change change) {
+template<class Change> void KvDbObjectImpl::changeXDataEntries(Change change) {
   KvDbXData changed(*m_pXData);
   KvDbXData::Item item;
   for (KvUInt32 pos = changed.firstItemPos(); changed.nextItem(pos, item);)

@@ -18,8 +18,7 @@ constexpr KvUInt32 kSizeLimitInFiles = 0x8000; // of an application's entries
 
 // --- faults in drawings, which are mended on the way in: the audit hears of them, or else the host
 
-template<class... Args>
-KvString message(int number, const Args&... args) {
+template<class... Args> KvString message(int number, const Args&... args) {
   return kvrxSystemServices()->formatMessage(number, args...);
 }
 
@@ -77,8 +76,8 @@ KvDbObjectId appOfFile(KvDbHandle handle, const KvDbObjectImpl& impl, KvDbFiler*
 
 } // namespace
 
-// --- DWG: for each application the size of its entries, its id, the entries; then a size of 0. Filers within the process also
-// serve objects outside a drawing: a null id is followed by the name.
+// --- DWG: for each application the size of its entries, its id, the entries; then a size of 0. Filers within the
+// process also serve objects outside a drawing: a null id is followed by the name.
 
 bool KvDbObjectImpl::hasXData(KvDb::DwgVersion version, int) const { return version > 13 && hasXData(nullptr); }
 
@@ -89,7 +88,8 @@ void KvDbObjectImpl::dwgOutXData(KvDbDwgFiler* filer) const {
     for (KvUInt32 pos = m_pXData->firstItemPos(); m_pXData->nextItem(pos, item);) {
       KvDbObjectId app = item.getAppId(appDatabase());
       if (filer->filerType() == KvDbFiler::kFileFiler && app.isErased()) // it may have been registered anew
-        if (const KvDbObjectId living = KvDbSymUtil::getRegAppId(item.getAppName(), appDatabase()); !living.isNull()) app = living;
+        if (const KvDbObjectId living = KvDbSymUtil::getRegAppId(item.getAppName(), appDatabase()); !living.isNull())
+          app = living;
       filer->wrInt16(static_cast<KvInt16>(item.size));
       filer->wrHardPointerId(app);
       if (filer->filerType() == KvDbFiler::kFileFiler)
@@ -182,7 +182,8 @@ void KvDbObjectImpl::dxfOutXData(KvDbDxfFiler* filer) const {
   for (KvUInt32 pos = m_pXData->firstItemPos(); m_pXData->nextItem(pos, item);) {
     filer->wrString(1001, item.getAppName());
     const KvXDataIteratorPtr it = m_pXData->entries(item);
-    while (it->isReadable() && it->dxfOutItem(filer)) {}
+    while (it->isReadable() && it->dxfOutItem(filer)) {
+    }
     if (!it->atEndOfApp()) reportLost(*this, filer);
   }
 }

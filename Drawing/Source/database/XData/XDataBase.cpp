@@ -9,15 +9,13 @@ KvDbObjectId KvDbXDataRegApp::id(const KvString& name, const KvDbDatabase* datab
 
 namespace {
 
-template<class T>
-T numberAt(const KvUInt8* bytes) {
+template<class T> T numberAt(const KvUInt8* bytes) {
   T value;
   std::memcpy(&value, bytes, sizeof value);
   return value;
 }
 
-template<class T>
-KvUInt8* put(KvUInt8* to, const T& value) {
+template<class T> KvUInt8* put(KvUInt8* to, const T& value) {
   std::memcpy(to, &value, sizeof value);
   return to + sizeof value;
 }
@@ -31,40 +29,34 @@ KvAnsiString storedName(const KvString& name) { return KvAnsiString(name, kCpInt
 
 // --- the application of an item: id or name, and the other one when it was asked for
 
-template<class App>
-void KvXDataBase<App>::Item::setAppId(const KvDbObjectId& id) {
+template<class App> void KvXDataBase<App>::Item::setAppId(const KvDbObjectId& id) {
   m_appId = id;
   m_appName.empty();
 }
 
-template<class App>
-void KvXDataBase<App>::Item::setAppName(const KvString& name) {
+template<class App> void KvXDataBase<App>::Item::setAppName(const KvString& name) {
   m_appName = name;
   m_appId.setNull();
 }
 
-template<class App>
-KvString KvXDataBase<App>::Item::getAppName() const {
+template<class App> KvString KvXDataBase<App>::Item::getAppName() const {
   if (m_appName.isEmpty()) m_appName = App::name(m_appId);
   return m_appName;
 }
 
-template<class App>
-KvDbObjectId KvXDataBase<App>::Item::getAppId(const KvDbDatabase* database) const {
+template<class App> KvDbObjectId KvXDataBase<App>::Item::getAppId(const KvDbDatabase* database) const {
   if (m_appId.isNull() && database) m_appId = App::id(m_appName, database);
   return m_appId;
 }
 
 // --- reading
 
-template<class App>
-const KvUInt8* KvXDataBase<App>::at(KvUInt32 pos, KvUInt32 n) const {
+template<class App> const KvUInt8* KvXDataBase<App>::at(KvUInt32 pos, KvUInt32 n) const {
   if (KvUInt64(pos) + n > m_bytes.size()) throw KvError(eBadTypedData);
   return m_bytes.getPtr() + pos;
 }
 
-template<class App>
-bool KvXDataBase<App>::nextItem(KvUInt32& pos, Item& item) const {
+template<class App> bool KvXDataBase<App>::nextItem(KvUInt32& pos, Item& item) const {
   if (pos >= m_bytes.size()) return false;
   KvUInt32 from = pos;
   if (m_appsAsIds) {
@@ -82,8 +74,7 @@ bool KvXDataBase<App>::nextItem(KvUInt32& pos, Item& item) const {
   return true;
 }
 
-template<class App>
-KvUInt32 KvXDataBase<App>::find(const KvChar* appName) const {
+template<class App> KvUInt32 KvXDataBase<App>::find(const KvChar* appName) const {
   Item item;
   KvUInt32 next = 0;
   for (KvUInt32 pos = 0; nextItem(next, item); pos = next)
@@ -91,21 +82,18 @@ KvUInt32 KvXDataBase<App>::find(const KvChar* appName) const {
   return m_bytes.size();
 }
 
-template<class App>
-bool KvXDataBase<App>::find(const KvChar* appName, Item& item) const {
+template<class App> bool KvXDataBase<App>::find(const KvChar* appName, Item& item) const {
   KvUInt32 pos = find(appName);
   return nextItem(pos, item);
 }
 
-template<class App>
-KvUInt32 KvXDataBase<App>::itemSize(KvUInt32 pos) const {
+template<class App> KvUInt32 KvXDataBase<App>::itemSize(KvUInt32 pos) const {
   Item item;
   KvUInt32 next = pos;
   return nextItem(next, item) ? next - pos : 0;
 }
 
-template<class App>
-KvXDataIteratorPtr KvXDataBase<App>::entries(const Item& item, bool treatLayerNameAsHandle) {
+template<class App> KvXDataIteratorPtr KvXDataBase<App>::entries(const Item& item, bool treatLayerNameAsHandle) {
   const KvUInt32 start = static_cast<KvUInt32>(item.data - std::as_const(m_bytes).getPtr());
   const int form = m_isR15 ? KvXDataIteratorImpl::kAnsiText : KvXDataIteratorImpl::kXData;
   return kvdbNewXDataIterator(&m_bytes, start, start + item.size, form, treatLayerNameAsHandle);
@@ -113,14 +101,12 @@ KvXDataIteratorPtr KvXDataBase<App>::entries(const Item& item, bool treatLayerNa
 
 // --- changing
 
-template<class App>
-void KvXDataBase<App>::setAppId(KvUInt32 pos, const KvDbObjectId& id) {
+template<class App> void KvXDataBase<App>::setAppId(KvUInt32 pos, const KvDbObjectId& id) {
   at(pos, kIdSize);
   put(&m_bytes[pos], static_cast<KvDbStub*>(id));
 }
 
-template<class App>
-KvUInt8* KvXDataBase<App>::itemResize(KvUInt32 pos, KvUInt64 size) {
+template<class App> KvUInt8* KvXDataBase<App>::itemResize(KvUInt32 pos, KvUInt64 size) {
   if (size > 0xFFFF) throw KvError(eXdataSizeExceeded);
   kvResizeBytes(m_bytes, pos, itemSize(pos), static_cast<KvUInt32>(size));
   return pos < m_bytes.size() ? &m_bytes[pos] : nullptr;
@@ -149,8 +135,7 @@ KvUInt8* KvXDataBase<App>::setNextItem(KvUInt32& pos, const Item& item, const Kv
 }
 
 // Only the text differs: layers stay handles, and applications as they are.
-template<class App>
-bool KvXDataBase<App>::convertToFormat(bool isR15) {
+template<class App> bool KvXDataBase<App>::convertToFormat(bool isR15) {
   if (isR15 == m_isR15) return true;
   bool isWhole = true;
   KvXDataBase converted(*this);
@@ -169,8 +154,7 @@ bool KvXDataBase<App>::convertToFormat(bool isR15) {
   return isWhole;
 }
 
-template<class App>
-void KvXDataBase<App>::nameAppsFor(const KvDbDatabase* database) {
+template<class App> void KvXDataBase<App>::nameAppsFor(const KvDbDatabase* database) {
   KvXDataBase named;
   named.m_isR15 = m_isR15;
   Item item;

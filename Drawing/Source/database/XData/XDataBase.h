@@ -1,25 +1,25 @@
-// KvXDataBase: the extended data of one object. It is kept as drawing files hold it, in one array of bytes: for each application an
-// item with the application, the size of its entries, and the entries (see KvXDataIteratorImpl). Positions are offsets in the array.
+// KvXDataBase: the extended data of one object. It is kept as drawing files hold it, in one array of bytes: for each
+// application an item with the application, the size of its entries, and the entries (see KvXDataIteratorImpl).
+// Positions are offsets in the array.
 //
 //   KvDbXData::Item item;
 //   for (KvUInt32 pos = 0; data.nextItem(pos, item);)
 //     for (KvXDataIteratorPtr it = data.entries(item); !it->atEndOfApp(); it->next()) ...
 //
-// An object in a drawing names applications by the ids of their records, any other by their names: the first item decides. App
-// knows the way between the two.
+// An object in a drawing names applications by the ids of their records, any other by their names: the first item
+// decides. App knows the way between the two.
 #pragma once
 
 #include "DbObjectId.h"
 #include "XDataIterator.h"
 
-template<class App>
-class KvXDataBase {
+template<class App> class KvXDataBase {
 public:
   class Item { // an application and its entries
   public:
     void setAppId(const KvDbObjectId& id);
     void setAppName(const KvString& name);
-    KvString getAppName() const;                            // empty when the id is no record's
+    KvString getAppName() const;                               // empty when the id is no record's
     KvDbObjectId getAppId(const KvDbDatabase* database) const; // null when the drawing has no such application
 
     KvUInt32 size = 0;
@@ -38,9 +38,10 @@ public:
   KvUInt32 itemSize(KvUInt32 pos) const; // with the application; 0 at the end
   KvXDataIteratorPtr entries(const Item& item, bool treatLayerNameAsHandle = false);
 
-  // --- changing. Puts the item in place of the one at pos or at the end, and moves pos behind it; one without entries removes the
-  // old one. Without data the entries are left to be written to the answered address. Nothing has changed when it throws:
-  // eXdataSizeExceeded for an item over 65535 bytes, eRegAppNotFound for an application without a name or not in the drawing.
+  // --- changing. Puts the item in place of the one at pos or at the end, and moves pos behind it; one without entries
+  // removes the old one. Without data the entries are left to be written to the answered address. Nothing has changed
+  // when it throws: eXdataSizeExceeded for an item over 65535 bytes, eRegAppNotFound for an application without a name
+  // or not in the drawing.
   KvUInt8* setNextItem(KvUInt32& pos, const Item& item, const KvDbDatabase* database);
   // Makes room of the size in place of the item at pos; answers its address, or null when it is at the end now.
   KvUInt8* itemResize(KvUInt32 pos, KvUInt64 size);
@@ -51,7 +52,8 @@ public:
   bool getAppAsIdFlag() const { return m_appsAsIds; }
   bool isInR15Format() const { return m_isR15; } // 8-bit text
   void setXDataFormatIsR15(bool isR15) { m_isR15 = isR15; }
-  bool convertToFormat(bool isR15); // false when entries were dropped: an unreadable one and what follows it in the item
+  // false when entries were dropped: an unreadable one and what follows it in the item
+  bool convertToFormat(bool isR15);
   void nameAppsFor(const KvDbDatabase* database); // by the ids of the drawing's records; null: by their names
 
 private:

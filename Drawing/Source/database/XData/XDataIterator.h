@@ -1,5 +1,5 @@
-// KvXDataIterator: walks and edits the typed values of an application's extended data or of an xrecord. It stands on an entry, or
-// behind the last one. Getters read the entry and setters write it; neither moves on:
+// KvXDataIterator: walks and edits the typed values of an application's extended data or of an xrecord. It stands on an
+// entry, or behind the last one. Getters read the entry and setters write it; neither moves on:
 //
 //   for (; !it->atEndOfApp(); it->next())
 //     if (it->curRestype() == 1070) it->setInt16(1070, it->getInt16() + 1);
@@ -49,9 +49,9 @@ public:
   void setBinaryChunk(int restype, const KvUInt8* bytes, KvUInt32 n); // up to 255 bytes, else eInvalidInput
   void setHandle(int restype, const KvDbHandle& value) { m_pImpl->setHandle(restype, value); }
 
-  // --- whole entries; these move on. Layers (1003) have their names in result buffers, or their handles where the iterator was
-  // made so. Names need the drawing: KvError_NotThatKindOfClass for an object that is none.
-  virtual KvResBufPtr readItem(KvRxObject* database);                  // without a value, and at the end, for an unknown code
+  // --- whole entries; these move on. Layers (1003) have their names in result buffers, or their handles where the
+  // iterator was made so. Names need the drawing: KvError_NotThatKindOfClass for an object that is none.
+  virtual KvResBufPtr readItem(KvRxObject* database); // without a value, and at the end, for an unknown code
   virtual void writeItem(const KvResBuf* item, KvRxObject* database); // long binary data becomes several entries
   bool dxfInItem(KvDbDxfFiler* filer);  // false for a group that is none of extended data, which is passed over
   bool dxfOutItem(KvDbDxfFiler* filer); // false for an entry that cannot be written, and does not move
@@ -63,8 +63,7 @@ protected:
   KvXDataIteratorImpl* m_pImpl; // not owned
 
 private:
-  template<class T>
-  T get(KvDxfCode::Type type) const {
+  template<class T> T get(KvDxfCode::Type type) const {
     KV_ASSERT(m_pImpl->type() == type);
     return m_pImpl->get<T>();
   }

@@ -21,7 +21,8 @@ KvUInt64 KvXDataIteratorImpl::end() const { return m_end ? std::min(m_end, m_pBy
 // --- reading
 
 bool KvXDataIteratorImpl::look(Entry& entry) const {
-  constexpr KvUInt8 kSizes[] = {0, 0, 0, 1, 1, 2, 4, 8, 8, 24, 0, 8, 8, 8, 8, 8, 8, 8, 8}; // 0: it is in the value, or there is none
+  // 0: it is in the value, or there is none
+  constexpr KvUInt8 kSizes[] = {0, 0, 0, 1, 1, 2, 4, 8, 8, 24, 0, 8, 8, 8, 8, 8, 8, 8, 8};
   static_assert(std::size(kSizes) == KvDxfCode::Integer64 + 1);
   const KvUInt64 value = KvUInt64(m_position) + restypeSize(), stop = end();
   if (value > stop) return false;
@@ -69,8 +70,8 @@ KvUInt32 KvXDataIteratorImpl::textSize() const {
   return std::clamp(static_cast<KvUInt32>(end() - m_position - restypeSize()), textHeadSize(), size);
 }
 
-// Old writers of xrecords counted texts of more than 65535 bytes in 16 bits all the same. The next group code tells where such a
-// text ends.
+// Old writers of xrecords counted texts of more than 65535 bytes in 16 bits all the same. The next group code tells
+// where such a text ends.
 KvUInt32 KvXDataIteratorImpl::unwrappedSize(KvUInt32 size) const {
   constexpr KvUInt32 kWrap = 0x10000;
   if (m_form != (kXrecord | kAnsiText) || end() < kWrap) return size;
@@ -89,7 +90,8 @@ KvString KvXDataIteratorImpl::getString() const {
   if (!(m_form & kAnsiText)) return KvString::fromUtf16(data(2 + 2 * count) + 2, count);
   const KvCodePageId codePage = static_cast<KvCodePageId>(get<KvUInt8>(2));
   const char* text = reinterpret_cast<const char*>(data(3 + count) + 3);
-  return KvCharMapper::convertCIFcoding(KvString(text, static_cast<int>(count), codePage)); // "\U+XXXX": not in the code page
+  // "\U+XXXX": not in the code page
+  return KvCharMapper::convertCIFcoding(KvString(text, static_cast<int>(count), codePage));
 }
 
 KvDbHandle KvXDataIteratorImpl::getHandle() const {

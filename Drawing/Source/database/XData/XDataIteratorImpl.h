@@ -1,5 +1,6 @@
-// KvXDataIteratorImpl: how typed values lie one behind another in a byte array, and where in it an iterator stands. An entry is a
-// group code and a value of the code's type; numbers have their lowest byte first. The two users differ in this:
+// KvXDataIteratorImpl: how typed values lie one behind another in a byte array, and where in it an iterator stands. An
+// entry is a group code and a value of the code's type; numbers have their lowest byte first. The two users differ in
+// this:
 //
 //                      extended data                    xrecords
 //   group code         one byte, less 1000              two bytes
@@ -7,8 +8,9 @@
 //   references         handles, highest byte first      handles, lowest byte first
 //   1002               one byte: 0 for "{", 1 for "}"   text
 //
-// Text is a 16-bit count and UTF-16 units or, for older versions, a count, the number of a code page, and bytes. Whatever would
-// reach beyond the end is refused with eBadTypedData; but of a text in an xrecord, what is there is taken.
+// Text is a 16-bit count and UTF-16 units or, for older versions, a count, the number of a code page, and bytes.
+// Whatever would reach beyond the end is refused with eBadTypedData; but of a text in an xrecord, what is there is
+// taken.
 #pragma once
 
 #include "DbDxfFiler.h"
@@ -40,8 +42,7 @@ public:
   KvDxfCode::Type typeOf(int restype) const; // String for all that is text here
   KvUInt32 dataSize() const;
   const KvUInt8* data(KvUInt32 n) const; // the first n bytes of the value
-  template<class T>
-  T get(KvUInt32 offset = 0) const {
+  template<class T> T get(KvUInt32 offset = 0) const {
     T value;
     std::memcpy(&value, data(offset + sizeof value) + offset, sizeof value);
     return value;
@@ -52,8 +53,7 @@ public:
   // --- writing: a new entry at the end of the array, elsewhere in place of the one that stands there
   void toEnd() { m_position = m_pBytes->size(); }
   KvUInt8* beforeWriteItem(int restype, KvUInt32 size); // writes the code; the place for the value
-  template<class T>
-  void put(int restype, const T& value) {
+  template<class T> void put(int restype, const T& value) {
     std::memcpy(beforeWriteItem(restype, sizeof value), &value, sizeof value);
   }
   void setString(int restype, const KvString& text); // eXdataSizeExceeded for a text that cannot be counted
