@@ -1,0 +1,9 @@
+// The chapters of the example host, each in a file of its own.
+#pragma once
+
+#include "DbDatabase.h"
+#include "DbHostAppServices.h"
+#include <cstdio>
+
+void showTables(KvDbHostAppServices& services);
+void showUndo(KvDbHostAppServices& services);
