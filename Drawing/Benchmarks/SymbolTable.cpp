@@ -1,6 +1,7 @@
 // 100,000 records: adding them, the first lookup by name in a table that has just been read, and further lookups, each
 // against a std::map with the same comparison.
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
+#include "Tables/DbDrawingTables.h"
 #include "DbRegAppTable.h"
 #include "DbSymUtl.h"
 #include "KvToolKit.h"
@@ -20,7 +21,7 @@ public:
   Drawing() {
     kvInitializeDbCore(nullptr);
     database = KvDbDatabase::createObject();
-    KvDbDatabaseImpl::getImpl(database)->createTables();
+    KvDbDrawingTables::of(database).createTables();
     table = database->getRegAppTableId().safeOpenObject(KvDb::kForWrite);
     std::mt19937 random(7);
     for (int i = 0; i < kRecords; ++i) names.push_back(KvString().format(L"Application %u-%d", random() % 1000, i));

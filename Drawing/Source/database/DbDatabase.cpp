@@ -2,11 +2,10 @@
 
 #include "DbClassList.h"
 #include "DbDatabaseImpl.h"
+#include "DbMutexPool.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DbStubFactory.h"
-#include "Classes/RxClassesDictionaryImpl.h"
 #include "Host/RxEventImpl.h"
-#include "Undo/TransChangesFlusher.h"
 #include <unordered_set>
 
 namespace {
@@ -17,6 +16,17 @@ std::unordered_set<const KvDbDatabase*> g_living;
 } // namespace
 
 KV_CONS_DEFINE_MEMBERS(KvDbDatabase, KvDbObject, KvDbNewObject<KvDbDatabaseHelper>);
+
+// --- parts
+
+template<class Part> Part& KvDrawingPart<Part>::of(const KvDbDatabase* database) {
+  return *KvDbDatabaseImpl::getImpl(database);
+}
+template<class Part> KvDbDatabase* KvDrawingPart<Part>::drawing() const {
+  return static_cast<const KvDbDatabaseImpl*>(this)->database();
+}
+#define KV_DRAWING_PART(Part) template class KvDrawingPart<Part>;
+#include "DrawingParts.def"
 
 // --- life
 
@@ -54,19 +64,15 @@ void KvDbDatabaseImpl::attachTo(KvDbDatabase* database) {
   stub->setFlags(kDatabaseStub, kDatabaseStub);
 }
 
-KvDbDatabaseImpl::KvDbDatabaseImpl()
+KvDbDatabaseState::KvDbDatabaseState()
     : m_pHandleTree(std::make_unique<KvHandleTree>(kvdbNewStubFactory())),
-      m_pClasses(KvRxObjectImpl<KvRxClassesDictionaryImpl>::createObject()) {}
+      m_pMutexPool(std::make_unique<KvMutexPool>()) {}
+KvDbDatabaseState::~KvDbDatabaseState() = default;
 
 KvDbDatabaseImpl::~KvDbDatabaseImpl() {
   m_isDestroying = true;
   if (m_threadMode.exchange(KvDb::kSTMode) != KvDb::kSTMode) unpinObjects();
-  m_levels.clear();
-  m_pChangesFlusher.reset();
-  for (const KvDbObjectPtr& object : m_transactedObjects)
-    KvDbSystemInternals::getImpl(object)->setTransactionResident(false);
-  m_transactedObjects.clear();
-  m_pUndoFiler.release();
+  dropHistory();
   m_pHandleTree.reset();
   const std::unique_ptr<KvDbStubFactory> factory(kvdbNewStubFactory());
   KvDbStub* stub = objectId();
@@ -97,13 +103,13 @@ void KvDbDatabaseImpl::sayGoodbye(KvDbDatabase* database) {
   tell([&] {
     if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent()) events->fire_databaseToBeDestroyed(database);
   });
-  tell([&] { fire_goodbye(database); });
+  tell([&] { KvDbDatabaseReactors::fire_goodbye(database); });
   tell([&] { KvDbObjectImpl::fire_goodbye(database); });
 }
 
 // --- objects
 
-KvDbHandle KvDbDatabaseImpl::getNextAvailableHandle() const {
+KvDbHandle KvDbDatabaseState::getNextAvailableHandle() const {
   constexpr KvUInt64 topBit = KvUInt64(1) << 63; // as the handle tree: a damaged seed must not use up the range
   const KvDbHandle next = m_pHandleTree->nextHandle();
   KvDbHandle handle = m_HANDSEED < topBit ? std::max<KvUInt64>(m_HANDSEED, next) : KvUInt64(next);
@@ -179,18 +185,18 @@ void KvDbDatabase::setMultiThreadedMode(KvDb::MultiThreadedMode mode) {
     }
     impl->m_nRefsMTRendering = 0;
   }
-  if (mode != KvDb::kSTMode) impl->m_mutexPool.setSize(KvMutexPool::kBuckets);
+  if (mode != KvDb::kSTMode) impl->mutexPool().setSize(KvMutexPool::kBuckets);
   if (mode == KvDb::kMTRendering) impl->m_nRefsMTRendering = 1;
   impl->m_threadMode = mode;
   impl->m_isMTLoading = false;
   if (mode == KvDb::kSTMode) impl->unpinObjects();
 }
 
-void KvDbDatabaseImpl::setMTLoading(bool loading) {
+void KvDbDatabaseState::setMTLoading(bool loading) {
   if (m_isMTLoading.exchange(loading, std::memory_order_acq_rel) && !loading) unpinObjects();
 }
 
-void KvDbDatabaseImpl::unpinObjects() {
+void KvDbDatabaseState::unpinObjects() {
   for (KvHandleTreeIterator it(*m_pHandleTree); !it.done(); it.next()) {
     KvDbStubExt* stub = static_cast<KvDbStubExt*>(it.getCurrentObjectId());
     if (stub->flags(kHoldsReference)) stub->releaseObjectRef();
@@ -202,17 +208,4 @@ void KvDbDatabaseImpl::unpinObjects() {
 
 KvDbHostAppServices* KvDbDatabase::appServices() const { return m_pDatabaseImpl->m_pAppServices; }
 KvDbAuditInfo* KvDbDatabase::auditInfo() const { return m_pDatabaseImpl->recoverInfo(); }
-KvDb::SaveType KvDbDatabase::originalFileType() const { return m_pDatabaseImpl->m_originalFileType; }
-KvString KvDbDatabase::originalFilename() const { return m_pDatabaseImpl->m_originalFileName; }
-KvString KvDbDatabase::getFilename() const { return m_pDatabaseImpl->m_fileName; }
 KvString KvDbDatabase::classDxfName(const KvRxClass* cls) const { return cls->dxfName(); }
-
-KvDb::DwgVersion KvDbDatabase::originalFileVersion(KvDb::MaintReleaseVer* maintRelease) const {
-  if (maintRelease) *maintRelease = m_pDatabaseImpl->m_originalMaintRelease;
-  return m_pDatabaseImpl->m_originalVersion;
-}
-
-KvDb::DwgVersion KvDbDatabase::version(KvDb::MaintReleaseVer* maintRelease) const {
-  if (maintRelease) *maintRelease = m_pDatabaseImpl->m_maintRelease;
-  return m_pDatabaseImpl->m_version;
-}

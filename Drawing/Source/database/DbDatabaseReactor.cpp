@@ -1,14 +1,14 @@
 // Notices of a database to its reactors and to the reactors of its transactions.
 #include "DbDatabaseReactor.h"
 
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseReactors.h"
 #include "DbTransactionReactor.h"
 
 KV_NO_CONS_DEFINE_MEMBERS(KvDbDatabaseReactor, KvRxObject);
 
 #define KV_DATABASE_NOTICE(name, params, args)                                                                         \
-  void KvDbDatabaseImpl::fire_##name params {                                                                          \
-    KvDbDatabaseImpl* impl = getImpl(database);                                                                        \
+  void KvDbDatabaseReactors::fire_##name params {                                                                      \
+    KvDbDatabaseReactors* impl = database ? &of(database) : nullptr;                                                   \
     if (!impl || impl->m_isNotificationSuppressed) return;                                                             \
     impl->notify(impl->m_reactors, [&](KvDbDatabaseReactor* reactor) { reactor->name args; });                         \
   }
@@ -31,8 +31,8 @@ KV_DATABASE_NOTICE(goodbye, (const KvDbDatabase* database), (database))
 #undef KV_DATABASE_NOTICE
 
 #define KV_TRANSACTION_NOTICE(name, params, args)                                                                      \
-  void KvDbDatabaseImpl::fire_##name params {                                                                          \
-    KvDbDatabaseImpl* impl = getImpl(database);                                                                        \
+  void KvDbDatabaseReactors::fire_##name params {                                                                      \
+    KvDbDatabaseReactors* impl = database ? &of(database) : nullptr;                                                   \
     impl->notify(impl->m_transactionReactors, [&](KvDbTransactionReactor* reactor) { reactor->name args; });           \
   }
 KV_TRANSACTION_NOTICE(transactionAboutToStart, (KvDbDatabase * database), (database))
@@ -50,25 +50,26 @@ KV_TRANSACTION_NOTICE(objectIdSwapped, (const KvDbObject* a, const KvDbObject* b
 
 void KvDbDatabase::addReactor(KvDbDatabaseReactor* reactor) const {
   if (!reactor) return;
-  const auto lock = m_pDatabaseImpl->lockReactors();
-  if (!m_pDatabaseImpl->m_reactors.contains(reactor)) m_pDatabaseImpl->m_reactors.append(reactor);
+  const auto lock = KvDbDatabaseReactors::of(this).lockReactors();
+  if (!KvDbDatabaseReactors::of(this).m_reactors.contains(reactor))
+    KvDbDatabaseReactors::of(this).m_reactors.append(reactor);
 }
 
 void KvDbDatabase::removeReactor(KvDbDatabaseReactor* reactor) const {
-  const auto lock = m_pDatabaseImpl->lockReactors();
-  m_pDatabaseImpl->m_reactors.remove(reactor);
+  const auto lock = KvDbDatabaseReactors::of(this).lockReactors();
+  KvDbDatabaseReactors::of(this).m_reactors.remove(reactor);
 }
 
 void KvDbDatabase::addTransactionReactor(KvDbTransactionReactor* reactor) {
-  const auto lock = m_pDatabaseImpl->lockReactors();
-  if (reactor) m_pDatabaseImpl->m_transactionReactors.append(reactor);
+  const auto lock = KvDbDatabaseReactors::of(this).lockReactors();
+  if (reactor) KvDbDatabaseReactors::of(this).m_transactionReactors.append(reactor);
 }
 
 void KvDbDatabase::removeTransactionReactor(KvDbTransactionReactor* reactor) {
-  const auto lock = m_pDatabaseImpl->lockReactors();
-  m_pDatabaseImpl->m_transactionReactors.remove(reactor);
+  const auto lock = KvDbDatabaseReactors::of(this).lockReactors();
+  KvDbDatabaseReactors::of(this).m_transactionReactors.remove(reactor);
 }
 
 bool kvdbSetDbNotificationSuppression(KvDbDatabase* database, bool suppress) {
-  return std::exchange(KvDbDatabaseImpl::getImpl(database)->m_isNotificationSuppressed, suppress);
+  return std::exchange(KvDbDatabaseReactors::of(database).m_isNotificationSuppressed, suppress);
 }

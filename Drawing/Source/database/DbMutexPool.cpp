@@ -1,6 +1,6 @@
 #include "DbMutexPool.h"
 
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
 #include <memory>
 
 // The first entry of a bucket lies in it and keeps its mutex for the next key.
@@ -66,7 +66,7 @@ KvDbMTMutexAutoLock::KvDbMTMutexAutoLock(const void* ptr, const KvDbDatabase* da
   if (kvThreadsCounter() <= 1 || !database || !database->isMultiThreadedMode()) return;
   KV_ASSERT(ptr);
   if (!ptr) return;
-  m_pPool = &KvDbDatabaseImpl::getImpl(database)->mutexPool();
+  m_pPool = &KvDbDatabaseState::getImpl(database)->mutexPool();
   m_key = ptr;
   m_pMutex = m_pPool->get(ptr);
   m_pMutex->lock();

@@ -1,6 +1,7 @@
 // The numbers that a drawing gives to its classes.
 #include "DbClassList.h"
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
+#include "Classes/DbDrawingClasses.h"
 #include "DbDwgClassMap.h"
 #include "DwgProxyFiler.h"
 #include "Classes/RxClassesDictionaryImpl.h"
@@ -41,7 +42,7 @@ KvRxObjectPtr Proxy::pseudoConstructor() { return KvDbNewObject<Proxy>::createOb
 KV_DWG_DEFINE_MEMBERS(Proxy, KvDbObject, kProxyObjectClass, 22, 42, 0, L"AcDbProxyObject", L"", 0);
 
 struct ClassList : Drawing {
-  const KvDbDatabaseImpl& record = *KvDbDatabaseImpl::getImpl(database);
+  const KvDbDrawingClasses& record = KvDbDrawingClasses::of(database);
   ClassList() { Gear::rxInit(), BuiltIn::rxInit(), Proxy::rxInit(); }
   ~ClassList() override {
     database.release();

@@ -1,6 +1,6 @@
 // The class section of DWG files on the bit stream, in the form of every version.
 #include "DbClassList.h"
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
 #include "DwgStream.h"
 #include "Loader.h"
 #include "ProxyClass.h"

@@ -1,5 +1,6 @@
 // Random changes of a dictionary and of what it holds; undo, redo and aborted transactions must lead to every state
 // again.
+#include "Dictionaries/DbDrawingDictionaries.h"
 #include "../undo/UndoHost.h"
 #include "DbXrecord.h"
 #include "ResBuf.h"
@@ -16,7 +17,7 @@ protected:
   DictionaryUndo() {
     kvdbSetDiffUndoEnabled(std::get<1>(GetParam()));
     createDrawing(1000);
-    KvDbDatabaseImpl::getImpl(database)->createNamedObjectsDictionary();
+    KvDbDrawingDictionaries::of(database).createNamedObjectsDictionary();
   }
   KvDbDictionaryPtr root() {
     return KvDbDictionaryPtr(database->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite));

@@ -3,7 +3,8 @@
 
 #include "../KvTestHost.h"
 #include "../values/RecordingFilers.h"
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
+#include "Dictionaries/DbDrawingDictionaries.h"
 #include "DbDictionaryWithDefault.h"
 #include "DbPlaceHolder.h"
 #include "DwgStream.h"
@@ -12,7 +13,7 @@
 class DictionaryTest : public KvTestHost {
 protected:
   DictionaryTest() : database(KvDbDatabase::createObject()) {
-    KvDbDatabaseImpl::getImpl(database)->createNamedObjectsDictionary();
+    KvDbDrawingDictionaries::of(database).createNamedObjectsDictionary();
     root = KvDbDictionaryPtr(open(database->getNamedObjectsDictionaryId()));
   }
   static KvDbObjectPtr open(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForWrite) {

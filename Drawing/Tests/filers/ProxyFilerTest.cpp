@@ -1,5 +1,6 @@
 // Objects filed into the parts that a proxy keeps, and back.
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
+#include "Variables/DbDrawingSettings.h"
 #include "DwgProxyFiler.h"
 #include "KvTestHost.h"
 
@@ -76,7 +77,7 @@ TEST_F(ProxyFiler, putsTextsIntoTheDataWithoutABlockOfTheirOwn) {
 
 TEST_F(ProxyFiler, keepsTextsOfTheDataInTheCodePageOfTheDrawing) {
   const KvDbDatabasePtr drawing = KvDbDatabase::createObject();
-  KvDbDatabaseImpl::getImpl(drawing)->setDWGCODEPAGE(kCpAnsi1251);
+  KvDbDrawingSettings::of(drawing).setDWGCODEPAGE(kCpAnsi1251);
   KvProxyStuff stuff;
   KvDwgProxyFiler filer(drawing, &stuff);
   filer.openW(&stuff.data, nullptr);

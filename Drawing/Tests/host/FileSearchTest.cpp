@@ -1,5 +1,5 @@
 // Where a host's services look for the files that drawings name, and in which order.
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
 #include "HostServices.h"
 #include "KvRxDynamicLinker.h"
 #include "KvRxSystemServices.h"

@@ -1,4 +1,5 @@
 // Layers through files of every version, and from damaged ones.
+#include "Tables/DbDrawingTables.h"
 #include "../classes/Loader.h"
 #include "../tables/DxfTape.h"
 #include "DbDxfLoader.h"
@@ -192,7 +193,7 @@ TEST_F(LayerFiling, aLinetypeThatComesLaterInTheFileIsSetWhenItIsThere) {
     file.wrName(6, linetypes[i]);
     EXPECT_EQ(layer->dxfInFields_R12(&file), eOk);
   }
-  KvDbDatabaseImpl::getImpl(drawing)->createTables();
+  KvDbDrawingTables::of(drawing).createTables();
   for (const KvChar* name : {L"Continuous", L"Dashed"})
     addRecord<KvDbLinetypeTableRecord>(drawing->getLinetypeTableId(), name);
   drawing->disableUndoRecording(false);

@@ -1,3 +1,4 @@
+#include "Variables/DbDrawingSettings.h"
 #include "DbUtils.h"
 #include "TestLayers.h"
 
@@ -98,7 +99,7 @@ TEST_F(LayerTest, plotStylesHaveNamesOrFollowTheColour) {
   EXPECT_EQ(open(zero)->setPlotStyleName(L"grey"), eOk);
   EXPECT_EQ(open(zero)->plotStyleNameId(), layer->plotStyleNameId());
 
-  KvDbDatabaseImpl::getImpl(database)->setPSTYLEMODE(true);
+  KvDbDrawingSettings::of(database).setPSTYLEMODE(true);
   EXPECT_EQ(layer->setPlotStyleName(L"Grey"), eColorDependentMode);
   layer->setColorIndex(3);
   EXPECT_EQ(layer->plotStyleName(), L"Color_3");

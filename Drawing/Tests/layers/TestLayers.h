@@ -4,7 +4,8 @@
 #include "../dictionaries/TestDictionaries.h"
 #include "../host/HostServices.h"
 #include "../undo/UndoHost.h"
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
+#include "Variables/DbDrawingSettings.h"
 #include "DbErrorInvalidSysvar.h"
 #include "DbLayerTable.h"
 #include "DbLinetypeTable.h"
@@ -16,7 +17,7 @@ class LayerTest : public KvTestHost {
 protected:
   LayerTest() : database(services.createDatabase(false)) {
     database->initialize(KvDb::kMetric);
-    KvDbDatabaseImpl::getImpl(database)->setPSTYLEMODE(false);
+    KvDbDrawingSettings::of(database).setPSTYLEMODE(false);
     zero = database->getLayerZeroId();
     addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Dashed");
   }

@@ -1,7 +1,8 @@
 // Drawings as a whole: their list, what they carry along.
 #include "DbCopyFiler.h"
 #include "DbDatabaseCollection.h"
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
+#include "Files/DbFileFacts.h"
 #include "DbHostAppServices.h"
 #include "DbTraceStorage.h"
 #include "KvRxDictionary.h"
@@ -67,10 +68,10 @@ TEST_F(KvTestHost, theBlockOfCheckValuesHasItsSizeInEachVersion) {
   };
   for (const auto& [version, size] : {std::pair{19, 0u}, {20, 8u}, {23, 8u}, {24, 17u}, {33, 17u}}) {
     Filer filer(version);
-    KvDbDatabaseImpl::dwgOutChecksum(&filer);
+    KvDbFileFacts::dwgOutChecksum(&filer);
     EXPECT_EQ(filer.tell(), size) << version;
     filer.rewind();
-    KvDbDatabaseImpl::dwgInChecksum(&filer);
+    KvDbFileFacts::dwgInChecksum(&filer);
     EXPECT_EQ(filer.tell(), size) << version;
   }
 }

@@ -1,5 +1,5 @@
 // A drawing used by several threads: objects are opened, pinned and released while others do the same.
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
 #include "TestObject.h"
 #include <random>
 #include <thread>
@@ -23,7 +23,7 @@ protected:
       EXPECT_FALSE(static_cast<Part*>(id->getObjectPtr())->isReadEnabled());
     }
   }
-  KvDbDatabaseImpl* record() const { return KvDbDatabaseImpl::getImpl(database); }
+  KvDbDatabaseState* record() const { return KvDbDatabaseState::getImpl(database); }
   std::vector<KvDbObjectId> ids;
 };
 

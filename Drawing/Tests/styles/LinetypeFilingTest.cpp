@@ -1,3 +1,4 @@
+#include "Variables/DbDrawingSettings.h"
 #include "../dictionaries/TestDictionaries.h"
 #include "../tables/DxfTape.h"
 #include "Gi/KvGiLinetype.h"
@@ -21,7 +22,7 @@ public:
 } // namespace
 
 TEST_F(LinetypeFiling, comeBackFromEveryBinaryForm) {
-  KvDbDatabaseImpl::getImpl(database)->setDWGCODEPAGE(kCpAnsi1251);
+  KvDbDrawingSettings::of(database).setDWGCODEPAGE(kCpAnsi1251);
   const KvDbLinetypeTableRecordPtr gas = newGasLine();
   for (const KvDbFiler::FilerType type : {KvDbFiler::kFileFiler, KvDbFiler::kCopyFiler})
     for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18, KvDb::vAC21, KvDb::vAC32}) {

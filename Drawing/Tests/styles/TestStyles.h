@@ -3,7 +3,7 @@
 
 #include "../../../Kernel/Tests/PrintText.h"
 #include "../undo/UndoHost.h"
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
 #include "Styles/DbLinetypeTableImpl.h"
 #include "Styles/DbTextStyleTableImpl.h"
 

@@ -3,13 +3,14 @@
 
 #include "../../../Kernel/Tests/PrintText.h"
 #include "../KvTestHost.h"
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
+#include "Tables/DbDrawingTables.h"
 #include "DbRegAppTable.h"
 
 class TableTest : public KvTestHost {
 protected:
   TableTest() : database(KvDbDatabase::createObject()) {
-    KvDbDatabaseImpl::getImpl(database)->createTables();
+    KvDbDrawingTables::of(database).createTables();
     table = database->getRegAppTableId().safeOpenObject(KvDb::kForWrite);
   }
   static KvDbSymbolTableRecordPtr record(const KvChar* name) {

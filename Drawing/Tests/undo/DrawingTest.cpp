@@ -1,6 +1,6 @@
 // Random work on a whole drawing: layers, dictionaries, xrecords, extended data and settings change together. Undo,
 // redo and aborted transactions must lead to every state again, byte by byte.
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbLayerTable.h"
 #include "DbLayerTableRecord.h"

@@ -1,6 +1,7 @@
 // Random work on a table, undone and redone. After each step the index must answer what a walk through all records
 // finds.
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
+#include "Tables/DbDrawingTables.h"
 #include "DbRegAppTable.h"
 #include "DbSymUtl.h"
 #include "Tables/DbSymbolTableImpl.h"
@@ -22,7 +23,7 @@ protected:
   RandomTable() {
     kvdbSetDiffUndoEnabled(std::get<1>(GetParam()));
     createDrawing(1000);
-    KvDbDatabaseImpl::getImpl(database)->createTables();
+    KvDbDrawingTables::of(database).createTables();
   }
   size_t pick(size_t n) { return random() % n; }
   bool oneIn(size_t n) { return pick(n) == 0; }

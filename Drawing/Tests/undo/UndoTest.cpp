@@ -1,6 +1,7 @@
 // Undo and redo in the cases that need a word of their own; RandomTest.cpp does the rest.
 #include "DbCopyFiler.h"
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
+#include "Variables/DbDrawingSettings.h"
 #include "DbDatabaseReactor.h"
 #include "ResBuf.h"
 #include "Undo/DatabaseRecords.h"
@@ -256,7 +257,7 @@ TEST_F(Undo, restoresACoordinateSystemAsOne) {
 }
 
 TEST_F(Undo, restoresDimensionVariablesByGroupCode) {
-  KvDbDatabaseImpl* impl = KvDbDatabaseImpl::getImpl(database);
+  KvDbDrawingSettings* impl = &KvDbDrawingSettings::of(database);
   const auto sizes = [&] { return std::pair(database->dimasz(), database->dimexo()); };
   const auto before = sizes();
   database->startUndoRecord();
@@ -273,7 +274,7 @@ TEST_F(Undo, restoresDimensionVariablesByGroupCode) {
 }
 
 TEST_F(Undo, restoresSettingsWithoutAccessors) {
-  KvDbDatabaseImpl* impl = KvDbDatabaseImpl::getImpl(database);
+  KvDbDrawingSettings* impl = &KvDbDrawingSettings::of(database);
   database->startUndoRecord();
   kvdbSetUserText(database, 5, L"five");
   kvdbSetBindType(database, 1);

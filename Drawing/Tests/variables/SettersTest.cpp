@@ -1,6 +1,7 @@
 // Walks the catalogue: what its rows promise is asked of a database, one row after the other. The values to try come
 // from the row's own rule.
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
+#include "Variables/DbDrawingSettings.h"
 #include "DbDatabaseReactor.h"
 #include "DbDictionary.h"
 #include "DbErrorInvalidSysvar.h"
@@ -267,9 +268,9 @@ struct Settings : KvTestHost {
     std::vector<T> values = samples.refused;
     values.insert(values.end(), samples.legal.begin(), samples.legal.end());
     for (const T& old : values) {
-      KvDbDatabaseImpl::getImpl(database)->setUndoing(true); // no rule holds
+      KvDbDatabaseState::getImpl(database)->setUndoing(true); // no rule holds
       (database->*variable.set)(old);
-      KvDbDatabaseImpl::getImpl(database)->setUndoing(false);
+      KvDbDatabaseState::getImpl(database)->setUndoing(false);
       const auto expect = [&](const T& expected) {
         const T stored = (database->*variable.get)();
         EXPECT_TRUE(stored == expected || (stored != stored && expected != expected)); // a NaN too
@@ -372,7 +373,7 @@ TEST_F(Settings, takeTheScaleOfLeadersFromTheirStyle) {
 }
 
 TEST_F(Settings, ofDimensionsAreRecordedBeforeReactorsHearOfThem) {
-  KvDbDatabaseImpl* impl = KvDbDatabaseImpl::getImpl(database);
+  KvDbDatabaseState* impl = KvDbDatabaseState::getImpl(database);
   const double scale = database->getLTSCALE(), size = database->dimasz();
   impl->setWriteEnabled(false); // recording fails
   EXPECT_THROW(database->setDimasz(7), KvError);
@@ -411,7 +412,7 @@ TEST_F(Settings, ofOldDrawingsAreStoredWithoutAWord) {
 TEST_F(Settings, tellTheTimesOfTheDrawingInLocalTime) {
   EXPECT_EQ(database->getTDCREATE(), KvTimeStamp()); // not dated yet
   KvTimeStamp time(KvTimeStamp::kInitUniversalTime);
-  KvDbDatabaseImpl::getImpl(database)->setTDUUPDATE(time);
+  KvDbDrawingSettings::of(database).setTDUUPDATE(time);
   EXPECT_EQ(database->getTDUUPDATE(), time);
   time.universalToLocal();
   EXPECT_EQ(database->getTDUPDATE(), time);

@@ -4,7 +4,8 @@
 #include "../host/HostServices.h"
 #include "../objects/TestObject.h"
 #include "../undo/UndoHost.h"
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
+#include "Tables/DbDrawingTables.h"
 #include "DbSymUtl.h"
 #include "DbXData.h"
 #include "XData/XDataBase.h"
@@ -14,7 +15,7 @@ protected:
   XDataTest() : database(services.createDatabase(false)) {
     Part::rxInit();
     database->disableUndoRecording(false);
-    KvDbDatabaseImpl::getImpl(database)->createTables();
+    KvDbDrawingTables::of(database).createTables();
     for (const KvChar* name : {L"Alpha", L"Beta", L"Gamma"}) database->newRegApp(name);
     KvDbSymUtil::getLayerId(database, L"Walls");
   }

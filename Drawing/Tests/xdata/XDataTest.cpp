@@ -1,4 +1,5 @@
 // Extended data of objects, as a host uses it.
+#include "Tables/DbDrawingTables.h"
 #include "DbIdMapping.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "TestXData.h"
@@ -176,7 +177,7 @@ struct Mapping : KvStaticRxObject<KvDbIdMapping> { // the least that translation
 
 TEST_F(XDataTest, namesCopiesAfterCopying) {
   const KvDbDatabasePtr other = services.createDatabase(false);
-  KvDbDatabaseImpl::getImpl(other)->createTables();
+  KvDbDrawingTables::of(other).createTables();
   for (int i = 0; i < 20; ++i) other->addKvDbObject(Part::createObject()); // so that the handles differ
   const KvDbObjectId copied = add(), left = add(), copyHere = add(),
                      copyThere = other->addKvDbObject(Part::createObject());

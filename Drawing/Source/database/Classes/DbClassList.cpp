@@ -1,6 +1,7 @@
 #include "DbClassList.h"
 
-#include "DbDatabaseImpl.h"
+#include "DbDrawingClasses.h"
+#include "Objects/DbObjectImpl.h"
 #include "DbDwgClassMap.h"
 #include "DwgProxyFiler.h"
 #include "KvRxDictionary.h"
@@ -9,22 +10,25 @@
 static constexpr KvConstString kEntityClassName = L"AcDbEntity";
 
 static KvRxClassesDictionaryImpl& classesOf(const KvDbDatabase* database) {
-  return KvDbDatabaseImpl::getImpl(database)->classes();
+  return KvDbDrawingClasses::of(database).classes();
 }
 
 // --- the record's answers
 
-KvRxClassesDictionaryImpl& KvDbDatabaseImpl::classes() const { return *m_pClasses; }
+KvDbDrawingClasses::KvDbDrawingClasses() : m_pClasses(KvRxObjectImpl<KvRxClassesDictionaryImpl>::createObject()) {}
+KvDbDrawingClasses::~KvDbDrawingClasses() = default;
 
-KvRxClass* KvDbDatabaseImpl::classAt(int number) const {
+KvRxClassesDictionaryImpl& KvDbDrawingClasses::classes() const { return *m_pClasses; }
+
+KvRxClass* KvDbDrawingClasses::classAt(int number) const {
   const auto id = static_cast<KvUInt32>(number) - KvRxClassesDictionaryImpl::kFirstNumber;
   return static_cast<KvRxClass*>(m_pClasses->getAt(id).get());
 }
-KvRxClass* KvDbDatabaseImpl::classAt(const KvString& name) const {
+KvRxClass* KvDbDrawingClasses::classAt(const KvString& name) const {
   return static_cast<KvRxClass*>(m_pClasses->getAt(name).get());
 }
-KvUInt32 KvDbDatabaseImpl::classCount() const { return m_pClasses->numEntries(); }
-KvUInt16 KvDbDatabaseImpl::classId(const KvString& name) const {
+KvUInt32 KvDbDrawingClasses::classCount() const { return m_pClasses->numEntries(); }
+KvUInt16 KvDbDrawingClasses::classId(const KvString& name) const {
   const KvUInt32 id = m_pClasses->idOfKey(name);
   return id == KvRxDictionary::kNoId ? 0 : static_cast<KvUInt16>(KvRxClassesDictionaryImpl::kFirstNumber + id);
 }

@@ -1,6 +1,8 @@
 // The class section of DWG files. Versions after AC1015 begin it with the last class number and have five numbers more
 // in each record.
-#include "DbDatabaseImpl.h"
+#include "DbDrawingClasses.h"
+#include "DbDatabase.h"
+#include "DbDwgFiler.h"
 #include "RxClassesDictionaryImpl.h"
 #include "DbClassList.h"
 #include "DbDwgFiler.h"
@@ -45,15 +47,15 @@ static void writeRecord(KvDbDwgFiler* filer, int number, const KvRxClass* listed
 }
 
 void dwgOutClassesData(KvDbDwgFiler* filer) {
-  const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(filer->database());
-  int last = kFirstNumber - 1 + static_cast<int>(database->classCount());
-  while (last >= kFirstNumber && !database->classAt(last)) --last; // readers stop after the record with this number
+  const KvDbDrawingClasses& listed = KvDbDrawingClasses::of(filer->database());
+  int last = kFirstNumber - 1 + static_cast<int>(listed.classCount());
+  while (last >= kFirstNumber && !listed.classAt(last)) --last; // readers stop after the record with this number
   if (filer->dwgVersion() > KvDb::vAC15) {
     filer->wrInt32(last);
     filer->wrBool(true);
   }
   for (int number = kFirstNumber; number <= last; ++number)
-    if (const KvRxClass* cls = database->classAt(number)) writeRecord(filer, number, cls);
+    if (const KvRxClass* cls = listed.classAt(number)) writeRecord(filer, number, cls);
 }
 
 // --- reading
@@ -91,7 +93,7 @@ void KvDbFilerController::loadClasses(KvDbDwgFiler& filer, KvUInt64 endPosition)
   }
   if (filer.tell() > endPosition || (hasHead && number < last)) throw KvError_DwgObjectImproperlyRead();
 
-  KvRxClassesDictionaryImpl& classes = KvDbDatabaseImpl::getImpl(database())->classes();
+  KvRxClassesDictionaryImpl& classes = KvDbDrawingClasses::of(database()).classes();
   KvRxClassesDictionaryImpl::State before = classes.state();
   try {
     for (const auto& [number, cls] : records) addClass(cls, number);

@@ -1,5 +1,6 @@
 // The named-object dictionary of a drawing and the standard dictionaries in it.
-#include "DbDatabaseImpl.h"
+#include "DbDrawingDictionaries.h"
+#include "DbDatabase.h"
 #include "DbDictionaryWithDefault.h"
 #include "DbNames.h"
 #include "DbPlaceHolder.h"
@@ -37,27 +38,29 @@ constexpr struct StandardDictionary {
 
 #define KV_STANDARD_DICTIONARY(Name, ...)                                                                              \
   KvDbObjectId KvDbDatabase::get##Name##DictionaryId(bool createIfNotFound) const {                                    \
-    constexpr auto kWhich = KvDbDatabaseImpl::k##Name##Dictionary;                                                     \
-    return m_pDatabaseImpl->m_standardDictionaryIds[kWhich].get(                                                       \
-        [&] { return m_pDatabaseImpl->findStandardDictionary(kWhich, createIfNotFound); });                            \
+    constexpr auto kWhich = KvDbDrawingDictionaries::k##Name##Dictionary;                                              \
+    return KvDbDrawingDictionaries::of(this).m_standardDictionaryIds[kWhich].get(                                      \
+        [&] { return KvDbDrawingDictionaries::of(this).findStandardDictionary(kWhich, createIfNotFound); });           \
   }
 #include "StandardDictionaries.def"
 KvDbObjectId KvDbDatabase::getPointCloudDictionaryId() const { return getPointCloudDictionaryId(true); }
 
-KvDbObjectId KvDbDatabase::getNamedObjectsDictionaryId() const { return m_pDatabaseImpl->m_namedObjectsDictionaryId; }
-
-void KvDbDatabaseImpl::createNamedObjectsDictionary() {
-  m_namedObjectsDictionaryId = database()->addKvDbObject(KvDbDictionary::createObject());
+KvDbObjectId KvDbDatabase::getNamedObjectsDictionaryId() const {
+  return KvDbDrawingDictionaries::of(this).m_namedObjectsDictionaryId;
 }
 
-KvDbObjectId KvDbDatabaseImpl::findStandardDictionary(StandardDictionaries which, bool createIfNotFound) {
+void KvDbDrawingDictionaries::createNamedObjectsDictionary() {
+  m_namedObjectsDictionaryId = drawing()->addKvDbObject(KvDbDictionary::createObject());
+}
+
+KvDbObjectId KvDbDrawingDictionaries::findStandardDictionary(StandardDictionaries which, bool createIfNotFound) {
   const auto& [key, create, options] = kDictionaries[which];
   if (options & kMayBeOutOfReach && m_namedObjectsDictionaryId.isErased()) return KvDbObjectId();
   const KvDbDictionaryPtr parent = KvDbObjectPtr(m_namedObjectsDictionaryId.safeOpenObject());
   const KvDbObjectId id = parent->getAt(*key);
   if (!id.isErased() || !createIfNotFound) return id;
   std::optional<KvDbUndoRecordingOff> off;
-  if (!(options & kUndoable)) off.emplace(database());
+  if (!(options & kUndoable)) off.emplace(drawing());
   if (const KvResult refused = parent->upgradeOpen(); refused != eOk)
     throw KvError_WithId(refused, m_namedObjectsDictionaryId, parent->isA()->name());
   return create(parent, *key);

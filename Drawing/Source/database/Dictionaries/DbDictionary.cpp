@@ -1,10 +1,11 @@
 #include "DbDictionary.h"
 
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
 #include "DbDictionaryImpl.h"
 #include "DbDwgClassMap.h"
 #include "DbDxfFiler.h"
 #include "KvPath.h"
+#include "DbDwgFiler.h"
 #include <algorithm>
 
 KvRxObjectPtr KvDbDictionary::pseudoConstructor() { return KvDbNewObject<KvDbDictionary>::createObject(); }
@@ -68,7 +69,7 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
   else if (object->ownerId() != objectId())
     object->setOwnerId(objectId());
   const KvDbObjectId id = object->objectId();
-  if (database()) KvDbDatabaseImpl::getImpl(database())->forceUndoOutput(true);
+  if (database()) KvDbDatabaseState::getImpl(database())->forceUndoOutput(true);
 
   const KvString key = impl->freeKey(name);
   const KvInt64 found = impl->find(key);
@@ -133,7 +134,7 @@ void KvDbDictionary::setMergeStyle(KvDb::DuplicateRecordCloning style) {
 // --- what becomes of the entries
 
 void KvDbDictionary::erased(const KvDbObject* object, bool erasing) {
-  const KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database());
+  const KvDbDatabaseState* databaseImpl = KvDbDatabaseState::getImpl(database());
   if (!erasing || object->isUndoing() || databaseImpl->isPerformingDbUndo()) return; // undo restores the entries itself
   assertNotifyEnabled();
   while (has(object->objectId())) remove(object->objectId()); // it may have several names
@@ -145,7 +146,7 @@ void KvDbDictionary::goodbye(const KvDbObject*) { assertNotifyEnabled(); }
 void KvDbDictionary::subClose() {
   KvDbObject::subClose();
   KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
-  const KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database());
+  const KvDbDatabaseState* databaseImpl = KvDbDatabaseState::getImpl(database());
   impl->m_isNewToEntries |= impl->isNewObject();
   // what changes now could not be taken back; it is done when the dictionary closes again
   if (impl->isUndoing()) return;

@@ -1,6 +1,7 @@
 // The extension dictionary of an object: named data about it, kept by whoever needs it. The object keeps the
 // dictionary's id also when the dictionary is erased, and takes it again.
-#include "DbDatabaseImpl.h"
+#include "DbDatabase.h"
+#include "Objects/DbObjectImpl.h"
 #include "DbDictionaryImpl.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"

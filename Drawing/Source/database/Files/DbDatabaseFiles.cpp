@@ -1,5 +1,6 @@
 // Reading a drawing: the file module does the work. And what a drawing itself files.
-#include "DbDatabaseImpl.h"
+#include "DbFileFacts.h"
+#include "DbDwgFiler.h"
 #include "DbIOModule.h"
 #include "KvError.h"
 #include "KvRxDynamicLinker.h"
@@ -9,6 +10,20 @@ void KvDbDatabase::readFile(KvStreamBuf* stream, const KvDbReadOptions& options)
   KvDbIOModule* const files = dynamic_cast<KvDbIOModule*>(module.get());
   if (!files) throw KvError_NotThatKindOfClass(module->isA(), nullptr);
   files->readFile(this, stream, options);
+}
+
+KvDb::SaveType KvDbDatabase::originalFileType() const { return KvDbFileFacts::of(this).m_originalFileType; }
+KvString KvDbDatabase::originalFilename() const { return KvDbFileFacts::of(this).m_originalFileName; }
+KvString KvDbDatabase::getFilename() const { return KvDbFileFacts::of(this).m_fileName; }
+
+KvDb::DwgVersion KvDbDatabase::originalFileVersion(KvDb::MaintReleaseVer* maintRelease) const {
+  if (maintRelease) *maintRelease = KvDbFileFacts::of(this).m_originalMaintRelease;
+  return KvDbFileFacts::of(this).m_originalVersion;
+}
+
+KvDb::DwgVersion KvDbDatabase::version(KvDb::MaintReleaseVer* maintRelease) const {
+  if (maintRelease) *maintRelease = KvDbFileFacts::of(this).m_maintRelease;
+  return KvDbFileFacts::of(this).m_version;
 }
 
 namespace {
@@ -26,12 +41,12 @@ void forChecksum(const KvDbDwgFiler* filer, Number16 number16, Number32 number32
 
 } // namespace
 
-void KvDbDatabaseImpl::dwgOutChecksum(KvDbDwgFiler* filer) {
+void KvDbFileFacts::dwgOutChecksum(KvDbDwgFiler* filer) {
   forChecksum(
       filer, [=] { filer->wrInt16(-1); }, [=] { filer->wrInt32(0); }, [=] { filer->wrBool(false); });
 }
 
-void KvDbDatabaseImpl::dwgInChecksum(KvDbDwgFiler* filer) {
+void KvDbFileFacts::dwgInChecksum(KvDbDwgFiler* filer) {
   try {
     forChecksum(
         filer, [=] { filer->rdInt16(); }, [=] { filer->rdInt32(); }, [=] { filer->rdBool(); });

@@ -1,6 +1,7 @@
 #include "DbHostAppServices.h"
 
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
+#include "Variables/DbDrawingSettings.h"
 #include "DbLibraryInfo.h"
 #include "DbObjectName.h"
 #include "DbPwdCacheImpl.h"
@@ -39,12 +40,11 @@ KvRxClass* KvDbHostAppServices::databaseClass() const { return KvDbDatabase::des
 KvDbDatabasePtr KvDbHostAppServices::createDatabase(bool createDefault, KvDb::MeasurementValue measurement) const {
   if (!kvSystemServices()) throw KvError(eNotInitialized);
   const KvDbDatabasePtr database = databaseClass()->create();
-  KvDbDatabaseImpl* const impl = KvDbDatabaseImpl::getImpl(database);
-  impl->m_pAppServices = const_cast<KvDbHostAppServices*>(this);
+  KvDbDatabaseState::getImpl(database)->m_pAppServices = const_cast<KvDbHostAppServices*>(this);
   if (createDefault)
     database->initialize(measurement);
   else
-    impl->setDWGCODEPAGE(kvSystemServices()->systemCodePage());
+    KvDbDrawingSettings::of(database).setDWGCODEPAGE(kvSystemServices()->systemCodePage());
   if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent()) events->fire_databaseConstructed(database);
   return database;
 }

@@ -1,7 +1,8 @@
 // The object base: counting, closing, queries and access checks.
 #include "DbObject.h"
 
-#include "DbDatabaseImpl.h"
+#include "Undo/DbTransactImpl.h"
+#include "DbMutexPool.h"
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
 #include "Gs/KvGsCache.h"
@@ -21,7 +22,7 @@ long KvDbObject::numRefs() const { return m_pImpl->m_nRefCounter; }
 [[gnu::flatten]] void KvDbObject::release() { // called as often as objects are opened
   KvDbObjectImpl* pImpl = m_pImpl;
   KV_ASSERT((pImpl->m_nRefCounter > 0));
-  const KvDbDatabaseImpl* database = pImpl->isDBRO() ? KvDbDatabaseImpl::getImpl(pImpl->m_pDatabase) : nullptr;
+  const KvDbTransactImpl* database = pImpl->isDBRO() ? KvDbTransactImpl::getImpl(pImpl->m_pDatabase) : nullptr;
   if (database && database->multiThreadedMode() != KvDb::kSTMode) [[unlikely]]
     KvDbObjectImpl::releaseAmongThreads(this);
   else
@@ -30,7 +31,7 @@ long KvDbObject::numRefs() const { return m_pImpl->m_nRefCounter; }
 
 void KvDbObjectImpl::releaseAmongThreads(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
-  const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(impl->m_pDatabase);
+  const KvDbTransactImpl* database = KvDbTransactImpl::getImpl(impl->m_pDatabase);
   if (database->multiThreadedMode() == KvDb::kMTRendering) {
     KvDbStubMutexLock lock(impl->m_id, impl->m_pDatabase);
     releaseObject(object);
@@ -65,7 +66,7 @@ inline void KvDbObjectImpl::releaseObject(KvDbObject* object) {
 inline void KvDbObjectImpl::downgrade(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->isDBRO() || object == impl->m_pDatabase) return;
-  KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(impl->m_pDatabase), [object] {
+  KvDbTransactImpl::callHost(KvDbTransactImpl::getImpl(impl->m_pDatabase), [object] {
     KvRxOverrule* overrule =
         KvRxOverrule::isOverruling() ? KvRxOverrule::first(object, KvRx::kObjectOverrule) : nullptr;
     if (overrule)
@@ -103,7 +104,7 @@ void KvDbObjectImpl::destroyObject(KvDbObject* object) {
 void KvDbObjectImpl::endWriting(KvDbObject* object) {
   KvDbObjectImpl* pImpl = object->m_pImpl;
   const KvDbDatabasePtr database(pImpl->m_pDatabase); // a reactor may let the drawing go
-  KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
+  KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database);
   if (!databaseImpl || databaseImpl->isDatabaseDestroying()) return;
   object->xmitPropagateModify();
   if (!pImpl->isDBRO()) return;

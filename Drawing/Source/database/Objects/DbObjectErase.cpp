@@ -1,5 +1,6 @@
 // Erasing, and changing which object stands behind an id.
-#include "DbDatabaseImpl.h"
+#include "Undo/DbTransactImpl.h"
+#include "DbDatabaseReactors.h"
 #include "DbClassList.h"
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
@@ -22,10 +23,10 @@ KvResult KvDbObject::erase(bool erasing) {
   if (!isDBRO()) return eNoDatabase;
   if (isErased() == erasing) return eOk;
   KvDbDatabase* database = m_pImpl->m_pDatabase;
-  KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
+  KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database);
   KvRxOverrule* overrule = this == database ? nullptr : KvRxOverrule::first(this, KvRx::kObjectOverrule);
   KvResult refused = eOk;
-  KvDbDatabaseImpl::callHost(databaseImpl, [&] {
+  KvDbTransactImpl::callHost(databaseImpl, [&] {
     refused = overrule ? static_cast<KvDbObjectOverrule*>(overrule)->erase(this, erasing) : subErase(erasing);
   });
   if (refused != eOk && !databaseImpl->isOnWayBack()) return refused;
@@ -87,7 +88,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   }
   kvDbTrackClass(oldImpl->m_pDatabase, newObject);
   const KvDbObjectPtr keepOld(oldObject);
-  KvDbDatabaseImpl::getImpl(oldImpl->m_pDatabase)->forceUndoOutput(true);
+  KvDbTransactImpl::getImpl(oldImpl->m_pDatabase)->forceUndoOutput(true);
   oldObject->assertWriteEnabled(false, true);
   if (KvDbDwgFiler* undo = oldObject->undoFiler()) wrHandOverUndo(undo, oldObject);
   oldObject->subHandOverTo(newObject);
@@ -137,7 +138,7 @@ void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool sw
   subSwapIdWith(otherId, swapXData, swapExtDict);
 
   const KvDbObjectPtr kept(this);
-  KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
+  KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database);
   // under its present id
   if (KvDbUndoFilerImpl* existing = databaseImpl->existingUndoFiler()) existing->commitDiff(other);
   databaseImpl->forceUndoOutput(true);
@@ -147,7 +148,7 @@ void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool sw
   other->m_pImpl->setModified(true);
   KvDbObjectImpl::exchangeIds(this, other, swapXData, swapExtDict);
   for (KvDbObject* object : {this, other.get()}) object->m_pImpl->setTransSavedIn(-1); // images bear the other id
-  if (databaseImpl->numActiveTransactions() > 0) KvDbDatabaseImpl::fire_objectIdSwapped(this, other, database);
+  if (databaseImpl->numActiveTransactions() > 0) KvDbDatabaseReactors::fire_objectIdSwapped(this, other, database);
 }
 
 void KvDbObjectImpl::exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, bool swapExtDict) {

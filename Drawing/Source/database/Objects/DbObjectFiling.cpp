@@ -1,5 +1,5 @@
 // How an object files what every object has: owner, reactors, extension dictionary.
-#include "DbDatabaseImpl.h"
+#include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbHostAppServices.h"

@@ -1,6 +1,6 @@
 #include "DbObjectImpl.h"
 
-#include "DbDatabaseImpl.h"
+#include "DbDatabase.h"
 #include "Gs/KvGsCache.h"
 #include "XData/XDataBase.h"
 

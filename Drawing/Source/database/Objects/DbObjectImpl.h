@@ -275,7 +275,7 @@ private:
 
   friend class KvDbObject;
   friend class KvDbDatabase;
-  friend class KvDbDatabaseImpl;
+  friend class KvDbTransactImpl;
   friend class KvDbStubExt;
   friend class KvDbObjectReactor;
 };

@@ -1,5 +1,6 @@
 // Opening objects by their ids.
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
+#include "DbMutexPool.h"
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
 #include "DbRoot/KvErrorWithId.h"
@@ -19,7 +20,7 @@ KvRxOverrule* overruleOf(KvDbObject* object) {
 inline KvResult KvDbObjectImpl::openLoaded(KvDbObject* object, KvDbObjectPtr& result, KvDb::OpenMode mode,
                                            bool isErased) {
   KvDbObjectImpl* impl = object->m_pImpl;
-  const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(impl->m_pDatabase);
+  const KvDbDatabaseState* database = KvDbDatabaseState::getImpl(impl->m_pDatabase);
   const bool canRefuse = !database || !database->isOnWayBack();
   const KvUInt32 before = impl->getFlags(~0u);
   if (before & kOpenMarks && mode != KvDb::kForRead && canRefuse) {
@@ -40,7 +41,7 @@ inline KvResult KvDbObjectImpl::openLoaded(KvDbObject* object, KvDbObjectPtr& re
   };
   try {
     KvResult refused = eOk;
-    KvDbDatabaseImpl::callHost(database, [&] {
+    KvDbDatabaseState::callHost(database, [&] {
       KvRxOverrule* overrule = KvRxOverrule::isOverruling() ? overruleOf(object) : nullptr;
       refused = overrule ? static_cast<KvDbObjectOverrule*>(overrule)->open(object, mode) : object->subOpen(mode);
     });
@@ -104,7 +105,7 @@ KvDbObjectId KvDbObjectId::forwardedForOpening() const {
   constexpr int kLongestChain = 1000;
   KvDbObjectId id = *this;
   for (int steps = 0; id.m_pStub && id.m_pStub->flags(kRedirected); ++steps) {
-    const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(id.originalDatabase());
+    const KvDbDatabaseState* database = KvDbDatabaseState::getImpl(id.originalDatabase());
     const KvDbObjectId target = id.redirected();
     if (target.m_pStub == id.m_pStub || (database && database->isPerformingDbUndo())) break;
     if (steps == kLongestChain) return *this;
@@ -118,7 +119,7 @@ KvDbObjectId KvDbObjectId::forwardedForOpening() const {
     const KvDbStubExt* stub = static_cast<KvDbStubExt*>(m_pStub);
     KvRxObject* object = stub->getObjectPtr();
     const bool usual = object && !stub->flags(kRedirected | kErasedMask | kResolverMask);
-    const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(static_cast<KvDbDatabase*>(stub->baseDatabase()));
+    const KvDbDatabaseState* database = KvDbDatabaseState::getImpl(static_cast<KvDbDatabase*>(stub->baseDatabase()));
     if (usual && database && database->multiThreadedMode() == KvDb::kSTMode) {
       // Objects made one after the other mostly lie so in memory and are opened so: fetch what comes soon.
       __builtin_prefetch(reinterpret_cast<const char*>(object) + 256);
@@ -142,7 +143,7 @@ KvDbObjectId KvDbObjectId::forwardedForOpening() const {
   }
   KvDbStubExt* stub = static_cast<KvDbStubExt*>(m_pStub);
   KvDbDatabase* database = originalDatabase();
-  const KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(database);
+  const KvDbDatabaseState* databaseImpl = KvDbDatabaseState::getImpl(database);
   const KvDb::MultiThreadedMode threads = databaseImpl ? databaseImpl->multiThreadedMode() : KvDb::kSTMode;
   if (threads == KvDb::kSTMode || (threads == KvDb::kMTLoading && !databaseImpl->isMTLoading()))
     return KvDbObjectImpl::openStub(stub, result, mode, openErased);

@@ -1,8 +1,10 @@
 // Reactors of objects: the two lists, and the notices that go to them.
 #include "DbObjectReactor.h"
 
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
+#include "DbDatabaseReactors.h"
 #include "DbObjectImpl.h"
+#include "DbDwgFiler.h"
 
 KV_NO_CONS_DEFINE_MEMBERS(KvDbObjectReactor, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbEvalWatcherPE, KvRxObject);
@@ -95,7 +97,7 @@ template<class Tell> void KvDbObjectImpl::tellTransient(const KvDbObject* object
   const auto snapshot = impl->m_transientReactors;
   for (const KvSmartPtr<KvDbObjectReactor>& reactor : snapshot)
     if (std::as_const(impl->m_transientReactors).contains(reactor))
-      KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(impl->database()), [&] { tell(reactor.get()); });
+      KvDbDatabaseState::callHost(KvDbDatabaseState::getImpl(impl->database()), [&] { tell(reactor.get()); });
 }
 
 template<class Tell> void KvDbObjectImpl::tellPersistent(const KvDbObject* object, Tell tell) {
@@ -107,7 +109,7 @@ template<class Tell> void KvDbObjectImpl::tellPersistent(const KvDbObject* objec
     if (id == impl->m_id) continue;
     KvDbObjectPtr reactor;
     if (id.openObject(reactor, KvDb::kForNotify, true) != eOk) continue;
-    KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(impl->database()), [&] { tell(reactor.get()); });
+    KvDbDatabaseState::callHost(KvDbDatabaseState::getImpl(impl->database()), [&] { tell(reactor.get()); });
     reactor->m_pImpl->setNotifyEnabled(false);
   }
 }
@@ -141,7 +143,7 @@ void KvDbObjectImpl::announceFirstChange(KvDbObject* object) {
   const AnnouncingMark mark(impl);
   impl->setModified(true);
   fire_openedForModify(object);
-  KvDbDatabaseImpl::fire_objectOpenedForModify(database, object);
+  KvDbDatabaseReactors::fire_objectOpenedForModify(database, object);
 }
 
 // --- what an object sends when it closes, in this order
@@ -157,8 +159,8 @@ void KvDbObject::xmitPropagateModify() const {
 
   if (impl->isNewObject()) {
     KvDbObjectImpl::fire_openedForModify(this);
-    KvDbDatabaseImpl::fire_objectOpenedForModify(database, this);
-    KvDbDatabaseImpl::fire_objectAppended(database, this);
+    KvDbDatabaseReactors::fire_objectOpenedForModify(database, this);
+    KvDbDatabaseReactors::fire_objectAppended(database, this);
   }
   if (impl->isModifiedGraphics()) KvDbObjectImpl::fire_modifiedGraphics(this);
   if (impl->isUndoing()) KvDbObjectImpl::tellUndone(this);
@@ -169,15 +171,15 @@ void KvDbObject::xmitPropagateModify() const {
     if (impl->isDBRO()) impl->m_id->setFlags(kObjectModified, kObjectModified);
   }
   if (eraseChanged)
-    KvDbDatabaseImpl::fire_objectErased(database, this, impl->isErasedAtOpening());
+    KvDbDatabaseReactors::fire_objectErased(database, this, impl->isErasedAtOpening());
   else
-    KvDbDatabaseImpl::fire_objectModified(database, this);
+    KvDbDatabaseReactors::fire_objectModified(database, this);
   if (!impl->isUndoing()) {
     KvDbObjectPtr owner;
     if (impl->ownerId().openObject(owner, KvDb::kForWrite) == eOk) owner->recvPropagateModify(this);
   }
   if (KvDbObjectImpl::tellErased(this)) // by one of those who have just heard
-    KvDbDatabaseImpl::fire_objectErased(database, this, impl->isErasedAtOpening());
+    KvDbDatabaseReactors::fire_objectErased(database, this, impl->isErasedAtOpening());
   KvDbObjectImpl::fire_objectClosed(this);
   if (!impl->isDBRO()) return; // one of them gave its place to another object
 
@@ -203,10 +205,10 @@ void KvDbObjectImpl::tellUndone(const KvDbObject* object) {
   if (!impl->isUndoAppend()) return;
   if (impl->m_id.isErased()) {
     fire_unappended(object);
-    KvDbDatabaseImpl::fire_objectUnAppended(impl->m_pDatabase, object);
+    KvDbDatabaseReactors::fire_objectUnAppended(impl->m_pDatabase, object);
   } else {
     fire_reappended(object);
-    KvDbDatabaseImpl::fire_objectReAppended(impl->m_pDatabase, object);
+    KvDbDatabaseReactors::fire_objectReAppended(impl->m_pDatabase, object);
   }
   impl->setUndoAppend(false);
 }

@@ -1,7 +1,9 @@
 // Partial undo records of the object base.
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
 #include "DbObjectImpl.h"
 #include "DbRoot/KvErrorWithId.h"
+#include "DbCopyFiler.h"
+#include "DbUndoFiler.h"
 #include <map>
 
 void KvDbObjectImpl::disableUndoRecording(bool disable) {
@@ -98,7 +100,7 @@ void KvDbObjectImpl::undoXlateIds(KvDbObject* object, KvDbDwgFiler* filer) {
   KvDbUndoXlateFiler translator;
   translator.setDatabase(m_pDatabase);
   for (KvDbObjectId from; !(from = filer->rdSoftPointerId()).isNull();) translator.ids[from] = filer->rdSoftPointerId();
-  KvDbDatabaseImpl::getImpl(m_pDatabase)->forceUndoOutput(true);
+  KvDbDatabaseState::getImpl(m_pDatabase)->forceUndoOutput(true);
   object->assertWriteEnabled(false, true);
   if (KvDbDwgFiler* redo = object->undoFiler()) {
     wrUndoHead(redo, kUndoXlateIds);

@@ -1,10 +1,10 @@
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
 
 // The reading thread marks the stub, takes the resolver out, sets the object and removes the mark, in this order: when
 // the mark is gone the object has come.
 bool KvDbStubExt::isArriving() const {
   if (!flags(kObjectLoading) && !getObjectPtr()) return false;
-  const KvDbDatabaseImpl* database = KvDbDatabaseImpl::getImpl(static_cast<KvDbDatabase*>(baseDatabase()));
+  const KvDbDatabaseState* database = KvDbDatabaseState::getImpl(static_cast<KvDbDatabase*>(baseDatabase()));
   return database && database->isMTLoading();
 }
 

@@ -1,6 +1,6 @@
 #include "DbTextStyleTableRecord.h"
 
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
 #include "DbDwgClassMap.h"
 #include "DbHostAppServices.h"
 #include "DbNames.h"
@@ -8,6 +8,7 @@
 #include "Gi/KvGiTextStyleTraits.h"
 #include "KvPath.h"
 #include "ResBuf.h"
+#include "DbMutexPool.h"
 
 using Impl = KvDbTextStyleTableRecordImpl;
 
@@ -145,7 +146,7 @@ int KvDbTextStyleTableRecordImpl::verifyName(const KvString& name, bool) const {
 void KvDbTextStyleTableRecord::subClose() {
   Impl* impl = Impl::getImpl(this);
   const KvDbDatabase* drawing = database();
-  const bool isLoading = !drawing || KvDbDatabaseImpl::getImpl(drawing)->isDatabaseLoading();
+  const bool isLoading = !drawing || KvDbDatabaseState::getImpl(drawing)->isDatabaseLoading();
   if (!isLoading && isNewObject() && !isUndoing() && !isErased()) impl->m_priorSize = drawing->getTEXTSIZE();
   if (isModified()) impl->setPreLoaded(false);
   KvDbSymbolTableRecord::subClose();

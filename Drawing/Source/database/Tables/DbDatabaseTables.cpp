@@ -1,5 +1,6 @@
 // The symbol tables of a drawing.
-#include "DbDatabaseImpl.h"
+#include "DbDrawingTables.h"
+#include "DbDatabase.h"
 #include "DbSymUtl.h"
 #include "DbLayerTable.h"
 #include "DbLinetypeTable.h"
@@ -8,11 +9,11 @@
 #include "DbTextStyleTable.h"
 
 #define KV_SYMBOL_TABLE(Class, getter, id)                                                                             \
-  KvDbObjectId KvDbDatabase::getter() const { return m_pDatabaseImpl->m_##id; }
+  KvDbObjectId KvDbDatabase::getter() const { return KvDbDrawingTables::of(this).m_##id; }
 #include "SymbolTables.def"
 
-void KvDbDatabaseImpl::createTables() {
-#define KV_SYMBOL_TABLE(Class, getter, id) m_##id = database()->addKvDbObject(Class::createObject());
+void KvDbDrawingTables::createTables() {
+#define KV_SYMBOL_TABLE(Class, getter, id) m_##id = drawing()->addKvDbObject(Class::createObject());
 #include "SymbolTables.def"
 }
 
@@ -26,7 +27,8 @@ KvDbLinetypeTablePtr linetypes(const KvDbDatabase* database) {
 } // namespace
 
 KvDbObjectId KvDbDatabase::getLayerZeroId() const {
-  return m_pDatabaseImpl->m_layerZeroId.get([this] { return KvDbSymUtil::getLayerId(layerZeroNameStr, this); });
+  return KvDbDrawingTables::of(this).m_layerZeroId.get(
+      [this] { return KvDbSymUtil::getLayerId(layerZeroNameStr, this); });
 }
 
 KvDbObjectId KvDbDatabase::getLinetypeByBlockId() const {
@@ -38,7 +40,7 @@ KvDbObjectId KvDbDatabase::getLinetypeByLayerId() const {
   return table.isNull() ? KvDbObjectId() : table->getLinetypeByLayerId();
 }
 KvDbObjectId KvDbDatabase::getLinetypeContinuousId() const {
-  return m_pDatabaseImpl->m_linetypeContinuousId.get([this] {
+  return KvDbDrawingTables::of(this).m_linetypeContinuousId.get([this] {
     const KvDbLinetypeTablePtr table = linetypes(this);
     return table.isNull() ? KvDbObjectId() : table->getAt(linetypeContinuousNameStr);
   });
@@ -51,7 +53,7 @@ KvDbObjectId KvDbDatabase::getTextStyleStandardId() const {
 }
 
 KvDbObjectId KvDbDatabase::getRegAppAcadId() const {
-  return m_pDatabaseImpl->m_regAppAcadId.get(
+  return KvDbDrawingTables::of(this).m_regAppAcadId.get(
       [this] { return KvDbSymbolTablePtr(getRegAppTableId().safeOpenObject())->getAt(regAppAcadName); });
 }
 
@@ -59,11 +61,11 @@ bool KvDbDatabase::newRegApp(const KvString& name) {
   if (!KvDbSymUtil::getRegAppId(name, this).isNull()) return false;
   const KvDbRegAppTableRecordPtr checked = KvDbRegAppTableRecord::createObject();
   checked->setName(name);
-  return m_pDatabaseImpl->addRegApp(checked->getName());
+  return KvDbDrawingTables::of(this).addRegApp(checked->getName());
 }
 
-bool KvDbDatabaseImpl::addRegApp(const KvString& name) {
-  if (!KvDbSymUtil::getRegAppId(name, database()).isNull()) return false;
+bool KvDbDrawingTables::addRegApp(const KvString& name) {
+  if (!KvDbSymUtil::getRegAppId(name, drawing()).isNull()) return false;
   const KvDbRegAppTableRecordPtr record = KvDbRegAppTableRecord::createObject();
   KvDbSymbolTableRecordImpl::getImpl(record)->setKeyName(name);
   KvDbSymbolTablePtr(KvDbObjectId(m_regAppTableId).safeOpenObject(KvDb::kForWrite))->add(record);

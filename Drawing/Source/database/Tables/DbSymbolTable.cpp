@@ -1,6 +1,7 @@
 #include "DbSymbolTable.h"
 
-#include "DbDatabaseImpl.h"
+#include "DbDatabase.h"
+#include "Objects/DbObjectImpl.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecord.h"
 

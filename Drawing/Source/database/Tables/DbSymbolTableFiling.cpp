@@ -1,11 +1,13 @@
 // How a symbol table is filed. Binary: the list of its records. DXF: a head, all records, an end.
-#include "DbDatabaseImpl.h"
+#include "DbDatabase.h"
+#include "Objects/DbObjectImpl.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbHostAppServices.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecord.h"
 #include "Host/HostReports.h"
+#include "DbFilerController.h"
 #include <algorithm>
 #include <limits>
 

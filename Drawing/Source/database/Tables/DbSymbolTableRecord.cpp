@@ -1,6 +1,6 @@
 #include "DbSymbolTableRecord.h"
 
-#include "DbDatabaseImpl.h"
+#include "DbDatabaseState.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbSymbolTableImpl.h"
@@ -41,7 +41,7 @@ void KvDbSymbolTableRecordImpl::setName(const KvString& name) {
   if (name == m_Name) return;
   const KvDbObjectId owner = ownerId();
   if (!owner.isValid()) return setKeyName(name);
-  if (isUndoing() || KvDbDatabaseImpl::getImpl(owner.database())->isPerformingDbUndo()) return restoreName(name);
+  if (isUndoing() || KvDbDatabaseState::getImpl(owner.database())->isPerformingDbUndo()) return restoreName(name);
   if (name.isEmpty()) throw KvError(eEmptyName);
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner.safeOpenObject(KvDb::kForWrite, true));
   if (table.isNull()) return setKeyName(name);

@@ -1,5 +1,6 @@
 // Checking and repairing the names of records.
-#include "DbDatabaseImpl.h"
+#include "DbDrawingTables.h"
+#include "DbDatabase.h"
 #include "DbHostAppServices.h"
 #include "DbSymUtl.h"
 #include "SymbolNameRules.h"
@@ -17,7 +18,7 @@ KvString prefix(const KvDbDatabase* database) {
   KvDbHostAppServices* services = database->appServices();
   const KvString text = services ? services->formatMessage(550) : KvString(L"$QX_SYMUTILREPAIR_GENERATED");
   KvString number;
-  number.format(L"(%u)_", KvDbDatabaseImpl::getImpl(database)->nextRepairNumber());
+  number.format(L"(%u)_", KvDbDrawingTables::of(database).nextRepairNumber());
   return text + number;
 }
 

@@ -24,14 +24,14 @@ enum RecordCode : KvInt16 {
 #define KV_SET_UCS(function, UCS, code)                                                                                \
   bool function(KvDbDatabase* database, const KvGePoint3d& origin, const KvGeVector3d& xAxis,                          \
                 const KvGeVector3d& yAxis, const KvDbObjectId& ucsName, int orthoView) {                               \
-    KvDbDatabaseImpl* impl = KvDbDatabaseImpl::getImpl(database);                                                      \
+    KvDbDrawingSettings* impl = &KvDbDrawingSettings::of(database);                                                    \
     if (impl->get##UCS##ORG().isEqualTo(origin) && impl->get##UCS##XDIR().isEqualTo(xAxis) &&                          \
         impl->get##UCS##YDIR().isEqualTo(yAxis) && impl->get##UCS##NAME() == ucsName &&                                \
         impl->get##UCS##ORTHOVIEW() == orthoView)                                                                      \
       return false;                                                                                                    \
-    KvDbDatabaseImpl::fire_headerSysVarWillChange(database, L"" #UCS);                                                 \
+    KvDbDatabaseReactors::fire_headerSysVarWillChange(database, L"" #UCS);                                             \
     tellApplication(database, L"" #UCS, &KvRxEventImpl::fire_sysVarWillChange);                                        \
-    if (KvDbDwgFiler* undo = impl->writeUndoHead(code)) {                                                              \
+    if (KvDbDwgFiler* undo = KvDbTransactImpl::getImpl(database)->writeUndoHead(code)) {                               \
       undo->wrPoint3d(impl->get##UCS##ORG());                                                                          \
       undo->wrVector3d(impl->get##UCS##XDIR());                                                                        \
       undo->wrVector3d(impl->get##UCS##YDIR());                                                                        \
@@ -43,7 +43,7 @@ enum RecordCode : KvInt16 {
     impl->set##UCS##YDIR(yAxis);                                                                                       \
     impl->set##UCS##NAME(ucsName);                                                                                     \
     impl->set##UCS##ORTHOVIEW(static_cast<KvInt16>(orthoView));                                                        \
-    KvDbDatabaseImpl::fire_headerSysVarChanged(database, L"" #UCS);                                                    \
+    KvDbDatabaseReactors::fire_headerSysVarChanged(database, L"" #UCS);                                                \
     tellApplication(database, L"" #UCS, &KvRxEventImpl::fire_sysVarChanged);                                           \
     return true;                                                                                                       \
   }
@@ -55,7 +55,7 @@ KV_SET_UCS(kvdbSetPaperUcsHeaderVars, PUCS, kPaperUcs)
 
 void kvdbWriteSysVarGroupUndo(KvDbDatabase* database, const KvString& name, bool before) {
   if (KvDbDwgFiler* undo =
-          KvDbDatabaseImpl::getImpl(database)->writeUndoHead(before ? kGroupWillChange : kGroupChanged))
+          KvDbTransactImpl::getImpl(database)->writeUndoHead(before ? kGroupWillChange : kGroupChanged))
     undo->wrString(name);
 }
 
@@ -64,7 +64,7 @@ void kvdbWriteSysVarGroupUndo(KvDbDatabase* database, const KvString& name, bool
 namespace {
 
 void writeRedirection(KvDbDatabase* database, KvInt16 code, const KvDbObjectId& id) {
-  KvDbDwgFiler* undo = KvDbDatabaseImpl::getImpl(database)->writeUndoHead(code);
+  KvDbDwgFiler* undo = KvDbTransactImpl::getImpl(database)->writeUndoHead(code);
   if (!undo) return;
   undo->wrSoftPointerId(id);
   undo->wrSoftPointerId(static_cast<KvDbStub*>(id->getData(kRedirectionData)));
@@ -94,7 +94,7 @@ void kvdbWriteRedirectionRemovedUndo(KvDbDatabase* database, const KvDbObjectId&
 
 void kvdbWriteDimVarsUndoRecord(KvDbDatabase* database, KvResBufPtr chain) {
   KV_ASSERT(!chain.isNull());
-  KvDbDwgFiler* undo = KvDbDatabaseImpl::getImpl(database)->writeUndoHead(kDimensionVariables);
+  KvDbDwgFiler* undo = KvDbTransactImpl::getImpl(database)->writeUndoHead(kDimensionVariables);
   for (KvResBufPtr item = undo ? chain : nullptr; !item.isNull(); item = item->next())
     kvdbDwgOutResBufChain(undo, item);
 }
@@ -109,7 +109,7 @@ KvResBufPtr readGroupCode(KvDbDwgFiler* filer) {
 }
 
 void replayDimensionVariables(KvDbDatabase* database, KvDbDwgFiler* filer) {
-  KvDimensionInfo* variables = KvDbDatabaseImpl::getImpl(database);
+  KvDimensionInfo* variables = &KvDbDrawingSettings::of(database);
   const KvResBufPtr reverse = readGroupCode(filer);
   for (KvResBufPtr last = reverse; last->getInt16() != 0;) {
     const KvInt16 code = last->getInt16();
@@ -130,7 +130,7 @@ namespace {
 
 template<class T, class Write>
 void changeNamed(KvDbDatabase* database, const KvString& name, KvInt16 code, T& stored, T value, Write write) {
-  if (KvDbDwgFiler* undo = KvDbDatabaseImpl::getImpl(database)->writeUndoHead(code)) write(undo, stored);
+  if (KvDbDwgFiler* undo = KvDbTransactImpl::getImpl(database)->writeUndoHead(code)) write(undo, stored);
   tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
   stored = std::move(value);
   tellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged);
@@ -139,13 +139,13 @@ void changeNamed(KvDbDatabase* database, const KvString& name, KvInt16 code, T& 
 } // namespace
 
 void kvdbSetUserText(KvDbDatabase* database, int number, KvString text) {
-  KvString& stored = KvDbDatabaseImpl::getImpl(database)->userText(number);
+  KvString& stored = KvDbDrawingSettings::of(database).userText(number);
   changeNamed(database, KvString().format(L"*USERS%d", number), static_cast<KvInt16>(kUserTexts + number - 1), stored,
               std::move(text), [](KvDbDwgFiler* undo, const KvString& old) { undo->wrString(old); });
 }
 
 void kvdbSetBindType(KvDbDatabase* database, KvInt16 type) {
-  changeNamed(database, L"BINDTYPE", kBindType, KvDbDatabaseImpl::getImpl(database)->bindType(), type,
+  changeNamed(database, L"BINDTYPE", kBindType, KvDbDrawingSettings::of(database).bindType(), type,
               [](KvDbDwgFiler* undo, KvInt16 old) { undo->wrInt16(old); });
 }
 

@@ -1,40 +1,42 @@
 // Undo and redo as a host calls them.
-#include "DbDatabaseImpl.h"
+#include "Undo/DbTransactImpl.h"
+#include "DbDatabaseReactors.h"
 #include "DatabaseRecords.h"
 #include "Gs/KvGsCache.h"
 #include "Variables/VariableChange.h"
 
 // --- where changes are recorded
 
-KvDbUndoFilerImpl* KvDbDatabaseImpl::getDbUndoFiler(KvDbDatabase* database, bool create) {
-  KvDbDatabaseImpl* impl = getImpl(database);
+KvDbUndoFilerImpl* KvDbTransactImpl::getDbUndoFiler(KvDbDatabase* database, bool create) {
+  KvDbTransactImpl* impl = getImpl(database);
   if (impl->isUndoRecordingDisabled()) return nullptr;
   if (impl->m_pUndoFiler.isNull() && create) impl->m_pUndoFiler = KvDbUndoFilerImpl::newUndoFiler(database);
   return impl->m_pUndoFiler;
 }
 
 KvDbDwgFiler* KvDbDatabase::undoFiler() {
-  return m_pDatabaseImpl->isUndoFilerEnabled() ? KvDbDatabaseImpl::getDbUndoFiler(this, false) : nullptr;
+  return KvDbTransactImpl::getImpl(this)->isUndoFilerEnabled() ? KvDbTransactImpl::getDbUndoFiler(this, false)
+                                                               : nullptr;
 }
 
 const KvDbUndoController* kvdbGetUndoController(KvDbDatabase* database) {
-  const KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getDbUndoFiler(database, false);
+  const KvDbUndoFilerImpl* undo = KvDbTransactImpl::getDbUndoFiler(database, false);
   return undo ? undo->undoController() : nullptr;
 }
 
 void KvDbDatabase::startUndoRecord() {
-  if (numActiveTransactions() > 0 || m_pDatabaseImpl->isPerformingDbUndo()) return;
-  m_pDatabaseImpl->m_hasHostSteps = true;
-  if (KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getDbUndoFiler(this, true)) undo->beginStep();
+  if (numActiveTransactions() > 0 || KvDbTransactImpl::getImpl(this)->isPerformingDbUndo()) return;
+  KvDbTransactImpl::getImpl(this)->m_hasHostSteps = true;
+  if (KvDbUndoFilerImpl* undo = KvDbTransactImpl::getDbUndoFiler(this, true)) undo->beginStep();
 }
 
 // --- steps back and forth
 
 // While one lives, objects know that their changes are undo or redo, and these are recorded in `recorder`, even when
 // the drawing records nothing at the moment: a failure must find its way back.
-class KvDbDatabaseImpl::Replay {
+class KvDbTransactImpl::Replay {
 public:
-  Replay(KvDbDatabaseImpl* impl, KvDbUndoFilerImpl* replayed, const KvSmartPtr<KvDbUndoFilerImpl>& recorder)
+  Replay(KvDbTransactImpl* impl, KvDbUndoFilerImpl* replayed, const KvSmartPtr<KvDbUndoFilerImpl>& recorder)
       : m_pImpl(impl), m_pOwnFiler(impl->m_pUndoFiler), m_disabled(impl->m_undoRecordingDisabled) {
     impl->m_pReplayedFiler = replayed;
     impl->m_pUndoFiler = recorder;
@@ -53,12 +55,12 @@ public:
   Replay& operator=(const Replay&) = delete;
 
 private:
-  KvDbDatabaseImpl* m_pImpl;
+  KvDbTransactImpl* m_pImpl;
   KvSmartPtr<KvDbUndoFilerImpl> m_pOwnFiler;
   KvInt32 m_disabled;
 };
 
-std::exception_ptr KvDbDatabaseImpl::rollBack(KvInt64 from) {
+std::exception_ptr KvDbTransactImpl::rollBack(KvInt64 from) {
   if (m_pUndoFiler.isNull()) return nullptr;
   const WayBack wayBack(this);
   const KvDbUndoRecordingOff off(database());
@@ -66,7 +68,7 @@ std::exception_ptr KvDbDatabaseImpl::rollBack(KvInt64 from) {
 }
 
 // Changes the drawing in a step of its own, or answers what was thrown and leaves it as it was.
-template<class Work> std::exception_ptr KvDbDatabaseImpl::recordStep(Work work) {
+template<class Work> std::exception_ptr KvDbTransactImpl::recordStep(Work work) {
   const bool wasStepOpen = m_pUndoFiler->isStepOpen();
   KvInt64 start = -1;
   try {
@@ -85,16 +87,16 @@ template<class Work> std::exception_ptr KvDbDatabaseImpl::recordStep(Work work) 
 }
 
 void KvDbDatabase::undo() {
-  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
   const KvSmartPtr<KvDbUndoFilerImpl> undo = impl->m_pUndoFiler;
   if (undo.isNull() || !undo->hasData()) throw KvError(eNothingToUndo);
-  KvDbDatabaseImpl::fire_undoStarted(this, false);
+  KvDbDatabaseReactors::fire_undoStarted(this, false);
   KvSmartPtr<KvDbUndoFilerImpl> redo = undo->redoFiler;
   if (redo.isNull()) redo = KvDbUndoFilerImpl::newUndoFiler(this, KvDbUndoFilerImpl::kRedo);
   std::exception_ptr thrown;
   {
-    const KvDbDatabaseImpl::Replay replay(impl, undo, redo);
+    const KvDbTransactImpl::Replay replay(impl, undo, redo);
     thrown = impl->recordStep([&] { undo->undoStep(); });
   }
   if (!thrown) undo->redoFiler = impl->isUndoRecordingDisabled() ? nullptr : redo;
@@ -102,13 +104,13 @@ void KvDbDatabase::undo() {
 }
 
 void KvDbDatabase::redo() {
-  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (!hasRedo() || numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
   const KvSmartPtr<KvDbUndoFilerImpl> undo = impl->m_pUndoFiler, redo = undo->redoFiler;
-  KvDbDatabaseImpl::fire_undoStarted(this, true);
+  KvDbDatabaseReactors::fire_undoStarted(this, true);
   std::exception_ptr thrown;
   {
-    const KvDbDatabaseImpl::Replay replay(impl, redo, undo);
+    const KvDbTransactImpl::Replay replay(impl, redo, undo);
     thrown = impl->recordStep([&] {
       startTransaction();
       redo->undoStep([this] { endTransaction(); });
@@ -118,11 +120,11 @@ void KvDbDatabase::redo() {
   impl->endUndo(true, thrown);
 }
 
-void KvDbDatabaseImpl::endUndo(bool redo, const std::exception_ptr& thrown) {
-  if (!thrown) return fire_undoEnded(database(), redo);
+void KvDbTransactImpl::endUndo(bool redo, const std::exception_ptr& thrown) {
+  if (!thrown) return KvDbDatabaseReactors::fire_undoEnded(database(), redo);
   {
     const WayBack wayBack(this); // the first exception is the one to report
-    fire_undoAborted(database(), redo);
+    KvDbDatabaseReactors::fire_undoAborted(database(), redo);
   }
   std::rethrow_exception(thrown);
 }
@@ -130,30 +132,30 @@ void KvDbDatabaseImpl::endUndo(bool redo, const std::exception_ptr& thrown) {
 // --- the history
 
 bool KvDbDatabase::hasUndo() const {
-  KvDbUndoFilerImpl* undo = m_pDatabaseImpl->recordingUndoFiler();
+  KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(this)->recordingUndoFiler();
   return undo && undo->hasData();
 }
 
 bool KvDbDatabase::hasRedo() const {
-  KvDbUndoFilerImpl* undo = m_pDatabaseImpl->recordingUndoFiler();
+  KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(this)->recordingUndoFiler();
   return undo && !undo->redoFiler.isNull() && undo->redoFiler->hasData();
 }
 
 void KvDbDatabase::clearUndo() {
-  const std::vector<KvDbDatabaseImpl::Level>& levels = m_pDatabaseImpl->m_levels;
-  if (m_pDatabaseImpl->isPerformingDbUndo()) return;
-  if (KvDbUndoFilerImpl* undo = m_pDatabaseImpl->existingUndoFiler())
+  const std::vector<KvDbTransactImpl::Level>& levels = KvDbTransactImpl::getImpl(this)->m_levels;
+  if (KvDbTransactImpl::getImpl(this)->isPerformingDbUndo()) return;
+  if (KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(this)->existingUndoFiler())
     undo->clear(levels.empty() ? -1 : levels.front().undoStart);
 }
 
 void KvDbDatabase::clearRedo() {
-  if (m_pDatabaseImpl->isPerformingDbUndo()) return;
-  if (KvDbUndoFilerImpl* undo = m_pDatabaseImpl->existingUndoFiler()) undo->redoFiler.release();
+  if (KvDbTransactImpl::getImpl(this)->isPerformingDbUndo()) return;
+  if (KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(this)->existingUndoFiler()) undo->redoFiler.release();
 }
 
 // --- marks and blocks
 
-KvDbUndoFilerImpl* KvDbDatabaseImpl::writeUndoHead(KvInt16 code) {
+KvDbUndoFilerImpl* KvDbTransactImpl::writeUndoHead(KvInt16 code) {
   database()->assertWriteEnabled(false, true);
   KvDbUndoFilerImpl* undo = isUndoFilerEnabled() ? recordingUndoFiler() : nullptr;
   if (!undo) return nullptr;
@@ -162,27 +164,28 @@ KvDbUndoFilerImpl* KvDbDatabaseImpl::writeUndoHead(KvInt16 code) {
   return undo;
 }
 
-void KvDbDatabaseImpl::writeUndoMark() {
+void KvDbTransactImpl::writeUndoMark() {
   database()->startUndoRecord();
   if (KvDbUndoFilerImpl* undo = writeUndoHead(kUndoMark)) undo->setUndoOption(KvDbUndoController::kMarker);
 }
 
 void KvDbDatabase::setUndoMark() {
-  if (numActiveTransactions() == 0 && !m_pDatabaseImpl->isPerformingDbUndo()) m_pDatabaseImpl->writeUndoMark();
+  if (numActiveTransactions() == 0 && !KvDbTransactImpl::getImpl(this)->isPerformingDbUndo())
+    KvDbTransactImpl::getImpl(this)->writeUndoMark();
 }
 
 int KvDbDatabase::getUNDOMARKS() const {
-  const KvDbUndoFilerImpl* undo = m_pDatabaseImpl->recordingUndoFiler();
+  const KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(this)->recordingUndoFiler();
   return undo ? undo->numMarks() : 0;
 }
 
 bool KvDbDatabase::hasUndoMark() const { return getUNDOMARKS() > 0; }
 
 void KvDbDatabase::undoBack() {
-  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (!hasUndo() || numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
   const struct ToMark { // replaying a mark ends it
-    KvDbDatabaseImpl* impl;
+    KvDbTransactImpl* impl;
     ~ToMark() { impl->setUndoToMark(false); }
   } toMark{impl};
   impl->setUndoToMark(true);
@@ -190,7 +193,7 @@ void KvDbDatabase::undoBack() {
   while (impl->undoToMark() && hasUndo()) undo();
 }
 
-void KvDbDatabaseImpl::writeUndoBlock(bool begin) {
+void KvDbTransactImpl::writeUndoBlock(bool begin) {
   database()->startUndoRecord();
   if (KvDbUndoFilerImpl* undo = writeUndoHead(begin ? kUndoBlockBegin : kUndoBlockEnd)) {
     undo->setUndoOption(begin ? KvDbUndoController::kBlockBegin : KvDbUndoController::kBlockEnd);
@@ -199,36 +202,36 @@ void KvDbDatabaseImpl::writeUndoBlock(bool begin) {
 }
 
 void KvDbDatabase::blockUndoRecording(bool begin) {
-  if (numActiveTransactions() > 0 || m_pDatabaseImpl->isPerformingDbUndo()) return;
+  if (numActiveTransactions() > 0 || KvDbTransactImpl::getImpl(this)->isPerformingDbUndo()) return;
   if (isUndoBlockStarted())
-    m_pDatabaseImpl->writeUndoBlock(false); // an end without a beginning would undo all there is
-  if (begin) m_pDatabaseImpl->writeUndoBlock(true);
+    KvDbTransactImpl::getImpl(this)->writeUndoBlock(false); // an end without a beginning would undo all there is
+  if (begin) KvDbTransactImpl::getImpl(this)->writeUndoBlock(true);
 }
 
-bool KvDbDatabase::isUndoBlockStarted() const { return m_pDatabaseImpl->isUndoBlockStarted(); }
+bool KvDbDatabase::isUndoBlockStarted() const { return KvDbTransactImpl::getImpl(this)->isUndoBlockStarted(); }
 
 // --- replay of the database's own records
 
 void KvDbDatabase::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
-  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   const KvInt16 code = filer->rdInt16();
   switch (code) {
-  case KvDbDatabaseImpl::kUndoBlockReopened: impl->writeUndoBlock(true); break;
-  case KvDbDatabaseImpl::kUndoMarkPassed: impl->writeUndoMark(); break;
-  case KvDbDatabaseImpl::kUndoMark:
-    impl->writeUndoHead(KvDbDatabaseImpl::kUndoMarkPassed);
+  case KvDbTransactImpl::kUndoBlockReopened: impl->writeUndoBlock(true); break;
+  case KvDbTransactImpl::kUndoMarkPassed: impl->writeUndoMark(); break;
+  case KvDbTransactImpl::kUndoMark:
+    impl->writeUndoHead(KvDbTransactImpl::kUndoMarkPassed);
     if (!impl->isUndoingBlock()) impl->setUndoToMark(false);
     break;
-  case KvDbDatabaseImpl::kUndoBlockBegin:
+  case KvDbTransactImpl::kUndoBlockBegin:
     if (!impl->isUndoingBlock()) {
-      impl->writeUndoHead(KvDbDatabaseImpl::kUndoBlockReopened);
+      impl->writeUndoHead(KvDbTransactImpl::kUndoBlockReopened);
       impl->setUndoToMark(false);
       impl->setUndoBlockStarted(false);
     }
     impl->setUndoingBlock(false);
     break;
-  case KvDbDatabaseImpl::kUndoBlockEnd: impl->setUndoingBlock(true); break;
+  case KvDbTransactImpl::kUndoBlockEnd: impl->setUndoingBlock(true); break;
   default:
     if (replayVariable(*this, code, *filer) || replayDatabaseRecord(this, code, filer)) break;
     KV_FAIL();
@@ -238,12 +241,15 @@ void KvDbDatabase::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
 
 // --- graphics
 
-void KvDbDatabase::enableGraphicsFlush(bool enable) { m_pDatabaseImpl->m_isGraphicsFlushEnabled = enable; }
+void KvDbDatabase::enableGraphicsFlush(bool enable) {
+  KvDbTransactImpl::getImpl(this)->m_isGraphicsFlushEnabled = enable;
+}
 
 void KvDbDatabase::flushGraphics() {
-  KvGsModel* model = m_pDatabaseImpl->m_isGraphicsFlushEnabled && gsNode() ? gsNode()->model() : nullptr;
+  KvGsModel* model =
+      KvDbTransactImpl::getImpl(this)->m_isGraphicsFlushEnabled && gsNode() ? gsNode()->model() : nullptr;
   if (!model || numActiveTransactions() == 0) return;
-  const std::deque<KvDbObjectPtr> objects = m_pDatabaseImpl->m_transactedObjects; // newest first
+  const std::deque<KvDbObjectPtr> objects = KvDbTransactImpl::getImpl(this)->m_transactedObjects; // newest first
   for (const KvDbObjectPtr& object : objects) {
     KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
     if (!impl->isModifiedGraphics()) continue;

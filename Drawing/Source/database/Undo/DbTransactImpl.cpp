@@ -1,5 +1,6 @@
 // The gate of every change, and transactions.
-#include "DbDatabaseImpl.h"
+#include "Undo/DbTransactImpl.h"
+#include "DbDatabaseReactors.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbTransactionReactor.h"
 #include "TransChangesFlusher.h"
@@ -14,7 +15,7 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
     throw KvError_WithId(eNotOpenForWrite, m_pImpl->m_id, isA() ? isA()->name() : KvString());
   }
   if (!m_pImpl->isDBRO()) return;
-  KvDbDatabaseImpl* databaseImpl = KvDbDatabaseImpl::getImpl(m_pImpl->m_pDatabase);
+  KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(m_pImpl->m_pDatabase);
   const bool forced = databaseImpl->isUndoOutputForced();
   databaseImpl->forceUndoOutput(false); // for this object only: reactors may change others, and writing may fail
   if (recordChange && !m_pImpl->isModifiedItself()) {
@@ -23,7 +24,7 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
   }
   const int level = databaseImpl->numActiveTransactions();
   m_pImpl->enterUndoStep(databaseImpl->undoStep());
-  KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getDbUndoFiler(m_pImpl->m_pDatabase, false);
+  KvDbUndoFilerImpl* undo = KvDbTransactImpl::getDbUndoFiler(m_pImpl->m_pDatabase, false);
   if (undo && level == 0 && !undo->hasData()) undo = nullptr; // outside transactions a step must have been opened
   if (recordChange && level != 0 && (!undo || m_pImpl->transModifiedIn() < level))
     databaseImpl->noteChange(this, undo != nullptr);
@@ -42,7 +43,7 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
   databaseImpl->forceUndoOutput(forced && due && !recordChange);
 }
 
-void KvDbDatabaseImpl::noteChange(KvDbObject* object, bool isRecorded) {
+void KvDbTransactImpl::noteChange(KvDbObject* object, bool isRecorded) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const int level = numActiveTransactions();
   if (isOnWayBack()) return; // the level is being left
@@ -59,39 +60,51 @@ void KvDbDatabaseImpl::noteChange(KvDbObject* object, bool isRecorded) {
 
 // --- transactions
 
+KvDbTransactImpl::KvDbTransactImpl() = default;
+KvDbTransactImpl::~KvDbTransactImpl() = default;
+
+void KvDbTransactImpl::dropHistory() {
+  m_levels.clear();
+  m_pChangesFlusher.reset();
+  for (const KvDbObjectPtr& object : m_transactedObjects)
+    KvDbSystemInternals::getImpl(object)->setTransactionResident(false);
+  m_transactedObjects.clear();
+  m_pUndoFiler.release();
+}
+
 void KvDbDatabase::startTransaction() {
-  KvDbDatabaseImpl::fire_transactionAboutToStart(this);
-  KvDbDatabaseImpl::getDbUndoFiler(this, true);
-  KvDbUndoFilerImpl* undo = m_pDatabaseImpl->existingUndoFiler(); // recording may be switched on later
-  if (undo && numActiveTransactions() == 0 && !m_pDatabaseImpl->m_hasHostSteps &&
-      !m_pDatabaseImpl->isPerformingDbUndo())
+  KvDbDatabaseReactors::fire_transactionAboutToStart(this);
+  KvDbTransactImpl::getDbUndoFiler(this, true);
+  KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(this)->existingUndoFiler(); // recording may be switched on later
+  if (undo && numActiveTransactions() == 0 && !KvDbTransactImpl::getImpl(this)->m_hasHostSteps &&
+      !KvDbTransactImpl::getImpl(this)->isPerformingDbUndo())
     undo->endStep();
-  m_pDatabaseImpl->m_levels.push_back({{}, undo ? undo->levelStart() : 0});
+  KvDbTransactImpl::getImpl(this)->m_levels.push_back({{}, undo ? undo->levelStart() : 0});
   try {
-    KvDbDatabaseImpl::fire_transactionStarted(this);
+    KvDbDatabaseReactors::fire_transactionStarted(this);
   } catch (...) { // to the caller it has not started
-    m_pDatabaseImpl->abortAll(numActiveTransactions() - 1);
+    KvDbTransactImpl::getImpl(this)->abortAll(numActiveTransactions() - 1);
     throw;
   }
 }
 
 // Takes open levels back until only `remaining` are left, whatever is thrown.
-void KvDbDatabaseImpl::abortAll(int remaining) {
+void KvDbTransactImpl::abortAll(int remaining) {
   while (numActiveTransactions() > remaining) try {
       database()->abortTransaction();
     } catch (...) {
     }
 }
 
-int KvDbDatabase::numActiveTransactions() { return m_pDatabaseImpl->numActiveTransactions(); }
+int KvDbDatabase::numActiveTransactions() { return KvDbTransactImpl::getImpl(this)->numActiveTransactions(); }
 
 void KvDbDatabase::endTransaction() {
-  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (impl->m_levels.empty() || impl->m_levels.back().isClosing) return KV_FAIL();
   const KvDbDatabasePtr kept(this); // a reactor may let the drawing go
   const int level = numActiveTransactions();
-  KvDbDatabaseImpl::fire_transactionAboutToEnd(this);
-  if (level == 1 && numActiveTransactions() == 1) KvDbDatabaseImpl::fire_endCalledOnOutermostTransaction(this);
+  KvDbDatabaseReactors::fire_transactionAboutToEnd(this);
+  if (level == 1 && numActiveTransactions() == 1) KvDbDatabaseReactors::fire_endCalledOnOutermostTransaction(this);
   impl->abortAll(level);                       // what reactors have started and left open
   if (numActiveTransactions() < level) return; // one of them has aborted it
   impl->m_levels.back().isClosing = true;
@@ -101,12 +114,12 @@ void KvDbDatabase::endTransaction() {
   else
     thrown = impl->releaseAllTransacted();
   impl->m_levels.pop_back();
-  KvDbDatabaseImpl::fire_transactionEnded(this);
+  KvDbDatabaseReactors::fire_transactionEnded(this);
   if (thrown) std::rethrow_exception(thrown);
 }
 
 // What was changed at this level counts as changed at the level around it.
-void KvDbDatabaseImpl::mergeIntoOuterLevel() {
+void KvDbTransactImpl::mergeIntoOuterLevel() {
   const int outer = numActiveTransactions() - 1;
   Level& outerLevel = m_levels[static_cast<size_t>(outer) - 1];
   for (const Change& change : m_levels.back().changes) {
@@ -116,7 +129,7 @@ void KvDbDatabaseImpl::mergeIntoOuterLevel() {
   outerLevel.isUnrecorded |= m_levels.back().isUnrecorded;
 }
 
-void KvDbDatabaseImpl::lowerLevel(KvDbObject* object, int outer) {
+void KvDbTransactImpl::lowerLevel(KvDbObject* object, int outer) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   if (!impl->isDBRO()) return;
   if (outer < impl->transModifiedIn()) impl->setTransModifiedIn(outer);
@@ -127,7 +140,7 @@ void KvDbDatabaseImpl::lowerLevel(KvDbObject* object, int outer) {
 
 // Closes the objects that the transactions held open, oldest first. Answers what a reactor threw: every object is let
 // go all the same.
-std::exception_ptr KvDbDatabaseImpl::releaseAllTransacted() {
+std::exception_ptr KvDbTransactImpl::releaseAllTransacted() {
   std::exception_ptr thrown;
   m_isGraphicsFlushEnabled = true;
   m_pChangesFlusher.reset();
@@ -157,7 +170,7 @@ void sendNotices(KvDbObject* object) { // and stays open for write
 }
 } // namespace
 
-void KvDbDatabaseImpl::releaseTransacted(KvDbObject* object) {
+void KvDbTransactImpl::releaseTransacted(KvDbObject* object) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   if (!impl->isDBRO() || !impl->isTransactionResident()) return;
   lowerLevel(object, 0);
@@ -167,18 +180,18 @@ void KvDbDatabaseImpl::releaseTransacted(KvDbObject* object) {
 
 // Every way out leaves the transaction closed.
 void KvDbDatabase::abortTransaction() {
-  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (impl->m_levels.empty() || impl->m_levels.back().isClosing) return KV_FAIL();
   const KvDbDatabasePtr kept(this); // a reactor may let the drawing go
   const int level = numActiveTransactions();
   impl->m_levels.back().isClosing = true;
-  KvDbDatabaseImpl::WayBack wayBack(impl);
-  KvDbDatabaseImpl::fire_transactionAboutToAbort(this);
+  KvDbTransactImpl::WayBack wayBack(impl);
+  KvDbDatabaseReactors::fire_transactionAboutToAbort(this);
   impl->abortAll(level); // what reactors have started and left open
   const std::exception_ptr failed = impl->rollBack(impl->m_levels.back().undoStart);
   impl->abortAll(level);
   const bool isWhole = !failed && !impl->m_levels.back().isUnrecorded;
-  for (const KvDbDatabaseImpl::Change& change : impl->m_levels.back().changes) {
+  for (const KvDbTransactImpl::Change& change : impl->m_levels.back().changes) {
     KvDbObjectImpl* changed = KvDbSystemInternals::getImpl(change.object);
     changed->setTransModifiedIn(change.levelBefore);
     changed->setTransSavedIn(-1); // the next change needs an image again
@@ -188,7 +201,7 @@ void KvDbDatabase::abortTransaction() {
   else if (!isWhole)
     impl->mergeIntoOuterLevel();
   impl->m_levels.pop_back();
-  KvDbDatabaseImpl::fire_transactionAborted(this);
+  KvDbDatabaseReactors::fire_transactionAborted(this);
   if (failed) std::rethrow_exception(failed);
   if (!isWhole) throw KvError(eNothingToUndo); // changes are still there, and the caller must know
   if (wayBack.thrown()) std::rethrow_exception(wayBack.thrown());
@@ -197,7 +210,7 @@ void KvDbDatabase::abortTransaction() {
 // --- notices of changes that a transaction still holds back
 
 bool KvDbDatabase::flushAllTransactedChanges() {
-  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (impl->m_levels.empty() || impl->m_transactedObjects.empty()) return false;
   if (!impl->m_pChangesFlusher)
     impl->m_pChangesFlusher = std::make_unique<TransChangesFlusher>(this, impl->m_transactedObjects);

@@ -1,5 +1,5 @@
 // The undo history: recording steps, keeping them, replaying them.
-#include "DbDatabaseImpl.h"
+#include "Undo/DbTransactImpl.h"
 #include "DbHostAppServices.h"
 #include "DbRoot/KvErrorWithId.h"
 #include <atomic>
@@ -55,7 +55,7 @@ void KvDbUndoFilerImpl::writeObjectRecord(KvDbObject* object, bool full) {
     else
       writeHead(impl->objectId(), kPartial);
   });
-  if (!KvDbDatabaseImpl::getImpl(database())->isPerformingDbUndo()) redoFiler.release(); // it led on from another state
+  if (!KvDbTransactImpl::getImpl(database())->isPerformingDbUndo()) redoFiler.release(); // it led on from another state
 }
 
 // A record without data begins the step, so that one in which nothing changed is undone as a step too.
@@ -77,7 +77,7 @@ void KvDbUndoFilerImpl::endStep() {
   dropCutRecord();
   if (isStepOpen()) finishStep();
   emptyStream();
-  KvDbDatabaseImpl::getImpl(database())->forgetSavedImages();
+  KvDbTransactImpl::getImpl(database())->forgetSavedImages();
 }
 
 void KvDbUndoFilerImpl::dropCutRecord() {
@@ -183,7 +183,7 @@ void KvDbUndoFilerImpl::clear(KvInt64 keepFrom) {
   dropCutRecord();
   if (!m_pController.isNull() && m_pController->hasData()) m_pController->clearData();
   redoFiler.release();
-  KvDbDatabaseImpl::getImpl(database())->forgetSavedImages();
+  KvDbTransactImpl::getImpl(database())->forgetSavedImages();
   if (keepFrom < 0) {
     forgetDiffs();
     return emptyStream();
@@ -212,7 +212,7 @@ void KvDbUndoFilerImpl::undoStep(const std::function<void()>& finish) {
       KvInt64 end = position();
       replayed.push_back({stream().buffer(), end, m_lastRecord, m_option});
       while (m_lastRecord >= 0) end = replayRecord(end);
-      if (!KvDbDatabaseImpl::getImpl(database())->isUndoingBlock()) break;
+      if (!KvDbTransactImpl::getImpl(database())->isUndoingBlock()) break;
       stream().setBuffer(
           newUndoStream(database())); // for the step before; this one stays until the whole block is undone
     }

@@ -1,5 +1,5 @@
 // Difference undo: the states that the undo filer keeps in memory, and the records that replace them.
-#include "DbDatabaseImpl.h"
+#include "Undo/DbTransactImpl.h"
 
 namespace {
 KvDbStub* idOf(const KvDbObject* object) { return KvDbSystemInternals::getImpl(object)->objectId(); }
@@ -60,7 +60,7 @@ void KvDbUndoFilerImpl::keepDiffBase(KvDbObject* object) {
   impl->setDiffSaved(m_role, false);
 }
 
-void KvDbDatabaseImpl::keepDiffBases(KvDbObject* object, bool isRecorded) {
+void KvDbTransactImpl::keepDiffBases(KvDbObject* object, bool isRecorded) {
   if (m_pUndoFiler.isNull()) return;
   if (!isRecorded) m_pUndoFiler->keepDiffBase(object);
   for (KvDbUndoFilerImpl* other : {m_pUndoFiler->redoFiler.get(), m_pReplayedFiler})
@@ -113,7 +113,7 @@ void KvDbUndoFilerImpl::discardChanges(KvDbObject* object) {
 }
 
 void kvdbDiscardChanges(KvDbObject* object) {
-  KvDbUndoFilerImpl* undo = KvDbDatabaseImpl::getImpl(object->database())->existingUndoFiler();
+  KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(object->database())->existingUndoFiler();
   if (!undo) return;
   const KvDbUndoRecordingOff off(object);
   undo->discardChanges(object);

@@ -6,10 +6,10 @@
 #define KV_DIM(N, T, Dxf, Check, ...)                                                                                  \
   void KvDbDatabase::setDim##N(T value) {                                                                              \
     static constexpr KvVariable variable{L"dim" #N, kUndoDim##N,                                                       \
-                                         KvDbDatabaseImpl::fire_headerSysVar_dim##N##_WillChange,                      \
-                                         KvDbDatabaseImpl::fire_headerSysVar_dim##N##_Changed};                        \
+                                         KvDbDatabaseReactors::fire_headerSysVar_dim##N##_WillChange,                  \
+                                         KvDbDatabaseReactors::fire_headerSysVar_dim##N##_Changed};                    \
     if (!isUndoing()) KvSysVarValidator<T>(this, variable.name, value).Check;                                          \
-    T& stored = m_pDatabaseImpl->m_dim##N;                                                                             \
+    T& stored = KvDbDrawingSettings::of(this).m_dim##N;                                                                \
     if (!(stored == value)) changeDimensionVariable(*this, variable, stored, std::move(value));                        \
   }
 #include "Variables/DimensionVariables.def"

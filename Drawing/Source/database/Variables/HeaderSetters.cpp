@@ -1,5 +1,6 @@
 #include "DbMLeaderStyle.h"
 #include "DbTextStyleTableRecord.h"
+#include "Files/DbFileFacts.h"
 #include "KvAssert.h"
 #include "SysVarValidator.h"
 #include "VariableChange.h"
@@ -9,8 +10,8 @@ namespace {
 
 #define KV_HDR(N, T, Mode, Undo, ...)                                                                                  \
   KV_IF_REPLAYED(Mode, constexpr KvVariable kVariable_##N{L"" #N, Undo,                                                \
-                                                          KvDbDatabaseImpl::fire_headerSysVar_##N##_WillChange,        \
-                                                          KvDbDatabaseImpl::fire_headerSysVar_##N##_Changed};)
+                                                          KvDbDatabaseReactors::fire_headerSysVar_##N##_WillChange,    \
+                                                          KvDbDatabaseReactors::fire_headerSysVar_##N##_Changed};)
 #include "Variables/HeaderVariables.def"
 
 } // namespace
@@ -20,14 +21,14 @@ namespace {
   KV_IF_STD(                                                                                                           \
       Mode, void KvDbDatabase::set##N(T value) {                                                                       \
         if (!isUndoing()) KvSysVarValidator<T>(this, kVariable_##N.name, value).Check;                                 \
-        T& stored = m_pDatabaseImpl->m_##N;                                                                            \
+        T& stored = KvDbDrawingSettings::of(this).m_##N;                                                               \
         if (!(stored == value)) changeHeaderVariable(*this, kVariable_##N, stored, std::move(value));                  \
       })
 #include "Variables/HeaderVariables.def"
 
 // TEXTSIZE and the prior size of the current text style change together. Each has a record of its own for undo.
 void KvDbDatabase::setTEXTSIZE(double value) {
-  double& stored = m_pDatabaseImpl->m_TEXTSIZE;
+  double& stored = KvDbDrawingSettings::of(this).m_TEXTSIZE;
   if (stored == value || (!isUndoing() && std::abs(value - stored) <= 1e-10)) return;
   if (isUndoing()) return changeHeaderVariable(*this, kVariable_TEXTSIZE, stored, value);
   KvSysVarValidator<double>(this, kVariable_TEXTSIZE.name, value).validateGreater(0);
@@ -38,19 +39,19 @@ void KvDbDatabase::setTEXTSIZE(double value) {
 }
 
 void KvDbDatabase::setTEXTSTYLE(KvDbObjectId value) {
-  KvDbObjectId& stored = m_pDatabaseImpl->m_TEXTSTYLE;
+  KvDbObjectId& stored = KvDbDrawingSettings::of(this).m_TEXTSTYLE;
   if (!isUndoing()) KvSysVarValidator<KvDbObjectId>(this, kVariable_TEXTSTYLE.name, value).validateTextStyle(false);
   if (stored == value) return;
   if (isUndoing()) return changeHeaderVariable(*this, kVariable_TEXTSTYLE, stored, value);
   const double size = KvDbTextStyleTableRecordPtr(value.safeOpenObject())->priorSize();
   changeHeaderVariable(*this, kVariable_TEXTSTYLE, stored, value);
   if (!(size > 0)) return; // from a damaged file
-  recordForUndo(*this, kVariable_TEXTSIZE, m_pDatabaseImpl->m_TEXTSIZE);
-  m_pDatabaseImpl->m_TEXTSIZE = size;
+  recordForUndo(*this, kVariable_TEXTSIZE, KvDbDrawingSettings::of(this).m_TEXTSIZE);
+  KvDbDrawingSettings::of(this).m_TEXTSIZE = size;
 }
 
 void KvDbDatabase::setCMLEADERSTYLE(KvDbObjectId value) { // also the current style again, which may have changed
-  KvDbObjectId& stored = m_pDatabaseImpl->m_CMLEADERSTYLE;
+  KvDbObjectId& stored = KvDbDrawingSettings::of(this).m_CMLEADERSTYLE;
   if (isUndoing()) return changeHeaderVariable(*this, kVariable_CMLEADERSTYLE, stored, value);
   KvSysVarValidator<KvDbObjectId>(this, kVariable_CMLEADERSTYLE.name, value).validateMLeaderStyle();
   changeHeaderVariable(*this, kVariable_CMLEADERSTYLE, stored, value);
@@ -68,11 +69,11 @@ void KvDbDatabase::setTILEMODE(bool value) {
 void KvDbDatabase::setCANNOSCALE(KvDbAnnotationScalePtr) { throw KvError(eNotImplemented); }
 
 void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease) {
-  KvDbDatabaseImpl* impl = KvDbDatabaseImpl::getImpl(database);
-  if (KvDbDwgFiler* undo = impl->writeUndoHead(kUndoFileVersion)) {
-    undo->wrInt16(static_cast<KvInt16>(impl->m_version));
-    undo->wrInt16(static_cast<KvInt16>(impl->m_maintRelease));
+  KvDbFileFacts& facts = KvDbFileFacts::of(database);
+  if (KvDbDwgFiler* undo = KvDbTransactImpl::getImpl(database)->writeUndoHead(kUndoFileVersion)) {
+    undo->wrInt16(static_cast<KvInt16>(facts.m_version));
+    undo->wrInt16(static_cast<KvInt16>(facts.m_maintRelease));
   }
-  impl->m_version = version;
-  impl->m_maintRelease = maintRelease;
+  facts.m_version = version;
+  facts.m_maintRelease = maintRelease;
 }

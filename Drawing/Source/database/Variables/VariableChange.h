@@ -1,7 +1,9 @@
 // The order in which a setting of the drawing changes, once for all variables of a type.
 #pragma once
 
-#include "DbDatabaseImpl.h"
+#include "Undo/DbTransactImpl.h"
+#include "DbDatabaseReactors.h"
+#include "Variables/DbDrawingSettings.h"
 #include "Host/RxEventImpl.h"
 
 struct KvVariable { // what a change needs besides the value
@@ -82,7 +84,7 @@ template<class T> T readUndoValue(KvDbDwgFiler& filer) {
 }
 
 template<class T> void recordForUndo(KvDbDatabase& database, const KvVariable& variable, const T& oldValue) {
-  if (KvDbDwgFiler* undo = KvDbDatabaseImpl::getImpl(&database)->writeUndoHead(variable.undoCode))
+  if (KvDbDwgFiler* undo = KvDbTransactImpl::getImpl(&database)->writeUndoHead(variable.undoCode))
     writeUndoValue(*undo, oldValue);
 }
 

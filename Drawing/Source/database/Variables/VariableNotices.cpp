@@ -1,15 +1,15 @@
 #include "DbDatabaseReactor.h"
 #include "VariableChange.h"
 
-void KvDbDatabaseImpl::fireVariable(const KvDbDatabase* database,
-                                    void (KvDbDatabaseReactor::*callback)(const KvDbDatabase*)) {
-  KvDbDatabaseImpl* impl = getImpl(database);
+void KvDbDatabaseReactors::fireVariable(const KvDbDatabase* database,
+                                        void (KvDbDatabaseReactor::*callback)(const KvDbDatabase*)) {
+  KvDbDatabaseReactors* impl = &of(database);
   if (impl->m_isNotificationSuppressed) return;
   impl->notify(impl->m_reactors, [&](KvDbDatabaseReactor* reactor) { (reactor->*callback)(database); });
 }
 
 #define KV_NOTICE(name)                                                                                                \
-  void KvDbDatabaseImpl::fire_##name(const KvDbDatabase* database) {                                                   \
+  void KvDbDatabaseReactors::fire_##name(const KvDbDatabase* database) {                                               \
     fireVariable(database, &KvDbDatabaseReactor::name);                                                                \
   }
 #define KV_HDR(N, T, Mode, ...)                                                                                        \
@@ -20,7 +20,7 @@ void KvDbDatabaseImpl::fireVariable(const KvDbDatabase* database,
 
 void tellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice) {
   if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent())
-    KvDbDatabaseImpl::callHost(KvDbDatabaseImpl::getImpl(database), [&] { (events->*notice)(database, name); });
+    KvDbDatabaseState::callHost(KvDbDatabaseState::getImpl(database), [&] { (events->*notice)(database, name); });
 }
 
 namespace {
@@ -29,7 +29,7 @@ namespace {
 void announce(const KvDbDatabase* database, const KvVariable& variable,
               void (*fireNamed)(const KvDbDatabase*, const KvString&), void (*fireOwn)(const KvDbDatabase*),
               ApplicationNotice fireToApplication) {
-  if (!KvRxEventImpl::isAnybodyListening() && !KvDbDatabaseImpl::getImpl(database)->hasReactors()) return;
+  if (!KvRxEventImpl::isAnybodyListening() && !KvDbDatabaseReactors::of(database).hasReactors()) return;
   const KvString name = KvString(variable.name).makeUpper();
   fireNamed(database, name);
   fireOwn(database);
@@ -39,11 +39,11 @@ void announce(const KvDbDatabase* database, const KvVariable& variable,
 } // namespace
 
 void announceWillChange(const KvDbDatabase* database, const KvVariable& variable) {
-  announce(database, variable, KvDbDatabaseImpl::fire_headerSysVarWillChange, variable.fireWillChange,
+  announce(database, variable, KvDbDatabaseReactors::fire_headerSysVarWillChange, variable.fireWillChange,
            &KvRxEventImpl::fire_sysVarWillChange);
 }
 
 void announceChanged(const KvDbDatabase* database, const KvVariable& variable) {
-  announce(database, variable, KvDbDatabaseImpl::fire_headerSysVarChanged, variable.fireChanged,
+  announce(database, variable, KvDbDatabaseReactors::fire_headerSysVarChanged, variable.fireChanged,
            &KvRxEventImpl::fire_sysVarChanged);
 }

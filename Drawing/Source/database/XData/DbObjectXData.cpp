@@ -1,5 +1,7 @@
 // Extended data of an object as lists of values.
-#include "DbDatabaseImpl.h"
+#include "Tables/DbDrawingTables.h"
+#include "DbDatabase.h"
+#include "Objects/DbObjectImpl.h"
 #include "DbHostAppServices.h"
 #include "DbIdMapping.h"
 #include "Objects/DbObjectImpl.h"
@@ -102,7 +104,7 @@ void KvDbObjectImpl::nameXDataAppsFor(KvDbDatabase* database) {
   if (!m_pXData || (database && database->getRegAppTableId().isNull())) return;
   KvDbXData::Item item;
   for (KvUInt32 pos = m_pXData->firstItemPos(); database && m_pXData->nextItem(pos, item);)
-    KvDbDatabaseImpl::getImpl(database)->addRegApp(item.getAppName());
+    KvDbDrawingTables::of(database).addRegApp(item.getAppName());
   m_pXData->nameAppsFor(database);
 }
 
@@ -215,7 +217,7 @@ void KvDbObjectImpl::translateXData(const KvDbIdMapping& mapping) {
     if (mapping.lookup(pair) && !pair.value().isNull()) {
       m_pXData->setAppId(pos, pair.value());
     } else {
-      KvDbDatabaseImpl::getImpl(target)->addRegApp(item.getAppName());
+      KvDbDrawingTables::of(target).addRegApp(item.getAppName());
       m_pXData->setAppId(pos, KvDbSymUtil::getRegAppId(item.getAppName(), target));
     }
   }

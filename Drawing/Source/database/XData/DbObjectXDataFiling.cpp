@@ -1,5 +1,7 @@
 // Extended data of an object in DWG and DXF filers.
-#include "DbDatabaseImpl.h"
+#include "Tables/DbDrawingTables.h"
+#include "DbDatabase.h"
+#include "Objects/DbObjectImpl.h"
 #include "DbHostAppServices.h"
 #include "Objects/DbObjectImpl.h"
 #include "DbObjectName.h"
@@ -9,6 +11,7 @@
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "XDataBase.h"
+#include "DbDwgFiler.h"
 #include <map>
 #include <vector>
 
@@ -221,8 +224,8 @@ void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
   const KvString app = filer->rdString();
   const KvDbFiler::FilerType type = filer->filerType();
   const bool isFile = type == KvDbFiler::kFileFiler, isNameless = isFile && app.isEmpty();
-  KvDbDatabaseImpl* database = isFile ? KvDbDatabaseImpl::getImpl(impl.appDatabase()) : nullptr;
-  if (isNameless || (database && database->addRegApp(app))) reportApp(impl, filer, app);
+  KvDbDatabase* database = isFile ? impl.appDatabase() : nullptr;
+  if (isNameless || (database && KvDbDrawingTables::of(database).addRegApp(app))) reportApp(impl, filer, app);
 
   KvBinaryData entries;
   const KvXDataIteratorPtr writer = kvdbNewXDataScratchIterator(&entries, false);

@@ -1,0 +1,38 @@
+// KvDbFileFacts: what a drawing knows of the file that it came from, and of the format that it has now.
+#pragma once
+
+#include "DbDatabase.h"
+#include "DrawingPart.h"
+#include <set>
+
+struct KvDwgWatermark { // what a program leaves in the files that it saves
+  struct Product {
+    KvUInt8 version[4] = {}; // the first is 0 when there is none
+    KvAnsiString text;
+  };
+};
+
+class KvDbFileFacts : public KvDrawingPart<KvDbFileFacts> {
+public:
+  KvDwgWatermark::Product getDwgFileWasSavedByKvgSoftware() const { return m_watermark; }
+  void setDwgFileWasSavedByKvgSoftware(const KvDwgWatermark::Product& product) { m_watermark = product; }
+  // Annotative objects that are put together again after loading
+  const std::set<KvDbObjectId>& recomposeSet() const { return m_recomposeSet; }
+  bool isRecomposed(const KvDbObjectId& id) const { return m_recomposeSet.contains(id); }
+  void addToRecompose(const KvDbObjectId& id) { m_recomposeSet.insert(id); }
+  void clearRecomposeSet() { m_recomposeSet.clear(); }
+  // The block of check values in the header of a DWG file. It says nothing, but has its place.
+  static void dwgOutChecksum(KvDbDwgFiler* filer);
+  static void dwgInChecksum(KvDbDwgFiler* filer); // also when the file ends within it
+
+private:
+  KvDb::DwgVersion m_version = KvDb::kDHL_CURRENT, m_originalVersion = KvDb::kDHL_CURRENT;
+  KvDb::MaintReleaseVer m_maintRelease = KvDb::kMReleaseCurrent, m_originalMaintRelease = KvDb::kMReleaseCurrent;
+  KvDb::SaveType m_originalFileType = KvDb::kUnknown;
+  KvString m_fileName, m_originalFileName;
+  KvDwgWatermark::Product m_watermark;
+  std::set<KvDbObjectId> m_recomposeSet;
+
+  friend class KvDbDatabase;
+  friend void kvDbSetCurrentVersion(KvDbDatabase*, KvDb::DwgVersion, KvDb::MaintReleaseVer);
+};

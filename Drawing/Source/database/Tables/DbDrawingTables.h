@@ -1,0 +1,23 @@
+// KvDbDrawingTables: the symbol tables of a drawing, and the records that every drawing has.
+#pragma once
+
+#include "DrawingPart.h"
+#include "Objects/NamedId.h"
+
+class KvDbDrawingTables : public KvDrawingPart<KvDbDrawingTables> {
+public:
+#define KV_SYMBOL_TABLE(Class, getter, id)                                                                             \
+  KvDbHardOwnershipId& id() { return m_##id; }
+#include "SymbolTables.def"
+  void createTables();                  // those of a new drawing
+  bool addRegApp(const KvString& name); // as newRegApp, but whatever characters the name has: files bring such
+  KvUInt32 nextRepairNumber() { return ++m_numSymbolRepairs; } // for the names that KvDbSymUtil repairs
+
+private:
+#define KV_SYMBOL_TABLE(Class, getter, id) KvDbHardOwnershipId m_##id;
+#include "SymbolTables.def"
+  KvNamedId m_layerZeroId, m_linetypeContinuousId, m_regAppAcadId;
+  KvUInt32 m_numSymbolRepairs = 0;
+
+  friend class KvDbDatabase;
+};

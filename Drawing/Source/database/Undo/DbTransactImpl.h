@@ -1,0 +1,75 @@
+// KvDbTransactImpl: the transactions of a drawing, and where its changes are recorded.
+#pragma once
+
+#include "DbDatabaseState.h"
+#include "Undo/DbUndoFilerImpl.h"
+#include <deque>
+#include <vector>
+
+class TransChangesFlusher;
+
+class KvDbTransactImpl : public KvDbDatabaseState {
+public:
+  static KvDbTransactImpl* getImpl(const KvDbDatabase* database) {
+    return static_cast<KvDbTransactImpl*>(KvDbDatabaseState::getImpl(database));
+  }
+
+  int numActiveTransactions() const { return static_cast<int>(m_levels.size()); }
+  void noteChange(KvDbObject* object, bool isRecorded); // within a transaction, which the object joins
+  void abortAll(int remaining);                         // levels above these
+  // null while the database records nothing
+  static KvDbUndoFilerImpl* getDbUndoFiler(KvDbDatabase* database, bool create);
+  KvDbUndoFilerImpl* existingUndoFiler() const { return m_pUndoFiler.get(); } // also while recording is off
+  KvDbUndoFilerImpl* recordingUndoFiler() const { return isUndoRecordingDisabled() ? nullptr : m_pUndoFiler.get(); }
+  void keepDiffBases(KvDbObject* object, bool isRecorded); // for difference undo, before a change
+  void forgetSavedImages() { ++m_undoStep; }               // of the step before: objects that stay open need new ones
+  KvInt32 undoStep() const { return m_undoStep; }
+
+  enum UndoCode : KvInt16 { // partial records of the database that are not changes of variables
+    kUndoBlockReopened = -5,
+    kUndoMarkPassed = -4,
+    kUndoMark = -3,
+    kUndoBlockBegin = -2,
+    kUndoBlockEnd = -1
+  };
+  KvDbUndoFilerImpl* writeUndoHead(KvInt16 code); // the class's data follow; null when no record is due
+  void writeUndoMark();
+  void writeUndoBlock(bool begin);
+
+protected:
+  KvDbTransactImpl();
+  ~KvDbTransactImpl() override;
+  void dropHistory(); // of a drawing that ends: open transactions are neither ended nor aborted
+
+private:
+  KvSmartPtr<KvDbUndoFilerImpl> m_pUndoFiler;
+  KvDbUndoFilerImpl* m_pReplayedFiler = nullptr; // by undo or redo, while m_pUndoFiler records
+  KvInt32 m_undoStep = 0;
+  bool m_hasHostSteps = false; // else each outermost transaction is a step: one that nobody ends would grow for ever
+
+  // transactions: the objects they hold open, each once, and what changed at each level
+  struct Change {
+    KvDbObject* object; // held by m_transactedObjects, or the database itself
+    int levelBefore;    // at which the object had been changed before
+  };
+  struct Level {
+    std::vector<Change> changes;
+    KvInt64 undoStart;         // where its undo records begin
+    bool isUnrecorded = false; // something has changed while recording was off
+    bool isClosing = false;    // reactors can no longer end or abort it
+  };
+  class Replay;
+  template<class Work> std::exception_ptr recordStep(Work work);
+  void endUndo(bool redo, const std::exception_ptr& thrown); // tells reactors; throws when the step was aborted
+  void mergeIntoOuterLevel();
+  void lowerLevel(KvDbObject* object, int outer);
+  void releaseTransacted(KvDbObject* object);
+  std::exception_ptr releaseAllTransacted();
+  std::exception_ptr rollBack(KvInt64 from); // all that was recorded from there on; the first failure
+  std::vector<Level> m_levels;
+  std::deque<KvDbObjectPtr> m_transactedObjects; // newest first; the database itself never joins
+  std::unique_ptr<TransChangesFlusher> m_pChangesFlusher;
+  bool m_isGraphicsFlushEnabled = true;
+
+  friend class KvDbDatabase;
+};

@@ -1,0 +1,28 @@
+// KvDbDrawingSettings: the values of a drawing's variables. The accessors here store without a word; those of
+// KvDbDatabase check, record and announce.
+#pragma once
+
+#include "DrawingPart.h"
+#include "Styles/DimensionInfo.h"
+#include "Variables/HeaderVariables.h"
+
+class KvDbDrawingSettings : public KvDrawingPart<KvDbDrawingSettings>,
+                            public KvDimensionInfo,
+                            public KvHeaderVariables {
+public:
+  void setDefaultVar(KvDb::MeasurementValue measurement) {
+    KvDimensionInfo::setDefaultVar(measurement);
+    KvHeaderVariables::setDefaultVar(measurement);
+  }
+
+  // --- reached by name only
+  KvString& userText(int number) { // USERS1 to USERS5
+    if (number < 1 || number > 5) throw KvError(eInvalidIndex);
+    return m_userTexts[number - 1];
+  }
+  KvInt16& bindType() { return m_bindType; }
+
+private:
+  KvString m_userTexts[5];
+  KvInt16 m_bindType = 0;
+};
