@@ -1,5 +1,9 @@
 #include "Gi/KvGiDrawable.h"
 
+#include "Gi/KvGiAsset.h"
+#include "Gi/KvGiMaterial.h"
+#include "Gi/KvGiMaterialTraits.h"
+#include "Gi/KvGiVisualStyle.h"
 #include "Gi/KvGiLayerTraits.h"
 #include "Gi/KvGiLinetypeTraits.h"
 #include "Gi/KvGiSubEntityTraits.h"
@@ -26,5 +30,16 @@ using GiClasses =
     KvRxClassList<KvGiDrawable, KvGsCache, KvGsModel, KvGiDrawableTraits, KvGiSubEntityTraits, KvGiLayerTraits,
                   KvGiLinetypeTraits, KvGiTextStyleTraits, KvGiCommonDraw, KvGiViewportDraw>;
 
-void kvGiInitialize() { GiClasses::init(); }
-void kvGiUninitialize() { GiClasses::uninit(); }
+using VisualClasses =
+    KvRxClassList<KvGiVariant, KvGiFaceStyle, KvGiEdgeStyle, KvGiDisplayStyle, KvGiVisualStyle, KvGiVisualStyleTraits,
+                  KvGiMaterialTexture, KvGiProceduralTexture, KvGiTwoColorTexture, KvGiWoodTexture, KvGiMarbleTexture,
+                  KvGiGenericTexture, KvGiMaterialTraits, KvGiAsset>;
+
+void kvGiInitialize() {
+  GiClasses::init();
+  VisualClasses::init();
+}
+void kvGiUninitialize() {
+  VisualClasses::uninit();
+  GiClasses::uninit();
+}
