@@ -62,6 +62,19 @@ public:
   virtual void writeRb(const KvResBuf* item);
   virtual void pushBackItem();
 
+  // --- for dxfInFields:
+  //
+  //   if (!filer->enterSubclass(desc()->name())) return eOk;
+  //   while (!filer->atEOF()) {
+  //     switch (filer->nextItem()) {
+  //     case 1: text = filer->rdString(); break;
+  //     default: filer->reportUnknownGroup();
+  //
+  // A missing marker and an unknown group are passed over. In a version after AC1021, whose writers are known, they are
+  // asserted, once for each place in the source.
+  bool enterSubclass(const KvString& name, const char* file = __builtin_FILE(), int line = __builtin_LINE());
+  void reportUnknownGroup(const char* file = __builtin_FILE(), int line = __builtin_LINE()) const;
+
   // --- the current item's value
   KvString rdString() {
     KvString value;

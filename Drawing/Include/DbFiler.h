@@ -30,6 +30,7 @@ public:
   virtual KvResult filerStatus() const;
   virtual void resetFilerStatus();
   virtual FilerType filerType() const = 0;
+  bool isFile() const { return filerType() == kFileFiler; }
   virtual KvDbDatabase* database() const; // the controller's; null without one
   // the current one without a controller
   virtual KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const;

@@ -247,10 +247,7 @@ void KvDbDictionary::dxfOutFields(KvDbDxfFiler* filer) const {
 
 KvResult KvDbDictionary::dxfInFields(KvDbDxfFiler* pFiler) {
   if (const KvResult failed = KvDbObject::dxfInFields(pFiler); failed != eOk) return failed;
-  if (!pFiler->atSubclassData(desc()->name())) {
-    KV_ASSERT_ONCE(pFiler->dwgVersion() <= KvDb::vAC21);
-    return eOk;
-  }
+  if (!pFiler->enterSubclass(desc()->name())) return eOk;
   KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
   impl->m_anonymousNames = 0;
   impl->clear();
@@ -262,7 +259,7 @@ KvResult KvDbDictionary::dxfInFields(KvDbDxfFiler* pFiler) {
     case 281: impl->m_mergeStyle = static_cast<KvDb::DuplicateRecordCloning>(pFiler->rdUInt8()); break;
     case 350:
     case 360: impl->append(name, pFiler->rdObjectId()); break;
-    default: KV_ASSERT_ONCE(pFiler->dwgVersion() <= KvDb::vAC21);
+    default: pFiler->reportUnknownGroup();
     }
   }
   return eOk;

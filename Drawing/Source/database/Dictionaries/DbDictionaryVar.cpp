@@ -127,7 +127,7 @@ bool KvDbDictionaryVar::valueAs(KvGePoint3d& value) const {
 
 void KvDbDictionaryVar::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
-  if (filer->filerType() == KvDbFiler::kFileFiler)
+  if (filer->isFile())
     filer->wrUInt8(static_cast<KvUInt8>(getSchema()));
   else
     filer->wrInt16(getSchema());
@@ -137,7 +137,7 @@ void KvDbDictionaryVar::dwgOutFields(KvDbDwgFiler* filer) const {
 KvResult KvDbDictionaryVar::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
   KvDbDictionaryVarImpl* impl = KvDbDictionaryVarImpl::getImpl(this);
-  impl->m_schema = filer->filerType() == KvDbFiler::kFileFiler ? filer->rdUInt8() : filer->rdInt16();
+  impl->m_schema = filer->isFile() ? filer->rdUInt8() : filer->rdInt16();
   impl->m_value = filer->rdString();
   return eOk;
 }

@@ -48,15 +48,12 @@ void KvDbDictionaryWithDefault::dxfOutFields(KvDbDxfFiler* filer) const {
 
 KvResult KvDbDictionaryWithDefault::dxfInFields(KvDbDxfFiler* pFiler) {
   if (const KvResult failed = KvDbDictionary::dxfInFields(pFiler); failed != eOk) return failed;
-  if (!pFiler->atSubclassData(desc()->name())) {
-    KV_ASSERT_ONCE(pFiler->dwgVersion() <= KvDb::vAC21);
-    return eOk;
-  }
+  if (!pFiler->enterSubclass(desc()->name())) return eOk;
   while (!pFiler->atEOF()) {
     if (pFiler->nextItem() == 340)
       setDefaultId(pFiler->rdObjectId());
     else
-      KV_ASSERT_ONCE(pFiler->dwgVersion() <= KvDb::vAC21);
+      pFiler->reportUnknownGroup();
   }
   return eOk;
 }

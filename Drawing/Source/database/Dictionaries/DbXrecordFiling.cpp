@@ -57,7 +57,7 @@ void KvDbXrecordImpl::reportOwned(KvDbDwgFiler* filer) {
 void KvDbXrecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   KvDbXrecordImpl* impl = KvDbXrecordImpl::getImpl(this);
-  if (filer->filerType() == KvDbFiler::kFileFiler)
+  if (filer->isFile())
     impl->reportOwned(filer);
   else
     filer->wrBool(impl->m_translatesReferences); // files have no place for it
@@ -86,7 +86,7 @@ void KvDbXrecord::dwgOutFields(KvDbDwgFiler* filer) const {
 KvResult KvDbXrecord::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
   KvDbXrecordImpl* impl = KvDbXrecordImpl::getImpl(this);
-  if (filer->filerType() != KvDbFiler::kFileFiler) impl->m_translatesReferences = filer->rdBool();
+  if (!filer->isFile()) impl->m_translatesReferences = filer->rdBool();
   if (impl->usesItemList(filer)) {
     KvResBufPtr first, last;
     for (KvResBufPtr item; (item = kvdbDwgInResBufChain(filer))->restype() != KvResBuf::kDxfEnd; last = item)
@@ -96,7 +96,7 @@ KvResult KvDbXrecord::dwgInFields(KvDbDwgFiler* filer) {
   } else {
     impl->m_items = kvdbDwgInBytes(filer);
     impl->m_isAnsi = filer->dwgVersion() <= kLastWithAnsiText;
-    if (filer->filerType() == KvDbFiler::kFileFiler) {
+    if (filer->isFile()) {
       KvBinaryData converted;
       if (impl->m_isAnsi && KvDbXrecordImpl::convert(impl->m_items, false, converted)) {
         impl->m_items = converted;
@@ -119,8 +119,7 @@ constexpr int kMergeStyleCode = 280;
 // Lines of DXF files have their limits; the reader finds the pieces as items of their own.
 bool writeLongText(KvDbDxfFiler* filer, const KvResBuf* item, const KvDbObjectId& owner) {
   constexpr int kLongest = 2047, kPiece = 255;
-  if (filer->filerType() != KvDbFiler::kFileFiler || KvDxfCode::_getType(item->restype()) != KvDxfCode::String)
-    return false;
+  if (!filer->isFile() || KvDxfCode::_getType(item->restype()) != KvDxfCode::String) return false;
   const KvString text = item->getString();
   if (text.getLength() <= kLongest) return false;
   KvDbHostAppServices* host = filer->database() ? filer->database()->appServices() : nullptr;

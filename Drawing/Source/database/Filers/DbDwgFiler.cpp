@@ -20,7 +20,7 @@ void kvdbWriteSoftPointerId(KvDbDwgFiler* filer, const KvDbObjectId& id) { filer
 KvDbObjectId kvdbReadSoftPointerId(KvDbDwgFiler* filer) { return filer->rdSoftPointerId(); }
 
 void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvDbObjectIdArray& ids) {
-  if (filer->filerType() != KvDbFiler::kFileFiler) {
+  if (!filer->isFile()) {
     filer->wrInt32(static_cast<KvInt32>(ids.length()));
     for (const KvDbObjectId& id : ids) filer->wrSoftPointerId(id);
     return;
@@ -36,7 +36,7 @@ void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvDbObjectIdArray& ids)
 }
 
 void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvDbObjectIdArray& ids, bool unique) {
-  const bool fromFile = filer->filerType() == KvDbFiler::kFileFiler;
+  const bool fromFile = filer->isFile();
   const KvUInt32 count = static_cast<KvUInt32>(filer->rdInt32());
   ids.clear();
   KvUniqueIds once(ids);

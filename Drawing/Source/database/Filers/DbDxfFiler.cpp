@@ -1,6 +1,9 @@
 #include "DbDxfFiler.h"
 
 #include "ResBuf.h"
+#include <mutex>
+#include <set>
+#include <string>
 
 KV_NO_CONS_DEFINE_MEMBERS(KvDbDxfFiler, KvDbFiler);
 
@@ -22,6 +25,20 @@ bool KvDbDxfFiler::atSubclassData(const KvString&) { refuse(); }
 bool KvDbDxfFiler::atEmbeddedObjectStart() { refuse(); }
 int KvDbDxfFiler::nextItem() { refuse(); }
 void KvDbDxfFiler::pushBackItem() { refuse(); }
+
+bool KvDbDxfFiler::enterSubclass(const KvString& name, const char* file, int line) {
+  if (atSubclassData(name)) return true;
+  reportUnknownGroup(file, line);
+  return false;
+}
+
+void KvDbDxfFiler::reportUnknownGroup(const char* file, int line) const {
+  if (dwgVersion() <= KvDb::vAC21) return;
+  static std::mutex s_mutex;
+  static std::set<std::pair<int, std::string>> s_reported;
+  if (const std::lock_guard lock(s_mutex); !s_reported.emplace(line, file).second) return;
+  KvAssert("pFiler->dwgVersion() <= KvDb::vAC21", file, line);
+}
 
 KvSmartPtr<KvResBuf> KvDbDxfFiler::nextRb() {
   const int code = nextItem();

@@ -16,8 +16,6 @@ using Impl = KvDbLayerTableRecordImpl;
 
 namespace {
 
-bool isFile(const KvDbFiler* filer) { return filer->filerType() == KvDbFiler::kFileFiler; }
-
 // The state of a layer is one number in files after AC1014. The index of the lineweight has 5 bits there. Undo and
 // copies get all that the layer knows: also a lineweight that is none, and the mark that "Defpoints" will have under
 // another name.
@@ -26,7 +24,7 @@ constexpr int kLineWeightShift = 5, kLineWeightMask = 31;
 
 void dwgOutState(const Impl* impl, KvDbDwgFiler* filer) {
   int state = impl->m_lineWeightIndex * (1 << kLineWeightShift);
-  if (isFile(filer) ? impl->isPlottable() : impl->m_isPlottable) state |= kPlottable;
+  if (filer->isFile() ? impl->isPlottable() : impl->m_isPlottable) state |= kPlottable;
   if (impl->has(Impl::kLocked)) state |= kLocked;
   if (impl->has(Impl::kFrozenInNewViewports)) state |= kFrozenInNewViewports;
   if (impl->m_isOff) state |= kOff;
@@ -37,7 +35,7 @@ void dwgOutState(const Impl* impl, KvDbDwgFiler* filer) {
 void dwgInState(Impl* impl, KvDbDwgFiler* filer) {
   const KvInt16 state = filer->rdInt16();
   const int lineWeight = state >> kLineWeightShift;
-  impl->m_lineWeightIndex = static_cast<KvInt8>(isFile(filer) ? lineWeight & kLineWeightMask : lineWeight);
+  impl->m_lineWeightIndex = static_cast<KvInt8>(filer->isFile() ? lineWeight & kLineWeightMask : lineWeight);
   impl->m_isPlottable = state & kPlottable;
   impl->set(Impl::kLocked, state & kLocked);
   impl->set(Impl::kFrozenInNewViewports, state & kFrozenInNewViewports);
@@ -51,7 +49,7 @@ void dwgInColor(KvDbLayerTableRecord* layer, KvDbDwgFiler* filer) {
   const int method = color.colorMethod();
   if (method == KvCmEntityColor::kByBlock) {
     color.setColorIndex(KvCmEntityColor::kACIforeground);
-  } else if (!Impl::isKnownMethod(method) && isFile(filer) && !filer->getAuditInfo()) {
+  } else if (!Impl::isKnownMethod(method) && filer->isFile() && !filer->getAuditInfo()) {
     KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
     host.warning(kvDbGetObjectName(layer) + L": " + host.formatMessage(588, method));
     color = KvCmColor(KvCmEntityColor::kForeground);
@@ -60,7 +58,7 @@ void dwgInColor(KvDbLayerTableRecord* layer, KvDbDwgFiler* filer) {
 
 void dwgInLinetype(KvDbLayerTableRecord* layer, KvDbDwgFiler* filer) {
   KvDbObjectId linetype = filer->rdHardPointerId();
-  if (linetype.isNull() && isFile(filer)) {
+  if (linetype.isNull() && filer->isFile()) {
     KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
     if (filer->getAuditInfo())
       kvdbReportRepair(filer, layer, host.formatMessage(599, kvDbGetObjectIdName(linetype)), host.formatMessage(563),
@@ -203,10 +201,7 @@ void KvDbLayerTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
 
 KvResult KvDbLayerTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
-  if (!filer->atSubclassData(desc()->name())) {
-    KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
-    return eOk;
-  }
+  if (!filer->enterSubclass(desc()->name())) return eOk;
   Impl* pImpl = Impl::getImpl(this);
   pImpl->m_color.setColorIndex(KvCmEntityColor::kACIforeground);
   while (!filer->atEOF()) {
@@ -222,7 +217,7 @@ KvResult KvDbLayerTableRecord::dxfInFields(KvDbDxfFiler* filer) {
       pImpl->m_UnknownHardPointerId = filer->rdObjectId();
       KV_ASSERT_ONCE(pImpl->m_UnknownHardPointerId.isNull());
       break;
-    default: KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+    default: filer->reportUnknownGroup();
     }
   }
   return eOk;

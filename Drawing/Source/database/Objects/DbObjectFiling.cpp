@@ -133,7 +133,7 @@ KvResult KvDbObjectImpl::dwgInRefs(KvDbDwgFiler* filer) {
 
 void KvDbObject::dxfOut(KvDbDxfFiler* filer) const {
   assertReadEnabled();
-  if (filer->filerType() == KvDbFiler::kFileFiler) {
+  if (filer->isFile()) {
     if (m_pImpl->isModifiedItself()) throw KvError_WithId(eIsModified, m_pImpl->objectId(), isA()->name());
     if (m_pImpl->isDBRO()) {
       if (m_pImpl->objectId()->flags(kOwnedMark)) return reportOwnedTwice(this);
@@ -168,7 +168,7 @@ void KvDbObject::dxfOutFields(KvDbDxfFiler* filer) const {
   if (!m_pImpl->m_persistentReactors.isEmpty()) {
     filer->wrString(102, L"{ACAD_REACTORS");
     for (const KvDbObjectId& reactor : std::as_const(m_pImpl->m_persistentReactors))
-      if (filer->filerType() != KvDbFiler::kFileFiler || !reactor.isErased()) filer->wrObjectId(330, reactor);
+      if (!filer->isFile() || !reactor.isErased()) filer->wrObjectId(330, reactor);
     filer->wrString(102, L"}");
   }
   if (const KvDbObjectId dictionary = extensionDictionary(); !dictionary.isNull()) {
@@ -198,7 +198,7 @@ KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
 
 void KvDbObjectImpl::dxfInGroup(KvDbDxfFiler* filer, const KvString& name) {
   if (name == L"{ACAD_REACTORS") {
-    const bool isFile = filer->filerType() == KvDbFiler::kFileFiler;
+    const bool isFile = filer->isFile();
     KvUniqueIds once(m_persistentReactors);
     readBracedGroup(filer, 330, [&](const KvDbObjectId& id) {
       if (!isFile)

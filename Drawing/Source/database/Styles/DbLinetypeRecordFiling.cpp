@@ -86,7 +86,7 @@ Dash readDash(KvDbDwgFiler* filer) {
 
 // Filers within the process get each text with its dash, and everything a dash has: undo brings it all back.
 void writeDashes(KvDbDwgFiler* filer, const KvGiLinetype::Dashes& dashes) {
-  if (filer->filerType() != KvDbFiler::kFileFiler) {
+  if (!filer->isFile()) {
     for (const Dash& dash : dashes) {
       writeDash(filer, dash, dash.shapeNumber);
       filer->wrString(dash.text);
@@ -99,7 +99,7 @@ void writeDashes(KvDbDwgFiler* filer, const KvGiLinetype::Dashes& dashes) {
 }
 
 KvGiLinetype::Dashes readDashes(KvDbDwgFiler* filer, KvUInt32 count) {
-  const bool isFile = filer->filerType() == KvDbFiler::kFileFiler;
+  const bool isFile = filer->isFile();
   KvGiLinetype::Dashes dashes;
   for (; count > 0; --count) {
     dashes.append(readDash(filer));
@@ -140,7 +140,7 @@ void KvDbLinetypeTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbSymbolTableRecord::dwgOutFields(filer);
   const Impl* impl = Impl::getImpl(this);
   filer->wrString(impl->m_comments);
-  filer->wrDouble(filer->filerType() == KvDbFiler::kFileFiler ? impl->patternLength() : impl->storedPatternLength());
+  filer->wrDouble(filer->isFile() ? impl->patternLength() : impl->storedPatternLength());
   filer->wrUInt8(static_cast<KvUInt8>(impl->m_alignment));
   filer->wrUInt8(static_cast<KvUInt8>(impl->dashes().size()));
   writeDashes(filer, impl->dashes());
@@ -154,7 +154,7 @@ KvResult KvDbLinetypeTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   impl->m_alignment = static_cast<char>(filer->rdUInt8());
   const KvUInt8 count = filer->rdUInt8();
   impl->setDashes(readDashes(filer, count));
-  return filer->filerType() == KvDbFiler::kFileFiler ? checkStyles(this, filer) : eOk;
+  return filer->isFile() ? checkStyles(this, filer) : eOk;
 }
 
 // --- DXF
@@ -228,10 +228,7 @@ void KvDbLinetypeTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
 
 KvResult KvDbLinetypeTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
-  if (!filer->atSubclassData(desc()->name())) {
-    KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
-    return eOk;
-  }
+  if (!filer->enterSubclass(desc()->name())) return eOk;
   Impl* impl = Impl::getImpl(this);
   KvGiLinetype::Dashes dashes;
   Dash beforeFirst;
@@ -243,10 +240,10 @@ KvResult KvDbLinetypeTableRecord::dxfInFields(KvDbDxfFiler* filer) {
       dashes.last().length = filer->rdDouble();
     } else if (!readHead(filer, code, *impl) &&
                !readDash(filer, code, dashes.isEmpty() ? beforeFirst : dashes.last())) {
-      KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+      filer->reportUnknownGroup();
     }
   }
-  if (filer->filerType() == KvDbFiler::kFileFiler) impl->verifyXrefDepFlagFromDXF();
+  if (filer->isFile()) impl->verifyXrefDepFlagFromDXF();
   impl->setDashes(dashes);
   return eOk;
 }
@@ -269,6 +266,6 @@ KvResult KvDbLinetypeTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
   dashes.resize(count);
   if (count > 0) impl->setPatternLength(0); // their sum
   impl->setDashes(dashes);
-  if (filer->filerType() == KvDbFiler::kFileFiler) impl->verifyXrefDepFlagFromDXF();
+  if (filer->isFile()) impl->verifyXrefDepFlagFromDXF();
   return eOk;
 }

@@ -213,7 +213,7 @@ KvResult KvDbLinetypeTable::dwgInFields(KvDbDwgFiler* filer) {
 // Also those that depend on an external reference. Old files have no record of ByBlock and ByLayer.
 void KvDbLinetypeTable::dxfOut(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOut(filer);
-  if (filer->filerType() != KvDbFiler::kFileFiler) return;
+  if (!filer->isFile()) return;
   for (const KvDbSymbolTableRecordPtr record : records()) {
     if (record.isNull() || record->database() != database()) continue;
     if (filer->dwgVersion() > KvDb::vAC12 || Impl::specialNamed(record->getName()) == Impl::kNotSpecial)

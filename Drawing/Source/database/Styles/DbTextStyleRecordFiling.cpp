@@ -47,7 +47,7 @@ void KvDbTextStyleTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   filer->wrDouble(impl->m_priorSize);
   filer->wrString(impl->fileName());
   filer->wrString(impl->bigFontFileName());
-  if (filer->filerType() == KvDbFiler::kFileFiler) return;
+  if (filer->isFile()) return;
   filer->wrInt32(static_cast<KvInt32>(impl->descriptor().flags));
   filer->wrString(impl->descriptor().typeface);
 }
@@ -64,7 +64,7 @@ KvResult KvDbTextStyleTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   impl->m_priorSize = filer->rdDouble();
   impl->setFileName(filer->rdString());
   impl->setBigFontFileName(filer->rdString());
-  if (filer->filerType() == KvDbFiler::kFileFiler) {
+  if (filer->isFile()) {
     impl->fontFromXData(xData(regAppAcadName));
   } else {
     const KvUInt32 flags = static_cast<KvUInt32>(filer->rdInt32());
@@ -115,12 +115,9 @@ void KvDbTextStyleTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
 
 KvResult KvDbTextStyleTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
-  const bool isHere = filer->atSubclassData(desc()->name());
-  KV_ASSERT_TEXT_ONCE(isHere || filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
-  while (isHere && !filer->atEOF()) {
-    const bool isKnown = readField(filer, *Impl::getImpl(this));
-    KV_ASSERT_TEXT_ONCE(isKnown || filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
-  }
+  if (!filer->enterSubclass(desc()->name())) return eOk;
+  while (!filer->atEOF())
+    if (!readField(filer, *Impl::getImpl(this))) filer->reportUnknownGroup();
   return eOk;
 }
 

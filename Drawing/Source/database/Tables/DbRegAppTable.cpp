@@ -68,10 +68,7 @@ KvResult KvDbRegAppTableRecord::dwgInFields(KvDbDwgFiler* filer) {
 
 KvResult KvDbRegAppTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
-  if (!filer->atSubclassData(desc()->name())) {
-    KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
-    return eOk;
-  }
+  if (!filer->enterSubclass(desc()->name())) return eOk;
   KvDbRegAppTableRecordImpl* pImpl = KvDbRegAppTableRecordImpl::getImpl(this);
   bool hasName = false, hasFlags = false;
   while (!filer->atEOF()) {
@@ -82,7 +79,7 @@ KvResult KvDbRegAppTableRecord::dxfInFields(KvDbDxfFiler* filer) {
       pImpl->m_UnkUInt8 = static_cast<KvUInt8>(filer->rdInt16());
       KV_ASSERT_ONCE(pImpl->m_UnkUInt8 == 1);
     } else if (!pImpl->dxfInNameOrFlags(filer, code)) {
-      KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
+      filer->reportUnknownGroup();
     }
   }
   return !hasName ? eInvalidName : !hasFlags ? eNoFlagsGroup : eOk;

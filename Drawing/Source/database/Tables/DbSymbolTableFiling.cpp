@@ -29,7 +29,7 @@ KvDbObjectId KvDbSymbolTableImpl::ownRecord(const KvDbObjectId& id) const {
 void KvDbSymbolTable::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   const KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
-  const bool isFile = filer->filerType() == KvDbFiler::kFileFiler, visretain = isFile && keepsDependent(filer);
+  const bool isFile = filer->isFile(), visretain = isFile && keepsDependent(filer);
   filer->wrInt32(static_cast<KvInt32>(impl->m_items.size()));
   for (const KvDbObjectId& id : impl->m_items) filer->wrSoftOwnershipId(isFile ? impl->idForFile(id, visretain) : id);
 }
@@ -40,7 +40,7 @@ KvResult KvDbSymbolTable::dwgInFields(KvDbDwgFiler* filer) {
   impl->needSorting();
   impl->m_items.clear();
   for (KvInt32 n = filer->rdInt32(); n > 0; --n) impl->m_items.push_back(filer->rdSoftOwnershipId());
-  if (filer->filerType() == KvDbFiler::kFileFiler) // others stay, since the positions have a meaning
+  if (filer->isFile()) // others stay, since the positions have a meaning
     while (!impl->m_items.empty() && impl->m_items.back().isNull()) impl->m_items.pop_back();
   return eOk;
 }
@@ -64,7 +64,7 @@ void KvDbSymbolTable::dxfOutFields(KvDbDxfFiler* filer) const {
   filer->wrName(2, impl->dxfTableName());
   KvDbObject::dxfOutFields(filer);
   filer->wrSubclassMarker(desc()->name());
-  const bool isFile = filer->filerType() == KvDbFiler::kFileFiler;
+  const bool isFile = filer->isFile();
   filer->wrInt16(
       70, countField(isFile ? static_cast<size_t>(impl->countRecords(keepsDependent(filer))) : impl->m_items.size()));
 }
@@ -80,10 +80,7 @@ void KvDbSymbolTable::dxfOutFields_R12(KvDbDxfFiler* filer) const {
 
 KvResult KvDbSymbolTable::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
-  if (!filer->atSubclassData(desc()->name())) {
-    KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
-    return eOk;
-  }
+  if (!filer->enterSubclass(desc()->name())) return eOk;
   while (!filer->atEOF()) filer->nextItem(); // the records themselves tell how many there are
   return eOk;
 }
@@ -97,7 +94,7 @@ KvResult KvDbSymbolTable::dxfInFields_R12(KvDbDxfFiler* filer) {
 
 void KvDbSymbolTable::dxfOut(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOut(filer);
-  if (filer->filerType() != KvDbFiler::kFileFiler) return;
+  if (!filer->isFile()) return;
   const bool visretain = keepsDependent(filer);
   for (const KvDbObjectId& id : ids()) {
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
@@ -139,7 +136,7 @@ void addRead(KvDbSymbolTable* table, KvDbSymbolTableRecord* record, KvDbDxfFiler
 
 KvResult KvDbSymbolTable::dxfIn(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbObject::dxfIn(filer); failed != eOk) return failed;
-  const bool keepsAll = filer->filerType() != KvDbFiler::kFileFiler || keepsDependent(filer);
+  const bool keepsAll = !filer->isFile() || keepsDependent(filer);
   for (;;) {
     if (filer->nextItem() != 0) throw KvError(eBadDxfSequence);
     if (filer->rdString() == L"ENDTAB") return eOk;

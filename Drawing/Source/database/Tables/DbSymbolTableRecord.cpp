@@ -149,7 +149,7 @@ bool KvDbSymbolTableRecordImpl::hasXData(KvDb::DwgVersion version, int filerType
 
 // Files hold the flags in other places than memory does, and newer files only the first of them.
 void KvDbSymbolTableRecordImpl::dwgOutFlags(KvDbDwgFiler* filer) const {
-  if (filer->filerType() != KvDbFiler::kFileFiler) return filer->wrUInt8(m_recordFlags);
+  if (!filer->isFile()) return filer->wrUInt8(m_recordFlags);
   if (filer->dwgVersion() > KvDb::vAC18) return filer->wrInt16(isDependentOnXref() ? 0x100 : 0);
   filer->wrBool(true);
   filer->wrInt16(isXrefResolved() ? 1 : 0);
@@ -157,7 +157,7 @@ void KvDbSymbolTableRecordImpl::dwgOutFlags(KvDbDwgFiler* filer) const {
 }
 
 void KvDbSymbolTableRecordImpl::dwgInFlags(KvDbDwgFiler* filer) {
-  if (filer->filerType() != KvDbFiler::kFileFiler) {
+  if (!filer->isFile()) {
     m_recordFlags = filer->rdUInt8();
   } else if (filer->dwgVersion() > KvDb::vAC18) {
     const KvInt16 flags = filer->rdInt16();
@@ -210,10 +210,7 @@ void KvDbSymbolTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
 
 KvResult KvDbSymbolTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
-  if (!filer->atSubclassData(desc()->name())) {
-    KV_ASSERT_TEXT_ONCE(filer->dwgVersion() <= KvDb::vAC21, "pFiler->dwgVersion() <= KvDb::vAC21");
-    return eOk;
-  }
+  if (!filer->enterSubclass(desc()->name())) return eOk;
   while (!filer->atEOF()) { // the derived class has everything behind its own marker
     filer->nextItem();
     KV_FAIL();

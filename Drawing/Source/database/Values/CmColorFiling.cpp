@@ -53,7 +53,7 @@ void KvCmColor::dwgIn(KvDbDwgFiler* filer) {
   if (holdsTrueColors(filer)) return dwgInAsTrueColor(filer);
   const KvInt16 index = filer->rdInt16();
   setNames(KvString());
-  if (filer->filerType() == KvDbFiler::kFileFiler)
+  if (filer->isFile())
     setIndexFromFile(index, filer);
   else
     setColorIndex(static_cast<KvUInt16>(index));
@@ -75,7 +75,7 @@ void KvCmColor::dwgInAsTrueColor(KvDbDwgFiler* filer) {
   const KvUInt8 flags = filer->rdUInt8();
   m_colorName = flags & kHasColorName ? filer->rdString() : KvString();
   m_bookName = flags & kHasBookName ? filer->rdString() : KvString();
-  if (isByACI() && filer->filerType() == KvDbFiler::kFileFiler && !filer->getAuditInfo())
+  if (isByACI() && filer->isFile() && !filer->getAuditInfo())
     setIndexFromFile(static_cast<KvInt16>(colorIndex()), filer);
 }
 

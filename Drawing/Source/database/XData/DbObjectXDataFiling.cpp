@@ -90,12 +90,12 @@ void KvDbObjectImpl::dwgOutXData(KvDbDwgFiler* filer) const {
     KvDbXData::Item item;
     for (KvUInt32 pos = m_pXData->firstItemPos(); m_pXData->nextItem(pos, item);) {
       KvDbObjectId app = item.getAppId(appDatabase());
-      if (filer->filerType() == KvDbFiler::kFileFiler && app.isErased()) // it may have been registered anew
+      if (filer->isFile() && app.isErased()) // it may have been registered anew
         if (const KvDbObjectId living = KvDbSymUtil::getRegAppId(item.getAppName(), appDatabase()); !living.isNull())
           app = living;
       filer->wrInt16(static_cast<KvInt16>(item.size));
       filer->wrHardPointerId(app);
-      if (filer->filerType() == KvDbFiler::kFileFiler)
+      if (filer->isFile())
         KV_ASSERT(!app.isNull());
       else if (app.isNull())
         filer->wrString(item.getAppName());
@@ -106,7 +106,7 @@ void KvDbObjectImpl::dwgOutXData(KvDbDwgFiler* filer) const {
 }
 
 void KvDbObjectImpl::dwgInXData(KvDbDwgFiler* filer) {
-  const bool isFile = filer->filerType() == KvDbFiler::kFileFiler;
+  const bool isFile = filer->isFile();
   KvDbXData read;
   read.setXDataFormatIsR15(filer->dwgVersion() <= KvDb::vAC18);
   KvUInt64 unnamed = 0;
