@@ -17,7 +17,7 @@ constexpr Message kMessages[] = {
 #define KV_RESULT(number, name, message) {number, message},
 #include "KvResults.def"
 #undef KV_RESULT
-#define KV_MESSAGE(number, message) {number, message},
+#define KV_MESSAGE(number, name, message) {number, message},
 #include "KvMessages.def"
 #undef KV_MESSAGE
 };

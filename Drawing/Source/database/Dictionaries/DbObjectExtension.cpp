@@ -6,6 +6,7 @@
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
+#include "KvMessages.h"
 
 void KvDbObject::createExtensionDictionary() {
   assertReadEnabled();
@@ -55,8 +56,9 @@ KvDbDictionaryPtr KvDbObjectImpl::safeXDictionary(KvDbAuditInfo* auditInfo) cons
   if (auditInfo && host) {
     auditInfo->errorsFound(1);
     auditInfo->errorsFixed(1);
-    auditInfo->reportError(dictionary, host->formatMessage(604, kvDbGetObjectIdName(dictionary->ownerId())),
-                           host->formatMessage(563), host->formatMessage(570, kvDbGetObjectIdName(m_id)));
+    auditInfo->reportError(dictionary, host->formatMessage(msgOwnerIs, kvDbGetObjectIdName(dictionary->ownerId())),
+                           host->formatMessage(msgIsInvalid),
+                           host->formatMessage(msgSetToText, kvDbGetObjectIdName(m_id)));
   } else if (host) {
     host->warning(eInvalidOwner, id);
   }

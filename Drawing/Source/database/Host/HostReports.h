@@ -1,6 +1,7 @@
 // What the database tells its host about faults that it repairs.
 #pragma once
 
+#include "KvMessages.h"
 #include "KvString.h"
 
 class KvDbBaseHostAppServices;

@@ -39,7 +39,7 @@ KvResult KvDbLayerTable::getUnreconciledLayers(KvDbObjectIdArray& found) const {
 void KvDbLayerTableImpl::auditLayerZero(KvDbAuditInfo* auditInfo) {
   StandardRecordAudit audit(objectId(), auditInfo);
   if (!audit.table()->has(layerZeroNameStr)) {
-    audit.reportMissing(audit.text(522));
+    audit.reportMissing(audit.text(msgLayerZeroMissing));
     if (!audit.fixes()) return;
     const KvDbLayerTableRecordPtr zero = KvDbLayerTableRecord::createObject();
     zero->setName(layerZeroNameStr);
@@ -47,5 +47,5 @@ void KvDbLayerTableImpl::auditLayerZero(KvDbAuditInfo* auditInfo) {
     database()->getPlotStyleNameDictionaryId(true);
     zero->setPlotStyleName(kvdbDefaultPlotStyleNameId(database()));
   }
-  audit.keepFirst(audit.table()->getAt(layerZeroNameStr), 523);
+  audit.keepFirst(audit.table()->getAt(layerZeroNameStr), msgLayerZeroPosition);
 }

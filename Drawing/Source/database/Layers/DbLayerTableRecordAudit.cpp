@@ -18,10 +18,12 @@ void KvDbLayerTableRecordImpl::auditColor(ObjectAudit& audit) {
   constexpr int kByPen = 196; // stands in old drawings
   if (method == KvCmEntityColor::kByACI) {
     if (index >= 1 && index <= 255) return;
-    audit.report(audit.text(587, index), audit.text(590), audit.text(572, 7));
+    audit.report(audit.text(msgColorIndex, index), audit.text(msgNotALayerColor), audit.text(msgSetToColor, 7));
   } else {
     if (method == KvCmEntityColor::kForeground || method == KvCmEntityColor::kByColor || method == kByPen) return;
-    audit.report(audit.text(588, method), audit.text(isKnownMethod(method) ? 592 : 591), audit.text(586));
+    audit.report(audit.text(msgColorMethod, method),
+                 audit.text(isKnownMethod(method) ? msgNoMethodForLayers : msgUnknownColorMethod),
+                 audit.text(msgSetToColor7));
   }
   if (!audit.fixes()) return;
   audit.object()->assertWriteEnabled(true, true);
@@ -33,8 +35,8 @@ void KvDbLayerTableRecordImpl::auditLinetype(ObjectAudit& audit) {
   const KvDbLinetypeTableRecordPtr linetype = KvDbLinetypeTableRecord::cast(id.openObject());
   const bool isOwn = id != database()->getLinetypeByLayerId() && id != database()->getLinetypeByBlockId();
   if (isOwn && !linetype.isNull() && (isDependentOnXref() || !linetype->isDependent())) return;
-  audit.report(audit.text(599, kvDbGetObjectIdName(id)), audit.text(563),
-               audit.text(574, KvString(linetypeContinuousNameStr)));
+  audit.report(audit.text(msgLinetype, kvDbGetObjectIdName(id)), audit.text(msgIsInvalid),
+               audit.text(msgSetToLinetype, KvString(linetypeContinuousNameStr)));
   if (!audit.fixes()) return;
   audit.object()->assertWriteEnabled(true, true);
   setLinetype(database()->getLinetypeContinuousId());
@@ -44,7 +46,8 @@ void KvDbLayerTableRecordImpl::auditPlotStyle(ObjectAudit& audit) {
   if (m_plotStyleId.isNull()) return;
   const KvDbDictionaryPtr names = KvDbDictionary::cast(database()->getPlotStyleNameDictionaryId(false).openObject());
   if (!m_plotStyleId.isErased() && !names.isNull() && names->has(m_plotStyleId)) return;
-  audit.report(audit.text(601, kvDbGetObjectIdName(m_plotStyleId)), audit.text(563), audit.text(579));
+  audit.report(audit.text(msgPlotStyle, kvDbGetObjectIdName(m_plotStyleId)), audit.text(msgIsInvalid),
+               audit.text(msgSetToNull));
   if (!audit.fixes()) return;
   audit.object()->assertWriteEnabled(true, true);
   m_plotStyleId.setNull();

@@ -51,7 +51,7 @@ void dwgInColor(KvDbLayerTableRecord* layer, KvDbDwgFiler* filer) {
     color.setColorIndex(KvCmEntityColor::kACIforeground);
   } else if (!Impl::isKnownMethod(method) && filer->isFile() && !filer->getAuditInfo()) {
     KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
-    host.warning(kvDbGetObjectName(layer) + L": " + host.formatMessage(588, method));
+    host.warning(kvDbGetObjectName(layer) + L": " + host.formatMessage(msgColorMethod, method));
     color = KvCmColor(KvCmEntityColor::kForeground);
   }
 }
@@ -61,8 +61,8 @@ void dwgInLinetype(KvDbLayerTableRecord* layer, KvDbDwgFiler* filer) {
   if (linetype.isNull() && filer->isFile()) {
     KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
     if (filer->getAuditInfo())
-      kvdbReportRepair(filer, layer, host.formatMessage(599, kvDbGetObjectIdName(linetype)), host.formatMessage(563),
-                       host.formatMessage(574, byLayerNameStr));
+      kvdbReportRepair(filer, layer, host.formatMessage(msgLinetype, kvDbGetObjectIdName(linetype)),
+                       host.formatMessage(msgIsInvalid), host.formatMessage(msgSetToLinetype, byLayerNameStr));
     else if (KvDbHostAppServices* services = filer->database()->appServices())
       services->warning(eNoLinetype, layer->objectId());
     linetype = filer->database()->getLinetypeByLayerId();
@@ -119,7 +119,8 @@ KvResult KvDbLayerTableRecord::dwgInFields(KvDbDwgFiler* filer) {
 void KvDbLayerTableRecordImpl::fixColorIndex(KvInt16& index, KvDbFiler* filer, KvDbLayerTableRecord* layer) {
   if (index >= 1 && index <= 255) return;
   KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
-  kvdbReportRepair(filer, layer, host.formatMessage(587, index), host.formatMessage(590), host.formatMessage(572, 7));
+  kvdbReportRepair(filer, layer, host.formatMessage(msgColorIndex, index), host.formatMessage(msgNotALayerColor),
+                   host.formatMessage(msgSetToColor, 7));
   index = KvCmEntityColor::kACIforeground;
 }
 

@@ -8,6 +8,7 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "Filers/IdFiler.h"
 #include "Filers/UniqueIds.h"
+#include "KvMessages.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 
@@ -18,11 +19,10 @@ enum UndoImageFlags : KvUInt8 { kImageErased = 1, kImageUndoAppend = 2 };
 // Two owners name the object; it is in the file already.
 void reportOwnedTwice(const KvDbObject* object) {
   KV_ASSERT_TEXT_ONCE(false, "Skip dxfOut() for multiply owned object.");
-  constexpr KvUInt32 kOwnedTwice = 902;
   const KvString name = kvDbGetObjectIdName(object->objectId());
   KvDbHostAppServices* host = object->database()->appServices();
   const KvString text =
-      host ? host->formatMessage(kOwnedTwice, name) : kvrxSystemServices()->formatMessage(kOwnedTwice, name);
+      host ? host->formatMessage(msgOwnedTwice, name) : kvrxSystemServices()->formatMessage(msgOwnedTwice, name);
   if (host) host->warning(text);
   KvTrace(L"\n%ls\n", text.c_str());
 }

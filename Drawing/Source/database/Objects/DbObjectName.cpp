@@ -2,6 +2,7 @@
 
 #include "DbObject.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
+#include "KvMessages.h"
 
 KvString kvDbGetHandleName(const KvDbHandle& handle) { return L"(" + handle.ascii() + L")"; }
 KvString kvDbGetObjectIdName(const KvDbObjectId& id) { return kvDbGetHandleName(id.getHandle()); }
@@ -11,8 +12,7 @@ KvString kvDbGetObjectName(const KvDbObject* object) {
 
 namespace {
 KvString generatedNameBase(KvDbBaseHostAppServices* services) {
-  constexpr KvUInt32 kGeneratedName = 549;
-  return services ? services->formatMessage(kGeneratedName) : KvString(L"$QX_AUDIT_GENERATED");
+  return services ? services->formatMessage(msgAuditGeneratedName) : KvString(L"$QX_AUDIT_GENERATED");
 }
 } // namespace
 

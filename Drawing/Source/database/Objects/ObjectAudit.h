@@ -5,6 +5,7 @@
 #include "DbHostAppServices.h"
 #include "DbObject.h"
 #include "DbRoot/KvAuditInfo.h"
+#include "KvMessages.h"
 
 class ObjectAudit {
 public:
@@ -15,7 +16,7 @@ public:
 
   bool fixes() const { return m_fixes; }
   KvDbObject* object() const { return m_pObject.get(); }
-  template<class... Args> KvString text(KvUInt32 message, const Args&... args) const {
+  template<class... Args> KvString text(KvMessage message, const Args&... args) const {
     return m_host.formatMessage(message, args...);
   }
   void report(const KvString& value, const KvString& validation, const KvString& repair);

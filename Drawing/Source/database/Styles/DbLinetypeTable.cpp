@@ -106,7 +106,8 @@ KvDbObjectId addLinetype(KvDbSymbolTable* table, const KvString& name, const KvS
 // A special linetype may have got into the list, or into the place of the other. None is made while there is one of its
 // name.
 void KvDbLinetypeTableImpl::auditSpecialLinetypes(StandardRecordAudit& audit) {
-  constexpr KvUInt32 kWrongName[] = {533, 535}, kMissing[] = {534, 536};
+  constexpr KvMessage kWrongName[] = {msgByBlockLinetypeName, msgByLayerLinetypeName},
+                      kMissing[] = {msgByBlockLinetypeMissing, msgByLayerLinetypeMissing};
   KvDbObjectId found[kNotSpecial], displaced[kNotSpecial];
   for (const Special place : kSpecials) {
     const KvDbLinetypeTableRecordPtr record = KvDbLinetypeTableRecord::cast(special(place).openObject());
@@ -121,7 +122,8 @@ void KvDbLinetypeTableImpl::auditSpecialLinetypes(StandardRecordAudit& audit) {
   for (const Special which : kSpecials) {
     const KvDbObjectId listed = found[which].isNull() ? getIdByName(kSpecialNames[which], false) : KvDbObjectId();
     if (found[which].isNull())
-      audit.report(audit.text(kMissing[which]), audit.text(563), audit.text(listed.isNull() ? 581 : 582));
+      audit.report(audit.text(kMissing[which]), audit.text(msgIsInvalid),
+                   audit.text(listed.isNull() ? msgCreated : msgRemoved));
     if (!audit.fixes()) continue;
     audit.table()->assertWriteEnabled(true, true);
     if (!listed.isNull()) removeId(audit.table(), listed);
@@ -139,10 +141,10 @@ void KvDbLinetypeTableImpl::auditStandardLinetypes(KvDbAuditInfo* auditInfo) {
   StandardRecordAudit audit(objectId(), auditInfo);
   auditSpecialLinetypes(audit);
   if (!audit.table()->has(linetypeContinuousNameStr)) {
-    audit.reportMissing(audit.text(524, KvString(linetypeContinuousNameStr)));
-    if (audit.fixes()) addLinetype(audit.table(), linetypeContinuousNameStr, audit.text(851));
+    audit.reportMissing(audit.text(msgRecordMissing, KvString(linetypeContinuousNameStr)));
+    if (audit.fixes()) addLinetype(audit.table(), linetypeContinuousNameStr, audit.text(msgSolidLine));
   }
-  audit.keepFirst(audit.table()->getAt(linetypeContinuousNameStr), 525);
+  audit.keepFirst(audit.table()->getAt(linetypeContinuousNameStr), msgRecordPosition);
 }
 
 // --- walking: ByBlock, ByLayer, then the list

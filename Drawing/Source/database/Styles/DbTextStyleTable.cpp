@@ -46,7 +46,7 @@ KvDbObjectId KvDbTextStyleTable::add(KvDbSymbolTableRecord* record) {
 void KvDbTextStyleTableImpl::auditStandardStyle(KvDbAuditInfo* auditInfo) {
   StandardRecordAudit audit(objectId(), auditInfo);
   if (audit.table()->has(standardStr)) return;
-  audit.reportMissing(audit.text(529));
+  audit.reportMissing(audit.text(msgStandardTextStyleMissing));
   if (!audit.fixes()) return;
   const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::createObject();
   style->setName(standardStr);

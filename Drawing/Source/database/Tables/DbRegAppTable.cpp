@@ -23,10 +23,10 @@ KvDbRegAppTable::KvDbRegAppTable() : KvDbSymbolTable(new KvDbRegAppTableImpl) {}
 void KvDbRegAppTableImpl::auditAcadRegApp(KvDbAuditInfo* auditInfo) {
   StandardRecordAudit audit(objectId(), auditInfo);
   if (!audit.table()->has(regAppAcadName)) {
-    audit.reportMissing(audit.text(527));
+    audit.reportMissing(audit.text(msgAcadAppMissing));
     if (audit.fixes()) database()->newRegApp(regAppAcadName);
   }
-  audit.keepFirst(audit.table()->getAt(regAppAcadName), 528);
+  audit.keepFirst(audit.table()->getAt(regAppAcadName), msgAcadAppPosition);
 }
 
 // --- the record

@@ -108,7 +108,7 @@ namespace {
 
 void reportLeftOut(const KvDbFiler* filer, const KvDbObject* record, const KvString& reason) {
   KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
-  kvdbReportRepair(filer, record, reason, host.formatMessage(563), host.formatMessage(714));
+  kvdbReportRepair(filer, record, reason, host.formatMessage(msgIsInvalid), host.formatMessage(msgNotAdded));
 }
 
 void takeDataFrom(const KvDbObject* source, KvDbObject* target) {
@@ -123,12 +123,12 @@ void addRead(KvDbSymbolTable* table, KvDbSymbolTableRecord* record, KvDbDxfFiler
     table->add(record);
   } catch (const KvError_DuplicateRecordName& duplicate) {
     if (filer->dwgVersion() > KvDb::vAC12)
-      return reportLeftOut(filer, record, kvdbHostOf(filer->database()).formatMessage(688, record->getName()));
+      return reportLeftOut(filer, record, kvdbHostOf(filer->database()).formatMessage(msgNameInUse, record->getName()));
     takeDataFrom(record, duplicate.existingRecordId().safeOpenObject(KvDb::kForWrite)); // there the last one wins
     record->erase();
   } catch (const KvError& error) {
     if (error.code() != eEmptyName) throw;
-    reportLeftOut(filer, record, kvdbHostOf(filer->database()).formatMessage(685));
+    reportLeftOut(filer, record, kvdbHostOf(filer->database()).formatMessage(msgNameEmpty));
   }
 }
 

@@ -2,9 +2,9 @@
 
 #include "DbSymbolTableImpl.h"
 
-void StandardRecordAudit::keepFirst(const KvDbObjectId& record, KvUInt32 message) {
+void StandardRecordAudit::keepFirst(const KvDbObjectId& record, KvMessage message) {
   const long position = record.isNull() ? 0 : KvDbSymbolTableImpl::getImpl(table())->getIndexById(record);
   if (position <= 0) return;
-  report(text(message, position), text(552, 0), text(569, 0));
+  report(text(message, position), text(msgMustBeInt, 0), text(msgSetToInt, 0));
   if (fixes()) KvDbSymbolTableImpl::moveToFront(table(), record);
 }

@@ -3,6 +3,7 @@
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"
 #include "DbSymUtl.h"
+#include "KvMessages.h"
 #include "SymbolNameRules.h"
 #include <algorithm>
 
@@ -16,7 +17,7 @@ bool isValid(const KvString& name, KvSymbolNameRules rules, bool allowVerticalBa
 
 KvString prefix(const KvDbDatabase* database) {
   KvDbHostAppServices* services = database->appServices();
-  const KvString text = services ? services->formatMessage(550) : KvString(L"$QX_SYMUTILREPAIR_GENERATED");
+  const KvString text = services ? services->formatMessage(msgRepairedName) : KvString(L"$QX_SYMUTILREPAIR_GENERATED");
   KvString number;
   number.format(L"(%u)_", KvDbDrawingTables::of(database).nextRepairNumber());
   return text + number;

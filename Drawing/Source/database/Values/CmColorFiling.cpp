@@ -155,9 +155,9 @@ void fixColorIndex(KvInt16& index, KvDbFiler* filer, KvDbObject* object) {
   if (index >= 0 && index <= KvCmColor::MaxColorIndex) return;
   KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
   const KvString name = ownerName(object, filer);
-  const KvString value = host.formatMessage(587, index);
+  const KvString value = host.formatMessage(msgColorIndex, index);
   if (KvDbAuditInfo* audit = filer->getAuditInfo()) {
-    audit->reportError(name, value, host.formatMessage(589), host.formatMessage(615));
+    audit->reportError(name, value, host.formatMessage(msgNotAColor), host.formatMessage(msgReplaced));
     audit->errorsFound(1);
     audit->errorsFixed(1);
   } else {

@@ -2,6 +2,7 @@
 
 #include "DbDxfFiler.h"
 #include "KvErrorContext.h"
+#include "KvMessages.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 
@@ -22,8 +23,8 @@ template<int Message> class NameErrCtx : public SysvarContext {
 public:
   KvString description() const override { return message(Message, m_name); }
 };
-using KvErrorContextUnknownSysvar = NameErrCtx<712>;
-using KvErrorContextModelSpaceSysvar = NameErrCtx<883>;
+using KvErrorContextUnknownSysvar = NameErrCtx<msgUnknownSysVar>;
+using KvErrorContextModelSpaceSysvar = NameErrCtx<msgNotInModelSpace>;
 
 class KvInvalidSysvarValueErrCtx : public SysvarContext {
 public:
@@ -33,7 +34,7 @@ public:
 
 class KvInvalidSysvarValueDefErrCtx : public KvInvalidSysvarValueErrCtx {
 public:
-  KvString description() const override { return message(901, m_name); }
+  KvString description() const override { return message(msgInvalidSysVarValue, m_name); }
 };
 
 KvString KvInvalidSysvarValueErrCtx::description() const {
@@ -42,10 +43,10 @@ KvString KvInvalidSysvarValueErrCtx::description() const {
   case KvDxfCode::Integer16:
   case KvDxfCode::Integer32: {
     const KvInt64 min = m_limmin->getInt32(), max = m_limmax->getInt32();
-    return message(min == max - 1 ? 882 : 880, min, max); // "one or the other", or a range
+    return message(min == max - 1 ? msgSysVarOneOfTwo : msgSysVarIntRange, min, max); // "one or the other", or a range
   }
   case KvDxfCode::Double:
-  case KvDxfCode::Angle: return message(881, m_limmin->getDouble(), m_limmax->getDouble());
+  case KvDxfCode::Angle: return message(msgSysVarRealRange, m_limmin->getDouble(), m_limmax->getDouble());
   default: return message(eInvalidInput);
   }
 }

@@ -3,6 +3,7 @@
 #include "DbDatabase.h"
 #include "Objects/DbObjectImpl.h"
 #include "DbHostAppServices.h"
+#include "KvMessages.h"
 #include "Objects/DbObjectImpl.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
@@ -50,12 +51,13 @@ void report(const KvDbObjectImpl& impl, KvDbFiler* filer, const Fault& fault) {
 }
 
 void reportApp(const KvDbObjectImpl& impl, KvDbFiler* filer, const KvString& app) {
-  report(impl, filer, {message(606, app), message(563), message(581), eOk});
+  report(impl, filer, {message(msgApplication, app), message(msgIsInvalid), message(msgCreated), eOk});
 }
 
 bool isTooLarge(KvUInt32 size, const KvDbObjectImpl& impl, KvDbFiler* filer) {
   if (size < kSizeLimitInFiles) return false;
-  report(impl, filer, {message(609, size), message(562, kSizeLimitInFiles), message(582), eXdataSizeExceeded});
+  report(impl, filer,
+         {message(msgSize, size), message(msgAtMost, kSizeLimitInFiles), message(msgRemoved), eXdataSizeExceeded});
   return true;
 }
 
@@ -237,7 +239,9 @@ void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
     }
     if (writer->dxfInItem(filer)) continue;
     filer->pushBackItem();
-    report(impl, filer, {message(608, filer->nextItem()), message(563), message(582), eBadTypedData});
+    report(
+        impl, filer,
+        {message(msgUnknownGroupCode, filer->nextItem()), message(msgIsInvalid), message(msgRemoved), eBadTypedData});
   }
   if (!isNameless && !isTooLarge(entries.size(), impl, filer)) apps.set(app, entries);
 }
