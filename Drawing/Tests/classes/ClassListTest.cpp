@@ -6,7 +6,7 @@
 #include "DwgProxyFiler.h"
 #include "Classes/RxClassesDictionaryImpl.h"
 #include "ProxyClass.h"
-#include "objects/TestObject.h"
+#include "TestObject.h"
 
 KV_CONS_DEFINE_MEMBERS(Part, KvDbObject, KvDbNewObject<Part>);
 

@@ -1,10 +1,10 @@
 // The class section of DWG files on the bit stream, in the form of every version.
 #include "DbClassList.h"
 #include "DbDatabaseState.h"
-#include "DwgStream.h"
+#include "DwgTestFiler.h"
 #include "Loader.h"
 #include "ProxyClass.h"
-#include "objects/TestObject.h"
+#include "TestObject.h"
 #include <random>
 
 namespace {
@@ -12,25 +12,9 @@ namespace {
 constexpr KvDb::DwgVersion kVersions[] = {KvDb::vAC13, KvDb::vAC14, KvDb::vAC15, KvDb::vAC18,
                                           KvDb::vAC21, KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
 
-template<class Stream> class FileStream : public KvStaticRxObject<Stream> {
-public:
-  FileStream(KvDbDatabase* database, KvDb::DwgVersion version) : m_pDatabase(database), m_version(version) {}
-  KvDbDatabase* database() const override { return m_pDatabase; }
-  KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* = nullptr) const override { return m_version; }
-
-private:
-  KvDbDatabase* m_pDatabase;
-  KvDb::DwgVersion m_version;
-};
-
 template<class Use> void withStream(KvDbDatabase* database, KvDb::DwgVersion version, Use use) {
-  if (version < KvDb::vAC21) {
-    FileStream<KvDwgStream> stream(database, version);
-    use(stream);
-  } else {
-    FileStream<KvDwgR21Stream> stream(database, version);
-    use(stream);
-  }
+  DwgTestFiler stream(database, KvDbFiler::kFileFiler, version);
+  use(stream);
 }
 
 KvBinaryData sectionOf(KvDbDatabase* database, KvDb::DwgVersion version) {

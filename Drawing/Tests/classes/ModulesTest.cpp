@@ -5,7 +5,7 @@
 #include "KvRxDynamicLinker.h"
 #include "Loader.h"
 #include "ProxyClass.h"
-#include "host/HostServices.h"
+#include "HostServices.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "DbClassList.h"
 #include "DbRegAppTable.h"
 #include "KvGuid.h"
-#include "objects/TestObject.h"
+#include "TestObject.h"
 
 namespace {
 

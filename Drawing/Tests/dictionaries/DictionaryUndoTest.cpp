@@ -1,7 +1,7 @@
 // Random changes of a dictionary and of what it holds; undo, redo and aborted transactions must lead to every state
 // again.
 #include "Dictionaries/DbDrawingDictionaries.h"
-#include "../undo/UndoHost.h"
+#include "UndoHost.h"
 #include "DbXrecord.h"
 #include "ResBuf.h"
 #include "TestDictionaries.h"

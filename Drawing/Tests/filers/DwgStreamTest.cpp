@@ -3,6 +3,7 @@
 #include "DbRoot/KvAuditInfo.h"
 #include "DwgStream.h"
 #include "KvTestHost.h"
+#include "Loader.h"
 #include <cmath>
 #include <functional>
 #include <limits>
@@ -15,13 +16,9 @@ struct OldStream : KvDwgStream {
   KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* = nullptr) const override { return KvDb::vAC14; }
 };
 
-struct Controller : KvDbFilerController {
-  KvDbDatabase* database() const override { return nullptr; }
-  KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer*) const override { return KvDb::vAC24; }
-  KvDbAuditInfo* getAuditInfo() const override { return &audit; }
-  void addReference(KvDbObjectId, KvDb::ReferenceType) override {}
+struct Controller : AuditingLoader {
+  Controller() { version = KvDb::vAC24; }
   void setOldInt64() { m_oldInt64 = true; }
-  mutable KvDbAuditInfo audit;
 };
 
 struct ControlledStream : KvDwgStream {
@@ -80,7 +77,7 @@ TEST_F(DwgStream, oldFormatsHaveNoShortThicknessAndExtrusion) {
 }
 
 TEST_F(DwgStream, someOldFilesKeepSevenBytesOfALongNumber) {
-  KvStaticRxObject<Controller> controller;
+  Controller controller;
   KvStaticRxObject<ControlledStream> stream;
   stream.own = &controller;
   stream.openW(&data);

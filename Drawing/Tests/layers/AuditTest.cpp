@@ -1,4 +1,4 @@
-#include "../tables/DxfTape.h"
+#include "DxfTape.h"
 #include "Layers/DbLayerTableImpl.h"
 #include "TestLayers.h"
 

@@ -1,7 +1,7 @@
 // Layers through files of every version, and from damaged ones.
+#include "DxfTape.h"
+#include "Loader.h"
 #include "Tables/DbDrawingTables.h"
-#include "../classes/Loader.h"
-#include "../tables/DxfTape.h"
 #include "DbDxfLoader.h"
 #include "TestLayers.h"
 
@@ -175,14 +175,8 @@ TEST_F(LayerFiling, repairsBadColoursAndLinetypesOfDwgFiles) {
 }
 
 TEST_F(LayerFiling, aLinetypeThatComesLaterInTheFileIsSetWhenItIsThere) {
-  struct Reader : Loader, KvDbDxfLoader {
-    using Loader::Loader;
-    KvDbDxfLoader* castToDxfLoader() override { return this; }
-    void addResolver(DxfLoadResolver* resolver) override { resolvers.emplace_back(resolver); }
-    std::vector<KvSmartPtr<DxfLoadResolver>> resolvers;
-  };
   const KvDbDatabasePtr drawing = services.createDatabase(false); // without tables so far
-  Reader reader(drawing);
+  DxfLoader reader(drawing);
   KvDbObjectId layers[3];
   const KvChar* const linetypes[] = {L"Dashed", L"Missing", L"Dashed"};
   for (int i = 0; i < 3; ++i) {
@@ -199,7 +193,7 @@ TEST_F(LayerFiling, aLinetypeThatComesLaterInTheFileIsSetWhenItIsThere) {
   drawing->disableUndoRecording(false);
   open(layers[2])->erase();
   ASSERT_EQ(reader.resolvers.size(), 3u);
-  for (const auto& resolver : reader.resolvers) resolver->resolve();
+  reader.resolve();
   EXPECT_EQ(open(layers[0])->linetypeObjectId(), KvDbSymUtil::getLinetypeId(L"Dashed", drawing));
   EXPECT_EQ(open(layers[1])->linetypeObjectId(), drawing->getLinetypeContinuousId());
   EXPECT_TRUE(layers[2].isErased());

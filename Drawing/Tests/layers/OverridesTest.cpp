@@ -1,4 +1,5 @@
 // What a layer has in single viewports. Any object can stand for a viewport here.
+#include "DbDictionary.h"
 #include "DbXrecord.h"
 #include "Gi/KvGiLayerTraits.h"
 #include "Gi/KvGiSubEntityTraits.h"

@@ -1,6 +1,6 @@
+#include "DwgTestFiler.h"
+#include "DxfTape.h"
 #include "Variables/DbDrawingSettings.h"
-#include "../dictionaries/TestDictionaries.h"
-#include "../tables/DxfTape.h"
 #include "Gi/KvGiLinetype.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
 #include "TestStyles.h"
@@ -169,17 +169,11 @@ TEST_F(LinetypeFiling, theTableComesBackFromDxf) {
 
 // From an external reference, whose styles are gone.
 TEST_F(LinetypeFiling, areOfNoUseWithoutTheStylesOfTheirTexts) {
-  struct Controller : KvStaticRxObject<KvDbFilerController> {
-    KvDbDatabase* database() const override { return nullptr; }
-    KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer*) const override { return KvDb::kDHL_CURRENT; }
-    KvDbAuditInfo* getAuditInfo() const override { return info; }
-    void addReference(KvDbObjectId, KvDb::ReferenceType) override {}
-    KvDbAuditInfo* info = nullptr;
-  } controller;
+  Loader controller;
   KvDbAuditInfo look, fix;
   fix.setFixErrors(true);
   for (KvDbAuditInfo* info : {static_cast<KvDbAuditInfo*>(nullptr), &look, &fix}) {
-    controller.info = info;
+    controller.auditInfo = info;
     const KvDbLinetypeTableRecordPtr gas = newGasLine();
     gas->setShapeStyleAt(1, KvDbObjectId());
     KvDbSymbolTableRecordImpl::setXrefBlockId(gas, database->getTextStyleStandardId());

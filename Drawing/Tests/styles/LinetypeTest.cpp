@@ -1,4 +1,3 @@
-#include "../../../Kernel/Tests/ErrorCode.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "Gi/KvGiLinetypeTraits.h"
 #include "TestStyles.h"

@@ -1,19 +1,13 @@
 // A drawing with its standard linetypes and text style, with undo.
 #pragma once
 
-#include "../../../Kernel/Tests/PrintText.h"
-#include "../undo/UndoHost.h"
 #include "DbDatabaseState.h"
 #include "Styles/DbLinetypeTableImpl.h"
 #include "Styles/DbTextStyleTableImpl.h"
+#include "TestDrawing.h"
 
-class StylesTest : public KvTestHost {
+class StylesTest : public TestDrawing {
 protected:
-  StylesTest() : database(services.createDatabase(false)) { database->initialize(KvDb::kEnglish); }
-  template<class T = KvDbObject>
-  static KvSmartPtr<T> openAs(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForWrite) {
-    return id.safeOpenObject(mode);
-  }
   KvDbLinetypeTablePtr linetypes(KvDb::OpenMode mode = KvDb::kForWrite) {
     return openAs<KvDbLinetypeTable>(database->getLinetypeTableId(), mode);
   }
@@ -66,12 +60,4 @@ protected:
       names += (names.empty() ? "" : " ") + record->getName().toUtf8();
     return names;
   }
-
-  struct Services : KvDbHostAppServices {
-    KvSmartPtr<KvDbUndoController> newUndoController() override {
-      return KvRxObjectImpl<StepsInMemory, KvDbUndoController>::createObject(size_t(20));
-    }
-  };
-  KvStaticRxObject<Services> services;
-  KvDbDatabasePtr database;
 };

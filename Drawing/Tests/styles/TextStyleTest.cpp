@@ -1,6 +1,5 @@
-#include "../../../Kernel/Tests/ErrorCode.h"
-#include "../dictionaries/TestDictionaries.h"
-#include "../tables/DxfTape.h"
+#include "DwgTestFiler.h"
+#include "DxfTape.h"
 #include "DbXData.h"
 #include "ResBuf.h"
 #include "Styles/DbTextStyleTableRecordImpl.h"

@@ -1,9 +1,8 @@
 // A drawing with its symbol tables.
 #pragma once
 
-#include "../../../Kernel/Tests/PrintText.h"
-#include "../KvTestHost.h"
 #include "DbDatabaseState.h"
+#include "KvTestHost.h"
 #include "Tables/DbDrawingTables.h"
 #include "DbRegAppTable.h"
 

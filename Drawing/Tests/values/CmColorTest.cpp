@@ -6,6 +6,7 @@
 #include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvColorBook.h"
 #include "KvRxDictionary.h"
+#include "Loader.h"
 #include "RecordingFilers.h"
 #include "KvTestHost.h"
 #include <limits>
@@ -167,13 +168,7 @@ TEST_F(CmColor, readsOnlyItsOwnGroups) {
 }
 
 TEST_F(CmColor, aBadIndexBecomesByLayerAndIsReported) {
-  struct Controller : KvStaticRxObject<KvDbFilerController> {
-    KvDbDatabase* database() const override { return nullptr; }
-    KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer*) const override { return KvDb::kDHL_CURRENT; }
-    KvDbAuditInfo* getAuditInfo() const override { return &audit; }
-    void addReference(KvDbObjectId, KvDb::ReferenceType) override {}
-    mutable KvDbAuditInfo audit;
-  } controller;
+  AuditingLoader controller;
   static std::wstring s_warnings;
   const KvTraceFunc previous = kvSetTraceFunc([](const KvChar* text) { s_warnings += text; });
 
@@ -213,18 +208,14 @@ TEST_F(CmColor, aBadIndexBecomesByLayerAndIsReported) {
   EXPECT_EQ(index, 256);
   EXPECT_NE(s_warnings.find((kvDbGetObjectName(database) + L": Colour index 300").c_str()), std::wstring::npos);
 
-  struct DxfReader : Controller, KvDbDxfLoader {
-    KvDbDxfLoader* castToDxfLoader() override { return this; }
-    void addResolver(DxfLoadResolver*) override {}
-    KvDbObjectId objectBeingRead() const override { return id; }
-    KvDbObjectId id;
-  } reader;
-  reader.id = database->getKvDbObjectId(0x2F, true);
+  DxfLoader reader;
+  reader.auditInfo = &controller.audit;
+  reader.beingRead = database->getKvDbObjectId(0x2F, true);
   const auto dxf = newFiler<RecordingDxfFiler>();
   dxf->wrInt16(62, 300);
   dxf->tape.controller = &reader;
   KvCmColor().dxfIn(dxf);
-  EXPECT_EQ(reader.audit.reports().back().name, L"(2F)");
+  EXPECT_EQ(controller.audit.reports().back().name, L"(2F)");
   kvSetTraceFunc(previous);
 }
 

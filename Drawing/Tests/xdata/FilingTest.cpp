@@ -1,5 +1,7 @@
 // Extended data through every kind of filer, and from damaged files.
-#include "../values/RecordingFilers.h"
+#include "DwgTestFiler.h"
+#include "Loader.h"
+#include "RecordingFilers.h"
 #include "CmColor.h"
 #include "DbCopyFiler.h"
 #include "DbLayerTableRecord.h"
@@ -23,73 +25,8 @@ private:
   FilerType m_type;
 };
 
-// An object's record in a DWG file: extended data, fields, and apart from them the references of the fields.
-template<class Stream> class FileStream : public KvStaticRxObject<Stream> {
-public:
-  FileStream(KvDbDatabase* database, KvDb::DwgVersion version) : m_pDatabase(database), m_version(version) {}
-  KvDbFiler::FilerType filerType() const override { return KvDbFiler::kFileFiler; }
-  KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer*) const override { return m_version; }
-  KvDbDatabase* database() const override { return m_pDatabase; }
-  KvDbFilerController* controller() const override { return m_pController; }
-  void setController(KvDbFilerController* controller) override { m_pController = controller; }
-
-  void write(const KvDbObject* object) {
-    this->openW(&bytes);
-    m_inXData = true;
-    KvDbSystemInternals::getImpl(object)->dwgOutXData(this);
-    m_inXData = false;
-    object->dwgOutFields(this);
-    this->close();
-  }
-  void read(KvDbObject* object) {
-    this->openR(&bytes);
-    KvDbSystemInternals::getImpl(object)->dwgInXData(this);
-    object->dwgInFields(this);
-  }
-#define REFERENCE(Name)                                                                                                \
-  KvDbObjectId rd##Name() override { return m_references.at(m_next++); }                                               \
-  void wr##Name(const KvDbObjectId& id) override {                                                                     \
-    m_inXData ? this->wrDbHandle(id.getHandle()) : m_references.push_back(id);                                         \
-  }
-  REFERENCE(SoftOwnershipId)
-  REFERENCE(HardOwnershipId)
-  REFERENCE(SoftPointerId)
-  REFERENCE(HardPointerId)
-#undef REFERENCE
-
-  KvBinaryData bytes;
-
-private:
-  KvDbDatabase* m_pDatabase;
-  KvDb::DwgVersion m_version;
-  KvDbFilerController* m_pController = nullptr;
-  std::vector<KvDbObjectId> m_references;
-  size_t m_next = 0;
-  bool m_inXData = false;
-};
-
-struct Auditing : KvStaticRxObject<KvDbFilerController> {
-  mutable KvDbAuditInfo audit;
-  KvDbDatabase* database() const override { return nullptr; }
-  KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer*) const override { return KvDb::kDHL_CURRENT; }
-  KvDbAuditInfo* getAuditInfo() const override { return &audit; }
-  void addReference(KvDbObjectId, KvDb::ReferenceType) override {}
-};
-
-class DxfFiler : public KvStaticRxObject<RecordingDxfFiler> {
-public:
+struct DxfFiler : KvStaticRxObject<RecordingDxfFiler> {
   explicit DxfFiler(KvDbDatabase* database) { tape.database = database; }
-  bool atEndOfObject() override { return tape.isAtEnd(); }
-  bool atExtendedData() override { return isNext(1001); }
-  bool atEOF() override { return tape.isAtEnd() || atExtendedData(); }
-
-private:
-  bool isNext(int code) {
-    if (tape.isAtEnd()) return false;
-    const int next = tape.next();
-    tape.back();
-    return next == code;
-  }
 };
 
 class XDataFiling : public XDataTest {
@@ -142,16 +79,13 @@ TEST_F(XDataFiling, followsTheTypeOfTheFiler) {
 
 TEST_F(XDataFiling, goesThroughFilesOfAllVersions) {
   const KvDbObjectId written = addFull();
-  const auto roundTrip = [&](auto&& stream) {
-    stream.write(open(written));
+  for (const auto version : {KvDb::vAC13, KvDb::vAC15, KvDb::vAC18, KvDb::vAC21, KvDb::vAC24, KvDb::vAC32}) {
+    DwgTestFiler file(database, KvDbFiler::kFileFiler, version);
+    file.write(open(written));
     const KvDbObjectId read = add(everyType(L"Alpha", 9));
-    stream.read(open(read));
-    expectEqual(read, written, std::to_string(stream.dwgVersion(nullptr)));
-  };
-  for (const auto version : {KvDb::vAC13, KvDb::vAC15, KvDb::vAC18})
-    roundTrip(FileStream<KvDwgStream>(database, version));
-  for (const auto version : {KvDb::vAC21, KvDb::vAC24, KvDb::vAC32})
-    roundTrip(FileStream<KvDwgR21Stream>(database, version));
+    file.read(open(read));
+    expectEqual(read, written, std::to_string(version));
+  }
 }
 
 TEST_F(XDataFiling, goesThroughDxf) {
@@ -160,6 +94,7 @@ TEST_F(XDataFiling, goesThroughDxf) {
     DxfFiler filer(database);
     filer.tape.type = type;
     open(written)->dxfOut(&filer);
+    filer.nextItem(); // the class, which the reader of a file takes
     open(read)->dxfIn(&filer);
     expectEqual(read, written, "DXF");
   }
@@ -184,7 +119,7 @@ TEST_F(XDataFiling, namesApplicationsAsTheyAreRegisteredNow) {
   database->startUndoRecord();
   KvDbObjectPtr(KvDbSymUtil::getRegAppId(L"Alpha", database).safeOpenObject(KvDb::kForWrite))->erase();
   database->newRegApp(L"ALPHA");
-  FileStream<KvDwgR21Stream> stream(database, KvDb::vAC32);
+  DwgTestFiler stream(database, KvDbFiler::kFileFiler, KvDb::vAC32);
   stream.write(open(id));
   stream.read(open(id));
   EXPECT_EQ(appsOf(id), "ALPHA ");
@@ -194,7 +129,7 @@ TEST_F(XDataFiling, mendsDwgFilesWhileReading) {
   const KvUInt64 alpha = KvDbSymUtil::getRegAppId(L"Alpha", database).getHandle(),
                  beta = KvDbSymUtil::getRegAppId(L"Beta", database).getHandle();
   const std::pair<KvUInt64, int> items[] = {{0x3F0, 3}, {0, 3}, {0, 3}, {alpha, 0x7FFF}, {beta, 0x8000}, {beta, 3}};
-  FileStream<KvDwgR21Stream> stream(database, KvDb::vAC32);
+  DwgTestFiler stream(database, KvDbFiler::kFileFiler, KvDb::vAC32);
   stream.openW(&stream.bytes);
   for (const auto& [handle, size] : items) {
     stream.wrInt16(static_cast<KvInt16>(size));
@@ -205,7 +140,7 @@ TEST_F(XDataFiling, mendsDwgFilesWhileReading) {
   stream.close();
 
   const KvDbObjectId id = add();
-  Auditing controller;
+  AuditingLoader controller;
   for (KvDbFilerController* with :
        {static_cast<KvDbFilerController*>(&controller), static_cast<KvDbFilerController*>(nullptr)}) {
     stream.setController(with);
@@ -277,8 +212,10 @@ TEST_F(XDataFiling, survivesDamage) {
     part->xData(); // what could not be read is gone
   };
   for (int round = 0; round < 1000; ++round) {
-    tryOut(FileStream<KvDwgStream>(database, KvDb::vAC18), FileStream<KvDwgR21Stream>(database, KvDb::vAC32));
-    tryOut(FileStream<KvDwgR21Stream>(database, KvDb::vAC32), FileStream<KvDwgStream>(database, KvDb::vAC18));
+    tryOut(DwgTestFiler(database, KvDbFiler::kFileFiler, KvDb::vAC18),
+           DwgTestFiler(database, KvDbFiler::kFileFiler, KvDb::vAC32));
+    tryOut(DwgTestFiler(database, KvDbFiler::kFileFiler, KvDb::vAC32),
+           DwgTestFiler(database, KvDbFiler::kFileFiler, KvDb::vAC18));
   }
   EXPECT_GT(refused, 100);
   asserted(""); // unknown codes are reported

@@ -1,18 +1,19 @@
 // A drawing with three registered applications, and lists of their values.
 #pragma once
 
-#include "../host/HostServices.h"
-#include "../objects/TestObject.h"
-#include "../undo/UndoHost.h"
 #include "DbDatabaseState.h"
+#include "HostServices.h"
 #include "Tables/DbDrawingTables.h"
+#include "TestObject.h"
 #include "DbSymUtl.h"
 #include "DbXData.h"
 #include "XData/XDataBase.h"
 
 class XDataTest : public KvTestHost {
 protected:
-  XDataTest() : database(services.createDatabase(false)) {
+  XDataTest() {
+    services.stepsKept = 10;
+    database = services.createDatabase(false);
     Part::rxInit();
     database->disableUndoRecording(false);
     KvDbDrawingTables::of(database).createTables();
@@ -66,11 +67,6 @@ protected:
     return all;
   }
 
-  struct Services : HostServices {
-    KvSmartPtr<KvDbUndoController> newUndoController() override {
-      return KvRxObjectImpl<StepsInMemory, KvDbUndoController>::createObject(10u);
-    }
-  };
-  KvStaticRxObject<Services> services;
+  KvStaticRxObject<HostServices> services;
   KvDbDatabasePtr database;
 };

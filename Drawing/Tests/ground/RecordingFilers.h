@@ -91,14 +91,30 @@ public:
   BINARY_ID(HardPointerId)
 #undef BINARY
 #undef BINARY_ID
-  void rdBytes(void*, KvUInt32) override { tape.take(); }
-  void wrBytes(const void*, KvUInt32) override { tape.put(-1, {}); }
+  void rdBytes(void* buffer, KvUInt32 n) override { // in the pieces in which they were written
+    const auto bytes = std::any_cast<std::string>(tape.take());
+    if (bytes.size() != n) throw std::bad_any_cast();
+    bytes.copy(static_cast<char*>(buffer), n);
+  }
+  void wrBytes(const void* buffer, KvUInt32 n) override {
+    const char* bytes = static_cast<const char*>(buffer);
+    tape.put(-1, std::string(bytes, bytes + n));
+  }
 };
 
 class RecordingDxfFiler : public KvDbDxfFiler {
 public:
   FILER_OF_TAPE
-  bool atEOF() override { return tape.isAtEnd() || tape.nextCode() == 100; } // of the section
+  bool atEOF() override { // of the subclass
+    return atEndOfObject() || atExtendedData() || tape.nextCode() == 100 || tape.nextCode() == 101;
+  }
+  bool atEndOfObject() override { return tape.isAtEnd() || tape.nextCode() == 0; }
+  bool atExtendedData() override { return tape.nextCode() == 1001; }
+  bool atEmbeddedObjectStart() override {
+    if (tape.nextCode() != 101) return false;
+    tape.next();
+    return true;
+  }
   bool atSubclassData(const KvString& name) override {
     if (tape.nextCode() != 100) return false;
     tape.next();
@@ -109,10 +125,10 @@ public:
   int nextItem() override { return tape.next(); }
   void pushBackItem() override { tape.back(); }
 #define GROUP(Name, T)                                                                                                 \
-  T rd##Name() override { return std::any_cast<T>(tape.current()); }                                                   \
+  T rd##Name() override { return currentAs<T>(); }                                                                     \
   void wr##Name(int code, T value) override { tape.put(code, value); }
 #define GROUP_REAL(Name, T)                                                                                            \
-  void rd##Name(T& value) override { value = std::any_cast<T>(tape.current()); }                                       \
+  void rd##Name(T& value) override { value = currentAs<T>(); }                                                         \
   void wr##Name(int code, const T& value, int) override { tape.put(code, value); }
   GROUP(Bool, bool)
   GROUP(Int8, KvInt8)
@@ -146,6 +162,34 @@ public:
     KvBinaryData chunk;
     for (KvUInt32 i = 0; i < length; ++i) chunk.append(data[i]);
     tape.put(code, chunk);
+  }
+
+private:
+  // A file does not know the width of a whole number, nor whether coordinates were a point or a vector.
+  template<class T> T currentAs() const {
+    const std::any& item = tape.current();
+    if constexpr (std::is_integral_v<T>) {
+      return wholeAs<T, bool, KvInt8, KvUInt8, KvInt16, KvUInt16, KvInt32, KvUInt32, KvInt64, KvUInt64>(item);
+    } else if constexpr (requires(T value) { value.x; }) {
+      const KvGePoint3d point = coordinatesOf(item);
+      if constexpr (requires(T value) { value.z; })
+        return T(point.x, point.y, point.z);
+      else
+        return T(point.x, point.y);
+    } else {
+      return std::any_cast<T>(item);
+    }
+  }
+  template<class T, class Written, class... Others> static T wholeAs(const std::any& item) {
+    if constexpr (sizeof...(Others) > 0)
+      if (item.type() != typeid(Written)) return wholeAs<T, Others...>(item);
+    return static_cast<T>(std::any_cast<Written>(item));
+  }
+  static KvGePoint3d coordinatesOf(const std::any& item) {
+    if (const auto* p = std::any_cast<KvGePoint2d>(&item)) return {p->x, p->y, 0};
+    if (const auto* v = std::any_cast<KvGeVector2d>(&item)) return {v->x, v->y, 0};
+    if (const auto* v = std::any_cast<KvGeVector3d>(&item)) return {v->x, v->y, v->z};
+    return std::any_cast<KvGePoint3d>(item);
   }
 };
 #undef FILER_OF_TAPE

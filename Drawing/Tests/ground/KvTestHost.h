@@ -7,7 +7,8 @@
 //   }
 #pragma once
 
-#include "../../Kernel/Tests/ErrorCode.h"
+#include "../../../Kernel/Tests/ErrorCode.h"
+#include "../../../Kernel/Tests/PrintText.h"
 #include "KvAssert.h"
 #include "KvThreads.h"
 #include "KvToolKit.h"

@@ -1,58 +1,12 @@
-// A host that keeps undo steps in memory, and an object that records its changes in both ways.
+// For tests of undo itself: a drawing whose disk can fail, and an object that records its changes in both ways.
 #pragma once
 
-#include "../KvTestHost.h"
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
-#include "DbHostAppServices.h"
-#include "DbUndoController.h"
 #include "DbUndoFiler.h"
+#include "HostServices.h"
 #include "KvMemoryStreamImpl.h"
-#include "KvRxArrayIterator.h"
-#include <deque>
 #include <functional>
-
-class StepsInMemory : public KvDbUndoController { // the newest ones
-public:
-  explicit StepsInMemory(size_t limit) : m_limit(limit) {}
-  void pushData(KvStreamBuf* stream, KvInt64 length, int option) override {
-    if (isFull) throw KvError(eWriteFailed);
-    std::vector<KvUInt8> bytes(static_cast<size_t>(length));
-    stream->getBytes(bytes.data(), static_cast<KvUInt32>(length));
-    m_steps.push_back({std::move(bytes), option});
-    if (m_steps.size() > m_limit) m_steps.pop_front();
-  }
-  bool hasData() const override { return !m_steps.empty(); }
-  int popData(KvStreamBuf* stream) override {
-    const Step& step = m_steps.back();
-    stream->putBytes(step.bytes.data(), static_cast<KvUInt32>(step.bytes.size())); // may fail
-    const int option = step.option;
-    m_steps.pop_back();
-    return option;
-  }
-  KvSmartPtr<KvRxIterator> newRecordIterator() const override {
-    KvArray<KvRxObjectPtr> records;
-    for (auto step = m_steps.rbegin(); step != m_steps.rend(); ++step)
-      records.append(KvRxObjectImpl<Record>::createObject(step->option));
-    return KvRxObjectImpl<KvRxArrayIterator, KvRxIterator>::createObject(records);
-  }
-  void clearData() override { m_steps.clear(); }
-  size_t newestSize() const { return m_steps.back().bytes.size(); }
-  static inline bool isFull = false; // as a disk can be
-
-private:
-  struct Record : KvDbUndoControllerRecord {
-    explicit Record(int option) : m_option(option) {}
-    int option() const override { return m_option; }
-    int m_option;
-  };
-  struct Step {
-    std::vector<KvUInt8> bytes;
-    int option;
-  };
-  std::deque<Step> m_steps;
-  size_t m_limit;
-};
 
 class Disk : public KvMemoryStreamImpl<KvStreamBuf> { // on which a host keeps the open step
 public:
@@ -149,15 +103,10 @@ protected:
     return id.safeOpenObject(mode, true);
   }
 
-  struct Services : KvDbHostAppServices {
-    size_t stepsKept = 0;
+  struct Services : HostServices {
     KvSmartPtr<KvStreamBuf> newUndoStream() override {
       if (stepsKept == 0) return nullptr;
       return KvRxObjectImpl<Disk, KvStreamBuf>::createObject();
-    }
-    KvSmartPtr<KvDbUndoController> newUndoController() override {
-      if (stepsKept == 0) return nullptr;
-      return KvRxObjectImpl<StepsInMemory, KvDbUndoController>::createObject(stepsKept);
     }
   };
   KvStaticRxObject<Services> services;

@@ -1,7 +1,7 @@
 // An object of a host's own class, reactors that write down what they hear, and a drawing to try them in.
 #pragma once
 
-#include "../KvTestHost.h"
+#include "KvTestHost.h"
 #include "DbDatabase.h"
 #include "DbDatabaseReactor.h"
 #include "DbDwgFiler.h"

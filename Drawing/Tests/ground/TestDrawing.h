@@ -1,0 +1,30 @@
+// TestDrawing: the fixture that most tests want. A new drawing with all that is standard, undo, and a host that notes
+// warnings.
+#pragma once
+
+#include "DbDatabase.h"
+#include "DbSymbolTable.h"
+#include "DbSymbolTableRecord.h"
+#include "HostServices.h"
+
+class TestDrawing : public KvTestHost {
+protected:
+  explicit TestDrawing(KvDb::MeasurementValue measurement = KvDb::kEnglish) {
+    services.stepsKept = 1000;
+    database = services.createDatabase(false);
+    database->initialize(measurement);
+  }
+
+  template<class T = KvDbObject>
+  static KvSmartPtr<T> openAs(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForWrite) {
+    return id.safeOpenObject(mode);
+  }
+  template<class Record> static KvDbObjectId addRecord(const KvDbObjectId& table, const KvChar* name) {
+    const KvSmartPtr<Record> record = Record::createObject();
+    record->setName(name);
+    return openAs<KvDbSymbolTable>(table)->add(record);
+  }
+
+  KvStaticRxObject<HostServices> services;
+  KvDbDatabasePtr database;
+};
