@@ -1,0 +1,165 @@
+#include "DwgContainerKinds.h"
+
+#include "DbVersions.h"
+#include <limits>
+
+namespace {
+
+constexpr KvUInt64 kLargestFile = std::numeric_limits<KvUInt32>::max(); // places have 32 bits
+constexpr KvUInt32 kVersionTextSize = 6;
+constexpr KvUInt32 kImageEntrySize = 9;
+
+[[noreturn]] void refuseVersion(const char* text) {
+  throw KvError(L"DWG files of version " + KvString(text, kCpAscii) +
+                L" are not supported; save the drawing as another version");
+}
+
+bool isSupported(KvDb::DwgVersion version) {
+  return std::ranges::count(std::array{KvDb::vAC15, KvDb::vAC18, KvDb::vAC24, KvDb::vAC27, KvDb::vAC32}, version) != 0;
+}
+
+KvDb::DwgVersion versionOf(KvStreamBuf* stream) {
+  if (stream->length() < kVersionTextSize) throw KvError_DwgDamaged(L"head of the file");
+  char text[kVersionTextSize + 1] = {};
+  stream->rewind();
+  stream->getBytes(text, kVersionTextSize);
+  const KvDb::DwgVersion version = KvDb::DwgVersionFromStr(text);
+  if (!isSupported(version)) refuseVersion(text);
+  return version;
+}
+
+} // namespace
+
+const char* kvDwgSectionName(KvDwgSection section) {
+  switch (section) {
+  case KvDwgSection::kPreview: return "AcDb:Preview";
+  case KvDwgSection::kSummaryInfo: return "AcDb:SummaryInfo";
+  case KvDwgSection::kAppInfo: return "AcDb:AppInfo";
+  case KvDwgSection::kFileDepList: return "AcDb:FileDepList";
+  case KvDwgSection::kHeader: return "AcDb:Header";
+  case KvDwgSection::kClasses: return "AcDb:Classes";
+  case KvDwgSection::kTemplate: return "AcDb:Template";
+  case KvDwgSection::kObjects: return "AcDb:AcDbObjects";
+  case KvDwgSection::kHandles: return "AcDb:Handles";
+  case KvDwgSection::kBulkData: return "AcDb:AcDsPrototype_1b";
+  case KvDwgSection::kVbaProject: return "AcDb:VBAProject";
+  case KvDwgSection::kObjFreeSpace: return "AcDb:ObjFreeSpace";
+  case KvDwgSection::kAuxHeader: return "AcDb:AuxHeader";
+  case KvDwgSection::kRevHistory: return "AcDb:RevHistory";
+  }
+  throw KvError(eInvalidInput);
+}
+
+KvString kvDwgSectionText(KvDwgSection section) { return KvString(kvDwgSectionName(section), kCpAscii); }
+
+KvDwgMark kvDwgEndMark(KvDwgMark start) {
+  for (KvUInt8& byte : start) byte ^= 0xFF;
+  return start;
+}
+
+bool kvDwgBeginsWith(KvDwgByteSpan bytes, KvDwgByteSpan start) {
+  return bytes.size() >= start.size() && std::ranges::equal(bytes.first(start.size()), start);
+}
+
+void kvDwgCheckVersion(KvDb::DwgVersion version) {
+  if (isSupported(version)) return;
+  const bool hasText = version == KvDb::vAC12 || (version >= KvDb::vAC13 && version <= KvDb::vAC21);
+  refuseVersion(hasText ? KvDb::DwgVersionToStr(version) : std::to_string(version).c_str());
+}
+
+// --- writing
+
+KvDwgBytes kvDwgCommonHead(const KvDwgFileHead& head, KvUInt32 previewPlace) {
+  const char* const text = KvDb::DwgVersionToStr(head.version);
+  const bool isPlain = head.version == KvDb::vAC15;
+  KvDwgBytes bytes(text, text + kVersionTextSize);
+  KvDwgByteWriter out(bytes);
+  out.zeros(5).u8(head.maintenance, isPlain ? 1 : 3).u32(previewPlace);
+  out.u8(head.version, isPlain ? 0 : head.maintenance).u16(head.codePage); // of the program that writes
+  return bytes;
+}
+
+KvDwgBytes kvDwgPreviewSection(const KvDwgPreview& preview, size_t placeInFile) {
+  KvDwgBytes bytes;
+  KvDwgByteWriter out(bytes);
+  out.bytes(kDwgPreviewMark).u32(0).u8(preview.size());
+  size_t place = placeInFile + bytes.size() + kImageEntrySize * preview.size();
+  for (const auto& [kind, image] : preview) {
+    out.u8(kind).u32(place, image.size());
+    place += image.size();
+  }
+  for (const auto& [kind, image] : preview) out.bytes(image);
+  kvDwgStore<KvUInt32>(&bytes[sizeof(KvDwgMark)], static_cast<KvUInt32>(bytes.size() - sizeof(KvDwgMark) - 4));
+  out.bytes(kvDwgEndMark(kDwgPreviewMark));
+  return bytes;
+}
+
+KvDwgBytes kvDwgComposeFile(KvDwgContents contents) {
+  kvDwgCheckVersion(contents.head.version);
+  if (!kvDwgBeginsWith(contents.sections[KvDwgSection::kObjects], kDwgObjectsLead)) throw KvError(eInvalidInput);
+  for (const auto& [section, bytes] : contents.sections)
+    if (bytes.size() > kLargestFile) throw KvError(eOutOfRange);
+  KvDwgBytes file = contents.head.version == KvDb::vAC15 ? kvDwgComposePlain(contents) : kvDwgComposePaged(contents);
+  if (file.size() > kLargestFile) throw KvError(eOutOfRange);
+  return file;
+}
+
+// --- reading
+
+std::unique_ptr<KvDwgContainer> KvDwgContainer::open(KvStreamBuf* stream, DamageReport report) {
+  if (stream->length() > kLargestFile) throw KvError(L"DWG files of 4 GB and more are not supported");
+  return (versionOf(stream) == KvDb::vAC15 ? kvDwgOpenPlain : kvDwgOpenPaged)(stream, std::move(report));
+}
+
+KvDwgContainer::KvDwgContainer(KvStreamBuf* stream, DamageReport report)
+    : m_pStream(stream), m_report(std::move(report)), m_fileSize(static_cast<KvUInt32>(stream->length())) {
+  const KvDwgBytes head = fromFile(0, kDwgCommonHeadSize, L"head of the file");
+  m_head = {versionOf(stream), static_cast<KvDb::MaintReleaseVer>(head[0x0B]),
+            static_cast<KvCodePageId>(kvDwgNumberAt<KvUInt16>(&head[0x13]))};
+  m_previewPlace = kvDwgNumberAt<KvUInt32>(&head[kDwgPreviewPlaceAt]);
+}
+
+KvDwgBytes KvDwgContainer::fromFile(KvUInt64 place, KvUInt64 n, const KvChar* part) {
+  if (place > m_fileSize || n > m_fileSize - place) throw KvError_DwgDamaged(KvString(part) + L" is cut off");
+  KvDwgBytes bytes(n);
+  if (n == 0) return bytes;
+  m_pStream->seek(static_cast<KvInt64>(place), KvDb::kSeekFromStart);
+  m_pStream->getBytes(bytes.data(), static_cast<KvUInt32>(n));
+  return bytes;
+}
+
+void KvDwgContainer::damaged(const KvError_DwgDamaged& damage) const {
+  if (!m_report) throw damage;
+  m_report(damage);
+}
+
+KvDwgByteSpan KvDwgContainer::read(KvDwgSection section, KvUInt32 place, KvUInt32 n) {
+  if (KvUInt64(place) + n > size(section)) throw KvError_DwgDamaged(kvDwgSectionText(section) + L" is cut off");
+  return n ? readWithin(section, place, n) : KvDwgByteSpan();
+}
+
+KvDwgBytes KvDwgContainer::whole(KvDwgSection section) {
+  const KvDwgByteSpan bytes = read(section, 0, size(section));
+  return KvDwgBytes(bytes.begin(), bytes.end());
+}
+
+KvDwgPreview KvDwgContainer::preview() {
+  if (!has(KvDwgSection::kPreview)) return {};
+  const KvDwgBytes bytes = whole(KvDwgSection::kPreview);
+  KvDwgByteReader in(bytes, L"preview");
+  in.require(kvDwgBeginsWith(in.take(sizeof(KvDwgMark) + 4), kDwgPreviewMark));
+  const KvUInt32 count = in.u8();
+  KvDwgByteReader list(in.take(count * kImageEntrySize), L"preview");
+  const size_t firstImage = bytes.size() - in.left();
+  KvDwgPreview preview;
+  for (size_t next = firstImage; list.left();) {
+    const auto kind = static_cast<KvDwgImageKind>(list.u8());
+    const KvUInt64 named = list.u32() - m_previewPlace, size = list.u32();
+    // Programs that move the section do not all move these places: the images then lie in the order of the list.
+    const KvUInt64 place = named >= firstImage && named + size <= bytes.size() ? named : next;
+    in.require(place + size <= bytes.size());
+    next = place + size;
+    if (size && kind <= KvDwgImageKind::kPng) preview[kind].assign(bytes.data() + place, bytes.data() + next);
+  }
+  return preview;
+}

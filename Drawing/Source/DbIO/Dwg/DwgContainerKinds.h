@@ -1,0 +1,18 @@
+// What the two kinds of container share, and the way to each.
+#pragma once
+
+#include "DwgContainer.h"
+
+constexpr KvUInt32 kDwgPreviewPlaceAt = 0x0D; // in the head of the file
+constexpr KvUInt32 kDwgCommonHeadSize = 0x15;
+
+const char* kvDwgSectionName(KvDwgSection section);
+KvString kvDwgSectionText(KvDwgSection section); // the same for messages
+KvDwgBytes kvDwgCommonHead(const KvDwgFileHead& head, KvUInt32 previewPlace);
+KvDwgBytes kvDwgPreviewSection(const KvDwgPreview& preview, size_t placeInFile);
+bool kvDwgBeginsWith(KvDwgByteSpan bytes, KvDwgByteSpan start);
+
+KvDwgBytes kvDwgComposePlain(KvDwgContents& contents);
+KvDwgBytes kvDwgComposePaged(KvDwgContents& contents);
+std::unique_ptr<KvDwgContainer> kvDwgOpenPlain(KvStreamBuf* stream, KvDwgContainer::DamageReport report);
+std::unique_ptr<KvDwgContainer> kvDwgOpenPaged(KvStreamBuf* stream, KvDwgContainer::DamageReport report);

@@ -1,0 +1,74 @@
+// Blocks of a size, pairs of steps (handle, place) and a CRC; an empty block ends the map. Size and CRC have their high
+// byte first. A step has seven bits a byte, the lowest first; the last byte of a place's step gives one up for the
+// sign.
+#include "DwgObjectMap.h"
+
+#include "DwgSums.h"
+
+namespace {
+
+constexpr size_t kLargestBlock = 2032, kLargestPair = 15;
+constexpr unsigned kMore = 0x80, kNegative = 0x40;
+
+void putStep(KvDwgBytes& out, KvUInt64 step, unsigned lastByteBelow, unsigned sign = 0) {
+  for (; step >= lastByteBelow; step >>= 7) out.push_back(static_cast<KvUInt8>(step | kMore));
+  out.push_back(static_cast<KvUInt8>(step | sign));
+}
+
+KvUInt64 takeStep(KvDwgByteReader& in, unsigned signBit) { // a negative one as its complement
+  KvUInt64 step = 0;
+  for (unsigned shift = 0;; shift += 7) {
+    in.require(shift < 64);
+    const unsigned byte = in.u8();
+    if (byte & kMore) {
+      step |= KvUInt64(byte & ~kMore) << shift;
+      continue;
+    }
+    step |= KvUInt64(byte & ~signBit) << shift;
+    return byte & signBit ? 0 - step : step;
+  }
+}
+
+KvUInt16 swapped(size_t value) { return static_cast<KvUInt16>(value << 8 | value >> 8); }
+
+} // namespace
+
+KvDwgBytes kvDwgWriteObjectMap(const KvDwgObjectMap& map, KvUInt32 addedToPlaces) {
+  KvDwgBytes out;
+  for (auto entry = map.begin();;) {
+    const size_t start = out.size();
+    out.resize(start + 2);
+    KvDwgObjectPlace last{0, 0};
+    for (; entry != map.end() && out.size() - start + kLargestPair <= kLargestBlock; ++entry) {
+      const KvUInt32 place = entry->place + addedToPlaces;
+      putStep(out, entry->handle - last.handle, kMore);
+      if (place < last.place)
+        putStep(out, last.place - place, kNegative, kNegative);
+      else
+        putStep(out, place - last.place, kNegative);
+      last = {entry->handle, place};
+    }
+    const size_t size = out.size() - start;
+    kvDwgStore<KvUInt16>(&out[start], swapped(size));
+    KvDwgByteWriter(out).u16(swapped(kvDwgCrc16({&out[start], size})));
+    if (size == 2) return out;
+  }
+}
+
+KvDwgObjectMap kvDwgReadObjectMap(KvDwgByteSpan bytes, KvUInt32 endOfPlaces) {
+  constexpr KvChar kPart[] = L"object map";
+  KvDwgObjectMap map;
+  for (KvDwgByteReader in(bytes, kPart);;) {
+    const size_t size = swapped(KvDwgByteReader(in).u16());
+    const KvDwgByteSpan block = in.take(size);
+    in.require(size >= 2 && swapped(in.u16()) == kvDwgCrc16(block));
+    if (size == 2) return map;
+    KvUInt64 handle = 0, place = 0;
+    for (KvDwgByteReader pairs(block.subspan(2), kPart); pairs.left();) {
+      handle += takeStep(pairs, 0);
+      place += takeStep(pairs, kNegative);
+      in.require(handle > (map.empty() ? 0 : map.back().handle) && place < endOfPlaces);
+      map.push_back({handle, static_cast<KvUInt32>(place)});
+    }
+  }
+}

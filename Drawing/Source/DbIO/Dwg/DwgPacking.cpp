@@ -1,0 +1,187 @@
+//   packed = run, { copy, run }, 11 00 00
+//
+//   run of n bytes       1 to 3: in the low two bits (r) of the copy before it; 4 to 18: n - 3; more: 00, long n - 18
+//   copy of n, d back    n 3 to 14, d to 400h     (n + 1) * 16 + (d - 1) % 4 * 4 + r, (d - 1) / 4
+//                        d to 4000h               20h + n - 2, or 20h and long n - 33; pair d - 1
+//                        d to 7FFFh               10h + n - 2, or 10h and long n - 9; pair d - 4000h
+//   long m               a 00 for each 255, then the rest, 1 to 255
+//   pair v               v % 64 * 4 + r, v / 64
+#include "DwgPacking.h"
+
+#include <bit>
+#include <cstring>
+
+namespace {
+
+constexpr unsigned kEndCode = 0x11, kFarCopy = 0x10, kNearCopy = 0x20, kShortCopy = 0x40;
+constexpr size_t kNear = 0x4000, kFarthest = 0x7FFF, kLeastRun = 4;
+
+class Packer {
+public:
+  explicit Packer(KvUInt8* out) : m_out(out) {}
+
+  void run(const KvUInt8* bytes, size_t n) {
+    if (n == 0) return;
+    if (n < kLeastRun)
+      m_out[-2] |= static_cast<KvUInt8>(n);
+    else
+      putLength(0, n - 3, 15);
+    std::memcpy(m_out, bytes, n);
+    m_out += n;
+  }
+
+  void copy(size_t n, size_t distance) {
+    if (n <= 14 && distance <= 0x400) {
+      put((n + 1) * 16 + (distance - 1) % 4 * 4);
+      return put((distance - 1) / 4);
+    }
+    const bool isNear = distance <= kNear;
+    putLength(isNear ? kNearCopy : kFarCopy, n - 2, isNear ? 31 : 7);
+    const size_t pair = distance - (isNear ? 1 : kNear);
+    put(pair % 64 * 4);
+    put(pair / 64);
+  }
+
+  KvUInt8* finish() {
+    for (const unsigned byte : {kEndCode, 0u, 0u}) put(byte);
+    return m_out;
+  }
+
+private:
+  void put(size_t byte) { *m_out++ = static_cast<KvUInt8>(byte); }
+  void putLength(unsigned code, size_t length, size_t mostInCode) {
+    if (length <= mostInCode) return put(code + length);
+    put(code);
+    for (length -= mostInCode; length > 255; length -= 255) put(0);
+    put(length);
+  }
+  KvUInt8* m_out;
+};
+
+template<class T> T wordAt(const KvUInt8* at) {
+  T word;
+  std::memcpy(&word, at, sizeof word);
+  return word;
+}
+
+size_t equalBytes(const KvUInt8* earlier, const KvUInt8* at, const KvUInt8* end) {
+  const size_t most = static_cast<size_t>(end - at);
+  size_t n = 0;
+  for (; n + 8 <= most; n += 8)
+    if (const KvUInt64 differ = wordAt<KvUInt64>(earlier + n) ^ wordAt<KvUInt64>(at + n))
+      return n + (std::endian::native == std::endian::little ? std::countr_zero(differ) : std::countl_zero(differ)) / 8;
+  while (n < most && earlier[n] == at[n]) ++n;
+  return n;
+}
+
+class Unpacker {
+public:
+  Unpacker(KvDwgByteSpan packed, std::span<KvUInt8> room) : m_packed(packed), m_room(room) {}
+  size_t produced() const { return m_out; }
+
+  bool unpack() {
+    for (size_t run = 0;;) {
+      unsigned code = next();
+      if (run == 0 && code < kFarCopy) {
+        if (!plainBytes(length(code, 15) + 3)) return false;
+        code = next();
+      }
+      if (code == kEndCode) return true;
+      if (code < kFarCopy) return false;
+      const Copy copy = copyOf(code);
+      if (m_in > m_packed.size() || !repeat(copy) || !plainBytes(run = copy.run)) return false;
+    }
+  }
+
+private:
+  struct Copy {
+    size_t length, distance, run;
+  };
+
+  // Behind the end stand ones, which end a long number and are no code; m_in tells that they were read.
+  unsigned next() { return m_in++ < m_packed.size() ? m_packed[m_in - 1] : 1; }
+
+  size_t length(unsigned inCode, size_t mostInCode) {
+    if (inCode) return inCode;
+    unsigned byte;
+    while ((byte = next()) == 0) mostInCode += 255;
+    return mostInCode + byte;
+  }
+
+  Copy withPair(size_t length, size_t leastDistance) {
+    const unsigned low = next(), high = next();
+    return {length, leastDistance + low / 4 + high * 64, low % 4};
+  }
+
+  Copy copyOf(unsigned code) {
+    if (code >= kShortCopy) return {code / 16 - 1, next() * 4 + code / 4 % 4 + 1, code % 4};
+    if (code >= kNearCopy) return withPair(length(code % 32, 31) + 2, 1);
+    const size_t start = m_in;
+    const Copy far = withPair(length(code % 8, 7) + 2, code & 8 ? 2 * kNear : kNear);
+    if (!(code & 8) || far.distance <= m_out) return far;
+    m_in = start; // some writers count that bit to the length
+    return withPair(code % 16 + 2, kNear);
+  }
+
+  bool plainBytes(size_t n) {
+    if (m_in + n > m_packed.size() || n > m_room.size() - m_out) return false;
+    std::copy_n(m_packed.data() + m_in, n, m_room.data() + m_out);
+    m_in += n;
+    m_out += n;
+    return true;
+  }
+
+  bool repeat(const Copy& copy) {
+    const size_t room = m_room.size() - m_out;
+    if (copy.distance > m_out || copy.length > room) return false;
+    KvUInt8* const to = m_room.data() + m_out;
+    const KvUInt8* const from = to - copy.distance;
+    if (copy.distance >= 8 && copy.length + 8 <= room)
+      for (size_t i = 0; i < copy.length; i += 8) std::memcpy(to + i, from + i, 8);
+    else
+      for (size_t i = 0; i < copy.length; ++i) to[i] = from[i];
+    m_out += copy.length;
+    return true;
+  }
+
+  KvDwgByteSpan m_packed;
+  std::span<KvUInt8> m_room;
+  size_t m_in = 0, m_out = 0;
+};
+
+} // namespace
+
+// Takes the first match that one table of places offers: more effort gains little on drawings.
+void kvDwgPack(KvDwgByteSpan plain, KvDwgBytes& packed) {
+  if (!plain.empty() && plain.size() < kLeastRun) throw KvError(eInvalidInput);
+  const size_t start = packed.size();
+  packed.resize(start + plain.size() + plain.size() / 8 + 8); // at worst a byte more for each run and copy of four
+  Packer packer(packed.data() + start);
+  const KvUInt8* const data = plain.data();
+  KvUInt32 lastPlaceOf[8192] = {};
+  size_t done = 0;
+  for (size_t at = kLeastRun; at + 4 <= plain.size();) {
+    const KvUInt32 word = wordAt<KvUInt32>(data + at);
+    KvUInt32& slot = lastPlaceOf[word * 2654435761u >> 19];
+    const size_t earlier = slot;
+    slot = static_cast<KvUInt32>(at);
+    if (at - earlier > kFarthest || wordAt<KvUInt32>(data + earlier) != word) {
+      ++at;
+      continue;
+    }
+    const size_t length = equalBytes(data + earlier, data + at, data + plain.size());
+    packer.run(data + done, at - done);
+    packer.copy(length, at - earlier);
+    done = at += length;
+  }
+  packer.run(data + done, plain.size() - done);
+  packed.resize(static_cast<size_t>(packer.finish() - packed.data()));
+}
+
+bool kvDwgUnpack(KvDwgByteSpan packed, KvUInt32 limit, KvDwgBytes& plain) {
+  plain.resize(std::min<KvUInt64>(limit, kvDwgMostUnpacked(packed.size())));
+  Unpacker unpacker(packed, plain);
+  const bool isSound = unpacker.unpack();
+  plain.resize(unpacker.produced());
+  return isSound;
+}

@@ -1,0 +1,238 @@
+// The sums of pages refuse nothing, since writers differ in them: records and sections have CRCs of their own.
+#include "DwgPages.h"
+
+#include "DwgPacking.h"
+#include "DwgSums.h"
+#include <limits>
+#include <optional>
+#include <string_view>
+
+namespace {
+
+using namespace KvDwgPages;
+using enum KvDwgSection;
+
+constexpr KvUInt32 kSecurityAt = 0x18, kDataEncrypted = 1, kPropertiesEncrypted = 2;
+constexpr KvUInt32 kPageMapPlaceAt = 0x54, kSectionMapNumberAt = 0x5C; // in the masked block
+constexpr size_t kSectionCount = size_t(kRevHistory) + 1;
+// Pages of zeros may be left out, so a few bytes could ask for gigabytes. A section may have this much without pages.
+constexpr KvUInt64 kMostZeros = 4 << 20;
+
+struct Page {
+  KvUInt32 placeInFile, storedSize, placeInSection;
+  std::optional<KvDwgBytes> content{}; // once it was wanted; zeros follow it
+};
+
+struct Section {
+  KvUInt32 size = 0, pageSize = kPageSize;
+  bool isPacked = true;
+  std::vector<Page> pages; // ascending
+
+  bool isPlausible() const {
+    KvUInt64 covered = 0;
+    for (const Page& page : pages)
+      covered += std::min<KvUInt64>(pageSize, isPacked ? kvDwgMostUnpacked(page.storedSize) : page.storedSize);
+    return size <= covered + kMostZeros;
+  }
+};
+
+struct DataHead {
+  KvUInt32 kind, section, storedSize, placeInSection;
+};
+
+DataHead dataHeadOf(const KvUInt8* masked, KvUInt32 placeInFile) {
+  KvUInt8 head[kDataHeadSize];
+  std::copy_n(masked, kDataHeadSize, head);
+  maskDataHead(head, placeInFile);
+  const auto at = [&](int place) { return kvDwgNumberAt<KvUInt32>(head + place); };
+  return {at(0), at(4), at(8), at(0x10)};
+}
+
+std::optional<KvDwgSection> sectionNamed(KvDwgByteSpan field) {
+  const std::string_view padded(reinterpret_cast<const char*>(field.data()), field.size());
+  for (size_t i = 0; i < kSectionCount; ++i)
+    if (padded.substr(0, padded.find('\0')) == kvDwgSectionName(KvDwgSection(i))) return KvDwgSection(i);
+  return {};
+}
+
+class PagedReader : public KvDwgContainer {
+public:
+  PagedReader(KvStreamBuf* stream, DamageReport report) : KvDwgContainer(stream, std::move(report)) {
+    const KvUInt32 security = kvDwgNumberAt<KvUInt32>(&fromFile(0, kFirstPage, L"head of the file")[kSecurityAt]);
+    if (security & kDataEncrypted) throw KvError_DwgEncrypted();
+    try {
+      readMaps();
+    } catch (const KvError_DwgDamaged& damage) {
+      damaged(damage);
+      findSectionsWithoutMaps();
+    }
+    if (security & kPropertiesEncrypted) sectionOf(kSummaryInfo) = {};
+  }
+
+  KvUInt32 size(KvDwgSection section) const override { return m_sections[size_t(section)].size; }
+
+private:
+  struct Extent {
+    KvUInt32 place, size;
+  };
+  using PageMap = std::map<KvUInt32, Extent>; // by number
+
+  Section& sectionOf(KvDwgSection section) { return m_sections[size_t(section)]; }
+
+  // --- the maps
+
+  void readMaps() {
+    const KvDwgBytes block = soundBlock();
+    PageMap pages = readPageMap(kvDwgNumberAt<KvUInt64>(&block[kPageMapPlaceAt]) + kFirstPage);
+    const auto found = pages.find(kvDwgNumberAt<KvUInt32>(&block[kSectionMapNumberAt]));
+    if (found == pages.end()) throw KvError_DwgDamaged(L"section map");
+    const KvDwgBytes map = systemPage(found->second.place, kSectionMapPage, L"section map");
+    KvDwgByteReader in(map, L"section map");
+    KvUInt32 count = in.u32();
+    for (in.take(16); count; --count) readSection(in, pages);
+  }
+
+  KvDwgBytes soundBlock() {
+    for (const KvUInt32 place : {kBlockPlace, fileSize() - kBlockSize, fileSize() - 0x80}) { // the copy may be padded
+      KvDwgBytes block = fromFile(place, kBlockSize, L"head of the file");
+      kvDwgMask(block);
+      const KvUInt32 crc = kvDwgNumberAt<KvUInt32>(&block[kBlockCrcAt]);
+      kvDwgStore<KvUInt32>(&block[kBlockCrcAt], 0);
+      if (crc == kvDwgCrc32(block)) return block;
+    }
+    throw KvError_DwgDamaged(L"head of the file");
+  }
+
+  KvDwgBytes systemPage(KvUInt64 place, KvUInt32 kind, const KvChar* part) {
+    const KvDwgBytes head = fromFile(place, kSystemHeadSize, part);
+    KvDwgByteReader in(head, part);
+    in.require(in.u32() == kind);
+    const KvUInt32 size = in.u32(), packedSize = in.u32();
+    KvDwgBytes content;
+    in.require(kvDwgUnpack(fromFile(place + kSystemHeadSize, packedSize, part), size, content));
+    return content;
+  }
+
+  PageMap readPageMap(KvUInt64 mapPlace) {
+    const KvDwgBytes map = systemPage(mapPlace, kPageMapPage, L"page map");
+    PageMap pages;
+    KvUInt64 place = kFirstPage;
+    for (KvDwgByteReader in(map, L"page map"); in.left();) {
+      const KvUInt32 number = in.u32(), size = in.u32();
+      in.require(place <= fileSize() && size >= kSystemHeadSize);
+      if (static_cast<KvInt32>(number) < 0)
+        in.take(16); // a gap, with its place in the tree of gaps
+      else
+        in.require(pages.emplace(number, Extent{static_cast<KvUInt32>(place), size}).second);
+      place += size;
+    }
+    return pages;
+  }
+
+  void readSection(KvDwgByteReader& in, PageMap& unusedPages) {
+    const KvUInt64 size = in.u64();
+    const KvUInt32 numPages = in.u32(), pageSize = in.u32();
+    in.u32();
+    const KvUInt32 packing = in.u32();
+    in.u32(); // its id
+    const bool isEncrypted = in.u32() == 1;
+    const std::optional<KvDwgSection> name = sectionNamed(in.take(kNameSize));
+    KvDwgByteReader list(in.take(KvUInt64(numPages) * 16), L"section map");
+    if (isEncrypted && name != kSummaryInfo) throw KvError_DwgEncrypted();
+    if (!name || isEncrypted) return;
+
+    in.require(size <= std::numeric_limits<KvUInt32>::max() && pageSize != 0);
+    Section section{static_cast<KvUInt32>(size), pageSize, packing == kPacked, {}};
+    for (KvUInt64 free = 0; list.left();) {
+      const auto page = unusedPages.extract(list.u32());
+      const KvUInt32 storedSize = list.u32();
+      const KvUInt64 place = list.u64();
+      in.require(page && place >= free && place <= size);
+      const auto [placeInFile, room] = page.mapped();
+      in.require(KvUInt64(storedSize) + kDataHeadSize <= std::min(room, fileSize() - placeInFile));
+      section.pages.push_back({placeInFile, storedSize, static_cast<KvUInt32>(place)});
+      free = place + pageSize;
+    }
+    in.require(section.isPlausible());
+    sectionOf(*name) = std::move(section);
+  }
+
+  // The maps stand last, so a file that is cut off has none. Each page tells the id of its section and its place in it,
+  // and the sections that matter are known by their first bytes.
+  void findSectionsWithoutMaps() {
+    m_sections = {};
+    for (auto& [id, section] : findDataPages()) {
+      const Page& first = section.pages.front();
+      KvDwgBytes start;
+      if (!load(section, first, start) && start.empty()) continue;
+      const auto name = kvDwgBeginsWith(start, kDwgHeaderMark)    ? kHeader
+                        : kvDwgBeginsWith(start, kDwgClassesMark) ? kClasses
+                                                                  : kObjects;
+      const bool isKnown = name != kObjects || kvDwgBeginsWith(start, kDwgObjectsLead);
+      if (isKnown && section.isPlausible() && section.size > size(name)) sectionOf(name) = std::move(section);
+    }
+  }
+
+  std::map<KvUInt32, Section> findDataPages() {
+    const KvDwgBytes file = fromFile(0, fileSize(), L"file");
+    std::map<KvUInt32, Section> sections;
+    for (KvUInt64 place = kFirstPage; place + kDataHeadSize < file.size(); place += kAlignment) {
+      const DataHead head = dataHeadOf(&file[place], static_cast<KvUInt32>(place));
+      if (head.kind != kDataPage || head.placeInSection % kPageSize || head.placeInSection > ~kPageSize) continue;
+      const auto stored =
+          static_cast<KvUInt32>(std::min<KvUInt64>(head.storedSize, file.size() - place - kDataHeadSize));
+      Section& section = sections[head.section];
+      if (head.placeInSection < section.size) continue;
+      section.pages.push_back({static_cast<KvUInt32>(place), stored, head.placeInSection});
+      section.size = head.placeInSection + kPageSize;
+      if (stored <= 2 * kPageSize) place += stored / kAlignment * kAlignment;
+    }
+    return sections;
+  }
+
+  // --- the pages
+
+  bool load(const Section& section, const Page& page, KvDwgBytes& content) { // false: only what came before the damage
+    const KvUInt32 size = std::min<KvUInt64>(page.storedSize, 2 * KvUInt64(section.pageSize) + kAlignment);
+    const KvDwgBytes bytes = fromFile(page.placeInFile, KvUInt64(kDataHeadSize) + size, L"page");
+    const KvDwgByteSpan stored = KvDwgByteSpan(bytes).subspan(kDataHeadSize);
+    if (section.isPacked) return kvDwgUnpack(stored, section.pageSize, content);
+    content.assign(stored.begin(), stored.begin() + std::min(size, section.pageSize));
+    return true;
+  }
+
+  const KvDwgBytes& contentOf(KvDwgSection name, Page& page) {
+    if (page.content) return *page.content;
+    KvDwgBytes content;
+    if (!load(sectionOf(name), page, content)) damaged(KvError_DwgDamaged(L"a page of " + kvDwgSectionText(name)));
+    return page.content.emplace(std::move(content));
+  }
+
+  KvDwgByteSpan readWithin(KvDwgSection name, KvUInt32 place, KvUInt32 n) override {
+    Section& section = sectionOf(name);
+    const KvUInt64 end = KvUInt64(place) + n;
+    auto page = std::ranges::partition_point(
+        section.pages, [&](const Page& each) { return KvUInt64(each.placeInSection) + section.pageSize <= place; });
+    if (page != section.pages.end() && page->placeInSection <= place) {
+      const KvDwgBytes& content = contentOf(name, *page);
+      if (end - page->placeInSection <= content.size()) return {&content[place - page->placeInSection], n};
+    }
+    m_joined.assign(n, 0);
+    for (; page != section.pages.end() && page->placeInSection < end; ++page) {
+      const KvDwgBytes& content = contentOf(name, *page);
+      const KvUInt64 start = page->placeInSection, from = std::max<KvUInt64>(start, place);
+      const KvUInt64 to = std::min<KvUInt64>(start + content.size(), end);
+      if (from < to) std::copy_n(&content[from - start], to - from, &m_joined[from - place]);
+    }
+    return m_joined;
+  }
+
+  std::array<Section, kSectionCount> m_sections;
+  KvDwgBytes m_joined;
+};
+
+} // namespace
+
+std::unique_ptr<KvDwgContainer> kvDwgOpenPaged(KvStreamBuf* stream, KvDwgContainer::DamageReport report) {
+  return std::make_unique<PagedReader>(stream, std::move(report));
+}

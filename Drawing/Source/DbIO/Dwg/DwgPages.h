@@ -1,0 +1,27 @@
+// The paged container, as its writer and its reader both know it:
+//
+//   head of the file, with a masked block that leads to the page map
+//   data pages            a masked head, then a piece of one section, packed or plain
+//   section map           a system page: the name of each section, and its pages by number
+//   page map              a system page: number and size of each page, in the order of the file
+//   the masked block again
+#pragma once
+
+#include "DwgContainerKinds.h"
+
+namespace KvDwgPages {
+
+constexpr KvUInt32 kFirstPage = 0x100, kAlignment = 0x20, kPageSize = 0x7400;
+constexpr KvUInt32 kBlockPlace = 0x80, kBlockSize = 0x6C, kBlockCrcAt = 0x68;
+constexpr KvUInt32 kDataHeadSize = 0x20, kSystemHeadSize = 20;
+constexpr KvUInt32 kDataPage = 0x4163043B, kSectionMapPage = 0x4163003B, kPageMapPage = 0x41630E3B;
+constexpr KvUInt32 kPlain = 1, kPacked = 2;
+constexpr size_t kNameSize = 64;
+
+inline void maskDataHead(KvUInt8* head, size_t placeInFile) { // a second time it takes the mask off
+  const KvUInt32 mask = 0x4164536B ^ static_cast<KvUInt32>(placeInFile);
+  for (KvUInt8* at = head; at != head + kDataHeadSize; at += 4)
+    kvDwgStore<KvUInt32>(at, kvDwgNumberAt<KvUInt32>(at) ^ mask);
+}
+
+} // namespace KvDwgPages

@@ -1,0 +1,126 @@
+// AC1015: the sections lie in a row, and the head of the file has a locator (number, place, size) for each. The records
+// have none: the object map gives their places in the file.
+#include "DwgContainerKinds.h"
+
+#include "DwgSums.h"
+#include <optional>
+
+namespace {
+
+using enum KvDwgSection;
+
+constexpr KvDwgSection kLocated[] = {kHeader, kClasses, kHandles, kObjFreeSpace, kTemplate, kAuxHeader}; // by number
+constexpr KvUInt32 kNeededLocators = 3, kLocatorSize = 9;
+constexpr KvDwgMark kHeadEnd = {0x95, 0xA0, 0x4E, 0x28, 0x99, 0x82, 0x1A, 0xE5,
+                                0x5E, 0x41, 0xE0, 0x5F, 0x9D, 0x3A, 0x4D, 0x00};
+constexpr size_t kHeadSize = kDwgCommonHeadSize + 4 + std::size(kLocated) * kLocatorSize + 2 + sizeof kHeadEnd;
+constexpr size_t kFirstRecordAt = 16; // in the section of free space
+constexpr KvUInt32 kBlockSize = 0x10000;
+
+struct Extent {
+  KvUInt32 place = 0, size = 0;
+};
+
+class PlainContainer : public KvDwgContainer {
+public:
+  PlainContainer(KvStreamBuf* stream, DamageReport report) : KvDwgContainer(stream, std::move(report)) {
+    try {
+      readLocators();
+    } catch (const KvError_DwgDamaged& damage) {
+      damaged(damage);
+      findMarkedSections();
+    }
+    m_extents[kObjects] = {0, fileSize()};
+    if (const auto preview = markedSectionAt(previewPlace(), kDwgPreviewMark, 0)) m_extents[kPreview] = *preview;
+  }
+
+  KvUInt32 size(KvDwgSection section) const override {
+    const auto found = m_extents.find(section);
+    return found == m_extents.end() ? 0 : found->second.size;
+  }
+
+private:
+  void readLocators() {
+    constexpr KvChar kPart[] = L"head of the file";
+    const KvUInt32 count = kvDwgNumberAt<KvUInt32>(fromFile(kDwgCommonHeadSize, 4, kPart).data());
+    const KvUInt64 summed = kDwgCommonHeadSize + 4 + KvUInt64(count) * kLocatorSize;
+    const KvDwgBytes head = fromFile(0, summed + 2, kPart);
+    KvDwgByteReader in(head, kPart);
+    in.require(count >= kNeededLocators && kvDwgNumberAt<KvUInt16>(&head[summed]) == kvDwgCrc16({head.data(), summed}));
+    in.take(kDwgCommonHeadSize + 4);
+    for (KvUInt32 i = 0; i < count; ++i) {
+      const KvUInt32 number = in.u8();
+      const Extent extent{in.u32(), in.u32()};
+      if (number >= std::size(kLocated)) continue;
+      if (KvUInt64(extent.place) + extent.size <= fileSize())
+        m_extents[kLocated[number]] = extent;
+      else if (number < kNeededLocators)
+        damaged(KvError_DwgDamaged(kvDwgSectionText(kLocated[number]) + L" is cut off"));
+    }
+  }
+
+  std::optional<Extent> markedSectionAt(KvUInt64 place, const KvDwgMark& mark, KvUInt32 crcSize) {
+    constexpr KvUInt32 kLeadSize = sizeof mark + 4;
+    if (place + kLeadSize > fileSize()) return {};
+    const KvDwgBytes lead = fromFile(place, kLeadSize, L"section");
+    if (!kvDwgBeginsWith(lead, mark)) return {};
+    const KvUInt64 size = KvUInt64(kvDwgNumberAt<KvUInt32>(&lead[sizeof mark])) + kLeadSize + crcSize + sizeof mark;
+    return Extent{static_cast<KvUInt32>(place), static_cast<KvUInt32>(std::min(size, fileSize() - place))};
+  }
+
+  // Without locators. Records can be found without the map.
+  void findMarkedSections() {
+    const KvDwgBytes file = fromFile(0, fileSize(), L"file");
+    for (const auto& [section, mark] : {std::pair(kHeader, kDwgHeaderMark), {kClasses, kDwgClassesMark}}) {
+      const auto place =
+          static_cast<KvUInt64>(std::search(file.begin(), file.end(), mark.begin(), mark.end()) - file.begin());
+      if (const auto extent = markedSectionAt(place, mark, 2)) m_extents[section] = *extent;
+    }
+  }
+
+  KvDwgByteSpan readWithin(KvDwgSection section, KvUInt32 place, KvUInt32 n) override {
+    place += m_extents[section].place;
+    const KvUInt32 inBlock = place % kBlockSize, start = place - inBlock;
+    if (n > kBlockSize - inBlock) return m_joined = fromFile(place, n, L"section");
+    KvDwgBytes& block = m_blocks[place / kBlockSize];
+    if (block.empty()) block = fromFile(start, std::min(kBlockSize, fileSize() - start), L"section");
+    return {block.data() + inBlock, n};
+  }
+
+  std::map<KvDwgSection, Extent> m_extents;
+  std::vector<KvDwgBytes> m_blocks{fileSize() / kBlockSize + 1}; // of the file, as far as they were wanted
+  KvDwgBytes m_joined;
+};
+
+} // namespace
+
+std::unique_ptr<KvDwgContainer> kvDwgOpenPlain(KvStreamBuf* stream, KvDwgContainer::DamageReport report) {
+  return std::make_unique<PlainContainer>(stream, std::move(report));
+}
+
+KvDwgBytes kvDwgComposePlain(KvDwgContents& contents) {
+  auto& sections = contents.sections;
+  const auto firstRecord = static_cast<KvUInt32>(kHeadSize + sections[kHeader].size() + sections[kClasses].size());
+  sections[kHandles] = kvDwgWriteObjectMap(contents.objectMap, firstRecord - KvUInt32(sizeof kDwgObjectsLead));
+  if (KvDwgBytes& freeSpace = sections[kObjFreeSpace]; freeSpace.size() >= kFirstRecordAt + 4)
+    kvDwgStore<KvUInt32>(&freeSpace[kFirstRecordAt], firstRecord);
+
+  KvDwgBytes file(kHeadSize);
+  file.reserve(firstRecord + sections[kObjects].size() + sections[kHandles].size() + kBlockSize);
+  std::map<KvDwgSection, size_t> places;
+  for (const KvDwgSection section : {kHeader, kClasses, kObjects, kHandles, kTemplate, kObjFreeSpace, kAuxHeader}) {
+    places[section] = file.size();
+    const size_t skipped = section == kObjects ? sizeof kDwgObjectsLead : 0;
+    KvDwgByteWriter(file).bytes(KvDwgByteSpan(sections[section]).subspan(skipped));
+  }
+
+  KvDwgBytes head = kvDwgCommonHead(contents.head, static_cast<KvUInt32>(file.size()));
+  KvDwgByteWriter out(head);
+  out.u32(std::size(kLocated));
+  for (const KvDwgSection& section : kLocated)
+    out.u8(&section - kLocated).u32(places[section], sections[section].size());
+  out.u16(kvDwgCrc16(head)).bytes(kHeadEnd);
+  std::ranges::copy(head, file.begin());
+  KvDwgByteWriter(file).bytes(kvDwgPreviewSection(contents.preview, file.size()));
+  return file;
+}
