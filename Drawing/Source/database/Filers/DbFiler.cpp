@@ -1,7 +1,6 @@
 #include "DbFiler.h"
 
 #include "DbFilerController.h"
-#include "DbObject.h"
 
 KV_NO_CONS_DEFINE_MEMBERS(KvDbFiler, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbFilerController, KvRxObject);
@@ -18,10 +17,6 @@ void KvDbFiler::resetFilerStatus() {
   throw KvError(eNotImplemented);
 }
 void KvDbFiler::setController(KvDbFilerController*) {
-  KV_FAIL();
-  throw KvError(eNotImplemented);
-}
-KvDbObjectPtr KvDbFilerController::loadObjectAt(KvUInt64) {
   KV_FAIL();
   throw KvError(eNotImplemented);
 }

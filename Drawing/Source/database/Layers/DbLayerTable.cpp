@@ -49,3 +49,11 @@ void KvDbLayerTableImpl::auditLayerZero(KvDbAuditInfo* auditInfo) {
   }
   audit.keepFirst(audit.table()->getAt(layerZeroNameStr), msgLayerZeroPosition);
 }
+
+KvDbObjectId KvDbSymUtil::getLayerId(KvDbDatabase* database, const KvString& name) {
+  if (!database || name == L".") return KvDbObjectId();
+  if (const KvDbObjectId found = getLayerId(name, database); !found.isNull()) return found;
+  const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
+  layer->setName(name);
+  return KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);
+}

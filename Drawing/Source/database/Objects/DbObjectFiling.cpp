@@ -2,6 +2,7 @@
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "DbFilerController.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbObjectImpl.h"
@@ -44,6 +45,11 @@ template<class Take> void readBracedGroup(KvDbDxfFiler* filer, int wantedCode, T
 }
 
 } // namespace
+
+KvDbObjectPtr KvDbFilerController::loadObjectAt(KvUInt64) {
+  KV_FAIL();
+  throw KvError(eNotImplemented);
+}
 
 KvDb::DwgVersion KvDbObject::getObjectSaveVersion(const KvDbFiler* filer, KvDb::MaintReleaseVer* release) const {
   const KvDb::DwgVersion oldest = m_pImpl->isHasSaveVersionOverride() ? isA()->getClassVersion() : KvDb::vAC12;

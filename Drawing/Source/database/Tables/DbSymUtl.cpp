@@ -1,7 +1,6 @@
 #include "DbSymUtl.h"
 
 #include "DbDatabase.h"
-#include "DbLayerTableRecord.h"
 #include "DbSymbolTable.h"
 #include "DbSymbolTableRecord.h"
 
@@ -20,13 +19,6 @@ KvDbObjectId find(const KvDbObjectId& tableId, const KvString& name) {
 
 KvDbObjectId KvDbSymUtil::getLayerId(const KvString& name, const KvDbDatabase* database) {
   return database ? find(database->getLayerTableId(), name) : KvDbObjectId();
-}
-KvDbObjectId KvDbSymUtil::getLayerId(KvDbDatabase* database, const KvString& name) {
-  if (!database || name == L".") return KvDbObjectId();
-  if (const KvDbObjectId found = getLayerId(name, database); !found.isNull()) return found;
-  const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
-  layer->setName(name);
-  return KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);
 }
 KvDbObjectId KvDbSymUtil::getLinetypeId(const KvString& name, const KvDbDatabase* database) {
   return database ? find(database->getLinetypeTableId(), name) : KvDbObjectId();

@@ -2,7 +2,7 @@
 
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
-#include "DbLayerTableRecord.h"
+#include "DbSymbolTableRecord.h"
 #include "DbSymUtl.h"
 
 KV_NO_CONS_DEFINE_MEMBERS(KvXDataIterator, KvRxObject);
@@ -20,8 +20,8 @@ KvDbDatabasePtr drawing(KvRxObject* database) {
 KvString layerName(KvRxObject* database, const KvDbHandle& handle) {
   const KvDbDatabasePtr owner = drawing(database);
   const KvDbObjectId id = owner.isNull() ? KvDbObjectId() : owner->getKvDbObjectId(handle);
-  const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(id.openObject());
-  return layer.isNull() ? KvString() : layer->getName();
+  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
+  return !record.isNull() && record->ownerId() == owner->getLayerTableId() ? record->getName() : KvString();
 }
 
 KvDbHandle layerHandle(KvRxObject* database, const KvString& name) {
