@@ -21,35 +21,74 @@ enum RecordCode : KvInt16 {
 
 // --- coordinate systems
 
-#define KV_SET_UCS(function, UCS, code)                                                                                \
-  bool function(KvDbDatabase* database, const KvGePoint3d& origin, const KvGeVector3d& xAxis,                          \
-                const KvGeVector3d& yAxis, const KvDbObjectId& ucsName, int orthoView) {                               \
-    KvDbDrawingSettings* impl = &KvDbDrawingSettings::of(database);                                                    \
-    if (impl->get##UCS##ORG().isEqualTo(origin) && impl->get##UCS##XDIR().isEqualTo(xAxis) &&                          \
-        impl->get##UCS##YDIR().isEqualTo(yAxis) && impl->get##UCS##NAME() == ucsName &&                                \
-        impl->get##UCS##ORTHOVIEW() == orthoView)                                                                      \
-      return false;                                                                                                    \
-    KvDbDatabaseReactors::fire_headerSysVarWillChange(database, L"" #UCS);                                             \
-    tellApplication(database, L"" #UCS, &KvRxEventImpl::fire_sysVarWillChange);                                        \
-    if (KvDbDwgFiler* undo = KvDbTransactImpl::getImpl(database)->writeUndoHead(code)) {                               \
-      undo->wrPoint3d(impl->get##UCS##ORG());                                                                          \
-      undo->wrVector3d(impl->get##UCS##XDIR());                                                                        \
-      undo->wrVector3d(impl->get##UCS##YDIR());                                                                        \
-      undo->wrHardPointerId(impl->get##UCS##NAME());                                                                   \
-      undo->wrInt16(impl->get##UCS##ORTHOVIEW());                                                                      \
-    }                                                                                                                  \
-    impl->set##UCS##ORG(origin);                                                                                       \
-    impl->set##UCS##XDIR(xAxis);                                                                                       \
-    impl->set##UCS##YDIR(yAxis);                                                                                       \
-    impl->set##UCS##NAME(ucsName);                                                                                     \
-    impl->set##UCS##ORTHOVIEW(static_cast<KvInt16>(orthoView));                                                        \
-    KvDbDatabaseReactors::fire_headerSysVarChanged(database, L"" #UCS);                                                \
-    tellApplication(database, L"" #UCS, &KvRxEventImpl::fire_sysVarChanged);                                           \
-    return true;                                                                                                       \
+namespace {
+
+template<class T> struct Setting {
+  T (KvHeaderVariables::*get)() const;
+  void (KvHeaderVariables::*set)(T);
+};
+
+struct UcsSettings {
+  const KvChar* title;
+  RecordCode code;
+  Setting<KvGePoint3d> origin;
+  Setting<KvGeVector3d> xAxis, yAxis;
+  Setting<KvDbObjectId> name;
+  Setting<KvInt16> orthoView;
+};
+
+using Vars = KvHeaderVariables;
+constexpr UcsSettings kModelSpaceUcs = {L"UCS",
+                                        kUcs,
+                                        {&Vars::getUCSORG, &Vars::setUCSORG},
+                                        {&Vars::getUCSXDIR, &Vars::setUCSXDIR},
+                                        {&Vars::getUCSYDIR, &Vars::setUCSYDIR},
+                                        {&Vars::getUCSNAME, &Vars::setUCSNAME},
+                                        {&Vars::getUCSORTHOVIEW, &Vars::setUCSORTHOVIEW}};
+constexpr UcsSettings kPaperSpaceUcs = {L"PUCS",
+                                        kPaperUcs,
+                                        {&Vars::getPUCSORG, &Vars::setPUCSORG},
+                                        {&Vars::getPUCSXDIR, &Vars::setPUCSXDIR},
+                                        {&Vars::getPUCSYDIR, &Vars::setPUCSYDIR},
+                                        {&Vars::getPUCSNAME, &Vars::setPUCSNAME},
+                                        {&Vars::getPUCSORTHOVIEW, &Vars::setPUCSORTHOVIEW}};
+
+bool setUcs(KvDbDatabase* database, const UcsSettings& ucs, const KvGePoint3d& origin, const KvGeVector3d& xAxis,
+            const KvGeVector3d& yAxis, const KvDbObjectId& name, int orthoView) {
+  Vars& vars = KvDbDrawingSettings::of(database);
+  const auto now = [&](const auto& setting) { return (vars.*setting.get)(); };
+  if (now(ucs.origin).isEqualTo(origin) && now(ucs.xAxis).isEqualTo(xAxis) && now(ucs.yAxis).isEqualTo(yAxis) &&
+      now(ucs.name) == name && now(ucs.orthoView) == orthoView)
+    return false;
+  KvDbDatabaseReactors::fire_headerSysVarWillChange(database, ucs.title);
+  tellApplication(database, ucs.title, &KvRxEventImpl::fire_sysVarWillChange);
+  if (KvDbDwgFiler* undo = KvDbTransactImpl::getImpl(database)->writeUndoHead(ucs.code)) {
+    undo->wrPoint3d(now(ucs.origin));
+    undo->wrVector3d(now(ucs.xAxis));
+    undo->wrVector3d(now(ucs.yAxis));
+    undo->wrHardPointerId(now(ucs.name));
+    undo->wrInt16(now(ucs.orthoView));
   }
-KV_SET_UCS(kvdbSetUcsHeaderVars, UCS, kUcs)
-KV_SET_UCS(kvdbSetPaperUcsHeaderVars, PUCS, kPaperUcs)
-#undef KV_SET_UCS
+  (vars.*ucs.origin.set)(origin);
+  (vars.*ucs.xAxis.set)(xAxis);
+  (vars.*ucs.yAxis.set)(yAxis);
+  (vars.*ucs.name.set)(name);
+  (vars.*ucs.orthoView.set)(static_cast<KvInt16>(orthoView));
+  KvDbDatabaseReactors::fire_headerSysVarChanged(database, ucs.title);
+  tellApplication(database, ucs.title, &KvRxEventImpl::fire_sysVarChanged);
+  return true;
+}
+
+} // namespace
+
+bool kvdbSetUcsHeaderVars(KvDbDatabase* database, const KvGePoint3d& origin, const KvGeVector3d& xAxis,
+                          const KvGeVector3d& yAxis, const KvDbObjectId& ucsName, int orthoView) {
+  return setUcs(database, kModelSpaceUcs, origin, xAxis, yAxis, ucsName, orthoView);
+}
+bool kvdbSetPaperUcsHeaderVars(KvDbDatabase* database, const KvGePoint3d& origin, const KvGeVector3d& xAxis,
+                               const KvGeVector3d& yAxis, const KvDbObjectId& ucsName, int orthoView) {
+  return setUcs(database, kPaperSpaceUcs, origin, xAxis, yAxis, ucsName, orthoView);
+}
 
 // --- variables whose values live elsewhere
 
