@@ -3,7 +3,7 @@
 #include "DbXrecord.h"
 #include "Gi/KvGiLayerTraits.h"
 #include "Gi/KvGiSubEntityTraits.h"
-#include "Gi/KvGiViewportDraw.h"
+#include "Gi/KvGiBaseVectorizer.h"
 #include "TestLayers.h"
 
 namespace {
@@ -155,7 +155,7 @@ TEST_F(LayerOverrides, comeAndGoWithUndoAndRedo) {
 
 namespace {
 
-template<class Traits> struct Noting : KvStaticRxObject<Traits> {
+struct LayerTraits : KvStaticRxObject<KvGiLayerTraits> {
   KvCmEntityColor color;
   KvCmTransparency transparency;
   KvDbObjectId linetype, plotStyle;
@@ -164,19 +164,8 @@ template<class Traits> struct Noting : KvStaticRxObject<Traits> {
   void setLinetype(KvDbStub* id) override { linetype = id; }
   void setLineWeight(KvDb::LineWeight weight) override { lineWeight = weight; }
   void setTransparency(const KvCmTransparency& value) override { transparency = value; }
-};
-struct LayerTraits : Noting<KvGiLayerTraits> {
   void setColor(const KvCmEntityColor& value) override { color = value; }
   void setMaterial(KvDbStub*) override {}
-};
-struct GeometryTraits : Noting<KvGiSubEntityTraits> {
-  void setTrueColor(const KvCmEntityColor& value) override { color = value; }
-};
-struct Viewport : KvStaticRxObject<KvGiViewportDraw> {
-  KvGiSubEntityTraits& subEntityTraits() const override { return traits; }
-  KvDbStub* viewportObjectId() const override { return id; }
-  mutable GeometryTraits traits;
-  KvDbObjectId id;
 };
 
 } // namespace
@@ -188,18 +177,19 @@ TEST_F(LayerOverrides, theGraphicsSystemGetsWhatAViewportShows) {
   EXPECT_EQ(layer->setAttributes(&traits), KvGiLayerTraits::kLayerPlottable | KvGiLayerTraits::kLayerLocked);
   EXPECT_EQ(traits.color.colorIndex(), 3);
   EXPECT_EQ(traits.linetype, database->getLinetypeContinuousId());
-  GeometryTraits other;
+  KvStaticRxObject<KvGiSubEntityTraits> other;
   EXPECT_EQ(layer->setAttributes(&other), 0u);
 
   EXPECT_TRUE(layer->worldDraw(nullptr));
   setAll(left);
   EXPECT_FALSE(layer->worldDraw(nullptr));
-  Viewport viewport;
-  viewport.id = left;
+  const KvGiViewport plan;
+  KvStaticRxObject<KvGiBaseVectorizer> viewport;
+  viewport.setView(plan, left);
   layer->viewportDraw(&viewport);
-  EXPECT_EQ(viewport.traits.color, red.entityColor());
-  EXPECT_EQ(viewport.traits.linetype, linetype(L"Dashed"));
-  EXPECT_EQ(viewport.traits.lineWeight, 50);
-  EXPECT_EQ(viewport.traits.transparency, half);
-  EXPECT_EQ(viewport.traits.plotStyle, layer->plotStyleNameId(left));
+  EXPECT_EQ(viewport.trueColor(), red.entityColor());
+  EXPECT_EQ(KvDbObjectId(viewport.lineType()), linetype(L"Dashed"));
+  EXPECT_EQ(viewport.lineWeight(), 50);
+  EXPECT_EQ(viewport.transparency(), half);
+  EXPECT_EQ(KvDbObjectId(viewport.plotStyleNameId()), layer->plotStyleNameId(left));
 }

@@ -1,19 +1,32 @@
-// KvGiCommonDraw, KvGiViewportDraw: where a drawable draws itself; the second one for a single viewport.
+// KvGiViewportDraw: where a drawable draws what depends on the view.
 #pragma once
 
-#include "KvRxDefs.h"
+#include "Gi/KvGiCommonDraw.h"
 
-class KvDbStub;
-class KvGiSubEntityTraits;
-
-class KvGiCommonDraw : public KvRxObject {
+// What a drawable may ask about the view. This one is a plan view of size 1 by 1.
+class KvGiViewport {
 public:
-  KV_DECLARE_MEMBERS(KvGiCommonDraw);
-  virtual KvGiSubEntityTraits& subEntityTraits() const = 0;
+  virtual ~KvGiViewport() = default;
+  virtual KvGeMatrix3d worldToEye() const { return {}; }
+  KvGeMatrix3d eyeToWorld() const { return worldToEye().inverse(); }
+  KvGeVector3d viewDir() const { return eyeToWorld().getCsZAxis(); } // from the target to the eye
+  KvGeVector3d upVector() const { return eyeToWorld().getCsYAxis(); }
+  virtual void corners(KvGePoint2d& lowerLeft, KvGePoint2d& upperRight) const { // in drawing units of the view plane
+    lowerLeft.set(-0.5, -0.5);
+    upperRight.set(0.5, 0.5);
+  }
+  virtual KvDbStub* annotationScaleId() const { return nullptr; }
+};
+
+class KvGiViewportGeometry : public KvGiGeometry {
+public:
+  KV_DECLARE_MEMBERS(KvGiViewportGeometry);
 };
 
 class KvGiViewportDraw : public KvGiCommonDraw {
 public:
   KV_DECLARE_MEMBERS(KvGiViewportDraw);
-  virtual KvDbStub* viewportObjectId() const = 0;
+  virtual const KvGiViewport& viewport() const = 0;
+  virtual KvDbStub* viewportObjectId() const = 0; // null when the view stands for no object
+  virtual KvGiViewportGeometry& geometry() const = 0;
 };

@@ -4,11 +4,13 @@
 #include "Gi/KvGiMaterial.h"
 #include "Gi/KvGiMaterialTraits.h"
 #include "Gi/KvGiVisualStyle.h"
+#include "Gi/KvGiContext.h"
 #include "Gi/KvGiLayerTraits.h"
 #include "Gi/KvGiLinetypeTraits.h"
 #include "Gi/KvGiSubEntityTraits.h"
 #include "Gi/KvGiTextStyleTraits.h"
 #include "Gi/KvGiViewportDraw.h"
+#include "Gi/KvGiWorldDraw.h"
 #include "Gs/KvGsCache.h"
 #include "KvGiInit.h"
 #include "root/KvRxClassList.h"
@@ -23,12 +25,19 @@ KV_NO_CONS_DEFINE_MEMBERS(KvGiLinetypeTraits, KvGiDrawableTraits);
 KV_NO_CONS_DEFINE_MEMBERS(KvGiTextStyleTraits, KvGiDrawableTraits);
 KV_NO_CONS_DEFINE_MEMBERS(KvGiCommonDraw, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvGiViewportDraw, KvGiCommonDraw);
+KV_NO_CONS_DEFINE_MEMBERS(KvGiWorldDraw, KvGiCommonDraw);
+KV_NO_CONS_DEFINE_MEMBERS(KvGiGeometry, KvRxObject);
+KV_NO_CONS_DEFINE_MEMBERS(KvGiWorldGeometry, KvGiGeometry);
+KV_NO_CONS_DEFINE_MEMBERS(KvGiViewportGeometry, KvGiGeometry);
+KV_NO_CONS_DEFINE_MEMBERS(KvGiContext, KvRxObject);
+KV_NO_CONS_DEFINE_MEMBERS(KvGiDefaultContext, KvGiContext);
 
 KvResult KvGiDrawable::getGeomExtents(KvGeExtents3d&) const { return eNotImplemented; }
 
 using GiClasses =
     KvRxClassList<KvGiDrawable, KvGsCache, KvGsModel, KvGiDrawableTraits, KvGiSubEntityTraits, KvGiLayerTraits,
-                  KvGiLinetypeTraits, KvGiTextStyleTraits, KvGiCommonDraw, KvGiViewportDraw>;
+                  KvGiLinetypeTraits, KvGiTextStyleTraits, KvGiCommonDraw, KvGiViewportDraw, KvGiWorldDraw,
+                  KvGiGeometry, KvGiWorldGeometry, KvGiViewportGeometry, KvGiContext, KvGiDefaultContext>;
 
 using VisualClasses =
     KvRxClassList<KvGiVariant, KvGiFaceStyle, KvGiEdgeStyle, KvGiDisplayStyle, KvGiVisualStyle, KvGiVisualStyleTraits,

@@ -222,7 +222,7 @@ void KvDbLayerTableRecord::subViewportDraw(KvGiViewportDraw* draw) const {
   KvGiSubEntityTraits& traits = draw->subEntityTraits();
   traits.setTrueColor(color(viewport).entityColor());
   traits.setPlotStyleName(KvDb::kPlotStyleById, plotStyleNameId(viewport));
-  traits.setLinetype(linetypeObjectId(viewport));
+  traits.setLineType(linetypeObjectId(viewport));
   traits.setLineWeight(lineWeight(viewport));
   traits.setTransparency(transparency(viewport));
 }

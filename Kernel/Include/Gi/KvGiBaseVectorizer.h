@@ -1,0 +1,110 @@
+// KvGiBaseVectorizer: all that a drawable draws into, in one object. It walks through drawables inside each other,
+// keeps traits, transforms and the path, leaves out what is hidden, and hands the rest to a sink.
+//
+//   KvStaticRxObject<KvGiBaseVectorizer> vectorizer;
+//   vectorizer.setContext(&context);
+//   vectorizer.setDestGeometry(sink);
+//   vectorizer.draw(entity);
+//
+// One vectorizer belongs to one thread; several may read one drawing at the same time.
+#pragma once
+
+#include "Gi/KvGiGeometrySink.h"
+#include "Gi/KvGiViewportDraw.h"
+#include "Gi/KvGiWorldDraw.h"
+#include <memory>
+#include <vector>
+
+class KvGiBaseVectorizer : public KvGiWorldDraw,
+                           public KvGiWorldGeometry,
+                           public KvGiSubEntityTraits,
+                           public KvGiViewportDraw,
+                           public KvGiViewportGeometry {
+public:
+  KvGiBaseVectorizer();
+  ~KvGiBaseVectorizer() override;
+  KvRxObject* queryX(const KvRxClass* cls) const override; // any of the five, whichever of them is asked
+
+  // --- setting up, before anything is drawn; what is given must live as long as it is drawn with
+  void setContext(KvGiContext* context); // null: one without a drawing
+  void setDestGeometry(KvGiGeometrySink& sink) { m_pSink = &sink; }
+  KvGiGeometrySink& destGeometry() const { return *m_pSink; }
+  void setOutputTransform(const KvGeMatrix3d& fromWorld); // affine; without it the sink gets world coordinates
+  void setRegenType(KvGiRegenType type) { m_regenType = type; }
+  // With a view, layers hide what lies on them: those that are frozen, also here only, off, or not plotted in a plot.
+  void setView(const KvGiViewport& viewport, KvDbStub* viewportId, std::span<KvDbStub* const> frozenLayers = {});
+  void setAlwaysVisible(bool always) { m_isAlwaysVisible = always; } // neither layers nor drawables hide anything
+
+  // Traits, transforms and clips are afterwards what they were before, also when an error passes. Without a view the
+  // outermost drawable is drawn even if it is invisible. What lies deeper than kMaxDepth drawables is left out.
+  void draw(const KvGiDrawable* drawable) override;
+  static constexpr int kMaxDepth = 512;
+
+  // --- what drawables ask
+  KvGiContext* context() const override { return m_pContext; }
+  KvGiRegenType regenType() const override { return m_regenType; }
+  bool regenAbort() const override;
+  KvGiSubEntityTraits& subEntityTraits() const override { return geometry(); }
+  KvGiBaseVectorizer& geometry() const override { return *const_cast<KvGiBaseVectorizer*>(this); }
+  KvGiGeometry& rawGeometry() const override { return static_cast<KvGiWorldGeometry&>(geometry()); }
+  const KvGiPathNode* currentGiPath() const override;
+  bool isDragging() const override { return false; }
+  double deviation(KvGiDeviationType, const KvGePoint3d&) const override { return 0; }
+  KvUInt32 numberOfIsolines() const override;
+  bool displayModelerSilhouettes() const override;
+  const KvGiViewport& viewport() const override; // without a view a neutral one
+  KvDbStub* viewportObjectId() const override;
+
+  // --- what they draw
+  KvGeMatrix3d getModelToWorldTransform() const override;
+  void pushModelTransform(const KvGeMatrix3d& matrix) override;
+  void popModelTransform() override;
+  void pushClipBoundary(const KvGiClipBoundary* boundary, const KvGiAbstractClipBoundary* other = nullptr) override;
+  void popClipBoundary() override;
+  void polyline(KvInt32 count, const KvGePoint3d* points, const KvGeVector3d* normal = nullptr,
+                KvInt32 marker = -1) override;
+  void polygon(KvInt32 count, const KvGePoint3d* points, const KvGeVector3d* normal = nullptr) override;
+  void worldLine(const KvGePoint3d ends[2]) override;
+  void xline(const KvGePoint3d& first, const KvGePoint3d& second) override;
+  void ray(const KvGePoint3d& start, const KvGePoint3d& through) override;
+  void ellipArc(const KvGeEllipArc3d& arc, KvGiArcType type = kArcOpen) override;
+  void circle(const KvGePoint3d& center, double radius, const KvGeVector3d& normal) override;
+  void circle(const KvGePoint3d& first, const KvGePoint3d& second, const KvGePoint3d& third) override;
+  void circularArc(const KvGePoint3d& center, double radius, const KvGeVector3d& normal,
+                   const KvGeVector3d& startVector, double sweep, KvGiArcType type = kArcOpen) override;
+  void circularArc(const KvGePoint3d& start, const KvGePoint3d& middle, const KvGePoint3d& end,
+                   KvGiArcType type = kArcOpen) override;
+  void pline(const KvGiPolyline& polyline, KvUInt32 first = 0, KvUInt32 end = 0) override;
+  void mesh(KvInt32 rows, KvInt32 columns, const KvGePoint3d* vertices) override;
+  void shell(KvInt32 count, const KvGePoint3d* vertices, KvInt32 listSize, const KvInt32* faceList) override;
+  void setExtents(const KvGePoint3d[2]) override {}
+  void startAttributesSegment() override {}
+
+protected:
+  const KvGeMatrix3d& modelToOutput() const;
+  virtual bool isGeometryWanted(); // with the traits as they are now
+  virtual void drawClipOutline(const KvGiClipBoundary& boundary, const KvGeMatrix3d& clipToModel);
+
+private:
+  class Node;
+  class View;
+  struct Transform {
+    KvGeMatrix3d toWorld, toOutput;
+  };
+
+  bool isSkipped(KvUInt32 flags);
+  KvDbStub* effectiveLayer();
+  KvGiGeometrySink::Points toOutput(size_t count, const KvGePoint3d* points);
+  KvGeVector3d extrusionAlong(const KvGeVector3d* normal) const;
+
+  KvGiContext* m_pContext;
+  KvGiGeometrySink* m_pSink;
+  KvGiRegenType m_regenType = kRegenWireframe;
+  bool m_isAlwaysVisible = false;
+  std::unique_ptr<View> m_pView;
+  Node* m_pNode = nullptr;
+  std::unique_ptr<KvGeMatrix3d> m_pWorldToOutput;
+  std::vector<Transform> m_transforms;
+  size_t m_numClips = 0;
+  std::vector<KvGePoint3d> m_transformedPoints;
+};

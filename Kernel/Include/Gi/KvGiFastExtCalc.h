@@ -1,0 +1,48 @@
+// KvGiFastExtCalc: measures drawables: the exact box of what they draw.
+//
+//   KvStaticRxObject<KvGiFastExtCalc> calculator;
+//   calculator.setContext(&context);
+//   calculator.draw(entity);
+//   calculator.getExtents(box);
+//
+// Endless lines, lineweights, outlines of clips and what is drawn only to be picked do not count. For what a view
+// shows, give it the view, the view's regeneration type, and worldToEye as the output transform.
+#pragma once
+
+#include "Ge/KvGeExtents3d.h"
+#include "Gi/KvGiBaseVectorizer.h"
+
+class KvGiFastExtCalc : public KvGiBaseVectorizer, private KvGiGeometrySink {
+public:
+  KvGiFastExtCalc();
+
+  void resetExtents() { m_extents = {}; }
+  void getExtents(KvGeExtents3d& extents) const { extents = m_extents; } // empty when nothing was drawn
+
+  bool regenAbort() const override { return false; }
+  void setExtents(const KvGePoint3d corners[2]) override;
+
+private:
+  bool isGeometryWanted() override { return !selectionGeom() && KvGiBaseVectorizer::isGeometryWanted(); }
+  void drawClipOutline(const KvGiClipBoundary&, const KvGeMatrix3d&) override {}
+
+  void add(KvGeExtents3d box, const KvGeVector3d& extrusion);
+  void polylineProc(Points points, const KvGeVector3d& extrusion, KvInt32 marker) override;
+  void polygonProc(Points points, const KvGeVector3d& extrusion) override;
+  void ellipArcProc(const KvGeEllipArc3d& arc, KvGiArcType type, const KvGeVector3d& extrusion) override;
+  void plineProc(const KvGiPolyline& polyline, const KvGeMatrix3d& transform, KvUInt32 first, KvUInt32 end,
+                 const KvGeVector3d& extrusion) override;
+  void meshProc(Points vertices, KvInt32 columns) override;
+  void shellProc(Points vertices, std::span<const KvInt32> faceList) override;
+  void pushClip(const KvGiClipBoundary& boundary, const KvGiAbstractClipBoundary* other,
+                const KvGeMatrix3d& fromClipSpace) override;
+  void popClip() override;
+
+  struct Clip {
+    KvGeExtents3d before; // what was drawn until the push
+    KvGeExtents3d volume; // in the space of the outline; empty for a clip that keeps everything
+    KvGeMatrix3d fromClipSpace;
+  };
+  KvGeExtents3d m_extents;
+  std::vector<Clip> m_clips;
+};

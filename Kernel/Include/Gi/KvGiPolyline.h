@@ -1,0 +1,27 @@
+// KvGiPolyline: a look at a flat polyline with arcs and widths. It does not own its vertices.
+#pragma once
+
+#include "Ge/KvGeCircArc3d.h"
+#include "KvTypes.h"
+#include <optional>
+#include <span>
+
+struct KvGiPolyline {
+  struct Vertex {      // with the segment that begins at it
+    KvGePoint2d point; // in the object coordinates of the normal
+    double bulge = 0;  // the tangent of a quarter of the arc's angle; above 0 counter-clockwise
+    double startWidth = 0, endWidth = 0;
+  };
+  std::span<const Vertex> vertices;
+  bool isClosed = false;
+  KvGeVector3d normal = KvGeVector3d::kZAxis;
+  double elevation = 0;
+
+  KvUInt32 numSegments() const { return vertices.size() < 2 ? 0 : KvUInt32(vertices.size()) - !isClosed; }
+
+  // --- a segment in object coordinates
+  KvGePoint3d startOf(KvUInt32 segment) const { return {vertices[segment].point, elevation}; }
+  KvGePoint3d endOf(KvUInt32 segment) const { return startOf(segment + 1 < vertices.size() ? segment + 1 : 0); }
+  // From the start to the end, so its normal points down when it turns clockwise. None for a straight segment.
+  std::optional<KvGeCircArc3d> arcOf(KvUInt32 segment) const;
+};

@@ -1,0 +1,169 @@
+// How the vectorizer brings the shapes of drawables into the few that a sink takes.
+#include "Ge/KvGeEllipArc3d.h"
+#include "Gi/KvGiBaseVectorizer.h"
+#include "Gi/KvGiClipBoundary.h"
+#include "Gi/KvGiPolyline.h"
+#include <algorithm>
+#include <numbers>
+
+namespace {
+
+constexpr double kFullTurn = 2 * std::numbers::pi;
+
+std::span<const KvInt32> wholeFaces(std::span<const KvInt32> list, KvInt32 numVertices) {
+  const auto isVertex = [=](KvInt32 number) { return number >= 0 && number < numVertices; };
+  size_t end = 0;
+  while (end < list.size()) {
+    const size_t count = static_cast<size_t>(std::abs(KvInt64{list[end]}));
+    if (count >= list.size() - end || !std::ranges::all_of(list.subspan(end + 1, count), isVertex)) break;
+    end += count + 1;
+  }
+  return list.first(end);
+}
+
+} // namespace
+
+// --- transforms
+
+void KvGiBaseVectorizer::setOutputTransform(const KvGeMatrix3d& fromWorld) {
+  m_pWorldToOutput = std::make_unique<KvGeMatrix3d>(fromWorld);
+}
+
+KvGeMatrix3d KvGiBaseVectorizer::getModelToWorldTransform() const {
+  return m_transforms.empty() ? KvGeMatrix3d::kIdentity : m_transforms.back().toWorld;
+}
+
+const KvGeMatrix3d& KvGiBaseVectorizer::modelToOutput() const {
+  if (!m_transforms.empty()) return m_transforms.back().toOutput;
+  return m_pWorldToOutput ? *m_pWorldToOutput : KvGeMatrix3d::kIdentity;
+}
+
+void KvGiBaseVectorizer::pushModelTransform(const KvGeMatrix3d& matrix) {
+  const KvGeMatrix3d toWorld = m_transforms.empty() ? matrix : m_transforms.back().toWorld * matrix;
+  m_transforms.push_back({toWorld, m_pWorldToOutput ? *m_pWorldToOutput * toWorld : toWorld});
+}
+
+void KvGiBaseVectorizer::popModelTransform() {
+  if (!m_transforms.empty()) m_transforms.pop_back();
+}
+
+KvGiGeometrySink::Points KvGiBaseVectorizer::toOutput(size_t count, const KvGePoint3d* points) {
+  if (m_transforms.empty() && !m_pWorldToOutput) return {points, count};
+  const KvGeMatrix3d& matrix = modelToOutput();
+  if (m_transformedPoints.size() < count) m_transformedPoints.resize(count);
+  for (size_t i = 0; i < count; ++i) m_transformedPoints[i] = matrix * points[i];
+  return {m_transformedPoints.data(), count};
+}
+
+KvGeVector3d KvGiBaseVectorizer::extrusionAlong(const KvGeVector3d* normal) const {
+  if (!normal || thickness() == 0) return {};
+  return modelToOutput() * (normal->normal(KvGeContext::gZeroTol) * thickness());
+}
+
+// --- clips
+
+void KvGiBaseVectorizer::pushClipBoundary(const KvGiClipBoundary* boundary, const KvGiAbstractClipBoundary* other) {
+  const bool isUsable = boundary && !boundary->toClipSpace.isSingular(KvGeContext::gZeroTol);
+  if (isUsable) {
+    const KvGeMatrix3d clipToModel = boundary->inverseBlock * boundary->toClipSpace.inverse();
+    if (boundary->drawBoundary) drawClipOutline(*boundary, clipToModel);
+    m_pSink->pushClip(*boundary, other, modelToOutput() * clipToModel);
+  } else { // its pop will come all the same
+    m_pSink->pushClip({}, nullptr, {});
+  }
+  ++m_numClips;
+}
+
+void KvGiBaseVectorizer::popClipBoundary() {
+  if (m_numClips == 0) return;
+  --m_numClips;
+  m_pSink->popClip();
+}
+
+void KvGiBaseVectorizer::drawClipOutline(const KvGiClipBoundary& boundary, const KvGeMatrix3d& clipToModel) {
+  std::vector<KvGePoint3d> outline;
+  for (const KvGePoint2d& point : boundary.points) outline.emplace_back(point, 0);
+  if (outline.size() == 2) {
+    const KvGePoint3d a = outline[0], b = outline[1];
+    outline = {a, {a.x, b.y, 0}, b, {b.x, a.y, 0}};
+  }
+  for (KvGePoint3d& point : outline) point.transformBy(clipToModel);
+  polygon(static_cast<KvInt32>(outline.size()), outline.data());
+}
+
+// --- straight
+
+void KvGiBaseVectorizer::polyline(KvInt32 count, const KvGePoint3d* points, const KvGeVector3d* normal,
+                                  KvInt32 marker) {
+  if (count > 0 && isGeometryWanted()) m_pSink->polylineProc(toOutput(count, points), extrusionAlong(normal), marker);
+}
+
+void KvGiBaseVectorizer::polygon(KvInt32 count, const KvGePoint3d* points, const KvGeVector3d* normal) {
+  if (count > 0 && isGeometryWanted()) m_pSink->polygonProc(toOutput(count, points), extrusionAlong(normal));
+}
+
+void KvGiBaseVectorizer::worldLine(const KvGePoint3d ends[2]) {
+  const KvGeMatrix3d& matrix = m_pWorldToOutput ? *m_pWorldToOutput : KvGeMatrix3d::kIdentity;
+  const KvGePoint3d line[] = {matrix * ends[0], matrix * ends[1]};
+  if (isGeometryWanted()) m_pSink->polylineProc(line, {}, -1);
+}
+
+void KvGiBaseVectorizer::xline(const KvGePoint3d& first, const KvGePoint3d& second) {
+  if (isGeometryWanted()) m_pSink->xlineProc(modelToOutput() * first, modelToOutput() * second);
+}
+
+void KvGiBaseVectorizer::ray(const KvGePoint3d& start, const KvGePoint3d& through) {
+  if (isGeometryWanted()) m_pSink->rayProc(modelToOutput() * start, modelToOutput() * through);
+}
+
+// --- round
+
+void KvGiBaseVectorizer::ellipArc(const KvGeEllipArc3d& arc, KvGiArcType type) {
+  const KvGeVector3d normal = arc.a().crossProduct(arc.b());
+  if (isGeometryWanted())
+    m_pSink->ellipArcProc(KvGeEllipArc3d(arc).transformBy(modelToOutput()), type, extrusionAlong(&normal));
+}
+
+void KvGiBaseVectorizer::circle(const KvGePoint3d& center, double radius, const KvGeVector3d& normal) {
+  circularArc(center, radius, normal, normal.perpVector(), kFullTurn);
+}
+
+void KvGiBaseVectorizer::circle(const KvGePoint3d& first, const KvGePoint3d& second, const KvGePoint3d& third) {
+  if (KvGeCircArc3d arc; arc.set(first, second, third)) return circle(arc.center(), arc.radius(), arc.normal());
+  circularArc(first, second, third);
+}
+
+void KvGiBaseVectorizer::circularArc(const KvGePoint3d& center, double radius, const KvGeVector3d& normal,
+                                     const KvGeVector3d& startVector, double sweep, KvGiArcType type) {
+  ellipArc(KvGeEllipArc3d(KvGeCircArc3d(center, normal, startVector, radius, 0, sweep)), type);
+}
+
+void KvGiBaseVectorizer::circularArc(const KvGePoint3d& start, const KvGePoint3d& middle, const KvGePoint3d& end,
+                                     KvGiArcType type) {
+  if (KvGeCircArc3d arc; arc.set(start, middle, end)) return ellipArc(KvGeEllipArc3d(arc), type);
+  const KvGePoint3d points[] = {start, middle, end};
+  polyline(3, points);
+}
+
+void KvGiBaseVectorizer::pline(const KvGiPolyline& polyline, KvUInt32 first, KvUInt32 end) {
+  if (polyline.vertices.size() == 1 && first == 0) {
+    const KvGePoint3d dot = KvGeMatrix3d::planeToWorld(polyline.normal) * polyline.startOf(0);
+    return this->polyline(1, &dot, &polyline.normal);
+  }
+  end = end == 0 ? polyline.numSegments() : std::min(end, polyline.numSegments());
+  if (first >= end || !isGeometryWanted()) return;
+  const KvGeMatrix3d transform = modelToOutput() * KvGeMatrix3d::planeToWorld(polyline.normal);
+  m_pSink->plineProc(polyline, transform, first, end, extrusionAlong(&polyline.normal));
+}
+
+// --- surfaces
+
+void KvGiBaseVectorizer::mesh(KvInt32 rows, KvInt32 columns, const KvGePoint3d* vertices) {
+  if (rows > 0 && columns > 0 && isGeometryWanted())
+    m_pSink->meshProc(toOutput(size_t(rows) * size_t(columns), vertices), columns);
+}
+
+void KvGiBaseVectorizer::shell(KvInt32 count, const KvGePoint3d* vertices, KvInt32 listSize, const KvInt32* faceList) {
+  if (count > 0 && listSize > 0 && isGeometryWanted())
+    m_pSink->shellProc(toOutput(count, vertices), wholeFaces({faceList, size_t(listSize)}, count));
+}
