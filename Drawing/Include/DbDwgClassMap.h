@@ -1,6 +1,6 @@
-// KvDbDwgClassMap: the classes whose objects have a fixed type number in DWG files, by that number. Such a class is
-// declared like any other and defined with KV_DWG_DEFINE_MEMBERS; its rxInit and rxUninit fill and clear its place
-// here.
+// KvDbDwgClassMap: the classes whose objects have a fixed type number in DWG files, by that number. The rxInit and
+// rxUninit of such a class fill and clear its place here. A host that supplies one which the library lacks declares it
+// like any other and defines it with KV_DWG_DEFINE_MEMBERS.
 #pragma once
 
 #include "KvError.h"
@@ -39,7 +39,6 @@ private:
   };
   int indexOf(const KvRxClass* cls) const; // -1 for a class of another place
 
-  const KvString m_appName{L"ObjectDBX Classes"};
   Entry m_entries[kNumDwgClasses];
 };
 
@@ -48,6 +47,7 @@ KvRxClass* kvdbDwgClassMapDesc(KvUInt16 type);
 
 // Defines the members of a class with a fixed type number; X::pseudoConstructor is written by hand.
 #define KV_DWG_DEFINE_MEMBERS(X, Parent, type, dwgVer, maint, proxyFlags, name, dxfName, customFlags)                  \
+  KV_DEFINE_DESCRIPTOR(X);                                                                                             \
   KV_DEFINE_QUERIES(X, Parent);                                                                                        \
   KvSmartPtr<X> X::createObject() {                                                                                    \
     if (!desc()) throw KvError(L"" #X L" is not loaded");                                                              \

@@ -67,13 +67,15 @@ public:                                                                         
   static void rxInit(KvAppNameCallback callback);                                                                      \
   [[maybe_unused]] static void rxUninit()
 
+#define KV_DEFINE_DESCRIPTOR(X) KvRxClass* X::g_pDesc = nullptr
+
 #define KV_DEFINE_QUERIES(X, Parent)                                                                                   \
-  KvRxClass* X::g_pDesc = nullptr;                                                                                     \
   KvRxClass* X::isA() const { return desc(); }                                                                         \
   KvRxObject* X::queryX(const KvRxClass* cls) const { return kvrxQueryX<X, Parent>(this, cls); }                       \
   static_assert(true, "")
 
 #define KV_DEFINE_MEMBERS_BODY(X, Parent, ctor, dwgVer, maint, proxyFlags, name, dxfName, appName, customFlags)        \
+  KV_DEFINE_DESCRIPTOR(X);                                                                                             \
   KV_DEFINE_QUERIES(X, Parent);                                                                                        \
   static const KvRxClassValues kvrxValuesOf##X = {#X,    __FILE__,   __LINE__, name,    ctor,       dwgVer,            \
                                                   maint, proxyFlags, dxfName,  appName, customFlags};                  \

@@ -1,5 +1,6 @@
 #include "DbDatabase.h"
 
+#include "ClassTable.h"
 #include "DbClassList.h"
 #include "DbDatabaseImpl.h"
 #include "DbMutexPool.h"
@@ -15,7 +16,7 @@ KvMutex g_livingLock;
 std::unordered_set<const KvDbDatabase*> g_living;
 } // namespace
 
-KV_CONS_DEFINE_MEMBERS(KvDbDatabase, KvDbObject, KvDbNewObject<KvDbDatabaseHelper>);
+KV_DEFINE_CLASS(KvDbDatabase, KvDbObject, KvDbNewObject<KvDbDatabaseHelper>);
 
 // --- parts
 

@@ -1,10 +1,11 @@
 // Notices of a database to its reactors and to the reactors of its transactions.
 #include "DbDatabaseReactor.h"
 
+#include "ClassTable.h"
 #include "DbDatabaseReactors.h"
 #include "DbTransactionReactor.h"
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbDatabaseReactor, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbDatabaseReactor, KvRxObject);
 
 #define KV_DATABASE_NOTICE(name, params, args)                                                                         \
   void KvDbDatabaseReactors::fire_##name params {                                                                      \

@@ -1,7 +1,8 @@
 // Protocol classes whose objects come from other modules or the host.
+#include "ClassTable.h"
 #include "DbDynamicBlockPE.h"
 #include "DbMatchProperties.h"
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbMatchProperties, KvRxObject);
-KV_NO_CONS_DEFINE_MEMBERS(KvDbDynamicBlockReferencePE, KvRxObject);
-KV_NO_CONS_DEFINE_MEMBERS(KvDbDynamicBlockPE, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbMatchProperties, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbDynamicBlockReferencePE, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbDynamicBlockPE, KvRxObject);

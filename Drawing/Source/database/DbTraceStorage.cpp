@@ -1,12 +1,13 @@
 #include "DbTraceStorage.h"
 
+#include "ClassTable.h"
 #include "KvError.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "KvStreamBuf.h"
 #include <limits>
 
-KV_CONS_DEFINE_MEMBERS(KvTraceStorage, KvRxObject, KvRxObjectImpl<KvTraceStorage>);
+KV_DEFINE_CLASS(KvTraceStorage, KvRxObject, KvRxObjectImpl<KvTraceStorage>);
 
 void KvTraceStorage::setTraceStorageData(const KvString& path) {
   KvBinaryData data;

@@ -1,5 +1,6 @@
 #include "DbDwgClassMap.h"
 
+#include "ClassTable.h"
 #include "KvError.h"
 #include "KvRxDictionary.h"
 #include "KvRxOverrule.h"
@@ -16,7 +17,7 @@ void KvDbDwgClassMap::initEntry(KvUInt16 type, KvRxClass* parent, KvPseudoConstr
   if (type >= kNumDwgClasses) throw KvError(eInvalidIndex);
   if (g_kvDbRegistredDwgClasses[type]) throw KvError(eDuplicateKey);
   Entry& entry = m_entries[type];
-  entry.impl().init(kvrxLoadingModule(), parent, constructor, name, dxfName, m_appName, nullptr, dwgVersion,
+  entry.impl().init(kvrxLoadingModule(), parent, constructor, name, dxfName, kFormatApp, nullptr, dwgVersion,
                     maintRelease, proxyFlags, customFlags, nullptr, nullptr);
   KvRxOverrule::inheritOverrules(&entry);
   kvrxClassDictionary()->putAt(name, &entry);

@@ -1,5 +1,6 @@
 #include "ProxyClass.h"
 
+#include "ClassTable.h"
 #include "DbClassList.h"
 #include "Objects/DbObjectImpl.h"
 #include "DwgProxyFiler.h"
@@ -15,7 +16,7 @@ public:
 };
 
 using ProxyClassObject = KvRxObjectImpl<KvObjectWithImpl<KvProxyClass, KvProxyClassImpl>>;
-KV_CONS_DEFINE_MEMBERS(KvProxyClass, KvRxClass, ProxyClassObject);
+KV_DEFINE_CLASS(KvProxyClass, KvRxClass, ProxyClassObject);
 
 KvProxyClass::KvProxyClass(KvProxyClassImpl* impl) : KvRxClass(impl) {}
 KvProxyClassImpl* KvProxyClass::impl() const { return static_cast<KvProxyClassImpl*>(m_pImpl); }

@@ -1,3 +1,5 @@
 #include "DbIdMapping.h"
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbIdMapping, KvRxObject);
+#include "ClassTable.h"
+
+KV_DEFINE_ABSTRACT_CLASS(KvDbIdMapping, KvRxObject);

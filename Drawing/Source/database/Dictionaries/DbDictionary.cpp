@@ -1,15 +1,14 @@
 #include "DbDictionary.h"
 
+#include "ClassTable.h"
 #include "DbDatabaseState.h"
 #include "DbDictionaryImpl.h"
-#include "DbDwgClassMap.h"
 #include "DbDxfFiler.h"
 #include "KvPath.h"
 #include "DbDwgFiler.h"
 #include <algorithm>
 
-KvRxObjectPtr KvDbDictionary::pseudoConstructor() { return KvDbNewObject<KvDbDictionary>::createObject(); }
-KV_DWG_DEFINE_MEMBERS(KvDbDictionary, KvDbObject, 42, KvDb::vAC13, 0, 0, L"AcDbDictionary", L"DICTIONARY", 0x183);
+KV_DEFINE_CLASS(KvDbDictionary, KvDbObject, KvDbNewObject<KvDbDictionary>);
 
 KvDbDictionary::KvDbDictionary() : KvDbDictionary(new KvDbDictionaryImpl) {}
 KvDbDictionary::KvDbDictionary(KvDbDictionaryImpl* impl) : KvDbObject(impl) {}

@@ -1,5 +1,6 @@
 #include "DbDictionaryImpl.h"
 
+#include "ClassTable.h"
 #include "DbMutexPool.h"
 #include "DbUndoFiler.h"
 #include <algorithm>
@@ -205,7 +206,7 @@ void KvDbDictionary::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
 
 // --- walking
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbDictionaryIterator, KvRxIterator);
+KV_DEFINE_ABSTRACT_CLASS(KvDbDictionaryIterator, KvRxIterator);
 
 class DictionaryIterator : public KvDbDictionaryIterator {
 public:

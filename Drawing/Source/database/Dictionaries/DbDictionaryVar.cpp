@@ -1,5 +1,6 @@
 #include "DbDictionaryVar.h"
 
+#include "ClassTable.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbDwgFiler.h"
@@ -10,9 +11,7 @@
 #include <cmath>
 #include <cwchar>
 
-KV_DEFINE_MEMBERS(KvDbDictionaryVar, KvDbObject, KvDbDictionaryVar::pseudoConstructor, 20, 0, 0, L"AcDbDictionaryVar",
-                  L"DICTIONARYVAR", L"ObjectDBX Classes", 0x180);
-KvRxObjectPtr KvDbDictionaryVar::pseudoConstructor() { return KvDbNewObject<KvDbDictionaryVar>::createObject(); }
+KV_DEFINE_CLASS(KvDbDictionaryVar, KvDbObject, KvDbNewObject<KvDbDictionaryVar>);
 
 namespace {
 

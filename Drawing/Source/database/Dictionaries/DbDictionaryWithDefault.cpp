@@ -1,14 +1,11 @@
 #include "DbDictionaryWithDefault.h"
 
+#include "ClassTable.h"
 #include "DbDictionaryImpl.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 
-KV_DEFINE_MEMBERS(KvDbDictionaryWithDefault, KvDbDictionary, KvDbDictionaryWithDefault::pseudoConstructor, 22, 42,
-                  0x8000, L"AcDbDictionaryWithDefault", L"ACDBDICTIONARYWDFLT", L"ObjectDBX Classes", 0x180);
-KvRxObjectPtr KvDbDictionaryWithDefault::pseudoConstructor() {
-  return KvDbNewObject<KvDbDictionaryWithDefault>::createObject();
-}
+KV_DEFINE_CLASS(KvDbDictionaryWithDefault, KvDbDictionary, KvDbNewObject<KvDbDictionaryWithDefault>);
 
 namespace {
 

@@ -1,10 +1,9 @@
 #include "DbPlaceHolder.h"
 
-#include "DbDwgClassMap.h"
+#include "ClassTable.h"
 #include "DbDxfFiler.h"
 
-KvRxObjectPtr KvDbPlaceHolder::pseudoConstructor() { return KvDbNewObject<KvDbPlaceHolder>::createObject(); }
-KV_DWG_DEFINE_MEMBERS(KvDbPlaceHolder, KvDbObject, 80, 22, 42, 0, L"AcDbPlaceHolder", L"ACDBPLACEHOLDER", 0x183);
+KV_DEFINE_CLASS(KvDbPlaceHolder, KvDbObject, KvDbNewObject<KvDbPlaceHolder>);
 
 void KvDbPlaceHolder::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);

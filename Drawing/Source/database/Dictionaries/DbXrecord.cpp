@@ -1,12 +1,11 @@
 #include "DbXrecord.h"
 
+#include "ClassTable.h"
 #include "DbDictionary.h"
-#include "DbDwgClassMap.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbXrecordImpl.h"
 
-KvRxObjectPtr KvDbXrecord::pseudoConstructor() { return KvDbNewObject<KvDbXrecord>::createObject(); }
-KV_DWG_DEFINE_MEMBERS(KvDbXrecord, KvDbObject, 79, KvDb::vAC14, 0, 0x8000, L"AcDbXrecord", L"XRECORD", 0x183);
+KV_DEFINE_CLASS(KvDbXrecord, KvDbObject, KvDbNewObject<KvDbXrecord>);
 KvDbXrecord::KvDbXrecord() : KvDbObject(new KvDbXrecordImpl) {}
 
 // --- writing values
@@ -47,7 +46,7 @@ KvResult KvDbXrecord::appendRbChain(const KvResBuf* chain, KvDbDatabase*) {
 
 // --- reading values
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbXrecordIterator, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbXrecordIterator, KvRxObject);
 
 KvDbXrecordIterator::KvDbXrecordIterator(const KvDbXrecord* xrecord)
     : m_pXrecord(const_cast<KvDbXrecord*>(xrecord)), m_pItems(KvDbXrecordImpl::getImpl(xrecord)->newIterator()) {}

@@ -1,9 +1,10 @@
 #include "DbDwgFiler.h"
 
+#include "ClassTable.h"
 #include "DbFilerController.h"
 #include "UniqueIds.h"
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbDwgFiler, KvDbFiler);
+KV_DEFINE_ABSTRACT_CLASS(KvDbDwgFiler, KvDbFiler);
 
 void* KvDbDwgFiler::rdAddress() {
   void* value = nullptr;

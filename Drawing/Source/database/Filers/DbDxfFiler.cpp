@@ -1,10 +1,11 @@
 #include "DbDxfFiler.h"
 
+#include "ClassTable.h"
 #include <mutex>
 #include <set>
 #include <string>
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbDxfFiler, KvDbFiler);
+KV_DEFINE_ABSTRACT_CLASS(KvDbDxfFiler, KvDbFiler);
 
 namespace {
 [[noreturn]] void refuse() {

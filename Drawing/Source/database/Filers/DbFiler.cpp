@@ -1,9 +1,10 @@
 #include "DbFiler.h"
 
+#include "ClassTable.h"
 #include "DbFilerController.h"
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbFiler, KvRxObject);
-KV_NO_CONS_DEFINE_MEMBERS(KvDbFilerController, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbFiler, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbFilerController, KvRxObject);
 
 KvError_DwgObjectImproperlyRead::KvError_DwgObjectImproperlyRead() : KvError(eDwgObjectImproperlyRead) {}
 KvError_DwgObjectImproperlyRead::~KvError_DwgObjectImproperlyRead() = default;

@@ -1,12 +1,13 @@
 #include "DwgStream.h"
 
+#include "ClassTable.h"
 #include "DbDatabase.h"
 #include "DbFilerController.h"
 #include "DbRoot/KvAuditInfo.h"
 #include <algorithm>
 #include <cmath>
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDwgStream, KvDbDwgFiler);
+KV_DEFINE_ABSTRACT_CLASS(KvDwgStream, KvDbDwgFiler);
 
 namespace {
 

@@ -1,5 +1,6 @@
 #include "DbHostAppServices.h"
 
+#include "ClassTable.h"
 #include "DbDatabaseState.h"
 #include "Variables/DbDrawingSettings.h"
 #include "DbLibraryInfo.h"
@@ -13,7 +14,7 @@
 #include "RxEventImpl.h"
 #include <algorithm>
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbHostAppServices, KvDbBaseHostAppServices);
+KV_DEFINE_ABSTRACT_CLASS(KvDbHostAppServices, KvDbBaseHostAppServices);
 
 namespace {
 

@@ -1,6 +1,8 @@
 #include "DbPwdCacheImpl.h"
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbCrypt, KvRxObject);
+#include "ClassTable.h"
+
+KV_DEFINE_ABSTRACT_CLASS(KvDbCrypt, KvRxObject);
 
 class KvPwdIteratorImpl : public KvPwdIterator {
 public:

@@ -1,12 +1,13 @@
 #include "Editor.h"
 
+#include "ClassTable.h"
 #include "KvError.h"
 #include "KvRxDictionary.h"
 
-KV_NO_CONS_DEFINE_MEMBERS(KvRxEvent, KvRxObject);
-KV_NO_CONS_DEFINE_MEMBERS(KvEditor, KvRxEvent);
-KV_NO_CONS_DEFINE_MEMBERS(KvRxEventReactor, KvRxObject);
-KV_NO_CONS_DEFINE_MEMBERS(KvEditorReactor, KvRxEventReactor);
+KV_DEFINE_ABSTRACT_CLASS(KvRxEvent, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvEditor, KvRxEvent);
+KV_DEFINE_ABSTRACT_CLASS(KvRxEventReactor, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvEditorReactor, KvRxEventReactor);
 
 namespace {
 

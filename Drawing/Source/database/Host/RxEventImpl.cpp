@@ -1,7 +1,20 @@
 #include "RxEventImpl.h"
 
-KV_NO_CONS_DEFINE_MEMBERS(KvRxEventImpl, KvEditor);
-KV_CONS_DEFINE_MEMBERS(KvEditorImpl, KvRxEventImpl, KvRxObjectImpl<KvEditorImpl>);
+#include "ClassTable.h"
+#include "KvRxDictionary.h"
+#include "KvRxInit.h"
+
+KV_DEFINE_ABSTRACT_CLASS(KvRxEventImpl, KvEditor);
+KV_DEFINE_CLASS(KvEditorImpl, KvRxEventImpl, KvRxObjectImpl<KvEditorImpl>);
+
+static void publishEvents() { // the same object under both names
+  const KvSmartPtr<KvEditorImpl> events = KvEditorImpl::createObject();
+  for (const KvChar* name : {L"KvEditor", L"KvRxEvent"}) kvrxSysRegistry()->putAt(KvString(name), events);
+}
+static void withdrawEvents() {
+  for (const KvChar* name : {L"KvEditor", L"KvRxEvent"}) kvrxSysRegistry()->remove(KvString(name));
+}
+KV_DEFINE_STEP(ApplicationEvents, publishEvents, withdrawEvents);
 
 std::atomic<int> KvRxEventImpl::s_numReactors{0};
 

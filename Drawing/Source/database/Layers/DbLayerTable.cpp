@@ -1,14 +1,13 @@
 #include "DbLayerTable.h"
 
+#include "ClassTable.h"
 #include "DbDatabase.h"
-#include "DbDwgClassMap.h"
 #include "DbLayerTableImpl.h"
 #include "DbSymUtl.h"
 #include "Dictionaries/PlotStyleNames.h"
 #include "Tables/StandardRecordAudit.h"
 
-KvRxObjectPtr KvDbLayerTable::pseudoConstructor() { return KvDbNewObject<KvDbLayerTable>::createObject(); }
-KV_DWG_DEFINE_MEMBERS(KvDbLayerTable, KvDbSymbolTable, 50, KvDb::vAC13, 0, 0, L"AcDbLayerTable", L"TABLE", 0x183);
+KV_DEFINE_CLASS(KvDbLayerTable, KvDbSymbolTable, KvDbNewObject<KvDbLayerTable>);
 KvDbLayerTable::KvDbLayerTable() : KvDbSymbolTable(new KvDbLayerTableImpl) {}
 
 bool KvDbLayerTableImpl::isValidRecordClass(const KvRxClass* cls) const {

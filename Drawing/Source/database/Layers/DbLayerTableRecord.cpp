@@ -1,7 +1,7 @@
 #include "DbLayerTableRecord.h"
 
+#include "ClassTable.h"
 #include "DbDatabase.h"
-#include "DbDwgClassMap.h"
 #include "DbLayerTableRecordImpl.h"
 #include "DbUtils.h"
 #include "Gi/KvGiLayerTraits.h"
@@ -9,9 +9,7 @@
 #include "Gi/KvGiViewportDraw.h"
 #include "ResBuf.h"
 
-KvRxObjectPtr KvDbLayerTableRecord::pseudoConstructor() { return KvDbNewObject<KvDbLayerTableRecord>::createObject(); }
-KV_DWG_DEFINE_MEMBERS(KvDbLayerTableRecord, KvDbSymbolTableRecord, 51, KvDb::vAC13, 0, 0, L"AcDbLayerTableRecord",
-                      L"LAYER", 0x183);
+KV_DEFINE_CLASS(KvDbLayerTableRecord, KvDbSymbolTableRecord, KvDbNewObject<KvDbLayerTableRecord>);
 KvDbLayerTableRecord::KvDbLayerTableRecord() : KvDbSymbolTableRecord(new KvDbLayerTableRecordImpl) {}
 
 namespace {

@@ -1,15 +1,14 @@
 // The object base: counting, closing, queries and access checks.
 #include "DbObject.h"
 
+#include "ClassTable.h"
 #include "Undo/DbTransactImpl.h"
 #include "DbMutexPool.h"
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
 #include "Gs/KvGsCache.h"
 
-KvRxObjectPtr KvDbObject::pseudoConstructor() { return KvRxObjectPtr(); }
-KV_DEFINE_MEMBERS(KvDbObject, KvGiDrawable, KvDbObject::pseudoConstructor, KvDb::vAC13, 0, 0, L"ZuZuDuviru", L"", L"",
-                  0);
+KV_DEFINE_ABSTRACT_CLASS(KvDbObject, KvGiDrawable);
 
 KvDbObject::KvDbObject() : m_pImpl(new KvDbObjectImpl) {}
 KvDbObject::~KvDbObject() { delete m_pImpl; }

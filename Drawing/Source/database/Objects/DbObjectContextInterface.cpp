@@ -1,5 +1,8 @@
 #include "DbObjectContextInterface.h"
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbObjectContextInterface, KvRxObject);
-KV_CONS_DEFINE_MEMBERS(KvDbObjectContextDefaultPE, KvDbObjectContextInterface,
-                       KvRxObjectImpl<KvDbObjectContextDefaultPE>);
+#include "ClassTable.h"
+#include "DbObject.h"
+
+KV_DEFINE_ABSTRACT_CLASS(KvDbObjectContextInterface, KvRxObject);
+KV_DEFINE_CLASS(KvDbObjectContextDefaultPE, KvDbObjectContextInterface, KvRxObjectImpl<KvDbObjectContextDefaultPE>);
+KV_DEFINE_EXTENSION(DefaultObjectContexts, KvDbObject, KvDbObjectContextInterface, KvDbObjectContextDefaultPE);

@@ -1,7 +1,9 @@
 #include "DbObjectOverrule.h"
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbObjectOverrule, KvRxOverrule);
-KV_NO_CONS_DEFINE_MEMBERS(KvDbPropertiesOverrule, KvRxOverrule);
+#include "ClassTable.h"
+
+KV_DEFINE_ABSTRACT_CLASS(KvDbObjectOverrule, KvRxOverrule);
+KV_DEFINE_ABSTRACT_CLASS(KvDbPropertiesOverrule, KvRxOverrule);
 
 KvResult KvDbObjectOverrule::open(KvDbObject* object, KvDb::OpenMode mode) {
   if (KvRxOverrule* after = next(this, object, KvRx::kObjectOverrule))

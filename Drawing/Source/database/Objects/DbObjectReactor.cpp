@@ -1,13 +1,14 @@
 // Reactors of objects: the two lists, and the notices that go to them.
 #include "DbObjectReactor.h"
 
+#include "ClassTable.h"
 #include "DbDatabaseState.h"
 #include "DbDatabaseReactors.h"
 #include "DbObjectImpl.h"
 #include "DbDwgFiler.h"
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbObjectReactor, KvRxObject);
-KV_NO_CONS_DEFINE_MEMBERS(KvDbEvalWatcherPE, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbObjectReactor, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbEvalWatcherPE, KvRxObject);
 
 // --- transient reactors
 

@@ -1,7 +1,7 @@
 #include "DbLinetypeTable.h"
 
+#include "ClassTable.h"
 #include "DbDatabase.h"
-#include "DbDwgClassMap.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbLinetypeTableImpl.h"
@@ -10,8 +10,7 @@
 
 using Impl = KvDbLinetypeTableImpl;
 
-KvRxObjectPtr KvDbLinetypeTable::pseudoConstructor() { return KvDbNewObject<KvDbLinetypeTable>::createObject(); }
-KV_DWG_DEFINE_MEMBERS(KvDbLinetypeTable, KvDbSymbolTable, 56, KvDb::vAC13, 0, 0, L"AcDbLinetypeTable", L"TABLE", 0x183);
+KV_DEFINE_CLASS(KvDbLinetypeTable, KvDbSymbolTable, KvDbNewObject<KvDbLinetypeTable>);
 KvDbLinetypeTable::KvDbLinetypeTable() : KvDbSymbolTable(new Impl) {}
 
 bool KvDbLinetypeTableImpl::isValidRecordClass(const KvRxClass* cls) const {
@@ -149,7 +148,7 @@ void KvDbLinetypeTableImpl::auditStandardLinetypes(KvDbAuditInfo* auditInfo) {
 
 // --- walking: ByBlock, ByLayer, then the list
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbLinetypeTableIterator, KvDbSymbolTableIterator);
+KV_DEFINE_ABSTRACT_CLASS(KvDbLinetypeTableIterator, KvDbSymbolTableIterator);
 
 KvDbLinetypeTableIterator::KvDbLinetypeTableIterator(const KvDbLinetypeTable* table)
     : KvDbSymbolTableIterator(table), m_pTable(table) {}

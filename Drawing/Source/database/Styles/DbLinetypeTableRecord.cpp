@@ -1,7 +1,7 @@
 #include "DbLinetypeTableRecord.h"
 
+#include "ClassTable.h"
 #include "DbDatabase.h"
-#include "DbDwgClassMap.h"
 #include "DbLinetypeTable.h"
 #include "DbLinetypeTableRecordImpl.h"
 #include "DbNames.h"
@@ -11,12 +11,8 @@
 using Impl = KvDbLinetypeTableRecordImpl;
 using Dash = KvGiLinetypeDash;
 
-KvRxObjectPtr KvDbLinetypeTableRecord::pseudoConstructor() {
-  return KvDbNewObject<KvDbLinetypeTableRecord>::createObject();
-}
-KV_DWG_DEFINE_MEMBERS(KvDbLinetypeTableRecord, KvDbSymbolTableRecord, 57, KvDb::vAC13, 0, 0, L"AcDbLinetypeTableRecord",
-                      L"LTYPE", 0x183);
-KV_NO_CONS_DEFINE_MEMBERS(KvDbDgnLSPE, KvRxObject);
+KV_DEFINE_CLASS(KvDbLinetypeTableRecord, KvDbSymbolTableRecord, KvDbNewObject<KvDbLinetypeTableRecord>);
+KV_DEFINE_ABSTRACT_CLASS(KvDbDgnLSPE, KvRxObject);
 
 KvDbLinetypeTableRecord::KvDbLinetypeTableRecord() : KvDbSymbolTableRecord(new Impl) {}
 

@@ -1,15 +1,13 @@
 #include "DbTextStyleTable.h"
 
+#include "ClassTable.h"
 #include "DbDatabase.h"
-#include "DbDwgClassMap.h"
 #include "DbNames.h"
 #include "DbTextStyleTableImpl.h"
 #include "DbTextStyleTableRecordImpl.h"
 #include "Tables/StandardRecordAudit.h"
 
-KvRxObjectPtr KvDbTextStyleTable::pseudoConstructor() { return KvDbNewObject<KvDbTextStyleTable>::createObject(); }
-KV_DWG_DEFINE_MEMBERS(KvDbTextStyleTable, KvDbSymbolTable, 52, KvDb::vAC13, 0, 0, L"AcDbTextStyleTable", L"TABLE",
-                      0x183);
+KV_DEFINE_CLASS(KvDbTextStyleTable, KvDbSymbolTable, KvDbNewObject<KvDbTextStyleTable>);
 KvDbTextStyleTable::KvDbTextStyleTable() : KvDbSymbolTable(new KvDbTextStyleTableImpl) {}
 
 bool KvDbTextStyleTableImpl::isValidRecordClass(const KvRxClass* cls) const {

@@ -1,7 +1,7 @@
 #include "DbTextStyleTableRecord.h"
 
+#include "ClassTable.h"
 #include "DbDatabaseState.h"
-#include "DbDwgClassMap.h"
 #include "DbHostAppServices.h"
 #include "DbNames.h"
 #include "DbTextStyleTableRecordImpl.h"
@@ -12,11 +12,7 @@
 
 using Impl = KvDbTextStyleTableRecordImpl;
 
-KvRxObjectPtr KvDbTextStyleTableRecord::pseudoConstructor() {
-  return KvDbNewObject<KvDbTextStyleTableRecord>::createObject();
-}
-KV_DWG_DEFINE_MEMBERS(KvDbTextStyleTableRecord, KvDbSymbolTableRecord, 53, KvDb::vAC13, 0, 0,
-                      L"AcDbTextStyleTableRecord", L"STYLE", 0x183);
+KV_DEFINE_CLASS(KvDbTextStyleTableRecord, KvDbSymbolTableRecord, KvDbNewObject<KvDbTextStyleTableRecord>);
 KvDbTextStyleTableRecord::KvDbTextStyleTableRecord() : KvDbSymbolTableRecord(new Impl) {}
 
 // --- plain properties

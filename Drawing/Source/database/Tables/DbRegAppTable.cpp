@@ -1,7 +1,7 @@
 #include "DbRegAppTable.h"
 
+#include "ClassTable.h"
 #include "DbDatabase.h"
-#include "DbDwgClassMap.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbNames.h"
@@ -15,8 +15,7 @@ bool KvDbRegAppTableImpl::isValidRecordClass(const KvRxClass* cls) const {
   return cls && cls->isDerivedFrom(KvDbRegAppTableRecord::desc());
 }
 
-KvRxObjectPtr KvDbRegAppTable::pseudoConstructor() { return KvDbNewObject<KvDbRegAppTable>::createObject(); }
-KV_DWG_DEFINE_MEMBERS(KvDbRegAppTable, KvDbSymbolTable, 66, KvDb::vAC13, 0, 0, L"AcDbRegAppTable", L"TABLE", 0x183);
+KV_DEFINE_CLASS(KvDbRegAppTable, KvDbSymbolTable, KvDbNewObject<KvDbRegAppTable>);
 KvDbRegAppTable::KvDbRegAppTable() : KvDbSymbolTable(new KvDbRegAppTableImpl) {}
 
 // Other programs expect "ACAD" in the first place.
@@ -43,11 +42,7 @@ public:
   KvUInt8 m_UnkUInt8 = 0; // filed, of unknown meaning
 };
 
-KvRxObjectPtr KvDbRegAppTableRecord::pseudoConstructor() {
-  return KvDbNewObject<KvDbRegAppTableRecord>::createObject();
-}
-KV_DWG_DEFINE_MEMBERS(KvDbRegAppTableRecord, KvDbSymbolTableRecord, 67, KvDb::vAC13, 0, 0, L"AcDbRegAppTableRecord",
-                      L"APPID", 0x183);
+KV_DEFINE_CLASS(KvDbRegAppTableRecord, KvDbSymbolTableRecord, KvDbNewObject<KvDbRegAppTableRecord>);
 KvDbRegAppTableRecord::KvDbRegAppTableRecord() : KvDbSymbolTableRecord(new KvDbRegAppTableRecordImpl) {}
 
 KvResult KvDbRegAppTableRecord::subErase(bool erasing) {

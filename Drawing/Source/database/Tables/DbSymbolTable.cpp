@@ -1,12 +1,12 @@
 #include "DbSymbolTable.h"
 
+#include "ClassTable.h"
 #include "DbDatabase.h"
 #include "Objects/DbObjectImpl.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecord.h"
 
-KvRxObjectPtr KvDbSymbolTable::pseudoConstructor() { return KvRxObjectPtr(); }
-KV_DEFINE_MEMBERS(KvDbSymbolTable, KvDbObject, nullptr, 0, 0, 0, L"AcDbSymbolTable", L"", L"", 0);
+KV_DEFINE_ABSTRACT_CLASS(KvDbSymbolTable, KvDbObject);
 
 KvDbSymbolTable::KvDbSymbolTable() : KvDbSymbolTable(new KvDbSymbolTableImpl) {}
 KvDbSymbolTable::KvDbSymbolTable(KvDbSymbolTableImpl* impl) : KvDbObject(impl) {}

@@ -1,10 +1,11 @@
 #include "DbSymbolTableIterator.h"
 
+#include "ClassTable.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecord.h"
 #include <algorithm>
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbSymbolTableIterator, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbSymbolTableIterator, KvRxObject);
 
 namespace {
 KvInt64 numItems(const KvDbSymbolTable* table) {

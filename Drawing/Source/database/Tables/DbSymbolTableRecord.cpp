@@ -1,5 +1,6 @@
 #include "DbSymbolTableRecord.h"
 
+#include "ClassTable.h"
 #include "DbDatabaseState.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
@@ -7,11 +8,7 @@
 #include "DbSymbolTableRecordImpl.h"
 #include "SymbolNameRules.h"
 
-KvRxObjectPtr KvDbSymbolTableRecord::pseudoConstructor() {
-  return KvDbNewObject<KvDbSymbolTableRecord>::createObject();
-}
-KV_DEFINE_MEMBERS(KvDbSymbolTableRecord, KvDbObject, KvDbSymbolTableRecord::pseudoConstructor, 0, 0, 0,
-                  L"AcDbSymbolTableRecord", L"SYMBOL_TABLE_RECORD", L"AutoCAD 2000", 0);
+KV_DEFINE_CLASS(KvDbSymbolTableRecord, KvDbObject, KvDbNewObject<KvDbSymbolTableRecord>);
 
 KvDbSymbolTableRecord::KvDbSymbolTableRecord() : KvDbSymbolTableRecord(new KvDbSymbolTableRecordImpl) {}
 KvDbSymbolTableRecord::KvDbSymbolTableRecord(KvDbSymbolTableRecordImpl* impl) : KvDbObject(impl) {}

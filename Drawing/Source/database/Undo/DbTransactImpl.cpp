@@ -1,11 +1,12 @@
 // The gate of every change, and transactions.
+#include "ClassTable.h"
 #include "Undo/DbTransactImpl.h"
 #include "DbDatabaseReactors.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbTransactionReactor.h"
 #include "TransChangesFlusher.h"
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbTransactionReactor, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbTransactionReactor, KvRxObject);
 
 // --- the gate
 

@@ -1,16 +1,13 @@
 #include "DbEvalVariant.h"
 
+#include "ClassTable.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 
 #include <charconv>
 #include <cmath>
 
-KvRxObjectPtr KvDbEvalVariant::pseudoConstructor() {
-  return KvRxObjectPtr(KvRxObjectImpl<KvDbEvalVariant>::createObject().detach(), kKvRxAttach);
-}
-KV_DEFINE_MEMBERS(KvDbEvalVariant, KvResBuf, KvDbEvalVariant::pseudoConstructor, 0, 0, 0, L"AcDbEvalVariant", L"", L"",
-                  0);
+KV_DEFINE_CLASS(KvDbEvalVariant, KvResBuf, KvRxObjectImpl<KvDbEvalVariant>);
 
 namespace {
 

@@ -1,5 +1,6 @@
 #include "ResBuf.h"
 
+#include "ClassTable.h"
 #include "CmColor.h"
 #include "DbDatabase.h"
 #include "DbDxfFiler.h"
@@ -8,7 +9,7 @@
 #include <atomic>
 #include <cmath>
 
-KV_CONS_DEFINE_MEMBERS(KvResBuf, KvRxObject, KvRxObjectImpl<KvResBuf>);
+KV_DEFINE_CLASS(KvResBuf, KvRxObject, KvRxObjectImpl<KvResBuf>);
 
 KvError_InvalidResBuf::KvError_InvalidResBuf() : KvError(eInvalidResBuf) {}
 KvError_InvalidResBuf::~KvError_InvalidResBuf() = default;

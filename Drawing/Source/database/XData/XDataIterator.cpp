@@ -1,11 +1,12 @@
 #include "XDataIterator.h"
 
+#include "ClassTable.h"
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbSymbolTableRecord.h"
 #include "DbSymUtl.h"
 
-KV_NO_CONS_DEFINE_MEMBERS(KvXDataIterator, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvXDataIterator, KvRxObject);
 
 // --- layers: named in result buffers and DXF, kept as handles
 

@@ -1,0 +1,66 @@
+#include "ClassTable.h"
+
+#include "DbDwgClassMap.h"
+#include "KvError.h"
+#include "KvThreads.h"
+#include <unordered_map>
+
+namespace {
+KvMutex g_guidsLock;
+std::unordered_map<const KvRxClass*, const KvChar*> g_guids;
+} // namespace
+
+void kvdbStartModule(std::span<const KvPlacedStep> steps) {
+  size_t done = 0;
+  try {
+    for (; done < steps.size(); ++done) steps[done].step->start();
+  } catch (...) {
+    kvdbStopModule(steps.first(done));
+    throw;
+  }
+}
+
+void kvdbStopModule(std::span<const KvPlacedStep> steps) {
+  for (size_t i = steps.size(); i-- > 0;) steps[i].step->stop();
+}
+
+const KvChar* kvdbClassGuid(const KvRxClass* cls) {
+  const KvMutexAutoLock lock(g_guidsLock);
+  for (; cls; cls = cls->myParent())
+    if (const auto found = g_guids.find(cls); found != g_guids.end()) return found->second;
+  return nullptr;
+}
+
+void kvdbInitClass(KvRxClass*& desc, KvRxClass* parent, KvPseudoConstructor constructor, const KvClassRow& row,
+                   KvAppNameCallback callback) {
+  if (!parent) throw KvError(KvString(row.className) + L" is registered before its parent");
+  if (row.dwgType < 0) {
+    desc = newKvRxClass(row.name, parent, constructor, row.dwgVersion, row.maintRelease, row.proxyFlags, row.dxfName,
+                        row.appName, callback, row.customFlags, nullptr, nullptr);
+  } else {
+    const auto type = static_cast<KvUInt16>(row.dwgType);
+    kvDbDwgClassMap().initEntry(type, parent, constructor, row.name, row.dxfName, row.dwgVersion, row.maintRelease,
+                                row.proxyFlags, row.customFlags);
+    desc = kvdbDwgClassMapDesc(type);
+  }
+  const KvMutexAutoLock lock(g_guidsLock);
+  if (row.guid) g_guids[desc] = row.guid;
+}
+
+void kvdbUninitClass(KvRxClass*& desc, const KvClassRow& row) {
+  if (!desc) throw KvError(eNotInitialized);
+  if (row.guid) {
+    const KvMutexAutoLock lock(g_guidsLock);
+    g_guids.erase(desc);
+  }
+  if (row.dwgType < 0)
+    deleteKvRxClass(desc);
+  else
+    kvDbDwgClassMap().uninitEntry(static_cast<KvUInt16>(row.dwgType));
+  desc = nullptr;
+}
+
+KvRxObjectPtr kvdbCreateOrThrow(const KvRxClass* desc, const KvClassRow& row) {
+  if (!desc && row.dwgType >= 0) throw KvError(KvString(row.className) + L" is not loaded");
+  return kvrxCreateOrThrow(desc);
+}
