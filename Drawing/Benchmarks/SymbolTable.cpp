@@ -77,7 +77,7 @@ void firstLookupInTable(benchmark::State& state) {
   Drawing drawing;
   drawing.fill();
   for (auto _ : state) {
-    KvDbSymbolTableImpl::getImpl(drawing.table)->needSorting();
+    implOf<KvDbSymbolTableImpl>(drawing.table)->needSorting();
     benchmark::DoNotOptimize(drawing.table->getAt(drawing.asked[0]));
   }
 }

@@ -15,8 +15,6 @@
 #include "DbObject.h"
 #include "KvRxIterator.h"
 
-class KvDbDictionaryImpl;
-
 class KvDbDictionaryIterator : public KvRxIterator { // keeps the dictionary open
 public:
   KV_DECLARE_MEMBERS(KvDbDictionaryIterator);
@@ -30,8 +28,7 @@ using KvDbDictionaryIteratorPtr = KvSmartPtr<KvDbDictionaryIterator>;
 
 class KvDbDictionary : public KvDbObject {
 public:
-  KV_DECLARE_MEMBERS(KvDbDictionary);
-  KvDbDictionary();
+  KV_DB_DECLARE_OBJECT(KvDbDictionary, KvDbDictionaryImpl);
 
   // --- finding
   // null, and eKeyNotFound, without such an entry
@@ -78,7 +75,6 @@ public:
   void goodbye(const KvDbObject* object) override;
 
 protected:
-  explicit KvDbDictionary(KvDbDictionaryImpl* impl);
   void subClose() override;
   KvResult subGetClassID(void* classId) const override; // some of the standard dictionaries have ids of their own
 };

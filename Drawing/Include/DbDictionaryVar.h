@@ -12,8 +12,7 @@
 
 class KvDbDictionaryVar : public KvDbObject {
 public:
-  KV_DECLARE_MEMBERS(KvDbDictionaryVar);
-  KvDbDictionaryVar();
+  KV_DB_DECLARE_OBJECT(KvDbDictionaryVar, KvDbDictionaryVarImpl);
 
   KvInt16 getSchema() const; // a number that goes with the value; files hold its low byte
   void setSchema(KvInt16 schema);

@@ -6,8 +6,7 @@
 
 class KvDbDictionaryWithDefault : public KvDbDictionary {
 public:
-  KV_DECLARE_MEMBERS(KvDbDictionaryWithDefault);
-  KvDbDictionaryWithDefault();
+  KV_DB_DECLARE_OBJECT(KvDbDictionaryWithDefault, KvDbDictionaryWithDefaultImpl);
 
   KvDbObjectId defaultId() const;
   void setDefaultId(const KvDbObjectId& id); // neither checked nor undone

@@ -6,8 +6,7 @@
 
 class KvDbLayerTable : public KvDbSymbolTable {
 public:
-  KV_DECLARE_MEMBERS(KvDbLayerTable);
-  KvDbLayerTable();
+  KV_DB_DECLARE_OBJECT(KvDbLayerTable, KvDbLayerTableImpl);
 
   // --- layers that nobody has looked at since they came (see KvDbLayerTableRecord::isReconciled)
   bool hasUnreconciledLayers() const;

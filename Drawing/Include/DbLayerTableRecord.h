@@ -12,12 +12,9 @@
 #include "CmColor.h"
 #include "DbSymbolTableRecord.h"
 
-class KvDbLayerTableRecordImpl;
-
 class KvDbLayerTableRecord : public KvDbSymbolTableRecord {
 public:
-  KV_DECLARE_MEMBERS(KvDbLayerTableRecord);
-  KvDbLayerTableRecord();
+  KV_DB_DECLARE_OBJECT(KvDbLayerTableRecord, KvDbLayerTableRecordImpl);
 
   // --- state
   bool isFrozen() const;

@@ -8,8 +8,7 @@
 
 class KvDbLinetypeTable : public KvDbSymbolTable {
 public:
-  KV_DECLARE_MEMBERS(KvDbLinetypeTable);
-  KvDbLinetypeTable();
+  KV_DB_DECLARE_OBJECT(KvDbLinetypeTable, KvDbLinetypeTableImpl);
 
   const KvDbObjectId& getLinetypeByBlockId() const; // null when a damaged drawing has none; as the next
   const KvDbObjectId& getLinetypeByLayerId() const;

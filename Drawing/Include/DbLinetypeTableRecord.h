@@ -14,8 +14,7 @@
 
 class KvDbLinetypeTableRecord : public KvDbSymbolTableRecord {
 public:
-  KV_DECLARE_MEMBERS(KvDbLinetypeTableRecord);
-  KvDbLinetypeTableRecord();
+  KV_DB_DECLARE_OBJECT(KvDbLinetypeTableRecord, KvDbLinetypeTableRecordImpl);
 
   KvString comments() const; // what users read about it
   void setComments(const KvString& comments);

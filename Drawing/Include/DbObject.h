@@ -180,6 +180,17 @@ template<class X> struct KvDbNewObject {
   static KvSmartPtr<X> createObject() { return KvSmartPtr<X>(new X, kKvRxAttach); }
 };
 
+// Declares a persistent class of the library's own modules, whose data lies in a Record that hosts do not see: the
+// members of every runtime class, a constructor for all, and one for derived classes that bring a record of their own.
+#define KV_DB_DECLARE_OBJECT(X, Record)                                                                                \
+protected:                                                                                                             \
+  using Impl = class Record;                                                                                           \
+  explicit X(Impl* impl);                                                                                              \
+                                                                                                                       \
+public:                                                                                                                \
+  X();                                                                                                                 \
+  KV_DECLARE_MEMBERS(X)
+
 // Switches undo recording of one object off while it lives.
 class KvDbUndoRecordingOff {
 public:

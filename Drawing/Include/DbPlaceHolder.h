@@ -5,7 +5,7 @@
 
 class KvDbPlaceHolder : public KvDbObject {
 public:
-  KV_DECLARE_MEMBERS(KvDbPlaceHolder);
+  KV_DB_DECLARE_OBJECT(KvDbPlaceHolder, KvDbObjectImpl);
   KvResult dxfInFields(KvDbDxfFiler* filer) override;
   void dxfOutFields(KvDbDxfFiler* filer) const override;
 };

@@ -6,14 +6,12 @@
 
 class KvDbRegAppTable : public KvDbSymbolTable {
 public:
-  KV_DECLARE_MEMBERS(KvDbRegAppTable);
-  KvDbRegAppTable();
+  KV_DB_DECLARE_OBJECT(KvDbRegAppTable, KvDbRegAppTableImpl);
 };
 
 class KvDbRegAppTableRecord : public KvDbSymbolTableRecord {
 public:
-  KV_DECLARE_MEMBERS(KvDbRegAppTableRecord);
-  KvDbRegAppTableRecord();
+  KV_DB_DECLARE_OBJECT(KvDbRegAppTableRecord, KvDbRegAppTableRecordImpl);
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;

@@ -15,11 +15,9 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "DbSymbolTableIterator.h"
 
-class KvDbSymbolTableImpl;
-
 class KvDbSymbolTable : public KvDbObject {
 public:
-  KV_DECLARE_MEMBERS(KvDbSymbolTable);
+  KV_DB_DECLARE_OBJECT(KvDbSymbolTable, KvDbSymbolTableImpl);
 
   // --- finding; null or false when there is no such record
   virtual KvDbObjectId getAt(const KvString& name, bool getErasedRecord = false) const;
@@ -48,8 +46,6 @@ public:
   void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override;
 
 protected:
-  KvDbSymbolTable();
-  explicit KvDbSymbolTable(KvDbSymbolTableImpl* impl);
   friend class KvDbSymbolTableImpl;
 };
 

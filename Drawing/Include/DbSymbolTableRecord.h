@@ -4,12 +4,9 @@
 
 #include "DbObject.h"
 
-class KvDbSymbolTableRecordImpl;
-
 class KvDbSymbolTableRecord : public KvDbObject {
 public:
-  KV_DECLARE_MEMBERS(KvDbSymbolTableRecord);
-  KvDbSymbolTableRecord();
+  KV_DB_DECLARE_OBJECT(KvDbSymbolTableRecord, KvDbSymbolTableRecordImpl);
 
   virtual KvString getName() const;
   // The name is unchanged when it throws: eInvalidName for characters that names may not have, eEmptyName for a record
@@ -28,7 +25,6 @@ public:
   void dxfOutFields_R12(KvDbDxfFiler* filer) const override;
 
 protected:
-  explicit KvDbSymbolTableRecord(KvDbSymbolTableRecordImpl* impl);
   // eDuplicateRecordName: a living record has the name of the one to come back
   KvResult subErase(bool erasing) override;
   void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) override;

@@ -7,8 +7,7 @@
 
 class KvDbTextStyleTable : public KvDbSymbolTable {
 public:
-  KV_DECLARE_MEMBERS(KvDbTextStyleTable);
-  KvDbTextStyleTable();
+  KV_DB_DECLARE_OBJECT(KvDbTextStyleTable, KvDbTextStyleTableImpl);
   // KvError_DuplicateRecordName also for a shape file that is loaded already.
   KvDbObjectId add(KvDbSymbolTableRecord* record) override;
 };

@@ -8,8 +8,7 @@ class KvGiTextStyle;
 
 class KvDbTextStyleTableRecord : public KvDbSymbolTableRecord {
 public:
-  KV_DECLARE_MEMBERS(KvDbTextStyleTableRecord);
-  KvDbTextStyleTableRecord();
+  KV_DB_DECLARE_OBJECT(KvDbTextStyleTableRecord, KvDbTextStyleTableRecordImpl);
 
   // --- the font: a file such as "txt.shx", or a TrueType typeface
   KvString fileName() const; // for a typeface the file that the host found for it, if any

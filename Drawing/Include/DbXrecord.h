@@ -16,7 +16,6 @@
 #include "DbObject.h"
 
 class KvDbXrecord;
-class KvDbXrecordImpl;
 class KvXDataIterator;
 
 class KvDbXrecordIterator : public KvRxObject { // keeps the xrecord open; a change of the values ends its use
@@ -40,8 +39,7 @@ using KvDbXrecordIteratorPtr = KvSmartPtr<KvDbXrecordIterator>;
 
 class KvDbXrecord : public KvDbObject {
 public:
-  KV_DECLARE_MEMBERS(KvDbXrecord);
-  KvDbXrecord();
+  KV_DB_DECLARE_OBJECT(KvDbXrecord, KvDbXrecordImpl);
 
   // Finds the xrecord that stands under the last key, in the dictionaries named by the others, from the owner's
   // extension dictionary on. Null when something is missing; with a mode for writing all that is missing is made. The

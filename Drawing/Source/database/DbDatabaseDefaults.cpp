@@ -7,12 +7,6 @@
 #include "Tables/DbRegAppTableImpl.h"
 #include "Styles/DbTextStyleTableImpl.h"
 
-namespace {
-template<class Impl> Impl* implOf(const KvDbObjectId& table) {
-  return static_cast<Impl*>(KvDbSystemInternals::getImpl(table.safeOpenObject()));
-}
-} // namespace
-
 void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   // a second time it would lose the tables and what is in them
   if (!getLayerTableId().isNull()) throw KvError(eNotApplicable);
@@ -22,10 +16,10 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   m_pDatabaseImpl->createNamedObjectsDictionary();
   getGroupDictionaryId(true);
   getPlotStyleNameDictionaryId(true);
-  implOf<KvDbLayerTableImpl>(getLayerTableId())->auditLayerZero(nullptr);
-  implOf<KvDbTextStyleTableImpl>(getTextStyleTableId())->auditStandardStyle(nullptr);
-  implOf<KvDbRegAppTableImpl>(getRegAppTableId())->auditAcadRegApp(nullptr);
-  implOf<KvDbLinetypeTableImpl>(getLinetypeTableId())->auditStandardLinetypes(nullptr);
+  implOf<KvDbLayerTableImpl>(getLayerTableId().safeOpenObject())->auditLayerZero(nullptr);
+  implOf<KvDbTextStyleTableImpl>(getTextStyleTableId().safeOpenObject())->auditStandardStyle(nullptr);
+  implOf<KvDbRegAppTableImpl>(getRegAppTableId().safeOpenObject())->auditAcadRegApp(nullptr);
+  implOf<KvDbLinetypeTableImpl>(getLinetypeTableId().safeOpenObject())->auditStandardLinetypes(nullptr);
   setCLAYER(getLayerZeroId());
   setTEXTSTYLE(getTextStyleStandardId());
   setDimtxsty(getTextStyleStandardId());

@@ -37,7 +37,7 @@ std::string codesOf(const KvDbXrecord* xrecord) {
 std::string hexOf(const KvDbXrecord* xrecord) {
   std::string text;
   char digits[4];
-  for (const KvUInt8 byte : KvDbXrecordImpl::getImpl(xrecord)->items()) {
+  for (const KvUInt8 byte : implOf<KvDbXrecordImpl>(xrecord)->items()) {
     std::snprintf(digits, sizeof digits, "%02X ", byte);
     text += digits;
   }
@@ -112,7 +112,7 @@ TEST_F(Xrecord, comesBackEqualFromEveryFilerAndVersion) {
         EXPECT_TRUE(kvdbCompareRbChains(read->rbChain(), everyKind())) << "filer " << type << ", version " << version;
         EXPECT_EQ(read->mergeStyle(), version > 21 ? KvDb::kDrcReplace : KvDb::kDrcIgnore);
         EXPECT_EQ(read->isXlateReferences(), translate || type == 0);
-        EXPECT_EQ(KvDbXrecordImpl::getImpl(read)->isAnsi(),
+        EXPECT_EQ(implOf<KvDbXrecordImpl>(read)->isAnsi(),
                   version < 26 && type != 0 && (type < 4 || type == 5 || !translate));
         asserted("dwgVersion() > KvDb::vAC21"); // once, for the 64-bit number
       }
@@ -231,10 +231,10 @@ TEST_F(DamagedXrecord, givesWhatComesBeforeTheDamage) {
   EXPECT_EQ(cutText->rbChain()->getString(), L"ab");
   const KvDbXrecordPtr cutAnsi = readFrom(bytesOf({1, 0, 9, 0, kCpAscii, 'a', 'b'}), KvDb::vAC18);
   EXPECT_EQ(cutAnsi->rbChain()->getString(), L"ab");
-  EXPECT_FALSE(KvDbXrecordImpl::getImpl(cutAnsi)->isAnsi());
+  EXPECT_FALSE(implOf<KvDbXrecordImpl>(cutAnsi)->isAnsi());
 
   const KvDbXrecordPtr kept = readFrom(bytesOf({70, 0, 5, 0, 80, 0, 7}), KvDb::vAC18);
-  EXPECT_TRUE(KvDbXrecordImpl::getImpl(kept)->isAnsi());
+  EXPECT_TRUE(implOf<KvDbXrecordImpl>(kept)->isAnsi());
   EXPECT_EQ(hexOf(kept), "46 00 05 00 50 00 07 ");
 }
 
@@ -266,7 +266,7 @@ TEST_F(DamagedXrecord, survivesArbitraryBytes) {
     errorCodeOf([&] {
       for (const KvDbXrecordIteratorPtr it = xrecord->newIterator(); !it->done(); it->next()) it->getCurResbuf();
     });
-    KvDbXrecordImpl::getImpl(xrecord)->objectId().openObject(KvDb::kForWrite)->erase();
+    implOf<KvDbXrecordImpl>(xrecord)->objectId().openObject(KvDb::kForWrite)->erase();
   }
   asserted("Invalid Execution.");
 }

@@ -25,7 +25,7 @@ struct LayerAudit : LayerTest {
 
 TEST_F(LayerAudit, layerZeroIsMadeByItsTableAndStandsFirst) {
   KvDbLayerTablePtr table = database->getLayerTableId().safeOpenObject(KvDb::kForWrite);
-  KvDbLayerTableImpl* impl = static_cast<KvDbLayerTableImpl*>(KvDbSymbolTableImpl::getImpl(table));
+  KvDbLayerTableImpl* impl = implOf<KvDbLayerTableImpl>(table);
   const KvDbObjectId a = add(L"A"), b = add(L"B");
   KvDbSymbolTableImpl::moveToFront(table, b);
   table.release();
@@ -63,7 +63,7 @@ TEST_F(LayerAudit, aLayerThatIsOnlyLookedAtStaysAsItIs) {
                         {0xC3000005, dashed, dashed, 1},
                         {0x11000000, linetype(L"ByBlock"), zero, 3}};
   for (const Case& each : cases) {
-    KvDbLayerTableRecordImpl* impl = KvDbLayerTableRecordImpl::getImpl(open(zero));
+    KvDbLayerTableRecordImpl* impl = implOf<KvDbLayerTableRecordImpl>(open(zero));
     impl->m_color.setColor(each.color);
     impl->setLinetype(each.linetype);
     impl->setPlotStyleId(each.plotStyle);

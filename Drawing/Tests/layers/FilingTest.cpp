@@ -161,7 +161,7 @@ TEST_F(LayerFiling, readsATrueColourOfDxfFilesOnlyWithoutAMethod) {
 TEST_F(LayerFiling, repairsBadColoursAndLinetypesOfDwgFiles) {
   const KvDbLayerTableRecordPtr loose = KvDbLayerTableRecord::createObject(); // knows no linetype
   for (const auto& [word, warnings] : {std::pair(0xC1000000, 1u), {0x11000000, 2u}}) {
-    KvDbLayerTableRecordImpl::getImpl(loose)->m_color.setColor(word);
+    implOf<KvDbLayerTableRecordImpl>(loose)->m_color.setColor(word);
     KvStaticRxObject<RecordingDwgFiler> file;
     file.tape.database = database;
     loose->dwgOutFields(&file);

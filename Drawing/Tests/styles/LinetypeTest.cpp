@@ -75,7 +75,7 @@ TEST_F(Linetypes, areWalkedFromByBlockToTheLast) {
 
 TEST_F(Linetypes, haveTheSpecialOnesAtTheLastPositions) {
   const KvDbLinetypeTablePtr table = linetypes(KvDb::kForRead);
-  const KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(table);
+  const KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
   const struct {
     const KvChar* name;
     KvDbObjectId id;
@@ -139,7 +139,7 @@ TEST_F(Linetypes, aSecondByLayerInADamagedTableIsNotAnswered) {
     SCOPED_TRACE(damaged.repaired);
     const KvDbLinetypeTablePtr table = KvDbLinetypeTable::createObject();
     database->addKvDbObject(table);
-    KvDbLinetypeTableImpl* impl = KvDbLinetypeTableImpl::getImpl(table);
+    KvDbLinetypeTableImpl* impl = implOf<KvDbLinetypeTableImpl>(table);
     const auto put = [&](const KvChar* name) { return database->addKvDbObject(newLinetype(name), table->objectId()); };
     if (damaged.byBlock) impl->special(KvDbLinetypeTableImpl::kByBlock) = put(damaged.byBlock);
     if (damaged.byLayer) impl->special(KvDbLinetypeTableImpl::kByLayer) = put(damaged.byLayer);

@@ -96,7 +96,7 @@ TEST_F(TextStyles, keepTheirTypefaceInExtendedData) {
 
 TEST_F(TextStyles, haveFlagsOfTheirOwn) {
   const KvDbTextStyleTableRecordPtr style = newStyle(L"A");
-  Impl* impl = Impl::getImpl(style);
+  Impl* impl = implOf<Impl>(style);
   impl->setFlags(0x45);
   EXPECT_TRUE(style->isShapeFile() && style->isVertical());
   EXPECT_EQ(impl->KvDbSymbolTableRecordImpl::flags(), 0x40);

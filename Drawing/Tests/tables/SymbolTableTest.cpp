@@ -134,7 +134,7 @@ TEST_F(TableTest, isSearchedByManyThreads) {
   kvThreadsStart(kThreads);
   for (const KvDb::MultiThreadedMode mode : {KvDb::kMTLoading, KvDb::kMTRendering}) {
     database->setMultiThreadedMode(mode);
-    KvDbSymbolTableImpl::getImpl(table)->needSorting();
+    implOf<KvDbSymbolTableImpl>(table)->needSorting();
     std::atomic<int> found{0};
     std::vector<std::thread> threads;
     for (int t = 0; t < kThreads; ++t)

@@ -28,7 +28,7 @@ std::string fieldsOf(const KvDbObject* object, KvDbFiler::FilerType type, KvDb::
 TEST_F(TableFiling, keepsTheFlagsThatEachFormHolds) {
   const KvDbObjectId id = add(L"A");
   const KvDbSymbolTableRecordPtr record = open(id);
-  KvDbSymbolTableRecordImpl::getImpl(record)->setFlags(0xB5);
+  implOf<KvDbSymbolTableRecordImpl>(record)->setFlags(0xB5);
   const struct {
     KvDbFiler::FilerType type;
     KvDb::DwgVersion version;
@@ -51,7 +51,7 @@ TEST_F(TableFiling, keepsTheFlagsThatEachFormHolds) {
     const KvDbRegAppTableRecordPtr copy = KvDbRegAppTableRecord::createObject();
     copy->dwgInFields(&filer);
     EXPECT_EQ(copy->getName(), L"A");
-    EXPECT_EQ(KvDbSymbolTableRecordImpl::getImpl(copy)->flags(), expected.flags);
+    EXPECT_EQ(implOf<KvDbSymbolTableRecordImpl>(copy)->flags(), expected.flags);
   }
 }
 
@@ -66,7 +66,7 @@ TEST_F(TableFiling, listsLivingRecordsInAFileAndAllOfThemElsewhere) {
   copy.tape.type = KvDbFiler::kCopyFiler;
   table->dwgOutFields(&file);
   table->dwgOutFields(&copy);
-  KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(table);
+  KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
   table->dwgInFields(&file);
   EXPECT_EQ(impl->items().size(), 3u) << "empty places at the end go, others stay";
   EXPECT_TRUE(impl->getByIndex(1).isNull());
@@ -116,7 +116,7 @@ TEST_F(TableFiling, leavesOutDxfRecordsThatItCannotTake) {
     const KvDbSymbolTablePtr table = dxf.readObject();
     std::string text;
     for (const KvDbSymbolTableRecordPtr record : table->records())
-      text += record->getName().toUtf8() + std::to_string(KvDbSymbolTableRecordImpl::getImpl(record)->flags()) + " ";
+      text += record->getName().toUtf8() + std::to_string(implOf<KvDbSymbolTableRecordImpl>(record)->flags()) + " ";
     for (const KvAuditInfo::Report& report : dxf.audit.reports()) text += report.value.toUtf8() + "; ";
     return text + std::to_string(dxf.audit.numFixes());
   };
@@ -133,7 +133,7 @@ TEST_F(TableFiling, leavesOutDxfRecordsThatItCannotTake) {
 }
 
 TEST_F(TableFiling, keepsAcadAsTheFirstApplication) {
-  KvDbRegAppTableImpl* impl = static_cast<KvDbRegAppTableImpl*>(KvDbSymbolTableImpl::getImpl(table));
+  KvDbRegAppTableImpl* impl = implOf<KvDbRegAppTableImpl>(table);
   add(L"Other");
   KvDbAuditInfo look, fix;
   fix.setFixErrors(true);

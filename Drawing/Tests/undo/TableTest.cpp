@@ -37,7 +37,7 @@ protected:
 
   State seen() {
     State now;
-    for (const KvDbObjectId& id : KvDbSymbolTableImpl::getImpl(table())->items())
+    for (const KvDbObjectId& id : implOf<KvDbSymbolTableImpl>(table())->items())
       now.push_back({id, KvDbSymUtil::getSymbolName(id), id.isErased()});
     return now;
   }

@@ -1,6 +1,5 @@
 #include "DbDictionary.h"
 
-#include "ClassTable.h"
 #include "DbDatabaseState.h"
 #include "DbDictionaryImpl.h"
 #include "DbDxfFiler.h"
@@ -8,16 +7,12 @@
 #include "DbDwgFiler.h"
 #include <algorithm>
 
-KV_DEFINE_CLASS(KvDbDictionary, KvDbObject, KvDbNewObject<KvDbDictionary>);
-
-KvDbDictionary::KvDbDictionary() : KvDbDictionary(new KvDbDictionaryImpl) {}
-KvDbDictionary::KvDbDictionary(KvDbDictionaryImpl* impl) : KvDbObject(impl) {}
+KV_DB_DEFINE_OBJECT(KvDbDictionary, KvDbObject);
 
 // --- finding
 
 KvDbObjectId KvDbDictionary::getAt(const KvString& name, KvResult* status) const {
-  assertReadEnabled();
-  const KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  const Impl* impl = reading<Impl>(this);
   const KvInt64 place = impl->find(name);
   const bool found = place != KvDbDictionaryImpl::kNotFound;
   if (status) *status = found ? eOk : eKeyNotFound;
@@ -29,26 +24,20 @@ KvDbObjectPtr KvDbDictionary::getAt(const KvString& name, KvDb::OpenMode mode) c
 }
 
 bool KvDbDictionary::has(const KvString& name) const {
-  assertReadEnabled();
-  return KvDbDictionaryImpl::getImpl(this)->find(name) != KvDbDictionaryImpl::kNotFound;
+  return reading<Impl>(this)->find(name) != KvDbDictionaryImpl::kNotFound;
 }
 
 bool KvDbDictionary::has(const KvDbObjectId& id) const {
-  assertReadEnabled();
-  return KvDbDictionaryImpl::getImpl(this)->find(id) != KvDbDictionaryImpl::kNotFound;
+  return reading<Impl>(this)->find(id) != KvDbDictionaryImpl::kNotFound;
 }
 
 KvString KvDbDictionary::nameAt(const KvDbObjectId& id) const {
-  assertReadEnabled();
-  const KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  const Impl* impl = reading<Impl>(this);
   const KvInt64 place = impl->find(id);
   return place == KvDbDictionaryImpl::kNotFound ? KvString() : impl->m_items[static_cast<size_t>(place)].key;
 }
 
-KvUInt32 KvDbDictionary::numEntries() const {
-  assertReadEnabled();
-  return KvDbDictionaryImpl::getImpl(this)->m_numEntries;
-}
+KvUInt32 KvDbDictionary::numEntries() const { return reading<Impl>(this)->m_numEntries; }
 
 KvDbDictionaryIteratorPtr KvDbDictionary::newIterator(KvRx::DictIterType type) const {
   assertReadEnabled();
@@ -59,7 +48,7 @@ KvDbDictionaryIteratorPtr KvDbDictionary::newIterator(KvRx::DictIterType type) c
 
 KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
   if (!object) throw KvError(eNullEntry);
-  KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   const bool isNew = !object->isDBRO();
   if (isNew && !database()) throw KvError(eNotInDatabase);
   assertWriteEnabled(false, true); // who refuses the change does it here, before the object has joined
@@ -84,19 +73,19 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
 
 KvDbObjectId KvDbDictionary::remove(const KvString& name) {
   const KvDbObjectId id = getAt(name);
-  KvDbDictionaryImpl::remove(this, KvDbDictionaryImpl::getImpl(this)->find(name));
+  KvDbDictionaryImpl::remove(this, implOf<Impl>(this)->find(name));
   return id;
 }
 
 void KvDbDictionary::remove(const KvDbObjectId& id) {
   assertReadEnabled();
-  KvDbDictionaryImpl::remove(this, KvDbDictionaryImpl::getImpl(this)->find(id));
+  KvDbDictionaryImpl::remove(this, implOf<Impl>(this)->find(id));
 }
 
 bool KvDbDictionary::setName(const KvString& oldName, const KvString& newName) {
   if (newName.isEmpty()) return false;
   assertWriteEnabled(false, false);
-  return KvDbDictionaryImpl::rename(this, oldName, KvDbDictionaryImpl::getImpl(this)->freeKey(newName));
+  return KvDbDictionaryImpl::rename(this, oldName, implOf<Impl>(this)->freeKey(newName));
 }
 
 KvString KvDbDictionary::suggestName(const KvString& text, int maxLength) const {
@@ -114,20 +103,12 @@ KvString KvDbDictionary::suggestName(const KvString& text, int maxLength) const 
 
 // --- properties
 
-bool KvDbDictionary::isTreatElementsAsHard() const {
-  assertReadEnabled();
-  return KvDbDictionaryImpl::getImpl(this)->isTreatElementsAsHard();
-}
-void KvDbDictionary::setTreatElementsAsHard(bool hard) {
-  assertWriteEnabled();
-  KvDbDictionaryImpl::getImpl(this)->setTreatElementsAsHard(hard);
-}
-KvDb::DuplicateRecordCloning KvDbDictionary::mergeStyle() const {
-  return KvDbDictionaryImpl::getImpl(this)->m_mergeStyle;
-}
+bool KvDbDictionary::isTreatElementsAsHard() const { return reading<Impl>(this)->isTreatElementsAsHard(); }
+void KvDbDictionary::setTreatElementsAsHard(bool hard) { writing<Impl>(this)->setTreatElementsAsHard(hard); }
+KvDb::DuplicateRecordCloning KvDbDictionary::mergeStyle() const { return implOf<Impl>(this)->m_mergeStyle; }
 void KvDbDictionary::setMergeStyle(KvDb::DuplicateRecordCloning style) {
   if (isWriteEnabled()) assertWriteEnabled(); // undo; it may be set without
-  KvDbDictionaryImpl::getImpl(this)->m_mergeStyle = style;
+  implOf<Impl>(this)->m_mergeStyle = style;
 }
 
 // --- what becomes of the entries
@@ -144,7 +125,7 @@ void KvDbDictionary::goodbye(const KvDbObject*) { assertNotifyEnabled(); }
 // A dictionary filled before it joined the drawing has an id to give to its entries now.
 void KvDbDictionary::subClose() {
   KvDbObject::subClose();
-  KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   const KvDbDatabaseState* databaseImpl = KvDbDatabaseState::getImpl(database());
   impl->m_isNewToEntries |= impl->isNewObject();
   // what changes now could not be taken back; it is done when the dictionary closes again
@@ -182,7 +163,7 @@ bool holdsHardFlag(KvDb::DwgVersion version, KvDb::MaintReleaseVer release) {
 
 void KvDbDictionary::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
-  const KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  const Impl* impl = implOf<Impl>(this);
   const KvDbFiler::FilerType type = filer->filerType();
   const size_t count = leavesOutEntries(filer, impl) ? 0 : impl->m_items.size();
   const KvDb::DwgVersion version = getObjectSaveVersion(filer);
@@ -204,7 +185,7 @@ void KvDbDictionary::dwgOutFields(KvDbDwgFiler* filer) const {
 
 KvResult KvDbDictionary::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
-  KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   const KvDbFiler::FilerType type = filer->filerType();
   const bool isFile = type == KvDbFiler::kFileFiler;
   KvDb::MaintReleaseVer release = KvDb::kMRelease0;
@@ -230,7 +211,7 @@ KvResult KvDbDictionary::dwgInFields(KvDbDwgFiler* filer) {
 
 void KvDbDictionary::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);
-  const KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  const Impl* impl = implOf<Impl>(this);
   filer->wrSubclassMarker(desc()->name());
   const KvDb::DwgVersion version = getObjectSaveVersion(filer);
   if (version > KvDb::vAC13 && impl->m_isHard) filer->wrInt8(280, 1);
@@ -247,7 +228,7 @@ void KvDbDictionary::dxfOutFields(KvDbDxfFiler* filer) const {
 KvResult KvDbDictionary::dxfInFields(KvDbDxfFiler* pFiler) {
   if (const KvResult failed = KvDbObject::dxfInFields(pFiler); failed != eOk) return failed;
   if (!pFiler->enterSubclass(desc()->name())) return eOk;
-  KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   impl->m_anonymousNames = 0;
   impl->clear();
   KvString name;

@@ -105,7 +105,7 @@ void KvDbDictionaryImpl::cleanErasedItems() {
 }
 
 bool KvDbDictionaryImpl::getByIndex(const KvDbDictionary* dictionary, KvUInt32 index, KvDbObjectId& id) {
-  const std::vector<KvDbDictItem>& items = getImpl(dictionary)->m_items;
+  const std::vector<KvDbDictItem>& items = implOf<KvDbDictionaryImpl>(dictionary)->m_items;
   if (index >= items.size()) return false;
   id = items[index].val;
   return true;
@@ -139,12 +139,12 @@ KvDbDwgFiler* KvDbDictionaryImpl::wrUndo(KvDbDictionary* dictionary, UndoCode co
 
 void KvDbDictionaryImpl::add(KvDbDictionary* dictionary, const KvString& key, const KvDbObjectId& id, size_t place) {
   if (KvDbDwgFiler* undo = wrUndo(dictionary, kUndoAdded)) undo->wrString(key);
-  getImpl(dictionary)->insert(key, id, place);
+  implOf<KvDbDictionaryImpl>(dictionary)->insert(key, id, place);
 }
 
 void KvDbDictionaryImpl::replace(KvDbDictionary* dictionary, size_t place, const KvDbObjectId& id) {
   KvDbDwgFiler* undo = wrUndo(dictionary, kUndoReplaced);
-  KvDbDictionaryImpl* impl = getImpl(dictionary);
+  KvDbDictionaryImpl* impl = implOf<KvDbDictionaryImpl>(dictionary);
   if (undo) {
     undo->wrString(impl->m_items[place].key);
     undo->wrHardPointerId(impl->m_items[place].val);
@@ -155,7 +155,7 @@ void KvDbDictionaryImpl::replace(KvDbDictionary* dictionary, size_t place, const
 void KvDbDictionaryImpl::remove(KvDbDictionary* dictionary, KvInt64 place) {
   if (place == kNotFound) return;
   KvDbDwgFiler* undo = wrUndo(dictionary, kUndoRemoved);
-  KvDbDictionaryImpl* impl = getImpl(dictionary);
+  KvDbDictionaryImpl* impl = implOf<KvDbDictionaryImpl>(dictionary);
   if (undo) {
     const KvDbDictItem& item = impl->m_items[static_cast<size_t>(place)];
     undo->wrString(item.key);
@@ -166,7 +166,7 @@ void KvDbDictionaryImpl::remove(KvDbDictionary* dictionary, KvInt64 place) {
 }
 
 bool KvDbDictionaryImpl::rename(KvDbDictionary* dictionary, const KvString& oldKey, const KvString& newKey) {
-  KvDbDictionaryImpl* impl = getImpl(dictionary);
+  KvDbDictionaryImpl* impl = implOf<KvDbDictionaryImpl>(dictionary);
   const KvInt64 found = impl->find(oldKey), rival = impl->find(newKey);
   if (found == kNotFound || (rival != kNotFound && rival != found)) return false;
   const size_t place = static_cast<size_t>(found);
@@ -182,7 +182,7 @@ bool KvDbDictionaryImpl::rename(KvDbDictionary* dictionary, const KvString& oldK
 
 void KvDbDictionary::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
-  KvDbDictionaryImpl* impl = KvDbDictionaryImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   const KvInt16 code = filer->rdInt16();
   const KvString key = filer->rdString();
   const KvInt64 place = impl->find(key);
@@ -213,7 +213,7 @@ public:
   DictionaryIterator(const KvDbDictionary* dictionary, KvRx::DictIterType type, bool skipErased)
       : m_pDictionary(const_cast<KvDbDictionary*>(dictionary)), m_isSorted(type == KvRx::kDictSorted),
         m_skipErased(skipErased), m_step(type == KvRx::kDictByIdReversed ? -1 : 1) {
-    if (m_isSorted) m_places = KvDbDictionaryImpl::getImpl(dictionary)->sortedPlaces();
+    if (m_isSorted) m_places = implOf<KvDbDictionaryImpl>(dictionary)->sortedPlaces();
     m_position = m_step > 0 ? 0 : count() - 1;
     skip();
   }
@@ -237,7 +237,7 @@ public:
   }
 
 private:
-  const std::vector<KvDbDictItem>& items() const { return KvDbDictionaryImpl::getImpl(m_pDictionary)->m_items; }
+  const std::vector<KvDbDictItem>& items() const { return implOf<KvDbDictionaryImpl>(m_pDictionary)->m_items; }
   KvInt64 count() const { return static_cast<KvInt64>(m_isSorted ? m_places.size() : items().size()); }
   const KvDbDictItem& itemAt(KvInt64 position) const { // an empty one where the entry has gone meanwhile
     static const KvDbDictItem none;

@@ -19,14 +19,10 @@ struct KvDbDictItem {
 class KvDbDictionaryImpl : public KvDbObjectImpl {
 public:
   KvDbDictionaryImpl() { setDiffUndoEnabled(false); } // entries have partial records
-  static KvDbDictionaryImpl* getImpl(const KvDbDictionary* dictionary) {
-    return static_cast<KvDbDictionaryImpl*>(KvDbSystemInternals::getImpl(dictionary));
-  }
-
   // --- without checks and undo
   // null for a hole; false: no such place
   static bool getByIndex(const KvDbDictionary* dictionary, KvUInt32 index, KvDbObjectId& id);
-  static void clearItems(KvDbDictionary* dictionary) { getImpl(dictionary)->clear(); }
+  static void clearItems(KvDbDictionary* dictionary) { implOf<KvDbDictionaryImpl>(dictionary)->clear(); }
   void cleanErasedItems();
   bool isTreatElementsAsHard() const { return m_isHard; }
   void setTreatElementsAsHard(bool hard) { m_isHard = hard; }

@@ -1,6 +1,5 @@
 #include "DbDictionaryVar.h"
 
-#include "ClassTable.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbDwgFiler.h"
@@ -11,20 +10,17 @@
 #include <cmath>
 #include <cwchar>
 
-KV_DEFINE_CLASS(KvDbDictionaryVar, KvDbObject, KvDbNewObject<KvDbDictionaryVar>);
+class KvDbDictionaryVarImpl : public KvDbObjectImpl {
+public:
+  KvInt16 m_schema = 0;
+  KvString m_value;
+};
+
+KV_DB_DEFINE_OBJECT(KvDbDictionaryVar, KvDbObject);
 
 namespace {
 
 constexpr KvChar kSubclass[] = L"DictionaryVariables";
-
-class KvDbDictionaryVarImpl : public KvDbObjectImpl {
-public:
-  static KvDbDictionaryVarImpl* getImpl(const KvDbDictionaryVar* variable) {
-    return static_cast<KvDbDictionaryVarImpl*>(KvDbSystemInternals::getImpl(variable));
-  }
-  KvInt16 m_schema = 0;
-  KvString m_value;
-};
 
 KvString nameOf(const KvDbDictionaryVar* variable) {
   const KvDbDatabase* database = variable->database();
@@ -60,27 +56,13 @@ template<size_t N> bool readReals(const KvString& text, double (&values)[N]) {
 
 } // namespace
 
-KvDbDictionaryVar::KvDbDictionaryVar() : KvDbObject(new KvDbDictionaryVarImpl) {}
-
-KvInt16 KvDbDictionaryVar::getSchema() const {
-  assertReadEnabled();
-  return KvDbDictionaryVarImpl::getImpl(this)->m_schema;
-}
-void KvDbDictionaryVar::setSchema(KvInt16 schema) {
-  assertWriteEnabled();
-  KvDbDictionaryVarImpl::getImpl(this)->m_schema = schema;
-}
+KvInt16 KvDbDictionaryVar::getSchema() const { return reading<Impl>(this)->m_schema; }
+void KvDbDictionaryVar::setSchema(KvInt16 schema) { writing<Impl>(this)->m_schema = schema; }
 
 // --- values
 
-KvString KvDbDictionaryVar::value() const {
-  assertReadEnabled();
-  return KvDbDictionaryVarImpl::getImpl(this)->m_value;
-}
-void KvDbDictionaryVar::setValue(const KvString& value) {
-  assertWriteEnabled();
-  KvDbDictionaryVarImpl::getImpl(this)->m_value = value;
-}
+KvString KvDbDictionaryVar::value() const { return reading<Impl>(this)->m_value; }
+void KvDbDictionaryVar::setValue(const KvString& value) { writing<Impl>(this)->m_value = value; }
 void KvDbDictionaryVar::setValue(int value) { setValue(KvString().format(L"%d", value)); }
 void KvDbDictionaryVar::setValue(bool value) { setValue(value ? L"1" : L"0"); }
 void KvDbDictionaryVar::setValue(double value) { setValue(textOf(this, {value})); }
@@ -135,7 +117,7 @@ void KvDbDictionaryVar::dwgOutFields(KvDbDwgFiler* filer) const {
 
 KvResult KvDbDictionaryVar::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
-  KvDbDictionaryVarImpl* impl = KvDbDictionaryVarImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   impl->m_schema = filer->isFile() ? filer->rdUInt8() : filer->rdInt16();
   impl->m_value = filer->rdString();
   return eOk;
@@ -151,7 +133,7 @@ void KvDbDictionaryVar::dxfOutFields(KvDbDxfFiler* filer) const {
 KvResult KvDbDictionaryVar::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->atSubclassData(kSubclass)) return eOk;
-  KvDbDictionaryVarImpl* impl = KvDbDictionaryVarImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   while (!filer->atEOF()) {
     const int code = filer->nextItem();
     if (code == 1) impl->m_value = filer->rdString();

@@ -1,13 +1,8 @@
 #include "DbDictionaryWithDefault.h"
 
-#include "ClassTable.h"
 #include "DbDictionaryImpl.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
-
-KV_DEFINE_CLASS(KvDbDictionaryWithDefault, KvDbDictionary, KvDbNewObject<KvDbDictionaryWithDefault>);
-
-namespace {
 
 class KvDbDictionaryWithDefaultImpl : public KvDbDictionaryImpl {
 public:
@@ -15,16 +10,10 @@ public:
   KvDbHardPointerId m_defaultId;
 };
 
-KvDbHardPointerId& defaultOf(const KvDbDictionary* dictionary) {
-  return static_cast<KvDbDictionaryWithDefaultImpl*>(KvDbDictionaryImpl::getImpl(dictionary))->m_defaultId;
-}
+KV_DB_DEFINE_OBJECT(KvDbDictionaryWithDefault, KvDbDictionary);
 
-} // namespace
-
-KvDbDictionaryWithDefault::KvDbDictionaryWithDefault() : KvDbDictionary(new KvDbDictionaryWithDefaultImpl) {}
-
-KvDbObjectId KvDbDictionaryWithDefault::defaultId() const { return defaultOf(this); }
-void KvDbDictionaryWithDefault::setDefaultId(const KvDbObjectId& id) { defaultOf(this) = id; }
+KvDbObjectId KvDbDictionaryWithDefault::defaultId() const { return implOf<Impl>(this)->m_defaultId; }
+void KvDbDictionaryWithDefault::setDefaultId(const KvDbObjectId& id) { implOf<Impl>(this)->m_defaultId = id; }
 
 void KvDbDictionaryWithDefault::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbDictionary::dwgOutFields(filer);

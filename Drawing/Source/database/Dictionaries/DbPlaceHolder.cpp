@@ -1,9 +1,9 @@
 #include "DbPlaceHolder.h"
 
-#include "ClassTable.h"
+#include "Objects/DbObjectImpl.h"
 #include "DbDxfFiler.h"
 
-KV_DEFINE_CLASS(KvDbPlaceHolder, KvDbObject, KvDbNewObject<KvDbPlaceHolder>);
+KV_DB_DEFINE_OBJECT(KvDbPlaceHolder, KvDbObject);
 
 void KvDbPlaceHolder::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);

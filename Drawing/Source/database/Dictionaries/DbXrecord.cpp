@@ -5,8 +5,7 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "DbXrecordImpl.h"
 
-KV_DEFINE_CLASS(KvDbXrecord, KvDbObject, KvDbNewObject<KvDbXrecord>);
-KvDbXrecord::KvDbXrecord() : KvDbObject(new KvDbXrecordImpl) {}
+KV_DB_DEFINE_OBJECT(KvDbXrecord, KvDbObject);
 
 // --- writing values
 
@@ -33,23 +32,19 @@ KvResult KvDbXrecordImpl::append(const KvResBuf* chain) {
 }
 
 KvResult KvDbXrecord::setFromRbChain(const KvResBuf* chain, KvDbDatabase*) {
-  assertWriteEnabled();
-  KvDbXrecordImpl* impl = KvDbXrecordImpl::getImpl(this);
+  Impl* impl = writing<Impl>(this);
   impl->m_items.clear();
   return impl->append(chain);
 }
 
-KvResult KvDbXrecord::appendRbChain(const KvResBuf* chain, KvDbDatabase*) {
-  assertWriteEnabled();
-  return KvDbXrecordImpl::getImpl(this)->append(chain);
-}
+KvResult KvDbXrecord::appendRbChain(const KvResBuf* chain, KvDbDatabase*) { return writing<Impl>(this)->append(chain); }
 
 // --- reading values
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbXrecordIterator, KvRxObject);
 
 KvDbXrecordIterator::KvDbXrecordIterator(const KvDbXrecord* xrecord)
-    : m_pXrecord(const_cast<KvDbXrecord*>(xrecord)), m_pItems(KvDbXrecordImpl::getImpl(xrecord)->newIterator()) {}
+    : m_pXrecord(const_cast<KvDbXrecord*>(xrecord)), m_pItems(implOf<KvDbXrecordImpl>(xrecord)->newIterator()) {}
 KvDbXrecordIterator::~KvDbXrecordIterator() = default;
 
 void KvDbXrecordIterator::start() { m_pItems->start(); }
@@ -79,7 +74,7 @@ KvResBufPtr KvDbXrecord::rbChain(KvDbDatabase*, KvResult* status) const {
   assertReadEnabled();
   KvResBufPtr first, last;
   try {
-    for (const KvXDataIteratorPtr it = KvDbXrecordImpl::getImpl(this)->newIterator(); !it->done();) {
+    for (const KvXDataIteratorPtr it = implOf<Impl>(this)->newIterator(); !it->done();) {
       if (KvDxfCode::_getType(it->curRestype()) == KvDxfCode::Unknown) throw KvError(eBadTypedData);
       const KvResBufPtr item = it->readItem(nullptr);
       if (last.isNull())
@@ -97,21 +92,11 @@ KvResBufPtr KvDbXrecord::rbChain(KvDbDatabase*, KvResult* status) const {
 
 // --- copying
 
-bool KvDbXrecord::isXlateReferences() const {
-  assertReadEnabled();
-  return KvDbXrecordImpl::getImpl(this)->m_translatesReferences;
-}
-void KvDbXrecord::setXlateReferences(bool translate) {
-  assertWriteEnabled();
-  KvDbXrecordImpl::getImpl(this)->m_translatesReferences = translate;
-}
-KvDb::DuplicateRecordCloning KvDbXrecord::mergeStyle() const {
-  assertReadEnabled();
-  return KvDbXrecordImpl::getImpl(this)->m_mergeStyle;
-}
+bool KvDbXrecord::isXlateReferences() const { return reading<Impl>(this)->m_translatesReferences; }
+void KvDbXrecord::setXlateReferences(bool translate) { writing<Impl>(this)->m_translatesReferences = translate; }
+KvDb::DuplicateRecordCloning KvDbXrecord::mergeStyle() const { return reading<Impl>(this)->m_mergeStyle; }
 void KvDbXrecord::setMergeStyle(KvDb::DuplicateRecordCloning style) {
-  assertWriteEnabled();
-  KvDbXrecordImpl::getImpl(this)->m_mergeStyle = static_cast<KvDb::DuplicateRecordCloning>(style & 0xF);
+  writing<Impl>(this)->m_mergeStyle = static_cast<KvDb::DuplicateRecordCloning>(style & 0xF);
 }
 
 // --- xrecords by name

@@ -56,7 +56,7 @@ void KvDbXrecordImpl::reportOwned(KvDbDwgFiler* filer) {
 
 void KvDbXrecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
-  KvDbXrecordImpl* impl = KvDbXrecordImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   if (filer->isFile())
     impl->reportOwned(filer);
   else
@@ -85,7 +85,7 @@ void KvDbXrecord::dwgOutFields(KvDbDwgFiler* filer) const {
 
 KvResult KvDbXrecord::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
-  KvDbXrecordImpl* impl = KvDbXrecordImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   if (!filer->isFile()) impl->m_translatesReferences = filer->rdBool();
   if (impl->usesItemList(filer)) {
     KvResBufPtr first, last;
@@ -152,7 +152,7 @@ void KvDbXrecord::dxfOutFields(KvDbDxfFiler* filer) const {
 KvResult KvDbXrecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->atSubclassData(desc()->name())) return eOk;
-  KvDbXrecordImpl* impl = KvDbXrecordImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   if (filer->dwgVersion() > KvDb::vAC14) {
     impl->m_mergeStyle = KvDb::kDrcIgnore;
     if (!filer->atEOF()) {

@@ -8,9 +8,6 @@
 
 class KvDbXrecordImpl : public KvDbObjectImpl {
 public:
-  static KvDbXrecordImpl* getImpl(const KvDbXrecord* xrecord) {
-    return static_cast<KvDbXrecordImpl*>(KvDbSystemInternals::getImpl(xrecord));
-  }
   static int formOf(bool isAnsi) {
     return KvXDataIteratorImpl::kXrecord | (isAnsi ? KvXDataIteratorImpl::kAnsiText : 0);
   }

@@ -48,7 +48,7 @@ KvResBufPtr findViewportOverride(const KvDbLayerTableRecord* layer, const KvDbOb
   KvResBufPtr value;
   if (const KvDbXrecordPtr xrecord = viewport.isErased() ? nullptr : getLayerXrecord(layer, property.xrecord);
       !xrecord.isNull()) {
-    const KvXDataIteratorPtr it = KvDbXrecordImpl::getImpl(xrecord)->newIterator();
+    const KvXDataIteratorPtr it = implOf<KvDbXrecordImpl>(xrecord)->newIterator();
     seekViewportOverride(*it, viewport, property);
     if (it->isReadable()) value = it->readItem(nullptr);
   }
@@ -65,7 +65,7 @@ void setViewportOverride(KvDbLayerTableRecord* layer, const KvDbObjectId& viewpo
   const KvDbXrecordPtr xrecord = layer->createXrecord(property.xrecord, KvDb::kDrcIgnore);
   xrecord->assertWriteEnabled(true, true);
   if (!old.isNull()) {
-    const KvXDataIteratorPtr it = KvDbXrecordImpl::getImpl(xrecord)->newIterator();
+    const KvXDataIteratorPtr it = implOf<KvDbXrecordImpl>(xrecord)->newIterator();
     seekViewportOverride(*it, viewport, property);
     return it->writeItem(value, nullptr);
   }
@@ -77,7 +77,7 @@ void setViewportOverride(KvDbLayerTableRecord* layer, const KvDbObjectId& viewpo
 void removeViewportOverride(KvDbLayerTableRecord* layer, const KvDbObjectId& viewport, const Property& property) {
   const KvDbXrecordPtr xrecord = getLayerXrecord(layer, property.xrecord);
   if (xrecord.isNull()) return;
-  const KvXDataIteratorPtr it = KvDbXrecordImpl::getImpl(xrecord)->newIterator();
+  const KvXDataIteratorPtr it = implOf<KvDbXrecordImpl>(xrecord)->newIterator();
   const KvUInt32 start = seekViewportOverride(*it, viewport, property);
   while (it->isReadable() && it->curRestype() != 102) it->next();
   if (!it->isReadable() || it->getString() != L"}") return; // damaged: the next end is that of another group

@@ -1,14 +1,12 @@
 #include "DbLayerTable.h"
 
-#include "ClassTable.h"
 #include "DbDatabase.h"
 #include "DbLayerTableImpl.h"
 #include "DbSymUtl.h"
 #include "Dictionaries/PlotStyleNames.h"
 #include "Tables/StandardRecordAudit.h"
 
-KV_DEFINE_CLASS(KvDbLayerTable, KvDbSymbolTable, KvDbNewObject<KvDbLayerTable>);
-KvDbLayerTable::KvDbLayerTable() : KvDbSymbolTable(new KvDbLayerTableImpl) {}
+KV_DB_DEFINE_OBJECT(KvDbLayerTable, KvDbSymbolTable);
 
 bool KvDbLayerTableImpl::isValidRecordClass(const KvRxClass* cls) const {
   return cls && cls->isDerivedFrom(KvDbLayerTableRecord::desc());

@@ -1,6 +1,5 @@
 #include "DbLayerTableRecord.h"
 
-#include "ClassTable.h"
 #include "DbDatabase.h"
 #include "DbLayerTableRecordImpl.h"
 #include "DbUtils.h"
@@ -9,19 +8,10 @@
 #include "Gi/KvGiViewportDraw.h"
 #include "ResBuf.h"
 
-KV_DEFINE_CLASS(KvDbLayerTableRecord, KvDbSymbolTableRecord, KvDbNewObject<KvDbLayerTableRecord>);
-KvDbLayerTableRecord::KvDbLayerTableRecord() : KvDbSymbolTableRecord(new KvDbLayerTableRecordImpl) {}
+KV_DB_DEFINE_OBJECT(KvDbLayerTableRecord, KvDbSymbolTableRecord);
 
 namespace {
 
-const KvDbLayerTableRecordImpl* readable(const KvDbLayerTableRecord* layer) {
-  layer->assertReadEnabled();
-  return KvDbLayerTableRecordImpl::getImpl(layer);
-}
-KvDbLayerTableRecordImpl* writable(KvDbLayerTableRecord* layer) {
-  layer->assertWriteEnabled(true, true);
-  return KvDbLayerTableRecordImpl::getImpl(layer);
-}
 KvDbLayerTableRecordPtr open(const KvDbObjectId& id) { return id.safeOpenObject(); }
 
 } // namespace
@@ -30,16 +20,16 @@ KvDbLayerTableRecordPtr open(const KvDbObjectId& id) { return id.safeOpenObject(
 
 using Impl = KvDbLayerTableRecordImpl;
 
-bool KvDbLayerTableRecord::isFrozen() const { return readable(this)->has(Impl::kFrozen); }
-void KvDbLayerTableRecord::setIsFrozen(bool frozen) { writable(this)->set(Impl::kFrozen, frozen); }
-bool KvDbLayerTableRecord::isOff() const { return readable(this)->m_isOff; }
-void KvDbLayerTableRecord::setIsOff(bool off) { writable(this)->m_isOff = off; }
-bool KvDbLayerTableRecord::VPDFLT() const { return readable(this)->has(Impl::kFrozenInNewViewports); }
-void KvDbLayerTableRecord::setVPDFLT(bool frozen) { writable(this)->set(Impl::kFrozenInNewViewports, frozen); }
-bool KvDbLayerTableRecord::isLocked() const { return readable(this)->has(Impl::kLocked); }
-void KvDbLayerTableRecord::setIsLocked(bool locked) { writable(this)->set(Impl::kLocked, locked); }
-bool KvDbLayerTableRecord::isPlottable() const { return readable(this)->isPlottable(); }
-void KvDbLayerTableRecord::setIsPlottable(bool plottable) { writable(this)->m_isPlottable = plottable; }
+bool KvDbLayerTableRecord::isFrozen() const { return reading<Impl>(this)->has(Impl::kFrozen); }
+void KvDbLayerTableRecord::setIsFrozen(bool frozen) { writing<Impl>(this)->set(Impl::kFrozen, frozen); }
+bool KvDbLayerTableRecord::isOff() const { return reading<Impl>(this)->m_isOff; }
+void KvDbLayerTableRecord::setIsOff(bool off) { writing<Impl>(this)->m_isOff = off; }
+bool KvDbLayerTableRecord::VPDFLT() const { return reading<Impl>(this)->has(Impl::kFrozenInNewViewports); }
+void KvDbLayerTableRecord::setVPDFLT(bool frozen) { writing<Impl>(this)->set(Impl::kFrozenInNewViewports, frozen); }
+bool KvDbLayerTableRecord::isLocked() const { return reading<Impl>(this)->has(Impl::kLocked); }
+void KvDbLayerTableRecord::setIsLocked(bool locked) { writing<Impl>(this)->set(Impl::kLocked, locked); }
+bool KvDbLayerTableRecord::isPlottable() const { return reading<Impl>(this)->isPlottable(); }
+void KvDbLayerTableRecord::setIsPlottable(bool plottable) { writing<Impl>(this)->m_isPlottable = plottable; }
 
 bool KvDbLayerTableRecord::isHidden() const { return getName().find(L'*') == 0; }
 bool KvDbLayerTableRecord::isHidden(const KvDbObjectId& id) { return open(id)->isHidden(); }
@@ -52,14 +42,14 @@ void KvDbLayerTableRecord::setIsHidden(bool hidden) {
 
 // --- properties
 
-KvCmColor KvDbLayerTableRecord::color() const { return readable(this)->m_color; }
+KvCmColor KvDbLayerTableRecord::color() const { return reading<Impl>(this)->m_color; }
 
 void KvDbLayerTableRecord::setColor(const KvCmColor& color) {
   if (!Impl::isLayerColor(color)) throw KvError(eInvalidInput);
-  writable(this)->m_color = color;
+  writing<Impl>(this)->m_color = color;
 }
 
-KvInt16 KvDbLayerTableRecord::colorIndex() const { return readable(this)->getLayerColorIndex(false); }
+KvInt16 KvDbLayerTableRecord::colorIndex() const { return reading<Impl>(this)->getLayerColorIndex(false); }
 
 void KvDbLayerTableRecord::setColorIndex(KvInt16 index) {
   if (index < 1 || index > 255) throw KvError(eInvalidInput);
@@ -69,28 +59,30 @@ void KvDbLayerTableRecord::setColorIndex(KvInt16 index) {
 }
 
 KvDb::LineWeight KvDbLayerTableRecord::lineWeight() const {
-  return KvDbUtils::lineWeightByIndex(readable(this)->m_lineWeightIndex);
+  return KvDbUtils::lineWeightByIndex(reading<Impl>(this)->m_lineWeightIndex);
 }
 void KvDbLayerTableRecord::setLineWeight(KvDb::LineWeight weight) {
-  writable(this)->m_lineWeightIndex = KvDbUtils::lineWeightIndex(weight);
+  writing<Impl>(this)->m_lineWeightIndex = KvDbUtils::lineWeightIndex(weight);
 }
 
 KvDbObjectId KvDbLayerTableRecordImpl::linetypeId() const {
   const KvDbObjectId id = PlotStyleRef::linetypeId();
   return id.isNull() && database() ? database()->getLinetypeContinuousId() : id;
 }
-KvDbObjectId KvDbLayerTableRecord::linetypeObjectId() const { return readable(this)->linetypeId(); }
-void KvDbLayerTableRecord::setLinetypeObjectId(const KvDbObjectId& id) { writable(this)->setLinetype(id); }
-KvDbObjectId KvDbLayerTableRecord::materialId() const { return readable(this)->materialId(); }
-void KvDbLayerTableRecord::setMaterialId(const KvDbObjectId& id) { writable(this)->setMaterialId(id); }
+KvDbObjectId KvDbLayerTableRecord::linetypeObjectId() const { return reading<Impl>(this)->linetypeId(); }
+void KvDbLayerTableRecord::setLinetypeObjectId(const KvDbObjectId& id) { writing<Impl>(this)->setLinetype(id); }
+KvDbObjectId KvDbLayerTableRecord::materialId() const { return reading<Impl>(this)->materialId(); }
+void KvDbLayerTableRecord::setMaterialId(const KvDbObjectId& id) { writing<Impl>(this)->setMaterialId(id); }
 
 KvString KvDbLayerTableRecord::plotStyleName() const {
-  const Impl* impl = readable(this);
+  const Impl* impl = reading<Impl>(this);
   return impl->plotStyleName(impl->getLayerColorIndex(false));
 }
-KvDbObjectId KvDbLayerTableRecord::plotStyleNameId() const { return readable(this)->plotStyleId(); }
-KvResult KvDbLayerTableRecord::setPlotStyleName(const KvString& name) { return writable(this)->setPlotStyleName(name); }
-void KvDbLayerTableRecord::setPlotStyleName(const KvDbObjectId& id) { writable(this)->setPlotStyleId(id); }
+KvDbObjectId KvDbLayerTableRecord::plotStyleNameId() const { return reading<Impl>(this)->plotStyleId(); }
+KvResult KvDbLayerTableRecord::setPlotStyleName(const KvString& name) {
+  return writing<Impl>(this)->setPlotStyleName(name);
+}
+void KvDbLayerTableRecord::setPlotStyleName(const KvDbObjectId& id) { writing<Impl>(this)->setPlotStyleId(id); }
 
 // --- colours of layers
 
@@ -198,7 +190,7 @@ KvUInt32 KvDbLayerTableRecord::subSetAttributes(KvGiDrawableTraits* traits) cons
   KvUInt32 flags = KvDbSymbolTableRecord::subSetAttributes(traits);
   const KvSmartPtr<KvGiLayerTraits> layer = KvGiLayerTraits::cast(traits);
   if (layer.isNull()) return flags;
-  const Impl* impl = readable(this);
+  const Impl* impl = reading<Impl>(this);
   if (impl->getName().iCompare(layerZeroNameStr) == 0) flags |= KvGiLayerTraits::kLayerZero;
   if (impl->has(Impl::kFrozen)) flags |= KvGiLayerTraits::kLayerFrozen;
   if (impl->m_isOff) flags |= KvGiLayerTraits::kLayerOff;

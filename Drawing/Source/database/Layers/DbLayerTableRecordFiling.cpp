@@ -44,7 +44,7 @@ void dwgInState(Impl* impl, KvDbDwgFiler* filer) {
 }
 
 void dwgInColor(KvDbLayerTableRecord* layer, KvDbDwgFiler* filer) {
-  KvCmColor& color = Impl::getImpl(layer)->m_color;
+  KvCmColor& color = implOf<Impl>(layer)->m_color;
   color.dwgIn(filer);
   const int method = color.colorMethod();
   if (method == KvCmEntityColor::kByBlock) {
@@ -67,14 +67,14 @@ void dwgInLinetype(KvDbLayerTableRecord* layer, KvDbDwgFiler* filer) {
       services->warning(eNoLinetype, layer->objectId());
     linetype = filer->database()->getLinetypeByLayerId();
   }
-  Impl::getImpl(layer)->setLinetype(linetype);
+  implOf<Impl>(layer)->setLinetype(linetype);
 }
 
 } // namespace
 
 void KvDbLayerTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbSymbolTableRecord::dwgOutFields(filer);
-  const Impl* impl = Impl::getImpl(this);
+  const Impl* impl = implOf<Impl>(this);
   const KvDb::DwgVersion version = filer->dwgVersion();
   if (version > KvDb::vAC14) {
     dwgOutState(impl, filer);
@@ -93,7 +93,7 @@ void KvDbLayerTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
 
 KvResult KvDbLayerTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dwgInFields(filer); failed != eOk) return failed;
-  Impl* pImpl = Impl::getImpl(this);
+  Impl* pImpl = implOf<Impl>(this);
   const KvDb::DwgVersion version = filer->dwgVersion();
   if (version > KvDb::vAC14) {
     dwgInState(pImpl, filer);
@@ -153,7 +153,7 @@ void setLinetypeByName(KvDbLayerTableRecord* layer, const KvString& name, KvDbDx
 
 // What Release 12 knew already; false for another group.
 bool dxfInBasicGroup(KvDbLayerTableRecord* layer, int code, KvDbDxfFiler* filer) {
-  Impl* impl = Impl::getImpl(layer);
+  Impl* impl = implOf<Impl>(layer);
   switch (code) {
   case 62: {
     KvInt16 index = filer->rdInt16();
@@ -181,7 +181,7 @@ void dxfInTrueColor(KvCmColor& color, KvDbDxfFiler* filer) {
 
 void KvDbLayerTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbSymbolTableRecord::dxfOutFields(filer);
-  const Impl* impl = Impl::getImpl(this);
+  const Impl* impl = implOf<Impl>(this);
   const KvDb::DwgVersion version = filer->dwgVersion();
   filer->wrInt16(62, impl->getLayerColorIndex(true));
   if (version > KvDb::vAC15 && impl->m_color.isByColor()) {
@@ -203,7 +203,7 @@ void KvDbLayerTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
 KvResult KvDbLayerTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
-  Impl* pImpl = Impl::getImpl(this);
+  Impl* pImpl = implOf<Impl>(this);
   pImpl->m_color.setColorIndex(KvCmEntityColor::kACIforeground);
   while (!filer->atEOF()) {
     const int code = filer->nextItem();
@@ -226,7 +226,7 @@ KvResult KvDbLayerTableRecord::dxfInFields(KvDbDxfFiler* filer) {
 
 void KvDbLayerTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   KvDbSymbolTableRecord::dxfOutFields_R12(filer);
-  const Impl* impl = Impl::getImpl(this);
+  const Impl* impl = implOf<Impl>(this);
   filer->wrInt16(62, impl->getLayerColorIndex(true));
   filer->wrName(6, impl->linetypeName());
 }

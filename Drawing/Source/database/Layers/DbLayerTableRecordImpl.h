@@ -11,10 +11,6 @@ class ObjectAudit;
 
 class KvDbLayerTableRecordImpl : public PlotStyleRef<KvDbSymbolTableRecordImpl> {
 public:
-  static KvDbLayerTableRecordImpl* getImpl(const KvDbLayerTableRecord* record) {
-    return static_cast<KvDbLayerTableRecordImpl*>(KvDbSystemInternals::getImpl(record));
-  }
-
   // --- state that the record's flags hold
   enum LayerFlags : KvUInt16 { kFrozen = 1, kFrozenInNewViewports = 2, kLocked = 4 };
   bool has(LayerFlags flag) const { return (flags() & flag) != 0; }

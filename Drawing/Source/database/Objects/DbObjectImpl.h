@@ -1,6 +1,7 @@
 // KvDbObjectImpl: the data of a persistent object. Counter, flags and id lie first, since every opening reads them.
 #pragma once
 
+#include "ClassTable.h"
 #include "DbObject.h"
 #include "DbObjectReactor.h"
 #include "KvBinaryData.h"
@@ -297,3 +298,40 @@ class KvDbSystemInternals {
 public:
   static KvDbObjectImpl* getImpl(const KvDbObject* object) { return object->m_pImpl; }
 };
+
+// --- from an object to its record. In the members of a class, Impl names the record that it was declared with:
+//
+//   double KvDbCircle::radius() const { return reading<Impl>(this)->m_radius; }
+//   void KvDbCircle::setRadius(double radius) { writing<Impl>(this)->m_radius = radius; }
+
+// Checks nothing: for who has asked already, or writes a partial undo record.
+template<class Impl> Impl* implOf(const KvDbObject* object) {
+  return static_cast<Impl*>(KvDbSystemInternals::getImpl(object));
+}
+template<class Impl> const Impl* reading(const KvDbObject* object) { // eNotOpenForRead
+  object->assertReadEnabled();
+  return implOf<Impl>(object);
+}
+template<class Impl> Impl* writing(KvDbObject* object) { // eNotOpenForWrite; undo keeps the whole object
+  object->assertWriteEnabled();
+  return implOf<Impl>(object);
+}
+
+// --- all that KV_DB_DECLARE_OBJECT has declared; the class needs a row in its module's table (see ClassTable.h)
+
+#define KV_DB_DEFINE_OBJECT(X, Parent)                                                                                 \
+  KV_DEFINE_DESCRIPTOR(X);                                                                                             \
+  KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(X, Parent)
+
+// For a class of a sister module that the core names too: the core has its KV_DEFINE_DESCRIPTOR, and nothing else.
+#define KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(X, Parent)                                                                   \
+  KV_DB_DEFINE_CONSTRUCTORS(X, Parent)                                                                                 \
+  KV_DEFINE_CLASS_MEMBERS(X, Parent, new X, X::pseudoConstructor)
+
+#define KV_DB_DEFINE_ABSTRACT_OBJECT(X, Parent)                                                                        \
+  KV_DB_DEFINE_CONSTRUCTORS(X, Parent)                                                                                 \
+  KV_DEFINE_ABSTRACT_CLASS(X, Parent)
+
+#define KV_DB_DEFINE_CONSTRUCTORS(X, Parent)                                                                           \
+  X::X() : X(new Impl) {}                                                                                              \
+  X::X(Impl* impl) : Parent(impl) {}

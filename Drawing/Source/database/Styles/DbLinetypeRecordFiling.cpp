@@ -116,7 +116,7 @@ KvGiLinetype::Dashes readDashes(KvDbDwgFiler* filer, KvUInt32 count) {
 
 // A linetype from an external reference is of no use without the styles of its texts.
 KvResult checkStyles(KvDbLinetypeTableRecord* record, KvDbDwgFiler* filer) {
-  Impl* impl = Impl::getImpl(record);
+  Impl* impl = implOf<Impl>(record);
   const KvGiLinetype::Dashes& dashes = impl->dashes();
   const auto lacksStyle = [](const Dash& dash) { return hasText(dash) && !dash.styleId; };
   if (!record->isDependent() || std::none_of(dashes.begin(), dashes.end(), lacksStyle)) return eOk;
@@ -138,7 +138,7 @@ KvResult checkStyles(KvDbLinetypeTableRecord* record, KvDbDwgFiler* filer) {
 
 void KvDbLinetypeTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbSymbolTableRecord::dwgOutFields(filer);
-  const Impl* impl = Impl::getImpl(this);
+  const Impl* impl = implOf<Impl>(this);
   filer->wrString(impl->m_comments);
   filer->wrDouble(filer->isFile() ? impl->patternLength() : impl->storedPatternLength());
   filer->wrUInt8(static_cast<KvUInt8>(impl->m_alignment));
@@ -148,7 +148,7 @@ void KvDbLinetypeTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
 
 KvResult KvDbLinetypeTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dwgInFields(filer); failed != eOk) return failed;
-  Impl* impl = Impl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   impl->m_comments = filer->rdString();
   impl->setPatternLength(filer->rdDouble());
   impl->m_alignment = static_cast<char>(filer->rdUInt8());
@@ -214,14 +214,14 @@ bool readDash(KvDbDxfFiler* filer, int code, Dash& dash) {
 
 void KvDbLinetypeTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbSymbolTableRecord::dxfOutFields(filer);
-  const Impl& impl = *Impl::getImpl(this);
+  const Impl& impl = *implOf<Impl>(this);
   const KvUInt32 count = writeHead(filer, impl);
   for (KvUInt32 i = 0; i < count; ++i) writeDash(filer, impl.dashes()[i]);
 }
 
 void KvDbLinetypeTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   KvDbSymbolTableRecord::dxfOutFields_R12(filer);
-  const Impl& impl = *Impl::getImpl(this);
+  const Impl& impl = *implOf<Impl>(this);
   const KvUInt32 count = writeHead(filer, impl);
   for (KvUInt32 i = 0; i < count; ++i) filer->wrDouble(49, impl.dashes()[i].length);
 }
@@ -229,7 +229,7 @@ void KvDbLinetypeTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
 KvResult KvDbLinetypeTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
-  Impl* impl = Impl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   KvGiLinetype::Dashes dashes;
   Dash beforeFirst;
   while (!filer->atEOF()) {
@@ -250,8 +250,7 @@ KvResult KvDbLinetypeTableRecord::dxfInFields(KvDbDxfFiler* filer) {
 
 KvResult KvDbLinetypeTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
   constexpr KvUInt32 kMost = 127;
-  assertWriteEnabled(true, true);
-  Impl* impl = Impl::getImpl(this);
+  Impl* impl = writing<Impl>(this);
   KvGiLinetype::Dashes dashes;
   KvUInt32 count = 0;
   while (!filer->atEndOfObject() && !filer->atExtendedData()) {

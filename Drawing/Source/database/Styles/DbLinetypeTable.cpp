@@ -10,8 +10,7 @@
 
 using Impl = KvDbLinetypeTableImpl;
 
-KV_DEFINE_CLASS(KvDbLinetypeTable, KvDbSymbolTable, KvDbNewObject<KvDbLinetypeTable>);
-KvDbLinetypeTable::KvDbLinetypeTable() : KvDbSymbolTable(new Impl) {}
+KV_DB_DEFINE_OBJECT(KvDbLinetypeTable, KvDbSymbolTable);
 
 bool KvDbLinetypeTableImpl::isValidRecordClass(const KvRxClass* cls) const {
   return cls && cls->isDerivedFrom(KvDbLinetypeTableRecord::desc());
@@ -59,12 +58,10 @@ long KvDbLinetypeTableImpl::getIndexByName(const KvString& name) const {
 }
 
 const KvDbObjectId& KvDbLinetypeTable::getLinetypeByBlockId() const {
-  assertReadEnabled();
-  return Impl::getImpl(this)->special(Impl::kByBlock);
+  return reading<Impl>(this)->special(Impl::kByBlock);
 }
 const KvDbObjectId& KvDbLinetypeTable::getLinetypeByLayerId() const {
-  assertReadEnabled();
-  return Impl::getImpl(this)->special(Impl::kByLayer);
+  return reading<Impl>(this)->special(Impl::kByLayer);
 }
 
 // --- finding and adding
@@ -72,14 +69,13 @@ const KvDbObjectId& KvDbLinetypeTable::getLinetypeByLayerId() const {
 KvDbObjectId KvDbLinetypeTable::getAt(const KvString& name, bool getErasedRecord) const {
   const Impl::Special which = Impl::specialNamed(name);
   if (which == Impl::kNotSpecial) return KvDbSymbolTable::getAt(name, getErasedRecord);
-  assertReadEnabled();
-  return Impl::getImpl(this)->special(which);
+  return reading<Impl>(this)->special(which);
 }
 
 bool KvDbLinetypeTable::has(const KvDbObjectId& id) const { return !id.isNull() && KvDbSymbolTable::has(id); }
 
 KvDbObjectId KvDbLinetypeTable::add(KvDbSymbolTableRecord* record) {
-  Impl* impl = Impl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   const Impl::Special which = record ? Impl::specialNamed(record->getName()) : Impl::kNotSpecial;
   if (which == Impl::kNotSpecial) return KvDbSymbolTable::add(record);
   impl->checkNew(record);
@@ -175,7 +171,7 @@ bool KvDbLinetypeTableIterator::step(bool forward, bool skipDeleted) {
 }
 
 bool KvDbLinetypeTableIterator::seek(const KvDbObjectId& id) {
-  const Impl* impl = Impl::getImpl(m_pTable);
+  const Impl* impl = implOf<Impl>(m_pTable);
   for (const Impl::Special which : kSpecials)
     if (!id.isNull() && id == impl->special(which)) {
       m_place = which;
@@ -188,7 +184,7 @@ bool KvDbLinetypeTableIterator::seek(const KvDbObjectId& id) {
 
 KvDbObjectId KvDbLinetypeTableIterator::getRecordId() const {
   if (m_place == kOthers) return KvDbSymbolTableIterator::getRecordId();
-  return Impl::getImpl(m_pTable)->special(m_place == kByLayer ? Impl::kByLayer : Impl::kByBlock);
+  return implOf<Impl>(m_pTable)->special(m_place == kByLayer ? Impl::kByLayer : Impl::kByBlock);
 }
 
 KvDbSymbolTableIteratorPtr KvDbLinetypeTable::newIterator(bool atBeginning, bool skipDeleted) const {
@@ -202,12 +198,12 @@ KvDbSymbolTableIteratorPtr KvDbLinetypeTable::newIterator(bool atBeginning, bool
 
 void KvDbLinetypeTable::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbSymbolTable::dwgOutFields(filer);
-  for (const Impl::Special which : kSpecials) filer->wrHardOwnershipId(Impl::getImpl(this)->special(which));
+  for (const Impl::Special which : kSpecials) filer->wrHardOwnershipId(implOf<Impl>(this)->special(which));
 }
 
 KvResult KvDbLinetypeTable::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbSymbolTable::dwgInFields(filer); failed != eOk) return failed;
-  for (const Impl::Special which : kSpecials) Impl::getImpl(this)->special(which) = filer->rdHardOwnershipId();
+  for (const Impl::Special which : kSpecials) implOf<Impl>(this)->special(which) = filer->rdHardOwnershipId();
   return eOk;
 }
 

@@ -8,9 +8,6 @@ class StandardRecordAudit;
 
 class KvDbLinetypeTableImpl : public KvDbSymbolTableImpl {
 public:
-  static KvDbLinetypeTableImpl* getImpl(const KvDbLinetypeTable* table) {
-    return static_cast<KvDbLinetypeTableImpl*>(KvDbSystemInternals::getImpl(table));
-  }
   KvString dxfTableName() const override { return L"LTYPE"; }
   bool isValidRecordClass(const KvRxClass* cls) const override;
   KvDbObjectId idForFile(const KvDbObjectId& id, bool visretain) const override;

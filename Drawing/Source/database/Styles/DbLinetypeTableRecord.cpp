@@ -11,60 +11,49 @@
 using Impl = KvDbLinetypeTableRecordImpl;
 using Dash = KvGiLinetypeDash;
 
-KV_DEFINE_CLASS(KvDbLinetypeTableRecord, KvDbSymbolTableRecord, KvDbNewObject<KvDbLinetypeTableRecord>);
+KV_DB_DEFINE_OBJECT(KvDbLinetypeTableRecord, KvDbSymbolTableRecord);
 KV_DEFINE_ABSTRACT_CLASS(KvDbDgnLSPE, KvRxObject);
-
-KvDbLinetypeTableRecord::KvDbLinetypeTableRecord() : KvDbSymbolTableRecord(new Impl) {}
 
 namespace {
 
-const Impl& reading(const KvDbLinetypeTableRecord* record) {
-  record->assertReadEnabled();
-  return *Impl::getImpl(record);
-}
-Impl& writing(KvDbLinetypeTableRecord* record) {
-  record->assertWriteEnabled(true, true);
-  return *Impl::getImpl(record);
-}
-
 void checkIndex(const KvDbLinetypeTableRecord* record, int dash) {
-  if (dash < 0 || !Impl::getImpl(record)->dashes().isValid(static_cast<KvUInt32>(dash))) throw KvError_InvalidIndex();
+  if (dash < 0 || !implOf<Impl>(record)->dashes().isValid(static_cast<KvUInt32>(dash))) throw KvError_InvalidIndex();
 }
-const Dash& reading(const KvDbLinetypeTableRecord* record, int dash) {
+const Dash& dashToRead(const KvDbLinetypeTableRecord* record, int dash) {
   checkIndex(record, dash);
-  return reading(record).dashes()[static_cast<KvUInt32>(dash)];
+  return reading<Impl>(record)->dashes()[static_cast<KvUInt32>(dash)];
 }
-Dash& writing(KvDbLinetypeTableRecord* record, int dash) {
+Dash& dashToWrite(KvDbLinetypeTableRecord* record, int dash) {
   checkIndex(record, dash);
-  return writing(record).dash(dash);
+  return writing<Impl>(record)->dash(dash);
 }
 
 } // namespace
 
-KvString KvDbLinetypeTableRecord::comments() const { return reading(this).m_comments; }
-void KvDbLinetypeTableRecord::setComments(const KvString& comments) { writing(this).m_comments = comments; }
-bool KvDbLinetypeTableRecord::isScaledToFit() const { return reading(this).m_alignment == Impl::kScaledToFit; }
+KvString KvDbLinetypeTableRecord::comments() const { return reading<Impl>(this)->m_comments; }
+void KvDbLinetypeTableRecord::setComments(const KvString& comments) { writing<Impl>(this)->m_comments = comments; }
+bool KvDbLinetypeTableRecord::isScaledToFit() const { return reading<Impl>(this)->m_alignment == Impl::kScaledToFit; }
 void KvDbLinetypeTableRecord::setIsScaledToFit(bool isScaled) {
-  writing(this).m_alignment = isScaled ? Impl::kScaledToFit : Impl::kNormal;
+  writing<Impl>(this)->m_alignment = isScaled ? Impl::kScaledToFit : Impl::kNormal;
 }
 
 // --- the pattern
 
-double KvDbLinetypeTableRecord::patternLength() const { return reading(this).patternLength(); }
-void KvDbLinetypeTableRecord::setPatternLength(double length) { writing(this).setPatternLength(length); }
-int KvDbLinetypeTableRecord::numDashes() const { return static_cast<int>(reading(this).dashes().size()); }
+double KvDbLinetypeTableRecord::patternLength() const { return reading<Impl>(this)->patternLength(); }
+void KvDbLinetypeTableRecord::setPatternLength(double length) { writing<Impl>(this)->setPatternLength(length); }
+int KvDbLinetypeTableRecord::numDashes() const { return static_cast<int>(reading<Impl>(this)->dashes().size()); }
 
 void KvDbLinetypeTableRecord::setNumDashes(int count) {
   constexpr int kMost = 127;
   if (count < 0 || count > kMost) throw KvError(eInvalidInput);
   KvGiLinetype::Dashes dashes;
   dashes.resize(static_cast<KvUInt32>(count));
-  writing(this).setDashes(dashes);
+  writing<Impl>(this)->setDashes(dashes);
 }
 
 #define KV_DASH_VALUE(T, getter, setter, Parameter, member)                                                            \
-  T KvDbLinetypeTableRecord::getter(int dash) const { return reading(this, dash).member; }                             \
-  void KvDbLinetypeTableRecord::setter(int dash, Parameter value) { writing(this, dash).member = value; }
+  T KvDbLinetypeTableRecord::getter(int dash) const { return dashToRead(this, dash).member; }                          \
+  void KvDbLinetypeTableRecord::setter(int dash, Parameter value) { dashToWrite(this, dash).member = value; }
 KV_DASH_VALUE(double, dashLengthAt, setDashLengthAt, double, length)
 KV_DASH_VALUE(KvDbObjectId, shapeStyleAt, setShapeStyleAt, KvDbObjectId, styleId)
 KV_DASH_VALUE(KvGeVector2d, shapeOffsetAt, setShapeOffsetAt, const KvGeVector2d&, shapeOffset)
@@ -72,28 +61,28 @@ KV_DASH_VALUE(double, shapeScaleAt, setShapeScaleAt, double, shapeScale)
 KV_DASH_VALUE(double, shapeRotationAt, setShapeRotationAt, double, shapeRotation)
 #undef KV_DASH_VALUE
 #define KV_DASH_FLAG(getter, setter, flag)                                                                             \
-  bool KvDbLinetypeTableRecord::getter(int dash) const { return reading(this, dash).has(flag); }                       \
-  void KvDbLinetypeTableRecord::setter(int dash, bool on) { writing(this, dash).set(flag, on); }
+  bool KvDbLinetypeTableRecord::getter(int dash) const { return dashToRead(this, dash).has(flag); }                    \
+  void KvDbLinetypeTableRecord::setter(int dash, bool on) { dashToWrite(this, dash).set(flag, on); }
 KV_DASH_FLAG(shapeIsUcsOrientedAt, setShapeIsUcsOrientedAt, Dash::kIsUcsOriented)
 KV_DASH_FLAG(shapeIsUprightAt, setShapeIsUprightAt, Dash::kIsUpright)
 #undef KV_DASH_FLAG
 
 KvUInt16 KvDbLinetypeTableRecord::shapeNumberAt(int index) const {
-  const Dash& dash = reading(this, index);
+  const Dash& dash = dashToRead(this, index);
   return dash.has(Dash::kHasShape) ? dash.shapeNumber : KvUInt16(0);
 }
 
 void KvDbLinetypeTableRecord::setShapeNumberAt(int index, KvUInt16 number) {
-  Dash& dash = writing(this, index);
+  Dash& dash = dashToWrite(this, index);
   dash.shapeNumber = number;
   dash.set(Dash::kHasText, false);
   dash.set(Dash::kHasShape, true);
 }
 
-KvString KvDbLinetypeTableRecord::textAt(int index) const { return reading(this, index).text; }
+KvString KvDbLinetypeTableRecord::textAt(int index) const { return dashToRead(this, index).text; }
 
 void KvDbLinetypeTableRecord::setTextAt(int index, const KvString& text) {
-  Dash& dash = writing(this, index);
+  Dash& dash = dashToWrite(this, index);
   dash.text = text;
   dash.set(Dash::kHasText, !text.isEmpty());
   if (!text.isEmpty()) dash.set(Dash::kHasShape, false);
@@ -140,7 +129,7 @@ KvUInt32 KvDbLinetypeTableRecord::subSetAttributes(KvGiDrawableTraits* traits) c
 
   const KvSmartPtr<KvGiLinetypeTraits> linetype = KvGiLinetypeTraits::cast(traits);
   if (linetype.isNull()) return flags;
-  const Impl* impl = Impl::getImpl(this);
+  const Impl* impl = implOf<Impl>(this);
   linetype->setDashes(impl->dashes());
   linetype->setPatternLength(impl->patternLength());
   return isScaledToFit() ? flags | KvGiLinetypeTraits::kScaledToFit : flags;

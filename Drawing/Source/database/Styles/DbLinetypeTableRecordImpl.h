@@ -6,9 +6,6 @@
 
 class KvDbLinetypeTableRecordImpl : public KvDbSymbolTableRecordImpl, public KvGiLinetype {
 public:
-  static KvDbLinetypeTableRecordImpl* getImpl(const KvDbLinetypeTableRecord* record) {
-    return static_cast<KvDbLinetypeTableRecordImpl*>(KvDbSystemInternals::getImpl(record));
-  }
   enum Alignment : char { kNormal = 'A', kScaledToFit = 'S' }; // files may hold others
 
   // eInvalidInput: a standard linetype may only change the case of its name

@@ -37,7 +37,7 @@ void KvDbTextStyleTableRecordImpl::setFlags(KvUInt16 flags) {
 
 void KvDbTextStyleTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbSymbolTableRecord::dwgOutFields(filer);
-  const Impl* impl = Impl::getImpl(this);
+  const Impl* impl = implOf<Impl>(this);
   filer->wrBool(impl->isShapeFile());
   filer->wrBool(impl->isVertical());
   filer->wrDouble(impl->textSize());
@@ -54,7 +54,7 @@ void KvDbTextStyleTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
 
 KvResult KvDbTextStyleTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dwgInFields(filer); failed != eOk) return failed;
-  Impl* impl = Impl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   impl->setShapeFile(filer->rdBool());
   impl->setVertical(filer->rdBool());
   impl->setTextSize(filer->rdDouble());
@@ -105,30 +105,30 @@ bool readField(KvDbDxfFiler* filer, Impl& impl) { // false: another group, which
 
 void KvDbTextStyleTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbSymbolTableRecord::dxfOutFields(filer);
-  writeFields(filer, *Impl::getImpl(this));
+  writeFields(filer, *implOf<Impl>(this));
 }
 
 void KvDbTextStyleTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   KvDbSymbolTableRecord::dxfOutFields_R12(filer);
-  writeFields(filer, *Impl::getImpl(this));
+  writeFields(filer, *implOf<Impl>(this));
 }
 
 KvResult KvDbTextStyleTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
   while (!filer->atEOF())
-    if (!readField(filer, *Impl::getImpl(this))) filer->reportUnknownGroup();
+    if (!readField(filer, *implOf<Impl>(this))) filer->reportUnknownGroup();
   return eOk;
 }
 
 KvResult KvDbTextStyleTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
   assertWriteEnabled(true, true);
-  while (!filer->atEndOfObject() && !filer->atExtendedData()) readField(filer, *Impl::getImpl(this));
+  while (!filer->atEndOfObject() && !filer->atExtendedData()) readField(filer, *implOf<Impl>(this));
   return eOk;
 }
 
 KvResult KvDbTextStyleTableRecord::dxfIn(KvDbDxfFiler* filer) {
   const KvResult result = KvDbSymbolTableRecord::dxfIn(filer);
-  Impl::getImpl(this)->fontFromXData(xData(regAppAcadName));
+  implOf<Impl>(this)->fontFromXData(xData(regAppAcadName));
   return result;
 }

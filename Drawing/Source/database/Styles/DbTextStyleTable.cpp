@@ -1,14 +1,12 @@
 #include "DbTextStyleTable.h"
 
-#include "ClassTable.h"
 #include "DbDatabase.h"
 #include "DbNames.h"
 #include "DbTextStyleTableImpl.h"
 #include "DbTextStyleTableRecordImpl.h"
 #include "Tables/StandardRecordAudit.h"
 
-KV_DEFINE_CLASS(KvDbTextStyleTable, KvDbSymbolTable, KvDbNewObject<KvDbTextStyleTable>);
-KvDbTextStyleTable::KvDbTextStyleTable() : KvDbSymbolTable(new KvDbTextStyleTableImpl) {}
+KV_DB_DEFINE_OBJECT(KvDbTextStyleTable, KvDbSymbolTable);
 
 bool KvDbTextStyleTableImpl::isValidRecordClass(const KvRxClass* cls) const {
   return cls && cls->isDerivedFrom(KvDbTextStyleTableRecord::desc());
@@ -29,7 +27,7 @@ KvDbObjectId KvDbTextStyleTableImpl::idForFile(const KvDbObjectId& id, bool visr
 
 KvDbObjectId KvDbTextStyleTable::add(KvDbSymbolTableRecord* record) {
   if (!isShapeFile(record)) return KvDbSymbolTable::add(record);
-  KvDbTextStyleTableImpl* impl = KvDbTextStyleTableImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   impl->checkNew(record);
   assertWriteEnabled(false, true);
   const KvString fileName = static_cast<KvDbTextStyleTableRecord*>(record)->fileName();

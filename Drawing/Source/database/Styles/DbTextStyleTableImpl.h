@@ -7,9 +7,6 @@ class KvDbAuditInfo;
 
 class KvDbTextStyleTableImpl : public KvDbSymbolTableImpl {
 public:
-  static KvDbTextStyleTableImpl* getImpl(const KvDbTextStyleTable* table) {
-    return static_cast<KvDbTextStyleTableImpl*>(KvDbSystemInternals::getImpl(table));
-  }
   KvString dxfTableName() const override { return L"STYLE"; }
   bool isValidRecordClass(const KvRxClass* cls) const override;
   bool needNameUnicity(const KvDbSymbolTableRecord* record) const override;

@@ -1,6 +1,5 @@
 #include "DbTextStyleTableRecord.h"
 
-#include "ClassTable.h"
 #include "DbDatabaseState.h"
 #include "DbHostAppServices.h"
 #include "DbNames.h"
@@ -12,20 +11,13 @@
 
 using Impl = KvDbTextStyleTableRecordImpl;
 
-KV_DEFINE_CLASS(KvDbTextStyleTableRecord, KvDbSymbolTableRecord, KvDbNewObject<KvDbTextStyleTableRecord>);
-KvDbTextStyleTableRecord::KvDbTextStyleTableRecord() : KvDbSymbolTableRecord(new Impl) {}
+KV_DB_DEFINE_OBJECT(KvDbTextStyleTableRecord, KvDbSymbolTableRecord);
 
 // --- plain properties
 
 #define KV_STYLE_VALUE(T, getter, setter, implSetter)                                                                  \
-  T KvDbTextStyleTableRecord::getter() const {                                                                         \
-    assertReadEnabled();                                                                                               \
-    return Impl::getImpl(this)->getter();                                                                              \
-  }                                                                                                                    \
-  void KvDbTextStyleTableRecord::setter(T value) {                                                                     \
-    assertWriteEnabled(true, true);                                                                                    \
-    Impl::getImpl(this)->implSetter(value);                                                                            \
-  }
+  T KvDbTextStyleTableRecord::getter() const { return reading<Impl>(this)->getter(); }                                 \
+  void KvDbTextStyleTableRecord::setter(T value) { writing<Impl>(this)->implSetter(value); }
 KV_STYLE_VALUE(double, textSize, setTextSize, setTextSize)
 KV_STYLE_VALUE(double, xScale, setXScale, setXScale)
 KV_STYLE_VALUE(double, obliquingAngle, setObliquingAngle, setObliquingAngle)
@@ -35,58 +27,44 @@ KV_STYLE_VALUE(bool, isUpsideDown, setIsUpsideDown, setUpsideDown)
 KV_STYLE_VALUE(bool, isShapeFile, setIsShapeFile, setShapeFile)
 #undef KV_STYLE_VALUE
 
-double KvDbTextStyleTableRecord::priorSize() const {
-  assertReadEnabled();
-  return Impl::getImpl(this)->m_priorSize;
-}
+double KvDbTextStyleTableRecord::priorSize() const { return reading<Impl>(this)->m_priorSize; }
 
 void KvDbTextStyleTableRecord::setPriorSize(double size) {
   if (!(size > 0)) throw KvError(eInvalidInput);
-  assertWriteEnabled(true, true);
-  Impl::getImpl(this)->m_priorSize = size;
+  writing<Impl>(this)->m_priorSize = size;
 }
 
 void KvDbTextStyleTableRecordImpl::setDefaultVar(KvDbTextStyleTableRecord* record, KvDb::MeasurementValue measurement) {
   record->setTextSize(0);
   record->setObliquingAngle(0);
   record->setXScale(1);
-  getImpl(record)->setGenerationFlags(0);
+  implOf<Impl>(record)->setGenerationFlags(0);
   record->setPriorSize(measurement == KvDb::kEnglish ? 0.2 : 2.5);
 }
 
 // --- fonts
 
-KvString KvDbTextStyleTableRecord::fileName() const {
-  assertReadEnabled();
-  return Impl::getImpl(this)->fileName();
-}
+KvString KvDbTextStyleTableRecord::fileName() const { return reading<Impl>(this)->fileName(); }
 
 void KvDbTextStyleTableRecord::setFileName(const KvString& name) {
-  assertWriteEnabled(true, true);
-  Impl::getImpl(this)->setFileName(name);
+  writing<Impl>(this)->setFileName(name);
   Impl::fontToXData(this);
 }
 
-KvString KvDbTextStyleTableRecord::bigFontFileName() const {
-  assertReadEnabled();
-  return Impl::getImpl(this)->bigFontFileName();
-}
+KvString KvDbTextStyleTableRecord::bigFontFileName() const { return reading<Impl>(this)->bigFontFileName(); }
 
 void KvDbTextStyleTableRecord::setBigFontFileName(const KvString& name) {
-  assertWriteEnabled(true, true);
-  Impl::getImpl(this)->setBigFontFileName(name);
+  writing<Impl>(this)->setBigFontFileName(name);
 }
 
 void KvDbTextStyleTableRecord::font(KvString& typeface, bool& bold, bool& italic, int& charset,
                                     int& pitchAndFamily) const {
-  assertReadEnabled();
-  Impl::getImpl(this)->font(typeface, bold, italic, charset, pitchAndFamily);
+  reading<Impl>(this)->font(typeface, bold, italic, charset, pitchAndFamily);
 }
 
 void KvDbTextStyleTableRecord::setFont(const KvString& typeface, bool bold, bool italic, int charset,
                                        int pitchAndFamily) {
-  assertWriteEnabled(true, true);
-  Impl* impl = Impl::getImpl(this);
+  Impl* impl = writing<Impl>(this);
   impl->setFont(typeface, bold, italic, charset, pitchAndFamily);
   KvString path;
   if (KvDbHostAppServices* host = database() ? database()->appServices() : nullptr)
@@ -96,7 +74,7 @@ void KvDbTextStyleTableRecord::setFont(const KvString& typeface, bool bold, bool
 }
 
 void KvDbTextStyleTableRecordImpl::fontToXData(KvDbTextStyleTableRecord* record) {
-  const KvFontDescriptor& font = getImpl(record)->descriptor();
+  const KvFontDescriptor& font = implOf<Impl>(record)->descriptor();
   const KvResBufPtr list = KvResBuf::newRb(1001, regAppAcadName.c_str());
   if (!font.typeface.isEmpty() || font.flags != 0)
     list->setNext(KvResBuf::newRb(1000, font.typeface))
@@ -119,7 +97,7 @@ void KvDbTextStyleTableRecordImpl::fontFromXData(const KvResBuf* list) {
 
 void KvDbTextStyleTableRecord::setXData(const KvResBuf* list) {
   KvDbSymbolTableRecord::setXData(list);
-  Impl* impl = Impl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   if (impl->descriptor().typeface.isEmpty()) impl->fontFromXData(xData(regAppAcadName));
 }
 
@@ -140,7 +118,7 @@ int KvDbTextStyleTableRecordImpl::verifyName(const KvString& name, bool) const {
 
 // Text begins with the height that was used last; and what was changed needs its fonts again.
 void KvDbTextStyleTableRecord::subClose() {
-  Impl* impl = Impl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   const KvDbDatabase* drawing = database();
   const bool isLoading = !drawing || KvDbDatabaseState::getImpl(drawing)->isDatabaseLoading();
   if (!isLoading && isNewObject() && !isUndoing() && !isErased()) impl->m_priorSize = drawing->getTEXTSIZE();
@@ -160,7 +138,7 @@ KvResult KvDbTextStyleTableRecord::subErase(bool erasing) {
 void giFromDbTextStyle(const KvDbTextStyleTableRecord* record, KvGiTextStyle& style) {
   if (!record) return style.loadStyleRec(nullptr);
   record->assertReadEnabled();
-  Impl* impl = Impl::getImpl(record);
+  Impl* impl = implOf<Impl>(record);
   KvDbDatabase* drawing = record->database();
   const KvDbMTMutexAutoLock lock(impl, drawing);
   if (drawing && !impl->isPreLoaded()) {

@@ -6,9 +6,6 @@
 
 class KvDbTextStyleTableRecordImpl : public KvDbSymbolTableRecordImpl, public KvGiTextStyle {
 public:
-  static KvDbTextStyleTableRecordImpl* getImpl(const KvDbTextStyleTableRecord* record) {
-    return static_cast<KvDbTextStyleTableRecordImpl*>(KvDbSystemInternals::getImpl(record));
-  }
   // of a standard style
   static void setDefaultVar(KvDbTextStyleTableRecord* record, KvDb::MeasurementValue measurement);
 

@@ -67,7 +67,7 @@ bool KvDbDatabase::newRegApp(const KvString& name) {
 bool KvDbDrawingTables::addRegApp(const KvString& name) {
   if (!KvDbSymUtil::getRegAppId(name, drawing()).isNull()) return false;
   const KvDbRegAppTableRecordPtr record = KvDbRegAppTableRecord::createObject();
-  KvDbSymbolTableRecordImpl::getImpl(record)->setKeyName(name);
+  implOf<KvDbSymbolTableRecordImpl>(record)->setKeyName(name);
   KvDbSymbolTablePtr(KvDbObjectId(m_regAppTableId).safeOpenObject(KvDb::kForWrite))->add(record);
   return true;
 }

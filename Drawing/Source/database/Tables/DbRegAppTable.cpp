@@ -1,6 +1,5 @@
 #include "DbRegAppTable.h"
 
-#include "ClassTable.h"
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
@@ -15,8 +14,7 @@ bool KvDbRegAppTableImpl::isValidRecordClass(const KvRxClass* cls) const {
   return cls && cls->isDerivedFrom(KvDbRegAppTableRecord::desc());
 }
 
-KV_DEFINE_CLASS(KvDbRegAppTable, KvDbSymbolTable, KvDbNewObject<KvDbRegAppTable>);
-KvDbRegAppTable::KvDbRegAppTable() : KvDbSymbolTable(new KvDbRegAppTableImpl) {}
+KV_DB_DEFINE_OBJECT(KvDbRegAppTable, KvDbSymbolTable);
 
 // Other programs expect "ACAD" in the first place.
 void KvDbRegAppTableImpl::auditAcadRegApp(KvDbAuditInfo* auditInfo) {
@@ -33,17 +31,13 @@ void KvDbRegAppTableImpl::auditAcadRegApp(KvDbAuditInfo* auditInfo) {
 // An application is the same in every drawing, so its record depends on no external reference.
 class KvDbRegAppTableRecordImpl : public KvDbSymbolTableRecordImpl {
 public:
-  static KvDbRegAppTableRecordImpl* getImpl(const KvDbRegAppTableRecord* record) {
-    return static_cast<KvDbRegAppTableRecordImpl*>(KvDbSystemInternals::getImpl(record));
-  }
   using KvDbSymbolTableRecordImpl::setXrefBlockId;
   void setXrefBlockId(const KvDbObjectId&, KvDbSymbolTableRecord*) override {}
 
   KvUInt8 m_UnkUInt8 = 0; // filed, of unknown meaning
 };
 
-KV_DEFINE_CLASS(KvDbRegAppTableRecord, KvDbSymbolTableRecord, KvDbNewObject<KvDbRegAppTableRecord>);
-KvDbRegAppTableRecord::KvDbRegAppTableRecord() : KvDbSymbolTableRecord(new KvDbRegAppTableRecordImpl) {}
+KV_DB_DEFINE_OBJECT(KvDbRegAppTableRecord, KvDbSymbolTableRecord);
 
 KvResult KvDbRegAppTableRecord::subErase(bool erasing) {
   const bool isAcad = erasing && isDBRO() && objectId() == database()->getRegAppAcadId();
@@ -52,19 +46,19 @@ KvResult KvDbRegAppTableRecord::subErase(bool erasing) {
 
 void KvDbRegAppTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbSymbolTableRecord::dwgOutFields(filer);
-  filer->wrUInt8(KvDbRegAppTableRecordImpl::getImpl(this)->m_UnkUInt8);
+  filer->wrUInt8(implOf<Impl>(this)->m_UnkUInt8);
 }
 
 KvResult KvDbRegAppTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dwgInFields(filer); failed != eOk) return failed;
-  KvDbRegAppTableRecordImpl::getImpl(this)->m_UnkUInt8 = filer->rdUInt8();
+  implOf<Impl>(this)->m_UnkUInt8 = filer->rdUInt8();
   return eOk;
 }
 
 KvResult KvDbRegAppTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
-  KvDbRegAppTableRecordImpl* pImpl = KvDbRegAppTableRecordImpl::getImpl(this);
+  Impl* pImpl = implOf<Impl>(this);
   bool hasName = false, hasFlags = false;
   while (!filer->atEOF()) {
     const int code = filer->nextItem();
@@ -81,8 +75,7 @@ KvResult KvDbRegAppTableRecord::dxfInFields(KvDbDxfFiler* filer) {
 }
 
 KvResult KvDbRegAppTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
-  assertWriteEnabled(true, true);
-  KvDbRegAppTableRecordImpl* impl = KvDbRegAppTableRecordImpl::getImpl(this);
+  Impl* impl = writing<Impl>(this);
   while (!filer->atEndOfObject() && !filer->atExtendedData()) impl->dxfInNameOrFlags(filer, filer->nextItem());
   return eOk;
 }

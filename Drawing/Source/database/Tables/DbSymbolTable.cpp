@@ -1,15 +1,11 @@
 #include "DbSymbolTable.h"
 
-#include "ClassTable.h"
 #include "DbDatabase.h"
 #include "Objects/DbObjectImpl.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecord.h"
 
-KV_DEFINE_ABSTRACT_CLASS(KvDbSymbolTable, KvDbObject);
-
-KvDbSymbolTable::KvDbSymbolTable() : KvDbSymbolTable(new KvDbSymbolTableImpl) {}
-KvDbSymbolTable::KvDbSymbolTable(KvDbSymbolTableImpl* impl) : KvDbObject(impl) {}
+KV_DB_DEFINE_ABSTRACT_OBJECT(KvDbSymbolTable, KvDbObject);
 
 KvError_DuplicateRecordName::KvError_DuplicateRecordName(const KvDbObjectId& existing)
     : KvError_WithId(eDuplicateRecordName, existing) {}
@@ -19,8 +15,7 @@ KvDbObjectId KvError_DuplicateRecordName::existingRecordId() const { return id()
 // --- finding
 
 KvDbObjectId KvDbSymbolTable::getAt(const KvString& name, bool getErasedRecord) const {
-  assertReadEnabled();
-  return KvDbSymbolTableImpl::getImpl(this)->getIdByName(name, getErasedRecord);
+  return reading<Impl>(this)->getIdByName(name, getErasedRecord);
 }
 
 KvDbSymbolTableRecordPtr KvDbSymbolTable::getAt(const KvString& name, KvDb::OpenMode mode, bool getErasedRecord) const {
@@ -29,15 +24,12 @@ KvDbSymbolTableRecordPtr KvDbSymbolTable::getAt(const KvString& name, KvDb::Open
 
 bool KvDbSymbolTable::has(const KvString& name) const { return !getAt(name, false).isNull(); }
 
-bool KvDbSymbolTable::has(const KvDbObjectId& id) const {
-  assertReadEnabled();
-  return KvDbSymbolTableImpl::getImpl(this)->getIndexById(id) >= 0;
-}
+bool KvDbSymbolTable::has(const KvDbObjectId& id) const { return reading<Impl>(this)->getIndexById(id) >= 0; }
 
 // --- adding
 
 KvDbObjectId KvDbSymbolTable::add(KvDbSymbolTableRecord* record) {
-  KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   impl->checkNew(record);
   if (record->getName().isEmpty()) throw KvError(eEmptyName);
   assertWriteEnabled(false, true); // who refuses the change does it here, before the record has joined

@@ -28,7 +28,7 @@ KvDbObjectId KvDbSymbolTableImpl::ownRecord(const KvDbObjectId& id) const {
 
 void KvDbSymbolTable::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
-  const KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
+  const Impl* impl = implOf<Impl>(this);
   const bool isFile = filer->isFile(), visretain = isFile && keepsDependent(filer);
   filer->wrInt32(static_cast<KvInt32>(impl->m_items.size()));
   for (const KvDbObjectId& id : impl->m_items) filer->wrSoftOwnershipId(isFile ? impl->idForFile(id, visretain) : id);
@@ -36,7 +36,7 @@ void KvDbSymbolTable::dwgOutFields(KvDbDwgFiler* filer) const {
 
 KvResult KvDbSymbolTable::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
-  KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   impl->needSorting();
   impl->m_items.clear();
   for (KvInt32 n = filer->rdInt32(); n > 0; --n) impl->m_items.push_back(filer->rdSoftOwnershipId());
@@ -59,8 +59,7 @@ KvInt16 countField(size_t n) { return static_cast<KvInt16>(std::min<size_t>(n, s
 } // namespace
 
 void KvDbSymbolTable::dxfOutFields(KvDbDxfFiler* filer) const {
-  assertReadEnabled();
-  const KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
+  const Impl* impl = reading<Impl>(this);
   filer->wrName(2, impl->dxfTableName());
   KvDbObject::dxfOutFields(filer);
   filer->wrSubclassMarker(desc()->name());
@@ -70,8 +69,7 @@ void KvDbSymbolTable::dxfOutFields(KvDbDxfFiler* filer) const {
 }
 
 void KvDbSymbolTable::dxfOutFields_R12(KvDbDxfFiler* filer) const {
-  assertReadEnabled();
-  const KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
+  const Impl* impl = reading<Impl>(this);
   const auto isThere = [](const KvDbObjectId& id) { return !id.isNull(); };
   filer->wrName(2, impl->dxfTableName());
   filer->wrInt16(70,

@@ -87,7 +87,7 @@ KvResult KvDbSymbolTableImpl::renameRecord(const KvString& oldName, const KvStri
   const auto isRival = [&](KvUInt32 other) { return other != position && !m_items[other].isErased(); };
   if (!id.isErased() && m_names.find(newName, isRival)) return eDuplicateRecordName;
   moveName(position, oldName, newName);
-  KvDbSymbolTableRecordImpl::getImpl(record)->setKeyName(newName);
+  implOf<KvDbSymbolTableRecordImpl>(record)->setKeyName(newName);
   return eOk;
 }
 
@@ -181,7 +181,7 @@ void KvDbSymbolTableImpl::clearItem(size_t position) {
 
 void KvDbSymbolTable::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
-  KvDbSymbolTableImpl* impl = KvDbSymbolTableImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   const KvInt16 code = filer->rdInt16();
   const KvDbObjectId id = filer->rdSoftPointerId();
   if (code == KvDbSymbolTableImpl::kUndoAdded)
@@ -193,20 +193,20 @@ void KvDbSymbolTable::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
 // --- rare changes: undo keeps the whole list
 
 void KvDbSymbolTableImpl::removeId(KvDbSymbolTable* table, const KvDbObjectId& id) {
-  const long position = getImpl(table)->KvDbSymbolTableImpl::getIndexById(id);
+  const long position = implOf<KvDbSymbolTableImpl>(table)->KvDbSymbolTableImpl::getIndexById(id);
   if (position < 0) return;
   table->assertWriteEnabled(true, true);
-  getImpl(table)->clearItem(static_cast<size_t>(position));
+  implOf<KvDbSymbolTableImpl>(table)->clearItem(static_cast<size_t>(position));
 }
 
 void KvDbSymbolTableImpl::removeAll(KvDbSymbolTable* table) {
   table->assertWriteEnabled(true, true);
-  getImpl(table)->m_items.clear();
-  getImpl(table)->needSorting();
+  implOf<KvDbSymbolTableImpl>(table)->m_items.clear();
+  implOf<KvDbSymbolTableImpl>(table)->needSorting();
 }
 
 void KvDbSymbolTableImpl::moveToFront(KvDbSymbolTable* table, const KvDbObjectId& id) {
-  KvDbSymbolTableImpl* impl = getImpl(table);
+  KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
   const long position = impl->KvDbSymbolTableImpl::getIndexById(id);
   if (position <= 0) return;
   table->assertWriteEnabled(true, true);

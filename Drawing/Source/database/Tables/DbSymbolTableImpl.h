@@ -10,10 +10,6 @@
 
 class KvDbSymbolTableImpl : public KvDbObjectImpl {
 public:
-  static KvDbSymbolTableImpl* getImpl(const KvDbSymbolTable* table) {
-    return static_cast<KvDbSymbolTableImpl*>(KvDbSystemInternals::getImpl(table));
-  }
-
   // --- what kind of table it is
   virtual KvString dxfTableName() const { return L"SYMBOL_TABLE_RECORD"; }
   virtual bool isValidRecordClass(const KvRxClass* cls) const;

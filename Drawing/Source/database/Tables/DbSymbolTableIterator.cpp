@@ -9,7 +9,7 @@ KV_DEFINE_ABSTRACT_CLASS(KvDbSymbolTableIterator, KvRxObject);
 
 namespace {
 KvInt64 numItems(const KvDbSymbolTable* table) {
-  return static_cast<KvInt64>(KvDbSymbolTableImpl::getImpl(table)->items().size());
+  return static_cast<KvInt64>(implOf<KvDbSymbolTableImpl>(table)->items().size());
 }
 } // namespace
 
@@ -45,7 +45,7 @@ void KvDbSymbolTableIterator::skipErased(int direction) {
 bool KvDbSymbolTableIterator::seek(const KvDbSymbolTableRecord* record) { return seek(record->objectId()); }
 
 bool KvDbSymbolTableIterator::seek(const KvDbObjectId& id) {
-  const long position = KvDbSymbolTableImpl::getImpl(m_pTable)->KvDbSymbolTableImpl::getIndexById(id);
+  const long position = implOf<KvDbSymbolTableImpl>(m_pTable)->KvDbSymbolTableImpl::getIndexById(id);
   if (position >= 0) m_position = position;
   return position >= 0;
 }
@@ -55,7 +55,7 @@ KvDbObjectId KvDbSymbolTableIterator::getRecordId() const {
     KV_FAIL();
     throw KvError_InvalidIndex();
   }
-  return KvDbSymbolTableImpl::getImpl(m_pTable)->items()[static_cast<size_t>(m_position)];
+  return implOf<KvDbSymbolTableImpl>(m_pTable)->items()[static_cast<size_t>(m_position)];
 }
 
 KvDbSymbolTableRecordPtr KvDbSymbolTableIterator::getRecord(KvDb::OpenMode mode, bool openErasedRecord) const {

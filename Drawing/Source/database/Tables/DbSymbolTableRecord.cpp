@@ -1,6 +1,5 @@
 #include "DbSymbolTableRecord.h"
 
-#include "ClassTable.h"
 #include "DbDatabaseState.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
@@ -8,21 +7,14 @@
 #include "DbSymbolTableRecordImpl.h"
 #include "SymbolNameRules.h"
 
-KV_DEFINE_CLASS(KvDbSymbolTableRecord, KvDbObject, KvDbNewObject<KvDbSymbolTableRecord>);
-
-KvDbSymbolTableRecord::KvDbSymbolTableRecord() : KvDbSymbolTableRecord(new KvDbSymbolTableRecordImpl) {}
-KvDbSymbolTableRecord::KvDbSymbolTableRecord(KvDbSymbolTableRecordImpl* impl) : KvDbObject(impl) {}
+KV_DB_DEFINE_OBJECT(KvDbSymbolTableRecord, KvDbObject);
 
 // --- the name
 
-KvString KvDbSymbolTableRecord::getName() const {
-  assertReadEnabled();
-  return KvDbSymbolTableRecordImpl::getImpl(this)->getName();
-}
+KvString KvDbSymbolTableRecord::getName() const { return reading<Impl>(this)->getName(); }
 
 void KvDbSymbolTableRecord::setName(const KvString& name) {
-  assertWriteEnabled(true, true);
-  KvDbSymbolTableRecordImpl* impl = KvDbSymbolTableRecordImpl::getImpl(this);
+  Impl* impl = writing<Impl>(this);
   const KvString decoded = name.isEmpty() ? name : KvCharMapper::convertCIFcoding(name);
   if (impl->verifyName(decoded, false) >= 0) throw KvError(eInvalidName);
   impl->setName(decoded);
@@ -43,7 +35,7 @@ void KvDbSymbolTableRecordImpl::setName(const KvString& name) {
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner.safeOpenObject(KvDb::kForWrite, true));
   if (table.isNull()) return setKeyName(name);
   table->assertWriteEnabled(false, true); // the name is undone with the record
-  KvDbSymbolTableImpl* tableImpl = KvDbSymbolTableImpl::getImpl(table);
+  KvDbSymbolTableImpl* tableImpl = implOf<KvDbSymbolTableImpl>(table);
   const KvResult result = tableImpl->renameRecord(m_Name, name, static_cast<KvDbSymbolTableRecord*>(getObject()));
   if (result == eDuplicateRecordName) throw KvError_DuplicateRecordName(tableImpl->getIdByName(name, false));
   if (result == eKeyNotFound) setKeyName(name); // on its way into the table
@@ -53,7 +45,7 @@ void KvDbSymbolTableRecordImpl::setName(const KvString& name) {
 KvDbSymbolTableImpl* KvDbSymbolTableRecordImpl::owningTable() const {
   const KvDbObjectId owner = ownerId();
   const auto* table = owner.isNull() ? nullptr : dynamic_cast<KvDbSymbolTable*>(owner->getObjectPtr());
-  return table ? KvDbSymbolTableImpl::getImpl(table) : nullptr;
+  return table ? implOf<KvDbSymbolTableImpl>(table) : nullptr;
 }
 
 void KvDbSymbolTableRecordImpl::restoreName(const KvString& name) {
@@ -65,11 +57,11 @@ void KvDbSymbolTableRecordImpl::restoreName(const KvString& name) {
 // --- erasing and exchanging
 
 KvResult KvDbSymbolTableRecord::subErase(bool erasing) {
-  const KvDbSymbolTableRecordImpl* impl = KvDbSymbolTableRecordImpl::getImpl(this);
+  const Impl* impl = implOf<Impl>(this);
   if (erasing || impl->isUndoing()) return eOk; // undo goes through states that only it has seen
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(ownerId().openObject(KvDb::kForRead));
   const bool taken =
-      !table.isNull() && KvDbSymbolTableImpl::getImpl(table)->needNameUnicity(this) && table->has(getName());
+      !table.isNull() && implOf<KvDbSymbolTableImpl>(table)->needNameUnicity(this) && table->has(getName());
   return taken ? eDuplicateRecordName : eOk;
 }
 
@@ -78,30 +70,24 @@ void KvDbSymbolTableRecord::subSwapIdWith(const KvDbObjectId& otherId, bool, boo
   const KvDbObjectPtr other = otherId.openObject(KvDb::kForRead, true);
   for (const KvDbObject* object : {static_cast<const KvDbObject*>(this), static_cast<const KvDbObject*>(other.get())})
     if (const auto* record = dynamic_cast<const KvDbSymbolTableRecord*>(object))
-      if (KvDbSymbolTableImpl* table = KvDbSymbolTableRecordImpl::getImpl(record)->owningTable()) table->needSorting();
+      if (KvDbSymbolTableImpl* table = implOf<KvDbSymbolTableRecordImpl>(record)->owningTable()) table->needSorting();
 }
 
 // --- external references
 
-bool KvDbSymbolTableRecord::isDependent() const {
-  assertReadEnabled();
-  return KvDbSymbolTableRecordImpl::getImpl(this)->isDependentOnXref();
-}
+bool KvDbSymbolTableRecord::isDependent() const { return reading<Impl>(this)->isDependentOnXref(); }
 
-bool KvDbSymbolTableRecord::isResolved() const {
-  assertReadEnabled();
-  return KvDbSymbolTableRecordImpl::getImpl(this)->isXrefResolved();
-}
+bool KvDbSymbolTableRecord::isResolved() const { return reading<Impl>(this)->isXrefResolved(); }
 
 KvDbObjectId KvDbSymbolTableRecordImpl::xRefBlockId(const KvDbSymbolTableRecord* record) {
   record->assertReadEnabled();
-  return getImpl(record)->m_xrefBlockId;
+  return implOf<KvDbSymbolTableRecordImpl>(record)->m_xrefBlockId;
 }
 
 void KvDbSymbolTableRecordImpl::setXrefBlockId(KvDbSymbolTableRecord* record, const KvDbObjectId& block) {
   record->assertWriteEnabled(true, true);
-  getImpl(record)->m_xrefBlockId = block;
-  getImpl(record)->setDependentOnXref(!block.isNull());
+  implOf<KvDbSymbolTableRecordImpl>(record)->m_xrefBlockId = block;
+  implOf<KvDbSymbolTableRecordImpl>(record)->setDependentOnXref(!block.isNull());
 }
 
 void KvDbSymbolTableRecordImpl::setXrefBlockId(const KvDbObjectId& xrefBlockId, KvDbSymbolTableRecord* record) {
@@ -111,7 +97,7 @@ void KvDbSymbolTableRecordImpl::setXrefBlockId(const KvDbObjectId& xrefBlockId, 
 
 void KvDbSymbolTableRecordImpl::setXrefResolved(KvDbSymbolTableRecord* record, bool resolved) {
   record->assertWriteEnabled(true, true);
-  getImpl(record)->setXrefResolved(resolved);
+  implOf<KvDbSymbolTableRecordImpl>(record)->setXrefResolved(resolved);
 }
 
 void KvDbSymbolTableRecordImpl::adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) {
@@ -169,7 +155,7 @@ void KvDbSymbolTableRecordImpl::dwgInFlags(KvDbDwgFiler* filer) {
 
 void KvDbSymbolTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
-  const KvDbSymbolTableRecordImpl* impl = KvDbSymbolTableRecordImpl::getImpl(this);
+  const Impl* impl = implOf<Impl>(this);
   filer->wrString(impl->m_Name);
   impl->dwgOutFlags(filer);
   filer->wrHardPointerId(impl->isDependentOnXref() ? KvDbObjectId(impl->m_xrefBlockId) : KvDbObjectId());
@@ -177,7 +163,7 @@ void KvDbSymbolTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
 
 KvResult KvDbSymbolTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
-  KvDbSymbolTableRecordImpl* impl = KvDbSymbolTableRecordImpl::getImpl(this);
+  Impl* impl = implOf<Impl>(this);
   impl->restoreName(filer->rdString());
   impl->dwgInFlags(filer);
   impl->m_xrefBlockId = filer->rdHardPointerId();
@@ -190,7 +176,7 @@ constexpr KvUInt16 kDxfFlags = 0xBF; // all but "referenced"
 
 void KvDbSymbolTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);
-  const KvDbSymbolTableRecordImpl* impl = KvDbSymbolTableRecordImpl::getImpl(this);
+  const Impl* impl = implOf<Impl>(this);
   filer->wrSubclassMarker(desc()->name());
   filer->wrSubclassMarker(isA()->name());
   const KvString name = impl->getDxfName();
@@ -200,7 +186,7 @@ void KvDbSymbolTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
 }
 
 void KvDbSymbolTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
-  const KvDbSymbolTableRecordImpl* impl = KvDbSymbolTableRecordImpl::getImpl(this);
+  const Impl* impl = implOf<Impl>(this);
   filer->wrName(2, impl->getDxfName());
   filer->wrInt16(70, static_cast<KvInt16>(impl->flags() & kDxfFlags));
 }

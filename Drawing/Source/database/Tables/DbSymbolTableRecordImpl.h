@@ -9,10 +9,6 @@ class KvDbSymbolTableImpl;
 
 class KvDbSymbolTableRecordImpl : public KvDbObjectImpl {
 public:
-  static KvDbSymbolTableRecordImpl* getImpl(const KvDbSymbolTableRecord* record) {
-    return static_cast<KvDbSymbolTableRecordImpl*>(KvDbSystemInternals::getImpl(record));
-  }
-
   // --- flags; the low four bits belong to the derived records
   enum RecordFlags : KvUInt8 { kDependent = 0x10, kResolved = 0x20, kReferenced = 0x40, kPurged = 0x80 };
 #define KV_RECORD_FLAG(getter, setter, bit)                                                                            \

@@ -20,19 +20,19 @@ long checked(long index) {
 
 long KvDbUtils::symbolTableRecordIndex(const KvDbSymbolTable* table, const KvDbObjectId& id) {
   table->assertReadEnabled();
-  return checked(KvDbSymbolTableImpl::getImpl(table)->getIndexById(id));
+  return checked(implOf<KvDbSymbolTableImpl>(table)->getIndexById(id));
 }
 
 long KvDbUtils::symbolTableRecordIndex(const KvDbSymbolTable* table, const KvString& name) {
   table->assertReadEnabled();
-  return checked(KvDbSymbolTableImpl::getImpl(table)->getIndexByName(name));
+  return checked(implOf<KvDbSymbolTableImpl>(table)->getIndexByName(name));
 }
 
 KvDbObjectId KvDbUtils::symbolTableRecordIdByIndex(const KvDbSymbolTable* table, long index,
                                                    const KvDbObjectId& defaultId) {
   table->assertReadEnabled();
   try {
-    return KvDbSymbolTableImpl::getImpl(table)->getByIndex(index);
+    return implOf<KvDbSymbolTableImpl>(table)->getByIndex(index);
   } catch (const KvError_InvalidIndex&) {
     return defaultId;
   }
@@ -40,7 +40,7 @@ KvDbObjectId KvDbUtils::symbolTableRecordIdByIndex(const KvDbSymbolTable* table,
 
 namespace {
 long indexIn(const KvDbObjectId& tableId, const KvDbObjectId& id) {
-  return KvDbSymbolTableImpl::getImpl(KvDbSymbolTablePtr(tableId.safeOpenObject()))->getIndexById(id);
+  return implOf<KvDbSymbolTableImpl>(KvDbSymbolTablePtr(tableId.safeOpenObject()))->getIndexById(id);
 }
 KvDbObjectId idIn(const KvDbObjectId& tableId, long index, const KvDbObjectId& defaultId) {
   return KvDbUtils::symbolTableRecordIdByIndex(KvDbSymbolTablePtr(tableId.safeOpenObject()), index, defaultId);
