@@ -118,6 +118,24 @@ public:
   // class. The release is told with the former only.
   virtual KvDb::DwgVersion getObjectSaveVersion(const KvDbFiler* filer, KvDb::MaintReleaseVer* release = nullptr) const;
 
+  bool hasSaveVersionOverride() const; // it is of such a class
+  void setHasSaveVersionOverride(bool on);
+  virtual KvRxClass* saveAsClass(KvRxClass* cls) const; // the class under whose name an object of `cls` is written
+
+  // --- conversion: whoever saves or loads calls these on the object, open for write. Each acts once in a save or a
+  // load, and not at all outside a drawing.
+  void convertForSave(KvDb::DwgVersion version);
+  virtual void composeForLoad(KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo* auditInfo);
+  // A class that the version does not know answers a new object, or names one of the drawing in replaceId. That one
+  // gets the id, and the extended data unless exchangeXData is cleared. Null here; the first form asks the second.
+  virtual KvDbObjectPtr decomposeForSave(KvDb::SaveType type, KvDb::DwgVersion version, KvDbObjectId& replaceId,
+                                         bool& exchangeXData);
+  virtual KvDbObjectPtr decomposeForSave(KvDb::DwgVersion version, KvDbObjectId& replaceId, bool& exchangeXData);
+
+  // --- audit: reports and counts what is wrong with the object, and repairs it where the context asks for that, which
+  // needs the object open for write (eNotOpenForWrite). A sound object stays untouched. eNoDatabase outside a drawing.
+  virtual void audit(KvDbAuditInfo* auditInfo);
+
   // --- extended data (see DbXData.h), as lists of values
   // without a name: of all applications; null: there is none
   virtual KvResBufPtr xData(const KvChar* appName = nullptr) const;

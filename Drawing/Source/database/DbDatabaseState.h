@@ -11,6 +11,7 @@
 #include <utility>
 
 class KvDbAuditInfo;
+class KvDbConversion;
 class KvHandleTree;
 class KvMutexPool;
 
@@ -52,6 +53,9 @@ public:
   bool isDatabaseLoading() const { return m_isLoading; }
   void setDatabaseLoading(bool loading) { m_isLoading = loading; }
   bool isDatabaseDestroying() const { return m_isDestroying; }
+  bool isDatabaseConverting() const { return m_pConversion != nullptr; }
+  const KvDbConversion* conversion() const { return m_pConversion; }
+  void setConversion(const KvDbConversion* pass) { m_pConversion = pass; }
   bool isUndoingConversion() const { return m_isUndoingConversion; }
   KvDbFilerController* filerController() const { return m_pFilerController.get(); }
   void setFilerController(KvDbFilerController* controller) { m_pFilerController = controller; }
@@ -123,6 +127,7 @@ private:
 
   bool m_isLoading = false;
   bool m_isDestroying = false;
+  const KvDbConversion* m_pConversion = nullptr;
   bool m_isUndoingConversion = false;
   bool m_isExclusiveReadingEnabled = true;
 

@@ -11,6 +11,7 @@
 #include "ResBuf.h"
 #include "Undo/DbUndoObjFiler.h"
 #include <algorithm>
+#include <functional>
 #include <ostream>
 
 enum class Via { kCopy, kUndo, kPage, kDwg, kDxf };
@@ -42,19 +43,22 @@ inline void throughMemory(const KvDbObject* from, KvDbObject* to, KvDbFiler::Fil
   EXPECT_EQ(read, filer.takeState().size()) << "not all was read";
 }
 
-inline void throughDwg(const KvDbObject* from, KvDbObject* to, KvDb::DwgVersion version) {
+using Step = std::function<void()>; // between writing and reading
+
+inline void throughDwg(const KvDbObject* from, KvDbObject* to, KvDb::DwgVersion version, const Step& between = {}) {
   Loader loader(from->database());
   loader.version = version;
   DwgTestFiler file(from->database(), KvDbFiler::kFileFiler, version,
                     version == KvDb::kDHL_CURRENT ? KvDb::kMReleaseCurrent : KvDb::kMRelease0);
   file.setController(&loader);
   file.write(from);
+  if (between) between();
   EXPECT_EQ(file.read(to), eOk);
   EXPECT_TRUE(file.isAllRead());
 }
 
 // Not by dxfOut, which writes an object only once a save, and all that it owns behind it.
-inline void throughDxf(const KvDbObject* from, KvDbObject* to, KvDb::DwgVersion version) {
+inline void throughDxf(const KvDbObject* from, KvDbObject* to, KvDb::DwgVersion version, const Step& between = {}) {
   DxfLoader loader(from->database());
   KvStaticRxObject<RecordingDxfFiler> file;
   file.tape.version = loader.version = version;
@@ -63,6 +67,7 @@ inline void throughDxf(const KvDbObject* from, KvDbObject* to, KvDb::DwgVersion 
   version > KvDb::vAC12 ? from->dxfOutFields(&file) : from->dxfOutFields_R12(&file);
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(from);
   if (impl->hasXData(version, KvDbFiler::kFileFiler)) impl->dxfOutXData(&file);
+  if (between) between();
   EXPECT_EQ(to->dxfIn(&file), eOk);
   EXPECT_TRUE(file.tape.isAtEnd()) << "not read: group " << file.tape.nextCode() << " of " << file.tape.text();
   loader.resolve(&file);

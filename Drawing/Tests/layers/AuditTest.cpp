@@ -1,27 +1,9 @@
+#include "Audits.h"
 #include "DxfTape.h"
 #include "Layers/DbLayerTableImpl.h"
 #include "TestLayers.h"
 
-namespace {
-
-struct LayerAudit : LayerTest {
-  // Looks, looks again, fixes, and looks whether all is well.
-  template<class Audit> void expectOnlyFixed(int errors, Audit audit) {
-    for (const bool fix : {false, false, true}) {
-      KvDbAuditInfo info;
-      info.setFixErrors(fix);
-      audit(&info);
-      EXPECT_EQ(info.numErrors(), errors);
-      EXPECT_EQ(info.numFixes(), fix ? errors : 0);
-      EXPECT_EQ(info.reports().size(), size_t(errors));
-    }
-    KvDbAuditInfo after;
-    audit(&after);
-    EXPECT_EQ(after.numErrors(), 0);
-  }
-};
-
-} // namespace
+using LayerAudit = LayerTest;
 
 TEST_F(LayerAudit, layerZeroIsMadeByItsTableAndStandsFirst) {
   KvDbLayerTablePtr table = database->getLayerTableId().safeOpenObject(KvDb::kForWrite);

@@ -147,7 +147,7 @@ void KvDbObject::dxfOut(KvDbDxfFiler* filer) const {
     }
   }
   m_pImpl->adjustProxyForSave(filer);
-  filer->wrString(0, isA()->dxfName());
+  filer->wrString(0, saveAsClass(isA())->dxfName());
   if (filer->dwgVersion() > KvDb::vAC12)
     dxfOutFields(filer);
   else

@@ -10,6 +10,7 @@
 
 class KvDbDictionary;
 class KvEntityContainer;
+class ObjectAudit;
 struct KvProxyStuff;
 template<class App> class KvXDataBase;
 struct KvDbXDataRegApp;
@@ -218,6 +219,15 @@ public:
   virtual void dxfOutXData(KvDbDxfFiler* filer) const;
   void dxfInXData(KvDbDxfFiler* filer, bool clearFirst); // otherwise applications are added, or replaced
 
+  // --- conversion (see Conversion.h) and audit; overrides call their base's version. The undo image of an object that
+  // is decomposed has been taken.
+  virtual void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version);
+  virtual void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                              KvDbAuditInfo* auditInfo);
+  virtual KvRxClass* saveAsClass(KvRxClass* cls) const { return cls; }
+  virtual void audit(ObjectAudit& audit);
+  virtual void auditXData(ObjectAudit& audit);
+
   // --- what records of derived classes answer
   virtual void setModified(bool modified);
   virtual int dxfHandleCode() const { return 5; }           // dimension styles use another
@@ -232,6 +242,8 @@ public:
   virtual bool isAnnotative() const { return false; }
 
 private:
+  void auditExtensionDictionary(ObjectAudit& audit);
+  void auditReactors(ObjectAudit& audit);
   void noteXDataChange();
   template<class Change> void changeXDataEntries(Change change);
   static void announceFirstChange(KvDbObject* object);

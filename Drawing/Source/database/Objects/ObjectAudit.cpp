@@ -2,18 +2,30 @@
 
 #include "Host/HostReports.h"
 
+namespace {
+bool repairs(const KvDbAuditInfo* auditInfo) { return !auditInfo || auditInfo->fixErrors(); }
+} // namespace
+
 ObjectAudit::ObjectAudit(const KvDbObjectId& id, KvDbAuditInfo* auditInfo)
-    : m_pInfo(auditInfo), m_fixes(!auditInfo || auditInfo->fixErrors()),
-      m_pObject(id.safeOpenObject(m_fixes ? KvDb::kForWrite : KvDb::kForRead)), m_host(kvdbHostOf(id.database())) {}
+    : ObjectAudit(id.safeOpenObject(repairs(auditInfo) ? KvDb::kForWrite : KvDb::kForRead).get(), auditInfo) {}
+
+ObjectAudit::ObjectAudit(KvDbObject* object, KvDbAuditInfo* auditInfo)
+    : m_pInfo(auditInfo), m_fixes(repairs(auditInfo)), m_pObject(object), m_host(kvdbHostOf(object->database())) {}
 
 ObjectAudit::~ObjectAudit() {
-  if (m_errors == 0) return;
+  if (!m_pInfo || m_errors == 0) return;
   m_pInfo->errorsFound(m_errors);
   if (m_fixes) m_pInfo->errorsFixed(m_errors);
 }
 
-void ObjectAudit::report(const KvString& value, const KvString& validation, const KvString& repair) {
-  if (!m_pInfo) return;
+bool ObjectAudit::report(const KvString& value, const KvString& validation, const KvString& repair) {
+  if (m_fixes) m_pObject->assertWriteEnabled();
   ++m_errors;
-  m_pInfo->reportError(m_pObject, value, validation, repair);
+  if (m_pInfo) m_pInfo->reportError(m_pObject, value, validation, repair);
+  return m_fixes;
+}
+
+bool kvdbIsMissing(const KvDbObjectId& id) {
+  KvDbObjectPtr object;
+  return !id.isValid() || id.openObject(object, KvDb::kForRead, true) == ePermanentlyErased;
 }

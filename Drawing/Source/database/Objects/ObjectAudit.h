@@ -1,5 +1,7 @@
 // ObjectAudit: reports what is wrong with one object, and counts it when it goes. Without a context it is silent, and
 // everything is to be repaired.
+//
+//   if (m_width < 0 && audit.report(audit.text(msgWidth, m_width), audit.text(msgMustBePositive), ...)) m_width = 1;
 #pragma once
 
 #include "DbHostAppServices.h"
@@ -10,6 +12,7 @@
 class ObjectAudit {
 public:
   ObjectAudit(const KvDbObjectId& id, KvDbAuditInfo* auditInfo); // opens the object, for write when it may repair
+  ObjectAudit(KvDbObject* object, KvDbAuditInfo* auditInfo);     // that is open in that way
   ~ObjectAudit();
   ObjectAudit(const ObjectAudit&) = delete;
   ObjectAudit& operator=(const ObjectAudit&) = delete;
@@ -19,7 +22,14 @@ public:
   template<class... Args> KvString text(KvMessage message, const Args&... args) const {
     return m_host.formatMessage(message, args...);
   }
-  void report(const KvString& value, const KvString& validation, const KvString& repair);
+  KvDbAuditInfo* info() const { return m_pInfo; } // may be null
+  int numErrors() const { return m_errors; }
+
+  // One error. True when it is to be repaired: the object's undo image has been taken then.
+  bool report(const KvString& value, const KvString& validation, const KvString& repair);
+  bool reportInvalid(const KvString& value, KvMessage repair) {
+    return report(value, text(msgIsInvalid), text(repair));
+  }
 
 private:
   KvDbAuditInfo* m_pInfo;
@@ -28,3 +38,6 @@ private:
   KvDbBaseHostAppServices& m_host;
   int m_errors = 0;
 };
+
+// No object stands behind the id. One that is erased, or refuses to open, is not missing.
+bool kvdbIsMissing(const KvDbObjectId& id);

@@ -1,0 +1,156 @@
+#include "RoundTripRecord.h"
+
+#include "DbDictionary.h"
+#include "DbDxfFiler.h"
+
+namespace {
+
+constexpr KvConstString kRecordName = L"ACAD_XREC_ROUNDTRIP";
+constexpr int kKeyCode = 102, kOwnedCode = 360;
+
+KvResBufPtr readableItems(const KvDbXrecord* record) { // damage is for the audit of the xrecord to tell
+  KvResult status = eOk;
+  return record->rbChain(nullptr, &status);
+}
+
+void check(KvResult stored) {
+  if (stored != eOk) throw KvError(stored);
+}
+
+void setOwner(const KvDbObjectId& id, const KvDbObjectId& owner) {
+  if (const KvDbObjectPtr object = id.openObject(KvDb::kForWrite); !object.isNull()) object->setOwnerId(owner);
+}
+
+} // namespace
+
+// --- writing
+
+RoundTripWriter& RoundTripWriter::items(KvResBuf* chain) {
+  if (!chain) return *this;
+  if (m_pFirst.isNull())
+    m_pFirst = chain;
+  else
+    m_pLast->setNext(chain);
+  m_pLast = chain->last();
+  return *this;
+}
+
+RoundTripWriter& RoundTripWriter::integer(int code, KvInt64 value) {
+  switch (KvDxfCode::_getType(code)) {
+  case KvDxfCode::Bool: return items(KvResBuf::newRb(code, value != 0));
+  case KvDxfCode::Integer8: return items(KvResBuf::newRb(code, static_cast<KvInt8>(value)));
+  case KvDxfCode::Integer16: return items(KvResBuf::newRb(code, static_cast<KvInt16>(value)));
+  case KvDxfCode::Integer32: return items(KvResBuf::newRb(code, static_cast<KvInt32>(value)));
+  default: return items(KvResBuf::newRb(code, value));
+  }
+}
+
+RoundTripWriter& RoundTripWriter::value(int code, const KvBinaryData& bytes) {
+  const KvResBufPtr chunk = KvResBuf::newRb(code);
+  chunk->setBinaryChunk(bytes);
+  return items(chunk);
+}
+
+void RoundTripWriter::idGroup(const KvString& name, int code, const KvDbObjectId& id) {
+  if (!id.isErased()) group(name, code, id);
+}
+
+void RoundTripWriter::ownedGroup(const KvString& name, const KvDbObjectId& id) {
+  idGroup(name, kOwnedCode, id);
+  m_owned.push_back(id);
+}
+
+KvDbXrecordPtr RoundTripWriter::makeRecord() {
+  const KvDbXrecordPtr record = m_pOwner->createXrecord(kRecordName, KvDb::kDrcIgnore);
+  for (const KvDbObjectId& id : m_owned) setOwner(id, record->objectId());
+  return record;
+}
+
+void RoundTripWriter::append() {
+  if (!m_pFirst.isNull()) check(makeRecord()->appendRbChain(m_pFirst));
+}
+
+void RoundTripWriter::prepend() {
+  if (m_pFirst.isNull()) return;
+  const KvDbXrecordPtr record = makeRecord();
+  items(readableItems(record));
+  check(record->setFromRbChain(m_pFirst));
+}
+
+// --- reading
+
+RoundTripReader::RoundTripReader(KvDbObject* owner, KeyCase keyCase) : m_pOwner(owner), m_keyCase(keyCase) {
+  if (owner->extensionDictionary().isNull()) return; // as nearly every object that is loaded
+  m_pRecord = KvDbXrecord::open(owner, kRecordName, KvDb::kForRead);
+  if (!hasRecord()) return;
+  for (KvResBufPtr item = readableItems(m_pRecord); !item.isNull(); item = item->next()) {
+    if (item->restype() == kKeyCode) m_unreadKeys.emplace(item->getString(), m_items.size());
+    m_items.push_back({item});
+  }
+}
+
+bool RoundTripReader::key(const KvString& key) {
+  m_next = SIZE_MAX;
+  for (auto [it, end] = m_unreadKeys.equal_range(key); it != end; ++it) {
+    if (m_keyCase == kExact ? it->first != key : it->first.left(1) != key.left(1)) continue;
+    m_next = it->second;
+    m_unreadKeys.erase(it);
+    takeNext();
+    return true;
+  }
+  return false;
+}
+
+void RoundTripReader::takeNext() { m_isChanged = m_items[m_next++].isRead = true; }
+
+int RoundTripReader::nextCode() const {
+  const int code = m_next < m_items.size() ? m_items[m_next].value->restype() : kKeyCode;
+  return code == kKeyCode ? 0 : code;
+}
+
+const KvResBuf* RoundTripReader::item(int code) {
+  if (code == 0 || nextCode() != code) return nullptr;
+  takeNext();
+  return m_items[m_next - 1].value;
+}
+
+void RoundTripReader::skipGroup() {
+  while (nextCode() != 0) takeNext();
+}
+
+KvInt64 RoundTripReader::integer(const KvResBuf& item) {
+  return KvDxfCode::_getType(item.restype()) == KvDxfCode::Bool ? item.getBool() : item.getInt64();
+}
+
+bool RoundTripReader::ownedGroup(const KvString& name, KvDbObjectId& id, const KvDbObjectId& owner) {
+  if (!group(name, kOwnedCode, id)) return false;
+  setOwner(id, owner.isNull() ? m_pOwner->objectId() : owner);
+  return true;
+}
+
+void RoundTripReader::finish() {
+  if (!hasRecord()) return;
+  const KvDbXrecordPtr record = std::exchange(m_pRecord, nullptr);
+  KvResBufPtr rest;
+  for (auto item = m_items.rbegin(); item != m_items.rend(); ++item) {
+    if (item->isRead) continue;
+    const KvResBufPtr kept = KvResBuf::newRb();
+    kept->copyFrom(item->value);
+    kept->setNext(rest);
+    rest = kept;
+  }
+  if (!rest.isNull()) return check(m_isChanged ? record->setFromRbChain(rest) : eOk);
+  KvDbDictionaryPtr(m_pOwner->extensionDictionary().safeOpenObject(KvDb::kForWrite))->remove(kRecordName);
+  record->erase();
+  m_pOwner->releaseExtensionDictionary();
+}
+
+bool kvdbFindKeyedResBuf(KvResBufPtr chain, KvResBufPtr& found, KvResBufPtr& previous, const KvString& key,
+                         int restype) {
+  for (previous = nullptr; !chain.isNull(); previous = chain, chain = chain->next())
+    if (chain->restype() == restype && chain->getString() == key) {
+      found = chain;
+      return true;
+    }
+  return false;
+}

@@ -1,0 +1,44 @@
+// What is audited in every object: its extension dictionary, its reactors, its extended data.
+#include "DbDatabase.h"
+#include "DbDictionary.h"
+#include "DbObjectImpl.h"
+#include "DbObjectName.h"
+#include "ObjectAudit.h"
+
+void KvDbObject::audit(KvDbAuditInfo* pAuditInfo) {
+  KV_ASSERT(pAuditInfo);
+  if (!pAuditInfo) throw KvError(eNullPointer);
+  if (!isDBRO()) throw KvError(eNoDatabase);
+  if (pAuditInfo->fixErrors()) assertWriteEnabled(false, false); // the undo image waits for the first repair
+  ObjectAudit checks(this, pAuditInfo);
+  m_pImpl->audit(checks);
+}
+
+void KvDbObjectImpl::audit(ObjectAudit& audit) {
+  auditExtensionDictionary(audit);
+  auditReactors(audit);
+  auditXData(audit);
+}
+
+void KvDbObjectImpl::auditExtensionDictionary(ObjectAudit& audit) {
+  const KvDbObjectId id = m_pExtDictionary;
+  if (id.isErased()) return;
+  const KvDbObjectPtr object = id.openObject();
+  const bool isWrong =
+      object.isNull() ? kvdbIsMissing(id)
+                      : !object->isKindOf(KvDbDictionary::desc()) || id == m_pDatabase->getNamedObjectsDictionaryId();
+  if (!isWrong) return;
+  const KvString name = object.isNull() ? kvDbGetObjectIdName(id) : kvDbGetObjectName(object);
+  if (audit.reportInvalid(audit.text(msgExtensionDictionary, name), msgSetToNull)) m_pExtDictionary = nullptr;
+}
+
+void KvDbObjectImpl::auditReactors(ObjectAudit& audit) {
+  const KvDbObjectIdArray reactors = m_persistentReactors;
+  KvDbObjectIdArray kept;
+  for (const KvDbObjectId& id : reactors) {
+    const bool isMissing = !id.isNull() && kvdbIsMissing(id);
+    if (!isMissing || !audit.reportInvalid(audit.text(msgReactorMissing, kvDbGetObjectIdName(id)), msgRemoved))
+      kept.append(id);
+  }
+  if (kept.size() != reactors.size()) m_persistentReactors = kept;
+}

@@ -1,0 +1,159 @@
+// What every object does before it is saved in a version, and after it was loaded.
+#include "Conversion.h"
+#include "DbDatabaseState.h"
+#include "DbDictionary.h"
+#include "DbHostAppServices.h"
+#include "DbObjectImpl.h"
+#include "DbRoot/KvHandleTree.h"
+#include "XData/XDataBase.h"
+#include <set>
+
+namespace {
+
+void clearOwnedMarks(KvDbDatabase* database) {
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database)->handleTree()); !it.done(); it.next())
+    if (KvDbStub* stub = it.getCurrentObjectId(); stub->flags(kOwnedMark)) stub->setFlags(0, kOwnedMark);
+}
+
+// False when the object has the mark already, or is in no drawing.
+bool takeMark(const KvDbObjectId& id, KvDbStubFlags mark) {
+  if (id.isNull() || id->flags(mark)) return false;
+  id->setFlags(mark, mark);
+  return true;
+}
+
+// The object that stands for this one in the version and has its id now; null when it stands for itself.
+KvDbObjectPtr replaceOnce(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
+  KvDbObjectId replaceId;
+  bool exchangeXData = true;
+  KvDbObjectPtr replacement = object->decomposeForSave(type, version, replaceId, exchangeXData);
+  if (!replacement.isNull()) {
+    object->handOverTo(replacement, exchangeXData, false);
+  } else if (!replaceId.isNull()) {
+    replacement = replaceId.safeOpenObject(KvDb::kForWrite);
+    object->swapIdWith(replaceId, exchangeXData, false);
+    replaceId->setFlags(kOwnedMark, kOwnedMark); // the object that gave way is not asked again
+  }
+  return replacement;
+}
+
+// A replacement may be too new itself. Each class is asked once.
+KvDbObjectPtr replace(KvDbObjectPtr object, KvDb::SaveType type, KvDb::DwgVersion version) {
+  std::set<const KvRxClass*> asked;
+  while (!asked.contains(object->isA())) {
+    const KvDbObjectPtr replacement = replaceOnce(object, type, version);
+    if (replacement.isNull()) break;
+    asked.insert(object->isA());
+    object = replacement;
+  }
+  return object;
+}
+
+void convert(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
+  object->assertWriteEnabled(false, false);
+  if (!takeMark(object->objectId(), kOwnedMark)) return;
+  object->assertWriteEnabled(); // records change their fields directly, and the save takes all of it back
+  const KvDbObjectPtr standing = replace(object, type, version);
+  KvDbSystemInternals::getImpl(standing)->decomposeForSave(standing, type, version);
+  if (const KvDbConversion* pass = KvDbDatabaseState::getImpl(standing->database())->conversion())
+    pass->progressConversionMeter();
+}
+
+// A file decides how deep owned objects nest. What lies deeper is left to the walk of whoever loads or saves.
+template<class Work> void withOwned(const KvDbObjectId& id, Work work) {
+  constexpr int kDeepest = 32;
+  thread_local int depth = 0;
+  const KvDbObjectPtr owned = depth < kDeepest ? id.openObject(KvDb::kForWrite) : KvDbObjectPtr();
+  if (owned.isNull()) return;
+  struct Level {
+    Level() { ++depth; }
+    ~Level() { --depth; }
+  } level;
+  work(owned.get());
+}
+
+} // namespace
+
+// --- the pass
+
+KvDbConversion::KvDbConversion(KvDbDatabase* database, KvDb::SaveType type, KvDbHostAppProgressMeter* meter)
+    : m_pDatabase(database), m_type(type), m_pMeter(meter),
+      m_pOuter(KvDbDatabaseState::getImpl(database)->conversion()) {
+  if (m_pMeter) m_pMeter->start(KvString());
+  clearOwnedMarks(database);
+  KvDbDatabaseState::getImpl(database)->setConversion(this);
+}
+
+KvDbConversion::~KvDbConversion() {
+  KvDbDatabaseState::getImpl(m_pDatabase)->setConversion(m_pOuter);
+  clearOwnedMarks(m_pDatabase); // writing uses the same mark
+  try {
+    if (m_pMeter) m_pMeter->stop();
+  } catch (...) { // a host's meter cannot keep the pass from ending
+  }
+}
+
+void KvDbConversion::progressConversionMeter() const {
+  if (m_pMeter) m_pMeter->meterProgress();
+}
+
+// --- saving
+
+void KvDbObject::convertForSave(KvDb::DwgVersion version) {
+  const KvDbConversion* pass = isDBRO() ? KvDbDatabaseState::getImpl(database())->conversion() : nullptr;
+  convert(this, pass ? pass->saveType() : KvDb::kDwg, version);
+}
+
+void kvdbConvertOwned(const KvDbObjectId& id, KvDb::SaveType type, KvDb::DwgVersion version) {
+  withOwned(id, [&](KvDbObject* owned) { convert(owned, type, version); });
+}
+
+KvDbObjectPtr KvDbObject::decomposeForSave(KvDb::SaveType, KvDb::DwgVersion version, KvDbObjectId& replaceId,
+                                           bool& exchangeXData) {
+  return decomposeForSave(version, replaceId, exchangeXData);
+}
+
+KvDbObjectPtr KvDbObject::decomposeForSave(KvDb::DwgVersion, KvDbObjectId& replaceId, bool&) {
+  replaceId.setNull();
+  return nullptr;
+}
+
+void KvDbObjectImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
+  if (const KvDbDictionaryPtr dictionary =
+          KvDbDictionary::cast(object->extensionDictionary().openObject(KvDb::kForWrite));
+      !dictionary.isNull()) {
+    if (version <= KvDb::vAC15 && !kvdbSavesRoundTrip(object)) dictionary->remove(L"ACAD_FIELD");
+    kvdbConvertOwned(dictionary->objectId(), type, version);
+  }
+  if (m_pXData && version <= KvDb::vAC14) m_pXData->convertToFormat(true);
+}
+
+bool kvdbSavesRoundTrip(const KvDbObject* object) {
+  const KvDbHostAppServices* host = object->isDBRO() ? object->database()->appServices() : nullptr;
+  return host && host->getSAVEROUNDTRIP();
+}
+
+KvRxClass* KvDbObject::saveAsClass(KvRxClass* cls) const { return m_pImpl->saveAsClass(cls); }
+
+bool KvDbObject::hasSaveVersionOverride() const { return m_pImpl->isHasSaveVersionOverride(); }
+void KvDbObject::setHasSaveVersionOverride(bool on) { m_pImpl->setHasSaveVersionOverride(on); }
+
+// --- loading
+
+void KvDbObject::composeForLoad(KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo* auditInfo) {
+  if (takeMark(objectId(), kComposedMark)) m_pImpl->composeForLoad(this, type, version, auditInfo);
+}
+
+void kvdbComposeOwned(const KvDbObjectId& id, KvDb::SaveType type, KvDb::DwgVersion version) {
+  withOwned(id, [&](KvDbObject* owned) { owned->composeForLoad(type, version, owned->database()->auditInfo()); });
+}
+
+void KvDbObjectImpl::composeForLoad(KvDbObject*, KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo*) {
+  if (version <= KvDb::vAC12 || !m_pExtDictionary || KvDbDatabaseState::getImpl(m_pDatabase)->isPerObjectConverting())
+    return;
+  const KvDbObjectId id = m_pExtDictionary;
+  if (KvDbDictionary::cast(id.openObject()).isNull())
+    m_pExtDictionary = nullptr;
+  else
+    kvdbComposeOwned(id, type, version);
+}
