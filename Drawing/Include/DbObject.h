@@ -148,7 +148,11 @@ public:
 
   // --- undo
   void disableUndoRecording(bool disable); // nests; use KvDbUndoRecordingOff where you can
-  KvDbDwgFiler* undoFiler();               // null when no partial record is due
+  // For a setter that keeps its old values instead of the whole object, in place of assertWriteEnabled. Write them to
+  // the filer, which is null when no record is due; applyPartialUndo gets `cls` and reads the code (16 bits), then
+  // them.
+  KvDbDwgFiler* beginUndoRecord(KvRxClass* cls, int code);
+  KvDbDwgFiler* undoFiler(); // after assertWriteEnabled(false, true); null when no partial record is due
   virtual void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls);
 
   // --- what an object hears as somebody's persistent reactor

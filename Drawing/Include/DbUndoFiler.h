@@ -1,5 +1,5 @@
-// KvDbUndoFiler: where objects write what undo needs. A partial record is opened by assertWriteEnabled; the changing
-// class then writes wrClass(its class), a 16-bit code and its old values, and reads them back in applyPartialUndo.
+// KvDbUndoFiler: where objects write what undo needs. A partial record (KvDbObject::beginUndoRecord) is wrClass(the
+// changing class), a 16-bit code and the old values, which the class reads back in applyPartialUndo.
 #pragma once
 
 #include "DbDwgFiler.h"

@@ -140,14 +140,10 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   impl->setOwnerId(ownerId);
   if (!m_pDatabaseImpl->isDatabaseLoading() || originalFileVersion() > KvDb::vAC12)
     pRec->setFlags(kComposedMark, kComposedMark);
-  m_pDatabaseImpl->forceUndoOutput(true);
   try {
-    object->assertWriteEnabled(false, true);
-    if (KvDbDwgFiler* undo = object->undoFiler()) {
-      KvDbObjectImpl::wrAppendUndo(undo, true);
+    if (KvDbObjectImpl::beginForcedUndoRecord(object, KvDbObject::desc(), KvDbObjectImpl::kUndoAppended))
       impl->setTransSavedIn(numActiveTransactions()); // undo removes it; no image of it is needed at this level
-    }
-  } catch (...) { // the object stays as it was
+  } catch (...) {                                     // the object stays as it was
     impl->m_id.setNull();
     impl->m_pDatabase = nullptr;
     impl->nameXDataAppsFor(nullptr);

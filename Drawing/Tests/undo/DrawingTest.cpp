@@ -8,6 +8,7 @@
 #include "ResBuf.h"
 #include "UndoHost.h"
 #include "Variables/VariableChange.h"
+#include "Undo/DbUndoObjFiler.h"
 #include <map>
 #include <random>
 

@@ -2,7 +2,7 @@
 
 #include "ClassTable.h"
 #include "DbMutexPool.h"
-#include "DbUndoFiler.h"
+#include "DbDwgFiler.h"
 #include <algorithm>
 
 // --- entries
@@ -129,12 +129,7 @@ KvString KvDbDictionaryImpl::freeKey(const KvString& name) {
 // redo.
 
 KvDbDwgFiler* KvDbDictionaryImpl::wrUndo(KvDbDictionary* dictionary, UndoCode code) {
-  dictionary->assertWriteEnabled(false, true);
-  KvDbDwgFiler* undo = dictionary->undoFiler();
-  if (!undo) return nullptr;
-  static_cast<KvDbUndoFiler*>(undo)->wrClass(KvDbDictionary::desc());
-  undo->wrInt16(code);
-  return undo;
+  return dictionary->beginUndoRecord(KvDbDictionary::desc(), code);
 }
 
 void KvDbDictionaryImpl::add(KvDbDictionary* dictionary, const KvString& key, const KvDbObjectId& id, size_t place) {

@@ -4,6 +4,7 @@
 #include "DbIOModule.h"
 #include "KvError.h"
 #include "KvRxDynamicLinker.h"
+#include "Undo/DatabaseRecords.h"
 
 void KvDbDatabase::readFile(KvStreamBuf* stream, const KvDbReadOptions& options) {
   const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"QX_DbIO", false); // in use until we are done
@@ -24,6 +25,21 @@ KvDb::DwgVersion KvDbDatabase::originalFileVersion(KvDb::MaintReleaseVer* maintR
 KvDb::DwgVersion KvDbDatabase::version(KvDb::MaintReleaseVer* maintRelease) const {
   if (maintRelease) *maintRelease = KvDbFileFacts::of(this).m_maintRelease;
   return KvDbFileFacts::of(this).m_version;
+}
+
+void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease) {
+  KvDbFileFacts& facts = KvDbFileFacts::of(database);
+  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoFileVersion)) {
+    undo->wrInt16(static_cast<KvInt16>(facts.m_version));
+    undo->wrInt16(static_cast<KvInt16>(facts.m_maintRelease));
+  }
+  facts.m_version = version;
+  facts.m_maintRelease = maintRelease;
+}
+
+void kvdbReplayFileVersion(KvDbDatabase* database, int, KvDbDwgFiler* filer) {
+  const auto version = static_cast<KvDb::DwgVersion>(filer->rdInt16());
+  kvDbSetCurrentVersion(database, version, static_cast<KvDb::MaintReleaseVer>(filer->rdInt16()));
 }
 
 namespace {

@@ -32,18 +32,11 @@ KvResult KvDbObject::erase(bool erasing) {
   if (refused != eOk && !databaseImpl->isOnWayBack()) return refused;
 
   if (databaseImpl->isPerformingDbUndo()) databaseImpl->forceUndoOutput(true);
-  assertWriteEnabled(false, true);
+  KvDbObjectImpl::wrEraseUndo(this, erasing);
   if (!m_pImpl->isDBRO()) return eNoDatabase; // a reactor took it out of the drawing
-  KvDbDwgFiler* undo = undoFiler();
-  if (undo) {
-    if (m_pImpl->isUndoAppend())
-      KvDbObjectImpl::wrAppendUndo(undo, !erasing);
-    else
-      KvDbObjectImpl::wrEraseUndo(undo, erasing);
-  }
   m_pImpl->setErased(erasing);
   unmarkOwnersOnDisk(m_pImpl->ownerId());
-  const bool isFinal = !undo && erasing && !databaseImpl->existingUndoFiler() && !m_pImpl->isTransactionResident();
+  const bool isFinal = erasing && !databaseImpl->existingUndoFiler() && !m_pImpl->isTransactionResident();
   if (isFinal && !m_pImpl->isAnnouncing() && m_pImpl->subErasePermanently()) m_pImpl->removeForGood(this);
   return eOk;
 }
@@ -88,9 +81,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   }
   kvDbTrackClass(oldImpl->m_pDatabase, newObject);
   const KvDbObjectPtr keepOld(oldObject);
-  KvDbTransactImpl::getImpl(oldImpl->m_pDatabase)->forceUndoOutput(true);
-  oldObject->assertWriteEnabled(false, true);
-  if (KvDbDwgFiler* undo = oldObject->undoFiler()) wrHandOverUndo(undo, oldObject);
+  wrHandOverUndo(oldObject);
   oldObject->subHandOverTo(newObject);
 
   newImpl->m_persistentReactors = std::exchange(oldImpl->m_persistentReactors, {});
@@ -141,9 +132,7 @@ void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool sw
   KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database);
   // under its present id
   if (KvDbUndoFilerImpl* existing = databaseImpl->existingUndoFiler()) existing->commitDiff(other);
-  databaseImpl->forceUndoOutput(true);
-  assertWriteEnabled(false, true);
-  if (KvDbDwgFiler* undo = undoFiler()) KvDbObjectImpl::wrSwapUndo(undo, otherId, swapXData, swapExtDict);
+  KvDbObjectImpl::wrSwapUndo(this, otherId, swapXData, swapExtDict);
   other->assertWriteEnabled(false, false);
   other->m_pImpl->setModified(true);
   KvDbObjectImpl::exchangeIds(this, other, swapXData, swapExtDict);

@@ -173,13 +173,12 @@ public:
     kUndoReactorRemoved = 14,
     kUndoAnnotation = 15
   };
-  static void wrUndoHead(KvDbDwgFiler* filer, int code); // an undo filer: the class that replays, and the code
-  static void wrEraseUndo(KvDbDwgFiler* filer, bool erased);
-  static void wrAppendUndo(KvDbDwgFiler* filer, bool appended);
-  static void wrSubObjModifiedUndo(KvDbDwgFiler* filer);
-  static void wrHandOverUndo(KvDbDwgFiler* filer, const KvDbObject* oldObject);
-  static void wrSwapUndo(KvDbDwgFiler* filer, const KvDbObjectId& other, bool xData, bool extDict);
-  static void wrXDataUndo(KvDbDwgFiler* filer, const KvDbObjectImpl* impl);
+  // Also when the object has its image at this level: for a change that an image does not take back.
+  static KvDbDwgFiler* beginForcedUndoRecord(KvDbObject* object, KvRxClass* cls, int code);
+  static void wrEraseUndo(KvDbObject* object, bool erased);
+  static void wrHandOverUndo(KvDbObject* oldObject);
+  static void wrSwapUndo(KvDbObject* object, const KvDbObjectId& other, bool xData, bool extDict);
+  static void wrXDataUndo(KvDbObject* object);
   void undoErase(KvDbObject* object, bool erasing); // throws when somebody refuses
   static void undoHandOver(KvDbObject* object, KvDbDwgFiler* filer);
   void undoXlateIds(KvDbObject* object, KvDbDwgFiler* filer);

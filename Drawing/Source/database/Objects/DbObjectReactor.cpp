@@ -42,11 +42,8 @@ KvDbObjectReactor* KvDbObjectReactor::findReactor(const KvDbObject* object, cons
 void KvDbObjectImpl::changePersistentReactors(KvDbObject* object, const KvDbObjectId& id, bool add) {
   KvDbObjectImpl* impl = object->m_pImpl;
   const KvDbSameGraphics same(impl);
-  object->assertWriteEnabled(false, true);
-  if (KvDbDwgFiler* undo = object->undoFiler()) {
-    wrUndoHead(undo, add ? kUndoReactorAdded : kUndoReactorRemoved);
+  if (KvDbDwgFiler* undo = object->beginUndoRecord(KvDbObject::desc(), add ? kUndoReactorAdded : kUndoReactorRemoved))
     undo->wrSoftPointerId(id);
-  }
   if (add)
     impl->m_persistentReactors.append(id);
   else

@@ -24,38 +24,44 @@ KvDbDwgFiler* KvDbObject::undoFiler() {
   return m_pImpl->m_pDatabase->undoFiler();
 }
 
-void KvDbObjectImpl::wrUndoHead(KvDbDwgFiler* filer, int code) {
-  static_cast<KvDbUndoFiler*>(filer)->wrClass(KvDbObject::desc());
-  filer->wrInt16(static_cast<KvInt16>(code));
+KvDbDwgFiler* KvDbObject::beginUndoRecord(KvRxClass* cls, int code) {
+  assertWriteEnabled(false, true);
+  KvDbUndoFiler* undo = static_cast<KvDbUndoFiler*>(undoFiler());
+  if (!undo) return nullptr;
+  undo->wrClass(cls);
+  undo->wrInt16(static_cast<KvInt16>(code));
+  return undo;
 }
 
-void KvDbObjectImpl::wrEraseUndo(KvDbDwgFiler* filer, bool erased) {
-  wrUndoHead(filer, erased ? kUndoErased : kUndoUnerased);
-  filer->wrInt32(-1); // no place in a block
+KvDbDwgFiler* KvDbObjectImpl::beginForcedUndoRecord(KvDbObject* object, KvRxClass* cls, int code) {
+  object->assertWriteEnabled(false, false); // a refusal must not leave the demand to the next object
+  if (object->m_pImpl->isDBRO()) KvDbDatabaseState::getImpl(object->m_pImpl->m_pDatabase)->forceUndoOutput(true);
+  return object->beginUndoRecord(cls, code);
 }
 
-void KvDbObjectImpl::wrAppendUndo(KvDbDwgFiler* filer, bool appended) {
-  wrUndoHead(filer, appended ? kUndoAppended : kUndoUnappended);
+void KvDbObjectImpl::wrEraseUndo(KvDbObject* object, bool erased) {
+  const bool isAppend = object->m_pImpl->isUndoAppend();
+  const int code = isAppend ? (erased ? kUndoUnappended : kUndoAppended) : (erased ? kUndoErased : kUndoUnerased);
+  KvDbDwgFiler* undo = object->beginUndoRecord(KvDbObject::desc(), code);
+  if (undo && !isAppend) undo->wrInt32(-1); // no place in a block
 }
 
-void KvDbObjectImpl::wrSubObjModifiedUndo(KvDbDwgFiler* filer) { wrUndoHead(filer, kUndoSubObjModified); }
-
-void KvDbObjectImpl::wrHandOverUndo(KvDbDwgFiler* filer, const KvDbObject* oldObject) {
-  wrUndoHead(filer, kUndoHandOver);
-  static_cast<KvDbUndoFiler*>(filer)->wrClass(oldObject->isA());
-  oldObject->dwgOut(filer);
-  filer->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->m_streamOffset));
-  filer->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->m_streamSize));
+void KvDbObjectImpl::wrHandOverUndo(KvDbObject* oldObject) {
+  KvDbDwgFiler* undo = beginForcedUndoRecord(oldObject, KvDbObject::desc(), kUndoHandOver);
+  if (!undo) return;
+  static_cast<KvDbUndoFiler*>(undo)->wrClass(oldObject->isA());
+  oldObject->dwgOut(undo);
+  undo->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->m_streamOffset));
+  undo->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->m_streamSize));
 }
 
-void KvDbObjectImpl::wrSwapUndo(KvDbDwgFiler* filer, const KvDbObjectId& other, bool xData, bool extDict) {
-  wrUndoHead(filer, kUndoSwap + (xData ? 1 : 0) + (extDict ? 2 : 0));
-  filer->wrSoftPointerId(other);
+void KvDbObjectImpl::wrSwapUndo(KvDbObject* object, const KvDbObjectId& other, bool xData, bool extDict) {
+  const int code = kUndoSwap + (xData ? 1 : 0) + (extDict ? 2 : 0);
+  if (KvDbDwgFiler* undo = beginForcedUndoRecord(object, KvDbObject::desc(), code)) undo->wrSoftPointerId(other);
 }
 
-void KvDbObjectImpl::wrXDataUndo(KvDbDwgFiler* filer, const KvDbObjectImpl* impl) {
-  wrUndoHead(filer, kUndoXData);
-  impl->dwgOutXData(filer);
+void KvDbObjectImpl::wrXDataUndo(KvDbObject* object) {
+  if (KvDbDwgFiler* undo = object->beginUndoRecord(KvDbObject::desc(), kUndoXData)) object->m_pImpl->dwgOutXData(undo);
 }
 
 void KvDbObjectImpl::undoErase(KvDbObject* object, bool erasing) {
@@ -100,10 +106,7 @@ void KvDbObjectImpl::undoXlateIds(KvDbObject* object, KvDbDwgFiler* filer) {
   KvDbUndoXlateFiler translator;
   translator.setDatabase(m_pDatabase);
   for (KvDbObjectId from; !(from = filer->rdSoftPointerId()).isNull();) translator.ids[from] = filer->rdSoftPointerId();
-  KvDbDatabaseState::getImpl(m_pDatabase)->forceUndoOutput(true);
-  object->assertWriteEnabled(false, true);
-  if (KvDbDwgFiler* redo = object->undoFiler()) {
-    wrUndoHead(redo, kUndoXlateIds);
+  if (KvDbDwgFiler* redo = beginForcedUndoRecord(object, KvDbObject::desc(), kUndoXlateIds)) {
     for (const auto& [from, to] : translator.ids) {
       redo->wrSoftPointerId(to);
       redo->wrSoftPointerId(from);
@@ -146,13 +149,9 @@ void KvDbObject::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     swapIdWith(filer->rdSoftPointerId(), (parts & 1) != 0, (parts & 2) != 0);
     break;
   }
-  case KvDbObjectImpl::kUndoSubObjModified:
-    assertWriteEnabled(false, true);
-    if (KvDbDwgFiler* redo = undoFiler()) KvDbObjectImpl::wrSubObjModifiedUndo(redo);
-    break;
+  case KvDbObjectImpl::kUndoSubObjModified: beginUndoRecord(cls, code); break;
   case KvDbObjectImpl::kUndoXData:
-    assertWriteEnabled(false, true);
-    if (KvDbDwgFiler* redo = undoFiler()) KvDbObjectImpl::wrXDataUndo(redo, m_pImpl);
+    KvDbObjectImpl::wrXDataUndo(this);
     m_pImpl->dwgInXData(filer);
     m_pImpl->noteXDataChange();
     break;

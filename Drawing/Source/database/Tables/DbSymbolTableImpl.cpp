@@ -4,7 +4,7 @@
 #include "DbDatabase.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTableRecordImpl.h"
-#include "DbUndoFiler.h"
+#include "DbDwgFiler.h"
 #include <algorithm>
 
 bool KvDbSymbolTableImpl::isValidRecordClass(const KvRxClass* cls) const {
@@ -100,12 +100,7 @@ void KvDbSymbolTableImpl::nameRestored(const KvString& oldName, const KvString& 
 // --- records. Undo takes the last one off, or brings it back; so it need not keep the whole list for each.
 
 void KvDbSymbolTableImpl::wrUndo(KvDbSymbolTable* table, UndoCode code, const KvDbObjectId& id) {
-  table->assertWriteEnabled(false, true);
-  KvDbDwgFiler* undo = table->undoFiler();
-  if (!undo) return;
-  static_cast<KvDbUndoFiler*>(undo)->wrClass(KvDbSymbolTable::desc());
-  undo->wrInt16(code);
-  undo->wrSoftPointerId(id);
+  if (KvDbDwgFiler* undo = table->beginUndoRecord(KvDbSymbolTable::desc(), code)) undo->wrSoftPointerId(id);
 }
 
 void KvDbSymbolTableImpl::checkNew(const KvDbSymbolTableRecord* record) const {

@@ -3,79 +3,52 @@
 #include "ResBuf.h"
 #include "Variables/VariableChange.h"
 
-namespace {
-
-enum RecordCode : KvInt16 {
-  kDimensionVariables = 6,
-  kUcs = 7,
-  kPaperUcs = 8,
-  kUserTexts = 369, // and the four after it
-  kBindType = 374,
-  kGroupChanged = 453,
-  kGroupWillChange = 454,
-  kRedirectionAdded = 460,
-  kRedirectionRemoved = 461
-};
-
-} // namespace
-
 // --- coordinate systems
 
 namespace {
 
-template<class T> struct Setting {
-  T (KvHeaderVariables::*get)() const;
-  void (KvHeaderVariables::*set)(T);
+struct Ucs {
+  KvGePoint3d origin;
+  KvGeVector3d xAxis, yAxis;
+  KvDbObjectId name;
+  KvInt16 orthoView;
 };
 
-struct UcsSettings {
-  const KvChar* title;
-  RecordCode code;
-  Setting<KvGePoint3d> origin;
-  Setting<KvGeVector3d> xAxis, yAxis;
-  Setting<KvDbObjectId> name;
-  Setting<KvInt16> orthoView;
-};
+Ucs storedUcs(const KvHeaderVariables& from, bool isPaper) {
+  if (isPaper)
+    return {from.getPUCSORG(), from.getPUCSXDIR(), from.getPUCSYDIR(), from.getPUCSNAME(), from.getPUCSORTHOVIEW()};
+  return {from.getUCSORG(), from.getUCSXDIR(), from.getUCSYDIR(), from.getUCSNAME(), from.getUCSORTHOVIEW()};
+}
 
-using Vars = KvHeaderVariables;
-constexpr UcsSettings kModelSpaceUcs = {L"UCS",
-                                        kUcs,
-                                        {&Vars::getUCSORG, &Vars::setUCSORG},
-                                        {&Vars::getUCSXDIR, &Vars::setUCSXDIR},
-                                        {&Vars::getUCSYDIR, &Vars::setUCSYDIR},
-                                        {&Vars::getUCSNAME, &Vars::setUCSNAME},
-                                        {&Vars::getUCSORTHOVIEW, &Vars::setUCSORTHOVIEW}};
-constexpr UcsSettings kPaperSpaceUcs = {L"PUCS",
-                                        kPaperUcs,
-                                        {&Vars::getPUCSORG, &Vars::setPUCSORG},
-                                        {&Vars::getPUCSXDIR, &Vars::setPUCSXDIR},
-                                        {&Vars::getPUCSYDIR, &Vars::setPUCSYDIR},
-                                        {&Vars::getPUCSNAME, &Vars::setPUCSNAME},
-                                        {&Vars::getPUCSORTHOVIEW, &Vars::setPUCSORTHOVIEW}};
+void storeUcs(KvHeaderVariables& into, bool isPaper, const Ucs& ucs) {
+  isPaper ? into.setPUCSORG(ucs.origin) : into.setUCSORG(ucs.origin);
+  isPaper ? into.setPUCSXDIR(ucs.xAxis) : into.setUCSXDIR(ucs.xAxis);
+  isPaper ? into.setPUCSYDIR(ucs.yAxis) : into.setUCSYDIR(ucs.yAxis);
+  isPaper ? into.setPUCSNAME(ucs.name) : into.setUCSNAME(ucs.name);
+  isPaper ? into.setPUCSORTHOVIEW(ucs.orthoView) : into.setUCSORTHOVIEW(ucs.orthoView);
+}
 
-bool setUcs(KvDbDatabase* database, const UcsSettings& ucs, const KvGePoint3d& origin, const KvGeVector3d& xAxis,
-            const KvGeVector3d& yAxis, const KvDbObjectId& name, int orthoView) {
-  Vars& vars = KvDbDrawingSettings::of(database);
-  const auto now = [&](const auto& setting) { return (vars.*setting.get)(); };
-  if (now(ucs.origin).isEqualTo(origin) && now(ucs.xAxis).isEqualTo(xAxis) && now(ucs.yAxis).isEqualTo(yAxis) &&
-      now(ucs.name) == name && now(ucs.orthoView) == orthoView)
+bool changeUcs(KvDbDatabase* database, int code, const Ucs& ucs) {
+  const bool isPaper = code == kUndoPaperUcs;
+  KvHeaderVariables& variables = KvDbDrawingSettings::of(database);
+  Ucs old = storedUcs(variables, isPaper);
+  if (old.origin.isEqualTo(ucs.origin) && old.xAxis.isEqualTo(ucs.xAxis) && old.yAxis.isEqualTo(ucs.yAxis) &&
+      old.name == ucs.name && old.orthoView == ucs.orthoView)
     return false;
-  KvDbDatabaseReactors::fire_headerSysVarWillChange(database, ucs.title);
-  tellApplication(database, ucs.title, &KvRxEventImpl::fire_sysVarWillChange);
-  if (KvDbDwgFiler* undo = KvDbTransactImpl::getImpl(database)->writeUndoHead(ucs.code)) {
-    undo->wrPoint3d(now(ucs.origin));
-    undo->wrVector3d(now(ucs.xAxis));
-    undo->wrVector3d(now(ucs.yAxis));
-    undo->wrHardPointerId(now(ucs.name));
-    undo->wrInt16(now(ucs.orthoView));
+  const KvString name = isPaper ? L"PUCS" : L"UCS";
+  KvDbDatabaseReactors::fire_headerSysVarWillChange(database, name);
+  tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
+  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code)) {
+    old = storedUcs(variables, isPaper); // with what reactors have changed
+    undo->wrPoint3d(old.origin);
+    undo->wrVector3d(old.xAxis);
+    undo->wrVector3d(old.yAxis);
+    undo->wrHardPointerId(old.name);
+    undo->wrInt16(old.orthoView);
   }
-  (vars.*ucs.origin.set)(origin);
-  (vars.*ucs.xAxis.set)(xAxis);
-  (vars.*ucs.yAxis.set)(yAxis);
-  (vars.*ucs.name.set)(name);
-  (vars.*ucs.orthoView.set)(static_cast<KvInt16>(orthoView));
-  KvDbDatabaseReactors::fire_headerSysVarChanged(database, ucs.title);
-  tellApplication(database, ucs.title, &KvRxEventImpl::fire_sysVarChanged);
+  storeUcs(variables, isPaper, ucs);
+  KvDbDatabaseReactors::fire_headerSysVarChanged(database, name);
+  tellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged);
   return true;
 }
 
@@ -83,19 +56,30 @@ bool setUcs(KvDbDatabase* database, const UcsSettings& ucs, const KvGePoint3d& o
 
 bool kvdbSetUcsHeaderVars(KvDbDatabase* database, const KvGePoint3d& origin, const KvGeVector3d& xAxis,
                           const KvGeVector3d& yAxis, const KvDbObjectId& ucsName, int orthoView) {
-  return setUcs(database, kModelSpaceUcs, origin, xAxis, yAxis, ucsName, orthoView);
+  return changeUcs(database, kUndoUcs, {origin, xAxis, yAxis, ucsName, static_cast<KvInt16>(orthoView)});
 }
 bool kvdbSetPaperUcsHeaderVars(KvDbDatabase* database, const KvGePoint3d& origin, const KvGeVector3d& xAxis,
                                const KvGeVector3d& yAxis, const KvDbObjectId& ucsName, int orthoView) {
-  return setUcs(database, kPaperSpaceUcs, origin, xAxis, yAxis, ucsName, orthoView);
+  return changeUcs(database, kUndoPaperUcs, {origin, xAxis, yAxis, ucsName, static_cast<KvInt16>(orthoView)});
+}
+
+void kvdbReplayUcs(KvDbDatabase* database, int code, KvDbDwgFiler* filer) {
+  changeUcs(database, code, // braces are evaluated in order
+            {filer->rdPoint3d(), filer->rdVector3d(), filer->rdVector3d(), filer->rdHardPointerId(), filer->rdInt16()});
 }
 
 // --- variables whose values live elsewhere
 
 void kvdbWriteSysVarGroupUndo(KvDbDatabase* database, const KvString& name, bool before) {
-  if (KvDbDwgFiler* undo =
-          KvDbTransactImpl::getImpl(database)->writeUndoHead(before ? kGroupWillChange : kGroupChanged))
+  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, before ? kUndoGroupWillChange : kUndoGroupChanged))
     undo->wrString(name);
+}
+
+// Replay goes backwards: what was written after the change comes first.
+void kvdbReplaySysVarGroup(KvDbDatabase* database, int code, KvDbDwgFiler* filer) {
+  tellApplication(database, filer->rdString(),
+                  code == kUndoGroupChanged ? &KvRxEventImpl::fire_sysVarWillChange
+                                            : &KvRxEventImpl::fire_sysVarChanged);
 }
 
 // --- redirected stubs
@@ -103,15 +87,18 @@ void kvdbWriteSysVarGroupUndo(KvDbDatabase* database, const KvString& name, bool
 namespace {
 
 void writeRedirection(KvDbDatabase* database, KvInt16 code, const KvDbObjectId& id) {
-  KvDbDwgFiler* undo = KvDbTransactImpl::getImpl(database)->writeUndoHead(code);
+  KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code);
   if (!undo) return;
   undo->wrSoftPointerId(id);
   undo->wrSoftPointerId(static_cast<KvDbStub*>(id->getData(kRedirectionData)));
 }
 
-void replayRedirection(KvDbDatabase* database, bool added, KvDbDwgFiler* filer) {
+} // namespace
+
+void kvdbReplayRedirection(KvDbDatabase* database, int code, KvDbDwgFiler* filer) {
+  const bool added = code == kUndoRedirectionAdded;
   const KvDbObjectId id = filer->rdSoftPointerId(), target = filer->rdSoftPointerId();
-  writeRedirection(database, added ? kRedirectionRemoved : kRedirectionAdded, id);
+  writeRedirection(database, added ? kUndoRedirectionRemoved : kUndoRedirectionAdded, id);
   constexpr KvUInt32 marks = kRedirected | kXrefForwarded;
   id->setFlags(added ? 0 : marks, marks);
   if (target.isNull())
@@ -120,20 +107,18 @@ void replayRedirection(KvDbDatabase* database, bool added, KvDbDwgFiler* filer) 
     id->setData(kRedirectionData, static_cast<KvDbStub*>(target));
 }
 
-} // namespace
-
 void kvdbWriteRedirectionAddedUndo(KvDbDatabase* database, const KvDbObjectId& id) {
-  writeRedirection(database, kRedirectionAdded, id);
+  writeRedirection(database, kUndoRedirectionAdded, id);
 }
 void kvdbWriteRedirectionRemovedUndo(KvDbDatabase* database, const KvDbObjectId& id) {
-  writeRedirection(database, kRedirectionRemoved, id);
+  writeRedirection(database, kUndoRedirectionRemoved, id);
 }
 
 // --- dimension variables by group code; they go straight into the drawing's block of them
 
 void kvdbWriteDimVarsUndoRecord(KvDbDatabase* database, KvResBufPtr chain) {
   KV_ASSERT(!chain.isNull());
-  KvDbDwgFiler* undo = KvDbTransactImpl::getImpl(database)->writeUndoHead(kDimensionVariables);
+  KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoDimensionVariables);
   for (KvResBufPtr item = undo ? chain : nullptr; !item.isNull(); item = item->next())
     kvdbDwgOutResBufChain(undo, item);
 }
@@ -147,7 +132,9 @@ KvResBufPtr readGroupCode(KvDbDwgFiler* filer) {
   return code;
 }
 
-void replayDimensionVariables(KvDbDatabase* database, KvDbDwgFiler* filer) {
+} // namespace
+
+void kvdbReplayDimensionVariables(KvDbDatabase* database, int, KvDbDwgFiler* filer) {
   KvDimensionInfo* variables = &KvDbDrawingSettings::of(database);
   const KvResBufPtr reverse = readGroupCode(filer);
   for (KvResBufPtr last = reverse; last->getInt16() != 0;) {
@@ -161,15 +148,13 @@ void replayDimensionVariables(KvDbDatabase* database, KvDbDwgFiler* filer) {
   kvdbWriteDimVarsUndoRecord(database, reverse);
 }
 
-} // namespace
-
 // --- variables that are reached by name only
 
 namespace {
 
 template<class T, class Write>
 void changeNamed(KvDbDatabase* database, const KvString& name, KvInt16 code, T& stored, T value, Write write) {
-  if (KvDbDwgFiler* undo = KvDbTransactImpl::getImpl(database)->writeUndoHead(code)) write(undo, stored);
+  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code)) write(undo, stored);
   tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
   stored = std::move(value);
   tellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged);
@@ -179,40 +164,18 @@ void changeNamed(KvDbDatabase* database, const KvString& name, KvInt16 code, T& 
 
 void kvdbSetUserText(KvDbDatabase* database, int number, KvString text) {
   KvString& stored = KvDbDrawingSettings::of(database).userText(number);
-  changeNamed(database, KvString().format(L"*USERS%d", number), static_cast<KvInt16>(kUserTexts + number - 1), stored,
-              std::move(text), [](KvDbDwgFiler* undo, const KvString& old) { undo->wrString(old); });
+  changeNamed(database, KvString().format(L"*USERS%d", number), static_cast<KvInt16>(kUndoUserText1 + number - 1),
+              stored, std::move(text), [](KvDbDwgFiler* undo, const KvString& old) { undo->wrString(old); });
 }
 
 void kvdbSetBindType(KvDbDatabase* database, KvInt16 type) {
-  changeNamed(database, L"BINDTYPE", kBindType, KvDbDrawingSettings::of(database).bindType(), type,
+  changeNamed(database, L"BINDTYPE", kUndoBindType, KvDbDrawingSettings::of(database).bindType(), type,
               [](KvDbDwgFiler* undo, KvInt16 old) { undo->wrInt16(old); });
 }
 
-// --- replay
-
-bool replayDatabaseRecord(KvDbDatabase* database, KvInt16 code, KvDbDwgFiler* filer) {
-  switch (code) {
-  case kDimensionVariables: replayDimensionVariables(database, filer); return true;
-  case kUcs:
-  case kPaperUcs: {
-    const KvGePoint3d origin = filer->rdPoint3d();
-    const KvGeVector3d xAxis = filer->rdVector3d(), yAxis = filer->rdVector3d();
-    const KvDbObjectId name = filer->rdHardPointerId();
-    (code == kUcs ? kvdbSetUcsHeaderVars : kvdbSetPaperUcsHeaderVars)(database, origin, xAxis, yAxis, name,
-                                                                      filer->rdInt16());
-    return true;
-  }
-  case kUserTexts:
-  case kUserTexts + 1:
-  case kUserTexts + 2:
-  case kUserTexts + 3:
-  case kUserTexts + 4: kvdbSetUserText(database, code - kUserTexts + 1, filer->rdString()); return true;
-  case kBindType: kvdbSetBindType(database, filer->rdInt16()); return true;
-  // Replay goes backwards: what was written after the change comes first.
-  case kGroupChanged: tellApplication(database, filer->rdString(), &KvRxEventImpl::fire_sysVarWillChange); return true;
-  case kGroupWillChange: tellApplication(database, filer->rdString(), &KvRxEventImpl::fire_sysVarChanged); return true;
-  case kRedirectionAdded:
-  case kRedirectionRemoved: replayRedirection(database, code == kRedirectionAdded, filer); return true;
-  default: return false;
-  }
+void kvdbReplayUserText(KvDbDatabase* database, int code, KvDbDwgFiler* filer) {
+  kvdbSetUserText(database, code - kUndoUserText1 + 1, filer->rdString());
+}
+void kvdbReplayBindType(KvDbDatabase* database, int, KvDbDwgFiler* filer) {
+  kvdbSetBindType(database, filer->rdInt16());
 }

@@ -1,8 +1,20 @@
-// Changes of a drawing that concern several settings at once. Each writes one undo record of the database and is
-// replayed by KvDbDatabase::applyPartialUndo.
+// Partial undo records of the database itself; DatabaseRecords.def lists them.
 #pragma once
 
 #include "DbDatabase.h"
+
+enum KvDatabaseUndoCode : KvInt16 {
+#define KV_DATABASE_RECORD(name, code, replay) name = code,
+#include "Undo/DatabaseRecords.def"
+};
+#define KV_DATABASE_RECORD(name, code, replay) void replay(KvDbDatabase*, int, KvDbDwgFiler*);
+#include "Undo/DatabaseRecords.def"
+
+inline KvDbDwgFiler* kvdbBeginUndoRecord(KvDbDatabase* database, int code) { // null when no record is due
+  return database->beginUndoRecord(KvDbDatabase::desc(), code);
+}
+
+// --- changes that concern several settings at once, each with one record
 
 // The coordinate system of model space and that of paper space, as one change with the names "UCS" and "PUCS". False
 // when it is the present one within the tolerance; nothing happens then.
@@ -25,6 +37,3 @@ void kvdbWriteDimVarsUndoRecord(KvDbDatabase* database, KvResBufPtr chain);
 // Texts and numbers that are reached by name only, USERS1 to USERS5 and BINDTYPE. Only the application hears of them.
 void kvdbSetUserText(KvDbDatabase* database, int number, KvString text); // from 1
 void kvdbSetBindType(KvDbDatabase* database, KvInt16 type);
-
-// Takes back what the record of `code` holds, and records the way forward. False when the code is none of these.
-bool replayDatabaseRecord(KvDbDatabase* database, KvInt16 code, KvDbDwgFiler* filer);

@@ -155,18 +155,9 @@ void KvDbDatabase::clearRedo() {
 
 // --- marks and blocks
 
-KvDbUndoFilerImpl* KvDbTransactImpl::writeUndoHead(KvInt16 code) {
-  database()->assertWriteEnabled(false, true);
-  KvDbUndoFilerImpl* undo = isUndoFilerEnabled() ? recordingUndoFiler() : nullptr;
-  if (!undo) return nullptr;
-  undo->wrClass(KvDbDatabase::desc());
-  undo->wrInt16(code);
-  return undo;
-}
-
 void KvDbTransactImpl::writeUndoMark() {
   database()->startUndoRecord();
-  if (KvDbUndoFilerImpl* undo = writeUndoHead(kUndoMark)) undo->setUndoOption(KvDbUndoController::kMarker);
+  if (kvdbBeginUndoRecord(database(), kUndoMark)) m_pUndoFiler->setUndoOption(KvDbUndoController::kMarker);
 }
 
 void KvDbDatabase::setUndoMark() {
@@ -195,8 +186,8 @@ void KvDbDatabase::undoBack() {
 
 void KvDbTransactImpl::writeUndoBlock(bool begin) {
   database()->startUndoRecord();
-  if (KvDbUndoFilerImpl* undo = writeUndoHead(begin ? kUndoBlockBegin : kUndoBlockEnd)) {
-    undo->setUndoOption(begin ? KvDbUndoController::kBlockBegin : KvDbUndoController::kBlockEnd);
+  if (kvdbBeginUndoRecord(database(), begin ? kUndoBlockBegin : kUndoBlockEnd)) {
+    m_pUndoFiler->setUndoOption(begin ? KvDbUndoController::kBlockBegin : KvDbUndoController::kBlockEnd);
     setUndoBlockStarted(begin);
   }
 }
@@ -210,33 +201,42 @@ void KvDbDatabase::blockUndoRecording(bool begin) {
 
 bool KvDbDatabase::isUndoBlockStarted() const { return KvDbTransactImpl::getImpl(this)->isUndoBlockStarted(); }
 
-// --- replay of the database's own records
-
-void KvDbDatabase::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
-  if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
-  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
-  const KvInt16 code = filer->rdInt16();
+void kvdbReplayMark(KvDbDatabase* database, int code, KvDbDwgFiler*) {
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(database);
   switch (code) {
-  case KvDbTransactImpl::kUndoBlockReopened: impl->writeUndoBlock(true); break;
-  case KvDbTransactImpl::kUndoMarkPassed: impl->writeUndoMark(); break;
-  case KvDbTransactImpl::kUndoMark:
-    impl->writeUndoHead(KvDbTransactImpl::kUndoMarkPassed);
+  case kUndoBlockReopened: impl->writeUndoBlock(true); break;
+  case kUndoMarkPassed: impl->writeUndoMark(); break;
+  case kUndoMark:
+    kvdbBeginUndoRecord(database, kUndoMarkPassed);
     if (!impl->isUndoingBlock()) impl->setUndoToMark(false);
     break;
-  case KvDbTransactImpl::kUndoBlockBegin:
+  case kUndoBlockBegin:
     if (!impl->isUndoingBlock()) {
-      impl->writeUndoHead(KvDbTransactImpl::kUndoBlockReopened);
+      kvdbBeginUndoRecord(database, kUndoBlockReopened);
       impl->setUndoToMark(false);
       impl->setUndoBlockStarted(false);
     }
     impl->setUndoingBlock(false);
     break;
-  case KvDbTransactImpl::kUndoBlockEnd: impl->setUndoingBlock(true); break;
-  default:
-    if (replayVariable(*this, code, *filer) || replayDatabaseRecord(this, code, filer)) break;
-    KV_FAIL();
-    throw KvError(eNotImplemented); // passing it over would lose a change
+  case kUndoBlockEnd: impl->setUndoingBlock(true); break;
   }
+}
+
+// --- replay of the database's own records
+
+void KvDbDatabase::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
+  if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
+  const KvInt16 code = filer->rdInt16();
+  switch (code) {
+#define KV_DATABASE_RECORD(name, number, replay)                                                                       \
+  case name:                                                                                                           \
+    replay(this, code, filer);                                                                                         \
+    return;
+#include "DatabaseRecords.def"
+  }
+  if (replayVariable(*this, code, *filer)) return;
+  KV_FAIL();
+  throw KvError(eNotImplemented); // passing it over would lose a change
 }
 
 // --- graphics

@@ -8,7 +8,19 @@
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbTransactionReactor, KvRxObject);
 
-// --- the gate
+// --- the gate. What always holds; Tests/undo/ContractTest.cpp has a test for each number.
+//
+// 1. A record belongs to the step that is open: the one that the host began last or, where it never began one, that of
+//    the outermost transaction. Outside transactions nothing is recorded before the first step.
+// 2. Reactors hear of an object's first change before it is recorded, so what they change lies before it in the step.
+// 3. An image is due at the first change of an object in each opening, each step and each transaction level. Once it is
+//    there, neither another image nor a partial record is; only a forced record is written all the same.
+// 4. A partial record is no image: until there is one, each change has its record.
+// 5. Records are replayed newest first, so each finds its object as it left it. Replay makes ordinary changes, and
+// these
+//    are the records of redo.
+// 6. An abort finds all that its level changed in the records from the level's start on. Nobody can refuse it, and what
+//    the host's code throws meanwhile waits for its end. Where something was changed without a record, it says so.
 
 void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
   if (!m_pImpl->isWriteEnabled()) {

@@ -25,14 +25,6 @@ public:
   void forgetSavedImages() { ++m_undoStep; }               // of the step before: objects that stay open need new ones
   KvInt32 undoStep() const { return m_undoStep; }
 
-  enum UndoCode : KvInt16 { // partial records of the database that are not changes of variables
-    kUndoBlockReopened = -5,
-    kUndoMarkPassed = -4,
-    kUndoMark = -3,
-    kUndoBlockBegin = -2,
-    kUndoBlockEnd = -1
-  };
-  KvDbUndoFilerImpl* writeUndoHead(KvInt16 code); // the class's data follow; null when no record is due
   void writeUndoMark();
   void writeUndoBlock(bool begin);
 

@@ -1,6 +1,5 @@
 #include "DbMLeaderStyle.h"
 #include "DbTextStyleTableRecord.h"
-#include "Files/DbFileFacts.h"
 #include "KvAssert.h"
 #include "SysVarValidator.h"
 #include "VariableChange.h"
@@ -67,13 +66,3 @@ void KvDbDatabase::setTILEMODE(bool value) {
   if (value != getTILEMODE()) throw KvError(eNotImplemented);
 }
 void KvDbDatabase::setCANNOSCALE(KvDbAnnotationScalePtr) { throw KvError(eNotImplemented); }
-
-void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease) {
-  KvDbFileFacts& facts = KvDbFileFacts::of(database);
-  if (KvDbDwgFiler* undo = KvDbTransactImpl::getImpl(database)->writeUndoHead(kUndoFileVersion)) {
-    undo->wrInt16(static_cast<KvInt16>(facts.m_version));
-    undo->wrInt16(static_cast<KvInt16>(facts.m_maintRelease));
-  }
-  facts.m_version = version;
-  facts.m_maintRelease = maintRelease;
-}

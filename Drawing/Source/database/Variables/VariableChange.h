@@ -1,7 +1,8 @@
 // The order in which a setting of the drawing changes, once for all variables of a type.
 #pragma once
 
-#include "Undo/DbTransactImpl.h"
+#include "DbDwgFiler.h"
+#include "Undo/DatabaseRecords.h"
 #include "DbDatabaseReactors.h"
 #include "Variables/DbDrawingSettings.h"
 #include "Host/RxEventImpl.h"
@@ -12,8 +13,6 @@ struct KvVariable { // what a change needs besides the value
   void (*fireWillChange)(const KvDbDatabase*);
   void (*fireChanged)(const KvDbDatabase*);
 };
-
-constexpr KvInt16 kUndoFileVersion = 1; // kvDbSetCurrentVersion: both numbers
 
 enum KvDimensionUndoCode : KvInt16 { // 375 and up, in the order of the rows
   kBeforeDimensions = 374,
@@ -84,8 +83,7 @@ template<class T> T readUndoValue(KvDbDwgFiler& filer) {
 }
 
 template<class T> void recordForUndo(KvDbDatabase& database, const KvVariable& variable, const T& oldValue) {
-  if (KvDbDwgFiler* undo = KvDbTransactImpl::getImpl(&database)->writeUndoHead(variable.undoCode))
-    writeUndoValue(*undo, oldValue);
+  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(&database, variable.undoCode)) writeUndoValue(*undo, oldValue);
 }
 
 // A plain variable. What reactors change before the store is recorded as the old value.

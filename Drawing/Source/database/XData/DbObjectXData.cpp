@@ -40,8 +40,7 @@ KvResBufPtr KvDbObject::xData(const KvChar* appName) const {
 
 void KvDbObject::setXData(const KvResBuf* chain) {
   constexpr KvUInt32 kLimit = 16384;
-  assertWriteEnabled(false, true);
-  if (KvDbDwgFiler* undo = undoFiler()) KvDbObjectImpl::wrXDataUndo(undo, m_pImpl);
+  KvDbObjectImpl::wrXDataUndo(this);
   m_pImpl->setXData(chain, false, kLimit, false, true);
 }
 

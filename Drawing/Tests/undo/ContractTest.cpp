@@ -1,0 +1,110 @@
+// The numbered rules above the gate in DbTransactImpl.cpp, in their order.
+#include "DbDatabaseReactor.h"
+#include "UndoHost.h"
+
+namespace {
+
+using Points = std::vector<double>;
+
+class UndoContract : public UndoHost {
+protected:
+  UndoContract() {
+    createDrawing(10);
+    a = add({1});
+    b = add({2});
+    database->addReactor(&reactor);
+  }
+  ~UndoContract() override { database->removeReactor(&reactor); }
+  static Points points(const KvDbObjectId& id) { return open(id, KvDb::kForRead)->points(); }
+  static bool isRecordDue(Shape* shape) { // adds a point
+    const bool isDue = shape->beginUndoRecord(Shape::desc(), 2) != nullptr;
+    const KvDbUndoRecordingOff off(shape);
+    shape->addPoint(0);
+    return isDue;
+  }
+
+  struct Reactor : KvDbDatabaseReactor {
+    std::function<void()> onFirstChange; // once
+    void objectOpenedForModify(const KvDbDatabase*, const KvDbObject*) override {
+      if (onFirstChange) std::exchange(onFirstChange, nullptr)();
+    }
+  };
+  KvStaticRxObject<Reactor> reactor;
+  KvDbObjectId a, b;
+};
+
+TEST_F(UndoContract, aRecordBelongsToTheOpenStep) {
+  EXPECT_FALSE(database->hasUndo());
+  const ShapePtr held = open(a);
+  for (const double point : {3, 4}) {
+    database->startUndoRecord();
+    database->startTransaction();
+    held->changePoints() = {point};
+    database->endTransaction();
+    open(b)->changePoints() = {point};
+  }
+  database->undo();
+  EXPECT_EQ(points(a), Points{3});
+  EXPECT_EQ(points(b), Points{3});
+}
+
+TEST_F(UndoContract, reactorsHearOfAChangeBeforeItIsRecorded) {
+  database->startUndoRecord();
+  reactor.onFirstChange = [&] { open(b)->setColour(7); };
+  open(a)->setColour(5);
+  database->undo();
+  EXPECT_EQ(open(a)->colour(), 0);
+  EXPECT_EQ(open(b)->colour(), 0);
+}
+
+TEST_F(UndoContract, anImageServesOneOpeningStepAndLevel) {
+  database->startUndoRecord();
+  ShapePtr shape = open(a);
+  const std::function<void()> renewals[] = {[&] { shape = nullptr, shape = open(a); },
+                                            [&] { database->startUndoRecord(); }, [&] { database->startTransaction(); },
+                                            [&] { database->startTransaction(); }};
+  for (const auto& renew : renewals) {
+    shape->changePoints();
+    EXPECT_FALSE(isRecordDue(shape));
+    renew();
+    EXPECT_TRUE(isRecordDue(shape));
+  }
+}
+
+TEST_F(UndoContract, aPartialRecordIsNoImage) {
+  database->startUndoRecord();
+  const ShapePtr shape = open(a);
+  EXPECT_TRUE(isRecordDue(shape));
+  EXPECT_TRUE(isRecordDue(shape));
+}
+
+TEST_F(UndoContract, recordsFindTheirObjectAsTheyLeftIt) {
+  database->startUndoRecord();
+  open(a)->addPoint(5);
+  open(a)->changePoints().clear();
+  open(a)->addPoint(6);
+  database->undo();
+  EXPECT_EQ(points(a), Points{1});
+  database->redo();
+  EXPECT_EQ(points(a), Points{6});
+}
+
+TEST_F(UndoContract, anAbortTakesBackItsLevelWhoeverObjects) {
+  database->startTransaction();
+  open(a)->changePoints() = {3};
+  database->startTransaction();
+  open(a)->changePoints() = {4};
+  open(b)->erase();
+  open(b)->refusal = eCannotBeErased;
+  database->abortTransaction();
+  EXPECT_EQ(points(a), Points{3});
+  EXPECT_FALSE(b.isErased());
+  {
+    const KvDbUndoRecordingOff off(database);
+    open(b)->setColour(1);
+  }
+  EXPECT_THROW(database->abortTransaction(), KvError);
+  EXPECT_EQ(points(a), Points{1});
+}
+
+} // namespace
