@@ -155,19 +155,11 @@ public:
   KvDbDwgFiler* undoFiler(); // after assertWriteEnabled(false, true); null when no partial record is due
   virtual void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls);
 
-  // --- what an object hears as somebody's persistent reactor
-  virtual void copied(const KvDbObject*, const KvDbObject* /*newObject*/) {}
-  virtual void erased(const KvDbObject*, bool /*erasing*/) {}
-  virtual void goodbye(const KvDbObject*) {}
-  virtual void openedForModify(const KvDbObject*) {}
-  virtual void modified(const KvDbObject*) {}
-  virtual void subObjModified(const KvDbObject*, const KvDbObject* /*subObject*/) {}
-  virtual void modifyUndone(const KvDbObject*) {}
-  virtual void modifiedXData(const KvDbObject*) {}
-  virtual void unappended(const KvDbObject*) {}
-  virtual void reappended(const KvDbObject*) {}
+// --- what an object hears as somebody's persistent reactor
+#define KV_OBJECT_EVENT(name, parameters, arguments) virtual void name parameters;
+#include "DbObjectEvents.def"
   virtual void objectClosed(const KvDbObjectId&) {}
-  virtual void modifiedGraphics(const KvDbObject*) {}
+  virtual void goodbye(const KvDbObject*) {}
 
   // --- modification travels to the owner
   virtual void recvPropagateModify(const KvDbObject* subObject);

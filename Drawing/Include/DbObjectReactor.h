@@ -10,19 +10,11 @@ class KvDbObject;
 class KvDbObjectReactor : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbObjectReactor);
-  virtual void cancelled(const KvDbObject*) {}
-  virtual void copied(const KvDbObject*, const KvDbObject* /*newObject*/) {}
-  virtual void erased(const KvDbObject*, bool /*erasing*/) {}
-  virtual void goodbye(const KvDbObject*) {}
-  virtual void openedForModify(const KvDbObject*) {}
-  virtual void modified(const KvDbObject*) {}
-  virtual void modifiedGraphics(const KvDbObject*) {}
-  virtual void subObjModified(const KvDbObject*, const KvDbObject* /*subObject*/) {}
-  virtual void modifyUndone(const KvDbObject*) {}
-  virtual void modifiedXData(const KvDbObject*) {}
-  virtual void unappended(const KvDbObject*) {}
-  virtual void reappended(const KvDbObject*) {}
+#define KV_OBJECT_EVENT(name, parameters, arguments) virtual void name parameters;
+#include "DbObjectEvents.def"
   virtual void objectClosed(const KvDbObjectId&) {}
+  virtual void goodbye(const KvDbObject*) {}
+  virtual void cancelled(const KvDbObject*) {}
 
   // The first transient reactor of the object whose class is exactly this one, or null.
   static KvDbObjectReactor* findReactor(const KvDbObject* object, const KvRxClass* cls);

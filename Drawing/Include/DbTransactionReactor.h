@@ -11,12 +11,6 @@ class KvDbObject;
 class KvDbTransactionReactor : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbTransactionReactor);
-  virtual void transactionAboutToStart(KvDbDatabase*) {}
-  virtual void transactionStarted(KvDbDatabase*) {}
-  virtual void transactionAboutToEnd(KvDbDatabase*) {}
-  virtual void transactionEnded(KvDbDatabase*) {}
-  virtual void transactionAboutToAbort(KvDbDatabase*) {}
-  virtual void transactionAborted(KvDbDatabase*) {}
-  virtual void endCalledOnOutermostTransaction(KvDbDatabase*) {}
-  virtual void objectIdSwapped(const KvDbObject*, const KvDbObject*, KvDbDatabase*) {}
+#define KV_TRANSACTION_EVENT(name, parameters, arguments) virtual void name parameters;
+#include "DbDatabaseEvents.def"
 };

@@ -4,48 +4,56 @@
 #include "ClassTable.h"
 #include "DbDatabaseReactors.h"
 #include "DbTransactionReactor.h"
+#include "DbDatabaseState.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbDatabaseReactor, KvRxObject);
 
-#define KV_DATABASE_NOTICE(name, params, args)                                                                         \
-  void KvDbDatabaseReactors::fire_##name params {                                                                      \
-    KvDbDatabaseReactors* impl = database ? &of(database) : nullptr;                                                   \
-    if (!impl || impl->m_isNotificationSuppressed) return;                                                             \
-    impl->notify(impl->m_reactors, [&](KvDbDatabaseReactor* reactor) { reactor->name args; });                         \
-  }
-KV_DATABASE_NOTICE(objectAppended, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
-KV_DATABASE_NOTICE(objectUnAppended, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
-KV_DATABASE_NOTICE(objectReAppended, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
-KV_DATABASE_NOTICE(objectOpenedForModify, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
-KV_DATABASE_NOTICE(objectModified, (const KvDbDatabase* database, const KvDbObject* object), (database, object))
-KV_DATABASE_NOTICE(objectErased, (const KvDbDatabase* database, const KvDbObject* object, bool erased),
-                   (database, object, erased))
-KV_DATABASE_NOTICE(headerSysVarWillChange, (const KvDbDatabase* database, const KvString& name), (database, name))
-KV_DATABASE_NOTICE(headerSysVarChanged, (const KvDbDatabase* database, const KvString& name), (database, name))
-KV_DATABASE_NOTICE(proxyResurrectionCompleted,
-                   (const KvDbDatabase* database, const KvString& appName, KvDbObjectIdArray& ids),
-                   (database, appName, ids))
-KV_DATABASE_NOTICE(undoStarted, (const KvDbDatabase* database, bool redo), (database, redo))
-KV_DATABASE_NOTICE(undoEnded, (const KvDbDatabase* database, bool redo), (database, redo))
-KV_DATABASE_NOTICE(undoAborted, (const KvDbDatabase* database, bool redo), (database, redo))
-KV_DATABASE_NOTICE(goodbye, (const KvDbDatabase* database), (database))
-#undef KV_DATABASE_NOTICE
+std::unique_lock<KvMutex> KvDbDatabaseReactors::lockReactors() const {
+  if (KvDbDatabaseState::getImpl(drawing())->multiThreadedMode() == KvDb::kSTMode) return {};
+  return std::unique_lock(m_reactorLock);
+}
 
-#define KV_TRANSACTION_NOTICE(name, params, args)                                                                      \
-  void KvDbDatabaseReactors::fire_##name params {                                                                      \
-    KvDbDatabaseReactors* impl = database ? &of(database) : nullptr;                                                   \
-    impl->notify(impl->m_transactionReactors, [&](KvDbTransactionReactor* reactor) { reactor->name args; });           \
+bool KvDbDatabaseReactors::hasReactors() const {
+  const auto lock = lockReactors();
+  return !m_reactors.isEmpty();
+}
+
+// --- notices
+
+// Calls each reactor of the list that is still registered when its turn comes.
+template<class List, class Callback> void KvDbDatabaseReactors::notify(List& live, Callback callback) {
+  const auto locked = [&](auto look) {
+    const auto lock = lockReactors();
+    return look();
+  };
+  const List snapshot = locked([&] { return live; });
+  for (auto* reactor : snapshot)
+    if (locked([&] { return live.contains(reactor); }))
+      KvDbDatabaseState::callHost(KvDbDatabaseState::getImpl(drawing()), [&] { callback(reactor); });
+}
+
+template<class Callback> void KvDbDatabaseReactors::tellReactors(const KvDbDatabase* database, Callback callback) {
+  if (!database) return;
+  KvDbDatabaseReactors& part = of(database);
+  if (!part.m_isNotificationSuppressed) part.notify(part.m_reactors, callback);
+}
+
+#pragma GCC diagnostic ignored "-Wunused-parameter" // callbacks that do nothing
+#define KV_DATABASE_EVENT(Name, parameters, arguments)                                                                 \
+  void KvDbDatabaseReactor::Name parameters {}                                                                         \
+  void KvDbDatabaseReactors::fire_##Name parameters {                                                                  \
+    tellReactors(db, [&](KvDbDatabaseReactor* reactor) { reactor->Name arguments; });                                  \
   }
-KV_TRANSACTION_NOTICE(transactionAboutToStart, (KvDbDatabase * database), (database))
-KV_TRANSACTION_NOTICE(transactionStarted, (KvDbDatabase * database), (database))
-KV_TRANSACTION_NOTICE(transactionAboutToEnd, (KvDbDatabase * database), (database))
-KV_TRANSACTION_NOTICE(transactionEnded, (KvDbDatabase * database), (database))
-KV_TRANSACTION_NOTICE(transactionAboutToAbort, (KvDbDatabase * database), (database))
-KV_TRANSACTION_NOTICE(transactionAborted, (KvDbDatabase * database), (database))
-KV_TRANSACTION_NOTICE(endCalledOnOutermostTransaction, (KvDbDatabase * database), (database))
-KV_TRANSACTION_NOTICE(objectIdSwapped, (const KvDbObject* a, const KvDbObject* b, KvDbDatabase* database),
-                      (a, b, database))
-#undef KV_TRANSACTION_NOTICE
+#define KV_TRANSACTION_EVENT(Name, parameters, arguments)                                                              \
+  void KvDbTransactionReactor::Name parameters {}                                                                      \
+  void KvDbDatabaseReactors::fire_##Name parameters {                                                                  \
+    of(db).notify(of(db).m_transactionReactors, [&](KvDbTransactionReactor* reactor) { reactor->Name arguments; });    \
+  }
+#include "DbDatabaseEvents.def"
+
+void KvDbDatabaseReactors::fireVariable(const KvDbDatabase* database, VariableCallback callback) {
+  tellReactors(database, [&](KvDbDatabaseReactor* reactor) { (reactor->*callback)(database); });
+}
 
 // --- registration
 

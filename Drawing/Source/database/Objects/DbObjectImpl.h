@@ -140,18 +140,10 @@ public:
   static void handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bool keepXData, bool keepExtDict,
                          bool updateOwnedIds);
 
-  // --- notifications: transient reactors in order, then persistent ones
-  static void fire_copied(const KvDbObject* object, const KvDbObject* newObject);
-  static void fire_erased(const KvDbObject* object, bool erasing);
-  static void fire_goodbye(const KvDbObject* object);
-  static void fire_openedForModify(const KvDbObject* object);
-  static void fire_modified(const KvDbObject* object);
-  static void fire_modifiedGraphics(const KvDbObject* object);
-  static void fire_modifyUndone(const KvDbObject* object);
-  static void fire_modifiedXData(const KvDbObject* object);
-  static void fire_unappended(const KvDbObject* object);
-  static void fire_reappended(const KvDbObject* object);
-  static void fire_subObjModified(const KvDbObject* object, const KvDbObject* subObject);
+// --- notifications: transient reactors in order, then persistent ones
+#define KV_OBJECT_EVENT(name, parameters, arguments) static void fire_##name parameters;
+#include "DbObjectEvents.def"
+  static void fire_goodbye(const KvDbObject* object); // to transient reactors only
   static void fire_objectClosed(const KvDbObject* object);
 
   // For callers outside the database: tell the KvDbEvalWatcherPE of the first object's class about the other object.

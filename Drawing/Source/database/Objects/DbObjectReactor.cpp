@@ -112,24 +112,22 @@ template<class Tell> void KvDbObjectImpl::tellPersistent(const KvDbObject* objec
   }
 }
 
-#define KV_OBJECT_NOTICE(name, params, args)                                                                           \
-  void KvDbObjectImpl::fire_##name params {                                                                            \
-    const auto tell = [&](auto* reactor) { reactor->name args; };                                                      \
+#pragma GCC diagnostic ignored "-Wunused-parameter" // callbacks that do nothing
+#define KV_OBJECT_EVENT(name, parameters, arguments)                                                                   \
+  void KvDbObjectReactor::name parameters {}                                                                           \
+  void KvDbObject::name parameters {}                                                                                  \
+  void KvDbObjectImpl::fire_##name parameters {                                                                        \
+    const auto tell = [&](auto* reactor) { reactor->name arguments; };                                                 \
     tellTransient(object, tell);                                                                                       \
     tellPersistent(object, tell);                                                                                      \
   }
-KV_OBJECT_NOTICE(copied, (const KvDbObject* object, const KvDbObject* newObject), (object, newObject))
-KV_OBJECT_NOTICE(erased, (const KvDbObject* object, bool erasing), (object, erasing))
-KV_OBJECT_NOTICE(openedForModify, (const KvDbObject* object), (object))
-KV_OBJECT_NOTICE(modified, (const KvDbObject* object), (object))
-KV_OBJECT_NOTICE(modifiedGraphics, (const KvDbObject* object), (object))
-KV_OBJECT_NOTICE(modifyUndone, (const KvDbObject* object), (object))
-KV_OBJECT_NOTICE(modifiedXData, (const KvDbObject* object), (object))
-KV_OBJECT_NOTICE(unappended, (const KvDbObject* object), (object))
-KV_OBJECT_NOTICE(reappended, (const KvDbObject* object), (object))
-KV_OBJECT_NOTICE(subObjModified, (const KvDbObject* object, const KvDbObject* subObject), (object, subObject))
-KV_OBJECT_NOTICE(objectClosed, (const KvDbObject* object), (object->m_pImpl->m_id))
-#undef KV_OBJECT_NOTICE
+#include "DbObjectEvents.def"
+
+void KvDbObjectImpl::fire_objectClosed(const KvDbObject* object) {
+  const auto tell = [&](auto* reactor) { reactor->objectClosed(object->m_pImpl->m_id); };
+  tellTransient(object, tell);
+  tellPersistent(object, tell);
+}
 
 void KvDbObjectImpl::fire_goodbye(const KvDbObject* object) {
   tellTransient(object, [&](KvDbObjectReactor* reactor) { reactor->goodbye(object); });

@@ -6,8 +6,8 @@
 #define KV_DIM(N, T, Dxf, Check, ...)                                                                                  \
   void KvDbDatabase::setDim##N(T value) {                                                                              \
     static constexpr KvVariable variable{L"dim" #N, kUndoDim##N,                                                       \
-                                         KvDbDatabaseReactors::fire_headerSysVar_dim##N##_WillChange,                  \
-                                         KvDbDatabaseReactors::fire_headerSysVar_dim##N##_Changed};                    \
+                                         &KvDbDatabaseReactor::headerSysVar_dim##N##_WillChange,                       \
+                                         &KvDbDatabaseReactor::headerSysVar_dim##N##_Changed};                         \
     if (!isUndoing()) KvSysVarValidator<T>(this, variable.name, value).Check;                                          \
     T& stored = KvDbDrawingSettings::of(this).m_dim##N;                                                                \
     if (!(stored == value)) changeDimensionVariable(*this, variable, stored, std::move(value));                        \

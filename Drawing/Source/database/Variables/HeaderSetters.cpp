@@ -8,9 +8,9 @@
 namespace {
 
 #define KV_HDR(N, T, Mode, Undo, ...)                                                                                  \
-  KV_IF_REPLAYED(Mode, constexpr KvVariable kVariable_##N{L"" #N, Undo,                                                \
-                                                          KvDbDatabaseReactors::fire_headerSysVar_##N##_WillChange,    \
-                                                          KvDbDatabaseReactors::fire_headerSysVar_##N##_Changed};)
+  KV_IF_REPLAYED(Mode,                                                                                                 \
+                 constexpr KvVariable kVariable_##N{L"" #N, Undo, &KvDbDatabaseReactor::headerSysVar_##N##_WillChange, \
+                                                    &KvDbDatabaseReactor::headerSysVar_##N##_Changed};)
 #include "Variables/HeaderVariables.def"
 
 } // namespace

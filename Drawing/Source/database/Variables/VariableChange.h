@@ -3,6 +3,7 @@
 
 #include "DbDwgFiler.h"
 #include "Undo/DatabaseRecords.h"
+#include "DbDatabaseReactor.h"
 #include "DbDatabaseReactors.h"
 #include "Variables/DbDrawingSettings.h"
 #include "Host/RxEventImpl.h"
@@ -10,8 +11,7 @@
 struct KvVariable { // what a change needs besides the value
   const KvChar* name;
   KvInt16 undoCode;
-  void (*fireWillChange)(const KvDbDatabase*);
-  void (*fireChanged)(const KvDbDatabase*);
+  KvDbDatabaseReactors::VariableCallback willChange, changed;
 };
 
 enum KvDimensionUndoCode : KvInt16 { // 375 and up, in the order of the rows
