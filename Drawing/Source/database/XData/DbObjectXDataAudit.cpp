@@ -33,12 +33,12 @@ KvDbObjectId registerAgain(const KvDbObjectId& id, KvDbDatabase* database) {
       isOurs ? KvDbRegAppTableRecord::cast(id.openObject(KvDb::kForWrite, true)) : nullptr;
   if (record.isNull() || record->getName() != name || record->erase(false) != eOk) {
     record = KvDbRegAppTableRecord::createObject();
-    KvDbSymbolTableRecordImpl::getImpl(record)->setKeyName(name);
+    implOf<KvDbSymbolTableRecordImpl>(record)->setKeyName(name);
     // under the old handle where that is free: other objects name it too
     database->addKvDbObject(record, table->objectId(), isOurs && !id.isValid() ? id.getHandle() : KvDbHandle());
   }
   if (table->has(record->objectId()))
-    KvDbSymbolTableImpl::getImpl(table)->needSorting();
+    implOf<KvDbSymbolTableImpl>(table)->needSorting();
   else
     table->add(record);
   return record->objectId();
