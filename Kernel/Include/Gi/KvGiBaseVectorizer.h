@@ -75,6 +75,10 @@ public:
   void circularArc(const KvGePoint3d& start, const KvGePoint3d& middle, const KvGePoint3d& end,
                    KvGiArcType type = kArcOpen) override;
   void pline(const KvGiPolyline& polyline, KvUInt32 first = 0, KvUInt32 end = 0) override;
+  void text(const KvGePoint3d& position, const KvGeVector3d& normal, const KvGeVector3d& direction, const KvChar* text,
+            int length, bool raw, const KvGiTextStyle* style) override;
+  void text(const KvGePoint3d& position, const KvGeVector3d& normal, const KvGeVector3d& direction, double height,
+            double widthFactor, double oblique, const KvString& text) override;
   void mesh(KvInt32 rows, KvInt32 columns, const KvGePoint3d* vertices) override;
   void shell(KvInt32 count, const KvGePoint3d* vertices, KvInt32 listSize, const KvInt32* faceList) override;
   void setExtents(const KvGePoint3d[2]) override {}

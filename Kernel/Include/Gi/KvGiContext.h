@@ -6,7 +6,11 @@
 #include "KvRxDefs.h"
 
 class KvDbStub;
+class KvGeMatrix3d;
+class KvGePoint3d;
+class KvGeVector3d;
 class KvGiDrawable;
+class KvGiGeometrySink;
 class KvGiPathNode;
 class KvGiTextStyle;
 
@@ -36,6 +40,15 @@ public:
   enum SilhouetteFlags : KvUInt32 { kModelerSilhouettes = 1, kSilhouettesWanted = 2 };
   virtual KvUInt32 displaySilhouettes() const { return 0; }
   virtual void getDefaultTextStyle(KvGiTextStyle&) {}
+
+  // --- a line of text, in its own coordinates: it begins at the origin and runs along X. It is set in the style's
+  // loaded font, or else in the built-in one. With a negative length it ends at its zero.
+  enum TextFlags : KvUInt32 { kRawText = 1 }; // without control sequences (KvTextIterator.h)
+  virtual void drawText(KvGiGeometrySink& sink, const KvGeMatrix3d& transform, const KvGeVector3d& extrusion,
+                        const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags) const;
+  // The box of its strokes, which is the origin when it has none, and where more text would go on.
+  virtual void textExtentsBox(const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags,
+                              KvGePoint3d& min, KvGePoint3d& max, KvGePoint3d* end = nullptr) const;
 
   // --- steering a run
   virtual bool regenAbort() const { return false; }

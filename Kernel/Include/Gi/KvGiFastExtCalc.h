@@ -32,6 +32,8 @@ private:
   void ellipArcProc(const KvGeEllipArc3d& arc, KvGiArcType type, const KvGeVector3d& extrusion) override;
   void plineProc(const KvGiPolyline& polyline, const KvGeMatrix3d& transform, KvUInt32 first, KvUInt32 end,
                  const KvGeVector3d& extrusion) override;
+  void textProc(const KvGeMatrix3d& transform, const KvGeVector3d& extrusion, const KvGiTextStyle& style,
+                const KvChar* text, int length, KvUInt32 flags) override;
   void meshProc(Points vertices, KvInt32 columns) override;
   void shellProc(Points vertices, std::span<const KvInt32> faceList) override;
   void pushClip(const KvGiClipBoundary& boundary, const KvGiAbstractClipBoundary* other,

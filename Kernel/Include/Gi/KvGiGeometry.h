@@ -8,6 +8,8 @@
 class KvGeEllipArc3d;
 class KvGiAbstractClipBoundary;
 class KvGiDrawable;
+class KvGiTextStyle;
+class KvString;
 struct KvGiClipBoundary;
 struct KvGiPolyline;
 
@@ -48,6 +50,12 @@ public:
                            KvGiArcType type = kArcOpen) = 0;
   // The segments from `first` to before `end`; an end of 0: to the last one.
   virtual void pline(const KvGiPolyline& polyline, KvUInt32 first = 0, KvUInt32 end = 0) = 0;
+
+  // --- a line of text (KvGiContext.h); without a style in the context's default one
+  virtual void text(const KvGePoint3d& position, const KvGeVector3d& normal, const KvGeVector3d& direction,
+                    const KvChar* text, int length, bool raw, const KvGiTextStyle* style) = 0;
+  virtual void text(const KvGePoint3d& position, const KvGeVector3d& normal, const KvGeVector3d& direction,
+                    double height, double widthFactor, double oblique, const KvString& text) = 0;
 
   // --- surfaces
   virtual void mesh(KvInt32 rows, KvInt32 columns, const KvGePoint3d* vertices) = 0;

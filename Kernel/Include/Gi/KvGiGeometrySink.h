@@ -17,6 +17,9 @@ public:
   // At least one segment; `transform` leads from the object coordinates of the polyline.
   virtual void plineProc(const KvGiPolyline&, const KvGeMatrix3d& /*transform*/, KvUInt32 /*first*/, KvUInt32 /*end*/,
                          const KvGeVector3d& /*extrusion*/) {}
+  // What KvGiContext::drawText takes.
+  virtual void textProc(const KvGeMatrix3d& /*transform*/, const KvGeVector3d& /*extrusion*/, const KvGiTextStyle&,
+                        const KvChar*, int /*length*/, KvUInt32 /*flags*/) {}
   virtual void meshProc(Points, KvInt32 /*columns*/) {}
   virtual void shellProc(Points, std::span<const KvInt32> /*faceList*/) {}
   virtual void xlineProc(const KvGePoint3d& /*first*/, const KvGePoint3d& /*second*/) {}

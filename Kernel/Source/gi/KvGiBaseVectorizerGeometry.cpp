@@ -2,7 +2,9 @@
 #include "Ge/KvGeEllipArc3d.h"
 #include "Gi/KvGiBaseVectorizer.h"
 #include "Gi/KvGiClipBoundary.h"
+#include "Gi/KvGiContext.h"
 #include "Gi/KvGiPolyline.h"
+#include "Gi/KvGiTextStyle.h"
 #include <algorithm>
 #include <numbers>
 
@@ -154,6 +156,33 @@ void KvGiBaseVectorizer::pline(const KvGiPolyline& polyline, KvUInt32 first, KvU
   if (first >= end || !isGeometryWanted()) return;
   const KvGeMatrix3d transform = modelToOutput() * KvGeMatrix3d::planeToWorld(polyline.normal);
   m_pSink->plineProc(polyline, transform, first, end, extrusionAlong(&polyline.normal));
+}
+
+// --- text
+
+void KvGiBaseVectorizer::text(const KvGePoint3d& position, const KvGeVector3d& normal, const KvGeVector3d& direction,
+                              const KvChar* text, int length, bool raw, const KvGiTextStyle* style) {
+  if (!isGeometryWanted()) return;
+  if (!style) {
+    KvGiTextStyle standard;
+    m_pContext->getDefaultTextStyle(standard);
+    if (standard.textSize() == 0) standard.setTextSize(1);
+    return this->text(position, normal, direction, text, length, raw, &standard);
+  }
+  const KvGeVector3d z = normal.normal(KvGeContext::gZeroTol), x = direction.normal(KvGeContext::gZeroTol);
+  const KvGeMatrix3d place = KvGeMatrix3d().setCoordSystem(position, x, z.crossProduct(x), z);
+  m_pSink->textProc(modelToOutput() * place, extrusionAlong(&normal), *style, text, length,
+                    raw ? KvUInt32{KvGiContext::kRawText} : 0);
+}
+
+void KvGiBaseVectorizer::text(const KvGePoint3d& position, const KvGeVector3d& normal, const KvGeVector3d& direction,
+                              double height, double widthFactor, double oblique, const KvString& text) {
+  KvGiTextStyle style;
+  m_pContext->getDefaultTextStyle(style);
+  style.setTextSize(height);
+  style.setXScale(widthFactor);
+  style.setObliquingAngle(oblique);
+  this->text(position, normal, direction, text.c_str(), text.getLength(), false, &style);
 }
 
 // --- surfaces

@@ -2,6 +2,7 @@
 
 #include "Ge/KvGeEllipArc3d.h"
 #include "Gi/KvGiClipBoundary.h"
+#include "Gi/KvGiContext.h"
 #include "Gi/KvGiPolyline.h"
 #include <algorithm>
 #include <limits>
@@ -108,6 +109,13 @@ void KvGiFastExtCalc::plineProc(const KvGiPolyline& polyline, const KvGeMatrix3d
       addWideLine(box, polyline, i, transform);
   }
   add(box, extrusion);
+}
+
+void KvGiFastExtCalc::textProc(const KvGeMatrix3d& transform, const KvGeVector3d& extrusion, const KvGiTextStyle& style,
+                               const KvChar* text, int length, KvUInt32 flags) {
+  KvGePoint3d min, max;
+  context()->textExtentsBox(style, text, length, flags, min, max);
+  add(transformed({min, max}, transform), extrusion);
 }
 
 // --- clips

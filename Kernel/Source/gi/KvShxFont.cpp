@@ -1,7 +1,9 @@
+// Reading shape files, and finding shapes in them.
 #include "Gi/KvShxFont.h"
 
 #include "KvError.h"
 #include "KvStreamBuf.h"
+#include "KvTextIterator.h"
 #include <algorithm>
 #include <vector>
 
@@ -12,53 +14,71 @@ KvUInt16 readUInt16(KvStreamBuf& file) {
   return static_cast<KvUInt16>(low | file.getByte() << 8);
 }
 
-// A line of text with the kind of file in it, ended by a byte 26.
-bool startsAsShapeFile(KvStreamBuf& file) {
+// A line of text with the kind of file in it, ended by a byte 26. Empty when there is none.
+std::string firstLine(KvStreamBuf& file) {
   constexpr KvUInt64 kLongest = 64;
   std::string line;
   for (KvUInt64 rest = std::min(kLongest, file.length()); rest > 0; --rest) {
     const char ch = static_cast<char>(file.getByte());
-    if (ch == 26) return line.find(" shapes ") != line.npos;
+    if (ch == 26) return line;
     line += ch;
   }
-  return false;
+  return {};
 }
 
 } // namespace
 
-// Behind the first line: the lowest and the highest number, the count, number and size of each shape, and then the
-// shapes. Each begins with its name and a zero.
+// Behind the first line, "shapes" has the lowest and the highest number, the count, number and size of each shape, and
+// then the shapes. "unifont" has the count, and each shape behind its number and size.
 KvSmartPtr<KvShxFont> KvShxFont::read(KvStreamBuf& file) {
-  KvSmartPtr<KvShxFont> font;
-  if (!startsAsShapeFile(file)) return font;
-  font = KvRxObjectImpl<KvShxFont>::createObject();
-  file.seek(4, KvDb::kSeekFromCurrent);
-  struct Shape {
-    KvUInt16 number, size;
-  };
-  std::vector<Shape> shapes(readUInt16(file));
-  for (Shape& shape : shapes) {
-    shape.number = readUInt16(file);
-    shape.size = readUInt16(file);
+  const std::string line = firstLine(file);
+  const bool isUnicode = line.find(" unifont ") != line.npos;
+  if (!isUnicode && line.find(" shapes ") == line.npos) return nullptr;
+  KvSmartPtr<KvShxFont> font = KvRxObjectImpl<KvShxFont>::createObject();
+  font->m_isUnicode = isUnicode;
+  if (!isUnicode) file.seek(4, KvDb::kSeekFromCurrent);
+  std::vector<std::pair<KvUInt16, KvUInt16>> index(readUInt16(file));
+  for (auto& [number, size] : index) {
+    number = readUInt16(file);
+    size = readUInt16(file);
+    if (isUnicode) font->readShape(file, number, size);
   }
-  std::string bytes;
-  for (const Shape& shape : shapes) {
-    bytes.resize(shape.size);
-    file.getBytes(bytes.data(), shape.size);
-    const size_t end = bytes.find('\0');
-    if (end == bytes.npos) throw KvError(eInvalidInput);
-    font->m_names.emplace(shape.number, KvString(bytes.c_str(), static_cast<int>(end), kCpAnsi1252));
-  }
+  if (!isUnicode)
+    for (const auto& [number, size] : index) font->readShape(file, number, size);
   return font;
 }
 
+void KvShxFont::readShape(KvStreamBuf& file, KvUInt16 number, KvUInt16 size) {
+  std::string bytes(size, '\0');
+  file.getBytes(bytes.data(), size);
+  const size_t end = bytes.find('\0'); // of the name
+  if (end == bytes.npos) throw KvError(eInvalidInput);
+  m_shapes.emplace(number, Shape{KvString(bytes.c_str(), static_cast<int>(end), kCpAnsi1252), bytes.substr(end + 1)});
+}
+
+const KvShxFont::Shape* KvShxFont::find(KvUInt32 number) const {
+  const auto hit = number <= 0xFFFF ? m_shapes.find(static_cast<KvUInt16>(number)) : m_shapes.end();
+  return hit == m_shapes.end() ? nullptr : &hit->second;
+}
+
+const KvShxFont::Shape* KvShxFont::shapeOf(KvChar ch, KvCodePageId page) const {
+  if (m_isUnicode || ch < 0x80) return find(static_cast<KvUInt32>(ch));
+  // The three signs have numbers of their own: 256 to 258, in older fonts 127 to 129.
+  const size_t sign =
+      std::wstring{KvTextIterator::kDegree, KvTextIterator::kPlusMinus, KvTextIterator::kDiameter}.find(ch);
+  const bool isSign = sign != std::wstring::npos;
+  const Shape* shape = isSign ? find(256 + KvUInt32(sign)) : nullptr;
+  if (KvUInt16 code = 0; !shape && KvCharMapper::unicodeToCodepage(ch, page, code) == eOk) shape = find(code);
+  return !shape && isSign ? find(127 + KvUInt32(sign)) : shape;
+}
+
 KvUInt16 KvShxFont::shapeNumber(const KvString& name) const {
-  const auto isNamed = [&](const auto& shape) { return name.iCompare(shape.second) == 0; };
-  const auto hit = std::find_if(m_names.begin(), m_names.end(), isNamed);
-  return hit == m_names.end() || name.isEmpty() ? 0 : hit->first;
+  const auto isNamed = [&](const auto& shape) { return name.iCompare(shape.second.name) == 0; };
+  const auto hit = std::find_if(m_shapes.begin(), m_shapes.end(), isNamed);
+  return hit == m_shapes.end() || name.isEmpty() ? 0 : hit->first;
 }
 
 KvString KvShxFont::shapeName(KvUInt16 number) const {
-  const auto hit = m_names.find(number);
-  return hit == m_names.end() ? KvString() : hit->second;
+  const Shape* shape = find(number);
+  return shape ? shape->name : KvString();
 }
