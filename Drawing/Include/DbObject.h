@@ -82,6 +82,11 @@ public:
   void handOverTo(KvDbObject* newObject, bool keepXData = true, bool keepExtDict = true);
   void swapIdWith(const KvDbObjectId& otherId, bool swapXData = false, bool swapExtDict = false);
 
+  // --- copying; clone() makes a new object of the same drawing, without an id. Fields and extended data are copied; id,
+  // owner, reactors and extension dictionary stay. Both throw eWrongType, and eDifferentDatabase for another drawing's.
+  void copyFrom(const KvRxObject* source) override;  // of the very same class
+  virtual void copyMeFrom(const KvRxObject* source); // also of a derived class
+
   // --- reactors: transient ones live in memory, persistent ones are objects of the drawing
   void addReactor(KvDbObjectReactor* reactor) const;
   void removeReactor(KvDbObjectReactor* reactor) const;

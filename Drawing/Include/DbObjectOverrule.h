@@ -5,6 +5,8 @@
 #include "DbObject.h"
 #include "KvRxOverrule.h"
 
+class KvDbEntity;
+
 class KvDbObjectOverrule : public KvRxOverrule {
 public:
   KV_DECLARE_MEMBERS(KvDbObjectOverrule);
@@ -17,4 +19,5 @@ class KvDbPropertiesOverrule : public KvRxOverrule {
 public:
   KV_DECLARE_MEMBERS(KvDbPropertiesOverrule);
   virtual KvResult getClassID(const KvDbObject* object, void* classId);
+  virtual void list(const KvDbEntity* entity);
 };

@@ -24,6 +24,7 @@ public:
   static KvRxClass* g_pDesc;
 
   virtual KvRxObjectPtr create() const;                   // one reference; null for an abstract class
+  void setConstructor(KvPseudoConstructor constructor);   // of an interface, by the module that implements it
   virtual bool isDerivedFrom(const KvRxClass* cls) const; // itself counts; false for null
 
   // --- protocol extensions of this very class; getX runs on any thread, also while others attach and detach

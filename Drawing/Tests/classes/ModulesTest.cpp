@@ -15,6 +15,7 @@ class EntitiesModule : public KvDbEntitiesModule {
   void initModule() override {}
   void uninitModule() override {}
   void ensureDefaultTableStyle(KvDbDatabase*) override { ++tableStyles; }
+  KvResult explodeGeometry(const KvDbEntity*, KvArray<KvRxObjectPtr>&) override { return eNotImplemented; }
 };
 KV_REGISTER_STATIC_MODULE("QX_DbEntities", EntitiesModule);
 

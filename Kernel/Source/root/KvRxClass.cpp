@@ -70,6 +70,8 @@ KvRxObjectPtr KvRxClass::create() const {
   return m_pImpl->m_pConstructor ? m_pImpl->m_pConstructor() : KvRxObjectPtr();
 }
 
+void KvRxClass::setConstructor(KvPseudoConstructor constructor) { m_pImpl->m_pConstructor = constructor; }
+
 bool KvRxClass::isDerivedFrom(const KvRxClass* cls) const {
   if (!cls) return false;
   for (const KvRxClass* own = this; own; own = own->myParent())

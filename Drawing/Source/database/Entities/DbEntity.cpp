@@ -1,0 +1,178 @@
+// An entity as an object of the drawing: its record, its defaults, opening and exchanging it.
+#include "DbDatabaseState.h"
+#include "DbDwgClassMap.h"
+#include "DbEntityImpl.h"
+#include "DbHostAppServices.h"
+#include "DbLayerTableRecord.h"
+#include "Gi/KvGiMapper.h"
+#include "Gi/KvGiSubEntityTraits.h"
+#include <algorithm>
+
+using Impl = KvDbEntityImpl;
+
+KV_DB_DEFINE_OBJECT(KvDbEntity, KvDbObject);
+
+// --- the record
+
+KvDbEntityImpl::KvDbEntityImpl() { setModifiedGraphics(true); }
+KvDbEntityImpl::~KvDbEntityImpl() { delete m_pRare.load(std::memory_order_relaxed); }
+
+const Impl::Rare Impl::kNothingRare{};
+Impl::Rare::~Rare() = default;
+
+bool Impl::Rare::isEmpty() const {
+  const bool hasNoStyles = std::ranges::all_of(visualStyleIds, &KvDbObjectId::isNull);
+  return colorId.isNull() && hasNoStyles && stub.isEmpty() && grData.isEmpty() && !mapper;
+}
+
+Impl::Rare& KvDbEntityImpl::ownRare() const {
+  if (!m_pRare.load(std::memory_order_relaxed)) m_pRare.store(new Rare, std::memory_order_release);
+  return *m_pRare.load(std::memory_order_relaxed);
+}
+
+void KvDbEntityImpl::trimRare() {
+  if (rare().isEmpty()) delete m_pRare.exchange(nullptr, std::memory_order_relaxed);
+}
+
+void KvDbEntityImpl::setColorId(const KvDbObjectId& id) {
+  if (!id.isNull() || !colorId().isNull()) ownRare().colorId = id;
+}
+
+void KvDbEntityImpl::setVisualStyle(const KvDbObjectId& id, KvDbEntity::VisualStyleType type) {
+  if (!id.isNull() || !visualStyleId(type).isNull()) ownRare().visualStyleIds[type] = id;
+}
+
+void KvDbEntityImpl::setGrData(const KvBinaryData& data) {
+  if (!data.isEmpty() || !grData().isEmpty()) ownRare().grData = data;
+}
+
+void KvDbEntityImpl::attachEntityStub(const KvEntityStub& stub) {
+  if (stub.isEmpty() && entityStub().isEmpty()) return;
+  ownRare().stub = stub;
+  trimRare(); // every entity of an old file has neighbours for a moment
+}
+
+KvEntityStub KvDbEntityImpl::detachEntityStub() {
+  const KvEntityStub stub = entityStub();
+  attachEntityStub({});
+  return stub;
+}
+
+void KvDbEntityImpl::setModified(bool modified) {
+  KvDbObjectImpl::setModified(modified);
+  setModifiedGraphics(modified);
+  if (modified) dropCaches();
+}
+
+// --- all properties at once
+
+void KvDbEntity::setDatabaseDefaults(KvDbDatabase* database, bool doSubents) {
+  Impl* impl = writing<Impl>(this);
+  KvDbDatabase* const own = impl->database();
+  if (!database) database = own;
+  if (!database) throw KvError(eNoDatabase);
+  if (own && own != database) throw KvError(eDifferentDatabase);
+  impl->setDatabase(database);
+  if (!impl->isGiven(Impl::kColorGiven)) setColor(database->getCECOLOR(), false);
+  impl->takeCurrentSettings(*database);
+  impl->toSubents(doSubents, [=](KvDbEntity* subent) { subent->setDatabaseDefaults(database, true); });
+  subSetDatabaseDefaults(database, doSubents);
+}
+
+void KvDbEntityImpl::takeCurrentSettings(const KvDbDatabase& database) {
+  if (m_layerId.isNull()) m_layerId = database.getCLAYER();
+  if (m_linetypeId.isNull()) m_linetypeId = database.getCELTYPE();
+  if (m_materialId.isNull()) setMaterial(database.getCMATERIAL(), false);
+  if (m_plotStyleId.isNull()) m_plotStyleId = database.getCEPSNID();
+  if (!isGiven(kPlotStyleNameTypeGiven)) setPlotStyleNameType(database.getCEPSNTYPE());
+  if (!isGiven(kLinetypeScaleGiven)) m_linetypeScale = database.getCELTSCALE();
+  if (!isGiven(kLineWeightGiven)) setLineWeight(database.getCELWEIGHT());
+  if (!isGiven(kThicknessGiven)) setThickness(database.getTHICKNESS());
+  if (!isGiven(kTransparencyGiven)) m_transparency = database.getCETRANSPARENCY();
+  setShadowsFlags(database.getCSHADOW());
+  setInvisible(false);
+}
+
+void KvDbEntity::setPropertiesFrom(const KvDbEntity* source, bool doSubents) {
+  Impl* impl = writing<Impl>(this);
+  impl->setPropertiesFrom(reading<Impl>(source));
+  impl->toSubents(doSubents, [=](KvDbEntity* subent) { subent->setPropertiesFrom(source, false); });
+}
+
+void KvDbEntityImpl::setPropertiesFrom(const KvDbEntityImpl* source) {
+  if (KvDbDatabase* theirs = source->database()) {
+    if (database() && database() != theirs) throw KvError(eDifferentDatabase);
+    setDatabase(theirs);
+  }
+  m_givenFlags = source->m_givenFlags;
+  m_entFlags = source->m_entFlags;
+  m_layerId = source->m_layerId;
+  m_entityColor = source->m_entityColor;
+  setColorId(source->colorId());
+  m_transparency = source->m_transparency;
+  m_linetypeId = source->linetypeId();
+  m_linetypeScale = source->m_linetypeScale;
+  m_lineWeightIndex = source->m_lineWeightIndex;
+  m_plotStyleId = source->m_plotStyleId;
+  setPlotStyleNameType(source->plotStyleNameType());
+  m_materialId = source->m_materialId;
+  setThickness(source->thickness());
+}
+
+// --- its place
+
+KvDbObjectId KvDbEntity::blockId() const {
+  constexpr KvUInt16 kBlockRecordType = 49;
+  const KvRxClass* const blockClass = kvdbDwgClassMapDesc(kBlockRecordType);
+  KvDbObjectId id = m_pImpl->ownerId(), behind = id; // follows at half the pace, and is met on a ring
+  for (bool movesBehind = false; id.isValid(); movesBehind = !movesBehind) {
+    if (blockClass && id.objectClass()->isDerivedFrom(blockClass)) break;
+    id = id->ownerId();
+    if (movesBehind) behind = behind->ownerId();
+    if (id == behind) return KvDbObjectId();
+  }
+  return id;
+}
+
+namespace {
+thread_local KvDbStub* t_openedDespiteLock = nullptr;
+}
+
+KvDbEntityPtr KvDbEntityImpl::openDespiteLock(const KvDbObjectId& id, bool openErased) {
+  const struct Exemption {
+    KvDbStub* outer;
+    ~Exemption() { t_openedDespiteLock = outer; }
+  } exemption{std::exchange(t_openedDespiteLock, id)};
+  return id.safeOpenObject(KvDb::kForWrite, openErased);
+}
+
+KvResult KvDbEntity::subOpen(KvDb::OpenMode mode) {
+  if (mode == KvDb::kForRead) return eOk;
+  const Impl* impl = implOf<Impl>(this);
+  const KvDbDatabase* database = impl->database();
+  const KvDbHostAppServices* host = database ? database->appServices() : nullptr;
+  if (!host || !host->getHonourLockedLayer()) return eOk;
+  if (impl->objectId() == t_openedDespiteLock) return eOk;
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database); // locks are for the user's changes
+  if (state->isDatabaseLoading() || state->isPerformingDbUndo() || state->conversion()) return eOk;
+  const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(impl->layerId().openObject());
+  return !layer.isNull() && layer->isLocked() ? eOnLockedLayer : eOk;
+}
+
+// Neighbours in a list belong to the id, not to the object behind it.
+
+void KvDbEntity::subHandOverTo(KvDbObject* newObject) {
+  Impl* successor = implOf<Impl>(KvDbEntityPtr(KvDbObjectPtr(newObject)));
+  successor->attachEntityStub(implOf<Impl>(this)->detachEntityStub());
+  successor->dropCaches(); // it may get other extended data
+  if (gsNode()) highlight(false);
+}
+
+void KvDbEntity::subSwapIdWith(const KvDbObjectId& otherId, bool, bool) {
+  const KvDbEntityPtr other = otherId.safeOpenObject(KvDb::kForWrite, true);
+  Impl *own = writing<Impl>(this), *theirs = implOf<Impl>(other);
+  const KvEntityStub ownStub = own->detachEntityStub();
+  own->attachEntityStub(theirs->detachEntityStub());
+  theirs->attachEntityStub(ownStub);
+  own->dropCaches();
+}

@@ -1,0 +1,84 @@
+// Colour and transparency of entities. The record holds the colour's value; the names of one out of a book are in a
+// colour object, which then has the last word.
+#include "DbColor.h"
+#include "DbDatabase.h"
+#include "DbDictionary.h"
+#include "DbEntityImpl.h"
+
+KvCmColor KvDbEntityImpl::color() const {
+  if (const KvDbColorPtr named = colorId().openObject(); !named.isNull()) return named->cmColor();
+  KvCmColor plain;
+  plain.setColor(m_entityColor.color());
+  return plain;
+}
+
+KvUInt16 KvDbEntityImpl::colorIndex() const {
+  const KvCmEntityColor& own = m_entityColor;
+  return own.isByColor() ? KvCmEntityColor::lookUpACI(own.red(), own.green(), own.blue()) : own.colorIndex();
+}
+
+void KvDbEntityImpl::linkColorToBook(const KvString& key) {
+  KvCmColor named;
+  named.setColor(m_entityColor.color());
+  named.setNamesFromDictionaryKey(key);
+  setColorId(KvDbObjectId());
+  if (!named.hasColorName() || !database()) return;
+  const KvDbDictionaryPtr colors = KvDbDictionary::cast(database()->getColorDictionaryId(true).openObject());
+  if (colors.isNull()) return;
+  KvDbColorPtr object = KvDbColor::cast(colors->getAt(key).openObject());
+  if (!colors->has(key) && named.isByColor() && colors->upgradeOpen() == eOk) {
+    object = KvDbColor::createObject();
+    object->setColor(named);
+    colors->setAt(key, object);
+  }
+  if (!object.isNull() && object->entityColor() == m_entityColor) setColorId(object->objectId());
+}
+
+KvCmColor KvDbEntity::color() const { return reading<Impl>(this)->color(); }
+KvUInt16 KvDbEntity::colorIndex() const { return reading<Impl>(this)->colorIndex(); }
+KvDbObjectId KvDbEntity::colorId() const { return reading<Impl>(this)->colorId(); }
+
+KvCmEntityColor KvDbEntity::entityColor() const {
+  const Impl* impl = reading<Impl>(this);
+  return impl->colorId().isNull() ? impl->m_entityColor : impl->color().entityColor();
+}
+
+KvResult KvDbEntity::setColor(const KvCmColor& color, bool doSubents) {
+  Impl* impl = writing<Impl>(this);
+  impl->markGiven(Impl::kColorGiven);
+  impl->m_entityColor = color.entityColor();
+  if (color.hasColorName())
+    impl->linkColorToBook(color.getDictionaryKey());
+  else
+    impl->setColorId(KvDbObjectId());
+  impl->toSubents(doSubents, [&](KvDbEntity* subent) { subent->setColor(color, false); });
+  return eOk;
+}
+
+KvResult KvDbEntity::setColorIndex(KvUInt16 index, bool doSubents) {
+  Impl* impl = writing<Impl>(this);
+  if (index != KvCmEntityColor::kACInone) impl->markGiven(Impl::kColorGiven);
+  impl->m_entityColor.setColorIndex(index);
+  impl->setColorId(KvDbObjectId());
+  impl->toSubents(doSubents, [=](KvDbEntity* subent) { subent->setColorIndex(index, false); });
+  return eOk;
+}
+
+KvResult KvDbEntity::setColorId(KvDbObjectId id, bool doSubents) {
+  Impl* impl = writing<Impl>(this);
+  if (!id.isNull()) impl->m_entityColor = KvDbColorPtr(id.safeOpenObject())->entityColor();
+  impl->markGiven(Impl::kColorGiven);
+  impl->setColorId(id);
+  impl->toSubents(doSubents, [&](KvDbEntity* subent) { subent->setColorId(id, false); });
+  return eOk;
+}
+
+KvCmTransparency KvDbEntity::transparency() const { return reading<Impl>(this)->m_transparency; }
+
+KvResult KvDbEntity::setTransparency(const KvCmTransparency& transparency, bool doSubents) {
+  Impl* impl = writing<Impl>(this);
+  impl->markGiven(Impl::kTransparencyGiven);
+  impl->m_transparency = transparency;
+  impl->toSubents(doSubents, [&](KvDbEntity* subent) { subent->setTransparency(transparency, false); });
+  return eOk;
+}

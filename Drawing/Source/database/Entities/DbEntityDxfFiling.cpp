@@ -1,0 +1,272 @@
+// The groups that all entities have in DXF files.
+#include "Classes/DbDrawingClasses.h"
+#include "DbDatabase.h"
+#include "DbDwgClassMap.h"
+#include "DbDxfFiler.h"
+#include "DbDxfLoader.h"
+#include "DbEntityImpl.h"
+#include "DbFilerController.h"
+#include "DbHostAppServices.h"
+#include "DbIOModule.h"
+#include "DbLayerTableRecord.h"
+#include "DbSymbolTable.h"
+#include "DbUtils.h"
+#include "Host/HostReports.h"
+#include "KvRxDynamicLinker.h"
+#include "Tables/DbSymbolTableRecordImpl.h"
+
+using Impl = KvDbEntityImpl;
+
+// --- writing
+
+namespace {
+
+// Files know the colour "none" only for other things than entities.
+void noneToByLayer(KvCmColor& color) {
+  if (color.isNone()) color.setColorIndex(KvCmEntityColor::kACIbyLayer);
+}
+
+void wrLinetype(KvDbDxfFiler* filer, const Impl* impl) {
+  const Impl::LinetypeCode code = impl->linetypeCode();
+  if (code == Impl::kLinetypeByLayer) return;
+  if (code == Impl::kLinetypeById) return filer->wrName(6, impl->linetypeName());
+  KvString name = code == Impl::kLinetypeByBlock ? byBlockNameStr : linetypeContinuousNameStr;
+  filer->wrName(6, filer->dwgVersion() > KvDb::vAC14 ? name : name.makeUpper());
+}
+
+// A program without the entity's class can still show these.
+void wrGraphics(KvDbDxfFiler* filer, const KvDbEntity* entity) {
+  const KvRxClass* cls = entity->saveAsClass(entity->isA());
+  const KvRxClass* proxy = g_kvDbRegistredDwgClasses[kProxyEntityClass];
+  if (!entity->database() || kvDbDwgClassMap().has(cls) || (proxy && cls->isDerivedFrom(proxy))) return;
+  if (KvDbDrawingClasses::of(entity->database()).classId(cls->name()) == 0) return;
+  const KvBinaryData graphics = implOf<Impl>(entity)->createGrData(entity, filer->dwgVersion());
+  if (graphics.isEmpty()) return;
+  if (filer->dwgVersion() > KvDb::vAC21)
+    filer->wrInt64(160, graphics.size());
+  else
+    filer->wrInt32(92, static_cast<KvInt32>(graphics.size()));
+  filer->wrBinaryChunk(310, graphics);
+}
+
+} // namespace
+
+KvBinaryData KvDbEntityImpl::createGrData(const KvDbEntity* entity, KvDb::DwgVersion version) const {
+  KvBinaryData graphics;
+  const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"QX_DbIO");
+  if (auto* files = dynamic_cast<KvDbIOModule*>(module.get())) files->createGrData(entity, graphics, version);
+  return graphics;
+}
+
+void KvDbEntity::dxfOut(KvDbDxfFiler* filer) const {
+  constexpr KvUInt16 kLastTypeOfR12 = 37;
+  if (filer->dwgVersion() <= KvDb::vAC12) {
+    const KvUInt16 type = kvDbDwgClassMap().dwgType(saveAsClass(isA()));
+    if (type == 0 || type > kLastTypeOfR12) {
+      KV_FAIL_ONCE();
+      return;
+    }
+  }
+  KvDbObject::dxfOut(filer);
+}
+
+void KvDbEntity::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbObject::dxfOutFields(filer);
+  const Impl* impl = reading<Impl>(this);
+  const KvDb::DwgVersion version = filer->dwgVersion();
+  const bool withDefaults = filer->includesDefaultValues();
+  filer->wrSubclassMarker(desc()->name());
+  if (!impl->layerId().isErased()) filer->wrName(8, impl->layerName());
+  wrLinetype(filer, impl);
+  if (version > KvDb::vAC18 && (withDefaults || impl->materialCode() != Impl::kMaterialByLayer))
+    filer->wrObjectId(347, impl->materialId());
+  KvCmColor color = impl->color();
+  noneToByLayer(color);
+  if (withDefaults || !color.isByLayer()) color.dxfOut(filer);
+  if (version > KvDb::vAC15 && !impl->m_transparency.isByLayer())
+    filer->wrInt32(440, static_cast<KvInt32>(impl->m_transparency.serializeOut()));
+  if (impl->isInvisible()) filer->wrInt16(60, 1);
+  filer->wrDoubleOpt(48, impl->m_linetypeScale, 1.0);
+  if (version > KvDb::vAC14) {
+    filer->wrInt16Opt(370, static_cast<KvInt16>(lineWeight()), KvDb::kLineWeightByLayer);
+    if (impl->plotStyleNameType() == KvDb::kPlotStyleById)
+      filer->wrObjectId(390, impl->plotStyleId());
+    else if (impl->plotStyleNameType() != KvDb::kPlotStyleByLayer)
+      filer->wrInt16(380, static_cast<KvInt16>(impl->plotStyleNameType()));
+  }
+  if (version > KvDb::vAC18) filer->wrUInt8Opt(284, static_cast<KvUInt8>(impl->shadowsFlags()), 0);
+  if (filer->filerType() != KvDbFiler::kBagFiler) wrGraphics(filer, this);
+}
+
+void KvDbEntity::dxfOutFields_R12(KvDbDxfFiler* filer) const {
+  constexpr int kFirstWithHandles = 12, kFirstWithHandlesOfBlockEnds = 14; // AC1005 and AC1007
+  constexpr KvUInt16 kBlockEndType = 5;
+  const Impl* impl = reading<Impl>(this);
+  const bool isBlockEnd = kvDbDwgClassMap().dwgType(isA()) == kBlockEndType;
+  if (filer->dwgVersion() >= (isBlockEnd ? kFirstWithHandlesOfBlockEnds : kFirstWithHandles))
+    filer->wrHandle(5, impl->objectId().getHandle());
+  filer->wrName(8, impl->layerName());
+  wrLinetype(filer, impl);
+  if (impl->m_entityColor.colorMethod() != KvCmEntityColor::kByLayer)
+    filer->wrInt16(62, static_cast<KvInt16>(impl->colorIndex()));
+}
+
+// --- names of what the drawing does not have yet
+
+namespace {
+
+class EntityResolver : public DxfLoadResolver {
+public:
+  EntityResolver(const KvDbObjectId& entity, const KvString& name) : m_entityId(entity), m_name(name) {}
+  void resolve() override {
+    if (!m_entityId.isErased()) give(Impl::openDespiteLock(m_entityId), m_name);
+  }
+
+private:
+  virtual void give(KvDbEntity* entity, const KvString& name) = 0;
+  KvDbObjectId m_entityId;
+  KvString m_name;
+};
+
+class MissingLayerReferenceResolver : public EntityResolver {
+public:
+  using EntityResolver::EntityResolver;
+
+private:
+  void give(KvDbEntity* entity, const KvString& name) override {
+    const KvDbDatabase* database = entity->database();
+    KvDbObjectId id = KvDbSymUtil::getLayerId(name, database);
+    if (id.isNull()) {
+      const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
+      if (database->auditInfo()) // which repairs names later
+        implOf<KvDbSymbolTableRecordImpl>(layer)->setName(name);
+      else
+        layer->setName(name);
+      id = KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);
+    }
+    entity->setLayer(id, true, true);
+  }
+};
+
+class ColorNameDxfLoadResolver : public EntityResolver {
+public:
+  using EntityResolver::EntityResolver;
+
+private:
+  void give(KvDbEntity* entity, const KvString& key) override { writing<Impl>(entity)->linkColorToBook(key); }
+};
+
+// To the loader of the file; without one, at once.
+template<class Resolver> void resolveLater(KvDbDxfFiler* filer, const Impl* impl, const KvString& name) {
+  const KvSmartPtr<DxfLoadResolver> resolver = KvRxObjectImpl<Resolver>::createObject(impl->objectId(), name);
+  KvDbFilerController* controller = filer->controller();
+  if (KvDbDxfLoader* loader = controller ? controller->castToDxfLoader() : nullptr)
+    return loader->addResolver(resolver);
+  resolver->filer = filer;
+  resolver->resolve();
+}
+
+// --- reading
+
+const KvDbDatabase* databaseFor(const Impl* impl, const KvDbDxfFiler* filer) {
+  const KvDbDatabase* database = impl->database() ? impl->database() : filer->database();
+  if (!database) throw KvError(eNoDatabase);
+  return database;
+}
+
+void rdLayer(KvDbDxfFiler* filer, Impl* impl) {
+  const KvDbDatabase* database = databaseFor(impl, filer);
+  KvString name = filer->rdString();
+  KvDbObjectId id = KvDbSymUtil::getLayerId(name, database);
+  if (id.isNull()) id = KvDbSymUtil::getLayerId(name.trimLeft().trimRight(), database);
+  if (id.isNull() && !name.isEmpty()) return resolveLater<MissingLayerReferenceResolver>(filer, impl, name);
+  impl->setLayer(id.isNull() ? database->getLayerZeroId() : id, true);
+}
+
+void rdLinetype(KvDbDxfFiler* filer, Impl* impl) {
+  const KvDbDatabase* database = databaseFor(impl, filer);
+  const KvString name = filer->rdString();
+  const KvDbObjectId id = KvDbSymUtil::getLinetypeId(name, database);
+  impl->setLinetype(id.isNull() ? database->getLinetypeByLayerId() : id);
+  if (!id.isNull() || !filer->getAuditInfo()) return;
+  KvDbBaseHostAppServices& host = kvdbHostOf(database);
+  kvdbReportRepair(filer, impl->getObject(), host.formatMessage(msgLinetypeName, name),
+                   host.formatMessage(msgIsInvalid), host.formatMessage(msgSetToLinetype, byLayerNameStr));
+}
+
+} // namespace
+
+void KvDbEntityImpl::dxfInColor(KvDbDxfFiler* filer) {
+  KvCmColor read;
+  read.setColor(m_entityColor.color()); // its name may come apart from its value
+  filer->pushBackItem();
+  read.dxfIn(filer);
+  noneToByLayer(read);
+  m_entityColor = read.entityColor();
+  setColorId(KvDbObjectId());
+  if (read.hasColorName()) resolveLater<ColorNameDxfLoadResolver>(filer, this, read.getDictionaryKey());
+}
+
+KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) {
+  switch (groupCode) {
+  case 8: rdLayer(filer, this); break;
+  case 6: rdLinetype(filer, this); break;
+  case 62:
+  case 420:
+  case 430: dxfInColor(filer); break;
+  case 39: setThickness(filer->rdDouble()); break;
+  case 48: m_linetypeScale = filer->rdDouble(); break;
+  case 60: setInvisible(filer->rdInt16() != 0); break;
+  case 284: setShadowsFlags(filer->rdUInt8()); break;
+  case 347: setMaterial(filer->rdObjectId(), true); break;
+  case 348: setVisualStyle(filer->rdObjectId(), KvDbEntity::kFullVisualStyle); break;
+  case 370: setLineWeight(KvDb::LineWeight(filer->rdInt16())); break;
+  case 380: setPlotStyleNameType(KvDb::PlotStyleNameType(filer->rdInt16())); break;
+  case 390:
+    setPlotStyleNameType(KvDb::kPlotStyleById);
+    m_plotStyleId = filer->rdObjectId();
+    break;
+  case 440: m_transparency.serializeIn(static_cast<KvUInt32>(filer->rdInt32())); break;
+  case 310:
+    if (KvBinaryData piece; graphics) {
+      filer->rdBinaryChunk(piece);
+      graphics->append(piece);
+    }
+    break;
+  case 92:
+  case 160: // the size of the graphics, which their pieces tell too
+    if ((groupCode == 160) != (filer->dwgVersion() > KvDb::vAC21)) KV_FAIL_ONCE();
+    break;
+  case 349:
+  case 350: KV_FAIL_ONCE(); break;
+  case 480:
+  case 481: KV_ASSERT_ONCE(filer->rdString() == L"Unknown"); break;
+  case 67:
+  case 410:
+  case -3: break;
+  default: filer->reportUnknownGroup();
+  }
+  return eOk;
+}
+
+KvResult KvDbEntity::dxfIn(KvDbDxfFiler* filer) {
+  writing<Impl>(this)->dropCaches(); // other extended data comes with the groups
+  return KvDbObject::dxfIn(filer);
+}
+
+KvResult KvDbEntity::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
+  if (!filer->atSubclassData(desc()->name())) return eOk;
+  Impl* impl = implOf<Impl>(this);
+  if (filer->isFile()) impl->m_givenFlags = Impl::kAllGiven;
+  KvBinaryData graphics;
+  while (!filer->atEOF()) impl->dxfReadData(filer, filer->nextItem(), &graphics);
+  if (!graphics.isEmpty()) impl->setGrData(graphics);
+  return eOk;
+}
+
+KvResult KvDbEntity::dxfInFields_R12(KvDbDxfFiler* filer) {
+  Impl* impl = writing<Impl>(this);
+  while (!filer->atEndOfObject() && !filer->atExtendedData()) impl->dxfReadData(filer, filer->nextItem(), nullptr);
+  return eOk;
+}

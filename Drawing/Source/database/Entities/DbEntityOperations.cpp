@@ -1,0 +1,148 @@
+// What an entity can do when its class says nothing: little by itself, more with protocol extensions.
+#include "ClassTable.h"
+#include "DbEntitiesModule.h"
+#include "DbEntityExtensions.h"
+#include "Ge/KvGeMatrix3d.h"
+#include "KvRxDynamicLinker.h"
+
+KV_DEFINE_ABSTRACT_CLASS(KvDbGripPointsPE, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbMultiModesGripPE, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbEntityIntersectionPE, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbEntityWithGrDataPE, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbDgnLSModifiersPE, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbAnnotativeObjectPE, KvRxObject);
+
+void KvDbEntityWithGrDataPE::addX_to(KvRxClass* entityClass) {
+  if (!desc()) return;
+  if (const auto extension = cast(desc()->create()); !extension.isNull()) entityClass->addX(desc(), extension);
+}
+
+void KvDbEntityWithGrDataPE::delX_from(KvRxClass* entityClass) {
+  if (desc()) entityClass->delX(desc());
+}
+
+// --- moving and taking apart
+
+KvGeMatrix3d KvDbEntity::getEcs() const { return KvGeMatrix3d(); }
+
+KvResult KvDbEntity::subGetCompoundObjectTransform(KvGeMatrix3d& matrix) const {
+  assertReadEnabled();
+  matrix.setToIdentity();
+  return eNotImplemented;
+}
+
+KvResult KvDbEntity::subTransformBy(const KvGeMatrix3d& matrix) {
+  KvTrace(L"%ls::transformBy() is not implemented\n", isA()->name().c_str());
+  KV_FAIL_ONCE();
+  return matrix.isUniScaledOrtho() ? eNotImplemented : eNotUniform;
+}
+
+KvResult KvDbEntity::subGetTransformedCopy(const KvGeMatrix3d& matrix, KvDbEntityPtr& copy) const {
+  const KvDbEntityPtr moved = clone();
+  const KvResult result = moved->transformBy(matrix);
+  copy = result == eOk ? moved : KvDbEntityPtr();
+  return result;
+}
+
+KvResult KvDbEntity::explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const {
+  const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"QX_DbEntities");
+  auto* const entities = dynamic_cast<KvDbEntitiesModule*>(module.get());
+  return entities ? entities->explodeGeometry(this, pieces) : eNotApplicable;
+}
+
+// --- through extensions
+
+// Answers what the extension's operation does for this entity.
+#define KV_ASK(Extension, operation, ...)                                                                              \
+  if (const KvSmartPtr<Extension> extension = Extension::cast(this); !extension.isNull())                              \
+  return extension->operation(this, __VA_ARGS__)
+
+using Points = KvArray<KvGePoint3d>;
+
+KvResult KvDbEntity::subIntersectWith(const KvDbEntity* other, KvDb::Intersect type, Points& points, int marker,
+                                      int otherMarker) const {
+  KV_ASK(KvDbEntityIntersectionPE, intersectWith, other, type, points, marker, otherMarker);
+  return eNotApplicable;
+}
+
+KvResult KvDbEntity::subIntersectWith(const KvDbEntity* other, KvDb::Intersect type, const KvGePlane& projection,
+                                      Points& points, int marker, int otherMarker) const {
+  KV_ASK(KvDbEntityIntersectionPE, intersectWith, other, type, projection, points, marker, otherMarker);
+  return eNotApplicable;
+}
+
+KvResult KvDbEntity::boundingBoxIntersectWith(const KvDbEntity* other, KvDb::Intersect type, Points& points, int marker,
+                                              int otherMarker) const {
+  assertReadEnabled();
+  other->assertReadEnabled();
+  KV_ASK(KvDbEntityIntersectionPE, boundingBoxIntersectWith, other, type, points, marker, otherMarker);
+  return eNotApplicable;
+}
+
+KvResult KvDbEntity::boundingBoxIntersectWith(const KvDbEntity* other, KvDb::Intersect type,
+                                              const KvGePlane& projection, Points& points, int marker,
+                                              int otherMarker) const {
+  assertReadEnabled();
+  other->assertReadEnabled();
+  KV_ASK(KvDbEntityIntersectionPE, boundingBoxIntersectWith, other, type, projection, points, marker, otherMarker);
+  return eNotApplicable;
+}
+
+KvResult KvDbEntity::subGetOsnapPoints(KvDb::OsnapMode mode, int marker, const KvGePoint3d& pick,
+                                       const KvGePoint3d& last, const KvGeMatrix3d& worldToEye, Points& points) const {
+  KV_ASK(KvDbGripPointsPE, getOsnapPoints, mode, marker, pick, last, worldToEye, points);
+  return eNotApplicable;
+}
+
+KvResult KvDbEntity::subGetOsnapPoints(KvDb::OsnapMode mode, int marker, const KvGePoint3d& pick,
+                                       const KvGePoint3d& last, const KvGeMatrix3d& worldToEye, Points& points,
+                                       const KvGeMatrix3d& insertion) const {
+  KV_ASK(KvDbGripPointsPE, getOsnapPoints, mode, marker, pick, last, worldToEye, points, insertion);
+  return eNotApplicable;
+}
+
+KvResult KvDbEntity::subGetGripPoints(Points& points) const {
+  KV_ASK(KvDbGripPointsPE, getGripPoints, points);
+  return eNotApplicable;
+}
+
+KvResult KvDbEntity::subGetGripPoints(KvDbGripDataPtrArray& grips, double unitSize, int gripSize,
+                                      const KvGeVector3d& viewDirection, int options) const {
+  KV_ASK(KvDbGripPointsPE, getGripPoints, grips, unitSize, gripSize, viewDirection, options);
+  return eNotApplicable;
+}
+
+KvResult KvDbEntity::subMoveGripPointsAt(const KvArray<int>& indexes, const KvGeVector3d& offset) {
+  KV_ASK(KvDbGripPointsPE, moveGripPointsAt, indexes, offset);
+  return indexes.isEmpty() ? eInvalidInput : transformBy(KvGeMatrix3d::translation(offset));
+}
+
+KvResult KvDbEntity::subMoveGripPointsAt(const KvArray<void*>& gripData, const KvGeVector3d& offset, int options) {
+  KV_ASK(KvDbGripPointsPE, moveGripPointsAt, gripData, offset, options);
+  return eNotApplicable;
+}
+
+KvResult KvDbEntity::subGetStretchPoints(Points& points) const {
+  KV_ASK(KvDbGripPointsPE, getStretchPoints, points);
+  return eNotApplicable;
+}
+
+KvResult KvDbEntity::subMoveStretchPointsAt(const KvArray<int>& indexes, const KvGeVector3d& offset) {
+  KV_ASK(KvDbGripPointsPE, moveStretchPointsAt, indexes, offset);
+  KV_ASSERT_TEXT_ONCE(false, "!grips.isNull()");
+  return indexes.isEmpty() ? eInvalidInput : eNotApplicable;
+}
+
+KvResult KvDbEntity::subGetGripPointsAtSubentPath(const KvDbFullSubentPath& path, KvDbGripDataPtrArray& grips,
+                                                  double unitSize, int gripSize, const KvGeVector3d& viewDirection,
+                                                  KvUInt32 options) const {
+  KV_ASK(KvDbGripPointsPE, getGripPointsAtSubentPath, path, grips, unitSize, gripSize, viewDirection, options);
+  return eNotApplicable;
+}
+
+KvResult KvDbEntity::subMoveGripPointsAtSubentPaths(const KvDbFullSubentPathArray& paths,
+                                                    const KvArray<void*>& gripData, const KvGeVector3d& offset,
+                                                    KvUInt32 options) {
+  KV_ASK(KvDbGripPointsPE, moveGripPointsAtSubentPaths, paths, gripData, offset, options);
+  return eNotApplicable;
+}

@@ -1,0 +1,234 @@
+// The properties that all entities have. Colours are in DbEntityColor.cpp, mappers in DbEntityMapper.cpp.
+#include "DbDatabase.h"
+#include "DbDwgFiler.h"
+#include "DbEntityImpl.h"
+#include "DbLayerTableRecord.h"
+#include "DbUtils.h"
+#include "Gi/KvGiMapper.h"
+
+using Impl = KvDbEntityImpl;
+
+// --- layer
+
+KvDbObjectId KvDbEntityImpl::layerId() const {
+  const KvDbDatabase* drawing = m_layerId.isNull() ? database() : nullptr;
+  return drawing ? drawing->getLayerZeroId() : m_layerId;
+}
+
+void KvDbEntityImpl::setLayer(const KvDbObjectId& id, bool doSubents) {
+  if (!database()) setDatabase(id.originalDatabase());
+  m_layerId = id;
+  toSubents(doSubents, [&](KvDbEntity* subent) { subent->setLayer(id, false, true); });
+}
+
+KvDbObjectId KvDbEntity::layerId() const { return reading<Impl>(this)->layerId(); }
+KvString KvDbEntity::layer() const { return reading<Impl>(this)->layerName(); }
+
+KvResult KvDbEntity::setLayer(KvDbObjectId id, bool doSubents, bool allowHiddenLayer) {
+  const auto isHidden = [](const KvDbObjectId& layerId) {
+    const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(layerId.openObject());
+    return !layer.isNull() && layer->isHidden();
+  };
+  if (!allowHiddenLayer && (isHidden(implOf<Impl>(this)->m_layerId) || isHidden(id))) return eHiddenLayer;
+  writing<Impl>(this)->setLayer(id, doSubents);
+  return eOk;
+}
+
+KvResult KvDbEntity::setLayer(const KvString& name, bool doSubents, bool allowHiddenLayer) {
+  const KvDbDatabase* drawing = database();
+  if (!drawing) return eNoDatabase;
+  const KvDbObjectId id = KvDbSymUtil::getLayerId(name, drawing);
+  return id.isNull() ? eKeyNotFound : setLayer(id, doSubents, allowHiddenLayer);
+}
+
+// --- lines
+
+KvDbObjectId KvDbEntityImpl::linetypeId() const {
+  const KvDbDatabase* drawing = m_linetypeId.isNull() ? database() : nullptr;
+  return drawing ? drawing->getLinetypeByLayerId() : m_linetypeId;
+}
+
+Impl::LinetypeCode KvDbEntityImpl::linetypeCode() const {
+  const KvDbDatabase* drawing = m_linetypeId.database();
+  if (!drawing || m_linetypeId == drawing->getLinetypeByLayerId()) return kLinetypeByLayer;
+  if (m_linetypeId == drawing->getLinetypeContinuousId()) return kLinetypeContinuous;
+  return m_linetypeId == drawing->getLinetypeByBlockId() ? kLinetypeByBlock : kLinetypeById;
+}
+
+KvDbObjectId KvDbEntity::linetypeId() const { return reading<Impl>(this)->linetypeId(); }
+KvString KvDbEntity::linetype() const { return reading<Impl>(this)->linetypeName(); }
+
+KvResult KvDbEntity::setLinetype(KvDbObjectId id, bool doSubents) {
+  Impl* impl = writing<Impl>(this);
+  impl->setLinetype(id);
+  impl->toSubents(doSubents, [&](KvDbEntity* subent) { subent->setLinetype(id, false); });
+  return eOk;
+}
+
+KvResult KvDbEntity::setLinetype(const KvString& name, bool doSubents) {
+  if (!database()) throw KvError(eNoDatabase);
+  const KvDbObjectId id = KvDbSymUtil::getLinetypeId(name, database());
+  if (id.isNull()) throw KvError(eInvalidName);
+  return setLinetype(id, doSubents);
+}
+
+double KvDbEntity::linetypeScale() const { return reading<Impl>(this)->m_linetypeScale; }
+
+KvResult KvDbEntity::setLinetypeScale(double scale, bool doSubents) {
+  Impl* impl = writing<Impl>(this);
+  impl->markGiven(Impl::kLinetypeScaleGiven);
+  impl->m_linetypeScale = scale;
+  impl->toSubents(doSubents, [=](KvDbEntity* subent) { subent->setLinetypeScale(scale, false); });
+  return eOk;
+}
+
+void KvDbEntityImpl::setLineWeight(KvDb::LineWeight weight) {
+  const KvInt8 index = KvDbUtils::lineWeightIndex(weight);
+  m_lineWeightIndex = index < 0 ? kLineWeightIndexByLayer : index;
+}
+
+KvDb::LineWeight KvDbEntity::lineWeight() const {
+  return KvDbUtils::lineWeightByIndex(reading<Impl>(this)->m_lineWeightIndex);
+}
+
+KvResult KvDbEntity::setLineWeight(KvDb::LineWeight weight, bool doSubents) {
+  Impl* impl = writing<Impl>(this);
+  impl->markGiven(Impl::kLineWeightGiven);
+  impl->setLineWeight(weight);
+  impl->toSubents(doSubents, [=](KvDbEntity* subent) { subent->setLineWeight(weight, false); });
+  return eOk;
+}
+
+// --- plot style
+
+void KvDbEntityImpl::setPlotStyleNameType(KvDb::PlotStyleNameType type) {
+  markGiven(kPlotStyleNameTypeGiven);
+  // Files have two bits for it.
+  m_plotStyleNameType = type >= 0 && type <= KvDb::kPlotStyleById ? KvUInt8(type) : 0;
+}
+
+KvString KvDbEntity::plotStyleName() const {
+  const Impl* impl = reading<Impl>(this);
+  if (const KvDbDatabase* drawing = impl->database(); drawing && !drawing->getPSTYLEMODE()) {
+    if (impl->plotStyleNameType() == KvDb::kPlotStyleByLayer) return byLayerNameStr;
+    if (impl->plotStyleNameType() == KvDb::kPlotStyleByBlock) return byBlockNameStr;
+  }
+  return impl->plotStyleName(static_cast<KvInt16>(impl->colorIndex()));
+}
+
+KvDb::PlotStyleNameType KvDbEntity::getPlotStyleNameId(KvDbObjectId& id) const {
+  const Impl* impl = reading<Impl>(this);
+  id = impl->plotStyleNameType() == KvDb::kPlotStyleById ? impl->plotStyleId() : KvDbObjectId();
+  return impl->plotStyleNameType();
+}
+
+KvResult KvDbEntity::setPlotStyleName(const KvString& name, bool doSubents) {
+  const KvDbDatabase* drawing = writing<Impl>(this)->database();
+  if (!drawing) throw KvError(eNoDatabase);
+  if (name.iCompare(byLayerNameStr) == 0) return setPlotStyleName(KvDb::kPlotStyleByLayer, {}, doSubents);
+  if (name.iCompare(byBlockNameStr) == 0) return setPlotStyleName(KvDb::kPlotStyleByBlock, {}, doSubents);
+  KvDbObjectId id;
+  const KvResult found = kvdbGetPlotStyleNameId(drawing, name, id);
+  return found == eOk || found == eKeyNotFound ? setPlotStyleName(KvDb::kPlotStyleById, id, doSubents) : found;
+}
+
+KvResult KvDbEntity::setPlotStyleName(KvDb::PlotStyleNameType type, KvDbObjectId id, bool doSubents) {
+  Impl* impl = writing<Impl>(this);
+  if (impl->database() && impl->database()->getPSTYLEMODE()) return eColorDependentMode;
+  if (type == KvDb::kPlotStyleById) impl->setPlotStyleId(id);
+  impl->setPlotStyleNameType(type);
+  impl->toSubents(doSubents, [&](KvDbEntity* subent) { subent->setPlotStyleName(type, id, false); });
+  return eOk;
+}
+
+// --- rendering
+
+Impl::MaterialCode KvDbEntityImpl::materialCode() const {
+  return m_materialId.isNull() ? MaterialCode((m_entFlags & kMaterialFlagsMask) >> kMaterialFlagsShift) : kMaterialById;
+}
+
+void KvDbEntityImpl::setMaterial(const KvDbObjectId& id, bool doSubents) {
+  if (!database()) setDatabase(id.originalDatabase());
+  m_materialId = id;
+  setMaterialFlags(id.isNull() ? kMaterialByLayer : kMaterialById);
+  toSubents(doSubents, [&](KvDbEntity* subent) { subent->setMaterial(id, false); });
+}
+
+KvDbObjectId KvDbEntity::materialId() const { return reading<Impl>(this)->materialId(); }
+
+KvResult KvDbEntity::setMaterial(KvDbObjectId id, bool doSubents) {
+  writing<Impl>(this)->setMaterial(id, doSubents);
+  return eOk;
+}
+
+static bool isVisualStyleType(KvDbEntity::VisualStyleType type) {
+  return type >= KvDbEntity::kFullVisualStyle && type <= KvDbEntity::kEdgeVisualStyle;
+}
+
+KvDbObjectId KvDbEntity::visualStyleId(VisualStyleType type) const {
+  const Impl* impl = reading<Impl>(this);
+  if (!isVisualStyleType(type)) throw KvError_InvalidIndex();
+  return impl->visualStyleId(type);
+}
+
+KvResult KvDbEntity::setVisualStyle(KvDbObjectId id, VisualStyleType type, bool doSubents) {
+  Impl* impl = writing<Impl>(this);
+  if (!isVisualStyleType(type)) return eInvalidIndex;
+  impl->setVisualStyle(id, type);
+  impl->toSubents(doSubents, [&](KvDbEntity* subent) { subent->setVisualStyle(id, type, false); });
+  return eOk;
+}
+
+bool KvDbEntity::castShadows() const { return !(reading<Impl>(this)->m_entFlags & Impl::kNoCastShadows); }
+bool KvDbEntity::receiveShadows() const { return !(reading<Impl>(this)->m_entFlags & Impl::kNoReceiveShadows); }
+void KvDbEntity::setCastShadows(bool cast) {
+  Impl::setBits(writing<Impl>(this)->m_entFlags, Impl::kNoCastShadows, cast ? 0 : Impl::kNoCastShadows);
+}
+void KvDbEntity::setReceiveShadows(bool receive) {
+  Impl::setBits(writing<Impl>(this)->m_entFlags, Impl::kNoReceiveShadows, receive ? 0 : Impl::kNoReceiveShadows);
+}
+
+// --- visibility. Whole drawings are hidden and shown, so undo keeps the one bit and no image.
+
+namespace {
+
+enum UndoCode : KvInt16 { kUndoVisibility = 2, kUndoTempVisibility = 3 };
+
+KvDb::Visibility visibilityOf(bool isInvisible) { return isInvisible ? KvDb::kInvisible : KvDb::kVisible; }
+
+void recordVisibility(KvDbEntity* entity, UndoCode code, bool wasInvisible) {
+  if (KvDbDwgFiler* undo = entity->beginUndoRecord(KvDbEntity::desc(), code)) undo->wrBool(wasInvisible);
+}
+
+} // namespace
+
+KvDb::Visibility KvDbEntity::subVisibility() const {
+  const Impl* impl = reading<Impl>(this);
+  return visibilityOf(impl->isInvisible() || impl->isTempInvisible());
+}
+
+KvResult KvDbEntity::subSetVisibility(KvDb::Visibility visibility, bool doSubents) {
+  Impl* impl = implOf<Impl>(this);
+  recordVisibility(this, kUndoVisibility, impl->isInvisible());
+  impl->setInvisible(visibility == KvDb::kInvisible);
+  impl->toSubents(doSubents, [=](KvDbEntity* subent) { subent->KvDbEntity::setVisibility(visibility, false); });
+  return eOk;
+}
+
+KvDb::Visibility KvDbEntity::tempVisibility() const { return visibilityOf(reading<Impl>(this)->isTempInvisible()); }
+
+void KvDbEntity::setTempVisibility(KvDb::Visibility visibility) {
+  Impl* impl = implOf<Impl>(this);
+  recordVisibility(this, kUndoTempVisibility, impl->isTempInvisible());
+  impl->setTempInvisible(visibility == KvDb::kInvisible);
+}
+
+// Past overrules, which had their say when the change was made. Sub-entities have records of their own.
+void KvDbEntity::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
+  if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
+  switch (filer->rdInt16()) {
+  case kUndoVisibility: KvDbEntity::subSetVisibility(visibilityOf(filer->rdBool()), false); break;
+  case kUndoTempVisibility: setTempVisibility(visibilityOf(filer->rdBool())); break;
+  default: KV_FAIL(); throw KvError(eNotImplemented); // going on would read the rest of the record as another one
+  }
+}

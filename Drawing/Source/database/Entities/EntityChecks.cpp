@@ -1,0 +1,57 @@
+#include "EntityChecks.h"
+
+#include "CmColor.h"
+#include "DbHostAppServices.h"
+#include "DbObjectName.h"
+#include "DbRoot/KvAuditInfo.h"
+#include "Host/HostReports.h"
+#include <algorithm>
+#include <cmath>
+
+static void reportNormal(KvDbAuditInfo* audit, const KvDbObjectId& id, KvUInt32 repair) {
+  if (id.isNull()) return;
+  KvDbBaseHostAppServices& host = kvdbHostOf(id.database());
+  const KvString found = host.formatMessage(msgNormalNotUnit);
+  if (!audit) return host.warning(kvDbGetObjectIdName(id) + L":\n" + found);
+  audit->errorsFound(1);
+  if (audit->fixErrors()) audit->errorsFixed(1);
+  audit->reportError(kvDbGetObjectIdName(id), found, host.formatMessage(msgIsInvalid), host.formatMessage(repair));
+}
+
+KvGeVector3d checkNormal(const KvGeVector3d& normal, KvDbAuditInfo* audit, KvDbObjectId id) {
+  constexpr double kTolerance = 1e-8;
+  // Scaled down first: the square of a huge one would overflow. One that is no number fails both tests.
+  const double scale = std::max({1.0, std::abs(normal.x), std::abs(normal.y), std::abs(normal.z)});
+  const KvGeVector3d scaled = normal / scale;
+  const double square = scaled.dotProduct(scaled);
+  if (scale - 1 <= kTolerance && std::abs(square - 1) <= 2 * kTolerance) return normal;
+  const bool hasDirection = std::sqrt(square) >= 2 * kTolerance;
+  reportNormal(audit, id, hasDirection ? msgNormalized : msgSetToZAxis);
+  return hasDirection ? scaled / std::sqrt(square) : KvGeVector3d::kZAxis;
+}
+
+bool kvDbAuditColorIndex(KvInt16& index, KvDbAuditInfo* audit, KvDbBaseHostAppServices* host, const KvDbObject* object,
+                         KvUInt32 message, KvUInt32 argument) {
+  if (index >= 0 && index <= KvCmEntityColor::kACIbyLayer) return true;
+  audit->errorsFound(1);
+  if (host) {
+    KvString name = object ? kvDbGetObjectName(object) : KvString();
+    if (message) name += L": " + host->formatMessage(message, argument);
+    audit->reportError(name, host->formatMessage(msgColorIndex, index), host->formatMessage(msgNotAColor),
+                       host->formatMessage(msgReplaced));
+  }
+  if (audit->fixErrors()) {
+    index = KvCmEntityColor::kACIbyLayer;
+    audit->errorsFixed(1);
+  }
+  return false;
+}
+
+bool kvDbAuditColor(KvCmColor& color, KvDbAuditInfo* audit, KvDbBaseHostAppServices* host, const KvDbObject* object,
+                    KvUInt32 message, KvUInt32 argument) {
+  if (!color.isByACI()) return true;
+  KvInt16 index = static_cast<KvInt16>(color.colorIndex());
+  if (kvDbAuditColorIndex(index, audit, host, object, message, argument)) return true;
+  if (audit->fixErrors()) color.setColorMethod(KvCmEntityColor::kByLayer);
+  return false;
+}
