@@ -37,7 +37,6 @@ class KvDbDatabase : public KvDbObject {
 public:
   KV_DECLARE_MEMBERS(KvDbDatabase);
   ~KvDbDatabase() override;
-  void addRef() override;
   void release() override; // destroys the database when only its own stub still holds it
 
   // Gives an empty drawing what every drawing has: settings, symbol tables with their standard records, dictionaries.

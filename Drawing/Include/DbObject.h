@@ -13,6 +13,7 @@
 #include "DbTypes.h"
 #include "Gi/KvGiDrawable.h"
 #include "KvArray.h"
+#include "KvBlocks.h"
 
 class KvDbDatabase;
 class KvDbDwgFiler;
@@ -34,6 +35,7 @@ using KvResBufPtr = KvSmartPtr<KvResBuf>;
 class KvDbObject : public KvGiDrawable {
 public:
   KV_DECLARE_MEMBERS(KvDbObject);
+  KV_BLOCK_OPERATORS();
   ~KvDbObject() override;
 
   // --- counting: the release of the last open reference closes the object
@@ -177,7 +179,7 @@ public:
 
 protected:
   KvDbObject();
-  explicit KvDbObject(KvDbObjectImpl* impl) : m_pImpl(impl) {}
+  explicit KvDbObject(KvDbObjectImpl* impl);
 
   // --- hooks of derived classes; a code other than eOk refuses
   virtual KvResult subOpen(KvDb::OpenMode mode);
@@ -188,13 +190,24 @@ protected:
   virtual KvResult subGetClassID(void* classId) const;
 
   KvDbObjectImpl* m_pImpl; // owned
+
+private:
+  // All that opening for read and closing touch lies here, not in the record one cache miss further.
+  KvUInt32 getFlags(KvUInt32 mask) const { return m_flags.load(std::memory_order_relaxed) & mask; }
+  void setFlags(KvUInt32 mask, KvUInt32 value) {
+    m_flags.store(getFlags(~mask) | (value & mask), std::memory_order_relaxed);
+  }
+  KvRefCounter m_nRefCounter{1};
+  std::atomic<KvUInt32> m_flags; // changed by one thread at a time, read by all that have the object open
+
+  friend class KvDbDatabase;
   friend class KvDbObjectImpl;
   friend class KvDbObjectOverrule;
   friend class KvDbPropertiesOverrule;
   friend class KvDbSystemInternals;
 };
 
-// Creates objects that count through their record; the third argument of KV_CONS_DEFINE_MEMBERS for database classes.
+// Creates objects that count themselves; the third argument of KV_CONS_DEFINE_MEMBERS for database classes.
 template<class X> struct KvDbNewObject {
   static KvSmartPtr<X> createObject() { return KvSmartPtr<X>(new X, kKvRxAttach); }
 };

@@ -9,6 +9,7 @@ void kvrxFree(void* p);                                     // null is allowed
 
 // Follows the new-handler protocol and throws std::bad_alloc when no handler helps.
 void* kvrxAllocOrThrow(size_t size);
+void kvrxMakeRoomOrThrow(); // one round of that protocol, after an allocation has failed
 
 // Gives a class the library's heap. Used by runtime objects and by value classes that are owned through base pointers.
 #define KV_HEAP_OPERATORS()                                                                                            \

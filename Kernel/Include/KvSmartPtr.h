@@ -94,6 +94,15 @@ public:
     }
   }
   template<class U>
+  requires(!std::same_as<U, T>) KvSmartPtr(KvSmartPtr<U>&& other) { // takes the reference over where it can
+    if constexpr (!std::is_base_of_v<T, U>)
+      if (!other.isNull() && !other->isKindOf(T::desc())) {
+        internalQueryX(other.base());
+        return;
+      }
+    m_pObject = other.detach();
+  }
+  template<class U>
   requires(!std::is_base_of_v<T, U> && std::is_base_of_v<KvRxObject, U>) explicit KvSmartPtr(const U* other) {
     internalQueryX(other);
   }
@@ -130,6 +139,13 @@ public:
     else
       *this = KvRxObjectPtr(other);
     return *this;
+  }
+
+  template<class U>
+  requires(!std::same_as<U, T>) KvSmartPtr& operator=(KvSmartPtr<U>&& other) {
+    KvSmartPtr<U> source(std::move(other));
+    if (!std::is_base_of_v<T, U>) release(); // empty when the object is refused
+    return *this = KvSmartPtr(std::move(source));
   }
 
   T* get() const { return static_cast<T*>(m_pObject); }

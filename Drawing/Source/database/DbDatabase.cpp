@@ -31,8 +31,7 @@ template<class Part> KvDbDatabase* KvDrawingPart<Part>::drawing() const {
 
 // --- life
 
-KvDbDatabase::KvDbDatabase() : KvDbObject(nullptr), m_pDatabaseImpl(new KvDbDatabaseImpl) {
-  m_pImpl = m_pDatabaseImpl;
+KvDbDatabase::KvDbDatabase() : KvDbObject(new KvDbDatabaseImpl), m_pDatabaseImpl(implOf<KvDbDatabaseImpl>(this)) {
   m_pDatabaseImpl->attachTo(this);
   const KvMutexAutoLock lock(g_livingLock);
   g_living.insert(this);
@@ -72,7 +71,7 @@ KvDbDatabaseState::~KvDbDatabaseState() = default;
 
 KvDbDatabaseImpl::~KvDbDatabaseImpl() {
   m_isDestroying = true;
-  if (m_threadMode.exchange(KvDb::kSTMode) != KvDb::kSTMode) unpinObjects();
+  if (exchangeThreadMode(KvDb::kSTMode) != KvDb::kSTMode) unpinObjects();
   dropHistory();
   m_pHandleTree.reset();
   const std::unique_ptr<KvDbStubFactory> factory(kvdbNewStubFactory());
@@ -81,15 +80,12 @@ KvDbDatabaseImpl::~KvDbDatabaseImpl() {
   objectId().setNull();
 }
 
-void KvDbDatabase::addRef() { ++m_pDatabaseImpl->m_nRefCounter; }
-
 // The database's own stub holds one reference; when that is the last one, nobody can reach the drawing any more.
 void KvDbDatabase::release() {
-  KvRefCounter& counter = m_pDatabaseImpl->m_nRefCounter;
-  if (--counter != 1 || m_pDatabaseImpl->m_isDestroying) return;
-  ++counter;
+  if (--m_nRefCounter != 1 || m_pDatabaseImpl->m_isDestroying) return;
+  ++m_nRefCounter;
   KvDbDatabaseImpl::sayGoodbye(this);
-  if (--counter > 1) return;              // somebody keeps the drawing
+  if (--m_nRefCounter > 1) return;        // somebody keeps the drawing
   m_pDatabaseImpl->m_isDestroying = true; // what goes with it takes and drops references to it
   delete this;
 }
@@ -184,9 +180,15 @@ void KvDbDatabase::setMultiThreadedMode(KvDb::MultiThreadedMode mode) {
   }
   if (mode != KvDb::kSTMode) impl->mutexPool().setSize(KvMutexPool::kBuckets);
   if (mode == KvDb::kMTRendering) impl->m_nRefsMTRendering = 1;
-  impl->m_threadMode = mode;
+  impl->exchangeThreadMode(mode);
   impl->m_isMTLoading = false;
   if (mode == KvDb::kSTMode) impl->unpinObjects();
+}
+
+KvDb::MultiThreadedMode KvDbDatabaseState::exchangeThreadMode(KvDb::MultiThreadedMode mode) {
+  const KvDb::MultiThreadedMode before = m_threadMode.exchange(mode);
+  countUnusual(int(mode != KvDb::kSTMode) - int(before != KvDb::kSTMode));
+  return before;
 }
 
 void KvDbDatabaseState::setMTLoading(bool loading) {

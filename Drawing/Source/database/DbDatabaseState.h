@@ -81,8 +81,13 @@ public:
   // the host's code throws is kept for the end.
   class WayBack {
   public:
-    explicit WayBack(KvDbDatabaseState* impl) : m_pImpl(impl), m_pOuter(std::exchange(impl->m_pWayBack, this)) {}
-    ~WayBack() { m_pImpl->m_pWayBack = m_pOuter; }
+    explicit WayBack(KvDbDatabaseState* impl) : m_pImpl(impl), m_pOuter(std::exchange(impl->m_pWayBack, this)) {
+      countUnusual(1);
+    }
+    ~WayBack() {
+      m_pImpl->m_pWayBack = m_pOuter;
+      countUnusual(-1);
+    }
     WayBack(const WayBack&) = delete;
     WayBack& operator=(const WayBack&) = delete;
     void keep(std::exception_ptr thrown) {
@@ -112,6 +117,8 @@ protected:
   ~KvDbDatabaseState() override;
 
 private:
+  KvDb::MultiThreadedMode exchangeThreadMode(KvDb::MultiThreadedMode mode); // answers the one before
+
   KvUInt32 m_databaseFlags = kUndoFilerEnabled;
   std::atomic<KvDb::MultiThreadedMode> m_threadMode{KvDb::kSTMode};
   WayBack* m_pWayBack = nullptr;

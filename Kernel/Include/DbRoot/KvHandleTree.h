@@ -34,13 +34,13 @@ private:
     KvUInt64 present = 0;
     KvDbStub** stubs = nullptr; // in order of handles
 
+    bool isFull() const { return present == ~KvUInt64(0); }
     unsigned placeOf(unsigned slot) const { // number of stubs before the slot
-      return present == ~KvUInt64(0) ? slot
-                                     : static_cast<unsigned>(std::popcount(present & ((KvUInt64(1) << slot) - 1)));
+      return isFull() ? slot : static_cast<unsigned>(std::popcount(present & ((KvUInt64(1) << slot) - 1)));
     }
     KvDbStub* at(unsigned slot) const { return present >> slot & 1 ? stubs[placeOf(slot)] : nullptr; }
     KvDbStub* firstFrom(unsigned slot) const;
-    void reserveOne();
+    void reserveOne(bool followsFullPage);
     void insert(unsigned slot, KvDbStub* stub); // after reserveOne
   };
 

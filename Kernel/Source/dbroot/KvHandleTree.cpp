@@ -8,17 +8,17 @@ namespace {
 constexpr KvUInt64 kTopBit = KvUInt64(1) << 63;
 } // namespace
 
-// --- pages; the room of a page is its number of stubs rounded up to a power of two
+// --- pages; the room of a page is its number of stubs rounded up to a power of two, at least
 
 KvDbStub* KvHandleTree::Page::firstFrom(unsigned slot) const {
   const KvUInt64 rest = present & ~KvUInt64(0) << slot;
   return rest ? at(static_cast<unsigned>(std::countr_zero(rest))) : nullptr;
 }
 
-void KvHandleTree::Page::reserveOne() {
+void KvHandleTree::Page::reserveOne(bool followsFullPage) {
   const size_t count = static_cast<size_t>(std::popcount(present));
   if (count && !std::has_single_bit(count)) return;
-  const size_t room = count ? 2 * count : 1;
+  const size_t room = followsFullPage ? kPageSize : count ? 2 * count : 1; // growing leaves holes in the heap
   void* grown = kvrxRealloc(stubs, room * sizeof(KvDbStub*), count * sizeof(KvDbStub*));
   if (!grown) throw std::bad_alloc();
   stubs = static_cast<KvDbStub**>(grown);
@@ -69,9 +69,10 @@ KvDbStub* KvHandleTree::createObjectId(KvRxObject* database, const KvDbHandle& h
   if (KvDbStub* known = getObjectId(handle)) return known;
   KvWriterLock lock(m_mutex);
   const unsigned slot = handle % kPageSize;
-  Page& page = makePage(handle / kPageSize);
+  const KvUInt64 number = handle / kPageSize;
+  Page& page = makePage(number);
   if (KvDbStub* known = page.at(slot)) return known; // another thread was first
-  page.reserveOne();
+  page.reserveOne(number > 0 && number <= m_pages.size() && m_pages[number - 1].isFull());
   KvDbStub* stub = m_pFactory->createStub(database, handle);
   if (!stub) return nullptr;
   page.insert(slot, stub);

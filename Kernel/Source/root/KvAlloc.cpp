@@ -10,10 +10,12 @@ void* kvrxRealloc(void* p, size_t newSize, size_t) { return std::realloc(p, newS
 void kvrxFree(void* p) { std::free(p); }
 
 void* kvrxAllocOrThrow(size_t size) {
-  for (;;) {
+  for (;; kvrxMakeRoomOrThrow())
     if (void* p = kvrxAlloc(size)) return p;
-    std::new_handler handler = std::get_new_handler();
-    if (!handler) throw std::bad_alloc();
-    handler();
-  }
+}
+
+void kvrxMakeRoomOrThrow() {
+  const std::new_handler handler = std::get_new_handler();
+  if (!handler) throw std::bad_alloc();
+  handler();
 }

@@ -42,7 +42,7 @@ KvRxObject* KvRxObject::x(const KvRxClass* protocol) const {
 
 bool KvRxObject::isKindOf(const KvRxClass* cls) const {
   const KvRxClass* own = isA();
-  return own && own->isDerivedFrom(cls);
+  return own && (own == cls || own->isDerivedFrom(cls));
 }
 
 KvRxObjectPtr KvRxObject::clone() const {

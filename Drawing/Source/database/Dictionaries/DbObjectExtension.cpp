@@ -16,7 +16,7 @@ void KvDbObject::createExtensionDictionary() {
 void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->isDBRO()) throw KvError(eNoDatabase);
-  const KvDbObjectId id = impl->m_pExtDictionary;
+  const KvDbObjectId id = impl->extras().extDictionary;
   if (!id.isErased()) return;
   KvDbDictionaryPtr dictionary = id.openObject(KvDb::kForWrite, true);
   if (!dictionary.isNull()) {
@@ -30,14 +30,14 @@ void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
     const KvDbSameGraphics same(impl);
     object->assertWriteEnabled(false, true); // undo erases the dictionary; the id may stay
     dictionary = KvDbDictionary::createObject();
-    impl->m_pExtDictionary = impl->m_pDatabase->addKvDbObject(dictionary, impl->m_id);
+    impl->setExtra(&Extras::extDictionary, impl->m_pDatabase->addKvDbObject(dictionary, impl->m_id));
   }
   dictionary->setTreatElementsAsHard(true);
 }
 
 KvDbObjectId KvDbObject::extensionDictionary() const {
   assertReadEnabled();
-  const KvDbObjectId id = m_pImpl->isDBRO() ? m_pImpl->m_pExtDictionary : nullptr;
+  const KvDbObjectId id = m_pImpl->isDBRO() ? m_pImpl->extras().extDictionary : nullptr;
   return id.isErased() ? KvDbObjectId() : id;
 }
 
@@ -49,7 +49,7 @@ bool KvDbObject::releaseExtensionDictionary() {
 }
 
 KvDbDictionaryPtr KvDbObjectImpl::safeXDictionary(KvDbAuditInfo* auditInfo) const {
-  const KvDbObjectId id = isDBRO() ? m_pExtDictionary : nullptr;
+  const KvDbObjectId id = isDBRO() ? extras().extDictionary : nullptr;
   KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject(KvDb::kForWrite));
   if (dictionary.isNull() || dictionary->ownerId() == m_id) return dictionary;
   KvDbHostAppServices* host = m_pDatabase->appServices();

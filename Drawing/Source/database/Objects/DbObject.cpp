@@ -10,32 +10,51 @@
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbObject, KvGiDrawable);
 
-KvDbObject::KvDbObject() : m_pImpl(new KvDbObjectImpl) {}
+KvDbObject::KvDbObject() : KvDbObject(new KvDbObjectImpl) {}
+KvDbObject::KvDbObject(KvDbObjectImpl* impl) : m_pImpl(impl), m_flags(KvDbObjectImpl::kInitialFlags) {
+  impl->m_pObject = this;
+}
 KvDbObject::~KvDbObject() { delete m_pImpl; }
 
 // --- counting
 
-void KvDbObject::addRef() { ++m_pImpl->m_nRefCounter; }
-long KvDbObject::numRefs() const { return m_pImpl->m_nRefCounter; }
+void KvDbObject::addRef() { ++m_nRefCounter; }
+long KvDbObject::numRefs() const { return m_nRefCounter; }
 
-[[gnu::flatten]] void KvDbObject::release() { // called as often as objects are opened
-  KvDbObjectImpl* pImpl = m_pImpl;
-  KV_ASSERT((pImpl->m_nRefCounter > 0));
-  const KvDbTransactImpl* database = pImpl->isDBRO() ? KvDbTransactImpl::getImpl(pImpl->m_pDatabase) : nullptr;
-  if (database && database->multiThreadedMode() != KvDb::kSTMode) [[unlikely]]
-    KvDbObjectImpl::releaseAmongThreads(this);
-  else
-    KvDbObjectImpl::releaseObject(this);
+// Such an object is resident: one outside a drawing is always open for write.
+inline bool KvDbObjectImpl::isLastMereReader(const KvDbObject* object) {
+  return object->m_nRefCounter == 2 && object->getFlags(kPerOpening) == kReadEnabled;
 }
 
-void KvDbObjectImpl::releaseAmongThreads(KvDbObject* object) {
-  KvDbObjectImpl* impl = object->m_pImpl;
-  const KvDbTransactImpl* database = KvDbTransactImpl::getImpl(impl->m_pDatabase);
-  if (database->multiThreadedMode() == KvDb::kMTRendering) {
-    KvDbStubMutexLock lock(impl->m_id, impl->m_pDatabase);
+void KvDbObject::release() { // called as often as objects are opened
+  if (!KvDbObjectImpl::isAllUsual()) [[unlikely]]
+    return KvDbObjectImpl::releaseInAnyMode(this);
+  if (KvDbObjectImpl::isLastMereReader(this)) [[likely]] {
+    try {
+      subClose();
+      if (getFlags(KvDbObjectImpl::kWriteEnabled)) [[unlikely]]
+        KvDbObjectImpl::endWriting(this); // the class has opened it for write
+    } catch (...) {                       // closing completes whatever the class does
+    }
+    if (!KvDbObjectImpl::isLastMereReader(this)) [[unlikely]]
+      return KvDbObjectImpl::finishClosing(this);
+    setFlags(KvDbObjectImpl::kReadEnabled, 0);
+  } else if (m_nRefCounter <= 2) {
+    return KvDbObjectImpl::releaseInAnyMode(this);
+  }
+  --m_nRefCounter;
+}
+
+void KvDbObjectImpl::releaseInAnyMode(KvDbObject* object) {
+  KvDbObjectImpl* pImpl = object->m_pImpl;
+  if (object->m_nRefCounter <= 0) KvAssert("(pImpl->m_nRefCounter > 0)", __FILE__, __LINE__);
+  const KvDbDatabaseState* database = pImpl->isDBRO() ? KvDbDatabaseState::getImpl(pImpl->m_pDatabase) : nullptr;
+  if (database && database->multiThreadedMode() == KvDb::kMTRendering) {
+    KvDbStubMutexLock lock(pImpl->m_id, pImpl->m_pDatabase);
     releaseObject(object);
-  } else if (database->isMTLoading() && impl->m_nRefCounter >= 2) {
-    --impl->m_nRefCounter; // objects are not closed while threads load
+  } else if (database && database->multiThreadedMode() == KvDb::kMTLoading && database->isMTLoading() &&
+             object->m_nRefCounter >= 2) {
+    --object->m_nRefCounter; // objects are not closed while threads load
   } else {
     releaseObject(object);
   }
@@ -45,21 +64,28 @@ void KvDbObjectImpl::releaseAmongThreads(KvDbObject* object) {
 // memory.
 inline void KvDbObjectImpl::releaseObject(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
-  const KvInt32 count = impl->m_nRefCounter;
+  const KvInt32 count = object->m_nRefCounter;
   if (count == 1) return destroyObject(object);
-  if (count == 2 && impl->isDBRO()) {
-    try {
-      if (impl->isReadEnabled()) downgrade(object);
-    } catch (...) { // closing completes whatever a reactor does
-    }
-    if (!impl->isDBRO()) [[unlikely]]
-      return object->release(); // a reactor took it out of the drawing
-    if (impl->m_nRefCounter == 2)
-      impl->setOpenMode(KvDb::kNotOpen);
-    else
-      impl->setNewObject(false);
+  if (count != 2 || !impl->isDBRO()) {
+    --object->m_nRefCounter;
+    return;
   }
-  --impl->m_nRefCounter;
+  try {
+    if (impl->isReadEnabled()) downgrade(object);
+  } catch (...) { // closing completes whatever a reactor does
+  }
+  finishClosing(object);
+}
+
+void KvDbObjectImpl::finishClosing(KvDbObject* object) {
+  KvDbObjectImpl* impl = object->m_pImpl;
+  if (!impl->isDBRO()) [[unlikely]]
+    return object->release(); // a reactor took it out of the drawing
+  if (object->m_nRefCounter == 2)
+    impl->setOpenMode(KvDb::kNotOpen);
+  else
+    impl->setNewObject(false);
+  --object->m_nRefCounter;
 }
 
 inline void KvDbObjectImpl::downgrade(KvDbObject* object) {
@@ -85,14 +111,14 @@ void KvDbObjectImpl::destroyObject(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->isDBRO() || !impl->m_id->flags(kObjectPageOnDisk)) {
     impl->setReadEnabled(true);
-    ++impl->m_nRefCounter;
+    ++object->m_nRefCounter;
     try {
       fire_goodbye(object);
     } catch (...) {
     }
-    if (--impl->m_nRefCounter > 1) { // a reactor keeps the object
+    if (--object->m_nRefCounter > 1) { // a reactor keeps the object
       impl->leaveDatabase();
-      --impl->m_nRefCounter;
+      --object->m_nRefCounter;
       return;
     }
   }
@@ -123,7 +149,7 @@ KvResult KvDbObject::upgradeOpen() {
 // --- access checks
 
 void KvDbObject::assertReadEnabled() const {
-  if (m_pImpl->isReadEnabled()) [[likely]]
+  if (getFlags(KvDbObjectImpl::kReadEnabled)) [[likely]]
     return;
   KV_FAIL();
   throw KvError(eNotOpenForRead);

@@ -21,7 +21,7 @@ void KvDbObjectImpl::audit(ObjectAudit& audit) {
 }
 
 void KvDbObjectImpl::auditExtensionDictionary(ObjectAudit& audit) {
-  const KvDbObjectId id = m_pExtDictionary;
+  const KvDbObjectId id = extras().extDictionary;
   if (id.isErased()) return;
   const KvDbObjectPtr object = id.openObject();
   const bool isWrong =
@@ -29,16 +29,17 @@ void KvDbObjectImpl::auditExtensionDictionary(ObjectAudit& audit) {
                       : !object->isKindOf(KvDbDictionary::desc()) || id == m_pDatabase->getNamedObjectsDictionaryId();
   if (!isWrong) return;
   const KvString name = object.isNull() ? kvDbGetObjectIdName(id) : kvDbGetObjectName(object);
-  if (audit.reportInvalid(audit.text(msgExtensionDictionary, name), msgSetToNull)) m_pExtDictionary = nullptr;
+  if (audit.reportInvalid(audit.text(msgExtensionDictionary, name), msgSetToNull))
+    setExtra(&Extras::extDictionary, nullptr);
 }
 
 void KvDbObjectImpl::auditReactors(ObjectAudit& audit) {
-  const KvDbObjectIdArray reactors = m_persistentReactors;
+  const KvDbObjectIdArray reactors = extras().persistentReactors;
   KvDbObjectIdArray kept;
   for (const KvDbObjectId& id : reactors) {
     const bool isMissing = !id.isNull() && kvdbIsMissing(id);
     if (!isMissing || !audit.reportInvalid(audit.text(msgReactorMissing, kvDbGetObjectIdName(id)), msgRemoved))
       kept.append(id);
   }
-  if (kept.size() != reactors.size()) m_persistentReactors = kept;
+  if (kept.size() != reactors.size()) ownExtras().persistentReactors = kept;
 }

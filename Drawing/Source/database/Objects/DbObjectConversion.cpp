@@ -149,11 +149,12 @@ void kvdbComposeOwned(const KvDbObjectId& id, KvDb::SaveType type, KvDb::DwgVers
 }
 
 void KvDbObjectImpl::composeForLoad(KvDbObject*, KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo*) {
-  if (version <= KvDb::vAC12 || !m_pExtDictionary || KvDbDatabaseState::getImpl(m_pDatabase)->isPerObjectConverting())
+  if (version <= KvDb::vAC12 || !extras().extDictionary ||
+      KvDbDatabaseState::getImpl(m_pDatabase)->isPerObjectConverting())
     return;
-  const KvDbObjectId id = m_pExtDictionary;
+  const KvDbObjectId id = extras().extDictionary;
   if (KvDbDictionary::cast(id.openObject()).isNull())
-    m_pExtDictionary = nullptr;
+    setExtra(&Extras::extDictionary, nullptr);
   else
     kvdbComposeOwned(id, type, version);
 }

@@ -25,11 +25,11 @@ void KvDbObject::copyMeFrom(const KvRxObject* other) {
   {
     const struct OwnTies { // who watches this object, and what others keep with it, is no part of a copy
       KvDbObjectImpl* impl;
-      KvDbObjectIdArray reactors = impl->m_persistentReactors;
-      KvDbStub* dictionary = impl->m_pExtDictionary;
+      KvDbObjectIdArray reactors = impl->extras().persistentReactors;
+      KvDbStub* dictionary = impl->extras().extDictionary;
       ~OwnTies() {
-        impl->m_persistentReactors = reactors;
-        impl->m_pExtDictionary = dictionary;
+        impl->setExtra(&KvDbObjectImpl::Extras::persistentReactors, reactors);
+        impl->setExtra(&KvDbObjectImpl::Extras::extDictionary, dictionary);
       }
     } kept{m_pImpl};
     if (const KvResult failed = isSameClass ? dwgIn(&filer) : dwgInFields(&filer); failed != eOk) throw KvError(failed);

@@ -84,8 +84,8 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   wrHandOverUndo(oldObject);
   oldObject->subHandOverTo(newObject);
 
-  newImpl->m_persistentReactors = std::exchange(oldImpl->m_persistentReactors, {});
-  newImpl->m_transientReactors = std::exchange(oldImpl->m_transientReactors, {});
+  newImpl->setExtra(&Extras::persistentReactors, oldImpl->takeExtra(&Extras::persistentReactors));
+  newImpl->setExtra(&Extras::transientReactors, oldImpl->takeExtra(&Extras::transientReactors));
   const KvDbObjectId id = oldImpl->m_id;
   newImpl->m_id = id;
   newImpl->m_pDatabase = oldImpl->m_pDatabase;
@@ -104,8 +104,8 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   newImpl->m_transModifiedIn = std::exchange(oldImpl->m_transModifiedIn, 0);
   oldImpl->setNewObject(true);
   oldImpl->setTransactionResident(false);
-  KvDbStub* dictionary = std::exchange(oldImpl->m_pExtDictionary, nullptr);
-  if (keepExtDict) newImpl->m_pExtDictionary = dictionary;
+  KvDbStub* dictionary = oldImpl->takeExtra(&Extras::extDictionary);
+  if (keepExtDict) newImpl->setExtra(&Extras::extDictionary, dictionary);
   if (keepXData)
     newImpl->m_pXData = std::move(oldImpl->m_pXData);
   else
@@ -144,7 +144,7 @@ void KvDbObjectImpl::exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, b
   const KvDbObjectPtr keptA(a), keptB(b); // each stub lets go of one before the other stub takes it
   KvDbObjectImpl *implA = a->m_pImpl, *implB = b->m_pImpl;
   if (swapXData) std::swap(implA->m_pXData, implB->m_pXData);
-  if (swapExtDict) std::swap(implA->m_pExtDictionary, implB->m_pExtDictionary);
+  if (swapExtDict) std::swap(implA->ownExtras().extDictionary, implB->ownExtras().extDictionary);
   KvDbStub *oldOwnerA = implA->ownerId(), *oldOwnerB = implB->ownerId();
   std::swap(implA->m_id, implB->m_id);
   implA->m_id->setObject(a);

@@ -111,8 +111,8 @@ KvResult KvDbObject::dwgInFields(KvDbDwgFiler* filer) {
 }
 
 void KvDbObjectImpl::dwgOutRefs(KvDbDwgFiler* filer) const {
-  kvdbDwgOutSoftPointerIds(filer, m_persistentReactors);
-  const KvDbObjectId dictionary = isDBRO() ? KvDbObjectId(m_pExtDictionary) : KvDbObjectId();
+  kvdbDwgOutSoftPointerIds(filer, extras().persistentReactors);
+  const KvDbObjectId dictionary = isDBRO() ? KvDbObjectId(extras().extDictionary) : KvDbObjectId();
   const KvDb::DwgVersion version = filer->dwgVersion();
   if (version > KvDb::vAC15) {
     const bool isLeftOut = dictionary.isErased() && filer->filerType() != KvDbFiler::kUndoFiler;
@@ -125,11 +125,13 @@ void KvDbObjectImpl::dwgOutRefs(KvDbDwgFiler* filer) const {
 }
 
 KvResult KvDbObjectImpl::dwgInRefs(KvDbDwgFiler* filer) {
-  kvdbDwgInSoftPointerIds(filer, m_persistentReactors, true);
+  KvDbObjectIdArray reactors;
+  kvdbDwgInSoftPointerIds(filer, reactors, true);
+  setExtra(&Extras::persistentReactors, std::move(reactors));
   const KvDb::DwgVersion version = filer->dwgVersion();
   if (version <= KvDb::vAC15 || !filer->rdBool()) {
     const KvDbObjectId dictionary = filer->rdHardOwnershipId();
-    m_pExtDictionary = isDBRO() ? static_cast<KvDbStub*>(dictionary) : nullptr;
+    setExtra(&Extras::extDictionary, isDBRO() ? static_cast<KvDbStub*>(dictionary) : nullptr);
   }
   if (version > KvDb::vAC24) setHasDsData(filer->rdBool());
   return eOk;
@@ -171,9 +173,9 @@ void KvDbObject::dxfOutFields(KvDbDxfFiler* filer) const {
   assertReadEnabled();
   if (!m_pImpl->isDBRO()) return;
   filer->wrHandle(m_pImpl->dxfHandleCode(), m_pImpl->objectId().getHandle());
-  if (!m_pImpl->m_persistentReactors.isEmpty()) {
+  if (!m_pImpl->extras().persistentReactors.isEmpty()) {
     filer->wrString(102, L"{ACAD_REACTORS");
-    for (const KvDbObjectId& reactor : std::as_const(m_pImpl->m_persistentReactors))
+    for (const KvDbObjectId& reactor : m_pImpl->extras().persistentReactors)
       if (!filer->isFile() || !reactor.isErased()) filer->wrObjectId(330, reactor);
     filer->wrString(102, L"}");
   }
@@ -187,7 +189,7 @@ void KvDbObject::dxfOutFields(KvDbDxfFiler* filer) const {
 
 KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
   assertWriteEnabled(true, true);
-  m_pImpl->m_persistentReactors.clear();
+  m_pImpl->takeExtra(&KvDbObjectImpl::Extras::persistentReactors);
   while (!filer->atEOF()) {
     const int code = filer->nextItem();
     switch (code) {
@@ -205,19 +207,19 @@ KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
 void KvDbObjectImpl::dxfInGroup(KvDbDxfFiler* filer, const KvString& name) {
   if (name == L"{ACAD_REACTORS") {
     const bool isFile = filer->isFile();
-    KvUniqueIds once(m_persistentReactors);
+    KvUniqueIds once(ownExtras().persistentReactors);
     readBracedGroup(filer, 330, [&](const KvDbObjectId& id) {
       if (!isFile)
-        m_persistentReactors.append(id);
+        ownExtras().persistentReactors.append(id);
       else if (!id.isNull())
         once.add(id);
     });
   } else if (name == L"{ACAD_XDICTIONARY") {
     readBracedGroup(filer, 360, [&](const KvDbObjectId& id) {
-      if (filer->filerType() == KvDbFiler::kBagFiler && id != KvDbObjectId(m_pExtDictionary))
+      if (filer->filerType() == KvDbFiler::kBagFiler && id != KvDbObjectId(extras().extDictionary))
         if (const KvDbObjectPtr dictionary = id.openObject(KvDb::kForWrite); !dictionary.isNull())
           dictionary->setOwnerId(m_id);
-      m_pExtDictionary = id;
+      setExtra(&Extras::extDictionary, id);
     });
   }
 }

@@ -4,11 +4,26 @@
 #include "Gs/KvGsCache.h"
 #include "XData/XDataBase.h"
 
+std::atomic<int> KvDbObjectImpl::s_numUnusual{0};
+
 KvDbObjectImpl::KvDbObjectImpl() = default;
 
 KvDbObjectImpl::~KvDbObjectImpl() {
   if (m_pGsNode) m_pGsNode->drawableGone();
-  KV_ASSERT(getOpenMode() == KvDb::kNotOpen || objectId() == KvDbObjectId::kNull);
+  if (m_pObject) KV_ASSERT(getOpenMode() == KvDb::kNotOpen || objectId() == KvDbObjectId::kNull);
+  delete m_pExtras.exchange(nullptr);
+}
+
+const KvDbObjectImpl::Extras& KvDbObjectImpl::noExtras() {
+  static const Extras none;
+  return none;
+}
+
+KvDbObjectImpl::Extras& KvDbObjectImpl::ownExtras() {
+  Extras* present = m_pExtras.load(std::memory_order_acquire);
+  if (present) return *present;
+  auto made = std::make_unique<Extras>();
+  return m_pExtras.compare_exchange_strong(present, made.get()) ? *made.release() : *present;
 }
 
 KvDb::OpenMode KvDbObjectImpl::getOpenMode() const {
@@ -42,12 +57,12 @@ void KvDbObjectImpl::setModified(bool modified) {
 }
 
 void KvDbObjectImpl::becomeNew() {
-  setFlags(~KvUInt32(kAProxy | kAnnouncing), kInitialFlags);
+  setFlags(~KvUInt32(kAnnouncing), kInitialFlags);
   m_transSavedIn = m_transModifiedIn = 0;
   m_undoRecordingDisabled = 0;
   m_id.setNull();
-  m_pExtDictionary = nullptr;
-  m_persistentReactors.clear(); // ids that end with the drawing
+  takeExtra(&Extras::extDictionary);
+  takeExtra(&Extras::persistentReactors); // ids that end with the drawing
 }
 
 void KvDbObjectImpl::leaveDatabase() {

@@ -1,11 +1,13 @@
-// KvDbObjectImpl: the data of a persistent object. Counter, flags and id lie first, since every opening reads them.
+// KvDbObjectImpl: the data of a persistent object. Its counter and flag word lie in the object itself, so of the flags
+// below the constructor of a record may touch only those of the class.
 #pragma once
 
 #include "ClassTable.h"
 #include "DbObject.h"
 #include "DbObjectReactor.h"
 #include "KvBinaryData.h"
-#include "KvRefCounter.h"
+#include "KvRxOverrule.h"
+#include <atomic>
 #include <memory>
 
 class KvDbDictionary;
@@ -18,21 +20,26 @@ using KvDbXData = KvXDataBase<KvDbXDataRegApp>;
 
 class KvDbObjectImpl {
 public:
-  KV_HEAP_OPERATORS();
+  KV_BLOCK_OPERATORS();
   KvDbObjectImpl();
   virtual ~KvDbObjectImpl();
   KvDbObjectImpl(const KvDbObjectImpl&) = delete;
   KvDbObjectImpl& operator=(const KvDbObjectImpl&) = delete;
 
+  // --- flags of the class
+  bool isAProxy() const { return m_isAProxy; }
+  void setAProxy(bool on) { m_isAProxy = on; }
+  bool isDiffUndoEnabled() const { return m_isDiffUndoEnabled; }
+  void setDiffUndoEnabled(bool on) { m_isDiffUndoEnabled = on; }
+  bool isHasSaveVersionOverride() const { return m_hasSaveVersionOverride; }
+  void setHasSaveVersionOverride(bool on) { m_hasSaveVersionOverride = on; }
+
   // --- flag word. The bits of one opening are cleared by closing.
   enum Flags : KvUInt32 {
-    kAProxy = 0x00001,
     kIdsInFlux = 0x00002,
     kReadExclusive = 0x00004,
-    kDiffUndoEnabled = 0x00008,
     kDiffUndoSaved = 0x00010,
     kHasDsData = 0x00020,
-    kHasSaveVersionOverride = 0x00040,
     kModifiedGraphics = 0x00080,
     kModifiedXData = 0x00100,
     kNewObject = 0x00200,
@@ -47,19 +54,17 @@ public:
     kUndoAppend = 0x40000,
     kAnnouncing = 0x80000, // reactors hear of a change: until they have, the object stays in its database
     kDiffRedoSaved = 0x100000,
-    kPerOpening = 0x7FF80,
+    kHasUndoState = 0x200000, // the opening has left levels or a count in the record, for closing to reset
+    kPerOpening = 0x7FF80 | kHasUndoState,
     kOpenMarks = kReadEnabled | kWriteEnabled | kNotifyEnabled,
-    kInitialFlags = kModifiedItself | kWriteEnabled | kReadEnabled | kNewObject | kDiffUndoEnabled
+    kInitialFlags = kModifiedItself | kWriteEnabled | kReadEnabled | kNewObject | kHasUndoState
   };
 #define KV_OBJECT_FLAG(getter, setter, bit)                                                                            \
   bool getter() const { return getFlags(bit) != 0; }                                                                   \
   void setter(bool on) { setFlags(bit, on ? KvUInt32(bit) : 0u); }
-  KV_OBJECT_FLAG(isAProxy, setAProxy, kAProxy)
   KV_OBJECT_FLAG(isKvDbObjectIdsInFlux, setKvDbObjectIdsInFlux, kIdsInFlux)
   KV_OBJECT_FLAG(isReadExclusive, setReadExclusive, kReadExclusive)
-  KV_OBJECT_FLAG(isDiffUndoEnabled, setDiffUndoEnabled, kDiffUndoEnabled)
   KV_OBJECT_FLAG(isHasDsData, setHasDsData, kHasDsData)
-  KV_OBJECT_FLAG(isHasSaveVersionOverride, setHasSaveVersionOverride, kHasSaveVersionOverride)
   KV_OBJECT_FLAG(isModifiedGraphics, setModifiedGraphics, kModifiedGraphics)
   KV_OBJECT_FLAG(isModifiedXData, setModifiedXData, kModifiedXData)
   KV_OBJECT_FLAG(isNewObject, setNewObject, kNewObject)
@@ -101,7 +106,7 @@ public:
   void setOwnerId(const KvDbObjectId& owner);
   KvDbObject* getObject() const;
   bool isLoading() const;
-  bool isReallyClosing() const { return m_nRefCounter == (isDBRO() ? 2 : 1); }
+  bool isReallyClosing() const { return m_pObject->m_nRefCounter == (isDBRO() ? 2 : 1); }
   bool isEraseStatusToggled() const;
   void setErased(bool erased);
 
@@ -110,11 +115,17 @@ public:
   void enterUndoStep(KvInt32 step) { // an image saved in another step does not count
     if (std::exchange(m_undoStep, step) != step) m_transSavedIn = -1;
   }
-  void setTransSavedIn(int level) { m_transSavedIn = level; }
+  void setTransSavedIn(int level) {
+    noteUndoState();
+    m_transSavedIn = level;
+  }
   int transModifiedIn() const { return m_transModifiedIn; }
-  void setTransModifiedIn(int level) { m_transModifiedIn = level; }
+  void setTransModifiedIn(int level) {
+    noteUndoState();
+    m_transModifiedIn = level;
+  }
   bool isUndoRecordingDisabled() const { return isKvDbObjectIdsInFlux() || m_undoRecordingDisabled != 0; }
-  void disableUndoRecording(bool disable); // a nesting count that stops at zero
+  void disableUndoRecording(bool disable); // a nesting count that stops at both its ends
   // Whether the newest record of the object in the undo or redo history is a difference from the present state.
   bool isDiffSaved() const { return getFlags(kDiffUndoSaved | kDiffRedoSaved) != 0; }
   bool isDiffSaved(bool redo) const { return getFlags(redo ? kDiffRedoSaved : kDiffUndoSaved) != 0; }
@@ -124,12 +135,18 @@ public:
   }
 
   // --- place in the file that the object was read from
-  KvUInt64 getStreamOffset() const { return m_streamOffset; }
-  void setStreamOffset(KvUInt64 offset) { m_streamOffset = offset; }
-  KvUInt64 getStreamSize() const { return m_streamSize; }
-  void setStreamSize(KvUInt64 size) { m_streamSize = size; }
+  KvUInt64 getStreamOffset() const { return extras().streamOffset; }
+  void setStreamOffset(KvUInt64 offset) { setExtra(&Extras::streamOffset, offset); }
+  KvUInt64 getStreamSize() const { return extras().streamSize; }
+  void setStreamSize(KvUInt64 size) { setExtra(&Extras::streamSize, size); }
 
   // --- opening; see KvDbObjectId::openObject
+  // Whether the short way is free: nothing is overruled, and no drawing is used by several threads or goes back.
+  static bool isAllUsual() {
+    return s_numUnusual.load(std::memory_order_relaxed) == 0 && !KvRxOverrule::isOverruling();
+  }
+  static void countUnusual(int change) { s_numUnusual.fetch_add(change, std::memory_order_relaxed); }
+  static KvResult openForRead(KvDbObject* object, KvDbObjectPtr& empty); // the short way
   static KvResult openLoaded(KvDbObject* object, KvDbObjectPtr& result, KvDb::OpenMode mode, bool isErased);
   static KvResult openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased,
                            KvDb::OpenMode* previousMode = nullptr);
@@ -238,8 +255,11 @@ private:
   void noteXDataChange();
   template<class Change> void changeXDataEntries(Change change);
   static void announceFirstChange(KvDbObject* object);
+  template<class Ask> static KvResult admit(KvDbObject* object, KvDbObjectPtr& result, KvUInt32 flagsBefore, Ask ask);
+  static bool isLastMereReader(const KvDbObject* object);
+  [[gnu::noinline]] static void releaseInAnyMode(KvDbObject* object);
   static void releaseObject(KvDbObject* object);
-  [[gnu::noinline]] static void releaseAmongThreads(KvDbObject* object);
+  [[gnu::noinline]] static void finishClosing(KvDbObject* object);
   static void downgrade(KvDbObject* object);
   [[gnu::noinline]] static void endWriting(KvDbObject* object);
   [[gnu::noinline]] static void destroyObject(KvDbObject* object);
@@ -255,26 +275,43 @@ private:
   template<class Tell> static void tellPersistent(const KvDbObject* object, Tell tell);
   static void tellUndone(const KvDbObject* object);
   static bool tellErased(const KvDbObject* object); // when its reactors do not know yet
-  KvUInt32 getFlags(KvUInt32 mask) const { return m_flags.load(std::memory_order_relaxed) & mask; }
-  void setFlags(KvUInt32 mask, KvUInt32 value) {
-    m_flags.store(getFlags(~mask) | (value & mask), std::memory_order_relaxed);
+  KvUInt32 getFlags(KvUInt32 mask) const { return m_pObject->getFlags(mask); }
+  void setFlags(KvUInt32 mask, KvUInt32 value) { m_pObject->setFlags(mask, value); }
+  void noteUndoState() {
+    if (!getFlags(kHasUndoState)) setFlags(kHasUndoState, kHasUndoState);
   }
 
-  KvRefCounter m_nRefCounter{1};
-  // changed by one thread at a time, read by all that have the object open
-  std::atomic<KvUInt32> m_flags{kInitialFlags};
+  struct Extras { // what few objects have
+    KV_BLOCK_OPERATORS();
+    KvUInt64 streamOffset = 0;
+    KvUInt64 streamSize = 0;
+    KvDbStub* extDictionary = nullptr;
+    KvDbObjectIdArray persistentReactors;
+    KvArray<KvSmartPtr<KvDbObjectReactor>> transientReactors;
+  };
+  bool hasExtras() const { return m_pExtras.load(std::memory_order_acquire) != nullptr; }
+  const Extras& extras() const { return hasExtras() ? *m_pExtras.load(std::memory_order_relaxed) : noExtras(); }
+  static const Extras& noExtras();
+  Extras& ownExtras();                                                               // makes them
+  template<class T> void setExtra(T Extras::*field, std::type_identity_t<T> value) { // makes none for an empty value
+    if (hasExtras() || !(value == T())) ownExtras().*field = std::move(value);
+  }
+  template<class T> T takeExtra(T Extras::*field) { return hasExtras() ? std::exchange(ownExtras().*field, T()) : T(); }
+
+  static std::atomic<int> s_numUnusual;
+
+  KvDbObject* m_pObject = nullptr; // whose record this is
   KvDbObjectId m_id;
   KvDbDatabase* m_pDatabase = nullptr;
   KvInt32 m_transSavedIn = 0;
   KvInt32 m_transModifiedIn = 0;
-  KvRefCounter m_undoRecordingDisabled{0};
   KvInt32 m_undoStep = 0;
-  KvUInt64 m_streamOffset = 0;
-  KvUInt64 m_streamSize = 0;
-  KvDbStub* m_pExtDictionary = nullptr;
-  KvDbObjectIdArray m_persistentReactors;
-  KvArray<KvSmartPtr<KvDbObjectReactor>> m_transientReactors;
-  std::unique_ptr<KvDbXData> m_pXData; // null: none
+  std::atomic<KvUInt16> m_undoRecordingDisabled{0};
+  bool m_isAProxy : 1 = false;
+  bool m_isDiffUndoEnabled : 1 = true;
+  bool m_hasSaveVersionOverride : 1 = false;
+  std::atomic<Extras*> m_pExtras{nullptr}; // owned; a reader may add a reactor while others read
+  std::unique_ptr<KvDbXData> m_pXData;     // null: none
   KvGsCache* m_pGsNode = nullptr;
 
   friend class KvDbObject;

@@ -13,7 +13,39 @@ KvRxOverrule* overruleOf(KvDbObject* object) {
   return isDatabase ? nullptr : KvRxOverrule::first(object, KvRx::kObjectOverrule);
 }
 
+// Null unless it is in memory, living, and the id's own.
+KvDbObject* plainObjectOf(const KvDbObjectId& id) {
+  KvRxObject* object = id->getObjectPtr();
+  return id->flags(kRedirected | kErasedMask | kResolverMask) ? nullptr : static_cast<KvDbObject*>(object);
+}
+
 } // namespace
+
+// Hands out an object that has the marks of its mode already, unless `ask` refuses or throws.
+template<class Ask>
+inline KvResult KvDbObjectImpl::admit(KvDbObject* object, KvDbObjectPtr& result, KvUInt32 flagsBefore, Ask ask) {
+  ++object->m_nRefCounter;
+  result = KvDbObjectPtr(object, kKvRxAttach);
+  const auto takeBack = [&] { // what was open before stays open; an object that was not open closes without notices
+    object->setFlags(kOpenMarks, flagsBefore & kOpenMarks ? flagsBefore : KvUInt32(kReadEnabled));
+    result = nullptr;
+  };
+  try {
+    const KvResult refused = ask();
+    if (refused != eOk) [[unlikely]]
+      takeBack();
+    return refused;
+  } catch (...) {
+    takeBack();
+    throw;
+  }
+}
+
+inline KvResult KvDbObjectImpl::openForRead(KvDbObject* object, KvDbObjectPtr& empty) {
+  const KvUInt32 before = object->getFlags(~0u);
+  object->setFlags(~0u, before | kReadEnabled);
+  return admit(object, empty, before, [object] { return object->subOpen(KvDb::kForRead); });
+}
 
 // Of an object in memory. One that delivers notifications or is being restored by undo is not to be changed. Nobody
 // refuses while changes are taken back.
@@ -33,25 +65,14 @@ inline KvResult KvDbObjectImpl::openLoaded(KvDbObject* object, KvDbObjectPtr& re
     }
   }
   impl->addOpenMode(mode, isErased && !(before & kOpenMarks) ? KvUInt32(kErasedAtOpening) : 0u);
-  ++impl->m_nRefCounter;
-  result = KvDbObjectPtr(object, kKvRxAttach);
-  const auto takeBack = [&] { // what was open before stays open; an object that was not open closes without notices
-    impl->setFlags(kOpenMarks, before & kOpenMarks ? before : KvUInt32(kReadEnabled));
-    result = nullptr;
-  };
-  try {
+  return admit(object, result, before, [&] {
     KvResult refused = eOk;
     KvDbDatabaseState::callHost(database, [&] {
       KvRxOverrule* overrule = KvRxOverrule::isOverruling() ? overruleOf(object) : nullptr;
       refused = overrule ? static_cast<KvDbObjectOverrule*>(overrule)->open(object, mode) : object->subOpen(mode);
     });
-    if (refused == eOk || !canRefuse) return eOk;
-    takeBack();
-    return refused;
-  } catch (...) {
-    takeBack();
-    throw;
-  }
+    return canRefuse ? refused : eOk;
+  });
 }
 
 KvResult KvDbObjectImpl::openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased,
@@ -115,17 +136,9 @@ KvDbObjectId KvDbObjectId::forwardedForOpening() const {
 }
 
 [[gnu::flatten]] KvResult KvDbObjectId::openObject(KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased) const {
-  if (m_pStub) {
-    const KvDbStubExt* stub = static_cast<KvDbStubExt*>(m_pStub);
-    KvRxObject* object = stub->getObjectPtr();
-    const bool usual = object && !stub->flags(kRedirected | kErasedMask | kResolverMask);
-    const KvDbDatabaseState* database = KvDbDatabaseState::getImpl(static_cast<KvDbDatabase*>(stub->baseDatabase()));
-    if (usual && database && database->multiThreadedMode() == KvDb::kSTMode) {
-      // Objects made one after the other mostly lie so in memory and are opened so: fetch what comes soon.
-      __builtin_prefetch(reinterpret_cast<const char*>(object) + 256);
-      return KvDbObjectImpl::openLoaded(static_cast<KvDbObject*>(object), result, mode, false);
-    }
-  }
+  if (m_pStub && mode == KvDb::kForRead && result.isNull() && KvDbObjectImpl::isAllUsual()) [[likely]]
+    if (KvDbObject* object = plainObjectOf(*this)) [[likely]]
+      return KvDbObjectImpl::openForRead(object, result);
   return openSpecial(result, mode, openErased);
 }
 
@@ -145,6 +158,8 @@ KvDbObjectId KvDbObjectId::forwardedForOpening() const {
   KvDbDatabase* database = originalDatabase();
   const KvDbDatabaseState* databaseImpl = KvDbDatabaseState::getImpl(database);
   const KvDb::MultiThreadedMode threads = databaseImpl ? databaseImpl->multiThreadedMode() : KvDb::kSTMode;
+  if (threads == KvDb::kSTMode)
+    if (KvDbObject* object = plainObjectOf(*this)) return KvDbObjectImpl::openLoaded(object, result, mode, false);
   if (threads == KvDb::kSTMode || (threads == KvDb::kMTLoading && !databaseImpl->isMTLoading()))
     return KvDbObjectImpl::openStub(stub, result, mode, openErased);
   if (threads == KvDb::kMTLoading) {

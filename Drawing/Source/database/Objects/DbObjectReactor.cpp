@@ -16,23 +16,23 @@ void KvDbObject::addReactor(KvDbObjectReactor* pReactor) const {
   KV_ASSERT(pReactor != NULL);
   if (!pReactor) return;
   assertReadEnabled();
-  if (!m_pImpl->m_transientReactors.contains(pReactor)) m_pImpl->m_transientReactors.append(pReactor);
+  if (!m_pImpl->extras().transientReactors.contains(pReactor)) m_pImpl->ownExtras().transientReactors.append(pReactor);
 }
 
 void KvDbObject::removeReactor(KvDbObjectReactor* reactor) const {
   assertReadEnabled();
   const KvSmartPtr<KvDbObjectReactor> kept(reactor); // its last reference may be the list's
-  m_pImpl->m_transientReactors.remove(reactor);
+  if (m_pImpl->hasExtras()) m_pImpl->ownExtras().transientReactors.remove(reactor);
 }
 
 KvArray<KvSmartPtr<KvDbObjectReactor>> KvDbObject::getTransientReactors() const {
   assertReadEnabled();
-  return m_pImpl->m_transientReactors;
+  return m_pImpl->extras().transientReactors;
 }
 
 KvDbObjectReactor* KvDbObjectReactor::findReactor(const KvDbObject* object, const KvRxClass* cls) {
   object->assertReadEnabled();
-  for (const auto& reactor : std::as_const(KvDbSystemInternals::getImpl(object)->m_transientReactors))
+  for (const auto& reactor : KvDbSystemInternals::getImpl(object)->extras().transientReactors)
     if (reactor->isA() == cls) return reactor;
   return nullptr;
 }
@@ -45,9 +45,9 @@ void KvDbObjectImpl::changePersistentReactors(KvDbObject* object, const KvDbObje
   if (KvDbDwgFiler* undo = object->beginUndoRecord(KvDbObject::desc(), add ? kUndoReactorAdded : kUndoReactorRemoved))
     undo->wrSoftPointerId(id);
   if (add)
-    impl->m_persistentReactors.append(id);
+    impl->ownExtras().persistentReactors.append(id);
   else
-    impl->m_persistentReactors.remove(id);
+    impl->ownExtras().persistentReactors.remove(id);
 }
 
 void KvDbObject::addPersistentReactor(const KvDbObjectId& id) {
@@ -58,11 +58,11 @@ void KvDbObject::removePersistentReactor(const KvDbObjectId& id) {
 }
 bool KvDbObject::hasPersistentReactor(const KvDbObjectId& id) const {
   assertReadEnabled();
-  return m_pImpl->m_persistentReactors.contains(id);
+  return m_pImpl->extras().persistentReactors.contains(id);
 }
 KvDbObjectIdArray KvDbObject::getPersistentReactors() const {
   assertReadEnabled();
-  return m_pImpl->m_persistentReactors;
+  return m_pImpl->extras().persistentReactors;
 }
 
 // --- notices
@@ -90,19 +90,19 @@ using AnnouncingMark = MarkWhile<&KvDbObjectImpl::isAnnouncing, &KvDbObjectImpl:
 // Reactors may come and go meanwhile: one that has gone is passed over, one that has come waits for the next notice.
 template<class Tell> void KvDbObjectImpl::tellTransient(const KvDbObject* object, Tell tell) {
   KvDbObjectImpl* impl = object->m_pImpl;
-  if (impl->m_transientReactors.isEmpty()) return;
+  if (!impl->hasExtras() || impl->extras().transientReactors.isEmpty()) return;
   NotifyingMark mark(impl);
-  const auto snapshot = impl->m_transientReactors;
+  const auto snapshot = impl->extras().transientReactors;
   for (const KvSmartPtr<KvDbObjectReactor>& reactor : snapshot)
-    if (std::as_const(impl->m_transientReactors).contains(reactor))
+    if (impl->extras().transientReactors.contains(reactor))
       KvDbDatabaseState::callHost(KvDbDatabaseState::getImpl(impl->database()), [&] { tell(reactor.get()); });
 }
 
 template<class Tell> void KvDbObjectImpl::tellPersistent(const KvDbObject* object, Tell tell) {
   KvDbObjectImpl* impl = object->m_pImpl;
-  if (impl->m_persistentReactors.isEmpty()) return;
+  if (!impl->hasExtras() || impl->extras().persistentReactors.isEmpty()) return;
   NotifyingMark mark(impl);
-  const auto snapshot = impl->m_persistentReactors;
+  const auto snapshot = impl->extras().persistentReactors;
   for (const KvDbObjectId& id : snapshot) {
     if (id == impl->m_id) continue;
     KvDbObjectPtr reactor;

@@ -7,10 +7,9 @@
 #include <map>
 
 void KvDbObjectImpl::disableUndoRecording(bool disable) {
-  if (disable)
-    ++m_undoRecordingDisabled;
-  else if (m_undoRecordingDisabled > 0)
-    --m_undoRecordingDisabled;
+  noteUndoState();
+  if (disable && m_undoRecordingDisabled < 0xFFFF) ++m_undoRecordingDisabled;
+  if (!disable && m_undoRecordingDisabled > 0) --m_undoRecordingDisabled;
 }
 
 void KvDbObject::disableUndoRecording(bool disable) { m_pImpl->disableUndoRecording(disable); }
@@ -51,8 +50,8 @@ void KvDbObjectImpl::wrHandOverUndo(KvDbObject* oldObject) {
   if (!undo) return;
   static_cast<KvDbUndoFiler*>(undo)->wrClass(oldObject->isA());
   oldObject->dwgOut(undo);
-  undo->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->m_streamOffset));
-  undo->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->m_streamSize));
+  undo->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->getStreamOffset()));
+  undo->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->getStreamSize()));
 }
 
 void KvDbObjectImpl::wrSwapUndo(KvDbObject* object, const KvDbObjectId& other, bool xData, bool extDict) {
@@ -78,8 +77,8 @@ void KvDbObjectImpl::undoHandOver(KvDbObject* object, KvDbDwgFiler* filer) {
   const KvDbUndoRecordingOff off(former); // the hand-over is recorded
   if (const KvResult failed = former->dwgIn(filer); failed != eOk)
     throw KvError_WithId(failed, impl->m_id, cls->name());
-  impl->m_streamOffset = static_cast<KvUInt64>(filer->rdInt64());
-  impl->m_streamSize = static_cast<KvUInt64>(filer->rdInt64());
+  impl->setStreamOffset(static_cast<KvUInt64>(filer->rdInt64()));
+  impl->setStreamSize(static_cast<KvUInt64>(filer->rdInt64()));
   updateOwnedObjects(former, impl->m_id);
   impl->m_transSavedIn = impl->m_transModifiedIn = -1; // those were the other object's
 }

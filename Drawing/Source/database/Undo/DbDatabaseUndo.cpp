@@ -57,7 +57,7 @@ public:
 private:
   KvDbTransactImpl* m_pImpl;
   KvSmartPtr<KvDbUndoFilerImpl> m_pOwnFiler;
-  KvInt32 m_disabled;
+  KvUInt16 m_disabled;
 };
 
 std::exception_ptr KvDbTransactImpl::rollBack(KvInt64 from) {
