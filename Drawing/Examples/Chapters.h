@@ -7,3 +7,4 @@
 
 void showTables(KvDbHostAppServices& services);
 void showUndo(KvDbHostAppServices& services);
+void showOwnEntity(KvDbHostAppServices& services);

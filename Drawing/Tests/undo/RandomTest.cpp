@@ -1,6 +1,8 @@
 // Random work on a drawing, held against a plain model after each step. Reactors throw in between, at any notice.
 #include "DbDatabaseReactor.h"
+#include "DbLayerTableRecord.h"
 #include "DbTransactionReactor.h"
+#include "Entities/DbEntityImpl.h"
 #include "UndoHost.h"
 #include <random>
 
@@ -20,10 +22,24 @@ struct Thing { // what stands behind one id
   }
 };
 
-constexpr size_t kIds = 60;
+class Dot : public KvDbEntity {
+public:
+  KV_DECLARE_MEMBERS(Dot);
+};
+KV_CONS_DEFINE_MEMBERS(Dot, KvDbEntity, KvDbNewObject<Dot>);
+
+struct Look { // of one entity
+  KvUInt16 colour = 256;
+  KvDbObjectId layer;
+  bool isInvisible = false, isHiddenForNow = false;
+  bool operator==(const Look&) const = default;
+};
+
+constexpr size_t kIds = 60, kEntities = 3;
 
 struct Model {
   std::vector<Thing> things = std::vector<Thing>(kIds);
+  std::vector<Look> looks = std::vector<Look>(kEntities);
   double ltscale = 1, dimasz = 0.18;
   KvString project;
   bool operator==(const Model&) const = default;
@@ -82,12 +98,23 @@ protected:
     model.ltscale = database->getLTSCALE();
     model.dimasz = database->dimasz();
     for (KvDbObjectId& id : ids) id = database->getKvDbObjectId(static_cast<KvUInt64>(&id - ids + 1), true);
+    Dot::rxInit();
+    for (size_t i = 0; i < kEntities; ++i) {
+      entities[i] = database->addKvDbObject(Dot::createObject());
+      layers[i] = model.looks[i].layer = database->addKvDbObject(KvDbLayerTableRecord::createObject());
+      entity(i)->setLayer(layers[i]);
+    }
   }
   ~RandomWork() override {
     Disk::onWrite = [] {};
     held.clear();
     database->removeReactor(&reactor);
+    database->removeTransactionReactor(&transactionReactor);
+    database.release();
+    Dot::rxUninit();
   }
+
+  KvDbEntityPtr entity(size_t i, KvDb::OpenMode mode = KvDb::kForWrite) { return entities[i].safeOpenObject(mode); }
 
   size_t pick(size_t n) { return random() % n; }
   bool oneIn(size_t n) { return pick(n) == 0; }
@@ -104,6 +131,11 @@ protected:
       const KvDbObjectIdArray reactors = shape->getPersistentReactors();
       now.things[i] = {false, shape->colour(), shape->points(), shape->ownerId(),
                        reactors.isEmpty() ? KvDbObjectId() : reactors.getAt(0)};
+    }
+    for (size_t i = 0; i < kEntities; ++i) {
+      const KvDbEntityPtr dot = entity(i, KvDb::kForRead);
+      now.looks[i] = {dot->colorIndex(), dot->layerId(), implOf<KvDbEntityImpl>(dot)->isInvisible(),
+                      dot->tempVisibility() == KvDb::kInvisible};
     }
     return now;
   }
@@ -223,6 +255,25 @@ protected:
     }
   }
 
+  void changeEntity() {
+    Model after = model;
+    const size_t i = pick(kEntities);
+    Look& look = after.looks[i];
+    switch (pick(4)) {
+    case 0: look.colour = look.colour % 255 + 1; return change(after, [&] { entity(i)->setColorIndex(look.colour); });
+    case 1:
+      look.layer = layers[pick(kEntities)];
+      if (after == model) return;
+      return change(after, [&] { entity(i)->setLayer(look.layer); });
+    case 2:
+      look.isInvisible = !look.isInvisible;
+      return change(after, [&] { entity(i)->setVisibility(KvDb::Visibility(look.isInvisible)); });
+    default:
+      look.isHiddenForNow = !look.isHiddenForNow;
+      return change(after, [&] { entity(i)->setTempVisibility(KvDb::Visibility(look.isHiddenForNow)); });
+    }
+  }
+
   // --- what a host does with steps
   void undoOnce() {
     if (undo.steps.empty()) {
@@ -322,6 +373,8 @@ protected:
   void hold() { // as a host that edits an object for long
     if (oneIn(2) && !held.empty())
       held.erase(held.begin() + static_cast<std::ptrdiff_t>(pick(held.size())));
+    else if (oneIn(4))
+      held.push_back(entity(pick(kEntities)));
     else if (const size_t i = living(); i < kIds)
       held.push_back(open(ids[i]));
   }
@@ -330,6 +383,7 @@ protected:
     trouble = {oneIn(4) ? 1 + static_cast<int>(pick(6)) : 0, oneIn(2)};
     const size_t what = pick(100);
     disk = {what < 91 && oneIn(8) ? 1 + static_cast<int>(pick(30)) : 0, what < 75 && oneIn(2)};
+    if (what < 15) return changeEntity();
     if (what < 60) return changeDrawing();
     if (what < 70) return changeLevel();
     if (what < 75) return hold();
@@ -365,9 +419,9 @@ protected:
   Troublemaker trouble, disk; // of reactors, and of a disk that is full
   BadReactor reactor;
   BadTransactionReactor transactionReactor;
-  KvDbObjectId ids[kIds];
+  KvDbObjectId ids[kIds], entities[kEntities], layers[kEntities];
   size_t numIds = 0; // of objects that have been created, also if undo took them back
-  std::vector<ShapePtr> held;
+  std::vector<KvDbObjectPtr> held;
   Model model;
   History undo, redo;
   bool hasSteps = false; // of the host's own, else each transaction is one

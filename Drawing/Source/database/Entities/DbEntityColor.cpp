@@ -17,21 +17,24 @@ KvUInt16 KvDbEntityImpl::colorIndex() const {
   return own.isByColor() ? KvCmEntityColor::lookUpACI(own.red(), own.green(), own.blue()) : own.colorIndex();
 }
 
-void KvDbEntityImpl::linkColorToBook(const KvString& key) {
+KvDbObjectId KvDbEntityImpl::colorIdForKey(const KvString& key) const {
   KvCmColor named;
   named.setColor(m_entityColor.color());
   named.setNamesFromDictionaryKey(key);
-  setColorId(KvDbObjectId());
-  if (!named.hasColorName() || !database()) return;
+  if (!named.hasColorName() || !database()) return KvDbObjectId();
   const KvDbDictionaryPtr colors = KvDbDictionary::cast(database()->getColorDictionaryId(true).openObject());
-  if (colors.isNull()) return;
-  KvDbColorPtr object = KvDbColor::cast(colors->getAt(key).openObject());
-  if (!colors->has(key) && named.isByColor() && colors->upgradeOpen() == eOk) {
-    object = KvDbColor::createObject();
-    object->setColor(named);
-    colors->setAt(key, object);
-  }
-  if (!object.isNull() && object->entityColor() == m_entityColor) setColorId(object->objectId());
+  if (colors.isNull()) return KvDbObjectId();
+  if (const KvDbObjectId found = colors->getAt(key); !found.isNull())
+    return KvDbColor::cast(found.openObject()).isNull() ? KvDbObjectId() : found;
+  if (!named.isByColor() || colors->upgradeOpen() != eOk) return KvDbObjectId();
+  const KvDbColorPtr object = KvDbColor::createObject();
+  object->setColor(named);
+  return colors->setAt(key, object);
+}
+
+void KvDbEntityImpl::linkColorToBook(const KvString& key) {
+  const KvDbColorPtr object = colorIdForKey(key).openObject();
+  setColorId(!object.isNull() && object->entityColor() == m_entityColor ? object->objectId() : KvDbObjectId());
 }
 
 KvCmColor KvDbEntity::color() const { return reading<Impl>(this)->color(); }

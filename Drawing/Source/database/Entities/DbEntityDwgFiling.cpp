@@ -10,9 +10,6 @@ using Impl = KvDbEntityImpl;
 
 namespace {
 
-constexpr KvDbEntity::VisualStyleType kVisualStyleTypes[] = {
-    KvDbEntity::kFullVisualStyle, KvDbEntity::kFaceVisualStyle, KvDbEntity::kEdgeVisualStyle};
-
 // The colour of files after AC1015 begins with its index, and with flags for what follows.
 enum ColorWord : KvUInt16 {
   kIndexMask = 0x1FF,
@@ -90,7 +87,8 @@ public:
     m_pEntity->KvDbObject::dwgOutFields(m_pFiler);
     const KvDbFiler::FilerType type = m_pFiler->filerType();
     // What is unset stays so, but filers that follow references are told what it stands for.
-    const bool asStored = type == KvDbFiler::kCopyFiler || type == KvDbFiler::kUndoFiler || type == KvDbFiler::kPageFiler;
+    const bool asStored =
+        type == KvDbFiler::kCopyFiler || type == KvDbFiler::kUndoFiler || type == KvDbFiler::kPageFiler;
     m_pFiler->wrHardPointerId(m_impl.colorId());
     m_pFiler->wrInt32(static_cast<KvInt32>(m_impl.m_entityColor.color()));
     m_pFiler->wrInt32(static_cast<KvInt32>(m_impl.m_transparency.serializeOut()));
@@ -205,7 +203,8 @@ private:
     m_impl.m_entityColor.setColorIndex(static_cast<KvUInt16>(index));
     const bool hasObject = flags & kIsMoreThanIndex && flags & kHasColorObject;
     m_impl.setColorId(hasObject ? m_pFiler->rdHardPointerId() : KvDbObjectId());
-    if (flags & kIsMoreThanIndex && !hasObject) m_impl.m_entityColor.setColor(static_cast<KvUInt32>(m_pFiler->rdInt32()));
+    if (flags & kIsMoreThanIndex && !hasObject)
+      m_impl.m_entityColor.setColor(static_cast<KvUInt32>(m_pFiler->rdInt32()));
     m_impl.m_transparency.serializeIn(flags & kHasTransparency ? static_cast<KvUInt32>(m_pFiler->rdInt32()) : 0);
   }
 

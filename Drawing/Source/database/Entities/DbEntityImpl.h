@@ -9,6 +9,7 @@
 #include <atomic>
 #include <functional>
 
+class AcadGroups;
 class KvGiSubEntityTraits;
 
 // An entity's neighbours in its list, as files up to AC1015 name them. It has them only while such a list is read or
@@ -17,6 +18,9 @@ struct KvEntityStub {
   KvDbObjectId previous, next;
   bool isEmpty() const { return previous.isNull() && next.isNull(); }
 };
+
+inline constexpr KvDbEntity::VisualStyleType kVisualStyleTypes[] = {
+    KvDbEntity::kFullVisualStyle, KvDbEntity::kFaceVisualStyle, KvDbEntity::kEdgeVisualStyle};
 
 class KvDbEntityImpl : public PlotStyleRef<KvDbObjectImpl> {
 public:
@@ -100,6 +104,11 @@ public:
 
   void setTraits(const KvDbEntity* entity, KvGiSubEntityTraits& traits) const;
 
+  // Properties that a DWG version lacks travel in extended data.
+  void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override;
+
   void setModified(bool modified) override;
   bool subErasePermanently() override { return entityStub().isEmpty(); } // its list would break
   bool isEntity() const override { return true; }
@@ -139,6 +148,10 @@ private:
   void setMaterialFlags(int code) { setBits(m_entFlags, kMaterialFlagsMask, code << kMaterialFlagsShift); }
   void setColorId(const KvDbObjectId& id);
   void takeCurrentSettings(const KvDbDatabase& database); // all but the colour
+  KvDbObjectId colorIdForKey(const KvString& key) const;  // made of its true colour when the drawing has none
+  void addRoundTripGroups(AcadGroups& groups, KvDb::DwgVersion version) const;
+  void takeRoundTripGroups(AcadGroups& groups);
+  void takeTrueColor(AcadGroups& groups);
   void dxfInColor(KvDbDxfFiler* filer);
   void dropCaches() { m_caches.store(0, std::memory_order_relaxed); }
   void setDgnLSModifiers(const KvDbEntity* entity, KvGiSubEntityTraits& traits) const;

@@ -1,0 +1,156 @@
+// What all entities share, over a million of them, against plain code that does the same: changing a colour, filing
+// the common fields, measuring a polyline. "bytes" is the memory of one entity without data and all that names it.
+#include "AgainstMemcpy.h"
+#include "DbDatabase.h"
+#include "DbEntity.h"
+#include "DwgStream.h"
+#include "Ge/KvGeExtents3d.h"
+#include "Gi/KvGiWorldDraw.h"
+#include "KvToolKit.h"
+#include <algorithm>
+#include <cmath>
+#include <malloc.h>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+namespace {
+
+constexpr size_t kEntities = 1000000;
+
+const std::vector<KvGePoint3d> kWave = [] {
+  std::vector<KvGePoint3d> points;
+  for (int i = 0; i < 100; ++i) points.emplace_back(i, std::sin(i), 0);
+  return points;
+}();
+
+class Wave : public KvDbEntity {
+public:
+  KV_DECLARE_MEMBERS(Wave);
+  bool subWorldDraw(KvGiWorldDraw* draw) const override {
+    draw->geometry().polyline(static_cast<KvInt32>(kWave.size()), kWave.data());
+    return true;
+  }
+};
+KV_CONS_DEFINE_MEMBERS(Wave, KvDbEntity, KvDbNewObject<Wave>);
+
+size_t heapInUse() {
+  const struct mallinfo2 info = mallinfo2();
+  return info.uordblks + info.hblkhd;
+}
+
+struct Drawing {
+  explicit Drawing(size_t count = kEntities) {
+    kvInitializeDbCore(nullptr);
+    Wave::rxInit();
+    database = KvDbDatabase::createObject();
+    database->initialize(KvDb::kMetric);
+    ids.reserve(count);
+    const size_t before = heapInUse();
+    while (ids.size() < count) {
+      const KvDbEntityPtr wave = Wave::createObject();
+      wave->setDatabaseDefaults(database);
+      ids.push_back(database->addKvDbObject(wave));
+    }
+    bytes = static_cast<double>(heapInUse() - before) / static_cast<double>(count);
+  }
+  ~Drawing() {
+    database.release();
+    Wave::rxUninit();
+    kvUninitializeDbCore();
+  }
+  KvDbDatabasePtr database;
+  std::vector<KvDbObjectId> ids;
+  double bytes;
+};
+
+void recolorInDrawing(benchmark::State& state) {
+  const Drawing drawing;
+  size_t i = 0;
+  for (auto _ : state) {
+    KvDbEntityPtr(drawing.ids[i].openObject(KvDb::kForWrite))->setColorIndex(i % 255 + 1);
+    if (++i == kEntities) i = 0;
+  }
+  state.counters["bytes"] = drawing.bytes;
+}
+
+void recolorInMap(benchmark::State& state) {
+  struct Plain { // about as large
+    virtual ~Plain() = default;
+    KvCmEntityColor color;
+    char others[168] = {};
+  };
+  std::unordered_map<size_t, std::shared_ptr<Plain>> map;
+  for (size_t i = 0; i < kEntities; ++i) map.emplace(i, new Plain);
+  size_t i = 0;
+  for (auto _ : state) {
+    std::shared_ptr<Plain>(map.find(i)->second)->color.setColorIndex(i % 255 + 1);
+    if (++i == kEntities) i = 0;
+  }
+}
+
+class FileStream : public KvStaticRxObject<KvDwgR21Stream> { // with the references among the values
+public:
+  explicit FileStream(KvDbDatabase* database) : m_pDatabase(database) {}
+  FilerType filerType() const override { return kFileFiler; }
+  KvDbDatabase* database() const override { return m_pDatabase; }
+
+private:
+  void wrId(KvDb::ReferenceType, const KvDbObjectId& id) override { wrDbHandle(id.getHandle()); }
+  KvDbObjectId rdId(KvDb::ReferenceType) override { return m_pDatabase->getKvDbObjectId(rdDbHandle()); }
+  KvDbDatabase* m_pDatabase;
+};
+
+// The baseline copies the 64 bytes that the fields take in memory from each entity.
+template<bool reads> void fileFields(benchmark::State& state) {
+  const Drawing drawing;
+  std::vector<KvDbEntityPtr> entities;
+  std::vector<std::unique_ptr<char[]>> plain;
+  for (const KvDbObjectId& id : drawing.ids) entities.push_back(id.openObject(KvDb::kForWrite));
+  while (plain.size() < kEntities) plain.push_back(std::make_unique<char[]>(176));
+  std::vector<char> copied(64 * kEntities);
+  FileStream stream(drawing.database);
+  KvBinaryData bytes;
+  const auto write = [&] {
+    stream.openW(&bytes);
+    for (const KvDbEntityPtr& entity : entities) entity->dwgOutFields(&stream);
+    stream.close();
+  };
+  const auto read = [&] {
+    stream.openR(&bytes);
+    for (const KvDbEntityPtr& entity : entities) entity->dwgInFields(&stream);
+  };
+  const auto copy = [&] {
+    for (size_t i = 0; i < kEntities; ++i) std::memcpy(&copied[64 * i], plain[i].get(), 64);
+    benchmark::ClobberMemory();
+  };
+  write();
+  compareWithMemcpy(state, copy, [&] { reads ? read() : write(); });
+}
+
+void extentsOfEntity(benchmark::State& state) {
+  const Drawing drawing(1);
+  const KvDbEntityPtr wave = drawing.ids[0].openObject();
+  KvGeExtents3d box;
+  for (auto _ : state) benchmark::DoNotOptimize(wave->getGeomExtents(box));
+}
+
+void extentsByLoop(benchmark::State& state) {
+  for (auto _ : state) {
+    KvGePoint3d low = kWave[0], high = low;
+    for (const KvGePoint3d& p : kWave) {
+      low.set(std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z));
+      high.set(std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z));
+    }
+    benchmark::DoNotOptimize(KvGeExtents3d(low, high));
+  }
+}
+
+BENCHMARK(recolorInDrawing)->Name("recolor/drawing")->Iterations(5 * kEntities);
+BENCHMARK(recolorInMap)->Name("recolor/map")->Iterations(5 * kEntities);
+BENCHMARK(fileFields<false>)->Name("fields/write")->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
+BENCHMARK(fileFields<true>)->Name("fields/read")->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
+BENCHMARK(extentsOfEntity)->Name("extents/entity");
+BENCHMARK(extentsByLoop)->Name("extents/loop");
+
+} // namespace

@@ -1,0 +1,79 @@
+// An entity of the host's own. It says how it looks, moves and is filed; layer, colour, extents, copies and undo come
+// with the base class.
+#include "Chapters.h"
+#include "DbDwgFiler.h"
+#include "DbEntity.h"
+#include "DbSymUtl.h"
+#include "Ge/KvGeExtents3d.h"
+#include "Gi/KvGiWorldDraw.h"
+
+namespace {
+
+class Bolt : public KvDbEntity {
+public:
+  KV_DECLARE_MEMBERS(Bolt);
+  void dwgOutFields(KvDbDwgFiler* filer) const override {
+    KvDbEntity::dwgOutFields(filer);
+    filer->wrPoint3d(m_center);
+  }
+  KvResult dwgInFields(KvDbDwgFiler* filer) override {
+    if (const KvResult failed = KvDbEntity::dwgInFields(filer); failed != eOk) return failed;
+    m_center = filer->rdPoint3d();
+    return eOk;
+  }
+
+protected:
+  bool subWorldDraw(KvGiWorldDraw* draw) const override {
+    draw->geometry().circle(m_center, 4, KvGeVector3d::kZAxis);
+    return true;
+  }
+  KvResult subTransformBy(const KvGeMatrix3d& matrix) override {
+    assertWriteEnabled();
+    m_center.transformBy(matrix);
+    return eOk;
+  }
+
+private:
+  KvGePoint3d m_center;
+};
+KV_CONS_DEFINE_MEMBERS(Bolt, KvDbEntity, KvDbNewObject<Bolt>);
+
+void print(const char* when, const KvDbEntity* entity) {
+  KvGeExtents3d box;
+  entity->getGeomExtents(box);
+  std::printf("%-8s layer %s, colour %s, from (%g, %g) to (%g, %g)\n", when, entity->layer().toUtf8().c_str(),
+              entity->color().colorNameForDisplay().toUtf8().c_str(), box.minPoint().x, box.minPoint().y,
+              box.maxPoint().x, box.maxPoint().y);
+}
+
+void edit(KvDbDatabase* drawing) {
+  drawing->setCLAYER(KvDbSymUtil::getLayerId(drawing, L"Steel"));
+  KvDbSymUtil::getLayerId(drawing, L"Spare parts");
+
+  KvDbEntityPtr bolt = Bolt::createObject();
+  bolt->setColorIndex(1);
+  bolt->setDatabaseDefaults(drawing); // the current layer, and all else but the colour
+  drawing->addKvDbObject(bolt);
+  bolt->downgradeOpen();
+  print("New:", bolt);
+
+  drawing->startUndoRecord();
+  bolt->upgradeOpen();
+  bolt->setLayer(L"Spare parts");
+  bolt->transformBy(KvGeMatrix3d::translation({100, 50, 0}));
+  print("Moved:", bolt);
+  drawing->undo();
+  print("Undone:", bolt);
+
+  KvDbEntityPtr copy;
+  bolt->getTransformedCopy(KvGeMatrix3d::translation({20, 0, 0}), copy);
+  print("A copy:", copy);
+}
+
+} // namespace
+
+void showOwnEntity(KvDbHostAppServices& services) {
+  Bolt::rxInit();
+  edit(services.createDatabase());
+  Bolt::rxUninit();
+}
