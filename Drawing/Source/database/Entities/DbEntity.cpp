@@ -14,7 +14,7 @@ KV_DB_DEFINE_OBJECT(KvDbEntity, KvDbObject);
 
 // --- the record
 
-KvDbEntityImpl::KvDbEntityImpl() { setModifiedGraphics(true); }
+KvDbEntityImpl::KvDbEntityImpl() = default;
 KvDbEntityImpl::~KvDbEntityImpl() { delete m_pRare.load(std::memory_order_relaxed); }
 
 const Impl::Rare Impl::kNothingRare{};

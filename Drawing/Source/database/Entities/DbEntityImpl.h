@@ -26,6 +26,7 @@ class KvDbEntityImpl : public PlotStyleRef<KvDbObjectImpl> {
 public:
   KvDbEntityImpl();
   ~KvDbEntityImpl() override;
+  KvUInt32 initialFlags() const override { return KvDbObjectImpl::initialFlags() | kModifiedGraphics; }
 
   // As safeOpenObject for write, but a locked layer does not refuse.
   static KvDbEntityPtr openDespiteLock(const KvDbObjectId& id, bool openErased = false);

@@ -11,9 +11,7 @@
 KV_DEFINE_ABSTRACT_CLASS(KvDbObject, KvGiDrawable);
 
 KvDbObject::KvDbObject() : KvDbObject(new KvDbObjectImpl) {}
-KvDbObject::KvDbObject(KvDbObjectImpl* impl) : m_pImpl(impl), m_flags(KvDbObjectImpl::kInitialFlags) {
-  impl->m_pObject = this;
-}
+KvDbObject::KvDbObject(KvDbObjectImpl* impl) : m_pImpl(impl), m_flags(impl->initialFlags()) { impl->m_pObject = this; }
 KvDbObject::~KvDbObject() { delete m_pImpl; }
 
 // --- counting

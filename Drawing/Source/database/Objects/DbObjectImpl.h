@@ -1,5 +1,5 @@
 // KvDbObjectImpl: the data of a persistent object. Its counter and flag word lie in the object itself, so of the flags
-// below the constructor of a record may touch only those of the class.
+// below the constructor of a record may touch only those of the class; for the others there is initialFlags().
 #pragma once
 
 #include "ClassTable.h"
@@ -237,6 +237,7 @@ public:
   virtual void auditXData(ObjectAudit& audit);
 
   // --- what records of derived classes answer
+  virtual KvUInt32 initialFlags() const { return kInitialFlags; } // the flag word of a new object
   virtual void setModified(bool modified);
   virtual int dxfHandleCode() const { return 5; }           // dimension styles use another
   virtual KvProxyStuff* getProxyStuff() { return nullptr; } // what a proxy keeps of the object it stands for
