@@ -30,7 +30,7 @@ public:
   virtual KvInt16 rdInt16() = 0;
   virtual KvInt32 rdInt32() = 0;
   virtual KvInt64 rdInt64() = 0;
-  virtual void* rdAddress(); // a pointer of this process
+  virtual void* rdAddress(); // a pointer of this process; eNotImplemented in a file, as wrAddress
   virtual double rdDouble() = 0;
   virtual double rdDoubleNoCheck() { return rdDouble(); }
   virtual KvDbHandle rdDbHandle() = 0;

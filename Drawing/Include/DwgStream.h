@@ -95,7 +95,7 @@ public:
   void wrHandleParts(KvUInt8 code, KvUInt64 value);
   void wrDbHandle(const KvDbHandle& value) override;
 
-  // --- object ids as pointers of this process
+  // --- object ids as pointers of this process: eNotImplemented in a file filer, which overrides this and wrId
   virtual KvDbObjectId rdObjectId(KvDb::ReferenceType* type); // with its kind, unless null
 
   // --- text: 8-bit here, in the code page of the drawing or, without one, in UTF-8; UTF-16 in KvDwgR21Stream. More

@@ -28,6 +28,7 @@ enum KvCodePageId : int {
 KvCodePageId GetCPageIdByName(const KvString& name); // pages that drawings store, case ignored; else kCpUndefined
 const KvChar* getCodePageStr(KvCodePageId);          // "ANSI_1252" ...; "undefined" outside the table
 KvCodePageId kvSystemCodePage();                     // the host's, kCpAnsi1252 while there is none
+KvCodePageId kvCodePageForFiles(KvCodePageId);       // the page itself if drawings store it, else kCpAnsi1252
 
 struct KvCharMapper {
   // eOk when the page has the character, else eInvalidInput and the result unchanged. Codes of two bytes have the first
@@ -36,5 +37,7 @@ struct KvCharMapper {
   static KvResult codepageToUnicode(KvUInt16 code, KvCodePageId cp, KvChar& ch);
   // Turns "\U+XXXX" and "\M+nXXXX" into characters; malformed escapes stay as they are.
   static KvString convertCIFcoding(const KvString&);
+  // The text from which convertCIFcoding makes this one: what would be taken for an escape begins with an escaped "\".
+  static KvString protectCIFcoding(const KvString&);
   static int acadCpToAnsiCp(KvCodePageId); // 1252 for kCpAnsi1252 ...; 0 when there is none
 };

@@ -183,3 +183,15 @@ TEST_F(DwgStream, carriesTheEndOfARecordBitByBit) {
   const KvSmartPtr<KvDbDwgFiler> another = kvdbCreateCopyFiler(nullptr, 0);
   EXPECT_THROW(kvDwgReadEndBits(another, tail), KvError_NotThatKindOfClass);
 }
+
+TEST_F(DwgStream, ofAFileMakesNoPointersOfBytes) {
+  struct Forgetful : KvStaticRxObject<KvDwgStream> {
+    FilerType filerType() const override { return kFileFiler; }
+  } file;
+  KvBinaryData bytes;
+  bytes.resize(16, 0x41);
+  file.openR(&bytes);
+  EXPECT_EQ(errorCodeOf([&] { file.rdSoftPointerId(); }), eNotImplemented);
+  file.openW(&bytes);
+  EXPECT_EQ(errorCodeOf([&] { file.wrHardPointerId(KvDbObjectId()); }), eNotImplemented);
+}

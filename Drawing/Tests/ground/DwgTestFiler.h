@@ -36,11 +36,14 @@ public:
   // An object's record in a file: extended data, then the fields.
   void write(const KvDbObject* object) {
     openW(&bytes);
+    writeXData(object);
+    object->dwgOutFields(this);
+    finishWriting();
+  }
+  void writeXData(const KvDbObject* object) { // its applications stand among the values
     m_inXData = true;
     KvDbSystemInternals::getImpl(object)->dwgOutXData(this);
     m_inXData = false;
-    object->dwgOutFields(this);
-    finishWriting();
   }
   KvResult read(KvDbObject* object) {
     openR(&bytes);

@@ -214,3 +214,41 @@ TEST_F(TextStyles, knowTheShapesOfTheirFile) {
   }
   std::filesystem::remove(path);
 }
+
+TEST_F(StylesTest, aTypefaceIsFoundInExtendedDataBehindTheFields) {
+  const auto style = openAs<KvDbTextStyleTableRecord>(database->getTextStyleStandardId());
+  style->setFont(L"Some Face", true, false, 0, 34);
+  DwgTestFiler file(database, KvDbFiler::kFileFiler);
+  file.openW(&file.bytes);
+  style->dwgOutFields(&file);
+  file.writeXData(style);
+  file.close();
+  file.openR(&file.bytes);
+  const KvDbTextStyleTableRecordPtr read = KvDbTextStyleTableRecord::createObject();
+  database->addKvDbObject(read);
+  EXPECT_EQ(read->dwgIn(&file), eOk);
+  KvString typeface;
+  bool bold, italic;
+  int charset, pitch;
+  read->font(typeface, bold, italic, charset, pitch);
+  EXPECT_TRUE(typeface == L"Some Face" && bold && pitch == 34);
+}
+
+TEST_F(StylesTest, aShapeFileDoesNotTakeTheNameOfATextStyle) {
+  const auto newShapes = [](const KvChar* name, const KvChar* file) {
+    const KvDbTextStyleTableRecordPtr shapes = KvDbTextStyleTableRecord::createObject();
+    shapes->setIsShapeFile(true);
+    shapes->setName(name);
+    shapes->setFileName(file);
+    return shapes;
+  };
+  EXPECT_THROW(styles()->add(newShapes(L"STANDARD", L"a.shx")), KvError_DuplicateRecordName);
+  const KvDbTextStyleTableRecordPtr first = newShapes(L"Signs", L"a.shx"), second = newShapes(L"Signs", L"b.shx");
+  styles()->add(first);
+  styles()->add(second);
+  EXPECT_THROW(first->setName(L"standard"), KvError_DuplicateRecordName);
+  EXPECT_THROW(first->setIsShapeFile(false), KvError_DuplicateRecordName);
+  second->erase();
+  first->setIsShapeFile(false);
+  EXPECT_EQ(second->erase(false), eDuplicateRecordName);
+}

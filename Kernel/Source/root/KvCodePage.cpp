@@ -8,6 +8,7 @@
 #include "KvString.h"
 #include "KvTextScratch.h"
 #include <cstring>
+#include <cwchar>
 #include <limits>
 #include <mutex>
 
@@ -134,6 +135,10 @@ KvCodePageId kvSystemCodePage() {
   return isInTable(page) ? page : kCpAnsi1252;
 }
 
+KvCodePageId kvCodePageForFiles(KvCodePageId page) {
+  return page > kCpUndefined && page <= kCpLastStored ? page : kCpAnsi1252;
+}
+
 KvString::KvString(const char* text, KvCodePageId page) : KvString(text, std::numeric_limits<int>::max(), page) {}
 KvString::KvString(const char* text, int length, KvCodePageId page) : KvString() {
   const size_t bytes = lengthInBytes(text, length, page);
@@ -195,6 +200,19 @@ KvChar escapedCharacter(const KvChar* text, int& length) {
 }
 
 } // namespace
+
+KvString KvCharMapper::protectCIFcoding(const KvString& text) {
+  KvString result;
+  const KvChar* done = text.c_str();
+  for (const KvChar* p = done; (p = std::wcschr(p, L'\\')); ++p) {
+    int length;
+    if (!escapedCharacter(p, length)) continue;
+    result += KvString(done, static_cast<int>(p - done));
+    result += L"\\U+005C";
+    done = p + 1;
+  }
+  return result.isEmpty() ? text : result += done;
+}
 
 KvString KvCharMapper::convertCIFcoding(const KvString& text) {
   if (text.find(L"\\U+") < 0 && text.find(L"\\M+") < 0) return text;

@@ -157,6 +157,7 @@ void KvFileStream::truncate() {
   flush();
   if (untilNotInterrupted([&] { return ftruncate(m_file, static_cast<off_t>(m_position)); }) != 0)
     throw KvError(eWriteFailed).attachPreviousError(systemError(m_path, errno));
+  m_start = m_position;
   m_filled = 0;
 }
 

@@ -240,3 +240,15 @@ TEST_F(Files, factsAboutFiles) {
   EXPECT_EQ(services.fileTimeStamp(drawing), 1000000000u);
   EXPECT_EQ(services.fileSize(missing) + services.fileStamp(missing) + services.fileTimeStamp(missing), 0u);
 }
+
+TEST_F(Files, endWhereTheyWereTruncated) {
+  write("a", std::string(100001, 'x'));
+  const StreamPtr file = open("a", kReadWrite, Kvg::kOpenExisting);
+  file->seek(100000, KvDb::kSeekFromStart);
+  file->getByte();
+  file->seek(10, KvDb::kSeekFromStart);
+  file->truncate();
+  EXPECT_EQ(errorCodeOf([&] { file->seek(100000, KvDb::kSeekFromStart); }), eEndOfData);
+  file->putByte('y');
+  EXPECT_EQ(file->length(), 11u);
+}

@@ -14,21 +14,40 @@ KvDbObjectId idOf(KvDbFiler* filer, const KvDbHandle& handle) {
   return database ? database->getKvDbObjectId(handle) : KvDbObjectId();
 }
 
+void warn(KvDbFiler* filer, KvResult code, const KvDbObjectId& xrecord) {
+  if (KvDbHostAppServices* host = filer->database() ? filer->database()->appServices() : nullptr)
+    host->warning(code, xrecord);
+}
+
+// False when it took several items.
+bool appendText(KvXDataIteratorImpl& to, int restype, const KvString& text) {
+  try {
+    to.setString(restype, text);
+    return true;
+  } catch (const KvError& error) {
+    if (error.code() != eXdataSizeExceeded) throw;
+  }
+  constexpr int kPiece = 0xFFFF / 14; // a character takes two escapes at most
+  for (int from = 0; from < text.getLength(); from += kPiece, to.toEnd()) to.setString(restype, text.mid(from, kPiece));
+  return false;
+}
+
 } // namespace
 
 // Only the kind of text tells the two forms apart; every other value is copied as it lies there.
-bool KvDbXrecordImpl::convert(const KvBinaryData& items, bool toAnsi, KvBinaryData& converted) {
+KvResult KvDbXrecordImpl::convert(const KvBinaryData& items, bool toAnsi, KvBinaryData& converted) {
   KvBinaryData source = items; // shared; iterators want one that could change
   KvXDataIteratorImpl from, to;
+  bool areTextsWhole = true;
   from.init(&source, 0, 0, formOf(!toAnsi));
   to.init(&converted, 0, 0, formOf(toAnsi));
   for (KvXDataIteratorImpl::Entry entry; from.look(entry); from.next(entry), to.toEnd()) {
     if (entry.type == KvDxfCode::String)
-      to.setString(entry.restype, from.getString());
+      areTextsWhole &= appendText(to, entry.restype, from.getString());
     else
       std::memcpy(to.beforeWriteItem(entry.restype, entry.size), from.data(entry.size), entry.size);
   }
-  return from.done();
+  return !from.done() ? eBadTypedData : areTextsWhole ? eOk : eNameTooLong;
 }
 
 // --- binary. Copies that translate references get the values one by one, with ids for the references; others get
@@ -77,7 +96,8 @@ void KvDbXrecord::dwgOutFields(KvDbDwgFiler* filer) const {
     kvdbDwgOutBytes(filer, impl->m_items);
   } else {
     KvBinaryData converted;
-    KvDbXrecordImpl::convert(impl->m_items, wantsAnsi, converted);
+    const KvResult result = KvDbXrecordImpl::convert(impl->m_items, wantsAnsi, converted);
+    if (result != eOk && filer->isFile()) warn(filer, result, objectId());
     kvdbDwgOutBytes(filer, converted);
   }
   if (filer->dwgVersion() > KvDb::vAC14) filer->wrInt16(static_cast<KvInt16>(impl->m_mergeStyle));
@@ -98,7 +118,7 @@ KvResult KvDbXrecord::dwgInFields(KvDbDwgFiler* filer) {
     impl->m_isAnsi = filer->dwgVersion() <= kLastWithAnsiText;
     if (filer->isFile()) {
       KvBinaryData converted;
-      if (impl->m_isAnsi && KvDbXrecordImpl::convert(impl->m_items, false, converted)) {
+      if (impl->m_isAnsi && KvDbXrecordImpl::convert(impl->m_items, false, converted) == eOk) {
         impl->m_items = converted;
         impl->m_isAnsi = false;
       }
@@ -122,8 +142,7 @@ bool writeLongText(KvDbDxfFiler* filer, const KvResBuf* item, const KvDbObjectId
   if (!filer->isFile() || KvDxfCode::_getType(item->restype()) != KvDxfCode::String) return false;
   const KvString text = item->getString();
   if (text.getLength() <= kLongest) return false;
-  KvDbHostAppServices* host = filer->database() ? filer->database()->appServices() : nullptr;
-  if (host) host->warning(eNameTooLong, owner);
+  warn(filer, eNameTooLong, owner);
   for (int from = 0; from < text.getLength(); from += kPiece) filer->wrString(item->restype(), text.mid(from, kPiece));
   return true;
 }

@@ -15,8 +15,9 @@ public:
   bool isAnsi() const { return m_isAnsi; }
   KvXDataIteratorPtr newIterator() { return kvdbNewXDataIterator(&m_items, 0, 0, formOf(m_isAnsi), false); }
   KvResult append(const KvResBuf* chain);
-  // The same values with the other kind of text; false when there is an unreadable one, at which they end.
-  static bool convert(const KvBinaryData& items, bool toAnsi, KvBinaryData& converted);
+  // The same values with the other kind of text. eBadTypedData: they end at an unreadable one. eNameTooLong: a text has
+  // grown beyond its count, and stands there in pieces.
+  static KvResult convert(const KvBinaryData& items, bool toAnsi, KvBinaryData& converted);
 
 private:
   bool usesItemList(const KvDbDwgFiler* filer) const;

@@ -7,11 +7,15 @@
 KV_DEFINE_ABSTRACT_CLASS(KvDbDwgFiler, KvDbFiler);
 
 void* KvDbDwgFiler::rdAddress() {
+  if (isFile()) throw KvError(eNotImplemented);
   void* value = nullptr;
   rdBytes(&value, sizeof value);
   return value;
 }
-void KvDbDwgFiler::wrAddress(const void* value) { wrBytes(&value, sizeof value); }
+void KvDbDwgFiler::wrAddress(const void* value) {
+  if (isFile()) throw KvError(eNotImplemented);
+  wrBytes(&value, sizeof value);
+}
 
 void KvDbDwgFiler::addReference(KvDbObjectId id, KvDb::ReferenceType type) {
   if (KvDbFilerController* own = controller()) own->addReference(id, type);

@@ -452,7 +452,8 @@ void KvDwgStream::wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) {
 
 KvCodePageId KvDwgStream::codePage() const {
   const KvDbDatabase* drawing = database();
-  return drawing ? drawing->getDWGCODEPAGE() : kCpInternal;
+  const KvCodePageId page = drawing ? drawing->getDWGCODEPAGE() : kCpInternal;
+  return isFile() ? kvCodePageForFiles(page) : page;
 }
 
 KvString KvDwgStream::rdString() {
@@ -460,7 +461,6 @@ KvString KvDwgStream::rdString() {
   checkBits(length * 8u);
   std::string bytes(length, 0);
   rdBytes(bytes.data(), length);
-  if (length && !bytes.back()) bytes.pop_back();
   const KvCodePageId page = codePage();
   const KvString text(bytes.data(), static_cast<int>(bytes.size()), page);
   return page == kCpInternal ? text : KvCharMapper::convertCIFcoding(text); // "\U+XXXX": not in the code page

@@ -45,7 +45,7 @@ KvDbDatabasePtr KvDbHostAppServices::createDatabase(bool createDefault, KvDb::Me
   if (createDefault)
     database->initialize(measurement);
   else
-    KvDbDrawingSettings::of(database).setDWGCODEPAGE(kvSystemServices()->systemCodePage());
+    KvDbDrawingSettings::of(database).setDWGCODEPAGE(kvCodePageForFiles(kvSystemCodePage()));
   if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent()) events->fire_databaseConstructed(database);
   return database;
 }

@@ -214,13 +214,16 @@ public:
   void xDataTransformBy(const KvGeMatrix3d& matrix);
   void translateXData(const KvDbIdMapping& mapping); // see kvdbTranslateXData
   KvDbDatabase* appDatabase() const; // whose records name the applications; null for an object outside a drawing
+  KvDbDatabase* appDatabase(const KvDbFiler* filer) const; // outside a drawing: that of a file
+  bool namesApp(const KvDbObjectId& app) const;
   // by the records of the drawing, made where missing; null: by their names
   void nameXDataAppsFor(KvDbDatabase* database);
 
   // --- extended data in filers, apart from the object's fields. The object keeps what it has when reading throws.
   virtual bool hasXData(KvDb::DwgVersion version, int filerType) const; // whether such a filer gets any
   void dwgOutXData(KvDbDwgFiler* filer) const;
-  void dwgInXData(KvDbDwgFiler* filer);
+  void dwgInXData(KvDbDwgFiler* filer); // from a file: before or after the fields, also before the object has an id
+  virtual void xDataReadFromDwg() {}    // for classes whose files keep some of their fields there
   void dwgOutXDataChain(KvDbDwgFiler* filer) const; // value by value, for filers that look at the ids
   void dwgInXDataChain(KvDbDwgFiler* filer);
   void addXDataReferences(KvDbDwgFiler* filer) const; // tells the filer of the objects that the entries name

@@ -23,7 +23,7 @@ class DashTexts {
 public:
   explicit DashTexts(const KvDbFiler* filer)
       : m_isUtf16(filer->dwgVersion() > KvDb::vAC18), m_unit(m_isUtf16 ? 2 : 1), m_size(m_isUtf16 ? 512 : 256),
-        m_codePage(filer->database() ? filer->database()->getDWGCODEPAGE() : kCpInternal) {}
+        m_codePage(pageOf(filer->database())) {}
 
   void read(KvDbDwgFiler* filer) { filer->rdBytes(m_area, m_size); }
   void write(KvDbDwgFiler* filer) const { filer->wrBytes(m_area, m_size); }
@@ -53,6 +53,11 @@ public:
   }
 
 private:
+  static KvCodePageId pageOf(const KvDbDatabase* database) { // one whose texts end at a zero byte
+    const KvCodePageId page = database ? database->getDWGCODEPAGE() : kCpUndefined;
+    return page == kCpUtf16 ? kCpAnsi1252 : kvCodePageForFiles(page);
+  }
+
   const bool m_isUtf16;
   const size_t m_unit, m_size;
   const KvCodePageId m_codePage;

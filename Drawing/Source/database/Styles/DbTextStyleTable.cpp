@@ -17,9 +17,15 @@ bool isShapeFile(const KvDbSymbolTableRecord* record) {
   const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::cast(record);
   return !style.isNull() && style->isShapeFile();
 }
+
+KvDbObjectId textStyleNamedAs(const KvDbSymbolTableRecord* shapeFile, const KvDbObjectId& table) {
+  return reading<KvDbTextStyleTableRecordImpl>(shapeFile)->rivalFor(shapeFile->getName(), true, table);
+}
 } // namespace
 
-bool KvDbTextStyleTableImpl::needNameUnicity(const KvDbSymbolTableRecord* record) const { return !isShapeFile(record); }
+bool KvDbTextStyleTableImpl::needNameUnicity(const KvDbSymbolTableRecord* record) const {
+  return !isShapeFile(record) || !textStyleNamedAs(record, objectId()).isNull();
+}
 
 KvDbObjectId KvDbTextStyleTableImpl::idForFile(const KvDbObjectId& id, bool visretain) const {
   return visretain ? ownRecord(id) : KvDbSymbolTableImpl::idForFile(id, visretain);
@@ -34,6 +40,8 @@ KvDbObjectId KvDbTextStyleTable::add(KvDbSymbolTableRecord* record) {
   for (const KvDbTextStyleTableRecordPtr other : records())
     if (!other.isNull() && other->isShapeFile() && other->fileName() == fileName)
       throw KvError_DuplicateRecordName(other->objectId());
+  if (const KvDbObjectId rival = textStyleNamedAs(record, objectId()); !rival.isNull())
+    throw KvError_DuplicateRecordName(rival);
   impl->adopt(record);
   impl->append(this, record->objectId());
   return record->objectId();

@@ -3,6 +3,7 @@
 #include "DbDatabaseState.h"
 #include "DbHostAppServices.h"
 #include "DbNames.h"
+#include "DbSymbolTable.h"
 #include "DbTextStyleTableRecordImpl.h"
 #include "Gi/KvGiTextStyleTraits.h"
 #include "KvPath.h"
@@ -24,7 +25,6 @@ KV_STYLE_VALUE(double, obliquingAngle, setObliquingAngle, setObliquingAngle)
 KV_STYLE_VALUE(bool, isVertical, setIsVertical, setVertical)
 KV_STYLE_VALUE(bool, isBackwards, setIsBackwards, setBackwards)
 KV_STYLE_VALUE(bool, isUpsideDown, setIsUpsideDown, setUpsideDown)
-KV_STYLE_VALUE(bool, isShapeFile, setIsShapeFile, setShapeFile)
 #undef KV_STYLE_VALUE
 
 double KvDbTextStyleTableRecord::priorSize() const { return reading<Impl>(this)->m_priorSize; }
@@ -95,19 +95,46 @@ void KvDbTextStyleTableRecordImpl::fontFromXData(const KvResBuf* list) {
   setDescriptor(font.typeface, font.flags);
 }
 
+void KvDbTextStyleTableRecordImpl::xDataReadFromDwg() { fontFromXData(xData(regAppAcadName, false)); }
+
 void KvDbTextStyleTableRecord::setXData(const KvResBuf* list) {
   KvDbSymbolTableRecord::setXData(list);
   Impl* impl = implOf<Impl>(this);
   if (impl->descriptor().typeface.isEmpty()) impl->fontFromXData(xData(regAppAcadName));
 }
 
-// --- names: those of shape files are free
+// --- names: shape files may share theirs with each other
+
+KvDbObjectId KvDbTextStyleTableRecordImpl::rivalFor(const KvString& name, bool asShapeFile,
+                                                    const KvDbObjectId& table) const {
+  const KvDbSymbolTablePtr styles = KvDbSymbolTable::cast(table.openObject());
+  if (styles.isNull() || name.isEmpty() || !styles->has(name)) return KvDbObjectId();
+  for (const KvDbTextStyleTableRecordPtr other : styles->records())
+    if (!other.isNull() && other->objectId() != objectId() && !(asShapeFile && other->isShapeFile()) &&
+        other->getName().iCompare(name) == 0)
+      return other->objectId();
+  return KvDbObjectId();
+}
+
+namespace {
+void checkName(const Impl* impl, const KvString& name, bool asShapeFile) {
+  if (impl->isUndoing() || impl->objectId().isErased()) return;
+  if (const KvDbObjectId rival = impl->rivalFor(name, asShapeFile, impl->ownerId()); !rival.isNull())
+    throw KvError_DuplicateRecordName(rival);
+}
+} // namespace
 
 void KvDbTextStyleTableRecordImpl::setName(const KvString& name) {
-  if (isShapeFile())
-    restoreName(name);
-  else
-    KvDbSymbolTableRecordImpl::setName(name);
+  if (!isShapeFile()) return KvDbSymbolTableRecordImpl::setName(name);
+  if (name != getName()) checkName(this, name, true);
+  restoreName(name);
+}
+
+bool KvDbTextStyleTableRecord::isShapeFile() const { return reading<Impl>(this)->isShapeFile(); }
+
+void KvDbTextStyleTableRecord::setIsShapeFile(bool isShapes) {
+  if (isShapeFile() && !isShapes) checkName(reading<Impl>(this), getName(), false);
+  writing<Impl>(this)->setShapeFile(isShapes);
 }
 
 int KvDbTextStyleTableRecordImpl::verifyName(const KvString& name, bool) const {

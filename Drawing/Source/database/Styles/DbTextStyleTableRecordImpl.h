@@ -16,6 +16,7 @@ public:
   // --- the typeface in the extended data of "ACAD", where files keep it
   static void fontToXData(KvDbTextStyleTableRecord* record);
   void fontFromXData(const KvResBuf* list);
+  void xDataReadFromDwg() override;
 
   KvUInt8 generationFlags() const; // as files hold them
   void setGenerationFlags(KvUInt8 flags);
@@ -24,7 +25,9 @@ public:
   void setFlags(KvUInt16 flags) override;
   KvString getDxfName() const override { return isShapeFile() ? KvString() : getName(); }
   bool needsName() const override { return !isShapeFile(); }
-  void setName(const KvString& name) override; // a shape file may have any
+  void setName(const KvString& name) override; // a shape file may have any but that of a text style
+  // The record of the table that this one could not share the name with, were it a shape file or not; null without one.
+  KvDbObjectId rivalFor(const KvString& name, bool asShapeFile, const KvDbObjectId& table) const;
   int verifyName(const KvString& name, bool allowLeadingAsterisk) const override;
   bool isAnnotative() const override { return isAnnotativeByXdata(); }
 

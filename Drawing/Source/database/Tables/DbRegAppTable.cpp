@@ -1,10 +1,12 @@
 #include "DbRegAppTable.h"
 
 #include "DbDatabase.h"
+#include "DbDatabaseState.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbNames.h"
 #include "DbRegAppTableImpl.h"
+#include "DbRoot/KvHandleTree.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "StandardRecordAudit.h"
 
@@ -39,9 +41,26 @@ public:
 
 KV_DB_DEFINE_OBJECT(KvDbRegAppTableRecord, KvDbSymbolTableRecord);
 
+namespace {
+// Drawings gather thousands of applications that nothing has ever named; those go without a search.
+bool isNamedByLivingObject(const KvDbObjectId& app) {
+  if (!app->flags(kNamedByXData)) return false;
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(app.database())->handleTree()); !it.done(); it.next()) {
+    const KvDbObjectId id = it.getCurrentObjectId();
+    const KvDbObjectPtr object = id == app ? KvDbObjectPtr() : id.openObject();
+    if (!object.isNull() && KvDbSystemInternals::getImpl(object)->namesApp(app) && !id.isEffectivelyErased())
+      return true;
+  }
+  return false;
+}
+} // namespace
+
+// Files name the applications of extended data by their records, and do not have erased ones.
 KvResult KvDbRegAppTableRecord::subErase(bool erasing) {
-  const bool isAcad = erasing && isDBRO() && objectId() == database()->getRegAppAcadId();
-  return isAcad ? eCannotBeErased : KvDbSymbolTableRecord::subErase(erasing);
+  const bool isNeeded =
+      erasing && isDBRO() &&
+      (objectId() == database()->getRegAppAcadId() || (!isUndoing() && isNamedByLivingObject(objectId())));
+  return isNeeded ? eCannotBeErased : KvDbSymbolTableRecord::subErase(erasing);
 }
 
 void KvDbRegAppTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {

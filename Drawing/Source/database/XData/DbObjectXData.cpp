@@ -1,4 +1,5 @@
 // Extended data of an object as lists of values.
+#include "DbFiler.h"
 #include "Tables/DbDrawingTables.h"
 #include "DbDatabase.h"
 #include "Objects/DbObjectImpl.h"
@@ -99,9 +100,25 @@ KvDbDatabase* KvDbObjectImpl::appDatabase() const {
   return isDBRO() && !m_pDatabase->getRegAppTableId().isNull() ? m_pDatabase : nullptr;
 }
 
+KvDbDatabase* KvDbObjectImpl::appDatabase(const KvDbFiler* filer) const {
+  if (isDBRO() || !filer->isFile()) return appDatabase();
+  KvDbDatabase* database = filer->database();
+  return database && !database->getRegAppTableId().isNull() ? database : nullptr;
+}
+
+bool KvDbObjectImpl::namesApp(const KvDbObjectId& app) const {
+  KvDbXData::Item item;
+  for (KvUInt32 pos = 0; m_pXData && m_pXData->nextItem(pos, item);)
+    if (item.getAppId(nullptr) == app) return true;
+  return false;
+}
+
 void KvDbObjectImpl::nameXDataAppsFor(KvDbDatabase* database) {
   if (!m_pXData || (database && database->getRegAppTableId().isNull())) return;
   KvDbXData::Item item;
+  KvUInt32 first = m_pXData->firstItemPos();
+  if (database && m_pXData->nextItem(first, item) && item.getAppId(nullptr).database() == database)
+    return; // read from its file, where the applications' records may be still to come
   for (KvUInt32 pos = m_pXData->firstItemPos(); database && m_pXData->nextItem(pos, item);)
     KvDbDrawingTables::of(database).addRegApp(item.getAppName());
   m_pXData->nameAppsFor(database);

@@ -1,4 +1,5 @@
 // Extended data of an object in DWG and DXF filers.
+#include "DbDatabaseState.h"
 #include "Tables/DbDrawingTables.h"
 #include "DbDatabase.h"
 #include "Objects/DbObjectImpl.h"
@@ -54,8 +55,22 @@ void reportApp(const KvDbObjectImpl& impl, KvDbFiler* filer, const KvString& app
   report(impl, filer, {message(msgApplication, app), message(msgIsInvalid), message(msgCreated), eOk});
 }
 
-bool isTooLarge(KvUInt32 size, const KvDbObjectImpl& impl, KvDbFiler* filer) {
+KvUInt32 sizeWithPlainTexts(KvBinaryData entries, bool isR15) { // a byte a character
+  KvUInt32 size = entries.size();
+  KvXDataIteratorImpl it;
+  it.init(&entries, 0, 0, isR15 ? KvXDataIteratorImpl::kAnsiText : KvXDataIteratorImpl::kXData);
+  for (KvXDataIteratorImpl::Entry entry; it.look(entry); it.next(entry))
+    if (entry.type == KvDxfCode::String)
+      size -= entry.size - std::min(entry.size, static_cast<KvUInt32>(it.getString().toUtf16().size()) + 3);
+  return size;
+}
+
+// The limit holds for an application's data as it was given. Its texts grow in the form of some versions, which is no
+// fault.
+bool isTooLarge(const KvBinaryData& entries, bool isR15, const KvDbObjectImpl& impl, KvDbFiler* filer) {
+  const KvUInt32 size = entries.size();
   if (size < kSizeLimitInFiles) return false;
+  if (size <= KvDbXData::kMostEntryBytes && sizeWithPlainTexts(entries, isR15) < kSizeLimitInFiles) return false;
   report(impl, filer,
          {message(msgSize, size), message(msgAtMost, kSizeLimitInFiles), message(msgRemoved), eXdataSizeExceeded});
   return true;
@@ -66,9 +81,31 @@ void reportLost(const KvDbObjectImpl& impl, KvDbFiler* filer) {
   if (KvDbHostAppServices* host = hostOf(filer)) host->warning(eBadTypedData, impl.objectId());
 }
 
+// The data with the texts of this form. What the form cannot hold is not in the answer, but stays with the object.
+const KvDbXData& inFormat(KvDbXData& data, bool isR15, KvDbXData& reduced, const KvDbObjectImpl& impl,
+                          KvDbFiler* filer) {
+  if (!data.convertToFormat(isR15)) reportLost(impl, filer);
+  if (data.isInR15Format() == isR15) return data;
+  if (KvDbHostAppServices* host = hostOf(filer)) host->warning(eXdataSizeExceeded, impl.objectId());
+  KvDbXData::Losses losses;
+  return reduced = data.converted(isR15, losses);
+}
+
+// An erased application is not in the file; but it may have been registered anew.
+KvDbObjectId appForFile(const KvDbXData::Item& item, const KvDbObjectImpl& impl, KvDbFiler* filer) {
+  KvDbDatabase* database = impl.appDatabase(filer);
+  const KvDbObjectId app = item.getAppId(database);
+  KV_ASSERT(!app.isNull());
+  if (!app.isErased()) return app;
+  if (const KvDbObjectId living = KvDbSymUtil::getRegAppId(item.getAppName(), database); !living.isNull())
+    return living;
+  if (KvDbHostAppServices* host = hostOf(filer)) host->warning(eRegAppNotFound, impl.objectId());
+  return app;
+}
+
 // The application of a handle in a file. For one that the file lacks a record is made, so that its data survives.
 KvDbObjectId appOfFile(KvDbHandle handle, const KvDbObjectImpl& impl, KvDbFiler* filer, KvUInt64& unnamed) {
-  KvDbDatabase* database = impl.appDatabase();
+  KvDbDatabase* database = impl.appDatabase(filer);
   if (!database) throw KvError(eNoDatabase);
   const KvDbObjectId app = database->getKvDbObjectId(handle);
   if (!app.isNull()) return app;
@@ -88,19 +125,14 @@ bool KvDbObjectImpl::hasXData(KvDb::DwgVersion version, int) const { return vers
 
 void KvDbObjectImpl::dwgOutXData(KvDbDwgFiler* filer) const {
   if (m_pXData) {
-    if (!m_pXData->convertToFormat(filer->dwgVersion() <= KvDb::vAC18)) reportLost(*this, filer);
+    KvDbXData reduced;
+    const KvDbXData& data = inFormat(*m_pXData, filer->dwgVersion() <= KvDb::vAC18, reduced, *this, filer);
     KvDbXData::Item item;
-    for (KvUInt32 pos = m_pXData->firstItemPos(); m_pXData->nextItem(pos, item);) {
-      KvDbObjectId app = item.getAppId(appDatabase());
-      if (filer->isFile() && app.isErased()) // it may have been registered anew
-        if (const KvDbObjectId living = KvDbSymUtil::getRegAppId(item.getAppName(), appDatabase()); !living.isNull())
-          app = living;
+    for (KvUInt32 pos = data.firstItemPos(); data.nextItem(pos, item);) {
+      const KvDbObjectId app = filer->isFile() ? appForFile(item, *this, filer) : item.getAppId(appDatabase());
       filer->wrInt16(static_cast<KvInt16>(item.size));
       filer->wrHardPointerId(app);
-      if (filer->isFile())
-        KV_ASSERT(!app.isNull());
-      else if (app.isNull())
-        filer->wrString(item.getAppName());
+      if (!filer->isFile() && app.isNull()) filer->wrString(item.getAppName());
       filer->wrBytes(item.data, item.size);
     }
   }
@@ -111,6 +143,9 @@ void KvDbObjectImpl::dwgInXData(KvDbDwgFiler* filer) {
   const bool isFile = filer->isFile();
   KvDbXData read;
   read.setXDataFormatIsR15(filer->dwgVersion() <= KvDb::vAC18);
+  // An object without an id keeps names, which outlive the drawing; but while that loads, records may not have theirs.
+  KvDbDatabase* database = appDatabase(filer);
+  if (database && !isDBRO() && !KvDbDatabaseState::getImpl(database)->isDatabaseLoading()) database = nullptr;
   KvUInt64 unnamed = 0;
   KvUInt32 pos = read.firstItemPos();
   for (KvDbXData::Item item; (item.size = static_cast<KvUInt16>(filer->rdInt16())) != 0;) {
@@ -120,15 +155,18 @@ void KvDbObjectImpl::dwgInXData(KvDbDwgFiler* filer) {
       item.setAppId(app);
     else
       item.setAppName(filer->rdString());
-    if (isFile && isTooLarge(item.size, *this, filer)) {
-      KvBinaryData passedOver;
-      passedOver.resize(item.size);
-      filer->rdBytes(passedOver.asArrayPtr(), item.size);
-    } else {
-      filer->rdBytes(read.setNextItem(pos, item, appDatabase()), item.size);
+    if (!isFile || item.size < kSizeLimitInFiles) {
+      filer->rdBytes(read.setNextItem(pos, item, database), item.size);
+      continue;
     }
+    KvBinaryData entries;
+    entries.resize(item.size);
+    filer->rdBytes(entries.asArrayPtr(), item.size);
+    if (!isTooLarge(entries, read.isInR15Format(), *this, filer))
+      std::copy_n(entries.getPtr(), item.size, read.setNextItem(pos, item, database));
   }
   m_pXData = read.isEmpty() ? nullptr : std::make_unique<KvDbXData>(std::move(read));
+  if (isFile) xDataReadFromDwg();
 }
 
 // --- as values: ids pass through the filer's id operations, where they can be seen and changed
@@ -226,7 +264,7 @@ void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
   const KvString app = filer->rdString();
   const KvDbFiler::FilerType type = filer->filerType();
   const bool isFile = type == KvDbFiler::kFileFiler, isNameless = isFile && app.isEmpty();
-  KvDbDatabase* database = isFile ? impl.appDatabase() : nullptr;
+  KvDbDatabase* database = isFile ? impl.appDatabase(filer) : nullptr;
   if (isNameless || (database && KvDbDrawingTables::of(database).addRegApp(app))) reportApp(impl, filer, app);
 
   KvBinaryData entries;
@@ -243,7 +281,7 @@ void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
         impl, filer,
         {message(msgUnknownGroupCode, filer->nextItem()), message(msgIsInvalid), message(msgRemoved), eBadTypedData});
   }
-  if (!isNameless && !isTooLarge(entries.size(), impl, filer)) apps.set(app, entries);
+  if (!isNameless && !isTooLarge(entries, false, impl, filer)) apps.set(app, entries);
 }
 
 } // namespace
@@ -251,9 +289,10 @@ void readApp(const KvDbObjectImpl& impl, KvDbDxfFiler* filer, AppsRead& apps) {
 void KvDbObjectImpl::dxfInXData(KvDbDxfFiler* filer, bool clearFirst) {
   AppsRead apps;
   if (m_pXData && !clearFirst) {
-    if (!m_pXData->convertToFormat(false)) reportLost(*this, filer);
+    KvDbXData reduced;
+    const KvDbXData& present = inFormat(*m_pXData, false, reduced, *this, filer);
     KvDbXData::Item item;
-    for (KvUInt32 pos = m_pXData->firstItemPos(); m_pXData->nextItem(pos, item);) {
+    for (KvUInt32 pos = present.firstItemPos(); present.nextItem(pos, item);) {
       KvBinaryData entries;
       entries.assign(item.data, item.data + item.size);
       apps.set(item.getAppName(), entries);

@@ -23,6 +23,10 @@ template<class T> KvUInt8* put(KvUInt8* to, const T& value) {
 using Size = KvUInt16;
 constexpr KvUInt32 kIdSize = sizeof(KvDbStub*), kCountSize = sizeof(Size);
 
+void noteNamed(const KvDbObjectId& app) {
+  if (!app.isNull() && !app->flags(kNamedByXData)) app->setFlags(kNamedByXData, kNamedByXData);
+}
+
 KvAnsiString storedName(const KvString& name) { return KvAnsiString(name, kCpInternal); }
 
 } // namespace
@@ -103,11 +107,12 @@ template<class App> KvXDataIteratorPtr KvXDataBase<App>::entries(const Item& ite
 
 template<class App> void KvXDataBase<App>::setAppId(KvUInt32 pos, const KvDbObjectId& id) {
   at(pos, kIdSize);
+  noteNamed(id);
   put(&m_bytes[pos], static_cast<KvDbStub*>(id));
 }
 
 template<class App> KvUInt8* KvXDataBase<App>::itemResize(KvUInt32 pos, KvUInt64 size) {
-  if (size > 0xFFFF) throw KvError(eXdataSizeExceeded);
+  if (size > kIdSize + kCountSize + kMostEntryBytes) throw KvError(eXdataSizeExceeded);
   kvResizeBytes(m_bytes, pos, itemSize(pos), static_cast<KvUInt32>(size));
   return pos < m_bytes.size() ? &m_bytes[pos] : nullptr;
 }
@@ -122,7 +127,9 @@ KvUInt8* KvXDataBase<App>::setNextItem(KvUInt32& pos, const Item& item, const Kv
 
   const KvUInt32 nameLength = static_cast<KvUInt32>(name.getLength());
   const KvUInt64 size = KvUInt64(appsAsIds ? kIdSize : kCountSize + nameLength) + kCountSize + item.size;
+  if (appsAsIds ? item.size > kMostEntryBytes : size > 0xFFFF) throw KvError(eXdataSizeExceeded);
   KvUInt8* to = itemResize(pos, size);
+  if (appsAsIds) noteNamed(id);
   m_appsAsIds = appsAsIds;
   if (appsAsIds)
     to = put(to, static_cast<KvDbStub*>(id));
@@ -135,23 +142,35 @@ KvUInt8* KvXDataBase<App>::setNextItem(KvUInt32& pos, const Item& item, const Kv
 }
 
 // Only the text differs: layers stay handles, and applications as they are.
-template<class App> bool KvXDataBase<App>::convertToFormat(bool isR15) {
-  if (isR15 == m_isR15) return true;
-  bool isWhole = true;
-  KvXDataBase converted(*this);
+template<class App> KvXDataBase<App> KvXDataBase<App>::converted(bool isR15, Losses& losses) {
+  KvXDataBase result(*this);
+  result.m_isR15 = isR15;
   Item item;
   for (KvUInt32 from = 0, to = 0; nextItem(from, item);) {
     KvBinaryData bytes;
     const KvXDataIteratorPtr reader = entries(item, true), writer = kvdbNewXDataScratchIterator(&bytes, isR15, true);
-    while (reader->isReadable()) writer->writeItem(reader->readItem(nullptr), nullptr);
-    isWhole &= reader->atEndOfApp();
-    item.size = bytes.size();
-    item.data = bytes.getPtr();
-    converted.setNextItem(to, item, nullptr);
+    try {
+      while (reader->isReadable()) writer->writeItem(reader->readItem(nullptr), nullptr);
+      losses.unreadable |= !reader->atEndOfApp();
+      item.size = bytes.size();
+      item.data = bytes.getPtr();
+      result.setNextItem(to, item, nullptr);
+    } catch (const KvError& error) {
+      if (error.code() != eXdataSizeExceeded) throw;
+      losses.tooLarge = true;
+      result.itemResize(to, 0);
+    }
   }
-  converted.m_isR15 = isR15;
-  *this = std::move(converted);
-  return isWhole;
+  return result;
+}
+
+template<class App> bool KvXDataBase<App>::convertToFormat(bool isR15) {
+  if (isR15 == m_isR15) return true;
+  Losses losses;
+  KvXDataBase result = converted(isR15, losses);
+  if (losses.tooLarge) return true;
+  *this = std::move(result);
+  return !losses.unreadable;
 }
 
 template<class App> void KvXDataBase<App>::nameAppsFor(const KvDbDatabase* database) {

@@ -15,6 +15,8 @@
 
 template<class App> class KvXDataBase {
 public:
+  static constexpr KvUInt32 kMostEntryBytes = 0xFFFF - 6; // of an application that is named by its id
+
   class Item { // an application and its entries
   public:
     void setAppId(const KvDbObjectId& id);
@@ -52,7 +54,12 @@ public:
   bool getAppAsIdFlag() const { return m_appsAsIds; }
   bool isInR15Format() const { return m_isR15; } // 8-bit text
   void setXDataFormatIsR15(bool isR15) { m_isR15 = isR15; }
-  // false when entries were dropped: an unreadable one and what follows it in the item
+  struct Losses {
+    bool unreadable = false; // an entry, and what follows it in the item
+    bool tooLarge = false;   // an item whose texts have grown beyond its size field
+  };
+  KvXDataBase converted(bool isR15, Losses& losses);
+  // False when unreadable entries were dropped. Data that would be too large keeps the form that it has.
   bool convertToFormat(bool isR15);
   void nameAppsFor(const KvDbDatabase* database); // by the ids of the drawing's records; null: by their names
 

@@ -132,7 +132,7 @@ void KvXDataIteratorImpl::setString(int restype, const KvString& text) {
     return value;
   };
   if (m_form & kAnsiText) {
-    const KvAnsiString bytes(text, kvSystemCodePage());
+    const KvAnsiString bytes(KvCharMapper::protectCIFcoding(text), kvCodePageForFiles(kvSystemCodePage()));
     write(bytes.c_str(), bytes.getLength(), 1, 3)[2] = static_cast<KvUInt8>(bytes.codePage());
   } else {
     const std::u16string units = text.toUtf16();
