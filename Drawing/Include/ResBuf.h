@@ -15,6 +15,7 @@
 #include "KvBinaryData.h"
 #include "KvError.h"
 #include "KvRxDefs.h"
+#include <atomic>
 #include <cstring>
 #include <new>
 
@@ -156,12 +157,15 @@ private:
   KvInt64 integer() const; // of any integer kind
   const KvRxObjectPtr& heldObject(int restype) const;
   bool isReachedFrom(const KvResBuf* buffer) const;
-  void countLink() { m_nLinks += m_nLinks < 2; }
+  KvResBufPtr exchangeNext(KvResBuf* buffer); // answers the old one
 
   int m_nRestype = kRtNone;
-  KvUInt8 m_nLinks = 0; // how often this one became the next of another: never, once, or 2 for more
+  std::atomic<KvUInt32> m_nLinks{0}; // buffers whose next this one is
   alignas(8) unsigned char m_value[8] = {};
   KvResBufPtr m_pNext;
+  // Where last() has got to before. It still belongs to the list while no link has been cut since.
+  mutable std::atomic<const KvResBuf*> m_pReached{nullptr};
+  mutable std::atomic<KvUInt64> m_cutsThen{0};
 };
 
 // Whether two lists are equal item by item; either may be null.

@@ -35,8 +35,8 @@ public:
   const Entry* find(const KvString& key) const {
     return find(key, [](KvUInt32) { return true; });
   }
-  template<class Accepts> const Entry* find(const KvString& key, Accepts accepts) const {
-    for (Place place = lowerBound(key, 0); const Entry* entry = at(place); place = after(place)) {
+  template<class Accepts> const Entry* find(const KvString& key, Accepts accepts, KvUInt32 fromId = 0) const {
+    for (Place place = lowerBound(key, fromId); const Entry* entry = at(place); place = after(place)) {
       if (Less()(key, entry->key)) break;
       if (accepts(entry->id)) return entry;
     }

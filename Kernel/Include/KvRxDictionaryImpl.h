@@ -1,5 +1,5 @@
 // KvRxDictionaryImpl<Less, Mutex>: the dictionary of the library. Less orders the keys (std::less<KvString> or
-// KvString::lessnocase), Mutex guards them (KvMutexAux, std::shared_timed_mutex, or KvNoMutex).
+// KvString::lessnocase), Mutex guards them (KvMutexAux, KvSharedMutex, or KvNoMutex).
 // Create it as KvRxObjectImpl<KvRxDictionaryImpl<...>, KvRxDictionary>.
 #pragma once
 

@@ -5,7 +5,7 @@
 #include <atomic>
 #include <memory>
 
-// Marks its thread as reading. Reading is short and calls nothing that could replace a snapshot.
+// Marks its thread as reading. Reading is short and calls nothing that could read or replace a snapshot.
 class KvReadSection {
 public:
   KvReadSection();

@@ -47,6 +47,44 @@ private:
   KvMutex& m_mutex;
 };
 
+// Holds new readers back while a writer waits for those before it, who would otherwise never all be gone. A reader
+// therefore does not begin to read again while it reads.
+class KvWriterGate {
+public:
+  void pass() {
+    if (m_writers.load(std::memory_order_relaxed) == 0) return;
+    const std::lock_guard queue(m_mutex);
+  }
+  template<class Wait> void closedDuring(Wait wait) {
+    m_writers.fetch_add(1, std::memory_order_relaxed);
+    const std::lock_guard closed(m_mutex);
+    wait();
+    m_writers.fetch_sub(1, std::memory_order_relaxed);
+  }
+
+private:
+  std::atomic<int> m_writers{0};
+  std::mutex m_mutex;
+};
+
+// A reader/writer lock whose writers do not starve.
+class KvSharedMutex {
+public:
+  void lock() {
+    if (!m_mutex.try_lock()) m_gate.closedDuring([this] { m_mutex.lock(); });
+  }
+  void unlock() { m_mutex.unlock(); }
+  void lock_shared() {
+    m_gate.pass();
+    m_mutex.lock_shared();
+  }
+  void unlock_shared() { m_mutex.unlock_shared(); }
+
+private:
+  std::shared_mutex m_mutex;
+  KvWriterGate m_gate;
+};
+
 // A reader/writer lock that is free while one thread is counted. Taken only through the guards below, which release
 // exactly what they took, whatever the count says by then.
 class KvMutexAux {
@@ -57,10 +95,10 @@ public:
   void unlock_shared() { m_mutex.unlock_shared(); }
 
 private:
-  std::shared_timed_mutex m_mutex;
+  KvSharedMutex m_mutex;
 };
 
-// Guards over KvMutexAux or a standard reader/writer mutex (always locked).
+// Guards over KvMutexAux or KvSharedMutex (always locked).
 template<class Mutex> class KvWriterLock {
 public:
   explicit KvWriterLock(Mutex& mutex) : m_pMutex(&mutex) {

@@ -1,5 +1,7 @@
 #include "DbDatabaseReactor.h"
+#include "Growth.h"
 #include "Tables/DbSymbolTableImpl.h"
+#include "TestDrawing.h"
 #include "TestTables.h"
 #include <thread>
 
@@ -146,4 +148,21 @@ TEST_F(TableTest, isSearchedByManyThreads) {
     database->setMultiThreadedMode(KvDb::kSTMode);
   }
   kvThreadsStop(kThreads);
+}
+
+TEST_F(TestDrawing, aNameIsUsedAgainAndAgain) {
+  const KvDbSymbolTablePtr table = openAs<KvDbSymbolTable>(database->getRegAppTableId());
+  const auto add = [&](const KvString& name) { return addRecord<KvDbRegAppTableRecord>(table->objectId(), name); };
+  int round = 0;
+  EXPECT_TRUE(isNotQuadratic(4000, [&](int n) {
+    const KvString name = KvString().format(L"Name%d", ++round);
+    for (int i = 0; i < n; ++i) openAs(add(name))->erase();
+  }));
+
+  const KvDbObjectId first = table->getAt(L"Name1", true);
+  EXPECT_EQ(first.safeOpenObject(KvDb::kForWrite, true)->erase(false), eOk);
+  EXPECT_EQ(table->getAt(L"Name1"), first);
+  EXPECT_THROW(add(L"Name1"), KvError_DuplicateRecordName);
+  openAs<KvDbSymbolTableRecord>(first)->setName(L"Name2");
+  EXPECT_EQ(table->getAt(L"Name2"), first);
 }

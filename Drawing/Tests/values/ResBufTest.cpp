@@ -1,6 +1,7 @@
 // Result buffers: which code takes and answers what, and lists of them.
 #include "CmColor.h"
 #include "DbDatabase.h"
+#include "Growth.h"
 #include "ResBuf.h"
 #include "KvTestHost.h"
 #include <functional>
@@ -317,4 +318,20 @@ TEST_F(ResBuf, theBufferWithAGivenNumberIsReported) {
     reported.push_back(asserted("Invalid Execution."));
   }
   EXPECT_EQ(reported, (std::vector<int>{0, 0, 1, 0}));
+}
+
+TEST_F(KvTestHost, longListsAreMadeAtTheirEndAndTurnedRound) {
+  EXPECT_TRUE(isNotQuadratic(16000, [](int n) {
+    KvResBufPtr list = KvResBuf::newRb(90, KvInt32(0)), turned;
+    const KvResBufPtr first = list;
+    for (KvInt32 i = 1; i < n; ++i) list->last()->setNext(KvResBuf::newRb(90, i));
+    while (!list.isNull()) {
+      const KvResBufPtr next = list->next();
+      list->setNext(turned);
+      turned = std::exchange(list, next);
+    }
+    EXPECT_EQ(turned->getInt32(), n - 1);
+    EXPECT_TRUE(turned->last() == first && first->last() == first);
+    EXPECT_EQ(errorCodeOf([&] { first->setNext(turned); }), eInvalidInput);
+  }));
 }

@@ -10,12 +10,14 @@ struct alignas(64) Readers {
   std::atomic<int> count{0};
 };
 Readers g_readers[16];
+KvWriterGate g_gate;
 } // namespace
 
 // Counting comes before the reading of the snapshot, replacing it before the waiting, both in the one order that all
 // threads see: a reader is either waited for or reads the new value.
 KvReadSection::KvReadSection() : m_pReaders(nullptr) {
   if (__libc_single_threaded) return;
+  g_gate.pass();
   m_pReaders = &g_readers[kvGetCurrentThreadId() % std::size(g_readers)].count;
   m_pReaders->fetch_add(1);
 }
@@ -25,6 +27,8 @@ KvReadSection::~KvReadSection() {
 }
 
 void KvReadSection::waitForReaders() {
-  for (const Readers& readers : g_readers)
-    while (readers.count.load() != 0) std::this_thread::yield();
+  g_gate.closedDuring([] {
+    for (const Readers& readers : g_readers)
+      while (readers.count.load() != 0) std::this_thread::yield();
+  });
 }

@@ -11,7 +11,7 @@ class Part : public KvRxObject {};
 KvRxObjectPtr part() { return KvRxObjectImpl<Part>::createObject().get(); }
 
 template<class Less> KvSmartPtr<KvRxDictionary> newDictionary() {
-  return KvRxObjectImpl<KvRxDictionaryImpl<Less, std::shared_timed_mutex>, KvRxDictionary>::createObject();
+  return KvRxObjectImpl<KvRxDictionaryImpl<Less, KvSharedMutex>, KvRxDictionary>::createObject();
 }
 
 std::wstring walk(KvRxDictionary& dictionary, KvRx::DictIterType type) {

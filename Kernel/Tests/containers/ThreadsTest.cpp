@@ -1,6 +1,9 @@
 // Eight threads create, share, copy, change and release the same objects, arrays, texts and dictionary entries.
 #include "KvArray.h"
 #include "KvRxDictionary.h"
+#include "KvSnapshot.h"
+#include "KvThreads.h"
+#include <chrono>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -47,4 +50,41 @@ TEST(Threads, shareObjectsArraysAndDictionaries) {
     EXPECT_EQ(g_living, 20 + static_cast<int>(dictionary->numEntries()));
   }
   EXPECT_EQ(g_living, 0);
+}
+
+namespace {
+// The readers stay so long that there is always one. They give up after some seconds, so that a failure ends.
+template<class Read, class Write> bool writerGetsItsTurn(Read read, Write write) {
+  using Clock = std::chrono::steady_clock;
+  const Clock::time_point end = Clock::now() + std::chrono::seconds(10);
+  std::atomic<bool> written{false};
+  std::atomic<int> reads{0};
+  std::vector<std::jthread> readers;
+  for (int i = 0; i < 48; ++i)
+    readers.emplace_back([&] {
+      while (!written && Clock::now() < end)
+        read([&] {
+          ++reads;
+          std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        });
+    });
+  while (reads < 200) std::this_thread::yield();
+  for (int i = 0; i < 5; ++i) write();
+  written = true;
+  return Clock::now() < end;
+}
+} // namespace
+
+TEST(Threads, newReadersQueueBehindAWriterThatWaits) {
+  KvMutexAux mutex;
+  EXPECT_TRUE(writerGetsItsTurn(
+      [&](auto stay) {
+        KvReaderLock lock(mutex);
+        stay();
+      },
+      [&] { KvWriterLock lock(mutex); }));
+  KvSnapshot<int> snapshot;
+  snapshot.replace(std::make_unique<int>(0));
+  EXPECT_TRUE(writerGetsItsTurn([&](auto stay) { snapshot.read([&](const int*) { stay(); }); },
+                                [&] { snapshot.replace(std::make_unique<int>(1)); }));
 }

@@ -5,9 +5,8 @@
 
 #include "KvRxDictionaryImpl.h"
 #include "ProxyClass.h"
-#include <shared_mutex>
 
-class KvRxClassesDictionaryImpl : public KvRxDictionaryImpl<KvString::lessnocase, std::shared_timed_mutex> {
+class KvRxClassesDictionaryImpl : public KvRxDictionaryImpl<KvString::lessnocase, KvSharedMutex> {
 public:
   static constexpr KvUInt32 kFirstNumber = 500, kLastNumber = 32767;
 

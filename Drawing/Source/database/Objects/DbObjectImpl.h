@@ -108,7 +108,7 @@ public:
   bool isLoading() const;
   bool isReallyClosing() const { return m_pObject->m_nRefCounter == (isDBRO() ? 2 : 1); }
   bool isEraseStatusToggled() const;
-  void setErased(bool erased);
+  virtual void setErased(bool erased);
 
   // --- undo and transactions
   int transSavedIn() const { return m_transSavedIn; }

@@ -43,6 +43,7 @@ void KvDbSymbolTableImpl::sort() const {
   entries.reserve(m_items.size());
   for (size_t i = 0; i < m_items.size(); ++i)
     if (!m_items[i].isNull()) entries.push_back({KvDbSymUtil::getSymbolName(m_items[i]), static_cast<KvUInt32>(i)});
+  m_livingFrom.clear();
   m_names.assign(std::move(entries));
   m_sorted = true;
 }
@@ -50,14 +51,24 @@ void KvDbSymbolTableImpl::sort() const {
 // -1 without such a record. One that was erased for good is none.
 long KvDbSymbolTableImpl::findRecord(const KvString& name, bool getErasedRecord) const {
   sort();
-  long erased = -1;
-  const auto* living = m_names.find(name, [&](KvUInt32 position) {
-    const KvDbObjectId& id = m_items[position];
-    if (!id.isErased()) return true;
-    if (getErasedRecord && erased < 0 && id.isValid()) erased = position;
-    return false;
-  });
-  return living ? static_cast<long>(living->id) : erased;
+  const auto* entry = m_names.find(
+      name, [&](KvUInt32 position) { return !m_items[position].isErased(); }, livingFrom(name));
+  if (!entry && getErasedRecord)
+    entry = m_names.find(name, [&](KvUInt32 position) { return m_items[position].isValid(); });
+  return entry ? static_cast<long>(entry->id) : -1;
+}
+
+KvUInt32 KvDbSymbolTableImpl::livingFrom(const KvString& name) const {
+  const auto known = m_livingFrom.find(name);
+  return known == m_livingFrom.end() ? 0 : known->second;
+}
+
+void KvDbSymbolTableImpl::recordRevived(const KvString& name, const KvDbObjectId& id) {
+  const KvUInt32 from = livingFrom(name);
+  if (from && m_sorted &&
+      !m_names.find(
+          name, [&](KvUInt32 position) { return m_items[position] == id; }, from))
+    m_livingFrom.erase(name);
 }
 
 KvDbObjectId KvDbSymbolTableImpl::getIdByName(const KvString& name, bool getErasedRecord) const {
@@ -74,6 +85,7 @@ void KvDbSymbolTableImpl::moveName(KvUInt32 position, const KvString& oldName, c
   m_sorted = false; // should memory run out between the two
   m_names.remove(oldName, position);
   m_names.insert(newName, position);
+  m_livingFrom.erase(newName);
   m_sorted = true;
 }
 
@@ -130,6 +142,9 @@ KvUInt32 KvDbSymbolTableImpl::reserve(const KvString& name) {
       throw KvError_DuplicateRecordName(m_items[static_cast<size_t>(living)]);
     }
     m_names.insert(name, position);
+    m_livingFrom[name] = position;
+  } else {
+    m_livingFrom.erase(name);
   }
   return position;
 }
@@ -154,7 +169,11 @@ void KvDbSymbolTableImpl::append(KvDbSymbolTable* table, const KvDbObjectId& id)
   const KvUInt32 position = static_cast<KvUInt32>(m_items.size());
   const bool sorted = m_sorted.exchange(false);
   m_items.push_back(id);
-  if (sorted) m_names.insert(KvDbSymUtil::getSymbolName(id), position);
+  if (sorted) {
+    const KvString name = KvDbSymUtil::getSymbolName(id);
+    m_names.insert(name, position);
+    if (position < livingFrom(name)) m_livingFrom.erase(name);
+  }
   m_sorted = sorted;
 }
 

@@ -6,6 +6,7 @@
 #include "KvNameIndex.h"
 #include "Objects/DbObjectImpl.h"
 #include <atomic>
+#include <map>
 #include <vector>
 
 class KvDbSymbolTableImpl : public KvDbObjectImpl {
@@ -30,6 +31,7 @@ public:
   // eDuplicateRecordName when a living record has the new one already and this one lives too.
   KvResult renameRecord(const KvString& oldName, const KvString& newName, KvDbSymbolTableRecord* record);
   void nameRestored(const KvString& oldName, const KvString& newName, const KvDbObjectId& id); // the index follows
+  void recordRevived(const KvString& name, const KvDbObjectId& id);
   void needSorting() { m_sorted = false; } // names or records have changed behind the back of the index
 
   // --- records
@@ -51,6 +53,7 @@ private:
   void sort() const;
   long findRecord(const KvString& name, bool getErasedRecord) const;
   long positionOf(const KvString& name, const KvDbObjectId& id) const;
+  KvUInt32 livingFrom(const KvString& name) const;
   void moveName(KvUInt32 position, const KvString& oldName, const KvString& newName);
   KvUInt32 reserve(const KvString& name);
   void takeOff(KvDbSymbolTable* table, const KvDbObjectId& id);
@@ -59,6 +62,8 @@ private:
 
   std::vector<KvDbObjectId> m_items;
   mutable KvNameIndex<KvString::lessnocase> m_names;
+  // For names that were used again and again: all records of the name before this position are erased.
+  mutable std::map<KvString, KvUInt32, KvString::lessnocase> m_livingFrom;
   mutable std::atomic<bool> m_sorted{true}; // m_names holds the names of all items
   friend class KvDbSymbolTable;
 };

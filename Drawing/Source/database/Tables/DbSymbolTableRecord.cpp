@@ -56,6 +56,11 @@ void KvDbSymbolTableRecordImpl::restoreName(const KvString& name) {
 
 // --- erasing and exchanging
 
+void KvDbSymbolTableRecordImpl::setErased(bool erased) {
+  KvDbObjectImpl::setErased(erased);
+  if (KvDbSymbolTableImpl* table = erased ? nullptr : owningTable()) table->recordRevived(m_Name, objectId());
+}
+
 KvResult KvDbSymbolTableRecord::subErase(bool erasing) {
   const Impl* impl = implOf<Impl>(this);
   if (erasing || impl->isUndoing()) return eOk; // undo goes through states that only it has seen

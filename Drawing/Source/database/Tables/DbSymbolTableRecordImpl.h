@@ -38,6 +38,7 @@ public:
   virtual void setName(const KvString& name); // as KvDbSymbolTableRecord::setName, without the check of its characters
   virtual void setKeyName(const KvString& name) { m_Name = name; } // behind the back of the table's index
   void restoreName(const KvString& name); // by reading or undo: the table's index follows, whoever else has the name
+  void setErased(bool erased) override;   // the index of its table follows
   virtual KvString getDxfName() const { return getName(); }
   virtual bool needsName() const { return true; }
   // The position of the first character that the name may not have, or -1.

@@ -78,6 +78,7 @@ std::atomic<int> s_idxToAssertByZero{0}; // buffers until the assertion, this on
 KvResBuf::~KvResBuf() {
   factoryOf(m_nRestype).destroy(m_value);
   KvResBufPtr rest = std::move(m_pNext);
+  if (!rest.isNull()) --rest->m_nLinks;
   while (!rest.isNull() && rest->numRefs() == 1) rest = rest->m_pNext;
 }
 
@@ -288,12 +289,24 @@ void KvResBuf::setPickSet(const KvRxObject* v) { const_cast<KvRxObjectPtr&>(held
 
 // --- the list
 
+namespace {
+std::atomic<KvUInt64> g_cuts{1}; // of links, in any list
+}
+
+KvResBufPtr KvResBuf::exchangeNext(KvResBuf* buffer) {
+  if (buffer) ++buffer->m_nLinks;
+  KvResBufPtr old = std::exchange(m_pNext, KvResBufPtr(buffer));
+  if (!old.isNull()) --old->m_nLinks;
+  return old;
+}
+
 // A ring would never end and never go. It can only come about through a buffer that others lead to already, so making a
-// list from either end costs nothing here.
+// list from either end, or turning one round, costs nothing here.
 KvResBufPtr KvResBuf::setNext(KvResBuf* buffer) {
   if (buffer == this || (m_nLinks && isReachedFrom(buffer))) throw KvError(eInvalidInput);
-  if (buffer) buffer->countLink();
-  return m_pNext = buffer;
+  const KvResBufPtr next(buffer), old = exchangeNext(buffer);
+  if (!old.isNull()) ++g_cuts;
+  return next;
 }
 
 bool KvResBuf::isReachedFrom(const KvResBuf* buffer) const {
@@ -306,8 +319,11 @@ bool KvResBuf::isReachedFrom(const KvResBuf* buffer) const {
 }
 
 KvResBufPtr KvResBuf::last() const {
-  const KvResBuf* buffer = this;
+  const KvUInt64 cuts = g_cuts;
+  const KvResBuf* buffer = m_cutsThen.load(std::memory_order_acquire) == cuts ? m_pReached.load() : this;
   while (const KvResBuf* next = buffer->m_pNext) buffer = next;
+  m_pReached.store(buffer, std::memory_order_relaxed);
+  m_cutsThen.store(cuts, std::memory_order_release);
   return buffer;
 }
 
@@ -320,9 +336,8 @@ KvResBufPtr KvResBuf::insert(KvResBuf* list) {
     isShared |= end == this || end->m_nLinks > 1;
   }
   if (isShared && last() == end) throw KvError(eInvalidInput);
-  list->countLink();
-  end->m_pNext = std::move(m_pNext);
-  return m_pNext = list;
+  end->exchangeNext(exchangeNext(list));
+  return list;
 }
 
 bool kvdbCompareRbChains(const KvResBuf* a, const KvResBuf* b) {
@@ -337,6 +352,7 @@ void KvResBuf::swapWith(KvResBuf& other) noexcept {
   std::swap(m_nRestype, other.m_nRestype);
   std::swap(m_value, other.m_value); // each is a number or one pointer
   std::swap(m_pNext, other.m_pNext);
+  if (!m_pNext.isNull() || !other.m_pNext.isNull()) ++g_cuts;
 }
 
 void KvResBuf::copyFrom(const KvRxObject* source) {
