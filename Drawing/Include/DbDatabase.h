@@ -6,16 +6,17 @@
 //   KvDbObjectId id = drawing->addKvDbObject(MyObject::createObject());
 #pragma once
 
+#include "CmColor.h"
+#include "DbDate.h"
 #include "DbObject.h"
 #include "Ge/KvGePoint2d.h"
 #include "Ge/KvGePoint3d.h"
 #include "Gi/KvGiSubEntityTraits.h"
+#include "KvCmTransparency.h"
 #include "KvCodePage.h"
 #include "KvDbHandle.h"
 #include "Variables/VariableModes.h"
 
-class KvCmColor;
-class KvCmTransparency;
 class KvDbAnnotationScale;
 class KvDbDatabaseImpl;
 class KvDbDatabaseReactor;
@@ -23,6 +24,7 @@ class KvDbHostAppServices;
 class KvDbTransactionReactor;
 class KvDbUndoFiler;
 class KvStreamBuf;
+struct KvSecurityParams;
 
 struct KvDbReadOptions {
   bool allowCPConversion = false; // texts may change to the code page of the system
@@ -98,6 +100,7 @@ public:
 #include "Variables/DimensionVariables.def"
   KvDbDate getTDCREATE() const; // TDUCREATE and TDUUPDATE in local time
   KvDbDate getTDUPDATE() const;
+  bool getDIMANNO() const; // the current dimension style is annotative, says the extension of its class
   // Two settings of old drawings, each made of two of today's (atfit and tmove, lunit and frac). Setting them is
   // neither announced nor undone.
   int dimfit() const;
@@ -146,6 +149,11 @@ public:
   virtual bool usingCoreOnly() const { return false; } // true: it does without the entity module
   virtual KvString originalFilename() const;
   virtual KvString getFilename() const;
+  virtual void setFilename(const KvString& name);
+  KvInt32 numberOfSaves() const;
+  KvDb::DwgVersion lastSavedAsVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const; // 0 before the first save
+  bool securityParams(KvSecurityParams& params) const; // true when they protect the drawing: with flags and a password
+  void setSecurityParams(const KvSecurityParams& params, bool reserved = true);
   KvString classDxfName(const KvRxClass* cls) const; // under which DXF files of the drawing know it
 
 protected:
@@ -163,3 +171,5 @@ using KvDbDatabasePtr = KvSmartPtr<KvDbDatabase>;
 bool kvdbSetDbNotificationSuppression(KvDbDatabase* database, bool suppress);
 // The file format that the drawing has now; it is undone like a setting, but not announced.
 void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);
+// Whether a background, red in the lowest byte, wants the palette for light ones.
+constexpr bool kvdbIsLightColor(KvUInt32 color) { return (color & 0x808080) != 0; }

@@ -15,11 +15,13 @@
 #include "KvArray.h"
 #include "KvThreads.h"
 
+class KvBrepBuilder;
 class KvDbPageController;
 class KvDbSymbolTableRecord;
 class KvDbUndoController;
 class KvError;
 class KvPwdCache;
+enum BrepType : int;
 
 class KvDbHostAppServices : public KvDbBaseHostAppServices {
 public:
@@ -80,6 +82,9 @@ public:
   virtual KvSmartPtr<KvDbUndoController> newUndoController();
   virtual KvSmartPtr<KvDbPageController> newPageController();
   virtual KvDbBaseHostAppServices* getDgnHostAppServices() const { return nullptr; }
+
+  // --- solids: the modeler prepares the builder; eNoModeler without one. See ModelerGeometryCreator.h.
+  virtual KvResult brepBuilder(KvBrepBuilder& builder, BrepType type);
 
   // --- settings of the application: getPICKBOX(), setPICKBOX(5) and 120 further pairs. Every value is taken.
 #define KV_APP(Name, Type, ...)                                                                                        \

@@ -24,3 +24,14 @@ public:
   KV_DECLARE_MEMBERS(KvDbCrypt);
   virtual bool digitalSignatureModeLaunched() { return false; }
 };
+
+// How a drawing is protected and signed when it is saved.
+struct KvSecurityParams {
+  KvUInt32 flags = 0; // 0: neither
+  KvString password;
+  KvUInt32 providerType = 0;
+  KvString providerName;
+  KvUInt32 algorithmId = 0x6801;
+  KvUInt32 keyLength = 40; // in bits
+  KvString certificateSubject, certificateIssuer, certificateSerialNumber, comment, timeServer;
+};

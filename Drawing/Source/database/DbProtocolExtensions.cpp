@@ -1,8 +1,10 @@
 // Protocol classes whose objects come from other modules or the host.
 #include "ClassTable.h"
+#include "DbDimAssocWatcherPE.h"
 #include "DbDynamicBlockPE.h"
 #include "DbMatchProperties.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbMatchProperties, KvRxObject);
 KV_DEFINE_ABSTRACT_CLASS(KvDbDynamicBlockReferencePE, KvRxObject);
 KV_DEFINE_ABSTRACT_CLASS(KvDbDynamicBlockPE, KvRxObject);
+KV_NO_CONS_DEFINE_MEMBERS(KvDbDimAssocWatcherPE, KvDbEvalWatcherPE);

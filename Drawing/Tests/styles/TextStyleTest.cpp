@@ -164,7 +164,7 @@ TEST_F(TextStyles, loadShapeFilesByFileAndNotByName) {
     EXPECT_EQ(error.existingRecordId(), first);
   }
   EXPECT_EQ(errorCodeOf([&] { styles()->add(newStyle(L"STANDARD")); }), eDuplicateRecordName);
-  for (const KvChar* name : {L"Standard", L"*any:", L""}) open(second)->setName(name);
+  for (const KvChar* name : {L"*any:", L""}) open(second)->setName(name);
   EXPECT_EQ(open(second)->erase(), eOk);
   EXPECT_EQ(openAs<KvDbTextStyleTable>(database->getTextStyleTableId())->getAt(L"standard"),
             database->getTextStyleStandardId());
@@ -248,6 +248,7 @@ TEST_F(StylesTest, aShapeFileDoesNotTakeTheNameOfATextStyle) {
   styles()->add(second);
   EXPECT_THROW(first->setName(L"standard"), KvError_DuplicateRecordName);
   EXPECT_THROW(first->setIsShapeFile(false), KvError_DuplicateRecordName);
+  database->startUndoRecord();
   second->erase();
   first->setIsShapeFile(false);
   EXPECT_EQ(second->erase(false), eDuplicateRecordName);

@@ -153,6 +153,7 @@ TEST_F(TableTest, isSearchedByManyThreads) {
 TEST_F(TestDrawing, aNameIsUsedAgainAndAgain) {
   const KvDbSymbolTablePtr table = openAs<KvDbSymbolTable>(database->getRegAppTableId());
   const auto add = [&](const KvString& name) { return addRecord<KvDbRegAppTableRecord>(table->objectId(), name); };
+  database->startUndoRecord();
   int round = 0;
   EXPECT_TRUE(isNotQuadratic(4000, [&](int n) {
     const KvString name = KvString().format(L"Name%d", ++round);

@@ -94,7 +94,9 @@ TEST_F(Audit, anApplicationComesBackOrItsNamesakeTakesOver) {
   const auto app = [&](const KvChar* name) { return KvDbSymUtil::getRegAppId(name, database); };
   const KvDbObjectId alpha = app(L"Alpha"), gamma = app(L"Gamma");
   database->startUndoRecord();
+  open(id)->erase();
   for (const KvChar* name : {L"Alpha", L"Beta"}) app(name).safeOpenObject(KvDb::kForWrite)->erase();
+  id.safeOpenObject(KvDb::kForWrite, true)->erase(false);
   database->newRegApp(L"Beta");
   gamma->setObject(nullptr);
   expectAuditRepairs(id, 3);

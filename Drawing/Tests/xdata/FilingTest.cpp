@@ -117,7 +117,9 @@ TEST_F(XDataFiling, keepsLayersAsTheirRecords) {
 TEST_F(XDataFiling, namesApplicationsAsTheyAreRegisteredNow) {
   const KvDbObjectId id = add(everyType(L"Alpha", 1));
   database->startUndoRecord();
-  KvDbObjectPtr(KvDbSymUtil::getRegAppId(L"Alpha", database).safeOpenObject(KvDb::kForWrite))->erase();
+  open(id)->erase();
+  KvDbSymUtil::getRegAppId(L"Alpha", database).safeOpenObject(KvDb::kForWrite)->erase();
+  id.safeOpenObject(KvDb::kForWrite, true)->erase(false);
   database->newRegApp(L"ALPHA");
   DwgTestFiler stream(database, KvDbFiler::kFileFiler, KvDb::vAC32);
   stream.write(open(id));
@@ -171,7 +173,7 @@ TEST_F(XDataFiling, mendsDxfFilesWhileReading) {
   filer.tape.put(1001, KvString(L"NEWCOMER"));
   filer.tape.put(1070, KvInt16(6));
   filer.tape.put(1001, KvString(L"Alpha"));
-  for (int i = 0; i < 3; ++i) filer.tape.put(1000, KvString(L'x', 6000));
+  for (int i = 0; i < 3; ++i) filer.tape.put(1000, KvString(L'x', 11000));
   EXPECT_EQ(open(id)->dxfIn(&filer), eOk);
   EXPECT_EQ(text(open(id)->xData()), "1001 Newcomer, 1070 6, 1001 A*B, 1000 y");
   EXPECT_EQ(services.warnings.size(), 5u) << "three applications, a code, a size";

@@ -74,6 +74,7 @@ TEST_F(NothingLost, typedEscapesStayAsTheyAre) {
 
 TEST_F(NothingLost, anApplicationStaysWhileAnObjectNamesIt) {
   const KvDbObjectPtr app = openAs(KvDbSymUtil::getRegAppId(L"App", database)), object = withText(L"x");
+  database->startUndoRecord();
   EXPECT_EQ(app->erase(), eCannotBeErased);
   object->erase();
   EXPECT_EQ(app->erase(), eOk);

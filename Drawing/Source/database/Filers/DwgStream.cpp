@@ -452,8 +452,7 @@ void KvDwgStream::wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) {
 
 KvCodePageId KvDwgStream::codePage() const {
   const KvDbDatabase* drawing = database();
-  const KvCodePageId page = drawing ? drawing->getDWGCODEPAGE() : kCpInternal;
-  return isFile() ? kvCodePageForFiles(page) : page;
+  return drawing ? kvCodePageForFiles(drawing->getDWGCODEPAGE()) : kCpInternal;
 }
 
 KvString KvDwgStream::rdString() {

@@ -16,6 +16,22 @@ void KvDbDatabase::readFile(KvStreamBuf* stream, const KvDbReadOptions& options)
 KvDb::SaveType KvDbDatabase::originalFileType() const { return KvDbFileFacts::of(this).m_originalFileType; }
 KvString KvDbDatabase::originalFilename() const { return KvDbFileFacts::of(this).m_originalFileName; }
 KvString KvDbDatabase::getFilename() const { return KvDbFileFacts::of(this).m_fileName; }
+void KvDbDatabase::setFilename(const KvString& name) { KvDbFileFacts::of(this).m_fileName = name; }
+KvInt32 KvDbDatabase::numberOfSaves() const { return KvDbFileFacts::of(this).m_numberOfSaves; }
+
+KvDb::DwgVersion KvDbDatabase::lastSavedAsVersion(KvDb::MaintReleaseVer* maintRelease) const {
+  if (maintRelease) *maintRelease = KvDbFileFacts::of(this).m_lastSavedMaintRelease;
+  return KvDbFileFacts::of(this).m_lastSavedVersion;
+}
+
+bool KvDbDatabase::securityParams(KvSecurityParams& params) const {
+  params = KvDbFileFacts::of(this).m_securityParams;
+  return params.flags != 0 && !params.password.isEmpty();
+}
+
+void KvDbDatabase::setSecurityParams(const KvSecurityParams& params, bool) {
+  KvDbFileFacts::of(this).m_securityParams = params;
+}
 
 KvDb::DwgVersion KvDbDatabase::originalFileVersion(KvDb::MaintReleaseVer* maintRelease) const {
   if (maintRelease) *maintRelease = KvDbFileFacts::of(this).m_originalMaintRelease;

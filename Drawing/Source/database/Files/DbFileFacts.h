@@ -2,6 +2,7 @@
 #pragma once
 
 #include "DbDatabase.h"
+#include "DbSecurity.h"
 #include "DrawingPart.h"
 #include <set>
 
@@ -16,6 +17,11 @@ class KvDbFileFacts : public KvDrawingPart<KvDbFileFacts> {
 public:
   KvDwgWatermark::Product getDwgFileWasSavedByKvgSoftware() const { return m_watermark; }
   void setDwgFileWasSavedByKvgSoftware(const KvDwgWatermark::Product& product) { m_watermark = product; }
+  void noteSave(KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease) { // one that succeeded
+    ++m_numberOfSaves;
+    m_lastSavedVersion = version;
+    m_lastSavedMaintRelease = maintRelease;
+  }
   // Annotative objects that are put together again after loading
   const std::set<KvDbObjectId>& recomposeSet() const { return m_recomposeSet; }
   bool isRecomposed(const KvDbObjectId& id) const { return m_recomposeSet.contains(id); }
@@ -29,6 +35,10 @@ private:
   KvDb::DwgVersion m_version = KvDb::kDHL_CURRENT, m_originalVersion = KvDb::kDHL_CURRENT;
   KvDb::MaintReleaseVer m_maintRelease = KvDb::kMReleaseCurrent, m_originalMaintRelease = KvDb::kMReleaseCurrent;
   KvDb::SaveType m_originalFileType = KvDb::kUnknown;
+  KvInt32 m_numberOfSaves = 0;
+  KvDb::DwgVersion m_lastSavedVersion{};
+  KvDb::MaintReleaseVer m_lastSavedMaintRelease{};
+  KvSecurityParams m_securityParams;
   KvString m_fileName, m_originalFileName;
   KvDwgWatermark::Product m_watermark;
   std::set<KvDbObjectId> m_recomposeSet;

@@ -2,6 +2,8 @@
 
 #include "ClassTable.h"
 #include "DbDatabaseState.h"
+#include "KvRxDictionary.h"
+#include "ModelerGeometryCreator.h"
 #include "Variables/DbDrawingSettings.h"
 #include "DbLibraryInfo.h"
 #include "DbObjectName.h"
@@ -113,4 +115,14 @@ void KvDbHostAppServices::getThumbSize(unsigned& width, unsigned& height) const 
   constexpr unsigned sizes[] = {64, 128, 256, 512, 1024, 1440, 1600, 1920, 2560};
   const size_t index = static_cast<KvUInt16>(getTHUMBSIZE());
   width = height = sizes[std::min(index, std::size(sizes) - 1)];
+}
+
+KvResult KvDbHostAppServices::brepBuilder(KvBrepBuilder& builder, BrepType type) {
+  const KvSmartPtr<KvRxDictionary> services = kvrxServiceDictionary();
+  const KvSmartPtr<KvRxClass> cls = services.isNull() ? KvRxObjectPtr() : services->getAt(L"KvModelerGeometryCreator");
+  const KvRxObjectPtr made = cls.isNull() ? KvRxObjectPtr() : cls->create();
+  if (made.isNull()) return eNoModeler;
+  auto* creator = dynamic_cast<KvModelerGeometryCreator*>(made.get());
+  if (!creator) throw KvError_NotThatKindOfClass(made->isA(), nullptr);
+  return creator->initBrepBuilder(builder, type);
 }

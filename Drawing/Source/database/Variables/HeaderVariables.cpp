@@ -1,6 +1,7 @@
 #include "HeaderVariables.h"
 
 #include "DbDatabaseImpl.h"
+#include "DbEntityExtensions.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "VariableDefault.h"
@@ -37,3 +38,9 @@ KvDbDate localTime(KvDbDate universal) {
 
 KvDbDate KvDbDatabase::getTDCREATE() const { return localTime(getTDUCREATE()); }
 KvDbDate KvDbDatabase::getTDUPDATE() const { return localTime(getTDUUPDATE()); }
+
+bool KvDbDatabase::getDIMANNO() const {
+  const KvDbObjectPtr style = getDIMSTYLE().openObject();
+  const KvSmartPtr<KvDbAnnotativeObjectPE> extension = KvDbAnnotativeObjectPE::cast(style);
+  return !extension.isNull() && extension->annotativeState(style);
+}
