@@ -115,7 +115,7 @@ public:
   bool hasUndo() const;
   void undo(); // eNothingToUndo when there is no step
   bool hasRedo() const;
-  void redo();      // nothing when there is no step
+  void redo();      // nothing when there is no step; eNotApplicable when a reactor aborts its transaction
   void clearUndo(); // an open transaction can still be aborted
   void clearRedo();
   void setUndoMark(); // a step of its own, to which undoBack goes
@@ -166,6 +166,20 @@ private:
 };
 
 using KvDbDatabasePtr = KvSmartPtr<KvDbDatabase>;
+
+// While one lives, changes of the drawing are derived ones: what looking has to create first, or what closing brings up
+// to date. They are not recorded, end no redo and are no business of an abort, so derive only what can be derived
+// again. Any other change ends redo, also one that is not recorded.
+class KvDbDerivedWrite {
+public:
+  explicit KvDbDerivedWrite(const KvDbDatabase* database); // nothing for null
+  ~KvDbDerivedWrite();
+  KvDbDerivedWrite(const KvDbDerivedWrite&) = delete;
+  KvDbDerivedWrite& operator=(const KvDbDerivedWrite&) = delete;
+
+private:
+  KvDbDatabasePtr m_pDatabase;
+};
 
 // Switches the notifications of the database's reactors off or on; answers the previous state.
 bool kvdbSetDbNotificationSuppression(KvDbDatabase* database, bool suppress);

@@ -76,7 +76,7 @@ public:
   void assertNotifyEnabled() const; // eNotOpenForNotify
   // Every setter calls this before it touches a field. fullImage: undo keeps the whole object; otherwise the caller
   // writes its old values to undoFiler(). recordChange false: only checks. KvError_WithId eNotOpenForWrite for an
-  // object not open for write.
+  // object not open for write; eNoDatabase when a reactor that hears of the change lets the drawing go.
   void assertWriteEnabled(bool fullImage = true, bool recordChange = true);
 
   // --- erasing and exchanging
@@ -84,8 +84,9 @@ public:
   void handOverTo(KvDbObject* newObject, bool keepXData = true, bool keepExtDict = true);
   void swapIdWith(const KvDbObjectId& otherId, bool swapXData = false, bool swapExtDict = false);
 
-  // --- copying; clone() makes a new object of the same drawing, without an id. Fields and extended data are copied; id,
-  // owner, reactors and extension dictionary stay. Both throw eWrongType, and eDifferentDatabase for another drawing's.
+  // --- copying; clone() makes a new object of the same drawing, without an id. Fields and extended data are copied;
+  // id, owner, reactors and extension dictionary stay. Both throw eWrongType, and eDifferentDatabase for another
+  // drawing's.
   void copyFrom(const KvRxObject* source) override;  // of the very same class
   virtual void copyMeFrom(const KvRxObject* source); // also of a derived class
 

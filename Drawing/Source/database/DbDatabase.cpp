@@ -124,6 +124,7 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   if (impl->isDBRO()) return KvDbObjectId();
   if (!object->isA()) throw KvError(eNotInitialized);
   object->assertWriteEnabled(false, false);
+  const KvDbDatabasePtr kept(this);
   kvDbTrackClass(this, object);
   if (handle.isNull()) handle = m_pDatabaseImpl->getNextAvailableHandle();
   KvDbStubExt* pRec = static_cast<KvDbStubExt*>(m_pDatabaseImpl->m_pHandleTree->createObjectId(this, handle));

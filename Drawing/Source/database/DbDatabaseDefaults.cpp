@@ -10,6 +10,7 @@
 void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   // a second time it would lose the tables and what is in them
   if (!getLayerTableId().isNull()) throw KvError(eNotApplicable);
+  const KvDbDatabasePtr kept(this);
   m_pDatabaseImpl->setDefaultVar(measurement);
   m_pDatabaseImpl->setDWGCODEPAGE(kvCodePageForFiles(kvSystemCodePage()));
   m_pDatabaseImpl->createTables();

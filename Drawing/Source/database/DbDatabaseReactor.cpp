@@ -27,6 +27,8 @@ template<class List, class Callback> void KvDbDatabaseReactors::notify(List& liv
     return look();
   };
   const List snapshot = locked([&] { return live; });
+  if (snapshot.isEmpty()) return;
+  const KvDbDatabasePtr kept(drawing());
   for (auto* reactor : snapshot)
     if (locked([&] { return live.contains(reactor); }))
       KvDbDatabaseState::callHost(KvDbDatabaseState::getImpl(drawing()), [&] { callback(reactor); });

@@ -77,8 +77,8 @@ public:
   void unpinObjects(); // objects that readers of several threads left open
 
   // --- going back
-  // While one lives the drawing goes back to an earlier state and nothing may stop it: refusals do not count, and what
-  // the host's code throws is kept for the end.
+  // While one lives the drawing goes back to an earlier state and nothing may stop it: what the host's code throws is
+  // kept for the end.
   class WayBack {
   public:
     explicit WayBack(KvDbDatabaseState* impl) : m_pImpl(impl), m_pOuter(std::exchange(impl->m_pWayBack, this)) {
@@ -100,7 +100,7 @@ public:
     WayBack* m_pOuter;
     std::exception_ptr m_thrown;
   };
-  bool isOnWayBack() const { return m_pWayBack != nullptr; }
+  bool isOnWayBack() const { return m_isOnWayBack; } // its records are being replayed: refusals do not count
   // Runs code of the host: a reactor, an overrule, a hook of an object's class.
   template<class Call> static void callHost(const KvDbDatabaseState* impl, Call call) {
     if (!impl || !impl->m_pWayBack) [[likely]]
@@ -115,6 +115,7 @@ public:
 protected:
   KvDbDatabaseState();
   ~KvDbDatabaseState() override;
+  bool m_isOnWayBack = false;
 
 private:
   KvDb::MultiThreadedMode exchangeThreadMode(KvDb::MultiThreadedMode mode); // answers the one before

@@ -133,11 +133,13 @@ TEST_F(Reactors, mayLetTheDrawingGo) {
     byDatabase.then = [&] { database.release(); };
     byDatabase.taken();
     const PartPtr part = open(id, KvDb::kForWrite);
-    part->setNumber(6);
-    if (event == std::string("objectErased"))
-      part->erase();
-    else
-      part->downgradeOpen();
+    const std::string when = event;
+    if (when == "objectOpenedForModify") {
+      EXPECT_EQ(errorCodeOf([&] { part->setNumber(6); }), eNoDatabase) << "a setter may have ids of it in its hands";
+    } else {
+      part->setNumber(6);
+      when == "objectErased" ? void(part->erase()) : part->downgradeOpen();
+    }
     EXPECT_TRUE(byDatabase.taken().ends_with("goodbye"));
     EXPECT_FALSE(part->isDBRO());
     database = kept;

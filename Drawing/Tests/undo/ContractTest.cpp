@@ -1,4 +1,4 @@
-// The numbered rules above the gate in DbTransactImpl.cpp, in their order.
+// The numbered rules above the gate in DbTransactImpl.cpp, in their order; ReactorsTest.cpp has those from 7 on.
 #include "DbDatabaseReactor.h"
 #include "UndoHost.h"
 

@@ -5,12 +5,11 @@
 #include "DbNames.h"
 #include "DbPlaceHolder.h"
 #include "DbRoot/KvErrorWithId.h"
-#include <optional>
 
 namespace {
 
 enum Options : int {
-  kUndoable = 1,        // its creation is undone with its step; that of the others is not recorded
+  kUndoable = 1,        // its creation is undone with its step; that of the others is a derived write
   kMayBeOutOfReach = 2, // the null id, and no exception, when the named-object dictionary cannot be opened
 };
 
@@ -38,6 +37,7 @@ constexpr struct StandardDictionary {
 
 #define KV_STANDARD_DICTIONARY(Name, ...)                                                                              \
   KvDbObjectId KvDbDatabase::get##Name##DictionaryId(bool createIfNotFound) const {                                    \
+    const KvDbDatabasePtr kept(createIfNotFound ? const_cast<KvDbDatabase*>(this) : nullptr);                          \
     constexpr auto kWhich = KvDbDrawingDictionaries::k##Name##Dictionary;                                              \
     return KvDbDrawingDictionaries::of(this).m_standardDictionaryIds[kWhich].get(                                      \
         [&] { return KvDbDrawingDictionaries::of(this).findStandardDictionary(kWhich, createIfNotFound); });           \
@@ -59,8 +59,7 @@ KvDbObjectId KvDbDrawingDictionaries::findStandardDictionary(StandardDictionarie
   const KvDbDictionaryPtr parent = KvDbObjectPtr(m_namedObjectsDictionaryId.safeOpenObject());
   const KvDbObjectId id = parent->getAt(*key);
   if (!id.isErased() || !createIfNotFound) return id;
-  std::optional<KvDbUndoRecordingOff> off;
-  if (!(options & kUndoable)) off.emplace(drawing());
+  const KvDbDerivedWrite derived(options & kUndoable ? nullptr : drawing());
   if (const KvResult refused = parent->upgradeOpen(); refused != eOk)
     throw KvError_WithId(refused, m_namedObjectsDictionaryId, parent->isA()->name());
   return create(parent, *key);

@@ -49,15 +49,13 @@ KvDbDictionaryIteratorPtr KvDbDictionary::newIterator(KvRx::DictIterType type) c
 KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
   if (!object) throw KvError(eNullEntry);
   Impl* impl = implOf<Impl>(this);
-  const bool isNew = !object->isDBRO();
-  if (isNew && !database()) throw KvError(eNotInDatabase);
-  assertWriteEnabled(false, true); // who refuses the change does it here, before the object has joined
-  if (isNew)
-    database()->addKvDbObject(object, objectId());
-  else if (object->ownerId() != objectId())
-    object->setOwnerId(objectId());
-  const KvDbObjectId id = object->objectId();
-  if (database()) KvDbDatabaseState::getImpl(database())->forceUndoOutput(true);
+  if (!object->isDBRO() && !database()) throw KvError(eNotInDatabase);
+  const KvDbDatabasePtr kept(database() ? database() : object->database());
+  const KvDbObjectId ownId = objectId();
+  Impl::announceChange(this); // who refuses the change does it here, before the object has joined
+  if (objectId().isNull() != ownId.isNull()) throw KvError(eNotInDatabase); // a reactor took it out of the drawing
+  const KvDbObjectId id = object->isDBRO() ? object->objectId() : kept->addKvDbObject(object, objectId());
+  if (object->ownerId() != objectId()) object->setOwnerId(objectId());
 
   const KvString key = impl->freeKey(name);
   const KvInt64 found = impl->find(key);
@@ -72,19 +70,25 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
 }
 
 KvDbObjectId KvDbDictionary::remove(const KvString& name) {
+  if (!has(name)) return KvDbObjectId();
+  const KvDbDatabasePtr kept(database());
+  Impl::announceChange(this);
   const KvDbObjectId id = getAt(name);
   KvDbDictionaryImpl::remove(this, implOf<Impl>(this)->find(name));
   return id;
 }
 
 void KvDbDictionary::remove(const KvDbObjectId& id) {
-  assertReadEnabled();
+  if (!has(id)) return;
+  const KvDbDatabasePtr kept(database());
+  Impl::announceChange(this);
   KvDbDictionaryImpl::remove(this, implOf<Impl>(this)->find(id));
 }
 
 bool KvDbDictionary::setName(const KvString& oldName, const KvString& newName) {
   if (newName.isEmpty()) return false;
   assertWriteEnabled(false, false);
+  const KvDbDatabasePtr kept(database());
   return KvDbDictionaryImpl::rename(this, oldName, implOf<Impl>(this)->freeKey(newName));
 }
 
@@ -137,7 +141,7 @@ void KvDbDictionary::subClose() {
     const KvDbDictItem item = impl->m_items[i];
     if (item.isHole()) continue;
     if (item.val.isErased()) {
-      KvDbDictionaryImpl::remove(this, static_cast<KvInt64>(i));
+      remove(item.key);
     } else if (const KvDbObjectPtr entry = item.val.openObject(KvDb::kForWrite); !entry.isNull()) {
       if (entry->ownerId().isNull()) entry->setOwnerId(objectId());
       entry->addPersistentReactor(objectId());

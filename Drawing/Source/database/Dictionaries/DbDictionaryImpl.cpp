@@ -129,6 +129,8 @@ KvString KvDbDictionaryImpl::freeKey(const KvString& name) {
 // redo.
 
 KvDbDwgFiler* KvDbDictionaryImpl::wrUndo(KvDbDictionary* dictionary, UndoCode code) {
+  if (code == kUndoAdded || code == kUndoReplaced)
+    return beginForcedUndoRecord(dictionary, KvDbDictionary::desc(), code);
   return dictionary->beginUndoRecord(KvDbDictionary::desc(), code);
 }
 
@@ -164,6 +166,10 @@ bool KvDbDictionaryImpl::rename(KvDbDictionary* dictionary, const KvString& oldK
   KvDbDictionaryImpl* impl = implOf<KvDbDictionaryImpl>(dictionary);
   const KvInt64 found = impl->find(oldKey), rival = impl->find(newKey);
   if (found == kNotFound || (rival != kNotFound && rival != found)) return false;
+  if (!impl->isModifiedItself()) { // reactors may change the entries
+    announceChange(dictionary);
+    if (impl->find(oldKey) != found || impl->find(newKey) != rival) return rename(dictionary, oldKey, newKey);
+  }
   const size_t place = static_cast<size_t>(found);
   const KvDbDictItem item = impl->m_items[place];
   if (KvDbDwgFiler* undo = wrUndo(dictionary, kUndoRenamed)) {
@@ -178,6 +184,7 @@ bool KvDbDictionaryImpl::rename(KvDbDictionary* dictionary, const KvString& oldK
 void KvDbDictionary::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
   Impl* impl = implOf<Impl>(this);
+  KvDbDictionaryImpl::announceChange(this);
   const KvInt16 code = filer->rdInt16();
   const KvString key = filer->rdString();
   const KvInt64 place = impl->find(key);

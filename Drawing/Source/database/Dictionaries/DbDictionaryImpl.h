@@ -50,7 +50,7 @@ private:
   KvString checkAnonym(const KvString& name); // the next name of the dictionary's own in place of such a name
   KvString freeKey(const KvString& name);     // the same, but none that is taken
 
-  // --- changes with their undo records. Keys are taken as they are.
+  // --- changes with their undo records. Keys are taken as they are; places count after announceChange.
   static KvDbDwgFiler* wrUndo(KvDbDictionary* dictionary, UndoCode code); // null: nothing is recorded
   static void add(KvDbDictionary* dictionary, const KvString& key, const KvDbObjectId& id, size_t place);
   static void replace(KvDbDictionary* dictionary, size_t place, const KvDbObjectId& id);

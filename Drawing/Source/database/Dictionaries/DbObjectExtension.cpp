@@ -18,6 +18,7 @@ void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
   if (!impl->isDBRO()) throw KvError(eNoDatabase);
   const KvDbObjectId id = impl->extras().extDictionary;
   if (!id.isErased()) return;
+  const KvDbDatabasePtr kept(impl->m_pDatabase);
   KvDbDictionaryPtr dictionary = id.openObject(KvDb::kForWrite, true);
   if (!dictionary.isNull()) {
     // the object has got another id meanwhile
@@ -29,6 +30,9 @@ void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
     if (!impl->isWriteEnabled()) throw KvError(eNotOpenForWrite);
     const KvDbSameGraphics same(impl);
     object->assertWriteEnabled(false, true); // undo erases the dictionary; the id may stay
+    // reactors have been at work
+    if (!impl->isDBRO() || impl->extras().extDictionary != static_cast<KvDbStub*>(id))
+      return createExtensionDictionary(object);
     dictionary = KvDbDictionary::createObject();
     impl->setExtra(&Extras::extDictionary, impl->m_pDatabase->addKvDbObject(dictionary, impl->m_id));
   }
@@ -45,6 +49,7 @@ bool KvDbObject::releaseExtensionDictionary() {
   const KvDbDictionaryPtr dictionary = extensionDictionary().openObject();
   if (dictionary.isNull()) return true;
   if (dictionary->numEntries() > 0) return false;
+  const KvDbDatabasePtr kept(database());
   return dictionary->upgradeOpen() == eOk && dictionary->erase() == eOk;
 }
 

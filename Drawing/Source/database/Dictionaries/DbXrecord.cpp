@@ -4,6 +4,7 @@
 #include "DbDictionary.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbXrecordImpl.h"
+#include "DbDatabase.h"
 
 KV_DB_DEFINE_OBJECT(KvDbXrecord, KvDbObject);
 
@@ -124,6 +125,7 @@ bool holdsXrecord(const KvDbDictionaryPtr& dictionary, const KvString& key) {
 KvDbXrecordPtr KvDbXrecord::open(KvDbObject* owner, const KvArray<KvString>& keys, KvDb::OpenMode mode,
                                  KvDb::DuplicateRecordCloning style) {
   const bool create = mode & KvDb::kForWrite;
+  const KvDbDatabasePtr kept(create ? owner->database() : nullptr);
   if (create) owner->createExtensionDictionary();
   KvDbDictionaryPtr dictionary = KvDbDictionary::cast(owner->extensionDictionary().openObject());
   if (keys.isEmpty()) return nullptr;
@@ -144,6 +146,7 @@ KvDbXrecordPtr KvDbXrecord::open(KvDbObject* owner, const KvString& key, KvDb::O
 }
 
 KvDbXrecordPtr KvDbObject::createXrecord(const KvString& name, KvDb::DuplicateRecordCloning style) {
+  const KvDbDatabasePtr kept(database());
   createExtensionDictionary();
   const KvDbDictionaryPtr dictionary = extensionDictionary().safeOpenObject(KvDb::kForWrite);
   const bool isOld = holdsXrecord(dictionary, name);

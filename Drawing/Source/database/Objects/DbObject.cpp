@@ -7,6 +7,7 @@
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
 #include "Gs/KvGsCache.h"
+#include "DbDwgFiler.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbObject, KvGiDrawable);
 
@@ -204,7 +205,8 @@ bool KvDbObject::isAProxy() const { return m_pImpl->isAProxy(); }
 
 void KvDbObject::setOwnerId(const KvDbObjectId& owner) {
   const KvDbSameGraphics same(m_pImpl);
-  assertWriteEnabled(true, true);
+  if (KvDbDwgFiler* undo = beginUndoRecord(desc(), KvDbObjectImpl::kUndoOwner))
+    undo->wrSoftPointerId(m_pImpl->ownerId());
   m_pImpl->setOwnerId(owner);
 }
 

@@ -22,19 +22,22 @@ void unmarkOwnersOnDisk(KvDbObjectId owner) {
 KvResult KvDbObject::erase(bool erasing) {
   if (!isDBRO()) return eNoDatabase;
   if (isErased() == erasing) return eOk;
-  KvDbDatabase* database = m_pImpl->m_pDatabase;
+  const KvDbDatabasePtr database(m_pImpl->m_pDatabase);
   KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database);
-  KvRxOverrule* overrule = this == database ? nullptr : KvRxOverrule::first(this, KvRx::kObjectOverrule);
+  KvRxOverrule* overrule = this == database.get() ? nullptr : KvRxOverrule::first(this, KvRx::kObjectOverrule);
   KvResult refused = eOk;
   KvDbTransactImpl::callHost(databaseImpl, [&] {
     refused = overrule ? static_cast<KvDbObjectOverrule*>(overrule)->erase(this, erasing) : subErase(erasing);
   });
   if (refused != eOk && !databaseImpl->isOnWayBack()) return refused;
 
+  KvDbObjectImpl::announceChange(this);
+  if (!m_pImpl->isDBRO()) return eNoDatabase; // a reactor took it out of the drawing
+  if (isErased() == erasing) return eOk;      // or was first
   if (databaseImpl->isPerformingDbUndo()) databaseImpl->forceUndoOutput(true);
   KvDbObjectImpl::wrEraseUndo(this, erasing);
-  if (!m_pImpl->isDBRO()) return eNoDatabase; // a reactor took it out of the drawing
   m_pImpl->setErased(erasing);
+  databaseImpl->noteErased(m_pImpl->m_id);
   unmarkOwnersOnDisk(m_pImpl->ownerId());
   const bool isFinal = erasing && !databaseImpl->existingUndoFiler() && !m_pImpl->isTransactionResident();
   if (isFinal && !m_pImpl->isAnnouncing() && m_pImpl->subErasePermanently()) m_pImpl->removeForGood(this);
@@ -64,7 +67,8 @@ void tellModel(KvGsCache* node, const KvDbObject* object, KvDbStub* owner) {
 } // namespace
 
 void KvDbObject::handOverTo(KvDbObject* newObject, bool keepXData, bool keepExtDict) {
-  KvDbObjectImpl::handOverTo(this, newObject, keepXData, keepExtDict, true);
+  const KvDbDatabasePtr kept(m_pImpl->database());
+  KvDbObjectImpl::handOverTo(this, newObject, keepXData, keepExtDict, !isUndoing()); // owners have their own records
   if (KvGsCache* node = std::exchange(m_pImpl->m_pGsNode, nullptr)) {
     newObject->m_pImpl->m_pGsNode = node;
     tellModel(node, newObject, newObject->m_pImpl->ownerId());
@@ -75,21 +79,27 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
                                 bool updateOwnedIds) {
   KvDbObjectImpl* oldImpl = oldObject->m_pImpl;
   KvDbObjectImpl* newImpl = newObject->m_pImpl;
-  if (!oldImpl->isDBRO() || newImpl->isDBRO()) {
+  const auto checkPair = [&] {
+    if (oldImpl->isDBRO() && !newImpl->isDBRO()) return;
     KV_FAIL();
     throw KvError(eBadPairing);
-  }
-  kvDbTrackClass(oldImpl->m_pDatabase, newObject);
+  };
+  checkPair();
+  const KvDbDatabasePtr database(oldImpl->m_pDatabase);
+  kvDbTrackClass(database, newObject);
   const KvDbObjectPtr keepOld(oldObject);
+  announceChange(oldObject);
+  checkPair(); // reactors may have done it themselves
   wrHandOverUndo(oldObject);
   oldObject->subHandOverTo(newObject);
+  checkPair();
+  if (updateOwnedIds) updateOwnedObjects(oldObject, KvDbObjectId());
 
   newImpl->setExtra(&Extras::persistentReactors, oldImpl->takeExtra(&Extras::persistentReactors));
   newImpl->setExtra(&Extras::transientReactors, oldImpl->takeExtra(&Extras::transientReactors));
   const KvDbObjectId id = oldImpl->m_id;
   newImpl->m_id = id;
   newImpl->m_pDatabase = oldImpl->m_pDatabase;
-  if (updateOwnedIds) updateOwnedObjects(oldObject, KvDbObjectId());
   oldImpl->m_id.setNull();
   id->setObject(newObject);
 
@@ -116,17 +126,24 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
 
 // --- exchange of ids
 
-void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) {
+static KvDbObjectPtr openToSwap(const KvDbObject* object, const KvDbObjectId& otherId) {
   KvDbObjectPtr other;
-  if (otherId.openObject(other, KvDb::kForWrite, true) != eOk || !isDBRO() || !other->isDBRO()) {
+  if (otherId.openObject(other, KvDb::kForWrite, true) != eOk || !object->isDBRO() || !other->isDBRO()) {
     KV_FAIL();
     throw KvError(eNoDatabase);
   }
-  KvDbDatabase* database = m_pImpl->m_pDatabase;
-  if (database != other->m_pImpl->m_pDatabase) throw KvError(eDifferentDatabase);
+  if (object->database() != other->database()) throw KvError(eDifferentDatabase);
+  return other;
+}
+
+void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) {
+  const KvDbDatabasePtr database(m_pImpl->database());
+  KvDbObjectPtr other = openToSwap(this, otherId);
   if (other == this) return;
-  assertWriteEnabled(false, false);
+  KvDbObjectImpl::announceChange(this);
   subSwapIdWith(otherId, swapXData, swapExtDict);
+  if (!isDBRO() || other->m_pImpl->m_id != otherId) other = openToSwap(this, otherId); // reactors have been at work
+  if (other == this) return;
 
   const KvDbObjectPtr kept(this);
   KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database);
@@ -134,6 +151,7 @@ void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool sw
   if (KvDbUndoFilerImpl* existing = databaseImpl->existingUndoFiler()) existing->commitDiff(other);
   KvDbObjectImpl::wrSwapUndo(this, otherId, swapXData, swapExtDict);
   other->assertWriteEnabled(false, false);
+  databaseImpl->join(other, other->isModified());
   other->m_pImpl->setModified(true);
   KvDbObjectImpl::exchangeIds(this, other, swapXData, swapExtDict);
   for (KvDbObject* object : {this, other.get()}) object->m_pImpl->setTransSavedIn(-1); // images bear the other id
@@ -149,9 +167,9 @@ void KvDbObjectImpl::exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, b
   std::swap(implA->m_id, implB->m_id);
   implA->m_id->setObject(a);
   implB->m_id->setObject(b);
-  const bool cloning = implA->isKvDbObjectIdsInFlux() && implB->isKvDbObjectIdsInFlux();
-  for (KvDbObject* object : {a, b})
-    if (!cloning && !object->m_pImpl->isKvDbObjectIdsInFlux()) updateOwnedObjects(object, object->m_pImpl->m_id);
+  for (KvDbObject* object : {a, b}) // for undo, owners have their own records
+    if (!implA->isUndoing() && !object->m_pImpl->isKvDbObjectIdsInFlux())
+      updateOwnedObjects(object, object->m_pImpl->m_id);
   exchangeGraphics(a, b, oldOwnerA, oldOwnerB);
 }
 

@@ -242,8 +242,7 @@ public:
   KvDbDatabase* database() const override { return m_pDatabase; }
   void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
     if (id.isNull() || (kind != KvDb::kSoftOwnershipRef && kind != KvDb::kHardOwnershipRef)) return;
-    if (id->flags(kResolverMask)) id.openObject(KvDb::kForRead); // reading it would bring the old owner back later
-    id->setOwnerId(m_owner);
+    KvDbObjectImpl::changeOwner(id, m_owner);
   }
   void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override { wrId(kind, id); }
   void updateOwnedIds(KvDbObject* object, const KvDbObjectId& owner) {

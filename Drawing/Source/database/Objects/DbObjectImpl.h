@@ -103,7 +103,9 @@ public:
   KvDbDatabase* database() const { return isDBRO() || !m_pDatabase ? m_pDatabase : formerDatabase(); }
   void setDatabase(KvDbDatabase* database) { m_pDatabase = database; }
   KvDbObjectId ownerId() const;
-  void setOwnerId(const KvDbObjectId& owner);
+  void setOwnerId(const KvDbObjectId& owner); // without a record
+  // With an undo record, but neither opening the object for write nor telling its reactors; the id is not null.
+  static void changeOwner(const KvDbObjectId& id, const KvDbObjectId& owner);
   KvDbObject* getObject() const;
   bool isLoading() const;
   bool isReallyClosing() const { return m_pObject->m_nRefCounter == (isDBRO() ? 2 : 1); }
@@ -163,6 +165,10 @@ public:
   static void fire_goodbye(const KvDbObject* object); // to transient reactors only
   static void fire_objectClosed(const KvDbObject* object);
 
+  // What assertWriteEnabled does first: reactors hear of a first change, and may change anything. An operation that
+  // looks before it writes calls this before it looks.
+  static void announceChange(KvDbObject* object);
+
   // For callers outside the database: tell the KvDbEvalWatcherPE of the first object's class about the other object.
   static void modified(KvDbObject* object, const KvDbObject* associatedObject);
   static void openedForModify(KvDbObject* object, const KvDbObject* associatedObject);
@@ -180,7 +186,8 @@ public:
     kUndoXData = 12,
     kUndoReactorAdded = 13,
     kUndoReactorRemoved = 14,
-    kUndoAnnotation = 15
+    kUndoAnnotation = 15,
+    kUndoOwner = 16
   };
   // Also when the object has its image at this level: for a change that an image does not take back.
   static KvDbDwgFiler* beginForcedUndoRecord(KvDbObject* object, KvRxClass* cls, int code);
@@ -336,6 +343,18 @@ public:
 private:
   KvDbObjectImpl* m_pImpl;
   bool m_wasModified;
+};
+
+// The object is being restored by undo while one lives.
+class KvDbUndoingMark {
+public:
+  explicit KvDbUndoingMark(KvDbObjectImpl* impl) : m_pImpl(impl) { m_pImpl->setUndoing(true); }
+  ~KvDbUndoingMark() { m_pImpl->setUndoing(false); }
+  KvDbUndoingMark(const KvDbUndoingMark&) = delete;
+  KvDbUndoingMark& operator=(const KvDbUndoingMark&) = delete;
+
+private:
+  KvDbObjectImpl* m_pImpl;
 };
 
 class KvDbSystemInternals {

@@ -140,6 +140,14 @@ void KvDbObjectImpl::announceFirstChange(KvDbObject* object) {
   impl->setModified(true);
   fire_openedForModify(object);
   KvDbDatabaseReactors::fire_objectOpenedForModify(database, object);
+  constexpr long kOursAndItsStubs = 2; // the drawing ends here: the change must not go on with ids of it
+  if (database->numRefs() == kOursAndItsStubs && !KvDbDatabaseState::getImpl(database)->isDatabaseDestroying())
+    throw KvError(eNoDatabase);
+}
+
+void KvDbObjectImpl::announceChange(KvDbObject* object) {
+  object->assertWriteEnabled(false, false);
+  if (object->m_pImpl->isDBRO() && !object->m_pImpl->isModifiedItself()) announceFirstChange(object);
 }
 
 // --- what an object sends when it closes, in this order

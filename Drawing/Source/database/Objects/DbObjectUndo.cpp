@@ -72,6 +72,7 @@ void KvDbObjectImpl::undoErase(KvDbObject* object, bool erasing) {
 void KvDbObjectImpl::undoHandOver(KvDbObject* object, KvDbDwgFiler* filer) {
   KvRxClass* cls = static_cast<KvDbUndoFiler*>(filer)->rdClass();
   const KvDbObjectPtr former(cls->create());
+  if (former.isNull()) throw KvError_WithId(eNotApplicable, object->m_pImpl->m_id, cls->name());
   KvDbObjectImpl* impl = former->m_pImpl;
   object->handOverTo(former, false, false);
   const KvDbUndoRecordingOff off(former); // the hand-over is recorded
@@ -79,7 +80,6 @@ void KvDbObjectImpl::undoHandOver(KvDbObject* object, KvDbDwgFiler* filer) {
     throw KvError_WithId(failed, impl->m_id, cls->name());
   impl->setStreamOffset(static_cast<KvUInt64>(filer->rdInt64()));
   impl->setStreamSize(static_cast<KvUInt64>(filer->rdInt64()));
-  updateOwnedObjects(former, impl->m_id);
   impl->m_transSavedIn = impl->m_transModifiedIn = -1; // those were the other object's
 }
 
@@ -145,10 +145,12 @@ void KvDbObject::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   case KvDbObjectImpl::kUndoSwap + 2:
   case KvDbObjectImpl::kUndoSwap + 3: {
     const int parts = code - KvDbObjectImpl::kUndoSwap;
-    swapIdWith(filer->rdSoftPointerId(), (parts & 1) != 0, (parts & 2) != 0);
+    const KvDbObjectId other = filer->rdSoftPointerId();
+    if (other->getObjectPtr()) swapIdWith(other, (parts & 1) != 0, (parts & 2) != 0);
     break;
   }
   case KvDbObjectImpl::kUndoSubObjModified: beginUndoRecord(cls, code); break;
+  case KvDbObjectImpl::kUndoOwner: KvDbObject::setOwnerId(filer->rdSoftPointerId()); break;
   case KvDbObjectImpl::kUndoXData:
     KvDbObjectImpl::wrXDataUndo(this);
     m_pImpl->dwgInXData(filer);

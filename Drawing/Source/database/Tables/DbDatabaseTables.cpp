@@ -66,6 +66,7 @@ bool KvDbDatabase::newRegApp(const KvString& name) {
 
 bool KvDbDrawingTables::addRegApp(const KvString& name) {
   if (!KvDbSymUtil::getRegAppId(name, drawing()).isNull()) return false;
+  const KvDbDatabasePtr kept(drawing());
   const KvDbRegAppTableRecordPtr record = KvDbRegAppTableRecord::createObject();
   implOf<KvDbSymbolTableRecordImpl>(record)->setKeyName(name);
   KvDbSymbolTablePtr(KvDbObjectId(m_regAppTableId).safeOpenObject(KvDb::kForWrite))->add(record);

@@ -32,6 +32,8 @@ KvDbObjectId KvDbSymbolTable::add(KvDbSymbolTableRecord* record) {
   Impl* impl = implOf<Impl>(this);
   impl->checkNew(record);
   if (record->getName().isEmpty()) throw KvError(eEmptyName);
-  assertWriteEnabled(false, true); // who refuses the change does it here, before the record has joined
+  const KvDbDatabasePtr kept(database());
+  Impl::announceChange(this); // who refuses the change does it here, before the record has joined
+  impl->checkNew(record);
   return impl->add(this, record);
 }

@@ -34,6 +34,7 @@ void KvDbSymbolTableRecordImpl::setName(const KvString& name) {
   if (name.isEmpty()) throw KvError(eEmptyName);
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner.safeOpenObject(KvDb::kForWrite, true));
   if (table.isNull()) return setKeyName(name);
+  const KvDbDatabasePtr kept(database());
   table->assertWriteEnabled(false, true); // the name is undone with the record
   KvDbSymbolTableImpl* tableImpl = implOf<KvDbSymbolTableImpl>(table);
   const KvResult result = tableImpl->renameRecord(m_Name, name, static_cast<KvDbSymbolTableRecord*>(getObject()));
@@ -71,7 +72,6 @@ KvResult KvDbSymbolTableRecord::subErase(bool erasing) {
 }
 
 void KvDbSymbolTableRecord::subSwapIdWith(const KvDbObjectId& otherId, bool, bool) {
-  assertWriteEnabled(false, true); // reactors hear of it now: what they look up must not be the last word on names
   const KvDbObjectPtr other = otherId.openObject(KvDb::kForRead, true);
   for (const KvDbObject* object : {static_cast<const KvDbObject*>(this), static_cast<const KvDbObject*>(other.get())})
     if (const auto* record = dynamic_cast<const KvDbSymbolTableRecord*>(object))

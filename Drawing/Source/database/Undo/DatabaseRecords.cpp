@@ -2,6 +2,7 @@
 
 #include "ResBuf.h"
 #include "Variables/VariableChange.h"
+#include "Undo/DbTransactImpl.h"
 
 // --- coordinate systems
 
@@ -35,6 +36,7 @@ bool changeUcs(KvDbDatabase* database, int code, const Ucs& ucs) {
   if (old.origin.isEqualTo(ucs.origin) && old.xAxis.isEqualTo(ucs.xAxis) && old.yAxis.isEqualTo(ucs.yAxis) &&
       old.name == ucs.name && old.orthoView == ucs.orthoView)
     return false;
+  const KvDbDatabasePtr kept(database);
   const KvString name = isPaper ? L"PUCS" : L"UCS";
   KvDbDatabaseReactors::fire_headerSysVarWillChange(database, name);
   tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
@@ -47,8 +49,10 @@ bool changeUcs(KvDbDatabase* database, int code, const Ucs& ucs) {
     undo->wrInt16(old.orthoView);
   }
   storeUcs(variables, isPaper, ucs);
-  KvDbDatabaseReactors::fire_headerSysVarChanged(database, name);
-  tellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged);
+  KvDbTransactImpl::getImpl(database)->tellOfChange([=] {
+    KvDbDatabaseReactors::fire_headerSysVarChanged(database, name);
+    tellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged);
+  });
   return true;
 }
 
@@ -70,6 +74,11 @@ void kvdbReplayUcs(KvDbDatabase* database, int code, KvDbDwgFiler* filer) {
 
 // --- variables whose values live elsewhere
 
+static void tellApplicationOfChange(KvDbDatabase* database, const KvString& name) {
+  KvDbTransactImpl::getImpl(database)->tellOfChange(
+      [=] { tellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged); });
+}
+
 void kvdbWriteSysVarGroupUndo(KvDbDatabase* database, const KvString& name, bool before) {
   if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, before ? kUndoGroupWillChange : kUndoGroupChanged))
     undo->wrString(name);
@@ -77,9 +86,9 @@ void kvdbWriteSysVarGroupUndo(KvDbDatabase* database, const KvString& name, bool
 
 // Replay goes backwards: what was written after the change comes first.
 void kvdbReplaySysVarGroup(KvDbDatabase* database, int code, KvDbDwgFiler* filer) {
-  tellApplication(database, filer->rdString(),
-                  code == kUndoGroupChanged ? &KvRxEventImpl::fire_sysVarWillChange
-                                            : &KvRxEventImpl::fire_sysVarChanged);
+  const KvString name = filer->rdString();
+  if (code == kUndoGroupChanged) return tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
+  tellApplicationOfChange(database, name);
 }
 
 // --- redirected stubs
@@ -154,10 +163,11 @@ namespace {
 
 template<class T, class Write>
 void changeNamed(KvDbDatabase* database, const KvString& name, KvInt16 code, T& stored, T value, Write write) {
+  const KvDbDatabasePtr kept(database);
   if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code)) write(undo, stored);
   tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
   stored = std::move(value);
-  tellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged);
+  tellApplicationOfChange(database, name);
 }
 
 } // namespace

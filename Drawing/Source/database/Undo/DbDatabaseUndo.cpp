@@ -4,6 +4,7 @@
 #include "DatabaseRecords.h"
 #include "Gs/KvGsCache.h"
 #include "Variables/VariableChange.h"
+#include "KvScopedValue.h"
 
 // --- where changes are recorded
 
@@ -24,9 +25,24 @@ const KvDbUndoController* kvdbGetUndoController(KvDbDatabase* database) {
   return undo ? undo->undoController() : nullptr;
 }
 
+KvDbDerivedWrite::KvDbDerivedWrite(const KvDbDatabase* database) : m_pDatabase(const_cast<KvDbDatabase*>(database)) {
+  if (!database) return;
+  ++KvDbTransactImpl::getImpl(database)->m_derivedWrites;
+  m_pDatabase->disableUndoRecording(true);
+}
+
+KvDbDerivedWrite::~KvDbDerivedWrite() {
+  if (m_pDatabase.isNull()) return;
+  m_pDatabase->disableUndoRecording(false);
+  --KvDbTransactImpl::getImpl(m_pDatabase)->m_derivedWrites;
+}
+
 void KvDbDatabase::startUndoRecord() {
-  if (numActiveTransactions() > 0 || KvDbTransactImpl::getImpl(this)->isPerformingDbUndo()) return;
-  KvDbTransactImpl::getImpl(this)->m_hasHostSteps = true;
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
+  const KvDbDatabasePtr kept(this);
+  impl->announceErased();
+  if (numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
+  impl->m_hasHostSteps = true;
   if (KvDbUndoFilerImpl* undo = KvDbTransactImpl::getDbUndoFiler(this, true)) undo->beginStep();
 }
 
@@ -63,6 +79,7 @@ private:
 std::exception_ptr KvDbTransactImpl::rollBack(KvInt64 from) {
   if (m_pUndoFiler.isNull()) return nullptr;
   const WayBack wayBack(this);
+  const KvScopedValue restoring(m_isOnWayBack, true);
   const KvDbUndoRecordingOff off(database());
   return m_pUndoFiler->rollBack(from);
 }
@@ -88,6 +105,8 @@ template<class Work> std::exception_ptr KvDbTransactImpl::recordStep(Work work) 
 
 void KvDbDatabase::undo() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
+  const KvDbDatabasePtr kept(this);
+  impl->announceErased();
   if (numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
   const KvSmartPtr<KvDbUndoFilerImpl> undo = impl->m_pUndoFiler;
   if (undo.isNull() || !undo->hasData()) throw KvError(eNothingToUndo);
@@ -106,14 +125,20 @@ void KvDbDatabase::undo() {
 void KvDbDatabase::redo() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (!hasRedo() || numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
+  const KvDbDatabasePtr kept(this);
   const KvSmartPtr<KvDbUndoFilerImpl> undo = impl->m_pUndoFiler, redo = undo->redoFiler;
   KvDbDatabaseReactors::fire_undoStarted(this, true);
   std::exception_ptr thrown;
   {
     const KvDbTransactImpl::Replay replay(impl, redo, undo);
     thrown = impl->recordStep([&] {
+      const KvUInt32 aborts = impl->m_outermostAborts;
       startTransaction();
-      redo->undoStep([this] { endTransaction(); });
+      redo->undoStep([&] {
+        impl->abortAll(1); // what reactors have started and left open
+        if (numActiveTransactions() > 0) endTransaction();
+        if (impl->m_outermostAborts != aborts) throw KvError(eNotApplicable); // by a reactor
+      });
     });
   }
   undo->redoFiler = redo;
@@ -161,6 +186,7 @@ void KvDbTransactImpl::writeUndoMark() {
 }
 
 void KvDbDatabase::setUndoMark() {
+  const KvDbDatabasePtr kept(this);
   if (numActiveTransactions() == 0 && !KvDbTransactImpl::getImpl(this)->isPerformingDbUndo())
     KvDbTransactImpl::getImpl(this)->writeUndoMark();
 }
@@ -175,6 +201,7 @@ bool KvDbDatabase::hasUndoMark() const { return getUNDOMARKS() > 0; }
 void KvDbDatabase::undoBack() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (!hasUndo() || numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
+  const KvDbDatabasePtr kept(this);
   const struct ToMark { // replaying a mark ends it
     KvDbTransactImpl* impl;
     ~ToMark() { impl->setUndoToMark(false); }
@@ -194,6 +221,7 @@ void KvDbTransactImpl::writeUndoBlock(bool begin) {
 
 void KvDbDatabase::blockUndoRecording(bool begin) {
   if (numActiveTransactions() > 0 || KvDbTransactImpl::getImpl(this)->isPerformingDbUndo()) return;
+  const KvDbDatabasePtr kept(this);
   if (isUndoBlockStarted())
     KvDbTransactImpl::getImpl(this)->writeUndoBlock(false); // an end without a beginning would undo all there is
   if (begin) KvDbTransactImpl::getImpl(this)->writeUndoBlock(true);
@@ -249,6 +277,7 @@ void KvDbDatabase::flushGraphics() {
   KvGsModel* model =
       KvDbTransactImpl::getImpl(this)->m_isGraphicsFlushEnabled && gsNode() ? gsNode()->model() : nullptr;
   if (!model || numActiveTransactions() == 0) return;
+  const KvDbDatabasePtr kept(this);
   const std::deque<KvDbObjectPtr> objects = KvDbTransactImpl::getImpl(this)->m_transactedObjects; // newest first
   for (const KvDbObjectPtr& object : objects) {
     KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);

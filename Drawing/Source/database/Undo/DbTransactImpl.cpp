@@ -5,10 +5,11 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "DbTransactionReactor.h"
 #include "TransChangesFlusher.h"
+#include "KvScopedValue.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbTransactionReactor, KvRxObject);
 
-// --- the gate. What always holds; Tests/undo/ContractTest.cpp has a test for each number.
+// --- the gate. What always holds; ContractTest.cpp and ReactorsTest.cpp in Tests/undo check each number.
 //
 // 1. A record belongs to the step that is open: the one that the host began last or, where it never began one, that of
 //    the outermost transaction. Outside transactions nothing is recorded before the first step.
@@ -21,6 +22,10 @@ KV_DEFINE_ABSTRACT_CLASS(KvDbTransactionReactor, KvRxObject);
 //    are the records of redo.
 // 6. An abort finds all that its level changed in the records from the level's start on. Nobody can refuse it, and what
 //    the host's code throws meanwhile waits for its end. Where something was changed without a record, it says so.
+// 7. Reactors hear what an abort has restored when all is restored. What they change then belongs to the level or step
+//    around, and so does the news of a change that was made there.
+// 8. Every change ends redo, with or without a record, but for those of replay and derived writes.
+// 9. That an object is erased, its reactors hear within the step, also when the host keeps it open.
 
 void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
   if (!m_pImpl->isWriteEnabled()) {
@@ -31,16 +36,16 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
   KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(m_pImpl->m_pDatabase);
   const bool forced = databaseImpl->isUndoOutputForced();
   databaseImpl->forceUndoOutput(false); // for this object only: reactors may change others, and writing may fail
+  const bool hadNews = m_pImpl->isModified();
   if (recordChange && !m_pImpl->isModifiedItself()) {
     KvDbObjectImpl::announceFirstChange(this);
     if (!m_pImpl->isDBRO()) return; // they took it out of the drawing
   }
   const int level = databaseImpl->numActiveTransactions();
   m_pImpl->enterUndoStep(databaseImpl->undoStep());
-  KvDbUndoFilerImpl* undo = KvDbTransactImpl::getDbUndoFiler(m_pImpl->m_pDatabase, false);
-  if (undo && level == 0 && !undo->hasData()) undo = nullptr; // outside transactions a step must have been opened
-  if (recordChange && level != 0 && (!undo || m_pImpl->transModifiedIn() < level))
-    databaseImpl->noteChange(this, undo != nullptr);
+  KvDbUndoFilerImpl* undo = databaseImpl->dueUndoFiler();
+  if (recordChange && m_pImpl->transModifiedIn() < level) databaseImpl->join(this, hadNews);
+  if (recordChange && (!undo || m_pImpl->isUndoRecordingDisabled())) databaseImpl->noteUnrecorded(m_pImpl);
 
   const bool due = undo && (forced || (!m_pImpl->isUndoRecordingDisabled() && m_pImpl->transSavedIn() < level));
   databaseImpl->setUndoFilerEnabled(due && !(recordChange && fullImage));
@@ -56,19 +61,69 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
   databaseImpl->forceUndoOutput(forced && due && !recordChange);
 }
 
-void KvDbTransactImpl::noteChange(KvDbObject* object, bool isRecorded) {
+KvDbUndoFilerImpl* KvDbTransactImpl::dueUndoFiler() const {
+  KvDbUndoFilerImpl* undo = recordingUndoFiler();
+  return undo && (!m_levels.empty() || undo->hasData()) ? undo : nullptr;
+}
+
+void KvDbTransactImpl::noteUnrecorded(const KvDbObjectImpl* changed) {
+  if (m_derivedWrites > 0 || isOnWayBack()) return;
+  // one object's own switch is for changes that its class records otherwise
+  if (!m_levels.empty() && !recordingUndoFiler()) m_levels.back().isUnrecorded = true;
+  if (!m_pUndoFiler.isNull() && !isPerformingDbUndo() && !changed->isLoading()) m_pUndoFiler->redoFiler.release();
+}
+
+void KvDbTransactImpl::join(KvDbObject* object, bool hasNews) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const int level = numActiveTransactions();
-  if (isOnWayBack()) return; // the level is being left
-  if (!isRecorded) m_levels.back().isUnrecorded = true;
-  if (impl->transModifiedIn() >= level) return;
+  if (level == 0 || impl->transModifiedIn() >= level) return;
   if (!impl->isTransactionResident()) {
     impl->setTransactionResident(true);
     // else a host that lets go would never free it
     if (object != impl->database()) m_transactedObjects.push_front(object);
   }
-  m_levels.back().changes.push_back({object, impl->transModifiedIn()});
+  m_levels.back().changes.push_back(
+      {object, impl->transModifiedIn(), hasNews && !isAborting(), impl->isErasedAtOpening()});
   impl->setTransModifiedIn(level);
+}
+
+// --- objects that stay open
+
+namespace {
+void sendNotices(KvDbObject* object) { // and stays open for write
+  const struct OpenForWrite {
+    KvDbObjectImpl* impl;
+    ~OpenForWrite() { impl->setWriteEnabled(true); }
+  } after{KvDbSystemInternals::getImpl(object)};
+  object->downgradeOpen();
+}
+
+bool isUnheardErased(KvDbStub* id) {
+  const KvRxObject* object = id->flags(kResolverMask) ? nullptr : static_cast<KvDbStubExt*>(id)->getObjectPtr();
+  const KvDbObjectImpl* impl = object ? KvDbSystemInternals::getImpl(static_cast<const KvDbObject*>(object)) : nullptr;
+  return impl && impl->isWriteEnabled() && impl->isEraseStatusToggled();
+}
+} // namespace
+
+void KvDbTransactImpl::noteErased(KvDbStub* id) {
+  if (!m_levels.empty() || m_pUndoFiler.isNull() || isPerformingDbUndo()) return;
+  if (!m_erasedInStep.empty() && !isUnheardErased(m_erasedInStep.back())) m_erasedInStep.pop_back();
+  m_erasedInStep.push_back(id);
+}
+
+// Before a step or a transaction begins and before undo. A dictionary, for one, gives up the entry of an erased object
+// when it hears of it; that must be undone with the erasing, not with whatever is open when the host lets go.
+void KvDbTransactImpl::announceErased() {
+  while (!m_erasedInStep.empty() && m_levels.empty() && !isPerformingDbUndo()) {
+    KvDbStubExt* id = static_cast<KvDbStubExt*>(m_erasedInStep.back());
+    m_erasedInStep.pop_back();
+    if (!isUnheardErased(id)) continue;
+    const KvDbObjectPtr object = static_cast<KvDbObject*>(id->getObjectPtr());
+    try {
+      if (!KvDbSystemInternals::getImpl(object)->isAnnouncing()) sendNotices(object);
+    } catch (...) { // as when it closes
+    }
+  }
 }
 
 // --- transactions
@@ -86,6 +141,8 @@ void KvDbTransactImpl::dropHistory() {
 }
 
 void KvDbDatabase::startTransaction() {
+  const KvDbDatabasePtr kept(this); // a reactor may let the drawing go
+  KvDbTransactImpl::getImpl(this)->announceErased();
   KvDbDatabaseReactors::fire_transactionAboutToStart(this);
   KvDbTransactImpl::getDbUndoFiler(this, true);
   KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(this)->existingUndoFiler(); // recording may be switched on later
@@ -121,14 +178,19 @@ void KvDbDatabase::endTransaction() {
   impl->abortAll(level);                       // what reactors have started and left open
   if (numActiveTransactions() < level) return; // one of them has aborted it
   impl->m_levels.back().isClosing = true;
-  std::exception_ptr thrown;
-  if (level > 1)
-    impl->mergeIntoOuterLevel();
-  else
-    thrown = impl->releaseAllTransacted();
-  impl->m_levels.pop_back();
+  const std::exception_ptr thrown = impl->closeLevel();
   KvDbDatabaseReactors::fire_transactionEnded(this);
   if (thrown) std::rethrow_exception(thrown);
+}
+
+std::exception_ptr KvDbTransactImpl::closeLevel() {
+  std::exception_ptr thrown;
+  if (numActiveTransactions() > 1)
+    mergeIntoOuterLevel();
+  else
+    thrown = releaseAllTransacted();
+  m_levels.pop_back();
+  return thrown;
 }
 
 // What was changed at this level counts as changed at the level around it.
@@ -156,7 +218,7 @@ void KvDbTransactImpl::lowerLevel(KvDbObject* object, int outer) {
 std::exception_ptr KvDbTransactImpl::releaseAllTransacted() {
   std::exception_ptr thrown;
   m_isGraphicsFlushEnabled = true;
-  m_pChangesFlusher.reset();
+  if (m_pChangesFlusher) std::exchange(m_pChangesFlusher, nullptr)->stop();
   while (!m_transactedObjects.empty()) {
     KvDbObjectPtr object = std::move(m_transactedObjects.back());
     m_transactedObjects.pop_back();
@@ -173,22 +235,13 @@ std::exception_ptr KvDbTransactImpl::releaseAllTransacted() {
   return thrown;
 }
 
-namespace {
-void sendNotices(KvDbObject* object) { // and stays open for write
-  const struct OpenForWrite {
-    KvDbObjectImpl* impl;
-    ~OpenForWrite() { impl->setWriteEnabled(true); }
-  } after{KvDbSystemInternals::getImpl(object)};
-  object->downgradeOpen();
-}
-} // namespace
-
 void KvDbTransactImpl::releaseTransacted(KvDbObject* object) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   if (!impl->isDBRO() || !impl->isTransactionResident()) return;
   lowerLevel(object, 0);
   impl->setTransactionResident(false);
-  if (object->numRefs() > 2) sendNotices(object); // somebody else has it open; otherwise closing sends them
+  // somebody else has it open; otherwise closing sends them
+  if (object->numRefs() > 2 && !impl->isAnnouncing()) sendNotices(object);
 }
 
 // Every way out leaves the transaction closed.
@@ -200,24 +253,60 @@ void KvDbDatabase::abortTransaction() {
   impl->m_levels.back().isClosing = true;
   KvDbTransactImpl::WayBack wayBack(impl);
   KvDbDatabaseReactors::fire_transactionAboutToAbort(this);
+  impl->announceAbort();
   impl->abortAll(level); // what reactors have started and left open
-  const std::exception_ptr failed = impl->rollBack(impl->m_levels.back().undoStart);
+  const bool isRecorded = !impl->m_levels.back().isUnrecorded;
+  const std::exception_ptr failed = impl->takeBackLevel();
   impl->abortAll(level);
-  const bool isWhole = !failed && !impl->m_levels.back().isUnrecorded;
-  for (const KvDbTransactImpl::Change& change : impl->m_levels.back().changes) {
-    KvDbObjectImpl* changed = KvDbSystemInternals::getImpl(change.object);
-    changed->setTransModifiedIn(change.levelBefore);
-    changed->setTransSavedIn(-1); // the next change needs an image again
-  }
-  if (level == 1)
-    wayBack.keep(impl->releaseAllTransacted());
-  else if (!isWhole)
-    impl->mergeIntoOuterLevel();
-  impl->m_levels.pop_back();
+  wayBack.keep(impl->closeLevel());
+  impl->m_outermostAborts += level == 1;
   KvDbDatabaseReactors::fire_transactionAborted(this);
   if (failed) std::rethrow_exception(failed);
-  if (!isWhole) throw KvError(eNothingToUndo); // changes are still there, and the caller must know
+  if (!isRecorded) throw KvError(eNothingToUndo); // changes are still there, and the caller must know
   if (wayBack.thrown()) std::rethrow_exception(wayBack.thrown());
+}
+
+// Objects whose changes have been flushed are about to change again. What reactors do about it is taken back too.
+void KvDbTransactImpl::announceAbort() {
+  const size_t level = m_levels.size() - 1;
+  for (size_t i = 0; i < m_levels[level].changes.size(); ++i)
+    if (KvDbObject* object = m_levels[level].changes[i].object; object->isWriteEnabled())
+      callHost(this, [object] { KvDbObjectImpl::announceChange(object); });
+}
+
+// Afterwards the level holds only what reactors have changed in answer. The first failure of a record.
+std::exception_ptr KvDbTransactImpl::takeBackLevel() {
+  const int level = numActiveTransactions();
+  std::vector<std::function<void()>> lateNotices;
+  std::exception_ptr failed;
+  {
+    const KvScopedValue aborting(m_pLateNotices, &lateNotices);
+    failed = rollBack(m_levels.back().undoStart);
+    abortAll(level);
+  }
+  const std::vector<Change> changes = std::exchange(m_levels.back().changes, {});
+  std::vector<bool> isUndone(changes.size());
+  for (size_t i = changes.size(); i-- > 0;) {
+    KvDbObjectImpl* changed = KvDbSystemInternals::getImpl(changes[i].object);
+    changed->setTransModifiedIn(changes[i].levelBefore);
+    changed->setTransSavedIn(-1); // the next change needs an image again
+    isUndone[i] = changed->isUndoing();
+    changed->setUndoing(false);
+  }
+  for (size_t i = changes.size(); i-- > 0;) callHost(this, [&] { tellRestored(changes[i], isUndone[i]); });
+  for (const std::function<void()>& notice : lateNotices) notice();
+  return failed;
+}
+
+void KvDbTransactImpl::tellRestored(const Change& change, bool isUndone) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(change.object);
+  if (!isUndone || !impl->isDBRO() || !impl->isModified()) return;
+  const bool hadNews = change.hadNews && !impl->isUndoAppend(); // one that has joined at this level has none
+  if (hadNews) impl->setErasedAtOpening(change.wasKnownErased); // what was made of a flush has been taken back
+  if (hadNews || impl->transModifiedIn() > change.levelBefore)  // the rest is told as any change, also to the owner
+    return KvDbObjectImpl::tellUndone(change.object);
+  const KvDbUndoingMark undoing(impl);
+  sendNotices(change.object);
 }
 
 // --- notices of changes that a transaction still holds back
@@ -225,9 +314,10 @@ void KvDbDatabase::abortTransaction() {
 bool KvDbDatabase::flushAllTransactedChanges() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (impl->m_levels.empty() || impl->m_transactedObjects.empty()) return false;
+  const KvDbDatabasePtr kept(this); // a reactor may let the drawing go
   if (!impl->m_pChangesFlusher)
-    impl->m_pChangesFlusher = std::make_unique<TransChangesFlusher>(this, impl->m_transactedObjects);
-  return impl->m_pChangesFlusher->flush();
+    impl->m_pChangesFlusher = std::make_shared<TransChangesFlusher>(this, impl->m_transactedObjects);
+  return std::shared_ptr(impl->m_pChangesFlusher)->flush();
 }
 
 TransChangesFlusher::TransChangesFlusher(KvDbDatabase* database, const std::deque<KvDbObjectPtr>& objects)
@@ -235,7 +325,12 @@ TransChangesFlusher::TransChangesFlusher(KvDbDatabase* database, const std::dequ
   database->addReactor(this);
 }
 
-TransChangesFlusher::~TransChangesFlusher() { m_pDatabase->removeReactor(this); }
+TransChangesFlusher::~TransChangesFlusher() { stop(); }
+
+void TransChangesFlusher::stop() {
+  m_pDatabase->removeReactor(this);
+  m_queue.clear();
+}
 
 void TransChangesFlusher::objectOpenedForModify(const KvDbDatabase*, const KvDbObject* object) {
   if (object != m_pDatabase) m_queue.push_back(const_cast<KvDbObject*>(object));
@@ -243,11 +338,12 @@ void TransChangesFlusher::objectOpenedForModify(const KvDbDatabase*, const KvDbO
 
 bool TransChangesFlusher::flush() {
   if (m_queue.empty()) return false;
-  while (!m_queue.empty()) {
+  const int level = m_pDatabase->numActiveTransactions(); // a reactor may end or abort it
+  while (!m_queue.empty() && m_pDatabase->numActiveTransactions() >= level) {
     const KvDbObjectPtr object = std::move(m_queue.back());
     m_queue.pop_back();
-    if (!object->isReadEnabled() || !object->isModified()) continue;
-    sendNotices(object);
+    const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+    if (impl->isReadEnabled() && impl->isModified() && !impl->isAnnouncing()) sendNotices(object);
   }
   return true;
 }

@@ -4,6 +4,7 @@
 #include "DbDatabaseState.h"
 #include "Undo/DbUndoFilerImpl.h"
 #include <deque>
+#include <functional>
 #include <vector>
 
 class TransChangesFlusher;
@@ -15,8 +16,13 @@ public:
   }
 
   int numActiveTransactions() const { return static_cast<int>(m_levels.size()); }
-  void noteChange(KvDbObject* object, bool isRecorded); // within a transaction, which the object joins
-  void abortAll(int remaining);                         // levels above these
+  // The object joins the open transaction, if there is one. hasNews: its reactors have yet to hear of an earlier
+  // change.
+  void join(KvDbObject* object, bool hasNews);
+  void noteUnrecorded(const KvDbObjectImpl* changed);
+  void noteErased(KvDbStub* id);           // outside transactions; see announceErased
+  KvDbUndoFilerImpl* dueUndoFiler() const; // null while nothing is recorded, and before the first step
+  void abortAll(int remaining);            // levels above these
   // null while the database records nothing
   static KvDbUndoFilerImpl* getDbUndoFiler(KvDbDatabase* database, bool create);
   KvDbUndoFilerImpl* existingUndoFiler() const { return m_pUndoFiler.get(); } // also while recording is off
@@ -24,6 +30,13 @@ public:
   void keepDiffBases(KvDbObject* object, bool isRecorded); // for difference undo, before a change
   void forgetSavedImages() { ++m_undoStep; }               // of the step before: objects that stay open need new ones
   KvInt32 undoStep() const { return m_undoStep; }
+
+  // While an abort replays its records, notices of what has changed wait: see abortTransaction.
+  bool isAborting() const { return m_pLateNotices != nullptr; }
+  template<class Notice> void tellOfChange(Notice notice) {
+    if (!isAborting()) return notice();
+    m_pLateNotices->push_back(std::move(notice));
+  }
 
   void writeUndoMark();
   void writeUndoBlock(bool begin);
@@ -37,12 +50,16 @@ private:
   KvSmartPtr<KvDbUndoFilerImpl> m_pUndoFiler;
   KvDbUndoFilerImpl* m_pReplayedFiler = nullptr; // by undo or redo, while m_pUndoFiler records
   KvInt32 m_undoStep = 0;
+  int m_derivedWrites = 0;
+  std::vector<KvDbStub*> m_erasedInStep;
   bool m_hasHostSteps = false; // else each outermost transaction is a step: one that nobody ends would grow for ever
 
   // transactions: the objects they hold open, each once, and what changed at each level
   struct Change {
-    KvDbObject* object; // held by m_transactedObjects, or the database itself
-    int levelBefore;    // at which the object had been changed before
+    KvDbObject* object;  // held by m_transactedObjects, or the database itself
+    int levelBefore;     // at which the object had been changed before
+    bool hadNews;        // that its reactors had not heard then
+    bool wasKnownErased; // to them
   };
   struct Level {
     std::vector<Change> changes;
@@ -53,15 +70,23 @@ private:
   class Replay;
   template<class Work> std::exception_ptr recordStep(Work work);
   void endUndo(bool redo, const std::exception_ptr& thrown); // tells reactors; throws when the step was aborted
+  void announceErased();
+  void announceAbort();
+  std::exception_ptr takeBackLevel();
+  void tellRestored(const Change& change, bool isUndone);
+  std::exception_ptr closeLevel();
   void mergeIntoOuterLevel();
   void lowerLevel(KvDbObject* object, int outer);
   void releaseTransacted(KvDbObject* object);
   std::exception_ptr releaseAllTransacted();
   std::exception_ptr rollBack(KvInt64 from); // all that was recorded from there on; the first failure
   std::vector<Level> m_levels;
-  std::deque<KvDbObjectPtr> m_transactedObjects; // newest first; the database itself never joins
-  std::unique_ptr<TransChangesFlusher> m_pChangesFlusher;
+  std::deque<KvDbObjectPtr> m_transactedObjects;          // newest first; the database itself never joins
+  std::shared_ptr<TransChangesFlusher> m_pChangesFlusher; // shared with a running flush
+  std::vector<std::function<void()>>* m_pLateNotices = nullptr;
+  KvUInt32 m_outermostAborts = 0;
   bool m_isGraphicsFlushEnabled = true;
 
   friend class KvDbDatabase;
+  friend class KvDbDerivedWrite;
 };

@@ -14,15 +14,6 @@ KvSmartPtr<KvStreamBuf> newUndoStream(const KvDbDatabase* database) {
   return KvRxObjectImpl<KvMemoryStreamImpl<KvStreamBuf>, KvStreamBuf>::createObject();
 }
 
-class UndoingMark {
-public:
-  explicit UndoingMark(KvDbObjectImpl* impl) : m_pImpl(impl) { m_pImpl->setUndoing(true); }
-  ~UndoingMark() { m_pImpl->setUndoing(false); }
-
-private:
-  KvDbObjectImpl* m_pImpl;
-};
-
 } // namespace
 
 bool kvdbIsDiffUndoEnabled() { return g_diffUndo.load(std::memory_order_relaxed); }
@@ -55,7 +46,19 @@ void KvDbUndoFilerImpl::writeObjectRecord(KvDbObject* object, bool full) {
     else
       writeHead(impl->objectId(), kPartial);
   });
-  if (!KvDbTransactImpl::getImpl(database())->isPerformingDbUndo()) redoFiler.release(); // it led on from another state
+  endRedo();
+}
+
+void KvDbUndoFilerImpl::writeOwnerRecord(const KvDbObjectId& id) {
+  writeWhole([&] {
+    writeHead(id, kOwner);
+    wrSoftPointerId(id->ownerId());
+  });
+  endRedo();
+}
+
+void KvDbUndoFilerImpl::endRedo() { // it led on from another state
+  if (!KvDbTransactImpl::getImpl(database())->isPerformingDbUndo()) redoFiler.release();
 }
 
 // A record without data begins the step, so that one in which nothing changed is undone as a step too.
@@ -251,6 +254,8 @@ KvInt64 KvDbUndoFilerImpl::replayRecord(KvInt64 end) {
   const int kind = rdUInt8();
   if (kind == kDifference)
     replayDifference(id);
+  else if (kind == kOwner)
+    KvDbObjectImpl::changeOwner(id, rdSoftPointerId());
   else if (kind == kDiffBase)
     m_bases.insert_or_assign(id, readBytes());
   else
@@ -261,24 +266,29 @@ KvInt64 KvDbUndoFilerImpl::replayRecord(KvInt64 end) {
 void KvDbUndoFilerImpl::replayObject(const KvDbObjectId& id, int kind, KvInt64 end) {
   KvDb::OpenMode before;
   const KvDbObjectPtr object = openRecorded(id, KvDb::kForWrite, &before);
+  if (object.isNull()) return void(m_pending.erase(id));
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  KvDbTransactImpl* drawing = KvDbTransactImpl::getImpl(database());
+  const bool noticesWait = drawing->isAborting() && impl != drawing;
+  if (noticesWait) drawing->join(object, false);
   {
-    const UndoingMark undoing(impl);
+    const KvDbUndoingMark undoing(impl);
     if (kind != kPartial) {
       restoreState(object, kind);
     } else if (position() < end) {
       KvRxClass* cls = rdClass();
       object->applyPartialUndo(this, cls);
     }
-    object->downgradeOpen();
+    if (!noticesWait) object->downgradeOpen();
   }
+  if (noticesWait) impl->setUndoing(true);                    // until the abort sends them
   if (before == KvDb::kForWrite) impl->setWriteEnabled(true); // whoever had it open goes on
 }
 
 KvDbObjectPtr KvDbUndoFilerImpl::openRecorded(const KvDbObjectId& id, KvDb::OpenMode mode, KvDb::OpenMode* before) {
   KvDbObjectPtr object; // of this very id, wherever it is forwarded
   const KvResult refused = KvDbObjectImpl::openStub(id.operator->(), object, mode, true, before);
-  if (refused != eOk) throw KvError_WithId(refused, id, KvString());
+  if (refused != eOk && refused != ePermanentlyErased) throw KvError_WithId(refused, id, KvString());
   return object;
 }
 

@@ -19,7 +19,7 @@ void KvDbUndoFilerImpl::writeAllDiffBases() {
   writeWhole([this] {
     for (const auto& base : m_bases) writeDiffBase(base.first);
   });
-  m_bases.clear();
+  m_bases = States();
 }
 
 void KvDbUndoFilerImpl::writeState(const KvDbObject* object, bool inMemory) {
@@ -50,7 +50,12 @@ void KvDbUndoFilerImpl::commitDiff(const KvDbObject* object) {
 void KvDbUndoFilerImpl::commitAllDiffs() {
   std::vector<KvDbStub*> ids; // each leaves the table
   for (const auto& pending : m_pending) ids.push_back(pending.first);
-  for (KvDbStub* id : ids) commitDiff(openRecorded(id, KvDb::kForRead));
+  for (KvDbStub* id : ids) {
+    if (const KvDbObjectPtr object = openRecorded(id, KvDb::kForRead); !object.isNull())
+      commitDiff(object);
+    else
+      m_pending.erase(id);
+  }
 }
 
 void KvDbUndoFilerImpl::keepDiffBase(KvDbObject* object) {
@@ -67,11 +72,28 @@ void KvDbTransactImpl::keepDiffBases(KvDbObject* object, bool isRecorded) {
     if (other) other->keepDiffBase(object);
 }
 
+// The owner is a part of the object's state, though it stands in the id's record.
+void KvDbObjectImpl::changeOwner(const KvDbObjectId& id, const KvDbObjectId& owner) {
+  if (id->flags(kResolverMask)) id.openObject(KvDb::kForRead); // reading it would bring the old owner back later
+  if (id->ownerId() == owner) return;
+  KvDbTransactImpl* drawing = KvDbTransactImpl::getImpl(id.originalDatabase());
+  const KvDbObject* object = id->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(id->getObjectPtr());
+  if (KvDbObjectPtr opened;
+      object && object->m_pImpl->isDiffSaved() && openStub(id.operator->(), opened, KvDb::kForRead, true) == eOk)
+    drawing->keepDiffBases(opened, false);
+  if (KvDbUndoFilerImpl* undo = drawing->dueUndoFiler())
+    undo->writeOwnerRecord(id);
+  else
+    drawing->noteUnrecorded(drawing);
+  id->setOwnerId(owner);
+}
+
 // --- replay
 
 void KvDbUndoFilerImpl::replayDifference(const KvDbObjectId& id) {
   const KvDbObjectPtr object = openRecorded(id, KvDb::kForRead);
   const auto base = m_bases.extract(id);
+  if (object.isNull()) return;
   KvDbObjectState newer = base.empty() ? kvdbStateOf(object) : std::move(base.mapped());
   m_pending.insert_or_assign(id, kvdbReadDifference(*this, newer));
   m_replayedBases.try_emplace(id, std::move(newer));
@@ -94,13 +116,13 @@ KvDbObjectState KvDbUndoFilerImpl::takePending(const KvDbObject* object) {
 // The differences just replayed lie in the history again, while their objects are on the way to the states they lead
 // from.
 void KvDbUndoFilerImpl::putBackDiffs() {
-  m_pending.clear();
+  m_pending = States();
   for (auto& [id, state] : m_replayedBases) m_bases.insert_or_assign(id, std::move(state));
 }
 
 void KvDbUndoFilerImpl::forgetDiffs() {
-  m_pending.clear();
-  m_bases.clear();
+  m_pending = States();
+  m_bases = States();
 }
 
 // --- taking back what has not been closed yet

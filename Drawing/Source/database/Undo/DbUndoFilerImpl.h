@@ -44,6 +44,7 @@ public:
   KvInt64 beginStep(); // hands the finished step to the controller and ends redo; the position for rollBack
   void endStep();      // without a new one: what comes next begins it
   void writeObjectRecord(KvDbObject* object, bool full); // the object's whole state, or the head of a partial record
+  void writeOwnerRecord(const KvDbObjectId& id);         // the owner that the id has now
   KvInt64 levelStart() {                                 // the position for rollBack of a transaction that starts now
     dropCutRecord();
     return position();
@@ -82,8 +83,11 @@ private:
     kSnapshot,   // the state is in memory, or in a difference further on
     kDifference, // from the object's state at that time to that of its snapshot
     kDiffBase,   // the state from which the difference before it leads back
+    kOwner,      // that of the id, whose object has no part in it
     kHadDifference = 0x40
   };
+  // Emptied by assigning a new one: clear() would go through all the buckets of the largest step, each time.
+  using States = std::unordered_map<KvDbStub*, KvDbObjectState>;
   struct Segment { // a step as it lies in its stream
     KvSmartPtr<KvStreamBuf> stream;
     KvInt64 end, lastRecord;
@@ -105,6 +109,7 @@ private:
       throw;
     }
   }
+  void endRedo();
   void writeHead(const KvDbObjectId& id, int kind);
   void dropCutRecord(); // which a class could not write to its end
   void finishStep();
@@ -114,6 +119,7 @@ private:
   KvInt64 replayRecord(KvInt64 end);
   void replayObject(const KvDbObjectId& id, int kind, KvInt64 end);
   void restoreState(KvDbObject* object, int kind);
+  // Null for an object that has gone for good: its records are passed over.
   static KvDbObjectPtr openRecorded(const KvDbObjectId& id, KvDb::OpenMode mode, KvDb::OpenMode* before = nullptr);
 
   void writeState(const KvDbObject* object, bool inMemory);
@@ -131,7 +137,7 @@ private:
     explicit ReplayMark(KvDbUndoFilerImpl* filer) : m_pFiler(filer) { filer->m_isReplaying = true; }
     ~ReplayMark() {
       m_pFiler->m_isReplaying = false;
-      m_pFiler->m_replayedBases.clear();
+      m_pFiler->m_replayedBases = States();
     }
 
   private:
@@ -140,10 +146,10 @@ private:
 
   Role m_role = kUndo;
   bool m_isReplaying = false;
-  std::unordered_map<KvDbStub*, KvDbObjectState> m_pending; // of the snapshots without a difference
-  std::unordered_map<KvDbStub*, KvDbObjectState> m_bases;   // of objects that have changed since without a record here
-  std::unordered_map<KvDbStub*, KvDbObjectState> m_replayedBases; // by the running replay, for the case that it fails
-  KvInt64 m_lastRecord = -1;                                      // its position; -1: no step is open
+  States m_pending;          // of the snapshots without a difference
+  States m_bases;            // of objects that have changed since without a record here
+  States m_replayedBases;    // by the running replay, for the case that it fails
+  KvInt64 m_lastRecord = -1; // its position; -1: no step is open
   int m_option = KvDbUndoController::kDefault;
   KvSmartPtr<KvDbUndoController> m_pController; // asked for when the first step is finished
 };

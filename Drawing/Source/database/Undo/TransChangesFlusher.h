@@ -11,6 +11,7 @@ public:
   ~TransChangesFlusher() override;
   void objectOpenedForModify(const KvDbDatabase* database, const KvDbObject* object) override;
   bool flush(); // false when nothing was pending
+  void stop();  // the transaction is over
 
 private:
   KvDbDatabase* m_pDatabase;

@@ -31,6 +31,7 @@ void KvDbDatabase::setTEXTSIZE(double value) {
   if (stored == value || (!isUndoing() && std::abs(value - stored) <= 1e-10)) return;
   if (isUndoing()) return changeHeaderVariable(*this, kVariable_TEXTSIZE, stored, value);
   KvSysVarValidator<double>(this, kVariable_TEXTSIZE.name, value).validateGreater(0);
+  const KvDbDatabasePtr kept(this);
   KvDbTextStyleTableRecordPtr style;
   if (const KvDbObjectId id = getTEXTSTYLE(); !id.isNull()) style = id.safeOpenObject(KvDb::kForWrite);
   changeHeaderVariable(*this, kVariable_TEXTSIZE, stored, value);
@@ -42,6 +43,7 @@ void KvDbDatabase::setTEXTSTYLE(KvDbObjectId value) {
   if (!isUndoing()) KvSysVarValidator<KvDbObjectId>(this, kVariable_TEXTSTYLE.name, value).validateTextStyle(false);
   if (stored == value) return;
   if (isUndoing()) return changeHeaderVariable(*this, kVariable_TEXTSTYLE, stored, value);
+  const KvDbDatabasePtr kept(this);
   const double size = KvDbTextStyleTableRecordPtr(value.safeOpenObject())->priorSize();
   changeHeaderVariable(*this, kVariable_TEXTSTYLE, stored, value);
   if (!(size > 0)) return; // from a damaged file
@@ -53,6 +55,7 @@ void KvDbDatabase::setCMLEADERSTYLE(KvDbObjectId value) { // also the current st
   KvDbObjectId& stored = KvDbDrawingSettings::of(this).m_CMLEADERSTYLE;
   if (isUndoing()) return changeHeaderVariable(*this, kVariable_CMLEADERSTYLE, stored, value);
   KvSysVarValidator<KvDbObjectId>(this, kVariable_CMLEADERSTYLE.name, value).validateMLeaderStyle();
+  const KvDbDatabasePtr kept(this);
   changeHeaderVariable(*this, kVariable_CMLEADERSTYLE, stored, value);
   const KvSmartPtr<KvDbMLeaderStyle> style = kvdbOpenMLeaderStyle(value);
   if (style.isNull())

@@ -88,6 +88,7 @@ template<class T> void recordForUndo(KvDbDatabase& database, const KvVariable& v
 
 // A plain variable. What reactors change before the store is recorded as the old value.
 template<class T> void changeHeaderVariable(KvDbDatabase& database, const KvVariable& variable, T& stored, T value) {
+  const KvDbDatabasePtr kept(&database);
   announceWillChange(&database, variable);
   recordForUndo(database, variable, stored);
   stored = std::move(value);
@@ -96,6 +97,7 @@ template<class T> void changeHeaderVariable(KvDbDatabase& database, const KvVari
 
 // A dimension variable: reactors find the change recorded already.
 template<class T> void changeDimensionVariable(KvDbDatabase& database, const KvVariable& variable, T& stored, T value) {
+  const KvDbDatabasePtr kept(&database);
   recordForUndo(database, variable, stored);
   announceWillChange(&database, variable);
   stored = std::move(value);

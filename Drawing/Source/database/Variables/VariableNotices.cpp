@@ -1,7 +1,8 @@
-#include "DbDatabaseState.h"
+#include "Undo/DbTransactImpl.h"
 #include "VariableChange.h"
 
 void tellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice) {
+  const KvDbDatabasePtr kept(database);
   if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent())
     KvDbDatabaseState::callHost(KvDbDatabaseState::getImpl(database), [&] { (events->*notice)(database, name); });
 }
@@ -27,6 +28,8 @@ void announceWillChange(const KvDbDatabase* database, const KvVariable& variable
 }
 
 void announceChanged(const KvDbDatabase* database, const KvVariable& variable) {
-  announce(database, variable, KvDbDatabaseReactors::fire_headerSysVarChanged, variable.changed,
-           &KvRxEventImpl::fire_sysVarChanged);
+  KvDbTransactImpl::getImpl(database)->tellOfChange([=] {
+    announce(database, variable, KvDbDatabaseReactors::fire_headerSysVarChanged, variable.changed,
+             &KvRxEventImpl::fire_sysVarChanged);
+  });
 }
