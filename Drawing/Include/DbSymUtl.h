@@ -11,6 +11,7 @@ KvString getSymbolName(const KvDbObjectId& id); // also of an erased record; emp
 KvDbObjectId getLayerId(const KvString& name, const KvDbDatabase* database);
 KvDbObjectId getLayerId(KvDbDatabase* database, const KvString& name); // makes it; null for the name "."
 KvDbObjectId getLinetypeId(const KvString& name, const KvDbDatabase* database);
+KvDbObjectId getTextStyleId(const KvString& name, const KvDbDatabase* database);
 KvDbObjectId textStyleStandardId(const KvDbDatabase* database); // of the one named "Standard"
 KvDbObjectId getRegAppId(const KvString& name, const KvDbDatabase* database);
 

@@ -1,13 +1,17 @@
 #include "DbEntitiesModule.h"
 
-#include "DbDatabase.h"
+#include "DbAttribute.h"
 #include "KvError.h"
 #include "KvRxDynamicLinker.h"
 
-void kvdbEnsureDefaultTableStyle(KvDbDatabase* database) {
-  if (database->usingCoreOnly()) return;
+// Classes of the module that the database names too. They are null until the module registers them.
+KV_DEFINE_DESCRIPTOR(KvDbText);
+KV_DEFINE_DESCRIPTOR(KvDbAttribute);
+KV_DEFINE_DESCRIPTOR(KvDbAttributeDefinition);
+
+KvDbEntitiesModule& kvdbEntitiesModule() {
   const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"QX_DbEntities", false);
   auto* entities = dynamic_cast<KvDbEntitiesModule*>(module.get());
   if (!entities) throw KvError_NotThatKindOfClass(module->isA(), KvRxModule::desc());
-  entities->ensureDefaultTableStyle(database);
+  return *entities;
 }

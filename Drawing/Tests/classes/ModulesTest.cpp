@@ -1,23 +1,12 @@
 // Modules that a drawing asks for.
 #include "DbClassList.h"
 #include "DbDatabase.h"
-#include "DbEntitiesModule.h"
 #include "KvRxDynamicLinker.h"
 #include "Loader.h"
 #include "ProxyClass.h"
 #include "HostServices.h"
 
 namespace {
-
-int tableStyles = 0;
-
-class EntitiesModule : public KvDbEntitiesModule {
-  void initModule() override {}
-  void uninitModule() override {}
-  void ensureDefaultTableStyle(KvDbDatabase*) override { ++tableStyles; }
-  KvResult explodeGeometry(const KvDbEntity*, KvArray<KvRxObjectPtr>&) override { return eNotImplemented; }
-};
-KV_REGISTER_STATIC_MODULE("QX_DbEntities", EntitiesModule);
 
 class Wheel : public KvRxObject {
 public:
@@ -47,15 +36,4 @@ TEST_F(Host, loadsTheApplicationOfClassesThatHaveObjects) {
   EXPECT_FALSE(isLoadedWith(3, 0));
   EXPECT_TRUE(isLoadedWith(3, 1));
   EXPECT_EQ(kvdbClassByName(L"Wheel"), Wheel::desc());
-}
-
-TEST_F(Host, getsTheDefaultTableStyleFromTheEntityModule) {
-  struct CoreOnly : KvDbDatabase {
-    bool usingCoreOnly() const override { return true; }
-  };
-  tableStyles = 0;
-  kvdbEnsureDefaultTableStyle(KvDbNewObject<CoreOnly>::createObject());
-  EXPECT_EQ(tableStyles, 0);
-  kvdbEnsureDefaultTableStyle(services.createDatabase(false));
-  EXPECT_EQ(tableStyles, 1);
 }

@@ -23,8 +23,11 @@ KvDbObjectId KvDbSymUtil::getLayerId(const KvString& name, const KvDbDatabase* d
 KvDbObjectId KvDbSymUtil::getLinetypeId(const KvString& name, const KvDbDatabase* database) {
   return database ? find(database->getLinetypeTableId(), name) : KvDbObjectId();
 }
+KvDbObjectId KvDbSymUtil::getTextStyleId(const KvString& name, const KvDbDatabase* database) {
+  return database ? find(database->getTextStyleTableId(), name) : KvDbObjectId();
+}
 KvDbObjectId KvDbSymUtil::textStyleStandardId(const KvDbDatabase* database) {
-  return database ? find(database->getTextStyleTableId(), standardStr) : KvDbObjectId();
+  return getTextStyleId(standardStr, database);
 }
 KvDbObjectId KvDbSymUtil::getRegAppId(const KvString& name, const KvDbDatabase* database) {
   return database ? find(database->getRegAppTableId(), name) : KvDbObjectId();

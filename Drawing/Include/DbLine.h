@@ -1,0 +1,22 @@
+// KvDbLine: a straight line between two points. Its normal only says where its thickness goes.
+#pragma once
+
+#include "DbPlanarEntity.h"
+
+class KvDbLine : public KvDbPlanarEntity {
+public:
+  KV_DB_DECLARE_OBJECT(KvDbLine, KvDbLineImpl);
+
+  KvGePoint3d startPoint() const;
+  void setStartPoint(const KvGePoint3d& point);
+  KvGePoint3d endPoint() const;
+  void setEndPoint(const KvGePoint3d& point);
+
+  KvResult getPlane(KvGePlane& plane, KvDb::Planarity& planarity) const override; // one of those that it lies in
+
+protected:
+  bool subWorldDraw(KvGiWorldDraw* draw) const override;
+  KvResult subGetGeomExtents(KvGeExtents3d& extents) const override;
+};
+
+using KvDbLinePtr = KvSmartPtr<KvDbLine>;

@@ -1,0 +1,75 @@
+#include "DbCircle.h"
+
+#include "DbCircleImpl.h"
+#include "Gi/KvGiWorldDraw.h"
+#include "Polylines.h"
+
+KV_DB_DEFINE_OBJECT(KvDbCircle, KvDbPlanarEntity);
+
+KvGePoint3d KvDbCircle::center() const { return reading<Impl>(this)->pointOnPlane(); }
+double KvDbCircle::radius() const { return reading<Impl>(this)->m_radius; }
+void KvDbCircle::setRadius(double radius) { writing<Impl>(this)->m_radius = validSize(radius); }
+
+void KvDbCircle::setCenter(const KvGePoint3d& center) {
+  Impl* impl = writing<Impl>(this);
+  impl->m_center = impl->toPlane(validPoint(center));
+}
+
+bool KvDbCircle::subWorldDraw(KvGiWorldDraw* draw) const {
+  const Impl* impl = reading<Impl>(this);
+  draw->geometry().circle(impl->pointOnPlane(), impl->m_radius, impl->m_normal);
+  return true;
+}
+
+// --- moving
+
+void KvDbCircleImpl::setNormal(const KvGeVector3d& normal) {
+  const KvGePoint3d center = toWorld(m_center);
+  m_normal = normal;
+  m_center = toPlane(center);
+}
+
+void KvDbCircleImpl::follow(const PlaneMove& move) {
+  m_center = move.point(m_center);
+  m_radius = move.length(m_radius);
+  takePlane(move);
+}
+
+KvDbEntityPtr KvDbCircleImpl::distortedCopy(const KvDbEntity* entity, const PlaneMove& move) const {
+  const bool isClosed = sweep() == kFullTurn;
+  KvGiPolyline::Vertex halves[3]; // one bulge cannot make a whole circle
+  for (int i = 0; i < 3; ++i) {
+    const KvGeVector2d spoke = KvGeVector2d(m_radius, 0).rotateBy(startAngle() + sweep() * i / 2);
+    halves[i] = {m_center.convert2d() + spoke, std::tan(sweep() / 8)};
+  }
+  return polylineLike(entity, {{halves, isClosed ? 2u : 3u}, isClosed, m_normal, m_center.z}, move);
+}
+
+// --- filing
+
+void KvDbCircleImpl::fileFields(DwgFields& file) {
+  file(m_center, m_radius);
+  fileExtrusion(file);
+}
+
+void KvDbCircleImpl::dxfOutSubclasses(KvDbDxfFiler* filer) const {
+  wrSubclass(filer, L"AcDbCircle");
+  filer->wrDoubleOpt(39, m_thickness, 0);
+  filer->wrPoint3d(10, m_center);
+  filer->wrDouble(40, m_radius);
+  wrNormal(filer, m_normal);
+}
+
+KvResult KvDbCircleImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) {
+  switch (groupCode) {
+  case 10: filer->rdPoint3d(m_center); return eOk;
+  case 40: m_radius = filer->rdDouble(); return eOk;
+  default: return KvDbPlanarEntityImpl::dxfReadData(filer, groupCode, graphics);
+  }
+}
+
+void KvDbCircleImpl::repair(const KvDbFiler* filer, const KvDbEntity* entity) {
+  constexpr double kDot = 1e-6; // nobody saw it before, and nobody shall now
+  KvDbPlanarEntityImpl::repair(filer, entity);
+  repairSize(m_radius, kDot, msgRadius, filer, entity);
+}

@@ -1,0 +1,111 @@
+#include "DbPlanarEntityImpl.h"
+
+#include "Ge/KvGePlane.h"
+
+KvDbPlanarEntity::KvDbPlanarEntity(Impl* impl) : KvDbEntity(impl) {}
+
+KvGeVector3d KvDbPlanarEntity::normal() const { return reading<Impl>(this)->m_normal; }
+void KvDbPlanarEntity::setNormal(const KvGeVector3d& normal) { writing<Impl>(this)->setNormal(validNormal(normal)); }
+double KvDbPlanarEntity::thickness() const { return reading<Impl>(this)->m_thickness; }
+
+void KvDbPlanarEntity::setThickness(double thickness) {
+  Impl* impl = writing<Impl>(this);
+  impl->m_thickness = validNumber(thickness);
+  impl->markGiven(Impl::kThicknessGiven);
+}
+
+KvResult KvDbPlanarEntity::getPlane(KvGePlane& plane, KvDb::Planarity& planarity) const {
+  plane.set(reading<Impl>(this)->pointOnPlane(), normal());
+  planarity = KvDb::kPlanar;
+  return eOk;
+}
+
+KvGeMatrix3d KvDbPlanarEntity::getEcs() const { return KvGeMatrix3d::planeToWorld(normal()); }
+
+// --- moving
+
+void KvDbPlanarEntityImpl::takePlane(const PlaneMove& move) {
+  m_normal = move.normal();
+  m_thickness = move.thickness(m_thickness);
+}
+
+void KvDbPlanarEntityImpl::moveExtrusion(const KvGeMatrix3d& matrix) {
+  KvGeVector3d moved = matrix * m_normal;
+  m_thickness *= moved.normalizeGetLength();
+  if (moved.isUnitLength()) m_normal = moved;
+}
+
+KvResult KvDbPlanarEntity::subTransformBy(const KvGeMatrix3d& matrix) {
+  if (!isFitForEntities(matrix) || !(reading<Impl>(this)->isDistortable() || matrix.isUniScaledOrtho()))
+    return eNotUniform;
+  writing<Impl>(this)->transformBy(matrix);
+  xDataTransformBy(matrix);
+  return eOk;
+}
+
+KvResult KvDbPlanarEntity::subGetTransformedCopy(const KvGeMatrix3d& matrix, KvDbEntityPtr& copy) const {
+  const Impl* impl = reading<Impl>(this);
+  if (impl->isDistortable() || matrix.isUniScaledOrtho()) return KvDbEntity::subGetTransformedCopy(matrix, copy);
+  const PlaneMove move(impl->m_normal, matrix);
+  KvDbEntityPtr moved;
+  if (move.keepsAPlane() && move.keepsShapes()) { // as with a scale of 2, 2, 1
+    moved = clone();
+    writing<Impl>(moved)->transformBy(matrix);
+    moved->xDataTransformBy(matrix);
+  } else if (move.keepsAPlane()) {
+    moved = impl->distortedCopy(this, move);
+  }
+  copy = moved;
+  return copy.isNull() ? eNotUniform : eOk;
+}
+
+// --- filing
+
+void KvDbPlanarEntityImpl::repair(const KvDbFiler* filer, const KvDbEntity*) {
+  m_normal = checkNormal(m_normal, filer->getAuditInfo(), objectId());
+}
+
+KvResult KvDbPlanarEntity::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbEntity::dwgInFields(filer); failed != eOk) return failed;
+  DwgFields file = DwgFields::reader(filer);
+  implOf<Impl>(this)->fileFields(file);
+  if (filer->isFile()) implOf<Impl>(this)->repair(filer, this);
+  return eOk;
+}
+
+void KvDbPlanarEntity::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbEntity::dwgOutFields(filer);
+  DwgFields file = DwgFields::writer(filer);
+  implOf<Impl>(this)->fileFields(file);
+}
+
+KvResult KvDbPlanarEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) {
+  if (groupCode == 39) markGiven(kThicknessGiven);
+  if (groupCode != 210) return KvDbEntityImpl::dxfReadData(filer, groupCode, graphics);
+  filer->rdVector3d(m_normal);
+  return eOk;
+}
+
+KvResult KvDbPlanarEntity::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbEntity::dxfInFields(filer); failed != eOk) return failed;
+  implOf<Impl>(this)->dxfInSubclasses(filer);
+  implOf<Impl>(this)->repair(filer, this);
+  return eOk;
+}
+
+void KvDbPlanarEntity::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbEntity::dxfOutFields(filer);
+  implOf<Impl>(this)->dxfOutSubclasses(filer);
+}
+
+KvResult KvDbPlanarEntity::dxfInFields_R12(KvDbDxfFiler* filer) {
+  Impl* impl = writing<Impl>(this);
+  impl->raiseTo(rdGroupsOfR12(filer, impl));
+  impl->repair(filer, this);
+  return eOk;
+}
+
+void KvDbPlanarEntity::dxfOutFields_R12(KvDbDxfFiler* filer) const {
+  KvDbEntity::dxfOutFields_R12(filer);
+  implOf<Impl>(this)->dxfOutSubclasses(filer);
+}

@@ -1,0 +1,52 @@
+// The records of KvDbPlanarEntity. Each says how it is filed and moved; the class does all that is around that.
+#pragma once
+
+#include "DbPlanarEntity.h"
+#include "DwgFields.h"
+#include "DxfGroups.h"
+#include "PlaneMove.h"
+#include "ValidValues.h"
+
+class KvDbPlanarEntityImpl : public KvDbEntityImpl {
+public:
+  double thickness() const override { return m_thickness; }
+  void setThickness(double thickness) override { m_thickness = thickness; }
+
+  // --- place
+  virtual KvGePoint3d pointOnPlane() const = 0;
+  virtual void setNormal(const KvGeVector3d& normal) { m_normal = normal; }
+  KvGePoint3d toWorld(const KvGePoint3d& p) const { return isLevel() ? p : KvGeMatrix3d::planeToWorld(m_normal) * p; }
+  KvGePoint3d toPlane(const KvGePoint3d& p) const { return isLevel() ? p : KvGeMatrix3d::worldToPlane(m_normal) * p; }
+  KvGeVector3d direction(double angle) const { return toWorld({std::cos(angle), std::sin(angle), 0}).asVector(); }
+
+  // --- moving
+  virtual bool isDistortable() const { return false; }
+  virtual void transformBy(const KvGeMatrix3d& matrix) = 0;
+  // For a move that does not keep shapes; null when there is nothing like it.
+  virtual KvDbEntityPtr distortedCopy(const KvDbEntity* /*entity*/, const PlaneMove&) const { return nullptr; }
+
+  // --- filing
+  virtual void fileFields(DwgFields& file) = 0;
+  virtual void dxfOutSubclasses(KvDbDxfFiler* filer) const = 0;
+  virtual void dxfInSubclasses(KvDbDxfFiler* filer) = 0;
+  KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
+  virtual void raiseTo(double /*elevation*/) {} // of the oldest files: the z of points that came without one
+  virtual void repair(const KvDbFiler* filer, const KvDbEntity* entity); // after all has been read
+
+  KvGeVector3d m_normal = KvGeVector3d::kZAxis;
+  double m_thickness = 0;
+
+protected:
+  void takePlane(const PlaneMove& move);          // normal and thickness
+  void moveExtrusion(const KvGeMatrix3d& matrix); // the same for an entity that lies in no plane of its own
+  void fileExtrusion(DwgFields& file) {
+    file.thickness(m_thickness);
+    file.extrusion(m_normal);
+  }
+  static void raise(KvGePoint3d& point, double elevation) {
+    if (point.z == 0) point.z = elevation;
+  }
+
+private:
+  bool isLevel() const { return m_normal.x == 0 && m_normal.y == 0 && m_normal.z > 0; }
+};

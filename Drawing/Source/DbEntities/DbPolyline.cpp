@@ -1,0 +1,84 @@
+#include "DbPolyline.h"
+
+#include "DbPolylineImpl.h"
+#include "Gi/KvGiWorldDraw.h"
+#include "Polylines.h"
+
+KV_DB_DEFINE_OBJECT(KvDbPolyline, KvDbPlanarEntity);
+
+// --- vertices
+
+KvUInt32 KvDbPolylineImpl::checked(KvUInt32 index) const {
+  if (index >= m_vertices.size()) throw KvError_InvalidIndex();
+  return index;
+}
+
+namespace {
+const KvGiPolyline::Vertex& vertexAt(const KvDbPolylineImpl* impl, KvUInt32 index) {
+  return impl->m_vertices[impl->checked(index)];
+}
+KvGiPolyline::Vertex& vertexAt(KvDbPolylineImpl* impl, KvUInt32 index) {
+  return impl->m_vertices[impl->checked(index)];
+}
+} // namespace
+
+KvUInt32 KvDbPolyline::numVertices() const { return static_cast<KvUInt32>(reading<Impl>(this)->m_vertices.size()); }
+
+void KvDbPolyline::addVertex(const KvGePoint2d& point, double bulge, double startWidth, double endWidth) {
+  const Impl::Vertex vertex{validPoint(point), validNumber(bulge), validWidth(startWidth), validWidth(endWidth)};
+  writing<Impl>(this)->m_vertices.push_back(vertex);
+}
+
+void KvDbPolyline::removeVertex(KvUInt32 index) {
+  Impl* impl = writing<Impl>(this);
+  impl->m_vertices.erase(impl->m_vertices.begin() + impl->checked(index));
+}
+
+KvGePoint2d KvDbPolyline::pointAt(KvUInt32 index) const { return vertexAt(reading<Impl>(this), index).point; }
+double KvDbPolyline::bulgeAt(KvUInt32 index) const { return vertexAt(reading<Impl>(this), index).bulge; }
+double KvDbPolyline::startWidthAt(KvUInt32 index) const { return vertexAt(reading<Impl>(this), index).startWidth; }
+double KvDbPolyline::endWidthAt(KvUInt32 index) const { return vertexAt(reading<Impl>(this), index).endWidth; }
+
+void KvDbPolyline::setPointAt(KvUInt32 index, const KvGePoint2d& point) {
+  vertexAt(writing<Impl>(this), index).point = validPoint(point);
+}
+void KvDbPolyline::setBulgeAt(KvUInt32 index, double bulge) {
+  vertexAt(writing<Impl>(this), index).bulge = validNumber(bulge);
+}
+void KvDbPolyline::setStartWidthAt(KvUInt32 index, double width) {
+  vertexAt(writing<Impl>(this), index).startWidth = validWidth(width);
+}
+void KvDbPolyline::setEndWidthAt(KvUInt32 index, double width) {
+  vertexAt(writing<Impl>(this), index).endWidth = validWidth(width);
+}
+
+// --- the whole
+
+bool KvDbPolyline::isClosed() const { return reading<Impl>(this)->m_isClosed; }
+void KvDbPolyline::setClosed(bool isClosed) { writing<Impl>(this)->m_isClosed = isClosed; }
+double KvDbPolyline::elevation() const { return reading<Impl>(this)->m_elevation; }
+void KvDbPolyline::setElevation(double elevation) { writing<Impl>(this)->m_elevation = validNumber(elevation); }
+bool KvDbPolyline::isLinetypeGenerated() const { return reading<Impl>(this)->m_isLinetypeGenerated; }
+void KvDbPolyline::setLinetypeGenerated(bool isGenerated) { writing<Impl>(this)->m_isLinetypeGenerated = isGenerated; }
+
+bool KvDbPolyline::subWorldDraw(KvGiWorldDraw* draw) const {
+  draw->geometry().pline(reading<Impl>(this)->shape());
+  return true;
+}
+
+KvResult KvDbPolyline::subExplode(KvArray<KvRxObjectPtr>& pieces) const {
+  return explodePolyline(this, reading<Impl>(this)->shape(), pieces);
+}
+
+void KvDbPolylineImpl::transformBy(const KvGeMatrix3d& matrix) {
+  const PlaneMove move(m_normal, matrix);
+  for (Vertex& vertex : m_vertices) moveVertex(vertex, m_elevation, move);
+  m_elevation = move.point({0, 0, m_elevation}).z;
+  takePlane(move);
+}
+
+KvDbEntityPtr KvDbPolylineImpl::distortedCopy(const KvDbEntity* entity, const PlaneMove& move) const {
+  const KvDbPolylinePtr copy = polylineLike(entity, shape(), move);
+  copy->setLinetypeGenerated(m_isLinetypeGenerated);
+  return copy;
+}

@@ -1,0 +1,35 @@
+// KvDbPolylineImpl: the record of a light polyline.
+#pragma once
+
+#include "DbPlanarEntityImpl.h"
+#include "Gi/KvGiPolyline.h"
+#include <vector>
+
+class KvDbPolylineImpl : public KvDbPlanarEntityImpl {
+public:
+  using Vertex = KvGiPolyline::Vertex;
+
+  std::vector<Vertex> m_vertices;
+  double m_elevation = 0;
+  bool m_isClosed = false;
+  bool m_isLinetypeGenerated = false;
+
+  KvGiPolyline shape() const { return {m_vertices, m_isClosed, m_normal, m_elevation}; }
+  KvUInt32 checked(KvUInt32 index) const; // KvError_InvalidIndex
+
+  KvGePoint3d pointOnPlane() const override { return toWorld({0, 0, m_elevation}); }
+  void transformBy(const KvGeMatrix3d& matrix) override;
+  KvDbEntityPtr distortedCopy(const KvDbEntity* entity, const PlaneMove& move) const override;
+
+  void fileFields(DwgFields& file) override;
+  void dxfOutSubclasses(KvDbDxfFiler* filer) const override;
+  void dxfInSubclasses(KvDbDxfFiler* filer) override;
+  KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
+
+private:
+  std::optional<double> constantWidth() const; // none when the widths differ
+  KvInt16 dwgFlags() const;
+  void fileVertices(DwgFields& file, KvInt16 flags, double width);
+
+  double m_widthBeingRead = 0; // DXF has it before the vertices
+};

@@ -1,0 +1,55 @@
+// KvDbTextImpl: the record of a text, and the base of those of attributes.
+#pragma once
+
+#include "DbPlanarEntityImpl.h"
+#include "DbText.h"
+
+class KvGiContext;
+class KvGiTextStyle;
+class KvGiWorldDraw;
+
+// All that an attribute takes over from its definition.
+struct KvTextValues {
+  enum Generation : KvInt16 { kBackwards = 2, kUpsideDown = 4 };
+
+  // What the justification may decide. Points are in object coordinates.
+  struct Placement {
+    KvGePoint2d position;
+    double rotation = 0, height = 0.2, widthFactor = 1;
+  } m_place;
+  KvGePoint2d m_alignmentPoint;
+  double m_elevation = 0, m_oblique = 0;
+  KvString m_text;
+  KvDbObjectId m_styleId;
+  KvInt16 m_generation = 0, m_horizontalMode = KvDb::kTextLeft, m_verticalMode = KvDb::kTextBase;
+  bool m_isHeightGiven = false;
+};
+
+class KvDbTextImpl : public KvDbPlanarEntityImpl, public KvTextValues {
+public:
+  KvDbObjectId styleId() const;
+  KvGePoint2d takePoint(const KvGePoint3d& world); // and its elevation
+  void justify();
+  void draw(KvGiWorldDraw* draw, const KvString& text) const;
+
+  KvGePoint3d pointOnPlane() const override { return toWorld({m_place.position, m_elevation}); }
+  void setNormal(const KvGeVector3d& normal) override;
+  void transformBy(const KvGeMatrix3d& matrix) override;
+
+  void fileFields(DwgFields& file) override;
+  void dxfOutSubclasses(KvDbDxfFiler* filer) const override;
+  void dxfInSubclasses(KvDbDxfFiler* filer) override;
+  KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
+  void raiseTo(double elevation) override;
+  void repair(const KvDbFiler* filer, const KvDbEntity* entity) override;
+
+protected:
+  virtual const KvString& shownText() const { return m_text; } // the one that the stored placement is for
+  void dxfOutText(KvDbDxfFiler* filer) const;                  // all but the vertical mode
+
+private:
+  bool isJustified() const { return m_horizontalMode != KvDb::kTextLeft || m_verticalMode != KvDb::kTextBase; }
+  bool isBetweenPoints() const { return m_horizontalMode == KvDb::kTextAligned || m_horizontalMode == KvDb::kTextFit; }
+  Placement placementOf(const KvString& text, KvGiTextStyle style, const KvGiContext& context) const;
+  void filePacked(DwgFields& file);
+};

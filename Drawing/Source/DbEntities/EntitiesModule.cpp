@@ -1,0 +1,22 @@
+// The module object. All that it registers is in Classes.def.
+#include "DbEntitiesModule.h"
+#include "DbEntity.h"
+
+#define KV_CLASS_TABLE "../DbEntities/Classes.def"
+#include "ClassTableSteps.h"
+
+namespace {
+
+class EntitiesModule : public KvDbEntitiesModule {
+public:
+  void initModule() override { kvdbStartModule(kModuleSteps); }
+  void uninitModule() override { kvdbStopModule(kModuleSteps); }
+
+  KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) override {
+    return entity->explode(pieces);
+  }
+};
+
+} // namespace
+
+KV_DEFINE_MODULE(EntitiesModule);

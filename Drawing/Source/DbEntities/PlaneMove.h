@@ -1,0 +1,32 @@
+// PlaneMove: what a matrix does to the plane of a flat entity, from its old object coordinates to its new ones. The new
+// normal stays on the side to which the old one is moved.
+#pragma once
+
+#include "Ge/KvGeMatrix3d.h"
+
+class PlaneMove {
+public:
+  PlaneMove(const KvGeVector3d& normal, const KvGeMatrix3d& matrix);
+
+  bool keepsAPlane() const { return m_keepsAPlane; } // nothing else means anything unless it does
+  bool keepsShapes() const;                          // circles stay circles
+  bool isMirroring() const { return areaScale() < 0; }
+
+  const KvGeVector3d& normal() const { return m_normal; }
+  KvGePoint3d point(const KvGePoint3d& old) const { return m_toNew * old; }
+  KvGeVector2d vector(const KvGeVector2d& old) const { return (m_toNew * KvGeVector3d(old, 0)).convert2d(); }
+  double angle(double old) const { return vector({std::cos(old), std::sin(old)}).angle(); }
+  double length(double old) const { return old * vector(KvGeVector2d::kXAxis).length(); } // where it keeps shapes
+  double widthAcross(const KvGeVector2d& direction, double old) const;
+  double thickness(double old) const { return old * m_toNew(2, 2); }
+
+private:
+  double areaScale() const { return m_toNew(0, 0) * m_toNew(1, 1) - m_toNew(0, 1) * m_toNew(1, 0); }
+
+  KvGeVector3d m_normal;
+  KvGeMatrix3d m_toNew;
+  bool m_keepsAPlane;
+};
+
+// Affine, and all its entries are numbers.
+bool isFitForEntities(const KvGeMatrix3d& matrix);
