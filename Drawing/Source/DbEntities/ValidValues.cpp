@@ -6,7 +6,7 @@
 
 void repairSize(double& size, double substitute, KvMessage what, const KvDbFiler* filer, const KvDbObject* object) {
   if (size > 0 && std::isfinite(size)) return;
-  const KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
+  KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
   const KvString found = host.formatMessage(what, size);
   size = size < 0 && std::isfinite(size) ? -size : substitute;
   kvdbReportRepair(filer, object, found, host.formatMessage(msgIsInvalid), host.formatMessage(msgReplaced));
