@@ -76,11 +76,12 @@ TEST_F(ShapeFiling, writesTheGroupsThatOthersExpect) {
 
 TEST_F(ShapeFiling, undoBringsBackWhatFilesLeaveOut) {
   const KvDbObjectId id = make<KvDbPolyline>()->objectId();
+  const KvDbPolylinePtr empty = make<KvDbPolyline>();
   database->startUndoRecord();
   openAs<KvDbPolyline>(id)->addVertex({1, 1}, 1, 2, 3);
   openAs<KvDbEntity>(id)->transformBy(KvGeMatrix3d::rotation(1, {1, 0, 0}));
   database->undo();
-  EXPECT_TRUE(sameObjects(openAs(id, KvDb::kForRead), make<KvDbPolyline>()));
+  EXPECT_TRUE(sameObjects(openAs(id, KvDb::kForRead), empty));
   database->redo();
   EXPECT_NEAR(openAs<KvDbPolyline>(id)->endWidthAt(0), 3, 1e-12);
 }
