@@ -7,8 +7,7 @@
 #include "KvRxSystemServices.h"
 #include "KvTestHost.h"
 #include "ResBuf.h"
-
-extern "C" KvRxModule* kvrxCreateModuleObject(void** handle);
+#include <dlfcn.h>
 
 namespace {
 
@@ -63,7 +62,9 @@ TEST(StartAndStop, aMissingModuleLeavesEverythingStopped) {
   kvrxRegisterStaticModule("QX_DbCore", [](void**) -> KvRxModule* { return nullptr; });
   EXPECT_THROW(start(), KvError_FileNotFound);
   EXPECT_EQ(kvSystemServices(), nullptr);
-  kvrxRegisterStaticModule("QX_DbCore", kvrxCreateModuleObject);
+  void* const core = dlopen("libQX_DbCore.so", RTLD_NOW); // every module has a function of this name
+  kvrxRegisterStaticModule("QX_DbCore", reinterpret_cast<KvRxModuleCreator>(dlsym(core, "kvrxCreateModuleObject")));
+  dlclose(core);
   EXPECT_EQ(errorCodeOf(start), eOk);
   EXPECT_EQ(errorCodeOf(kvUninitializeDbCore), eOk);
 }
