@@ -6,6 +6,7 @@
 #include "DbLayerTableRecord.h"
 #include "Gi/KvGiMapper.h"
 #include "Gi/KvGiSubEntityTraits.h"
+#include "KvScopedValue.h"
 #include <algorithm>
 
 using Impl = KvDbEntityImpl;
@@ -139,10 +140,7 @@ thread_local KvDbStub* t_openedDespiteLock = nullptr;
 }
 
 KvDbEntityPtr KvDbEntityImpl::openDespiteLock(const KvDbObjectId& id, bool openErased) {
-  const struct Exemption {
-    KvDbStub* outer;
-    ~Exemption() { t_openedDespiteLock = outer; }
-  } exemption{std::exchange(t_openedDespiteLock, id)};
+  const KvScopedValue<KvDbStub*> exemption(t_openedDespiteLock, id);
   return id.safeOpenObject(KvDb::kForWrite, openErased);
 }
 
