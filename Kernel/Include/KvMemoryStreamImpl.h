@@ -68,6 +68,10 @@ public:
   }
   void getBytes(void* buffer, KvUInt32 n) {
     if (n > m_length - m_position) throw KvError(eEndOfData);
+    if (isWordInPage(n)) {
+      std::memcpy(buffer, m_pByte, kWord);
+      return step(kWord);
+    }
     for (KvUInt8* to = static_cast<KvUInt8*>(buffer); n;) {
       const KvUInt32 part = partInPage(n);
       std::memcpy(to, m_pByte, part);
@@ -77,6 +81,16 @@ public:
     }
   }
   void putBytes(const void* buffer, KvUInt32 n) {
+    if (!isWordInPage(n)) return putInParts(buffer, n);
+    std::memcpy(m_pByte, buffer, kWord);
+    step(kWord);
+    m_length = std::max(m_length, m_position);
+  }
+
+private:
+  static constexpr KvUInt32 kWord = 8; // reals, ids and handles: most of what filers bring
+  bool isWordInPage(KvUInt32 n) const { return n == kWord && m_pPageEnd - m_pByte >= kWord; }
+  void putInParts(const void* buffer, KvUInt32 n) {
     if (n > capacity() - m_position) reserve(m_position + n);
     for (const KvUInt8* from = static_cast<const KvUInt8*>(buffer); n;) {
       const KvUInt32 part = partInPage(n);
@@ -87,8 +101,6 @@ public:
     }
     m_length = std::max(m_length, m_position);
   }
-
-private:
   KvUInt64 capacity() const { return KvUInt64(m_pages.length()) * m_pageDataSize; }
   void addPage() {
     KvUInt8* page = static_cast<KvUInt8*>(kvrxAlloc(m_pageDataSize));

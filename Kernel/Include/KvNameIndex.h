@@ -2,25 +2,31 @@
 // sorted runs, so that finding is a binary search over compact memory and inserting moves one run at most.
 #pragma once
 
+#include "KvCaseMapping.h"
 #include "KvString.h"
 #include <algorithm>
+#include <array>
 #include <iterator>
+#include <type_traits>
 #include <vector>
 
 template<class Less> class KvNameIndex {
 public:
+  // The first characters of a name, a byte each and folded to one case. Where two differ they give the order of the
+  // names, whose texts then stay untouched.
+  using Beginning = std::array<KvUInt64, 2>;
   struct Entry {
     KvString key;
     KvUInt32 id;
+    Beginning beginning = beginningOf(key);
   };
 
   size_t size() const { return m_size; }
   void clear() { *this = KvNameIndex(); }
   void assign(std::vector<Entry> entries) { // in any order
     clear();
-    std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
-      return Less()(a.key, b.key) || (a.id < b.id && !Less()(b.key, a.key));
-    });
+    std::sort(entries.begin(), entries.end(),
+              [](const Entry& a, const Entry& b) { return isBefore(a, b.beginning, b.key, b.id); });
     m_size = entries.size();
     for (auto from = entries.begin(); from != entries.end();) {
       const auto to = from + std::min<ptrdiff_t>(kRunSize, entries.end() - from);
@@ -72,7 +78,7 @@ public:
   }
 
 private:
-  static constexpr size_t kRunSize = 128;
+  static constexpr size_t kRunSize = 64;
   struct Place {
     size_t run, entry;
   };
@@ -83,27 +89,33 @@ private:
     return place.entry + 1 < m_runs[place.run].size() ? Place{place.run, place.entry + 1} : Place{place.run + 1, 0};
   }
 
-  // How many of the sorted entries come before (key, id). The texts of the next two candidates are fetched in advance.
-  static size_t countBefore(const std::vector<Entry>& entries, const KvString& key, KvUInt32 id) {
-    const Entry* from = entries.data();
-    for (size_t n = entries.size(); n > 0;) {
-      const size_t half = n / 2;
-      __builtin_prefetch(from[half / 2].key.c_str());
-      __builtin_prefetch(from[half + (n - half) / 2].key.c_str());
-      const Entry& entry = from[half];
-      if (Less()(entry.key, key) || (entry.id < id && !Less()(key, entry.key))) {
-        from += half + 1;
-        n -= half + 1;
-      } else {
-        n = half;
+  static Beginning beginningOf(const KvString& key) {
+    Beginning beginning{};
+    if constexpr (std::is_same_v<Less, KvString::lessnocase>) { // of other orders nothing is known
+      const KvChar* text = key.c_str();
+      for (size_t i = 0; i < sizeof beginning; ++i) {
+        // 1 is the end of the text. 0 and 0xFF stand for many characters each: what follows them tells nothing.
+        const auto byte = static_cast<KvUInt64>(std::clamp<KvInt64>(kvToUpper(text[i]), -1, 0xFE) + 1);
+        beginning[i / 8] |= byte << (56 - i % 8 * 8);
+        if (byte <= 1 || byte == 0xFF) break;
       }
     }
-    return static_cast<size_t>(from - entries.data());
+    return beginning;
+  }
+  static bool isBefore(const Entry& entry, const Beginning& beginning, const KvString& key, KvUInt32 id) {
+    if (entry.beginning[0] != beginning[0]) return entry.beginning[0] < beginning[0];
+    if (entry.beginning[1] != beginning[1]) return entry.beginning[1] < beginning[1];
+    return Less()(entry.key, key) || (entry.id < id && !Less()(key, entry.key));
   }
   Place lowerBound(const KvString& key, KvUInt32 id) const {
-    const size_t run = countBefore(m_firsts, key, id);
+    const Beginning beginning = beginningOf(key);
+    const auto countBefore = [&](const std::vector<Entry>& entries) {
+      const auto before = [&](const Entry& entry) { return isBefore(entry, beginning, key, id); };
+      return static_cast<size_t>(std::partition_point(entries.begin(), entries.end(), before) - entries.begin());
+    };
+    const size_t run = countBefore(m_firsts);
     if (run == 0) return {0, 0};
-    const size_t entry = countBefore(m_runs[run - 1], key, id);
+    const size_t entry = countBefore(m_runs[run - 1]);
     return entry < m_runs[run - 1].size() ? Place{run - 1, entry} : Place{run, 0};
   }
 

@@ -84,6 +84,16 @@ TEST_F(ClassList, listsTheClassesOfItsObjectsOnce) {
   EXPECT_EQ(text(), L"Part Gear");
 }
 
+TEST_F(ClassList, listsAClassAgainThatWasTakenOff) {
+  add();
+  kvDbRemoveAllClasses(database);
+  add();
+  EXPECT_EQ(text(), L"Part");
+  record.classes().remove(L"Part");
+  add();
+  EXPECT_EQ(text(), L"Part");
+}
+
 TEST_F(ClassList, aProxyListsTheClassItStandsFor) {
   const KvSmartPtr<Proxy> proxy = Proxy::createObject();
   EXPECT_EQ(errorCodeOf([&] { database->addKvDbObject(proxy); }), eBareBaseClass);

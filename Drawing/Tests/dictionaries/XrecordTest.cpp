@@ -238,6 +238,16 @@ TEST_F(DamagedXrecord, givesWhatComesBeforeTheDamage) {
   EXPECT_EQ(hexOf(kept), "46 00 05 00 50 00 07 ");
 }
 
+TEST_F(DamagedXrecord, convertsPlainAndOtherTextsAlike) {
+  for (const KvChar* text : {L"", L"plain", L"a\\Pb", L"gr\u00FCn", L"\u0141A"}) { // the last has a low byte of ASCII
+    const KvDbXrecordPtr xrecord = newXrecord(rb(1, KvString(text)));
+    KvBinaryData narrow, wide;
+    ASSERT_EQ(KvDbXrecordImpl::convert(implOf<KvDbXrecordImpl>(xrecord)->items(), true, narrow), eOk);
+    ASSERT_EQ(KvDbXrecordImpl::convert(narrow, false, wide), eOk);
+    EXPECT_TRUE(wide == implOf<KvDbXrecordImpl>(xrecord)->items()) << KvString(text).toUtf8();
+  }
+}
+
 // Old writers counted texts of more than 65535 bytes in 16 bits all the same.
 TEST_F(DamagedXrecord, findsTheEndOfATextWhoseCountWrapped) {
   KvBinaryData items = bytesOf({1, 0, 2, 0, kCpAscii});

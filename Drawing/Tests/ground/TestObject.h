@@ -30,6 +30,7 @@ public:
   }
   KvResult refusal = eOk; // what opening for write and erasing answer
   bool throwsOnClose = false;
+  std::function<void()> onClose;                      // once
   std::function<void(const KvDbObject*)> onSubObject; // as an owner and as a persistent reactor
 
   void recvPropagateModify(const KvDbObject* subObject) override {
@@ -43,6 +44,7 @@ protected:
   KvResult subOpen(KvDb::OpenMode mode) override { return mode == KvDb::kForRead ? eOk : refusal; }
   KvResult subErase(bool) override { return refusal; }
   void subClose() override {
+    if (onClose) std::exchange(onClose, nullptr)();
     if (throwsOnClose) throw KvError(L"closing fails");
   }
 

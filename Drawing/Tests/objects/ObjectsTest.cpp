@@ -66,6 +66,34 @@ TEST_F(Objects, closeEvenWhenTheirClassFails) {
   part->throwsOnClose = false;
 }
 
+TEST_F(Objects, mayBeChangedOrKeptByTheirClassWhenAReaderCloses) {
+  const KvDbObjectId id = add();
+  const auto diary = ObjectDiary::create();
+  Part* const part = open(id);
+  open(id)->addReactor(diary);
+  part->onClose = [&] { part->upgradeOpen(), part->setNumber(5); };
+  open(id);
+  EXPECT_EQ(diary->taken(), "openedForModify modified objectClosed");
+  EXPECT_FALSE(part->isReadEnabled() || part->isModified());
+
+  PartPtr kept;
+  part->onClose = [&] { kept = part; };
+  open(id);
+  EXPECT_EQ(kept->number(), 5);
+  kept.release();
+  EXPECT_FALSE(part->isReadEnabled());
+}
+
+TEST_F(Objects, forgetWhatAReaderHasSwitchedOff) {
+  const KvDbObjectId id = add(1);
+  open(id)->disableUndoRecording(true);
+  database->disableUndoRecording(false);
+  database->startTransaction();
+  open(id, KvDb::kForWrite)->setNumber(2);
+  database->abortTransaction();
+  EXPECT_EQ(numberOf(id), 1);
+}
+
 TEST_F(Objects, getFreeHandlesOrTheOneAskedFor) {
   const KvDbObjectId first = add();
   const KvDbObjectId far = database->addKvDbObject(Part::createObject(), first, 0x2A);

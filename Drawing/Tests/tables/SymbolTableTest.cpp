@@ -15,6 +15,18 @@ TEST_F(TableTest, findsRecordsWithoutRegardToCase) {
   EXPECT_EQ(walls->ownerId(), table->objectId());
 }
 
+TEST_F(TableTest, findsIdsAmongManyRecords) {
+  for (int i = 0; i < 300; ++i) add(KvString().format(L"R%d", i).c_str());
+  database->startTransaction();
+  const KvDbObjectId erased = table->getAt(L"R7");
+  erase(erased);
+  const KvDbObjectId successor = add(L"R7"), stranger = database->addKvDbObject(record(L"R7"));
+  EXPECT_EQ(implOf<KvDbSymbolTableImpl>(table)->getIndexById(erased), 7);
+  EXPECT_EQ(implOf<KvDbSymbolTableImpl>(table)->getIndexById(successor), 300);
+  EXPECT_FALSE(table->has(stranger));
+  database->endTransaction();
+}
+
 TEST_F(TableTest, refusesRecordsWithoutATrace) {
   const KvDbObjectId walls = add(L"Walls");
   const KvDbSymbolTableRecordPtr rival = record(L"WALLS");

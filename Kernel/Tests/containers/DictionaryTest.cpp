@@ -124,3 +124,23 @@ TEST(Dictionary, mayChangeWhileItIsWalked) {
   EXPECT_EQ(dictionary->numEntries(), 0u);
   EXPECT_TRUE(dictionary->newIterator()->done());
 }
+
+TEST(NameIndex, hasTheOrderOfItsNamesWhateverTheirBeginnings) {
+  const KvChar letters[] = {L'a', L'A', L'_', 0xE4, 0xC4, 0xFD, 0xFE, 0xFF, 0x178, 0x3B1, 0x4E00, 1, KvChar(-5)};
+  std::mt19937 random(5);
+  std::vector<KvString> names;
+  KvNameIndex<KvString::lessnocase> index;
+  for (KvUInt32 id = 0; id < 3000; ++id) {
+    // they differ in either word of the beginning, or behind it
+    KvString name(L'n', static_cast<int>(random() % 3 * 7));
+    for (auto n = random() % 5; n > 0; --n) name += letters[random() % std::size(letters)];
+    names.push_back(name);
+    index.insert(name, id);
+  }
+  std::stable_sort(names.begin(), names.end(), KvString::lessnocase());
+  const auto* entry = index.first();
+  for (const KvString& name : names) {
+    ASSERT_TRUE(entry && entry->key == name && index.find(name));
+    entry = index.next(entry->key, entry->id);
+  }
+}

@@ -54,6 +54,13 @@ TEST(Classes, anExtensionOfABaseServesDerivedObjectsAndParentsMayGoFirst) {
   EXPECT_THROW(held = polish, KvError_NotThatKindOfClass);
   EXPECT_TRUE(held.isNull());
 
+  // From a pointer that goes: its reference passes on, an extension is still asked for, a stranger still refused.
+  held = KvSmartPtr<Wheel>(spare);
+  EXPECT_EQ(spare->numRefs(), 2);
+  EXPECT_EQ(KvSmartPtr<Polish>(KvSmartPtr<Wheel>(spare)).get(), polish.get());
+  EXPECT_THROW(held = KvSmartPtr<Polish>(polish), KvError_NotThatKindOfClass);
+  EXPECT_EQ(spare->numRefs(), 1);
+
   Wheel::rxUninit();
   EXPECT_TRUE(Polish::cast(spare).isNull());
   SpareWheel::rxUninit();

@@ -65,8 +65,7 @@ void kvDbTrackClass(KvDbDatabase* database, KvDbObject* object) {
     cls = stuff ? stuff->representedClass.get() : nullptr;
   }
   if (!cls || cls == KvDbObject::desc() || cls->name() == kEntityClassName) throw KvError(eBareBaseClass);
-  KvRxClassesDictionaryImpl& classes = classesOf(database);
-  if (!classes.has(cls->name())) classes.addNew(cls);
+  classesOf(database).addNew(cls);
 }
 
 void kvDbRemoveAllClasses(KvDbDatabase* database) { classesOf(database).clear(); }

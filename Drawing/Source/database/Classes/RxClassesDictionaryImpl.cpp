@@ -10,10 +10,18 @@ static KvRxObjectPtr descriptionOf(KvRxClass* cls) {
 }
 
 bool KvRxClassesDictionaryImpl::addNew(KvRxClass* cls) {
+  const KvString& name = cls->name();
+  if (name.c_str() == m_pLastText.load(std::memory_order_acquire)) return false;
   KvWriterLock lock(m_mutex);
-  if (m_index.find(cls->name())) return false;
-  append(cls, nextNumber());
-  return true;
+  const bool isNew = !m_index.find(name);
+  if (isNew) append(cls, nextNumber());
+  remember(name);
+  return isNew;
+}
+
+void KvRxClassesDictionaryImpl::remember(const KvString& listedName) {
+  m_pLastText = listedName.isEmpty() ? nullptr : listedName.c_str();
+  m_lastName = listedName;
 }
 
 void KvRxClassesDictionaryImpl::add(KvRxClass* cls, KvUInt32 number) {
@@ -53,10 +61,16 @@ KvRxObjectPtr KvRxClassesDictionaryImpl::remove(const KvString& name) {
 }
 
 KvRxObjectPtr KvRxClassesDictionaryImpl::takeOut(KvUInt32 id) {
+  m_pLastText = nullptr;
   KvRxObjectPtr cls = std::exchange(m_items[id].value, {});
   m_items[id].stamp = 0;
   if (id + 1 == m_items.size()) m_items.pop_back();
   return cls;
+}
+
+bool KvRxClassesDictionaryImpl::resetKey(KvUInt32 id, const KvString& newKey) {
+  m_pLastText = nullptr;
+  return KvRxDictionaryImpl::resetKey(id, newKey);
 }
 
 void KvRxClassesDictionaryImpl::clear() { restore({}); }
@@ -73,6 +87,7 @@ KvRxClassesDictionaryImpl::State KvRxClassesDictionaryImpl::state() const {
 
 void KvRxClassesDictionaryImpl::restore(State&& state) {
   KvWriterLock lock(m_mutex);
+  m_pLastText = nullptr;
   m_items.swap(state.items); // the classes go after the lock
   std::swap(m_index, state.index);
 }

@@ -5,6 +5,7 @@
 
 #include "KvRxDictionaryImpl.h"
 #include "ProxyClass.h"
+#include <atomic>
 
 class KvRxClassesDictionaryImpl : public KvRxDictionaryImpl<KvString::lessnocase, KvSharedMutex> {
 public:
@@ -19,6 +20,7 @@ public:
   // --- removing leaves an empty entry, unless it is the last. Null when the name is not listed any more.
   KvRxObjectPtr remove(KvUInt32 id) override; // KvError_InvalidIndex behind the last entry
   KvRxObjectPtr remove(const KvString& name) override;
+  bool resetKey(KvUInt32 id, const KvString& newKey) override;
   void clear(); // the numbers start again
 
   KvUInt32 numEntries() const override; // with the empty ones
@@ -36,4 +38,10 @@ private:
   void append(KvRxClass* cls, KvUInt32 number);
   KvRxObjectPtr takeOut(KvUInt32 id);
   KvUInt32 nextNumber() const { return kFirstNumber + static_cast<KvUInt32>(m_items.size()); }
+  void remember(const KvString& listedName);
+
+  // Objects come in long rows of one class. The name that was asked for last is known by the address of its text, which
+  // no other name can have while this copy shares it.
+  KvString m_lastName;
+  std::atomic<const KvChar*> m_pLastText{nullptr};
 };

@@ -43,7 +43,7 @@ KvResult KvDbXrecordImpl::convert(const KvBinaryData& items, bool toAnsi, KvBina
   to.init(&converted, 0, 0, formOf(toAnsi));
   for (KvXDataIteratorImpl::Entry entry; from.look(entry); from.next(entry), to.toEnd()) {
     if (entry.type == KvDxfCode::String)
-      areTextsWhole &= appendText(to, entry.restype, from.getString());
+      areTextsWhole &= to.copyPlainText(from) || appendText(to, entry.restype, from.getString());
     else
       std::memcpy(to.beforeWriteItem(entry.restype, entry.size), from.data(entry.size), entry.size);
   }

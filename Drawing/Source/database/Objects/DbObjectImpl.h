@@ -305,8 +305,10 @@ private:
   static const Extras& noExtras();
   Extras& ownExtras();                                                               // makes them
   template<class T> void setExtra(T Extras::*field, std::type_identity_t<T> value) { // makes none for an empty value
-    if (hasExtras() || !(value == T())) ownExtras().*field = std::move(value);
+    if (hasExtras() || !isNothing(value)) ownExtras().*field = std::move(value);
   }
+  template<class T> static bool isNothing(const T& value) { return !value; }
+  template<class T, class A> static bool isNothing(const KvArray<T, A>& list) { return list.isEmpty(); }
   template<class T> T takeExtra(T Extras::*field) { return hasExtras() ? std::exchange(ownExtras().*field, T()) : T(); }
 
   static std::atomic<int> s_numUnusual;

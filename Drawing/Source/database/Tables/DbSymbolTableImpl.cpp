@@ -22,6 +22,9 @@ KvString KvDbSymbolTableImpl::getNameByIndex(long index) const { return KvDbSymU
 
 long KvDbSymbolTableImpl::getIndexById(const KvDbObjectId& id) const {
   if (id.isNull()) return -1;
+  constexpr size_t kQuickerToWalk = 200;
+  if (m_items.size() > kQuickerToWalk && m_sorted && id.originalDatabase() == database() && !id->flags(kResolverMask))
+    if (const long position = positionOf(KvDbSymUtil::getSymbolName(id), id); position >= 0) return position;
   const auto isSameStub = [&](const KvDbObjectId& item) {
     return static_cast<KvDbStub*>(item) == static_cast<KvDbStub*>(id);
   };

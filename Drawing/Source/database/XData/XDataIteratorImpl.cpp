@@ -1,6 +1,7 @@
 #include "XDataIteratorImpl.h"
 
 #include "DwgStream.h"
+#include <algorithm>
 
 void kvResizeBytes(KvBinaryData& bytes, KvUInt32 position, KvUInt32 size, KvUInt32 newSize) {
   if (newSize > size)
@@ -65,7 +66,7 @@ KvUInt32 KvXDataIteratorImpl::dataSize() const {
 }
 
 KvUInt32 KvXDataIteratorImpl::textSize() const {
-  const KvUInt32 size = textHeadSize() + get<KvUInt16>() * (m_form & kAnsiText ? 1 : 2);
+  const KvUInt32 size = textHeadSize() + get<KvUInt16>() * characterSize();
   if (!(m_form & kXrecord)) return size;
   return std::clamp(static_cast<KvUInt32>(end() - m_position - restypeSize()), textHeadSize(), size);
 }
@@ -86,7 +87,7 @@ KvUInt32 KvXDataIteratorImpl::unwrappedSize(KvUInt32 size) const {
 
 KvString KvXDataIteratorImpl::getString() const {
   if (isBrace(curRestype())) return get<KvUInt8>() ? L"}" : L"{";
-  const KvUInt32 count = (textSize() - textHeadSize()) / (m_form & kAnsiText ? 1 : 2);
+  const KvUInt32 count = (textSize() - textHeadSize()) / characterSize();
   if (!(m_form & kAnsiText)) return KvString::fromUtf16(data(2 + 2 * count) + 2, count);
   const KvCodePageId codePage = static_cast<KvCodePageId>(get<KvUInt8>(2));
   const char* text = reinterpret_cast<const char*>(data(3 + count) + 3);
@@ -121,23 +122,45 @@ KvUInt8* KvXDataIteratorImpl::beforeWriteItem(int restype, KvUInt32 size) {
   return entry + restypeSize();
 }
 
+KvUInt8* KvXDataIteratorImpl::beforeWriteText(int restype, size_t count, KvCodePageId codePage) {
+  if (count > 0xFFFF) throw KvError(eXdataSizeExceeded);
+  KvUInt8* value = beforeWriteItem(restype, static_cast<KvUInt32>(textHeadSize() + count * characterSize()));
+  const KvUInt16 stored = static_cast<KvUInt16>(count);
+  std::memcpy(value, &stored, sizeof stored);
+  if (m_form & kAnsiText) value[2] = static_cast<KvUInt8>(codePage);
+  return value + textHeadSize();
+}
+
 void KvXDataIteratorImpl::setString(int restype, const KvString& text) {
   if (isBrace(restype)) return put<KvUInt8>(restype, !text.isEmpty() && text[0] == L'}');
-  const auto write = [&](const void* characters, size_t count, size_t width, size_t headSize) {
-    if (count > 0xFFFF) throw KvError(eXdataSizeExceeded);
-    KvUInt8* value = beforeWriteItem(restype, static_cast<KvUInt32>(headSize + count * width));
-    const KvUInt16 stored = static_cast<KvUInt16>(count);
-    std::memcpy(value, &stored, sizeof stored);
-    std::memcpy(value + headSize, characters, count * width);
-    return value;
-  };
   if (m_form & kAnsiText) {
     const KvAnsiString bytes(KvCharMapper::protectCIFcoding(text), kvCodePageForFiles(kvSystemCodePage()));
-    write(bytes.c_str(), bytes.getLength(), 1, 3)[2] = static_cast<KvUInt8>(bytes.codePage());
+    std::memcpy(beforeWriteText(restype, bytes.getLength(), bytes.codePage()), bytes.c_str(), bytes.getLength());
   } else {
     const std::u16string units = text.toUtf16();
-    write(units.data(), units.size(), 2, 2);
+    std::memcpy(beforeWriteText(restype, units.size(), kCpUtf16), units.data(), 2 * units.size());
   }
+}
+
+// ASCII without escapes is the same in all code pages of single bytes and in UTF-16, but for the width.
+bool KvXDataIteratorImpl::copyPlainText(const KvXDataIteratorImpl& from) {
+  const int restype = from.curRestype();
+  if (from.isBrace(restype) || isBrace(restype)) return false;
+  const KvCodePageId codePage = kvCodePageForFiles(kvSystemCodePage());
+  if (codePage == kCpUtf16 || (from.m_form & kAnsiText && from.get<KvUInt8>(2) == kCpUtf16)) return false;
+  const size_t fromStep = from.characterSize(), step = characterSize();
+  const KvUInt32 size = from.textSize();
+  const KvUInt8* source = from.data(size) + from.textHeadSize();
+  const size_t count = (size - from.textHeadSize()) / fromStep;
+  if (count > 0xFFFF) return false;
+  for (size_t i = 0; i < count; ++i) {
+    const KvUInt8 low = source[i * fromStep];
+    if (low == 0 || low >= 0x80 || low == '\\' || (fromStep == 2 && source[2 * i + 1] != 0)) return false;
+  }
+  KvUInt8* target = beforeWriteText(restype, count, codePage);
+  std::fill_n(target, count * step, 0);
+  for (size_t i = 0; i < count; ++i) target[i * step] = source[i * fromStep];
+  return true;
 }
 
 void KvXDataIteratorImpl::setHandle(int restype, const KvDbHandle& handle) {

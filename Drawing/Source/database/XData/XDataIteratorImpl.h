@@ -57,6 +57,8 @@ public:
     std::memcpy(beforeWriteItem(restype, sizeof value), &value, sizeof value);
   }
   void setString(int restype, const KvString& text); // eXdataSizeExceeded for a text that cannot be counted
+  // The text and code at its position, in another array. False, with nothing done, when the text needs converting.
+  bool copyPlainText(const KvXDataIteratorImpl& from);
   void setHandle(int restype, const KvDbHandle& handle);
 
 private:
@@ -67,7 +69,9 @@ private:
     return m_form & kXrecord ? code[0] | code[1] << 8 : code[0] + 1000;
   }
   KvUInt32 textHeadSize() const { return m_form & kAnsiText ? 3 : 2; }
+  KvUInt32 characterSize() const { return m_form & kAnsiText ? 1 : 2; }
   KvUInt32 textSize() const;
+  KvUInt8* beforeWriteText(int restype, size_t count, KvCodePageId codePage); // the place for the characters
   KvUInt32 unwrappedSize(KvUInt32 size) const;
 
   KvBinaryData* m_pBytes = nullptr; // not owned
