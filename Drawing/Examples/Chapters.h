@@ -7,4 +7,5 @@
 
 void showTables(KvDbHostAppServices& services);
 void showUndo(KvDbHostAppServices& services);
+void showViews(KvDbHostAppServices& services);
 void showOwnEntity(KvDbHostAppServices& services);

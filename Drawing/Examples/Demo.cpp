@@ -16,6 +16,7 @@ constexpr struct {
 } kChapters[] = {
     {"Layers and named objects", showTables},
     {"Undo and redo", showUndo},
+    {"Views and coordinate systems", showViews},
     {"An entity of the host's own", showOwnEntity},
 };
 

@@ -73,6 +73,14 @@ public:
 #include "StandardDictionaries.def"
   KvDbObjectId getPointCloudDictionaryId() const; // creates it
 
+  // --- where the user works
+  KvDbObjectId activeViewportId() const; // the first tile of model space; null when there is none
+  // UCSORGTOP, PUCSORGTOP and their kin, by the view; eInvalidInput for one that is none of the six
+  KvGePoint3d getUCSBASEORG(KvDb::OrthographicView view) const;
+  void setUCSBASEORG(KvDb::OrthographicView view, const KvGePoint3d& origin);
+  KvGePoint3d getPUCSBASEORG(KvDb::OrthographicView view) const;
+  void setPUCSBASEORG(KvDb::OrthographicView view, const KvGePoint3d& origin);
+
   // --- events
   void addReactor(KvDbDatabaseReactor* reactor) const; // null and known reactors are ignored
   void removeReactor(KvDbDatabaseReactor* reactor) const;

@@ -6,6 +6,7 @@
 #include "Styles/DbLinetypeTableImpl.h"
 #include "Tables/DbRegAppTableImpl.h"
 #include "Styles/DbTextStyleTableImpl.h"
+#include "Views/DbViewportTableRecordImpl.h"
 
 void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   // a second time it would lose the tables and what is in them
@@ -21,6 +22,7 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   implOf<KvDbTextStyleTableImpl>(getTextStyleTableId().safeOpenObject())->auditStandardStyle(nullptr);
   implOf<KvDbRegAppTableImpl>(getRegAppTableId().safeOpenObject())->auditAcadRegApp(nullptr);
   implOf<KvDbLinetypeTableImpl>(getLinetypeTableId().safeOpenObject())->auditStandardLinetypes(nullptr);
+  kvdbAddActiveViewport(this, measurement);
   setCLAYER(getLayerZeroId());
   setTEXTSTYLE(getTextStyleStandardId());
   setDimtxsty(getTextStyleStandardId());

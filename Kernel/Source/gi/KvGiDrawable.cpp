@@ -9,7 +9,9 @@
 #include "Gi/KvGiLinetypeTraits.h"
 #include "Gi/KvGiSubEntityTraits.h"
 #include "Gi/KvGiTextStyleTraits.h"
+#include "Gi/KvGiToneOperatorParameters.h"
 #include "Gi/KvGiViewportDraw.h"
+#include "Gi/KvGiViewportTraits.h"
 #include "Gi/KvGiWorldDraw.h"
 #include "Gs/KvGsCache.h"
 #include "KvGiInit.h"
@@ -42,7 +44,8 @@ using GiClasses =
 using VisualClasses =
     KvRxClassList<KvGiVariant, KvGiFaceStyle, KvGiEdgeStyle, KvGiDisplayStyle, KvGiVisualStyle, KvGiVisualStyleTraits,
                   KvGiMaterialTexture, KvGiProceduralTexture, KvGiTwoColorTexture, KvGiWoodTexture, KvGiMarbleTexture,
-                  KvGiGenericTexture, KvGiMaterialTraits, KvGiAsset>;
+                  KvGiGenericTexture, KvGiMaterialTraits, KvGiAsset, KvGiViewportTraits, KvGiToneOperatorParameters,
+                  KvGiPhotographicExposureParameters>;
 
 void kvGiInitialize() {
   GiClasses::init();

@@ -25,6 +25,11 @@ bool ObjectAudit::report(const KvString& value, const KvString& validation, cons
   return m_fixes;
 }
 
+void ObjectAudit::checkPositive(double& value, KvMessage what, double repair) {
+  if (!(value > 1e-10) && report(text(what, value), text(msgMustBePositive), text(msgSetToReal, repair)))
+    value = repair;
+}
+
 bool kvdbIsMissing(const KvDbObjectId& id) {
   KvDbObjectPtr object;
   return !id.isValid() || id.openObject(object, KvDb::kForRead, true) == ePermanentlyErased;

@@ -30,6 +30,7 @@ public:
   bool reportInvalid(const KvString& value, KvMessage repair) {
     return report(value, text(msgIsInvalid), text(repair));
   }
+  void checkPositive(double& value, KvMessage what, double repair); // above 1e-10
 
 private:
   KvDbAuditInfo* m_pInfo;
@@ -41,3 +42,4 @@ private:
 
 // No object stands behind the id. One that is erased, or refuses to open, is not missing.
 bool kvdbIsMissing(const KvDbObjectId& id);
+inline bool kvdbIsPlausible(double value) { return value >= -1e100 && value <= 1e100; } // as a coordinate or angle

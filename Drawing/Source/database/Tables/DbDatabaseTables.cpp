@@ -7,6 +7,10 @@
 #include "DbRegAppTable.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "DbTextStyleTable.h"
+#include "DbUCSTable.h"
+#include "DbVXTable.h"
+#include "DbViewTable.h"
+#include "DbViewportTable.h"
 
 #define KV_SYMBOL_TABLE(Class, getter, id)                                                                             \
   KvDbObjectId KvDbDatabase::getter() const { return KvDbDrawingTables::of(this).m_##id; }

@@ -5,6 +5,7 @@
 #include "DbSymUtl.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "DbDwgFiler.h"
+#include "Objects/Conversion.h"
 #include <algorithm>
 
 bool KvDbSymbolTableImpl::isValidRecordClass(const KvRxClass* cls) const {
@@ -167,6 +168,15 @@ KvDbObjectId KvDbSymbolTableImpl::add(KvDbSymbolTable* table, KvDbSymbolTableRec
   return m_items[position];
 }
 
+KvDbObjectId KvDbSymbolTableImpl::addUnchecked(KvDbSymbolTable* table, KvDbSymbolTableRecord* record) {
+  table->assertWriteEnabled(false, true);
+  const bool mayBeHere = record->isDBRO() && record->ownerId() == objectId();
+  if (mayBeHere && getIndexById(record->objectId()) >= 0) return record->objectId();
+  adopt(record);
+  append(table, record->objectId());
+  return record->objectId();
+}
+
 void KvDbSymbolTableImpl::append(KvDbSymbolTable* table, const KvDbObjectId& id) {
   wrUndo(table, kUndoAdded, id);
   const KvUInt32 position = static_cast<KvUInt32>(m_items.size());
@@ -229,4 +239,11 @@ void KvDbSymbolTableImpl::moveToFront(KvDbSymbolTable* table, const KvDbObjectId
   table->assertWriteEnabled(true, true);
   std::swap(impl->m_items[0], impl->m_items[static_cast<size_t>(position)]);
   impl->needSorting();
+}
+
+// --- conversion
+
+void KvDbSymbolTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) {
+  KvDbObjectImpl::decomposeForSave(table, type, version);
+  for (size_t i = 0; i < m_items.size(); ++i) kvdbConvertOwned(ownRecord(m_items[i]), type, version); // it may grow
 }

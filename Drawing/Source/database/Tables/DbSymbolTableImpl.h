@@ -39,11 +39,14 @@ public:
   void adopt(KvDbSymbolTableRecord* record); // the table becomes its owner; it gets an id when it has none
   // KvError_DuplicateRecordName; undoable, as the next
   KvDbObjectId add(KvDbSymbolTable* table, KvDbSymbolTableRecord* record);
+  KvDbObjectId addUnchecked(KvDbSymbolTable* table, KvDbSymbolTableRecord* record); // where names may repeat
   void append(KvDbSymbolTable* table, const KvDbObjectId& id); // of a record of this drawing, whatever its name
   static void removeId(KvDbSymbolTable* table, const KvDbObjectId& id);
   static void removeAll(KvDbSymbolTable* table);
   static void moveToFront(KvDbSymbolTable* table, const KvDbObjectId& id); // the first record changes places with it
   int countRecords(bool countDependent) const; // living ones of this drawing; dependent: on an external reference
+
+  void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override; // and its records
 
 protected:
   KvDbObjectId ownRecord(const KvDbObjectId& id) const; // null for an erased record and one of another drawing

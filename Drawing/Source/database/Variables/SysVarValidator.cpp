@@ -15,6 +15,7 @@ constexpr struct {
     {KvReferenceTarget::kLayer, &KvDbDatabase::getLayerTableId},
     {KvReferenceTarget::kTextStyle, &KvDbDatabase::getTextStyleTableId},
     {KvReferenceTarget::kLinetype, &KvDbDatabase::getLinetypeTableId},
+    {KvReferenceTarget::kUcs, &KvDbDatabase::getUCSTableId},
 };
 
 constexpr struct {

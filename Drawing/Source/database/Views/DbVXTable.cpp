@@ -1,0 +1,123 @@
+#include "DbVXTable.h"
+
+#include "ClassTable.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbVXTableImpl.h"
+#include "Objects/ObjectAudit.h"
+#include "Tables/DbSymbolTableRecordImpl.h"
+
+namespace {
+bool hasNoPlaceIn(KvDb::SaveType type, KvDb::DwgVersion version) { return type == KvDb::kDwg && version > KvDb::vAC15; }
+} // namespace
+
+// --- the table
+
+KV_DB_DEFINE_OBJECT(KvDbVXTable, KvDbSymbolTable);
+
+KvDbObjectId KvDbVXTable::add(KvDbSymbolTableRecord* record) {
+  Impl* impl = implOf<Impl>(this);
+  impl->checkNew(record);
+  assertWriteEnabled(false, false);
+  if (impl->items().size() == 1) record->setName(L"1");
+  return impl->addUnchecked(this, record);
+}
+
+void KvDbVXTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) {
+  if (!hasNoPlaceIn(type, version)) return;
+  KvDbSymbolTableImpl::decomposeForSave(table, type, version);
+  table->erase();
+}
+
+bool KvDbVXTableImpl::auditRecords(KvDbAuditInfo* auditInfo) {
+  ObjectAudit audit(objectId(), auditInfo);
+  const auto report = [&](KvMessage fault) {
+    return audit.report(audit.text(msgRemoved), audit.text(msgIsInvalid), audit.text(fault));
+  };
+  const auto erase = [](const KvDbObjectId& record) { record.safeOpenObject(KvDb::kForWrite)->erase(); };
+  KvDbObjectId leading;
+  bool hasViewports = false;
+  for (const KvDbObjectId& id : std::vector(items())) {
+    if (id.isErased()) continue;
+    const KvDbVXTableRecordPtr record = KvDbVXTableRecord::cast(id.openObject());
+    if (record.isNull()) {
+      if (report(msgBadViewportRecordLink)) removeId(static_cast<KvDbSymbolTable*>(audit.object()), id);
+    } else if (const KvDbObjectId viewport = record->viewportEntityId(); !viewport.isNull()) {
+      const bool isGone = viewport.isErased() || kvdbIsMissing(viewport);
+      hasViewports |= !isGone;
+      if (isGone && report(msgViewportMissing)) erase(id);
+    } else if (leading.isNull()) {
+      leading = id;
+    } else if (report(msgSeveralFreeRecords)) {
+      erase(id);
+    }
+  }
+  if (!hasViewports && !leading.isNull() && report(msgNoViewportRecord)) erase(leading);
+  return audit.numErrors() == 0;
+}
+
+// --- the record
+
+class KvDbVXTableRecordImpl : public KvDbSymbolTableRecordImpl {
+public:
+  static constexpr KvUInt16 kOn = 1; // of the record's flags
+  KvDbVXTableRecordImpl() { setOn(true); }
+  void setOn(bool on) { setFlags(static_cast<KvUInt16>(on ? flags() | kOn : flags() & ~kOn)); }
+  bool needsName() const override { return false; }
+  int verifyName(const KvString&, bool) const override { return -1; }
+  void decomposeForSave(KvDbObject* record, KvDb::SaveType type, KvDb::DwgVersion version) override {
+    if (hasNoPlaceIn(type, version)) record->erase();
+  }
+
+  KvDbSoftPointerId m_viewportId, m_previousId;
+};
+KV_DB_DEFINE_OBJECT(KvDbVXTableRecord, KvDbSymbolTableRecord);
+
+using VXRecord = KvDbVXTableRecord;
+
+void VXRecord::setName(const KvString& name) { writing<Impl>(this)->restoreName(name); }
+KvDbObjectId VXRecord::viewportEntityId() const { return reading<Impl>(this)->m_viewportId; }
+void VXRecord::setViewportEntityId(const KvDbObjectId& viewport) { writing<Impl>(this)->m_viewportId = viewport; }
+bool VXRecord::isViewportOn() const { return reading<Impl>(this)->flags() & Impl::kOn; }
+void VXRecord::setViewportOn(bool on) { writing<Impl>(this)->setOn(on); }
+KvDbObjectId VXRecord::prevActiveRecordId() const { return reading<Impl>(this)->m_previousId; }
+void VXRecord::setPrevActiveRecordId(const KvDbObjectId& record) { writing<Impl>(this)->m_previousId = record; }
+
+void VXRecord::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbSymbolTableRecord::dwgOutFields(filer);
+  filer->wrBool(isViewportOn());
+  filer->wrSoftPointerId(viewportEntityId());
+  filer->wrHardPointerId(prevActiveRecordId());
+}
+
+KvResult VXRecord::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbSymbolTableRecord::dwgInFields(filer); failed != eOk) return failed;
+  Impl* impl = implOf<Impl>(this);
+  impl->setOn(filer->rdBool());
+  impl->m_viewportId = filer->rdSoftPointerId();
+  impl->m_previousId = filer->rdHardPointerId();
+  return eOk;
+}
+
+void VXRecord::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbSymbolTableRecord::dxfOutFields(filer);
+  filer->wrBool(290, isViewportOn());
+  filer->wrObjectId(338, viewportEntityId());
+  filer->wrObjectId(348, prevActiveRecordId());
+}
+
+KvResult VXRecord::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
+  if (!filer->enterSubclass(desc()->name())) return eOk;
+  Impl* impl = implOf<Impl>(this);
+  while (!filer->atEOF()) {
+    switch (const int code = filer->nextItem()) {
+    case 290: impl->setOn(filer->rdBool()); break;
+    case 338: impl->m_viewportId = filer->rdObjectId(); break;
+    case 348: impl->m_previousId = filer->rdObjectId(); break;
+    default:
+      if (!impl->dxfInNameOrFlags(filer, code)) filer->reportUnknownGroup();
+    }
+  }
+  return eOk;
+}

@@ -1,0 +1,149 @@
+#include "DbViewTable.h"
+
+#include "ClassTable.h"
+#include "DbCameraModule.h"
+#include "DbDatabaseState.h"
+#include "DbViewTableRecordImpl.h"
+#include "Dictionaries/ObjectXrecords.h"
+#include "KvRxDynamicLinker.h"
+#include "Objects/ObjectAudit.h"
+#include "ResBuf.h"
+#include "Tables/DbSymbolTableImpl.h"
+
+class KvDbViewTableImpl : public KvDbSymbolTableImpl {
+public:
+  KvString dxfTableName() const override { return L"VIEW"; }
+  bool isValidRecordClass(const KvRxClass* cls) const override {
+    return cls && cls->isDerivedFrom(KvDbViewTableRecord::desc());
+  }
+};
+KV_DB_DEFINE_OBJECT(KvDbViewTable, KvDbAbstractViewTable);
+KV_DB_DEFINE_OBJECT(KvDbViewTableRecord, KvDbAbstractViewTableRecord);
+
+using View = KvDbViewTableRecord;
+
+bool View::isPaperspaceView() const { return !reading<Impl>(this)->isModelSpaceView(); }
+void View::setIsPaperspaceView(bool on) { writing<Impl>(this)->setPaperSpace(on); }
+bool View::isUcsAssociatedToView() const { return reading<Impl>(this)->m_ucsFlag; }
+void View::disassociateUcsFromView() { writing<Impl>(this)->m_ucsFlag = false; }
+KvDbObjectId View::camera() const { return reading<Impl>(this)->m_cameraId; }
+void View::setCamera(const KvDbObjectId& camera) { writing<Impl>(this)->m_cameraId = camera; }
+bool View::isCameraPlottable() const { return reading<Impl>(this)->m_isCameraPlottable; }
+void View::setIsCameraPlottable(bool on) { writing<Impl>(this)->m_isCameraPlottable = on; }
+KvDbObjectId View::liveSection() const { return reading<Impl>(this)->m_liveSectionId; }
+void View::setLiveSection(const KvDbObjectId& section) { writing<Impl>(this)->m_liveSectionId = section; }
+
+void KvDbViewTableRecordImpl::audit(ObjectAudit& audit) {
+  KvDbAbstractViewTableRecordImpl::audit(audit);
+  if (hasWrongLens() && audit.report(audit.text(msgLensLength, m_lensLength), audit.text(msgMustBeReal, kNormalLens),
+                                     audit.text(msgSetToReal, kNormalLens)))
+    m_lensLength = kNormalLens;
+}
+
+// --- view information: an xrecord of four slots. Each holds its value, or else a flag that says "none".
+
+namespace {
+
+constexpr KvConstString kInfoRecord = L"ADSK_XREC_VTRVIEWINFO", kThumbnailRecord = L"ADSK_XREC_VTRTHUMBNAIL";
+
+struct Slot {
+  int emptyCode, valueCode;
+};
+constexpr Slot kCategory{290, 300}, kLayerState{292, 302}, kLayout{293, 330}, kAssociation{294, 294};
+
+KvResBufPtr find(KvResBufPtr item, const Slot& slot) {
+  while (!item.isNull() && item->restype() != slot.emptyCode && item->restype() != slot.valueCode) item = item->next();
+  return item;
+}
+
+KvResBufPtr valueIn(const View* view, const Slot& slot) { // null: none
+  const KvResBufPtr item = find(kvdbXrecordItems(view, kInfoRecord), slot);
+  return !item.isNull() && item->restype() == slot.valueCode ? item : nullptr;
+}
+
+KvString textIn(const View* view, const Slot& slot) {
+  const KvResBufPtr item = valueIn(view, slot);
+  return item.isNull() ? KvString() : item->getString();
+}
+
+KvResBufPtr emptyItem(const Slot& slot) { return KvResBuf::newRb(slot.emptyCode, false); }
+
+// An xrecord that another program wrote without the slot stays as it is.
+void store(View* view, const Slot& slot, const KvResBufPtr& content) {
+  view->assertWriteEnabled();
+  KvResBufPtr items = kvdbXrecordItems(view, kInfoRecord);
+  if (items.isNull()) {
+    items = emptyItem(kCategory);
+    for (const Slot& next : {kLayerState, kLayout, kAssociation}) items->last()->setNext(emptyItem(next));
+  }
+  const KvResBufPtr item = find(items, slot);
+  if (item.isNull()) return;
+  item->copyFrom(content);
+  kvdbSetXrecordItems(view, kInfoRecord, {items});
+}
+
+} // namespace
+
+KvString View::getCategoryName() const { return textIn(this, kCategory); }
+void View::setCategoryName(const KvString& name) { store(this, kCategory, KvResBuf::newRb(kCategory.valueCode, name)); }
+
+KvString View::getLayerState() const { return textIn(this, kLayerState); }
+void View::setLayerState(const KvString& name) {
+  store(this, kLayerState, name.isEmpty() ? emptyItem(kLayerState) : KvResBuf::newRb(kLayerState.valueCode, name));
+}
+
+KvDbObjectId View::getLayout() const {
+  const KvResBufPtr item = valueIn(this, kLayout);
+  return item.isNull() ? KvDbObjectId() : item->getObjectId(database());
+}
+void View::setLayout(const KvDbObjectId& layout) {
+  store(this, kLayout, layout.isNull() ? emptyItem(kLayout) : KvResBuf::newRb(kLayout.valueCode, layout));
+}
+
+bool View::isViewAssociatedToViewport() const {
+  const KvResBufPtr item = valueIn(this, kAssociation);
+  return !item.isNull() && item->getBool();
+}
+void View::setViewAssociatedToViewport(bool on) {
+  store(this, kAssociation, KvResBuf::newRb(kAssociation.valueCode, on));
+}
+
+void View::getThumbnail(KvBinaryData* image) const {
+  image->clear();
+  for (KvResBufPtr item = kvdbXrecordItems(this, kThumbnailRecord); !item.isNull(); item = item->next())
+    if (item->restype() == 310) image->append(item->getBinaryChunk());
+}
+
+void View::setThumbnail(const KvBinaryData* image) {
+  if (!image) throw KvError(eNullPointer);
+  assertWriteEnabled();
+  if (image->isEmpty() && kvdbXrecordItems(this, kThumbnailRecord).isNull()) return;
+  if (const KvResult failed = setBinaryData(kThumbnailRecord, *image); failed != eOk) throw KvError(failed);
+}
+
+// --- the camera
+
+void View::subClose() {
+  KvDbAbstractViewTableRecord::subClose();
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
+  if (!isNewObject() && !isModified()) return;
+  if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isUndoingConversion() ||
+      state->isDatabaseDestroying())
+    return;
+  if (isErased() && !isUndoing()) {
+    if (const KvDbObjectPtr own = camera().openObject(KvDb::kForWrite); !own.isNull()) own->erase();
+    return;
+  }
+  if (!isNewObject() && camera().isErased()) return;
+  const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"ACCAMERA", true);
+  if (module.isNull()) return;
+  KvDbCameraModule* cameras = dynamic_cast<KvDbCameraModule*>(module.get());
+  if (!cameras) throw KvError_NotThatKindOfClass(module->isA(), nullptr);
+  cameras->updateCamera(this);
+}
+
+void View::subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) {
+  KvDbAbstractViewTableRecord::subSwapIdWith(otherId, swapXData, swapExtDict);
+  if (const KvDbViewTableRecordPtr other = cast(otherId.openObject(KvDb::kForRead, true)); !other.isNull())
+    std::swap(implOf<Impl>(this)->m_cameraId, implOf<Impl>(other)->m_cameraId); // cameras stay with the ids
+}

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "DbAbstractViewTableRecordImpl.h"
+#include "DbViewTable.h"
+
+class KvDbViewTableRecordImpl : public KvDbAbstractViewTableRecordImpl {
+public:
+  static constexpr KvUInt16 kPaperSpace = 1; // of the record's flags
+  void setPaperSpace(bool on) { setFlags(static_cast<KvUInt16>(on ? flags() | kPaperSpace : flags() & ~kPaperSpace)); }
+  bool isModelSpaceView() const override { return !(flags() & kPaperSpace); }
+  bool isUcsOptional() const override { return true; }
+  bool hasWrongLens() const { return !isModelSpaceView() && m_lensLength != kNormalLens; } // paper has no other
+
+  void audit(ObjectAudit& audit) override;
+  void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override;
+
+  void dxfOutOldGroups(const KvDbObject* view, KvDbDxfFiler* filer) const; // those that AC1009 has too
+  bool dxfInOldGroup(KvDbDxfFiler* filer, int code);                       // false: another group
+  void dxfOutUcs(KvDbDxfFiler* filer) const;
+
+  bool m_isCameraPlottable = false;
+  KvDbSoftPointerId m_liveSectionId;
+  KvDbObjectId m_cameraId;
+
+private:
+  bool roundTripInOwnUcs(RoundTripReader& in);
+};

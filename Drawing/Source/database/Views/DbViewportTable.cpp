@@ -1,0 +1,115 @@
+#include "DbViewportTable.h"
+
+#include "ClassTable.h"
+#include "DbDatabase.h"
+#include "DbSymUtl.h"
+#include "DbViewportTableRecordImpl.h"
+#include "Dictionaries/RoundTripRecord.h"
+#include "KvNumText.h"
+#include "Tables/DbSymbolTableImpl.h"
+#include <set>
+
+using TileImpl = KvDbViewportTableRecordImpl;
+
+class KvDbViewportTableImpl : public KvDbSymbolTableImpl {
+public:
+  KvString dxfTableName() const override { return L"VPORT"; }
+  bool needNameUnicity(const KvDbSymbolTableRecord*) const override { return false; }
+  bool isValidRecordClass(const KvRxClass* cls) const override {
+    return cls && cls->isDerivedFrom(KvDbViewportTableRecord::desc());
+  }
+  void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  void composeForLoad(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override;
+
+  std::vector<KvDbViewportTableRecordPtr> tiles() const { // the living ones, open for read
+    std::vector<KvDbViewportTableRecordPtr> tiles;
+    for (const KvDbObjectId& id : items())
+      if (KvDbViewportTableRecordPtr tile = KvDbViewportTableRecord::cast(id.openObject()); !tile.isNull())
+        tiles.push_back(std::move(tile));
+    return tiles;
+  }
+};
+KV_DB_DEFINE_OBJECT(KvDbViewportTable, KvDbAbstractViewTable);
+
+// --- configurations
+
+KvDbObjectId KvDbViewportTable::add(KvDbSymbolTableRecord* record) {
+  const KvDbViewportTableRecordPtr tile(record);
+  Impl* impl = implOf<Impl>(this);
+  impl->checkNew(tile);
+  if (tile->getName().isEmpty()) throw KvError(eEmptyName);
+  return impl->addUnchecked(this, tile);
+}
+
+void kvdbAddActiveViewport(KvDbDatabase* database, KvDb::MeasurementValue measurement) {
+  const KvDbViewportTableRecordPtr tile = KvDbViewportTableRecord::createObject();
+  tile->setName(KvDbSymUtil::viewportActiveName());
+  writing<TileImpl>(tile)->setDefaultVar(measurement);
+  KvDbViewportTablePtr(database->getViewportTableId().safeOpenObject(KvDb::kForWrite))->add(tile);
+}
+
+KvDbObjectId KvDbViewportTable::getActiveViewportId() const {
+  for (const KvDbObjectId& id : reading<Impl>(this)->items())
+    if (!id.isErased() && KvDbSymUtil::isViewportActiveName(KvDbSymUtil::getSymbolName(id))) return id;
+  return KvDbObjectId();
+}
+
+void KvDbViewportTable::SetActiveViewport(const KvDbObjectId& id) {
+  if (id == getActiveViewportId()) return;
+  if (!has(id)) throw KvError(eKeyNotFound);
+  const KvDbObjectPtr tile = id.safeOpenObject(KvDb::kForWrite);
+  Impl::moveToFront(this, id);
+}
+
+void KvDbViewportTable::DeleteConfiguration(const KvString& name) {
+  if (!has(name)) throw KvError(eKeyNotFound);
+  for (const KvDbViewportTableRecordPtr& tile : reading<Impl>(this)->tiles()) {
+    if (tile->getName().iCompare(name) != 0) continue;
+    KvResult refused = tile->upgradeOpen();
+    if (refused == eOk) refused = tile->erase();
+    if (refused != eOk) throw KvError_WithId(refused, tile->objectId());
+  }
+}
+
+void KvDbViewportTable::subClose() {
+  KvDbAbstractViewTable::subClose();
+  if (!kvdbIsChangeOfTiles(this) || !database()->getTILEMODE()) return;
+  const KvDbViewportTableRecordPtr active =
+      KvDbViewportTableRecord::cast(getActiveViewportId().openObject(KvDb::kForWrite));
+  if (!active.isNull()) TileImpl::syncDatabaseUcs(active, false);
+}
+
+// --- files up to AC1018 keep the style, grid and lighting of all tiles with the table
+
+KvString kvdbVportTableRecordKey(const KvDbViewportTableRecord* tile) {
+  const KvGePoint2d from = tile->lowerLeftCorner(), to = tile->upperRightCorner();
+  KvString key = L"VTR_";
+  for (const double value : {from.x, from.y, to.x, to.y}) key += kvDToStr(value, 'f', 3) + L"_";
+  return key;
+}
+
+void KvDbViewportTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) {
+  KvDbSymbolTableImpl::decomposeForSave(table, type, version);
+  if (version < KvDb::vAC14 || version > KvDb::vAC18 || !kvdbSavesRoundTrip(table)) return;
+  RoundTripWriter out(table);
+  std::set<KvString, KvString::lessnocase> keys;
+  for (const KvDbViewportTableRecordPtr& tile : tiles()) {
+    const KvString key = kvdbVportTableRecordKey(tile);
+    const TileImpl* impl = reading<TileImpl>(tile);
+    if (keys.insert(key).second) impl->roundTripOutDisplay(out, key, impl->m_gridFlags);
+  }
+  out.append();
+}
+
+void KvDbViewportTableImpl::composeForLoad(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version,
+                                           KvDbAuditInfo* auditInfo) {
+  KvDbSymbolTableImpl::composeForLoad(table, type, version, auditInfo);
+  RoundTripReader in(table);
+  if (!in.hasRecord()) return;
+  for (const KvDbViewportTableRecordPtr& tile : tiles()) {
+    TileImpl* impl = implOf<TileImpl>(tile);
+    impl->roundTripInDisplay(in, kvdbVportTableRecordKey(tile), impl->m_gridFlags, tile->objectId());
+  }
+  in.finish();
+}

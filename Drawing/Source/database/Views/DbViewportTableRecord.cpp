@@ -1,0 +1,162 @@
+// A tile of model space: its place, its drawing aids, and how the drawing follows the active one.
+#include "ClassTable.h"
+#include "DbDatabaseState.h"
+#include "DbSymUtl.h"
+#include "DbViewportTableRecordImpl.h"
+#include "SceneClasses.h"
+#include "Undo/DatabaseRecords.h"
+
+KV_DB_DEFINE_OBJECT(KvDbViewportTableRecord, KvDbAbstractViewTableRecord);
+
+using Tile = KvDbViewportTableRecord;
+using TileImpl = KvDbViewportTableRecordImpl;
+
+// --- defaults
+
+TileImpl::KvDbViewportTableRecordImpl() {
+  m_ucsFlag = true;
+  setExtentOf(KvDb::kEnglish);
+}
+
+void TileImpl::setExtentOf(KvDb::MeasurementValue measurement) {
+  constexpr double kHeightByWidth = 0.5068493151;
+  const bool isMetric = measurement == KvDb::kMetric;
+  m_centerPoint = isMetric ? KvGePoint2d(344.1869158878504, 148.5) : KvGePoint2d(10.42990654205607, 4.5);
+  m_viewHeight = isMetric ? 297 : 9;
+  m_viewWidth = m_viewHeight / kHeightByWidth;
+  m_snapIncrements = m_gridIncrements = KvGePoint2d(spacingOf(measurement), spacingOf(measurement));
+}
+
+void TileImpl::setDefaultVar(KvDb::MeasurementValue measurement) {
+  setExtentOf(measurement);
+  m_ambientColor.setColorIndex(kDefaultAmbientColor);
+}
+
+// --- the name: tiles of one configuration share it
+
+int TileImpl::verifyName(const KvString& name, bool) const {
+  return KvDbSymUtil::isViewportActiveName(name) ? -1 : KvDbAbstractViewTableRecordImpl::verifyName(name, false);
+}
+
+void TileImpl::setName(const KvString& name) {
+  if (name.isEmpty() && ownerId().isValid()) throw KvError(eEmptyName);
+  restoreName(name);
+}
+
+// --- its place
+
+bool TileImpl::isInWindow(const KvGePoint2d& corner) {
+  return corner.x >= 0 && corner.x <= 1 && corner.y >= 0 && corner.y <= 1;
+}
+
+KvGePoint2d Tile::lowerLeftCorner() const { return reading<Impl>(this)->m_lowerLeft; }
+KvGePoint2d Tile::upperRightCorner() const { return reading<Impl>(this)->m_upperRight; }
+
+void Tile::setLowerLeftCorner(const KvGePoint2d& corner) {
+  if (!Impl::isInWindow(corner)) throw KvError(eInvalidInput);
+  writing<Impl>(this)->m_lowerLeft = corner;
+}
+
+void Tile::setUpperRightCorner(const KvGePoint2d& corner) {
+  if (!Impl::isInWindow(corner)) throw KvError(eInvalidInput);
+  writing<Impl>(this)->m_upperRight = corner;
+}
+
+// --- snap
+
+bool Tile::snapEnabled() const { return reading<Impl>(this)->m_isSnapOn; }
+void Tile::setSnapEnabled(bool on) { writing<Impl>(this)->m_isSnapOn = on; }
+KvGePoint2d Tile::snapBase() const { return reading<Impl>(this)->m_snapBase; }
+void Tile::setSnapBase(const KvGePoint2d& base) { writing<Impl>(this)->m_snapBase = base; }
+KvGePoint2d Tile::snapIncrements() const { return reading<Impl>(this)->m_snapIncrements; }
+void Tile::setSnapIncrements(const KvGePoint2d& spacing) { writing<Impl>(this)->m_snapIncrements = spacing; }
+double Tile::snapAngle() const { return reading<Impl>(this)->m_snapAngle; }
+void Tile::setSnapAngle(double angle) { writing<Impl>(this)->m_snapAngle = angle; }
+bool Tile::isometricSnapEnabled() const { return reading<Impl>(this)->m_isSnapIsometric; }
+void Tile::setIsometricSnapEnabled(bool on) { writing<Impl>(this)->m_isSnapIsometric = on; }
+KvInt16 Tile::snapPair() const { return reading<Impl>(this)->m_snapPair; }
+void Tile::setSnapPair(KvInt16 plane) { writing<Impl>(this)->m_snapPair = plane; }
+
+// --- grid
+
+bool Tile::gridEnabled() const { return reading<Impl>(this)->m_isGridOn; }
+void Tile::setGridEnabled(bool on) { writing<Impl>(this)->m_isGridOn = on; }
+KvGePoint2d Tile::gridIncrements() const { return reading<Impl>(this)->m_gridIncrements; }
+void Tile::setGridIncrements(const KvGePoint2d& spacing) { writing<Impl>(this)->m_gridIncrements = spacing; }
+KvInt16 Tile::gridMajor() const { return reading<Impl>(this)->m_gridMajor; }
+void Tile::setGridMajor(KvInt16 lines) { writing<Impl>(this)->m_gridMajor = lines; }
+bool Tile::isGridBoundToLimits() const { return !reading<Impl>(this)->hasGridFlag(Impl::kBeyondLimits); }
+void Tile::setGridBoundToLimits(bool on) { writing<Impl>(this)->setGridFlag(Impl::kBeyondLimits, !on); }
+bool Tile::isGridAdaptive() const { return reading<Impl>(this)->hasGridFlag(Impl::kAdaptive); }
+void Tile::setGridAdaptive(bool on) { writing<Impl>(this)->setGridFlag(Impl::kAdaptive, on); }
+bool Tile::isGridSubdivisionRestricted() const { return !reading<Impl>(this)->hasGridFlag(Impl::kSubdivides); }
+void Tile::setGridSubdivisionRestricted(bool on) { writing<Impl>(this)->setGridFlag(Impl::kSubdivides, !on); }
+bool Tile::isGridFollow() const { return reading<Impl>(this)->hasGridFlag(Impl::kFollows); }
+void Tile::setGridFollow(bool on) { writing<Impl>(this)->setGridFlag(Impl::kFollows, on); }
+
+// --- coordinate system and display
+
+bool Tile::isUcsSavedWithViewport() const { return reading<Impl>(this)->m_ucsFlag; }
+void Tile::setUcsPerViewport(bool on) { writing<Impl>(this)->m_ucsFlag = on; }
+bool Tile::ucsFollowMode() const { return reading<Impl>(this)->hasMode(Impl::kUcsFollow); }
+void Tile::setUcsFollowMode(bool on) { writing<Impl>(this)->setMode(Impl::kUcsFollow, on); }
+bool Tile::iconEnabled() const { return reading<Impl>(this)->m_isIconOn; }
+void Tile::setIconEnabled(bool on) { writing<Impl>(this)->m_isIconOn = on; }
+bool Tile::iconAtOrigin() const { return reading<Impl>(this)->m_isIconAtOrigin; }
+void Tile::setIconAtOrigin(bool on) { writing<Impl>(this)->m_isIconAtOrigin = on; }
+KvUInt16 Tile::circleSides() const { return reading<Impl>(this)->m_circleSides; }
+void Tile::setCircleSides(KvUInt16 sides) { writing<Impl>(this)->m_circleSides = sides; }
+bool Tile::fastZoomsEnabled() const { return reading<Impl>(this)->m_hasFastZooms; }
+void Tile::setFastZoomsEnabled(bool on) { writing<Impl>(this)->m_hasFastZooms = on; }
+KvGsView* Tile::gsView() const { return reading<Impl>(this)->m_pGsView; }
+
+void Tile::setGsView(KvGsView* view) {
+  assertReadEnabled();
+  implOf<Impl>(this)->m_pGsView = view;
+}
+
+// --- the drawing follows the active tile
+
+bool kvdbIsChangeOfTiles(const KvDbObject* closing) {
+  if (!closing->isModified() || closing->isUndoing()) return false;
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(closing->database());
+  return !state->isDatabaseLoading() && !state->isDatabaseConverting() && !state->isPerformingDbUndo() &&
+         !state->isOnWayBack() && !state->isDatabaseDestroying();
+}
+
+void Tile::subClose() {
+  KvDbAbstractViewTableRecord::subClose();
+  if (!isWriteEnabled() || isErased() || !kvdbIsChangeOfTiles(this)) return;
+  const KvDbViewportTablePtr table = KvDbViewportTable::cast(ownerId().openObject());
+  if (database()->getTILEMODE() && !table.isNull() && table->getActiveViewportId() == objectId())
+    Impl::syncDatabaseUcs(this, false);
+  if (isNewObject()) implOf<Impl>(this)->setDefaultVisualStyle(this);
+}
+
+namespace {
+
+// They look at the plan of the new system.
+void aimFollowers(const KvDbViewportTable* table, const KvUCSInfo& ucs) {
+  const KvGeVector3d normal = ucs.m_ucsXAxis.crossProduct(ucs.m_ucsYAxis);
+  for (const KvDbObjectId& id : table->ids()) {
+    const KvDbViewportTableRecordPtr tile = Tile::cast(id.openObject());
+    if (tile.isNull() || !tile->ucsFollowMode() || tile->upgradeOpen() != eOk) continue;
+    tile->setTarget(KvGePoint3d());
+    tile->setCenterPoint(KvGePoint2d());
+    tile->setViewDirection(normal);
+    tile->setViewTwist(ucs.m_ucsXAxis.angleTo(normal.perpVector(), normal));
+  }
+}
+
+} // namespace
+
+void TileImpl::syncDatabaseUcs(Tile* tile, bool keepOtherViews) {
+  KvDbDatabase* database = tile->database();
+  const KvUCSInfo ucs = reading<TileImpl>(tile)->ucs();
+  database->setELEVATION(ucs.m_elevation);
+  const int view = ucs.isOrthographic(database, KvUcsSpace::kModel) ? ucs.m_orthoView : KvDb::kNonOrthoView;
+  const bool isOther =
+      kvdbSetUcsHeaderVars(database, ucs.m_ucsOrigin, ucs.m_ucsXAxis, ucs.m_ucsYAxis, ucs.m_namedUcsId, view);
+  if (isOther && !keepOtherViews) aimFollowers(KvDbViewportTablePtr(tile->ownerId().safeOpenObject()), ucs);
+  if (tile->sunId().isNull() && kvdbHasSceneClass(kSunClassName)) kvdbSetupDefaultSun(tile);
+}

@@ -1,0 +1,63 @@
+// What a tile of model space needs to be worked in: spacings, axes, a centre, and a sun that is one.
+#include "DbClassList.h"
+#include "DbDatabase.h"
+#include "DbObjectName.h"
+#include "DbViewportTableRecordImpl.h"
+#include "Objects/ObjectAudit.h"
+#include "SceneClasses.h"
+#include <cmath>
+
+using TileImpl = KvDbViewportTableRecordImpl;
+
+void TileImpl::audit(ObjectAudit& audit) {
+  KvDbAbstractViewTableRecordImpl::audit(audit);
+  auditSpacing(audit);
+  auditAxes(audit);
+  if (!(kvdbIsPlausible(m_centerPoint.x) && kvdbIsPlausible(m_centerPoint.y)) &&
+      audit.reportInvalid(audit.text(msgCenter, m_centerPoint.x, m_centerPoint.y), msgSetToOrigin)) {
+    m_centerPoint = KvGePoint2d();
+    audit.info()->requestRegen();
+  }
+  auditSun(audit);
+}
+
+void TileImpl::auditSpacing(ObjectAudit& audit) {
+  const double standard = spacingOf(database()->getMEASUREMENT());
+  const auto canSnap = [](double spacing) { return spacing >= 1e-13; };
+  const auto report = [&](KvMessage what, double value, KvMessage rule, double repair) {
+    return audit.report(audit.text(what, value), audit.text(rule), audit.text(msgSetToReal, repair));
+  };
+  KvGePoint2d &snap = m_snapIncrements, &grid = m_gridIncrements;
+  if (!canSnap(snap.x) && report(msgSnapX, snap.x, msgMustBePositive, standard))
+    snap.x = canSnap(snap.y) ? snap.y : standard;
+  if (!canSnap(snap.y) && report(msgSnapY, snap.y, msgMustBePositive, standard)) snap.y = snap.x;
+  if (!(grid.x >= 0) && report(msgGridX, grid.x, msgMustNotBeNegative, 0)) grid.x = 0;
+  if (!(grid.y >= 0) && report(msgGridY, grid.y, msgMustNotBeNegative, 0)) grid.y = 0;
+}
+
+// Each check sees what the one before would have made of the axes, whether it may repair or not.
+void TileImpl::auditAxes(ObjectAudit& audit) {
+  const auto unit = [&](const KvGeVector3d& axis, KvMessage what, const KvGeVector3d& standard) {
+    if (axis.isUnitLength()) return axis;
+    audit.report(audit.text(what), KvString(), audit.text(msgSetToUnitVector));
+    return axis.isZeroLength() || !std::isfinite(axis.length()) ? standard : axis.normal();
+  };
+  const KvGeVector3d x = unit(m_ucsXAxis, msgUcsXAxis, KvGeVector3d::kXAxis);
+  KvGeVector3d y = unit(m_ucsYAxis, msgUcsYAxis, KvGeVector3d::kYAxis);
+  if (!x.isPerpendicularTo(y)) {
+    audit.report(audit.text(msgUcsYAxis), KvString(), audit.text(msgNormalized));
+    y = x.perpVector();
+  }
+  if (!audit.fixes()) return;
+  m_ucsXAxis = x;
+  m_ucsYAxis = y;
+}
+
+void TileImpl::auditSun(ObjectAudit& audit) {
+  const KvRxClass* sunClass = kvdbClassByName(kSunClassName);
+  if (!sunClass) return audit.info()->reportInfo(L"AcDbSun class is not registered (object type check is skipped)");
+  const KvDbObjectPtr sun = m_sunId.openObject();
+  if (!sun.isNull() && !sun->isKindOf(sunClass) &&
+      audit.reportInvalid(audit.text(msgOfWrongClass, kvDbGetObjectName(sun)), msgCreated))
+    replaceSun(audit.object(), kvdbNewSceneObject(kSunClassName));
+}

@@ -1,0 +1,158 @@
+#include "UCSInfo.h"
+
+#include "DbDatabase.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbObjectName.h"
+#include "DbUCSTable.h"
+#include "Dictionaries/RoundTripRecord.h"
+#include "Host/HostReports.h"
+#include "Objects/ObjectAudit.h"
+#include <cmath>
+
+namespace {
+
+bool isOneOfSix(KvDb::OrthographicView view) { return view >= KvDb::kTopView && view <= KvDb::kRightView; }
+
+KvDbObjectId baseOf(const KvDbDatabase* database, KvUcsSpace space) {
+  return space == KvUcsSpace::kModel ? database->getUCSBASE() : database->getPUCSBASE();
+}
+
+} // namespace
+
+// --- other systems
+
+void kvdbOrthographicAxes(KvDb::OrthographicView view, KvGeVector3d& xAxis, KvGeVector3d& yAxis) {
+  if (!isOneOfSix(view)) throw KvError(eInvalidInput);
+  const KvGeVector3d x = xAxis, y = yAxis, z = x.crossProduct(y);
+  const KvGeVector3d axes[][2] = {{x, y}, {-x, y}, {x, z}, {-x, z}, {-y, z}, {y, z}};
+  xAxis = axes[view - KvDb::kTopView][0] + KvGeVector3d(); // the sum has no zeros with a sign
+  yAxis = axes[view - KvDb::kTopView][1] + KvGeVector3d();
+}
+
+KvUCSInfo KvUCSInfo::withAxes(const KvGePoint3d& origin, const KvGeVector3d& xAxis, const KvGeVector3d& yAxis) const {
+  KvUCSInfo other;
+  other.m_ucsOrigin = origin;
+  other.m_ucsXAxis = xAxis.normal(KvGeContext::gZeroTol);
+  other.m_ucsYAxis = yAxis.normal(KvGeContext::gZeroTol);
+  other.m_elevation = m_elevation;
+  if (!other.m_ucsXAxis.isPerpendicularTo(other.m_ucsYAxis)) throw KvError(eAxesNotPerpendicular);
+  return other;
+}
+
+KvUCSInfo KvUCSInfo::withOrthographic(KvDb::OrthographicView view, const KvDbDatabase* database,
+                                      KvUcsSpace space) const {
+  if (!database) throw KvError(eNoDatabase);
+  KvGePoint3d origin = space == KvUcsSpace::kModel ? database->getUCSBASEORG(view) : database->getPUCSBASEORG(view);
+  KvGeVector3d xAxis = KvGeVector3d::kXAxis, yAxis = KvGeVector3d::kYAxis;
+  if (const KvDbUCSTableRecordPtr base = baseOf(database, space).openObject(); !base.isNull()) {
+    origin = base->ucsBaseOrigin(view);
+    xAxis = base->xAxis();
+    yAxis = base->yAxis();
+  }
+  kvdbOrthographicAxes(view, xAxis, yAxis);
+  KvUCSInfo other = withAxes(origin, xAxis, yAxis);
+  other.m_orthoView = view;
+  other.m_baseUcsId = baseOf(database, space);
+  return other;
+}
+
+KvUCSInfo KvUCSInfo::withRecord(const KvDbObjectId& ucsId) const {
+  const KvDbUCSTableRecordPtr record = ucsId.safeOpenObject();
+  KvUCSInfo other = withAxes(record->origin(), record->xAxis(), record->yAxis());
+  other.m_namedUcsId = ucsId;
+  return other;
+}
+
+bool KvUCSInfo::isOrthographic(const KvDbDatabase* database, KvUcsSpace space) const {
+  return database && isOneOfSix(m_orthoView) && baseOf(database, space) == KvDbObjectId(m_baseUcsId);
+}
+
+// --- filing
+
+void KvUCSInfo::dwgOutUcs(KvDbDwgFiler* filer) const {
+  filer->wrPoint3d(m_ucsOrigin);
+  filer->wrVector3d(m_ucsXAxis);
+  filer->wrVector3d(m_ucsYAxis);
+  filer->wrDouble(m_elevation);
+  filer->wrInt16(static_cast<KvInt16>(m_orthoView));
+  filer->wrHardPointerId(m_namedUcsId);
+  filer->wrHardPointerId(m_baseUcsId);
+}
+
+void KvUCSInfo::dwgInUcs(KvDbDwgFiler* filer) {
+  m_ucsOrigin = filer->rdPoint3d();
+  m_ucsXAxis = filer->rdVector3d();
+  m_ucsYAxis = filer->rdVector3d();
+  m_elevation = filer->rdDouble();
+  m_orthoView = static_cast<KvDb::OrthographicView>(filer->rdInt16());
+  m_namedUcsId = filer->rdHardPointerId();
+  m_baseUcsId = filer->rdHardPointerId();
+}
+
+bool KvUCSInfo::dxfInUcs(KvDbDxfFiler* filer, int code) {
+  switch (code) {
+  case 110: filer->rdPoint3d(m_ucsOrigin); break;
+  case 111: filer->rdVector3d(m_ucsXAxis); break;
+  case 112: filer->rdVector3d(m_ucsYAxis); break;
+  case 146: m_elevation = filer->rdDouble(); break;
+  case 79: m_orthoView = static_cast<KvDb::OrthographicView>(filer->rdInt16()); break;
+  case 345: m_namedUcsId = filer->rdObjectId(); break;
+  case 346: m_baseUcsId = filer->rdObjectId(); break;
+  default: return false;
+  }
+  return true;
+}
+
+void KvUCSInfo::roundTripOutAxes(RoundTripWriter& out) const {
+  out.value(10, m_ucsOrigin).value(10, m_ucsXAxis).value(10, m_ucsYAxis).value(146, m_elevation);
+}
+
+bool KvUCSInfo::roundTripInAxes(RoundTripReader& in) {
+  return in.value(10, m_ucsOrigin) && in.value(10, m_ucsXAxis) && in.value(10, m_ucsYAxis) &&
+         in.value(146, m_elevation);
+}
+
+// --- faulty axes
+
+namespace {
+
+// Answers what was wrong.
+std::vector<KvMessage> repairAxes(KvGeVector3d& x, KvGeVector3d& y) {
+  const auto hasDirection = [](const KvGeVector3d& axis) {
+    return !axis.isZeroLength() && std::isfinite(axis.length());
+  };
+  if (!hasDirection(x) || !hasDirection(y)) {
+    x = KvGeVector3d::kXAxis;
+    y = KvGeVector3d::kYAxis;
+    return {msgUcsXAxis, msgUcsYAxis};
+  }
+  std::vector<KvMessage> faults;
+  for (const auto& [axis, fault] : {std::pair(&x, msgUcsXAxis), std::pair(&y, msgUcsYAxis)})
+    if (!axis->isUnitLength()) {
+      axis->normalize();
+      faults.push_back(fault);
+    }
+  if (!x.isPerpendicularTo(y)) {
+    y = x.crossProduct(y).crossProduct(x);
+    y = y.isZeroLength() ? x.perpVector() : y.normal();
+    faults.push_back(msgUcsAxesNotPerpendicular);
+  }
+  return faults;
+}
+
+} // namespace
+
+bool kvdbCheckUcsAxes(KvUCSInfo& ucs, KvDbAuditInfo* auditInfo, KvDbObject* owner) {
+  KvUCSInfo repaired = ucs;
+  const std::vector<KvMessage> faults = repairAxes(repaired.m_ucsXAxis, repaired.m_ucsYAxis);
+  if (owner && !faults.empty()) {
+    ObjectAudit audit(owner, auditInfo);
+    for (const KvMessage fault : faults) {
+      audit.reportInvalid(audit.text(fault), fault == msgUcsAxesNotPerpendicular ? msgCorrected : msgNormalized);
+      if (!auditInfo) kvdbHostOf(owner->database()).warning(kvDbGetObjectName(owner) + L": " + audit.text(fault));
+    }
+  }
+  if (!auditInfo || auditInfo->fixErrors()) ucs = repaired;
+  return faults.empty();
+}

@@ -1,0 +1,101 @@
+#include "ViInfo.h"
+
+#include "DbDatabase.h"
+#include "DbDictionary.h"
+#include "DbRenderSettings.h"
+#include "DbRoot/KvErrorWithId.h"
+#include "Objects/ObjectAudit.h"
+#include "ToneOperator.h"
+#include <cmath>
+
+void KvViInfo::setRenderMode(KvDb::RenderMode value) {
+  KV_ASSERT(value < KvDb::kMaxRenderMode);
+  m_renderMode = value < KvDb::kMaxRenderMode ? value : KvDb::k2DOptimized;
+}
+
+// --- the sun
+
+KvDbObjectId KvViInfo::replaceSun(KvDbObject* owner, KvDbObject* sun) {
+  if (sun && sun->isDBRO()) throw KvError(eAlreadyInDb);
+  if (sun && sun->database() && sun->database() != owner->database()) throw KvError(eDifferentDatabase);
+  owner->assertWriteEnabled();
+  // a damaged file may name another's object here
+  if (const KvDbObjectId old = m_sunId; !old.isErased() && old.safeOpenObject()->ownerId() == owner->objectId())
+    if (const KvResult refused = old.safeOpenObject(KvDb::kForWrite)->erase(); refused != eOk)
+      throw KvError_WithId(refused, old);
+  return m_sunId = owner->database()->addKvDbObject(sun, owner->objectId());
+}
+
+// --- the visual style
+
+namespace {
+
+KvDbObjectId styleOf(KvDb::RenderMode mode, const KvDbDatabase* database) {
+  constexpr const KvChar* kNames[KvDb::kMaxRenderMode] = {L"2dWireframe", L"Wireframe",     L"Hidden",          L"Flat",
+                                                          L"Gouraud",     L"FlatWithEdges", L"GouraudWithEdges"};
+  if (database->getNamedObjectsDictionaryId().isNull()) return KvDbObjectId();
+  const KvDbDictionaryPtr named = database->getNamedObjectsDictionaryId().safeOpenObject();
+  const KvDbDictionaryPtr styles = KvDbDictionary::cast(named->getAt(L"ACAD_VISUALSTYLE", KvDb::kForRead));
+  if (styles.isNull()) return KvDbObjectId();
+  return styles->getAt(kNames[mode < KvDb::kMaxRenderMode ? mode : KvDb::k2DOptimized]);
+}
+
+} // namespace
+
+void KvViInfo::setDefaultVisualStyle(KvDbObject* owner) {
+  if (!m_visualStyleId.isNull()) return;
+  const KvDbObjectId style = styleOf(KvDb::k2DOptimized, owner->database());
+  owner->assertWriteEnabled();
+  m_visualStyleId = style;
+}
+
+void KvViInfo::composeForLoad(KvDbObject* owner, KvDb::SaveType, KvDb::DwgVersion version) {
+  if (!m_visualStyleId.isNull() || !owner->isDBRO()) return;
+  owner->assertWriteEnabled();
+  if (version > KvDb::vAC18) m_renderMode = KvDb::k2DOptimized; // styles have taken its place
+  m_visualStyleId = styleOf(m_renderMode, owner->database());
+}
+
+// --- audit
+
+void KvViInfo::audit(ObjectAudit& audit) {
+  audit.checkPositive(m_viewHeight, msgViewHeight, 1);
+  audit.checkPositive(m_lensLength, msgLensLength, kNormalLens);
+  const KvGeVector3d& d = m_viewDirection;
+  if ((d.isZeroLength(0.001) || !kvdbIsPlausible(d.x) || !kvdbIsPlausible(d.y) || !kvdbIsPlausible(d.z)) &&
+      audit.reportInvalid(audit.text(msgViewDirection), msgSetToZAxis))
+    m_viewDirection = KvGeVector3d::kZAxis;
+  constexpr KvUInt8 kAllModes = 31;
+  if (m_viewMode > kAllModes && audit.reportInvalid(audit.text(msgViewFlags, int(m_viewMode)), msgExtraFlagsRemoved))
+    m_viewMode &= kAllModes;
+  if (m_renderMode >= KvDb::kMaxRenderMode &&
+      audit.report(audit.text(msgRenderMode, int(m_renderMode)),
+                   audit.text(msgMustBeInIntRange, 0, KvDb::kMaxRenderMode - 1), audit.text(msgSetToInt, 0)))
+    m_renderMode = KvDb::k2DOptimized;
+  if (!kvdbIsPlausible(m_viewTwist) &&
+      audit.report(audit.text(msgTwist, m_viewTwist), audit.text(msgIsInvalid), audit.text(msgSetToReal, 0.0)))
+    m_viewTwist = 0;
+}
+
+// --- graphics
+
+void KvViInfo::setViewportTraits(const KvDbObject* owner, KvGiDrawableTraits* drawableTraits) const {
+  const KvSmartPtr<KvGiViewportTraits> traits = KvGiViewportTraits::cast(drawableTraits);
+  if (traits.isNull()) return;
+  if (!m_visualStyleId.isNull()) traits->setVisualStyle(m_visualStyleId);
+  if (!m_sunId.isNull()) traits->addLight(m_sunId);
+  if (!m_backgroundId.isNull()) traits->setBackground(m_backgroundId);
+  traits->setDefaultLightingOn(m_isDefaultLightingOn);
+  if (m_isDefaultLightingOn) traits->setDefaultLightingType(m_defaultLightingType);
+  traits->setAmbientLightColor(m_ambientColor.entityColor());
+  traits->setBrightness(m_brightness);
+  traits->setContrast(m_contrast);
+
+  KvDbDatabase* database = owner->database();
+  if (const KvDbObjectId environment = kvdbGetRenderEnvironmentObjectId(database, false); environment.isValid())
+    traits->setRenderEnvironment(environment);
+  KvDbObjectId settings = kvdbGetActiveRenderRapidRTSettingsObjectId(database, false);
+  if (!settings.isValid()) settings = kvdbGetActiveRenderSettingsObjectId(database, false);
+  if (settings.isValid()) traits->setRenderSettings(settings);
+  traits->setToneOperatorParameters(*kvdbToneOperatorParameters(owner));
+}

@@ -1,0 +1,23 @@
+// KvGiViewportTraits: takes from a view or viewport how its scene is lit and rendered. Its visual style comes through
+// setVisualStyle, its sun through addLight.
+#pragma once
+
+#include "Gi/KvGiSubEntityTraits.h"
+
+class KvGiToneOperatorParameters;
+
+class KvGiViewportTraits : public KvGiSubEntityTraits {
+public:
+  KV_DECLARE_MEMBERS(KvGiViewportTraits);
+  enum DefaultLightingType : KvUInt8 { kOneDistantLight = 0, kTwoDistantLights = 1 };
+
+  virtual void setDefaultLightingOn(bool on) = 0;
+  virtual void setDefaultLightingType(DefaultLightingType type) = 0;
+  virtual void setAmbientLightColor(const KvCmEntityColor& color) = 0;
+  virtual void setBrightness(double brightness) = 0;
+  virtual void setContrast(double contrast) = 0;
+  virtual void setBackground(KvDbStub* id) = 0;
+  virtual void setRenderEnvironment(KvDbStub* id) = 0;
+  virtual void setRenderSettings(KvDbStub* id) = 0;
+  virtual void setToneOperatorParameters(const KvGiToneOperatorParameters& parameters) = 0; // valid during the call
+};
