@@ -1,0 +1,124 @@
+// How a material reaches the graphics side, with the asset data that it may carry.
+#include "DbDatabase.h"
+#include "DbDictionary.h"
+#include "DbHostAppServices.h"
+#include "DbMaterialImpl.h"
+#include "DbXrecord.h"
+#include "DefaultMaterials.h"
+#include "Gi/KvGiAsset.h"
+#include "KvRxDictionary.h"
+#include "KvRxDynamicLinker.h"
+#include "ResBuf.h"
+
+namespace {
+
+KvSmartPtr<KvMemoryStream> readChunks(KvDbXrecordIterator& item) { // those of one code that follow each other
+  const KvSmartPtr<KvMemoryStream> stream = KvMemoryStream::createNew();
+  for (const int group = item.curRestype(); !item.done() && item.curRestype() == group; item.next()) {
+    const KvBinaryData chunk = item.getCurResbuf()->getBinaryChunk();
+    stream->putBytes(chunk.getPtr(), chunk.size());
+  }
+  stream->rewind();
+  return stream->length() > 0 ? stream : nullptr;
+}
+
+bool readAssetData(KvDbXrecordIterator& item, KvMaterialFBXAssetXDataImpl& data) {
+  while (!item.done()) {
+    switch (item.curRestype()) {
+    case 70: data.m_value70 = item.getCurResbuf()->getInt16(); break;
+    case 71: data.m_value71 = item.getCurResbuf()->getInt16(); break;
+    case 90: data.m_value90 = item.getCurResbuf()->getInt32(); break;
+    case 1: data.m_text = item.getCurResbuf()->getString(); break;
+    case 310: data.m_stream310 = readChunks(item); continue;
+    case 311: data.m_stream311 = readChunks(item); continue;
+    default: return false;
+    }
+    item.next();
+  }
+  return true;
+}
+
+// The data are looked for first: most materials have none, and the search for a module that is not there is slow.
+void applyAssetData(const KvDbMaterial* material, const KvSmartPtr<KvGiMaterialTraits>& traits) {
+  KvSharedPtr<KvMaterialFBXAssetXData> data;
+  if (material->getFbx(data) != eOk) return;
+  for (const KvChar* module : {L"QX_AssetXMLParser", L"QX_MaterialReader"})
+    if (kvrxDynamicLinker()->loadModule(module, true).isNull()) return;
+  const KvSmartPtr<KvGiAsset> service = KvGiAsset::cast(kvrxServiceDictionary()->getAt(KvGiAsset::m_serviceDictionary));
+  KvRxObjectPtr result;
+  if (!service.isNull())
+    service->apply(material->database()->appServices(), material->database(), data.get(), traits, result);
+}
+
+void handOver(const KvDbMaterial* material, KvGiMaterialTraits* traits) {
+  using Impl = KvDbMaterialImpl;
+  const Impl* impl = reading<Impl>(material);
+  traits->setAmbient(impl->m_ambient);
+  traits->setDiffuse(impl->m_diffuse, impl->m_maps[Impl::kDiffuse]);
+  traits->setSpecular(impl->m_specular, impl->m_maps[Impl::kSpecular], impl->m_gloss);
+  traits->setReflection(impl->m_maps[Impl::kReflection]);
+  traits->setOpacity(impl->m_opacity, impl->m_maps[Impl::kOpacity]);
+  traits->setBump(impl->m_maps[Impl::kBump]);
+  traits->setRefraction(impl->m_refractionIndex, impl->m_maps[Impl::kRefraction]);
+  traits->setTranslucence(impl->m_translucence);
+  traits->setSelfIllumination(impl->m_selfIllumination);
+  traits->setReflectivity(impl->m_reflectivity);
+  traits->setIlluminationModel(impl->m_illuminationModel);
+  traits->setChannelFlags(impl->m_channelFlags);
+  traits->setMode(impl->m_mode);
+
+  const KvMaterialLighting& lighting = impl->m_lighting;
+  traits->setColorBleedScale(lighting.colorBleedScale);
+  traits->setIndirectBumpScale(lighting.indirectBumpScale);
+  traits->setReflectanceScale(lighting.reflectanceScale);
+  traits->setTransmittanceScale(lighting.transmittanceScale);
+  traits->setTwoSided(lighting.twoSided);
+  traits->setLuminanceMode(lighting.luminanceMode);
+  traits->setLuminance(lighting.luminance);
+  KvGiMaterialMap normalMap;
+  KvGiMaterialTraits::NormalMapMethod method;
+  double strength;
+  material->normalMap(normalMap, method, strength);
+  traits->setNormalMap(normalMap, method, strength);
+  traits->setGlobalIllumination(lighting.globalIllumination);
+  traits->setFinalGather(lighting.finalGather);
+}
+
+} // namespace
+
+KvResult KvDbMaterial::getFbx(KvSharedPtr<KvMaterialFBXAssetXData>& data) const {
+  if (extensionDictionary().isNull()) return eInvalidXrefId;
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(extensionDictionary().openObject());
+  if (dictionary.isNull()) return eNotThatKindOfClass;
+  const KvDbObjectId id = dictionary->getAt(L"FBXASSET");
+  if (id.isNull()) return eNullObjectId;
+  const KvDbXrecordPtr record = KvDbXrecord::cast(id.openObject());
+  if (record.isNull()) return eWrongType;
+
+  auto found = std::make_unique<KvMaterialFBXAssetXDataImpl>();
+  try {
+    if (!readAssetData(*record->newIterator(), *found)) return eBadAssetData;
+  } catch (const KvError&) { // the xrecord is damaged
+    return eBadAssetData;
+  }
+  if (found->m_value71 == -1) return eIncompleteAssetData;
+  data = KvSharedPtr<KvMaterialFBXAssetXData>(found.release());
+  return eOk;
+}
+
+KvUInt32 KvDbMaterial::subSetAttributes(KvGiDrawableTraits* traits) const {
+  const auto is = [this](KvDbDefaultMaterials::Which which) {
+    return isDBRO() && KvDbDefaultMaterials::of(database()).find(which) == objectId();
+  };
+  assertReadEnabled();
+  KvUInt32 flags = KvDbObject::subSetAttributes(traits);
+  if (is(KvDbDefaultMaterials::kByBlock)) flags |= KvGiMaterialTraits::kByBlock;
+  if (is(KvDbDefaultMaterials::kByLayer)) flags |= KvGiMaterialTraits::kByLayer;
+
+  const KvSmartPtr<KvGiMaterialTraits> taker = KvGiMaterialTraits::cast(traits);
+  if (taker.isNull()) return flags;
+  handOver(this, taker);
+  taker->setMaterialFactor(is(KvDbDefaultMaterials::kGlobal) ? -0.1 : 0.96);
+  if (isDBRO() && database()->getMATERIALFBX()) applyAssetData(this, taker);
+  return flags;
+}

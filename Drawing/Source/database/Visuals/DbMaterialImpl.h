@@ -1,0 +1,56 @@
+// KvDbMaterialImpl: the data of a material. The fields of a file have no place for all of it; the rest travels in
+// records of the extension dictionary (DbMaterialRoundTrip.cpp).
+#pragma once
+
+#include "DbMaterial.h"
+#include "Objects/DbObjectImpl.h"
+#include <array>
+
+// The newer properties of a material.
+struct KvMaterialLighting {
+  static constexpr int kNumGroups = 10;
+  void dwgOut(KvDbDwgFiler* filer) const;
+  void dwgIn(KvDbDwgFiler* filer);
+  void dxfOut(KvDbDxfFiler* filer) const;          // all but isSet
+  void dxfInGroup(KvDbDxfFiler* filer, int group); // the current item; a foreign one is asserted
+
+  bool isSet = false; // one of the others was set, to whatever value
+  double colorBleedScale = 100, indirectBumpScale = 100, reflectanceScale = 100, transmittanceScale = 100;
+  bool twoSided = true;
+  KvGiMaterialTraits::LuminanceMode luminanceMode = KvGiMaterialTraits::kDefaultLuminance;
+  double luminance = 0;
+  bool isAnonymous = false;
+  KvGiMaterialTraits::GlobalIlluminationMode globalIllumination = KvGiMaterialTraits::kFullGlobalIllumination;
+  KvGiMaterialTraits::FinalGatherMode finalGather = KvGiMaterialTraits::kFullFinalGather;
+};
+
+class KvDbMaterialImpl : public KvDbObjectImpl {
+public:
+  enum Channel : int { kDiffuse, kSpecular, kReflection, kOpacity, kBump, kRefraction, kNumChannels };
+  struct ChannelFacts {
+    const KvChar* recordKey;
+    int blendFactor, source, fileName, projection, tiling, autoTransform, transform; // group codes
+  };
+  static constexpr ChannelFacts kChannels[kNumChannels] = {
+      {L"DIFFUSE", 42, 72, 3, 73, 74, 75, 43},        {L"SPECULAR", 46, 77, 4, 78, 79, 170, 47},
+      {L"REFLECTION", 48, 171, 6, 172, 173, 174, 49}, {L"OPACITY", 141, 175, 7, 176, 177, 178, 142},
+      {L"BUMP", 143, 179, 8, 270, 271, 272, 144},     {L"REFRACTION", 146, 273, 9, 274, 275, 276, 147},
+  };
+
+  KvDbMaterialImpl() { m_maps[kRefraction].setSource(KvGiMaterialMap::kNoSource); }
+
+  // Whether files have the channel's texture in a record: all but wood and marble of the diffuse channel.
+  bool isTextureInRecord(Channel channel) const;
+  // The map as the filer gets it: a file gets an image map in the place of a texture that its fields cannot hold.
+  KvGiMaterialMap filedMap(Channel channel, const KvDbFiler* filer) const;
+
+  KvString m_name, m_description;
+  KvGiMaterialColor m_ambient, m_diffuse, m_specular;
+  std::array<KvGiMaterialMap, kNumChannels> m_maps;
+  double m_gloss = 0.5, m_opacity = 1, m_refractionIndex = 1;
+  double m_translucence = 0, m_selfIllumination = 0, m_reflectivity = 0;
+  KvGiMaterialTraits::Mode m_mode = KvGiMaterialTraits::kDefaultMode;
+  KvGiMaterialTraits::ChannelFlags m_channelFlags = KvGiMaterialTraits::kAllChannels;
+  KvGiMaterialTraits::IlluminationModel m_illuminationModel = KvGiMaterialTraits::kDefaultIllumination;
+  KvMaterialLighting m_lighting;
+};

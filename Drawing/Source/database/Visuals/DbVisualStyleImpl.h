@@ -1,0 +1,25 @@
+// KvDbVisualStyleImpl: the data of a visual style.
+#pragma once
+
+#include "DbVisualStyle.h"
+#include "DbVisualStyleMorpher.h"
+#include "GiVisualStyleImpl.h"
+#include "Objects/DbObjectImpl.h"
+
+class KvDbVisualStyleImpl : public KvDbObjectImpl {
+public:
+  // Files up to AC1024 hold the traits below this one, and those up to AC1021 no operations.
+  static constexpr KvGiVisualStyle::Property kFirstLaterTrait = KvGiVisualStyleProperties::kDrawAs2dWireframe;
+
+  KvGiVisualStyle* morpher() const; // up to date; several threads may ask at once
+
+  const KvSmartPtr<KvGiVisualStyleImpl> m_pTraits = KvRxObjectImpl<KvGiVisualStyleImpl>::createObject();
+  KvString m_description;
+  bool m_isInternalUseOnly = false;
+  double m_dUnknown = 0;  // filed, of unknown meaning
+  KvUInt16 m_version = 3; // 2 after reading a form without the later traits
+
+private:
+  mutable KvSmartPtr<KvDbVisualStyleMorpher> m_pMorpher;
+  mutable std::once_flag m_morpherMade;
+};
