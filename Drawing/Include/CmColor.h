@@ -81,6 +81,7 @@ public:
                                                 const KvString& colorName);
 
   // --- filing, called by the owner among its fields. Indexes out of range become by layer and are reported.
+  KvInt16 indexToFile() const; // of a true colour, the nearest
   void dwgIn(KvDbDwgFiler* filer);
   void dwgOut(KvDbDwgFiler* filer) const; // files before AC1018 hold an index only
   void dwgInAsTrueColor(KvDbDwgFiler* filer);
@@ -95,7 +96,6 @@ public:
 
 private:
   void setBookColor(KvUInt32 word, const KvString& bookName, const KvString& colorName);
-  KvInt16 indexToFile() const;
   void setIndexFromFile(KvInt16 index, KvDbFiler* filer);
 
   KvCmEntityColor m_color{KvCmEntityColor::kByLayer};

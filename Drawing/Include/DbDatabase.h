@@ -72,6 +72,10 @@ public:
 #define KV_STANDARD_DICTIONARY(Name, ...) KvDbObjectId get##Name##DictionaryId(bool createIfNotFound) const;
 #include "StandardDictionaries.def"
   KvDbObjectId getPointCloudDictionaryId() const; // creates it
+  // The default materials. One that is missing is made, unless the drawing is being loaded or has no dictionaries.
+  KvDbObjectId byLayerMaterialId() const;
+  KvDbObjectId byBlockMaterialId() const;
+  KvDbObjectId globalMaterialId() const;
 
   // --- where the user works
   KvDbObjectId activeViewportId() const; // the first tile of model space; null when there is none

@@ -61,6 +61,7 @@ public:
   virtual KvSmartPtr<KvResBuf> nextRb();
   virtual void writeRb(const KvResBuf* item);
   virtual void pushBackItem();
+  bool nextIs(int code); // fetches the next item if it has this code; another one stays for the next reader
 
   // --- for dxfInFields:
   //

@@ -43,7 +43,7 @@ public:
   void setLineWeight(KvDb::LineWeight weight); // one that is not in the list becomes "by layer"
   KvDbObjectId linetypeObjectId() const;       // "Continuous" while none is set
   void setLinetypeObjectId(const KvDbObjectId& id);
-  KvDbObjectId materialId() const;
+  KvDbObjectId materialId() const; // the drawing's global material while none is set
   void setMaterialId(const KvDbObjectId& id);
   KvCmTransparency transparency() const;
   KvResult setTransparency(const KvCmTransparency& transparency); // eNoDatabase outside a drawing

@@ -23,6 +23,8 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   implOf<KvDbRegAppTableImpl>(getRegAppTableId().safeOpenObject())->auditAcadRegApp(nullptr);
   implOf<KvDbLinetypeTableImpl>(getLinetypeTableId().safeOpenObject())->auditStandardLinetypes(nullptr);
   kvdbAddActiveViewport(this, measurement);
+  getVisualStyleDictionaryId(true);
+  getMaterialDictionaryId(true);
   setCLAYER(getLayerZeroId());
   setTEXTSTYLE(getTextStyleStandardId());
   setDimtxsty(getTextStyleStandardId());

@@ -9,6 +9,7 @@
 #include "Tables/DbDrawingTables.h"
 #include "Undo/DbTransactImpl.h"
 #include "Variables/DbDrawingSettings.h"
+#include "Visuals/DefaultMaterials.h"
 
 // clang-format off
 class KvDbDatabaseImpl final : public KvDbTransactImpl

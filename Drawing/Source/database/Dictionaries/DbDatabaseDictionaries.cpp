@@ -2,9 +2,11 @@
 #include "DbDrawingDictionaries.h"
 #include "DbDatabase.h"
 #include "DbDictionaryWithDefault.h"
+#include "DbMaterial.h"
 #include "DbNames.h"
 #include "DbPlaceHolder.h"
 #include "DbRoot/KvErrorWithId.h"
+#include "DbVisualStyle.h"
 
 namespace {
 
@@ -15,6 +17,12 @@ enum Options : int {
 
 KvDbObjectId createDictionary(KvDbDictionary* parent, const KvString& key) {
   return parent->setAt(key, KvDbDictionary::createObject());
+}
+
+template<void fill(KvDbDatabase*)> KvDbObjectId createFilled(KvDbDictionary* parent, const KvString& key) {
+  const KvDbObjectId id = createDictionary(parent, key);
+  fill(parent->database());
+  return id;
 }
 
 KvDbObjectId createPlotStyleNames(KvDbDictionary* parent, const KvString& key) {

@@ -1,11 +1,10 @@
 #include "RoundTripRecord.h"
 
-#include "DbDictionary.h"
+#include "ConversionRecords.h"
 #include "DbDxfFiler.h"
 
 namespace {
 
-constexpr KvConstString kRecordName = L"ACAD_XREC_ROUNDTRIP";
 constexpr int kKeyCode = 102, kOwnedCode = 360;
 
 KvResBufPtr readableItems(const KvDbXrecord* record) { // damage is for the audit of the xrecord to tell
@@ -61,7 +60,7 @@ void RoundTripWriter::ownedGroup(const KvString& name, const KvDbObjectId& id) {
 }
 
 KvDbXrecordPtr RoundTripWriter::makeRecord() {
-  const KvDbXrecordPtr record = m_pOwner->createXrecord(kRecordName, KvDb::kDrcIgnore);
+  const KvDbXrecordPtr record = m_pOwner->createXrecord(kRoundTripRecordName, KvDb::kDrcIgnore);
   for (const KvDbObjectId& id : m_owned) setOwner(id, record->objectId());
   return record;
 }
@@ -81,7 +80,7 @@ void RoundTripWriter::prepend() {
 
 RoundTripReader::RoundTripReader(KvDbObject* owner, KeyCase keyCase) : m_pOwner(owner), m_keyCase(keyCase) {
   if (owner->extensionDictionary().isNull()) return; // as nearly every object that is loaded
-  m_pRecord = KvDbXrecord::open(owner, kRecordName, KvDb::kForRead);
+  m_pRecord = KvDbXrecord::open(owner, kRoundTripRecordName, KvDb::kForRead);
   if (!hasRecord()) return;
   for (KvResBufPtr item = readableItems(m_pRecord); !item.isNull(); item = item->next()) {
     if (item->restype() == kKeyCode) m_unreadKeys.emplace(item->getString(), m_items.size());
@@ -140,9 +139,7 @@ void RoundTripReader::finish() {
     rest = kept;
   }
   if (!rest.isNull()) return check(m_isChanged ? record->setFromRbChain(rest) : eOk);
-  KvDbDictionaryPtr(m_pOwner->extensionDictionary().safeOpenObject(KvDb::kForWrite))->remove(kRecordName);
-  record->erase();
-  m_pOwner->releaseExtensionDictionary();
+  kvdbRemoveRecord(m_pOwner, kRoundTripRecordName);
 }
 
 bool kvdbFindKeyedResBuf(KvResBufPtr chain, KvResBufPtr& found, KvResBufPtr& previous, const KvString& key,

@@ -26,6 +26,13 @@ bool KvDbDxfFiler::atEmbeddedObjectStart() { refuse(); }
 int KvDbDxfFiler::nextItem() { refuse(); }
 void KvDbDxfFiler::pushBackItem() { refuse(); }
 
+bool KvDbDxfFiler::nextIs(int code) {
+  if (atEOF()) return false;
+  if (nextItem() == code) return true;
+  pushBackItem();
+  return false;
+}
+
 bool KvDbDxfFiler::enterSubclass(const KvString& name, const char* file, int line) {
   if (atSubclassData(name)) return true;
   reportUnknownGroup(file, line);

@@ -7,6 +7,7 @@
 #include "Gi/KvGiSubEntityTraits.h"
 #include "Gi/KvGiViewportDraw.h"
 #include "ResBuf.h"
+#include "Visuals/DefaultMaterials.h"
 
 KV_DB_DEFINE_OBJECT(KvDbLayerTableRecord, KvDbSymbolTableRecord);
 
@@ -71,7 +72,14 @@ KvDbObjectId KvDbLayerTableRecordImpl::linetypeId() const {
 }
 KvDbObjectId KvDbLayerTableRecord::linetypeObjectId() const { return reading<Impl>(this)->linetypeId(); }
 void KvDbLayerTableRecord::setLinetypeObjectId(const KvDbObjectId& id) { writing<Impl>(this)->setLinetype(id); }
-KvDbObjectId KvDbLayerTableRecord::materialId() const { return reading<Impl>(this)->materialId(); }
+KvDbObjectId KvDbLayerTableRecordImpl::materialId() const {
+  if (!m_materialId.isNull() || !database()) return m_materialId;
+  return KvDbDefaultMaterials::of(database()).find(KvDbDefaultMaterials::kGlobal);
+}
+KvDbObjectId KvDbLayerTableRecord::materialId() const {
+  const KvDbObjectId id = reading<Impl>(this)->materialId();
+  return id.isNull() && database() ? database()->globalMaterialId() : id;
+}
 void KvDbLayerTableRecord::setMaterialId(const KvDbObjectId& id) { writing<Impl>(this)->setMaterialId(id); }
 
 KvString KvDbLayerTableRecord::plotStyleName() const {

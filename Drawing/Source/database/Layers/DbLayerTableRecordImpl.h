@@ -30,6 +30,7 @@ public:
   void auditProperties(KvDbAuditInfo* auditInfo);
 
   KvDbObjectId linetypeId() const override;
+  KvDbObjectId materialId() const override; // without one "Global", if the drawing has that
   void setName(const KvString& name) override;
   int verifyName(const KvString& name, bool allowLeadingAsterisk) const override;
 

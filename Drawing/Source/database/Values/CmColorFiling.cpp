@@ -21,14 +21,6 @@ enum NameFlags : KvUInt8 { kHasColorName = 1, kHasBookName = 2 };
 
 bool holdsTrueColors(const KvDbFiler* filer) { return filer->dwgVersion() > KvDb::vAC15; }
 
-// Whether the next item has this code; another one stays for the next reader.
-bool nextIs(KvDbDxfFiler* filer, int code) {
-  if (filer->atEOF()) return false;
-  if (filer->nextItem() == code) return true;
-  filer->pushBackItem();
-  return false;
-}
-
 } // namespace
 
 KvInt16 KvCmColor::indexToFile() const {
@@ -89,12 +81,12 @@ void KvCmColor::dxfOut(KvDbDxfFiler* filer, int groupCode) const {
 }
 
 void KvCmColor::dxfIn(KvDbDxfFiler* filer, int groupCode, bool forceByColor) {
-  if (nextIs(filer, groupCode + 62)) setIndexFromFile(filer->rdInt16(), filer);
-  if (nextIs(filer, groupCode + 420)) {
+  if (filer->nextIs(groupCode + 62)) setIndexFromFile(filer->rdInt16(), filer);
+  if (filer->nextIs(groupCode + 420)) {
     const auto word = static_cast<KvUInt32>(filer->rdInt32());
     setColor(forceByColor ? kByColorWord | (word & kComponents) : word);
   }
-  if (nextIs(filer, groupCode + 430))
+  if (filer->nextIs(groupCode + 430))
     setNamesFromDictionaryKey(filer->rdString());
   else
     setNames(KvString());

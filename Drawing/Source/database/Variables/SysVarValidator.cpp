@@ -25,6 +25,8 @@ constexpr struct {
     {KvReferenceTarget::kLayout, &KvDbDatabase::getLayoutDictionaryId},
     {KvReferenceTarget::kTableStyle, &KvDbDatabase::getTableStyleDictionaryId},
     {KvReferenceTarget::kMLeaderStyle, &KvDbDatabase::getMLeaderStyleDictionaryId},
+    {KvReferenceTarget::kMaterial, &KvDbDatabase::getMaterialDictionaryId},
+    {KvReferenceTarget::kVisualStyle, &KvDbDatabase::getVisualStyleDictionaryId},
     {KvReferenceTarget::kPlotStyleName, &KvDbDatabase::getPlotStyleNameDictionaryId},
     {KvReferenceTarget::kDetailViewStyle, &KvDbDatabase::getDetailViewStyleDictionaryId},
     {KvReferenceTarget::kSectionViewStyle, &KvDbDatabase::getSectionViewStyleDictionaryId},

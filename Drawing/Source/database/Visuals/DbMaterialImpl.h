@@ -44,6 +44,10 @@ public:
   // The map as the filer gets it: a file gets an image map in the place of a texture that its fields cannot hold.
   KvGiMaterialMap filedMap(Channel channel, const KvDbFiler* filer) const;
 
+  void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override;
+
   KvString m_name, m_description;
   KvGiMaterialColor m_ambient, m_diffuse, m_specular;
   std::array<KvGiMaterialMap, kNumChannels> m_maps;

@@ -13,6 +13,10 @@ public:
 
   KvGiVisualStyle* morpher() const; // up to date; several threads may ask at once
 
+  void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override;
+
   const KvSmartPtr<KvGiVisualStyleImpl> m_pTraits = KvRxObjectImpl<KvGiVisualStyleImpl>::createObject();
   KvString m_description;
   bool m_isInternalUseOnly = false;

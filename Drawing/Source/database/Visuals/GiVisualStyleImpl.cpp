@@ -1,13 +1,14 @@
 #include "GiVisualStyleImpl.h"
 
+#include "ClassTable.h"
 #include <type_traits>
 
 using namespace KvGiVisualStyleProperties;
 
-KV_CONS_DEFINE_MEMBERS(KvGiFaceStyleImpl, KvGiFaceStyle, KvRxObjectImpl<KvGiFaceStyleImpl>);
-KV_CONS_DEFINE_MEMBERS(KvGiEdgeStyleImpl, KvGiEdgeStyle, KvRxObjectImpl<KvGiEdgeStyleImpl>);
-KV_CONS_DEFINE_MEMBERS(KvGiDisplayStyleImpl, KvGiDisplayStyle, KvRxObjectImpl<KvGiDisplayStyleImpl>);
-KV_CONS_DEFINE_MEMBERS(KvGiVisualStyleImpl, KvGiVisualStyle, KvRxObjectImpl<KvGiVisualStyleImpl>);
+KV_DEFINE_CLASS(KvGiFaceStyleImpl, KvGiFaceStyle, KvRxObjectImpl<KvGiFaceStyleImpl>);
+KV_DEFINE_CLASS(KvGiEdgeStyleImpl, KvGiEdgeStyle, KvRxObjectImpl<KvGiEdgeStyleImpl>);
+KV_DEFINE_CLASS(KvGiDisplayStyleImpl, KvGiDisplayStyle, KvRxObjectImpl<KvGiDisplayStyleImpl>);
+KV_DEFINE_CLASS(KvGiVisualStyleImpl, KvGiVisualStyle, KvRxObjectImpl<KvGiVisualStyleImpl>);
 
 KvGiVariant::Value KvStoredTrait::value() const {
   return std::visit(
