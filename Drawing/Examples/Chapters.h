@@ -6,6 +6,7 @@
 #include <cstdio>
 
 void showTables(KvDbHostAppServices& services);
+void showVisuals(KvDbHostAppServices& services);
 void showUndo(KvDbHostAppServices& services);
 void showViews(KvDbHostAppServices& services);
 void showOwnEntity(KvDbHostAppServices& services);

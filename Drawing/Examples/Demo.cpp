@@ -15,6 +15,7 @@ constexpr struct {
   void (*show)(KvDbHostAppServices&);
 } kChapters[] = {
     {"Layers and named objects", showTables},
+    {"Visual styles and materials", showVisuals},
     {"Undo and redo", showUndo},
     {"Views and coordinate systems", showViews},
     {"An entity of the host's own", showOwnEntity},

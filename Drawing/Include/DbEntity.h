@@ -85,7 +85,9 @@ public:
   virtual KvResult setPlotStyleName(KvDb::PlotStyleNameType type, KvDbObjectId id = {}, bool doSubents = true);
 
   // --- rendering
-  KvDbObjectId materialId() const;
+  KvString material() const;
+  KvDbObjectId materialId() const;                                           // "ByLayer" while none is set
+  virtual KvResult setMaterial(const KvString& name, bool doSubents = true); // throws eNoDatabase, eInvalidName
   virtual KvResult setMaterial(KvDbObjectId id, bool doSubents = true);
   // How the material's texture lies on the entity; null: there is none. Good until the entity changes.
   virtual const KvGiMapper* materialMapper() const;
@@ -121,7 +123,8 @@ public:
   KvResult boundingBoxIntersectWith(const KvDbEntity* other, KvDb::Intersect type, const KvGePlane& projection,
                                     KvArray<KvGePoint3d>& points, int marker = 0, int otherMarker = 0) const;
 
-  // --- moving and taking apart. A class that cannot answers eNotImplemented, or eNotUniform for a matrix that distorts.
+  // --- moving and taking apart. A class that cannot answers eNotImplemented, or eNotUniform for a matrix that
+  // distorts.
   virtual KvResult transformBy(const KvGeMatrix3d& matrix);
   virtual KvResult getTransformedCopy(const KvGeMatrix3d& matrix, KvDbEntityPtr& copy) const; // null on failure
   virtual KvResult explode(KvArray<KvRxObjectPtr>& pieces) const;                             // appends to them

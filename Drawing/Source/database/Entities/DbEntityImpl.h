@@ -68,6 +68,7 @@ public:
   void setPlotStyleNameType(KvDb::PlotStyleNameType type); // by layer for a number that is none
   enum MaterialCode : int { kMaterialByLayer, kMaterialByBlock, kMaterialGlobal, kMaterialById }; // as filed
   MaterialCode materialCode() const;
+  KvDbObjectId materialId() const override; // null where its default material is missing
   void setMaterial(const KvDbObjectId& id, bool doSubents);
   const KvGiMapper* materialMapper() const; // threads may ask at once
   void setMaterialMapper(const KvGiMapper* mapper);

@@ -1,5 +1,8 @@
 // The properties that all entities have. Colours are in DbEntityColor.cpp, mappers in DbEntityMapper.cpp.
 #include "DbDatabase.h"
+#include "DbDictionary.h"
+#include "DbMaterial.h"
+#include "Visuals/DefaultMaterials.h"
 #include "DbDwgFiler.h"
 #include "DbEntityImpl.h"
 #include "DbLayerTableRecord.h"
@@ -143,8 +146,20 @@ KvResult KvDbEntity::setPlotStyleName(KvDb::PlotStyleNameType type, KvDbObjectId
 
 // --- rendering
 
+using Defaults = KvDbDefaultMaterials;
+static_assert(int{Impl::kMaterialByBlock} == Defaults::kByBlock && int{Impl::kMaterialGlobal} == Defaults::kGlobal);
+
 Impl::MaterialCode KvDbEntityImpl::materialCode() const {
-  return m_materialId.isNull() ? MaterialCode((m_entFlags & kMaterialFlagsMask) >> kMaterialFlagsShift) : kMaterialById;
+  if (m_materialId.isNull()) return MaterialCode((m_entFlags & kMaterialFlagsMask) >> kMaterialFlagsShift);
+  if (database())
+    for (const MaterialCode code : {kMaterialByLayer, kMaterialByBlock, kMaterialGlobal})
+      if (m_materialId == Defaults::of(database()).find(Defaults::Which(code))) return code;
+  return kMaterialById;
+}
+
+KvDbObjectId KvDbEntityImpl::materialId() const {
+  if (!m_materialId.isNull() || !database() || materialCode() == kMaterialById) return m_materialId;
+  return Defaults::of(database()).find(Defaults::Which(materialCode()));
 }
 
 void KvDbEntityImpl::setMaterial(const KvDbObjectId& id, bool doSubents) {
@@ -154,7 +169,24 @@ void KvDbEntityImpl::setMaterial(const KvDbObjectId& id, bool doSubents) {
   toSubents(doSubents, [&](KvDbEntity* subent) { subent->setMaterial(id, false); });
 }
 
-KvDbObjectId KvDbEntity::materialId() const { return reading<Impl>(this)->materialId(); }
+KvDbObjectId KvDbEntity::materialId() const {
+  const Impl* impl = reading<Impl>(this);
+  const KvDbObjectId id = impl->materialId();
+  if (!id.isNull() || !database() || impl->materialCode() == Impl::kMaterialById) return id;
+  return Defaults::of(database()).get(Defaults::Which(impl->materialCode()));
+}
+
+KvString KvDbEntity::material() const {
+  const KvDbMaterialPtr material = KvDbMaterial::cast(materialId().openObject());
+  return material.isNull() ? KvString() : material->name();
+}
+
+KvResult KvDbEntity::setMaterial(const KvString& name, bool doSubents) {
+  if (!database()) throw KvError(eNoDatabase);
+  const KvDbObjectId id = KvDbDictionaryPtr(database()->getMaterialDictionaryId(true).safeOpenObject())->getAt(name);
+  if (id.isNull()) throw KvError(eInvalidName);
+  return setMaterial(id, doSubents);
+}
 
 KvResult KvDbEntity::setMaterial(KvDbObjectId id, bool doSubents) {
   writing<Impl>(this)->setMaterial(id, doSubents);

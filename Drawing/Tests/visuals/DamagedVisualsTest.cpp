@@ -1,0 +1,108 @@
+// Whatever the readers are given, they end or throw KvError, and what they leave can be filed again.
+#include "DbXrecDxfFiler.h"
+#include "TestVisuals.h"
+#include <cstdlib>
+#include <random>
+
+namespace {
+
+class DamagedVisuals : public TestVisuals {
+protected:
+  static int rounds() { // KV_DAMAGE_ROUNDS asks for a longer run
+    const char* wanted = std::getenv("KV_DAMAGE_ROUNDS");
+    return wanted ? std::atoi(wanted) : 40;
+  }
+  size_t below(size_t limit) { return m_random() % limit; }
+  KvDb::DwgVersion anyVersion() { return kFileVersions[3 + below(std::size(kFileVersions) - 3)]; }
+  KvDbObjectPtr oddObject(int round) {
+    return round % 2 ? KvDbObjectPtr(addOddStyle()) : KvDbObjectPtr(addOddMaterial());
+  }
+
+  template<class Read> void survives(KvDbObject* object, Read read) {
+    errorCodeOf(read);
+    EXPECT_NO_THROW(object->clone());
+    asserted("");
+  }
+
+  // Items are dropped, repeated, taken from elsewhere in the list or given other numbers, and the end may be missing.
+  void damage(KvDbXrecord* record) {
+    std::vector<KvResBufPtr> items;
+    for (KvDbXrecordIterator& item : *record) items.push_back(item.getCurResbuf());
+    for (size_t n = 1 + below(4); n > 0 && !items.empty(); --n) {
+      const auto place = items.begin() + static_cast<long>(below(items.size()));
+      const KvResBufPtr other = items[below(items.size())];
+      switch (below(5)) {
+      case 0: items.erase(place); break;
+      case 1: items.insert(place, below(8) ? 1 : 100, other); break;
+      case 2: *place = other; break;
+      case 3: items.erase(place, items.end()); break;
+      default:
+        if (KvDxfCode::_getType(other->restype()) == KvDxfCode::Integer16) other->setInt16(KvInt16(below(70) - 3));
+      }
+    }
+    record->setFromRbChain(nullptr);
+    KvDbXrecDxfFiler filer(record, database);
+    for (const KvResBufPtr& item : items) filer.writeRb(item);
+  }
+
+private:
+  std::mt19937 m_random{21};
+};
+
+struct GroupsInRecord : KvDbXrecDxfFiler {
+  GroupsInRecord(KvDbXrecord* record, FilerType type, KvDb::DwgVersion version)
+      : KvDbXrecDxfFiler(record, nullptr), m_type(type), m_version(version) {}
+  FilerType filerType() const override { return m_type; }
+  KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer*) const override { return m_version; }
+  bool atSubclassData(const KvString&) override { return nextIs(100); }
+  FilerType m_type;
+  KvDb::DwgVersion m_version;
+};
+
+} // namespace
+
+TEST_F(DamagedVisuals, Bits) {
+  const KvDbObjectPtr sound[] = {oddObject(0)->clone(), oddObject(1)->clone()};
+  for (int round = 0; round < 5 * rounds(); ++round) {
+    const KvDbFiler::FilerType type = below(2) ? KvDbFiler::kFileFiler : KvDbFiler::kCopyFiler;
+    struct : DwgTestFiler {
+      using DwgTestFiler::DwgTestFiler;
+      KvDbObjectId rdId(KvDb::ReferenceType) override { return rdDbHandle(), KvDbObjectId(); }
+      void wrId(KvDb::ReferenceType, const KvDbObjectId&) override { wrDbHandle(0); }
+    } filer(database, type, anyVersion());
+    filer.write(sound[round % 2]);
+    for (size_t n = 1 + below(4); n > 0; --n) {
+      const auto place = KvUInt32(below(filer.bytes.size()));
+      filer.bytes[place] ^= KvUInt8(1 << below(8));
+    }
+    const KvDbObjectPtr read = sound[round % 2]->isA()->create();
+    survives(read, [&] { filer.read(read); });
+  }
+}
+
+TEST_F(DamagedVisuals, Groups) {
+  const KvDbObjectPtr sound[] = {oddObject(0)->clone(), oddObject(1)->clone()};
+  for (int round = 0; round < 2 * rounds(); ++round) {
+    const KvDbFiler::FilerType type = below(2) ? KvDbFiler::kFileFiler : KvDbFiler::kCopyFiler;
+    const KvDb::DwgVersion version = anyVersion();
+    const KvDbXrecordPtr record = KvDbXrecord::createObject();
+    GroupsInRecord writer(record, type, version);
+    sound[round % 2]->dxfOutFields(&writer);
+    writer.push();
+    damage(record);
+    GroupsInRecord reader(record, type, version);
+    const KvDbObjectPtr read = sound[round % 2]->isA()->create();
+    survives(read, [&] { read->dxfInFields(&reader); });
+  }
+}
+
+TEST_F(DamagedVisuals, Records) {
+  for (int round = 0; round < rounds(); ++round) {
+    const KvDbObjectPtr object = oddObject(round);
+    const Way way{Via::kDwg, KvDb::vAC18};
+    ways::convert({object->objectId()}, way);
+    for (KvDbDictionaryIterator& entry : *openAs<KvDbDictionary>(object->extensionDictionary(), KvDb::kForRead))
+      damage(KvDbXrecordPtr(entry.getObject(KvDb::kForWrite)));
+    survives(object, [&] { EXPECT_NO_THROW(ways::compose({object->objectId()}, way)); });
+  }
+}
