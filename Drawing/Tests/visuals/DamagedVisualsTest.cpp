@@ -101,8 +101,8 @@ TEST_F(DamagedVisuals, Records) {
     const KvDbObjectPtr object = oddObject(round);
     const Way way{Via::kDwg, KvDb::vAC18};
     ways::convert({object->objectId()}, way);
-    for (KvDbDictionaryIterator& entry : *openAs<KvDbDictionary>(object->extensionDictionary(), KvDb::kForRead))
-      damage(KvDbXrecordPtr(entry.getObject(KvDb::kForWrite)));
+    const KvDbDictionaryPtr records = openAs<KvDbDictionary>(object->extensionDictionary());
+    for (KvDbDictionaryIterator& entry : *records) damage(KvDbXrecordPtr(entry.getObject(KvDb::kForWrite)));
     survives(object, [&] { EXPECT_NO_THROW(ways::compose({object->objectId()}, way)); });
   }
 }

@@ -120,6 +120,7 @@ TEST_F(Materials, LivingDictionaryIsNeverReplaced) {
 TEST_F(Materials, CurrentOneCannotBeErased) {
   const KvDbMaterialPtr material = addMaterial();
   EXPECT_THROW(database->setCMATERIAL(styles()->getAt(L"Flat")), KvError);
+  asserted("Invalid Execution.");
   database->setCMATERIAL(material->objectId());
   EXPECT_EQ(material->erase(), eCannotBeErased);
   EXPECT_EQ(openAs(database->byLayerMaterialId())->erase(), eOk);

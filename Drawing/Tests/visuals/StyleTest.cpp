@@ -185,7 +185,7 @@ TEST_F(Styles, HostCopiesADefaultChangesItAndUndoes) {
   KvString name;
   openAs<KvDbVisualStyle>(mine)->name(name);
   EXPECT_EQ(name, L"Mine");
-  EXPECT_TRUE(sameObjects(before, openAs(shaded)));
+  EXPECT_TRUE(sameObjects(before, KvDbObjectPtr(openAs(shaded)->clone())));
 }
 
 TEST_F(Styles, GraphicsSideGetsOwnTraitsOrPlainWireframe) {

@@ -52,7 +52,8 @@ protected:
   }
   static std::vector<int> codesIn(KvDbObject* object, const KvChar* key) {
     std::vector<int> codes;
-    for (KvDbXrecordIterator& item : *recordOf(object, key)) codes.push_back(item.curRestype());
+    const KvDbXrecordPtr record = recordOf(object, key);
+    for (KvDbXrecordIterator& item : *record) codes.push_back(item.curRestype());
     return codes;
   }
 
