@@ -160,6 +160,7 @@ TEST_F(Styles, MissingDefaultsAreAddedAndOthersLeftAlone) {
 
   styles()->erase();
   EXPECT_EQ(errorCodeOf([&] { database->setDRAGVS(database->getLayerZeroId()); }), eInvalidInput);
+  asserted("Invalid Execution.");
   EXPECT_EQ(openAs<KvDbDictionary>(database->getVisualStyleDictionaryId(false))->numEntries(), 24u);
 }
 
