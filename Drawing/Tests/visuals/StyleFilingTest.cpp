@@ -1,3 +1,5 @@
+#include "DbViewTable.h"
+#include "DbViewportTable.h"
 #include "TestVisuals.h"
 
 namespace {
@@ -147,4 +149,25 @@ TEST_F(StyleFiling, RecordThatCannotBeReadToItsEndStays) {
     EXPECT_EQ(!style->extensionDictionary().isNull(), stays) << KvString(key).toUtf8();
     EXPECT_EQ(asserted("Invalid Execution."), int{stays});
   }
+}
+
+TEST_F(StyleFiling, AnonymousCopyIsSavedOnlyWhileAViewHasIt) {
+  ways::Ids copies;
+  for (int i = 0; i < 4; ++i)
+    copies.push_back(styles()->setAt(i < 3 ? L"*" : L"Named", KvDbVisualStyle::createObject()));
+  openAs<KvDbViewportTableRecord>(database->activeViewportId())->setVisualStyle(copies[0]);
+  openAs<KvDbViewTableRecord>(addRecord<KvDbViewTableRecord>(database->getViewTableId(), L"Roof"))
+      ->setVisualStyle(copies[1]);
+  ways::convert(copies, {Via::kDwg});
+  for (size_t i = 0; i < copies.size(); ++i) EXPECT_EQ(copies[i].isErased(), i == 2) << i;
+}
+
+TEST_F(StyleFiling, NewTilesAndLoadedViewsGetADefaultStyle) {
+  EXPECT_EQ(styles()->nameAt(openAs<KvDbViewportTableRecord>(database->activeViewportId())->visualStyle()),
+            L"2dWireframe");
+  const KvDbObjectId view = addRecord<KvDbViewTableRecord>(database->getViewTableId(), L"Roof");
+  openAs<KvDbViewTableRecord>(view)->setRenderMode(KvDb::RenderMode(3));
+  styles()->erase(); // as in a file that is older than styles
+  saveAndLoad(ways::Ids{view}, {Via::kDwg, KvDb::vAC15});
+  EXPECT_EQ(styles()->nameAt(openAs<KvDbViewTableRecord>(view)->visualStyle()), L"Flat");
 }

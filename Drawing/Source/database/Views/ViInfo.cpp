@@ -34,8 +34,7 @@ KvDbObjectId styleOf(KvDb::RenderMode mode, const KvDbDatabase* database) {
   constexpr const KvChar* kNames[KvDb::kMaxRenderMode] = {L"2dWireframe", L"Wireframe",     L"Hidden",          L"Flat",
                                                           L"Gouraud",     L"FlatWithEdges", L"GouraudWithEdges"};
   if (database->getNamedObjectsDictionaryId().isNull()) return KvDbObjectId();
-  const KvDbDictionaryPtr named = database->getNamedObjectsDictionaryId().safeOpenObject();
-  const KvDbDictionaryPtr styles = KvDbDictionary::cast(named->getAt(L"ACAD_VISUALSTYLE", KvDb::kForRead));
+  const KvDbDictionaryPtr styles = KvDbDictionary::cast(database->getVisualStyleDictionaryId(true).openObject());
   if (styles.isNull()) return KvDbObjectId();
   return styles->getAt(kNames[mode < KvDb::kMaxRenderMode ? mode : KvDb::k2DOptimized]);
 }

@@ -10,6 +10,7 @@
 #include "DbUtils.h"
 #include "DbVisualStyleImpl.h"
 #include "Dictionaries/RoundTripRecord.h"
+#include "VisualStyleUse.h"
 #include <algorithm>
 #include <optional>
 #include <string_view>
@@ -146,6 +147,11 @@ void setMark(KvDbObject* style) {
 } // namespace
 
 void KvDbVisualStyleImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
+  if (m_pTraits->type() == KvGiVisualStyle::kCustom && isAnonymousVisualStyle(static_cast<KvDbVisualStyle*>(object)) &&
+      !isVisualStyleInUse(database(), objectId())) {
+    object->erase();
+    return;
+  }
   KvDbObjectImpl::decomposeForSave(object, type, version);
   if (version <= KvDb::vAC18) setMark(object);
   const bool keeps = kvdbSavesRoundTrip(object);
