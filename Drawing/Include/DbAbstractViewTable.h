@@ -93,6 +93,7 @@ public:
   void toneOperatorParameters(KvGiToneOperatorParameters& parameters) const;    // the defaults until some are set
   void setToneOperatorParameters(const KvGiToneOperatorParameters& parameters); // eNoDatabase outside a drawing
 
+  KvGiDrawable* drawable() { return this; }
   void copyFrom(const KvRxObject* source) override; // each keeps its own sun
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;

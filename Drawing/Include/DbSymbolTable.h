@@ -51,6 +51,10 @@ protected:
 
 using KvDbSymbolTablePtr = KvSmartPtr<KvDbSymbolTable>;
 
+// The record at a position in the order of adding, erased or not; KvError_InvalidIndex outside the table.
+KvDbObjectId kvdbTableRecordIdAt(const KvDbSymbolTable* table, int index);
+KvString kvdbTableRecordNameAt(const KvDbSymbolTable* table, int index);
+
 // The name belongs to a living record already.
 class KvError_DuplicateRecordName : public KvError_WithId {
 public:

@@ -25,6 +25,18 @@ protected:
     return openAs<KvDbSymbolTable>(table)->add(record);
   }
 
+  // states: what `state` answered before the first step and after each.
+  template<class State, class Look> void expectUndoneAndRedone(const std::vector<State>& states, Look state) {
+    for (size_t i = states.size() - 1; i-- > 0;) {
+      database->undo();
+      EXPECT_EQ(state(), states[i]) << "undone to " << i;
+    }
+    for (size_t i = 1; i < states.size(); ++i) {
+      database->redo();
+      EXPECT_EQ(state(), states[i]) << "redone to " << i;
+    }
+  }
+
   KvStaticRxObject<HostServices> services;
   KvDbDatabasePtr database;
 };

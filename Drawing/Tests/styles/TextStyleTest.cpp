@@ -128,14 +128,7 @@ TEST_F(TextStyles, changeTheirPriorSizeWithTheTextSize) {
   EXPECT_EQ(states.back(), (std::vector<double>{1, 4, 7, 4}));
   step([&] { database->setTEXTSIZE(5); });
   EXPECT_EQ(states.back(), (std::vector<double>{1, 5, 7, 5}));
-  for (size_t i = states.size() - 1; i-- > 0;) {
-    database->undo();
-    EXPECT_EQ(state(), states[i]) << i;
-  }
-  for (size_t i = 1; i < states.size(); ++i) {
-    database->redo();
-    EXPECT_EQ(state(), states[i]) << i;
-  }
+  expectUndoneAndRedone(states, state);
 }
 
 TEST_F(TextStyles, areNamedBySettingsOfTheDrawing) {

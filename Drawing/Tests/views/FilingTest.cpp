@@ -157,6 +157,25 @@ TEST_F(ViewFiling, systemsAndViewportLinksComeBackFromEveryFile) {
   }
 }
 
+TEST_F(ViewFiling, aViewWithoutAStyleGetsTheOneOfItsRenderModeFromOldFiles) {
+  const KvDbDictionaryPtr styles = database->getVisualStyleDictionaryId(false).safeOpenObject();
+  const struct {
+    KvDb::DwgVersion version;
+    const KvChar* style;
+    KvDb::RenderMode mode;
+  } cases[] = {{KvDb::vAC14, L"2dWireframe", KvDb::k2DOptimized},
+               {KvDb::vAC18, L"Flat", KvDb::kFlatShaded},
+               {KvDb::vAC21, L"2dWireframe", KvDb::k2DOptimized}};
+  for (const auto& [version, style, mode] : cases) {
+    const KvDbViewTableRecordPtr view = openAs<View>(addView());
+    view->setRenderMode(KvDb::kFlatShaded);
+    const KvDbViewTableRecordPtr loaded = saveAndLoad(view, {Via::kDxf, version});
+    EXPECT_EQ(styles->nameAt(loaded->visualStyle()), style);
+    EXPECT_EQ(loaded->renderMode(), mode);
+    loaded->erase();
+  }
+}
+
 TEST_F(ViewFiling, groupsStandInTheirOrder) {
   const auto codesOf = [&](const KvDbObject* record, KvDb::DwgVersion version) {
     DxfTape file(database);

@@ -79,14 +79,16 @@ TEST_F(Views, theDrawingFollowsTheActiveTileThroughUndoAndRedo) {
   }
   EXPECT_EQ(std::get<4>(states[3]), 0) << "the second tile is not active yet";
   EXPECT_EQ(states.back(), std::tuple("Elevations", 300u, second, 0.5, 7.0, KvGePoint3d(1, 2, 3), kY, kZ));
-  for (size_t i = states.size() - 1; i-- > 0;) {
-    database->undo();
-    EXPECT_EQ(state(), states[i]) << i;
-  }
-  for (size_t i = 1; i < states.size(); ++i) {
-    database->redo();
-    EXPECT_EQ(state(), states[i]) << i;
-  }
+  expectUndoneAndRedone(states, state);
+}
+
+TEST_F(Views, theTileThatIsPutFirstIsActiveOnlyWhenItHasTheName) {
+  const KvDbObjectId first = database->activeViewportId(), second = addTile(), saved = addTile(L"Saved");
+  tiles()->SetActiveViewport(second);
+  tiles()->SetActiveViewport(saved);
+  EXPECT_EQ(kvdbTableRecordNameAt(tiles(), 0), L"Saved");
+  EXPECT_EQ(kvdbTableRecordIdAt(tiles(), 2), second);
+  EXPECT_EQ(database->activeViewportId(), first);
 }
 
 TEST_F(Views, aTransactionTurnsTheDrawingOnlyWhenItEnds) {

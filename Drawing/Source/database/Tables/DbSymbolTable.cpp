@@ -26,6 +26,14 @@ bool KvDbSymbolTable::has(const KvString& name) const { return !getAt(name, fals
 
 bool KvDbSymbolTable::has(const KvDbObjectId& id) const { return reading<Impl>(this)->getIndexById(id) >= 0; }
 
+KvDbObjectId kvdbTableRecordIdAt(const KvDbSymbolTable* table, int index) {
+  return reading<KvDbSymbolTableImpl>(table)->getByIndex(index);
+}
+
+KvString kvdbTableRecordNameAt(const KvDbSymbolTable* table, int index) {
+  return reading<KvDbSymbolTableImpl>(table)->getNameByIndex(index);
+}
+
 // --- adding
 
 KvDbObjectId KvDbSymbolTable::add(KvDbSymbolTableRecord* record) {

@@ -121,7 +121,7 @@ bool kvdbIsChangeOfTiles(const KvDbObject* closing) {
   if (!closing->isModified() || closing->isUndoing()) return false;
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(closing->database());
   return !state->isDatabaseLoading() && !state->isDatabaseConverting() && !state->isPerformingDbUndo() &&
-         !state->isOnWayBack() && !state->isDatabaseDestroying();
+         !state->isOnWayBack() && !state->isUndoingConversion() && !state->isDatabaseDestroying();
 }
 
 void Tile::subClose() {
