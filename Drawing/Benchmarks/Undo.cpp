@@ -125,6 +125,18 @@ void undo100000(benchmark::State& state) {
   }
 }
 
+void smallAbort(benchmark::State& state) { // must not depend on the size of an undo before it
+  Drawing drawing(static_cast<size_t>(state.range(0)), 20, true);
+  drawing.database->startUndoRecord();
+  drawing.changeAll(7);
+  drawing.database->undo();
+  for (auto _ : state) {
+    drawing.database->startTransaction();
+    CurvePtr(drawing.ids[0].safeOpenObject(KvDb::kForWrite))->setX(0, 1);
+    drawing.database->abortTransaction();
+  }
+}
+
 void bytesOfAChange(benchmark::State& state) { // one of `points` numbers
   Drawing drawing(1000, static_cast<size_t>(state.range(1)), state.range(0));
   double x = 0;
@@ -144,6 +156,7 @@ BENCHMARK(plainStore);
 BENCHMARK(firstChangeInTransaction)->ArgName("differences")->Arg(0)->Arg(1);
 BENCHMARK(furtherChangeInTransaction)->ArgName("differences")->Arg(0)->Arg(1);
 BENCHMARK(undo100000)->ArgName("differences")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(smallAbort)->ArgName("undoneBefore")->Arg(1)->Arg(kObjects);
 BENCHMARK(bytesOfAChange)
     ->ArgNames({"differences", "points"})
     ->Args({0, 20})

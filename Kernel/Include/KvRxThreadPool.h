@@ -15,7 +15,8 @@ public:
   virtual void apcEntryPoint(KvInt64 argument) = 0;
 };
 
-// Runs what is posted on workers of its own. Releasing it waits for all work; the work itself must not do that.
+// Runs what is posted on workers of its own. Releasing it waits for all work. When the work itself lets it go,
+// that worker does not wait for itself, and does what is left.
 class KvApcQueue : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvApcQueue);

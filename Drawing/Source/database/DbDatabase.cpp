@@ -14,6 +14,7 @@ class KvDbDatabaseHelper : public KvDbDatabase {}; // the constructor of KvDbDat
 
 KvMutex g_livingLock;
 std::unordered_set<const KvDbDatabase*> g_living;
+std::unordered_set<KvDbObjectImpl*> g_departed; // few: most end as soon as they have left their drawing
 } // namespace
 
 KV_DEFINE_CLASS(KvDbDatabase, KvDbObject, KvDbNewObject<KvDbDatabaseHelper>);
@@ -38,10 +39,7 @@ KvDbDatabase::KvDbDatabase() : KvDbObject(new KvDbDatabaseImpl), m_pDatabaseImpl
 }
 
 KvDbDatabase::~KvDbDatabase() {
-  {
-    const KvMutexAutoLock lock(g_livingLock);
-    g_living.erase(this);
-  }
+  KvDbObjectImpl::forgetDrawing(this);
   delete m_pImpl; // objects that go with it still ask their database
   m_pImpl = m_pDatabaseImpl = nullptr;
 }
@@ -49,6 +47,27 @@ KvDbDatabase::~KvDbDatabase() {
 KvDbDatabase* KvDbObjectImpl::formerDatabase() const {
   const KvMutexAutoLock lock(g_livingLock);
   return g_living.contains(m_pDatabase) ? m_pDatabase : nullptr;
+}
+
+void KvDbObjectImpl::noteDeparture() {
+  const KvMutexAutoLock lock(g_livingLock);
+  g_departed.insert(this);
+  m_hasDeparted = true;
+}
+
+void KvDbObjectImpl::forgetDeparture() {
+  const KvMutexAutoLock lock(g_livingLock);
+  g_departed.erase(this);
+}
+
+void KvDbObjectImpl::forgetDrawing(const KvDbDatabase* database) {
+  const KvMutexAutoLock lock(g_livingLock);
+  g_living.erase(database);
+  for (KvDbObjectImpl* impl : g_departed)
+    if (impl->m_pDatabase == database && !impl->isDBRO()) {
+      impl->m_pDatabase = nullptr;
+      impl->forgetIds();
+    }
 }
 
 void KvDbDatabaseImpl::attachTo(KvDbDatabase* database) {

@@ -72,7 +72,7 @@ TEST_F(DwgClassMap, aClassTakesOverTheOverrulesOfItsParent) {
   KvRxOverrule::addOverrule(KvRxObject::desc(), dimmer, KvRx::kObjectOverrule);
   Lamp::rxInit();
   KvRxOverrule::s_bIsOverruling = true;
-  EXPECT_EQ(KvRxOverrule::first(Lamp::createObject(), KvRx::kObjectOverrule), dimmer.get());
+  EXPECT_EQ(KvRxOverrule::first<KvRxOverrule>(Lamp::createObject(), KvRx::kObjectOverrule).get(), dimmer.get());
   KvRxOverrule::s_bIsOverruling = false;
   KvRxOverrule::removeOverrule(KvRxObject::desc(), dimmer, KvRx::kObjectOverrule);
 }

@@ -9,6 +9,7 @@
 #include "UndoHost.h"
 #include "Variables/VariableChange.h"
 #include "Undo/DbUndoObjFiler.h"
+#include "DbDatabaseReactor.h"
 #include <map>
 #include <random>
 
@@ -28,7 +29,9 @@ protected:
     services.stepsKept = 1000;
     database = services.createDatabase(true);
     database->newRegApp(L"TEST");
+    database->addReactor(&reactor);
   }
+  ~RandomDrawing() override { database->removeReactor(&reactor); }
   size_t pick(size_t n) { return random() % n; }
   bool oneIn(size_t n) { return pick(n) == 0; }
   KvString name() { return KvString().format(L"n%d", static_cast<int>(pick(9))); }
@@ -129,10 +132,20 @@ protected:
     database->startTransaction();
     for (size_t n = pick(15); n > 0; --n) depth < 4 && oneIn(4) ? changeInTransaction(depth + 1) : change();
     if (oneIn(3)) return database->endTransaction();
+    if (oneIn(4)) database->flushAllTransactedChanges();
+    const bool isAnswered = oneIn(4); // undo must then take back the answer too
+    if (isAnswered) reactor.answer = [this] { change(); };
     database->abortTransaction();
-    EXPECT_TRUE(seen() == before) << "aborted";
+    reactor.answer = nullptr;
+    EXPECT_TRUE(isAnswered || seen() == before) << "aborted";
   }
 
+  struct Reactor : KvStaticRxObject<KvDbDatabaseReactor> {
+    std::function<void()> answer; // once
+    void headerSysVarChanged(const KvDbDatabase*, const KvString&) override {
+      if (answer) std::exchange(answer, nullptr)();
+    }
+  } reactor;
   std::mt19937 random{std::get<0>(GetParam())};
   std::vector<KvDbObjectId> ids;
 };

@@ -4,6 +4,8 @@
 #include "DbTransactionReactor.h"
 #include "DbXrecord.h"
 #include "UndoHost.h"
+#include <algorithm>
+#include <ctime>
 
 namespace {
 
@@ -297,6 +299,22 @@ TEST_P(UndoAmongReactors, aHandOverFromAClassWithoutConstructorIsNotUndone) {
   open(id)->handOverTo(newShape(7));
   EXPECT_EQ(errorCodeOf([&] { database->undo(); }), eNotApplicable);
   EXPECT_EQ(points(id), Points{7});
+}
+
+TEST_P(UndoAmongReactors, manyPersistentReactorsCostNoMoreEachThanFew) {
+  const auto secondsEach = [&](KvUInt64 count) {
+    database->startTransaction();
+    const ShapePtr shape = open(a);
+    const std::clock_t start = std::clock();
+    for (KvUInt64 i = 0; i < 2 * count; ++i) shape->addPersistentReactor(database->getKvDbObjectId(1000 + i / 2, true));
+    const double seconds = double(std::clock() - start) / double(count);
+    EXPECT_EQ(shape->getPersistentReactors().length(), count);
+    database->abortTransaction();
+    EXPECT_FALSE(shape->hasPersistentReactor(database->getKvDbObjectId(1040)));
+    return seconds;
+  };
+  const double few = secondsEach(500);
+  EXPECT_LT(secondsEach(15000), 8 * few);
 }
 
 INSTANTIATE_TEST_SUITE_P(WithAndWithoutDifferences, UndoAmongReactors, testing::Bool());

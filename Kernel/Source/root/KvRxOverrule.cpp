@@ -64,24 +64,17 @@ void KvRxOverrule::removeOverrule(KvRxClass* cls, KvRxOverrule* overrule, int ki
   });
 }
 
-KvRxOverrule* KvRxOverrule::first(const KvRxObject* subject, int kind) {
-  return isOverruling() ? applicableFrom(nullptr, subject, kind) : nullptr;
-}
-
-KvRxOverrule* KvRxOverrule::next(const KvRxOverrule* current, const KvRxObject* subject, int kind) {
-  return current ? applicableFrom(current, subject, kind) : nullptr;
-}
-
 // Goes on from where `previous` stands in the subject's own list: overrules are shared by classes, calls and threads,
 // so they hold no link themselves. One that was added for a class and for its base counts where it stands first.
-KvRxOverrule* KvRxOverrule::applicableFrom(const KvRxOverrule* previous, const KvRxObject* subject, int kind) {
+KvSmartPtr<KvRxOverrule> KvRxOverrule::applicableFrom(const KvRxOverrule* previous, const KvRxObject* subject,
+                                                      int kind) {
   const KvRxClass* cls = subject && isKind(kind) ? subject->isA() : nullptr;
   const auto list = cls ? listOf(cls->m_pImpl, kind) : nullptr;
   if (!list) return nullptr;
   auto it = list->begin();
   if (previous && (it = std::find(it, list->end(), previous)) != list->end()) ++it;
   for (; it != list->end(); ++it)
-    if (std::find(list->begin(), it, it->get()) == it && (*it)->isApplicable(subject)) return it->get();
+    if (std::find(list->begin(), it, it->get()) == it && (*it)->isApplicable(subject)) return *it;
   return nullptr;
 }
 

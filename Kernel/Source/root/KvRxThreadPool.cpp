@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <deque>
+#include <memory>
 #include <thread>
 #include <vector>
 
@@ -15,19 +16,24 @@ KV_NO_CONS_DEFINE_MEMBERS(KvRxThreadPoolService, KvRxModule);
 
 namespace {
 
-class WorkerQueue : public KvApcQueue {
+// What a queue shares with its workers: one of them outlives the queue when its work was the last to hold that.
+class WorkList {
 public:
-  ~WorkerQueue() override;
-  void start(unsigned threads);
-  void addEntryPoint(KvApcAtom* atom, KvInt64 argument) override;
-  void wait() override;
+  explicit WorkList(unsigned threads) : m_threads(threads) { kvThreadsStart(threads); }
+  ~WorkList() {
+    kvThreadsStop(m_threads);
+    KV_ASSERT(!m_failure); // nobody has asked for it
+  }
+  void add(KvApcAtom* atom, KvInt64 argument);
+  void wait();
+  void end(); // workers return when nothing is left
+  void runWorker();
 
 private:
   struct Work {
     KvSmartPtr<KvApcAtom> atom;
     KvInt64 argument;
   };
-  void runWorker();
   std::exception_ptr run(Work work);
 
   std::mutex m_mutex;
@@ -36,32 +42,18 @@ private:
   size_t m_unfinished = 0; // posted and not yet run to the end
   bool m_ending = false;
   std::exception_ptr m_failure; // the first since the last wait()
-  std::vector<std::thread> m_workers;
-  unsigned m_announced = 0;
+  const unsigned m_threads;
 };
 
-WorkerQueue::~WorkerQueue() {
+void WorkList::end() {
   {
     std::lock_guard lock(m_mutex);
     m_ending = true;
   }
   m_posted.notify_all();
-  for (std::thread& worker : m_workers) worker.join();
-  kvThreadsStop(m_announced);
-  KV_ASSERT(!m_failure); // nobody has asked for it
 }
 
-void WorkerQueue::start(unsigned threads) {
-  kvThreadsStart(threads);
-  m_announced = threads;
-  try {
-    while (m_workers.size() < threads) m_workers.emplace_back(&WorkerQueue::runWorker, this);
-  } catch (const std::exception& e) {
-    throw KvError(KvString::fromUtf8(e.what()));
-  }
-}
-
-void WorkerQueue::addEntryPoint(KvApcAtom* atom, KvInt64 argument) {
+void WorkList::add(KvApcAtom* atom, KvInt64 argument) {
   if (!atom) throw KvError(eNullPointer);
   {
     std::lock_guard lock(m_mutex);
@@ -71,7 +63,7 @@ void WorkerQueue::addEntryPoint(KvApcAtom* atom, KvInt64 argument) {
   m_posted.notify_one();
 }
 
-void WorkerQueue::wait() {
+void WorkList::wait() {
   std::unique_lock lock(m_mutex);
   m_finished.wait(lock, [this] { return m_unfinished == 0; });
   if (std::exception_ptr failure = std::exchange(m_failure, nullptr)) {
@@ -80,7 +72,7 @@ void WorkerQueue::wait() {
   }
 }
 
-void WorkerQueue::runWorker() {
+void WorkList::runWorker() {
   std::unique_lock lock(m_mutex);
   for (;;) {
     m_posted.wait(lock, [this] { return !m_work.empty() || m_ending; });
@@ -96,7 +88,7 @@ void WorkerQueue::runWorker() {
 }
 
 // The atom is released before the work counts as finished.
-std::exception_ptr WorkerQueue::run(Work work) {
+std::exception_ptr WorkList::run(Work work) {
   try {
     work.atom->apcEntryPoint(work.argument);
     return nullptr;
@@ -104,6 +96,29 @@ std::exception_ptr WorkerQueue::run(Work work) {
     return std::current_exception();
   }
 }
+
+class WorkerQueue : public KvApcQueue {
+public:
+  ~WorkerQueue() override {
+    if (m_pWork) m_pWork->end();
+    for (std::thread& worker : m_workers)
+      worker.get_id() == std::this_thread::get_id() ? worker.detach() : worker.join();
+  }
+  void start(unsigned threads) {
+    m_pWork = std::make_shared<WorkList>(threads);
+    try {
+      while (m_workers.size() < threads) m_workers.emplace_back(&WorkList::runWorker, m_pWork);
+    } catch (const std::exception& e) {
+      throw KvError(KvString::fromUtf8(e.what()));
+    }
+  }
+  void addEntryPoint(KvApcAtom* atom, KvInt64 argument) override { m_pWork->add(atom, argument); }
+  void wait() override { m_pWork->wait(); }
+
+private:
+  std::shared_ptr<WorkList> m_pWork;
+  std::vector<std::thread> m_workers;
+};
 
 class ThreadPoolModule : public KvRxThreadPoolService {
 public:

@@ -34,7 +34,7 @@ public:
   std::string draw(const Shape* subject) const {
     std::string text = name;
     if (companion && subject != companion) text += "{" + companion->draw() + "}"; // enters this overrule again
-    const auto* following = static_cast<DrawOverrule*>(next(this, subject, kKind));
+    const auto following = next(this, subject, kKind);
     return text + " " + (following ? following->draw(subject) : subject->ownDraw());
   }
   std::string name;
@@ -43,7 +43,7 @@ public:
 };
 
 std::string Shape::draw() const {
-  const auto* overrule = static_cast<DrawOverrule*>(KvRxOverrule::first(this, kKind));
+  const auto overrule = KvRxOverrule::first<DrawOverrule>(this, kKind);
   return overrule ? overrule->draw(this) : ownDraw();
 }
 
@@ -96,9 +96,8 @@ TEST_F(Overrules, chainFromTheNewestToTheObjectItselfAlsoWhenNested) {
   Square::rxUninit();
 }
 
-TEST_F(Overrules, comeAndGoWhileOthersDraw) {
+TEST_F(Overrules, comeAndGoWhileAnotherThreadDraws) {
   KvSmartPtr<Shape> circle = Circle::createObject();
-  auto red = newOverrule("red");
   std::atomic<bool> over = false;
   std::thread reader([&] {
     while (!over) {
@@ -107,10 +106,19 @@ TEST_F(Overrules, comeAndGoWhileOthersDraw) {
     }
   });
   for (int i = 0; i < 500; ++i) {
+    const auto red = newOverrule("red"); // the reader may be the last to hold it
     KvRxOverrule::addOverrule(Shape::desc(), red, kKind);
     KvRxOverrule::removeOverrule(Shape::desc(), red, kKind);
   }
   over = true;
   reader.join();
-  EXPECT_EQ(red->numRefs(), 1);
+}
+
+TEST_F(Overrules, areHeldByWhoeverCallsThem) {
+  KvSmartPtr<Shape> circle = Circle::createObject();
+  KvRxOverrule::addOverrule(Shape::desc(), newOverrule("red"), kKind);
+  const auto called = KvRxOverrule::first<DrawOverrule>(circle, kKind);
+  KvRxOverrule::removeOverrule(Shape::desc(), called, kKind);
+  EXPECT_EQ(called->numRefs(), 1);
+  EXPECT_EQ(called->draw(circle), "red circle");
 }

@@ -7,6 +7,8 @@
 #include <barrier>
 #include <functional>
 #include <gtest/gtest.h>
+#include <latch>
+#include <thread>
 
 namespace {
 
@@ -68,4 +70,24 @@ TEST_F(ThreadPool, waitingReportsTheFailureAndTheQueueGoesOn) {
   queue->addEntryPoint(work, 0);
   queue.release(); // waits as well
   EXPECT_EQ(runs, 11);
+}
+
+TEST_F(ThreadPool, workMayLetItsOwnQueueGo) {
+  kvThreadsStart(1); // then the count shows a single worker too
+  for (const unsigned threads : {1u, 3u}) {
+    const auto alone = kvThreadsCounter();
+    std::latch posted(1);
+    std::atomic<int> runs = 0;
+    KvSmartPtr<KvApcQueue> queue = newQueue(threads);
+    const KvSmartPtr<Work> work = newWork([&](KvInt64 i) {
+      posted.wait();
+      if (i == 0) queue.release();
+      ++runs;
+    });
+    for (int i = 0; i < 10; ++i) queue->addEntryPoint(work, i);
+    posted.count_down();
+    while (kvThreadsCounter() != alone) std::this_thread::yield();
+    EXPECT_EQ(runs, 10);
+  }
+  kvThreadsStop(1);
 }

@@ -24,6 +24,7 @@ public:
   static bool getByIndex(const KvDbDictionary* dictionary, KvUInt32 index, KvDbObjectId& id);
   static void clearItems(KvDbDictionary* dictionary) { implOf<KvDbDictionaryImpl>(dictionary)->clear(); }
   void cleanErasedItems();
+  void forgetIds() override { clear(); }
   bool isTreatElementsAsHard() const { return m_isHard; }
   void setTreatElementsAsHard(bool hard) { m_isHard = hard; }
   static KvDbDictionaryIteratorPtr newIterator(const KvDbDictionary* dictionary, KvRx::DictIterType type,

@@ -7,6 +7,10 @@
 class KvDbDictionaryWithDefaultImpl : public KvDbDictionaryImpl {
 public:
   KvDbDictionaryWithDefaultImpl() { setHasSaveVersionOverride(true); }
+  void forgetIds() override {
+    KvDbDictionaryImpl::forgetIds();
+    m_defaultId.setNull();
+  }
   KvDbHardPointerId m_defaultId;
 };
 

@@ -16,9 +16,8 @@ KV_DEFINE_ABSTRACT_CLASS(KvDbVisibilityOverrule, KvRxOverrule);
 
 #define KV_ASKS_OVERRULES(Kind, Result, name, sub, Const, parameters, arguments)                                       \
   Result KvDbEntity::name parameters Const {                                                                           \
-    if (KvRxOverrule::isOverruling())                                                                                  \
-      if (KvRxOverrule* first = KvRxOverrule::first(this, KvRx::k##Kind##Overrule))                                    \
-        return static_cast<KvDb##Kind##Overrule*>(first)->name(this KV_AFTER_FIRST arguments);                         \
+    if (const auto first = KvRxOverrule::first<KvDb##Kind##Overrule>(this, KvRx::k##Kind##Overrule))                   \
+      return first->name(this KV_AFTER_FIRST arguments);                                                               \
     return sub arguments;                                                                                              \
   }
 
@@ -26,8 +25,8 @@ KV_DEFINE_ABSTRACT_CLASS(KvDbVisibilityOverrule, KvRxOverrule);
 #define KV_OPERATION(Kind, Result, name, sub, Const, parameters, arguments)                                            \
   KV_ASKS_OVERRULES(Kind, Result, name, sub, Const, parameters, arguments)                                             \
   Result KvDb##Kind##Overrule::name(Const KvDbEntity* entity KV_AFTER_FIRST parameters) {                              \
-    if (KvRxOverrule* after = next(this, entity, KvRx::k##Kind##Overrule))                                             \
-      return static_cast<KvDb##Kind##Overrule*>(after)->name(entity KV_AFTER_FIRST arguments);                         \
+    if (const auto after = next(this, entity, KvRx::k##Kind##Overrule))                                                \
+      return after->name(entity KV_AFTER_FIRST arguments);                                                             \
     return entity->sub arguments;                                                                                      \
   }
 
@@ -93,7 +92,6 @@ KV_ASKS_OVERRULES(Highlight, void, highlight, subHighlight, const, (bool a, cons
 
 void KvDbHighlightOverrule::highlight(const KvDbEntity* entity, bool on, const KvDbFullSubentPath* part,
                                       bool highlightAll) {
-  if (KvRxOverrule* after = next(this, entity, KvRx::kHighlightOverrule))
-    static_cast<KvDbHighlightOverrule*>(after)->highlight(entity, on, part, highlightAll);
+  if (const auto after = next(this, entity, KvRx::kHighlightOverrule)) after->highlight(entity, on, part, highlightAll);
   entity->subHighlight(on, part, highlightAll);
 }

@@ -91,10 +91,8 @@ inline void KvDbObjectImpl::downgrade(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->isDBRO() || object == impl->m_pDatabase) return;
   KvDbTransactImpl::callHost(KvDbTransactImpl::getImpl(impl->m_pDatabase), [object] {
-    KvRxOverrule* overrule =
-        KvRxOverrule::isOverruling() ? KvRxOverrule::first(object, KvRx::kObjectOverrule) : nullptr;
-    if (overrule)
-      static_cast<KvDbObjectOverrule*>(overrule)->close(object);
+    if (const auto overrule = KvRxOverrule::first<KvDbObjectOverrule>(object, KvRx::kObjectOverrule))
+      overrule->close(object);
     else
       object->subClose();
   });
@@ -221,8 +219,8 @@ void KvDbObject::setGsNode(KvGsCache* node) {
   m_pImpl->m_pGsNode = node;
 }
 KvResult KvDbObject::getClassID(void* classId) const {
-  if (KvRxOverrule* overrule = KvRxOverrule::first(this, KvRx::kPropertiesOverrule))
-    return static_cast<KvDbPropertiesOverrule*>(overrule)->getClassID(this, classId);
+  if (const auto overrule = KvRxOverrule::first<KvDbPropertiesOverrule>(this, KvRx::kPropertiesOverrule))
+    return overrule->getClassID(this, classId);
   return subGetClassID(classId);
 }
 

@@ -34,7 +34,7 @@ void KvDbObjectImpl::auditExtensionDictionary(ObjectAudit& audit) {
 }
 
 void KvDbObjectImpl::auditReactors(ObjectAudit& audit) {
-  const KvDbObjectIdArray reactors = extras().persistentReactors;
+  const KvDbObjectIdArray reactors = extras().persistentReactors.ids();
   KvDbObjectIdArray kept;
   for (const KvDbObjectId& id : reactors) {
     const bool isMissing = !id.isNull() && kvdbIsMissing(id);

@@ -25,7 +25,7 @@ void KvDbObject::copyMeFrom(const KvRxObject* other) {
   {
     const struct OwnTies { // who watches this object, and what others keep with it, is no part of a copy
       KvDbObjectImpl* impl;
-      KvDbObjectIdArray reactors = impl->extras().persistentReactors;
+      KvDbObjectIdArray reactors = impl->extras().persistentReactors.ids();
       KvDbStub* dictionary = impl->extras().extDictionary;
       ~OwnTies() {
         impl->setExtra(&KvDbObjectImpl::Extras::persistentReactors, reactors);

@@ -24,11 +24,11 @@ KvResult KvDbObject::erase(bool erasing) {
   if (isErased() == erasing) return eOk;
   const KvDbDatabasePtr database(m_pImpl->m_pDatabase);
   KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database);
-  KvRxOverrule* overrule = this == database.get() ? nullptr : KvRxOverrule::first(this, KvRx::kObjectOverrule);
+  const auto overrule =
+      this == database.get() ? nullptr : KvRxOverrule::first<KvDbObjectOverrule>(this, KvRx::kObjectOverrule);
   KvResult refused = eOk;
-  KvDbTransactImpl::callHost(databaseImpl, [&] {
-    refused = overrule ? static_cast<KvDbObjectOverrule*>(overrule)->erase(this, erasing) : subErase(erasing);
-  });
+  KvDbTransactImpl::callHost(databaseImpl,
+                             [&] { refused = overrule ? overrule->erase(this, erasing) : subErase(erasing); });
   if (refused != eOk && !databaseImpl->isOnWayBack()) return refused;
 
   KvDbObjectImpl::announceChange(this);
@@ -51,6 +51,7 @@ void KvDbObjectImpl::removeForGood(KvDbObject* object) {
   if (!isDBRO() || !m_id.isErased()) return setWriteEnabled(true); // a reactor wanted it otherwise
   const KvDbObjectId id = m_id;
   becomeNew();
+  noteDeparture();
   nameXDataAppsFor(nullptr);
   id->erasePermanently();
   id->setFlags(0, kObjectSameOnDisk);
@@ -101,6 +102,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   newImpl->m_id = id;
   newImpl->m_pDatabase = oldImpl->m_pDatabase;
   oldImpl->m_id.setNull();
+  oldImpl->noteDeparture();
   id->setObject(newObject);
 
   newImpl->setNewObject(oldImpl->isNewObject());

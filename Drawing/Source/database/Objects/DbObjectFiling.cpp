@@ -8,7 +8,6 @@
 #include "DbObjectImpl.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "Filers/IdFiler.h"
-#include "Filers/UniqueIds.h"
 #include "KvMessages.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
@@ -111,7 +110,7 @@ KvResult KvDbObject::dwgInFields(KvDbDwgFiler* filer) {
 }
 
 void KvDbObjectImpl::dwgOutRefs(KvDbDwgFiler* filer) const {
-  kvdbDwgOutSoftPointerIds(filer, extras().persistentReactors);
+  kvdbDwgOutSoftPointerIds(filer, extras().persistentReactors.ids());
   const KvDbObjectId dictionary = isDBRO() ? KvDbObjectId(extras().extDictionary) : KvDbObjectId();
   const KvDb::DwgVersion version = filer->dwgVersion();
   if (version > KvDb::vAC15) {
@@ -173,9 +172,9 @@ void KvDbObject::dxfOutFields(KvDbDxfFiler* filer) const {
   assertReadEnabled();
   if (!m_pImpl->isDBRO()) return;
   filer->wrHandle(m_pImpl->dxfHandleCode(), m_pImpl->objectId().getHandle());
-  if (!m_pImpl->extras().persistentReactors.isEmpty()) {
+  if (!m_pImpl->extras().persistentReactors.ids().isEmpty()) {
     filer->wrString(102, L"{ACAD_REACTORS");
-    for (const KvDbObjectId& reactor : m_pImpl->extras().persistentReactors)
+    for (const KvDbObjectId& reactor : m_pImpl->extras().persistentReactors.ids())
       if (!filer->isFile() || !reactor.isErased()) filer->wrObjectId(330, reactor);
     filer->wrString(102, L"}");
   }
@@ -207,12 +206,9 @@ KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
 void KvDbObjectImpl::dxfInGroup(KvDbDxfFiler* filer, const KvString& name) {
   if (name == L"{ACAD_REACTORS") {
     const bool isFile = filer->isFile();
-    KvUniqueIds once(ownExtras().persistentReactors);
+    KvIndexedIds& reactors = ownExtras().persistentReactors;
     readBracedGroup(filer, 330, [&](const KvDbObjectId& id) {
-      if (!isFile)
-        ownExtras().persistentReactors.append(id);
-      else if (!id.isNull())
-        once.add(id);
+      if (!isFile || !(id.isNull() || reactors.contains(id))) reactors.append(id);
     });
   } else if (name == L"{ACAD_XDICTIONARY") {
     readBracedGroup(filer, 360, [&](const KvDbObjectId& id) {

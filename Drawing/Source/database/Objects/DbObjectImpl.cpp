@@ -11,6 +11,7 @@ KvDbObjectImpl::KvDbObjectImpl() = default;
 KvDbObjectImpl::~KvDbObjectImpl() {
   if (m_pGsNode) m_pGsNode->drawableGone();
   if (m_pObject) KV_ASSERT(getOpenMode() == KvDb::kNotOpen || objectId() == KvDbObjectId::kNull);
+  if (m_hasDeparted) forgetDeparture();
   delete m_pExtras.exchange(nullptr);
 }
 
@@ -69,6 +70,7 @@ void KvDbObjectImpl::leaveDatabase() {
   becomeNew();
   m_pDatabase = nullptr;
   m_pXData = nullptr; // its applications may be gone
+  forgetIds();
 }
 
 // --- the stub's side of joining and parting

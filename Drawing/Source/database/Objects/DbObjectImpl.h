@@ -7,6 +7,7 @@
 #include "DbObjectReactor.h"
 #include "KvBinaryData.h"
 #include "KvRxOverrule.h"
+#include "Objects/IndexedIds.h"
 #include <atomic>
 #include <memory>
 
@@ -253,6 +254,7 @@ public:
   virtual KvProxyStuff* getProxyStuff() { return nullptr; } // what a proxy keeps of the object it stands for
   virtual bool keepsByXData(const KvString& /*appName*/) const { return true; } // objects named there are in use
   virtual KvEntityContainer* entContainer() { return nullptr; }
+  virtual void forgetIds() {} // the object outlives its drawing: the ids in its lists lead nowhere
   virtual bool subErasePermanently() { return true; }
   virtual void adjustProxyForSave(KvDbDxfFiler*) {}
   virtual KvResult dxfReadData(KvDbDxfFiler*, int /*groupCode*/, KvBinaryData*) { return eOk; }
@@ -278,6 +280,9 @@ private:
   void leaveDatabase(); // with all that names its objects
   void becomeNew();     // whoever holds the object keeps it as one without an id
   KvDbDatabase* formerDatabase() const;
+  void noteDeparture(); // it has left its drawing, and keeps the ids that it names until that ends
+  void forgetDeparture();
+  static void forgetDrawing(const KvDbDatabase* database); // in all that have left it
   static void exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, bool swapExtDict);
   static void exchangeGraphics(KvDbObject* a, KvDbObject* b, KvDbStub* oldOwnerA, KvDbStub* oldOwnerB);
   static void updateOwnedObjects(KvDbObject* owner, const KvDbObjectId& ownerId); // makes it the owner of all it owns
@@ -297,7 +302,7 @@ private:
     KvUInt64 streamOffset = 0;
     KvUInt64 streamSize = 0;
     KvDbStub* extDictionary = nullptr;
-    KvDbObjectIdArray persistentReactors;
+    KvIndexedIds persistentReactors;
     KvArray<KvSmartPtr<KvDbObjectReactor>> transientReactors;
   };
   bool hasExtras() const { return m_pExtras.load(std::memory_order_acquire) != nullptr; }
@@ -309,6 +314,7 @@ private:
   }
   template<class T> static bool isNothing(const T& value) { return !value; }
   template<class T, class A> static bool isNothing(const KvArray<T, A>& list) { return list.isEmpty(); }
+  static bool isNothing(const KvIndexedIds& list) { return list.isEmpty(); }
   template<class T> T takeExtra(T Extras::*field) { return hasExtras() ? std::exchange(ownExtras().*field, T()) : T(); }
 
   static std::atomic<int> s_numUnusual;
@@ -320,6 +326,7 @@ private:
   KvInt32 m_transModifiedIn = 0;
   KvInt32 m_undoStep = 0;
   std::atomic<KvUInt16> m_undoRecordingDisabled{0};
+  bool m_hasDeparted : 1 = false;
   bool m_isAProxy : 1 = false;
   bool m_isDiffUndoEnabled : 1 = true;
   bool m_hasSaveVersionOverride : 1 = false;

@@ -8,9 +8,9 @@
 namespace {
 
 // The class or an overrule may refuse. The database object itself answers to no overrule.
-KvRxOverrule* overruleOf(KvDbObject* object) {
+KvSmartPtr<KvDbObjectOverrule> overruleOf(KvDbObject* object) {
   const bool isDatabase = object == KvDbSystemInternals::getImpl(object)->database();
-  return isDatabase ? nullptr : KvRxOverrule::first(object, KvRx::kObjectOverrule);
+  return isDatabase ? nullptr : KvRxOverrule::first<KvDbObjectOverrule>(object, KvRx::kObjectOverrule);
 }
 
 // Null unless it is in memory, living, and the id's own.
@@ -68,8 +68,8 @@ inline KvResult KvDbObjectImpl::openLoaded(KvDbObject* object, KvDbObjectPtr& re
   return admit(object, result, before, [&] {
     KvResult refused = eOk;
     KvDbDatabaseState::callHost(database, [&] {
-      KvRxOverrule* overrule = KvRxOverrule::isOverruling() ? overruleOf(object) : nullptr;
-      refused = overrule ? static_cast<KvDbObjectOverrule*>(overrule)->open(object, mode) : object->subOpen(mode);
+      const auto overrule = KvRxOverrule::isOverruling() ? overruleOf(object) : nullptr;
+      refused = overrule ? overrule->open(object, mode) : object->subOpen(mode);
     });
     return canRefuse ? refused : eOk;
   });

@@ -42,6 +42,8 @@ KvDbObjectReactor* KvDbObjectReactor::findReactor(const KvDbObject* object, cons
 void KvDbObjectImpl::changePersistentReactors(KvDbObject* object, const KvDbObjectId& id, bool add) {
   KvDbObjectImpl* impl = object->m_pImpl;
   const KvDbSameGraphics same(impl);
+  announceChange(object);
+  if (object->hasPersistentReactor(id) == add) return; // a reactor was first
   if (KvDbDwgFiler* undo = object->beginUndoRecord(KvDbObject::desc(), add ? kUndoReactorAdded : kUndoReactorRemoved))
     undo->wrSoftPointerId(id);
   if (add)
@@ -62,7 +64,7 @@ bool KvDbObject::hasPersistentReactor(const KvDbObjectId& id) const {
 }
 KvDbObjectIdArray KvDbObject::getPersistentReactors() const {
   assertReadEnabled();
-  return m_pImpl->extras().persistentReactors;
+  return m_pImpl->extras().persistentReactors.ids();
 }
 
 // --- notices
@@ -100,9 +102,9 @@ template<class Tell> void KvDbObjectImpl::tellTransient(const KvDbObject* object
 
 template<class Tell> void KvDbObjectImpl::tellPersistent(const KvDbObject* object, Tell tell) {
   KvDbObjectImpl* impl = object->m_pImpl;
-  if (!impl->hasExtras() || impl->extras().persistentReactors.isEmpty()) return;
+  if (!impl->hasExtras() || impl->extras().persistentReactors.ids().isEmpty()) return;
   NotifyingMark mark(impl);
-  const auto snapshot = impl->extras().persistentReactors;
+  const auto snapshot = impl->extras().persistentReactors.ids();
   for (const KvDbObjectId& id : snapshot) {
     if (id == impl->m_id) continue;
     KvDbObjectPtr reactor;

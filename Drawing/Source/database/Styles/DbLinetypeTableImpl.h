@@ -22,6 +22,10 @@ public:
   KvString getNameByIndex(long index) const override;
   long getIndexById(const KvDbObjectId& id) const override;
   long getIndexByName(const KvString& name) const override;
+  void forgetIds() override {
+    KvDbSymbolTableImpl::forgetIds();
+    for (KvDbHardOwnershipId& id : m_special) id.setNull();
+  }
 
   // The table has ByBlock, ByLayer and Continuous, the last as the first of its list. Without a context what is missing
   // is made silently, as for a new drawing.

@@ -45,6 +45,10 @@ public:
   static void removeAll(KvDbSymbolTable* table);
   static void moveToFront(KvDbSymbolTable* table, const KvDbObjectId& id); // the first record changes places with it
   int countRecords(bool countDependent) const; // living ones of this drawing; dependent: on an external reference
+  void forgetIds() override {
+    m_items.clear();
+    needSorting();
+  }
 
   void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override; // and its records
 
