@@ -1,13 +1,16 @@
 #include "ObjectXrecords.h"
 
 #include "DbDictionary.h"
-#include "DbXrecord.h"
+#include "DbXrecDxfFiler.h"
 #include "ResBuf.h"
 
-KvResBufPtr kvdbXrecordItems(const KvDbObject* owner, const KvString& key) {
+static KvDbXrecordPtr findXrecord(const KvDbObject* owner, const KvString& key) {
   const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(owner->extensionDictionary().openObject());
-  const KvDbXrecordPtr xrecord =
-      dictionary.isNull() ? nullptr : KvDbXrecord::cast(dictionary->getAt(key, KvDb::kForRead));
+  return dictionary.isNull() ? nullptr : KvDbXrecord::cast(dictionary->getAt(key, KvDb::kForRead));
+}
+
+KvResBufPtr kvdbXrecordItems(const KvDbObject* owner, const KvString& key) {
+  const KvDbXrecordPtr xrecord = findXrecord(owner, key);
   KvResult damage = eOk;
   return xrecord.isNull() ? nullptr : xrecord->rbChain(nullptr, &damage);
 }
@@ -18,4 +21,34 @@ void kvdbSetXrecordItems(KvDbObject* owner, const KvString& key, std::initialize
   for (const KvResBufPtr& item : items) last = last->setNext(item)->last();
   const KvResult stored = KvDbXrecord::open(owner, key, KvDb::kForWrite)->setFromRbChain(head->next());
   if (stored != eOk) throw KvError(stored);
+}
+
+void kvdbRemoveRecord(KvDbObject* owner, const KvString& key) {
+  const KvDbDictionaryPtr records = KvDbDictionary::cast(owner->extensionDictionary().openObject(KvDb::kForWrite));
+  if (records.isNull() || !records->has(key)) return;
+  if (const KvDbObjectPtr record = records->remove(key).openObject(KvDb::kForWrite); !record.isNull()) record->erase();
+  owner->releaseExtensionDictionary();
+}
+
+void kvdbWriteRecord(KvDbObject* owner, const KvString& key, const std::function<void(KvDbDxfFiler*)>& write) {
+  const KvDbXrecordPtr record = owner->createXrecord(key, KvDb::kDrcIgnore);
+  record->setFromRbChain(nullptr);
+  KvDbXrecDxfFiler filer(record, owner->database());
+  write(&filer);
+  if (const KvResult failed = filer.push(); failed != eOk) throw KvError(failed);
+}
+
+void kvdbTakeRecord(KvDbObject* owner, const KvString& key, const std::function<bool(KvDbDxfFiler*)>& read) {
+  const KvDbXrecordPtr record = findXrecord(owner, key);
+  if (record.isNull()) return;
+  bool isRead = false;
+  try {
+    KvDbXrecDxfFiler filer(record, owner->database());
+    isRead = read(&filer);
+  } catch (const KvError&) { // one damaged record must not cost the drawing
+  }
+  if (isRead)
+    kvdbRemoveRecord(owner, key);
+  else
+    KV_FAIL();
 }

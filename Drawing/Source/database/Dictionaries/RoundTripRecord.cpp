@@ -1,6 +1,6 @@
 #include "RoundTripRecord.h"
 
-#include "ConversionRecords.h"
+#include "ObjectXrecords.h"
 #include "DbDxfFiler.h"
 
 namespace {

@@ -6,7 +6,8 @@
 //   the round-trip record        up to AC1018: 102 "MATERIAL", the shading, the six sources, diffuse wood or marble
 //
 // Converting leaves the material itself as it is: see KvDbMaterialImpl::filedMap.
-#include "Dictionaries/ConversionRecords.h"
+#include "DbDxfFiler.h"
+#include "Dictionaries/ObjectXrecords.h"
 #include "DbMaterialImpl.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "TextureFiling.h"

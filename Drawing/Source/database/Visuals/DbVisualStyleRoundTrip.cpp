@@ -5,12 +5,13 @@
 //   "RTVSPost2010Prop37"          up to AC1024, the values of the later traits; a colour has two, whose keys end in
 //                                 "ColorIndex" and "ColorRGB"
 //   "RTVSPost2010PropOp37"   70   after each of these, its operation
-#include "Dictionaries/ConversionRecords.h"
-#include "DbNames.h"
+#include "DbDxfFiler.h"
+#include "Dictionaries/ObjectXrecords.h"
 #include "DbUtils.h"
 #include "DbVisualStyleImpl.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "VisualStyleUse.h"
+#include "XData/AcadGroups.h"
 #include <algorithm>
 #include <optional>
 #include <string_view>
@@ -122,24 +123,17 @@ bool rdItem(KvDbDxfFiler* filer, KvGiVisualStyleImpl& traits) {
 
 // --- the mark that styles have in files up to AC1018
 
-constexpr KvConstString kMark = L"AcDbSavedByObjectVersion";
+constexpr KvChar kMark[] = L"AcDbSavedByObjectVersion";
 
 void removeMark(KvDbObject* style) {
-  const KvResBufPtr data = style->xData(KvString(regAppAcadName).c_str());
-  KvResBufPtr mark, before;
-  if (!kvdbFindKeyedResBuf(data, mark, before, kMark, 1000)) return;
-  KvResBufPtr rest = mark->next();
-  if (!rest.isNull() && rest->restype() == 1070)
-    rest = rest->next();
-  else
-    KvAssert("pStart->restype() == 1070", __FILE__, __LINE__);
-  before->setNext(rest);
-  style->setXData(data);
+  AcadGroups groups(style);
+  groups.take(kMark, {1070});
+  groups.store();
 }
 
 void setMark(KvDbObject* style) {
   removeMark(style);
-  const KvResBufPtr mark = KvResBuf::newRb(1000, KvString(kMark));
+  const KvResBufPtr mark = KvResBuf::newRb(1000, kMark);
   mark->setNext(KvResBuf::newRb(1070, KvInt16{0}));
   KvDbUtils::appendAcadXData(style, mark);
 }
