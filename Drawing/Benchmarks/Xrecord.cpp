@@ -33,6 +33,11 @@ public:
   explicit FileStream(KvDb::DwgVersion version) : m_version(version) {}
   FilerType filerType() const override { return kFileFiler; }
   KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* = nullptr) const override { return m_version; }
+  void wrId(KvDb::ReferenceType, const KvDbObjectId& id) override { wrDbHandle(id.getHandle()); }
+  KvDbObjectId rdId(KvDb::ReferenceType) override { // the xrecords belong to no drawing
+    rdDbHandle();
+    return KvDbObjectId();
+  }
 
 private:
   KvDb::DwgVersion m_version;

@@ -78,7 +78,7 @@ public:
   }
 
 private:
-  static constexpr size_t kRunSize = 64;
+  static constexpr size_t kRunSize = 128;
   struct Place {
     size_t run, entry;
   };
@@ -107,15 +107,30 @@ private:
     if (entry.beginning[1] != beginning[1]) return entry.beginning[1] < beginning[1];
     return Less()(entry.key, key) || (entry.id < id && !Less()(key, entry.key));
   }
+  // How many of the sorted entries come before (key, id). The next two candidates are fetched in advance; their texts
+  // too, once the search has come to names that begin alike.
+  static size_t countBefore(const std::vector<Entry>& entries, const Beginning& beginning, const KvString& key,
+                            KvUInt32 id) {
+    const Entry* from = entries.data();
+    for (size_t n = entries.size(); n > 0;) {
+      const size_t half = n / 2;
+      const bool isAlike = from[half].beginning[0] == beginning[0] && from[half].beginning[1] == beginning[1];
+      for (const Entry* next : {from + half / 2, from + half + (n - half) / 2})
+        __builtin_prefetch(isAlike ? static_cast<const void*>(next->key.c_str()) : next);
+      if (isBefore(from[half], beginning, key, id)) {
+        from += half + 1;
+        n -= half + 1;
+      } else {
+        n = half;
+      }
+    }
+    return static_cast<size_t>(from - entries.data());
+  }
   Place lowerBound(const KvString& key, KvUInt32 id) const {
     const Beginning beginning = beginningOf(key);
-    const auto countBefore = [&](const std::vector<Entry>& entries) {
-      const auto before = [&](const Entry& entry) { return isBefore(entry, beginning, key, id); };
-      return static_cast<size_t>(std::partition_point(entries.begin(), entries.end(), before) - entries.begin());
-    };
-    const size_t run = countBefore(m_firsts);
+    const size_t run = countBefore(m_firsts, beginning, key, id);
     if (run == 0) return {0, 0};
-    const size_t entry = countBefore(m_runs[run - 1]);
+    const size_t entry = countBefore(m_runs[run - 1], beginning, key, id);
     return entry < m_runs[run - 1].size() ? Place{run - 1, entry} : Place{run, 0};
   }
 

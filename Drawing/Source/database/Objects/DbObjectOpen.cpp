@@ -42,6 +42,8 @@ inline KvResult KvDbObjectImpl::admit(KvDbObject* object, KvDbObjectPtr& result,
 }
 
 inline KvResult KvDbObjectImpl::openForRead(KvDbObject* object, KvDbObjectPtr& empty) {
+  // Objects made one after the other lie so in memory and are mostly opened so: fetch what comes soon.
+  __builtin_prefetch(reinterpret_cast<const char*>(object) + 512);
   const KvUInt32 before = object->getFlags(~0u);
   object->setFlags(~0u, before | kReadEnabled);
   return admit(object, empty, before, [object] { return object->subOpen(KvDb::kForRead); });
