@@ -58,6 +58,8 @@ public:
   // --- symbol tables: getLayerTableId() and so on for each row of SymbolTables.def
 #define KV_SYMBOL_TABLE(Class, getter, id) virtual KvDbObjectId getter() const;
 #include "SymbolTables.def"
+  KvDbObjectId getModelSpaceId() const; // the blocks of the model and of the current sheet
+  KvDbObjectId getPaperSpaceId() const;
   KvDbObjectId getLayerZeroId() const;
   KvDbObjectId getLinetypeByBlockId() const;
   KvDbObjectId getLinetypeByLayerId() const;

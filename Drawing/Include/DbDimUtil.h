@@ -2,6 +2,7 @@
 // arrowheads.
 #pragma once
 
+#include "DbObjectId.h"
 #include "KvString.h"
 
 namespace KvDmUtil {
@@ -18,5 +19,8 @@ int dimfrac(int dimunit);
 // --- arrowheads by the names of their blocks, with or without the leading underscore, case ignored
 bool isBuiltInArrow(const KvString& name);
 bool isZeroLengthArrow(const KvString& name); // also behind the prefix of an external reference
+KvString arrowName(KvDbObjectId block);        // without the underscore; empty for null
+// Null when the drawing has no such block, and for the default arrow: "" or ".". eNoDatabase for null.
+KvDbObjectId findArrowId(const KvString& name, const KvDbDatabase* database);
 
 } // namespace KvDmUtil

@@ -168,3 +168,6 @@ public:
 private:
   bool writes(bool isDefault) const { return !isDefault || includesDefaultValues(); }
 };
+
+// Reads a group "{...}" that has just begun to its end, and answers the ids of one code in it.
+KvDbObjectIdArray kvdbDxfInBracedIds(KvDbDxfFiler* filer, int wantedCode);

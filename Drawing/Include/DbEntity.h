@@ -14,6 +14,7 @@
 #include "DbObject.h"
 #include "Ge/KvGePoint3d.h"
 
+class KvDbBlockTableRecord;
 class KvDbEntity;
 class KvDbFullSubentPath;
 class KvDbGripData;
@@ -129,6 +130,10 @@ public:
   virtual KvResult getTransformedCopy(const KvGeMatrix3d& matrix, KvDbEntityPtr& copy) const; // null on failure
   virtual KvResult explode(KvArray<KvRxObjectPtr>& pieces) const;                             // appends to them
   virtual KvResult explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const; // eNotApplicable without the entity module
+  // The same into a block, and their ids to `ids`; the first gives each piece this entity's extended data. When the
+  // block refuses a piece, that is thrown and it has none of them.
+  virtual KvResult explodeToBlock(KvDbBlockTableRecord* block, KvDbObjectIdArray* ids = nullptr);
+  virtual KvResult explodeGeometryToBlock(KvDbBlockTableRecord* block, KvDbObjectIdArray* ids = nullptr);
 
   // --- editing by hand. Snap, grip and stretch points come from the class's KvDbGripPointsPE. Without one all answer
   // eNotApplicable, but moving grips by their indexes moves the whole entity; no index at all is eInvalidInput.

@@ -28,19 +28,7 @@ public:
 class KvDbLinetypeTableIterator : public KvDbSymbolTableIterator {
 public:
   KV_DECLARE_MEMBERS(KvDbLinetypeTableIterator);
-  explicit KvDbLinetypeTableIterator(const KvDbLinetypeTable* table);
-
-  void start(bool atBeginning = true, bool skipDeleted = true) override;
-  bool done() const override;
-  bool step(bool forward = true, bool skipDeleted = true) override;
-  using KvDbSymbolTableIterator::seek;
-  bool seek(const KvDbObjectId& id) override;
-  KvDbObjectId getRecordId() const override;
-
-private:
-  enum Place : int { kBeforeFirst = -1, kByBlock, kByLayer, kOthers }; // among the others the base knows where
-  const KvDbLinetypeTable* m_pTable;                                   // held by the base
-  int m_place = kByBlock;
+  using KvDbSymbolTableIterator::KvDbSymbolTableIterator;
 };
 
 using KvDbLinetypeTablePtr = KvSmartPtr<KvDbLinetypeTable>;

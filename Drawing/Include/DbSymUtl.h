@@ -8,6 +8,7 @@ namespace KvDbSymUtil {
 
 // --- from id to name and back. Without a drawing, or without a living record of that name, the id is null
 KvString getSymbolName(const KvDbObjectId& id); // also of an erased record; empty for everything that is no record
+KvDbObjectId getBlockId(const KvString& name, const KvDbDatabase* database);
 KvDbObjectId getLayerId(const KvString& name, const KvDbDatabase* database);
 KvDbObjectId getLayerId(KvDbDatabase* database, const KvString& name); // makes it; null for the name "."
 KvDbObjectId getLinetypeId(const KvString& name, const KvDbDatabase* database);

@@ -46,6 +46,10 @@ public:
   void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override;
 
 protected:
+
+protected:
+  KvDbSymbolTableIteratorPtr started(const KvDbSymbolTableIteratorPtr& it, bool atBeginning, bool skipDeleted) const;
+  static bool atEndOfTable(KvDbDxfFiler* filer); // else a record comes next; eBadDxfSequence when neither does
   friend class KvDbSymbolTableImpl;
 };
 

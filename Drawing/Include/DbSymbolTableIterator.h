@@ -36,7 +36,7 @@ public:
 private:
   void skipErased(int direction);
   KvSmartPtr<KvDbSymbolTable> m_pTable;
-  KvInt64 m_position = 0; // -1 before the first, the number of records behind the last
+  KvInt64 m_position = 0; // in the table's list; records that have places of their own stand before 0
   bool m_skipsErased = true;
 };
 

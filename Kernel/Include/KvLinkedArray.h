@@ -1,5 +1,5 @@
 // KvLinkedArray<T, A>: a long list in a chain of small pages. Appending is constant, inserting and removing in the
-// middle moves one page's items at most. Items are plain values; the entities of a block are kept in one.
+// middle moves one page's items at most. Items are plain values.
 #pragma once
 
 #include "KvAlloc.h"

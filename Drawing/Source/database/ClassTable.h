@@ -4,6 +4,7 @@
 // KV_DB_DEFINE_OBJECT (DbObjectImpl.h); the classes of a host need no table (KvRxDefs.h).
 #pragma once
 
+#include "KvError.h"
 #include "KvRxDefs.h"
 #include <span>
 
@@ -36,6 +37,7 @@ void kvdbStartModule(std::span<const KvPlacedStep> steps); // one that throws le
 void kvdbStopModule(std::span<const KvPlacedStep> steps);
 
 const KvChar* kvdbClassGuid(const KvRxClass* cls); // its own or that of its nearest base; null when there is none
+KvResult kvdbAnswerClassId(const KvChar* guid, void* classId); // for subGetClassID: writes its 16 bytes
 
 // The bodies behind the macros. A class that stands before its parent, as a second start of one, throws.
 void kvdbInitClass(KvRxClass*& desc, KvRxClass* parent, KvPseudoConstructor constructor, const KvClassRow& row,

@@ -29,6 +29,7 @@ template<class Part> KvDbDatabase* KvDrawingPart<Part>::drawing() const {
 }
 #define KV_DRAWING_PART(Part) template class KvDrawingPart<Part>;
 #include "DrawingParts.def"
+#include "Objects/ObjectContainer.h"
 
 // --- life
 
@@ -144,6 +145,8 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   if (!object->isA()) throw KvError(eNotInitialized);
   object->assertWriteEnabled(false, false);
   const KvDbDatabasePtr kept(this);
+  KvObjectContainer* list = kvdbContainerOf(impl);
+  if (list) list->checkJoining(this);
   kvDbTrackClass(this, object);
   if (handle.isNull()) handle = m_pDatabaseImpl->getNextAvailableHandle();
   KvDbStubExt* pRec = static_cast<KvDbStubExt*>(m_pDatabaseImpl->m_pHandleTree->createObjectId(this, handle));
@@ -167,6 +170,7 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
     throw;
   }
   object->setOwnerId(ownerId);
+  if (list && impl->isDBRO()) list->makeDBROList();
   return KvDbObjectId(pRec);
 }
 

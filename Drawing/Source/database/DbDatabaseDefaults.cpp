@@ -7,10 +7,11 @@
 #include "Tables/DbRegAppTableImpl.h"
 #include "Styles/DbTextStyleTableImpl.h"
 #include "Views/DbViewportTableRecordImpl.h"
+#include "DbNames.h"
 
 void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   // a second time it would lose the tables and what is in them
-  if (!getLayerTableId().isNull()) throw KvError(eNotApplicable);
+  if (m_pDatabaseImpl->isInitialized()) throw KvError(eNotApplicable);
   const KvDbDatabasePtr kept(this);
   m_pDatabaseImpl->setDefaultVar(measurement);
   m_pDatabaseImpl->setDWGCODEPAGE(kvCodePageForFiles(kvSystemCodePage()));
@@ -22,6 +23,8 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   implOf<KvDbTextStyleTableImpl>(getTextStyleTableId().safeOpenObject())->auditStandardStyle(nullptr);
   implOf<KvDbRegAppTableImpl>(getRegAppTableId().safeOpenObject())->auditAcadRegApp(nullptr);
   implOf<KvDbLinetypeTableImpl>(getLinetypeTableId().safeOpenObject())->auditStandardLinetypes(nullptr);
+  m_pDatabaseImpl->addSpace(paperSpaceStr);
+  m_pDatabaseImpl->addSpace(modelSpaceStr);
   kvdbAddActiveViewport(this, measurement);
   getVisualStyleDictionaryId(true);
   getMaterialDictionaryId(true);

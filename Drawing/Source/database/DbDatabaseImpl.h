@@ -2,6 +2,7 @@
 // drawing includes this; a room includes DbDatabaseState.h and the header of its own part.
 #pragma once
 
+#include "Blocks/DbDrawingSpaces.h"
 #include "Classes/DbDrawingClasses.h"
 #include "DbDatabaseReactors.h"
 #include "Dictionaries/DbDrawingDictionaries.h"

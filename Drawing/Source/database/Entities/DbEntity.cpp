@@ -1,12 +1,13 @@
 // An entity as an object of the drawing: its record, its defaults, opening and exchanging it.
 #include "DbDatabaseState.h"
-#include "DbDwgClassMap.h"
 #include "DbEntityImpl.h"
 #include "DbHostAppServices.h"
 #include "DbLayerTableRecord.h"
 #include "Gi/KvGiMapper.h"
 #include "Gi/KvGiSubEntityTraits.h"
 #include "KvScopedValue.h"
+#include "DbBlockTableRecord.h"
+#include "Blocks/EntityContainer.h"
 #include <algorithm>
 
 using Impl = KvDbEntityImpl;
@@ -123,11 +124,9 @@ void KvDbEntityImpl::setPropertiesFrom(const KvDbEntityImpl* source) {
 // --- its place
 
 KvDbObjectId KvDbEntity::blockId() const {
-  constexpr KvUInt16 kBlockRecordType = 49;
-  const KvRxClass* const blockClass = kvdbDwgClassMapDesc(kBlockRecordType);
   KvDbObjectId id = m_pImpl->ownerId(), behind = id; // follows at half the pace, and is met on a ring
   for (bool movesBehind = false; id.isValid(); movesBehind = !movesBehind) {
-    if (blockClass && id.objectClass()->isDerivedFrom(blockClass)) break;
+    if (id.objectClass()->isDerivedFrom(KvDbBlockTableRecord::desc())) break;
     id = id->ownerId();
     if (movesBehind) behind = behind->ownerId();
     if (id == behind) return KvDbObjectId();
@@ -163,6 +162,7 @@ void KvDbEntity::subHandOverTo(KvDbObject* newObject) {
   Impl* successor = implOf<Impl>(KvDbEntityPtr(KvDbObjectPtr(newObject)));
   successor->attachEntityStub(implOf<Impl>(this)->detachEntityStub());
   successor->dropCaches(); // it may get other extended data
+  if (const KvEntityContainer* list = successor->entContainer()) list->verifyContent();
   if (gsNode()) highlight(false);
 }
 

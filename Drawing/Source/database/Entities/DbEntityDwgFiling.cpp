@@ -135,7 +135,15 @@ private:
   // --- the owner: named as every object's, or by a number for the two spaces
   enum EntityMode : int { kOwnerFollows, kInModelSpace, kInPaperSpace, kNoMode };
 
+  KvDbObjectId spaceOf(int mode) const {
+    return mode == kInModelSpace ? m_impl.database()->getModelSpaceId() : m_impl.database()->getPaperSpaceId();
+  }
   void outOwner() {
+    for (const int mode : {kInModelSpace, kInPaperSpace})
+      if (!m_impl.ownerId().isNull() && m_impl.ownerId() == spaceOf(mode)) {
+        wrTwoBits(m_pFiler, mode, kLowFirst);
+        return m_impl.dwgOutRefs(m_pFiler);
+      }
     wrTwoBits(m_pFiler, kOwnerFollows, kLowFirst);
     m_pEntity->KvDbObject::dwgOutFields(m_pFiler);
   }
@@ -143,6 +151,7 @@ private:
     const int mode = rdTwoBits(m_pFiler, kLowFirst);
     if (mode == kOwnerFollows) return m_pEntity->KvDbObject::dwgInFields(m_pFiler);
     if (mode == kNoMode) KV_FAIL_ONCE();
+    if (m_impl.isDBRO()) m_impl.setOwnerId(spaceOf(mode));
     return m_impl.dwgInRefs(m_pFiler);
   }
 

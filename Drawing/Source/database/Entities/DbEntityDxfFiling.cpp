@@ -14,6 +14,7 @@
 #include "Host/HostReports.h"
 #include "KvRxDynamicLinker.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
+#include "DbBlockTableRecord.h"
 
 using Impl = KvDbEntityImpl;
 
@@ -24,6 +25,18 @@ namespace {
 // Files know the colour "none" only for other things than entities.
 void noneToByLayer(KvCmColor& color) {
   if (color.isNone()) color.setColorIndex(KvCmEntityColor::kACIbyLayer);
+}
+
+bool isInPaperSpace(const KvDbEntity* entity) {
+  return entity->isDBRO() && !entity->ownerId().isNull() && entity->blockId() == entity->database()->getPaperSpaceId();
+}
+
+// A bag counts every sheet as paper space.
+void wrSpace(KvDbDxfFiler* filer, const KvDbEntity* entity) {
+  if (isInPaperSpace(entity)) return filer->wrInt16(67, 1);
+  if (filer->filerType() != KvDbFiler::kBagFiler) return;
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(entity->blockId().openObject());
+  filer->wrInt16(67, !block.isNull() && block->isLayout() && block->objectId() != block->database()->getModelSpaceId());
 }
 
 void wrLinetype(KvDbDxfFiler* filer, const Impl* impl) {
@@ -76,6 +89,7 @@ void KvDbEntity::dxfOutFields(KvDbDxfFiler* filer) const {
   const KvDb::DwgVersion version = filer->dwgVersion();
   const bool withDefaults = filer->includesDefaultValues();
   filer->wrSubclassMarker(desc()->name());
+  wrSpace(filer, this);
   if (!impl->layerId().isErased()) filer->wrName(8, impl->layerName());
   wrLinetype(filer, impl);
   if (version > KvDb::vAC18 && (withDefaults || impl->materialCode() != Impl::kMaterialByLayer))
@@ -100,11 +114,11 @@ void KvDbEntity::dxfOutFields(KvDbDxfFiler* filer) const {
 
 void KvDbEntity::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   constexpr int kFirstWithHandles = 12, kFirstWithHandlesOfBlockEnds = 14; // AC1005 and AC1007
-  constexpr KvUInt16 kBlockEndType = 5;
   const Impl* impl = reading<Impl>(this);
-  const bool isBlockEnd = kvDbDwgClassMap().dwgType(isA()) == kBlockEndType;
+  const bool isBlockEnd = kvDbDwgClassMap().dwgType(isA()) == kBlockEndClass;
   if (filer->dwgVersion() >= (isBlockEnd ? kFirstWithHandlesOfBlockEnds : kFirstWithHandles))
     filer->wrHandle(5, impl->objectId().getHandle());
+  if (isInPaperSpace(this)) filer->wrInt16(67, 1);
   filer->wrName(8, impl->layerName());
   wrLinetype(filer, impl);
   if (impl->m_entityColor.colorMethod() != KvCmEntityColor::kByLayer)
@@ -242,6 +256,9 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
   case 480:
   case 481: KV_ASSERT_ONCE(filer->rdString() == L"Unknown"); break;
   case 67:
+    if (filer->rdInt16() != 0 && filer->isFile() && isDBRO() && ownerId() == database()->getModelSpaceId())
+      setOwnerId(database()->getPaperSpaceId());
+    break;
   case 410:
   case -3: break;
   default: filer->reportUnknownGroup();
@@ -250,7 +267,9 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
 }
 
 KvResult KvDbEntity::dxfIn(KvDbDxfFiler* filer) {
-  writing<Impl>(this)->dropCaches(); // other extended data comes with the groups
+  Impl* impl = writing<Impl>(this);
+  impl->dropCaches(); // other extended data comes with the groups
+  if (filer->isFile() && isDBRO()) impl->setOwnerId(database()->getModelSpaceId()); // unless the groups tell another
   return KvDbObject::dxfIn(filer);
 }
 
@@ -259,6 +278,8 @@ KvResult KvDbEntity::dxfInFields(KvDbDxfFiler* filer) {
   if (!filer->atSubclassData(desc()->name())) return eOk;
   Impl* impl = implOf<Impl>(this);
   if (filer->isFile()) impl->m_givenFlags = Impl::kAllGiven;
+  if (filer->isFile() && isDBRO() && ownerId() == database()->getPaperSpaceId())
+    impl->setOwnerId(database()->getModelSpaceId()); // group 67 decides
   KvBinaryData graphics;
   while (!filer->atEOF()) impl->dxfReadData(filer, filer->nextItem(), &graphics);
   if (!graphics.isEmpty()) impl->setGrData(graphics);

@@ -79,3 +79,20 @@ void KvDbDxfFiler::copyItem(KvDbDxfFiler* source) {
   case KvDxfCode::Unknown: KV_FAIL();
   }
 }
+
+KvDbObjectIdArray kvdbDxfInBracedIds(KvDbDxfFiler* filer, int wantedCode) {
+  KvDbObjectIdArray ids;
+  for (int depth = 1; depth > 0 && !filer->atEOF();) {
+    const int code = filer->nextItem();
+    if (code == wantedCode) {
+      ids.append(filer->rdObjectId());
+    } else if (code == 102) {
+      const KvString brace = filer->rdString();
+      if (!brace.isEmpty()) depth += brace[0] == L'{' ? 1 : brace[0] == L'}' ? -1 : 0;
+    } else if (code == 0) {
+      filer->pushBackItem(); // the next object begins: the group was never closed
+      break;
+    }
+  }
+  return ids;
+}

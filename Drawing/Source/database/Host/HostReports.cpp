@@ -12,6 +12,10 @@ KvDbBaseHostAppServices& kvdbHostOf(const KvDbDatabase* database) {
   return services ? *services : s_none;
 }
 
+void kvdbWarn(KvResult code, const KvDbObjectId& id) {
+  if (KvDbHostAppServices* host = id.database() ? id.database()->appServices() : nullptr) host->warning(code, id);
+}
+
 void kvdbReportRepair(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,
                       const KvString& validation, const KvString& repair) {
   if (KvDbAuditInfo* audit = filer->getAuditInfo()) {

@@ -6,6 +6,7 @@
 #include "DbObjectOverrule.h"
 #include "Gs/KvGsCache.h"
 #include "XData/XDataBase.h"
+#include "ObjectContainer.h"
 
 namespace {
 
@@ -38,6 +39,7 @@ KvResult KvDbObject::erase(bool erasing) {
   KvDbObjectImpl::wrEraseUndo(this, erasing);
   m_pImpl->setErased(erasing);
   databaseImpl->noteErased(m_pImpl->m_id);
+  if (!erasing) kvdbForgetEntLast(database);
   unmarkOwnersOnDisk(m_pImpl->ownerId());
   const bool isFinal = erasing && !databaseImpl->existingUndoFiler() && !m_pImpl->isTransactionResident();
   if (isFinal && !m_pImpl->isAnnouncing() && m_pImpl->subErasePermanently()) m_pImpl->removeForGood(this);
@@ -87,6 +89,8 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   };
   checkPair();
   const KvDbDatabasePtr database(oldImpl->m_pDatabase);
+  KvObjectContainer *oldList = kvdbContainerOf(oldImpl), *newList = kvdbContainerOf(newImpl);
+  if (newList) newList->checkJoining(database);
   kvDbTrackClass(database, newObject);
   const KvDbObjectPtr keepOld(oldObject);
   announceChange(oldObject);
@@ -123,7 +127,10 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   else
     newImpl->nameXDataAppsFor(newImpl->m_pDatabase);
   oldImpl->nameXDataAppsFor(nullptr);
-  if (updateOwnedIds) updateOwnedObjects(newObject, id);
+  if (newList) newList->makeDBROList();
+  if (!updateOwnedIds) return;
+  updateOwnedObjects(newObject, id);
+  if (oldList) oldList->forgetIds();
 }
 
 // --- exchange of ids

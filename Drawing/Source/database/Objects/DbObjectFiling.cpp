@@ -11,6 +11,7 @@
 #include "KvMessages.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
+#include "ObjectContainer.h"
 
 namespace {
 
@@ -25,22 +26,6 @@ void reportOwnedTwice(const KvDbObject* object) {
       host ? host->formatMessage(msgOwnedTwice, name) : kvrxSystemServices()->formatMessage(msgOwnedTwice, name);
   if (host) host->warning(text);
   KvTrace(L"\n%ls\n", text.c_str());
-}
-
-// A group "{...}" within an object's items, read to its end; `take` gets the codes at its first level.
-template<class Take> void readBracedGroup(KvDbDxfFiler* filer, int wantedCode, Take take) {
-  for (int depth = 1; depth > 0 && !filer->atEOF();) {
-    const int code = filer->nextItem();
-    if (code == wantedCode) {
-      take(filer->rdObjectId());
-    } else if (code == 102) {
-      const KvString brace = filer->rdString();
-      if (!brace.isEmpty()) depth += brace[0] == L'{' ? 1 : brace[0] == L'}' ? -1 : 0;
-    } else if (code == 0) {
-      filer->pushBackItem(); // the next object begins: the group was never closed
-      return;
-    }
-  }
 }
 
 } // namespace
@@ -207,16 +192,15 @@ void KvDbObjectImpl::dxfInGroup(KvDbDxfFiler* filer, const KvString& name) {
   if (name == L"{ACAD_REACTORS") {
     const bool isFile = filer->isFile();
     KvIndexedIds& reactors = ownExtras().persistentReactors;
-    readBracedGroup(filer, 330, [&](const KvDbObjectId& id) {
+    for (const KvDbObjectId& id : kvdbDxfInBracedIds(filer, 330))
       if (!isFile || !(id.isNull() || reactors.contains(id))) reactors.append(id);
-    });
   } else if (name == L"{ACAD_XDICTIONARY") {
-    readBracedGroup(filer, 360, [&](const KvDbObjectId& id) {
+    for (const KvDbObjectId& id : kvdbDxfInBracedIds(filer, 360)) {
       if (filer->filerType() == KvDbFiler::kBagFiler && id != KvDbObjectId(extras().extDictionary))
         if (const KvDbObjectPtr dictionary = id.openObject(KvDb::kForWrite); !dictionary.isNull())
           dictionary->setOwnerId(m_id);
       setExtra(&Extras::extDictionary, id);
-    });
+    }
   }
 }
 
@@ -244,6 +228,9 @@ public:
   void updateOwnedIds(KvDbObject* object, const KvDbObjectId& owner) {
     m_owner = owner;
     object->dwgOutFields(this);
+    if (const KvObjectContainer* list = kvdbContainerOf(KvDbSystemInternals::getImpl(object)))
+      for (KvDbStub* entry : list->entries())
+        if (!KvObjectContainer::isLive(entry)) wrId(KvDb::kHardOwnershipRef, entry); // it may come back
   }
 
 private:

@@ -3,6 +3,7 @@
 #include "DbDatabase.h"
 #include "Gs/KvGsCache.h"
 #include "XData/XDataBase.h"
+#include "ObjectContainer.h"
 
 std::atomic<int> KvDbObjectImpl::s_numUnusual{0};
 
@@ -64,6 +65,7 @@ void KvDbObjectImpl::becomeNew() {
   m_id.setNull();
   takeExtra(&Extras::extDictionary);
   takeExtra(&Extras::persistentReactors); // ids that end with the drawing
+  if (KvObjectContainer* list = kvdbContainerOf(this)) list->forgetIds();
 }
 
 void KvDbObjectImpl::leaveDatabase() {

@@ -196,6 +196,9 @@ public:
   static void wrHandOverUndo(KvDbObject* oldObject);
   static void wrSwapUndo(KvDbObject* object, const KvDbObjectId& other, bool xData, bool extDict);
   static void wrXDataUndo(KvDbObject* object);
+  // Before erasing an entity that then leaves its list: undo puts it back at its place.
+  static void wrEraseUndoHistory(const KvDbObjectId& id, const KvDbObjectId& ownerId, bool erasing);
+  void undoLeavingList(KvDbDwgFiler* filer);
   void undoErase(KvDbObject* object, bool erasing); // throws when somebody refuses
   static void undoHandOver(KvDbObject* object, KvDbDwgFiler* filer);
   void undoXlateIds(KvDbObject* object, KvDbDwgFiler* filer);

@@ -4,6 +4,7 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "DbCopyFiler.h"
 #include "DbUndoFiler.h"
+#include "ObjectContainer.h"
 #include <map>
 
 void KvDbObjectImpl::disableUndoRecording(bool disable) {
@@ -52,6 +53,7 @@ void KvDbObjectImpl::wrHandOverUndo(KvDbObject* oldObject) {
   oldObject->dwgOut(undo);
   undo->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->getStreamOffset()));
   undo->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->getStreamSize()));
+  if (const KvObjectContainer* list = kvdbContainerOf(oldObject->m_pImpl)) list->writePartialUndo(undo);
 }
 
 void KvDbObjectImpl::wrSwapUndo(KvDbObject* object, const KvDbObjectId& other, bool xData, bool extDict) {
@@ -68,6 +70,16 @@ void KvDbObjectImpl::undoErase(KvDbObject* object, bool erasing) {
     throw KvError_WithId(refused, m_id, object->isA()->name());
 }
 
+void KvDbObjectImpl::undoLeavingList(KvDbDwgFiler* filer) {
+  const KvInt32 position = filer->rdInt32();
+  const KvDbObjectPtr owner = position < 0 ? nullptr : filer->rdHardPointerId().openObject(KvDb::kForWrite);
+  KvObjectContainer* list = owner.isNull() || !isDBRO() ? nullptr : kvdbContainerOf(owner->m_pImpl);
+  if (!list) return;
+  owner->assertWriteEnabled(false, true);
+  list->insertEntityAt(position, m_id);
+  getObject()->setOwnerId(owner->objectId());
+}
+
 // The object that stood here before, made anew from its image.
 void KvDbObjectImpl::undoHandOver(KvDbObject* object, KvDbDwgFiler* filer) {
   KvRxClass* cls = static_cast<KvDbUndoFiler*>(filer)->rdClass();
@@ -80,6 +92,7 @@ void KvDbObjectImpl::undoHandOver(KvDbObject* object, KvDbDwgFiler* filer) {
     throw KvError_WithId(failed, impl->m_id, cls->name());
   impl->setStreamOffset(static_cast<KvUInt64>(filer->rdInt64()));
   impl->setStreamSize(static_cast<KvUInt64>(filer->rdInt64()));
+  if (KvObjectContainer* list = kvdbContainerOf(impl)) list->readPartialUndo(filer);
   impl->m_transSavedIn = impl->m_transModifiedIn = -1; // those were the other object's
 }
 
@@ -131,7 +144,7 @@ void KvDbObject::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   case KvDbObjectImpl::kUndoErased:
   case KvDbObjectImpl::kUndoUnerased:
     m_pImpl->undoErase(this, code == KvDbObjectImpl::kUndoUnerased);
-    filer->rdInt32();
+    m_pImpl->undoLeavingList(filer);
     break;
   case KvDbObjectImpl::kUndoAppended:
   case KvDbObjectImpl::kUndoUnappended:

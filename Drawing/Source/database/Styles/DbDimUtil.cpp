@@ -1,5 +1,7 @@
 #include "DbDimUtil.h"
 
+#include "DbSymUtl.h"
+#include "KvError.h"
 #include <algorithm>
 #include <iterator>
 
@@ -53,4 +55,16 @@ bool KvDmUtil::isZeroLengthArrow(const KvString& name) {
   own = own.mid(own.reverseFind(L'$') + 1);
   const Arrow* arrow = findArrow(own);
   return arrow && arrow->isZeroLength;
+}
+
+KvString KvDmUtil::arrowName(KvDbObjectId block) {
+  const KvString name = KvDbSymUtil::getSymbolName(block);
+  return name.left(1) == L"_" ? name.mid(1) : name;
+}
+
+KvDbObjectId KvDmUtil::findArrowId(const KvString& name, const KvDbDatabase* database) {
+  if (!database) throw KvError(eNoDatabase);
+  if (name.isEmpty() || name == L".") return KvDbObjectId();
+  const KvDbObjectId id = KvDbSymUtil::getBlockId(name, database);
+  return id.isNull() && name[0] != L'_' ? KvDbSymUtil::getBlockId(L"_" + name, database) : id;
 }

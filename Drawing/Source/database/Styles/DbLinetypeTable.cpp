@@ -146,52 +146,8 @@ void KvDbLinetypeTableImpl::auditStandardLinetypes(KvDbAuditInfo* auditInfo) {
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbLinetypeTableIterator, KvDbSymbolTableIterator);
 
-KvDbLinetypeTableIterator::KvDbLinetypeTableIterator(const KvDbLinetypeTable* table)
-    : KvDbSymbolTableIterator(table), m_pTable(table) {}
-
-void KvDbLinetypeTableIterator::start(bool atBeginning, bool skipDeleted) {
-  KvDbSymbolTableIterator::start(atBeginning, skipDeleted);
-  m_place = atBeginning ? kByBlock : KvDbSymbolTableIterator::done() ? kByLayer : kOthers;
-}
-
-bool KvDbLinetypeTableIterator::done() const {
-  return m_place == kBeforeFirst || (m_place == kOthers && KvDbSymbolTableIterator::done());
-}
-
-bool KvDbLinetypeTableIterator::step(bool forward, bool skipDeleted) {
-  if (m_place == kOthers) {
-    const bool isAmongOthers = KvDbSymbolTableIterator::step(forward, skipDeleted);
-    if (!isAmongOthers && !forward) m_place = kByLayer;
-  } else if (forward) {
-    if (++m_place == kOthers) KvDbSymbolTableIterator::start(true, skipDeleted);
-  } else if (m_place != kBeforeFirst) {
-    --m_place;
-  }
-  return !done();
-}
-
-bool KvDbLinetypeTableIterator::seek(const KvDbObjectId& id) {
-  const Impl* impl = implOf<Impl>(m_pTable);
-  for (const Impl::Special which : kSpecials)
-    if (!id.isNull() && id == impl->special(which)) {
-      m_place = which;
-      return true;
-    }
-  if (!KvDbSymbolTableIterator::seek(id)) return false;
-  m_place = kOthers;
-  return true;
-}
-
-KvDbObjectId KvDbLinetypeTableIterator::getRecordId() const {
-  if (m_place == kOthers) return KvDbSymbolTableIterator::getRecordId();
-  return implOf<Impl>(m_pTable)->special(m_place == kByLayer ? Impl::kByLayer : Impl::kByBlock);
-}
-
 KvDbSymbolTableIteratorPtr KvDbLinetypeTable::newIterator(bool atBeginning, bool skipDeleted) const {
-  assertReadEnabled();
-  const KvDbSymbolTableIteratorPtr it = KvRxObjectImpl<KvDbLinetypeTableIterator>::createObject(this);
-  it->start(atBeginning, skipDeleted);
-  return it;
+  return started(KvRxObjectImpl<KvDbLinetypeTableIterator>::createObject(this), atBeginning, skipDeleted);
 }
 
 // --- filing

@@ -18,6 +18,7 @@ public:
   static Special specialNamed(const KvString& name);
   KvDbHardOwnershipId& special(Special which) { return m_special[which]; }
   const KvDbHardOwnershipId& special(Special which) const { return m_special[which]; }
+  std::span<const KvDbHardOwnershipId> leadingRecords() const override { return m_special; }
   KvDbObjectId getByIndex(long index) const override;
   KvString getNameByIndex(long index) const override;
   long getIndexById(const KvDbObjectId& id) const override;

@@ -2,6 +2,7 @@
 #include "DbDrawingTables.h"
 #include "DbDatabase.h"
 #include "DbSymUtl.h"
+#include "DbBlockTable.h"
 #include "DbLayerTable.h"
 #include "DbLinetypeTable.h"
 #include "DbRegAppTable.h"

@@ -9,6 +9,7 @@ public:
 #define KV_SYMBOL_TABLE(Class, getter, id)                                                                             \
   KvDbHardOwnershipId& id() { return m_##id; }
 #include "SymbolTables.def"
+  bool isInitialized() const { return !m_blockTableId.isNull(); } // by its defaults or by a file
   void createTables();                  // those of a new drawing
   bool addRegApp(const KvString& name); // as newRegApp, but whatever characters the name has: files bring such
   KvUInt32 nextRepairNumber() { return ++m_numSymbolRepairs; } // for the names that KvDbSymUtil repairs

@@ -17,6 +17,9 @@ KvDbObjectId find(const KvDbObjectId& tableId, const KvString& name) {
 }
 } // namespace
 
+KvDbObjectId KvDbSymUtil::getBlockId(const KvString& name, const KvDbDatabase* database) {
+  return database ? find(database->getBlockTableId(), name) : KvDbObjectId();
+}
 KvDbObjectId KvDbSymUtil::getLayerId(const KvString& name, const KvDbDatabase* database) {
   return database ? find(database->getLayerTableId(), name) : KvDbObjectId();
 }

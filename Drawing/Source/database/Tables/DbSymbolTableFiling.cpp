@@ -132,14 +132,19 @@ void addRead(KvDbSymbolTable* table, KvDbSymbolTableRecord* record, KvDbDxfFiler
 
 } // namespace
 
+bool KvDbSymbolTable::atEndOfTable(KvDbDxfFiler* filer) {
+  if (filer->nextItem() != 0) throw KvError(eBadDxfSequence);
+  if (filer->rdString() == L"ENDTAB") return true;
+  filer->pushBackItem();
+  return false;
+}
+
 KvResult KvDbSymbolTable::dxfIn(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbObject::dxfIn(filer); failed != eOk) return failed;
   const bool keepsAll = !filer->isFile() || keepsDependent(filer);
-  for (;;) {
-    if (filer->nextItem() != 0) throw KvError(eBadDxfSequence);
-    if (filer->rdString() == L"ENDTAB") return eOk;
-    filer->pushBackItem();
+  while (!atEndOfTable(filer)) {
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(filer->controller()->loadObjectAt(0));
     if (!record.isNull() && (keepsAll || !record->isDependent())) addRead(this, record, filer);
   }
+  return eOk;
 }

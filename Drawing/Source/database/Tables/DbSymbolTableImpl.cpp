@@ -217,6 +217,11 @@ void KvDbSymbolTable::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     impl->append(this, id);
 }
 
+void KvDbSymbolTableImpl::replaceItem(size_t position, const KvDbObjectId& id) {
+  m_items.at(position) = id;
+  needSorting();
+}
+
 // --- rare changes: undo keeps the whole list
 
 void KvDbSymbolTableImpl::removeId(KvDbSymbolTable* table, const KvDbObjectId& id) {

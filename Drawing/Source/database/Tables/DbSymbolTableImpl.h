@@ -7,6 +7,7 @@
 #include "Objects/DbObjectImpl.h"
 #include <atomic>
 #include <map>
+#include <span>
 #include <vector>
 
 class KvDbSymbolTableImpl : public KvDbObjectImpl {
@@ -20,6 +21,7 @@ public:
 
   // --- positions: a record keeps its own while the table is in memory; a removed one leaves a null id
   const std::vector<KvDbObjectId>& items() const { return m_items; }
+  virtual std::span<const KvDbHardOwnershipId> leadingRecords() const { return {}; } // no items, but walked before them
   virtual KvDbObjectId getByIndex(long index) const; // KvError_InvalidIndex outside the table; as the next
   virtual KvString getNameByIndex(long index) const;
   virtual long getIndexById(const KvDbObjectId& id) const; // -1 when it is not here; as the next
@@ -44,6 +46,7 @@ public:
   static void removeId(KvDbSymbolTable* table, const KvDbObjectId& id);
   static void removeAll(KvDbSymbolTable* table);
   static void moveToFront(KvDbSymbolTable* table, const KvDbObjectId& id); // the first record changes places with it
+  void replaceItem(size_t position, const KvDbObjectId& id); // without undo
   int countRecords(bool countDependent) const; // living ones of this drawing; dependent: on an external reference
   void forgetIds() override {
     m_items.clear();

@@ -161,7 +161,7 @@ void KvDbSymbolTableRecordImpl::dwgInFlags(KvDbDwgFiler* filer) {
 void KvDbSymbolTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   const Impl* impl = implOf<Impl>(this);
-  filer->wrString(impl->m_Name);
+  filer->wrString(impl->baseName());
   impl->dwgOutFlags(filer);
   filer->wrHardPointerId(impl->isDependentOnXref() ? KvDbObjectId(impl->m_xrefBlockId) : KvDbObjectId());
 }
@@ -169,7 +169,7 @@ void KvDbSymbolTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
 KvResult KvDbSymbolTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
   Impl* impl = implOf<Impl>(this);
-  impl->restoreName(filer->rdString());
+  impl->restoreBaseName(filer->rdString());
   impl->dwgInFlags(filer);
   impl->m_xrefBlockId = filer->rdHardPointerId();
   return eOk;
@@ -187,7 +187,7 @@ void KvDbSymbolTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
   const KvString name = impl->getDxfName();
   if (name.isEmpty() && impl->needsName()) throw KvError(eInvalidName);
   filer->wrName(2, name);
-  filer->wrInt16(70, static_cast<KvInt16>(impl->flags() & kDxfFlags));
+  if (impl->hasDxfFlags()) filer->wrInt16(70, static_cast<KvInt16>(impl->flags() & kDxfFlags));
 }
 
 void KvDbSymbolTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {

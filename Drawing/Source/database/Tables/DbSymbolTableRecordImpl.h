@@ -39,6 +39,10 @@ public:
   virtual void setKeyName(const KvString& name) { m_Name = name; } // behind the back of the table's index
   void restoreName(const KvString& name); // by reading or undo: the table's index follows, whoever else has the name
   void setErased(bool erased) override;   // the index of its table follows
+  // What binary filers have in the place of the name. A block has its number, and in DXF its flags, elsewhere.
+  virtual const KvString& baseName() const { return m_Name; }
+  virtual void restoreBaseName(const KvString& name) { restoreName(name); }
+  virtual bool hasDxfFlags() const { return true; }
   virtual KvString getDxfName() const { return getName(); }
   virtual bool needsName() const { return true; }
   // The position of the first character that the name may not have, or -1.

@@ -12,6 +12,7 @@ constexpr struct {
   KvReferenceTarget where;
   KvDbObjectId (KvDbDatabase::*tableId)() const;
 } kTables[] = {
+    {KvReferenceTarget::kBlock, &KvDbDatabase::getBlockTableId},
     {KvReferenceTarget::kLayer, &KvDbDatabase::getLayerTableId},
     {KvReferenceTarget::kTextStyle, &KvDbDatabase::getTextStyleTableId},
     {KvReferenceTarget::kLinetype, &KvDbDatabase::getLinetypeTableId},

@@ -1,0 +1,157 @@
+// What a block knows of who uses it: its references, and for an external reference those within it.
+#include "DbBlockTableRecordImpl.h"
+#include "DbDwgFiler.h"
+#include "DbMutexPool.h"
+#include "Undo/DbTransactImpl.h"
+#include <algorithm>
+#include <unordered_set>
+
+using Impl = KvDbBlockTableRecordImpl;
+
+namespace {
+
+bool lessByHandle(const KvDbObjectId& a, const KvDbObjectId& b) { return a.getHandle() < b.getHandle(); }
+
+KvUInt32 sortedPlace(const KvDbObjectIdArray& ids, const KvDbObjectId& id) {
+  return static_cast<KvUInt32>(std::lower_bound(ids.begin(), ids.end(), id, lessByHandle) - ids.begin());
+}
+
+// From the end: what came last mostly goes first. -1 when it is not there.
+long lastIndexOf(const KvDbObjectIdArray& ids, const KvDbObjectId& id) {
+  long index = static_cast<long>(ids.size());
+  while (--index >= 0 && ids.getPtr()[index] != id) {
+  }
+  return index;
+}
+
+} // namespace
+
+// --- references enter and leave
+
+bool KvDbBlockTableRecordImpl::addReferenceId(KvDbBlockTableRecord* block, const KvDbObjectId& reference) {
+  if (!block || reference.isNull()) return false;
+  if (KvDbDwgFiler* undo = beginUndo(block, kUndoReferenceAdded)) undo->wrSoftPointerId(reference);
+  Impl* impl = implOf<Impl>(block);
+  KvDbObjectIdArray& ids = impl->m_references;
+  ids.insertAt(impl->m_areReferencesSorted ? sortedPlace(ids, reference) : ids.size(), reference);
+  impl->setState(kReferencesChanged, true);
+  return true;
+}
+
+void KvDbBlockTableRecordImpl::removeReferenceId(KvDbBlockTableRecord* block, const KvDbObjectId& reference) {
+  if (!block || reference.isNull()) return;
+  Impl* impl = implOf<Impl>(block);
+  if (lastIndexOf(impl->m_references, reference) < 0) return;
+  KvDbDwgFiler* undo = beginUndo(block, kUndoReferenceRemoved);
+  const long index = lastIndexOf(impl->m_references, reference); // reactors have heard of it meanwhile
+  if (undo) {
+    undo->wrSoftPointerId(reference);
+    undo->wrInt32(static_cast<KvInt32>(index));
+  }
+  impl->m_areReferencesSorted = false;
+  if (index >= 0) impl->m_references[static_cast<KvUInt32>(index)].setNull();
+}
+
+void KvDbBlockTableRecordImpl::removeReferenceIdFrom(const KvDbObjectId& blockId, const KvDbObjectId& reference) {
+  removeReferenceId(KvDbBlockTableRecord::cast(blockId.openObject(KvDb::kForWrite, true)), reference);
+}
+
+void KvDbBlockTableRecordImpl::replayReference(KvDbBlockTableRecord* block, UndoCode code, KvDbDwgFiler* filer) {
+  if (code < kUndoReferenceAdded || code > kUndoReferenceRestored) {
+    KV_FAIL();
+    throw KvError(eNotImplemented); // going on would read the rest of the record as another one
+  }
+  const KvDbObjectId reference = filer->rdSoftPointerId();
+  Impl* impl = implOf<Impl>(block);
+  KvDbObjectIdArray& ids = impl->m_references;
+  if (code == kUndoReferenceRestored) return removeReferenceId(block, reference);
+  if (code == kUndoReferenceAdded) {
+    if (KvDbDwgFiler* redo = beginUndo(block, kUndoReferenceDropped)) redo->wrSoftPointerId(reference);
+    if (const long index = lastIndexOf(ids, reference); index >= 0) ids.removeAt(static_cast<KvUInt32>(index));
+    return;
+  }
+  const KvUInt32 index = code == kUndoReferenceRemoved ? static_cast<KvUInt32>(filer->rdInt32()) : ids.size();
+  if (index >= ids.size() || !ids[index].isNull()) return static_cast<void>(addReferenceId(block, reference));
+  if (KvDbDwgFiler* redo = beginUndo(block, kUndoReferenceRestored)) redo->wrSoftPointerId(reference);
+  ids.at(index) = reference;
+  impl->m_areReferencesSorted = false;
+}
+
+bool KvDbBlockTableRecordImpl::verifyReferenceId(const KvDbObjectId& blockId, const KvDbObjectId& reference,
+                                                 bool useSortedList) {
+  if (blockId.isNull() || reference.isNull()) return false;
+  if (blockId.isErased()) removeReferenceIdFrom(blockId, reference);
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blockId.openObject());
+  if (block.isNull()) return false;
+  Impl* impl = implOf<Impl>(block);
+  const KvDbMTMutexAutoLock lock(&impl->m_references, impl->database());
+  if (impl->isDiffSaved()) KvDbTransactImpl::getImpl(impl->database())->keepDiffBases(block, false);
+  KvDbObjectIdArray& ids = impl->m_references;
+  if (useSortedList && !std::exchange(impl->m_areReferencesSorted, true))
+    std::sort(ids.begin(), ids.end(), lessByHandle);
+  const KvUInt32 place = impl->m_areReferencesSorted ? sortedPlace(ids, reference) : ids.size();
+  if (impl->m_areReferencesSorted ? place < ids.size() && ids[place] == reference : lastIndexOf(ids, reference) >= 0)
+    return true;
+  ids.insertAt(place, reference);
+  impl->setState(kReferencesChanged, true);
+  return true;
+}
+
+void KvDbBlockTableRecordImpl::swapReferences(Impl* other) {
+  std::swap(m_references, other->m_references);
+  std::swap(m_areReferencesSorted, other->m_areReferencesSorted);
+}
+
+// --- asking
+
+KvDbObjectIdArray KvDbBlockTableRecordImpl::livingReferences() const {
+  const KvDbMTMutexAutoLock lock(&m_references, database());
+  KvDbObjectIdArray living;
+  for (const KvDbObjectId& id : m_references)
+    if (!id.isErased()) living.append(id);
+  return living;
+}
+
+bool KvDbBlockTableRecordImpl::hasReferenceIds(const KvDbBlockTableRecord* block) {
+  const Impl* impl = reading<Impl>(block);
+  const KvDbMTMutexAutoLock lock(&impl->m_references, impl->database());
+  return !impl->m_references.isEmpty();
+}
+
+void KvDbBlockTableRecord::getBlockReferenceIds(KvDbObjectIdArray& ids, bool directOnly, bool forceValidity) {
+  if (forceValidity) {
+    if (!database()) throw KvError(eNoDatabase);
+    assertWriteEnabled();
+  }
+  ids = reading<Impl>(this)->livingReferences();
+  std::unordered_set<KvDbStub*> met{objectId()};
+  for (KvUInt32 i = 0; !directOnly && i < ids.size(); ++i) {
+    const KvDbObjectPtr reference = ids[i].openObject(); // only then is its owner sure
+    if (reference.isNull() || !met.insert(reference->ownerId()).second) continue;
+    if (const KvDbBlockTableRecordPtr block = cast(reference->ownerId().openObject()); !block.isNull())
+      ids.append(implOf<Impl>(block)->livingReferences());
+  }
+}
+
+void KvDbBlockTableRecord::getErasedBlockReferenceIds(KvDbObjectIdArray& ids) const {
+  const Impl* impl = reading<Impl>(this);
+  const KvDbMTMutexAutoLock lock(&impl->m_references, impl->database());
+  ids.clear();
+  for (const KvDbObjectId& id : impl->m_references)
+    if (!id.isNull() && id.isErased()) ids.append(id);
+}
+
+// --- external references within an external reference
+
+void KvDbBlockTableRecordImpl::getNestedXrefIds(const KvDbBlockTableRecord* block, KvDbObjectIdArray& ids) {
+  ids = reading<Impl>(block)->m_nestedXrefIds;
+}
+void KvDbBlockTableRecordImpl::addNestedXrefId(KvDbBlockTableRecord* block, const KvDbObjectId& id) {
+  writing<Impl>(block)->m_nestedXrefIds.append(id);
+}
+void KvDbBlockTableRecordImpl::removeNestedXrefId(KvDbBlockTableRecord* block, const KvDbObjectId& id) {
+  writing<Impl>(block)->m_nestedXrefIds.remove(id);
+}
+void KvDbBlockTableRecordImpl::clearNestedXrefIds(KvDbBlockTableRecord* block) {
+  writing<Impl>(block)->m_nestedXrefIds.clear();
+}

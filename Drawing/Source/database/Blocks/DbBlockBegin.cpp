@@ -1,0 +1,253 @@
+#include "DbBlockBegin.h"
+
+#include "DbBlockTable.h"
+#include "DbBlockTableRecordImpl.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbHostAppServices.h"
+#include "DbObjectName.h"
+#include "DbSymUtl.h"
+#include "Host/HostReports.h"
+
+using BlockImpl = KvDbBlockTableRecordImpl;
+
+namespace {
+KvResult noExtents(const KvDbEntity* marker) {
+  marker->assertReadEnabled();
+  return eInvalidExtents;
+}
+} // namespace
+
+// --- BLOCK
+
+class KvDbBlockBeginImpl : public KvDbEntityImpl {};
+
+KV_DB_DEFINE_OBJECT(KvDbBlockBegin, KvDbEntity);
+
+KvResult KvDbBlockBegin::subGetGeomExtents(KvGeExtents3d&) const { return noExtents(this); }
+
+void KvDbBlockBegin::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbEntity::dwgOutFields(filer);
+  if (!filer->isFile()) return;
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(ownerId().openObject());
+  filer->wrString(block.isNull() ? KvString() : block->getName());
+}
+
+// Only here does a file have the number of an anonymous block.
+KvResult KvDbBlockBegin::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbEntity::dwgInFields(filer); failed != eOk || !filer->isFile()) return failed;
+  const KvString name = filer->rdString();
+  const KvDbBlockTableRecordPtr block =
+      isStarName(name) ? KvDbBlockTableRecord::cast(ownerId().openObject(KvDb::kForWrite, true)) : nullptr;
+  if (block.isNull()) return eOk;
+  BlockImpl* impl = implOf<BlockImpl>(block);
+  if (isStarName(impl->baseName())) {
+    impl->restoreName(name);
+  } else {
+    kvdbWarn(eReservedSpace, objectId());
+    impl->setNameFromDXF(name, filer->dwgVersion());
+  }
+  return eOk;
+}
+
+namespace {
+
+constexpr KvUInt8 kOwnFlags = BlockImpl::kAnonymous | BlockImpl::kHasAttributeDefinitions | BlockImpl::kFromXref;
+constexpr KvDb::DwgVersion kLastWith2dOrigin = KvDb::DwgVersion(11), kLastWithoutXrefs = KvDb::DwgVersion(13);
+
+KvInt16 dxfFlags(const BlockImpl* block, int ofAll, int ofXrefs) {
+  const int resolution = BlockImpl::kResolved | BlockImpl::kReferenced;
+  return static_cast<KvInt16>(block->flags() &
+                              (kOwnFlags | ofAll | (block->hasFlag(BlockImpl::kFromXref) ? resolution | ofXrefs : 0)));
+}
+
+bool isSpace(const KvDbObjectId& block) {
+  return block == block.database()->getModelSpaceId() || block == block.database()->getPaperSpaceId();
+}
+
+void dxfOutPath(KvDbDxfFiler* filer, const BlockImpl* block) {
+  if (filer->dwgVersion() > KvDb::vAC14) return filer->wrString(1, block->m_path);
+  if (isSpace(block->objectId())) return filer->wrString(1, KvString());
+  block->m_path.isEmpty() ? filer->wrName(1, KvString()) : filer->wrString(1, block->m_path);
+}
+
+// What the marker tells of its block.
+struct BlockGroups {
+  bool read(KvDbDxfFiler* filer, int code) {
+    switch (code) {
+    case 1: path = filer->rdString(); return true;
+    case 2: name = filer->rdString(); return true;
+    case 3: return true; // the name again
+    case 70: flags = filer->rdInt16(); return true;
+    default: return false;
+    }
+  }
+  void giveTo(BlockImpl* block, KvDb::DwgVersion version) const {
+    for (const int flag : {+BlockImpl::kAnonymous, +BlockImpl::kFromXref, +BlockImpl::kFromOverlay, +BlockImpl::kDependent})
+      block->setFlag(static_cast<KvUInt8>(flag), (flags & flag) != 0);
+    block->setXrefResolved(false);
+    block->m_path = path;
+    block->m_origin = origin;
+    block->setNameFromDXF(name, version);
+  }
+  KvDbObjectId addBlock(KvDbDatabase* database, KvDb::DwgVersion version) const {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
+    implOf<BlockImpl>(block)->setNameFromDXF(name, version);
+    return KvDbBlockTablePtr(database->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(block);
+  }
+
+  KvString name, path;
+  KvGePoint3d origin;
+  int flags = 0;
+};
+
+} // namespace
+
+void KvDbBlockBegin::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbEntity::dxfOutFields(filer);
+  const bool isBag = filer->filerType() == KvDbFiler::kBagFiler;
+  const KvDbBlockTableRecordPtr block = ownerId().safeOpenObject(KvDb::kForRead, isBag);
+  const BlockImpl* impl = implOf<BlockImpl>(block);
+  filer->wrSubclassMarker(desc()->name());
+  filer->wrName(2, block->getName());
+  filer->wrInt16(70, dxfFlags(impl, BlockImpl::kDependent, BlockImpl::kFromOverlay));
+  filer->wrInt16Opt(71, block->isUnloaded() ? 1 : 0, 0);
+  filer->wrPoint3d(10, impl->m_origin);
+  filer->wrString(3, block->getName());
+  dxfOutPath(filer, impl);
+  if (!isBag || !impl->m_comments.isEmpty()) filer->wrStringOpt(4, impl->m_comments);
+}
+
+KvResult KvDbBlockBegin::dxfIn(KvDbDxfFiler* filer) { return KvDbObject::dxfIn(filer); } // it lies in no space
+
+KvResult KvDbBlockBegin::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbEntity::dxfInFields(filer); failed != eOk) return failed;
+  if (!filer->enterSubclass(desc()->name())) return eOk;
+  BlockGroups groups;
+  KvString comments;
+  bool isUnloaded = false;
+  while (!filer->atEOF()) {
+    switch (const int code = filer->nextItem()) {
+    case 4: comments = filer->rdString(); break;
+    case 10: filer->rdPoint3d(groups.origin); break;
+    case 71: isUnloaded = (filer->rdInt16() & 1) != 0; break;
+    default:
+      if (!groups.read(filer, code)) filer->reportUnknownGroup();
+    }
+  }
+  if (!isDBRO()) return eNoDatabase;
+  KvDbBaseHostAppServices& host = kvdbHostOf(database());
+  if (groups.name.isEmpty()) {
+    const KvDbBlockTableRecordPtr owner = KvDbBlockTableRecord::cast(ownerId().openObject());
+    groups.name = owner.isNull() || isSpace(ownerId()) ? kvDbGenerateName(objectId(), &host) : owner->getName();
+    kvdbReportRepair(filer, this, host.formatMessage(msgNameEmpty), host.formatMessage(msgIsInvalid), groups.name);
+  }
+  KvDbObjectId id = KvDbSymUtil::getBlockId(groups.name, database());
+  if (id.isNull()) {
+    id = groups.addBlock(database(), filer->dwgVersion());
+    kvdbReportRepair(filer, this, host.formatMessage(msgIsMissing, groups.name), host.formatMessage(msgIsInvalid),
+                     host.formatMessage(msgCreated));
+  }
+  setOwnerId(id);
+  const KvDbBlockTableRecordPtr block = id.safeOpenObject(KvDb::kForWrite);
+  block->setComments(comments);
+  block->setIsUnloaded(isUnloaded);
+  groups.giveTo(implOf<BlockImpl>(block), filer->dwgVersion());
+  return eOk;
+}
+
+void KvDbBlockBegin::dxfOutFields_R12(KvDbDxfFiler* filer) const {
+  const KvDbBlockTableRecordPtr block = ownerId().safeOpenObject();
+  const BlockImpl* impl = implOf<BlockImpl>(block);
+  const bool knowsXrefs = filer->dwgVersion() > kLastWithoutXrefs;
+  if (ownerId() == database()->getPaperSpaceId()) filer->wrInt16(67, 1);
+  filer->wrName(8, layer());
+  filer->wrName(2, block->getName());
+  filer->wrInt16(70, dxfFlags(impl, knowsXrefs ? BlockImpl::kDependent : 0, 0));
+  if (filer->dwgVersion() > kLastWith2dOrigin)
+    filer->wrPoint3d(10, impl->m_origin);
+  else
+    filer->wrPoint2d(10, KvGePoint2d(impl->m_origin.x, impl->m_origin.y));
+  if (!knowsXrefs) return;
+  filer->wrString(3, block->getName());
+  dxfOutPath(filer, impl);
+}
+
+// These files have no table of blocks: the marker makes the record, unless the reader has given it one.
+KvResult KvDbBlockBegin::dxfInFields_R12(KvDbDxfFiler* filer) {
+  Impl* impl = writing<Impl>(this);
+  BlockGroups groups;
+  while (!filer->atEndOfObject() && !filer->atExtendedData()) {
+    const int code = filer->nextItem();
+    if (code == 10)
+      filer->rdPoint3d(groups.origin);
+    else if (code != 67 && !groups.read(filer, code))
+      impl->dxfReadData(filer, code, nullptr);
+  }
+  if (!isDBRO()) return eNoDatabase;
+  if (ownerId().isNull()) try {
+      setOwnerId(groups.addBlock(database(), filer->dwgVersion()));
+    } catch (const KvError_DuplicateRecordName&) {
+      KvDbBaseHostAppServices& host = kvdbHostOf(database());
+      kvdbReportRepair(filer, this, host.formatMessage(msgBlockBeginMissing), host.formatMessage(msgIsInvalid),
+                       host.formatMessage(msgRemoved));
+      erase();
+      return eWasErased;
+    }
+  const KvDbBlockTableRecordPtr block = ownerId().safeOpenObject(KvDb::kForWrite);
+  writing<BlockImpl>(block)->setReferenced((groups.flags & BlockImpl::kReferenced) != 0);
+  groups.giveTo(implOf<BlockImpl>(block), filer->dwgVersion());
+  return eOk;
+}
+
+// --- ENDBLK
+
+KV_DB_DEFINE_OBJECT(KvDbBlockEnd, KvDbEntity);
+
+KvResult KvDbBlockEnd::subGetGeomExtents(KvGeExtents3d&) const { return noExtents(this); }
+
+void KvDbBlockEnd::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbEntity::dxfOutFields(filer);
+  filer->wrSubclassMarker(desc()->name());
+}
+
+KvResult KvDbBlockEnd::dxfInFields(KvDbDxfFiler* filer) {
+  const KvResult result = KvDbEntity::dxfInFields(filer);
+  if (result == eOk) filer->atSubclassData(desc()->name());
+  return result;
+}
+
+// --- SEQEND
+
+constexpr int kSequenceOwner = -2; // a group that only bags have
+
+class KvDbSequenceEndImpl : public KvDbEntityImpl {
+public:
+  KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override {
+    if (groupCode != kSequenceOwner) return KvDbEntityImpl::dxfReadData(filer, groupCode, graphics);
+    if (isDBRO()) setOwnerId(filer->rdObjectId());
+    return eOk;
+  }
+};
+
+KV_DB_DEFINE_OBJECT(KvDbSequenceEnd, KvDbEntity);
+
+KvResult KvDbSequenceEnd::subGetGeomExtents(KvGeExtents3d&) const { return noExtents(this); }
+
+KvResult KvDbSequenceEnd::subErase(bool erasing) {
+  return erasing && !isUndoing() ? eCannotBeErased : KvDbEntity::subErase(erasing);
+}
+
+void KvDbSequenceEnd::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbEntity::dxfOutFields(filer);
+  if (filer->filerType() == KvDbFiler::kBagFiler) filer->wrObjectId(kSequenceOwner, ownerId());
+}
+
+KvResult KvDbSequenceEnd::dxfIn(KvDbDxfFiler* filer) {
+  const KvResult result = KvDbEntity::dxfIn(filer);
+  if (result != eOk || filer->filerType() != KvDbFiler::kBagFiler) return result;
+  const KvDbObjectPtr owner = ownerId().openObject();
+  if (auto* list = owner.isNull() ? nullptr : dynamic_cast<KvEntitySeqEndContainer*>(implOf<KvDbObjectImpl>(owner)))
+    list->sequenceEndRead();
+  return eOk;
+}

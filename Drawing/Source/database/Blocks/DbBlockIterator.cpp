@@ -1,0 +1,35 @@
+#include "DbBlockIterator.h"
+
+#include "ClassTable.h"
+#include "DbBlockTableRecord.h"
+
+KV_DEFINE_ABSTRACT_CLASS(KvDbBlockIterator, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbFilteredBlockIterator, KvDbBlockIterator);
+
+namespace {
+
+class KvDbBlockIteratorImpl : public KvDbBlockIterator {
+public:
+  explicit KvDbBlockIteratorImpl(const KvDbBlockTableRecord* block) : m_pBlock(block) {}
+  void start() override { m_it = m_pBlock->newIterator(); }
+  KvDbObjectId currentId() const override { return m_it.isNull() ? KvDbObjectId() : m_it->objectId(); }
+  KvDbObjectId nextId() override {
+    if (!m_it.isNull()) m_it->step();
+    return currentId();
+  }
+  bool seek(KvDbObjectId id) override {
+    if (m_it.isNull()) start();
+    return m_it->seek(id);
+  }
+
+private:
+  KvDbBlockTableRecordPtr m_pBlock;
+  KvDbObjectIteratorPtr m_it;
+};
+
+} // namespace
+
+KvDbBlockIteratorPtr KvDbBlockIterator::newBlockIterator(const KvDbBlockTableRecord* block) {
+  if (!block) throw KvError(eNullObject);
+  return KvRxObjectImpl<KvDbBlockIteratorImpl, KvDbBlockIterator>::createObject(block);
+}

@@ -1,0 +1,264 @@
+// A block: its properties, its entities and markers, and its life.
+#include "DbBlockTableRecord.h"
+
+#include "DbBlockTableImpl.h"
+#include "DbBlockTableRecordImpl.h"
+#include "DbDatabaseState.h"
+#include "DbDrawingSpaces.h"
+#include "DbDwgClassMap.h"
+#include "DbDwgFiler.h"
+#include "DbSortentsTableImpl.h"
+
+using Impl = KvDbBlockTableRecordImpl;
+
+KV_DB_DEFINE_OBJECT(KvDbBlockTableRecord, KvDbSymbolTableRecord);
+
+// --- as a symbol
+
+KvGePoint3d KvDbBlockTableRecord::origin() const { return reading<Impl>(this)->m_origin; }
+void KvDbBlockTableRecord::setOrigin(const KvGePoint3d& origin) { writing<Impl>(this)->m_origin = origin; }
+KvString KvDbBlockTableRecord::comments() const { return reading<Impl>(this)->m_comments; }
+void KvDbBlockTableRecord::setComments(const KvString& comments) { writing<Impl>(this)->m_comments = comments; }
+bool KvDbBlockTableRecord::isAnonymous() const { return reading<Impl>(this)->hasFlag(Impl::kAnonymous); }
+bool KvDbBlockTableRecord::hasPreviewIcon() const { return !reading<Impl>(this)->m_previewIcon.isEmpty(); }
+void KvDbBlockTableRecord::getPreviewIcon(KvBinaryData& icon) const { icon = reading<Impl>(this)->m_previewIcon; }
+void KvDbBlockTableRecord::setPreviewIcon(const KvBinaryData& icon) { writing<Impl>(this)->m_previewIcon = icon; }
+auto KvDbBlockTableRecord::blockScaling() const -> BlockScaling { return reading<Impl>(this)->m_blockScaling; }
+void KvDbBlockTableRecord::setBlockScaling(BlockScaling scaling) { writing<Impl>(this)->m_blockScaling = scaling; }
+bool KvDbBlockTableRecord::explodable() const { return reading<Impl>(this)->m_isExplodable; }
+void KvDbBlockTableRecord::setExplodable(bool explodable) { writing<Impl>(this)->m_isExplodable = explodable; }
+KvDb::UnitsValue KvDbBlockTableRecord::blockInsertUnits() const { return reading<Impl>(this)->m_insertUnits; }
+void KvDbBlockTableRecord::setBlockInsertUnits(KvDb::UnitsValue units) { writing<Impl>(this)->m_insertUnits = units; }
+bool KvDbBlockTableRecord::hasAttributeDefinitions() const {
+  return reading<Impl>(this)->hasFlag(Impl::kHasAttributeDefinitions);
+}
+
+// --- as the space of a layout
+
+bool KvDbBlockTableRecord::isLayout() const { return !getLayoutId().isNull(); }
+KvDbObjectId KvDbBlockTableRecord::getLayoutId() const { return reading<Impl>(this)->m_layoutId; }
+void KvDbBlockTableRecord::setLayoutId(const KvDbObjectId& layout) { writing<Impl>(this)->m_layoutId = layout; }
+
+KvResult KvDbBlockTableRecord::subGetClassID(void* classId) const {
+  if (!isDBRO() || !isLayout()) return KvDbSymbolTableRecord::subGetClassID(classId);
+  const bool isModel = objectId() == database()->getModelSpaceId();
+  return kvdbAnswerClassId(isModel ? L"3DC35EA8-ADA6-48A0-B67E-810EFCE12E69" : L"6E0C5AC6-5729-41AE-B132-1E834CB2B3ED", classId);
+}
+
+// --- as an external reference
+
+bool KvDbBlockTableRecord::isFromExternalReference() const { return reading<Impl>(this)->hasFlag(Impl::kFromXref); }
+bool KvDbBlockTableRecord::isFromOverlayReference() const { return reading<Impl>(this)->hasFlag(Impl::kFromOverlay); }
+void KvDbBlockTableRecord::setIsFromOverlayReference(bool isOverlay) {
+  writing<Impl>(this)->setFlag(Impl::kFromOverlay, isOverlay);
+}
+bool KvDbBlockTableRecord::isUnloaded() const { return reading<Impl>(this)->hasState(Impl::kXrefUnloaded); }
+void KvDbBlockTableRecord::setIsUnloaded(bool isUnloaded) {
+  writing<Impl>(this)->setState(Impl::kXrefUnloaded, isUnloaded);
+}
+KvDbDatabase* KvDbBlockTableRecord::xrefDatabase(bool) const { return reading<Impl>(this)->m_pXrefDatabase.get(); }
+KvString KvDbBlockTableRecord::pathName() const { return reading<Impl>(this)->m_path; }
+
+void KvDbBlockTableRecord::setPathName(const KvString& path) {
+  Impl* impl = writing<Impl>(this);
+  if (path != impl->m_path) impl->setState(Impl::kXrefFileNotFound, false);
+  impl->m_path = path;
+}
+
+KvDb::XrefStatus KvDbBlockTableRecord::xrefStatus() const {
+  const Impl* impl = reading<Impl>(this);
+  if (!impl->hasFlag(Impl::kFromXref)) return KvDb::kXrfNotAnXref;
+  if (impl->hasState(Impl::kXrefUnloaded)) return KvDb::kXrfUnloaded;
+  if (impl->isXrefResolved()) return KvDb::kXrfResolved;
+  if (impl->hasState(Impl::kXrefFileNotFound)) return KvDb::kXrfFileNotFound;
+  return impl->isReferenced() || !impl->livingReferences().isEmpty() ? KvDb::kXrfUnresolved : KvDb::kXrfUnreferenced;
+}
+
+// --- entities
+
+bool KvDbBlockTableRecordImpl::isValidSubentityClass(const KvRxClass* cls) const {
+  for (const KvUInt16 part : {kBlockBeginClass, kBlockEndClass, kSequenceEndClass, kVertexClass, kFaceRecordClass, kAttributeClass})
+    if (kvdbIsOfDwgClass(cls, part)) return false;
+  return cls && cls->isDerivedFrom(KvDbEntity::desc());
+}
+
+// An image of the block does not hold its list, so these records are due whatever else the step has of it.
+KvDbDwgFiler* KvDbBlockTableRecordImpl::beginUndo(KvDbBlockTableRecord* block, UndoCode code) {
+  return beginForcedUndoRecord(block, KvDbBlockTableRecord::desc(), code);
+}
+
+// Of an entity that has just entered the list or left it.
+void KvDbBlockTableRecordImpl::recordAppend(KvDbBlockTableRecord* block, UndoCode code, const KvDbObjectId& id,
+                                            bool hasDefinitions) {
+  Impl* impl = implOf<Impl>(block);
+  if (KvDbDwgFiler* undo = beginUndo(block, code)) {
+    undo->wrBool(impl->hasFlag(kHasAttributeDefinitions));
+    undo->wrHardPointerId(id);
+  }
+  impl->setFlag(kHasAttributeDefinitions, hasDefinitions);
+  if (!impl->isDBRO() || KvDbDatabaseState::getImpl(impl->database())->isDatabaseLoading()) return;
+  KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(impl->database());
+  if (code == kUndoUnappended) {
+    if (spaces.lastEntity == id) spaces.lastEntity.setNull();
+  } else if (block->isLayout() || impl->objectId() == spaces.modelSpaceId || impl->objectId() == spaces.paperSpaceId) {
+    spaces.lastEntity = id;
+  }
+}
+
+KvDbObjectId KvDbBlockTableRecord::appendKvDbEntity(KvDbEntity* entity) {
+  Impl* impl = implOf<Impl>(this);
+  assertWriteEnabled(false, false);
+  impl->verifyContent();
+  impl->checkEntity(entity);
+  if (entity->ownerId() == objectId() && impl->indexOf(entity->objectId()) >= 0) return entity->objectId();
+  const KvDbDatabasePtr kept(database());
+  Impl::announceChange(this); // who refuses the change does it before there is one
+  const KvDbObjectId id = impl->append(entity);
+  Impl::recordAppend(this, Impl::kUndoAppended, id,
+                     hasAttributeDefinitions() || kvdbIsOfDwgClass(entity->isA(), kAttributeDefinitionClass));
+  return id;
+}
+
+void KvDbBlockTableRecordImpl::writeEntityListUndo(KvDbBlockTableRecord* block) {
+  implOf<Impl>(block)->verifyContent();
+  if (KvDbDwgFiler* undo = beginUndo(block, kUndoEntityList)) implOf<Impl>(block)->writePartialUndo(undo);
+}
+
+void KvDbBlockTableRecordImpl::clearEntities(KvDbBlockTableRecord* block) {
+  writeEntityListUndo(block);
+  implOf<Impl>(block)->clearEntityList();
+}
+
+bool kvdbRemoveNDBROEntity(KvDbBlockTableRecord* block, KvDbEntity* entity) {
+  KV_ASSERT_TEXT_ONCE(!block->isDBRO(), "Trying to remove entities from a DBRO block");
+  return !block->isDBRO() && implOf<Impl>(block)->remove(entity);
+}
+
+void KvDbBlockTableRecord::copyFrom(const KvRxObject* source) {
+  const KvDbBlockTableRecordPtr block(source);
+  KvDbSymbolTableRecord::copyFrom(source);
+  if (block.get() == this) return;
+  Impl::writeEntityListUndo(this);
+  implOf<Impl>(this)->KvEntityContainer::copyFrom(implOf<Impl>(block));
+}
+
+void KvDbBlockTableRecord::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
+  if (cls != desc()) return KvDbSymbolTableRecord::applyPartialUndo(filer, cls);
+  Impl* impl = implOf<Impl>(this);
+  switch (const auto code = static_cast<Impl::UndoCode>(filer->rdInt16())) {
+  case Impl::kUndoName: return Impl::setNameWithIndex(this, filer->rdString());
+  case Impl::kUndoAppended:
+  case Impl::kUndoUnappended: {
+    const bool hadDefinitions = filer->rdBool(), isBack = code == Impl::kUndoUnappended;
+    const KvDbObjectId id = filer->rdHardPointerId();
+    Impl::recordAppend(this, isBack ? Impl::kUndoAppended : Impl::kUndoUnappended, id, hadDefinitions);
+    if (!isBack)
+      impl->remove(id);
+    else if (impl->indexOf(id) < 0)
+      impl->appendId(id);
+    return;
+  }
+  case Impl::kUndoEntityList: Impl::writeEntityListUndo(this); return impl->readPartialUndo(filer);
+  default: return Impl::replayReference(this, code, filer);
+  }
+}
+
+// --- walking
+
+namespace {
+KvDbBlockTableRecordPtr modelSpaceOf(const KvDbDatabase* database) {
+  return database->getModelSpaceId().safeOpenObject();
+}
+} // namespace
+
+KvDbObjectIteratorPtr KvDbBlockTableRecord::newIterator(bool atBeginning, bool skipDeleted, bool sorted) const {
+  const Impl* impl = reading<Impl>(this);
+  if (xrefDatabase()) return modelSpaceOf(xrefDatabase())->newIterator(atBeginning, skipDeleted, sorted);
+  const KvDbSortentsTablePtr table = sorted ? impl->findSortentsTable(KvDb::kForRead) : nullptr;
+  return table.isNull() ? impl->newIterator(atBeginning, skipDeleted)
+                        : newSortedEntitiesIterator(this, table, atBeginning, skipDeleted);
+}
+
+KvDbEntityCollectionView KvDbBlockTableRecord::entities(bool atBeginning, bool skipDeleted, bool sorted) const {
+  return {newIterator(atBeginning, skipDeleted, sorted), atBeginning, skipDeleted};
+}
+KvDbIdCollectionView KvDbBlockTableRecord::ids(bool atBeginning, bool skipDeleted, bool sorted) const {
+  return {newIterator(atBeginning, skipDeleted, sorted), atBeginning, skipDeleted};
+}
+
+KvDbObjectId KvDbBlockTableRecordImpl::entNext(const KvDbObjectId& id) const {
+  if (id.isNull() || id != m_BlockBeginId) return KvEntityContainer::entNext(id);
+  if (m_pXrefDatabase.isNull()) return KvEntityContainer::entNext(KvDbObjectId());
+  return modelSpaceOf(m_pXrefDatabase)->newIterator()->objectId();
+}
+
+// --- markers. They belong to the block whenever they are made, so undo never takes them away.
+
+template<class Marker> KvSmartPtr<Marker> KvDbBlockTableRecordImpl::openMarker(KvDbObjectId& id, KvDb::OpenMode mode) {
+  if (!isDBRO()) return nullptr;
+  if (id.isNull()) {
+    const KvDbDerivedWrite derived(database());
+    objectId().safeOpenObject(KvDb::kForWrite, true)->assertWriteEnabled();
+    if (id.isNull()) id = database()->addKvDbObject(Marker::createObject(), objectId()); // else a reactor has asked
+  }
+  return id.openObject(mode);
+}
+
+KvDbBlockBeginPtr KvDbBlockTableRecord::openBlockBegin(KvDb::OpenMode mode) {
+  assertReadEnabled();
+  return implOf<Impl>(this)->openMarker<KvDbBlockBegin>(implOf<Impl>(this)->m_BlockBeginId, mode);
+}
+
+KvDbBlockEndPtr KvDbBlockTableRecord::openBlockEnd(KvDb::OpenMode mode) {
+  assertReadEnabled();
+  return implOf<Impl>(this)->openMarker<KvDbBlockEnd>(implOf<Impl>(this)->m_BlockEndId, mode);
+}
+
+// --- life
+
+void KvDbBlockTableRecord::subClose() {
+  KvDbSymbolTableRecord::subClose();
+  const Impl* impl = implOf<Impl>(this);
+  if (!impl->isModified() || impl->objectId().isErased()) return;
+  const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(impl->database());
+  if (drawing->isDatabaseLoading() || drawing->isDatabaseDestroying()) return;
+  if (impl->m_BlockBeginId.isNull()) openBlockBegin();
+  if (impl->m_BlockEndId.isNull()) openBlockEnd();
+}
+
+void KvDbBlockTableRecordImpl::setModified(bool modified) {
+  if (!modified) setState(kReferencesChanged, false);
+  KvDbSymbolTableRecordImpl::setModified(modified);
+}
+
+void KvDbBlockTableRecordImpl::forgetIds() {
+  m_BlockBeginId = m_BlockEndId = KvDbObjectId();
+  m_layoutId.setNull();
+  m_references.clear();
+  m_nestedXrefIds.clear();
+  KvEntityContainer::forgetIds();
+}
+
+// References name the id, so their list stays with that.
+void KvDbBlockTableRecord::subHandOverTo(KvDbObject* newObject) {
+  Impl* impl = implOf<Impl>(this);
+  const KvDbBlockTableRecordPtr successor = KvDbBlockTableRecord::cast(newObject);
+  const KvDbBlockTablePtr table = KvDbBlockTable::cast(ownerId().openObject());
+  if (!isUndoing() && KvDbBlockTableImpl::spaceNamed(impl->baseName()) != KvDbBlockTableImpl::kNoSpace)
+    throw KvError(eReservedSpace);
+  if (!successor.isNull() && !table.isNull()) {
+    if (!isUndoing()) impl->nameSuccessor(implOf<Impl>(successor), table);
+    impl->swapReferences(implOf<Impl>(successor));
+    implOf<KvDbBlockTableImpl>(table)->needSorting();
+  }
+  KvDbSymbolTableRecord::subHandOverTo(newObject);
+}
+
+// Undo swaps again, so neither needs an image.
+void KvDbBlockTableRecord::subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) {
+  KvDbSymbolTableRecord::subSwapIdWith(otherId, swapXData, swapExtDict);
+  const KvDbBlockTableRecordPtr other = KvDbBlockTableRecord::cast(otherId.openObject(KvDb::kForWrite, true));
+  if (other.isNull()) return KV_FAIL();
+  other->assertWriteEnabled(false, true);
+  implOf<Impl>(this)->swapReferences(implOf<Impl>(other));
+}

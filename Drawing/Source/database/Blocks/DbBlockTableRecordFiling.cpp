@@ -1,0 +1,252 @@
+// How a block is filed. In DXF its flags, base point, path and comments stand with its begin marker.
+#include "DbBlockTableImpl.h"
+#include "DbBlockTableRecordImpl.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbHostAppServices.h"
+#include "DbObjectName.h"
+#include "Host/HostReports.h"
+#include <algorithm>
+#include <utility>
+
+using Impl = KvDbBlockTableRecordImpl;
+
+// --- binary
+
+class BlockDwgFields {
+public:
+  BlockDwgFields(const KvDbBlockTableRecord* block, KvDbDwgFiler* filer)
+      : m_impl(*implOf<Impl>(block)), m_filer(*filer), m_type(filer->filerType()), m_version(filer->dwgVersion()) {}
+  void write() const;
+  void read();
+  void repairFromFile(const KvDbBlockTableRecord* block);
+
+private:
+  static constexpr KvUInt8 kFlags[] = {Impl::kAnonymous, Impl::kHasAttributeDefinitions, Impl::kFromXref,
+                                       Impl::kFromOverlay};
+  enum Entry : KvUInt8 { kEnd = 0, kReference = 1, kNestedXref = 2 };
+  bool isOneOf(std::initializer_list<KvDbFiler::FilerType> types) const {
+    return std::find(types.begin(), types.end(), m_type) != types.end();
+  }
+  // Files have it with the begin marker, and clones get a number of their own.
+  bool hasIndexedName() const {
+    return !isOneOf(
+        {KvDbFiler::kFileFiler, KvDbFiler::kXlateFiler, KvDbFiler::kDeepCloneFiler, KvDbFiler::kWblockCloneFiler});
+  }
+  void writeXref() const;
+  void readXref();
+  void writeUsers() const;
+  void readUsers();
+  void readName();
+  void readMarker(KvDbHardOwnershipId& id);
+
+  Impl& m_impl;
+  KvDbDwgFiler& m_filer;
+  KvDbFiler::FilerType m_type;
+  KvDb::DwgVersion m_version;
+};
+
+void BlockDwgFields::write() const {
+  if (hasIndexedName()) m_filer.wrString(m_impl.getName());
+  for (const KvUInt8 flag : kFlags) m_filer.wrBool(m_impl.hasFlag(flag));
+  if (m_version > KvDb::vAC14) m_filer.wrBool(m_impl.hasState(Impl::kXrefUnloaded));
+  m_filer.wrHardOwnershipId(m_impl.m_BlockBeginId);
+  m_impl.isXref() ? writeXref() : m_impl.KvEntityContainer::dwgOutFields(&m_filer);
+  m_filer.wrHardOwnershipId(m_impl.m_BlockEndId);
+  m_filer.wrPoint3d(m_impl.m_origin);
+  m_filer.wrString(m_impl.m_path);
+  if (m_version <= KvDb::vAC14) return;
+  writeUsers();
+  m_filer.wrHardPointerId(m_impl.m_layoutId);
+  m_filer.wrString(m_impl.m_comments);
+  kvdbDwgOutBytes(&m_filer, m_impl.m_previewIcon);
+  if (m_version <= KvDb::vAC18) return;
+  m_filer.wrInt16(static_cast<KvInt16>(m_impl.m_insertUnits));
+  m_filer.wrBool(m_impl.m_isExplodable);
+  m_filer.wrInt8(static_cast<KvInt8>(m_impl.m_blockScaling));
+}
+
+void BlockDwgFields::read() {
+  readName();
+  for (const KvUInt8 flag : kFlags) m_impl.setFlag(flag, m_filer.rdBool());
+  if (m_version > KvDb::vAC14) m_impl.setState(Impl::kXrefUnloaded, m_filer.rdBool());
+  readMarker(m_impl.m_BlockBeginId);
+  m_impl.isXref() ? readXref() : m_impl.KvEntityContainer::dwgInFields(&m_filer);
+  readMarker(m_impl.m_BlockEndId);
+  m_impl.m_origin = m_filer.rdPoint3d();
+  m_impl.m_path = m_filer.rdString();
+  if (m_version <= KvDb::vAC14) return;
+  readUsers();
+  m_impl.m_layoutId = m_filer.rdHardPointerId();
+  m_impl.m_comments = m_filer.rdString();
+  m_impl.m_previewIcon = kvdbDwgInBytes(&m_filer);
+  if (m_version <= KvDb::vAC18) return;
+  m_impl.m_insertUnits = static_cast<KvDb::UnitsValue>(m_filer.rdInt16());
+  m_impl.m_isExplodable = m_filer.rdBool();
+  m_impl.m_blockScaling = static_cast<KvDbBlockTableRecord::BlockScaling>(m_filer.rdInt8());
+}
+
+// The record's base has just read the base name.
+void BlockDwgFields::readName() {
+  if (hasIndexedName())
+    m_impl.restoreName(m_filer.rdString());
+  else if (m_type != KvDbFiler::kXlateFiler)
+    m_impl.restoreName(m_impl.m_baseName);
+  if (m_type != KvDbFiler::kFileFiler) return;
+  m_impl.setXrefResolved(false);
+  m_impl.setState(Impl::kXrefLoadFailed | Impl::kNeedsNumber, false);
+}
+
+// A copy has markers of its own, and those made since an image was taken stay.
+void BlockDwgFields::readMarker(KvDbHardOwnershipId& id) {
+  const KvDbObjectId filed = m_filer.rdHardOwnershipId();
+  if (m_type != KvDbFiler::kCopyFiler && (m_type != KvDbFiler::kUndoFiler || !filed.isNull())) id = filed;
+}
+
+// An external reference has no entities of its own.
+void BlockDwgFields::writeXref() const {
+  if (m_type == KvDbFiler::kCopyFiler && m_impl.isXrefResolved()) m_filer.wrAddress(m_impl.m_pXrefDatabase.get());
+  if (isOneOf({KvDbFiler::kCopyFiler, KvDbFiler::kPageFiler})) m_filer.wrInt16(static_cast<KvInt16>(m_impl.m_state));
+  if (isOneOf({KvDbFiler::kIdFiler, KvDbFiler::kPurgeFiler}) && !m_impl.m_pXrefDatabase.isNull())
+    implOf<Impl>(m_impl.m_pXrefDatabase->getModelSpaceId().safeOpenObject())->KvEntityContainer::dwgOutFields(&m_filer);
+}
+
+void BlockDwgFields::readXref() {
+  if (m_type == KvDbFiler::kCopyFiler) {
+    if (m_impl.isXrefResolved()) m_impl.m_pXrefDatabase = static_cast<KvDbDatabase*>(m_filer.rdAddress());
+  } else if (m_type == KvDbFiler::kUndoFiler) {
+    m_impl.setXrefResolved(m_impl.isXrefResolved() && !m_impl.m_pXrefDatabase.isNull());
+  } else {
+    m_impl.setXrefResolved(false);
+    m_impl.setState(Impl::kXrefLoadFailed, false);
+  }
+  if (m_type == KvDbFiler::kFileFiler) m_impl.setReferenced(false);
+  if (isOneOf({KvDbFiler::kCopyFiler, KvDbFiler::kPageFiler}))
+    m_impl.m_state = static_cast<KvUInt16>(m_filer.rdInt16());
+  else if (m_type != KvDbFiler::kUndoFiler) // which has records of its own for the list
+    m_impl.clearEntityList();
+}
+
+// Undo finds a reference by its place, so it and pages keep the list as it is.
+void BlockDwgFields::writeUsers() const {
+  const bool keepsAll = isOneOf({KvDbFiler::kUndoFiler, KvDbFiler::kPageFiler});
+  const auto write = [&](Entry entry, const KvDbObjectId& id) {
+    if (!keepsAll && id.isErased()) return false;
+    m_filer.wrUInt8(entry);
+    m_filer.wrSoftPointerId(id);
+    return true;
+  };
+  for (const KvDbObjectId& id : std::as_const(m_impl.m_references)) write(kReference, id);
+  for (const KvDbObjectId& id : std::as_const(m_impl.m_nestedXrefIds))
+    if (write(kNestedXref, id) && !keepsAll) // clones take them along
+      m_filer.addReference(id, m_type == KvDbFiler::kPurgeFiler ? KvDb::kSoftPointerRef : KvDb::kHardPointerRef);
+  m_filer.wrUInt8(kEnd);
+}
+
+// From a file the references enter themselves.
+void BlockDwgFields::readUsers() {
+  const bool keepsAll = isOneOf({KvDbFiler::kUndoFiler, KvDbFiler::kPageFiler});
+  m_impl.m_references.clear();
+  m_impl.m_nestedXrefIds.clear();
+  m_impl.m_areReferencesSorted = false;
+  for (KvUInt8 entry; (entry = m_filer.rdUInt8()) != kEnd;) {
+    if (entry != kReference && entry != kNestedXref) continue;
+    const KvDbObjectId id = m_filer.rdSoftPointerId();
+    if (entry == kNestedXref)
+      m_impl.m_nestedXrefIds.append(id);
+    else if (keepsAll || (m_type != KvDbFiler::kFileFiler && !id.isErased()))
+      m_impl.m_references.append(id);
+  }
+}
+
+void BlockDwgFields::repairFromFile(const KvDbBlockTableRecord* block) {
+  const KvString name = m_impl.m_baseName;
+  if (isStarName(name) && name.getLength() > 2 && name.right(1).findOneOf(L"0123456789") == 0)
+    m_impl.setNameFromDXF(name, m_version);
+  else if (KvDbBlockTableImpl::spaceNamed(name) != KvDbBlockTableImpl::kNoSpace)
+    m_impl.setFlag(Impl::kAnonymous, false);
+
+  const KvDbObjectId begin = m_impl.m_BlockBeginId;
+  if (!m_filer.controller() || !m_impl.isDBRO() || begin.isNull() || begin->flags(kObjectLoading)) return;
+  try {
+    if (begin.objectLeftOnDisk()) begin.openObject(KvDb::kForRead, true); // it tells the number of an anonymous block
+  } catch (const KvError&) {
+    if (m_filer.getAuditInfo()) throw;
+    return m_impl.m_BlockBeginId.setNull();
+  }
+  if (!begin.isValid() || begin->ownerId() == m_impl.objectId()) return;
+  KvDbBaseHostAppServices& host = kvdbHostOf(m_impl.database());
+  kvdbReportRepair(&m_filer, block, host.formatMessage(msgBlockBeginOwner, kvDbGetObjectIdName(begin->ownerId())),
+                   host.formatMessage(msgIsInvalid), host.formatMessage(msgCorrected));
+  begin->setOwnerId(m_impl.objectId());
+}
+
+void KvDbBlockTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbSymbolTableRecord::dwgOutFields(filer);
+  BlockDwgFields(this, filer).write();
+}
+
+KvResult KvDbBlockTableRecord::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbSymbolTableRecord::dwgInFields(filer); failed != eOk) return failed;
+  BlockDwgFields fields(this, filer);
+  fields.read();
+  if (filer->isFile()) fields.repairFromFile(this);
+  return eOk;
+}
+
+void KvDbBlockTableRecordImpl::loadAc15Content(KvDbDwgFiler* filer) {
+  if (!isFullyLoaded()) filer->addReference(firstAc15SubEntId(), KvDb::kSoftOwnershipRef);
+}
+
+// --- DXF
+
+void KvDbBlockTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbSymbolTableRecord::dxfOutFields(filer);
+  const Impl* impl = implOf<Impl>(this);
+  if (filer->dwgVersion() <= KvDb::vAC14) return;
+  if (filer->filerType() == KvDbFiler::kBagFiler) filer->wrObjectId(360, impl->m_BlockBeginId);
+  filer->wrObjectId(340, impl->m_layoutId);
+  if (hasPreviewIcon()) filer->wrBinaryChunk(310, impl->m_previewIcon);
+  if (!impl->m_references.isEmpty() || !impl->m_nestedXrefIds.isEmpty()) {
+    filer->wrString(102, L"{BLKREFS");
+    for (const KvDbObjectId& id : impl->m_references) filer->wrObjectId(331, id);
+    for (const KvDbObjectId& id : impl->m_nestedXrefIds) filer->wrObjectId(332, id);
+    filer->wrString(102, L"}");
+  }
+  if (filer->dwgVersion() <= KvDb::vAC18) return;
+  filer->wrInt16(70, static_cast<KvInt16>(impl->m_insertUnits));
+  filer->wrUInt8(280, impl->m_isExplodable ? 1 : 0);
+  filer->wrUInt8(281, impl->m_blockScaling);
+}
+
+KvResult KvDbBlockTableRecord::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbSymbolTableRecord::dxfInFields(filer); failed != eOk) return failed;
+  if (!filer->enterSubclass(desc()->name())) return eOk;
+  Impl* impl = implOf<Impl>(this);
+  impl->m_previewIcon.clear();
+  impl->m_nestedXrefIds.clear();
+  if (filer->isFile()) impl->m_references.clear(); // they enter themselves
+  while (!filer->atEOF()) {
+    switch (filer->nextItem()) {
+    case 2:
+      if (const KvString name = filer->rdString(); name != getName()) impl->restoreName(impl->m_baseName = name);
+      break;
+    case 70: impl->m_insertUnits = static_cast<KvDb::UnitsValue>(filer->rdInt16()); break;
+    case 280: impl->m_isExplodable = filer->rdUInt8() != 0; break;
+    case 281: impl->m_blockScaling = static_cast<BlockScaling>(filer->rdUInt8()); break;
+    case 340: impl->m_layoutId = filer->rdObjectId(); break;
+    case 310: {
+      KvBinaryData chunk;
+      filer->rdBinaryChunk(chunk);
+      impl->m_previewIcon.append(chunk);
+      break;
+    }
+    case 102:
+      if (filer->rdString() == L"{BLKREFS") impl->m_nestedXrefIds.append(kvdbDxfInBracedIds(filer, 332));
+      break;
+    case 360: break; // the marker, which only a bag names
+    default: filer->reportUnknownGroup();
+    }
+  }
+  return eOk;
+}

@@ -1,0 +1,138 @@
+// The spaces of a drawing, and the sequence of their entities.
+#include "DbBlockTable.h"
+#include "DbBlockTableRecordImpl.h"
+#include "DbDrawingSpaces.h"
+#include "DbEntitySequence.h"
+#include "DbMutexPool.h"
+#include "DbSymUtl.h"
+
+// --- the spaces
+
+namespace {
+KvDbObjectId spaceOf(const KvDbDatabase* database, const KvDbObjectId& known, const KvString& name) {
+  return !known.isNull() || database->getBlockTableId().isErased() ? known : KvDbSymUtil::getBlockId(name, database);
+}
+} // namespace
+
+KvDbObjectId KvDbDatabase::getModelSpaceId() const {
+  return spaceOf(this, KvDbDrawingSpaces::of(this).modelSpaceId, modelSpaceStr);
+}
+KvDbObjectId KvDbDatabase::getPaperSpaceId() const {
+  return spaceOf(this, KvDbDrawingSpaces::of(this).paperSpaceId, paperSpaceStr);
+}
+
+KvDbObjectId KvDbDrawingSpaces::addSpace(const KvString& name) {
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
+  block->setName(name);
+  return KvDbBlockTablePtr(drawing()->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(block);
+}
+
+// --- the sequence
+
+namespace {
+KvDbObjectId lastOf(const KvDbObjectId& block) {
+  return KvDbBlockTableRecordPtr(block.safeOpenObject())->newIterator(false)->objectId();
+}
+} // namespace
+
+void KvDbDrawingSpaces::updateEntLastCache(const KvDbObjectId& space) {
+  if (const KvDbObjectId last = lastOf(space); !last.isNull()) lastEntity = last;
+  m_lastSpace = space;
+  m_boundary = drawing()->handseed();
+  m_place = {};
+}
+
+// Merges the lists of the two spaces, each in its own order. Erased entities take part, so that erasing moves nothing.
+class KvDbDrawingSpaces::Walk {
+public:
+  explicit Walk(KvDbDatabase* database) : m_spaces(of(database)), m_lock(&m_spaces, database), m_place(m_spaces.m_place) {
+    const KvDbObjectId model = database->getModelSpaceId(), paper = database->getPaperSpaceId();
+    const bool isModelLast = m_spaces.m_lastSpace.isNull() || m_spaces.m_lastSpace == model;
+    m_blocks[0] = (isModelLast ? paper : model).safeOpenObject();
+    m_blocks[1] = (isModelLast ? model : paper).safeOpenObject();
+    for (const KvDbBlockTableRecordPtr& block : m_blocks) implOf<KvDbBlockTableRecordImpl>(block)->verifyContent();
+  }
+
+  KvDbObjectId after(KvDbStub* id) {
+    if (!id || m_place.current != id || !isInPlace(0) || !isInPlace(1))
+      for (m_place = {}; m_place.current != id && step();) {
+      }
+    while (step())
+      if (KvObjectContainer::isLive(m_place.current)) return m_place.current;
+    return KvDbObjectId();
+  }
+
+private:
+  const KvObjectContainer::Entries& entries(int list) const {
+    return implOf<KvDbBlockTableRecordImpl>(m_blocks[list])->entries();
+  }
+  bool isInPlace(int list) const {
+    const size_t next = m_place.next[list];
+    return next == 0 || (next <= entries(list).size() && entries(list)[next - 1] == m_place.passed[list]);
+  }
+  KvDbStub* head(int list) {
+    size_t& next = m_place.next[list];
+    for (; next < entries(list).size() && !entries(list)[next]; ++next) m_place.passed[list] = nullptr;
+    return next < entries(list).size() ? entries(list)[next] : nullptr;
+  }
+  bool step() {
+    KvDbStub *first = head(0), *second = head(1);
+    if (!first && !second) return false;
+    const bool isFirst = first && (!second || first->handle() < m_spaces.m_boundary || first->handle() < second->handle());
+    const int list = isFirst ? 0 : 1;
+    m_place.current = m_place.passed[list] = isFirst ? first : second;
+    ++m_place.next[list];
+    return true;
+  }
+
+  KvDbDrawingSpaces& m_spaces;
+  KvDbMTMutexAutoLock m_lock;
+  Place& m_place;
+  KvDbBlockTableRecordPtr m_blocks[2];
+};
+
+namespace {
+const KvEntityContainer* containerOf(const KvDbObjectPtr& object) {
+  return object.isNull() ? nullptr : KvDbSystemInternals::getImpl(object)->entContainer();
+}
+} // namespace
+
+KvDbObjectId kvdbEntNext(KvDbObjectId id, KvDbDatabase* database) {
+  if (!database) throw KvError(eNoDatabase);
+  if (!id.isValid()) return KvDbDrawingSpaces::Walk(database).after(nullptr);
+  KvDbObjectPtr entity = KvDbEntity::cast(id.openObject(KvDb::kForRead, true)).get();
+  if (entity.isNull()) return KvDbObjectId();
+  if (containerOf(entity) && !entity->isErased())
+    if (const KvDbObjectId first = containerOf(entity)->entNext(KvDbObjectId()); !first.isNull()) return first;
+
+  KvDbObjectPtr owner = entity->ownerId().openObject(KvDb::kForRead, true);
+  if (containerOf(owner) && KvDbBlockTableRecord::cast(owner).isNull()) { // an attribute or a vertex
+    if (const KvDbObjectId next = containerOf(owner)->entNext(id); !next.isNull()) return next;
+    entity = owner;
+    owner = entity->ownerId().openObject(KvDb::kForRead, true);
+  }
+  if (KvDbBlockTableRecord::cast(owner).isNull()) return KvDbObjectId();
+  const bool isSpace =
+      owner->objectId() == database->getModelSpaceId() || owner->objectId() == database->getPaperSpaceId();
+  if (!isSpace || entity->isKindOf(KvDbBlockBegin::desc())) return containerOf(owner)->entNext(entity->objectId());
+  return KvDbDrawingSpaces::Walk(database).after(entity->objectId());
+}
+
+KvDbObjectId kvdbEntLast(KvDbDatabase* database) {
+  if (!database) throw KvError(eNoDatabase);
+  KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(database);
+  const KvDbMTMutexAutoLock lock(&spaces, database);
+  if (!spaces.lastEntity.isErased()) return spaces.lastEntity;
+  const KvDbObjectId model = lastOf(database->getModelSpaceId()), paper = lastOf(database->getPaperSpaceId());
+  const KvDbObjectId newest = paper.getHandle() > model.getHandle() ? paper : model;
+  if (newest.getHandle() >= spaces.m_boundary) return spaces.lastEntity = newest;
+  const bool isPaperLast = model.isNull() || (!paper.isNull() && spaces.m_lastSpace == database->getPaperSpaceId());
+  return spaces.lastEntity = isPaperLast ? paper : model;
+}
+
+void kvdbSetEntLast(const KvDbObjectId& id) {
+  if (!id.database()) throw KvError(eNoDatabase);
+  KvDbDrawingSpaces::of(id.database()).lastEntity = id;
+}
+
+void kvdbForgetEntLast(const KvDbDatabase* database) { KvDbDrawingSpaces::of(database).lastEntity.setNull(); }

@@ -1,0 +1,210 @@
+#include "DbSortentsTableImpl.h"
+
+#include "DbBlockTableRecordImpl.h"
+#include "DbDictionary.h"
+#include "DbMutexPool.h"
+#include "DbNames.h"
+#include "IdListIterator.h"
+#include <algorithm>
+
+using Impl = KvDbSortentsTableImpl;
+using Places = std::vector<std::pair<Impl::Place, KvDbStub*>>;
+
+size_t KvDrawOrder::firstNotBelow(KvUInt64 sortHandle) const {
+  return static_cast<size_t>(std::lower_bound(sortHandles.begin(), sortHandles.end(), sortHandle) -
+                             sortHandles.begin());
+}
+
+// --- a block and its table
+
+KvDbObjectId KvDbSortentsTableImpl::findBlockId() const {
+  const KvDbObjectPtr dictionary = ownerId().openObject(KvDb::kForRead, true);
+  const KvDbObjectId owner = dictionary.isNull() ? KvDbObjectId() : dictionary->ownerId();
+  return KvDbBlockTableRecord::cast(owner.openObject(KvDb::kForRead, true)).isNull() ? m_blockId : owner;
+}
+
+KvDbSortentsTablePtr KvDbBlockTableRecordImpl::findSortentsTable(KvDb::OpenMode mode) const {
+  const KvDbDictionaryPtr dictionary =
+      isDBRO() ? KvDbDictionary::cast(getObject()->extensionDictionary().openObject()) : nullptr;
+  return dictionary.isNull() ? nullptr : KvDbSortentsTable::cast(dictionary->getAt(ACAD_SORTENTS, mode));
+}
+
+KvDbSortentsTablePtr KvDbBlockTableRecord::getSortentsTable(bool createIfNotFound) {
+  KvDbSortentsTablePtr table = reading<Impl>(this)->findSortentsTable(KvDb::kForWrite);
+  if (!table.isNull() || !createIfNotFound) return table;
+  if (extensionDictionary().isNull()) {
+    upgradeOpen();
+    createExtensionDictionary();
+  }
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(extensionDictionary().openObject(KvDb::kForWrite));
+  if (dictionary.isNull()) return nullptr;
+  table = KvDbSortentsTable::createObject();
+  implOf<KvDbSortentsTableImpl>(table)->m_blockId = objectId();
+  dictionary->setAt(ACAD_SORTENTS, table);
+  return table;
+}
+
+// --- the sort handles that are held
+
+namespace {
+
+// An entity on its own handle needs no pair, unless it comes after another one there.
+bool needsPair(const KvDrawOrder& order, size_t position) {
+  const KvUInt64 sortHandle = order.sortHandles[position];
+  return sortHandle != order.ids[position]->handle() || (position > 0 && order.sortHandles[position - 1] == sortHandle);
+}
+
+std::vector<Impl::Pair> pairsOf(const KvDrawOrder& order) {
+  std::vector<Impl::Pair> pairs;
+  for (size_t i = 0; i < order.ids.size(); ++i)
+    if (needsPair(order, i)) pairs.push_back({order.sortHandles[i], order.ids[i]});
+  return pairs;
+}
+
+} // namespace
+
+auto KvDbSortentsTableImpl::held() const -> const std::unordered_map<KvDbStub*, Place>& {
+  if (m_isHeldValid.load(std::memory_order_acquire)) return m_held;
+  const KvDbMTMutexAutoLock lock(this, database());
+  if (m_isHeldValid) return m_held;
+  const std::vector<Pair> pairs = pairsOf(*m_pOrder);
+  m_held.clear();
+  m_held.reserve(pairs.size());
+  for (const Pair& pair : pairs) m_held[pair.id] = {pair.sortHandle, m_nextTurn++};
+  m_isHeldValid = true;
+  return m_held;
+}
+
+Impl::Place KvDbSortentsTableImpl::placeOf(const KvDbObjectId& id) const {
+  const auto found = held().find(id);
+  return found == held().end() ? Place{id.getNonForwardedHandle(), 0} : found->second;
+}
+
+std::vector<Impl::Pair> KvDbSortentsTableImpl::heldPairs() const {
+  const KvDbMTMutexAutoLock lock(this, database());
+  if (!m_isHeldValid) return pairsOf(*m_pOrder);
+  Places places;
+  for (const auto& [id, place] : m_held) places.emplace_back(place, id);
+  std::sort(places.begin(), places.end());
+  std::vector<Pair> pairs;
+  for (const auto& [place, id] : places) pairs.push_back({place.sortHandle, id});
+  return pairs;
+}
+
+void KvDbSortentsTableImpl::setSortHandle(KvUInt64 sortHandle, const KvDbObjectId& id) {
+  if (id.isNull()) return;
+  held();
+  m_pOrder.reset();
+  m_held[id] = {sortHandle, m_nextTurn++};
+}
+
+void KvDbSortentsTableImpl::resetSortHandles() {
+  m_held.clear();
+  m_isHeldValid = true;
+  m_pOrder.reset();
+}
+
+// --- the whole order
+
+// Pairs of entities that have left the block are passed over, but kept: undo may bring these back.
+std::shared_ptr<const KvDrawOrder> KvDbSortentsTableImpl::order() const {
+  const KvDbBlockTableRecordPtr block = findBlockId().safeOpenObject(KvDb::kForRead, true);
+  const KvEntityContainer* list = implOf<KvDbBlockTableRecordImpl>(block);
+  const KvDbMTMutexAutoLock lock(this, database());
+  list->verifyContent();
+  if (m_pOrder && m_listStamp == list->stamp()) return m_pOrder;
+
+  Places places;
+  places.reserve(list->entries().size());
+  for (KvDbStub* id : list->entries())
+    if (id) places.emplace_back(placeOf(id), id);
+  if (!std::is_sorted(places.begin(), places.end())) std::sort(places.begin(), places.end());
+  places.erase(std::unique(places.begin(), places.end()), places.end()); // a damaged list names some twice
+  held();                                                                // before the order is gone from which they come
+  const auto order = std::make_shared<KvDrawOrder>();
+  for (const auto& [place, id] : places) {
+    order->ids.push_back(id);
+    order->sortHandles.push_back(place.sortHandle);
+  }
+  m_listStamp = list->stamp();
+  return m_pOrder = order;
+}
+
+long KvDbSortentsTableImpl::positionOf(const KvDbObjectId& id) const {
+  const KvUInt64 sortHandle = sortHandleOf(id);
+  const KvDrawOrder& order = *m_pOrder;
+  for (size_t i = order.firstNotBelow(sortHandle); i < order.ids.size() && order.sortHandles[i] == sortHandle; ++i)
+    if (order.ids[i] == static_cast<KvDbStub*>(id)) return static_cast<long>(i);
+  return -1;
+}
+
+KvDrawOrder& KvDbSortentsTableImpl::ownOrder() {
+  if (m_pOrder.use_count() > 1) m_pOrder = std::make_shared<KvDrawOrder>(*m_pOrder);
+  return *m_pOrder;
+}
+
+void KvDbSortentsTableImpl::reorder(KvObjectContainer::Entries ids) {
+  ownOrder().ids = std::move(ids);
+  m_isHeldValid = false;
+}
+
+// Two pairs are all that changes, unless others share their sort handles.
+void KvDbSortentsTableImpl::exchange(size_t first, size_t second) {
+  KvDrawOrder& order = ownOrder();
+  std::swap(order.ids[first], order.ids[second]);
+  for (const size_t position : {first, second}) {
+    const KvUInt64 sortHandle = order.sortHandles[position];
+    if (order.firstNotBelow(sortHandle) != position ||
+        (position + 1 < order.ids.size() && order.sortHandles[position + 1] == sortHandle))
+      m_isHeldValid = false;
+    else if (needsPair(order, position))
+      m_held[order.ids[position]] = {sortHandle, m_nextTurn++};
+    else
+      m_held.erase(order.ids[position]);
+  }
+}
+
+// --- walking
+
+namespace {
+
+// It holds the block and the order, but not the table: who changes that meanwhile closes it as ever.
+class KvDbSortedEntitiesIterator : public KvDbObjectIteratorImpl {
+public:
+  KvDbSortedEntitiesIterator(const KvDbBlockTableRecord* block, const KvDbSortentsTable* table)
+      : KvDbObjectIteratorImpl(block, SharedEntries()), m_tableId(table->objectId()) {}
+
+  void start(bool atBeginning, bool skipErased) override {
+    if (const KvDbObjectPtr table = owner()->isDBRO() ? m_tableId.openObject(KvDb::kForRead, true) : nullptr; table.get())
+      m_pOrder = implOf<Impl>(KvDbSortentsTablePtr(table))->order();
+    fixEntries(SharedEntries(m_pOrder, &m_pOrder->ids));
+    m_isForward = atBeginning;
+    m_skipsErased = skipErased;
+    KvDbObjectIteratorImpl::start(atBeginning, skipErased);
+  }
+  // For one that is not in the block the walk goes on where it would be drawn.
+  using KvDbObjectIteratorImpl::seek;
+  bool seek(KvDbObjectId id) override {
+    if (KvDbObjectIteratorImpl::seek(id)) return true;
+    settle(m_pOrder->firstNotBelow(id.getHandle()), m_isForward, m_skipsErased);
+    return false;
+  }
+  KvRxObjectPtr clone() const override {
+    return KvRxObjectImpl<KvDbSortedEntitiesIterator>::createObject(*this).get();
+  }
+
+private:
+  KvDbObjectId m_tableId;
+  std::shared_ptr<const KvDrawOrder> m_pOrder;
+  bool m_isForward = true, m_skipsErased = true;
+};
+
+} // namespace
+
+KvDbObjectIteratorPtr newSortedEntitiesIterator(const KvDbBlockTableRecord* block, const KvDbSortentsTable* table,
+                                                bool atBeginning, bool skipErased) {
+  const KvDbObjectIteratorPtr it =
+      KvRxObjectImpl<KvDbSortedEntitiesIterator, KvDbObjectIterator>::createObject(block, table);
+  it->start(atBeginning, skipErased);
+  return it;
+}

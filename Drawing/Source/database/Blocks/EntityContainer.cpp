@@ -1,0 +1,157 @@
+#include "EntityContainer.h"
+
+#include "DbDatabase.h"
+#include "IdListIterator.h"
+#include <algorithm>
+
+KvObjectContainer* kvdbContainerOf(KvDbObjectImpl* impl) { return impl->entContainer(); }
+
+void KvEntityContainer::forgetIds() {
+  clearAc15List();
+  KvObjectContainer::forgetIds();
+}
+
+// --- adding
+
+void KvEntityContainer::checkEntity(const KvDbEntity* entity) const {
+  if (!entity) throw KvError(eNullObject);
+  if (!isValidSubentityClass(entity->isA())) throw KvError(eWrongObjectType);
+  checkObject(entity);
+}
+
+KvDbObjectId KvEntityContainer::append(KvDbEntity* entity) {
+  verifyContent();
+  checkEntity(entity);
+  return insertObject(SIZE_MAX, entity);
+}
+
+size_t KvEntityContainer::indexAfter(const KvDbEntity* after) const {
+  if (!after) return 0;
+  if (after->isDBRO() != isDBROObject()) throw KvError(isDBROObject() ? eNotInDatabase : eAlreadyInDb);
+  const long index = indexOf(after);
+  return index < 0 ? numEntries() : static_cast<size_t>(index) + 1;
+}
+
+KvDbObjectId KvEntityContainer::insertAt(const KvDbEntity* after, KvDbEntity* entity) {
+  return insertAt(after, KvArray<KvDbEntityPtr>{entity});
+}
+
+KvDbObjectId KvEntityContainer::insertAt(const KvDbEntity* after, const KvArray<KvDbEntityPtr>& entities) {
+  verifyContent();
+  size_t index = indexAfter(after);
+  for (const KvDbEntityPtr& entity : entities) checkEntity(entity);
+  KvDbObjectId last;
+  for (const KvDbEntityPtr& entity : entities) {
+    const KvUInt32 before = numEntries();
+    last = insertObject(index, entity.get());
+    index += numEntries() - before;
+  }
+  return last;
+}
+
+void KvEntityContainer::copyFrom(const KvEntityContainer* source) {
+  if (!source || source == this) return;
+  source->verifyContent();
+  KvArray<KvDbEntityPtr> clones;
+  for (const KvDbEntityPtr entity : KvDbEntityCollectionView(source->newIterator(), true, true))
+    if (const KvDbEntityPtr clone = entity.isNull() ? nullptr : KvDbEntity::cast(entity->clone()); !clone.isNull())
+      clones.append(clone);
+  clearAc15List();
+  clearEntityList();
+  insertAt(nullptr, clones);
+}
+
+void KvEntityContainer::setIdsFrom(const KvEntityContainer* source) {
+  if (!source) return;
+  Entries ids = source->livingIds();
+  clearAc15List();
+  assign(std::move(ids));
+}
+
+// --- walking
+
+KvObjectContainer::Entries KvEntityContainer::livingIds() const {
+  verifyContent();
+  Entries ids;
+  std::copy_if(entries().begin(), entries().end(), std::back_inserter(ids),
+               [](KvDbStub* entry) { return !KvDbObjectId(entry).isErased(); });
+  return ids;
+}
+
+KvDbObjectIteratorPtr KvEntityContainer::newIterator(bool atBeginning, bool skipErased) const {
+  using Iterator = KvRxObjectImpl<KvDbObjectIteratorImpl, KvDbObjectIterator>;
+  KvDbObjectIteratorPtr it;
+  if (!isDBROContent())
+    it = kvdbNewFreeEntitiesIterator(freeObjects());
+  else if (!isDBROObject())
+    it = Iterator::createObject(nullptr, std::make_shared<const Entries>(entries()));
+  else if (!isFullyLoaded())
+    it = Iterator::createObject(dbObjectImpl()->getObject(), std::make_shared<const Entries>(linkedIds()));
+  else
+    it = Iterator::createObject(dbObjectImpl()->getObject(), entries());
+  it->start(atBeginning, skipErased);
+  return it;
+}
+
+KvDbObjectId KvEntityContainer::firstSubEntId() const {
+  if (!isFullyLoaded()) return m_firstAc15Id;
+  return isDBROObject() && isDBROContent() ? KvEntityContainer::entNext(KvDbObjectId()) : KvDbObjectId();
+}
+
+KvDbObjectId KvEntityContainer::entNext(const KvDbObjectId& id) const {
+  if (!isDBROContent()) throw KvError(eNotImplemented);
+  verifyContent();
+  const long index = indexOf(id);
+  if (index < 0 && !id.isNull()) return KvDbObjectId();
+  const auto next = std::find_if(entries().begin() + (index + 1), entries().end(), isLive);
+  return next == entries().end() ? nullptr : *next;
+}
+
+namespace {
+void changeIfThere(const KvDbObjectId& id, bool openErased, const std::function<void(KvDbEntity*)>& change) {
+  if (!KvDbEntity::cast(id.openObject(KvDb::kForRead, openErased)).isNull())
+    change(KvDbEntityImpl::openDespiteLock(id, openErased));
+}
+} // namespace
+
+void KvEntityContainer::forEachEntity(const std::function<void(KvDbEntity*)>& change) {
+  for (const KvDbObjectIteratorPtr it = newIterator(true, false); !it->done(); it->step(true, false))
+    isDBROContent() ? changeIfThere(it->objectId(), true, change) : change(it->entity());
+}
+
+// --- with a sequence end
+
+KvDbSequenceEndPtr KvEntitySeqEndContainer::openSequenceEnd(KvDb::OpenMode mode) const {
+  return m_seqEndId.openObject(mode);
+}
+
+void KvEntitySeqEndContainer::addSeqEndIfNotPresent() {
+  const KvDbObjectId ownerId = dbObjectImpl()->objectId();
+  if (!m_seqEndId.isErased() || ownerId.isErased()) return;
+  const KvDbEntityPtr owner = ownerId.safeOpenObject();
+  const KvDbSequenceEndPtr end = KvDbSequenceEnd::createObject();
+  end->setPropertiesFrom(owner, false);
+  m_seqEndId = owner->database()->addKvDbObject(end, ownerId);
+}
+
+KvDbObjectId KvEntitySeqEndContainer::entNext(const KvDbObjectId& id) const {
+  if (!id.isNull() && id == m_seqEndId) return KvDbObjectId();
+  const KvDbObjectId next = KvEntityContainer::entNext(id);
+  return next.isNull() && !m_seqEndId.isErased() ? getSeqEndId() : next;
+}
+
+void KvEntitySeqEndContainer::forEachEntity(const std::function<void(KvDbEntity*)>& change) {
+  KvEntityContainer::forEachEntity(change);
+  changeIfThere(m_seqEndId, false, change);
+}
+
+void KvEntitySeqEndContainer::forgetIds() {
+  m_seqEndId.setNull();
+  KvEntityContainer::forgetIds();
+}
+
+void KvDbComplexEntityImpl::recvPropagateModify(KvDbObject* owner, const KvDbObject* subObject) {
+  if (isModified() || !isValidSubentityClass(subObject->isA())) return;
+  owner->beginUndoRecord(KvDbObject::desc(), kUndoSubObjModified);
+  fire_subObjModified(owner, subObject);
+}

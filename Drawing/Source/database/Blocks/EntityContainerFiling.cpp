@@ -1,0 +1,169 @@
+// How a list of entities is filed: their number and their ids, or in files up to AC1015 the first and the last.
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbHostAppServices.h"
+#include "DbObjectName.h"
+#include "DbRoot/KvAuditInfo.h"
+#include "EntityContainer.h"
+#include "Host/HostReports.h"
+#include <optional>
+#include <unordered_set>
+
+namespace {
+bool isAc15Form(const KvDbDwgFiler* filer) { return filer->isFile() && filer->dwgVersion() <= KvDb::vAC15; }
+// Who reads these back is the same object, and undo may still ask for its erased entities.
+bool getsAllEntries(const KvDbDwgFiler* filer) {
+  return filer->filerType() == KvDbFiler::kXlateFiler || filer->filerType() == KvDbFiler::kPageFiler;
+}
+} // namespace
+
+// --- binary
+
+void KvEntityContainer::dwgOutFields(KvDbDwgFiler* filer) const {
+  if (filer->filerType() == KvDbFiler::kUndoFiler) { // changes of the list have records of their own
+    if (!filer->isPersistentMode()) return;
+    filer->wrBool(true);
+  }
+  verifyContent();
+  if (isAc15Form(filer)) return saveAc15List(filer);
+  if (getsAllEntries(filer) || filer->filerType() == KvDbFiler::kUndoFiler) return writePartialUndo(filer);
+  const Entries ids = livingIds();
+  // Files keep references apart from other values, so the count is read first all the same.
+  if (!filer->isFile()) filer->wrInt32(static_cast<KvInt32>(ids.size()));
+  for (KvDbStub* id : ids) filer->wrHardOwnershipId(id);
+  if (filer->isFile()) filer->wrInt32(static_cast<KvInt32>(ids.size()));
+}
+
+void KvEntityContainer::dwgInFields(KvDbDwgFiler* filer) {
+  if (filer->filerType() == KvDbFiler::kUndoFiler) {
+    if (filer->isPersistentMode() && filer->rdBool()) readPartialUndo(filer);
+  } else if (filer->filerType() == KvDbFiler::kCopyFiler) { // they stay the source's
+    for (KvInt32 n = filer->rdInt32(); n > 0; --n) filer->rdHardOwnershipId();
+  } else if (isAc15Form(filer)) {
+    clearEntityList();
+    m_firstAc15Id = filer->rdSoftPointerId();
+    m_lastAc15Id = filer->rdSoftPointerId();
+    loadAc15Content(filer);
+  } else {
+    clearAc15List();
+    readPartialUndo(filer);
+  }
+}
+
+void KvEntitySeqEndContainer::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvEntityContainer::dwgOutFields(filer);
+  filer->wrHardOwnershipId(m_seqEndId);
+}
+
+void KvEntitySeqEndContainer::dwgInFields(KvDbDwgFiler* filer) {
+  KvEntityContainer::dwgInFields(filer);
+  const KvDbObjectId id = filer->rdHardOwnershipId();
+  if (filer->filerType() != KvDbFiler::kCopyFiler) m_seqEndId = id;
+}
+
+// --- links between neighbours
+
+void KvEntityContainer::saveAc15List(KvDbDwgFiler* filer) const {
+  Entries ids = livingIds();
+  std::erase_if(ids, [](KvDbStub* id) { return KvDbEntity::cast(KvDbObjectId(id).openObject()).isNull(); });
+  const auto at = [&](size_t index) { return KvDbObjectId(index < ids.size() ? ids[index] : nullptr); };
+  filer->wrSoftPointerId(at(0));
+  filer->wrSoftPointerId(at(ids.size() - 1));
+  for (size_t i = 0; i < ids.size(); ++i) {
+    const KvDbObjectPtr entity = at(i).safeOpenObject();
+    KvDbEntityImpl* impl = implOf<KvDbEntityImpl>(entity);
+    if (!impl->entityStub().isEmpty()) kvdbWarn(eBlockConflict, at(i));
+    impl->attachEntityStub({at(i - 1), at(i + 1)});
+    filer->addReference(at(i), KvDb::kHardOwnershipRef);
+  }
+}
+
+namespace {
+
+// The entities along their links. Each is met once: a damaged file can close them to a ring.
+class Chain {
+public:
+  enum Use { kLook, kTake, kRecover }; // taking leaves them without links; recovering also ends at any error
+  explicit Chain(Use use) : m_use(use) {}
+
+  KvObjectContainer::Entries forwardFrom(KvDbObjectId id) {
+    KvObjectContainer::Entries ids;
+    for (; isNew(id); id = linksOf(id).value_or(KvEntityStub()).next) ids.push_back(id); // also one that does not open
+    return ids;
+  }
+  KvObjectContainer::Entries backwardFrom(KvDbObjectId id) {
+    KvObjectContainer::Entries ids;
+    for (std::optional<KvEntityStub> links; isNew(id) && (links = linksOf(id)); id = links->previous) ids.push_back(id);
+    return ids;
+  }
+
+private:
+  bool isNew(const KvDbObjectId& id) { return !id.isNull() && m_met.insert(id).second; }
+  std::optional<KvEntityStub> linksOf(const KvDbObjectId& id) const {
+    try {
+      const KvDbEntityPtr entity = id.openObject(KvDb::kForRead, true);
+      if (entity.isNull()) return std::nullopt;
+      KvDbEntityImpl* impl = implOf<KvDbEntityImpl>(entity);
+      return m_use == kLook ? impl->entityStub() : impl->detachEntityStub();
+    } catch (const KvError&) {
+      if (m_use != kRecover) throw;
+      return std::nullopt;
+    }
+  }
+
+  Use m_use;
+  std::unordered_set<KvDbStub*> m_met;
+};
+
+} // namespace
+
+KvObjectContainer::Entries KvEntityContainer::linkedIds() const {
+  return Chain(Chain::kLook).forwardFrom(m_firstAc15Id);
+}
+
+void KvEntityContainer::loadAc15Content(KvDbDwgFiler* filer) { verifyContent(filer->getAuditInfo()); }
+
+void KvEntityContainer::verifyContent(KvDbAuditInfo* audit) const {
+  if (!isFullyLoaded()) const_cast<KvEntityContainer*>(this)->closeInput(audit);
+}
+
+void KvEntityContainer::closeInput(KvDbAuditInfo* audit) {
+  const KvDbObjectId first = m_firstAc15Id, last = m_lastAc15Id, owner = dbObjectImpl()->objectId();
+  clearAc15List(); // first: opening an entity may read it, and that may ask for the list
+  Chain chain(audit ? Chain::kRecover : Chain::kTake);
+  Entries ids = chain.forwardFrom(first);
+  const KvDbObjectId reached = ids.back();
+  if (reached != last && audit) {
+    const Entries rest = chain.backwardFrom(last);
+    ids.insert(ids.end(), rest.rbegin(), rest.rend());
+  }
+  assign(std::move(ids));
+  if (reached == last) return;
+  if (!audit) return kvdbWarn(eInvalidInput, owner);
+  KvDbBaseHostAppServices& host = kvdbHostOf(dbObjectImpl()->database());
+  audit->reportError(owner.openObject(),
+                     host.formatMessage(msgListEndsElsewhere, kvDbGetObjectIdName(reached), kvDbGetObjectIdName(last)),
+                     host.formatMessage(msgIsInvalid), host.formatMessage(msgCorrected));
+  audit->errorsFound(1);
+  audit->errorsFixed(1);
+}
+
+void KvEntityContainer::clearAc15List() {
+  m_firstAc15Id.setNull();
+  m_lastAc15Id.setNull();
+}
+
+// --- DXF
+
+void KvEntityContainer::dxfOutFields(KvDbDxfFiler* filer) const {
+  if (!filer->isFile()) return;
+  verifyContent();
+  for (const KvDbEntityPtr entity : KvDbEntityCollectionView(newIterator(), true, true))
+    if (!entity.isNull()) entity->dxfOut(filer);
+}
+
+void KvEntitySeqEndContainer::dxfOut(KvDbDxfFiler* filer) const {
+  if (!filer->isFile()) return;
+  dxfOutFields(filer);
+  if (const KvDbSequenceEndPtr end = openSequenceEnd(KvDb::kForRead); !end.isNull()) end->dxfOut(filer);
+}

@@ -1,0 +1,191 @@
+// Entities change their block: they keep id and handle, leave a vacant place, and go to the end of the other list.
+#include "DbBlockTableRecordImpl.h"
+#include "DbDrawingSpaces.h"
+#include "DbDwgClassMap.h"
+#include "DbDwgFiler.h"
+#include "Gs/KvGsCache.h"
+#include "Undo/DatabaseRecords.h"
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
+using Impl = KvDbBlockTableRecordImpl;
+
+namespace {
+
+struct Move {
+  KvDbEntityPtr entity;
+  KvDbBlockTableRecordPtr from;
+  long index = -1; // in the list that it comes from; -1 when that did not have it
+};
+
+// One move of several entities into a block, to be made or taken back. All that it changes is open for write.
+class Moves {
+public:
+  explicit Moves(KvDbBlockTableRecord* target) : m_pTarget(target) {}
+  KvResult add(const KvDbObjectId& id); // why the entity cannot move
+  void read(KvDbDwgFiler* filer);
+  bool isEmpty() const { return m_moves.empty(); }
+  bool bringsDefinitions() const;
+  void announce();
+  void make(bool hasDefinitions);
+  void takeBack(bool hasDefinitions);
+
+private:
+  void findIndexes();
+  void record(KvDatabaseUndoCode code, bool hasDefinitions);
+  void tellGraphics(bool isBack) const;
+
+  KvDbBlockTableRecordPtr m_pTarget;
+  std::vector<Move> m_moves;
+};
+
+KvResult Moves::add(const KvDbObjectId& id) {
+  const KvDbEntityPtr entity = KvDbEntity::cast(id.openObject(KvDb::kForWrite));
+  if (entity.isNull()) return eNotAnEntity;
+  if (entity->database() != m_pTarget->database()) return eDifferentDatabase;
+  for (const KvUInt16 fixed : {kViewportClass, kBlockBeginClass, kBlockEndClass})
+    if (kvdbIsOfDwgClass(entity->isA(), fixed)) return eWrongObjectType;
+  const KvDbBlockTableRecordPtr from = KvDbBlockTableRecord::cast(entity->ownerId().openObject(KvDb::kForWrite));
+  if (from.isNull()) return eOwnerNotBlock;
+  if (from != m_pTarget) m_moves.push_back({entity, from});
+  return eOk;
+}
+
+bool Moves::bringsDefinitions() const {
+  return std::any_of(m_moves.begin(), m_moves.end(),
+                     [](const Move& move) { return kvdbIsOfDwgClass(move.entity->isA(), kAttributeDefinitionClass); });
+}
+
+// Reactors hear of the change, and may refuse it, before any of it is made. One record of the drawing undoes it all.
+void Moves::announce() {
+  const auto tell = [](KvDbObject* object) { object->assertWriteEnabled(false, true); };
+  std::unordered_set<const KvDbObject*> told{m_pTarget.get()};
+  implOf<Impl>(m_pTarget)->verifyContent();
+  tell(m_pTarget);
+  for (const Move& move : m_moves) {
+    implOf<Impl>(move.from)->verifyContent();
+    if (told.insert(move.from.get()).second) tell(move.from);
+    tell(move.entity);
+  }
+}
+
+void Moves::findIndexes() {
+  constexpr size_t kFew = 8; // for more, each list is gone through once
+  if (m_moves.size() <= kFew) {
+    for (Move& move : m_moves) move.index = implOf<Impl>(move.from)->indexOf(move.entity->objectId());
+    return;
+  }
+  std::unordered_map<KvDbStub*, Move*> moving;
+  std::unordered_set<KvDbBlockTableRecord*> blocks;
+  for (Move& move : m_moves) {
+    move.index = -1;
+    moving[move.entity->id()] = &move;
+    blocks.insert(move.from.get());
+  }
+  for (const KvDbBlockTableRecord* block : blocks) {
+    const KvObjectContainer::Entries& entries = implOf<Impl>(block)->entries();
+    for (size_t i = 0; i < entries.size(); ++i)
+      if (const auto found = moving.find(entries[i]); found != moving.end() && found->second->from.get() == block)
+        found->second->index = static_cast<long>(i);
+  }
+}
+
+void Moves::record(KvDatabaseUndoCode code, bool hasDefinitions) {
+  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(m_pTarget->database(), code)) {
+    undo->wrHardPointerId(m_pTarget->objectId());
+    undo->wrBool(m_pTarget->hasAttributeDefinitions());
+    undo->wrInt32(static_cast<KvInt32>(m_moves.size()));
+    for (const Move& move : m_moves) {
+      undo->wrHardPointerId(move.from->objectId());
+      undo->wrHardPointerId(move.entity->objectId());
+      undo->wrInt32(static_cast<KvInt32>(move.index));
+    }
+  }
+  implOf<Impl>(m_pTarget)->setFlag(Impl::kHasAttributeDefinitions, hasDefinitions);
+  KvDbDrawingSpaces::of(m_pTarget->database()).lastEntity.setNull();
+}
+
+// What has been erased for good meanwhile is passed over.
+void Moves::read(KvDbDwgFiler* filer) {
+  for (KvInt32 n = filer->rdInt32(); n > 0; --n) {
+    const KvDbObjectId from = filer->rdHardPointerId(), entity = filer->rdHardPointerId();
+    const long index = filer->rdInt32();
+    if (from.isValid() && entity.isValid())
+      m_moves.push_back(
+          {KvDbEntityImpl::openDespiteLock(entity, true), from.safeOpenObject(KvDb::kForWrite, true), index});
+  }
+}
+
+void Moves::make(bool hasDefinitions) {
+  // a reactor may have taken one out of the drawing, or moved it itself
+  std::erase_if(m_moves, [](const Move& move) { return move.entity->ownerId() != move.from->objectId(); });
+  findIndexes();
+  record(kUndoEntitiesMoved, hasDefinitions);
+  for (const Move& move : m_moves) {
+    if (move.index >= 0) implOf<Impl>(move.from)->vacate(static_cast<size_t>(move.index));
+    implOf<Impl>(m_pTarget)->appendId(move.entity->objectId());
+    move.entity->objectId()->setOwnerId(m_pTarget->objectId());
+  }
+  tellGraphics(false);
+}
+
+void Moves::takeBack(bool hasDefinitions) {
+  record(kUndoEntitiesMovedBack, hasDefinitions);
+  for (auto move = m_moves.rbegin(); move != m_moves.rend(); ++move) {
+    const KvDbObjectId id = move->entity->objectId();
+    if (!implOf<Impl>(m_pTarget)->remove(id)) continue; // it has moved on without undo
+    if (move->index >= 0) implOf<Impl>(move->from)->refill(static_cast<size_t>(move->index), id);
+    id->setOwnerId(move->from->objectId());
+  }
+  tellGraphics(true);
+}
+
+void Moves::tellGraphics(bool isBack) const {
+  const auto modelOf = [](const KvDbObject* object) { return object->gsNode() ? object->gsNode()->model() : nullptr; };
+  for (const Move& move : m_moves) {
+    const KvDbObject *left = isBack ? m_pTarget : move.from, *entered = isBack ? move.from : m_pTarget;
+    KvGsModel* before = left->gsNode() ? modelOf(left) : modelOf(move.entity);
+    if (before) before->onErased(move.entity, left);
+    if (KvGsModel* after = modelOf(entered) ? modelOf(entered) : before) after->onAdded(move.entity, entered);
+  }
+}
+
+} // namespace
+
+KvResult KvDbBlockTableRecord::assumeOwnershipOf(const KvDbObjectIdArray& ids) {
+  if (!isDBRO()) return eNotResident;
+  const KvDbDatabasePtr kept(database()); // a reactor may let the drawing go
+  Moves moves(this);
+  std::unordered_set<KvDbStub*> named;
+  for (const KvDbObjectId& id : ids) {
+    if ((!id.isNull() && id->ownerId() == objectId()) || !named.insert(id).second) continue;
+    if (const KvResult refused = moves.add(id); refused != eOk) return refused;
+  }
+  if (moves.isEmpty()) return eOk;
+  moves.announce();
+  moves.make(hasAttributeDefinitions() || moves.bringsDefinitions());
+  return eOk;
+}
+
+void kvdbReplayMovedEntities(KvDbDatabase*, int code, KvDbDwgFiler* filer) {
+  const KvDbObjectId target = filer->rdHardPointerId();
+  if (!target.isValid()) return;
+  Moves moves(KvDbBlockTableRecordPtr(target.safeOpenObject(KvDb::kForWrite, true)));
+  const bool hadDefinitions = filer->rdBool();
+  moves.read(filer);
+  moves.announce();
+  code == kUndoEntitiesMoved ? moves.takeBack(hadDefinitions) : moves.make(hadDefinitions);
+}
+
+// --- for modules that take an entity out of its list when they erase it
+
+void KvDbObjectImpl::wrEraseUndoHistory(const KvDbObjectId& id, const KvDbObjectId& ownerId, bool erasing) {
+  const KvDbBlockTableRecordPtr block = erasing ? KvDbBlockTableRecord::cast(ownerId.openObject()) : nullptr;
+  const long position = block.isNull() ? -1 : implOf<Impl>(block)->getEntityPosition(id);
+  const KvDbObjectPtr object = id.safeOpenObject(KvDb::kForWrite, true);
+  KvDbDwgFiler* undo = beginForcedUndoRecord(object, KvDbObject::desc(), erasing ? kUndoErased : kUndoUnerased);
+  if (!undo) return;
+  undo->wrInt32(static_cast<KvInt32>(position));
+  if (position >= 0) undo->wrHardPointerId(ownerId);
+}

@@ -1,0 +1,201 @@
+#include "ObjectContainer.h"
+
+#include "DbDatabaseState.h"
+#include "DbDwgFiler.h"
+#include <algorithm>
+#include <unordered_set>
+
+struct KvObjectContainer::FreeObjects {
+  std::vector<KvDbObjectPtr> inOrder;
+  std::unordered_set<const KvDbObject*> known;
+};
+
+KvObjectContainer::KvObjectContainer() = default;
+KvObjectContainer::~KvObjectContainer() = default;
+
+// --- what it holds
+
+bool KvObjectContainer::isDBROObject() const { return dbObjectImpl()->isDBRO(); }
+
+KvUInt32 KvObjectContainer::numEntries() const {
+  return static_cast<KvUInt32>(m_pFree ? m_pFree->inOrder.size() : m_entries.size());
+}
+
+const std::vector<KvDbObjectPtr>& KvObjectContainer::freeObjects() const { return m_pFree->inOrder; }
+
+long KvObjectContainer::search(const Entries& entries, const KvDbStub* id, size_t from) {
+  if (!id) return -1;
+  size_t above = std::min(from, entries.size()), below = above;
+  for (; above < entries.size() || below > 0; ++above) {
+    if (above < entries.size() && entries[above] == id) return static_cast<long>(above);
+    if (below > 0 && entries[--below] == id) return static_cast<long>(below);
+  }
+  return -1;
+}
+
+long KvObjectContainer::indexOf(const KvDbObjectId& id) const {
+  if (m_entries.empty() || id.isNull() || id->handle() > m_highestHandle) return -1;
+  if (m_entries.back() == static_cast<KvDbStub*>(id)) return static_cast<long>(m_entries.size() - 1);
+  const long index = search(m_entries, id, m_lastFound.load(std::memory_order_relaxed));
+  if (index >= 0) m_lastFound.store(static_cast<size_t>(index), std::memory_order_relaxed);
+  return index;
+}
+
+long KvObjectContainer::indexOf(const KvDbObject* object) const {
+  if (!m_pFree) return indexOf(KvDbSystemInternals::getImpl(object)->objectId());
+  if (!m_pFree->known.contains(object)) return -1;
+  const auto isIt = [&](const KvDbObjectPtr& each) { return each.get() == object; };
+  return m_pFree->inOrder.rend() - std::find_if(m_pFree->inOrder.rbegin(), m_pFree->inOrder.rend(), isIt) - 1;
+}
+
+KvUInt64 KvObjectContainer::stamp() const {
+  static std::atomic<KvUInt64> s_last{0};
+  KvUInt64 none = 0;
+  if (m_stamp.load(std::memory_order_relaxed) == none) m_stamp.compare_exchange_strong(none, ++s_last);
+  return m_stamp.load(std::memory_order_relaxed);
+}
+
+// --- owning
+
+namespace {
+
+void checkOwnable(const KvDbObject* object, const KvDbDatabase* database, const KvDbObjectId& owner) {
+  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (impl->database() && impl->database() != database) throw KvError(eDifferentDatabase);
+  if (impl->ownerId().isNull() || impl->ownerId() == owner || impl->isKvDbObjectIdsInFlux()) return;
+  if (!KvDbDatabaseState::getImpl(database)->isDatabaseLoading()) throw KvError(eWrongOwner);
+  KV_FAIL_ONCE(); // of two owners in a file, the last has it
+}
+
+} // namespace
+
+void KvObjectContainer::checkObject(const KvDbObject* object) const {
+  const KvDbObjectImpl* owner = dbObjectImpl();
+  if (owner->isDBRO()) return checkOwnable(object, owner->database(), owner->objectId());
+  if (!m_entries.empty()) throw KvError(eNotInDatabase);
+  if (KvDbSystemInternals::getImpl(object)->isDBRO()) throw KvError(eAlreadyInDb);
+}
+
+void KvObjectContainer::checkJoining(const KvDbDatabase* database) const {
+  if (m_pFree)
+    for (const KvDbObjectPtr& object : m_pFree->inOrder) checkOwnable(object, database, dbObjectImpl()->objectId());
+  else if (const auto first = std::find_if(m_entries.begin(), m_entries.end(), isLive); first != m_entries.end())
+    if (KvDbObjectId(*first).originalDatabase() != database) throw KvError(eBadPairing);
+}
+
+KvDbObjectId KvObjectContainer::appendObject(KvDbObject* object) {
+  const KvDbObjectImpl *owner = dbObjectImpl(), *impl = KvDbSystemInternals::getImpl(object);
+  if (!impl->isDBRO()) return owner->database()->addKvDbObject(object, owner->objectId());
+  if (impl->ownerId() != owner->objectId()) {
+    if (const KvResult refused = object->upgradeOpen(); refused != eOk) throw KvError(refused);
+    object->setOwnerId(owner->objectId());
+  }
+  return impl->objectId();
+}
+
+KvDbObjectId KvObjectContainer::insertObject(size_t index, KvDbObject* object) {
+  if (!isDBROObject()) {
+    if (!m_pFree) m_pFree = std::make_unique<FreeObjects>();
+    std::vector<KvDbObjectPtr>& objects = m_pFree->inOrder;
+    if (m_pFree->known.insert(object).second)
+      objects.emplace(objects.begin() + static_cast<long>(std::min(index, objects.size())), object);
+    return KvDbObjectId();
+  }
+  if (m_pFree) makeDBROList();
+  const bool mayBeListed = !KvDbSystemInternals::getImpl(object)->ownerId().isNull();
+  const KvDbObjectId id = appendObject(object);
+  if (!mayBeListed || indexOf(id) < 0) insertId(index, id);
+  return id;
+}
+
+// Reactors hear of each object as it joins. They find a list of ids, which may not be whole yet.
+void KvObjectContainer::makeDBROList() {
+  const std::unique_ptr<FreeObjects> joining = std::move(m_pFree);
+  if (!joining) return;
+  m_entries.reserve(joining->inOrder.size());
+  for (const KvDbObjectPtr& object : joining->inOrder) {
+    KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+    const bool isNew = !impl->isDBRO();
+    appendId(appendObject(object));
+    if (isNew) impl->setNewObject(false); // it is part of what has been appended
+  }
+  for (const KvDbObjectPtr& object : joining->inOrder)
+    if (!object->isTransactionResident() && object->numRefs() > 2) object->downgradeOpen(); // the others close
+}
+
+void KvObjectContainer::forgetIds() {
+  if (!m_pFree) clearEntityList();
+}
+
+// --- entries
+
+void KvObjectContainer::assign(Entries entries) {
+  changed();
+  m_pFree.reset();
+  m_entries = std::move(entries);
+  m_highestHandle = 0;
+  for (const KvDbStub* entry : m_entries)
+    if (entry) m_highestHandle = std::max<KvUInt64>(m_highestHandle, entry->handle());
+}
+
+void KvObjectContainer::clearEntityList() { assign({}); }
+
+void KvObjectContainer::insertId(size_t index, const KvDbObjectId& id) {
+  changed();
+  m_highestHandle = std::max<KvUInt64>(m_highestHandle, id->handle());
+  m_entries.insert(m_entries.begin() + static_cast<long>(std::min(index, m_entries.size())), id);
+}
+
+bool KvObjectContainer::remove(const KvDbObjectId& id) {
+  const long index = indexOf(id);
+  if (index < 0) return false;
+  changed();
+  m_entries.erase(m_entries.begin() + index);
+  return true;
+}
+
+bool KvObjectContainer::remove(const KvDbObject* object) {
+  const long index = m_pFree ? indexOf(object) : -1;
+  if (index < 0) return false;
+  m_pFree->known.erase(object);
+  m_pFree->inOrder.erase(m_pFree->inOrder.begin() + index);
+  if (m_pFree->inOrder.empty()) m_pFree.reset();
+  return true;
+}
+
+void KvObjectContainer::vacate(size_t index) {
+  changed();
+  m_entries.at(index) = nullptr;
+}
+
+void KvObjectContainer::refill(size_t index, const KvDbObjectId& id) {
+  if (index >= m_entries.size() || m_entries[index]) return insertId(index, id);
+  changed();
+  m_highestHandle = std::max<KvUInt64>(m_highestHandle, id->handle());
+  m_entries[index] = id;
+}
+
+long KvObjectContainer::getEntityPosition(const KvDbObjectId& id) const {
+  const long index = indexOf(id);
+  return index < 0 ? -1 : std::count_if(m_entries.begin(), m_entries.begin() + index, isLive);
+}
+
+void KvObjectContainer::insertEntityAt(long position, const KvDbObjectId& id) {
+  if (indexOf(id) >= 0) return;
+  size_t index = 0;
+  for (long living = 0; index < m_entries.size() && living != position; ++index) living += isLive(m_entries[index]);
+  insertId(index, id);
+}
+
+// --- filing
+
+void KvObjectContainer::writePartialUndo(KvDbDwgFiler* filer) const {
+  filer->wrInt32(static_cast<KvInt32>(m_entries.size()));
+  for (KvDbStub* entry : m_entries) filer->wrHardOwnershipId(entry);
+}
+
+void KvObjectContainer::readPartialUndo(KvDbDwgFiler* filer) {
+  Entries entries; // grows with what is there: the count may be wrong
+  for (KvInt32 n = filer->rdInt32(); n > 0; --n) entries.push_back(filer->rdHardOwnershipId());
+  assign(std::move(entries));
+}
