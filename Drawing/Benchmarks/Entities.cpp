@@ -6,10 +6,10 @@
 #include "DwgStream.h"
 #include "Ge/KvGeExtents3d.h"
 #include "Gi/KvGiWorldDraw.h"
+#include "HeapInUse.h"
 #include "KvToolKit.h"
 #include <algorithm>
 #include <cmath>
-#include <malloc.h>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -33,11 +33,6 @@ public:
   }
 };
 KV_CONS_DEFINE_MEMBERS(Wave, KvDbEntity, KvDbNewObject<Wave>);
-
-size_t heapInUse() {
-  const struct mallinfo2 info = mallinfo2();
-  return info.uordblks + info.hblkhd;
-}
 
 struct Drawing {
   explicit Drawing(size_t count = kEntities) {

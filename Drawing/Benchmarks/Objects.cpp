@@ -2,9 +2,9 @@
 // of each. "allocated" counts the allocations of one step, "bytes" is the memory of one object without data and all
 // that names it.
 #include "DbDatabase.h"
+#include "HeapInUse.h"
 #include "KvToolKit.h"
 #include <benchmark/benchmark.h>
-#include <malloc.h>
 #include <algorithm>
 #include <memory>
 #include <random>
@@ -35,11 +35,6 @@ struct Plain { // as large as a Thing with its record
 };
 
 constexpr size_t kObjects = 1000000;
-
-size_t heapInUse() {
-  const struct mallinfo2 info = mallinfo2();
-  return info.uordblks + info.hblkhd;
-}
 
 struct Drawing {
   Drawing() {

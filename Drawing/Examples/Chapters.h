@@ -10,3 +10,4 @@ void showVisuals(KvDbHostAppServices& services);
 void showUndo(KvDbHostAppServices& services);
 void showViews(KvDbHostAppServices& services);
 void showOwnEntity(KvDbHostAppServices& services);
+void showShapes(KvDbHostAppServices& services);

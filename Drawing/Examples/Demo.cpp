@@ -19,6 +19,7 @@ constexpr struct {
     {"Undo and redo", showUndo},
     {"Views and coordinate systems", showViews},
     {"An entity of the host's own", showOwnEntity},
+    {"Polylines, arcs and texts", showShapes},
 };
 
 void useTheLibrary() {

@@ -19,8 +19,10 @@ int dimfrac(int dimunit);
 // --- arrowheads by the names of their blocks, with or without the leading underscore, case ignored
 bool isBuiltInArrow(const KvString& name);
 bool isZeroLengthArrow(const KvString& name); // also behind the prefix of an external reference
-KvString arrowName(KvDbObjectId block);        // without the underscore; empty for null
+KvString arrowName(KvDbObjectId block);       // without the underscore; empty for null
 // Null when the drawing has no such block, and for the default arrow: "" or ".". eNoDatabase for null.
 KvDbObjectId findArrowId(const KvString& name, const KvDbDatabase* database);
+// The same, but the entity module makes a built-in one that is missing, unless the drawing uses the core only.
+KvDbObjectId getArrowId(const KvString& name, KvDbDatabase* database);
 
 } // namespace KvDmUtil

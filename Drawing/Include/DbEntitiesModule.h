@@ -2,6 +2,7 @@
 // The database loads it by name when it needs it; a drawing whose usingCoreOnly() is true does without.
 #pragma once
 
+#include "DbObjectId.h"
 #include "KvArray.h"
 #include "KvRxModule.h"
 
@@ -9,6 +10,9 @@ class KvDbEntity;
 
 class KvDbEntitiesModule : public KvRxModule {
 public:
+  // The block of a built-in arrowhead (DbDimUtil.h), made unless the drawing has it: of size 1, pointing along X, its
+  // tip at the origin. Null for any other name.
+  virtual KvDbObjectId createArrowBlock(KvDbDatabase* database, const KvString& name) = 0;
   // Appends simpler entities that look the same; eNotImplemented when there are none.
   virtual KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) = 0;
 };

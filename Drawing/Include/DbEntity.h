@@ -183,6 +183,7 @@ public:
   virtual KvGiDrawable* drawable() { return this; }
 
   // --- filing and undo
+  void copyFrom(const KvRxObject* source) override; // with copies of the entities that it owns
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfIn(KvDbDxfFiler* filer) override;

@@ -1,4 +1,4 @@
-// KvDbPlanarEntity: what lines, points, circles, arcs, light polylines and texts share: a normal, and a thickness along
+// KvDbPlanarEntity: what lines, points, circles, arcs, polylines and texts share: a normal, and a thickness along
 // it. It is no runtime class; files know these as children of KvDbEntity.
 //
 // Points and normals are in world coordinates, angles in radians about the normal, from the X axis of its plane. A

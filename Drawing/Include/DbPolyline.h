@@ -37,6 +37,10 @@ public:
   bool isLinetypeGenerated() const; // the pattern runs through the vertices, and does not begin anew at each
   void setLinetypeGenerated(bool isGenerated);
 
+  using KvDbPlanarEntity::decomposeForSave;
+  // Files up to AC1009 get a KvDb2dPolyline in its place.
+  KvDbObjectPtr decomposeForSave(KvDb::DwgVersion version, KvDbObjectId& replaceId, bool& exchangeXData) override;
+
 protected:
   bool subWorldDraw(KvGiWorldDraw* draw) const override;
   KvResult subExplode(KvArray<KvRxObjectPtr>& pieces) const override;

@@ -1,5 +1,6 @@
 #include "DbPolyline.h"
 
+#include "Db2dPolylineImpl.h"
 #include "DbPolylineImpl.h"
 #include "Gi/KvGiWorldDraw.h"
 #include "Polylines.h"
@@ -81,4 +82,23 @@ KvDbEntityPtr KvDbPolylineImpl::distortedCopy(const KvDbEntity* entity, const Pl
   const KvDbPolylinePtr copy = polylineLike(entity, shape(), move);
   copy->setLinetypeGenerated(m_isLinetypeGenerated);
   return copy;
+}
+
+KvDbObjectPtr KvDbPolyline::decomposeForSave(KvDb::DwgVersion version, KvDbObjectId&, bool&) {
+  if (version > KvDb::vAC12) return nullptr;
+  const Impl* impl = reading<Impl>(this);
+  const KvDb2dPolylinePtr old = KvDb2dPolyline::createObject();
+  old->setPropertiesFrom(this);
+  KvDb2dPolylineImpl* oldImpl = implOf<KvDb2dPolylineImpl>(old);
+  oldImpl->markGiven(Impl::kAllGiven);
+  oldImpl->m_normal = impl->m_normal;
+  oldImpl->m_elevation = impl->m_elevation;
+  if (impl->m_isLinetypeGenerated) oldImpl->m_flags = KvDb2dPolylineImpl::kIsLinetypeGenerated;
+  old->setClosed(impl->m_isClosed);
+  for (const Impl::Vertex& each : impl->m_vertices) {
+    const KvDb2dVertexPtr vertex = KvDb2dVertex::createObject();
+    old->appendVertex(vertex);
+    implOf<KvDb2dVertexImpl>(vertex)->m_vertex = each;
+  }
+  return old;
 }

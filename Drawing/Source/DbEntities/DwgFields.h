@@ -11,6 +11,7 @@ class DwgFields {
 public:
   static DwgFields reader(KvDbDwgFiler* filer) { return {filer, true}; }
   static DwgFields writer(KvDbDwgFiler* filer) { return {filer, false}; }
+  KvDbDwgFiler* filer() const { return m_pFiler; }
   bool isReading() const { return m_isReading; }
 
   // Filers that are no files get all fields, as the newest version has them, but never the packed forms.

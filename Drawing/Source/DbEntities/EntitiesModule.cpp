@@ -1,4 +1,5 @@
 // The module object. All that it registers is in Classes.def.
+#include "ArrowBlocks.h"
 #include "DbEntitiesModule.h"
 #include "DbEntity.h"
 
@@ -12,6 +13,9 @@ public:
   void initModule() override { kvdbStartModule(kModuleSteps); }
   void uninitModule() override { kvdbStopModule(kModuleSteps); }
 
+  KvDbObjectId createArrowBlock(KvDbDatabase* database, const KvString& name) override {
+    return kvdbCreateArrowBlock(database, name);
+  }
   KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) override {
     return entity->explode(pieces);
   }

@@ -4,6 +4,8 @@
 #include "Loader.h"
 #include "RecordingFilers.h"
 #include "DbDatabase.h"
+#include "DbDwgClassMap.h"
+#include "DbEntity.h"
 
 class DxfTape : public KvStaticRxObject<RecordingDxfFiler> {
 public:
@@ -17,8 +19,7 @@ public:
   KvDbObjectPtr readObject() { // as a new object of the drawing; ids and handles are those of the file
     nextItem();
     const KvString name = rdString();
-    const bool isTable = name == L"TABLE";
-    const KvDbObjectPtr object = kvrxCreateObject(isTable ? tableClass : tableClass + L"Record");
+    const KvDbObjectPtr object = kvrxCreateObject(classOf(name));
     tape.database->addKvDbObject(object);
     lastResult = object->dxfIn(this);
     return object;
@@ -27,6 +28,11 @@ public:
   KvString tableClass = L"AcDbRegAppTable";
 
 private:
+  KvString classOf(const KvString& dxfName) const {
+    for (const KvRxClass* cls : g_kvDbRegistredDwgClasses)
+      if (cls && cls->dxfName() == dxfName && cls->isDerivedFrom(KvDbEntity::desc())) return cls->name();
+    return dxfName == L"TABLE" ? tableClass : tableClass + L"Record";
+  }
   struct Controller : Loader {
     Controller(DxfTape* filer, KvDbDatabase* database) : Loader(database), m_pFiler(filer) {}
     KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer*) const override { return m_pFiler->tape.version; }

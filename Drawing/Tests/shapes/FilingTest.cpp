@@ -32,9 +32,6 @@ protected:
 } // namespace
 
 TEST_F(ShapeFiling, bringsAllBackThroughEveryFilerAndVersion) {
-  std::vector<Way> ways = {{Via::kCopy}, {Via::kUndo}, {Via::kPage}, {Via::kDxf, KvDb::vAC12}};
-  for (const auto version : {KvDb::vAC14, KvDb::vAC15, KvDb::vAC18, KvDb::vAC21, KvDb::vAC24, KvDb::vAC32})
-    ways.insert(ways.end(), {{Via::kDwg, version}, {Via::kDxf, version}});
   const KvDbObjectId style = addRecord<KvDbTextStyleTableRecord>(database->getTextStyleTableId(), L"Notes");
   for (const bool isPlain : {true, false}) {
     database->setTHICKNESS(isPlain ? 0 : 2);
@@ -49,10 +46,13 @@ TEST_F(ShapeFiling, bringsAllBackThroughEveryFilerAndVersion) {
       if (const auto definition = KvDbAttributeDefinition::cast(entity); !definition.isNull())
         definition->setPrompt(L"Which?");
       if (!isPlain) entity->transformBy(KvGeMatrix3d::rotation(1, {1, 2, 3}) * KvGeMatrix3d::scaling(-2));
-      for (const Way& way : ways) {
+      for (const Way& way : everyWay()) {
         if (way.version == KvDb::vAC12 && entity->isA() == KvDbPolyline::desc()) continue;
+        if (way.via == Via::kDxf && entity->isA() == KvDb2dPolyline::desc()) continue; // more records follow it
         const KvDbEntityPtr read = roundTrip(entity, way);
-        EXPECT_TRUE(sameBox(boxOf(read), boxOf(entity))) << nameOf(entity) << way;
+        const bool leavesVertices =
+            entity->isA() == KvDb2dPolyline::desc() && way.via != Via::kDwg && way.via != Via::kPage;
+        EXPECT_TRUE(leavesVertices || sameBox(boxOf(read), boxOf(entity))) << nameOf(entity) << way;
         EXPECT_EQ(dxfOf(read), dxfOf(entity)) << way;
       }
     }

@@ -1,6 +1,7 @@
 // A drawing with the entity module, and entities to try things on.
 #pragma once
 
+#include "Db2dPolyline.h"
 #include "DbArc.h"
 #include "DbAttribute.h"
 #include "DbCircle.h"
@@ -10,6 +11,7 @@
 #include "DbPolyline.h"
 #include "Ge/KvGeExtents3d.h"
 #include "Ge/KvGeMatrix3d.h"
+#include "RoundTrip.h"
 #include "TestDrawing.h"
 #include <numbers>
 
@@ -60,6 +62,23 @@ protected:
     polyline->setLinetypeGenerated(true);
     return polyline;
   }
+  static KvDb2dVertexPtr vertex(const KvGePoint2d& position, double bulge = 0) {
+    const KvDb2dVertexPtr vertex = KvDb2dVertex::createObject();
+    vertex->setPosition(position);
+    vertex->setBulge(bulge);
+    return vertex;
+  }
+  KvDb2dPolylinePtr oldPolyline() { // of the same shape
+    const KvDb2dPolylinePtr old = make<KvDb2dPolyline>();
+    old->setDefaultStartWidth(2);
+    old->appendVertex(vertex({0, 0}));
+    old->setDefaultStartWidth(0);
+    for (const KvDb2dVertexPtr& next : {vertex({10, 0}, 1), vertex({10, 4}), vertex({0, 4}, -0.5)})
+      old->appendVertex(next);
+    old->setClosed(true);
+    old->setElevation(3);
+    return old;
+  }
   template<class T = KvDbText> KvSmartPtr<T> text() { // in the built-in font 10 wide
     const KvSmartPtr<T> text = make<T>();
     text->setTextString(L"HH");
@@ -78,10 +97,15 @@ protected:
   // Each class once, with its box.
   std::vector<std::pair<KvDbEntityPtr, KvGeExtents3d>> samples() {
     const KvGeExtents3d ofText({1, 2, 3}, {11, 8, 3});
-    return {{line(), {{1, -5, 3}, {4, 2, 6}}},      {point(), {{1, 2, 3}, {1, 2, 3}}},
-            {circle(), {{-1, 0, 3}, {3, 4, 3}}},    {arc(), {{1, 0, 3}, {3, 3, 3}}},
-            {polyline(), {{0, -1, 3}, {12, 4, 3}}}, {text(), ofText},
-            {tagged<KvDbAttribute>(), ofText},      {tagged<KvDbAttributeDefinition>(), ofText}};
+    return {{line(), {{1, -5, 3}, {4, 2, 6}}},
+            {point(), {{1, 2, 3}, {1, 2, 3}}},
+            {circle(), {{-1, 0, 3}, {3, 4, 3}}},
+            {arc(), {{1, 0, 3}, {3, 3, 3}}},
+            {polyline(), {{0, -1, 3}, {12, 4, 3}}},
+            {oldPolyline(), {{0, -1, 3}, {12, 4, 3}}},
+            {text(), ofText},
+            {tagged<KvDbAttribute>(), ofText},
+            {tagged<KvDbAttributeDefinition>(), ofText}};
   }
 };
 
@@ -101,3 +125,10 @@ inline testing::AssertionResult sameBox(const KvGeExtents3d& a, const KvGeExtent
 }
 
 inline std::string nameOf(const KvRxObject* object) { return object->isA()->name().toUtf8(); }
+
+inline std::vector<Way> everyWay() {
+  std::vector<Way> ways = {{Via::kCopy}, {Via::kUndo}, {Via::kPage}, {Via::kDxf, KvDb::vAC12}};
+  for (const auto version : {KvDb::vAC14, KvDb::vAC15, KvDb::vAC18, KvDb::vAC21, KvDb::vAC24, KvDb::vAC32})
+    ways.insert(ways.end(), {{Via::kDwg, version}, {Via::kDxf, version}});
+  return ways;
+}

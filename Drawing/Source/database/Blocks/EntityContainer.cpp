@@ -149,9 +149,3 @@ void KvEntitySeqEndContainer::forgetIds() {
   m_seqEndId.setNull();
   KvEntityContainer::forgetIds();
 }
-
-void KvDbComplexEntityImpl::recvPropagateModify(KvDbObject* owner, const KvDbObject* subObject) {
-  if (isModified() || !isValidSubentityClass(subObject->isA())) return;
-  owner->beginUndoRecord(KvDbObject::desc(), kUndoSubObjModified);
-  fire_subObjModified(owner, subObject);
-}

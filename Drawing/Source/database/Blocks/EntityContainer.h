@@ -1,5 +1,5 @@
-// KvEntityContainer: the entities of a block, and how such a list is walked and filed. KvEntitySeqEndContainer: those of
-// an entity, attributes or vertices, closed by a sequence end. KvDbComplexEntityImpl: the record of such an entity.
+// KvEntityContainer: the entities of a block, and how such a list is walked and filed. KvEntitySeqEndContainer: those
+// of an entity, attributes or vertices, closed by a sequence end. KvDbComplexEntityImpl: the record of such an entity.
 #pragma once
 
 #include "DbBlockBegin.h"
@@ -71,6 +71,9 @@ public:
   void dwgInFields(KvDbDwgFiler* filer);
   void dwgOutFields(KvDbDwgFiler* filer) const;
   void dxfOut(KvDbDxfFiler* filer) const;
+  // From a file: the records of that name which follow the owner, and the sequence end. Any other ends the list and is
+  // left unread. eBadDxfSequence when no record begins here.
+  void dxfIn(KvDbDxfFiler* filer, const KvChar* dxfName);
   void forgetIds() override;
 
 private:
@@ -78,12 +81,17 @@ private:
 };
 
 // A derived record says which classes it takes (isValidSubentityClass); its class files the list among its fields.
-class KvDbComplexEntityImpl : public KvDbEntityImpl, public KvEntitySeqEndContainer {
+template<class EntityImpl> class KvDbWithSubentities : public EntityImpl, public KvEntitySeqEndContainer {
 public:
   const KvDbObjectImpl* dbObjectImpl() const override { return this; }
   KvEntityContainer* entContainer() override { return this; }
   void forgetIds() override { KvEntitySeqEndContainer::forgetIds(); }
   void forEachSubent(const std::function<void(KvDbEntity*)>& change) override { forEachEntity(change); }
   // The change of one of its entities is a change of the owner.
-  void recvPropagateModify(KvDbObject* owner, const KvDbObject* subObject) override;
+  void recvPropagateModify(KvDbObject* owner, const KvDbObject* subObject) override {
+    if (this->isModified() || !isValidSubentityClass(subObject->isA())) return;
+    owner->beginUndoRecord(KvDbObject::desc(), KvDbObjectImpl::kUndoSubObjModified);
+    KvDbObjectImpl::fire_subObjModified(owner, subObject);
+  }
 };
+using KvDbComplexEntityImpl = KvDbWithSubentities<KvDbEntityImpl>;

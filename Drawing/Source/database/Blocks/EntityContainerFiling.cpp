@@ -1,6 +1,7 @@
 // How a list of entities is filed: their number and their ids, or in files up to AC1015 the first and the last.
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "DbFilerController.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
@@ -166,4 +167,23 @@ void KvEntitySeqEndContainer::dxfOut(KvDbDxfFiler* filer) const {
   if (!filer->isFile()) return;
   dxfOutFields(filer);
   if (const KvDbSequenceEndPtr end = openSequenceEnd(KvDb::kForRead); !end.isNull()) end->dxfOut(filer);
+}
+
+void KvEntitySeqEndContainer::dxfIn(KvDbDxfFiler* filer, const KvChar* dxfName) {
+  for (bool isEnd = false; !isEnd;) {
+    if (filer->nextItem() != 0) throw KvError(eBadDxfSequence);
+    const KvString name = filer->rdString();
+    filer->pushBackItem();
+    isEnd = name == KvDbSequenceEnd::desc()->dxfName();
+    if (!isEnd && name != dxfName) return;
+    const KvDbEntityPtr entity = KvDbEntity::cast(filer->controller()->loadObjectAt(0));
+    if (entity.isNull()) continue;
+    entity->setOwnerId(dbObjectImpl()->objectId());
+    if (isEnd)
+      m_seqEndId = entity->objectId();
+    else if (isValidSubentityClass(entity->isA()))
+      append(entity);
+    else // one name stands for several kinds of vertex
+      entity->erase();
+  }
 }

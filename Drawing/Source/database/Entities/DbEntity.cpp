@@ -156,6 +156,19 @@ KvResult KvDbEntity::subOpen(KvDb::OpenMode mode) {
   return !layer.isNull() && layer->isLocked() ? eOnLockedLayer : eOk;
 }
 
+void KvDbEntity::copyFrom(const KvRxObject* source) {
+  KvDbObject::copyFrom(source);
+  KvEntityContainer* list = implOf<Impl>(this)->entContainer();
+  if (!list || source == this) return;
+  list->verifyContent();
+  const KvEntityContainer::Entries former = list->entries();
+  list->copyFrom(implOf<Impl>(static_cast<const KvDbEntity*>(source))->entContainer());
+  for (KvDbStub* id : former) { // they stay listed, erased, so that undo brings them back
+    if (KvEntityContainer::isLive(id)) Impl::openDespiteLock(id)->erase();
+    if (id) list->appendId(id);
+  }
+}
+
 // Neighbours in a list belong to the id, not to the object behind it.
 
 void KvDbEntity::subHandOverTo(KvDbObject* newObject) {

@@ -1,6 +1,10 @@
 #include "DbDimUtil.h"
 
+#include "DbDatabase.h"
+#include "DbEntitiesModule.h"
+#include "DbMutexPool.h"
 #include "DbSymUtl.h"
+#include "DbSymbolTable.h"
 #include "KvError.h"
 #include <algorithm>
 #include <iterator>
@@ -67,4 +71,14 @@ KvDbObjectId KvDmUtil::findArrowId(const KvString& name, const KvDbDatabase* dat
   if (name.isEmpty() || name == L".") return KvDbObjectId();
   const KvDbObjectId id = KvDbSymUtil::getBlockId(name, database);
   return id.isNull() && name[0] != L'_' ? KvDbSymUtil::getBlockId(L"_" + name, database) : id;
+}
+
+KvDbObjectId KvDmUtil::getArrowId(const KvString& name, KvDbDatabase* database) {
+  KV_ASSERT_TEXT_ONCE(database, "pDb");
+  if (!database) throw KvError(eNoDatabase);
+  const KvDbSymbolTablePtr blocks = database->getBlockTableId().safeOpenObject();
+  const KvDbMTMutexAutoLock lock(blocks.get(), database); // two threads that load must not both make it
+  const KvDbObjectId id = findArrowId(name, database);
+  if (!id.isNull() || !isBuiltInArrow(name) || database->usingCoreOnly()) return id;
+  return kvdbEntitiesModule().createArrowBlock(database, name);
 }
