@@ -107,6 +107,8 @@ public:
   void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override;
 
 protected:
+  KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override;
+  bool subWorldDraw(KvGiWorldDraw* draw) const override; // in the order of drawing; nothing inside itself
   void subClose() override;
   // eReservedSpace for a space and for a name that no other block may have; KvError_DuplicateRecordName
   void subHandOverTo(KvDbObject* newObject) override;

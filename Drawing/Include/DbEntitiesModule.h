@@ -6,6 +6,7 @@
 #include "KvArray.h"
 #include "KvRxModule.h"
 
+class KvDbBlockReference;
 class KvDbEntity;
 
 class KvDbEntitiesModule : public KvRxModule {
@@ -13,9 +14,12 @@ public:
   // The block of a built-in arrowhead (DbDimUtil.h), made unless the drawing has it: of size 1, pointing along X, its
   // tip at the origin. Null for any other name.
   virtual KvDbObjectId createArrowBlock(KvDbDatabase* database, const KvString& name) = 0;
+  // Appends moved copies of the entities of its block; eCannotExplode, and none, when one cannot be had.
+  virtual KvResult explodeBlockReference(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces) = 0;
   // Appends simpler entities that look the same; eNotImplemented when there are none.
   virtual KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) = 0;
 };
 
 // Loads the module, which registers its classes. KvError_FileNotFound when it is missing.
 KvDbEntitiesModule& kvdbEntitiesModule();
+KvDbEntitiesModule* kvdbFindEntitiesModule(); // the same, but null then

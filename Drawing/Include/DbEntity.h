@@ -183,7 +183,7 @@ public:
   virtual KvGiDrawable* drawable() { return this; }
 
   // --- filing and undo
-  void copyFrom(const KvRxObject* source) override; // with copies of the entities that it owns
+  void copyFrom(const KvRxObject* source) override; // with copies of the entities that it owns, in place of its own
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfIn(KvDbDxfFiler* filer) override;

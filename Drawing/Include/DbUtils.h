@@ -4,6 +4,7 @@
 
 #include "DbObject.h"
 
+class KvDbBlockReference;
 class KvDbSymbolTable;
 
 class KvDbUtils {
@@ -29,6 +30,9 @@ public:
   // Adds the values to the extended data that the object has for "ACAD". When they become too many, the host is warned
   // and nothing changes.
   static void appendAcadXData(KvDbObject* object, const KvResBufPtr& items);
+
+  // An attribute for each definition of the block that is not constant, where the reference shows that.
+  static void appendAttributeToBlockRef(KvDbBlockReference* reference, const KvDbObjectId& blockId);
 
   static void stubPtrArrayToObjectIdsArray(const KvArray<KvDbStub*>& stubs, KvDbObjectIdArray& ids);
   static void objectIdsArrayToStubPtrArray(const KvDbObjectIdArray& ids, KvArray<KvDbStub*>& stubs);

@@ -2,6 +2,7 @@
 #include "ArrowBlocks.h"
 #include "DbEntitiesModule.h"
 #include "DbEntity.h"
+#include "ReferencePieces.h"
 
 #define KV_CLASS_TABLE "../DbEntities/Classes.def"
 #include "ClassTableSteps.h"
@@ -15,6 +16,9 @@ public:
 
   KvDbObjectId createArrowBlock(KvDbDatabase* database, const KvString& name) override {
     return kvdbCreateArrowBlock(database, name);
+  }
+  KvResult explodeBlockReference(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces) override {
+    return appendPiecesOf(reference, pieces);
   }
   KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) override {
     return entity->explode(pieces);

@@ -15,3 +15,7 @@ KvDbEntitiesModule& kvdbEntitiesModule() {
   if (!entities) throw KvError_NotThatKindOfClass(module->isA(), KvRxModule::desc());
   return *entities;
 }
+
+KvDbEntitiesModule* kvdbFindEntitiesModule() {
+  return dynamic_cast<KvDbEntitiesModule*>(kvrxDynamicLinker()->loadModule(L"QX_DbEntities").get());
+}

@@ -67,8 +67,11 @@ inline void throughDxf(const KvDbObject* from, KvDbObject* to, KvDb::DwgVersion 
   version > KvDb::vAC12 ? from->dxfOutFields(&file) : from->dxfOutFields_R12(&file);
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(from);
   if (impl->hasXData(version, KvDbFiler::kFileFiler)) impl->dxfOutXData(&file);
+  const bool looksAhead = impl->isEntity() && impl->entContainer(); // for the entities that it owns
+  if (looksAhead) file.wrName(0, L"ENDSEC");
   if (between) between();
   EXPECT_EQ(to->dxfIn(&file), eOk);
+  if (looksAhead) file.nextItem();
   EXPECT_TRUE(file.tape.isAtEnd()) << "not read: group " << file.tape.nextCode() << " of " << file.tape.text();
   loader.resolve(&file);
 }

@@ -19,7 +19,10 @@ public:
   enum SetAttributesFlags : KvUInt32 {
     kDrawableIsAnEntity = 0x1,
     kDrawableIsCompoundObject = 0x2,
-    kDrawableIsInvisible = 0x10
+    kDrawableUsesNesting = 0x4,
+    kDrawableIsInvisible = 0x10,
+    kDrawableHasAttributes = 0x20,
+    kDrawableIsExternal = 0x2000 // shows another drawing
   };
 
   virtual KvUInt32 setAttributes(KvGiDrawableTraits* traits) const { return subSetAttributes(traits); }

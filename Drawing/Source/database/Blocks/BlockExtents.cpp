@@ -1,4 +1,6 @@
-// The extents of a block.
+// The extents of a block, and the tight ones of a reference to it.
+#include "DbAttribute.h"
+#include "DbBlockReferenceImpl.h"
 #include "DbBlockTableRecordImpl.h"
 #include "DbLayerTableRecord.h"
 #include "Ge/KvGeExtents3d.h"
@@ -18,10 +20,11 @@ public:
   bool accepts(const KvDbEntity* entity) {
     if (!entity || m_flags == 0) return entity != nullptr;
     const auto [known, isNew] = m_isShown.try_emplace(entity->layerId(), true);
-    if (const KvDbLayerTableRecordPtr layer = isNew ? KvDbLayerTableRecord::cast(entity->layerId().openObject()) : nullptr;
+    if (const KvDbLayerTableRecordPtr layer =
+            isNew ? KvDbLayerTableRecord::cast(entity->layerId().openObject()) : nullptr;
         !layer.isNull())
-      known->second = !(m_flags & Impl::kWithoutFrozen && layer->isFrozen()) &&
-                      !(m_flags & Impl::kWithoutOff && layer->isOff());
+      known->second =
+          !(m_flags & Impl::kWithoutFrozen && layer->isFrozen()) && !(m_flags & Impl::kWithoutOff && layer->isOff());
     return known->second;
   }
 
@@ -83,7 +86,8 @@ KvResult KvDbBlockTableRecordImpl::getGeomExtents(const KvDbBlockTableRecord* bl
   Measuring measuring(block);
   if (measuring.mustStop()) return eInvalidExtents;
   if (const KvGeExtents3d* known = measuring.known(layerFlags)) return resultOf(extents = *known);
-  extents = unite(block, layerFlags, [](const KvDbEntity* entity, KvGeExtents3d& own) { return entity->getGeomExtents(own); });
+  extents = unite(block, layerFlags,
+                  [](const KvDbEntity* entity, KvGeExtents3d& own) { return entity->getGeomExtents(own); });
   measuring.remember(layerFlags, extents);
   return resultOf(extents);
 }
@@ -104,6 +108,36 @@ KvResult KvDbEntityImpl::bestFitExtents(const KvDbEntity* entity, KvGeExtents3d&
   KvDbEntityPtr copy;
   const KvResult result = entity->getTransformedCopy(transform, copy);
   return result == eOk ? copy->getGeomExtents(extents) : result;
+}
+
+// The box of an entity that cannot follow the matrix follows it.
+static void addBestFit(KvGeExtents3d& all, const KvDbEntity* entity, const KvGeMatrix3d& transform) {
+  if (!entity || !KvDbAttributeDefinition::cast(entity).isNull()) return;
+  KvGeExtents3d own;
+  const KvResult result = implOf<KvDbEntityImpl>(entity)->bestFitExtents(entity, own, transform);
+  if (result == eOk) return static_cast<void>(all.addExt(own));
+  if (result == eInvalidExtents || entity->getGeomExtents(own) != eOk) return;
+  own.transformBy(transform);
+  all.addExt(own);
+}
+
+KvResult KvDbBlockReferenceImpl::bestFitExtents(const KvDbEntity* reference, KvGeExtents3d& extents,
+                                                const KvGeMatrix3d& transform) const {
+  const KvDbBlockTableRecordPtr block = getBlock();
+  if (block.isNull()) return eInvalidExtents;
+  Measuring measuring(block);
+  if (measuring.mustStop()) return eInvalidExtents;
+  KvGeExtents3d all;
+  if (!showsPlaceholder(block))
+    forEachCell(kCornerCells, [&](const KvGeVector3d& offset) {
+      const KvGeMatrix3d matrix = transform * KvGeMatrix3d::translation(offset) * blockTransform(block->origin());
+      for (const KvDbEntityPtr entity : block->entities()) addBestFit(all, entity, matrix);
+      return true;
+    });
+  else if (reference->getGeomExtents(all) == eOk)
+    all.transformBy(transform);
+  if (all.isValidExtents()) extents = all;
+  return resultOf(all);
 }
 
 KvResult KvDbBlockTableRecord::getGeomExtents(KvGeExtents3d& extents) const {

@@ -49,16 +49,28 @@ KvDbObjectId KvEntityContainer::insertAt(const KvDbEntity* after, const KvArray<
   return last;
 }
 
-void KvEntityContainer::copyFrom(const KvEntityContainer* source) {
-  if (!source || source == this) return;
-  source->verifyContent();
+KvArray<KvDbEntityPtr> KvEntityContainer::clonesOfLiving() const {
+  verifyContent();
   KvArray<KvDbEntityPtr> clones;
-  for (const KvDbEntityPtr entity : KvDbEntityCollectionView(source->newIterator(), true, true))
+  for (const KvDbEntityPtr entity : KvDbEntityCollectionView(newIterator(), true, true))
     if (const KvDbEntityPtr clone = entity.isNull() ? nullptr : KvDbEntity::cast(entity->clone()); !clone.isNull())
       clones.append(clone);
+  return clones;
+}
+
+void KvEntityContainer::copyFrom(const KvEntityContainer* source) {
+  if (!source || source == this) return;
+  const KvArray<KvDbEntityPtr> clones = source->clonesOfLiving();
   clearAc15List();
   clearEntityList();
   insertAt(nullptr, clones);
+}
+
+void KvEntityContainer::replaceByCopiesOf(const KvEntityContainer* source) {
+  if (!isDBROObject()) return copyFrom(source);
+  const KvArray<KvDbEntityPtr> clones = source->clonesOfLiving();
+  for (const KvDbObjectId id : livingIds()) KvDbEntityImpl::openDespiteLock(id)->erase();
+  for (const KvDbEntityPtr& clone : clones) append(clone);
 }
 
 void KvEntityContainer::setIdsFrom(const KvEntityContainer* source) {

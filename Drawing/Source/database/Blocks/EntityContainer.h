@@ -19,8 +19,11 @@ public:
   // and the owner has an id.
   KvDbObjectId insertAt(const KvDbEntity* after, KvDbEntity* entity);
   KvDbObjectId insertAt(const KvDbEntity* after, const KvArray<KvDbEntityPtr>& entities);
-  void copyFrom(const KvEntityContainer* source);   // the entries become clones of its living entities
-  void setIdsFrom(const KvEntityContainer* source); // or the ids of these, whose owner stays; nothing for null
+  void copyFrom(const KvEntityContainer* source); // the entries become clones of its living entities
+  // The same where undo must be able to follow: its entities are erased, and the clones appended.
+  void replaceByCopiesOf(const KvEntityContainer* source);
+  // the ids of its living entities, whose owner stays; nothing for null
+  void setIdsFrom(const KvEntityContainer* source);
 
   // --- walking
   KvDbObjectIteratorPtr newIterator(bool atBeginning = true, bool skipErased = true) const;
@@ -48,6 +51,7 @@ protected:
 private:
   size_t indexAfter(const KvDbEntity* after) const;
   Entries livingIds() const;
+  KvArray<KvDbEntityPtr> clonesOfLiving() const;
   Entries linkedIds() const;
   void saveAc15List(KvDbDwgFiler* filer) const;
   void closeInput(KvDbAuditInfo* audit);

@@ -158,15 +158,9 @@ KvResult KvDbEntity::subOpen(KvDb::OpenMode mode) {
 
 void KvDbEntity::copyFrom(const KvRxObject* source) {
   KvDbObject::copyFrom(source);
-  KvEntityContainer* list = implOf<Impl>(this)->entContainer();
+  KvEntityContainer* const list = m_pImpl->entContainer();
   if (!list || source == this) return;
-  list->verifyContent();
-  const KvEntityContainer::Entries former = list->entries();
-  list->copyFrom(implOf<Impl>(static_cast<const KvDbEntity*>(source))->entContainer());
-  for (KvDbStub* id : former) { // they stay listed, erased, so that undo brings them back
-    if (KvEntityContainer::isLive(id)) Impl::openDespiteLock(id)->erase();
-    if (id) list->appendId(id);
-  }
+  list->replaceByCopiesOf(implOf<Impl>(static_cast<const KvDbEntity*>(source))->entContainer());
 }
 
 // Neighbours in a list belong to the id, not to the object behind it.

@@ -3,7 +3,6 @@
 #include "DbEntitiesModule.h"
 #include "DbEntityExtensions.h"
 #include "Ge/KvGeMatrix3d.h"
-#include "KvRxDynamicLinker.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbGripPointsPE, KvRxObject);
 KV_DEFINE_ABSTRACT_CLASS(KvDbMultiModesGripPE, KvRxObject);
@@ -45,8 +44,7 @@ KvResult KvDbEntity::subGetTransformedCopy(const KvGeMatrix3d& matrix, KvDbEntit
 }
 
 KvResult KvDbEntity::explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const {
-  const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"QX_DbEntities");
-  auto* const entities = dynamic_cast<KvDbEntitiesModule*>(module.get());
+  KvDbEntitiesModule* const entities = kvdbFindEntitiesModule();
   return entities ? entities->explodeGeometry(this, pieces) : eNotApplicable;
 }
 

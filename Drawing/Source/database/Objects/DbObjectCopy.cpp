@@ -12,15 +12,25 @@ void KvDbObject::copyMeFrom(const KvRxObject* other) {
   if (!other) throw KvError(eNullObject);
   if (!other->isKindOf(isA())) throw KvError(eWrongType);
   const KvDbObject* source = static_cast<const KvDbObject*>(other);
+  if (source->isA() != isA())
+    return KvDbObjectImpl::copyFields(
+        source, this, [](const KvDbObject* from, KvDbDwgFiler* filer) { from->dwgOutFields(filer); },
+        [](KvDbObject* to, KvDbDwgFiler* filer) { return to->dwgInFields(filer); });
+  KvDbObjectImpl::copyFields(
+      source, this, [](const KvDbObject* from, KvDbDwgFiler* filer) { from->dwgOut(filer); },
+      [](KvDbObject* to, KvDbDwgFiler* filer) { return to->dwgIn(filer); });
+}
+
+void KvDbObjectImpl::copyFields(const KvDbObject* source, KvDbObject* target, WriteFields write, ReadFields read) {
+  KvDbObjectImpl* const own = target->m_pImpl;
   KvDbDatabase* const theirs = source->database();
-  if (theirs && m_pImpl->database() && theirs != m_pImpl->database()) throw KvError(eDifferentDatabase);
-  assertWriteEnabled();
-  if (theirs) m_pImpl->setDatabase(theirs);
+  if (theirs && own->database() && theirs != own->database()) throw KvError(eDifferentDatabase);
+  target->assertWriteEnabled();
+  if (theirs) own->setDatabase(theirs);
 
   KvStaticRxObject<KvDbDwgCopyFilerForClone> filer;
-  filer.setDatabase(m_pImpl->database());
-  const bool isSameClass = source->isA() == isA();
-  isSameClass ? source->dwgOut(&filer) : source->dwgOutFields(&filer);
+  filer.setDatabase(own->database());
+  write(source, &filer);
   filer.rewind();
   {
     const struct OwnTies { // who watches this object, and what others keep with it, is no part of a copy
@@ -28,12 +38,12 @@ void KvDbObject::copyMeFrom(const KvRxObject* other) {
       KvDbObjectIdArray reactors = impl->extras().persistentReactors.ids();
       KvDbStub* dictionary = impl->extras().extDictionary;
       ~OwnTies() {
-        impl->setExtra(&KvDbObjectImpl::Extras::persistentReactors, reactors);
-        impl->setExtra(&KvDbObjectImpl::Extras::extDictionary, dictionary);
+        impl->setExtra(&Extras::persistentReactors, reactors);
+        impl->setExtra(&Extras::extDictionary, dictionary);
       }
-    } kept{m_pImpl};
-    if (const KvResult failed = isSameClass ? dwgIn(&filer) : dwgInFields(&filer); failed != eOk) throw KvError(failed);
+    } kept{own};
+    if (const KvResult failed = read(target, &filer); failed != eOk) throw KvError(failed);
   }
-  if (!isSameClass) setXData(source->xData());
-  KvDbObjectImpl::fire_copied(source, this);
+  if (source->isA() != target->isA()) target->setXData(source->xData());
+  fire_copied(source, target);
 }

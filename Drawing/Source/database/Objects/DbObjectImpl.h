@@ -156,6 +156,11 @@ public:
   static KvResult openStubLocked(KvDbDatabase* database, KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode,
                                  bool openErased);
 
+  // --- copying, once the classes are found to fit. Between different classes the extended data follow the fields.
+  using WriteFields = void (*)(const KvDbObject* source, KvDbDwgFiler* filer);
+  using ReadFields = KvResult (*)(KvDbObject* target, KvDbDwgFiler* filer);
+  static void copyFields(const KvDbObject* source, KvDbObject* target, WriteFields write, ReadFields read);
+
   // --- another object behind the id; see KvDbObject::handOverTo
   static void handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bool keepXData, bool keepExtDict,
                          bool updateOwnedIds);

@@ -1,0 +1,79 @@
+#include "ReferencePieces.h"
+
+#include "Blocks/DbBlockReferenceImpl.h"
+#include "DbAttribute.h"
+#include "DbMInsertBlock.h"
+#include <algorithm>
+
+namespace {
+
+// Each operation answers false when a piece cannot be had.
+class ReferenceExploder {
+public:
+  explicit ReferenceExploder(KvArray<KvRxObjectPtr>& pieces) : m_pieces(pieces) {}
+
+  bool addSingleReferences(const KvDbMInsertBlock* grid) {
+    return addCells(grid, [&](const KvGeVector3d& offset) {
+      const KvDbBlockReferencePtr single = KvDbBlockReference::createObject();
+      single->copyFrom(grid);
+      implOf<KvDbBlockReferenceImpl>(single)->copyFrom(implOf<KvDbBlockReferenceImpl>(grid));
+      m_pieces.append(single);
+      return single->transformBy(KvGeMatrix3d::translation(offset)) == eOk;
+    });
+  }
+
+  bool addContents(const KvDbBlockReference* reference, const KvGeMatrix3d& outer) {
+    constexpr size_t kDeepest = 500; // that a stack can follow
+    const KvDbBlockTableRecordPtr block = reading<KvDbBlockReferenceImpl>(reference)->getBlock();
+    if (block.isNull() || m_path.size() == kDeepest) return false;
+    if (std::find(m_path.begin(), m_path.end(), block.get()) != m_path.end()) return true; // as it is drawn: not at all
+    m_path.push_back(block.get());
+    const KvGeMatrix3d first = reference->blockTransform();
+    const bool isWhole = addCells(reference, [&](const KvGeVector3d& offset) {
+      const KvGeMatrix3d matrix = outer * KvGeMatrix3d::translation(offset) * first;
+      for (const KvDbEntityPtr entity : block->entities())
+        if (!addEntity(entity, matrix)) return false;
+      return true;
+    });
+    m_path.pop_back();
+    return isWhole;
+  }
+
+private:
+  template<class Add> static bool addCells(const KvDbBlockReference* reference, Add add) {
+    bool isWhole = true;
+    reading<KvDbBlockReferenceImpl>(reference)->forEachCell(
+        KvDbBlockReferenceImpl::kAllCells, [&](const KvGeVector3d& offset) { return isWhole = add(offset); });
+    return isWhole;
+  }
+
+  bool addEntity(const KvDbEntity* entity, const KvGeMatrix3d& matrix) {
+    if (!entity) return false;
+    if (const auto definition = KvDbAttributeDefinition::cast(entity);
+        !definition.isNull() && !definition->isConstant())
+      return true;
+    if (KvDbEntityPtr copy; entity->getTransformedCopy(matrix, copy) == eOk) {
+      m_pieces.append(copy);
+      return true;
+    }
+    const KvDbBlockReferencePtr nested = KvDbBlockReference::cast(entity);
+    const KvDbBlockTableRecordPtr block =
+        nested.isNull() ? nullptr : implOf<KvDbBlockReferenceImpl>(nested)->getBlock();
+    return !block.isNull() && block->explodable() && addContents(nested, matrix);
+  }
+
+  KvArray<KvRxObjectPtr>& m_pieces;
+  std::vector<const KvDbBlockTableRecord*> m_path;
+};
+
+} // namespace
+
+KvResult appendPiecesOf(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces) {
+  KvArray<KvRxObjectPtr> own;
+  ReferenceExploder exploder(own);
+  const KvDbMInsertBlockPtr grid = KvDbMInsertBlock::cast(reference);
+  if (!(grid.isNull() ? exploder.addContents(reference, KvGeMatrix3d()) : exploder.addSingleReferences(grid)))
+    return eCannotExplode;
+  pieces.append(own);
+  return eOk;
+}

@@ -1,0 +1,185 @@
+// A block reference as an object of the drawing: its block, its attributes, copying and exploding.
+#include "DbAttribute.h"
+#include "DbBlockReferenceImpl.h"
+#include "DbBlockTableRecordImpl.h"
+#include "DbDatabaseState.h"
+#include "DbEntitiesModule.h"
+#include "DbUtils.h"
+
+KV_DB_DEFINE_OBJECT(KvDbBlockReference, KvDbEntity);
+
+// --- its block
+
+KvDbObjectId KvDbBlockReference::blockTableRecord() const { return reading<Impl>(this)->m_blockRecordId; }
+
+void KvDbBlockReference::setBlockTableRecord(KvDbObjectId block) {
+  KvDbDatabase *const theirs = block.database(), *const own = m_pImpl->database();
+  if (theirs && own && theirs != own) throw KvError(eDifferentDatabase);
+  writing<Impl>(this)->setBlockRecordId(block);
+  if (theirs) m_pImpl->setDatabase(theirs);
+}
+
+KvDbBlockTableRecordPtr KvDbBlockReferenceImpl::getBlock() const {
+  return KvDbBlockTableRecord::cast(m_blockRecordId.openObject());
+}
+
+void KvDbBlockReferenceImpl::setBlockRecordId(const KvDbObjectId& id) {
+  if (id == m_blockRecordId) return;
+  leaveBlock();
+  m_blockRecordId = id;
+  enterBlock();
+}
+
+void KvDbBlockReferenceImpl::enterBlock() {
+  if (!isDBRO() || m_bInBlockRefList || m_blockRecordId.database() != database()) return;
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(m_blockRecordId.openObject(KvDb::kForWrite, true));
+  m_bInBlockRefList = KvDbBlockTableRecordImpl::addReferenceId(block, objectId());
+}
+
+void KvDbBlockReferenceImpl::enterBlockAfterReading() {
+  if (isDBRO() && !m_bInBlockRefList && m_blockRecordId.database() == database())
+    m_bInBlockRefList = KvDbBlockTableRecordImpl::verifyReferenceId(m_blockRecordId, objectId(), true);
+}
+
+void KvDbBlockReferenceImpl::leaveBlock() {
+  if (m_bInBlockRefList) KvDbBlockTableRecordImpl::removeReferenceIdFrom(m_blockRecordId, objectId());
+  m_bInBlockRefList = false;
+}
+
+KvResult KvDbBlockReference::subGetClassID(void* classId) const {
+  if (!database() || blockTableRecord().isNull() ||
+      !KvDbBlockTableRecordPtr(blockTableRecord().safeOpenObject())->isFromExternalReference())
+    return KvDbEntity::subGetClassID(classId);
+  return kvdbAnswerClassId(L"F5E19425-0D64-4EAC-8ECE-1AF1FF6C8B8B", classId);
+}
+
+// --- joining and leaving the drawing
+
+// Not left to closing: a host may keep the reference open over the end of an undo step.
+void KvDbBlockReferenceImpl::makeDBROList() {
+  KvDbComplexEntityImpl::makeDBROList();
+  if (isKvDbObjectIdsInFlux()) return;
+  if (seqendShouldPresent()) addSeqEndIfNotPresent();
+  enterBlock();
+}
+
+// For what has come through a filer, or got its attributes from elsewhere than appendAttribute.
+void KvDbBlockReference::subClose() {
+  KvDbEntity::subClose();
+  Impl* impl = implOf<Impl>(this);
+  if (!impl->isModified() || impl->objectId().isErased() || impl->isKvDbObjectIdsInFlux()) return;
+  const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(impl->database());
+  if (drawing->isDatabaseLoading() || drawing->isDatabaseDestroying() || drawing->isPerformingDbUndo()) return;
+  if (impl->getSeqEndId().isErased() && impl->isWriteEnabled() && impl->seqendShouldPresent())
+    writing<Impl>(this)->addSeqEndIfNotPresent();
+  impl->enterBlockAfterReading();
+}
+
+// The list of the block names the id, which the successor gets.
+void KvDbBlockReference::subHandOverTo(KvDbObject* newObject) {
+  assertReadEnabled();
+  KvDbEntity::subHandOverTo(newObject);
+  Impl *impl = implOf<Impl>(this), *successor = cast(newObject).isNull() ? nullptr : implOf<Impl>(newObject);
+  if (KvDbDatabaseState::getImpl(impl->database())->isPerformingDbUndo()) { // the lists have records of their own
+    if (successor) successor->m_bInBlockRefList = true;
+  } else if (successor && successor->m_blockRecordId == impl->m_blockRecordId) {
+    successor->m_bInBlockRefList = impl->m_bInBlockRefList;
+  } else {
+    impl->leaveBlock();
+    if (successor)
+      successor->m_bInBlockRefList = KvDbBlockTableRecordImpl::addReferenceId(
+          KvDbBlockTableRecord::cast(successor->m_blockRecordId.openObject(KvDb::kForWrite, true)), impl->objectId());
+  }
+  impl->m_bInBlockRefList = false;
+}
+
+void KvDbBlockReferenceImpl::forgetIds() {
+  m_blockRecordId.setNull();
+  m_bInBlockRefList = false;
+  KvDbComplexEntityImpl::forgetIds();
+}
+
+// --- attributes
+
+bool KvDbBlockReferenceImpl::isValidSubentityClass(const KvRxClass* cls) const {
+  return cls && KvDbAttribute::desc() && cls->isDerivedFrom(KvDbAttribute::desc());
+}
+
+bool KvDbBlockReferenceImpl::hasAttributes() const { return !isDBROContent() || !firstSubEntId().isNull(); }
+
+void KvDbBlockReferenceImpl::forEachSubent(const std::function<void(KvDbEntity*)>& change) {
+  if (!KvDbEntity::cast(getSeqEndId().openObject()).isNull()) change(openDespiteLock(getSeqEndId()));
+}
+
+void KvDbBlockReferenceImpl::forEachAttribute(const std::function<void(KvDbAttribute*)>& change) {
+  if (!hasAttributes()) return;
+  for (const KvDbObjectIteratorPtr it = newIterator(); !it->done(); it->step()) {
+    KvDbEntityPtr entity = it->entity();
+    if (entity.isNull() || !isValidSubentityClass(entity->isA())) continue; // a damaged file may list anything
+    if (entity->isDBRO()) entity = openDespiteLock(entity->objectId());
+    change(static_cast<KvDbAttribute*>(entity.get()));
+  }
+}
+
+KvDbObjectId KvDbBlockReference::appendAttribute(KvDbAttribute* attribute) {
+  Impl* impl = writing<Impl>(this);
+  const KvDbObjectId id = impl->append(attribute);
+  if (!impl->isKvDbObjectIdsInFlux()) impl->addSeqEndIfNotPresent();
+  return id;
+}
+
+KvSmartPtr<KvDbAttribute> KvDbBlockReference::openAttribute(KvDbObjectId id, KvDb::OpenMode mode, bool openErased) {
+  return id.openObject(mode, openErased);
+}
+
+KvSmartPtr<KvDbSequenceEnd> KvDbBlockReference::openSequenceEnd(KvDb::OpenMode mode) {
+  return implOf<Impl>(this)->openSequenceEnd(mode);
+}
+
+KvDbObjectIteratorPtr KvDbBlockReference::attributeIterator() const { return reading<Impl>(this)->newIterator(); }
+KvDbIdCollectionView KvDbBlockReference::attributeIds() const { return {attributeIterator(), true, true}; }
+KvDbAttributeCollectionView KvDbBlockReference::attributes() const { return {attributeIterator(), true, true}; }
+
+void KvDbUtils::appendAttributeToBlockRef(KvDbBlockReference* reference, const KvDbObjectId& blockId) {
+  if (!reference) throw KvError(eNullObject);
+  const KvGeMatrix3d transform = reference->blockTransform();
+  const KvDbBlockTableRecordPtr block = blockId.safeOpenObject();
+  if (!block->hasAttributeDefinitions()) return;
+  for (const KvDbEntityPtr entity : block->entities()) {
+    const KvDbAttributeDefinitionPtr definition = KvDbAttributeDefinition::cast(entity);
+    if (definition.isNull() || definition->isConstant()) continue;
+    const KvDbAttributePtr attribute = KvDbAttribute::desc()->create();
+    attribute->setAttributeFromBlock(definition, transform);
+    reference->appendAttribute(attribute);
+  }
+}
+
+// --- copying
+
+void KvDbBlockReference::copyFrom(const KvRxObject* other) {
+  if (!other) throw KvError(eNullObject);
+  if (!other->isKindOf(desc())) throw KvError(eWrongType);
+  const auto* source = static_cast<const KvDbBlockReference*>(other);
+  if (source->isA() == isA()) return KvDbEntity::copyFrom(source);
+  Impl::copyFields(
+      source, this,
+      [](const KvDbObject* from, KvDbDwgFiler* filer) {
+        static_cast<const KvDbBlockReference*>(from)->KvDbBlockReference::dwgOutFields(filer);
+      },
+      [](KvDbObject* to, KvDbDwgFiler* filer) {
+        return static_cast<KvDbBlockReference*>(to)->KvDbBlockReference::dwgInFields(filer);
+      });
+}
+
+// --- exploding
+
+KvResult KvDbBlockReference::subExplode(KvArray<KvRxObjectPtr>& pieces) const {
+  if (!KvDbBlockTableRecordPtr(blockTableRecord().safeOpenObject())->explodable()) return eCannotExplode;
+  return KvDbBlockReference::explodeGeometry(pieces);
+}
+
+KvResult KvDbBlockReference::explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const {
+  assertReadEnabled();
+  KvDbEntitiesModule* const module = kvdbFindEntitiesModule();
+  return module ? module->explodeBlockReference(this, pieces) : eNotApplicable;
+}

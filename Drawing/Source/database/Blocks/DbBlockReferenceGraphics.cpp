@@ -1,0 +1,159 @@
+// Drawing blocks and their references; how large a reference is, and what has been picked in it.
+#include "DbAttribute.h"
+#include "DbBlockReferenceImpl.h"
+#include "DbDatabase.h"
+#include "DbHostAppServices.h"
+#include "DbSubentId.h"
+#include "Ge/KvGeExtents3d.h"
+#include "Gi/KvGiContext.h"
+#include "Gi/KvGiPathNode.h"
+#include "Gi/KvGiViewportDraw.h"
+#include "Gi/KvGiWorldDraw.h"
+
+// --- a block
+
+namespace {
+
+// The path belongs to the draw, so threads may draw one block at once.
+bool isOnDrawingPath(const KvDbBlockTableRecord* block, const KvGiPathNode* current) {
+  for (const KvGiPathNode* node = current ? current->parent() : nullptr; node; node = node->parent())
+    if (block->id() ? node->persistentDrawableId() == block->id() : node->transientDrawable() == block) return true;
+  return false;
+}
+
+// False for what is not in memory yet, and is not waited for.
+bool readyForDrawing(const KvDbObjectId& entity, const KvDbStub* block, KvUInt32 absent) {
+  if (entity.isNull()) return false;
+  if (block->flags(kNoMutex)) {
+    KvDbObjectId reached = entity;
+    reached.convertToRedirectedId();
+    reached->setFlags(kNoMutex, kNoMutex);
+  }
+  return !entity->flags(absent);
+}
+
+} // namespace
+
+KvUInt32 KvDbBlockTableRecord::subSetAttributes(KvGiDrawableTraits* traits) const {
+  return KvDbSymbolTableRecord::subSetAttributes(traits) | kDrawableIsCompoundObject;
+}
+
+bool KvDbBlockTableRecord::subWorldDraw(KvGiWorldDraw* draw) const {
+  assertReadEnabled();
+  if (isOnDrawingPath(this, draw->currentGiPath())) return true;
+  const bool sorted = (database() && draw->regenType() != kRegenForExplode) || draw->context()->forceSortents();
+  const KvDbHostAppServices* host = database() ? database()->appServices() : nullptr;
+  const KvUInt32 absent = kObjectLoading | (host && host->getPartialViewingMode() ? KvUInt32(kObjectLeftOnDisk) : 0u);
+  const KvDbStub* const own = id();
+  for (const KvDbObjectIteratorPtr it = newIterator(true, true, sorted); !it->done() && !draw->regenAbort();
+       it->step()) {
+    if (own && !readyForDrawing(it->objectId(), own, absent)) continue;
+    const KvDbEntityPtr entity = it->entity();
+    if (own || KvDbAttributeDefinition::cast(entity).isNull()) draw->geometry().draw(entity);
+  }
+  return true;
+}
+
+// --- a reference
+
+bool showsPlaceholder(const KvDbBlockTableRecord* block) { return block->xrefStatus() >= KvDb::kXrfFileNotFound; }
+
+KvUInt32 KvDbBlockReference::subSetAttributes(KvGiDrawableTraits* traits) const {
+  const KvUInt32 flags = KvDbEntity::subSetAttributes(traits) | kDrawableUsesNesting;
+  const KvDbBlockTableRecordPtr block = reading<Impl>(this)->getBlock();
+  if (block.isNull()) return flags;
+  return flags | (block->isFromExternalReference() ? KvUInt32(kDrawableIsExternal) : 0u) |
+         (implOf<Impl>(this)->hasAttributes() ? KvUInt32(kDrawableHasAttributes) : 0u);
+}
+
+static void drawPlacedBlock(const KvDbBlockTableRecord* block, KvGeMatrix3d transform, KvGiCommonDraw* draw) {
+  transform.validateZero(1e-20);
+  KvGiGeometry& geometry = draw->rawGeometry();
+  const KvGiModelTransformGuard placed(geometry, transform);
+  if (!showsPlaceholder(block)) return geometry.draw(block);
+  if (draw->regenType() == kRegenForExplode || draw->regenType() == kRegenForSavedGraphics) return;
+  const KvDbEntityPtr first = block->newIterator()->entity();
+  if (KvDbBlockReference::cast(first).isNull()) geometry.draw(first); // the block is not on the path to end a ring
+}
+
+// An attribute finds its reference on the drawing path.
+void KvDbBlockReferenceImpl::draw(KvGiCommonDraw* draw, KvGiWorldGeometry* world) const {
+  const KvDbBlockTableRecordPtr block = getBlock();
+  if (block.isNull()) return;
+  const Cells cells = draw->regenType() == kRegenForExtents ? kCornerCells : kAllCells;
+  const KvGeMatrix3d first = blockTransform(block->origin());
+  forEachCell(cells, [&](const KvGeVector3d& offset) {
+    drawPlacedBlock(block, KvGeMatrix3d(first).setTranslation(first.translation() + offset), draw);
+    return !draw->regenAbort();
+  });
+  if (draw->regenType() == kRegenForExplode || !hasAttributes()) return;
+  if (world) world->startAttributesSegment();
+  forEachCell(cells, [&](const KvGeVector3d& offset) {
+    const KvGiModelTransformGuard inCell(draw->rawGeometry(), KvGeMatrix3d::translation(offset));
+    for (const KvDbObjectIteratorPtr it = newIterator(); !it->done() && !draw->regenAbort(); it->step())
+      draw->rawGeometry().draw(KvDbAttribute::cast(it->entity()));
+    return !draw->regenAbort();
+  });
+}
+
+bool KvDbBlockReference::subWorldDraw(KvGiWorldDraw* draw) const {
+  reading<Impl>(this)->draw(draw, &draw->geometry());
+  return true;
+}
+
+void KvDbBlockReference::subViewportDraw(KvGiViewportDraw* draw) const { reading<Impl>(this)->draw(draw, nullptr); }
+
+// --- measuring
+
+KvResult KvDbBlockReference::subGetGeomExtents(KvGeExtents3d& extents) const {
+  const Impl* impl = reading<Impl>(this);
+  KvGeExtents3d cell, all;
+  if (const KvDbBlockTableRecordPtr block = impl->getBlock(); !block.isNull()) {
+    if (showsPlaceholder(block)) return KvDbEntity::subGetGeomExtents(extents);
+    // A block measures from its base point.
+    if (block->getGeomExtents(cell) == eOk) cell.transformBy(impl->blockTransform(KvGePoint3d::kOrigin));
+  }
+  if (impl->hasAttributes())
+    for (const KvDbObjectIteratorPtr it = attributeIterator(); !it->done(); it->step()) {
+      const KvDbAttributePtr attribute = KvDbAttribute::cast(it->entity());
+      if (KvGeExtents3d own; !attribute.isNull() && !attribute->isConstant() && attribute->getGeomExtents(own) == eOk)
+        cell.addExt(own);
+    }
+  if (!cell.isValidExtents()) return eInvalidExtents;
+  impl->forEachCell(Impl::kCornerCells, [&](const KvGeVector3d& offset) {
+    all.addExt({cell.minPoint() + offset, cell.maxPoint() + offset});
+    return true;
+  });
+  extents = all;
+  return eOk;
+}
+
+KvResult KvDbBlockReference::geomExtentsBestFit(KvGeExtents3d& extents, const KvGeMatrix3d& transform) const {
+  return reading<Impl>(this)->bestFitExtents(this, extents, transform);
+}
+
+// --- picking: the entity inside answers
+
+KvResult KvDbBlockReference::subGetSubentPathsAtGsMarker(KvDb::SubentType type, int marker, const KvGePoint3d& pick,
+                                                         const KvGeMatrix3d& view, KvDbFullSubentPathArray& paths,
+                                                         const KvDbObjectIdArray* entityAndInserts) const {
+  assertReadEnabled();
+  if (!entityAndInserts) return eInvalidInput;
+  const KvDbObjectId picked = entityAndInserts->at(0);
+  if (picked.isNull()) return eNullObjectId;
+  const KvDbEntityPtr entity = KvDbEntity::cast(picked.openObject());
+  if (entity.isNull() || entity->isKindOf(desc())) return eInvalidInput;
+  return entity->getSubentPathsAtGsMarker(type, marker, pick, view, paths, entityAndInserts);
+}
+
+KvResult KvDbBlockReference::subGetGsMarkersAtSubentPath(const KvDbFullSubentPath& path, KvArray<int>& markers) const {
+  assertReadEnabled();
+  if (path.objectIds().isEmpty()) return eInvalidInput;
+  if (path.objectIds().last().isNull()) return eNullObjectId;
+  const KvDbEntityPtr entity = KvDbEntity::cast(path.objectIds().last().openObject());
+  if (entity.isNull()) return eInvalidInput;
+  if (!entity->isKindOf(desc())) return entity->getGsMarkersAtSubentPath(path, markers);
+  if (entity.get() != this || path.subentId().type() != KvDb::kNullSubentType) return eWrongObjectType;
+  if (path.subentId().index() != 0) markers.append(static_cast<int>(path.subentId().index()));
+  return eOk;
+}

@@ -1,0 +1,185 @@
+// Where a block reference stands, and how it moves.
+#include "DbAttribute.h"
+#include "DbBlockReferenceImpl.h"
+#include "Ge/KvGePlane.h"
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+constexpr double kFullTurn = 2 * std::numbers::pi;
+
+bool isFinitePlace(const KvGePoint3d& p) { return std::isfinite(p.x) && std::isfinite(p.y) && std::isfinite(p.z); }
+bool canPlaceBlocks(const KvGeMatrix3d& matrix) {
+  return matrix.isAffine() && isFinitePlace(matrix.getCsOrigin()) && matrix.isScaledOrtho();
+}
+bool scalesUniformly(const KvDbBlockTableRecord* block) {
+  return block && block->blockScaling() != KvDbBlockTableRecord::kAny;
+}
+
+// Below a full turn.
+double rotationOf(const KvGeVector3d& xAxis, const KvGeVector3d& normal) {
+  const KvGeVector3d inPlane = KvGeMatrix3d::worldToPlane(normal) * xAxis;
+  const double angle = std::atan2(inPlane.y, inPlane.x);
+  if (angle > 0) return angle;
+  return angle + kFullTurn < kFullTurn ? angle + kFullTurn : 0;
+}
+
+// Turning a reference again and again shall not wear down a factor of 1.
+double scaledFactor(double factor, const KvGeVector3d& movedAxis) {
+  const double size = std::abs(factor) * movedAxis.length();
+  return std::copysign(std::abs(size - 1) <= 1e-8 ? 1 : size, factor);
+}
+
+} // namespace
+
+bool isValidScale(const KvGeScale3d& scale) {
+  const auto isValid = [](double factor) { return std::abs(factor) > 1e-15 && std::abs(factor) < 1e99; };
+  return isValid(scale.sx) && isValid(scale.sy) && isValid(scale.sz);
+}
+
+bool normalizeRotation(double& angle) {
+  const bool hasMeaning = std::abs(angle) <= 1e15;
+  if (!hasMeaning)
+    angle = 0;
+  else if (angle > kFullTurn)
+    angle = std::fmod(angle, kFullTurn);
+  else if (angle < 0)
+    angle = std::fmod(angle, kFullTurn) + kFullTurn;
+  return hasMeaning;
+}
+
+// --- value by value
+
+KvGePoint3d KvDbBlockReference::position() const { return reading<Impl>(this)->placement().position; }
+void KvDbBlockReference::setPosition(const KvGePoint3d& position) {
+  if (!isFinitePlace(position)) throw KvError(eInvalidInput);
+  writing<Impl>(this)->placement().position = position;
+}
+
+KvGeScale3d KvDbBlockReference::scaleFactors() const { return reading<Impl>(this)->placement().scale; }
+void KvDbBlockReference::setScaleFactors(const KvGeScale3d& scale) {
+  Impl* impl = writing<Impl>(this);
+  if (!isValidScale(scale)) throw KvError(eInvalidInput);
+  if (!scale.isProportional() && scalesUniformly(impl->getBlock())) throw KvError(eNotUniform);
+  impl->placement().scale = scale;
+}
+
+double KvDbBlockReference::rotation() const { return reading<Impl>(this)->placement().rotation; }
+void KvDbBlockReference::setRotation(double angle) {
+  normalizeRotation(angle);
+  writing<Impl>(this)->placement().rotation = angle;
+}
+
+KvGeVector3d KvDbBlockReference::normal() const { return reading<Impl>(this)->m_normal; }
+void KvDbBlockReference::setNormal(const KvGeVector3d& normal) {
+  const KvGeVector3d unit = normal.normal();
+  if (!unit.isUnitLength()) throw KvError(eInvalidInput);
+  Impl* impl = writing<Impl>(this);
+  impl->m_placement.position = impl->ocsPosition();
+  impl->m_normal = unit;
+  impl->toWcsPosition();
+}
+
+KvGePoint3d KvDbBlockReferenceImpl::ocsPosition() const {
+  return KvGeMatrix3d::worldToPlane(m_normal) * m_placement.position;
+}
+void KvDbBlockReferenceImpl::toWcsPosition() { m_placement.position.transformBy(KvGeMatrix3d::planeToWorld(m_normal)); }
+
+KvResult KvDbBlockReference::getPlane(KvGePlane& plane, KvDb::Planarity& planarity) const {
+  if (reading<Impl>(this)->getBlock().isNull()) return eNotImplemented;
+  plane.set(position(), normal());
+  planarity = KvDb::kPlanar;
+  return eOk;
+}
+
+// --- as one matrix
+
+KvGeMatrix3d KvDbBlockReferenceImpl::turnedAxes() const {
+  const double cosine = std::cos(placement().rotation), sine = std::sin(placement().rotation);
+  const KvGeVector3d x = m_normal.perpVector(), y = m_normal.crossProduct(x);
+  return KvGeMatrix3d().setCoordSystem(KvGePoint3d::kOrigin, x * cosine + y * sine, y * cosine - x * sine, m_normal);
+}
+
+KvGeMatrix3d KvDbBlockReferenceImpl::blockTransform(const KvGePoint3d& basePoint) const {
+  const KvGeScale3d& scale = placement().scale;
+  KvGeMatrix3d matrix = turnedAxes();
+  for (unsigned row = 0; row < 3; ++row)
+    matrix[row][0] *= scale.sx, matrix[row][1] *= scale.sy, matrix[row][2] *= scale.sz;
+  return matrix.setTranslation(placement().position.asVector() - matrix * basePoint.asVector());
+}
+
+KvGeMatrix3d KvDbBlockReferenceImpl::blockTransform() const {
+  const KvDbBlockTableRecordPtr block = getBlock();
+  return blockTransform(block.isNull() ? KvGePoint3d::kOrigin : block->origin());
+}
+
+KvGeMatrix3d KvDbBlockReference::blockTransform() const { return reading<Impl>(this)->blockTransform(); }
+
+KvResult KvDbBlockReference::subGetCompoundObjectTransform(KvGeMatrix3d& matrix) const {
+  matrix = blockTransform();
+  return eOk;
+}
+
+KvResult KvDbBlockReference::setBlockTransform(const KvGeMatrix3d& matrix) {
+  if (!canPlaceBlocks(matrix)) return eInvalidInput;
+  Impl* impl = writing<Impl>(this);
+  const KvDbBlockTableRecordPtr block = impl->getBlock();
+  if (scalesUniformly(block) && !matrix.isUniScaledOrtho()) return eNotUniform;
+  KvGeMatrix3d axes = matrix;
+  const KvGeScale3d scale = KvGeScale3d::removeScale(axes, true);
+  impl->m_normal = axes.getCsZAxis();
+  impl->placement() = {matrix * (block.isNull() ? KvGePoint3d::kOrigin : block->origin()), scale,
+                       rotationOf(axes.getCsXAxis(), impl->m_normal)};
+  return eOk;
+}
+
+// --- moving
+
+// The reference has its new place; its axes lie along the moved ones, but may point the other way.
+void KvDbBlockReferenceImpl::moveGrid(const KvGeMatrix3d& movedAxes) {
+  const KvGeMatrix3d axes = turnedAxes();
+  KvBlockGrid moved = grid();
+  moved.columnSpacing *= movedAxes.getCsXAxis().dotProduct(axes.getCsXAxis());
+  moved.rowSpacing *= movedAxes.getCsYAxis().dotProduct(axes.getCsYAxis());
+  setGrid(moved);
+}
+
+// Mirroring changes the sign of the X factor, and no other.
+KvResult KvDbBlockReference::subTransformBy(const KvGeMatrix3d& matrix) {
+  if (!canPlaceBlocks(matrix) || !matrix.isUniScaledOrtho()) return eNotUniform;
+  KvDbObjectImpl::announceChange(this);
+  const KvBlockPlacement old = reading<Impl>(this)->placement();
+  const KvGeMatrix3d moved = matrix * implOf<Impl>(this)->turnedAxes();
+  const double side = matrix.det() < 0 ? -1 : 1;
+  const KvGeScale3d scale(scaledFactor(side * old.scale.sx, moved.getCsXAxis()),
+                          scaledFactor(old.scale.sy, moved.getCsYAxis()),
+                          scaledFactor(old.scale.sz, moved.getCsZAxis()));
+  if (!isValidScale(scale)) return eInvalidInput;
+
+  Impl* impl = writing<Impl>(this);
+  impl->m_normal = moved.getCsZAxis() / moved.getCsZAxis().length();
+  impl->placement() = {matrix * old.position, scale, rotationOf(moved.getCsXAxis() * side, impl->m_normal)};
+  impl->moveGrid(moved);
+  impl->forEachAttribute([&](KvDbAttribute* attribute) { attribute->transformBy(matrix); });
+  xDataTransformBy(matrix);
+  return eOk;
+}
+
+KvResult KvDbBlockReference::subGetTransformedCopy(const KvGeMatrix3d& matrix, KvDbEntityPtr& copy) const {
+  if (!matrix.isScaledOrtho()) return eInvalidInput;
+  if (!matrix.isUniScaledOrtho()) return eNotUniform;
+  return reading<Impl>(this)->getTransformedCopy(this, matrix, copy);
+}
+
+KvResult KvDbBlockReferenceImpl::getTransformedCopy(const KvDbBlockReference* source, const KvGeMatrix3d& matrix,
+                                                    KvDbEntityPtr& copy) const {
+  const KvDbBlockReferencePtr moved = source->clone();
+  if (const KvResult refused = moved->setBlockTransform(matrix * blockTransform()); refused != eOk) return refused;
+  KvDbBlockReferenceImpl* impl = implOf<KvDbBlockReferenceImpl>(moved);
+  impl->moveGrid(matrix * turnedAxes());
+  impl->forEachAttribute([&](KvDbAttribute* attribute) { attribute->distortBy(matrix); });
+  moved->xDataTransformBy(matrix);
+  copy = moved;
+  return eOk;
+}

@@ -1,0 +1,164 @@
+// Drawing, measuring and exploding.
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbSubentId.h"
+#include "Gi/KvGiFastExtCalc.h"
+#include "GiContextForDbDatabase.h"
+#include "TestReferences.h"
+
+using Matrix = KvGeMatrix3d;
+
+class ShownReferences : public References {
+protected:
+  struct Recorder : KvGiFastExtCalc { // the classes that are drawn, and "|" where attributes begin
+    void draw(const KvGiDrawable* drawable) override {
+      if (drawable) names += drawable->isA()->dxfName().left(5).toUtf8() + ' ';
+      KvGiFastExtCalc::draw(drawable);
+    }
+    void startAttributesSegment() override { names += "| "; }
+    std::string names;
+  };
+  std::string drawn(const KvGiDrawable* drawable, KvGiRegenType type = kRegenWireframe) {
+    KvStaticRxObject<KvGiContextForDbDatabase> context;
+    context.setDatabase(database, false);
+    KvStaticRxObject<Recorder> recorder;
+    recorder.setContext(&context);
+    recorder.setRegenType(type);
+    recorder.draw(drawable);
+    recorder.getExtents(drawnBox);
+    return recorder.names;
+  }
+  static std::string exploded(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) {
+    pieces.clear();
+    std::string names = entity->explode(pieces) == eOk ? "" : "refused ";
+    for (const KvRxObjectPtr& piece : pieces) names += piece->isA()->dxfName().toUtf8() + ' ';
+    return names;
+  }
+  KvArray<KvRxObjectPtr> pieces;
+  KvGeExtents3d drawnBox;
+};
+
+TEST_F(ShownReferences, drawTheirBlockAndThenTheirAttributes) {
+  addDefinition(L"NUMBER");
+  const KvDbBlockReferencePtr reference = place(door, {1, 2, 0});
+  reference->setRotation(kPi);
+  EXPECT_EQ(drawn(reference), "INSER BLOCK LINE ATTDE | ATTRI ");
+  EXPECT_TRUE(sameBox(drawnBox, {{-1, 1, 0}, {11, 8, 0}}));
+  EXPECT_EQ(drawn(reference, kRegenForExplode), "INSER BLOCK LINE ATTDE ");
+  reference->openAttribute(*reference->attributeIds(), KvDb::kForWrite)->erase();
+  EXPECT_EQ(drawn(reference), "INSER BLOCK LINE ATTDE ");
+}
+
+TEST_F(ShownReferences, toAMissingDrawingShowOnlyTheFirstEntity) {
+  addLine(door, {0, 0, 0}, {100, 100, 0});
+  const KvDbBlockReferencePtr reference = place(door);
+  KvUInt8 plainId[16], externalId[16];
+  reference->getClassID(plainId);
+  implOf<KvDbBlockTableRecordImpl>(block(door))->setFlag(KvDbBlockTableRecordImpl::kFromXref, true);
+  reference->getClassID(externalId);
+  EXPECT_EQ(std::pair(+plainId[0], +externalId[0]), std::pair(0x56, 0x25));
+  EXPECT_EQ(drawn(reference), "INSER LINE ");
+  EXPECT_EQ(drawn(reference, kRegenForSavedGraphics), "INSER ");
+  EXPECT_TRUE(sameBox(boxOf(reference), {{0, 0, 0}, {2, 1, 0}}));
+}
+
+TEST_F(ShownReferences, answerTheirOwnBoxAndATighterOne) {
+  const KvDbBlockReferencePtr reference = place(door, {1, 2, 0});
+  reference->setRotation(-std::atan2(1, 2)); // the leaf lies along X
+  KvGeExtents3d box({-100, -100, -100}, {100, 100, 100});
+  ASSERT_EQ(reference->getGeomExtents(box), eOk);
+  EXPECT_NEAR(box.maxPoint().y - box.minPoint().y, 4 / std::sqrt(5), 1e-9);
+  ASSERT_EQ(reference->geomExtentsBestFit(box, Matrix::scaling({1, 3, 1})), eOk);
+  EXPECT_TRUE(sameBox(box, {{1, 6, 0}, {1 + std::sqrt(5), 6, 0}}));
+  EXPECT_EQ(place(addBlock(L"Empty"))->getGeomExtents(box), eInvalidExtents);
+}
+
+TEST_F(ShownReferences, ofBlocksThatContainThemselvesComeToAnEnd) {
+  const KvDbObjectId frame = addBlock(L"Frame");
+  place(door, {10, 5, 0}, door);
+  place(frame, {10, 0, 0}, door);
+  place(door, {}, frame);
+  const KvDbBlockReferencePtr reference = place(door);
+  EXPECT_EQ(drawn(reference), "INSER BLOCK LINE INSER BLOCK INSER BLOCK INSER BLOCK ");
+  EXPECT_TRUE(sameBox(boxOf(reference), drawnBox));
+  KvGeExtents3d box;
+  EXPECT_EQ(reference->geomExtentsBestFit(box, Matrix()), eOk);
+  EXPECT_TRUE(sameBox(box, {{0, 0, 0}, {2, 1, 0}}));
+  EXPECT_EQ(exploded(reference, pieces), "LINE INSERT INSERT ");
+  reference->setScaleFactors({1, 2, 1});
+  EXPECT_EQ(exploded(reference, pieces), "LINE ");
+}
+
+TEST_F(ShownReferences, nestedDeeperThanAStackComeToAnEnd) {
+  KvDbObjectId inner = door;
+  for (int i = 0; i < 3000; ++i) {
+    const KvDbObjectId outer = addBlock(L"*U");
+    place(std::exchange(inner, outer), {}, outer);
+  }
+  const KvDbBlockReferencePtr reference = place(inner);
+  reference->setScaleFactors({1, 2, 1});
+  KvGeExtents3d box;
+  EXPECT_EQ(drawn(reference).find("LINE"), std::string::npos);
+  EXPECT_EQ(reference->getGeomExtents(box), eInvalidExtents);
+  EXPECT_EQ(reference->geomExtentsBestFit(box, Matrix()), eInvalidExtents);
+  EXPECT_EQ(exploded(reference, pieces), "refused ");
+}
+
+TEST_F(ShownReferences, explodeIntoMovedCopiesAllOrNone) {
+  addDefinition(L"NUMBER");
+  addDefinition(L"MAKER", true);
+  const KvDbObjectId wall = addBlock(L"Wall");
+  place(door, {5, 0, 0}, wall)->setRotation(kPi / 2);
+  const KvDbBlockReferencePtr reference = place(wall, {0, 0, 7});
+  EXPECT_EQ(exploded(reference, pieces), "INSERT ");
+  EXPECT_EQ(attributesOf(KvDbBlockReferencePtr(pieces[0])).at(0)->position(), KvGePoint3d(5, 0, 7));
+
+  reference->setScaleFactors({2, 3, 1});
+  ASSERT_EQ(exploded(reference, pieces), "LINE ATTDEF ");
+  EXPECT_EQ(KvDbLinePtr(pieces[0])->endPoint(), KvGePoint3d(8, 6, 7));
+  EXPECT_FALSE(KvDbLinePtr(pieces[0])->isDBRO());
+
+  addLine(wall, {}, {1, 1, 1});
+  block(door)->setExplodable(false);
+  EXPECT_EQ(exploded(reference, pieces), "refused ");
+  EXPECT_EQ(place(door)->explode(pieces), eCannotExplode);
+  EXPECT_EQ(place(door)->explodeGeometry(pieces), eOk);
+}
+
+TEST_F(ShownReferences, inAGridRepeatBlockAndAttributes) {
+  addDefinition(L"E");
+  const KvDbMInsertBlockPtr grid = placeGrid();
+  const std::string names = drawn(grid);
+  EXPECT_EQ(std::count(names.begin(), names.end(), 'K'), 6);
+  EXPECT_TRUE(sameBox(drawnBox, {{1, -28, 0}, {51, 8, 0}}));
+  EXPECT_TRUE(sameBox(boxOf(grid), drawnBox));
+  ASSERT_EQ(grid->explode(pieces), eOk);
+  ASSERT_EQ(pieces.size(), 6u);
+  EXPECT_EQ(pieces[4]->isA(), KvDbBlockReference::desc());
+  EXPECT_EQ(attributesOf(KvDbBlockReferencePtr(pieces[4])).at(0)->position(), KvGePoint3d(21, -28, 0));
+
+  EXPECT_EQ(thrownBy([&] { grid->setRows(0); }), eInvalidInput);
+  grid->setRows(32767);
+  grid->setColumns(32767);
+  drawn(grid, kRegenForExtents); // by its corners
+  EXPECT_TRUE(sameBox(boxOf(grid), drawnBox));
+}
+
+TEST_F(ShownReferences, leavePickingToTheEntityInside) {
+  const KvDbBlockReferencePtr reference = place(door);
+  const KvDbObjectId leaf = *block(door)->ids();
+  KvArray<int> markers;
+  const std::pair<KvDbFullSubentPath, KvResult> cases[] = {
+      {{}, eInvalidInput},
+      {{KvDbObjectId(), KvDb::kNullSubentType, 1}, eNullObjectId},
+      {{leaf, KvDb::kNullSubentType, 1}, eNotImplemented},
+      {{place(door)->objectId(), KvDb::kNullSubentType, 1}, eWrongObjectType},
+      {{reference->objectId(), KvDb::kEdgeSubentType, 1}, eWrongObjectType},
+      {{reference->objectId(), KvDb::kNullSubentType, 4}, eOk}};
+  for (const auto& [path, result] : cases) EXPECT_EQ(reference->getGsMarkersAtSubentPath(path, markers), result);
+  EXPECT_EQ(markers, KvArray<int>{4});
+  KvDbFullSubentPathArray paths;
+  for (const auto& [picked, result] : {std::pair{leaf, eNotImplemented}, {reference->objectId(), eInvalidInput}}) {
+    const KvDbObjectIdArray stack{picked};
+    EXPECT_EQ(reference->getSubentPathsAtGsMarker(KvDb::kEdgeSubentType, 1, {}, Matrix(), paths, &stack), result);
+  }
+}
