@@ -11,3 +11,6 @@ void showUndo(KvDbHostAppServices& services);
 void showViews(KvDbHostAppServices& services);
 void showOwnEntity(KvDbHostAppServices& services);
 void showShapes(KvDbHostAppServices& services);
+void showDoors(KvDbHostAppServices& services);
+
+void printExtents(const char* what, const KvGiDrawable* drawable);

@@ -20,6 +20,7 @@ constexpr struct {
     {"Views and coordinate systems", showViews},
     {"An entity of the host's own", showOwnEntity},
     {"Polylines, arcs and texts", showShapes},
+    {"Polylines, arcs and texts", showDoors},
 };
 
 void useTheLibrary() {

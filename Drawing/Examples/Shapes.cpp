@@ -8,7 +8,7 @@
 #include "Ge/KvGeMatrix3d.h"
 #include "Ge/KvGePlane.h"
 
-static void printExtents(const char* what, const KvGiDrawable* drawable) {
+void printExtents(const char* what, const KvGiDrawable* drawable) {
   KvGeExtents3d box;
   if (drawable->getGeomExtents(box) != eOk) return;
   const KvGePoint3d low = box.minPoint(), high = box.maxPoint();

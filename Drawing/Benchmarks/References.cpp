@@ -1,0 +1,137 @@
+// A block of 100 lines, placed 10,000 times, against plain structs with the same data: placing ("bytes" is the memory
+// of one reference), measuring model space, and exploding every reference.
+#include "DbBlockReference.h"
+#include "DbBlockTable.h"
+#include "DbBlockTableRecord.h"
+#include "DbDatabase.h"
+#include "DbEntitiesModule.h"
+#include "DbLine.h"
+#include "Ge/KvGeExtents3d.h"
+#include "Ge/KvGeMatrix3d.h"
+#include "HeapInUse.h"
+#include "KvToolKit.h"
+#include <benchmark/benchmark.h>
+#include <memory>
+#include <vector>
+
+namespace {
+
+constexpr int kLinesOfBlock = 100, kPlacings = 10000;
+
+struct DrawnPlan {
+  DrawnPlan() {
+    kvInitializeDbCore(nullptr);
+    kvdbEntitiesModule();
+    database = KvDbDatabase::createObject();
+    database->initialize(KvDb::kMetric);
+    const KvDbBlockTableRecordPtr record = KvDbBlockTableRecord::createObject();
+    record->setName(L"Fan");
+    for (int i = 0; i < kLinesOfBlock; ++i) {
+      const KvDbLinePtr line = KvDbLine::createObject();
+      line->setEndPoint({1.0 * i, 1, 0});
+      record->appendKvDbEntity(line);
+    }
+    block = KvDbBlockTablePtr(database->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(record);
+  }
+  ~DrawnPlan() {
+    database.release();
+    kvUninitializeDbCore();
+  }
+  KvDbBlockTableRecordPtr space(KvDb::OpenMode mode = KvDb::kForRead) const {
+    return database->getModelSpaceId().safeOpenObject(mode);
+  }
+  void place() const {
+    const KvDbBlockTableRecordPtr owner = space(KvDb::kForWrite);
+    for (int i = 0; i < kPlacings; ++i) {
+      const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
+      reference->setBlockTableRecord(block);
+      reference->setPosition({0, 1.0 * i, 0});
+      reference->setRotation(i);
+      owner->appendKvDbEntity(reference);
+    }
+  }
+  void measure() const {
+    KvGeExtents3d box;
+    benchmark::DoNotOptimize(space()->getGeomExtents(box));
+  }
+  void explode() const {
+    for (const KvDbEntityPtr reference : space()->entities()) {
+      KvArray<KvRxObjectPtr> pieces;
+      benchmark::DoNotOptimize(reference->explode(pieces));
+    }
+  }
+  KvDbDatabasePtr database;
+  KvDbObjectId block;
+};
+
+struct PlainPlan {
+  struct Common {
+    KvGeVector3d normal = KvGeVector3d::kZAxis;
+    double linetypeScale = 1;
+    KvUInt64 handle = 0;
+    void *owner = nullptr, *layer = nullptr, *linetype = nullptr, *plotStyle = nullptr, *material = nullptr;
+    KvUInt32 color = 0, transparency = 0, flags = 0;
+  };
+  struct Line : Common {
+    KvGePoint3d start, end;
+    double thickness = 0;
+  };
+  struct Reference : Common {
+    KvGeMatrix3d transform() const { return KvGeMatrix3d::rotation(rotation, normal).setTranslation(position); }
+    KvGeVector3d position;
+    KvGeScale3d scale;
+    double rotation = 0;
+    void* block = nullptr;
+    std::vector<void*> attributes;
+  };
+  void place() {
+    for (int i = 0; i < kPlacings; ++i) {
+      references.emplace_back(new Reference)->position.y = i;
+      references.back()->rotation = i;
+    }
+  }
+  void measure() const {
+    KvGeExtents3d all;
+    for (const auto& reference : references) {
+      KvGeExtents3d box({0, 0, 0}, {kLinesOfBlock, 1, 0});
+      box.transformBy(reference->transform());
+      all.addExt(box);
+    }
+    benchmark::DoNotOptimize(all);
+  }
+  void explode() const {
+    for (const auto& reference : references) {
+      const KvGeMatrix3d matrix = reference->transform();
+      std::vector<std::unique_ptr<Line>> pieces;
+      for (int i = 0; i < kLinesOfBlock; ++i) {
+        Line& line = *pieces.emplace_back(new Line);
+        line.start = matrix * KvGePoint3d::kOrigin;
+        line.end = matrix * KvGePoint3d(i, 1, 0);
+      }
+      benchmark::DoNotOptimize(pieces.data());
+    }
+  }
+  std::vector<std::unique_ptr<Reference>> references;
+};
+
+template<class Plan> void placing(benchmark::State& state) {
+  Plan plan;
+  const size_t before = heapInUse();
+  for (auto _ : state) plan.place();
+  state.counters["bytes"] = static_cast<double>(heapInUse() - before) / kPlacings;
+}
+
+template<class Plan, void (Plan::*work)() const> void placed(benchmark::State& state) {
+  Plan plan;
+  plan.place();
+  for (auto _ : state) (plan.*work)();
+}
+
+BENCHMARK(placing<DrawnPlan>)->Name("place/drawing")->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(placing<PlainPlan>)->Name("place/plain")->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(placed<DrawnPlan, &DrawnPlan::measure>)->Name("extents/drawing")->Unit(benchmark::kMillisecond);
+BENCHMARK(placed<PlainPlan, &PlainPlan::measure>)->Name("extents/plain")->Unit(benchmark::kMillisecond);
+BENCHMARK(placed<DrawnPlan, &DrawnPlan::explode>)->Name("explode/drawing")->Unit(benchmark::kMillisecond);
+BENCHMARK(placed<PlainPlan, &PlainPlan::explode>)->Name("explode/plain")->Unit(benchmark::kMillisecond);
+
+} // namespace
