@@ -171,6 +171,7 @@ TEST_F(BlockFiling, theBeginMarkerHasTheNumberOfAnAnonymousBlockInDwg) {
   const KvDbBlockBeginPtr begin = block(id)->openBlockBegin(KvDb::kForWrite);
   begin->setOwnerId(id);
   ways::throughDwg(begin, add<KvDbBlockBegin>(), KvDb::vAC32, [&] { implOf<BlockImpl>(block(id))->restoreName(L"*U"); });
+  EXPECT_EQ(table()->getAt(L"*U1"), id);
   const KvDbBlockEndPtr end = block(id)->openBlockEnd(KvDb::kForWrite);
   end->setLayer(walls);
   for (const Way& way : kAllWays) EXPECT_EQ(differences(end, roundTrip(end, way)), "") << way;
