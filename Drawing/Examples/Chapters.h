@@ -9,6 +9,7 @@ void showTables(KvDbHostAppServices& services);
 void showVisuals(KvDbHostAppServices& services);
 void showUndo(KvDbHostAppServices& services);
 void showViews(KvDbHostAppServices& services);
+void showBlocks(KvDbHostAppServices& services);
 void showOwnEntity(KvDbHostAppServices& services);
 void showShapes(KvDbHostAppServices& services);
 void showDoors(KvDbHostAppServices& services);

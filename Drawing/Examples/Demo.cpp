@@ -18,6 +18,7 @@ constexpr struct {
     {"Visual styles and materials", showVisuals},
     {"Undo and redo", showUndo},
     {"Views and coordinate systems", showViews},
+    {"Blocks, where entities live", showBlocks},
     {"An entity of the host's own", showOwnEntity},
     {"Polylines, arcs and texts", showShapes},
     {"Polylines, arcs and texts", showDoors},

@@ -7,7 +7,7 @@
 
 class KvDbBlockBegin : public KvDbEntity {
 public:
-  KV_DB_DECLARE_OBJECT(KvDbBlockBegin, KvDbBlockBeginImpl);
+  KV_DB_DECLARE_OBJECT(KvDbBlockBegin, KvDbEntityImpl);
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;

@@ -98,3 +98,13 @@ public:
   // True: it has done all that the object needs before it is saved in that form.
   virtual bool decompose(KvDbObject*, KvDb::SaveType, KvDb::DwgVersion) { return false; }
 };
+
+// An application whose entities were moved while they were proxies registers a class "AcDbProxyEntityData" that
+// derives from this as well. One under "ACAD_PROXY_DATA" in an entity's extension dictionary is applied after reading.
+class KvDbProxyEntityTransform {
+public:
+  virtual KvGeMatrix3d transform() const = 0;
+
+protected:
+  ~KvDbProxyEntityTransform() = default;
+};

@@ -6,6 +6,11 @@
 #include "KvGuid.h"
 #include "ResBuf.h"
 #include "TestBlocks.h"
+#include "DbAttribute.h"
+#include "DbDatabaseReactor.h"
+#include "DbEntitiesModule.h"
+#include "Growth.h"
+#include <algorithm>
 
 KV_CONS_DEFINE_MEMBERS(Wire, KvDbEntity, KvDbNewObject<Wire>);
 KV_CONS_DEFINE_MEMBERS(Cable, KvDbEntity, KvDbNewObject<Cable>);
@@ -160,6 +165,52 @@ TEST_F(Blocks, aRefusedAppendLeavesNothingForUndo) {
   EXPECT_EQ(listed(model), ids);
   database->undo();
   EXPECT_EQ(listed(model), ids);
+}
+
+TEST_F(Blocks, aReactorThatRefusesFindsNothingHalfDone) {
+  const Ids ids = fill(model, 2);
+  struct : KvStaticRxObject<KvDbDatabaseReactor> {
+    void objectOpenedForModify(const KvDbDatabase*, const KvDbObject* object) override {
+      if (object->objectId() == guarded) throw KvError(eNotApplicable);
+    }
+    KvDbObjectId guarded;
+  } guard;
+  database->addReactor(&guard);
+  database->startUndoRecord();
+  guard.guarded = ids[1];
+  EXPECT_EQ(errorCodeOf([&] { block(paper)->assumeOwnershipOf(array(ids)); }), eNotApplicable);
+  guard.guarded = model;
+  EXPECT_EQ(errorCodeOf([&] { append(model); }), eNotApplicable);
+  database->removeReactor(&guard);
+  EXPECT_EQ(listed(model), ids);
+  database->undo();
+  EXPECT_EQ(listed(model), ids);
+  EXPECT_TRUE(listed(paper).empty());
+}
+
+TEST_F(Blocks, knowOfAttributeDefinitionsAndTakeNoAttributes) {
+  kvdbEntitiesModule();
+  const KvDbObjectId door = addBlock(L"Door");
+  EXPECT_EQ(errorCodeOf([&] { block(door)->appendKvDbEntity(KvDbAttribute::createObject()); }), eWrongObjectType);
+  database->startUndoRecord();
+  block(door)->assumeOwnershipOf({block(model)->appendKvDbEntity(KvDbAttributeDefinition::createObject())});
+  for (const bool isDone : {true, false, true}) {
+    for (const KvDbObjectId& id : {model, door}) EXPECT_EQ(block(id)->hasAttributeDefinitions(), isDone);
+    isDone && database->hasUndo() ? database->undo() : database->redo();
+  }
+}
+
+TEST_F(Blocks, entitiesAndReferencesLeaveOneByOneInLinearTime) {
+  EXPECT_TRUE(isNotQuadratic(8000, [&](int n) {
+    const KvDbBlockTableRecordPtr from = block(addBlock(L"*U")), to = block(addBlock(L"*U"));
+    database->startUndoRecord();
+    for (const KvDbObjectId& id : fill(from->objectId(), n)) BlockImpl::addReferenceId(to, id);
+    for (const KvDbObjectId& id : from->ids()) {
+      to->assumeOwnershipOf({id});
+      BlockImpl::removeReferenceId(to, id);
+    }
+    database->undo();
+  }));
 }
 
 TEST_F(Blocks, takeAnEntityWithoutOwnerAndGiveItBackWithUndo) {
@@ -326,6 +377,26 @@ TEST_F(Blocks, subEntitiesTakeThePropertiesOfTheirOwnerAndTellItOfChanges) {
   database->undo(); // which the sequence end does not refuse
   database->redo();
   EXPECT_FALSE(openAs<Cable>(later)->wires()->openSequenceEnd(KvDb::kForRead).isNull());
+}
+
+TEST_F(Blocks, subEntitiesAreInsertedInOrderWithAndWithoutADrawing) {
+  for (const bool isResident : {false, true}) {
+    const CablePtr cable = isResident ? add<Cable>() : Cable::createObject();
+    KvDbEntityPtr w[5];
+    for (KvDbEntityPtr& wire : w) wire = Wire::createObject().get();
+    cable->wires()->append(w[1]);
+    cable->wires()->append(w[4]);
+    cable->wires()->insertAt(w[1], KvArray<KvDbEntityPtr>{w[2], w[4], w[3]});
+    cable->wires()->insertAt(nullptr, w[0]);
+    EXPECT_EQ(errorCodeOf([&] {
+                cable->wires()->insertAt(nullptr, {Wire::createObject().get(), add<Cable>().get()});
+              }),
+              eWrongObjectType);
+    std::vector<KvDbEntityPtr> walked;
+    for (const KvDbEntityPtr& wire : KvDbEntityCollectionView(cable->wires()->newIterator(), true, true))
+      walked.push_back(wire);
+    EXPECT_TRUE(std::ranges::equal(walked, w)) << isResident;
+  }
 }
 
 // --- another object behind the id

@@ -1,6 +1,7 @@
 #include "DxfTape.h"
 #include "RoundTrip.h"
 #include "TestBlocks.h"
+#include "DbEntityExtensions.h"
 
 namespace {
 
@@ -25,7 +26,9 @@ protected:
   }
   // As a reader finds the list of a file up to AC1015: the entities have their links, the block two ids.
   KvDbBlockTableRecordPtr readLinked() { return roundTrip(block(door), {Via::kDwg, KvDb::vAC15}); }
-  static void link(const KvDbObjectId& id, const KvEntityStub& stub) { record(openAs<Wire>(id))->attachEntityStub(stub); }
+  static void link(const KvDbObjectId& id, const KvEntityStub& stub) {
+    record(openAs<Wire>(id))->attachEntityStub(stub);
+  }
   static std::string dxfOf(const KvDbObject* object, KvDb::DwgVersion version) {
     DxfTape file(object->database());
     file.tape.version = version;
@@ -155,7 +158,8 @@ TEST_F(BlockFiling, theBeginMarkerTellsOfItsBlockInDxf) {
     EXPECT_EQ(made->origin(), KvGePoint3d(1, 2, 3));
     EXPECT_EQ(made->pathName(), L"site.dwg");
     EXPECT_TRUE(made->isFromExternalReference());
-    EXPECT_EQ(made->isFromOverlayReference() && made->isUnloaded() && made->comments() == L"oak", version > KvDb::vAC12);
+    EXPECT_EQ(made->isFromOverlayReference() && made->isUnloaded() && made->comments() == L"oak",
+              version > KvDb::vAC12);
     EXPECT_EQ(file.audit.numFixes(), version > KvDb::vAC12 ? 1 : 0); // the record should have come before
   }
   const KvDbBlockBeginPtr twice = add<KvDbBlockBegin>();
@@ -170,7 +174,8 @@ TEST_F(BlockFiling, theBeginMarkerHasTheNumberOfAnAnonymousBlockInDwg) {
   EXPECT_EQ(roundTrip(block(id), {Via::kDwg})->getName(), L"*U");
   const KvDbBlockBeginPtr begin = block(id)->openBlockBegin(KvDb::kForWrite);
   begin->setOwnerId(id);
-  ways::throughDwg(begin, add<KvDbBlockBegin>(), KvDb::vAC32, [&] { implOf<BlockImpl>(block(id))->restoreName(L"*U"); });
+  ways::throughDwg(begin, add<KvDbBlockBegin>(), KvDb::vAC32,
+                   [&] { implOf<BlockImpl>(block(id))->restoreName(L"*U"); });
   EXPECT_EQ(table()->getAt(L"*U1"), id);
   const KvDbBlockEndPtr end = block(id)->openBlockEnd(KvDb::kForWrite);
   end->setLayer(walls);
@@ -197,4 +202,17 @@ TEST_F(BlockFiling, aTableInDxfKeepsTheFirstOfOneNameAndNamesTheNameless) {
   EXPECT_FALSE(nameOf(ids[4]).isEmpty());
   EXPECT_EQ(file.audit.numFixes(), 2);
   EXPECT_EQ(all(roundTrip(table(), {Via::kDwg})->ids()), all(table()->ids()));
+}
+
+TEST_F(BlockFiling, anEntityTakesTheMoveThatItMissedAsAProxy) {
+  struct Shift : KvDbPlaceHolder, KvDbProxyEntityTransform {
+    KvGeMatrix3d transform() const override { return KvGeMatrix3d::translation({10, 0, 0}); }
+  };
+  const WirePtr wire = openAs<Wire>(e[0]);
+  wire->createExtensionDictionary();
+  openAs<KvDbDictionary>(wire->extensionDictionary())->setAt(L"ACAD_PROXY_DATA", KvDbNewObject<Shift>::createObject());
+  e[0]->setFlags(0, kComposedMark);
+  wire->composeForLoad(KvDb::kDwg, KvDb::vAC15, nullptr);
+  EXPECT_EQ(wire->ends[0], KvGePoint3d(10, 0, 0));
+  EXPECT_TRUE(wire->extensionDictionary().isNull());
 }

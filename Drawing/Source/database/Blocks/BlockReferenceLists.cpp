@@ -16,17 +16,15 @@ KvUInt32 sortedPlace(const KvDbObjectIdArray& ids, const KvDbObjectId& id) {
   return static_cast<KvUInt32>(std::lower_bound(ids.begin(), ids.end(), id, lessByHandle) - ids.begin());
 }
 
-// From the end: what came last mostly goes first. -1 when it is not there.
-long lastIndexOf(const KvDbObjectIdArray& ids, const KvDbObjectId& id) {
-  long index = static_cast<long>(ids.size());
-  while (--index >= 0 && ids.getPtr()[index] != id) {
-  }
-  return index;
-}
-
 } // namespace
 
 // --- references enter and leave
+
+long KvDbBlockTableRecordImpl::findReference(const KvDbObjectId& reference) {
+  const long index = search(m_references, reference, m_lastReference);
+  if (index >= 0) m_lastReference = static_cast<KvUInt32>(index);
+  return index;
+}
 
 bool KvDbBlockTableRecordImpl::addReferenceId(KvDbBlockTableRecord* block, const KvDbObjectId& reference) {
   if (!block || reference.isNull()) return false;
@@ -41,9 +39,9 @@ bool KvDbBlockTableRecordImpl::addReferenceId(KvDbBlockTableRecord* block, const
 void KvDbBlockTableRecordImpl::removeReferenceId(KvDbBlockTableRecord* block, const KvDbObjectId& reference) {
   if (!block || reference.isNull()) return;
   Impl* impl = implOf<Impl>(block);
-  if (lastIndexOf(impl->m_references, reference) < 0) return;
+  if (impl->findReference(reference) < 0) return;
   KvDbDwgFiler* undo = beginUndo(block, kUndoReferenceRemoved);
-  const long index = lastIndexOf(impl->m_references, reference); // reactors have heard of it meanwhile
+  const long index = impl->findReference(reference); // reactors have heard of it meanwhile
   if (undo) {
     undo->wrSoftPointerId(reference);
     undo->wrInt32(static_cast<KvInt32>(index));
@@ -67,7 +65,7 @@ void KvDbBlockTableRecordImpl::replayReference(KvDbBlockTableRecord* block, Undo
   if (code == kUndoReferenceRestored) return removeReferenceId(block, reference);
   if (code == kUndoReferenceAdded) {
     if (KvDbDwgFiler* redo = beginUndo(block, kUndoReferenceDropped)) redo->wrSoftPointerId(reference);
-    if (const long index = lastIndexOf(ids, reference); index >= 0) ids.removeAt(static_cast<KvUInt32>(index));
+    if (const long index = search(ids, reference, ids.size()); index >= 0) ids.removeAt(static_cast<KvUInt32>(index));
     return;
   }
   const KvUInt32 index = code == kUndoReferenceRemoved ? static_cast<KvUInt32>(filer->rdInt32()) : ids.size();
@@ -90,7 +88,7 @@ bool KvDbBlockTableRecordImpl::verifyReferenceId(const KvDbObjectId& blockId, co
   if (useSortedList && !std::exchange(impl->m_areReferencesSorted, true))
     std::sort(ids.begin(), ids.end(), lessByHandle);
   const KvUInt32 place = impl->m_areReferencesSorted ? sortedPlace(ids, reference) : ids.size();
-  if (impl->m_areReferencesSorted ? place < ids.size() && ids[place] == reference : lastIndexOf(ids, reference) >= 0)
+  if (impl->m_areReferencesSorted ? place < ids.size() && ids[place] == reference : impl->findReference(reference) >= 0)
     return true;
   ids.insertAt(place, reference);
   impl->setState(kReferencesChanged, true);

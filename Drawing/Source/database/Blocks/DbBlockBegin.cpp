@@ -20,8 +20,6 @@ KvResult noExtents(const KvDbEntity* marker) {
 
 // --- BLOCK
 
-class KvDbBlockBeginImpl : public KvDbEntityImpl {};
-
 KV_DB_DEFINE_OBJECT(KvDbBlockBegin, KvDbEntity);
 
 KvResult KvDbBlockBegin::subGetGeomExtents(KvGeExtents3d&) const { return noExtents(this); }
@@ -83,7 +81,8 @@ struct BlockGroups {
     }
   }
   void giveTo(BlockImpl* block, KvDb::DwgVersion version) const {
-    for (const int flag : {+BlockImpl::kAnonymous, +BlockImpl::kFromXref, +BlockImpl::kFromOverlay, +BlockImpl::kDependent})
+    for (const int flag :
+         {+BlockImpl::kAnonymous, +BlockImpl::kFromXref, +BlockImpl::kFromOverlay, +BlockImpl::kDependent})
       block->setFlag(static_cast<KvUInt8>(flag), (flags & flag) != 0);
     block->setXrefResolved(false);
     block->m_path = path;

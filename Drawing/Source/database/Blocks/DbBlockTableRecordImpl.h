@@ -46,7 +46,7 @@ public:
   const KvDbObjectImpl* dbObjectImpl() const override { return this; }
   KvEntityContainer* entContainer() override { return this; }
   bool isValidSubentityClass(const KvRxClass* cls) const override;
-  KvDbObjectId entNext(const KvDbObjectId& id) const override; // also after the block's begin marker
+  KvDbObjectId entNext(const KvDbObjectId& id) const override;  // also after the block's begin marker
   static void writeEntityListUndo(KvDbBlockTableRecord* block); // before any change of the list but appending
   static void clearEntities(KvDbBlockTableRecord* block);
   KvSmartPtr<KvDbSortentsTable> findSortentsTable(KvDb::OpenMode mode) const; // null when there is none
@@ -104,12 +104,14 @@ private:
   static void recordAppend(KvDbBlockTableRecord* block, UndoCode code, const KvDbObjectId& id, bool hasDefinitions);
   static void replayReference(KvDbBlockTableRecord* block, UndoCode code, KvDbDwgFiler* filer);
   void nameSuccessor(KvDbBlockTableRecordImpl* successor, const KvDbBlockTable* table) const;
+  long findReference(const KvDbObjectId& reference); // -1 when it is not in the list
   void swapReferences(KvDbBlockTableRecordImpl* other);
   KvDbObjectIdArray livingReferences() const;
   template<class Marker> KvSmartPtr<Marker> openMarker(KvDbObjectId& id, KvDb::OpenMode mode);
 
   KvString m_baseName;
   KvDbObjectIdArray m_references, m_nestedXrefIds;
+  KvUInt32 m_lastReference = 0; // that was looked for
   KvUInt16 m_state = kNeedsNumber;
   bool m_areReferencesSorted = false;
 
@@ -117,6 +119,7 @@ private:
   friend class BlockDwgFields;
 };
 
-inline bool isStarName(const KvString& name) { return !name.isEmpty() && name[0] == L'*'; } // of spaces and anonymous blocks
+// of spaces and anonymous blocks
+inline bool isStarName(const KvString& name) { return !name.isEmpty() && name[0] == L'*'; }
 // The name begins as those of paper spaces do in that version.
 bool isPaperSpaceName(const KvString& name, KvDb::DwgVersion version = KvDb::kDHL_CURRENT);

@@ -99,3 +99,6 @@ public:
   }
 };
 using KvDbComplexEntityImpl = KvDbWithSubentities<KvDbEntityImpl>;
+
+// After reading: one of an application's class takes the moves that it has missed as a proxy.
+void restoreSubentFromProxyData(KvDbEntity* entity);

@@ -7,6 +7,10 @@
 #include "DbRoot/KvAuditInfo.h"
 #include "EntityContainer.h"
 #include "Host/HostReports.h"
+#include "DbDictionary.h"
+#include "DbDwgClassMap.h"
+#include "DbEntityExtensions.h"
+#include "Ge/KvGeMatrix3d.h"
 #include <optional>
 #include <unordered_set>
 
@@ -152,6 +156,21 @@ void KvEntityContainer::closeInput(KvDbAuditInfo* audit) {
 void KvEntityContainer::clearAc15List() {
   m_firstAc15Id.setNull();
   m_lastAc15Id.setNull();
+}
+
+// --- after reading
+
+void restoreSubentFromProxyData(KvDbEntity* entity) {
+  if (entity->extensionDictionary().isNull() || kvDbDwgClassMap().dwgType(entity->isA()) != 0) return;
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(entity->extensionDictionary().openObject());
+  if (dictionary.isNull() || kvdbIsOfDwgClass(entity->isA(), kProxyEntityClass)) return;
+  KvDbObjectPtr entry = dictionary->getAt(L"ACAD_PROXY_DATA", KvDb::kForWrite);
+  if (const auto* data = dynamic_cast<const KvDbProxyEntityTransform*>(entry.get())) {
+    entity->transformBy(data->transform());
+    entry->erase();
+  }
+  entry.release(); // the dictionary hears of it
+  entity->releaseExtensionDictionary();
 }
 
 // --- DXF

@@ -10,6 +10,7 @@
 #include "DbEntityImpl.h"
 #include "Objects/Conversion.h"
 #include "XData/AcadGroups.h"
+#include "Blocks/EntityContainer.h"
 
 namespace {
 
@@ -81,6 +82,7 @@ void KvDbEntityImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvD
     takeHatches(groups, object);
     groups.store();
   }
+  restoreSubentFromProxyData(static_cast<KvDbEntity*>(object));
   setModifiedGraphics(false);
 }
 

@@ -23,16 +23,6 @@ KvUInt32 KvObjectContainer::numEntries() const {
 
 const std::vector<KvDbObjectPtr>& KvObjectContainer::freeObjects() const { return m_pFree->inOrder; }
 
-long KvObjectContainer::search(const Entries& entries, const KvDbStub* id, size_t from) {
-  if (!id) return -1;
-  size_t above = std::min(from, entries.size()), below = above;
-  for (; above < entries.size() || below > 0; ++above) {
-    if (above < entries.size() && entries[above] == id) return static_cast<long>(above);
-    if (below > 0 && entries[--below] == id) return static_cast<long>(below);
-  }
-  return -1;
-}
-
 long KvObjectContainer::indexOf(const KvDbObjectId& id) const {
   if (m_entries.empty() || id.isNull() || id->handle() > m_highestHandle) return -1;
   if (m_entries.back() == static_cast<KvDbStub*>(id)) return static_cast<long>(m_entries.size() - 1);

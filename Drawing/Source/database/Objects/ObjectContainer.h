@@ -2,10 +2,12 @@
 // no drawing the list holds the objects themselves; they join the drawing with it, and from then on it holds their ids.
 // Erased objects keep their places, and one that has moved elsewhere leaves a null entry.
 //
-// Nothing here checks how the owner is open or writes undo: the owner's operations do. Entities: Blocks/EntityContainer.h.
+// Nothing here checks how the owner is open or writes undo: the owner's operations do. Entities:
+// Blocks/EntityContainer.h.
 #pragma once
 
 #include "DbObject.h"
+#include <algorithm>
 #include <atomic>
 #include <memory>
 #include <vector>
@@ -15,7 +17,17 @@ public:
   using Entries = std::vector<KvDbStub*>;
   static bool isLive(const KvDbStub* entry) { return entry && !entry->flags(kErasedMask); }
   // Outward from a place, since who asks again mostly asks for a neighbour; -1 when it is not there.
-  static long search(const Entries& entries, const KvDbStub* id, size_t from);
+  template<class Ids> static long search(const Ids& ids, const KvDbStub* id, size_t from) {
+    const size_t size = id ? ids.size() : 0;
+    const auto isAt = [&, first = ids.begin()](size_t i) {
+      return static_cast<KvDbStub*>(first[static_cast<long>(i)]) == id;
+    };
+    for (size_t above = std::min(from, size), below = above; above < size || below > 0; ++above) {
+      if (above < size && isAt(above)) return static_cast<long>(above);
+      if (below > 0 && isAt(--below)) return static_cast<long>(below);
+    }
+    return -1;
+  }
 
   KvObjectContainer();
   virtual ~KvObjectContainer();
@@ -38,7 +50,7 @@ public:
   // --- entries only: the objects and their owners stay as they are
   void insertId(size_t index, const KvDbObjectId& id); // at the end, if the list is shorter
   void appendId(const KvDbObjectId& id) { insertId(m_entries.size(), id); }
-  bool remove(const KvDbObjectId& id); // false when it is not there; as the next
+  bool remove(const KvDbObjectId& id);   // false when it is not there; as the next
   bool remove(const KvDbObject* object); // of a list without ids
   void vacate(size_t index);
   void refill(size_t index, const KvDbObjectId& id); // inserts when the place is not vacant
