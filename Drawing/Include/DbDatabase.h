@@ -23,6 +23,7 @@ class KvDbDatabaseReactor;
 class KvDbHostAppServices;
 class KvDbTransactionReactor;
 class KvDbUndoFiler;
+class KvDbUnitsFormatter;
 class KvStreamBuf;
 struct KvSecurityParams;
 
@@ -121,6 +122,7 @@ public:
   int dimunit() const;
   void setDimfit(int fit);
   void setDimunit(int unit);
+  KvDbUnitsFormatter& formatter() const; // spells values as these settings say
 
   // --- undo. A host opens a step before each command; undo and redo take whole steps back and do them again. When
   // something throws on the way, the drawing and its history are as they were before. Within a transaction none of

@@ -35,6 +35,7 @@ template<class Part> KvDbDatabase* KvDrawingPart<Part>::drawing() const {
 
 KvDbDatabase::KvDbDatabase() : KvDbObject(new KvDbDatabaseImpl), m_pDatabaseImpl(implOf<KvDbDatabaseImpl>(this)) {
   m_pDatabaseImpl->attachTo(this);
+  KvDbDrawingUnits::of(this).formatter.setDatabase(this);
   const KvMutexAutoLock lock(g_livingLock);
   g_living.insert(this);
 }

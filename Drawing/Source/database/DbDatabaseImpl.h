@@ -7,8 +7,10 @@
 #include "DbDatabaseReactors.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "Files/DbFileFacts.h"
+#include "Host/DbCommandBinding.h"
 #include "Tables/DbDrawingTables.h"
 #include "Undo/DbTransactImpl.h"
+#include "Values/DbDrawingUnits.h"
 #include "Variables/DbDrawingSettings.h"
 #include "Visuals/DefaultMaterials.h"
 
