@@ -10,6 +10,7 @@ void showVisuals(KvDbHostAppServices& services);
 void showUndo(KvDbHostAppServices& services);
 void showViews(KvDbHostAppServices& services);
 void showBlocks(KvDbHostAppServices& services);
+void showScales(KvDbHostAppServices& services);
 void showOwnEntity(KvDbHostAppServices& services);
 void showShapes(KvDbHostAppServices& services);
 void showDoors(KvDbHostAppServices& services);

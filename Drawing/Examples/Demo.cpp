@@ -19,6 +19,7 @@ constexpr struct {
     {"Undo and redo", showUndo},
     {"Views and coordinate systems", showViews},
     {"Blocks, where entities live", showBlocks},
+    {"Scales", showScales},
     {"An entity of the host's own", showOwnEntity},
     {"Polylines, arcs and texts", showShapes},
     {"Polylines, arcs and texts", showDoors},

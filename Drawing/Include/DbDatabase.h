@@ -21,6 +21,7 @@ class KvDbAnnotationScale;
 class KvDbDatabaseImpl;
 class KvDbDatabaseReactor;
 class KvDbHostAppServices;
+class KvDbObjectContextManager;
 class KvDbTransactionReactor;
 class KvDbUndoFiler;
 class KvDbUnitsFormatter;
@@ -87,6 +88,14 @@ public:
   void setUCSBASEORG(KvDb::OrthographicView view, const KvGePoint3d& origin);
   KvGePoint3d getPUCSBASEORG(KvDb::OrthographicView view) const;
   void setPUCSBASEORG(KvDb::OrthographicView view, const KvGePoint3d& origin);
+
+  // --- scales; see DbAnnotationScale.h
+  // A list that is missing or empty is created with the usual scales; one that cannot be opened throws.
+  KvDbObjectId getScaleListDictionaryId(bool createIfNotFound) const;
+  KvSmartPtr<KvDbObjectContextManager> objectContextManager() const;
+  // CANNOSCALE of model space, whichever layout is current. While that scale is erased 1:1 or the first one stands in.
+  KvDbAnnotationScalePtr cannoscale() const;
+  void setCannoscale(KvDbAnnotationScale* scale); // one with the name of the current one is no change
 
   // --- events
   void addReactor(KvDbDatabaseReactor* reactor) const; // null and known reactors are ignored

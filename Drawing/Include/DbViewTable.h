@@ -9,6 +9,8 @@
 
 #include "DbAbstractViewTable.h"
 
+class KvDbAnnotationScale;
+
 class KvDbViewTable : public KvDbAbstractViewTable {
 public:
   KV_DB_DECLARE_OBJECT(KvDbViewTable, KvDbViewTableImpl);
@@ -42,6 +44,8 @@ public:
   void setViewAssociatedToViewport(bool on);
   void getThumbnail(KvBinaryData* image) const; // replaces what it holds; the bytes are not looked at
   void setThumbnail(const KvBinaryData* image);
+  KvSmartPtr<KvDbAnnotationScale> annotationScale() const;       // the unit scale until then; null outside a drawing
+  KvResult setAnnotationScale(const KvDbAnnotationScale* scale); // eInvalidInput for one that the list does not have
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;

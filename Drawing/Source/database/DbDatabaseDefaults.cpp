@@ -28,6 +28,7 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   kvdbAddActiveViewport(this, measurement);
   getVisualStyleDictionaryId(true);
   getMaterialDictionaryId(true);
+  getScaleListDictionaryId(true);
   setCLAYER(getLayerZeroId());
   setTEXTSTYLE(getTextStyleStandardId());
   setDimtxsty(getTextStyleStandardId());

@@ -8,6 +8,7 @@
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "Files/DbFileFacts.h"
 #include "Host/DbCommandBinding.h"
+#include "Layouts/DbDrawingScales.h"
 #include "Tables/DbDrawingTables.h"
 #include "Undo/DbTransactImpl.h"
 #include "Values/DbDrawingUnits.h"

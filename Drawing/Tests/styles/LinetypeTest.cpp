@@ -1,4 +1,5 @@
 #include "DbRoot/KvAuditInfo.h"
+#include "DbScale.h"
 #include "Gi/KvGiLinetypeTraits.h"
 #include "TestStyles.h"
 
@@ -164,8 +165,10 @@ namespace {
 struct PatternTaker : KvStaticRxObject<KvGiLinetypeTraits> {
   void setDashes(const KvGiLinetype::Dashes& dashes) override { count = static_cast<int>(dashes.size()); }
   void setPatternLength(double value) override { length = value; }
+  double scale() const override { return factor; }
+  void setScale(double value) override { factor = value; }
   int count = -1;
-  double length = -1;
+  double length = -1, factor = 3;
 };
 } // namespace
 
@@ -184,4 +187,22 @@ TEST_F(Linetypes, handTheirPatternToTheGraphicsSystem) {
   EXPECT_EQ(gas->setAttributes(&taker), 0x100000u);
   EXPECT_EQ(taker.count, 4);
   EXPECT_EQ(taker.length, 1);
+}
+
+TEST_F(Linetypes, followTheCurrentScaleWhereTheDrawingWantsIt) {
+  const KvDbLinetypeTableRecordPtr gas = newGasLine();
+  openAs<KvDbSymbolTable>(database->getLinetypeTableId())->add(gas);
+  const auto factor = [&] {
+    PatternTaker taker;
+    gas->setAttributes(&taker);
+    return taker.factor;
+  };
+  const KvDbScalePtr current = openAs<KvDbScale>(kvdbFindScale(database, L"1:1"));
+  current->setDrawingUnits(2);
+  database->setMSLTSCALE(false);
+  EXPECT_EQ(factor(), 3);
+  database->setMSLTSCALE(true);
+  EXPECT_EQ(factor(), 6);
+  current->setDrawingUnits(0);
+  EXPECT_EQ(factor(), 3);
 }

@@ -17,5 +17,7 @@ public:
   };
 
   virtual void setDashes(const KvGiLinetype::Dashes& dashes) = 0;
+  virtual double scale() const = 0; // of the whole pattern
+  virtual void setScale(double scale) = 0;
   virtual void setPatternLength(double length) = 0;
 };

@@ -6,6 +6,8 @@
 #include "DbLinetypeTableRecordImpl.h"
 #include "DbNames.h"
 #include "Gi/KvGiLinetypeTraits.h"
+#include "Layouts/DbDrawingScales.h"
+#include <cmath>
 #include <utility>
 
 using Impl = KvDbLinetypeTableRecordImpl;
@@ -116,6 +118,14 @@ KvResult KvDbLinetypeTableRecord::subErase(bool erasing) {
 
 // --- drawing with it
 
+// In model space a pattern may keep the size that it is to have on paper.
+static void followCurrentScale(const KvDbDatabase* drawing, KvGiLinetypeTraits* linetype) {
+  if (!drawing || !drawing->getTILEMODE() || !drawing->getMSLTSCALE()) return;
+  const KvDbAnnotationScalePtr current = KvDbDrawingScales::of(drawing).currentScale(KvDbDrawingScales::kPlainScale);
+  if (double scale = 0; !current.isNull() && current->getScale(scale) == eOk && std::abs(scale) > 1e-10)
+    linetype->setScale(linetype->scale() / scale);
+}
+
 KvUInt32 KvDbLinetypeTableRecord::subSetAttributes(KvGiDrawableTraits* traits) const {
   assertReadEnabled();
   KvUInt32 flags = KvDbSymbolTableRecord::subSetAttributes(traits);
@@ -132,5 +142,6 @@ KvUInt32 KvDbLinetypeTableRecord::subSetAttributes(KvGiDrawableTraits* traits) c
   const Impl* impl = implOf<Impl>(this);
   linetype->setDashes(impl->dashes());
   linetype->setPatternLength(impl->patternLength());
+  followCurrentScale(database(), linetype);
   return isScaledToFit() ? flags | KvGiLinetypeTraits::kScaledToFit : flags;
 }

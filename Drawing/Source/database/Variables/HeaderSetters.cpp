@@ -64,8 +64,7 @@ void KvDbDatabase::setCMLEADERSTYLE(KvDbObjectId value) { // also the current st
     setMLEADERSCALE(style->isAnnotative() ? 0 : style->scale());
 }
 
-// These two need layouts and their viewports.
+// It needs layouts and their viewports.
 void KvDbDatabase::setTILEMODE(bool value) {
   if (value != getTILEMODE()) throw KvError(eNotImplemented);
 }
-void KvDbDatabase::setCANNOSCALE(KvDbAnnotationScalePtr) { throw KvError(eNotImplemented); }

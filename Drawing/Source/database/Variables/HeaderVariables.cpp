@@ -11,8 +11,9 @@ void KvHeaderVariables::setDefaultVar(KvDb::MeasurementValue measurement) {
 #include "Variables/HeaderVariables.def"
 }
 
-#define KV_HDR(N, T, ...)                                                                                              \
-  T KvDbDatabase::get##N() const { return m_pDatabaseImpl->get##N(); }
+#define KV_HDR(N, T, Mode, ...)                                                                                        \
+  KV_IF_PLAIN_GETTER(                                                                                                  \
+      Mode, T KvDbDatabase::get##N() const { return m_pDatabaseImpl->get##N(); })
 #include "Variables/HeaderVariables.def"
 #define KV_DIM(N, T, ...)                                                                                              \
   T KvDbDatabase::dim##N() const { return m_pDatabaseImpl->dim##N(); }

@@ -3,9 +3,11 @@
 #include "ClassTable.h"
 #include "DbCameraModule.h"
 #include "DbDatabaseState.h"
+#include "DbScale.h"
 #include "DbViewTableRecordImpl.h"
 #include "Dictionaries/ObjectXrecords.h"
 #include "KvRxDynamicLinker.h"
+#include "Layouts/DbDrawingScales.h"
 #include "Objects/ObjectAudit.h"
 #include "ResBuf.h"
 #include "Tables/DbSymbolTableImpl.h"
@@ -44,7 +46,8 @@ void KvDbViewTableRecordImpl::audit(ObjectAudit& audit) {
 
 namespace {
 
-constexpr KvConstString kInfoRecord = L"ADSK_XREC_VTRVIEWINFO", kThumbnailRecord = L"ADSK_XREC_VTRTHUMBNAIL";
+constexpr KvConstString kInfoRecord = L"ADSK_XREC_VTRVIEWINFO", kThumbnailRecord = L"ADSK_XREC_VTRTHUMBNAIL",
+                        kScaleRecord = L"ADSK_XREC_VTR_ANNOSCALE_DATA";
 
 struct Slot {
   int emptyCode, valueCode;
@@ -119,6 +122,24 @@ void View::setThumbnail(const KvBinaryData* image) {
   assertWriteEnabled();
   if (image->isEmpty() && kvdbXrecordItems(this, kThumbnailRecord).isNull()) return;
   if (const KvResult failed = setBinaryData(kThumbnailRecord, *image); failed != eOk) throw KvError(failed);
+}
+
+KvDbAnnotationScalePtr View::annotationScale() const {
+  assertReadEnabled();
+  if (!database()) return nullptr;
+  const KvDbAnnotationScalePtr own = kvdbAnnotationScaleFromXrecord(this, kScaleRecord);
+  if (!own.isNull() && !own->getIsTemporaryScale()) return own;
+  return KvDbDrawingScales::of(database()).currentScale(KvDbDrawingScales::kPlainScale);
+}
+
+KvResult View::setAnnotationScale(const KvDbAnnotationScale* scale) {
+  assertWriteEnabled();
+  if (!scale || scale->uniqueIdentifier() == 0) return eInvalidInput;
+  if (!database()) return eNoDatabase;
+  const KvDbObjectId id = kvdbFindScale(database(), scale->getName());
+  if (id.isNull()) return eInvalidInput;
+  kvdbSetXrecordItems(this, kScaleRecord, {KvResBuf::newRb(340, id)});
+  return eOk;
 }
 
 // --- the camera

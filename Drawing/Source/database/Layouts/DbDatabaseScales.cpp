@@ -1,0 +1,72 @@
+// The current scale of a drawing, CANNOSCALE.
+#include "DbDrawingScales.h"
+#include "Undo/DbTransactImpl.h"
+#include "Variables/VariableChange.h"
+
+namespace {
+
+constexpr KvVariable kCurrentScaleVariable{L"CANNOSCALE", kUndoAnnotationScale,
+                                           &KvDbDatabaseReactor::headerSysVar_CANNOSCALE_WillChange,
+                                           &KvDbDatabaseReactor::headerSysVar_CANNOSCALE_Changed};
+
+// By its object, whose name may be another one when the record is replayed; by its values when it has none here.
+void recordCurrentScale(KvDbDatabase* database) {
+  KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoAnnotationScale);
+  if (!undo) return;
+  const KvDbAnnotationScalePtr scale = KvDbDrawingSettings::of(database).getCANNOSCALE();
+  const KvDbAnnotationScaleImpl old = scale.isNull() ? KvDbAnnotationScaleImpl() : KvDbAnnotationScaleImpl::of(scale);
+  undo->wrString(old.values.name);
+  undo->wrSoftPointerId(old.scaleId().database() == database ? old.scaleId() : KvDbObjectId());
+  undo->wrDouble(old.values.paperUnits);
+  undo->wrDouble(old.values.drawingUnits);
+}
+
+void changeCurrentScale(KvDbDatabase* database, const KvDbAnnotationScalePtr& scale) {
+  const KvDbDatabasePtr kept(database);
+  announceWillChange(database, kCurrentScaleVariable);
+  const bool isFirst = KvDbDrawingSettings::of(database).getCANNOSCALE().isNull();
+  recordCurrentScale(database);
+  KvDbDrawingScales::of(database).storeDrawingScale(scale);
+  KvDbTransactImpl* transactions = KvDbTransactImpl::getImpl(database);
+  transactions->tellOfChange([=] {
+    KvDbDatabaseState::callHost(transactions, [&] {
+      if (KvDbAnnotationScaleReactorMgr* reactors = kvdbGetAnnotationScaleReactorMgr())
+        reactors->fireAnnotationScaleChanged(database, nullptr, scale, isFirst);
+    });
+  });
+  announceChanged(database, kCurrentScaleVariable);
+}
+
+} // namespace
+
+KvDbObjectContextManagerPtr KvDbDatabase::objectContextManager() const {
+  return KvDbDrawingScales::of(this).contextManager();
+}
+
+KvDbAnnotationScalePtr KvDbDatabase::cannoscale() const { return KvDbDrawingScales::of(this).drawingScale(); }
+
+void KvDbDatabase::setCannoscale(KvDbAnnotationScale* scale) {
+  const KvDbDatabasePtr kept(this);
+  KvDbDrawingScales& scales = KvDbDrawingScales::of(this);
+  scales.readScaleList();
+  const KvDbAnnotationScalePtr stored = KvDbDrawingSettings::of(this).getCANNOSCALE();
+  const bool isSame = scale && !stored.isNull() && stored == cannoscale() && stored->getName() == scale->getName();
+  if (isSame) return scales.storeDrawingScale(scale);
+  changeCurrentScale(this, scale);
+}
+
+KvDbAnnotationScalePtr KvDbDatabase::getCANNOSCALE() const { return cannoscale(); }
+void KvDbDatabase::setCANNOSCALE(KvDbAnnotationScalePtr scale) { setCannoscale(scale); }
+
+void kvdbReplayAnnotationScale(KvDbDatabase* database, int, KvDbDwgFiler* filer) {
+  KvScaleValues values{filer->rdString(), 1, 1, false, true};
+  const KvDbObjectId id = filer->rdSoftPointerId();
+  values.paperUnits = filer->rdDouble();
+  values.drawingUnits = filer->rdDouble();
+  KvDbAnnotationScalePtr scale = KvDbDrawingScales::of(database).findScale(KvDbDrawingScales::kPlainScale, id);
+  if (scale.isNull() && !values.name.isEmpty()) {
+    scale = KvDbAnnotationScale::createObject();
+    KvDbAnnotationScaleImpl::of(scale).values = values;
+  }
+  changeCurrentScale(database, scale);
+}
