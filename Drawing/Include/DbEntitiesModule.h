@@ -8,6 +8,8 @@
 
 class KvDbBlockReference;
 class KvDbEntity;
+class KvDbViewport;
+class KvGeMatrix3d;
 
 class KvDbEntitiesModule : public KvRxModule {
 public:
@@ -16,6 +18,8 @@ public:
   virtual KvDbObjectId createArrowBlock(KvDbDatabase* database, const KvString& name) = 0;
   // Appends moved copies of the entities of its block; eCannotExplode, and none, when one cannot be had.
   virtual KvResult explodeBlockReference(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces) = 0;
+  // Never singular: the identity for a viewport without a scale.
+  virtual KvGeMatrix3d modelToPaper(const KvDbViewport* viewport) = 0;
   // Appends simpler entities that look the same; eNotImplemented when there are none.
   virtual KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) = 0;
 };

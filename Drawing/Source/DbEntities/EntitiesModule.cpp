@@ -2,6 +2,8 @@
 #include "ArrowBlocks.h"
 #include "DbEntitiesModule.h"
 #include "DbEntity.h"
+#include "Ge/KvGeMatrix3d.h"
+#include "Layouts/DbViewportImpl.h"
 #include "ReferencePieces.h"
 
 #define KV_CLASS_TABLE "../DbEntities/Classes.def"
@@ -22,6 +24,14 @@ public:
   }
   KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) override {
     return entity->explode(pieces);
+  }
+
+  KvGeMatrix3d modelToPaper(const KvDbViewport* viewport) override {
+    const auto* impl = reading<KvDbViewportImpl>(viewport);
+    const double scale = impl->m_height / impl->m_viewHeight;
+    if (!std::isnormal(scale)) return KvGeMatrix3d::kIdentity;
+    return KvGeMatrix3d::translation(impl->m_paperCenter.asVector()) * KvGeMatrix3d::scaling(scale) *
+           impl->eyeToWorld().inverse();
   }
 };
 

@@ -18,9 +18,14 @@ ObjectAudit::~ObjectAudit() {
   if (m_fixes) m_pInfo->errorsFixed(m_errors);
 }
 
-bool ObjectAudit::report(const KvString& value, const KvString& validation, const KvString& repair) {
+bool ObjectAudit::count() {
   if (m_fixes) m_pObject->assertWriteEnabled();
   ++m_errors;
+  return m_fixes;
+}
+
+bool ObjectAudit::report(const KvString& value, const KvString& validation, const KvString& repair) {
+  count();
   if (m_pInfo) m_pInfo->reportError(m_pObject, value, validation, repair);
   return m_fixes;
 }

@@ -27,6 +27,7 @@ public:
 
   // One error. True when it is to be repaired: the object's undo image has been taken then.
   bool report(const KvString& value, const KvString& validation, const KvString& repair);
+  bool count(); // the same without a report
   bool reportInvalid(const KvString& value, KvMessage repair) {
     return report(value, text(msgIsInvalid), text(repair));
   }

@@ -4,6 +4,7 @@
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbVXTableImpl.h"
+#include "Layouts/DbViewportImpl.h"
 #include "Objects/ObjectAudit.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
 
@@ -67,6 +68,14 @@ public:
   int verifyName(const KvString&, bool) const override { return -1; }
   void decomposeForSave(KvDbObject* record, KvDb::SaveType type, KvDb::DwgVersion version) override {
     if (hasNoPlaceIn(type, version)) record->erase();
+  }
+  // The table has the last word on whether a viewport is on.
+  void composeForLoad(KvDbObject* record, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override {
+    KvDbSymbolTableRecordImpl::composeForLoad(record, type, version, auditInfo);
+    if (type != KvDb::kDwg) return;
+    const KvDbViewportPtr viewport = KvDbViewport::cast(m_viewportId.openObject(KvDb::kForWrite));
+    if (!viewport.isNull()) writing<KvDbViewportImpl>(viewport)->set(KvDbViewportImpl::kOff, !(flags() & kOn));
   }
 
   KvDbSoftPointerId m_viewportId, m_previousId;

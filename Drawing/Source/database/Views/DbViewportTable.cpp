@@ -74,7 +74,7 @@ void KvDbViewportTable::DeleteConfiguration(const KvString& name) {
 
 void KvDbViewportTable::subClose() {
   KvDbAbstractViewTable::subClose();
-  if (!kvdbIsChangeOfTiles(this) || !database()->getTILEMODE()) return;
+  if (!kvdbIsOrdinaryChange(this) || !database()->getTILEMODE()) return;
   const KvDbViewportTableRecordPtr active =
       KvDbViewportTableRecord::cast(getActiveViewportId().openObject(KvDb::kForWrite));
   if (!active.isNull()) TileImpl::syncDatabaseUcs(active, false);

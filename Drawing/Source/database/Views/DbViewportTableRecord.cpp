@@ -4,7 +4,6 @@
 #include "DbSymUtl.h"
 #include "DbViewportTableRecordImpl.h"
 #include "SceneClasses.h"
-#include "Undo/DatabaseRecords.h"
 
 KV_DB_DEFINE_OBJECT(KvDbViewportTableRecord, KvDbAbstractViewTableRecord);
 
@@ -117,16 +116,9 @@ void Tile::setGsView(KvGsView* view) {
 
 // --- the drawing follows the active tile
 
-bool kvdbIsChangeOfTiles(const KvDbObject* closing) {
-  if (!closing->isModified() || closing->isUndoing()) return false;
-  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(closing->database());
-  return !state->isDatabaseLoading() && !state->isDatabaseConverting() && !state->isPerformingDbUndo() &&
-         !state->isOnWayBack() && !state->isUndoingConversion() && !state->isDatabaseDestroying();
-}
-
 void Tile::subClose() {
   KvDbAbstractViewTableRecord::subClose();
-  if (!isWriteEnabled() || isErased() || !kvdbIsChangeOfTiles(this)) return;
+  if (!isWriteEnabled() || isErased() || !kvdbIsOrdinaryChange(this)) return;
   const KvDbViewportTablePtr table = KvDbViewportTable::cast(ownerId().openObject());
   if (database()->getTILEMODE() && !table.isNull() && table->getActiveViewportId() == objectId())
     Impl::syncDatabaseUcs(this, false);
@@ -153,10 +145,7 @@ void aimFollowers(const KvDbViewportTable* table, const KvUCSInfo& ucs) {
 void TileImpl::syncDatabaseUcs(Tile* tile, bool keepOtherViews) {
   KvDbDatabase* database = tile->database();
   const KvUCSInfo ucs = reading<TileImpl>(tile)->ucs();
-  database->setELEVATION(ucs.m_elevation);
-  const int view = ucs.isOrthographic(database, KvUcsSpace::kModel) ? ucs.m_orthoView : KvDb::kNonOrthoView;
-  const bool isOther =
-      kvdbSetUcsHeaderVars(database, ucs.m_ucsOrigin, ucs.m_ucsXAxis, ucs.m_ucsYAxis, ucs.m_namedUcsId, view);
+  const bool isOther = ucs.makeCurrent(database, KvUcsSpace::kModel);
   if (isOther && !keepOtherViews) aimFollowers(KvDbViewportTablePtr(tile->ownerId().safeOpenObject()), ucs);
   if (tile->sunId().isNull() && kvdbHasSceneClass(kSunClassName)) kvdbSetupDefaultSun(tile);
 }

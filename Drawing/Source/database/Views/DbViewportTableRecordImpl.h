@@ -50,9 +50,6 @@ private:
   void auditSun(ObjectAudit& audit);
 };
 
-// The table or a tile has been changed by the host, and not by undo, loading or saving.
-bool kvdbIsChangeOfTiles(const KvDbObject* closing);
-
 void kvdbAddActiveViewport(KvDbDatabase* database, KvDb::MeasurementValue measurement); // that of a new drawing
 // How the tile's groups begin in the table's round-trip record: "VTR_0.000_0.000_1.000_1.000_", by its corners.
 KvString kvdbVportTableRecordKey(const KvDbViewportTableRecord* tile);

@@ -5,6 +5,7 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "DbViewportTableRecordImpl.h"
 #include "KvRxDynamicLinker.h"
+#include "Layouts/DbViewportImpl.h"
 
 bool kvdbHasSceneClass(const KvString& className) {
   if (!kvdbClassByName(className)) kvrxDynamicLinker()->loadModule(L"SCENEOE", true);
@@ -17,14 +18,32 @@ KvDbObjectPtr kvdbNewSceneObject(const KvString& className) {
   return object;
 }
 
-void kvdbSetupDefaultSun(KvDbObject* viewport) {
-  const KvDbViewportTableRecordPtr tile(viewport);
-  if (tile.isNull() || !tile->isDBRO() || !tile->sunId().isNull()) return;
-  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(tile->database());
-  if (state->isPerformingDbUndo() || state->isDatabaseConverting()) return;
-  const KvDbObjectPtr sun = kvdbNewSceneObject(kSunClassName);
-  const bool wasWritable = tile->isWriteEnabled();
-  if (const KvResult refused = tile->upgradeOpen(); refused != eOk) throw KvError_WithId(refused, tile->objectId());
-  implOf<KvDbViewportTableRecordImpl>(tile)->replaceSun(tile, sun);
-  if (!wasWritable) tile->downgradeOpen();
+namespace {
+
+// Through a viewport on a sheet the model is lit as it is in its active tile.
+KvDbObjectPtr newSunFor(const KvDbViewport* viewport) {
+  if (viewport && !KvDbViewportImpl::isOverallVport(viewport)) {
+    const KvDbViewportTablePtr tiles = viewport->database()->getViewportTableId().safeOpenObject();
+    const KvDbViewportTableRecordPtr tile = KvDbViewportTableRecord::cast(tiles->getActiveViewportId().openObject());
+    const KvDbObjectPtr sun = tile.isNull() ? KvDbObjectPtr() : tile->sunId().openObject();
+    if (!sun.isNull() && sun->isKindOf(kvdbClassByName(kSunClassName))) return sun->clone();
+  }
+  return kvdbNewSceneObject(kSunClassName);
+}
+
+} // namespace
+
+void kvdbSetupDefaultSun(KvDbObject* owner) {
+  if (!owner || !owner->isDBRO()) return;
+  const KvDbViewportPtr onSheet = KvDbViewport::cast(owner);
+  KvViInfo& view = onSheet.isNull()
+                       ? static_cast<KvViInfo&>(*implOf<KvDbViewportTableRecordImpl>(KvDbViewportTableRecordPtr(owner)))
+                       : *implOf<KvDbViewportImpl>(onSheet);
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(owner->database());
+  if (!view.m_sunId.isNull() || state->isPerformingDbUndo() || state->isDatabaseConverting()) return;
+  const KvDbObjectPtr sun = newSunFor(onSheet);
+  const bool wasWritable = owner->isWriteEnabled();
+  if (const KvResult refused = owner->upgradeOpen(); refused != eOk) throw KvError_WithId(refused, owner->objectId());
+  view.replaceSun(owner, sun);
+  if (!wasWritable) owner->downgradeOpen();
 }

@@ -11,6 +11,6 @@ inline constexpr KvConstString kSunClassName = L"AcDbSun";
 KvDbObjectPtr kvdbNewSceneObject(const KvString& className);
 bool kvdbHasSceneClass(const KvString& className); // after the same attempt, silently
 
-// Gives a tile of model space that has no sun a new one; it may be open for read. Nothing for null, outside a drawing,
+// Gives a tile or a viewport that has no sun a new one; it may be open for read. Nothing for null, outside a drawing,
 // in undo and in conversion. Throws as kvdbNewSceneObject.
-void kvdbSetupDefaultSun(KvDbObject* viewport);
+void kvdbSetupDefaultSun(KvDbObject* owner);

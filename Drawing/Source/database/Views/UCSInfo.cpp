@@ -8,6 +8,7 @@
 #include "Dictionaries/RoundTripRecord.h"
 #include "Host/HostReports.h"
 #include "Objects/ObjectAudit.h"
+#include "Undo/DatabaseRecords.h"
 #include <cmath>
 
 namespace {
@@ -66,6 +67,14 @@ KvUCSInfo KvUCSInfo::withRecord(const KvDbObjectId& ucsId) const {
 
 bool KvUCSInfo::isOrthographic(const KvDbDatabase* database, KvUcsSpace space) const {
   return database && isOneOfSix(m_orthoView) && baseOf(database, space) == KvDbObjectId(m_baseUcsId);
+}
+
+bool KvUCSInfo::makeCurrent(KvDbDatabase* database, KvUcsSpace space) const {
+  const bool isModel = space == KvUcsSpace::kModel;
+  isModel ? database->setELEVATION(m_elevation) : database->setPELEVATION(m_elevation);
+  const int view = isOrthographic(database, space) ? m_orthoView : KvDb::kNonOrthoView;
+  return (isModel ? kvdbSetUcsHeaderVars : kvdbSetPaperUcsHeaderVars)(database, m_ucsOrigin, m_ucsXAxis, m_ucsYAxis,
+                                                                      m_namedUcsId, view);
 }
 
 // --- filing

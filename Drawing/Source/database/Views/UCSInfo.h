@@ -35,6 +35,8 @@ struct KvUCSInfo {
 
   // It is one of the six, and of the base that the space has now; false without a drawing.
   bool isOrthographic(const KvDbDatabase* database, KvUcsSpace space) const;
+  // Sets the variables of the space. True when it had another system; the elevation does not count.
+  bool makeCurrent(KvDbDatabase* database, KvUcsSpace space) const;
 
   // --- as views and viewports file it: origin, axes, elevation, view, named and base record
   void dwgInUcs(KvDbDwgFiler* filer);

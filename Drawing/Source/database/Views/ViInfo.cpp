@@ -1,6 +1,8 @@
 #include "ViInfo.h"
 
+#include "DbClassList.h"
 #include "DbDatabase.h"
+#include "DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbRenderSettings.h"
 #include "DbRoot/KvErrorWithId.h"
@@ -11,6 +13,13 @@
 void KvViInfo::setRenderMode(KvDb::RenderMode value) {
   KV_ASSERT(value < KvDb::kMaxRenderMode);
   m_renderMode = value < KvDb::kMaxRenderMode ? value : KvDb::k2DOptimized;
+}
+
+bool kvdbIsOrdinaryChange(const KvDbObject* closing) {
+  if (!closing->isModified() || closing->isUndoing()) return false;
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(closing->database());
+  return !state->isDatabaseLoading() && !state->isDatabaseConverting() && !state->isPerformingDbUndo() &&
+         !state->isOnWayBack() && !state->isUndoingConversion() && !state->isDatabaseDestroying();
 }
 
 // --- the sun
@@ -93,7 +102,10 @@ void KvViInfo::setViewportTraits(const KvDbObject* owner, KvGiDrawableTraits* dr
   KvDbDatabase* database = owner->database();
   if (const KvDbObjectId environment = kvdbGetRenderEnvironmentObjectId(database, false); environment.isValid())
     traits->setRenderEnvironment(environment);
-  KvDbObjectId settings = kvdbGetActiveRenderRapidRTSettingsObjectId(database, false);
+  const KvDbObjectPtr preset = m_shadePlotId.openObject();
+  KvDbObjectId settings = !preset.isNull() && preset->isKindOf(kvdbClassByName(L"AcDbRenderSettings"))
+                              ? preset->objectId()
+                              : kvdbGetActiveRenderRapidRTSettingsObjectId(database, false);
   if (!settings.isValid()) settings = kvdbGetActiveRenderSettingsObjectId(database, false);
   if (settings.isValid()) traits->setRenderSettings(settings);
   traits->setToneOperatorParameters(*kvdbToneOperatorParameters(owner));

@@ -60,3 +60,6 @@ struct KvViInfo : KvUCSInfo {
   void roundTripInUcs(RoundTripReader& in, bool& iconFlag, bool& isUcsPerViewport);
   void roundTripInRenderMode(RoundTripReader& in);
 };
+
+// The object has been changed by the host, and not by undo, loading or saving: others are to follow it.
+bool kvdbIsOrdinaryChange(const KvDbObject* closing);

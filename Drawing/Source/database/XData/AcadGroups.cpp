@@ -11,7 +11,7 @@ static auto isText(int code, const KvChar* text) {
 }
 
 AcadGroups::AcadGroups(KvDbObject* object) : m_pObject(object) {
-  const KvResBufPtr name = object->hasXData() ? object->xData(regAppAcadName) : KvResBufPtr();
+  const KvResBufPtr name = reading<KvDbObjectImpl>(object)->KvDbObjectImpl::xData(regAppAcadName, false); // as stored
   for (KvResBufPtr item = name.isNull() ? name : name->next(); !item.isNull(); item = item->next())
     m_items.push_back(item);
 }
@@ -57,7 +57,7 @@ KvResBufPtr AcadGroups::list() const {
 }
 
 void AcadGroups::store() {
-  if (m_isChanged) implOf<KvDbObjectImpl>(m_pObject)->setXData(list(), false, 0x8000, false, false);
+  if (m_isChanged) implOf<KvDbObjectImpl>(m_pObject)->KvDbObjectImpl::setXData(list(), false, 0x8000, false, false);
 }
 
 void AcadGroups::storeOrThrow() {

@@ -172,7 +172,7 @@ void KvDbObjectImpl::dwgInXData(KvDbDwgFiler* filer) {
 // --- as values: ids pass through the filer's id operations, where they can be seen and changed
 
 void KvDbObjectImpl::dwgOutXDataChain(KvDbDwgFiler* filer) const {
-  for (KvResBufPtr value = xData(nullptr, true); !value.isNull(); value = value->next()) {
+  for (KvResBufPtr value = KvDbObjectImpl::xData(nullptr, true); !value.isNull(); value = value->next()) {
     const KvDbObjectId app =
         value->restype() == 1001 ? KvDbSymUtil::getRegAppId(value->getString(), appDatabase()) : KvDbObjectId();
     kvdbDwgOutResBufChain(filer, app.isNull() ? value : KvResBuf::newRb(KvResBuf::kRtEntName, app));
@@ -189,7 +189,7 @@ void KvDbObjectImpl::dwgInXDataChain(KvDbDwgFiler* filer) {
   }
   std::unique_ptr<KvDbXData> before = std::move(m_pXData);
   try {
-    setXData(chain->next(), true, 0xFFFF, true, false);
+    KvDbObjectImpl::setXData(chain->next(), true, 0xFFFF, true, false);
   } catch (...) {
     m_pXData = std::move(before);
     throw;

@@ -1,0 +1,309 @@
+// A viewport in DWG and DXF. Up to AC1014 it has only its rectangle there; see DbViewportMview.cpp for the rest.
+#include "DbDatabase.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbViewportImpl.h"
+
+// --- DWG
+
+namespace {
+
+using ViewportData = KvDbViewportImpl;
+
+bool hasSnapFrame(KvDb::DwgVersion version) { return version != KvDb::vAC18 + 1; } // one version lacks angle and base
+
+void dwgOutFrozenLayers(KvDbDwgFiler* filer, std::vector<KvDbObjectId> layers) {
+  if (filer->isFile()) std::erase_if(layers, [](const KvDbObjectId& layer) { return layer.isErased(); });
+  filer->wrInt32(static_cast<KvInt32>(layers.size()));
+  const bool isSoft = filer->dwgVersion() > KvDb::vAC15;
+  for (const KvDbObjectId& layer : layers) isSoft ? filer->wrSoftPointerId(layer) : filer->wrHardPointerId(layer);
+}
+
+void dwgInFrozenLayers(KvDbDwgFiler* filer, std::vector<KvDbObjectId>& layers) {
+  const bool isSoft = filer->dwgVersion() > KvDb::vAC15;
+  for (KvUInt32 count = filer->rdInt32(); count > 0; --count) {
+    const KvDbObjectId layer = isSoft ? filer->rdSoftPointerId() : filer->rdHardPointerId();
+    if (!layer.isNull() || !filer->isFile()) layers.push_back(layer);
+  }
+}
+
+void dwgOutVxRecord(KvDbDwgFiler* filer, const ViewportData& data) { // the table lists paper space only
+  const bool isListed = filer->database() && data.ownerId() == filer->database()->getPaperSpaceId();
+  filer->wrHardPointerId(isListed ? KvDbObjectId(data.m_vxRecordId) : KvDbObjectId());
+}
+
+void dwgOutView(KvDbDwgFiler* filer, const ViewportData& data) {
+  const KvDb::DwgVersion version = filer->dwgVersion();
+  filer->wrPoint3d(data.m_target);
+  filer->wrVector3d(data.m_viewDirection);
+  for (const double value : {data.m_viewTwist, data.m_viewHeight, data.m_lensLength, data.m_frontClip, data.m_backClip})
+    filer->wrDouble(value);
+  if (hasSnapFrame(version)) filer->wrDouble(data.m_snapAngle);
+  filer->wrPoint2d(data.m_centerPoint);
+  if (hasSnapFrame(version)) filer->wrPoint2d(data.m_snapBasePoint);
+  filer->wrVector2d(data.m_snapIncrement);
+  filer->wrVector2d(data.m_gridIncrement);
+  filer->wrInt16(static_cast<KvInt16>(data.m_circleSides));
+  if (version > KvDb::vAC18) filer->wrInt16(data.m_gridMajor);
+  dwgOutFrozenLayers(filer, data.m_frozenLayers);
+  filer->wrHardPointerId(data.m_nonRectClipEntityId);
+  if (version <= KvDb::vAC15) dwgOutVxRecord(filer, data);
+  filer->wrInt32(static_cast<KvInt32>(data.m_statusFlags));
+  filer->wrString(data.m_plotStyleSheet);
+  filer->wrUInt8(data.m_renderMode);
+  filer->wrBool(data.m_ucsAtOrigin);
+  filer->wrBool(data.m_ucsPerViewport);
+  data.dwgOutUcs(filer);
+  if (version > KvDb::vAC15) filer->wrInt16(data.m_shadePlot);
+  if (version <= KvDb::vAC18) return;
+  filer->wrSoftPointerId(data.m_backgroundId);
+  filer->wrHardPointerId(data.m_visualStyleId);
+  filer->wrSoftPointerId(data.m_shadePlotId);
+  data.dwgOutLighting(filer);
+  filer->wrHardOwnershipId(data.m_sunId);
+}
+
+void dwgInView(KvDbDwgFiler* filer, ViewportData& data) {
+  const KvDb::DwgVersion version = filer->dwgVersion();
+  data.m_target = filer->rdPoint3d();
+  data.m_viewDirection = filer->rdVector3d();
+  for (double* value : {&data.m_viewTwist, &data.m_viewHeight, &data.m_lensLength, &data.m_frontClip, &data.m_backClip})
+    *value = filer->rdDouble();
+  if (hasSnapFrame(version)) data.m_snapAngle = filer->rdDouble();
+  data.m_centerPoint = filer->rdPoint2d();
+  if (hasSnapFrame(version)) data.m_snapBasePoint = filer->rdPoint2d();
+  data.m_snapIncrement = filer->rdVector2d();
+  data.m_gridIncrement = filer->rdVector2d();
+  data.m_circleSides = static_cast<KvUInt16>(filer->rdInt16());
+  if (version > KvDb::vAC18) data.m_gridMajor = filer->rdInt16();
+  dwgInFrozenLayers(filer, data.m_frozenLayers);
+  data.m_nonRectClipEntityId = filer->rdHardPointerId();
+  if (version <= KvDb::vAC15) data.m_vxRecordId = filer->rdHardPointerId();
+  data.m_statusFlags = static_cast<KvUInt32>(filer->rdInt32());
+  data.m_plotStyleSheet = filer->rdString();
+  data.setRenderMode(static_cast<KvDb::RenderMode>(filer->rdUInt8()));
+  data.m_ucsAtOrigin = filer->rdBool();
+  data.m_ucsPerViewport = filer->rdBool();
+  data.dwgInUcs(filer);
+  if (version > KvDb::vAC15) data.m_shadePlot = static_cast<KvDbViewport::ShadePlotType>(filer->rdInt16());
+  if (version <= KvDb::vAC18) return;
+  data.m_backgroundId = filer->rdSoftPointerId();
+  data.m_visualStyleId = filer->rdHardPointerId();
+  data.m_shadePlotId = filer->rdSoftPointerId();
+  data.dwgInLighting(filer);
+  data.m_sunId = filer->rdHardOwnershipId();
+}
+
+} // namespace
+
+void KvDbViewport::dwgOutFields(KvDbDwgFiler* filer) const {
+  const Impl* impl = reading<Impl>(this);
+  KvDbEntity::dwgOutFields(filer);
+  const KvDb::DwgVersion version = filer->dwgVersion();
+  filer->wrPoint3d(impl->m_paperCenter);
+  filer->wrDouble(impl->m_width);
+  filer->wrDouble(impl->m_height);
+  version > KvDb::vAC14 ? dwgOutView(filer, *impl) : dwgOutVxRecord(filer, *impl);
+  // the sun goes along, for the round-trip record to name it
+  if (version > KvDb::vAC12 && version <= KvDb::vAC18) filer->addReference(impl->m_sunId, KvDb::kHardOwnershipRef);
+  if (!filer->isFile()) filer->wrInt16(static_cast<KvInt16>(impl->m_snapIsoPair));
+  if (filer->filerType() != KvDbFiler::kPageFiler) return;
+  filer->wrHardPointerId(impl->m_vxRecordId);
+  filer->wrAddress(impl->m_gsView);
+}
+
+KvResult KvDbViewport::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbEntity::dwgInFields(filer); failed != eOk) return failed;
+  Impl* impl = implOf<Impl>(this);
+  impl->m_frozenLayers.clear();
+  impl->m_paperCenter = filer->rdPoint3d();
+  impl->m_width = filer->rdDouble();
+  impl->m_height = filer->rdDouble();
+  if (filer->dwgVersion() > KvDb::vAC14)
+    dwgInView(filer, *impl);
+  else
+    impl->m_vxRecordId = filer->rdHardPointerId();
+  if (!filer->isFile()) impl->m_snapIsoPair = static_cast<KvUInt16>(filer->rdInt16());
+  if (filer->filerType() != KvDbFiler::kPageFiler) return eOk;
+  impl->m_vxRecordId = filer->rdHardPointerId();
+  impl->m_gsView = static_cast<KvGsView*>(filer->rdAddress());
+  return eOk;
+}
+
+// --- DXF
+
+namespace {
+
+constexpr int kLastFlatVersion = 11;
+
+void dxfOutView(KvDbDxfFiler* filer, const ViewportData& data) {
+  filer->wrPoint2d(12, data.m_centerPoint);
+  filer->wrPoint2d(13, data.m_snapBasePoint);
+  filer->wrVector2d(14, data.m_snapIncrement);
+  filer->wrVector2d(15, data.m_gridIncrement);
+  filer->wrVector3d(16, data.m_viewDirection);
+  filer->wrPoint3d(17, data.m_target);
+  filer->wrDouble(42, data.m_lensLength);
+  filer->wrDouble(43, data.m_frontClip);
+  filer->wrDouble(44, data.m_backClip);
+  filer->wrDouble(45, data.m_viewHeight);
+  filer->wrAngle(50, data.m_snapAngle);
+  filer->wrAngle(51, data.m_viewTwist);
+  filer->wrInt16(72, static_cast<KvInt16>(data.m_circleSides));
+  for (const KvDbObjectId& layer : data.m_frozenLayers)
+    if (!layer.isErased()) filer->wrObjectId(filer->dwgVersion() > KvDb::vAC15 ? 331 : 341, layer);
+  filer->wrInt32(90, static_cast<KvInt32>(data.m_statusFlags));
+  filer->wrObjectIdOpt(340, data.m_nonRectClipEntityId);
+  filer->wrString(1, data.m_plotStyleSheet);
+  filer->wrUInt8(281, data.m_renderMode);
+}
+
+void dxfOutViewportUcs(KvDbDxfFiler* filer, const ViewportData& data) {
+  constexpr int kAllDigits = 16;
+  filer->wrInt16(71, data.m_ucsPerViewport);
+  filer->wrInt16(74, data.m_ucsAtOrigin);
+  filer->wrPoint3d(110, data.m_ucsOrigin, kAllDigits);
+  filer->wrVector3d(111, data.m_ucsXAxis, kAllDigits);
+  filer->wrVector3d(112, data.m_ucsYAxis, kAllDigits);
+  filer->wrObjectIdOpt(345, data.m_namedUcsId);
+  filer->wrObjectIdOpt(346, data.m_baseUcsId);
+  filer->wrInt16(79, static_cast<KvInt16>(data.m_orthoView));
+  filer->wrDouble(146, data.m_elevation, kAllDigits);
+}
+
+void dxfOutShading(KvDbDxfFiler* filer, const ViewportData& data) {
+  if (filer->dwgVersion() > KvDb::vAC15) filer->wrInt16(170, data.m_shadePlot);
+  if (filer->dwgVersion() <= KvDb::vAC18) return;
+  filer->wrInt16(61, data.m_gridMajor);
+  filer->wrObjectIdOpt(332, data.m_backgroundId);
+  filer->wrObjectIdOpt(333, data.m_shadePlotId);
+  filer->wrObjectIdOpt(348, data.m_visualStyleId);
+  data.dxfOutLighting(filer);
+  filer->wrObjectIdOpt(361, data.m_sunId);
+}
+
+// These two answer false for another group.
+bool dxfInFrame(KvDbDxfFiler* filer, int code, ViewportData& data) {
+  switch (code) {
+  case 40: data.m_width = filer->rdDouble(); break;
+  case 41: data.m_height = filer->rdDouble(); break;
+  case 68: data.m_dxfStatusField = filer->rdInt16(); break;
+  case 69: data.m_dxfViewportNumber = filer->rdInt16(); break;
+  default: return false;
+  }
+  return true;
+}
+
+bool dxfInView(KvDbDxfFiler* filer, int code, ViewportData& data) {
+  switch (code) {
+  case 10: filer->rdPoint3d(data.m_paperCenter); break;
+  case 12: filer->rdPoint2d(data.m_centerPoint); break;
+  case 13: filer->rdPoint2d(data.m_snapBasePoint); break;
+  case 14: filer->rdVector2d(data.m_snapIncrement); break;
+  case 15: filer->rdVector2d(data.m_gridIncrement); break;
+  case 16: filer->rdVector3d(data.m_viewDirection); break;
+  case 17: filer->rdPoint3d(data.m_target); break;
+  case 42: data.m_lensLength = filer->rdDouble(); break;
+  case 43: data.m_frontClip = filer->rdDouble(); break;
+  case 44: data.m_backClip = filer->rdDouble(); break;
+  case 45: data.m_viewHeight = filer->rdDouble(); break;
+  case 50: data.m_snapAngle = filer->rdAngle(); break;
+  case 51: data.m_viewTwist = filer->rdAngle(); break;
+  case 72: data.m_circleSides = static_cast<KvUInt16>(filer->rdInt16()); break;
+  case 331:
+  case 341:
+    if (const KvDbObjectId layer = filer->rdObjectId(); !layer.isNull()) data.m_frozenLayers.push_back(layer);
+    break;
+  case 90: data.m_statusFlags = static_cast<KvUInt32>(filer->rdInt32()); break;
+  case 340: data.m_nonRectClipEntityId = filer->rdObjectId(); break;
+  case 1: data.m_plotStyleSheet = filer->rdString(); break;
+  case 71: data.m_ucsPerViewport = filer->rdInt16() != 0; break;
+  case 74: data.m_ucsAtOrigin = filer->rdInt16() != 0; break;
+  case 170: data.m_shadePlot = static_cast<KvDbViewport::ShadePlotType>(filer->rdInt16()); break;
+  case 61: data.m_gridMajor = filer->rdInt16(); break;
+  case 333: data.m_shadePlotId = filer->rdObjectId(); break;
+  default: return data.dxfInUcs(filer, code) || data.dxfInDisplay(filer, code) || data.dxfInLighting(filer, code);
+  }
+  return true;
+}
+
+// On other sheets, files have the status 0 for viewports that are on too.
+void switchOffByStatus(const KvDbDxfFiler* filer, ViewportData& data) {
+  if (filer->isFile() && filer->database() && data.m_dxfStatusField == 0 &&
+      data.ownerId() == filer->database()->getPaperSpaceId())
+    data.set(ViewportData::kOff, true);
+}
+
+} // namespace
+
+void KvDbViewport::dxfOutFields(KvDbDxfFiler* filer) const {
+  const Impl* impl = reading<Impl>(this);
+  const KvDb::DwgVersion version = filer->dwgVersion();
+  if (version <= Impl::kLastVersionWithoutViewports) return;
+  KvDbEntity::dxfOutFields(filer);
+  filer->wrSubclassMarker(desc()->name());
+  const KvInt16 status = Impl::statusField(this);
+  if (version <= KvDb::vAC13) filer->wrInt16(68, status);
+  filer->wrPoint3d(10, impl->m_paperCenter);
+  filer->wrDouble(40, impl->m_width);
+  filer->wrDouble(41, impl->m_height);
+  if (version > KvDb::vAC14)
+    filer->wrInt16Opt(68, status, 0);
+  else if (version > KvDb::vAC12)
+    filer->wrInt16(68, status);
+  filer->wrInt16(69, Impl::viewportNumber(this, false));
+  if (version <= KvDb::vAC14) return;
+  dxfOutView(filer, *impl);
+  dxfOutViewportUcs(filer, *impl);
+  dxfOutShading(filer, *impl);
+}
+
+KvResult KvDbViewport::dxfIn(KvDbDxfFiler* filer) {
+  const KvResult result = KvDbEntity::dxfIn(filer);
+  if (result == eOk && filer->filerType() == KvDbFiler::kBagFiler)
+    implOf<Impl>(this)->takeStoredMview(Impl::MviewSource::kHost);
+  return result;
+}
+
+KvResult KvDbViewport::dxfInFields(KvDbDxfFiler* filer) {
+  Impl* impl = writing<Impl>(this);
+  if (const KvResult failed = KvDbEntity::dxfInFields(filer); failed != eOk) return failed;
+  if (!filer->enterSubclass(desc()->name())) return eOk;
+  impl->m_frozenLayers.clear();
+  impl->m_dxfStatusField = impl->m_dxfViewportNumber = -1;
+  while (!filer->atEOF()) {
+    const int code = filer->nextItem();
+    if (dxfInFrame(filer, code, *impl) || dxfInView(filer, code, *impl)) continue;
+    filer->reportUnknownGroup();
+    impl->dxfReadData(filer, code, nullptr);
+  }
+  switchOffByStatus(filer, *impl);
+  return eOk;
+}
+
+void KvDbViewport::dxfOutFields_R12(KvDbDxfFiler* filer) const {
+  const Impl* impl = reading<Impl>(this);
+  KvDbEntity::dxfOutFields_R12(filer);
+  if (filer->dwgVersion() > kLastFlatVersion)
+    filer->wrPoint3d(10, impl->m_paperCenter);
+  else
+    filer->wrPoint2d(10, impl->m_paperCenter.convert2d());
+  filer->wrDouble(40, impl->m_width);
+  filer->wrDouble(41, impl->m_height);
+  if (filer->dwgVersion() > Impl::kLastVersionWithoutViewports) filer->wrInt16(68, Impl::statusField(this));
+  filer->wrInt16(69, Impl::viewportNumber(this, false));
+}
+
+KvResult KvDbViewport::dxfInFields_R12(KvDbDxfFiler* filer) {
+  Impl* impl = writing<Impl>(this);
+  if (filer->isFile()) impl->m_ucsPerViewport = false;
+  while (!filer->atEndOfObject() && !filer->atExtendedData()) {
+    const int code = filer->nextItem();
+    if (code == 10)
+      filer->rdPoint3d(impl->m_paperCenter);
+    else if (!dxfInFrame(filer, code, *impl))
+      impl->dxfReadData(filer, code, nullptr);
+  }
+  switchOffByStatus(filer, *impl);
+  return eOk;
+}

@@ -1,0 +1,45 @@
+// The scale of a viewport: units of the paper for one of the model.
+#include "DbViewportImpl.h"
+#include <iterator>
+
+namespace {
+
+constexpr double kViewportScales[] = { // from k1_1 on
+    1,        1. / 2,  1. / 4,  1. / 5,  1. / 8,  1. / 10, 1. / 16,   1. / 20,  1. / 30,  1. / 40,  1. / 50,
+    1. / 100, 2,       4,       8,       10,      100,     1. / 1536, 1. / 768, 1. / 384, 1. / 192, 1. / 128,
+    1. / 96,  1. / 64, 1. / 48, 1. / 32, 1. / 24, 1. / 16, 1. / 12,   1. / 8,   1. / 4,   1. / 2,   1};
+static_assert(std::size(kViewportScales) == KvDbViewport::k1ft_1ft - KvDbViewport::k1_1 + 1);
+
+} // namespace
+
+double KvDbViewport::customScale() const {
+  constexpr double kLargest = 1e300;
+  constexpr int kLargestExponent = 997;
+  const double paper = height(), model = viewHeight();
+  if (paper == 0) return 0;
+  int paperExponent = 0, modelExponent = 0;
+  std::frexp(paper, &paperExponent);
+  std::frexp(model, &modelExponent);
+  if (model != 0 && paperExponent - modelExponent < kLargestExponent) return paper / model;
+  return (paper < 0) != (model < 0) ? -kLargest : kLargest;
+}
+
+void KvDbViewport::setCustomScale(double scale) {
+  if (scale <= 1e-10 || !std::isfinite(scale) || !std::isfinite(height() / scale)) throw KvError(eInvalidInput);
+  Impl* impl = writing<Impl>(this);
+  impl->m_viewHeight = impl->m_height / scale;
+}
+
+KvDbViewport::StandardScaleType KvDbViewport::standardScale() const {
+  const double scale = customScale();
+  for (int type = k1_1; type <= k1ft_1ft; ++type)
+    if (std::fabs(kViewportScales[type - k1_1] - scale) <= 1e-10) return StandardScaleType(type);
+  return kCustomScale;
+}
+
+void KvDbViewport::setStandardScale(StandardScaleType type) {
+  if (type < kScaleToFit || type > k1ft_1ft) throw KvError(eInvalidInput);
+  assertWriteEnabled();
+  if (type == kScaleToFit) throw KvError(eNotImplemented); // needs the extents of what a view shows
+  if (type != kCustomScale) setCustomScale(kViewportScales[type - k1_1]);
+}
