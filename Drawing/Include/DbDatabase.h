@@ -69,6 +69,11 @@ public:
   KvDbObjectId getTextStyleStandardId() const; // the first text style, whatever its name
   KvDbObjectId getRegAppAcadId() const;        // of the application "ACAD"
   bool newRegApp(const KvString& name);        // registers the application; false when it is already
+  // Adds the linetypes of a definition file (DbLinetypeFile.h) whose names match a pattern such as "DASH*". eNoLinetype
+  // when none does, and for a bad definition; KvError_DuplicateRecordName unless told what to do. Earlier ones stay.
+  void loadLineTypeFile(const KvString& namePattern, const KvString& fileName,
+                        KvDb::DuplicateLinetypeLoading duplicates = KvDb::kDltNotApplicable,
+                        KvDb::TextFileEncoding encoding = KvDb::kTextFileEncodingDefault);
 
   // --- dictionaries: the root of all named objects, and getLayoutDictionaryId(createIfNotFound) and so on for each row
   // of StandardDictionaries.def. Null when there is none.

@@ -25,6 +25,19 @@ enum DwgVersion : int {
 };
 enum MaintReleaseVer : int { kMRelease0 = 0, kMReleaseCurrent = 55 };
 
+enum TextFileEncoding : int {
+  kTextFileEncodingDefault = 0, // read by its byte-order mark, or as its bytes suggest
+  kTextFileEncodingANSI = 1,
+  kTextFileEncodingUTF8 = 11,
+  kTextFileEncodingUTF16 = 21,
+  kTextFileEncodingUTF16LE = 22,
+  kTextFileEncodingUTF16BE = 23,
+  kTextFileEncodingUTF32 = 31,
+  kTextFileEncodingUTF32LE = 32,
+  kTextFileEncodingUTF32BE = 33
+};
+enum DuplicateLinetypeLoading : int { kDltNotApplicable = 0, kDltIgnore = 1, kDltReplace = 2 };
+
 enum SaveType : int { kUnknown = -1, kDwg = 0, kDxf = 1 };
 
 enum ReferenceType : int { kSoftPointerRef = 0, kHardPointerRef = 1, kSoftOwnershipRef = 2, kHardOwnershipRef = 3 };

@@ -254,15 +254,14 @@ KvResult KvDbLinetypeTableRecord::dxfInFields(KvDbDxfFiler* filer) {
 }
 
 KvResult KvDbLinetypeTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
-  constexpr KvUInt32 kMost = 127;
   Impl* impl = writing<Impl>(this);
   KvGiLinetype::Dashes dashes;
   KvUInt32 count = 0;
   while (!filer->atEndOfObject() && !filer->atExtendedData()) {
     const int code = filer->nextItem();
     if (code == 73)
-      dashes.resize(std::min<KvUInt32>(static_cast<KvUInt16>(filer->rdInt16()), kMost));
-    else if (code == 49 && count < kMost)
+      dashes.resize(std::min<KvUInt32>(static_cast<KvUInt16>(filer->rdInt16()), Impl::kMostDashes));
+    else if (code == 49 && count < Impl::kMostDashes)
       dashes[count++].length = filer->rdDouble(); // KvError_InvalidIndex for more than there should be
     else
       readHead(filer, code, *impl);

@@ -46,8 +46,7 @@ void KvDbLinetypeTableRecord::setPatternLength(double length) { writing<Impl>(th
 int KvDbLinetypeTableRecord::numDashes() const { return static_cast<int>(reading<Impl>(this)->dashes().size()); }
 
 void KvDbLinetypeTableRecord::setNumDashes(int count) {
-  constexpr int kMost = 127;
-  if (count < 0 || count > kMost) throw KvError(eInvalidInput);
+  if (count < 0 || count > Impl::kMostDashes) throw KvError(eInvalidInput);
   KvGiLinetype::Dashes dashes;
   dashes.resize(static_cast<KvUInt32>(count));
   writing<Impl>(this)->setDashes(dashes);

@@ -7,6 +7,7 @@
 class KvDbLinetypeTableRecordImpl : public KvDbSymbolTableRecordImpl, public KvGiLinetype {
 public:
   enum Alignment : char { kNormal = 'A', kScaledToFit = 'S' }; // files may hold others
+  static constexpr int kMostDashes = 127;
 
   // eInvalidInput: a standard linetype may only change the case of its name
   void setName(const KvString& name) override;
