@@ -3,6 +3,7 @@
 // (KvProxyClass), so that a drawing knows its classes also where the applications that define them are missing.
 #pragma once
 
+#include "DbTypes.h"
 #include "KvRxIterator.h"
 #include "KvSmartPtr.h"
 #include "KvString.h"
@@ -31,6 +32,7 @@ void kvDbRemoveAllClasses(KvDbDatabase* database); // the numbers start again at
 // --- the class section of a DWG file, in the form of the filer's version. KvDbFilerController::loadClasses reads it.
 void dwgOutClassesData(KvDbDwgFiler* filer);
 KvUInt16 classItemClassId(const KvRxClass* cls); // 498 for classes of entities, 499 for others
+KvString kvdbAppNameFor(const KvRxClass* cls, KvDb::DwgVersion version); // its application, as such files name it
 
 // --- classes of modules that need not be there
 KvRxClass* kvdbClassByName(const KvString& name); // null while nobody has registered it; loads nothing

@@ -35,6 +35,13 @@ struct KvDbReadOptions {
   KvDbAuditInfo* audit = nullptr; // given: the file is recovered, and the audit told what was wrong
 };
 
+struct KvDbWriteOptions {
+  KvDb::SaveType type = KvDb::kDwg;
+  KvDb::DwgVersion version = KvDb::kDHL_CURRENT;
+  bool savePreview = false;
+  int precision = 16; // DXF: decimals of reals; 16 and -1 write each so that it reads back as it was
+};
+
 using KvDbAnnotationScalePtr = KvSmartPtr<KvDbAnnotationScale>;
 
 class KvDbDatabase : public KvDbObject {
@@ -129,6 +136,7 @@ public:
 #include "Variables/DimensionVariables.def"
   KvDbDate getTDCREATE() const; // TDUCREATE and TDUUPDATE in local time
   KvDbDate getTDUPDATE() const;
+  void resetTimes();            // made and saved now, and not worked on yet; neither announced nor undone
   bool getDIMANNO() const; // the current dimension style is annotative, says the extension of its class
   // Two settings of old drawings, each made of two of today's (atfit and tmove, lunit and frac). Setting them is
   // neither announced nor undone.
@@ -166,9 +174,20 @@ public:
   KvDb::MultiThreadedMode multiThreadedMode() const;
   bool isMultiThreadedMode() const { return multiThreadedMode() != KvDb::kSTMode; }
 
-  // --- files. KvError_FileNotFound without the module that knows the formats. When it fails the drawing is good for
-  // nothing.
+  // --- files. KvError_FileNotFound without the module that knows the formats.
+  // From the stream's start, into a drawing without default objects (else eNotApplicable). When it fails the drawing is
+  // good for nothing.
   void readFile(KvStreamBuf* stream, const KvDbReadOptions& options = {});
+  void readFile(const KvString& path, const KvDbReadOptions& options = {},
+                Kvg::FileShareMode shareMode = Kvg::kShareDenyWrite);
+  // From the stream's position on. The host is warned of what the version cannot hold. When it fails, the drawing and
+  // an old file of that name are as they were.
+  void writeFile(KvStreamBuf* stream, const KvDbWriteOptions& options = {});
+  void writeFile(const KvString& path, const KvDbWriteOptions& options = {});
+  bool isPartiallyOpened() const; // objects may still lie in its file
+  void closeInput();              // reads these, and lets the file go
+  KvResult dwgInFields(KvDbDwgFiler* filer) override; // the header; see DbHeaderFiler.h
+  void dwgOutFields(KvDbDwgFiler* filer) const override;
 
   // --- origin
   KvDbHostAppServices* appServices() const;

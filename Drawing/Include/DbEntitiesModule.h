@@ -7,6 +7,7 @@
 #include "KvRxModule.h"
 
 class KvDbBlockReference;
+class KvDbAuditInfo;
 class KvDbEntity;
 class KvDbViewport;
 class KvGeMatrix3d;
@@ -22,6 +23,7 @@ public:
   virtual KvGeMatrix3d modelToPaper(const KvDbViewport* viewport) = 0;
   // Appends simpler entities that look the same; eNotImplemented when there are none.
   virtual KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) = 0;
+  virtual KvDbAuditInfo* createAuditInfo() = 0; // for a recovery whose caller has none; the caller deletes it
 };
 
 // Loads the module, which registers its classes. KvError_FileNotFound when it is missing.

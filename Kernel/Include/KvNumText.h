@@ -2,6 +2,7 @@
 #pragma once
 
 #include "KvString.h"
+#include <vector>
 
 // Reads a decimal real after optional white space. `end` is the first character not used: `text` when there is no
 // number, the answer is then 0. Hexadecimal, "inf" and "nan" are no numbers; a value too large is the largest real.
@@ -17,6 +18,8 @@ KvInt32 kvRoundToLong(double value); // halves away from zero; eBadConversion ou
 // the two, "[abc]" "[a-z]" "[~abc]" sets, a leading "~" everything else, "," alternatives, "`" the next character as it
 // is. A text equal to its pattern matches, whatever it holds.
 bool kvutWcMatchNoCase(const KvChar* text, const KvChar* pattern);
+
+std::vector<KvString> kvSplitWords(const KvString& text); // what stands between blanks
 
 struct KvUnitsFormatterTool {
   // eInvalidInput for anything but digits, and outside the limits

@@ -76,3 +76,4 @@ private:
 // Puts a finished file in the place of another one, which need not exist and leaves it its access rights and links.
 // Until this succeeds the old file stays whole, and who has it open keeps its content. Errors as openFile.
 void kvReplaceFile(const KvString& from, const KvString& to);
+bool kvRemoveFile(const KvString& path); // false when it is not gone by this

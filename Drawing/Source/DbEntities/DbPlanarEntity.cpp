@@ -1,6 +1,7 @@
 #include "DbPlanarEntityImpl.h"
 
 #include "Ge/KvGePlane.h"
+#include "DbDwgClassMap.h"
 
 KvDbPlanarEntity::KvDbPlanarEntity(Impl* impl) : KvDbEntity(impl) {}
 
@@ -108,4 +109,10 @@ KvResult KvDbPlanarEntity::dxfInFields_R12(KvDbDxfFiler* filer) {
 void KvDbPlanarEntity::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   KvDbEntity::dxfOutFields_R12(filer);
   implOf<Impl>(this)->dxfOutSubclasses(filer);
+}
+
+// Older DWG files get round-trip data, AC1009 has no light polyline, and a class of a host may convert itself.
+bool KvDbPlanarEntityImpl::isSavedAsItIs(const KvDbObject* entity, KvDb::SaveType type, KvDb::DwgVersion version) const {
+  return version >= (type == KvDb::kDxf ? KvDb::vAC15 : KvDb::vAC24) && kvDbDwgClassMap().has(entity->isA()) && !isModified() && !hasXData(nullptr) &&
+         entity->extensionDictionary().isNull() && !KvDbSystemInternals::getImpl(entity)->entContainer();
 }

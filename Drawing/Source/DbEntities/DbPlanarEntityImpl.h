@@ -32,6 +32,7 @@ public:
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
   virtual void raiseTo(double /*elevation*/) {} // of the oldest files: the z of points that came without one
   virtual void repair(const KvDbFiler* filer, const KvDbEntity* entity); // after all has been read
+  bool isSavedAsItIs(const KvDbObject* entity, KvDb::SaveType type, KvDb::DwgVersion version) const override;
 
   KvGeVector3d m_normal = KvGeVector3d::kZAxis;
   double m_thickness = 0;

@@ -8,6 +8,7 @@
 
 #define KV_CLASS_TABLE "../DbEntities/Classes.def"
 #include "ClassTableSteps.h"
+#include "DbRoot/KvAuditInfo.h"
 
 namespace {
 
@@ -15,6 +16,8 @@ class EntitiesModule : public KvDbEntitiesModule {
 public:
   void initModule() override { kvdbStartModule(kModuleSteps); }
   void uninitModule() override { kvdbStopModule(kModuleSteps); }
+
+  KvDbAuditInfo* createAuditInfo() override { return new KvDbAuditInfo; }
 
   KvDbObjectId createArrowBlock(KvDbDatabase* database, const KvString& name) override {
     return kvdbCreateArrowBlock(database, name);

@@ -94,6 +94,7 @@ KvDbDatabaseImpl::~KvDbDatabaseImpl() {
   m_isDestroying = true;
   if (exchangeThreadMode(KvDb::kSTMode) != KvDb::kSTMode) unpinObjects();
   dropHistory();
+  if (filerController()) filerController()->clearDatabase();
   m_pHandleTree.reset();
   const std::unique_ptr<KvDbStubFactory> factory(kvdbNewStubFactory());
   KvDbStub* stub = objectId();

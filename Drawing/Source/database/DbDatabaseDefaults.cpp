@@ -13,8 +13,13 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   // a second time it would lose the tables and what is in them
   if (m_pDatabaseImpl->isInitialized()) throw KvError(eNotApplicable);
   const KvDbDatabasePtr kept(this);
-  m_pDatabaseImpl->setDefaultVar(measurement);
-  m_pDatabaseImpl->setDWGCODEPAGE(kvCodePageForFiles(kvSystemCodePage()));
+  const bool isNew = !m_pDatabaseImpl->isDatabaseLoading(); // else a file up to AC1009 has brought its variables
+  if (isNew) {
+    m_pDatabaseImpl->setDefaultVar(measurement);
+    m_pDatabaseImpl->setDWGCODEPAGE(kvCodePageForFiles(kvSystemCodePage()));
+  } else {
+    m_pDatabaseImpl->setINSUNITS(KvDb::kUnitsNone);
+  }
   m_pDatabaseImpl->createTables();
   m_pDatabaseImpl->createNamedObjectsDictionary();
   getGroupDictionaryId(true);
@@ -25,6 +30,7 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   implOf<KvDbLinetypeTableImpl>(getLinetypeTableId().safeOpenObject())->auditStandardLinetypes(nullptr);
   m_pDatabaseImpl->addSpace(paperSpaceStr);
   m_pDatabaseImpl->addSpace(modelSpaceStr);
+  if (!isNew) return; // the rest the file has, or its reader adds
   kvdbAddActiveViewport(this, measurement);
   getVisualStyleDictionaryId(true);
   getMaterialDictionaryId(true);
@@ -33,5 +39,6 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   setTEXTSTYLE(getTextStyleStandardId());
   setDimtxsty(getTextStyleStandardId());
   setCELTYPE(getLinetypeByLayerId());
+  resetTimes();
   disableUndoRecording(false);
 }

@@ -27,6 +27,12 @@ public:
     return database ? database->m_pDatabaseImpl : nullptr;
   }
 
+  // --- what every drawing must have: checked, and made where the audit repairs or there is none. eNoDefaultTables
+  // without a block table, and for any other table that is missing and may not be made.
+  void auditDefaultObjects(KvDbAuditInfo* audit, bool fix);
+  void auditDefaultSymbolTables(KvDbAuditInfo* audit, bool fix);
+  void auditDefaultDictionaries(KvDbAuditInfo* audit, bool fix);
+
 private:
   void attachTo(KvDbDatabase* database); // gives the database its own stub
   static void sayGoodbye(KvDbDatabase* database);

@@ -67,6 +67,7 @@ public:
 
   // --- handles
   KvDbHandle getNextAvailableHandle() const; // never one that is in use
+  void raiseHandseed(KvDbHandle seed) { m_HANDSEED = seed >> 63 || seed < m_HANDSEED ? m_HANDSEED : seed; } // not by a damaged one
   KvHandleTree& handleTree() { return *m_pHandleTree; }
 
   // --- threads
@@ -116,6 +117,7 @@ protected:
   KvDbDatabaseState();
   ~KvDbDatabaseState() override;
   bool m_isOnWayBack = false;
+  bool m_isUndoingConversion = false;
 
 private:
   KvDb::MultiThreadedMode exchangeThreadMode(KvDb::MultiThreadedMode mode); // answers the one before
@@ -136,7 +138,6 @@ private:
   bool m_isLoading = false;
   bool m_isDestroying = false;
   const KvDbConversion* m_pConversion = nullptr;
-  bool m_isUndoingConversion = false;
   bool m_isExclusiveReadingEnabled = true;
 
   friend class KvDbDatabase;

@@ -75,7 +75,6 @@ TEST(HostOfAnotherCountry, givesItsCodePageToDrawings) {
 
 TEST_F(Host, readsDrawingsThroughTheFileModule) {
   EXPECT_THROW(services.readFile(L"no such file.dwg"), KvError_FileNotFound);
-  EXPECT_THROW(services.readFile(L"/proc/self/exe"), KvError_FileNotFound); // the module is missing
   kvrxRegisterStaticModule("QX_DbIO", &KvRxModuleImpl<FileModule>::createModuleObject);
   const KvDbDatabasePtr drawing = services.readFile(L"/proc/self/exe", true, false, Kvg::kShareDenyNo, L"secret");
   EXPECT_EQ(drawing->appServices(), &services);

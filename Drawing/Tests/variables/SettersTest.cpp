@@ -410,6 +410,7 @@ TEST_F(Settings, ofOldDrawingsAreStoredWithoutAWord) {
 }
 
 TEST_F(Settings, tellTheTimesOfTheDrawingInLocalTime) {
+  KvDbDrawingSettings::of(database).setTDUCREATE(KvDbDate());
   EXPECT_EQ(database->getTDCREATE(), KvTimeStamp()); // not dated yet
   KvTimeStamp time(KvTimeStamp::kInitUniversalTime);
   KvDbDrawingSettings::of(database).setTDUUPDATE(time);

@@ -119,6 +119,8 @@ void kvReplaceFile(const KvString& from, const KvString& to) {
   putInPlace(to, file, kvNativePath(from), realPath(to));
 }
 
+bool kvRemoveFile(const KvString& path) { return unlink(kvNativePath(path).c_str()) == 0; }
+
 KvSmartPtr<KvStreamBuf> KvFileStream::open(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share,
                                            Kvg::FileCreationDisposition disposition) {
   FileHandle file(openRegularFile(path, openFlags(access, disposition)));

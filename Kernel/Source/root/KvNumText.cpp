@@ -85,3 +85,12 @@ int KvUnitsFormatterTool::toInt(const KvString& text, int min, int max) {
   if (p == digits || *p || value < min || value > max) throw KvError(eInvalidInput);
   return static_cast<int>(value);
 }
+
+std::vector<KvString> kvSplitWords(const KvString& text) {
+  std::vector<KvString> words;
+  for (int from = 0, to; from < text.getLength(); from = to + 1) {
+    if ((to = text.find(L' ', from)) < 0) to = text.getLength();
+    if (to > from) words.push_back(text.mid(from, to - from));
+  }
+  return words;
+}

@@ -31,6 +31,8 @@ public:
   void setBlockRecordId(const KvDbObjectId& id); // leaves the list of the old one, and enters that of the new
   KvDbBlockTableRecordPtr getBlock() const;      // for read; null when it is erased, or none
   void enterBlockAfterReading();                 // unless it is in the list; undo knows nothing of that
+  void decomposeForSave(KvDbObject* reference, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  void composeForLoad(KvDbObject* reference, KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo* auditInfo) override;
 
   // --- its place. Only filing looks at the stored placement; all else asks for the one that holds now.
   const KvBlockPlacement& placement() const { return m_placement; }

@@ -23,6 +23,12 @@ public:
     m_spaces[kModelSpace] = m_spaces[kPaperSpace] = KvDbObjectId();
   }
 
+  // --- files
+  void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  // After a load, without undo: erased blocks leave the list, and anonymous ones get the numbers of their places.
+  // eraseUnreferenced: those without kReferencedMark are erased.
+  static void updateAnonymousBlocks(KvDbBlockTable* table, bool eraseUnreferenced);
+
 private:
   KvDbHardOwnershipId m_spaces[kNoSpace];
 };

@@ -41,6 +41,9 @@ public:
   // Cuts the number off `name`; false for one that begins with "*" and has none of the usual forms.
   static bool splitName(KvString& name, KvString& nameWithIndex, KvDb::DwgVersion version);
   static void setNameWithIndex(KvDbBlockTableRecord* block, const KvString& name); // the base name stays
+  void updateAnonymousName(size_t position); // in its table, whose index has to follow
+  // After a load: a dynamic block that older files have as an anonymous one gets its name back, if that is free.
+  static void restoreDynamicBlockName(KvDbBlockTableRecord* block, const KvDbBlockTable* table);
 
   // --- entities
   const KvDbObjectImpl* dbObjectImpl() const override { return this; }
@@ -73,6 +76,8 @@ public:
   static void clearNestedXrefIds(KvDbBlockTableRecord* block);
 
   void setModified(bool modified) override;
+  void decomposeForSave(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  void composeForLoad(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo* auditInfo) override;
   bool isAnnotative() const override; // a variant of a dynamic block: as its definition
   void forgetIds() override;
 

@@ -15,7 +15,7 @@ static constexpr int kLastNumber = KvRxClassesDictionaryImpl::kLastNumber;
 
 // --- writing
 
-static KvString appNameFor(const KvRxClass* cls, KvDb::DwgVersion version) {
+KvString kvdbAppNameFor(const KvRxClass* cls, KvDb::DwgVersion version) {
   const KvAppNameCallback callback = cls->appNameCallbackPtr();
   if (!callback) return cls->appName();
   KvString name;
@@ -30,7 +30,7 @@ static void writeRecord(KvDbDwgFiler* filer, int number, const KvRxClass* listed
   const KvRxClass* cls = registered ? registered : listed;
   filer->wrInt16(static_cast<KvInt16>(number));
   filer->wrInt16(static_cast<KvInt16>(cls->proxyFlags() & (version > KvDb::vAC13 ? 0x7FFF : 0xFFFF)));
-  filer->wrString(appNameFor(cls, version));
+  filer->wrString(kvdbAppNameFor(cls, version));
   filer->wrString(cls->name());
   KvTrace(L"%d : %ls\n", number, cls->name().c_str());
   filer->wrString(cls->dxfName());

@@ -14,6 +14,9 @@ public:
   void createNamedObjectsDictionary(); // that of a new drawing
   KvDbHardOwnershipId& namedObjectsDictionaryId() { return m_namedObjectsDictionaryId; }
   KvDbObjectId findStandardDictionary(StandardDictionaries which, bool createIfNotFound);
+  void forgetStandardDictionaries() { // another named-object dictionary is coming
+    for (KvNamedId& id : m_standardDictionaryIds) id.forget();
+  }
 
 private:
   KvDbHardOwnershipId m_namedObjectsDictionaryId;

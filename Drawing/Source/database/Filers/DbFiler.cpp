@@ -4,7 +4,6 @@
 #include "DbFilerController.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbFiler, KvRxObject);
-KV_DEFINE_ABSTRACT_CLASS(KvDbFilerController, KvRxObject);
 
 KvError_DwgObjectImproperlyRead::KvError_DwgObjectImproperlyRead() : KvError(eDwgObjectImproperlyRead) {}
 KvError_DwgObjectImproperlyRead::~KvError_DwgObjectImproperlyRead() = default;

@@ -1,27 +1,65 @@
-// Reading a drawing: the file module does the work. And what a drawing itself files.
+// Reading and writing a drawing: the file module does the work. And what a drawing itself files.
 #include "DbFileFacts.h"
 #include "DbDwgFiler.h"
 #include "DbIOModule.h"
 #include "KvError.h"
 #include "KvRxDynamicLinker.h"
 #include "Undo/DatabaseRecords.h"
+#include "DbFilerController.h"
+#include "KvRxSystemServices.h"
+#include "KvToolKit.h"
+#include "ReplacingFile.h"
 
-void KvDbDatabase::readFile(KvStreamBuf* stream, const KvDbReadOptions& options) {
-  const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"QX_DbIO", false); // in use until we are done
+KvSmartPtr<KvDbIOModule> kvdbIOModule() {
+  const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"QX_DbIO", false);
   KvDbIOModule* const files = dynamic_cast<KvDbIOModule*>(module.get());
   if (!files) throw KvError_NotThatKindOfClass(module->isA(), nullptr);
-  files->readFile(this, stream, options);
+  return files;
+}
+
+void KvDbIOModule::writeFile(KvDbDatabase*, KvStreamBuf*, const KvDbWriteOptions&) { throw KvError(eNotImplemented); }
+KvSmartPtr<KvDbFilerController> KvDbIOModule::createFilerController(KvStreamBuf*, bool) { throw KvError(eNotImplemented); }
+
+KvSmartPtr<KvDbFilerController> KvDbFilerController::createFilerController(KvStreamBuf* stream, bool partial) {
+  return kvdbIOModule()->createFilerController(stream, partial);
+}
+
+void KvDbDatabase::readFile(KvStreamBuf* stream, const KvDbReadOptions& options) {
+  kvdbIOModule()->readFile(this, stream, options);
+}
+
+void KvDbDatabase::readFile(const KvString& path, const KvDbReadOptions& options, Kvg::FileShareMode shareMode) {
+  readFile(kvSystemServices()->openFile(path, Kvg::kFileRead, shareMode, Kvg::kOpenExisting).get(), options);
+}
+
+void KvDbDatabase::writeFile(KvStreamBuf* stream, const KvDbWriteOptions& options) {
+  kvdbIOModule()->writeFile(this, stream, options);
+}
+
+void KvDbDatabase::writeFile(const KvString& path, const KvDbWriteOptions& options) {
+  writeFile(KvRxObjectImpl<KvReplacingFile>::createObject(path).get(), options);
+}
+
+// --- facts
+
+void KvDbFileFacts::noteLoad(const KvString& fileName, KvDb::SaveType type, KvDb::DwgVersion version,
+                             KvDb::MaintReleaseVer maintRelease) {
+  m_originalFileName = fileName;
+  m_originalFileType = type;
+  m_originalVersion = version;
+  m_originalMaintRelease = maintRelease;
+  drawing()->setFilename(fileName);
 }
 
 KvDb::SaveType KvDbDatabase::originalFileType() const { return KvDbFileFacts::of(this).m_originalFileType; }
 KvString KvDbDatabase::originalFilename() const { return KvDbFileFacts::of(this).m_originalFileName; }
 KvString KvDbDatabase::getFilename() const { return KvDbFileFacts::of(this).m_fileName; }
 void KvDbDatabase::setFilename(const KvString& name) { KvDbFileFacts::of(this).m_fileName = name; }
-KvInt32 KvDbDatabase::numberOfSaves() const { return KvDbFileFacts::of(this).m_numberOfSaves; }
+KvInt32 KvDbDatabase::numberOfSaves() const { return KvDbFileFacts::of(this).m_saves.count; }
 
 KvDb::DwgVersion KvDbDatabase::lastSavedAsVersion(KvDb::MaintReleaseVer* maintRelease) const {
-  if (maintRelease) *maintRelease = KvDbFileFacts::of(this).m_lastSavedMaintRelease;
-  return KvDbFileFacts::of(this).m_lastSavedVersion;
+  if (maintRelease) *maintRelease = KvDbFileFacts::of(this).m_saves.lastMaintRelease;
+  return KvDbFileFacts::of(this).m_saves.lastVersion;
 }
 
 bool KvDbDatabase::securityParams(KvSecurityParams& params) const {

@@ -17,11 +17,17 @@ class KvDbFileFacts : public KvDrawingPart<KvDbFileFacts> {
 public:
   KvDwgWatermark::Product getDwgFileWasSavedByKvgSoftware() const { return m_watermark; }
   void setDwgFileWasSavedByKvgSoftware(const KvDwgWatermark::Product& product) { m_watermark = product; }
-  void noteSave(KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease) { // one that succeeded
-    ++m_numberOfSaves;
-    m_lastSavedVersion = version;
-    m_lastSavedMaintRelease = maintRelease;
+  void noteLoad(const KvString& fileName, KvDb::SaveType type, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);
+  struct Saves {
+    KvInt32 count = 0;
+    KvDb::DwgVersion lastVersion{};
+    KvDb::MaintReleaseVer lastMaintRelease{};
+  };
+  void noteSave(KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease) {
+    m_saves = {m_saves.count + (m_saves.count < INT32_MAX), version, maintRelease};
   }
+  const Saves& saves() const { return m_saves; }
+  void restoreSaves(const Saves& saves) { m_saves = saves; } // as a file tells them, or after a save that failed
   // Annotative objects that are put together again after loading
   const std::set<KvDbObjectId>& recomposeSet() const { return m_recomposeSet; }
   bool isRecomposed(const KvDbObjectId& id) const { return m_recomposeSet.contains(id); }
@@ -35,9 +41,7 @@ private:
   KvDb::DwgVersion m_version = KvDb::kDHL_CURRENT, m_originalVersion = KvDb::kDHL_CURRENT;
   KvDb::MaintReleaseVer m_maintRelease = KvDb::kMReleaseCurrent, m_originalMaintRelease = KvDb::kMReleaseCurrent;
   KvDb::SaveType m_originalFileType = KvDb::kUnknown;
-  KvInt32 m_numberOfSaves = 0;
-  KvDb::DwgVersion m_lastSavedVersion{};
-  KvDb::MaintReleaseVer m_lastSavedMaintRelease{};
+  Saves m_saves;
   KvSecurityParams m_securityParams;
   KvString m_fileName, m_originalFileName;
   KvDwgWatermark::Product m_watermark;

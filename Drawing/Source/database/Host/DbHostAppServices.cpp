@@ -14,6 +14,8 @@
 #include "KvStreamBuf.h"
 #include "KvToolKit.h"
 #include "RxEventImpl.h"
+#include "DbEntitiesModule.h"
+#include "DbRoot/KvAuditInfo.h"
 #include <algorithm>
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbHostAppServices, KvDbBaseHostAppServices);
@@ -67,7 +69,23 @@ KvDbDatabasePtr KvDbHostAppServices::readFile(KvStreamBuf* stream, bool allowCPC
   return database;
 }
 
+KvDbDatabasePtr KvDbHostAppServices::recoverFile(KvStreamBuf* stream, KvDbAuditInfo* audit, const KvString& password) {
+  const KvDbDatabasePtr database = createDatabase(false);
+  const std::unique_ptr<KvDbAuditInfo> own(audit ? nullptr : kvdbEntitiesModule().createAuditInfo());
+  if (!audit) audit = own.get();
+  audit->setFixErrors(true);
+  database->readFile(stream, {.password = password, .audit = audit});
+  return database;
+}
+
 // --- files
+
+KvSmartPtr<KvStreamBuf> KvDbHostAppServices::getHistoryFile(KvDbDatabase* database) {
+  const KvString path = database->getFilename() + L".history";
+  const Kvg::FileAccessMode access = Kvg::kFileRead | Kvg::kFileWrite;
+  if (!kvSystemServices()->isFileAccessible(path, access)) return nullptr;
+  return kvSystemServices()->openFile(path, access, Kvg::kShareDenyWrite, Kvg::kOpenExisting);
+}
 
 KvString KvDbHostAppServices::fileDialog(int, const KvString&, const KvString&, const KvString&, const KvString&) {
   return L"*unsupported*";

@@ -30,11 +30,6 @@ void reportOwnedTwice(const KvDbObject* object) {
 
 } // namespace
 
-KvDbObjectPtr KvDbFilerController::loadObjectAt(KvUInt64) {
-  KV_FAIL();
-  throw KvError(eNotImplemented);
-}
-
 KvDb::DwgVersion KvDbObject::getObjectSaveVersion(const KvDbFiler* filer, KvDb::MaintReleaseVer* release) const {
   const KvDb::DwgVersion oldest = m_pImpl->isHasSaveVersionOverride() ? isA()->getClassVersion() : KvDb::vAC12;
   return filer->dwgVersion() < oldest ? oldest : filer->dwgVersion(release);
@@ -131,6 +126,7 @@ void KvDbObject::dxfOut(KvDbDxfFiler* filer) const {
       if (m_pImpl->objectId()->flags(kOwnedMark)) return reportOwnedTwice(this);
       m_pImpl->objectId()->setFlags(kOwnedMark, kOwnedMark);
     }
+    if (KvDbFilerController* controller = filer->controller()) controller->pmMeterProgress();
   }
   m_pImpl->adjustProxyForSave(filer);
   filer->wrString(0, saveAsClass(isA())->dxfName());

@@ -252,6 +252,9 @@ public:
   virtual void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                               KvDbAuditInfo* auditInfo);
   virtual KvRxClass* saveAsClass(KvRxClass* cls) const { return cls; }
+  virtual bool fitsFile(KvDb::SaveType, KvDb::DwgVersion) const { return true; } // else it is left out, with a warning
+  // It owns nothing, and has nothing to convert: a save, which meets millions of such, need not take its image.
+  virtual bool isSavedAsItIs(const KvDbObject*, KvDb::SaveType, KvDb::DwgVersion) const { return false; }
   virtual void audit(ObjectAudit& audit);
   virtual void auditXData(ObjectAudit& audit);
 

@@ -12,6 +12,7 @@ public:
     if (id.isErased()) m_pStub.store(id = find(), std::memory_order_release);
     return id;
   }
+  void forget() { m_pStub = nullptr; }
   void set(const KvDbObjectId& id) { m_pStub.store(id, std::memory_order_release); }
 
 private:

@@ -22,7 +22,24 @@ void KvDbDrawingTables::createTables() {
 #include "SymbolTables.def"
 }
 
+std::vector<KvDbDrawingTables::Slot> KvDbDrawingTables::slots() {
+  return {
+#define KV_SYMBOL_TABLE(Class, getter, id) {L"" #Class, Class::desc(), &m_##id},
+#include "SymbolTables.def"
+  };
+}
+
+KvDbHardOwnershipId* KvDbDrawingTables::tableId(const KvString& className) {
+  for (const Slot& slot : slots())
+    if (className == slot.className) return slot.id;
+  return nullptr;
+}
+
 // --- records that every drawing has
+
+void KvDbDrawingTables::forgetStandardRecords() {
+  for (KvNamedId* id : {&m_layerZeroId, &m_linetypeContinuousId, &m_regAppAcadId}) id->forget();
+}
 
 namespace {
 KvDbLinetypeTablePtr linetypes(const KvDbDatabase* database) {

@@ -217,6 +217,11 @@ void KvDbSymbolTable::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     impl->append(this, id);
 }
 
+void KvDbSymbolTableImpl::dropErasedItems() {
+  std::erase_if(m_items, [](const KvDbObjectId& id) { return id.isErased(); });
+  needSorting();
+}
+
 void KvDbSymbolTableImpl::replaceItem(size_t position, const KvDbObjectId& id) {
   m_items.at(position) = id;
   needSorting();

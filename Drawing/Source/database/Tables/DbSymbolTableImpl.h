@@ -57,6 +57,7 @@ public:
 
 protected:
   KvDbObjectId ownRecord(const KvDbObjectId& id) const; // null for an erased record and one of another drawing
+  void dropErasedItems();                               // after a load: the others move up
 
 private:
   enum UndoCode : KvInt16 { kUndoAdded = 0, kUndoRemoved = 1 };

@@ -309,6 +309,32 @@ void KvDbTransactImpl::tellRestored(const Change& change, bool isUndone) {
   sendNotices(change.object);
 }
 
+void KvDbTransactImpl::withoutTrace(const std::function<void()>& work) {
+  database()->flushAllTransactedChanges(); // what reactors make of these is to stay
+  const struct Aside {
+    KvDbTransactImpl* impl;
+    KvUInt16 disabled;
+    KvSmartPtr<KvDbUndoFilerImpl> redo;
+    ~Aside() {
+      impl->m_undoRecordingDisabled = disabled;
+      if (!redo.isNull() && !impl->m_pUndoFiler.isNull()) impl->m_pUndoFiler->redoFiler = redo;
+    }
+  } aside{this, m_undoRecordingDisabled.exchange(0), m_pUndoFiler.isNull() ? nullptr : m_pUndoFiler->redoFiler};
+  const int outer = numActiveTransactions();
+  database()->startTransaction();
+  try {
+    work();
+  } catch (...) {
+    const KvScopedValue undoing(m_isUndoingConversion, true);
+    abortAll(outer);
+    throw;
+  }
+  const KvScopedValue undoing(m_isUndoingConversion, true);
+  abortAll(outer + 1);
+  if (numActiveTransactions() == outer) throw KvError(eNotApplicable); // a reactor has ended it
+  database()->abortTransaction();
+}
+
 // --- notices of changes that a transaction still holds back
 
 bool KvDbDatabase::flushAllTransactedChanges() {

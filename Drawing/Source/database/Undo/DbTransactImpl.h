@@ -40,6 +40,9 @@ public:
 
   void writeUndoMark();
   void writeUndoBlock(bool begin);
+  // For a save: all that `work` changes is taken back, also when it throws or the drawing records nothing, and what
+  // could be redone still can.
+  void withoutTrace(const std::function<void()>& work);
 
 protected:
   KvDbTransactImpl();

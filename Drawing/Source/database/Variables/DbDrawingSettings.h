@@ -15,6 +15,12 @@ public:
     KvHeaderVariables::setDefaultVar(measurement);
   }
 
+  // --- the UCS to which the current one is orthographic, in model space and in paper space
+  KvDbObjectId curUcsOrthoRefId() const { return m_curUcsOrthoRefId; }
+  void setCurUcsOrthoRefId(KvDbObjectId id) { m_curUcsOrthoRefId = id; }
+  KvDbObjectId curPUcsOrthoRefId() const { return m_curPUcsOrthoRefId; }
+  void setCurPUcsOrthoRefId(KvDbObjectId id) { m_curPUcsOrthoRefId = id; }
+
   // --- reached by name only
   KvString& userText(int number) { // USERS1 to USERS5
     if (number < 1 || number > 5) throw KvError(eInvalidIndex);
@@ -23,6 +29,7 @@ public:
   KvInt16& bindType() { return m_bindType; }
 
 private:
+  KvDbObjectId m_curUcsOrthoRefId, m_curPUcsOrthoRefId;
   KvString m_userTexts[5];
   KvInt16 m_bindType = 0;
 };

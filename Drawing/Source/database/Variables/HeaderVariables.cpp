@@ -45,3 +45,12 @@ bool KvDbDatabase::getDIMANNO() const {
   const KvSmartPtr<KvDbAnnotativeObjectPE> extension = KvDbAnnotativeObjectPE::cast(style);
   return !extension.isNull() && extension->annotativeState(style);
 }
+
+void KvDbDatabase::resetTimes() {
+  KvDbDate now(KvTimeStamp::kInitUniversalTime), least;
+  least.setJulianDate(0, 1);
+  m_pDatabaseImpl->setTDUCREATE(now);
+  m_pDatabaseImpl->setTDUUPDATE(now.addMilliseconds(1));
+  m_pDatabaseImpl->setTDINDWG(least);
+  m_pDatabaseImpl->setTDUSRTIMER(least);
+}

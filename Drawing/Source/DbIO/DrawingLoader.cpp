@@ -1,0 +1,199 @@
+#include "DrawingLoader.h"
+
+#include "Blocks/DbDrawingSpaces.h"
+#include "DbBlockTable.h"
+#include "DbClassList.h"
+#include "DbDatabaseImpl.h"
+#include "DbEntitiesModule.h"
+#include "DbHostAppServices.h"
+#include "DbObjectName.h"
+#include "DbRoot/KvAuditInfo.h"
+#include "DbRoot/KvErrorWithId.h"
+#include "DbRoot/KvHandleTree.h"
+#include "FileEvents.h"
+#include "Host/HostReports.h"
+#include "KvScopedValue.h"
+#include "KvStreamBuf.h"
+#include "DbNames.h"
+#include <unordered_map>
+
+namespace {
+
+class LoadingFlag {
+public:
+  explicit LoadingFlag(KvDbDatabase* database)
+      : m_pState(KvDbDatabaseState::getImpl(database)), m_wasLoading(m_pState->isDatabaseLoading()) {
+    m_pState->setDatabaseLoading(true);
+  }
+  ~LoadingFlag() { m_pState->setDatabaseLoading(m_wasLoading); }
+
+private:
+  KvDbDatabaseState* m_pState;
+  bool m_wasLoading;
+};
+
+// References of the file to objects that it does not have.
+void eraseEmptyStubs(KvDbDatabase* database) {
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database)->handleTree()); !it.done(); it.next())
+    if (const KvDbObjectId id = it.getCurrentObjectId(); !id.isValid()) id->erasePermanently();
+}
+
+} // namespace
+
+// While one lives the drawing is being loaded. Afterwards it has no controller, unless that is kept.
+class KvDrawingLoader::Loading {
+public:
+  Loading(KvDrawingLoader* loader, KvDbDatabase* database) : m_pLoader(loader), m_pDatabase(database), m_flag(database) {
+    KvDbDatabaseState::getImpl(database)->setRecoverInfo(loader->getAuditInfo());
+  }
+  ~Loading() {
+    try {
+      m_pLoader->endProgressMeter();
+    } catch (...) { // the host's meter
+    }
+    KvDbDatabaseState::getImpl(m_pDatabase)->setRecoverInfo(nullptr);
+    m_pLoader->setAuditInfo(nullptr);
+    if (m_keepsController) return;
+    KvDbDatabaseState::getImpl(m_pDatabase)->setFilerController(nullptr);
+    clearSameOnDiskFlagForNonOwnedObjects(m_pDatabase);
+    clearOwnershipCheckFlags(m_pDatabase);
+    m_pLoader->clearDatabase(); // it may outlive the drawing
+  }
+  void keepController() { m_keepsController = true; }
+
+private:
+  KvDrawingLoader* m_pLoader;
+  KvDbDatabase* m_pDatabase;
+  LoadingFlag m_flag;
+  bool m_keepsController = false;
+};
+
+// --- the frame
+
+void KvDrawingLoader::load(KvDbDatabase* database, const KvDbReadOptions& options) {
+  if (KvDbDrawingTables::of(database).isInitialized()) throw KvError(eNotApplicable);
+  const KvDbDatabasePtr kept(database);
+  if (!database->usingCoreOnly()) kvdbEntitiesModule();
+  setAllowCPConversion(options.allowCPConversion);
+  setPartiallyOpened(options.partial && !options.audit && supportsPartialLoading());
+  setPassword(options.password);
+  setAuditInfo(options.audit);
+  FileEvents events(FileEvents::kReading, m_type, database, m_pStream->fileName());
+  {
+    Loading loading(this, database);
+    startDbLoading(database, kvdbHostOf(database).newProgressMeter());
+    pmStart(kvdbHostOf(database).formatMessage(msgLoading, m_pStream->fileName()));
+    readAll();
+    isPartiallyOpened() ? loading.keepController() : closeInput();
+  }
+  database->disableUndoRecording(false);
+  events.succeeded();
+}
+
+KvDbDatabasePtr KvDrawingLoader::loadDbHeader(KvDbHostAppServices* host) {
+  const KvDbDatabasePtr database = host->createDatabase(false);
+  const Loading loading(this, database);
+  startDbLoading(database, nullptr);
+  readHeader();
+  return database;
+}
+
+void KvDrawingLoader::readAll() {
+  readHeader();
+  readObjects();
+  KvDbDatabase* drawing = database();
+  if (KvDbBlockTable::cast(drawing->getBlockTableId().openObject()).isNull() ||
+      KvDbBlockTableRecord::cast(drawing->getModelSpaceId().openObject()).isNull())
+    throw KvError(eNoDefaultTables);
+  // A DXF file need not have them.
+  KvDbDatabaseImpl::getImpl(drawing)->auditDefaultObjects(m_type == KvDb::kDwg ? getAuditInfo() : nullptr, true);
+  resolveNames();
+  composeWaiting();
+  completeDrawing();
+  composeWaiting();
+  eraseEmptyStubs(drawing);
+}
+
+void KvDrawingLoader::completeDrawing() {
+  KvDbDatabase* drawing = database();
+  KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(drawing);
+  if (drawing->getPaperSpaceId().isNull()) spaces.addSpace(paperSpaceStr);
+  kvdbTakeVariableDictionary(drawing, headerCapacity());
+  if (allowCPConversion()) convertToSysCodePage();
+  if (!isPartiallyOpened()) spaces.updateEntLastCache(drawing->getModelSpaceId());
+}
+
+// --- for the steps
+
+void KvDrawingLoader::setFileVersion(KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease) {
+  setDwgVer(version);
+  setMaintVer(maintRelease);
+  KvDbFileFacts::of(database()).noteLoad(m_pStream->fileName(), m_type, version, maintRelease);
+}
+
+void KvDrawingLoader::damaged(const KvError& error, const KvString& subject) const {
+  KvDbAuditInfo* audit = getAuditInfo();
+  if (!audit) throw error;
+  KvDbBaseHostAppServices& host = kvdbHostOf(database());
+  audit->reportError(subject, error.description(), host.formatMessage(msgIsInvalid), host.formatMessage(msgRemoved));
+  audit->errorsFound(1);
+  audit->errorsFixed(1);
+}
+
+void KvDrawingLoader::bind(KvDbObject* object, const KvDbObjectId& id) {
+  kvDbTrackClass(database(), object);
+  id->bindObject(object);
+  pmMeterProgress();
+}
+
+void KvDrawingLoader::markClosed(KvDbObject* object) {
+  if (KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object); impl->isDBRO()) impl->setOpenMode(KvDb::kNotOpen);
+}
+
+void KvDrawingLoader::composeWaiting() {
+  if (m_isComposing || m_uncomposed.empty()) return;
+  const KvScopedValue composing(m_isComposing, true);
+  const LoadingFlag flag(database());
+  const KvDbDerivedWrite derived(database());
+  while (!m_uncomposed.empty()) {
+    const KvDbObjectId id = m_uncomposed.front();
+    m_uncomposed.pop_front();
+    try {
+      compose(id);
+    } catch (const KvError& error) {
+      if (!getAuditInfo()) throw;
+      damaged(error, kvDbGetObjectIdName(id));
+    }
+  }
+}
+
+// Afterwards the object is open as it was before, and nobody has heard of it.
+void KvDrawingLoader::compose(const KvDbObjectId& id) {
+  if (id.isErased() || id->flags(kComposedMark | kResolverMask)) return;
+  const KvDbObjectPtr object(static_cast<KvDbObject*>(id->getObjectPtr()));
+  const struct Opening {
+    KvDbObjectImpl* impl;
+    KvDb::OpenMode before;
+    ~Opening() {
+      if (!impl->isDBRO() || before == KvDb::kForWrite) return;
+      impl->setOpenMode(KvDb::kNotOpen);
+      if (before != KvDb::kNotOpen) impl->setOpenMode(before);
+    }
+  } opening{KvDbSystemInternals::getImpl(object), KvDbSystemInternals::getImpl(object)->getOpenMode()};
+  opening.impl->setOpenMode(KvDb::kForWrite);
+  object->composeForLoad(m_type, getDwgVer(), getAuditInfo());
+  if (opening.impl->isModified()) id->setFlags(0, kObjectSameOnDisk);
+}
+
+void KvDrawingLoader::checkOwners(const std::vector<KvDbObjectId>& ids) const {
+  std::unordered_map<KvDbStub*, size_t> metIn; // by the number of the walk
+  for (size_t walk = 0; walk < ids.size(); ++walk)
+    for (KvDbObjectId id = ids[walk]; !id.isErased(); id = id->ownerId()) {
+      const auto [met, isNew] = metIn.try_emplace(id, walk);
+      if (isNew) continue;
+      if (met->second != walk) break;
+      damaged(KvError_WithId(eInvalidOwner, id, KvString()), kvDbGetObjectIdName(id));
+      id->erasePermanently();
+      break;
+    }
+}

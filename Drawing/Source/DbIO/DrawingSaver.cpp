@@ -1,0 +1,182 @@
+#include "DrawingSaver.h"
+
+#include "Classes/RxClassesDictionaryImpl.h"
+#include "DbClassList.h"
+#include "DbDatabaseImpl.h"
+#include "DbDwgClassMap.h"
+#include "DbHostAppServices.h"
+#include "DbObjectName.h"
+#include "DbRoot/KvErrorWithId.h"
+#include "DbRoot/KvHandleTree.h"
+#include "DbSymbolTableRecord.h"
+#include "DwgProxyFiler.h"
+#include "FileEvents.h"
+#include "Host/HostReports.h"
+#include "KvRxSystemServices.h"
+#include "KvStreamBuf.h"
+#include "KvToolKit.h"
+#include "Objects/Conversion.h"
+#include "OwnedIds.h"
+#include "DbSymbolTable.h"
+#include <map>
+#include <unordered_set>
+
+namespace {
+
+// The facts about the last save are those of this one. They go back unless it succeeds.
+class SaveStamp {
+public:
+  SaveStamp(KvDbDatabase* database, KvDb::DwgVersion version)
+      : m_settings(KvDbDrawingSettings::of(database)), m_facts(KvDbFileFacts::of(database)),
+        m_update(m_settings.getTDUUPDATE()), m_guid(m_settings.getVERSIONGUID()), m_saves(m_facts.saves()) {
+    m_settings.setTDUUPDATE(KvDbDate(KvTimeStamp::kInitUniversalTime));
+    m_settings.setVERSIONGUID(kvSystemServices()->generateGuid());
+    m_facts.noteSave(version, KvDb::kMReleaseCurrent);
+  }
+  ~SaveStamp() {
+    if (m_isKept) return;
+    m_settings.setTDUUPDATE(m_update);
+    m_settings.setVERSIONGUID(m_guid);
+    m_facts.restoreSaves(m_saves);
+  }
+  void keep() { m_isKept = true; }
+
+private:
+  KvDbDrawingSettings& m_settings;
+  KvDbFileFacts& m_facts;
+  KvDbDate m_update;
+  KvString m_guid;
+  KvDbFileFacts::Saves m_saves;
+  bool m_isKept = false;
+};
+
+// The controller is bound to the drawing, whose marks it uses, for no longer than this lives.
+struct SavingBound {
+  ~SavingBound() {
+    try {
+      saver->endDbSaving();
+    } catch (...) { // the host's meter
+    }
+    KvDbFilerController::clearOwnershipCheckFlags(saver->database());
+    saver->clearDatabase();
+  }
+  KvDbFilerController* saver;
+};
+
+const KvRxClass* filedClassOf(const KvDbObject* object) {
+  const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(object)->getProxyStuff();
+  return stuff && !stuff->representedClass.isNull() ? stuff->representedClass.get() : object->saveAsClass(object->isA());
+}
+
+} // namespace
+
+// --- the frame
+
+void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
+  const KvDbDatabasePtr kept(database);
+  if (!KvDbDrawingTables::of(database).isInitialized()) throw KvError(eNoDefaultTables);
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
+  if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isUndoingConversion() ||
+      state->isPerformingDbUndo() || state->isOnWayBack())
+    throw KvError(eNotApplicable); // a reactor asks while the drawing is not itself
+  database->closeInput();
+  FileEvents events(FileEvents::kWriting, m_options.type, database, stream->fileName());
+  SaveStamp stamp(database, m_options.version);
+  {
+    const SavingBound bound{this};
+    setDatabase(database);
+    openW(stream, nullptr);
+    convertAndCompose();
+  }
+  deliver(stream);
+  stream->flush();
+  stamp.keep();
+  if (!stream->fileName().isEmpty()) database->setFilename(stream->fileName());
+  events.succeeded();
+}
+
+void KvDrawingSaver::convertAndCompose() {
+  KvDbDatabase* drawing = database();
+  KvDbTransactImpl::getImpl(drawing)->withoutTrace([&] {
+    kvDbSetCurrentVersion(drawing, m_options.version, KvDb::kMReleaseCurrent);
+    startDbSaving(drawing);
+    {
+      const KvDbConversion pass(drawing, m_options.type);
+      prepare();
+      convertAll();
+      if (m_options.version > KvDb::vAC12) kvdbStoreVariableDictionary(drawing, headerCapacity()); // with the names as filed
+      drawing->flushAllTransactedChanges();
+    }
+    composeFile();
+  });
+}
+
+// --- conversion: owners before what they own
+
+void KvDrawingSaver::convertAll() {
+  OwnedIds owned(database());
+  std::unordered_set<KvDbStub*> met;
+  owned.addFrom(database());
+  for (KvDbObjectId id; !(id = owned.next()).isNull();) {
+    if (id.isErased()) continue;
+    if (!needsConversion(id.safeOpenObject()) || !met.insert(id).second) continue;
+    convert(id);
+    if (const KvDbObjectPtr converted = id.openObject(); !converted.isNull()) owned.addFrom(converted);
+  }
+}
+
+bool KvDrawingSaver::needsConversion(const KvDbObject* object) const {
+  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (getDwgVer() > KvDb::vAC12) return !impl->isSavedAsItIs(object, m_options.type, getDwgVer());
+  return impl->isEntity() || object->isKindOf(KvDbSymbolTable::desc()) || object->isKindOf(KvDbSymbolTableRecord::desc()); // it has no others
+}
+
+void KvDrawingSaver::convert(const KvDbObjectId& id) {
+  constexpr KvUInt16 kLastTypeOfR12 = 37;
+  id.safeOpenObject(KvDb::kForWrite)->convertForSave(getDwgVer());
+  const KvDbObjectPtr object = id.openObject(KvDb::kForWrite); // perhaps another one, or none
+  if (object.isNull()) return;
+  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  const KvUInt16 type = kvDbDwgClassMap().dwgType(object->saveAsClass(object->isA()));
+  if (!impl->fitsFile(m_options.type, getDwgVer()))
+    kvdbHostOf(database()).warning(kvdbHostOf(database()).formatMessage(msgLeftOutOfFile, kvDbGetObjectName(object)));
+  else if (getDwgVer() <= KvDb::vAC12 && impl->isEntity() && (type == 0 || type > kLastTypeOfR12))
+    warnOfKind(object);
+  else
+    return kvDbTrackClass(database(), object);
+  if (const KvResult refused = object->erase(); refused != eOk) throw KvError_WithId(refused, id, object->isA()->name());
+}
+
+// --- what the file has, and what not
+
+void KvDrawingSaver::warnOfKind(const KvDbObject* object) {
+  const KvString kind = filedClassOf(object)->name();
+  if (m_kindsLeftOut.insert(kind).second)
+    kvdbHostOf(database()).warning(kvdbHostOf(database()).formatMessage(msgKindLeftOutOfFile, kind));
+}
+
+bool KvDrawingSaver::isImplied(const KvDbObject* object) const {
+  const KvDbObjectId vxTable = database()->getVXTableId();
+  if (!vxTable.isNull() && (object->objectId() == vxTable || object->ownerId() == vxTable)) return true;
+  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object);
+  return !record.isNull() && record->isDependent();
+}
+
+void KvDrawingSaver::takeStock() {
+  std::map<KvUInt16, KvUInt32> counts;
+  const KvDbDrawingClasses& classes = KvDbDrawingClasses::of(database());
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
+    const KvDbObjectId id = it.getCurrentObjectId();
+    if (id.isErased() || id->flags(kRedirected)) continue;
+    if (!id->flags(kOwnedMark)) {
+      const KvDbObjectPtr object = id->isObjectEffectivelyErased() ? nullptr : id.openObject();
+      if (!object.isNull() && !isImplied(object)) warnOfKind(object);
+    } else if (const KvUInt16 type = kvDbDwgClassMap().dwgType(id.objectClass()); type == 0) {
+      ++counts[classes.classId(filedClassOf(id.safeOpenObject())->name())];
+    }
+  }
+  for (KvUInt32 i = 0; i < classes.classCount(); ++i) {
+    const auto number = static_cast<KvUInt16>(KvRxClassesDictionaryImpl::kFirstNumber + i);
+    if (auto* cls = static_cast<KvProxyClass*>(classes.classAt(number))) cls->setNumObjects(counts[classes.classId(cls->name())]);
+  }
+}

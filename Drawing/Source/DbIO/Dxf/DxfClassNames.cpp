@@ -1,0 +1,76 @@
+#include "DxfClassNames.h"
+
+#include "DbClassList.h"
+#include "DbDwgClassMap.h"
+#include "DbObject.h"
+#include "KvRxDictionary.h"
+#include "KvRxInit.h"
+
+namespace {
+
+// The type that such a record has in DWG files; 0 for a name that has one only.
+KvUInt16 typeByFlags(const KvDxfTextFiler& filer, const KvDxfLines& lines) {
+  enum : KvUInt16 { kInsert = 7, kMultipleInsert, kVertex2d = 10, kVertex3d, kMeshVertex, kFaceMeshVertex, kFace, kPolyline2d, kPolyline3d, kFaceMesh = 29, kMesh };
+  constexpr KvUInt16 kDimensions[] = {21, 22, 24, 26, 25, 23, 20, 21}; // linear, aligned, angular, ..., ordinate
+  const std::string_view name = filer.item().word();
+  if (name != "INSERT" && name != "POLYLINE" && name != "VERTEX" && name != "DIMENSION") return 0;
+  const auto number = [&](int code) {
+    const std::optional<KvDxfGroup> group = filer.findAhead(code);
+    return group ? lines.integerOf(*group) : 0;
+  };
+  const KvInt64 flags = number(70);
+  if (name == "INSERT") return flags > 1 || number(71) > 1 ? kMultipleInsert : kInsert;
+  if (name == "POLYLINE") return flags & 8 ? kPolyline3d : flags & 16 ? kMesh : flags & 64 ? kFaceMesh : kPolyline2d;
+  if (name == "DIMENSION") return kDimensions[flags & 7];
+  if (flags & 128) return flags & 64 ? kFaceMeshVertex : kFace;
+  return flags & 64 ? kMeshVertex : flags & 32 ? kVertex3d : kVertex2d;
+}
+
+KvRxClass* classByMarks(const KvDxfTextFiler& filer, const std::vector<KvRxClass*>& candidates) {
+  KvRxClass* furthest = nullptr;
+  filer.lookAhead([&](const KvDxfGroup& group) {
+    if (group.code != 100) return false;
+    const KvString mark = KvString::fromUtf8(group.word());
+    for (KvRxClass* cls : candidates)
+      if (cls->name() == mark) furthest = cls;
+    return false;
+  });
+  return furthest;
+}
+
+} // namespace
+
+void KvDxfClassNames::collect(KvDbDatabase* database) {
+  for (const auto it = kvrxClassDictionary()->newIterator(); !it->done(); it->next())
+    if (auto* cls = static_cast<KvRxClass*>(it->object().get()); cls && !cls->dxfName().isEmpty() && cls->isDerivedFrom(KvDbObject::desc())) {
+      std::vector<KvRxClass*>& named = m_classes[cls->dxfName().toUtf8()];
+      named.insert(kvDbDwgClassMap().has(cls) ? named.begin() : named.end(), cls);
+    }
+  for (const auto it = kvDbGetDrawingClasses(*database); !it->done(); it->next()) {
+    auto* listed = static_cast<KvRxClass*>(it->object().get());
+    if (!listed) continue;
+    std::vector<KvRxClass*>& named = m_classes[listed->dxfName().toUtf8()];
+    KvRxClass* registered = kvdbClassByName(listed->name());
+    if (registered && !registered->isDerivedFrom(KvDbObject::desc())) continue; // a file may name any class
+    if (named.empty() || !kvDbDwgClassMap().has(named.front())) named = {registered ? registered : listed};
+  }
+}
+
+const std::vector<KvRxClass*>* KvDxfClassNames::candidates(std::string_view name) const {
+  const auto found = m_classes.find(std::string(name));
+  return found == m_classes.end() || found->second.empty() ? nullptr : &found->second;
+}
+
+KvRxClass* KvDxfClassNames::anyNamed(std::string_view name) const {
+  const std::vector<KvRxClass*>* named = candidates(name);
+  return named ? named->front() : nullptr;
+}
+
+KvRxClass* KvDxfClassNames::classOf(const KvDxfTextFiler& filer, const KvDxfLines& lines) const {
+  const std::vector<KvRxClass*>* named = candidates(filer.item().word());
+  if (!named) return nullptr;
+  KvRxClass* marked = named->size() > 1 ? classByMarks(filer, *named) : nullptr;
+  if (marked) return marked;
+  const KvUInt16 type = typeByFlags(filer, lines);
+  return type != 0 ? kvDbDwgClassMap().getDesc(type) : named->front();
+}

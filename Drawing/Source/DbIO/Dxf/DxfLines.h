@@ -1,0 +1,73 @@
+// KvDxfLines: the text of a DXF file, cut into groups: a line with a code, a line with its value. Places count bytes.
+// KvDxfOutput: such a text while it is written.
+#pragma once
+
+#include "KvError.h"
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class KvStreamBuf;
+
+struct KvDxfGroup {
+  int code = 0;
+  std::string_view value;
+  size_t begin = 0, end = 0; // of both lines
+  std::string_view word() const; // the value without blanks around it
+  bool is(int wantedCode, std::string_view wantedWord) const { return code == wantedCode && word() == wantedWord; }
+};
+
+class KvDxfLines {
+public:
+  static constexpr size_t kLongestLine = 1 << 20;
+  static bool isBinaryFile(std::string_view start);
+  static bool isTextFile(std::string_view start);
+
+  void load(KvStreamBuf* stream); // all of it
+  size_t begin() const { return m_begin; }
+  size_t end() const { return m_end; }
+
+  // The first group from that place on that is no comment; false when there is no whole one before `limit`. Throws for a
+  // code that is no number and a line that is too long.
+  bool read(size_t from, size_t limit, KvDxfGroup& group) const;
+  // After damage, where lines may be missing: the next place that looks like a name with this code, or `limit`.
+  size_t nextRecord(size_t from, size_t limit, std::string_view code = "0") const;
+  KvError errorAt(size_t place, const KvString& what) const; // names the line
+
+  // --- values. They throw for a text that is none; a real that is infinite or no number is 0.
+  KvInt64 integerOf(const KvDxfGroup& group) const; // a real is cut
+  double realOf(const KvDxfGroup& group) const;
+  double angleOf(const KvDxfGroup& group) const; // in radians
+  KvUInt64 handleOf(const KvDxfGroup& group) const;
+  static bool isHandle(std::string_view word, KvUInt64& handle);
+
+private:
+  std::string_view lineAt(size_t& place) const; // and on to the next
+  [[noreturn]] void refuse(const KvDxfGroup& group, const KvChar* kind) const;
+
+  std::unique_ptr<char[]> m_pText; // with a line feed behind its end
+  size_t m_begin = 0, m_end = 0;
+  mutable size_t m_countedTo = 0, m_numLines = 0; // errors mostly come in the order of their places
+};
+
+class KvDxfOutput {
+public:
+  void text(int code, std::string_view value); // eOutOfRange for one that no reader would take
+  void integer(int code, KvInt64 value);
+  void real(int code, double value, int decimals); // from 16 on: as many as it needs
+  void angle(int code, double radians, int decimals);
+  void handle(int code, KvUInt64 value);
+  void copyTo(KvStreamBuf* stream) const;
+
+private:
+  struct Page { // growing never moves text
+    std::unique_ptr<char[]> bytes;
+    size_t size;
+  };
+  char* beginGroup(int code, size_t room);
+  void endGroup(char* end);
+
+  std::vector<Page> m_pages;
+  char *m_pNext = nullptr, *m_pEnd = nullptr;
+};

@@ -1,0 +1,335 @@
+#include "DxfLoader.h"
+
+#include "../OwnedIds.h"
+#include "Blocks/DbBlockTableImpl.h"
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbDatabaseImpl.h"
+#include "DbDictionary.h"
+#include "DbHostAppServices.h"
+#include "DbNames.h"
+#include "DbRoot/KvHandleTree.h"
+#include "DbVersions.h"
+#include "DwgProxyFiler.h"
+#include "DxfTables.h"
+#include "Host/HostReports.h"
+#include "KvScopedValue.h"
+#include "ProxyClass.h"
+#include <algorithm>
+#include <climits>
+
+namespace {
+
+// The space that a block of AC1009 stands for; null for any other.
+KvDbObjectId spaceNamed(const KvDbDatabase* database, const KvString& name) {
+  for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::kDHL_CURRENT})
+    if (const auto space = KvDbBlockTableImpl::spaceNamed(name, version); space != KvDbBlockTableImpl::kNoSpace)
+      return space == KvDbBlockTableImpl::kModelSpace ? database->getModelSpaceId() : database->getPaperSpaceId();
+  return KvDbObjectId();
+}
+
+} // namespace
+
+// --- records
+
+template<class Read> bool KvDxfFileLoader::attempt(Read read) {
+  const size_t begin = m_filer.tell();
+  try {
+    read();
+    return true;
+  } catch (const KvError& error) {
+    const bool knowsItsLine = error.code() == eTextError;
+    damaged(knowsItsLine ? error : errorHere(error.description()).attachPreviousError(error));
+    m_filer.skipDamage(std::max(m_filer.item().begin, begin + 1));
+    return false;
+  }
+}
+
+template<class Step> void KvDxfFileLoader::repeat(Step step) {
+  bool goesOn = true;
+  while (goesOn) {
+    attempt([&] { goesOn = !m_filer.atEndOfStretch() && step(); });
+    if (!m_pTable) closeObjects();
+  }
+}
+
+KvDbObjectPtr KvDxfFileLoader::createObject(KvRxClass* cls) {
+  const KvDbObjectPtr object = cls ? KvDbObject::cast(cls->create()) : nullptr;
+  if (object.isNull()) throw errorHere(L"objects of the kind " + m_filer.rdString() + L" are unknown");
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  KvDbHandle handle;
+  m_filer.lookAhead([&, code = impl->dxfHandleCode()](const KvDxfGroup& group) {
+    if (group.code == code) handle = m_lines.handleOf(group);
+    return group.code == code || group.code == 100;
+  });
+  KvDbObjectId id = handle.isNull() ? KvDbObjectId() : database()->getKvDbObjectId(handle, true);
+  if (id.isValid()) damaged(errorHere(L"the handle " + handle.ascii() + L" is used twice"));
+  if (id.isNull() || id.isValid()) id = database()->getKvDbObjectId(database()->handseed(), true);
+  bind(object, id);
+  m_open.push_back(object);
+  composeLater(id);
+  if (impl->getProxyStuff()) m_keepsBlockNumbers = true;
+  return object;
+}
+
+bool KvDxfFileLoader::readFields(KvDbObject* object) {
+  const KvScopedValue naming(m_beingRead, object->objectId());
+  const KvResult result = object->dxfIn(&m_filer);
+  if (result != eOk && result != eWasErased) throw KvError(result);
+  while (!m_filer.atEndOfObject()) // what the class does not know
+    if (m_filer.atExtendedData() && result == eOk)
+      KvDbSystemInternals::getImpl(object)->dxfInXData(&m_filer, false);
+    else
+      m_filer.nextItem();
+  return result == eOk;
+}
+
+void KvDxfFileLoader::drop(KvDbObject* object) {
+  if (object) forseErasing(object->objectId());
+}
+
+KvDbObjectPtr KvDxfFileLoader::loadObjectAt(KvUInt64) {
+  constexpr int kDeepest = 100;
+  const KvScopedValue level(m_depth, m_depth + 1);
+  KvDbObjectPtr object;
+  bool lives = false;
+  const bool isSound = attempt([&] {
+    if (m_filer.nextItem() != 0 || m_depth > kDeepest) throw KvError(eBadDxfSequence);
+    KvRxClass* cls = m_classNames.classOf(m_filer, m_lines);
+    const bool isRecord = cls && cls->isDerivedFrom(KvDbSymbolTableRecord::desc());
+    if (cls && (m_pTable ? !implOf<KvDbSymbolTableImpl>(m_pTable)->isValidRecordClass(cls) : isRecord || cls->isDerivedFrom(KvDbSymbolTable::desc())))
+      throw KvError(eWrongObjectType);
+    object = createObject(cls);
+    lives = readFields(object);
+  });
+  if (!isSound) drop(object);
+  return lives ? object : nullptr;
+}
+
+void KvDxfFileLoader::closeObjects() {
+  for (const KvDbObjectPtr& object : m_open) markClosed(object);
+  m_open.clear();
+}
+
+template<class Read> void KvDxfFileLoader::forEachIn(std::string_view section, Read read) {
+  for (const KvDxfOutline::Part& part : m_outline.sections) {
+    if (part.name != section) continue;
+    m_filer.openR(m_lines, part.stretch, "ENDSEC");
+    repeat([&] { return read(), true; });
+  }
+}
+
+// --- header and classes
+
+void KvDxfFileLoader::readHeader() {
+  m_lines.load(getStreamBuf());
+  m_outline.scan(m_lines, !getAuditInfo(), [this](const KvError& error) { damaged(error); });
+  takeVersion();
+  pmSetLimit(static_cast<int>(std::min<size_t>(m_outline.numRecords, INT_MAX)));
+  KvDbDatabaseState::getImpl(database())->raiseHandseed(m_outline.handleSeed);
+  KvCodePageId page = GetCPageIdByName(KvString::fromUtf8(m_outline.codePage));
+  page = kvCodePageForFiles(page == kCpUndefined ? kvSystemCodePage() : page);
+  m_filer.setCodePage(page);
+  forEachIn("HEADER", [this] { readVariable(); });
+  m_header.storeValues(database());
+  KvDbDrawingSettings::of(database()).setDWGCODEPAGE(page);
+  forEachIn("CLASSES", [this] { readClass(); });
+}
+
+void KvDxfFileLoader::takeVersion() {
+  KvDb::DwgVersion version = m_outline.hasSubclassMarks ? KvDb::vAC15 : KvDb::vAC12; // of a file that does not tell
+  if (!m_outline.version.empty()) version = KvDb::DwgVersionFromStr(std::string(m_outline.version).c_str());
+  if (version == KvDb::kDHL_Unknown)
+    throw KvError(L"DXF files of version " + KvString::fromUtf8(m_outline.version) + L" are not supported");
+  setFileVersion(version < KvDb::vAC13 ? KvDb::vAC12 : version,
+                 KvDb::MaintReleaseVer(std::clamp<KvInt64>(m_outline.maintRelease, 0, INT16_MAX)));
+}
+
+// The header has no records at which a recovery could go on: a bad value costs only itself.
+void KvDxfFileLoader::readVariable() {
+  const size_t begin = m_filer.tell();
+  try {
+    m_header.readVariable(m_filer);
+  } catch (const KvError& error) {
+    damaged(error);
+    m_filer.skipDamage(std::max(m_filer.item().begin, begin + 1), "9");
+  }
+}
+
+void KvDxfFileLoader::readClass() {
+  if (!m_filer.peek().is(0, "CLASS")) return m_filer.skipNextRecord();
+  m_filer.nextItem();
+  const KvSmartPtr<KvProxyClass> cls = KvProxyClass::createObject();
+  cls->setNumObjects(1); // older versions do not count
+  while (!m_filer.atEndOfObject()) {
+    switch (m_filer.nextItem()) {
+    case 1: cls->setDxfName(m_filer.rdString()); break;
+    case 2: cls->setName(m_filer.rdString()); break;
+    case 3: cls->setAppName(m_filer.rdString()); break;
+    case 90: cls->setProxyFlags(m_filer.rdUInt32()); break;
+    case 91: cls->setNumObjects(m_filer.rdUInt32()); break;
+    case 280: cls->setWasAProxy(m_filer.rdBool()); break;
+    case 281: cls->setAnEntity(m_filer.rdBool()); break;
+    }
+  }
+  if (!cls->name().isEmpty()) addClass(cls, -1);
+}
+
+// A variable that the file has keeps its value, whatever the version.
+KvHeaderCapacity KvDxfFileLoader::headerCapacity() const {
+  return {[this, usual = kvDxfHeaderCapacity(getDwgVer())](const KvStoredVariable& variable) {
+            return getDwgVer() <= KvDb::vAC12 || usual.holds(variable) || m_header.has(variable);
+          },
+          false};
+}
+
+// --- objects
+
+void KvDxfFileLoader::readObjects() {
+  KvDbDatabase* drawing = database();
+  m_classNames.collect(drawing);
+  if (getDwgVer() <= KvDb::vAC12) {
+    drawing->initialize(drawing->getMEASUREMENT());
+    for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing)->handleTree()); !it.done(); it.next())
+      composeLater(it.getCurrentObjectId());
+  }
+  readTables();
+  addSpaces();
+  m_header.storeNames(drawing);
+  KvDbDatabaseImpl::getImpl(drawing)->auditDefaultSymbolTables(nullptr, true);
+  forEachIn("BLOCKS", [this] { readBlock(); });
+  forEachIn("ENTITIES", [this] { readEntity(KvDbObjectId()); });
+  m_pBlock.release();
+  forEachIn("OBJECTS", [this] { readNonGraphical(); });
+  adoptOrphans();
+  checkOwners(m_nonGraphical);
+  bool hasBulkData = false;
+  forEachIn("ACDSDATA", [&] { hasBulkData |= m_filer.nextItem() == 0 && m_filer.item().word() == "ACDSRECORD"; });
+  if (hasBulkData) kvdbHostOf(drawing).warning(kvdbHostOf(drawing).formatMessage(msgBulkDataNotRead));
+}
+
+void KvDxfFileLoader::resolveNames() {
+  m_header.storeNames(database());
+  for (; !m_resolvers.empty(); m_resolvers.pop_front()) try {
+      m_resolvers.front()->filer = &m_filer;
+      m_resolvers.front()->resolve();
+    } catch (const KvError& error) {
+      if (!getAuditInfo()) throw;
+      damaged(error);
+    }
+}
+
+// --- tables
+
+void KvDxfFileLoader::readTables() {
+  std::vector<KvDxfTable> inTurn(std::begin(kDxfTables), std::end(kDxfTables));
+  std::sort(inTurn.begin(), inTurn.end(), [](const KvDxfTable& a, const KvDxfTable& b) { return a.turn < b.turn; });
+  for (const KvDxfTable& table : inTurn)
+    for (const KvDbDrawingTables::Slot& slot : KvDbDrawingTables::of(database()).slots()) {
+      if (KvString(slot.className) != table.className || !slot.cls) continue;
+      for (const KvDxfOutline::Part& part : m_outline.tables) {
+        if (part.name != table.name) continue;
+        m_filer.openR(m_lines, part.stretch, "ENDTAB");
+        readTable(*slot.id, slot.cls);
+      }
+      if (slot.id->isNull()) *slot.id = database()->addKvDbObject(KvDbObjectPtr(slot.cls->create())); // the next may ask it
+    }
+}
+
+void KvDxfFileLoader::readTable(KvDbHardOwnershipId& id, KvRxClass* cls) {
+  KvDbSymbolTablePtr table = id.openObject(KvDb::kForWrite);
+  const KvScopedValue reading(m_pTable, table.get());
+  attempt([&] {
+    m_filer.nextItem();
+    if (table.isNull()) id = (table = createObject(cls))->objectId();
+    m_pTable = table;
+    readFields(table);
+  });
+  if (table.isNull()) id = database()->addKvDbObject(table = cls->create());
+  m_pTable = table;
+  repeat([&] { // where the table has given up, its other records may be sound
+    if (const KvDbSymbolTableRecordPtr record = loadObjectAt(0); !record.isNull()) table->add(record);
+    return true;
+  });
+  id->setOwnerId(KvDbObjectId());
+  table.release();
+  closeObjects();
+}
+
+void KvDxfFileLoader::addSpaces() {
+  KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(database());
+  if (database()->getPaperSpaceId().isNull()) spaces.addSpace(paperSpaceStr);
+  if (database()->getModelSpaceId().isNull()) spaces.addSpace(modelSpaceStr);
+}
+
+// --- blocks and entities
+
+void KvDxfFileLoader::readBlock() {
+  if (m_filer.nextItem() != 0 || m_filer.item().word() != "BLOCK") throw errorHere(L"BLOCK is missing");
+  const KvDbObjectPtr begin = createObject(KvDbBlockBegin::desc());
+  KvDbBlockTableRecordPtr block;
+  attempt([&] {
+    if (const std::optional<KvDxfGroup> name = m_filer.findAhead(2); name && getDwgVer() <= KvDb::vAC12)
+      begin->setOwnerId(spaceNamed(database(), m_filer.textOf(*name)));
+    if (!readFields(begin)) return;
+    const KvDbBlockTableRecordPtr named = begin->ownerId().safeOpenObject(KvDb::kForWrite);
+    if (!implOf<KvDbBlockTableRecordImpl>(named)->m_BlockBeginId.isErased()) throw errorHere(L"the block " + named->getName() + L" comes twice");
+    block = named;
+  });
+  block.isNull() ? drop(begin) : void(implOf<KvDbBlockTableRecordImpl>(block)->m_BlockBeginId = begin->objectId());
+
+  const auto isAt = [&](std::string_view name) { return m_filer.peek().is(0, name); };
+  repeat([&] {
+    if (isAt("ENDBLK") || isAt("BLOCK")) return false;
+    block.isNull() ? m_filer.skipNextRecord() : readEntity(block->objectId());
+    return true;
+  });
+  if (!isAt("ENDBLK")) return damaged(m_lines.errorAt(m_filer.tell(), L"ENDBLK is missing"));
+  const KvDbObjectPtr end = loadObjectAt(0);
+  if (block.isNull() || end.isNull()) return drop(end);
+  end->setOwnerId(block->objectId());
+  implOf<KvDbBlockTableRecordImpl>(block)->m_BlockEndId = end->objectId();
+}
+
+void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
+  const KvDbObjectPtr object = loadObjectAt(0);
+  if (object.isNull()) { // what belongs to it goes with it
+    while (m_filer.peek().is(0, "VERTEX") || m_filer.peek().is(0, "ATTRIB") || m_filer.peek().is(0, "SEQEND")) m_filer.skipNextRecord();
+    return;
+  }
+  const KvDbObjectId wanted = blockId.isNull() ? object->ownerId() : blockId;
+  if (m_pBlock.isNull() || m_pBlock->objectId() != wanted) m_pBlock = KvDbBlockTableRecord::cast(wanted.openObject(KvDb::kForWrite));
+  if (m_pBlock.isNull()) m_pBlock = database()->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
+  if (!implOf<KvDbBlockTableRecordImpl>(m_pBlock)->isValidSubentityClass(object->isA())) {
+    const KvError error = errorHere(object->isA()->dxfName() + L" does not belong here");
+    drop(object);
+    return damaged(error);
+  }
+  object->objectId()->setOwnerId(KvDbObjectId());
+  m_pBlock->appendKvDbEntity(static_cast<KvDbEntity*>(object.get()));
+}
+
+// --- all others
+
+void KvDxfFileLoader::readNonGraphical() {
+  const KvDbObjectPtr object = loadObjectAt(0);
+  if (object.isNull()) return;
+  KvDbHardOwnershipId& root = KvDbDrawingDictionaries::of(database()).namedObjectsDictionaryId();
+  if (root.isNull() && object->ownerId().isNull() && object->isKindOf(KvDbDictionary::desc()))
+    root = object->objectId();
+  else
+    m_nonGraphical.push_back(object->objectId());
+}
+
+// Older files do not tell the owner of an object; then it is the first that says so.
+void KvDxfFileLoader::adoptOrphans() {
+  std::set<KvDbStub*> orphans;
+  for (const KvDbObjectId& id : m_nonGraphical)
+    if (!id.isErased() && id->ownerId().isErased()) orphans.insert(id);
+  OwnedIds owned(database());
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done() && !orphans.empty(); it.next()) {
+    const KvDbObjectId owner = it.getCurrentObjectId();
+    if (const KvDbObjectPtr object = owner.openObject(); !object.isNull()) owned.addFrom(object);
+    for (KvDbObjectId id; !(id = owned.next()).isNull();)
+      if (orphans.erase(id)) id->setOwnerId(owner);
+  }
+}

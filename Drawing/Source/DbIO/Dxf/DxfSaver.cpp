@@ -1,0 +1,107 @@
+#include "DxfSaver.h"
+
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbBlockTable.h"
+#include "DbClassList.h"
+#include "DxfHeader.h"
+#include "DxfTables.h"
+#include "KvRxDictionary.h"
+#include "ProxyClass.h"
+#include "Tables/DbDrawingTables.h"
+#include <algorithm>
+
+KvDxfFileSaver::KvDxfFileSaver(const KvDbWriteOptions& options) : KvDrawingSaver(options) {
+  constexpr KvDb::DwgVersion kWritten[] = {KvDb::vAC12, KvDb::vAC15, KvDb::vAC18, KvDb::vAC21, KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
+  if (std::find(std::begin(kWritten), std::end(kWritten), options.version) == std::end(kWritten))
+    throw KvError(KvString().format(L"DXF files of version %d are not written", options.version));
+  m_filer.setPrecision(options.precision);
+}
+
+KvHeaderCapacity KvDxfFileSaver::headerCapacity() const { return kvDxfHeaderCapacity(getDwgVer()); }
+
+bool KvDxfFileSaver::isImplied(const KvDbObject* object) const {
+  const KvDbObjectId table = database()->getBlockTableId(); // AC1009 has the blocks without it
+  return KvDrawingSaver::isImplied(object) ||
+         (getDwgVer() <= KvDb::vAC12 && (object->objectId() == table || object->ownerId() == table));
+}
+
+template<class Content> void KvDxfFileSaver::section(const KvChar* name, Content content) {
+  m_filer.wrString(0, L"SECTION");
+  m_filer.wrString(2, name);
+  content();
+  m_filer.wrString(0, L"ENDSEC");
+}
+
+void KvDxfFileSaver::composeFile() {
+  const bool hasObjects = getDwgVer() > KvDb::vAC12;
+  m_filer.setCodePage(kvCodePageForFiles(database()->getDWGCODEPAGE()));
+  m_filer.openW(m_body);
+  section(L"TABLES", [&] { writeTables(); });
+  section(L"BLOCKS", [&] { writeBlocks(); });
+  section(L"ENTITIES", [&] {
+    writeEntitiesOf(database()->getModelSpaceId());
+    writeEntitiesOf(database()->getPaperSpaceId());
+  });
+  if (hasObjects) section(L"OBJECTS", [&] { writeObjects(); });
+  m_filer.wrString(0, L"EOF");
+  takeStock();
+  m_filer.openW(m_head);
+  section(L"HEADER", [&] { kvDxfWriteHeader(m_filer); });
+  if (hasObjects) section(L"CLASSES", [&] { writeClasses(); });
+}
+
+void KvDxfFileSaver::deliver(KvStreamBuf* stream) {
+  m_head.copyTo(stream);
+  m_body.copyTo(stream);
+}
+
+void KvDxfFileSaver::writeClasses() {
+  std::set<KvString> written; // one class may have several numbers
+  for (const auto it = kvDbGetDrawingClasses(*database()); !it->done(); it->next()) {
+    const KvSmartPtr<KvProxyClass> listed = KvProxyClass::cast(it->object());
+    if (listed.isNull() || listed->dxfName().isEmpty() || !written.insert(listed->name()).second) continue;
+    const KvRxClass *registered = kvdbClassByName(listed->name()), *cls = registered ? registered : listed.get();
+    m_filer.wrString(0, L"CLASS");
+    m_filer.wrString(1, cls->dxfName());
+    m_filer.wrString(2, cls->name());
+    m_filer.wrString(3, kvdbAppNameFor(cls, getDwgVer()));
+    m_filer.wrUInt32(90, cls->proxyFlags());
+    if (getDwgVer() > KvDb::vAC15) m_filer.wrUInt32(91, listed->numObjects());
+    m_filer.wrUInt8(280, !registered);
+    m_filer.wrUInt8(281, classItemClassId(cls) == KvProxyClass::kEntityItem);
+  }
+}
+
+void KvDxfFileSaver::writeTables() {
+  for (const KvDxfTable& table : kDxfTables) {
+    const KvDbHardOwnershipId* id = KvDbDrawingTables::of(database()).tableId(table.className);
+    if (id && !id->isNull() && (getDwgVer() > KvDb::vAC12 || *id != database()->getBlockTableId()))
+      id->safeOpenObject()->dxfOut(&m_filer);
+  }
+}
+
+void KvDxfFileSaver::writeBlocks() {
+  const KvDbBlockTablePtr table = database()->getBlockTableId().safeOpenObject();
+  for (const KvDbObjectId& id : table->ids()) {
+    const KvDbBlockTableRecordPtr block = id.safeOpenObject();
+    if (block->database() != database() || (block->isDependent() && !database()->getVISRETAIN())) continue;
+    const KvDbBlockTableRecordImpl* impl = implOf<KvDbBlockTableRecordImpl>(block);
+    impl->m_BlockBeginId.safeOpenObject()->dxfOut(&m_filer);
+    if (id != table->getModelSpaceId() && id != table->getPaperSpaceId()) writeEntitiesOf(id);
+    impl->m_BlockEndId.safeOpenObject()->dxfOut(&m_filer);
+  }
+}
+
+void KvDxfFileSaver::writeEntitiesOf(const KvDbObjectId& block) {
+  const KvDbBlockTableRecordPtr opened = block.safeOpenObject();
+  implOf<KvDbBlockTableRecordImpl>(opened)->KvEntityContainer::dxfOutFields(&m_filer);
+}
+
+void KvDxfFileSaver::writeObjects() {
+  std::deque<KvDbObjectId>& owned = m_filer.ownedIds();
+  for (owned.push_front(database()->getNamedObjectsDictionaryId()); !owned.empty(); owned.pop_front()) {
+    if (owned.front().isErased() || owned.front()->flags(kOwnedMark)) continue; // the first owner wins
+    const KvDbObjectPtr object = owned.front().safeOpenObject();
+    if (!object->isKindOf(KvDbEntity::desc()) && !object->isKindOf(KvDbSymbolTableRecord::desc())) object->dxfOut(&m_filer);
+  }
+}

@@ -1,0 +1,186 @@
+#include "DxfTextFiler.h"
+
+#include "DbDatabase.h"
+#include <algorithm>
+
+namespace {
+
+constexpr int kNextCoordinate = 10; // added to a code
+constexpr KvChar kControlOffset = 0x40;
+
+bool isSameText(std::string_view bytes, const KvString& ascii) {
+  return std::equal(bytes.begin(), bytes.end(), ascii.c_str(), ascii.c_str() + ascii.getLength());
+}
+
+// "^J" is a line feed, and "^ " the caret itself.
+KvString withoutCarets(const KvString& text) {
+  std::wstring plain;
+  for (const KvChar* next = text.c_str(); *next; ++next)
+    if (*next == L'^' && next[1] > kControlOffset && next[1] < kControlOffset + L' ')
+      plain += static_cast<KvChar>(*++next - kControlOffset);
+    else if (plain += *next; *next == L'^' && next[1] == L' ')
+      ++next;
+  return plain.c_str();
+}
+
+KvString withCarets(const KvString& text) {
+  std::wstring escaped;
+  for (const KvChar ch : std::wstring_view(text.c_str()))
+    if (ch == L'^' || static_cast<KvUInt32>(ch) < L' ')
+      escaped += {L'^', ch == L'^' ? L' ' : static_cast<KvChar>(ch + kControlOffset)};
+    else
+      escaped += ch;
+  return escaped.c_str();
+}
+
+int hexDigit(char c) {
+  if (c >= '0' && c <= '9') return c - '0';
+  return (c | 0x20) >= 'a' && (c | 0x20) <= 'f' ? (c | 0x20) - 'a' + 10 : -1;
+}
+
+} // namespace
+
+// --- where the reader stands
+
+void KvDxfTextFiler::openR(const KvDxfLines& lines, Stretch stretch, std::string_view closing) {
+  m_pLines = &lines;
+  m_stretch = stretch;
+  m_closing = closing;
+  m_peekedAt = kNowhere;
+  seek(static_cast<KvInt64>(stretch.begin), KvDb::kSeekFromStart);
+}
+
+void KvDxfTextFiler::seek(KvInt64 offset, KvDb::FilerSeekType type) {
+  const size_t base = type == KvDb::kSeekFromStart ? 0 : type == KvDb::kSeekFromEnd ? m_stretch.end : m_place;
+  const size_t place = base + static_cast<size_t>(offset);
+  if (place < m_stretch.begin || place > m_pLines->end() + 2) throw KvError(eEndOfData); // the last line end may be missing
+  m_item.begin = m_place = place;
+}
+
+const KvDxfGroup& KvDxfTextFiler::peek() {
+  if (m_peekedAt == m_place) return m_peeked;
+  m_peekedAt = kNowhere;
+  if (!m_pLines->read(m_place, m_stretch.end, m_peeked)) m_peeked = {0, m_closing, m_stretch.end, m_stretch.end};
+  m_peekedAt = m_place;
+  return m_peeked;
+}
+
+std::optional<KvDxfGroup> KvDxfTextFiler::findAhead(int code) const {
+  std::optional<KvDxfGroup> found;
+  lookAhead([&](const KvDxfGroup& group) { return group.code == code && (found = group); });
+  return found;
+}
+
+void KvDxfTextFiler::skipNextRecord() {
+  nextItem();
+  while (!atEndOfObject()) m_place = m_peeked.end;
+}
+
+void KvDxfTextFiler::skipDamage(size_t from, std::string_view code) { m_item.begin = m_place = m_pLines->nextRecord(from, m_stretch.end, code); }
+
+bool KvDxfTextFiler::atEOF() {
+  const int code = peek().code;
+  return code == 0 || code == 1001 || ((code == 100 || code == 101) && !m_isInXrecord);
+}
+
+bool KvDxfTextFiler::atSubclassData(const KvString& subclassName) {
+  if (peek().code != 100 || !isSameText(m_peeked.word(), subclassName)) return false;
+  nextItem();
+  m_isInXrecord = m_item.word() == "AcDbXrecord";
+  return true;
+}
+
+bool KvDxfTextFiler::atEmbeddedObjectStart() { return peek().code == 101 && nextItem() == 101; }
+
+int KvDxfTextFiler::nextItem() {
+  m_item = peek();
+  m_place = m_item.end;
+  m_numCoordinates = 0;
+  if (m_item.code == 0) m_isInXrecord = false;
+  if (KvDxfCode::_getType(m_item.code) != KvDxfCode::Point) return m_item.code;
+  while (m_numCoordinates < 2 && peek().code == m_item.code + (m_numCoordinates + 1) * kNextCoordinate) {
+    m_coordinates[m_numCoordinates++] = m_peeked;
+    m_place = m_peeked.end;
+  }
+  return m_item.code;
+}
+
+// --- values
+
+// Some programs write all x of an entity, then all y.
+double KvDxfTextFiler::coordinate(int index) const {
+  if (index <= m_numCoordinates) return m_pLines->realOf(index == 0 ? m_item : m_coordinates[index - 1]);
+  double found = 0;
+  if (m_numCoordinates == 0)
+    lookAhead([&](const KvDxfGroup& group) {
+      const bool isIt = group.code == m_item.code + index * kNextCoordinate;
+      if (isIt) found = m_pLines->realOf(group);
+      return isIt || group.code == m_item.code;
+    });
+  return found;
+}
+
+double KvDxfTextFiler::rdDouble() {
+  if (m_numCoordinates > 0 && m_place > m_item.end) m_place = m_item.end;
+  return m_pLines->realOf(m_item);
+}
+
+KvString KvDxfTextFiler::textOf(const KvDxfGroup& group) const {
+  std::string_view bytes = group.code == 0 ? group.word() : group.value;
+  bytes = bytes.substr(0, bytes.find('\0'));
+  const bool isUnicode = dwgVersion() > KvDb::vAC18;
+  KvString text = isUnicode ? KvString::fromUtf8(bytes) : KvString(bytes.data(), static_cast<int>(bytes.size()), m_codePage);
+  if (bytes.find('^') != bytes.npos) text = withoutCarets(text); // not before: it may be the second byte of a character
+  return isUnicode || bytes.find('\\') == bytes.npos ? text : KvCharMapper::convertCIFcoding(text);
+}
+
+KvDbObjectId KvDxfTextFiler::rdObjectId() {
+  const KvDbHandle handle = rdHandle();
+  return handle.isNull() ? KvDbObjectId() : database()->getKvDbObjectId(handle, true);
+}
+
+void KvDxfTextFiler::rdBinaryChunk(KvBinaryData& value) {
+  const std::string_view digits = m_item.word();
+  if (digits.size() % 2 != 0 || std::any_of(digits.begin(), digits.end(), [](char c) { return hexDigit(c) < 0; }))
+    throw m_pLines->errorAt(m_item.begin, L"the bytes of a group are not hexadecimal");
+  value.resize(static_cast<KvUInt32>(digits.size() / 2));
+  for (KvUInt32 i = 0; i < value.size(); ++i) value[i] = static_cast<KvUInt8>(hexDigit(digits[2 * i]) * 16 + hexDigit(digits[2 * i + 1]));
+}
+
+// --- writing
+
+void KvDxfTextFiler::wrName(int code, const KvString& value) {
+  wrString(code, dwgVersion() > KvDb::vAC12 ? value : KvString(value).makeUpper());
+}
+
+void KvDxfTextFiler::wrString(int code, const KvString& value) {
+  char plain[64]; // most texts are short names that are the same in every code page
+  size_t length = 0;
+  const KvChar* next = value.c_str();
+  while (length < sizeof plain && *next >= L' ' && *next <= L'~' && *next != L'^') plain[length++] = static_cast<char>(*next++);
+  if (*next == 0) return m_pOutput->text(code, {plain, length});
+  if (dwgVersion() > KvDb::vAC18) return m_pOutput->text(code, withCarets(value).toUtf8());
+  m_pOutput->text(code, KvAnsiString(withCarets(value), m_codePage).c_str());
+}
+
+void KvDxfTextFiler::wrObjectId(int code, KvDbObjectId value) {
+  constexpr int kFirstOwnerCode = 350, kLastOwnerCode = 369;
+  if (value.isErased() || value.originalDatabase() != database()) return wrHandle(code, KvDbHandle());
+  wrHandle(code, value.getNonForwardedHandle());
+  if (code >= kFirstOwnerCode && code <= kLastOwnerCode) m_owned.push_back(value);
+}
+
+void KvDxfTextFiler::wrCoordinates(int code, std::initializer_list<double> values, int precision) {
+  for (const double value : values) m_pOutput->real(std::exchange(code, code + kNextCoordinate), value, decimals(precision));
+}
+
+void KvDxfTextFiler::wrBinaryChunk(int code, const KvUInt8* data, KvUInt32 length) {
+  constexpr KvUInt32 kBytesPerLine = 127;
+  KvUInt32 done = 0;
+  do {
+    std::string digits;
+    for (const KvUInt32 last = done + std::min(length - done, kBytesPerLine); done < last; ++done)
+      digits += {"0123456789ABCDEF"[data[done] >> 4], "0123456789ABCDEF"[data[done] & 15]};
+    m_pOutput->text(code, digits);
+  } while (done < length);
+}

@@ -1,0 +1,56 @@
+// The module object: it tells the formats apart, and hands the work to their loaders and savers.
+#include "DbIOModule.h"
+#include "DbVersions.h"
+#include "Dxf/DxfLoader.h"
+#include "Dxf/DxfSaver.h"
+#include "KvStreamBuf.h"
+#include <algorithm>
+
+namespace {
+
+std::string firstBytesOf(KvStreamBuf* stream) {
+  std::string bytes(std::min<KvUInt64>(stream->length(), 256), 0);
+  stream->rewind();
+  stream->getBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
+  stream->rewind();
+  return bytes;
+}
+
+KvSmartPtr<KvDrawingLoader> loaderFor(KvStreamBuf* stream) {
+  if (!stream) throw KvError(eNullPointer);
+  const std::string start = firstBytesOf(stream);
+  if (start.empty()) throw KvError(L"The file is empty");
+  if (KvDb::DwgVersionFromStr(start.substr(0, 6).c_str()) != KvDb::kDHL_Unknown)
+    throw KvError(L"DWG files are not supported");
+  if (KvDxfLines::isBinaryFile(start)) throw KvError(L"Binary DXF files are not supported");
+  if (!KvDxfLines::isTextFile(start)) throw KvError(L"The file is neither a DWG nor a DXF file");
+  const KvSmartPtr<KvDrawingLoader> loader = KvRxObjectImpl<KvDxfFileLoader, KvDrawingLoader>::createObject();
+  loader->openR(stream);
+  return loader;
+}
+
+class IOModule : public KvDbIOModule {
+public:
+  void initModule() override {}
+  void uninitModule() override {}
+
+  void readFile(KvDbDatabase* database, KvStreamBuf* stream, const KvDbReadOptions& options) override {
+    loaderFor(stream)->load(database, options);
+  }
+
+  void writeFile(KvDbDatabase* database, KvStreamBuf* stream, const KvDbWriteOptions& options) override {
+    if (!stream) throw KvError(eNullPointer);
+    if (options.type != KvDb::kDxf) throw KvError(L"Files of this type are not supported");
+    KvRxObjectImpl<KvDxfFileSaver>::createObject(options)->save(database, stream);
+  }
+
+  KvSmartPtr<KvDbFilerController> createFilerController(KvStreamBuf* stream, bool partial) override {
+    const KvSmartPtr<KvDrawingLoader> loader = loaderFor(stream);
+    loader->setPartiallyOpened(partial && loader->supportsPartialLoading());
+    return loader.get();
+  }
+};
+
+} // namespace
+
+KV_DEFINE_MODULE(IOModule);

@@ -1,0 +1,30 @@
+// OwnedIds: collects the ids of what objects own, as they file them. It marks nothing.
+#pragma once
+
+#include "DbObject.h"
+#include "Filers/IdFiler.h"
+#include <deque>
+
+class OwnedIds : public KvStaticRxObject<KvIdFiler> {
+public:
+  explicit OwnedIds(KvDbDatabase* database) : m_pDatabase(database) {}
+  void addFrom(const KvDbObject* owner) { owner->dwgOutFields(this); }
+  KvDbObjectId next() { // null when there is none
+    if (m_ids.empty()) return KvDbObjectId();
+    const KvDbObjectId id = m_ids.front();
+    m_ids.pop_front();
+    return id;
+  }
+
+  KvDbDatabase* database() const override { return m_pDatabase; }
+  void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override { wrId(kind, id); }
+
+private:
+  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
+    const bool isOwned = kind == KvDb::kSoftOwnershipRef || kind == KvDb::kHardOwnershipRef;
+    if (isOwned && id.originalDatabase() == m_pDatabase && id.database() == m_pDatabase) m_ids.push_back(id);
+  }
+
+  KvDbDatabase* m_pDatabase;
+  std::deque<KvDbObjectId> m_ids;
+};

@@ -1,0 +1,220 @@
+// Blocks, their table and their references before a save in an older version, and after a load.
+//
+// Up to AC1018 a block keeps its scaling and whether it may be exploded in the xrecord AcDbBlockTableRecordData/Edit of
+// its extension dictionary (0, scaling, explodable), and its units in a group of its extended data for "ACAD":
+// "DesignCenter Data" { 1, units }. Up to AC1021 a dynamic block is anonymous, and its name stands in extended data.
+#include "DbBlockTableImpl.h"
+#include "DbBlockTableRecordImpl.h"
+#include "DbClassList.h"
+#include "DbDictionary.h"
+#include "DbSymUtl.h"
+#include "DbXrecord.h"
+#include "Dictionaries/RoundTripRecord.h"
+#include "DbBlockReferenceImpl.h"
+
+namespace {
+
+constexpr KvChar kBlockDataKey[] = L"AcDbBlockTableRecordData", kEditKey[] = L"Edit", kUnitsKey[] = L"DesignCenter Data";
+
+KvDbDictionaryPtr extensionOf(const KvDbObject* block, KvDb::OpenMode mode) {
+  return KvDbDictionary::cast(block->extensionDictionary().openObject(mode));
+}
+
+void eraseEntry(KvDbDictionary* dictionary, const KvString& key) {
+  if (const KvDbObjectPtr entry = dictionary->remove(key).openObject(KvDb::kForWrite); !entry.isNull()) entry->erase();
+}
+
+KvResBufPtr chainOf(std::initializer_list<KvResBufPtr> items) {
+  for (auto item = items.begin(); item + 1 != items.end(); ++item) (*item)->setNext(item[1]);
+  return *items.begin();
+}
+KvResBufPtr shortItem(int value) { return KvResBuf::newRb(1070, static_cast<KvInt16>(value)); }
+
+// The items from this one on, when they have these codes; else none.
+std::vector<KvResBufPtr> itemsWithCodes(KvResBufPtr item, std::initializer_list<int> codes) {
+  std::vector<KvResBufPtr> items;
+  for (const int code : codes) {
+    if (item.isNull() || item->restype() != code) return {};
+    items.push_back(item);
+    item = item->next();
+  }
+  return items;
+}
+
+// --- scaling and exploding
+
+void writeBlockData(KvDbBlockTableRecord* block) {
+  if (block->explodable() && block->blockScaling() == KvDbBlockTableRecord::kAny) return;
+  block->createExtensionDictionary();
+  const KvDbDictionaryPtr extension = block->extensionDictionary().safeOpenObject(KvDb::kForWrite);
+  KvDbDictionaryPtr data = KvDbDictionary::cast(extension->getAt(kBlockDataKey, KvDb::kForWrite));
+  if (data.isNull()) extension->setAt(kBlockDataKey, data = KvDbDictionary::createObject());
+  const KvDbXrecordPtr edit = KvDbXrecord::createObject();
+  data->setAt(kEditKey, edit);
+  edit->setFromRbChain(chainOf({shortItem(0), shortItem(block->blockScaling()), shortItem(block->explodable())}));
+}
+
+void readBlockData(KvDbBlockTableRecord* block) {
+  const KvDbDictionaryPtr extension = extensionOf(block, KvDb::kForWrite);
+  const KvDbDictionaryPtr data = extension.isNull() ? nullptr : KvDbDictionary::cast(extension->getAt(kBlockDataKey, KvDb::kForWrite));
+  const KvDbXrecordPtr edit = data.isNull() ? nullptr : KvDbXrecord::cast(data->getAt(kEditKey, KvDb::kForRead));
+  if (edit.isNull()) return;
+  const std::vector<KvResBufPtr> values = itemsWithCodes(edit->rbChain(), {1070, 1070, 1070});
+  if (values.empty()) return;
+  block->setBlockScaling(static_cast<KvDbBlockTableRecord::BlockScaling>(values[1]->getInt16()));
+  block->setExplodable(values[2]->getInt16() != 0);
+  eraseEntry(data, kEditKey);
+  if (data->numEntries() == 0) eraseEntry(extension, kBlockDataKey);
+}
+
+// --- units
+
+KvResBufPtr unitsItem(const KvResBufPtr& xData) {
+  KvResBufPtr key, before;
+  if (xData.isNull() || !kvdbFindKeyedResBuf(xData, key, before, kUnitsKey, 1000)) return nullptr;
+  const std::vector<KvResBufPtr> group = itemsWithCodes(key, {1000, 1002, 1070, 1070});
+  return group.empty() ? nullptr : group.back();
+}
+
+void writeDesignCenterData(KvDbBlockTableRecord* block) {
+  KvResBufPtr xData = block->xData(regAppAcadName);
+  const int units = block->blockInsertUnits();
+  if (const KvResBufPtr item = unitsItem(xData); !item.isNull()) { // also for none: an old value must not come back
+    item->setInt16(static_cast<KvInt16>(units));
+  } else {
+    if (units == KvDb::kUnitsNone) return;
+    xData = chainOf({KvResBuf::newRb(1001, KvString(regAppAcadName)), KvResBuf::newRb(1000, KvString(kUnitsKey)),
+                     KvResBuf::newRb(1002, KvString(L"{")), shortItem(1), shortItem(units),
+                     KvResBuf::newRb(1002, KvString(L"}")), xData.isNull() ? nullptr : xData->next()});
+  }
+  block->setXData(xData);
+}
+
+// --- dynamic blocks
+
+// The application and, as the next item, the name; null when there is none.
+KvResBufPtr trueNameOf(const KvDbObject* block) {
+  KvResBufPtr xData = block->xData(L"AcDbDynamicBlockTrueName");
+  if (xData.isNull()) xData = block->xData(L"AcDbDynamicBlockTrueName2");
+  return itemsWithCodes(xData, {1001, 1000}).empty() ? nullptr : xData;
+}
+
+// False for a block that is no dynamic one with a true name.
+bool renewTrueName(KvDbBlockTableRecord* block) {
+  const KvDbDictionaryPtr extension = extensionOf(block, KvDb::kForRead);
+  const KvResBufPtr trueName = extension.isNull() || !extension->has(ACAD_ENHANCEDBLOCK) ? nullptr : trueNameOf(block);
+  if (trueName.isNull()) return false;
+  if (trueName->next()->getString() == block->getName()) return true;
+  trueName->next()->setString(block->getName());
+  block->setXData(trueName);
+  return true;
+}
+
+void takeAc14Entries(KvDbBlockTableRecord* block) {
+  const KvDbDictionaryPtr extension = extensionOf(block, KvDb::kForWrite);
+  if (extension.isNull()) return;
+  eraseEntry(extension, L"ACAD_BLKREFS");
+  if (!block->isFromExternalReference() || !extension->has(L"ACAD_UNLOAD")) return;
+  block->setIsUnloaded(true);
+  eraseEntry(extension, L"ACAD_UNLOAD");
+}
+
+} // namespace
+
+void KvDbBlockTableRecordImpl::restoreDynamicBlockName(KvDbBlockTableRecord* block, const KvDbBlockTable* table) {
+  const KvResBufPtr trueName = trueNameOf(block);
+  const KvString name = trueName.isNull() ? KvString() : trueName->next()->getString();
+  if (name.isEmpty() || isStarName(name) || table->has(name) || block->upgradeOpen() != eOk) return;
+  if (block->isAnonymous())
+    writing<KvDbBlockTableRecordImpl>(block)->setName(name);
+  else
+    renewTrueName(block);
+}
+
+// --- a block
+
+void KvDbBlockTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
+  KvDbSymbolTableRecordImpl::decomposeForSave(object, type, version);
+  const KvDbBlockTableRecordPtr block(object);
+  const bool isSpace = KvDbBlockTableImpl::spaceNamed(m_baseName) != KvDbBlockTableImpl::kNoSpace;
+  if (version <= KvDb::vAC12 && type != KvDb::kDwg && isSpace) { // a sheet that is not the current one
+    block->erase();
+    return;
+  }
+  block->openBlockBegin();
+  block->openBlockEnd();
+  if (hasFlag(kAnonymous) || isSpace) return;
+  if (version > KvDb::vAC12 && version <= KvDb::vAC18 && kvdbSavesRoundTrip(block)) {
+    writeBlockData(block);
+    writeDesignCenterData(block);
+  }
+  if (version <= KvDb::vAC21 && m_layoutId.isNull() && renewTrueName(block)) block->setName(L"*U");
+}
+
+void KvDbBlockTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                                              KvDbAuditInfo* auditInfo) {
+  const KvDbBlockTableRecordPtr block(object);
+  block->openBlockBegin();
+  block->openBlockEnd();
+  if (version <= KvDb::vAC12) {
+    const KvDbBlockTableImpl::Space space = KvDbBlockTableImpl::spaceNamed(m_baseName, version);
+    if (space != KvDbBlockTableImpl::kNoSpace)
+      block->setName(space == KvDbBlockTableImpl::kModelSpace ? modelSpaceStr : paperSpaceStr);
+    else if (KvString name = getName(), indexed; !splitName(name, indexed, KvDb::kDHL_CURRENT))
+      writing<KvDbBlockTableRecordImpl>(block)->setName(L"*U");
+  }
+  if (version <= KvDb::vAC14) takeAc14Entries(block);
+  if (version <= KvDb::vAC18) {
+    readBlockData(block);
+    if (const KvResBufPtr units = unitsItem(block->xData(regAppAcadName)); !units.isNull())
+      m_insertUnits = static_cast<KvDb::UnitsValue>(units->getInt16());
+  }
+  KvDbSymbolTableRecordImpl::composeForLoad(object, type, version, auditInfo);
+  if (!block->extensionDictionary().isNull()) block->releaseExtensionDictionary();
+  if (!m_layoutId.isNull() && kvdbCastByClassName(m_layoutId.openObject(), L"AcDbLayout").isNull()) block->setLayoutId(KvDbObjectId());
+}
+
+// --- the table
+
+void KvDbBlockTableImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
+  if (type != KvDb::kDwg && version <= KvDb::vAC12)
+    for (const Space which : {kModelSpace, kPaperSpace}) {
+      const KvString name = which == kModelSpace ? modelSpaceStr_R12 : paperSpaceStr_R12;
+      if (const KvDbObjectPtr rival = getIdByName(name, false).openObject(KvDb::kForWrite); !rival.isNull()) rival->erase();
+      KvDbBlockTableRecordPtr(space(which).safeOpenObject(KvDb::kForWrite))->setName(name);
+    }
+  KvDbSymbolTableImpl::decomposeForSave(object, type, version);
+}
+
+void KvDbBlockTableImpl::updateAnonymousBlocks(KvDbBlockTable* table, bool eraseUnreferenced) {
+  KvDbBlockTableImpl* impl = implOf<KvDbBlockTableImpl>(table);
+  impl->dropErasedItems();
+  for (size_t position = 0; position < impl->items().size(); ++position) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(impl->items()[position].openObject());
+    if (block.isNull() || !isStarName(block->getName())) continue;
+    implOf<KvDbBlockTableRecordImpl>(block)->updateAnonymousName(position);
+    if (eraseUnreferenced && block->isAnonymous() && !block->objectId()->flags(kReferencedMark) && block->upgradeOpen() == eOk)
+      block->erase();
+  }
+  impl->needSorting();
+}
+
+void KvDbBlockTableRecordImpl::updateAnonymousName(size_t position) {
+  if (!isStarName(m_baseName)) return;
+  if (KvString indexed; !splitName(m_baseName, indexed, KvDb::kDHL_CURRENT) && hasState(kNeedsNumber)) m_baseName = m_baseName.left(2);
+  const KvString name = m_baseName + KvString().format(L"%d", static_cast<int>(position));
+  if (name != getName()) objectId()->setFlags(0, kObjectSameOnDisk);
+  restoreName(name);
+}
+
+// --- a reference. Its attributes are converted and composed as objects of their own.
+
+void KvDbBlockReferenceImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
+  KvDbComplexEntityImpl::decomposeForSave(object, type, version);
+  if (seqendShouldPresent()) addSeqEndIfNotPresent(); // a file may have had none
+}
+
+void KvDbBlockReferenceImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo* auditInfo) {
+  KvDbComplexEntityImpl::composeForLoad(object, type, version, auditInfo);
+  enterBlockAfterReading();
+}

@@ -1,0 +1,99 @@
+// What a drawing must have, whatever its file had.
+#include "DbDatabaseImpl.h"
+#include "DbDictionary.h"
+#include "DbNames.h"
+#include "DbRoot/KvAuditInfo.h"
+#include "DbSymUtl.h"
+#include "DbViewportTable.h"
+#include "Host/HostReports.h"
+#include "Layers/DbLayerTableImpl.h"
+#include "Styles/DbLinetypeTableImpl.h"
+#include "Styles/DbTextStyleTableImpl.h"
+#include "Tables/DbRegAppTableImpl.h"
+#include "Tables/StandardRecordAudit.h"
+#include "Views/DbViewportTableRecordImpl.h"
+
+namespace {
+
+bool makesDefaults(const KvDbAuditInfo* pAuditInfo, bool bFixErrors) {
+  KV_ASSERT(pAuditInfo || bFixErrors);
+  return !pAuditInfo || pAuditInfo->fixErrors();
+}
+
+void reportMissingDefault(const KvDbDatabase* database, KvDbAuditInfo* audit, const KvString& what) {
+  if (!audit) return;
+  KvDbBaseHostAppServices& host = kvdbHostOf(database);
+  audit->reportError(host.formatMessage(msgDefaultTables), what, KvString(), host.formatMessage(msgCreated));
+  audit->errorsFound(1);
+  if (audit->fixErrors()) audit->errorsFixed(1);
+}
+
+void checkDefaultTable(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvDbDrawingTables::Slot& slot) {
+  if (const KvDbObjectPtr table = slot.id->openObject(); !table.isNull() && table->isKindOf(slot.cls)) return;
+  const bool isOptional = slot.id == &KvDbDrawingTables::of(database).vxTableId(); // few files have it
+  if (!isOptional) reportMissingDefault(database, audit, kvdbHostOf(database).formatMessage(msgBadTable, slot.cls->name()));
+  if (!fixes && !isOptional) throw KvError(eNoDefaultTables);
+  if (fixes) *slot.id = database->addKvDbObject(KvDbObjectPtr(slot.cls->create()));
+}
+
+void auditActiveViewport(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
+  StandardRecordAudit audit(database->getViewportTableId(), auditInfo);
+  if (!KvDbViewportTablePtr(audit.table())->getActiveViewportId().isNull()) return;
+  audit.reportMissing(audit.text(msgActiveViewportMissing));
+  if (audit.fixes()) kvdbAddActiveViewport(database, database->getMEASUREMENT());
+}
+
+void pointAtStandardRecords(KvDbDatabase* database) {
+  KvDbDrawingSettings& settings = KvDbDrawingSettings::of(database);
+  const KvDbObjectId standard = KvDbSymUtil::textStyleStandardId(database);
+  if (settings.getTEXTSTYLE().isErased()) settings.setTEXTSTYLE(standard);
+  if (settings.dimtxsty().isErased()) settings.setDimtxsty(standard);
+  if (settings.getCLAYER().isErased()) settings.setCLAYER(database->getLayerZeroId());
+  if (settings.getCELTYPE().isErased()) settings.setCELTYPE(database->getLinetypeByLayerId());
+}
+
+// True when the entry is a dictionary afterwards.
+bool auditDictionaryAt(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvString& key) {
+  const KvDbDictionaryPtr root = database->getNamedObjectsDictionaryId().safeOpenObject();
+  if (!KvDbDictionary::cast(root->getAt(key, KvDb::kForRead)).isNull()) return true;
+  reportMissingDefault(database, audit, kvdbHostOf(database).formatMessage(msgEntry, key));
+  if (!fixes) return false;
+  KvDbDictionaryPtr(root->objectId().safeOpenObject(KvDb::kForWrite))->setAt(key, KvDbDictionary::createObject());
+  return true;
+}
+
+} // namespace
+
+void KvDbDatabaseImpl::auditDefaultObjects(KvDbAuditInfo* audit, bool fix) {
+  if (database()->getBlockTableId().isNull()) throw KvError(eNoDefaultTables);
+  auditDefaultSymbolTables(audit, fix);
+  auditDefaultDictionaries(audit, fix);
+}
+
+// Each table makes and reports its own standard records.
+void KvDbDatabaseImpl::auditDefaultSymbolTables(KvDbAuditInfo* audit, bool fix) {
+  const bool fixes = makesDefaults(audit, fix);
+  KvDbDatabase* drawing = database();
+  for (const Slot& slot : slots())
+    if (slot.cls && slot.id != &blockTableId()) checkDefaultTable(drawing, audit, fixes, slot);
+  implOf<KvDbRegAppTableImpl>(regAppTableId().safeOpenObject())->auditAcadRegApp(audit);
+  implOf<KvDbLinetypeTableImpl>(linetypeTableId().safeOpenObject())->auditStandardLinetypes(audit);
+  implOf<KvDbTextStyleTableImpl>(styleTableId().safeOpenObject())->auditStandardStyle(audit);
+  implOf<KvDbLayerTableImpl>(layerTableId().safeOpenObject())->auditLayerZero(audit);
+  auditActiveViewport(drawing, audit);
+  if (fixes) pointAtStandardRecords(drawing);
+}
+
+void KvDbDatabaseImpl::auditDefaultDictionaries(KvDbAuditInfo* audit, bool fix) {
+  const bool fixes = makesDefaults(audit, fix);
+  KvDbDatabase* drawing = database();
+  if (KvDbDictionary::cast(namedObjectsDictionaryId().openObject()).isNull()) {
+    reportMissingDefault(drawing, audit, kvdbHostOf(drawing).formatMessage(msgNamedObjectsDictionary));
+    if (!fixes) throw KvError(eNoDefaultTables);
+    createNamedObjectsDictionary();
+  }
+  auditDictionaryAt(drawing, audit, fixes, ACAD_GROUP);
+  if (!fixes) return;
+  drawing->getPlotSettingsDictionaryId(true);
+  drawing->getPlotStyleNameDictionaryId(true);
+}

@@ -1,0 +1,62 @@
+// What is put in order when all of a file has been read.
+#include "Blocks/DbBlockTableImpl.h"
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbDatabaseState.h"
+#include "DbDictionary.h"
+#include "DbFileFacts.h"
+#include "Tables/DbDrawingTables.h"
+
+void KvDbDatabase::closeInput() {
+  if (const KvSmartPtr<KvDbFilerController> controller = KvDbDatabaseState::getImpl(this)->filerController(); controller.get())
+    controller->closeInput();
+}
+
+bool KvDbDatabase::isPartiallyOpened() const {
+  const KvDbFilerController* controller = KvDbDatabaseState::getImpl(this)->filerController();
+  return controller && controller->isPartiallyOpened();
+}
+
+namespace {
+
+void completeBlocks(KvDbBlockTable* table, KvDb::DwgVersion version, KvDbAuditInfo* audit) {
+  for (const KvDbObjectId& id : table->ids()) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
+    if (block.isNull() && !audit) throw KvError(eUnknownObjectType);
+    if (block.isNull()) continue;
+    if (version <= KvDb::vAC15) implOf<KvDbBlockTableRecordImpl>(block)->verifyContent(audit);
+    KvDbBlockTableRecordImpl::restoreDynamicBlockName(block, table);
+  }
+}
+
+void dropDecomposeData(KvDbDatabase* database) {
+  constexpr KvChar kKey[] = L"AcDsDecomposeData";
+  KvDbFileFacts::of(database).clearRecomposeSet();
+  const KvDbDictionaryPtr root = database->getNamedObjectsDictionaryId().safeOpenObject();
+  if (root->has(kKey) && root->upgradeOpen() == eOk) root->remove(kKey);
+}
+
+} // namespace
+
+void KvDbFilerController::closeInput() {
+  const KvDbDatabasePtr drawing(database());
+  KvDbDatabaseState* state = KvDbDatabaseState::getImpl(drawing);
+  if (!state || !state->filerController()) return;
+  const KvSmartPtr<KvDbFilerController> kept(this);
+  const KvDbDerivedWrite derived(drawing);
+  endDbLoading();
+  const KvDbBlockTablePtr table = drawing->getBlockTableId().safeOpenObject();
+  // A partly opened drawing has been in its user's hands: he knows the names, and his new blocks bear no marks.
+  if (!useMTEngine() && !isPartiallyOpened() && !m_keepsBlockNumbers)
+    KvDbBlockTableImpl::updateAnonymousBlocks(table,
+                                              drawing->originalFileType() == KvDb::kDwg && getDwgVer() > KvDb::vAC12);
+  state->setFilerController(nullptr);
+  completeBlocks(table, getDwgVer(), getAuditInfo());
+  if (isPartiallyOpened()) dropDecomposeData(drawing);
+}
+
+// Names are Unicode in memory, so the tables have nothing to change; who watches them sees that they are asked.
+void KvDbFilerController::convertToSysCodePage() {
+  if (database()->getDWGCODEPAGE() == kvSystemCodePage()) return;
+  for (const KvDbDrawingTables::Slot& slot : KvDbDrawingTables::of(database()).slots())
+    if (*slot.id != database()->getVXTableId()) slot.id->openObject(KvDb::kForWrite);
+}

@@ -1,0 +1,148 @@
+// The variables that the header of a file has no place for, as texts.
+#include "DbDictionary.h"
+#include "DbDictionaryVar.h"
+#include "KvNumText.h"
+#include "StoredVariables.h"
+#include <charconv>
+#include <cwchar>
+#include <optional>
+
+namespace {
+
+constexpr KvChar kVariableDictionary[] = L"AcDbVariableDictionary";
+
+// --- texts. A true colour is "RGB:red,green,blue", and behind a ";" its name in a book.
+
+struct ValueToText {
+  template<class Number> KvString operator()(Number number) const { // reads back as it was
+    char text[32];
+    return KvString::fromUtf8({text, std::to_chars(text, std::end(text), number).ptr});
+  }
+  KvString operator()(const KvString& text) const { return text; }
+  KvString operator()(const KvGePoint2d& p) const { return (*this)(p.x) + L";" + (*this)(p.y); }
+  KvString operator()(const KvGePoint3d& p) const { return (*this)(KvGePoint2d(p.x, p.y)) + L";" + (*this)(p.z); }
+  KvString operator()(const KvDbObjectId& id) const { return kvdbNameOfNamedObject(id); }
+  KvString operator()(const KvDbDate& date) const { return (*this)(date.julianFraction()); }
+  KvString operator()(const KvCmColor& color) const {
+    if (!color.isByColor()) return (*this)(color.colorIndex());
+    const KvString rgb = KvString().format(L"RGB:%d,%d,%d", color.red(), color.green(), color.blue());
+    return color.hasColorName() ? rgb + L";" + color.getDictionaryKey() : rgb;
+  }
+};
+
+// Each answers whether the text is one of its kind.
+struct ValueFromText {
+  bool operator()(KvInt64& number) const {
+    const std::string digits = text.toUtf8();
+    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    return error == std::errc() && *end == 0;
+  }
+  bool operator()(double& real) const { return reals({&real}); }
+  bool operator()(KvString& value) const { return value = text, true; }
+  bool operator()(KvGePoint2d& p) const { return reals({&p.x, &p.y}); }
+  bool operator()(KvGePoint3d& p) const { return reals({&p.x, &p.y, &p.z}); }
+  bool operator()(KvDbObjectId& id) const { return !(id = kvdbFindValueNamed(database, variable, text)).isNull(); }
+  bool operator()(KvDbDate&) const { return false; } // every header has them
+  bool operator()(KvCmColor& color) const {
+    color = KvCmColor();
+    if (KvInt64 index; (*this)(index) && index >= 0 && index <= KvCmColor::MaxColorIndex)
+      return color.setColorIndex(static_cast<KvUInt16>(index)), true;
+    KvUInt8 red, green, blue;
+    if (std::swscanf(text.c_str(), L"RGB:%3hhu,%3hhu,%3hhu", &red, &green, &blue) != 3) return false;
+    color.setRGB(red, green, blue);
+    if (const int name = text.find(L';'); name >= 0) color.setNamesFromDictionaryKey(text.mid(name + 1));
+    return true;
+  }
+  bool reals(std::initializer_list<double*> targets) const { // one character stands between two
+    const KvChar* rest = text.c_str();
+    for (double* target : targets) {
+      KvChar* end;
+      *target = kvStrToD(rest, &end);
+      if (end == rest) return false;
+      rest = *end ? end + 1 : end;
+    }
+    return true;
+  }
+
+  KvDbDatabase* database;
+  const KvStoredVariable& variable;
+  KvString text;
+};
+
+// --- the dictionary
+
+class VariableEntries {
+public:
+  explicit VariableEntries(KvDbDatabase* database)
+      : m_pDatabase(database), m_pRoot(database->getNamedObjectsDictionaryId().safeOpenObject()),
+        m_pEntries(KvDbDictionary::cast(m_pRoot->getAt(kVariableDictionary, KvDb::kForWrite))) {
+    m_defaults.setDefaultVar(database->getMEASUREMENT());
+  }
+  KvStoredValue defaultOf(const KvStoredVariable& variable) const { return variable.get(m_defaults); }
+
+  // An entry that says nothing we understand is another program's, and stays.
+  std::optional<KvStoredValue> take(const KvStoredVariable& variable) {
+    const KvDbDictionaryVarPtr entry =
+        m_pEntries.isNull() ? nullptr : KvDbDictionaryVar::cast(m_pEntries->getAt(variable.name, KvDb::kForWrite));
+    KvStoredValue value = defaultOf(variable);
+    if (entry.isNull() || !std::visit(ValueFromText{m_pDatabase, variable, entry->value()}, value)) return std::nullopt;
+    m_pEntries->remove(variable.name);
+    entry->erase();
+    return value;
+  }
+  void put(const KvString& name, const KvString& text) {
+    if (m_pEntries.isNull()) root()->setAt(kVariableDictionary, m_pEntries = KvDbDictionary::createObject());
+    const KvDbDictionaryVarPtr entry = KvDbDictionaryVar::createObject();
+    entry->setValue(text);
+    m_pEntries->setAt(name, entry);
+  }
+  void dropIfEmpty() {
+    if (m_pEntries.isNull() || m_pEntries->numEntries() > 0) return;
+    root()->remove(kVariableDictionary);
+    m_pEntries->erase();
+  }
+
+private:
+  KvDbDictionaryPtr root() const { return m_pRoot->objectId().safeOpenObject(KvDb::kForWrite); }
+  KvDbDatabase* m_pDatabase;
+  KvDbDictionaryPtr m_pRoot, m_pEntries;
+  KvDbDrawingSettings m_defaults;
+};
+
+bool isCutColor(const KvStoredValue& value, const KvHeaderCapacity& header) {
+  return !header.holdsTrueColors && std::holds_alternative<KvCmColor>(value);
+}
+
+// The header has the nearest index. With another one there, a program that knows no entry has changed the colour.
+bool isStandIn(const KvCmColor& filed, const KvCmColor& color) {
+  return color.isByColor() && filed.colorIndex() == KvCmEntityColor::lookUpACI(color.red(), color.green(), color.blue());
+}
+
+} // namespace
+
+void kvdbStoreVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& header) {
+  VariableEntries entries(database);
+  for (const KvStoredVariable& variable : kvdbStoredVariables()) {
+    const KvStoredValue value = variable.get(KvDbDrawingSettings::of(database));
+    const bool isHeld = header.holds(variable);
+    if (isHeld && !isCutColor(value, header)) continue;
+    entries.take(variable);
+    const KvString text = std::visit(ValueToText(), value);
+    if (isHeld ? std::get<KvCmColor>(value).isByColor() : text != std::visit(ValueToText(), entries.defaultOf(variable)))
+      entries.put(variable.name, text);
+  }
+}
+
+void kvdbTakeVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& header) {
+  VariableEntries entries(database);
+  KvDbDrawingSettings& settings = KvDbDrawingSettings::of(database);
+  for (const KvStoredVariable& variable : kvdbStoredVariables()) {
+    const KvStoredValue filed = variable.get(settings);
+    if (!header.holds(variable))
+      variable.set(settings, entries.take(variable).value_or(entries.defaultOf(variable)));
+    else if (const auto whole = isCutColor(filed, header) ? entries.take(variable) : std::nullopt;
+             whole && isStandIn(std::get<KvCmColor>(filed), std::get<KvCmColor>(*whole)))
+      variable.set(settings, *whole);
+  }
+  entries.dropIfEmpty();
+}
