@@ -2,6 +2,7 @@
 #include "Chapters.h"
 #include "DbViewTable.h"
 #include "DbViewportTable.h"
+#include "Gi/KvAbstractViewPE.h"
 
 namespace {
 
@@ -19,8 +20,9 @@ void addView(KvDbDatabase* drawing, const KvString& name, const KvGeVector3d& di
 // The drawing's coordinate system follows the active tile when that is closed.
 void goTo(KvDbDatabase* drawing, const KvDbViewTableRecord* view) {
   const KvDbViewportTableRecordPtr tile = drawing->activeViewportId().safeOpenObject(KvDb::kForWrite);
-  tile->setViewDirection(view->viewDirection());
-  if (KvDb::OrthographicView side; view->isUcsOrthographic(side)) tile->setUcs(side);
+  const KvAbstractViewPEPtr camera(tile);
+  camera->setView(tile, view);
+  camera->setUcs(tile, view);
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "KvTypes.h"
+#include "KvViewModes.h"
 
 class KvDbDate; // a moment in a drawing's header
 
@@ -60,21 +61,6 @@ enum PlotStyleNameType : int {
 enum LoftParamType : int {};   // 0 to 15
 enum LoftNormalsType : int {}; // 0 to 6
 enum TimeZone : int {};        // thousandths of an hour east of Greenwich
-
-// The six coordinate systems that are derived from a base, by the side from which they look at it.
-enum OrthographicView : int { kNonOrthoView = 0, kTopView, kBottomView, kFrontView, kBackView, kLeftView, kRightView };
-
-// How a view was shown before there were visual styles.
-enum RenderMode : KvUInt8 {
-  k2DOptimized = 0,
-  kWireframe,
-  kHiddenLine,
-  kFlatShaded,
-  kGouraudShaded,
-  kFlatShadedWithWireframe,
-  kGouraudShadedWithWireframe,
-  kMaxRenderMode
-};
 
 enum ProxyImage : int { kProxyNotShown = 0, kProxyShown = 1, kProxyBoundingBox = 2 };
 

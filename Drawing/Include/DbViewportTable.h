@@ -35,6 +35,8 @@ public:
   KvGePoint2d upperRightCorner() const;
   void setUpperRightCorner(const KvGePoint2d& corner);
 
+  void zoomExtents(); // to all that it can see of model space; where that is nothing, to the limits
+
   // --- snap
   bool snapEnabled() const;
   void setSnapEnabled(bool on);

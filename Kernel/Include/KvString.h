@@ -7,6 +7,7 @@
 #include "KvCodePage.h"
 #include "KvRefCounter.h"
 #include "KvTypes.h"
+#include <compare>
 #include <concepts>
 #include <cstdarg>
 #include <string>
@@ -165,6 +166,8 @@ KV_STRING_COMPARISON(>)
 KV_STRING_COMPARISON(<=)
 KV_STRING_COMPARISON(>=)
 #undef KV_STRING_COMPARISON
+// Pairs and containers compare with this one; without it they would compare the addresses of the texts.
+inline std::strong_ordering operator<=>(const KvString& a, const KvString& b) { return a.compare(b.c_str()) <=> 0; }
 
 class KvAnsiString {
 public:

@@ -108,7 +108,6 @@ TEST_F(Views, tilesThatFollowTurnToThePlanOfTheNewSystem) {
   openAs<Tile>(database->activeViewportId())->setUcs(KvGePoint3d(), kZ, -kX);
   const KvDbViewportTableRecordPtr tile = openAs<Tile>(follower, KvDb::kForRead);
   EXPECT_EQ(tile->viewDirection(), -kY);
-  EXPECT_EQ(tile->centerPoint(), KvGePoint2d());
   EXPECT_NEAR(tile->viewTwist(), 1.5 * M_PI, 1e-12);
   EXPECT_EQ(openAs<Tile>(other)->viewDirection(), kZ);
 }

@@ -12,6 +12,7 @@
 #include "Gi/KvGiToneOperatorParameters.h"
 #include "Gi/KvGiViewportDraw.h"
 #include "Gi/KvGiViewportTraits.h"
+#include "Gi/KvAbstractViewPE.h"
 #include "Gi/KvGiWorldDraw.h"
 #include "Gs/KvGsCache.h"
 #include "KvGiInit.h"
@@ -36,10 +37,10 @@ KV_NO_CONS_DEFINE_MEMBERS(KvGiDefaultContext, KvGiContext);
 
 KvResult KvGiDrawable::getGeomExtents(KvGeExtents3d&) const { return eNotImplemented; }
 
-using GiClasses =
-    KvRxClassList<KvGiDrawable, KvGsCache, KvGsModel, KvGiDrawableTraits, KvGiSubEntityTraits, KvGiLayerTraits,
-                  KvGiLinetypeTraits, KvGiTextStyleTraits, KvGiCommonDraw, KvGiViewportDraw, KvGiWorldDraw,
-                  KvGiGeometry, KvGiWorldGeometry, KvGiViewportGeometry, KvGiContext, KvGiDefaultContext>;
+using GiClasses = KvRxClassList<KvGiDrawable, KvGsCache, KvGsModel, KvGiDrawableTraits, KvGiSubEntityTraits,
+                                KvGiLayerTraits, KvGiLinetypeTraits, KvGiTextStyleTraits, KvGiCommonDraw,
+                                KvGiViewportDraw, KvGiWorldDraw, KvGiGeometry, KvGiWorldGeometry, KvGiViewportGeometry,
+                                KvGiContext, KvGiDefaultContext, KvAbstractViewPE>;
 
 using VisualClasses =
     KvRxClassList<KvGiVariant, KvGiFaceStyle, KvGiEdgeStyle, KvGiDisplayStyle, KvGiVisualStyle, KvGiVisualStyleTraits,

@@ -44,6 +44,12 @@ TEST(Strings, compareAlikeWhateverTheLocaleOfTheHost) {
   EXPECT_EQ(KvString().format(L"%g %ls", 1.5, L"\u00E9"), L"1.5 \u00E9");
 }
 
+TEST(Strings, compareByTheirTextsInsidePairs) {
+  const KvString a = L"a", b = L"b";
+  EXPECT_TRUE(std::pair(a, 1) < std::pair(b, 0));
+  EXPECT_TRUE(std::pair(a, 0) < std::pair(KvString(L"a"), 1) && std::pair(KvString(L"a"), 0) < std::pair(a, 1));
+}
+
 TEST(Strings, aCopyKeepsItsTextWhenTheOtherChanges) {
   KvString text = L"one two two";
   const KvString copy = text;

@@ -78,8 +78,8 @@ void KvDbDrawingScales::readScaleList() {
 
 KvDbAnnotationScalePtr KvDbDrawingScales::findScale(ScaleKind kind, const KvString& name) {
   readScaleList();
-  const auto found = m_listedScales.lower_bound({name.c_str(), 0});
-  return found != m_listedScales.end() && found->first.first == name.c_str() ? found->second->contexts[kind] : nullptr;
+  const auto found = m_listedScales.lower_bound({name, 0});
+  return found != m_listedScales.end() && found->first.first == name ? found->second->contexts[kind] : nullptr;
 }
 
 KvDbAnnotationScalePtr KvDbDrawingScales::findScale(ScaleKind kind, const KvDbObjectId& id) {
@@ -90,7 +90,7 @@ KvDbAnnotationScalePtr KvDbDrawingScales::findScale(ScaleKind kind, const KvDbOb
 KvDbAnnotationScalePtr KvDbDrawingScales::scaleAfter(ScaleKind kind, const std::optional<KvString>& name) {
   readScaleList();
   const auto found =
-      name ? m_listedScales.upper_bound({name->c_str(), std::numeric_limits<size_t>::max()}) : m_listedScales.begin();
+      name ? m_listedScales.upper_bound({*name, std::numeric_limits<size_t>::max()}) : m_listedScales.begin();
   return found == m_listedScales.end() ? nullptr : found->second->contexts[kind];
 }
 
@@ -135,7 +135,7 @@ KvDbAnnotationScalePtr KvDbDrawingScales::currentScale(ScaleKind kind) {
 void KvDbDrawingScales::enterScale(const KvDbObjectId& id, const KvScaleValues& values,
                                    const KvDbAnnotationScale* context) {
   if (!m_knownScales.contains(id)) {
-    ScaleEntry entry{{values.name.c_str(), m_knownScales.size()},
+    ScaleEntry entry{{values.name, m_knownScales.size()},
                      {KvDbAnnotationScale::createObject(), KvDbAnnotationScaleView::createObject()}};
     if (context && scaleIdOf(context).isNull())
       entry.contexts[context->isKindOf(KvDbAnnotationScaleView::desc()) ? kViewScale : kPlainScale] =
@@ -153,7 +153,7 @@ void KvDbDrawingScales::followScale(const KvDbObjectId& id, const KvScaleValues&
   if (found == m_knownScales.end()) return;
   ScaleEntry& entry = found->second;
   const bool isListed = m_listedScales.erase(entry.key) > 0;
-  entry.key.first = values.name.c_str();
+  entry.key.first = values.name;
   if (isListed) m_listedScales.emplace(entry.key, &entry);
   for (const KvDbAnnotationScalePtr& context :
        {entry.contexts[kPlainScale], entry.contexts[kViewScale], KvDbDrawingSettings::of(drawing()).getCANNOSCALE()})

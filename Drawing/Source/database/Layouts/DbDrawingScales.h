@@ -7,7 +7,6 @@
 #include "KvThreads.h"
 #include "Layouts/DbAnnotationScaleImpl.h"
 #include <optional>
-#include <string>
 #include <unordered_map>
 
 class KvDbDrawingScales : public KvDrawingPart<KvDbDrawingScales> {
@@ -39,7 +38,7 @@ public:
   void restoreScale(const KvDbObjectId& id, const KvScaleValues& values);
 
 private:
-  using ScaleKey = std::pair<std::wstring, size_t>; // the name, ordered by code units, and the order of entering
+  using ScaleKey = std::pair<KvString, size_t>; // the name, and the order of entering
   struct ScaleEntry {
     ScaleKey key;
     KvDbAnnotationScalePtr contexts[2];

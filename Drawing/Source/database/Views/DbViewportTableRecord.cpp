@@ -137,6 +137,7 @@ void aimFollowers(const KvDbViewportTable* table, const KvUCSInfo& ucs) {
     tile->setCenterPoint(KvGePoint2d());
     tile->setViewDirection(normal);
     tile->setViewTwist(ucs.m_ucsXAxis.angleTo(normal.perpVector(), normal));
+    tile->zoomExtents();
   }
 }
 

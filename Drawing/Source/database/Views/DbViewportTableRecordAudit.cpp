@@ -17,6 +17,10 @@ void TileImpl::audit(ObjectAudit& audit) {
       audit.reportInvalid(audit.text(msgCenter, m_centerPoint.x, m_centerPoint.y), msgSetToOrigin)) {
     m_centerPoint = KvGePoint2d();
     audit.info()->requestRegen();
+    try {
+      static_cast<KvDbViewportTableRecord*>(audit.object())->zoomExtents();
+    } catch (const KvError&) { // entities that are still to be repaired: the origin will do
+    }
   }
   auditSun(audit);
 }

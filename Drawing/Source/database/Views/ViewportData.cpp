@@ -1,0 +1,201 @@
+#include "ViewportData.h"
+
+#include "ClassTable.h"
+#include "DbClassList.h"
+#include "DbDictionary.h"
+#include "DbSun.h"
+#include "DbVisualStyle.h"
+#include "Gi/KvGiFastExtCalc.h"
+#include "GiContextForDbDatabase.h"
+#include "ResBuf.h"
+#include "SceneClasses.h"
+#include <cmath>
+#include <numbers>
+
+KV_DEFINE_ABSTRACT_CLASS(KvDbAbstractViewportData, KvAbstractViewPE);
+
+KvDbUpgradeOpenGuard::KvDbUpgradeOpenGuard(KvRxObject* object) {
+  const KvDbObjectPtr changed = KvDbObject::cast(object);
+  if (changed.isNull() || changed->isWriteEnabled()) return;
+  if (const KvResult refused = changed->upgradeOpen(); refused != eOk) throw KvError(refused);
+  m_pUpgraded = changed;
+}
+
+KvDbUpgradeOpenGuard::~KvDbUpgradeOpenGuard() {
+  try {
+    if (!m_pUpgraded.isNull()) m_pUpgraded->downgradeOpen();
+  } catch (...) { // as when it closes
+  }
+}
+
+// --- from another view
+
+void KvDbAbstractViewportData::setView(KvRxObject* vp, const KvRxObject* source) const {
+  const KvDbUpgradeOpenGuard guard(vp);
+  KvAbstractViewPE::setView(vp, source);
+}
+
+void KvDbAbstractViewportData::setProps(KvRxObject* vp, const KvRxObject* source) const {
+  const KvDbAbstractViewportDataPtr from = kvdbAs<KvDbAbstractViewportData>(source);
+  setUcsPerViewport(vp, from->isUcsSavedWithViewport(source));
+#define KV_VIEWPORT_AID(Type, getter, setter, ...) setter(vp, from->getter(source));
+#include "ViewportAids.def"
+  setBrightness(vp, from->brightness(source));
+  setContrast(vp, from->contrast(source));
+  setAmbientLightColor(vp, from->ambientLightColor(source));
+}
+
+KvRxObject* KvDbAbstractViewportData::databaseOf(const KvRxObject* vp) const {
+  return kvdbAs<KvDbObject>(vp)->database();
+}
+
+KvDbStub* KvDbAbstractViewportData::compatibleCopyObject(const KvRxObject* vp, KvDbStub* id) const {
+  if (KvDbStub* same = KvAbstractViewPE::compatibleCopyObject(vp, id); same || !id) return same;
+  if (KvDbDatabase::cast(baseDatabaseBy(id)).isNull()) return nullptr;
+  const KvDbVisualStylePtr style = KvDbVisualStyle::cast(KvDbObjectId(id).openObject());
+  if (style.isNull()) return nullptr;
+  const KvDbDictionaryPtr theirs = KvDbDictionary::cast(style->ownerId().openObject());
+  const KvDbDictionaryPtr ours =
+      KvDbDictionary::cast(kvdbAs<KvDbObject>(vp)->database()->getVisualStyleDictionaryId(false).openObject());
+  return theirs.isNull() || ours.isNull() ? KvDbObjectId() : ours->getAt(theirs->nameAt(id));
+}
+
+// --- the navigation cube: the first value of its application's extended data
+
+namespace {
+
+constexpr KvChar kCubeApp[] = L"ACAD_NAV_VCDISPLAY";
+constexpr int kCubeEverywhere = 3;
+
+KvResBufPtr cubeItemIn(const KvResBufPtr& chain) {
+  const KvResBufPtr item = chain.isNull() ? nullptr : chain->next();
+  return !item.isNull() && item->restype() == 1070 ? item : nullptr;
+}
+
+} // namespace
+
+int KvDbAbstractViewportData::navvcubedisplay(const KvRxObject* vp) const {
+  const KvResBufPtr item = cubeItemIn(kvdbAs<KvDbObject>(vp)->xData(kCubeApp));
+  return item.isNull() ? kCubeEverywhere : item->getInt16();
+}
+
+KvResult KvDbAbstractViewportData::setNavvcubedisplay(KvRxObject* vp, int value) const {
+  const KvDbObjectPtr view = kvdbAs<KvDbObject>(vp);
+  if (value < 0 || value > kCubeEverywhere) return eOutOfRange;
+  view->assertWriteEnabled(false, false);
+  if (KvDbDatabase* database = view->database()) database->newRegApp(kCubeApp);
+  KvResBufPtr chain = view->xData(kCubeApp);
+  if (cubeItemIn(chain).isNull()) {
+    chain = KvResBuf::newRb(1001, kCubeApp);
+    chain->setNext(KvResBuf::newRb(1070));
+  }
+  chain->next()->setInt16(static_cast<KvInt16>(value));
+  view->setXData(chain);
+  return eOk;
+}
+
+KvDbSun* kvdbAsSun(KvRxObject* object) {
+  if (!object) return nullptr;
+  const KvRxClass* sunClass = kvdbClassByName(kSunClassName);
+  if (!sunClass) throw KvError(kSunClassName + L" class not registered");
+  return object->isKindOf(sunClass) ? static_cast<KvDbSun*>(object) : nullptr;
+}
+
+// --- the stored camera
+
+static bool isOffCenter(const KvGeVector2d& offset) { return std::abs(offset.x) > 1e-10 || std::abs(offset.y) > 1e-10; }
+
+KvStoredCamera KvStoredCamera::of(const KvGePoint3d& middle, const KvGeVector3d& direction,
+                                  const KvGeVector3d& upVector, const KvGeVector2d& offset) {
+  const auto [x, y, z] = KvEyeAxes(direction, upVector);
+  KvStoredCamera camera{middle, KvGePoint2d(), direction, x.angleTo(z.perpVector(), z)};
+  if (camera.twist >= 2 * std::numbers::pi - 1e-10) camera.twist = 0;
+  if (!isOffCenter(offset)) return camera;
+  camera.target = middle - x * offset.x - y * offset.y;
+  camera.center.set(offset.x, offset.y);
+  return camera;
+}
+
+KvGeVector3d KvStoredCamera::upVector() const {
+  const KvGeVector3d z = direction.normal(KvGeContext::gZeroTol);
+  KvGeVector3d up = KvGeMatrix3d::planeToWorld(z).getCsYAxis();
+  return twist == 0 ? up : up.rotateBy(-twist, z);
+}
+
+KvGePoint3d KvStoredCamera::middle() const {
+  if (!isOffCenter(center.asVector())) return target;
+  const KvEyeAxes axes(direction, upVector());
+  return target + axes.x * center.x + axes.y * center.y;
+}
+
+KvGeVector2d kvdbCompleteField(KvGeVector2d field, double width, double height) {
+  const auto isZero = [](double side) { return std::abs(side) <= 1e-10; };
+  if (!isZero(width) && !isZero(height) && isZero(field.x) != isZero(field.y))
+    field = isZero(field.x) ? KvGeVector2d(field.y * width / height, field.y)
+                            : KvGeVector2d(field.x, field.x * height / width);
+  if (!(field.x >= 0 && field.y >= 0) || !std::isfinite(field.x) || !std::isfinite(field.y))
+    throw KvError(eInvalidInput);
+  return field;
+}
+
+// --- what a view shows
+
+namespace {
+
+class MeasuringView : public KvGiViewport {
+public:
+  MeasuringView(const KvAbstractViewPE& camera, const KvRxObject* view)
+      : m_camera(camera), m_pView(view), m_worldToEye(camera.worldToEye(view)) {}
+  KvGeMatrix3d worldToEye() const override { return m_worldToEye; }
+  void corners(KvGePoint2d& lowerLeft, KvGePoint2d& upperRight) const override {
+    upperRight.set(m_camera.fieldWidth(m_pView) / 2, m_camera.fieldHeight(m_pView) / 2);
+    lowerLeft.set(-upperRight.x, -upperRight.y);
+  }
+  KvDbStub* annotationScaleId() const override { return m_camera.annotationScale(m_pView); }
+
+private:
+  const KvAbstractViewPE& m_camera;
+  const KvRxObject* m_pView;
+  KvGeMatrix3d m_worldToEye;
+};
+
+} // namespace
+
+bool kvdbViewExtents(const KvAbstractViewPE& camera, const KvDbObject* view, const KvDbObjectId& block,
+                     KvGeBoundBlock3d& extents) {
+  const KvDbObjectPtr shown = block.openObject();
+  if (shown.isNull()) return false;
+  KvStaticRxObject<KvGiContextForDbDatabase> context;
+  context.setDatabase(block.database(), false);
+  const MeasuringView viewport(camera, view);
+  KvArray<KvDbStub*> frozen;
+  camera.frozenLayers(view, frozen);
+
+  KvStaticRxObject<KvGiFastExtCalc> calculator;
+  calculator.setContext(&context);
+  calculator.setRegenType(kRegenWireframe);
+  calculator.setView(viewport, view->objectId(), {frozen.getPtr(), frozen.size()});
+  calculator.setOutputTransform(viewport.worldToEye());
+  calculator.draw(shown.get());
+  KvGeExtents3d box;
+  calculator.getExtents(box);
+  if (box.isValidExtents()) extents.set(box.minPoint(), box.maxPoint());
+  return box.isValidExtents();
+}
+
+KvGeBoundBlock3d kvdbEyeBlock(const KvGePoint3d& min, const KvGePoint3d& max, const KvGeMatrix3d& worldToEye) {
+  KvGeBoundBlock3d block(min, max);
+  kvdbBoxIfAxisAligned(block.setToBox(false).transformBy(worldToEye));
+  return block;
+}
+
+void kvdbBoxIfAxisAligned(KvGeBoundBlock3d& block) {
+  KvGePoint3d base;
+  KvGeVector3d sides[3];
+  block.get(base, sides[0], sides[1], sides[2]);
+  for (const KvGeVector3d& side : sides)
+    if (!side.isZeroLength() && !side.isParallelTo(KvGeVector3d::kXAxis) && !side.isParallelTo(KvGeVector3d::kYAxis) &&
+        !side.isParallelTo(KvGeVector3d::kZAxis))
+      return;
+  block.setToBox(true);
+}
