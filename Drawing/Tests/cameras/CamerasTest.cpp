@@ -115,6 +115,7 @@ TEST_F(AllCameras, aViewOpenForReadIsChangedOnceAndUndone) {
 }
 
 TEST_F(AllCameras, handOnTheirCoordinateSystemAsWellAsTheyCan) {
+  database->startUndoRecord(); // so that what is erased can come back
   const KvDbObjectId named = addUcs();
   for (const Kind from : kKinds)
     for (const Kind to : kKinds) {
