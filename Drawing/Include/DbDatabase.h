@@ -18,6 +18,7 @@
 #include "Variables/VariableModes.h"
 
 class KvDbAnnotationScale;
+class KvDbAppInfoRecordSet;
 class KvDbDatabaseImpl;
 class KvDbDatabaseReactor;
 class KvDbHostAppServices;
@@ -27,6 +28,7 @@ class KvDbUndoFiler;
 class KvDbUnitsFormatter;
 class KvStreamBuf;
 struct KvSecurityParams;
+template<class T> class KvSharedPtr;
 
 struct KvDbReadOptions {
   bool allowCPConversion = false; // texts may change to the code page of the system
@@ -202,6 +204,9 @@ public:
   KvInt32 numberOfSaves() const;
   KvDb::DwgVersion lastSavedAsVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const; // 0 before the first save
   bool securityParams(KvSecurityParams& params) const; // true when they protect the drawing: with flags and a password
+  // The programs that wrote its file, last and ever (DbAppInfo.h); null when it has brought no such records.
+  KvSharedPtr<KvDbAppInfoRecordSet> getAppInfo() const;
+  KvSharedPtr<KvDbAppInfoRecordSet> getAppInfoHistory() const;
   void setSecurityParams(const KvSecurityParams& params, bool reserved = true);
   KvString classDxfName(const KvRxClass* cls) const; // under which DXF files of the drawing know it
 

@@ -6,6 +6,7 @@
 #include "Classes/DbDrawingClasses.h"
 #include "DbDatabaseReactors.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
+#include "Files/DbDrawingSummary.h"
 #include "Files/DbFileFacts.h"
 #include "Host/DbCommandBinding.h"
 #include "Layouts/DbDrawingScales.h"
