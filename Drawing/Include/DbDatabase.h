@@ -23,6 +23,7 @@ class KvDbDatabaseImpl;
 class KvDbDatabaseReactor;
 class KvDbHostAppServices;
 class KvDbObjectContextManager;
+class KvDbObjectIdGraph;
 class KvDbTransactionReactor;
 class KvDbUndoFiler;
 class KvDbUnitsFormatter;
@@ -111,6 +112,13 @@ public:
   KvDbAnnotationScalePtr cannoscale() const;
   void setCannoscale(KvDbAnnotationScale* scale); // one with the name of the current one is no change
 
+  // --- what nobody needs: no hard pointer names it, and no hard owner. These look through the whole drawing, not
+  // beside another such look, a load or a save, and erase nothing. Null ids and those of other drawings count as
+  // needed.
+  void purge(KvDbObjectIdArray& ids) const;   // leaves those in the list that nobody needs
+  void purge(KvDbObjectIdGraph& graph) const; // leaves also those that only others of the rest need
+  void countHardReferences(const KvDbObjectIdArray& ids, KvUInt32* counts) const; // adds to a counter for each id
+
   // --- events
   void addReactor(KvDbDatabaseReactor* reactor) const; // null and known reactors are ignored
   void removeReactor(KvDbDatabaseReactor* reactor) const;
@@ -138,7 +146,7 @@ public:
 #include "Variables/DimensionVariables.def"
   KvDbDate getTDCREATE() const; // TDUCREATE and TDUUPDATE in local time
   KvDbDate getTDUPDATE() const;
-  void resetTimes();            // made and saved now, and not worked on yet; neither announced nor undone
+  void resetTimes();       // made and saved now, and not worked on yet; neither announced nor undone
   bool getDIMANNO() const; // the current dimension style is annotative, says the extension of its class
   // Two settings of old drawings, each made of two of today's (atfit and tmove, lunit and frac). Setting them is
   // neither announced nor undone.
@@ -186,8 +194,8 @@ public:
   // an old file of that name are as they were.
   void writeFile(KvStreamBuf* stream, const KvDbWriteOptions& options = {});
   void writeFile(const KvString& path, const KvDbWriteOptions& options = {});
-  bool isPartiallyOpened() const; // objects may still lie in its file
-  void closeInput();              // reads these, and lets the file go
+  bool isPartiallyOpened() const;                     // objects may still lie in its file
+  void closeInput();                                  // reads these, and lets the file go
   KvResult dwgInFields(KvDbDwgFiler* filer) override; // the header; see DbHeaderFiler.h
   void dwgOutFields(KvDbDwgFiler* filer) const override;
 

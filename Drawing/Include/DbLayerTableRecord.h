@@ -25,6 +25,7 @@ public:
   void setVPDFLT(bool frozen);
   bool isLocked() const;
   void setIsLocked(bool locked);
+  bool isInUse() const;     // when KvDbLayerTable::generateUsageData last ran; true until then
   bool isPlottable() const; // never true for the layer "Defpoints"
   void setIsPlottable(bool plottable);
   bool isHidden() const; // its name begins with '*'; the next one throws when the layer cannot be opened

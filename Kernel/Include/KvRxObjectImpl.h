@@ -36,6 +36,7 @@ private:
 template<class T> class KvStaticRxObject : public T {
 public:
   KvStaticRxObject() : T() {}
+  using T::T;
   void addRef() override {}
   void release() override {}
 };

@@ -1,5 +1,8 @@
 #include "PlaneMove.h"
 
+#include <cmath>
+#include <initializer_list>
+
 bool isFitForEntities(const KvGeMatrix3d& matrix) {
   for (const auto& row : matrix.entry)
     for (const double entry : row)

@@ -38,7 +38,8 @@ class Unique : public Shape { // its class cannot make another
 public:
   KV_DECLARE_MEMBERS(Unique);
 };
-KV_NO_CONS_DEFINE_MEMBERS(Unique, Shape);
+KV_DEFINE_MEMBERS(Unique, Shape, Unique::pseudoConstructor, 0, 0, 0, L"Unique", L"", L"", 0);
+KvRxObjectPtr Unique::pseudoConstructor() { return {}; }
 
 class UndoAmongReactors : public UndoHost, public testing::WithParamInterface<bool> {
 protected:

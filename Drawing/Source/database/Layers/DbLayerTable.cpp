@@ -54,3 +54,17 @@ KvDbObjectId KvDbSymUtil::getLayerId(KvDbDatabase* database, const KvString& nam
   layer->setName(name);
   return KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);
 }
+
+bool KvDbLayerTableRecord::isInUse() const { return reading<Impl>(this)->m_isInUse; }
+
+void KvDbLayerTable::generateUsageData() {
+  const auto mark = [](const KvDbObjectIdArray& layers, bool isInUse) {
+    for (const KvDbObjectId& id : layers) implOf<KvDbLayerTableRecordImpl>(id.safeOpenObject())->m_isInUse = isInUse;
+  };
+  KvDbObjectIdArray layers;
+  for (const KvDbSymbolTableIteratorPtr each = newIterator(); !each->done(); each->step())
+    layers.append(each->getRecordId());
+  mark(layers, true);
+  if (database()) database()->purge(layers);
+  mark(layers, false);
+}

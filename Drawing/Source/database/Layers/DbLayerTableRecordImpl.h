@@ -39,6 +39,7 @@ public:
   KvInt8 m_lineWeightIndex = 31;            // of the default lineweight
   bool m_isPlottable = true;
   bool m_isOff = false;
+  bool m_isInUse = true; // not filed
 
 private:
   void auditColor(ObjectAudit& audit);

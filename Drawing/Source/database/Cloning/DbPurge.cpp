@@ -1,0 +1,131 @@
+// What nobody needs. The drawing files its header, and every object that it owns its fields, into a filer that looks at
+// the ids: a hard pointer and a hard ownership are needs.
+#include "DbDatabase.h"
+#include "DbFilerController.h"
+#include "DbObjectIdGraph.h"
+#include "Filers/IdFiler.h"
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
+namespace {
+
+class KvDbPurgeFiler : public KvIdFiler {
+public:
+  explicit KvDbPurgeFiler(const KvDbDatabase* database) : m_pDatabase(const_cast<KvDbDatabase*>(database)) {
+    m_pDatabase->closeInput();
+    KvDbFilerController::clearOwnershipCheckFlags(m_pDatabase);
+    m_controller.setDatabase(m_pDatabase); // it takes the marks off again
+    setController(&m_controller);
+  }
+
+  void walkDatabase() {
+    m_pDatabase->dwgOutFields(this);
+    while (!(m_current = m_controller.getIdList().next()).isNull())
+      if (const KvDbObjectPtr object = m_current.openObject(); !object.isNull()) object->dwgOut(this);
+  }
+  bool isPurgeable(const KvDbObjectId& id) const { return isOwn(id) && !id->flags(kReferencedMark); }
+
+  FilerType filerType() const override { return kPurgeFiler; }
+  KvDbDatabase* database() const override { return m_pDatabase; }
+
+  void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override {
+    if (kind == KvDb::kSoftPointerRef || id.isErased()) return;
+    if (!isOwn(id)) { // of an external reference: its objects need the records that stand for theirs
+      if (kind != KvDb::kHardPointerRef && m_foreign.insert(id).second) m_controller.getIdList().append(id, kind);
+      id.convertToRedirectedId();
+      if (!isOwn(id)) return;
+    }
+    if (kind != KvDb::kHardPointerRef) m_controller.addReference(id, kind);
+    if (kind != KvDb::kSoftOwnershipRef) needs(id);
+  }
+
+protected:
+  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override { addReference(id, kind); }
+  virtual void needs(const KvDbObjectId& id) { m_controller.addReference(id, KvDb::kHardPointerRef); }
+  KvDbObjectId current() const { return m_current; } // who is filed; null for the header
+
+private:
+  bool isOwn(const KvDbObjectId& id) const { return !id.isNull() && id->baseDatabase() == m_pDatabase; }
+
+  KvDbDatabase* const m_pDatabase;
+  KvStaticRxObject<KvDbFilerController> m_controller;
+  KvDbObjectId m_current;
+  std::unordered_set<KvDbStub*> m_foreign; // listed already: drawings may show each other
+};
+
+// What a candidate needs of another is an edge, and counts only when the first stays.
+class KvDbGraphPurgeFiler : public KvDbPurgeFiler {
+public:
+  KvDbGraphPurgeFiler(const KvDbDatabase* database, KvDbObjectIdGraph& graph)
+      : KvDbPurgeFiler(database), m_graph(graph) {
+    for (int i = 0; i < graph.numNodes(); ++i)
+      if (KvDbObjectIdGraphNode* node = graph.idNode(i); !node->id().isNull()) m_nodes.emplace(node->id(), node);
+  }
+
+  void deleteNeededNodes() {
+    std::vector<const KvDbGraphNode*> needed;
+    for (int i = 0; i < m_graph.numNodes(); ++i)
+      if (!isPurgeable(idOf(m_graph.node(i)))) needed.push_back(m_graph.node(i));
+    for (size_t done = 0; done < needed.size(); ++done)
+      for (int i = 0; i < needed[done]->numOut(); ++i)
+        if (const KvDbGraphNode* next = needed[done]->out(i); isPurgeable(idOf(next))) {
+          KvDbPurgeFiler::needs(idOf(next));
+          needed.push_back(next);
+        }
+    m_graph.delNodes([this](const KvDbGraphNode* node) { return !isPurgeable(idOf(node)); });
+  }
+
+private:
+  void needs(const KvDbObjectId& id) override {
+    KvDbGraphNode* const from = nodeOf(current());
+    KvDbGraphNode* to = from ? nodeOf(id) : nullptr;
+    if (from && !to && nodeOf(id->ownerId()) != from) to = nodeOf(id->ownerId()); // to need a part is to need the whole
+    if (!to) return KvDbPurgeFiler::needs(id);
+    if (to != from) m_graph.addEdge(from, to);
+  }
+  KvDbGraphNode* nodeOf(KvDbStub* id) const {
+    const auto found = m_nodes.find(id);
+    return found == m_nodes.end() ? nullptr : found->second;
+  }
+  static KvDbObjectId idOf(const KvDbGraphNode* node) { return static_cast<const KvDbObjectIdGraphNode*>(node)->id(); }
+
+  KvDbObjectIdGraph& m_graph;
+  std::unordered_map<KvDbStub*, KvDbGraphNode*> m_nodes;
+};
+
+class KvDbCountFiler : public KvDbPurgeFiler {
+public:
+  KvDbCountFiler(const KvDbDatabase* database, const KvDbObjectIdArray& ids, KvUInt32* counts)
+      : KvDbPurgeFiler(database) {
+    for (const KvDbObjectId& id : ids) m_counters[id] = counts++;
+  }
+
+private:
+  void needs(const KvDbObjectId& id) override {
+    if (const auto found = m_counters.find(id); found != m_counters.end()) ++*found->second;
+  }
+  std::unordered_map<KvDbStub*, KvUInt32*> m_counters;
+};
+
+} // namespace
+
+void KvDbDatabase::purge(KvDbObjectIdArray& ids) const {
+  if (ids.isEmpty()) return;
+  KvStaticRxObject<KvDbPurgeFiler> filer(this);
+  filer.walkDatabase();
+  const auto end =
+      std::remove_if(ids.begin(), ids.end(), [&](const KvDbObjectId& id) { return !filer.isPurgeable(id); });
+  ids.resize(static_cast<KvUInt32>(end - ids.begin()));
+}
+
+void KvDbDatabase::purge(KvDbObjectIdGraph& graph) const {
+  if (graph.isEmpty()) return;
+  KvStaticRxObject<KvDbGraphPurgeFiler> filer(this, graph);
+  filer.walkDatabase();
+  filer.deleteNeededNodes();
+}
+
+void KvDbDatabase::countHardReferences(const KvDbObjectIdArray& ids, KvUInt32* counts) const {
+  if (counts) KvStaticRxObject<KvDbCountFiler>(this, ids, counts).walkDatabase();
+}

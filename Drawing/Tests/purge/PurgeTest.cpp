@@ -1,0 +1,108 @@
+#include "DbBlockReference.h"
+#include "DbBlockTableRecord.h"
+#include "DbDictionary.h"
+#include "DbLayerTable.h"
+#include "DbObjectIdGraph.h"
+#include "DbXrecord.h"
+#include "ResBuf.h"
+#include "TestDrawing.h"
+#include <random>
+
+namespace {
+
+class Purge : public TestDrawing {
+protected:
+  KvDbObjectId addLayer(const KvChar* name) {
+    return addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), name);
+  }
+  KvDbObjectId addNamed(int number) {
+    return openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())
+        ->setAt(KvString().format(L"N%d", number), KvDbXrecord::createObject());
+  }
+  static void link(const KvDbObjectId& from, int code, const KvDbObjectId& to) {
+    const KvResBufPtr item = KvResBuf::newRb(code);
+    item->setObjectId(to);
+    openAs<KvDbXrecord>(from)->appendRbChain(item);
+  }
+  KvDbObjectIdArray purged(KvDbObjectIdArray ids) const {
+    database->purge(ids);
+    return ids;
+  }
+  KvDbObjectIdArray purgedTogether(const KvDbObjectIdArray& ids) const {
+    KvDbObjectIdGraph graph;
+    for (const KvDbObjectId& id : ids) graph.addNode(KvDbObjectIdGraphNode::createObject(id));
+    database->purge(graph);
+    KvDbObjectIdArray left;
+    for (const KvDbObjectId& id : ids)
+      if (graph.findNode(id)) left.append(id);
+    return left;
+  }
+};
+
+TEST_F(Purge, leavesWhatNeitherEntitiesNorSettingsNeed) {
+  const KvDbObjectId used = addLayer(L"Used"), current = addLayer(L"Current"), idle = addLayer(L"Idle");
+  const KvDbObjectId door = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Door");
+  KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
+  reference->setBlockTableRecord(door);
+  const KvDbObjectId placed = openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(reference);
+  reference->setLayer(used);
+  reference.release();
+  database->setCLAYER(current);
+  const KvDbDatabasePtr other = services.createDatabase();
+  const KvDbObjectIdArray all = {used, current, idle, door, database->getModelSpaceId(), {}, other->getLayerZeroId()};
+  EXPECT_TRUE(purged(all) == KvDbObjectIdArray{idle});
+  EXPECT_TRUE(purgedTogether(all) == KvDbObjectIdArray{idle});
+
+  database->startUndoRecord();
+  openAs(placed)->erase();
+  EXPECT_TRUE(purged(all) == (KvDbObjectIdArray{used, idle, door}));
+  database->undo();
+  openAs<KvDbLayerTable>(database->getLayerTableId(), KvDb::kForRead)->generateUsageData();
+  EXPECT_TRUE(openAs<KvDbLayerTableRecord>(used)->isInUse());
+  EXPECT_FALSE(openAs<KvDbLayerTableRecord>(idle)->isInUse());
+  EXPECT_TRUE(database->hasRedo());
+  for (const KvDbObjectId& id : {used, idle}) EXPECT_EQ(id->flags(kOwnedMark | kReferencedMark), 0u);
+}
+
+TEST_F(Purge, keepsTheOwnerOfWhatAKeptCandidateNeeds) {
+  const KvDbObjectId user = addNamed(0), kept = addNamed(1), owner = addNamed(2);
+  openAs(owner)->createExtensionDictionary();
+  link(kept, 340, openAs(owner)->extensionDictionary());
+  EXPECT_EQ(purgedTogether({kept, owner}).size(), 2u);
+  link(user, 340, kept);
+  EXPECT_EQ(purgedTogether({kept, owner}).size(), 0u);
+}
+
+TEST_F(Purge, agreesWithAPlainSearch) {
+  constexpr int kObjects = 14, kCandidates = 11;
+  std::mt19937 random(1);
+  for (int round = 0; round < 30; ++round) {
+    KvDbObjectIdArray ids;
+    for (int i = 0; i < kObjects; ++i) ids.append(addNamed(round * kObjects + i));
+    std::vector<std::pair<unsigned, unsigned>> needs;
+    std::vector<KvUInt32> expected(kObjects), counted(kObjects);
+    for (int n = 0; n < round; ++n) {
+      const unsigned from = random() % kObjects, to = random() % kObjects, isHard = random() % 4 != 0;
+      link(ids[from], isHard ? 340 : 330, ids[to]);
+      if (isHard) needs.emplace_back(from, to);
+      expected[to] += isHard;
+    }
+    database->countHardReferences(ids, counted.data());
+    ASSERT_EQ(counted, expected);
+
+    std::vector<bool> stays(kCandidates);
+    stays.resize(kObjects, true);
+    for (int pass = 0; pass < kObjects; ++pass)
+      for (const auto& [from, to] : needs) stays[to] = stays[to] || stays[from];
+    KvDbObjectIdArray alone, together;
+    for (unsigned i = 0; i < kCandidates; ++i) {
+      if (!expected[i]) alone.append(ids[i]);
+      if (!stays[i]) together.append(ids[i]);
+    }
+    ids.resize(kCandidates);
+    ASSERT_TRUE(purged(ids) == alone) << round;
+    ASSERT_TRUE(purgedTogether(ids) == together) << round;
+  }
+}
+
+} // namespace
