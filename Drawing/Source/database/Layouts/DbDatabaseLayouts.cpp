@@ -1,0 +1,215 @@
+// Finding, creating, renaming and deleting the layouts of a drawing.
+#include "Blocks/DbDrawingSpaces.h"
+#include "DbBlockTableRecord.h"
+#include "DbDictionary.h"
+#include "DbHostAppServices.h"
+#include "DbLayoutImpl.h"
+#include "DbLayoutManagerImpl.h"
+#include "DbNames.h"
+#include "DbPlotSettingsValidator.h"
+#include "DbRoot/KvErrorWithId.h"
+#include "KvMessages.h"
+#include "Undo/DatabaseRecords.h"
+#include "Undo/DbTransactImpl.h"
+#include <algorithm>
+
+using Listener = KvDbLayoutManagerReactor;
+using Notices = KvDbLayoutManagerImpl;
+
+static KvDbDictionaryPtr openLayouts(const KvDbDatabase* database, KvDb::OpenMode mode = KvDb::kForRead) {
+  return database->getLayoutDictionaryId(true).safeOpenObject(mode);
+}
+
+// --- finding
+
+KvDbObjectId KvDbDatabase::findLayoutNamed(const KvString& name) const { return openLayouts(this)->getAt(name); }
+int KvDbDatabase::countLayouts() const { return static_cast<int>(openLayouts(this)->numEntries()); }
+KvDbObjectId KvDbDatabase::currentLayoutId() const { return kvdbGetBlockLayoutId(getActiveLayoutBTRId()); }
+
+KvDbObjectId KvDbDatabase::getActiveLayoutBTRId() const {
+  return getTILEMODE() ? getModelSpaceId() : getPaperSpaceId();
+}
+
+KvString KvDbDatabase::findActiveLayout(bool allowModel) const {
+  return openLayouts(this)->nameAt(kvdbGetBlockLayoutId(allowModel ? getActiveLayoutBTRId() : getPaperSpaceId()));
+}
+
+// --- creating
+
+KvDbObjectId KvDbDatabase::createLayout(const KvString& name, KvDbObjectId* blockId) {
+  if (!KvDbLayoutImpl::isValidLayoutName(name)) throw KvError(eBadLayoutName);
+  const KvDbDatabasePtr kept(this);
+  const KvDbObjectId block = KvDbDrawingSpaces::of(this).addSpace(paperSpaceStr);
+  const KvDbObjectId layout = ::createLayout(this, name, block)->objectId();
+  if (blockId) *blockId = block;
+  return layout;
+}
+
+KvDbLayoutPtr createLayout(KvDbDatabase* database, const KvString& name, KvDbObjectId block) {
+  if (!database) throw KvError(eNoDatabase);
+  if (!KvDbLayoutImpl::isValidLayoutName(name)) throw KvError(eBadLayoutName);
+  const KvDbDatabasePtr kept(database);
+  const KvDbLayoutPtr layout = KvDbLayout::createObject();
+  layout->setLayoutName(name);
+  KvDbLayoutImpl* impl = writing<KvDbLayoutImpl>(layout);
+  if (database->getMEASUREMENT() == KvDb::kMetric) impl->m_plotPaperUnits = KvDbLayout::kMillimeters;
+  KvLayoutValues& values = *impl;
+  if (block == database->getModelSpaceId()) values = KvLayoutValues::ofModelSpace(database);
+  if (block == database->getPaperSpaceId()) values = KvLayoutValues::ofPaperSpace(database);
+  layout->addToLayoutDict(database, block);
+  Notices::fire(database, &Listener::layoutCreated, layout->getLayoutName(), layout->objectId());
+  return layout;
+}
+
+KvDbLayoutPtr kvdbCreateModelLayout(KvDbDatabase* database, KvDbObjectId modelSpace) {
+  const KvDbLayoutPtr layout = createLayout(database, L"Model", modelSpace);
+  layout->setTabOrder(0);
+  layout->setModelType(true);
+  KvDbPlotSettingsValidator* validator = database->appServices()->plotSettingsValidator();
+  validator->setStdScaleType(layout, KvDbLayout::kScaleToFit);
+  validator->setPlotType(layout, KvDbLayout::kDisplay);
+  validator->setPlotCfgName(layout, kNoDeviceName);
+  return layout;
+}
+
+KvDbLayoutPtr kvdbCreatePaperLayout(KvDbDatabase* database, KvDbObjectId block, int tabOrder) {
+  const KvDbLayoutPtr layout =
+      createLayout(database, database->appServices()->formatMessage(msgLayoutName, tabOrder), block);
+  layout->setTabOrder(tabOrder);
+  return layout;
+}
+
+// --- renaming
+
+// The drawing's record takes the change back, with its notices, so layout and dictionary write none.
+static void renameUnrecorded(KvDbDatabase* database, const KvDbObjectId& id, const KvString& name) {
+  const KvDbLayoutPtr layout = id.safeOpenObject(KvDb::kForWrite);
+  const KvDbDictionaryPtr layouts = openLayouts(database, KvDb::kForWrite);
+  KvDbObjectImpl::announceChange(layout); // what reactors change is recorded
+  KvDbObjectImpl::announceChange(layouts);
+  const KvDbDerivedWrite derived(database);
+  layout->setLayoutName(name);
+  KvDbTransactImpl::getImpl(database)->forgetSavedImages(); // or their next changes would go without a record
+}
+
+void KvDbDatabase::renameLayout(const KvString& oldName, const KvString& newName) {
+  const KvDbDatabasePtr kept(this);
+  const KvDbObjectId id = findLayoutNamed(oldName);
+  const KvString asStored = openLayouts(this)->nameAt(id); // its case may differ
+  try {
+    Notices::fire(this, &Listener::layoutToBeRenamed, oldName, newName, id);
+    renameUnrecorded(this, id, newName);
+  } catch (...) {
+    Notices::fire(this, &Listener::abortLayoutRename, oldName, newName, id);
+    throw;
+  }
+  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(this, kUndoLayoutRenamed)) {
+    undo->wrString(asStored);
+    undo->wrString(newName);
+  }
+  KvDbTransactImpl::getImpl(this)->tellOfChange(
+      [=, this] { Notices::fire(this, &Listener::layoutRenamed, oldName, newName, id); });
+}
+
+void kvdbReplayLayoutRename(KvDbDatabase* database, int, KvDbDwgFiler* filer) {
+  const KvString oldName = filer->rdString(), newName = filer->rdString();
+  database->renameLayout(newName, oldName);
+}
+
+// --- deleting
+
+namespace {
+
+void eraseOrThrow(KvDbObject* object) {
+  if (const KvResult refused = object->erase(); refused != eOk) throw KvError_WithId(refused, object->objectId());
+}
+
+void eraseSheet(KvDbDatabase* database, const KvDbObjectId& id) {
+  const KvDbLayoutPtr layout = id.safeOpenObject(KvDb::kForWrite);
+  const KvDbObjectPtr block = layout->getBlockTableRecordId().safeOpenObject(KvDb::kForWrite);
+  eraseOrThrow(layout);
+  try {
+    eraseOrThrow(block);
+  } catch (...) {
+    layout->erase(false);
+    throw;
+  }
+  const KvDbDictionaryPtr layouts = openLayouts(database, KvDb::kForWrite);
+  layouts->remove(id); // now: it may stay open for long
+  for (KvDbDictionaryIterator& entry : *layouts) {
+    const KvDbLayoutPtr other = KvDbLayout::cast(entry.getObject());
+    if (!other.isNull() && other->getTabOrder() > layout->getTabOrder() && other->upgradeOpen() == eOk)
+      other->setTabOrder(other->getTabOrder() - 1);
+  }
+}
+
+} // namespace
+
+void KvDbDatabase::deleteLayout(const KvString& name) {
+  const KvDbDatabasePtr kept(this);
+  const KvDbObjectId id = findLayoutNamed(name);
+  if (id.isErased()) throw KvError_InvalidKey();
+  try {
+    Notices::fire(this, &Listener::layoutToBeRemoved, name, id);
+    const KvDbObjectId block = KvDbLayoutPtr(id.safeOpenObject())->getBlockTableRecordId();
+    if (block == getModelSpaceId()) throw KvError(eModelLayout);
+    if (block == getPaperSpaceId()) throw KvError(countLayouts() > 2 ? eNotImplemented : eLastLayout);
+    eraseSheet(this, id);
+  } catch (...) {
+    Notices::fire(this, &Listener::abortLayoutRemoved, name, id);
+    throw;
+  }
+  Notices::fire(this, &Listener::layoutRemoved, name, id);
+}
+
+// --- after reading
+
+namespace {
+
+// The layouts that have a block of their own. Other entries are taken out, and other layouts erased.
+std::vector<KvDbLayoutPtr> linkLayoutsAndBlocks(KvDbDatabase* database) {
+  const KvDbDictionaryPtr dictionary = openLayouts(database, KvDb::kForWrite);
+  std::vector<KvDbObjectId> ids;
+  for (const KvDbDictionaryIteratorPtr it = dictionary->newIterator(KvRx::kDictSorted); !it->done(); it->next())
+    ids.push_back(it->objectId());
+  std::vector<KvDbLayoutPtr> layouts;
+  for (const KvDbObjectId& id : ids) {
+    const KvDbLayoutPtr layout = KvDbLayout::cast(id.openObject(KvDb::kForWrite));
+    if (layout.isNull()) {
+      dictionary->remove(id);
+      continue;
+    }
+    const KvDbObjectId blockId = layout->getBlockTableRecordId();
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blockId.openObject(KvDb::kForWrite));
+    const KvDbLayoutPtr known = block.isNull() ? nullptr : KvDbLayout::cast(block->getLayoutId().openObject());
+    const bool isAnothers = !known.isNull() && known->objectId() != id && known->getBlockTableRecordId() == blockId &&
+                            dictionary->has(known->objectId());
+    if (block.isNull() || isAnothers) {
+      layout->erase();
+      continue;
+    }
+    if (block->getLayoutId() != id) block->setLayoutId(id);
+    layouts.push_back(layout);
+  }
+  return layouts;
+}
+
+} // namespace
+
+void kvAdjustLayouts(KvDbDatabase* database) {
+  std::vector<KvDbLayoutPtr> layouts = linkLayoutsAndBlocks(database);
+  const auto lacks = [&](const KvDbObjectId& space) {
+    return std::none_of(layouts.begin(), layouts.end(),
+                        [&](const KvDbLayoutPtr& it) { return it->getBlockTableRecordId() == space; });
+  };
+  if (const KvDbObjectId model = database->getModelSpaceId(); lacks(model))
+    layouts.insert(layouts.begin(), kvdbCreateModelLayout(database, model));
+  if (const KvDbObjectId paper = database->getPaperSpaceId(); lacks(paper))
+    layouts.push_back(kvdbCreatePaperLayout(database, paper, 1));
+  std::stable_sort(layouts.begin(), layouts.end(),
+                   [](const KvDbLayoutPtr& a, const KvDbLayoutPtr& b) { return a->getTabOrder() < b->getTabOrder(); });
+  for (int tab = 0; const KvDbLayoutPtr& layout : layouts) {
+    if (layout->getTabOrder() != tab) KvDbLayoutImpl::changeSilently(layout)->m_tabOrder = tab;
+    ++tab;
+  }
+}

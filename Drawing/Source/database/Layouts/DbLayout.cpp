@@ -1,0 +1,166 @@
+// A layout's name, block and paper.
+#include "DbLayoutImpl.h"
+
+#include "DbBlockTableRecord.h"
+#include "DbDatabase.h"
+#include "DbDictionary.h"
+#include "Host/HostReports.h"
+#include "ResBuf.h"
+
+KV_DB_DEFINE_OBJECT(KvDbLayout, KvDbPlotSettings);
+
+KvDbLayoutImpl* KvDbLayoutImpl::changeSilently(const KvDbLayout* layout) {
+  if (layout->isDBRO()) layout->objectId()->setFlags(0, kObjectSameOnDisk);
+  return implOf<KvDbLayoutImpl>(layout);
+}
+
+// --- name and tab
+
+KvString KvDbLayout::getLayoutName() const { return reading<Impl>(this)->m_layoutName; }
+int KvDbLayout::getTabOrder() const { return reading<Impl>(this)->m_tabOrder; }
+void KvDbLayout::setTabOrder(int order) { writing<Impl>(this)->m_tabOrder = static_cast<KvInt16>(order); }
+bool KvDbLayout::getTabSelected() const { return reading<Impl>(this)->m_isTabSelected; }
+void KvDbLayout::setTabSelected(bool selected) { writing<Impl>(this)->m_isTabSelected = selected; }
+
+bool KvDbLayoutImpl::isValidLayoutName(const KvString& name) { return name.findOneOf(L"<>/\\\":;?*|,=`") < 0; }
+
+static void renameLayoutEntry(const KvDbLayout* layout, const KvString& name) {
+  const KvDbObjectId owner = layout->ownerId();
+  if (owner.isNull() || owner != layout->database()->getLayoutDictionaryId(false)) return;
+  const KvDbDictionaryPtr layouts = owner.safeOpenObject(KvDb::kForWrite);
+  const KvString key = layouts->nameAt(layout->objectId());
+  if (!key.isEmpty() && !layouts->setName(key, name)) throw KvError(eLayoutNameInUse);
+}
+
+void KvDbLayout::setLayoutName(const KvString& name) {
+  if (reading<Impl>(this)->isModelLayout()) throw KvError(eModelLayoutName);
+  if (isDBRO()) {
+    // undo brings back any name that a file had
+    if (!Impl::isValidLayoutName(name) && !database()->isUndoing()) throw KvError(eBadLayoutName);
+    assertWriteEnabled(); // what refuses the change does so before the entry has another name
+    renameLayoutEntry(this, name);
+  }
+  writing<Impl>(this)->m_layoutName = name;
+}
+
+void kvdbAddLayoutToDictionary(KvDbLayout* layout, KvDbDictionary* dictionary) {
+  KvDbBaseHostAppServices& host = kvdbHostOf(dictionary->database());
+  KvString name = layout->getLayoutName();
+  const auto isFree = [&] {
+    return !name.isEmpty() && (!dictionary->has(name) || (layout->isDBRO() && dictionary->getAt(name) == layout->objectId()));
+  };
+  for (int number = static_cast<int>(dictionary->numEntries()); !isFree(); ++number)
+    name = host.formatMessage(msgLayoutName, number);
+  writing<KvDbLayoutImpl>(layout)->m_layoutName = name; // also of a model's layout, which setLayoutName refuses
+  dictionary->setAt(name, layout);
+  layout->setTabOrder(static_cast<int>(dictionary->numEntries()) - 1);
+}
+
+// --- its block
+
+KvDbObjectId KvDbLayout::getBlockTableRecordId() const { return reading<Impl>(this)->m_PaperSpaceId; }
+
+void KvDbLayout::setBlockTableRecordId(const KvDbObjectId& block) {
+  Impl* impl = writing<Impl>(this);
+  impl->m_PaperSpaceId = block;
+  impl->setListsStale(impl->lastActiveViewport());
+}
+
+void KvDbLayout::addToLayoutDict(KvDbDatabase* database, KvDbObjectId blockId) {
+  assertWriteEnabled();
+  if (!database) throw KvError(eNoDatabase);
+  const KvDbDatabasePtr kept(database);
+  const KvDbBlockTableRecordPtr block = blockId.safeOpenObject(KvDb::kForWrite);
+  if (block->database() != database) throw KvError(eDifferentDatabase);
+  kvdbAddLayoutToDictionary(this, KvDbDictionaryPtr(database->getLayoutDictionaryId(true).safeOpenObject(KvDb::kForWrite)));
+  Impl* impl = writing<Impl>(this);
+  impl->m_PaperSpaceId = blockId;
+  impl->setListsStale(); // the block may have viewports
+  block->setLayoutId(objectId());
+}
+
+bool KvDbLayoutImpl::isModelLayout() const {
+  const KvDbDatabase* ofBlock = m_PaperSpaceId.database();
+  if (!ofBlock || !database() || database()->getModelSpaceId().isNull()) return KvDbPlotSettingsImpl::isModelLayout();
+  return m_PaperSpaceId == ofBlock->getModelSpaceId();
+}
+
+bool KvDbLayoutImpl::isOfSpace(KvDbObjectId (KvDbDatabase::*space)() const) const {
+  return database() && !m_PaperSpaceId.isNull() && m_PaperSpaceId == (database()->*space)();
+}
+
+KvDbObjectId kvdbGetBlockLayoutId(const KvDbObjectId& block) {
+  return KvDbBlockTableRecordPtr(block.safeOpenObject())->getLayoutId();
+}
+
+// Up to `most` living entities of the block.
+static int countLayoutEntities(const KvDbObjectId& blockId, int most) {
+  const KvDbBlockTableRecordPtr block = blockId.openObject();
+  if (block.isNull()) return 0;
+  int count = 0;
+  for (const KvDbObjectIteratorPtr it = block->newIterator(); !it->done() && count < most; it->step()) ++count;
+  return count;
+}
+
+bool KvDbLayout::isInitialized() const {
+  const Impl* impl = reading<Impl>(this);
+  return !impl->m_PaperSpaceId.isNull() && (impl->isModelLayout() || countLayoutEntities(impl->m_PaperSpaceId, 1) > 0);
+}
+
+bool KvDbLayout::isEmpty() const {
+  const int ownViewports = overallVportId().isErased() ? 0 : 1;
+  return countLayoutEntities(getBlockTableRecordId(), 2) <= ownViewports;
+}
+
+// --- annotations
+
+static constexpr const KvChar* kAllAnnotationsApp = L"AcadAnnoAV";
+
+bool KvDbLayout::annoAllVisible() const { return kvdbIsXDataSwitchOn(this, kAllAnnotationsApp); }
+
+void KvDbLayout::setAnnoAllVisible(bool on) {
+  assertWriteEnabled(false, false);
+  if (on ? !database() : !hasXData(kAllAnnotationsApp)) return;
+  const KvResBufPtr list = KvResBuf::newRb(1001, kAllAnnotationsApp);
+  if (on) {
+    database()->newRegApp(kAllAnnotationsApp);
+    list->setNext(KvResBuf::newRb(1070, KvInt16(1)));
+  }
+  setXData(list);
+}
+
+// --- the paper in paper space
+
+static void setPaperRectangle(KvGePoint3d* corners, double left, double bottom, double right, double top) {
+  corners[0].x = corners[1].x = left;
+  corners[2].x = corners[3].x = right;
+  corners[0].y = corners[3].y = bottom;
+  corners[1].y = corners[2].y = top;
+}
+
+void KvDbLayoutImpl::getBorderMarginRotatedRects(KvGePoint3d* border, KvGePoint3d* margin) const {
+  const double unit = millimetersPerPaperUnit();
+  KvPlotPaper paper;
+  KvGePoint2d origin;
+  if (const double scale = plotScale(); std::abs(scale) > 1e-10) {
+    paper = m_paper.turned(m_plotRotation) / scale / unit;
+    origin = KvGePoint2d(m_plotOrigin.x / scale / unit, m_plotOrigin.y / scale / unit);
+    if (isSideways()) std::swap(origin.x, origin.y);
+  }
+  const double left = -(m_paperImageOrigin.x / unit + origin.x) - paper.left, right = left + paper.width;
+  const double bottom = -(m_paperImageOrigin.y / unit + origin.y) - paper.bottom, top = bottom + paper.height;
+  setPaperRectangle(border, left, bottom, right, top);
+  setPaperRectangle(margin, left + paper.left, bottom + paper.bottom, right - paper.right, top - paper.top);
+}
+
+void KvDbLayoutImpl::getLayoutPaperExtents(const KvDbLayout* layout, KvGeExtents2d& extents) {
+  KvGePoint3d border[4], margin[4];
+  reading<KvDbLayoutImpl>(layout)->getBorderMarginRotatedRects(border, margin);
+  for (const KvGePoint3d& corner : border) extents.addPoint(KvGePoint2d(corner.x, corner.y));
+}
+
+double KvDbLayoutImpl::psUnitToMM() const {
+  const double height = m_limMax.y - m_limMin.y;
+  if (std::abs(height) > 1e-10) return m_paper.turned(m_plotRotation).height / height;
+  return plotScale() * millimetersPerPaperUnit();
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "DbLayout.h"
+#include "Layouts/DbPlotSettingsImpl.h"
+#include "Views/UCSInfo.h"
+
+class KvDbDictionary;
+class KvDbViewport;
+
+// What a layout has in common with the drawing's variables; see LayoutVariables.def.
+struct KvLayoutValues {
+  KvGePoint2d m_limMin, m_limMax;
+  KvGePoint3d m_insBase, m_extMin, m_extMax;
+  bool m_limCheck = false, m_psLtScale = true;
+
+  static KvLayoutValues ofModelSpace(const KvDbDatabase* database);
+  static KvLayoutValues ofPaperSpace(const KvDbDatabase* database);
+};
+
+class KvDbLayoutImpl : public KvDbPlotSettingsImpl, public KvUCSInfo, public KvLayoutValues {
+public:
+  KvDbLayoutImpl() { setDiffUndoEnabled(false); } // it follows the variables without a record
+
+  bool isModelLayout() const override;
+  bool holdsPaperSpace() const;
+  static bool isValidLayoutName(const KvString& name, KvDbDatabase* database);
+  // For what follows from the rest of the drawing, or is recorded with it. Open for read will do.
+  static KvDbLayoutImpl* changeSilently(const KvDbLayout* layout);
+
+  // --- the paper in paper space. A rectangle: lower left, upper left, upper right, lower right; z stays as it is.
+  void getBorderMarginRotatedRects(KvGePoint3d* border, KvGePoint3d* margin) const;
+  static void getLayoutPaperExtents(const KvDbLayout* layout, KvGeExtents2d& extents); // adds the paper to them
+  double psUnitToMM() const;
+
+  // --- the two lists of viewports. They hold the same ids, erased ones too, or differ in length: then they are stale,
+  // and the stack begins with the last active viewport, if that is known. Read them through validateLists.
+  static KvDbLayoutImpl* validateLists(const KvDbLayout* layout);
+  static void invalidateLists(const KvDbLayout* layout);
+  static KvDbObjectIteratorPtr newViewportsIterator(const KvDbLayout* layout, bool skipErased);
+  void setListsStale(const KvDbObjectId& lastActive = KvDbObjectId());
+  void setLists(const KvDbObjectIdArray& viewports, const KvDbObjectId& lastActive); // the others in their order
+  KvDbObjectId lastActiveViewport() const; // the first living one of the stack
+  void forgetIds() override { m_viewports = m_viewportStack = {}; }
+
+  KvString m_layoutName;
+  KvDbSoftPointerId m_PaperSpaceId;
+  KvInt32 m_tabOrder = 0;
+  KvUInt16 m_otherLayoutFlags = 0; // from a file, of unknown meaning
+  bool m_isTabSelected = false;
+  KvDbObjectIdArray m_viewports;     // the overall one first
+  KvDbObjectIdArray m_viewportStack; // the last active one first
+};
+
+// It gets a free name and the last tab.
+void kvdbAddLayoutToDictionary(KvDbLayout* layout, KvDbDictionary* dictionary);
+KvDbLayoutPtr kvdbCreateModelLayout(KvDbDatabase* database, KvDbObjectId modelSpace);
+KvDbLayoutPtr kvdbCreatePaperLayout(KvDbDatabase* database, KvDbObjectId block, int tabOrder);
+KvDbObjectId kvdbGetBlockLayoutId(const KvDbObjectId& block); // throws when the block does not open

@@ -1,0 +1,96 @@
+#pragma once
+
+#include "DbPlotSettings.h"
+#include "Objects/DbObjectImpl.h"
+#include <cmath>
+
+inline constexpr double kMillimetersPerInch = 25.4;
+inline constexpr KvConstString kNoDeviceInFiles = L"none_device", kNoDeviceName = L"None";
+
+struct KvPlotPaper { // its size, and the margins on which nothing can be printed
+  double width = 0, height = 0;
+  double left = 0, bottom = 0, right = 0, top = 0;
+
+  KvPlotPaper operator*(double f) const { return {width * f, height * f, left * f, bottom * f, right * f, top * f}; }
+  KvPlotPaper operator/(double d) const { return {width / d, height / d, left / d, bottom / d, right / d, top / d}; }
+  KvPlotPaper turned(KvDbPlotSettings::PlotRotation rotation) const; // as the plot sees it
+};
+
+// All that one page setup hands on to another.
+struct KvPlotValues {
+  enum PlotFlag : KvUInt16 {
+    kViewportBorders = 1,
+    kShowPlotStyles = 2,
+    kCentered = 4,
+    kPlotHidden = 8,
+    kStandardScale = 16,
+    kPlotPlotStyles = 32,
+    kScaleLineweights = 64,
+    kPrintLineweights = 128,
+    kViewportsFirst = 512,
+    kModelType = 1024,
+    kZoomToPaper = 4096
+  };
+  bool hasPlotFlag(PlotFlag bit) const { return (m_plotLayoutFlags & bit) != 0; }
+  void setPlotFlag(PlotFlag bit, bool on) {
+    m_plotLayoutFlags = static_cast<KvUInt16>(on ? m_plotLayoutFlags | bit : m_plotLayoutFlags & ~bit);
+  }
+  double plotScale() const; // paper units for one of the drawing; 1 when the stored values give no number
+  bool isSideways() const {
+    return m_plotRotation == KvDbPlotSettings::k90degrees || m_plotRotation == KvDbPlotSettings::k270degrees;
+  }
+  double millimetersPerPaperUnit() const {
+    return m_plotPaperUnits == KvDbPlotSettings::kInches ? kMillimetersPerInch : 1;
+  }
+  KvString getPlotViewName() const;
+  void setPlotViewName(const KvString& name, const KvDbDatabase* database); // no view when it has none of the name
+
+  KvString m_plotSettingsName;
+  KvString m_plotCfgName = kNoDeviceInFiles;
+  KvString m_canonicalMediaName;
+  KvString m_requestedMediaName; // the user's last choice, for the next device; in no file
+  KvString m_currentStyleSheet;
+  KvPlotPaper m_paper; // in millimetres
+  KvGePoint2d m_plotOrigin, m_paperImageOrigin;
+  KvGePoint2d m_windowLowerLeft, m_windowUpperRight;
+  double m_stdScale = 1, m_customScaleNumerator = 1, m_customScaleDenominator = 1;
+  KvDbHardPointerId m_plotViewId;
+  KvDbSoftPointerId m_shadePlotId;
+  KvUInt16 m_plotLayoutFlags = kStandardScale | kPlotPlotStyles | kPrintLineweights | kViewportsFirst;
+  KvDbPlotSettings::PlotPaperUnits m_plotPaperUnits = KvDbPlotSettings::kInches;
+  KvDbPlotSettings::PlotRotation m_plotRotation = KvDbPlotSettings::k0degrees;
+  KvDbPlotSettings::PlotType m_plotType = KvDbPlotSettings::kLayout;
+  KvDbPlotSettings::StdScaleType m_stdScaleType = KvDbPlotSettings::k1_1;
+  KvDbPlotSettings::ShadePlotType m_shadePlot = KvDbPlotSettings::kAsDisplayed;
+  KvDbPlotSettings::ShadePlotResLevel m_shadePlotResLevel = KvDbPlotSettings::kNormal;
+  KvInt16 m_shadePlotCustomDPI = 300;
+};
+
+class KvDbPlotSettingsImpl : public KvDbObjectImpl, public KvPlotValues {
+public:
+  virtual bool isModelLayout() const { return hasPlotFlag(kModelType); }
+  KvUInt16 trueFlags() const; // the stored ones, with what isModelLayout says
+
+  void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override;
+
+  void readPlotViewName(const KvString& name, const KvDbFiler* filer);
+
+private:
+  KvString m_awaitedViewName; // of a view that the file has not brought yet
+};
+
+template<class... Numbers> bool kvdbAreFinite(Numbers... numbers) { return (std::isfinite(numbers) && ...); }
+
+// --- the standard scales, which viewports have too
+
+struct KvStandardScale {
+  double paperUnits, drawingUnits, factor;
+};
+const KvStandardScale* kvdbStandardScale(int type); // null for a number that is no KvDbPlotSettings::StdScaleType
+int findStdScaleType(double factor);                // the highest type within 1e-5, or -1
+
+// Whether lines will do for what this visual style or render preset shades; true for none.
+bool kvdbPlotsAsWireframe(const KvDbObjectId& shadePlotId);
+bool kvdbIsXDataSwitchOn(const KvDbObject* object, const KvChar* app); // its first value is the integer 1

@@ -1,0 +1,200 @@
+// The validator's lists, and the setters that choose no paper.
+#include "DbPlotSettingsValidatorImpl.h"
+
+#include "DbDatabase.h"
+#include "DbHostAppServices.h"
+#include "DbPlotSettingsImpl.h"
+#include "KvRxDynamicLinker.h"
+#include "KvRxInit.h"
+#include "KvRxSystemServices.h"
+#include "KvStreamBuf.h"
+#include "PsPlotStyleServices.h"
+#include <algorithm>
+
+KV_DEFINE_ABSTRACT_CLASS(KvDbPlotSettingsValidator, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbPlotSettingsValidatorPE, KvRxObject);
+
+using Validator = KvDbPlotSettingsValidatorImpl;
+using Setup = KvDbPlotSettings;
+
+KvDbPlotSettingsValidator* KvDbHostAppServices::plotSettingsValidator() {
+  const KvMutexAutoLock lock(m_validatorMutex);
+  if (m_pValidator.isNull()) {
+    m_pValidator = KvRxObjectImpl<Validator, KvDbPlotSettingsValidator>::createObject();
+    m_pValidator->refreshLists(nullptr);
+  }
+  return m_pValidator;
+}
+
+// --- lists
+
+KvSmartPtr<KvDbPlotSettingsValidatorPE> Validator::getValidatorPE() {
+  const KvSmartPtr<KvDbPlotSettingsValidatorPE> host = desc()->getX(KvDbPlotSettingsValidatorPE::desc());
+  if (host.isNull()) KvTrace(L"PlotSettingsValidator isn't loaded into the application !!!!!!!!");
+  return host;
+}
+
+int Validator::indexOf(const KvArray<KvString>& names, const KvString& name) {
+  const auto found = std::find_if(names.begin(), names.end(), [&](const KvString& it) { return !it.iCompare(name); });
+  return found == names.end() ? -1 : static_cast<int>(found - names.begin());
+}
+
+void Validator::refreshLists(Setup* settings) {
+  const KvMutexAutoLock lock(m_mutex);
+  if (settings) settings->assertReadEnabled();
+  m_DeviceList.clear();
+  m_DeviceList.append(kNoDeviceName);
+  m_mediaList.clear();
+  const KvSmartPtr<KvDbPlotSettingsValidatorPE> host = getValidatorPE();
+  if (host.isNull()) return;
+  if (host->getDeviceList(m_DeviceList) != eOk)
+    KvAssert("pPSVPe->getDeviceList(m_DeviceList) == eOk", __FILE__, __LINE__);
+  selectDeviceOf(settings);
+  m_StyleSheet.clear();
+  if (host->getPlotStyleSheetList(m_StyleSheet, settings ? settings->database() : nullptr) != eOk)
+    KvAssert("pPSVPe->getPlotStyleSheetList(m_StyleSheet, pDb ) == eOk", __FILE__, __LINE__);
+}
+
+void Validator::plotDeviceList(Names& devices) {
+  const KvMutexAutoLock lock(m_mutex);
+  for (const KvString& name : m_DeviceList) devices.append(name.c_str());
+}
+
+KvResult Validator::plotStyleSheetList(Names& sheets) {
+  const KvMutexAutoLock lock(m_mutex);
+  for (const KvString& name : m_StyleSheet) sheets.append(name.c_str());
+  return eOk;
+}
+
+// --- geometry
+
+template<class Store> KvResult Validator::changeGeometry(Setup* settings, bool isValid, Store store) {
+  if (!settings || !isValid) return eInvalidInput;
+  const KvMutexAutoLock lock(m_mutex);
+  store(*writing<KvDbPlotSettingsImpl>(settings));
+  return recomputePlotData(settings);
+}
+
+static bool canPlot(const Setup* settings, Setup::PlotType type) {
+  if (type < Setup::kDisplay || type > Setup::kLayout) return false;
+  if (type != Setup::kWindow) return type != (settings->modelType() ? Setup::kLayout : Setup::kLimits);
+  double x1, y1, x2, y2;
+  settings->getPlotWindowArea(x1, y1, x2, y2);
+  return x1 != 0 || y1 != 0 || x2 != 0 || y2 != 0;
+}
+
+KvResult Validator::setPlotType(Setup* settings, Setup::PlotType type) {
+  return changeGeometry(settings, settings && canPlot(settings, type), [&](KvPlotValues& it) {
+    it.m_plotType = type;
+    if (type != Setup::kLayout) return;
+    it.setPlotFlag(KvPlotValues::kCentered, false);
+    if (it.hasPlotFlag(KvPlotValues::kStandardScale) && it.m_stdScaleType == Setup::kScaleToFit)
+      it.m_stdScale = it.m_customScaleNumerator = it.m_customScaleDenominator = 1;
+  });
+}
+
+KvResult Validator::setPlotWindowArea(Setup* settings, double x1, double y1, double x2, double y2) {
+  return changeGeometry(settings, kvdbAreFinite(x1, y1, x2, y2), [&](KvPlotValues& it) {
+    it.m_windowLowerLeft = KvGePoint2d(std::min(x1, x2), std::min(y1, y2));
+    it.m_windowUpperRight = KvGePoint2d(std::max(x1, x2), std::max(y1, y2));
+  });
+}
+
+KvResult Validator::setPlotViewName(Setup* settings, const KvString& view) {
+  if (settings && !settings->database()) throw KvError(eNoDatabase);
+  return changeGeometry(settings, true, [&](KvPlotValues& it) { it.setPlotViewName(view, settings->database()); });
+}
+
+KvResult Validator::setPlotOrigin(Setup* settings, double x, double y) {
+  return changeGeometry(settings, kvdbAreFinite(x, y), [&](KvPlotValues& it) { it.m_plotOrigin = KvGePoint2d(x, y); });
+}
+
+KvResult Validator::setPlotRotation(Setup* settings, Setup::PlotRotation rotation) {
+  return changeGeometry(settings, rotation >= Setup::k0degrees && rotation <= Setup::k270degrees,
+                        [&](KvPlotValues& it) { it.m_plotRotation = rotation; });
+}
+
+KvResult Validator::setPlotCentered(Setup* settings, bool centered) {
+  return changeGeometry(settings, true, [&](KvPlotValues& it) { it.setPlotFlag(KvPlotValues::kCentered, centered); });
+}
+
+KvResult Validator::setUseStandardScale(Setup* settings, bool standard) {
+  return changeGeometry(settings, true,
+                        [&](KvPlotValues& it) { it.setPlotFlag(KvPlotValues::kStandardScale, standard); });
+}
+
+KvResult Validator::setStdScaleType(Setup* settings, Setup::StdScaleType type) {
+  const KvStandardScale* scale = kvdbStandardScale(type);
+  return changeGeometry(settings, scale != nullptr, [&](KvPlotValues& it) {
+    it.setPlotFlag(KvPlotValues::kStandardScale, true);
+    it.m_stdScaleType = type;
+    it.m_stdScale = scale->factor;
+    it.m_customScaleNumerator = scale->paperUnits;
+    it.m_customScaleDenominator = scale->drawingUnits;
+  });
+}
+
+KvResult Validator::setStdScale(Setup* settings, double factor) {
+  if (settings) settings->assertWriteEnabled();
+  return setStdScaleType(settings, static_cast<Setup::StdScaleType>(findStdScaleType(factor)));
+}
+
+KvResult Validator::setCustomPrintScale(Setup* settings, double numerator, double denominator) {
+  const bool isValid =
+      numerator > 0 && denominator > 0 && kvdbAreFinite(numerator, denominator, numerator / denominator);
+  return changeGeometry(settings, isValid, [&](KvPlotValues& it) {
+    it.setPlotFlag(KvPlotValues::kStandardScale, false);
+    it.m_customScaleNumerator = numerator;
+    it.m_customScaleDenominator = denominator;
+  });
+}
+
+// --- the rest
+
+KvResult Validator::setZoomToPaperOnUpdate(Setup* settings, bool zoom) {
+  if (!settings) return eInvalidInput;
+  writing<KvDbPlotSettingsImpl>(settings)->setPlotFlag(KvPlotValues::kZoomToPaper, zoom);
+  return eOk;
+}
+
+KvResult Validator::setDefaultPlotConfig(Setup* settings) {
+  if (!settings) return eInvalidInput;
+  KvPlotValues& it = *writing<KvDbPlotSettingsImpl>(settings);
+  const KvPlotValues old = std::exchange(it, KvPlotValues());
+  it.m_stdScaleType = Setup::kScaleToFit;
+  it.m_plotType = Setup::kDisplay;
+  it.m_plotLayoutFlags = old.m_plotLayoutFlags;
+  it.m_requestedMediaName = old.m_requestedMediaName;
+  it.m_plotViewId = old.m_plotViewId;
+  it.m_shadePlot = old.m_shadePlot;
+  it.m_shadePlotId = old.m_shadePlotId;
+  it.m_shadePlotResLevel = old.m_shadePlotResLevel;
+  it.m_shadePlotCustomDPI = old.m_shadePlotCustomDPI;
+  return eOk;
+}
+
+static bool isStyleSheetFor(KvDbDatabase* database, const KvString& name) {
+  try {
+    const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"PlotStyleServices", false);
+    auto* services = dynamic_cast<KvPsPlotStyleServices*>(module.get());
+    const KvString path = database->appServices()->findFile(name);
+    if (!services || path.isEmpty()) return false;
+    const KvSmartPtr<KvPsPlotStyleTable> table = services->loadPlotStyleTable(
+        kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting));
+    return !table.isNull() && table->isColorDependent() == database->getPSTYLEMODE();
+  } catch (const KvError&) {
+    return false;
+  }
+}
+
+KvResult Validator::setCurrentStyleSheet(Setup* settings, const KvString& name) {
+  if (!settings) return eInvalidInput;
+  const KvMutexAutoLock lock(m_mutex);
+  KvPlotValues& it = *writing<KvDbPlotSettingsImpl>(settings);
+  if (!name.isEmpty()) {
+    if (indexOf(m_StyleSheet, name) < 0) return eInvalidInput;
+    if (settings->isDBRO() && !isStyleSheetFor(settings->database(), name)) return eInvalidInput;
+  }
+  it.m_currentStyleSheet = name;
+  return eOk;
+}

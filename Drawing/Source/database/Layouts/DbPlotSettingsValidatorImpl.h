@@ -1,0 +1,55 @@
+#pragma once
+
+#include "DbPlotSettingsValidator.h"
+#include "KvThreads.h"
+
+class KvDbPlotSettingsValidatorImpl : public KvDbPlotSettingsValidator {
+public:
+  void refreshLists(KvDbPlotSettings* settings) override;
+  void plotDeviceList(Names& devices) override;
+  KvResult plotStyleSheetList(Names& sheets) override;
+  KvResult canonicalMediaNameList(KvDbPlotSettings* settings, Names& media) override;
+  KvString getLocalMediaName(KvDbPlotSettings* settings, int index) override;
+  KvString getLocalMediaName(KvDbPlotSettings* settings, const KvString& canonicalName) override;
+
+  KvResult setPlotCfgName(KvDbPlotSettings* settings, const KvString& device, const KvString& media) override;
+  KvResult setCanonicalMediaName(KvDbPlotSettings* settings, const KvString& media) override;
+  KvResult setClosestMediaName(KvDbPlotSettings* settings, double width, double height,
+                               KvDbPlotSettings::PlotPaperUnits units, bool matchPrintableArea) override;
+  KvResult setPlotPaperUnits(KvDbPlotSettings* settings, KvDbPlotSettings::PlotPaperUnits units) override;
+  KvResult setZoomToPaperOnUpdate(KvDbPlotSettings* settings, bool zoom) override;
+  KvResult setDefaultPlotConfig(KvDbPlotSettings* settings) override;
+
+  KvResult setPlotType(KvDbPlotSettings* settings, KvDbPlotSettings::PlotType type) override;
+  KvResult setPlotWindowArea(KvDbPlotSettings* settings, double x1, double y1, double x2, double y2) override;
+  KvResult setPlotViewName(KvDbPlotSettings* settings, const KvString& view) override;
+
+  KvResult setPlotOrigin(KvDbPlotSettings* settings, double x, double y) override;
+  KvResult setPlotRotation(KvDbPlotSettings* settings, KvDbPlotSettings::PlotRotation rotation) override;
+  KvResult setPlotCentered(KvDbPlotSettings* settings, bool centered) override;
+  KvResult setUseStandardScale(KvDbPlotSettings* settings, bool standard) override;
+  KvResult setStdScaleType(KvDbPlotSettings* settings, KvDbPlotSettings::StdScaleType type) override;
+  KvResult setStdScale(KvDbPlotSettings* settings, double factor) override;
+  KvResult setCustomPrintScale(KvDbPlotSettings* settings, double numerator, double denominator) override;
+  KvResult setCurrentStyleSheet(KvDbPlotSettings* settings, const KvString& name) override;
+
+private:
+  static KvSmartPtr<KvDbPlotSettingsValidatorPE> getValidatorPE(); // null without one
+  static int indexOf(const KvArray<KvString>& names, const KvString& name);
+  static KvResult recomputePlotData(KvDbPlotSettings* settings);
+  template<class Store> KvResult changeGeometry(KvDbPlotSettings* settings, bool isValid, Store store);
+
+  // Fills m_mediaList; false for a device that is unknown or has no papers. withOwnPaper: "None" offers the setup's.
+  bool selectDevice(const KvDbPlotSettings* settings, const KvString& device, bool withOwnPaper);
+  bool selectDeviceOf(const KvDbPlotSettings* settings); // false for null too
+  int findMedia(const KvString& name, KvString KvDbPlotMediaInfo::*which) const;
+  int findMedia(const KvString& name) const; // canonical or local; -1
+  KvString defaultMediaName(const KvDbPlotSettings* settings) const;
+  template<class Store>
+  KvResult applyMediaName(KvDbPlotSettings* settings, const KvString& device, const KvString& name, Store storeMore);
+
+  KvMutex m_mutex;
+  KvArray<KvString> m_StyleSheet, m_DeviceList;
+  KvString m_currentDevice; // whose papers the list holds
+  KvArray<KvDbPlotMediaInfo> m_mediaList;
+};

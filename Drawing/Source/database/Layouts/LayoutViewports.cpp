@@ -1,0 +1,100 @@
+// The two lists of a sheet's viewports. They follow from its block, so putting them in order is no change of the layout.
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "Blocks/IdListIterator.h"
+#include "DbDatabase.h"
+#include "DbLayoutImpl.h"
+#include "DbMutexPool.h"
+#include "DbViewportTable.h"
+#include <algorithm>
+
+void KvDbLayoutImpl::setListsStale(const KvDbObjectId& lastActive) {
+  m_viewports.clear();
+  m_viewportStack.assign(1, lastActive);
+}
+
+void KvDbLayoutImpl::setLists(const KvDbObjectIdArray& viewports, const KvDbObjectId& lastActive) {
+  m_viewportStack = m_viewports = viewports;
+  bringToFront(lastActive);
+}
+
+void KvDbLayoutImpl::bringToFront(KvDbObjectId viewport) {
+  const auto found = std::find(m_viewportStack.begin(), m_viewportStack.end(), viewport);
+  if (found != m_viewportStack.end()) std::rotate(m_viewportStack.begin(), found, found + 1);
+}
+
+KvDbObjectId KvDbLayoutImpl::lastActiveViewport() const {
+  for (const KvDbObjectId& id : m_viewportStack)
+    if (!id.isErased()) return id;
+  return KvDbObjectId();
+}
+
+KvDbLayoutImpl* KvDbLayoutImpl::validateLists(const KvDbLayout* layout) {
+  layout->assertReadEnabled();
+  KvDbLayoutImpl* impl = implOf<KvDbLayoutImpl>(layout);
+  const KvDbMTMutexAutoLock lock(&impl->m_viewports, impl->database());
+  if (impl->m_viewports.size() == impl->m_viewportStack.size()) return impl;
+  KvDbObjectIdArray viewports;
+  if (!impl->holdsModelSpace()) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(impl->m_PaperSpaceId.openObject());
+    if (block.isNull()) return impl;
+    for (const KvDbEntityPtr entity : block->entities(true, false))
+      if (!entity.isNull() && entity->isA()->name() == L"AcDbViewport") viewports.append(entity->objectId());
+  }
+  impl->setLists(viewports, impl->lastActiveViewport());
+  return impl;
+}
+
+void kvdbInvalidateLayoutViewports(const KvDbLayout* layout) {
+  layout->assertReadEnabled();
+  implOf<KvDbLayoutImpl>(layout)->setListsStale();
+}
+
+// --- walking
+
+namespace {
+
+class LayoutVpIter : public KvDbObjectIteratorImpl {
+public:
+  LayoutVpIter(const KvDbLayout* layout, const KvDbObjectIdArray& list)
+      : KvDbObjectIteratorImpl(layout, std::make_shared<const Entries>(list.begin(), list.end())), m_list(list) {}
+  using KvDbObjectIteratorImpl::seek;
+  bool seek(KvDbObjectId id) override { return m_list.contains(id) && KvDbObjectIteratorImpl::seek(id); }
+
+private:
+  KvDbObjectIdArray m_list;
+};
+
+KvDbObjectIteratorPtr newLayoutVpIter(const KvDbLayout* layout, const KvDbObjectIdArray& list) {
+  const KvDbObjectIteratorPtr it = KvRxObjectImpl<LayoutVpIter, KvDbObjectIterator>::createObject(layout, list);
+  it->start();
+  return it;
+}
+
+} // namespace
+
+KvDbObjectIteratorPtr kvdbNewViewportsIterator(const KvDbLayout* layout) {
+  return newLayoutVpIter(layout, KvDbLayoutImpl::validateLists(layout)->m_viewports);
+}
+
+KvDbObjectIteratorPtr kvdbNewViewportsActivityIterator(const KvDbLayout* layout) {
+  return newLayoutVpIter(layout, KvDbLayoutImpl::validateLists(layout)->m_viewportStack);
+}
+
+// --- what a host asks
+
+KvDbObjectIdArray KvDbLayout::getViewportArray() const {
+  KvDbObjectIdArray living;
+  for (const KvDbObjectId& id : std::as_const(Impl::validateLists(this)->m_viewports))
+    if (!id.isErased()) living.append(id);
+  return living;
+}
+
+KvDbObjectId KvDbLayout::overallVportId() const {
+  const KvDbObjectIdArray& viewports = Impl::validateLists(this)->m_viewports;
+  return viewports.isEmpty() ? KvDbObjectId() : viewports[0];
+}
+
+KvDbObjectId KvDbLayout::activeViewportId() const {
+  if (!reading<Impl>(this)->holdsModelSpace()) return Impl::validateLists(this)->lastActiveViewport();
+  return KvDbViewportTablePtr(database()->getViewportTableId().safeOpenObject())->getActiveViewportId();
+}
