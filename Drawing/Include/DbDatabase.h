@@ -96,7 +96,19 @@ public:
   KvDbObjectId byBlockMaterialId() const;
   KvDbObjectId globalMaterialId() const;
 
+  // --- layouts: the model's, and sheets, of which one holds paper space. See DbLayout.h; DbLayoutManager.h for who listens.
+  virtual KvDbObjectId findLayoutNamed(const KvString& name) const; // null when there is none
+  virtual int countLayouts() const;
+  // A sheet with a new block and the last tab; a name that is taken gives way to a numbered one. eBadLayoutName.
+  virtual KvDbObjectId createLayout(const KvString& name, KvDbObjectId* block = nullptr);
+  virtual void renameLayout(const KvString& oldName, const KvString& newName); // throws as KvDbLayout::setLayoutName
+  // With its block. Paper space goes to the newest other sheet. KvError_InvalidKey, eModelLayout, eLastLayout.
+  virtual void deleteLayout(const KvString& name);
+
   // --- where the user works
+  KvDbObjectId currentLayoutId() const; // the model's while TILEMODE is on, else the sheet that holds paper space
+  virtual KvString findActiveLayout(bool allowModel) const; // its name, or that of this sheet in any case
+  virtual KvDbObjectId getActiveLayoutBTRId() const;        // its block
   KvDbObjectId activeViewportId() const; // the first tile of model space; null when there is none
   // UCSORGTOP, PUCSORGTOP and their kin, by the view; eInvalidInput for one that is none of the six
   KvGePoint3d getUCSBASEORG(KvDb::OrthographicView view) const;

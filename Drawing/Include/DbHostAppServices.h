@@ -17,7 +17,9 @@
 
 class KvBrepBuilder;
 class KvDbAuditInfo;
+class KvDbLayoutManager;
 class KvDbPageController;
+class KvDbPlotSettingsValidator;
 class KvDbSymbolTableRecord;
 class KvDbUndoController;
 class KvError;
@@ -84,6 +86,10 @@ public:
   virtual bool getSystemFontFolders(KvArray<KvString>& folders); // false without font services
   virtual void collectFilePathsInDirectory(KvArray<KvString>& paths, const KvString& directory, const KvString& filter);
 
+  // --- layouts and page setups: one of each, made when it is first asked for
+  virtual KvSmartPtr<KvDbLayoutManager> layoutManager() const;
+  virtual KvDbPlotSettingsValidator* plotSettingsValidator();
+
   // --- parts that a host may supply; null here
   virtual KvSmartPtr<KvDbUndoController> newUndoController();
   virtual KvSmartPtr<KvDbPageController> newPageController();
@@ -106,6 +112,10 @@ private:
 #define KV_APP(Name, Type, ...) Type m_##Name;
 #define KV_APP_FIXED KV_APP
 #include "Variables/ApplicationVariables.def"
+  mutable KvMutex m_layoutManagerMutex;
+  mutable KvSmartPtr<KvDbLayoutManager> m_pLayoutManager;
+  KvMutex m_validatorMutex;
+  KvSmartPtr<KvDbPlotSettingsValidator> m_pValidator;
   KvMutex m_pwdCacheMutex;
   KvSmartPtr<KvPwdCache> m_pPwdCache; // made when first asked for
 };

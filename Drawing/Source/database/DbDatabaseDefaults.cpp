@@ -3,6 +3,7 @@
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "Layers/DbLayerTableImpl.h"
+#include "Layouts/DbLayoutImpl.h"
 #include "Styles/DbLinetypeTableImpl.h"
 #include "Tables/DbRegAppTableImpl.h"
 #include "Styles/DbTextStyleTableImpl.h"
@@ -28,9 +29,13 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   implOf<KvDbTextStyleTableImpl>(getTextStyleTableId().safeOpenObject())->auditStandardStyle(nullptr);
   implOf<KvDbRegAppTableImpl>(getRegAppTableId().safeOpenObject())->auditAcadRegApp(nullptr);
   implOf<KvDbLinetypeTableImpl>(getLinetypeTableId().safeOpenObject())->auditStandardLinetypes(nullptr);
-  m_pDatabaseImpl->addSpace(paperSpaceStr);
-  m_pDatabaseImpl->addSpace(modelSpaceStr);
+  getPlotSettingsDictionaryId(true);
+  getLayoutDictionaryId(true);
+  addReactor(dbLayoutUpdater());
+  kvdbCreatePaperLayout(this, m_pDatabaseImpl->addSpace(paperSpaceStr), 1);
+  kvdbCreateModelLayout(this, m_pDatabaseImpl->addSpace(modelSpaceStr));
   if (!isNew) return; // the rest the file has, or its reader adds
+  kvdbCreatePaperLayout(this, m_pDatabaseImpl->addSpace(paperSpaceStr), 2);
   kvdbAddActiveViewport(this, measurement);
   getVisualStyleDictionaryId(true);
   getMaterialDictionaryId(true);

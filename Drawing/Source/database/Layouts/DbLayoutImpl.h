@@ -1,5 +1,6 @@
 #pragma once
 
+#include "DbDatabase.h"
 #include "DbLayout.h"
 #include "Layouts/DbPlotSettingsImpl.h"
 #include "Views/UCSInfo.h"
@@ -22,8 +23,9 @@ public:
   KvDbLayoutImpl() { setDiffUndoEnabled(false); } // it follows the variables without a record
 
   bool isModelLayout() const override;
-  bool holdsPaperSpace() const;
-  static bool isValidLayoutName(const KvString& name, KvDbDatabase* database);
+  bool holdsModelSpace() const { return isOfSpace(&KvDbDatabase::getModelSpaceId); } // of its own drawing
+  bool holdsPaperSpace() const { return isOfSpace(&KvDbDatabase::getPaperSpaceId); }
+  static bool isValidLayoutName(const KvString& name);
   // For what follows from the rest of the drawing, or is recorded with it. Open for read will do.
   static KvDbLayoutImpl* changeSilently(const KvDbLayout* layout);
 
@@ -35,10 +37,9 @@ public:
   // --- the two lists of viewports. They hold the same ids, erased ones too, or differ in length: then they are stale,
   // and the stack begins with the last active viewport, if that is known. Read them through validateLists.
   static KvDbLayoutImpl* validateLists(const KvDbLayout* layout);
-  static void invalidateLists(const KvDbLayout* layout);
-  static KvDbObjectIteratorPtr newViewportsIterator(const KvDbLayout* layout, bool skipErased);
-  void setListsStale(const KvDbObjectId& lastActive = KvDbObjectId());
+  void setListsStale(KvDbObjectId lastActive = KvDbObjectId());
   void setLists(const KvDbObjectIdArray& viewports, const KvDbObjectId& lastActive); // the others in their order
+  void bringToFront(KvDbObjectId viewport); // of the stack, if it is there
   KvDbObjectId lastActiveViewport() const; // the first living one of the stack
   void forgetIds() override { m_viewports = m_viewportStack = {}; }
 
@@ -49,6 +50,9 @@ public:
   bool m_isTabSelected = false;
   KvDbObjectIdArray m_viewports;     // the overall one first
   KvDbObjectIdArray m_viewportStack; // the last active one first
+
+private:
+  bool isOfSpace(KvDbObjectId (KvDbDatabase::*space)() const) const;
 };
 
 // It gets a free name and the last tab.

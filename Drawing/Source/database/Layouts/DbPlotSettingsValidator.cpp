@@ -8,6 +8,7 @@
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "KvStreamBuf.h"
+#include "KvToolKit.h"
 #include "PsPlotStyleServices.h"
 #include <algorithm>
 

@@ -15,36 +15,36 @@ template<class Store> static KvResult storeRaw(KvDbPlotSettings* settings, bool 
 }
 
 template<class T>
-static KvResult storeRaw(KvDbPlotSettings* settings, T KvPlotValues::*field, const std::type_identity_t<T>& value) {
+static KvResult storeField(KvDbPlotSettings* settings, T KvPlotValues::*field, const std::type_identity_t<T>& value) {
   return storeRaw(settings, true, [&](KvPlotValues& it) { it.*field = value; });
 }
 
 KvResult RawSetters::setPlotCfgName(KvDbPlotSettings* settings, const KvString& name) {
-  return storeRaw(settings, &KvPlotValues::m_plotCfgName, name);
+  return storeField(settings, &KvPlotValues::m_plotCfgName, name);
 }
 KvResult RawSetters::setPlotLayoutFlags(KvDbPlotSettings* settings, KvInt16 flags) {
-  return storeRaw(settings, &KvPlotValues::m_plotLayoutFlags, static_cast<KvUInt16>(flags));
+  return storeField(settings, &KvPlotValues::m_plotLayoutFlags, static_cast<KvUInt16>(flags));
 }
 KvResult RawSetters::setMediaName(KvDbPlotSettings* settings, const KvString& name) {
-  return storeRaw(settings, &KvPlotValues::m_canonicalMediaName, name);
+  return storeField(settings, &KvPlotValues::m_canonicalMediaName, name);
 }
 KvResult RawSetters::setPlotPaperUnits(KvDbPlotSettings* settings, KvDbPlotSettings::PlotPaperUnits units) {
-  return storeRaw(settings, &KvPlotValues::m_plotPaperUnits, units);
+  return storeField(settings, &KvPlotValues::m_plotPaperUnits, units);
 }
 KvResult RawSetters::setPlotRotation(KvDbPlotSettings* settings, KvDbPlotSettings::PlotRotation rotation) {
-  return storeRaw(settings, &KvPlotValues::m_plotRotation, rotation);
+  return storeField(settings, &KvPlotValues::m_plotRotation, rotation);
 }
 KvResult RawSetters::setPlotType(KvDbPlotSettings* settings, KvDbPlotSettings::PlotType type) {
-  return storeRaw(settings, &KvPlotValues::m_plotType, type);
+  return storeField(settings, &KvPlotValues::m_plotType, type);
 }
 KvResult RawSetters::setPlotView(KvDbPlotSettings* settings, KvDbObjectId view) {
-  return storeRaw(settings, &KvPlotValues::m_plotViewId, view);
+  return storeField(settings, &KvPlotValues::m_plotViewId, view);
 }
 KvResult RawSetters::setStyleSheet(KvDbPlotSettings* settings, const KvString& name) {
-  return storeRaw(settings, &KvPlotValues::m_currentStyleSheet, name);
+  return storeField(settings, &KvPlotValues::m_currentStyleSheet, name);
 }
 KvResult RawSetters::setScaleType(KvDbPlotSettings* settings, KvDbPlotSettings::StdScaleType type) {
-  return storeRaw(settings, &KvPlotValues::m_stdScaleType, type);
+  return storeField(settings, &KvPlotValues::m_stdScaleType, type);
 }
 
 KvResult RawSetters::setMargins(KvDbPlotSettings* settings, double left, double bottom, double right, double top) {

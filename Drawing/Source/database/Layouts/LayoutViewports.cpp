@@ -7,9 +7,10 @@
 #include "DbViewportTable.h"
 #include <algorithm>
 
-void KvDbLayoutImpl::setListsStale(const KvDbObjectId& lastActive) {
+void KvDbLayoutImpl::setListsStale(KvDbObjectId lastActive) {
   m_viewports.clear();
-  m_viewportStack.assign(1, lastActive);
+  m_viewportStack.resize(1);
+  m_viewportStack[0] = lastActive;
 }
 
 void KvDbLayoutImpl::setLists(const KvDbObjectIdArray& viewports, const KvDbObjectId& lastActive) {
