@@ -28,10 +28,10 @@ TEST_F(Blocks, aNewDrawingHasBothSpacesWithTheirMarkersAheadOfAllBlocks) {
     for (auto it = table()->newIterator(false); !it->done(); it->step(false)) ids.push_back(it->getRecordId());
     return ids;
   };
-  EXPECT_EQ(backwards(), (Ids{paper, model}));
+  EXPECT_EQ(backwards(), (Ids{secondSheet, paper, model}));
   const KvDbObjectId door = addBlock(L"Door");
-  EXPECT_EQ(backwards(), (Ids{door, paper, model}));
-  EXPECT_EQ(all(table()->ids()), (Ids{model, paper, door}));
+  EXPECT_EQ(backwards(), (Ids{door, secondSheet, paper, model}));
+  EXPECT_EQ(all(table()->ids()), (Ids{model, paper, secondSheet, door}));
 }
 
 TEST_F(Blocks, filledOutsideADrawingBringTheirEntitiesAlong) {
@@ -73,17 +73,17 @@ TEST_F(Blocks, thatAreRefusedByTheTableStayAsTheyWere) {
 
 TEST_F(Blocks, anonymousOnesGetNumbersOfTheirOwn) {
   const KvDbObjectId first = addBlock(L"*U"), second = addBlock(L"*U"), sheet = addBlock(L"*Paper_Space");
-  EXPECT_EQ(nameOf(first), L"*U0");
-  EXPECT_EQ(table()->getAt(L"*u1"), second);
+  EXPECT_EQ(nameOf(first), L"*U1");
+  EXPECT_EQ(table()->getAt(L"*u2"), second);
   EXPECT_TRUE(block(second)->isAnonymous());
-  EXPECT_EQ(nameOf(sheet), L"*Paper_Space2");
+  EXPECT_EQ(nameOf(sheet), L"*Paper_Space3");
   EXPECT_FALSE(block(sheet)->isAnonymous());
 
   const KvDbBlockTableRecordPtr read = KvDbBlockTableRecord::createObject(); // with the number that comes next
-  implOf<BlockImpl>(read)->setNameFromDXF(L"*U4", KvDb::vAC32);
+  implOf<BlockImpl>(read)->setNameFromDXF(L"*U5", KvDb::vAC32);
   table()->add(read);
-  EXPECT_EQ(read->getName(), L"*U4");
-  EXPECT_EQ(nameOf(addBlock(L"*U")), L"*U5");
+  EXPECT_EQ(read->getName(), L"*U5");
+  EXPECT_EQ(nameOf(addBlock(L"*U")), L"*U6");
 }
 
 TEST_F(Blocks, areRenamedToAndFromAnonymousAndUndoFindsThemAgain) {
@@ -97,11 +97,11 @@ TEST_F(Blocks, areRenamedToAndFromAnonymousAndUndoFindsThemAgain) {
   EXPECT_FALSE(block(id)->isAnonymous());
   database->startUndoRecord();
   block(id)->setName(L"*D");
-  EXPECT_EQ(table()->getAt(L"*D1"), id);
+  EXPECT_EQ(table()->getAt(L"*D2"), id);
   database->undo();
   EXPECT_EQ(table()->getAt(L"Window"), id);
   database->undo();
-  EXPECT_EQ(table()->getAt(L"*U1"), id);
+  EXPECT_EQ(table()->getAt(L"*U2"), id);
   EXPECT_EQ(implOf<BlockImpl>(block(id))->baseName(), L"*U");
   EXPECT_FALSE(table()->has(L"Window"));
 }
@@ -130,8 +130,8 @@ TEST_F(Blocks, anotherSheetBecomesThePaperSpace) {
   kvdbSetPaperSpaceBlock(table(), sheet);
   EXPECT_EQ(database->getPaperSpaceId(), sheet);
   EXPECT_EQ(nameOf(sheet), L"*Paper_Space");
-  EXPECT_EQ(table()->getAt(L"*Paper_Space1"), paper);
-  EXPECT_EQ(all(table()->ids()), (Ids{model, sheet, door, paper}));
+  EXPECT_EQ(table()->getAt(L"*Paper_Space2"), paper);
+  EXPECT_EQ(all(table()->ids()), (Ids{model, sheet, secondSheet, door, paper}));
   EXPECT_EQ(errorCodeOf([&] { kvdbSetPaperSpaceBlock(table(), sheet); }), eNotAvailable);
 }
 

@@ -5,6 +5,7 @@
 #include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbSortentsTable.h"
+#include "DbSymUtl.h"
 #include "DbUndoFiler.h"
 #include <vector>
 
@@ -93,4 +94,5 @@ protected:
   static KvString nameOf(const KvDbObjectId& id) { return block(id, KvDb::kForRead)->getName(); }
 
   const KvDbObjectId model = database->getModelSpaceId(), paper = database->getPaperSpaceId();
+  const KvDbObjectId secondSheet = KvDbSymUtil::getBlockId(L"*Paper_Space0", database);
 };

@@ -3,6 +3,7 @@
 #include "DbDatabase.h"
 #include "DbDwgClassMap.h"
 #include "DbDxfFiler.h"
+#include "DbLayout.h"
 #include "DbDxfLoader.h"
 #include "DbEntityImpl.h"
 #include "DbFilerController.h"
@@ -33,10 +34,14 @@ bool isInPaperSpace(const KvDbEntity* entity) {
 
 // A bag counts every sheet as paper space.
 void wrSpace(KvDbDxfFiler* filer, const KvDbEntity* entity) {
-  if (isInPaperSpace(entity)) return filer->wrInt16(67, 1);
-  if (filer->filerType() != KvDbFiler::kBagFiler) return;
+  if (filer->filerType() != KvDbFiler::kBagFiler) {
+    if (isInPaperSpace(entity)) filer->wrInt16(67, 1);
+    return;
+  }
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(entity->blockId().openObject());
-  filer->wrInt16(67, !block.isNull() && block->isLayout() && block->objectId() != block->database()->getModelSpaceId());
+  const KvDbLayoutPtr layout = block.isNull() ? nullptr : KvDbLayout::cast(block->getLayoutId().openObject());
+  filer->wrInt16(67, !layout.isNull() && block->objectId() != block->database()->getModelSpaceId());
+  if (!layout.isNull()) filer->wrName(410, layout->getLayoutName());
 }
 
 void wrLinetype(KvDbDxfFiler* filer, const Impl* impl) {

@@ -6,8 +6,9 @@
 #include "DbLayoutImpl.h"
 #include "DbLayoutManagerImpl.h"
 #include "DbNames.h"
-#include "DbPlotSettingsValidator.h"
+#include "DbPlotSettingsValidatorImpl.h"
 #include "DbRoot/KvErrorWithId.h"
+#include "Host/HostReports.h"
 #include "KvMessages.h"
 #include "Undo/DatabaseRecords.h"
 #include "Undo/DbTransactImpl.h"
@@ -65,7 +66,8 @@ KvDbLayoutPtr kvdbCreateModelLayout(KvDbDatabase* database, KvDbObjectId modelSp
   const KvDbLayoutPtr layout = createLayout(database, L"Model", modelSpace);
   layout->setTabOrder(0);
   layout->setModelType(true);
-  KvDbPlotSettingsValidator* validator = database->appServices()->plotSettingsValidator();
+  const KvSmartPtr<KvDbPlotSettingsValidator> validator =
+      database->appServices() ? database->appServices()->plotSettingsValidator() : KvDbPlotSettingsValidatorImpl::create().get();
   validator->setStdScaleType(layout, KvDbLayout::kScaleToFit);
   validator->setPlotType(layout, KvDbLayout::kDisplay);
   validator->setPlotCfgName(layout, kNoDeviceName);
@@ -74,7 +76,7 @@ KvDbLayoutPtr kvdbCreateModelLayout(KvDbDatabase* database, KvDbObjectId modelSp
 
 KvDbLayoutPtr kvdbCreatePaperLayout(KvDbDatabase* database, KvDbObjectId block, int tabOrder) {
   const KvDbLayoutPtr layout =
-      createLayout(database, database->appServices()->formatMessage(msgLayoutName, tabOrder), block);
+      createLayout(database, kvdbHostOf(database).formatMessage(msgLayoutName, tabOrder), block);
   layout->setTabOrder(tabOrder);
   return layout;
 }

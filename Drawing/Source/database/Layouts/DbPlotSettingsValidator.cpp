@@ -20,11 +20,14 @@ using Setup = KvDbPlotSettings;
 
 KvDbPlotSettingsValidator* KvDbHostAppServices::plotSettingsValidator() {
   const KvMutexAutoLock lock(m_validatorMutex);
-  if (m_pValidator.isNull()) {
-    m_pValidator = KvRxObjectImpl<Validator, KvDbPlotSettingsValidator>::createObject();
-    m_pValidator->refreshLists(nullptr);
-  }
+  if (m_pValidator.isNull()) m_pValidator = Validator::create();
   return m_pValidator;
+}
+
+KvSmartPtr<KvDbPlotSettingsValidator> Validator::create() {
+  const auto validator = KvRxObjectImpl<Validator, KvDbPlotSettingsValidator>::createObject();
+  validator->refreshLists(nullptr);
+  return validator;
 }
 
 // --- lists

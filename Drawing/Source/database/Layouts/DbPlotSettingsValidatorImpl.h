@@ -5,6 +5,8 @@
 
 class KvDbPlotSettingsValidatorImpl : public KvDbPlotSettingsValidator {
 public:
+  static KvSmartPtr<KvDbPlotSettingsValidator> create(); // with its lists filled
+
   void refreshLists(KvDbPlotSettings* settings) override;
   void plotDeviceList(Names& devices) override;
   KvResult plotStyleSheetList(Names& sheets) override;
