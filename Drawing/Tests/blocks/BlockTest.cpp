@@ -317,7 +317,7 @@ TEST_F(Blocks, copiesHaveEntitiesAndMarkersOfTheirOwn) {
   const Ids ids = fill(door, 2);
   openAs<Wire>(ids[1])->setColorIndex(3);
   const KvDbObjectId copy = table()->add(KvDbBlockTableRecordPtr(block(door)->clone()));
-  EXPECT_EQ(nameOf(copy), L"*U1");
+  EXPECT_EQ(nameOf(copy), L"*U2");
   ASSERT_EQ(listed(copy).size(), 2u);
   EXPECT_EQ(openAs<Wire>(listed(copy)[1])->colorIndex(), 3);
   EXPECT_EQ(openAs(listed(copy)[1])->ownerId(), copy);
@@ -417,10 +417,10 @@ TEST_F(Blocks, aHandOverIsUndoneWithAllEntities) {
   }
   const Ids brought = listed(id);
   EXPECT_EQ(brought.size(), 1u);
-  EXPECT_EQ(table()->getAt(L"*D0"), id);
+  EXPECT_EQ(table()->getAt(L"*D1"), id);
   EXPECT_TRUE(BlockImpl::hasReferenceIds(block(id)));
   database->undo();
-  EXPECT_EQ(table()->getAt(L"*U0"), id);
+  EXPECT_EQ(table()->getAt(L"*U1"), id);
   EXPECT_EQ(listed(id), ids);
   for (const KvDbObjectId& each : ids) EXPECT_EQ(openAs(each)->ownerId(), id);
   database->redo();

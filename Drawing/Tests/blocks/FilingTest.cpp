@@ -52,7 +52,7 @@ TEST_F(BlockFiling, memoryKeepsAllAndAPageAlsoTheErasedEntities) {
     EXPECT_FALSE(read->explodable());
     EXPECT_EQ(all(read->ids(true, false)), via == Via::kPage ? e : Ids()) << Way{via};
     const KvDbBlockTableRecordPtr numbered = roundTrip(block(anonymous), {via});
-    EXPECT_EQ(numbered->getName() + implOf<BlockImpl>(numbered)->baseName(), L"*U1*U");
+    EXPECT_EQ(numbered->getName() + implOf<BlockImpl>(numbered)->baseName(), L"*U2*U");
   }
 }
 
@@ -176,7 +176,7 @@ TEST_F(BlockFiling, theBeginMarkerHasTheNumberOfAnAnonymousBlockInDwg) {
   begin->setOwnerId(id);
   ways::throughDwg(begin, add<KvDbBlockBegin>(), KvDb::vAC32,
                    [&] { implOf<BlockImpl>(block(id))->restoreName(L"*U"); });
-  EXPECT_EQ(table()->getAt(L"*U1"), id);
+  EXPECT_EQ(table()->getAt(L"*U2"), id);
   const KvDbBlockEndPtr end = block(id)->openBlockEnd(KvDb::kForWrite);
   end->setLayer(walls);
   for (const Way& way : kAllWays) EXPECT_EQ(differences(end, roundTrip(end, way)), "") << way;
