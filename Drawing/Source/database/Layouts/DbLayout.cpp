@@ -4,7 +4,9 @@
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"
+#include "DbHostAppServices.h"
 #include "Host/HostReports.h"
+#include "KvMessages.h"
 #include "ResBuf.h"
 
 KV_DB_DEFINE_OBJECT(KvDbLayout, KvDbPlotSettings);
@@ -47,7 +49,8 @@ void kvdbAddLayoutToDictionary(KvDbLayout* layout, KvDbDictionary* dictionary) {
   KvDbBaseHostAppServices& host = kvdbHostOf(dictionary->database());
   KvString name = layout->getLayoutName();
   const auto isFree = [&] {
-    return !name.isEmpty() && (!dictionary->has(name) || (layout->isDBRO() && dictionary->getAt(name) == layout->objectId()));
+    return !name.isEmpty() &&
+           (!dictionary->has(name) || (layout->isDBRO() && dictionary->getAt(name) == layout->objectId()));
   };
   for (int number = static_cast<int>(dictionary->numEntries()); !isFree(); ++number)
     name = host.formatMessage(msgLayoutName, number);
@@ -72,7 +75,8 @@ void KvDbLayout::addToLayoutDict(KvDbDatabase* database, KvDbObjectId blockId) {
   const KvDbDatabasePtr kept(database);
   const KvDbBlockTableRecordPtr block = blockId.safeOpenObject(KvDb::kForWrite);
   if (block->database() != database) throw KvError(eDifferentDatabase);
-  kvdbAddLayoutToDictionary(this, KvDbDictionaryPtr(database->getLayoutDictionaryId(true).safeOpenObject(KvDb::kForWrite)));
+  kvdbAddLayoutToDictionary(this,
+                            KvDbDictionaryPtr(database->getLayoutDictionaryId(true).safeOpenObject(KvDb::kForWrite)));
   Impl* impl = writing<Impl>(this);
   impl->m_PaperSpaceId = blockId;
   impl->setListsStale(); // the block may have viewports
