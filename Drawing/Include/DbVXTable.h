@@ -10,6 +10,8 @@ class KvDbVXTable : public KvDbSymbolTable {
 public:
   KV_DB_DECLARE_OBJECT(KvDbVXTable, KvDbVXTableImpl);
   KvDbObjectId add(KvDbSymbolTableRecord* record) override; // whatever its name; the second is named "1"
+  // Makes the table what the viewports are now; nothing else keeps it so. Nothing has changed when it throws.
+  static void updateVxTable(KvDbDatabase* database);
 };
 
 class KvDbVXTableRecord : public KvDbSymbolTableRecord {

@@ -16,6 +16,7 @@
 #include "Ge/KvGePoint2d.h"
 #include "Gi/KvGiViewportTraits.h"
 
+class KvDbAnnotationScale;
 class KvDbSun;
 class KvGsView;
 
@@ -128,6 +129,11 @@ public:
   // kCustomScale changes nothing; eInvalidInput for a number that is none
   void setStandardScale(StandardScaleType type);
 
+  // --- the scale at which it shows annotations: the unit scale until it gets one; null outside a drawing
+  KvSmartPtr<KvDbAnnotationScale> annotationScale() const;
+  // eNoDatabase; eInvalidInput unless the list has its name
+  KvResult setAnnotationScale(const KvDbAnnotationScale* scale);
+
   // --- layers that are frozen in this viewport alone
   void freezeLayersInViewport(const KvDbObjectIdArray& layers);
   void thawLayersInViewport(const KvDbObjectIdArray& layers);
@@ -232,6 +238,8 @@ public:
   KvDbObjectId shadePlotId() const;      // a visual style or render settings
   void setShadePlot(ShadePlotType type); // hidden lines are removed with kHidden, and with no other
   void setShadePlot(ShadePlotType type, const KvDbObjectId& id);
+  bool plotWireframe() const; // KvError_NotThatKindOfClass when shadePlotId() names something else
+  bool plotAsRaster() const { return !plotWireframe(); }
   bool hiddenLinesRemoved() const;
   void removeHiddenLines();
   void showHiddenLines();

@@ -51,6 +51,12 @@ public:
     return same != nullptr;
   }
 
+  static bool isAmong(const KvDbObjectId& block) {
+    const Measuring* same = t_pInnermost;
+    while (same && block != same->m_pBlock->id()) same = same->m_pOuter;
+    return same != nullptr;
+  }
+
   // A block is placed many times, and measured once. Also in a ring of blocks, whose ways are too many to go.
   const KvGeExtents3d* known(int layerFlags) const {
     const auto found = m_pFirst->m_known.find({m_pBlock->id(), layerFlags});
@@ -80,6 +86,8 @@ template<class Measure> KvGeExtents3d unite(const KvDbBlockTableRecord* block, i
 KvResult resultOf(const KvGeExtents3d& extents) { return extents.isValidExtents() ? eOk : eInvalidExtents; }
 
 } // namespace
+
+bool KvDbBlockTableRecordImpl::isBeingMeasured(const KvDbObjectId& block) { return Measuring::isAmong(block); }
 
 KvResult KvDbBlockTableRecordImpl::getGeomExtents(const KvDbBlockTableRecord* block, KvGeExtents3d& extents,
                                                   int layerFlags) {

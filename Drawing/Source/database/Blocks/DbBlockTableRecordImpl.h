@@ -56,6 +56,7 @@ public:
 
   // --- extents without the entities on some layers. A block adds nothing to itself where it contains itself.
   enum LayerFlags : int { kWithoutFrozen = 1, kWithoutOff = 2 };
+  static bool isBeingMeasured(const KvDbObjectId& block); // by this thread
   static KvResult getGeomExtents(const KvDbBlockTableRecord* block, KvGeExtents3d& extents, int layerFlags);
   static KvResult geomExtentsBestFit(const KvDbBlockTableRecord* block, KvGeExtents3d& extents, int layerFlags,
                                      const KvGeMatrix3d& transform);
@@ -77,7 +78,8 @@ public:
 
   void setModified(bool modified) override;
   void decomposeForSave(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version) override;
-  void composeForLoad(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo* auditInfo) override;
+  void composeForLoad(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override;
   bool isAnnotative() const override; // a variant of a dynamic block: as its definition
   void forgetIds() override;
 

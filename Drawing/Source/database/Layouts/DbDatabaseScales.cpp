@@ -1,5 +1,9 @@
 // The current scale of a drawing, CANNOSCALE.
+#include "DbDictionary.h"
 #include "DbDrawingScales.h"
+#include "DbErrorInvalidSysvar.h"
+#include "DbLayout.h"
+#include "DbViewportImpl.h"
 #include "Undo/DbTransactImpl.h"
 #include "Variables/VariableChange.h"
 
@@ -37,6 +41,16 @@ void changeCurrentScale(KvDbDatabase* database, const KvDbAnnotationScalePtr& sc
   announceChanged(database, kCurrentScaleVariable);
 }
 
+KvDbAnnotationScalePtr firstListedScale(const KvDbDatabase* database) {
+  const KvDbDictionaryPtr list = database->getScaleListDictionaryId(true).safeOpenObject();
+  for (const KvDbDictionaryIteratorPtr it = list->newIterator(KvRx::DictIterType(1)); !it->done(); it->next())
+    if (const KvDbAnnotationScalePtr scale =
+            KvDbDrawingScales::of(database).findScale(KvDbDrawingScales::kPlainScale, it->objectId());
+        !scale.isNull())
+      return scale;
+  return database->cannoscale();
+}
+
 } // namespace
 
 KvDbObjectContextManagerPtr KvDbDatabase::objectContextManager() const {
@@ -55,8 +69,25 @@ void KvDbDatabase::setCannoscale(KvDbAnnotationScale* scale) {
   changeCurrentScale(this, scale);
 }
 
-KvDbAnnotationScalePtr KvDbDatabase::getCANNOSCALE() const { return cannoscale(); }
-void KvDbDatabase::setCANNOSCALE(KvDbAnnotationScalePtr scale) { setCannoscale(scale); }
+// On a sheet it is that of the active viewport.
+KvDbAnnotationScalePtr KvDbDatabase::getCANNOSCALE() const {
+  if (getTILEMODE() || KvDbDatabaseState::getImpl(this)->isDatabaseLoading()) return cannoscale();
+  const KvDbViewportPtr viewport = KvDbLayoutPtr(currentLayoutId().safeOpenObject())->activeViewportId().openObject();
+  if (viewport.isNull()) return cannoscale();
+  const KvDbAnnotationScalePtr scale = viewport->annotationScale();
+  return scale.isNull() || scale->getIsTemporaryScale() ? firstListedScale(this) : scale;
+}
+
+void KvDbDatabase::setCANNOSCALE(KvDbAnnotationScalePtr scale) {
+  if (getTILEMODE() || KvDbDatabaseState::getImpl(this)->isDatabaseLoading()) return setCannoscale(scale);
+  const KvDbDatabasePtr kept(this);
+  const KvDbLayoutPtr layout = currentLayoutId().safeOpenObject();
+  const KvDbObjectId active = layout->activeViewportId();
+  // the paper itself has none
+  if (active.isNull() || active == layout->overallVportId() ||
+      KvDbViewportPtr(KvDbEntityImpl::openDespiteLock(active))->setAnnotationScale(scale) != eOk)
+    throw KvError_InvalidSysvarValue(kCurrentScaleVariable.name);
+}
 
 void kvdbReplayAnnotationScale(KvDbDatabase* database, int, KvDbDwgFiler* filer) {
   KvScaleValues values{filer->rdString(), 1, 1, false, true};

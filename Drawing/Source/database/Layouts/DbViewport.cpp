@@ -1,5 +1,6 @@
 // The properties of a viewport on a sheet.
 #include "DbDatabase.h"
+#include "DbPlotSettingsImpl.h"
 #include "DbSun.h"
 #include "DbViewportImpl.h"
 #include "Views/ToneOperator.h"
@@ -218,6 +219,10 @@ void KvDbViewport::setShadePlot(ShadePlotType type, const KvDbObjectId& id) {
   impl->m_shadePlot = type;
   impl->m_shadePlotId = id;
   impl->set(Impl::kHidesLines, type == kHidden);
+}
+
+bool KvDbViewport::plotWireframe() const {
+  return shadePlotId().isErased() ? renderMode() <= KvDb::kWireframe : kvdbPlotsAsWireframe(shadePlotId());
 }
 
 KvString KvDbViewport::effectivePlotStyleSheet() const {

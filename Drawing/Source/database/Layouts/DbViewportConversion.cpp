@@ -1,8 +1,13 @@
 // What versions up to AC1018 have no place for in a viewport travels in its extended data and its round-trip record.
+#include "DbAnnotationScaleImpl.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
+#include "DbDxfFiler.h"
+#include "DbHostAppServices.h"
 #include "DbLayerTableRecord.h"
+#include "DbSymbolTable.h"
 #include "DbViewportImpl.h"
+#include "Dictionaries/ObjectXrecords.h"
 #include "Dictionaries/RoundTripRecord.h"
 
 namespace {
@@ -20,6 +25,28 @@ KvUInt16 gridFlagsOf(const Converted& data) { return (data.m_statusFlags >> kGri
 bool liesOffSheets(const KvDbObject* viewport) {
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(viewport->ownerId().openObject());
   return !block.isNull() && (!block->isLayout() || block->objectId() == viewport->database()->getModelSpaceId());
+}
+
+bool namesObject(const KvResBuf* item) {
+  const KvDxfCode::Type type = KvDxfCode::_getType(item->restype());
+  return type == KvDxfCode::SoftPointerId || type == KvDxfCode::HardPointerId;
+}
+
+// Annotations are split for these versions into one entity for each scale, on layers that name their scale.
+void freezeLayersOfOtherScales(KvDbViewport* viewport, KvDb::SaveType type, KvDb::DwgVersion version) {
+  KvDbDatabase* drawing = viewport->database();
+  const bool splits = version < KvDb::vAC24 && version > (type == KvDb::kDwg ? KvDb::vAC12 : KvDb::vAC14);
+  if (!splits || !drawing || !drawing->appServices() || drawing->appServices()->getSAVEFIDELITY() == 0) return;
+  const KvDbAnnotationScalePtr own = Converted::isOverallVport(viewport) ? nullptr : viewport->annotationScale();
+  if (own.isNull()) return;
+  KvDbObjectIdArray others;
+  for (const KvDbObjectId& id : KvDbSymbolTablePtr(drawing->getLayerTableId().safeOpenObject())->ids()) {
+    const KvResBufPtr info = kvdbXrecordItems(id.safeOpenObject(), L"ASDK_XREC_ANNO_SCALE_INFO");
+    if (info.isNull() || info->next().isNull() || !namesObject(info->next())) continue;
+    const KvDbObjectId scale = info->next()->getObjectId(drawing);
+    if (!scale.isNull() && scale != KvDbAnnotationScaleImpl::of(own).scaleId()) others.append(id);
+  }
+  writing<Converted>(viewport)->freezeLayers(others);
 }
 
 void addGroupsOfAC14(RoundTripWriter& out, const Converted& data, KvDb::DwgVersion version) {
@@ -85,6 +112,7 @@ void KvDbViewportImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type,
   }
   KvDbEntityImpl::decomposeForSave(object, type, version);
   kvdbConvertOwned(m_sunId, type, version);
+  freezeLayersOfOtherScales(static_cast<KvDbViewport*>(object), type, version);
   if (version <= KvDb::vAC14) storeMview();
   if (version > KvDb::vAC18 || (version <= KvDb::vAC14 && type != KvDb::kDwg) || !kvdbSavesRoundTrip(object)) return;
   RoundTripWriter out(object);

@@ -12,6 +12,10 @@ using ViewportData = KvDbViewportImpl;
 
 bool hasSnapFrame(KvDb::DwgVersion version) { return version != KvDb::vAC18 + 1; } // one version lacks angle and base
 
+bool bringsViewportBack(const KvDbFiler* filer) { // it makes no other one
+  return filer->filerType() == KvDbFiler::kUndoFiler || filer->filerType() == KvDbFiler::kPageFiler;
+}
+
 void dwgOutFrozenLayers(KvDbDwgFiler* filer, std::vector<KvDbObjectId> layers) {
   if (filer->isFile()) std::erase_if(layers, [](const KvDbObjectId& layer) { return layer.isErased(); });
   filer->wrInt32(static_cast<KvInt32>(layers.size()));
@@ -107,9 +111,8 @@ void KvDbViewport::dwgOutFields(KvDbDwgFiler* filer) const {
   // the sun goes along, for the round-trip record to name it
   if (version > KvDb::vAC12 && version <= KvDb::vAC18) filer->addReference(impl->m_sunId, KvDb::kHardOwnershipRef);
   if (!filer->isFile()) filer->wrInt16(static_cast<KvInt16>(impl->m_snapIsoPair));
-  if (filer->filerType() != KvDbFiler::kPageFiler) return;
-  filer->wrHardPointerId(impl->m_vxRecordId);
-  filer->wrAddress(impl->m_gsView);
+  if (bringsViewportBack(filer)) filer->wrHardPointerId(impl->m_vxRecordId);
+  if (filer->filerType() == KvDbFiler::kPageFiler) filer->wrAddress(impl->m_gsView);
 }
 
 KvResult KvDbViewport::dwgInFields(KvDbDwgFiler* filer) {
@@ -124,9 +127,8 @@ KvResult KvDbViewport::dwgInFields(KvDbDwgFiler* filer) {
   else
     impl->m_vxRecordId = filer->rdHardPointerId();
   if (!filer->isFile()) impl->m_snapIsoPair = static_cast<KvUInt16>(filer->rdInt16());
-  if (filer->filerType() != KvDbFiler::kPageFiler) return eOk;
-  impl->m_vxRecordId = filer->rdHardPointerId();
-  impl->m_gsView = static_cast<KvGsView*>(filer->rdAddress());
+  if (bringsViewportBack(filer)) impl->m_vxRecordId = filer->rdHardPointerId();
+  if (filer->filerType() == KvDbFiler::kPageFiler) impl->m_gsView = static_cast<KvGsView*>(filer->rdAddress());
   return eOk;
 }
 

@@ -1,8 +1,15 @@
 // The scale of a viewport: units of the paper for one of the model.
+#include "DbAnnotationScaleImpl.h"
+#include "DbDatabase.h"
+#include "DbScale.h"
 #include "DbViewportImpl.h"
+#include "Dictionaries/ObjectXrecords.h"
+#include "ResBuf.h"
 #include <iterator>
 
 namespace {
+
+constexpr KvConstString kViewportScaleRecord = L"ASDK_XREC_ANNOTATION_SCALE_INFO";
 
 constexpr double kViewportScales[] = { // from k1_1 on
     1,        1. / 2,  1. / 4,  1. / 5,  1. / 8,  1. / 10, 1. / 16,   1. / 20,  1. / 30,  1. / 40,  1. / 50,
@@ -42,4 +49,27 @@ void KvDbViewport::setStandardScale(StandardScaleType type) {
   assertWriteEnabled();
   if (type == kScaleToFit) throw KvError(eNotImplemented); // needs the extents of what a view shows
   if (type != kCustomScale) setCustomScale(kViewportScales[type - k1_1]);
+}
+
+// --- that of its annotations
+
+KvDbAnnotationScalePtr KvDbViewport::annotationScale() const {
+  return kvdbAnnotationScaleFromXrecord(this, kViewportScaleRecord);
+}
+
+KvResult KvDbViewport::setAnnotationScale(const KvDbAnnotationScale* scale) {
+  assertWriteEnabled(false, false);
+  if (!isDBRO()) return eNoDatabase;
+  if (!scale) return eInvalidInput;
+  const KvDbAnnotationScalePtr current = annotationScale();
+  if (!current.isNull() && current->getName() == scale->getName()) return eOk;
+  const KvDbDatabasePtr drawing(database());
+  const KvDbObjectId id = kvdbFindScale(drawing, scale->getName());
+  if (id.isNull()) return eInvalidInput;
+  assertWriteEnabled();
+  const bool isFirst = kvdbXrecordItems(this, kViewportScaleRecord).isNull();
+  kvdbSetXrecordItems(this, kViewportScaleRecord, {KvResBuf::newRb(90, KvInt32(1)), KvResBuf::newRb(340, id)});
+  if (KvDbAnnotationScaleReactorMgr* reactors = kvdbGetAnnotationScaleReactorMgr())
+    reactors->fireAnnotationScaleChanged(drawing, this, scale, isFirst);
+  return eOk;
 }

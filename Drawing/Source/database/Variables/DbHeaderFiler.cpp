@@ -15,8 +15,8 @@
 
 namespace header {
 
-// Bit, byte, 16, 32 and 64 bits, real, text, handle; as its type is filed; and three that have ways of their own.
-enum Form { kB, kU8, kBS, kBL, kBLL, kBD, kT, kH, kTyped, kSeed, kFlagWord, kPlotStyle };
+// Bit, byte, 16, 32 and 64 bits, real, text, handle; as its type is filed; and four that have ways of their own.
+enum Form { kB, kU8, kBS, kBL, kBLL, kBD, kT, kH, kTyped, kSeed, kFlagWord, kPlotStyle, kVxRecord };
 constexpr KvDb::DwgVersion kAll = KvDb::vAC12, k15 = KvDb::vAC15, k18 = KvDb::vAC18, k21 = KvDb::vAC21,
                            k24 = KvDb::vAC24, k27 = KvDb::vAC27, kNow = KvDb::kDHL_CURRENT;
 
@@ -44,6 +44,8 @@ public:
         handseed();
       else if (row.form == kFlagWord)
         flagWord();
+      else if (row.form == kVxRecord)
+        file(KvDbDrawingTables::of(m_pDatabase).currentVxRecordId, kH);
       else if (row.form != kPlotStyle || m_settings.getCEPSNTYPE() == KvDb::kPlotStyleById)
         for (const KvString& name : row.names()) field(name, row.form);
     }
@@ -111,13 +113,23 @@ private:
   }
 
   void flagWord() {
-    enum : KvInt32 { kWeight = 0x1F, kEndCaps = 0x20, kJoinStyle = 0x80, kNoLwDisplay = 0x200, kNoXEdit = 0x400, kExtNames = 0x800, kPStyleMode = 0x2000, kOleStartup = 0x4000 };
+    enum : KvInt32 {
+      kWeight = 0x1F,
+      kEndCaps = 0x20,
+      kJoinStyle = 0x80,
+      kNoLwDisplay = 0x200,
+      kNoXEdit = 0x400,
+      kExtNames = 0x800,
+      kPStyleMode = 0x2000,
+      kOleStartup = 0x4000
+    };
     KvDbDrawingSettings& s = m_settings;
     if (!m_isReading)
-      return m_filer.wrInt32((KvDbUtils::lineWeightIndex(s.getCELWEIGHT()) & kWeight) | (s.getENDCAPS() & 3) * kEndCaps |
-                             (s.getJOINSTYLE() & 3) * kJoinStyle | (s.getLWDISPLAY() ? 0 : kNoLwDisplay) |
-                             (s.getXEDIT() ? 0 : kNoXEdit) | (s.getEXTNAMES() ? kExtNames : 0) |
-                             (s.getPSTYLEMODE() ? kPStyleMode : 0) | (s.getOLESTARTUP() ? kOleStartup : 0));
+      return m_filer.wrInt32((KvDbUtils::lineWeightIndex(s.getCELWEIGHT()) & kWeight) |
+                             (s.getENDCAPS() & 3) * kEndCaps | (s.getJOINSTYLE() & 3) * kJoinStyle |
+                             (s.getLWDISPLAY() ? 0 : kNoLwDisplay) | (s.getXEDIT() ? 0 : kNoXEdit) |
+                             (s.getEXTNAMES() ? kExtNames : 0) | (s.getPSTYLEMODE() ? kPStyleMode : 0) |
+                             (s.getOLESTARTUP() ? kOleStartup : 0));
     const KvInt32 word = m_filer.rdInt32() & 0xFFFF;
     s.setCELWEIGHT(KvDbUtils::lineWeightByIndex(static_cast<KvInt8>(word & kWeight)));
     s.setENDCAPS(KvDb::EndCaps(word / kEndCaps & 3));
@@ -189,11 +201,13 @@ KvDbHeaderFiler* KvDbHostAppServices::headerFiler() {
 
 void KvDbDatabase::dwgOutFields(KvDbDwgFiler* filer) const {
   if (filer->filerType() == KvDbFiler::kUndoFiler) return KvDbObject::dwgOutFields(filer);
-  appServices() ? appServices()->headerFiler()->dwgOutFields(this, *filer) : KvDbHeaderFiler().dwgOutFields(this, *filer);
+  appServices() ? appServices()->headerFiler()->dwgOutFields(this, *filer)
+                : KvDbHeaderFiler().dwgOutFields(this, *filer);
 }
 
 KvResult KvDbDatabase::dwgInFields(KvDbDwgFiler* filer) {
   if (filer->filerType() == KvDbFiler::kUndoFiler) return KvDbObject::dwgInFields(filer);
   KvDbHeaderLoadInfo info;
-  return appServices() ? appServices()->headerFiler()->dwgInFields(this, *filer, info) : KvDbHeaderFiler().dwgInFields(this, *filer, info);
+  return appServices() ? appServices()->headerFiler()->dwgInFields(this, *filer, info)
+                       : KvDbHeaderFiler().dwgInFields(this, *filer, info);
 }
