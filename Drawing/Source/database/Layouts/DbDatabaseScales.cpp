@@ -43,7 +43,7 @@ void changeCurrentScale(KvDbDatabase* database, const KvDbAnnotationScalePtr& sc
 
 KvDbAnnotationScalePtr firstListedScale(const KvDbDatabase* database) {
   const KvDbDictionaryPtr list = database->getScaleListDictionaryId(true).safeOpenObject();
-  for (const KvDbDictionaryIteratorPtr it = list->newIterator(KvRx::DictIterType(1)); !it->done(); it->next())
+  for (const KvDbDictionaryIteratorPtr it = list->newIterator(KvRx::kDictById); !it->done(); it->next())
     if (const KvDbAnnotationScalePtr scale =
             KvDbDrawingScales::of(database).findScale(KvDbDrawingScales::kPlainScale, it->objectId());
         !scale.isNull())

@@ -1,6 +1,6 @@
 // The drawing follows the viewport that becomes active.
 #include "DbDatabase.h"
-#include "DbRoot/KvErrorWithId.h"
+#include "DbLayoutImpl.h"
 #include "DbViewportImpl.h"
 #include "Views/SceneClasses.h"
 
@@ -14,8 +14,7 @@ bool looksAtPaper(const KvDbViewport* viewport) {
 // The paper is seen from above, plainly.
 void correctOverallView(KvDbViewport* overall) {
   if (looksAtPaper(overall) && overall->renderMode() == KvDb::k2DOptimized && !overall->isPerspectiveOn()) return;
-  if (const KvResult refused = overall->upgradeOpen(); refused != eOk)
-    throw KvError_WithId(refused, overall->objectId());
+  KvDbEntityImpl::openDespiteLock(overall->objectId());
   if (!looksAtPaper(overall)) {
     overall->setViewDirection(KvGeVector3d::kZAxis);
     overall->setTwistAngle(0);
@@ -24,16 +23,37 @@ void correctOverallView(KvDbViewport* overall) {
   overall->setPerspectiveOff();
 }
 
+void aimFollowingViewports(const KvDbObjectId& layoutId, const KvUCSInfo& ucs) {
+  const KvDbLayoutPtr layout = layoutId.safeOpenObject();
+  for (const KvDbObjectId& id : layout->getViewportArray()) {
+    const KvDbViewportPtr viewport = KvDbViewport::cast(id.openObject());
+    if (viewport.isNull() || id == layout->overallVportId() || !viewport->isUcsFollowModeOn() || viewport->isLocked())
+      continue;
+    writing<KvDbViewportImpl>(KvDbEntityImpl::openDespiteLock(id))->lookAtPlanOf(ucs);
+  }
+}
+
 } // namespace
+
+void KvDbViewportImpl::ensureSun(KvDbViewport* viewport) {
+  if (!viewport->sunId().isNull() || !kvdbHasSceneClass(kSunClassName)) return;
+  const bool wasWritable = viewport->isWriteEnabled();
+  kvdbSetupDefaultSun(openDespiteLock(viewport->objectId()));
+  if (!wasWritable) viewport->downgradeOpen();
+}
 
 void KvDbViewportImpl::updatePaperSpaceFromViewport(KvDbViewport* overall) {
   if (!overall) return;
   if (isOverallVport(overall)) correctOverallView(overall);
   const KvUCSInfo ucs = reading<KvDbViewportImpl>(overall)->ucs();
-  if (overall->isUcsSavedWithViewport()) ucs.makeCurrent(overall->database(), KvUcsSpace::kPaper);
+  if (overall->isUcsSavedWithViewport() && ucs.makeCurrent(overall->database(), KvUcsSpace::kPaper))
+    writing<KvDbLayoutImpl>(getLayoutId(overall).safeOpenObject(KvDb::kForWrite))->ucs() = ucs;
+  ensureSun(overall);
 }
 
-void KvDbViewportImpl::updateModelSpaceFromViewport(KvDbViewport* floating, bool) {
+void KvDbViewportImpl::updateModelSpaceFromViewport(KvDbViewport* floating, bool onLayoutActivation) {
   const KvUCSInfo ucs = reading<KvDbViewportImpl>(floating)->ucs();
-  ucs.makeCurrent(floating->database(), KvUcsSpace::kModel);
+  if (ucs.makeCurrent(floating->database(), KvUcsSpace::kModel) && !onLayoutActivation)
+    aimFollowingViewports(getLayoutId(floating), ucs);
+  ensureSun(floating);
 }

@@ -49,6 +49,7 @@ public:
   static void updatePaperSpaceFromViewport(KvDbViewport* overall); // nothing for null
   // Viewports that follow the coordinate system turn to it, unless it is the whole layout that becomes current.
   static void updateModelSpaceFromViewport(KvDbViewport* floating, bool onLayoutActivation);
+  static void ensureSun(KvDbViewport* viewport); // where there is a class for suns
 
   void freezeLayers(const KvDbObjectIdArray& layers); // those that are not frozen yet
   KvGeMatrix3d eyeToWorld() const;                    // from the middle of what it shows

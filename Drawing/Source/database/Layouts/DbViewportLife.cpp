@@ -5,7 +5,6 @@
 #include "DbLayerTable.h"
 #include "DbLayerTableRecord.h"
 #include "DbViewportImpl.h"
-#include "Views/SceneClasses.h"
 
 KvInt16 KvDbViewport::number() const {
   const KvInt16 number = Impl::viewportNumber(this, false);
@@ -34,7 +33,7 @@ bool isOnCurrentSheet(const KvDbViewport* viewport) {
 
 void leadDrawing(KvDbViewport* viewport) {
   if (KvDbViewportImpl::statusField(viewport) != 1) {
-    if (viewport->isNewObject() && kvdbHasSceneClass(kSunClassName)) kvdbSetupDefaultSun(viewport);
+    if (viewport->isNewObject()) KvDbViewportImpl::ensureSun(viewport);
   } else if (KvDbViewportImpl::isOverallVport(viewport)) {
     KvDbViewportImpl::updatePaperSpaceFromViewport(viewport);
   } else {

@@ -129,14 +129,10 @@ namespace {
 
 // They look at the plan of the new system.
 void aimFollowers(const KvDbViewportTable* table, const KvUCSInfo& ucs) {
-  const KvGeVector3d normal = ucs.m_ucsXAxis.crossProduct(ucs.m_ucsYAxis);
   for (const KvDbObjectId& id : table->ids()) {
     const KvDbViewportTableRecordPtr tile = Tile::cast(id.openObject());
     if (tile.isNull() || !tile->ucsFollowMode() || tile->upgradeOpen() != eOk) continue;
-    tile->setTarget(KvGePoint3d());
-    tile->setCenterPoint(KvGePoint2d());
-    tile->setViewDirection(normal);
-    tile->setViewTwist(ucs.m_ucsXAxis.angleTo(normal.perpVector(), normal));
+    writing<TileImpl>(tile)->lookAtPlanOf(ucs);
     tile->zoomExtents();
   }
 }

@@ -10,6 +10,13 @@
 #include "ToneOperator.h"
 #include <cmath>
 
+void KvViInfo::lookAtPlanOf(const KvUCSInfo& ucs) {
+  m_target = KvGePoint3d();
+  m_centerPoint = KvGePoint2d();
+  m_viewDirection = ucs.m_ucsXAxis.crossProduct(ucs.m_ucsYAxis);
+  m_viewTwist = ucs.m_ucsXAxis.angleTo(m_viewDirection.perpVector(), m_viewDirection);
+}
+
 void KvViInfo::setRenderMode(KvDb::RenderMode value) {
   KV_ASSERT(value < KvDb::kMaxRenderMode);
   m_renderMode = value < KvDb::kMaxRenderMode ? value : KvDb::k2DOptimized;

@@ -33,6 +33,7 @@ struct KvViInfo : KvUCSInfo {
   KvInt16 dxfViewMode() const { return m_viewMode ^ kFrontClipAtEye; } // there the bit says "not at the eye"
   void setDxfViewMode(KvInt16 word) { m_viewMode = static_cast<KvUInt8>(word ^ kFrontClipAtEye); }
 
+  void lookAtPlanOf(const KvUCSInfo& ucs);    // at the origin of the world, with the x axis of the system to the right
   void setRenderMode(KvDb::RenderMode value); // one that does not exist is asserted and becomes k2DOptimized
 
   // --- for the operations of the owner, which is in a drawing and open for write
