@@ -3,11 +3,21 @@
 #include "DbAbstractViewTable.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"
+#include "DbLayout.h"
+#include "DbViewport.h"
 #include "DbVisualStyle.h"
 
 bool isAnonymousVisualStyle(const KvDbVisualStyle* style) {
   const KvDbDictionaryPtr owner = KvDbDictionary::cast(style->ownerId().openObject());
   return !owner.isNull() && owner->nameAt(style->objectId()).c_str()[0] == L'*';
+}
+
+static bool usesStyle(const KvDbLayout* layout, const KvDbObjectId& style) {
+  for (const KvDbObjectId& id : layout->getViewportArray()) {
+    const KvDbViewportPtr viewport = KvDbViewport::cast(id.openObject());
+    if (!viewport.isNull() && (viewport->visualStyle() == style || viewport->shadePlotId() == style)) return true;
+  }
+  return layout->shadePlotId() == style;
 }
 
 bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style) {
@@ -19,5 +29,11 @@ bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style)
       if (!view.isNull() && view->visualStyle() == style) return true;
     }
   }
+  const KvDbDictionaryPtr layouts = KvDbDictionary::cast(database->getLayoutDictionaryId(false).openObject());
+  if (layouts.isNull()) return false;
+  for (const KvDbDictionaryIteratorPtr it = layouts->newIterator(); !it->done(); it->next())
+    if (const KvDbLayoutPtr layout = KvDbLayout::cast(it->objectId().openObject());
+        !layout.isNull() && usesStyle(layout, style))
+      return true;
   return false;
 }
