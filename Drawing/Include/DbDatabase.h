@@ -206,9 +206,13 @@ public:
   // an old file of that name are as they were.
   void writeFile(KvStreamBuf* stream, const KvDbWriteOptions& options = {});
   void writeFile(const KvString& path, const KvDbWriteOptions& options = {});
-  bool isPartiallyOpened() const;                     // objects may still lie in its file
-  void closeInput();                                  // reads these, and lets the file go
-  KvResult dwgInFields(KvDbDwgFiler* filer) override; // the header; see DbHeaderFiler.h
+  // Over what the stream holds, as DWG of the newest version; but a drawing with data that nobody here understands
+  // keeps the version of its file, the only one that can hold them.
+  void save(KvStreamBuf* stream, bool savePreview = false);
+  void save(const KvString& path, bool savePreview = false); // likewise; throws unless this is its own DWG file
+  bool isPartiallyOpened() const;                            // objects may still lie in its file
+  void closeInput();                                         // reads these, and lets the file go
+  KvResult dwgInFields(KvDbDwgFiler* filer) override;        // the header; see DbHeaderFiler.h
   void dwgOutFields(KvDbDwgFiler* filer) const override;
 
   // --- origin

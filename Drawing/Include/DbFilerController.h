@@ -10,6 +10,7 @@
 #include "KvStreamBuf.h"
 #include "KvThreads.h"
 #include <deque>
+#include <vector>
 
 class KvApcAtom;
 class KvDbAuditInfo;
@@ -66,8 +67,8 @@ public:
   // kReferencedMark. Ids of other drawings are ignored.
   virtual void addReference(KvDbObjectId id, KvDb::ReferenceType type);
   KvDbObjectIdRefList& getIdList() { return m_idList; }
-  void findOwner(const KvDbObjectId& id);                         // reads listed objects until it has one
-  static void clearOwnershipCheckFlags(KvDbDatabase* database);   // both marks, on all objects
+  void findOwner(const KvDbObjectId& id);                       // reads listed objects until it has one
+  static void clearOwnershipCheckFlags(KvDbDatabase* database); // both marks, on all objects
   static void clearSameOnDiskFlagForNonOwnedObjects(KvDbDatabase* database);
 
   // --- reading. What only a loader can do asserts here.
@@ -81,7 +82,7 @@ public:
   // The object that begins at this place of the file; DXF: the next one, for 0. eNotImplemented here.
   virtual KvSmartPtr<KvDbObject> loadObjectAt(KvUInt64 offset);
   virtual KvResult loadObject(KvSmartPtr<KvDbObject>& object, const KvRxObject* resolver, int thread); // eNotHandled
-  virtual KvResult turnToOriginalObject(KvDbObject* proxy);                                  // throws eNotApplicable
+  virtual KvResult turnToOriginalObject(KvDbObject* proxy); // throws eNotApplicable
   virtual void convertToSysCodePage();
   virtual void endDbLoading() {} // reads all that is still in the file
   // Ends the input and puts the blocks in order; the database lets the controller go. Nothing when it has none.
@@ -124,8 +125,15 @@ public:
   void addMTProxyReference(KvDbObjectId id); // an object that a thread could load only as a proxy
   virtual KvSmartPtr<KvApcAtom> beginMTLoading(int threads, KvDbObjectIterator* objects, KvMTLoadReactor* reactor);
   virtual void endMTLoading() {}
+  // Reads all that is owned and still in the file, on the calling thread, and adds the default objects that are
+  // missing.
+  void loadDrawingMT(KvDbObjectIterator* objects, KvMTLoadReactor* reactor);
+  void readClassMtAwareness();
+  bool isClassMTAware(KvUInt16 type) const; // other threads may read its objects; listed classes: as found above
 
 protected:
+  void readListedObjects();
+
   KvSmartPtr<KvStreamBuf> m_pStream;
   KvThumbnailImage* m_pThumbnail = nullptr; // to be written; not owned
   KvDbObjectIdArray m_mtProxyRefs;
@@ -140,6 +148,7 @@ private:
   KvDbAuditInfo* m_pAuditInfo = nullptr;
   KvDbHostAppProgressMeter* m_pProgressMeter = nullptr;
   KvMutex m_idListMutex, m_proxyRefMutex, m_pmMutex;
+  std::vector<bool> m_classMtAware;
   int m_numThreads = 1;
   bool m_isPartiallyOpened = false, m_allowsCPConversion = false, m_isXref = false;
   bool m_usesMTEngine = false, m_isMTMode = false;

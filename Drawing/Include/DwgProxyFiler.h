@@ -20,6 +20,9 @@ struct KvProxyStuff {
   KvBitBinaryData data;
   KvBitBinaryData strings; // empty when the texts stand in the data
   KvArray<KvDbTypedId> ids;
+  // Of a DWG record that another program has wrapped as a proxy: the version of that file, the only one that takes it.
+  KvInt16 wrappedIn = 0;
+  bool isTextGroups = false; // the wrapped data are the groups of a DXF file
 };
 
 class KvDwgProxyFiler : public KvRxObjectImpl<KvDwgStream> {

@@ -106,6 +106,9 @@ public:
   // --- all that is left, bit by bit as it stands; answer the number of bits
   virtual KvUInt64 rdEndBits(KvBitBinaryData& data);
   virtual KvUInt64 wrEndBits(const KvBitBinaryData& data);
+  // Passes over what an object does not understand, to its last bits and texts. Only a record that keeps its texts
+  // apart can; here it is KvError_DwgObjectImproperlyRead.
+  virtual void skipToLast(unsigned bits, unsigned texts);
 
 protected:
   // What everything above is made of. n is 0 to 64; the first bit is the number's highest.

@@ -28,7 +28,7 @@ public:
   void fileFields(DwgFields& file) override {
     KvDbTextImpl::fileFields(file);
     if (file.isFrom(KvDb::vAC24)) file.value(kVersion);
-    if (file.isFrom(KvDb::vAC32) && file.value(kSingleLine) > kSingleLine) throw KvError_DwgObjectImproperlyRead();
+    if (file.isFrom(KvDb::vAC32) && file.value(kSingleLine) > kSingleLine) skipMultilineText(file);
     file(m_tagged.tag, m_tagged.fieldLength, m_tagged.flags);
     file.optional(file.isFrom(KvDb::vAC21), m_tagged.isPositionLocked, false);
   }
@@ -74,6 +74,9 @@ protected:
   static constexpr KvUInt8 kVersion = 0, kSingleLine = 1;
   virtual const KvChar* subclassName() const { return L"AcDbAttribute"; }
   virtual void dxfOutPrompt(KvDbDxfFiler*) const {}
+  // That form is not kept. The fields behind it have a fixed length, since it has no field length.
+  static constexpr unsigned kLastBits = 11;
+  virtual void skipMultilineText(DwgFields& file) const { file.skipToLast(kLastBits, 1); }
 };
 
 class KvDbAttributeDefinitionImpl : public KvDbTaggedTextImpl {
@@ -95,6 +98,7 @@ private:
   const KvString& shownText() const override { return m_tagged.tag; }
   const KvChar* subclassName() const override { return L"AcDbAttributeDefinition"; }
   void dxfOutPrompt(KvDbDxfFiler* filer) const override { filer->wrString(3, m_prompt); }
+  void skipMultilineText(DwgFields& file) const override { file.skipToLast(kLastBits + 8, 2); }
 };
 
 // --- what both have

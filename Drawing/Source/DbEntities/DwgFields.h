@@ -51,6 +51,10 @@ public:
     if (!isPacked()) return (*this)(first, second);
     m_isReading ? m_pBits->rdPoint3PairWDef(first, second) : m_pBits->wrPoint3PairWDef(first, second);
   }
+  void skipToLast(unsigned bits, unsigned texts) { // while reading; see KvDwgStream
+    if (!isPacked()) throw KvError_DwgObjectImproperlyRead();
+    m_pBits->skipToLast(bits, texts);
+  }
 
 private:
   DwgFields(KvDbDwgFiler* filer, bool isReading)

@@ -43,7 +43,8 @@ void eraseEmptyStubs(KvDbDatabase* database) {
 // While one lives the drawing is being loaded. Afterwards it has no controller, unless that is kept.
 class KvDrawingLoader::Loading {
 public:
-  Loading(KvDrawingLoader* loader, KvDbDatabase* database) : m_pLoader(loader), m_pDatabase(database), m_flag(database) {
+  Loading(KvDrawingLoader* loader, KvDbDatabase* database)
+      : m_pLoader(loader), m_pDatabase(database), m_flag(database) {
     KvDbDatabaseState::getImpl(database)->setRecoverInfo(loader->getAuditInfo());
   }
   ~Loading() {
@@ -150,6 +151,18 @@ void KvDrawingLoader::markClosed(KvDbObject* object) {
   if (KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object); impl->isDBRO()) impl->setOpenMode(KvDb::kNotOpen);
 }
 
+void KvDrawingLoader::readLater(const std::function<void()>& read) {
+  const KvDbDerivedWrite derived(database());
+  const LoadingFlag flag(database());
+  const struct Silence {
+    KvDbDatabase* drawing;
+    bool before = kvdbSetDbNotificationSuppression(drawing, true);
+    ~Silence() { kvdbSetDbNotificationSuppression(drawing, before); }
+  } silence{database()};
+  read();
+  composeWaiting();
+}
+
 void KvDrawingLoader::composeWaiting() {
   if (m_isComposing || m_uncomposed.empty()) return;
   const KvScopedValue composing(m_isComposing, true);
@@ -193,7 +206,7 @@ void KvDrawingLoader::checkOwners(const std::vector<KvDbObjectId>& ids) const {
       if (isNew) continue;
       if (met->second != walk) break;
       damaged(KvError_WithId(eInvalidOwner, id, KvString()), kvDbGetObjectIdName(id));
-      id->erasePermanently();
+      for (KvDbObjectId member = id; !member.isErased(); member = member->ownerId()) member->erasePermanently();
       break;
     }
 }

@@ -1,5 +1,5 @@
-// KvDrawingLoader: the frame of every load. A format derives from it and brings two steps, header and objects; the frame
-// has the flags and events around them, composes, and gives the drawing what its file lacks.
+// KvDrawingLoader: the frame of every load. A format derives from it and brings two steps, header and objects; the
+// frame has the flags and events around them, composes, and gives the drawing what its file lacks.
 #pragma once
 
 #include "DbFilerController.h"
@@ -20,7 +20,8 @@ protected:
   // Calls setFileVersion, raises HANDSEED above all handles of the file, and reads classes and variables. No object is
   // made before that.
   virtual void readHeader() = 0;
-  virtual void readObjects() = 0; // all that is owned, unless the drawing is opened partially; each goes to composeLater
+  // all that is owned, unless the drawing is opened partially; each goes to composeLater
+  virtual void readObjects() = 0;
   virtual KvHeaderCapacity headerCapacity() const = 0;
   virtual void resolveNames() {} // all is read and the default objects are there; nothing is composed yet
 
@@ -33,6 +34,9 @@ protected:
   void composeLater(const KvDbObjectId& id) { m_uncomposed.push_back(id); }
   // Works the list off, which grows while objects are read on the way. Never while an object is being read.
   void composeWaiting();
+  // For what is read after the load, from a partly opened drawing: nobody hears of it, nothing is recorded, and what
+  // `read` has brought is composed.
+  void readLater(const std::function<void()>& read);
   // An object whose owners form a ring is damage, and dropped. It looks at these and their owners.
   void checkOwners(const std::vector<KvDbObjectId>& ids) const;
 

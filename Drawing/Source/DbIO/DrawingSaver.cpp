@@ -63,11 +63,6 @@ struct SavingBound {
   KvDbFilerController* saver;
 };
 
-const KvRxClass* filedClassOf(const KvDbObject* object) {
-  const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(object)->getProxyStuff();
-  return stuff && !stuff->representedClass.isNull() ? stuff->representedClass.get() : object->saveAsClass(object->isA());
-}
-
 } // namespace
 
 // --- the frame
@@ -104,7 +99,8 @@ void KvDrawingSaver::convertAndCompose() {
       const KvDbConversion pass(drawing, m_options.type);
       prepare();
       convertAll();
-      if (m_options.version > KvDb::vAC12) kvdbStoreVariableDictionary(drawing, headerCapacity()); // with the names as filed
+      // with the names as filed
+      if (m_options.version > KvDb::vAC12) kvdbStoreVariableDictionary(drawing, headerCapacity());
       drawing->flushAllTransactedChanges();
     }
     composeFile();
@@ -128,7 +124,9 @@ void KvDrawingSaver::convertAll() {
 bool KvDrawingSaver::needsConversion(const KvDbObject* object) const {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   if (getDwgVer() > KvDb::vAC12) return !impl->isSavedAsItIs(object, m_options.type, getDwgVer());
-  return impl->isEntity() || object->isKindOf(KvDbSymbolTable::desc()) || object->isKindOf(KvDbSymbolTableRecord::desc()); // it has no others
+  // it has no others
+  return impl->isEntity() || object->isKindOf(KvDbSymbolTable::desc()) ||
+         object->isKindOf(KvDbSymbolTableRecord::desc());
 }
 
 void KvDrawingSaver::convert(const KvDbObjectId& id) {
@@ -144,10 +142,17 @@ void KvDrawingSaver::convert(const KvDbObjectId& id) {
     warnOfKind(object);
   else
     return kvDbTrackClass(database(), object);
-  if (const KvResult refused = object->erase(); refused != eOk) throw KvError_WithId(refused, id, object->isA()->name());
+  if (const KvResult refused = object->erase(); refused != eOk)
+    throw KvError_WithId(refused, id, object->isA()->name());
 }
 
 // --- what the file has, and what not
+
+KvRxClass* KvDrawingSaver::filedClassOf(const KvDbObject* object) {
+  const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(object)->getProxyStuff();
+  return stuff && !stuff->representedClass.isNull() ? stuff->representedClass.get()
+                                                    : object->saveAsClass(object->isA());
+}
 
 void KvDrawingSaver::warnOfKind(const KvDbObject* object) {
   const KvString kind = filedClassOf(object)->name();
@@ -163,6 +168,9 @@ bool KvDrawingSaver::isImplied(const KvDbObject* object) const {
 }
 
 void KvDrawingSaver::takeStock() {
+  if (m_options.type != KvDb::kDwg || m_options.version != database()->originalFileVersion())
+    for (const auto& [name, bytes] : KvDbFileFacts::of(database()).unreadSections)
+      kvdbHostOf(database()).warning(kvdbHostOf(database()).formatMessage(msgLeftOutOfFile, name));
   std::map<KvUInt16, KvUInt32> counts;
   const KvDbDrawingClasses& classes = KvDbDrawingClasses::of(database());
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
@@ -177,6 +185,7 @@ void KvDrawingSaver::takeStock() {
   }
   for (KvUInt32 i = 0; i < classes.classCount(); ++i) {
     const auto number = static_cast<KvUInt16>(KvRxClassesDictionaryImpl::kFirstNumber + i);
-    if (auto* cls = static_cast<KvProxyClass*>(classes.classAt(number))) cls->setNumObjects(counts[classes.classId(cls->name())]);
+    if (auto* cls = static_cast<KvProxyClass*>(classes.classAt(number)))
+      cls->setNumObjects(counts[classes.classId(cls->name())]);
   }
 }

@@ -1,6 +1,6 @@
-// KvDrawingSaver: the frame of every save. It converts the drawing for the version, lets the format that derives from it
-// compose the file in memory, takes the conversion back, and only then hands the bytes to the stream. So a save changes
-// nothing in the drawing but its next handle and, when it has succeeded, the facts about its last save.
+// KvDrawingSaver: the frame of every save. It converts the drawing for the version, lets the format that derives from
+// it compose the file in memory, takes the conversion back, and only then hands the bytes to the stream. So a save
+// changes nothing in the drawing but its next handle and, when it has succeeded, the facts about its last save.
 #pragma once
 
 #include "DbFilerController.h"
@@ -26,7 +26,8 @@ protected:
   // For composeFile, when all objects are written: gives each class of the drawing's list the number of its objects in
   // the file, and warns the host once for each kind of object that is not there.
   void takeStock();
-  virtual bool isImplied(const KvDbObject* object) const; // a reader makes it again, so it is not missed
+  static KvRxClass* filedClassOf(const KvDbObject* object); // of a proxy: the class that it stands for
+  virtual bool isImplied(const KvDbObject* object) const;   // a reader makes it again, so it is not missed
 
 private:
   void convertAndCompose();

@@ -1,6 +1,7 @@
 // The module object: it tells the formats apart, and hands the work to their loaders and savers.
 #include "DbIOModule.h"
-#include "DbVersions.h"
+#include "Dwg/DwgLoader.h"
+#include "Dwg/DwgSaver.h"
 #include "Dxf/DxfLoader.h"
 #include "Dxf/DxfSaver.h"
 #include "KvStreamBuf.h"
@@ -16,17 +17,20 @@ std::string firstBytesOf(KvStreamBuf* stream) {
   return bytes;
 }
 
+template<class Loader> KvSmartPtr<KvDrawingLoader> opened(KvStreamBuf* stream) {
+  const KvSmartPtr<KvDrawingLoader> loader = KvRxObjectImpl<Loader, KvDrawingLoader>::createObject();
+  loader->openR(stream);
+  return loader;
+}
+
 KvSmartPtr<KvDrawingLoader> loaderFor(KvStreamBuf* stream) {
   if (!stream) throw KvError(eNullPointer);
   const std::string start = firstBytesOf(stream);
   if (start.empty()) throw KvError(L"The file is empty");
-  if (KvDb::DwgVersionFromStr(start.substr(0, 6).c_str()) != KvDb::kDHL_Unknown)
-    throw KvError(L"DWG files are not supported");
+  if (kvDwgIsFileStart(start)) return opened<KvDwgLoader>(stream);
   if (KvDxfLines::isBinaryFile(start)) throw KvError(L"Binary DXF files are not supported");
   if (!KvDxfLines::isTextFile(start)) throw KvError(L"The file is neither a DWG nor a DXF file");
-  const KvSmartPtr<KvDrawingLoader> loader = KvRxObjectImpl<KvDxfFileLoader, KvDrawingLoader>::createObject();
-  loader->openR(stream);
-  return loader;
+  return opened<KvDxfFileLoader>(stream);
 }
 
 class IOModule : public KvDbIOModule {
@@ -40,6 +44,7 @@ public:
 
   void writeFile(KvDbDatabase* database, KvStreamBuf* stream, const KvDbWriteOptions& options) override {
     if (!stream) throw KvError(eNullPointer);
+    if (options.type == KvDb::kDwg) return KvRxObjectImpl<KvDwgSaver>::createObject(options)->save(database, stream);
     if (options.type != KvDb::kDxf) throw KvError(L"Files of this type are not supported");
     KvRxObjectImpl<KvDxfFileSaver>::createObject(options)->save(database, stream);
   }

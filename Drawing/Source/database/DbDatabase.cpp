@@ -197,6 +197,7 @@ void KvDbDatabase::setMultiThreadedMode(KvDb::MultiThreadedMode mode) {
     if (mode == KvDb::kMTRendering) ++impl->m_nRefsMTRendering;
     return;
   }
+  if (mode == KvDb::kMTRendering) closeInput(); // no thread is to read from the file
   if (before == KvDb::kMTRendering) {
     if (mode == KvDb::kSTMode && impl->m_nRefsMTRendering > 1) { // others still render
       --impl->m_nRefsMTRendering;

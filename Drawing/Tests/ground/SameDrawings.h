@@ -1,8 +1,9 @@
-// Two drawings, object by object: what their headers own, what that owns, and so on. Objects are paired by their handles
-// and compared value by value as the newest DWG file gets them, with owner and extended data.
+// Two drawings, object by object: what their headers own, what that owns, and so on. Objects are paired by their
+// handles and compared value by value as the newest DWG file gets them, with owner and extended data.
 //
 //   EXPECT_TRUE(sameDrawings(drawing, throughFile(drawing, {KvDb::kDxf})));
-//   EXPECT_TRUE(sameDrawings(DrawingImage(drawing), DrawingImage(other), [](const DrawingImage::Difference& d) { ... }));
+//   EXPECT_TRUE(sameDrawings(DrawingImage(drawing), DrawingImage(other), [](const DrawingImage::Difference& d) { ...
+//   }));
 #pragma once
 
 #include "DbObjectName.h"
@@ -20,8 +21,9 @@
 class DrawingImage {
 public:
   struct Difference {
-    std::string name;  // "AcDbLine(2F)", "$LTSCALE"
-    std::string value; // "#12" for what it files at that place, a key in quotes, "xdata", "owner"; empty when one drawing lacks the object
+    std::string name; // "AcDbLine(2F)", "$LTSCALE"
+    // "#12" for what it files at that place, a key in quotes, "xdata", "owner"; empty when one drawing lacks the object
+    std::string value;
     std::string first, second;
   };
   using Excuse = std::function<bool(const Difference&)>;
@@ -53,9 +55,12 @@ public:
       if (partner == other.m_objects.end() || values == partner->second) continue;
       Object both = values;
       both.insert(partner->second.begin(), partner->second.end());
-      const auto at = [](const Object& object, const std::string& key) { return object.contains(key) ? object.at(key) : "nothing"; };
+      const auto at = [](const Object& object, const std::string& key) {
+        return object.contains(key) ? object.at(key) : "nothing";
+      };
       for (const auto& [key, ignored] : both)
-        if (at(values, key) != at(partner->second, key)) all.push_back({name, key, at(values, key), at(partner->second, key)});
+        if (at(values, key) != at(partner->second, key))
+          all.push_back({name, key, at(values, key), at(partner->second, key)});
     }
     return all;
   }
@@ -66,7 +71,9 @@ private:
   struct Values : KvStaticRxObject<KvIdFiler> {
     explicit Values(const KvDbDatabase* drawing) : m_pDrawing(const_cast<KvDbDatabase*>(drawing)) {}
     FilerType filerType() const override { return kFileFiler; }
-    KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* release) const override { return KvDbFiler::dwgVersion(release); }
+    KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* release) const override {
+      return KvDbFiler::dwgVersion(release);
+    }
     KvDbDatabase* database() const override { return m_pDrawing; }
     template<class... T> void note(const T&... parts) {
       std::ostringstream text;
@@ -76,11 +83,14 @@ private:
     }
     void wrBool(bool v) override { note(v); }
     void wrString(const KvString& v) override { note(std::quoted(v.toUtf8())); }
-    void wrBytes(const void* bytes, KvUInt32 n) override { note(testing::PrintToString(std::string(static_cast<const char*>(bytes), n))); }
+    void wrBytes(const void* bytes, KvUInt32 n) override {
+      note(testing::PrintToString(std::string(static_cast<const char*>(bytes), n)));
+    }
     void wrInt8(KvInt8 v) override { note(+v); }
     void wrUInt8(KvUInt8 v) override { note(+v); }
     void wrInt16(KvInt16 v) override { note(v); }
-    void wrInt32(KvInt32 v) override { note(KvUInt32(v) == 0xC5000000 ? KvInt32(0xC3000007) : v); } // foreground is colour 7
+    // foreground is colour 7
+    void wrInt32(KvInt32 v) override { note(KvUInt32(v) == 0xC5000000 ? KvInt32(0xC3000007) : v); }
     void wrInt64(KvInt64 v) override { note(v); }
     void wrAddress(const void* v) override { note(v != nullptr); }
     void wrDouble(double v) override { note(v + 0.0); }
@@ -96,6 +106,13 @@ private:
     }
     void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override {
       if (kind == KvDb::kSoftOwnershipRef || kind == KvDb::kHardOwnershipRef) owned.push_back(id);
+    }
+    void dropRemovedEntries() { // a dictionary files them with an empty key; their number stands three values ahead
+      const auto first =
+          std::ranges::find_if(texts, [](const std::string& text) { return text.starts_with('"'); }) - texts.begin();
+      for (auto at = texts.begin(); (at = std::find(at, texts.end(), "\"\"")) != texts.end();
+           at = texts.erase(at, at + 2))
+        texts[first - 3] = std::to_string(std::stoi(texts[first - 3]) - 1);
     }
     void any(KvInt64 v) { wrInt64(v); }
     void any(double v) { wrDouble(v); }
@@ -117,6 +134,7 @@ private:
     owned.insert(owned.end(), fields.owned.begin(), fields.owned.end());
     Object& image = m_objects[name];
     const bool isDictionary = object->isKindOf(KvDbDictionary::desc()); // DXF files sort its entries
+    if (isDictionary) fields.dropRemovedEntries();
     for (size_t i = 0, n = 0; i < fields.texts.size(); ++i)
       if (const std::string& text = fields.texts[i]; isDictionary && text.starts_with('"'))
         image[text] = fields.texts[++i];
@@ -131,14 +149,18 @@ private:
 };
 
 // The excuse answers true for what a version cannot hold.
-inline testing::AssertionResult sameDrawings(const DrawingImage& first, const DrawingImage& second, const DrawingImage::Excuse& excuse = {}) {
+inline testing::AssertionResult sameDrawings(const DrawingImage& first, const DrawingImage& second,
+                                             const DrawingImage::Excuse& excuse = {}) {
   std::ostringstream report;
   int count = 0;
   for (const DrawingImage::Difference& each : first.differencesTo(second))
-    if (!(excuse && excuse(each)) && ++count <= 40) report << "\n  " << each.name << " " << each.value << ": " << each.first << " | " << each.second;
-  return count == 0 ? testing::AssertionSuccess() : testing::AssertionFailure() << count << " differences" << report.str();
+    if (!(excuse && excuse(each)) && ++count <= 40)
+      report << "\n  " << each.name << " " << each.value << ": " << each.first << " | " << each.second;
+  return count == 0 ? testing::AssertionSuccess()
+                    : testing::AssertionFailure() << count << " differences" << report.str();
 }
 
-inline testing::AssertionResult sameDrawings(const KvDbDatabase* first, const KvDbDatabase* second, const DrawingImage::Excuse& excuse = {}) {
+inline testing::AssertionResult sameDrawings(const KvDbDatabase* first, const KvDbDatabase* second,
+                                             const DrawingImage::Excuse& excuse = {}) {
   return sameDrawings(DrawingImage(first), DrawingImage(second), excuse);
 }

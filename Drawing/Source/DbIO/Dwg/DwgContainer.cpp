@@ -45,6 +45,7 @@ const char* kvDwgSectionName(KvDwgSection section) {
   case KvDwgSection::kVbaProject: return "AcDb:VBAProject";
   case KvDwgSection::kObjFreeSpace: return "AcDb:ObjFreeSpace";
   case KvDwgSection::kAuxHeader: return "AcDb:AuxHeader";
+  case KvDwgSection::kAppInfoHistory: return "AcDb:AppInfoHistory";
   case KvDwgSection::kRevHistory: return "AcDb:RevHistory";
   }
   throw KvError(eInvalidInput);
@@ -59,6 +60,11 @@ KvDwgMark kvDwgEndMark(KvDwgMark start) {
 
 bool kvDwgBeginsWith(KvDwgByteSpan bytes, KvDwgByteSpan start) {
   return bytes.size() >= start.size() && std::ranges::equal(bytes.first(start.size()), start);
+}
+
+bool kvDwgIsFileStart(const std::string& bytes) {
+  return bytes.starts_with("AC") ||
+         KvDb::DwgVersionFromStr(bytes.substr(0, kVersionTextSize).c_str()) != KvDb::kDHL_Unknown;
 }
 
 void kvDwgCheckVersion(KvDb::DwgVersion version) {

@@ -26,6 +26,7 @@ enum class KvDwgSection {
   kVbaProject,
   kObjFreeSpace,
   kAuxHeader,
+  kAppInfoHistory, // only read
   kRevHistory
 };
 
@@ -51,6 +52,7 @@ struct KvDwgFileHead {
 enum class KvDwgImageKind : KvUInt8 { kHeader = 1, kBmp = 2, kWmf = 3, kPng = 6 };
 using KvDwgPreview = std::map<KvDwgImageKind, KvDwgBytes>;
 
+bool kvDwgIsFileStart(const std::string& bytes);  // of a DWG file of any version
 void kvDwgCheckVersion(KvDb::DwgVersion version); // throws, naming it, for one that is neither read nor written
 
 // --- writing

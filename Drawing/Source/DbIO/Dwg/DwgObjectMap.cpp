@@ -33,6 +33,12 @@ KvUInt16 swapped(size_t value) { return static_cast<KvUInt16>(value << 8 | value
 
 } // namespace
 
+void kvDwgSortObjectMap(KvDwgObjectMap& map) {
+  using Entry = const KvDwgObjectPlace&;
+  std::stable_sort(map.begin(), map.end(), [](Entry a, Entry b) { return a.handle < b.handle; });
+  map.erase(std::unique(map.begin(), map.end(), [](Entry a, Entry b) { return a.handle == b.handle; }), map.end());
+}
+
 KvDwgBytes kvDwgWriteObjectMap(const KvDwgObjectMap& map, KvUInt32 addedToPlaces) {
   KvDwgBytes out;
   for (auto entry = map.begin();;) {

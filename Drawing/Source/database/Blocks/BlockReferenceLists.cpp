@@ -112,7 +112,11 @@ KvDbObjectIdArray KvDbBlockTableRecordImpl::livingReferences() const {
 
 bool KvDbBlockTableRecordImpl::hasReferenceIds(const KvDbBlockTableRecord* block) {
   const Impl* impl = reading<Impl>(block);
-  const KvDbMTMutexAutoLock lock(&impl->m_references, impl->database());
+  KvDbDatabase* drawing = impl->database();
+  if (drawing && drawing->isPartiallyOpened() && impl->m_references.isEmpty() &&
+      !KvDbDatabaseState::getImpl(drawing)->isDatabaseLoading())
+    drawing->closeInput();
+  const KvDbMTMutexAutoLock lock(&impl->m_references, drawing);
   return !impl->m_references.isEmpty();
 }
 
@@ -120,6 +124,7 @@ void KvDbBlockTableRecord::getBlockReferenceIds(KvDbObjectIdArray& ids, bool dir
   if (forceValidity) {
     if (!database()) throw KvError(eNoDatabase);
     assertWriteEnabled();
+    database()->closeInput(); // references enter the list when they are read
   }
   ids = reading<Impl>(this)->livingReferences();
   std::unordered_set<KvDbStub*> met{objectId()};

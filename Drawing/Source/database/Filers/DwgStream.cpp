@@ -514,6 +514,8 @@ KvUInt64 KvDwgStream::wrEndBits(const KvBitBinaryData& data) {
   return bits;
 }
 
+void KvDwgStream::skipToLast(unsigned, unsigned) { throw KvError_DwgObjectImproperlyRead(); }
+
 KvUInt64 kvDwgReadEndBits(KvDbDwgFiler* filer, KvBitBinaryData& data) {
   return KvSmartPtr<KvDwgStream>(KvRxObjectPtr(filer))->rdEndBits(data);
 }

@@ -4,7 +4,9 @@
 #include "DbDatabase.h"
 #include "DbSecurity.h"
 #include "DrawingPart.h"
+#include <map>
 #include <set>
+#include <vector>
 
 struct KvDwgWatermark { // what a program leaves in the files that it saves
   struct Product {
@@ -17,7 +19,8 @@ class KvDbFileFacts : public KvDrawingPart<KvDbFileFacts> {
 public:
   KvDwgWatermark::Product getDwgFileWasSavedByKvgSoftware() const { return m_watermark; }
   void setDwgFileWasSavedByKvgSoftware(const KvDwgWatermark::Product& product) { m_watermark = product; }
-  void noteLoad(const KvString& fileName, KvDb::SaveType type, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);
+  void noteLoad(const KvString& fileName, KvDb::SaveType type, KvDb::DwgVersion version,
+                KvDb::MaintReleaseVer maintRelease);
   struct Saves {
     KvInt32 count = 0;
     KvDb::DwgVersion lastVersion{};
@@ -36,6 +39,9 @@ public:
   // The block of check values in the header of a DWG file. It says nothing, but has its place.
   static void dwgOutChecksum(KvDbDwgFiler* filer);
   static void dwgInChecksum(KvDbDwgFiler* filer); // also when the file ends within it
+
+  // Sections of its DWG file that nobody here understands, by name. Only a file of the same version can have them.
+  std::map<KvString, std::vector<KvUInt8>> unreadSections;
 
 private:
   KvDb::DwgVersion m_version = KvDb::kDHL_CURRENT, m_originalVersion = KvDb::kDHL_CURRENT;

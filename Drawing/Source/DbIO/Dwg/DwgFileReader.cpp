@@ -1,0 +1,170 @@
+#include "DwgFileStream.h"
+
+#include "DbDatabase.h"
+#include "DwgContainerKinds.h"
+#include "DwgProxyFiler.h"
+#include "Entities/DbEntityImpl.h"
+#include "ProxyClass.h"
+
+// --- the three parts
+
+namespace {
+void limitTo(KvDwgStream& stream, KvUInt64 start, KvUInt64 end) {
+  stream.curtailEndBit(end);
+  stream.seek(static_cast<KvInt64>(start), KvDb::kSeekFromStart);
+}
+} // namespace
+
+void KvDwgFileReader::open(KvDwgByteSpan bytes) {
+  constexpr KvUInt32 kSlack = 16; // a stream is fastest away from the end of its buffer
+  if (m_bytes.size() < bytes.size() + kSlack) {
+    if (bytes.size() > ~kSlack) throw KvError(eOutOfRange);
+    m_bytes.resize(static_cast<KvUInt32>(bytes.size()) + kSlack);
+    openR(&m_bytes);
+    m_texts.openR(&m_bytes);
+    m_references.openR(&m_bytes);
+  }
+  std::ranges::copy(bytes, m_bytes.asArrayPtr());
+  curtailEndBit(8 * bytes.size());
+  if (m_texts.length()) limitTo(m_texts, 0, 0);
+}
+
+void KvDwgFileReader::split(KvUInt64 start, KvUInt64 firstReference) {
+  if (firstReference < start || firstReference > length()) throw KvError_DwgObjectImproperlyRead();
+  limitTo(m_references, firstReference, length());
+  m_pReferences = &m_references;
+  limitTo(*this, start, hasTextsApart() ? splitOffTexts(start, firstReference) : firstReference);
+}
+
+// Backwards from the references. Answers where the data end.
+KvUInt64 KvDwgFileReader::splitOffTexts(KvUInt64 start, KvUInt64 end) {
+  const auto stepBack = [&](KvUInt64 bits) {
+    if (bits > end - start) throw KvError_DwgObjectImproperlyRead();
+    seek(static_cast<KvInt64>(end -= bits), KvDb::kSeekFromStart);
+  };
+  stepBack(1);
+  if (!rdBits(1)) return end;
+  stepBack(16);
+  KvUInt64 size = rdRawUInt16();
+  if (size >= kLongTexts) {
+    stepBack(16);
+    size += rdRawUInt16() * KvUInt64(kLongTexts) - kLongTexts;
+  }
+  stepBack(size);
+  limitTo(m_texts, end, end + size);
+  return end;
+}
+
+KvString KvDwgFileReader::rdString() { return hasTextsApart() ? m_texts.rdString() : KvDwgStream::rdString(); }
+
+void KvDwgFileReader::skipToLast(unsigned bits, unsigned texts) {
+  std::vector<KvUInt64> starts;
+  for (; hasTextsLeft(); m_texts.rdString()) starts.push_back(m_texts.tell());
+  if (!hasTextsApart() || starts.size() < texts) throw KvError_DwgObjectImproperlyRead();
+  checkBits(bits);
+  seek(-KvInt64(bits), KvDb::kSeekFromEnd);
+  if (texts) m_texts.seek(static_cast<KvInt64>(starts[starts.size() - texts]), KvDb::kSeekFromStart);
+}
+
+KvDbObjectId KvDwgFileReader::nextReference(unsigned& code) {
+  enum Relative { kNext = 6, kPrevious = 8, kAhead = 10, kBehind = 12 };
+  KvUInt64 handle;
+  switch (code = m_pReferences->rdHandleParts(handle) >> 4) {
+  case kNext: handle = m_ownHandle + 1; break;
+  case kPrevious: handle = m_ownHandle - 1; break;
+  case kAhead: handle = m_ownHandle + handle; break;
+  case kBehind: handle = m_ownHandle - handle; break;
+  }
+  if (handle == 0 || handle > m_lastHandle) return KvDbObjectId();
+  const KvDbObjectId known = m_pDatabase->getKvDbObjectId(handle);
+  return known.isNull() ? m_pDatabase->getKvDbObjectId(handle, true) : known;
+}
+
+KvDbObjectId KvDwgFileReader::rdId(KvDb::ReferenceType kind) { // the object knows better than the file
+  unsigned code;
+  const KvDbObjectId id = nextReference(code);
+  m_controller.addReference(id, kind);
+  return id;
+}
+
+KvDbObjectId KvDwgFileReader::rdObjectId(KvDb::ReferenceType* type) {
+  unsigned code;
+  const KvDbObjectId id = nextReference(code);
+  m_controller.addReference(id, kindOf(code));
+  if (type) *type = kindOf(code);
+  return id;
+}
+
+// --- records
+
+void KvDwgFileReader::openRecord(const KvDwgRecordHead& head, KvDwgByteSpan record) {
+  open(record.subspan(head.lead, head.size));
+  split(head.endOfHead, head.firstReference);
+  m_ownHandle = head.handle;
+}
+
+KvResult KvDwgFileReader::readObject(KvDbObject* object, KvUInt16 type) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  impl->dwgInXData(this);
+  if (impl->isEntity() && rdBits(1)) rdGraphics(static_cast<KvDbEntity*>(object));
+  if (const KvResult failed = object->dwgInFields(this); failed != eOk) return failed;
+  if (KvProxyStuff* stuff = impl->getProxyStuff()) {
+    stuff->dwgVersion = static_cast<KvInt16>(m_version);
+    stuff->maintRelease = static_cast<KvInt16>(m_maintRelease);
+    if (type == KvProxyClass::kEntityItem || type == KvProxyClass::kObjectItem) rdWrapping(*stuff);
+    rdUnread(*stuff);
+  }
+  return eOk;
+}
+
+void KvDwgFileReader::rdGraphics(KvDbEntity* entity) {
+  const KvUInt64 size = m_version >= KvDb::vAC24 ? static_cast<KvUInt64>(rdInt64()) : rdRawUInt32();
+  if (size > (length() - tell()) / 8) throw KvError_DwgObjectImproperlyRead();
+  KvBinaryData graphics;
+  graphics.resize(static_cast<KvUInt32>(size));
+  rdBytes(graphics.asArrayPtr(), graphics.size());
+  implOf<KvDbEntityImpl>(entity)->setGrData(graphics);
+}
+
+void KvDwgFileReader::rdWrapping(KvProxyStuff& stuff) {
+  const KvInt32 number = rdInt32(), version = rdInt32();
+  stuff.representedClass = number == KvUInt16(number) ? m_controller.getClass(KvUInt16(number)) : nullptr;
+  if (stuff.representedClass.isNull()) throw KvError(eUnknownObjectType);
+  stuff.wrappedIn = static_cast<KvInt16>(m_version);
+  stuff.dwgVersion = static_cast<KvInt16>(version);
+  stuff.maintRelease = static_cast<KvInt16>(m_version >= KvDb::vAC32 ? rdInt32() : version >> 16);
+  stuff.isTextGroups = rdBool();
+}
+
+void KvDwgFileReader::rdUnread(KvProxyStuff& stuff) {
+  rdEndBits(stuff.data);
+  m_texts.rdEndBits(stuff.strings);
+  stuff.ids.clear();
+  for (KvDbTypedId next; hasReferencesLeft(); stuff.ids.push_back(next)) next.id = rdObjectId(&next.kind);
+}
+
+// --- marked sections
+
+void KvDwgFileReader::openSection(KvDwgByteSpan content, bool countsFromBehindSize) {
+  constexpr KvUInt64 kSizeBits = 32;
+  open(content);
+  seek(0, KvDb::kSeekFromStart);
+  if (hasTextsApart()) return split(kSizeBits, rdRawUInt32() + (countsFromBehindSize ? kSizeBits : 0));
+  limitTo(m_references, 0, 0);
+  m_pReferences = this;
+}
+
+// The size has an upper half or none, and the CRC tells. The end mark may stand anywhere behind.
+std::optional<KvDwgMarkedSection> KvDwgMarkedSection::of(KvDwgByteSpan bytes, const KvDwgMark& mark) {
+  if (!kvDwgBeginsWith(bytes, mark) || bytes.size() < sizeof mark + 8) return {};
+  bytes = bytes.subspan(sizeof mark);
+  const KvUInt64 size = kvDwgNumberAt<KvUInt32>(bytes.data());
+  const bool mayHaveUpperHalf = kvDwgNumberAt<KvUInt32>(bytes.data() + 4) == 0;
+  std::optional<KvDwgMarkedSection> likely;
+  for (const size_t lead : {8, 4}) {
+    if ((lead == 8 && !mayHaveUpperHalf) || lead + size + 2 > bytes.size()) continue;
+    const KvDwgMarkedSection section{bytes.subspan(lead, size), kvDwgEndsWithCrc(bytes.first(lead + size + 2))};
+    if (!likely || section.hasRightCrc) likely = section;
+  }
+  return likely;
+}

@@ -1,0 +1,171 @@
+#include "DwgFileStream.h"
+
+#include "DbDatabase.h"
+#include "DwgProxyFiler.h"
+#include "DwgSums.h"
+#include "Entities/DbEntityImpl.h"
+#include "KvScopedValue.h"
+#include "ProxyClass.h"
+
+KvDwgFileStream::KvDwgFileStream(KvDbFilerController& controller)
+    : m_controller(controller), m_pDatabase(controller.database()), m_version(controller.getDwgVer(&m_maintRelease)) {}
+
+KvDb::DwgVersion KvDwgFileStream::dwgVersion(KvDb::MaintReleaseVer* maintRelease) const {
+  if (maintRelease) *maintRelease = m_maintRelease;
+  return m_version;
+}
+
+KvDwgFileWriter::KvDwgFileWriter(KvDbFilerController& controller) : KvDwgFileStream(controller) {
+  openW(&m_bytes);
+  m_texts.openW(&m_textBytes);
+  m_references.openW(&m_referenceBytes);
+}
+
+// --- the three parts
+
+void KvDwgFileWriter::restart() { // the buffers keep their sizes
+  for (KvDwgStream* part : std::initializer_list<KvDwgStream*>{this, &m_texts, &m_references}) {
+    if (part->length() == 0) continue;
+    part->seek(0, KvDb::kSeekFromStart);
+    part->curtailEndBit(0);
+  }
+  m_pReferences = &m_references;
+}
+
+void KvDwgFileWriter::wrString(const KvString& value) {
+  hasTextsApart() ? m_texts.wrString(value) : KvDwgStream::wrString(value);
+}
+
+void KvDwgFileWriter::wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) {
+  KvDbObjectId own = id; // the ids of an external reference may be forwarded to ours
+  if (!own.isNull() && own->baseDatabase() != m_pDatabase)
+    own = m_pDatabase == id.database() ? m_pDatabase->getKvDbObjectId(id.getHandle()) : KvDbObjectId();
+  if (own.isErased()) return m_pReferences->wrHandleParts(codeOf(kind), 0);
+  m_pReferences->wrHandleParts(codeOf(kind), own->handle());
+  m_controller.addReference(own, kind);
+}
+
+void KvDwgFileWriter::append(const KvDwgStream& part) {
+  const KvUInt8* bytes = part.buffer()->getPtr();
+  const auto whole = static_cast<KvUInt32>(part.length() / 8);
+  wrBytes(bytes, whole);
+  if (const unsigned rest = part.length() % 8) wrBits(bytes[whole] >> (8 - rest), rest);
+}
+
+KvUInt64 KvDwgFileWriter::join(std::optional<KvUInt64> placeOfSize) {
+  if (!isEof()) seek(0, KvDb::kSeekFromEnd);
+  if (const KvUInt64 bits = m_texts.length()) {
+    if (bits / kLongTexts > 0xFFFF) throw KvError(eOutOfRange);
+    append(m_texts);
+    if (bits >= kLongTexts) wrRawUInt16(static_cast<KvUInt16>(bits / kLongTexts));
+    wrRawUInt16(static_cast<KvUInt16>(bits >= kLongTexts ? bits % kLongTexts + kLongTexts : bits));
+  }
+  if (hasTextsApart()) wrBits(m_texts.length() != 0, 1);
+  const KvUInt64 firstReference = length();
+  append(m_references);
+  if (const unsigned used = length() % 8) wrBits(0, 8 - used);
+  if (placeOfSize) {
+    if (firstReference > 0xFFFFFFFF) throw KvError(eOutOfRange);
+    seek(static_cast<KvInt64>(*placeOfSize), KvDb::kSeekFromStart);
+    wrRawUInt32(static_cast<KvUInt32>(firstReference));
+  }
+  return firstReference;
+}
+
+// --- records
+
+namespace {
+template<class Unit> KvUInt8* putSize(KvUInt8* at, KvUInt64 size) { // the top bit of a unit says that another follows
+  constexpr KvUInt64 kMore = 1u << (8 * sizeof(Unit) - 1);
+  for (; size >= kMore; size /= kMore, at += sizeof(Unit)) kvDwgStore<Unit>(at, static_cast<Unit>(size | kMore));
+  kvDwgStore<Unit>(at, static_cast<Unit>(size));
+  return at + sizeof(Unit);
+}
+} // namespace
+
+void KvDwgFileWriter::writeRecord(const KvDbObject* object, KvUInt16 type, KvDwgBytes& records) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  const KvProxyStuff* stuff = impl->getProxyStuff();
+  const bool isWrapped = stuff && stuff->wrappedIn;
+  restart();
+  wrType(!isWrapped ? type : impl->isEntity() ? KvProxyClass::kEntityItem : KvProxyClass::kObjectItem);
+  std::optional<KvUInt64> placeOfSize;
+  if (m_version < KvDb::vAC24) {
+    placeOfSize = length();
+    wrRawUInt32(0);
+  }
+  wrHandleParts(0, impl->objectId()->handle());
+  {
+    const KvScopedValue<KvDwgStream*> applicationsInPlace(m_pReferences, this);
+    impl->dwgOutXData(this);
+  }
+  if (impl->isEntity()) wrGraphics(static_cast<const KvDbEntity*>(object), type);
+  object->dwgOutFields(this);
+  if (isWrapped) wrWrapping(*stuff);
+  if (stuff) wrUnread(*stuff);
+  const KvUInt64 firstReference = join(placeOfSize);
+
+  KvUInt8 lead[16], *end = putSize<KvUInt16>(lead, written().size());
+  if (!placeOfSize) end = putSize<KvUInt8>(end, length() - firstReference);
+  const size_t start = records.size(), summed = static_cast<size_t>(end - lead) + written().size();
+  records.resize(start + summed + 2);
+  KvUInt8* const record = records.data() + start;
+  std::ranges::copy(written(), std::copy(lead, end, record));
+  kvDwgStore<KvUInt16>(record + summed, kvDwgCrc16({record, summed}));
+}
+
+void KvDwgFileWriter::wrType(KvUInt16 type) {
+  constexpr unsigned kSecondRange = 0x1F0;
+  if (m_version < KvDb::vAC24) return wrInt16(static_cast<KvInt16>(type));
+  if (type < 0x100) return wrBits(type, 10);
+  if (type - kSecondRange < 0x100) return wrBits(0x100 | (type - kSecondRange), 10);
+  wrBits(2, 2);
+  wrRawUInt16(type);
+}
+
+// For programs that lack the class. Only what nobody can change keeps the graphics that it came with.
+void KvDwgFileWriter::wrGraphics(const KvDbEntity* entity, KvUInt16 type) {
+  KvDbEntityImpl* impl = implOf<KvDbEntityImpl>(entity);
+  const bool isUnread = impl->getProxyStuff() != nullptr;
+  if (!isUnread && type <= KvProxyClass::kObjectItem) return wrBits(0, 1);
+  const KvBinaryData graphics = isUnread ? impl->grData() : impl->createGrData(entity, m_version);
+  wrBool(!graphics.isEmpty());
+  if (graphics.isEmpty()) return;
+  m_version >= KvDb::vAC24 ? wrInt64(graphics.size()) : wrRawUInt32(graphics.size());
+  wrBytes(graphics.getPtr(), graphics.size());
+}
+
+void KvDwgFileWriter::wrWrapping(const KvProxyStuff& stuff) {
+  const KvUInt32 version = static_cast<KvUInt16>(stuff.dwgVersion), release = static_cast<KvUInt16>(stuff.maintRelease);
+  wrInt32(static_cast<KvInt32>(m_controller.getClassId(stuff.representedClass)));
+  wrInt32(static_cast<KvInt32>(m_version >= KvDb::vAC32 ? version : version | release << 16));
+  if (m_version >= KvDb::vAC32) wrInt32(static_cast<KvInt32>(release));
+  wrBool(stuff.isTextGroups);
+}
+
+void KvDwgFileWriter::wrUnread(const KvProxyStuff& stuff) {
+  wrEndBits(stuff.data);
+  if (hasTextsApart()) m_texts.wrEndBits(stuff.strings);
+  for (const auto& [id, kind] : stuff.ids) wrId(kind, id);
+}
+
+// --- marked sections
+
+void KvDwgFileWriter::beginSection() {
+  restart();
+  if (hasTextsApart())
+    wrRawUInt32(0);
+  else
+    m_pReferences = this;
+}
+
+KvDwgBytes KvDwgFileWriter::endSection(const KvDwgMark& mark) {
+  join(hasTextsApart() ? std::optional<KvUInt64>(0) : std::nullopt);
+  KvDwgBytes section;
+  KvDwgByteWriter out(section);
+  out.bytes(mark).u32(written().size());
+  if (m_version >= KvDb::vAC24) out.u32(0); // the upper half of the size
+  out.bytes(written());
+  out.u16(kvDwgCrc16(KvDwgByteSpan(section).subspan(sizeof mark))).bytes(kvDwgEndMark(mark));
+  return section;
+}

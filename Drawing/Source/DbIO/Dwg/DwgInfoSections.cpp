@@ -1,0 +1,195 @@
+#include "DwgInfoSections.h"
+
+#include "DbAppInfo.h"
+#include "DbHostAppServices.h"
+#include "DwgContainerKinds.h"
+#include "Files/DbDrawingSummary.h"
+#include "Files/DbFileFacts.h"
+#include "Host/HostReports.h"
+#include "KvMemoryStream.h"
+#include "Variables/DbDrawingSettings.h"
+
+namespace info {
+
+using enum KvDwgSection;
+
+void putTime(KvDwgByteWriter& out, const KvTimeStamp& time) { out.u32(time.julianDay(), time.msecsPastMidnight()); }
+
+// --- texts: the number of their units with the ending zero, then the units: bytes in AC1018, UTF-16 later
+
+class Texts {
+public:
+  explicit Texts(const KvDwgFileHead& head)
+      : m_isWide(head.version > KvDb::vAC18), m_page(kvCodePageForFiles(head.codePage)) {}
+
+  void put(KvDwgByteWriter& out, const KvString& text) const {
+    const auto count = [&](size_t units) {
+      if (units >= 0xFFFF) throw KvError(eInvalidInput);
+      out.u16(units + 1);
+    };
+    if (m_isWide) {
+      const std::u16string units = text.toUtf16();
+      count(units.size());
+      for (const char16_t unit : units) out.u16(unit);
+    } else {
+      const KvAnsiString bytes(text, m_page);
+      count(static_cast<size_t>(bytes.getLength()));
+      out.bytes({reinterpret_cast<const KvUInt8*>(bytes.c_str()), static_cast<size_t>(bytes.getLength())});
+    }
+    out.zeros(m_isWide ? 2 : 1);
+  }
+
+  KvString take(KvDwgByteReader& in) const {
+    const KvDwgByteSpan bytes = in.take(in.u16() * (m_isWide ? 2u : 1u));
+    const KvString text(reinterpret_cast<const char*>(bytes.data()), static_cast<int>(bytes.size()),
+                        m_isWide ? kCpUtf16 : m_page);
+    return m_isWide ? text : KvCharMapper::convertCIFcoding(text);
+  }
+
+private:
+  bool m_isWide;
+  KvCodePageId m_page;
+};
+
+// --- the summary
+
+void writeSummary(KvDbDatabase* database, const Texts& texts, KvDwgByteWriter out) {
+  const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
+  for (const KvString& text : summary->texts()) texts.put(out, text);
+  for (const KvDbDate& time : {database->getTDINDWG(), database->getTDCREATE(), database->getTDUPDATE()})
+    putTime(out, time);
+  if (summary->numCustomProperties() > 0xFFFF) throw KvError(eOutOfRange);
+  out.u16(summary->numCustomProperties());
+  for (int i = 0; i < summary->numCustomProperties(); ++i) {
+    KvString key, value;
+    summary->getCustomPropertyAt(i, key, value);
+    texts.put(out, key);
+    texts.put(out, value);
+  }
+  out.u32(0, 0);
+}
+
+void readSummary(KvDwgByteSpan bytes, const Texts& texts, KvDbDatabase* database) {
+  const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
+  KvDwgByteReader in(bytes, L"summary");
+  for (KvString& text : summary->texts()) text = texts.take(in);
+  in.take(3 * 8); // the header has these times too
+  for (unsigned count = in.u16(); count; --count) {
+    const KvString key = texts.take(in);
+    summary->addCustomProperty(key, texts.take(in));
+  }
+  kvdbPutSummaryInfo(summary);
+}
+
+void warnOfLostSummary(KvDbDatabase* database) {
+  const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
+  if (summary->numCustomProperties() == 0 && summary->texts() == KvDbDatabaseSummaryInfo::Texts()) return;
+  kvdbHostOf(database).warning(kvdbHostOf(database).formatMessage(msgLeftOutOfFile, kvDwgSectionText(kSummaryInfo)));
+}
+
+// --- the programs that wrote the file
+
+void writeAppInfo(const KvDbDatabase* database, const KvDwgFileHead& head, KvDwgByteWriter out) {
+  const KvDbAppInfo app(database->appServices());
+  const Texts texts(head);
+  if (head.version == KvDb::vAC18) {
+    texts.put(out, app.name);
+    out.u32(app.value);
+    for (const KvString& text : {KvString(L"4001"), app.productXml, app.version}) texts.put(out, text);
+    return;
+  }
+  texts.put(out.u32(app.value), app.name);
+  out.u32(app.numRecords);
+  texts.put(out.bytes(app.versionGuid.bytes()), app.version);
+  texts.put(out.bytes(app.commentGuid.bytes()), app.comment);
+  texts.put(out.bytes(app.productGuid.bytes()), app.productXml);
+}
+
+template<class Block>
+void readAppBlock(KvDwgContainer& file, KvDwgSection section, std::shared_ptr<const Block>& block) {
+  if (file.head().version == KvDb::vAC18 || !file.has(section)) return;
+  try {
+    const KvDwgBytes bytes = file.whole(section);
+    const KvSmartPtr<KvMemoryStream> stream = KvMemoryStream::createNew();
+    stream->putBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
+    stream->rewind();
+    const auto read = std::make_shared<Block>();
+    read->read(stream);
+    block = read;
+  } catch (const KvError&) { // nothing depends on it
+  }
+}
+
+// --- the template: a description, and MEASUREMENT
+
+void writeTemplate(const KvDbDatabase* database, KvDwgByteWriter out) { out.u16(0, database->getMEASUREMENT()); }
+
+void readTemplate(KvDwgByteSpan bytes, KvDbDatabase* database) {
+  KvDwgByteReader in(bytes, L"template");
+  in.require(in.left() >= 4);
+  in.take(in.left() - 2);
+  KvDbDrawingSettings::of(database).setMEASUREMENT(in.u16() ? KvDb::kMetric : KvDb::kEnglish);
+}
+
+// --- what other programs want to be there
+
+void writeFreeSpace(const KvDbDatabase* database, size_t numObjects, KvDwgByteWriter out) {
+  putTime(out.u32(0, numObjects), database->getTDUPDATE());
+  out.u32(0).u8(4).u32(0x32, 0, 0x64, 0, 0x200, 0, 0xFFFFFFFF, 0);
+}
+
+void writeAuxHeader(const KvDbDatabase* database, const KvDwgFileHead& head, KvDwgByteWriter out) {
+  const KvInt32 saves = database->numberOfSaves(), early = std::min(saves, 0x7FFF), late = saves - early;
+  const KvUInt64 seed = database->handseed();
+  out.u8(0xFF, 0x77, 0x01).u16(head.version, head.maintenance).u32(saves, 0xFFFFFFFF).u16(early, late).u32(0);
+  out.u16(head.version, head.maintenance, head.version, head.maintenance, 5, 0x893, 5, 0x893, 0, 1).u32(0, 0, 0, 0, 0);
+  putTime(out, database->getTDCREATE());
+  putTime(out, database->getTDUPDATE());
+  out.u32(seed < 0x7FFFFFFF ? seed : 0xFFFFFFFF, 0).u16(0, early - late).u32(0, 0, 0, saves, 0, 0, 0, 0);
+  if (head.version >= KvDb::vAC32) out.u16(0, 0, 0);
+}
+
+constexpr KvDwgSection kUnread[] = {kBulkData, kVbaProject};
+
+} // namespace info
+
+void kvDwgAddInfoSections(KvDbDatabase* database, KvDwgContents& contents) {
+  using namespace info;
+  const auto into = [&](KvDwgSection section) { return KvDwgByteWriter(contents.sections[section]); };
+  writeTemplate(database, into(kTemplate));
+  writeFreeSpace(database, contents.objectMap.size(), into(kObjFreeSpace));
+  writeAuxHeader(database, contents.head, into(kAuxHeader));
+  if (contents.head.version == KvDb::vAC15) return warnOfLostSummary(database);
+  writeSummary(database, Texts(contents.head), into(kSummaryInfo));
+  writeAppInfo(database, contents.head, into(kAppInfo));
+  into(kFileDepList).u32(0, 0);
+  into(kRevHistory).zeros(16);
+}
+
+void kvDwgReadInfoSections(KvDwgContainer& file, KvDbDatabase* database, const KvDwgContainer::DamageReport& damaged) {
+  using namespace info;
+  const auto read = [&](KvDwgSection section, auto reader) {
+    try {
+      if (file.has(section)) reader(file.whole(section));
+    } catch (const KvError_DwgDamaged& damage) {
+      damaged(damage);
+    }
+  };
+  read(kTemplate, [&](KvDwgByteSpan bytes) { readTemplate(bytes, database); });
+  read(kSummaryInfo, [&](KvDwgByteSpan bytes) { readSummary(bytes, Texts(file.head()), database); });
+  readAppBlock(file, kAppInfo, KvDbDrawingSummary::of(database).appInfo);
+  readAppBlock(file, kAppInfoHistory, KvDbDrawingSummary::of(database).appInfoHistory);
+}
+
+void kvDwgKeepUnreadSections(KvDwgContainer& file, KvDbDatabase* database) {
+  for (const KvDwgSection section : info::kUnread)
+    if (file.has(section)) KvDbFileFacts::of(database).unreadSections[kvDwgSectionText(section)] = file.whole(section);
+}
+
+void kvDwgAddUnreadSections(const KvDbDatabase* database, KvDwgContents& contents) {
+  if (database->originalFileVersion() != contents.head.version) return;
+  const auto& kept = KvDbFileFacts::of(database).unreadSections;
+  for (const KvDwgSection section : info::kUnread)
+    if (const auto found = kept.find(kvDwgSectionText(section)); found != kept.end())
+      contents.sections[section] = found->second;
+}

@@ -1,0 +1,212 @@
+#include "DwgLoader.h"
+
+#include "DbClassList.h"
+#include "DbDatabaseState.h"
+#include "DbDwgClassMap.h"
+#include "DbDictionary.h"
+#include "DbHeaderFiler.h"
+#include "DbHostAppServices.h"
+#include "DbRoot/KvErrorWithId.h"
+#include "DbRoot/KvHandleTree.h"
+#include "DwgInfoSections.h"
+#include "Host/HostReports.h"
+#include "KvScopedValue.h"
+#include "ObjLoadResolver.h"
+#include "Tables/DbDrawingTables.h"
+
+namespace {
+constexpr KvUInt64 kAnyHandle = ~KvUInt64(0);
+}
+
+// --- the sections ahead of the objects
+
+void KvDwgLoader::readHeader() {
+  KvDwgContainer::DamageReport report;
+  if (getAuditInfo()) report = [this](const KvError& damage) { damaged(damage); };
+  m_pContainer = KvDwgContainer::open(m_pStream, report);
+  const KvDwgFileHead& head = m_pContainer->head();
+  setFileVersion(head.version, head.maintenance);
+  KvDbDrawingSettings::of(database()).setDWGCODEPAGE(kvCodePageForFiles(head.codePage));
+
+  readMarkedSection(KvDwgSection::kClasses, kDwgClassesMark, L"classes",
+                    [this](KvDwgByteSpan content, bool fromBehind) {
+                      KvDwgFileReader reader(*this, kAnyHandle);
+                      reader.openSection(content, fromBehind);
+                      loadClasses(reader, reader.length());
+                      return true;
+                    });
+  m_hasVariables = readMarkedSection(KvDwgSection::kHeader, kDwgHeaderMark, L"header variables",
+                                     std::bind_front(&KvDwgLoader::readVariables, this));
+  kvDwgReadInfoSections(*m_pContainer, database(), [this](const KvError& damage) {
+    getAuditInfo() ? damaged(damage) : kvdbHostOf(database()).warning(damage.description());
+  });
+  if (!m_hasVariables) resetVariables();
+}
+
+bool KvDwgLoader::readMarkedSection(KvDwgSection section, const KvDwgMark& mark, const KvString& name,
+                                    const std::function<bool(KvDwgByteSpan, bool)>& read) {
+  const KvDwgBytes bytes = m_pContainer->whole(section);
+  const std::optional<KvDwgMarkedSection> marked = KvDwgMarkedSection::of(bytes, mark);
+  if (!marked || !marked->hasRightCrc)
+    damaged(KvError_DwgDamaged(name + (marked ? L" have a wrong CRC" : L" are cut off")));
+  if (!marked) return false;
+  for (const bool countsFromBehindSize : {false, true}) {
+    try {
+      if (read(marked->content, countsFromBehindSize)) return true;
+    } catch (const KvError_DwgObjectImproperlyRead&) { // perhaps it is the other form
+    }
+  }
+  if (marked->hasRightCrc) damaged(KvError_DwgDamaged(name + L" do not fit"));
+  return false;
+}
+
+bool KvDwgLoader::readVariables(KvDwgByteSpan content, bool countsFromBehindSize) {
+  constexpr KvUInt64 kMostLeftOver = 4 * 18 + 2 * 34 + 1 + 7; // the block of check values, and the rest of a byte
+  const KvDbHeaderFiler own, *filer = database()->appServices() ? database()->appServices()->headerFiler() : &own;
+  KvDwgFileReader reader(*this, kAnyHandle);
+  for (KvDbHeaderLoadInfo info;; info.hasMenuName = true) {
+    reader.openSection(content, countsFromBehindSize);
+    if (filer->dwgInFields(database(), reader, info) != eOk) return false;
+    if (reader.length() - reader.tell() > kMostLeftOver || reader.hasReferencesLeft()) return false;
+    if (!reader.hasTextsLeft()) return true;
+    if (info.hasMenuName) return false;
+  }
+}
+
+KvHeaderCapacity KvDwgLoader::headerCapacity() const { return kvdbDwgHeaderCapacity(getDwgVer()); }
+
+// --- all objects
+
+void KvDwgLoader::readObjects() {
+  kvDwgKeepUnreadSections(*m_pContainer, database());
+  leaveOnDisk(getAuditInfo() ? recoverObjectMap() : m_pContainer->objectMap());
+  if (getAuditInfo()) {
+    recoverTables();
+    recoverNamedObjects();
+  }
+  listRoots();
+  if (!isPartiallyOpened()) readAllOwned();
+}
+
+void KvDwgLoader::leaveOnDisk(const KvDwgObjectMap& map) {
+  pmSetLimit(static_cast<int>(map.size()));
+  for (const auto& [handle, place] : map) { // new objects get handles above all that have an id
+    const KvDbObjectId id = database()->getKvDbObjectId(handle, true);
+    if (id.isValid()) throw KvError_WithId(eDuplicateKey, id, KvString());
+    id->setObject(KvObjLoadResolver::createObject(id, place));
+    id->setFlags(kObjectLeftOnDisk, kObjectLeftOnDisk);
+    m_lastHandle = handle;
+  }
+}
+
+void KvDwgLoader::listRoots() {
+  const auto list = [this](const KvDbObjectId& id, const KvRxClass* cls, bool isNeeded) {
+    const KvDbObjectPtr object = id.openObject();
+    if (!object.isNull() && object->isKindOf(cls)) return addReference(id, KvDb::kHardOwnershipRef);
+    if (isNeeded && !getAuditInfo()) throw KvError_DwgDamaged(cls->name() + L" is missing");
+  };
+  KvDbDrawingTables& tables = KvDbDrawingTables::of(database());
+  for (const KvDbDrawingTables::Slot& slot : tables.slots())
+    if (slot.cls) list(*slot.id, slot.cls, slot.id != &tables.vxTableId());
+  list(database()->getNamedObjectsDictionaryId(), KvDbDictionary::desc(), true);
+}
+
+// What nobody owns is dropped.
+void KvDwgLoader::readAllOwned() {
+  readListedObjects();
+  if (getAuditInfo() && getDwgVer() <= KvDb::vAC15) recoverEntityLists();
+  checkOwners(m_owners);
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
+    const KvDbObjectId id = it.getCurrentObjectId();
+    if (!id.objectLeftOnDisk()) continue;
+    id->setFlags(kErasedPermanently, kErasedPermanently | kObjectLeftOnDisk);
+    id->setObject(nullptr);
+  }
+  m_hasReadAll = true;
+  m_readers.clear();
+  m_pContainer.reset();
+}
+
+void KvDwgLoader::endDbLoading() {
+  if (m_hasReadAll) return;
+  if (KvDbDatabaseState::getImpl(database())->isDatabaseLoading())
+    throw KvError(eNotApplicable); // an object asks for it while it is being read
+  readLater([this] {
+    readListedObjects();
+    composeWaiting(); // it may still want what nobody owns
+    readAllOwned();
+  });
+}
+
+// --- one object
+
+KvDbObjectPtr KvDwgLoader::loadObjectAt(KvUInt64 offset) {
+  if (!m_pContainer || offset >= m_pContainer->size(KvDwgSection::kObjects)) throw KvError(eOutOfRange);
+  const auto place = static_cast<KvUInt32>(offset);
+  if (!KvDbDatabaseState::getImpl(database())->isDatabaseLoading()) {
+    KvDbObjectId id; // composing may put another object behind it
+    readLater([&] { id = KvDbSystemInternals::getImpl(readRecord(place))->objectId(); });
+    return static_cast<KvDbObject*>(id->getObjectPtr());
+  }
+  try {
+    return readRecord(place);
+  } catch (const KvError& error) {
+    if (!getAuditInfo()) throw;
+    const std::optional<KvDwgRecordHead> head = headAt(place);
+    damaged(error, head ? KvDbHandle(head->handle).ascii() : KvString());
+    return nullptr;
+  }
+}
+
+std::optional<KvDwgRecordHead> KvDwgLoader::headAt(KvUInt32 place) {
+  const KvUInt32 room = m_pContainer->size(KvDwgSection::kObjects) - place;
+  const KvDwgByteSpan start =
+      m_pContainer->read(KvDwgSection::kObjects, place, std::min(room, KvDwgRecordHead::kLongest));
+  return KvDwgRecordHead::of(start, room, getDwgVer());
+}
+
+KvDbObjectPtr KvDwgLoader::readRecord(KvUInt32 place) {
+  constexpr size_t kDeepest = 100;
+  const auto refuse = [place](const KvChar* fault) {
+    throw KvError_DwgDamaged(KvString().format(L"the record at %u %ls", place, fault));
+  };
+  const std::optional<KvDwgRecordHead> head = headAt(place);
+  if (!head) refuse(L"cannot be read");
+  const KvDwgByteSpan record = m_pContainer->read(KvDwgSection::kObjects, place, head->length());
+  if (!kvDwgEndsWithCrc(record)) refuse(L"has a wrong CRC");
+  const KvDbObjectId id = database()->getKvDbObjectId(head->handle);
+  if (id.isNull() || !id->flags(kObjectLoading) || id->getObjectPtr()) refuse(L"has another handle");
+  if (m_depth == kDeepest) refuse(L"is nested too deeply");
+
+  if (m_depth == m_readers.size()) m_readers.push_back(std::make_unique<KvDwgFileReader>(*this, m_lastHandle));
+  KvDwgFileReader& reader = *m_readers[m_depth];
+  const KvScopedValue deeper(m_depth, m_depth + 1);
+  reader.openRecord(*head, record);
+  KvDbObjectPtr object = createObject(head->type);
+  fill(object, id, reader, head->type);
+  if (const KvDbObjectId owner = id->ownerId(); m_owners.empty() || m_owners.back() != owner) m_owners.push_back(owner);
+  composeLater(id);
+  return object;
+}
+
+KvDbObjectPtr KvDwgLoader::createObject(KvUInt16 type) const {
+  KvDbObjectPtr object = KvDbObject::cast(getObjectClass(type).create());
+  if (object.isNull() || (type >= kNumDwgTypes && object->isKindOf(KvDbDatabase::desc())))
+    throw KvError(eUnknownObjectType);
+  return object;
+}
+
+// Whatever happens, nobody hears that the object is closed.
+void KvDwgLoader::fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, KvUInt16 type) {
+  const struct Closing {
+    KvDbObject* object;
+    ~Closing() { markClosed(object); }
+  } closing{object};
+  id->bindObject(object);
+  const KvResult result = reader.readObject(object, type);
+  if (result != eOk && result != eWasErased) throw KvError_WithId(result, id, object->isA()->name());
+  if (type >= kNumDwgTypes) kvDbTrackClass(database(), object);
+  const KvUInt32 flags = result == eWasErased ? kErased : kObjectSameOnDisk;
+  id->setFlags(flags, flags | kObjectLoading);
+  pmMeterProgress();
+}

@@ -1,0 +1,52 @@
+// KvDwgLoader: reads a DWG file. Every record of the object map gets an id with a resolver; opening the id brings the
+// object. A full load opens all that is owned at once; a partly opened drawing keeps its loader until closeInput.
+#pragma once
+
+#include "DrawingLoader.h"
+#include "DwgFileStream.h"
+
+class KvDwgLoader : public KvDrawingLoader {
+public:
+  KvDwgLoader() : KvDrawingLoader(KvDb::kDwg) {}
+
+  // For the resolver of the record's id. Null only in a recovery, when the object is damaged.
+  KvDbObjectPtr loadObjectAt(KvUInt64 offset) override;
+  void endDbLoading() override;
+
+private:
+  void readHeader() override;
+  void readObjects() override;
+  KvHeaderCapacity headerCapacity() const override;
+
+  // --- marked sections
+  // `read` answers whether the section fits. False when it is lost, which only a recovery survives.
+  bool readMarkedSection(KvDwgSection section, const KvDwgMark& mark, const KvString& name,
+                         const std::function<bool(KvDwgByteSpan, bool countsFromBehindSize)>& read);
+  bool readVariables(KvDwgByteSpan content, bool countsFromBehindSize);
+
+  // --- objects
+  void leaveOnDisk(const KvDwgObjectMap& map);
+  void listRoots();
+  void readAllOwned();
+  std::optional<KvDwgRecordHead> headAt(KvUInt32 place);
+  KvDbObjectPtr readRecord(KvUInt32 place);
+  KvDbObjectPtr createObject(KvUInt16 type) const;
+  void fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, KvUInt16 type);
+
+  // --- recovery
+  void resetVariables();
+  KvDwgObjectMap recoverObjectMap();
+  KvDbObjectIdArray idsOf(const std::function<bool(const KvRxClass*)>& isWanted);
+  void recoverTables();
+  void refillTable(const KvDbObjectId& tableId);
+  void recoverNamedObjects();
+  void recoverEntityLists();
+
+  std::unique_ptr<KvDwgContainer> m_pContainer;
+  bool m_hasVariables = false;
+  KvUInt64 m_lastHandle = 0;
+  std::vector<std::unique_ptr<KvDwgFileReader>> m_readers; // by depth: reading an object may open others
+  size_t m_depth = 0;
+  std::vector<KvDbObjectId> m_owners; // that the objects read have named, to be checked for rings
+  bool m_hasReadAll = false;
+};

@@ -1,0 +1,143 @@
+// What a recovery does beyond leaving damaged objects out: it finds records without their map, the tables without the
+// header, and what has lost the list that it stood in.
+#include "DwgLoader.h"
+
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbBlockTable.h"
+#include "DbDatabaseState.h"
+#include "DbDictionary.h"
+#include "DbObjectName.h"
+#include "DbRoot/KvHandleTree.h"
+#include "DbSymbolTableRecord.h"
+#include "Dictionaries/DbDrawingDictionaries.h"
+#include "ObjLoadResolver.h"
+#include "Tables/DbDrawingTables.h"
+#include "Tables/DbSymbolTableImpl.h"
+#include "Variables/DbDrawingSettings.h"
+
+void KvDwgLoader::resetVariables() {
+  KvDbDrawingSettings& settings = KvDbDrawingSettings::of(database());
+  settings.setDefaultVar(settings.getMEASUREMENT());
+  settings.setDWGCODEPAGE(kvCodePageForFiles(m_pContainer->head().codePage));
+  settings.setCurUcsOrthoRefId(KvDbObjectId());
+  settings.setCurPUcsOrthoRefId(KvDbObjectId());
+  database()->resetTimes();
+}
+
+// An entry that leads to no whole record of its handle gives way to a record that a search finds. Without one it stays,
+// and is reported when its object is wanted.
+KvDwgObjectMap KvDwgLoader::recoverObjectMap() {
+  const auto search = [this] { return kvDwgFindRecords(m_pContainer->whole(KvDwgSection::kObjects), getDwgVer()); };
+  KvDwgObjectMap listed, map, doubtful;
+  try {
+    listed = m_pContainer->objectMap();
+  } catch (const KvError_DwgDamaged& damage) {
+    damaged(damage);
+    return search();
+  }
+  for (const KvDwgObjectPlace& entry : listed) {
+    const std::optional<KvDwgRecordHead> head = headAt(entry.place);
+    const bool isSound = head && head->handle == entry.handle &&
+                         kvDwgEndsWithCrc(m_pContainer->read(KvDwgSection::kObjects, entry.place, head->length()));
+    (isSound ? map : doubtful).push_back(entry);
+  }
+  if (doubtful.empty()) return map;
+
+  const KvDwgObjectMap found = search();
+  for (const KvDwgObjectPlace& entry : doubtful)
+    if (std::ranges::binary_search(found, entry.handle, {}, &KvDwgObjectPlace::handle))
+      damaged(KvError_DwgDamaged(L"object map"), KvDbHandle(entry.handle).ascii());
+  map.insert(map.end(), found.begin(), found.end());
+  map.insert(map.end(), doubtful.begin(), doubtful.end());
+  kvDwgSortObjectMap(map);
+  return map;
+}
+
+// It reads no object.
+KvDbObjectIdArray KvDwgLoader::idsOf(const std::function<bool(const KvRxClass*)>& isWanted) {
+  KvDbObjectIdArray ids;
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
+    const KvDbObjectId id = it.getCurrentObjectId();
+    if (!id.objectLeftOnDisk()) {
+      if (!id.isErased() && isWanted(id.objectClass())) ids.push_back(id);
+      continue;
+    }
+    const auto head = headAt(static_cast<const KvObjLoadResolver*>(id->getObjectPtr())->offset());
+    try {
+      if (head && isWanted(&getObjectClass(head->type))) ids.push_back(id);
+    } catch (const KvError&) { // of no class
+    }
+  }
+  return ids;
+}
+
+// --- tables and named objects
+
+void KvDwgLoader::recoverTables() {
+  KvDbDrawingTables& tables = KvDbDrawingTables::of(database());
+  KvDbObjectIdArray lost;
+  for (const KvDbDrawingTables::Slot& slot : tables.slots()) {
+    if (!slot.cls || slot.id->objectClass() == slot.cls) continue;
+    if (slot.id == &tables.vxTableId() && getDwgVer() > KvDb::vAC15) continue;
+    const bool isReported = !m_hasVariables || (!slot.id->isNull() && (*slot.id)->flags(kErasedPermanently));
+    if (!isReported) damaged(KvError_DwgDamaged(slot.cls->name() + L" is missing"));
+    *slot.id = KvDbObjectId();
+    for (const KvDbObjectId& id : idsOf([&](const KvRxClass* cls) { return cls == slot.cls; }))
+      if (slot.id->isNull() && !id.openObject().isNull()) *slot.id = id;
+    if (slot.id->isNull()) lost.push_back(*slot.id = database()->addKvDbObject(KvDbObjectPtr(slot.cls->create())));
+  }
+  for (const KvDbObjectId& table : lost) refillTable(table);
+}
+
+void KvDwgLoader::refillTable(const KvDbObjectId& tableId) {
+  const KvDbSymbolTablePtr table = tableId.safeOpenObject(KvDb::kForWrite);
+  const KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
+  for (const KvDbObjectId& id : idsOf([impl](const KvRxClass* cls) { return impl->isValidRecordClass(cls); })) {
+    try {
+      const KvDbSymbolTableRecordPtr record = id.openObject(KvDb::kForWrite);
+      if (record.isNull()) continue;
+      id->setOwnerId(KvDbObjectId());
+      table->add(record);
+      addReference(id, KvDb::kSoftOwnershipRef);
+    } catch (const KvError& error) {
+      damaged(error, kvDbGetObjectIdName(id));
+      id->erasePermanently();
+    }
+  }
+}
+
+// It is the dictionary without an owner.
+void KvDwgLoader::recoverNamedObjects() {
+  KvDbHardOwnershipId& root = KvDbDrawingDictionaries::of(database()).namedObjectsDictionaryId();
+  if (root.objectClass() == KvDbDictionary::desc()) return;
+  root = KvDbObjectId();
+  for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls == KvDbDictionary::desc(); }))
+    if (root.isNull() && !id.openObject().isNull() && id->ownerId().isNull()) root = id;
+}
+
+// --- Up to AC1015 entities are found by the links of their neighbours, from both ends of a list. Those between two
+// damaged ones only know their owner.
+
+void KvDwgLoader::recoverEntityLists() {
+  const KvDbBlockTablePtr table = database()->getBlockTableId().safeOpenObject();
+  for (const KvDbObjectId& id : table->ids())
+    if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject()); !block.isNull())
+      implOf<KvDbBlockTableRecordImpl>(block)->verifyContent(getAuditInfo());
+
+  for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls->isDerivedFrom(KvDbEntity::desc()); })) {
+    if (!id.objectLeftOnDisk()) continue; // it has come with its list
+    const KvDbEntityPtr entity = KvDbEntity::cast(id.openObject(KvDb::kForWrite));
+    if (entity.isNull()) continue;
+    implOf<KvDbEntityImpl>(entity)->detachEntityStub();
+    const KvDbObjectPtr owner = entity->ownerId().openObject(KvDb::kForWrite);
+    KvEntityContainer* list = owner.isNull() ? nullptr : KvDbSystemInternals::getImpl(owner)->entContainer();
+    if (!list || !list->isValidSubentityClass(entity->isA())) {
+      id->erasePermanently();
+      continue;
+    }
+    id->setOwnerId(KvDbObjectId());
+    list->append(entity);
+    addReference(id, KvDb::kHardOwnershipRef);
+  }
+  readListedObjects();
+}

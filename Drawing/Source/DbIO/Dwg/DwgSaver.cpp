@@ -1,0 +1,86 @@
+#include "DwgSaver.h"
+
+#include "DbClassList.h"
+#include "DbDatabaseState.h"
+#include "DbDwgClassMap.h"
+#include "DwgInfoSections.h"
+#include "Entities/DbEntityImpl.h"
+
+namespace {
+
+// An object that names bulk data makes a file without them a damaged one.
+class WithoutBulkData {
+public:
+  explicit WithoutBulkData(KvDbObjectImpl* impl) : m_pImpl(impl) { m_pImpl->setHasDsData(false); }
+  ~WithoutBulkData() { m_pImpl->setHasDsData(true); }
+
+private:
+  KvDbObjectImpl* m_pImpl;
+};
+
+} // namespace
+
+KvDwgSaver::KvDwgSaver(const KvDbWriteOptions& options) : KvDrawingSaver(options) {
+  kvDwgCheckVersion(options.version);
+}
+
+void KvDwgSaver::composeFile() {
+  KvDwgContents contents;
+  contents.head.version = getDwgVer(&contents.head.maintenance);
+  contents.head.codePage = kvCodePageForFiles(database()->getDWGCODEPAGE());
+  kvDwgAddUnreadSections(database(), contents);
+
+  KvDwgFileWriter writer(*this);
+  writer.beginSection();
+  database()->dwgOutFields(&writer); // lists the tables and the named objects
+  contents.sections[KvDwgSection::kHeader] = writer.endSection(kDwgHeaderMark);
+  writeObjects(writer, contents);
+  takeStock();
+  writer.beginSection();
+  dwgOutClassesData(&writer);
+  contents.sections[KvDwgSection::kClasses] = writer.endSection(kDwgClassesMark);
+
+  kvDwgAddInfoSections(database(), contents);
+  m_file = kvDwgComposeFile(std::move(contents));
+}
+
+void KvDwgSaver::writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents) {
+  constexpr size_t kUsualRecord = 64;
+  const bool hasBulkData = contents.sections.contains(KvDwgSection::kBulkData);
+  const auto expected = static_cast<size_t>(database()->approxNumObjects());
+  KvDwgBytes& records = contents.sections[KvDwgSection::kObjects];
+  records.reserve(expected * kUsualRecord);
+  contents.objectMap.reserve(expected);
+  KvDwgByteWriter(records).bytes(kDwgObjectsLead);
+  for (KvDbObjectId id; !(id = getIdList().next()).isNull(); pmMeterProgress()) {
+    try {
+      const KvDbObjectPtr object = id.safeOpenObject();
+      std::optional<WithoutBulkData> plain;
+      if (KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object); !hasBulkData && impl->isHasDsData())
+        plain.emplace(impl);
+      contents.objectMap.push_back({id->handle(), static_cast<KvUInt32>(records.size())});
+      writer.writeRecord(object, typeOf(object), records);
+    } catch (...) {
+      unlinkEntitiesFrom(id);
+      throw;
+    }
+  }
+  kvDwgSortObjectMap(contents.objectMap);
+}
+
+KvUInt16 KvDwgSaver::typeOf(const KvDbObject* object) {
+  KvRxClass* cls = filedClassOf(object);
+  if (const KvUInt16 type = kvDbDwgClassMap().dwgType(cls)) return type;
+  kvDbAppendClass(database(), cls, false);
+  return static_cast<KvUInt16>(getClassId(cls));
+}
+
+// Up to AC1015 an entity has links to its neighbours from when its owner is written until it is itself.
+void KvDwgSaver::unlinkEntitiesFrom(KvDbObjectId id) {
+  if (getDwgVer() > KvDb::vAC15) return;
+  for (; !id.isNull(); id = getIdList().next())
+    if (const KvDbEntityPtr entity = KvDbEntity::cast(id.openObject()); !entity.isNull())
+      implOf<KvDbEntityImpl>(entity)->detachEntityStub();
+}
+
+void KvDwgSaver::deliver(KvStreamBuf* stream) { stream->putBytes(m_file.data(), static_cast<KvUInt32>(m_file.size())); }

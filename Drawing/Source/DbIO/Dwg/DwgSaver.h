@@ -1,0 +1,21 @@
+// KvDwgSaver: writes a drawing as a DWG file.
+#pragma once
+
+#include "DrawingSaver.h"
+#include "DwgFileStream.h"
+
+class KvDwgSaver : public KvDrawingSaver {
+public:
+  explicit KvDwgSaver(const KvDbWriteOptions& options); // throws for a version that is not written
+
+private:
+  KvHeaderCapacity headerCapacity() const override { return kvdbDwgHeaderCapacity(options().version); }
+  void composeFile() override;
+  void deliver(KvStreamBuf* stream) override;
+
+  void writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents);
+  KvUInt16 typeOf(const KvDbObject* object);
+  void unlinkEntitiesFrom(KvDbObjectId id);
+
+  KvDwgBytes m_file;
+};

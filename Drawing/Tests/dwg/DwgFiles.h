@@ -1,0 +1,122 @@
+// What the tests of DWG files share: a small drawing whose objects have names, and a file taken apart to be changed.
+#pragma once
+
+#include "Db2dPolyline.h"
+#include "DbAttribute.h"
+#include "DbBlockReference.h"
+#include "DbBlockTable.h"
+#include "DbBlockTableRecord.h"
+#include "DbDictionary.h"
+#include "DbEntitiesModule.h"
+#include "DbIO/Dwg/DwgFileStream.h"
+#include "DbIO/Dwg/DwgSums.h"
+#include "DbLayerTableRecord.h"
+#include "DbLine.h"
+#include "DbRoot/KvAuditInfo.h"
+#include "DbUtils.h"
+#include "DbXrecord.h"
+#include "Files.h"
+#include "ResBuf.h"
+#include "TestDrawing.h"
+
+inline constexpr KvDb::DwgVersion kDwgVersions[] = {KvDb::vAC15, KvDb::vAC18, KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
+
+struct FileParts : KvDwgContents {
+  explicit FileParts(const std::string& file) {
+    const auto container = KvDwgContainer::open(streamOf(file).get());
+    head = container->head();
+    preview = container->preview();
+    for (int i = 0; i <= int(KvDwgSection::kRevHistory); ++i)
+      if (const auto section = KvDwgSection(i); section != KvDwgSection::kPreview && container->has(section))
+        sections[section] = container->whole(section);
+    const KvDwgByteSpan all = sections[KvDwgSection::kObjects];
+    for (const auto& [handle, place] : container->objectMap()) {
+      const KvDwgByteSpan record = all.subspan(place, headOf(all.subspan(place)).length());
+      records[handle].assign(record.begin(), record.end());
+    }
+  }
+  KvDwgRecordHead headOf(KvDwgByteSpan record) const {
+    return KvDwgRecordHead::of(record, KvUInt32(record.size()), head.version).value();
+  }
+  KvDwgBytes& recordOf(const KvDbObjectId& id) { return records.at(id.getHandle()); }
+  // The CRC at the end of a record; with the size of the marks, that of a marked section.
+  static void seal(KvDwgBytes& bytes, size_t marks = 0) {
+    const size_t end = bytes.size() - marks - 2;
+    kvDwgStore<KvUInt16>(&bytes[end], kvDwgCrc16({&bytes[marks], end - marks}));
+  }
+
+  std::string file() const {
+    KvDwgContents contents = *this;
+    KvDwgBytes& all = contents.sections[KvDwgSection::kObjects];
+    all.assign(std::begin(kDwgObjectsLead), std::end(kDwgObjectsLead));
+    for (const auto& [handle, record] : records) {
+      contents.objectMap.push_back({handle, KvUInt32(all.size())});
+      KvDwgByteWriter(all).bytes(record);
+    }
+    if (changeMap) changeMap(contents.objectMap);
+    const KvDwgBytes bytes = kvDwgComposeFile(std::move(contents));
+    return {bytes.begin(), bytes.end()};
+  }
+
+  std::map<KvUInt64, KvDwgBytes> records; // by handle
+  std::function<void(KvDwgObjectMap&)> changeMap;
+};
+
+class DwgFiles : public TestDrawing {
+protected:
+  DwgFiles() : TestDrawing(KvDb::kMetric) {
+    kvdbEntitiesModule();
+    database->setLTSCALE(2.5);
+    walls = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Wände");
+    door = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Door");
+    leaf = add(KvDbLine::createObject(), door);
+    const KvDbAttributeDefinitionPtr number = KvDbAttributeDefinition::createObject();
+    number->setTag(L"NUMBER");
+    number->setTextString(L"Дверь 1");
+    add(number, door);
+    for (int i = 0; i < 7; ++i) {
+      const KvDbLinePtr line = KvDbLine::createObject();
+      line->setEndPoint({1.5, double(i), 0});
+      lines.push_back(add(line));
+      line->setLayer(walls);
+    }
+    const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
+    reference->setBlockTableRecord(door);
+    entrance = add(reference);
+    KvDbUtils::appendAttributeToBlockRef(reference, door);
+    const KvDb2dPolylinePtr outline = KvDb2dPolyline::createObject();
+    for (int i = 0; i < 3; ++i) outline->appendVertex(KvDb2dVertex::createObject());
+    add(outline);
+    folder = openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())
+                 ->setAt(L"NOTES", KvDbDictionary::createObject());
+    const KvDbXrecordPtr text = KvDbXrecord::createObject();
+    note = openAs<KvDbDictionary>(folder)->setAt(L"First", text);
+    text->setFromRbChain(KvResBuf::newRb(1, L"keep dry"));
+    const KvResBufPtr xData = KvResBuf::newRb(1001, L"ACAD");
+    xData->setNext(KvResBuf::newRb(1000, L"load-bearing"));
+    openAs(lines[0])->setXData(xData);
+  }
+
+  KvDbObjectId add(KvDbEntity* entity, const KvDbObjectId& block = {}) {
+    entity->setDatabaseDefaults(database);
+    return openAs<KvDbBlockTableRecord>(block.isNull() ? database->getModelSpaceId() : block)->appendKvDbEntity(entity);
+  }
+  std::string file(KvDb::DwgVersion version = KvDb::vAC32) { return fileOf(database, {KvDb::kDwg, version}); }
+  KvDbDatabasePtr read(const std::string& bytes) { return services.readFile(streamOf(bytes).get()); }
+  KvDbDatabasePtr readPartially(const std::string& bytes) {
+    return services.readFile(streamOf(bytes).get(), false, true);
+  }
+  static KvDbObjectId in(KvDbDatabase* other, const KvDbObjectId& id) { return other->getKvDbObjectId(id.getHandle()); }
+
+  KvDbObjectId walls, door, leaf, entrance, folder, note;
+  std::vector<KvDbObjectId> lines;
+};
+
+template<class Act> std::string failureOf(Act act) { // empty when nothing is thrown
+  try {
+    act();
+  } catch (const KvError& error) {
+    return error.description().toUtf8();
+  }
+  return "";
+}

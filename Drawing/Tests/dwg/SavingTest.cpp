@@ -1,0 +1,187 @@
+// Whole drawings to files and back.
+#include "DbAppInfo.h"
+#include "DbSummaryInfo.h"
+#include "DwgFiles.h"
+#include "KvRxSystemServices.h"
+#include "SameDrawings.h"
+#include <filesystem>
+#include <fstream>
+
+namespace {
+
+using DwgSaving = DwgFiles;
+
+bool isOfTheSave(const DrawingImage::Difference& difference) {
+  return difference.name == "$TDUUPDATE" || difference.name == "$VERSIONGUID";
+}
+
+DrawingImage::Excuse lostIn(KvDb::DwgVersion version) {
+  return [version](const DrawingImage::Difference& difference) {
+    const auto is = [&](const char* name, const char* value) {
+      return difference.name.starts_with(name) && difference.value == value;
+    };
+    return (version <= KvDb::vAC18 && is("AcDbViewportTableRecord", "#28")) || // the ambient colour
+           (version <= KvDb::vAC15 && is("AcDbVisualStyle", "#22"));           // the true colour of faces
+  };
+}
+
+TEST_F(DwgSaving, aDrawingComesBackFromEveryVersionAndIsNotChanged) {
+  database->getPlotSettingsDictionaryId(true);
+  for (const KvDb::DwgVersion version : kDwgVersions) {
+    const DrawingImage before(database);
+    const KvDbDatabasePtr back = read(file(version));
+    EXPECT_TRUE(sameDrawings(database, back, lostIn(version))) << version;
+    EXPECT_EQ(back->originalFileVersion(), version);
+    EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isOfTheSave));
+  }
+  EXPECT_TRUE(services.warnings.empty()) << services.warnings[0].second.toUtf8();
+}
+
+TEST_F(DwgSaving, summaryAndWriterHaveSectionsOfTheirOwn) {
+  const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
+  summary->setText1(L"Erdgeschoß");
+  summary->setText8(L"план");
+  summary->addCustomProperty(L"Checked by", L"R. Ames");
+  kvdbPutSummaryInfo(summary);
+  for (const KvDb::DwgVersion version : {KvDb::vAC18, KvDb::vAC32}) {
+    const KvDbDatabasePtr back = read(file(version));
+    KvString value;
+    EXPECT_EQ(kvdbGetSummaryInfo(back)->texts(), summary->texts());
+    EXPECT_TRUE(kvdbGetSummaryInfo(back)->getCustomProperty(L"Checked by", value) && value == L"R. Ames");
+    if (version == KvDb::vAC18) continue;
+    EXPECT_TRUE(back->getAppInfo()->newIterator()->record()->productName(value) && value == services.product());
+  }
+  EXPECT_TRUE(services.warnings.empty());
+  file(KvDb::vAC15);
+  EXPECT_EQ(services.warnings.size(), 1u);
+}
+
+TEST_F(DwgSaving, otherVersionsAreRefusedByName) {
+  for (const auto& [version, name] : {std::pair(KvDb::vAC21, "AC1021"), {KvDb::vAC14, "AC1014"}}) {
+    const std::string refusal = "DWG files of version " + std::string(name) + " are not supported";
+    EXPECT_TRUE(failureOf([&, v = version] { file(v); }).starts_with(refusal));
+    EXPECT_TRUE(failureOf([&, n = name] { read(file().replace(0, 6, n)); }).starts_with(refusal));
+  }
+}
+
+struct Brittle : KvDbEntity {
+  KV_DECLARE_MEMBERS(Brittle);
+  void dwgOutFields(KvDbDwgFiler* filer) const override {
+    if (breaks && filer->isFile()) throw KvError(eWriteFailed);
+    KvDbEntity::dwgOutFields(filer);
+  }
+  static inline bool breaks = false;
+};
+KV_CONS_DEFINE_MEMBERS(Brittle, KvDbEntity, KvDbNewObject<Brittle>);
+
+struct DwgOnDisk : DwgFiles {
+  DwgOnDisk() {
+    std::filesystem::create_directory(folderPath);
+    Brittle::rxInit();
+  }
+  ~DwgOnDisk() override {
+    std::filesystem::remove_all(folderPath);
+    database.release();
+    Brittle::rxUninit();
+  }
+  KvString pathOf(const char* name) const { return KvString::fromUtf8((folderPath / name).string()); }
+  std::string contentOf(const char* name) const {
+    std::ifstream in(folderPath / name, std::ios::binary);
+    return {std::istreambuf_iterator<char>(in), {}};
+  }
+  ptrdiff_t numFiles() const { return std::distance(std::filesystem::directory_iterator(folderPath), {}); }
+
+  const std::filesystem::path folderPath = testing::TempDir() + kvSystemServices()->generateGuid().toUtf8();
+};
+
+TEST_F(DwgOnDisk, saveGoesOnlyToTheDrawingsOwnFile) {
+  std::ofstream(folderPath / "short.dwg") << std::string(24, 'A');
+  std::ofstream(folderPath / "text.dwg") << std::string(25, 'A');
+  database->writeFile(pathOf("other.dwg"));
+  database->writeFile(pathOf("plan.dwg"), {KvDb::kDwg, KvDb::vAC15});
+  const std::pair<const char*, const char*> kRefusals[] = {
+      {"missing.dwg", "Can't save incrementally to an empty stream!"},
+      {"short.dwg", "Can't save incrementally to an empty stream!"},
+      {"text.dwg", "Can't save incrementally to a non-dwg stream!"},
+      {"other.dwg", "Can't save incrementally using the specified path!"}};
+  for (const auto& [name, text] : kRefusals) EXPECT_EQ(failureOf([&, n = name] { database->save(pathOf(n)); }), text);
+  database->save(pathOf("plan.dwg"));
+  EXPECT_EQ(contentOf("plan.dwg").substr(0, 6), "AC1032");
+  EXPECT_EQ(database->numberOfSaves(), 3);
+  EXPECT_EQ(numFiles(), 4);
+}
+
+TEST_F(DwgOnDisk, aSaveThatFailsLeavesFileAndDrawingWhole) {
+  add(Brittle::createObject(), door);
+  add(KvDbLine::createObject(), door);
+  database->writeFile(pathOf("plan.dwg"));
+  const std::string old = contentOf("plan.dwg");
+  const DrawingImage before(database);
+  Brittle::breaks = true;
+  EXPECT_THROW(database->save(pathOf("plan.dwg")), KvError);
+  EXPECT_THROW(database->writeFile(pathOf("plan.dwg"), {KvDb::kDwg, KvDb::vAC15}), KvError);
+  Brittle::breaks = false;
+  EXPECT_EQ(asserted("false"), 1);
+  EXPECT_TRUE(contentOf("plan.dwg") == old && numFiles() == 1);
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(database)));
+  file(KvDb::vAC15);
+  EXPECT_TRUE(services.warnings.empty()) << services.warnings[0].second.toUtf8();
+}
+
+TEST_F(DwgOnDisk, aPartlyOpenedDrawingIsChangedAndSavedOverItsOwnFile) {
+  database->getPlotSettingsDictionaryId(true);
+  for (const KvDb::DwgVersion version : kDwgVersions) {
+    database->writeFile(pathOf("plan.dwg"), {KvDb::kDwg, version});
+    const KvDbDatabasePtr partial = services.readFile(pathOf("plan.dwg"), false, true);
+    for (KvDbDatabase* drawing : {partial.get(), database.get()})
+      openAs<KvDbLine>(in(drawing, lines[3]))->setStartPoint({double(version), 0, 0});
+    partial->save(pathOf("plan.dwg"));
+    EXPECT_FALSE(partial->isPartiallyOpened());
+    EXPECT_TRUE(sameDrawings(database, services.readFile(pathOf("plan.dwg")), [&](const auto& difference) {
+      return isOfTheSave(difference) || lostIn(version)(difference);
+    })) << version;
+  }
+}
+
+TEST_F(DwgSaving, saveReplacesAllThatItsStreamHeld) {
+  const auto stream = streamOf(file(KvDb::vAC15));
+  const KvUInt64 longer = stream->length();
+  services.readFile(stream.get(), false, true)->save(stream.get());
+  EXPECT_LT(stream->length(), longer);
+  EXPECT_EQ(services.readFile(stream.get())->originalFileVersion(), KvDb::vAC32);
+}
+
+TEST_F(DwgSaving, sectionsThatNobodyUnderstandsStayInTheirVersion) {
+  const auto namesBulkData = [&](KvDbDatabase* drawing) {
+    return KvDbSystemInternals::getImpl(in(drawing, lines[0]).safeOpenObject())->isHasDsData();
+  };
+  KvDbSystemInternals::getImpl(openAs(lines[0]))->setHasDsData(true);
+  FileParts parts(file(KvDb::vAC27));
+  EXPECT_FALSE(namesBulkData(read(parts.file()))) << "that file has none";
+  KvDwgBytes& record = parts.recordOf(lines[0]);
+  KvStaticRxObject<KvDbFilerController> controller;
+  controller.setDatabase(database);
+  controller.setDwgVer(KvDb::vAC27);
+  const KvUInt16 type = parts.headOf(record).type;
+  record.clear();
+  KvDwgFileWriter(controller).writeRecord(openAs(lines[0]), type, record);
+  parts.sections[KvDwgSection::kBulkData] = KvDwgBytes(40000, 7);
+  parts.sections[KvDwgSection::kVbaProject] = {1, 2, 3};
+
+  const KvDbDatabasePtr drawing = read(parts.file());
+  const auto stream = streamOf("");
+  drawing->save(stream.get());
+  const auto saved = KvDwgContainer::open(stream.get());
+  EXPECT_EQ(saved->head().version, KvDb::vAC27);
+  for (const KvDwgSection section : {KvDwgSection::kBulkData, KvDwgSection::kVbaProject})
+    EXPECT_EQ(saved->whole(section), parts.sections[section]);
+  EXPECT_TRUE(namesBulkData(services.readFile(stream.get())) && services.warnings.empty());
+
+  EXPECT_FALSE(namesBulkData(throughFile(drawing, {KvDb::kDwg, KvDb::vAC32})));
+  EXPECT_TRUE(namesBulkData(drawing));
+  EXPECT_EQ(services.warnings.size(), 2u);
+  fileOf(drawing, {KvDb::kDxf, KvDb::vAC27});
+  EXPECT_EQ(services.warnings.size(), 4u);
+}
+
+} // namespace

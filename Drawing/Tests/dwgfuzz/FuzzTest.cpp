@@ -1,0 +1,123 @@
+// Changes good DWG files of every version at random. Each must load whole or throw a KvError, within limits of time and
+// memory. Most changes get the right CRC, so that they reach the readers of the objects. By hand, for a longer run:
+//
+//   KV_FUZZ_FIRST=1000 KV_FUZZ_COUNT=100000 test_Drawing_dwgfuzz
+//
+// A seed alone decides what is changed. KV_FUZZ_TRACE=1 prints each before it runs.
+#include "../dwg/DwgFiles.h"
+#include "Ge/KvGeExtents3d.h"
+#include <chrono>
+#include <cstdlib>
+#include <random>
+#include <sys/resource.h>
+
+namespace {
+
+unsigned setting(const char* name, unsigned otherwise) {
+  const char* text = std::getenv(name);
+  return text ? static_cast<unsigned>(std::strtoul(text, nullptr, 10)) : otherwise;
+}
+
+long peakMegabytes() {
+  rusage usage;
+  getrusage(RUSAGE_SELF, &usage);
+  return usage.ru_maxrss / 1024;
+}
+
+class Vandal {
+public:
+  explicit Vandal(unsigned seed) : m_random(seed) {}
+
+  std::string damaged(FileParts parts) {
+    if (below(8) == 0) return damagedBytes(parts.file());
+    for (size_t n = 1 + below(3); n; --n) damage(parts);
+    return parts.file();
+  }
+
+private:
+  size_t below(size_t n) { return m_random() % n; }
+  KvDwgBytes& anyRecord(FileParts& parts) {
+    return std::next(parts.records.begin(), below(parts.records.size()))->second;
+  }
+
+  void scribble(std::span<KvUInt8> bytes) {
+    if (bytes.empty()) return;
+    const size_t at = below(2) ? below(bytes.size()) : bytes.size() - 1 - below(std::min<size_t>(bytes.size(), 16));
+    const std::span<KvUInt8> few = bytes.subspan(at, std::min(bytes.size() - at, 1 + below(8)));
+    switch (below(5)) {
+    case 0: return std::ranges::fill(few, 0xFF), void();
+    case 1: return std::ranges::fill(few, 0), void();
+    case 2: few[0] = static_cast<KvUInt8>(m_random()); return;
+    default: few[0] ^= static_cast<KvUInt8>(1 << below(8));
+    }
+  }
+
+  void damage(FileParts& parts) {
+    switch (below(12)) {
+    case 0: parts.records.erase(std::next(parts.records.begin(), below(parts.records.size()))); return;
+    case 1: return scribble(std::next(parts.sections.begin(), below(parts.sections.size()))->second);
+    case 2: {
+      KvDwgBytes& section = parts.sections[below(2) ? KvDwgSection::kHeader : KvDwgSection::kClasses];
+      scribble(std::span(section).subspan(sizeof(KvDwgMark), section.size() - 2 * sizeof(KvDwgMark) - 2));
+      return FileParts::seal(section, sizeof(KvDwgMark));
+    }
+    default:
+      KvDwgBytes& record = anyRecord(parts);
+      scribble(std::span(record).first(record.size() - 2));
+      return FileParts::seal(record);
+    }
+  }
+
+  std::string damagedBytes(std::string file) {
+    if (below(3) == 0) file.resize(1 + below(file.size()));
+    for (size_t n = below(4); n; --n) scribble({reinterpret_cast<KvUInt8*>(file.data()), file.size()});
+    return file;
+  }
+
+  std::mt19937 m_random;
+};
+
+struct DwgFuzz : DwgFiles {
+  enum Way { kPlain, kRecovering, kPartial };
+
+  // A drawing that has loaded can be looked at and saved, or says why not; and what it has saved is sound.
+  void tryOut(const std::string& bytes, Way way, KvDb::DwgVersion version) {
+    std::string saved;
+    failureOf([&] {
+      const KvDbDatabasePtr drawing = way == kRecovering ? services.recoverFile(streamOf(bytes).get())
+                                      : way == kPartial  ? readPartially(bytes)
+                                                         : read(bytes);
+      ++numLoaded;
+      KvGeExtents3d box;
+      failureOf([&] { drawing->getModelSpaceId().safeOpenObject()->getGeomExtents(box); });
+      saved = fileOf(drawing, {KvDb::kDwg, version});
+    });
+    if (!saved.empty()) {
+      EXPECT_EQ(failureOf([&] { read(saved); }), "");
+    }
+    asserted(""); // readers assert on what no writer writes
+    services.warnings.clear();
+  }
+
+  unsigned numLoaded = 0;
+};
+
+TEST_F(DwgFuzz, changedFilesLoadWholeOrThrow) {
+  constexpr std::chrono::seconds kLongest(20);
+  constexpr long kMostMegabytes = 1000; // with what a sanitizer keeps
+  std::vector<FileParts> sound;
+  for (const KvDb::DwgVersion version : kDwgVersions) sound.emplace_back(file(version));
+  const unsigned first = setting("KV_FUZZ_FIRST", 0), count = setting("KV_FUZZ_COUNT", 45);
+  for (unsigned seed = first; seed < first + count; ++seed) {
+    SCOPED_TRACE(testing::Message() << "seed " << seed);
+    if (setting("KV_FUZZ_TRACE", 0)) std::printf("seed %u\n", seed), std::fflush(stdout);
+    const FileParts& parts = sound[seed % sound.size()];
+    const auto start = std::chrono::steady_clock::now();
+    tryOut(Vandal(seed).damaged(parts), Way(seed % 3), seed % 7 ? KvDb::vAC32 : KvDb::vAC15);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, kLongest);
+    ASSERT_LT(peakMegabytes(), kMostMegabytes);
+  }
+  EXPECT_GE(numLoaded, count / 4) << "the changes do not get past the first checks";
+}
+
+} // namespace
