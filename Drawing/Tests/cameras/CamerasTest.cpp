@@ -1,6 +1,5 @@
 #include "DbDatabaseReactor.h"
 #include "DbSun.h"
-#include "DbViewport.h"
 #include "ResBuf.h"
 #include "TestCameras.h"
 #include <numbers>
@@ -9,10 +8,11 @@ namespace {
 
 class AllCameras : public Cameras {
 protected:
-  enum Kind { kNamedView, kTile };
-  static constexpr Kind kKinds[] = {kNamedView, kTile};
+  enum Kind { kNamedView, kTile, kViewport };
+  static constexpr Kind kKinds[] = {kNamedView, kTile, kViewport};
 
-  KvDbObjectPtr add(Kind kind) { // twice as wide as high
+  KvDbObjectPtr add(Kind kind) { // 8 by 4
+    if (kind == kViewport) return addWindow();
     const KvString name = KvString().format(L"View %d", ++m_count);
     const auto record = openAs<KvDbAbstractViewTableRecord>(kind == kTile ? addTile(name) : addView(name));
     record->setWidth(8);
@@ -79,6 +79,7 @@ TEST_F(AllCameras, whatIsRefusedChangesNothing) {
   for (const Kind kind : kKinds) {
     const KvDbObjectPtr view = add(kind);
     const Data data(view);
+    const KvGePoint3d target = data->target(view);
     for (const double height : {-1., HUGE_VAL, std::nan("")})
       EXPECT_THROW(data->setView(view, {1, 1, 1}, kX, kZ, 1, height, true), KvError);
     EXPECT_THROW(data->setView(view, openAs(addAnything())), KvError_NotThatKindOfClass);
@@ -86,7 +87,7 @@ TEST_F(AllCameras, whatIsRefusedChangesNothing) {
     const KvGeBoundBlock3d empty, endless({0, 0, 0}, {HUGE_VAL, 1, 1});
     EXPECT_FALSE(data->zoomExtents(view, &empty) || data->zoomExtents(view, &endless));
     EXPECT_EQ(std::tuple(data->target(view), data->direction(view), data->fieldWidth(view)),
-              std::tuple(data->eyeToWorld(view) * KvGePoint3d(), kZ, 8.));
+              std::tuple(target, kZ, 8.));
     EXPECT_FALSE(data->isPerspective(view));
   }
 }

@@ -6,7 +6,9 @@
 #include "DbBlockTableRecord.h"
 #include "DbEntitiesModule.h"
 #include "DbLayerTableRecord.h"
+#include "DbLayout.h"
 #include "DbLine.h"
+#include "DbViewport.h"
 
 using Data = KvDbAbstractViewportDataPtr;
 
@@ -25,6 +27,14 @@ protected:
 
   KvDbViewportTableRecordPtr tile(KvDb::OpenMode mode = KvDb::kForWrite) {
     return openAs<Tile>(database->activeViewportId(), mode);
+  }
+  KvDbLayoutPtr layoutOf(const KvDbObjectId& block) {
+    return openAs<KvDbLayout>(openAs<KvDbBlockTableRecord>(block)->getLayoutId());
+  }
+  KvDbViewportPtr overallViewport() { return openAs<KvDbViewport>(overallViewportId()); }
+  KvDbViewportPtr addWindow(const KvGePoint3d& center = {}) { // 4 by 2 on the paper, at 1:2
+    overallViewportId();
+    return openAs<KvDbViewport>(appendViewport(center));
   }
   KvDbObjectId addLayer(const KvChar* name) {
     return addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), name);
@@ -51,5 +61,20 @@ protected:
     EXPECT_TRUE(near(KvGePoint3d(seen.center().x, seen.center().y, 0), KvGePoint3d()));
     const KvGeVector3d size = seen.maxPoint() - seen.minPoint();
     EXPECT_NEAR(std::max(size.x / camera->fieldWidth(view), size.y / camera->fieldHeight(view)), 1 / 1.02, 1e-9);
+  }
+
+private:
+  KvDbObjectId appendViewport(const KvGePoint3d& center) {
+    const KvDbViewportPtr viewport = KvDbViewport::createObject();
+    viewport->setDatabaseDefaults(database);
+    viewport->setCenterPoint(center);
+    viewport->setWidth(4);
+    viewport->setHeight(2);
+    viewport->setViewHeight(4);
+    return openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->appendKvDbEntity(viewport);
+  }
+  KvDbObjectId overallViewportId() {
+    const KvDbObjectId id = layoutOf(database->getPaperSpaceId())->overallVportId();
+    return id.isNull() ? appendViewport({}) : id;
   }
 };

@@ -1,0 +1,241 @@
+// What only viewports on sheets answer, plot data, and what the validator measures.
+#include "DbAbstractPlotData.h"
+#include "DbAnnotationScale.h"
+#include "DbPlotSettingsValidator.h"
+#include "DbScale.h"
+#include "TestCameras.h"
+
+namespace {
+
+using Setup = KvDbPlotSettings;
+using PlotData = KvDbAbstractPlotDataPtr;
+
+TEST_F(Cameras, aWindowShowsAtLeastTheFieldAndTheOverallViewportIsIt) {
+  const KvDbViewportPtr window = addWindow(), overall = overallViewport();
+  for (const KvGeVector2d& field : {KvGeVector2d(100, 10), {100, 0}, {0, 50}, {10, 50}}) {
+    window->setViewHeight(1);
+    Data(window)->setView(window, {}, kZ, kY, field.x, field.y, false);
+    EXPECT_EQ(std::tuple(window->viewHeight(), window->width()), std::tuple(50., 4.));
+  }
+  EXPECT_THROW(Data(window)->setView(window, {}, kX, kZ, 0, 0, false), KvError);
+  EXPECT_EQ(window->viewDirection(), kZ);
+
+  Data(overall)->setView(overall, {7, 8, 0}, kZ, kY, 30, 20, false, {1, 1});
+  EXPECT_EQ(std::tuple(overall->viewTarget(), overall->viewCenter(), overall->width(), overall->height()),
+            std::tuple(KvGePoint3d(), KvGePoint2d(7, 8), 30., 20.));
+  overall->setUcsPerViewport(false);
+  database->setPELEVATION(3);
+  EXPECT_EQ(Data(overall)->elevation(overall), 3);
+}
+
+TEST_F(Cameras, aWindowIsScaledToFitWhatIsNotFrozenInIt) {
+  addHouse();
+  KvArray<KvDbStub*> frozen;
+  frozen.append(addLayer(L"Garden"));
+  addLine({-900, 0, 0}, {0, 900, 0}, frozen[0]);
+  const KvDbViewportPtr window = addWindow(), copy = addWindow();
+  Data(window)->setFrozenLayers(window, frozen);
+  window->setStandardScale(KvDbViewport::kScaleToFit);
+  expectHouseFills(window);
+  Data(copy)->setView(copy, window);
+  EXPECT_TRUE(copy->isLayerFrozenInViewport(frozen[0]));
+  EXPECT_EQ(KvDbObjectId(Data(copy)->annotationScale(copy)), kvdbFindScale(database, L"1:1"));
+}
+
+TEST_F(Cameras, aWindowTakesTheViewThatItIsLinkedTo) {
+  const KvDbViewportPtr window = addWindow();
+  EXPECT_EQ(window->syncModelView(), eNoLinkedView);
+  const KvDbViewTableRecordPtr view = openAs<View>(addView());
+  fillCamera(view);
+  view->setUcs(KvDb::kLeftView);
+  view->setBrightness(5);
+  KvDbXrefObjectId link;
+  link.setLocalId(view->objectId());
+  window->setModelView(link);
+  EXPECT_EQ(window->syncModelView(), eOk);
+  EXPECT_TRUE(near(Data(window)->target(window), Data(view)->target(view)));
+  EXPECT_TRUE(Data(window)->orthoUcs(window) == KvDb::kLeftView && window->brightness() == 5);
+  view->erase();
+  EXPECT_EQ(window->syncModelView(), eLinkedViewUnresolved);
+}
+
+TEST_F(Cameras, aSheetIsPlottedWithTheWindowsWhoseBordersAreHidden) {
+  addHouse(); // in the model: no part of the sheet's extents
+  const KvDbViewportPtr overall = overallViewport();
+  addWindow({10, 10, 0})->setOn();
+  for (const bool isOn : {true, false}) {
+    const KvDbViewportPtr hidden = addWindow({isOn ? 20. : 30., 10, 0});
+    hidden->setVisibility(KvDb::kInvisible);
+    isOn ? hidden->setOn() : hidden->setOff();
+  }
+  const Data data(overall);
+  const auto rightEdge = [&](const KvGeBoundBlock3d& block) {
+    return (data->eyeToWorld(overall) * block.maxPoint()).x;
+  };
+  KvGeBoundBlock3d seen, plotted, frames;
+  EXPECT_TRUE(data->viewExtents(overall, seen) && data->plotExtents(overall, plotted));
+  EXPECT_EQ(rightEdge(seen), 12);
+  EXPECT_EQ(rightEdge(plotted), 22);
+  const KvGeMatrix3d shift = KvGeMatrix3d::translation({100, 0, 0});
+  EXPECT_TRUE(data->plotExtents(overall, frames, true, false, &shift));
+  EXPECT_EQ(std::pair(frames.minPoint().x, frames.maxPoint().x), std::pair(108., 122.));
+  const KvDbViewportPtr window = addWindow();
+  EXPECT_FALSE(data->plotExtents(window, frames, true, false));
+}
+
+// --- plot data
+
+TEST_F(Cameras, eachViewNamesWhoKnowsHowItIsPlotted) {
+  const auto plotterOf = [](const KvDbObjectPtr& view) { return KvDbObjectPtr(Data(view)->plotDataObject(view)); };
+  const KvDbViewportPtr window = addWindow();
+  EXPECT_EQ(plotterOf(window), window);
+  EXPECT_EQ(plotterOf(overallViewport()), layoutOf(database->getPaperSpaceId()));
+  EXPECT_EQ(plotterOf(tile()), layoutOf(database->getModelSpaceId()));
+  EXPECT_TRUE(plotterOf(openAs(addView())).isNull() && plotterOf(KvDbViewport::createObject()).isNull());
+}
+
+TEST_F(Cameras, everyStandardScaleIsTheSameOnAViewport) {
+  const KvDbViewportPtr window = addWindow();
+  const KvDbPlotSettingsPtr setup = Setup::createObject();
+  for (int type = Setup::k1_128in_1ft; type <= Setup::k1and1_2in_1ft; ++type) {
+    PlotData(setup)->setStandardScale(setup, Setup::StdScaleType(type));
+    const double scale = PlotData(setup)->customScale(setup);
+    PlotData(window)->setProps(window, setup);
+    EXPECT_NEAR(window->customScale() / scale, 1, 1e-9) << type;
+    PlotData(setup)->setCustomScale(setup, 7);
+    PlotData(setup)->setProps(setup, window);
+    EXPECT_NEAR(PlotData(setup)->customScale(setup) / scale, 1, 1e-9) << type;
+    EXPECT_EQ(setup->useStandardScale(), type != Setup::k1000_1) << type;
+  }
+  EXPECT_THROW(PlotData(setup)->setCustomScale(setup, HUGE_VAL), KvError);
+}
+
+TEST_F(Cameras, plotDataGoFromAViewportToAPageSetupAndBack) {
+  const KvDbViewportPtr window = addWindow();
+  const KvDbLayoutPtr sheet = layoutOf(database->getPaperSpaceId());
+  const KvDbObjectId style = openAs<KvDbDictionary>(database->getVisualStyleDictionaryId(true))->getAt(L"Hidden");
+  window->setPlotStyleSheet(L"thin.ctb");
+  window->setShadePlot(KvDbViewport::kVisualStyle, style);
+  window->removeHiddenLines();
+  PlotData(window)->setPlotTransparency(window, true);
+  PlotData(window)->setPlotLineweights(window, false);
+  EXPECT_TRUE(sheet->plotTransparency() && !sheet->printLineweights());
+
+  const KvDbPlotSettingsPtr setup = Setup::createObject();
+  setup->addToPlotSettingsDict(database);
+  PlotData(setup)->setProps(setup, window);
+  EXPECT_TRUE(setup->getCurrentStyleSheet() == L"thin.ctb" && setup->plotTransparency() && !setup->printLineweights());
+  for (const bool isModel : {false, true}) {
+    setup->setModelType(isModel);
+    const KvDbViewportPtr other = addWindow();
+    PlotData(other)->setProps(other, setup);
+    EXPECT_EQ(other->shadePlot(), isModel ? KvDbViewport::kVisualStyle : KvDbViewport::kAsDisplayed);
+    EXPECT_EQ(other->hiddenLinesRemoved(), !isModel);
+    EXPECT_TRUE(other->shadePlotId() == style && other->plotStyleSheet() == L"thin.ctb");
+  }
+  EXPECT_THROW(PlotData(setup)->setShadePlot(setup, Setup::kVisualStyle), KvError);
+  EXPECT_THROW(PlotData(setup)->setProps(setup, tile()), KvError_NotThatKindOfClass);
+}
+
+// --- measuring
+
+class Measuring : public Cameras {
+protected:
+  void fitOnA4(Setup* setup, Setup::PlotType type) { // 195 by 257 can be printed
+    validator->setCanonicalMediaName(setup, L"ISO_A4_(210.00_x_297.00_MM)");
+    validator->setPlotPaperUnits(setup, Setup::kMillimeters);
+    validator->setPlotRotation(setup, Setup::k0degrees);
+    validator->setPlotType(setup, type);
+    validator->setPlotCentered(setup, true);
+    result = validator->setStdScaleType(setup, Setup::kScaleToFit);
+  }
+  KvDbPlotSettingsPtr newSetup(bool isModel) {
+    const KvDbPlotSettingsPtr setup = Setup::createObject();
+    setup->setModelType(isModel);
+    setup->addToPlotSettingsDict(database);
+    return setup;
+  }
+  static void expectPlaced(const Setup* setup, double scale, double x, double y) {
+    double factor = 0;
+    KvGePoint3d origin;
+    setup->getStdScale(factor);
+    setup->getPlotOrigin(origin.x, origin.y);
+    EXPECT_NEAR(factor, scale, 1e-9);
+    EXPECT_TRUE(near(origin, KvGePoint3d(x, y, 0)));
+  }
+
+  KvDbPlotSettingsValidator* validator = services.plotSettingsValidator();
+  KvResult result = eOk;
+};
+
+TEST_F(Measuring, theDisplayIsFittedAndCenteredHoweverThePaperLies) {
+  Data(tile())->setView(tile(), {}, kZ, kY, 100, 50, false, {10, 5});
+  const KvDbPlotSettingsPtr setup = newSetup(true);
+  fitOnA4(setup, Setup::kDisplay);
+  expectPlaced(setup, 1.95, 0, 79.75);
+  EXPECT_EQ(setup->getPaperImageOrigin(), KvGePoint2d(40, 20));
+  validator->setPlotPaperUnits(setup, Setup::kInches);
+  expectPlaced(setup, 1.95 / 25.4, 0, 79.75);
+  validator->setPlotPaperUnits(setup, Setup::kMillimeters);
+  validator->setPlotRotation(setup, Setup::k90degrees);
+  expectPlaced(setup, 2.57, 33.25, 0);
+  validator->setStdScaleType(setup, Setup::k1_2);
+  expectPlaced(setup, 0.5, (195 - 25) / 2., (257 - 50) / 2.);
+}
+
+TEST_F(Measuring, eachPlotTypeHasItsArea) {
+  addHouse(); // 80 by 90 from above, 80 by 35 from the front
+  const KvDbObjectId view = addView(L"Detail");
+  openAs<View>(view)->setWidth(39);
+  openAs<View>(view)->setHeight(10);
+  const KvDbPlotSettingsPtr setup = newSetup(true);
+  validator->setPlotViewName(setup, L"Detail");
+  validator->setPlotWindowArea(setup, 65, 0, 0, 10);
+  const struct {
+    Setup::PlotType type;
+    KvGeVector3d direction;
+    double width, height;
+  } cases[] = {{Setup::kExtents, kZ, 80, 90},
+               {Setup::kLimits, kZ * 2, 12, 9},
+               {Setup::kLimits, -kY, 80, 35},
+               {Setup::kWindow, kZ, 65, 10},
+               {Setup::kView, kZ, 39, 10}};
+  for (const auto& [type, direction, width, height] : cases) {
+    SCOPED_TRACE(type);
+    tile()->setViewDirection(direction);
+    fitOnA4(setup, type);
+    EXPECT_EQ(result, eOk);
+    expectPlaced(setup, 195 / width, 0, (257 - height * 195 / width) / 2);
+  }
+  openAs(view)->erase();
+  EXPECT_NE(validator->setPlotCentered(setup, true), eOk);
+  expectPlaced(setup, 5, 0, 103.5);
+}
+
+TEST_F(Measuring, aSheetIsMeasuredThroughItsOwnViewport) {
+  const KvDbPlotSettingsPtr setup = newSetup(false);
+  fitOnA4(setup, Setup::kExtents);
+  EXPECT_EQ(result, eNullObjectId); // nobody has been on the sheet
+  validator->setPlotWindowArea(setup, 1, 1, 40, 11);
+  fitOnA4(setup, Setup::kWindow);
+  expectPlaced(setup, 5, 0, 103.5);
+  overallViewport();
+  EXPECT_EQ(validator->setPlotType(setup, Setup::kExtents), eOk); // nothing to see: the values stand
+  expectPlaced(setup, 5, 0, 103.5);
+  addWindow();
+  fitOnA4(setup, Setup::kExtents);
+  expectPlaced(setup, 195 / 4., 0, (257 - 195 / 2.) / 2);
+  const auto layouts = openAs<KvDbDictionary>(database->getLayoutDictionaryId(false));
+  fitOnA4(openAs<Setup>(layouts->getAt(L"Layout2")), Setup::kExtents);
+  EXPECT_EQ(result, eNullObjectId);
+}
+
+TEST_F(Measuring, whatIsNotFiniteIsNotStored) {
+  const KvDbPlotSettingsPtr setup = newSetup(true);
+  validator->setPlotWindowArea(setup, 0, 0, 39, 10);
+  fitOnA4(setup, Setup::kWindow);
+  EXPECT_EQ(validator->setPlotWindowArea(setup, -1.7e308, 0, 1.7e308, 10), eInvalidInput);
+  expectPlaced(setup, 5, 0, 103.5);
+}
+
+} // namespace
