@@ -83,6 +83,7 @@ public:
   bool isBackClipOn() const;
   void setBackClipOn();
   void setBackClipOff();
+  void zoomExtents();                // to all that it can see
   KvGeMatrix3d msWcsToPsWcs() const; // from the model to the paper; throws without the entity module
 
   // --- the scale is height() by viewHeight(); setting it changes the latter
@@ -253,6 +254,8 @@ public:
   KvDbXrefObjectId getModelView() const;
   void setModelView(const KvDbXrefObjectId& view);
   void removeModelView();
+  // takes view, coordinate system and aids from it; eNoLinkedView, eLinkedViewUnresolved, eNotAView
+  KvResult syncModelView();
   KvDbObjectId getSheetView() const;
   void setSheetView(const KvDbObjectId& view);
   void removeSheetView();

@@ -34,7 +34,7 @@ public:
     const double scale = impl->m_height / impl->m_viewHeight;
     if (!std::isnormal(scale)) return KvGeMatrix3d::kIdentity;
     return KvGeMatrix3d::translation(impl->m_paperCenter.asVector()) * KvGeMatrix3d::scaling(scale) *
-           impl->eyeToWorld().inverse();
+           impl->camera().eyeToWorld().inverse();
   }
 };
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-using Setup = KvDbPlotSettings;
+using PageSetup = KvDbPlotSettings;
 using PlotData = KvDbAbstractPlotDataPtr;
 
 TEST_F(Cameras, aWindowShowsAtLeastTheFieldAndTheOverallViewportIsIt) {
@@ -96,16 +96,16 @@ TEST_F(Cameras, eachViewNamesWhoKnowsHowItIsPlotted) {
 
 TEST_F(Cameras, everyStandardScaleIsTheSameOnAViewport) {
   const KvDbViewportPtr window = addWindow();
-  const KvDbPlotSettingsPtr setup = Setup::createObject();
-  for (int type = Setup::k1_128in_1ft; type <= Setup::k1and1_2in_1ft; ++type) {
-    PlotData(setup)->setStandardScale(setup, Setup::StdScaleType(type));
+  const KvDbPlotSettingsPtr setup = PageSetup::createObject();
+  for (int type = PageSetup::k1_128in_1ft; type <= PageSetup::k1and1_2in_1ft; ++type) {
+    PlotData(setup)->setStandardScale(setup, PageSetup::StdScaleType(type));
     const double scale = PlotData(setup)->customScale(setup);
     PlotData(window)->setProps(window, setup);
     EXPECT_NEAR(window->customScale() / scale, 1, 1e-9) << type;
     PlotData(setup)->setCustomScale(setup, 7);
     PlotData(setup)->setProps(setup, window);
     EXPECT_NEAR(PlotData(setup)->customScale(setup) / scale, 1, 1e-9) << type;
-    EXPECT_EQ(setup->useStandardScale(), type != Setup::k1000_1) << type;
+    EXPECT_EQ(setup->useStandardScale(), type != PageSetup::k1000_1) << type;
   }
   EXPECT_THROW(PlotData(setup)->setCustomScale(setup, HUGE_VAL), KvError);
 }
@@ -121,7 +121,7 @@ TEST_F(Cameras, plotDataGoFromAViewportToAPageSetupAndBack) {
   PlotData(window)->setPlotLineweights(window, false);
   EXPECT_TRUE(sheet->plotTransparency() && !sheet->printLineweights());
 
-  const KvDbPlotSettingsPtr setup = Setup::createObject();
+  const KvDbPlotSettingsPtr setup = PageSetup::createObject();
   setup->addToPlotSettingsDict(database);
   PlotData(setup)->setProps(setup, window);
   EXPECT_TRUE(setup->getCurrentStyleSheet() == L"thin.ctb" && setup->plotTransparency() && !setup->printLineweights());
@@ -133,7 +133,7 @@ TEST_F(Cameras, plotDataGoFromAViewportToAPageSetupAndBack) {
     EXPECT_EQ(other->hiddenLinesRemoved(), !isModel);
     EXPECT_TRUE(other->shadePlotId() == style && other->plotStyleSheet() == L"thin.ctb");
   }
-  EXPECT_THROW(PlotData(setup)->setShadePlot(setup, Setup::kVisualStyle), KvError);
+  EXPECT_THROW(PlotData(setup)->setShadePlot(setup, PageSetup::kVisualStyle), KvError);
   EXPECT_THROW(PlotData(setup)->setProps(setup, tile()), KvError_NotThatKindOfClass);
 }
 
@@ -141,21 +141,21 @@ TEST_F(Cameras, plotDataGoFromAViewportToAPageSetupAndBack) {
 
 class Measuring : public Cameras {
 protected:
-  void fitOnA4(Setup* setup, Setup::PlotType type) { // 195 by 257 can be printed
+  void fitOnA4(PageSetup* setup, PageSetup::PlotType type) { // 195 by 257 can be printed
     validator->setCanonicalMediaName(setup, L"ISO_A4_(210.00_x_297.00_MM)");
-    validator->setPlotPaperUnits(setup, Setup::kMillimeters);
-    validator->setPlotRotation(setup, Setup::k0degrees);
+    validator->setPlotPaperUnits(setup, PageSetup::kMillimeters);
+    validator->setPlotRotation(setup, PageSetup::k0degrees);
     validator->setPlotType(setup, type);
     validator->setPlotCentered(setup, true);
-    result = validator->setStdScaleType(setup, Setup::kScaleToFit);
+    result = validator->setStdScaleType(setup, PageSetup::kScaleToFit);
   }
   KvDbPlotSettingsPtr newSetup(bool isModel) {
-    const KvDbPlotSettingsPtr setup = Setup::createObject();
+    const KvDbPlotSettingsPtr setup = PageSetup::createObject();
     setup->setModelType(isModel);
     setup->addToPlotSettingsDict(database);
     return setup;
   }
-  static void expectPlaced(const Setup* setup, double scale, double x, double y) {
+  static void expectPlaced(const PageSetup* setup, double scale, double x, double y) {
     double factor = 0;
     KvGePoint3d origin;
     setup->getStdScale(factor);
@@ -171,15 +171,15 @@ protected:
 TEST_F(Measuring, theDisplayIsFittedAndCenteredHoweverThePaperLies) {
   Data(tile())->setView(tile(), {}, kZ, kY, 100, 50, false, {10, 5});
   const KvDbPlotSettingsPtr setup = newSetup(true);
-  fitOnA4(setup, Setup::kDisplay);
+  fitOnA4(setup, PageSetup::kDisplay);
   expectPlaced(setup, 1.95, 0, 79.75);
   EXPECT_EQ(setup->getPaperImageOrigin(), KvGePoint2d(40, 20));
-  validator->setPlotPaperUnits(setup, Setup::kInches);
+  validator->setPlotPaperUnits(setup, PageSetup::kInches);
   expectPlaced(setup, 1.95 / 25.4, 0, 79.75);
-  validator->setPlotPaperUnits(setup, Setup::kMillimeters);
-  validator->setPlotRotation(setup, Setup::k90degrees);
+  validator->setPlotPaperUnits(setup, PageSetup::kMillimeters);
+  validator->setPlotRotation(setup, PageSetup::k90degrees);
   expectPlaced(setup, 2.57, 33.25, 0);
-  validator->setStdScaleType(setup, Setup::k1_2);
+  validator->setStdScaleType(setup, PageSetup::k1_2);
   expectPlaced(setup, 0.5, (195 - 25) / 2., (257 - 50) / 2.);
 }
 
@@ -192,14 +192,14 @@ TEST_F(Measuring, eachPlotTypeHasItsArea) {
   validator->setPlotViewName(setup, L"Detail");
   validator->setPlotWindowArea(setup, 65, 0, 0, 10);
   const struct {
-    Setup::PlotType type;
+    PageSetup::PlotType type;
     KvGeVector3d direction;
     double width, height;
-  } cases[] = {{Setup::kExtents, kZ, 80, 90},
-               {Setup::kLimits, kZ * 2, 12, 9},
-               {Setup::kLimits, -kY, 80, 35},
-               {Setup::kWindow, kZ, 65, 10},
-               {Setup::kView, kZ, 39, 10}};
+  } cases[] = {{PageSetup::kExtents, kZ, 80, 90},
+               {PageSetup::kLimits, kZ * 2, 12, 9},
+               {PageSetup::kLimits, -kY, 80, 35},
+               {PageSetup::kWindow, kZ, 65, 10},
+               {PageSetup::kView, kZ, 39, 10}};
   for (const auto& [type, direction, width, height] : cases) {
     SCOPED_TRACE(type);
     tile()->setViewDirection(direction);
@@ -214,26 +214,26 @@ TEST_F(Measuring, eachPlotTypeHasItsArea) {
 
 TEST_F(Measuring, aSheetIsMeasuredThroughItsOwnViewport) {
   const KvDbPlotSettingsPtr setup = newSetup(false);
-  fitOnA4(setup, Setup::kExtents);
+  fitOnA4(setup, PageSetup::kExtents);
   EXPECT_EQ(result, eNullObjectId); // nobody has been on the sheet
   validator->setPlotWindowArea(setup, 1, 1, 40, 11);
-  fitOnA4(setup, Setup::kWindow);
+  fitOnA4(setup, PageSetup::kWindow);
   expectPlaced(setup, 5, 0, 103.5);
   overallViewport();
-  EXPECT_EQ(validator->setPlotType(setup, Setup::kExtents), eOk); // nothing to see: the values stand
+  EXPECT_EQ(validator->setPlotType(setup, PageSetup::kExtents), eOk); // nothing to see: the values stand
   expectPlaced(setup, 5, 0, 103.5);
   addWindow();
-  fitOnA4(setup, Setup::kExtents);
+  fitOnA4(setup, PageSetup::kExtents);
   expectPlaced(setup, 195 / 4., 0, (257 - 195 / 2.) / 2);
   const auto layouts = openAs<KvDbDictionary>(database->getLayoutDictionaryId(false));
-  fitOnA4(openAs<Setup>(layouts->getAt(L"Layout2")), Setup::kExtents);
+  fitOnA4(openAs<PageSetup>(layouts->getAt(L"Layout2")), PageSetup::kExtents);
   EXPECT_EQ(result, eNullObjectId);
 }
 
 TEST_F(Measuring, whatIsNotFiniteIsNotStored) {
   const KvDbPlotSettingsPtr setup = newSetup(true);
   validator->setPlotWindowArea(setup, 0, 0, 39, 10);
-  fitOnA4(setup, Setup::kWindow);
+  fitOnA4(setup, PageSetup::kWindow);
   EXPECT_EQ(validator->setPlotWindowArea(setup, -1.7e308, 0, 1.7e308, 10), eInvalidInput);
   expectPlaced(setup, 5, 0, 103.5);
 }

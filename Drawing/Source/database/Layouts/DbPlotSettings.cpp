@@ -128,6 +128,20 @@ void Setup::getCustomPrintScale(double& numerator, double& denominator) const {
   denominator = reading<Impl>(this)->m_customScaleDenominator;
 }
 
+void KvPlotValues::storeCustomScale(double paperUnits, double drawingUnits) {
+  setPlotFlag(kStandardScale, false);
+  m_customScaleNumerator = paperUnits;
+  m_customScaleDenominator = drawingUnits;
+}
+
+void KvPlotValues::storeStandardScale(Setup::StdScaleType type) {
+  const KvStandardScale* scale = kvdbStandardScale(type);
+  storeCustomScale(scale->paperUnits, scale->drawingUnits);
+  setPlotFlag(kStandardScale, true);
+  m_stdScaleType = type;
+  m_stdScale = scale->factor;
+}
+
 double KvPlotValues::plotScale() const {
   if (!hasPlotFlag(kStandardScale) && m_customScaleDenominator == 0) return 1;
   const double scale = hasPlotFlag(kStandardScale) ? m_stdScale : m_customScaleNumerator / m_customScaleDenominator;

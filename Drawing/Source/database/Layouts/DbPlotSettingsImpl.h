@@ -36,6 +36,8 @@ struct KvPlotValues {
     m_plotLayoutFlags = static_cast<KvUInt16>(on ? m_plotLayoutFlags | bit : m_plotLayoutFlags & ~bit);
   }
   double plotScale() const; // paper units for one of the drawing; 1 when the stored values give no number
+  void storeStandardScale(KvDbPlotSettings::StdScaleType type); // one that there is
+  void storeCustomScale(double paperUnits, double drawingUnits);
   bool isSideways() const {
     return m_plotRotation == KvDbPlotSettings::k90degrees || m_plotRotation == KvDbPlotSettings::k270degrees;
   }

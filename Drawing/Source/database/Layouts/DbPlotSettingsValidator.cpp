@@ -128,14 +128,8 @@ KvResult Validator::setUseStandardScale(Setup* settings, bool standard) {
 }
 
 KvResult Validator::setStdScaleType(Setup* settings, Setup::StdScaleType type) {
-  const KvStandardScale* scale = kvdbStandardScale(type);
-  return changeGeometry(settings, scale != nullptr, [&](KvPlotValues& it) {
-    it.setPlotFlag(KvPlotValues::kStandardScale, true);
-    it.m_stdScaleType = type;
-    it.m_stdScale = scale->factor;
-    it.m_customScaleNumerator = scale->paperUnits;
-    it.m_customScaleDenominator = scale->drawingUnits;
-  });
+  return changeGeometry(settings, kvdbStandardScale(type) != nullptr,
+                        [&](KvPlotValues& it) { it.storeStandardScale(type); });
 }
 
 KvResult Validator::setStdScale(Setup* settings, double factor) {
@@ -146,11 +140,7 @@ KvResult Validator::setStdScale(Setup* settings, double factor) {
 KvResult Validator::setCustomPrintScale(Setup* settings, double numerator, double denominator) {
   const bool isValid =
       numerator > 0 && denominator > 0 && kvdbAreFinite(numerator, denominator, numerator / denominator);
-  return changeGeometry(settings, isValid, [&](KvPlotValues& it) {
-    it.setPlotFlag(KvPlotValues::kStandardScale, false);
-    it.m_customScaleNumerator = numerator;
-    it.m_customScaleDenominator = denominator;
-  });
+  return changeGeometry(settings, isValid, [&](KvPlotValues& it) { it.storeCustomScale(numerator, denominator); });
 }
 
 // --- the rest

@@ -6,6 +6,9 @@
 class KvDbPlotSettingsValidatorImpl : public KvDbPlotSettingsValidator {
 public:
   static KvSmartPtr<KvDbPlotSettingsValidator> create(); // with its lists filled
+  // Measures what is plotted. When that fails nothing is stored: eNoDatabase, eNullObjectId without a view to look
+  // through.
+  static KvResult recomputePlotData(KvDbPlotSettings* settings);
 
   void refreshLists(KvDbPlotSettings* settings) override;
   void plotDeviceList(Names& devices) override;
@@ -38,7 +41,6 @@ public:
 private:
   static KvSmartPtr<KvDbPlotSettingsValidatorPE> getValidatorPE(); // null without one
   static int indexOf(const KvArray<KvString>& names, const KvString& name);
-  static KvResult recomputePlotData(KvDbPlotSettings* settings);
   template<class Store> KvResult changeGeometry(KvDbPlotSettings* settings, bool isValid, Store store);
 
   // Fills m_mediaList; false for a device that is unknown or has no papers. withOwnPaper: "None" offers the setup's.

@@ -29,7 +29,9 @@ void aimFollowingViewports(const KvDbObjectId& layoutId, const KvUCSInfo& ucs) {
     const KvDbViewportPtr viewport = KvDbViewport::cast(id.openObject());
     if (viewport.isNull() || id == layout->overallVportId() || !viewport->isUcsFollowModeOn() || viewport->isLocked())
       continue;
-    writing<KvDbViewportImpl>(KvDbEntityImpl::openDespiteLock(id))->lookAtPlanOf(ucs);
+    const KvDbViewportPtr follower = KvDbEntityImpl::openDespiteLock(id);
+    writing<KvDbViewportImpl>(follower)->lookAtPlanOf(ucs);
+    follower->zoomExtents();
   }
 }
 

@@ -3,6 +3,7 @@
 
 #include "DbViewport.h"
 #include "Entities/DbEntityImpl.h"
+#include "Views/StoredCamera.h"
 #include "Views/ViInfo.h"
 #include <cmath>
 #include <vector>
@@ -52,7 +53,7 @@ public:
   static void ensureSun(KvDbViewport* viewport); // where there is a class for suns
 
   void freezeLayers(const KvDbObjectIdArray& layers); // those that are not frozen yet
-  KvGeMatrix3d eyeToWorld() const;                    // from the middle of what it shows
+  KvStoredCamera camera() const;
   static bool canSnap(double spacing) { return spacing >= 1e-13 && std::isfinite(spacing); }
 
   // --- the group "MVIEW" of its extended data: made when somebody asks, and stored only for files up to AC1014

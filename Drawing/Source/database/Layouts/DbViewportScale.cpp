@@ -47,7 +47,7 @@ KvDbViewport::StandardScaleType KvDbViewport::standardScale() const {
 void KvDbViewport::setStandardScale(StandardScaleType type) {
   if (type < kScaleToFit || type > k1ft_1ft) throw KvError(eInvalidInput);
   assertWriteEnabled();
-  if (type == kScaleToFit) throw KvError(eNotImplemented); // needs the extents of what a view shows
+  if (type == kScaleToFit) return zoomExtents();
   if (type != kCustomScale) setCustomScale(kViewportScales[type - k1_1]);
 }
 

@@ -66,11 +66,9 @@ KvResult KvDbViewport::subGetTransformedCopy(const KvGeMatrix3d& matrix, KvDbEnt
   return matrix.isUniScaledOrtho() ? KvDbEntity::subGetTransformedCopy(matrix, copy) : eNotUniform;
 }
 
-KvGeMatrix3d KvDbViewportImpl::eyeToWorld() const {
-  const KvGeVector3d toEye = m_viewDirection.isZeroLength() ? KvGeVector3d::kZAxis : m_viewDirection.normal();
-  return KvGeMatrix3d::translation(m_target.asVector()) * KvGeMatrix3d::planeToWorld(toEye) *
-         KvGeMatrix3d::rotation(-m_viewTwist, KvGeVector3d::kZAxis) *
-         KvGeMatrix3d::translation({m_centerPoint.x, m_centerPoint.y, 0});
+KvStoredCamera KvDbViewportImpl::camera() const {
+  return {m_target, m_centerPoint, m_viewDirection.isZeroLength() ? KvGeVector3d::kZAxis : m_viewDirection,
+          m_viewTwist};
 }
 
 KvGeMatrix3d KvDbViewport::msWcsToPsWcs() const { return kvdbEntitiesModule().modelToPaper(this); }
@@ -116,7 +114,7 @@ void KvDbViewport::applyClipBoundary(const KvDbObject* clipEntity) {
     const double modelByPaper = viewHeight() / (isNoSide(height()) ? size.y : height());
     const KvGeVector3d shift = (center - centerPoint()) * modelByPaper;
     setViewHeight(size.y * modelByPaper);
-    setViewTarget(reading<Impl>(this)->eyeToWorld() * KvGePoint3d(shift.x, shift.y, 0));
+    setViewTarget(reading<Impl>(this)->camera().eyeToWorld() * KvGePoint3d(shift.x, shift.y, 0));
     setViewCenter(KvGePoint2d());
   }
   setCenterPoint(center);

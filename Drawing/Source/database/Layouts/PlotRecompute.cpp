@@ -1,6 +1,109 @@
-// What follows from the area that a page setup plots. Areas are not measured yet: the stored values stand.
+// What follows from the area that a page setup plots: the scale that fits, and where the plot lies on the paper.
 #include "DbPlotSettingsValidatorImpl.h"
 
+#include "DbBlockTableRecord.h"
+#include "DbDatabase.h"
+#include "DbLayout.h"
+#include "DbPlotSettingsImpl.h"
+#include "DbViewportTable.h"
+#include "Gi/KvAbstractViewPE.h"
+#include "KvAssert.h"
+#include <algorithm>
+#include <optional>
+
+namespace {
+
+struct PlotArea { // in the plane of the view
+  KvGePoint2d min, max;
+  KvGePoint2d target; // where the target that the view stores lies
+};
+
+KvDbObjectPtr openNeeded(const KvDbObjectId& id) {
+  if (id.isNull()) throw KvError(eNullObjectId);
+  return id.safeOpenObject();
+}
+
+// A layout is seen through its own overall viewport, a named page setup through that of the sheet in paper space.
+KvDbObjectPtr openPlottedView(const KvDbPlotSettings* settings, const KvPlotValues& values) {
+  const KvDbDatabase* database = settings->database();
+  if (values.m_plotType == KvDbPlotSettings::kView) return openNeeded(values.m_plotViewId);
+  if (settings->modelType())
+    return openNeeded(KvDbViewportTablePtr(openNeeded(database->getViewportTableId()))->getActiveViewportId());
+  KvDbLayoutPtr sheet = KvDbLayout::cast(settings);
+  if (sheet.isNull())
+    sheet = openNeeded(KvDbBlockTableRecordPtr(openNeeded(database->getPaperSpaceId()))->getLayoutId());
+  return openNeeded(sheet->overallVportId());
+}
+
+PlotArea areaBetween(const KvGePoint2d& a, const KvGePoint2d& b, const KvGePoint2d& target) {
+  return {{std::min(a.x, b.x), std::min(a.y, b.y)}, {std::max(a.x, b.x), std::max(a.y, b.y)}, target};
+}
+
+// Nothing where the stored values are to stand.
+std::optional<PlotArea> plottedArea(const KvDbPlotSettings* settings, const KvPlotValues& values) {
+  const bool isModel = settings->modelType(), bPlotCentered = values.hasPlotFlag(KvPlotValues::kCentered);
+  const KvDbPlotSettings::PlotType type = values.m_plotType;
+  if (!isModel && type == KvDbPlotSettings::kLayout) {
+    KV_ASSERT(!bPlotCentered);
+    return std::nullopt;
+  }
+  if (!isModel && type == KvDbPlotSettings::kWindow)
+    return areaBetween(values.m_windowLowerLeft, values.m_windowUpperRight, {});
+
+  const KvDbObjectPtr view = openPlottedView(settings, values);
+  const KvAbstractViewPEPtr camera(view);
+  const KvGePoint2d target = KvGePoint2d() - camera->viewOffset(view);
+  if (type == KvDbPlotSettings::kDisplay || type == KvDbPlotSettings::kView) {
+    const KvGePoint2d corner(camera->fieldWidth(view) / 2, camera->fieldHeight(view) / 2);
+    return areaBetween({-corner.x, -corner.y}, corner, target);
+  }
+  if (type == KvDbPlotSettings::kWindow)
+    return areaBetween(values.m_windowLowerLeft, values.m_windowUpperRight, target);
+  const bool isLimits = isModel && type == KvDbPlotSettings::kLimits;
+  if (isLimits && camera->direction(view).normal().isEqualTo(KvGeVector3d::kZAxis))
+    return areaBetween(settings->database()->getLIMMIN(), settings->database()->getLIMMAX(), target);
+  if (!isLimits && type != KvDbPlotSettings::kExtents) return PlotArea();
+  if (KvGeBoundBlock3d shown; camera->viewExtents(view, shown) && !shown.isEmpty())
+    return areaBetween(shown.minPoint().convert2d(), shown.maxPoint().convert2d(), target);
+  return isModel ? std::optional(PlotArea()) : std::nullopt;
+}
+
+void placeOnPaper(KvPlotValues& values, const PlotArea& area) {
+  const KvPlotPaper paper = values.m_paper.turned(values.m_plotRotation);
+  const KvGeVector2d printable(paper.width - paper.left - paper.right, paper.height - paper.top - paper.bottom);
+  const KvGeVector2d size = area.max - area.min;
+  const double unit = values.millimetersPerPaperUnit();
+  if (values.hasPlotFlag(KvPlotValues::kStandardScale) && values.m_stdScaleType == KvDbPlotSettings::kScaleToFit) {
+    const bool hasRoom = printable.x > 1e-10 && printable.y > 1e-10;
+    const double perMillimeter = hasRoom ? std::max(size.x / printable.x, size.y / printable.y) : 0;
+    values.m_customScaleNumerator = 1;
+    values.m_customScaleDenominator = perMillimeter <= 1e-10 ? 1 : perMillimeter * unit;
+    values.m_stdScale = 1 / values.m_customScaleDenominator;
+  }
+  values.m_paperImageOrigin = KvGePoint2d() + (area.target - area.min) * unit;
+  if (!values.hasPlotFlag(KvPlotValues::kCentered)) return;
+  const KvGeVector2d margin = (printable - size * (values.plotScale() * unit)) * 0.5;
+  values.m_plotOrigin = values.isSideways() ? KvGePoint2d(margin.y, margin.x) : KvGePoint2d(margin.x, margin.y);
+}
+
+} // namespace
+
 KvResult KvDbPlotSettingsValidatorImpl::recomputePlotData(KvDbPlotSettings* settings) {
-  return settings->database() ? eOk : eNoDatabase;
+  KvPlotValues& stored = *writing<KvDbPlotSettingsImpl>(settings);
+  if (!settings->database()) return eNoDatabase;
+  try {
+    const std::optional<PlotArea> area = plottedArea(settings, stored);
+    if (!area) return eOk;
+    KvPlotValues placed = stored;
+    placeOnPaper(placed, *area);
+    if (!kvdbAreFinite(placed.m_customScaleDenominator, placed.m_paperImageOrigin.x, placed.m_paperImageOrigin.y,
+                       placed.m_plotOrigin.x, placed.m_plotOrigin.y))
+      return eInvalidInput;
+    stored = placed;
+    return eOk;
+  } catch (const KvError& error) {
+    return error.code();
+  } catch (...) { // from the entities of a host
+    return eInvalidInput;
+  }
 }

@@ -3,6 +3,7 @@
 
 #include "DbAbstractViewportData.h"
 #include "DbDatabase.h"
+#include "Views/StoredCamera.h"
 
 class KvDbSun;
 
@@ -32,19 +33,6 @@ public:
 private:
   KvSmartPtr<Object> m_pObject;
   KvDbUpgradeOpenGuard m_guard;
-};
-
-// A camera as drawings store it.
-struct KvStoredCamera {
-  static KvStoredCamera of(const KvGePoint3d& middle, const KvGeVector3d& direction, const KvGeVector3d& upVector,
-                           const KvGeVector2d& offset);
-  KvGeVector3d upVector() const;
-  KvGePoint3d middle() const;
-
-  KvGePoint3d target;
-  KvGePoint2d center; // of the view, from the target
-  KvGeVector3d direction;
-  double twist;
 };
 
 // A side of the field that is 0 follows from the other one and these proportions, if they are any. Throws
