@@ -2,15 +2,20 @@
 #include "DbDatabaseReactor.h"
 #include "DbDictionary.h"
 #include "DbDictionaryVar.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "DbScale.h"
 #include "DbViewTable.h"
 #include "DbXrecord.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
+#include "Files.h"
 #include "Growth.h"
+#include "KvThreads.h"
 #include "SaveAndLoad.h"
 #include "TestDrawing.h"
+#include <latch>
 #include <random>
 #include <set>
+#include <thread>
 
 namespace {
 
@@ -110,6 +115,36 @@ TEST_F(Scales, ofALoadedDrawingAreReadOnFirstUse) {
   loadDrawingWith({});
   EXPECT_EQ(current(), "1:1");
   EXPECT_EQ(namesIn(plain()).size(), 17u);
+}
+
+TEST_F(Scales, areReadOnceWhenThreadsAskTogether) {
+  loadDrawingWith({L"a", L"b", L"c"}, L"b");
+  database->setMultiThreadedMode(KvDb::kMTRendering);
+  kvThreadsStart(3);
+  std::latch start(3);
+  std::vector<std::jthread> readers;
+  for (int i = 0; i < 3; ++i)
+    readers.emplace_back([&] {
+      start.arrive_and_wait();
+      EXPECT_EQ(ofViewports()->currentContext(nullptr)->getName(), L"b");
+      EXPECT_EQ(namesIn(plain()), (Names{"a", "b", "c"}));
+    });
+  readers.clear();
+  kvThreadsStop(3);
+  database->setMultiThreadedMode(KvDb::kSTMode);
+}
+
+TEST_F(Scales, aProxyInTheListIsAnErrorUnlessTheDrawingIsRecovered) {
+  loadDrawingWith({L"a"});
+  const KvDbObjectId proxy = list(KvDb::kForWrite)->setAt(L"*A", KvDbXrecord::createObject());
+  KvDbSystemInternals::getImpl(openAs(proxy))->setAProxy(true);
+  EXPECT_THROW(database->getCANNOSCALE(), KvError);
+  KvDbAuditInfo audit;
+  audit.setFixErrors(true);
+  KvDbDatabaseState::getImpl(database)->setRecoverInfo(&audit);
+  EXPECT_EQ(current(), "a");
+  KvDbDatabaseState::getImpl(database)->setRecoverInfo(nullptr);
+  EXPECT_TRUE(proxy.isErased() && audit.numFixes() == 1);
 }
 
 TEST_F(Scales, areNotReplacedWhenTheirListCannotBeOpened) {
@@ -382,6 +417,25 @@ TEST_F(Scales, passThroughEveryFiler) {
       const KvDbScalePtr loaded = saveAndLoad(object(L"1:50"), {via, version});
       EXPECT_TRUE(loaded->drawingUnits() == 50 && loaded->isUnitScale() && !loaded->isTemporaryScale());
       EXPECT_EQ(namesIn(plain()), listed());
+    }
+}
+
+TEST_F(Scales, comeBackFromFilesThatHaveAPlaceForThem) {
+  plain()->addContext(newScale(L"1:3"));
+  plain()->removeContext(L"1:2");
+  const Names own = listed();
+  const KvDbDatabasePtr saved = database;
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+    for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC15, KvDb::vAC21, KvDb::vAC32}) {
+      if (type == KvDb::kDwg && (version == KvDb::vAC12 || version == KvDb::vAC21)) continue;
+      SCOPED_TRACE(testing::Message() << type << ' ' << version);
+      database = throughFile(saved, {type, version});
+      const Names read = namesIn(ofViewports());
+      EXPECT_EQ(read, listed());
+      EXPECT_EQ(read == own, version != KvDb::vAC12);
+      EXPECT_EQ(read.size(), 17u);
+      database = saved;
+      EXPECT_EQ(namesIn(plain()), own);
     }
 }
 
