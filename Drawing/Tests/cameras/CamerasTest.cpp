@@ -1,3 +1,4 @@
+#include "Audits.h"
 #include "DbDatabaseReactor.h"
 #include "DbSun.h"
 #include "ResBuf.h"
@@ -276,6 +277,13 @@ TEST_F(AllCameras, aTileWithNothingToSeeShowsTheLimitsAndAPointOnlyMovesIt) {
   view->zoomExtents();
   EXPECT_TRUE(near(Data(view)->target(view), KvGePoint3d(3, 4, 0)));
   EXPECT_DOUBLE_EQ(view->height(), 9 * 1.02);
+}
+
+TEST_F(AllCameras, aTileThatHasLostItsCenterIsRepairedToShowEverything) {
+  addHouse();
+  tile()->setCenterPoint({1e200, 0});
+  expectAuditRepairs(database->activeViewportId(), 1);
+  expectHouseFills(tile());
 }
 
 TEST_F(AllCameras, aTileThatFollowsShowsEverythingInThePlanOfTheNewSystem) {
