@@ -18,6 +18,7 @@
 #include "Objects/Conversion.h"
 #include "OwnedIds.h"
 #include "DbSymbolTable.h"
+#include "Tables/RecordConversion.h"
 #include <map>
 #include <unordered_set>
 
@@ -97,6 +98,7 @@ void KvDrawingSaver::convertAndCompose() {
     startDbSaving(drawing);
     {
       const KvDbConversion pass(drawing, m_options.type);
+      const KvShortXrefNames shortNames(drawing, m_options.version);
       prepare();
       convertAll();
       // with the names as filed

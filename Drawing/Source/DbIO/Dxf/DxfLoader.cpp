@@ -14,6 +14,7 @@
 #include "Host/HostReports.h"
 #include "KvScopedValue.h"
 #include "ProxyClass.h"
+#include "Tables/RecordConversion.h"
 #include <algorithm>
 #include <climits>
 
@@ -96,7 +97,8 @@ KvDbObjectPtr KvDxfFileLoader::loadObjectAt(KvUInt64) {
     if (m_filer.nextItem() != 0 || m_depth > kDeepest) throw KvError(eBadDxfSequence);
     KvRxClass* cls = m_classNames.classOf(m_filer, m_lines);
     const bool isRecord = cls && cls->isDerivedFrom(KvDbSymbolTableRecord::desc());
-    if (cls && (m_pTable ? !implOf<KvDbSymbolTableImpl>(m_pTable)->isValidRecordClass(cls) : isRecord || cls->isDerivedFrom(KvDbSymbolTable::desc())))
+    if (cls && (m_pTable ? !implOf<KvDbSymbolTableImpl>(m_pTable)->isValidRecordClass(cls)
+                         : isRecord || cls->isDerivedFrom(KvDbSymbolTable::desc())))
       throw KvError(eWrongObjectType);
     object = createObject(cls);
     lives = readFields(object);
@@ -197,6 +199,7 @@ void KvDxfFileLoader::readObjects() {
   m_header.storeNames(drawing);
   KvDbDatabaseImpl::getImpl(drawing)->auditDefaultSymbolTables(nullptr, true);
   forEachIn("BLOCKS", [this] { readBlock(); });
+  kvdbAdjustXrefDependenceFromDXF(drawing);
   forEachIn("ENTITIES", [this] { readEntity(KvDbObjectId()); });
   m_pBlock.release();
   forEachIn("OBJECTS", [this] { readNonGraphical(); });
@@ -231,7 +234,8 @@ void KvDxfFileLoader::readTables() {
         m_filer.openR(m_lines, part.stretch, "ENDTAB");
         readTable(*slot.id, slot.cls);
       }
-      if (slot.id->isNull()) *slot.id = database()->addKvDbObject(KvDbObjectPtr(slot.cls->create())); // the next may ask it
+      // the next may ask it
+      if (slot.id->isNull()) *slot.id = database()->addKvDbObject(KvDbObjectPtr(slot.cls->create()));
     }
 }
 
@@ -272,7 +276,8 @@ void KvDxfFileLoader::readBlock() {
       begin->setOwnerId(spaceNamed(database(), m_filer.textOf(*name)));
     if (!readFields(begin)) return;
     const KvDbBlockTableRecordPtr named = begin->ownerId().safeOpenObject(KvDb::kForWrite);
-    if (!implOf<KvDbBlockTableRecordImpl>(named)->m_BlockBeginId.isErased()) throw errorHere(L"the block " + named->getName() + L" comes twice");
+    if (!implOf<KvDbBlockTableRecordImpl>(named)->m_BlockBeginId.isErased())
+      throw errorHere(L"the block " + named->getName() + L" comes twice");
     block = named;
   });
   block.isNull() ? drop(begin) : void(implOf<KvDbBlockTableRecordImpl>(block)->m_BlockBeginId = begin->objectId());
@@ -293,11 +298,13 @@ void KvDxfFileLoader::readBlock() {
 void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
   const KvDbObjectPtr object = loadObjectAt(0);
   if (object.isNull()) { // what belongs to it goes with it
-    while (m_filer.peek().is(0, "VERTEX") || m_filer.peek().is(0, "ATTRIB") || m_filer.peek().is(0, "SEQEND")) m_filer.skipNextRecord();
+    while (m_filer.peek().is(0, "VERTEX") || m_filer.peek().is(0, "ATTRIB") || m_filer.peek().is(0, "SEQEND"))
+      m_filer.skipNextRecord();
     return;
   }
   const KvDbObjectId wanted = blockId.isNull() ? object->ownerId() : blockId;
-  if (m_pBlock.isNull() || m_pBlock->objectId() != wanted) m_pBlock = KvDbBlockTableRecord::cast(wanted.openObject(KvDb::kForWrite));
+  if (m_pBlock.isNull() || m_pBlock->objectId() != wanted)
+    m_pBlock = KvDbBlockTableRecord::cast(wanted.openObject(KvDb::kForWrite));
   if (m_pBlock.isNull()) m_pBlock = database()->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
   if (!implOf<KvDbBlockTableRecordImpl>(m_pBlock)->isValidSubentityClass(object->isA())) {
     const KvError error = errorHere(object->isA()->dxfName() + L" does not belong here");
@@ -326,7 +333,8 @@ void KvDxfFileLoader::adoptOrphans() {
   for (const KvDbObjectId& id : m_nonGraphical)
     if (!id.isErased() && id->ownerId().isErased()) orphans.insert(id);
   OwnedIds owned(database());
-  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done() && !orphans.empty(); it.next()) {
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done() && !orphans.empty();
+       it.next()) {
     const KvDbObjectId owner = it.getCurrentObjectId();
     if (const KvDbObjectPtr object = owner.openObject(); !object.isNull()) owned.addFrom(object);
     for (KvDbObjectId id; !(id = owned.next()).isNull();)

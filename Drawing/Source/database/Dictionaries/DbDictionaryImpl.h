@@ -30,6 +30,9 @@ public:
   static KvDbDictionaryIteratorPtr newIterator(const KvDbDictionary* dictionary, KvRx::DictIterType type,
                                                bool skipErased);
 
+  void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override;
+
 private:
   enum UndoCode : KvInt16 { kUndoAdded = 0, kUndoReplaced = 1, kUndoRemoved = 2, kUndoRenamed = 3 };
   static constexpr KvInt64 kNotFound = -1;

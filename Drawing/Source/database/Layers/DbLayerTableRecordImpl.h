@@ -34,6 +34,10 @@ public:
   void setName(const KvString& name) override;
   int verifyName(const KvString& name, bool allowLeadingAsterisk) const override;
 
+  void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override;
+
   KvCmColor m_color{KvCmEntityColor::kForeground};
   KvDbHardPointerId m_UnknownHardPointerId; // filed, of unknown meaning
   KvInt8 m_lineWeightIndex = 31;            // of the default lineweight
@@ -42,6 +46,8 @@ public:
   bool m_isInUse = true; // not filed
 
 private:
+  void writeRoundTrip(KvDbLayerTableRecord* layer, KvDb::DwgVersion version) const;
+  void takeRoundTrip(KvDbLayerTableRecord* layer);
   void auditColor(ObjectAudit& audit);
   void auditLinetype(ObjectAudit& audit);
   void auditPlotStyle(ObjectAudit& audit);

@@ -4,6 +4,8 @@
 #pragma once
 
 #include "DbObjectId.h"
+#include "Values/NameSuffixCounter.h"
+#include <map>
 
 class KvDbHostAppProgressMeter;
 
@@ -18,12 +20,17 @@ public:
 
   KvDb::SaveType saveType() const { return m_type; }
   void progressConversionMeter() const;
+  // The suffixes that this name has tried so far to become unique in that table.
+  KvNameSuffixCounter& suffixCounter(const KvDbObjectId& table, const KvString& name) const {
+    return m_suffixes[table][name];
+  }
 
 private:
   KvDbDatabase* m_pDatabase;
   KvDb::SaveType m_type;
   KvDbHostAppProgressMeter* m_pMeter;
   const KvDbConversion* m_pOuter;
+  mutable std::map<KvDbObjectId, std::map<KvString, KvNameSuffixCounter, KvString::lessnocase>> m_suffixes;
 };
 
 // For what has to be converted together with its owner. Nothing happens when the id does not open for write.

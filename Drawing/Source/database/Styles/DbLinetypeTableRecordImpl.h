@@ -12,6 +12,11 @@ public:
   // eInvalidInput: a standard linetype may only change the case of its name
   void setName(const KvString& name) override;
 
+  void adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) override; // and of the shape files of its dashes
+  void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override;
+
   KvString m_comments;
   char m_alignment = kNormal;
 };

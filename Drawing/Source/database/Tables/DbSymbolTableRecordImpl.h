@@ -50,7 +50,20 @@ public:
 
   bool hasXData(KvDb::DwgVersion version, int filerType) const override;
 
+  // --- conversion. Up to AC1014 a name has 31 characters at most, all capitals.
+  void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override;
+  // When the record's name is too long, its external reference is to have a short one: the block gets
+  // kXrefNameTruncated and joins `marked`.
+  void truncateXRefName(KvDbObjectIdArray& marked) const;
+
+protected:
+  void dropStandardsExemption(KvDb::SaveType type, KvDb::DwgVersion version); // which old DXF files cannot hold
+
 private:
+  KvString shortenedName(const KvString& name) const;
+  void restoreLongName();
   KvDbSymbolTableImpl* owningTable() const; // null when the owner is no table in memory
   void dwgInFlags(KvDbDwgFiler* filer);
   void dwgOutFlags(KvDbDwgFiler* filer) const;

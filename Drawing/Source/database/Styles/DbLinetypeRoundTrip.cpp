@@ -1,0 +1,75 @@
+// Linetypes in DXF files. Before AC1027 a shape or text cannot be upright there: the flags of all dashes travel in the
+// round-trip record, as bytes. These are numbers of 32 bits: how many there are, itself counted, and one for each dash.
+#include "DbLinetypeTableRecordImpl.h"
+#include "DbTextStyleTableRecord.h"
+#include "Dictionaries/RoundTripRecord.h"
+#include <algorithm>
+
+namespace {
+
+constexpr KvChar kUprightKey[] = L"ACAD_ROUNDTRIP_2011_LINETYPE";
+
+void writeDashNumbers(KvDbObject* linetype, const std::vector<KvUInt32>& numbers) {
+  constexpr size_t kMostInChunk = 31; // which a line of the file holds
+  RoundTripWriter out(linetype);
+  out.key(kUprightKey);
+  KvBinaryData chunk;
+  for (size_t done = 0; done < numbers.size();) {
+    for (int shift = 0; shift < 32; shift += 8) chunk.append(static_cast<KvUInt8>(numbers[done] >> shift));
+    if (++done % kMostInChunk == 0 || done == numbers.size()) out.value(310, std::exchange(chunk, KvBinaryData()));
+  }
+  out.append();
+}
+
+std::vector<KvUInt32> takeDashNumbers(KvDbObject* linetype) {
+  RoundTripReader in(linetype);
+  if (!in.key(kUprightKey)) return {};
+  KvBinaryData bytes;
+  for (KvBinaryData chunk; in.value(310, chunk);) bytes.append(chunk);
+  in.finish();
+  std::vector<KvUInt32> numbers(bytes.size() / 4);
+  for (KvUInt32 i = 0; i < 4 * numbers.size(); ++i) numbers[i / 4] |= KvUInt32(bytes[i]) << i % 4 * 8;
+  return numbers;
+}
+
+} // namespace
+
+void KvDbLinetypeTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
+  KvDbSymbolTableRecordImpl::decomposeForSave(object, type, version);
+  dropStandardsExemption(type, version);
+  const auto isUpright = [](const KvGiLinetypeDash& dash) { return dash.has(KvGiLinetypeDash::kIsUpright); };
+  if (type == KvDb::kDwg || version >= KvDb::vAC27 || std::none_of(dashes().begin(), dashes().end(), isUpright)) return;
+  std::vector<KvUInt32> numbers{dashes().size() + 1};
+  for (int i = 0; i < static_cast<int>(dashes().size()); ++i) {
+    numbers.push_back(dash(i).flags);
+    dash(i).set(KvGiLinetypeDash::kIsUpright, false);
+  }
+  if (version > KvDb::vAC12) writeDashNumbers(object, numbers); // the oldest files have neither shapes nor xrecords
+}
+
+void KvDbLinetypeTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                                                 KvDbAuditInfo* auditInfo) {
+  KvDbSymbolTableRecordImpl::composeForLoad(object, type, version, auditInfo);
+  if (objectId().isErased()) return;
+  const std::vector<KvUInt32> numbers = takeDashNumbers(object);
+  if (numbers.empty()) return;
+  object->assertWriteEnabled();
+  KV_ASSERT_TEXT_ONCE(numbers[0] == dashes().size() + 1, "nDataCount == (KvInt32)(m_dashes.size() + 1)");
+  for (KvUInt32 i = 1; i < numbers[0] && i < numbers.size() && i <= dashes().size(); ++i) {
+    const KvUInt32 nFlags = numbers[i];
+    KV_ASSERT_ONCE(nFlags <= 12);
+    dash(static_cast<int>(i - 1)).flags = static_cast<KvUInt16>(nFlags);
+  }
+}
+
+// A shape file has no name that would tell its external reference.
+void KvDbLinetypeTableRecordImpl::adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) {
+  KvDbSymbolTableRecordImpl::adjustXrefDependenceFromDXF(blockTable);
+  const KvDbObjectId block = xRefBlockId(static_cast<KvDbSymbolTableRecord*>(getObject()));
+  if (block.isNull()) return;
+  for (const KvGiLinetypeDash& dash : dashes()) {
+    const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::cast(KvDbObjectId(dash.styleId).openObject());
+    if (style.isNull() || !style->isDependent() || !style->isShapeFile() || !xRefBlockId(style).isNull()) continue;
+    if (style->upgradeOpen() == eOk) setXrefBlockId(style, block);
+  }
+}

@@ -1,0 +1,26 @@
+#include "UniqueNames.h"
+
+#include "DbDatabaseState.h"
+#include "DbSymbolTable.h"
+#include "DbSymbolTableRecord.h"
+#include "NameIterator.h"
+#include "Objects/Conversion.h"
+
+void kvdbMakeUniqueRecordName(const KvDbSymbolTableRecord* record, KvString& name, KvCodePageId codePage) {
+  constexpr int kLongest = 25;
+  const KvDbSymbolTablePtr table = record->ownerId().safeOpenObject();
+  if (!table->has(name)) return;
+  // A save may cut thousands of names to the same one: it goes on counting where it left off.
+  const KvDbConversion* pass = KvDbDatabaseState::getImpl(table->database())->conversion();
+  KvNameSuffixCounter fresh;
+  KvNameSuffixCounter& counter = pass ? pass->suffixCounter(table->objectId(), name) : fresh;
+  const KvNameIterator given(name, codePage);
+  for (;; counter.next()) {
+    const KvString& suffix = counter.text();
+    const KvString candidate =
+        given.length() + suffix.getLength() <= kLongest ? given.add(suffix) : given.replaceLastChars(suffix);
+    if (table->has(candidate)) continue;
+    name = candidate;
+    return;
+  }
+}
