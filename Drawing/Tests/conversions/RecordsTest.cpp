@@ -133,7 +133,7 @@ TEST_F(Records, TheLayerOfLightsIsProtectedInOldFilesAndHiddenAgain) {
 }
 
 TEST_F(Records, UprightTextsOfLinetypesComeBackFromOldDxfFiles) {
-  constexpr int kDashes = 70;
+  constexpr int kDashes = 3;
   {
     const auto linetype =
         openAs<KvDbLinetypeTableRecord>(addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"GAS"));

@@ -166,11 +166,10 @@ KvResult KvDbLinetypeTableRecord::dwgInFields(KvDbDwgFiler* filer) {
 
 namespace {
 
-constexpr KvUInt32 kMostInDxf = 12; // dashes; other programs read no more
 constexpr KvUInt32 kMostInDwg = 255;
 
 KvUInt32 writeHead(KvDbDxfFiler* filer, const Impl& impl) { // answers how many dashes follow
-  const KvUInt32 count = std::min(impl.dashes().size(), kMostInDxf);
+  const KvUInt32 count = std::min(impl.dashes().size(), Impl::kMostInDxf);
   filer->wrString(3, impl.m_comments);
   filer->wrInt16(72, impl.m_alignment);
   filer->wrInt16(73, static_cast<KvInt16>(count));

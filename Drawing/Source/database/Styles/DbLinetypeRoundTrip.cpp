@@ -10,22 +10,16 @@ namespace {
 constexpr KvChar kUprightKey[] = L"ACAD_ROUNDTRIP_2011_LINETYPE";
 
 void writeDashNumbers(KvDbObject* linetype, const std::vector<KvUInt32>& numbers) {
-  constexpr size_t kMostInChunk = 31; // which a line of the file holds
-  RoundTripWriter out(linetype);
-  out.key(kUprightKey);
-  KvBinaryData chunk;
-  for (size_t done = 0; done < numbers.size();) {
-    for (int shift = 0; shift < 32; shift += 8) chunk.append(static_cast<KvUInt8>(numbers[done] >> shift));
-    if (++done % kMostInChunk == 0 || done == numbers.size()) out.value(310, std::exchange(chunk, KvBinaryData()));
-  }
-  out.append();
+  KvBinaryData bytes;
+  for (const KvUInt32 number : numbers)
+    for (int shift = 0; shift < 32; shift += 8) bytes.append(static_cast<KvUInt8>(number >> shift));
+  RoundTripWriter(linetype).key(kUprightKey).value(310, bytes).append();
 }
 
 std::vector<KvUInt32> takeDashNumbers(KvDbObject* linetype) {
   RoundTripReader in(linetype);
-  if (!in.key(kUprightKey)) return {};
   KvBinaryData bytes;
-  for (KvBinaryData chunk; in.value(310, chunk);) bytes.append(chunk);
+  if (!in.group(kUprightKey, 310, bytes)) return {};
   in.finish();
   std::vector<KvUInt32> numbers(bytes.size() / 4);
   for (KvUInt32 i = 0; i < 4 * numbers.size(); ++i) numbers[i / 4] |= KvUInt32(bytes[i]) << i % 4 * 8;
@@ -39,8 +33,9 @@ void KvDbLinetypeTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::Sav
   dropStandardsExemption(type, version);
   const auto isUpright = [](const KvGiLinetypeDash& dash) { return dash.has(KvGiLinetypeDash::kIsUpright); };
   if (type == KvDb::kDwg || version >= KvDb::vAC27 || std::none_of(dashes().begin(), dashes().end(), isUpright)) return;
-  std::vector<KvUInt32> numbers{dashes().size() + 1};
-  for (int i = 0; i < static_cast<int>(dashes().size()); ++i) {
+  const KvUInt32 count = std::min(dashes().size(), kMostInDxf);
+  std::vector<KvUInt32> numbers{count + 1};
+  for (int i = 0; i < static_cast<int>(count); ++i) {
     numbers.push_back(dash(i).flags);
     dash(i).set(KvGiLinetypeDash::kIsUpright, false);
   }

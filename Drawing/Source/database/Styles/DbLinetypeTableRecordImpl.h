@@ -8,6 +8,7 @@ class KvDbLinetypeTableRecordImpl : public KvDbSymbolTableRecordImpl, public KvG
 public:
   enum Alignment : char { kNormal = 'A', kScaledToFit = 'S' }; // files may hold others
   static constexpr int kMostDashes = 127;
+  static constexpr KvUInt32 kMostInDxf = 12; // other programs read no more
 
   // eInvalidInput: a standard linetype may only change the case of its name
   void setName(const KvString& name) override;
