@@ -112,7 +112,7 @@ struct ViewFiling : Views {
 TEST_F(ViewFiling, aTileComesBackFromEveryFile) {
   for (const Way& way : allFiles()) {
     SCOPED_TRACE(way);
-    const KvDbObjectId id = addTile(L"Saved"), table = database->getViewportTableId();
+    const KvDbObjectId id = addTile(L"SAVED"), table = database->getViewportTableId();
     const KvDbViewportTableRecordPtr saved = openAs<Tile>(id);
     const KvDbObjectId standardStyle = saved->visualStyle();
     fill(saved, way);
@@ -120,7 +120,7 @@ TEST_F(ViewFiling, aTileComesBackFromEveryFile) {
     saveAndLoad({table, id}, way);
     expectLoadedAsSaved(saved, id, hadStyle);
     EXPECT_TRUE(tiles()->extensionDictionary().isNull());
-    tiles()->DeleteConfiguration(L"Saved");
+    tiles()->DeleteConfiguration(L"SAVED");
   }
 }
 
