@@ -17,11 +17,11 @@ inline constexpr KvGeVector3d kX = KvGeVector3d::kXAxis, kY = KvGeVector3d::kYAx
 
 class Views : public TestDrawing {
 protected:
-  KvDbObjectId addView(const KvChar* name = L"View") { return addRecord<View>(database->getViewTableId(), name); }
+  KvDbObjectId addView(const KvChar* name = L"VIEW") { return addRecord<View>(database->getViewTableId(), name); }
   KvDbObjectId addTile(const KvChar* name = L"*Active") {
     return addRecord<Tile>(database->getViewportTableId(), name);
   }
-  KvDbObjectId addUcs(const KvChar* name = L"Turned") { // by a quarter
+  KvDbObjectId addUcs(const KvChar* name = L"TURNED") { // by a quarter
     const KvDbUCSTableRecordPtr ucs = openAs<Ucs>(addRecord<Ucs>(database->getUCSTableId(), name));
     ucs->setOrigin({1, 2, 3});
     ucs->setXAxis({0, 2, 0});
