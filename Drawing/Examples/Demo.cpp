@@ -22,7 +22,7 @@ constexpr struct {
     {"Scales", showScales},
     {"An entity of the host's own", showOwnEntity},
     {"Polylines, arcs and texts", showShapes},
-    {"Polylines, arcs and texts", showDoors},
+    {"Blocks: a plan with doors", showDoors},
 };
 
 void useTheLibrary() {
