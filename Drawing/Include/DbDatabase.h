@@ -21,6 +21,7 @@ class KvDbAnnotationScale;
 class KvDbAppInfoRecordSet;
 class KvDbDatabaseImpl;
 class KvDbDatabaseReactor;
+class KvDbDimStyleTableRecord;
 class KvDbHostAppServices;
 class KvDbObjectContextManager;
 class KvDbObjectIdGraph;
@@ -167,6 +168,25 @@ public:
   void setDimfit(int fit);
   void setDimunit(int unit);
   KvDbUnitsFormatter& formatter() const; // spells values as these settings say
+
+  // --- styles of the entity module. The first two make the default style when it is missing, and the current one
+  // when there is none.
+  KvDbObjectId tablestyle() const;
+  KvDbObjectId mleaderstyle() const;
+  void setTablestyle(KvDbObjectId style) { setCTABLESTYLE(style); }
+  void setMLeaderstyle(KvDbObjectId style);   // as setCMLEADERSTYLE, but MLEADERSCALE stays
+  KvDbObjectId getDimStyleStandardId() const; // the first that is not erased
+  // The dimension variables become those of the style, through their setters: all or, if one is refused, none. DIMSTYLE
+  // stays. Here and below an object of another class throws KvError_NotThatKindOfClass.
+  void setDimstyleData(const KvDbDimStyleTableRecord* style);
+  void setDimstyleData(KvDbObjectId style);
+  void getDimstyleData(KvDbDimStyleTableRecord* style) const; // the other way
+  // A style may have a child for each kind of dimension, named as it is with "$" and a digit. Null when there is none.
+  KvDbObjectId getDimstyleChildId(const KvRxClass* dimensionClass, const KvDbObjectId& parentStyle) const;
+  KvDbObjectId getDimstyleParentId(const KvDbObjectId& childStyle) const;
+  // What a new dimension of the class gets: the child of the current style, or else that style, and its values, but
+  // those of the drawing where they differ from the current style's.
+  KvResult getDimstyleChildData(const KvRxClass* dimensionClass, KvDbDimStyleTableRecord* values, KvDbObjectId& style) const;
 
   // --- undo. A host opens a step before each command; undo and redo take whole steps back and do them again. When
   // something throws on the way, the drawing and its history are as they were before. Within a transaction none of

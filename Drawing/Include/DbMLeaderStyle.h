@@ -6,6 +6,7 @@
 
 class KvDbMLeaderStyle : public KvDbObject {
 public:
+  using KvDbObject::KvDbObject;
   virtual bool isAnnotative() const = 0; // its leaders follow the annotation scale, not their own
   virtual double scale() const = 0;
 };

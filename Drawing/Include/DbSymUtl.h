@@ -14,6 +14,9 @@ KvDbObjectId getLayerId(KvDbDatabase* database, const KvString& name); // makes 
 KvDbObjectId getLinetypeId(const KvString& name, const KvDbDatabase* database);
 KvDbObjectId getTextStyleId(const KvString& name, const KvDbDatabase* database);
 KvDbObjectId textStyleStandardId(const KvDbDatabase* database); // of the one named "Standard"
+KvDbObjectId getDimStyleId(const KvString& name, const KvDbDatabase* database);
+KvDbObjectId dimStyleStandardId(const KvDbDatabase* database);   // of the one that is standard for its MEASUREMENT
+KvDbObjectId MLineStyleStandardId(const KvDbDatabase* database); // of "Standard"; throws when there is no style at all
 KvDbObjectId getRegAppId(const KvString& name, const KvDbDatabase* database);
 
 // --- names of records that drawings have from the start
@@ -22,6 +25,9 @@ constexpr const KvConstString& linetypeByBlockName() { return byBlockNameStr; }
 constexpr const KvConstString& linetypeByLayerName() { return byLayerNameStr; }
 constexpr const KvConstString& linetypeContinuousName() { return linetypeContinuousNameStr; }
 constexpr const KvConstString& textStyleStandardName() { return standardStr; }
+constexpr const KvConstString& dimStyleStandardName(KvDb::MeasurementValue measurement) {
+  return measurement == KvDb::kEnglish ? standardStr : metricDimStandardStr;
+}
 constexpr const KvConstString& viewportActiveName() { return viewportActiveNameStr; }
 constexpr const KvConstString& blockModelSpaceName(KvDb::DwgVersion version = KvDb::kDHL_CURRENT) {
   return version > KvDb::vAC12 ? modelSpaceStr : modelSpaceStr_R12;

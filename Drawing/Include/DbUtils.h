@@ -5,6 +5,7 @@
 #include "DbObject.h"
 
 class KvDbBlockReference;
+class KvDbMlineStyle;
 class KvDbSymbolTable;
 
 class KvDbUtils {
@@ -30,6 +31,9 @@ public:
   // Adds the values to the extended data that the object has for "ACAD". When they become too many, the host is warned
   // and nothing changes.
   static void appendAcadXData(KvDbObject* object, const KvResBufPtr& items);
+
+  // "Standard": two lines, 1 apart. Throws while the entity module is not loaded.
+  static KvSmartPtr<KvDbMlineStyle> createDefaultMlineStyle(const KvDbObjectId& linetypeId);
 
   // An attribute for each definition of the block that is not constant, where the reference shows that.
   static void appendAttributeToBlockRef(KvDbBlockReference* reference, const KvDbObjectId& blockId);

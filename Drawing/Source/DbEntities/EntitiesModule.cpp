@@ -4,6 +4,7 @@
 #include "DbEntity.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "Layouts/DbViewportImpl.h"
+#include "NamedStyles.h"
 #include "ReferencePieces.h"
 
 #define KV_CLASS_TABLE "../DbEntities/Classes.def"
@@ -22,6 +23,8 @@ public:
   KvDbObjectId createArrowBlock(KvDbDatabase* database, const KvString& name) override {
     return kvdbCreateArrowBlock(database, name);
   }
+  void ensureDefaultTableStyle(KvDbDatabase* database) override { kvdbEnsureDefaultTableStyle(database); }
+  void ensureDefaultMLeaderStyle(KvDbDatabase* database, int) override { kvdbEnsureDefaultMLeaderStyle(database); }
   KvResult explodeBlockReference(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces) override {
     return appendPiecesOf(reference, pieces);
   }

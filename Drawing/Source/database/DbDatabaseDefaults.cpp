@@ -1,19 +1,29 @@
 // What a drawing has from the start.
 #include "DbDatabaseImpl.h"
+#include "DbHostAppServices.h"
+#include "DbSymUtl.h"
+#include "KvRxDynamicLinker.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "Layers/DbLayerTableImpl.h"
 #include "Layouts/DbLayoutImpl.h"
+#include "Styles/DbDimStyleTableRecordImpl.h"
 #include "Styles/DbLinetypeTableImpl.h"
 #include "Tables/DbRegAppTableImpl.h"
 #include "Styles/DbTextStyleTableImpl.h"
 #include "Views/DbViewportTableRecordImpl.h"
 #include "DbNames.h"
 
+// A host may bring a module that draws dimensions anew; it is no part of this library.
+static void loadRecomputeDimBlock(const KvDbHostAppServices* host) {
+  if (host && host->getRecomputeDimBlocksRequired()) kvrxDynamicLinker()->loadModule(L"RecomputeDimBlock", true);
+}
+
 void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   // a second time it would lose the tables and what is in them
   if (m_pDatabaseImpl->isInitialized()) throw KvError(eNotApplicable);
   const KvDbDatabasePtr kept(this);
+  const bool withStyles = !usingCoreOnly();
   const bool isNew = !m_pDatabaseImpl->isDatabaseLoading(); // else a file up to AC1009 has brought its variables
   if (isNew) {
     m_pDatabaseImpl->setDefaultVar(measurement);
@@ -22,13 +32,16 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
     m_pDatabaseImpl->setINSUNITS(KvDb::kUnitsNone);
   }
   m_pDatabaseImpl->createTables();
+  if (withStyles && isNew) loadRecomputeDimBlock(appServices());
   m_pDatabaseImpl->createNamedObjectsDictionary();
   getGroupDictionaryId(true);
   getPlotStyleNameDictionaryId(true);
   implOf<KvDbLayerTableImpl>(getLayerTableId().safeOpenObject())->auditLayerZero(nullptr);
   implOf<KvDbTextStyleTableImpl>(getTextStyleTableId().safeOpenObject())->auditStandardStyle(nullptr);
   implOf<KvDbRegAppTableImpl>(getRegAppTableId().safeOpenObject())->auditAcadRegApp(nullptr);
+  m_pDatabaseImpl->skipHandle(19);
   implOf<KvDbLinetypeTableImpl>(getLinetypeTableId().safeOpenObject())->auditStandardLinetypes(nullptr);
+  if (withStyles) setCMLSTYLE(KvDbSymUtil::MLineStyleStandardId(this));
   getPlotSettingsDictionaryId(true);
   getLayoutDictionaryId(true);
   addReactor(dbLayoutUpdater());
@@ -36,10 +49,14 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   kvdbCreateModelLayout(this, m_pDatabaseImpl->addSpace(modelSpaceStr));
   if (!isNew) return; // the rest the file has, or its reader adds
   kvdbCreatePaperLayout(this, m_pDatabaseImpl->addSpace(paperSpaceStr), 2);
+  if (withStyles) m_pDatabaseImpl->setDIMSTYLE(kvdbAddStandardDimStyle(this, measurement));
+  m_pDatabaseImpl->skipHandle(handseed());
   kvdbAddActiveViewport(this, measurement);
   getVisualStyleDictionaryId(true);
   getMaterialDictionaryId(true);
   getScaleListDictionaryId(true);
+  tablestyle();
+  mleaderstyle();
   setCLAYER(getLayerZeroId());
   setTEXTSTYLE(getTextStyleStandardId());
   setDimtxsty(getTextStyleStandardId());

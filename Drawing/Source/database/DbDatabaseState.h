@@ -68,6 +68,9 @@ public:
   // --- handles
   KvDbHandle getNextAvailableHandle() const; // never one that is in use
   void raiseHandseed(KvDbHandle seed) { m_HANDSEED = seed >> 63 || seed < m_HANDSEED ? m_HANDSEED : seed; } // not by a damaged one
+  void skipHandle(KvUInt64 handle) {         // if it is the next: drawings of others have no object there either
+    if (getNextAvailableHandle() == KvDbHandle(handle)) m_HANDSEED = handle + 1;
+  }
   KvHandleTree& handleTree() { return *m_pHandleTree; }
 
   // --- threads

@@ -1,6 +1,8 @@
 #include "DbEntitiesModule.h"
 
 #include "DbAttribute.h"
+#include "DbDimStyleTable.h"
+#include "DbMlineStyle.h"
 #include "KvError.h"
 #include "KvRxDynamicLinker.h"
 
@@ -8,6 +10,9 @@
 KV_DEFINE_DESCRIPTOR(KvDbText);
 KV_DEFINE_DESCRIPTOR(KvDbAttribute);
 KV_DEFINE_DESCRIPTOR(KvDbAttributeDefinition);
+KV_DEFINE_DESCRIPTOR(KvDbDimStyleTable);
+KV_DEFINE_DESCRIPTOR(KvDbDimStyleTableRecord);
+KV_DEFINE_DESCRIPTOR(KvDbMlineStyle);
 
 KvDbEntitiesModule& kvdbEntitiesModule() {
   const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"QX_DbEntities", false);

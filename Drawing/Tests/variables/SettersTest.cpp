@@ -347,13 +347,14 @@ TEST_F(Settings, takeTheScaleOfLeadersFromTheirStyle) {
   const std::vector<KvDbObjectId>& styles = g_choices[KvReferenceTarget::kMLeaderStyle];
   static_cast<LeaderStyle*>(styles[0].safeOpenObject().get())->annotative = true;
   static_cast<LeaderStyle*>(styles[1].safeOpenObject().get())->ownScale = 2;
+  const KvDbObjectId standard = database->getCMLEADERSTYLE();
   database->setMLEADERSCALE(1.5);
   database->startUndoRecord();
   database->setCMLEADERSTYLE(styles[0]);
   EXPECT_EQ(database->getMLEADERSCALE(), 0);
   EXPECT_THROW(database->setMLEADERSCALE(1.5), KvError_InvalidSysvarValue);
   database->undo();
-  EXPECT_TRUE(database->getCMLEADERSTYLE().isNull() && database->getMLEADERSCALE() == 1.5);
+  EXPECT_TRUE(database->getCMLEADERSTYLE() == standard && database->getMLEADERSCALE() == 1.5);
   database->redo();
   EXPECT_TRUE(database->getCMLEADERSTYLE() == styles[0] && database->getMLEADERSCALE() == 0);
   database->setCMLEADERSTYLE(styles[1]);

@@ -1,4 +1,5 @@
 #include "Audits.h"
+#include "CoreOnlyDrawing.h"
 #include "DbEntitiesModule.h"
 #include "DbSun.h"
 #include "SaveAndLoad.h"
@@ -10,9 +11,9 @@ struct Sun : Views {
 };
 } // namespace
 
-TEST_F(Views, aTileIsClosedWithoutASunWhereNobodyHasTheClass) {
-  const KvDbDatabasePtr drawing = services.createDatabase();
-  openAs<Tile>(drawing->activeViewportId())->setElevation(2);
+TEST_F(KvTestHost, aTileIsClosedWithoutASunWhereNobodyHasTheClass) {
+  const KvDbDatabasePtr drawing = newCoreOnlyDrawing();
+  KvDbViewportTableRecordPtr(drawing->activeViewportId().safeOpenObject(KvDb::kForWrite))->setElevation(2);
   EXPECT_EQ(drawing->getELEVATION(), 2);
   const KvDbViewportTableRecordPtr tile = drawing->activeViewportId().safeOpenObject();
   EXPECT_TRUE(tile->sunId().isNull());

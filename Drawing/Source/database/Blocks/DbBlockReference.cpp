@@ -148,7 +148,7 @@ void KvDbUtils::appendAttributeToBlockRef(KvDbBlockReference* reference, const K
   for (const KvDbEntityPtr entity : block->entities()) {
     const KvDbAttributeDefinitionPtr definition = KvDbAttributeDefinition::cast(entity);
     if (definition.isNull() || definition->isConstant()) continue;
-    const KvDbAttributePtr attribute = KvDbAttribute::desc()->create();
+    const KvDbAttributePtr attribute = KV_CREATE_OF_MODULE(KvDbAttribute);
     attribute->setAttributeFromBlock(definition, transform);
     reference->appendAttribute(attribute);
   }

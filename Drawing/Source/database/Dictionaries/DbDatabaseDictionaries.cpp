@@ -2,10 +2,13 @@
 #include "DbDrawingDictionaries.h"
 #include "DbDatabase.h"
 #include "DbDictionaryWithDefault.h"
+#include "DbEntitiesModule.h"
 #include "DbMaterial.h"
+#include "DbMlineStyle.h"
 #include "DbNames.h"
 #include "DbPlaceHolder.h"
 #include "DbRoot/KvErrorWithId.h"
+#include "DbUtils.h"
 #include "DbVisualStyle.h"
 
 namespace {
@@ -29,6 +32,15 @@ KvDbObjectId createPlotStyleNames(KvDbDictionary* parent, const KvString& key) {
   const KvDbDictionaryWithDefaultPtr names = KvDbDictionaryWithDefault::createObject();
   const KvDbObjectId id = parent->setAt(key, names);
   names->setDefaultId(names->setAt(plotStyleNormalNameStr, KvDbPlaceHolder::createObject()));
+  return id;
+}
+
+KvDbObjectId createMlineStyles(KvDbDictionary* parent, const KvString& key) {
+  if (!parent->database()->usingCoreOnly()) kvdbEntitiesModule();
+  const KvDbMlineStylePtr standard = KvDbUtils::createDefaultMlineStyle(parent->database()->getLinetypeByLayerId());
+  const KvDbDictionaryPtr styles = KvDbDictionary::createObject();
+  const KvDbObjectId id = parent->setAt(key, styles);
+  styles->setAt(standardStr, standard);
   return id;
 }
 

@@ -35,6 +35,7 @@ private:
 #define KV_DIM(N, T, ...) T m_dim##N{};
 #include "Variables/DimensionVariables.def"
   friend class KvDbDatabase;
+  friend class KvDbDimStyleTableRecordImpl;
 };
 
 // The group codes of a dimension override, by the form of the value: text, handle, real, 16-bit and 32-bit integer,

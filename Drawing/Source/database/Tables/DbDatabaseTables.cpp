@@ -3,6 +3,9 @@
 #include "DbDatabase.h"
 #include "DbSymUtl.h"
 #include "DbBlockTable.h"
+#include "DbDatabaseState.h"
+#include "DbDimStyleTable.h"
+#include "DbEntitiesModule.h"
 #include "DbLayerTable.h"
 #include "DbLinetypeTable.h"
 #include "DbRegAppTable.h"
@@ -17,8 +20,17 @@
   KvDbObjectId KvDbDatabase::getter() const { return KvDbDrawingTables::of(this).m_##id; }
 #include "SymbolTables.def"
 
+template<class Table> static KvDbObjectId addNewTable(KvDbDatabase* database) {
+  KvDbDatabaseState::getImpl(database)->skipHandle(4);
+  if constexpr (std::is_same_v<Table, KvDbDimStyleTable>)
+    return database->usingCoreOnly() ? KvDbObjectId() : database->addKvDbObject(KV_CREATE_OF_MODULE(KvDbDimStyleTable));
+  else
+    return database->addKvDbObject(Table::createObject());
+}
+
 void KvDbDrawingTables::createTables() {
-#define KV_SYMBOL_TABLE(Class, getter, id) m_##id = drawing()->addKvDbObject(Class::createObject());
+  if (!drawing()->usingCoreOnly()) kvdbEntitiesModule(); // first: without it nothing is made
+#define KV_SYMBOL_TABLE(Class, getter, id) m_##id = addNewTable<Class>(drawing());
 #include "SymbolTables.def"
 }
 

@@ -32,6 +32,9 @@ KvDbObjectId KvDbSymUtil::getTextStyleId(const KvString& name, const KvDbDatabas
 KvDbObjectId KvDbSymUtil::textStyleStandardId(const KvDbDatabase* database) {
   return getTextStyleId(standardStr, database);
 }
+KvDbObjectId KvDbSymUtil::getDimStyleId(const KvString& name, const KvDbDatabase* database) {
+  return database ? find(database->getDimStyleTableId(), name) : KvDbObjectId();
+}
 KvDbObjectId KvDbSymUtil::getRegAppId(const KvString& name, const KvDbDatabase* database) {
   return database ? find(database->getRegAppTableId(), name) : KvDbObjectId();
 }

@@ -51,12 +51,15 @@ void KvDbDatabase::setTEXTSTYLE(KvDbObjectId value) {
   KvDbDrawingSettings::of(this).m_TEXTSIZE = size;
 }
 
-void KvDbDatabase::setCMLEADERSTYLE(KvDbObjectId value) { // also the current style again, which may have changed
-  KvDbObjectId& stored = KvDbDrawingSettings::of(this).m_CMLEADERSTYLE;
-  if (isUndoing()) return changeHeaderVariable(*this, kVariable_CMLEADERSTYLE, stored, value);
-  KvSysVarValidator<KvDbObjectId>(this, kVariable_CMLEADERSTYLE.name, value).validateMLeaderStyle();
+void KvDbDatabase::setMLeaderstyle(KvDbObjectId value) { // also the current style again, which may have changed
+  if (!isUndoing()) KvSysVarValidator<KvDbObjectId>(this, kVariable_CMLEADERSTYLE.name, value).validateMLeaderStyle();
+  changeHeaderVariable(*this, kVariable_CMLEADERSTYLE, KvDbDrawingSettings::of(this).m_CMLEADERSTYLE, value);
+}
+
+void KvDbDatabase::setCMLEADERSTYLE(KvDbObjectId value) {
+  if (isUndoing()) return setMLeaderstyle(value);
   const KvDbDatabasePtr kept(this);
-  changeHeaderVariable(*this, kVariable_CMLEADERSTYLE, stored, value);
+  setMLeaderstyle(value);
   const KvSmartPtr<KvDbMLeaderStyle> style = kvdbOpenMLeaderStyle(value);
   if (style.isNull())
     KV_FAIL_ONCE(); // the module that knows the class is missing

@@ -1,8 +1,11 @@
 // The rules of variables that look into the drawing.
 #include "SysVarValidator.h"
 
+#include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"
+#include "DbDrawingSettings.h"
+#include "DbEntityExtensions.h"
 #include "DbMLeaderStyle.h"
 #include "DbSymbolTable.h"
 
@@ -16,6 +19,7 @@ constexpr struct {
     {KvReferenceTarget::kLayer, &KvDbDatabase::getLayerTableId},
     {KvReferenceTarget::kTextStyle, &KvDbDatabase::getTextStyleTableId},
     {KvReferenceTarget::kLinetype, &KvDbDatabase::getLinetypeTableId},
+    {KvReferenceTarget::kDimStyle, &KvDbDatabase::getDimStyleTableId},
     {KvReferenceTarget::kUcs, &KvDbDatabase::getUCSTableId},
 };
 
@@ -24,6 +28,7 @@ constexpr struct {
   KvDbObjectId (KvDbDatabase::*dictionaryId)(bool createIfNotFound) const;
 } kDictionaries[] = {
     {KvReferenceTarget::kLayout, &KvDbDatabase::getLayoutDictionaryId},
+    {KvReferenceTarget::kMLineStyle, &KvDbDatabase::getMLStyleDictionaryId},
     {KvReferenceTarget::kTableStyle, &KvDbDatabase::getTableStyleDictionaryId},
     {KvReferenceTarget::kMLeaderStyle, &KvDbDatabase::getMLeaderStyleDictionaryId},
     {KvReferenceTarget::kMaterial, &KvDbDatabase::getMaterialDictionaryId},
@@ -35,7 +40,7 @@ constexpr struct {
 
 } // namespace
 
-// Objects of other kinds are refused: no drawing has them yet. A missing dictionary is created by the question.
+// A missing dictionary is created by the question.
 bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id) {
   if (id.isErased()) return false; // tables know their erased records, too
   for (const auto& row : kTables)
@@ -59,4 +64,17 @@ KvSmartPtr<KvDbMLeaderStyle> kvdbOpenMLeaderStyle(const KvDbObjectId& id) {
 bool kvdbIsMLeaderStyleAnnotative(const KvDbDatabase* database) {
   const KvSmartPtr<KvDbMLeaderStyle> style = kvdbOpenMLeaderStyle(database->getCMLEADERSTYLE());
   return !style.isNull() && style->isAnnotative();
+}
+
+bool kvdbCheckAnnotativeObjects(KvDbDatabase* database) {
+  if (database->getBlockTableId().isNull()) return false;
+  const KvDbBlockTableRecordPtr space = KvDbBlockTableRecord::cast(database->getModelSpaceId().openObject());
+  if (space.isNull()) return false;
+  for (const KvDbEntityPtr entity : space->entities()) {
+    const KvSmartPtr<KvDbAnnotativeObjectPE> extension = KvDbAnnotativeObjectPE::cast(entity);
+    if (extension.isNull() || !extension->annotativeState(entity)) continue;
+    KvDbDrawingSettings::of(database).setANNOTATIVEDWG(0);
+    return true;
+  }
+  return false;
 }

@@ -32,6 +32,8 @@ bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, con
 class KvDbMLeaderStyle;
 KvSmartPtr<KvDbMLeaderStyle> kvdbOpenMLeaderStyle(const KvDbObjectId& id); // null for any other object
 bool kvdbIsMLeaderStyleAnnotative(const KvDbDatabase* database);           // the current one
+// Whether model space has an annotative entity. ANNOTATIVEDWG then becomes 0, without a word.
+bool kvdbCheckAnnotativeObjects(KvDbDatabase* database);
 
 template<class T> class KvSysVarValidator {
 public:
@@ -57,7 +59,9 @@ public:
     require(m_value >= 0 && (m_value & ~(32 | 64)) <= 4);
   } // a figure, with a circle and a square
   void validateLineWeight(bool realOnly) const;
-  void validateAnnotativeDwg() const { validateRange(0, 1); }
+  void validateAnnotativeDwg() const {
+ require(!kvdbCheckAnnotativeObjects(m_pDatabase));
+ validateRange(0, 1); }
   void validateMLeaderScale() const { // annotative leaders have none of their own
     validateNonNegative();
     require(m_value == 0 || !kvdbIsMLeaderStyleAnnotative(m_pDatabase));

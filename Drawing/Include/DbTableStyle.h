@@ -1,0 +1,19 @@
+// KvDbTableStyle: a style of tables, known by its name; CTABLESTYLE names the current one. The class belongs to the
+// entity module. One that was made here has no form in files: a save leaves it out.
+#pragma once
+
+#include "DbObject.h"
+
+class KvDbTableStyle : public KvDbObject {
+public:
+  KV_DB_DECLARE_OBJECT(KvDbTableStyle, KvDbTableStyleImpl);
+
+  KvString name() const; // its key in the dictionary; empty outside one
+  KvString description() const;
+  void setDescription(const KvString& description);
+
+  KvResult dwgInFields(KvDbDwgFiler* filer) override;
+  void dwgOutFields(KvDbDwgFiler* filer) const override;
+};
+
+using KvDbTableStylePtr = KvSmartPtr<KvDbTableStyle>;

@@ -1,0 +1,66 @@
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "Styles/DbDimStyleTableRecordImpl.h"
+#include "Tables/DbSymbolTableImpl.h"
+#include "Variables/SysVarValidator.h"
+#include <algorithm>
+#include <cfloat>
+
+// --- the table
+
+class KvDbDimStyleTableImpl : public KvDbSymbolTableImpl {
+public:
+  KvString dxfTableName() const override { return L"DIMSTYLE"; }
+  bool isValidRecordClass(const KvRxClass* cls) const override {
+    return cls && cls->isDerivedFrom(KvDbDimStyleTableRecord::desc());
+  }
+};
+
+KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbDimStyleTable, KvDbSymbolTable);
+
+// Files have a second list of styles behind the first, which tells nothing new.
+static bool hasSecondList(const KvDbFiler* filer) { return filer->isFile() && filer->dwgVersion() > KvDb::vAC14; }
+
+void KvDbDimStyleTable::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbSymbolTable::dwgOutFields(filer);
+  if (hasSecondList(filer)) filer->wrUInt8(0);
+}
+
+KvResult KvDbDimStyleTable::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbSymbolTable::dwgInFields(filer); failed != eOk || !hasSecondList(filer)) return failed;
+  try {
+    for (int n = filer->rdUInt8(); n > 0; --n) filer->rdHardPointerId();
+  } catch (const KvError&) { // some writers end before it
+  }
+  return eOk;
+}
+
+void KvDbDimStyleTable::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbSymbolTable::dxfOutFields(filer);
+  if (!hasSecondList(filer)) return;
+  std::vector<KvDbObjectId> own;
+  for (const KvDbObjectId& id : ids())
+    if (!implOf<Impl>(this)->idForFile(id, false).isNull() && own.size() < INT16_MAX) own.push_back(id);
+  filer->wrSubclassMarker(desc()->name());
+  filer->wrInt16(71, static_cast<KvInt16>(own.size()));
+  for (const KvDbObjectId& id : own) filer->wrObjectId(340, id);
+}
+
+KvResult KvDbDimStyleTable::dxfInFields(KvDbDxfFiler* filer) {
+  const KvResult result = KvDbSymbolTable::dxfInFields(filer);
+  if (result == eOk && filer->atSubclassData(desc()->name()))
+    while (!filer->atEOF()) filer->nextItem();
+  return result;
+}
+
+// --- a style
+
+KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbDimStyleTableRecord, KvDbSymbolTableRecord);
+
+#define KV_DIM(N, T, Dxf, Check, ...)                                                                                  \
+  T KvDbDimStyleTableRecord::dim##N() const { return reading<Impl>(this)->dim##N(); }                                  \
+  void KvDbDimStyleTableRecord::setDim##N(T value) {                                                                   \
+    if (!(value == implOf<Impl>(this)->dim##N())) KvSysVarValidator<T>(database(), L"dim" #N, value).Check;            \
+    writing<Impl>(this)->setDim##N(std::move(value));                                                                  \
+  }
+#include "Variables/DimensionVariables.def"

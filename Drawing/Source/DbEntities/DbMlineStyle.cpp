@@ -1,0 +1,152 @@
+#include "DbMlineStyle.h"
+
+#include "DbDatabase.h"
+#include "DbDxfFiler.h"
+#include "DbLinetypeTableRecord.h"
+#include "DbSymUtl.h"
+#include "DbUtils.h"
+#include "DwgFields.h"
+#include "Objects/DbObjectImpl.h"
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+class KvDbMlineStyleImpl : public KvDbObjectImpl {
+public:
+  using Element = KvDbMlineStyle::Element;
+  static constexpr size_t kMostElements = 255; // files count them in a byte
+
+  KvString m_name, m_description;
+  KvInt16 m_flags = 0; // fill, joints and caps, as DXF files count them
+  KvCmColor m_fillColor{KvCmEntityColor::kByLayer};
+  double m_startAngle = std::numbers::pi / 2, m_endAngle = std::numbers::pi / 2;
+  std::vector<Element> m_elements;
+
+  void forgetIds() override {
+    for (Element& element : m_elements) element.linetypeId.setNull();
+    KvDbObjectImpl::forgetIds();
+  }
+
+  void fileFields(DwgFields file) {
+    file(m_name, m_description);
+    const KvInt16 flags = exchanged(file.value(exchanged(m_flags)));
+    fileColor(file, m_fillColor);
+    file(m_startAngle, m_endAngle);
+    const KvUInt8 count = file.value(static_cast<KvUInt8>(m_elements.size()));
+    if (file.isReading()) m_flags = flags, m_elements.resize(count);
+    for (Element& element : m_elements) {
+      file(element.offset);
+      fileColor(file, element.color);
+      file.isFrom(KvDb::vAC32) ? file.hardPointer(element.linetypeId) : fileLinetypeNumber(file, element.linetypeId);
+    }
+  }
+
+private:
+  // DWG files have three pairs of flags the other way round.
+  static KvInt16 exchanged(int flags) {
+    constexpr int kLower = 1 | 32 | 512, kUpper = kLower << 1;
+    return static_cast<KvInt16>((flags & ~(kLower | kUpper)) | (flags & kLower) << 1 | (flags & kUpper) >> 1);
+  }
+  static void fileColor(DwgFields& file, KvCmColor& color) {
+    file.isReading() ? color.dwgIn(file.filer()) : color.dwgOut(file.filer());
+  }
+  void fileLinetypeNumber(DwgFields& file, KvDbObjectId& id) const {
+    constexpr KvInt16 kByLayer = 32767;
+    const KvDbDatabase* drawing = database() ? database() : file.filer()->database();
+    if (!drawing) throw KvError(eNoDatabase);
+    if (file.isReading()) {
+      id = KvDbUtils::linetypeIdByIndex(file.value(kByLayer), drawing, drawing->getLinetypeByLayerId());
+      return;
+    }
+    const long number = id.isErased() ? -1 : KvDbUtils::linetypeIndexById(id, drawing);
+    file.value(number < 0 || number > kByLayer ? kByLayer : static_cast<KvInt16>(number));
+  }
+};
+
+KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbMlineStyle, KvDbObject);
+
+KvString KvDbMlineStyle::name() const { return reading<Impl>(this)->m_name; }
+void KvDbMlineStyle::setName(const KvString& name) { writing<Impl>(this)->m_name = name; }
+KvString KvDbMlineStyle::description() const { return reading<Impl>(this)->m_description; }
+void KvDbMlineStyle::setDescription(const KvString& description) { writing<Impl>(this)->m_description = description; }
+
+// --- its lines
+
+int KvDbMlineStyle::numElements() const { return static_cast<int>(reading<Impl>(this)->m_elements.size()); }
+
+KvDbMlineStyle::Element KvDbMlineStyle::elementAt(int index) const {
+  if (index < 0 || index >= numElements()) throw KvError_InvalidIndex();
+  return implOf<Impl>(this)->m_elements[static_cast<size_t>(index)];
+}
+
+int KvDbMlineStyle::addElement(double offset, const KvCmColor& color, KvDbObjectId linetypeId, bool) {
+  KvDbDatabase* const theirs = linetypeId.database();
+  if (theirs && database() && theirs != database()) throw KvError(eDifferentDatabase);
+  if (theirs && KvDbLinetypeTableRecord::cast(linetypeId.openObject()).isNull()) throw KvError(eWrongClass);
+  std::vector<Element>& elements = writing<Impl>(this)->m_elements;
+  if (!std::isfinite(offset) || elements.size() == Impl::kMostElements) throw KvError(eInvalidInput);
+  if (theirs) m_pImpl->setDatabase(theirs);
+  const auto isLess = [offset](const Element& each) { return each.offset < offset; };
+  const auto added = elements.insert(std::find_if(elements.begin(), elements.end(), isLess), {offset, color, linetypeId});
+  return static_cast<int>(added - elements.begin());
+}
+
+// --- filing
+
+void KvDbMlineStyle::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbObject::dwgOutFields(filer);
+  implOf<Impl>(this)->fileFields(DwgFields::writer(filer));
+}
+
+KvResult KvDbMlineStyle::dwgInFields(KvDbDwgFiler* filer) {
+  const KvResult result = KvDbObject::dwgInFields(filer);
+  if (result == eOk) implOf<Impl>(this)->fileFields(DwgFields::reader(filer));
+  return result;
+}
+
+void KvDbMlineStyle::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbObject::dxfOutFields(filer);
+  const Impl* impl = reading<Impl>(this);
+  filer->wrSubclassMarker(desc()->name());
+  filer->wrString(2, impl->m_name);
+  filer->wrInt16(70, impl->m_flags);
+  filer->wrString(3, impl->m_description);
+  impl->m_fillColor.dxfOut(filer);
+  filer->wrAngle(51, impl->m_startAngle);
+  filer->wrAngle(52, impl->m_endAngle);
+  filer->wrInt16(71, static_cast<KvInt16>(impl->m_elements.size()));
+  for (const auto& [offset, color, linetypeId] : impl->m_elements) {
+    filer->wrDouble(49, offset);
+    color.dxfOut(filer);
+    filer->wrName(6, linetypeId.isErased() ? KvString(byLayerNameStr) : KvDbSymUtil::getSymbolName(linetypeId));
+  }
+}
+
+KvResult KvDbMlineStyle::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
+  if (!filer->enterSubclass(desc()->name())) return eOk;
+  Impl* impl = implOf<Impl>(this);
+  impl->m_elements.clear();
+  Element dropped, *element = nullptr; // what follows an offset belongs to that
+  while (!filer->atEOF()) {
+    switch (filer->nextItem()) {
+    case 2: filer->rdString(impl->m_name); break;
+    case 3: filer->rdString(impl->m_description); break;
+    case 70: impl->m_flags = filer->rdInt16(); break;
+    case 51: impl->m_startAngle = filer->rdAngle(); break;
+    case 52: impl->m_endAngle = filer->rdAngle(); break;
+    case 71: break; // the elements themselves tell how many there are
+    case 49:
+      element = impl->m_elements.size() < Impl::kMostElements ? &impl->m_elements.emplace_back() : &dropped;
+      *element = {filer->rdDouble(), KvCmColor(KvCmEntityColor::kByLayer), KvDbObjectId()};
+      break;
+    case 62:
+      filer->pushBackItem();
+      (element ? element->color : impl->m_fillColor).dxfIn(filer);
+      break;
+    case 6: (element ? *element : dropped).linetypeId = KvDbSymUtil::getLinetypeId(filer->rdString(), filer->database()); break;
+    default: filer->reportUnknownGroup();
+    }
+  }
+  return eOk;
+}

@@ -1,0 +1,92 @@
+// Styles of tables and multileaders. There are no such entities to ask them for more than their names.
+#include "NamedStyles.h"
+
+#include "DbDatabase.h"
+#include "DbDictionary.h"
+#include "DbDwgFiler.h"
+#include "DbMLeaderStyle.h"
+#include "DbNames.h"
+#include "DbTableStyle.h"
+#include "Objects/DbObjectImpl.h"
+#include "Variables/DbDrawingSettings.h"
+
+static KvString keyOfStyle(const KvDbObject* style) {
+  const KvDbDictionaryPtr owner = KvDbDictionary::cast(style->ownerId().openObject());
+  return owner.isNull() ? KvString() : owner->nameAt(style->objectId());
+}
+
+// Files have a long form of these, which a style that was made here cannot fill.
+class KvDbNamedStyleImpl : public KvDbObjectImpl {
+public:
+  //FITS
+  // Nobody misses the default one: it is made again when it is asked for.
+  void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override {
+    KvDbObjectImpl::decomposeForSave(object, type, version);
+    if (isAsItWasMade() && keyOfStyle(object) == standardStr) object->erase();
+  }
+
+private:
+  virtual bool isAsItWasMade() const { return true; }
+};
+
+// --- tables
+
+class KvDbTableStyleImpl : public KvDbNamedStyleImpl {
+public:
+  KvString m_description;
+
+private:
+  bool isAsItWasMade() const override { return m_description.isEmpty(); }
+};
+
+KV_DB_DEFINE_OBJECT(KvDbTableStyle, KvDbObject);
+
+KvString KvDbTableStyle::name() const { return keyOfStyle(this); }
+KvString KvDbTableStyle::description() const { return reading<Impl>(this)->m_description; }
+void KvDbTableStyle::setDescription(const KvString& description) { writing<Impl>(this)->m_description = description; }
+
+void KvDbTableStyle::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbObject::dwgOutFields(filer);
+  if (!filer->isFile()) filer->wrString(implOf<Impl>(this)->m_description);
+}
+
+KvResult KvDbTableStyle::dwgInFields(KvDbDwgFiler* filer) {
+  const KvResult result = KvDbObject::dwgInFields(filer);
+  if (result == eOk && !filer->isFile()) implOf<Impl>(this)->m_description = filer->rdString();
+  return result;
+}
+
+// --- multileaders
+
+class KvDbPlainMLeaderStyle : public KvDbMLeaderStyle {
+public:
+  KV_DB_DECLARE_OBJECT(KvDbPlainMLeaderStyle, KvDbNamedStyleImpl);
+
+  bool isAnnotative() const override { return false; }
+  double scale() const override { return 1; }
+};
+
+KV_DB_DEFINE_OBJECT(KvDbPlainMLeaderStyle, KvDbMLeaderStyle);
+
+// --- the default ones
+
+template<class Style> static KvDbObjectId standardStyleIn(const KvDbObjectId& dictionary) {
+  const KvDbObjectId found = KvDbDictionaryPtr(dictionary.safeOpenObject())->getAt(standardStr);
+  if (!found.isErased()) return found;
+  const KvDbDerivedWrite derived(dictionary.database());
+  return KvDbDictionaryPtr(dictionary.safeOpenObject(KvDb::kForWrite))->setAt(standardStr, Style::createObject());
+}
+
+void kvdbEnsureDefaultTableStyle(KvDbDatabase* database) {
+  const KvDbObjectId standard = standardStyleIn<KvDbTableStyle>(database->getTableStyleDictionaryId(true));
+  const KvDbObjectId current = database->getCTABLESTYLE();
+  if (current.isErased() || KvDbObjectId(current->ownerId()).isErased())
+    KvDbDrawingSettings::of(database).setCTABLESTYLE(standard);
+}
+
+void kvdbEnsureDefaultMLeaderStyle(KvDbDatabase* database) {
+  const KvDbObjectId standard = standardStyleIn<KvDbPlainMLeaderStyle>(database->getMLeaderStyleDictionaryId(true));
+  const KvDbObjectId current = database->getCMLEADERSTYLE();
+  if (current.isErased() || KvDbObjectId(current->ownerId()).isErased())
+    KvDbDrawingSettings::of(database).setCMLEADERSTYLE(standard);
+}

@@ -1,0 +1,179 @@
+// The styles that the entity module brings: of dimensions, multilines, leaders and tables.
+#include "../references/TestReferences.h"
+#include "CoreOnlyDrawing.h"
+#include "DbDictionary.h"
+#include "DbDwgClassMap.h"
+#include "DbEntityExtensions.h"
+#include "DbLinetypeTableRecord.h"
+#include "DbMlineStyle.h"
+#include "DbSymUtl.h"
+#include "DbTableStyle.h"
+#include "DbErrorInvalidSysvar.h"
+#include "KvScopedValue.h"
+#include "SaveAndLoad.h"
+#include "Styles/DbDimStyleTableRecordImpl.h"
+
+class ModuleStyles : public References {
+protected:
+  KvDbDimStyleTableRecordPtr addStyle(const KvChar* name) {
+    return openAs<KvDbDimStyleTableRecord>(addRecord<KvDbDimStyleTableRecord>(database->getDimStyleTableId(), name));
+  }
+  // Each variable has another value than its default, and most than their neighbours.
+  KvDbDimStyleTableRecordPtr unusualStyle(const KvChar* name) {
+    const KvDbDimStyleTableRecordPtr style = addStyle(name);
+    KvDimensionInfo& values = *writing<KvDbDimStyleTableRecordImpl>(style);
+#define KV_DIM(N, T, Dxf, ...) values.setDim##N(otherThan(values.dim##N(), Dxf));
+#include "Variables/DimensionVariables.def"
+    return style;
+  }
+  template<class T> T otherThan(const T& value, int code) {
+    if constexpr (std::is_same_v<T, bool>)
+      return !value;
+    else if constexpr (std::is_same_v<T, KvString>)
+      return KvString().format(L"%d", code);
+    else if constexpr (std::is_same_v<T, KvCmColor>) {
+      KvCmColor color;
+      code % 2 ? color.setColorIndex(3) : color.setRGB(1, 2, KvUInt8(code));
+      return color;
+    } else if constexpr (std::is_base_of_v<KvDbObjectId, T>)
+      return code == 340 ? database->getTextStyleStandardId() : code > 344 ? database->getLinetypeContinuousId() : door;
+    else
+      return T(10 + code % 100);
+  }
+};
+
+TEST_F(ModuleStyles, ofANewDrawingAreThereAndCurrent) {
+  for (const auto& [measurement, name, arrow] : {std::tuple{KvDb::kEnglish, L"Standard", 0.18}, {KvDb::kMetric, L"ISO-25", 2.5}}) {
+    const KvDbDatabasePtr drawing = services.createDatabase(true, measurement);
+    const auto style = openAs<KvDbDimStyleTableRecord>(drawing->getDIMSTYLE(), KvDb::kForRead);
+    EXPECT_EQ(style->getName(), name);
+    EXPECT_EQ(style->dimasz(), arrow);
+    EXPECT_EQ(KvDbObjectId(style->dimtxsty()), drawing->getTEXTSTYLE());
+    EXPECT_EQ(KvDbSymUtil::dimStyleStandardId(drawing), style->objectId());
+    EXPECT_EQ(drawing->getDimStyleStandardId(), style->objectId());
+    const auto lines = openAs<KvDbMlineStyle>(drawing->getCMLSTYLE(), KvDb::kForRead);
+    EXPECT_EQ(lines->elementAt(1).offset, -0.5);
+    EXPECT_EQ(lines->elementAt(1).linetypeId, drawing->getLinetypeByLayerId());
+    EXPECT_EQ(openAs<KvDbTableStyle>(drawing->getCTABLESTYLE(), KvDb::kForRead)->name(), L"Standard");
+    EXPECT_EQ(drawing->getCMLEADERSTYLE().objectClass()->name(), L"AcDbMLeaderStyle");
+    EXPECT_EQ(KvUInt64(drawing->getDimStyleTableId().getHandle()), 10u);
+    EXPECT_EQ(KvUInt64(drawing->getLinetypeByBlockId().getHandle()), 20u);
+    EXPECT_FALSE(drawing->hasUndo());
+  }
+}
+
+TEST_F(KvTestHost, aDrawingOfTheCoreOnlyDoesWithoutTheModule) {
+  const KvDbDatabasePtr drawing = newCoreOnlyDrawing();
+  EXPECT_TRUE(drawing->tablestyle().isNull() && drawing->mleaderstyle().isNull());
+  EXPECT_TRUE(drawing->getDimStyleTableId().isNull() && drawing->getDimStyleStandardId().isNull());
+  EXPECT_THROW(drawing->getMLStyleDictionaryId(true), KvError);
+  EXPECT_TRUE(drawing->getMLStyleDictionaryId(false).isNull());
+  EXPECT_EQ(KvDbLine::desc(), nullptr);
+}
+
+TEST_F(ModuleStyles, thatAreErasedComeBackWhenAskedFor) {
+  for (const auto ask : {&KvDbDatabase::tablestyle, &KvDbDatabase::mleaderstyle})
+    for (const bool withDictionary : {false, true}) {
+      const KvDbObjectId old = (database->*ask)();
+      EXPECT_EQ((database->*ask)(), old);
+      openAs(withDictionary ? openAs(old)->ownerId() : old)->erase();
+      const KvDbObjectId made = (database->*ask)();
+      EXPECT_TRUE(made != old && !made.isErased());
+    }
+  openAs(database->getMLStyleDictionaryId(false))->erase();
+  EXPECT_EQ(openAs<KvDbMlineStyle>(KvDbSymUtil::MLineStyleStandardId(database))->numElements(), 2);
+}
+
+TEST_F(ModuleStyles, ofDimensionsComeBackFromEveryFilerAndVersion) {
+  const KvDbDimStyleTableRecordPtr original = unusualStyle(L"Odd");
+  for (const Via via : {Via::kCopy, Via::kUndo, Via::kPage}) EXPECT_TRUE(sameObjects(original, roundTrip(original, {via})));
+  for (const Via via : {Via::kDwg, Via::kDxf})
+    for (const KvDb::DwgVersion version : kFileVersions) {
+      if (version == KvDb::vAC12) continue;
+      const KvDbDimStyleTableRecordPtr loaded = saveAndLoad(unusualStyle(L"Saved"), {via, version});
+#define KV_DIM(N, ...) EXPECT_TRUE(loaded->dim##N() == original->dim##N()) << #N << ", " << (Way{via, version});
+#include "Variables/DimensionVariables.def"
+      EXPECT_TRUE(loaded->extensionDictionary().isNull());
+      loaded->erase();
+    }
+  const KvDbDimStyleTableRecordPtr oldest = roundTrip(original, {Via::kDxf, KvDb::vAC12});
+  EXPECT_EQ(KvDbObjectId(oldest->dimblk2()), door);
+  EXPECT_EQ(oldest->dimgap(), original->dimgap());
+  EXPECT_EQ(oldest->dimdec(), 4);
+  for (const Via via : {Via::kDwg, Via::kPage}) {
+    const auto table = openAs<KvDbDimStyleTable>(database->getDimStyleTableId());
+    EXPECT_EQ(roundTrip(table, {via})->getAt(L"Odd"), original->objectId());
+  }
+}
+
+TEST_F(ModuleStyles, ofMultilinesComeBackFromEveryFilerAndVersion) {
+  const KvDbMlineStylePtr style = openAs<KvDbMlineStyle>(database->getCMLSTYLE());
+  KvCmColor red;
+  red.setColorIndex(1);
+  style->setDescription(L"A wall");
+  EXPECT_EQ(style->addElement(0, red, addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Axis")), 1);
+  EXPECT_EQ(style->addElement(2, red, database->getLinetypeByBlockId()), 0);
+  EXPECT_EQ(thrownBy([&] { style->addElement(1, red, door); }), eWrongClass);
+  for (const Way& way : kAllWays) EXPECT_TRUE(sameObjects(style, roundTrip(style, way))) << way;
+  for (const Via via : {Via::kDwg, Via::kDxf}) EXPECT_TRUE(sameObjects(style, roundTrip(style, {via, KvDb::vAC15})));
+}
+
+TEST_F(ModuleStyles, giveTheirValuesToTheHeaderAllOrNone) {
+  const KvDbDimStyleTableRecordPtr style = addStyle(L"Large");
+  database->getDimstyleData(style);
+  style->setDimasz(5);
+  EXPECT_THROW(style->setDimtxt(0), KvError_InvalidSysvarValue);
+  writing<KvDbDimStyleTableRecordImpl>(style)->setDimtxt(0); // as a damaged file may have it
+  database->startUndoRecord();
+  EXPECT_THROW(database->setDimstyleData(style->objectId()), KvError_InvalidSysvarValue);
+  EXPECT_EQ(database->dimasz(), 0.18);
+  style->setDimtxt(7);
+  database->setDimstyleData(style->objectId());
+  database->setDIMSTYLE(style->objectId());
+  EXPECT_TRUE(database->dimasz() == 5 && database->dimtxt() == 7);
+  EXPECT_THROW(database->setDIMSTYLE(door), KvError_InvalidSysvarValue);
+  EXPECT_THROW(database->setDimstyleData(door), KvError_NotThatKindOfClass);
+  database->undo();
+  EXPECT_EQ(database->dimasz(), 0.18);
+}
+
+TEST_F(ModuleStyles, haveAChildForEachKindOfDimension) {
+  KvRxClass* const kind = KvDbPoint::desc(); // stands in for the class of each type
+  const KvDbObjectId parent = database->getDIMSTYLE();
+  const std::pair<int, const KvChar*> families[] = {{20, L"Standard$6"}, {21, L"Standard$0"}, {23, L"Standard$2"},
+                                                    {25, L"Standard$4"}, {26, L"Standard$3"}, {46, L"Standard$7"}};
+  for (const auto& [type, name] : families) {
+    const KvScopedValue<KvRxClass*> registered(g_kvDbRegistredDwgClasses[type], kind);
+    const KvDbDimStyleTableRecordPtr values = KvDbDimStyleTableRecord::createObject();
+    KvDbObjectId style;
+    database->setDimscale(type);
+    database->getDimstyleChildData(kind, values, style);
+    EXPECT_EQ(style, parent);
+
+    const KvDbDimStyleTableRecordPtr child = addStyle(name);
+    child->setDimscale(3);
+    child->setDimasz(4);
+    database->getDimstyleChildData(kind, values, style);
+    EXPECT_EQ(style, child->objectId());
+    EXPECT_TRUE(values->dimscale() == type && values->dimasz() == 4);
+    EXPECT_EQ(database->getDimstyleParentId(style), parent);
+  }
+  EXPECT_TRUE(database->getDimstyleParentId(parent).isNull());
+  EXPECT_TRUE(database->getDimstyleChildId(kind, parent).isNull());
+  EXPECT_EQ(asserted("Unknown Dimension class"), 1);
+}
+
+TEST_F(ModuleStyles, aDrawingWithAnnotativeEntitiesIsNotAnnotativeItself) {
+  struct Always : KvDbAnnotativeObjectPE {
+    bool annotativeState(const KvDbObject*) const override { return true; }
+    KvResult setAnnotativeState(KvDbObject*, bool) override { return eOk; }
+  };
+  KvStaticRxObject<Always> always;
+  KvDbLine::desc()->addX(KvDbAnnotativeObjectPE::desc(), &always);
+  place(door);
+  database->setANNOTATIVEDWG(1);
+  addLine(database->getModelSpaceId(), {}, {1, 0, 0});
+  EXPECT_THROW(database->setANNOTATIVEDWG(1), KvError_InvalidSysvarValue);
+  EXPECT_EQ(database->getANNOTATIVEDWG(), 0);
+  KvDbLine::desc()->delX(KvDbAnnotativeObjectPE::desc());
+}
