@@ -15,6 +15,7 @@
 
 class ModuleStyles : public References {
 protected:
+  ~ModuleStyles() override { asserted("Invalid Execution"); } // of the first value that the process refuses
   KvDbDimStyleTableRecordPtr addStyle(const KvChar* name) {
     return openAs<KvDbDimStyleTableRecord>(addRecord<KvDbDimStyleTableRecord>(database->getDimStyleTableId(), name));
   }
@@ -43,7 +44,8 @@ protected:
 };
 
 TEST_F(ModuleStyles, ofANewDrawingAreThereAndCurrent) {
-  for (const auto& [measurement, name, arrow] : {std::tuple{KvDb::kEnglish, L"Standard", 0.18}, {KvDb::kMetric, L"ISO-25", 2.5}}) {
+  for (const auto& [measurement, name, arrow] :
+       {std::tuple{KvDb::kEnglish, L"Standard", 0.18}, {KvDb::kMetric, L"ISO-25", 2.5}}) {
     const KvDbDatabasePtr drawing = services.createDatabase(true, measurement);
     const auto style = openAs<KvDbDimStyleTableRecord>(drawing->getDIMSTYLE(), KvDb::kForRead);
     EXPECT_EQ(style->getName(), name);
@@ -86,7 +88,8 @@ TEST_F(ModuleStyles, thatAreErasedComeBackWhenAskedFor) {
 
 TEST_F(ModuleStyles, ofDimensionsComeBackFromEveryFilerAndVersion) {
   const KvDbDimStyleTableRecordPtr original = unusualStyle(L"Odd");
-  for (const Via via : {Via::kCopy, Via::kUndo, Via::kPage}) EXPECT_TRUE(sameObjects(original, roundTrip(original, {via})));
+  for (const Via via : {Via::kCopy, Via::kUndo, Via::kPage})
+    EXPECT_TRUE(sameObjects(original, roundTrip(original, {via})));
   for (const Via via : {Via::kDwg, Via::kDxf})
     for (const KvDb::DwgVersion version : kFileVersions) {
       if (version == KvDb::vAC12) continue;
