@@ -18,7 +18,7 @@ static KvString keyOfStyle(const KvDbObject* style) {
 // Files have a long form of these, which a style that was made here cannot fill.
 class KvDbNamedStyleImpl : public KvDbObjectImpl {
 public:
-  //FITS
+  bool fitsFile(KvDb::SaveType, KvDb::DwgVersion) const override { return false; }
   // Nobody misses the default one: it is made again when it is asked for.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override {
     KvDbObjectImpl::decomposeForSave(object, type, version);
