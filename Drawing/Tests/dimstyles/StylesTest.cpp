@@ -9,6 +9,7 @@
 #include "DbSymUtl.h"
 #include "DbTableStyle.h"
 #include "DbErrorInvalidSysvar.h"
+#include "Files.h"
 #include "KvScopedValue.h"
 #include "SaveAndLoad.h"
 #include "Styles/DbDimStyleTableRecordImpl.h"
@@ -119,6 +120,29 @@ TEST_F(ModuleStyles, ofMultilinesComeBackFromEveryFilerAndVersion) {
   EXPECT_EQ(thrownBy([&] { style->addElement(1, red, door); }), eWrongClass);
   for (const Way& way : kAllWays) EXPECT_TRUE(sameObjects(style, roundTrip(style, way))) << way;
   for (const Via via : {Via::kDwg, Via::kDxf}) EXPECT_TRUE(sameObjects(style, roundTrip(style, {via, KvDb::vAC15})));
+}
+
+TEST_F(ModuleStyles, andReferencesPassThroughWholeFiles) {
+  addDefinition(L"NUMBER");
+  placeGrid();
+  addStyle(L"LARGE")->setDimblk(door);
+  for (const KvDb::DwgVersion version : kDxfVersions) {
+    SCOPED_TRACE(version);
+    const KvDbDatabasePtr read = throughFile(database, {KvDb::kDxf, version});
+    EXPECT_EQ(services.warnings.size(), 0u);
+    const KvDbObjectId shown = KvDbSymUtil::getBlockId(L"Door", read);
+    EXPECT_EQ(KvDbObjectId(openAs<KvDbDimStyleTableRecord>(KvDbSymUtil::getDimStyleId(L"LARGE", read))->dimblk()),
+              shown);
+    EXPECT_EQ(usersOf(shown).size(), 1u);
+    const auto grid = openAs<KvDbMInsertBlock>(usersOf(shown).at(0));
+    EXPECT_TRUE(grid->columns() == 3 && attributesOf(grid).size() == 1);
+    for (const KvDbObjectId& current :
+         {read->getDIMSTYLE(), read->getCMLSTYLE(), read->tablestyle(), database->getCTABLESTYLE()})
+      EXPECT_FALSE(current.isErased());
+  }
+  openAs<KvDbTableStyle>(database->tablestyle())->setDescription(L"Mine");
+  fileOf(database, {KvDb::kDxf});
+  EXPECT_EQ(services.warnings.size(), 1u) << "that it is left out";
 }
 
 TEST_F(ModuleStyles, giveTheirValuesToTheHeaderAllOrNone) {

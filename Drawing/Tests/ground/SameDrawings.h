@@ -9,6 +9,7 @@
 #include "DbObjectName.h"
 #include "DbVXTable.h"
 #include "Filers/IdFiler.h"
+#include "Objects/DbObjectImpl.h"
 #include "ResBuf.h"
 #include "Variables/StoredVariables.h"
 #include "DbDictionary.h"
@@ -68,6 +69,16 @@ public:
 private:
   using Object = std::map<std::string, std::string>;
 
+  // The default styles of tables and leaders, which no file gets.
+  static bool isStyleWithoutForm(const KvDbObjectId& id) {
+    const KvDbObjectPtr object = id.openObject();
+    if (object.isNull() ||
+        !(object->isA()->name() == L"AcDbTableStyle" || object->isA()->name() == L"AcDbMLeaderStyle"))
+      return false;
+    return !implOf<KvDbObjectImpl>(object)->fitsFile(KvDb::kDwg, KvDb::kDHL_CURRENT) &&
+           kvdbNameOfNamedObject(id) == L"Standard";
+  }
+
   struct Values : KvStaticRxObject<KvIdFiler> {
     explicit Values(const KvDbDatabase* drawing) : m_pDrawing(const_cast<KvDbDatabase*>(drawing)) {}
     FilerType filerType() const override { return kFileFiler; }
@@ -101,6 +112,10 @@ private:
     void wrVector3d(const KvGeVector3d& v) override { wrPoint3d({v.x, v.y, v.z}); }
     void wrScale3d(const KvGeScale3d& v) override { note(v.sx, v.sy, v.sz); }
     void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
+      if (isStyleWithoutForm(id)) { // as if it had been removed
+        if (!texts.empty() && texts.back() == "\"Standard\"") texts.back() = "\"\"";
+        return wrDbHandle(KvDbHandle());
+      }
       wrDbHandle(id.isErased() ? KvDbHandle() : id.getHandle());
       addReference(id, kind);
     }

@@ -1,12 +1,15 @@
 // What a drawing must have, whatever its file had.
 #include "DbDatabaseImpl.h"
 #include "DbDictionary.h"
+#include "DbMlineStyle.h"
 #include "DbNames.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbSymUtl.h"
+#include "DbUtils.h"
 #include "DbViewportTable.h"
 #include "Host/HostReports.h"
 #include "Layers/DbLayerTableImpl.h"
+#include "Styles/DbDimStyleTableRecordImpl.h"
 #include "Styles/DbLinetypeTableImpl.h"
 #include "Styles/DbTextStyleTableImpl.h"
 #include "Tables/DbRegAppTableImpl.h"
@@ -31,7 +34,8 @@ void reportMissingDefault(const KvDbDatabase* database, KvDbAuditInfo* audit, co
 void checkDefaultTable(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvDbDrawingTables::Slot& slot) {
   if (const KvDbObjectPtr table = slot.id->openObject(); !table.isNull() && table->isKindOf(slot.cls)) return;
   const bool isOptional = slot.id == &KvDbDrawingTables::of(database).vxTableId(); // few files have it
-  if (!isOptional) reportMissingDefault(database, audit, kvdbHostOf(database).formatMessage(msgBadTable, slot.cls->name()));
+  if (!isOptional)
+    reportMissingDefault(database, audit, kvdbHostOf(database).formatMessage(msgBadTable, slot.cls->name()));
   if (!fixes && !isOptional) throw KvError(eNoDefaultTables);
   if (fixes) *slot.id = database->addKvDbObject(KvDbObjectPtr(slot.cls->create()));
 }
@@ -41,6 +45,17 @@ void auditActiveViewport(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
   if (!KvDbViewportTablePtr(audit.table())->getActiveViewportId().isNull()) return;
   audit.reportMissing(audit.text(msgActiveViewportMissing));
   if (audit.fixes()) kvdbAddActiveViewport(database, database->getMEASUREMENT());
+}
+
+// Any style will do; the standard one is preferred.
+void auditDimStyle(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
+  StandardRecordAudit audit(database->getDimStyleTableId(), auditInfo);
+  KvDbObjectId style = KvDbSymUtil::dimStyleStandardId(database);
+  if (style.isNull()) style = database->getDimStyleStandardId();
+  if (style.isNull()) audit.reportMissing(audit.text(msgNoDimStyle));
+  if (!audit.fixes()) return;
+  if (style.isNull()) style = kvdbAddStandardDimStyle(database, database->getMEASUREMENT());
+  if (database->getDIMSTYLE().isErased()) KvDbDrawingSettings::of(database).setDIMSTYLE(style);
 }
 
 void pointAtStandardRecords(KvDbDatabase* database) {
@@ -62,6 +77,23 @@ bool auditDictionaryAt(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes,
   return true;
 }
 
+void auditMlineStyles(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes) {
+  if (!auditDictionaryAt(database, audit, fixes, ACAD_MLINESTYLE)) return;
+  const KvDbObjectId styles =
+      KvDbDictionaryPtr(database->getNamedObjectsDictionaryId().safeOpenObject())->getAt(ACAD_MLINESTYLE);
+  KvDbObjectId standard = KvDbDictionaryPtr(styles.safeOpenObject())->getAt(standardStr);
+  const bool isMissing = KvDbMlineStyle::cast(standard.openObject()).isNull();
+  if (isMissing)
+    reportMissingDefault(database, audit, kvdbHostOf(database).formatMessage(msgStandardMlineStyleMissing));
+  if (!fixes) return;
+  if (isMissing)
+    standard = KvDbDictionaryPtr(styles.safeOpenObject(KvDb::kForWrite))
+                   ->setAt(standardStr, KvDbUtils::createDefaultMlineStyle(database->getLinetypeByLayerId()));
+  if (database->getCMLSTYLE().isErased()) KvDbDrawingSettings::of(database).setCMLSTYLE(standard);
+}
+
+bool hasModuleStyles(const KvDbDatabase* database) { return !database->usingCoreOnly() && KvDbDimStyleTable::desc(); }
+
 } // namespace
 
 void KvDbDatabaseImpl::auditDefaultObjects(KvDbAuditInfo* audit, bool fix) {
@@ -75,11 +107,13 @@ void KvDbDatabaseImpl::auditDefaultSymbolTables(KvDbAuditInfo* audit, bool fix) 
   const bool fixes = makesDefaults(audit, fix);
   KvDbDatabase* drawing = database();
   for (const Slot& slot : slots())
-    if (slot.cls && slot.id != &blockTableId()) checkDefaultTable(drawing, audit, fixes, slot);
+    if (slot.id == &dimStyleTableId() ? hasModuleStyles(drawing) : slot.id != &blockTableId())
+      checkDefaultTable(drawing, audit, fixes, slot);
   implOf<KvDbRegAppTableImpl>(regAppTableId().safeOpenObject())->auditAcadRegApp(audit);
   implOf<KvDbLinetypeTableImpl>(linetypeTableId().safeOpenObject())->auditStandardLinetypes(audit);
   implOf<KvDbTextStyleTableImpl>(styleTableId().safeOpenObject())->auditStandardStyle(audit);
   implOf<KvDbLayerTableImpl>(layerTableId().safeOpenObject())->auditLayerZero(audit);
+  if (hasModuleStyles(drawing)) auditDimStyle(drawing, audit);
   auditActiveViewport(drawing, audit);
   if (fixes) pointAtStandardRecords(drawing);
 }
@@ -93,6 +127,7 @@ void KvDbDatabaseImpl::auditDefaultDictionaries(KvDbAuditInfo* audit, bool fix) 
     createNamedObjectsDictionary();
   }
   auditDictionaryAt(drawing, audit, fixes, ACAD_GROUP);
+  if (hasModuleStyles(drawing)) auditMlineStyles(drawing, audit, fixes);
   if (!fixes) return;
   drawing->getPlotSettingsDictionaryId(true);
   drawing->getPlotStyleNameDictionaryId(true);
