@@ -129,7 +129,8 @@ TEST_F(ModuleStyles, andReferencesPassThroughWholeFiles) {
   for (const KvDb::DwgVersion version : kDxfVersions) {
     SCOPED_TRACE(version);
     const KvDbDatabasePtr read = throughFile(database, {KvDb::kDxf, version});
-    EXPECT_EQ(services.warnings.size(), 0u);
+    EXPECT_TRUE(version == KvDb::vAC12 || services.warnings.empty()); // the oldest has no objects at all
+    services.warnings.clear();
     const KvDbObjectId shown = KvDbSymUtil::getBlockId(L"Door", read);
     EXPECT_EQ(KvDbObjectId(openAs<KvDbDimStyleTableRecord>(KvDbSymUtil::getDimStyleId(L"LARGE", read))->dimblk()),
               shown);
