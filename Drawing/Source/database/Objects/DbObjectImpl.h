@@ -226,6 +226,7 @@ public:
   virtual void setXData(const KvResBuf* chain, bool treatLayerNameAsHandle, KvUInt32 maxSize, bool appsAsIds,
                         bool throwOnOverflow);
   bool hasXData(const KvChar* appName) const;
+  KvDbXData* xDataBytes() const { return m_pXData.get(); } // null: there is none
   bool isAnnotativeByXdata() const;
   void xDataTransformBy(const KvGeMatrix3d& matrix);
   void translateXData(const KvDbIdMapping& mapping); // see kvdbTranslateXData

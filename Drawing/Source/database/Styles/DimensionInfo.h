@@ -6,6 +6,7 @@
 #include "DbObjectId.h"
 #include "ResBuf.h"
 
+class KvDbAuditInfo;
 class KvDbDatabase;
 
 class KvDimensionInfo {
@@ -30,6 +31,10 @@ public:
   // group); null for other codes. Storing takes any value of the variable's kind and ignores other codes.
   KvResBufPtr getByDxfCode(int code) const;
   void setByDxfCode(int code, const KvResBuf* value, KvDbDatabase* database);
+
+  // Of one object (see DbDimOverrides.h): a value that breaks its rule becomes the default, and overrides that cannot
+  // be read are removed. For repairs the caller has the object open for write.
+  static void auditDimOverrides(KvDbAuditInfo* auditInfo, KvDbObjectId objId);
 
 private:
 #define KV_DIM(N, T, ...) T m_dim##N{};

@@ -87,8 +87,9 @@ template<class App> KvUInt32 KvXDataBase<App>::find(const KvChar* appName) const
 }
 
 template<class App> bool KvXDataBase<App>::find(const KvChar* appName, Item& item) const {
-  KvUInt32 pos = find(appName);
-  return nextItem(pos, item);
+  for (KvUInt32 pos = 0; nextItem(pos, item);)
+    if (item.getAppName().iCompare(appName) == 0) return true;
+  return false;
 }
 
 template<class App> KvUInt32 KvXDataBase<App>::itemSize(KvUInt32 pos) const {
@@ -98,9 +99,13 @@ template<class App> KvUInt32 KvXDataBase<App>::itemSize(KvUInt32 pos) const {
 }
 
 template<class App> KvXDataIteratorPtr KvXDataBase<App>::entries(const Item& item, bool treatLayerNameAsHandle) {
-  const KvUInt32 start = static_cast<KvUInt32>(item.data - std::as_const(m_bytes).getPtr());
-  const int form = m_isR15 ? KvXDataIteratorImpl::kAnsiText : KvXDataIteratorImpl::kXData;
-  return kvdbNewXDataIterator(&m_bytes, start, start + item.size, form, treatLayerNameAsHandle);
+  return kvdbNewXDataIterator(&m_bytes, startOf(item), startOf(item) + item.size, form(), treatLayerNameAsHandle);
+}
+
+template<class App> KvXDataIteratorImpl KvXDataBase<App>::rawEntries(const Item& item) {
+  KvXDataIteratorImpl entries;
+  entries.init(&m_bytes, startOf(item), startOf(item) + item.size, form());
+  return entries;
 }
 
 // --- changing

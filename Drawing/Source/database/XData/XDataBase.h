@@ -39,6 +39,7 @@ public:
   bool find(const KvChar* appName, Item& item) const;
   KvUInt32 itemSize(KvUInt32 pos) const; // with the application; 0 at the end
   KvXDataIteratorPtr entries(const Item& item, bool treatLayerNameAsHandle = false);
+  KvXDataIteratorImpl rawEntries(const Item& item); // for who only looks, and often
 
   // --- changing. Puts the item in place of the one at pos or at the end, and moves pos behind it; one without entries
   // removes the old one. Without data the entries are left to be written to the answered address. Nothing has changed
@@ -65,6 +66,8 @@ public:
 
 private:
   const KvUInt8* at(KvUInt32 pos, KvUInt32 n) const; // eBadTypedData when there are not n bytes
+  KvUInt32 startOf(const Item& item) const { return static_cast<KvUInt32>(item.data - m_bytes.getPtr()); }
+  int form() const { return m_isR15 ? KvXDataIteratorImpl::kAnsiText : KvXDataIteratorImpl::kXData; }
 
   KvBinaryData m_bytes;
   bool m_appsAsIds = false;

@@ -1,0 +1,42 @@
+// One of five overrides of an object, against making the list of its extended data.
+#include "DbDimOverrides.h"
+
+#include "DbDatabase.h"
+#include "DbPlaceHolder.h"
+#include "KvToolKit.h"
+#include <benchmark/benchmark.h>
+#include <chrono>
+
+namespace {
+
+template<class Work> double secondsOf(Work work) {
+  const auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < 100'000; ++i) benchmark::DoNotOptimize(work());
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+void measure(benchmark::State& state) {
+  const KvDbDatabasePtr drawing = KvDbDatabase::createObject();
+  drawing->initialize(KvDb::kMetric);
+  const KvDbObjectPtr object = drawing->addKvDbObject(KvDbPlaceHolder::createObject()).safeOpenObject(KvDb::kForWrite);
+  kvdbSetDimtad(object, 1);
+  kvdbSetDimgap(object, 1);
+  kvdbSetDimasz(object, 1);
+  kvdbSetDimtxt(object, 1);
+  kvdbSetDimdec(object, 1);
+  double one = 0, all = 0;
+  for (auto _ : state) {
+    one += secondsOf([&] { return kvdbGetDimasz({}, object); });
+    all += secondsOf([&] { return object->xData(L"ACAD"); });
+  }
+  state.counters["times_list"] = one / all;
+}
+
+void oneOverride(benchmark::State& state) {
+  kvInitializeDbCore(nullptr);
+  measure(state);
+  kvUninitializeDbCore();
+}
+BENCHMARK(oneOverride)->Unit(benchmark::kMillisecond)->Iterations(7);
+
+} // namespace
