@@ -23,6 +23,7 @@ constexpr struct {
     {"An entity of the host's own", showOwnEntity},
     {"Polylines, arcs and texts", showShapes},
     {"Blocks: a plan with doors", showDoors},
+    {"Units, linetype files and a title", showUnits},
 };
 
 void useTheLibrary() {

@@ -22,6 +22,7 @@ class KvDbAppInfoRecordSet;
 class KvDbDatabaseImpl;
 class KvDbDatabaseReactor;
 class KvDbDimStyleTableRecord;
+class KvDbDictionary;
 class KvDbHostAppServices;
 class KvDbObjectContextManager;
 class KvDbObjectIdGraph;
@@ -91,13 +92,15 @@ public:
   KvDbObjectId getNamedObjectsDictionaryId() const;
 #define KV_STANDARD_DICTIONARY(Name, ...) KvDbObjectId get##Name##DictionaryId(bool createIfNotFound) const;
 #include "StandardDictionaries.def"
-  KvDbObjectId getPointCloudDictionaryId() const; // creates it
+  KvDbObjectId getPointCloudDictionaryId() const;                     // creates it
+  KvSmartPtr<KvDbDictionary> dataLinkDictionary(KvDb::OpenMode mode); // made when it is asked for write
   // The default materials. One that is missing is made, unless the drawing is being loaded or has no dictionaries.
   KvDbObjectId byLayerMaterialId() const;
   KvDbObjectId byBlockMaterialId() const;
   KvDbObjectId globalMaterialId() const;
 
-  // --- layouts: the model's, and sheets, of which one holds paper space. See DbLayout.h; DbLayoutManager.h for who listens.
+  // --- layouts: the model's, and sheets, of which one holds paper space. See DbLayout.h; DbLayoutManager.h for who
+  // listens.
   virtual KvDbObjectId findLayoutNamed(const KvString& name) const; // null when there is none
   virtual int countLayouts() const;
   // A sheet with a new block and the last tab; a name that is taken gives way to a numbered one. eBadLayoutName.
@@ -110,7 +113,7 @@ public:
   KvDbObjectId currentLayoutId() const; // the model's while TILEMODE is on, else the sheet that holds paper space
   virtual KvString findActiveLayout(bool allowModel) const; // its name, or that of this sheet in any case
   virtual KvDbObjectId getActiveLayoutBTRId() const;        // its block
-  KvDbObjectId activeViewportId() const; // the first tile of model space; null when there is none
+  KvDbObjectId activeViewportId() const;                    // the first tile of model space; null when there is none
   // UCSORGTOP, PUCSORGTOP and their kin, by the view; eInvalidInput for one that is none of the six
   KvGePoint3d getUCSBASEORG(KvDb::OrthographicView view) const;
   void setUCSBASEORG(KvDb::OrthographicView view, const KvGePoint3d& origin);
@@ -167,6 +170,12 @@ public:
   int dimunit() const;
   void setDimfit(int fit);
   void setDimunit(int unit);
+  static bool isValidLineWeight(KvInt32 weight);                // a standard one, by layer, by block or the default
+  static KvDb::LineWeight getNearestLineWeight(KvInt32 weight); // of the standard ones, in hundredths of a millimetre
+  KvDbObjectId detailViewStyle() const { return getCVIEWDETAILSTYLE(); }
+  void setDetailViewStyle(const KvDbObjectId& style) { setCVIEWDETAILSTYLE(style); }
+  KvDbObjectId sectionViewStyle() const { return getCVIEWSECTIONSTYLE(); }
+  void setSectionViewStyle(const KvDbObjectId& style) { setCVIEWSECTIONSTYLE(style); }
   KvDbUnitsFormatter& formatter() const; // spells values as these settings say
 
   // --- styles of the entity module. The first two make the default style when it is missing, and the current one
@@ -186,7 +195,8 @@ public:
   KvDbObjectId getDimstyleParentId(const KvDbObjectId& childStyle) const;
   // What a new dimension of the class gets: the child of the current style, or else that style, and its values, but
   // those of the drawing where they differ from the current style's.
-  KvResult getDimstyleChildData(const KvRxClass* dimensionClass, KvDbDimStyleTableRecord* values, KvDbObjectId& style) const;
+  KvResult getDimstyleChildData(const KvRxClass* dimensionClass, KvDbDimStyleTableRecord* values,
+                                KvDbObjectId& style) const;
 
   // --- undo. A host opens a step before each command; undo and redo take whole steps back and do them again. When
   // something throws on the way, the drawing and its history are as they were before. Within a transaction none of

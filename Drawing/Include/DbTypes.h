@@ -51,7 +51,10 @@ enum MeasurementValue : int { kEnglish = 0, kMetric = 1 };
 enum LineWeight : int { kLineWeightByLayer = -1, kLineWeightByBlock = -2, kLineWeightDefault = -3 }; // else 1/100 mm
 enum EndCaps : int {};                                                                               // 0 to 3
 enum JoinStyle : int {};                                                                             // 0 to 3
-enum UnitsValue : int { kUnitsNone = 0, kUnitsInches = 1, kUnitsMillimeters = 4 };                   // 0 to 24
+enum UnitsValue : int {
+#define KV_UNIT(enumerator, ...) enumerator,
+#include "Units.def"
+};
 enum PlotStyleNameType : int {
   kPlotStyleByLayer = 0,
   kPlotStyleByBlock = 1,

@@ -15,6 +15,7 @@ namespace {
 class DimOverrides : public TestDrawing {
 protected:
   DimOverrides() : TestDrawing(KvDb::kMetric) {}
+  ~DimOverrides() override { asserted("Invalid Execution."); } // refused values, and those of another kind
   // Whole numbers, reals, braces and texts, with blanks between them.
   void setItems(const std::string& words) {
     const KvResBufPtr list = KvResBuf::newRb(1001, L"ACAD");

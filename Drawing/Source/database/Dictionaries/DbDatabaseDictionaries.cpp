@@ -84,3 +84,15 @@ KvDbObjectId KvDbDrawingDictionaries::findStandardDictionary(StandardDictionarie
     throw KvError_WithId(refused, m_namedObjectsDictionaryId, parent->isA()->name());
   return create(parent, *key);
 }
+
+KvDbDictionaryPtr KvDbDatabase::dataLinkDictionary(KvDb::OpenMode mode) {
+  constexpr KvChar kKey[] = L"ACAD_DATALINK";
+  const KvDbObjectId root = getNamedObjectsDictionaryId();
+  KvDbObjectId id = KvDbDictionaryPtr(root.safeOpenObject())->getAt(kKey);
+  if (id.isNull() && mode == KvDb::kForWrite) {
+    const KvDbDictionaryPtr links = KvDbDictionary::createObject();
+    links->setTreatElementsAsHard(true);
+    id = KvDbDictionaryPtr(root.safeOpenObject(KvDb::kForWrite))->setAt(kKey, links);
+  }
+  return id.isNull() ? KvDbDictionaryPtr() : KvDbDictionaryPtr(id.safeOpenObject(mode));
+}

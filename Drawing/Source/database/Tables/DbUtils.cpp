@@ -74,7 +74,15 @@ namespace {
 constexpr KvInt16 kLineWeights[] = {0,  5,   9,   13,  15,  18,  20,  25,  30, 35, 40, 50, 53, 60, 70, 80,
                                     90, 100, 106, 120, 140, 158, 200, 211, 0,  0,  0,  0,  -1, -1, -2, -3};
 constexpr int kFirstByLayer = 28, kByLayer = 29; // both are read, the second is written
+constexpr int kNumRealWeights = 24;
 } // namespace
+
+KvDb::LineWeight KvDbDatabase::getNearestLineWeight(KvInt32 weight) {
+  const KvInt16* above = std::lower_bound(kLineWeights + 1, kLineWeights + kNumRealWeights - 1, weight);
+  return static_cast<KvDb::LineWeight>(weight < (above[-1] + above[0] + 1) / 2 ? above[-1] : above[0]);
+}
+
+bool KvDbDatabase::isValidLineWeight(KvInt32 weight) { return std::ranges::count(kLineWeights, weight) != 0; }
 
 KvInt8 KvDbUtils::lineWeightIndex(KvDb::LineWeight weight) {
   const KvInt16 value = static_cast<KvInt16>(weight);

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "CmColor.h"
+#include "DbDatabase.h"
 #include "DbErrorInvalidSysvar.h"
 #include "DbObjectId.h"
 #include <type_traits>
@@ -58,10 +59,13 @@ public:
   void validatePdMode() const {
     require(m_value >= 0 && (m_value & ~(32 | 64)) <= 4);
   } // a figure, with a circle and a square
-  void validateLineWeight(bool realOnly) const;
+  void validateLineWeight(bool realOnly) const {
+    require(KvDbDatabase::isValidLineWeight(m_value) && (!realOnly || m_value >= 0));
+  }
   void validateAnnotativeDwg() const {
- require(!kvdbCheckAnnotativeObjects(m_pDatabase));
- validateRange(0, 1); }
+    require(!kvdbCheckAnnotativeObjects(m_pDatabase));
+    validateRange(0, 1);
+  }
   void validateMLeaderScale() const { // annotative leaders have none of their own
     validateNonNegative();
     require(m_value == 0 || !kvdbIsMLeaderStyleAnnotative(m_pDatabase));
@@ -107,11 +111,3 @@ private:
   KvDbDatabase* m_pDatabase;
   const T& m_value;
 };
-
-template<class T> void KvSysVarValidator<T>::validateLineWeight(bool realOnly) const {
-  static constexpr int kWeights[] = {0,  5,  9,  13, 15, 18,  20,  25,  30,  35,  40,  50,
-                                     53, 60, 70, 80, 90, 100, 106, 120, 140, 158, 200, 211};
-  bool isValid = !realOnly && m_value >= -3 && m_value <= -1;
-  for (const int weight : kWeights) isValid |= m_value == weight;
-  require(isValid);
-}

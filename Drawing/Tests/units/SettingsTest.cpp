@@ -1,0 +1,56 @@
+#include "DbDatabaseAccess.h"
+#include "DbDatabaseReactor.h"
+#include "DbDictionary.h"
+#include "DbPlaceHolder.h"
+#include "DbUnits.h"
+#include "TestDrawing.h"
+
+namespace {
+
+using Settings = TestDrawing;
+
+TEST_F(Settings, roundLineweightsAndConvertUnits) {
+  for (const auto& [weight, nearest] :
+       {std::pair(-5, 0), {1, 0}, {3, 5}, {6, 5}, {7, 9}, {53, 53}, {210, 211}, {500, 211}})
+    EXPECT_EQ(KvDbDatabase::getNearestLineWeight(weight), nearest) << weight;
+  EXPECT_FALSE(KvDbDatabase::isValidLineWeight(0x10005));
+  EXPECT_DOUBLE_EQ(kvdbGetUnitsConversion(KvDb::kUnitsInches, KvDb::kUnitsMillimeters), 25.4);
+  EXPECT_DOUBLE_EQ(kvdbGetUnitsConversion(KvDb::UnitsValue(24), KvDb::UnitsValue(21)), 5280);
+  for (const int none : {-1, 0, 25}) {
+    EXPECT_EQ(kvdbGetUnitsConversion(KvDb::kUnitsMiles, KvDb::UnitsValue(none)), 1);
+    EXPECT_STREQ(kvdbGetUnitsName(KvDb::UnitsValue(none)), L"kNone");
+  }
+}
+
+TEST_F(Settings, makeTheDataLinksOnlyForAWriter) {
+  EXPECT_TRUE(database->dataLinkDictionary(KvDb::kForRead).isNull());
+  const KvDbObjectId made = database->dataLinkDictionary(KvDb::kForWrite)->objectId();
+  EXPECT_EQ(database->dataLinkDictionary(KvDb::kForWrite)->objectId(), made);
+  EXPECT_TRUE(database->dataLinkDictionary(KvDb::kForRead)->isTreatElementsAsHard());
+}
+
+TEST_F(Settings, tellEarlierChangesBeforeAssociationsAreSilenced) {
+  using Disabler = KvDbAssocDependencyNotificationDisabler;
+  struct Listener : KvDbDatabaseReactor {
+    void objectModified(const KvDbDatabase* drawing, const KvDbObject* object) override {
+      if (object != drawing) heard.push_back(Disabler::isDisabled(drawing));
+    }
+    std::vector<bool> heard;
+  };
+  KvStaticRxObject<Listener> listener;
+  KvDbHandle handle;
+  kvDbMakeDBR(database, KvDbPlaceHolder::createObject(), handle);
+  database->addReactor(&listener);
+  database->startTransaction();
+  openAs(database->getKvDbObjectId(handle))->assertWriteEnabled();
+  {
+    const Disabler silence(database);
+    openAs(database->getKvDbObjectId(handle))->assertWriteEnabled();
+  }
+  database->endTransaction();
+  database->removeReactor(&listener);
+  EXPECT_EQ(listener.heard, (std::vector{false, true}));
+  EXPECT_FALSE(Disabler::isDisabled(database));
+}
+
+} // namespace
