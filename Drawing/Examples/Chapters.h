@@ -15,5 +15,6 @@ void showScales(KvDbHostAppServices& services);
 void showOwnEntity(KvDbHostAppServices& services);
 void showShapes(KvDbHostAppServices& services);
 void showDoors(KvDbHostAppServices& services);
+void showDxfFiles(KvDbHostAppServices& services);
 
 void printExtents(const char* what, const KvGiDrawable* drawable);

@@ -24,6 +24,7 @@ constexpr struct {
     {"Polylines, arcs and texts", showShapes},
     {"Blocks: a plan with doors", showDoors},
     {"Units, linetype files and a title", showUnits},
+    {"DXF files", showDxfFiles},
 };
 
 void useTheLibrary() {

@@ -15,6 +15,7 @@
 #include "KvScopedValue.h"
 #include "KvStreamBuf.h"
 #include "DbNames.h"
+#include "DbLayout.h"
 #include <unordered_map>
 
 namespace {
@@ -120,6 +121,8 @@ void KvDrawingLoader::completeDrawing() {
   KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(drawing);
   if (drawing->getPaperSpaceId().isNull()) spaces.addSpace(paperSpaceStr);
   kvdbTakeVariableDictionary(drawing, headerCapacity());
+  kvAdjustLayouts(drawing);
+  drawing->addReactor(dbLayoutUpdater());
   if (allowCPConversion()) convertToSysCodePage();
   if (!isPartiallyOpened()) spaces.updateEntLastCache(drawing->getModelSpaceId());
 }

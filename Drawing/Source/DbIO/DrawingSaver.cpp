@@ -19,6 +19,7 @@
 #include "OwnedIds.h"
 #include "DbSymbolTable.h"
 #include "Tables/RecordConversion.h"
+#include "DbAnnotationScale.h"
 #include <map>
 #include <unordered_set>
 
@@ -93,6 +94,8 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
 
 void KvDrawingSaver::convertAndCompose() {
   KvDbDatabase* drawing = database();
+  if (m_options.version > KvDb::vAC12) drawing->cannoscale(); // what is made when it is first asked for is to stay
+  if (m_options.version > KvDb::vAC18) drawing->globalMaterialId();
   KvDbTransactImpl::getImpl(drawing)->withoutTrace([&] {
     kvDbSetCurrentVersion(drawing, m_options.version, KvDb::kMReleaseCurrent);
     startDbSaving(drawing);

@@ -1,11 +1,117 @@
-#include "Files.h"
+// Whole drawings to a file and back.
+#include "DbSymUtl.h"
+#include "DrawingWithEverything.h"
+#include "Ge/KvGeExtents3d.h"
 #include "SameDrawings.h"
-#include "TestDrawing.h"
+#include "TestDxf.h"
+#include <numbers>
+#include <random>
 
-using DxfRoundTrip = TestDrawing;
+using Difference = DrawingImage::Difference;
 
-TEST_F(DxfRoundTrip, aNewDrawingComesBack) {
-  database->getPlotSettingsDictionaryId(true);
+static bool isBeyond(KvDb::DwgVersion version, const Difference& each) {
+  const auto is = [&](const std::string& name, const std::string& value) {
+    return each.name.starts_with(name) && (value.empty() || each.value == value);
+  };
+  if (is("$XCLIPFRAME", "")) return version == KvDb::vAC18 || version == KvDb::vAC21; // a truth value there
+  if (is("AcDbCircle", "") || is("AcDbViewportTableRecord", "#28") || is("AcDbViewTableRecord", "#22"))
+    return version <= KvDb::vAC18; // material, ambient light, visual style
+  return (is("AcDbLayerTableRecord", "#10") || is("AcDbVisualStyle", "#22")) && version <= KvDb::vAC15; // true colours
+}
+
+TEST_F(DxfFiles, bringANewDrawingBack) {
   EXPECT_TRUE(sameDrawings(database, throughFile(database, {KvDb::kDxf})));
-  EXPECT_TRUE(services.warnings.empty());
+  EXPECT_EQ(warnings(), "");
+}
+
+TEST_F(DxfFiles, bringEverythingBackThatTheVersionHolds) {
+  const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  for (const KvDb::DwgVersion version : kDxfVersions) {
+    if (version == KvDb::vAC12) continue;
+    SCOPED_TRACE(version);
+    const KvDbDatabasePtr back = throughFile(drawing, {KvDb::kDxf, version});
+    EXPECT_TRUE(sameDrawings(drawing, back, [=](const Difference& each) { return isBeyond(version, each); }));
+    EXPECT_EQ(warnings(), "");
+    EXPECT_EQ(back->originalFileType(), KvDb::kDxf);
+    EXPECT_EQ(back->originalFileVersion(), version);
+    EXPECT_EQ(back->getCANNOSCALE()->getName(), L"1:2");
+    EXPECT_EQ(kvdbGetSummaryInfo(back)->getText1(), version > KvDb::vAC15 ? everything::kTitle : L"");
+    EXPECT_EQ(kvdbGetSummaryInfo(back)->numCustomProperties(), version > KvDb::vAC15 ? 1 : 0);
+  }
+}
+
+// AC1009 has handles for entities only, short names, and no objects.
+TEST_F(DxfFiles, bringTheEntitiesBackFromTheOldestVersion) {
+  const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  const KvDbDatabasePtr back = throughFile(drawing, {KvDb::kDxf, KvDb::vAC12});
+  const std::string told = warnings();
+  for (const std::string kind : {"AcDbXrecord ", "AcDbLayout ", "AcDbMaterial "}) {
+    EXPECT_NE(told.find(kind), told.npos) << told;
+    EXPECT_EQ(told.find(kind), told.rfind(kind)) << told;
+  }
+  EXPECT_EQ(kindsIn(back->getModelSpaceId()),
+            "LINE CIRCLE ARC POINT TEXT POLYLINE POLYLINE INSERT INSERT INSERT INSERT");
+  EXPECT_EQ(kindsIn(back->getPaperSpaceId()), kindsIn(drawing->getPaperSpaceId()));
+  EXPECT_EQ(kindsIn(KvDbSymUtil::getBlockId(L"DOOR", back)), "LINE ATTDEF");
+  const auto before = entitiesOf(drawing->getModelSpaceId()), after = entitiesOf(back->getModelSpaceId());
+  for (size_t i = 0; i < std::min(before.size(), after.size()); ++i) {
+    KvGeExtents3d first, second;
+    before[i]->getGeomExtents(first);
+    after[i]->getGeomExtents(second);
+    EXPECT_TRUE(first.minPoint() == second.minPoint() && first.maxPoint() == second.maxPoint()) << i;
+    EXPECT_EQ(before[i]->handle(), after[i]->handle());
+    EXPECT_EQ(before[i]->colorIndex(), after[i]->colorIndex());
+    EXPECT_TRUE(kvdbCompareRbChains(before[i]->xData(L"SURVEY"), after[i]->xData(L"SURVEY")));
+  }
+  EXPECT_EQ(after.at(0)->layerId(), back->getCLAYER());
+  EXPECT_EQ(KvDbTextPtr(after.at(4))->textString(), everything::kTitle);
+  EXPECT_EQ(KvDbBlockReferencePtr(after.at(7))->attributeIterator()->entity()->isA(), KvDbAttribute::desc());
+  const KvDbViewportPtr viewport = entitiesOf(back->getPaperSpaceId()).back();
+  EXPECT_EQ(viewport->viewHeight(), 45);
+  EXPECT_TRUE(viewport->isLayerFrozenInViewport(back->getCLAYER()));
+  EXPECT_EQ(back->getLTSCALE(), drawing->getLTSCALE());
+  EXPECT_EQ(KvDbSymUtil::getSymbolName(back->getModelSpaceId()), L"*Model_Space");
+  EXPECT_EQ(back->countLayouts(), 2);
+}
+
+TEST_F(DxfFiles, keepEveryRealAndEveryAngleToTheLastBit) {
+  std::mt19937_64 random(7);
+  KvResBufPtr values = KvResBuf::newRb(50, std::numbers::pi / 2), last = values;
+  for (int i = 0; i < 2000; ++i, last = last->next())
+    last->setNext(
+        KvResBuf::newRb(i % 2 ? 50 : 40, std::ldexp(std::uniform_real_distribution(-1.0, 1.0)(random), i % 100 - 50)));
+  const KvDbObjectId layer = database->getLayerZeroId();
+  openAs(layer)->createXrecord(L"Numbers")->setFromRbChain(values);
+  const std::string text = fileOf(database, {KvDb::kDxf});
+  EXPECT_NE(text.find(" 50\r\n90.0\r\n"), text.npos);
+  EXPECT_TRUE(sameDrawings(database, read(text)));
+}
+
+TEST_F(DxfFiles, haveAsManyDecimalsAsAskedFor) {
+  database->setLTSCALE(2.0 / 3);
+  database->setFILLETRAD(100);
+  const std::string text = fileOf(database, {.type = KvDb::kDxf, .precision = 3});
+  EXPECT_NE(text.find("$LTSCALE\r\n 40\r\n0.667\r\n"), text.npos);
+  EXPECT_NE(text.find("$FILLETRAD\r\n 40\r\n100.0\r\n"), text.npos);
+}
+
+TEST_F(DxfFiles, keepWhatBlocksHaveNoPlaceForInOlderVersions) {
+  const KvDbObjectId id = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Window");
+  {
+    const auto block = openAs<KvDbBlockTableRecord>(id);
+    block->setBlockScaling(KvDbBlockTableRecord::kUniform);
+    block->setBlockInsertUnits(KvDb::kUnitsMillimeters);
+    block->createXrecord(L"ACAD_ENHANCEDBLOCK");
+    database->newRegApp(L"AcDbDynamicBlockTrueName");
+    block->setXData(
+        everything::list({KvResBuf::newRb(1001, L"AcDbDynamicBlockTrueName"), KvResBuf::newRb(1000, L"Stale")}));
+  }
+  const std::string text = fileOf(database, {KvDb::kDxf, KvDb::vAC18});
+  EXPECT_EQ(text.find("  2\r\nWindow"), text.npos); // a dynamic block is anonymous there
+  const KvDbDatabasePtr back = read(text);
+  const KvDbBlockTableRecordPtr block = KvDbSymUtil::getBlockId(L"Window", back).safeOpenObject();
+  EXPECT_FALSE(block->isAnonymous());
+  EXPECT_EQ(block->blockScaling(), KvDbBlockTableRecord::kUniform);
+  EXPECT_EQ(block->blockInsertUnits(), KvDb::kUnitsMillimeters);
+  EXPECT_EQ(KvDbDictionaryPtr(block->extensionDictionary().safeOpenObject())->numEntries(), 1u);
 }

@@ -2,12 +2,15 @@
 
 #include "DbVersions.h"
 #include "KvNumText.h"
+#include "DbSummaryInfo.h"
+#include <algorithm>
 #include <set>
 
 namespace dxfHeader {
 
-constexpr KvDb::DwgVersion kAll = KvDb::vAC12, k13 = KvDb::vAC13, k15 = KvDb::vAC15, k18 = KvDb::vAC18, k21 = KvDb::vAC21,
-                           k24 = KvDb::vAC24, k27 = KvDb::vAC27, k32 = KvDb::vAC32, kNow = KvDb::kDHL_CURRENT;
+constexpr KvDb::DwgVersion kAll = KvDb::vAC12, k13 = KvDb::vAC13, k15 = KvDb::vAC15, k18 = KvDb::vAC18,
+                           k21 = KvDb::vAC21, k24 = KvDb::vAC24, k27 = KvDb::vAC27, k32 = KvDb::vAC32,
+                           kNow = KvDb::kDHL_CURRENT;
 
 struct Field {
   KvDb::DwgVersion first, last;
@@ -27,7 +30,8 @@ const std::vector<Field>& fields() {
     for (const Field& row : rows)
       for (const KvString& names : kvSplitWords(row.name)) {
         const int mark = names.find(L'=');
-        single.push_back({row.first, row.last, row.code, mark < 0 ? names : names.left(mark), kvdbFindStoredVariable(names.mid(mark + 1))});
+        single.push_back({row.first, row.last, row.code, mark < 0 ? names : names.left(mark),
+                          kvdbFindStoredVariable(names.mid(mark + 1))});
       }
     return single;
   }();
@@ -41,7 +45,8 @@ struct ValueWriter {
     filer.wrInt64(field.code, KvDxfCode::_getType(field.code) == KvDxfCode::Bool ? number != 0 : number);
   }
   void operator()(double real) const {
-    KvDxfCode::_getType(field.code) == KvDxfCode::Angle ? filer.wrAngle(field.code, real) : filer.wrDouble(field.code, real);
+    KvDxfCode::_getType(field.code) == KvDxfCode::Angle ? filer.wrAngle(field.code, real)
+                                                        : filer.wrDouble(field.code, real);
   }
   void operator()(const KvString& text) const { filer.wrString(field.code, text); }
   void operator()(const KvGePoint2d& point) const { filer.wrPoint2d(field.code, point); }
@@ -50,7 +55,8 @@ struct ValueWriter {
     goesByHandle(field.code) ? filer.wrObjectId(field.code, id) : filer.wrName(field.code, kvdbNameOfNamedObject(id));
   }
   void operator()(const KvCmColor& color) const {
-    (*this)(KvInt64{color.isByColor() ? KvCmEntityColor::lookUpACI(color.red(), color.green(), color.blue()) : color.colorIndex()});
+    (*this)(KvInt64{color.isByColor() ? KvCmEntityColor::lookUpACI(color.red(), color.green(), color.blue())
+                                      : color.colorIndex()});
   }
   void operator()(const KvDbDate& date) const { filer.wrDouble(field.code, date.julianFraction(), 16); }
 
@@ -60,7 +66,9 @@ struct ValueWriter {
 
 struct ValueReader {
   void operator()(KvInt64& number) const { number = filer.rdInt64(); }
-  void operator()(double& real) const { real = KvDxfCode::_getType(field.code) == KvDxfCode::Angle ? filer.rdAngle() : filer.rdDouble(); }
+  void operator()(double& real) const {
+    real = KvDxfCode::_getType(field.code) == KvDxfCode::Angle ? filer.rdAngle() : filer.rdDouble();
+  }
   void operator()(KvString& text) const { text = filer.rdString(); }
   void operator()(KvGePoint2d& point) const { filer.rdPoint2d(point); }
   void operator()(KvGePoint3d& point) const { filer.rdPoint3d(point); }
@@ -83,6 +91,27 @@ struct ValueReader {
   KvDxfTextFiler& filer;
   const Field& field;
 };
+
+// The first seven texts of the summary; the eighth is HYPERLINKBASE.
+constexpr const KvChar* kSummaryNames[] = {L"TITLE",    L"SUBJECT",     L"AUTHOR",        L"KEYWORDS",
+                                           L"COMMENTS", L"LASTSAVEDBY", L"REVISIONNUMBER"};
+constexpr KvChar kPropertyKey[] = L"CUSTOMPROPERTYTAG", kPropertyValue[] = L"CUSTOMPROPERTY";
+
+void writeSummary(KvDxfTextFiler& filer) {
+  const auto write = [&](const KvString& name, const KvString& text) {
+    filer.wrString(9, L"$" + name);
+    filer.wrString(1, text);
+  };
+  const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(filer.database());
+  for (size_t i = 0; i < std::size(kSummaryNames); ++i)
+    if (!summary->texts()[i].isEmpty()) write(kSummaryNames[i], summary->texts()[i]);
+  for (int i = 0; i < summary->numCustomProperties(); ++i) {
+    KvString key, value;
+    summary->getCustomPropertyAt(i, key, value);
+    write(kPropertyKey, key);
+    write(kPropertyValue, value);
+  }
+}
 
 KvStoredValue valueOf(const Field& field, const KvDxfTextFiler& filer) {
   const KvDbDatabase* database = filer.database();
@@ -115,34 +144,55 @@ void kvDxfWriteHeader(KvDxfTextFiler& filer) {
     if (field.name == L"CEPSNID" && filer.database()->getCEPSNTYPE() != KvDb::kPlotStyleById) continue;
     filer.wrString(9, L"$" + field.name);
     std::visit(dxfHeader::ValueWriter{filer, field}, dxfHeader::valueOf(field, filer));
+    if (field.name == L"DWGCODEPAGE" && filer.dwgVersion() > KvDb::vAC15) dxfHeader::writeSummary(filer);
   }
 }
 
 // --- reading. Version, code page and HANDSEED have been seen before anything else was read.
 
 void KvDxfHeaderReader::readVariable(KvDxfTextFiler& filer) {
-  const KvString name = filer.nextItem() == 9 ? filer.rdString().trimRight().trimLeft().mid(1) : KvString();
+  const KvString name = filer.nextItem() == 9 ? filer.rdString().trimRight().trimLeft().mid(1).makeUpper() : KvString();
   const auto isAtNext = [&] { return filer.peek().code == 9 || filer.atEndOfStretch(); };
-  const auto& all = dxfHeader::fields();
-  const auto field = std::find_if(all.begin(), all.end(), [&](const Field& each) { return name.iCompare(each.name) == 0; });
-  if (field != all.end() && field->variable && name != L"DWGCODEPAGE" && !isAtNext()) {
-    KvStoredValue value = field->variable->get(KvDbDrawingSettings::of(filer.database()));
-    if (!dxfHeader::goesByHandle(filer.nextItem()) && std::holds_alternative<KvDbObjectId>(value)) {
-      m_names[field->variable] = filer.rdString();
-    } else {
-      std::visit(dxfHeader::ValueReader{filer, *field}, value);
-      field->isLocalTime() ? m_values.try_emplace(field->variable, value) : m_values.insert_or_assign(field->variable, value);
-    }
-  }
+  if (isAtNext()) return;
+  filer.nextItem();
+  readValue(filer, name);
+  readSummary(filer, name);
   while (!isAtNext()) filer.nextItem();
+}
+
+void KvDxfHeaderReader::readValue(KvDxfTextFiler& filer, const KvString& name) {
+  const auto& all = dxfHeader::fields();
+  const auto field = std::find_if(all.begin(), all.end(), [&](const Field& each) { return each.name == name; });
+  if (field == all.end() || !field->variable || name == L"DWGCODEPAGE") return;
+  KvStoredValue value = field->variable->get(KvDbDrawingSettings::of(filer.database()));
+  if (!dxfHeader::goesByHandle(filer.item().code) && std::holds_alternative<KvDbObjectId>(value)) {
+    m_names[field->variable] = filer.rdString();
+    return;
+  }
+  std::visit(dxfHeader::ValueReader{filer, *field}, value);
+  field->isLocalTime() ? m_values.try_emplace(field->variable, value)
+                       : m_values.insert_or_assign(field->variable, value);
+}
+
+void KvDxfHeaderReader::readSummary(KvDxfTextFiler& filer, const KvString& name) {
+  for (size_t i = 0; i < std::size(dxfHeader::kSummaryNames); ++i)
+    if (name == dxfHeader::kSummaryNames[i]) m_texts[i] = filer.rdString();
+  if (name == dxfHeader::kPropertyKey) m_properties.emplace_back(filer.rdString(), KvString());
+  if (name == dxfHeader::kPropertyValue && !m_properties.empty()) m_properties.back().second = filer.rdString();
 }
 
 void KvDxfHeaderReader::storeValues(KvDbDatabase* database) const {
   KvDbDrawingSettings& settings = KvDbDrawingSettings::of(database);
   const auto measurement = m_values.find(kvdbFindStoredVariable(L"MEASUREMENT"));
-  settings.setDefaultVar(measurement != m_values.end() && std::get<KvInt64>(measurement->second) != 0 ? KvDb::kMetric : KvDb::kEnglish);
+  settings.setDefaultVar(measurement != m_values.end() && std::get<KvInt64>(measurement->second) != 0 ? KvDb::kMetric
+                                                                                                      : KvDb::kEnglish);
   database->resetTimes();
   for (const auto& [variable, value] : m_values) variable->set(settings, value);
+  const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
+  summary->texts() = m_texts;
+  summary->setText8(settings.getHYPERLINKBASE());
+  for (const auto& [key, value] : m_properties) summary->addCustomProperty(key, value);
+  kvdbPutSummaryInfo(summary);
 }
 
 void KvDxfHeaderReader::storeNames(KvDbDatabase* database) const {

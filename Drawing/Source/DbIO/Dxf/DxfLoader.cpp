@@ -76,11 +76,7 @@ bool KvDxfFileLoader::readFields(KvDbObject* object) {
   const KvScopedValue naming(m_beingRead, object->objectId());
   const KvResult result = object->dxfIn(&m_filer);
   if (result != eOk && result != eWasErased) throw KvError(result);
-  while (!m_filer.atEndOfObject()) // what the class does not know
-    if (m_filer.atExtendedData() && result == eOk)
-      KvDbSystemInternals::getImpl(object)->dxfInXData(&m_filer, false);
-    else
-      m_filer.nextItem();
+  while (!m_filer.atEndOfObject()) m_filer.nextItem();
   return result == eOk;
 }
 

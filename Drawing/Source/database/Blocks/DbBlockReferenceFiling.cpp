@@ -206,17 +206,13 @@ KvString normalizeR12BlockName(const KvDbBlockReference* insert, const KvString&
   return trimmed;
 }
 
-KvDbObjectId blockNamed(const KvString& name, const KvDbBlockReferenceImpl* impl, const KvDbDxfFiler* filer) {
+// A block that the file lacks is made at its end: without one the reference could not be saved.
+void takeBlockName(KvDbBlockReferenceImpl* impl, const KvString& name, const KvDbDxfFiler* filer) {
   const KvDbDatabase* database = impl->database() ? impl->database() : filer->database();
   if (!database) throw KvError(eNoDatabase);
-  return KvDbSymUtil::getBlockId(name, database);
-}
-
-void rdBlockNameOfR12(KvDbBlockReference* insert, KvDbDxfFiler* filer) {
-  KvDbBlockReferenceImpl* impl = implOf<KvDbBlockReferenceImpl>(insert);
-  const KvString name = normalizeR12BlockName(insert, filer->rdString(), filer);
-  if (const KvDbObjectId id = blockNamed(name, impl, filer); !id.isNull()) return impl->setBlockRecordId(id);
-  if (KvDbDxfLoader* loader = filer->controller() ? filer->controller()->castToDxfLoader() : nullptr)
+  const KvDbObjectId id = KvDbSymUtil::getBlockId(name, database);
+  impl->setBlockRecordId(id);
+  if (KvDbDxfLoader* loader = id.isNull() && filer->controller() ? filer->controller()->castToDxfLoader() : nullptr)
     loader->addResolver(KvRxObjectImpl<BlockNameDxfLoadResolver>::createObject(impl->objectId(), name));
 }
 
@@ -224,7 +220,7 @@ void rdBlockNameOfR12(KvDbBlockReference* insert, KvDbDxfFiler* filer) {
 
 KvResult KvDbBlockReferenceImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) {
   switch (groupCode) {
-  case 2: setBlockRecordId(blockNamed(filer->rdString(), this, filer)); break;
+  case 2: takeBlockName(this, filer->rdString(), filer); break;
   case 10: filer->rdPoint3d(m_placement.position); break;
   case 41: m_placement.scale.sx = filer->rdDouble(); break;
   case 42: m_placement.scale.sy = filer->rdDouble(); break;
@@ -260,7 +256,7 @@ KvResult KvDbBlockReference::dxfInFields_R12(KvDbDxfFiler* filer) {
   double elevation = 0; // the oldest files have it in place of z
   while (!filer->atEndOfObject() && !filer->atExtendedData()) {
     switch (const int code = filer->nextItem()) {
-    case 2: rdBlockNameOfR12(this, filer); break;
+    case 2: takeBlockName(impl, normalizeR12BlockName(this, filer->rdString(), filer), filer); break;
     case 38: elevation = filer->rdDouble(); break;
     default: impl->dxfReadData(filer, code, nullptr);
     }

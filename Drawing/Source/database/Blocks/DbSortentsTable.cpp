@@ -150,13 +150,20 @@ void KvDbSortentsTable::setAbsoluteDrawOrder(const KvDbHandlePairArray& pairs) {
 
 // --- filing
 
+// Erased entities are in no file.
+static std::vector<Impl::Pair> pairsFor(const Impl* impl, const KvDbFiler* filer) {
+  std::vector<Impl::Pair> pairs = impl->heldPairs();
+  if (filer->isFile()) std::erase_if(pairs, [](const Impl::Pair& pair) { return KvDbObjectId(pair.id).isErased(); });
+  return pairs;
+}
+
 // Clones get their order when all entities have been cloned.
 void KvDbSortentsTable::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   const Impl* impl = implOf<Impl>(this);
   const KvDbFiler::FilerType type = filer->filerType();
   const bool isClone = type == KvDbFiler::kDeepCloneFiler || type == KvDbFiler::kWblockCloneFiler;
-  const std::vector<Impl::Pair> pairs = isClone ? std::vector<Impl::Pair>() : impl->heldPairs();
+  const std::vector<Impl::Pair> pairs = isClone ? std::vector<Impl::Pair>() : pairsFor(impl, filer);
   filer->wrInt32(static_cast<KvInt32>(pairs.size()));
   filer->wrSoftPointerId(filer->isFile() || isClone ? blockId() : impl->m_blockId);
   for (const Impl::Pair& pair : pairs) {
@@ -181,7 +188,7 @@ void KvDbSortentsTable::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);
   filer->wrSubclassMarker(desc()->name());
   filer->wrObjectId(330, blockId());
-  for (const Impl::Pair& pair : implOf<Impl>(this)->heldPairs()) {
+  for (const Impl::Pair& pair : pairsFor(implOf<Impl>(this), filer)) {
     filer->wrObjectId(331, pair.id);
     filer->wrHandle(5, pair.sortHandle);
   }

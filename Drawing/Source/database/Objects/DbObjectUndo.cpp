@@ -5,6 +5,7 @@
 #include "DbCopyFiler.h"
 #include "DbUndoFiler.h"
 #include "ObjectContainer.h"
+#include "Undo/DbTransactImpl.h"
 #include <map>
 
 void KvDbObjectImpl::disableUndoRecording(bool disable) {
@@ -49,6 +50,7 @@ void KvDbObjectImpl::wrEraseUndo(KvDbObject* object, bool erased) {
 void KvDbObjectImpl::wrHandOverUndo(KvDbObject* oldObject) {
   KvDbDwgFiler* undo = beginForcedUndoRecord(oldObject, KvDbObject::desc(), kUndoHandOver);
   if (!undo) return;
+  KvDbTransactImpl::getImpl(oldObject->database())->keepDisplaced(oldObject);
   static_cast<KvDbUndoFiler*>(undo)->wrClass(oldObject->isA());
   oldObject->dwgOut(undo);
   undo->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->getStreamOffset()));
@@ -83,7 +85,8 @@ void KvDbObjectImpl::undoLeavingList(KvDbDwgFiler* filer) {
 // The object that stood here before, made anew from its image.
 void KvDbObjectImpl::undoHandOver(KvDbObject* object, KvDbDwgFiler* filer) {
   KvRxClass* cls = static_cast<KvDbUndoFiler*>(filer)->rdClass();
-  const KvDbObjectPtr former(cls->create());
+  KvDbObjectPtr former = KvDbTransactImpl::getImpl(object->database())->takeDisplaced(object->objectId());
+  if (former.isNull()) former = cls->create();
   if (former.isNull()) throw KvError_WithId(eNotApplicable, object->m_pImpl->m_id, cls->name());
   KvDbObjectImpl* impl = former->m_pImpl;
   object->handOverTo(former, false, false);

@@ -81,6 +81,7 @@ void KvDbTransactImpl::join(KvDbObject* object, bool hasNews) {
     impl->setTransactionResident(true);
     // else a host that lets go would never free it
     if (object != impl->database()) m_transactedObjects.push_front(object);
+    if (m_pChangesFlusher) m_pChangesFlusher->objectOpenedForModify(database(), object); // a new one was not announced
   }
   m_levels.back().changes.push_back(
       {object, impl->transModifiedIn(), hasNews && !isAborting(), impl->isErasedAtOpening()});
@@ -320,6 +321,8 @@ void KvDbTransactImpl::withoutTrace(const std::function<void()>& work) {
       if (!redo.isNull() && !impl->m_pUndoFiler.isNull()) impl->m_pUndoFiler->redoFiler = redo;
     }
   } aside{this, m_undoRecordingDisabled.exchange(0), m_pUndoFiler.isNull() ? nullptr : m_pUndoFiler->redoFiler};
+  Displaced displaced;
+  const KvScopedValue keeping(m_pDisplaced, &displaced);
   const int outer = numActiveTransactions();
   database()->startTransaction();
   try {
@@ -333,6 +336,17 @@ void KvDbTransactImpl::withoutTrace(const std::function<void()>& work) {
   abortAll(outer + 1);
   if (numActiveTransactions() == outer) throw KvError(eNotApplicable); // a reactor has ended it
   database()->abortTransaction();
+}
+
+void KvDbTransactImpl::keepDisplaced(KvDbObject* object) {
+  if (m_pDisplaced && !isOnWayBack()) (*m_pDisplaced)[object->objectId()].emplace_back(object);
+}
+
+KvDbObjectPtr KvDbTransactImpl::takeDisplaced(const KvDbObjectId& id) {
+  if (!m_pDisplaced || (*m_pDisplaced)[id].empty()) return nullptr;
+  const KvDbObjectPtr object = std::move((*m_pDisplaced)[id].back());
+  (*m_pDisplaced)[id].pop_back();
+  return object->isDBRO() ? nullptr : object;
 }
 
 // --- notices of changes that a transaction still holds back

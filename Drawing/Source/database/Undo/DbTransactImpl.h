@@ -5,6 +5,7 @@
 #include "Undo/DbUndoFilerImpl.h"
 #include <deque>
 #include <functional>
+#include <unordered_map>
 #include <vector>
 
 class TransChangesFlusher;
@@ -43,6 +44,9 @@ public:
   // For a save: all that `work` changes is taken back, also when it throws or the drawing records nothing, and what
   // could be redone still can.
   void withoutTrace(const std::function<void()>& work);
+  // Meanwhile an object that hands its id over is kept, and gets it back itself: the host may hold it.
+  void keepDisplaced(KvDbObject* object);
+  KvDbObjectPtr takeDisplaced(const KvDbObjectId& id); // the last; null when there is none
 
 protected:
   KvDbTransactImpl();
@@ -88,6 +92,8 @@ private:
   std::shared_ptr<TransChangesFlusher> m_pChangesFlusher; // shared with a running flush
   std::vector<std::function<void()>>* m_pLateNotices = nullptr;
   KvUInt32 m_outermostAborts = 0;
+  using Displaced = std::unordered_map<KvDbStub*, std::vector<KvDbObjectPtr>>;
+  Displaced* m_pDisplaced = nullptr;
   bool m_isGraphicsFlushEnabled = true;
 
   friend class KvDbDatabase;

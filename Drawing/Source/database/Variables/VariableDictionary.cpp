@@ -3,13 +3,16 @@
 #include "DbDictionaryVar.h"
 #include "KvNumText.h"
 #include "StoredVariables.h"
+#include "DbAnnotationScale.h"
+#include "Layouts/DbDrawingScales.h"
 #include <charconv>
 #include <cwchar>
 #include <optional>
 
 namespace {
 
-constexpr KvChar kVariableDictionary[] = L"AcDbVariableDictionary";
+constexpr KvChar kVariableDictionary[] = L"AcDbVariableDictionary", kCurrentScale[] = L"CANNOSCALE",
+                 kDefaultScale[] = L"1:1";
 
 // --- texts. A true colour is "RGB:red,green,blue", and behind a ";" its name in a book.
 
@@ -82,14 +85,18 @@ public:
 
   // An entry that says nothing we understand is another program's, and stays.
   std::optional<KvStoredValue> take(const KvStoredVariable& variable) {
-    const KvDbDictionaryVarPtr entry =
-        m_pEntries.isNull() ? nullptr : KvDbDictionaryVar::cast(m_pEntries->getAt(variable.name, KvDb::kForWrite));
+    const std::optional<KvString> text = textOf(variable.name);
     KvStoredValue value = defaultOf(variable);
-    if (entry.isNull() || !std::visit(ValueFromText{m_pDatabase, variable, entry->value()}, value)) return std::nullopt;
-    m_pEntries->remove(variable.name);
-    entry->erase();
+    if (!text || !std::visit(ValueFromText{m_pDatabase, variable, *text}, value)) return std::nullopt;
+    drop(variable.name);
     return value;
   }
+  std::optional<KvString> textOf(const KvString& name) const {
+    const KvDbDictionaryVarPtr entry =
+        m_pEntries.isNull() ? nullptr : KvDbDictionaryVar::cast(m_pEntries->getAt(name, KvDb::kForRead));
+    return entry.isNull() ? std::nullopt : std::optional(entry->value());
+  }
+  void drop(const KvString& name) { m_pEntries->remove(name).safeOpenObject(KvDb::kForWrite)->erase(); }
   void put(const KvString& name, const KvString& text) {
     if (m_pEntries.isNull()) root()->setAt(kVariableDictionary, m_pEntries = KvDbDictionary::createObject());
     const KvDbDictionaryVarPtr entry = KvDbDictionaryVar::createObject();
@@ -115,12 +122,14 @@ bool isCutColor(const KvStoredValue& value, const KvHeaderCapacity& header) {
 
 // The header has the nearest index. With another one there, a program that knows no entry has changed the colour.
 bool isStandIn(const KvCmColor& filed, const KvCmColor& color) {
-  return color.isByColor() && filed.colorIndex() == KvCmEntityColor::lookUpACI(color.red(), color.green(), color.blue());
+  return color.isByColor() &&
+         filed.colorIndex() == KvCmEntityColor::lookUpACI(color.red(), color.green(), color.blue());
 }
 
 } // namespace
 
 void kvdbStoreVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& header) {
+  const KvDbAnnotationScalePtr scale = database->cannoscale();
   VariableEntries entries(database);
   for (const KvStoredVariable& variable : kvdbStoredVariables()) {
     const KvStoredValue value = variable.get(KvDbDrawingSettings::of(database));
@@ -128,9 +137,12 @@ void kvdbStoreVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity&
     if (isHeld && !isCutColor(value, header)) continue;
     entries.take(variable);
     const KvString text = std::visit(ValueToText(), value);
-    if (isHeld ? std::get<KvCmColor>(value).isByColor() : text != std::visit(ValueToText(), entries.defaultOf(variable)))
+    if (isHeld ? std::get<KvCmColor>(value).isByColor()
+               : text != std::visit(ValueToText(), entries.defaultOf(variable)))
       entries.put(variable.name, text);
   }
+  if (!scale.isNull() && (scale->getName() != kDefaultScale || entries.textOf(kCurrentScale)))
+    entries.put(kCurrentScale, scale->getName());
 }
 
 void kvdbTakeVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& header) {
@@ -143,6 +155,13 @@ void kvdbTakeVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& 
     else if (const auto whole = isCutColor(filed, header) ? entries.take(variable) : std::nullopt;
              whole && isStandIn(std::get<KvCmColor>(filed), std::get<KvCmColor>(*whole)))
       variable.set(settings, *whole);
+  }
+  KvDbDrawingScales& scales = KvDbDrawingScales::of(database);
+  const std::optional<KvString> name = entries.textOf(kCurrentScale);
+  if (const KvDbAnnotationScalePtr scale = name ? scales.findScale(KvDbDrawingScales::kPlainScale, *name) : nullptr;
+      scale.get()) {
+    scales.storeDrawingScale(scale);
+    entries.drop(kCurrentScale);
   }
   entries.dropIfEmpty();
 }

@@ -1,0 +1,201 @@
+// Files as other programs and people write them, sound and damaged.
+#include "Db2dPolyline.h"
+#include "DbAttribute.h"
+#include "DbBlockReference.h"
+#include "DbDictionary.h"
+#include "DbFilerController.h"
+#include "DbLayerTableRecord.h"
+#include "DbLayout.h"
+#include "DbLine.h"
+#include "DbRoot/KvAuditInfo.h"
+#include "DbSymUtl.h"
+#include "DrawingWithEverything.h"
+#include "TestDxf.h"
+#include <random>
+
+namespace {
+const std::string kLine = "0 LINE|8 0|10 1|20 2|11 3|21 4|", kCircle = "0 CIRCLE|8 0|10 0|20 0|40 1|";
+std::string header(const std::string& version, const std::string& more = "") {
+  return section("HEADER", "9 $ACADVER|1 " + version + "|" + more);
+}
+std::string table(const std::string& name, const std::string& records) {
+  return "0 TABLE|2 " + name + "|" + records + "0 ENDTAB|";
+}
+} // namespace
+
+TEST_F(DxfFiles, needNothingButEntitiesAndTakeAnyLineEndsAndComments) {
+  const std::string groups = "999 made by hand|" + section("UNKNOWN", "0 WHAT|") +
+                             section("ENTITIES", "0 LINE |999 0|8 Walls|62  +1.0|10 1|11 3e0|20  2 |21 1.#INF|") +
+                             "0 EOF|";
+  for (const std::string& text :
+       {dxf(groups), dxf(groups, "\n"), dxf(groups, "\r"), "\xEF\xBB\xBF" + dxf(groups, "\n") + "\x1A"}) {
+    const KvDbDatabasePtr drawing = read(text);
+    const KvDbLinePtr line = entitiesOf(drawing->getModelSpaceId()).at(0);
+    EXPECT_EQ(line->startPoint(), KvGePoint3d(1, 2, 0));
+    EXPECT_EQ(line->endPoint(), KvGePoint3d(3, 0, 0));
+    EXPECT_EQ(line->layer(), L"Walls");
+    EXPECT_EQ(line->colorIndex(), 1);
+    EXPECT_EQ(drawing->getCLAYER(), drawing->getLayerZeroId());
+    EXPECT_FALSE(drawing->getDIMSTYLE().isErased() || drawing->getCMLSTYLE().isErased() ||
+                 drawing->activeViewportId().isNull());
+  }
+}
+
+TEST_F(DxfFiles, ofTheOldestVersionHavePolylinesAndAttributesWithoutHandles) {
+  const KvDbDatabasePtr drawing = read(dxf(
+      header("AC1009", "9 $CLAYER|8 AXES|9 $NOBODYKNOWS|70 1|9 $DIMBLK|1 DOT|") +
+      section("TABLES",
+              table("LAYER", "0 LAYER|2 AXES|70 0|62 1|6 CONTINUOUS|0 LAYER|2 AXES|70 0|62 5|6 CONTINUOUS|")) +
+      section("BLOCKS", "0 BLOCK|2 OUTER|70 0|0 INSERT|2 _DOT|0 ENDBLK|0 BLOCK|2 _DOT|70 0|" + kCircle + "0 ENDBLK|") +
+      section("ENTITIES", "0 POLYLINE|66 1|70 1|0 VERTEX|10 1|20 2|0 VERTEX|10 3|20 4|42 1|0 SEQEND|"
+                          "0 INSERT|66 1|2 OUTER|0 ATTRIB|1 D1|2 NUMBER|40 1|0 SEQEND|0 POINT|67 1|") +
+      "0 EOF|"));
+  const auto model = entitiesOf(drawing->getModelSpaceId());
+  ASSERT_EQ(kindsIn(drawing->getModelSpaceId()), "POLYLINE INSERT");
+  EXPECT_EQ(kindsIn(drawing->getPaperSpaceId()), "POINT");
+  const KvDbObjectIteratorPtr vertices = KvDb2dPolylinePtr(model[0])->vertexIterator();
+  vertices->step();
+  EXPECT_EQ(KvDb2dVertexPtr(vertices->entity())->bulge(), 1);
+  EXPECT_EQ(KvDbAttributePtr(KvDbBlockReferencePtr(model[1])->attributeIterator()->entity())->textString(), L"D1");
+  KvDbObjectIdArray references; // the inner block came behind its use
+  openAs<KvDbBlockTableRecord>(drawing->dimblk())->getBlockReferenceIds(references, false);
+  EXPECT_EQ(references.size(), 2u);
+  EXPECT_EQ(openAs<KvDbLayerTableRecord>(drawing->getCLAYER())->colorIndex(), 5);
+}
+
+TEST_F(DxfFiles, mayHaveSectionsAndTablesInAnyOrderAndAWrongSeed) {
+  const std::string record = "|100 AcDbSymbolTableRecord|100 AcDb", head = "100 AcDbSymbolTable|";
+  const KvDbDatabasePtr drawing = read(dxf(
+      section("OBJECTS", "0 DICTIONARY|5 C|100 AcDbDictionary|3 MINE|350 D|0 XRECORD|5 D|100 AcDbXrecord|340 2|") +
+      section("ENTITIES",
+              "0 LINE|5 1|100 AcDbEntity|8 \xCA\xF0 \\U+00E4|100 AcDbLine|100 Newer|70 1|1001 OWN|1070 3|") +
+      section("TABLES", table("LAYER", head + "0 LAYER|5 10" + record +
+                                           "LayerTableRecord|2 \xCA\xF0 \\U+00E4|70 0|62 1|6 Dots|1001 OWN|1070 1|") +
+                            table("LTYPE", head + "0 LTYPE|5 11" + record + "LinetypeTableRecord|2 Dots|70 0|") +
+                            table("APPID", head + "0 APPID|5 12" + record + "RegAppTableRecord|2 OWN|70 0|")) +
+      header("AC1015", "9 $HANDSEED|5 1|9 $DWGCODEPAGE|3 ansi_1251|9 $MEASUREMENT|70 1|") + "0 EOF|"));
+  const KvDbEntityPtr line = entitiesOf(drawing->getModelSpaceId()).at(0);
+  EXPECT_EQ(line->handle(), 1u);
+  EXPECT_EQ(line->layer(), L"\u041A\u0440 \u00E4");
+  EXPECT_TRUE(line->hasXData(L"OWN"));
+  EXPECT_EQ(openAs<KvDbLayerTableRecord>(line->layerId())->linetypeObjectId().getHandle(), 0x11u);
+  EXPECT_EQ(KvDbSymUtil::getRegAppId(L"OWN", drawing).getHandle(), 0x12u);
+  EXPECT_EQ(drawing->getKvDbObjectId(0xD)->ownerId(), drawing->getNamedObjectsDictionaryId());
+  EXPECT_TRUE(drawing->getKvDbObjectId(2).isErased()); // named but not there: no default object has taken it
+  EXPECT_EQ(drawing->getTEXTSIZE(), 2.5);
+  EXPECT_EQ(asserted("atExtendedData"), 1); // of the part "Newer"
+  EXPECT_EQ(warnings(), "");
+}
+
+TEST_F(DxfFiles, getTheBlocksThatTheirReferencesMiss) {
+  const KvDbDatabasePtr drawing =
+      read(dxf(section("ENTITIES", "0 INSERT|100 AcDbEntity|100 AcDbBlockReference|2 Gone|") + "0 EOF|"));
+  EXPECT_NE(warnings().find("Gone"), std::string::npos);
+  EXPECT_FALSE(KvDbSymUtil::getBlockId(L"Gone", throughFile(drawing, {KvDb::kDxf})).isNull());
+}
+
+TEST_F(DxfFiles, leaveADrawingThatIsReadyForWork) {
+  const KvDbDatabasePtr drawing = throughFile(database, {KvDb::kDxf});
+  EXPECT_FALSE(drawing->hasUndo());
+  drawing->startUndoRecord();
+  drawing->setLIMMAX({5, 6});
+  EXPECT_EQ(openAs<KvDbLayout>(drawing->currentLayoutId(), KvDb::kForRead)->getLIMMAX(), KvGePoint2d(5, 6));
+  drawing->undo();
+  EXPECT_EQ(drawing->getLIMMAX(), database->getLIMMAX());
+  EXPECT_EQ(errorCodeOf([&] { drawing->readFile(streamOf(fileOf(database, {KvDb::kDxf})).get()); }), eNotApplicable);
+}
+
+TEST_F(DxfFiles, tellTheirHeaderAlone) {
+  const auto stream =
+      streamOf(dxf(header("AC1018", "9 $LTSCALE|40 3|") + section("ENTITIES", "0 NOBODYKNOWS|") + "0 EOF|"));
+  const KvDbDatabasePtr drawing =
+      KvDbFilerController::createFilerController(stream.get(), false)->loadDbHeader(&services);
+  EXPECT_EQ(drawing->getLTSCALE(), 3);
+  EXPECT_EQ(drawing->originalFileVersion(), KvDb::vAC18);
+}
+
+TEST_F(DxfFiles, thatAreDamagedFailOrAreRecovered) {
+  const auto entities = [](const std::string& groups) { return section("ENTITIES", groups) + "0 EOF|"; };
+  const std::string dictionary = "|100 AcDbDictionary|";
+  const struct {
+    std::string groups, error;
+    const char* recovered; // what model space has then; null: nothing is
+  } cases[] = {
+      {"", "is empty", nullptr},
+      {"Dear Sir|", "neither", nullptr},
+      {header("AC1099") + entities(kLine), "AC1099", nullptr},
+      {entities("0 LINE|ten 1|" + kCircle), "line 7: a group code", "CIRCLE"},
+      {entities("0 LINE|10 1,5|" + kCircle), "line 8: the value of group 10", "CIRCLE"},
+      {entities("0 LINE|8|10 1.5|20 0|" + kCircle), "a group code", "CIRCLE"},
+      {entities("0 LINE|5 XY|" + kCircle), "no handle", "CIRCLE"},
+      {entities("0 TEXT|1 " + std::string((1 << 20) + 1, 'x') + "|" + kCircle), "too long", "CIRCLE"},
+      {entities("0 NOBODYKNOWS|8 0|" + kCircle), "NOBODYKNOWS", "CIRCLE"},
+      {entities("0 LINE|5 A|0 CIRCLE|5 A|"), "A is used twice", "LINE CIRCLE"},
+      {entities("0 VERTEX|" + kCircle), "VERTEX does not belong", "CIRCLE"},
+      {entities("0 LAYER|2 A|" + kCircle), "does not belong", "CIRCLE"},
+      {entities("0 POLYLINE|70 x|0 VERTEX|0 VERTEX|0 SEQEND|" + kCircle), "group 70", "CIRCLE"},
+      {entities("0 POLYLINE|0 VERTEX|10 x|0 VERTEX|0 SEQEND|" + kCircle), "group 10", "POLYLINE CIRCLE"},
+      {section("ENTITIES", kLine), "EOF is missing", "LINE"},
+      {"0 SECTION|2 ENTITIES|" + kLine + "0 EOF|", "ENTITIES is not closed", "LINE"},
+      {"0 SECTION|2 ENTITIES|" + kLine + "0|", "ends within the section ENTITIES", "LINE"},
+      {section("HEADER", "9 $LTSCALE|40 x|9 $LUNITS|70 1|") + entities(kLine), "group 40", "LINE"},
+      {section("TABLES", "0 TABLE|2 LAYER|0 LAYER|2 A|70 0|62 1|") + entities(kLine), "LAYER is not closed", "LINE"},
+      {section("TABLES", table("LAYER", kCircle)) + entities(kLine), "does not belong", "LINE"},
+      {section("BLOCKS", "0 BLOCK|2 A|" + kCircle) + entities("0 INSERT|2 A|"), "ENDBLK is missing", "INSERT"},
+      {section("OBJECTS", "0 DICTIONARY|5 C" + dictionary + "0 DICTIONARY|5 D|330 E" + dictionary +
+                              "0 DICTIONARY|5 E|330 D" + dictionary) +
+           entities(""),
+       "owner", ""}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.error);
+    const std::string text = dxf(each.groups);
+    try {
+      read(text);
+      ADD_FAILURE() << "it was read";
+    } catch (const KvError& error) {
+      EXPECT_NE(std::string(error.what()).find(each.error), std::string::npos) << error.what();
+    }
+    KvDbAuditInfo audit;
+    if (!each.recovered) {
+      EXPECT_THROW(services.recoverFile(streamOf(text).get(), &audit), KvError);
+      continue;
+    }
+    const KvDbDatabasePtr drawing = services.recoverFile(streamOf(text).get(), &audit);
+    EXPECT_EQ(kindsIn(drawing->getModelSpaceId()), each.recovered);
+    EXPECT_EQ(std::pair(audit.numErrors(), audit.numFixes()), std::pair(1, 1));
+    EXPECT_EQ(kindsIn(throughFile(drawing, {KvDb::kDxf})->getModelSpaceId()), each.recovered);
+  }
+  EXPECT_THROW(read(std::string("Any one Binary DXF\r\n\x1A") + '\0'), KvError);
+}
+
+// Lines go, come twice or get another's text. A file is then read or refused; a recovered one can be written and read.
+TEST_F(DxfFiles, thatAreChangedAtRandomDoNoHarm) {
+  const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  const int rounds = std::getenv("KV_FUZZ_ROUNDS") ? std::atoi(std::getenv("KV_FUZZ_ROUNDS")) : 6;
+  for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC15, KvDb::vAC32}) {
+    std::vector<std::string> sound;
+    std::istringstream lines(fileOf(drawing, {KvDb::kDxf, version}));
+    for (std::string line; std::getline(lines, line);) sound.push_back(line + "\n");
+    for (int seed = 0; seed < rounds; ++seed) {
+      SCOPED_TRACE(testing::Message() << "version " << version << ", seed " << seed);
+      std::mt19937 random(static_cast<unsigned>(seed));
+      std::vector<std::string> changed = sound;
+      const auto anyValue = [&] { return (8 + random() % (sound.size() - 8)) | 1; };
+      for (int i = 0; i < 40; ++i) {
+        const size_t place = anyValue();
+        size_t other = anyValue();
+        for (int tries = 0; i % 4 != 0 && tries < 300 && sound[other - 1] != sound[place - 1]; ++tries)
+          other = anyValue();
+        changed[place] = i == 0 ? "" : sound[other];
+      }
+      std::string text;
+      for (const std::string& line : changed) text += line;
+      KvDbDatabasePtr recovered;
+      EXPECT_NO_THROW(recovered = services.recoverFile(streamOf(text).get()));
+      if (!recovered.isNull()) {
+        EXPECT_NO_THROW(services.recoverFile(streamOf(fileOf(recovered, {KvDb::kDxf})).get()));
+      }
+      asserted(""); // of unknown groups
+    }
+  }
+}

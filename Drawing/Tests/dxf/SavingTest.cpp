@@ -1,0 +1,132 @@
+// The frame of a save: it changes nothing, tells what it leaves out, and fails without harm.
+#include "DbSymUtl.h"
+#include "DrawingWithEverything.h"
+#include "KvRxSystemServices.h"
+#include "RxEvent.h"
+#include "SameDrawings.h"
+#include "TestDxf.h"
+#include <filesystem>
+#include <fstream>
+
+namespace {
+
+class Unwritable : public KvDbXrecord {
+public:
+  KV_DECLARE_MEMBERS(Unwritable);
+  void dxfOutFields(KvDbDxfFiler*) const override { throw KvError(eInvalidInput); }
+};
+KV_CONS_DEFINE_MEMBERS(Unwritable, KvDbXrecord, KvDbNewObject<Unwritable>);
+
+struct FileDiary : KvStaticRxObject<KvRxEventReactor> {
+  FileDiary() { kvrxEvent()->addReactor(this); }
+  ~FileDiary() override { kvrxEvent()->removeReactor(this); }
+#define HEARS(name)                                                                                                    \
+  void name(KvDbDatabase*) override { text += #name " "; }
+  HEARS(beginDxfIn)
+  HEARS(dxfInComplete)
+  HEARS(abortDxfIn) HEARS(beginDxfOut) HEARS(dxfOutComplete) HEARS(abortDxfOut)
+#undef HEARS
+      std::string text;
+};
+
+bool isStampOfSave(const DrawingImage::Difference& each) {
+  return each.name == "$TDUUPDATE" || each.name == "$VERSIONGUID";
+}
+
+class DxfSaving : public DxfFiles {
+protected:
+  DxfSaving() {
+    Unwritable::rxInit();
+    std::filesystem::create_directories(folder);
+  }
+  ~DxfSaving() override {
+    database.release();
+    Unwritable::rxUninit();
+    std::filesystem::remove_all(folder);
+  }
+  std::string content() const {
+    std::ostringstream bytes;
+    bytes << std::ifstream(folder / "plan.dxf", std::ios::binary).rdbuf();
+    return bytes.str();
+  }
+  const std::filesystem::path folder =
+      std::filesystem::path(testing::TempDir()) / kvSystemServices()->generateGuid().toUtf8();
+  const KvString path = KvString::fromUtf8((folder / "plan.dxf").string());
+};
+
+} // namespace
+
+TEST_F(DxfSaving, changesNeitherTheDrawingNorItsHistory) {
+  const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  const KvDbObjectId wall = entitiesOf(drawing->getModelSpaceId()).at(0)->objectId();
+  const DrawingImage first(drawing);
+  for (const int color : {2, 3}) {
+    drawing->startUndoRecord();
+    openAs<KvDbEntity>(wall)->setColorIndex(static_cast<KvUInt16>(color));
+  }
+  drawing->undo();
+  const DrawingImage before(drawing);
+  for (const KvDb::DwgVersion version : kDxfVersions) {
+    fileOf(drawing, {KvDb::kDxf, version});
+    EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), isStampOfSave)) << version;
+    EXPECT_EQ(drawing->lastSavedAsVersion(), version);
+    EXPECT_EQ(drawing->version(), KvDb::kDHL_CURRENT);
+  }
+  EXPECT_EQ(drawing->numberOfSaves(), 7);
+  drawing->redo();
+  EXPECT_EQ(openAs<KvDbEntity>(wall, KvDb::kForRead)->colorIndex(), 3);
+  drawing->undo();
+  drawing->undo();
+  EXPECT_TRUE(sameDrawings(first, DrawingImage(drawing), isStampOfSave));
+}
+
+TEST_F(DxfSaving, takesWhatIsStillOpenAlsoInATransactionAndWithoutUndo) {
+  for (const bool isInTransaction : {false, true}) {
+    const KvDbDatabasePtr drawing = services.createDatabase();
+    if (isInTransaction) drawing->startTransaction();
+    if (!isInTransaction) drawing->disableUndoRecording(true);
+    const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
+    const KvDbPolylinePtr polyline = KvDbPolyline::createObject();
+    polyline->addVertex({1, 2});
+    model->appendKvDbEntity(polyline);
+    EXPECT_EQ(kindsIn(throughFile(drawing, {KvDb::kDxf})->getModelSpaceId()), "LWPOLYLINE");
+    EXPECT_EQ(kindsIn(throughFile(drawing, {KvDb::kDxf, KvDb::vAC12})->getModelSpaceId()), "POLYLINE");
+    polyline->addVertex({3, 4}); // still the drawing's, and open
+    EXPECT_EQ(entitiesOf(drawing->getModelSpaceId()).at(0), polyline);
+    if (!isInTransaction) continue;
+    drawing->abortTransaction();
+    EXPECT_EQ(kindsIn(drawing->getModelSpaceId()), "");
+  }
+}
+
+TEST_F(DxfSaving, tellsOfObjectsThatNobodyOwns) {
+  for (int i = 0; i < 2; ++i) database->addKvDbObject(KvDbXrecord::createObject());
+  fileOf(database, {KvDb::kDxf});
+  EXPECT_EQ(warnings(), "Objects of the class AcDbXrecord have no place in the file, and were left out\n");
+}
+
+TEST_F(DxfSaving, byNameLeavesTheOldFileAndTheDrawingWhenItFails) {
+  FileDiary diary;
+  database->setLTSCALE(4);
+  database->writeFile(path, {KvDb::kDxf});
+  EXPECT_EQ(database->getFilename(), path);
+  const KvDbDatabasePtr back = services.createDatabase(false);
+  back->readFile(path);
+  EXPECT_EQ(back->getLTSCALE(), 4);
+  EXPECT_EQ(back->originalFilename(), path);
+  EXPECT_THROW(read(dxf("0 SECTION|")), KvError);
+
+  const std::string old = content();
+  EXPECT_THROW(database->writeFile(path, {KvDb::kDxf, KvDb::vAC14}), KvError);
+  EXPECT_THROW(database->writeFile(path + L"/nowhere.dxf", {KvDb::kDxf}), KvError);
+  openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(L"BAD", Unwritable::createObject());
+  const DrawingImage before(database);
+  EXPECT_EQ(errorCodeOf([&] { database->writeFile(path, {KvDb::kDxf, KvDb::vAC15}); }), eInvalidInput);
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(database)));
+  EXPECT_EQ(std::tuple(database->numberOfSaves(), database->version(), database->numActiveTransactions()),
+            std::tuple(1, KvDb::kDHL_CURRENT, 0));
+  EXPECT_EQ(content(), old);
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+  EXPECT_EQ(diary.text, "beginDxfOut dxfOutComplete beginDxfIn dxfInComplete beginDxfIn abortDxfIn beginDxfOut "
+                        "abortDxfOut beginDxfOut abortDxfOut ");
+}
