@@ -113,7 +113,17 @@ public:
   KvDbObjectId currentLayoutId() const; // the model's while TILEMODE is on, else the sheet that holds paper space
   virtual KvString findActiveLayout(bool allowModel) const; // its name, or that of this sheet in any case
   virtual KvDbObjectId getActiveLayoutBTRId() const;        // its block
-  KvDbObjectId activeViewportId() const;                    // the first tile of model space; null when there is none
+  // The first visit gives a sheet its overall viewport, and a paper if it has none. Nothing happens while TRACEMODE is 2.
+  // When it throws, the layout that was current still is: eLayoutNotFound, eDifferentDatabase, what a reactor throws.
+  virtual void setCurrentLayout(const KvDbObjectId& layout);
+  virtual void setCurrentLayout(const KvString& name);
+  KvDbObjectId activeViewportId() const;          // that of the current layout; null when there is none
+  virtual KvDbObjectId paperSpaceVportId() const; // the overall viewport of the sheet that holds paper space, or null
+  virtual KvDbObjectId currentSpaceId() const;    // where new entities belong: in a floating viewport, model space
+  // The coordinate system of the active viewport, which the drawing follows; they throw as its setUcs.
+  void setCurrentUCS(const KvGePoint3d& origin, const KvGeVector3d& xAxis, const KvGeVector3d& yAxis);
+  void setCurrentUCS(KvDb::OrthographicView view);
+  void setCurrentUCS(const KvDbObjectId& ucsId);
   // UCSORGTOP, PUCSORGTOP and their kin, by the view; eInvalidInput for one that is none of the six
   KvGePoint3d getUCSBASEORG(KvDb::OrthographicView view) const;
   void setUCSBASEORG(KvDb::OrthographicView view, const KvGePoint3d& origin);

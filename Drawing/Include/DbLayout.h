@@ -57,13 +57,26 @@ public:
   KvDbObjectIdArray getViewportArray() const; // the living ones
   KvDbObjectId overallVportId() const;        // null for the model, and before the first visit
   KvDbObjectId activeViewportId() const;      // in which the user works; of the model its active tile
+  void setActiveViewportId(KvDbObjectId viewport); // eInvalidInput for one of another layout
   bool annoAllVisible() const;                // annotations are shown whatever their scales
   void setAnnoAllVisible(bool on);            // stays off outside a drawing
 
+  // --- its picture: the bytes of a bitmap (see KvThumbnailImage), or a raster image. Null is none.
+  const void* thumbnailBitmap(unsigned long& size) const; // good until the picture changes
+  void setThumbnailBitmap(const void* data, unsigned long size);
+  KvSmartPtr<KvGiRasterImage> getPreviewImage() const;
+  void setPreviewImage(const KvGiRasterImage* image); // eInvalidInput for one that no bitmap can hold
+
+  // Of the floating viewports that are on; without floating ones, and for the model, the limits; else a usual paper.
+  // eInvalidExtents without a block.
+  KvResult getGeomExtents(KvGeExtents3d& extents) const override;
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfInFields(KvDbDxfFiler* filer) override;
   void dxfOutFields(KvDbDxfFiler* filer) const override;
+
+protected:
+  void subClose() override;
 };
 
 using KvDbLayoutPtr = KvSmartPtr<KvDbLayout>;

@@ -41,6 +41,7 @@ class KvDbLayoutManager : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbLayoutManager);
 
+  virtual void setCurrentLayout(KvDbDatabase* database, const KvDbObjectId& layout);
   virtual KvString findActiveLayout(const KvDbDatabase* database, bool allowModel);
   virtual KvDbObjectId getActiveLayoutBTRId(const KvDbDatabase* database);
   virtual KvDbObjectId findLayoutNamed(const KvDbDatabase* database, const KvString& name);
@@ -49,6 +50,7 @@ public:
   virtual void renameLayout(KvDbDatabase* database, const KvString& oldName, const KvString& newName);
   virtual void deleteLayout(KvDbDatabase* database, const KvString& name);
 
+  virtual KvDbObjectId getNonRectVPIdFromClipId(const KvDbObjectId& clipEntity); // the viewport that it clips, or null
   virtual bool isVpnumClipped(const KvDbDatabase* database, int number); // always eNotApplicable
 
   // --- reactors are held until they are removed; null and known ones are ignored

@@ -1,6 +1,7 @@
 #include "Gi/KvGiDrawable.h"
 
 #include "Gi/KvGiAsset.h"
+#include "Gi/KvGiRasterImage.h"
 #include "Gi/KvGiMaterial.h"
 #include "Gi/KvGiMaterialTraits.h"
 #include "Gi/KvGiVisualStyle.h"
@@ -43,7 +44,7 @@ using GiClasses = KvRxClassList<KvGiDrawable, KvGsCache, KvGsModel, KvGiDrawable
                                 KvGiContext, KvGiDefaultContext, KvAbstractViewPE>;
 
 using VisualClasses =
-    KvRxClassList<KvGiVariant, KvGiFaceStyle, KvGiEdgeStyle, KvGiDisplayStyle, KvGiVisualStyle, KvGiVisualStyleTraits,
+    KvRxClassList<KvGiRasterImage, KvGiVariant, KvGiFaceStyle, KvGiEdgeStyle, KvGiDisplayStyle, KvGiVisualStyle, KvGiVisualStyleTraits,
                   KvGiMaterialTexture, KvGiProceduralTexture, KvGiTwoColorTexture, KvGiWoodTexture, KvGiMarbleTexture,
                   KvGiGenericTexture, KvGiMaterialTraits, KvGiAsset, KvGiViewportTraits, KvGiToneOperatorParameters,
                   KvGiPhotographicExposureParameters>;

@@ -10,6 +10,7 @@
 #include "DbObjectName.h"
 #include "DbSymUtl.h"
 #include "Host/HostReports.h"
+#include "Undo/DbTransactImpl.h"
 
 using Impl = KvDbBlockTableImpl;
 using BlockImpl = KvDbBlockTableRecordImpl;
@@ -49,6 +50,9 @@ void kvdbSetPaperSpaceBlock(KvDbBlockTable* table, const KvDbObjectId& block) {
   const KvDbBlockTableRecordPtr former = table->getPaperSpaceId().safeOpenObject(KvDb::kForWrite, true);
   const KvDbBlockTableRecordPtr next = block.safeOpenObject(KvDb::kForWrite, true);
   BlockImpl *formerImpl = implOf<BlockImpl>(former), *nextImpl = implOf<BlockImpl>(next);
+  for (KvDbObject* changed : std::initializer_list<KvDbObject*>{table, former, next})
+    if (KvDbSystemInternals::getImpl(changed)->isDiffSaved())
+      KvDbTransactImpl::getImpl(table->database())->keepDiffBases(changed, false);
   const KvString name = impl->numberedName(formerImpl->baseName(), static_cast<size_t>(position), block);
   impl->replaceItem(static_cast<size_t>(position), former->objectId());
   impl->setSpace(Impl::kPaperSpace, block);

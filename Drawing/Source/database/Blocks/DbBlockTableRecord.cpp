@@ -8,6 +8,8 @@
 #include "DbDwgClassMap.h"
 #include "DbDwgFiler.h"
 #include "DbSortentsTableImpl.h"
+#include "DbViewport.h"
+#include "Layouts/DbLayoutImpl.h"
 
 using Impl = KvDbBlockTableRecordImpl;
 
@@ -116,6 +118,9 @@ KvDbObjectId KvDbBlockTableRecord::appendKvDbEntity(KvDbEntity* entity) {
   const KvDbObjectId id = impl->append(entity);
   Impl::recordAppend(this, Impl::kUndoAppended, id,
                      hasAttributeDefinitions() || kvdbIsOfDwgClass(entity->isA(), kAttributeDefinitionClass));
+  // not only when it closes, which a transaction puts off
+  if (isLayout() && !id.isNull() && entity->isKindOf(KvDbViewport::desc()) && !impl->isLoading())
+    KvDbLayoutImpl::onViewportAdded(static_cast<KvDbViewport*>(entity));
   return id;
 }
 

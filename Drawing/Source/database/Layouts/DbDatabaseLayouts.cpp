@@ -1,5 +1,6 @@
 // Finding, creating, renaming and deleting the layouts of a drawing.
 #include "Blocks/DbDrawingSpaces.h"
+#include "CurrentLayout.h"
 #include "DbBlockTableRecord.h"
 #include "DbDictionary.h"
 #include "DbHostAppServices.h"
@@ -25,11 +26,6 @@ static KvDbDictionaryPtr openLayouts(const KvDbDatabase* database, KvDb::OpenMod
 
 KvDbObjectId KvDbDatabase::findLayoutNamed(const KvString& name) const { return openLayouts(this)->getAt(name); }
 int KvDbDatabase::countLayouts() const { return static_cast<int>(openLayouts(this)->numEntries()); }
-KvDbObjectId KvDbDatabase::currentLayoutId() const { return kvdbGetBlockLayoutId(getActiveLayoutBTRId()); }
-
-KvDbObjectId KvDbDatabase::getActiveLayoutBTRId() const {
-  return getTILEMODE() ? getModelSpaceId() : getPaperSpaceId();
-}
 
 KvString KvDbDatabase::findActiveLayout(bool allowModel) const {
   return openLayouts(this)->nameAt(kvdbGetBlockLayoutId(allowModel ? getActiveLayoutBTRId() : getPaperSpaceId()));
@@ -122,6 +118,14 @@ void kvdbReplayLayoutRename(KvDbDatabase* database, int, KvDbDwgFiler* filer) {
 
 namespace {
 
+KvDbObjectId newestSheetBut(const KvDbDatabase* database, const KvDbObjectId& id) {
+  for (const auto it = openLayouts(database)->newIterator(KvRx::kDictByIdReversed); !it->done(); it->next()) {
+    const KvDbLayoutPtr layout = KvDbLayout::cast(it->getObject());
+    if (!layout.isNull() && layout->objectId() != id && !layout->modelType()) return layout->objectId();
+  }
+  throw KvError(eLastLayout);
+}
+
 void eraseOrThrow(KvDbObject* object) {
   if (const KvResult refused = object->erase(); refused != eOk) throw KvError_WithId(refused, object->objectId());
 }
@@ -155,7 +159,11 @@ void KvDbDatabase::deleteLayout(const KvString& name) {
     Notices::fire(this, &Listener::layoutToBeRemoved, name, id);
     const KvDbObjectId block = KvDbLayoutPtr(id.safeOpenObject())->getBlockTableRecordId();
     if (block == getModelSpaceId()) throw KvError(eModelLayout);
-    if (block == getPaperSpaceId()) throw KvError(countLayouts() > 2 ? eNotImplemented : eLastLayout);
+    if (block == getPaperSpaceId()) {
+      kvdbGivePaperSpaceTo(this, newestSheetBut(this, id));
+      kvdbTellLayoutSwitched(this, currentLayoutId());
+      if (block == getPaperSpaceId()) throw KvError(eNotApplicable); // a reactor has gone back to it
+    }
     eraseSheet(this, id);
   } catch (...) {
     Notices::fire(this, &Listener::abortLayoutRemoved, name, id);
@@ -206,8 +214,13 @@ void kvAdjustLayouts(KvDbDatabase* database) {
   };
   if (const KvDbObjectId model = database->getModelSpaceId(); lacks(model))
     layouts.insert(layouts.begin(), kvdbCreateModelLayout(database, model));
-  if (const KvDbObjectId paper = database->getPaperSpaceId(); lacks(paper))
+  if (const KvDbObjectId paper = database->getPaperSpaceId(); lacks(paper)) {
     layouts.push_back(kvdbCreatePaperLayout(database, paper, 1));
+    if (database->originalFileType() == KvDb::kDwg && database->originalFileVersion() <= KvDb::vAC15)
+      implOf<KvDbLayoutImpl>(layouts.back())->buildListsFromVXTAB();
+  }
+  if (database->originalFileType() == KvDb::kDxf)
+    for (const KvDbLayoutPtr& layout : layouts) implOf<KvDbLayoutImpl>(layout)->buildListsFromDXF();
   std::stable_sort(layouts.begin(), layouts.end(),
                    [](const KvDbLayoutPtr& a, const KvDbLayoutPtr& b) { return a->getTabOrder() < b->getTabOrder(); });
   for (int tab = 0; const KvDbLayoutPtr& layout : layouts) {

@@ -5,6 +5,9 @@
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbHostAppServices.h"
+#include "DbViewport.h"
+#include "Ge/KvGeExtents3d.h"
+#include "Gi/KvGiRasterImage.h"
 #include "Host/HostReports.h"
 #include "KvMessages.h"
 #include "ResBuf.h"
@@ -114,6 +117,44 @@ bool KvDbLayout::isInitialized() const {
 bool KvDbLayout::isEmpty() const {
   const int ownViewports = overallVportId().isErased() ? 0 : 1;
   return countLayoutEntities(getBlockTableRecordId(), 2) <= ownViewports;
+}
+
+KvResult KvDbLayout::getGeomExtents(KvGeExtents3d& extents) const {
+  const KvDbDatabase* drawing = getBlockTableRecordId().database();
+  extents = KvGeExtents3d();
+  if (!drawing) return eInvalidExtents;
+  const auto flat = [](const KvGePoint2d& min, const KvGePoint2d& max) {
+    return KvGeExtents3d(KvGePoint3d(min.x, min.y, 0), KvGePoint3d(max.x, max.y, 0));
+  };
+  const KvDbObjectIdArray viewports = Impl::validateLists(this)->m_viewports;
+  if (viewports.size() <= 1)
+    extents = modelType() ? flat(drawing->getLIMMIN(), drawing->getLIMMAX()) : flat(getLIMMIN(), getLIMMAX());
+  for (KvUInt32 i = 1; i < viewports.size(); ++i) {
+    const KvDbViewportPtr viewport = KvDbViewport::cast(viewports[i].openObject());
+    if (KvGeExtents3d own; !viewport.isNull() && viewport->isOn() && viewport->getGeomExtents(own) == eOk)
+      extents.addExt(own);
+  }
+  if (!extents.isValidExtents())
+    extents = flat({0, 0}, drawing->getMEASUREMENT() == KvDb::kMetric ? KvGePoint2d(297, 210) : KvGePoint2d(11, 8.5));
+  return eOk;
+}
+
+// --- its picture
+
+const void* KvDbLayout::thumbnailBitmap(unsigned long& size) const {
+  const KvBinaryData& bmp = reading<Impl>(this)->m_thumbnail.bmp;
+  size = bmp.size();
+  return bmp.isEmpty() ? nullptr : bmp.getPtr();
+}
+
+void KvDbLayout::setThumbnailBitmap(const void* data, unsigned long size) {
+  writing<Impl>(this)->m_thumbnail.setImageData(data, size);
+}
+
+KvGiRasterImagePtr KvDbLayout::getPreviewImage() const { return reading<Impl>(this)->m_thumbnail.getRasterImage(); }
+
+void KvDbLayout::setPreviewImage(const KvGiRasterImage* image) {
+  if (!writing<Impl>(this)->m_thumbnail.setRasterImage(image)) throw KvError(eInvalidInput);
 }
 
 // --- annotations

@@ -71,7 +71,9 @@ void KvDbLayout::dwgOutFields(KvDbDwgFiler* filer) const {
   filer->wrHardPointerId(it.m_namedUcsId);
   if (filer->dwgVersion() <= KvDb::vAC15) return;
   kvdbDwgOutSoftPointerIds(filer, it.m_viewports);
-  if (!filer->isFile()) kvdbDwgOutSoftPointerIds(filer, it.m_viewportStack);
+  if (filer->isFile()) return; // where the picture travels in an xrecord
+  kvdbDwgOutSoftPointerIds(filer, it.m_viewportStack);
+  kvdbDwgOutBytes(filer, it.m_thumbnail.bmp);
 }
 
 KvResult KvDbLayout::dwgInFields(KvDbDwgFiler* filer) {
@@ -100,6 +102,8 @@ KvResult KvDbLayout::dwgInFields(KvDbDwgFiler* filer) {
   if (!filer->isFile()) {
     it.m_viewportStack = readViewportList(filer);
     it.m_viewports = viewports;
+    const KvBinaryData picture = kvdbDwgInBytes(filer);
+    it.m_thumbnail.setImageData(picture.getPtr(), picture.size());
   } else if (!viewports.isEmpty()) { // otherwise the block will tell
     it.setLists(viewports, active);
   }
@@ -160,5 +164,6 @@ KvResult KvDbLayout::dxfInFields(KvDbDxfFiler* filer) {
     }
   }
   it.setListsStale(takeActiveViewport(it, filer, active));
+  if (filer->isFile()) it.buildListsFromDXF();
   return eOk;
 }

@@ -3,6 +3,7 @@
 #include "ClassTable.h"
 #include "DbDatabaseState.h"
 #include "DbHostAppServices.h"
+#include "DbViewport.h"
 
 KV_DEFINE_CLASS(KvDbLayoutManager, KvRxObject, KvRxObjectImpl<KvDbLayoutManager>);
 KV_DEFINE_ABSTRACT_CLASS(KvDbLayoutManagerReactor, KvRxObject);
@@ -15,6 +16,9 @@ KvSmartPtr<KvDbLayoutManager> KvDbHostAppServices::layoutManager() const {
 
 // --- what the drawing does
 
+void KvDbLayoutManager::setCurrentLayout(KvDbDatabase* database, const KvDbObjectId& layout) {
+  database->setCurrentLayout(layout);
+}
 KvString KvDbLayoutManager::findActiveLayout(const KvDbDatabase* database, bool allowModel) {
   return database->findActiveLayout(allowModel);
 }
@@ -34,6 +38,16 @@ void KvDbLayoutManager::renameLayout(KvDbDatabase* database, const KvString& old
 void KvDbLayoutManager::deleteLayout(KvDbDatabase* database, const KvString& name) { database->deleteLayout(name); }
 
 // --- clipped viewports
+
+KvDbObjectId KvDbLayoutManager::getNonRectVPIdFromClipId(const KvDbObjectId& clipEntity) {
+  const KvDbObjectPtr entity = clipEntity.openObject();
+  if (entity.isNull()) return KvDbObjectId();
+  for (const KvDbObjectId& id : entity->getPersistentReactors()) {
+    const KvDbViewportPtr viewport = KvDbViewport::cast(id.openObject());
+    if (!viewport.isNull() && viewport->nonRectClipEntityId() == clipEntity) return id;
+  }
+  return KvDbObjectId();
+}
 
 bool KvDbLayoutManager::isVpnumClipped(const KvDbDatabase*, int) { throw KvError(eNotApplicable); }
 

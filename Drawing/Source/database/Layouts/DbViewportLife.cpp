@@ -4,6 +4,7 @@
 #include "DbDictionary.h"
 #include "DbLayerTable.h"
 #include "DbLayerTableRecord.h"
+#include "DbLayoutImpl.h"
 #include "DbViewportImpl.h"
 
 KvInt16 KvDbViewport::number() const {
@@ -68,6 +69,8 @@ void KvDbViewport::subClose() {
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
   if (state->isDatabaseLoading() || state->isDatabaseDestroying() || ownerId() == database()->getModelSpaceId()) return;
   Impl* impl = implOf<Impl>(this);
+  if (!isErased() && (isNewObject() || isUndoing() || impl->m_layoutAddPending)) KvDbLayoutImpl::onViewportAdded(this);
+  impl->m_layoutAddPending = false;
   if (!kvdbIsOrdinaryChange(this)) return;
   if (isEraseStatusToggled()) takeClipEntityAlong(this);
   if (isErased()) return;

@@ -1,11 +1,15 @@
 // The two lists of a sheet's viewports. They follow from its block, so putting them in order is no change of the layout.
-#include "Blocks/DbBlockTableRecordImpl.h"
 #include "Blocks/IdListIterator.h"
+#include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbLayoutImpl.h"
 #include "DbMutexPool.h"
+#include "DbVXTable.h"
+#include "DbViewportImpl.h"
 #include "DbViewportTable.h"
+#include "Tables/DbDrawingTables.h"
 #include <algorithm>
+#include <unordered_set>
 
 void KvDbLayoutImpl::setListsStale(KvDbObjectId lastActive) {
   m_viewports.clear();
@@ -39,7 +43,7 @@ KvDbLayoutImpl* KvDbLayoutImpl::validateLists(const KvDbLayout* layout) {
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(impl->m_PaperSpaceId.openObject());
     if (block.isNull()) return impl;
     for (const KvDbEntityPtr entity : block->entities(true, false))
-      if (!entity.isNull() && entity->isA()->name() == L"AcDbViewport") viewports.append(entity->objectId());
+      if (!entity.isNull() && entity->isKindOf(KvDbViewport::desc())) viewports.append(entity->objectId());
   }
   impl->setLists(viewports, impl->lastActiveViewport());
   return impl;
@@ -48,6 +52,59 @@ KvDbLayoutImpl* KvDbLayoutImpl::validateLists(const KvDbLayout* layout) {
 void kvdbInvalidateLayoutViewports(const KvDbLayout* layout) {
   layout->assertReadEnabled();
   implOf<KvDbLayoutImpl>(layout)->setListsStale();
+}
+
+// --- the order that files give
+
+void KvDbLayoutImpl::buildListsFromDXF() {
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(m_PaperSpaceId.openObject());
+  if (block.isNull() || isModelLayout()) return;
+  std::vector<const KvDbViewportImpl*> viewports;
+  std::vector<KvDbEntityPtr> keptOpen;
+  for (const KvDbEntityPtr entity : block->entities()) {
+    if (entity.isNull() || !entity->isKindOf(KvDbViewport::desc())) continue;
+    viewports.push_back(implOf<KvDbViewportImpl>(keptOpen.emplace_back(entity)));
+  }
+  if (viewports.empty()) return;
+  const auto sortedBy = [&](auto key) {
+    std::stable_sort(viewports.begin(), viewports.end(), [&](auto* a, auto* b) { return key(*a) < key(*b); });
+    KvDbObjectIdArray ids;
+    for (const KvDbViewportImpl* viewport : viewports) ids.append(viewport->objectId());
+    return ids;
+  };
+  const KvDbObjectId active = lastActiveViewport();
+  // 1, 2, 3 ... and then those without a number
+  m_viewports = sortedBy([](const KvDbViewportImpl& it) { return static_cast<KvUInt16>(it.m_dxfViewportNumber - 1); });
+  m_viewportStack = sortedBy([](const KvDbViewportImpl& it) {
+    return std::pair(it.has(KvDbViewportImpl::kLocked), static_cast<KvUInt16>(it.m_dxfStatusField));
+  });
+  bringToFront(active);
+}
+
+void KvDbLayoutImpl::buildListsFromVXTAB() try {
+  const KvDbSymbolTablePtr table = database()->getVXTableId().safeOpenObject();
+  KvDbObjectIdArray viewports, stack;
+  std::unordered_set<const KvDbStub*> unplaced;
+  int numRecords = -1; // the first stands for no viewport
+  for (const KvDbObjectId& id : table->ids()) {
+    if (++numRecords == 0) continue;
+    const KvDbObjectId viewport = KvDbVXTableRecordPtr(id.safeOpenObject())->viewportEntityId();
+    if (!viewport.isNull() && unplaced.insert(viewport).second) viewports.append(viewport);
+  }
+  if (viewports.isEmpty()) return;
+  KvDbVXTableRecordPtr record = KvDbDrawingTables::of(database()).currentVxRecordId.openObject();
+  for (int links = 0; !record.isNull(); ++links) {
+    if (links > numRecords) throw KvError(eUnknownObjectType); // the chain is a ring
+    if (unplaced.erase(record->viewportEntityId())) stack.append(record->viewportEntityId());
+    if (record->prevActiveRecordId() == record->objectId()) break;
+    record = record->prevActiveRecordId().openObject();
+  }
+  for (const KvDbObjectId& id : viewports)
+    if (unplaced.contains(id)) stack.append(id);
+  m_viewports = viewports;
+  m_viewportStack = stack;
+} catch (const KvError&) {
+  setListsStale();
 }
 
 // --- walking

@@ -66,8 +66,3 @@ void KvDbDatabase::setCMLEADERSTYLE(KvDbObjectId value) {
   else
     setMLEADERSCALE(style->isAnnotative() ? 0 : style->scale());
 }
-
-// It needs layouts and their viewports.
-void KvDbDatabase::setTILEMODE(bool value) {
-  if (value != getTILEMODE()) throw KvError(eNotImplemented);
-}

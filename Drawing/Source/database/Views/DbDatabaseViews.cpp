@@ -1,11 +1,28 @@
 // What a drawing answers about its viewports and coordinate systems.
+#include "DbAbstractViewportData.h"
 #include "DbDatabase.h"
+#include "DbLayout.h"
 #include "DbViewportTable.h"
 
 KvDbObjectId KvDbDatabase::activeViewportId() const {
-  if (!getTILEMODE()) throw KvError(eNotImplemented); // needs viewports on sheets
+  if (!getTILEMODE()) return KvDbLayoutPtr(currentLayoutId().safeOpenObject())->activeViewportId();
   return KvDbViewportTablePtr(getViewportTableId().safeOpenObject())->getActiveViewportId();
 }
+
+template<class... Ucs> static void setUcsOfActiveViewport(KvDbDatabase* database, const Ucs&... ucs) {
+  const KvDbDatabasePtr kept(database);
+  const KvDbObjectPtr viewport = database->activeViewportId().safeOpenObject(KvDb::kForWrite);
+  const KvDbAbstractViewportDataPtr data(viewport);
+  const bool isSaved = data->isUcsSavedWithViewport(viewport);
+  data->setUcs(viewport, ucs...);
+  if (!isSaved) data->setUcsPerViewport(viewport, false);
+}
+
+void KvDbDatabase::setCurrentUCS(const KvGePoint3d& origin, const KvGeVector3d& xAxis, const KvGeVector3d& yAxis) {
+  setUcsOfActiveViewport(this, origin, xAxis, yAxis);
+}
+void KvDbDatabase::setCurrentUCS(KvDb::OrthographicView view) { setUcsOfActiveViewport(this, view); }
+void KvDbDatabase::setCurrentUCS(const KvDbObjectId& ucsId) { setUcsOfActiveViewport(this, ucsId); }
 
 // --- origins of the orthographic systems
 

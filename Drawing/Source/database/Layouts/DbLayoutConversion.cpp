@@ -1,0 +1,102 @@
+// What a layout keeps outside its fields in files, and its audit.
+#include "DbBlockTableRecord.h"
+#include "DbDxfFiler.h"
+#include "DbLayoutImpl.h"
+#include "DbObjectName.h"
+#include "DbSymUtl.h"
+#include "DbViewport.h"
+#include "Dictionaries/ObjectXrecords.h"
+#include "Gi/KvGiRasterImage.h"
+#include "Objects/ObjectAudit.h"
+#include "ResBuf.h"
+#include <algorithm>
+
+namespace {
+
+constexpr KvConstString kSelfReferenceKey = L"ACAD_LAYOUTSELFREF";
+
+void writeThumbnailRecord(KvDbObject* layout, const KvThumbnailImage& thumbnail) {
+  if (!thumbnail.hasBmp()) return;
+  kvdbWriteRecord(layout, ADSK_XREC_LAYOUTTHUMBNAIL, [&](KvDbDxfFiler* filer) {
+    constexpr KvUInt32 kChunk = 127;
+    const KvBinaryData& bmp = thumbnail.bmp;
+    for (KvUInt32 done = 0; done < bmp.size(); done += kChunk)
+      filer->wrBinaryChunk(310, bmp.getPtr() + done, std::min<KvUInt32>(kChunk, bmp.size() - done));
+  });
+}
+
+// A picture that cannot be read stays in its record, for a program that can.
+void takeThumbnailRecord(KvDbObject* layout, KvThumbnailImage& thumbnail) {
+  KvResBufPtr item = kvdbXrecordItems(layout, ADSK_XREC_LAYOUTTHUMBNAIL);
+  KvThumbnailImage read;
+  for (; !item.isNull() && item->restype() == 310; item = item->next()) read.bmp.append(item->getBinaryChunk());
+  if (read.getRasterImage().isNull()) return;
+  thumbnail.setImageData(read.bmp.getPtr(), read.bmp.size());
+  kvdbRemoveRecord(layout, ADSK_XREC_LAYOUTTHUMBNAIL);
+}
+
+bool isViewportEntity(const KvDbObjectId& id) { return !KvDbViewport::cast(id.openObject(KvDb::kForRead, true)).isNull(); }
+
+bool isViewportOf(const KvDbObjectId& id, const KvDbObjectId& block) {
+  return isViewportEntity(id) && id.safeOpenObject(KvDb::kForRead, true)->ownerId() == block;
+}
+
+} // namespace
+
+void KvDbLayoutImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
+  // Programs of that time know no layouts, and would purge a block to which nothing points.
+  if (const KvDbObjectPtr block = version <= KvDb::vAC14 ? m_PaperSpaceId.openObject(KvDb::kForWrite) : nullptr;
+      !block.isNull())
+    kvdbWriteRecord(block, kSelfReferenceKey, [&](KvDbDxfFiler* filer) { filer->wrObjectId(340, m_PaperSpaceId); });
+  writeThumbnailRecord(object, m_thumbnail);
+  KvDbPlotSettingsImpl::decomposeForSave(object, type, version);
+}
+
+void KvDbLayoutImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                                    KvDbAuditInfo* auditInfo) {
+  KvDbPlotSettingsImpl::composeForLoad(object, type, version, auditInfo);
+  takeThumbnailRecord(object, m_thumbnail);
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(m_PaperSpaceId.openObject(KvDb::kForWrite, true));
+  if (block.isNull()) return;
+  m_PaperSpaceId->setFlags(kReferencedMark, kReferencedMark);
+  kvdbRemoveRecord(block, kSelfReferenceKey);
+  if (version <= KvDb::vAC14) block->setLayoutId(objectId());
+  if (version <= KvDb::vAC15 && type == KvDb::kDwg && holdsPaperSpace()) buildListsFromVXTAB();
+  if (!std::all_of(m_viewports.begin(), m_viewports.end(),
+                   [&](const KvDbObjectId& id) { return isViewportOf(id, m_PaperSpaceId); }))
+    setListsStale(lastActiveViewport());
+}
+
+// --- audit
+
+void KvDbLayoutImpl::auditViewports(ObjectAudit& audit) {
+  for (const KvDbObjectId& id : KvDbObjectIdArray(m_viewports)) {
+    if (isViewportEntity(id)) continue;
+    if (!audit.reportInvalid(audit.text(msgViewportMissing, kvDbGetObjectIdName(id)), msgRemoved)) continue;
+    m_viewports.remove(id);
+    m_viewportStack.remove(id);
+  }
+  const auto first = std::find_if(m_viewports.begin(), m_viewports.end(), isViewportEntity); // the others have been counted
+  if (first != m_viewports.end() && !isViewportOf(*first, m_PaperSpaceId) &&
+      audit.reportInvalid(audit.text(msgNotOverallViewport, kvDbGetObjectIdName(*first)), msgRebuilt))
+    setListsStale();
+}
+
+void KvDbLayoutImpl::auditBlockName(ObjectAudit& audit) {
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(m_PaperSpaceId.openObject());
+  if (block.isNull()) return;
+  const KvString expected = isModelLayout() ? KvDbSymUtil::blockModelSpaceName() : KvDbSymUtil::blockPaperSpaceName();
+  const KvString name = block->getName();
+  if ((isModelLayout() ? name : name.left(expected.getLength())).iCompare(expected) == 0) return;
+  if (audit.reportInvalid(audit.text(msgNameIs, expected, name), msgCorrected))
+    KvDbBlockTableRecordPtr(m_PaperSpaceId.safeOpenObject(KvDb::kForWrite))->setName(expected);
+}
+
+void KvDbLayoutImpl::audit(ObjectAudit& audit) {
+  KvDbPlotSettingsImpl::audit(audit);
+  auditViewports(audit);
+  if (m_plotLayoutFlags != trueFlags() &&
+      audit.reportInvalid(audit.text(msgLayoutModelFlag), isModelLayout() ? msgSetToYes : msgSetToNo))
+    m_plotLayoutFlags = trueFlags();
+  auditBlockName(audit);
+}

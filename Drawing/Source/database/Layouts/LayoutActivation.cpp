@@ -1,0 +1,102 @@
+// A layout has been entered: a sheet gets its paper and its overall viewport on the first visit, and the drawing takes
+// the coordinate systems of the viewports.
+#include "DbBlockTableRecord.h"
+#include "DbLayoutImpl.h"
+#include "DbRoot/KvErrorWithId.h"
+#include "DbViewportImpl.h"
+#include "Views/DbViewportTableRecordImpl.h"
+
+namespace {
+
+bool isNoLength(double value) { return std::abs(value) <= 1e-10; }
+
+// The sheet's own, and the drawing's while it holds paper space.
+void setSheetLimits(KvDbLayout* sheet, const KvGePoint2d& min, const KvGePoint2d& max) {
+  KvDbLayoutImpl* impl = writing<KvDbLayoutImpl>(sheet);
+  sheet->setLIMMIN(impl->m_limMin = min);
+  sheet->setLIMMAX(impl->m_limMax = max);
+}
+
+// A4 or Letter, lying across, for a sheet without a paper; false for any other.
+bool setupPaperSettings(const KvDbLayout* layout) {
+  const KvPlotPaper& paper = reading<KvDbLayoutImpl>(layout)->m_paper;
+  if (!isNoLength(paper.width) && !isNoLength(paper.height)) return false;
+  const KvDbLayoutPtr sheet = layout->objectId().safeOpenObject(KvDb::kForWrite);
+  KvDbLayoutImpl* impl = writing<KvDbLayoutImpl>(sheet);
+  impl->m_plotRotation = KvDbLayout::k90degrees;
+  impl->m_plotType = KvDbLayout::kLayout;
+  impl->m_plotCfgName = kNoDeviceInFiles;
+  if (sheet->database()->getMEASUREMENT() == KvDb::kMetric) {
+    impl->m_plotPaperUnits = KvDbLayout::kMillimeters;
+    impl->m_paper = {210, 297, 7.5, 20, 7.5, 20};
+    impl->m_canonicalMediaName = L"ISO_A4_(210.00_x_297.00_MM)";
+    setSheetLimits(sheet, {-20, -7.5}, {277, 202.5});
+  } else {
+    impl->m_paper = {215.9, 279.4, 6.35, 6.35, 6.35001, 6.35001};
+    impl->m_canonicalMediaName = L"Letter_(8.50_x_11.00_Inches)";
+    setSheetLimits(sheet, {-0.25, -0.25}, {10.75, 8.25});
+  }
+  return true;
+}
+
+// It shows the limits, or without them the paper, and a little more.
+KvDbViewportPtr addOverallViewport(const KvDbLayout* sheet) {
+  setupPaperSettings(sheet);
+  const KvDbLayoutImpl* impl = reading<KvDbLayoutImpl>(sheet);
+  KvGeVector2d size = impl->m_limMax - impl->m_limMin;
+  if (isNoLength(size.x) || isNoLength(size.y)) size = KvGeVector2d(impl->m_paper.width, impl->m_paper.height);
+  const KvGePoint2d center = impl->m_limMin + size / 2;
+  constexpr double kWithSurroundings = 1.058;
+
+  const KvDbViewportPtr viewport = KvDbViewport::createObject();
+  viewport->setDatabaseDefaults(sheet->database());
+  viewport->setLayer(sheet->database()->getLayerZeroId());
+  viewport->setCenterPoint(KvGePoint3d(center.x, center.y, 0));
+  viewport->setViewCenter(center);
+  viewport->setWidth(std::abs(size.x) * kWithSurroundings);
+  viewport->setHeight(std::abs(size.y) * kWithSurroundings);
+  viewport->setViewHeight(viewport->height());
+  KvDbBlockTableRecordPtr(sheet->getBlockTableRecordId().safeOpenObject(KvDb::kForWrite))->appendKvDbEntity(viewport);
+  return viewport;
+}
+
+// A locked layer does not keep the user from a sheet.
+KvDbViewportPtr openToActivate(const KvDbObjectId& id) { return KvDbEntityImpl::openDespiteLock(id, true); }
+
+KvDbViewportPtr prepareOverallViewport(const KvDbLayout* sheet) {
+  if (sheet->overallVportId().isNull()) return addOverallViewport(sheet);
+  const KvDbViewportPtr overall = openToActivate(sheet->overallVportId());
+  if (overall->isErased())
+    if (const KvResult refused = overall->erase(false); refused != eOk)
+      throw KvError_WithId(refused, overall->objectId());
+  if (setupPaperSettings(sheet)) {
+    const KvDbLayoutPtr changed = sheet->objectId().safeOpenObject(KvDb::kForWrite);
+    const KvGePoint2d& origin = reading<KvDbLayoutImpl>(sheet)->m_plotOrigin;
+    const KvGeVector2d offset(-origin.y, -origin.x); // the paper lies across
+    setSheetLimits(changed, sheet->getLIMMIN() + offset, sheet->getLIMMAX() + offset);
+  }
+  return overall;
+}
+
+} // namespace
+
+void KvDbLayoutImpl::activated(const KvDbLayout* layout) {
+  if (layout->modelType())
+    return KvDbViewportTableRecordImpl::syncDatabaseUcs(
+        KvDbViewportTableRecordPtr(layout->activeViewportId().safeOpenObject()), true);
+  KvDbViewportImpl::updatePaperSpaceFromViewport(prepareOverallViewport(layout));
+  // While the model is current its coordinate system is that of its tile, whichever sheet holds paper space.
+  if (!layout->database()->getTILEMODE() && layout->getViewportArray().size() > 1)
+    KvDbViewportImpl::updateModelSpaceFromViewport(openToActivate(layout->activeViewportId()), true);
+}
+
+void KvDbLayout::setActiveViewportId(KvDbObjectId id) {
+  const KvDbViewportPtr viewport = id.safeOpenObject();
+  if (!Impl::validateLists(this)->m_viewports.contains(id)) throw KvError(eInvalidInput);
+  const KvDbDatabasePtr kept(database());
+  assertWriteEnabled();
+  Impl::validateLists(this)->bringToFront(id);
+  if (!isDBRO() || objectId() != database()->currentLayoutId()) return;
+  if (id == overallVportId()) return KvDbViewportImpl::updatePaperSpaceFromViewport(openToActivate(id));
+  KvDbViewportImpl::updateModelSpaceFromViewport(openToActivate(id), false);
+}

@@ -1,0 +1,47 @@
+// KvGiRasterImage: a picture of pixels. Up to 8 bits a pixel it is a place in the palette, the leftmost in the highest
+// bits of its byte; with 24 or 32 bits it is the bytes blue, green, red and one that is not used.
+//
+//   auto image = KvGiRasterImageDesc::createObject(64, 48, 24);
+//   std::fill_n(image->scanLine(0), 3, 255);   // the lower left pixel is white
+#pragma once
+
+#include "KvRxDefs.h"
+#include <vector>
+
+class KvGiRasterImage : public KvRxObject {
+public:
+  KV_DECLARE_MEMBERS(KvGiRasterImage);
+
+  virtual KvUInt32 pixelWidth() const = 0;
+  virtual KvUInt32 pixelHeight() const = 0;
+  virtual KvUInt32 colorDepth() const = 0; // bits a pixel
+  virtual KvUInt32 numColors() const = 0;
+  virtual KvUInt32 color(KvUInt32 index) const = 0;      // of the palette, red in the lowest byte
+  virtual const KvUInt8* scanLine(KvUInt32 y) const = 0; // from the bottom; scanLineSize() bytes
+  size_t scanLineSize() const { return scanLineSize(pixelWidth(), colorDepth()); }
+  static constexpr size_t scanLineSize(KvUInt32 width, KvUInt32 depth) { return (size_t(width) * depth + 31) / 32 * 4; }
+};
+
+using KvGiRasterImagePtr = KvSmartPtr<KvGiRasterImage>;
+
+// One in memory. A row or a colour that it does not have is eInvalidIndex.
+class KvGiRasterImageDesc : public KvGiRasterImage {
+public:
+  // All bytes are 0; up to 8 bits it has a full palette of black. eInvalidInput unless isPossible.
+  static KvSmartPtr<KvGiRasterImageDesc> createObject(KvUInt32 width, KvUInt32 height, KvUInt32 depth);
+  static bool isPossible(KvUInt32 width, KvUInt32 height, KvUInt32 depth); // 1 to 16384 pixels; 1, 4, 8, 24, 32 bits
+
+  KvUInt32 pixelWidth() const override { return m_width; }
+  KvUInt32 pixelHeight() const override { return m_height; }
+  KvUInt32 colorDepth() const override { return m_depth; }
+  KvUInt32 numColors() const override { return static_cast<KvUInt32>(m_palette.size()); }
+  KvUInt32 color(KvUInt32 index) const override;
+  void setColor(KvUInt32 index, KvUInt32 color);
+  const KvUInt8* scanLine(KvUInt32 y) const override;
+  KvUInt8* scanLine(KvUInt32 y);
+
+private:
+  KvUInt32 m_width = 0, m_height = 0, m_depth = 0;
+  std::vector<KvUInt32> m_palette;
+  std::vector<KvUInt8> m_rows;
+};
