@@ -35,7 +35,9 @@ void takeThumbnailRecord(KvDbObject* layout, KvThumbnailImage& thumbnail) {
   kvdbRemoveRecord(layout, ADSK_XREC_LAYOUTTHUMBNAIL);
 }
 
-bool isViewportEntity(const KvDbObjectId& id) { return !KvDbViewport::cast(id.openObject(KvDb::kForRead, true)).isNull(); }
+bool isViewportEntity(const KvDbObjectId& id) {
+  return !KvDbViewport::cast(id.openObject(KvDb::kForRead, true)).isNull();
+}
 
 bool isViewportOf(const KvDbObjectId& id, const KvDbObjectId& block) {
   return isViewportEntity(id) && id.safeOpenObject(KvDb::kForRead, true)->ownerId() == block;
@@ -56,11 +58,12 @@ void KvDbLayoutImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvD
                                     KvDbAuditInfo* auditInfo) {
   KvDbPlotSettingsImpl::composeForLoad(object, type, version, auditInfo);
   takeThumbnailRecord(object, m_thumbnail);
-  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(m_PaperSpaceId.openObject(KvDb::kForWrite, true));
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(m_PaperSpaceId.openObject(KvDb::kForRead, true));
   if (block.isNull()) return;
   m_PaperSpaceId->setFlags(kReferencedMark, kReferencedMark);
-  kvdbRemoveRecord(block, kSelfReferenceKey);
-  if (version <= KvDb::vAC14) block->setLayoutId(objectId());
+  if (!kvdbXrecordItems(block, kSelfReferenceKey).isNull() && block->upgradeOpen() == eOk)
+    kvdbRemoveRecord(block, kSelfReferenceKey);
+  if (version <= KvDb::vAC14 && block->upgradeOpen() == eOk) block->setLayoutId(objectId());
   if (version <= KvDb::vAC15 && type == KvDb::kDwg && holdsPaperSpace()) buildListsFromVXTAB();
   if (!std::all_of(m_viewports.begin(), m_viewports.end(),
                    [&](const KvDbObjectId& id) { return isViewportOf(id, m_PaperSpaceId); }))
@@ -76,7 +79,8 @@ void KvDbLayoutImpl::auditViewports(ObjectAudit& audit) {
     m_viewports.remove(id);
     m_viewportStack.remove(id);
   }
-  const auto first = std::find_if(m_viewports.begin(), m_viewports.end(), isViewportEntity); // the others have been counted
+  // the others have been counted
+  const auto first = std::find_if(m_viewports.begin(), m_viewports.end(), isViewportEntity);
   if (first != m_viewports.end() && !isViewportOf(*first, m_PaperSpaceId) &&
       audit.reportInvalid(audit.text(msgNotOverallViewport, kvDbGetObjectIdName(*first)), msgRebuilt))
     setListsStale();
