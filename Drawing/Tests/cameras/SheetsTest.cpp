@@ -10,6 +10,24 @@ namespace {
 using PageSetup = KvDbPlotSettings;
 using PlotData = KvDbAbstractPlotDataPtr;
 
+TEST_F(Cameras, aWindowShowsAtLeastTheFieldAndTheOverallViewportIsIt) {
+  const KvDbViewportPtr window = addWindow(), overall = overallViewport();
+  for (const KvGeVector2d& field : {KvGeVector2d(100, 10), {100, 0}, {0, 50}, {10, 50}}) {
+    window->setViewHeight(1);
+    Data(window)->setView(window, {}, kZ, kY, field.x, field.y, false);
+    EXPECT_EQ(std::tuple(window->viewHeight(), window->width()), std::tuple(50., 4.));
+  }
+  EXPECT_THROW(Data(window)->setView(window, {}, kX, kZ, 0, 0, false), KvError);
+  EXPECT_EQ(window->viewDirection(), kZ);
+
+  Data(overall)->setView(overall, {7, 8, 0}, kZ, kY, 30, 20, false, {1, 1});
+  EXPECT_EQ(std::tuple(overall->viewTarget(), overall->viewCenter(), overall->width(), overall->height()),
+            std::tuple(KvGePoint3d(), KvGePoint2d(7, 8), 30., 20.));
+  overall->setUcsPerViewport(false);
+  database->setPELEVATION(3);
+  EXPECT_EQ(Data(overall)->elevation(overall), 3);
+}
+
 TEST_F(Cameras, aWindowIsScaledToFitWhatIsNotFrozenInIt) {
   addHouse();
   KvArray<KvDbStub*> frozen;
@@ -22,6 +40,20 @@ TEST_F(Cameras, aWindowIsScaledToFitWhatIsNotFrozenInIt) {
   Data(copy)->setView(copy, window);
   EXPECT_TRUE(copy->isLayerFrozenInViewport(frozen[0]));
   EXPECT_EQ(KvDbObjectId(Data(copy)->annotationScale(copy)), kvdbFindScale(database, L"1:1"));
+}
+
+TEST_F(Cameras, aWindowThatFollowsShowsEverythingInThePlanOfTheNewSystem) {
+  addHouse();
+  database->setCurrentLayout(L"Layout1");
+  const KvDbObjectId active = addWindow()->objectId(), follower = addWindow()->objectId();
+  openAs<KvDbViewport>(active)->setOn();
+  openAs<KvDbViewport>(follower)->setUcsFollowModeOn();
+  layoutOf(database->getPaperSpaceId())->setActiveViewportId(active);
+  const KvGeVector3d x = KvGeVector3d(3, 1, -1).normal(), y = KvGeVector3d(1, -1, 2).normal();
+  openAs<KvDbViewport>(active)->setUcs({1, 2, 3}, x, y);
+  const KvDbObjectPtr view = follower.safeOpenObject();
+  expectHouseFills(view);
+  EXPECT_TRUE(near(Data(view)->upVector(view), y));
 }
 
 TEST_F(Cameras, aWindowTakesTheViewThatItIsLinkedTo) {
@@ -41,7 +73,40 @@ TEST_F(Cameras, aWindowTakesTheViewThatItIsLinkedTo) {
   EXPECT_EQ(window->syncModelView(), eLinkedViewUnresolved);
 }
 
+TEST_F(Cameras, aSheetIsPlottedWithTheWindowsWhoseBordersAreHidden) {
+  addHouse(); // in the model: no part of the sheet's extents
+  const KvDbViewportPtr overall = overallViewport();
+  addWindow({10, 10, 0})->setOn();
+  for (const bool isOn : {true, false}) {
+    const KvDbViewportPtr hidden = addWindow({isOn ? 20. : 30., 10, 0});
+    hidden->setVisibility(KvDb::kInvisible);
+    isOn ? hidden->setOn() : hidden->setOff();
+  }
+  const Data data(overall);
+  const auto rightEdge = [&](const KvGeBoundBlock3d& block) {
+    return (data->eyeToWorld(overall) * block.maxPoint()).x;
+  };
+  KvGeBoundBlock3d seen, plotted, frames;
+  EXPECT_TRUE(data->viewExtents(overall, seen) && data->plotExtents(overall, plotted));
+  EXPECT_EQ(rightEdge(seen), 12);
+  EXPECT_EQ(rightEdge(plotted), 22);
+  const KvGeMatrix3d shift = KvGeMatrix3d::translation({100, 0, 0});
+  EXPECT_TRUE(data->plotExtents(overall, frames, true, false, &shift));
+  EXPECT_EQ(std::pair(frames.minPoint().x, frames.maxPoint().x), std::pair(108., 122.));
+  const KvDbViewportPtr window = addWindow();
+  EXPECT_FALSE(data->plotExtents(window, frames, true, false));
+}
+
 // --- plot data
+
+TEST_F(Cameras, eachViewNamesWhoKnowsHowItIsPlotted) {
+  const auto plotterOf = [](const KvDbObjectPtr& view) { return KvDbObjectPtr(Data(view)->plotDataObject(view)); };
+  const KvDbViewportPtr window = addWindow();
+  EXPECT_EQ(plotterOf(window), window);
+  EXPECT_EQ(plotterOf(overallViewport()), layoutOf(database->getPaperSpaceId()));
+  EXPECT_EQ(plotterOf(tile()), layoutOf(database->getModelSpaceId()));
+  EXPECT_TRUE(plotterOf(openAs(addView())).isNull() && plotterOf(KvDbViewport::createObject()).isNull());
+}
 
 TEST_F(Cameras, everyStandardScaleIsTheSameOnAViewport) {
   const KvDbViewportPtr window = addWindow();
@@ -159,6 +224,24 @@ TEST_F(Measuring, eachPlotTypeHasItsArea) {
   openAs(view)->erase();
   EXPECT_NE(validator->setPlotCentered(setup, true), eOk);
   expectPlaced(setup, 5, 0, 103.5);
+}
+
+TEST_F(Measuring, aSheetIsMeasuredThroughItsOwnViewport) {
+  const KvDbPlotSettingsPtr setup = newSetup(false);
+  fitOnA4(setup, PageSetup::kExtents);
+  EXPECT_EQ(result, eNullObjectId); // nobody has been on the sheet
+  validator->setPlotWindowArea(setup, 1, 1, 40, 11);
+  fitOnA4(setup, PageSetup::kWindow);
+  expectPlaced(setup, 5, 0, 103.5);
+  overallViewport();
+  EXPECT_EQ(validator->setPlotType(setup, PageSetup::kExtents), eOk); // nothing to see but its limits, 12 by 9
+  expectPlaced(setup, 195 / 12., 0, (257 - 195 * 0.75) / 2);
+  addWindow();
+  fitOnA4(setup, PageSetup::kExtents);
+  expectPlaced(setup, 195 / 4., 0, (257 - 195 / 2.) / 2);
+  const auto layouts = openAs<KvDbDictionary>(database->getLayoutDictionaryId(false));
+  fitOnA4(openAs<PageSetup>(layouts->getAt(L"Layout2")), PageSetup::kExtents);
+  EXPECT_EQ(result, eNullObjectId);
 }
 
 TEST_F(Measuring, whatIsNotFiniteIsNotStored) {

@@ -423,6 +423,7 @@ TEST_F(Scales, passThroughEveryFiler) {
 TEST_F(Scales, comeBackFromFilesThatHaveAPlaceForThem) {
   plain()->addContext(newScale(L"1:3"));
   plain()->removeContext(L"1:2");
+  database->setCANNOSCALE(context(L"1:3"));
   const Names own = listed();
   const KvDbDatabasePtr saved = database;
   for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
@@ -434,7 +435,9 @@ TEST_F(Scales, comeBackFromFilesThatHaveAPlaceForThem) {
       EXPECT_EQ(read, listed());
       EXPECT_EQ(read == own, version != KvDb::vAC12);
       EXPECT_EQ(read.size(), 17u);
+      EXPECT_EQ(current(), version == KvDb::vAC12 ? "1:1" : "1:3");
       database = saved;
+      EXPECT_EQ(current(), "1:3");
       EXPECT_EQ(namesIn(plain()), own);
     }
 }
