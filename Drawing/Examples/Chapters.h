@@ -12,6 +12,7 @@ void showUndo(KvDbHostAppServices& services);
 void showViews(KvDbHostAppServices& services);
 void showBlocks(KvDbHostAppServices& services);
 void showScales(KvDbHostAppServices& services);
+void showDwgFiles(KvDbHostAppServices& services);
 void showOwnEntity(KvDbHostAppServices& services);
 void showShapes(KvDbHostAppServices& services);
 void showDoors(KvDbHostAppServices& services);

@@ -25,6 +25,7 @@ constexpr struct {
     {"Blocks: a plan with doors", showDoors},
     {"Units, linetype files and a title", showUnits},
     {"DXF files", showDxfFiles},
+    {"DWG files", showDwgFiles},
 };
 
 void useTheLibrary() {

@@ -16,6 +16,7 @@ kv_setup() { # kv_setup [tool ...]: also these, each from the package of its nam
   kv_need '/usr/include/zlib.h' zlib1g-dev
   kv_need '/usr/include/gtest/gtest.h' libgtest-dev
   kv_need '/usr/include/benchmark/benchmark.h' libbenchmark-dev
+  kv_need '/usr/include/sqlite3.h' libsqlite3-dev
   kv_need '/usr/share/i18n/locales/tr_TR' locales # the tests run under a foreign one
   [[ ${#kv_packages[@]} -eq 0 ]] && return
   local as_root=()

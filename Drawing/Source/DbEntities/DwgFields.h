@@ -58,9 +58,12 @@ public:
 
 private:
   DwgFields(KvDbDwgFiler* filer, bool isReading)
-      : m_pFiler(filer),
-        m_pBits(filer->isFile() && filer->dwgVersion() > KvDb::vAC14 ? dynamic_cast<KvDwgStream*>(filer) : nullptr),
+      : m_pFiler(filer), m_pBits(filer->isFile() && filer->dwgVersion() > KvDb::vAC14 ? asBitStream(filer) : nullptr),
         m_isReading(isReading) {}
+
+  static KvDwgStream* asBitStream(KvDbDwgFiler* filer) { // for each entity of a file: dynamic_cast would compare names
+    return filer->isA()->isDerivedFrom(KvDwgStream::desc()) ? static_cast<KvDwgStream*>(filer) : nullptr;
+  }
 
   template<class T, class Read, class Write> void file(T& value, Read read, Write write) {
     if (!m_isReading) return (m_pFiler->*write)(value);

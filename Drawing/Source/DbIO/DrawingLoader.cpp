@@ -10,6 +10,7 @@
 #include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbRoot/KvHandleTree.h"
+#include "DwgStream.h"
 #include "FileEvents.h"
 #include "Host/HostReports.h"
 #include "KvScopedValue.h"
@@ -32,6 +33,16 @@ private:
   KvDbDatabaseState* m_pState;
   bool m_wasLoading;
 };
+
+// Composing changes fields without saying so.
+KvBinaryData imageOf(const KvDbObject* object) {
+  KvBinaryData image;
+  KvStaticRxObject<KvDwgR21Stream> stream;
+  stream.openW(&image);
+  object->dwgOut(&stream);
+  stream.close();
+  return image;
+}
 
 // References of the file to objects that it does not have.
 void eraseEmptyStubs(KvDbDatabase* database) {
@@ -197,8 +208,9 @@ void KvDrawingLoader::compose(const KvDbObjectId& id) {
     }
   } opening{KvDbSystemInternals::getImpl(object), KvDbSystemInternals::getImpl(object)->getOpenMode()};
   opening.impl->setOpenMode(KvDb::kForWrite);
+  const KvBinaryData asRead = id->flags(kObjectSameOnDisk) ? imageOf(object) : KvBinaryData();
   object->composeForLoad(m_type, getDwgVer(), getAuditInfo());
-  if (opening.impl->isModified()) id->setFlags(0, kObjectSameOnDisk);
+  if (id->flags(kObjectSameOnDisk) && (id.isErased() || !opening.impl->isDBRO() || imageOf(object) != asRead)) id->setFlags(0, kObjectSameOnDisk);
 }
 
 void KvDrawingLoader::checkOwners(const std::vector<KvDbObjectId>& ids) const {

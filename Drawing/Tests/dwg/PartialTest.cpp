@@ -28,8 +28,25 @@ TEST_F(DwgPartial, readsOnlyWhatIsAskedFor) {
     EXPECT_EQ(line->layer(), L"Wände");
     EXPECT_EQ(line->ownerId(), drawing->getModelSpaceId());
     EXPECT_FALSE(line->isWriteEnabled() || line->isModified() || line->isNewObject());
-    EXPECT_EQ(in(drawing, lines[4])->flags(kObjectSameOnDisk | kObjectLoading), kObjectSameOnDisk);
   }
+}
+
+TEST_F(DwgPartial, onlyWhatComposingHasLeftAloneIsTheSameOnDisk) {
+  openAs<KvDbEntity>(lines[1])->setMaterial(database->globalMaterialId()); // travels in extended data
+  const KvDbDatabasePtr drawing = readPartially(file(KvDb::vAC18));
+  const auto isSame = [&](const KvDbObjectId& id) { return in(drawing, id).safeOpenObject()->objectId()->flags(kObjectSameOnDisk) != 0; };
+  EXPECT_TRUE(isSame(lines[0]) && isSame(lines[2]) && isSame(note));
+  EXPECT_FALSE(isSame(lines[1]));
+  openAs<KvDbLine>(in(drawing, lines[2]))->setStartPoint({1, 1, 1});
+  EXPECT_FALSE(isSame(lines[2]));
+}
+
+TEST_F(DwgPartial, entitiesStayOnTheirSheetWhenAnotherBecomesCurrent) {
+  const KvDbObjectId sheet = database->getPaperSpaceId(), frame = add(KvDbLine::createObject(), sheet);
+  const KvDbDatabasePtr drawing = readPartially(file());
+  drawing->setCurrentLayout(L"Layout2");
+  ASSERT_TRUE(drawing->getPaperSpaceId() != in(drawing, sheet) && in(drawing, frame).objectLeftOnDisk());
+  EXPECT_EQ(in(drawing, frame).safeOpenObject()->ownerId(), in(drawing, sheet));
 }
 
 TEST_F(DwgPartial, readsTheRestWhenAllIsNeeded) {

@@ -36,8 +36,25 @@ public:
 
 private:
   size_t below(size_t n) { return m_random() % n; }
-  KvDwgBytes& anyRecord(FileParts& parts) {
-    return std::next(parts.records.begin(), below(parts.records.size()))->second;
+  KvDwgBytes& anyRecord(FileParts& parts) { // every type as often, however many it has
+    std::map<KvUInt8, std::vector<KvDwgBytes*>> byType;
+    for (auto& [handle, record] : parts.records)
+      if (const auto head = KvDwgRecordHead::of(record, KvUInt32(record.size()), parts.head.version))
+        byType[KvUInt8(head->type)].push_back(&record);
+    const std::vector<KvDwgBytes*>& records = std::next(byType.begin(), below(byType.size()))->second;
+    return *records[below(records.size())];
+  }
+
+  // A record comes to stand under the handle of another, so that references lead to an object of the wrong class.
+  void impersonate(FileParts& parts) {
+    KvDwgBytes copy = anyRecord(parts);
+    const KvDwgRecordHead head = parts.headOf(copy);
+    const KvUInt64 other = parts.headOf(anyRecord(parts)).handle, differing = other ^ head.handle;
+    if (differing > 0xFF) return;
+    for (unsigned bit = 0; bit < 8; ++bit)
+      if (const size_t at = 8 * head.lead + head.endOfHead - 1 - bit; differing >> bit & 1) copy[at / 8] ^= 0x80 >> at % 8;
+    FileParts::seal(copy);
+    parts.records[other] = copy;
   }
 
   void scribble(std::span<KvUInt8> bytes) {
@@ -61,6 +78,9 @@ private:
       scribble(std::span(section).subspan(sizeof(KvDwgMark), section.size() - 2 * sizeof(KvDwgMark) - 2));
       return FileParts::seal(section, sizeof(KvDwgMark));
     }
+    case 3:
+    case 4:
+    case 5: return impersonate(parts);
     default:
       KvDwgBytes& record = anyRecord(parts);
       scribble(std::span(record).first(record.size() - 2));

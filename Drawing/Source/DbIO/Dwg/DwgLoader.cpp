@@ -1,5 +1,6 @@
 #include "DwgLoader.h"
 
+#include "Blocks/DbDrawingSpaces.h"
 #include "DbClassList.h"
 #include "DbDatabaseState.h"
 #include "DbDwgClassMap.h"
@@ -79,12 +80,14 @@ KvHeaderCapacity KvDwgLoader::headerCapacity() const { return kvdbDwgHeaderCapac
 
 void KvDwgLoader::readObjects() {
   kvDwgKeepUnreadSections(*m_pContainer, database());
+  renewBudget();
   leaveOnDisk(getAuditInfo() ? recoverObjectMap() : m_pContainer->objectMap());
   if (getAuditInfo()) {
     recoverTables();
     recoverNamedObjects();
   }
   listRoots();
+  m_paperSpace = database()->getPaperSpaceId();
   if (!isPartiallyOpened()) readAllOwned();
 }
 
@@ -131,6 +134,8 @@ void KvDwgLoader::endDbLoading() {
   if (m_hasReadAll) return;
   if (KvDbDatabaseState::getImpl(database())->isDatabaseLoading())
     throw KvError(eNotApplicable); // an object asks for it while it is being read
+  const KvScopedValue all(m_readsAll, true);
+  renewBudget();
   readLater([this] {
     readListedObjects();
     composeWaiting(); // it may still want what nobody owns
@@ -144,6 +149,7 @@ KvDbObjectPtr KvDwgLoader::loadObjectAt(KvUInt64 offset) {
   if (!m_pContainer || offset >= m_pContainer->size(KvDwgSection::kObjects)) throw KvError(eOutOfRange);
   const auto place = static_cast<KvUInt32>(offset);
   if (!KvDbDatabaseState::getImpl(database())->isDatabaseLoading()) {
+    renewBudget();
     KvDbObjectId id; // composing may put another object behind it
     readLater([&] { id = KvDbSystemInternals::getImpl(readRecord(place))->objectId(); });
     return static_cast<KvDbObject*>(id->getObjectPtr());
@@ -165,6 +171,18 @@ std::optional<KvDwgRecordHead> KvDwgLoader::headAt(KvUInt32 place) {
   return KvDwgRecordHead::of(start, room, getDwgVer());
 }
 
+// Records do not overlap. If they did, each of a million could have all of the file summed.
+void KvDwgLoader::renewBudget() { m_budget = (1u << 30) + 4 * KvUInt64(m_pContainer->size(KvDwgSection::kObjects)); }
+
+std::optional<KvDwgByteSpan> KvDwgLoader::recordAt(KvUInt32 place, const KvDwgRecordHead& head) {
+  if (head.length() > KvDwgRecordHead::kShortRecord) {
+    if (head.length() > m_budget) return {};
+    m_budget -= head.length();
+  }
+  const KvDwgByteSpan record = m_pContainer->read(KvDwgSection::kObjects, place, head.length());
+  return kvDwgEndsWithCrc(record) ? std::optional(record) : std::nullopt;
+}
+
 KvDbObjectPtr KvDwgLoader::readRecord(KvUInt32 place) {
   constexpr size_t kDeepest = 100;
   const auto refuse = [place](const KvChar* fault) {
@@ -172,8 +190,8 @@ KvDbObjectPtr KvDwgLoader::readRecord(KvUInt32 place) {
   };
   const std::optional<KvDwgRecordHead> head = headAt(place);
   if (!head) refuse(L"cannot be read");
-  const KvDwgByteSpan record = m_pContainer->read(KvDwgSection::kObjects, place, head->length());
-  if (!kvDwgEndsWithCrc(record)) refuse(L"has a wrong CRC");
+  const std::optional<KvDwgByteSpan> record = recordAt(place, *head);
+  if (!record) refuse(L"has a wrong CRC");
   const KvDbObjectId id = database()->getKvDbObjectId(head->handle);
   if (id.isNull() || !id->flags(kObjectLoading) || id->getObjectPtr()) refuse(L"has another handle");
   if (m_depth == kDeepest) refuse(L"is nested too deeply");
@@ -181,7 +199,7 @@ KvDbObjectPtr KvDwgLoader::readRecord(KvUInt32 place) {
   if (m_depth == m_readers.size()) m_readers.push_back(std::make_unique<KvDwgFileReader>(*this, m_lastHandle));
   KvDwgFileReader& reader = *m_readers[m_depth];
   const KvScopedValue deeper(m_depth, m_depth + 1);
-  reader.openRecord(*head, record);
+  reader.openRecord(*head, *record);
   KvDbObjectPtr object = createObject(head->type);
   fill(object, id, reader, head->type);
   if (const KvDbObjectId owner = id->ownerId(); m_owners.empty() || m_owners.back() != owner) m_owners.push_back(owner);
@@ -196,17 +214,27 @@ KvDbObjectPtr KvDwgLoader::createObject(KvUInt16 type) const {
   return object;
 }
 
+// While the file stays open. Lists of entities are completed later, and up to AC1015 take the links of their entities.
+bool KvDwgLoader::canBeReadAgain(const KvDbObject* object) const {
+  if (!isPartiallyOpened() || m_readsAll) return false;
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  return !impl->entContainer() && !(impl->isEntity() && getDwgVer() <= KvDb::vAC15);
+}
+
 // Whatever happens, nobody hears that the object is closed.
 void KvDwgLoader::fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, KvUInt16 type) {
   const struct Closing {
     KvDbObject* object;
     ~Closing() { markClosed(object); }
   } closing{object};
+  std::optional<KvScopedValue<KvDbObjectId>> sheetOfTheFile; // its entities say "paper space", which may be another by now
+  if (isPartiallyOpened() && !m_paperSpace.isNull() && KvDbSystemInternals::getImpl(object)->isEntity())
+    sheetOfTheFile.emplace(KvDbDrawingSpaces::of(database()).paperSpaceId, m_paperSpace);
   id->bindObject(object);
   const KvResult result = reader.readObject(object, type);
   if (result != eOk && result != eWasErased) throw KvError_WithId(result, id, object->isA()->name());
   if (type >= kNumDwgTypes) kvDbTrackClass(database(), object);
-  const KvUInt32 flags = result == eWasErased ? kErased : kObjectSameOnDisk;
+  const KvUInt32 flags = result == eWasErased ? kErased : canBeReadAgain(object) ? kObjectSameOnDisk : 0u;
   id->setFlags(flags, flags | kObjectLoading);
   pmMeterProgress();
 }

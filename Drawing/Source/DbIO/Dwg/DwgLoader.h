@@ -29,7 +29,10 @@ private:
   void listRoots();
   void readAllOwned();
   std::optional<KvDwgRecordHead> headAt(KvUInt32 place);
+  std::optional<KvDwgByteSpan> recordAt(KvUInt32 place, const KvDwgRecordHead& head); // none with a wrong CRC
+  void renewBudget();
   KvDbObjectPtr readRecord(KvUInt32 place);
+  bool canBeReadAgain(const KvDbObject* object) const;
   KvDbObjectPtr createObject(KvUInt16 type) const;
   void fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, KvUInt16 type);
 
@@ -48,5 +51,7 @@ private:
   std::vector<std::unique_ptr<KvDwgFileReader>> m_readers; // by depth: reading an object may open others
   size_t m_depth = 0;
   std::vector<KvDbObjectId> m_owners; // that the objects read have named, to be checked for rings
-  bool m_hasReadAll = false;
+  KvUInt64 m_budget = 0; // bytes of long records that may still be looked at
+  KvDbObjectId m_paperSpace; // as it was when a partly opened drawing was opened
+  bool m_readsAll = false, m_hasReadAll = false;
 };

@@ -45,6 +45,10 @@ public:
     sections[kHandles] = kvDwgWriteObjectMap(contents.objectMap, 0);
     std::erase_if(sections, [](const auto& section) { return section.second.empty(); });
 
+    size_t plainSize = 0;
+    for (const auto& [section, bytes] : sections) plainSize += bytes.size();
+    m_file.reserve(plainSize); // what is not used is never touched
+
     auto id = static_cast<KvUInt32>(sections.size());
     KvDwgByteWriter(m_sectionMap).u32(id + 1, kPacked, kPageSize, 0, id + 1);
     addSection("", 0, {}, {kPageSize, kPacked});

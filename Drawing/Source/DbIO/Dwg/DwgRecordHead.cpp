@@ -74,12 +74,12 @@ bool kvDwgEndsWithCrc(KvDwgByteSpan bytes) {
 
 KvDwgObjectMap kvDwgFindRecords(KvDwgByteSpan bytes, KvDb::DwgVersion version) {
   // Each byte could claim a record that reaches to the end. When too many have, only short ones are believed.
-  constexpr KvUInt64 kShort = 1024, kMostSummedInVain = 1u << 30;
+  constexpr KvUInt64 kMostSummedInVain = 1u << 30;
   KvUInt64 summedInVain = 0;
   KvDwgObjectMap map;
   for (KvUInt32 place = 0; place < bytes.size();) {
     const KvDwgByteSpan rest = bytes.subspan(place);
-    const KvUInt64 room = std::min<KvUInt64>(rest.size(), summedInVain < kMostSummedInVain ? rest.size() : kShort);
+    const KvUInt64 room = std::min<KvUInt64>(rest.size(), summedInVain < kMostSummedInVain ? rest.size() : KvDwgRecordHead::kShortRecord);
     const auto head = KvDwgRecordHead::of(rest, static_cast<KvUInt32>(room), version);
     if (head && kvDwgEndsWithCrc(rest.first(head->length()))) {
       map.push_back({head->handle, place});

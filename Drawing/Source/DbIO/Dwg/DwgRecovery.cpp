@@ -37,8 +37,7 @@ KvDwgObjectMap KvDwgLoader::recoverObjectMap() {
   }
   for (const KvDwgObjectPlace& entry : listed) {
     const std::optional<KvDwgRecordHead> head = headAt(entry.place);
-    const bool isSound = head && head->handle == entry.handle &&
-                         kvDwgEndsWithCrc(m_pContainer->read(KvDwgSection::kObjects, entry.place, head->length()));
+    const bool isSound = head && head->handle == entry.handle && recordAt(entry.place, *head);
     (isSound ? map : doubtful).push_back(entry);
   }
   if (doubtful.empty()) return map;

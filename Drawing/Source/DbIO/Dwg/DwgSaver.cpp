@@ -3,6 +3,7 @@
 #include "DbClassList.h"
 #include "DbDatabaseState.h"
 #include "DbDwgClassMap.h"
+#include "DbVXTable.h"
 #include "DwgInfoSections.h"
 #include "Entities/DbEntityImpl.h"
 
@@ -22,6 +23,11 @@ private:
 
 KvDwgSaver::KvDwgSaver(const KvDbWriteOptions& options) : KvDrawingSaver(options) {
   kvDwgCheckVersion(options.version);
+}
+
+void KvDwgSaver::prepare() {
+  // the order and state of the sheet's viewports
+  if (getDwgVer() <= KvDb::vAC15) KvDbVXTable::updateVxTable(database());
 }
 
 void KvDwgSaver::composeFile() {

@@ -10,6 +10,7 @@ public:
 
 private:
   KvHeaderCapacity headerCapacity() const override { return kvdbDwgHeaderCapacity(options().version); }
+  void prepare() override;
   void composeFile() override;
   void deliver(KvStreamBuf* stream) override;
 

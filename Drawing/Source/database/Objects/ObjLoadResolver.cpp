@@ -22,7 +22,7 @@ void KvObjLoadResolver::init(const KvDbObjectId& id, KvUInt32 offset) {
 KvRxObject* KvObjLoadResolver::queryX(const KvRxClass* cls) const {
   if (cls != KvDbObject::desc() && !(cls && cls->isDerivedFrom(KvDbObject::desc()))) return KvRxObject::queryX(cls);
   KvDbFilerController* controller = KvDbDatabaseState::getImpl(m_id.originalDatabase())->filerController();
-  if (!controller) return nullptr;
+  if (!controller || !controller->database()) return nullptr; // the drawing may be at its end
   const KvRxObjectPtr kept(this);
   const auto replaceObject = [this](KvRxObject* by, KvUInt32 flags) { // what was read so far goes
     m_id->detachObject();
