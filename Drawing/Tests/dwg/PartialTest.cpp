@@ -45,7 +45,8 @@ TEST_F(DwgPartial, entitiesStayOnTheirSheetWhenAnotherBecomesCurrent) {
   const KvDbObjectId sheet = database->getPaperSpaceId(), frame = add(KvDbLine::createObject(), sheet);
   const KvDbDatabasePtr drawing = readPartially(file());
   drawing->setCurrentLayout(L"Layout2");
-  ASSERT_TRUE(drawing->getPaperSpaceId() != in(drawing, sheet) && in(drawing, frame).objectLeftOnDisk());
+  ASSERT_NE(drawing->getPaperSpaceId(), in(drawing, sheet));
+  ASSERT_TRUE(in(drawing, frame).objectLeftOnDisk());
   EXPECT_EQ(in(drawing, frame).safeOpenObject()->ownerId(), in(drawing, sheet));
 }
 
