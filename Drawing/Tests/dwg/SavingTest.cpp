@@ -1,6 +1,7 @@
 // Whole drawings to files and back.
 #include "DbAppInfo.h"
 #include "DbSummaryInfo.h"
+#include "DrawingWithEverything.h"
 #include "DwgFiles.h"
 #include "KvRxSystemServices.h"
 #include "SameDrawings.h"
@@ -25,16 +26,30 @@ DrawingImage::Excuse lostIn(KvDb::DwgVersion version) {
   };
 }
 
-TEST_F(DwgSaving, aDrawingComesBackFromEveryVersionAndIsNotChanged) {
-  database->getPlotSettingsDictionaryId(true);
+TEST_F(DwgSaving, aNewDrawingComesBack) {
+  const KvDbDatabasePtr drawing = services.createDatabase();
+  EXPECT_TRUE(sameDrawings(drawing, throughFile(drawing, {})));
+  EXPECT_TRUE(services.warnings.empty());
+}
+
+TEST_F(DwgSaving, everythingComesBackFromEveryVersionAndIsNotChanged) {
+  const KvDbDatabasePtr drawing = drawingWithEverything(services);
   for (const KvDb::DwgVersion version : kDwgVersions) {
-    const DrawingImage before(database);
-    const KvDbDatabasePtr back = read(file(version));
-    EXPECT_TRUE(sameDrawings(database, back, lostIn(version))) << version;
+    SCOPED_TRACE(version);
+    const DrawingImage before(drawing);
+    const KvDbDatabasePtr back = throughFile(drawing, {KvDb::kDwg, version});
+    EXPECT_TRUE(sameDrawings(drawing, back, lostIn(version)));
     EXPECT_EQ(back->originalFileVersion(), version);
-    EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isOfTheSave));
+    EXPECT_EQ(back->getCANNOSCALE()->getName(), L"1:2");
+    EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing), isOfTheSave));
   }
-  EXPECT_TRUE(services.warnings.empty()) << services.warnings[0].second.toUtf8();
+  ASSERT_EQ(services.warnings.size(), 1u) << "AC1015 has no summary";
+}
+
+TEST_F(DwgSaving, aDxfFileIsTheSameAfterTheWayThroughDwg) {
+  const KvDbDatabasePtr first = throughFile(drawingWithEverything(services), {KvDb::kDxf});
+  const KvDbDatabasePtr last = throughFile(throughFile(first, {}), {KvDb::kDxf});
+  EXPECT_TRUE(sameDrawings(first, last, isOfTheSave));
 }
 
 TEST_F(DwgSaving, summaryAndWriterHaveSectionsOfTheirOwn) {
@@ -129,7 +144,6 @@ TEST_F(DwgOnDisk, aSaveThatFailsLeavesFileAndDrawingWhole) {
 }
 
 TEST_F(DwgOnDisk, aPartlyOpenedDrawingIsChangedAndSavedOverItsOwnFile) {
-  database->getPlotSettingsDictionaryId(true);
   for (const KvDb::DwgVersion version : kDwgVersions) {
     database->writeFile(pathOf("plan.dwg"), {KvDb::kDwg, version});
     const KvDbDatabasePtr partial = services.readFile(pathOf("plan.dwg"), false, true);

@@ -5,6 +5,7 @@
 //
 // A seed alone decides what is changed. KV_FUZZ_TRACE=1 prints each before it runs.
 #include "../dwg/DwgFiles.h"
+#include "DrawingWithEverything.h"
 #include "Ge/KvGeExtents3d.h"
 #include <chrono>
 #include <cstdlib>
@@ -52,7 +53,8 @@ private:
     const KvUInt64 other = parts.headOf(anyRecord(parts)).handle, differing = other ^ head.handle;
     if (differing > 0xFF) return;
     for (unsigned bit = 0; bit < 8; ++bit)
-      if (const size_t at = 8 * head.lead + head.endOfHead - 1 - bit; differing >> bit & 1) copy[at / 8] ^= 0x80 >> at % 8;
+      if (const size_t at = 8 * head.lead + head.endOfHead - 1 - bit; differing >> bit & 1)
+        copy[at / 8] ^= 0x80 >> at % 8;
     FileParts::seal(copy);
     parts.records[other] = copy;
   }
@@ -126,7 +128,8 @@ TEST_F(DwgFuzz, changedFilesLoadWholeOrThrow) {
   constexpr std::chrono::seconds kLongest(20);
   constexpr long kMostMegabytes = 1000; // with what a sanitizer keeps
   std::vector<FileParts> sound;
-  for (const KvDb::DwgVersion version : kDwgVersions) sound.emplace_back(file(version));
+  for (const KvDb::DwgVersion version : kDwgVersions)
+    sound.emplace_back(fileOf(drawingWithEverything(services), {KvDb::kDwg, version}));
   const unsigned first = setting("KV_FUZZ_FIRST", 0), count = setting("KV_FUZZ_COUNT", 45);
   for (unsigned seed = first; seed < first + count; ++seed) {
     SCOPED_TRACE(testing::Message() << "seed " << seed);

@@ -7,6 +7,7 @@
 #include "DbDictionary.h"
 #include "DbHeaderFiler.h"
 #include "DbHostAppServices.h"
+#include "DbLayout.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DwgInfoSections.h"
@@ -214,11 +215,13 @@ KvDbObjectPtr KvDwgLoader::createObject(KvUInt16 type) const {
   return object;
 }
 
-// While the file stays open. Lists of entities are completed later, and up to AC1015 take the links of their entities.
+// While the file stays open. The lists of blocks and layouts are completed later, and up to AC1015 take the links of
+// the entities.
 bool KvDwgLoader::canBeReadAgain(const KvDbObject* object) const {
   if (!isPartiallyOpened() || m_readsAll) return false;
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  return !impl->entContainer() && !(impl->isEntity() && getDwgVer() <= KvDb::vAC15);
+  return !impl->entContainer() && !object->isKindOf(KvDbLayout::desc()) &&
+         !(impl->isEntity() && getDwgVer() <= KvDb::vAC15);
 }
 
 // Whatever happens, nobody hears that the object is closed.
@@ -227,7 +230,8 @@ void KvDwgLoader::fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileRead
     KvDbObject* object;
     ~Closing() { markClosed(object); }
   } closing{object};
-  std::optional<KvScopedValue<KvDbObjectId>> sheetOfTheFile; // its entities say "paper space", which may be another by now
+  // its entities say "paper space", which may be another by now
+  std::optional<KvScopedValue<KvDbObjectId>> sheetOfTheFile;
   if (isPartiallyOpened() && !m_paperSpace.isNull() && KvDbSystemInternals::getImpl(object)->isEntity())
     sheetOfTheFile.emplace(KvDbDrawingSpaces::of(database()).paperSpaceId, m_paperSpace);
   id->bindObject(object);
