@@ -13,6 +13,7 @@ void showViews(KvDbHostAppServices& services);
 void showBlocks(KvDbHostAppServices& services);
 void showScales(KvDbHostAppServices& services);
 void showDwgFiles(KvDbHostAppServices& services);
+void showViewports(KvDbHostAppServices& services);
 void showOwnEntity(KvDbHostAppServices& services);
 void showShapes(KvDbHostAppServices& services);
 void showDoors(KvDbHostAppServices& services);

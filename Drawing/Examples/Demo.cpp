@@ -20,6 +20,7 @@ constexpr struct {
     {"Views and coordinate systems", showViews},
     {"Blocks, where entities live", showBlocks},
     {"Scales", showScales},
+    {"Viewports on a sheet", showViewports},
     {"An entity of the host's own", showOwnEntity},
     {"Polylines, arcs and texts", showShapes},
     {"Blocks: a plan with doors", showDoors},

@@ -40,3 +40,12 @@ protected:
   KvStaticRxObject<HostServices> services;
   KvDbDatabasePtr database;
 };
+
+template<class Act> KvResult thrownBy(Act act) {
+  try {
+    act();
+  } catch (const KvError& error) {
+    return error.code();
+  }
+  return eOk;
+}

@@ -65,12 +65,3 @@ protected:
 
   KvDbObjectId door;
 };
-
-template<class Act> KvResult thrownBy(Act act) {
-  try {
-    act();
-  } catch (const KvError& error) {
-    return error.code();
-  }
-  return eOk;
-}

@@ -105,7 +105,6 @@ TEST_F(Viewports, LookAsTheyDidAfterASaveInAnyVersion) {
       const KvDbViewportPtr viewport = edit(addViewport());
       const bool keepsAll = version > KvDb::vAC14 || (via == Via::kDwg && version == KvDb::vAC14);
       keepsAll ? fillAll(viewport) : fillView(viewport);
-      if (via == Via::kDxf) viewport->setOff(); // as all are whose block has no layout
       if (version <= KvDb::vAC14) viewport->setSnapIsoPair(2);
       if (version == KvDb::vAC12) viewport->setUcsPerViewport(false);
       const KvResBufPtr own = KvResBuf::newRb(1001, L"ACAD");

@@ -14,15 +14,6 @@
 using Viewport = KvDbViewport;
 inline constexpr KvGeVector3d kX = KvGeVector3d::kXAxis, kY = KvGeVector3d::kYAxis, kZ = KvGeVector3d::kZAxis;
 
-template<class Work> KvResult refusalOf(Work work) {
-  try {
-    work();
-  } catch (const KvError& error) {
-    return error.code();
-  }
-  return eOk;
-}
-
 inline KvDbObjectIdArray idsOf(std::initializer_list<KvDbObjectId> ids) {
   KvDbObjectIdArray all;
   for (const KvDbObjectId& id : ids) all.append(id);

@@ -1,0 +1,268 @@
+// Viewports on the current sheet, and how the drawing follows them.
+#include "Audits.h"
+#include "DbAnnotationScale.h"
+#include "DbDictionary.h"
+#include "DbLayout.h"
+#include "DbScale.h"
+#include "DbVXTable.h"
+#include "DbViewportTable.h"
+#include "DbVisualStyle.h"
+#include "Dictionaries/ObjectXrecords.h"
+#include "Files.h"
+#include "Ge/KvGeExtents3d.h"
+#include "Ge/KvGeMatrix3d.h"
+#include "Gi/KvGiFastExtCalc.h"
+#include "GiContextForDbDatabase.h"
+#include "SaveAndLoad.h"
+#include "Tables/DbDrawingTables.h"
+#include "TestViewports.h"
+#include "Visuals/VisualStyleUse.h"
+
+namespace {
+
+class OnSheet : public Viewports {
+protected:
+  OnSheet() {
+    database->setTILEMODE(false);
+    overall = layout()->overallVportId();
+    first = addViewport();
+    second = addViewport();
+  }
+  KvDbLayoutPtr layout() { return database->currentLayoutId().safeOpenObject(); }
+  void workIn(const KvDbObjectId& id) { openAs<KvDbLayout>(database->currentLayoutId())->setActiveViewportId(id); }
+  KvDbAnnotationScalePtr scale(const KvChar* name) {
+    return database->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION)->getContext(name);
+  }
+
+  KvDbObjectId overall, first, second;
+};
+
+} // namespace
+
+TEST_F(OnSheet, TheDrawingFollowsTheActiveViewportAndUndoTakesEachStepBack) {
+  const auto state = [&] {
+    return std::tuple(database->getUCSORG().x, database->getPUCSORG().x, database->getCANNOSCALE()->getName().toUtf8(),
+                      look(first)->customScale(), frozenIn(look(second)).size());
+  };
+  std::vector states{state()};
+  const auto step = [&](auto change) {
+    database->startUndoRecord();
+    change();
+    states.push_back(state());
+  };
+  step([&] {
+    const KvDbViewportPtr viewport = edit(first);
+    viewport->setStandardScale(Viewport::k1_10);
+    viewport->setAnnotationScale(scale(L"1:10"));
+    viewport->setUcs({10, 0, 0}, kX, kY);
+  });
+  step([&] { edit(second)->freezeLayersInViewport(idsOf({walls})); });
+  step([&] { edit(overall)->setUcs({3, 0, 0}, kX, kY); });
+  EXPECT_EQ(states.back(), std::tuple(0, 3, "1:1", 0.1, 1u));
+  step([&] { workIn(first); });
+  EXPECT_EQ(states.back(), std::tuple(10, 3, "1:10", 0.1, 1u));
+  step([&] { workIn(second); });
+  step([&] { database->setCANNOSCALE(scale(L"1:50")); });
+  step([&] { edit(second)->setUcs({50, 0, 0}, kX, kY); });
+  EXPECT_EQ(states.back(), std::tuple(50, 3, "1:50", 0.1, 1u));
+  EXPECT_EQ(database->cannoscale()->getName(), L"1:1");
+  expectUndoneAndRedone(states, state);
+}
+
+TEST_F(OnSheet, ThePaperHasNoAnnotationScaleAndAViewportNoneThatIsUnknown) {
+  struct Listener : KvDbAnnotationScaleReactor {
+    std::vector<bool> firsts;
+    void annotationScaleChanged(const KvDbDatabase*, const KvDbViewport*, const KvDbAnnotationScale*,
+                                bool isFirst) override {
+      firsts.push_back(isFirst);
+    }
+  };
+  EXPECT_NE(thrownBy([&] { database->setCANNOSCALE(scale(L"1:2")); }), eOk);
+  workIn(first);
+  for (const KvDbAnnotationScalePtr& unknown : {KvDbAnnotationScalePtr(), KvDbAnnotationScale::createObject()})
+    EXPECT_NE(thrownBy([&] { database->setCANNOSCALE(unknown); }), eOk);
+  KvStaticRxObject<Listener> listener;
+  kvdbAddAnnotationScaleReactor(&listener);
+  for (const KvChar* name : {L"1:1", L"1:2", L"1:2", L"1:4"}) database->setCANNOSCALE(scale(name));
+  kvdbRemoveAnnotationScaleReactor(&listener);
+  EXPECT_EQ(listener.firsts, (std::vector{true, false}));
+}
+
+TEST_F(OnSheet, FollowersShowThePlanOfTheNewSystem) {
+  const KvDbObjectId locked = addViewport();
+  edit(second)->setUcsFollowModeOn();
+  edit(locked)->setUcsFollowModeOn();
+  edit(locked)->setLocked();
+  const KvGeVector3d x(0.6, 0.8, 0);
+  edit(first)->setUcs({}, x, kZ);
+  workIn(first);
+  const KvGeMatrix3d toPaper = look(second)->msWcsToPsWcs();
+  EXPECT_TRUE((toPaper * x).isCodirectionalTo(kX) && (toPaper * kZ).isCodirectionalTo(kY));
+  edit(first)->setUcs({}, x, kZ.crossProduct(x));
+  EXPECT_TRUE((look(second)->msWcsToPsWcs() * x).isCodirectionalTo(kX));
+  EXPECT_EQ(look(locked)->twistAngle(), 0);
+  EXPECT_EQ(look(first)->twistAngle(), 0);
+}
+
+TEST_F(OnSheet, TheOverallViewportShowsThePaperPlainlyAndStays) {
+  {
+    const KvDbViewportPtr paper = edit(overall);
+    paper->setViewDirection(-kZ);
+    paper->setPerspectiveOn();
+    paper->setUcs(KvDb::kBottomView);
+    EXPECT_EQ(paper->erase(), eCannotBeErased);
+  }
+  EXPECT_TRUE(look(overall)->viewDirection() == kZ && !look(overall)->isPerspectiveOn());
+  EXPECT_EQ(database->getPUCSORTHOVIEW(), KvDb::kBottomView);
+
+  KvGeExtents3d box;
+  EXPECT_EQ(look(overall)->getGeomExtents(box), eOk);
+  ASSERT_EQ(openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->getGeomExtents(box), eOk);
+  EXPECT_EQ(box.maxPoint(), KvGePoint3d(2, 1, 0));
+
+  edit(overall)->setLayer(walls);
+  expectAuditRepairs(overall, 1);
+  database->setTILEMODE(true);
+  EXPECT_EQ(edit(overall)->erase(), eOk);
+}
+
+TEST_F(OnSheet, OnlyPlainFloatingViewportsDrawABorder) {
+  const auto drawn = [&](const KvDbObjectId& id) {
+    KvStaticRxObject<KvGiContextForDbDatabase> context;
+    context.setDatabase(database, false);
+    KvStaticRxObject<KvGiFastExtCalc> calculator;
+    calculator.setContext(&context);
+    calculator.draw(look(id));
+    KvGeExtents3d box;
+    calculator.getExtents(box);
+    return box;
+  };
+  edit(first)->setCenterPoint({1, 1, 5});
+  edit(first)->setOff();
+  edit(second)->setNonRectClipEntityId(addCircle());
+  EXPECT_EQ(drawn(first).maxPoint(), KvGePoint3d(3, 2, 0));
+  EXPECT_FALSE(drawn(second).isValidExtents() || drawn(overall).isValidExtents());
+}
+
+TEST_F(OnSheet, ViewportsAreNumbered) {
+  edit(first)->setOff();
+  edit(overall)->setOff();
+  EXPECT_EQ(std::tuple(look(overall)->number(), look(first)->number(), look(second)->number()), std::tuple(1, -1, 3));
+  database->setMAXACTVP(2);
+  EXPECT_EQ(look(second)->number(), -1);
+}
+
+TEST_F(OnSheet, ANewViewportIsLitAsTheModelIs) {
+  const KvDbViewportTablePtr tiles = database->getViewportTableId().safeOpenObject();
+  const KvSmartPtr<KvDbSun> sun = KvDbSun::createObject();
+  sun->setIntensity(7);
+  openAs<KvDbViewportTableRecord>(tiles->getActiveViewportId())->setSun(sun);
+  const KvDbObjectId own = look(addViewport())->sunId();
+  EXPECT_NE(own, sun->objectId());
+  EXPECT_EQ(openAs<KvDbSun>(own)->intensity(), 7);
+}
+
+TEST_F(OnSheet, StylesOfViewportsAreInUseAndDecideHowTheyPlot) {
+  const KvDbDictionaryPtr styles = database->getVisualStyleDictionaryId(true).safeOpenObject();
+  const KvDbObjectId shaded = styles->getAt(L"Realistic"), hidden = styles->getAt(L"Hidden");
+  EXPECT_FALSE(isVisualStyleInUse(database, shaded) || isVisualStyleInUse(database, hidden));
+  EXPECT_TRUE(look(first)->plotWireframe());
+  edit(first)->setShadePlot(Viewport::kVisualStyle, shaded);
+  edit(second)->setVisualStyle(hidden);
+  EXPECT_TRUE(isVisualStyleInUse(database, shaded) && isVisualStyleInUse(database, hidden));
+  EXPECT_TRUE(look(first)->plotAsRaster());
+}
+
+TEST_F(OnSheet, LayersOfOtherScalesAreFrozenForVersionsWithoutAnnotations) {
+  for (const auto& [layer, name] : {std::pair(walls, L"1:50"), std::pair(doors, L"1:100")})
+    kvdbSetXrecordItems(openAs(layer), L"ASDK_XREC_ANNO_SCALE_INFO",
+                        {KvResBuf::newRb(70, KvInt16(1)), KvResBuf::newRb(340, kvdbFindScale(database, name))});
+  edit(first)->setAnnotationScale(scale(L"1:50"));
+  ways::convert({first}, {Via::kDwg, KvDb::vAC24});
+  EXPECT_TRUE(frozenIn(look(first)).isEmpty());
+  ways::convert({first, overall}, {Via::kDwg, KvDb::vAC21});
+  EXPECT_EQ(frozenIn(look(first)), idsOf({doors}));
+  EXPECT_TRUE(frozenIn(look(overall)).isEmpty());
+}
+
+TEST_F(OnSheet, TheVxTableListsViewportsAndTheirActivity) {
+  const auto listed = [&] {
+    KvDbVXTable::updateVxTable(database);
+    std::vector<std::tuple<std::string, KvDbStub*, bool>> all;
+    for (const KvDbVXTableRecordPtr record : KvDbVXTablePtr(database->getVXTableId().safeOpenObject())->records())
+      all.emplace_back(record->getName().toUtf8(), record->viewportEntityId(), record->isViewportOn());
+    return all;
+  };
+  edit(first)->setOff();
+  workIn(second);
+  const auto all = listed();
+  EXPECT_EQ(all, (decltype(all){{"", nullptr, false}, {"1", overall, true}, {"", first, false}, {"", second, true}}));
+  KvDbObjectIdArray chain;
+  for (KvDbObjectId id = KvDbDrawingTables::of(database).currentVxRecordId; !id.isNull();) {
+    const KvDbVXTableRecordPtr record = id.safeOpenObject();
+    chain.append(record->viewportEntityId());
+    EXPECT_EQ(id, KvDbObjectId(reading<KvDbViewportImpl>(look(chain.last()))->m_vxRecordId));
+    id = record->prevActiveRecordId();
+  }
+  EXPECT_EQ(chain, idsOf({second, overall, first}));
+
+  edit(first)->erase();
+  EXPECT_EQ(listed().size(), 3u);
+  addViewport();
+  const KvDbHandle seed = database->handseed();
+  EXPECT_EQ(listed().size(), 4u);
+  EXPECT_EQ(database->handseed(), seed) << "an erased record is used again";
+}
+
+TEST_F(OnSheet, TheVxTableComesBackFromAFailureAndFromASaveThatDropsIt) {
+  const KvDbObjectId table = database->getVXTableId();
+  const auto numRecords = [&] {
+    int count = 0;
+    for ([[maybe_unused]] const KvDbObjectId& id : KvDbVXTablePtr(table.safeOpenObject())->ids()) ++count;
+    return count;
+  };
+  struct Veto : KvDbObjectReactor {
+    void openedForModify(const KvDbObject*) override { throw KvError(eInvalidInput); }
+  };
+  KvStaticRxObject<Veto> veto;
+  look(second)->addReactor(&veto);
+  EXPECT_EQ(thrownBy([&] { KvDbVXTable::updateVxTable(database); }), eInvalidInput);
+  look(second)->removeReactor(&veto);
+  EXPECT_EQ(database->numActiveTransactions() + numRecords(), 0);
+
+  KvDbVXTable::updateVxTable(database);
+  database->startTransaction();
+  ways::convert({table}, {Via::kDwg, KvDb::vAC18});
+  EXPECT_TRUE(table.isErased());
+  database->abortTransaction();
+  EXPECT_EQ(numRecords(), 4);
+}
+
+TEST_F(OnSheet, ViewportsComeOutOfFilesAsTheyWentIn) {
+  edit(first)->setNonRectClipEntityId(addCircle());
+  fillView(edit(first));
+  edit(first)->setUcs(ucs);
+  edit(first)->setAnnotationScale(scale(L"1:10"));
+  edit(first)->setGridMajor(7);
+  edit(second)->setOff();
+  workIn(first);
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+    for (const KvDb::DwgVersion version : kDxfVersions) {
+      if (type == KvDb::kDwg && (version == KvDb::vAC12 || version == KvDb::vAC21)) continue;
+      SCOPED_TRACE(testing::Message() << "type " << type << ", version " << version);
+      const KvDbDatabasePtr loaded = throughFile(database, {type, version});
+      const KvDbLayoutPtr sheet = loaded->currentLayoutId().safeOpenObject();
+      const KvDbObjectIdArray ids = sheet->getViewportArray();
+      ASSERT_EQ(ids.size(), 3u);
+      const KvDbViewportPtr active = sheet->activeViewportId().safeOpenObject();
+      EXPECT_EQ(active->handle(), first.getHandle());
+      EXPECT_TRUE(kvdbCompareRbChains(active->xData(), look(first)->xData()));
+      for (const KvDbObjectId& id : ids) EXPECT_EQ(look(id)->isOn(), id.getHandle() != second.getHandle());
+      if (version == KvDb::vAC12) continue;
+      EXPECT_EQ(loaded->getCANNOSCALE()->getName(), L"1:10");
+      EXPECT_EQ(active->gridMajor(), 7);
+      EXPECT_EQ(openAs(active->sunId())->ownerId(), active->objectId());
+      openAs(active->nonRectClipEntityId())->erase();
+      EXPECT_TRUE(active->isErased());
+    }
+}
