@@ -85,6 +85,27 @@ TEST_F(Viewports, HaveInEachVersionWhatThatHasAPlaceFor) {
                                              72, 341, 341, 90, 340, 1,  281, 71, 74, 110, 111, 112, 345, 79, 146}));
 }
 
+TEST_F(Viewports, FileEachSwitchAsItsBit) {
+  const KvDbViewportPtr viewport = Viewport::createObject();
+  const std::pair<void (Viewport::*)(), KvInt32> switches[] = {
+      {&Viewport::setPerspectiveOn, 0x1},      {&Viewport::setFrontClipOn, 0x2},
+      {&Viewport::setBackClipOn, 0x4},         {&Viewport::setUcsFollowModeOn, 0x8},
+      {&Viewport::setFrontClipAtEyeOff, 0x10}, {&Viewport::setUcsIconInvisible, 0x20},
+      {&Viewport::setUcsIconAtCorner, 0x40},   {&Viewport::setFastZoomOn, 0x80},
+      {&Viewport::setSnapOn, 0x100},           {&Viewport::setGridOn, 0x200},
+      {&Viewport::setSnapIsometric, 0x400},    {&Viewport::removeHiddenLines, 0x800},
+      {&Viewport::setLocked, 0x4000},          {&Viewport::setOpaque, 0x8000},
+      {&Viewport::setNonRectClipOn, 0x10000},  {&Viewport::setOff, 0x20000}};
+  KvInt32 word = 0x88060;
+  for (const auto& [flip, bit] : switches) {
+    (viewport.get()->*flip)();
+    KvStaticRxObject<RecordingDxfFiler> file;
+    file.tape.database = database;
+    viewport->dxfOutFields(&file);
+    EXPECT_NE(file.tape.text().find(" 90:" + std::to_string(word ^= bit) + " "), std::string::npos) << bit;
+  }
+}
+
 TEST_F(Viewports, KeepErasedLayersForUndoButNotForFiles) {
   const KvDbViewportPtr viewport = edit(addViewport());
   viewport->freezeLayersInViewport(idsOf({walls, doors}));

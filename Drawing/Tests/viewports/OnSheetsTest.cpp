@@ -22,7 +22,7 @@ namespace {
 
 class OnSheet : public Viewports {
 protected:
-  OnSheet() {
+  OnSheet() : Viewports(KvDb::kMetric) {
     database->setTILEMODE(false);
     overall = layout()->overallVportId();
     first = addViewport();
@@ -81,6 +81,7 @@ TEST_F(OnSheet, ThePaperHasNoAnnotationScaleAndAViewportNoneThatIsUnknown) {
   workIn(first);
   for (const KvDbAnnotationScalePtr& unknown : {KvDbAnnotationScalePtr(), KvDbAnnotationScale::createObject()})
     EXPECT_NE(thrownBy([&] { database->setCANNOSCALE(unknown); }), eOk);
+  asserted("DbErrorInvalidSysvar"); // once in a process
   KvStaticRxObject<Listener> listener;
   kvdbAddAnnotationScaleReactor(&listener);
   for (const KvChar* name : {L"1:1", L"1:2", L"1:2", L"1:4"}) database->setCANNOSCALE(scale(name));
@@ -256,13 +257,16 @@ TEST_F(OnSheet, ViewportsComeOutOfFilesAsTheyWentIn) {
       ASSERT_EQ(ids.size(), 3u);
       const KvDbViewportPtr active = sheet->activeViewportId().safeOpenObject();
       EXPECT_EQ(active->handle(), first.getHandle());
-      EXPECT_TRUE(kvdbCompareRbChains(active->xData(), look(first)->xData()));
+      const KvResBufPtr view = look(first)->xData();
+      for (KvResBufPtr item = view; version == KvDb::vAC12 && !item.isNull(); item = item->next())
+        if (item->restype() == 1003) item->setString(item->getString().makeUpper()); // as names are there
+      EXPECT_TRUE(kvdbCompareRbChains(active->xData(), view));
       for (const KvDbObjectId& id : ids) EXPECT_EQ(look(id)->isOn(), id.getHandle() != second.getHandle());
       if (version == KvDb::vAC12) continue;
       EXPECT_EQ(loaded->getCANNOSCALE()->getName(), L"1:10");
       EXPECT_EQ(active->gridMajor(), 7);
       EXPECT_EQ(openAs(active->sunId())->ownerId(), active->objectId());
       openAs(active->nonRectClipEntityId())->erase();
-      EXPECT_TRUE(active->isErased());
+      EXPECT_EQ(sheet->getViewportArray().size(), 2u);
     }
 }

@@ -28,7 +28,9 @@ inline KvDbObjectIdArray frozenIn(const Viewport* viewport) {
 
 class Viewports : public TestDrawing {
 protected:
-  Viewports() { kvdbEntitiesModule(); }
+  explicit Viewports(KvDb::MeasurementValue measurement = KvDb::kEnglish) : TestDrawing(measurement) {
+    kvdbEntitiesModule();
+  }
 
   KvDbObjectId append(KvDbEntity* entity) {
     return openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->appendKvDbEntity(entity);

@@ -1,4 +1,5 @@
-// The two lists of a sheet's viewports. They follow from its block, so putting them in order is no change of the layout.
+// The two lists of a sheet's viewports. They follow from its block, so putting them in order is no change of the
+// layout.
 #include "Blocks/IdListIterator.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
@@ -72,7 +73,10 @@ void KvDbLayoutImpl::buildListsFromDXF() {
     for (const KvDbViewportImpl* viewport : viewports) ids.append(viewport->objectId());
     return ids;
   };
-  const KvDbObjectId active = lastActiveViewport();
+  KvDbObjectId active = lastActiveViewport();
+  if (database() && database()->originalFileVersion() <= KvDb::vAC14) // no layout has named it
+    for (const KvDbViewportImpl* viewport : viewports)
+      if (viewport->m_dxfStatusField == 1) active = viewport->objectId();
   // 1, 2, 3 ... and then those without a number
   m_viewports = sortedBy([](const KvDbViewportImpl& it) { return static_cast<KvUInt16>(it.m_dxfViewportNumber - 1); });
   m_viewportStack = sortedBy([](const KvDbViewportImpl& it) {

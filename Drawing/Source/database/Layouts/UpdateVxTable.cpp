@@ -4,6 +4,7 @@
 #include "DbVXTable.h"
 #include "DbViewportImpl.h"
 #include "Tables/DbDrawingTables.h"
+#include <deque>
 #include <map>
 
 namespace {
@@ -12,14 +13,16 @@ namespace {
 class VxRecords {
 public:
   explicit VxRecords(const KvDbObjectId& table) : m_pTable(table.safeOpenObject(KvDb::kForWrite)) {
-    for (const KvDbObjectId& id : m_pTable->ids(false, false))
-      if (!KvDbVXTableRecord::cast(id.openObject(KvDb::kForRead, true)).isNull()) m_unused.push_back(id);
+    for (const KvDbSymbolTableIteratorPtr it = m_pTable->newIterator(true, false); !it->done(); it->step(true, false))
+      if (const KvDbObjectId id = it->getRecordId();
+          !KvDbVXTableRecord::cast(id.openObject(KvDb::kForRead, true)).isNull())
+        m_unused.push_back(id);
   }
 
   KvDbVXTableRecordPtr next(const KvString& name, const KvDbViewport* viewport) {
     if (m_unused.empty()) m_unused.push_back(m_pTable->add(KvDbVXTableRecord::createObject()));
-    const KvDbVXTableRecordPtr record = m_unused.back().safeOpenObject(KvDb::kForWrite, true);
-    m_unused.pop_back();
+    const KvDbVXTableRecordPtr record = m_unused.front().safeOpenObject(KvDb::kForWrite, true);
+    m_unused.pop_front();
     if (const KvResult refused = record->erase(false); refused != eOk) throw KvError(refused);
     record->setName(name);
     record->setViewportEntityId(viewport ? viewport->objectId() : KvDbObjectId());
@@ -35,7 +38,7 @@ public:
 
 private:
   KvDbVXTablePtr m_pTable;
-  std::vector<KvDbObjectId> m_unused; // the next one last
+  std::deque<KvDbObjectId> m_unused;
 };
 
 // Answers the record of the active viewport.
