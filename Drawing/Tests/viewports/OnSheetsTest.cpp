@@ -17,6 +17,7 @@
 #include "Tables/DbDrawingTables.h"
 #include "TestViewports.h"
 #include "Visuals/VisualStyleUse.h"
+#include <random>
 
 namespace {
 
@@ -269,4 +270,69 @@ TEST_F(OnSheet, ViewportsComeOutOfFilesAsTheyWentIn) {
       openAs(active->nonRectClipEntityId())->erase();
       EXPECT_EQ(sheet->getViewportArray().size(), 2u);
     }
+}
+
+// Against a plain model: a viewport and its clip entity live and die together, and undo, redo and abort find them so.
+TEST_F(OnSheet, RandomWorkWithClippedViewports) {
+  struct Plain {
+    KvDbObjectId id, clip;
+    double width = 4;
+    bool isErased = false;
+  };
+  using Model = std::vector<Plain>;
+  std::mt19937 random(24);
+  const auto change = [&](Model& model) {
+    Plain& one = model[random() % model.size()];
+    const int radius = 1 + static_cast<int>(random() % 1000);
+    switch (one.isErased ? 0 : random() % 6) {
+    case 0:
+      (one.clip.isNull() || radius % 2 ? one.id : one.clip).safeOpenObject(KvDb::kForWrite, true)->erase(!one.isErased);
+      one.isErased = !one.isErased;
+      break;
+    case 1: model.push_back({addViewport(), {}}); break;
+    case 2:
+      edit(one.id)->setUcs({double(radius), 0, 0}, kX, kY);
+      workIn(one.id);
+      EXPECT_EQ(database->getUCSORG().x, radius);
+      break;
+    default:
+      if (one.clip.isNull() || radius % 2) one.clip = addCircle({}, 0.25);
+      edit(one.id)->setNonRectClipEntityId(one.clip);
+      openAs<KvDbCircle>(one.clip)->setRadius(radius);
+      one.width = 2 * radius;
+    }
+  };
+  std::vector<Model> history{{{first, {}}, {second, {}}}};
+  size_t now = 0;
+  for (int step = 0; step < 400 && !HasFailure(); ++step) {
+    Model model = history[now];
+    const unsigned kind = random() % 8;
+    if (kind < 2 && now > 0) {
+      database->undo();
+      --now;
+    } else if (kind == 2 && now + 1 < history.size()) {
+      database->redo();
+      ++now;
+    } else {
+      history.resize(now + 1);
+      if (kind != 3) database->startUndoRecord();
+      if (kind == 3) database->startTransaction();
+      change(model);
+      if (kind == 3) {
+        database->abortTransaction();
+      } else {
+        history.push_back(model);
+        ++now;
+      }
+    }
+    SCOPED_TRACE(testing::Message() << "step " << step << " of kind " << kind);
+    KvDbObjectIdArray living = idsOf({overall});
+    for (const Plain& one : history[now]) {
+      if (!one.isErased) living.append(one.id);
+      EXPECT_EQ(look(one.id)->width(), one.width);
+      EXPECT_EQ(look(one.id)->nonRectClipEntityId(), one.clip);
+      EXPECT_TRUE(one.clip.isNull() || one.clip.isErased() == one.isErased);
+    }
+    EXPECT_EQ(layout()->getViewportArray(), living);
+  }
 }
