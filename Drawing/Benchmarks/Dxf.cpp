@@ -10,6 +10,7 @@
 #include <benchmark/benchmark.h>
 #include <charconv>
 #include <chrono>
+#include <climits>
 #include <cstring>
 #include <random>
 
@@ -72,6 +73,8 @@ KvDbDatabasePtr drawLines(KvDbHostAppServices& host, const std::vector<double>& 
 }
 
 void linesThroughDxf(benchmark::State& state) {
+  mallopt(M_MMAP_MAX, 0); // the second round then finds its memory there, as the plain loops do
+  mallopt(M_TRIM_THRESHOLD, INT_MAX);
   kvInitializeDbCore(nullptr);
   std::vector<double> numbers(6 * kLines);
   std::mt19937_64 random(1);
@@ -93,12 +96,14 @@ void linesThroughDxf(benchmark::State& state) {
     state.counters["peak"] = static_cast<double>(host.peak - before) / static_cast<double>(text.size());
     state.counters["drawing"] = static_cast<double>(heapInUse() - before) / static_cast<double>(text.size());
     state.counters["text_bytes"] = static_cast<double>(text.size());
+    state.counters.try_emplace("first_write_s", writing);
+    state.counters.try_emplace("first_read_s", reading);
     state.counters["write_s"] = writing;
     state.counters["read_s"] = reading;
   }
   kvUninitializeDbCore();
 }
 
-BENCHMARK(linesThroughDxf)->Name("dxf/lines")->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(linesThroughDxf)->Name("dxf/lines")->Iterations(2)->Unit(benchmark::kMillisecond);
 
 } // namespace

@@ -231,8 +231,8 @@ private:
 
   void addSheets() {
     for (const KvChar* name : {L"Layout2", L"Layout1"}) {
-      const KvDbObjectId sheet =
-          KvDbLayoutPtr(m_pDrawing->findLayoutNamed(name).safeOpenObject())->getBlockTableRecordId();
+      m_pDrawing->setCurrentLayout(name);
+      const KvDbObjectId sheet = m_pDrawing->getPaperSpaceId();
       line(sheet, {210, 0, 0});
       entity<KvDbViewport>(sheet, [&](KvDbViewport& made) {
         made.setCenterPoint({100, 80, 0});
@@ -243,6 +243,7 @@ private:
         made.setOn();
       });
     }
+    m_pDrawing->setTILEMODE(true);
   }
 
   void changeSettings() {

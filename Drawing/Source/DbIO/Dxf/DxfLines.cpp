@@ -6,12 +6,13 @@
 #include <cmath>
 #include <cstring>
 #include <numbers>
+#include <utility>
 
 namespace {
 
 constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
 
-std::string_view withoutBlanks(std::string_view text) {
+inline std::string_view withoutBlanks(std::string_view text) {
   while (!text.empty() && (text.front() == ' ' || text.front() == '\t')) text.remove_prefix(1);
   while (!text.empty() && (text.back() == ' ' || text.back() == '\t')) text.remove_suffix(1);
   return text;
@@ -50,7 +51,9 @@ std::string_view KvDxfGroup::word() const { return withoutBlanks(value); }
 
 // --- reading
 
-bool KvDxfLines::isBinaryFile(std::string_view start) { return start.substr(0, 22).ends_with({" Binary DXF\r\n\x1A", 15}); }
+bool KvDxfLines::isBinaryFile(std::string_view start) {
+  return start.substr(0, 22).ends_with({" Binary DXF\r\n\x1A", 15});
+}
 
 bool KvDxfLines::isTextFile(std::string_view start) {
   if (start.starts_with(kUtf8Mark)) start.remove_prefix(kUtf8Mark.size());
@@ -80,14 +83,25 @@ inline std::string_view KvDxfLines::lineAt(size_t& place) const {
   return {first, length};
 }
 
+// The form that nearly all have: blanks, a few digits, the line's end. Else the place stays.
+inline bool KvDxfLines::plainCodeAt(size_t& place, int& code) const {
+  const char* next = &m_pText[place];
+  while (*next == ' ') ++next;
+  const char* const first = next;
+  for (code = 0; *next >= '0' && *next <= '9' && next < first + 4; ++next) code = code * 10 + (*next - '0');
+  if (next == first || (*next != '\r' && *next != '\n')) return false;
+  place = static_cast<size_t>(next - m_pText.get()) + (next[0] == '\r' && next[1] == '\n' ? 2 : 1);
+  return true;
+}
+
 bool KvDxfLines::read(size_t from, size_t limit, KvDxfGroup& group) const {
   constexpr int kComment = 999;
   do {
     if (from >= limit) return false;
     group.begin = from;
-    const std::string_view code = lineAt(from);
+    const bool isCode = plainCodeAt(from, group.code) || isWhole(withoutBlanks(lineAt(from)), group.code);
     if (from >= limit) return false;
-    if (!isWhole(withoutBlanks(code), group.code)) throw errorAt(group.begin, L"a group code is no number");
+    if (!isCode) throw errorAt(group.begin, L"a group code is no number");
     group.value = lineAt(from);
     if (group.value.size() > kLongestLine) throw errorAt(group.begin, L"the value is too long");
   } while (group.code == kComment);
@@ -121,7 +135,8 @@ KvError KvDxfLines::errorAt(size_t place, const KvString& what) const {
 }
 
 void KvDxfLines::refuse(const KvDxfGroup& group, const KvChar* kind) const {
-  throw errorAt(static_cast<size_t>(group.value.data() - m_pText.get()), KvString().format(L"the value of group %d is no %ls", group.code, kind));
+  throw errorAt(static_cast<size_t>(group.value.data() - m_pText.get()),
+                KvString().format(L"the value of group %d is no %ls", group.code, kind));
 }
 
 KvInt64 KvDxfLines::integerOf(const KvDxfGroup& group) const {
@@ -168,11 +183,16 @@ char* withPoint(char* first, char* last) {
 
 } // namespace
 
+void KvDxfOutput::closePage() {
+  if (!m_pages.empty()) m_pages.back().size = static_cast<size_t>(m_pNext - m_pages.back().bytes.get());
+  m_pNext = m_pEnd = nullptr;
+}
+
 inline char* KvDxfOutput::beginGroup(int code, size_t room) {
   constexpr size_t kPage = 1 << 18, kCodeAndLineEnds = 16;
   room += kCodeAndLineEnds;
   if (static_cast<size_t>(m_pEnd - m_pNext) < room) [[unlikely]] {
-    if (!m_pages.empty()) m_pages.back().size = static_cast<size_t>(m_pNext - m_pages.back().bytes.get());
+    closePage();
     m_pages.push_back({std::make_unique_for_overwrite<char[]>(std::max(kPage, room)), 0});
     m_pNext = m_pages.back().bytes.get();
     m_pEnd = m_pNext + std::max(kPage, room);
@@ -223,13 +243,15 @@ void KvDxfOutput::angle(int code, double radians, int decimals) {
   if (decimals < kExactDecimals || radians == 0 || !std::isfinite(static_cast<double>(degrees)))
     return real(code, static_cast<double>(degrees), decimals);
   char* first = beginGroup(code, kNumberRoom);
-  char* last = withPoint(first, std::to_chars(first, m_pEnd, static_cast<double>(degrees), std::chars_format::general, 15).ptr);
+  char* last =
+      withPoint(first, std::to_chars(first, m_pEnd, static_cast<double>(degrees), std::chars_format::general, 15).ptr);
   if (double back; !isAngle({first, last}, back) || back != radians)
     last = withPoint(first, std::to_chars(first, m_pEnd, degrees, std::chars_format::general, 20).ptr);
   endGroup(last);
 }
 
-void KvDxfOutput::copyTo(KvStreamBuf* stream) const {
-  for (const Page& page : m_pages)
-    stream->putBytes(page.bytes.get(), static_cast<KvUInt32>(&page == &m_pages.back() ? static_cast<size_t>(m_pNext - page.bytes.get()) : page.size));
+void KvDxfOutput::moveTo(KvStreamBuf* stream) {
+  closePage();
+  for (Page& page : std::exchange(m_pages, {}))
+    stream->putBytes(std::exchange(page.bytes, nullptr).get(), static_cast<KvUInt32>(page.size));
 }

@@ -13,7 +13,7 @@ class KvStreamBuf;
 struct KvDxfGroup {
   int code = 0;
   std::string_view value;
-  size_t begin = 0, end = 0; // of both lines
+  size_t begin = 0, end = 0;     // of both lines
   std::string_view word() const; // the value without blanks around it
   bool is(int wantedCode, std::string_view wantedWord) const { return code == wantedCode && word() == wantedWord; }
 };
@@ -28,8 +28,8 @@ public:
   size_t begin() const { return m_begin; }
   size_t end() const { return m_end; }
 
-  // The first group from that place on that is no comment; false when there is no whole one before `limit`. Throws for a
-  // code that is no number and a line that is too long.
+  // The first group from that place on that is no comment; false when there is no whole one before `limit`. Throws for
+  // a code that is no number and a line that is too long.
   bool read(size_t from, size_t limit, KvDxfGroup& group) const;
   // After damage, where lines may be missing: the next place that looks like a name with this code, or `limit`.
   size_t nextRecord(size_t from, size_t limit, std::string_view code = "0") const;
@@ -44,6 +44,7 @@ public:
 
 private:
   std::string_view lineAt(size_t& place) const; // and on to the next
+  bool plainCodeAt(size_t& place, int& code) const;
   [[noreturn]] void refuse(const KvDxfGroup& group, const KvChar* kind) const;
 
   std::unique_ptr<char[]> m_pText; // with a line feed behind its end
@@ -58,13 +59,14 @@ public:
   void real(int code, double value, int decimals); // from 16 on: as many as it needs
   void angle(int code, double radians, int decimals);
   void handle(int code, KvUInt64 value);
-  void copyTo(KvStreamBuf* stream) const;
+  void moveTo(KvStreamBuf* stream); // page by page, so that a stream in memory can take their room
 
 private:
   struct Page { // growing never moves text
     std::unique_ptr<char[]> bytes;
     size_t size;
   };
+  void closePage();
   char* beginGroup(int code, size_t room);
   void endGroup(char* end);
 

@@ -15,6 +15,9 @@
 #include "KvScopedValue.h"
 #include "ProxyClass.h"
 #include "Tables/RecordConversion.h"
+#include "DbBlockReference.h"
+#include "DbObjectName.h"
+#include "DbRoot/KvErrorWithId.h"
 #include <algorithm>
 #include <climits>
 
@@ -84,6 +87,11 @@ void KvDxfFileLoader::drop(KvDbObject* object) {
   if (object) forseErasing(object->objectId());
 }
 
+bool KvDxfFileLoader::mayStandHere(const KvRxClass* cls) const {
+  if (m_pTable) return implOf<KvDbSymbolTableImpl>(m_pTable)->isValidRecordClass(cls);
+  return !cls->isDerivedFrom(KvDbSymbolTableRecord::desc()) && !cls->isDerivedFrom(KvDbSymbolTable::desc());
+}
+
 KvDbObjectPtr KvDxfFileLoader::loadObjectAt(KvUInt64) {
   constexpr int kDeepest = 100;
   const KvScopedValue level(m_depth, m_depth + 1);
@@ -92,10 +100,7 @@ KvDbObjectPtr KvDxfFileLoader::loadObjectAt(KvUInt64) {
   const bool isSound = attempt([&] {
     if (m_filer.nextItem() != 0 || m_depth > kDeepest) throw KvError(eBadDxfSequence);
     KvRxClass* cls = m_classNames.classOf(m_filer, m_lines);
-    const bool isRecord = cls && cls->isDerivedFrom(KvDbSymbolTableRecord::desc());
-    if (cls && (m_pTable ? !implOf<KvDbSymbolTableImpl>(m_pTable)->isValidRecordClass(cls)
-                         : isRecord || cls->isDerivedFrom(KvDbSymbolTable::desc())))
-      throw KvError(eWrongObjectType);
+    if (cls && !mayStandHere(cls)) throw KvError(eWrongObjectType);
     object = createObject(cls);
     lives = readFields(object);
   });
@@ -215,6 +220,11 @@ void KvDxfFileLoader::resolveNames() {
       if (!getAuditInfo()) throw;
       damaged(error);
     }
+  for (const KvDbObjectId& id : m_withoutBlock) {
+    if (id.isErased() || !KvDbBlockReferencePtr(id.safeOpenObject())->blockTableRecord().isNull()) continue;
+    damaged(KvError_WithId(eBlockNotFound, id, KvString()), kvDbGetObjectIdName(id));
+    forseErasing(id);
+  }
 }
 
 // --- tables
@@ -302,13 +312,16 @@ void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
   if (m_pBlock.isNull() || m_pBlock->objectId() != wanted)
     m_pBlock = KvDbBlockTableRecord::cast(wanted.openObject(KvDb::kForWrite));
   if (m_pBlock.isNull()) m_pBlock = database()->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
-  if (!implOf<KvDbBlockTableRecordImpl>(m_pBlock)->isValidSubentityClass(object->isA())) {
-    const KvError error = errorHere(object->isA()->dxfName() + L" does not belong here");
-    drop(object);
-    return damaged(error);
-  }
   object->objectId()->setOwnerId(KvDbObjectId());
-  m_pBlock->appendKvDbEntity(static_cast<KvDbEntity*>(object.get()));
+  try {
+    if (!KvDbSystemInternals::getImpl(object)->isEntity()) throw KvError(eWrongObjectType);
+    m_pBlock->appendKvDbEntity(static_cast<KvDbEntity*>(object.get()));
+  } catch (const KvError&) {
+    drop(object);
+    throw;
+  }
+  const auto* reference = dynamic_cast<const KvDbBlockReference*>(object.get());
+  if (reference && reference->blockTableRecord().isNull()) m_withoutBlock.push_back(object->objectId());
 }
 
 // --- all others

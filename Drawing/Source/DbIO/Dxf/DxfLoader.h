@@ -1,5 +1,5 @@
-// KvDxfFileLoader: reads a DXF text file. The whole text lies in memory, and its sections and tables are read in the order
-// in which they need each other, whatever the file's own.
+// KvDxfFileLoader: reads a DXF text file. The whole text lies in memory, and its sections and tables are read in the
+// order in which they need each other, whatever the file's own.
 #pragma once
 
 #include "../DrawingLoader.h"
@@ -48,6 +48,7 @@ private:
   template<class Step> void repeat(Step step);  // attempts it until it answers false, or the filer is at its end
   KvDbObjectPtr createObject(KvRxClass* cls);   // with the handle of the record whose name has just been read
   bool readFields(KvDbObject* object);          // false when it has erased itself
+  bool mayStandHere(const KvRxClass* cls) const;
   void drop(KvDbObject* object);
   void closeObjects();
   KvError errorHere(const KvString& what) const { return m_lines.errorAt(m_filer.item().begin, what); }
@@ -60,6 +61,7 @@ private:
   std::deque<KvSmartPtr<DxfLoadResolver>> m_resolvers;
   std::vector<KvDbObjectPtr> m_open; // until who asked for them has put them in their places
   std::vector<KvDbObjectId> m_nonGraphical;
+  std::vector<KvDbObjectId> m_withoutBlock;  // references that a resolver may still give one
   const KvDbSymbolTable* m_pTable = nullptr; // that is being read
   KvDbBlockTableRecordPtr m_pBlock;          // that has got the last entity
   KvDbObjectId m_beingRead;

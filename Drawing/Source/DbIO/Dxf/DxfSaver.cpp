@@ -11,7 +11,8 @@
 #include <algorithm>
 
 KvDxfFileSaver::KvDxfFileSaver(const KvDbWriteOptions& options) : KvDrawingSaver(options) {
-  constexpr KvDb::DwgVersion kWritten[] = {KvDb::vAC12, KvDb::vAC15, KvDb::vAC18, KvDb::vAC21, KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
+  constexpr KvDb::DwgVersion kWritten[] = {KvDb::vAC12, KvDb::vAC15, KvDb::vAC18, KvDb::vAC21,
+                                           KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
   if (std::find(std::begin(kWritten), std::end(kWritten), options.version) == std::end(kWritten))
     throw KvError(KvString().format(L"DXF files of version %d are not written", options.version));
   m_filer.setPrecision(options.precision);
@@ -51,8 +52,8 @@ void KvDxfFileSaver::composeFile() {
 }
 
 void KvDxfFileSaver::deliver(KvStreamBuf* stream) {
-  m_head.copyTo(stream);
-  m_body.copyTo(stream);
+  m_head.moveTo(stream);
+  m_body.moveTo(stream);
 }
 
 void KvDxfFileSaver::writeClasses() {
@@ -102,6 +103,7 @@ void KvDxfFileSaver::writeObjects() {
   for (owned.push_front(database()->getNamedObjectsDictionaryId()); !owned.empty(); owned.pop_front()) {
     if (owned.front().isErased() || owned.front()->flags(kOwnedMark)) continue; // the first owner wins
     const KvDbObjectPtr object = owned.front().safeOpenObject();
-    if (!object->isKindOf(KvDbEntity::desc()) && !object->isKindOf(KvDbSymbolTableRecord::desc())) object->dxfOut(&m_filer);
+    if (!object->isKindOf(KvDbEntity::desc()) && !object->isKindOf(KvDbSymbolTableRecord::desc()))
+      object->dxfOut(&m_filer);
   }
 }

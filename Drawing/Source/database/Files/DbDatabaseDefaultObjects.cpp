@@ -67,13 +67,26 @@ void pointAtStandardRecords(KvDbDatabase* database) {
   if (settings.getCELTYPE().isErased()) settings.setCELTYPE(database->getLinetypeByLayerId());
 }
 
+// It is made when it is asked for, unless something else stands under its key.
+void auditOptionalDictionary(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvString& key) {
+  const KvDbDictionaryPtr root = database->getNamedObjectsDictionaryId().safeOpenObject();
+  const KvDbObjectPtr entry = root->getAt(key, KvDb::kForRead);
+  if (entry.isNull() || entry->isKindOf(KvDbDictionary::desc())) return;
+  reportMissingDefault(database, audit, kvdbHostOf(database).formatMessage(msgEntry, key));
+  if (!fixes) return;
+  KvDbDictionaryPtr(root->objectId().safeOpenObject(KvDb::kForWrite))->remove(key);
+  KvDbDrawingDictionaries::of(database).forgetStandardDictionaries();
+}
+
 // True when the entry is a dictionary afterwards.
 bool auditDictionaryAt(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvString& key) {
   const KvDbDictionaryPtr root = database->getNamedObjectsDictionaryId().safeOpenObject();
   if (!KvDbDictionary::cast(root->getAt(key, KvDb::kForRead)).isNull()) return true;
   reportMissingDefault(database, audit, kvdbHostOf(database).formatMessage(msgEntry, key));
   if (!fixes) return false;
-  KvDbDictionaryPtr(root->objectId().safeOpenObject(KvDb::kForWrite))->setAt(key, KvDbDictionary::createObject());
+  const KvDbDictionaryPtr changed = root->objectId().safeOpenObject(KvDb::kForWrite);
+  changed->remove(key); // what stood there may be another owner's
+  changed->setAt(key, KvDbDictionary::createObject());
   return true;
 }
 
@@ -127,6 +140,11 @@ void KvDbDatabaseImpl::auditDefaultDictionaries(KvDbAuditInfo* audit, bool fix) 
     createNamedObjectsDictionary();
   }
   auditDictionaryAt(drawing, audit, fixes, ACAD_GROUP);
+  for (const KvString& key : {
+#define KV_STANDARD_DICTIONARY(Name, key, ...) KvString(key),
+#include "StandardDictionaries.def"
+       })
+    if (key != ACAD_GROUP && key != ACAD_MLINESTYLE) auditOptionalDictionary(drawing, audit, fixes, key);
   if (hasModuleStyles(drawing)) auditMlineStyles(drawing, audit, fixes);
   if (!fixes) return;
   drawing->getPlotSettingsDictionaryId(true);
