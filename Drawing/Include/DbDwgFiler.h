@@ -74,6 +74,9 @@ public:
   virtual bool usesReferences() const { return true; }
   virtual void addReference(KvDbObjectId id, KvDb::ReferenceType type); // goes to the controller, if any
   virtual bool isPersistentMode() const { return false; }
+
+  // False: a file filer that takes only the fields of derived classes, as a proxy keeps them.
+  virtual bool filesCommonData() const { return true; }
 };
 
 // For filers to which the kind of a reference is a value: they file all ids in two operations.

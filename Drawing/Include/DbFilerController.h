@@ -98,8 +98,8 @@ public:
   virtual void addClass(KvProxyClass* cls, KvInt32 number);
   KvRxClass* getClass(KvUInt16 number) const; // of the drawing's list; null when it is not there, as the next
   KvRxClass* getClass(const KvString& name) const;
-  KvUInt32 getClassId(const KvRxClass* cls) const; // its number in the list, or KvError_InvalidKey
-  KvRxClass& getObjectClass(KvUInt16 type) const;  // of a DWG record: eInvalidInput for 0, eUnknownObjectType
+  virtual KvUInt32 getClassId(const KvRxClass* cls) const; // its number in the list, or KvError_InvalidKey
+  KvRxClass& getObjectClass(KvUInt16 type) const;          // of a DWG record: eInvalidInput for 0, eUnknownObjectType
 
   // --- writing
   virtual void openW(KvStreamBuf* stream, KvThumbnailImage* thumbnail);

@@ -9,6 +9,8 @@ class KvBinaryData;
 class KvDbDatabase;
 class KvDbEntity;
 class KvDbFilerController;
+class KvDbObject;
+class KvDbProxyObject;
 class KvStreamBuf;
 struct KvDbReadOptions;
 struct KvDbWriteOptions;
@@ -19,6 +21,10 @@ public:
   // Calls putBytes of the stream only when the whole file is ready, and then flush.
   virtual void writeFile(KvDbDatabase* database, KvStreamBuf* stream, const KvDbWriteOptions& options);
   virtual KvSmartPtr<KvDbFilerController> createFilerController(KvStreamBuf* stream, bool partial); // never null
+  // See kvObjectToProxy and kvdbResurrectMeNow; the proxy is open for write.
+  virtual KvSmartPtr<KvDbProxyObject> objectToProxy(const KvDbObject& object, KvDb::DwgVersion version,
+                                                    KvDb::MaintReleaseVer maintRelease);
+  virtual KvResult resurrect(KvDbObject* proxy);
   // What the entity draws, as files of that version store it. A module may leave it empty: the file then has none.
   virtual void createGrData(const KvDbEntity*, KvBinaryData& /*graphics*/, KvDb::DwgVersion) {}
 };

@@ -12,15 +12,16 @@
 
 #include "DwgStream.h"
 
-// The data of a proxy.
+// The data of a proxy, or of another object that keeps them unread.
 struct KvProxyStuff {
-  KvSmartPtr<KvRxClass> representedClass;
+  KvSmartPtr<KvRxClass> representedClass;  // null: it is of its own class
+  KvDb::SaveType format = KvDb::kDwg;      // kDxf: the data are groups, not bits
   KvInt16 dwgVersion = KvDb::kDHL_CURRENT; // format of the data
   KvInt16 maintRelease = KvDb::kMReleaseCurrent;
   KvBitBinaryData data;
   KvBitBinaryData strings; // empty when the texts stand in the data
   KvArray<KvDbTypedId> ids;
-  // Of a DWG record that another program has wrapped as a proxy: the version of that file, the only one that takes it.
+  // Of a record that a file has wrapped as a proxy: the version of that file, which counts in place of the other.
   KvInt16 wrappedIn = 0;
   bool isTextGroups = false; // the wrapped data are the groups of a DXF file
 };

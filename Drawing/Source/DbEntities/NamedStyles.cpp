@@ -9,20 +9,20 @@
 #include "DbTableStyle.h"
 #include "Objects/DbObjectImpl.h"
 #include "Variables/DbDrawingSettings.h"
+#include "Unread.h"
 
 static KvString keyOfStyle(const KvDbObject* style) {
   const KvDbDictionaryPtr owner = KvDbDictionary::cast(style->ownerId().openObject());
   return owner.isNull() ? KvString() : owner->nameAt(style->objectId());
 }
 
-// Files have a long form of these, which a style that was made here cannot fill.
-class KvDbNamedStyleImpl : public KvDbObjectImpl {
+// Files have a long form of these. It is kept unread; a style that was made here cannot fill it.
+class KvDbNamedStyleImpl : public KvDbUnreadImpl<KvDbObjectImpl> {
 public:
-  bool fitsFile(KvDb::SaveType, KvDb::DwgVersion) const override { return false; }
   // Nobody misses the default one: it is made again when it is asked for.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override {
     KvDbObjectImpl::decomposeForSave(object, type, version);
-    if (isAsItWasMade() && keyOfStyle(object) == standardStr) object->erase();
+    if (!m_stuff && isAsItWasMade() && keyOfStyle(object) == standardStr) object->erase();
   }
 
 private:
@@ -39,11 +39,15 @@ private:
   bool isAsItWasMade() const override { return m_description.isEmpty(); }
 };
 
-KV_DB_DEFINE_OBJECT(KvDbTableStyle, KvDbObject);
+KV_DB_DEFINE_UNREAD_OBJECT(KvDbTableStyle, KvDbObject);
 
 KvString KvDbTableStyle::name() const { return keyOfStyle(this); }
 KvString KvDbTableStyle::description() const { return reading<Impl>(this)->m_description; }
-void KvDbTableStyle::setDescription(const KvString& description) { writing<Impl>(this)->m_description = description; }
+
+void KvDbTableStyle::setDescription(const KvString& description) {
+  if (reading<Impl>(this)->m_stuff) throw KvError(eNotApplicable); // no file would get it
+  writing<Impl>(this)->m_description = description;
+}
 
 void KvDbTableStyle::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
@@ -66,7 +70,7 @@ public:
   double scale() const override { return 1; }
 };
 
-KV_DB_DEFINE_OBJECT(KvDbPlainMLeaderStyle, KvDbMLeaderStyle);
+KV_DB_DEFINE_UNREAD_OBJECT(KvDbPlainMLeaderStyle, KvDbMLeaderStyle);
 
 // --- the default ones
 

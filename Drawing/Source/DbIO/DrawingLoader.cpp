@@ -17,6 +17,7 @@
 #include "KvStreamBuf.h"
 #include "DbNames.h"
 #include "DbLayout.h"
+#include "ProxyConversion.h"
 #include <unordered_map>
 
 namespace {
@@ -137,6 +138,8 @@ void KvDrawingLoader::completeDrawing() {
   if (allowCPConversion()) convertToSysCodePage();
   if (!isPartiallyOpened()) spaces.updateEntLastCache(drawing->getModelSpaceId());
 }
+
+KvResult KvDrawingLoader::turnToOriginalObject(KvDbObject* proxy) { return kvResurrect(proxy); }
 
 // --- for the steps
 

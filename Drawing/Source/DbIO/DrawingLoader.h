@@ -12,6 +12,7 @@ public:
   // After openR. A complete drawing, or an error: the database is then good for nothing but its destruction.
   void load(KvDbDatabase* database, const KvDbReadOptions& options);
   KvDbDatabasePtr loadDbHeader(KvDbHostAppServices* host) override;
+  KvResult turnToOriginalObject(KvDbObject* proxy) override;
 
 protected:
   explicit KvDrawingLoader(KvDb::SaveType type) : m_type(type) {}

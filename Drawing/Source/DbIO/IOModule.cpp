@@ -5,6 +5,7 @@
 #include "Dxf/DxfLoader.h"
 #include "Dxf/DxfSaver.h"
 #include "KvStreamBuf.h"
+#include "ProxyConversion.h"
 #include <algorithm>
 
 namespace {
@@ -48,6 +49,12 @@ public:
     if (options.type != KvDb::kDxf) throw KvError(L"Files of this type are not supported");
     KvRxObjectImpl<KvDxfFileSaver>::createObject(options)->save(database, stream);
   }
+
+  KvDbProxyObjectPtr objectToProxy(const KvDbObject& object, KvDb::DwgVersion version,
+                                   KvDb::MaintReleaseVer maintRelease) override {
+    return kvNewProxyOf(object, version, maintRelease);
+  }
+  KvResult resurrect(KvDbObject* proxy) override { return kvResurrect(proxy); }
 
   KvSmartPtr<KvDbFilerController> createFilerController(KvStreamBuf* stream, bool partial) override {
     const KvSmartPtr<KvDrawingLoader> loader = loaderFor(stream);

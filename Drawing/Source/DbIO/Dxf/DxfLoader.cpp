@@ -18,6 +18,8 @@
 #include "DbBlockReference.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvErrorWithId.h"
+#include "../ProxyConversion.h"
+#include "Classes/UnreadData.h"
 #include <algorithm>
 #include <climits>
 
@@ -68,11 +70,19 @@ KvDbObjectPtr KvDxfFileLoader::createObject(KvRxClass* cls) {
   KvDbObjectId id = handle.isNull() ? KvDbObjectId() : database()->getKvDbObjectId(handle, true);
   if (id.isValid()) damaged(errorHere(L"the handle " + handle.ascii() + L" is used twice"));
   if (id.isNull() || id.isValid()) id = database()->getKvDbObjectId(database()->handseed(), true);
+  if (impl->isAProxy() && impl->getProxyStuff()->representedClass.isNull()) findWrappedClass(*impl->getProxyStuff());
   bind(object, id);
   m_open.push_back(object);
   composeLater(id);
-  if (impl->getProxyStuff()) m_keepsBlockNumbers = true;
   return object;
+}
+
+void KvDxfFileLoader::findWrappedClass(KvProxyStuff& stuff) {
+  const std::optional<KvDxfGroup> group = m_filer.findAhead(kWrappedClassCode);
+  const KvInt64 number = group ? m_lines.integerOf(*group) : 0;
+  stuff.representedClass = number == KvUInt16(number) ? getClass(KvUInt16(number)) : nullptr;
+  if (stuff.representedClass.isNull()) throw errorHere(L"the class of a proxy is missing");
+  stuff.wrappedIn = static_cast<KvInt16>(getDwgVer());
 }
 
 bool KvDxfFileLoader::readFields(KvDbObject* object) {
@@ -103,6 +113,10 @@ KvDbObjectPtr KvDxfFileLoader::loadObjectAt(KvUInt64) {
     if (cls && !mayStandHere(cls)) throw KvError(eWrongObjectType);
     object = createObject(cls);
     lives = readFields(object);
+    // At once: its owner may want it when that is composed.
+    if (KvDbObjectPtr original; lives && object->isAProxy() && kvReadOriginalOf(object, original) == eOk)
+      m_open.push_back(object = original);
+    if (KvDbSystemInternals::getImpl(object)->getProxyStuff()) m_keepsBlockNumbers = true;
   });
   if (!isSound) drop(object);
   return lives ? object : nullptr;

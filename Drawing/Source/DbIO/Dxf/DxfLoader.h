@@ -10,6 +10,7 @@
 #include "DbBlockTableRecord.h"
 
 class KvDbSymbolTable;
+struct KvProxyStuff;
 
 class KvDxfFileLoader : public KvDrawingLoader, private KvDbDxfLoader {
 public:
@@ -49,6 +50,7 @@ private:
   KvDbObjectPtr createObject(KvRxClass* cls);   // with the handle of the record whose name has just been read
   bool readFields(KvDbObject* object);          // false when it has erased itself
   bool mayStandHere(const KvRxClass* cls) const;
+  void findWrappedClass(KvProxyStuff& stuff);   // of the proxy whose name has just been read
   void drop(KvDbObject* object);
   void closeObjects();
   KvError errorHere(const KvString& what) const { return m_lines.errorAt(m_filer.item().begin, what); }

@@ -8,6 +8,7 @@
 #include "KvRxDictionary.h"
 #include "ProxyClass.h"
 #include "Tables/DbDrawingTables.h"
+#include "Classes/RxClassesDictionaryImpl.h"
 #include <algorithm>
 
 KvDxfFileSaver::KvDxfFileSaver(const KvDbWriteOptions& options) : KvDrawingSaver(options) {
@@ -56,11 +57,27 @@ void KvDxfFileSaver::deliver(KvStreamBuf* stream) {
   m_body.moveTo(stream);
 }
 
-void KvDxfFileSaver::writeClasses() {
+std::vector<KvSmartPtr<KvProxyClass>> KvDxfFileSaver::classesOfFile() const {
+  std::vector<KvSmartPtr<KvProxyClass>> classes;
   std::set<KvString> written; // one class may have several numbers
   for (const auto it = kvDbGetDrawingClasses(*database()); !it->done(); it->next()) {
     const KvSmartPtr<KvProxyClass> listed = KvProxyClass::cast(it->object());
-    if (listed.isNull() || listed->dxfName().isEmpty() || !written.insert(listed->name()).second) continue;
+    if (!listed.isNull() && !listed->dxfName().isEmpty() && written.insert(listed->name()).second)
+      classes.push_back(listed);
+  }
+  return classes;
+}
+
+KvUInt32 KvDxfFileSaver::getClassId(const KvRxClass* cls) const {
+  if (KvUInt32 number = KvRxClassesDictionaryImpl::kFirstNumber; !m_classNumbers.contains(cls->name()))
+    for (const KvSmartPtr<KvProxyClass>& listed : classesOfFile()) m_classNumbers[listed->name()] = number++;
+  const auto found = m_classNumbers.find(cls->name());
+  if (found == m_classNumbers.end()) throw KvError_InvalidKey();
+  return found->second;
+}
+
+void KvDxfFileSaver::writeClasses() {
+  for (const KvSmartPtr<KvProxyClass>& listed : classesOfFile()) {
     const KvRxClass *registered = kvdbClassByName(listed->name()), *cls = registered ? registered : listed.get();
     m_filer.wrString(0, L"CLASS");
     m_filer.wrString(1, cls->dxfName());

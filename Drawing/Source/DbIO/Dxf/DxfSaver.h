@@ -3,6 +3,8 @@
 
 #include "../DrawingSaver.h"
 #include "DxfTextFiler.h"
+#include <map>
+#include <vector>
 
 class KvDxfFileSaver : public KvDrawingSaver {
 public:
@@ -13,14 +15,17 @@ private:
   void composeFile() override;
   void deliver(KvStreamBuf* stream) override;
   bool isImplied(const KvDbObject* object) const override;
+  KvUInt32 getClassId(const KvRxClass* cls) const override; // by its place among the classes of the file
 
   template<class Content> void section(const KvChar* name, Content content);
+  std::vector<KvSmartPtr<KvProxyClass>> classesOfFile() const;
   void writeClasses();
   void writeTables();
   void writeBlocks();
   void writeEntitiesOf(const KvDbObjectId& block);
   void writeObjects();
 
+  mutable std::map<KvString, KvUInt32> m_classNumbers; // classes only ever join at the end
   KvDxfTextFiler m_filer{this};
   KvDxfOutput m_head, m_body; // the head tells of the body: its handles, and its classes
 };

@@ -19,6 +19,9 @@ public:
   // grown beyond its count, and stands there in pieces.
   static KvResult convert(const KvBinaryData& items, bool toAnsi, KvBinaryData& converted);
 
+  bool isSavedAsItIs(const KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) const override;
+  void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
+
 private:
   bool usesItemList(const KvDbDwgFiler* filer) const;
   void reportOwned(KvDbDwgFiler* filer);

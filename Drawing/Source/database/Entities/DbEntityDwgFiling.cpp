@@ -42,6 +42,7 @@ public:
         m_version(filer->dwgVersion()) {}
 
   void outToFile() {
+    if (!m_pFiler->filesCommonData()) return;
     outOwner();
     if (m_version <= KvDb::vAC14) {
       m_pFiler->wrHardPointerId(m_impl.layerId());
@@ -64,6 +65,7 @@ public:
   }
 
   KvResult inFromFile() {
+    if (!m_pFiler->filesCommonData()) return eOk;
     m_impl.m_givenFlags = Impl::kAllGiven;
     if (const KvResult failed = inOwner(); failed != eOk) return failed;
     if (m_version <= KvDb::vAC14) {

@@ -8,6 +8,7 @@
 #include "Objects/ObjectAudit.h"
 #include "ProxyClass.h"
 #include "Variables/DbDrawingSettings.h"
+#include "DwgProxyFiler.h"
 #include <limits>
 
 namespace {
@@ -30,8 +31,10 @@ KvDbScalePtr openListedScale(const KvDbObjectId& id) {
   if (entry.isNull() || !KvDbSystemInternals::getImpl(entry)->isAProxy()) return KvDbScale::cast(entry);
   if (!database->auditInfo()) throw KvError(eUnknownObjectType);
   ObjectAudit audit(entry.get(), database->auditInfo());
-  if (audit.report(audit.text(msgListedObject, entry->isA()->name().c_str()), audit.text(msgRemoved), KvString())) {
-    if (const KvSmartPtr<KvProxyClass> cls = KvProxyClass::cast(entry->isA()); !cls.isNull())
+  const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(entry)->getProxyStuff();
+  KvRxClass* original = stuff && !stuff->representedClass.isNull() ? stuff->representedClass.get() : entry->isA();
+  if (audit.report(audit.text(msgListedObject, original->name().c_str()), audit.text(msgRemoved), KvString())) {
+    if (const KvSmartPtr<KvProxyClass> cls = KvProxyClass::cast(original); !cls.isNull())
       cls->setEraseAllowed(true);
     entry->erase();
   }

@@ -81,7 +81,10 @@ KvResult KvDbScale::subErase(bool erasing) {
 
 void KvDbScaleImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbObjectImpl::decomposeForSave(object, type, version);
-  if (version <= KvDb::vAC12 || (version <= KvDb::vAC14 && !kvdbSavesRoundTrip(object))) object->erase();
+  if (version <= KvDb::vAC12 || (version <= KvDb::vAC14 && !kvdbSavesRoundTrip(object)))
+    object->erase();
+  else if (version <= KvDb::vAC14 && type != KvDb::kDwg)
+    kvdbSaveAsProxy(object, type, version);
 }
 
 void KvDbScale::dwgOutFields(KvDbDwgFiler* filer) const {

@@ -37,4 +37,7 @@ private:
 void kvdbConvertOwned(const KvDbObjectId& id, KvDb::SaveType type, KvDb::DwgVersion version);
 void kvdbComposeOwned(const KvDbObjectId& id, KvDb::SaveType type, KvDb::DwgVersion version);
 
+// For an object that the file has no form for: a proxy takes its place and is decomposed instead.
+void kvdbSaveAsProxy(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version);
+
 bool kvdbSavesRoundTrip(const KvDbObject* object); // whether its host wants kept what a version has no place for

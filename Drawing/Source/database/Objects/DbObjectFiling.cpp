@@ -63,6 +63,7 @@ KvResult KvDbObject::dwgIn(KvDbDwgFiler* filer) {
 void KvDbObject::dwgOutFields(KvDbDwgFiler* filer) const {
   assertReadEnabled();
   const KvDbFiler::FilerType type = filer->filerType();
+  if (type == KvDbFiler::kFileFiler && !filer->filesCommonData()) return;
   if (type == KvDbFiler::kUndoFiler)
     filer->wrUInt8(
         static_cast<KvUInt8>((isErased() ? kImageErased : 0) | (m_pImpl->isUndoAppend() ? kImageUndoAppend : 0)));
@@ -76,6 +77,7 @@ void KvDbObject::dwgOutFields(KvDbDwgFiler* filer) const {
 KvResult KvDbObject::dwgInFields(KvDbDwgFiler* filer) {
   assertWriteEnabled(true, true);
   const KvDbFiler::FilerType type = filer->filerType();
+  if (type == KvDbFiler::kFileFiler && !filer->filesCommonData()) return eOk;
   if (type != KvDbFiler::kCopyFiler) {
     if (type == KvDbFiler::kUndoFiler) {
       const KvUInt8 flags = filer->rdUInt8();

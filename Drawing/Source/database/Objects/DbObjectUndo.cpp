@@ -6,6 +6,8 @@
 #include "DbUndoFiler.h"
 #include "ObjectContainer.h"
 #include "Undo/DbTransactImpl.h"
+#include "DbClassList.h"
+#include "DwgProxyFiler.h"
 #include <map>
 
 void KvDbObjectImpl::disableUndoRecording(bool disable) {
@@ -47,11 +49,15 @@ void KvDbObjectImpl::wrEraseUndo(KvDbObject* object, bool erased) {
   if (undo && !isAppend) undo->wrInt32(-1); // no place in a block
 }
 
+static KvProxyStuff* stuffOfProxy(KvDbObjectImpl* impl) { return impl->isAProxy() ? impl->getProxyStuff() : nullptr; }
+
 void KvDbObjectImpl::wrHandOverUndo(KvDbObject* oldObject) {
   KvDbDwgFiler* undo = beginForcedUndoRecord(oldObject, KvDbObject::desc(), kUndoHandOver);
   if (!undo) return;
   KvDbTransactImpl::getImpl(oldObject->database())->keepDisplaced(oldObject);
   static_cast<KvDbUndoFiler*>(undo)->wrClass(oldObject->isA());
+  if (const KvProxyStuff* stuff = stuffOfProxy(oldObject->m_pImpl)) // it cannot enter a drawing without its class
+    undo->wrString(stuff->representedClass.isNull() ? KvString() : stuff->representedClass->name());
   oldObject->dwgOut(undo);
   undo->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->getStreamOffset()));
   undo->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->getStreamSize()));
@@ -89,6 +95,8 @@ void KvDbObjectImpl::undoHandOver(KvDbObject* object, KvDbDwgFiler* filer) {
   if (former.isNull()) former = cls->create();
   if (former.isNull()) throw KvError_WithId(eNotApplicable, object->m_pImpl->m_id, cls->name());
   KvDbObjectImpl* impl = former->m_pImpl;
+  if (KvProxyStuff* stuff = stuffOfProxy(impl))
+    stuff->representedClass = kvDbGetClassAt(object->database(), filer->rdString());
   object->handOverTo(former, false, false);
   const KvDbUndoRecordingOff off(former); // the hand-over is recorded
   if (const KvResult failed = former->dwgIn(filer); failed != eOk)

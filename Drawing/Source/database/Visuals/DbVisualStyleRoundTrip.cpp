@@ -150,7 +150,10 @@ void KvDbVisualStyleImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType ty
   if (version <= KvDb::vAC18) setMark(object);
   const bool keeps = kvdbSavesRoundTrip(object);
   if (version <= KvDb::vAC14) {
-    if (!keeps) object->erase();
+    if (!keeps)
+      object->erase();
+    else if (type != KvDb::kDwg)
+      kvdbSaveAsProxy(object, type, version);
   } else if (version <= KvDb::vAC24 && keeps) {
     kvdbWriteRecord(object, kRoundTripRecordName,
                     [&](KvDbDxfFiler* filer) { writeTraits(filer, *m_pTraits, version); });

@@ -1,0 +1,69 @@
+#include "DbProxyObject.h"
+
+#include "DbClassList.h"
+#include "DbDatabaseState.h"
+#include "DbIOModule.h"
+#include "ProxyClass.h"
+#include "Unread.h"
+
+namespace {
+
+KvSmartPtr<KvProxyClass> originalClassOf(const KvDbObject* proxy) {
+  proxy->assertReadEnabled();
+  return KvProxyClass::cast(KvDbSystemInternals::getImpl(proxy)->getProxyStuff()->representedClass);
+}
+
+// Otherwise a DXF file has the groups under the name of their own class.
+bool isWrappedInDxf(const KvProxyStuff& stuff) { return stuff.format != KvDb::kDxf || stuff.wrappedIn != 0; }
+
+template<class Base> class ProxyImpl : public Base {
+public:
+  ProxyImpl() {
+    this->setAProxy(true);
+    this->ownStuff();
+  }
+
+  bool fitsFile(KvDb::SaveType type, KvDb::DwgVersion version) const override {
+    if (original().isNull() || (type != KvDb::kDwg && original()->dxfName().isEmpty())) return false;
+    return Base::fitsFile(type, version) ||
+           (type == KvDb::kDxf && !this->isEntity() && kvdbCanBeWrapped(*this->m_stuff, version));
+  }
+  KvRxClass* saveAsClass(KvRxClass* cls) const override {
+    return isWrappedInDxf(*this->m_stuff) ? cls : original().get();
+  }
+
+  void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override {
+    const bool isKnown = !original().isNull() && kvdbClassByName(original()->name());
+    if (!isKnown || kvdbIOModule()->resurrect(object) != eOk) Base::composeForLoad(object, type, version, auditInfo);
+  }
+
+private:
+  const KvSmartPtr<KvRxClass>& original() const { return this->m_stuff->representedClass; }
+};
+
+template<class Unread> class Proxy : public Unread {
+  KvResult subErase(bool erasing) override {
+    const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(this->database());
+    const bool isHostsWish = !this->isUndoing() && !drawing->isDatabaseLoading() && !drawing->isDatabaseConverting();
+    const KvSmartPtr<KvProxyClass> cls = originalClassOf(this);
+    return erasing && isHostsWish && !cls.isNull() && !cls->eraseAllowed() ? eCannotBeErased
+                                                                           : Unread::subErase(erasing);
+  }
+  void dxfOutUnread(KvDbDxfFiler* filer, const KvProxyStuff& stuff) const override {
+    isWrappedInDxf(stuff) ? kvdbDxfOutWrapped(filer, stuff) : Unread::dxfOutUnread(filer, stuff);
+  }
+};
+
+using ProxyOfObject = Proxy<KvDbUnread<KvDbProxyObject, ProxyImpl<KvDbUnreadImpl<KvDbObjectImpl>>>>;
+using ProxyOfEntity = Proxy<KvDbUnreadEntity<KvDbProxyEntity, ProxyImpl<KvDbUnreadEntityImpl>>>;
+
+} // namespace
+
+KV_DEFINE_DESCRIPTOR(KvDbProxyObject);
+KV_DEFINE_CLASS_MEMBERS(KvDbProxyObject, KvDbObject, new ProxyOfObject, KvDbProxyObject::pseudoConstructor);
+KV_DEFINE_DESCRIPTOR(KvDbProxyEntity);
+KV_DEFINE_CLASS_MEMBERS(KvDbProxyEntity, KvDbEntity, new ProxyOfEntity, KvDbProxyEntity::pseudoConstructor);
+
+KvSmartPtr<KvProxyClass> KvDbProxyObject::originalClass() const { return originalClassOf(this); }
+KvSmartPtr<KvProxyClass> KvDbProxyEntity::originalClass() const { return originalClassOf(this); }

@@ -1,0 +1,224 @@
+// The format's own classes that the library does not interpret. Only a file can make their objects, which keep its data
+// unread. A row gives way to a class that is registered already: to build one in full, add it to Classes.def.
+#include "Blocks/EntityContainer.h"
+#include "Db2dPolyline.h"
+#include "DbClassList.h"
+#include "DbDwgClassMap.h"
+#include "Unread.h"
+#include <algorithm>
+#include <array>
+#include <functional>
+
+namespace {
+
+enum OpaqueKind { kObject, kEntity, kDimension, kVertex, kPolyline };
+constexpr int kNoType = -1, kDimensionType = 86;
+
+struct OpaqueRow {
+  int type;
+  OpaqueKind kind;
+  const KvChar *name, *dxfName;
+  int version = 19;
+  const KvChar* mark = nullptr;    // that its groups stand behind in DXF files, unless this is its name
+  int numBytes = 0, numShorts = 0; // of a polyline, in DWG files ahead of its vertices
+};
+
+constexpr OpaqueRow kOpaqueRows[] = {
+    {11, kVertex, L"AcDb3dPolylineVertex", L"VERTEX"},
+    {12, kVertex, L"AcDbPolygonMeshVertex", L"VERTEX"},
+    {13, kVertex, L"AcDbPolyFaceMeshVertex", L"VERTEX"},
+    {14, kEntity, L"AcDbFaceRecord", L"VERTEX"},
+    {16, kPolyline, L"AcDb3dPolyline", L"POLYLINE", 19, nullptr, 2, 0},
+    {20, kDimension, L"AcDbOrdinateDimension", L"DIMENSION"},
+    {21, kDimension, L"AcDbRotatedDimension", L"DIMENSION", 19, L"AcDbAlignedDimension"},
+    {22, kDimension, L"AcDbAlignedDimension", L"DIMENSION"},
+    {23, kDimension, L"AcDb3PointAngularDimension", L"DIMENSION"},
+    {24, kDimension, L"AcDb2LineAngularDimension", L"DIMENSION"},
+    {25, kDimension, L"AcDbRadialDimension", L"DIMENSION"},
+    {26, kDimension, L"AcDbDiametricDimension", L"DIMENSION"},
+    {28, kEntity, L"AcDbFace", L"3DFACE"},
+    {29, kPolyline, L"AcDbPolyFaceMesh", L"POLYLINE", 19, nullptr, 0, 2},
+    {30, kPolyline, L"AcDbPolygonMesh", L"POLYLINE", 19, nullptr, 0, 6},
+    {31, kEntity, L"AcDbSolid", L"SOLID", 19, L"AcDbTrace"},
+    {32, kEntity, L"AcDbTrace", L"TRACE"},
+    {33, kEntity, L"AcDbShape", L"SHAPE"},
+    {35, kEntity, L"AcDbEllipse", L"ELLIPSE"},
+    {36, kEntity, L"AcDbSpline", L"SPLINE"},
+    {37, kEntity, L"AcDbRegion", L"REGION"},
+    {38, kEntity, L"AcDb3dSolid", L"3DSOLID"},
+    {39, kEntity, L"AcDbBody", L"BODY"},
+    {40, kEntity, L"AcDbRay", L"RAY"},
+    {41, kEntity, L"AcDbXline", L"XLINE"},
+    {43, kEntity, L"AcDbOleFrame", L"OLEFRAME"},
+    {44, kEntity, L"AcDbMText", L"MTEXT"},
+    {45, kEntity, L"AcDbLeader", L"LEADER"},
+    {46, kEntity, L"AcDbFcf", L"TOLERANCE"},
+    {47, kEntity, L"AcDbMline", L"MLINE"},
+    {72, kObject, L"AcDbGroup", L"GROUP"},
+    {74, kEntity, L"AcDbOle2Frame", L"OLE2FRAME"},
+    {76, kObject, L"AcDbLongTransaction", L"LONG_TRANSACTION"},
+    {78, kEntity, L"AcDbHatch", L"HATCH"},
+    {81, kObject, L"AcDbVbaProject", L"VBA_PROJECT"},
+    {kNoType, kDimension, L"AcDbArcDimension", L"ARC_DIMENSION", 25},
+    {kNoType, kDimension, L"AcDbRadialDimensionLarge", L"LARGE_RADIAL_DIMENSION", 25},
+};
+constexpr size_t kNumOpaqueRows = std::size(kOpaqueRows);
+
+KvRxClass* g_opaqueClasses[kNumOpaqueRows]; // null where the row has given way
+KvRxClass* g_pDimensionClass;
+
+// --- objects: one C++ class for each kind, which answers as the class of its row
+
+template<class Unread> class OfRow : public Unread {
+public:
+  explicit OfRow(size_t row) : m_row(row) {}
+  KvRxClass* isA() const override { return g_opaqueClasses[m_row]; }
+  KvRxObject* queryX(const KvRxClass* wanted) const override {
+    for (KvRxClass* cls = isA(); wanted && cls != Unread::desc(); cls = cls->myParent()) {
+      KvRxObjectPtr answer = cls == wanted ? KvRxObjectPtr(const_cast<OfRow*>(this)) : cls->getX(wanted);
+      if (!answer.isNull()) return answer.detach();
+    }
+    return Unread::queryX(wanted);
+  }
+
+protected:
+  const OpaqueRow& row() const { return kOpaqueRows[m_row]; }
+
+private:
+  size_t m_row;
+};
+
+bool isOfOneKindOfDimension(const KvUnreadGroup& group) {
+  const bool isDefiningPoint = group.code >= 13 && group.code <= 36 && group.code % 10 >= 3 && group.code % 10 <= 6;
+  return isDefiningPoint || group.code == 40 || group.code == 50 || group.code == 52;
+}
+
+template<class Base, class Record = KvDbUnreadEntityImpl>
+class OpaqueEntity : public OfRow<KvDbUnreadEntity<Base, Record>> {
+  using Parent = OfRow<KvDbUnreadEntity<Base, Record>>;
+
+public:
+  using Parent::Parent;
+
+  KvResult dxfInFields_R12(KvDbDxfFiler* filer) override {
+    this->assertWriteEnabled();
+    this->keepGroups(filer, [&](int code) {
+      const bool isCommon = code == 6 || code == 8 || code == 62 || code == 67;
+      if (isCommon) this->record()->dxfReadData(filer, code, nullptr);
+      return isCommon || code == 5;
+    });
+    return eOk;
+  }
+  void dxfOutFields_R12(KvDbDxfFiler* filer) const override {
+    KvDbEntity::dxfOutFields_R12(filer);
+    if (filer->isFile() && this->record()->m_stuff) Parent::dxfOutUnread(filer, *this->record()->m_stuff);
+  }
+
+private:
+  // Groups out of AC1009 lack the marks that newer files must have.
+  void dxfOutUnread(KvDbDxfFiler* filer, const KvProxyStuff& stuff) const override {
+    if (stuff.dwgVersion > KvDb::vAC12) return Parent::dxfOutUnread(filer, stuff);
+    const OpaqueRow& row = this->row();
+    std::vector<KvUnreadGroup> groups = kvdbUnreadGroups(stuff);
+    auto own = groups.begin();
+    if (row.kind == kDimension) own = std::stable_partition(own, groups.end(), std::not_fn(isOfOneKindOfDimension));
+    groups.insert(own, {100, row.mark ? row.mark : row.name, {}});
+    if (row.kind == kDimension) filer->wrSubclassMarker(this->isA()->myParent()->name());
+    for (const KvUnreadGroup& group : groups) group.dxfOut(filer);
+    if (row.kind == kDimension && row.mark) filer->wrSubclassMarker(row.name);
+  }
+};
+
+// --- polylines and meshes. Their vertices are entities of their own, so the list must be understood.
+
+class OpaquePolylineImpl : public KvDbWithSubentities<KvDbUnreadEntityImpl> {
+public:
+  bool isValidSubentityClass(const KvRxClass* cls) const override {
+    return kvdbIsOfDwgClass(cls, kVertexClass) || kvdbIsOfDwgClass(cls, kFaceRecordClass);
+  }
+  void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override {
+    KvDbUnreadEntityImpl::decomposeForSave(object, type, version);
+    addSeqEndIfNotPresent(); // a file may have had none
+  }
+
+  std::array<KvInt16, 6> m_numbers{}; // flags and sizes
+};
+
+class OpaquePolyline : public OpaqueEntity<KvDbEntity, OpaquePolylineImpl> {
+public:
+  using OpaqueEntity::OpaqueEntity;
+
+  KvResult dwgInFields(KvDbDwgFiler* filer) override {
+    if (const KvResult failed = OpaqueEntity::dwgInFields(filer); failed != eOk) return failed;
+    for (int i = 0; i < row().numBytes; ++i) record()->m_numbers[i] = filer->rdUInt8();
+    for (int i = 0; i < row().numShorts; ++i) record()->m_numbers[i] = filer->rdInt16();
+    record()->dwgInFields(filer);
+    return eOk;
+  }
+  void dwgOutFields(KvDbDwgFiler* filer) const override {
+    OpaqueEntity::dwgOutFields(filer);
+    for (int i = 0; i < row().numBytes; ++i) filer->wrUInt8(static_cast<KvUInt8>(record()->m_numbers[i]));
+    for (int i = 0; i < row().numShorts; ++i) filer->wrInt16(record()->m_numbers[i]);
+    record()->dwgOutFields(filer);
+  }
+  KvResult dxfIn(KvDbDxfFiler* filer) override {
+    const KvResult result = OpaqueEntity::dxfIn(filer);
+    if (result == eOk && filer->isFile()) record()->dxfIn(filer, L"VERTEX");
+    return result;
+  }
+  void dxfOut(KvDbDxfFiler* filer) const override {
+    OpaqueEntity::dxfOut(filer);
+    record()->dxfOut(filer);
+  }
+};
+
+// --- registration
+
+KvDbObject* newOpaqueObject(size_t row) {
+  switch (kOpaqueRows[row].kind) {
+  case kObject: return new OfRow<KvDbUnread<KvDbObject, KvDbUnreadImpl<KvDbObjectImpl>>>(row);
+  case kVertex: return new OpaqueEntity<KvDbVertex>(row);
+  case kPolyline: return new OpaquePolyline(row);
+  default: return new OpaqueEntity<KvDbEntity>(row);
+  }
+}
+
+constexpr auto kOpaqueConstructors = []<size_t... Row>(std::index_sequence<Row...>) {
+  return std::array<KvPseudoConstructor, sizeof...(Row)>{
+      +[] { return KvRxObjectPtr(newOpaqueObject(Row), kKvRxAttach); }...};
+}
+(std::make_index_sequence<kNumOpaqueRows>());
+
+constexpr OpaqueRow kDimensionRow{kDimensionType, kEntity, L"AcDbDimension", L""};
+
+KvClassRow classRowOf(const OpaqueRow& row) {
+  constexpr KvUInt32 kNotOnWorkerThreads = 0x103;
+  return {row.name, row.type, row.name, row.dxfName, kFormatApp, row.version, 0, 0, kNotOnWorkerThreads};
+}
+
+KvRxClass* parentOf(const OpaqueRow& row) {
+  if (row.kind == kDimension) return kvdbDwgClassMapDesc(kDimensionType);
+  return row.kind == kObject ? KvDbObject::desc() : row.kind == kVertex ? KvDbVertex::desc() : KvDbEntity::desc();
+}
+
+void registerUnlessKnown(KvRxClass*& cls, const OpaqueRow& row, KvPseudoConstructor constructor) {
+  const bool isKnown =
+      kvdbClassByName(row.name) || (row.type != kNoType && kvdbDwgClassMapDesc(static_cast<KvUInt16>(row.type)));
+  if (!isKnown && parentOf(row)) kvdbInitClass(cls, parentOf(row), constructor, classRowOf(row), nullptr);
+}
+
+void startOpaqueClasses() {
+  registerUnlessKnown(g_pDimensionClass, kDimensionRow, nullptr);
+  for (size_t i = 0; i < kNumOpaqueRows; ++i)
+    registerUnlessKnown(g_opaqueClasses[i], kOpaqueRows[i], kOpaqueConstructors[i]);
+}
+
+void stopOpaqueClasses() {
+  for (size_t i = 0; i < kNumOpaqueRows; ++i)
+    if (g_opaqueClasses[i]) kvdbUninitClass(g_opaqueClasses[i], classRowOf(kOpaqueRows[i]));
+  if (g_pDimensionClass) kvdbUninitClass(g_pDimensionClass, classRowOf(kDimensionRow));
+}
+
+} // namespace
+
+KV_DEFINE_STEP(OpaqueClasses, startOpaqueClasses, stopOpaqueClasses);

@@ -1,0 +1,91 @@
+// Objects that keep what a file holds of them unread. KvDbUnread<Base> is the object and KvDbUnreadImpl<Base> its
+// record: Base reads and writes what all objects or entities have, and these keep the rest.
+#pragma once
+
+#include "Classes/UnreadData.h"
+#include "DbDxfFiler.h"
+#include "DbEntityExtensions.h"
+#include "Entities/DbEntityImpl.h"
+
+template<class Base> class KvDbUnreadImpl : public Base {
+public:
+  KvProxyStuff* getProxyStuff() override { return m_stuff ? &*m_stuff : nullptr; }
+  bool fitsFile(KvDb::SaveType type, KvDb::DwgVersion version) const override {
+    return m_stuff && kvdbUnreadFitsFile(*m_stuff, type, version);
+  }
+  KvProxyStuff& ownStuff() { return m_stuff ? *m_stuff : m_stuff.emplace(); }
+
+  std::optional<KvProxyStuff> m_stuff; // none in an object that no file has brought
+};
+
+class KvDbUnreadEntityImpl : public KvDbUnreadImpl<KvDbEntityImpl> {
+public:
+  KvBinaryData createGrData(const KvDbEntity*, KvDb::DwgVersion) const override { return grData(); }
+};
+
+template<class Base, class Record> class KvDbUnread : public Base {
+public:
+  explicit KvDbUnread(Record* impl = new Record) : Base(impl) {}
+
+  // Whoever reads or writes a DWG file moves the rest of the record.
+  KvResult dwgInFields(KvDbDwgFiler* filer) override {
+    if (const KvResult failed = Base::dwgInFields(filer); failed != eOk) return failed;
+    if (filer->isFile())
+      record()->ownStuff().format = KvDb::kDwg;
+    else if (filer->rdBool())
+      kvdbDwgInUnread(filer, record()->ownStuff());
+    else
+      record()->m_stuff.reset();
+    return eOk;
+  }
+  void dwgOutFields(KvDbDwgFiler* filer) const override {
+    Base::dwgOutFields(filer);
+    if (filer->isFile()) return;
+    filer->wrBool(record()->m_stuff.has_value());
+    if (record()->m_stuff) kvdbDwgOutUnread(filer, *record()->m_stuff);
+  }
+
+  // Filers that are no files want values, not texts: they get the common groups only.
+  KvResult dxfInFields(KvDbDxfFiler* filer) override {
+    if (const KvResult failed = Base::dxfInFields(filer); failed != eOk) return failed;
+    keepGroups(filer, [](int) { return false; });
+    return eOk;
+  }
+  void dxfOutFields(KvDbDxfFiler* filer) const override {
+    Base::dxfOutFields(filer);
+    if (filer->isFile() && record()->m_stuff) dxfOutUnread(filer, *record()->m_stuff);
+  }
+
+protected:
+  Record* record() const { return implOf<Record>(this); }
+
+  // All up to the extended data, but for those that `takes` reads itself.
+  template<class Takes> void keepGroups(KvDbDxfFiler* filer, Takes takes) {
+    if (filer->isFile()) kvdbBeginUnreadGroups(filer, record()->ownStuff());
+    while (!filer->atEndOfObject() && !filer->atExtendedData())
+      if (const int code = filer->nextItem(); !takes(code) && filer->isFile())
+        kvdbKeepUnreadGroup(filer, code, record()->ownStuff());
+  }
+  virtual void dxfOutUnread(KvDbDxfFiler* filer, const KvProxyStuff& stuff) const {
+    if (stuff.format != KvDb::kDxf) throw KvError(eNotApplicable); // fitsFile has said so
+    for (const KvUnreadGroup& group : kvdbUnreadGroups(stuff)) group.dxfOut(filer);
+  }
+};
+
+template<class Base, class Record = KvDbUnreadEntityImpl> class KvDbUnreadEntity : public KvDbUnread<Base, Record> {
+public:
+  using KvDbUnread<Base, Record>::KvDbUnread;
+
+protected:
+  bool subWorldDraw(KvGiWorldDraw* draw) const override { // nothing, unless somebody can show stored graphics
+    return KvDbEntityWithGrDataPE::cast(this).isNull() || Base::subWorldDraw(draw);
+  }
+  KvResult subGetGeomExtents(KvGeExtents3d&) const override { return eInvalidExtents; }
+  KvResult subTransformBy(const KvGeMatrix3d&) override { return eNotImplemented; }
+};
+
+// In place of KV_DB_DEFINE_OBJECT, for a class whose record derives from KvDbUnreadImpl.
+#define KV_DB_DEFINE_UNREAD_OBJECT(X, Parent) \
+  KV_DEFINE_DESCRIPTOR(X); \
+  KV_DB_DEFINE_CONSTRUCTORS(X, Parent) \
+  KV_DEFINE_CLASS_MEMBERS(X, Parent, (new KvDbUnread<X, Impl>), X::pseudoConstructor)

@@ -1,0 +1,134 @@
+#include "ProxyConversion.h"
+
+#include "Classes/UnreadData.h"
+#include "DbClassList.h"
+#include "DbDatabaseState.h"
+#include "DbDwgClassMap.h"
+#include "DbEntitiesModule.h"
+#include "DbFilerController.h"
+#include "DbSymbolTable.h"
+#include "DbSymbolTableRecord.h"
+#include "Dxf/DxfTextFiler.h"
+#include "Entities/DbEntityImpl.h"
+#include "KvMemoryStream.h"
+#include "ProxyClass.h"
+
+namespace {
+
+// A proxy has for itself what all objects or entities have, so its data are the rest.
+class OwnFieldsFiler : public KvDwgProxyFiler {
+public:
+  using KvDwgProxyFiler::KvDwgProxyFiler;
+  bool filesCommonData() const override { return false; }
+  void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override { namedInBytes.push_back({id, kind}); }
+
+  KvArray<KvDbTypedId> namedInBytes; // the proxy must own and keep these too
+};
+
+KvResult readFromBits(KvDbObject* object, const KvProxyStuff& stuff) {
+  OwnFieldsFiler filer(object->database(), &stuff);
+  filer.setIds(stuff.ids);
+  filer.openR(&stuff.data, &stuff.strings);
+  return object->dwgInFields(&filer);
+}
+
+// The groups become the text of a file again.
+KvResult readFromGroups(KvDbObject* object, const KvProxyStuff& stuff) {
+  struct Controller : KvStaticRxObject<KvDbFilerController> {
+    KvDbDatabase* database() const override { return drawing; }
+    KvDbDatabase* drawing = nullptr; // not bound to it: its marks are none of ours
+  } controller;
+  controller.drawing = object->database();
+  controller.setDwgVer(static_cast<KvDb::DwgVersion>(stuff.dwgVersion));
+  controller.setMaintVer(static_cast<KvDb::MaintReleaseVer>(stuff.maintRelease));
+  KvDxfTextFiler filer(&controller);
+  KvDxfOutput output;
+  filer.openW(output);
+  for (const KvUnreadGroup& group : kvdbUnreadGroups(stuff)) group.dxfOut(&filer);
+  filer.wrString(0, L"EOF");
+  const KvSmartPtr<KvMemoryStream> text = KvMemoryStream::createNew();
+  output.moveTo(text);
+  KvDxfLines lines;
+  lines.load(text);
+  filer.openR(lines, {lines.begin(), lines.end()}, "EOF");
+  return object->dxfInFields(&filer);
+}
+
+KvResult readOwnFields(KvDbObject* object, const KvProxyStuff& stuff) {
+  if (stuff.isTextGroups) return eNotImplemented;
+  if (stuff.format == KvDb::kDwg) return readFromBits(object, stuff);
+  if (!stuff.wrappedIn) return readFromGroups(object, stuff);
+  const std::optional<KvProxyStuff> bits = kvdbUnwrapped(stuff);
+  return bits ? readFromBits(object, *bits) : eNotImplemented;
+}
+
+void copyEntityProperties(const KvDbEntity* from, KvDbEntity* to) {
+  const KvSmartPtr<KvDbDwgFiler> filer = kvdbCreateCopyFiler(from->database(), 0);
+  from->KvDbEntity::dwgOutFields(filer);
+  filer->seek(0, KvDb::kSeekFromStart);
+  to->KvDbEntity::dwgInFields(filer);
+  implOf<KvDbEntityImpl>(to)->setGrData(KvBinaryData()); // it draws itself now
+}
+
+// A file may name any class.
+KvDbObjectPtr newObjectFor(const KvDbObject* proxy, const KvRxClass* described) {
+  const KvRxClass* cls = described ? kvdbClassByName(described->name()) : nullptr;
+  if (!cls || !cls->isDerivedFrom(KvDbObject::desc())) return nullptr;
+  for (const KvRxClass* never : {KvDbDatabase::desc(), KvDbSymbolTable::desc(), KvDbSymbolTableRecord::desc()})
+    if (cls->isDerivedFrom(never)) return nullptr;
+  const bool isEntity = cls->isDerivedFrom(KvDbEntity::desc());
+  if (isEntity != proxy->isKindOf(KvDbEntity::desc()) || (isEntity && kvDbDwgClassMap().has(cls))) return nullptr;
+  return cls->create();
+}
+
+} // namespace
+
+KvDbProxyObjectPtr kvNewProxyOf(const KvDbObject& object, KvDb::DwgVersion version,
+                                KvDb::MaintReleaseVer maintRelease) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(&object);
+  if (impl->isEntity() || impl->getProxyStuff()) throw KvError(eWrongObjectType);
+  kvdbEntitiesModule();
+  const KvDbObjectPtr proxy = kvdbDwgClassMapDesc(kProxyObjectClass)->create();
+  KvProxyStuff& stuff = *KvDbSystemInternals::getImpl(proxy)->getProxyStuff();
+  stuff.representedClass = KvProxyClass::createObject().get(); // the class itself may go with its module
+  stuff.representedClass->copyFrom(object.saveAsClass(object.isA()));
+  stuff.dwgVersion = static_cast<KvInt16>(version);
+  stuff.maintRelease = static_cast<KvInt16>(maintRelease);
+  OwnFieldsFiler filer(object.database(), &stuff);
+  filer.openW(&stuff.data, version > KvDb::vAC18 ? &stuff.strings : nullptr);
+  object.dwgOutFields(&filer);
+  stuff.ids = filer.getIds();
+  stuff.ids.append(filer.namedInBytes);
+  filer.close();
+  return static_cast<KvDbProxyObject*>(proxy.get());
+}
+
+KvResult kvReadOriginalOf(KvDbObject* proxy, KvDbObjectPtr& original) {
+  const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(proxy)->getProxyStuff();
+  const KvDbObjectPtr object = stuff ? newObjectFor(proxy, stuff->representedClass) : nullptr;
+  if (object.isNull()) return eUnknownObjectType;
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  impl->setDatabase(proxy->database());
+  if (impl->isEntity()) copyEntityProperties(static_cast<KvDbEntity*>(proxy), static_cast<KvDbEntity*>(object.get()));
+  try {
+    if (const KvResult failed = readOwnFields(object, *stuff); failed != eOk) return failed;
+  } catch (const KvError& error) {
+    return error.code();
+  }
+  if (impl->getProxyStuff()) return eUnknownObjectType; // its class reads no more than the proxy
+  proxy->handOverTo(object, true, true);
+  impl->objectId()->setFlags(0, kObjectSameOnDisk);
+  original = object;
+  return eOk;
+}
+
+KvResult kvResurrect(KvDbObject* proxy) {
+  KvDbObjectPtr original;
+  if (const KvResult failed = kvReadOriginalOf(proxy, original); failed != eOk) return failed;
+  KvDbDatabase* database = original->database();
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(original);
+  impl->composeForLoad(original, database->originalFileType(), database->originalFileVersion(), database->auditInfo());
+  // nobody hears of it
+  if (impl->isDBRO() && KvDbDatabaseState::getImpl(database)->isDatabaseLoading()) impl->setOpenMode(KvDb::kNotOpen);
+  return eOk;
+}

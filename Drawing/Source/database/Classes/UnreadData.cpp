@@ -1,0 +1,228 @@
+#include "UnreadData.h"
+
+#include "DbClassList.h"
+#include "DbDxfFiler.h"
+#include "DbFilerController.h"
+#include "ProxyClass.h"
+#include <cstring>
+#include <cwchar>
+
+static int fileVersionOf(const KvProxyStuff& stuff) { return stuff.wrappedIn ? stuff.wrappedIn : stuff.dwgVersion; }
+
+// Readers of text take the groups of older versions too.
+bool kvdbUnreadFitsFile(const KvProxyStuff& stuff, KvDb::SaveType type, KvDb::DwgVersion version) {
+  if (type != stuff.format) return false;
+  return type == KvDb::kDwg ? version == fileVersionOf(stuff) : version >= fileVersionOf(stuff);
+}
+
+// --- filers in memory
+
+namespace {
+
+bool looksOnlyAtIds(const KvDbDwgFiler* filer) {
+  const KvDbFiler::FilerType type = filer->filerType();
+  return type == KvDbFiler::kXlateFiler || type == KvDbFiler::kIdFiler || type == KvDbFiler::kPurgeFiler;
+}
+
+void wrTypedId(KvDbDwgFiler* filer, const KvDbTypedId& typed) {
+  filer->wrUInt8(static_cast<KvUInt8>(typed.kind));
+  switch (typed.kind) {
+  case KvDb::kSoftPointerRef: return filer->wrSoftPointerId(typed.id);
+  case KvDb::kHardPointerRef: return filer->wrHardPointerId(typed.id);
+  case KvDb::kSoftOwnershipRef: return filer->wrSoftOwnershipId(typed.id);
+  default: return filer->wrHardOwnershipId(typed.id);
+  }
+}
+
+KvDbTypedId rdTypedId(KvDbDwgFiler* filer) {
+  switch (const auto kind = static_cast<KvDb::ReferenceType>(filer->rdUInt8())) {
+  case KvDb::kSoftPointerRef: return {filer->rdSoftPointerId(), kind};
+  case KvDb::kHardPointerRef: return {filer->rdHardPointerId(), kind};
+  case KvDb::kSoftOwnershipRef: return {filer->rdSoftOwnershipId(), kind};
+  default: return {filer->rdHardOwnershipId(), kind};
+  }
+}
+
+void wrUnreadBits(KvDbDwgFiler* filer, const KvBitBinaryData& bits) {
+  filer->wrInt64(static_cast<KvInt64>(bits.bitSize()));
+  if (!bits.isEmpty()) filer->wrBytes(bits.getPtr(), bits.size());
+}
+
+void rdUnreadBits(KvDbDwgFiler* filer, KvBitBinaryData& bits) {
+  bits.setBitSize(static_cast<KvUInt64>(filer->rdInt64()));
+  if (!bits.isEmpty()) filer->rdBytes(bits.asArrayPtr(), bits.size());
+}
+
+// Whole, because the copy may be for a drawing that has never heard of the class.
+void wrRepresentedClass(KvDbDwgFiler* filer, const KvRxClass* cls) {
+  filer->wrBool(cls != nullptr);
+  if (!cls) return;
+  for (const KvString& name : {cls->name(), cls->dxfName(), cls->appName()}) filer->wrString(name);
+  KvDb::MaintReleaseVer maintRelease;
+  filer->wrInt16(static_cast<KvInt16>(cls->getClassVersion(&maintRelease)));
+  filer->wrInt16(static_cast<KvInt16>(maintRelease));
+  filer->wrInt16(static_cast<KvInt16>(cls->proxyFlags()));
+  filer->wrInt16(static_cast<KvInt16>(classItemClassId(cls)));
+}
+
+KvSmartPtr<KvRxClass> rdRepresentedClass(KvDbDwgFiler* filer) {
+  if (!filer->rdBool()) return nullptr;
+  const KvSmartPtr<KvProxyClass> cls = KvProxyClass::createObject();
+  cls->setName(filer->rdString());
+  cls->setDxfName(filer->rdString());
+  cls->setAppName(filer->rdString());
+  const KvInt16 version = filer->rdInt16();
+  cls->setClassVersion(version, filer->rdInt16());
+  cls->setProxyFlags(static_cast<KvUInt16>(filer->rdInt16()));
+  cls->setItemClassId(static_cast<KvUInt16>(filer->rdInt16()));
+  const KvSmartPtr<KvRxClass> listed = filer->database() ? kvDbGetClassAt(filer->database(), cls->name()) : nullptr;
+  return listed.isNull() ? cls.get() : listed.get();
+}
+
+} // namespace
+
+void kvdbDwgOutUnread(KvDbDwgFiler* filer, const KvProxyStuff& stuff) {
+  filer->wrInt32(static_cast<KvInt32>(stuff.ids.size()));
+  for (const KvDbTypedId& id : stuff.ids) wrTypedId(filer, id);
+  if (looksOnlyAtIds(filer)) return;
+  wrRepresentedClass(filer, stuff.representedClass);
+  for (const KvInt16 number :
+       {static_cast<KvInt16>(stuff.format), stuff.dwgVersion, stuff.maintRelease, stuff.wrappedIn})
+    filer->wrInt16(number);
+  filer->wrBool(stuff.isTextGroups);
+  wrUnreadBits(filer, stuff.data);
+  wrUnreadBits(filer, stuff.strings);
+}
+
+void kvdbDwgInUnread(KvDbDwgFiler* filer, KvProxyStuff& stuff) {
+  stuff.ids.clear();
+  for (KvInt32 count = filer->rdInt32(); count > 0; --count) stuff.ids.push_back(rdTypedId(filer));
+  if (looksOnlyAtIds(filer)) return;
+  stuff.representedClass = rdRepresentedClass(filer);
+  stuff.format = static_cast<KvDb::SaveType>(filer->rdInt16());
+  for (KvInt16* number : {&stuff.dwgVersion, &stuff.maintRelease, &stuff.wrappedIn}) *number = filer->rdInt16();
+  stuff.isTextGroups = filer->rdBool();
+  rdUnreadBits(filer, stuff.data);
+  rdUnreadBits(filer, stuff.strings);
+}
+
+// --- groups. In the data each is its code, then its text in UTF-8 with a closing zero; a reference has no text.
+
+namespace {
+
+constexpr int kFirstReferenceCode = 330; // ten codes for each kind, in the order of the kinds
+
+std::optional<KvDb::ReferenceType> referenceKindOf(int code) {
+  if (code >= kFirstReferenceCode && code < kFirstReferenceCode + 40)
+    return KvDb::ReferenceType((code - kFirstReferenceCode) / 10);
+  if ((code >= 390 && code <= 399) || code == 480 || code == 481) return KvDb::kHardPointerRef;
+  return std::nullopt;
+}
+
+} // namespace
+
+void kvdbBeginUnreadGroups(const KvDbDxfFiler* filer, KvProxyStuff& stuff) {
+  KvDb::MaintReleaseVer maintRelease = KvDb::kMRelease0;
+  stuff.format = KvDb::kDxf;
+  stuff.dwgVersion = static_cast<KvInt16>(filer->dwgVersion(&maintRelease));
+  stuff.maintRelease = static_cast<KvInt16>(maintRelease);
+  stuff.data = stuff.strings = KvBitBinaryData();
+  stuff.ids.clear();
+}
+
+void kvdbKeepUnreadGroup(KvDbDxfFiler* filer, int code, KvProxyStuff& stuff) {
+  std::string bytes(reinterpret_cast<const char*>(&code), sizeof code);
+  if (const std::optional<KvDb::ReferenceType> kind = referenceKindOf(code)) {
+    stuff.ids.push_back({filer->rdObjectId(), *kind});
+  } else {
+    // the other coordinates stay groups of their own
+    if (KvDxfCode::_getType(code) == KvDxfCode::Point) filer->rdDouble();
+    bytes += filer->rdString().toUtf8();
+  }
+  const KvUInt32 start = stuff.data.size();
+  stuff.data.resize(start + static_cast<KvUInt32>(bytes.size()) + 1);
+  std::memcpy(stuff.data.asArrayPtr() + start, bytes.c_str(), bytes.size() + 1);
+}
+
+std::vector<KvUnreadGroup> kvdbUnreadGroups(const KvProxyStuff& stuff) {
+  std::vector<KvUnreadGroup> groups;
+  KvUInt32 numIds = 0;
+  for (const char *next = reinterpret_cast<const char*>(stuff.data.getPtr()), *end = next + stuff.data.size();
+       next < end;) {
+    int code;
+    std::memcpy(&code, next, sizeof code);
+    const std::string_view text = next + sizeof code;
+    groups.push_back({code, KvString::fromUtf8(text), referenceKindOf(code) ? stuff.ids[numIds++].id : KvDbObjectId()});
+    next = text.data() + text.size() + 1;
+  }
+  return groups;
+}
+
+void KvUnreadGroup::dxfOut(KvDbDxfFiler* filer) const {
+  referenceKindOf(code) ? filer->wrObjectId(code, id) : filer->wrString(code, text);
+}
+
+// --- bits wrapped in groups
+
+namespace {
+
+constexpr int kVersionCode = 95, kIsTextCode = 70, kNumBitsCode = 93, kBytesCode = 310, kEndOfIdsCode = 94;
+
+bool appendHexBytes(KvString digits, KvBinaryData& bytes) {
+  digits.trimLeft().trimRight();
+  if (digits.getLength() % 2 != 0 || digits.c_str()[std::wcsspn(digits, L"0123456789ABCDEFabcdef")] != 0) return false;
+  const auto valueOf = [](KvChar digit) { return digit <= L'9' ? digit - L'0' : (digit | 0x20) - L'a' + 10; };
+  for (int i = 0; i < digits.getLength(); i += 2)
+    bytes.append(static_cast<KvUInt8>(valueOf(digits[i]) * 16 + valueOf(digits[i + 1])));
+  return true;
+}
+
+} // namespace
+
+bool kvdbCanBeWrapped(const KvProxyStuff& stuff, KvDb::DwgVersion version) {
+  return version > KvDb::vAC12 && kvdbUnreadFitsFile(stuff, KvDb::kDwg, version) && stuff.strings.isEmpty() &&
+         !stuff.isTextGroups;
+}
+
+void kvdbDxfOutWrapped(KvDbDxfFiler* filer, const KvProxyStuff& stuff) {
+  const KvUInt32 number = filer->controller()->getClassId(stuff.representedClass);
+  if (stuff.format == KvDb::kDxf) {
+    bool hasNumber = false;
+    for (const KvUnreadGroup& group : kvdbUnreadGroups(stuff))
+      group.code == kWrappedClassCode && !std::exchange(hasNumber, true) ? filer->wrUInt32(group.code, number)
+                                                                         : group.dxfOut(filer);
+    return;
+  }
+  filer->wrSubclassMarker(L"AcDbProxyObject");
+  filer->wrInt32(90, KvProxyClass::kObjectItem);
+  filer->wrUInt32(kWrappedClassCode, number);
+  filer->wrUInt32(kVersionCode, KvUInt16(stuff.dwgVersion) | KvUInt32(KvUInt16(stuff.maintRelease)) << 16);
+  filer->wrInt16(kIsTextCode, 0);
+  filer->wrUInt32(kNumBitsCode, static_cast<KvUInt32>(stuff.data.bitSize()));
+  if (!stuff.data.isEmpty()) filer->wrBinaryChunk(kBytesCode, stuff.data);
+  for (const auto& [id, kind] : stuff.ids) filer->wrObjectId(kFirstReferenceCode + 10 * kind, id);
+  filer->wrInt32(kEndOfIdsCode, 0);
+}
+
+std::optional<KvProxyStuff> kvdbUnwrapped(const KvProxyStuff& groups) {
+  KvProxyStuff bits;
+  bits.representedClass = groups.representedClass;
+  bits.ids = groups.ids;
+  bits.dwgVersion = 0;
+  std::optional<KvUInt64> numBits;
+  for (const KvUnreadGroup& group : kvdbUnreadGroups(groups)) {
+    const KvUInt64 number = std::wcstoull(group.text, nullptr, 10);
+    if (group.code == kVersionCode) {
+      bits.dwgVersion = static_cast<KvInt16>(number);
+      bits.maintRelease = static_cast<KvInt16>(number >> 16);
+    }
+    if (group.code == kNumBitsCode) numBits = number;
+    if (group.code == kIsTextCode && number != 0) return std::nullopt;
+    if (group.code == kBytesCode && numBits && !appendHexBytes(group.text, bits.data)) return std::nullopt;
+  }
+  if (bits.dwgVersion <= KvDb::vAC12 || bits.dwgVersion > KvDb::kDHL_CURRENT || !numBits ||
+      *numBits > bits.data.bitSize())
+    return std::nullopt;
+  bits.data.setBitSize(*numBits);
+  return bits;
+}

@@ -1,0 +1,179 @@
+#include "Blocks/EntityContainer.h"
+#include "DbClassList.h"
+#include "DbTableStyle.h"
+#include "DwgProxyFiler.h"
+#include "Ge/KvGeExtents3d.h"
+#include "Ge/KvGeMatrix3d.h"
+#include "ResBuf.h"
+#include "Unread.h"
+#include <algorithm>
+
+namespace {
+
+// In these tests a file is one line: "/" stands for a line end, and codes are not padded.
+std::string dxfText(std::string line) {
+  std::replace(line.begin(), line.end(), '/', '\n');
+  return line;
+}
+std::string asLine(const std::string& file) {
+  std::string line;
+  for (const char c : file)
+    if (c != '\r' && (c != ' ' || (!line.empty() && line.back() != '/'))) line += c == '\n' ? '/' : c;
+  return line;
+}
+std::string dxfWith(const char* version, const std::string& entities, const std::string& objects = "") {
+  return dxfText(std::string("0/SECTION/2/HEADER/9/$ACADVER/1/") + version + "/0/ENDSEC/0/SECTION/2/ENTITIES/" + entities +
+                 "0/ENDSEC/0/SECTION/2/OBJECTS/" + objects + "0/ENDSEC/0/EOF/");
+}
+
+class Opaque : public UnreadTest {
+protected:
+  static KvProxyStuff& stuffOf(const KvDbObject* object) { return *KvDbSystemInternals::getImpl(object)->getProxyStuff(); }
+  // As a DWG file of that version brings it.
+  template<class T> KvSmartPtr<T> fromDwg(const KvChar* className, KvDb::DwgVersion version, KvDbObjectId named = {}) {
+    const KvSmartPtr<T> object = kvdbClassByName(className)->create();
+    KvProxyStuff stuff;
+    stuff.dwgVersion = static_cast<KvInt16>(version);
+    KvDwgProxyFiler filer(database, &stuff);
+    filer.openW(&stuff.data, version > KvDb::vAC18 ? &stuff.strings : nullptr);
+    filer.wrBool(true);
+    filer.wrString(L"ANSI31");
+    filer.wrDouble(0.1);
+    filer.wrHardPointerId(named);
+    stuff.ids = filer.getIds();
+    filer.close();
+    KvDwgProxyFiler common(database, &stuff);
+    KvBitBinaryData bits;
+    common.openW(&bits, nullptr);
+    object->dwgOutFields(&common);
+    common.setIds(KvArray<KvDbTypedId>(common.getIds()));
+    common.close();
+    common.openR(&bits, nullptr);
+    object->dwgInFields(&common);
+    stuffOf(object) = stuff;
+    return object;
+  }
+  static bool sameData(const KvDbObjectId& a, const KvDbObjectId& b) {
+    const KvDbObjectPtr first = a.safeOpenObject(), second = b.safeOpenObject();
+    const KvProxyStuff &x = stuffOf(first), &y = stuffOf(second);
+    const auto sameId = [](const KvDbTypedId& i, const KvDbTypedId& j) { return i.kind == j.kind && i.id.getHandle() == j.id.getHandle(); };
+    return first->isA() == second->isA() && x.data == y.data && x.data.bitSize() == y.data.bitSize() && x.strings == y.strings &&
+           std::equal(x.ids.begin(), x.ids.end(), y.ids.begin(), y.ids.end(), sameId);
+  }
+};
+
+const std::string kHatch = "100/AcDbHatch/10/0.0/20/0.0/30/1.50/2/Gr\\U+00FC^Jn/91/1/72/1/10/0.10000000000000001/20/2/97/1/330/A1/"
+                           "52/33.3/240/odd/101/Embedded Object/";
+const std::string kHatchAndLine = "0/HATCH/5/A0/100/AcDbEntity/8/Walls/62/3/" + kHatch + "1001/ACAD/1070/7/" +
+                                  "0/LINE/5/A1/100/AcDbEntity/8/0/100/AcDbLine/10/0/20/0/11/1/21/1/";
+
+TEST_F(Opaque, AHatchOutOfDxfGoesIntoTheSameAndNewerVersionsAndElseIsMissed) {
+  const KvDbDatabasePtr drawing = read(dxfWith("AC1018", kHatchAndLine));
+  for (const KvDb::DwgVersion version : kDxfVersions) {
+    const std::string file = fileOf(drawing, {KvDb::kDxf, version});
+    const std::vector<KvDbObjectId> entities = entitiesOf(read(file));
+    const bool fits = version >= KvDb::vAC18;
+    EXPECT_EQ(entities.size(), fits ? 2u : 1u);
+    EXPECT_EQ(warningsOf(L"AcDbHatch"), fits ? 0 : 1);
+    std::string groups = kHatch + "1001/ACAD/1070/7/";
+    groups.replace(groups.find("\\U+00FC"), 7, version == KvDb::vAC18 ? "\xFC" : "\xC3\xBC");
+    EXPECT_EQ(asLine(file).find("8/Walls/62/3/" + groups) != file.npos, fits) << version;
+  }
+  EXPECT_EQ(entitiesOf(throughFile(drawing, {KvDb::kDwg, KvDb::vAC18})).size(), 1u);
+  EXPECT_EQ(warningsOf(L"AcDbHatch"), 1);
+  EXPECT_EQ(entitiesOf(drawing).size(), 2u);
+}
+
+TEST_F(Opaque, AHatchOutOfDwgComesBackEqualInItsVersionAndElseIsMissed) {
+  for (const KvDb::DwgVersion own : {KvDb::vAC15, KvDb::vAC18, KvDb::vAC24, KvDb::vAC32}) {
+    database = services.createDatabase();
+    const KvDbObjectId hatch = addEntity(fromDwg<KvDbEntity>(L"AcDbHatch", own, database->getTextStyleStandardId()));
+    const KvDbDatabasePtr drawing = throughFile(database, {KvDb::kDwg, own});
+    for (const KvDb::DwgVersion version : {own, own == KvDb::vAC32 ? KvDb::vAC27 : KvDb::vAC32}) {
+      const KvDbDatabasePtr again = throughFile(drawing, {KvDb::kDwg, version});
+      EXPECT_EQ(warningsOf(L"AcDbHatch"), version != own);
+      ASSERT_EQ(entitiesOf(again).size(), version == own);
+      EXPECT_TRUE(version != own || sameData(hatch, entitiesOf(again)[0])) << own;
+    }
+    fileOf(drawing, {KvDb::kDxf, own});
+    EXPECT_EQ(warningsOf(L"AcDbHatch"), 1);
+    const KvSmartPtr<KvMemoryStream> saved = KvMemoryStream::createNew();
+    drawing->save(saved.get());
+    EXPECT_EQ(services.readFile(saved.get())->originalFileVersion(), own);
+  }
+}
+
+TEST_F(Opaque, HasTheCommonPropertiesButNoShape) {
+  database = read(dxfWith("AC1018", kHatchAndLine));
+  const KvDbObjectId id = entitiesOf(database)[0];
+  database->startUndoRecord();
+  {
+    const KvDbEntityPtr hatch = openAs<KvDbEntity>(id);
+    KvGeExtents3d extents;
+    KvArray<KvRxObjectPtr> pieces;
+    EXPECT_FALSE(hatch->isAProxy());
+    EXPECT_EQ(hatch->getGeomExtents(extents), eInvalidExtents);
+    EXPECT_EQ(hatch->transformBy(KvGeMatrix3d()), eNotImplemented);
+    EXPECT_EQ(hatch->explode(pieces), eNotImplemented);
+    hatch->setColorIndex(5);
+  }
+  const KvDbObjectId copy = addEntity(KvDbEntityPtr(openAs(id)->clone()));
+  EXPECT_TRUE(sameData(id, copy));
+  database->undo();
+  EXPECT_NE(asLine(fileOf(database, {KvDb::kDxf})).find("62/3/100/AcDbHatch/10/0.0/"), std::string::npos);
+  KvGeExtents3d extents;
+  EXPECT_EQ(openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->getGeomExtents(extents), eOk); // those of the line
+}
+
+TEST_F(Opaque, EntitiesOfTheOldestFilesGetTheMarksOfNewerOnes) {
+  const struct {
+    std::string old, newer;
+  } cases[] = {
+      {"0/SOLID/8/0/10/1/20/2/", "100/AcDbTrace/10/1/20/2/"},
+      {"0/DIMENSION/8/0/13/1/23/2/2/*D1/70/0/50/90/10/5/", "100/AcDbDimension/2/*D1/70/0/10/5/100/AcDbAlignedDimension/13/1/23/2/50/90/100/AcDbRotatedDimension/"},
+      {"0/DIMENSION/8/0/70/4/15/1/40/2/", "100/AcDbDimension/70/4/100/AcDbRadialDimension/15/1/40/2/"},
+      {"0/POLYLINE/8/0/66/1/70/8/0/VERTEX/8/0/10/1/70/32/0/SEQEND/", "100/AcDbVertex/100/AcDb3dPolylineVertex/10/1/70/32/0/SEQEND/"},
+      {"0/POLYLINE/8/0/66/1/70/64/0/VERTEX/8/0/70/192/0/VERTEX/8/0/70/128/71/1/", "8/0/100/AcDbFaceRecord/70/128/71/1/0/SEQEND/"},
+  };
+  for (const auto& [old, newer] : cases) {
+    const KvDbDatabasePtr drawing = read(dxfWith("AC1009", old));
+    const std::string file = fileOf(drawing, {KvDb::kDxf, KvDb::vAC15});
+    EXPECT_NE(asLine(file).find(newer), file.npos) << old;
+    const KvDbDatabasePtr fromNewer = read(file), fromOld = throughFile(drawing, {KvDb::kDxf, KvDb::vAC12});
+    EXPECT_EQ(entitiesOf(fromNewer).at(0).objectClass(), entitiesOf(drawing).at(0).objectClass());
+    EXPECT_TRUE(sameData(entitiesOf(fromOld).at(0), entitiesOf(drawing).at(0))) << old;
+  }
+}
+
+TEST_F(Opaque, MeshesKeepTheirVerticesInDwgFiles) {
+  const auto verticesOf = [](const KvDbObjectId& id) { return KvDbSystemInternals::getImpl(openAs(id))->entContainer(); };
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
+    database = services.createDatabase();
+    const KvDbEntityPtr mesh = fromDwg<KvDbEntity>(L"AcDbPolyFaceMesh", version);
+    stuffOf(mesh).data = stuffOf(mesh).strings = KvBitBinaryData();
+    stuffOf(mesh).ids.clear();
+    const KvDbObjectId id = addEntity(mesh);
+    verticesOf(id)->append(fromDwg<KvDbEntity>(L"AcDbPolyFaceMeshVertex", version));
+    const KvDbObjectId face = verticesOf(id)->append(fromDwg<KvDbEntity>(L"AcDbFaceRecord", version));
+    const KvDbDatabasePtr drawing = throughFile(throughFile(database, {KvDb::kDwg, version}), {KvDb::kDwg, version});
+    const KvEntityContainer* vertices = verticesOf(entitiesOf(drawing).at(0));
+    EXPECT_TRUE(sameData(face, vertices->entNext(vertices->firstSubEntId())));
+    EXPECT_EQ(warningsOf(L"AcDb"), 0);
+  }
+}
+
+TEST_F(Opaque, StylesAndGroupsOutOfAFileStayWithWhatTheyOwn) {
+  const std::string style = "100/AcDbTableStyle/3/Mine/40/0.06/360/D/", group = "100/AcDbGroup/300/Door/340/A1/";
+  database = read(dxfWith("AC1018", kHatchAndLine,
+                          "0/DICTIONARY/5/A/100/AcDbDictionary/3/ACAD_TABLESTYLE/350/B/3/G/350/E/"
+                          "0/DICTIONARY/5/B/330/A/100/AcDbDictionary/3/Standard/350/C/0/TABLESTYLE/5/C/330/B/" + style +
+                              "0/XRECORD/5/D/330/C/100/AcDbXrecord/1/owned/0/GROUP/5/E/330/A/" + group));
+  EXPECT_EQ(database->tablestyle().getHandle(), KvDbHandle(0xC));
+  EXPECT_THROW(openAs<KvDbTableStyle>(database->tablestyle())->setDescription(L"x"), KvError);
+  const std::string file = asLine(fileOf(database, {KvDb::kDxf}));
+  for (const std::string& groups : {style, group, std::string("1/owned/")}) EXPECT_NE(file.find(groups), file.npos) << groups;
+  fileOf(database, {KvDb::kDxf, KvDb::vAC15});
+  EXPECT_EQ(warningsOf(L"AcDbTableStyle"), 1);
+}
+
+} // namespace

@@ -1,0 +1,207 @@
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "DbVisualStyle.h"
+#include "DbXrecord.h"
+#include "DwgProxyFiler.h"
+#include "Objects/Conversion.h"
+#include "Objects/DbObjectImpl.h"
+#include "ProxyClass.h"
+#include "SameDrawings.h"
+#include "Unread.h"
+
+namespace {
+
+// The classes of an application that is not always there.
+template<class Base> class WithFields : public Base {
+public:
+  KvResult dwgInFields(KvDbDwgFiler* filer) override {
+    const KvResult result = Base::dwgInFields(filer);
+    text = filer->rdString();
+    place = filer->rdPoint3d();
+    owned = filer->rdHardOwnershipId();
+    return result;
+  }
+  void dwgOutFields(KvDbDwgFiler* filer) const override {
+    Base::dwgOutFields(filer);
+    filer->wrString(text);
+    filer->wrPoint3d(place);
+    filer->wrHardOwnershipId(owned);
+  }
+  KvResult dxfInFields(KvDbDxfFiler* filer) override {
+    const KvResult result = Base::dxfInFields(filer);
+    if (!filer->atSubclassData(L"Fields")) return eBadDxfSequence;
+    if (filer->nextIs(1)) text = filer->rdString();
+    if (filer->nextIs(10)) filer->rdPoint3d(place);
+    if (filer->nextIs(360)) owned = filer->rdObjectId();
+    return result;
+  }
+  void dxfOutFields(KvDbDxfFiler* filer) const override {
+    Base::dxfOutFields(filer);
+    filer->wrSubclassMarker(L"Fields");
+    filer->wrString(1, text);
+    filer->wrPoint3d(10, place);
+    filer->wrObjectId(360, owned);
+  }
+
+  KvString text;
+  KvGePoint3d place;
+  KvDbObjectId owned;
+};
+
+class Door : public WithFields<KvDbEntity> {
+  KV_DECLARE_MEMBERS(Door);
+};
+class Order : public WithFields<KvDbObject> {
+  KV_DECLARE_MEMBERS(Order);
+};
+KvRxObjectPtr Door::pseudoConstructor() { return KvRxObjectPtr(new Door, kKvRxAttach); }
+KvRxObjectPtr Order::pseudoConstructor() { return KvRxObjectPtr(new Order, kKvRxAttach); }
+KV_DEFINE_MEMBERS(Door, KvDbEntity, Door::pseudoConstructor, KvDb::vAC15, 0, 1, L"Door", L"DOOR", L"Joinery", 0);
+KV_DEFINE_MEMBERS(Order, KvDbObject, Order::pseudoConstructor, KvDb::vAC15, 0, 0, L"Order", L"ORDER", L"Joinery", 0);
+
+class Proxies : public UnreadTest {
+protected:
+  ~Proxies() override {
+    database.release();
+    if (Door::desc()) unloadApplication();
+  }
+  static void loadApplication() { Door::rxInit(), Order::rxInit(); }
+  static void unloadApplication() { Door::rxUninit(), Order::rxUninit(); }
+
+  template<class T> void fill(T* object) {
+    object->text = L"Eiche ge\u00F6lt";
+    object->place = {0.1, 2, 3};
+    object->owned = database->addKvDbObject(KvDbXrecord::createObject(), object->objectId());
+    object->createExtensionDictionary();
+    object->createXrecord(L"Note");
+    object->setXData(xData());
+  }
+  static KvResBufPtr xData() {
+    const KvResBufPtr application = KvResBuf::newRb(1001, KvString(L"ACAD"));
+    application->setNext(KvResBuf::newRb(1070, KvInt16(7)));
+    return application;
+  }
+  // A file with a door and an order. The application is gone afterwards.
+  std::string fileOfApplication(const KvDbWriteOptions& options) {
+    if (!Door::desc()) loadApplication();
+    database = services.createDatabase();
+    fill(openAs<Door>(addEntity(Door::createObject())).get());
+    fill(openAs<Order>(addNamed(L"Order", Order::createObject())).get());
+    openAs<Door>(entitiesOf(database)[0])->setColorIndex(3);
+    const std::string file = fileOf(database, options);
+    m_image.emplace(read(file));
+    database.release();
+    unloadApplication();
+    return file;
+  }
+  testing::AssertionResult isAsItWas(const KvDbDatabase* drawing) {
+    return sameDrawings(*m_image, DrawingImage(drawing), [](const DrawingImage::Difference& each) { return each.name[0] == '$'; });
+  }
+
+  const std::vector<KvDbWriteOptions> kFiles{{KvDb::kDwg, KvDb::vAC15}, {KvDb::kDwg, KvDb::vAC32}, {KvDb::kDxf, KvDb::vAC18}, {KvDb::kDxf, KvDb::vAC32}};
+
+private:
+  std::optional<DrawingImage> m_image;
+};
+
+TEST_F(Proxies, CarryObjectsThroughAProgramThatLacksTheirClasses) {
+  for (const KvDbWriteOptions& options : kFiles) {
+    database = read(fileOfApplication(options));
+    {
+      const KvDbProxyEntityPtr door = openAs<KvDbProxyEntity>(entitiesOf(database).at(0));
+      EXPECT_EQ(door->originalClass()->appName(), L"Joinery");
+      EXPECT_EQ(door->colorIndex(), 3);
+    }
+    const std::string again = fileOf(database, options);
+    EXPECT_TRUE(entitiesOf(throughFile(database, {KvDb::kDxf, KvDb::vAC15})).empty());
+    EXPECT_EQ(warningsOf(L"Door"), 1);
+    loadApplication();
+    EXPECT_TRUE(isAsItWas(read(again))) << options.type << " " << options.version;
+  }
+}
+
+TEST_F(Proxies, ComeToLifeWhenTheirClassesDo) {
+  for (const KvDbWriteOptions& options : kFiles) {
+    database = read(fileOfApplication(options));
+    const KvDbObjectId ids[] = {entitiesOf(database).at(0), named(database, L"Order")};
+    EXPECT_EQ(kvdbResurrectMeNow(ids[0]), eUnknownObjectType);
+    loadApplication();
+    database->startUndoRecord();
+    for (const KvDbObjectId& id : ids) EXPECT_EQ(kvdbResurrectMeNow(id), eOk);
+    EXPECT_TRUE(isAsItWas(database)) << options.type << " " << options.version;
+    database->undo();
+    EXPECT_EQ(openAs<KvDbProxyObject>(ids[1])->originalClass()->name(), L"Order");
+    EXPECT_TRUE(isAsItWas(throughFile(database, options)));
+    EXPECT_EQ(kvdbResurrectMeNow(database->getLayerZeroId()), eOk);
+  }
+}
+
+TEST_F(Proxies, StayWhenTheClassCannotReadThem) {
+  database = read(fileOfApplication({KvDb::kDwg, KvDb::vAC32}));
+  loadApplication();
+  const KvDbObjectId id = named(database, L"Order");
+  KvDbSystemInternals::getImpl(openAs(id))->getProxyStuff()->data.setBitSize(9);
+  EXPECT_NE(kvdbResurrectMeNow(id), eOk);
+  EXPECT_TRUE(openAs(id)->isAProxy());
+}
+
+TEST_F(Proxies, AreErasedOnlyWhenTheirClassAllowsIt) {
+  database = read(fileOfApplication({KvDb::kDwg, KvDb::vAC32}));
+  EXPECT_EQ(openAs(entitiesOf(database).at(0))->erase(), eOk);
+  EXPECT_EQ(openAs(named(database, L"Order"))->erase(), eCannotBeErased);
+}
+
+TEST_F(Proxies, WrappedInDxfKeepTheirClassWhenItsNumberChanges) {
+  loadApplication();
+  {
+    const KvSmartPtr<Order> order = openAs<Order>(addNamed(L"Order", Order::createObject()));
+    fill(order.get());
+    order->handOverTo(kvObjectToProxy(*order, KvDb::vAC18, KvDb::kMRelease0), true, true);
+  }
+  std::string file = fileOf(database, {KvDb::kDxf, KvDb::vAC18});
+  database.release();
+  unloadApplication();
+  const size_t nameOfFirstClass = file.find("CLASS\r\n  1\r\n") + 12; // without it that is not written again
+  file.erase(nameOfFirstClass, file.find('\r', nameOfFirstClass) - nameOfFirstClass);
+  const std::string again = fileOf(read(file), {KvDb::kDxf, KvDb::vAC24});
+  EXPECT_NE(again.find("ACAD_PROXY_OBJECT"), again.npos);
+  loadApplication();
+  database = read(again);
+  const KvSmartPtr<Order> order = openAs<Order>(named(database, L"Order"));
+  EXPECT_EQ(order->text, L"Eiche ge\u00F6lt");
+  EXPECT_EQ(openAs(order->owned)->ownerId(), order->objectId());
+}
+
+TEST_F(Proxies, TakeXrecordsIntoDxfVersionsThatLackTheirCodes) {
+  const KvDbObjectId id = addNamed(L"X", KvDbXrecord::createObject());
+  const KvResBufPtr color = KvResBuf::newRb(420, KvInt32(0x102030));
+  color->setNext(KvResBuf::newRb(360, database->addKvDbObject(KvDbDictionary::createObject(), id)));
+  openAs<KvDbXrecord>(id)->setFromRbChain(color, database);
+  const DrawingImage before(database);
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18}) {
+    const std::string file = fileOf(database, {KvDb::kDxf, version});
+    EXPECT_EQ(file.find("\n420\r\n1056816") != file.npos, version == KvDb::vAC18);
+    const KvDbDatabasePtr drawing = read(file);
+    const KvResBufPtr items = openAs<KvDbXrecord>(named(drawing, L"X"))->rbChain();
+    EXPECT_EQ(items->getInt32(), 0x102030);
+    EXPECT_EQ(openAs(items->next()->getObjectId(drawing))->ownerId(), named(drawing, L"X"));
+  }
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(database), [](const DrawingImage::Difference& each) { return each.name[0] == '$'; }));
+  services.setSAVEROUNDTRIP(false);
+  EXPECT_TRUE(named(throughFile(database, {KvDb::kDxf, KvDb::vAC15}), L"X").isNull());
+  EXPECT_EQ(warningsOf(L"AcDbXrecord"), 1);
+}
+
+TEST_F(Proxies, TakeVisualStylesIntoVersionsThatLackThem) {
+  const KvDbObjectId id = openAs<KvDbDictionary>(database->getVisualStyleDictionaryId(true))->getAt(L"Realistic");
+  const KvString description = openAs<KvDbVisualStyle>(id)->description();
+  {
+    const KvDbConversion pass(database, KvDb::kDxf);
+    openAs(id)->convertForSave(KvDb::vAC14);
+  }
+  EXPECT_EQ(openAs<KvDbProxyObject>(id)->originalClass()->name(), L"AcDbVisualStyle");
+  EXPECT_EQ(kvdbResurrectMeNow(id), eOk);
+  EXPECT_EQ(openAs<KvDbVisualStyle>(id)->description(), description);
+}
+
+} // namespace

@@ -1,0 +1,29 @@
+// The fixture of the tests of what is kept unread.
+#pragma once
+
+#include "DbBlockTableRecord.h"
+#include "DbDictionary.h"
+#include "DbProxyObject.h"
+#include "Files.h"
+#include "TestDrawing.h"
+
+class UnreadTest : public TestDrawing {
+protected:
+  KvDbDatabasePtr read(const std::string& file) { return services.readFile(streamOf(file).get()); }
+  static std::vector<KvDbObjectId> entitiesOf(const KvDbDatabase* drawing) {
+    const KvDbBlockTableRecordPtr space = drawing->getModelSpaceId().safeOpenObject();
+    std::vector<KvDbObjectId> ids;
+    for (const KvDbObjectId& id : space->ids()) ids.push_back(id);
+    return ids;
+  }
+  static KvDbObjectId named(const KvDbDatabase* drawing, const KvChar* key) {
+    return openAs<KvDbDictionary>(drawing->getNamedObjectsDictionaryId(), KvDb::kForRead)->getAt(key);
+  }
+  KvDbObjectId addNamed(const KvChar* key, KvDbObject* object) {
+    return openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(key, object);
+  }
+  KvDbObjectId addEntity(KvDbEntity* entity) { return openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(entity); }
+  int warningsOf(const KvChar* name) { // since the last question
+    return static_cast<int>(std::erase_if(services.warnings, [&](const auto& warning) { return warning.second.find(name) >= 0; }));
+  }
+};
