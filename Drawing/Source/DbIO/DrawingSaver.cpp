@@ -142,7 +142,7 @@ void KvDrawingSaver::convert(const KvDbObjectId& id) {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const KvUInt16 type = kvDbDwgClassMap().dwgType(object->saveAsClass(object->isA()));
   if (!impl->fitsFile(m_options.type, getDwgVer()))
-    kvdbHostOf(database()).warning(kvdbHostOf(database()).formatMessage(msgLeftOutOfFile, kvDbGetObjectName(object)));
+    warnOfObject(object);
   else if (getDwgVer() <= KvDb::vAC12 && impl->isEntity() && (type == 0 || type > kLastTypeOfR12))
     warnOfKind(object);
   else
@@ -157,6 +157,12 @@ KvRxClass* KvDrawingSaver::filedClassOf(const KvDbObject* object) {
   const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(object)->getProxyStuff();
   return stuff && !stuff->representedClass.isNull() ? stuff->representedClass.get()
                                                     : object->saveAsClass(object->isA());
+}
+
+void KvDrawingSaver::warnOfObject(const KvDbObject* object) const {
+  KvString name = kvDbGetObjectName(object);
+  if (object->isAProxy()) name.replace(object->isA()->name(), filedClassOf(object)->name()); // which the user knows
+  kvdbHostOf(database()).warning(kvdbHostOf(database()).formatMessage(msgLeftOutOfFile, name));
 }
 
 void KvDrawingSaver::warnOfKind(const KvDbObject* object) {

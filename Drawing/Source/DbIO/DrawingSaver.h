@@ -34,6 +34,7 @@ private:
   void convertAll();
   bool needsConversion(const KvDbObject* object) const;
   void convert(const KvDbObjectId& id);
+  void warnOfObject(const KvDbObject* object) const;
   void warnOfKind(const KvDbObject* object);
 
   const KvDbWriteOptions m_options;
