@@ -113,8 +113,9 @@ public:
   KvDbObjectId currentLayoutId() const; // the model's while TILEMODE is on, else the sheet that holds paper space
   virtual KvString findActiveLayout(bool allowModel) const; // its name, or that of this sheet in any case
   virtual KvDbObjectId getActiveLayoutBTRId() const;        // its block
-  // The first visit gives a sheet its overall viewport, and a paper if it has none. Nothing happens while TRACEMODE is 2.
-  // When it throws, the layout that was current still is: eLayoutNotFound, eDifferentDatabase, what a reactor throws.
+  // The first visit gives a sheet its overall viewport, and a paper if it has none. Nothing happens while TRACEMODE
+  // is 2. When it throws, the layout that was current still is: eLayoutNotFound, eDifferentDatabase, what a reactor
+  // throws.
   virtual void setCurrentLayout(const KvDbObjectId& layout);
   virtual void setCurrentLayout(const KvString& name);
   KvDbObjectId activeViewportId() const;          // that of the current layout; null when there is none
@@ -252,7 +253,12 @@ public:
   void save(const KvString& path, bool savePreview = false); // likewise; throws unless this is its own DWG file
   bool isPartiallyOpened() const;                            // objects may still lie in its file
   void closeInput();                                         // reads these, and lets the file go
-  KvResult dwgInFields(KvDbDwgFiler* filer) override;        // the header; see DbHeaderFiler.h
+  bool isDatabaseLoading() const;
+  bool isDatabaseConverting() const;  // for a save: what changes now is taken back
+  bool isPerObjectConverting() const; // objects are composed one by one, as they come from the file
+  KvInt32 indexingMode() const;       // a number of the host's; not filed
+  void setIndexingMode(KvInt32 mode);
+  KvResult dwgInFields(KvDbDwgFiler* filer) override; // the header; see DbHeaderFiler.h
   void dwgOutFields(KvDbDwgFiler* filer) const override;
 
   // --- origin
@@ -260,6 +266,9 @@ public:
   KvDbAuditInfo* auditInfo() const;        // while a damaged file is read and recovered, else null
   KvDb::SaveType originalFileType() const; // kUnknown until a file has been read
   KvDb::DwgVersion originalFileVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
+  // Of the program that wrote the file; 0 when the file does not tell.
+  KvDb::DwgVersion originalFileSavedByVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
+  bool isEMR() const; // its host stamped its drawings as educational ones when it was made
   KvDb::DwgVersion version(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
   virtual bool usingCoreOnly() const { return false; } // true: it does without the entity module
   virtual KvString originalFilename() const;
@@ -303,5 +312,7 @@ private:
 bool kvdbSetDbNotificationSuppression(KvDbDatabase* database, bool suppress);
 // The file format that the drawing has now; it is undone like a setting, but not announced.
 void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);
+// This library with the version that the watermark of the drawing's file tells; empty when it has none.
+KvString kvFileWasSavedByKVGSoftware(const KvDbDatabase* database);
 // Whether a background, red in the lowest byte, wants the palette for light ones.
 constexpr bool kvdbIsLightColor(KvUInt32 color) { return (color & 0x808080) != 0; }

@@ -10,6 +10,13 @@ void kvDbSetTDINDWG(KvDbDatabase& database, const KvDbDate& date);
 void kvDbSetTDUSRTIMER(KvDbDatabase& database, const KvDbDate& date);
 void kvDbSetUCSXDIR(KvDbDatabase& database, const KvGeVector3d& axis);
 void kvDbSetUCSYDIR(KvDbDatabase& database, const KvGeVector3d& axis);
+void kvDbSetDWGCODEPAGE(KvDbDatabase& database, const KvCodePageId& page);
+void kvDbSetPSTYLEMODE(KvDbDatabase& database, const bool& isColorDependent);
+void kvDbSetTDUCREATE(KvDbDatabase& database, const KvDbDate& date);
+void kvDbSetUCSORG(KvDbDatabase& database, const KvGePoint3d& origin);
+void kvDbSetPUCSORG(KvDbDatabase& database, const KvGePoint3d& origin);
+void kvDbSetPUCSXDIR(KvDbDatabase& database, const KvGeVector3d& axis);
+void kvDbSetPUCSYDIR(KvDbDatabase& database, const KvGeVector3d& axis);
 
 KvHandleTree* kvdbGetHandleTree(KvDbDatabase* database);
 // Binds the object to the handle, and does no more: it gets no owner. A null handle becomes the next free one.

@@ -94,6 +94,15 @@ TEST_F(DxfFiles, getTheBlocksThatTheirReferencesMiss) {
   EXPECT_FALSE(KvDbSymUtil::getBlockId(L"Gone", throughFile(drawing, {KvDb::kDxf})).isNull());
 }
 
+TEST_F(DxfFiles, giveNoDictionaryWhatAnotherOwns) {
+  const KvDbDatabasePtr drawing =
+      read(dxf(section("ENTITIES", "0 LINE|5 A|") +
+               section("OBJECTS", "0 DICTIONARY|5 C|100 AcDbDictionary|3 ACAD_GROUP|350 A|") + "0 EOF|"));
+  EXPECT_NE(warnings().find("ACAD_GROUP"), std::string::npos);
+  EXPECT_EQ(drawing->getGroupDictionaryId(false).objectClass(), KvDbDictionary::desc());
+  EXPECT_EQ(kindsIn(drawing->getModelSpaceId()), "LINE");
+}
+
 TEST_F(DxfFiles, leaveADrawingThatIsReadyForWork) {
   const KvDbDatabasePtr drawing = throughFile(database, {KvDb::kDxf});
   EXPECT_FALSE(drawing->hasUndo());

@@ -7,6 +7,8 @@
 #include "Loader.h"
 #include "SameDrawings.h"
 #include "TestDrawing.h"
+#include "Files.h"
+#include "DbSymUtl.h"
 
 using DrawingFiles = TestDrawing;
 
@@ -97,4 +99,25 @@ TEST_F(DrawingFiles, makeWhatADrawingMustHaveAndCountEachErrorOnce) {
   EXPECT_EQ(errors(true), 4); // each table, then its record
   EXPECT_EQ(errors(false), 0);
   EXPECT_FALSE(database->activeViewportId().isNull());
+}
+
+TEST_F(DrawingFiles, tellWhoWroteThem) {
+  EXPECT_EQ(database->originalFileSavedByVersion(), 0);
+  EXPECT_EQ(throughFile(database, {KvDb::kDwg, KvDb::vAC24})->originalFileSavedByVersion(), KvDb::vAC24);
+  EXPECT_EQ(kvFileWasSavedByKVGSoftware(database), L"");
+  KvDbFileFacts::of(database).setDwgFileWasSavedByKvgSoftware({{1, 2, 3, 4}, {}});
+  EXPECT_EQ(kvFileWasSavedByKVGSoftware(database), services.program() + L" 1.2.3.4");
+}
+
+TEST_F(DrawingFiles, numberAnonymousBlocksByTheirPlacesAndKeepOnlyTheUsedOnesOfADwg) {
+  const KvDbObjectId gone = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Gone");
+  const KvDbObjectId used = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"*U");
+  const KvDbObjectId unused = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"*D");
+  openAs(gone)->erase();
+  database->setDimblk(used);
+  for (const KvDb::SaveType type : {KvDb::kDxf, KvDb::kDwg}) {
+    const KvDbDatabasePtr back = throughFile(database, {type});
+    EXPECT_EQ(KvDbSymUtil::getSymbolName(back->dimblk()), L"*U1");
+    EXPECT_EQ(back->getKvDbObjectId(unused.getHandle()).isErased(), type == KvDb::kDwg);
+  }
 }

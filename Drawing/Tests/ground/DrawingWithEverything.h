@@ -247,6 +247,7 @@ private:
   }
 
   void changeSettings() {
+    KvDbLayerTableRecordPtr(m_roof.safeOpenObject(KvDb::kForWrite))->setIsLocked(true);
     m_pDrawing->setCLAYER(m_walls);
     m_pDrawing->setTEXTSTYLE(m_style);
     m_pDrawing->setCECOLOR(rgb(1, 2, 250));

@@ -121,7 +121,7 @@ KvDwgContainer::KvDwgContainer(KvStreamBuf* stream, DamageReport report)
     : m_pStream(stream), m_report(std::move(report)), m_fileSize(static_cast<KvUInt32>(stream->length())) {
   const KvDwgBytes head = fromFile(0, kDwgCommonHeadSize, L"head of the file");
   m_head = {versionOf(stream), static_cast<KvDb::MaintReleaseVer>(head[0x0B]),
-            static_cast<KvCodePageId>(kvDwgNumberAt<KvUInt16>(&head[0x13]))};
+            static_cast<KvCodePageId>(kvDwgNumberAt<KvUInt16>(&head[0x13])), head[0x11], head[0x12]};
   m_previewPlace = kvDwgNumberAt<KvUInt32>(&head[kDwgPreviewPlaceAt]);
 }
 

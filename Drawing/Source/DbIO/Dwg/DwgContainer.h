@@ -47,6 +47,7 @@ struct KvDwgFileHead {
   KvDb::DwgVersion version = KvDb::kDHL_CURRENT;
   KvDb::MaintReleaseVer maintenance = KvDb::kMReleaseCurrent;
   KvCodePageId codePage = kCpAnsi1252;
+  KvUInt8 writerVersion = 0, writerMaintenance = 0; // of the program; only read
 };
 
 enum class KvDwgImageKind : KvUInt8 { kHeader = 1, kBmp = 2, kWmf = 3, kPng = 6 };

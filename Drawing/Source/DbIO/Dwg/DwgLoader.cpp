@@ -15,6 +15,7 @@
 #include "KvScopedValue.h"
 #include "ObjLoadResolver.h"
 #include "Tables/DbDrawingTables.h"
+#include "Files/DbFileFacts.h"
 
 namespace {
 constexpr KvUInt64 kAnyHandle = ~KvUInt64(0);
@@ -28,6 +29,8 @@ void KvDwgLoader::readHeader() {
   m_pContainer = KvDwgContainer::open(m_pStream, report);
   const KvDwgFileHead& head = m_pContainer->head();
   setFileVersion(head.version, head.maintenance);
+  KvDbFileFacts::of(database()).savedByVersion = KvDb::DwgVersion(head.writerVersion);
+  KvDbFileFacts::of(database()).savedByMaintRelease = KvDb::MaintReleaseVer(head.writerMaintenance);
   KvDbDrawingSettings::of(database()).setDWGCODEPAGE(kvCodePageForFiles(head.codePage));
 
   readMarkedSection(KvDwgSection::kClasses, kDwgClassesMark, L"classes",

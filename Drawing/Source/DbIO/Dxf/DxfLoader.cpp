@@ -22,6 +22,8 @@
 #include "Classes/UnreadData.h"
 #include <algorithm>
 #include <climits>
+#include <set>
+#include <unordered_set>
 
 namespace {
 
@@ -218,6 +220,7 @@ void KvDxfFileLoader::readObjects() {
   forEachIn("ENTITIES", [this] { readEntity(KvDbObjectId()); });
   m_pBlock.release();
   forEachIn("OBJECTS", [this] { readNonGraphical(); });
+  dropForeignEntries();
   adoptOrphans();
   checkOwners(m_nonGraphical);
   bool hasBulkData = false;
@@ -348,6 +351,27 @@ void KvDxfFileLoader::readNonGraphical() {
     root = object->objectId();
   else
     m_nonGraphical.push_back(object->objectId());
+}
+
+// What stands in other sections has its owner there. A dictionary would erase it with its entry.
+void KvDxfFileLoader::dropForeignEntries() {
+  const std::unordered_set<KvDbStub*> own(m_nonGraphical.begin(), m_nonGraphical.end());
+  const auto clean = [&](const KvDbObjectId& id) {
+    const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject());
+    if (dictionary.isNull()) return;
+    std::vector<KvString> foreign;
+    for (KvDbDictionaryIterator& entry : *dictionary)
+      if (!own.contains(entry.objectId()) && entry.objectId().getHandle() < m_outline.handleSeed)
+        foreign.push_back(entry.name());
+    KvDbBaseHostAppServices& host = kvdbHostOf(database());
+    for (const KvString& key : foreign) {
+      kvdbReportRepair(&m_filer, dictionary, host.formatMessage(msgEntry, key), host.formatMessage(msgIsInvalid),
+                       host.formatMessage(msgRemoved));
+      KvDbDictionaryPtr(id.safeOpenObject(KvDb::kForWrite))->remove(key);
+    }
+  };
+  clean(database()->getNamedObjectsDictionaryId());
+  std::for_each(m_nonGraphical.begin(), m_nonGraphical.end(), clean);
 }
 
 // Older files do not tell the owner of an object; then it is the first that says so.

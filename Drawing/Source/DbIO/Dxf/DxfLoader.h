@@ -42,6 +42,7 @@ private:
   void readBlock();
   void readEntity(const KvDbObjectId& block); // null: of the space that it names
   void readNonGraphical();
+  void dropForeignEntries();
   void adoptOrphans();
 
   // --- records

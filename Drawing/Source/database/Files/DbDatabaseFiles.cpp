@@ -9,6 +9,8 @@
 #include "KvRxSystemServices.h"
 #include "KvToolKit.h"
 #include "ReplacingFile.h"
+#include "DbDatabaseState.h"
+#include "DbLibraryInfo.h"
 
 KvSmartPtr<KvDbIOModule> kvdbIOModule() {
   const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"QX_DbIO", false);
@@ -18,7 +20,9 @@ KvSmartPtr<KvDbIOModule> kvdbIOModule() {
 }
 
 void KvDbIOModule::writeFile(KvDbDatabase*, KvStreamBuf*, const KvDbWriteOptions&) { throw KvError(eNotImplemented); }
-KvSmartPtr<KvDbFilerController> KvDbIOModule::createFilerController(KvStreamBuf*, bool) { throw KvError(eNotImplemented); }
+KvSmartPtr<KvDbFilerController> KvDbIOModule::createFilerController(KvStreamBuf*, bool) {
+  throw KvError(eNotImplemented);
+}
 
 KvSmartPtr<KvDbFilerController> KvDbFilerController::createFilerController(KvStreamBuf* stream, bool partial) {
   return kvdbIOModule()->createFilerController(stream, partial);
@@ -40,7 +44,27 @@ void KvDbDatabase::writeFile(const KvString& path, const KvDbWriteOptions& optio
   writeFile(KvRxObjectImpl<KvReplacingFile>::createObject(path).get(), options);
 }
 
+bool KvDbDatabase::isDatabaseLoading() const { return KvDbDatabaseState::getImpl(this)->isDatabaseLoading(); }
+bool KvDbDatabase::isDatabaseConverting() const { return KvDbDatabaseState::getImpl(this)->isDatabaseConverting(); }
+bool KvDbDatabase::isPerObjectConverting() const { return KvDbDatabaseState::getImpl(this)->isPerObjectConverting(); }
+
 // --- facts
+
+bool KvDbDatabase::isEMR() const { return KvDbFileFacts::of(this).educationalStamp != 0; }
+KvInt32 KvDbDatabase::indexingMode() const { return KvDbFileFacts::of(this).m_indexingMode; }
+void KvDbDatabase::setIndexingMode(KvInt32 mode) { KvDbFileFacts::of(this).m_indexingMode = mode; }
+
+KvDb::DwgVersion KvDbDatabase::originalFileSavedByVersion(KvDb::MaintReleaseVer* maintRelease) const {
+  if (maintRelease) *maintRelease = KvDbFileFacts::of(this).savedByMaintRelease;
+  return KvDbFileFacts::of(this).savedByVersion;
+}
+
+KvString kvFileWasSavedByKVGSoftware(const KvDbDatabase* database) {
+  const KvDwgWatermark::Product mark = KvDbFileFacts::of(database).getDwgFileWasSavedByKvgSoftware();
+  if (mark.version[0] == 0) return KvString();
+  return KvString().format(L"%ls %d.%d.%d.%d", kvdbGetLibraryInfo()->productText().c_str(), mark.version[0],
+                           mark.version[1], mark.version[2], mark.version[3]);
+}
 
 void KvDbFileFacts::noteLoad(const KvString& fileName, KvDb::SaveType type, KvDb::DwgVersion version,
                              KvDb::MaintReleaseVer maintRelease) {

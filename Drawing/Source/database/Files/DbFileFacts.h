@@ -21,6 +21,9 @@ public:
   void setDwgFileWasSavedByKvgSoftware(const KvDwgWatermark::Product& product) { m_watermark = product; }
   void noteLoad(const KvString& fileName, KvDb::SaveType type, KvDb::DwgVersion version,
                 KvDb::MaintReleaseVer maintRelease);
+  KvDb::DwgVersion savedByVersion{};
+  KvDb::MaintReleaseVer savedByMaintRelease{};
+  KvUInt32 educationalStamp = 0;
   struct Saves {
     KvInt32 count = 0;
     KvDb::DwgVersion lastVersion{};
@@ -48,6 +51,7 @@ private:
   KvDb::MaintReleaseVer m_maintRelease = KvDb::kMReleaseCurrent, m_originalMaintRelease = KvDb::kMReleaseCurrent;
   KvDb::SaveType m_originalFileType = KvDb::kUnknown;
   Saves m_saves;
+  KvInt32 m_indexingMode = 0;
   KvSecurityParams m_securityParams;
   KvString m_fileName, m_originalFileName;
   KvDwgWatermark::Product m_watermark;

@@ -18,6 +18,7 @@
 #include "RxEventImpl.h"
 #include "DbEntitiesModule.h"
 #include "DbRoot/KvAuditInfo.h"
+#include "Files/DbFileFacts.h"
 #include <algorithm>
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbHostAppServices, KvDbBaseHostAppServices);
@@ -48,6 +49,7 @@ KvDbDatabasePtr KvDbHostAppServices::createDatabase(bool createDefault, KvDb::Me
   if (!kvSystemServices()) throw KvError(eNotInitialized);
   const KvDbDatabasePtr database = databaseClass()->create();
   KvDbDatabaseState::getImpl(database)->m_pAppServices = const_cast<KvDbHostAppServices*>(this);
+  KvDbFileFacts::of(database).educationalStamp = educationalPlotStamp();
   if (createDefault)
     database->initialize(measurement);
   else
