@@ -32,6 +32,9 @@ public:
   }
   // or throws KvError_WithId
   KvSmartPtr<KvDbObject> safeOpenObject(KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) const;
+  // The object of the id's own drawing, also where the id is forwarded.
+  KvResult openOwnObject(KvSmartPtr<KvDbObject>& result, KvDb::OpenMode mode = KvDb::kForRead,
+                         bool openErased = false) const;
 
   // --- state; a null id is erased and not valid
   bool isValid() const { return m_pStub && ((*this)->getObjectPtr() || (*this)->isArriving()); }

@@ -3,6 +3,7 @@
 #include "DbDatabase.h"
 #include "DbLayerTableRecordImpl.h"
 #include "DbUtils.h"
+#include "DbXRefLayerPropertyOverride.h"
 #include "Gi/KvGiLayerTraits.h"
 #include "Gi/KvGiSubEntityTraits.h"
 #include "Gi/KvGiViewportDraw.h"
@@ -15,6 +16,13 @@ namespace {
 
 KvDbLayerTableRecordPtr open(const KvDbObjectId& id) { return id.safeOpenObject(); }
 
+using Override = KvXRefLayerPropertyOverride;
+
+// What the host sets of a layer that comes from an external reference outlasts a reload.
+void noteOverride(KvDbLayerTableRecord* layer, Override::XRefLayerPropertyOverrideType type) {
+  if (layer->isDependent()) Override::addXRefLayerOverride(layer, type);
+}
+
 } // namespace
 
 // --- state
@@ -22,15 +30,30 @@ KvDbLayerTableRecordPtr open(const KvDbObjectId& id) { return id.safeOpenObject(
 using Impl = KvDbLayerTableRecordImpl;
 
 bool KvDbLayerTableRecord::isFrozen() const { return reading<Impl>(this)->has(Impl::kFrozen); }
-void KvDbLayerTableRecord::setIsFrozen(bool frozen) { writing<Impl>(this)->set(Impl::kFrozen, frozen); }
+void KvDbLayerTableRecord::setIsFrozen(bool frozen) {
+  writing<Impl>(this)->set(Impl::kFrozen, frozen);
+  noteOverride(this, Override::kFrozen);
+}
 bool KvDbLayerTableRecord::isOff() const { return reading<Impl>(this)->m_isOff; }
-void KvDbLayerTableRecord::setIsOff(bool off) { writing<Impl>(this)->m_isOff = off; }
+void KvDbLayerTableRecord::setIsOff(bool off) {
+  writing<Impl>(this)->m_isOff = off;
+  noteOverride(this, Override::kOff);
+}
 bool KvDbLayerTableRecord::VPDFLT() const { return reading<Impl>(this)->has(Impl::kFrozenInNewViewports); }
-void KvDbLayerTableRecord::setVPDFLT(bool frozen) { writing<Impl>(this)->set(Impl::kFrozenInNewViewports, frozen); }
+void KvDbLayerTableRecord::setVPDFLT(bool frozen) {
+  writing<Impl>(this)->set(Impl::kFrozenInNewViewports, frozen);
+  noteOverride(this, Override::kNewViewportFrozen);
+}
 bool KvDbLayerTableRecord::isLocked() const { return reading<Impl>(this)->has(Impl::kLocked); }
-void KvDbLayerTableRecord::setIsLocked(bool locked) { writing<Impl>(this)->set(Impl::kLocked, locked); }
+void KvDbLayerTableRecord::setIsLocked(bool locked) {
+  writing<Impl>(this)->set(Impl::kLocked, locked);
+  noteOverride(this, Override::kLocked);
+}
 bool KvDbLayerTableRecord::isPlottable() const { return reading<Impl>(this)->isPlottable(); }
-void KvDbLayerTableRecord::setIsPlottable(bool plottable) { writing<Impl>(this)->m_isPlottable = plottable; }
+void KvDbLayerTableRecord::setIsPlottable(bool plottable) {
+  writing<Impl>(this)->m_isPlottable = plottable;
+  noteOverride(this, Override::kPlot);
+}
 
 bool KvDbLayerTableRecord::isHidden() const { return getName().find(L'*') == 0; }
 bool KvDbLayerTableRecord::isHidden(const KvDbObjectId& id) { return open(id)->isHidden(); }
@@ -48,6 +71,7 @@ KvCmColor KvDbLayerTableRecord::color() const { return reading<Impl>(this)->m_co
 void KvDbLayerTableRecord::setColor(const KvCmColor& color) {
   if (!Impl::isLayerColor(color)) throw KvError(eInvalidInput);
   writing<Impl>(this)->m_color = color;
+  noteOverride(this, Override::kColor);
 }
 
 KvInt16 KvDbLayerTableRecord::colorIndex() const { return reading<Impl>(this)->getLayerColorIndex(false); }
@@ -64,6 +88,7 @@ KvDb::LineWeight KvDbLayerTableRecord::lineWeight() const {
 }
 void KvDbLayerTableRecord::setLineWeight(KvDb::LineWeight weight) {
   writing<Impl>(this)->m_lineWeightIndex = KvDbUtils::lineWeightIndex(weight);
+  noteOverride(this, Override::kLineweight);
 }
 
 KvDbObjectId KvDbLayerTableRecordImpl::linetypeId() const {
@@ -71,7 +96,10 @@ KvDbObjectId KvDbLayerTableRecordImpl::linetypeId() const {
   return id.isNull() && database() ? database()->getLinetypeContinuousId() : id;
 }
 KvDbObjectId KvDbLayerTableRecord::linetypeObjectId() const { return reading<Impl>(this)->linetypeId(); }
-void KvDbLayerTableRecord::setLinetypeObjectId(const KvDbObjectId& id) { writing<Impl>(this)->setLinetype(id); }
+void KvDbLayerTableRecord::setLinetypeObjectId(const KvDbObjectId& id) {
+  writing<Impl>(this)->setLinetype(id);
+  noteOverride(this, Override::kLinetype);
+}
 KvDbObjectId KvDbLayerTableRecordImpl::materialId() const {
   if (!m_materialId.isNull() || !database()) return m_materialId;
   return KvDbDefaultMaterials::of(database()).find(KvDbDefaultMaterials::kGlobal);
@@ -88,9 +116,14 @@ KvString KvDbLayerTableRecord::plotStyleName() const {
 }
 KvDbObjectId KvDbLayerTableRecord::plotStyleNameId() const { return reading<Impl>(this)->plotStyleId(); }
 KvResult KvDbLayerTableRecord::setPlotStyleName(const KvString& name) {
-  return writing<Impl>(this)->setPlotStyleName(name);
+  const KvResult result = writing<Impl>(this)->setPlotStyleName(name);
+  if (result == eOk || result == eKeyNotFound) noteOverride(this, Override::kPlotStyle);
+  return result;
 }
-void KvDbLayerTableRecord::setPlotStyleName(const KvDbObjectId& id) { writing<Impl>(this)->setPlotStyleId(id); }
+void KvDbLayerTableRecord::setPlotStyleName(const KvDbObjectId& id) {
+  writing<Impl>(this)->setPlotStyleId(id);
+  noteOverride(this, Override::kPlotStyle);
+}
 
 // --- colours of layers
 

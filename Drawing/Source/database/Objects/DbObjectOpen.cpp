@@ -146,12 +146,14 @@ KvDbObjectId KvDbObjectId::forwardedForOpening() const {
 
 [[gnu::noinline]] KvResult KvDbObjectId::openSpecial(KvDbObjectPtr& result, KvDb::OpenMode mode,
                                                      bool openErased) const {
+  return forwardedForOpening().openOwnObject(result, mode, openErased);
+}
+
+KvResult KvDbObjectId::openOwnObject(KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased) const {
   if (!m_pStub) {
     result = nullptr;
     return eNullObjectId;
   }
-  const KvDbObjectId target = forwardedForOpening();
-  if (target.m_pStub != m_pStub) return target.openObject(result, mode, openErased);
   if (!openErased && isErased()) {
     result = nullptr;
     return eWasErased;

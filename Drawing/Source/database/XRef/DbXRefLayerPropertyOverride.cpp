@@ -1,0 +1,209 @@
+// The record of a layer is extended data:   1001 "AcXRefLayerPropertyOverride"   1071 a bit for each property
+#include "DbXRefLayerPropertyOverride.h"
+
+#include "DbBlockReference.h"
+#include "DbBlockTableRecord.h"
+#include "DbDatabase.h"
+#include "DbDatabaseState.h"
+#include "DbHostAppServices.h"
+#include "DbLayerTableRecord.h"
+#include "DbSymbolTable.h"
+#include "LayerOverrides.h"
+#include "ResBuf.h"
+#include "Tables/DbSymbolTableRecordImpl.h"
+#include <algorithm>
+#include <atomic>
+#include <iterator>
+#include <vector>
+
+namespace {
+
+using Layer = KvDbLayerTableRecord;
+
+// --- the properties
+
+struct LayerProperty {
+  bool (*differs)(const Layer& host, const Layer& source);
+  void (*copy)(Layer& host, const Layer& source);
+};
+
+template<class T> bool differsIn(const Layer& host, const Layer& source, T (Layer::*get)() const) {
+  return !((host.*get)() == (source.*get)());
+}
+
+// Every drawing has these three of its own; any other leads to its copy in the host.
+KvDbObjectId linetypeIn(const KvDbDatabase* host, const Layer& source) {
+  KvDbObjectId id = source.linetypeObjectId();
+  const KvDbDatabase* own = source.database();
+  if (id == own->getLinetypeByBlockId()) return host->getLinetypeByBlockId();
+  if (id == own->getLinetypeByLayerId()) return host->getLinetypeByLayerId();
+  if (id == own->getLinetypeContinuousId()) return host->getLinetypeContinuousId();
+  id.convertToRedirectedId();
+  return id;
+}
+
+#define KV_PROPERTY(get, set)                                                                                          \
+  {                                                                                                                    \
+    [](const Layer& host, const Layer& source) { return differsIn(host, source, &Layer::get); },                       \
+        [](Layer& host, const Layer& source) { host.set(source.get()); }                                               \
+  }
+constexpr LayerProperty kLayerProperties[] = { // by type
+    KV_PROPERTY(isOff, setIsOff),
+    KV_PROPERTY(isFrozen, setIsFrozen),
+    KV_PROPERTY(isLocked, setIsLocked),
+    KV_PROPERTY(isPlottable, setIsPlottable),
+    KV_PROPERTY(color, setColor),
+    {[](const Layer& host, const Layer& source) {
+       return host.linetypeObjectId() != linetypeIn(host.database(), source);
+     },
+     [](Layer& host, const Layer& source) { host.setLinetypeObjectId(linetypeIn(host.database(), source)); }},
+    KV_PROPERTY(lineWeight, setLineWeight),
+    KV_PROPERTY(transparency, setTransparency),
+    KV_PROPERTY(plotStyleName, setPlotStyleName),
+    KV_PROPERTY(VPDFLT, setVPDFLT),
+    KV_PROPERTY(description, setDescription)};
+#undef KV_PROPERTY
+
+constexpr KvInt32 bitOfProperty(size_t type) { return static_cast<KvInt32>(1u << (type % 32)); }
+
+KvInt32 differencesOf(const Layer& host, const Layer& source) {
+  KvInt32 mask = 0;
+  for (size_t type = 0; type < std::size(kLayerProperties); ++type)
+    if (kLayerProperties[type].differs(host, source)) mask |= bitOfProperty(type);
+  return mask;
+}
+
+// --- the record
+
+constexpr const KvChar* kOverrideApp = L"AcXRefLayerPropertyOverride";
+std::atomic<bool> g_recordsOverrides{true};
+
+KvInt32 getXrefLayerOverrideMask(const KvDbObject* layer) { // negative: it has no record
+  const KvResBufPtr data = layer->xData(kOverrideApp);
+  const KvResBufPtr mask = data.isNull() ? nullptr : data->next();
+  return !mask.isNull() && mask->restype() == 1071 ? mask->getInt32() : -1;
+}
+
+void setXrefLayerOverrideMask(KvDbObject* layer, KvInt32 mask) {
+  const KvInt32 old = getXrefLayerOverrideMask(layer);
+  if (old == mask) return;
+  if (const KvResult refused = layer->upgradeOpen(); refused != eOk) throw KvError(refused);
+  layer->database()->newRegApp(kOverrideApp);
+  const KvResBufPtr data = old >= 0 ? layer->xData(kOverrideApp) : KvResBuf::newRb(1001, kOverrideApp);
+  (old >= 0 ? data->next() : data->setNext(KvResBuf::newRb(1071)))->setInt32(mask);
+  layer->setXData(data);
+}
+
+// --- layers
+
+std::vector<KvDbObjectId> layersOf(const KvDbDatabase* database) {
+  std::vector<KvDbObjectId> ids;
+  const KvDbSymbolTablePtr table = database->getLayerTableId().safeOpenObject();
+  for (const KvDbObjectId id : table->ids()) ids.push_back(id);
+  return ids;
+}
+
+KvDbLayerTableRecordPtr layerBehind(const KvDbObjectId& id) { // null unless the id is redirected
+  KvDbObjectPtr layer;
+  if (!id.isNull() && id->flags(kRedirected)) id.openOwnObject(layer);
+  return Layer::cast(layer);
+}
+
+KvDbLayerTableRecordPtr getXrefSourceLayer(const Layer* layer) {
+  if (!layer->isDependent()) return nullptr;
+  const KvDbBlockTableRecordPtr block =
+      KvDbBlockTableRecord::cast(KvDbSymbolTableRecordImpl::xRefBlockId(layer).openObject());
+  const KvDbDatabase* reference = block.isNull() ? nullptr : block->xrefDatabase();
+  if (!reference) return nullptr;
+  const KvString name = layer->getName();
+  const KvDbSymbolTablePtr table = reference->getLayerTableId().safeOpenObject();
+  const KvDbObjectId id = table->getAt(name); // a name that the table has learnt through its redirected ids
+  return layerBehind(id.isNull() ? table->getAt(name.mid(name.find(L'|', 1) + 1)) : id);
+}
+
+KvInt32 overridesOf(const KvDbObjectId& id) {
+  const KvDbLayerTableRecordPtr layer = id.safeOpenObject();
+  if (const KvInt32 mask = getXrefLayerOverrideMask(layer); mask >= 0) return mask;
+  const KvDbLayerTableRecordPtr source = getXrefSourceLayer(layer);
+  return source.isNull() ? 0 : differencesOf(*layer, *source);
+}
+
+} // namespace
+
+// --- recording
+
+void KvXRefLayerPropertyOverride::addXRefLayerOverride(KvDbObject* layer, XRefLayerPropertyOverrideType type) {
+  const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(layer->database());
+  if (!g_recordsOverrides || !drawing || drawing->isDatabaseLoading() || drawing->isDatabaseConverting()) return;
+  setXrefLayerOverrideMask(layer, std::max(getXrefLayerOverrideMask(layer), 0) | bitOfProperty(type));
+}
+
+void KvXRefLayerPropertyOverride::addXRefLayerOverride(KvDbObjectId layerId, XRefLayerPropertyOverrideType type) {
+  addXRefLayerOverride(KvDbLayerTableRecordPtr(layerId.safeOpenObject(KvDb::kForWrite)).get(), type);
+}
+
+void KvXRefLayerPropertyOverride::enableXRefLayerPropertyOverrideRecording() { g_recordsOverrides = true; }
+void KvXRefLayerPropertyOverride::disableXRefLayerPropertyOverrideRecording() { g_recordsOverrides = false; }
+bool KvXRefLayerPropertyOverride::isXRefLayerPropertyOverrideRecordingEnabled() { return g_recordsOverrides; }
+
+// --- asking
+
+bool KvXRefLayerPropertyOverride::hasXRefLayerOverride(KvDbObjectId layerId, XRefLayerPropertyOverrideType type) {
+  return (overridesOf(layerId) & bitOfProperty(type)) != 0;
+}
+
+bool KvXRefLayerPropertyOverride::hasAnyXRefLayerOverrides(KvDbObjectId layerId) { return overridesOf(layerId) != 0; }
+
+bool KvXRefLayerPropertyOverride::hasAnyXRefLayerOverrides(KvDbDatabase* database) {
+  const std::vector<KvDbObjectId> layers = layersOf(database);
+  return std::any_of(layers.begin(), layers.end(), overridesOf);
+}
+
+// The ids of a loaded drawing's layers lead to those of the host.
+bool KvXRefLayerPropertyOverride::hasXRefLayerOverride(KvDbBlockReference* reference) {
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(reference->blockTableRecord().openObject());
+  KvDbDatabase* shown = block.isNull() ? nullptr : block->xrefDatabase();
+  if (!shown) return false;
+  const std::vector<KvDbObjectId> layers = layersOf(shown);
+  return std::any_of(layers.begin(), layers.end(),
+                     [](const KvDbObjectId& id) { return !id.openObject().isNull() && overridesOf(id); });
+}
+
+// --- forgetting
+
+void KvXRefLayerPropertyOverride::removeXRefLayerOverride(KvDbObjectId layerId, XRefLayerPropertyOverrideType type) {
+  const KvDbLayerTableRecordPtr layer = layerId.safeOpenObject();
+  if (const KvInt32 mask = getXrefLayerOverrideMask(layer); mask >= 0)
+    setXrefLayerOverrideMask(layer, mask & ~bitOfProperty(type));
+}
+
+void KvXRefLayerPropertyOverride::removeXRefLayerOverride(KvDbDatabase* database, XRefLayerPropertyOverrideType type) {
+  for (const KvDbObjectId& id : layersOf(database)) removeXRefLayerOverride(id, type);
+}
+
+void KvXRefLayerPropertyOverride::removeXRefLayerOverrides(KvDbObjectId layerId) {
+  const KvDbLayerTableRecordPtr layer = layerId.safeOpenObject();
+  if (layer->isDependent() || getXrefLayerOverrideMask(layer) >= 0) setXrefLayerOverrideMask(layer, 0);
+}
+
+void KvXRefLayerPropertyOverride::removeXRefLayerOverrides(KvDbDatabase* database) {
+  for (const KvDbObjectId& id : layersOf(database)) removeXRefLayerOverrides(id);
+}
+
+// --- reloading
+
+// The setters record what is copied here, and the record is put right afterwards: switching the recording off would
+// lose the changes that other threads make meanwhile.
+void refreshXrefLayerProperties(KvDbDatabase* reference, KvDbDatabase* host) {
+  const KvInt32 mode = host->appServices()->getVISRETAINMODE();
+  if (!host->getVISRETAIN() || mode == 0 || host->version() < KvDb::vAC32) return;
+  for (const KvDbObjectId& id : layersOf(reference)) {
+    const KvDbLayerTableRecordPtr source = layerBehind(id), layer = Layer::cast(id.openObject(KvDb::kForWrite));
+    if (source.isNull() || layer.isNull() || !layer->isDependent()) continue; // "0" is the host's own
+    const KvInt32 overrides = overridesOf(id);
+    for (size_t type = 0; type < std::size(kLayerProperties); ++type)
+      if (mode & ~overrides & bitOfProperty(type) && kLayerProperties[type].differs(*layer, *source))
+        kLayerProperties[type].copy(*layer, *source);
+    if (g_recordsOverrides) setXrefLayerOverrideMask(layer, overrides);
+  }
+}
