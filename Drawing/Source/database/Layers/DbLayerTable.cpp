@@ -2,6 +2,7 @@
 
 #include "DbDatabase.h"
 #include "DbLayerTableImpl.h"
+#include "DbLayerTableRecordImpl.h"
 #include "DbSymUtl.h"
 #include "Dictionaries/PlotStyleNames.h"
 #include "Tables/StandardRecordAudit.h"
