@@ -5,6 +5,7 @@
 #include "DbClassList.h"
 #include "DbDwgClassMap.h"
 #include "Unread.h"
+#include "DbSymUtl.h"
 #include <algorithm>
 #include <array>
 #include <functional>
@@ -62,6 +63,7 @@ constexpr OpaqueRow kOpaqueRows[] = {
     {kNoType, kDimension, L"AcDbArcDimension", L"ARC_DIMENSION", 25},
     {kNoType, kDimension, L"AcDbRadialDimensionLarge", L"LARGE_RADIAL_DIMENSION", 25},
 };
+constexpr OpaqueRow kDimensionRow{kDimensionType, kEntity, L"AcDbDimension", L""}; // the parent of dimensions
 constexpr size_t kNumOpaqueRows = std::size(kOpaqueRows);
 
 KvRxClass* g_opaqueClasses[kNumOpaqueRows]; // null where the row has given way
@@ -93,12 +95,82 @@ bool isOfOneKindOfDimension(const KvUnreadGroup& group) {
   return isDefiningPoint || group.code == 40 || group.code == 50 || group.code == 52;
 }
 
-template<class Base, class Record = KvDbUnreadEntityImpl>
+// Groups out of AC1009 lack the marks that newer files must have.
+void addMarks(const OpaqueRow& row, std::vector<KvUnreadGroup>& groups) {
+  const auto mark = [](const KvChar* name) { return KvUnreadGroup{100, name, {}}; };
+  auto own = groups.begin();
+  if (row.kind == kDimension) own = std::stable_partition(own, groups.end(), std::not_fn(isOfOneKindOfDimension));
+  groups.insert(own, mark(row.mark ? row.mark : row.name));
+  if (row.kind != kDimension) return;
+  groups.insert(groups.begin(), mark(kDimensionRow.name));
+  if (row.mark) groups.push_back(mark(row.name));
+}
+
+// Where DWG files have references, DXF files have names. The entity keeps these records in use, and follows their
+// names.
+constexpr struct {
+  int code;
+  KvDbObjectId (*find)(const KvString& name, const KvDbDatabase* database);
+} kNamingGroups[] = {{2, KvDbSymUtil::getBlockId}, {3, KvDbSymUtil::getDimStyleId}, {7, KvDbSymUtil::getTextStyleId}};
+
+bool namesRecordBy(const OpaqueRow& row, int code) {
+  constexpr int kMText = 44, kLeader = 45, kTolerance = 46;
+  if (row.kind == kDimension) return code == 2 || code == 3;
+  return row.type == kMText ? code == 7 : (row.type == kLeader || row.type == kTolerance) && code == 3;
+}
+
+class OpaqueEntityImpl : public KvDbUnreadEntityImpl {
+public:
+  void findNamedRecords(const OpaqueRow& row) {
+    if (!m_stuff || m_stuff->format != KvDb::kDxf) return;
+    for (size_t i = 0; i < m_named.size(); ++i) {
+      if (!namesRecordBy(row, kNamingGroups[i].code)) continue;
+      std::vector<KvUnreadGroup> groups = kvdbUnreadGroups(*m_stuff);
+      if (const KvUnreadGroup* group = namingGroup(groups, i))
+        m_named[i] = kNamingGroups[i].find(group->text, database());
+    }
+  }
+  std::vector<KvUnreadGroup> groupsWithPresentNames() const {
+    if (m_stuff->format != KvDb::kDxf) throw KvError(eNotApplicable); // fitsFile has said so
+    std::vector<KvUnreadGroup> groups = kvdbUnreadGroups(*m_stuff);
+    for (size_t i = 0; i < m_named.size(); ++i)
+      if (KvUnreadGroup* group = m_named[i].isErased() ? nullptr : namingGroup(groups, i))
+        group->text = KvDbSymUtil::getSymbolName(m_named[i]);
+    return groups;
+  }
+
+  std::array<KvDbObjectId, std::size(kNamingGroups)> m_named;
+
+private:
+  static KvUnreadGroup* namingGroup(std::vector<KvUnreadGroup>& groups, size_t which) {
+    for (KvUnreadGroup& group : groups)
+      if (group.code == kNamingGroups[which].code) return &group;
+    return nullptr;
+  }
+};
+
+template<class Base, class Record = OpaqueEntityImpl>
 class OpaqueEntity : public OfRow<KvDbUnreadEntity<Base, Record>> {
   using Parent = OfRow<KvDbUnreadEntity<Base, Record>>;
 
 public:
   using Parent::Parent;
+
+  void composeForLoad(KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo* auditInfo) override {
+    Parent::composeForLoad(type, version, auditInfo);
+    this->record()->findNamedRecords(this->row());
+  }
+  KvResult dwgInFields(KvDbDwgFiler* filer) override {
+    const KvResult result = Parent::dwgInFields(filer);
+    if (result == eOk && !filer->isFile())
+      for (KvDbObjectId& id : this->record()->m_named) id = filer->rdHardPointerId();
+    return result;
+  }
+  void dwgOutFields(KvDbDwgFiler* filer) const override {
+    Parent::dwgOutFields(filer);
+    if (!filer->isFile())
+      for (const KvDbObjectId& id : this->record()->m_named) filer->wrHardPointerId(id);
+  }
 
   KvResult dxfInFields_R12(KvDbDxfFiler* filer) override {
     this->assertWriteEnabled();
@@ -111,33 +183,26 @@ public:
   }
   void dxfOutFields_R12(KvDbDxfFiler* filer) const override {
     KvDbEntity::dxfOutFields_R12(filer);
-    if (filer->isFile() && this->record()->m_stuff) Parent::dxfOutUnread(filer, *this->record()->m_stuff);
+    if (filer->isFile() && this->record()->m_stuff) dxfOutUnread(filer, *this->record()->m_stuff);
   }
 
 private:
-  // Groups out of AC1009 lack the marks that newer files must have.
   void dxfOutUnread(KvDbDxfFiler* filer, const KvProxyStuff& stuff) const override {
-    if (stuff.dwgVersion > KvDb::vAC12) return Parent::dxfOutUnread(filer, stuff);
-    const OpaqueRow& row = this->row();
-    std::vector<KvUnreadGroup> groups = kvdbUnreadGroups(stuff);
-    auto own = groups.begin();
-    if (row.kind == kDimension) own = std::stable_partition(own, groups.end(), std::not_fn(isOfOneKindOfDimension));
-    groups.insert(own, {100, row.mark ? row.mark : row.name, {}});
-    if (row.kind == kDimension) filer->wrSubclassMarker(this->isA()->myParent()->name());
+    std::vector<KvUnreadGroup> groups = this->record()->groupsWithPresentNames();
+    if (stuff.dwgVersion <= KvDb::vAC12 && filer->dwgVersion() > KvDb::vAC12) addMarks(this->row(), groups);
     for (const KvUnreadGroup& group : groups) group.dxfOut(filer);
-    if (row.kind == kDimension && row.mark) filer->wrSubclassMarker(row.name);
   }
 };
 
 // --- polylines and meshes. Their vertices are entities of their own, so the list must be understood.
 
-class OpaquePolylineImpl : public KvDbWithSubentities<KvDbUnreadEntityImpl> {
+class OpaquePolylineImpl : public KvDbWithSubentities<OpaqueEntityImpl> {
 public:
   bool isValidSubentityClass(const KvRxClass* cls) const override {
     return kvdbIsOfDwgClass(cls, kVertexClass) || kvdbIsOfDwgClass(cls, kFaceRecordClass);
   }
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override {
-    KvDbUnreadEntityImpl::decomposeForSave(object, type, version);
+    OpaqueEntityImpl::decomposeForSave(object, type, version);
     addSeqEndIfNotPresent(); // a file may have had none
   }
 
@@ -188,8 +253,6 @@ constexpr auto kOpaqueConstructors = []<size_t... Row>(std::index_sequence<Row..
       +[] { return KvRxObjectPtr(newOpaqueObject(Row), kKvRxAttach); }...};
 }
 (std::make_index_sequence<kNumOpaqueRows>());
-
-constexpr OpaqueRow kDimensionRow{kDimensionType, kEntity, L"AcDbDimension", L""};
 
 KvClassRow classRowOf(const OpaqueRow& row) {
   constexpr KvUInt32 kNotOnWorkerThreads = 0x103;

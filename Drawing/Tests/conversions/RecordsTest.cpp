@@ -10,6 +10,8 @@
 #include "SaveAndLoad.h"
 #include "TestDrawing.h"
 #include "XData/AcadGroups.h"
+#include "Audits.h"
+#include "Styles/DbLinetypeTableRecordImpl.h"
 
 namespace {
 
@@ -106,6 +108,9 @@ TEST_F(Records, LayersKeepWhatOldDwgFilesLack) {
     EXPECT_EQ(layer->materialId(), database->byBlockMaterialId());
     EXPECT_TRUE(layer->extensionDictionary().isNull());
   }
+  const KvDbDatabasePtr read = throughFile(database, {KvDb::kDwg, KvDb::vAC15});
+  const KvDbLayerTableRecordPtr layer = KvDbSymUtil::getLayerId(L"Lawn23", read).safeOpenObject();
+  EXPECT_TRUE(layer->color() == color && layer->materialId() == read->byBlockMaterialId());
 }
 
 TEST_F(Records, LayersDropStaleAndDamagedGroupsAlone) {
@@ -149,6 +154,31 @@ TEST_F(Records, UprightTextsOfLinetypesComeBackFromOldDxfFiles) {
     const KvDbLinetypeTableRecordPtr linetype = KvDbSymUtil::getLinetypeId(L"GAS", read).safeOpenObject();
     EXPECT_TRUE(linetype->shapeIsUprightAt(kDashes - 1) && !linetype->shapeIsUprightAt(0));
     EXPECT_TRUE(linetype->extensionDictionary().isNull());
+  }
+}
+
+TEST_F(Records, LinetypesAreAudited) {
+  const struct {
+    std::vector<KvUInt16> flags, repaired;
+    int errors; // one of them the comments
+  } cases[] = {{{0}, {}, 2}, {{12, 16, 0x8002}, {12, 0, 0}, 3}, {{}, {}, 2}};
+  const KvDbObjectId id = addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"ODD");
+  for (const auto& [flags, repaired, errors] : cases) {
+    {
+      const auto linetype = openAs<KvDbLinetypeTableRecord>(id);
+      linetype->setNumDashes(static_cast<int>(flags.size()));
+      linetype->setPatternLength(2);
+      linetype->setComments(L"\ta\nb");
+      for (size_t i = 0; i < flags.size(); ++i)
+        implOf<KvDbLinetypeTableRecordImpl>(linetype)->dash(int(i)).flags = flags[i];
+    }
+    expectAuditRepairs(id, errors);
+    const auto linetype = openAs<KvDbLinetypeTableRecord>(id);
+    std::vector<KvUInt16> left;
+    for (const KvGiLinetypeDash& dash : implOf<KvDbLinetypeTableRecordImpl>(linetype)->dashes())
+      left.push_back(dash.flags);
+    EXPECT_EQ(left, repaired);
+    EXPECT_EQ(linetype->comments(), L"ab");
   }
 }
 

@@ -6,6 +6,8 @@
 #include "Ge/KvGeMatrix3d.h"
 #include "ResBuf.h"
 #include "Unread.h"
+#include "DbDimStyleTable.h"
+#include "Growth.h"
 #include <algorithm>
 
 namespace {
@@ -22,13 +24,15 @@ std::string asLine(const std::string& file) {
   return line;
 }
 std::string dxfWith(const char* version, const std::string& entities, const std::string& objects = "") {
-  return dxfText(std::string("0/SECTION/2/HEADER/9/$ACADVER/1/") + version + "/0/ENDSEC/0/SECTION/2/ENTITIES/" + entities +
-                 "0/ENDSEC/0/SECTION/2/OBJECTS/" + objects + "0/ENDSEC/0/EOF/");
+  return dxfText(std::string("0/SECTION/2/HEADER/9/$ACADVER/1/") + version + "/0/ENDSEC/0/SECTION/2/ENTITIES/" +
+                 entities + "0/ENDSEC/0/SECTION/2/OBJECTS/" + objects + "0/ENDSEC/0/EOF/");
 }
 
 class Opaque : public UnreadTest {
 protected:
-  static KvProxyStuff& stuffOf(const KvDbObject* object) { return *KvDbSystemInternals::getImpl(object)->getProxyStuff(); }
+  static KvProxyStuff& stuffOf(const KvDbObject* object) {
+    return *KvDbSystemInternals::getImpl(object)->getProxyStuff();
+  }
   // As a DWG file of that version brings it.
   template<class T> KvSmartPtr<T> fromDwg(const KvChar* className, KvDb::DwgVersion version, KvDbObjectId named = {}) {
     const KvSmartPtr<T> object = kvdbClassByName(className)->create();
@@ -56,14 +60,17 @@ protected:
   static bool sameData(const KvDbObjectId& a, const KvDbObjectId& b) {
     const KvDbObjectPtr first = a.safeOpenObject(), second = b.safeOpenObject();
     const KvProxyStuff &x = stuffOf(first), &y = stuffOf(second);
-    const auto sameId = [](const KvDbTypedId& i, const KvDbTypedId& j) { return i.kind == j.kind && i.id.getHandle() == j.id.getHandle(); };
-    return first->isA() == second->isA() && x.data == y.data && x.data.bitSize() == y.data.bitSize() && x.strings == y.strings &&
-           std::equal(x.ids.begin(), x.ids.end(), y.ids.begin(), y.ids.end(), sameId);
+    const auto sameId = [](const KvDbTypedId& i, const KvDbTypedId& j) {
+      return i.kind == j.kind && i.id.getHandle() == j.id.getHandle();
+    };
+    return first->isA() == second->isA() && x.data == y.data && x.data.bitSize() == y.data.bitSize() &&
+           x.strings == y.strings && std::equal(x.ids.begin(), x.ids.end(), y.ids.begin(), y.ids.end(), sameId);
   }
 };
 
-const std::string kHatch = "100/AcDbHatch/10/0.0/20/0.0/30/1.50/2/Gr\\U+00FC^Jn/91/1/72/1/10/0.10000000000000001/20/2/97/1/330/A1/"
-                           "52/33.3/240/odd/101/Embedded Object/";
+const std::string kHatch =
+    "100/AcDbHatch/10/0.0/20/0.0/30/1.50/2/Gr\\U+00FC^Jn/91/1/72/1/10/0.10000000000000001/20/2/97/1/330/A1/"
+    "52/33.3/240/odd/101/Embedded Object/";
 const std::string kHatchAndLine = "0/HATCH/5/A0/100/AcDbEntity/8/Walls/62/3/" + kHatch + "1001/ACAD/1070/7/" +
                                   "0/LINE/5/A1/100/AcDbEntity/8/0/100/AcDbLine/10/0/20/0/11/1/21/1/";
 
@@ -122,7 +129,8 @@ TEST_F(Opaque, HasTheCommonPropertiesButNoShape) {
   database->undo();
   EXPECT_NE(asLine(fileOf(database, {KvDb::kDxf})).find("62/3/100/AcDbHatch/10/0.0/"), std::string::npos);
   KvGeExtents3d extents;
-  EXPECT_EQ(openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->getGeomExtents(extents), eOk); // those of the line
+  // those of the line
+  EXPECT_EQ(openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->getGeomExtents(extents), eOk);
 }
 
 TEST_F(Opaque, EntitiesOfTheOldestFilesGetTheMarksOfNewerOnes) {
@@ -130,10 +138,13 @@ TEST_F(Opaque, EntitiesOfTheOldestFilesGetTheMarksOfNewerOnes) {
     std::string old, newer;
   } cases[] = {
       {"0/SOLID/8/0/10/1/20/2/", "100/AcDbTrace/10/1/20/2/"},
-      {"0/DIMENSION/8/0/13/1/23/2/2/*D1/70/0/50/90/10/5/", "100/AcDbDimension/2/*D1/70/0/10/5/100/AcDbAlignedDimension/13/1/23/2/50/90/100/AcDbRotatedDimension/"},
+      {"0/DIMENSION/8/0/13/1/23/2/2/*D1/70/0/50/90/10/5/",
+       "100/AcDbDimension/2/*D1/70/0/10/5/100/AcDbAlignedDimension/13/1/23/2/50/90/100/AcDbRotatedDimension/"},
       {"0/DIMENSION/8/0/70/4/15/1/40/2/", "100/AcDbDimension/70/4/100/AcDbRadialDimension/15/1/40/2/"},
-      {"0/POLYLINE/8/0/66/1/70/8/0/VERTEX/8/0/10/1/70/32/0/SEQEND/", "100/AcDbVertex/100/AcDb3dPolylineVertex/10/1/70/32/0/SEQEND/"},
-      {"0/POLYLINE/8/0/66/1/70/64/0/VERTEX/8/0/70/192/0/VERTEX/8/0/70/128/71/1/", "8/0/100/AcDbFaceRecord/70/128/71/1/0/SEQEND/"},
+      {"0/POLYLINE/8/0/66/1/70/8/0/VERTEX/8/0/10/1/70/32/0/SEQEND/",
+       "100/AcDbVertex/100/AcDb3dPolylineVertex/10/1/70/32/0/SEQEND/"},
+      {"0/POLYLINE/8/0/66/1/70/64/0/VERTEX/8/0/70/192/0/VERTEX/8/0/70/128/71/1/",
+       "8/0/100/AcDbFaceRecord/70/128/71/1/0/SEQEND/"},
   };
   for (const auto& [old, newer] : cases) {
     const KvDbDatabasePtr drawing = read(dxfWith("AC1009", old));
@@ -145,8 +156,64 @@ TEST_F(Opaque, EntitiesOfTheOldestFilesGetTheMarksOfNewerOnes) {
   }
 }
 
+TEST_F(Opaque, ADimensionOutOfDxfKeepsItsBlockAndStyleAndFollowsTheirNames) {
+  database = read(dxfText("0/SECTION/2/TABLES/0/TABLE/2/DIMSTYLE/0/DIMSTYLE/2/FINE/0/ENDTAB/0/ENDSEC/"
+                          "0/SECTION/2/BLOCKS/0/BLOCK/2/*D7/70/1/0/ENDBLK/0/ENDSEC/"
+                          "0/SECTION/2/ENTITIES/0/DIMENSION/8/0/2/*D7/70/4/3/FINE/0/ENDSEC/0/EOF/"));
+  const KvDbObjectId style = KvDbSymUtil::getDimStyleId(L"FINE", database);
+  KvDbObjectIdArray unused{style, KvDbSymUtil::getBlockId(L"*D7", database)};
+  ASSERT_FALSE(unused[1].isErased());
+  database->purge(unused);
+  EXPECT_TRUE(unused.isEmpty());
+  openAs<KvDbSymbolTableRecord>(style)->setName(L"Very fine");
+  const std::string file = asLine(fileOf(database, {KvDb::kDxf, KvDb::vAC12}));
+  EXPECT_NE(file.find("2/*D7/70/4/3/VERY_FINE/"), file.npos);
+  EXPECT_NE(file.find("2/*D7/70/1/"), file.npos);
+}
+
+TEST_F(Opaque, ALongRecordTakesTimeInStepWithItsGroups) {
+  EXPECT_TRUE(isNotQuadratic(24000, [&](int n) {
+    std::string spline = "0/SPLINE/100/AcDbEntity/8/0/100/AcDbSpline/";
+    while (n-- > 0) spline += "10/0.123456789012345/";
+    fileOf(read(dxfWith("AC1015", spline)), {KvDb::kDxf});
+  }));
+}
+
+TEST_F(Opaque, DamagedWrappingsAreRefusedOrStayProxies) {
+  const struct {
+    const char* groups;
+    int numProxies; // -1: the file is refused
+  } cases[] = {
+      {"91/500/95/23/70/0/93/20/310/9010/", 1},  // fewer bits than it claims
+      {"91/500/95/23/70/0/93/16/310/3FFF/", 1},  // an xrecord that ends early
+      {"91/500/95/23/70/0/93/16/310/90XY/", 1},  // no bytes
+      {"91/500/95/99/70/0/93/12/310/9010/", 1},  // no version
+      {"91/501/95/23/70/0/93/12/310/9010/", 1},  // of a class that no proxy may turn into
+      {"91/502/95/23/70/0/93/12/310/9010/", -1}, // of none
+      {"95/23/", -1},
+      {"91/500/95/23/70/0/93/12/310/9010/94/0/", 0}, // a sound one
+  };
+  for (const auto& [groups, numProxies] : cases) {
+    const std::string file =
+        dxfText("0/SECTION/2/CLASSES/0/CLASS/1/XRECORD/2/AcDbXrecord/0/CLASS/1/L/2/AcDbLayerTable/0/ENDSEC/") +
+        dxfWith(
+            "AC1015", "",
+            std::string(
+                "0/DICTIONARY/5/A/100/AcDbDictionary/3/P/350/B/0/ACAD_PROXY_OBJECT/5/B/330/A/100/AcDbProxyObject/") +
+                groups);
+    if (numProxies < 0)
+      EXPECT_THROW(read(file), KvError) << groups;
+    else
+      EXPECT_EQ(openAs(named(database = throughFile(read(file), {KvDb::kDxf, KvDb::vAC15}), L"P"))->isAProxy(),
+                numProxies)
+          << groups;
+  }
+}
+
 TEST_F(Opaque, MeshesKeepTheirVerticesInDwgFiles) {
-  const auto verticesOf = [](const KvDbObjectId& id) { return KvDbSystemInternals::getImpl(openAs(id))->entContainer(); };
+  const auto verticesOf = [](const KvDbObjectId& id) {
+    return KvDbSystemInternals::getImpl(openAs(id))->entContainer();
+  };
   for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
     database = services.createDatabase();
     const KvDbEntityPtr mesh = fromDwg<KvDbEntity>(L"AcDbPolyFaceMesh", version);
@@ -166,12 +233,13 @@ TEST_F(Opaque, StylesAndGroupsOutOfAFileStayWithWhatTheyOwn) {
   const std::string style = "100/AcDbTableStyle/3/Mine/40/0.06/360/D/", group = "100/AcDbGroup/300/Door/340/A1/";
   database = read(dxfWith("AC1018", kHatchAndLine,
                           "0/DICTIONARY/5/A/100/AcDbDictionary/3/ACAD_TABLESTYLE/350/B/3/G/350/E/"
-                          "0/DICTIONARY/5/B/330/A/100/AcDbDictionary/3/Standard/350/C/0/TABLESTYLE/5/C/330/B/" + style +
-                              "0/XRECORD/5/D/330/C/100/AcDbXrecord/1/owned/0/GROUP/5/E/330/A/" + group));
+                          "0/DICTIONARY/5/B/330/A/100/AcDbDictionary/3/Standard/350/C/0/TABLESTYLE/5/C/330/B/" +
+                              style + "0/XRECORD/5/D/330/C/100/AcDbXrecord/1/owned/0/GROUP/5/E/330/A/" + group));
   EXPECT_EQ(database->tablestyle().getHandle(), KvDbHandle(0xC));
   EXPECT_THROW(openAs<KvDbTableStyle>(database->tablestyle())->setDescription(L"x"), KvError);
   const std::string file = asLine(fileOf(database, {KvDb::kDxf}));
-  for (const std::string& groups : {style, group, std::string("1/owned/")}) EXPECT_NE(file.find(groups), file.npos) << groups;
+  for (const std::string& groups : {style, group, std::string("1/owned/")})
+    EXPECT_NE(file.find(groups), file.npos) << groups;
   fileOf(database, {KvDb::kDxf, KvDb::vAC15});
   EXPECT_EQ(warningsOf(L"AcDbTableStyle"), 1);
 }

@@ -95,10 +95,12 @@ protected:
     return file;
   }
   testing::AssertionResult isAsItWas(const KvDbDatabase* drawing) {
-    return sameDrawings(*m_image, DrawingImage(drawing), [](const DrawingImage::Difference& each) { return each.name[0] == '$'; });
+    return sameDrawings(*m_image, DrawingImage(drawing),
+                        [](const DrawingImage::Difference& each) { return each.name[0] == '$'; });
   }
 
-  const std::vector<KvDbWriteOptions> kFiles{{KvDb::kDwg, KvDb::vAC15}, {KvDb::kDwg, KvDb::vAC32}, {KvDb::kDxf, KvDb::vAC18}, {KvDb::kDxf, KvDb::vAC32}};
+  const std::vector<KvDbWriteOptions> kFiles{
+      {KvDb::kDwg, KvDb::vAC15}, {KvDb::kDwg, KvDb::vAC32}, {KvDb::kDxf, KvDb::vAC18}, {KvDb::kDxf, KvDb::vAC32}};
 
 private:
   std::optional<DrawingImage> m_image;
@@ -172,6 +174,31 @@ TEST_F(Proxies, WrappedInDxfKeepTheirClassWhenItsNumberChanges) {
   EXPECT_EQ(openAs(order->owned)->ownerId(), order->objectId());
 }
 
+TEST_F(Proxies, WrappedInDwgAreWrittenBackSoAndComeToLifeWhenTheyAreRead) {
+  loadApplication();
+  {
+    const KvSmartPtr<Order> order = openAs<Order>(addNamed(L"Order", Order::createObject()));
+    fill(order.get());
+    const KvDbProxyObjectPtr proxy = kvObjectToProxy(*order, KvDb::vAC24, KvDb::kMRelease0);
+    KvDbSystemInternals::getImpl(proxy)->getProxyStuff()->wrappedIn = KvDb::vAC32;
+    order->handOverTo(proxy, true, true);
+  }
+  std::string file = fileOf(database, {KvDb::kDwg, KvDb::vAC32});
+  database.release();
+  unloadApplication();
+  file = fileOf(read(file), {KvDb::kDwg, KvDb::vAC32});
+  loadApplication();
+  for (const bool partial : {false, true}) {
+    KvDbReadOptions options;
+    options.partial = partial;
+    database = services.createDatabase(false);
+    database->readFile(streamOf(file).get(), options);
+    const KvSmartPtr<Order> order = openAs<Order>(named(database, L"Order"), KvDb::kForRead);
+    EXPECT_EQ(order->text, L"Eiche ge\u00F6lt");
+    EXPECT_FALSE(order->isWriteEnabled() || order->xData().isNull() || order->extensionDictionary().isNull());
+  }
+}
+
 TEST_F(Proxies, TakeXrecordsIntoDxfVersionsThatLackTheirCodes) {
   const KvDbObjectId id = addNamed(L"X", KvDbXrecord::createObject());
   const KvResBufPtr color = KvResBuf::newRb(420, KvInt32(0x102030));
@@ -186,7 +213,8 @@ TEST_F(Proxies, TakeXrecordsIntoDxfVersionsThatLackTheirCodes) {
     EXPECT_EQ(items->getInt32(), 0x102030);
     EXPECT_EQ(openAs(items->next()->getObjectId(drawing))->ownerId(), named(drawing, L"X"));
   }
-  EXPECT_TRUE(sameDrawings(before, DrawingImage(database), [](const DrawingImage::Difference& each) { return each.name[0] == '$'; }));
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(database),
+                           [](const DrawingImage::Difference& each) { return each.name[0] == '$'; }));
   services.setSAVEROUNDTRIP(false);
   EXPECT_TRUE(named(throughFile(database, {KvDb::kDxf, KvDb::vAC15}), L"X").isNull());
   EXPECT_EQ(warningsOf(L"AcDbXrecord"), 1);

@@ -1,6 +1,7 @@
 #include "ObjectAudit.h"
 
 #include "Host/HostReports.h"
+#include <string>
 
 namespace {
 bool repairs(const KvDbAuditInfo* auditInfo) { return !auditInfo || auditInfo->fixErrors(); }
@@ -38,4 +39,11 @@ void ObjectAudit::checkPositive(double& value, KvMessage what, double repair) {
 bool kvdbIsMissing(const KvDbObjectId& id) {
   KvDbObjectPtr object;
   return !id.isValid() || id.openObject(object, KvDb::kForRead, true) == ePermanentlyErased;
+}
+
+void kvdbAuditControlChars(KvString& text, ObjectAudit& audit) {
+  std::wstring plain = text.c_str();
+  if (std::erase_if(plain, [](KvChar ch) { return ch > 0 && ch < L' '; }) == 0) return;
+  const KvString shown = audit.fixes() ? KvString(plain.c_str()) : text;
+  if (audit.report(audit.text(msgControlCharacters), shown, KvString())) text = shown;
 }

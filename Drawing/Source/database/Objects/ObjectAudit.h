@@ -41,6 +41,8 @@ private:
   int m_errors = 0;
 };
 
+void kvdbAuditControlChars(KvString& text, ObjectAudit& audit); // one error for all of them; they are removed
+
 // No object stands behind the id. One that is erased, or refuses to open, is not missing.
 bool kvdbIsMissing(const KvDbObjectId& id);
 inline bool kvdbIsPlausible(double value) { return value >= -1e100 && value <= 1e100; } // as a coordinate or angle

@@ -13,6 +13,7 @@ public:
   // eInvalidInput: a standard linetype may only change the case of its name
   void setName(const KvString& name) override;
 
+  void audit(ObjectAudit& audit) override;
   void adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) override; // and of the shape files of its dashes
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,

@@ -1,0 +1,21 @@
+#include "DbLinetypeTableRecordImpl.h"
+#include "DbNames.h"
+#include "Objects/ObjectAudit.h"
+
+void KvDbLinetypeTableRecordImpl::audit(ObjectAudit& audit) {
+  constexpr int kAllDashFlags = 15;
+  KvDbSymbolTableRecordImpl::audit(audit);
+  if (dashes().size() != 1) {
+    for (KvUInt32 i = 0; i < dashes().size(); ++i)
+      if (dashes()[i].flags > kAllDashFlags &&
+          audit.report(audit.text(msgDashFlags), audit.text(msgAtMost, kAllDashFlags), audit.text(msgSetToInt, 0)))
+        dash(static_cast<int>(i)) = KvGiLinetypeDash();
+  } else if (audit.report(audit.text(msgSingleDash), audit.text(msgIsInvalid), linetypeContinuousNameStr)) {
+    setDashes(Dashes());
+    setPatternLength(0);
+  }
+  if (dashes().isEmpty() && patternLength() != 0 &&
+      audit.report(audit.text(msgPatternLength), audit.text(msgMustBeReal, 0.0), audit.text(msgSetToReal, 0.0)))
+    setPatternLength(0);
+  kvdbAuditControlChars(m_comments, audit);
+}
