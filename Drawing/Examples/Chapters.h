@@ -14,6 +14,7 @@ void showBlocks(KvDbHostAppServices& services);
 void showScales(KvDbHostAppServices& services);
 void showDwgFiles(KvDbHostAppServices& services);
 void showViewports(KvDbHostAppServices& services);
+void showLayouts(KvDbHostAppServices& services);
 void showOwnEntity(KvDbHostAppServices& services);
 void showShapes(KvDbHostAppServices& services);
 void showDoors(KvDbHostAppServices& services);

@@ -21,6 +21,7 @@ constexpr struct {
     {"Blocks, where entities live", showBlocks},
     {"Scales", showScales},
     {"Viewports on a sheet", showViewports},
+    {"A new drawing, its sheets and a page setup", showLayouts},
     {"An entity of the host's own", showOwnEntity},
     {"Polylines, arcs and texts", showShapes},
     {"Blocks: a plan with doors", showDoors},

@@ -33,6 +33,10 @@ class KvStreamBuf;
 struct KvSecurityParams;
 template<class T> class KvSharedPtr;
 
+namespace KvDb {
+enum LayerAdskType : int { kSystemLightsLayer, kConstraintsLayer };
+} // namespace KvDb
+
 struct KvDbReadOptions {
   bool allowCPConversion = false; // texts may change to the code page of the system
   bool partial = false;           // objects stay in the file until they are opened
@@ -75,6 +79,8 @@ public:
   KvDbObjectId getModelSpaceId() const; // the blocks of the model and of the current sheet
   KvDbObjectId getPaperSpaceId() const;
   KvDbObjectId getLayerZeroId() const;
+  KvDbObjectId getLayerDefpointsId(bool createIfNotFound = false) const;
+  KvDbObjectId getLayerAdskId(KvDb::LayerAdskType type, bool createIfNotFound = false) const; // eInvalidInput
   KvDbObjectId getLinetypeByBlockId() const;
   KvDbObjectId getLinetypeByLayerId() const;
   KvDbObjectId getLinetypeContinuousId() const;
@@ -94,6 +100,8 @@ public:
 #include "StandardDictionaries.def"
   KvDbObjectId getPointCloudDictionaryId() const;                     // creates it
   KvSmartPtr<KvDbDictionary> dataLinkDictionary(KvDb::OpenMode mode); // made when it is asked for write
+  KvDbObjectId dataLinkDictionaryId() const;
+  KvDbObjectId getSectionManager() const;
   // The default materials. One that is missing is made, unless the drawing is being loaded or has no dictionaries.
   KvDbObjectId byLayerMaterialId() const;
   KvDbObjectId byBlockMaterialId() const;
@@ -314,5 +322,7 @@ bool kvdbSetDbNotificationSuppression(KvDbDatabase* database, bool suppress);
 void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);
 // This library with the version that the watermark of the drawing's file tells; empty when it has none.
 KvString kvFileWasSavedByKVGSoftware(const KvDbDatabase* database);
+// The first of the three texts that a program which had the drawing before has left about itself; empty without them.
+KvString kvPreviousProductInfo(const KvDbDatabase* database, KvString* second = nullptr, KvString* third = nullptr);
 // Whether a background, red in the lowest byte, wants the palette for light ones.
 constexpr bool kvdbIsLightColor(KvUInt32 color) { return (color & 0x808080) != 0; }

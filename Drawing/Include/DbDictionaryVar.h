@@ -42,3 +42,6 @@ public:
   void dxfOutFields(KvDbDxfFiler* filer) const override;
 };
 using KvDbDictionaryVarPtr = KvSmartPtr<KvDbDictionaryVar>;
+
+// The drawing's variable of that name. One that is missing is null, or is made when it is asked for write.
+KvDbDictionaryVarPtr kvDbGetDictionaryVar(const KvDbDatabase* database, const KvString& name, KvDb::OpenMode mode);

@@ -28,6 +28,12 @@ constexpr const KvConstString& textStyleStandardName() { return standardStr; }
 constexpr const KvConstString& dimStyleStandardName(KvDb::MeasurementValue measurement) {
   return measurement == KvDb::kEnglish ? standardStr : metricDimStandardStr;
 }
+constexpr const KvConstString& layerDefpointsName() { return layerDefpointsNameStr; }
+constexpr const KvConstString& plotStyleNormalName() { return plotStyleNormalNameStr; }
+const KvConstString& detailViewStyleStandardName(const KvDbDatabase* database); // by its measurement
+inline const KvConstString& sectionViewStyleStandardName(const KvDbDatabase* database) {
+  return detailViewStyleStandardName(database);
+}
 constexpr const KvConstString& viewportActiveName() { return viewportActiveNameStr; }
 constexpr const KvConstString& blockModelSpaceName(KvDb::DwgVersion version = KvDb::kDHL_CURRENT) {
   return version > KvDb::vAC12 ? modelSpaceStr : modelSpaceStr_R12;

@@ -85,14 +85,18 @@ KvDbObjectId KvDbDrawingDictionaries::findStandardDictionary(StandardDictionarie
   return create(parent, *key);
 }
 
+static constexpr KvChar kDataLinksKey[] = L"ACAD_DATALINK";
+
+KvDbObjectId KvDbDatabase::dataLinkDictionaryId() const {
+  return KvDbDictionaryPtr(getNamedObjectsDictionaryId().safeOpenObject())->getAt(kDataLinksKey);
+}
+
 KvDbDictionaryPtr KvDbDatabase::dataLinkDictionary(KvDb::OpenMode mode) {
-  constexpr KvChar kKey[] = L"ACAD_DATALINK";
-  const KvDbObjectId root = getNamedObjectsDictionaryId();
-  KvDbObjectId id = KvDbDictionaryPtr(root.safeOpenObject())->getAt(kKey);
+  KvDbObjectId id = dataLinkDictionaryId();
   if (id.isNull() && mode == KvDb::kForWrite) {
     const KvDbDictionaryPtr links = KvDbDictionary::createObject();
     links->setTreatElementsAsHard(true);
-    id = KvDbDictionaryPtr(root.safeOpenObject(KvDb::kForWrite))->setAt(kKey, links);
+    id = KvDbDictionaryPtr(getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite))->setAt(kDataLinksKey, links);
   }
   return id.isNull() ? KvDbDictionaryPtr() : KvDbDictionaryPtr(id.safeOpenObject(mode));
 }

@@ -42,11 +42,8 @@ KvDbScalePtr openListedScale(const KvDbObjectId& id) {
 }
 
 KvString nameOfSavedScale(const KvDbDatabase* database) {
-  const KvDbDictionaryPtr root = KvDbDictionary::cast(database->getNamedObjectsDictionaryId().openObject());
-  if (root.isNull()) return KvString();
-  const KvDbDictionaryPtr variables = KvDbDictionary::cast(root->getAt(L"AcDbVariableDictionary", KvDb::kForRead));
-  if (variables.isNull()) return KvString();
-  const KvDbDictionaryVarPtr saved = KvDbDictionaryVar::cast(variables->getAt(L"CANNOSCALE", KvDb::kForRead));
+  if (database->getNamedObjectsDictionaryId().isErased()) return KvString();
+  const KvDbDictionaryVarPtr saved = kvDbGetDictionaryVar(database, L"CANNOSCALE", KvDb::kForRead);
   return saved.isNull() ? KvString() : saved->value();
 }
 
