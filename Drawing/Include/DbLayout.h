@@ -12,6 +12,7 @@
 
 class KvDbDatabaseReactor;
 class KvGiRasterImage;
+class KvGiWorldDraw;
 
 class KvDbLayout : public KvDbPlotSettings {
 public:
@@ -30,8 +31,8 @@ public:
   // --- its block
   KvDbObjectId getBlockTableRecordId() const;
   virtual void setBlockTableRecordId(const KvDbObjectId& block);
-  // It gets the last tab, and a numbered name when its own is empty or taken; the block hears of it. Nothing has changed
-  // when it throws: eNoDatabase, eDifferentDatabase, or what opening the block throws.
+  // It gets the last tab, and a numbered name when its own is empty or taken; the block hears of it. Nothing has
+  // changed when it throws: eNoDatabase, eDifferentDatabase, or what opening the block throws.
   virtual void addToLayoutDict(KvDbDatabase* database, KvDbObjectId block);
   bool isInitialized() const; // it is the model's, or its block has an entity
   bool isEmpty() const;       // there is nothing but the overall viewport
@@ -54,12 +55,12 @@ public:
   void setPSLTSCALE(bool on); // nothing for the model
 
   // --- viewports. The first of a sheet is the overall one, which shows the paper; the others look at the model.
-  KvDbObjectIdArray getViewportArray() const; // the living ones
-  KvDbObjectId overallVportId() const;        // null for the model, and before the first visit
-  KvDbObjectId activeViewportId() const;      // in which the user works; of the model its active tile
+  KvDbObjectIdArray getViewportArray() const;      // the living ones
+  KvDbObjectId overallVportId() const;             // null for the model, and before the first visit
+  KvDbObjectId activeViewportId() const;           // in which the user works; of the model its active tile
   void setActiveViewportId(KvDbObjectId viewport); // eInvalidInput for one of another layout
-  bool annoAllVisible() const;                // annotations are shown whatever their scales
-  void setAnnoAllVisible(bool on);            // stays off outside a drawing
+  bool annoAllVisible() const;                     // annotations are shown whatever their scales
+  void setAnnoAllVisible(bool on);                 // stays off outside a drawing
 
   // --- its picture: the bytes of a bitmap (see KvThumbnailImage), or a raster image. Null is none.
   const void* thumbnailBitmap(unsigned long& size) const; // good until the picture changes
@@ -80,6 +81,16 @@ protected:
 };
 
 using KvDbLayoutPtr = KvSmartPtr<KvDbLayout>;
+
+// For a host that draws the paper of sheets in its own way; it attaches one to the class KvDbLayout. Each gets the four
+// corners of its rectangle, clockwise from the lower left, and answers whether it has drawn.
+class KvDbLayoutPaperPE : public KvRxObject {
+public:
+  KV_DECLARE_MEMBERS(KvDbLayoutPaperPE);
+  virtual bool drawPaper(const KvDbLayout* layout, KvGiWorldDraw* draw, const KvGePoint3d* corners) = 0;
+  virtual bool drawBorder(const KvDbLayout* layout, KvGiWorldDraw* draw, const KvGePoint3d* corners) = 0;
+  virtual bool drawMargins(const KvDbLayout* layout, KvGiWorldDraw* draw, const KvGePoint3d* corners) = 0;
+};
 
 // --- the living viewports of a sheet as they are now: in the order of their numbers, and the last active one first
 KvDbObjectIteratorPtr kvdbNewViewportsIterator(const KvDbLayout* layout);

@@ -44,7 +44,8 @@ TEST_F(Layouts, aNewDrawingHasItsObjectsAtTheirHandles) {
 }
 
 TEST_F(Layouts, aThousandDrawingsComeAndGo) {
-  for (int i = 0; i < 1000; ++i) ASSERT_EQ(services.createDatabase(true, KvDb::MeasurementValue(i % 2))->countLayouts(), 3);
+  for (int i = 0; i < 1000; ++i)
+    ASSERT_EQ(services.createDatabase(true, KvDb::MeasurementValue(i % 2))->countLayouts(), 3);
 }
 
 TEST_F(Layouts, standardObjectsAreMadeWhenAskedForWithoutATrace) {
@@ -180,7 +181,8 @@ TEST_F(Layouts, theFirstVisitSetsASheetUpAndIsUndoneWhole) {
     KvDb::MeasurementValue measurement;
     KvGePoint2d max, center;
     double width;
-  } cases[] = {{KvDb::kMetric, {277, 202.5}, {128.5, 97.5}, 314.226}, {KvDb::kEnglish, {10.75, 8.25}, {5.25, 4}, 11.638}};
+  } cases[] = {{KvDb::kMetric, {277, 202.5}, {128.5, 97.5}, 314.226},
+               {KvDb::kEnglish, {10.75, 8.25}, {5.25, 4}, 11.638}};
   const KvGePoint2d before = database->getPLIMMAX();
   for (const auto& each : cases) {
     database->startUndoRecord();
@@ -215,7 +217,7 @@ TEST_F(Layouts, aSwitchIsAnnouncedInOrderInBothDirections) {
   database->undo();
   EXPECT_EQ(tabs.take(), "PLIMMAX!;leaving Layout1;TILEMODE?;TILEMODE!;at Model;");
   database->redo();
-  EXPECT_EQ(tabs.take(), "leaving Model;TILEMODE?;PLIMMAX!;TILEMODE!;at Layout1;");
+  EXPECT_EQ(tabs.take(), "leaving Model;TILEMODE?;TILEMODE!;PLIMMAX!;at Layout1;");
 }
 
 TEST_F(Layouts, aSwitchThatFailsLeavesTheOldLayoutCurrent) {
@@ -318,7 +320,8 @@ TEST_F(Layouts, ThreadsThatRenderPutTheListsInOrderOnce) {
   database->setMultiThreadedMode(KvDb::kMTRendering);
   {
     std::vector<std::jthread> threads;
-    for (int i = 0; i < 4; ++i) threads.emplace_back([&] { EXPECT_EQ(all(look(second)->getViewportArray()), viewports); });
+    for (int i = 0; i < 4; ++i)
+      threads.emplace_back([&] { EXPECT_EQ(all(look(second)->getViewportArray()), viewports); });
   }
   database->setMultiThreadedMode(KvDb::kSTMode);
 }

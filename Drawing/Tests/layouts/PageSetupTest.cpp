@@ -113,7 +113,12 @@ TEST_F(Layouts, aPageSetupHasTheGroupsOfTheFormat) {
   KvStaticRxObject<RecordingDxfFiler> file;
   file.tape.version = KvDb::vAC18;
   setup->dxfOutFields(&file);
-  EXPECT_EQ(file.tape.text(), "TAPE");
+  KvString text = KvString::fromUtf8(file.tape.text());
+  text.replace(L".000000", L"");
+  EXPECT_EQ(
+      text.toUtf8(),
+      "100:AcDbPlotSettings 1:Full 2:Plotter.pc3 4:Roll 6:Entrance 40:1 41:2 42:3 43:4 44:5 45:6 46:7 47:8 48:9 49:10 "
+      "140:11 141:12 142:13 143:14 70:8523 72:2 73:3 74:3 7:Gray.ctb 75:26 76:4 77:5 78:1200 147:15 148:16 149:17");
 }
 
 // --- the validator
@@ -185,7 +190,7 @@ TEST_F(Layouts, theValidatorRefusesWhatMakesNoSenseAndChangesNothing) {
 
 TEST_F(Layouts, eachSetupKeepsAPaperOfItsOwnSize) {
   KvDbPlotSettingsPtr setups[2];
-  for (double width = 100; KvDbPlotSettingsPtr& setup : setups) {
+  for (double width = 100; KvDbPlotSettingsPtr & setup : setups) {
     setup = Page::createObject();
     const auto raw = KvDbSetPlotSettingsPE::cast(setup);
     raw->setPlotPaperUnits(setup, Page::kMillimeters);

@@ -44,7 +44,8 @@ void KvDbBlockTableRecord::setLayoutId(const KvDbObjectId& layout) { writing<Imp
 KvResult KvDbBlockTableRecord::subGetClassID(void* classId) const {
   if (!isDBRO() || !isLayout()) return KvDbSymbolTableRecord::subGetClassID(classId);
   const bool isModel = objectId() == database()->getModelSpaceId();
-  return kvdbAnswerClassId(isModel ? L"3DC35EA8-ADA6-48A0-B67E-810EFCE12E69" : L"6E0C5AC6-5729-41AE-B132-1E834CB2B3ED", classId);
+  return kvdbAnswerClassId(isModel ? L"3DC35EA8-ADA6-48A0-B67E-810EFCE12E69" : L"6E0C5AC6-5729-41AE-B132-1E834CB2B3ED",
+                           classId);
 }
 
 // --- as an external reference
@@ -79,7 +80,8 @@ KvDb::XrefStatus KvDbBlockTableRecord::xrefStatus() const {
 // --- entities
 
 bool KvDbBlockTableRecordImpl::isValidSubentityClass(const KvRxClass* cls) const {
-  for (const KvUInt16 part : {kBlockBeginClass, kBlockEndClass, kSequenceEndClass, kVertexClass, kFaceRecordClass, kAttributeClass})
+  for (const KvUInt16 part :
+       {kBlockBeginClass, kBlockEndClass, kSequenceEndClass, kVertexClass, kFaceRecordClass, kAttributeClass})
     if (kvdbIsOfDwgClass(cls, part)) return false;
   return cls && cls->isDerivedFrom(KvDbEntity::desc());
 }
@@ -224,7 +226,7 @@ KvDbBlockEndPtr KvDbBlockTableRecord::openBlockEnd(KvDb::OpenMode mode) {
 void KvDbBlockTableRecord::subClose() {
   KvDbSymbolTableRecord::subClose();
   const Impl* impl = implOf<Impl>(this);
-  if (!impl->isModified() || impl->objectId().isErased()) return;
+  if (!impl->isModified() || impl->isUndoing() || impl->objectId().isErased()) return;
   const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(impl->database());
   if (drawing->isDatabaseLoading() || drawing->isDatabaseDestroying()) return;
   if (impl->m_BlockBeginId.isNull()) openBlockBegin();

@@ -13,6 +13,7 @@
 #include "ResBuf.h"
 
 KV_DB_DEFINE_OBJECT(KvDbLayout, KvDbPlotSettings);
+KV_DEFINE_ABSTRACT_CLASS(KvDbLayoutPaperPE, KvRxObject);
 
 KvDbLayoutImpl* KvDbLayoutImpl::changeSilently(const KvDbLayout* layout) {
   if (layout->isDBRO()) layout->objectId()->setFlags(0, kObjectSameOnDisk);

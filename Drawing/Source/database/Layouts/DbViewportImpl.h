@@ -72,6 +72,7 @@ public:
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
   void audit(ObjectAudit& audit) override;
+  bool subErasePermanently() override { return false; } // its layout lists it, and brings an overall one back
   void forgetIds() override { m_frozenLayers.clear(); }
 
   KvDbHardPointerId m_vxRecordId;

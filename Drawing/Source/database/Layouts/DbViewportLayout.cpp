@@ -59,12 +59,11 @@ void KvDbLayoutImpl::onViewportAdded(const KvDbViewport* viewport) {
   const KvDbLayoutPtr sheet = openSheetOf(viewport);
   const KvDbObjectId id = viewport->objectId();
   if (sheet.isNull() || implOf<KvDbLayoutImpl>(sheet)->m_viewports.contains(id)) return;
-  if (!viewport->isUndoing()) { // the image is taken while the lists do not know it
-    const KvDbObjectPtr writable = sheet->objectId().openObject(KvDb::kForWrite);
-    if (!writable.isNull()) writable->assertWriteEnabled();
-  }
+  // undo brings the lists back by this image, which does not know the viewport yet
+  if (const KvDbObjectPtr writable = sheet->objectId().openObject(KvDb::kForWrite); !writable.isNull())
+    writable->assertWriteEnabled();
   KvDbLayoutImpl* impl = validateLists(sheet);
-  if (!viewport->isUndoing() && doFloatingViewportsFollow(*impl, id))
+  if (doFloatingViewportsFollow(*impl, id))
     implOf<KvDbViewportImpl>(viewport)->set(KvDbViewportImpl::kUcsFollowOn, true);
   KvDbObjectIdArray viewports = impl->m_viewports;
   if (!viewports.contains(id)) viewports.append(id);

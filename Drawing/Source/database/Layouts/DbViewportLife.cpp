@@ -69,11 +69,10 @@ void KvDbViewport::subClose() {
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
   if (state->isDatabaseLoading() || state->isDatabaseDestroying() || ownerId() == database()->getModelSpaceId()) return;
   Impl* impl = implOf<Impl>(this);
-  if (!isErased() && (isNewObject() || isUndoing() || impl->m_layoutAddPending)) KvDbLayoutImpl::onViewportAdded(this);
-  impl->m_layoutAddPending = false;
   if (!kvdbIsOrdinaryChange(this)) return;
   if (isEraseStatusToggled()) takeClipEntityAlong(this);
   if (isErased()) return;
+  if (std::exchange(impl->m_layoutAddPending, false) || isNewObject()) KvDbLayoutImpl::onViewportAdded(this);
   if (isNewObject()) impl->setDefaultVisualStyle(this);
   if (isOnCurrentSheet(this)) leadDrawing(this);
 }

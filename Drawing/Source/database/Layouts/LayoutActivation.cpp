@@ -64,6 +64,7 @@ KvDbViewportPtr addOverallViewport(const KvDbLayout* sheet) {
 KvDbViewportPtr openToActivate(const KvDbObjectId& id) { return KvDbEntityImpl::openDespiteLock(id, true); }
 
 KvDbViewportPtr prepareOverallViewport(const KvDbLayout* sheet) {
+  if (!sheet->overallVportId().isValid()) kvdbInvalidateLayoutViewports(sheet); // it may be gone for good
   if (sheet->overallVportId().isNull()) return addOverallViewport(sheet);
   const KvDbViewportPtr overall = openToActivate(sheet->overallVportId());
   if (overall->isErased())
