@@ -28,6 +28,7 @@ public:
   virtual KvGeMatrix3d modelToPaper(const KvDbViewport* viewport) = 0;
   // Appends simpler entities that look the same; eNotImplemented when there are none.
   virtual KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) = 0;
+  virtual KvResult evaluateFields(KvDbDatabase* database, int context) = 0; // all of them; the first failure
   virtual KvDbAuditInfo* createAuditInfo() = 0; // for a recovery whose caller has none; the caller deletes it
 };
 

@@ -18,6 +18,7 @@
 class KvDbDatabase;
 class KvDbDwgFiler;
 class KvDbDxfFiler;
+class KvDbField;
 class KvDbFiler;
 class KvDbIdMapping;
 class KvDbObject;
@@ -109,6 +110,16 @@ public:
   // drawing; there are none, and that is eOk, where nobody has set them.
   KvResult setBinaryData(const KvString& name, const KvBinaryData& data);
   KvResult getBinaryData(const KvString& name, KvBinaryData& data) const;
+
+  // --- fields (DbField.h), by name. They come along when the object joins a drawing; until then new ones have no id.
+  bool hasFields() const;
+  KvDbObjectId getField(const KvString& name) const; // null when there is none, as the next three
+  KvDbObjectPtr getField(const KvString& name, KvDb::OpenMode mode) const;
+  KvDbObjectId getFieldDictionary() const;
+  KvDbObjectPtr getFieldDictionary(KvDb::OpenMode mode) const;
+  virtual KvDbObjectId setField(const KvString& name, KvDbField* field); // erases the one it replaces; eInvalidInput
+  virtual KvResult removeField(const KvDbObjectId& id);                  // eInvalidInput for null
+  virtual KvDbObjectId removeField(const KvString& name);
 
   // --- filing: the whole object, and the fields of each class (call the base class's version first)
   void dwgOut(KvDbDwgFiler* filer) const;

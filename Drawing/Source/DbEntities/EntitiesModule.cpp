@@ -4,6 +4,7 @@
 #include "DbEntity.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "Layouts/DbViewportImpl.h"
+#include "Fields.h"
 #include "NamedStyles.h"
 #include "ReferencePieces.h"
 
@@ -18,6 +19,9 @@ public:
   void initModule() override { kvdbStartModule(kModuleSteps); }
   void uninitModule() override { kvdbStopModule(kModuleSteps); }
 
+  KvResult evaluateFields(KvDbDatabase* database, int context) override {
+    return kvdbEvaluateFields(database, context);
+  }
   KvDbAuditInfo* createAuditInfo() override { return new KvDbAuditInfo; }
 
   KvDbObjectId createArrowBlock(KvDbDatabase* database, const KvString& name) override {

@@ -1,5 +1,6 @@
 // The module object of the database, and what it does for the layers below. All that it registers is in Classes.def.
 #include "DbDatabase.h"
+#include "DbEntitiesModule.h"
 #include "DbDwgClassMap.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
@@ -18,6 +19,15 @@ namespace {
 class KvDbDatabasePE : public KvDbBaseDatabasePE {
   KvDbBaseHostAppServices* appServices(KvRxObject* database) const override {
     return KvDbDatabasePtr(KvRxObjectPtr(database))->appServices();
+  }
+  KvResult evaluateFields(KvRxObject* database, int context) const override {
+    constexpr int kForPlot = 4; // what is plotted must have heard of the new texts
+    KvDbEntitiesModule* const module = kvdbFindEntitiesModule();
+    if (!module) return eServiceNotFound;
+    const KvDbDatabasePtr drawing = KvRxObjectPtr(database);
+    const KvResult result = module->evaluateFields(drawing, context);
+    if (result == eOk && context == kForPlot) drawing->flushAllTransactedChanges();
+    return result;
   }
 };
 

@@ -173,6 +173,7 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   }
   object->setOwnerId(ownerId);
   if (list && impl->isDBRO()) list->makeDBROList();
+  if (impl->hasExtras() && impl->isDBRO()) KvDbObjectImpl::makeDBROFieldDictionary(object);
   return KvDbObjectId(pRec);
 }
 

@@ -131,6 +131,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   if (!updateOwnedIds) return;
   updateOwnedObjects(newObject, id);
   if (oldList) oldList->forgetIds();
+  makeDBROFieldDictionary(newObject);
 }
 
 // --- exchange of ids

@@ -213,6 +213,16 @@ public:
   // open for write, its owner put right
   KvSmartPtr<KvDbDictionary> safeXDictionary(KvDbAuditInfo* auditInfo = nullptr) const;
 
+  // --- fields of an object that is in no drawing yet
+  struct FieldContainer {
+    KvString name;
+    KvDbObjectId id;
+    KvDbObjectPtr field; // one without an id
+    KvDbObjectPtr open(KvDb::OpenMode mode) const;
+  };
+  FieldContainer waitingField(const KvString& name) const;
+  static void makeDBROFieldDictionary(KvDbObject* object); // now it is
+
   // --- filing
   void dwgOutRefs(KvDbDwgFiler* filer) const;
   KvResult dwgInRefs(KvDbDwgFiler* filer);
@@ -316,6 +326,7 @@ private:
     KvDbStub* extDictionary = nullptr;
     KvIndexedIds persistentReactors;
     KvArray<KvSmartPtr<KvDbObjectReactor>> transientReactors;
+    KvArray<FieldContainer> waitingFields;
   };
   bool hasExtras() const { return m_pExtras.load(std::memory_order_acquire) != nullptr; }
   const Extras& extras() const { return hasExtras() ? *m_pExtras.load(std::memory_order_relaxed) : noExtras(); }

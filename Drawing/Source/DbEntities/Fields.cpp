@@ -1,0 +1,135 @@
+#include "Fields.h"
+
+#include "DbDatabaseState.h"
+#include "DbDictionary.h"
+#include "DbDwgFiler.h"
+#include "DbField.h"
+#include "Objects/IndexedIds.h"
+#include "Unread.h"
+
+// --- a field
+
+class KvDbFieldImpl : public KvDbUnreadImpl<KvDbObjectImpl> {
+public:
+  KvString m_text, m_format;
+};
+
+KV_DB_DEFINE_UNREAD_OBJECT(KvDbField, KvDbObject);
+
+static KvDbFieldImpl* writingOwnField(KvDbField* field) {
+  if (reading<KvDbFieldImpl>(field)->m_stuff) throw KvError(eNotApplicable); // no file would get it
+  return writing<KvDbFieldImpl>(field);
+}
+
+KvString KvDbField::text() const { return reading<Impl>(this)->m_text; }
+void KvDbField::setText(const KvString& text) { writingOwnField(this)->m_text = text; }
+KvString KvDbField::format() const { return reading<Impl>(this)->m_format; }
+void KvDbField::setFormat(const KvString& format) { writingOwnField(this)->m_format = format; }
+KvResult KvDbField::evaluate(int, KvString&) const { return eOk; }
+
+void KvDbField::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbObject::dwgOutFields(filer);
+  if (filer->isFile()) return;
+  filer->wrString(text());
+  filer->wrString(format());
+}
+
+KvResult KvDbField::dwgInFields(KvDbDwgFiler* filer) {
+  const KvResult result = KvDbObject::dwgInFields(filer);
+  if (result != eOk || filer->isFile()) return result;
+  for (KvString* value : {&implOf<Impl>(this)->m_text, &implOf<Impl>(this)->m_format}) *value = filer->rdString();
+  return eOk;
+}
+
+// A copy comes into its drawing without setField; its last change is that its references are translated.
+void KvDbField::subClose() {
+  KvDbObject::subClose();
+  if (!isDBRO() || !isModified() || isUndoing() || isErased() || isKvDbObjectIdsInFlux() || ownerId().isNull()) return;
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
+  if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isDatabaseDestroying()) return;
+  const KvDbDictionaryPtr owner = KvDbDictionary::cast(ownerId().openObject());
+  if (!owner.isNull() && owner->has(objectId())) kvdbAddToFieldList(database(), objectId());
+}
+
+// --- the list
+
+class KvDbFieldListImpl : public KvDbUnreadImpl<KvDbObjectImpl> {
+public:
+  void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* audit) override {
+    KvDbObjectImpl::composeForLoad(object, type, version, audit);
+    if (!m_stuff) return;
+    for (const auto& reference : m_stuff->ids)
+      if (!reference.id.isNull() && !m_ids.contains(reference.id)) m_ids.append(reference.id);
+  }
+  // One that was made here has no form in files, and the host hears of its fields.
+  void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override {
+    KvDbObjectImpl::decomposeForSave(object, type, version);
+    if (!m_stuff) object->erase();
+  }
+
+  KvIndexedIds m_ids;
+};
+
+class KvDbPlainFieldList : public KvDbFieldList {
+public:
+  KV_DB_DECLARE_OBJECT(KvDbPlainFieldList, KvDbFieldListImpl);
+
+  void addField(const KvDbObjectId& id) override { setListed(id, true); }
+  using KvDbFieldList::removeField;
+  KvResult removeField(const KvDbObjectId& id) override {
+    setListed(id, false);
+    return id.isNull() ? eInvalidInput : eOk;
+  }
+  KvDbObjectIdArray fieldIds() const override {
+    KvDbObjectIdArray living;
+    for (const KvDbObjectId& id : reading<Impl>(this)->m_ids.ids())
+      if (!id.isEffectivelyErased()) living.append(id);
+    return living;
+  }
+
+  void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override {
+    if (cls != desc()) return KvDbFieldList::applyPartialUndo(filer, cls);
+    const bool wasAdded = filer->rdInt16() != 0;
+    setListed(filer->rdSoftPointerId(), !wasAdded);
+  }
+
+  void dwgOutFields(KvDbDwgFiler* filer) const override {
+    KvDbFieldList::dwgOutFields(filer);
+    if (filer->isFile()) return;
+    const KvDbObjectIdArray& ids = implOf<Impl>(this)->m_ids.ids();
+    filer->wrInt32(static_cast<KvInt32>(ids.size()));
+    for (const KvDbObjectId& id : ids) filer->wrSoftPointerId(id);
+  }
+  KvResult dwgInFields(KvDbDwgFiler* filer) override {
+    const KvResult result = KvDbFieldList::dwgInFields(filer);
+    if (result != eOk || filer->isFile()) return result;
+    KvDbObjectIdArray ids;
+    for (KvInt32 count = filer->rdInt32(); count > 0; --count) ids.append(filer->rdSoftPointerId());
+    implOf<Impl>(this)->m_ids = std::move(ids);
+    return eOk;
+  }
+
+private:
+  void setListed(const KvDbObjectId& id, bool isListed) { // undo keeps the one id, not the list
+    KvIndexedIds& ids = implOf<Impl>(this)->m_ids;
+    if (id.isNull() || ids.contains(id) == isListed) return;
+    if (KvDbDwgFiler* undo = beginUndoRecord(desc(), isListed)) undo->wrSoftPointerId(id);
+    isListed ? ids.append(id) : ids.remove(id);
+  }
+};
+
+KV_DB_DEFINE_UNREAD_OBJECT(KvDbPlainFieldList, KvDbFieldList);
+
+KvResult kvdbEvaluateFields(KvDbDatabase* database, int context) {
+  KvResult firstFailure = eOk;
+  for (const KvDbObjectId& id : kvdbGetFieldIds(database)) {
+    const KvDbFieldPtr field = KvDbField::cast(id.openObject());
+    if (field.isNull()) continue;
+    KvString text = field->text();
+    KvResult result = field->evaluate(context, text);
+    if (result == eOk && text != field->text() && (result = field->upgradeOpen()) == eOk) field->setText(text);
+    if (firstFailure == eOk) firstFailure = result;
+  }
+  return firstFailure;
+}

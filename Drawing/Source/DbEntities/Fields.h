@@ -1,0 +1,7 @@
+#pragma once
+
+#include "KvTypes.h"
+
+class KvDbDatabase;
+
+KvResult kvdbEvaluateFields(KvDbDatabase* database, int context);
