@@ -67,8 +67,7 @@ private:
     if (name == L"/") return owned(KvDbDrawingDictionaries::of(m_pDatabase).namedObjectsDictionaryId());
     if (name[0] == L'/' || name[0] == L'*') return standardObject(name);
     if (const KvStoredVariable* found = kvdbFindStoredVariable(name)) return variable(*found, form);
-    KvDbHardOwnershipId none, *table = KvDbDrawingTables::of(m_pDatabase).tableId(name);
-    owned(table ? *table : none);
+    owned(*KvDbDrawingTables::of(m_pDatabase).tableId(name));
   }
 
   void variable(const KvStoredVariable& variable, Form form) {
