@@ -18,6 +18,7 @@ void showLayouts(KvDbHostAppServices& services);
 void showOwnEntity(KvDbHostAppServices& services);
 void showShapes(KvDbHostAppServices& services);
 void showDoors(KvDbHostAppServices& services);
+void showCopies(KvDbHostAppServices& services);
 void showDxfFiles(KvDbHostAppServices& services);
 
 void printExtents(const char* what, const KvGiDrawable* drawable);

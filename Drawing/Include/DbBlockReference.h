@@ -59,6 +59,13 @@ public:
   bool isPlanar() const override { return true; }
   KvResult getPlane(KvGePlane& plane, KvDb::Planarity& planarity) const override; // eNotImplemented without a block
   KvResult explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const override;        // also when the block forbids it
+  // Copies of the block's entities, attribute definitions too, go into the target as the reference shows them, all or
+  // none; it stays itself. Those that cannot follow the matrix lie in a new block "*E" with a reference to it.
+  // eCannotExplode when the block forbids it or none can follow. Throws eNullObject, eNoDatabase, and eInvalidInput for
+  // a target outside a drawing.
+  KvResult explodeToBlock(KvDbBlockTableRecord* target, KvDbObjectIdArray* ids = nullptr) override;
+  // eNotInDatabase, eInvalidOwner, and eNotImplemented when its scale factors differ
+  virtual KvResult explodeToOwnerSpace() const;
   virtual bool treatAsKvDbBlockRefForExplode() const { return false; }
 
   // --- attributes keep their own properties. The sequence end follows the reference's, except for these.

@@ -113,6 +113,8 @@ protected:
   // eReservedSpace for a space and for a name that no other block may have; KvError_DuplicateRecordName
   void subHandOverTo(KvDbObject* newObject) override;
   void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) override;
+  // Null for one whose name the destination has, where names that are taken are ignored.
+  KvDbObjectPtr subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const override;
   KvResult subGetClassID(void* classId) const override;
 };
 

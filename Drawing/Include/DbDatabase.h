@@ -18,6 +18,7 @@
 #include "Variables/VariableModes.h"
 
 class KvDbAnnotationScale;
+class KvDbBlockTableRecord;
 class KvDbAppInfoRecordSet;
 class KvDbDatabaseImpl;
 class KvDbDatabaseReactor;
@@ -146,6 +147,39 @@ public:
   // CANNOSCALE of model space, whichever layout is current. While that scale is erased 1:1 or the first one stands in.
   KvDbAnnotationScalePtr cannoscale() const;
   void setCannoscale(KvDbAnnotationScale* scale); // one with the name of the current one is no change
+
+  // --- copies. Each is one transaction of the drawing that gets them, and leaves nothing behind when it throws. Copies
+  // point to each other as their originals do; the mapping (DbIdMapping.h) tells what has become of each. Ids that do
+  // not open are passed over. With deferXlation the copy stays open for more calls with the mapping, the last without,
+  // or for abortDeepClone. A mapping whose copy has ended forgets it when it is used again.
+  // Within this drawing, each with all that it owns. eNullOwner, eDifferentDatabase.
+  void deepCloneObjects(const KvDbObjectIdArray& ids, KvDbObjectId owner, KvDbIdMapping& idMap,
+                        bool deferXlation = false);
+  // Into the owner's drawing, each with all that it needs. The rule settles names that are taken there; eInvalidInput
+  // for kDrcNotApplicable and kDrcXrefMangleName.
+  void wblockCloneObjects(const KvDbObjectIdArray& ids, KvDbObjectId owner, KvDbIdMapping& idMap,
+                          KvDb::DuplicateRecordCloning rule, bool deferXlation = false);
+  void abortDeepClone(KvDbIdMapping& idMap); // nothing unless its copy is open
+
+  // --- a drawing of its own, with the settings of this one and all that its entities need. The first and the last form
+  // move the model so that the current coordinate system becomes the world.
+  KvSmartPtr<KvDbDatabase> wblock();                   // every layout
+  KvSmartPtr<KvDbDatabase> wblock(KvDbObjectId block); // as model space; that of a sheet as paper space
+  // eWrongObjectType for ids of other drawings, and for what is neither an entity nor a record of a table
+  KvSmartPtr<KvDbDatabase> wblock(const KvDbObjectIdArray& ids, const KvGePoint3d& basePoint);
+  // into the model space of one that is there
+  void wblock(KvDbDatabase* destination, const KvDbObjectIdArray& ids, const KvGePoint3d& basePoint,
+              KvDb::DuplicateRecordCloning rule);
+
+  // --- another drawing comes into this one, with its layers, styles and blocks; where a name is taken, what is here
+  // stays. The source never changes, whatever the last argument says. eNoDatabase without one.
+  // Its model space as a block, from its INSBASE; one of that name keeps its id and references, and shows the new
+  // content. eBlockConflict when the source has another block of the name.
+  KvDbObjectId insert(const KvString& blockName, KvDbDatabase* source, bool preserveSourceDatabase = true);
+  KvDbObjectId insert(const KvString& sourceBlockName, const KvString& blockName, KvDbDatabase* source,
+                      bool preserveSourceDatabase = true); // one of its blocks; eBlockNotFound
+  // Its model space into the space of the current layout. Under a matrix that distorts it lies unmoved, with a warning.
+  void insert(const KvGeMatrix3d& transform, KvDbDatabase* source, bool preserveSourceDatabase = true);
 
   // --- what nobody needs: no hard pointer names it, and no hard owner. These look through the whole drawing, not
   // beside another such look, a load or a save, and erase nothing. Null ids and those of other drawings count as
@@ -316,6 +350,8 @@ private:
   KvDbDatabasePtr m_pDatabase;
 };
 
+// Called with each dynamic block that an insert has defined, in any drawing; null: nobody is.
+void setBlockRedefinitionCallback(void (*callback)(KvDbBlockTableRecord*));
 // Switches the notifications of the database's reactors off or on; answers the previous state.
 bool kvdbSetDbNotificationSuppression(KvDbDatabase* database, bool suppress);
 // The file format that the drawing has now; it is undone like a setting, but not announced.

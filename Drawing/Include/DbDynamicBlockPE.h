@@ -18,3 +18,11 @@ public:
   // The entities of the block that this reference shows. A code other than eOk: all of them.
   virtual KvResult getVisibleEntities(const KvDbBlockReference* reference, KvDbObjectIdArray& ids) const = 0;
 };
+
+// Its class "AcDbDynamicBlockPurgePreventer" derives from this one too. An insert gives each dynamic block such an
+// object.
+class KvDbPurgePreventer {
+public:
+  virtual ~KvDbPurgePreventer() = default;
+  virtual void setBlockId(const KvDbObjectId& block) = 0;
+};

@@ -184,6 +184,7 @@ public:
 
   // --- filing and undo
   void copyFrom(const KvRxObject* source) override; // with copies of the entities that it owns, in place of its own
+  void appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap) override;
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfIn(KvDbDxfFiler* filer) override;
@@ -200,6 +201,8 @@ protected:
   KvResult subOpen(KvDb::OpenMode mode) override;        // eOnLockedLayer for writing, if the host honours locks
   void subHandOverTo(KvDbObject* newObject) override;
   void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) override;
+  KvDbObjectPtr subDeepClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const override;
+  KvDbObjectPtr subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const override;
   virtual void subSetDatabaseDefaults(KvDbDatabase*, bool /*doSubents*/) {} // after the common properties
 
   // --- what the public operations of the same names do when no overrule takes them

@@ -71,6 +71,8 @@ public:
   // Of the floating viewports that are on; without floating ones, and for the model, the limits; else a usual paper.
   // eInvalidExtents without a block.
   KvResult getGeomExtents(KvGeExtents3d& extents) const override;
+  // A copy gets a free name and the last tab; its block is none unless that was copied too.
+  void appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap) override;
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfInFields(KvDbDxfFiler* filer) override;

@@ -13,6 +13,7 @@
 #include "KvThreads.h"
 
 class KvDbDatabase;
+class KvDbLayout;
 
 // Each "to be" of removing, copying and renaming is followed by its success or its abort.
 class KvDbLayoutManagerReactor : public KvRxObject {
@@ -48,6 +49,9 @@ public:
   virtual int countLayouts(const KvDbDatabase* database);
   virtual KvDbObjectId createLayout(KvDbDatabase* database, const KvString& name, KvDbObjectId* block = nullptr);
   virtual void renameLayout(KvDbDatabase* database, const KvString& oldName, const KvString& newName);
+  // A copy of a sheet of any drawing, with all that lies on it; tab 0: the last. A name that is taken gives way to a
+  // numbered one. Null, and nothing has changed, for no sheet, the model's layout, a bad name and any other failure.
+  virtual KvDbObjectId cloneLayout(KvDbDatabase* database, const KvDbLayout* original, const KvString& name, int tabOrder = 0);
   virtual void deleteLayout(KvDbDatabase* database, const KvString& name);
 
   virtual KvDbObjectId getNonRectVPIdFromClipId(const KvDbObjectId& clipEntity); // the viewport that it clips, or null

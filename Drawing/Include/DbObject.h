@@ -21,6 +21,7 @@ class KvDbDxfFiler;
 class KvDbField;
 class KvDbFiler;
 class KvDbIdMapping;
+class KvDbIdPair;
 class KvDbObject;
 class KvDbObjectImpl;
 class KvDbObjectReactor;
@@ -90,6 +91,18 @@ public:
   // drawing's.
   void copyFrom(const KvRxObject* source) override;  // of the very same class
   virtual void copyMeFrom(const KvRxObject* source); // also of a derived class
+
+  // --- copies with ids of their own; see KvDbDatabase::deepCloneObjects. The answer is null when the mapping has the
+  // object's counterpart already. A copy names the originals, its ids are "in flux", until kvdbTranslateClonedIds. A
+  // primary one is the owner's; any other has come along, and follows the owner of its original.
+  // Within the drawing, with all that it owns; eNoDatabase, eDifferentDatabase.
+  virtual KvDbObjectPtr deepClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary = true) const;
+  // Into the mapping's destination, with all that it needs; eInvalidOwner for an owner that lies elsewhere.
+  virtual KvDbObjectPtr wblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary = true) const;
+  // A copy that came without its owner joins this one. Where it leaves its place to what is there, or takes that one's
+  // id, the pair tells. Here for dictionaries; eInvalidOwner for other owners.
+  virtual void appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap);
+  void setKvDbObjectIdsInFlux();
 
   // --- reactors: transient ones live in memory, persistent ones are objects of the drawing
   void addReactor(KvDbObjectReactor* reactor) const;
@@ -200,6 +213,8 @@ protected:
   virtual void subHandOverTo(KvDbObject* newObject);
   virtual void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict);
   virtual KvResult subGetClassID(void* classId) const;
+  virtual KvDbObjectPtr subDeepClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const;
+  virtual KvDbObjectPtr subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const;
 
   KvDbObjectImpl* m_pImpl; // owned
 

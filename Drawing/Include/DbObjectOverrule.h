@@ -13,6 +13,8 @@ public:
   virtual KvResult open(KvDbObject* object, KvDb::OpenMode mode);
   virtual KvResult close(KvDbObject* object);
   virtual KvResult erase(KvDbObject* object, bool erasing);
+  virtual KvDbObjectPtr deepClone(const KvDbObject* object, KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary);
+  virtual KvDbObjectPtr wblockClone(const KvDbObject* object, KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary);
 };
 
 class KvDbPropertiesOverrule : public KvRxOverrule {

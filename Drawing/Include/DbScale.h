@@ -25,6 +25,8 @@ public:
   static bool nameExists(const KvString& name, bool parenthesisForm, KvString* uniqueName, KvDbDatabase* database);
   void getXRefMangledName(KvString /*name*/, KvString& /*mangledName*/, KvDbDatabase*) {} // scales keep their names
 
+  // A copy gives way to a scale of its name and units; beside one of other units it gets a number.
+  void appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap) override;
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfInFields(KvDbDxfFiler* filer) override;

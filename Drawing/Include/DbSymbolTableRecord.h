@@ -18,6 +18,7 @@ public:
   bool isDependent() const;
   bool isResolved() const; // that drawing is loaded
 
+  void appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap) override;
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfInFields(KvDbDxfFiler* filer) override;
@@ -28,6 +29,7 @@ protected:
   // eDuplicateRecordName: a living record has the name of the one to come back
   KvResult subErase(bool erasing) override;
   void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) override;
+  KvDbObjectPtr subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const override;
 };
 
 using KvDbSymbolTableRecordPtr = KvSmartPtr<KvDbSymbolTableRecord>;

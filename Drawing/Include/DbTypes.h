@@ -72,7 +72,8 @@ enum DuplicateRecordCloning : int {
   kDrcIgnore = 1,
   kDrcReplace = 2,
   kDrcXrefMangleName = 3,
-  kDrcMangleName = 4
+  kDrcMangleName = 4,
+  kDrcPlainName = 5 // without what the two before have put in front
 };
 
 } // namespace KvDb

@@ -32,7 +32,8 @@ public:
   KvDbBlockTableRecordPtr getBlock() const;      // for read; null when it is erased, or none
   void enterBlockAfterReading();                 // unless it is in the list; undo knows nothing of that
   void decomposeForSave(KvDbObject* reference, KvDb::SaveType type, KvDb::DwgVersion version) override;
-  void composeForLoad(KvDbObject* reference, KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo* auditInfo) override;
+  void composeForLoad(KvDbObject* reference, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override;
 
   // --- its place. Only filing looks at the stored placement; all else asks for the one that holds now.
   const KvBlockPlacement& placement() const { return m_placement; }
@@ -71,6 +72,7 @@ public:
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
   void audit(ObjectAudit& audit) override;
   void forgetIds() override;
+  void idsTranslated() override { enterBlock(); }
 
 private:
   void enterBlock();

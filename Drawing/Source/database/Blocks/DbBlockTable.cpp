@@ -40,6 +40,11 @@ void KvDbBlockTableImpl::setSpace(Space which, const KvDbObjectId& id) {
   (which == kModelSpace ? spaces.modelSpaceId : spaces.paperSpaceId) = id;
 }
 
+void KvDbBlockTableImpl::idsTranslated() {
+  for (size_t i = 0; i < items().size(); ++i)
+    if (isSpace(items()[i])) replaceItem(i, KvDbObjectId());
+}
+
 const KvDbObjectId& KvDbBlockTable::getModelSpaceId() const { return reading<Impl>(this)->space(Impl::kModelSpace); }
 const KvDbObjectId& KvDbBlockTable::getPaperSpaceId() const { return reading<Impl>(this)->space(Impl::kPaperSpace); }
 

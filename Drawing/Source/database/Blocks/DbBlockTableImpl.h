@@ -18,6 +18,7 @@ public:
 
   // The base name with the position of a block behind it, or the next number with which no other block has it.
   KvString numberedName(const KvString& baseName, size_t position, const KvDbObjectId& block) const;
+  void idsTranslated() override; // a block whose copy is a space leaves the list
   void forgetIds() override {
     KvDbSymbolTableImpl::forgetIds();
     m_spaces[kModelSpace] = m_spaces[kPaperSpace] = KvDbObjectId();

@@ -1,6 +1,7 @@
 // How a block is filed. In DXF its flags, base point, path and comments stand with its begin marker.
 #include "DbBlockTableImpl.h"
 #include "DbBlockTableRecordImpl.h"
+#include "DbDeepCloneFiler.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbHostAppServices.h"
@@ -33,6 +34,9 @@ private:
     return !isOneOf(
         {KvDbFiler::kFileFiler, KvDbFiler::kXlateFiler, KvDbFiler::kDeepCloneFiler, KvDbFiler::kWblockCloneFiler});
   }
+  // The same object reads them back, and undo finds a reference by its place.
+  bool keepsAllUsers() const { return isOneOf({KvDbFiler::kUndoFiler, KvDbFiler::kPageFiler, KvDbFiler::kXlateFiler}); }
+  void writeEntities() const;
   void writeXref() const;
   void readXref();
   void writeUsers() const;
@@ -51,7 +55,7 @@ void BlockDwgFields::write() const {
   for (const KvUInt8 flag : kFlags) m_filer.wrBool(m_impl.hasFlag(flag));
   if (m_version > KvDb::vAC14) m_filer.wrBool(m_impl.hasState(Impl::kXrefUnloaded));
   m_filer.wrHardOwnershipId(m_impl.m_BlockBeginId);
-  m_impl.isXref() ? writeXref() : m_impl.KvEntityContainer::dwgOutFields(&m_filer);
+  m_impl.isXref() ? writeXref() : writeEntities();
   m_filer.wrHardOwnershipId(m_impl.m_BlockEndId);
   m_filer.wrPoint3d(m_impl.m_origin);
   m_filer.wrString(m_impl.m_path);
@@ -103,6 +107,14 @@ void BlockDwgFields::readMarker(KvDbHardOwnershipId& id) {
   if (m_type != KvDbFiler::kCopyFiler && (m_type != KvDbFiler::kUndoFiler || !filed.isNull())) id = filed;
 }
 
+// Which entities of a space go into another drawing is for the wblock or insert to say.
+void BlockDwgFields::writeEntities() const {
+  if (m_type == KvDbFiler::kWblockCloneFiler && !m_impl.m_layoutId.isNull() &&
+      !kvdbIsWblockFilerFor(&m_filer, KvDb::kDcIntoOtherDrawing))
+    return m_filer.wrInt32(0);
+  m_impl.KvEntityContainer::dwgOutFields(&m_filer);
+}
+
 // An external reference has no entities of its own.
 void BlockDwgFields::writeXref() const {
   if (m_type == KvDbFiler::kCopyFiler && m_impl.isXrefResolved()) m_filer.wrAddress(m_impl.m_pXrefDatabase.get());
@@ -127,16 +139,16 @@ void BlockDwgFields::readXref() {
     m_impl.clearEntityList();
 }
 
-// Undo finds a reference by its place, so it and pages keep the list as it is.
 void BlockDwgFields::writeUsers() const {
-  const bool keepsAll = isOneOf({KvDbFiler::kUndoFiler, KvDbFiler::kPageFiler});
+  const bool keepsAll = keepsAllUsers();
   const auto write = [&](Entry entry, const KvDbObjectId& id) {
     if (!keepsAll && id.isErased()) return false;
     m_filer.wrUInt8(entry);
     m_filer.wrSoftPointerId(id);
     return true;
   };
-  for (const KvDbObjectId& id : std::as_const(m_impl.m_references)) write(kReference, id);
+  if (!isOneOf({KvDbFiler::kDeepCloneFiler, KvDbFiler::kWblockCloneFiler})) // copies of references enter themselves
+    for (const KvDbObjectId& id : std::as_const(m_impl.m_references)) write(kReference, id);
   for (const KvDbObjectId& id : std::as_const(m_impl.m_nestedXrefIds))
     if (write(kNestedXref, id) && !keepsAll) // clones take them along
       m_filer.addReference(id, m_type == KvDbFiler::kPurgeFiler ? KvDb::kSoftPointerRef : KvDb::kHardPointerRef);
@@ -145,7 +157,7 @@ void BlockDwgFields::writeUsers() const {
 
 // From a file the references enter themselves.
 void BlockDwgFields::readUsers() {
-  const bool keepsAll = isOneOf({KvDbFiler::kUndoFiler, KvDbFiler::kPageFiler});
+  const bool keepsAll = keepsAllUsers();
   m_impl.m_references.clear();
   m_impl.m_nestedXrefIds.clear();
   m_impl.m_areReferencesSorted = false;

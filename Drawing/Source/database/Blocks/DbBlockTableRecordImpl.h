@@ -36,6 +36,8 @@ public:
   void setName(const KvString& name) override;
   void setKeyName(const KvString& name) override; // both
   int verifyName(const KvString& name, bool) const override;
+  bool mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule, const KvString& name, unsigned index,
+                  const KvString& prefix) override;
   // As a file has it. eEmptyName, unless the drawing is being recovered.
   void setNameFromDXF(KvString name, KvDb::DwgVersion version);
   // Cuts the number off `name`; false for one that begins with "*" and has none of the usual forms.

@@ -1,5 +1,105 @@
-#include "DbIdMapping.h"
+#include "DbIdMappingImpl.h"
 
 #include "ClassTable.h"
+#include <cstdint>
 
-KV_DEFINE_ABSTRACT_CLASS(KvDbIdMapping, KvRxObject);
+class KvDbIdMappingIterImpl : public KvDbIdMappingIter {
+public:
+  KV_DECLARE_MEMBERS(KvDbIdMappingIterImpl);
+  explicit KvDbIdMappingIterImpl(const KvDbIdMappingImpl* mapping) : m_entries(mapping->m_entries) {}
+
+  void start() override { settleFrom(0); }
+  void getPair(KvDbIdPair& pair) override {
+    settleFrom(m_position);
+    if (done()) throw KvError(eOutOfRange);
+    pair = m_entries[m_position].pair;
+  }
+  void next() override {
+    if (done()) throw KvError(eOutOfRange);
+    settleFrom(m_position + 1);
+  }
+  bool done() const override { return m_position >= m_entries.size(); }
+
+private:
+  void settleFrom(size_t position) {
+    for (m_position = position; !done() && m_entries[m_position].isRemoved;) ++m_position;
+  }
+
+  const std::vector<KvDbIdMappingImpl::Entry>& m_entries;
+  size_t m_position = 0;
+};
+
+KV_DEFINE_CLASS(KvDbIdMapping, KvRxObject, KvRxObjectImpl<KvDbIdMappingImpl>);
+KV_DEFINE_CLASS(KvDbIdMappingImpl, KvDbIdMapping, KvRxObjectImpl<KvDbIdMappingImpl>);
+KV_DEFINE_ABSTRACT_CLASS(KvDbIdMappingIter, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbIdMappingIterImpl, KvDbIdMappingIter);
+
+KvDbIdMappingPtr KvDbIdMapping::createObject(KvDb::DeepCloneType context) {
+  return KvDbIdMappingImpl::createObject(nullptr, nullptr, context);
+}
+
+KvDbIdMappingImplPtr KvDbIdMappingImpl::createObject(KvDbDatabase* origin, KvDbDatabase* destination,
+                                                     KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule,
+                                                     WblockKind kind) {
+  const KvDbIdMappingImplPtr mapping = createObject();
+  mapping->m_pOrigDb = origin;
+  mapping->m_pDestDb = destination;
+  mapping->m_context = context;
+  mapping->m_rule = rule;
+  mapping->m_wblockKind = kind;
+  return mapping;
+}
+
+// A removed key keeps its slot, so that those behind it are still found. Keys are never looked into: their drawing may
+// be gone.
+size_t KvDbIdMappingImpl::slotOf(const KvDbStub* key) const {
+  constexpr KvUInt64 kGoldenRatio = 0x9E3779B97F4A7C15;
+  for (size_t slot = (reinterpret_cast<std::uintptr_t>(key) * kGoldenRatio) >> 32;; ++slot) {
+    slot &= m_slots.size() - 1;
+    if (!m_slots[slot] || static_cast<KvDbStub*>(m_entries[m_slots[slot] - 1].pair.key()) == key) return slot;
+  }
+}
+
+void KvDbIdMappingImpl::growSlots() {
+  m_slots = std::vector<KvUInt32>(m_slots.size() * 4);
+  for (size_t i = 0; i < m_entries.size(); ++i)
+    if (!m_entries[i].isRemoved) m_slots[slotOf(m_entries[i].pair.key())] = static_cast<KvUInt32>(i + 1);
+}
+
+void KvDbIdMappingImpl::assign(const KvDbIdPair& pair) {
+  if (m_entries.size() * 2 >= m_slots.size()) growSlots();
+  KvUInt32& place = m_slots[slotOf(pair.key())];
+  if (place && !m_entries[place - 1].isRemoved) {
+    m_entries[place - 1].pair = pair;
+    return;
+  }
+  m_entries.push_back({pair});
+  place = static_cast<KvUInt32>(m_entries.size());
+}
+
+bool KvDbIdMappingImpl::lookup(KvDbIdPair& pair) const {
+  const KvUInt32 place = m_slots[slotOf(pair.key())];
+  if (!place || m_entries[place - 1].isRemoved) return false;
+  pair = m_entries[place - 1].pair;
+  return true;
+}
+
+bool KvDbIdMappingImpl::remove(const KvDbObjectId& key) {
+  const KvUInt32 place = m_slots[slotOf(key)];
+  return place && !std::exchange(m_entries[place - 1].isRemoved, true);
+}
+
+void KvDbIdMappingImpl::removeAll() {
+  m_slots = std::vector<KvUInt32>(16);
+  m_entries.clear();
+}
+
+KvDbIdMappingIterPtr KvDbIdMappingImpl::newIterator() {
+  return KvRxObjectImpl<KvDbIdMappingIterImpl, KvDbIdMappingIter>::createObject(this);
+}
+
+KvDbIdPair kvdbPairOf(const KvDbIdMapping& idMap, const KvDbObjectId& key) {
+  KvDbIdPair pair(key);
+  idMap.lookup(pair);
+  return pair;
+}

@@ -1,6 +1,7 @@
 #include "DbDictionary.h"
 
 #include "DbDatabaseState.h"
+#include "DbDeepCloneFiler.h"
 #include "DbDictionaryImpl.h"
 #include "DbDxfFiler.h"
 #include "KvPath.h"
@@ -153,11 +154,6 @@ void KvDbDictionary::subClose() {
 
 namespace {
 
-// Wblock copies what the dictionary owns hard; of a soft one it copies no entry.
-bool leavesOutEntries(const KvDbDwgFiler* filer, const KvDbDictionaryImpl* impl) {
-  return filer->filerType() == KvDbFiler::kWblockCloneFiler && !impl->isTreatElementsAsHard();
-}
-
 bool holdsHardFlag(KvDb::DwgVersion version, KvDb::MaintReleaseVer release) {
   constexpr int kFirstVersion = 20, kFirstRelease = 5;
   return version > kFirstVersion || (version == kFirstVersion && release >= kFirstRelease);
@@ -169,7 +165,9 @@ void KvDbDictionary::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   const Impl* impl = implOf<Impl>(this);
   const KvDbFiler::FilerType type = filer->filerType();
-  const size_t count = leavesOutEntries(filer, impl) ? 0 : impl->m_items.size();
+  // Another drawing gets the entries of a soft dictionary only by an insert.
+  const bool isHard = impl->m_isHard || kvdbIsWblockFilerFor(filer, KvDb::kDcInserting);
+  const size_t count = type == KvDbFiler::kWblockCloneFiler && !isHard ? 0 : impl->m_items.size();
   const KvDb::DwgVersion version = getObjectSaveVersion(filer);
   filer->wrInt32(static_cast<KvInt32>(count));
   if (version > KvDb::vAC14) filer->wrInt16(static_cast<KvInt16>(impl->m_mergeStyle));
@@ -180,7 +178,7 @@ void KvDbDictionary::dwgOutFields(KvDbDwgFiler* filer) const {
     const bool isLeftOut = type != KvDbFiler::kUndoFiler && item.val.isErased();
     filer->wrString(isLeftOut ? KvString() : item.key);
     const KvDbObjectId id = isLeftOut ? KvDbObjectId() : item.val;
-    if (type == KvDbFiler::kFileFiler || !impl->m_isHard)
+    if (type == KvDbFiler::kFileFiler || !isHard)
       filer->wrSoftOwnershipId(id);
     else
       filer->wrHardOwnershipId(id);

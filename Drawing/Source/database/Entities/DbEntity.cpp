@@ -149,7 +149,7 @@ KvResult KvDbEntity::subOpen(KvDb::OpenMode mode) {
   const KvDbDatabase* database = impl->database();
   const KvDbHostAppServices* host = database ? database->appServices() : nullptr;
   if (!host || !host->getHonourLockedLayer()) return eOk;
-  if (impl->objectId() == t_openedDespiteLock) return eOk;
+  if (impl->objectId() == t_openedDespiteLock || impl->isKvDbObjectIdsInFlux()) return eOk;
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database); // locks are for the user's changes
   if (state->isDatabaseLoading() || state->isPerformingDbUndo() || state->conversion()) return eOk;
   const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(impl->layerId().openObject());

@@ -12,6 +12,7 @@
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "ObjectContainer.h"
+#include <algorithm>
 
 namespace {
 
@@ -108,6 +109,10 @@ void KvDbObjectImpl::dwgOutRefs(KvDbDwgFiler* filer) const {
 KvResult KvDbObjectImpl::dwgInRefs(KvDbDwgFiler* filer) {
   KvDbObjectIdArray reactors;
   kvdbDwgInSoftPointerIds(filer, reactors, true);
+  if (!reactors.isEmpty() && filer->filerType() == KvDbFiler::kXlateFiler) { // without those that were left behind
+    const auto end = std::remove(reactors.begin(), reactors.end(), KvDbObjectId());
+    reactors.resize(static_cast<KvUInt32>(end - reactors.begin()));
+  }
   setExtra(&Extras::persistentReactors, std::move(reactors));
   const KvDb::DwgVersion version = filer->dwgVersion();
   if (version <= KvDb::vAC15 || !filer->rdBool()) {

@@ -21,6 +21,20 @@ KvResult KvDbObjectOverrule::erase(KvDbObject* object, bool erasing) {
   return object->subErase(erasing);
 }
 
+KvDbObjectPtr KvDbObjectOverrule::deepClone(const KvDbObject* object, KvDbIdMapping& idMap, KvDbObject* owner,
+                                            bool isPrimary) {
+  if (const auto after = next(this, object, KvRx::kObjectOverrule))
+    return after->deepClone(object, idMap, owner, isPrimary);
+  return object->subDeepClone(idMap, owner, isPrimary);
+}
+
+KvDbObjectPtr KvDbObjectOverrule::wblockClone(const KvDbObject* object, KvDbIdMapping& idMap, KvDbObject* owner,
+                                              bool isPrimary) {
+  if (const auto after = next(this, object, KvRx::kObjectOverrule))
+    return after->wblockClone(object, idMap, owner, isPrimary);
+  return object->subWblockClone(idMap, owner, isPrimary);
+}
+
 KvResult KvDbPropertiesOverrule::getClassID(const KvDbObject* object, void* classId) {
   if (const auto after = next(this, object, KvRx::kPropertiesOverrule)) return after->getClassID(object, classId);
   return object->subGetClassID(classId);

@@ -103,6 +103,7 @@ template<class Tell> void KvDbObjectImpl::tellTransient(const KvDbObject* object
 template<class Tell> void KvDbObjectImpl::tellPersistent(const KvDbObject* object, Tell tell) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->hasExtras() || impl->extras().persistentReactors.ids().isEmpty()) return;
+  if (impl->isKvDbObjectIdsInFlux()) return; // they are those of its original, as is its owner
   NotifyingMark mark(impl);
   const auto snapshot = impl->extras().persistentReactors.ids();
   for (const KvDbObjectId& id : snapshot) {
@@ -180,7 +181,7 @@ void KvDbObject::xmitPropagateModify() const {
     KvDbDatabaseReactors::fire_objectErased(database, this, impl->isErasedAtOpening());
   else
     KvDbDatabaseReactors::fire_objectModified(database, this);
-  if (!impl->isUndoing()) {
+  if (!impl->isUndoing() && !impl->isKvDbObjectIdsInFlux()) {
     KvDbObjectPtr owner;
     if (impl->ownerId().openObject(owner, KvDb::kForWrite) == eOk) owner->recvPropagateModify(this);
   }

@@ -67,6 +67,7 @@ void KvObjectContainer::checkObject(const KvDbObject* object) const {
 }
 
 void KvObjectContainer::checkJoining(const KvDbDatabase* database) const {
+  if (dbObjectImpl()->isKvDbObjectIdsInFlux()) return; // it still lists what its original has
   if (m_pFree)
     for (const KvDbObjectPtr& object : m_pFree->inOrder) checkOwnable(object, database, dbObjectImpl()->objectId());
   else if (const auto first = std::find_if(m_entries.begin(), m_entries.end(), isLive); first != m_entries.end())

@@ -33,6 +33,10 @@ void KvDbRegAppTableImpl::auditAcadRegApp(KvDbAuditInfo* auditInfo) {
 // An application is the same in every drawing, so its record depends on no external reference.
 class KvDbRegAppTableRecordImpl : public KvDbSymbolTableRecordImpl {
 public:
+  bool mangleName(KvDb::DeepCloneType, KvDb::DuplicateRecordCloning, const KvString&, unsigned,
+                  const KvString&) override {
+    return false; // an application finds its data by this name
+  }
   using KvDbSymbolTableRecordImpl::setXrefBlockId;
   void setXrefBlockId(const KvDbObjectId&, KvDbSymbolTableRecord*) override {}
 

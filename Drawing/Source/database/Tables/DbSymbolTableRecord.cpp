@@ -73,6 +73,8 @@ KvResult KvDbSymbolTableRecord::subErase(bool erasing) {
 
 void KvDbSymbolTableRecord::subSwapIdWith(const KvDbObjectId& otherId, bool, bool) {
   const KvDbObjectPtr other = otherId.openObject(KvDb::kForRead, true);
+  if (const KvDbSymbolTableRecordPtr twin = cast(other); !twin.isNull() && twin->getName().iCompare(getName()) == 0)
+    return;
   for (const KvDbObject* object : {static_cast<const KvDbObject*>(this), static_cast<const KvDbObject*>(other.get())})
     if (const auto* record = dynamic_cast<const KvDbSymbolTableRecord*>(object))
       if (KvDbSymbolTableImpl* table = implOf<KvDbSymbolTableRecordImpl>(record)->owningTable()) table->needSorting();

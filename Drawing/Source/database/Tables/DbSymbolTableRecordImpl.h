@@ -1,6 +1,7 @@
 // KvDbSymbolTableRecordImpl: the data that all records of symbol tables share.
 #pragma once
 
+#include "DbIdMapping.h"
 #include "DbSymbolTableRecord.h"
 #include "Objects/DbObjectImpl.h"
 
@@ -47,6 +48,9 @@ public:
   virtual bool needsName() const { return true; }
   // The position of the first character that the name may not have, or -1.
   virtual int verifyName(const KvString& name, bool allowLeadingAsterisk) const;
+  // A copy that is in no table yet gets the name that the rule makes of these; false for one that keeps its own.
+  virtual bool mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule, const KvString& name,
+                          unsigned index, const KvString& prefix);
 
   bool hasXData(KvDb::DwgVersion version, int filerType) const override;
 

@@ -1,0 +1,143 @@
+#include "CloneSteps.h"
+
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbClassList.h"
+#include "DbDeepCloneFiler.h"
+#include "DbDictionaryWithDefault.h"
+#include "DbIdMappingImpl.h"
+#include "DbNames.h"
+#include "DbSortentsTable.h"
+#include "DbSymbolTable.h"
+#include <unordered_set>
+#include <utility>
+
+// --- pairing
+
+void kvdbAssignCounterpart(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbObjectId& counterpart) {
+  if (!original.isErased() && !counterpart.isErased()) idMap.assign({original, counterpart, false, true, false});
+}
+
+namespace {
+
+using Db = KvDbDatabase;
+
+constexpr KvDbObjectId (Db::*kStandardObjects[])() const = {&Db::getLayerTableId,
+                                                            &Db::getLayerZeroId,
+                                                            &Db::getBlockTableId,
+                                                            &Db::getModelSpaceId,
+                                                            &Db::getLinetypeTableId,
+                                                            &Db::getLinetypeContinuousId,
+                                                            &Db::getLinetypeByBlockId,
+                                                            &Db::getLinetypeByLayerId,
+                                                            &Db::getDimStyleTableId,
+                                                            &Db::getRegAppTableId,
+                                                            &Db::getRegAppAcadId,
+                                                            &Db::getTextStyleTableId,
+                                                            &Db::getViewTableId,
+                                                            &Db::getViewportTableId,
+                                                            &Db::getUCSTableId,
+                                                            &Db::getVXTableId,
+                                                            &Db::getNamedObjectsDictionaryId};
+constexpr KvDbDictionaryGetter kMadeOnDemand[] = {&Db::getLayerDefpointsId,          &Db::getGroupDictionaryId,
+                                                  &Db::getLayoutDictionaryId,        &Db::getPlotSettingsDictionaryId,
+                                                  &Db::getPlotStyleNameDictionaryId, &Db::getMLStyleDictionaryId};
+constexpr KvConstString kPairedWhereBothHaveThem[] = {ACAD_IMAGE_DICT,      ACAD_COLOR_DICT,        ACAD_MATERIAL_DICT,
+                                                      ACAD_TABLESTYLE_DICT, ACAD_MLEADERSTYLE,      ACAD_SCALELIST,
+                                                      ACAD_VISUALSTYLE,     ACAD_POINTCLOUD_EX_DICT};
+
+KvDbObjectId namedObjectOf(const Db* database, const KvString& key) {
+  return KvDbDictionaryPtr(database->getNamedObjectsDictionaryId().safeOpenObject())->getAt(key);
+}
+
+KvDbObjectId defaultPlotStyleOf(const Db* database) {
+  const KvDbDictionaryWithDefaultPtr names = database->getPlotStyleNameDictionaryId(false).openObject();
+  return names.isNull() ? KvDbObjectId() : names->defaultId();
+}
+
+} // namespace
+
+void kvdbAssignStandardIds(KvDbIdMapping& idMap) {
+  const Db *from = idMap.origDb(), *to = idMap.destDb();
+  if (from == to || !to) return;
+  if (!from) throw KvError(eNoDatabase);
+  if (kvdbPairOf(idMap, from->objectId()).isCloned()) return; // with the drawing came all of these
+  for (const auto get : kStandardObjects) kvdbAssignCounterpart(idMap, (from->*get)(), (to->*get)());
+  if (idMap.deepCloneContext() != KvDb::kDcIntoOtherDrawing)
+    kvdbAssignCounterpart(idMap, from->getPaperSpaceId(), to->getPaperSpaceId());
+  for (const auto get : kMadeOnDemand)
+    if (const KvDbObjectId original = (from->*get)(false); !original.isErased())
+      kvdbAssignCounterpart(idMap, original, (to->*get)(true));
+  kvdbAssignCounterpart(idMap, defaultPlotStyleOf(from), defaultPlotStyleOf(to));
+  for (const KvString key : kPairedWhereBothHaveThem)
+    kvdbAssignCounterpart(idMap, namedObjectOf(from, key), namedObjectOf(to, key));
+}
+
+// --- cloning
+
+void kvdbWblockCloneIntoOwner(const KvDbObjectId& id, KvDbIdMapping& idMap, const KvDbObjectId& ownerId) {
+  if (const KvDbObjectPtr object = id.openObject(); !object.isNull())
+    object->wblockClone(idMap, ownerId.openObject(), true);
+}
+
+void kvdbWblockCloneSymbolTable(const KvDbObjectId& source, const KvDbObjectId& destination, KvDbIdMapping& idMap) {
+  if (source.isErased() || destination.isErased()) return;
+  for (const KvDbObjectId& id : KvDbSymbolTablePtr(source.safeOpenObject())->ids())
+    kvdbWblockCloneIntoOwner(id, idMap, destination);
+}
+
+void kvdbWblockCloneDictionaryEntries(KvDbIdMapping& idMap, KvDbDictionaryGetter getDictionaryId) {
+  const KvDbDictionaryPtr source = (idMap.origDb()->*getDictionaryId)(false).openObject();
+  if (source.isNull()) return;
+  const KvDbObjectId destination = (idMap.destDb()->*getDictionaryId)(true);
+  for (const KvDbDictionaryIterator& entry : *source) kvdbWblockCloneIntoOwner(entry.objectId(), idMap, destination);
+}
+
+KvDbObjectIdArray kvdbWithholdFromOwner(KvDbIdMapping& idMap, const KvDbObjectIdArray& entities) {
+  KvDbObjectIdArray copies;
+  for (const KvDbObjectId& id : entities) {
+    KvDbIdPair pair = kvdbPairOf(idMap, id);
+    if (!pair.isCloned()) continue;
+    pair.setOwnerXlated(true);
+    idMap.assign(pair);
+    pair.value()->setOwnerId(KvDbObjectId());
+    copies.append(pair.value());
+  }
+  return copies;
+}
+
+// --- after the translation
+
+void KvDbClone::updateSortentsTable(KvDbIdMapping& idMap, const KvDbObjectId& sourceBlock,
+                                    const KvDbObjectId& destinationBlock) {
+  const KvDbBlockTableRecordPtr source = sourceBlock.safeOpenObject();
+  const KvDbSortentsTablePtr table = implOf<KvDbBlockTableRecordImpl>(source)->findSortentsTable(KvDb::kForRead);
+  if (table.isNull()) return;
+  KvDbObjectIdArray originals, copies;
+  table->getFullDrawOrder(originals);
+  for (const KvDbObjectId& id : std::as_const(originals))
+    if (const KvDbIdPair pair = kvdbPairOf(idMap, id);
+        pair.isCloned() && !pair.value().isErased() && pair.value()->ownerId() == destinationBlock)
+      copies.append(pair.value());
+  if (copies.size() < 2) return;
+  const KvDbBlockTableRecordPtr destination = destinationBlock.safeOpenObject();
+  KvDbObjectIdArray drawn; // as they are without help
+  const std::unordered_set<KvDbStub*> isCopy(copies.begin(), copies.end());
+  for (const KvDbObjectId& id : destination->ids(true, true, true))
+    if (isCopy.contains(id)) drawn.append(id);
+  if (drawn != copies) destination->getSortentsTable()->setRelativeDrawOrder(copies);
+}
+
+void kvdbUpdateClonedBlocksDrawOrder(KvDbIdMapping& idMap, bool skipLayouts) {
+  const KvDbObjectId blocks = idMap.origDb()->getBlockTableId();
+  kvdbForEachPair(idMap, [&](const KvDbIdPair& pair) {
+    if (!pair.isCloned() || pair.key()->ownerId() != blocks) return;
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(pair.key().openObject());
+    if (!block.isNull() && !(skipLayouts && block->isLayout()))
+      KvDbClone::updateSortentsTable(idMap, pair.key(), pair.value());
+  });
+}
+
+void kvdbTransformAssocNetCloneCtx(KvDbDatabase* database, const KvGeMatrix3d& transform) {
+  KvDbObjectReactor* context = KvDbObjectReactor::findReactor(database, kvdbClassByName(L"KvDbAssocNetCloneCtx"));
+  if (auto* listener = dynamic_cast<KvDbCloneTransformListener*>(context)) listener->clonesTransformed(transform);
+}

@@ -1,0 +1,197 @@
+// Between cloning and translating: copies find their owners, or are dropped.
+#include "CloneSteps.h"
+#include "DbBlockTableRecord.h"
+#include "DbDictionary.h"
+#include "DbIdMappingImpl.h"
+#include "DbRoot/KvErrorWithId.h"
+#include "DbXlateFilerImpl.h"
+#include "Entities/DbEntityImpl.h"
+#include "Filers/IdFiler.h"
+#include <algorithm>
+#include <unordered_set>
+
+// --- a name that is taken
+
+void kvdbLeavePlaceTo(const KvDbObjectId& existing, KvDbIdPair& pair, KvDbIdMapping& idMap) {
+  pair.setValue(existing);
+  pair.setCloned(false);
+  idMap.assign(pair);
+}
+
+// The one that was there does the swapping: undo keeps nothing of a copy in flux.
+void kvdbTakePlaceOf(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdPair& pair, KvDbIdMapping& idMap) {
+  const KvDbObjectPtr former = existing.safeOpenObject(KvDb::kForWrite);
+  if (former->isKvDbObjectIdsInFlux()) return kvdbLeavePlaceTo(existing, pair, idMap); // another copy was first
+  for (const KvDbObjectId& watcher : former->getPersistentReactors()) {
+    copy->addPersistentReactor(watcher);
+    former->removePersistentReactor(watcher);
+  }
+  copy->objectId()->setOwnerId(KvDbObjectId());
+  former->swapIdWith(copy->objectId());
+  pair.setValue(existing);
+  idMap.assign(pair);
+}
+
+// --- what an object owns
+
+KvDbObjectIdArray kvdbOwnedIds(const KvDbObject* object) {
+  struct OwnedIdsFiler : KvStaticRxObject<KvIdFiler> {
+    KvDbDatabase* database() const override { return drawing; }
+    void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override { wrId(kind, id); }
+    void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
+      const bool isOwned = kind == KvDb::kSoftOwnershipRef || kind == KvDb::kHardOwnershipRef;
+      if (isOwned && !id.isErased() && id.originalDatabase() == drawing) ids.append(id);
+    }
+    KvDbDatabase* drawing = nullptr;
+    KvDbObjectIdArray ids;
+  } filer;
+  filer.drawing = object->database();
+  object->dwgOutFields(&filer);
+  return filer.ids;
+}
+
+void kvdbDiscardCopy(const KvDbObjectId& id) {
+  const KvRxObjectPtr kept(id->getObjectPtr()); // else its id would not let it go
+  id->setOwnerId(KvDbObjectId());
+  id->erasePermanently();
+}
+
+void kvdbEraseReplaced(const KvDbObjectIdArray& ids) {
+  for (const KvDbObjectId& id : ids) {
+    if (id.isErased()) continue;
+    const KvDbObjectPtr object = id.objectClass()->isDerivedFrom(KvDbEntity::desc())
+                                     ? KvDbObjectPtr(KvDbEntityImpl::openDespiteLock(id))
+                                     : id.safeOpenObject(KvDb::kForWrite);
+    if (const KvResult refused = object->erase(); refused != eOk)
+      throw KvError_WithId(refused, id, object->isA()->name());
+  }
+}
+
+// --- the owners
+
+namespace {
+
+class OwnerFixer {
+public:
+  OwnerFixer(KvDbIdMapping& idMap, std::vector<KvDbReplaced>& replaced) : m_idMap(idMap), m_replaced(replaced) {}
+
+  void run(std::vector<KvDbObjectPtr>& dropped) {
+    collectCopies();
+    for (const Copy& copy : m_copies) settleWithOwners(copy.original);
+    for (size_t i = 0; i < m_loosened.size(); ++i) settle(KvDbObjectId(m_loosened[i]));
+    if (!m_hasDropped) return;
+    for (const Copy& copy : m_copies)
+      if (const KvDbIdPair pair = kvdbPairOf(m_idMap, copy.original);
+          !pair.isCloned() || pair.value() != copy.object->objectId())
+        dropped.push_back(copy.object);
+  }
+
+private:
+  struct Copy {
+    KvDbObjectId original;
+    KvDbObjectPtr object;
+    KvUInt64 handle;
+  };
+
+  void collectCopies() {
+    kvdbForEachPair(m_idMap, [this](const KvDbIdPair& pair) {
+      if (!pair.isCloned()) return;
+      const KvDbObjectPtr object = pair.value().safeOpenObject();
+      if (object->isKvDbObjectIdsInFlux()) m_copies.push_back({pair.key(), object, pair.value().getHandle()});
+    });
+    const auto isOlder = [](const Copy& a, const Copy& b) { return a.handle < b.handle; };
+    if (!std::is_sorted(m_copies.begin(), m_copies.end(), isOlder))
+      std::sort(m_copies.begin(), m_copies.end(), isOlder);
+  }
+
+  // Owners first: one of them may leave its place to another, who then gets the copy.
+  void settleWithOwners(const KvDbObjectId& original) {
+    m_chain.clear();
+    for (KvDbObjectId id = original->ownerId(); kvdbPairOf(m_idMap, id).isCloned() && m_metOwners.insert(id).second;)
+      id = m_chain.emplace_back(id)->ownerId();
+    for (size_t i = m_chain.size(); i-- > 0;) settle(m_chain[i]);
+    settle(original);
+  }
+
+  KvDbObjectId ownerFor(const KvDbIdPair& pair) const {
+    const KvDbObjectId named = pair.value()->ownerId();
+    const bool isThere = !named.isNull() && named.database() == m_idMap.destDb();
+    if (isThere && pair.isPrimary()) return named;
+    const KvDbObjectId counterpart = named.isNull() ? named : kvdbPairOf(m_idMap, named).value();
+    if (!counterpart.isNull() && counterpart.database() != m_idMap.destDb()) throw KvError(eInvalidOwner);
+    return counterpart.isNull() && isThere ? named : counterpart;
+  }
+
+  void settle(const KvDbObjectId& original) {
+    KvDbIdPair pair = kvdbPairOf(m_idMap, original);
+    if (!pair.isCloned() || pair.isOwnerXlated()) return;
+    const KvDbObjectId id = pair.value(), owner = ownerFor(pair);
+    const KvDbObjectPtr copy = id.safeOpenObject(KvDb::kForWrite);
+    if (!copy->isKvDbObjectIdsInFlux()) return;
+    if (owner.isNull())
+      pair.setValue(KvDbObjectId());
+    else
+      copy->appendToOwner(pair, owner.safeOpenObject(KvDb::kForWrite), m_idMap);
+    const bool hasPlace = pair.value() == copy->objectId();
+    if (hasPlace && pair.value() != id) m_replaced.push_back({id.safeOpenObject(), pair.value()});
+    pair.setCloned(hasPlace);
+    pair.setOwnerXlated(true);
+    m_idMap.assign(pair);
+    if (!hasPlace) dropOwned(pair);
+  }
+
+  // What came with a dropped copy goes with it. But a dictionary that stands for it gets its entries.
+  void dropOwned(const KvDbIdPair& dropped) {
+    m_hasDropped = true;
+    const KvDbObjectPtr original = dropped.key().safeOpenObject(KvDb::kForRead, true);
+    const bool merges =
+        m_idMap.origDb() != m_idMap.destDb() && dropped.value().objectClass()->isDerivedFrom(KvDbDictionary::desc());
+    const KvDbDictionaryPtr dictionary = merges ? KvDbDictionary::cast(original) : nullptr;
+    KvDbObjectIdArray owned = kvdbOwnedIds(original);
+    for (KvUInt32 i = 0; i < owned.size(); ++i) {
+      KvDbIdPair pair(owned[i]);
+      if (!m_idMap.lookup(pair) || !pair.isOwnerXlated() || !m_gone.insert(pair.key()).second) continue;
+      if (pair.isCloned() && !dictionary.isNull() && dictionary->has(pair.key())) {
+        pair.setOwnerXlated(false);
+        m_idMap.assign(pair);
+        m_loosened.push_back(pair.key());
+        continue;
+      }
+      if (pair.isCloned()) m_idMap.remove(pair.key());
+      owned.append(kvdbOwnedIds(pair.key().safeOpenObject(KvDb::kForRead, true)));
+    }
+  }
+
+  KvDbIdMapping& m_idMap;
+  std::vector<KvDbReplaced>& m_replaced;
+  std::vector<Copy> m_copies;
+  std::vector<KvDbObjectId> m_chain, m_loosened;
+  std::unordered_set<KvDbStub*> m_metOwners, m_gone; // ownership may be a ring
+  bool m_hasDropped = false;
+};
+
+void retire(const KvDbReplaced& replaced) {
+  const KvDbObjectId formerId = replaced.former->objectId();
+  if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(replaced.id.openObject()); !block.isNull()) {
+    const KvDbObjectIdArray entities = kvdbEntityIds(formerId);
+    kvdbRemapReferences(block, entities);
+    if (!KvDbBlockTableRecordPtr(replaced.former)->xrefDatabase()) kvdbEraseReplaced(entities);
+  }
+  kvdbEraseReplaced({formerId});
+}
+
+} // namespace
+
+void kvdbFixClonedOwnerIds(KvDbIdMapping& idMap, std::vector<KvDbObjectPtr>& dropped,
+                           std::vector<KvDbReplaced>& replaced) {
+  OwnerFixer(idMap, replaced).run(dropped);
+}
+
+void kvdbTranslateClonedIds(KvDbIdMapping& idMap) {
+  std::vector<KvDbObjectPtr> dropped;
+  std::vector<KvDbReplaced> replaced;
+  kvdbFixClonedOwnerIds(idMap, dropped, replaced);
+  for (const KvDbObjectPtr& copy : dropped) kvdbDiscardCopy(copy->objectId());
+  KvStaticRxObject<KvDbXlateFilerImpl>().translateClonedObjects(idMap);
+  for (const KvDbReplaced& each : replaced) retire(each);
+}

@@ -1,0 +1,141 @@
+// How one object becomes its copy, and how that joins a dictionary or a list of entities.
+#include "Blocks/EntityContainer.h"
+#include "CloneSteps.h"
+#include "DbBlockTableRecord.h"
+#include "DbClassList.h"
+#include "DbDeepCloneFiler.h"
+#include "DbDictionary.h"
+#include "DbIdMappingImpl.h"
+#include "DbObjectOverrule.h"
+#include "DwgProxyFiler.h"
+
+namespace {
+
+KvSmartPtr<KvDbObjectOverrule> cloneOverruleOf(const KvDbObject* object) {
+  if (!KvRxOverrule::isOverruling() || object == object->database()) return nullptr;
+  return KvRxOverrule::first<KvDbObjectOverrule>(object, KvRx::kObjectOverrule);
+}
+
+bool hasCounterpart(const KvDbIdPair& pair) { return pair.isCloned() || !pair.value().isNull(); }
+
+// In the destination, without fields yet. A proxy stands for the same class, as that drawing lists it.
+KvDbObjectPtr addBlankCopy(const KvDbObject* original, KvDbDatabase* destination) {
+  const KvDbObjectPtr copy = original->isA()->create();
+  if (copy.isNull()) throw KvError(eNotApplicable);
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(copy);
+  if (const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(original)->getProxyStuff();
+      stuff && impl->getProxyStuff())
+    impl->getProxyStuff()->representedClass = stuff->representedClass;
+  destination->addKvDbObject(copy);
+  impl->setKvDbObjectIdsInFlux(true);
+  return copy;
+}
+
+void useListedClass(KvDbObject* copy) {
+  KvProxyStuff* stuff = KvDbSystemInternals::getImpl(copy)->getProxyStuff();
+  if (!stuff || stuff->representedClass.isNull()) return;
+  if (const KvSmartPtr<KvRxClass> listed = kvDbGetClassAt(copy->database(), stuff->representedClass->name());
+      !listed.isNull())
+    stuff->representedClass = listed;
+}
+
+KvDbObjectPtr cloneThrough(KvDbDeepCloneFiler* filer, const KvDbObject* original, KvDbObject* owner, bool isPrimary) {
+  KvDbIdMapping& idMap = filer->idMapping();
+  original->dwgOut(filer);
+  filer->seek(0, KvDb::kSeekFromStart);
+  const KvDbObjectPtr copy = addBlankCopy(original, idMap.destDb());
+  if (const KvResult failed = copy->dwgIn(filer); failed != eOk) throw KvError(failed);
+  useListedClass(copy);
+  if (isPrimary) copy->setOwnerId(owner && owner->isDBRO() ? owner->objectId() : idMap.destDb()->objectId());
+  const bool isOwnerXlated = kvdbPairOf(idMap, original->objectId()).isOwnerXlated();
+  idMap.assign({original->objectId(), copy->objectId(), true, isOwnerXlated, isPrimary});
+  filer->cloneQueuedObjects();
+  return copy;
+}
+
+KvDbObjectPtr withGraphicsMarkOf(const KvDbEntity* original, const KvDbEntityPtr& copy) {
+  if (!copy.isNull()) copy->recordGraphicsModified(original->isModifiedGraphics());
+  return copy;
+}
+
+} // namespace
+
+// --- cloning
+
+void KvDbObject::setKvDbObjectIdsInFlux() {
+  assertReadEnabled();
+  m_pImpl->setKvDbObjectIdsInFlux(true);
+}
+
+KvDbObjectPtr KvDbObject::deepClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
+  if (const auto overrule = cloneOverruleOf(this)) return overrule->deepClone(this, idMap, owner, isPrimary);
+  return subDeepClone(idMap, owner, isPrimary);
+}
+
+KvDbObjectPtr KvDbObject::wblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
+  if (const auto overrule = cloneOverruleOf(this)) return overrule->wblockClone(this, idMap, owner, isPrimary);
+  return subWblockClone(idMap, owner, isPrimary);
+}
+
+KvDbObjectPtr KvDbObject::subDeepClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
+  if (hasCounterpart(kvdbPairOf(idMap, objectId()))) return nullptr;
+  if (!idMap.destDb()) throw KvError(eNoDatabase);
+  if (database() && database() != idMap.destDb()) throw KvError(eDifferentDatabase);
+  return cloneThrough(KvDbDeepCloneFiler::createObject(&idMap), this, owner, isPrimary);
+}
+
+KvDbObjectPtr KvDbObject::subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
+  if (!idMap.destDb()) throw KvError(eNoDatabase);
+  if (idMap.deepCloneContext() == KvDb::kDcMoving) throw KvError(eNotApplicable);
+  if (owner && owner->database() != idMap.destDb()) {
+    KvError error(eInvalidOwner);
+    error.attachPreviousError(KvError(eDifferentDatabase));
+    throw error;
+  }
+  if (hasCounterpart(kvdbPairOf(idMap, objectId())) || isErased()) return nullptr;
+  if (isPrimary && owner && !ownerId().isNull() && kvdbPairOf(idMap, ownerId()).value().isNull())
+    idMap.assign({ownerId(), owner->objectId(), false, false, false});
+  return cloneThrough(KvDbWblockCloneFiler::createObject(&idMap), this, owner, isPrimary);
+}
+
+KvDbObjectPtr KvDbEntity::subDeepClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
+  return withGraphicsMarkOf(this, KvDbObject::subDeepClone(idMap, owner, isPrimary));
+}
+
+KvDbObjectPtr KvDbEntity::subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
+  return withGraphicsMarkOf(this, KvDbObject::subWblockClone(idMap, owner, isPrimary));
+}
+
+// --- joining the owner
+
+static KvString keyOfOriginal(const KvDbObjectId& original) {
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(original->ownerId().openObject());
+  const KvString key = dictionary.isNull() ? KvString() : dictionary->nameAt(original);
+  return key.isEmpty() || key[0] == L'*' ? KvString(L"*A") : key;
+}
+
+void KvDbObject::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner, KvDbIdMapping& idMap) {
+  KV_ASSERT(!idPair.isOwnerXlated());
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(owner);
+  if (dictionary.isNull()) throw KvError(eInvalidOwner);
+  if (dictionary->has(objectId())) return;
+  removePersistentReactor(idPair.key()->ownerId());
+  const KvString key = keyOfOriginal(idPair.key());
+  const KvDbObjectId existing = key[0] == L'*' ? KvDbObjectId() : dictionary->getAt(key);
+  // A dictionary that has only come along with some of its entries must not take the others away.
+  const bool mayReplace = idPair.isPrimary() || !isKindOf(KvDbDictionary::desc());
+  if (existing.isErased())
+    dictionary->setAt(key, this);
+  else if (idMap.duplicateRecordCloning() == KvDb::kDrcReplace && mayReplace)
+    kvdbTakePlaceOf(existing, this, idPair, idMap);
+  else
+    kvdbLeavePlaceTo(existing, idPair, idMap);
+}
+
+void KvDbEntity::appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap) {
+  KvEntityContainer* list = owner ? KvDbSystemInternals::getImpl(owner)->entContainer() : nullptr;
+  if (!list) return KvDbObject::appendToOwner(pair, owner, idMap);
+  if (auto* block = dynamic_cast<KvDbBlockTableRecord*>(owner)) return void(block->appendKvDbEntity(this));
+  owner->assertWriteEnabled();
+  list->append(this);
+}

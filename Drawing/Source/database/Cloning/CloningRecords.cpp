@@ -1,0 +1,180 @@
+// Where the copy of a record goes, and what it is called there.
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "CloneSteps.h"
+#include "DbIdMappingImpl.h"
+#include "DbObjectName.h"
+#include "DbSymUtl.h"
+#include "DbSymbolTable.h"
+#include "DbXlateFilerImpl.h"
+#include "Host/HostReports.h"
+#include <algorithm>
+
+// --- names
+
+bool KvDbSymbolTableRecordImpl::mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule,
+                                           const KvString& name, unsigned index, const KvString& prefix) {
+  KvString made = getName();
+  if (made.isEmpty()) return false; // a file of shapes
+  if (rule == KvDb::kDrcXrefMangleName && context == KvDb::kDcSymTableMerge) {
+    if (made.find(prefix + L"|") < 0) made = prefix + L"|" + name;
+  } else if (rule == KvDb::kDrcPlainName) {
+    if (made[0] == L'$') made = made.mid(made.find(L'$', 1) + 1);
+    if (made.getLength() > 1) made = made.mid(made.find(L'|', 1) + 1);
+  } else {
+    made = prefix + KvString().format(L"$%u$", index) + name;
+  }
+  if (!made.isEmpty()) setKeyName(made);
+  return true;
+}
+
+bool KvDbBlockTableRecordImpl::mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule,
+                                          const KvString& name, unsigned index, const KvString& prefix) {
+  const bool isOverlay = hasFlag(kFromOverlay);
+  if (isOverlay ? rule == KvDb::kDrcReplace || rule == KvDb::kDrcXrefMangleName : isXref()) return false;
+  if (!hasFlag(kAnonymous) && !isStarName(m_baseName))
+    return KvDbSymbolTableRecordImpl::mangleName(
+        context, isOverlay && rule != KvDb::kDrcPlainName ? KvDb::kDrcMangleName : rule, name, index, prefix);
+  KvString made = m_baseName;
+  if (rule == KvDb::kDrcXrefMangleName && context == KvDb::kDcSymTableMerge && made.right(4) != L"|REF")
+    made += L"|REF";
+  if (const int bar = made.find(L'|', 1); rule == KvDb::kDrcPlainName && bar > 0) made = made.left(bar);
+  setKeyName(made);
+  return true;
+}
+
+// --- blocks that stand for each other
+
+namespace {
+
+size_t numSameClasses(const KvDbObjectIdArray& first, const KvDbObjectIdArray& second) {
+  const auto agree = [](const KvDbObjectId& a, const KvDbObjectId& b) { return a.objectClass() == b.objectClass(); };
+  return static_cast<size_t>(std::mismatch(first.begin(), first.end(), second.begin(), second.end(), agree).first -
+                             first.begin());
+}
+
+// What names an entity of the original block will name the one at its place in the other, if the two look alike.
+void mapDuplicateBlockEntities(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbObjectId& existing) {
+  if (original.database() == existing.database()) return;
+  const KvDbObjectIdArray from = kvdbEntityIds(original), to = kvdbEntityIds(existing);
+  if (from.size() != to.size() || numSameClasses(from, to) != from.size()) return;
+  for (KvUInt32 i = 0; i < from.size(); ++i) kvdbAssignCounterpart(idMap, from[i], to[i]);
+}
+
+} // namespace
+
+KvDbObjectIdArray kvdbEntityIds(const KvDbObjectId& blockId) {
+  KvDbObjectIdArray ids;
+  for (const KvDbObjectId& id : KvDbBlockTableRecordPtr(blockId.safeOpenObject())->ids()) ids.append(id);
+  return ids;
+}
+
+void kvdbRemapReferences(KvDbBlockTableRecord* block, const KvDbObjectIdArray& formerEntities) {
+  const KvDbObjectIdArray present = kvdbEntityIds(block->objectId());
+  const size_t count = numSameClasses(formerEntities, present);
+  if (count == 0) return;
+  const KvDbIdMappingPtr idMap =
+      KvDbIdMappingImpl::createObject(block->database(), block->database(), KvDb::kDcBetweenBlocks);
+  for (KvUInt32 i = 0; i < count; ++i) kvdbAssignCounterpart(*idMap, formerEntities[i], present[i]);
+  kvdbTranslateBlockReferenceIds(block, *idMap);
+}
+
+// --- cloning
+
+KvDbObjectPtr KvDbSymbolTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
+  const KvDbObjectPtr copy = KvDbObject::subWblockClone(idMap, owner, isPrimary);
+  if (copy.isNull() || !isPrimary) return copy;
+  if (const KvDbObjectId table = kvdbPairOf(idMap, ownerId()).value(); !table.isNull()) copy->setOwnerId(table);
+  return copy;
+}
+
+KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
+  if (!kvdbPairOf(idMap, objectId()).value().isNull()) return nullptr;
+  const Impl* impl = implOf<Impl>(this);
+  const bool isTableCloned = kvdbPairOf(idMap, ownerId()).isCloned();
+  const bool givesWay =
+      impl->isXref() || (!isStarName(getName()) && idMap.duplicateRecordCloning() == KvDb::kDrcIgnore);
+  const KvDbObjectId existing = givesWay && !isTableCloned && idMap.destDb()
+                                    ? KvDbSymUtil::getBlockId(getName(), idMap.destDb())
+                                    : KvDbObjectId();
+  if (!existing.isNull() && existing.database() == idMap.destDb()) {
+    idMap.assign({objectId(), existing, false, true, isPrimary});
+    if (!impl->isXref()) mapDuplicateBlockEntities(idMap, objectId(), existing);
+    return nullptr;
+  }
+  const KvDbObjectPtr copy = KvDbSymbolTableRecord::subWblockClone(idMap, owner, isPrimary);
+  if (!copy.isNull() && isTableCloned) implOf<Impl>(copy)->restoreName(getName()); // no table adds and numbers it
+  return copy;
+}
+
+// --- joining the table
+
+namespace {
+
+// Null when the table has taken the record.
+KvDbObjectId addOrFindRival(KvDbSymbolTable* table, KvDbSymbolTableRecord* record) {
+  try {
+    table->add(record);
+    return KvDbObjectId();
+  } catch (const KvError_DuplicateRecordName& duplicate) {
+    return duplicate.existingRecordId();
+  }
+}
+
+// True when it stands for the table's record without a name.
+bool nameNamelessCopy(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy) {
+  if (const KvDbObjectId nameless = table->getAt(KvString()); !nameless.isNull()) {
+    kvdbLeavePlaceTo(nameless, pair, idMap);
+    return true;
+  }
+  const bool isMerge = idMap.deepCloneContext() == KvDb::kDcSymTableMerge;
+  const KvString name = kvDbGenerateName(isMerge ? pair.key() : copy->objectId(), &kvdbHostOf(idMap.destDb()));
+  implOf<KvDbSymbolTableRecordImpl>(copy)->setKeyName(isMerge ? name + L"_XREF" : name);
+  return false;
+}
+
+} // namespace
+
+bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy,
+                         KvDb::DuplicateRecordCloning rule) {
+  KvDbObjectId rival;
+  try {
+    rival = addOrFindRival(table, copy);
+  } catch (const KvError& error) {
+    if (error.code() != eWrongClass && error.code() != eEmptyName) throw;
+    kvdbWarn(error.code(), pair.key());
+    if (error.code() == eWrongClass) {
+      kvdbLeavePlaceTo(KvDbObjectId(), pair, idMap);
+      return false;
+    }
+    if (nameNamelessCopy(pair, table, idMap, copy)) return true;
+    rival = addOrFindRival(table, copy);
+  }
+  if (rival.isNull()) return true;
+  const bool mangles = rule == KvDb::kDrcXrefMangleName || rule == KvDb::kDrcMangleName;
+  // else no name would help
+  if (mangles && KvDbSymUtil::getSymbolName(rival).iCompare(copy->getName()) == 0) return false;
+  if (rule == KvDb::kDrcReplace) {
+    kvdbTakePlaceOf(rival, copy, pair, idMap);
+  } else {
+    kvdbLeavePlaceTo(rival, pair, idMap);
+    if (copy->isKindOf(KvDbBlockTableRecord::desc())) mapDuplicateBlockEntities(idMap, pair.key(), rival);
+  }
+  return false;
+}
+
+void KvDbSymbolTableRecord::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner, KvDbIdMapping& idMap) {
+  KV_ASSERT(!idPair.isOwnerXlated());
+  const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner);
+  if (table.isNull()) return KvDbObject::appendToOwner(idPair, owner, idMap);
+  Impl* impl = writing<Impl>(this);
+  const KvDb::DuplicateRecordCloning rule = idMap.duplicateRecordCloning();
+  const KvString ownName = getName();
+  if (rule == KvDb::kDrcPlainName) impl->mangleName(idMap.deepCloneContext(), rule, ownName, 0, KvString());
+  if (rule != KvDb::kDrcMangleName) return void(kvdbAddClonedRecord(idPair, table, idMap, this, rule));
+  for (unsigned index = 0; idPair.isCloned(); ++index) {
+    const KvString refused = getName();
+    const bool isNew =
+        impl->mangleName(idMap.deepCloneContext(), rule, ownName, index, KvString()) && getName() != refused;
+    if (kvdbAddClonedRecord(idPair, table, idMap, this, isNew ? rule : KvDb::kDrcIgnore)) return;
+  }
+}

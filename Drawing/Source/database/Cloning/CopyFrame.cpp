@@ -1,0 +1,91 @@
+#include "CopyFrame.h"
+
+#include "CloneSteps.h"
+#include "Undo/DbTransactImpl.h"
+
+KvDbCopyTransaction::KvDbCopyTransaction(KvDbDatabase* destination) : m_pDatabase(destination) {
+  destination->startTransaction();
+  m_level = destination->numActiveTransactions();
+  m_firstHandle = destination->handseed();
+}
+
+void KvDbCopyTransaction::attempt(const Step& work, const Step& tellAbort) {
+  try {
+    work();
+    if (m_pDatabase->numActiveTransactions() < m_level) throw KvError(eNotApplicable); // a reactor has closed it
+  } catch (...) {
+    abort(tellAbort);
+    throw;
+  }
+}
+
+void KvDbCopyTransaction::end(const Step& tellEnd, const Step& tellAbort) {
+  try {
+    KvDbTransactImpl::getImpl(m_pDatabase)->abortAll(m_level); // what reactors have started and left open
+    m_pDatabase->endTransaction();
+  } catch (...) {
+    if (m_pDatabase->numActiveTransactions() >= m_level) {
+      abort(tellAbort);
+    } else {
+      m_isOpen = false;
+      tellEnd();
+    }
+    throw;
+  }
+  m_isOpen = false;
+  tellEnd();
+}
+
+// Copies that are taken back may still name the objects of another drawing, and nothing can bring them back.
+void KvDbCopyTransaction::abort(const Step& tellAbort) {
+  if (!std::exchange(m_isOpen, false)) return;
+  try {
+    tellAbort();
+  } catch (...) {
+  }
+  const bool isOurs = m_pDatabase->numActiveTransactions() >= m_level;
+  KvDbTransactImpl::getImpl(m_pDatabase)->abortAll(m_level - 1);
+  KvDbObjectId id;
+  for (KvDbHandle handle = m_firstHandle; !(id = m_pDatabase->getKvDbObjectId(handle)).isNull(); ++handle) {
+    const KvDbObject* made = id->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(id->getObjectPtr());
+    if (made && (made->isKvDbObjectIdsInFlux() || (isOurs && id.isErased()))) kvdbDiscardCopy(id);
+  }
+}
+
+KvDbCopyTransaction::Step kvdbEndOfClone(KvDbIdMapping& idMap) {
+  return [&idMap] { kvdbTell([&](KvRxEventImpl& events) { events.fire_endDeepClone(idMap); }); };
+}
+
+KvDbCopyTransaction::Step kvdbAbortOfClone(KvDbIdMapping& idMap) {
+  return [&idMap] { kvdbTellQuietly([&](KvRxEventImpl& events) { events.fire_abortDeepClone(idMap); }); };
+}
+
+void kvdbAnnounceAndTranslate(KvDbIdMapping& idMap) {
+  kvdbTell([&](KvRxEventImpl& events) { events.fire_beginDeepCloneXlation(idMap); });
+  kvdbTranslateClonedIds(idMap);
+}
+
+void kvdbRunWblock(KvDbCopyTransaction& transaction, KvDbIdMapping& idMap, const KvDbWblockSteps& steps) {
+  KvDbDatabase* const destination = idMap.destDb();
+  const auto tellAbort = [&] {
+    kvdbAbortOfClone(idMap)();
+    kvdbTellQuietly([&](KvRxEventImpl& events) { events.fire_abortWblock(destination); });
+  };
+  transaction.attempt(
+      [&] {
+        kvdbTell([&](KvRxEventImpl& events) { events.fire_beginDeepClone(destination, idMap); });
+        kvdbTell(steps.tellBegin);
+        kvdbCloneInOrder(idMap, steps.clone);
+        kvdbTell([&](KvRxEventImpl& events) { events.fire_otherWblock(destination, idMap, idMap.origDb()); });
+        kvdbAnnounceAndTranslate(idMap);
+        kvdbUpdateClonedBlocksDrawOrder(idMap);
+        steps.afterTranslation();
+      },
+      tellAbort);
+  transaction.end(
+      [&] {
+        kvdbEndOfClone(idMap)();
+        kvdbTell([&](KvRxEventImpl& events) { events.fire_endWblock(destination); });
+      },
+      tellAbort);
+}

@@ -1,0 +1,233 @@
+// Another drawing, or one of its blocks, comes into this one.
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "CloneSteps.h"
+#include "DbBlockTable.h"
+#include "DbClassList.h"
+#include "DbDictionary.h"
+#include "DbDynamicBlockPE.h"
+#include "DbIdMappingImpl.h"
+#include "DbNames.h"
+#include "DbRoot/KvDbBaseHostAppServices.h"
+#include "DbSymUtl.h"
+#include "Ge/KvGeMatrix3d.h"
+#include "Host/HostReports.h"
+#include "KvRxDynamicLinker.h"
+#include "KvRxInit.h"
+#include "KvRxSystemServices.h"
+#include "ResBuf.h"
+#include <atomic>
+
+namespace {
+
+constexpr KvDbObjectId (KvDbDatabase::*kMergedTables[])() const = {
+    &KvDbDatabase::getLayerTableId, &KvDbDatabase::getLinetypeTableId, &KvDbDatabase::getDimStyleTableId,
+    &KvDbDatabase::getRegAppTableId, &KvDbDatabase::getTextStyleTableId};
+constexpr KvDbDictionaryGetter kMergedDictionaries[] = {
+    &KvDbDatabase::getPlotStyleNameDictionaryId, &KvDbDatabase::getPlotSettingsDictionaryId,
+    &KvDbDatabase::getMLStyleDictionaryId,       &KvDbDatabase::getColorDictionaryId,
+    &KvDbDatabase::getMaterialDictionaryId,      &KvDbDatabase::getTableStyleDictionaryId,
+    &KvDbDatabase::getMLeaderStyleDictionaryId,  &KvDbDatabase::getVisualStyleDictionaryId};
+constexpr const KvChar* kLayerStatesKey = L"ACAD_LAYERSTATES";
+
+// The entities of a block of the source go into one of the destination, with all that is merged on the way.
+class Insertion {
+public:
+  Insertion(KvDbBlockTableRecord* target, const KvDbBlockTableRecord* block, bool intoNewBlock)
+      : m_pTarget(target), m_pBlock(block), m_intoNewBlock(intoNewBlock), m_pFrom(block->database()),
+        m_pTo(target->database()), m_pIdMap(KvDbIdMappingImpl::createObject(m_pFrom, m_pTo, KvDb::kDcInserting)),
+        m_idMap(*m_pIdMap) {}
+
+  void run(const KvGeMatrix3d& transform, const KvDbInsertHook& beforeTranslation) {
+    try {
+      kvdbTell([this](KvRxEventImpl& events) { events.fire_beginDeepClone(m_pTo, m_idMap); });
+      const KvDbObjectIdArray entities = kvdbEntityIds(m_pBlock->objectId());
+      assignCounterparts();
+      kvdbCloneInOrder(m_idMap, [&] { cloneAll(entities); });
+      const bool moves = transform != KvGeMatrix3d();
+      const KvDbObjectIdArray withheld = moves ? kvdbWithholdFromOwner(m_idMap, entities) : KvDbObjectIdArray();
+      kvdbTell([this](KvRxEventImpl& events) { events.fire_otherInsert(m_pTo, m_idMap, m_pFrom); });
+      if (beforeTranslation) beforeTranslation(m_idMap);
+      kvdbAnnounceAndTranslate(m_idMap);
+      if (moves) {
+        placeTransformedClones(withheld, m_pTarget, transform);
+        kvdbTransformAssocNetCloneCtx(m_pTo, transform);
+      }
+      kvdbUpdateClonedBlocksDrawOrder(m_idMap, !m_intoNewBlock);
+      kvdbEndOfClone(m_idMap)();
+    } catch (...) {
+      kvdbAbortOfClone(m_idMap)();
+      throw;
+    }
+  }
+
+private:
+  // All of them before anything is cloned: a copy may need one of these.
+  void assignCounterparts() {
+    kvdbAssignStandardIds(m_idMap);
+    for (const KvDbDictionaryGetter get : kMergedDictionaries)
+      if (const KvDbObjectId original = (m_pFrom->*get)(false); !original.isErased())
+        kvdbAssignCounterpart(m_idMap, original, (m_pTo->*get)(true));
+    if (m_pFrom != m_pTo || m_pBlock->isLayout())
+      m_idMap.assign({m_pBlock->objectId(), m_pTarget->objectId(), true, true, false});
+    if (m_intoNewBlock && !m_pBlock->extensionDictionary().isNull()) pairExtensions(m_pBlock, m_pTarget);
+    const KvDbDictionaryPtr states = layerStates();
+    if (states.isNull()) return;
+    const KvDbDictionaryPtr extension = pairExtensions(m_pFrom->getLayerTableId().safeOpenObject(),
+                                                       m_pTo->getLayerTableId().safeOpenObject(KvDb::kForWrite));
+    if (extension->getAt(kLayerStatesKey).isErased()) extension->setAt(kLayerStatesKey, KvDbDictionary::createObject());
+    kvdbAssignCounterpart(m_idMap, states->objectId(), extension->getAt(kLayerStatesKey));
+  }
+
+  KvDbDictionaryPtr pairExtensions(const KvDbObject* original, KvDbObject* counterpart) {
+    counterpart->createExtensionDictionary();
+    kvdbAssignCounterpart(m_idMap, original->extensionDictionary(), counterpart->extensionDictionary());
+    return counterpart->extensionDictionary().safeOpenObject(KvDb::kForWrite);
+  }
+
+  KvDbDictionaryPtr layerStates() const {
+    const KvDbDictionaryPtr extension = m_pFrom->getLayerTableId().safeOpenObject()->extensionDictionary().openObject();
+    return extension.isNull() ? nullptr : KvDbDictionary::cast(extension->getAt(kLayerStatesKey, KvDb::kForRead));
+  }
+
+  void cloneAll(const KvDbObjectIdArray& entities) {
+    for (const auto get : kMergedTables) kvdbWblockCloneSymbolTable((m_pFrom->*get)(), (m_pTo->*get)(), m_idMap);
+    for (const KvDbDictionaryGetter get : kMergedDictionaries) kvdbWblockCloneDictionaryEntries(m_idMap, get);
+    if (const KvDbDictionaryPtr extension = m_pBlock->extensionDictionary().openObject();
+        m_intoNewBlock && !extension.isNull())
+      for (const KvDbDictionaryIterator& entry : *extension)
+        if (entry.name() != L"ACAD_ASSOCNETWORK") kvdbWblockCloneAlong(entry.objectId(), m_idMap);
+    for (const KvDbObjectId& id : entities) kvdbWblockCloneIntoOwner(id, m_idMap, m_pTarget->objectId());
+    for (const KvDbBlockTableRecordPtr block :
+         KvDbSymbolTablePtr(m_pFrom->getBlockTableId().safeOpenObject())->records())
+      if (!block->isLayout()) kvdbWblockCloneIntoOwner(block->objectId(), m_idMap, m_pTo->getBlockTableId());
+    if (const KvDbDictionaryPtr states = layerStates(); !states.isNull())
+      for (const KvDbDictionaryIterator& entry : *states) kvdbWblockCloneAlong(entry.objectId(), m_idMap);
+    kvdbWblockCloneDictionaryEntries(m_idMap, &KvDbDatabase::getGroupDictionaryId);
+  }
+
+  KvDbBlockTableRecord* const m_pTarget;
+  const KvDbBlockTableRecord* const m_pBlock;
+  const bool m_intoNewBlock;
+  KvDbDatabase *const m_pFrom, *const m_pTo;
+  const KvDbIdMappingPtr m_pIdMap;
+  KvDbIdMapping& m_idMap;
+};
+
+// What is inserted, a name or a matrix, tells which of the two events begins it.
+template<class What>
+void runInsert(KvDbDatabase* destination, const What& what, KvDbDatabase* source, const std::function<void()>& work) {
+  const KvDbDatabasePtr keptDestination(destination), keptSource(source);
+  KvDbCopyTransaction transaction(destination);
+  const auto tellAbort = [&] { kvdbTell([&](KvRxEventImpl& events) { events.fire_abortInsert(destination); }); };
+  // those who have heard a beginning that fails are told by the event itself
+  transaction.attempt(
+      [&] { kvdbTell([&](KvRxEventImpl& events) { events.fire_beginInsert(destination, what, source); }); }, [] {});
+  transaction.attempt(work, tellAbort);
+  transaction.end([&] { kvdbTell([&](KvRxEventImpl& events) { events.fire_endInsert(destination); }); }, tellAbort);
+}
+
+// --- dynamic blocks
+
+std::atomic<void (*)(KvDbBlockTableRecord*)> g_redefinitionCallback{nullptr};
+
+void addPurgePreventer(KvDbBlockTableRecord* block, KvDbDictionary* extension) {
+  const KvString className = L"AcDbDynamicBlockPurgePreventer";
+  if (!kvdbClassByName(className)) kvrxDynamicLinker()->loadModule(L"QX_DynBlock", true);
+  const KvRxClass* cls = kvdbClassByName(className);
+  const KvDbObjectPtr object = cls ? KvDbObject::cast(cls->create()) : nullptr;
+  auto* preventer = dynamic_cast<KvDbPurgePreventer*>(object.get());
+  if (!preventer) return kvdbHostOf(block->database()).warning(className + L" class was not found");
+  preventer->setBlockId(block->objectId());
+  extension->setAt(AcDbDynamicBlockRoundTripPurgePreventer, object);
+}
+
+void setTextOfApp(KvDbObject* object, const KvString& app, const KvString& text) {
+  object->database()->newRegApp(app);
+  const KvResBufPtr data = KvResBuf::newRb(1001, app);
+  data->setNext(KvResBuf::newRb(1000, text));
+  object->setXData(data);
+}
+
+void markIfDynamic(KvDbBlockTableRecord* block, const KvString& name) {
+  const KvDbDictionaryPtr extension = block->extensionDictionary().openObject(KvDb::kForWrite);
+  if (extension.isNull() || !extension->has(ACAD_ENHANCEDBLOCK)) return;
+  addPurgePreventer(block, extension);
+  setTextOfApp(block, AcDbDynamicBlockTrueName, name);
+  setTextOfApp(block, AcDbDynamicBlockGUID, kvrxSystemServices()->generateGuid());
+  if (const auto callback = g_redefinitionCallback.load()) callback(block);
+}
+
+// --- a block of a name
+
+KvDbBlockTableRecordPtr newBlockLike(const KvDbBlockTableRecord* original, const KvString& name) {
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
+  block->setName(isPaperSpaceName(name) ? KvString(paperSpaceStr) : name); // the table gives it a number of its own
+  if (original->objectId() != original->database()->getModelSpaceId()) block->setOrigin(original->origin());
+  block->setBlockInsertUnits(original->blockInsertUnits());
+  block->setBlockScaling(original->blockScaling());
+  return block;
+}
+
+KvDbObjectId defineBlock(KvDbDatabase* destination, const KvString& name, const KvDbBlockTableRecord* original,
+                         const KvDbInsertHook& beforeTranslation) {
+  const KvDbDatabase* source = original->database();
+  if (!KvDbSymUtil::getBlockId(name, source).isNull() && (name != original->getName() || source == destination))
+    throw KvError(eBlockConflict);
+  const KvDbBlockTableRecordPtr block = newBlockLike(original, name);
+  const KvDbBlockTablePtr table = destination->getBlockTableId().safeOpenObject(KvDb::kForWrite);
+  KvDbObjectIdArray formerEntities, formerContent;
+  if (const KvDbObjectId existing = isStarName(name) ? KvDbObjectId() : table->getAt(block->getName());
+      existing.isNull()) {
+    table->add(block);
+  } else {
+    const KvDbObjectPtr former = existing.safeOpenObject(KvDb::kForWrite);
+    formerEntities = kvdbEntityIds(existing);
+    formerContent = kvdbOwnedIds(former);
+    former->handOverTo(block, false, false);
+  }
+  KvGeMatrix3d fromBase;
+  if (original->objectId() == source->getModelSpaceId())
+    fromBase = KvGeMatrix3d::translation(-source->getINSBASE().asVector());
+  Insertion(block, original, true).run(fromBase, beforeTranslation);
+  markIfDynamic(block, name);
+  kvdbRemapReferences(block, formerEntities);
+  kvdbEraseReplaced(formerContent);
+  return block->objectId();
+}
+
+} // namespace
+
+void setBlockRedefinitionCallback(void (*callback)(KvDbBlockTableRecord*)) { g_redefinitionCallback = callback; }
+
+KvDbObjectId kvdbInsertAsNamedBlock(KvDbDatabase* destination, const KvString& blockName, KvDbObjectId sourceBlock,
+                                    const KvDbInsertHook& beforeTranslation) {
+  KvDbObjectId id;
+  runInsert(destination, blockName, sourceBlock.database(), [&] {
+    id = defineBlock(destination, blockName, KvDbBlockTableRecordPtr(sourceBlock.safeOpenObject()), beforeTranslation);
+  });
+  return id;
+}
+
+KvDbObjectId KvDbDatabase::insert(const KvString& blockName, KvDbDatabase* source, bool) {
+  if (!source) throw KvError(eNoDatabase);
+  return kvdbInsertAsNamedBlock(this, blockName, source->getModelSpaceId());
+}
+
+KvDbObjectId KvDbDatabase::insert(const KvString& sourceBlockName, const KvString& blockName, KvDbDatabase* source,
+                                  bool) {
+  if (!source) throw KvError(eNoDatabase);
+  const KvDbObjectId block = KvDbSymUtil::getBlockId(sourceBlockName, source);
+  if (block.isNull()) throw KvError(eBlockNotFound);
+  return kvdbInsertAsNamedBlock(this, blockName, block);
+}
+
+void KvDbDatabase::insert(const KvGeMatrix3d& transform, KvDbDatabase* source, bool) {
+  if (!source) throw KvError(eNoDatabase);
+  runInsert(this, transform, source, [&] {
+    const KvDbBlockTableRecordPtr space = currentSpaceId().safeOpenObject(KvDb::kForWrite);
+    const KvDbBlockTableRecordPtr model = source->getModelSpaceId().safeOpenObject();
+    const bool keepsShapes = transform.isAffine() && transform.isUniScaledOrtho();
+    if (!keepsShapes) kvdbWarn(eNotUniform, space->objectId());
+    Insertion(space, model, false).run(keepsShapes ? transform : KvGeMatrix3d(), {});
+  });
+}

@@ -1,0 +1,253 @@
+// A drawing, or a part of it, becomes a drawing of its own. That begins empty and gets a copy of the header, which
+// brings the tables and standard objects along.
+#include "CloneSteps.h"
+#include "DbAbstractViewportData.h"
+#include "DbAnnotationScale.h"
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbDeepCloneFiler.h"
+#include "DbDictionary.h"
+#include "DbEntityExtensions.h"
+#include "DbHostAppServices.h"
+#include "DbIdMappingImpl.h"
+#include "DbLayout.h"
+#include "DbSymUtl.h"
+#include "DbViewportTable.h"
+#include "DbXlateFilerImpl.h"
+#include "Dictionaries/DbDrawingDictionaries.h"
+#include "DwgProxyFiler.h"
+#include "Ge/KvGeMatrix3d.h"
+#include "Layouts/DbDrawingScales.h"
+#include "Tables/DbDrawingTables.h"
+#include "Variables/DbDrawingSettings.h"
+
+namespace {
+
+KvDbObjectIdArray entryIdsOf(const KvDbObjectId& dictionaryId) {
+  const KvDbDictionaryPtr dictionary = dictionaryId.safeOpenObject();
+  KvDbObjectIdArray ids;
+  for (const KvDbDictionaryIterator& entry : *dictionary) ids.append(entry.objectId());
+  return ids;
+}
+
+class NewDrawing {
+public:
+  NewDrawing(KvDbDatabase* source, KvDbIdMappingImpl::WblockKind kind) : m_pSource(source) {
+    if (!source->appServices()) throw KvError(eNotInitialized);
+    m_pDrawing = source->appServices()->createDatabase(false);
+    m_pDrawing->setMEASUREMENT(source->getMEASUREMENT());
+    m_pIdMap = KvDbIdMappingImpl::createObject(source, m_pDrawing, KvDb::kDcWblock, KvDb::kDrcReplace, kind);
+  }
+
+  KvDbDatabasePtr fill(KvDbWblockSteps steps) {
+    KvDbCopyTransaction transaction(m_pDrawing);
+    transaction.attempt(
+        [this] {
+          kvdbTell([this](KvRxEventImpl& events) { events.fire_wblockNotice(m_pDrawing); });
+          copyHeader();
+          kvdbCloneInOrder(idMap(), [this] { cloneStandardObjects(); });
+        },
+        [] {});
+    steps.afterTranslation = [this, rest = steps.afterTranslation] {
+      complete();
+      rest();
+    };
+    kvdbRunWblock(transaction, idMap(), steps);
+    m_pDrawing->disableUndoRecording(false);
+    return m_pDrawing;
+  }
+
+  KvDbDatabase* operator->() const { return m_pDrawing; }
+  KvDbDatabase* get() const { return m_pDrawing; }
+  KvDbIdMapping& idMap() const { return *m_pIdMap; }
+  KvDbObjectId copyOf(const KvDbObjectId& id) const { return kvdbPairOf(idMap(), id).value(); }
+
+  void cloneEntities(const KvDbObjectId& block, const KvDbObjectId& space) {
+    for (const KvDbObjectId& id : kvdbEntityIds(block)) kvdbWblockCloneIntoOwner(id, idMap(), space);
+  }
+
+  // The layouts have come without their viewports, or with those of another.
+  void forgetViewports() {
+    for (const KvDbObjectId& layout : entryIdsOf(m_pDrawing->getLayoutDictionaryId(true)))
+      kvdbInvalidateLayoutViewports(KvDbLayoutPtr(layout.safeOpenObject()));
+  }
+
+  void transformUcsToWorld() {
+    const KvDbObjectPtr view = m_pSource->activeViewportId().openObject();
+    if (view.isNull()) return;
+    KvGePoint3d origin;
+    KvGeVector3d x = KvGeVector3d::kXAxis, y = KvGeVector3d::kYAxis;
+    KvDbAbstractViewportDataPtr(view)->getUcs(view, origin, x, y);
+    if (origin == KvGePoint3d::kOrigin && x == KvGeVector3d::kXAxis && y == KvGeVector3d::kYAxis) return;
+    KvGeMatrix3d toWorld;
+    toWorld.setToAlignCoordSys(origin, x.normal(), y.normal(), x.crossProduct(y).normal(), KvGePoint3d::kOrigin,
+                               KvGeVector3d::kXAxis, KvGeVector3d::kYAxis, KvGeVector3d::kZAxis);
+    for (const KvDbObjectId& id : kvdbEntityIds(m_pDrawing->getModelSpaceId()))
+      KvDbEntityImpl::openDespiteLock(id)->transformBy(toWorld);
+    kvdbTransformAssocNetCloneCtx(m_pDrawing, toWorld);
+  }
+
+private:
+  void copyHeader() {
+    idMap().assign({m_pSource->objectId(), m_pDrawing->objectId(), true, true, false});
+    const KvDbWblockCloneFilerPtr filer = KvDbWblockCloneFiler::createObject(m_pIdMap);
+    m_pSource->dwgOut(filer);
+    filer->seek(0, KvDb::kSeekFromStart);
+    if (const KvResult failed = m_pDrawing->dwgIn(filer); failed != eOk) throw KvError(failed);
+    m_pDrawing->setKvDbObjectIdsInFlux();
+    std::exception_ptr failed;
+    try {
+      filer->cloneQueuedObjects();
+    } catch (...) { // whoever keeps the drawing must not find the source's ids in its header
+      failed = std::current_exception();
+    }
+    KvStaticRxObject<KvDbXlateFilerImpl>(m_pIdMap.get()).translateObjectIds(m_pDrawing);
+    if (failed) std::rethrow_exception(failed);
+
+    KvDbDrawingSettings& settings = KvDbDrawingSettings::of(m_pDrawing);
+    settings.setUCSORG(KvGePoint3d::kOrigin);
+    settings.setUCSXDIR(KvGeVector3d::kXAxis);
+    settings.setUCSYDIR(KvGeVector3d::kYAxis);
+    settings.setPUCSORG(KvGePoint3d::kOrigin);
+    settings.setPUCSXDIR(KvGeVector3d::kXAxis);
+    settings.setPUCSYDIR(KvGeVector3d::kYAxis);
+  }
+
+  // Those that no variable needs, and every drawing has.
+  void cloneStandardObjects() {
+    const auto take = [this](const KvDbObjectId& id) { kvdbWblockCloneAlong(id, idMap()); };
+    for (const KvDbObjectId& id : KvDbSymbolTablePtr(m_pSource->getViewportTableId().safeOpenObject())->ids()) {
+      if (!KvDbSymUtil::isViewportActiveName(KvDbSymUtil::getSymbolName(id))) continue;
+      take(id);
+      if (const KvDbViewportTableRecordPtr tile = copyOf(id).openObject(KvDb::kForWrite); !tile.isNull())
+        tile->setUcsToWorld();
+    }
+    for (const KvDbObjectId& scale : entryIdsOf(m_pSource->getScaleListDictionaryId(true))) take(scale);
+    for (const KvDbObjectId& id :
+         {m_pSource->byLayerMaterialId(), m_pSource->byBlockMaterialId(), m_pSource->globalMaterialId(),
+          m_pSource->getTextStyleStandardId(), m_pSource->getLayerZeroId(), m_pSource->getRegAppAcadId()})
+      take(id);
+    if (const KvDbDictionaryPtr styles = m_pSource->getMLStyleDictionaryId(false).openObject(); !styles.isNull())
+      take(styles->getAt(standardStr));
+  }
+
+  // What a drawing finds by name may have been looked up while the tables still had the originals.
+  void complete() {
+    KvDbDrawingTables::of(m_pDrawing).forgetStandardRecords();
+    KvDbDrawingDictionaries::of(m_pDrawing).forgetStandardDictionaries();
+    kvAdjustLayouts(m_pDrawing);
+    m_pDrawing->addReactor(dbLayoutUpdater());
+    const KvDbAnnotationScalePtr scale = m_pSource->cannoscale();
+    const KvDbAnnotationScalePtr own =
+        scale.isNull() ? nullptr
+                       : KvDbDrawingScales::of(m_pDrawing).findScale(KvDbDrawingScales::kPlainScale, scale->getName());
+    if (!own.isNull()) m_pDrawing->setCannoscale(own);
+  }
+
+  KvDbDatabasePtr m_pSource, m_pDrawing;
+  KvDbIdMappingPtr m_pIdMap;
+};
+
+// The space takes what every object has from the block: its extension dictionary in place of its own.
+void takeRecordData(NewDrawing& drawing, const KvDbBlockTableRecord* block, const KvDbObjectId& originalSpace) {
+  KvDbIdMapping& idMap = drawing.idMap();
+  const KvDbBlockTableRecordPtr space = drawing.copyOf(originalSpace).safeOpenObject(KvDb::kForWrite);
+  space->setBlockScaling(block->blockScaling());
+  space->setBlockInsertUnits(block->blockInsertUnits());
+  if (block->objectId() == originalSpace) return;
+  const KvDbObjectId ownDictionary = originalSpace.safeOpenObject()->extensionDictionary();
+  if (const KvDbIdPair pair = kvdbPairOf(idMap, ownDictionary);
+      pair.isCloned() && !block->extensionDictionary().isNull()) {
+    pair.value()->setOwnerId(KvDbObjectId()); // so it is dropped
+    idMap.assign({pair.key(), pair.value(), true, false, false});
+  }
+  idMap.assign({block->objectId(), space->objectId(), true, true, true});
+  const KvDbWblockCloneFilerPtr filer = KvDbWblockCloneFiler::createObject(&idMap);
+  block->KvDbObject::dwgOutFields(filer);
+  filer->seek(0, KvDb::kSeekFromStart);
+  space->KvDbObject::dwgInFields(filer);
+  filer->cloneQueuedObjects();
+}
+
+// A block that the settings need, as an arrow of dimensions, stays one. The space gets copies of its copy's entities.
+void showBlockInSpace(KvDbDatabase* drawing, const KvDbObjectId& block, const KvDbObjectId& space) {
+  const KvDbIdMappingPtr idMap = KvDbIdMappingImpl::createObject(drawing, drawing, KvDb::kDcBetweenBlocks);
+  for (const KvDbObjectId& id : kvdbEntityIds(block)) id.safeOpenObject()->deepClone(*idMap, space.safeOpenObject());
+  kvdbTranslateClonedIds(*idMap);
+  KvDbClone::updateSortentsTable(*idMap, block, space);
+}
+
+bool forbidsCloning(const KvDbObject* object) {
+  constexpr KvUInt32 kCloningAllowed = 0x80;
+  const KvProxyStuff* stuff = object->isAProxy() ? KvDbSystemInternals::getImpl(object)->getProxyStuff() : nullptr;
+  return stuff && !stuff->representedClass.isNull() && !(stuff->representedClass->proxyFlags() & kCloningAllowed);
+}
+
+} // namespace
+
+KvDbDatabasePtr KvDbDatabase::wblock() {
+  NewDrawing drawing(this, KvDbIdMappingImpl::kOfDatabase);
+  const auto clone = [&] {
+    for (const KvDbObjectId& layout : entryIdsOf(getLayoutDictionaryId(true))) {
+      const KvDbObjectId block = KvDbLayoutPtr(layout.safeOpenObject())->getBlockTableRecordId();
+      if (block.isErased()) continue;
+      kvdbWblockCloneAlong(block, drawing.idMap());
+      drawing.cloneEntities(block, drawing.copyOf(block));
+    }
+    if (!getVISRETAIN()) return;
+    for (const KvDbSymbolTableRecordPtr layer : KvDbSymbolTablePtr(getLayerTableId().safeOpenObject())->records())
+      if (layer->isDependent()) kvdbWblockCloneAlong(layer->objectId(), drawing.idMap());
+  };
+  return drawing.fill({[&](KvRxEventImpl& events) { events.fire_beginWblock(drawing.get(), this); }, clone,
+                       [&] { drawing.transformUcsToWorld(); }});
+}
+
+KvDbDatabasePtr KvDbDatabase::wblock(KvDbObjectId blockId) {
+  const KvDbBlockTableRecordPtr block = blockId.safeOpenObject();
+  if (block->database() != this) throw KvError(eDifferentDatabase);
+  const KvDbObjectId space = isPaperSpaceName(block->getName()) ? getPaperSpaceId() : getModelSpaceId();
+  NewDrawing drawing(this, KvDbIdMappingImpl::kOfBlock);
+  bool staysBlock = false;
+  const auto clone = [&] {
+    staysBlock = !block->isLayout() && kvdbPairOf(drawing.idMap(), blockId).isCloned();
+    if (staysBlock) return;
+    takeRecordData(drawing, block, space);
+    drawing.cloneEntities(blockId, drawing.copyOf(space));
+  };
+  const auto finish = [&] {
+    if (staysBlock) showBlockInSpace(drawing.get(), drawing.copyOf(blockId), drawing.copyOf(space));
+    drawing.forgetViewports();
+    const KvSmartPtr<KvDbAnnotativeObjectPE> annotation = KvDbAnnotativeObjectPE::cast(block);
+    if (!annotation.isNull() && annotation->annotativeState(block))
+      KvDbDrawingSettings::of(drawing.get()).setANNOTATIVEDWG(1);
+    drawing->setINSBASE(block->origin());
+  };
+  return drawing.fill(
+      {[&](KvRxEventImpl& events) { events.fire_beginWblock(drawing.get(), this, blockId); }, clone, finish});
+}
+
+KvDbDatabasePtr KvDbDatabase::wblock(const KvDbObjectIdArray& ids, const KvGePoint3d& basePoint) {
+  for (const KvDbObjectId& id : ids)
+    if (id.database() != this) throw KvError(eWrongObjectType);
+  NewDrawing drawing(this, KvDbIdMappingImpl::kOfObjects);
+  const auto clone = [&] {
+    for (const KvDbObjectId& id : ids) {
+      const KvDbObjectPtr object = id.openObject();
+      if (object.isNull() || forbidsCloning(object)) continue;
+      const KvDbIdPair pair = kvdbPairOf(drawing.idMap(), id);
+      if (object->isKindOf(KvDbEntity::desc()))
+        kvdbWblockCloneIntoOwner(id, drawing.idMap(), drawing.copyOf(getModelSpaceId()));
+      else if (pair.isOwnerXlated() || pair.isCloned())
+        kvdbWblockCloneAlong(id, drawing.idMap());
+      else
+        throw KvError(eWrongObjectType);
+    }
+  };
+  const auto finish = [&] {
+    drawing.forgetViewports();
+    drawing->setINSBASE(basePoint);
+    drawing->setTILEMODE(true);
+    drawing.transformUcsToWorld();
+  };
+  return drawing.fill(
+      {[&](KvRxEventImpl& events) { events.fire_beginWblock(drawing.get(), this, basePoint); }, clone, finish});
+}

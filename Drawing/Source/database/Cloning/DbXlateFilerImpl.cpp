@@ -1,0 +1,81 @@
+#include "DbXlateFilerImpl.h"
+
+#include "CloneSteps.h"
+#include "DbBlockTableRecord.h"
+#include "DbIdMappingImpl.h"
+#include "Entities/DbEntityImpl.h"
+#include <unordered_set>
+
+KV_DEFINE_CLASS(KvDbXlateFilerImpl, KvDbDwgFiler, KvRxObjectImpl<KvDbXlateFilerImpl>);
+
+KvDbObjectId KvDbXlateFilerImpl::rdId(KvDb::ReferenceType kind) {
+  KvDbObjectId id = KvDbMemoryCopyFiler::rdId(kind);
+  if (id.isNull()) return id;
+  if (KvDbIdPair pair(id); m_pIdMap->lookup(pair)) return pair.value();
+  if (id.database() != database()) return KvDbObjectId();
+  if (id.originalDatabase() != database()) id.convertToRedirectedId();
+  return id;
+}
+
+void KvDbXlateFilerImpl::translateObjectIds(KvDbObject* object) {
+  if (!object || (m_isInFluxOnly && !object->isKvDbObjectIdsInFlux())) return;
+  if (!m_pIdMap) throw KvError(eNullPointer);
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  const KvDbSameGraphics same(impl);
+  rewind();
+  stream().truncate();
+  // Where an object keeps handles, those of a copy are still of the other drawing.
+  setDatabase(object->isKvDbObjectIdsInFlux() && m_pIdMap->origDb() ? m_pIdMap->origDb() : object->database());
+  object->dwgOut(this);
+  rewind();
+  setDatabase(m_pIdMap->destDb() ? m_pIdMap->destDb() : object->database());
+  if (const KvResult failed = object->dwgIn(this); failed != eOk) throw KvError(failed);
+  if (m_translatesXData && m_pIdMap->origDb()) impl->translateXData(*m_pIdMap);
+  impl->setKvDbObjectIdsInFlux(false);
+}
+
+void KvDbXlateFilerImpl::translateClonedObjects(KvDbIdMapping& idMap) {
+  m_pIdMap = &idMap;
+  std::vector<KvDbObjectPtr> translated;
+  kvdbForEachPair(idMap, [&](const KvDbIdPair& pair) {
+    if (!pair.isCloned()) return;
+    const KvDbObjectPtr copy = pair.value().safeOpenObject();
+    if (m_isInFluxOnly && !copy->isKvDbObjectIdsInFlux()) return;
+    if (const KvResult refused = copy->upgradeOpen(); refused != eOk) throw KvError(refused);
+    const KvDbObjectId owner = copy->ownerId();
+    translateObjectIds(copy);
+    // the owner that the caller has named may have been copied too
+    if (pair.isPrimary() && owner.originalDatabase() == idMap.destDb()) pair.value()->setOwnerId(owner);
+    translated.push_back(copy);
+  });
+  for (const KvDbObjectPtr& copy : translated) KvDbSystemInternals::getImpl(copy)->idsTranslated();
+  kvdbForEachPair(idMap, [](const KvDbIdPair& pair) {
+    if (!pair.isCloned()) return;
+    const KvDbObjectPtr original = pair.key().safeOpenObject(KvDb::kForRead, true);
+    KvDbObjectImpl::fire_copied(original, pair.value().safeOpenObject(KvDb::kForRead, true));
+  });
+}
+
+void kvdbTranslateBlockReferenceIds(KvDbBlockTableRecord* block, KvDbIdMapping& idMap) {
+  KvDbObjectIdArray blocks{block->objectId()}, waiting;
+  if (kvdbIsBlockDynamic(block)) kvdbGetAnonymousBlockIds(block->objectId(), blocks);
+  for (const KvDbObjectId& each : blocks) {
+    KvDbObjectIdArray references;
+    KvDbBlockTableRecordPtr(each.safeOpenObject())->getBlockReferenceIds(references);
+    waiting.append(references);
+  }
+  KvStaticRxObject<KvDbXlateFilerImpl> filer(&idMap);
+  filer.setInFluxOnly(false);
+  filer.setTranslatesXData(false);
+  std::unordered_set<KvDbStub*> met;
+  for (KvUInt32 i = 0; i < waiting.size(); ++i) {
+    const KvDbObjectId id = waiting[i];
+    if (!met.insert(id).second) continue;
+    const KvDbObjectPtr object = id.objectClass()->isDerivedFrom(KvDbEntity::desc())
+                                     ? KvDbObjectPtr(KvDbEntityImpl::openDespiteLock(id))
+                                     : id.openObject(KvDb::kForWrite);
+    if (object.isNull()) continue;
+    waiting.append(kvdbOwnedIds(object));
+    filer.translateObjectIds(object);
+  }
+}

@@ -1,0 +1,170 @@
+// Copies of entities go into a block under a matrix: for inserts, and for references that are exploded.
+#include "Blocks/DbBlockReferenceImpl.h"
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "CloneSteps.h"
+#include "DbBlockTable.h"
+#include "DbDwgClassMap.h"
+#include "DbDynamicBlockPE.h"
+#include "DbIdMappingImpl.h"
+#include "ResBuf.h"
+#include <unordered_set>
+
+namespace {
+
+class ClonePlacer {
+public:
+  ClonePlacer(KvDbBlockTableRecord* target, const KvGeMatrix3d& transform, const KvGeVector3d* normal)
+      : m_pTarget(target), m_transform(transform), m_pNormal(normal), m_keepsShapes(transform.isUniScaledOrtho()),
+        m_mirrors(transform.det() <= 0) {}
+
+  void place(KvDbEntity* copy) {
+    const std::vector<KvDbEntityPtr> moved = movedForms(copy);
+    if (moved.empty()) return placeAside(copy);
+    m_hasPlaced = true;
+    if (moved.front().get() != copy) giveIdTo(moved.front(), copy);
+    for (const KvDbEntityPtr& entity : moved) placed.append(m_pTarget->appendKvDbEntity(entity));
+  }
+
+  bool hasPlaced() const { return m_hasPlaced; }
+  KvDbObjectIdArray placed;
+
+private:
+  // The entity itself or a copy of it; null when it cannot follow. Only references can be mirrored in place.
+  KvDbEntityPtr transformOrCopy(KvDbEntity* entity) const {
+    constexpr KvUInt16 kGridClass = 8;
+    const bool isReference =
+        entity->isA() == KvDbBlockReference::desc() || entity->isA() == kvDbDwgClassMap().getDesc(kGridClass);
+    if (m_keepsShapes && (!m_mirrors || isReference)) return entity->transformBy(m_transform) == eOk ? entity : nullptr;
+    KvDbEntityPtr moved;
+    return entity->getTransformedCopy(m_transform, moved) == eOk ? moved : nullptr;
+  }
+
+  std::vector<KvDbEntityPtr> movedForms(KvDbEntity* copy) const {
+    KvDbEntityPtr moved = transformOrCopy(copy);
+    if (!moved.isNull()) return {moved};
+    if (const KvDbBlockReferencePtr nested = KvDbBlockReference::cast(copy); !nested.isNull()) {
+      if (m_pNormal && !m_pNormal->isParallelTo(nested->normal())) return {};
+      if (implOf<KvDbBlockReferenceImpl>(nested)->getTransformedCopy(nested, m_transform, moved) == eOk) return {moved};
+    }
+    return movedPieces(copy);
+  }
+
+  std::vector<KvDbEntityPtr> movedPieces(const KvDbEntity* copy) const { // all or none
+    KvArray<KvRxObjectPtr> pieces;
+    copy->explode(pieces);
+    const KvResBufPtr data = copy->xData();
+    std::vector<KvDbEntityPtr> moved;
+    for (const KvDbEntityPtr piece : pieces) {
+      if (moved.emplace_back(transformOrCopy(piece)).isNull()) return {};
+      if (!data.isNull()) moved.back()->setXData(data);
+    }
+    return moved;
+  }
+
+  // Other copies name it by its id. Vertices and attributes the successor has of its own.
+  static void giveIdTo(KvDbEntity* successor, KvDbEntity* copy) {
+    KvDbObjectIdArray parts = kvdbOwnedIds(copy);
+    parts.remove(copy->extensionDictionary());
+    copy->handOverTo(successor, false, true);
+    for (const KvDbObjectId& part : parts) kvdbDiscardCopy(part);
+  }
+
+  void placeAside(KvDbEntity* copy) {
+    if (m_pAside.isNull()) {
+      m_pAside = KvDbBlockTableRecord::createObject();
+      m_pAside->setName(L"*E");
+      const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
+      reference->setBlockTableRecord(
+          KvDbBlockTablePtr(m_pTarget->database()->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(m_pAside));
+      if (reference->setBlockTransform(m_transform) != eOk) throw KvError(eCannotExplode);
+      placed.append(m_pTarget->appendKvDbEntity(reference));
+    }
+    m_pAside->appendKvDbEntity(copy);
+  }
+
+  KvDbBlockTableRecord* const m_pTarget;
+  const KvGeMatrix3d m_transform;
+  const KvGeVector3d* const m_pNormal;
+  const bool m_keepsShapes, m_mirrors;
+  KvDbBlockTableRecordPtr m_pAside;
+  bool m_hasPlaced = false;
+};
+
+// A dynamic block shows only some.
+KvDbObjectIdArray entitiesShownBy(const KvDbBlockReference* reference, const KvDbBlockTableRecord* block, bool sorted) {
+  const KvSmartPtr<KvDbDynamicBlockReferencePE> dynamic = KvDbDynamicBlockReferencePE::cast(reference);
+  KvDbObjectIdArray visible, ids;
+  const bool showsAll = dynamic.isNull() || dynamic->getVisibleEntities(reference, visible) != eOk;
+  const std::unordered_set<KvDbStub*> isVisible(visible.begin(), visible.end());
+  for (const KvDbObjectId& id : block->ids(true, true, sorted))
+    if (showsAll || isVisible.contains(id)) ids.append(id);
+  return ids;
+}
+
+// Answers what has come into the target.
+KvDbObjectIdArray explodeInto(KvDbBlockTableRecord* target, const KvDbBlockReference* reference,
+                              const KvDbObjectIdArray& entities, KvDbIdMapping& idMap) {
+  kvdbAssignStandardIds(idMap);
+  kvdbCloneInOrder(idMap, [&] {
+    const bool isWithin = idMap.origDb() == idMap.destDb();
+    for (const KvDbObjectId& id : entities)
+      isWithin ? id.safeOpenObject()->deepClone(idMap, target) : id.safeOpenObject()->wblockClone(idMap, target);
+  });
+  const KvDbObjectIdArray copies = kvdbWithholdFromOwner(idMap, entities);
+  kvdbAnnounceAndTranslate(idMap);
+  kvdbUpdateClonedBlocksDrawOrder(idMap);
+  const KvGeMatrix3d transform = reference->blockTransform();
+  if (transform.isEqualTo(KvGeMatrix3d(), KvGeContext::gZeroTol)) {
+    for (const KvDbObjectId& id : copies) target->appendKvDbEntity(KvDbEntityImpl::openDespiteLock(id));
+    return copies;
+  }
+  KvDbObjectIdArray placed;
+  const KvGeVector3d normal = reference->normal();
+  if (!placeTransformedClones(copies, target, transform, &placed, &normal)) throw KvError(eCannotExplode);
+  kvdbTransformAssocNetCloneCtx(idMap.destDb(), transform);
+  return placed;
+}
+
+} // namespace
+
+bool placeTransformedClones(const KvDbObjectIdArray& copies, KvDbBlockTableRecord* target,
+                            const KvGeMatrix3d& transform, KvDbObjectIdArray* placed, const KvGeVector3d* normal) {
+  ClonePlacer placer(target, transform, normal);
+  for (const KvDbObjectId& id : copies)
+    if (!id.isErased()) placer.place(KvDbEntityImpl::openDespiteLock(id));
+  if (placed) placed->append(placer.placed);
+  return placer.hasPlaced();
+}
+
+KvResult KvDbBlockReference::explodeToBlock(KvDbBlockTableRecord* target, KvDbObjectIdArray* ids) {
+  if (!target) throw KvError(eNullObject);
+  const KvDbBlockTableRecordPtr block = blockTableRecord().safeOpenObject();
+  if (!block->explodable()) return eCannotExplode;
+  const KvDbDatabasePtr source(implOf<KvDbBlockTableRecordImpl>(block)->isXref() ? block->xrefDatabase()
+                                                                                 : block->database());
+  if (source.isNull()) throw KvError(eNoDatabase);
+  if (!target->isDBRO()) throw KvError(eInvalidInput);
+  const KvDbDatabasePtr destination(target->database());
+  const bool sorted = ids && destination->getDRAWORDERCTL() > 1 && target->objectId() == ownerId();
+  const KvDbObjectIdArray entities = entitiesShownBy(this, block, sorted);
+
+  const KvDbIdMappingPtr idMap = KvDbIdMappingImpl::createObject(source, destination, KvDb::kDcIntoPieces);
+  kvdbTell([&](KvRxEventImpl& events) { events.fire_beginDeepClone(destination, *idMap); });
+  KvDbCopyTransaction transaction(destination);
+  KvDbObjectIdArray placed;
+  try {
+    transaction.attempt([&] { placed = explodeInto(target, this, entities, *idMap); }, kvdbAbortOfClone(*idMap));
+  } catch (const KvError& error) {
+    return error.code();
+  }
+  transaction.end(kvdbEndOfClone(*idMap), kvdbAbortOfClone(*idMap));
+  if (ids) ids->append(placed);
+  return eOk;
+}
+
+KvResult KvDbBlockReference::explodeToOwnerSpace() const {
+  if (!isDBRO()) return eNotInDatabase;
+  if (!scaleFactors().isProportional()) return eNotImplemented;
+  const KvDbBlockTableRecordPtr space = KvDbBlockTableRecord::cast(ownerId().openObject(KvDb::kForWrite));
+  return space.isNull() ? eInvalidOwner : const_cast<KvDbBlockReference*>(this)->explodeToBlock(space);
+}

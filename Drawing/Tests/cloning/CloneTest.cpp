@@ -1,0 +1,191 @@
+// The mapping, and copies of chosen objects.
+#include "TestCopies.h"
+
+#include "Cloning/DbXlateFilerImpl.h"
+#include "DbObjectOverrule.h"
+#include "DbSortentsTable.h"
+#include "Growth.h"
+
+KV_CONS_DEFINE_MEMBERS(Knot, KvDbEntity, KvDbNewObject<Knot>);
+
+TEST_F(Copies, aMappingKeepsItsKeysInTheOrderInWhichTheyCame) {
+  Ids ids;
+  for (int i = 0; i < 100; ++i) idMap->assign(KvDbIdPair(ids.emplace_back(addLine(model(), i))));
+  idMap->assign({ids[1], ids[2], true, false, true});
+  EXPECT_TRUE(idMap->remove(ids[0]));
+  EXPECT_FALSE(idMap->remove(ids[0]));
+  KvDbIdPair pair(ids[0], ids[5], true, true, true);
+  EXPECT_FALSE(idMap->lookup(pair));
+  EXPECT_EQ(pair.value(), ids[5]);
+  idMap->assign(pair);
+  std::rotate(ids.begin(), ids.begin() + 1, ids.end());
+  Ids keys;
+  const KvDbIdMappingIterPtr it = idMap->newIterator();
+  for (it->start(); !it->done(); it->next()) it->getPair(pair), keys.push_back(pair.key());
+  EXPECT_EQ(keys, ids);
+  EXPECT_EQ(copyOf(ids[0]), ids[1]);
+  EXPECT_EQ(errorCodeOf([&] { it->getPair(pair); }), eOutOfRange);
+  EXPECT_EQ(errorCodeOf([&] { it->next(); }), eOutOfRange);
+}
+
+TEST_F(Copies, whatCannotBeCopiedIsRefusedBeforeAnybodyHears) {
+  const KvDbObjectId line = addLine(sourceModel(), 1);
+  EXPECT_EQ(errorCodeOf([&] { source->deepCloneObjects({line}, {}, *idMap); }), eNullOwner);
+  EXPECT_EQ(errorCodeOf([&] { source->deepCloneObjects({line}, model(), *idMap); }), eDifferentDatabase);
+  EXPECT_EQ(errorCodeOf([&] { source->wblockCloneObjects({line}, {}, *idMap, KvDb::kDrcIgnore); }), eNullOwner);
+  EXPECT_EQ(errorCodeOf([&] { source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcXrefMangleName); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { database->wblock({line}, {}); }), eWrongObjectType);
+  EXPECT_EQ(errorCodeOf([&] { database->insert(L"Door", nullptr); }), eNoDatabase);
+  EXPECT_EQ(errorCodeOf([&] { database->insert(L"Door", L"Gate", source); }), eBlockNotFound);
+  source->wblockCloneObjects({}, model(), *idMap, KvDb::kDrcIgnore);
+  source->abortDeepClone(*idMap);
+  EXPECT_EQ(diary.taken(), "");
+
+  idMap = KvDbIdMapping::createObject(KvDb::kDcMoving);
+  EXPECT_EQ(errorCodeOf([&] { source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcIgnore); }), eNotApplicable);
+}
+
+TEST_F(Copies, portionsAreOneCopyAndAnEndedMappingBeginsAnew) {
+  const KvDbObjectId first = addKnot(model(), 1), second = addKnot(model(), 2);
+  openAs<Knot>(first)->link(KvDb::kSoftPointerRef, second);
+  database->deepCloneObjects({first}, model(), *idMap, true);
+  database->startTransaction();
+  EXPECT_EQ(errorCodeOf([&] { database->deepCloneObjects({second}, model(), *idMap); }), eNotApplicable);
+  database->endTransaction();
+  database->deepCloneObjects({second, first}, model(), *idMap);
+  EXPECT_EQ(diary.taken(), "beginDeepClone beginDeepCloneXlation endDeepClone");
+  EXPECT_EQ(look<Knot>(copyOf(first))->links[0].id, copyOf(second));
+
+  database->startTransaction();
+  database->deepCloneObjects({first}, model(), *idMap, true);
+  const KvDbObjectId aborted = copyOf(first);
+  for (int i = 0; i < 2; ++i) database->abortDeepClone(*idMap);
+  EXPECT_EQ(diary.taken(), "beginDeepClone abortDeepClone");
+  EXPECT_FALSE(aborted.isValid());
+  EXPECT_EQ(database->numActiveTransactions(), 1);
+  database->deepCloneObjects({first}, model(), *idMap);
+  EXPECT_EQ(look<Knot>(copyOf(first))->links[0].id, second);
+  EXPECT_EQ(entitiesOf(model()).size(), 5u);
+  database->endTransaction();
+}
+
+TEST_F(Copies, aCopiedBlockHasItsOwnReferencesAndItsDrawOrder) {
+  const KvDbObjectId door = addBlock(database, L"Door"), room = addBlock(database, L"*U");
+  const KvDbObjectId bottom = addLine(room, 1), inner = addReference(room, door), outer = addReference(model(), room);
+  addLine(room, 2);
+  openAs<KvDbBlockTableRecord>(room)->getSortentsTable()->moveToTop({bottom});
+  expectSoundStep([&] {
+    database->startTransaction();
+    database->deepCloneObjects({inner, room}, database->getBlockTableId(), *idMap);
+    EXPECT_EQ(usersOf(door), (Ids{inner, copyOf(inner)})); // before anything closes
+    database->endTransaction();
+  });
+  EXPECT_EQ(usersOf(room), Ids{outer});
+  EXPECT_EQ(usersOf(copyOf(room)), Ids{});
+  EXPECT_EQ(linesOf(copyOf(room), true), (std::vector<double>{2, 1}));
+  EXPECT_NE(KvDbSymUtil::getSymbolName(copyOf(room)), KvDbSymUtil::getSymbolName(room));
+}
+
+TEST_F(Copies, handlesInXrecordsAndExtendedDataFollowIntoTheOtherDrawing) {
+  for (int i = 0; i < 9; ++i) addLine(model(), i); // the two drawings differ in their handles
+  const KvDbObjectId layer = addLayer(source, L"Noted", 3), first = addLine(sourceModel(), 1), second = addLine(sourceModel(), 2);
+  source->newRegApp(L"NOTES");
+  const KvResBufPtr data = KvResBuf::newRb(1001, L"NOTES");
+  data->setNext(KvResBuf::newRb(1003, L"Noted"));
+  data->next()->setNext(KvResBuf::newRb(1005));
+  data->last()->setHandle(second.getHandle());
+  openAs(first)->setXData(data);
+  openAs(first)->createXrecord(L"Other")->setFromRbChain(KvResBuf::newRb(340, second));
+  openAs(first)->addPersistentReactor(addLine(sourceModel(), 3));
+  expectSoundStep([&] { source->wblockCloneObjects({first}, model(), *idMap, KvDb::kDrcIgnore); });
+  const KvDbObjectId copy = copyOf(first), needed = copyOf(second);
+  EXPECT_EQ(KvDbSymUtil::getSymbolName(copyOf(layer)), L"Noted");
+  source.release();
+  const KvResBufPtr copied = look(copy)->xData(L"NOTES");
+  EXPECT_EQ(copied->next()->getString(), L"Noted");
+  EXPECT_EQ(copied->last()->getHandle(), needed.getHandle());
+  EXPECT_EQ(openAs(copy)->createXrecord(L"Other")->rbChain()->getHandle(), needed.getHandle());
+  EXPECT_TRUE(look(copy)->getPersistentReactors().isEmpty());
+}
+
+TEST_F(Copies, anEntityThatIsNeededComesWithItsBlockOrNotAtAll) {
+  const KvDbObjectId knot = addKnot(sourceModel(), 1), known = addBlock(database, L"Known");
+  for (const KvChar* name : {L"New", L"Known"}) {
+    const KvDbObjectId block = addBlock(source, name);
+    addLine(block, 1);
+    openAs<Knot>(knot)->link(KvDb::kHardPointerRef, addLine(block, 2));
+  }
+  expectSoundStep([&] { source->wblockCloneObjects({knot}, model(), *idMap, KvDb::kDrcIgnore); });
+  EXPECT_EQ(look<Knot>(copyOf(knot))->links[0].id, entitiesOf(KvDbSymUtil::getBlockId(L"New", database)).at(1));
+  EXPECT_TRUE(look<Knot>(copyOf(knot))->links[1].id.isNull());
+  EXPECT_EQ(entitiesOf(known), Ids{});
+}
+
+TEST_F(Copies, longChainsNeedNeitherADeepStackNorQuadraticTime) {
+  EXPECT_TRUE(isNotQuadratic(8000, [&](int n) {
+    const KvDbObjectId head = addKnot(sourceModel(), 0);
+    KvDbObjectId last = head;
+    for (int i = 1; i < n; ++i) last = addKnot(last, i);
+    source->wblockCloneObjects({head}, model(), *idMap, KvDb::kDrcIgnore);
+    EXPECT_EQ(look<Knot>(copyOf(last))->ownerId(), copyOf(last->ownerId()));
+  }));
+}
+
+TEST_F(Copies, replacingManyLayersIsNotQuadratic) {
+  EXPECT_TRUE(isNotQuadratic(1600, [&](int n) {
+    const KvDbDatabasePtr from = services.createDatabase(), to = services.createDatabase();
+    KvDbObjectIdArray layers;
+    for (int i = 0; i < n; ++i) layers.append(addLayer(from, KvString().format(L"L%d", i), 1));
+    for (int i = 0; i < 2; ++i) from->wblockCloneObjects(layers, to->getLayerTableId(), *idMap, KvDb::kDrcReplace);
+  }));
+}
+
+TEST_F(Copies, anOverruleMayKeepAnObjectOutAndOriginalsHearOfTheirCopies) {
+  struct NoOddOnes : KvStaticRxObject<KvDbObjectOverrule> {
+    bool isApplicable(const KvRxObject*) const override { return true; }
+    KvDbObjectPtr deepClone(const KvDbObject* object, KvDbIdMapping& map, KvDbObject* owner, bool isPrimary) override {
+      return KnotPtr(object)->number % 2 ? nullptr : KvDbObjectOverrule::deepClone(object, map, owner, isPrimary);
+    }
+  } overrule;
+  struct Watcher : KvStaticRxObject<KvDbObjectReactor> {
+    void copied(const KvDbObject*, const KvDbObject* copy) override { heard.push_back(KnotPtr(copy)->links[1].id); }
+    Ids heard;
+  } watcher;
+  const KvDbObjectId owner = addKnot(model(), 0);
+  addKnot(owner, 1);
+  const KvDbObjectId even = addKnot(owner, 2);
+  look(owner)->addReactor(&watcher);
+  KvRxOverrule::addOverrule(Knot::desc(), &overrule, KvRx::kObjectOverrule);
+  KvRxOverrule::s_bIsOverruling = true;
+  database->deepCloneObjects({owner}, model(), *idMap);
+  KvRxOverrule::s_bIsOverruling = false;
+  KvRxOverrule::removeOverrule(Knot::desc(), &overrule, KvRx::kObjectOverrule);
+  look(owner)->removeReactor(&watcher);
+  EXPECT_TRUE(look<Knot>(copyOf(owner))->links[0].id.isNull());
+  EXPECT_EQ(watcher.heard, Ids{copyOf(even)});
+}
+
+TEST_F(Copies, oneObjectIsFiledAgainThroughAMappingOfTheCallers) {
+  struct KeepsSoftPointers : KvStaticRxObject<KvDbXlateFilerImpl> {
+    KvDbObjectId rdSoftPointerId() override { return KvDbMemoryCopyFiler::rdId(KvDb::kSoftPointerRef); }
+  } filer;
+  const KvDbObjectId knot = addKnot(model(), 0), from = addLine(model(), 1), to = addLine(model(), 2);
+  for (const auto kind : {KvDb::kSoftPointerRef, KvDb::kHardPointerRef}) openAs<Knot>(knot)->link(kind, from);
+  idMap->assign({from, to, false, true, false});
+  filer.setIdMapping(idMap);
+  filer.translateObjectIds(openAs(knot));
+  EXPECT_EQ(look<Knot>(knot)->links[1].id, from);
+  filer.setInFluxOnly(false);
+  expectSoundStep([&] { filer.translateObjectIds(openAs(knot)); });
+  EXPECT_EQ(look<Knot>(knot)->links[0].id, from);
+  EXPECT_EQ(look<Knot>(knot)->links[1].id, to);
+}
+
+TEST_F(Copies, aLockedLayerStopsNoCopy) {
+  services.setHonourLockedLayer(true);
+  const KvDbObjectId locked = addLayer(source, L"Locked", 1);
+  addLine(sourceModel(), 1, locked);
+  openAs<KvDbLayerTableRecord>(locked)->setIsLocked(true);
+  database->insert(KvGeMatrix3d::translation({1, 0, 0}), source);
+  EXPECT_EQ(linesOf(model()), std::vector<double>{2});
+}

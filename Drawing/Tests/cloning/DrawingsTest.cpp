@@ -1,0 +1,258 @@
+// Drawings that come of others and go into others; sheets; references exploded in place.
+#include "TestCopies.h"
+
+#include "DbLayoutManager.h"
+#include "DbViewportTable.h"
+#include "DrawingWithEverything.h"
+#include "Files.h"
+#include "Ge/KvGePlane.h"
+
+namespace {
+
+using Numbers = std::vector<double>;
+
+std::vector<KvString> classesOf(const KvDbObjectId& block) { // as drawn
+  std::vector<KvString> names;
+  for (const KvDbEntityPtr entity : KvDbBlockTableRecordPtr(block.safeOpenObject())->entities(true, true, true))
+    names.push_back(entity->isA()->name() + L" " + entity->layer() + L" " + entity->linetype() + L" " + entity->material());
+  return names;
+}
+
+KvDbLayoutPtr sheetOf(const KvDbDatabase* drawing, const KvChar* name) { return drawing->findLayoutNamed(name).safeOpenObject(); }
+
+void expectFitForFiles(KvDbDatabase* drawing) {
+  EXPECT_TRUE(standsAlone(drawing));
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+    EXPECT_EQ(classesOf(throughFile(drawing, {type})->getModelSpaceId()), classesOf(drawing->getModelSpaceId()));
+}
+
+} // namespace
+
+// --- wblock
+
+TEST_F(Copies, aWholeDrawingIsWrittenWithItsSheetsAndSettings) {
+  source = drawingWithEverything(services);
+  addLayer(source, L"Unused", 1);
+  const DrawingImage before(source);
+  const KvDbDatabasePtr copy = source->wblock();
+  EXPECT_EQ(diary.taken(), "wblockNotice beginDeepClone beginWblock otherWblock beginDeepCloneXlation endDeepClone endWblock");
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(source)));
+  for (const KvChar* name : {L"Model", L"Layout1", L"Layout2"}) {
+    EXPECT_EQ(classesOf(sheetOf(copy, name)->getBlockTableRecordId()), classesOf(sheetOf(source, name)->getBlockTableRecordId()));
+    EXPECT_EQ(sheetOf(copy, name)->getTabOrder(), sheetOf(source, name)->getTabOrder());
+    EXPECT_EQ(sheetOf(copy, name)->getViewportArray().size(), sheetOf(source, name)->getViewportArray().size());
+  }
+  source.release();
+  EXPECT_EQ(copy->countLayouts(), 3);
+  EXPECT_EQ(copy->getLTSCALE(), 1.0 / 7);
+  EXPECT_EQ(KvDbSymUtil::getSymbolName(copy->getCLAYER()), everything::kWalls);
+  EXPECT_EQ(copy->getCANNOSCALE()->getName(), L"1:2");
+  EXPECT_EQ(look<KvDbDictionary>(copy->getScaleListDictionaryId(false))->numEntries(), 17u);
+  EXPECT_TRUE(KvDbSymUtil::getLayerId(L"Unused", copy).isNull());
+  copy->startUndoRecord();
+  copy->setLIMMAX({7, 8});
+  EXPECT_EQ(sheetOf(copy, L"Model")->getLIMMAX(), KvGePoint2d(7, 8));
+  copy->undo();
+  EXPECT_NE(copy->getLIMMAX(), KvGePoint2d(7, 8));
+  expectFitForFiles(copy);
+  EXPECT_TRUE(services.warnings.empty()) << services.warnings[0].second.toUtf8();
+}
+
+TEST_F(Copies, aBlockIsWrittenAsASpace) {
+  const KvDbObjectId door = addBlock(source, L"Door"), bottom = addLine(door, 1);
+  addLine(door, 2);
+  addLine(sourceModel(), 9);
+  openAs(sourceModel())->createXrecord(L"Of the space");
+  openAs<KvDbBlockTableRecord>(door)->setOrigin({10, 5, 0});
+  openAs<KvDbBlockTableRecord>(door)->getSortentsTable()->moveToTop({bottom});
+  for (const bool isArrow : {false, true}) {
+    if (isArrow) source->setDimblk(door);
+    const KvDbDatabasePtr copy = source->wblock(door);
+    EXPECT_EQ(linesOf(copy->getModelSpaceId(), true), (Numbers{2, 1}));
+    EXPECT_EQ(copy->getINSBASE(), KvGePoint3d(10, 5, 0));
+    EXPECT_EQ(KvDbSymUtil::getBlockId(L"Door", copy), copy->dimblk());
+    expectFitForFiles(copy);
+  }
+  EXPECT_EQ(linesOf(source->wblock(sourceModel())->getModelSpaceId()), Numbers{9});
+
+  source = drawingWithEverything(services);
+  const KvDbObjectId paper = sheetOf(source, L"Layout2")->getBlockTableRecordId();
+  const KvDbDatabasePtr copy = source->wblock(paper);
+  EXPECT_EQ(classesOf(copy->getPaperSpaceId()), classesOf(paper));
+  EXPECT_EQ(entitiesOf(copy->getModelSpaceId()), Ids{});
+  EXPECT_EQ(sheetOf(copy, L"Layout1")->getViewportArray().size(), 1u);
+  expectFitForFiles(copy);
+}
+
+TEST_F(Copies, chosenObjectsAreWrittenInTheCurrentCoordinateSystem) {
+  const KvDbObjectId inBlock = addLine(addBlock(source, L"Door"), 3), layer = addLayer(source, L"Asked for", 1);
+  const KvDbObjectId entry = openAs<KvDbDictionary>(source->getNamedObjectsDictionaryId())->setAt(L"X", KvDbXrecord::createObject());
+  openAs<KvDbViewportTableRecord>(source->activeViewportId())->setUcs({1, 0, 0}, KvGeVector3d::kXAxis, KvGeVector3d::kYAxis);
+  const KvDbDatabasePtr copy = source->wblock({addLine(sourceModel(), 5), inBlock, layer}, {1, 2, 3});
+  EXPECT_EQ(linesOf(copy->getModelSpaceId()), (Numbers{4, 2}));
+  EXPECT_EQ(copy->getUCSORG(), KvGePoint3d::kOrigin);
+  EXPECT_EQ(copy->getINSBASE(), KvGePoint3d(1, 2, 3));
+  EXPECT_FALSE(KvDbSymUtil::getLayerId(L"Asked for", copy).isNull());
+  expectFitForFiles(copy);
+  diary.taken();
+  EXPECT_EQ(errorCodeOf([&] { source->wblock({entry}, {}); }), eWrongObjectType);
+  EXPECT_EQ(diary.taken(), "wblockNotice beginDeepClone beginWblock abortDeepClone abortWblock");
+}
+
+// --- insert
+
+TEST_F(Copies, aDrawingIsInsertedAsABlockAndDefinedAnew) {
+  source = drawingWithEverything(services);
+  database->getColorDictionaryId(true);
+  const KvDbObjectId walls = addLayer(database, everything::kWalls, 5);
+  addBlock(source, L"Unused");
+  source->setINSBASE({1, 0, 0});
+  KvDbObjectId block;
+  expectSoundStep([&] { block = database->insert(L"House", source); });
+  EXPECT_EQ(diary.taken(), "beginInsert beginDeepClone otherInsert beginDeepCloneXlation endDeepClone endInsert");
+  EXPECT_EQ(classesOf(block), classesOf(sourceModel()));
+  EXPECT_EQ(linesOf(block), Numbers{-1});
+  EXPECT_EQ(look<KvDbLayerTableRecord>(walls)->colorIndex(), 5);
+  EXPECT_FALSE(KvDbSymUtil::getBlockId(L"Unused", database).isNull());
+  EXPECT_EQ(database->countLayouts(), 3);
+  EXPECT_EQ(errorCodeOf([&] { database->insert(L"unused", source); }), eBlockConflict);
+
+  const KvDbObjectId reference = addReference(model(), block), room = KvDbSymUtil::getBlockId(L"Room with a longer name than old files take", database);
+  EXPECT_EQ(usersOf(room).size(), 2u);
+  source = services.createDatabase();
+  addLine(sourceModel(), 7);
+  expectSoundStep([&] { EXPECT_EQ(database->insert(L"House", source), block); });
+  source.release();
+  EXPECT_EQ(linesOf(block), Numbers{7});
+  EXPECT_EQ(usersOf(block), Ids{reference});
+  EXPECT_EQ(usersOf(room), Ids{});
+  expectFitForFiles(database);
+}
+
+TEST_F(Copies, anInsertIsMovedTurnedAndScaledEvenlyOrNotAtAll) {
+  source = drawingWithEverything(services);
+  database->getColorDictionaryId(true);
+  openAs<KvDbLine>(entitiesOf(sourceModel())[0])->setStartPoint({3, 0, 0});
+  const KvGeMatrix3d mirror = KvGeMatrix3d().setToMirroring(KvGePlane::kYZPlane);
+  for (const KvGeMatrix3d& matrix : {KvGeMatrix3d(), KvGeMatrix3d::scaling(2), mirror, KvGeMatrix3d::scaling(KvGeScale3d(5, 1, 1))})
+    expectSoundStep([&] { database->insert(matrix, source); });
+  EXPECT_EQ(linesOf(model()), (Numbers{3, 6, -3, 3}));
+  EXPECT_EQ(entitiesOf(model()).size(), 4 * entitiesOf(sourceModel()).size());
+  EXPECT_EQ(services.warnings.size(), 1u);
+  source.release();
+  expectFitForFiles(database);
+}
+
+TEST_F(Copies, anInsertBringsLayerStatesAndWhatIsKeptWithTheSpace) {
+  const auto statesOf = [&](const KvDbDatabase* drawing, std::initializer_list<const KvChar*> names) {
+    const KvDbObjectPtr layers = openAs(drawing->getLayerTableId());
+    layers->createExtensionDictionary();
+    const KvDbDictionaryPtr states = KvDbDictionary::createObject();
+    openAs<KvDbDictionary>(layers->extensionDictionary())->setAt(L"ACAD_LAYERSTATES", states);
+    for (const KvChar* name : names) states->setAt(name, KvDbXrecord::createObject());
+    return states->objectId();
+  };
+  statesOf(source, {L"Plot", L"Review"});
+  const KvDbObjectId states = statesOf(database, {L"Plot"}), plot = look<KvDbDictionary>(states)->getAt(L"Plot");
+  for (const KvChar* key : {L"ACAD_ASSOCNETWORK", L"ACAD_ENHANCEDBLOCK"}) openAs(sourceModel())->createXrecord(key);
+  static int s_calls;
+  setBlockRedefinitionCallback([](KvDbBlockTableRecord*) { ++s_calls; });
+  KvDbObjectId block;
+  expectSoundStep([&] { block = database->insert(L"Dynamic", source); });
+  setBlockRedefinitionCallback(nullptr);
+  EXPECT_EQ(look<KvDbDictionary>(states)->getAt(L"Plot"), plot);
+  EXPECT_TRUE(look<KvDbDictionary>(states)->has(L"Review"));
+  EXPECT_EQ(look<KvDbDictionary>(look(block)->extensionDictionary())->numEntries(), 1u);
+  EXPECT_EQ(look(block)->xData(L"AcDbDynamicBlockTrueName")->next()->getString(), L"Dynamic");
+  EXPECT_EQ(s_calls, 1);
+  ASSERT_EQ(services.warnings.size(), 1u);
+  EXPECT_EQ(services.warnings[0].second, L"AcDbDynamicBlockPurgePreventer class was not found");
+}
+
+TEST_F(Copies, aFailedInsertTellsBeforeItGoesBack) {
+  addLine(sourceModel(), 1, addLayer(source, L"New", 1));
+  database->disableUndoRecording(true);
+  diary.throwsAt = "otherInsert";
+  EXPECT_EQ(errorCodeOf([&] { database->insert(KvGeMatrix3d(), source); }), eWriteFailed);
+  EXPECT_EQ(diary.taken(), "beginInsert beginDeepClone otherInsert abortInsert abortDeepClone abortInsert");
+  source.release();
+  EXPECT_TRUE(standsAlone(database));
+}
+
+// --- sheets
+
+TEST_F(Copies, aSheetIsCopiedWithinADrawingAndIntoAnother) {
+  struct Tabs : KvStaticRxObject<KvDbLayoutManagerReactor> {
+    void layoutCopied(Name, Layout, Name name, Layout) override { heard += name + L" "; }
+    void abortLayoutCopied(Name, Layout) override { heard += L"abort "; }
+    KvString heard;
+  } tabs;
+  const KvSmartPtr<KvDbLayoutManager> manager = services.layoutManager();
+  manager->addReactor(&tabs);
+  source = drawingWithEverything(services);
+  database->getColorDictionaryId(true);
+  for (const auto& [from, original, name, tab] : {std::tuple{source.get(), L"Layout2", L"Foreign", 3}, {database.get(), L"Foreign", L"Own", 4}}) {
+    const KvDbLayoutPtr sheet = sheetOf(from, original);
+    const KvString newName = name;
+    expectSoundStep([&] { manager->cloneLayout(database, sheet, newName); });
+    const KvDbLayoutPtr copy = sheetOf(database, name);
+    EXPECT_EQ(copy->getTabOrder(), tab);
+    EXPECT_EQ(look<KvDbBlockTableRecord>(copy->getBlockTableRecordId())->getLayoutId(), copy->objectId());
+    EXPECT_EQ(classesOf(copy->getBlockTableRecordId()), classesOf(sheet->getBlockTableRecordId()));
+    EXPECT_EQ(copy->overallVportId(), entitiesOf(copy->getBlockTableRecordId()).at(1));
+  }
+  const DrawingImage before(database);
+  for (KvDbDatabase* from : {source.get(), database.get()}) {
+    EXPECT_TRUE(manager->cloneLayout(database, sheetOf(from, L"Layout1"), L"<bad>").isNull());
+    EXPECT_TRUE(manager->cloneLayout(database, sheetOf(from, L"Model"), L"Second model").isNull());
+  }
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isMadeByLooking));
+  EXPECT_EQ(look<KvDbLayout>(manager->cloneLayout(database, sheetOf(database, L"Layout1"), L"Own", 9))->getTabOrder(), 9);
+  EXPECT_EQ(tabs.heard, L"Foreign Own abort abort abort abort Layout5 ");
+  manager->removeReactor(&tabs);
+  source.release();
+  expectFitForFiles(database);
+}
+
+// --- exploding
+
+TEST_F(Copies, aReferenceIsExplodedAsItShowsItsBlock) {
+  const KvDbObjectId door = addBlock(database, L"Door"), inner = addBlock(database, L"Inner");
+  const KvDbObjectId stiff = addKnot(door, 1), line = addLine(door, 1);
+  openAs<Knot>(stiff)->canMove = false;
+  openAs<Knot>(stiff)->link(KvDb::kSoftPointerRef, line);
+  openAs(line)->createXrecord(L"Note");
+  addLine(inner, 2);
+  addReference(door, inner);
+  openAs<KvDbBlockReference>(addReference(door, inner))->setRotation(0.5); // it would be sheared
+  const KvDbObjectId reference = addReference(model(), door), target = addBlock(database, L"Target");
+
+  expectSoundStep([&] { EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToOwnerSpace(), eOk); });
+  EXPECT_EQ(entitiesOf(model()).size(), 5u);
+  openAs<KvDbBlockReference>(reference)->setScaleFactors({3, 1, 1});
+  EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToOwnerSpace(), eNotImplemented);
+  KvDbObjectIdArray ids;
+  expectSoundStep([&] { EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToBlock(openAs<KvDbBlockTableRecord>(target), &ids), eOk); });
+  ASSERT_EQ(entitiesOf(target), Ids(ids.begin(), ids.end()));
+  ASSERT_EQ(ids.size(), 4u);
+  EXPECT_EQ(linesOf(target), (Numbers{3, 5.265495}));
+  const KvDbBlockReferencePtr aside = look<KvDbBlockReference>(ids[0]);
+  EXPECT_EQ(KvDbSymUtil::getSymbolName(aside->blockTableRecord()).left(2), L"*E");
+  EXPECT_EQ(aside->scaleFactors(), KvGeScale3d(3, 1, 1));
+  EXPECT_EQ(look<Knot>(entitiesOf(aside->blockTableRecord()).at(0))->links[0].id, ids[1]);
+  EXPECT_FALSE(look(ids[1])->extensionDictionary().isNull());
+  EXPECT_EQ(usersOf(inner).size(), 5u);
+}
+
+TEST_F(Copies, anExplosionThatPlacesNothingLeavesNothing) {
+  const KvDbObjectId door = addBlock(database, L"Door"), reference = addReference(model(), door);
+  openAs<Knot>(addKnot(door, 1))->canMove = false;
+  openAs<KvDbBlockReference>(reference)->setPosition({1, 0, 0});
+  const DrawingImage before(database);
+  EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToOwnerSpace(), eCannotExplode);
+  EXPECT_EQ(diary.taken(), "beginDeepClone beginDeepCloneXlation abortDeepClone");
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isMadeByLooking));
+  openAs<KvDbBlockTableRecord>(door)->setExplodable(false);
+  openAs<KvDbBlockReference>(reference)->setPosition({});
+  EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToOwnerSpace(), eCannotExplode);
+}
