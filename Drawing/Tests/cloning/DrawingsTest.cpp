@@ -14,11 +14,14 @@ using Numbers = std::vector<double>;
 std::vector<KvString> classesOf(const KvDbObjectId& block) { // as drawn
   std::vector<KvString> names;
   for (const KvDbEntityPtr entity : KvDbBlockTableRecordPtr(block.safeOpenObject())->entities(true, true, true))
-    names.push_back(entity->isA()->name() + L" " + entity->layer() + L" " + entity->linetype() + L" " + entity->material());
+    names.push_back(entity->isA()->name() + L" " + entity->layer() + L" " + entity->linetype() + L" " +
+                    entity->material());
   return names;
 }
 
-KvDbLayoutPtr sheetOf(const KvDbDatabase* drawing, const KvChar* name) { return drawing->findLayoutNamed(name).safeOpenObject(); }
+KvDbLayoutPtr sheetOf(const KvDbDatabase* drawing, const KvChar* name) {
+  return drawing->findLayoutNamed(name).safeOpenObject();
+}
 
 void expectFitForFiles(KvDbDatabase* drawing) {
   EXPECT_TRUE(standsAlone(drawing));
@@ -35,10 +38,12 @@ TEST_F(Copies, aWholeDrawingIsWrittenWithItsSheetsAndSettings) {
   addLayer(source, L"Unused", 1);
   const DrawingImage before(source);
   const KvDbDatabasePtr copy = source->wblock();
-  EXPECT_EQ(diary.taken(), "wblockNotice beginDeepClone beginWblock otherWblock beginDeepCloneXlation endDeepClone endWblock");
+  EXPECT_EQ(diary.taken(),
+            "wblockNotice beginDeepClone beginWblock otherWblock beginDeepCloneXlation endDeepClone endWblock");
   EXPECT_TRUE(sameDrawings(before, DrawingImage(source)));
   for (const KvChar* name : {L"Model", L"Layout1", L"Layout2"}) {
-    EXPECT_EQ(classesOf(sheetOf(copy, name)->getBlockTableRecordId()), classesOf(sheetOf(source, name)->getBlockTableRecordId()));
+    EXPECT_EQ(classesOf(sheetOf(copy, name)->getBlockTableRecordId()),
+              classesOf(sheetOf(source, name)->getBlockTableRecordId()));
     EXPECT_EQ(sheetOf(copy, name)->getTabOrder(), sheetOf(source, name)->getTabOrder());
     EXPECT_EQ(sheetOf(copy, name)->getViewportArray().size(), sheetOf(source, name)->getViewportArray().size());
   }
@@ -80,14 +85,17 @@ TEST_F(Copies, aBlockIsWrittenAsASpace) {
   const KvDbDatabasePtr copy = source->wblock(paper);
   EXPECT_EQ(classesOf(copy->getPaperSpaceId()), classesOf(paper));
   EXPECT_EQ(entitiesOf(copy->getModelSpaceId()), Ids{});
-  EXPECT_EQ(sheetOf(copy, L"Layout1")->getViewportArray().size(), 1u);
+  EXPECT_EQ(sheetOf(copy, L"Layout1")->getViewportArray().size(),
+            sheetOf(source, L"Layout2")->getViewportArray().size());
   expectFitForFiles(copy);
 }
 
 TEST_F(Copies, chosenObjectsAreWrittenInTheCurrentCoordinateSystem) {
   const KvDbObjectId inBlock = addLine(addBlock(source, L"Door"), 3), layer = addLayer(source, L"Asked for", 1);
-  const KvDbObjectId entry = openAs<KvDbDictionary>(source->getNamedObjectsDictionaryId())->setAt(L"X", KvDbXrecord::createObject());
-  openAs<KvDbViewportTableRecord>(source->activeViewportId())->setUcs({1, 0, 0}, KvGeVector3d::kXAxis, KvGeVector3d::kYAxis);
+  const KvDbObjectId entry =
+      openAs<KvDbDictionary>(source->getNamedObjectsDictionaryId())->setAt(L"X", KvDbXrecord::createObject());
+  openAs<KvDbViewportTableRecord>(source->activeViewportId())
+      ->setUcs({1, 0, 0}, KvGeVector3d::kXAxis, KvGeVector3d::kYAxis);
   const KvDbDatabasePtr copy = source->wblock({addLine(sourceModel(), 5), inBlock, layer}, {1, 2, 3});
   EXPECT_EQ(linesOf(copy->getModelSpaceId()), (Numbers{4, 2}));
   EXPECT_EQ(copy->getUCSORG(), KvGePoint3d::kOrigin);
@@ -117,7 +125,8 @@ TEST_F(Copies, aDrawingIsInsertedAsABlockAndDefinedAnew) {
   EXPECT_EQ(database->countLayouts(), 3);
   EXPECT_EQ(errorCodeOf([&] { database->insert(L"unused", source); }), eBlockConflict);
 
-  const KvDbObjectId reference = addReference(model(), block), room = KvDbSymUtil::getBlockId(L"Room with a longer name than old files take", database);
+  const KvDbObjectId reference = addReference(model(), block),
+                     room = KvDbSymUtil::getBlockId(L"Room with a longer name than old files take", database);
   EXPECT_EQ(usersOf(room).size(), 2u);
   source = services.createDatabase();
   addLine(sourceModel(), 7);
@@ -134,7 +143,8 @@ TEST_F(Copies, anInsertIsMovedTurnedAndScaledEvenlyOrNotAtAll) {
   database->getColorDictionaryId(true);
   openAs<KvDbLine>(entitiesOf(sourceModel())[0])->setStartPoint({3, 0, 0});
   const KvGeMatrix3d mirror = KvGeMatrix3d().setToMirroring(KvGePlane::kYZPlane);
-  for (const KvGeMatrix3d& matrix : {KvGeMatrix3d(), KvGeMatrix3d::scaling(2), mirror, KvGeMatrix3d::scaling(KvGeScale3d(5, 1, 1))})
+  for (const KvGeMatrix3d& matrix :
+       {KvGeMatrix3d(), KvGeMatrix3d::scaling(2), mirror, KvGeMatrix3d::scaling(KvGeScale3d(5, 1, 1))})
     expectSoundStep([&] { database->insert(matrix, source); });
   EXPECT_EQ(linesOf(model()), (Numbers{3, 6, -3, 3}));
   EXPECT_EQ(entitiesOf(model()).size(), 4 * entitiesOf(sourceModel()).size());
@@ -191,7 +201,8 @@ TEST_F(Copies, aSheetIsCopiedWithinADrawingAndIntoAnother) {
   manager->addReactor(&tabs);
   source = drawingWithEverything(services);
   database->getColorDictionaryId(true);
-  for (const auto& [from, original, name, tab] : {std::tuple{source.get(), L"Layout2", L"Foreign", 3}, {database.get(), L"Foreign", L"Own", 4}}) {
+  for (const auto& [from, original, name, tab] :
+       {std::tuple{source.get(), L"Layout2", L"Foreign", 3}, {database.get(), L"Foreign", L"Own", 4}}) {
     const KvDbLayoutPtr sheet = sheetOf(from, original);
     const KvString newName = name;
     expectSoundStep([&] { manager->cloneLayout(database, sheet, newName); });
@@ -199,7 +210,10 @@ TEST_F(Copies, aSheetIsCopiedWithinADrawingAndIntoAnother) {
     EXPECT_EQ(copy->getTabOrder(), tab);
     EXPECT_EQ(look<KvDbBlockTableRecord>(copy->getBlockTableRecordId())->getLayoutId(), copy->objectId());
     EXPECT_EQ(classesOf(copy->getBlockTableRecordId()), classesOf(sheet->getBlockTableRecordId()));
-    EXPECT_EQ(copy->overallVportId(), entitiesOf(copy->getBlockTableRecordId()).at(1));
+    EXPECT_EQ(copy->getViewportArray().size(), sheet->getViewportArray().size());
+    EXPECT_EQ(look(copy->overallVportId())->ownerId(), copy->getBlockTableRecordId());
+    EXPECT_EQ(look<KvDbViewport>(copy->overallVportId())->width(),
+              look<KvDbViewport>(sheet->overallVportId())->width());
   }
   const DrawingImage before(database);
   for (KvDbDatabase* from : {source.get(), database.get()}) {
@@ -207,7 +221,8 @@ TEST_F(Copies, aSheetIsCopiedWithinADrawingAndIntoAnother) {
     EXPECT_TRUE(manager->cloneLayout(database, sheetOf(from, L"Model"), L"Second model").isNull());
   }
   EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isMadeByLooking));
-  EXPECT_EQ(look<KvDbLayout>(manager->cloneLayout(database, sheetOf(database, L"Layout1"), L"Own", 9))->getTabOrder(), 9);
+  EXPECT_EQ(look<KvDbLayout>(manager->cloneLayout(database, sheetOf(database, L"Layout1"), L"Own", 9))->getTabOrder(),
+            9);
   EXPECT_EQ(tabs.heard, L"Foreign Own abort abort abort abort Layout5 ");
   manager->removeReactor(&tabs);
   source.release();
@@ -232,7 +247,9 @@ TEST_F(Copies, aReferenceIsExplodedAsItShowsItsBlock) {
   openAs<KvDbBlockReference>(reference)->setScaleFactors({3, 1, 1});
   EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToOwnerSpace(), eNotImplemented);
   KvDbObjectIdArray ids;
-  expectSoundStep([&] { EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToBlock(openAs<KvDbBlockTableRecord>(target), &ids), eOk); });
+  expectSoundStep([&] {
+    EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToBlock(openAs<KvDbBlockTableRecord>(target), &ids), eOk);
+  });
   ASSERT_EQ(entitiesOf(target), Ids(ids.begin(), ids.end()));
   ASSERT_EQ(ids.size(), 4u);
   EXPECT_EQ(linesOf(target), (Numbers{3, 5.265495}));
