@@ -7,7 +7,6 @@
 #include "DbDimStyleTable.h"
 #include "DbEntitiesModule.h"
 #include "DbLayerTable.h"
-#include "DbLayerTableRecord.h"
 #include "DbLinetypeTable.h"
 #include "DbRegAppTable.h"
 #include "DbSymbolTableRecordImpl.h"
@@ -64,14 +63,6 @@ KvDbLinetypeTablePtr linetypes(const KvDbDatabase* database) {
 KvDbObjectId KvDbDatabase::getLayerZeroId() const {
   return KvDbDrawingTables::of(this).m_layerZeroId.get(
       [this] { return KvDbSymUtil::getLayerId(layerZeroNameStr, this); });
-}
-
-KvDbObjectId KvDbDatabase::getLayerDefpointsId(bool createIfNotFound) const {
-  const KvDbObjectId id = KvDbSymUtil::getLayerId(layerDefpointsNameStr, this);
-  if (!id.isNull() || !createIfNotFound) return id;
-  const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
-  layer->setName(layerDefpointsNameStr);
-  return KvDbSymbolTablePtr(getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);
 }
 
 KvDbObjectId KvDbDatabase::getLinetypeByBlockId() const {
