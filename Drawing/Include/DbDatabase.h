@@ -30,6 +30,7 @@ class KvDbObjectIdGraph;
 class KvDbTransactionReactor;
 class KvDbUndoFiler;
 class KvDbUnitsFormatter;
+class KvFileDependencyManager;
 class KvStreamBuf;
 struct KvSecurityParams;
 template<class T> class KvSharedPtr;
@@ -312,7 +313,8 @@ public:
   KvDb::DwgVersion originalFileSavedByVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
   bool isEMR() const; // its host stamped its drawings as educational ones when it was made
   KvDb::DwgVersion version(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
-  virtual bool usingCoreOnly() const { return false; } // true: it does without the entity module
+  virtual bool usingCoreOnly() const { return false; }               // true: it does without the entity module
+  KvSmartPtr<KvFileDependencyManager> fileDependencyManager() const; // the files that it needs
   virtual KvString originalFilename() const;
   virtual KvString getFilename() const;
   virtual void setFilename(const KvString& name);

@@ -8,6 +8,7 @@
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "Files/DbDrawingSummary.h"
 #include "Files/DbFileFacts.h"
+#include "Files/FileDependencyList.h"
 #include "Host/DbCommandBinding.h"
 #include "Layouts/DbDrawingScales.h"
 #include "Tables/DbDrawingTables.h"

@@ -65,10 +65,17 @@ public:
   bool isExclusiveReadingEnabled() const { return m_isExclusiveReadingEnabled; }
   void setExclusiveReadingEnabled(bool enable) { m_isExclusiveReadingEnabled = enable; }
 
+  // --- an object has changed since the list of needed files counted them
+  void noteFilesMayDiffer() {
+    if (!m_filesMayDiffer.load(std::memory_order_relaxed)) m_filesMayDiffer.store(true, std::memory_order_relaxed);
+  }
+  bool takeFilesMayDiffer() { return m_filesMayDiffer.exchange(false, std::memory_order_relaxed); }
+
   // --- handles
   KvDbHandle getNextAvailableHandle() const; // never one that is in use
-  void raiseHandseed(KvDbHandle seed) { m_HANDSEED = seed >> 63 || seed < m_HANDSEED ? m_HANDSEED : seed; } // not by a damaged one
-  void skipHandle(KvUInt64 handle) {         // if it is the next: drawings of others have no object there either
+  // not by a damaged one
+  void raiseHandseed(KvDbHandle seed) { m_HANDSEED = seed >> 63 || seed < m_HANDSEED ? m_HANDSEED : seed; }
+  void skipHandle(KvUInt64 handle) { // if it is the next: drawings of others have no object there either
     if (getNextAvailableHandle() == KvDbHandle(handle)) m_HANDSEED = handle + 1;
   }
   KvHandleTree& handleTree() { return *m_pHandleTree; }
@@ -138,6 +145,7 @@ private:
   KvRefCounter m_nRefsMTRendering{0};
   std::unique_ptr<KvMutexPool> m_pMutexPool;
 
+  std::atomic<bool> m_filesMayDiffer{true};
   bool m_isLoading = false;
   bool m_isDestroying = false;
   const KvDbConversion* m_pConversion = nullptr;

@@ -5,9 +5,11 @@
 #include "DwgContainerKinds.h"
 #include "Files/DbDrawingSummary.h"
 #include "Files/DbFileFacts.h"
+#include "Files/FileDependencyList.h"
 #include "Host/HostReports.h"
 #include "KvMemoryStream.h"
 #include "Variables/DbDrawingSettings.h"
+#include <algorithm>
 
 namespace info {
 
@@ -23,30 +25,39 @@ public:
       : m_isWide(head.version > KvDb::vAC18), m_page(kvCodePageForFiles(head.codePage)) {}
 
   void put(KvDwgByteWriter& out, const KvString& text) const {
-    const auto count = [&](size_t units) {
-      if (units >= 0xFFFF) throw KvError(eInvalidInput);
-      out.u16(units + 1);
-    };
-    if (m_isWide) {
-      const std::u16string units = text.toUtf16();
-      count(units.size());
-      for (const char16_t unit : units) out.u16(unit);
-    } else {
-      const KvAnsiString bytes(text, m_page);
-      count(static_cast<size_t>(bytes.getLength()));
-      out.bytes({reinterpret_cast<const KvUInt8*>(bytes.c_str()), static_cast<size_t>(bytes.getLength())});
-    }
-    out.zeros(m_isWide ? 2 : 1);
+    const KvDwgBytes bytes = encode(text);
+    const size_t unit = m_isWide ? 2 : 1, units = bytes.size() / unit;
+    if (units >= 0xFFFF) throw KvError(eInvalidInput);
+    out.u16(units + 1).bytes(bytes).zeros(unit);
   }
 
-  KvString take(KvDwgByteReader& in) const {
-    const KvDwgByteSpan bytes = in.take(in.u16() * (m_isWide ? 2u : 1u));
+  KvString take(KvDwgByteReader& in) const { return decode(in.take(in.u16() * (m_isWide ? 2u : 1u))); }
+
+  // In the list of files: the number of bytes, and no ending zero.
+  void putSized(KvDwgByteWriter& out, const KvString& text) const {
+    const KvDwgBytes bytes = encode(text);
+    out.u32(bytes.size()).bytes(bytes);
+  }
+  KvString takeSized(KvDwgByteReader& in) const { return decode(in.take(in.u32())); }
+
+private:
+  KvDwgBytes encode(const KvString& text) const {
+    KvDwgBytes bytes;
+    KvDwgByteWriter out(bytes);
+    if (m_isWide) {
+      for (const char16_t unit : text.toUtf16()) out.u16(unit);
+    } else {
+      const KvAnsiString narrow(text, m_page);
+      out.bytes({reinterpret_cast<const KvUInt8*>(narrow.c_str()), static_cast<size_t>(narrow.getLength())});
+    }
+    return bytes;
+  }
+  KvString decode(KvDwgByteSpan bytes) const {
     const KvString text(reinterpret_cast<const char*>(bytes.data()), static_cast<int>(bytes.size()),
                         m_isWide ? kCpUtf16 : m_page);
     return m_isWide ? text : KvCharMapper::convertCIFcoding(text);
   }
 
-private:
   bool m_isWide;
   KvCodePageId m_page;
 };
@@ -120,6 +131,51 @@ void readAppBlock(KvDwgContainer& file, KvDwgSection section, std::shared_ptr<co
   }
 }
 
+// --- the files that the drawing needs
+
+constexpr KvUInt32 kSecondsTo1980 = 315532800;
+
+void writeFileList(const KvDbDatabase* database, const Texts& texts, KvDwgByteWriter out) {
+  const std::vector<KvFileDependencyInfoPtr> files = KvDbDrawingFileList::of(database).fileList().ownEntries();
+  std::vector<KvString> features; // sorted, as the files are by them
+  for (const KvFileDependencyInfoPtr& file : files)
+    if (features.empty() || features.back() != file->feature) features.push_back(file->feature);
+  out.u32(features.size());
+  for (const KvString& feature : features) texts.putSized(out, feature);
+  out.u32(files.size());
+  for (const KvFileDependencyInfoPtr& file : files) {
+    for (const KvString& text : {file->fullFileName, file->foundPath, file->fingerprintGuid, file->versionGuid})
+      texts.putSized(out, text);
+    out.u32(std::lower_bound(features.begin(), features.end(), file->feature) - features.begin());
+    out.u32(std::max(file->timeStamp, kSecondsTo1980) - kSecondsTo1980, file->fileSize);
+    out.u16(file->affectsGraphics).u32(file->referenceCount.load());
+  }
+}
+
+void readFileList(KvDwgByteSpan bytes, const Texts& texts, const KvDbDatabase* database) {
+  KvDwgByteReader in(bytes, L"list of files");
+  std::vector<KvString> features;
+  for (KvUInt32 count = in.u32(); count; --count) {
+    in.require(features.size() < 0x10000);
+    features.push_back(texts.takeSized(in));
+  }
+  for (KvUInt32 count = in.u32(); count; --count) {
+    KvFileDependencyFields file;
+    file.fullFileName = texts.takeSized(in);
+    texts.takeSized(in); // where it lay on the writer's machine
+    file.fingerprintGuid = texts.takeSized(in);
+    file.versionGuid = texts.takeSized(in);
+    const KvUInt32 feature = in.u32(), time = in.u32();
+    in.require(feature < features.size());
+    file.feature = features[feature];
+    file.timeStamp = time ? time + kSecondsTo1980 : 0;
+    file.isModified = time == 0; // nobody has looked at it yet
+    file.fileSize = in.u32();
+    file.affectsGraphics = in.u16() != 0;
+    KvDbDrawingFileList::of(database).fileList().addStoredEntry(file, static_cast<KvInt32>(in.u32()));
+  }
+}
+
 // --- the template: a description, and MEASUREMENT
 
 void writeTemplate(const KvDbDatabase* database, KvDwgByteWriter out) { out.u16(0, database->getMEASUREMENT()); }
@@ -162,7 +218,7 @@ void kvDwgAddInfoSections(KvDbDatabase* database, KvDwgContents& contents) {
   if (contents.head.version == KvDb::vAC15) return warnOfLostSummary(database);
   writeSummary(database, Texts(contents.head), into(kSummaryInfo));
   writeAppInfo(database, contents.head, into(kAppInfo));
-  into(kFileDepList).u32(0, 0);
+  writeFileList(database, Texts(contents.head), into(kFileDepList));
   into(kRevHistory).zeros(16);
 }
 
@@ -177,6 +233,7 @@ void kvDwgReadInfoSections(KvDwgContainer& file, KvDbDatabase* database, const K
   };
   read(kTemplate, [&](KvDwgByteSpan bytes) { readTemplate(bytes, database); });
   read(kSummaryInfo, [&](KvDwgByteSpan bytes) { readSummary(bytes, Texts(file.head()), database); });
+  read(kFileDepList, [&](KvDwgByteSpan bytes) { readFileList(bytes, Texts(file.head()), database); });
   readAppBlock(file, kAppInfo, KvDbDrawingSummary::of(database).appInfo);
   readAppBlock(file, kAppInfoHistory, KvDbDrawingSummary::of(database).appInfoHistory);
 }

@@ -41,6 +41,7 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
     KvDbObjectImpl::announceFirstChange(this);
     if (!m_pImpl->isDBRO()) return; // they took it out of the drawing
   }
+  databaseImpl->noteFilesMayDiffer(); // behind the reactors, which may ask the list
   const int level = databaseImpl->numActiveTransactions();
   m_pImpl->enterUndoStep(databaseImpl->undoStep());
   KvDbUndoFilerImpl* undo = databaseImpl->dueUndoFiler();

@@ -1,0 +1,346 @@
+#include "FileDependencyList.h"
+
+#include "ClassTable.h"
+#include "DbDatabase.h"
+#include "DbDatabaseState.h"
+#include "DbFilerController.h"
+#include "DbHostAppServices.h"
+#include "KvPath.h"
+#include "KvRxDictionary.h"
+#include "KvRxSystemServices.h"
+#include "KvStreamBuf.h"
+#include "KvToolKit.h"
+#include <algorithm>
+
+KV_DEFINE_CLASS(KvFileDependencyInfo, KvRxObject, KvRxObjectImpl<KvFileDependencyInfo>);
+KV_DEFINE_ABSTRACT_CLASS(KvFileDependencyManager, KvRxObject);
+
+using FileList = KvFileDependencyManagerImpl;
+
+namespace {
+
+constexpr KvUInt32 kNestedIndex = 0x10000;
+
+bool isNestedEntry(const KvFileDependencyInfo& entry) { return static_cast<KvUInt32>(entry.index) > kNestedIndex; }
+KvUInt32 idOfIndex(KvUInt32 index) { return index > kNestedIndex ? index - kNestedIndex : index; }
+
+bool isCountedByDrawing(const KvString& feature) {
+  return feature == kXrefFeature || feature == kFontFeature || feature == kPlotConfigFeature ||
+         feature == kPlotStyleFeature;
+}
+
+KvDbHostAppServices::FindFileHint hintOfFeature(const KvString& feature) {
+  return feature == kXrefFeature    ? KvDbHostAppServices::kXRefDrawing
+         : feature == kFontFeature  ? KvDbHostAppServices::kFontFile
+         : feature == kImageFeature ? KvDbHostAppServices::kEmbeddedImageFile
+                                    : KvDbHostAppServices::kAnyFile;
+}
+
+KvDbDatabasePtr headerOfDrawing(const KvString& path, KvDbHostAppServices* host) { // null when it cannot be read
+  try {
+    const KvSmartPtr<KvStreamBuf> file =
+        kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
+    const KvSmartPtr<KvDbFilerController> loader = KvDbFilerController::createFilerController(file, false);
+    loader->setIsXref(true);
+    const KvDb::DwgVersion version = loader->getDwgVer();
+    return version >= KvDb::vAC14 && version <= KvDb::vAC32 ? loader->loadDbHeader(host) : nullptr;
+  } catch (const KvError&) {
+    return nullptr;
+  }
+}
+
+KvString plainPathOf(KvString path) {
+  path.replace(L'/', L'\\');
+  Kvg::adjustPath(path, false);
+  return path;
+}
+
+template<class T> bool storeIfOther(T& stored, const T& value) { return std::exchange(stored, value) != value; }
+
+} // namespace
+
+void KvFileDependencyInfo::copyFrom(const KvRxObject* source) {
+  const KvFileDependencyInfoPtr other(source);
+  static_cast<KvFileDependencyFields&>(*this) = *other;
+  referenceCount = other->referenceCount.load();
+}
+
+// --- the drawing's list
+
+KvDbDrawingFileList::~KvDbDrawingFileList() {
+  if (!m_pFileList.isNull()) m_pFileList->leaveDrawing();
+}
+
+FileList& KvDbDrawingFileList::fileList() {
+  std::call_once(m_fileListMade, [this] { m_pFileList = KvRxObjectImpl<FileList>::createObject(drawing()); });
+  return *m_pFileList;
+}
+
+KvFileDependencyManagerPtr KvDbDatabase::fileDependencyManager() const {
+  return &KvDbDrawingFileList::of(this).fileList();
+}
+
+// --- counting
+
+FileList::Lock FileList::lockUpToDate() {
+  Lock lock(m_mutex);
+  KvDbDatabaseState* state = KvDbDatabaseState::getImpl(m_pDatabase);
+  if (!state || state->isDatabaseLoading() || state->isDatabaseDestroying() || !state->takeFilesMayDiffer())
+    return lock;
+  try {
+    takeCounts(kvdbCountNeededFiles(m_pDatabase));
+  } catch (...) {
+    state->noteFilesMayDiffer();
+    throw;
+  }
+  return lock;
+}
+
+void FileList::takeCounts(const KvNeededFiles& counts) {
+  for (const auto& counted : counts) makeId(counted.first);
+  for (const auto& [file, id] : m_ids) {
+    Slot& slot = m_slots[id];
+    const auto found = counts.find(file);
+    const KvInt32 objects = found == counts.end() ? 0 : found->second;
+    const KvInt32 before = std::exchange(slot.objects, objects);
+    if (objects > before)
+      hold(id, file, objects - before);
+    else if (objects < before)
+      letGo(slot, before - objects);
+    else if (slot.isStored && isCountedByDrawing(file.first))
+      slot.entry = nullptr;
+  }
+}
+
+KvUInt32 FileList::idOf(const KvNeededFile& file) const {
+  const auto found = m_ids.find(file);
+  return found == m_ids.end() ? 0 : found->second;
+}
+
+KvUInt32 FileList::makeId(const KvNeededFile& file) {
+  if (const KvUInt32 id = idOf(file); id || m_slots.size() > kNestedIndex) return id;
+  m_slots.emplace_back();
+  return m_ids[file] = static_cast<KvUInt32>(m_slots.size() - 1);
+}
+
+// A copy from another list and an entry from a file become the drawing's own with their first holder.
+KvFileDependencyInfo* FileList::hold(KvUInt32 id, const KvNeededFile& file, KvInt32 holders) {
+  Slot& slot = m_slots[id];
+  if (slot.entry.isNull()) {
+    slot.entry = KvFileDependencyInfo::createObject();
+    slot.entry->feature = file.first;
+    slot.entry->fullFileName = file.second;
+    slot.entry->isModified = true;
+  } else if (slot.isStored || isNestedEntry(*slot.entry)) {
+    slot.entry->referenceCount = 0;
+  }
+  slot.isStored = false;
+  slot.entry->index = static_cast<KvInt32>(id);
+  // those that lost their entry are still there
+  slot.entry->referenceCount =
+      slot.entry->referenceCount > 0 ? slot.entry->referenceCount + holders : std::max(holders, slot.objects);
+  return slot.entry;
+}
+
+void FileList::letGo(Slot& slot, KvInt32 holders) {
+  if (!slot.entry.isNull() && (slot.entry->referenceCount -= holders) < 1) slot.entry = nullptr;
+}
+
+KvUInt32 FileList::addEntry(const KvString& feature, const KvString& fullFileName, bool affectsGraphics,
+                            bool noIncrement) {
+  const Lock lock = isCountedByDrawing(feature) ? lockUpToDate() : Lock(m_mutex);
+  const KvNeededFile file(feature, fullFileName);
+  const KvUInt32 id = makeId(file);
+  if (id == 0) return 0;
+  const KvFileDependencyInfoPtr known = m_slots[id].entry;
+  if (noIncrement && !known.isNull()) return static_cast<KvUInt32>(known->index);
+  KvFileDependencyInfo* entry = hold(id, file, 1);
+  if (known.isNull()) entry->affectsGraphics = affectsGraphics;
+  return id;
+}
+
+KvResult FileList::releaseByIndex(KvUInt32 index, bool forceRemove) {
+  const Lock lock(m_mutex);
+  KvFileDependencyInfoPtr entry;
+  if (const KvResult missing = entryByIndex(index, entry, true); missing != eOk) return missing;
+  Slot& slot = m_slots[idOfIndex(index)];
+  letGo(slot, 1);
+  if (forceRemove) slot.entry = nullptr;
+  return eOk;
+}
+
+KvResult FileList::releaseByName(const KvString& feature, const KvString& fullFileName, bool forceRemove) {
+  const Lock lock = lockUpToDate();
+  return releaseByIndex(idOf({feature, fullFileName}), forceRemove) == eOk ? eOk : eKeyNotFound;
+}
+
+// --- drawing files
+
+std::vector<KvFileDependencyInfoPtr> FileList::ownEntries() {
+  const Lock lock = lockUpToDate();
+  std::vector<KvFileDependencyInfoPtr> entries;
+  for (const auto& known : m_ids) // by name: a file does not depend on when the list was asked
+    if (const KvFileDependencyInfoPtr& entry = m_slots[known.second].entry; !entry.isNull() && !isNestedEntry(*entry))
+      entries.push_back(entry);
+  return entries;
+}
+
+void FileList::addStoredEntry(const KvFileDependencyFields& stored, KvInt32 holders) {
+  const Lock lock(m_mutex);
+  const KvUInt32 id = makeId({stored.feature, stored.fullFileName});
+  if (id == 0 || !m_slots[id].entry.isNull()) return;
+  Slot& slot = m_slots[id];
+  slot.entry = KvFileDependencyInfo::createObject();
+  static_cast<KvFileDependencyFields&>(*slot.entry) = stored;
+  slot.entry->index = static_cast<KvInt32>(id);
+  slot.entry->referenceCount = std::max(holders, 1);
+  slot.isStored = true;
+}
+
+// --- looking for files
+
+bool FileList::resolveEntry(Slot& slot) {
+  const KvFileDependencyInfoPtr entry = slot.entry;
+  if (entry.isNull()) return false;
+  if (!entry->fileName.isEmpty()) return true;
+  const KvString found = m_pDatabase ? m_pDatabase->appServices()->findFile(entry->fullFileName, m_pDatabase,
+                                                                            hintOfFeature(entry->feature))
+                                     : KvString();
+  if (found.isEmpty()) {
+    slot.entry = nullptr;
+    return false;
+  }
+  const int name = kvFileNameStart(found);
+  entry->fileName = found.mid(name);
+  if (found != entry->fullFileName) entry->foundPath = name > 0 ? found.left(name) : KvString(L".\\");
+  return true;
+}
+
+bool FileList::refreshFileInfo(KvFileDependencyInfo& entry) const {
+  const KvString path = entry.actualFileName();
+  bool hasChanged = storeIfOther(entry.timeStamp, kvSystemServices()->fileTimeStamp(path));
+  hasChanged |= storeIfOther(entry.fileSize, static_cast<KvUInt32>(kvSystemServices()->fileSize(path)));
+  if (entry.feature != kXrefFeature || !m_pDatabase) return hasChanged;
+  if (const KvDbDatabasePtr header = headerOfDrawing(path, m_pDatabase->appServices()); !header.isNull()) {
+    hasChanged |= storeIfOther(entry.fingerprintGuid, header->getFINGERPRINTGUID());
+    hasChanged |= storeIfOther(entry.versionGuid, header->getVERSIONGUID());
+  }
+  return hasChanged;
+}
+
+KvResult FileList::entryByIndex(KvUInt32 index, KvFileDependencyInfoPtr& info, bool useCachedInfo) {
+  const Lock lock = lockUpToDate();
+  const KvUInt32 id = idOfIndex(index);
+  info = nullptr;
+  if (id >= m_slots.size() || m_slots[id].entry.isNull()) return eInvalidIndex;
+  if (!useCachedInfo && !resolveEntry(m_slots[id])) return eKeyNotFound;
+  info = m_slots[id].entry;
+  if (!useCachedInfo && refreshFileInfo(*info)) info->isModified = true;
+  return eOk;
+}
+
+KvResult FileList::entryByName(const KvString& feature, const KvString& fullFileName, KvFileDependencyInfoPtr& info,
+                               bool useCachedInfo) {
+  const Lock lock = lockUpToDate();
+  return entryByIndex(idOf({feature, fullFileName}), info, useCachedInfo) == eOk ? eOk : eKeyNotFound;
+}
+
+KvResult FileList::refreshByIndex(KvUInt32 index) {
+  const Lock lock(m_mutex);
+  KvFileDependencyInfoPtr entry;
+  const KvResult found = entryByIndex(index, entry, false);
+  if (found == eOk) entry->isModified = false;
+  return found;
+}
+
+KvResult FileList::refreshByName(const KvString& feature, const KvString& fullFileName) {
+  const Lock lock = lockUpToDate();
+  return refreshByIndex(idOf({feature, fullFileName})) == eOk ? eOk : eKeyNotFound;
+}
+
+KvUInt32 FileList::liveEntryCount() {
+  const Lock lock = lockUpToDate();
+  KvUInt32 count = 0;
+  for (size_t id = 1; id < m_slots.size(); ++id) count += resolveEntry(m_slots[id]);
+  return count;
+}
+
+void FileList::collectFeatures(KvSmartPtr<KvRxDictionary>& features) {
+  const Lock lock = lockUpToDate();
+  features = kvrxCreateRxDictionary();
+  for (const Slot& slot : m_slots)
+    if (!slot.entry.isNull()) features->putAt(slot.entry->feature, nullptr);
+}
+
+// --- walking. The lists of other drawings give only their own entries, and this one enters each drawing once: so the
+// walk ends also where drawings show each other.
+
+void FileList::startIteration(const KvString& featureFilter, bool modifiedOnly, bool affectsGraphicsOnly,
+                              bool walkXrefTree) {
+  m_walk = {featureFilter, modifiedOnly, affectsGraphicsOnly, walkXrefTree, 1, {}, {}, {}};
+  if (m_pDatabase) m_walk.entered.insert(plainPathOf(m_pDatabase->getFilename()));
+}
+
+KvUInt32 FileList::nextIndex() {
+  const Lock lock = lockUpToDate();
+  KvFileDependencyInfoPtr entry = nextNestedEntry();
+  if (entry.isNull()) entry = nextOwnEntry();
+  if (entry.isNull()) return 0;
+  enterDrawing(*entry);
+  return static_cast<KvUInt32>(entry->index);
+}
+
+KvFileDependencyInfoPtr FileList::nextOwnEntry() {
+  while (m_walk.nextId != 0 && m_walk.nextId < m_slots.size()) {
+    const KvUInt32 id = m_walk.nextId++;
+    if (m_walk.copied.contains(id) || !resolveEntry(m_slots[id])) continue;
+    const KvFileDependencyInfoPtr entry = m_slots[id].entry;
+    if ((entry->isModified || !m_walk.modifiedOnly) && (entry->affectsGraphics || !m_walk.affectsGraphicsOnly) &&
+        (m_walk.feature.isEmpty() || m_walk.feature == entry->feature) &&
+        (m_walk.entersDrawings || !isNestedEntry(*entry)))
+      return entry;
+  }
+  return nullptr;
+}
+
+KvFileDependencyInfoPtr FileList::nextNestedEntry() {
+  while (!m_walk.nested.empty()) {
+    const KvFileDependencyManagerPtr list = m_walk.nested.back()->fileDependencyManager();
+    KvFileDependencyInfoPtr theirs;
+    if (list->entryByIndex(list->nextIndex(), theirs, true) != eOk) {
+      m_walk.nested.pop_back();
+      continue;
+    }
+    const KvUInt32 id = makeId({theirs->feature, theirs->fullFileName});
+    if (id == 0 || !m_slots[id].entry.isNull()) {
+      enterDrawing(*theirs); // beside another drawing the same name may be another file
+      continue;
+    }
+    const KvFileDependencyInfoPtr copy = theirs->clone();
+    copy->index = static_cast<KvInt32>(id + kNestedIndex);
+    m_slots[id].entry = copy;
+    m_slots[id].isStored = false;
+    m_walk.copied.insert(id);
+    return copy;
+  }
+  return nullptr;
+}
+
+void FileList::enterDrawing(const KvFileDependencyInfo& entry) {
+  if (!m_walk.entersDrawings || entry.feature != kXrefFeature || !m_pDatabase) return;
+  const KvString path = plainPathOf(entry.actualFileName());
+  if (!m_walk.entered.insert(path).second) return;
+  ReadDrawing& read = m_loadedDrawings[path];
+  if (const KvUInt64 stamp = kvSystemServices()->fileStamp(path); read.drawing.isNull() || stamp != read.fileStamp)
+    read = {m_pDatabase->appServices()->readFile(path, false, true, Kvg::kShareDenyNo), stamp};
+  if (read.drawing.isNull()) return;
+  read.drawing->fileDependencyManager()->startIteration(m_walk.feature, m_walk.modifiedOnly, m_walk.affectsGraphicsOnly,
+                                                        false);
+  m_walk.nested.push_back(read.drawing);
+}
+
+void FileList::dropNestedEntries() {
+  const Lock lock = lockUpToDate();
+  for (Slot& slot : m_slots)
+    if (!slot.entry.isNull() && isNestedEntry(*slot.entry)) slot.entry = nullptr;
+}
