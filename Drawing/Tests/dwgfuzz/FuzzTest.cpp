@@ -102,21 +102,21 @@ private:
 struct DwgFuzz : DwgFiles {
   enum Way { kPlain, kRecovering, kPartial };
 
-  // A drawing that has loaded can be looked at and saved, or says why not; and what it has saved is sound.
+  // A drawing that has loaded whole can be looked at and saved, and what it has saved is sound.
   void tryOut(const std::string& bytes, Way way, KvDb::DwgVersion version) {
-    std::string saved;
-    failureOf([&] {
-      const KvDbDatabasePtr drawing = way == kRecovering ? services.recoverFile(streamOf(bytes).get())
-                                      : way == kPartial  ? readPartially(bytes)
-                                                         : read(bytes);
-      ++numLoaded;
+    KvDbDatabasePtr drawing;
+    const std::string refusal = failureOf([&] {
+      const auto stream = streamOf(bytes);
+      drawing = way == kRecovering ? services.recoverFile(stream.get()) : services.readFile(stream.get(), false, way == kPartial);
       KvGeExtents3d box;
       failureOf([&] { drawing->getModelSpaceId().safeOpenObject()->getGeomExtents(box); });
-      saved = fileOf(drawing, {KvDb::kDwg, version});
+      drawing->closeInput();
     });
-    if (!saved.empty()) {
-      EXPECT_EQ(failureOf([&] { read(saved); }), "");
-    }
+    if (refusal.empty()) {
+      ++numLoaded;
+      EXPECT_EQ(failureOf([&] { throughFile(drawing, {KvDb::kDwg, version}); }), "");
+    } else if (way == kRecovering) std::printf("REC %s\n", refusal.c_str());
+    drawing.release();
     asserted(""); // readers assert on what no writer writes
     services.warnings.clear();
   }
