@@ -191,9 +191,19 @@ void KvDrawingLoader::composeWaiting() {
     try {
       compose(id);
     } catch (const KvError& error) {
-      if (!getAuditInfo()) throw;
+      if (!getAuditInfo()) {
+        m_notComposed.push_back(id);
+        throw;
+      }
       damaged(error, kvDbGetObjectIdName(id));
     }
+  }
+}
+
+void KvDrawingLoader::composeAgainLater() {
+  for (const KvDbObjectId& id : std::exchange(m_notComposed, {})) {
+    id->setFlags(0, kComposedMark);
+    composeLater(id);
   }
 }
 

@@ -35,6 +35,7 @@ protected:
   void composeLater(const KvDbObjectId& id) { m_uncomposed.push_back(id); }
   // Works the list off, which grows while objects are read on the way. Never while an object is being read.
   void composeWaiting();
+  void composeAgainLater(); // those where it has failed: a partly opened drawing lives on with them
   // For what is read after the load, from a partly opened drawing: nobody hears of it, nothing is recorded, and what
   // `read` has brought is composed.
   void readLater(const std::function<void()>& read);
@@ -50,5 +51,6 @@ private:
   const KvSmartPtr<KvDbIOModule> m_pModule = kvdbIOModule(); // its code stays loaded for a partly opened drawing
   const KvDb::SaveType m_type;
   std::deque<KvDbObjectId> m_uncomposed;
+  std::vector<KvDbObjectId> m_notComposed;
   bool m_isComposing = false;
 };

@@ -35,6 +35,9 @@ struct DwgDamage : DwgFiles {
     EXPECT_EQ(again->getLTSCALE(), outcome.keepsVariables ? 2.5 : 1);
   }
 
+  static void replace(FileParts& parts, const KvDbObjectId& id, const KvDbObjectId& by) {
+    ASSERT_TRUE(parts.putCopy(parts.recordOf(by), id.getHandle()));
+  }
   // The record that the object would have in that state.
   void rewrite(FileParts& parts, const KvDbObjectId& id) {
     KvStaticRxObject<KvDbFilerController> controller;
@@ -53,6 +56,7 @@ KvUInt32& placeOf(KvDwgObjectMap& map, const KvDbObjectId& id) {
 
 TEST_F(DwgDamage, ofSectionsAndRecords) {
   using Parts = FileParts&;
+  openAs(door)->createXrecord(L"Maker")->setFromRbChain(KvResBuf::newRb(1, L"Ames"));
   const auto wrongCrc = [](KvDwgBytes& section) { section[section.size() - sizeof(KvDwgMark) - 1] ^= 1; };
   const auto cut = [](KvDwgBytes& bytes) { bytes.resize(bytes.size() / 2); };
   const auto moved = [](KvDwgBytes& bytes) { bytes.insert(bytes.begin(), 3, 0); };
@@ -113,6 +117,12 @@ TEST_F(DwgDamage, ofSectionsAndRecords) {
       {"the named objects",
        [&](Parts p) { p.records.erase(database->getNamedObjectsDictionaryId().getHandle()); },
        {"missing", {folder, note}}},
+      {"a line in place of a layer", [&](Parts p) { replace(p, walls, leaf); }, {"", {walls}}},
+      {"a line in place of a block", [&](Parts p) { replace(p, door, leaf); }, {"misplaced", {door, leaf}}},
+      {"a line in place of the end of a block",
+       [&](Parts p) { replace(p, openAs<KvDbBlockTableRecord>(door)->openBlockEnd()->objectId(), leaf); }, {"another class"}},
+      {"a line in place of an extension dictionary",
+       [&](Parts p) { replace(p, openAs(door)->extensionDictionary(), leaf); }, {""}},
       {"a ring of owners",
        [&](Parts p) {
          const KvDbObjectId owner = folder->ownerId();
@@ -139,6 +149,14 @@ TEST_F(DwgDamage, aFileWithoutItsEndHasAllItsObjects) {
     const std::string bytes = file(version);
     expect(bytes.substr(0, bytes.size() - (version == KvDb::vAC15 ? 300 : 500)), {"damaged"});
   }
+}
+
+TEST_F(DwgDamage, thatAHostHasMetAndIgnoredStillKeepsTheDrawingFromBeingSaved) {
+  FileParts parts(file());
+  replace(parts, openAs<KvDbBlockTableRecord>(door)->openBlockEnd()->objectId(), leaf);
+  const KvDbDatabasePtr drawing = readPartially(parts.file());
+  EXPECT_THROW(in(drawing, entrance).openObject(), KvError);
+  EXPECT_THROW(drawing->closeInput(), KvError);
 }
 
 TEST_F(DwgDamage, eachDamagedObjectCountsOnce) {

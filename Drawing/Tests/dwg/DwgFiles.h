@@ -44,6 +44,17 @@ struct FileParts : KvDwgContents {
     const size_t end = bytes.size() - marks - 2;
     kvDwgStore<KvUInt16>(&bytes[end], kvDwgCrc16({&bytes[marks], end - marks}));
   }
+  // The record under another handle. False unless the two differ in their last byte only.
+  bool putCopy(KvDwgBytes record, KvUInt64 handle) {
+    const KvDwgRecordHead own = headOf(record);
+    const KvUInt64 differing = handle ^ own.handle;
+    if (differing > 0xFF) return false;
+    for (unsigned bit = 0; bit < 8; ++bit)
+      if (const size_t at = 8 * own.lead + own.endOfHead - 1 - bit; differing >> bit & 1) record[at / 8] ^= 0x80 >> at % 8;
+    seal(record);
+    records[handle] = record;
+    return true;
+  }
 
   std::string file() const {
     KvDwgContents contents = *this;

@@ -48,15 +48,8 @@ private:
 
   // A record comes to stand under the handle of another, so that references lead to an object of the wrong class.
   void impersonate(FileParts& parts) {
-    KvDwgBytes copy = anyRecord(parts);
-    const KvDwgRecordHead head = parts.headOf(copy);
-    const KvUInt64 other = parts.headOf(anyRecord(parts)).handle, differing = other ^ head.handle;
-    if (differing > 0xFF) return;
-    for (unsigned bit = 0; bit < 8; ++bit)
-      if (const size_t at = 8 * head.lead + head.endOfHead - 1 - bit; differing >> bit & 1)
-        copy[at / 8] ^= 0x80 >> at % 8;
-    FileParts::seal(copy);
-    parts.records[other] = copy;
+    const KvUInt64 handle = parts.headOf(anyRecord(parts)).handle;
+    parts.putCopy(anyRecord(parts), handle);
   }
 
   void scribble(std::span<KvUInt8> bytes) {
@@ -115,13 +108,13 @@ struct DwgFuzz : DwgFiles {
     if (refusal.empty()) {
       ++numLoaded;
       EXPECT_EQ(failureOf([&] { throughFile(drawing, {KvDb::kDwg, version}); }), "");
-    } else if (way == kRecovering) std::printf("REC %s\n", refusal.c_str());
+    } else if (way == kRecovering) std::printf("REC %s %s\n", refusal.c_str(), refusal[0]==68?"":std::to_string(curSeed).c_str());
     drawing.release();
     asserted(""); // readers assert on what no writer writes
     services.warnings.clear();
   }
 
-  unsigned numLoaded = 0;
+  unsigned numLoaded = 0; unsigned curSeed=0;
 };
 
 TEST_F(DwgFuzz, changedFilesLoadWholeOrThrow) {
@@ -134,6 +127,7 @@ TEST_F(DwgFuzz, changedFilesLoadWholeOrThrow) {
   for (unsigned seed = first; seed < first + count; ++seed) {
     SCOPED_TRACE(testing::Message() << "seed " << seed);
     if (setting("KV_FUZZ_TRACE", 0)) std::printf("seed %u\n", seed), std::fflush(stdout);
+curSeed=seed;
     const FileParts& parts = sound[seed % sound.size()];
     const auto start = std::chrono::steady_clock::now();
     tryOut(Vandal(seed).damaged(parts), Way(seed % 3), seed % 7 ? KvDb::vAC32 : KvDb::vAC15);

@@ -142,6 +142,7 @@ void KvDwgLoader::endDbLoading() {
   renewBudget();
   readLater([this] {
     readListedObjects();
+    composeAgainLater();
     composeWaiting(); // it may still want what nobody owns
     readAllOwned();
   });

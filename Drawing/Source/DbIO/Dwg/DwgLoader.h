@@ -41,6 +41,7 @@ private:
   KvDwgObjectMap recoverObjectMap();
   KvDbObjectIdArray idsOf(const std::function<bool(const KvRxClass*)>& isWanted);
   void recoverTables();
+  void weedTable(const KvDbObjectId& tableId);
   void refillTable(const KvDbObjectId& tableId);
   void recoverNamedObjects();
   void recoverEntityLists();

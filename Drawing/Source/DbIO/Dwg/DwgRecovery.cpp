@@ -86,6 +86,24 @@ void KvDwgLoader::recoverTables() {
     if (slot.id->isNull()) lost.push_back(*slot.id = database()->addKvDbObject(KvDbObjectPtr(slot.cls->create())));
   }
   for (const KvDbObjectId& table : lost) refillTable(table);
+  for (const KvDbDrawingTables::Slot& slot : tables.slots())
+    if (slot.cls && !slot.id->isNull()) weedTable(*slot.id);
+}
+
+// What is no record of its kind leaves the table. It may be sound, and have another owner.
+void KvDwgLoader::weedTable(const KvDbObjectId& tableId) {
+  const KvDbObjectPtr table = tableId.safeOpenObject();
+  KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
+  const auto isReported = [&](const KvDbObjectId& id) {
+    const KvDbObjectPtr entry = id.openObject();
+    if (entry.isNull() || impl->isValidRecordClass(entry->isA())) return false;
+    damaged(KvError(eUnknownObjectType), kvDbGetObjectIdName(id));
+    return true;
+  };
+  for (size_t i = 0; i < impl->items().size(); ++i)
+    if (isReported(impl->items()[i])) impl->replaceItem(i, KvDbObjectId());
+  for (const KvDbObjectId& id : impl->leadingRecords()) // the standard ones, which are made again
+    if (isReported(id)) id->erasePermanently();
 }
 
 void KvDwgLoader::refillTable(const KvDbObjectId& tableId) {

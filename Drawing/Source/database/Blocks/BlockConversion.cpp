@@ -10,9 +10,16 @@
 #include "DbSymUtl.h"
 #include "DbXrecord.h"
 #include "Dictionaries/RoundTripRecord.h"
+#include "Objects/ObjectAudit.h"
 #include "DbBlockReferenceImpl.h"
 
 namespace {
+
+// A damaged file has lost the marker, or has something else in its place. A new one is made when it is asked for.
+template<class Marker> void forgetFalseMarker(KvDbObjectId& id, ObjectAudit& audit, KvMessage missing) {
+  if (id.isNull() || !Marker::cast(id.openObject()).isNull()) return;
+  if (id.isErased() || audit.reportInvalid(audit.text(missing), msgCreated)) id.setNull(); // a loss has been told
+}
 
 constexpr KvChar kBlockDataKey[] = L"AcDbBlockTableRecordData", kEditKey[] = L"Edit", kUnitsKey[] = L"DesignCenter Data";
 
@@ -154,6 +161,11 @@ void KvDbBlockTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveTy
 void KvDbBlockTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                                               KvDbAuditInfo* auditInfo) {
   const KvDbBlockTableRecordPtr block(object);
+  if (auditInfo) {
+    ObjectAudit audit(object, auditInfo);
+    forgetFalseMarker<KvDbBlockBegin>(m_BlockBeginId, audit, msgBlockBeginMissing);
+    forgetFalseMarker<KvDbBlockEnd>(m_BlockEndId, audit, msgBlockEndMissing);
+  }
   block->openBlockBegin();
   block->openBlockEnd();
   if (version <= KvDb::vAC12) {

@@ -149,12 +149,10 @@ void kvdbComposeOwned(const KvDbObjectId& id, KvDb::SaveType type, KvDb::DwgVers
 }
 
 void KvDbObjectImpl::composeForLoad(KvDbObject*, KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo*) {
-  if (version <= KvDb::vAC12 || !extras().extDictionary ||
-      KvDbDatabaseState::getImpl(m_pDatabase)->isPerObjectConverting())
-    return;
   const KvDbObjectId id = extras().extDictionary;
+  if (version <= KvDb::vAC12 || id.isNull() || id.objectLeftOnDisk()) return;
   if (KvDbDictionary::cast(id.openObject()).isNull())
     setExtra(&Extras::extDictionary, nullptr);
-  else
+  else if (!KvDbDatabaseState::getImpl(m_pDatabase)->isPerObjectConverting())
     kvdbComposeOwned(id, type, version);
 }
