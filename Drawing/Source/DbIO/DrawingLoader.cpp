@@ -1,5 +1,6 @@
 #include "DrawingLoader.h"
 
+#include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbDrawingSpaces.h"
 #include "DbBlockTable.h"
 #include "DbClassList.h"
@@ -131,7 +132,10 @@ void KvDrawingLoader::readAll() {
 void KvDrawingLoader::completeDrawing() {
   KvDbDatabase* drawing = database();
   KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(drawing);
-  if (drawing->getPaperSpaceId().isNull()) spaces.addSpace(paperSpaceStr);
+  if (KvDbBlockTableRecord::cast(drawing->getPaperSpaceId().openObject()).isNull()) {
+    implOf<KvDbBlockTableImpl>(drawing->getBlockTableId().safeOpenObject())->setSpace(KvDbBlockTableImpl::kPaperSpace, {});
+    spaces.addSpace(paperSpaceStr);
+  }
   kvdbTakeVariableDictionary(drawing, headerCapacity());
   kvAdjustLayouts(drawing);
   drawing->addReactor(dbLayoutUpdater());

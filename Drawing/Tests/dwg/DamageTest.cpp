@@ -109,6 +109,7 @@ TEST_F(DwgDamage, ofSectionsAndRecords) {
       {"a dictionary", [&](Parts p) { flip(p.recordOf(folder)); }, {"has a wrong CRC", {folder, note}}},
       {"a layer", [&](Parts p) { flip(p.recordOf(walls)); }, {"has a wrong CRC", {walls}}},
       {"a block", [&](Parts p) { flip(p.recordOf(door)); }, {"has a wrong CRC", {door, leaf}}},
+      {"paper space", [&](Parts p) { flip(p.recordOf(database->getPaperSpaceId())); }, {"has a wrong CRC"}},
       {"the layer table", [&](Parts p) { flip(p.recordOf(database->getLayerTableId())); }, {"has a wrong CRC"}},
       {"the linetype table",
        [&](Parts p) { p.records.erase(database->getLinetypeTableId().getHandle()); },

@@ -87,7 +87,7 @@ void KvDwgLoader::recoverTables() {
   }
   for (const KvDbObjectId& table : lost) refillTable(table);
   for (const KvDbDrawingTables::Slot& slot : tables.slots())
-    if (slot.cls && !slot.id->isNull()) weedTable(*slot.id);
+    if (slot.cls && !slot.id->isErased()) weedTable(*slot.id);
 }
 
 // What is no record of its kind leaves the table. It may be sound, and have another owner.
