@@ -32,6 +32,7 @@ class KvDbUndoFiler;
 class KvDbUnitsFormatter;
 class KvFileDependencyManager;
 class KvStreamBuf;
+class KvThumbnailImage;
 struct KvSecurityParams;
 template<class T> class KvSharedPtr;
 
@@ -49,8 +50,8 @@ struct KvDbReadOptions {
 struct KvDbWriteOptions {
   KvDb::SaveType type = KvDb::kDwg;
   KvDb::DwgVersion version = KvDb::kDHL_CURRENT;
-  bool savePreview = false;
-  int precision = 16; // DXF: decimals of reals; 16 and -1 write each so that it reads back as it was
+  bool savePreview = false; // the file gets the picture that the drawing has
+  int precision = 16;       // DXF: decimals of reals; 16 and -1 write each so that it reads back as it was
 };
 
 using KvDbAnnotationScalePtr = KvSmartPtr<KvDbAnnotationScale>;
@@ -294,8 +295,14 @@ public:
   // keeps the version of its file, the only one that can hold them.
   void save(KvStreamBuf* stream, bool savePreview = false);
   void save(const KvString& path, bool savePreview = false); // likewise; throws unless this is its own DWG file
-  bool isPartiallyOpened() const;                            // objects may still lie in its file
-  void closeInput();                                         // reads these, and lets the file go
+  // Its picture, which comes with its file: the bytes of a bitmap (see KvThumbnailImage.h), good until they change.
+  // Null is none. Setting it is not undone.
+  const void* thumbnailBitmap(unsigned long& size) const;
+  void setThumbnailBitmap(const void* data, unsigned long size);
+  bool retainOriginalThumbnailBitmap() const; // every file gets it, asked for or not
+  void setRetainOriginalThumbnailBitmap(bool retain);
+  bool isPartiallyOpened() const; // objects may still lie in its file
+  void closeInput();              // reads these, and lets the file go
   bool isDatabaseLoading() const;
   bool isDatabaseConverting() const;  // for a save: what changes now is taken back
   bool isPerObjectConverting() const; // objects are composed one by one, as they come from the file
@@ -354,6 +361,8 @@ private:
 
 // Called with each dynamic block that an insert has defined, in any drawing; null: nobody is.
 void setBlockRedefinitionCallback(void (*callback)(KvDbBlockTableRecord*));
+// The picture of a DWG or DXF file, without reading its drawing; empty when it has none. Throws for a damaged one.
+void kvDbGetPreviewBitmap(KvStreamBuf* stream, KvThumbnailImage* image);
 // Switches the notifications of the database's reactors off or on; answers the previous state.
 bool kvdbSetDbNotificationSuppression(KvDbDatabase* database, bool suppress);
 // The file format that the drawing has now; it is undone like a setting, but not announced.

@@ -113,8 +113,19 @@ KvDbDatabasePtr KvDrawingLoader::loadDbHeader(KvDbHostAppServices* host) {
   return database;
 }
 
+void KvDrawingLoader::getPreviewImg(KvThumbnailImage* image) {
+  KvThumbnailImage read;
+  loadPreviewImg(&read);
+  *image = read;
+}
+
 void KvDrawingLoader::readAll() {
   readHeader();
+  try {
+    getPreviewImg(&KvDbFileFacts::of(database()).thumbnail);
+  } catch (const KvError& error) {
+    dispensable(error);
+  }
   readObjects();
   KvDbDatabase* drawing = database();
   if (KvDbBlockTable::cast(drawing->getBlockTableId().openObject()).isNull() ||
@@ -133,7 +144,8 @@ void KvDrawingLoader::completeDrawing() {
   KvDbDatabase* drawing = database();
   KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(drawing);
   if (KvDbBlockTableRecord::cast(drawing->getPaperSpaceId().openObject()).isNull()) {
-    implOf<KvDbBlockTableImpl>(drawing->getBlockTableId().safeOpenObject())->setSpace(KvDbBlockTableImpl::kPaperSpace, {});
+    implOf<KvDbBlockTableImpl>(drawing->getBlockTableId().safeOpenObject())
+        ->setSpace(KvDbBlockTableImpl::kPaperSpace, {});
     spaces.addSpace(paperSpaceStr);
   }
   kvdbTakeVariableDictionary(drawing, headerCapacity());
@@ -160,6 +172,10 @@ void KvDrawingLoader::damaged(const KvError& error, const KvString& subject) con
   audit->reportError(subject, error.description(), host.formatMessage(msgIsInvalid), host.formatMessage(msgRemoved));
   audit->errorsFound(1);
   audit->errorsFixed(1);
+}
+
+void KvDrawingLoader::dispensable(const KvError& error) const {
+  getAuditInfo() ? damaged(error) : kvdbHostOf(database()).warning(error.description());
 }
 
 void KvDrawingLoader::bind(KvDbObject* object, const KvDbObjectId& id) {
@@ -227,7 +243,8 @@ void KvDrawingLoader::compose(const KvDbObjectId& id) {
   opening.impl->setOpenMode(KvDb::kForWrite);
   const KvBinaryData asRead = id->flags(kObjectSameOnDisk) ? imageOf(object) : KvBinaryData();
   object->composeForLoad(m_type, getDwgVer(), getAuditInfo());
-  if (id->flags(kObjectSameOnDisk) && (id.isErased() || !opening.impl->isDBRO() || imageOf(object) != asRead)) id->setFlags(0, kObjectSameOnDisk);
+  if (id->flags(kObjectSameOnDisk) && (id.isErased() || !opening.impl->isDBRO() || imageOf(object) != asRead))
+    id->setFlags(0, kObjectSameOnDisk);
 }
 
 void KvDrawingLoader::checkOwners(const std::vector<KvDbObjectId>& ids) const {

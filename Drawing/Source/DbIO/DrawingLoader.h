@@ -12,6 +12,7 @@ public:
   // After openR. A complete drawing, or an error: the database is then good for nothing but its destruction.
   void load(KvDbDatabase* database, const KvDbReadOptions& options);
   KvDbDatabasePtr loadDbHeader(KvDbHostAppServices* host) override;
+  void getPreviewImg(KvThumbnailImage* image) override; // by the format's loadPreviewImg, which gets an empty one
   KvResult turnToOriginalObject(KvDbObject* proxy) override;
 
 protected:
@@ -30,6 +31,7 @@ protected:
   void setFileVersion(KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);
   // Throws the error, unless the drawing is being recovered: then it is reported and counted, once.
   void damaged(const KvError& error, const KvString& subject = KvString()) const;
+  void dispensable(const KvError& error) const; // the same for what no file is refused for: else the host is warned
   void bind(KvDbObject* object, const KvDbObjectId& id); // a new object, open for write, and its class join the drawing
   static void markClosed(KvDbObject* object);            // without a notice
   void composeLater(const KvDbObjectId& id) { m_uncomposed.push_back(id); }

@@ -82,7 +82,8 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
   {
     const SavingBound bound{this};
     setDatabase(database);
-    openW(stream, nullptr);
+    const bool hasPreview = m_options.savePreview || database->retainOriginalThumbnailBitmap();
+    openW(stream, hasPreview ? &KvDbFileFacts::of(database).thumbnail : nullptr);
     convertAndCompose();
   }
   deliver(stream);

@@ -34,7 +34,9 @@ TEST_F(DwgPartial, readsOnlyWhatIsAskedFor) {
 TEST_F(DwgPartial, onlyWhatComposingHasLeftAloneIsTheSameOnDisk) {
   openAs<KvDbEntity>(lines[1])->setMaterial(database->globalMaterialId()); // travels in extended data
   const KvDbDatabasePtr drawing = readPartially(file(KvDb::vAC18));
-  const auto isSame = [&](const KvDbObjectId& id) { return in(drawing, id).safeOpenObject()->objectId()->flags(kObjectSameOnDisk) != 0; };
+  const auto isSame = [&](const KvDbObjectId& id) {
+    return in(drawing, id).safeOpenObject()->objectId()->flags(kObjectSameOnDisk) != 0;
+  };
   EXPECT_TRUE(isSame(lines[0]) && isSame(lines[2]) && isSame(note));
   EXPECT_FALSE(isSame(lines[1]));
   openAs<KvDbLine>(in(drawing, lines[2]))->setStartPoint({1, 1, 1});
@@ -122,6 +124,19 @@ TEST_F(DwgPartial, aReadThatFailsLeavesTheObjectInTheFile) {
   EXPECT_TRUE(drawing->isPartiallyOpened() && in(drawing, note).objectLeftOnDisk());
   drawing->closeInput();
   EXPECT_EQ(openAs<KvDbXrecord>(in(drawing, note))->rbChain()->getString(), L"keep dry");
+}
+
+TEST_F(DwgPartial, anObjectThatErasesItselfIsNoDamage) {
+  struct Obsolete : KvDbObject {
+    KvResult dwgInFields(KvDbDwgFiler*) override { return erase(), eWasErased; }
+  };
+  const KvDbDatabasePtr drawing = readPartially(file());
+  KvDbXrecord::desc()->setConstructor([]() -> KvRxObjectPtr { return KvDbNewObject<Obsolete>::createObject().get(); });
+  KvDbObjectPtr object;
+  EXPECT_EQ(in(drawing, note).openObject(object, KvDb::kForRead), eWasErased);
+  KvDbXrecord::desc()->setConstructor(KvDbXrecord::pseudoConstructor);
+  drawing->closeInput();
+  EXPECT_TRUE(in(drawing, note).isErased());
 }
 
 TEST_F(DwgPartial, theHeaderCanBeReadAlone) {

@@ -46,6 +46,17 @@ TEST_F(DwgSaving, everythingComesBackFromEveryVersionAndIsNotChanged) {
   ASSERT_EQ(services.warnings.size(), 1u) << "AC1015 has no summary";
 }
 
+TEST_F(DwgSaving, coloursOfBooksComeBackFromEveryVersion) {
+  KvCmColor color = everything::rgb(200, 30, 20);
+  color.setNames(L"Signal red", L"Workshop");
+  openAs<KvDbEntity>(lines[0])->setColor(color);
+  for (const KvDb::DwgVersion version : kDwgVersions) {
+    const KvDbDatabasePtr back = read(file(version));
+    const KvCmColor found = openAs<KvDbEntity>(in(back, lines[0]))->color();
+    EXPECT_TRUE(found.color() == color.color() && found.getDictionaryKey() == color.getDictionaryKey()) << version;
+  }
+}
+
 TEST_F(DwgSaving, aDxfFileIsTheSameAfterTheWayThroughDwg) {
   const KvDbDatabasePtr first = throughFile(drawingWithEverything(services), {KvDb::kDxf});
   const KvDbDatabasePtr last = throughFile(throughFile(first, {}), {KvDb::kDxf});

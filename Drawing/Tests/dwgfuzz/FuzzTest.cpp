@@ -100,7 +100,8 @@ struct DwgFuzz : DwgFiles {
     KvDbDatabasePtr drawing;
     const std::string refusal = failureOf([&] {
       const auto stream = streamOf(bytes);
-      drawing = way == kRecovering ? services.recoverFile(stream.get()) : services.readFile(stream.get(), false, way == kPartial);
+      drawing = way == kRecovering ? services.recoverFile(stream.get())
+                                   : services.readFile(stream.get(), false, way == kPartial);
       KvGeExtents3d box;
       failureOf([&] { drawing->getModelSpaceId().safeOpenObject()->getGeomExtents(box); });
       drawing->closeInput();
@@ -108,13 +109,13 @@ struct DwgFuzz : DwgFiles {
     if (refusal.empty()) {
       ++numLoaded;
       EXPECT_EQ(failureOf([&] { throughFile(drawing, {KvDb::kDwg, version}); }), "");
-    } else if (way == kRecovering) std::printf("REC %s %s\n", refusal.c_str(), refusal[0]==68?"":std::to_string(curSeed).c_str());
+    }
     drawing.release();
     asserted(""); // readers assert on what no writer writes
     services.warnings.clear();
   }
 
-  unsigned numLoaded = 0; unsigned curSeed=0;
+  unsigned numLoaded = 0;
 };
 
 TEST_F(DwgFuzz, changedFilesLoadWholeOrThrow) {
@@ -127,7 +128,6 @@ TEST_F(DwgFuzz, changedFilesLoadWholeOrThrow) {
   for (unsigned seed = first; seed < first + count; ++seed) {
     SCOPED_TRACE(testing::Message() << "seed " << seed);
     if (setting("KV_FUZZ_TRACE", 0)) std::printf("seed %u\n", seed), std::fflush(stdout);
-curSeed=seed;
     const FileParts& parts = sound[seed % sound.size()];
     const auto start = std::chrono::steady_clock::now();
     tryOut(Vandal(seed).damaged(parts), Way(seed % 3), seed % 7 ? KvDb::vAC32 : KvDb::vAC15);

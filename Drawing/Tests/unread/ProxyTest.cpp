@@ -138,6 +138,27 @@ TEST_F(Proxies, ComeToLifeWhenTheirClassesDo) {
   }
 }
 
+TEST_F(Proxies, ThatAnotherProgramHasWrappedInDwgGoBackAsTheyCame) {
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
+    database = read(fileOfApplication({KvDb::kDwg, version}));
+    const auto ids = [&] { return std::array{entitiesOf(database).at(0), named(database, L"Order")}; };
+    const auto stuffOf = [](const KvDbObjectId& id) {
+      return KvDbSystemInternals::getImpl(id.safeOpenObject())->getProxyStuff();
+    };
+    for (const KvDbObjectId& id : ids()) {
+      stuffOf(id)->wrappedIn = static_cast<KvInt16>(version);
+      stuffOf(id)->maintRelease = 3;
+    }
+    for (int pass = 0; pass < 2; ++pass) database = throughFile(database, {KvDb::kDwg, version});
+    loadApplication();
+    for (const KvDbObjectId& id : ids()) {
+      EXPECT_TRUE(stuffOf(id)->wrappedIn == version && stuffOf(id)->maintRelease == 3);
+      EXPECT_EQ(kvdbResurrectMeNow(id), eOk);
+    }
+    EXPECT_TRUE(isAsItWas(database)) << version;
+  }
+}
+
 TEST_F(Proxies, StayWhenTheClassCannotReadThem) {
   database = read(fileOfApplication({KvDb::kDwg, KvDb::vAC32}));
   loadApplication();

@@ -207,7 +207,30 @@ void writeAuxHeader(const KvDbDatabase* database, const KvDwgFileHead& head, KvD
 
 constexpr KvDwgSection kUnread[] = {kBulkData, kVbaProject};
 
+constexpr std::pair<KvDwgImageKind, KvBinaryData KvThumbnailImage::*> kImages[] = {
+    {KvDwgImageKind::kHeader, &KvThumbnailImage::header},
+    {KvDwgImageKind::kBmp, &KvThumbnailImage::bmp},
+    {KvDwgImageKind::kWmf, &KvThumbnailImage::wmf},
+    {KvDwgImageKind::kPng, &KvThumbnailImage::png}};
+
 } // namespace info
+
+KvDwgPreview kvDwgPreviewOf(KvThumbnailImage image, KvDb::DwgVersion version) {
+  if (version < KvDb::vAC27 && image.hasPng()) { // their readers know no PNG
+    if (!image.hasBmp()) image.convPngToBmp();
+    image.png.clear();
+  }
+  KvDwgPreview preview;
+  for (const auto& [kind, form] : info::kImages)
+    if (const KvBinaryData& bytes = image.*form; !bytes.isEmpty()) preview[kind].assign(bytes.begin(), bytes.end());
+  return preview;
+}
+
+void kvDwgTakePreview(const KvDwgPreview& preview, KvThumbnailImage& image) {
+  for (const auto& [kind, form] : info::kImages)
+    if (const auto found = preview.find(kind); found != preview.end())
+      (image.*form).assign(found->second.data(), found->second.data() + found->second.size());
+}
 
 void kvDwgAddInfoSections(KvDbDatabase* database, KvDwgContents& contents) {
   using namespace info;

@@ -4,6 +4,10 @@
 #include "DwgContainer.h"
 
 class KvDbDatabase;
+class KvThumbnailImage;
+
+KvDwgPreview kvDwgPreviewOf(KvThumbnailImage image, KvDb::DwgVersion version);
+void kvDwgTakePreview(const KvDwgPreview& preview, KvThumbnailImage& image);
 
 void kvDwgAddInfoSections(KvDbDatabase* database, KvDwgContents& contents); // when the object map is there
 // No file is refused for these: `damaged` hears of one that cannot be read.

@@ -11,7 +11,6 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DwgInfoSections.h"
-#include "Host/HostReports.h"
 #include "KvScopedValue.h"
 #include "ObjLoadResolver.h"
 #include "Tables/DbDrawingTables.h"
@@ -42,9 +41,7 @@ void KvDwgLoader::readHeader() {
                     });
   m_hasVariables = readMarkedSection(KvDwgSection::kHeader, kDwgHeaderMark, L"header variables",
                                      std::bind_front(&KvDwgLoader::readVariables, this));
-  kvDwgReadInfoSections(*m_pContainer, database(), [this](const KvError& damage) {
-    getAuditInfo() ? damaged(damage) : kvdbHostOf(database()).warning(damage.description());
-  });
+  kvDwgReadInfoSections(*m_pContainer, database(), [this](const KvError& damage) { dispensable(damage); });
   if (!m_hasVariables) resetVariables();
 }
 
@@ -76,6 +73,10 @@ bool KvDwgLoader::readVariables(KvDwgByteSpan content, bool countsFromBehindSize
     if (!reader.hasTextsLeft()) return true;
     if (info.hasMenuName) return false;
   }
+}
+
+void KvDwgLoader::loadPreviewImg(KvThumbnailImage* image) {
+  kvDwgTakePreview((m_pContainer ? m_pContainer.get() : KvDwgContainer::open(m_pStream).get())->preview(), *image);
 }
 
 KvHeaderCapacity KvDwgLoader::headerCapacity() const { return kvdbDwgHeaderCapacity(getDwgVer()); }

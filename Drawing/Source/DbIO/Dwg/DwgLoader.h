@@ -11,6 +11,7 @@ public:
 
   // For the resolver of the record's id. Null only in a recovery, when the object is damaged.
   KvDbObjectPtr loadObjectAt(KvUInt64 offset) override;
+  void loadPreviewImg(KvThumbnailImage* image) override;
   void endDbLoading() override;
 
 private:
@@ -52,7 +53,7 @@ private:
   std::vector<std::unique_ptr<KvDwgFileReader>> m_readers; // by depth: reading an object may open others
   size_t m_depth = 0;
   std::vector<KvDbObjectId> m_owners; // that the objects read have named, to be checked for rings
-  KvUInt64 m_budget = 0; // bytes of long records that may still be looked at
-  KvDbObjectId m_paperSpace; // as it was when a partly opened drawing was opened
+  KvUInt64 m_budget = 0;              // bytes of long records that may still be looked at
+  KvDbObjectId m_paperSpace;          // as it was when a partly opened drawing was opened
   bool m_readsAll = false, m_hasReadAll = false;
 };

@@ -35,6 +35,7 @@ void KvDwgSaver::composeFile() {
   contents.head.version = getDwgVer(&contents.head.maintenance);
   contents.head.codePage = kvCodePageForFiles(database()->getDWGCODEPAGE());
   kvDwgAddUnreadSections(database(), contents);
+  if (m_pThumbnail) contents.preview = kvDwgPreviewOf(*m_pThumbnail, getDwgVer());
 
   KvDwgFileWriter writer(*this);
   writer.beginSection();

@@ -139,9 +139,27 @@ template<class Read> void KvDxfFileLoader::forEachIn(std::string_view section, R
 
 // --- header and classes
 
-void KvDxfFileLoader::readHeader() {
+void KvDxfFileLoader::loadText() {
   m_lines.load(getStreamBuf());
   m_outline.scan(m_lines, !getAuditInfo(), [this](const KvError& error) { damaged(error); });
+}
+
+void KvDxfFileLoader::loadPreviewImg(KvThumbnailImage* image) {
+  if (!database()) loadText();
+  KvBinaryData bitmap, chunk;
+  for (const KvDxfOutline::Part& part : m_outline.sections) {
+    if (part.name != "THUMBNAILIMAGE") continue;
+    for (m_filer.openR(m_lines, part.stretch, "ENDSEC"); !m_filer.atEndOfStretch();) {
+      if (m_filer.nextItem() != 310) continue;
+      m_filer.rdBinaryChunk(chunk);
+      bitmap.append(chunk);
+    }
+  }
+  image->setImageData(bitmap.getPtr(), bitmap.size());
+}
+
+void KvDxfFileLoader::readHeader() {
+  loadText();
   takeVersion();
   pmSetLimit(static_cast<int>(std::min<size_t>(m_outline.numRecords, INT_MAX)));
   KvDbDatabaseState::getImpl(database())->raiseHandseed(m_outline.handleSeed);

@@ -20,6 +20,7 @@ public:
   KvDbDxfLoader* castToDxfLoader() override { return this; }
   // The next record, open for write. Null for one that has erased itself and, in a recovery, for a damaged one.
   KvDbObjectPtr loadObjectAt(KvUInt64) override;
+  void loadPreviewImg(KvThumbnailImage* image) override;
 
 private:
   void addResolver(DxfLoadResolver* resolver) override { m_resolvers.emplace_back(resolver); }
@@ -33,6 +34,7 @@ private:
 
   // --- sections
   template<class Read> void forEachIn(std::string_view section, Read read); // until the filer is at its end
+  void loadText();
   void takeVersion();
   void readVariable();
   void readClass();
@@ -51,7 +53,7 @@ private:
   KvDbObjectPtr createObject(KvRxClass* cls);   // with the handle of the record whose name has just been read
   bool readFields(KvDbObject* object);          // false when it has erased itself
   bool mayStandHere(const KvRxClass* cls) const;
-  void findWrappedClass(KvProxyStuff& stuff);   // of the proxy whose name has just been read
+  void findWrappedClass(KvProxyStuff& stuff); // of the proxy whose name has just been read
   void drop(KvDbObject* object);
   void closeObjects();
   KvError errorHere(const KvString& what) const { return m_lines.errorAt(m_filer.item().begin, what); }

@@ -9,6 +9,7 @@
 #include "ProxyClass.h"
 #include "Tables/DbDrawingTables.h"
 #include "Classes/RxClassesDictionaryImpl.h"
+#include "KvThumbnailImage.h"
 #include <algorithm>
 
 KvDxfFileSaver::KvDxfFileSaver(const KvDbWriteOptions& options) : KvDrawingSaver(options) {
@@ -45,11 +46,21 @@ void KvDxfFileSaver::composeFile() {
     writeEntitiesOf(database()->getPaperSpaceId());
   });
   if (hasObjects) section(L"OBJECTS", [&] { writeObjects(); });
+  if (hasObjects && m_pThumbnail) writePreview();
   m_filer.wrString(0, L"EOF");
   takeStock();
   m_filer.openW(m_head);
   section(L"HEADER", [&] { kvDxfWriteHeader(m_filer); });
   if (hasObjects) section(L"CLASSES", [&] { writeClasses(); });
+}
+
+void KvDxfFileSaver::writePreview() {
+  unsigned long size;
+  if (!m_pThumbnail->getImageData(size)) return;
+  section(L"THUMBNAILIMAGE", [&] {
+    m_filer.wrInt32(90, static_cast<KvInt32>(size));
+    m_filer.wrBinaryChunk(310, m_pThumbnail->bmp);
+  });
 }
 
 void KvDxfFileSaver::deliver(KvStreamBuf* stream) {

@@ -24,6 +24,7 @@ private:
   void writeBlocks();
   void writeEntitiesOf(const KvDbObjectId& block);
   void writeObjects();
+  void writePreview();
 
   mutable std::map<KvString, KvUInt32> m_classNumbers; // classes only ever join at the end
   KvDxfTextFiler m_filer{this};

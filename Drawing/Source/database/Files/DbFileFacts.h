@@ -4,6 +4,7 @@
 #include "DbDatabase.h"
 #include "DbSecurity.h"
 #include "DrawingPart.h"
+#include "KvThumbnailImage.h"
 #include <map>
 #include <set>
 #include <vector>
@@ -43,6 +44,7 @@ public:
   static void dwgOutChecksum(KvDbDwgFiler* filer);
   static void dwgInChecksum(KvDbDwgFiler* filer); // also when the file ends within it
 
+  KvThumbnailImage thumbnail;
   // Sections of its DWG file that nobody here understands, by name. Only a file of the same version can have them.
   std::map<KvString, std::vector<KvUInt8>> unreadSections;
 
