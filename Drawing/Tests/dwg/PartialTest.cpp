@@ -132,8 +132,7 @@ TEST_F(DwgPartial, anObjectThatErasesItselfIsNoDamage) {
   };
   const KvDbDatabasePtr drawing = readPartially(file());
   KvDbXrecord::desc()->setConstructor([]() -> KvRxObjectPtr { return KvDbNewObject<Obsolete>::createObject().get(); });
-  KvDbObjectPtr object;
-  EXPECT_EQ(in(drawing, note).openObject(object, KvDb::kForRead), eWasErased);
+  EXPECT_TRUE(in(drawing, note).openObject().isNull());
   KvDbXrecord::desc()->setConstructor(KvDbXrecord::pseudoConstructor);
   drawing->closeInput();
   EXPECT_TRUE(in(drawing, note).isErased());

@@ -18,7 +18,10 @@
 
 namespace {
 constexpr KvUInt64 kAnyHandle = ~KvUInt64(0);
-}
+
+// Not always the one that was read: that may have erased itself, or have handed over when it was composed.
+KvDbObjectPtr objectOf(const KvDbObjectId& id) { return static_cast<KvDbObject*>(id->getObjectPtr()); }
+} // namespace
 
 // --- the sections ahead of the objects
 
@@ -156,12 +159,12 @@ KvDbObjectPtr KvDwgLoader::loadObjectAt(KvUInt64 offset) {
   const auto place = static_cast<KvUInt32>(offset);
   if (!KvDbDatabaseState::getImpl(database())->isDatabaseLoading()) {
     renewBudget();
-    KvDbObjectId id; // composing may put another object behind it
-    readLater([&] { id = KvDbSystemInternals::getImpl(readRecord(place))->objectId(); });
-    return static_cast<KvDbObject*>(id->getObjectPtr());
+    KvDbObjectId id;
+    readLater([&] { id = readRecord(place); });
+    return objectOf(id);
   }
   try {
-    return readRecord(place);
+    return objectOf(readRecord(place));
   } catch (const KvError& error) {
     if (!getAuditInfo()) throw;
     const std::optional<KvDwgRecordHead> head = headAt(place);
@@ -189,7 +192,7 @@ std::optional<KvDwgByteSpan> KvDwgLoader::recordAt(KvUInt32 place, const KvDwgRe
   return kvDwgEndsWithCrc(record) ? std::optional(record) : std::nullopt;
 }
 
-KvDbObjectPtr KvDwgLoader::readRecord(KvUInt32 place) {
+KvDbObjectId KvDwgLoader::readRecord(KvUInt32 place) {
   constexpr size_t kDeepest = 100;
   const auto refuse = [place](const KvChar* fault) {
     throw KvError_DwgDamaged(KvString().format(L"the record at %u %ls", place, fault));
@@ -206,11 +209,10 @@ KvDbObjectPtr KvDwgLoader::readRecord(KvUInt32 place) {
   KvDwgFileReader& reader = *m_readers[m_depth];
   const KvScopedValue deeper(m_depth, m_depth + 1);
   reader.openRecord(*head, *record);
-  KvDbObjectPtr object = createObject(head->type);
-  fill(object, id, reader, head->type);
+  fill(createObject(head->type), id, reader, head->type);
   if (const KvDbObjectId owner = id->ownerId(); m_owners.empty() || m_owners.back() != owner) m_owners.push_back(owner);
   composeLater(id);
-  return object;
+  return id;
 }
 
 KvDbObjectPtr KvDwgLoader::createObject(KvUInt16 type) const {
@@ -242,7 +244,7 @@ void KvDwgLoader::fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileRead
   id->bindObject(object);
   const KvResult result = reader.readObject(object, type);
   if (result != eOk && result != eWasErased) throw KvError_WithId(result, id, object->isA()->name());
-  if (type >= kNumDwgTypes) kvDbTrackClass(database(), object);
+  if (result == eOk && type >= kNumDwgTypes) kvDbTrackClass(database(), object);
   const KvUInt32 flags = result == eWasErased ? kErased : canBeReadAgain(object) ? kObjectSameOnDisk : 0u;
   id->setFlags(flags, flags | kObjectLoading);
   pmMeterProgress();

@@ -9,7 +9,8 @@ class KvDwgLoader : public KvDrawingLoader {
 public:
   KvDwgLoader() : KvDrawingLoader(KvDb::kDwg) {}
 
-  // For the resolver of the record's id. Null only in a recovery, when the object is damaged.
+  // For the resolver of the record's id. Null for an object that has erased itself and, in a recovery, for a damaged
+  // one.
   KvDbObjectPtr loadObjectAt(KvUInt64 offset) override;
   void loadPreviewImg(KvThumbnailImage* image) override;
   void endDbLoading() override;
@@ -32,7 +33,7 @@ private:
   std::optional<KvDwgRecordHead> headAt(KvUInt32 place);
   std::optional<KvDwgByteSpan> recordAt(KvUInt32 place, const KvDwgRecordHead& head); // none with a wrong CRC
   void renewBudget();
-  KvDbObjectPtr readRecord(KvUInt32 place);
+  KvDbObjectId readRecord(KvUInt32 place);
   bool canBeReadAgain(const KvDbObject* object) const;
   KvDbObjectPtr createObject(KvUInt16 type) const;
   void fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, KvUInt16 type);
