@@ -1,0 +1,122 @@
+#include "DbDrawingXrefs.h"
+
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "Cloning/DbIdMappingImpl.h"
+#include "DbSymbolTable.h"
+#include "Tables/DbSymbolTableImpl.h"
+#include <algorithm>
+
+// --- as a reference
+
+namespace {
+
+void markUnsorted(const KvDbObjectId& tableId) {
+  if (const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(tableId.openObject()); !table.isNull())
+    implOf<KvDbSymbolTableImpl>(table)->needSorting();
+}
+
+// The owner first: the one before may be gone with its drawing.
+void moveRecord(const KvDbObjectId& id, const KvXrefLink::Place& place, const KvDbObjectId& block) {
+  id->setOwnerId(KvDbObjectId());
+  if (const KvDbObjectPtr record = id.openObject(KvDb::kForRead, true); !record.isNull()) {
+    KvDbSymbolTableRecordImpl* impl = implOf<KvDbSymbolTableRecordImpl>(record);
+    impl->restoreBaseName(place.baseName);
+    impl->restoreName(place.name);
+    impl->setDependence(block);
+  }
+  id->setOwnerId(place.table);
+}
+
+} // namespace
+
+KvDbObjectId KvDbDatabase::xrefBlockId() const { return KvDbDrawingXrefs::of(this).link().blockId; }
+
+void KvDbDrawingXrefs::applyLink(bool on) {
+  for (const KvXrefLink::Loan& loan : m_link.loans)
+    on ? moveRecord(loan.id, loan.abroad, m_link.blockId) : moveRecord(loan.id, loan.home, KvDbObjectId());
+  if (!m_link.mapping.isNull()) {
+    kvdbForEachPair(*m_link.mapping, [on](const KvDbIdPair& pair) {
+      if (pair.value().isNull()) return;
+      if (on) pair.key()->setData(kRedirectionData, static_cast<KvDbStub*>(pair.value()));
+      pair.key()->setFlags(on ? KvUInt32(kRedirected) : 0u, kRedirected | kXrefForwarded);
+      if (!on) pair.key()->getData(kRedirectionData, true);
+    });
+    for (const KvXrefLink::Bound& bound : m_link.bound)
+      if (bound.id->flags(kRedirected)) bound.id->setFlags(kXrefForwarded, kXrefForwarded);
+  }
+  const KvDbDatabase* own = drawing();
+  for (const KvDbObjectId& table : {own->getLayerTableId(), own->getLinetypeTableId(), own->getTextStyleTableId(),
+                                    own->getDimStyleTableId(), own->getBlockTableId()})
+    markUnsorted(table);
+}
+
+void KvDbDrawingXrefs::setLink(KvXrefLink link) {
+  applyLink(false);
+  m_link = std::move(link);
+  applyLink(true);
+}
+
+void KvDbDrawingXrefs::setXrefIdMapping(KvDbIdMapping* idMap) {
+  setLink({idMap ? idMap->insertingXrefBlockId() : KvDbObjectId(), idMap, m_link.loans, m_link.bound});
+}
+
+void KvDbDrawingXrefs::lend(const KvDbObjectId& id, const KvXrefLink::Place& abroad) {
+  const KvDbSymbolTableRecordPtr record = id.safeOpenObject();
+  const KvString baseName = implOf<KvDbSymbolTableRecordImpl>(record)->baseName();
+  m_link.loans.push_back({id, {record->ownerId(), record->getName(), baseName}, abroad});
+  moveRecord(id, abroad, m_link.blockId);
+}
+
+void KvDbDrawingXrefs::addBoundRecord(const KvDbObjectId& record, const KvDbObjectId& hostId) {
+  m_link.bound.push_back({record, hostId});
+}
+
+// --- as a host
+
+KvDbDrawingXrefs::~KvDbDrawingXrefs() {
+  for (const Cached& cached : m_cached) try {
+      if (cached.isRendering) cached.reference->setMultiThreadedMode(KvDb::kSTMode);
+      of(cached.reference).setLink({});
+    } catch (...) { // an overrule of opening
+    }
+}
+
+KvDbDatabase* KvDbDrawingXrefs::findCachedXrefDatabase(const KvDbObjectId& block, const FileState& file) const {
+  for (const Cached& cached : m_cached)
+    if (cached.block == block && cached.file == file && cached.reference->xrefBlockId().isNull())
+      return cached.reference;
+  return nullptr;
+}
+
+void KvDbDrawingXrefs::addCachedXrefDatabase(const KvDbObjectId& block, const FileState& file,
+                                             KvDbDatabase* reference) {
+  m_cached.push_back({block, file, reference});
+}
+
+void KvDbDrawingXrefs::removeCachedXrefDatabase(const KvDbDatabase* reference) {
+  std::erase_if(m_cached, [reference](const Cached& cached) { return cached.reference.get() == reference; });
+}
+
+void KvDbDrawingXrefs::releaseUnloadedXrefs() {
+  handOnRendering();
+  const std::vector<Cached> until = m_cached; // reactors hear of their end, and may ask
+  std::erase_if(m_cached, [](const Cached& cached) { return cached.reference->xrefBlockId().isNull(); });
+  for (const Cached& cached : until)
+    if (cached.reference->xrefBlockId().isNull()) of(cached.reference).setLink({});
+}
+
+void KvDbDrawingXrefs::handOnRendering() {
+  const bool renders = drawing()->multiThreadedMode() == KvDb::kMTRendering;
+  for (Cached& cached : m_cached) {
+    const bool wanted = renders && !cached.reference->xrefBlockId().isNull();
+    if (std::exchange(cached.isRendering, wanted) != wanted)
+      cached.reference->setMultiThreadedMode(wanted ? KvDb::kMTRendering : KvDb::kSTMode);
+  }
+}
+
+KvDbObjectId KvDbDrawingXrefs::deadendXrefBlock() {
+  if (!m_deadendId.isErased()) return m_deadendId;
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
+  block->setName(L"*U");
+  return m_deadendId = KvDbSymbolTablePtr(drawing()->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(block);
+}

@@ -1,0 +1,154 @@
+// References within a loaded drawing become references of its host, or end in a block that shows nothing.
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbDrawingXrefs.h"
+#include "DbRoot/KvDbBaseHostAppServices.h"
+#include "DbSymUtl.h"
+#include "DbSymbolTable.h"
+#include "Host/HostReports.h"
+#include "KvPath.h"
+#include "XrefSteps.h"
+#include <unordered_set>
+
+KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host) {
+  KvDbObjectIdArray blocks;
+  const KvDbSymbolTablePtr table = host->getBlockTableId().safeOpenObject();
+  for (const KvDbObjectId& id : table->ids())
+    if (const auto block = KvDbBlockTableRecord::cast(id.openObject());
+        !block.isNull() && block->isFromExternalReference())
+      blocks.append(id);
+  return blocks;
+}
+
+std::unordered_multimap<KvDbStub*, KvDbObjectId> kvdbXrefsAround(const KvDbDatabase* host) {
+  std::unordered_multimap<KvDbStub*, KvDbObjectId> around;
+  for (const KvDbObjectId& id : kvdbXrefBlocks(host)) {
+    KvDbObjectIdArray nested;
+    KvDbBlockTableRecordImpl::getNestedXrefIds(KvDbBlockTableRecordPtr(id.safeOpenObject()), nested);
+    for (const KvDbObjectId& each : nested) around.emplace(each, id);
+  }
+  return around;
+}
+
+// --- paths
+
+namespace {
+
+KvString findXrefFile(const KvString& path, KvDbDatabase* beside, const KvDbDatabase* host) {
+  return kvdbHostOf(host).findFile(path, beside, KvDbBaseHostAppServices::kXRefDrawing);
+}
+
+KvString plainPath(KvString path) {
+  path.replace(L'/', L'\\');
+  Kvg::adjustPath(path, false);
+  return path;
+}
+
+KvString folderOf(const KvString& path) { return path.left(path.reverseFind(L'\\') + 1); }
+
+bool isRelativeXrefPath(const KvString& path) { return path.find(L':') < 0 && path.findOneOf(L"\\/") != 0; }
+
+// A path that leads from the drawing to the file becomes one that leads there from the host, which will follow it.
+KvString resolveNestedXrefPath(KvString& path, KvDbDatabase* reference, KvDbDatabase* host) {
+  const KvString found = findXrefFile(path, reference, host);
+  if (!isRelativeXrefPath(path)) return found;
+  if (found.isEmpty()) return findXrefFile(path, host, host);
+  const KvString plain = plainPath(found), folder = folderOf(plain);
+  KvString way;
+  const bool hasWay = Kvg::makeRelativePath(folderOf(plainPath(host->getFilename())), folder, way, false);
+  path = hasWay ? way + plain.mid(folder.getLength()) : found;
+  return found;
+}
+
+// --- the pass
+
+class NestedXrefs {
+public:
+  NestedXrefs(KvDbIdMapping& idMap, KvDbBlockTableRecord* block)
+      : m_idMap(idMap), m_pHost(idMap.destDb()), m_pBlock(block) {}
+
+  void run() {
+    KvDbObjectIdArray before;
+    KvDbBlockTableRecordImpl::getNestedXrefIds(m_pBlock, before);
+    const KvDbObjectIdArray within = kvdbXrefBlocks(m_idMap.origDb());
+    if (before.isEmpty() && within.isEmpty()) return;
+    m_nestedBefore.insert(before.begin(), before.end());
+    KvDbBlockTableRecordImpl::clearNestedXrefIds(m_pBlock);
+    findThoseAround();
+    for (const KvDbObjectId& id : within) {
+      const KvDbObjectId hosts = follow(KvDbBlockTableRecordPtr(id.safeOpenObject()));
+      m_idMap.assign(
+          {id, hosts.isNull() ? KvDbDrawingXrefs::of(m_pHost).deadendXrefBlock() : hosts, false, true, false});
+    }
+    KvDbObjectIdArray left;
+    for (const KvDbObjectId& id : before)
+      if (m_nestedBefore.contains(id) && !m_around.contains(id)) left.append(id);
+    kvdbDropUnusedXrefs(m_pHost, left);
+  }
+
+private:
+  // The block itself, and all that show it in some way: to nest one of these would close a ring.
+  void findThoseAround() {
+    const auto around = kvdbXrefsAround(m_pHost);
+    std::vector<KvDbStub*> waiting{m_pBlock->objectId()};
+    for (m_around.insert(waiting.back()); !waiting.empty();) {
+      const auto [first, last] = around.equal_range(waiting.back());
+      waiting.pop_back();
+      for (auto each = first; each != last; ++each)
+        if (m_around.insert(each->second).second) waiting.push_back(each->second);
+    }
+  }
+
+  KvDbObjectId cutCircle(const KvString& from, const KvString& to) const {
+    kvdbHostOf(m_pHost).warning(kvdbHostOf(m_pHost).formatMessage(msgCircularXref, from, to));
+    return KvDbObjectId();
+  }
+
+  // The host's block for a reference of the drawing; null when it is not followed.
+  KvDbObjectId follow(KvDbBlockTableRecord* nested) {
+    const KvDbObjectId named = KvDbSymUtil::getBlockId(nested->getName(), m_pHost);
+    KvDbBlockTableRecordPtr hosts = KvDbBlockTableRecord::cast(named.openObject());
+    // one that has been bound since still stands for it
+    if (!hosts.isNull() && !hosts->isFromExternalReference() && !m_nestedBefore.contains(named)) hosts.release();
+    KvDbObjectIdArray inserts;
+    nested->getBlockReferenceIds(inserts);
+    if (nested->isFromOverlayReference() || (hosts.isNull() && inserts.isEmpty())) return KvDbObjectId();
+
+    KvString path = nested->pathName();
+    const KvString found = resolveNestedXrefPath(path, m_idMap.origDb(), m_pHost);
+    if (!found.isEmpty() && plainPath(found).iCompare(plainPath(m_pHost->getFilename())) == 0)
+      return cutCircle(L"current drawing", nested->getName());
+    if (!hosts.isNull() && m_around.contains(named)) return cutCircle(m_pBlock->getName(), hosts->getName());
+
+    hosts = hosts.isNull() ? addBlockFor(nested) : KvDbBlockTableRecordPtr(named.safeOpenObject(KvDb::kForWrite));
+    m_nestedBefore.erase(hosts->objectId());
+    if (takesPath(hosts, path)) hosts->setPathName(path);
+    if (!inserts.isEmpty()) KvDbBlockTableRecordImpl::addNestedXrefId(m_pBlock, hosts->objectId());
+    for (const KvDbObjectId& insert : inserts) KvDbBlockTableRecordImpl::addReferenceId(hosts, insert);
+    return hosts->objectId();
+  }
+
+  KvDbBlockTableRecordPtr addBlockFor(const KvDbBlockTableRecord* nested) const {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
+    implOf<KvDbBlockTableRecordImpl>(block)->setKeyName(nested->getName());
+    implOf<KvDbBlockTableRecordImpl>(block)->setFlag(KvDbBlockTableRecordImpl::kFromXref, true);
+    block->setIsUnloaded(nested->isUnloaded());
+    KvDbSymbolTablePtr(m_pHost->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(block);
+    return block;
+  }
+
+  // A block that is in use keeps a path that leads to a file.
+  bool takesPath(const KvDbBlockTableRecord* block, const KvString& path) const {
+    if (block->pathName() == path || block->xrefDatabase() || !block->isFromExternalReference()) return false;
+    return !KvDbBlockTableRecordImpl::hasReferenceIds(block) ||
+           findXrefFile(block->pathName(), m_pHost, m_pHost).isEmpty();
+  }
+
+  KvDbIdMapping& m_idMap;
+  KvDbDatabase* const m_pHost;
+  KvDbBlockTableRecord* const m_pBlock;
+  std::unordered_set<KvDbStub*> m_nestedBefore, m_around;
+};
+
+} // namespace
+
+void processNestedXrefs(KvDbIdMapping& idMap, KvDbBlockTableRecord* block) { NestedXrefs(idMap, block).run(); }

@@ -1,0 +1,267 @@
+// Loading external references.
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "Cloning/CloneSteps.h"
+#include "DbDatabaseState.h"
+#include "DbDrawingXrefs.h"
+#include "DbEntitiesModule.h"
+#include "DbHostAppServices.h"
+#include "DbLinetypeTableRecord.h"
+#include "DbMutexPool.h"
+#include "DbSymUtl.h"
+#include "DbText.h"
+#include "DbTextStyleTableRecord.h"
+#include "Filers/IdFiler.h"
+#include "Host/HostReports.h"
+#include "KvRxSystemServices.h"
+#include "KvStreamBuf.h"
+#include "KvToolKit.h"
+#include "Undo/DatabaseRecords.h"
+#include "XRefMan.h"
+#include "XrefFrame.h"
+#include "XrefSteps.h"
+#include <cmath>
+#include <unordered_set>
+#include <zlib.h>
+
+void kvdbSetXrefDatabase(KvDbBlockTableRecord* block, KvDbDatabase* reference) {
+  KvDbBlockTableRecordImpl* impl = implOf<KvDbBlockTableRecordImpl>(block);
+  if (const KvDbDatabasePtr former = impl->m_pXrefDatabase; former.isNull()) {
+    kvdbEraseReplaced(kvdbEntityIds(block->objectId()));
+  } else if (former->xrefBlockId() == block->objectId()) { // a copy of a block only shares the drawing
+    kvdbWriteXrefLinkUndo(block->database(), former, kUndoXrefSymbolsRestored);
+    KvDbDrawingXrefs::of(former).setXrefIdMapping(nullptr);
+  }
+  KvDbBlockTableRecordImpl::clearEntities(block);
+  kvdbWriteXrefBlockUndo(block);
+  impl->m_pXrefDatabase = reference;
+  impl->setXrefResolved(reference != nullptr);
+  impl->setState(KvDbBlockTableRecordImpl::kXrefLoadFailed | KvDbBlockTableRecordImpl::kXrefFileNotFound, false);
+  if (!reference) return;
+  impl->m_origin = reference->getINSBASE();
+  impl->m_insertUnits = static_cast<KvDb::UnitsValue>(reference->getINSUNITS());
+}
+
+// --- what the host has kept of earlier loads
+
+namespace {
+
+// The dependent records of a kind that a record names are still in use.
+template<class Record> class KvDbXrefPurgeFiler : public KvStaticRxObject<KvIdFiler> {
+  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
+    const KvSmartPtr<Record> record = kind == KvDb::kHardPointerRef ? Record::cast(id.openObject()) : nullptr;
+    if (!record.isNull() && record->isDependent() && !record->isResolved() && record->upgradeOpen() == eOk)
+      KvDbSymbolTableRecordImpl::setXrefResolved(record, true);
+  }
+};
+
+void eraseStaleXrefDependents(const KvDbObjectId& table, const KvDbObjectId& block, KvDbDwgFiler* marksUsed) {
+  for (const KvDbObjectId& id : kvdbDependentRecords(table, block)) {
+    const KvDbSymbolTableRecordPtr record = id.safeOpenObject();
+    const bool stays = record->isResolved() || id.safeOpenObject(KvDb::kForWrite)->erase() != eOk;
+    if (stays && marksUsed) record->dwgOutFields(marksUsed);
+  }
+}
+
+void eraseStaleXrefDependents(const KvDbDatabase* host, const KvDbObjectId& block) {
+  KvDbXrefPurgeFiler<KvDbLinetypeTableRecord> linetypes;
+  KvDbXrefPurgeFiler<KvDbTextStyleTableRecord> styles;
+  eraseStaleXrefDependents(host->getLayerTableId(), block, &linetypes);
+  eraseStaleXrefDependents(host->getLinetypeTableId(), block, &styles);
+  eraseStaleXrefDependents(host->getTextStyleTableId(), block, nullptr);
+  eraseStaleXrefDependents(host->getDimStyleTableId(), block, nullptr);
+}
+
+// --- one load
+
+KvUInt32 xrefFileCrc(KvStreamBuf* file) {
+  KvUInt8 start[1024];
+  if (file->length() < sizeof start) return 0;
+  file->getBytes(start, sizeof start);
+  file->rewind();
+  return static_cast<KvUInt32>(crc32(0, start, sizeof start));
+}
+
+class XrefLoad {
+public:
+  XrefLoad(KvDbBlockTableRecord* block, KvLateNotices& late)
+      : m_pBlock(block), m_pHost(block->database()), m_late(late) {}
+
+  KvResult run() {
+    kvdbTell(items(kStarted, m_pBlock->pathName()));
+    const KvString wanted = m_pBlock->pathName().isEmpty() ? m_pBlock->getName() : m_pBlock->pathName();
+    KvResult result = eFileNotFound;
+    bool isMissing = false;
+    try {
+      const KvString found = kvdbHostOf(m_pHost).findFile(wanted, m_pHost, KvDbBaseHostAppServices::kXRefDrawing);
+      isMissing = found.isEmpty();
+      if (!isMissing) {
+        loadFile(found);
+        result = eOk;
+      }
+    } catch (const KvError& error) {
+      result = error.code();
+    }
+    if (result != eOk)
+      kvdbXrefTransaction(m_pHost, m_late, [&] { isMissing ? markMissing(wanted) : markFailed(result); });
+    m_late.tell(items(kFinished, m_pBlock->pathName()));
+    return result;
+  }
+
+private:
+  using State = KvDbBlockTableRecordImpl::State;
+  enum Activity : int { kStarted = 0, kFound = 2, kMerged = 3, kFinished = 4 };
+  enum Announced { kNothing, kAttach, kClone };
+
+  std::function<void(KvRxEventImpl&)> items(Activity activity, const KvString& path) const {
+    return [=, this](KvRxEventImpl& events) {
+      events.fire_xrefSubcommandAttachItem(activity, path);
+      events.fire_xrefSubcommandReloadItem(activity, m_pBlock->objectId());
+    };
+  }
+
+  void loadFile(const KvString& path) {
+    kvdbTell(items(kFound, path));
+    const KvDbDatabasePtr reference = drawingOf(path);
+    const KvDbIdMappingImplPtr idMap = kvdbNewXrefMapping(reference, m_pBlock->objectId());
+    Announced announced = kNothing;
+    try {
+      kvdbXrefTransaction(m_pHost, m_late, [&] {
+        kvdbTell([&](KvRxEventImpl& events) { events.fire_beginAttach(m_pHost, m_pBlock->pathName(), reference); });
+        announced = kAttach;
+        kvdbTell([&](KvRxEventImpl& events) { events.fire_beginDeepClone(m_pHost, *idMap); });
+        announced = kClone;
+        merge(*idMap);
+      });
+    } catch (...) {
+      if (announced == kClone) kvdbAbortOfClone (*idMap)();
+      if (announced != kNothing) kvdbTellQuietly([this](KvRxEventImpl& events) { events.fire_abortAttach(m_pHost); });
+      if (m_isNewlyRead && reference->xrefBlockId().isNull())
+        KvDbDrawingXrefs::of(m_pHost).removeCachedXrefDatabase(reference);
+      throw;
+    }
+    m_late.tell(items(kMerged, path));
+    m_late.tell([&](KvRxEventImpl& events) { events.fire_endDeepClone(*idMap); });
+    m_late.tell([&](KvRxEventImpl& events) { events.fire_otherAttach(m_pHost, reference); });
+    m_late.tell([&](KvRxEventImpl& events) { events.fire_endAttach(m_pHost); });
+  }
+
+  KvDbDatabasePtr drawingOf(const KvString& path) {
+    if (!m_pHost->appServices()) throw KvError(eNotInitialized);
+    const KvSmartPtr<KvStreamBuf> file =
+        kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
+    const KvDbDrawingXrefs::FileState state{file->fileName(), kvSystemServices()->fileStamp(path), xrefFileCrc(file)};
+    KvDbDrawingXrefs& xrefs = KvDbDrawingXrefs::of(m_pHost);
+    if (KvDbDatabase* known = xrefs.findCachedXrefDatabase(m_pBlock->objectId(), state)) return known;
+    const KvDbDatabasePtr reference = m_pHost->appServices()->createDatabase(false);
+    KvDbDatabaseState::getImpl(reference)->setIsXref(true);
+    reference->readFile(file.get());
+    xrefs.addCachedXrefDatabase(m_pBlock->objectId(), state, reference);
+    m_isNewlyRead = true;
+    return reference;
+  }
+
+  void merge(KvDbIdMapping& idMap) {
+    const KvDbBlockTableRecordPtr block = openWanted();
+    if (block->xrefDatabase()) throw KvError(eNotApplicable); // a reactor was first
+    kvdbMergeXref(idMap, block, kvdbAnnounceAndTranslate);
+    kvdbSetXrefDatabase(block, idMap.origDb());
+    if (m_pHost->getVISRETAIN()) eraseStaleXrefDependents(m_pHost, block->objectId());
+  }
+
+  KvDbBlockTableRecordPtr openWanted() const {
+    const KvDbBlockTableRecordPtr block = m_pBlock->objectId().safeOpenObject(KvDb::kForWrite);
+    block->setIsUnloaded(false);
+    return block;
+  }
+
+  void markFailed(KvResult reason) const {
+    const KvDbBlockTableRecordPtr block = openWanted();
+    if (block->xrefDatabase()) return;
+    kvdbWriteXrefBlockUndo(block);
+    implOf<KvDbBlockTableRecordImpl>(block)->setState(State::kXrefLoadFailed, true);
+    implOf<KvDbBlockTableRecordImpl>(block)->setState(State::kXrefFileNotFound, reason == eFileNotFound);
+  }
+
+  void markMissing(const KvString& wanted) const {
+    const KvDbBlockTableRecordPtr block = openWanted();
+    if (block->xrefDatabase()) return;
+    kvdbSetXrefDatabase(block, nullptr);
+    implOf<KvDbBlockTableRecordImpl>(block)->setState(State::kXrefFileNotFound, true);
+    if (!KvDbText::desc()) return;
+    const KvDbObjectId styleId =
+        m_pHost->getTEXTSTYLE().isErased() ? m_pHost->getTextStyleStandardId() : m_pHost->getTEXTSTYLE();
+    const KvDbTextStyleTableRecordPtr style = styleId.openObject();
+    const KvDbTextPtr text = KV_CREATE_OF_MODULE(KvDbText);
+    text->setHeight(!style.isNull() && style->priorSize() > 1e-10 ? style->priorSize() : 1.0);
+    if (!style.isNull()) text->setTextStyle(styleId);
+    text->setDatabaseDefaults(m_pHost, false);
+    text->setTextString(L"Xref " + wanted);
+    block->appendKvDbEntity(text);
+  }
+
+  const KvDbBlockTableRecordPtr m_pBlock;
+  KvDbDatabase* const m_pHost;
+  KvLateNotices& m_late;
+  bool m_isNewlyRead = false;
+};
+
+// One load at a time in a drawing that several threads use.
+struct XrefLoadLock : KvDbMTMutexAutoLock {
+  explicit XrefLoadLock(const KvDbDatabase* host)
+      : KvDbMTMutexAutoLock(host ? static_cast<KvDbStub*>(host->getBlockTableId()) : nullptr, host) {}
+};
+
+bool isSettled(const KvDbBlockTableRecord* block) {
+  return reading<KvDbBlockTableRecordImpl>(block)->hasState(KvDbBlockTableRecordImpl::kXrefUnloaded |
+                                                            KvDbBlockTableRecordImpl::kXrefLoadFailed);
+}
+
+} // namespace
+
+KvResult KvDbXRefMan::load(KvDbBlockTableRecord* block) {
+  if (!block) return eNullObject;
+  const KvDbDatabasePtr host(implOf<KvDbObjectImpl>(block)->database());
+  const XrefLoadLock lock(host);
+  if (const KvResult refused = kvdbCheckXrefPreconditions(host, block, kNeedsAll & ~kNeedsNoLongTransaction);
+      refused != eOk)
+    return refused;
+  if (block->xrefDatabase() && !block->isUnloaded()) return eOk;
+  if (const KvResult refused = kvdbCheckXrefPreconditions(host, block, kNeedsAll); refused != eOk) return refused;
+  if (!block->xrefDatabase())
+    return kvdbRunXrefSubCommand(block, kXrefLoad,
+                                 [block](KvLateNotices& late) { return XrefLoad(block, late).run(); });
+  KvDbBlockTableRecordPtr(block->objectId().safeOpenObject(KvDb::kForWrite))->setIsUnloaded(false);
+  return eOk;
+}
+
+KvResult KvDbXRefMan::load(KvDbDatabase* host, const KvString& blockName) {
+  if (!host) return eNoDatabase;
+  const XrefLoadLock lock(host);
+  return load(KvDbBlockTableRecordPtr(KvDbSymUtil::getBlockId(blockName, host).safeOpenObject()).get());
+}
+
+KvResult KvDbXRefMan::load(const KvDbObjectIdArray& blocks) {
+  KvResult last = eOk;
+  for (const KvDbObjectId& id : blocks) {
+    const XrefLoadLock lock(id.database());
+    if (const KvResult result = load(KvDbBlockTableRecord::cast(id.openObject()).get()); result != eOk) last = result;
+  }
+  return last;
+}
+
+KvResult KvDbXRefMan::loadAll(KvDbDatabase* host, bool skipSettled) {
+  const XrefLoadLock lock(host);
+  KvResult last = kvdbCheckXrefPreconditions(host, nullptr, kNeedsDatabase | kNeedsNoTrace);
+  if (last != eOk) return last;
+  KvDbObjectIdArray waiting;
+  for (const KvDbObjectId& id : kvdbXrefBlocks(host))
+    if (KvDbBlockTableRecordImpl::hasReferenceIds(KvDbBlockTableRecordPtr(id.safeOpenObject()))) waiting.append(id);
+  std::unordered_set<KvDbStub*> met;
+  for (KvUInt32 i = 0; i < waiting.size(); ++i) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(waiting[i].openObject());
+    if (block.isNull() || !block->isFromExternalReference() || !met.insert(block->objectId()).second) continue;
+    if (const KvResult result = skipSettled && isSettled(block) ? eOk : load(block.get()); result != eOk) last = result;
+    if (block->xrefDatabase()) KvDbXRefManExt::getNestedXRefIds(block, waiting);
+  }
+  return last;
+}

@@ -1,0 +1,259 @@
+// How the names of a loaded drawing come into its host, and how it gets its own back.
+#include "Blocks/DbBlockTableImpl.h"
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "Cloning/CloneSteps.h"
+#include "DbDictionary.h"
+#include "DbDrawingXrefs.h"
+#include "DbHostAppServices.h"
+#include "DbPlaceHolder.h"
+#include "DbSymUtl.h"
+#include "DbTextStyleTableRecord.h"
+#include "Undo/DatabaseRecords.h"
+#include "XrefFrame.h"
+#include "XrefSteps.h"
+#include <map>
+
+namespace {
+
+using IdGetter = KvDbObjectId (KvDbDatabase::*)() const;
+
+// They stand for each other while the copies are made, but each drawing goes on using its own.
+constexpr IdGetter kSeeded[] = {&KvDbDatabase::getLayerTableId,
+                                &KvDbDatabase::getBlockTableId,
+                                &KvDbDatabase::getLinetypeTableId,
+                                &KvDbDatabase::getLinetypeContinuousId,
+                                &KvDbDatabase::getLinetypeByBlockId,
+                                &KvDbDatabase::getLinetypeByLayerId,
+                                &KvDbDatabase::getRegAppTableId,
+                                &KvDbDatabase::getTextStyleTableId,
+                                &KvDbDatabase::getDimStyleTableId,
+                                &KvDbDatabase::getViewTableId,
+                                &KvDbDatabase::getViewportTableId,
+                                &KvDbDatabase::getUCSTableId,
+                                &KvDbDatabase::getNamedObjectsDictionaryId};
+constexpr IdGetter kLendingTables[] = {&KvDbDatabase::getBlockTableId, &KvDbDatabase::getTextStyleTableId,
+                                       &KvDbDatabase::getDimStyleTableId, &KvDbDatabase::getLinetypeTableId};
+
+bool isShapeFileStyle(const KvDbObject* record) {
+  const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::cast(record);
+  return !style.isNull() && style->isShapeFile();
+}
+
+class XrefMerge {
+public:
+  explicit XrefMerge(KvDbIdMapping& idMap)
+      : m_idMap(idMap), m_pReference(idMap.origDb()), m_pHost(idMap.destDb()), m_block(idMap.insertingXrefBlockId()) {}
+
+  void clone() {
+    seedXrefIdMapping();
+    cloneXrefRegApps();
+    mapPlotStyleNames();
+    mapShapeTextStyles();
+    cloneEntries(&KvDbDatabase::getMaterialDictionaryId, true);
+    forEachUnmapped(&KvDbDatabase::getLayerTableId, [this](const KvDbSymbolTableRecord* layer) {
+      if (!layer->isDependent()) kvdbWblockCloneAlong(layer->objectId(), m_idMap);
+    });
+    cloneEntries(&KvDbDatabase::getScaleListDictionaryId, false);
+  }
+
+  // What nothing of the host needs is not copied. Those of references within the drawing come with these.
+  void lendUncloned() {
+    for (const IdGetter getTable : kLendingTables) {
+      const KvDbSymbolTablePtr table = (m_pHost->*getTable)().openObject(KvDb::kForWrite);
+      if (table.isNull()) continue;
+      forEachUnmapped(getTable, [&](const KvDbSymbolTableRecord* record) {
+        if (!record->isDependent() && !record->getName().isEmpty() && !isShapeFileStyle(record) && !isSpace(record))
+          lend(record, table);
+      });
+    }
+  }
+
+  void finish() {
+    for (const IdGetter get : kSeeded) m_idMap.remove((m_pReference->*get)());
+    kvdbForEachPair(m_idMap, [this](const KvDbIdPair& pair) {
+      const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(pair.value().openObject());
+      if (!record.isNull() && !record->isResolved() && KvDbSymbolTableRecordImpl::xRefBlockId(record) == m_block)
+        KvDbSymbolTableRecordImpl::setXrefResolved(
+            KvDbSymbolTableRecordPtr(pair.value().safeOpenObject(KvDb::kForWrite)), true);
+    });
+    KvDbDrawingXrefs::of(m_pReference).setXrefIdMapping(&m_idMap);
+  }
+
+private:
+  template<class Visit> void forEachUnmapped(IdGetter getTable, Visit visit) {
+    const KvDbSymbolTablePtr table = (m_pReference->*getTable)().openObject();
+    if (table.isNull()) return;
+    for (const KvDbSymbolTableRecordPtr record : table->records())
+      if (!record.isNull() && kvdbPairOf(m_idMap, record->objectId()).value().isNull()) visit(record.get());
+  }
+
+  void seedXrefIdMapping() {
+    for (const IdGetter get : kSeeded) kvdbAssignCounterpart(m_idMap, (m_pReference->*get)(), (m_pHost->*get)());
+    kvdbAssignCounterpart(m_idMap, m_pReference->getLayerZeroId(), m_pHost->getLayerZeroId());
+    if (const KvDbObjectId defpoints = m_pReference->getLayerDefpointsId(); !defpoints.isErased())
+      kvdbAssignCounterpart(m_idMap, defpoints, m_pHost->getLayerDefpointsId(true));
+    for (const KvXrefLink::Bound& bound : KvDbDrawingXrefs::of(m_pReference).link().bound)
+      kvdbAssignCounterpart(m_idMap, bound.id, bound.hostId);
+  }
+
+  void cloneXrefRegApps() {
+    const bool comeAlong = !m_pHost->appServices() || m_pHost->appServices()->getXREFREGAPPCTL() != 1;
+    forEachUnmapped(&KvDbDatabase::getRegAppTableId, [&](const KvDbSymbolTableRecord* app) {
+      kvdbAssignCounterpart(m_idMap, app->objectId(), KvDbSymUtil::getRegAppId(app->getName(), m_pHost));
+      if (comeAlong) kvdbWblockCloneAlong(app->objectId(), m_idMap);
+    });
+  }
+
+  void mapPlotStyleNames() {
+    const KvDbDictionaryPtr own = m_pReference->getPlotStyleNameDictionaryId(false).openObject();
+    if (own.isNull()) return;
+    const KvDbDictionaryPtr hosts = m_pHost->getPlotStyleNameDictionaryId(true).safeOpenObject(KvDb::kForWrite);
+    for (const KvDbDictionaryIterator& entry : *own) {
+      if (hosts->getAt(entry.name()).isErased()) hosts->setAt(entry.name(), KvDbPlaceHolder::createObject());
+      kvdbAssignCounterpart(m_idMap, entry.objectId(), hosts->getAt(entry.name()));
+    }
+  }
+
+  void mapShapeTextStyles() {
+    std::map<KvString, KvDbObjectId> hosts;
+    const KvDbSymbolTablePtr table = m_pHost->getTextStyleTableId().safeOpenObject();
+    for (const KvDbTextStyleTableRecordPtr style : table->records())
+      if (isShapeFileStyle(style)) hosts.emplace(style->fileName(), style->objectId());
+    forEachUnmapped(&KvDbDatabase::getTextStyleTableId, [&](const KvDbSymbolTableRecord* style) {
+      if (isShapeFileStyle(style))
+        kvdbAssignCounterpart(m_idMap, style->objectId(),
+                              hosts[static_cast<const KvDbTextStyleTableRecord*>(style)->fileName()]);
+    });
+  }
+
+  // The dictionary counts as cloned, so that its entries keep their keys.
+  void cloneEntries(KvDbDictionaryGetter getDictionary, bool sameKeyIsSame) {
+    const KvDbDictionaryPtr own = (m_pReference->*getDictionary)(false).openObject();
+    if (own.isNull()) return;
+    const KvDbDictionaryPtr hosts = (m_pHost->*getDictionary)(true).safeOpenObject();
+    m_idMap.assign({own->objectId(), hosts->objectId(), true, true, false});
+    for (const KvDbDictionaryIterator& entry : *own) {
+      if (sameKeyIsSame) kvdbAssignCounterpart(m_idMap, entry.objectId(), hosts->getAt(entry.name()));
+      kvdbWblockCloneAlong(entry.objectId(), m_idMap);
+    }
+  }
+
+  static bool isSpace(const KvDbSymbolTableRecord* record) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(record);
+    return !block.isNull() && (block->isLayout() || isPaperSpaceName(block->getName()) ||
+                               block->objectId() == block->database()->getModelSpaceId());
+  }
+
+  // The table's own `add` refuses records of other drawings.
+  void lend(const KvDbSymbolTableRecord* record, KvDbSymbolTable* table) {
+    KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
+    if (!impl->isValidRecordClass(record->isA())) return;
+    KvXrefLink::Place abroad{table->objectId(), KvDbSymUtil::getSymbolName(m_block) + L"|" + record->getName(), {}};
+    abroad.baseName = abroad.name;
+    if (record->isKindOf(KvDbBlockTableRecord::desc()) && isStarName(record->getName())) {
+      abroad.baseName = record->getName().left(2) + L"|REF";
+      abroad.name =
+          implOf<KvDbBlockTableImpl>(table)->numberedName(abroad.baseName, impl->items().size(), KvDbObjectId());
+    } else if (const KvDbObjectId rival = table->getAt(abroad.name); !rival.isNull()) {
+      if (!kvdbIsOfOtherXref(rival, m_block)) kvdbAssignCounterpart(m_idMap, record->objectId(), rival);
+      return;
+    }
+    KvDbDrawingXrefs::of(m_pReference).lend(record->objectId(), abroad);
+    impl->append(table, record->objectId());
+  }
+
+  KvDbIdMapping& m_idMap;
+  KvDbDatabase *const m_pReference, *const m_pHost;
+  const KvDbObjectId m_block;
+};
+
+} // namespace
+
+KvDbIdMappingImplPtr kvdbNewXrefMapping(KvDbDatabase* reference, const KvDbObjectId& block) {
+  const KvDbIdMappingImplPtr idMap =
+      KvDbIdMappingImpl::createObject(reference, block.database(), KvDb::kDcSymTableMerge);
+  idMap->m_insertingXrefBlockId = block;
+  return idMap;
+}
+
+bool kvdbIsOfOtherXref(const KvDbObjectId& id, const KvDbObjectId& block) {
+  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
+  if (record.isNull() || isShapeFileStyle(record)) return false;
+  const KvDbObjectId theirs = KvDbSymbolTableRecordImpl::xRefBlockId(record);
+  return record->database() != block.database() || (!theirs.isErased() && theirs != block);
+}
+
+void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*translate)(KvDbIdMapping&)) {
+  KvDbDrawingXrefs& reference = KvDbDrawingXrefs::of(idMap.origDb());
+  kvdbWriteXrefLinkUndo(idMap.destDb(), idMap.origDb(), kUndoXrefSymbolsForwarded);
+  reference.setLink({block->objectId(), nullptr, {}, reference.link().bound});
+  XrefMerge merge(idMap);
+  kvdbCloneInOrder(idMap, [&] { merge.clone(); });
+  translate(idMap);
+  processNestedXrefs(idMap, block);
+  merge.lendUncloned();
+  merge.finish();
+}
+
+// --- own names and back
+
+namespace {
+
+void kvdbForgetXrefTableEntries(const KvDbObjectId& tableId, const KvDbDatabase* reference) {
+  const KvDbSymbolTablePtr table = tableId.openObject(KvDb::kForWrite);
+  if (table.isNull()) return;
+  KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
+  for (size_t i = 0; i < impl->items().size(); ++i)
+    if (impl->items()[i].originalDatabase() == reference)
+      writing<KvDbSymbolTableImpl>(table)->replaceItem(i, KvDbObjectId());
+}
+
+// Its inserts of references within it are listed with the host's blocks for these.
+void removeXrefBlockReferenceIds(KvDbIdMapping& idMap) {
+  kvdbForEachPair(idMap, [&](const KvDbIdPair& pair) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(pair.value().openObject(KvDb::kForRead, true));
+    if (block.isNull()) return;
+    KvDbObjectIdArray inserts, erased;
+    block->getBlockReferenceIds(inserts);
+    block->getErasedBlockReferenceIds(erased);
+    inserts.append(erased);
+    for (const KvDbObjectId& id : inserts)
+      if (id.originalDatabase() == idMap.origDb()) KvDbBlockTableRecordImpl::removeReferenceIdFrom(pair.value(), id);
+  });
+}
+
+} // namespace
+
+void kvdbUnlinkXref(KvDbDatabase* reference, int code) {
+  KvDbDrawingXrefs& own = KvDbDrawingXrefs::of(reference);
+  const KvDbIdMappingPtr idMap = own.link().mapping;
+  if (idMap.isNull()) return;
+  KvDbDatabase* host = idMap->destDb();
+  removeXrefBlockReferenceIds(*idMap);
+  for (const IdGetter getTable : kLendingTables) kvdbForgetXrefTableEntries((host->*getTable)(), reference);
+  kvdbWriteXrefLinkUndo(host, reference, code);
+  own.setLink({own.link().blockId, nullptr, {}, own.link().bound});
+}
+
+void KvDbDatabase::restoreOriginalXrefSymbols() {
+  if (xrefBlockId().isNull()) throw KvError(eNotXref);
+  kvdbXrefTransaction(xrefBlockId().database(), [this] { kvdbUnlinkXref(this, kUndoXrefSymbolsRestored); });
+}
+
+void KvDbDatabase::restoreForwardingXrefSymbols() {
+  if (xrefBlockId().isNull()) throw KvError(eNotXref);
+  if (!KvDbDrawingXrefs::of(this).link().mapping.isNull()) return;
+  kvdbXrefTransaction(xrefBlockId().database(), [this] {
+    const KvDbBlockTableRecordPtr block = xrefBlockId().safeOpenObject(KvDb::kForWrite);
+    kvdbMergeXref(*kvdbNewXrefMapping(this, xrefBlockId()), block, kvdbTranslateClonedIds);
+  });
+}
+
+void kvdbWithOwnXrefSymbols(KvDbDatabase* database, const std::function<void()>& work) {
+  if (KvDbDrawingXrefs::of(database).link().mapping.isNull()) return work();
+  kvdbXrefTransaction(database->xrefBlockId().database(), [&] {
+    database->restoreOriginalXrefSymbols();
+    work();
+    database->restoreForwardingXrefSymbols();
+  });
+}

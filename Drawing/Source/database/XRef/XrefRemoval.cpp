@@ -1,0 +1,179 @@
+// Unloading, detaching and purging external references.
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "Cloning/CloneSteps.h"
+#include "DbSymbolTable.h"
+#include "Undo/DatabaseRecords.h"
+#include "XRefMan.h"
+#include "XrefFrame.h"
+#include "XrefSteps.h"
+#include <algorithm>
+#include <unordered_set>
+
+KvDbObjectIdArray kvdbDependentRecords(const KvDbObjectId& tableId, const KvDbObjectId& block) {
+  KvDbObjectIdArray ids;
+  if (const KvDbSymbolTablePtr table = tableId.openObject(); !table.isNull())
+    for (const KvDbSymbolTableRecordPtr record : table->records())
+      if (!record.isNull() && record->database() == table->database() &&
+          KvDbSymbolTableRecordImpl::xRefBlockId(record) == block)
+        ids.append(record->objectId());
+  return ids;
+}
+
+namespace {
+
+// One that refuses, as the current layer does, stays like those that are kept.
+void retireXrefDependentRecords(const KvDbDatabase* host, const KvDbObjectId& block, bool erase) {
+  for (const KvDbObjectId& table :
+       {host->getLayerTableId(), host->getLinetypeTableId(), host->getTextStyleTableId(), host->getDimStyleTableId()})
+    for (const KvDbObjectId& id : kvdbDependentRecords(table, block)) {
+      const KvDbSymbolTableRecordPtr record = id.safeOpenObject(KvDb::kForWrite);
+      if ((!erase || record->erase() != eOk) && record->isResolved())
+        KvDbSymbolTableRecordImpl::setXrefResolved(record, false);
+    }
+}
+
+void releaseDrawing(KvDbBlockTableRecord* block) {
+  const KvDbDatabasePtr reference(block->xrefDatabase());
+  if (!reference.isNull() && reference->xrefBlockId() == block->objectId())
+    kvdbUnlinkXref(reference, kUndoXrefSymbolsRestored);
+  kvdbSetXrefDatabase(block, nullptr);
+}
+
+KvDbObjectIdArray insertsOf(KvDbBlockTableRecord* block) {
+  KvDbObjectIdArray inserts;
+  block->getBlockReferenceIds(inserts);
+  return inserts;
+}
+
+// Erases references, each after those within it that nothing else needs.
+class Detacher {
+public:
+  Detacher(KvDbDatabase* host, bool tells) : m_pHost(host), m_tells(tells) {
+    host->closeInput(); // inserts are known when they are read
+    m_around = kvdbXrefsAround(host);
+  }
+
+  bool isUnused(const KvDbObjectId& id) const {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
+    if (block.isNull() || !block->isFromExternalReference() || m_going.contains(id) || !insertsOf(block).isEmpty())
+      return false;
+    const auto [first, last] = m_around.equal_range(id);
+    return std::all_of(first, last, [this](const auto& outer) { return m_going.contains(outer.second); });
+  }
+
+  void detach(const KvDbObjectId& outermost) {
+    for (begin(outermost); !m_open.empty();) {
+      if (Visit& visit = m_open.back(); visit.next < visit.nested.size()) {
+        if (const KvDbObjectId nested = visit.nested[visit.next++]; isUnused(nested)) begin(nested);
+        continue;
+      }
+      finish(m_open.back().block);
+      m_open.pop_back();
+    }
+  }
+
+private:
+  struct Visit {
+    KvDbBlockTableRecordPtr block;
+    KvDbObjectIdArray nested;
+    KvUInt32 next = 0;
+  };
+
+  void tell(int activity, const KvDbObjectId& id) const {
+    if (m_tells) kvdbTell([&](KvRxEventImpl& events) { events.fire_xrefSubcommandDetachItem(activity, id); });
+  }
+
+  void begin(const KvDbObjectId& id) {
+    m_going.insert(id);
+    tell(0, id);
+    Visit visit{id.safeOpenObject(KvDb::kForWrite), {}};
+    releaseDrawing(visit.block);
+    KvDbBlockTableRecordImpl::getNestedXrefIds(visit.block, visit.nested);
+    m_open.push_back(std::move(visit));
+  }
+
+  void finish(KvDbBlockTableRecord* block) const {
+    const KvDbObjectId id = block->objectId();
+    tell(2, id);
+    retireXrefDependentRecords(m_pHost, id, true);
+    block->setIsUnloaded(true);
+    kvdbEraseReplaced(insertsOf(block));
+    kvdbEraseReplaced({id});
+    tell(3, id);
+    tell(4, id);
+  }
+
+  KvDbDatabase* const m_pHost;
+  const bool m_tells;
+  std::unordered_multimap<KvDbStub*, KvDbObjectId> m_around;
+  std::unordered_set<KvDbStub*> m_going;
+  std::vector<Visit> m_open;
+};
+
+} // namespace
+
+// --- unloading
+
+void KvDbXRefMan::unload(KvDbBlockTableRecord* block) {
+  if (!block) throw KvError(eNullObject);
+  KvDbDatabase* const host = block->database();
+  kvdbDemandForXref(host, block, kNeedsAll & ~kNeedsXref);
+  block->assertWriteEnabled(false, false);
+  const auto item = [id = block->objectId()](int activity) {
+    return [=](KvRxEventImpl& events) { events.fire_xrefSubcommandUnloadItem(activity, id); };
+  };
+  kvdbRunXrefSubCommand(block, kXrefUnload, [&](KvLateNotices& late) {
+    kvdbTell(item(0));
+    kvdbTell(item(2));
+    kvdbXrefTransaction(host, late, [&] {
+      if (block->xrefDatabase()) {
+        releaseDrawing(block);
+        retireXrefDependentRecords(host, block->objectId(), !host->getVISRETAIN());
+      }
+      block->setIsUnloaded(true);
+    });
+    late.tell(item(3));
+    late.tell(item(4));
+    return eOk;
+  });
+}
+
+void KvDbXRefMan::unload(const KvDbObjectIdArray& blocks) {
+  for (const KvDbObjectId& id : blocks) unload(KvDbBlockTableRecordPtr(id.safeOpenObject(KvDb::kForWrite)).get());
+}
+
+void KvDbXRefMan::unloadAll(KvDbDatabase* host) {
+  kvdbDemandForXref(host, nullptr, kNeedsDatabase | kNeedsNoTrace);
+  unload(kvdbXrefBlocks(host));
+}
+
+// --- detaching
+
+KvResult KvDbXRefMan::detach(KvDbBlockTableRecord* block) {
+  if (!block) return eNullObject;
+  KvDbDatabase* const host = block->database();
+  if (const KvResult refused = kvdbCheckXrefPreconditions(host, block, kNeedsAll); refused != eOk) return refused;
+  for (const KvDbObjectId& insert : insertsOf(block))
+    if (insert.originalDatabase() != host) return eNestedXref;
+  return kvdbRunXrefSubCommand(block, kXrefDetach, [&](KvLateNotices& late) {
+    Detacher detacher(host, true);
+    kvdbXrefTransaction(host, late, [&] { detacher.detach(block->objectId()); });
+    return eOk;
+  });
+}
+
+void kvdbDropUnusedXrefs(KvDbDatabase* host, const KvDbObjectIdArray& blocks) {
+  if (blocks.isEmpty()) return;
+  Detacher detacher(host, false);
+  for (const KvDbObjectId& id : blocks)
+    if (detacher.isUnused(id)) detacher.detach(id);
+}
+
+void KvDbXRefManExt::purgeUnreferencedXrefs(KvDbDatabase* host) {
+  kvdbDemandForXref(host, nullptr, kNeedsDatabase);
+  host->closeInput();
+  KvDbObjectIdArray topLevel;
+  for (const KvDbObjectId& id : kvdbXrefBlocks(host))
+    if (KvDbBlockTableRecordPtr(id.safeOpenObject())->getName().find(L'|') < 0) topLevel.append(id);
+  kvdbXrefTransaction(host, [&] { kvdbDropUnusedXrefs(host, topLevel); });
+}

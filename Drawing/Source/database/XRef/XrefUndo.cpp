@@ -1,0 +1,150 @@
+// The undo records of external references. All lie in the host.
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "Cloning/DbIdMappingImpl.h"
+#include "DbDrawingXrefs.h"
+#include "DbDwgFiler.h"
+#include "Undo/DatabaseRecords.h"
+
+// --- a mapping
+
+namespace {
+enum PairFlags : KvUInt8 { kPairCloned = 1, kPairOwnerXlated = 2, kPairPrimary = 4 };
+}
+
+void writeIdMappingToUndoFiler(KvDbIdMapping& idMap, KvDbDwgFiler* filer) {
+  filer->wrInt32(idMap.deepCloneContext());
+  filer->wrInt32(idMap.duplicateRecordCloning());
+  filer->wrSoftPointerId(idMap.insertingXrefBlockId());
+  kvdbForEachPair(idMap, [filer](const KvDbIdPair& pair) {
+    if (pair.key().isNull()) return;
+    filer->wrSoftPointerId(pair.key());
+    filer->wrSoftPointerId(pair.value());
+    filer->wrUInt8(static_cast<KvUInt8>((pair.isCloned() ? kPairCloned : 0) | (pair.isPrimary() ? kPairPrimary : 0) |
+                                        (pair.isOwnerXlated() ? kPairOwnerXlated : 0)));
+  });
+  filer->wrSoftPointerId(KvDbObjectId());
+}
+
+KvDbIdMappingPtr readIdMappingFromUndoFiler(KvDbDwgFiler* filer, KvDbDatabase* destination, KvDbDatabase* origin) {
+  const auto context = static_cast<KvDb::DeepCloneType>(filer->rdInt32());
+  const auto rule = static_cast<KvDb::DuplicateRecordCloning>(filer->rdInt32());
+  const KvDbIdMappingImplPtr idMap =
+      KvDbIdMappingImpl::createObject(origin ? origin : destination, destination, context, rule);
+  idMap->m_insertingXrefBlockId = filer->rdSoftPointerId();
+  for (KvDbObjectId key; !(key = filer->rdSoftPointerId()).isNull();) {
+    const KvDbObjectId value = filer->rdSoftPointerId();
+    const KvUInt8 flags = filer->rdUInt8();
+    idMap->assign(
+        {key, value, (flags & kPairCloned) != 0, (flags & kPairOwnerXlated) != 0, (flags & kPairPrimary) != 0});
+  }
+  return idMap;
+}
+
+// --- the block
+
+namespace {
+constexpr KvUInt16 kLoadStates[] = {KvDbBlockTableRecordImpl::kXrefLoadFailed,
+                                    KvDbBlockTableRecordImpl::kXrefFileNotFound};
+}
+
+// The image first: it does not say "resolved" of a block without a drawing.
+void kvdbWriteXrefBlockUndo(KvDbBlockTableRecord* block) {
+  const KvDbBlockTableRecordImpl* impl = writing<KvDbBlockTableRecordImpl>(block);
+  KvDbDwgFiler* undo = kvdbBeginUndoRecord(block->database(), kUndoXrefBlock);
+  if (!undo) return;
+  undo->wrSoftPointerId(block->objectId());
+  undo->wrAddress(impl->m_pXrefDatabase.get());
+  for (const KvUInt16 state : kLoadStates) undo->wrBool(impl->hasState(state));
+}
+
+void kvdbReplayXrefBlock(KvDbDatabase*, int, KvDbDwgFiler* filer) {
+  const KvDbBlockTableRecordPtr block = filer->rdSoftPointerId().safeOpenObject(KvDb::kForWrite, true);
+  kvdbWriteXrefBlockUndo(block);
+  KvDbBlockTableRecordImpl* impl = implOf<KvDbBlockTableRecordImpl>(block);
+  impl->m_pXrefDatabase = static_cast<KvDbDatabase*>(filer->rdAddress());
+  impl->setXrefResolved(!impl->m_pXrefDatabase.isNull());
+  for (const KvUInt16 state : kLoadStates) impl->setState(state, filer->rdBool());
+}
+
+// --- the link
+
+namespace {
+
+void writePlace(KvDbDwgFiler* filer, const KvXrefLink::Place& place) {
+  filer->wrSoftPointerId(place.table);
+  filer->wrString(place.name);
+  filer->wrString(place.baseName);
+}
+
+KvXrefLink::Place readPlace(KvDbDwgFiler* filer) { // braces are evaluated in order
+  return {filer->rdSoftPointerId(), filer->rdString(), filer->rdString()};
+}
+
+KvXrefLink readLink(KvDbDwgFiler* filer, KvDbDatabase* host, KvDbDatabase* reference) {
+  KvXrefLink link;
+  link.blockId = filer->rdSoftPointerId();
+  if (filer->rdBool()) link.mapping = readIdMappingFromUndoFiler(filer, host, reference);
+  for (KvInt32 n = filer->rdInt32(); n > 0; --n)
+    link.loans.push_back({filer->rdSoftPointerId(), readPlace(filer), readPlace(filer)});
+  for (KvInt32 n = filer->rdInt32(); n > 0; --n)
+    link.bound.push_back({filer->rdSoftPointerId(), filer->rdSoftPointerId()});
+  return link;
+}
+
+} // namespace
+
+void kvdbWriteXrefLinkUndo(KvDbDatabase* host, KvDbDatabase* reference, int code) {
+  KvDbDwgFiler* undo = kvdbBeginUndoRecord(host, code);
+  if (!undo) return;
+  const KvXrefLink& link = KvDbDrawingXrefs::of(reference).link();
+  undo->wrAddress(reference);
+  undo->wrSoftPointerId(link.blockId);
+  undo->wrBool(!link.mapping.isNull());
+  if (!link.mapping.isNull()) writeIdMappingToUndoFiler(*link.mapping, undo);
+  undo->wrInt32(static_cast<KvInt32>(link.loans.size()));
+  for (const KvXrefLink::Loan& loan : link.loans) {
+    undo->wrSoftPointerId(loan.id);
+    writePlace(undo, loan.home);
+    writePlace(undo, loan.abroad);
+  }
+  undo->wrInt32(static_cast<KvInt32>(link.bound.size()));
+  for (const KvXrefLink::Bound& bound : link.bound) {
+    undo->wrSoftPointerId(bound.id);
+    undo->wrSoftPointerId(bound.hostId);
+  }
+}
+
+void kvdbReplayXrefLink(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
+  KvDbDatabase* reference = static_cast<KvDbDatabase*>(filer->rdAddress());
+  KvXrefLink link = readLink(filer, host, reference);
+  const int opposite = code == kUndoXrefSymbolsRestored ? kUndoXrefSymbolsForwarded : kUndoXrefSymbolsRestored;
+  kvdbWriteXrefLinkUndo(host, reference, code == kUndoXrefTables ? code : opposite);
+  KvDbDrawingXrefs::of(reference).setLink(std::move(link));
+  KvDbDrawingXrefs::of(host).handOnRendering();
+}
+
+// --- steps of the drawings themselves
+
+void kvdbWriteXrefDatabasesUndo(KvDbDatabase* host, const KvDbObjectIdArray& blocks, bool redo) {
+  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(host, redo ? kUndoXrefStepsUndone : kUndoXrefSteps))
+    kvdbDwgOutSoftPointerIds(undo, blocks);
+}
+
+void kvdbReplayXrefSteps(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
+  KvDbObjectIdArray blocks;
+  kvdbDwgInSoftPointerIds(filer, blocks, false);
+  kvdbWriteXrefDatabasesUndo(host, blocks, code == kUndoXrefSteps);
+  for (const KvDbObjectId& id : blocks)
+    if (const auto block = KvDbBlockTableRecord::cast(id.openObject()); !block.isNull() && block->xrefDatabase())
+      code == kUndoXrefSteps ? block->xrefDatabase()->undo() : block->xrefDatabase()->redo();
+}
+
+void kvdbWriteLongTransactionUndo(KvDbDatabase* database, const KvDbObjectId& id) {
+  KvDbObjectId& current = KvDbDrawingXrefs::of(database).longTransactionId;
+  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoLongTransaction)) undo->wrSoftPointerId(current);
+  current = id;
+}
+
+void kvdbReplayLongTransaction(KvDbDatabase* database, int, KvDbDwgFiler* filer) {
+  kvdbWriteLongTransactionUndo(database, filer->rdSoftPointerId());
+}
