@@ -183,6 +183,12 @@ public:
   // Its model space into the space of the current layout. Under a matrix that distorts it lies unmoved, with a warning.
   void insert(const KvGeMatrix3d& transform, KvDbDatabase* source, bool preserveSourceDatabase = true);
 
+  // --- of a drawing that is loaded as an external reference (XRefMan.h). It gets its own names and records back, and its
+  // ids lead to its own objects; then it is merged into the host again. Both are undone in the host. eNotXref.
+  KvDbObjectId xrefBlockId() const; // in the host; null for any other drawing
+  void restoreOriginalXrefSymbols();
+  void restoreForwardingXrefSymbols();
+
   // --- what nobody needs: no hard pointer names it, and no hard owner. These look through the whole drawing, not
   // beside another such look, a load or a save, and erase nothing. Null ids and those of other drawings count as
   // needed.

@@ -39,6 +39,11 @@ public:
   // Erases the block, its inserts, its records and the references that only it has needed. eNotXref; eNestedXref while
   // another loaded reference inserts it.
   static KvResult detach(KvDbBlockTableRecord* block);
+  // The block becomes an ordinary one with copies of the entities, and then so do the references within it, as far as
+  // they can. Its records get names like "Site$0$Walls"; with insertBind their plain names, and where the host has one
+  // of these its own record serves. eNotXref, eFileNotFound unless it is loaded, or why copying failed: the host is
+  // warned of these.
+  static KvResult bind(KvDbBlockTableRecord* block, bool insertBind = false);
   // An overlay does not come along into drawings that show the host. Throws eNotXref, eTraceMode.
   static void setOverlaid(KvDbBlockTableRecord* block, bool overlaid = true);
 };
@@ -66,6 +71,10 @@ public:
   static void getNestedXRefIds(const KvDbBlockTableRecord* block, KvDbObjectIdArray& ids);  // appends the living ones
   static KvDbObjectId getSymbolTableRecordXrefBlockId(const KvDbSymbolTableRecord* record); // null: it depends on none
 
+  // These records of loaded references, and all that they need, become the host's own under names like "Site$0$Walls";
+  // the references go on using them. eInvalidInput for what is no record, eViewInXref for one that depends on no
+  // reference: then nothing has happened. Else the first failure of a reference; those before it are bound.
+  static KvResult bindRecords(const KvDbObjectIdArray& ids, KvDbDatabase* host);
   // Erases the references that nothing inserts, with their records; not those with "|" in their names.
   static void purgeUnreferencedXrefs(KvDbDatabase* host);
 };

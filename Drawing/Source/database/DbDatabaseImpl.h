@@ -16,6 +16,7 @@
 #include "Values/DbDrawingUnits.h"
 #include "Variables/DbDrawingSettings.h"
 #include "Visuals/DefaultMaterials.h"
+#include "XRef/DbDrawingXrefs.h"
 
 // clang-format off
 class KvDbDatabaseImpl final : public KvDbTransactImpl

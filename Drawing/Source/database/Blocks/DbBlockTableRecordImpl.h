@@ -71,6 +71,7 @@ public:
   // block. useSortedList: the list is kept in the order of handles from now on, for who asks often.
   static bool verifyReferenceId(const KvDbObjectId& blockId, const KvDbObjectId& reference, bool useSortedList);
   static bool hasReferenceIds(const KvDbBlockTableRecord* block); // null and erased ones count
+  bool listsReferences() const { return !m_references.isEmpty(); } // the same, of those that have been read
 
   // --- external references within this one
   static void getNestedXrefIds(const KvDbBlockTableRecord* block, KvDbObjectIdArray& ids);

@@ -7,6 +7,7 @@
 #include "DbDictionary.h"
 #include "DbIdMappingImpl.h"
 #include "DbObjectOverrule.h"
+#include "DbSymUtl.h"
 #include "DwgProxyFiler.h"
 
 namespace {
@@ -53,6 +54,13 @@ KvDbObjectPtr cloneThrough(KvDbDeepCloneFiler* filer, const KvDbObject* original
   return copy;
 }
 
+// Binding brings the model of a drawing, and nothing of its sheets.
+bool staysOnItsSheet(const KvDbObject* object, const KvDbIdMapping& idMap) {
+  if (idMap.insertingXrefBlockId().isNull() || !object->isKindOf(KvDbEntity::desc()) || object->ownerId() == idMap.origDb()->getModelSpaceId()) return false;
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(object->ownerId().openObject());
+  return !block.isNull() && block->isLayout();
+}
+
 KvDbObjectPtr withGraphicsMarkOf(const KvDbEntity* original, const KvDbEntityPtr& copy) {
   if (!copy.isNull()) copy->recordGraphicsModified(original->isModifiedGraphics());
   return copy;
@@ -92,7 +100,7 @@ KvDbObjectPtr KvDbObject::subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner
     error.attachPreviousError(KvError(eDifferentDatabase));
     throw error;
   }
-  if (hasCounterpart(kvdbPairOf(idMap, objectId())) || isErased()) return nullptr;
+  if (hasCounterpart(kvdbPairOf(idMap, objectId())) || isErased() || staysOnItsSheet(this, idMap)) return nullptr;
   if (isPrimary && owner && !ownerId().isNull() && kvdbPairOf(idMap, ownerId()).value().isNull())
     idMap.assign({ownerId(), owner->objectId(), false, false, false});
   return cloneThrough(KvDbWblockCloneFiler::createObject(&idMap), this, owner, isPrimary);
@@ -114,13 +122,26 @@ static KvString keyOfOriginal(const KvDbObjectId& original) {
   return key.isEmpty() || key[0] == L'*' ? KvString(L"*A") : key;
 }
 
+// An entry of an external reference tells by its key where it is from, unless its dictionary has come with it.
+static KvString keyInHost(const KvDbObjectId& original, const KvDbDictionary* dictionary, const KvDbIdMapping& idMap) {
+  const KvString key = keyOfOriginal(original);
+  const KvDbObjectId block = idMap.insertingXrefBlockId(), source = original->ownerId();
+  if (block.isNull() || key[0] == L'*' || idMap.deepCloneContext() == KvDb::kDcBindingAsInserted ||
+      kvdbPairOf(idMap, source).isCloned() || source == idMap.origDb()->getNamedObjectsDictionaryId())
+    return key;
+  const KvString prefix = KvDbSymUtil::getSymbolName(block);
+  if (idMap.deepCloneContext() != KvDb::kDcBinding) return prefix + L"|" + key;
+  for (unsigned index = 0;; ++index)
+    if (const KvString bound = prefix + KvString().format(L"$%u$", index) + key; !dictionary->has(bound)) return bound;
+}
+
 void KvDbObject::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner, KvDbIdMapping& idMap) {
   KV_ASSERT(!idPair.isOwnerXlated());
   const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(owner);
   if (dictionary.isNull()) throw KvError(eInvalidOwner);
   if (dictionary->has(objectId())) return;
   removePersistentReactor(idPair.key()->ownerId());
-  const KvString key = keyOfOriginal(idPair.key());
+  const KvString key = keyInHost(idPair.key(), dictionary, idMap);
   const KvDbObjectId existing = key[0] == L'*' ? KvDbObjectId() : dictionary->getAt(key);
   // A dictionary that has only come along with some of its entries must not take the others away.
   const bool mayReplace = idPair.isPrimary() || !isKindOf(KvDbDictionary::desc());

@@ -7,6 +7,8 @@
 #include "DbSymbolTable.h"
 #include "DbXlateFilerImpl.h"
 #include "Host/HostReports.h"
+#include "XRef/DbDrawingXrefs.h"
+#include "XRef/XrefSteps.h"
 #include <algorithm>
 
 // --- names
@@ -90,6 +92,10 @@ KvDbObjectPtr KvDbSymbolTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbOb
 KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
   if (!kvdbPairOf(idMap, objectId()).value().isNull()) return nullptr;
   const Impl* impl = implOf<Impl>(this);
+  if (impl->hasFlag(Impl::kFromOverlay) && !idMap.insertingXrefBlockId().isNull()) {
+    idMap.assign({objectId(), KvDbDrawingXrefs::of(idMap.destDb()).deadendXrefBlock(), false, true, isPrimary});
+    return nullptr;
+  }
   const bool isTableCloned = kvdbPairOf(idMap, ownerId()).isCloned();
   const bool givesWay =
       impl->isXref() || (!isStarName(getName()) && idMap.duplicateRecordCloning() == KvDb::kDrcIgnore);
@@ -162,19 +168,33 @@ bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping
   return false;
 }
 
+// "Site|Walls"; with a number when a reference that had the name "Site" before has left such a record.
+static void mergeXrefTable(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy) {
+  KvDbSymbolTableRecordImpl* impl = implOf<KvDbSymbolTableRecordImpl>(copy);
+  const KvDbObjectId block = idMap.insertingXrefBlockId();
+  const KvString ownName = copy->getName(), blockName = KvDbSymUtil::getSymbolName(block);
+  impl->setXrefBlockId(block, copy);
+  const bool isRenamed = impl->mangleName(KvDb::kDcSymTableMerge, KvDb::kDrcXrefMangleName, ownName, 0, blockName);
+  for (unsigned index = 0; isRenamed && kvdbIsOfOtherXref(table->getAt(copy->getName()), block); ++index)
+    impl->setKeyName(blockName + KvString().format(L"|$%u$", index) + ownName);
+  kvdbAddClonedRecord(pair, table, idMap, copy, impl->mergeRule(idMap));
+}
+
 void KvDbSymbolTableRecord::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner, KvDbIdMapping& idMap) {
   KV_ASSERT(!idPair.isOwnerXlated());
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner);
   if (table.isNull()) return KvDbObject::appendToOwner(idPair, owner, idMap);
   Impl* impl = writing<Impl>(this);
   const KvDb::DuplicateRecordCloning rule = idMap.duplicateRecordCloning();
-  const KvString ownName = getName();
+  const bool isOfXref = !idMap.insertingXrefBlockId().isNull();
+  if (isOfXref && idMap.deepCloneContext() == KvDb::kDcSymTableMerge) return mergeXrefTable(idPair, table, idMap, this);
+  const KvString ownName = getName(), prefix = KvDbSymUtil::getSymbolName(idMap.insertingXrefBlockId());
   if (rule == KvDb::kDrcPlainName) impl->mangleName(idMap.deepCloneContext(), rule, ownName, 0, KvString());
-  if (rule != KvDb::kDrcMangleName) return void(kvdbAddClonedRecord(idPair, table, idMap, this, rule));
+  if (rule != (isOfXref ? KvDb::kDrcXrefMangleName : KvDb::kDrcMangleName)) return void(kvdbAddClonedRecord(idPair, table, idMap, this, rule));
   for (unsigned index = 0; idPair.isCloned(); ++index) {
     const KvString refused = getName();
     const bool isNew =
-        impl->mangleName(idMap.deepCloneContext(), rule, ownName, index, KvString()) && getName() != refused;
+        impl->mangleName(idMap.deepCloneContext(), rule, ownName, index, prefix) && getName() != refused;
     if (kvdbAddClonedRecord(idPair, table, idMap, this, isNew ? rule : KvDb::kDrcIgnore)) return;
   }
 }

@@ -7,6 +7,7 @@
 #include "DbDynamicBlockPE.h"
 #include "DbIdMappingImpl.h"
 #include "ResBuf.h"
+#include "XRef/XrefSteps.h"
 #include <unordered_set>
 
 namespace {
@@ -152,8 +153,9 @@ KvResult KvDbBlockReference::explodeToBlock(KvDbBlockTableRecord* target, KvDbOb
   kvdbTell([&](KvRxEventImpl& events) { events.fire_beginDeepClone(destination, *idMap); });
   KvDbCopyTransaction transaction(destination);
   KvDbObjectIdArray placed;
+  const auto explode = [&] { placed = explodeInto(target, this, entities, *idMap); };
   try {
-    transaction.attempt([&] { placed = explodeInto(target, this, entities, *idMap); }, kvdbAbortOfClone(*idMap));
+    transaction.attempt([&] { kvdbWithOwnXrefSymbols(source, explode); }, kvdbAbortOfClone(*idMap));
   } catch (const KvError& error) {
     return error.code();
   }

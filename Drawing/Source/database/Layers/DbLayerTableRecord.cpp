@@ -150,6 +150,10 @@ KvInt16 KvDbLayerTableRecordImpl::getLayerColorIndex(bool forFile) const {
 
 // --- the name
 
+KvDb::DuplicateRecordCloning KvDbLayerTableRecordImpl::mergeRule(const KvDbIdMapping& idMap) const {
+  return idMap.destDb()->getVISRETAIN() ? KvDb::kDrcIgnore : KvDb::kDrcReplace;
+}
+
 void KvDbLayerTableRecordImpl::setName(const KvString& name) {
   const bool isZero = isDBRO() && getName() == layerZeroNameStr && objectId() == database()->getLayerZeroId();
   if (isZero && name != layerZeroNameStr) throw KvError(eInvalidInput);

@@ -31,6 +31,7 @@ public:
 
   KvDbObjectId linetypeId() const override;
   KvDbObjectId materialId() const override; // without one "Global", if the drawing has that
+  KvDb::DuplicateRecordCloning mergeRule(const KvDbIdMapping& idMap) const override; // VISRETAIN keeps the host's
   void setName(const KvString& name) override;
   int verifyName(const KvString& name, bool allowLeadingAsterisk) const override;
 

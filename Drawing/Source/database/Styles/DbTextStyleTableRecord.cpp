@@ -130,6 +130,21 @@ void KvDbTextStyleTableRecordImpl::setName(const KvString& name) {
   restoreName(name);
 }
 
+bool KvDbTextStyleTableRecordImpl::mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule,
+                                              const KvString& name, unsigned index, const KvString& prefix) {
+  if (!isShapeFile()) return KvDbSymbolTableRecordImpl::mangleName(context, rule, name, index, prefix);
+  if (rule == KvDb::kDrcPlainName) setKeyName(KvString());
+  if (rule == KvDb::kDrcXrefMangleName)
+    setKeyName(context == KvDb::kDcSymTableMerge ? KvString(L"SHAPE|REF") : KvString().format(L"SHAPE$%u$REF", index));
+  return true;
+}
+
+// DXF files have no name for a file of shapes, so nothing tells whose it is. It comes back with its reference.
+void KvDbTextStyleTableRecordImpl::adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) {
+  KvDbSymbolTableRecordImpl::adjustXrefDependenceFromDXF(blockTable);
+  if (isShapeFile() && xRefBlockId(static_cast<KvDbSymbolTableRecord*>(getObject())).isNull()) setErased(true);
+}
+
 bool KvDbTextStyleTableRecord::isShapeFile() const { return reading<Impl>(this)->isShapeFile(); }
 
 void KvDbTextStyleTableRecord::setIsShapeFile(bool isShapes) {

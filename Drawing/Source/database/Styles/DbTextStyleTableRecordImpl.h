@@ -29,6 +29,9 @@ public:
   // The record of the table that this one could not share the name with, were it a shape file or not; null without one.
   KvDbObjectId rivalFor(const KvString& name, bool asShapeFile, const KvDbObjectId& table) const;
   int verifyName(const KvString& name, bool allowLeadingAsterisk) const override;
+  bool mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule, const KvString& name, unsigned index,
+                  const KvString& prefix) override;
+  void adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) override;
   bool isAnnotative() const override { return isAnnotativeByXdata(); }
 
   double m_priorSize = 0.2;

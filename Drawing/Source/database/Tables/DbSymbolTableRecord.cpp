@@ -102,6 +102,12 @@ void KvDbSymbolTableRecordImpl::setXrefBlockId(const KvDbObjectId& xrefBlockId, 
   setXrefBlockId(record, xrefBlockId);
 }
 
+void KvDbSymbolTableRecordImpl::setDependence(const KvDbObjectId& block) {
+  m_xrefBlockId = block;
+  setDependentOnXref(!block.isNull());
+  setXrefResolved(!block.isNull());
+}
+
 void KvDbSymbolTableRecordImpl::setXrefResolved(KvDbSymbolTableRecord* record, bool resolved) {
   record->assertWriteEnabled(true, true);
   implOf<KvDbSymbolTableRecordImpl>(record)->setXrefResolved(resolved);

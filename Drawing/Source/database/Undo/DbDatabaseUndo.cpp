@@ -5,6 +5,7 @@
 #include "Gs/KvGsCache.h"
 #include "Variables/VariableChange.h"
 #include "KvScopedValue.h"
+#include "XRef/DbDrawingXrefs.h"
 
 // --- where changes are recorded
 
@@ -171,6 +172,7 @@ void KvDbDatabase::clearUndo() {
   if (KvDbTransactImpl::getImpl(this)->isPerformingDbUndo()) return;
   if (KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(this)->existingUndoFiler())
     undo->clear(levels.empty() ? -1 : levels.front().undoStart);
+  if (levels.empty()) KvDbDrawingXrefs::of(this).releaseUnloadedXrefs();
 }
 
 void KvDbDatabase::clearRedo() {

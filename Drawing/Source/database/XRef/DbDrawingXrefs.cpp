@@ -4,6 +4,7 @@
 #include "Cloning/DbIdMappingImpl.h"
 #include "DbSymbolTable.h"
 #include "Tables/DbSymbolTableImpl.h"
+#include "XrefSteps.h"
 #include <algorithm>
 
 // --- as a reference
@@ -44,9 +45,7 @@ void KvDbDrawingXrefs::applyLink(bool on) {
     for (const KvXrefLink::Bound& bound : m_link.bound)
       if (bound.id->flags(kRedirected)) bound.id->setFlags(kXrefForwarded, kXrefForwarded);
   }
-  const KvDbDatabase* own = drawing();
-  for (const KvDbObjectId& table : {own->getLayerTableId(), own->getLinetypeTableId(), own->getTextStyleTableId(),
-                                    own->getDimStyleTableId(), own->getBlockTableId()})
+  for (const KvDbObjectId& table : kvdbDependentTables(drawing()))
     markUnsorted(table);
 }
 

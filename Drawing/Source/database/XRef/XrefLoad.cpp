@@ -15,11 +15,11 @@
 #include "KvRxSystemServices.h"
 #include "KvStreamBuf.h"
 #include "KvToolKit.h"
+#include "LayerOverrides.h"
 #include "Undo/DatabaseRecords.h"
 #include "XRefMan.h"
 #include "XrefFrame.h"
 #include "XrefSteps.h"
-#include <cmath>
 #include <unordered_set>
 #include <zlib.h>
 
@@ -166,6 +166,7 @@ private:
     kvdbMergeXref(idMap, block, kvdbAnnounceAndTranslate);
     kvdbSetXrefDatabase(block, idMap.origDb());
     if (m_pHost->getVISRETAIN()) eraseStaleXrefDependents(m_pHost, block->objectId());
+    refreshXrefLayerProperties(idMap.origDb(), m_pHost);
   }
 
   KvDbBlockTableRecordPtr openWanted() const {

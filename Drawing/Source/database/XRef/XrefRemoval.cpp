@@ -19,17 +19,24 @@ KvDbObjectIdArray kvdbDependentRecords(const KvDbObjectId& tableId, const KvDbOb
   return ids;
 }
 
+KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database) {
+  return {database->getBlockTableId(), database->getLayerTableId(), database->getDimStyleTableId(), database->getLinetypeTableId(), database->getTextStyleTableId()};
+}
+
+KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjectId& block) {
+  KvDbObjectIdArray ids;
+  for (const KvDbObjectId& table : kvdbDependentTables(host)) ids.append(kvdbDependentRecords(table, block));
+  return ids;
+}
+
 namespace {
 
 // One that refuses, as the current layer does, stays like those that are kept.
 void retireXrefDependentRecords(const KvDbDatabase* host, const KvDbObjectId& block, bool erase) {
-  for (const KvDbObjectId& table :
-       {host->getLayerTableId(), host->getLinetypeTableId(), host->getTextStyleTableId(), host->getDimStyleTableId()})
-    for (const KvDbObjectId& id : kvdbDependentRecords(table, block)) {
-      const KvDbSymbolTableRecordPtr record = id.safeOpenObject(KvDb::kForWrite);
-      if ((!erase || record->erase() != eOk) && record->isResolved())
-        KvDbSymbolTableRecordImpl::setXrefResolved(record, false);
-    }
+  for (const KvDbObjectId& id : kvdbDependentRecords(host, block)) {
+    const KvDbSymbolTableRecordPtr record = id.safeOpenObject(KvDb::kForWrite);
+    if ((!erase || record->erase() != eOk) && record->isResolved()) KvDbSymbolTableRecordImpl::setXrefResolved(record, false);
+  }
 }
 
 void releaseDrawing(KvDbBlockTableRecord* block) {

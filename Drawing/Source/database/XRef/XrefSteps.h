@@ -28,7 +28,10 @@ void kvdbWithOwnXrefSymbols(KvDbDatabase* database, const std::function<void()>&
 // --- the host's side
 
 KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host); // living ones, in the order of the table
-KvDbObjectIdArray kvdbDependentRecords(const KvDbObjectId& table, const KvDbObjectId& block); // the host's own, living
+KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database); // whose records may depend; users before the used
+// The living records of the host's own that depend on the block: of one table, or of all.
+KvDbObjectIdArray kvdbDependentRecords(const KvDbObjectId& table, const KvDbObjectId& block);
+KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjectId& block);
 // For each block, the references that list it as nested.
 std::unordered_multimap<KvDbStub*, KvDbObjectId> kvdbXrefsAround(const KvDbDatabase* host);
 // Erases those of these references that nothing inserts or nests any more, as detaching does, but without its events.

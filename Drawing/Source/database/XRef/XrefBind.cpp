@@ -1,0 +1,286 @@
+// Binding: an external reference, or some of its records, become the host's own.
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "Cloning/CloneSteps.h"
+#include "Cloning/DbXlateFilerImpl.h"
+#include "DbDrawingXrefs.h"
+#include "DbRoot/KvDbBaseHostAppServices.h"
+#include "DbSymUtl.h"
+#include "DbSymbolTable.h"
+#include "DbXRefLayerPropertyOverride.h"
+#include "Filers/IdFiler.h"
+#include "Host/HostReports.h"
+#include "Undo/DatabaseRecords.h"
+#include "XRefMan.h"
+#include "XrefFrame.h"
+#include "XrefSteps.h"
+#include <algorithm>
+#include <new>
+#include <unordered_set>
+
+namespace {
+
+enum BindActivity : int { kBindStarts = 0, kBindClones = 2, kBindHasCloned = 3, kBindEnds = 4, kBindFails = 5, kBindHasFailed = 6, kBindsBlock = 7, kBindsRecord = 8 };
+
+auto bindItem(BindActivity activity, const KvDbObjectId& id) {
+  return [=](KvRxEventImpl& events) { events.fire_xrefSubcommandBindItem(activity, id); };
+}
+
+void kvdbReportXrefError(KvResult code, const KvDbBlockTableRecord* block) {
+  KvDbBaseHostAppServices& host = kvdbHostOf(block->database());
+  const KvMessage missing = block->isUnloaded() ? msgXrefUnloaded : msgXrefNotFound;
+  host.warning(code == eFileNotFound ? host.formatMessage(missing, block->getName()) : KvError(code).description());
+}
+
+// One loaded drawing, while it is copied into its host. What the load has brought there serves on.
+class XrefBinding {
+public:
+  XrefBinding(KvDbBlockTableRecord* block, bool asInserted)
+      : m_pBlock(block), m_pHost(block->database()), m_pReference(block->xrefDatabase()),
+        m_pIdMap(kvdbNewXrefMapping(m_pReference, block->objectId())) {
+    m_pIdMap->m_context = asInserted ? KvDb::kDcBindingAsInserted : KvDb::kDcBinding;
+    m_pIdMap->m_rule = asInserted ? KvDb::kDrcIgnore : KvDb::kDrcXrefMangleName;
+  }
+
+  // In one transaction, between the events of a copy. subject: whom a failure is told of.
+  KvResult run(const KvDbObjectId& subject, KvLateNotices& late, const std::function<void()>& work) {
+    KvResult result = eOk;
+    try {
+      kvdbXrefTransaction(m_pHost, late, [&] {
+        try {
+          work();
+        } catch (...) {
+          kvdbTellQuietly(bindItem(kBindFails, subject));
+          throw;
+        }
+      });
+      late.tell([this](KvRxEventImpl& events) { events.fire_endDeepClone(*m_pIdMap); });
+      return eOk;
+    } catch (const KvError& error) {
+      result = error.code();
+    } catch (const std::bad_alloc&) {
+      result = eOutOfMemory;
+    } catch (...) {
+      tellFailed(subject);
+      throw;
+    }
+    tellFailed(subject);
+    return result;
+  }
+
+  void bindAll() {
+    m_pReference->restoreForwardingXrefSymbols();
+    KvXRefLayerPropertyOverride::removeXRefLayerOverrides(m_pReference.get());
+    begin(kUndoXrefTables);
+    kvdbTell(bindItem(kBindClones, m_pBlock->objectId()));
+    kvdbSetXrefDatabase(m_pBlock, nullptr);
+    makeOrdinary();
+    bindCopiesOfLoad();
+    const KvDbObjectId model = m_pReference->getModelSpaceId();
+    kvdbAssignCounterpart(*m_pIdMap, model, m_pBlock->objectId());
+    kvdbCloneInOrder(*m_pIdMap, [&] {
+      cloneXrefTablesForBind();
+      for (const KvDbObjectId& id : kvdbEntityIds(model)) kvdbWblockCloneIntoOwner(id, *m_pIdMap, m_pBlock->objectId());
+      kvdbWblockCloneDictionaryEntries(*m_pIdMap, &KvDbDatabase::getGroupDictionaryId);
+    });
+    kvdbTell(bindItem(kBindHasCloned, m_pBlock->objectId()));
+    translate();
+    KvDbClone::updateSortentsTable(*m_pIdMap, model, m_pBlock->objectId());
+  }
+
+  // ids: records that the drawing has lent, or the host's copies.
+  void bindRecords(const KvDbObjectIdArray& ids) {
+    m_pReference->restoreForwardingXrefSymbols();
+    begin(kUndoXrefSymbolsRestored);
+    kvdbTell([this](KvRxEventImpl& events) { events.fire_beginWblockObjects(m_pReference, *m_pIdMap); });
+    KvDbObjectIdArray bound;
+    for (const KvDbObjectId& id : ids) {
+      const KvDbObjectId own = m_originals.contains(id) ? m_originals[id] : id;
+      kvdbTell(bindItem(own.objectClass()->isDerivedFrom(KvDbBlockTableRecord::desc()) ? kBindsBlock : kBindsRecord, own));
+      id.originalDatabase() == m_pHost ? void(bound.append(id)) : kvdbWblockCloneAlong(id, *m_pIdMap);
+      kvdbTell(bindItem(kBindHasCloned, own));
+    }
+    translate();
+    kvdbForEachPair(*m_pIdMap, [&](const KvDbIdPair& pair) {
+      if (!pair.isCloned()) return;
+      bound.append(pair.value());
+      if (pair.value().objectClass()->isDerivedFrom(KvDbSymbolTableRecord::desc()))
+        KvDbDrawingXrefs::of(m_pReference).addBoundRecord(pair.key(), pair.value());
+    });
+    bindWithAllTheyNeed(bound);
+    m_pReference->restoreForwardingXrefSymbols();
+  }
+
+private:
+  void begin(int undoCode) {
+    const KvDbIdMappingPtr ofLoad = KvDbDrawingXrefs::of(m_pReference).link().mapping;
+    kvdbUnlinkXref(m_pReference, undoCode);
+    kvdbAssignStandardIds(*m_pIdMap);
+    kvdbForEachPair(*ofLoad, [this](const KvDbIdPair& pair) {
+      kvdbAssignCounterpart(*m_pIdMap, pair.key(), pair.value());
+      if (!pair.value().isNull()) m_originals.emplace(pair.value(), pair.key());
+    });
+    kvdbTell([this](KvRxEventImpl& events) { events.fire_beginDeepClone(m_pHost, *m_pIdMap); });
+    m_isAnnounced = true;
+  }
+
+  void tellFailed(const KvDbObjectId& subject) const {
+    kvdbTellQuietly(bindItem(kBindHasFailed, subject));
+    if (m_isAnnounced) kvdbAbortOfClone(*m_pIdMap)();
+  }
+
+  void translate() const {
+    kvdbAnnounceAndTranslate(*m_pIdMap);
+    kvdbUpdateClonedBlocksDrawOrder(*m_pIdMap, true);
+  }
+
+  void makeOrdinary() const {
+    using Impl = KvDbBlockTableRecordImpl;
+    m_pBlock->setPathName(KvString());
+    m_pBlock->setIsUnloaded(false);
+    Impl::clearNestedXrefIds(m_pBlock);
+    writing<Impl>(m_pBlock)->setFlag(Impl::kFromXref | Impl::kFromOverlay, false);
+  }
+
+  // "Site|Walls" becomes "Site$0$Walls", or "Walls". Answers who has that plain name already, if anybody.
+  KvDbObjectId bindXrefRecord(const KvDbObjectId& id) {
+    const KvDbSymbolTableRecordPtr record = id.safeOpenObject(KvDb::kForWrite);
+    KvDbSymbolTableRecordImpl::setXrefBlockId(record, KvDbObjectId());
+    KvDbSymbolTableRecordImpl::setXrefResolved(record, false);
+    KvDbSymbolTableRecordImpl* impl = writing<KvDbSymbolTableRecordImpl>(record);
+    const KvString merged = record->getName();
+    const KvString own = !impl->needsName()         ? KvString()
+                         : m_originals.contains(id) ? KvDbSymUtil::getSymbolName(m_originals[id])
+                                                    : merged.mid(merged.find(L'|') + 1);
+    const bool isPlain = m_pIdMap->m_rule == KvDb::kDrcIgnore || isStarName(own) || own.isEmpty();
+    for (unsigned index = 0;; ++index) try {
+        impl->setName(isPlain ? own : m_pBlock->getName() + KvString().format(L"$%u$", index) + own);
+        return KvDbObjectId();
+      } catch (const KvError_DuplicateRecordName& duplicate) {
+        if (isPlain) return duplicate.existingRecordId();
+      }
+  }
+
+  // A copy whose name the host has gives way to the host's record.
+  void bindCopiesOfLoad() {
+    const KvDbIdMappingPtr givenWay = KvDbIdMappingImpl::createObject(m_pHost, m_pHost, KvDb::kDcSymTableMerge);
+    KvDbObjectIdArray kept, duplicates;
+    for (const KvDbObjectId& id : kvdbDependentRecords(m_pHost, m_pBlock->objectId())) {
+      const KvDbObjectId existing = bindXrefRecord(id);
+      (existing.isNull() ? kept : duplicates).append(id);
+      kvdbAssignCounterpart(*givenWay, id, existing);
+      if (m_originals.contains(id)) kvdbAssignCounterpart(*m_pIdMap, m_originals[id], existing);
+    }
+    if (duplicates.isEmpty()) return;
+    KvStaticRxObject<KvDbXlateFilerImpl> filer(givenWay.get());
+    filer.setInFluxOnly(false);
+    for (const KvDbObjectId& id : kept) filer.translateObjectIds(id.safeOpenObject(KvDb::kForWrite));
+    kvdbEraseReplaced(duplicates);
+  }
+
+  void cloneXrefTablesForBind() const {
+    for (const KvDbObjectId& tableId : kvdbDependentTables(m_pReference))
+      if (const KvDbSymbolTablePtr table = tableId.openObject(); !table.isNull())
+        for (const KvDbSymbolTableRecordPtr record : table->records()) {
+          const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(record);
+          const bool staysBehind = !block.isNull() && (block->isLayout() || block->isFromOverlayReference());
+          if (!record.isNull() && !record->isDependent() && !staysBehind) kvdbWblockCloneAlong(record->objectId(), *m_pIdMap);
+        }
+    kvdbWblockCloneDictionaryEntries(*m_pIdMap, &KvDbDatabase::getMLStyleDictionaryId);
+    kvdbWblockCloneDictionaryEntries(*m_pIdMap, &KvDbDatabase::getTableStyleDictionaryId);
+  }
+
+  // Nothing of the host's own may need a record that goes with the reference.
+  void bindWithAllTheyNeed(const KvDbObjectIdArray& objects) {
+    struct NeedsFiler : KvStaticRxObject<KvIdFiler> {
+      void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
+        if (kind == KvDb::kHardPointerRef && !id.isErased() && met.insert(id).second) needed.append(id);
+      }
+      KvDbObjectIdArray needed;
+      std::unordered_set<KvDbStub*> met;
+    } filer;
+    for (const KvDbObjectId& id : objects) filer.wrId(KvDb::kHardPointerRef, id);
+    const KvUInt32 given = filer.needed.size();
+    for (KvUInt32 i = 0; i < filer.needed.size(); ++i) {
+      const KvDbObjectId id = filer.needed[i];
+      const KvDbObjectPtr object = id.safeOpenObject();
+      const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object);
+      const bool isCopyOfLoad = !record.isNull() && KvDbSymbolTableRecordImpl::xRefBlockId(record) == m_pBlock->objectId();
+      if (i < given || isCopyOfLoad) object->dwgOutFields(&filer);
+      if (!isCopyOfLoad) continue;
+      bindXrefRecord(id);
+      if (m_originals.contains(id)) KvDbDrawingXrefs::of(m_pReference).addBoundRecord(m_originals[id], id);
+    }
+  }
+
+  const KvDbBlockTableRecordPtr m_pBlock;
+  KvDbDatabase* const m_pHost;
+  const KvDbDatabasePtr m_pReference;
+  const KvDbIdMappingImplPtr m_pIdMap;
+  std::unordered_map<KvDbStub*, KvDbObjectId> m_originals; // of what the load has brought into the host
+  bool m_isAnnounced = false;
+};
+
+bool isBindable(const KvDbBlockTableRecord* block) {
+  return block->xrefDatabase() && block->xrefDatabase()->xrefBlockId() == block->objectId();
+}
+
+KvResult bindOneXref(KvDbBlockTableRecord* block, bool asInserted, KvDbObjectIdArray& waiting, KvLateNotices& late) {
+  KvResult result = kvdbCheckXrefPreconditions(block->database(), block, kNeedsAll);
+  if (result == eLongTransactionActive) return result;
+  if (result == eOk && !isBindable(block)) result = eFileNotFound;
+  if (result == eOk) {
+    KvDbXRefManExt::getNestedXRefIds(block, waiting);
+    XrefBinding binding(block, asInserted);
+    result = binding.run(block->objectId(), late, [&] { binding.bindAll(); });
+  }
+  if (result != eOk) kvdbReportXrefError(result, block);
+  return result;
+}
+
+} // namespace
+
+KvResult KvDbXRefMan::bind(KvDbBlockTableRecord* block, bool insertBind) {
+  if (!block) return eNullObject;
+  if (const KvResult refused = kvdbCheckXrefPreconditions(block->database(), block, kNeedsDatabase | kNeedsNoTrace); refused != eOk) return refused;
+  block->assertWriteEnabled(false, false);
+  return kvdbRunXrefSubCommand(block, kXrefBind, [&](KvLateNotices& late) {
+    kvdbTell(bindItem(kBindStarts, block->objectId()));
+    KvDbObjectIdArray waiting;
+    if (const KvResult failed = bindOneXref(block, insertBind, waiting, late); failed != eOk) return failed;
+    for (KvUInt32 i = 0; i < waiting.size(); ++i) try {
+        if (const auto nested = KvDbBlockTableRecord::cast(waiting[i].openObject(KvDb::kForWrite)); !nested.isNull())
+          bindOneXref(nested, insertBind, waiting, late);
+      } catch (...) {
+        late.keepThrown();
+      }
+    late.tell(bindItem(kBindEnds, block->objectId()));
+    return eOk;
+  });
+}
+
+KvResult KvDbXRefManExt::bindRecords(const KvDbObjectIdArray& ids, KvDbDatabase* host) {
+  if (const KvResult refused = kvdbCheckXrefPreconditions(host, nullptr, kNeedsDatabase | kNeedsNoLongTransaction); refused != eOk) return refused;
+  KvDbObjectIdArray blocks;
+  std::unordered_map<KvDbStub*, KvDbObjectIdArray> groups;
+  for (const KvDbObjectId& id : ids) {
+    const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
+    if (record.isNull()) return eInvalidInput;
+    if (!record->isDependent()) return eViewInXref;
+    const auto block = KvDbBlockTableRecord::cast(KvDbSymbolTableRecordImpl::xRefBlockId(record).openObject());
+    if (isStarName(record->getName()) || block.isNull() || block->database() != host || !isBindable(block)) continue;
+    if (!groups.contains(block->objectId())) blocks.append(block->objectId());
+    groups[block->objectId()].append(record->objectId());
+  }
+  KvLateNotices late;
+  KvResult result = eOk;
+  for (KvUInt32 i = 0; i < blocks.size() && result == eOk; ++i) {
+    KvDbObjectIdArray& group = groups[blocks[i]];
+    std::stable_partition(group.begin(), group.end(), [](const KvDbObjectId& id) { return id.objectClass()->isDerivedFrom(KvDbBlockTableRecord::desc()); });
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blocks[i].openObject());
+    if (block.isNull() || !isBindable(block)) continue; // a reactor has been at work
+    XrefBinding binding(block, false);
+    result = binding.run(group[0], late, [&] { binding.bindRecords(group); });
+  }
+  late.rethrow();
+  return result;
+}
