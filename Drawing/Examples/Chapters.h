@@ -20,5 +20,6 @@ void showShapes(KvDbHostAppServices& services);
 void showDoors(KvDbHostAppServices& services);
 void showCopies(KvDbHostAppServices& services);
 void showDxfFiles(KvDbHostAppServices& services);
+void showXrefs(KvDbHostAppServices& services);
 
 void printExtents(const char* what, const KvGiDrawable* drawable);

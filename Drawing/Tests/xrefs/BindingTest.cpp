@@ -1,0 +1,100 @@
+#include "DbDictionary.h"
+#include "DbSortentsTable.h"
+#include "TestXrefs.h"
+
+namespace {
+
+struct Binding : TestXrefs {
+  Binding() {
+    write("Site", newSite());
+    attachAndLoad("Site");
+    events.heard.clear();
+  }
+  // What is bound needs its drawing no more.
+  void expectStandsAlone() {
+    const std::string bound = picture();
+    database->clearUndo();
+    database = throughFile(database, {});
+    EXPECT_EQ(picture(), bound);
+  }
+};
+
+TEST_F(Binding, givesNumberedNames) {
+  addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Site$0$Walls");
+  layer(L"Site|Walls")->setColorIndex(5);
+  expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::bind(block("Site")), eOk); }});
+  EXPECT_EQ(events.heard, "start1 b0 clone b2 b3 xlate cloned b4 end ");
+  EXPECT_EQ(picture(), "Site$0$Walls:7 Site$1$Walls:5 Site$0$Dashed Site$0$Spare Site$0$Standard Site$0$Standard "
+                       "Site0{Site$1$Walls Site$0$Door } Site$0$Door0{Site$1$Walls } ");
+  EXPECT_FALSE(layer(L"Site$1$Walls")->isDependent());
+  EXPECT_EQ(block("Site")->pathName(), L"");
+  EXPECT_TRUE(openAs<KvDbDictionary>(database->getMLStyleDictionaryId(false))->has(L"Site$0$Standard"));
+  expectStandsAlone();
+}
+
+TEST_F(Binding, asInsertedLetsTheHostsRecordsServe) {
+  const KvDbObjectId dashed = addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Dashed");
+  addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Door");
+  expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::bind(block("Site"), true), eOk); }});
+  EXPECT_EQ(picture(), "Walls:1 Dashed Spare Door0{} Site0{Walls Door } ");
+  EXPECT_EQ(layer(L"Walls")->linetypeObjectId(), dashed);
+  expectStandsAlone();
+}
+
+TEST_F(Binding, keepsTheDrawOrderAndGoesOnWithNestedOnes) {
+  const KvDbDatabasePtr outer = newSite();
+  attach(outer, "Site");
+  attach(outer, "Gone");
+  {
+    const auto model = openAs<KvDbBlockTableRecord>(outer->getModelSpaceId());
+    model->getSortentsTable()->moveToTop({model->newIterator()->objectId()});
+  }
+  write("Outer", outer);
+  attachAndLoad("Outer");
+  expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::bind(block("Outer")), eOk); }});
+  EXPECT_EQ(shownBy(block("Outer")), "Outer$0$Walls Outer$0$Door Site Gone ");
+  EXPECT_TRUE(block("Outer")->newIterator(false, true, true)->entity()->isKindOf(KvDbLine::desc()));
+  EXPECT_FALSE(block("Site")->isFromExternalReference());
+  ASSERT_EQ(services.warnings.size(), 1u);
+  EXPECT_EQ(services.warnings[0].second, L"Reference Gone not found");
+}
+
+TEST_F(Binding, aFailureLeavesTheReferenceAsItWas) {
+  const std::string before = picture();
+  events.raise = [] { throw KvError(eInvalidInput); };
+  events.untilThrow = 4;
+  EXPECT_EQ(KvDbXRefMan::bind(block("Site")), eInvalidInput);
+  EXPECT_EQ(events.heard, "start1 b0 clone b2 b3 b5 b6 noClone aborted ");
+  EXPECT_EQ(picture(), before);
+  events.raise = [] { throw std::bad_alloc(); };
+  events.untilThrow = 3;
+  EXPECT_EQ(KvDbXRefManExt::bindRecords({block("Site|Door")->objectId()}, database), eOutOfMemory);
+  EXPECT_EQ(picture(), before);
+}
+
+TEST_F(Binding, aLayerAloneOutlastsReloadingAndDetaching) {
+  const KvDbObjectId walls = layer(L"Site|Walls")->objectId();
+  EXPECT_EQ(KvDbXRefManExt::bindRecords({walls, database->getLayerZeroId()}, database), eViewInXref);
+  EXPECT_EQ(KvDbXRefManExt::bindRecords({walls, database->getLayerTableId()}, database), eInvalidInput);
+  expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefManExt::bindRecords({walls}, database), eOk); },
+                     [&] {
+                       reload("Site");
+                       EXPECT_EQ(shownBy(block("Site")), "Site$0$Walls Site|Door ");
+                     },
+                     [&] { KvDbXRefMan::detach(block("Site")); }});
+  EXPECT_EQ(picture(), "Site$0$Walls:1 Site$0$Dashed ");
+  EXPECT_EQ(layer(L"Site$0$Walls")->objectId(), walls);
+}
+
+TEST_F(Binding, aBlockTakesItsLayersAlongOnce) {
+  const KvDbObjectIdArray ids{layer(L"Site|Walls")->objectId(), block("Site|Door")->objectId()};
+  expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefManExt::bindRecords(ids, database), eOk); }});
+  EXPECT_EQ(events.heard, "clone b7 b3 b8 b3 xlate cloned ");
+  EXPECT_EQ(layers(), Names{"Site$0$Walls"});
+  EXPECT_EQ(shownBy(block("Site")), "Site$0$Walls Site$0$Door ");
+  expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::bind(block("Site")), eOk); }});
+  EXPECT_EQ(blocks(), (Names{"Site", "Site$0$Door"}));
+  expectStandsAlone();
+}
+
+} // namespace
