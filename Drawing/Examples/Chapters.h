@@ -7,6 +7,7 @@
 
 void showTables(KvDbHostAppServices& services);
 void showVisuals(KvDbHostAppServices& services);
+void showSettings(KvDbHostAppServices& services);
 void showUnits(KvDbHostAppServices& services);
 void showUndo(KvDbHostAppServices& services);
 void showViews(KvDbHostAppServices& services);

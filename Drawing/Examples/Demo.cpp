@@ -27,6 +27,7 @@ constexpr struct {
     {"Blocks: a plan with doors", showDoors},
     {"Copies: a door goes into another plan", showCopies},
     {"Units, linetype files and a title", showUnits},
+    {"Settings by name", showSettings},
     {"DXF files", showDxfFiles},
     {"DWG files", showDwgFiles},
 };

@@ -31,7 +31,7 @@ void kvDbRemoveAllClasses(KvDbDatabase* database); // the numbers start again at
 
 // --- the class section of a DWG file, in the form of the filer's version. KvDbFilerController::loadClasses reads it.
 void dwgOutClassesData(KvDbDwgFiler* filer);
-KvUInt16 classItemClassId(const KvRxClass* cls); // 498 for classes of entities, 499 for others
+KvUInt16 classItemClassId(const KvRxClass* cls);                         // 498 for classes of entities, 499 for others
 KvString kvdbAppNameFor(const KvRxClass* cls, KvDb::DwgVersion version); // its application, as such files name it
 
 // --- classes of modules that need not be there
@@ -39,3 +39,5 @@ KvRxClass* kvdbClassByName(const KvString& name); // null while nobody has regis
 KvRxClass* kvdbEntityClass();                     // that of KvDbEntity
 // null for an object of another class
 KvSmartPtr<KvDbObject> kvdbCastByClassName(KvDbObject* object, const KvString& className);
+// A new object of the class. A module that is named is loaded for it; KvError when the class is still unknown.
+KvSmartPtr<KvDbObject> kvdbCreateByClassName(const KvString& className, const KvString& moduleName = KvString());

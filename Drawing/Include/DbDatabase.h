@@ -31,6 +31,7 @@ class KvDbTransactionReactor;
 class KvDbUndoFiler;
 class KvDbUnitsFormatter;
 class KvFileDependencyManager;
+class KvResBuf;
 class KvStreamBuf;
 class KvThumbnailImage;
 struct KvSecurityParams;
@@ -238,6 +239,14 @@ public:
   KvDbObjectId sectionViewStyle() const { return getCVIEWSECTIONSTYLE(); }
   void setSectionViewStyle(const KvDbObjectId& style) { setCVIEWSECTIONSTYLE(style); }
   KvDbUnitsFormatter& formatter() const; // spells values as these settings say
+  KvString getCGEOCS() const;            // the system of its geographic data; empty without such data
+
+  // --- every setting by its name, in any case: those above, those of the application, and what views, layouts and
+  // styles hold. DbSysVarInfo.h lists them and turns values into texts. KvError_UnknownSysvar for any other name.
+  KvSmartPtr<KvResBuf> getSysVar(const KvString& name) const;
+  // eNotImplemented for one that can only be read, KvError_InvalidResBuf for a value of another kind,
+  // KvError_InvalidSysvarValue for one that it refuses; nothing has happened then.
+  void setSysVar(const KvString& name, const KvResBuf* value);
 
   // --- styles of the entity module. The first two make the default style when it is missing, and the current one
   // when there is none.

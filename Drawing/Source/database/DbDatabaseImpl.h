@@ -15,6 +15,7 @@
 #include "Undo/DbTransactImpl.h"
 #include "Values/DbDrawingUnits.h"
 #include "Variables/DbDrawingSettings.h"
+#include "Variables/DbHostSettings.h"
 #include "Visuals/DefaultMaterials.h"
 #include "XRef/DbDrawingXrefs.h"
 

@@ -10,6 +10,7 @@
 #include "Variables/VariableChange.h"
 #include "Undo/DbUndoObjFiler.h"
 #include "DbDatabaseReactor.h"
+#include "VariablesByName.h"
 #include <map>
 #include <random>
 
@@ -30,6 +31,10 @@ protected:
     database = services.createDatabase(true);
     database->newRegApp(L"TEST");
     database->addReactor(&reactor);
+    for (const auto& [name, entry] : allVariables()) {
+      database->getSysVar(name); // what looking makes is no part of any step
+      if (entry->setter) settable.push_back(name);
+    }
   }
   ~RandomDrawing() override { database->removeReactor(&reactor); }
   size_t pick(size_t n) { return random() % n; }
@@ -43,6 +48,8 @@ protected:
 #include "Variables/HeaderVariables.def"
 #define KV_DIM(N, ...) writeUndoValue(filer, database->dim##N());
 #include "Variables/DimensionVariables.def"
+    for (const KvChar* name : {L"USERS1", L"USERS5", L"BINDTYPE", L"TILEMODE", L"CANNOSCALE", L"CVPORT"})
+      kvdbDwgOutResBufChain(&filer, database->getSysVar(name));
   }
   std::vector<KvUInt8> contents(const KvDbObjectPtr& object) const {
     Contents filer(database);
@@ -110,8 +117,33 @@ protected:
     if (const KvDbLayerTableRecordPtr layer = some<KvDbLayerTableRecord>(); !layer.isNull())
       database->setCLAYER(layer->objectId());
   }
+  KvResBufPtr valueLike(const KvResBufPtr& value) { // of the same kind, in range or not
+    const int code = value->restype();
+    const KvInt32 small = oneIn(4) ? static_cast<KvInt32>(pick(140000)) - 70000 : static_cast<KvInt32>(pick(5)) - 1;
+    if (code == 330) return KvResBuf::newRb(code, database->getKvDbObjectId(pick(KvUInt64(database->handseed()))));
+    switch (KvDxfCode::_getType(code)) {
+    case KvDxfCode::String: return KvResBuf::newRb(code, KvString().format(oneIn(4) ? L"1:%d" : L"%d", small));
+    case KvDxfCode::Double:
+    case KvDxfCode::Angle: return KvResBuf::newRb(code, small / 2.0);
+    case KvDxfCode::Point: return KvResBuf::newRb(code, KvGePoint2d(small, 2));
+    default: return KvResBuf::newRb(KvResBuf::kRtInt32, small);
+    }
+  }
+  void changeByName() {
+    const KvString name = oneIn(20) ? KvString(oneIn(2) ? L"TILEMODE" : L"CVPORT") : settable[pick(settable.size())];
+    const KvResBufPtr value = valueLike(database->getSysVar(name));
+    const auto traces = [&] { return std::pair(reactor.announced, database->hasRedo()); };
+    const auto before = traces();
+    try {
+      database->setSysVar(name, value);
+    } catch (const KvError&) {
+      EXPECT_EQ(traces(), before) << name;
+    }
+  }
   void change() {
-    if (const size_t what = pick(8); what == 0)
+    if (const size_t what = pick(10); what >= 8)
+      for (int n = 0; n < 4; ++n) changeByName();
+    else if (what == 0)
       return addLayer();
     else if (what == 1)
       return addEntry();
@@ -142,12 +174,15 @@ protected:
 
   struct Reactor : KvStaticRxObject<KvDbDatabaseReactor> {
     std::function<void()> answer; // once
+    int announced = 0;
+    void headerSysVarWillChange(const KvDbDatabase*, const KvString&) override { ++announced; }
     void headerSysVarChanged(const KvDbDatabase*, const KvString&) override {
       if (answer) std::exchange(answer, nullptr)();
     }
   } reactor;
   std::mt19937 random{std::get<0>(GetParam())};
   std::vector<KvDbObjectId> ids;
+  std::vector<KvString> settable;
 };
 
 } // namespace

@@ -85,13 +85,14 @@ public:
   KV_DECLARE_MEMBERS(KvGiEdgeStyle);
 
   enum EdgeModel : KvInt32 { kNoEdges, kIsolines, kFacetEdges };
-  enum EdgeStyle : KvUInt32 { kSilhouette = 2, kObscured = 4 };
+  enum EdgeStyle : KvUInt32 { kSilhouette = 2, kObscured = 4, kIntersection = 8 };
   enum EdgeModifier : KvUInt32 {
     kOverhang = 1,
     kJitter = 2,
     kWidth = 4,
     kColor = 8,
     kHaloGap = 0x10,
+    kAlwaysOnTop = 0x40,
     kOpacity = 0x80,
     kWiggle = 0x100
   };

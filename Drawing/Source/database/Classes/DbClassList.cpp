@@ -4,6 +4,7 @@
 #include "Objects/DbObjectImpl.h"
 #include "DbDwgClassMap.h"
 #include "DwgProxyFiler.h"
+#include "KvRxDynamicLinker.h"
 #include "KvRxDictionary.h"
 #include "RxClassesDictionaryImpl.h"
 
@@ -76,6 +77,14 @@ KvRxClass* kvdbClassByName(const KvString& name) { // the dictionary keeps it al
   return static_cast<KvRxClass*>(kvrxClassDictionary()->getAt(name).get());
 }
 KvRxClass* kvdbEntityClass() { return kvdbClassByName(kEntityClassName); }
+
+KvDbObjectPtr kvdbCreateByClassName(const KvString& className, const KvString& moduleName) {
+  if (!kvdbClassByName(className) && !moduleName.isEmpty()) kvrxDynamicLinker()->loadModule(moduleName, false);
+  const KvRxClass* cls = kvdbClassByName(className);
+  const KvDbObjectPtr object = cls ? cls->create() : nullptr;
+  if (object.isNull()) throw KvError(className + L" class was not found");
+  return object;
+}
 
 KvDbObjectPtr kvdbCastByClassName(KvDbObject* object, const KvString& className) {
   const KvRxClass* cls = kvdbClassByName(className);

@@ -9,7 +9,7 @@ void KvDimensionInfo::setDefaultVar(KvDb::MeasurementValue measurement) {
 #include "Variables/DimensionVariables.def"
 }
 
-#define KV_DIM(N, T, Dxf, Check, ...)                                                                                  \
+#define KV_DIM(N, T, Dxf, Check, ByName, ...)                                                                          \
   T KvDimensionInfo::defValDim##N(KvDb::MeasurementValue measurement) {                                                \
     return variableDefault<T>(measurement, __VA_ARGS__);                                                               \
   }

@@ -87,6 +87,7 @@ void kvdbWriteSysVarGroupUndo(KvDbDatabase* database, const KvString& name, bool
 // Replay goes backwards: what was written after the change comes first.
 void kvdbReplaySysVarGroup(KvDbDatabase* database, int code, KvDbDwgFiler* filer) {
   const KvString name = filer->rdString();
+  kvdbWriteSysVarGroupUndo(database, name, code == kUndoGroupChanged); // redo announces it too
   if (code == kUndoGroupChanged) return tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
   tellApplicationOfChange(database, name);
 }

@@ -7,7 +7,7 @@
 #include "VariableDefault.h"
 
 void KvHeaderVariables::setDefaultVar(KvDb::MeasurementValue measurement) {
-#define KV_HDR(N, T, Mode, Undo, Check, ...) m_##N = variableDefault<T>(measurement, __VA_ARGS__);
+#define KV_HDR(N, T, Mode, Undo, Check, ByName, ...) m_##N = variableDefault<T>(measurement, __VA_ARGS__);
 #include "Variables/HeaderVariables.def"
 }
 

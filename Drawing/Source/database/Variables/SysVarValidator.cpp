@@ -40,7 +40,7 @@ constexpr struct {
 
 } // namespace
 
-// A missing dictionary is created by the question.
+// A missing dictionary is created by the question, which is no change of the drawing.
 bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id) {
   if (id.isErased()) return false; // tables know their erased records, too
   for (const auto& row : kTables)
@@ -50,6 +50,7 @@ bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, con
     }
   for (const auto& row : kDictionaries)
     if (row.where == where && !database->getNamedObjectsDictionaryId().isNull()) {
+      const KvDbDerivedWrite derived(database);
       const KvDbObjectId dictionary = (database->*row.dictionaryId)(true);
       return KvDbDictionaryPtr(dictionary.safeOpenObject())->has(id);
     }

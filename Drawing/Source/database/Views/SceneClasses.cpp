@@ -13,9 +13,8 @@ bool kvdbHasSceneClass(const KvString& className) {
 }
 
 KvDbObjectPtr kvdbNewSceneObject(const KvString& className) {
-  const KvDbObjectPtr object = kvdbHasSceneClass(className) ? kvdbClassByName(className)->create() : nullptr;
-  if (object.isNull()) throw KvError(className + L" class was not found");
-  return object;
+  kvdbHasSceneClass(className); // loads it if it can be had
+  return kvdbCreateByClassName(className);
 }
 
 namespace {

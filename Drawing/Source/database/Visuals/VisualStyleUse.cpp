@@ -12,28 +12,29 @@ bool isAnonymousVisualStyle(const KvDbVisualStyle* style) {
   return !owner.isNull() && owner->nameAt(style->objectId()).c_str()[0] == L'*';
 }
 
-static bool usesStyle(const KvDbLayout* layout, const KvDbObjectId& style) {
+static bool usesStyle(const KvDbLayout* layout, const KvDbObjectId& style, const KvDbObjectId& apartFrom) {
   for (const KvDbObjectId& id : layout->getViewportArray()) {
     const KvDbViewportPtr viewport = KvDbViewport::cast(id.openObject());
-    if (!viewport.isNull() && (viewport->visualStyle() == style || viewport->shadePlotId() == style)) return true;
+    if (viewport.isNull()) continue;
+    if ((id != apartFrom && viewport->visualStyle() == style) || viewport->shadePlotId() == style) return true;
   }
   return layout->shadePlotId() == style;
 }
 
-bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style) {
+bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style, const KvDbObjectId& apartFrom) {
   for (const KvDbObjectId& tableId : {database->getViewportTableId(), database->getViewTableId()}) {
     const KvDbSymbolTablePtr table = tableId.openObject();
     if (table.isNull()) continue;
     for (const KvDbObjectId& id : table->ids()) {
       const KvSmartPtr<KvDbAbstractViewTableRecord> view = KvDbAbstractViewTableRecord::cast(id.openObject());
-      if (!view.isNull() && view->visualStyle() == style) return true;
+      if (!view.isNull() && id != apartFrom && view->visualStyle() == style) return true;
     }
   }
   const KvDbDictionaryPtr layouts = KvDbDictionary::cast(database->getLayoutDictionaryId(false).openObject());
   if (layouts.isNull()) return false;
   for (const KvDbDictionaryIteratorPtr it = layouts->newIterator(); !it->done(); it->next())
     if (const KvDbLayoutPtr layout = KvDbLayout::cast(it->objectId().openObject());
-        !layout.isNull() && usesStyle(layout, style))
+        !layout.isNull() && usesStyle(layout, style, apartFrom))
       return true;
   return false;
 }

@@ -6,4 +6,5 @@
 class KvDbVisualStyle;
 
 bool isAnonymousVisualStyle(const KvDbVisualStyle* style); // its name begins with '*'; false outside a dictionary
-bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style); // by a tile or a named view
+// By a tile, a named view, a viewport or a layout; that it is the style of the view `apartFrom` does not count.
+bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style, const KvDbObjectId& apartFrom = {});

@@ -1,0 +1,42 @@
+// Quasi-variables keep no value of their own: it lives in a view, a layout, a style or other variables. One that can be
+// set is entered with enterQuasi. Its source (ByName.h) refuses values in
+//   static void check(KvDbDatabase*, const KvChar* name, const T&);
+// if at all, so that nobody has heard of a value that is refused, and nothing is recorded.
+#pragma once
+
+#include "ByName.h"
+#include "SysVarValidator.h"
+
+void kvdbRegisterQuasiVars();
+
+namespace KvByName {
+
+void registerViewVars();
+void registerDrawingVars();
+void registerFrameVars();
+void registerVisualStyleVars();
+
+void beginQuasiChange(KvDbDatabase* database, const KvChar* name);
+void endQuasiChange(KvDbDatabase* database, const KvChar* name);
+
+template<Name name, class Source> struct Quasi : Source {
+  static void set(KvDbDatabase* database, const ValueOf<Source>& value) {
+    if (Source::get(database) == value) return;
+    if constexpr (requires { Source::check(database, name.text, value); }) Source::check(database, name.text, value);
+    const KvDbDatabasePtr kept(database);
+    beginQuasiChange(database, name.text);
+    Source::set(database, value); // recorded by what it changes
+    endQuasiChange(database, name.text);
+  }
+};
+
+template<Name name, class Travels, class Source> void enterQuasi() { enter<name, Travels, Quasi<name, Source>>(); }
+
+template<int min, int max, class Source> struct InRange : Source {
+  static void check(KvDbDatabase* database, const KvChar* name, int value) {
+    KvSysVarValidator<int>(database, name, value).validateRange(min, max);
+    if constexpr (requires { Source::check(database, name, value); }) Source::check(database, name, value);
+  }
+};
+
+} // namespace KvByName

@@ -1,0 +1,64 @@
+// Values of system variables on their way into result buffers and out of them.
+#pragma once
+
+#include "DbDatabase.h"
+#include "Styles/DimensionValues.h"
+
+// --- into a buffer, which gets the code of the kind
+
+void bool_to_resbuf(bool value, KvResBuf* buffer);
+void KvInt8_to_resbuf(KvInt8 value, KvResBuf* buffer);
+void KvInt16_to_resbuf(KvInt16 value, KvResBuf* buffer);
+void KvInt32_to_resbuf(KvInt32 value, KvResBuf* buffer);
+void KvInt64_to_resbuf(KvInt64 value, KvResBuf* buffer);
+void KvCodePageId_to_resbuf(KvCodePageId value, KvResBuf* buffer);
+void double_to_resbuf(double value, KvResBuf* buffer);
+void angle_to_resbuf(double value, KvResBuf* buffer);
+void KvString_to_resbuf(const KvString& value, KvResBuf* buffer);
+void KvGePoint2d_to_resbuf(const KvGePoint2d& value, KvResBuf* buffer);
+void KvDbObjectId_to_resbuf(const KvDbObjectId& value, KvResBuf* buffer); // its handle
+void KvCmColor_to_resbuf(const KvCmColor& value, KvResBuf* buffer);
+void KvDbDate_to_resbuf(const KvDbDate& value, KvResBuf* buffer);
+void KvCmTransparency_to_resbuf(const KvCmTransparency& value, KvResBuf* buffer); // "ByLayer", "ByBlock", "." or "40"
+
+// --- out of one
+
+// Becomes a value of any variable's type, or throws as the buffer's getter does. A whole number that fits the type's
+// width neither with nor without a sign throws KvError_InvalidSysvarValue with the name.
+class VarValRef {
+public:
+  VarValRef(const KvResBuf* value, KvDbDatabase* database, const KvChar* name = L""); // eNullObject without a value
+
+  template<class T> operator T() const {
+    if constexpr (std::is_same_v<T, KvGePoint2d>)
+      return m_value.getPoint2d();
+    else if constexpr (std::is_same_v<T, KvGeVector2d>)
+      return m_value.getVector2d();
+    else if constexpr (std::is_same_v<T, KvGePoint3d>)
+      return m_value.getPoint3d();
+    else if constexpr (std::is_same_v<T, KvCmTransparency>)
+      return transparency();
+    else if constexpr (std::is_same_v<T, KvDbAnnotationScalePtr>)
+      return scale();
+    else if constexpr (std::is_same_v<T, KvInt32> || std::is_same_v<T, KvUInt32>)
+      return static_cast<T>(m_value.getInt32());
+    else if constexpr (std::is_same_v<T, KvInt8> || std::is_same_v<T, KvUInt8> ||
+                       std::is_same_v<T, KvDb::LoftParamType>)
+      return static_cast<T>(int8());
+    else if constexpr (std::is_enum_v<T> || std::is_same_v<T, KvInt16> || std::is_same_v<T, KvUInt16>)
+      return static_cast<T>(int16());
+    else
+      return KvDimValues::fromResBuf<T>(m_value, m_pDatabase);
+  }
+
+private:
+  KvInt8 int8() const;
+  KvInt16 int16() const;
+  void requireWidth(int bits) const;
+  KvCmTransparency transparency() const;
+  KvDbAnnotationScalePtr scale() const; // of that name
+
+  const KvResBuf& m_value;
+  KvDbDatabase* m_pDatabase;
+  const KvChar* m_name;
+};
