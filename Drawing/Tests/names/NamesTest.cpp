@@ -24,14 +24,14 @@ TEST_F(ByName, aSettingsWindowListsAllAndSetsEachBack) {
     const KvResBufPtr value = get(name);
     if (entry->hook) {
       entry->hook(database, value, KvSysVarInfo::kOutward);
-      EXPECT_TRUE(value->restype() == KvResBuf::kRtInt16 || value->restype() == KvResBuf::kRtString) << name;
+      EXPECT_TRUE(value->restype() == KvResBuf::kRtInt16 || value->restype() == KvResBuf::kRtString) << name.toUtf8();
     }
     if (!entry->setter) continue;
     ++settable;
     if (entry->hook) entry->hook(database, value, KvSysVarInfo::kInward);
     if (trySet(name, value) != eOk) refused.insert(name);
   }
-  for (const auto& [name, value] : before) EXPECT_TRUE(clocks.contains(name) || *get(name) == *value) << name;
+  for (const auto& [name, value] : before) EXPECT_TRUE(clocks.contains(name) || *get(name) == *value) << name.toUtf8();
   EXPECT_EQ(before.size(), 496u);
   EXPECT_EQ(settable, 496 - 13 - 26);
   EXPECT_EQ(refused, (std::set<KvString>{L"CVIEWDETAILSTYLE", L"CVIEWSECTIONSTYLE"}));
@@ -44,7 +44,7 @@ TEST_F(ByName, eachKindHasItsCode) {
       {L"HPORIGIN", 5002},   {L"TDUCREATE", 5001}, {L"MtMode", 5003},  {L"REQUIREDVERSIONS", 160},
       {L"CANNOSCALE", 5005}, {L"UNDOMARKS", 5010}, {L"SNAPANG", 5004}, {L"VIEWTWIST", 5008},
       {L"VIEWDIR", 5009},    {L"GRIDUNIT", 5002},  {L"DWFFRAME", 280}, {L"CTAB", 330}};
-  for (const auto& [name, code] : codes) EXPECT_EQ(get(name)->restype(), code) << KvString(name);
+  for (const auto& [name, code] : codes) EXPECT_EQ(get(name)->restype(), code) << KvString(name).toUtf8();
   EXPECT_EQ(get(L"VerticalApplicationsMode")->getInt32(), -5);
 }
 
@@ -61,11 +61,11 @@ TEST_F(ByName, valuesArriveInOtherFormsToo) {
       {{L"CETRANSPARENCY", text(L" byblock ")}, text(L"ByBlock")},
       {{L"CETRANSPARENCY", text(L"90")}, text(L"90")},
       {{L"HPTRANSPARENCY", text(L".")}, text(L".")},
-      {{L"CANNOSCALE", text(L"1:2")}, text(L"1:2")},
+      {{L"CANNOSCALE", text(L"6\" = 1'-0\"")}, text(L"6\" = 1'-0\"")},
       {{L"LIMCHECK", whole(256)}, whole(1)}};
   for (const auto& [given, read] : cases) {
     set(given.name, given.value);
-    EXPECT_TRUE(*get(given.name) == *read) << KvString(given.name);
+    EXPECT_TRUE(*get(given.name) == *read) << KvString(given.name).toUtf8();
   }
   EXPECT_EQ(get(L"CANNOSCALEVALUE")->getDouble(), 0.5);
   set(L"CECOLOR", 3);
@@ -107,18 +107,17 @@ TEST_F(ByName, whatIsRefusedIsNeitherAnnouncedNorRecorded) {
   database->undo();
   takeHeard();
   for (const auto& [given, refusal] : cases)
-    EXPECT_EQ(trySet(given.name, given.value), refusal) << KvString(given.name);
+    EXPECT_EQ(trySet(given.name, given.value), refusal) << KvString(given.name).toUtf8();
   for (const auto& [name, entry] : allVariables())
-    EXPECT_EQ(trySet(name, nullptr), entry->setter ? eNullObject : eNotImplemented) << name;
+    EXPECT_EQ(trySet(name, nullptr), entry->setter ? eNullObject : eNotImplemented) << name.toUtf8();
   EXPECT_THROW(get(L""), KvError_UnknownSysvar);
   EXPECT_EQ(takeHeard(), "");
   EXPECT_TRUE(database->hasRedo());
-  asserted("Invalid Execution.");
 }
 
 TEST_F(ByName, entriesDoNothingWithoutADrawing) {
   for (const auto& [name, entry] : allVariables()) {
-    EXPECT_TRUE(entry->getter(nullptr).isNull()) << name;
+    EXPECT_TRUE(entry->getter(nullptr).isNull()) << name.toUtf8();
     if (entry->setter) entry->setter(nullptr, nullptr);
   }
   EXPECT_EQ(takeHeard(), "");
@@ -153,7 +152,7 @@ TEST_F(ByName, theApplicationsSettingsAreTheHosts) {
 
   struct School : HostServices {
     KvInt16 getPICKBOX() const override { return 7; }
-    KvUInt32 educationalPlotStamp() const  override { return 1; }
+    KvUInt32 educationalPlotStamp() const override { return 1; }
   };
   KvStaticRxObject<School> school;
   for (const KvDbDatabasePtr& drawing : {school.createDatabase(), school.createDatabase(false)}) {
@@ -181,8 +180,9 @@ TEST_F(ByName, hooksTakeBackWhatTheyWrite) {
       {L"HPCOLOR", L"NONE"},      {L"DIMDSEP", L"\xFF0C"},   {L"DRAGVS", L"Shaded"}, {L"DRAGVS", L""},
       {L"CMLSTYLE", L"Standard"}, {L"CMATERIAL", L"Global"}, {L"CTAB", L"Layout2"}};
   for (const auto& [name, value] : cases) {
-    type(name, value);
-    EXPECT_EQ(shown(name), value) << KvString(name);
+    SCOPED_TRACE(KvString(name).toUtf8());
+    EXPECT_NO_THROW(type(name, value));
+    EXPECT_EQ(shown(name), value);
   }
   set(L"DIMDSEP", 0);
   type(L"DIMDSEP", shown(L"DIMDSEP"));
@@ -193,14 +193,13 @@ TEST_F(ByName, hooksTakeBackWhatTheyWrite) {
 }
 
 TEST_F(ByName, aHookThatFailsLeavesTheValue) {
-  const Case cases[] = {{L"DIMALT", whole(2)},     {L"DIMALT", wide(65536)},      {L"DIMZIN", whole(300)},
-                        {L"DIMDSEP", text(L".,")}, {L"DIMDSEP", text(L"")},       {L"DIMDSEP", text(L"\x1F600")},
-                        {L"CECOLOR", text(L"x")},  {L"CLAYER", text(L"Nowhere")}, {L"DIMBLK", text(L"Blunt")},
-                        {L"DRAGVS", text(L"Dull")}};
+  const Case cases[] = {{L"DIMALT", whole(2)},         {L"DIMALT", wide(65536)},       {L"DIMZIN", whole(300)},
+                        {L"DIMDSEP", text(L".,")},     {L"DIMDSEP", text(L"\x1F600")}, {L"CECOLOR", text(L"x")},
+                        {L"CLAYER", text(L"Nowhere")}, {L"DIMBLK", text(L"Blunt")},    {L"DRAGVS", text(L"Dull")}};
   for (const auto& [name, value] : cases) {
     const KvResBufPtr copy = value->clone();
-    EXPECT_THROW(hooked(name, copy, KvSysVarInfo::kInward), KvError) << KvString(name);
-    EXPECT_TRUE(*copy == *value) << KvString(name);
+    EXPECT_THROW(hooked(name, copy, KvSysVarInfo::kInward), KvError) << KvString(name).toUtf8();
+    EXPECT_TRUE(*copy == *value) << KvString(name).toUtf8();
   }
 }
 
@@ -214,7 +213,7 @@ TEST_F(ByName, lookingCostsNobodyHisRedo) {
   for (const auto& [name, entry] : allVariables()) {
     const KvResBufPtr value = get(name);
     if (entry->hook) entry->hook(database, value, KvSysVarInfo::kOutward);
-    ASSERT_TRUE(database->hasRedo()) << name;
+    ASSERT_TRUE(database->hasRedo()) << name.toUtf8();
   }
   const KvDbObjectId arrow = hooked(L"DIMBLK", text(L"Oblique"), KvSysVarInfo::kInward)->getObjectId(database);
   database->redo();

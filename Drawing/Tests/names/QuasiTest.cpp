@@ -5,6 +5,7 @@
 #include "DbDictionaryVar.h"
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
+#include "DbObjectReactor.h"
 #include "DbRasterVariables.h"
 #include "DbViewport.h"
 #include "DbViewportTable.h"
@@ -53,7 +54,7 @@ protected:
         {L"GRIDMAJOR", 7}, {L"GRIDDISPLAY", 13}, {L"SNAPMODE", 1}, {L"SNAPISOPAIR", 2}, {L"VSSILHWIDTH", 19}};
     const int firstNumber = number(L"CVPORT");
     for (const auto& [name, value] : changes) set(name, value);
-    for (const auto& [name, value] : changes) EXPECT_EQ(number(name), value) << KvString(name);
+    for (const auto& [name, value] : changes) EXPECT_EQ(number(name), value) << KvString(name).toUtf8();
     const KvDbObjectId own = styleOf(first);
     set(L"VSSHADOWS", 2);
     EXPECT_EQ(styleOf(first), own) << "one copy serves all changes";
@@ -63,7 +64,7 @@ protected:
     EXPECT_EQ(database->activeViewportId(), second);
     EXPECT_EQ(number(L"CVPORT"), firstNumber + 1);
     EXPECT_EQ(styleOf(second), realistic);
-    for (const auto& [name, value] : changes) EXPECT_NE(number(name), value) << KvString(name);
+    for (const auto& [name, value] : changes) EXPECT_NE(number(name), value) << KvString(name).toUtf8();
 
     giveStyle(second, own); // as splitting a view does
     set(L"VSSILHWIDTH", 20);
@@ -187,11 +188,12 @@ TEST_F(Quasi, everyNumberOfAVisualStyleReadsAsItWasSet) {
   for (const auto& [name, min, max] : ranges) {
     for (int value = min; value <= max; ++value) {
       set(name, value);
-      EXPECT_EQ(number(name), value) << KvString(name);
+      EXPECT_EQ(number(name), value) << KvString(name).toUtf8();
     }
-    EXPECT_EQ(trySet(name, whole(max + 1)), eInvalidInput) << KvString(name);
+    EXPECT_EQ(trySet(name, whole(max + 1)), eInvalidInput) << KvString(name).toUtf8();
   }
-  for (const auto& [name, min, max] : ranges) EXPECT_EQ(number(name), max) << "overwritten: " << KvString(name);
+  for (const auto& [name, min, max] : ranges)
+    EXPECT_EQ(number(name), max) << "overwritten: " << KvString(name).toUtf8();
   set(L"VSFACEOPACITY", -40);
   EXPECT_EQ(style()->trait(kFaceOpacityLevel)->asDouble(), 0.4);
   EXPECT_FALSE(style()->traitFlag(kFaceModifiers, KvGiFaceStyle::kOpacity));
@@ -206,7 +208,7 @@ TEST_F(Quasi, coloursOfAVisualStyleAreTexts) {
   for (const KvChar* name : {L"VSEDGECOLOR", L"VSMONOCOLOR", L"VSINTERSECTIONCOLOR", L"VSOCCLUDEDCOLOR"})
     for (const auto& [typed, read] : cases) {
       set(name, text(typed));
-      EXPECT_EQ(get(name)->getString(), read) << KvString(name);
+      EXPECT_EQ(get(name)->getString(), read) << KvString(name).toUtf8();
     }
   EXPECT_EQ(number(L"VSFACESTYLE"), 1) << "the copy of the flat style has faces";
 }
@@ -225,11 +227,11 @@ TEST_F(Quasi, frameSetsAllButOleFrames) {
                             L"XCLIPFRAME", L"WIPEOUTFRAME", L"POINTCLOUDCLIPFRAME"};
   for (const KvChar* single : frames) {
     set(L"FRAME", 2);
-    for (const KvChar* name : frames) EXPECT_EQ(number(name), 2) << KvString(name);
+    for (const KvChar* name : frames) EXPECT_EQ(number(name), 2) << KvString(name).toUtf8();
     EXPECT_TRUE(openWipeoutVariables(database, KvDb::kForRead)->showFrame());
     set(single, 0);
     EXPECT_EQ(number(single), 0);
-    EXPECT_EQ(number(L"FRAME"), 3) << KvString(single);
+    EXPECT_EQ(number(L"FRAME"), 3) << KvString(single).toUtf8();
   }
   set(L"OLEFRAME", 1);
   set(L"FRAME", 0);
@@ -255,7 +257,7 @@ TEST_F(Quasi, framesTravelThroughFiles) {
       SCOPED_TRACE(testing::Message() << type << " " << version);
       const KvDbDatabasePtr loaded = throughFile(database, {type, version});
       for (const KvChar* name : {L"FRAME", L"IMAGEFRAME", L"WIPEOUTFRAME", L"PDFFRAME", L"OLEFRAME"})
-        EXPECT_TRUE(*loaded->getSysVar(name) == *get(name)) << KvString(name);
+        EXPECT_TRUE(*loaded->getSysVar(name) == *get(name)) << KvString(name).toUtf8();
       const KvDbRasterVariablesPtr images = openRasterVariables(loaded, KvDb::kForRead);
       const KvDbWipeoutVariablesPtr wipeouts = openWipeoutVariables(loaded, KvDb::kForRead);
       ASSERT_FALSE(images.isNull() || wipeouts.isNull());
@@ -267,8 +269,8 @@ TEST_F(Quasi, framesTravelThroughFiles) {
 }
 
 TEST_F(Quasi, wipeoutVariablesThatAreBusyStay) {
-  struct Meddler : KvStaticRxObject<KvDbDatabaseReactor> {
-    void objectModified(const KvDbDatabase*, const KvDbObject*) override {
+  struct Meddler : KvStaticRxObject<KvDbObjectReactor> {
+    void modified(const KvDbObject*) override {
       std::exchange(work, [] {})();
     }
     std::function<void()> work;
@@ -277,10 +279,10 @@ TEST_F(Quasi, wipeoutVariablesThatAreBusyStay) {
   const KvDbObjectId id = namedObjects()->getAt(L"ACAD_WIPEOUT_VARS");
   KvResult answer = eOk;
   meddler.work = [&] { answer = trySet(L"FRAME", whole(0)); };
-  database->addReactor(&meddler);
+  openAs(id)->addReactor(&meddler);
   takeHeard();
   openWipeoutVariables(database, KvDb::kForWrite)->setShowFrame(true, false);
-  database->removeReactor(&meddler);
+  openAs(id)->removeReactor(&meddler);
   EXPECT_NE(answer, eOk);
   EXPECT_EQ(takeHeard(), "");
   EXPECT_EQ(namedObjects()->getAt(L"ACAD_WIPEOUT_VARS"), id);

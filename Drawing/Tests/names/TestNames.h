@@ -27,6 +27,7 @@ protected:
   ~ByName() override {
     database->removeReactor(&drawingEar);
     kvrxEvent()->removeReactor(&applicationEar);
+    asserted("Invalid Execution."); // the first refusal in a process
   }
 
   KvResBufPtr get(const KvString& name) const { return database->getSysVar(name); }
@@ -39,7 +40,7 @@ protected:
     }
     return eOk;
   }
-  void set(const KvString& name, const KvResBuf* value) { EXPECT_EQ(trySet(name, value), eOk) << name; }
+  void set(const KvString& name, const KvResBuf* value) { EXPECT_EQ(trySet(name, value), eOk) << name.toUtf8(); }
   void set(const KvString& name, int value) { set(name, whole(value)); }
 
   KvResBufPtr hooked(const KvString& name, const KvResBufPtr& value, int direction) {

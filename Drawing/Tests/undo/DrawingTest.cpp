@@ -2,6 +2,7 @@
 // redo and aborted transactions must lead to every state again, byte by byte.
 #include "DbDatabaseState.h"
 #include "DbDictionary.h"
+#include "DbDxfFiler.h"
 #include "DbLayerTable.h"
 #include "DbLayerTableRecord.h"
 #include "DbXrecord.h"
@@ -32,11 +33,15 @@ protected:
     database->newRegApp(L"TEST");
     database->addReactor(&reactor);
     for (const auto& [name, entry] : allVariables()) {
-      database->getSysVar(name); // what looking makes is no part of any step
+      const KvResBufPtr value = database->getSysVar(name); // what looking makes is no part of any step
+      if (entry->hook) entry->hook(database, value, KvSysVarInfo::kOutward);
       if (entry->setter) settable.push_back(name);
     }
   }
-  ~RandomDrawing() override { database->removeReactor(&reactor); }
+  ~RandomDrawing() override {
+    database->removeReactor(&reactor);
+    asserted("Invalid Execution."); // the first refusal in a process
+  }
   size_t pick(size_t n) { return random() % n; }
   bool oneIn(size_t n) { return pick(n) == 0; }
   KvString name() { return KvString().format(L"n%d", static_cast<int>(pick(9))); }
@@ -74,6 +79,14 @@ protected:
       if (const KvDbObjectPtr object = database->getKvDbObjectId(handle).openObject(); !object.isNull())
         now[handle] = contents(object);
     return now;
+  }
+  std::string changedSince(const State& before) const { // the classes of what differs
+    State then = before, now = seen();
+    std::string classes;
+    for (KvUInt64 handle = 1; handle < KvUInt64(database->handseed()); ++handle)
+      if (then[handle] != now[handle])
+        classes += database->getKvDbObjectId(handle).safeOpenObject(KvDb::kForRead, true)->isA()->name().toUtf8() + " ";
+    return classes;
   }
 
   // --- changes
@@ -122,7 +135,7 @@ protected:
     const KvInt32 small = oneIn(4) ? static_cast<KvInt32>(pick(140000)) - 70000 : static_cast<KvInt32>(pick(5)) - 1;
     if (code == 330) return KvResBuf::newRb(code, database->getKvDbObjectId(pick(KvUInt64(database->handseed()))));
     switch (KvDxfCode::_getType(code)) {
-    case KvDxfCode::String: return KvResBuf::newRb(code, KvString().format(oneIn(4) ? L"1:%d" : L"%d", small));
+    case KvDxfCode::String: return KvResBuf::newRb(code, oneIn(4) ? L"6\" = 1'-0\"" : KvString().format(L"%d", small));
     case KvDxfCode::Double:
     case KvDxfCode::Angle: return KvResBuf::newRb(code, small / 2.0);
     case KvDxfCode::Point: return KvResBuf::newRb(code, KvGePoint2d(small, 2));
@@ -137,7 +150,7 @@ protected:
     try {
       database->setSysVar(name, value);
     } catch (const KvError&) {
-      EXPECT_EQ(traces(), before) << name;
+      EXPECT_EQ(traces(), before) << name.toUtf8();
     }
   }
   void change() {
@@ -169,7 +182,7 @@ protected:
     if (isAnswered) reactor.answer = [this] { change(); };
     database->abortTransaction();
     reactor.answer = nullptr;
-    EXPECT_TRUE(isAnswered || seen() == before) << "aborted";
+    EXPECT_TRUE(isAnswered || seen() == before) << "aborted: " << changedSince(before);
   }
 
   struct Reactor : KvStaticRxObject<KvDbDatabaseReactor> {
@@ -209,7 +222,7 @@ TEST_P(RandomDrawing, comesBackWhole) {
       states.resize(++now);
       states.push_back(seen());
     }
-    EXPECT_TRUE(seen() == states[now]);
+    EXPECT_TRUE(seen() == states[now]) << changedSince(states[now]);
   }
 }
 

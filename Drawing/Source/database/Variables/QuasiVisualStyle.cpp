@@ -24,10 +24,6 @@ KvInt32 number(const Style& style, Property property) { return style.trait(prope
 
 constexpr KvChar kByEntity[] = L"BYENTITY";
 
-bool isNoColor(const KvCmEntityColor& color) {
-  return color.colorMethod() == KvCmEntityColor::kNone || color.colorIndex() == 257;
-}
-
 KvString visualStyleColorToText(const KvCmEntityColor& value) {
   KvCmColor color;
   color.setColor(value.color());
@@ -64,7 +60,7 @@ KvDbVisualStylePtr currentVisualStyle(const KvDbDatabase* database) {
 void giveDepth(Style& style) {
   style.setTrait(kFaceLightingModel, KvInt32{Faces::kSmooth});
   style.setTraitFlag(kEdgeModifiers, Edges::kColor, true);
-  if (const KvCmColor foreground(KvCmEntityColor::kForeground); isNoColor(style.trait(kEdgeColor)->asColor()))
+  if (const KvCmColor foreground(KvCmEntityColor::kForeground); style.trait(kEdgeColor)->asColor().isNone())
     style.setTrait(kEdgeColor, &foreground);
   style.setTrait(kEdgeSilhouetteWidth, 5);
 }
@@ -146,7 +142,7 @@ struct EdgeTint : Tint<kEdgeColor> {
   using Switch = Flag<kEdgeModifiers, Edges::kColor>;
   static KvString read(const Style& style) { return Switch::read(style) ? Tint::read(style) : KvString(kByEntity); }
   static void write(Style& style, const KvCmColor& color) {
-    Switch::write(style, !isNoColor(color.entityColor()));
+    Switch::write(style, !color.isNone());
     Tint::write(style, color);
   }
 };
@@ -176,7 +172,7 @@ template<class Trait, int asOtherEdges> struct Hidden : Trait {
 struct HiddenTint : Tint<kEdgeObscuredColor> {
   static void write(Style& style, const KvCmColor& color) {
     Tint::write(style, color);
-    adjustFacesForHiddenEdges(style, !isNoColor(color.entityColor()));
+    adjustFacesForHiddenEdges(style, !color.isNone());
   }
 };
 

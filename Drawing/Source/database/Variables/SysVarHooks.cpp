@@ -61,10 +61,11 @@ void map_type_KVTCODEPAGE(KvDbDatabase*, KvResBuf* value, int direction) {
   KvString_to_resbuf(KvString(getCodePageStr(hookedAs<KvCodePageId>(value))).makeUpper(), value);
 }
 
+// The character 0 is the empty text.
 void map_type_KVTCHAR(KvDbDatabase*, KvResBuf* value, int direction) {
   if (!isInward(direction)) return KvString_to_resbuf(KvString(KvChar(hookedAs<KvUInt16>(value))), value);
   const KvString text = hookedAs<KvString>(value);
-  if (text.getLength() != 1 || static_cast<KvUInt32>(text.c_str()[0]) > 0xFFFF) throw KvError(eInvalidInput);
+  if (text.getLength() > 1 || static_cast<KvUInt32>(text.c_str()[0]) > 0xFFFF) throw KvError(eInvalidInput);
   KvInt16_to_resbuf(static_cast<KvInt16>(text.c_str()[0]), value);
 }
 
