@@ -41,8 +41,10 @@ KvDbObjectId KvDbDatabase::getSectionManager() const { return openNamedObjects(t
 KvDbDictionaryVarPtr kvDbGetDictionaryVar(const KvDbDatabase* database, const KvString& name, KvDb::OpenMode mode) {
   constexpr KvChar kKey[] = L"AcDbVariableDictionary";
   KvDbDictionaryPtr variables = KvDbDictionary::cast(openNamedObjects(database)->getAt(kKey, KvDb::kForRead));
-  KvDbDictionaryVarPtr variable = variables.isNull() ? nullptr : KvDbDictionaryVar::cast(variables->getAt(name, mode));
-  if (!variable.isNull() || mode != KvDb::kForWrite) return variable;
+  KvDbDictionaryVarPtr variable =
+      variables.isNull() ? nullptr : KvDbDictionaryVar::cast(variables->getAt(name, KvDb::kForRead));
+  if (!variable.isNull()) return variable->objectId().safeOpenObject(mode); // one that is busy is not replaced
+  if (mode != KvDb::kForWrite) return nullptr;
   if (variables.isNull()) openNamedObjects(database, mode)->setAt(kKey, variables = KvDbDictionary::createObject());
   variable = KvDbDictionaryVar::createObject();
   KvDbDictionaryPtr(variables->objectId().safeOpenObject(mode))->setAt(name, variable);
