@@ -1,6 +1,7 @@
 // 100,000 lines copied within a drawing and inserted into another, against clone() and appending as many in a
 // transaction.
 #include "DbBlockTableRecord.h"
+#include "DbDatabase.h"
 #include "DbHostAppServices.h"
 #include "DbIdMapping.h"
 #include "DbLine.h"
@@ -55,7 +56,8 @@ void copying(benchmark::State& state, void (*copy)(Drawings&)) {
   state.counters["ratio"] = ours / plain;
   kvUninitializeDbCore();
 }
-#define COPYING(copy) BENCHMARK_CAPTURE(copying, copy, copy)->UseManualTime()->Iterations(7)->Unit(benchmark::kMillisecond)
+#define COPYING(copy)                                                                                                  \
+  BENCHMARK_CAPTURE(copying, copy, copy)->UseManualTime()->Iterations(7)->Unit(benchmark::kMillisecond)
 COPYING(within);
 COPYING(inserted);
 COPYING(insertedAndMoved);

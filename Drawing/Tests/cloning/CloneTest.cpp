@@ -33,7 +33,8 @@ TEST_F(Copies, whatCannotBeCopiedIsRefusedBeforeAnybodyHears) {
   EXPECT_EQ(errorCodeOf([&] { source->deepCloneObjects({line}, {}, *idMap); }), eNullOwner);
   EXPECT_EQ(errorCodeOf([&] { source->deepCloneObjects({line}, model(), *idMap); }), eDifferentDatabase);
   EXPECT_EQ(errorCodeOf([&] { source->wblockCloneObjects({line}, {}, *idMap, KvDb::kDrcIgnore); }), eNullOwner);
-  EXPECT_EQ(errorCodeOf([&] { source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcXrefMangleName); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcXrefMangleName); }),
+            eInvalidInput);
   EXPECT_EQ(errorCodeOf([&] { database->wblock({line}, {}); }), eWrongObjectType);
   EXPECT_EQ(errorCodeOf([&] { database->insert(L"Door", nullptr); }), eNoDatabase);
   EXPECT_EQ(errorCodeOf([&] { database->insert(L"Door", L"Gate", source); }), eBlockNotFound);
@@ -42,7 +43,8 @@ TEST_F(Copies, whatCannotBeCopiedIsRefusedBeforeAnybodyHears) {
   EXPECT_EQ(diary.taken(), "");
 
   idMap = KvDbIdMapping::createObject(KvDb::kDcMoving);
-  EXPECT_EQ(errorCodeOf([&] { source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcIgnore); }), eNotApplicable);
+  EXPECT_EQ(errorCodeOf([&] { source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcIgnore); }),
+            eNotApplicable);
 }
 
 TEST_F(Copies, portionsAreOneCopyAndAnEndedMappingBeginsAnew) {
@@ -69,6 +71,49 @@ TEST_F(Copies, portionsAreOneCopyAndAnEndedMappingBeginsAnew) {
   database->endTransaction();
 }
 
+TEST_F(Copies, aCopyWhoseTransactionTheHostHasAbortedGoesNoFurther) {
+  const KvDbObjectId line = addLine(sourceModel(), 1);
+  source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcIgnore, true);
+  database->abortTransaction();
+  EXPECT_EQ(errorCodeOf([&] { source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcIgnore); }),
+            eNotApplicable);
+  EXPECT_EQ(diary.taken(), "beginDeepClone beginWblockObjects abortDeepClone");
+  EXPECT_TRUE(standsAlone(database));
+}
+
+TEST_F(Copies, aFailureAfterNamesWereTakenOverGivesThemBack) {
+  struct Refusing : KvStaticRxObject<KvDbObjectReactor> {
+    void copied(const KvDbObject*, const KvDbObject*) override { throw KvError(eWriteFailed); }
+  } refusing;
+  for (const KvDbDatabase* drawing : {database.get(), source.get()})
+    addLine(addBlock(drawing, L"Door"), 1, addLayer(drawing, L"Doors", drawing == source.get() ? 1 : 2));
+  addReference(model(), KvDbSymUtil::getBlockId(L"Door", database));
+  const KvDbObjectId reference = addReference(sourceModel(), KvDbSymUtil::getBlockId(L"Door", source));
+  look(reference)->addReactor(&refusing);
+  const DrawingImage before(database);
+  EXPECT_EQ(errorCodeOf([&] { source->wblock(database, {reference}, {}, KvDb::kDrcReplace); }), eWriteFailed);
+  source.release();
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isMadeByLooking));
+  EXPECT_TRUE(standsAlone(database));
+}
+
+TEST_F(Copies, ownersInARingEndTheirWalks) {
+  const KvDbObjectId user = addKnot(sourceModel(), 0), first = addKnot(user, 1), second = addKnot(first, 2);
+  openAs<Knot>(user)->links[0].kind = KvDb::kHardPointerRef;
+  openAs<Knot>(second)->link(KvDb::kHardOwnershipRef, first);
+  openAs(first)->setOwnerId(second);
+  source->wblockCloneObjects({user}, model(), *idMap, KvDb::kDrcIgnore);
+  EXPECT_EQ(copyOf(first)->ownerId(), copyOf(second));
+
+  const KvDbObjectId block = addBlock(database, L"Door"), reference = addReference(model(), block);
+  addLine(block, 1);
+  addLine(addBlock(source, L"Door"), 2);
+  const KvDbXrecordPtr owning = openAs(reference)->createXrecord(L"Ring");
+  owning->setFromRbChain(KvResBuf::newRb(360, reference));
+  database->insert(L"Door", L"Door", source);
+  EXPECT_EQ(linesOf(block), std::vector<double>{2});
+}
+
 TEST_F(Copies, aCopiedBlockHasItsOwnReferencesAndItsDrawOrder) {
   const KvDbObjectId door = addBlock(database, L"Door"), room = addBlock(database, L"*U");
   const KvDbObjectId bottom = addLine(room, 1), inner = addReference(room, door), outer = addReference(model(), room);
@@ -88,7 +133,8 @@ TEST_F(Copies, aCopiedBlockHasItsOwnReferencesAndItsDrawOrder) {
 
 TEST_F(Copies, handlesInXrecordsAndExtendedDataFollowIntoTheOtherDrawing) {
   for (int i = 0; i < 9; ++i) addLine(model(), i); // the two drawings differ in their handles
-  const KvDbObjectId layer = addLayer(source, L"Noted", 3), first = addLine(sourceModel(), 1), second = addLine(sourceModel(), 2);
+  const KvDbObjectId layer = addLayer(source, L"Noted", 3), first = addLine(sourceModel(), 1),
+                     second = addLine(sourceModel(), 2);
   source->newRegApp(L"NOTES");
   const KvResBufPtr data = KvResBuf::newRb(1001, L"NOTES");
   data->setNext(KvResBuf::newRb(1003, L"Noted"));

@@ -1,9 +1,11 @@
 // Drawings that come of others and go into others; sheets; references exploded in place.
 #include "TestCopies.h"
 
+#include "DbClassList.h"
 #include "DbLayoutManager.h"
 #include "DbViewportTable.h"
 #include "DrawingWithEverything.h"
+#include "DwgProxyFiler.h"
 #include "Files.h"
 #include "Ge/KvGePlane.h"
 
@@ -105,6 +107,24 @@ TEST_F(Copies, chosenObjectsAreWrittenInTheCurrentCoordinateSystem) {
   diary.taken();
   EXPECT_EQ(errorCodeOf([&] { source->wblock({entry}, {}); }), eWrongObjectType);
   EXPECT_EQ(diary.taken(), "wblockNotice beginDeepClone beginWblock abortDeepClone abortWblock");
+}
+
+TEST_F(Copies, aProxyTakesItsClassAlongUnlessThatForbidsCopies) {
+  const KvDbObjectId proxy = addKnot(sourceModel(), 1), line = addLine(sourceModel(), 1);
+  openAs<Knot>(proxy)->link(KvDb::kSoftPointerRef, line);
+  const std::string file = fileOf(source, {KvDb::kDwg});
+  source.release();
+  Knot::rxUninit();
+  source = services.readFile(streamOf(file).get());
+  Knot::rxInit();
+  const Ids read = entitiesOf(sourceModel());
+  EXPECT_EQ(entitiesOf(source->wblock({read.at(0), read.at(1)}, {})->getModelSpaceId()).size(), 1u);
+  expectSoundStep([&] { database->insert(KvGeMatrix3d(), source); });
+  source.release();
+  const KvDbObjectPtr copy = look(entitiesOf(model()).at(0));
+  const KvProxyStuff* stuff = implOf<KvDbObjectImpl>(copy)->getProxyStuff();
+  EXPECT_EQ(stuff->representedClass, kvDbGetClassAt(database, Knot::desc()->name()));
+  EXPECT_EQ(stuff->ids.last().id, entitiesOf(model()).at(1));
 }
 
 // --- insert

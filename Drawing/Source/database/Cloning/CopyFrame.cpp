@@ -10,9 +10,13 @@ KvDbCopyTransaction::KvDbCopyTransaction(KvDbDatabase* destination) : m_pDatabas
 }
 
 void KvDbCopyTransaction::attempt(const Step& work, const Step& tellAbort) {
+  const auto checkOpen = [this] {
+    if (m_pDatabase->numActiveTransactions() < m_level) throw KvError(eNotApplicable);
+  };
   try {
+    checkOpen();
     work();
-    if (m_pDatabase->numActiveTransactions() < m_level) throw KvError(eNotApplicable); // a reactor has closed it
+    checkOpen();
   } catch (...) {
     abort(tellAbort);
     throw;

@@ -11,9 +11,10 @@ public:
   using Step = std::function<void()>;
   explicit KvDbCopyTransaction(KvDbDatabase* destination); // starts it
   bool isOpen() const { return m_isOpen; }
-  bool isInnermost() const { return m_pDatabase->numActiveTransactions() == m_level; }
+  bool hasInnerOnes() const { return m_pDatabase->numActiveTransactions() > m_level; }
 
-  // When `work` throws, `tellAbort` runs, all is taken back, and the caller gets what `work` threw.
+  // When `work` throws, `tellAbort` runs, all is taken back, and the caller gets what `work` threw. So it is,
+  // with eNotApplicable, when somebody else has closed the transaction.
   void attempt(const Step& work, const Step& tellAbort);
   // Then `tellEnd` runs, also when a reactor throws once it is too late to go back.
   void end(const Step& tellEnd, const Step& tellAbort);

@@ -23,7 +23,7 @@ void beginCopy(KvDbIdMappingImpl& idMap, KvDbDatabase* source, KvDbDatabase* des
 void continueCopy(KvDbIdMappingImpl& idMap, bool deferXlation, const std::function<void()>& clone) {
   const KvDbDatabasePtr source(idMap.origDb()), destination(idMap.destDb());
   KvDbCopyTransaction& transaction = *idMap.m_transaction;
-  if (!deferXlation && destination->numActiveTransactions() > 0 && !transaction.isInnermost())
+  if (!deferXlation && transaction.hasInnerOnes())
     throw KvError(eNotApplicable); // it would end a transaction of the host's
   transaction.attempt(
       [&] {
