@@ -175,9 +175,9 @@ public:
   KvResult dxfInFields_R12(KvDbDxfFiler* filer) override {
     this->assertWriteEnabled();
     this->keepGroups(filer, [&](int code) {
-      const bool isCommon = code == 6 || code == 8 || code == 62 || code == 67;
+      const bool isCommon = code == 6 || code == 8 || code == 62 || code == 67 || code == 370;
       if (isCommon) this->record()->dxfReadData(filer, code, nullptr);
-      return isCommon || code == 5;
+      return isCommon || code == 5 || code == 100; // stray marks would stand beside those that it gets
     });
     return eOk;
   }

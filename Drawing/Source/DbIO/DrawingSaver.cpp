@@ -8,6 +8,7 @@
 #include "DbObjectName.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbRoot/KvHandleTree.h"
+#include "DbSummaryInfo.h"
 #include "DbSymbolTableRecord.h"
 #include "DwgProxyFiler.h"
 #include "FileEvents.h"
@@ -20,6 +21,7 @@
 #include "DbSymbolTable.h"
 #include "Tables/RecordConversion.h"
 #include "DbAnnotationScale.h"
+#include <algorithm>
 #include <map>
 #include <unordered_set>
 
@@ -65,6 +67,14 @@ struct SavingBound {
   KvDbFilerController* saver;
 };
 
+// The hyperlink base is a variable too, and goes with those.
+bool hasSummary(KvDbDatabase* database) {
+  const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
+  const auto isGiven = [](const KvString& text) { return !text.isEmpty(); };
+  return summary->numCustomProperties() > 0 ||
+         std::any_of(summary->texts().begin(), summary->texts().end() - 1, isGiven);
+}
+
 } // namespace
 
 // --- the frame
@@ -89,7 +99,9 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
   deliver(stream);
   stream->flush();
   stamp.keep();
-  if (!stream->fileName().isEmpty()) database->setFilename(stream->fileName());
+  // After an export save() must still take the drawing's own file.
+  const bool isExport = m_options.type != KvDb::kDwg && !database->getFilename().isEmpty();
+  if (!isExport && !stream->fileName().isEmpty()) database->setFilename(stream->fileName());
   events.succeeded();
 }
 
@@ -180,6 +192,9 @@ bool KvDrawingSaver::isImplied(const KvDbObject* object) const {
 }
 
 void KvDrawingSaver::takeStock() {
+  if (m_options.version <= KvDb::vAC15 && hasSummary(database()))
+    kvdbHostOf(database())
+        .warning(kvdbHostOf(database()).formatMessage(msgLeftOutOfFile, KvString(L"AcDb:SummaryInfo")));
   if (m_options.type != KvDb::kDwg || m_options.version != database()->originalFileVersion())
     for (const auto& [name, bytes] : KvDbFileFacts::of(database()).unreadSections)
       kvdbHostOf(database()).warning(kvdbHostOf(database()).formatMessage(msgLeftOutOfFile, name));

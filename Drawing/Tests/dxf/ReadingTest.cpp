@@ -87,6 +87,38 @@ TEST_F(DxfFiles, mayHaveSectionsAndTablesInAnyOrderAndAWrongSeed) {
   EXPECT_EQ(warnings(), "");
 }
 
+TEST_F(DxfFiles, mayLackSubclassMarksInAnyVersion) {
+  const KvDbDatabasePtr drawing =
+      read(dxf(header("AC1021") +
+               section("TABLES", table("LTYPE", "0 LTYPE|2 Dots|70 0|") +
+                                     table("LAYER", "0 LAYER|2 W\xC3\xA4nde|70 0|62 3|6 Dots|")) +
+               section("BLOCKS", "0 BLOCK|2 Door|70 0|" + kCircle + "0 ENDBLK|") +
+               section("ENTITIES", "0 INSERT|8 W\xC3\xA4nde|2 Door|0 SOLID|100 AcDbEntity|8 0|10 1.25|") + "0 EOF|"));
+  const KvDbBlockReferencePtr door = entitiesOf(drawing->getModelSpaceId()).at(0);
+  EXPECT_EQ(kindsIn(door->blockTableRecord()), "CIRCLE");
+  EXPECT_EQ(door->layer(), L"W\u00E4nde");
+  EXPECT_EQ(openAs<KvDbLayerTableRecord>(door->layerId())->colorIndex(), 3);
+  const std::string again = fileOf(drawing, {KvDb::kDxf});
+  EXPECT_NE(again.find("  8\r\n0\r\n100\r\nAcDbTrace\r\n 10\r\n1.25\r\n"), again.npos);
+  EXPECT_EQ(warnings(), "");
+}
+
+TEST_F(DxfFiles, mayHaveTheCoordinatesOfPointsInAnyOrder) {
+  for (const std::string groups : {"10 1|20 2|11 4|21 5|30 3|31 6|", "30 3|20 2|10 1|31 6|11 4|21 5|"}) {
+    const KvDbDatabasePtr drawing = read(dxf(section("ENTITIES", "0 LINE|" + groups + kLine) + "0 EOF|"));
+    const auto lines = entitiesOf(drawing->getModelSpaceId());
+    EXPECT_EQ(KvDbLinePtr(lines.at(0))->startPoint(), KvGePoint3d(1, 2, 3)) << groups;
+    EXPECT_EQ(KvDbLinePtr(lines.at(0))->endPoint(), KvGePoint3d(4, 5, 6)) << groups;
+    EXPECT_EQ(KvDbLinePtr(lines.at(1))->startPoint(), KvGePoint3d(1, 2, 0)) << groups;
+  }
+}
+
+TEST_F(DxfFiles, keepAnEntityOnPaperWhoseOwnerTheyLack) {
+  const KvDbDatabasePtr drawing =
+      read(dxf(section("ENTITIES", "0 LINE|5 A0|330 1B|100 AcDbEntity|67 1|100 AcDbLine|") + "0 EOF|"));
+  EXPECT_EQ(kindsIn(drawing->getPaperSpaceId()), "LINE");
+}
+
 TEST_F(DxfFiles, getTheBlocksThatTheirReferencesMiss) {
   const KvDbDatabasePtr drawing =
       read(dxf(section("ENTITIES", "0 INSERT|100 AcDbEntity|100 AcDbBlockReference|2 Gone|") + "0 EOF|"));

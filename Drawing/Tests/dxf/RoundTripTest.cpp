@@ -31,7 +31,9 @@ TEST_F(DxfFiles, bringEverythingBackThatTheVersionHolds) {
     SCOPED_TRACE(version);
     const KvDbDatabasePtr back = throughFile(drawing, {KvDb::kDxf, version});
     EXPECT_TRUE(sameDrawings(drawing, back, [=](const Difference& each) { return isBeyond(version, each); }));
-    EXPECT_EQ(warnings(), "");
+    EXPECT_EQ(warnings(), version > KvDb::vAC15
+                              ? ""
+                              : "AcDb:SummaryInfo cannot be written in this format and version, and was left out\n");
     EXPECT_EQ(back->originalFileType(), KvDb::kDxf);
     EXPECT_EQ(back->originalFileVersion(), version);
     EXPECT_EQ(back->getCANNOSCALE()->getName(), L"1:2");
@@ -49,6 +51,7 @@ TEST_F(DxfFiles, bringTheEntitiesBackFromTheOldestVersion) {
     EXPECT_NE(told.find(kind), told.npos) << told;
     EXPECT_EQ(told.find(kind), told.rfind(kind)) << told;
   }
+  EXPECT_EQ(told.find("Linetype"), told.npos) << told; // ByLayer and ByBlock go without records there
   EXPECT_EQ(kindsIn(back->getModelSpaceId()),
             "LINE CIRCLE ARC POINT TEXT POLYLINE POLYLINE INSERT INSERT INSERT INSERT");
   EXPECT_EQ(kindsIn(back->getPaperSpaceId()), kindsIn(drawing->getPaperSpaceId()));

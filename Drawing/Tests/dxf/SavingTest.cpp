@@ -24,7 +24,9 @@ struct FileDiary : KvStaticRxObject<KvRxEventReactor> {
   void name(KvDbDatabase*) override { text += #name " "; }
   HEARS(beginDxfIn)
   HEARS(dxfInComplete)
-  HEARS(abortDxfIn) HEARS(beginDxfOut) HEARS(dxfOutComplete) HEARS(abortDxfOut)
+  HEARS(abortDxfIn)
+  HEARS(beginDxfOut)
+  HEARS(dxfOutComplete) HEARS(abortDxfOut)
 #undef HEARS
       std::string text;
 };
@@ -103,6 +105,13 @@ TEST_F(DxfSaving, tellsOfObjectsThatNobodyOwns) {
   for (int i = 0; i < 2; ++i) database->addKvDbObject(KvDbXrecord::createObject());
   fileOf(database, {KvDb::kDxf});
   EXPECT_EQ(warnings(), "Objects of the class AcDbXrecord have no place in the file, and were left out\n");
+}
+
+TEST_F(DxfSaving, leavesTheDrawingItsOwnFile) {
+  const KvString own = KvString::fromUtf8((folder / "plan.dwg").string());
+  database->writeFile(own, {KvDb::kDwg});
+  database->writeFile(path, {KvDb::kDxf});
+  EXPECT_NO_THROW(database->save(own));
 }
 
 TEST_F(DxfSaving, byNameLeavesTheOldFileAndTheDrawingWhenItFails) {

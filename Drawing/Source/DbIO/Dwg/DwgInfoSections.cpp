@@ -1,12 +1,10 @@
 #include "DwgInfoSections.h"
 
 #include "DbAppInfo.h"
-#include "DbHostAppServices.h"
 #include "DwgContainerKinds.h"
 #include "Files/DbDrawingSummary.h"
 #include "Files/DbFileFacts.h"
 #include "Files/FileDependencyList.h"
-#include "Host/HostReports.h"
 #include "KvMemoryStream.h"
 #include "Variables/DbDrawingSettings.h"
 #include <algorithm>
@@ -90,12 +88,6 @@ void readSummary(KvDwgByteSpan bytes, const Texts& texts, KvDbDatabase* database
     summary->addCustomProperty(key, texts.take(in));
   }
   kvdbPutSummaryInfo(summary);
-}
-
-void warnOfLostSummary(KvDbDatabase* database) {
-  const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
-  if (summary->numCustomProperties() == 0 && summary->texts() == KvDbDatabaseSummaryInfo::Texts()) return;
-  kvdbHostOf(database).warning(kvdbHostOf(database).formatMessage(msgLeftOutOfFile, kvDwgSectionText(kSummaryInfo)));
 }
 
 // --- the programs that wrote the file
@@ -238,7 +230,7 @@ void kvDwgAddInfoSections(KvDbDatabase* database, KvDwgContents& contents) {
   writeTemplate(database, into(kTemplate));
   writeFreeSpace(database, contents.objectMap.size(), into(kObjFreeSpace));
   writeAuxHeader(database, contents.head, into(kAuxHeader));
-  if (contents.head.version == KvDb::vAC15) return warnOfLostSummary(database);
+  if (contents.head.version == KvDb::vAC15) return;
   writeSummary(database, Texts(contents.head), into(kSummaryInfo));
   writeAppInfo(database, contents.head, into(kAppInfo));
   writeFileList(database, Texts(contents.head), into(kFileDepList));

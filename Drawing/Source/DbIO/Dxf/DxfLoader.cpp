@@ -5,6 +5,8 @@
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbDatabaseImpl.h"
 #include "DbDictionary.h"
+#include "DbDwgClassMap.h"
+#include "DbSymUtl.h"
 #include "DbHostAppServices.h"
 #include "DbNames.h"
 #include "DbRoot/KvHandleTree.h"
@@ -27,12 +29,17 @@
 
 namespace {
 
-// The space that a block of AC1009 stands for; null for any other.
-KvDbObjectId spaceNamed(const KvDbDatabase* database, const KvString& name) {
+// The record that a block in the form of AC1009 has already: a space, or one out of the table that newer files have.
+KvDbObjectId blockNamed(const KvDbDatabase* database, const KvString& name) {
   for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::kDHL_CURRENT})
     if (const auto space = KvDbBlockTableImpl::spaceNamed(name, version); space != KvDbBlockTableImpl::kNoSpace)
       return space == KvDbBlockTableImpl::kModelSpace ? database->getModelSpaceId() : database->getPaperSpaceId();
-  return KvDbObjectId();
+  return database->originalFileVersion() > KvDb::vAC12 ? KvDbSymUtil::getBlockId(name, database) : KvDbObjectId();
+}
+
+bool hasOldestForm(const KvDbObject* object) {
+  if (object->isKindOf(KvDbEntity::desc())) return kvDbDwgClassMap().has(object->isA()) && !object->isAProxy();
+  return object->isKindOf(KvDbSymbolTableRecord::desc()) && !object->isKindOf(KvDbBlockTableRecord::desc());
 }
 
 } // namespace
@@ -87,7 +94,20 @@ void KvDxfFileLoader::findWrappedClass(KvProxyStuff& stuff) {
   stuff.wrappedIn = static_cast<KvInt16>(getDwgVer());
 }
 
+// Simple programs name a newer version for the sake of one kind of entity, and write all else without subclass marks.
+KvDb::DwgVersion KvDxfFileLoader::formOf(const KvDbObject* object) const {
+  const KvDb::DwgVersion ofFile = database()->originalFileVersion();
+  const bool isOlder = ofFile > KvDb::vAC12 && m_outline.isUnmarked(m_filer.item().begin) && hasOldestForm(object);
+  return isOlder ? KvDb::vAC12 : ofFile;
+}
+
 bool KvDxfFileLoader::readFields(KvDbObject* object) {
+  const struct Form {
+    KvDbFilerController* loader;
+    KvDb::DwgVersion before = loader->getDwgVer();
+    ~Form() { loader->setDwgVer(before); }
+  } form{this};
+  setDwgVer(formOf(object));
   const KvScopedValue naming(m_beingRead, object->objectId());
   const KvResult result = object->dxfIn(&m_filer);
   if (result != eOk && result != eWasErased) throw KvError(result);
@@ -165,7 +185,7 @@ void KvDxfFileLoader::readHeader() {
   KvDbDatabaseState::getImpl(database())->raiseHandseed(m_outline.handleSeed);
   KvCodePageId page = GetCPageIdByName(KvString::fromUtf8(m_outline.codePage));
   page = kvCodePageForFiles(page == kCpUndefined ? kvSystemCodePage() : page);
-  m_filer.setCodePage(page);
+  m_filer.setCodePage(getDwgVer() > KvDb::vAC18 ? kCpUtf8 : page);
   forEachIn("HEADER", [this] { readVariable(); });
   m_header.storeValues(database());
   KvDbDrawingSettings::of(database()).setDWGCODEPAGE(page);
@@ -313,8 +333,8 @@ void KvDxfFileLoader::readBlock() {
   const KvDbObjectPtr begin = createObject(KvDbBlockBegin::desc());
   KvDbBlockTableRecordPtr block;
   attempt([&] {
-    if (const std::optional<KvDxfGroup> name = m_filer.findAhead(2); name && getDwgVer() <= KvDb::vAC12)
-      begin->setOwnerId(spaceNamed(database(), m_filer.textOf(*name)));
+    if (const std::optional<KvDxfGroup> name = m_filer.findAhead(2); name && formOf(begin) <= KvDb::vAC12)
+      begin->setOwnerId(blockNamed(database(), m_filer.textOf(*name)));
     if (!readFields(begin)) return;
     const KvDbBlockTableRecordPtr named = begin->ownerId().safeOpenObject(KvDb::kForWrite);
     if (!implOf<KvDbBlockTableRecordImpl>(named)->m_BlockBeginId.isErased())

@@ -51,7 +51,8 @@ private:
   template<class Read> bool attempt(Read read); // false when it has met damage: the filer is at the next record then
   template<class Step> void repeat(Step step);  // attempts it until it answers false, or the filer is at its end
   KvDbObjectPtr createObject(KvRxClass* cls);   // with the handle of the record whose name has just been read
-  bool readFields(KvDbObject* object);          // false when it has erased itself
+  KvDb::DwgVersion formOf(const KvDbObject* object) const; // the version whose groups its record has
+  bool readFields(KvDbObject* object);                     // false when it has erased itself
   bool mayStandHere(const KvRxClass* cls) const;
   void findWrappedClass(KvProxyStuff& stuff); // of the proxy whose name has just been read
   void drop(KvDbObject* object);

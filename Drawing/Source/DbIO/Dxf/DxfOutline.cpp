@@ -1,6 +1,10 @@
 #include "DxfOutline.h"
 
+#include <algorithm>
 #include <charconv>
+#include <utility>
+
+bool KvDxfOutline::isUnmarked(size_t place) const { return std::ranges::binary_search(m_unmarked, place); }
 
 void KvDxfOutline::scan(const KvDxfLines& lines, bool isStrict, const DamageReport& damaged) {
   m_pLines = &lines;
@@ -16,7 +20,9 @@ void KvDxfOutline::scan(const KvDxfLines& lines, bool isStrict, const DamageRepo
     }
     if (!take(group)) return;
   }
-  damaged(lines.errorAt(lines.end(), m_isInSection ? L"the file ends within the section " + KvString::fromUtf8(sections.back().name) : L"EOF is missing"));
+  damaged(lines.errorAt(lines.end(),
+                        m_isInSection ? L"the file ends within the section " + KvString::fromUtf8(sections.back().name)
+                                      : L"EOF is missing"));
 }
 
 bool KvDxfOutline::take(const KvDxfGroup& group) {
@@ -31,6 +37,7 @@ bool KvDxfOutline::take(const KvDxfGroup& group) {
       handleSeed = std::max(handleSeed, handle + step);
   } else if (code == 100) {
     hasSubclassMarks = true;
+    if (group.word() != "AcDbEntity" && std::exchange(m_awaitsMark, false)) m_unmarked.pop_back();
   } else if (code == 2 && m_record == "SECTION" && sections.back().name.empty()) {
     sections.back().name = group.word();
     sections.back().stretch.begin = group.end;
@@ -46,6 +53,8 @@ void KvDxfOutline::takeRecord(const KvDxfGroup& group) {
   m_record = group.word();
   m_variable = {};
   ++numRecords;
+  m_awaitsMark = m_record != "SEQEND"; // that never has one
+  if (m_awaitsMark) m_unmarked.push_back(group.begin);
   const bool endsSection = m_record == "ENDSEC" || m_record == "SECTION" || m_record == "EOF";
   const bool beginsTable = m_record == "TABLE" && m_isInSection && sections.back().name == "TABLES";
   if (endsSection || beginsTable || m_record == "ENDTAB") close(tables, m_isInTable, group.begin, m_record == "ENDTAB");

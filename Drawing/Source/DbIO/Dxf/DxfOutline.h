@@ -1,5 +1,5 @@
-// KvDxfOutline: what one quick pass over a DXF text finds, before any object is made: where its sections and tables lie,
-// how it is encoded, and its highest handle.
+// KvDxfOutline: what one quick pass over a DXF text finds, before any object is made: where its sections and tables
+// lie, how it is encoded, and its highest handle.
 #pragma once
 
 #include "DbTypes.h"
@@ -23,6 +23,8 @@ public:
   KvUInt64 handleSeed = 0; // above all that are used or named
   size_t numRecords = 0;
   bool hasSubclassMarks = false;
+  // The record that begins there has no mark of its own class, as in AC1009.
+  bool isUnmarked(size_t place) const;
 
 private:
   bool take(const KvDxfGroup& group); // false at the end of the file
@@ -34,4 +36,6 @@ private:
   DamageReport m_damaged;
   bool m_isInSection = false, m_isInTable = false;
   std::string_view m_record, m_variable;
+  std::vector<size_t> m_unmarked; // places, ascending
+  bool m_awaitsMark = false;      // the last of them is that of the present record
 };

@@ -23,9 +23,11 @@ KvDxfFileSaver::KvDxfFileSaver(const KvDbWriteOptions& options) : KvDrawingSaver
 KvHeaderCapacity KvDxfFileSaver::headerCapacity() const { return kvDxfHeaderCapacity(getDwgVer()); }
 
 bool KvDxfFileSaver::isImplied(const KvDbObject* object) const {
-  const KvDbObjectId table = database()->getBlockTableId(); // AC1009 has the blocks without it
-  return KvDrawingSaver::isImplied(object) ||
-         (getDwgVer() <= KvDb::vAC12 && (object->objectId() == table || object->ownerId() == table));
+  if (KvDrawingSaver::isImplied(object)) return true;
+  if (getDwgVer() > KvDb::vAC12) return false;
+  const KvDbObjectId id = object->objectId(), table = database()->getBlockTableId(); // AC1009 has the blocks without it
+  return id == table || object->ownerId() == table || id == database()->getLinetypeByLayerId() ||
+         id == database()->getLinetypeByBlockId();
 }
 
 template<class Content> void KvDxfFileSaver::section(const KvChar* name, Content content) {

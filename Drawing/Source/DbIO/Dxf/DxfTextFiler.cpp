@@ -53,7 +53,8 @@ void KvDxfTextFiler::openR(const KvDxfLines& lines, Stretch stretch, std::string
 void KvDxfTextFiler::seek(KvInt64 offset, KvDb::FilerSeekType type) {
   const size_t base = type == KvDb::kSeekFromStart ? 0 : type == KvDb::kSeekFromEnd ? m_stretch.end : m_place;
   const size_t place = base + static_cast<size_t>(offset);
-  if (place < m_stretch.begin || place > m_pLines->end() + 2) throw KvError(eEndOfData); // the last line end may be missing
+  // the last line end may be missing
+  if (place < m_stretch.begin || place > m_pLines->end() + 2) throw KvError(eEndOfData);
   m_item.begin = m_place = place;
 }
 
@@ -76,7 +77,9 @@ void KvDxfTextFiler::skipNextRecord() {
   while (!atEndOfObject()) m_place = m_peeked.end;
 }
 
-void KvDxfTextFiler::skipDamage(size_t from, std::string_view code) { m_item.begin = m_place = m_pLines->nextRecord(from, m_stretch.end, code); }
+void KvDxfTextFiler::skipDamage(size_t from, std::string_view code) {
+  m_item.begin = m_place = m_pLines->nextRecord(from, m_stretch.end, code);
+}
 
 bool KvDxfTextFiler::atEOF() {
   const int code = peek().code;
@@ -97,6 +100,7 @@ int KvDxfTextFiler::nextItem() {
   m_place = m_item.end;
   m_numCoordinates = 0;
   if (m_item.code == 0) m_isInXrecord = false;
+  if (m_item.code == 0 || m_item.code == 100) m_partBegin = m_item.end;
   if (KvDxfCode::_getType(m_item.code) != KvDxfCode::Point) return m_item.code;
   while (m_numCoordinates < 2 && peek().code == m_item.code + (m_numCoordinates + 1) * kNextCoordinate) {
     m_coordinates[m_numCoordinates++] = m_peeked;
@@ -107,16 +111,29 @@ int KvDxfTextFiler::nextItem() {
 
 // --- values
 
-// Some programs write all x of an entity, then all y.
+// Some programs write all x of an entity and then all y, or the z last, or y before x.
 double KvDxfTextFiler::coordinate(int index) const {
   if (index <= m_numCoordinates) return m_pLines->realOf(index == 0 ? m_item : m_coordinates[index - 1]);
-  double found = 0;
-  if (m_numCoordinates == 0)
-    lookAhead([&](const KvDxfGroup& group) {
-      const bool isIt = group.code == m_item.code + index * kNextCoordinate;
-      if (isIt) found = m_pLines->realOf(group);
-      return isIt || group.code == m_item.code;
-    });
+  const int code = m_item.code + index * kNextCoordinate;
+  std::optional<KvDxfGroup> found;
+  lookAhead([&](const KvDxfGroup& group) {
+    if (group.code == code) found = group;
+    return found || group.code == m_item.code || group.code == 100 || group.code == 1001;
+  });
+  if (!found) found = findBehind(code);
+  return found ? m_pLines->realOf(*found) : 0;
+}
+
+// None when the record has had a point like this one before: the group may be that one's.
+std::optional<KvDxfGroup> KvDxfTextFiler::findBehind(int code) const {
+  constexpr size_t kFurthest = 2048; // bytes; records with long lists keep their order
+  if (m_item.begin < m_partBegin || m_item.begin - m_partBegin > kFurthest) return {};
+  std::optional<KvDxfGroup> found;
+  KvDxfGroup group;
+  for (size_t place = m_partBegin; m_pLines->read(place, m_item.begin, group); place = group.end) {
+    if (group.code == m_item.code) return {};
+    if (group.code == code) found = group;
+  }
   return found;
 }
 
@@ -128,8 +145,9 @@ double KvDxfTextFiler::rdDouble() {
 KvString KvDxfTextFiler::textOf(const KvDxfGroup& group) const {
   std::string_view bytes = group.code == 0 ? group.word() : group.value;
   bytes = bytes.substr(0, bytes.find('\0'));
-  const bool isUnicode = dwgVersion() > KvDb::vAC18;
-  KvString text = isUnicode ? KvString::fromUtf8(bytes) : KvString(bytes.data(), static_cast<int>(bytes.size()), m_codePage);
+  const bool isUnicode = dwgVersion() > KvDb::vAC18 || m_codePage == kCpUtf8;
+  KvString text =
+      isUnicode ? KvString::fromUtf8(bytes) : KvString(bytes.data(), static_cast<int>(bytes.size()), m_codePage);
   if (bytes.find('^') != bytes.npos) text = withoutCarets(text); // not before: it may be the second byte of a character
   return isUnicode || bytes.find('\\') == bytes.npos ? text : KvCharMapper::convertCIFcoding(text);
 }
@@ -144,7 +162,8 @@ void KvDxfTextFiler::rdBinaryChunk(KvBinaryData& value) {
   if (digits.size() % 2 != 0 || std::any_of(digits.begin(), digits.end(), [](char c) { return hexDigit(c) < 0; }))
     throw m_pLines->errorAt(m_item.begin, L"the bytes of a group are not hexadecimal");
   value.resize(static_cast<KvUInt32>(digits.size() / 2));
-  for (KvUInt32 i = 0; i < value.size(); ++i) value[i] = static_cast<KvUInt8>(hexDigit(digits[2 * i]) * 16 + hexDigit(digits[2 * i + 1]));
+  for (KvUInt32 i = 0; i < value.size(); ++i)
+    value[i] = static_cast<KvUInt8>(hexDigit(digits[2 * i]) * 16 + hexDigit(digits[2 * i + 1]));
 }
 
 // --- writing
@@ -157,7 +176,8 @@ void KvDxfTextFiler::wrString(int code, const KvString& value) {
   char plain[64]; // most texts are short names that are the same in every code page
   size_t length = 0;
   const KvChar* next = value.c_str();
-  while (length < sizeof plain && *next >= L' ' && *next <= L'~' && *next != L'^') plain[length++] = static_cast<char>(*next++);
+  while (length < sizeof plain && *next >= L' ' && *next <= L'~' && *next != L'^')
+    plain[length++] = static_cast<char>(*next++);
   if (*next == 0) return m_pOutput->text(code, {plain, length});
   if (dwgVersion() > KvDb::vAC18) return m_pOutput->text(code, withCarets(value).toUtf8());
   m_pOutput->text(code, KvAnsiString(withCarets(value), m_codePage).c_str());
@@ -171,7 +191,8 @@ void KvDxfTextFiler::wrObjectId(int code, KvDbObjectId value) {
 }
 
 void KvDxfTextFiler::wrCoordinates(int code, std::initializer_list<double> values, int precision) {
-  for (const double value : values) m_pOutput->real(std::exchange(code, code + kNextCoordinate), value, decimals(precision));
+  for (const double value : values)
+    m_pOutput->real(std::exchange(code, code + kNextCoordinate), value, decimals(precision));
 }
 
 void KvDxfTextFiler::wrBinaryChunk(int code, const KvUInt8* data, KvUInt32 length) {

@@ -28,7 +28,8 @@ public:
   // Shows `look` the groups of the current record that are still to come, until it answers true.
   template<class Look> void lookAhead(Look look) const {
     KvDxfGroup group;
-    for (size_t place = m_place; m_pLines->read(place, m_stretch.end, group) && group.code != 0 && !look(group);) place = group.end;
+    for (size_t place = m_place; m_pLines->read(place, m_stretch.end, group) && group.code != 0 && !look(group);)
+      place = group.end;
   }
   std::optional<KvDxfGroup> findAhead(int code) const;
   void skipNextRecord();
@@ -86,13 +87,27 @@ public:
   void wrUInt64(int code, KvUInt64 value) override { wrInt64(code, static_cast<KvInt64>(value)); }
   void wrHandle(int code, KvDbHandle value) override { m_pOutput->handle(code, value); }
   void wrObjectId(int code, KvDbObjectId value) override; // 0 for one that is erased or of another drawing
-  void wrAngle(int code, double value, int precision = -1) override { m_pOutput->angle(code, value, decimals(precision)); }
-  void wrDouble(int code, double value, int precision = -1) override { m_pOutput->real(code, value, decimals(precision)); }
-  void wrPoint2d(int code, const KvGePoint2d& p, int precision = -1) override { wrCoordinates(code, {p.x, p.y}, precision); }
-  void wrPoint3d(int code, const KvGePoint3d& p, int precision = -1) override { wrCoordinates(code, {p.x, p.y, p.z}, precision); }
-  void wrVector2d(int code, const KvGeVector2d& v, int precision = -1) override { wrCoordinates(code, {v.x, v.y}, precision); }
-  void wrVector3d(int code, const KvGeVector3d& v, int precision = -1) override { wrCoordinates(code, {v.x, v.y, v.z}, precision); }
-  void wrScale3d(int code, const KvGeScale3d& s, int precision = -1) override { wrCoordinates(code, {s.sx, s.sy, s.sz}, precision); }
+  void wrAngle(int code, double value, int precision = -1) override {
+    m_pOutput->angle(code, value, decimals(precision));
+  }
+  void wrDouble(int code, double value, int precision = -1) override {
+    m_pOutput->real(code, value, decimals(precision));
+  }
+  void wrPoint2d(int code, const KvGePoint2d& p, int precision = -1) override {
+    wrCoordinates(code, {p.x, p.y}, precision);
+  }
+  void wrPoint3d(int code, const KvGePoint3d& p, int precision = -1) override {
+    wrCoordinates(code, {p.x, p.y, p.z}, precision);
+  }
+  void wrVector2d(int code, const KvGeVector2d& v, int precision = -1) override {
+    wrCoordinates(code, {v.x, v.y}, precision);
+  }
+  void wrVector3d(int code, const KvGeVector3d& v, int precision = -1) override {
+    wrCoordinates(code, {v.x, v.y, v.z}, precision);
+  }
+  void wrScale3d(int code, const KvGeScale3d& s, int precision = -1) override {
+    wrCoordinates(code, {s.sx, s.sy, s.sz}, precision);
+  }
   using KvDbDxfFiler::wrBinaryChunk;
   void wrBinaryChunk(int code, const KvUInt8* data, KvUInt32 length) override;
 
@@ -100,6 +115,7 @@ private:
   static constexpr int kExact = 16;
   static constexpr size_t kNowhere = SIZE_MAX;
   double coordinate(int index) const;
+  std::optional<KvDxfGroup> findBehind(int code) const;
   template<class T> T rdTriple() const { return T{coordinate(0), coordinate(1), coordinate(2)}; }
   int decimals(int precision) const { return precision < 0 ? m_precision : precision; }
   void wrCoordinates(int code, std::initializer_list<double> values, int precision);
@@ -111,6 +127,7 @@ private:
   Stretch m_stretch{};
   std::string_view m_closing;
   size_t m_place = 0, m_peekedAt = kNowhere;
+  size_t m_partBegin = kNowhere; // behind the last name of a record or subclass
   KvDxfGroup m_item, m_peeked;
   KvDxfGroup m_coordinates[2]; // y and z of an item that is a point
   int m_numCoordinates = 0;

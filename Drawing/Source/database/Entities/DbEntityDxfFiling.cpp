@@ -261,7 +261,8 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
   case 480:
   case 481: KV_ASSERT_ONCE(filer->rdString() == L"Unknown"); break;
   case 67:
-    if (filer->rdInt16() != 0 && filer->isFile() && isDBRO() && ownerId() == database()->getModelSpaceId())
+    if (filer->rdInt16() == 0 || !filer->isFile() || !isDBRO()) break;
+    if (ownerId() == database()->getModelSpaceId() || !ownerId().isValid()) // the file may lack the owner that it names
       setOwnerId(database()->getPaperSpaceId());
     break;
   case 410:
