@@ -18,11 +18,8 @@ KvDbObjectId KvDb2dPolyline::appendVertex(KvDb2dVertex* vertex) {
 
 KvDbObjectIteratorPtr KvDb2dPolyline::vertexIterator() const { return reading<Impl>(this)->newIterator(); }
 
-// A damaged file may list anything.
 template<class Change> void KvDb2dPolylineImpl::forEachVertex(Change change) {
-  KvEntityContainer::forEachEntity([&](KvDbEntity* entity) {
-    if (isValidSubentityClass(entity->isA())) change(*writing<KvDb2dVertexImpl>(entity));
-  });
+  KvEntityContainer::forEachEntity([&](KvDbEntity* entity) { change(*writing<KvDb2dVertexImpl>(entity)); });
 }
 
 std::vector<KvGiPolyline::Vertex> KvDb2dPolylineImpl::drawnVertices() const {

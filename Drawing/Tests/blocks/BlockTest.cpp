@@ -213,6 +213,21 @@ TEST_F(Blocks, entitiesAndReferencesLeaveOneByOneInLinearTime) {
   }));
 }
 
+TEST_F(Blocks, appendsAreRedoneInLinearTime) {
+  EXPECT_TRUE(isNotQuadratic(32000, [&](int n) {
+    const KvDbObjectId id = addBlock(L"*U");
+    database->startUndoRecord();
+    const Ids ids = fill(id, n);
+    database->undo();
+    database->redo();
+    block(id)->appendKvDbEntity(openAs<KvDbEntity>(ids.front()));
+    block(id)->appendKvDbEntity(openAs<KvDbEntity>(ids.back()));
+    database->undo(); // the second time the list no longer searches
+    database->redo();
+    EXPECT_EQ(listed(id), ids);
+  }));
+}
+
 TEST_F(Blocks, takeAnEntityWithoutOwnerAndGiveItBackWithUndo) {
   const KvDbObjectId id = add()->objectId();
   database->startUndoRecord();

@@ -196,6 +196,25 @@ TEST_F(DwgDamage, aRingOfBlocksHasExtents) {
   EXPECT_EQ(openAs<KvDbEntity>(in(drawing, entrance))->getGeomExtents(box), eOk);
 }
 
+TEST_F(DwgDamage, anEntityThatListsItselfIsCopiedChangedAndWritten) {
+  const KvDb2dPolylinePtr outline = KvDb2dPolyline::createObject();
+  outline->appendVertex(KvDb2dVertex::createObject());
+  const KvDbObjectId damaged[] = {entrance, add(outline)};
+  FileParts parts(file());
+  for (const KvDbObjectId& id : damaged) {
+    implOf<KvDbEntityImpl>(openAs(id))->entContainer()->appendId(id);
+    rewrite(parts, id);
+  }
+  const KvDbDatabasePtr drawing = read(parts.file());
+  for (const KvDbObjectId& id : damaged) {
+    const auto entity = openAs<KvDbEntity>(in(drawing, id));
+    ASSERT_EQ(implOf<KvDbEntityImpl>(entity)->entContainer()->numEntries(), 2u);
+    entity->setDatabaseDefaults(drawing, true);
+    EXPECT_EQ(implOf<KvDbEntityImpl>(KvDbEntityPtr(entity->clone()))->entContainer()->numEntries(), 1u);
+  }
+  EXPECT_NO_THROW(read(fileOf(drawing, {KvDb::kDxf, KvDb::vAC32})));
+}
+
 TEST_F(DwgDamage, whatNobodyOwnsIsDropped) {
   FileParts parts(file());
   openAs<KvDbDictionary>(folder)->remove(L"First");

@@ -52,6 +52,18 @@ TEST_F(DwgPartial, entitiesStayOnTheirSheetWhenAnotherBecomesCurrent) {
   EXPECT_EQ(in(drawing, frame).safeOpenObject()->ownerId(), in(drawing, sheet));
 }
 
+TEST_F(DwgPartial, aBlockKnowsItsReferencesBeforeTheyAreRead) {
+  const KvDbDatabasePtr drawing = readPartially(file());
+  const KvDbObjectId reference = in(drawing, entrance);
+  for (const bool isRead : {false, true}) {
+    KvDbObjectIdArray users;
+    openAs<KvDbBlockTableRecord>(in(drawing, door), KvDb::kForRead)->getBlockReferenceIds(users);
+    EXPECT_EQ(users, KvDbObjectIdArray{reference});
+    EXPECT_EQ(reference.objectLeftOnDisk(), !isRead);
+    reference.safeOpenObject();
+  }
+}
+
 TEST_F(DwgPartial, readsTheRestWhenAllIsNeeded) {
   const std::function<void(KvDbDatabase*)> kNeeds[] = {
       [](KvDbDatabase* drawing) { drawing->closeInput(); },

@@ -167,6 +167,14 @@ TEST_F(References, areKnownToTheirBlockThroughUndoAndRedo) {
   }
 }
 
+TEST_F(References, stayWithTheirBlockWhenThatIsCopied) {
+  const KvDbObjectId window = addBlock(L"*U"), gate = addBlock(L"*U");
+  const KvDbObjectId atWindow = place(window)->objectId(), atGate = place(gate)->objectId();
+  block(gate)->copyFrom(block(window));
+  EXPECT_EQ(usersOf(window), Ids{atWindow});
+  EXPECT_EQ(usersOf(gate), Ids{atGate});
+}
+
 TEST_F(References, joinTheDrawingWithTheirAttributes) {
   addDefinition(L"NUMBER");
   const KvDbBlockReferencePtr copy = place(door)->clone();

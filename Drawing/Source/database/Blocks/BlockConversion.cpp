@@ -63,7 +63,8 @@ void writeBlockData(KvDbBlockTableRecord* block) {
 
 void readBlockData(KvDbBlockTableRecord* block) {
   const KvDbDictionaryPtr extension = extensionOf(block, KvDb::kForWrite);
-  const KvDbDictionaryPtr data = extension.isNull() ? nullptr : KvDbDictionary::cast(extension->getAt(kBlockDataKey, KvDb::kForWrite));
+  const KvDbDictionaryPtr data =
+      extension.isNull() ? nullptr : KvDbDictionary::cast(extension->getAt(kBlockDataKey, KvDb::kForWrite));
   const KvDbXrecordPtr edit = data.isNull() ? nullptr : KvDbXrecord::cast(data->getAt(kEditKey, KvDb::kForRead));
   if (edit.isNull()) return;
   const std::vector<KvResBufPtr> values = itemsWithCodes(edit->rbChain(), {1070, 1070, 1070});
@@ -183,7 +184,8 @@ void KvDbBlockTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveType
   }
   KvDbSymbolTableRecordImpl::composeForLoad(object, type, version, auditInfo);
   if (!block->extensionDictionary().isNull()) block->releaseExtensionDictionary();
-  if (!m_layoutId.isNull() && kvdbCastByClassName(m_layoutId.openObject(), L"AcDbLayout").isNull()) block->setLayoutId(KvDbObjectId());
+  if (!m_layoutId.isNull() && kvdbCastByClassName(m_layoutId.openObject(), L"AcDbLayout").isNull())
+    block->setLayoutId(KvDbObjectId());
 }
 
 // --- the table
@@ -192,7 +194,8 @@ void KvDbBlockTableImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType typ
   if (type != KvDb::kDwg && version <= KvDb::vAC12)
     for (const Space which : {kModelSpace, kPaperSpace}) {
       const KvString name = which == kModelSpace ? modelSpaceStr_R12 : paperSpaceStr_R12;
-      if (const KvDbObjectPtr rival = getIdByName(name, false).openObject(KvDb::kForWrite); !rival.isNull()) rival->erase();
+      if (const KvDbObjectPtr rival = getIdByName(name, false).openObject(KvDb::kForWrite); !rival.isNull())
+        rival->erase();
       KvDbBlockTableRecordPtr(space(which).safeOpenObject(KvDb::kForWrite))->setName(name);
     }
   KvDbSymbolTableImpl::decomposeForSave(object, type, version);
@@ -205,7 +208,8 @@ void KvDbBlockTableImpl::updateAnonymousBlocks(KvDbBlockTable* table, bool erase
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(impl->items()[position].openObject());
     if (block.isNull() || !isStarName(block->getName())) continue;
     implOf<KvDbBlockTableRecordImpl>(block)->updateAnonymousName(position);
-    if (eraseUnreferenced && block->isAnonymous() && !block->objectId()->flags(kReferencedMark) && block->upgradeOpen() == eOk)
+    if (eraseUnreferenced && block->isAnonymous() && !block->objectId()->flags(kReferencedMark) &&
+        block->upgradeOpen() == eOk)
       block->erase();
   }
   impl->needSorting();
@@ -213,7 +217,8 @@ void KvDbBlockTableImpl::updateAnonymousBlocks(KvDbBlockTable* table, bool erase
 
 void KvDbBlockTableRecordImpl::updateAnonymousName(size_t position) {
   if (!isStarName(m_baseName)) return;
-  if (KvString indexed; !splitName(m_baseName, indexed, KvDb::kDHL_CURRENT) && hasState(kNeedsNumber)) m_baseName = m_baseName.left(2);
+  if (KvString indexed; !splitName(m_baseName, indexed, KvDb::kDHL_CURRENT) && hasState(kNeedsNumber))
+    m_baseName = m_baseName.left(2);
   const KvString name = m_baseName + KvString().format(L"%d", static_cast<int>(position));
   if (name != getName()) objectId()->setFlags(0, kObjectSameOnDisk);
   restoreName(name);
@@ -226,7 +231,8 @@ void KvDbBlockReferenceImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType
   if (seqendShouldPresent()) addSeqEndIfNotPresent(); // a file may have had none
 }
 
-void KvDbBlockReferenceImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo* auditInfo) {
+void KvDbBlockReferenceImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
+                                            KvDbAuditInfo* auditInfo) {
   KvDbComplexEntityImpl::composeForLoad(object, type, version, auditInfo);
-  enterBlockAfterReading();
+  database() && database()->isPartiallyOpened() ? enterBlockAfterReading() : enterBlock(); // only then may it be listed
 }

@@ -107,9 +107,7 @@ bool KvDbBlockReferenceImpl::isValidSubentityClass(const KvRxClass* cls) const {
 
 bool KvDbBlockReferenceImpl::hasAttributes() const { return !isDBROContent() || !firstSubEntId().isNull(); }
 
-void KvDbBlockReferenceImpl::forEachSubent(const std::function<void(KvDbEntity*)>& change) {
-  if (!KvDbEntity::cast(getSeqEndId().openObject()).isNull()) change(openDespiteLock(getSeqEndId()));
-}
+void KvDbBlockReferenceImpl::forEachSubent(const std::function<void(KvDbEntity*)>& change) { forSequenceEnd(change); }
 
 void KvDbBlockReferenceImpl::forEachAttribute(const std::function<void(KvDbAttribute*)>& change) {
   if (!hasAttributes()) return;

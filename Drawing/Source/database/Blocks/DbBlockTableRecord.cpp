@@ -114,7 +114,7 @@ KvDbObjectId KvDbBlockTableRecord::appendKvDbEntity(KvDbEntity* entity) {
   assertWriteEnabled(false, false);
   impl->verifyContent();
   impl->checkEntity(entity);
-  if (entity->ownerId() == objectId() && impl->indexOf(entity->objectId()) >= 0) return entity->objectId();
+  if (entity->ownerId() == objectId() && impl->isListed(entity->objectId())) return entity->objectId();
   const KvDbDatabasePtr kept(database());
   Impl::announceChange(this); // who refuses the change does it before there is one
   const KvDbObjectId id = impl->append(entity);
@@ -161,7 +161,7 @@ void KvDbBlockTableRecord::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls)
     Impl::recordAppend(this, isBack ? Impl::kUndoAppended : Impl::kUndoUnappended, id, hadDefinitions);
     if (!isBack)
       impl->remove(id);
-    else if (impl->indexOf(id) < 0)
+    else if (!impl->isListed(id))
       impl->appendId(id);
     return;
   }

@@ -4,6 +4,7 @@
 #include "DbDeepCloneFiler.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "DbFilerController.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "Host/HostReports.h"
@@ -156,10 +157,13 @@ void BlockDwgFields::writeUsers() const {
   m_filer.wrUInt8(kEnd);
 }
 
-// From a file the references enter themselves.
+// From a file the references enter themselves, unless they stay there for now. A copy is used by its own references.
 void BlockDwgFields::readUsers() {
   const bool keepsAll = keepsAllUsers();
-  m_impl.m_references.clear();
+  const bool isCopy = m_type == KvDbFiler::kCopyFiler;
+  const bool takesLiving =
+      m_filer.isFile() ? m_filer.controller() && m_filer.controller()->isPartiallyOpened() : !isCopy;
+  if (!isCopy) m_impl.m_references.clear();
   m_impl.m_nestedXrefIds.clear();
   m_impl.m_areReferencesSorted = false;
   for (KvUInt8 entry; (entry = m_filer.rdUInt8()) != kEnd;) {
@@ -167,7 +171,7 @@ void BlockDwgFields::readUsers() {
     const KvDbObjectId id = m_filer.rdSoftPointerId();
     if (entry == kNestedXref)
       m_impl.m_nestedXrefIds.append(id);
-    else if (keepsAll || (m_type != KvDbFiler::kFileFiler && !id.isErased()))
+    else if (keepsAll || (takesLiving && !id.isErased()))
       m_impl.m_references.append(id);
   }
 }

@@ -50,11 +50,10 @@ KvDbObjectId KvEntityContainer::insertAt(const KvDbEntity* after, const KvArray<
 }
 
 KvArray<KvDbEntityPtr> KvEntityContainer::clonesOfLiving() const {
-  verifyContent();
   KvArray<KvDbEntityPtr> clones;
-  for (const KvDbEntityPtr entity : KvDbEntityCollectionView(newIterator(), true, true))
-    if (const KvDbEntityPtr clone = entity.isNull() ? nullptr : KvDbEntity::cast(entity->clone()); !clone.isNull())
-      clones.append(clone);
+  forEachLiving([&](const KvDbEntity* entity) {
+    if (const KvDbEntityPtr clone = KvDbEntity::cast(entity->clone()); !clone.isNull()) clones.append(clone);
+  });
   return clones;
 }
 
@@ -119,16 +118,23 @@ KvDbObjectId KvEntityContainer::entNext(const KvDbObjectId& id) const {
   return next == entries().end() ? nullptr : *next;
 }
 
-namespace {
-void changeIfThere(const KvDbObjectId& id, bool openErased, const std::function<void(KvDbEntity*)>& change) {
-  if (!KvDbEntity::cast(id.openObject(KvDb::kForRead, openErased)).isNull())
-    change(KvDbEntityImpl::openDespiteLock(id, openErased));
+void KvEntityContainer::forEachLiving(const std::function<void(KvDbEntity*)>& visit) const {
+  verifyContent();
+  const KvRxClass* accepted = nullptr; // most are like the one before
+  for (const KvDbEntityPtr entity : KvDbEntityCollectionView(newIterator(), true, true)) {
+    if (entity.isNull() || (entity->isA() != accepted && !isValidSubentityClass(entity->isA()))) continue;
+    accepted = entity->isA();
+    visit(entity);
+  }
 }
-} // namespace
 
 void KvEntityContainer::forEachEntity(const std::function<void(KvDbEntity*)>& change) {
-  for (const KvDbObjectIteratorPtr it = newIterator(true, false); !it->done(); it->step(true, false))
-    isDBROContent() ? changeIfThere(it->objectId(), true, change) : change(it->entity());
+  for (const KvDbObjectIteratorPtr it = newIterator(true, false); !it->done(); it->step(true, false)) {
+    KvDbEntityPtr entity = it->entity(KvDb::kForRead, true);
+    if (entity.isNull() || !isValidSubentityClass(entity->isA())) continue;
+    if (isDBROContent()) entity = KvDbEntityImpl::openDespiteLock(it->objectId(), true);
+    change(entity);
+  }
 }
 
 // --- with a sequence end
@@ -154,7 +160,11 @@ KvDbObjectId KvEntitySeqEndContainer::entNext(const KvDbObjectId& id) const {
 
 void KvEntitySeqEndContainer::forEachEntity(const std::function<void(KvDbEntity*)>& change) {
   KvEntityContainer::forEachEntity(change);
-  changeIfThere(m_seqEndId, false, change);
+  forSequenceEnd(change);
+}
+
+void KvEntitySeqEndContainer::forSequenceEnd(const std::function<void(KvDbEntity*)>& change) const {
+  if (!KvDbSequenceEnd::cast(m_seqEndId.openObject()).isNull()) change(KvDbEntityImpl::openDespiteLock(m_seqEndId));
 }
 
 void KvEntitySeqEndContainer::forgetIds() {

@@ -30,7 +30,7 @@ public:
   KvDbObjectId firstSubEntId() const; // that is not erased; as the next
   // The first for null; null at the end and for one that is not here. eNotImplemented for a list without ids.
   virtual KvDbObjectId entNext(const KvDbObjectId& id) const;
-  // Each, erased ones too, open for write whatever its layer.
+  // Each that it may own, erased ones too, open for write whatever its layer.
   virtual void forEachEntity(const std::function<void(KvDbEntity*)>& change);
 
   // --- filing. Files up to AC1015 name the first and the last entity, and each entity its neighbours: such a list is
@@ -51,6 +51,8 @@ protected:
 private:
   size_t indexAfter(const KvDbEntity* after) const;
   Entries livingIds() const;
+  // Those that it may own. A damaged file can list anything, even the owner, which would then be followed for ever.
+  void forEachLiving(const std::function<void(KvDbEntity*)>& visit) const;
   KvArray<KvDbEntityPtr> clonesOfLiving() const;
   Entries linkedIds() const;
   void saveAc15List(KvDbDwgFiler* filer) const;
@@ -79,6 +81,9 @@ public:
   // left unread. eBadDxfSequence when no record begins here.
   void dxfIn(KvDbDxfFiler* filer, const KvChar* dxfName);
   void forgetIds() override;
+
+protected:
+  void forSequenceEnd(const std::function<void(KvDbEntity*)>& change) const; // if it has one, open for write
 
 private:
   KvDbHardOwnershipId m_seqEndId;

@@ -176,10 +176,7 @@ void restoreSubentFromProxyData(KvDbEntity* entity) {
 // --- DXF
 
 void KvEntityContainer::dxfOutFields(KvDbDxfFiler* filer) const {
-  if (!filer->isFile()) return;
-  verifyContent();
-  for (const KvDbEntityPtr entity : KvDbEntityCollectionView(newIterator(), true, true))
-    if (!entity.isNull()) entity->dxfOut(filer);
+  if (filer->isFile()) forEachLiving([filer](const KvDbEntity* entity) { entity->dxfOut(filer); });
 }
 
 void KvEntitySeqEndContainer::dxfOut(KvDbDxfFiler* filer) const {

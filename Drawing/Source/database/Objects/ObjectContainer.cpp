@@ -3,11 +3,18 @@
 #include "DbDatabaseState.h"
 #include "DbDwgFiler.h"
 #include <algorithm>
+#include <functional>
+#include <iterator>
 #include <unordered_set>
 
 struct KvObjectContainer::FreeObjects {
   std::vector<KvDbObjectPtr> inOrder;
   std::unordered_set<const KvDbObject*> known;
+};
+
+struct KvObjectContainer::Lookup {
+  int searchesLeft = 50;                  // together they cost what filling the set does
+  std::unordered_multiset<KvDbStub*> ids; // once none is left; a damaged list names some twice
 };
 
 KvObjectContainer::KvObjectContainer() = default;
@@ -36,6 +43,30 @@ long KvObjectContainer::indexOf(const KvDbObject* object) const {
   if (!m_pFree->known.contains(object)) return -1;
   const auto isIt = [&](const KvDbObjectPtr& each) { return each.get() == object; };
   return m_pFree->inOrder.rend() - std::find_if(m_pFree->inOrder.rbegin(), m_pFree->inOrder.rend(), isIt) - 1;
+}
+
+bool KvObjectContainer::isListed(const KvDbObjectId& id) {
+  constexpr size_t kShort = 100;
+  if (id.isNull() || id->handle() > m_highestHandle) return false;
+  if (m_pLookup && m_pLookup->searchesLeft == 0) return m_pLookup->ids.contains(id);
+  const bool isFound = indexOf(id) >= 0;
+  if (isFound || m_entries.size() < kShort) return isFound;
+  if (!m_pLookup) m_pLookup = std::make_unique<Lookup>();
+  if (m_pLookup->searchesLeft == 1)
+    std::ranges::copy_if(m_entries, std::inserter(m_pLookup->ids, m_pLookup->ids.end()), std::identity());
+  --m_pLookup->searchesLeft;
+  return false;
+}
+
+void KvObjectContainer::noteEntry(KvDbStub* entry) {
+  changed();
+  m_highestHandle = std::max<KvUInt64>(m_highestHandle, entry->handle());
+  if (m_pLookup && m_pLookup->searchesLeft == 0) m_pLookup->ids.insert(entry);
+}
+
+void KvObjectContainer::forgetEntry(KvDbStub* entry) {
+  changed();
+  if (m_pLookup) m_pLookup->ids.extract(entry);
 }
 
 KvUInt64 KvObjectContainer::stamp() const {
@@ -95,7 +126,7 @@ KvDbObjectId KvObjectContainer::insertObject(size_t index, KvDbObject* object) {
   if (m_pFree) makeDBROList();
   const bool mayBeListed = !KvDbSystemInternals::getImpl(object)->ownerId().isNull();
   const KvDbObjectId id = appendObject(object);
-  if (!mayBeListed || indexOf(id) < 0) insertId(index, id);
+  if (!mayBeListed || !isListed(id)) insertId(index, id);
   return id;
 }
 
@@ -123,6 +154,7 @@ void KvObjectContainer::forgetIds() {
 void KvObjectContainer::assign(Entries entries) {
   changed();
   m_pFree.reset();
+  m_pLookup.reset();
   m_entries = std::move(entries);
   m_highestHandle = 0;
   for (const KvDbStub* entry : m_entries)
@@ -132,15 +164,14 @@ void KvObjectContainer::assign(Entries entries) {
 void KvObjectContainer::clearEntityList() { assign({}); }
 
 void KvObjectContainer::insertId(size_t index, const KvDbObjectId& id) {
-  changed();
-  m_highestHandle = std::max<KvUInt64>(m_highestHandle, id->handle());
+  noteEntry(id);
   m_entries.insert(m_entries.begin() + static_cast<long>(std::min(index, m_entries.size())), id);
 }
 
 bool KvObjectContainer::remove(const KvDbObjectId& id) {
   const long index = indexOf(id);
   if (index < 0) return false;
-  changed();
+  forgetEntry(id);
   m_entries.erase(m_entries.begin() + index);
   return true;
 }
@@ -155,14 +186,13 @@ bool KvObjectContainer::remove(const KvDbObject* object) {
 }
 
 void KvObjectContainer::vacate(size_t index) {
-  changed();
-  m_entries.at(index) = nullptr;
+  forgetEntry(m_entries.at(index));
+  m_entries[index] = nullptr;
 }
 
 void KvObjectContainer::refill(size_t index, const KvDbObjectId& id) {
   if (index >= m_entries.size() || m_entries[index]) return insertId(index, id);
-  changed();
-  m_highestHandle = std::max<KvUInt64>(m_highestHandle, id->handle());
+  noteEntry(id);
   m_entries[index] = id;
 }
 
@@ -172,7 +202,7 @@ long KvObjectContainer::getEntityPosition(const KvDbObjectId& id) const {
 }
 
 void KvObjectContainer::insertEntityAt(long position, const KvDbObjectId& id) {
-  if (indexOf(id) >= 0) return;
+  if (isListed(id)) return;
   size_t index = 0;
   for (long living = 0; index < m_entries.size() && living != position; ++index) living += isLive(m_entries[index]);
   insertId(index, id);

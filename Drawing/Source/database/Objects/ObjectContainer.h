@@ -38,6 +38,7 @@ public:
   KvUInt32 numEntries() const;                    // erased and null ones too
   const Entries& entries() const { return m_entries; }
   long indexOf(const KvDbObjectId& id) const; // among the entries; -1 when it is not there
+  bool isListed(const KvDbObjectId& id);      // for who is about to add it: many such questions make no long searches
   // Another after each change, and never that of another list: for who keeps what follows from the entries.
   KvUInt64 stamp() const;
 
@@ -74,11 +75,15 @@ protected:
 
 private:
   struct FreeObjects;
+  struct Lookup;
+  void noteEntry(KvDbStub* entry);
+  void forgetEntry(KvDbStub* entry);
   KvDbObjectId appendObject(KvDbObject* object);
   void changed() { m_stamp.store(0, std::memory_order_relaxed); }
 
   Entries m_entries;
   std::unique_ptr<FreeObjects> m_pFree; // null: none
+  std::unique_ptr<Lookup> m_pLookup;    // null until isListed has searched a long list in vain
   KvUInt64 m_highestHandle = 0;         // that was ever listed: a new object needs no search
   mutable std::atomic<KvUInt64> m_stamp{0};
   mutable std::atomic<size_t> m_lastFound{0};
