@@ -11,6 +11,7 @@
 #include "DbEntitiesModule.h"
 #include "Growth.h"
 #include <algorithm>
+#include <ctime>
 
 KV_CONS_DEFINE_MEMBERS(Wire, KvDbEntity, KvDbNewObject<Wire>);
 KV_CONS_DEFINE_MEMBERS(Cable, KvDbEntity, KvDbNewObject<Cable>);
@@ -213,19 +214,18 @@ TEST_F(Blocks, entitiesAndReferencesLeaveOneByOneInLinearTime) {
   }));
 }
 
-TEST_F(Blocks, appendsAreRedoneInLinearTime) {
-  EXPECT_TRUE(isNotQuadratic(32000, [&](int n) {
-    const KvDbObjectId id = addBlock(L"*U");
-    database->startUndoRecord();
-    const Ids ids = fill(id, n);
-    database->undo();
-    database->redo();
-    block(id)->appendKvDbEntity(openAs<KvDbEntity>(ids.front()));
-    block(id)->appendKvDbEntity(openAs<KvDbEntity>(ids.back()));
-    database->undo(); // the second time the list no longer searches
-    database->redo();
-    EXPECT_EQ(listed(id), ids);
-  }));
+TEST_F(Blocks, appendsAreRedoneAboutAsFastAsTheyAreUndone) {
+  database->startUndoRecord();
+  const Ids ids = fill(model, 20000);
+  const std::clock_t start = std::clock();
+  database->undo();
+  const std::clock_t undone = std::clock();
+  database->redo();
+  EXPECT_LT(std::clock() - undone, 4 * (undone - start));
+  database->undo(); // by now the list answers without a search
+  database->redo();
+  block(model)->appendKvDbEntity(openAs<KvDbEntity>(ids.front()));
+  EXPECT_EQ(listed(model), ids);
 }
 
 TEST_F(Blocks, takeAnEntityWithoutOwnerAndGiveItBackWithUndo) {

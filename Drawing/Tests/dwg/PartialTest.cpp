@@ -138,6 +138,19 @@ TEST_F(DwgPartial, aReadThatFailsLeavesTheObjectInTheFile) {
   EXPECT_EQ(openAs<KvDbXrecord>(in(drawing, note))->rbChain()->getString(), L"keep dry");
 }
 
+TEST_F(DwgPartial, aReadThatFailsLosesNoChainOfEntities) {
+  const KvDbDatabasePtr drawing = readPartially(file(KvDb::vAC15));
+  const auto space = openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId());
+  const KvDbLinePtr line = KvDbLine::createObject();
+  KvDbBlockReference::desc()->setConstructor([]() -> KvRxObjectPtr { throw KvError(eOutOfMemory); });
+  EXPECT_THROW(space->appendKvDbEntity(line), KvError);
+  KvDbBlockReference::desc()->setConstructor(KvDbBlockReference::pseudoConstructor);
+  space->appendKvDbEntity(line);
+  size_t count = 0;
+  for (const KvDbObjectId id : space->ids()) count += !id.isErased();
+  EXPECT_EQ(count, lines.size() + 3); // the reference, the polyline and the new line
+}
+
 TEST_F(DwgPartial, anObjectThatErasesItselfIsNoDamage) {
   struct Obsolete : KvDbObject {
     KvResult dwgInFields(KvDbDwgFiler*) override { return erase(), eWasErased; }

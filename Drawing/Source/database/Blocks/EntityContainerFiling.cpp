@@ -7,6 +7,7 @@
 #include "DbRoot/KvAuditInfo.h"
 #include "EntityContainer.h"
 #include "Host/HostReports.h"
+#include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbDwgClassMap.h"
 #include "DbEntityExtensions.h"
@@ -135,6 +136,14 @@ void KvEntityContainer::verifyContent(KvDbAuditInfo* audit) const {
 void KvEntityContainer::closeInput(KvDbAuditInfo* audit) {
   const KvDbObjectId first = m_firstAc15Id, last = m_lastAc15Id, owner = dbObjectImpl()->objectId();
   clearAc15List(); // first: opening an entity may read it, and that may ask for the list
+  // Links are taken only when all can be read: the drawing outlives a failure, and the list must still be there.
+  if (!audit && owner.database() && owner.database()->isPartiallyOpened()) try {
+      Chain(Chain::kLook).forwardFrom(first);
+    } catch (...) {
+      m_firstAc15Id = first;
+      m_lastAc15Id = last;
+      throw;
+    }
   Chain chain(audit ? Chain::kRecover : Chain::kTake);
   Entries ids = chain.forwardFrom(first);
   const KvDbObjectId reached = ids.back();
