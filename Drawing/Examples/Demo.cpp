@@ -30,6 +30,7 @@ constexpr struct {
     {"Settings by name", showSettings},
     {"DXF files", showDxfFiles},
     {"DWG files", showDwgFiles},
+    {"External references: a site in a plan", showXrefs},
 };
 
 void useTheLibrary() {

@@ -1,6 +1,7 @@
 #include "DrawingSaver.h"
 
 #include "Classes/RxClassesDictionaryImpl.h"
+#include "DbBlockTableRecord.h"
 #include "DbClassList.h"
 #include "DbDatabaseImpl.h"
 #include "DbDwgClassMap.h"
@@ -187,6 +188,8 @@ void KvDrawingSaver::warnOfKind(const KvDbObject* object) {
 bool KvDrawingSaver::isImplied(const KvDbObject* object) const {
   const KvDbObjectId vxTable = database()->getVXTableId();
   if (!vxTable.isNull() && (object->objectId() == vxTable || object->ownerId() == vxTable)) return true;
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(object->ownerId().openObject());
+  if (!block.isNull() && block->isFromExternalReference()) return true; // the text that tells of a missing file
   const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object);
   return !record.isNull() && record->isDependent();
 }

@@ -4,6 +4,7 @@
 #include "DbXrefGraph.h"
 #include "Ge/KvGeExtents3d.h"
 #include "TestXrefs.h"
+#include "Variables/DbDrawingSettings.h"
 #include "XRef/DbDrawingXrefs.h"
 #include <fstream>
 #include <thread>
@@ -138,6 +139,9 @@ TEST_F(Loading, refusals) {
   events.vetoes = true;
   expectRefused(eVetoed);
   events.vetoes = false;
+  KvDbDrawingSettings::of(database).setTRACEMODE(2);
+  expectRefused(eTraceMode);
+  KvDbDrawingSettings::of(database).setTRACEMODE(0);
   database->startUndoRecord();
   kvdbWriteLongTransactionUndo(database, plain);
   expectRefused(eLongTransactionActive);

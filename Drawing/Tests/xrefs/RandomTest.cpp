@@ -1,5 +1,7 @@
 // Small drawings that show each other in any pattern, worked on in any order, against a plain model.
 #include "DbUndoFiler.h"
+#include "DbXrefGraph.h"
+#include "Files/FileDependencyList.h"
 #include "TestXrefs.h"
 #include <map>
 
@@ -80,6 +82,7 @@ struct Plan {
     Names words = layers;
     for (const auto& [name, block] : blocks) {
       words.insert(name + std::to_string(block.state));
+      if (block.state != kBound) words.insert("needs " + name + "*1");
       if (block.state == kLoaded) words.insert(name + "|Door");
       if (block.state == kBound) words.insert(name + "$0$Door");
       for (const std::string& inner : block.nested) words.insert(name + ">" + inner);
@@ -107,6 +110,10 @@ struct RandomXrefs : TestXrefs, testing::WithParamInterface<unsigned> {
                                          Plan::kWaiting, Plan::kMissing, Plan::kWaiting};
     expectNoLooseIds();
     Names words = layers();
+    for (const auto& file : KvDbDrawingFileList::of(database).fileList().ownEntries())
+      if (file->feature == L"Acad:XRef")
+        words.insert("needs " + kvFileNameFromPath(file->fullFileName).toUtf8() + "*" +
+                     std::to_string(file->referenceCount));
     for (const std::string& name : blocks()) {
       const KvDbBlockTableRecordPtr each = KvDbSymUtil::getBlockId(wide(name), database).safeOpenObject();
       words.insert(name.ends_with("Door") ? name : name + std::to_string(kOfStatus[each->xrefStatus()]));

@@ -67,7 +67,7 @@ protected:
     std::filesystem::remove_all(folder);
   }
 
-  static KvString wide(const std::string& text) { return std::wstring(text.begin(), text.end()).c_str(); }
+  static KvString wide(const std::string& text) { return KvString::fromUtf8(text.c_str()); }
   KvString pathOf(const std::string& name) const { return wide((folder / (name + ".dwg")).string()); }
 
   template<class Record> static KvSmartPtr<Record> add(const KvDbObjectId& table, const KvChar* name) {
@@ -169,8 +169,11 @@ protected:
   void expectNoLooseIds() const {
     struct Collector : KvStaticRxObject<KvIdFiler> {
       void wrId(KvDb::ReferenceType, const KvDbObjectId& id) override { named.insert(id.originalDatabase()); }
+      KvDbDatabase* database() const override { return drawing; }
+      KvDbDatabase* drawing = nullptr;
       std::set<const KvDbDatabase*> named;
     } collector;
+    collector.drawing = database;
     std::set<const KvDbDatabase*> allowed{nullptr, database.get()};
     for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database)->handleTree()); !it.done(); it.next()) {
       const KvDbObjectPtr object = KvDbObjectId(it.getCurrentObjectId()).openObject();

@@ -118,7 +118,7 @@ void KvDxfFileSaver::writeBlocks() {
     if (block->database() != database() || (block->isDependent() && !database()->getVISRETAIN())) continue;
     const KvDbBlockTableRecordImpl* impl = implOf<KvDbBlockTableRecordImpl>(block);
     impl->m_BlockBeginId.safeOpenObject()->dxfOut(&m_filer);
-    if (id != table->getModelSpaceId() && id != table->getPaperSpaceId()) writeEntitiesOf(id);
+    if (!impl->isXref() && id != table->getModelSpaceId() && id != table->getPaperSpaceId()) writeEntitiesOf(id);
     impl->m_BlockEndId.safeOpenObject()->dxfOut(&m_filer);
   }
 }

@@ -82,7 +82,8 @@ void kvdbWblockCloneIntoOwner(const KvDbObjectId& id, KvDbIdMapping& idMap, cons
 void kvdbWblockCloneSymbolTable(const KvDbObjectId& source, const KvDbObjectId& destination, KvDbIdMapping& idMap) {
   if (source.isErased() || destination.isErased()) return;
   for (const KvDbObjectId& id : KvDbSymbolTablePtr(source.safeOpenObject())->ids())
-    kvdbWblockCloneIntoOwner(id, idMap, destination);
+    if (id.database() == source.database())
+      kvdbWblockCloneIntoOwner(id, idMap, destination); // else a reference has lent it
 }
 
 void kvdbWblockCloneDictionaryEntries(KvDbIdMapping& idMap, KvDbDictionaryGetter getDictionaryId) {

@@ -99,7 +99,8 @@ private:
     for (const KvDbObjectId& id : entities) kvdbWblockCloneIntoOwner(id, m_idMap, m_pTarget->objectId());
     for (const KvDbBlockTableRecordPtr block :
          KvDbSymbolTablePtr(m_pFrom->getBlockTableId().safeOpenObject())->records())
-      if (!block->isLayout()) kvdbWblockCloneIntoOwner(block->objectId(), m_idMap, m_pTo->getBlockTableId());
+      if (!block->isLayout() && block->database() == m_pFrom)
+        kvdbWblockCloneIntoOwner(block->objectId(), m_idMap, m_pTo->getBlockTableId());
     if (const KvDbDictionaryPtr states = layerStates(); !states.isNull())
       for (const KvDbDictionaryIterator& entry : *states) kvdbWblockCloneAlong(entry.objectId(), m_idMap);
     kvdbWblockCloneDictionaryEntries(m_idMap, &KvDbDatabase::getGroupDictionaryId);

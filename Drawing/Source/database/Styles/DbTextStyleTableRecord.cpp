@@ -139,7 +139,7 @@ bool KvDbTextStyleTableRecordImpl::mangleName(KvDb::DeepCloneType context, KvDb:
   return true;
 }
 
-// DXF files have no name for a file of shapes, so nothing tells whose it is. It comes back with its reference.
+// DXF files have no name for a file of shapes, so only a linetype can have told whose it is.
 void KvDbTextStyleTableRecordImpl::adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) {
   KvDbSymbolTableRecordImpl::adjustXrefDependenceFromDXF(blockTable);
   if (isShapeFile() && xRefBlockId(static_cast<KvDbSymbolTableRecord*>(getObject())).isNull()) setErased(true);

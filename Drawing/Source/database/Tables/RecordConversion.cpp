@@ -18,8 +18,9 @@ constexpr int kLongestOldName = 31, kLongestOldPart = 26, kShortXrefPart = 4;
 int roomForNameOf(const KvDbObjectId& id) { return id->flags(kXrefNameTruncated) ? kShortXrefPart : kLongestOldPart; }
 
 template<class Visit> void forEachDependentRecord(KvDbDatabase* database, Visit visit) {
-  for (const KvDbDrawingTables::Slot& slot : KvDbDrawingTables::of(database).slots()) {
-    const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(slot.id->openObject());
+  const std::vector<KvDbDrawingTables::Slot> slots = KvDbDrawingTables::of(database).slots();
+  for (auto slot = slots.rbegin(); slot != slots.rend(); ++slot) { // linetypes before the shape files that they name
+    const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(slot->id->openObject());
     if (table.isNull()) continue;
     for (const KvDbObjectId& id : implOf<KvDbSymbolTableImpl>(table)->items())
       if (const auto record = KvDbSymbolTableRecord::cast(id.openObject()); !record.isNull() && record->isDependent())

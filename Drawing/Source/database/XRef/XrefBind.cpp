@@ -19,7 +19,16 @@
 
 namespace {
 
-enum BindActivity : int { kBindStarts = 0, kBindClones = 2, kBindHasCloned = 3, kBindEnds = 4, kBindFails = 5, kBindHasFailed = 6, kBindsBlock = 7, kBindsRecord = 8 };
+enum BindActivity : int {
+  kBindStarts = 0,
+  kBindClones = 2,
+  kBindHasCloned = 3,
+  kBindEnds = 4,
+  kBindFails = 5,
+  kBindHasFailed = 6,
+  kBindsBlock = 7,
+  kBindsRecord = 8
+};
 
 auto bindItem(BindActivity activity, const KvDbObjectId& id) {
   return [=](KvRxEventImpl& events) { events.fire_xrefSubcommandBindItem(activity, id); };
@@ -95,7 +104,8 @@ public:
     KvDbObjectIdArray bound;
     for (const KvDbObjectId& id : ids) {
       const KvDbObjectId own = m_originals.contains(id) ? m_originals[id] : id;
-      kvdbTell(bindItem(own.objectClass()->isDerivedFrom(KvDbBlockTableRecord::desc()) ? kBindsBlock : kBindsRecord, own));
+      kvdbTell(
+          bindItem(own.objectClass()->isDerivedFrom(KvDbBlockTableRecord::desc()) ? kBindsBlock : kBindsRecord, own));
       id.originalDatabase() == m_pHost ? void(bound.append(id)) : kvdbWblockCloneAlong(id, *m_pIdMap);
       kvdbTell(bindItem(kBindHasCloned, own));
     }
@@ -125,7 +135,7 @@ private:
 
   void tellFailed(const KvDbObjectId& subject) const {
     kvdbTellQuietly(bindItem(kBindHasFailed, subject));
-    if (m_isAnnounced) kvdbAbortOfClone(*m_pIdMap)();
+    if (m_isAnnounced) kvdbAbortOfClone (*m_pIdMap)();
   }
 
   void translate() const {
@@ -183,7 +193,8 @@ private:
         for (const KvDbSymbolTableRecordPtr record : table->records()) {
           const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(record);
           const bool staysBehind = !block.isNull() && (block->isLayout() || block->isFromOverlayReference());
-          if (!record.isNull() && !record->isDependent() && !staysBehind) kvdbWblockCloneAlong(record->objectId(), *m_pIdMap);
+          if (!record.isNull() && !record->isDependent() && !staysBehind)
+            kvdbWblockCloneAlong(record->objectId(), *m_pIdMap);
         }
     kvdbWblockCloneDictionaryEntries(*m_pIdMap, &KvDbDatabase::getMLStyleDictionaryId);
     kvdbWblockCloneDictionaryEntries(*m_pIdMap, &KvDbDatabase::getTableStyleDictionaryId);
@@ -195,16 +206,20 @@ private:
       void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
         if (kind == KvDb::kHardPointerRef && !id.isErased() && met.insert(id).second) needed.append(id);
       }
+      KvDbDatabase* database() const override { return drawing; }
+      KvDbDatabase* drawing = nullptr;
       KvDbObjectIdArray needed;
       std::unordered_set<KvDbStub*> met;
     } filer;
+    filer.drawing = m_pHost;
     for (const KvDbObjectId& id : objects) filer.wrId(KvDb::kHardPointerRef, id);
     const KvUInt32 given = filer.needed.size();
     for (KvUInt32 i = 0; i < filer.needed.size(); ++i) {
       const KvDbObjectId id = filer.needed[i];
       const KvDbObjectPtr object = id.safeOpenObject();
       const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object);
-      const bool isCopyOfLoad = !record.isNull() && KvDbSymbolTableRecordImpl::xRefBlockId(record) == m_pBlock->objectId();
+      const bool isCopyOfLoad =
+          !record.isNull() && KvDbSymbolTableRecordImpl::xRefBlockId(record) == m_pBlock->objectId();
       if (i < given || isCopyOfLoad) object->dwgOutFields(&filer);
       if (!isCopyOfLoad) continue;
       bindXrefRecord(id);
@@ -241,7 +256,9 @@ KvResult bindOneXref(KvDbBlockTableRecord* block, bool asInserted, KvDbObjectIdA
 
 KvResult KvDbXRefMan::bind(KvDbBlockTableRecord* block, bool insertBind) {
   if (!block) return eNullObject;
-  if (const KvResult refused = kvdbCheckXrefPreconditions(block->database(), block, kNeedsDatabase | kNeedsNoTrace); refused != eOk) return refused;
+  if (const KvResult refused = kvdbCheckXrefPreconditions(block->database(), block, kNeedsDatabase | kNeedsNoTrace);
+      refused != eOk)
+    return refused;
   block->assertWriteEnabled(false, false);
   return kvdbRunXrefSubCommand(block, kXrefBind, [&](KvLateNotices& late) {
     kvdbTell(bindItem(kBindStarts, block->objectId()));
@@ -259,7 +276,9 @@ KvResult KvDbXRefMan::bind(KvDbBlockTableRecord* block, bool insertBind) {
 }
 
 KvResult KvDbXRefManExt::bindRecords(const KvDbObjectIdArray& ids, KvDbDatabase* host) {
-  if (const KvResult refused = kvdbCheckXrefPreconditions(host, nullptr, kNeedsDatabase | kNeedsNoLongTransaction); refused != eOk) return refused;
+  if (const KvResult refused = kvdbCheckXrefPreconditions(host, nullptr, kNeedsDatabase | kNeedsNoLongTransaction);
+      refused != eOk)
+    return refused;
   KvDbObjectIdArray blocks;
   std::unordered_map<KvDbStub*, KvDbObjectIdArray> groups;
   for (const KvDbObjectId& id : ids) {
@@ -275,7 +294,9 @@ KvResult KvDbXRefManExt::bindRecords(const KvDbObjectIdArray& ids, KvDbDatabase*
   KvResult result = eOk;
   for (KvUInt32 i = 0; i < blocks.size() && result == eOk; ++i) {
     KvDbObjectIdArray& group = groups[blocks[i]];
-    std::stable_partition(group.begin(), group.end(), [](const KvDbObjectId& id) { return id.objectClass()->isDerivedFrom(KvDbBlockTableRecord::desc()); });
+    std::stable_partition(group.begin(), group.end(), [](const KvDbObjectId& id) {
+      return id.objectClass()->isDerivedFrom(KvDbBlockTableRecord::desc());
+    });
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blocks[i].openObject());
     if (block.isNull() || !isBindable(block)) continue; // a reactor has been at work
     XrefBinding binding(block, false);

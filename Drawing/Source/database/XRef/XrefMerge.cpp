@@ -70,12 +70,7 @@ public:
 
   void finish() {
     for (const IdGetter get : kSeeded) m_idMap.remove((m_pReference->*get)());
-    kvdbForEachPair(m_idMap, [this](const KvDbIdPair& pair) {
-      const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(pair.value().openObject());
-      if (!record.isNull() && !record->isResolved() && KvDbSymbolTableRecordImpl::xRefBlockId(record) == m_block)
-        KvDbSymbolTableRecordImpl::setXrefResolved(
-            KvDbSymbolTableRecordPtr(pair.value().safeOpenObject(KvDb::kForWrite)), true);
-    });
+    kvdbForEachPair(m_idMap, [this](const KvDbIdPair& pair) { markResolved(pair.value()); });
     KvDbDrawingXrefs::of(m_pReference).setXrefIdMapping(&m_idMap);
   }
 
@@ -85,6 +80,16 @@ private:
     if (table.isNull()) return;
     for (const KvDbSymbolTableRecordPtr record : table->records())
       if (!record.isNull() && kvdbPairOf(m_idMap, record->objectId()).value().isNull()) visit(record.get());
+  }
+
+  // Also a record that the host has kept of a block that is gone.
+  void markResolved(const KvDbObjectId& id) const {
+    const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
+    if (record.isNull() || !record->isDependent()) return;
+    const KvDbObjectId block = KvDbSymbolTableRecordImpl::xRefBlockId(record);
+    if (block == m_block ? record->isResolved() : !block.isErased()) return;
+    const KvDbObjectPtr changed = id.safeOpenObject(KvDb::kForWrite);
+    writing<KvDbSymbolTableRecordImpl>(changed)->setDependence(m_block);
   }
 
   void seedXrefIdMapping() {

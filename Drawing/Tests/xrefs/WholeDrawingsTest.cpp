@@ -1,0 +1,135 @@
+// References that bring more than layers, and what works on a whole drawing while it shows one.
+#include "DrawingWithEverything.h"
+#include "TestXrefs.h"
+#include <regex>
+
+namespace {
+
+struct WholeDrawings : TestXrefs {
+  static KvUInt32 numEntries(const KvDbObjectId& dictionary) {
+    return openAs<KvDbDictionary>(dictionary, KvDb::kForRead)->numEntries();
+  }
+  static std::vector<KvString> shapeFilesOf(const KvDbDatabase* drawing) {
+    std::vector<KvString> names;
+    const KvDbSymbolTablePtr table = drawing->getTextStyleTableId().safeOpenObject();
+    for (const KvDbTextStyleTableRecordPtr style : table->records())
+      if (style->isShapeFile()) names.push_back(style->getName() + L":" + style->fileName());
+    return names;
+  }
+};
+
+TEST_F(WholeDrawings, aDrawingWithEverythingIsShownAndBound) {
+  write("All", drawingWithEverything(services));
+  for (const bool insertBind : {false, true}) {
+    database = drawingWithEverything(services);
+    database->setFilename(pathOf("plan"));
+    const auto sheet = [&] {
+      return shownBy(openAs<KvDbBlockTableRecord>(database->getPaperSpaceId(), KvDb::kForRead));
+    };
+    const std::string sheetBefore = sheet();
+    const KvUInt32 materials = numEntries(database->getMaterialDictionaryId(false));
+    attachAndLoad("All");
+    const KvUInt32 scales = numEntries(database->getScaleListDictionaryId(false));
+    const std::string shown = shownBy(block("All"));
+    expectStepsUndone({[&] { reload("All"); }, [&] { EXPECT_EQ(KvDbXRefMan::bind(block("All"), insertBind), eOk); }});
+    const std::string bound = shownBy(block("All"));
+    EXPECT_EQ(std::count(bound.begin(), bound.end(), ' '), std::count(shown.begin(), shown.end(), ' '));
+    EXPECT_EQ(picture().find('|'), std::string::npos);
+    EXPECT_EQ(numEntries(database->getMaterialDictionaryId(false)), materials);
+    EXPECT_EQ(numEntries(database->getScaleListDictionaryId(false)), scales);
+    EXPECT_EQ(sheet(), sheetBefore);
+    database->clearUndo();
+    database = throughFile(database, {});
+    const std::regex number("U[0-9]+"); // files number anonymous blocks anew
+    EXPECT_EQ(std::regex_replace(shownBy(block("All")), number, ""), std::regex_replace(bound, number, ""));
+  }
+}
+
+TEST_F(WholeDrawings, shapesMaterialsAndApplicationsComeAlong) {
+  const KvDbDatabasePtr site = newSite();
+  {
+    const KvDbTextStyleTableRecordPtr shapes = KvDbTextStyleTableRecord::createObject();
+    shapes->setIsShapeFile(true);
+    shapes->setFileName(L"signs.shx");
+    const auto dashed = openAs<KvDbLinetypeTableRecord>(KvDbSymUtil::getLinetypeId(L"Dashed", site));
+    dashed->setNumDashes(1);
+    dashed->setShapeStyleAt(0, openAs<KvDbSymbolTable>(site->getTextStyleTableId())->add(shapes));
+    dashed->setShapeNumberAt(0, 7);
+    const KvDbMaterialPtr brick = KvDbMaterial::createObject();
+    brick->setName(L"Brick");
+    openAs<KvDbDictionary>(site->getMaterialDictionaryId(true))->setAt(L"Brick", brick);
+    openAs<KvDbLayerTableRecord>(KvDbSymUtil::getLayerId(site.get(), L"Walls"))->setMaterialId(brick->objectId());
+    site->newRegApp(L"SURVEY");
+  }
+  write("Site", site);
+  services.setXREFREGAPPCTL(1);
+  attachAndLoad("Site");
+  reload("Site");
+  EXPECT_TRUE(KvDbSymUtil::getRegAppId(L"SURVEY", database).isNull());
+  EXPECT_EQ(layer(L"Site|Walls")->materialId(),
+            openAs<KvDbDictionary>(database->getMaterialDictionaryId(false))->getAt(L"Brick"));
+  EXPECT_EQ(shapeFilesOf(database), std::vector<KvString>{L"SHAPE|REF:signs.shx"});
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+    const KvDbDatabasePtr read = throughFile(database, {type});
+    read->setFilename(pathOf("plan"));
+    EXPECT_EQ(KvDbXRefMan::loadAll(read), eOk);
+    const auto dashed = openAs<KvDbLinetypeTableRecord>(KvDbSymUtil::getLinetypeId(L"Site|Dashed", read));
+    EXPECT_FALSE(dashed->shapeStyleAt(0).isErased()) << type;
+  }
+  EXPECT_EQ(KvDbXRefMan::bind(block("Site")), eOk);
+  EXPECT_EQ(shapeFilesOf(database), std::vector<KvString>{L":signs.shx"});
+}
+
+TEST_F(WholeDrawings, noFileHasAnythingOfALoadedOrMissingDrawing) {
+  write("Site", newSite());
+  attach(database, "Site");
+  attach(database, "Gone");
+  KvDbXRefMan::loadAll(database);
+  const std::string before = picture();
+  for (const KvDbWriteOptions& options :
+       {KvDbWriteOptions{}, {KvDb::kDwg, KvDb::vAC15}, {KvDb::kDxf}, {KvDb::kDxf, KvDb::vAC12}}) {
+    services.warnings.clear();
+    EXPECT_TRUE(options.type == KvDb::kDwg || fileOf(database, options).find("\nLINE") == std::string::npos);
+    const KvDbDatabasePtr read = throughFile(database, options);
+    EXPECT_EQ(namesIn(read->getBlockTableId()).size(), 2u) << options.version;
+    for (const KvChar* name : {L"Site", L"Gone"})
+      EXPECT_EQ(shownBy(openAs<KvDbBlockTableRecord>(KvDbSymUtil::getBlockId(name, read))), "") << options.version;
+    EXPECT_TRUE(options.version == KvDb::vAC12 || services.warnings.empty());
+    EXPECT_EQ(picture(), before);
+  }
+}
+
+TEST_F(WholeDrawings, copiesOfThePlanShowTheFileByThemselves) {
+  const KvDbDatabasePtr outer = newSite();
+  attach(outer, "Site");
+  write("Outer", outer);
+  write("Site", newSite());
+  attach(database, "Outer");
+  KvDbXRefMan::loadAll(database);
+  const Names loaded = blocks();
+  const KvDbDatabasePtr inserted = services.createDatabase();
+  inserted->insert(KvGeMatrix3d(), database);
+  for (const KvDbDatabasePtr& copy : {database->wblock(), inserted}) {
+    database = copy;
+    database->setFilename(pathOf("plan"));
+    expectNoLooseIds();
+    EXPECT_EQ(blocks(), (Names{"Outer", "Site"}));
+    EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+    EXPECT_EQ(blocks(), loaded);
+    EXPECT_EQ(KvDbXRefMan::detach(block("Outer")), eOk);
+    EXPECT_EQ(picture(), "");
+  }
+}
+
+TEST_F(WholeDrawings, aNewReferenceTakesOverWhatAnErasedOneHasLeft) {
+  write("Site", newSite());
+  attachAndLoad("Site");
+  KvDbXRefMan::unload(block("Site"));
+  block("Site")->erase();
+  const KvDbObjectId id = attachAndLoad("Site");
+  EXPECT_EQ(KvDbXRefManExt::getSymbolTableRecordXrefBlockId(layer(L"Site|Walls")), id);
+  EXPECT_EQ(KvDbXRefMan::detach(block("Site")), eOk);
+  EXPECT_EQ(picture(), "");
+}
+
+} // namespace
