@@ -88,12 +88,12 @@ TEST_F(DxfFiles, mayHaveSectionsAndTablesInAnyOrderAndAWrongSeed) {
 }
 
 TEST_F(DxfFiles, mayLackSubclassMarksInAnyVersion) {
-  const KvDbDatabasePtr drawing =
-      read(dxf(header("AC1021") +
-               section("TABLES", table("LTYPE", "0 LTYPE|2 Dots|70 0|") +
-                                     table("LAYER", "0 LAYER|2 W\xC3\xA4nde|70 0|62 3|6 Dots|")) +
-               section("BLOCKS", "0 BLOCK|2 Door|70 0|" + kCircle + "0 ENDBLK|") +
-               section("ENTITIES", "0 INSERT|8 W\xC3\xA4nde|2 Door|0 SOLID|100 AcDbEntity|8 0|10 1.25|") + "0 EOF|"));
+  const KvDbDatabasePtr drawing = read(
+      dxf(header("AC1021") +
+          section("TABLES",
+                  table("LTYPE", "0 LTYPE|2 Dots|70 0|") + table("LAYER", "0 LAYER|2 W\xC3\xA4nde|70 0|62 3|6 Dots|")) +
+          section("BLOCKS", "0 BLOCK|2 Door|70 0|" + kCircle + "0 ENDBLK|") +
+          section("ENTITIES", "0 INSERT|8 W\xC3\xA4nde|2 Door|0 SOLID|330 99|100 AcDbEntity|8 0|10 1.25|") + "0 EOF|"));
   const KvDbBlockReferencePtr door = entitiesOf(drawing->getModelSpaceId()).at(0);
   EXPECT_EQ(kindsIn(door->blockTableRecord()), "CIRCLE");
   EXPECT_EQ(door->layer(), L"W\u00E4nde");
@@ -101,6 +101,12 @@ TEST_F(DxfFiles, mayLackSubclassMarksInAnyVersion) {
   const std::string again = fileOf(drawing, {KvDb::kDxf});
   EXPECT_NE(again.find("  8\r\n0\r\n100\r\nAcDbTrace\r\n 10\r\n1.25\r\n"), again.npos);
   EXPECT_EQ(warnings(), "");
+}
+
+TEST_F(DxfFiles, mayNameTheLayerOfAnUnreadEntityLate) {
+  const KvDbDatabasePtr drawing =
+      read(dxf(section("ENTITIES", "0 ELLIPSE|100 AcDbEntity|100 AcDbEllipse|8 Pond|40 0.5|") + "0 EOF|"));
+  EXPECT_EQ(entitiesOf(drawing->getModelSpaceId()).at(0)->layer(), L"Pond");
 }
 
 TEST_F(DxfFiles, mayHaveTheCoordinatesOfPointsInAnyOrder) {

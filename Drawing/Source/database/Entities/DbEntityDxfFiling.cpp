@@ -114,6 +114,8 @@ void KvDbEntity::dxfOutFields(KvDbDxfFiler* filer) const {
       filer->wrInt16(380, static_cast<KvInt16>(impl->plotStyleNameType()));
   }
   if (version > KvDb::vAC18) filer->wrUInt8Opt(284, static_cast<KvUInt8>(impl->shadowsFlags()), 0);
+  if (const KvDbObjectId style = visualStyleId(); version > KvDb::vAC18 && filer->isFile() && !style.isErased())
+    filer->wrObjectId(348, style);
   if (filer->filerType() != KvDbFiler::kBagFiler) wrGraphics(filer, this);
 }
 
