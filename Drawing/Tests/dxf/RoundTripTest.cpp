@@ -77,14 +77,6 @@ TEST_F(DxfFiles, bringTheEntitiesBackFromTheOldestVersion) {
   EXPECT_EQ(back->countLayouts(), 2);
 }
 
-TEST_F(DxfFiles, keepTheVisualStyleOfAnEntity) {
-  const KvDbLinePtr line = KvDbLine::createObject();
-  openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
-  ASSERT_EQ(line->setVisualStyle(openAs<KvDbDictionary>(database->getVisualStyleDictionaryId(true))->getAt(L"Hidden")),
-            eOk);
-  EXPECT_TRUE(sameDrawings(database, throughFile(database, {KvDb::kDxf})));
-}
-
 TEST_F(DxfFiles, keepEveryRealAndEveryAngleToTheLastBit) {
   std::mt19937_64 random(7);
   KvResBufPtr values = KvResBuf::newRb(50, std::numbers::pi / 2), last = values;

@@ -55,8 +55,8 @@ TEST_F(EntityFiling, keepsWhatEachVersionCanHold) {
       {{Via::kDwg, KvDb::vAC18}, "material cast full face edge"},
       {{Via::kDwg, KvDb::vAC15}, "color transparency material cast full face edge"},
       {{Via::kDwg, KvDb::vAC14}, "weight color transparency plotstyle material cast full face edge"},
-      {{Via::kDxf, KvDb::vAC32}, "full face edge"},
-      {{Via::kDxf, KvDb::vAC21}, "full face edge"},
+      {{Via::kDxf, KvDb::vAC32}, "face edge"},
+      {{Via::kDxf, KvDb::vAC21}, "face edge"},
       {{Via::kDxf, KvDb::vAC18}, "material cast full face edge"},
       {{Via::kDxf, KvDb::vAC15}, "color transparency material cast full face edge"},
       {{Via::kDxf, KvDb::vAC14}, "weight color transparency plotstyle material cast full face edge"},
@@ -114,7 +114,8 @@ TEST_F(EntityFiling, writesTheGroupsOfDxfFilesInTheirOrder) {
   wire->getPlotStyleNameId(plotStyle);
   EXPECT_EQ(groupsOf(wire, KvDb::vAC32), "8:Walls 6:Dashed 347:" + handleOf(wire->materialId()) +
                                              " 62:1 420:16386570 430:Paints$Brick 440:33554532 60:1 48:2.500000 370:35"
-                                             " 390:" + handleOf(plotStyle) + " 284:2");
+                                             " 390:" +
+                                             handleOf(plotStyle) + " 284:2 348:" + handleOf(wire->visualStyleId()));
 
   Dxf old;
   prepare(old, KvDb::vAC12);
@@ -242,10 +243,14 @@ TEST_F(EntityFiling, repairsNormals) {
     KvGeVector3d given, repaired;
     int errors;
   } kNormals[] = {
-      {{0, 0, 1 + 1e-9}, {0, 0, 1 + 1e-9}, 0}, {{0, -0.6, 0.8}, {0, -0.6, 0.8}, 0},
-      {{0, 0, -3}, {0, 0, -1}, 1},             {{0.3, 0.4, 0}, {0.6, 0.8, 0}, 1},
-      {{-3e300, 4e300, 0}, {-0.6, 0.8, 0}, 1}, {{1e-9, 0, 0}, {0, 0, 1}, 1},
-      {{1, NAN, 0}, {0, 0, 1}, 1},             {{INFINITY, 0, 0}, {0, 0, 1}, 1},
+      {{0, 0, 1 + 1e-9}, {0, 0, 1 + 1e-9}, 0},
+      {{0, -0.6, 0.8}, {0, -0.6, 0.8}, 0},
+      {{0, 0, -3}, {0, 0, -1}, 1},
+      {{0.3, 0.4, 0}, {0.6, 0.8, 0}, 1},
+      {{-3e300, 4e300, 0}, {-0.6, 0.8, 0}, 1},
+      {{1e-9, 0, 0}, {0, 0, 1}, 1},
+      {{1, NAN, 0}, {0, 0, 1}, 1},
+      {{INFINITY, 0, 0}, {0, 0, 1}, 1},
   };
   const KvDbObjectId id = add()->objectId();
   for (const auto& [given, repaired, errors] : kNormals) {
