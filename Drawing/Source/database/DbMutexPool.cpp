@@ -37,6 +37,9 @@ KvMutex* KvMutexPool::get(const void* key) {
       bucket.first.next = std::move(added);
       entry = bucket.first.next.get();
     }
+#ifdef __SANITIZE_THREAD__
+    if (entry->key != key) entry->mutex.reset(); // the order in which locks are taken is one of keys, not of buckets
+#endif
     if (!entry->mutex) entry->mutex = std::make_unique<KvMutex>();
     entry->key = key;
   }
