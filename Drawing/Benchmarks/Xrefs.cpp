@@ -1,5 +1,6 @@
 // A file of 100,000 lines on 1,000 layers: loading it as a reference against reading it alone, and walking it through
 // the reference against walking it at home.
+#include "DbDatabase.h"
 #include "DbHostAppServices.h"
 #include "DbLayerTableRecord.h"
 #include "DbLine.h"
