@@ -5,6 +5,7 @@
 #include "DbObjectId.h"
 #include "KvDbHandle.h"
 
+class KvDbBlockTableRecord;
 class KvResBuf;
 
 class KvDbXrefObjectId {
@@ -21,7 +22,8 @@ public:
   KvDbObjectId getXrefId(KvDbHandle& handle) const;                        // answers the block
   void setXrefId(const KvDbObjectId& xrefBlock, const KvDbHandle& handle); // eNullObjectId, eNullHandle
 
-  KvDbObjectId resolveObjectId() const; // null when the reference is not loaded, or has no such object
+  // Loads the reference as kvdbEnsureXrefLoaded does. Null when it is not loaded then, or has no such object.
+  KvDbObjectId resolveObjectId() const;
 
   // --- as five values of a list
   void serializeToResbuf(KvSmartPtr<KvResBuf>& first, KvSmartPtr<KvResBuf>& last) const;
@@ -34,3 +36,7 @@ private:
   KvDbObjectId m_id;
   KvDbHandle m_handle;
 };
+
+// Loads an external reference that nobody has tried to load yet, and answers as KvDbXRefMan::load. Any other block is
+// eOk as it is: loaded, unloaded, failed, missing or ordinary.
+KvResult kvdbEnsureXrefLoaded(KvDbBlockTableRecord* block);

@@ -1,8 +1,9 @@
 #include "DbXrefObjectId.h"
 
-#include "DbBlockTableRecord.h"
+#include "DbBlockTableRecordImpl.h"
 #include "DbDatabase.h"
 #include "ResBuf.h"
+#include "XRefMan.h"
 
 KvDbObjectId KvDbXrefObjectId::getLocalId() const {
   if (isXref()) throw KvError(eViewInXref);
@@ -27,10 +28,23 @@ void KvDbXrefObjectId::setXrefId(const KvDbObjectId& xrefBlock, const KvDbHandle
   m_handle = handle;
 }
 
+KvResult kvdbEnsureXrefLoaded(KvDbBlockTableRecord* block) {
+  using Block = KvDbBlockTableRecordImpl;
+  const Block* impl = reading<Block>(block);
+  const bool isSettled = impl->isXrefResolved() ||
+                         impl->hasState(Block::kXrefUnloaded | Block::kXrefLoadFailed | Block::kXrefFileNotFound);
+  return impl->isXref() && !isSettled ? KvDbXRefMan::load(block) : eOk;
+}
+
 KvDbObjectId KvDbXrefObjectId::resolveObjectId() const {
   if (!isXref()) return m_id;
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(m_id.openObject());
-  KvDbDatabase* drawing = block.isNull() ? nullptr : block->xrefDatabase();
+  try {
+    if (block.isNull() || kvdbEnsureXrefLoaded(block) != eOk) return KvDbObjectId();
+  } catch (const KvError& error) {
+    if (error.code() != eVetoed) throw;
+  }
+  KvDbDatabase* drawing = block->xrefDatabase();
   return drawing ? drawing->getKvDbObjectId(m_handle, false) : KvDbObjectId();
 }
 

@@ -117,8 +117,9 @@ KvResult KvDbLinetypeTableRecord::subErase(bool erasing) {
 
 // --- drawing with it
 
-// In model space a pattern may keep the size that it is to have on paper.
+// In model space a pattern may keep the size that it is to have on paper: for an attached drawing, its host's paper.
 static void followCurrentScale(const KvDbDatabase* drawing, KvGiLinetypeTraits* linetype) {
+  if (drawing && !drawing->xrefBlockId().isNull()) drawing = drawing->xrefBlockId().database();
   if (!drawing || !drawing->getTILEMODE() || !drawing->getMSLTSCALE()) return;
   const KvDbAnnotationScalePtr current = KvDbDrawingScales::of(drawing).currentScale(KvDbDrawingScales::kPlainScale);
   if (double scale = 0; !current.isNull() && current->getScale(scale) == eOk && std::abs(scale) > 1e-10)

@@ -117,8 +117,10 @@ KvDbLayerTableRecordPtr getXrefSourceLayer(const Layer* layer) {
   if (!reference) return nullptr;
   const KvString name = layer->getName();
   const KvDbSymbolTablePtr table = reference->getLayerTableId().safeOpenObject();
-  const KvDbObjectId id = table->getAt(name); // a name that the table has learnt through its redirected ids
-  return layerBehind(id.isNull() ? table->getAt(name.mid(name.find(L'|', 1) + 1)) : id);
+  // the table learns the host's names through its redirected ids, when it next sorts
+  for (const KvString& known : {name, name.mid(name.find(L'|', 1) + 1)})
+    if (const KvDbObjectId id = table->getAt(known); id == layer->objectId()) return layerBehind(id);
+  return nullptr;
 }
 
 KvInt32 overridesOf(const KvDbObjectId& id) {

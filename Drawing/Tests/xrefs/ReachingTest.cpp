@@ -1,0 +1,167 @@
+// What reaches into a loaded reference from outside: stored ids, linked views, the host's scale, overrides of layers
+// and the list of files.
+#include "DbDictionary.h"
+#include "DbScale.h"
+#include "DbTextStyleTableRecord.h"
+#include "DbUCSTable.h"
+#include "DbViewTable.h"
+#include "DbViewport.h"
+#include "DbXRefLayerPropertyOverride.h"
+#include "DbXrefObjectId.h"
+#include "Files/FileDependencyList.h"
+#include "Gi/KvGiLinetypeTraits.h"
+#include "TestXrefs.h"
+
+namespace {
+
+class Reaching : public TestXrefs {
+protected:
+  KvDbXrefObjectId attachSiteWithView(double height) { // not loaded
+    const KvDbDatabasePtr site = newSite();
+    const KvDbObjectId view = addRecord<KvDbViewTableRecord>(site->getViewTableId(), L"North");
+    openAs<KvDbViewTableRecord>(view)->setTarget({height, 0, 0});
+    write("Site", site);
+    KvDbXrefObjectId id;
+    id.setXrefId(block("Site").isNull() ? attach(database, "Site") : block("Site")->objectId(), view.getHandle());
+    return id;
+  }
+};
+
+TEST_F(Reaching, anIdLoadsItsReferenceOnlyIfNobodyHasDecidedOtherwise) {
+  const KvDbXrefObjectId view = attachSiteWithView(7);
+  events.vetoes = true;
+  EXPECT_TRUE(view.resolveObjectId().isNull());
+  events.vetoes = false;
+  EXPECT_EQ(KvDbSymUtil::getSymbolName(view.resolveObjectId()), L"North");
+  KvDbXRefMan::unload(block("Site"));
+  EXPECT_TRUE(view.resolveObjectId().isNull());
+  EXPECT_EQ(block("Site")->xrefStatus(), KvDb::kXrfUnloaded);
+
+  attach(database, "Lost");
+  EXPECT_EQ(kvdbEnsureXrefLoaded(block("Lost")), eFileNotFound);
+  events.heard.clear();
+  EXPECT_EQ(kvdbEnsureXrefLoaded(block("Lost")), eOk);
+  EXPECT_EQ(kvdbEnsureXrefLoaded(openAs<KvDbBlockTableRecord>(database->getModelSpaceId())), eOk);
+  EXPECT_EQ(events.heard, "");
+}
+
+TEST_F(Reaching, aViewportFollowsItsViewThroughReloadsAndFiles) {
+  const KvDbXrefObjectId view = attachSiteWithView(7);
+  const KvDbObjectId id =
+      openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->appendKvDbEntity(KvDbViewport::createObject());
+  openAs<KvDbViewport>(id)->setModelView(view);
+  const auto synced = [](const KvDbObjectId& viewport) {
+    EXPECT_EQ(openAs<KvDbViewport>(viewport)->syncModelView(), eOk);
+    return openAs<KvDbViewport>(viewport)->viewTarget().x;
+  };
+  EXPECT_EQ(synced(id), 7);
+  KvDbXRefMan::unload(block("Site"));
+  EXPECT_EQ(openAs<KvDbViewport>(id)->syncModelView(), eLinkedViewUnresolved);
+  attachSiteWithView(8);
+  reload("Site");
+  EXPECT_EQ(synced(id), 8);
+
+  write("plan", database);
+  attachSiteWithView(9);
+  const KvDbDatabasePtr read = services.readFile(pathOf("plan"));
+  EXPECT_EQ(synced(read->getKvDbObjectId(id.getHandle())), 9);
+}
+
+// A viewport of the host cannot keep ids of a drawing that goes when it is unloaded.
+TEST_F(Reaching, aSyncedViewportNamesNothingOfTheReference) {
+  const KvDbDatabasePtr site = newSite();
+  const KvDbObjectId own = addRecord<KvDbViewTableRecord>(site->getViewTableId(), L"North");
+  const KvDbDictionaryPtr styles = site->getVisualStyleDictionaryId(true).safeOpenObject();
+  openAs<KvDbViewTableRecord>(own)->setVisualStyle(styles->getAt(L"Realistic"));
+  const KvDbObjectId ucs = addRecord<KvDbUCSTableRecord>(site->getUCSTableId(), L"Slope");
+  openAs<KvDbUCSTableRecord>(ucs)->setOrigin({1, 2, 3});
+  openAs<KvDbViewTableRecord>(own)->setUcs(ucs);
+  openAs<KvDbViewTableRecord>(own)->setBackground(site->getLayerTableId());
+  write("Site", site);
+  KvDbXrefObjectId view;
+  view.setXrefId(attach(database, "Site"), own.getHandle());
+  const KvDbObjectId id =
+      openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->appendKvDbEntity(KvDbViewport::createObject());
+  openAs<KvDbViewport>(id)->setModelView(view);
+  EXPECT_EQ(openAs<KvDbViewport>(id)->syncModelView(), eOk);
+  KvDbXRefMan::unload(block("Site"));
+  expectNoLooseIds();
+  EXPECT_EQ(openAs<KvDbViewport>(id)->visualStyle(),
+            openAs<KvDbDictionary>(database->getVisualStyleDictionaryId(true))->getAt(L"Realistic"));
+  KvGePoint3d origin;
+  KvGeVector3d x, y;
+  openAs<KvDbViewport>(id)->getUcs(origin, x, y);
+  EXPECT_EQ(origin, KvGePoint3d(1, 2, 3));
+}
+
+TEST_F(Reaching, linetypesFollowTheScaleOfTheHost) {
+  write("Site", newSite());
+  attachAndLoad("Site");
+  struct Taker : KvStaticRxObject<KvGiLinetypeTraits> {
+    void setDashes(const KvGiLinetype::Dashes&) override {}
+    void setPatternLength(double) override {}
+    double scale() const override { return factor; }
+    void setScale(double value) override { factor = value; }
+    double factor = 1;
+  } taker;
+  database->setMSLTSCALE(true);
+  openAs<KvDbScale>(kvdbFindScale(database, L"1:1"))->setDrawingUnits(4);
+  const KvDbObjectId lent = KvDbSymUtil::getLinetypeId(L"Site|Spare", database.get());
+  ASSERT_NE(lent.originalDatabase(), database.get());
+  lent.safeOpenObject()->setAttributes(&taker);
+  EXPECT_EQ(taker.factor, 4);
+}
+
+TEST_F(Reaching, aReloadBringsWhatTheHostHasNotChanged) {
+  using Override = KvXRefLayerPropertyOverride;
+  const auto writeSite = [&](KvInt16 color, bool isOff) {
+    const KvDbDatabasePtr site = newSite(color);
+    openAs<KvDbLayerTableRecord>(KvDbSymUtil::getLayerId(L"Walls", site.get()))->setIsOff(isOff);
+    write("Site", site);
+  };
+  writeSite(1, false);
+  attachAndLoad("Site");
+  EXPECT_FALSE(Override::hasAnyXRefLayerOverrides(database.get()));
+  layer(L"Site|Walls")->setDescription(L"ours"); // found by comparing
+  EXPECT_TRUE(Override::hasXRefLayerOverride(layer(L"Site|Walls")->objectId(), Override::kDescription));
+
+  services.setVISRETAINMODE(0x7FF);
+  reload("Site");
+  layer(L"Site|Walls")->setColorIndex(5);
+  writeSite(2, true);
+  expectStepsUndone({[&] { reload("Site"); }});
+  EXPECT_EQ(layer(L"Site|Walls")->colorIndex(), 5);
+  EXPECT_EQ(layer(L"Site|Walls")->description(), L"ours");
+  EXPECT_TRUE(layer(L"Site|Walls")->isOff());
+  EXPECT_EQ(KvDbSymUtil::getSymbolName(layer(L"Site|Walls")->linetypeObjectId()), L"Site|Dashed");
+  Override::removeXRefLayerOverride(database.get(), Override::kColor);
+  reload("Site");
+  EXPECT_EQ(layer(L"Site|Walls")->colorIndex(), 2);
+}
+
+TEST_F(Reaching, theListOfFilesFollowsLoadingBindingAndUndo) {
+  write("Tree", newSite());
+  const KvDbDatabasePtr site = newSite();
+  add<KvDbTextStyleTableRecord>(site->getTextStyleTableId(), L"Notes")->setFileName(L"notes.shx");
+  attach(site, "Tree");
+  write("Site", site);
+  const auto needed = [&] {
+    Names names;
+    for (const KvFileDependencyInfoPtr& file : KvDbDrawingFileList::of(database).fileList().ownEntries())
+      if (file->fullFileName.left(3) != L"txt")
+        names.insert(file->fullFileName.right(file->feature == kXrefFeature ? 8 : 9).toUtf8());
+    return names;
+  };
+  std::vector<Names> states{needed()};
+  const auto step = [&](const Names& expected, auto change) {
+    database->startUndoRecord();
+    change();
+    EXPECT_EQ(states.emplace_back(needed()), expected);
+  };
+  step({"Site.dwg", "Tree.dwg"}, [&] { attachAndLoad("Site"); });
+  step({"Tree.dwg", "notes.shx"}, [&] { KvDbXRefMan::bind(block("Site")); });
+  step({"notes.shx"}, [&] { KvDbXRefMan::detach(block("Tree")); });
+  expectUndoneAndRedone(states, needed);
+}
+
+} // namespace
