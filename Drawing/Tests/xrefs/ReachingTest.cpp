@@ -16,10 +16,10 @@ namespace {
 
 class Reaching : public TestXrefs {
 protected:
-  KvDbXrefObjectId attachSiteWithView(double height) { // not loaded
+  KvDbXrefObjectId attachSiteWithView(double lens) { // not loaded
     const KvDbDatabasePtr site = newSite();
     const KvDbObjectId view = addRecord<KvDbViewTableRecord>(site->getViewTableId(), L"North");
-    openAs<KvDbViewTableRecord>(view)->setTarget({height, 0, 0});
+    openAs<KvDbViewTableRecord>(view)->setLensLength(lens);
     write("Site", site);
     KvDbXrefObjectId id;
     id.setXrefId(block("Site").isNull() ? attach(database, "Site") : block("Site")->objectId(), view.getHandle());
@@ -52,7 +52,7 @@ TEST_F(Reaching, aViewportFollowsItsViewThroughReloadsAndFiles) {
   openAs<KvDbViewport>(id)->setModelView(view);
   const auto synced = [](const KvDbObjectId& viewport) {
     EXPECT_EQ(openAs<KvDbViewport>(viewport)->syncModelView(), eOk);
-    return openAs<KvDbViewport>(viewport)->viewTarget().x;
+    return openAs<KvDbViewport>(viewport)->lensLength();
   };
   EXPECT_EQ(synced(id), 7);
   KvDbXRefMan::unload(block("Site"));
