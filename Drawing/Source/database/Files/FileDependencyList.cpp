@@ -71,6 +71,12 @@ KvDbDrawingFileList::~KvDbDrawingFileList() {
   if (!m_pFileList.isNull()) m_pFileList->leaveDrawing();
 }
 
+void FileList::leaveDrawing() {
+  m_pDatabase = nullptr;
+  endIteration();
+  m_loadedDrawings.clear(); // they must not outlive the host's services
+}
+
 FileList& KvDbDrawingFileList::fileList() {
   std::call_once(m_fileListMade, [this] { m_pFileList = KvRxObjectImpl<FileList>::createObject(drawing()); });
   return *m_pFileList;

@@ -24,7 +24,7 @@ KvNeededFiles kvdbCountNeededFiles(KvDbDatabase* database); // by its blocks, te
 class KvFileDependencyManagerImpl : public KvFileDependencyManager {
 public:
   explicit KvFileDependencyManagerImpl(KvDbDatabase* database) : m_pDatabase(database) {}
-  void leaveDrawing() { m_pDatabase = nullptr; } // a host may hold the list longer; it finds no more files then
+  void leaveDrawing(); // a host may hold the list longer; it finds no more files then
 
   // --- for drawing files; neither looks for a file
   std::vector<KvFileDependencyInfoPtr> ownEntries();
