@@ -145,7 +145,10 @@ protected:
   void changeByName() {
     const KvString name = oneIn(20) ? KvString(oneIn(2) ? L"TILEMODE" : L"CVPORT") : settable[pick(settable.size())];
     const KvResBufPtr value = valueLike(database->getSysVar(name));
-    const auto traces = [&] { return std::pair(reactor.announced, database->hasRedo()); };
+    const auto traces = [&] {
+      KvDbDwgFiler* undo = database->undoFiler();
+      return std::pair(reactor.announced, undo ? undo->tell() : 0);
+    };
     const auto before = traces();
     try {
       database->setSysVar(name, value);
