@@ -184,8 +184,8 @@ public:
   // Its model space into the space of the current layout. Under a matrix that distorts it lies unmoved, with a warning.
   void insert(const KvGeMatrix3d& transform, KvDbDatabase* source, bool preserveSourceDatabase = true);
 
-  // --- of a drawing that is loaded as an external reference (XRefMan.h). It gets its own names and records back, and its
-  // ids lead to its own objects; then it is merged into the host again. Both are undone in the host. eNotXref.
+  // --- of a drawing that is loaded as an external reference (XRefMan.h). It gets its own names and records back, and
+  // its ids lead to its own objects; then it is merged into the host again. Both are undone in the host. eNotXref.
   KvDbObjectId xrefBlockId() const; // in the host; null for any other drawing
   void restoreOriginalXrefSymbols();
   void restoreForwardingXrefSymbols();

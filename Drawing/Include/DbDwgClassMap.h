@@ -13,7 +13,8 @@ constexpr KvUInt16 kNumDwgClasses = 87; // behind them stand classes without one
 extern KvRxClass* g_kvDbRegistredDwgClasses[kNumDwgClasses]; // null: nobody has registered the class
 constexpr KvUInt16 kProxyObjectClass = 83, kProxyEntityClass = 84;
 // Entities that blocks tell apart without knowing their modules
-constexpr KvUInt16 kAttributeClass = 2, kAttributeDefinitionClass = 3, kBlockBeginClass = 4, kBlockEndClass = 5, kSequenceEndClass = 6, kFaceRecordClass = 14, kViewportClass = 34, kVertexClass = 85;
+constexpr KvUInt16 kAttributeClass = 2, kAttributeDefinitionClass = 3, kBlockBeginClass = 4, kBlockEndClass = 5,
+                   kSequenceEndClass = 6, kFaceRecordClass = 14, kViewportClass = 34, kVertexClass = 85;
 inline bool kvdbIsOfDwgClass(const KvRxClass* cls, KvUInt16 type) {
   return cls && g_kvDbRegistredDwgClasses[type] && cls->isDerivedFrom(g_kvDbRegistredDwgClasses[type]);
 }

@@ -17,7 +17,9 @@ class KvDbDxfLoader {
 public:
   virtual void addResolver(DxfLoadResolver* resolver) = 0;                // keeps a reference
   virtual KvDbObjectId objectBeingRead() const { return KvDbObjectId(); } // named in reports; null between objects
-  virtual KvRxClass* classNamed(const KvString& /*dxfName*/) const { return nullptr; } // null: the file cannot have such
+  virtual KvRxClass* classNamed(const KvString& /*dxfName*/) const {
+    return nullptr;
+  } // null: the file cannot have such
 
 protected:
   ~KvDbDxfLoader() = default;

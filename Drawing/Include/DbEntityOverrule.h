@@ -2,8 +2,8 @@
 // KvDbEntity with the entity in front; its default passes on to the next applicable overrule, and last to the entity.
 //
 //   struct HideRed : KvDbVisibilityOverrule {
-//     bool isApplicable(const KvRxObject* entity) const override { return KvDbEntity::cast(entity)->colorIndex() == 1; }
-//     KvDb::Visibility visibility(const KvDbEntity*) override { return KvDb::kInvisible; }
+//     bool isApplicable(const KvRxObject* entity) const override { return KvDbEntity::cast(entity)->colorIndex() == 1;
+//     } KvDb::Visibility visibility(const KvDbEntity*) override { return KvDb::kInvisible; }
 //   };
 //   KvRxOverrule::addOverrule(KvDbEntity::desc(), hideRed, KvRx::kVisibilityOverrule);
 #pragma once

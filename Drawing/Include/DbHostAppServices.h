@@ -43,11 +43,13 @@ public:
                                             const KvString& password = KvString());
   virtual KvSmartPtr<KvDbDatabase> readFile(KvStreamBuf* stream, bool allowCPConversion = false, bool partial = false,
                                             const KvString& password = KvString());
-  // The same for a file that may be damaged: what can be read is kept, the rest reported to the audit, which may be null.
+  // The same for a file that may be damaged: what can be read is kept, the rest reported to the audit, which may be
+  // null.
   virtual KvSmartPtr<KvDbDatabase> recoverFile(KvStreamBuf* stream, KvDbAuditInfo* audit = nullptr,
                                                const KvString& password = KvString());
-  KvDbHeaderFiler* headerFiler() override;                    // never null
-  virtual KvSmartPtr<KvStreamBuf> getHistoryFile(KvDbDatabase* database); // "<its file>.history"; null when there is none
+  KvDbHeaderFiler* headerFiler() override; // never null
+  virtual KvSmartPtr<KvStreamBuf> getHistoryFile(
+      KvDbDatabase* database); // "<its file>.history"; null when there is none
 
   // --- files. The path of a readable file, with "\" between its parts, or an empty text. The name is tried as it
   // stands and in the current folder; then, by its kind, beside the drawing, in the folders of the environment variable

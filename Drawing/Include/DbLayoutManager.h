@@ -51,11 +51,12 @@ public:
   virtual void renameLayout(KvDbDatabase* database, const KvString& oldName, const KvString& newName);
   // A copy of a sheet of any drawing, with all that lies on it; tab 0: the last. A name that is taken gives way to a
   // numbered one. Null, and nothing has changed, for no sheet, the model's layout, a bad name and any other failure.
-  virtual KvDbObjectId cloneLayout(KvDbDatabase* database, const KvDbLayout* original, const KvString& name, int tabOrder = 0);
+  virtual KvDbObjectId cloneLayout(KvDbDatabase* database, const KvDbLayout* original, const KvString& name,
+                                   int tabOrder = 0);
   virtual void deleteLayout(KvDbDatabase* database, const KvString& name);
 
   virtual KvDbObjectId getNonRectVPIdFromClipId(const KvDbObjectId& clipEntity); // the viewport that it clips, or null
-  virtual bool isVpnumClipped(const KvDbDatabase* database, int number); // always eNotApplicable
+  virtual bool isVpnumClipped(const KvDbDatabase* database, int number);         // always eNotApplicable
 
   // --- reactors are held until they are removed; null and known ones are ignored
   virtual void addReactor(KvDbLayoutManagerReactor* reactor);

@@ -46,7 +46,6 @@ public:
   void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override;
 
 protected:
-
 protected:
   KvDbSymbolTableIteratorPtr started(const KvDbSymbolTableIteratorPtr& it, bool atBeginning, bool skipDeleted) const;
   static bool atEndOfTable(KvDbDxfFiler* filer); // else a record comes next; eBadDxfSequence when neither does

@@ -9,8 +9,8 @@ class KvDbTableStyle : public KvDbObject {
 public:
   KV_DB_DECLARE_OBJECT(KvDbTableStyle, KvDbTableStyleImpl);
 
-  KvString name() const; // its key in the dictionary; empty outside one
-  KvString description() const; // empty for one out of a file
+  KvString name() const;                            // its key in the dictionary; empty outside one
+  KvString description() const;                     // empty for one out of a file
   void setDescription(const KvString& description); // eNotApplicable for one out of a file
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;

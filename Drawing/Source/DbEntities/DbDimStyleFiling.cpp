@@ -159,7 +159,9 @@ bool KvDbDimStyleTableRecordImpl::dxfInValue(KvDbDxfFiler* filer, int code) {
   const bool isOld = filer->dwgVersion() <= KvDb::vAC14; // newer files may repeat these two in their parts
   switch (code) {
 #define KV_DIM(N, T, Dxf, ...)                                                                                         \
-  case Dxf: rdDimGroup(filer, Dxf, m_dim##N); return true;
+  case Dxf:                                                                                                            \
+    rdDimGroup(filer, Dxf, m_dim##N);                                                                                  \
+    return true;
 #include "Variables/DimensionVariables.def"
   case 5:
   case 6:
@@ -214,7 +216,10 @@ KvResult KvDbDimStyleTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
 namespace {
 
 template<class T>
-constexpr int kDimRoundTripCode = kIsDimId<T> ? 340 : std::is_same_v<T, KvString> ? 1 : std::is_same_v<T, double> ? 40 : 90;
+constexpr int kDimRoundTripCode = kIsDimId<T>                   ? 340
+                                  : std::is_same_v<T, KvString> ? 1
+                                  : std::is_same_v<T, double>   ? 40
+                                                                : 90;
 
 template<class T> void keepDimValue(RoundTripWriter& out, const KvChar* name, const T& value) {
   if constexpr (kIsDimId<T>)
@@ -235,7 +240,8 @@ template<class T> void takeDimValue(RoundTripReader& in, const KvChar* name, T& 
     kept.setColor(word);
     if (!names.isEmpty()) kept.setNamesFromDictionaryKey(names);
     if (!isFiled || kept.indexToFile() == value.indexToFile()) value = kept;
-  } else if (std::conditional_t<kIsDimId<T>, KvDbObjectId, T> kept{}; in.group(name, kDimRoundTripCode<T>, kept) && !isFiled)
+  } else if (std::conditional_t<kIsDimId<T>, KvDbObjectId, T> kept{};
+             in.group(name, kDimRoundTripCode<T>, kept) && !isFiled)
     value = kept;
 }
 

@@ -27,7 +27,8 @@ void KvDbDimStyleTable::dwgOutFields(KvDbDwgFiler* filer) const {
 }
 
 KvResult KvDbDimStyleTable::dwgInFields(KvDbDwgFiler* filer) {
-  if (const KvResult failed = KvDbSymbolTable::dwgInFields(filer); failed != eOk || !hasSecondList(filer)) return failed;
+  if (const KvResult failed = KvDbSymbolTable::dwgInFields(filer); failed != eOk || !hasSecondList(filer))
+    return failed;
   try {
     for (int n = filer->rdUInt8(); n > 0; --n) filer->rdHardPointerId();
   } catch (const KvError&) { // some writers end before it

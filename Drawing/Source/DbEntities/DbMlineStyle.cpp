@@ -88,7 +88,8 @@ int KvDbMlineStyle::addElement(double offset, const KvCmColor& color, KvDbObject
   if (!std::isfinite(offset) || elements.size() == Impl::kMostElements) throw KvError(eInvalidInput);
   if (theirs) m_pImpl->setDatabase(theirs);
   const auto isLess = [offset](const Element& each) { return each.offset < offset; };
-  const auto added = elements.insert(std::find_if(elements.begin(), elements.end(), isLess), {offset, color, linetypeId});
+  const auto added =
+      elements.insert(std::find_if(elements.begin(), elements.end(), isLess), {offset, color, linetypeId});
   return static_cast<int>(added - elements.begin());
 }
 
@@ -145,7 +146,9 @@ KvResult KvDbMlineStyle::dxfInFields(KvDbDxfFiler* filer) {
       filer->pushBackItem();
       (element ? element->color : impl->m_fillColor).dxfIn(filer);
       break;
-    case 6: (element ? *element : dropped).linetypeId = KvDbSymUtil::getLinetypeId(filer->rdString(), filer->database()); break;
+    case 6:
+      (element ? *element : dropped).linetypeId = KvDbSymUtil::getLinetypeId(filer->rdString(), filer->database());
+      break;
     default: filer->reportUnknownGroup();
     }
   }

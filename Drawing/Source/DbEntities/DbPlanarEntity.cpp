@@ -112,7 +112,9 @@ void KvDbPlanarEntity::dxfOutFields_R12(KvDbDxfFiler* filer) const {
 }
 
 // Older DWG files get round-trip data, AC1009 has no light polyline, and a class of a host may convert itself.
-bool KvDbPlanarEntityImpl::isSavedAsItIs(const KvDbObject* entity, KvDb::SaveType type, KvDb::DwgVersion version) const {
-  return version >= (type == KvDb::kDxf ? KvDb::vAC15 : KvDb::vAC24) && kvDbDwgClassMap().has(entity->isA()) && !isModified() && !hasXData(nullptr) &&
-         entity->extensionDictionary().isNull() && !KvDbSystemInternals::getImpl(entity)->entContainer();
+bool KvDbPlanarEntityImpl::isSavedAsItIs(const KvDbObject* entity, KvDb::SaveType type,
+                                         KvDb::DwgVersion version) const {
+  return version >= (type == KvDb::kDxf ? KvDb::vAC15 : KvDb::vAC24) && kvDbDwgClassMap().has(entity->isA()) &&
+         !isModified() && !hasXData(nullptr) && entity->extensionDictionary().isNull() &&
+         !KvDbSystemInternals::getImpl(entity)->entContainer();
 }

@@ -85,7 +85,7 @@ protected:
 };
 
 // In place of KV_DB_DEFINE_OBJECT, for a class whose record derives from KvDbUnreadImpl.
-#define KV_DB_DEFINE_UNREAD_OBJECT(X, Parent) \
-  KV_DEFINE_DESCRIPTOR(X); \
-  KV_DB_DEFINE_CONSTRUCTORS(X, Parent) \
+#define KV_DB_DEFINE_UNREAD_OBJECT(X, Parent)                                                                          \
+  KV_DEFINE_DESCRIPTOR(X);                                                                                             \
+  KV_DB_DEFINE_CONSTRUCTORS(X, Parent)                                                                                 \
   KV_DEFINE_CLASS_MEMBERS(X, Parent, (new KvDbUnread<X, Impl>), X::pseudoConstructor)

@@ -29,7 +29,8 @@ void FileEvents::succeeded() {
   m_hasSucceeded = true;
   const KvSmartPtr<KvRxEventImpl> events = kvrxEvent();
   if (events.isNull()) return;
-  if (!m_isReading) return m_isDwg ? events->fire_saveComplete(m_pDatabase, m_fileName) : events->fire_dxfOutComplete(m_pDatabase);
+  if (!m_isReading)
+    return m_isDwg ? events->fire_saveComplete(m_pDatabase, m_fileName) : events->fire_dxfOutComplete(m_pDatabase);
   if (!m_isDwg) return events->fire_dxfInComplete(m_pDatabase);
   events->fire_dwgFileOpened(m_pDatabase, m_fileName);
   if (m_pDatabase->isPartiallyOpened()) events->fire_partialOpenNotice(m_pDatabase);

@@ -41,15 +41,36 @@ TEST_F(DrawOrder, isRefusedBeforeAnythingChanges) {
   table->moveToTop({e[0]});
   const std::pair<std::function<void()>, KvResult> cases[] = {
       {[&] { table->moveToTop({}); }, eInvalidInput},
-      {[&] { table->moveToTop({e[1], foreign}); }, eInvalidInput},
-      {[&] { table->moveToBottom({e[3], e[3]}); }, eInvalidInput},
+      {[&] {
+         table->moveToTop({e[1], foreign});
+       },
+       eInvalidInput},
+      {[&] {
+         table->moveToBottom({e[3], e[3]});
+       },
+       eInvalidInput},
       {[&] { table->moveAbove({e[1]}, foreign); }, eInvalidInput},
       {[&] { table->swapOrder(e[1], foreign); }, eInvalidInput},
-      {[&] { table->setRelativeDrawOrder({e[2], foreign}); }, eKeyNotFound},
-      {[&] { table->setRelativeDrawOrder({e[2], e[1], e[2]}); }, eInvalidInput},
-      {[&] { table->setAbsoluteDrawOrder({{1, e[1]}, {2, e[1]}}); }, eDuplicateKey},
-      {[&] { table->setAbsoluteDrawOrder({{1, e[1]}, {1, e[2]}}); }, eInvalidInput},
-      {[&] { table->setAbsoluteDrawOrder({{1, foreign}}); }, eInvalidInput}};
+      {[&] {
+         table->setRelativeDrawOrder({e[2], foreign});
+       },
+       eKeyNotFound},
+      {[&] {
+         table->setRelativeDrawOrder({e[2], e[1], e[2]});
+       },
+       eInvalidInput},
+      {[&] {
+         table->setAbsoluteDrawOrder({{1, e[1]}, {2, e[1]}});
+       },
+       eDuplicateKey},
+      {[&] {
+         table->setAbsoluteDrawOrder({{1, e[1]}, {1, e[2]}});
+       },
+       eInvalidInput},
+      {[&] {
+         table->setAbsoluteDrawOrder({{1, foreign}});
+       },
+       eInvalidInput}};
   for (const auto& [change, refusal] : cases) {
     EXPECT_EQ(errorCodeOf(change), refusal);
     EXPECT_EQ(drawn(model), pick({1, 2, 3, 4, 0}));

@@ -28,14 +28,17 @@ protected:
   static KvDbObjectId add(KvDbDatabase* drawing, const KvChar* name, KvInt16 value) {
     if (GetParam().kind == kLayer) return addLayer(drawing, name, value);
     if (GetParam().kind == kBlock) return addLine(addBlock(drawing, name), value)->ownerId();
-    if (GetParam().kind == kScale) return kvdbAppendScale(drawing, L"K" + KvString().format(L"%d", value % 2), {name, 1, double(value)});
+    if (GetParam().kind == kScale)
+      return kvdbAppendScale(drawing, L"K" + KvString().format(L"%d", value % 2), {name, 1, double(value)});
     const KvDbXrecordPtr record = KvDbXrecord::createObject();
     record->setFromRbChain(KvResBuf::newRb(70, value));
     return openAs<KvDbDictionary>(homeIn(drawing))->setAt(name, record);
   }
   static std::pair<KvString, double> describe(const KvDbObjectId& id) {
-    if (GetParam().kind == kLayer) return {KvDbSymUtil::getSymbolName(id), look<KvDbLayerTableRecord>(id)->colorIndex()};
-    if (GetParam().kind == kBlock) return {KvDbSymUtil::getSymbolName(id), linesOf(id).empty() ? 0 : linesOf(id).back()};
+    if (GetParam().kind == kLayer)
+      return {KvDbSymUtil::getSymbolName(id), look<KvDbLayerTableRecord>(id)->colorIndex()};
+    if (GetParam().kind == kBlock)
+      return {KvDbSymUtil::getSymbolName(id), linesOf(id).empty() ? 0 : linesOf(id).back()};
     if (GetParam().kind == kScale) return {look<KvDbScale>(id)->scaleName(), look<KvDbScale>(id)->drawingUnits()};
     return {look<KvDbDictionary>(id->ownerId())->nameAt(id), look<KvDbXrecord>(id)->rbChain()->getInt16()};
   }
@@ -44,11 +47,13 @@ protected:
     if (const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(look(homeIn(database))); !table.isNull())
       for (const KvDbObjectId& id : table->ids()) ids.push_back(id);
     else
-      for (const auto it = look<KvDbDictionary>(homeIn(database))->newIterator(); !it->done(); it->next()) ids.push_back(it->objectId());
+      for (const auto it = look<KvDbDictionary>(homeIn(database))->newIterator(); !it->done(); it->next())
+        ids.push_back(it->objectId());
     std::string text;
     for (const KvDbObjectId& id : ids)
       if (const auto [name, value] = describe(id); name.findOneOf(L"AB") >= 0)
-        text += (text.empty() ? "" : " ") + std::string(id == pointedTo ? ">" : "") + name.toUtf8() + "=" + std::to_string(int(value));
+        text += (text.empty() ? "" : " ") + std::string(id == pointedTo ? ">" : "") + name.toUtf8() + "=" +
+                std::to_string(int(value));
     return text;
   }
 };
@@ -67,27 +72,26 @@ TEST_P(TakenNames, areSettledByTheRule) {
   EXPECT_EQ(describe(look<Knot>(user)->links[0].id).first, L"A");
 }
 
-INSTANTIATE_TEST_SUITE_P(
-    Rules, TakenNames,
-    testing::Values(NameCase{kLayer, KvDb::kDrcIgnore, L"a", ">A=2 $0$A=3"},
-                    NameCase{kLayer, KvDb::kDrcIgnore, L"B", "A=2 $0$A=3 >B=1"},
-                    NameCase{kLayer, KvDb::kDrcReplace, L"A", ">A=1 $0$A=3"},
-                    NameCase{kLayer, KvDb::kDrcMangleName, L"A", "A=2 $0$A=3 >$1$A=1"},
-                    NameCase{kLayer, KvDb::kDrcMangleName, L"B", "A=2 $0$A=3 >$0$B=1"},
-                    NameCase{kLayer, KvDb::kDrcPlainName, L"$7$A", ">A=2 $0$A=3"},
-                    NameCase{kLayer, KvDb::kDrcPlainName, L"Site|B", "A=2 $0$A=3 >B=1"},
-                    NameCase{kBlock, KvDb::kDrcIgnore, L"A", ">A=2 $0$A=3"},
-                    NameCase{kBlock, KvDb::kDrcReplace, L"A", ">A=1 $0$A=3"},
-                    NameCase{kBlock, KvDb::kDrcMangleName, L"A", "A=2 $0$A=3 >$1$A=1"},
-                    NameCase{kBlock, KvDb::kDrcPlainName, L"$7$A", ">A=2 $0$A=3"},
-                    NameCase{kEntry, KvDb::kDrcIgnore, L"A", ">A=2 $0$A=3"},
-                    NameCase{kEntry, KvDb::kDrcIgnore, L"B", "A=2 $0$A=3 >B=1"},
-                    NameCase{kEntry, KvDb::kDrcReplace, L"A", ">A=1 $0$A=3"},
-                    NameCase{kEntry, KvDb::kDrcMangleName, L"A", ">A=2 $0$A=3"},
-                    NameCase{kEntry, KvDb::kDrcPlainName, L"*", "A=2 $0$A=3 >*A1=1"},
-                    NameCase{kScale, KvDb::kDrcIgnore, L"A", "A=2 $0$A=3 >A_1=1"},
-                    NameCase{kScale, KvDb::kDrcReplace, L"A(4)", ">A=2 $0$A=3"},
-                    NameCase{kScale, KvDb::kDrcMangleName, L"B_XREF", "A=2 $0$A=3 >B=1"}));
+INSTANTIATE_TEST_SUITE_P(Rules, TakenNames,
+                         testing::Values(NameCase{kLayer, KvDb::kDrcIgnore, L"a", ">A=2 $0$A=3"},
+                                         NameCase{kLayer, KvDb::kDrcIgnore, L"B", "A=2 $0$A=3 >B=1"},
+                                         NameCase{kLayer, KvDb::kDrcReplace, L"A", ">A=1 $0$A=3"},
+                                         NameCase{kLayer, KvDb::kDrcMangleName, L"A", "A=2 $0$A=3 >$1$A=1"},
+                                         NameCase{kLayer, KvDb::kDrcMangleName, L"B", "A=2 $0$A=3 >$0$B=1"},
+                                         NameCase{kLayer, KvDb::kDrcPlainName, L"$7$A", ">A=2 $0$A=3"},
+                                         NameCase{kLayer, KvDb::kDrcPlainName, L"Site|B", "A=2 $0$A=3 >B=1"},
+                                         NameCase{kBlock, KvDb::kDrcIgnore, L"A", ">A=2 $0$A=3"},
+                                         NameCase{kBlock, KvDb::kDrcReplace, L"A", ">A=1 $0$A=3"},
+                                         NameCase{kBlock, KvDb::kDrcMangleName, L"A", "A=2 $0$A=3 >$1$A=1"},
+                                         NameCase{kBlock, KvDb::kDrcPlainName, L"$7$A", ">A=2 $0$A=3"},
+                                         NameCase{kEntry, KvDb::kDrcIgnore, L"A", ">A=2 $0$A=3"},
+                                         NameCase{kEntry, KvDb::kDrcIgnore, L"B", "A=2 $0$A=3 >B=1"},
+                                         NameCase{kEntry, KvDb::kDrcReplace, L"A", ">A=1 $0$A=3"},
+                                         NameCase{kEntry, KvDb::kDrcMangleName, L"A", ">A=2 $0$A=3"},
+                                         NameCase{kEntry, KvDb::kDrcPlainName, L"*", "A=2 $0$A=3 >*A1=1"},
+                                         NameCase{kScale, KvDb::kDrcIgnore, L"A", "A=2 $0$A=3 >A_1=1"},
+                                         NameCase{kScale, KvDb::kDrcReplace, L"A(4)", ">A=2 $0$A=3"},
+                                         NameCase{kScale, KvDb::kDrcMangleName, L"B_XREF", "A=2 $0$A=3 >B=1"}));
 
 } // namespace
 
@@ -122,7 +126,8 @@ TEST_F(Copies, whatNamesAnEntityOfABlockFindsTheOneInItsPlace) {
 
   openAs(reference)->createXrecord(L"Chosen")->setFromRbChain(KvResBuf::newRb(330, old));
   const auto chosen = [&] { return openAs(reference)->createXrecord(L"Chosen")->rbChain()->getObjectId(database); };
-  expectSoundStep([&] { source->wblockCloneObjects({theirs}, database->getBlockTableId(), *idMap, KvDb::kDrcReplace); });
+  expectSoundStep(
+      [&] { source->wblockCloneObjects({theirs}, database->getBlockTableId(), *idMap, KvDb::kDrcReplace); });
   EXPECT_TRUE(old.isErased());
   EXPECT_EQ(Ids{chosen()}, entitiesOf(ours));
   expectSoundStep([&] { EXPECT_EQ(database->insert(L"Door", L"Door", source), ours); });

@@ -7,7 +7,17 @@
 
 namespace {
 
-enum Operation { kDeep, kExplode, kObjects, kWblockInto, kInsertBlock, kInsertMoved, kWblockAll, kWblockSome, kOperations };
+enum Operation {
+  kDeep,
+  kExplode,
+  kObjects,
+  kWblockInto,
+  kInsertBlock,
+  kInsertMoved,
+  kWblockAll,
+  kWblockSome,
+  kOperations
+};
 
 // Knots by their numbers. The first ones lie in model space, each later one is owned by an earlier one.
 struct Web {
@@ -64,7 +74,8 @@ protected:
     switch (operation) {
     case kDeep: database->deepCloneObjects(ids, target, *idMap); return target;
     case kExplode:
-      if (const KvResult failed = look<KvDbBlockReference>(m_reference)->explodeToBlock(openAs<KvDbBlockTableRecord>(target)))
+      if (const KvResult failed =
+              look<KvDbBlockReference>(m_reference)->explodeToBlock(openAs<KvDbBlockTableRecord>(target)))
         throw KvError(failed);
       return target;
     case kObjects: source->wblockCloneObjects(ids, target, *idMap, rule); return target;
@@ -95,7 +106,9 @@ protected:
       const KnotPtr knot = look<Knot>(id);
       EXPECT_EQ(knot->layer(), layerName(m_web.nodes[n].layer));
       for (size_t i = 0; const auto& [kind, to] : m_web.nodes[n].links)
-        EXPECT_EQ(knot->links.at(i++).id, copies.contains(to) ? copies[to] : isWithin ? m_originals[to] : KvDbObjectId());
+        EXPECT_EQ(knot->links.at(i++).id, copies.contains(to) ? copies[to]
+                                          : isWithin          ? m_originals[to]
+                                                              : KvDbObjectId());
     }
     EXPECT_EQ(numbers, m_web.copiedWith(chosen, isWithin));
   }
@@ -106,10 +119,12 @@ protected:
     const bool isWithin = operation <= kExplode, isNew = operation >= kWblockAll;
     source = services.createDatabase();
     database = services.createDatabase();
-    const KvDbObjectId target = addBlock(database, L"Target"), home = isWithin ? addBlock(database, L"Home") : sourceModel();
+    const KvDbObjectId target = addBlock(database, L"Target"),
+                       home = isWithin ? addBlock(database, L"Home") : sourceModel();
     addLayer(database, layerName(0), 2);
     weave(home.database(), home);
-    if (operation == kExplode) openAs<KvDbBlockReference>(m_reference = addReference(model(), home))->setPosition({1. * below(2), 0, 0});
+    if (operation == kExplode)
+      openAs<KvDbBlockReference>(m_reference = addReference(model(), home))->setPosition({1. * below(2), 0, 0});
     std::vector<int> chosen(Web::kTop);
     std::iota(chosen.begin(), chosen.end(), 0);
     if (operation == kDeep || operation == kObjects || operation == kWblockInto || operation == kWblockSome)

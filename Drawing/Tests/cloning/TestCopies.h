@@ -58,8 +58,10 @@ protected:
 
 private:
   using F = KvDbDwgFiler;
-  static constexpr void (F::*kWrite[])(const KvDbObjectId&) = {&F::wrSoftPointerId, &F::wrHardPointerId, &F::wrSoftOwnershipId, &F::wrHardOwnershipId};
-  static constexpr KvDbObjectId (F::*kRead[])() = {&F::rdSoftPointerId, &F::rdHardPointerId, &F::rdSoftOwnershipId, &F::rdHardOwnershipId};
+  static constexpr void (F::*kWrite[])(const KvDbObjectId&) = {&F::wrSoftPointerId, &F::wrHardPointerId,
+                                                               &F::wrSoftOwnershipId, &F::wrHardOwnershipId};
+  static constexpr KvDbObjectId (F::*kRead[])() = {&F::rdSoftPointerId, &F::rdHardPointerId, &F::rdSoftOwnershipId,
+                                                   &F::rdHardOwnershipId};
 };
 using KnotPtr = KvSmartPtr<Knot>;
 
@@ -75,7 +77,7 @@ private:
   }
   using Db = KvDbDatabase*;
   using Map = KvDbIdMapping&;
-#define HEARS(name, ...) \
+#define HEARS(name, ...)                                                                                               \
   void name(__VA_ARGS__) override { write(#name); }
   HEARS(beginDeepClone, Db, Map)
   HEARS(beginDeepCloneXlation, Map)
@@ -126,7 +128,9 @@ inline testing::AssertionResult standsAlone(KvDbDatabase* drawing) {
       return testing::AssertionFailure() << kvDbGetObjectName(object).toUtf8() << " leads outside";
   }
   for (const KvDbObjectId id : filer.own)
-    if (!id.isEffectivelyErased() && !filer.owned.contains({id->ownerId(), id}) && !id.objectClass()->isDerivedFrom(KvDbBlockBegin::desc()) && !id.objectClass()->isDerivedFrom(KvDbBlockEnd::desc()))
+    if (!id.isEffectivelyErased() && !filer.owned.contains({id->ownerId(), id}) &&
+        !id.objectClass()->isDerivedFrom(KvDbBlockBegin::desc()) &&
+        !id.objectClass()->isDerivedFrom(KvDbBlockEnd::desc()))
       return testing::AssertionFailure() << kvDbGetObjectName(id.openObject()).toUtf8() << " has no place";
   return testing::AssertionSuccess();
 }
@@ -148,14 +152,16 @@ protected:
   static KvDbObjectId append(const KvDbObjectId& block, KvDbEntity* entity) {
     return openAs<KvDbBlockTableRecord>(block)->appendKvDbEntity(entity);
   }
-  static KvDbObjectId addLine(const KvDbObjectId& block, double x, const KvDbObjectId& layer = {}) { // from (x, 0) to (x, 1)
+  static KvDbObjectId addLine(const KvDbObjectId& block, double x,
+                              const KvDbObjectId& layer = {}) { // from (x, 0) to (x, 1)
     const KvDbLinePtr line = KvDbLine::createObject();
     line->setStartPoint({x, 0, 0});
     line->setEndPoint({x, 1, 0});
     if (!layer.isNull()) line->setLayer(layer);
     return append(block, line);
   }
-  static KvDbObjectId addKnot(const KvDbObjectId& owner, int number, KvDb::ReferenceType owned = KvDb::kHardOwnershipRef) {
+  static KvDbObjectId addKnot(const KvDbObjectId& owner, int number,
+                              KvDb::ReferenceType owned = KvDb::kHardOwnershipRef) {
     const KnotPtr knot = Knot::createObject();
     knot->number = number;
     if (owner.objectClass() != Knot::desc()) return append(owner, knot);
@@ -185,7 +191,8 @@ protected:
   static std::vector<double> linesOf(const KvDbObjectId& block, bool asDrawn = false) { // their x
     std::vector<double> places;
     for (const KvDbObjectId& id : entitiesOf(block, asDrawn))
-      if (const KvDbLinePtr line = KvDbLine::cast(look(id)); !line.isNull()) places.push_back(std::round(line->startPoint().x * 1e6) / 1e6);
+      if (const KvDbLinePtr line = KvDbLine::cast(look(id)); !line.isNull())
+        places.push_back(std::round(line->startPoint().x * 1e6) / 1e6);
     return places;
   }
   static Ids usersOf(const KvDbObjectId& block) {

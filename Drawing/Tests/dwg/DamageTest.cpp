@@ -121,9 +121,11 @@ TEST_F(DwgDamage, ofSectionsAndRecords) {
       {"a line in place of a layer", [&](Parts p) { replace(p, walls, leaf); }, {"", {walls}}},
       {"a line in place of a block", [&](Parts p) { replace(p, door, leaf); }, {"misplaced", {door, leaf}}},
       {"a line in place of the end of a block",
-       [&](Parts p) { replace(p, openAs<KvDbBlockTableRecord>(door)->openBlockEnd()->objectId(), leaf); }, {"another class"}},
+       [&](Parts p) { replace(p, openAs<KvDbBlockTableRecord>(door)->openBlockEnd()->objectId(), leaf); },
+       {"another class"}},
       {"a line in place of an extension dictionary",
-       [&](Parts p) { replace(p, openAs(door)->extensionDictionary(), leaf); }, {""}},
+       [&](Parts p) { replace(p, openAs(door)->extensionDictionary(), leaf); },
+       {""}},
       {"a ring of owners",
        [&](Parts p) {
          const KvDbObjectId owner = folder->ownerId();

@@ -50,7 +50,8 @@ struct FileParts : KvDwgContents {
     const KvUInt64 differing = handle ^ own.handle;
     if (differing > 0xFF) return false;
     for (unsigned bit = 0; bit < 8; ++bit)
-      if (const size_t at = 8 * own.lead + own.endOfHead - 1 - bit; differing >> bit & 1) record[at / 8] ^= 0x80 >> at % 8;
+      if (const size_t at = 8 * own.lead + own.endOfHead - 1 - bit; differing >> bit & 1)
+        record[at / 8] ^= 0x80 >> at % 8;
     seal(record);
     records[handle] = record;
     return true;

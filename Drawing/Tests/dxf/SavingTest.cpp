@@ -26,7 +26,8 @@ struct FileDiary : KvStaticRxObject<KvRxEventReactor> {
   HEARS(dxfInComplete)
   HEARS(abortDxfIn)
   HEARS(beginDxfOut)
-  HEARS(dxfOutComplete) HEARS(abortDxfOut)
+  HEARS(dxfOutComplete)
+  HEARS(abortDxfOut)
 #undef HEARS
       std::string text;
 };

@@ -68,7 +68,8 @@ struct Screen : KvStaticRxObject<KvGsModel> {
   void highlight(const KvGiPathNode& leaf, bool on) override {
     text += (on ? "on" : "off") + std::to_string(leaf.selectionMarker());
     for (const KvGiPathNode* at = &leaf; at; at = at->parent())
-      text += " " + (at->transientDrawable() ? "itself" : KvDbObjectId(at->persistentDrawableId()).getHandle().ascii().toUtf8());
+      text += " " + (at->transientDrawable() ? "itself"
+                                             : KvDbObjectId(at->persistentDrawableId()).getHandle().ascii().toUtf8());
     text += ";";
   }
   void onModified(const KvGiDrawable*, KvDbStub*) override { text += "modified;"; }

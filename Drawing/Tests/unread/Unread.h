@@ -22,8 +22,11 @@ protected:
   KvDbObjectId addNamed(const KvChar* key, KvDbObject* object) {
     return openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(key, object);
   }
-  KvDbObjectId addEntity(KvDbEntity* entity) { return openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(entity); }
+  KvDbObjectId addEntity(KvDbEntity* entity) {
+    return openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(entity);
+  }
   int warningsOf(const KvChar* name) { // since the last question
-    return static_cast<int>(std::erase_if(services.warnings, [&](const auto& warning) { return warning.second.find(name) >= 0; }));
+    return static_cast<int>(
+        std::erase_if(services.warnings, [&](const auto& warning) { return warning.second.find(name) >= 0; }));
   }
 };

@@ -44,10 +44,10 @@ using GiClasses = KvRxClassList<KvGiDrawable, KvGsCache, KvGsModel, KvGiDrawable
                                 KvGiContext, KvGiDefaultContext, KvAbstractViewPE>;
 
 using VisualClasses =
-    KvRxClassList<KvGiRasterImage, KvGiVariant, KvGiFaceStyle, KvGiEdgeStyle, KvGiDisplayStyle, KvGiVisualStyle, KvGiVisualStyleTraits,
-                  KvGiMaterialTexture, KvGiProceduralTexture, KvGiTwoColorTexture, KvGiWoodTexture, KvGiMarbleTexture,
-                  KvGiGenericTexture, KvGiMaterialTraits, KvGiAsset, KvGiViewportTraits, KvGiToneOperatorParameters,
-                  KvGiPhotographicExposureParameters>;
+    KvRxClassList<KvGiRasterImage, KvGiVariant, KvGiFaceStyle, KvGiEdgeStyle, KvGiDisplayStyle, KvGiVisualStyle,
+                  KvGiVisualStyleTraits, KvGiMaterialTexture, KvGiProceduralTexture, KvGiTwoColorTexture,
+                  KvGiWoodTexture, KvGiMarbleTexture, KvGiGenericTexture, KvGiMaterialTraits, KvGiAsset,
+                  KvGiViewportTraits, KvGiToneOperatorParameters, KvGiPhotographicExposureParameters>;
 
 void kvGiInitialize() {
   GiClasses::init();

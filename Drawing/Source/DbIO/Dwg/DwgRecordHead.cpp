@@ -79,7 +79,8 @@ KvDwgObjectMap kvDwgFindRecords(KvDwgByteSpan bytes, KvDb::DwgVersion version) {
   KvDwgObjectMap map;
   for (KvUInt32 place = 0; place < bytes.size();) {
     const KvDwgByteSpan rest = bytes.subspan(place);
-    const KvUInt64 room = std::min<KvUInt64>(rest.size(), summedInVain < kMostSummedInVain ? rest.size() : KvDwgRecordHead::kShortRecord);
+    const KvUInt64 room =
+        std::min<KvUInt64>(rest.size(), summedInVain < kMostSummedInVain ? rest.size() : KvDwgRecordHead::kShortRecord);
     const auto head = KvDwgRecordHead::of(rest, static_cast<KvUInt32>(room), version);
     if (head && kvDwgEndsWithCrc(rest.first(head->length()))) {
       map.push_back({head->handle, place});

@@ -8,7 +8,7 @@
 #include <optional>
 
 struct KvDwgRecordHead {
-  static constexpr KvUInt32 kLongest = 32; // bytes of a record that always hold its head
+  static constexpr KvUInt32 kLongest = 32;       // bytes of a record that always hold its head
   static constexpr KvUInt32 kShortRecord = 1024; // up to which it costs little to try a CRC
 
   KvUInt32 lead, size; // bytes ahead of the type, and from there up to the CRC

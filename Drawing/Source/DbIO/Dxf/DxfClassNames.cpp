@@ -10,7 +10,19 @@ namespace {
 
 // The type that such a record has in DWG files; 0 for a name that has one only.
 KvUInt16 typeByFlags(const KvDxfTextFiler& filer, const KvDxfLines& lines) {
-  enum : KvUInt16 { kInsert = 7, kMultipleInsert, kVertex2d = 10, kVertex3d, kMeshVertex, kFaceMeshVertex, kFace, kPolyline2d, kPolyline3d, kFaceMesh = 29, kMesh };
+  enum : KvUInt16 {
+    kInsert = 7,
+    kMultipleInsert,
+    kVertex2d = 10,
+    kVertex3d,
+    kMeshVertex,
+    kFaceMeshVertex,
+    kFace,
+    kPolyline2d,
+    kPolyline3d,
+    kFaceMesh = 29,
+    kMesh
+  };
   constexpr KvUInt16 kDimensions[] = {21, 22, 24, 26, 25, 23, 20, 21}; // linear, aligned, angular, ..., ordinate
   const std::string_view name = filer.item().word();
   if (name != "INSERT" && name != "POLYLINE" && name != "VERTEX" && name != "DIMENSION") return 0;
@@ -42,7 +54,8 @@ KvRxClass* classByMarks(const KvDxfTextFiler& filer, const std::vector<KvRxClass
 
 void KvDxfClassNames::collect(KvDbDatabase* database) {
   for (const auto it = kvrxClassDictionary()->newIterator(); !it->done(); it->next())
-    if (auto* cls = static_cast<KvRxClass*>(it->object().get()); cls && !cls->dxfName().isEmpty() && cls->isDerivedFrom(KvDbObject::desc())) {
+    if (auto* cls = static_cast<KvRxClass*>(it->object().get());
+        cls && !cls->dxfName().isEmpty() && cls->isDerivedFrom(KvDbObject::desc())) {
       std::vector<KvRxClass*>& named = m_classes[cls->dxfName().toUtf8()];
       named.insert(kvDbDwgClassMap().has(cls) ? named.begin() : named.end(), cls);
     }

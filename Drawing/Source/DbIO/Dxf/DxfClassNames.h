@@ -1,5 +1,5 @@
-// KvDxfClassNames: which class a record of a DXF file has. Several classes may share a name; then the subclass marks of the
-// record decide, or its flags.
+// KvDxfClassNames: which class a record of a DXF file has. Several classes may share a name; then the subclass marks of
+// the record decide, or its flags.
 #pragma once
 
 #include "DxfTextFiler.h"

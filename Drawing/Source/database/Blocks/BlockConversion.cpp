@@ -21,7 +21,8 @@ template<class Marker> void forgetFalseMarker(KvDbObjectId& id, ObjectAudit& aud
   if (id.isErased() || audit.reportInvalid(audit.text(missing), msgCreated)) id.setNull(); // a loss has been told
 }
 
-constexpr KvChar kBlockDataKey[] = L"AcDbBlockTableRecordData", kEditKey[] = L"Edit", kUnitsKey[] = L"DesignCenter Data";
+constexpr KvChar kBlockDataKey[] = L"AcDbBlockTableRecordData", kEditKey[] = L"Edit",
+                 kUnitsKey[] = L"DesignCenter Data";
 
 KvDbDictionaryPtr extensionOf(const KvDbObject* block, KvDb::OpenMode mode) {
   return KvDbDictionary::cast(block->extensionDictionary().openObject(mode));

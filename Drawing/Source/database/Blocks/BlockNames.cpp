@@ -69,7 +69,8 @@ void KvDbBlockTableRecordImpl::nameSuccessor(Impl* successor, const KvDbBlockTab
   const KvDbBlockTableImpl* tableImpl = implOf<KvDbBlockTableImpl>(table);
   const KvString sameNumber = name + getName().mid(m_baseName.getLength());
   const bool keepsNumber = isStarName(m_baseName) && rival(sameNumber).isNull();
-  successor->restoreName(keepsNumber ? sameNumber : tableImpl->numberedName(name, tableImpl->items().size(), objectId()));
+  successor->restoreName(keepsNumber ? sameNumber
+                                     : tableImpl->numberedName(name, tableImpl->items().size(), objectId()));
   successor->setFlag(kAnonymous, true);
 }
 
@@ -120,7 +121,8 @@ bool KvDbBlockTableRecordImpl::isAnnotative() const {
 }
 
 bool kvdbIsBlockDynamic(const KvDbObject* block) {
-  const KvDbDictionaryPtr dictionary = block ? KvDbDictionary::cast(block->extensionDictionary().openObject()) : nullptr;
+  const KvDbDictionaryPtr dictionary =
+      block ? KvDbDictionary::cast(block->extensionDictionary().openObject()) : nullptr;
   if (dictionary.isNull() || !dictionary->has(ACAD_ENHANCEDBLOCK)) return false;
   const KvSmartPtr<KvDbDynamicBlockPE> extension = KvDbDynamicBlockPE::cast(block);
   return extension.isNull() || extension->isDynamicBlock(block);

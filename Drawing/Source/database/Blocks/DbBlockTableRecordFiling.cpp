@@ -144,7 +144,8 @@ void BlockDwgFields::writeUsers() const {
   const bool keepsAll = keepsAllUsers();
   const auto write = [&](Entry entry, const KvDbObjectId& id) {
     if (!keepsAll && id.isErased()) return false;
-    if (m_type == KvDbFiler::kFileFiler && id.originalDatabase() != m_impl.database()) return false; // in a loaded reference
+    if (m_type == KvDbFiler::kFileFiler && id.originalDatabase() != m_impl.database())
+      return false; // in a loaded reference
     m_filer.wrUInt8(entry);
     m_filer.wrSoftPointerId(id);
     return true;

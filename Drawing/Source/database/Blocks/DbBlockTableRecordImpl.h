@@ -70,7 +70,7 @@ public:
   // After reading and in audits: it is in the list, and undo knows nothing of that. False when the id is no living
   // block. useSortedList: the list is kept in the order of handles from now on, for who asks often.
   static bool verifyReferenceId(const KvDbObjectId& blockId, const KvDbObjectId& reference, bool useSortedList);
-  static bool hasReferenceIds(const KvDbBlockTableRecord* block); // null and erased ones count
+  static bool hasReferenceIds(const KvDbBlockTableRecord* block);  // null and erased ones count
   bool listsReferences() const { return !m_references.isEmpty(); } // the same, of those that have been read
 
   // --- external references within this one

@@ -45,7 +45,8 @@ void KvDbDrawingSpaces::updateEntLastCache(const KvDbObjectId& space) {
 // Merges the lists of the two spaces, each in its own order. Erased entities take part, so that erasing moves nothing.
 class KvDbDrawingSpaces::Walk {
 public:
-  explicit Walk(KvDbDatabase* database) : m_spaces(of(database)), m_lock(&m_spaces, database), m_place(m_spaces.m_place) {
+  explicit Walk(KvDbDatabase* database)
+      : m_spaces(of(database)), m_lock(&m_spaces, database), m_place(m_spaces.m_place) {
     const KvDbObjectId model = database->getModelSpaceId(), paper = database->getPaperSpaceId();
     const bool isModelLast = m_spaces.m_lastSpace.isNull() || m_spaces.m_lastSpace == model;
     m_blocks[0] = (isModelLast ? paper : model).safeOpenObject();
@@ -78,7 +79,8 @@ private:
   bool step() {
     KvDbStub *first = head(0), *second = head(1);
     if (!first && !second) return false;
-    const bool isFirst = first && (!second || first->handle() < m_spaces.m_boundary || first->handle() < second->handle());
+    const bool isFirst =
+        first && (!second || first->handle() < m_spaces.m_boundary || first->handle() < second->handle());
     const int list = isFirst ? 0 : 1;
     m_place.current = m_place.passed[list] = isFirst ? first : second;
     ++m_place.next[list];

@@ -120,7 +120,7 @@ std::shared_ptr<const KvDrawOrder> KvDbSortentsTableImpl::order() const {
     if (id) places.emplace_back(placeOf(id), id);
   if (!std::is_sorted(places.begin(), places.end())) std::sort(places.begin(), places.end());
   places.erase(std::unique(places.begin(), places.end()), places.end()); // a damaged list names some twice
-  held();                                                                // before the order is gone from which they come
+  held(); // before the order is gone from which they come
   const auto order = std::make_shared<KvDrawOrder>();
   for (const auto& [place, id] : places) {
     order->ids.push_back(id);
@@ -175,7 +175,8 @@ public:
       : KvDbObjectIteratorImpl(block, SharedEntries()), m_tableId(table->objectId()) {}
 
   void start(bool atBeginning, bool skipErased) override {
-    if (const KvDbObjectPtr table = owner()->isDBRO() ? m_tableId.openObject(KvDb::kForRead, true) : nullptr; table.get())
+    if (const KvDbObjectPtr table = owner()->isDBRO() ? m_tableId.openObject(KvDb::kForRead, true) : nullptr;
+        table.get())
       m_pOrder = implOf<Impl>(KvDbSortentsTablePtr(table))->order();
     fixEntries(SharedEntries(m_pOrder, &m_pOrder->ids));
     m_isForward = atBeginning;
@@ -189,9 +190,7 @@ public:
     settle(m_pOrder->firstNotBelow(id.getHandle()), m_isForward, m_skipsErased);
     return false;
   }
-  KvRxObjectPtr clone() const override {
-    return KvRxObjectImpl<KvDbSortedEntitiesIterator>::createObject(*this).get();
-  }
+  KvRxObjectPtr clone() const override { return KvRxObjectImpl<KvDbSortedEntitiesIterator>::createObject(*this).get(); }
 
 private:
   KvDbObjectId m_tableId;

@@ -1,5 +1,6 @@
 // KvDbSortentsTableImpl: a draw order in two forms, each made from the other when it is asked for. Filed and undone are
-// the sort handles of the entities that do not have their own; moving works on the whole order. Threads may ask at once.
+// the sort handles of the entities that do not have their own; moving works on the whole order. Threads may ask at
+// once.
 #pragma once
 
 #include "DbBlockTableRecord.h"

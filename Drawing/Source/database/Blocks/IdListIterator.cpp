@@ -61,7 +61,8 @@ namespace {
 
 class KvDbNonDBROObjectIteratorImpl : public KvDbObjectIterator {
 public:
-  explicit KvDbNonDBROObjectIteratorImpl(const std::vector<KvDbObjectPtr>& entities, size_t index = 0) : m_entities(entities), m_index(index) {}
+  explicit KvDbNonDBROObjectIteratorImpl(const std::vector<KvDbObjectPtr>& entities, size_t index = 0)
+      : m_entities(entities), m_index(index) {}
 
   void start(bool atBeginning, bool) override { m_index = atBeginning ? 0 : m_entities.size() - 1; }
   bool done() const override { return m_index >= m_entities.size(); }

@@ -12,7 +12,8 @@ public:
   KvDbObjectIteratorImpl(const KvDbObject* owner, const Entries& own) : m_pOwner(owner), m_pEntries(&own) {}
   KvDbObjectIteratorImpl(const KvDbObject* owner, const SharedEntries& fixed) : m_pOwner(owner) { fixEntries(fixed); }
   KvDbObjectIteratorImpl(const KvDbObjectIteratorImpl& other)
-      : KvDbObjectIterator(), m_pOwner(other.m_pOwner), m_pFixed(other.m_pFixed), m_pEntries(other.m_pEntries), m_index(other.m_index), m_pCurrent(other.m_pCurrent) {}
+      : KvDbObjectIterator(), m_pOwner(other.m_pOwner), m_pFixed(other.m_pFixed), m_pEntries(other.m_pEntries),
+        m_index(other.m_index), m_pCurrent(other.m_pCurrent) {}
 
   void start(bool atBeginning, bool skipErased) override;
   bool done() const override { return !current(); }

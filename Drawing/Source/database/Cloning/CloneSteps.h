@@ -49,7 +49,7 @@ void kvdbTakePlaceOf(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdPair&
 bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy,
                          KvDb::DuplicateRecordCloning rule);
 KvDbObjectIdArray kvdbOwnedIds(const KvDbObject* object); // living ones
-void kvdbDiscardCopy(const KvDbObjectId& id); // for good; of one that the open transaction has made
+void kvdbDiscardCopy(const KvDbObjectId& id);             // for good; of one that the open transaction has made
 void kvdbEraseReplaced(const KvDbObjectIdArray& ids);     // whatever their layers; throws a refusal
 
 // --- blocks

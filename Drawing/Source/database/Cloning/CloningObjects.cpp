@@ -56,7 +56,9 @@ KvDbObjectPtr cloneThrough(KvDbDeepCloneFiler* filer, const KvDbObject* original
 
 // Binding brings the model of a drawing, and nothing of its sheets.
 bool staysOnItsSheet(const KvDbObject* object, const KvDbIdMapping& idMap) {
-  if (idMap.insertingXrefBlockId().isNull() || !object->isKindOf(KvDbEntity::desc()) || object->ownerId() == idMap.origDb()->getModelSpaceId()) return false;
+  if (idMap.insertingXrefBlockId().isNull() || !object->isKindOf(KvDbEntity::desc()) ||
+      object->ownerId() == idMap.origDb()->getModelSpaceId())
+    return false;
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(object->ownerId().openObject());
   return !block.isNull() && block->isLayout();
 }

@@ -169,7 +169,8 @@ bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping
 }
 
 // "Site|Walls"; with a number when a reference that had the name "Site" before has left such a record.
-static void mergeXrefTable(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy) {
+static void mergeXrefTable(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap,
+                           KvDbSymbolTableRecord* copy) {
   KvDbSymbolTableRecordImpl* impl = implOf<KvDbSymbolTableRecordImpl>(copy);
   const KvDbObjectId block = idMap.insertingXrefBlockId();
   const KvString ownName = copy->getName(), blockName = KvDbSymUtil::getSymbolName(block);
@@ -190,11 +191,11 @@ void KvDbSymbolTableRecord::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner,
   if (isOfXref && idMap.deepCloneContext() == KvDb::kDcSymTableMerge) return mergeXrefTable(idPair, table, idMap, this);
   const KvString ownName = getName(), prefix = KvDbSymUtil::getSymbolName(idMap.insertingXrefBlockId());
   if (rule == KvDb::kDrcPlainName) impl->mangleName(idMap.deepCloneContext(), rule, ownName, 0, KvString());
-  if (rule != (isOfXref ? KvDb::kDrcXrefMangleName : KvDb::kDrcMangleName)) return void(kvdbAddClonedRecord(idPair, table, idMap, this, rule));
+  if (rule != (isOfXref ? KvDb::kDrcXrefMangleName : KvDb::kDrcMangleName))
+    return void(kvdbAddClonedRecord(idPair, table, idMap, this, rule));
   for (unsigned index = 0; idPair.isCloned(); ++index) {
     const KvString refused = getName();
-    const bool isNew =
-        impl->mangleName(idMap.deepCloneContext(), rule, ownName, index, prefix) && getName() != refused;
+    const bool isNew = impl->mangleName(idMap.deepCloneContext(), rule, ownName, index, prefix) && getName() != refused;
     if (kvdbAddClonedRecord(idPair, table, idMap, this, isNew ? rule : KvDb::kDrcIgnore)) return;
   }
 }

@@ -7,7 +7,8 @@
 #include "Tables/DbDrawingTables.h"
 
 void KvDbDatabase::closeInput() {
-  if (const KvSmartPtr<KvDbFilerController> controller = KvDbDatabaseState::getImpl(this)->filerController(); controller.get())
+  if (const KvSmartPtr<KvDbFilerController> controller = KvDbDatabaseState::getImpl(this)->filerController();
+      controller.get())
     controller->closeInput();
 }
 

@@ -62,8 +62,9 @@ KvDbLayoutPtr kvdbCreateModelLayout(KvDbDatabase* database, KvDbObjectId modelSp
   const KvDbLayoutPtr layout = createLayout(database, L"Model", modelSpace);
   layout->setTabOrder(0);
   layout->setModelType(true);
-  const KvSmartPtr<KvDbPlotSettingsValidator> validator =
-      database->appServices() ? database->appServices()->plotSettingsValidator() : KvDbPlotSettingsValidatorImpl::create().get();
+  const KvSmartPtr<KvDbPlotSettingsValidator> validator = database->appServices()
+                                                              ? database->appServices()->plotSettingsValidator()
+                                                              : KvDbPlotSettingsValidatorImpl::create().get();
   validator->setStdScaleType(layout, KvDbLayout::kScaleToFit);
   validator->setPlotType(layout, KvDbLayout::kDisplay);
   validator->setPlotCfgName(layout, kNoDeviceName);

@@ -34,8 +34,7 @@ KvDbScalePtr openListedScale(const KvDbObjectId& id) {
   const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(entry)->getProxyStuff();
   KvRxClass* original = stuff && !stuff->representedClass.isNull() ? stuff->representedClass.get() : entry->isA();
   if (audit.report(audit.text(msgListedObject, original->name().c_str()), audit.text(msgRemoved), KvString())) {
-    if (const KvSmartPtr<KvProxyClass> cls = KvProxyClass::cast(original); !cls.isNull())
-      cls->setEraseAllowed(true);
+    if (const KvSmartPtr<KvProxyClass> cls = KvProxyClass::cast(original); !cls.isNull()) cls->setEraseAllowed(true);
     entry->erase();
   }
   return nullptr;

@@ -83,7 +83,8 @@ KvResult KvDbLayout::dwgInFields(KvDbDwgFiler* filer) {
   it.m_PaperSpaceId = filer->rdSoftPointerId();
   it.m_tabOrder = filer->rdInt32();
   setLayoutFlags(it, filer->rdInt16());
-  const KvDbObjectId active = filer->isFile() ? takeActiveViewport(it, filer, filer->rdSoftPointerId()) : KvDbObjectId();
+  const KvDbObjectId active =
+      filer->isFile() ? takeActiveViewport(it, filer, filer->rdSoftPointerId()) : KvDbObjectId();
   it.setListsStale(active);
   it.m_insBase = filer->rdPoint3d();
   it.m_limMin = filer->rdPoint2d();

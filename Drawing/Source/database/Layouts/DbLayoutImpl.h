@@ -50,7 +50,7 @@ public:
   void buildListsFromVXTAB(); // of the sheet that holds paper space; stale when the table is damaged
   void setListsStale(KvDbObjectId lastActive = KvDbObjectId());
   void setLists(const KvDbObjectIdArray& viewports, const KvDbObjectId& lastActive); // the others in their order
-  void bringToFront(KvDbObjectId viewport); // of the stack, if it is there
+  void bringToFront(KvDbObjectId viewport);                                          // of the stack, if it is there
   KvDbObjectId lastActiveViewport() const; // the first living one of the stack
   void forgetIds() override { m_viewports = m_viewportStack = {}; }
 

@@ -8,7 +8,8 @@
 
 class KvDbLayoutManagerImpl {
 public:
-  template<class Event, class... Args> static void fire(const KvDbDatabase* database, Event event, const Args&... args) {
+  template<class Event, class... Args>
+  static void fire(const KvDbDatabase* database, Event event, const Args&... args) {
     tell(database, [&](KvDbLayoutManagerReactor* reactor) { (reactor->*event)(args...); });
   }
 

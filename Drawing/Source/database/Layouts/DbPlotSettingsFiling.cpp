@@ -107,11 +107,11 @@ KvResult KvDbPlotSettings::dwgInFields(KvDbDwgFiler* filer) {
 
 // The groups 40 to 49 and 140 to 143 in their order; null for any other.
 template<class Values> static auto* plotNumberOfGroup(Values& it, int code) {
-  const auto numbers = {&it.m_paper.left,         &it.m_paper.bottom,          &it.m_paper.right,
-                        &it.m_paper.top,          &it.m_paper.width,           &it.m_paper.height,
-                        &it.m_plotOrigin.x,       &it.m_plotOrigin.y,          &it.m_windowLowerLeft.x,
-                        &it.m_windowLowerLeft.y,  &it.m_windowUpperRight.x,    &it.m_windowUpperRight.y,
-                        &it.m_customScaleNumerator, &it.m_customScaleDenominator};
+  const auto numbers = {
+      &it.m_paper.left,           &it.m_paper.bottom,          &it.m_paper.right,        &it.m_paper.top,
+      &it.m_paper.width,          &it.m_paper.height,          &it.m_plotOrigin.x,       &it.m_plotOrigin.y,
+      &it.m_windowLowerLeft.x,    &it.m_windowLowerLeft.y,     &it.m_windowUpperRight.x, &it.m_windowUpperRight.y,
+      &it.m_customScaleNumerator, &it.m_customScaleDenominator};
   if (code >= 40 && code <= 49) return numbers.begin()[code - 40];
   return code >= 140 && code <= 143 ? numbers.begin()[code - 130] : nullptr;
 }

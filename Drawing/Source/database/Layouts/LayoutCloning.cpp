@@ -45,7 +45,8 @@ KvDbObjectId copyLayoutInto(KvDbDatabase* database, const KvDbLayout* original, 
   kvdbInsertAsNamedBlock(database, block->getName(), block->objectId(), [&](KvDbIdMapping& idMap) {
     kvdbWblockCloneIntoOwner(original->objectId(), idMap, database->getLayoutDictionaryId(true));
     copy = nameCopiedLayout(idMap, original, name);
-    KvDbBlockTableRecordPtr(kvdbPairOf(idMap, block->objectId()).value().safeOpenObject(KvDb::kForWrite))->setLayoutId(copy);
+    KvDbBlockTableRecordPtr(kvdbPairOf(idMap, block->objectId()).value().safeOpenObject(KvDb::kForWrite))
+        ->setLayoutId(copy);
   });
   return copy;
 }

@@ -95,7 +95,7 @@ static const KvChar* childSuffixOf(const KvRxClass* cls) {
     const KvChar* suffix;
     int dwgTypes[2];
     const KvChar* className = nullptr;
-  } kFamilies[] = {{L"$0", {22, 21}, L"AcDbArcDimension"},          {L"$2", {24, 23}}, {L"$3", {26, 26}},
+  } kFamilies[] = {{L"$0", {22, 21}, L"AcDbArcDimension"},         {L"$2", {24, 23}}, {L"$3", {26, 26}},
                    {L"$4", {25, 25}, L"AcDbRadialDimensionLarge"}, {L"$6", {20, 20}}, {L"$7", {45, 46}}};
   if (!cls) return nullptr;
   for (const auto& [suffix, types, name] : kFamilies)

@@ -46,7 +46,7 @@ public:
   static void removeId(KvDbSymbolTable* table, const KvDbObjectId& id);
   static void removeAll(KvDbSymbolTable* table);
   static void moveToFront(KvDbSymbolTable* table, const KvDbObjectId& id); // the first record changes places with it
-  void replaceItem(size_t position, const KvDbObjectId& id); // without undo
+  void replaceItem(size_t position, const KvDbObjectId& id);               // without undo
   int countRecords(bool countDependent) const; // living ones of this drawing; dependent: on an external reference
   void forgetIds() override {
     m_items.clear();

@@ -26,7 +26,9 @@ void KvDbSymbolTableIterator::start(bool atBeginning, bool skipDeleted) {
   skipErased(atBeginning ? 1 : -1);
 }
 
-bool KvDbSymbolTableIterator::done() const { return m_position < firstPosition(m_pTable) || m_position >= numItems(m_pTable); }
+bool KvDbSymbolTableIterator::done() const {
+  return m_position < firstPosition(m_pTable) || m_position >= numItems(m_pTable);
+}
 
 bool KvDbSymbolTableIterator::step(bool forward, bool skipDeleted) {
   m_skipsErased = skipDeleted;
@@ -78,7 +80,8 @@ KvDbSymbolTableIteratorPtr KvDbSymbolTable::newIterator(bool atBeginning, bool s
   return started(KvRxObjectImpl<KvDbSymbolTableIterator>::createObject(this), atBeginning, skipDeleted);
 }
 
-KvDbSymbolTableIteratorPtr KvDbSymbolTable::started(const KvDbSymbolTableIteratorPtr& it, bool atBeginning, bool skipDeleted) const {
+KvDbSymbolTableIteratorPtr KvDbSymbolTable::started(const KvDbSymbolTableIteratorPtr& it, bool atBeginning,
+                                                    bool skipDeleted) const {
   assertReadEnabled();
   it->start(atBeginning, skipDeleted);
   return it;

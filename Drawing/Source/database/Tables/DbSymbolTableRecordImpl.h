@@ -32,7 +32,9 @@ public:
   virtual void setXrefBlockId(const KvDbObjectId& block, KvDbSymbolTableRecord* record);
   void setDependence(const KvDbObjectId& block); // without a word: on a loaded reference, or with null on none
   // What becomes of a copy for the host whose name is taken there.
-  virtual KvDb::DuplicateRecordCloning mergeRule(const KvDbIdMapping& idMap) const { return idMap.duplicateRecordCloning(); }
+  virtual KvDb::DuplicateRecordCloning mergeRule(const KvDbIdMapping& idMap) const {
+    return idMap.duplicateRecordCloning();
+  }
   // After DXF reading, which knows only the flag and the name "block|record":
   virtual void adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable); // of a dependent record: finds its block
   void verifyXrefDepFlagFromDXF(); // a record without such a name depends on nothing

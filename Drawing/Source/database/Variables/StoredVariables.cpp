@@ -50,9 +50,12 @@ struct StoredCatalogue {
   }
   template<class T, class Part> void add(const KvChar* name, T (Part::*get)() const, void (Part::*set)(T)) {
     if constexpr (!std::is_same_v<T, KvDbAnnotationScalePtr>)
-      variables.push_back({KvString(name).makeUpper(),
-                           [get](const KvDbDrawingSettings& all) { return toStoredValue<T>((static_cast<const Part&>(all).*get)()); },
-                           [set](KvDbDrawingSettings& all, const KvStoredValue& value) { (static_cast<Part&>(all).*set)(fromStoredValue<T>(value)); }});
+      variables.push_back(
+          {KvString(name).makeUpper(),
+           [get](const KvDbDrawingSettings& all) { return toStoredValue<T>((static_cast<const Part&>(all).*get)()); },
+           [set](KvDbDrawingSettings& all, const KvStoredValue& value) {
+             (static_cast<Part&>(all).*set)(fromStoredValue<T>(value));
+           }});
   }
   static const StoredCatalogue& one() {
     static const StoredCatalogue catalogue;
@@ -89,7 +92,8 @@ KvDbObjectId findInHome(KvDbDatabase* database, const KvString& home, const KvSt
     return table->getAt(isArrow && !table->has(name) ? L"_" + name : name);
   }
   const KvDbDictionaryPtr root = KvDbDictionary::cast(database->getNamedObjectsDictionaryId().openObject());
-  const KvDbDictionaryPtr dictionary = root.isNull() ? nullptr : KvDbDictionary::cast(root->getAt(home, KvDb::kForRead));
+  const KvDbDictionaryPtr dictionary =
+      root.isNull() ? nullptr : KvDbDictionary::cast(root->getAt(home, KvDb::kForRead));
   return dictionary.isNull() ? KvDbObjectId() : dictionary->getAt(name);
 }
 

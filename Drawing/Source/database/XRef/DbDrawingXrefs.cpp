@@ -45,8 +45,7 @@ void KvDbDrawingXrefs::applyLink(bool on) {
     for (const KvXrefLink::Bound& bound : m_link.bound)
       if (bound.id->flags(kRedirected)) bound.id->setFlags(kXrefForwarded, kXrefForwarded);
   }
-  for (const KvDbObjectId& table : kvdbDependentTables(drawing()))
-    markUnsorted(table);
+  for (const KvDbObjectId& table : kvdbDependentTables(drawing())) markUnsorted(table);
 }
 
 void KvDbDrawingXrefs::setLink(KvXrefLink link) {

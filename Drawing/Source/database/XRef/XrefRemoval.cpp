@@ -20,7 +20,8 @@ KvDbObjectIdArray kvdbDependentRecords(const KvDbObjectId& tableId, const KvDbOb
 }
 
 KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database) {
-  return {database->getBlockTableId(), database->getLayerTableId(), database->getDimStyleTableId(), database->getLinetypeTableId(), database->getTextStyleTableId()};
+  return {database->getBlockTableId(), database->getLayerTableId(), database->getDimStyleTableId(),
+          database->getLinetypeTableId(), database->getTextStyleTableId()};
 }
 
 KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjectId& block) {
@@ -35,7 +36,8 @@ namespace {
 void retireXrefDependentRecords(const KvDbDatabase* host, const KvDbObjectId& block, bool erase) {
   for (const KvDbObjectId& id : kvdbDependentRecords(host, block)) {
     const KvDbSymbolTableRecordPtr record = id.safeOpenObject(KvDb::kForWrite);
-    if ((!erase || record->erase() != eOk) && record->isResolved()) KvDbSymbolTableRecordImpl::setXrefResolved(record, false);
+    if ((!erase || record->erase() != eOk) && record->isResolved())
+      KvDbSymbolTableRecordImpl::setXrefResolved(record, false);
   }
 }
 

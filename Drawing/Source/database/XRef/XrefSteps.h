@@ -27,7 +27,7 @@ void kvdbWithOwnXrefSymbols(KvDbDatabase* database, const std::function<void()>&
 
 // --- the host's side
 
-KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host); // living ones, in the order of the table
+KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host);          // living ones, in the order of the table
 KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database); // whose records may depend; users before the used
 // The living records of the host's own that depend on the block: of one table, or of all.
 KvDbObjectIdArray kvdbDependentRecords(const KvDbObjectId& table, const KvDbObjectId& block);
