@@ -29,7 +29,7 @@ struct FileDiary : KvStaticRxObject<KvRxEventReactor> {
   HEARS(dxfOutComplete)
   HEARS(abortDxfOut)
 #undef HEARS
-      std::string text;
+  std::string text;
 };
 
 bool isStampOfSave(const DrawingImage::Difference& each) {

@@ -6,6 +6,7 @@
 #include "DbVXTable.h"
 #include "DwgInfoSections.h"
 #include "Entities/DbEntityImpl.h"
+#include "KvThumbnailImage.h"
 
 namespace {
 

@@ -94,7 +94,8 @@ public:
   }
 
   // Of the entity as the matrix would leave it; a block reference asks its block.
-  virtual KvResult bestFitExtents(const KvDbEntity* entity, KvGeExtents3d& extents, const KvGeMatrix3d& transform) const;
+  virtual KvResult bestFitExtents(const KvDbEntity* entity, KvGeExtents3d& extents,
+                                  const KvGeMatrix3d& transform) const;
 
   // --- neighbours
   const KvEntityStub& entityStub() const { return rare().stub; }
