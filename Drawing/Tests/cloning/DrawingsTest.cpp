@@ -1,4 +1,5 @@
 // Drawings that come of others and go into others; sheets; references exploded in place.
+#include "DbScale.h"
 #include "TestCopies.h"
 
 #include "DbClassList.h"
@@ -171,6 +172,13 @@ TEST_F(Copies, anInsertIsMovedTurnedAndScaledEvenlyOrNotAtAll) {
   EXPECT_EQ(services.warnings.size(), 1u);
   source.release();
   expectFitForFiles(database);
+}
+
+TEST_F(Copies, theCopyOfAUnitScaleDoesNotBecomeASecondOne) {
+  const KvDbObjectId theirs = kvdbFindUnitScale(source)->objectId(), list = database->getScaleListDictionaryId(true);
+  openAs<KvDbScale>(theirs)->setScaleName(L"Full size");
+  database->wblockCloneObjects({theirs}, list, *KvDbIdMapping::createObject(), KvDb::kDrcIgnore);
+  EXPECT_FALSE(openAs<KvDbScale>(kvdbFindScale(database, L"Full size"))->isUnitScale());
 }
 
 TEST_F(Copies, anInsertBringsLayerStatesAndWhatIsKeptWithTheSpace) {

@@ -101,6 +101,15 @@ TEST_F(LayoutFiling, aRingInTheVxTableLeavesTheOrderOfTheBlock) {
   EXPECT_EQ(stackOf(first), viewports);
 }
 
+TEST_F(LayoutFiling, aVxTableThatNamesNoViewportOfTheSheetIsPassedOver) {
+  KvDbVXTable::updateVxTable(database);
+  for (const KvDbObjectId& foreign : {view, addViewport(second)}) {
+    openAs<KvDbVXTableRecord>(KvDbDrawingTables::of(database).currentVxRecordId)->setViewportEntityId(foreign);
+    implOf<KvDbLayoutImpl>(look(first))->buildListsFromVXTAB();
+    EXPECT_EQ(all(look(first)->getViewportArray()), viewports);
+  }
+}
+
 TEST_F(LayoutFiling, aNumberOfViewportsBeyondTheDataIsRefused) {
   struct Liar : ways::MemoryFiler {
     using MemoryFiler::MemoryFiler;

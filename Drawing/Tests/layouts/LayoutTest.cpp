@@ -9,6 +9,8 @@
 #include "ResBuf.h"
 #include "TestLayouts.h"
 #include "Variables/DbDrawingSettings.h"
+#include <cmath>
+#include <limits>
 #include <thread>
 
 namespace {
@@ -264,6 +266,22 @@ TEST_F(Layouts, neitherALockedLayerNorAnErasedOverallViewportKeepsTheUserOut) {
   database->setCurrentLayout(first);
   EXPECT_FALSE(overall.isErased());
   EXPECT_EQ(kvdbEntLast(database), floating);
+}
+
+TEST_F(Layouts, aSheetWhoseSizesAreNoNumbersCanBeEnteredAndLeft) {
+  const double nan = std::numeric_limits<double>::quiet_NaN();
+  {
+    const KvDbLayoutPtr sheet = edit(second);
+    KvDbSetPlotSettingsPE::cast(sheet)->setPlotPaperSize(sheet, 100, 200);
+    sheet->setLIMMIN({nan, 0});
+    writing<KvDbLayoutImpl>(edit(first))->m_paper = {nan, 200};
+  }
+  for (const KvDbObjectId& id : {second, first, model, second}) {
+    database->setCurrentLayout(id);
+    if (id == model) continue;
+    const KvDbViewportPtr overall = look(id)->overallVportId().safeOpenObject();
+    EXPECT_TRUE(overall->width() > 100 && std::isfinite(overall->centerPoint().x));
+  }
 }
 
 TEST_F(Layouts, aCurrentSheetWithoutViewportsIsPaperSpace) {

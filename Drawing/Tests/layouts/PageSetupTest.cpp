@@ -1,3 +1,6 @@
+#include "DbProxyObject.h"
+#include "DbVisualStyle.h"
+#include "Files.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "KvRxDynamicLinker.h"
 #include "PsPlotStyleServices.h"
@@ -63,6 +66,31 @@ TEST_F(Layouts, shadingNeedsItsObjectAndItsLevel) {
   EXPECT_EQ(errorCodeOf([&] { setup->setShadePlotCustomDPI(300); }), eNotImplemented);
   setup->setShadePlotResLevel(Page::kCustom);
   EXPECT_EQ(errorCodeOf([&] { setup->setShadePlotCustomDPI(99); }), eInvalidInput);
+}
+
+TEST_F(Layouts, aPresetThatIsKeptUnreadPlotsAsRaster) {
+  const KvDbPlotSettingsPtr setup = addSetup();
+  const KvDbProxyObjectPtr preset = kvObjectToProxy(*addSetup(L"Stands in"), KvDb::vAC32, KvDb::MaintReleaseVer(0));
+  setup->setShadePlot(Page::kRenderPreset, database->addKvDbObject(preset));
+  EXPECT_TRUE(setup->plotAsRaster());
+}
+
+TEST_F(Layouts, aStyleThatOnlyAPageSetupHasIsSaved) {
+  const KvDbObjectId style =
+      openAs<KvDbDictionary>(database->getVisualStyleDictionaryId(true))->setAt(L"*", KvDbVisualStyle::createObject());
+  addSetup()->setShadePlot(Page::kVisualStyle, style);
+  EXPECT_FALSE(throughFile(database, {})->getKvDbObjectId(style.getHandle()).isErased());
+}
+
+TEST_F(Layouts, undoBringsErasedPageSetupsBackThoughOthersWereAskedFor) {
+  const KvDbObjectId setups = addSetup()->ownerId();
+  database->startUndoRecord();
+  openAs(setups)->erase();
+  const KvDbObjectId made = database->getPlotSettingsDictionaryId(true);
+  database->undo();
+  EXPECT_EQ(database->getPlotSettingsDictionaryId(true), setups);
+  database->redo();
+  EXPECT_EQ(database->getPlotSettingsDictionaryId(true), made);
 }
 
 TEST_F(Layouts, aLayoutTakesOverAPageSetupAndNothingElse) {

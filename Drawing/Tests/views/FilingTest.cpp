@@ -4,9 +4,11 @@
 #include "Dictionaries/ObjectXrecords.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "DxfTape.h"
+#include "Files.h"
 #include "SaveAndLoad.h"
 #include "TestViews.h"
 #include "Views/DbVXTableImpl.h"
+#include "Views/SceneClasses.h"
 #include <cmath>
 
 namespace {
@@ -217,6 +219,24 @@ TEST_F(ViewFiling, theTableKeepsGroupsByCornersAndOnlyWhenTheHostWantsIt) {
   EXPECT_EQ(sun->ownerId().objectClass(), KvDbXrecord::desc());
   database->abortTransaction();
   EXPECT_TRUE(tiles()->extensionDictionary().isNull() && sun->ownerId() == id);
+}
+
+TEST_F(ViewFiling, tilesWithEqualCornersKeepTheirOwnGroups) {
+  for (const KvChar* name : {L"Plan", L"Elevation"}) {
+    const KvDbViewportTableRecordPtr tile = openAs<Tile>(addTile(name));
+    tile->setGridMajor(static_cast<KvInt16>(tile->getName().getLength()));
+    kvdbSetupDefaultSun(tile);
+  }
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+    const KvDbDatabasePtr read = throughFile(database, {type, KvDb::vAC18});
+    const KvDbViewportTablePtr table = read->getViewportTableId().safeOpenObject();
+    EXPECT_TRUE(table->extensionDictionary().isNull());
+    for (const KvString name : {L"Plan", L"Elevation"}) {
+      const KvDbViewportTableRecordPtr tile = table->getAt(name).safeOpenObject();
+      EXPECT_EQ(tile->gridMajor(), name.getLength());
+      EXPECT_TRUE(tile->sunId().safeOpenObject()->ownerId() == tile->objectId());
+    }
+  }
 }
 
 TEST_F(ViewFiling, aDamagedGroupCostsOnlyItself) {

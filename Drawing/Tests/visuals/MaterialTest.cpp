@@ -106,6 +106,29 @@ TEST_F(Materials, ErasedDefaultComesBackWhenAskedForButNotByDrawing) {
   EXPECT_EQ(database->globalMaterialId(), old);
 }
 
+TEST_F(Materials, AskingForAnErasedDefaultEndsNoRedo) {
+  const KvDbObjectId old = database->globalMaterialId();
+  database->startTransaction();
+  openAs(old)->erase();
+  EXPECT_NE(database->globalMaterialId(), old);
+  database->abortTransaction();
+  EXPECT_EQ(database->globalMaterialId(), old);
+
+  database->startUndoRecord();
+  openAs(old)->erase();
+  database->startUndoRecord();
+  database->setLTSCALE(2);
+  database->undo();
+  const KvDbObjectId made = database->globalMaterialId();
+  ASSERT_TRUE(database->hasRedo());
+  database->undo();
+  EXPECT_EQ(database->globalMaterialId(), old);
+  database->redo();
+  database->redo();
+  EXPECT_EQ(database->globalMaterialId(), made);
+  EXPECT_EQ(database->getLTSCALE(), 2);
+}
+
 TEST_F(Materials, LivingDictionaryIsNeverReplaced) {
   const KvDbObjectId mine = addMaterial()->objectId(), byLayer = database->byLayerMaterialId();
   kvdbCreateDefMaterials(database);

@@ -1,6 +1,8 @@
 #include "DbDictionaryImpl.h"
 
 #include "ClassTable.h"
+#include "DbDatabase.h"
+#include "DbDrawingDictionaries.h"
 #include "DbMutexPool.h"
 #include "DbDwgFiler.h"
 #include <algorithm>
@@ -195,8 +197,13 @@ void KvDbDictionary::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     const KvDbObjectId id = filer->rdHardPointerId();
     size_t former =
         code == KvDbDictionaryImpl::kUndoRemoved ? static_cast<size_t>(filer->rdInt32()) : impl->m_items.size();
-    if (place != KvDbDictionaryImpl::kNotFound)
-      return KvDbDictionaryImpl::replace(this, static_cast<size_t>(place), id);
+    if (place != KvDbDictionaryImpl::kNotFound) {
+      KvDbDictionaryImpl::replace(this, static_cast<size_t>(place), id);
+      // one that was made on demand meanwhile lives on, but is no longer the drawing's
+      if (isDBRO() && objectId() == database()->getNamedObjectsDictionaryId())
+        KvDbDrawingDictionaries::of(database()).forgetStandardDictionaries();
+      return;
+    }
     // taken without undo
     if (former < impl->m_items.size() && !impl->m_items[former].isHole()) former = impl->m_items.size();
     return KvDbDictionaryImpl::add(this, key, id, former);

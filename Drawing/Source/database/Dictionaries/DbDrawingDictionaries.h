@@ -14,7 +14,7 @@ public:
   void createNamedObjectsDictionary(); // that of a new drawing
   KvDbHardOwnershipId& namedObjectsDictionaryId() { return m_namedObjectsDictionaryId; }
   KvDbObjectId findStandardDictionary(StandardDictionaries which, bool createIfNotFound);
-  void forgetStandardDictionaries() { // another named-object dictionary is coming
+  void forgetStandardDictionaries() { // the named-object dictionary has others now, or is another
     for (KvNamedId& id : m_standardDictionaryIds) id.forget();
   }
 

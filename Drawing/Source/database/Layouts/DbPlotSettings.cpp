@@ -244,6 +244,7 @@ bool Setup::plotWireframe() const { return kvdbPlotsAsWireframe(shadePlotId()); 
 bool kvdbPlotsAsWireframe(const KvDbObjectId& shadePlotId) {
   if (!shadePlotId.isValid()) return true;
   const KvDbObjectPtr object = shadePlotId.safeOpenObject();
+  if (KvDbSystemInternals::getImpl(object)->getProxyStuff()) return false; // how a preset comes out of a file
   if (const KvRxClass* preset = kvdbClassByName(L"AcDbRenderSettings"); preset && object->isKindOf(preset))
     return false;
   const KvDbVisualStylePtr style = object;

@@ -8,7 +8,8 @@
 
 namespace {
 
-bool isNoLength(double value) { return std::abs(value) <= 1e-10; }
+// a file may bring anything
+bool isNoLength(double value) { return !(std::abs(value) > 1e-10 && std::abs(value) < 1e100); }
 
 // The sheet's own, and the drawing's while it holds paper space.
 void setSheetLimits(KvDbLayout* sheet, const KvGePoint2d& min, const KvGePoint2d& max) {
@@ -45,7 +46,8 @@ KvDbViewportPtr addOverallViewport(const KvDbLayout* sheet) {
   const KvDbLayoutImpl* impl = reading<KvDbLayoutImpl>(sheet);
   KvGeVector2d size = impl->m_limMax - impl->m_limMin;
   if (isNoLength(size.x) || isNoLength(size.y)) size = KvGeVector2d(impl->m_paper.width, impl->m_paper.height);
-  const KvGePoint2d center = impl->m_limMin + size / 2;
+  const KvGePoint2d center =
+      (kvdbAreFinite(impl->m_limMin.x, impl->m_limMin.y) ? impl->m_limMin : KvGePoint2d()) + size / 2;
   constexpr double kWithSurroundings = 1.058;
 
   const KvDbViewportPtr viewport = KvDbViewport::createObject();

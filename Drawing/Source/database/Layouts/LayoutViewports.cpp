@@ -93,7 +93,10 @@ void KvDbLayoutImpl::buildListsFromVXTAB() try {
   for (const KvDbObjectId& id : table->ids()) {
     if (++numRecords == 0) continue;
     const KvDbObjectId viewport = KvDbVXTableRecordPtr(id.safeOpenObject())->viewportEntityId();
-    if (!viewport.isNull() && unplaced.insert(viewport).second) viewports.append(viewport);
+    if (viewport.isNull()) continue;
+    if (KvDbViewportPtr(viewport.safeOpenObject(KvDb::kForRead, true))->ownerId() != m_PaperSpaceId)
+      throw KvError(eInvalidOwner);
+    if (unplaced.insert(viewport).second) viewports.append(viewport);
   }
   if (viewports.isEmpty()) return;
   KvDbVXTableRecordPtr record = KvDbDrawingTables::of(database()).currentVxRecordId.openObject();

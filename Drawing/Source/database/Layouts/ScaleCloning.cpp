@@ -47,6 +47,7 @@ void KvDbScale::appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping
     const KvDbAnnotationScaleImpl& theirs = KvDbAnnotationScaleImpl::of(rival);
     if (haveSameUnits(values, theirs.values)) return kvdbLeavePlaceTo(theirs.scaleId(), pair, idMap);
   }
+  if (values.isUnitScale && list->numEntries() > 0) values.isUnitScale = kvdbFindUnitScale(database()).isNull();
   const KvDbDictionaryPtr source = KvDbDictionary::cast(pair.key()->ownerId().openObject());
   const KvString key = isMerge || source.isNull() ? KvString() : source->nameAt(pair.key());
   removePersistentReactor(pair.key()->ownerId());

@@ -7,7 +7,7 @@
 #include "Dictionaries/RoundTripRecord.h"
 #include "KvNumText.h"
 #include "Tables/DbSymbolTableImpl.h"
-#include <set>
+#include <map>
 
 using TileImpl = KvDbViewportTableRecordImpl;
 
@@ -89,15 +89,22 @@ KvString kvdbVportTableRecordKey(const KvDbViewportTableRecord* tile) {
   return key;
 }
 
+// Tiles of different configurations often have the same corners. The first has the key that other programs know; the
+// others are numbered in the order of the table.
+static KvString nextTileKey(std::map<KvString, int>& seen, const KvDbViewportTableRecord* tile) {
+  const KvString key = kvdbVportTableRecordKey(tile);
+  const int number = ++seen[key];
+  return number == 1 ? key : key + KvString().format(L"%d_", number);
+}
+
 void KvDbViewportTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbSymbolTableImpl::decomposeForSave(table, type, version);
   if (version < KvDb::vAC14 || version > KvDb::vAC18 || !kvdbSavesRoundTrip(table)) return;
   RoundTripWriter out(table);
-  std::set<KvString, KvString::lessnocase> keys;
+  std::map<KvString, int> seen;
   for (const KvDbViewportTableRecordPtr& tile : tiles()) {
-    const KvString key = kvdbVportTableRecordKey(tile);
     const TileImpl* impl = reading<TileImpl>(tile);
-    if (keys.insert(key).second) impl->roundTripOutDisplay(out, key, impl->m_gridFlags);
+    impl->roundTripOutDisplay(out, nextTileKey(seen, tile), impl->m_gridFlags);
   }
   out.append();
 }
@@ -107,9 +114,10 @@ void KvDbViewportTableImpl::composeForLoad(KvDbObject* table, KvDb::SaveType typ
   KvDbSymbolTableImpl::composeForLoad(table, type, version, auditInfo);
   RoundTripReader in(table);
   if (!in.hasRecord()) return;
+  std::map<KvString, int> seen;
   for (const KvDbViewportTableRecordPtr& tile : tiles()) {
     TileImpl* impl = implOf<TileImpl>(tile);
-    impl->roundTripInDisplay(in, kvdbVportTableRecordKey(tile), impl->m_gridFlags, tile->objectId());
+    impl->roundTripInDisplay(in, nextTileKey(seen, tile), impl->m_gridFlags, tile->objectId());
   }
   in.finish();
 }

@@ -2,7 +2,7 @@
 
 #include "DbDatabaseState.h"
 #include "DbDictionary.h"
-#include "DbMaterial.h"
+#include "DbMaterialImpl.h"
 #include "DbNames.h"
 #include "Variables/DbDrawingSettings.h"
 
@@ -33,8 +33,21 @@ KvDbObjectId KvDbDefaultMaterials::get(Which which) {
   if (!id.isNull() || drawing()->getNamedObjectsDictionaryId().isErased() ||
       KvDbDatabaseState::getImpl(drawing())->isDatabaseLoading())
     return id;
+  // One that is erased but still listed may come back by an abort, and must find its entry then.
+  const KvDbDictionaryPtr materials = KvDbDictionary::cast(drawing()->getMaterialDictionaryId(false).openObject());
+  const KvDbDerivedWrite derived(!materials.isNull() && materials->has(*kNames[which]) ? nullptr : drawing());
   kvdbVerifyDefMaterials(drawing());
   return find(which);
+}
+
+void KvDbDefaultMaterials::forget() {
+  for (KvNamedId& id : m_ids) id.forget();
+}
+
+// It may take its place back from one that was made while it was gone.
+void KvDbMaterialImpl::setErased(bool erased) {
+  KvDbObjectImpl::setErased(erased);
+  if (!erased && database()) KvDbDefaultMaterials::of(database()).forget();
 }
 
 void KvDbDefaultMaterials::addMissing(const KvGiMaterialColor& color) {

@@ -12,13 +12,14 @@ bool isAnonymousVisualStyle(const KvDbVisualStyle* style) {
   return !owner.isNull() && owner->nameAt(style->objectId()).c_str()[0] == L'*';
 }
 
-static bool usesStyle(const KvDbLayout* layout, const KvDbObjectId& style, const KvDbObjectId& apartFrom) {
-  for (const KvDbObjectId& id : layout->getViewportArray()) {
+static bool usesStyle(const KvDbPlotSettings* setup, const KvDbObjectId& style, const KvDbObjectId& apartFrom) {
+  const KvDbLayoutPtr layout = KvDbLayout::cast(setup);
+  for (const KvDbObjectId& id : layout.isNull() ? KvDbObjectIdArray() : layout->getViewportArray()) {
     const KvDbViewportPtr viewport = KvDbViewport::cast(id.openObject());
     if (viewport.isNull()) continue;
     if ((id != apartFrom && viewport->visualStyle() == style) || viewport->shadePlotId() == style) return true;
   }
-  return layout->shadePlotId() == style;
+  return setup->shadePlotId() == style;
 }
 
 bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style, const KvDbObjectId& apartFrom) {
@@ -30,11 +31,14 @@ bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style,
       if (!view.isNull() && id != apartFrom && view->visualStyle() == style) return true;
     }
   }
-  const KvDbDictionaryPtr layouts = KvDbDictionary::cast(database->getLayoutDictionaryId(false).openObject());
-  if (layouts.isNull()) return false;
-  for (const KvDbDictionaryIteratorPtr it = layouts->newIterator(); !it->done(); it->next())
-    if (const KvDbLayoutPtr layout = KvDbLayout::cast(it->objectId().openObject());
-        !layout.isNull() && usesStyle(layout, style, apartFrom))
-      return true;
+  for (const KvDbObjectId& id :
+       {database->getLayoutDictionaryId(false), database->getPlotSettingsDictionaryId(false)}) {
+    const KvDbDictionaryPtr setups = KvDbDictionary::cast(id.openObject());
+    if (setups.isNull()) continue;
+    for (KvDbDictionaryIterator& entry : *setups)
+      if (const KvDbPlotSettingsPtr setup = KvDbPlotSettings::cast(entry.getObject());
+          !setup.isNull() && usesStyle(setup, style, apartFrom))
+        return true;
+  }
   return false;
 }

@@ -6,5 +6,6 @@
 class KvDbVisualStyle;
 
 bool isAnonymousVisualStyle(const KvDbVisualStyle* style); // its name begins with '*'; false outside a dictionary
-// By a tile, a named view, a viewport or a layout; that it is the style of the view `apartFrom` does not count.
+// By a tile, a named view, a viewport, a layout or a page setup; that it is the style of the view `apartFrom` does not
+// count.
 bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style, const KvDbObjectId& apartFrom = {});
