@@ -1,9 +1,16 @@
 // References that bring more than layers, and what works on a whole drawing while it shows one.
 #include "DrawingWithEverything.h"
 #include "TestXrefs.h"
-#include <regex>
 
 namespace {
+
+// Files number anonymous blocks anew.
+std::string withoutBlockNumbers(const std::string& text) {
+  std::string rest;
+  for (const char c : text)
+    if (c < '0' || c > '9' || !rest.ends_with('U')) rest += c;
+  return rest;
+}
 
 struct WholeDrawings : TestXrefs {
   static KvUInt32 numEntries(const KvDbObjectId& dictionary) {
@@ -40,8 +47,7 @@ TEST_F(WholeDrawings, aDrawingWithEverythingIsShownAndBound) {
     EXPECT_EQ(sheet(), sheetBefore);
     database->clearUndo();
     database = throughFile(database, {});
-    const std::regex number("U[0-9]+"); // files number anonymous blocks anew
-    EXPECT_EQ(std::regex_replace(shownBy(block("All")), number, ""), std::regex_replace(bound, number, ""));
+    EXPECT_EQ(withoutBlockNumbers(shownBy(block("All"))), withoutBlockNumbers(bound));
   }
 }
 
