@@ -2,7 +2,6 @@
 #include "Chapters.h"
 #include "DbArc.h"
 #include "DbBlockTable.h"
-#include "DbEntitiesModule.h"
 #include "DbLine.h"
 #include "DbSortentsTable.h"
 #include "Ge/KvGeExtents3d.h"
@@ -45,7 +44,6 @@ void tellWhatLiesWhere(const char* when, const KvDbDatabase* drawing) {
 } // namespace
 
 void showBlocks(KvDbHostAppServices& services) {
-  kvdbEntitiesModule(); // lines and arcs
   const KvDbDatabasePtr drawing = services.createDatabase();
   const KvDbObjectId door = defineDoor(drawing);
   const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);

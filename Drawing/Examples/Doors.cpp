@@ -5,7 +5,6 @@
 #include "DbBlockReference.h"
 #include "DbBlockTable.h"
 #include "DbBlockTableRecord.h"
-#include "DbEntitiesModule.h"
 #include "DbLine.h"
 #include "DbUtils.h"
 #include "Ge/KvGeMatrix3d.h"
@@ -32,7 +31,6 @@ static KvDbObjectId drawDoor(KvDbDatabase* drawing) {
 }
 
 void showDoors(KvDbHostAppServices& services) {
-  kvdbEntitiesModule();
   const KvDbDatabasePtr drawing = services.createDatabase(false);
   drawing->initialize(KvDb::kMetric);
   const KvDbObjectId block = drawDoor(drawing);

@@ -2,7 +2,6 @@
 #include "Chapters.h"
 #include "DbBlockTableRecord.h"
 #include "DbCircle.h"
-#include "DbEntitiesModule.h"
 #include <filesystem>
 #include <random>
 
@@ -22,7 +21,6 @@ KvDbHandle drawRings(KvDbDatabase* drawing) { // answers the last
 } // namespace
 
 void showDwgFiles(KvDbHostAppServices& services) {
-  kvdbEntitiesModule();
   const auto file =
       std::filesystem::temp_directory_path() / ("rings-" + std::to_string(std::random_device()()) + ".dwg");
   const KvString path = KvString::fromUtf8(file.string());

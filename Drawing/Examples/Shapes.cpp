@@ -1,7 +1,6 @@
 // Drawing with what the entity module brings: a slotted plate and its label, measured, mirrored and taken apart.
 #include "Chapters.h"
 #include "DbBlockTableRecord.h"
-#include "DbEntitiesModule.h"
 #include "DbPolyline.h"
 #include "DbText.h"
 #include "Ge/KvGeExtents3d.h"
@@ -16,7 +15,6 @@ void printExtents(const char* what, const KvGiDrawable* drawable) {
 }
 
 void showShapes(KvDbHostAppServices& services) {
-  kvdbEntitiesModule();
   const KvDbDatabasePtr drawing = services.createDatabase(false);
   drawing->initialize(KvDb::kMetric);
   const KvDbBlockTableRecordPtr space = drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
