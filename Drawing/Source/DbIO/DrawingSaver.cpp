@@ -24,6 +24,7 @@
 #include "DbAnnotationScale.h"
 #include <algorithm>
 #include <map>
+#include <typeinfo>
 #include <unordered_set>
 
 namespace {
@@ -135,7 +136,11 @@ void KvDrawingSaver::convertAll() {
   for (KvDbObjectId id; !(id = owned.next()).isNull();) {
     if (id.isErased()) continue;
     if (!needsConversion(id.safeOpenObject()) || !met.insert(id).second) continue;
-    convert(id);
+    try {
+      convert(id);
+    } catch (...) {
+      rethrowNaming(id);
+    }
     if (const KvDbObjectPtr converted = id.openObject(); !converted.isNull()) owned.addFrom(converted);
   }
 }
@@ -163,6 +168,15 @@ void KvDrawingSaver::convert(const KvDbObjectId& id) {
     return kvDbTrackClass(database(), object);
   if (const KvResult refused = object->erase(); refused != eOk)
     throw KvError_WithId(refused, id, object->isA()->name());
+}
+
+void KvDrawingSaver::rethrowNaming(const KvDbObjectId& id) {
+  try {
+    throw;
+  } catch (const KvError& error) {
+    if (typeid(error) != typeid(KvError) || error.code() == eTextError || id.isErased()) throw;
+    throw KvError_WithId(error.code(), id, id.objectClass()->name());
+  }
 }
 
 // --- what the file has, and what not

@@ -26,6 +26,8 @@ protected:
   // For composeFile, when all objects are written: gives each class of the drawing's list the number of its objects in
   // the file, and warns the host once for each kind of object that is not there.
   void takeStock();
+  // Within a handler: an error that is no more than a code goes on with the object that has caused it.
+  [[noreturn]] static void rethrowNaming(const KvDbObjectId& id);
   static KvRxClass* filedClassOf(const KvDbObject* object); // of a proxy: the class that it stands for
   virtual bool isImplied(const KvDbObject* object) const;   // a reader makes it again, so it is not missed
 

@@ -2,6 +2,10 @@
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DwgFiles.h"
 #include "DbObjectName.h"
+#include "DbSummaryInfo.h"
+#include "DbSymUtl.h"
+#include "DrawingWithEverything.h"
+#include <set>
 #include "Ge/KvGeExtents3d.h"
 
 namespace {
@@ -49,6 +53,23 @@ struct DwgDamage : DwgFiles {
   }
 };
 
+std::set<std::string> contentOf(const KvDbObjectId& owner) {
+  std::set<std::string> content;
+  const auto note = [&](const KvString& name, const KvDbObjectId& id) {
+    content.insert((name + L" " + id.getHandle().ascii()).toUtf8());
+  };
+  const KvDbObjectPtr object = owner.safeOpenObject();
+  note(L"extension", object->extensionDictionary());
+  if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(object); !block.isNull()) {
+    note(block->getName() + (block->hasAttributeDefinitions() ? L"+" : L""), block->getLayoutId());
+    for (const KvDbObjectId id : block->ids()) note(L"entity", id);
+  } else {
+    for (const auto it = KvDbDictionaryPtr(object)->newIterator(); !it->done(); it->next())
+      note(it->name(), it->objectId());
+  }
+  return content;
+}
+
 void flip(KvDwgBytes& record) { record[record.size() - 4] ^= 0x10; }
 KvUInt32& placeOf(KvDwgObjectMap& map, const KvDbObjectId& id) {
   return std::ranges::find(map, KvUInt64(id.getHandle()), &KvDwgObjectPlace::handle)->place;
@@ -61,6 +82,7 @@ TEST_F(DwgDamage, ofSectionsAndRecords) {
   const auto cut = [](KvDwgBytes& bytes) { bytes.resize(bytes.size() / 2); };
   const auto moved = [](KvDwgBytes& bytes) { bytes.insert(bytes.begin(), 3, 0); };
   const auto overgrown = [](KvDwgBytes& section) { section[sizeof(KvDwgMark) + 3] = 0x7F; };
+  const std::string refusedWithoutTables = KvError(eNoDefaultTables).description().toUtf8();
   const struct {
     const char* name;
     std::function<void(Parts)> damage;
@@ -68,8 +90,8 @@ TEST_F(DwgDamage, ofSectionsAndRecords) {
   } kCases[] = {
       {"header: CRC", [&](Parts p) { wrongCrc(p.sections[kHeader]); }, {"header variables have a wrong CRC"}},
       {"header: cut", [&](Parts p) { cut(p.sections[kHeader]); }, {"header variables are cut off", {}, false}},
-      {"header: moved", [&](Parts p) { moved(p.sections[kHeader]); }, {"header variables", {}, false}},
-      {"header: overgrown", [&](Parts p) { overgrown(p.sections[kHeader]); }, {"header variables", {}, false}},
+      {"header: moved", [&](Parts p) { moved(p.sections[kHeader]); }, {"header variables"}},
+      {"header: overgrown", [&](Parts p) { overgrown(p.sections[kHeader]); }, {"header variables"}},
       {"header: of another version",
        [&](Parts p) { p.sections[kHeader] = FileParts(file(KvDb::vAC18)).sections[kHeader]; },
        {"header variables do not fit", {}, false}},
@@ -106,9 +128,22 @@ TEST_F(DwgDamage, ofSectionsAndRecords) {
          p.changeMap = [](auto& map) { map[5] = map[4]; };
        },
        {"object map", {lines[2]}}},
-      {"a dictionary", [&](Parts p) { flip(p.recordOf(folder)); }, {"has a wrong CRC", {folder, note}}},
+      {"a dictionary", [&](Parts p) { flip(p.recordOf(folder)); }, {"has a wrong CRC"}},
       {"a layer", [&](Parts p) { flip(p.recordOf(walls)); }, {"has a wrong CRC", {walls}}},
-      {"a block", [&](Parts p) { flip(p.recordOf(door)); }, {"has a wrong CRC", {door, leaf}}},
+      {"a block", [&](Parts p) { flip(p.recordOf(door)); }, {"has a wrong CRC"}},
+      {"model space",
+       [&](Parts p) { p.records.erase(database->getModelSpaceId().getHandle()); },
+       {refusedWithoutTables}},
+      {"a block, and its table",
+       [&](Parts p) {
+         for (const KvDbObjectId& id : {door, database->getBlockTableId()}) flip(p.recordOf(id));
+       },
+       {"has a wrong CRC"}},
+      {"a dictionary, and the named objects",
+       [&](Parts p) {
+         for (const KvDbObjectId& id : {folder, database->getNamedObjectsDictionaryId()}) flip(p.recordOf(id));
+       },
+       {"has a wrong CRC"}},
       {"paper space", [&](Parts p) { flip(p.recordOf(database->getPaperSpaceId())); }, {"has a wrong CRC"}},
       {"the layer table", [&](Parts p) { flip(p.recordOf(database->getLayerTableId())); }, {"has a wrong CRC"}},
       {"the linetype table",
@@ -117,7 +152,7 @@ TEST_F(DwgDamage, ofSectionsAndRecords) {
       {"the block table", [&](Parts p) { flip(p.recordOf(database->getBlockTableId())); }, {"has a wrong CRC"}},
       {"the named objects",
        [&](Parts p) { p.records.erase(database->getNamedObjectsDictionaryId().getHandle()); },
-       {"missing", {folder, note}}},
+       {"missing"}},
       {"a line in place of a layer", [&](Parts p) { replace(p, walls, leaf); }, {"", {walls}}},
       {"a line in place of a block", [&](Parts p) { replace(p, door, leaf); }, {"misplaced", {door, leaf}}},
       {"a line in place of the end of a block",
@@ -154,6 +189,56 @@ TEST_F(DwgDamage, aFileWithoutItsEndHasAllItsObjects) {
   }
 }
 
+TEST_F(DwgDamage, theOtherSectionsAreFoundWithoutTheMaps) {
+  const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
+  summary->setText1(L"Ground floor");
+  kvdbPutSummaryInfo(summary);
+  FileParts parts(file());
+  parts.sections[kVbaProject] = KvDwgBytes(0x100, 3);
+  KvDwgBytes& bulk = parts.sections[kBulkData] = {'j', 'a', 'r', 'd'};
+  bulk.resize(2 * 0x7400, 7);
+  parts.sections.erase(kObjFreeSpace);
+  const std::string bytes = parts.file();
+  const auto recovered = [&](const std::string& from) { return services.recoverFile(streamOf(from).get()); };
+
+  const KvDbDatabasePtr drawing = recovered(bytes.substr(0, bytes.size() - 300));
+  EXPECT_EQ(kvdbGetSummaryInfo(drawing)->texts(), summary->texts());
+  EXPECT_EQ(drawing->getMEASUREMENT(), KvDb::kMetric);
+  FileParts saved(fileOf(drawing, {}));
+  for (const KvDwgSection section : {kBulkData, kVbaProject})
+    EXPECT_EQ(saved.sections[section], parts.sections[section]);
+
+  const size_t macros = kvDwgNumberAt<KvUInt32>(reinterpret_cast<const KvUInt8*>(&bytes[0x24]));
+  for (const size_t end : {macros + 9, macros - 0x60}) { // within them, and within the bulk data
+    saved = FileParts(fileOf(recovered(bytes.substr(0, end)), {}));
+    EXPECT_FALSE(saved.sections.contains(kVbaProject) || (end < macros && saved.sections.contains(kBulkData)));
+  }
+  EXPECT_EQ(recovered(file(KvDb::vAC15).replace(0x1B, 1, "?"))->getMEASUREMENT(), KvDb::kMetric);
+}
+
+// Whichever block or dictionary is hit, no other object is lost, and what knows its name has it again.
+TEST_F(DwgDamage, whatALostRecordOwnedComesBack) {
+  const KvDbDatabasePtr sound = drawingWithEverything(services);
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
+    FileParts parts(fileOf(sound, {KvDb::kDwg, version}));
+    const KvDbDatabasePtr whole = read(parts.file());
+    KvDbObjectIdArray hit{whole->getModelSpaceId(), whole->getPaperSpaceId(), whole->getLayoutDictionaryId(false),
+                          whole->getMaterialDictionaryId(false), KvDbSymUtil::getBlockId(L"Door", whole)};
+    for (const KvDbObjectId& id : hit) flip(parts.recordOf(id));
+    for (const bool withTheRoot : {false, true}) {
+      SCOPED_TRACE(testing::Message() << version << " " << withTheRoot);
+      if (withTheRoot) flip(parts.recordOf(whole->getNamedObjectsDictionaryId()));
+      const KvDbDatabasePtr drawing = throughFile(services.recoverFile(streamOf(parts.file()).get()), {});
+      for (const KvDbObjectId& id : hit) {
+        EXPECT_EQ(contentOf(in(drawing, id)), contentOf(id));
+        EXPECT_EQ(in(drawing, id)->ownerId().getHandle(), id->ownerId().getHandle());
+      }
+      EXPECT_EQ(drawing->getLayoutDictionaryId(false), in(drawing, hit[2]));
+      EXPECT_EQ(drawing->getMaterialDictionaryId(false), in(drawing, hit[3]));
+    }
+  }
+}
+
 TEST_F(DwgDamage, thatAHostHasMetAndIgnoredStillKeepsTheDrawingFromBeingSaved) {
   FileParts parts(file());
   replace(parts, openAs<KvDbBlockTableRecord>(door)->openBlockEnd()->objectId(), leaf);
@@ -170,10 +255,13 @@ TEST_F(DwgDamage, eachDamagedObjectCountsOnce) {
   EXPECT_EQ(audit.numErrors(), 3);
 }
 
-TEST_F(DwgDamage, withoutModelSpaceThereIsNoDrawing) {
-  FileParts parts(file());
-  parts.records.erase(database->getModelSpaceId().getHandle());
-  EXPECT_THROW(read(parts.file()), KvError);
+TEST_F(DwgDamage, withoutATraceOfModelSpaceThereIsNoDrawing) {
+  const KvDbDatabasePtr empty = services.createDatabase();
+  FileParts parts(fileOf(empty, {}));
+  const KvDbBlockTableRecordPtr space = empty->getModelSpaceId().safeOpenObject();
+  for (const KvDbObjectId& id :
+       {space->objectId(), space->openBlockBegin()->objectId(), space->openBlockEnd()->objectId()})
+    parts.records.erase(id.getHandle());
   EXPECT_THROW(services.recoverFile(streamOf(parts.file()).get()), KvError);
 }
 

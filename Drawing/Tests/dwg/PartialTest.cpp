@@ -3,6 +3,7 @@
 #include "DbDatabaseState.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DwgFiles.h"
+#include "KvRxThreadPool.h"
 #include "SameDrawings.h"
 
 namespace {
@@ -86,6 +87,31 @@ TEST_F(DwgPartial, readsTheRestWhenAllIsNeeded) {
       EXPECT_TRUE(sameDrawings(whole, DrawingImage(drawing)));
     }
   }
+}
+
+TEST_F(DwgPartial, theWorkOfALoaderRunsOnceOnEachThread) {
+  struct Work : KvStaticRxObject<KvApcAtom> {
+    void apcEntryPoint(KvInt64 thread) override {
+      if (!applications->flags(kHoldsReference)) return;
+      if ((seen += 1 << thread) > 7) throw KvError(eOutOfMemory);
+    }
+    KvDbObjectId applications;
+    std::atomic<int> seen{0};
+  };
+  struct Loader : KvStaticRxObject<KvDbFilerController> {
+    KvSmartPtr<KvApcAtom> beginMTLoading(int, KvDbObjectIterator*, KvMTLoadReactor*) override { return &work; }
+    void endMTLoading() override { ++ends; }
+    Work work;
+    int ends = 0;
+  } loader;
+  loader.work.applications = database->getRegAppTableId();
+  loader.setDatabase(database);
+  loader.setUseMTEngine(3);
+  loader.loadDrawingMT(nullptr, nullptr);
+  EXPECT_EQ(loader.work.seen, 7);
+  EXPECT_THROW(loader.loadDrawingMT(nullptr, nullptr), KvError);
+  EXPECT_EQ(loader.ends, 2);
+  EXPECT_FALSE(loader.work.applications->flags(kHoldsReference));
 }
 
 TEST_F(DwgPartial, readingIsNoChangeOfTheDrawing) {

@@ -1,5 +1,6 @@
 // Whole drawings to files and back.
 #include "DbAppInfo.h"
+#include "DbRoot/KvErrorWithId.h"
 #include "DbSummaryInfo.h"
 #include "DrawingWithEverything.h"
 #include "DwgFiles.h"
@@ -59,8 +60,12 @@ TEST_F(DwgSaving, coloursOfBooksComeBackFromEveryVersion) {
 
 TEST_F(DwgSaving, aDxfFileIsTheSameAfterTheWayThroughDwg) {
   const KvDbDatabasePtr first = throughFile(drawingWithEverything(services), {KvDb::kDxf});
-  const KvDbDatabasePtr last = throughFile(throughFile(first, {}), {KvDb::kDxf});
-  EXPECT_TRUE(sameDrawings(first, last, isOfTheSave));
+  for (const KvDb::DwgVersion version : kDwgVersions) {
+    const KvDbDatabasePtr last = throughFile(throughFile(first, {KvDb::kDwg, version}), {KvDb::kDxf});
+    EXPECT_TRUE(sameDrawings(first, last, [&](const auto& difference) {
+      return isOfTheSave(difference) || lostIn(version)(difference);
+    })) << version;
+  }
 }
 
 TEST_F(DwgSaving, summaryAndWriterHaveSectionsOfTheirOwn) {
@@ -88,6 +93,18 @@ TEST_F(DwgSaving, otherVersionsAreRefusedByName) {
     EXPECT_TRUE(failureOf([&, v = version] { file(v); }).starts_with(refusal));
     EXPECT_TRUE(failureOf([&, n = name] { read(file().replace(0, 6, n)); }).starts_with(refusal));
   }
+}
+
+TEST_F(DwgSaving, aTextThatNoFileCanHoldIsNamed) {
+  const KvString tooLong(std::wstring(0x10000, L'x').c_str());
+  database->setHYPERLINKBASE(tooLong);
+  EXPECT_NE(failureOf([&] { file(); }).find("HYPERLINKBASE"), std::string::npos);
+  database->setHYPERLINKBASE(L"");
+  openAs<KvDbBlockTableRecord>(door)->setComments(tooLong);
+  const std::string named = KvError_WithId(eInvalidInput, door, door.objectClass()->name()).description().toUtf8();
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) EXPECT_EQ(failureOf([&] { file(version); }), named);
+  asserted("units <= 0xffff");
+  asserted("Invalid Execution."); // the first refusal in a process
 }
 
 struct Brittle : KvDbEntity {
@@ -183,6 +200,7 @@ TEST_F(DwgSaving, sectionsThatNobodyUnderstandsStayInTheirVersion) {
   KvDbSystemInternals::getImpl(openAs(lines[0]))->setHasDsData(true);
   FileParts parts(file(KvDb::vAC27));
   EXPECT_FALSE(namesBulkData(read(parts.file()))) << "that file has none";
+  EXPECT_EQ(std::exchange(services.warnings, {}).size(), 1u);
   KvDwgBytes& record = parts.recordOf(lines[0]);
   KvStaticRxObject<KvDbFilerController> controller;
   controller.setDatabase(database);
@@ -207,6 +225,12 @@ TEST_F(DwgSaving, sectionsThatNobodyUnderstandsStayInTheirVersion) {
   EXPECT_EQ(services.warnings.size(), 2u);
   fileOf(drawing, {KvDb::kDxf, KvDb::vAC27});
   EXPECT_EQ(services.warnings.size(), 4u);
+
+  const KvDbObjectId copy = openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())
+                                ->appendKvDbEntity(KvDbEntityPtr(in(drawing, lines[0]).safeOpenObject()->clone()));
+  const KvDbDatabasePtr back = throughFile(drawing, {KvDb::kDwg, KvDb::vAC27});
+  EXPECT_FALSE(KvDbSystemInternals::getImpl(in(back, copy).safeOpenObject())->isHasDsData());
+  EXPECT_TRUE(namesBulkData(back) && services.warnings.size() == 5) << "the bulk data do not know the copy";
 }
 
 } // namespace

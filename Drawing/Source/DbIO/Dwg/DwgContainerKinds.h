@@ -5,6 +5,8 @@
 
 constexpr KvUInt32 kDwgPreviewPlaceAt = 0x0D; // in the head of the file
 constexpr KvUInt32 kDwgCommonHeadSize = 0x15;
+// What a recovery looks for. The other template is all zeros, and says what holds without one.
+inline constexpr KvUInt8 kDwgMetricTemplate[] = {0, 0, 1, 0};
 
 const char* kvDwgSectionName(KvDwgSection section);
 KvString kvDwgSectionText(KvDwgSection section); // the same for messages

@@ -1,5 +1,6 @@
 #include "DwgFileStream.h"
 
+#include "Blocks/DbDrawingSpaces.h"
 #include "DbDatabase.h"
 #include "DwgContainerKinds.h"
 #include "DwgProxyFiler.h"
@@ -117,11 +118,33 @@ KvResult KvDwgFileReader::readObject(KvDbObject* object, KvUInt16 type) {
   return eOk;
 }
 
-void KvDwgFileReader::rdGraphics(KvDbEntity* entity) {
+std::pair<KvDbObjectId, bool> KvDwgFileReader::readOwner(bool isEntity) {
+  enum Mode : KvUInt64 { kOwnerFollows, kInPaperSpace };
+  const auto skip = [this](KvUInt64 bytes) {
+    checkBits(8 * bytes);
+    seek(static_cast<KvInt64>(8 * bytes), KvDb::kSeekFromCurrent);
+  };
+  for (KvUInt16 size; (size = static_cast<KvUInt16>(rdInt16())) != 0; skip(size)) rdDbHandle(); // extended data
+  if (isEntity && rdBits(1)) skip(rdGraphicsSize());
+  const KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(m_pDatabase);
+  if (const KvUInt64 mode = isEntity ? rdBits(2) : kOwnerFollows; mode != kOwnerFollows)
+    return {mode == kInPaperSpace ? spaces.paperSpaceId : spaces.modelSpaceId, false};
+  unsigned code;
+  const KvDbObjectId owner = nextReference(code);
+  for (KvInt32 reactors = rdInt32(); reactors > 0; --reactors)
+    if (nextReference(code) == owner) return {owner, true};
+  return {owner, false};
+}
+
+KvUInt32 KvDwgFileReader::rdGraphicsSize() {
   const KvUInt64 size = m_version >= KvDb::vAC24 ? static_cast<KvUInt64>(rdInt64()) : rdRawUInt32();
   if (size > (length() - tell()) / 8) throw KvError_DwgObjectImproperlyRead();
+  return static_cast<KvUInt32>(size);
+}
+
+void KvDwgFileReader::rdGraphics(KvDbEntity* entity) {
   KvBinaryData graphics;
-  graphics.resize(static_cast<KvUInt32>(size));
+  graphics.resize(rdGraphicsSize());
   rdBytes(graphics.asArrayPtr(), graphics.size());
   implOf<KvDbEntityImpl>(entity)->setGrData(graphics);
 }
@@ -167,4 +190,16 @@ std::optional<KvDwgMarkedSection> KvDwgMarkedSection::of(KvDwgByteSpan bytes, co
     if (!likely || section.hasRightCrc) likely = section;
   }
   return likely;
+}
+
+std::optional<KvDwgByteSpan> KvDwgMarkedSection::betweenMarks(KvDwgByteSpan bytes, const KvDwgMark& mark) {
+  constexpr size_t kSize = 4, kCrc = 2;
+  const KvDwgMark endMark = kvDwgEndMark(mark);
+  const auto start = std::search(bytes.begin(), bytes.end(), mark.begin(), mark.end());
+  if (start == bytes.end()) return {};
+  const auto first = start + sizeof mark;
+  const KvDwgByteSpan inner(first, std::search(first, bytes.end(), endMark.begin(), endMark.end()));
+  if (inner.size() < 2 * kSize + kCrc) return {};
+  const size_t lead = kvDwgNumberAt<KvUInt32>(&inner[kSize]) == 0 ? 2 * kSize : kSize;
+  return inner.subspan(lead, inner.size() - lead - kCrc);
 }

@@ -75,6 +75,8 @@ public:
 
   void openRecord(const KvDwgRecordHead& head, KvDwgByteSpan record); // takes a copy
   KvResult readObject(KvDbObject* object, KvUInt16 type);             // which has its id
+  // In place of that: only whom the record names as its owner, and whether that is one of its reactors.
+  std::pair<KvDbObjectId, bool> readOwner(bool isEntity);
 
   // The content of a marked section. Writers count its size in bits from that number on, or from behind it.
   void openSection(KvDwgByteSpan content, bool countsFromBehindSize);
@@ -91,6 +93,7 @@ private:
   void open(KvDwgByteSpan bytes);
   void split(KvUInt64 start, KvUInt64 firstReference);
   KvUInt64 splitOffTexts(KvUInt64 start, KvUInt64 end);
+  KvUInt32 rdGraphicsSize();
   void rdGraphics(KvDbEntity* entity);
   void rdWrapping(KvProxyStuff& stuff);
   void rdUnread(KvProxyStuff& stuff);
@@ -103,4 +106,6 @@ struct KvDwgMarkedSection {
   KvDwgByteSpan content;
   bool hasRightCrc;
   static std::optional<KvDwgMarkedSection> of(KvDwgByteSpan bytes, const KvDwgMark& mark); // none when it is cut off
+  // whatever its size says
+  static std::optional<KvDwgByteSpan> betweenMarks(KvDwgByteSpan bytes, const KvDwgMark& mark);
 };

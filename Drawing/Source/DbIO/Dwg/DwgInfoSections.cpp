@@ -25,7 +25,8 @@ public:
   void put(KvDwgByteWriter& out, const KvString& text) const {
     const KvDwgBytes bytes = encode(text);
     const size_t unit = m_isWide ? 2 : 1, units = bytes.size() / unit;
-    if (units >= 0xFFFF) throw KvError(eInvalidInput);
+    if (units >= 0xFFFF)
+      throw KvError(L"The text \"" + text.left(20) + L"...\" is too long for the summary of a DWG file");
     out.u16(units + 1).bytes(bytes).zeros(unit);
   }
 

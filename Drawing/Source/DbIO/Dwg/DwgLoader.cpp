@@ -54,14 +54,21 @@ bool KvDwgLoader::readMarkedSection(KvDwgSection section, const KvDwgMark& mark,
   const std::optional<KvDwgMarkedSection> marked = KvDwgMarkedSection::of(bytes, mark);
   if (!marked || !marked->hasRightCrc)
     damaged(KvError_DwgDamaged(name + (marked ? L" have a wrong CRC" : L" are cut off")));
-  if (!marked) return false;
-  for (const bool countsFromBehindSize : {false, true}) {
-    try {
-      if (read(marked->content, countsFromBehindSize)) return true;
-    } catch (const KvError_DwgObjectImproperlyRead&) { // perhaps it is the other form
+  const auto fits = [&](KvDwgByteSpan content) {
+    for (const bool countsFromBehindSize : {false, true}) {
+      try {
+        if (read(content, countsFromBehindSize)) return true;
+      } catch (const KvError_DwgObjectImproperlyRead&) { // perhaps it is the other form
+      }
     }
+    return false;
+  };
+  if (marked && fits(marked->content)) return true;
+  if (!marked || !marked->hasRightCrc) {
+    const std::optional<KvDwgByteSpan> content = KvDwgMarkedSection::betweenMarks(bytes, mark);
+    return content && fits(*content);
   }
-  if (marked->hasRightCrc) damaged(KvError_DwgDamaged(name + L" do not fit"));
+  damaged(KvError_DwgDamaged(name + L" do not fit"));
   return false;
 }
 
@@ -89,11 +96,8 @@ KvHeaderCapacity KvDwgLoader::headerCapacity() const { return kvdbDwgHeaderCapac
 void KvDwgLoader::readObjects() {
   kvDwgKeepUnreadSections(*m_pContainer, database());
   renewBudget();
-  leaveOnDisk(getAuditInfo() ? recoverObjectMap() : m_pContainer->objectMap());
-  if (getAuditInfo()) {
-    recoverTables();
-    recoverNamedObjects();
-  }
+  getAuditInfo() ? recoverStructure() : leaveOnDisk(m_pContainer->objectMap());
+  KvDbFileFacts::of(database()).lastHandleOfFile = m_lastHandle;
   listRoots();
   m_paperSpace = database()->getPaperSpaceId();
   if (!isPartiallyOpened()) readAllOwned();
@@ -126,6 +130,7 @@ void KvDwgLoader::listRoots() {
 void KvDwgLoader::readAllOwned() {
   readListedObjects();
   if (getAuditInfo() && getDwgVer() <= KvDb::vAC15) recoverEntityLists();
+  placeLostDictionaries();
   checkOwners(m_owners);
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
@@ -171,6 +176,13 @@ KvDbObjectPtr KvDwgLoader::loadObjectAt(KvUInt64 offset) {
     damaged(error, head ? KvDbHandle(head->handle).ascii() : KvString());
     return nullptr;
   }
+}
+
+KvResult KvDwgLoader::loadObject(KvDbObjectPtr& object, const KvRxObject* resolver, int thread) {
+  const auto* own = dynamic_cast<const KvObjLoadResolver*>(resolver);
+  if (!own || thread >= 0) return eNotApplicable;
+  object = loadObjectAt(own->offset());
+  return eOk;
 }
 
 std::optional<KvDwgRecordHead> KvDwgLoader::headAt(KvUInt32 place) {

@@ -5,6 +5,8 @@
 #include "DrawingLoader.h"
 #include "DwgFileStream.h"
 
+class KvDbBlockTableRecord;
+
 class KvDwgLoader : public KvDrawingLoader {
 public:
   KvDwgLoader() : KvDrawingLoader(KvDb::kDwg) {}
@@ -13,7 +15,14 @@ public:
   // one.
   KvDbObjectPtr loadObjectAt(KvUInt64 offset) override;
   void loadPreviewImg(KvThumbnailImage* image) override;
+  KvResult loadObject(KvDbObjectPtr& object, const KvRxObject* resolver, int thread) override; // the calling one only
   void endDbLoading() override;
+
+  struct Ward { // a sound record whose owner is lost
+    KvDbObjectId id;
+    KvUInt16 type;
+    bool isEntity, hasOwnerAsReactor;
+  };
 
 private:
   void readHeader() override;
@@ -40,6 +49,7 @@ private:
 
   // --- recovery
   void resetVariables();
+  void recoverStructure(); // what leads to the objects: map, tables, blocks and dictionaries
   KvDwgObjectMap recoverObjectMap();
   KvDbObjectIdArray idsOf(const std::function<bool(const KvRxClass*)>& isWanted);
   void recoverTables();
@@ -47,14 +57,23 @@ private:
   void refillTable(const KvDbObjectId& tableId);
   void recoverNamedObjects();
   void recoverEntityLists();
+  void findLostOwners(const KvDwgObjectMap& map);
+  bool replaceOwner(const KvDbObjectId& id, KvUInt16 filedType); // false: it was neither block nor dictionary
+  void nameLostBlocks();
+  void refillLostOwners();
+  void refillBlock(KvDbBlockTableRecord* block, const std::vector<Ward>& wards);
+  void refillDictionary(const KvDbObjectId& id, const std::vector<Ward>& wards);
+  void placeLostDictionaries();
+  KvDbObjectId idOf(KvUInt64 handle) const;
 
   std::unique_ptr<KvDwgContainer> m_pContainer;
   bool m_hasVariables = false;
   KvUInt64 m_lastHandle = 0;
   std::vector<std::unique_ptr<KvDwgFileReader>> m_readers; // by depth: reading an object may open others
   size_t m_depth = 0;
-  std::vector<KvDbObjectId> m_owners; // that the objects read have named, to be checked for rings
-  KvUInt64 m_budget = 0;              // bytes of long records that may still be looked at
-  KvDbObjectId m_paperSpace;          // as it was when a partly opened drawing was opened
+  std::vector<KvDbObjectId> m_owners;            // that the objects read have named, to be checked for rings
+  KvUInt64 m_budget = 0;                         // bytes of long records that may still be looked at
+  KvDbObjectId m_paperSpace;                     // as it was when a partly opened drawing was opened
+  std::map<KvUInt64, std::vector<Ward>> m_wards; // by the handle of their owner
   bool m_readsAll = false, m_hasReadAll = false;
 };

@@ -18,6 +18,15 @@ constexpr size_t kSectionCount = size_t(kRevHistory) + 1;
 // Pages of zeros may be left out, so a few bytes could ask for gigabytes. A section may have this much without pages.
 constexpr KvUInt64 kMostZeros = 4 << 20;
 
+constexpr std::pair<KvDwgSection, KvUInt32> kPlacesInHead[] = {
+    {kPreview, kDwgPreviewPlaceAt}, {kSummaryInfo, 0x20}, {kVbaProject, 0x24}, {kAppInfo, 0x2C}};
+constexpr KvUInt8 kBulkDataLead[] = {'j', 'a', 'r', 'd'};
+constexpr std::pair<KvDwgSection, KvDwgByteSpan> kFirstBytes[] = {{kHeader, kDwgHeaderMark},
+                                                                  {kClasses, kDwgClassesMark},
+                                                                  {kObjects, kDwgObjectsLead},
+                                                                  {kTemplate, kDwgMetricTemplate},
+                                                                  {kBulkData, kBulkDataLead}};
+
 struct Page {
   KvUInt32 placeInFile, storedSize, placeInSection;
   std::optional<KvDwgBytes> content{}; // once it was wanted; zeros follow it
@@ -157,37 +166,60 @@ private:
     sectionOf(*name) = std::move(section);
   }
 
-  // The maps stand last, so a file that is cut off has none. Each page tells the id of its section and its place in it,
-  // and the sections that matter are known by their first bytes.
+  // --- without the maps, which stand last: a file that is cut off has none. Each page tells the id of its section and
+  // its place in it. The head of the file points at the plain sections, and the others are known by their first bytes.
+
   void findSectionsWithoutMaps() {
     m_sections = {};
-    for (auto& [id, section] : findDataPages()) {
-      const Page& first = section.pages.front();
-      KvDwgBytes start;
-      if (!load(section, first, start) && start.empty()) continue;
-      const auto name = kvDwgBeginsWith(start, kDwgHeaderMark)    ? kHeader
-                        : kvDwgBeginsWith(start, kDwgClassesMark) ? kClasses
-                                                                  : kObjects;
-      const bool isKnown = name != kObjects || kvDwgBeginsWith(start, kDwgObjectsLead);
-      if (isKnown && section.isPlausible() && section.size > size(name)) sectionOf(name) = std::move(section);
+    const KvDwgBytes file = fromFile(0, fileSize(), L"file");
+    for (auto& [id, section] : findDataPages(file)) {
+      const std::optional<KvDwgSection> name =
+          section.isPacked ? packedSection(section) : plainSectionAt(file, section.pages.front().placeInFile);
+      if (name == kTemplate) section.size = sizeof kDwgMetricTemplate;
+      if ((name == kBulkData || name == kVbaProject) && !isWhole(section)) continue; // nobody here could mend them
+      if (name && section.isPlausible() && section.size > size(*name)) sectionOf(*name) = std::move(section);
     }
   }
 
-  std::map<KvUInt32, Section> findDataPages() {
-    const KvDwgBytes file = fromFile(0, fileSize(), L"file");
+  static std::map<KvUInt32, Section> findDataPages(const KvDwgBytes& file) {
     std::map<KvUInt32, Section> sections;
     for (KvUInt64 place = kFirstPage; place + kDataHeadSize < file.size(); place += kAlignment) {
       const DataHead head = dataHeadOf(&file[place], static_cast<KvUInt32>(place));
-      if (head.kind != kDataPage || head.placeInSection % kPageSize || head.placeInSection > ~kPageSize) continue;
+      if (head.kind != kDataPage) continue;
       const auto stored =
           static_cast<KvUInt32>(std::min<KvUInt64>(head.storedSize, file.size() - place - kDataHeadSize));
       Section& section = sections[head.section];
-      if (head.placeInSection < section.size) continue;
+      if (section.pages.empty() && stored && plainSectionAt(file, place)) section = {0, stored, false, {}};
+      if (head.placeInSection % section.pageSize || head.placeInSection > ~section.pageSize ||
+          head.placeInSection < section.size)
+        continue;
       section.pages.push_back({static_cast<KvUInt32>(place), stored, head.placeInSection});
-      section.size = head.placeInSection + kPageSize;
+      section.size = head.placeInSection + section.pageSize;
       if (stored <= 2 * kPageSize) place += stored / kAlignment * kAlignment;
     }
+    std::erase_if(sections, [](const auto& each) { return each.second.pages.empty(); });
     return sections;
+  }
+
+  static std::optional<KvDwgSection> plainSectionAt(const KvDwgBytes& file, KvUInt64 page) {
+    for (const auto& [section, at] : kPlacesInHead)
+      if (kvDwgNumberAt<KvUInt32>(&file[at]) == page + kDataHeadSize) return section;
+    return {};
+  }
+
+  std::optional<KvDwgSection> packedSection(const Section& section) {
+    KvDwgBytes start;
+    load(section, section.pages.front(), start);
+    for (const auto& [name, lead] : kFirstBytes)
+      if (kvDwgBeginsWith(start, lead)) return name;
+    return {};
+  }
+
+  bool isWhole(const Section& section) {
+    const Page& last = section.pages.back();
+    if (KvUInt64(last.placeInFile) + last.storedSize + 3 * kAlignment >= fileSize()) return false; // more may follow
+    KvDwgBytes content;
+    return std::ranges::all_of(section.pages, [&](const Page& page) { return load(section, page, content); });
   }
 
   // --- the pages

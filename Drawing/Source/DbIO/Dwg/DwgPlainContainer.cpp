@@ -76,6 +76,10 @@ private:
           static_cast<KvUInt64>(std::search(file.begin(), file.end(), mark.begin(), mark.end()) - file.begin());
       if (const auto extent = markedSectionAt(place, mark, 2)) m_extents[section] = *extent;
     }
+    KvDwgBytes wanted{0, 2, 1, 0xD0}; // the end of the object map, which the template follows
+    KvDwgByteWriter(wanted).bytes(kDwgMetricTemplate);
+    if (const auto found = std::find_end(file.begin(), file.end(), wanted.begin(), wanted.end()); found != file.end())
+      m_extents[kTemplate] = {static_cast<KvUInt32>(found - file.begin() + 4), sizeof kDwgMetricTemplate};
   }
 
   KvDwgByteSpan readWithin(KvDwgSection section, KvUInt32 place, KvUInt32 n) override {

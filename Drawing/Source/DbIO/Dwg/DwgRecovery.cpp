@@ -24,6 +24,15 @@ void KvDwgLoader::resetVariables() {
   database()->resetTimes();
 }
 
+void KvDwgLoader::recoverStructure() {
+  const KvDwgObjectMap map = recoverObjectMap();
+  leaveOnDisk(map);
+  findLostOwners(map);
+  recoverTables();
+  recoverNamedObjects();
+  refillLostOwners();
+}
+
 // An entry that leads to no whole record of its handle gives way to a record that a search finds. Without one it stays,
 // and is reported when its object is wanted.
 KvDwgObjectMap KvDwgLoader::recoverObjectMap() {
@@ -74,7 +83,7 @@ KvDbObjectIdArray KvDwgLoader::idsOf(const std::function<bool(const KvRxClass*)>
 
 void KvDwgLoader::recoverTables() {
   KvDbDrawingTables& tables = KvDbDrawingTables::of(database());
-  KvDbObjectIdArray lost;
+  KvDbObjectIdArray missing;
   for (const KvDbDrawingTables::Slot& slot : tables.slots()) {
     if (!slot.cls || slot.id->objectClass() == slot.cls) continue;
     if (slot.id == &tables.vxTableId() && getDwgVer() > KvDb::vAC15) continue;
@@ -83,9 +92,10 @@ void KvDwgLoader::recoverTables() {
     *slot.id = KvDbObjectId();
     for (const KvDbObjectId& id : idsOf([&](const KvRxClass* cls) { return cls == slot.cls; }))
       if (slot.id->isNull() && !id.openObject().isNull()) *slot.id = id;
-    if (slot.id->isNull()) lost.push_back(*slot.id = database()->addKvDbObject(KvDbObjectPtr(slot.cls->create())));
+    if (slot.id->isNull()) missing.push_back(*slot.id = database()->addKvDbObject(KvDbObjectPtr(slot.cls->create())));
   }
-  for (const KvDbObjectId& table : lost) refillTable(table);
+  nameLostBlocks();
+  for (const KvDbObjectId& table : missing) refillTable(table);
   for (const KvDbDrawingTables::Slot& slot : tables.slots())
     if (slot.cls && !slot.id->isErased()) weedTable(*slot.id);
 }
@@ -129,7 +139,8 @@ void KvDwgLoader::recoverNamedObjects() {
   if (root.objectClass() == KvDbDictionary::desc()) return;
   root = KvDbObjectId();
   for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls == KvDbDictionary::desc(); }))
-    if (root.isNull() && !id.openObject().isNull() && id->ownerId().isNull()) root = id;
+    if (root.isNull() && !m_wards.contains(id.getHandle()) && !id.openObject().isNull() && id->ownerId().isNull())
+      root = id;
 }
 
 // --- Up to AC1015 entities are found by the links of their neighbours, from both ends of a list. Those between two

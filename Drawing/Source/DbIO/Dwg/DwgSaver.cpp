@@ -3,7 +3,12 @@
 #include "DbClassList.h"
 #include "DbDatabaseState.h"
 #include "DbDwgClassMap.h"
+#include "DbHostAppServices.h"
+#include "DbObjectName.h"
 #include "DbVXTable.h"
+#include "DwgContainerKinds.h"
+#include "Files/DbFileFacts.h"
+#include "Host/HostReports.h"
 #include "DwgInfoSections.h"
 #include "Entities/DbEntityImpl.h"
 #include "KvThumbnailImage.h"
@@ -54,7 +59,6 @@ void KvDwgSaver::composeFile() {
 
 void KvDwgSaver::writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents) {
   constexpr size_t kUsualRecord = 64;
-  const bool hasBulkData = contents.sections.contains(KvDwgSection::kBulkData);
   const auto expected = static_cast<size_t>(database()->approxNumObjects());
   KvDwgBytes& records = contents.sections[KvDwgSection::kObjects];
   records.reserve(expected * kUsualRecord);
@@ -64,16 +68,28 @@ void KvDwgSaver::writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents) 
     try {
       const KvDbObjectPtr object = id.safeOpenObject();
       std::optional<WithoutBulkData> plain;
-      if (KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object); !hasBulkData && impl->isHasDsData())
+      if (KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+          impl->isHasDsData() && losesBulkData(object, contents))
         plain.emplace(impl);
       contents.objectMap.push_back({id->handle(), static_cast<KvUInt32>(records.size())});
       writer.writeRecord(object, typeOf(object), records);
     } catch (...) {
       unlinkEntitiesFrom(id);
-      throw;
+      rethrowNaming(id);
     }
   }
   kvDwgSortObjectMap(contents.objectMap);
+}
+
+// They go by handles, so a copy of an object has none. Where all of them are left out, the host hears that once.
+bool KvDwgSaver::losesBulkData(const KvDbObject* object, const KvDwgContents& contents) const {
+  const KvDbFileFacts& facts = KvDbFileFacts::of(database());
+  const KvString section = kvDwgSectionText(KvDwgSection::kBulkData);
+  if (facts.unreadSections.contains(section) && KvUInt64(object->handle()) <= facts.lastHandleOfFile)
+    return !contents.sections.contains(KvDwgSection::kBulkData);
+  KvDbBaseHostAppServices& host = kvdbHostOf(database());
+  host.warning(host.formatMessage(msgLeftOutOfFile, section + L": " + kvDbGetObjectName(object)));
+  return true;
 }
 
 KvUInt16 KvDwgSaver::typeOf(const KvDbObject* object) {

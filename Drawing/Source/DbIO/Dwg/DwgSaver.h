@@ -15,6 +15,7 @@ private:
   void deliver(KvStreamBuf* stream) override;
 
   void writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents);
+  bool losesBulkData(const KvDbObject* object, const KvDwgContents& contents) const;
   KvUInt16 typeOf(const KvDbObject* object);
   void unlinkEntitiesFrom(KvDbObjectId id);
 

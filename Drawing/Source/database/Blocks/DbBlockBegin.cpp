@@ -35,11 +35,17 @@ void KvDbBlockBegin::dwgOutFields(KvDbDwgFiler* filer) const {
 KvResult KvDbBlockBegin::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbEntity::dwgInFields(filer); failed != eOk || !filer->isFile()) return failed;
   const KvString name = filer->rdString();
-  const KvDbBlockTableRecordPtr block =
-      isStarName(name) ? KvDbBlockTableRecord::cast(ownerId().openObject(KvDb::kForWrite, true)) : nullptr;
+  const KvDbBlockTableRecordPtr block = isStarName(name) || filer->getAuditInfo()
+                                            ? KvDbBlockTableRecord::cast(ownerId().openObject(KvDb::kForWrite, true))
+                                            : nullptr;
   if (block.isNull()) return eOk;
   BlockImpl* impl = implOf<BlockImpl>(block);
-  if (isStarName(impl->baseName())) {
+  const bool hasLostItsName = filer->getAuditInfo() && impl->baseName().isEmpty() && !name.isEmpty();
+  if (hasLostItsName) {
+    impl->setNameFromDXF(name, filer->dwgVersion());
+  } else if (!isStarName(name)) {
+    return eOk;
+  } else if (isStarName(impl->baseName())) {
     impl->restoreName(name);
   } else {
     kvdbWarn(eReservedSpace, objectId());

@@ -47,6 +47,7 @@ public:
   KvThumbnailImage thumbnail;
   // Sections of its DWG file that nobody here understands, by name. Only a file of the same version can have them.
   std::map<KvString, std::vector<KvUInt8>> unreadSections;
+  KvUInt64 lastHandleOfFile = 0; // the bulk data among them know no object beyond it
 
 private:
   KvDb::DwgVersion m_version = KvDb::kDHL_CURRENT, m_originalVersion = KvDb::kDHL_CURRENT;

@@ -3,6 +3,10 @@
 #include "Classes/RxClassesDictionaryImpl.h"
 #include "DbClassList.h"
 #include "DbDatabaseImpl.h"
+#include "DbSymbolTable.h"
+#include "KvRxDynamicLinker.h"
+#include "KvRxThreadPool.h"
+#include <utility>
 
 // The list grows by what each object owns. One that cannot be read stays listed.
 void KvDbFilerController::readListedObjects() {
@@ -18,8 +22,62 @@ void KvDbFilerController::readListedObjects() {
   }
 }
 
-void KvDbFilerController::loadDrawingMT(KvDbObjectIterator*, KvMTLoadReactor*) {
-  if (useMTEngine()) readClassMtAwareness();
+namespace {
+
+// The table of applications and its records stay open, for all threads, while one lives.
+class PinnedApplications {
+public:
+  void pin(const KvDbObjectId& tableId) {
+    const KvDbSymbolTablePtr table = tableId.safeOpenObject();
+    pinOne(tableId);
+    for (const KvDbObjectId& id : table->ids()) pinOne(id);
+  }
+  ~PinnedApplications() {
+    for (const KvDbObjectId& id : m_pinned)
+      if (id->flags(kHoldsReference)) id->releaseObjectRef();
+  }
+
+private:
+  void pinOne(const KvDbObjectId& id) {
+    const KvDbObjectPtr open = id.safeOpenObject();
+    m_pinned.push_back(id);
+    if (!id->flags(kHoldsReference)) id->holdObjectRef();
+  }
+  std::vector<KvDbObjectId> m_pinned;
+};
+
+void runWorkers(KvDbFilerController& loader, KvDbObjectIterator* objects, KvMTLoadReactor* reactor) {
+  const int threads = loader.numThreads();
+  try {
+    if (const KvSmartPtr<KvApcAtom> work = loader.beginMTLoading(threads, objects, reactor); !work.isNull()) {
+      const KvSmartPtr<KvRxThreadPoolService> pool = kvrxDynamicLinker()->loadModule(L"ThreadPool", false);
+      const KvSmartPtr<KvApcQueue> queue = pool->newMTQueue(1, static_cast<unsigned>(threads), 1);
+      for (int i = 0; i < threads; ++i) queue->addEntryPoint(work, i);
+      queue->wait();
+    }
+  } catch (...) {
+    loader.endMTLoading();
+    throw;
+  }
+  loader.endMTLoading();
+}
+
+} // namespace
+
+void KvDbFilerController::loadDrawingMT(KvDbObjectIterator* objects, KvMTLoadReactor* reactor) {
+  if (useMTEngine()) {
+    readClassMtAwareness();
+    const KvDbDatabase* drawing = database();
+    for (const KvDbObjectId& shared :
+         {drawing->getLayerZeroId(), drawing->getModelSpaceId(), drawing->getLinetypeByBlockId(),
+          drawing->getLinetypeByLayerId(), drawing->getLinetypeContinuousId(), drawing->getTextStyleTableId()})
+      shared.openObject();
+    PinnedApplications applications;
+    applications.pin(drawing->getRegAppTableId());
+    runWorkers(*this, objects, reactor);
+    for (const KvDbObjectId& id : std::exchange(m_mtProxyRefs, {}))
+      turnToOriginalObject(id.safeOpenObject(KvDb::kForWrite));
+  }
   readListedObjects();
   if (!isPartiallyOpened()) pmStop();
   KvDbDatabaseImpl::getImpl(database())->auditDefaultObjects(getAuditInfo(), true);

@@ -210,6 +210,7 @@ public:
 
   // --- extension dictionary
   static void createExtensionDictionary(KvDbObject* object);
+  void restoreExtensionDictionary(const KvDbObjectId& id) { setExtra(&Extras::extDictionary, id); } // without a word
   // open for write, its owner put right
   KvSmartPtr<KvDbDictionary> safeXDictionary(KvDbAuditInfo* auditInfo = nullptr) const;
 

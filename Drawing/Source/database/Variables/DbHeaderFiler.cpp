@@ -4,6 +4,7 @@
 #include "DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbDwgFiler.h"
+#include "DbErrorInvalidSysvar.h"
 #include "DbHostAppServices.h"
 #include "DbUtils.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
@@ -72,7 +73,12 @@ private:
 
   void variable(const KvStoredVariable& variable, Form form) {
     KvStoredValue value = variable.get(m_settings);
-    std::visit([&](auto& typed) { file(typed, form); }, value);
+    try {
+      std::visit([&](auto& typed) { file(typed, form); }, value);
+    } catch (const KvError& error) {
+      if (m_isReading || error.code() != eInvalidInput) throw;
+      throw KvError_InvalidSysvarValue(variable.name); // a text that is too long
+    }
     if (m_isReading) variable.set(m_settings, value);
   }
 

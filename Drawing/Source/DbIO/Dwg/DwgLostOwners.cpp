@@ -1,0 +1,224 @@
+// When the record of a block or a dictionary is lost, what it owned is not: each of these records names its owner. A
+// recovery puts a new block or dictionary under the lost handle, so that all references to it hold, and fills it again.
+// Gone is what only the lost record knew: a block's base point and order, the keys of a dictionary.
+#include "DwgLoader.h"
+
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "Blocks/DbDrawingSpaces.h"
+#include "DbColor.h"
+#include "DbDictionary.h"
+#include "DbDwgClassMap.h"
+#include "DbHostAppServices.h"
+#include "DbLayout.h"
+#include "DbMaterial.h"
+#include "DbNames.h"
+#include "DbObjectName.h"
+#include "DbPlaceHolder.h"
+#include "DbVisualStyle.h"
+#include "Dictionaries/DbDrawingDictionaries.h"
+#include "OwnedIds.h"
+
+namespace lost {
+
+using Ward = KvDwgLoader::Ward;
+using BlockImpl = KvDbBlockTableRecordImpl;
+
+bool isMarker(const Ward& ward) { return ward.type == kBlockBeginClass || ward.type == kBlockEndClass; }
+
+// Place holders are nothing but their keys.
+bool isEntry(const Ward& ward) {
+  return ward.hasOwnerAsReactor && !ward.isEntity && ward.type != kvDbDwgClassMap().dwgType(KvDbPlaceHolder::desc());
+}
+
+// Unlike an entry, it does not notify its owner.
+bool isExtension(const Ward& ward) {
+  return !ward.hasOwnerAsReactor && ward.type == kvDbDwgClassMap().dwgType(KvDbDictionary::desc());
+}
+
+bool isSpace(const KvDbObjectId& id) {
+  const KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(id.database());
+  return id == spaces.modelSpaceId || id == spaces.paperSpaceId;
+}
+
+// --- keys
+
+KvString ownNameOf(const KvDbObject* object) {
+  if (const KvDbLayoutPtr it = KvDbLayout::cast(object); !it.isNull()) return it->getLayoutName();
+  if (const KvDbPlotSettingsPtr it = KvDbPlotSettings::cast(object); !it.isNull()) return it->getPlotSettingsName();
+  if (const KvDbMaterialPtr it = KvDbMaterial::cast(object); !it.isNull()) return it->name();
+  if (const KvDbVisualStylePtr it = KvDbVisualStyle::cast(object); !it.isNull()) return it->description();
+  if (const KvDbColorPtr it = KvDbColor::cast(object); !it.isNull()) return it->cmColor().getDictionaryKey();
+  return KvString();
+}
+
+// Among the named objects a dictionary is known by what it holds.
+KvString keyByContent(const KvDbDictionary* dictionary) {
+  const std::pair<const KvChar*, KvString> keys[] = {{L"AcDbLayout", ACAD_LAYOUT},
+                                                     {L"AcDbPlotSettings", ACAD_PLOTSETTINGS},
+                                                     {L"AcDbPlaceHolder", ACAD_PLOTSTYLENAME},
+                                                     {L"AcDbGroup", ACAD_GROUP},
+                                                     {L"AcDbMlineStyle", ACAD_MLINESTYLE},
+                                                     {L"AcDbMaterial", ACAD_MATERIAL_DICT},
+                                                     {L"AcDbVisualStyle", ACAD_VISUALSTYLE},
+                                                     {L"AcDbColor", ACAD_COLOR_DICT},
+                                                     {L"AcDbScale", ACAD_SCALELIST},
+                                                     {L"AcDbTableStyle", ACAD_TABLESTYLE_DICT},
+                                                     {L"AcDbMLeaderStyle", ACAD_MLEADERSTYLE},
+                                                     {L"AcDbDictionaryVar", L"AcDbVariableDictionary"}};
+  const KvDbDictionaryIteratorPtr entries = dictionary->newIterator();
+  const KvDbObjectPtr first = entries->done() ? nullptr : entries->getObject();
+  for (const auto& [className, key] : keys)
+    if (!first.isNull() && first->isA()->name() == className) return key;
+  return KvString();
+}
+
+void enter(const KvDbObjectId& dictionaryId, KvDbObject* entry) {
+  KvDbDatabase* drawing = dictionaryId.database();
+  const KvDbDictionaryPtr dictionary = dictionaryId.safeOpenObject(KvDb::kForWrite),
+                          inner = KvDbDictionary::cast(entry);
+  const bool isRoot = dictionaryId == drawing->getNamedObjectsDictionaryId();
+  KvString key = isRoot && !inner.isNull() ? keyByContent(inner) : ownNameOf(entry);
+  if (key.isEmpty() || dictionary->has(key)) key = kvDbGenerateName(entry->objectId(), drawing->appServices());
+  dictionary->setAt(key, entry);
+  if (isRoot) KvDbDrawingDictionaries::of(drawing).forgetStandardDictionaries();
+}
+
+} // namespace lost
+
+KvDbObjectId KvDwgLoader::idOf(KvUInt64 handle) const { return database()->getKvDbObjectId(handle); }
+
+// --- before any object is read
+
+void KvDwgLoader::findLostOwners(const KvDwgObjectMap& map) {
+  std::vector<std::pair<KvUInt32, KvDwgRecordHead>> sound;
+  std::map<KvUInt64, KvUInt16> damagedTypes; // 0 where not even that is left
+  for (const auto& [handle, place] : map) {
+    std::optional<KvDwgRecordHead> head = headAt(place);
+    if (head && head->handle != handle) head.reset();
+    if (head && recordAt(place, *head))
+      sound.emplace_back(place, *head);
+    else
+      damagedTypes[handle] = head ? head->type : 0;
+  }
+  KvDwgFileReader reader(*this, m_lastHandle);
+  for (const auto& [place, head] : sound) {
+    try {
+      const bool isEntity = getObjectClass(head.type).isDerivedFrom(KvDbEntity::desc());
+      reader.openRecord(head, m_pContainer->read(KvDwgSection::kObjects, place, head.length()));
+      const auto [owner, isReactor] = reader.readOwner(isEntity);
+      if (!owner.isNull() && (!owner.isValid() || damagedTypes.contains(owner.getHandle())))
+        m_wards[owner.getHandle()].push_back({idOf(head.handle), head.type, isEntity, isReactor});
+    } catch (const KvError&) { // it is reported when it is read
+    }
+  }
+  std::erase_if(m_wards, [&](const auto& each) { return !replaceOwner(idOf(each.first), damagedTypes[each.first]); });
+}
+
+bool KvDwgLoader::replaceOwner(const KvDbObjectId& id, KvUInt16 filedType) {
+  const std::vector<Ward>& wards = m_wards.at(id.getHandle());
+  const bool mayBeDictionary = filedType == 0 || filedType == kvDbDwgClassMap().dwgType(KvDbDictionary::desc());
+  KvDbObjectPtr object;
+  if (lost::isSpace(id) || std::ranges::any_of(wards, lost::isMarker))
+    object = KvDbBlockTableRecord::createObject();
+  else if (mayBeDictionary && std::ranges::any_of(wards, lost::isEntry))
+    object = KvDbDictionary::createObject();
+  else
+    return false;
+  id->setFlags(0, kObjectLeftOnDisk);
+  id->bindObject(object);
+  if (const auto extension = std::ranges::find_if(wards, lost::isExtension); extension != wards.end())
+    KvDbSystemInternals::getImpl(object)->restoreExtensionDictionary(extension->id);
+  markClosed(object);
+  composeLater(id);
+  damaged(KvError_DwgDamaged(L"its record is made anew from what it owned"), kvDbGetObjectIdName(id));
+  return true;
+}
+
+// --- blocks
+
+// The begin marker gives its name to a block without one.
+void KvDwgLoader::nameLostBlocks() {
+  for (const auto& [handle, wards] : m_wards) {
+    const KvDbObjectId id = idOf(handle);
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
+    if (block.isNull()) continue;
+    lost::BlockImpl* impl = implOf<lost::BlockImpl>(block);
+    for (const Ward& ward : wards)
+      if (lost::isMarker(ward)) (ward.type == kBlockBeginClass ? impl->m_BlockBeginId : impl->m_BlockEndId) = ward.id;
+    impl->m_BlockBeginId.openObject();
+    if (lost::isSpace(id))
+      impl->setNameFromDXF(id == database()->getModelSpaceId() ? modelSpaceStr : paperSpaceStr, getDwgVer());
+    else if (impl->baseName().isEmpty())
+      impl->setNameFromDXF(kvDbGenerateName(id, database()->appServices()), getDwgVer());
+    else if (isStarName(impl->baseName()) && !isPaperSpaceName(impl->baseName()))
+      impl->setFlag(lost::BlockImpl::kAnonymous, true);
+  }
+}
+
+// In the order of their handles, which is that in which they were drawn.
+void KvDwgLoader::refillBlock(KvDbBlockTableRecord* block, const std::vector<Ward>& wards) {
+  lost::BlockImpl* impl = implOf<lost::BlockImpl>(block);
+  block->objectId()->setOwnerId(database()->getBlockTableId());
+  for (const KvDbObjectId& marker : {impl->m_BlockBeginId, impl->m_BlockEndId})
+    addReference(marker, KvDb::kHardOwnershipRef);
+  for (const Ward& ward : wards) {
+    const KvDbEntityPtr entity = ward.isEntity ? KvDbEntity::cast(ward.id.openObject()) : nullptr;
+    if (entity.isNull() || !impl->isValidSubentityClass(entity->isA())) continue;
+    implOf<KvDbEntityImpl>(entity)->detachEntityStub();
+    impl->appendId(ward.id);
+    if (ward.type == kAttributeDefinitionClass) impl->setFlag(lost::BlockImpl::kHasAttributeDefinitions, true);
+    addReference(ward.id, KvDb::kHardOwnershipRef);
+  }
+}
+
+// --- when the tables are there
+
+void KvDwgLoader::refillLostOwners() {
+  for (const auto& [handle, wards] : m_wards) {
+    const KvDbObjectId id = idOf(handle);
+    const KvDbObjectPtr owner = id.openObject();
+    if (owner.isNull()) continue;
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(owner);
+    // the table does not list it: these are the remains of a purged one
+    if (!block.isNull() && !id->flags(kOwnedMark)) {
+      id->erasePermanently();
+      continue;
+    }
+    addReference(owner->extensionDictionary(), KvDb::kHardOwnershipRef);
+    block.isNull() ? refillDictionary(id, wards) : refillBlock(block, wards);
+  }
+}
+
+void KvDwgLoader::refillDictionary(const KvDbObjectId& id, const std::vector<Ward>& wards) {
+  for (const Ward& ward : wards) {
+    const KvDbObjectPtr entry = lost::isEntry(ward) ? ward.id.openObject(KvDb::kForWrite) : nullptr;
+    if (entry.isNull()) continue;
+    lost::enter(id, entry);
+    addReference(ward.id, KvDb::kSoftOwnershipRef);
+  }
+}
+
+// --- when all is read
+
+// A new dictionary learns its owner from who lists it. Where that is lost too, it joins the named objects.
+void KvDwgLoader::placeLostDictionaries() {
+  const KvDbObjectId root = database()->getNamedObjectsDictionaryId();
+  const auto isWithoutOwner = [&](const KvDbObjectId& id) {
+    return m_wards.contains(id.getHandle()) && !id.isErased() && id != root && id->ownerId().isNull();
+  };
+  if (std::ranges::none_of(m_wards, [&](const auto& each) { return isWithoutOwner(idOf(each.first)); })) return;
+  OwnedIds owned(database());
+  for (const KvDbObjectId& id : idsOf([](const KvRxClass*) { return true; })) {
+    const KvDbObjectPtr owner = id.objectLeftOnDisk() ? nullptr : id.openObject();
+    if (!owner.isNull()) owned.addFrom(owner);
+    for (KvDbObjectId listed; !(listed = owned.next()).isNull();) {
+      if (!isWithoutOwner(listed)) continue;
+      listed->setOwnerId(id);
+      if (owner->isKindOf(KvDbDictionary::desc()) && owner->extensionDictionary() != listed)
+        listed.safeOpenObject(KvDb::kForWrite)->addPersistentReactor(id);
+    }
+  }
+  for (const auto& [handle, wards] : m_wards)
+    if (const KvDbObjectId id = idOf(handle); isWithoutOwner(id) && !root.isErased())
+      lost::enter(root, id.safeOpenObject(KvDb::kForWrite));
+}
