@@ -3,7 +3,9 @@
 
 #include "KvError.h"
 #include <algorithm>
+#include <bit>
 #include <concepts>
+#include <cstring>
 #include <span>
 #include <vector>
 
@@ -17,7 +19,10 @@ public:
 
 template<std::unsigned_integral T> T kvDwgNumberAt(const KvUInt8* at) {
   T value = 0;
-  for (size_t i = 0; i < sizeof(T); ++i) value = static_cast<T>(value | T(at[i]) << 8 * i);
+  if constexpr (std::endian::native == std::endian::little)
+    std::memcpy(&value, at, sizeof value);
+  else
+    for (size_t i = 0; i < sizeof(T); ++i) value = static_cast<T>(value | T(at[i]) << 8 * i);
   return value;
 }
 

@@ -10,11 +10,14 @@
 
 #include <bit>
 #include <cstring>
+#include <utility>
 
 namespace {
 
 constexpr unsigned kEndCode = 0x11, kFarCopy = 0x10, kNearCopy = 0x20, kShortCopy = 0x40;
 constexpr size_t kNear = 0x4000, kFarthest = 0x7FFF, kLeastRun = 4;
+constexpr size_t kShortDistance = 0x400, kLeastCopy = 3;
+constexpr size_t kStride = 16; // most runs and copies are shorter, and a fixed length is moved much faster
 
 class Packer {
 public:
@@ -30,8 +33,17 @@ public:
     m_out += n;
   }
 
+  void runAheadOfCopy(const KvUInt8* bytes, size_t n) { // kStride bytes can be read there
+    if (n > kStride) return run(bytes, n);
+    const bool hasCode = n >= kLeastRun;
+    *m_out = static_cast<KvUInt8>(n - 3);
+    m_out[hasCode ? 0 : -2] |= static_cast<KvUInt8>(hasCode ? 0 : n);
+    std::memcpy(m_out += hasCode, bytes, kStride);
+    m_out += n;
+  }
+
   void copy(size_t n, size_t distance) {
-    if (n <= 14 && distance <= 0x400) {
+    if (n <= 14 && distance <= kShortDistance) {
       put((n + 1) * 16 + (distance - 1) % 4 * 4);
       return put((distance - 1) / 4);
     }
@@ -58,21 +70,31 @@ private:
   KvUInt8* m_out;
 };
 
-template<class T> T wordAt(const KvUInt8* at) {
-  T word;
-  std::memcpy(&word, at, sizeof word);
-  return word;
+// Of the eight bytes at two places.
+size_t equalInWord(const KvUInt8* one, const KvUInt8* other) {
+  return static_cast<size_t>(std::countr_zero(kvDwgNumberAt<KvUInt64>(one) ^ kvDwgNumberAt<KvUInt64>(other))) / 8;
 }
 
 size_t equalBytes(const KvUInt8* earlier, const KvUInt8* at, const KvUInt8* end) {
   const size_t most = static_cast<size_t>(end - at);
   size_t n = 0;
   for (; n + 8 <= most; n += 8)
-    if (const KvUInt64 differ = wordAt<KvUInt64>(earlier + n) ^ wordAt<KvUInt64>(at + n))
-      return n + (std::endian::native == std::endian::little ? std::countr_zero(differ) : std::countl_zero(differ)) / 8;
+    if (const size_t equal = equalInWord(earlier + n, at + n); equal < 8) return n + equal;
   while (n < most && earlier[n] == at[n]) ++n;
   return n;
 }
+
+// Where so many bytes were last seen in a row. It is a guess, but never lies before the start.
+template<unsigned kBytes> class LastSeen {
+public:
+  size_t note(const KvUInt8* data, size_t at) { // answers how far back that is
+    KvUInt16& place = m_places[kvDwgNumberAt<KvUInt64>(data + at) * (0x9E3779B185EBCA87 << (64 - 8 * kBytes)) >> 52];
+    return static_cast<KvUInt16>(at - std::exchange(place, static_cast<KvUInt16>(at)));
+  }
+
+private:
+  KvUInt16 m_places[4096] = {};
+};
 
 class Unpacker {
 public:
@@ -125,7 +147,10 @@ private:
 
   bool plainBytes(size_t n) {
     if (m_in + n > m_packed.size() || n > m_room.size() - m_out) return false;
-    std::copy_n(m_packed.data() + m_in, n, m_room.data() + m_out);
+    if (n <= kStride && m_in + kStride <= m_packed.size() && m_out + kStride <= m_room.size())
+      std::memcpy(m_room.data() + m_out, m_packed.data() + m_in, kStride);
+    else
+      std::copy_n(m_packed.data() + m_in, n, m_room.data() + m_out);
     m_in += n;
     m_out += n;
     return true;
@@ -136,7 +161,9 @@ private:
     if (copy.distance > m_out || copy.length > room) return false;
     KvUInt8* const to = m_room.data() + m_out;
     const KvUInt8* const from = to - copy.distance;
-    if (copy.distance >= 8 && copy.length + 8 <= room)
+    if (copy.length <= std::min(copy.distance, kStride) && kStride <= room)
+      std::memmove(to, from, kStride);
+    else if (copy.distance >= 8 && copy.length + 8 <= room)
       for (size_t i = 0; i < copy.length; i += 8) std::memcpy(to + i, from + i, 8);
     else
       for (size_t i = 0; i < copy.length; ++i) to[i] = from[i];
@@ -151,30 +178,34 @@ private:
 
 } // namespace
 
-// Takes the first match that one table of places offers: more effort gains little on drawings.
+// Records repeat each other in short pieces, so it looks for three equal bytes. Where it finds them, the place at which
+// six were equal is often the better one.
 void kvDwgPack(KvDwgByteSpan plain, KvDwgBytes& packed) {
   if (!plain.empty() && plain.size() < kLeastRun) throw KvError(eInvalidInput);
-  const size_t start = packed.size();
-  packed.resize(start + plain.size() + plain.size() / 8 + 8); // at worst a byte more for each run and copy of four
+  const size_t start = packed.size(), size = plain.size();
+  packed.resize(start + size + size / 7 + 2 * kStride); // at worst a byte more for each run of four and copy of three
   Packer packer(packed.data() + start);
   const KvUInt8* const data = plain.data();
-  KvUInt32 lastPlaceOf[8192] = {};
+  LastSeen<kLeastCopy> three;
+  LastSeen<6> six;
   size_t done = 0;
-  for (size_t at = kLeastRun; at + 4 <= plain.size();) {
-    const KvUInt32 word = wordAt<KvUInt32>(data + at);
-    KvUInt32& slot = lastPlaceOf[word * 2654435761u >> 19];
-    const size_t earlier = slot;
-    slot = static_cast<KvUInt32>(at);
-    if (at - earlier > kFarthest || wordAt<KvUInt32>(data + earlier) != word) {
-      ++at;
-      continue;
-    }
-    const size_t length = equalBytes(data + earlier, data + at, data + plain.size());
-    packer.run(data + done, at - done);
-    packer.copy(length, at - earlier);
-    done = at += length;
+  for (size_t at = kLeastRun; at + kStride <= size; ++at) {
+    const KvUInt8* const here = data + at;
+    const size_t near = three.note(data, at);
+    if ((kvDwgNumberAt<KvUInt32>(here - near) ^ kvDwgNumberAt<KvUInt32>(here)) << 8) continue;
+    const size_t far = six.note(data, at);
+    const bool isFarBetter = equalInWord(here - far, here) > equalInWord(here - near, here) + (far > kShortDistance);
+    const size_t distance = isFarBetter ? far : near;
+    if (distance == 0 || distance > kFarthest) continue;
+    const size_t length = equalBytes(here - distance, here, data + size);
+    if (length == kLeastCopy && distance > kNear) continue; // its code would be the end
+    three.note(data, at + 1);
+    packer.runAheadOfCopy(data + done, at - done);
+    packer.copy(length, distance);
+    done = at + length;
+    at = done - 1;
   }
-  packer.run(data + done, plain.size() - done);
+  packer.run(data + done, size - done);
   packed.resize(static_cast<size_t>(packer.finish() - packed.data()));
 }
 
