@@ -14,6 +14,7 @@
 
 #include "BitBinaryData.h"
 #include "DbDwgFiler.h"
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
@@ -34,8 +35,10 @@ public:
   void seek(KvInt64 offset, KvDb::FilerSeekType type) override;
   KvUInt64 tell() const override;
   KvUInt64 length() const { return m_nStreamEndBit; }
-  bool isEof() const { return tell() >= m_nStreamEndBit; }
-  void curtailEndBit(KvUInt64 endBit); // a length within the buffer; another one changes nothing
+  bool isEof() const { return m_position >= m_nStreamEndBit; }
+  void curtailEndBit(KvUInt64 endBit);                  // a length within the buffer; another one changes nothing
+  void readBetween(KvUInt64 startBit, KvUInt64 endBit); // both in one, for a stream that is read
+  void startOver();                                     // of one that is written: it is empty again
 
   FilerType filerType() const override { return kCopyFiler; }
   KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const override;
@@ -113,8 +116,9 @@ public:
 protected:
   // What everything above is made of. n is 0 to 64; the first bit is the number's highest.
   KvUInt64 rdBits(unsigned n);
-  void wrBits(KvUInt64 value, unsigned n); // value < 2^n
-  void checkBits(KvUInt64 n) const;        // throws unless n bits are left
+  void wrBits(KvUInt64 value, unsigned n);            // value < 2^n
+  void wrBitString(const KvUInt8* bytes, KvUInt64 n); // the first n bits
+  void checkBits(KvUInt64 n) const;                   // throws unless n bits are left
   KvDbObjectId rdId(KvDb::ReferenceType) override { return rdObjectId(nullptr); }
   void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override;
 
@@ -126,10 +130,12 @@ private:
     KvUInt64 begun;                                           // the bits before the position in its byte, at the top
     void put(KvUInt64 value, unsigned n, unsigned zeros = 0); // zeros (up to 2) go ahead
     void putDouble(double value);
+    void putDoubleWithDefault(double value, double defaultValue);
   };
   static constexpr unsigned kLongestRun = 3 * 66; // bits that a pen may write
-  Pen take();
-  void putBack(const Pen& pen);
+  template<class Write> void withPen(Write write);
+  template<class Write> void withPenAnywhere(Write write); // also at the end of the buffer, and over what is written
+  Pen pen() const;
   void prepareWriting();
   void finishOverwriting(KvUInt64 position);
 
@@ -191,7 +197,7 @@ inline KvUInt64 KvDwgStream::rdBits(unsigned n) {
   return bitsAt(m_pData + start / 8, start % 8, n);
 }
 
-inline void KvDwgStream::Pen::put(KvUInt64 value, unsigned n, unsigned zeros) {
+[[gnu::always_inline]] inline void KvDwgStream::Pen::put(KvUInt64 value, unsigned n, unsigned zeros) {
   KvUInt8* at = data + position / 8;
   const unsigned used = position % 8 + zeros, end = used + n;
   value <<= (64 - n) % 64; // to the top
@@ -206,21 +212,39 @@ inline void KvDwgStream::Pen::put(KvUInt64 value, unsigned n, unsigned zeros) {
   position += zeros + n;
 }
 
-inline KvDwgStream::Pen KvDwgStream::take() {
-  const KvUInt64 byte = m_position / 8;
-  if (byte + sizeof m_following > m_appendable) [[unlikely]]
-    prepareWriting();
-  return {m_pData, m_position, KvUInt64(m_pData[byte] & ~(0xFF >> m_position % 8)) << 56};
+inline KvDwgStream::Pen KvDwgStream::pen() const {
+  return {m_pData, m_position, KvUInt64(m_pData[m_position / 8] & ~(0xFF >> m_position % 8)) << 56};
 }
 
-inline void KvDwgStream::putBack(const Pen& pen) {
-  if (!m_appendable) [[unlikely]]
-    return finishOverwriting(pen.position);
-  m_position = m_nStreamEndBit = pen.position;
+template<class Write> [[gnu::always_inline]] inline void KvDwgStream::withPen(Write write) {
+  if (m_position / 8 + sizeof m_following > m_appendable) [[unlikely]]
+    return withPenAnywhere(write);
+  Pen own = pen();
+  write(own);
+  m_position = m_nStreamEndBit = own.position;
 }
 
-inline void KvDwgStream::wrBits(KvUInt64 value, unsigned n) {
-  Pen pen = take();
-  pen.put(value, n);
-  putBack(pen);
+template<class Write> [[gnu::noinline]] void KvDwgStream::withPenAnywhere(Write write) {
+  prepareWriting();
+  Pen own = pen();
+  write(own);
+  if (!m_appendable) return finishOverwriting(own.position);
+  m_position = m_nStreamEndBit = own.position;
 }
+
+[[gnu::always_inline]] inline void KvDwgStream::wrBits(KvUInt64 value, unsigned n) {
+  withPen([value, n](Pen& pen) { pen.put(value, n); });
+}
+
+inline void KvDwgStream::setEndBit(KvUInt64 endBit) {
+  m_nStreamEndBit = endBit;
+  m_wholeWordsEnd = m_size > 9 ? std::min(endBit, KvUInt64(m_size - 9) * 8) : 0;
+}
+
+inline void KvDwgStream::readBetween(KvUInt64 startBit, KvUInt64 endBit) {
+  if (startBit > endBit || endBit > KvUInt64(m_size) * 8) throw KvError(eOutOfRange);
+  m_position = startBit;
+  setEndBit(endBit);
+}
+
+inline void KvDwgStream::startOver() { m_position = m_wholeWordsEnd = m_nStreamEndBit = 0; }

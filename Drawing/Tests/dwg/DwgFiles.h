@@ -66,7 +66,8 @@ struct FileParts : KvDwgContents {
       KvDwgByteWriter(all).bytes(record);
     }
     if (changeMap) changeMap(contents.objectMap);
-    const KvDwgBytes bytes = kvDwgComposeFile(std::move(contents));
+    KvDwgBytes bytes;
+    for (const KvDwgBytes& piece : kvDwgComposeFile(std::move(contents))) KvDwgByteWriter(bytes).bytes(piece);
     return {bytes.begin(), bytes.end()};
   }
 

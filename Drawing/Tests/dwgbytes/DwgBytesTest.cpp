@@ -63,6 +63,12 @@ KvDwgContents someContents(KvDb::DwgVersion version, size_t objectBytes) {
   return contents;
 }
 
+KvDwgBytes composed(const KvDwgContents& contents) {
+  KvDwgBytes file;
+  for (const KvDwgBytes& each : kvDwgComposeFile(contents)) KvDwgByteWriter(file).bytes(each);
+  return file;
+}
+
 std::unique_ptr<KvDwgContainer> opened(const KvDwgBytes& file, int* damages = nullptr) {
   const auto stream = KvMemoryStream::createNew();
   if (!file.empty()) stream->putBytes(file.data(), static_cast<KvUInt32>(file.size()));
@@ -148,11 +154,24 @@ TEST_F(DwgBytes, theObjectMapHasStepsInCheckedBlocks) {
   EXPECT_THROW(kvDwgReadObjectMap(bytes, 200), KvError_DwgDamaged);
 }
 
+TEST_F(DwgBytes, theObjectMapIsSortedAndKeepsTheFirstOfTwo) {
+  std::mt19937 random(4);
+  KvDwgObjectMap map, expected;
+  std::map<KvUInt64, KvUInt32> firstPlaces;
+  for (KvUInt32 place = 0, handle = 1; place < 3000; ++place) {
+    map.push_back({handle = random() % 8 ? handle + 1 : random() % 4000, place});
+    firstPlaces.emplace(handle, place);
+  }
+  for (const auto& [handle, place] : firstPlaces) expected.push_back({handle, place});
+  kvDwgSortObjectMap(map);
+  EXPECT_EQ(map, expected);
+}
+
 TEST_F(DwgBytes, sectionsComeBackFromEveryContainer) {
   for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18, KvDb::vAC24, KvDb::vAC27, KvDb::vAC32}) {
     SCOPED_TRACE(version);
     const KvDwgContents contents = someContents(version, 150'000);
-    const auto file = opened(kvDwgComposeFile(contents));
+    const auto file = opened(composed(contents));
     EXPECT_EQ(file->head().version, version);
     EXPECT_EQ(file->head().maintenance, KvDb::kMReleaseCurrent);
     EXPECT_EQ(file->head().codePage, kCpAnsi1251);
@@ -171,9 +190,21 @@ TEST_F(DwgBytes, sectionsComeBackFromEveryContainer) {
   }
 }
 
+TEST_F(DwgBytes, packingPagesAsTheyFillMakesTheSameFile) {
+  for (const size_t size : {3 * 0x7400, 3 * 0x7400 + 1}) {
+    const KvDwgContents whole = someContents(KvDb::vAC32, size - sizeof kDwgObjectsLead);
+    KvDwgContents growing = whole;
+    growing.sections[kObjects].resize(40'000);
+    EXPECT_EQ(kvDwgPackFullPages(growing), 0x7400u);
+    KvDwgByteWriter(growing.sections[kObjects]).bytes(piece(whole.sections.at(kObjects), 40'000, size - 40'000));
+    EXPECT_EQ(kvDwgPackFullPages(growing), 2 * 0x7400u);
+    EXPECT_EQ(composed(growing), composed(whole));
+  }
+}
+
 TEST_F(DwgBytes, aPagedFileHasWhatOthersLookFor) {
   const KvDwgContents contents = someContents(KvDb::vAC32, 1000);
-  const KvDwgBytes file = kvDwgComposeFile(contents);
+  const KvDwgBytes file = composed(contents);
   const auto numberAt = [&](size_t place) { return kvDwgNumberAt<KvUInt32>(&file[place]); };
   EXPECT_EQ(piece(file, 0x80, 12), hex("68 40 F8 F7 92 2A B5 EF 18 DD 0B F1"));
   EXPECT_EQ(piece(file, 0xEC, 20), hex("F8 46 6A 04 96 73 0E D9 16 2F 67 68 D4 F7 4A 4A D0 57 68 76"));
@@ -184,7 +215,7 @@ TEST_F(DwgBytes, aPagedFileHasWhatOthersLookFor) {
 }
 
 TEST_F(DwgBytes, otherVersionsAndEncryptedFilesAreRefusedByName) {
-  KvDwgBytes file = kvDwgComposeFile(someContents(KvDb::vAC18, 1000));
+  KvDwgBytes file = composed(someContents(KvDb::vAC18, 1000));
   file[0x18] = 1;
   EXPECT_THROW(opened(file), KvError_DwgEncrypted);
   std::ranges::copy(text("AC1021"), file.begin());
@@ -210,7 +241,7 @@ TEST_F(DwgBytes, recoveryFindsTheSectionsWithoutTheMaps) {
   };
   for (const auto& c : cases) {
     const KvDwgContents contents = someContents(c.version, 150'000);
-    KvDwgBytes bytes = kvDwgComposeFile(contents);
+    KvDwgBytes bytes = composed(contents);
     c.damage(bytes);
     if (c.reports) {
       EXPECT_THROW(opened(bytes), KvError_DwgDamaged);
@@ -226,7 +257,7 @@ TEST_F(DwgBytes, recoveryFindsTheSectionsWithoutTheMaps) {
 TEST_F(DwgBytes, damagedContainersAreReadOrRefusedWithinBounds) {
   std::mt19937 random(3);
   for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
-    const KvDwgBytes sound = kvDwgComposeFile(someContents(version, 400));
+    const KvDwgBytes sound = composed(someContents(version, 400));
     for (int i = 0; i < 600; ++i) {
       KvDwgBytes bytes = sound;
       for (int n = 0; n < 3; ++n) bytes[random() % bytes.size()] = static_cast<KvUInt8>(random());

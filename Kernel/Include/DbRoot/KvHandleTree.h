@@ -67,12 +67,26 @@ private:
 // In ascending order of handles. Stubs may be created during the walk; those ahead of it are visited.
 class KvHandleTreeIterator {
 public:
-  explicit KvHandleTreeIterator(const KvHandleTree& tree) : m_tree(tree), m_pCurrent(tree.firstFrom(0)) {}
+  explicit KvHandleTreeIterator(const KvHandleTree& tree) : m_tree(tree) { moveTo(tree.firstFrom(0)); }
   bool done() const { return !m_pCurrent; }
-  bool next(); // true while a stub is current
+  bool next() { // true while a stub is current
+    if (!m_pCurrent) return false;
+    if (const KvUInt64 number = ++m_handle / KvHandleTree::kPageSize;
+        m_handle && number < m_tree.m_pages.size() && m_tree.m_pages[number].isFull())
+      m_pCurrent = m_tree.m_pages[number].stubs[m_handle % KvHandleTree::kPageSize];
+    else
+      moveTo(m_handle ? m_tree.firstFrom(m_handle) : nullptr);
+    return m_pCurrent;
+  }
   KvDbStub* getCurrentObjectId() const { return m_pCurrent; }
 
 private:
+  void moveTo(KvDbStub* stub) {
+    m_pCurrent = stub;
+    if (stub) m_handle = stub->handle();
+  }
+
   const KvHandleTree& m_tree;
-  KvDbStub* m_pCurrent;
+  KvDbStub* m_pCurrent = nullptr;
+  KvUInt64 m_handle = 0; // its handle: a step does not wait for the stub to be fetched
 };

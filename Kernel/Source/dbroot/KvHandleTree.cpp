@@ -106,11 +106,3 @@ KvDbStub* KvHandleTree::firstFrom(KvUInt64 handle) const {
     if (KvDbStub* stub = far->second.firstFrom(far->first == number ? slot : 0)) return stub;
   return nullptr;
 }
-
-bool KvHandleTreeIterator::next() {
-  if (m_pCurrent) {
-    const KvUInt64 handle = m_pCurrent->handle();
-    m_pCurrent = handle + 1 ? m_tree.firstFrom(handle + 1) : nullptr;
-  }
-  return m_pCurrent;
-}

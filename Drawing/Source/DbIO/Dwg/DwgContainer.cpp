@@ -1,11 +1,9 @@
 #include "DwgContainerKinds.h"
 
 #include "DbVersions.h"
-#include <limits>
 
 namespace {
 
-constexpr KvUInt64 kLargestFile = std::numeric_limits<KvUInt32>::max(); // places have 32 bits
 constexpr KvUInt32 kVersionTextSize = 6;
 constexpr KvUInt32 kImageEntrySize = 9;
 
@@ -100,20 +98,21 @@ KvDwgBytes kvDwgPreviewSection(const KvDwgPreview& preview, size_t placeInFile) 
   return bytes;
 }
 
-KvDwgBytes kvDwgComposeFile(KvDwgContents contents) {
+KvDwgPieces kvDwgComposeFile(KvDwgContents contents) {
   kvDwgCheckVersion(contents.head.version);
-  if (!kvDwgBeginsWith(contents.sections[KvDwgSection::kObjects], kDwgObjectsLead)) throw KvError(eInvalidInput);
-  for (const auto& [section, bytes] : contents.sections)
-    if (bytes.size() > kLargestFile) throw KvError(eOutOfRange);
-  KvDwgBytes file = contents.head.version == KvDb::vAC15 ? kvDwgComposePlain(contents) : kvDwgComposePaged(contents);
-  if (file.size() > kLargestFile) throw KvError(eOutOfRange);
+  if (contents.packedObjects.empty() && !kvDwgBeginsWith(contents.sections[KvDwgSection::kObjects], kDwgObjectsLead))
+    throw KvError(eInvalidInput);
+  KvDwgPieces file = contents.head.version == KvDb::vAC15 ? kvDwgComposePlain(contents) : kvDwgComposePaged(contents);
+  KvUInt64 size = 0;
+  for (const KvDwgBytes& piece : file) size += piece.size();
+  if (size > kDwgLargestFile) throw KvError(eOutOfRange);
   return file;
 }
 
 // --- reading
 
 std::unique_ptr<KvDwgContainer> KvDwgContainer::open(KvStreamBuf* stream, DamageReport report) {
-  if (stream->length() > kLargestFile) throw KvError(L"DWG files of 4 GB and more are not supported");
+  if (stream->length() > kDwgLargestFile) throw KvError(L"DWG files of 4 GB and more are not supported");
   return (versionOf(stream) == KvDb::vAC15 ? kvDwgOpenPlain : kvDwgOpenPaged)(stream, std::move(report));
 }
 

@@ -65,9 +65,15 @@ struct KvDwgContents {
   // All but kPreview and kHandles, which are made of the above. kObjects begins with kDwgObjectsLead in every version.
   // AC1015 has no place for kSummaryInfo, kAppInfo, kFileDepList, kRevHistory, kBulkData and kVbaProject.
   std::map<KvDwgSection, KvDwgBytes> sections;
+  std::vector<KvDwgBytes> packedObjects{}; // pages that kvDwgPackFullPages has taken off the start of kObjects
 };
 
-KvDwgBytes kvDwgComposeFile(KvDwgContents contents); // eOutOfRange from 4 GB on
+// For who appends to kObjects of a paged file, so that a large drawing never lies in memory unpacked. Answers how many
+// bytes it has taken.
+size_t kvDwgPackFullPages(KvDwgContents& contents);
+
+using KvDwgPieces = std::vector<KvDwgBytes>;          // in a row they are the file
+KvDwgPieces kvDwgComposeFile(KvDwgContents contents); // eOutOfRange from 4 GB on
 
 // --- reading
 

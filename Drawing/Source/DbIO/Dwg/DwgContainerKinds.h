@@ -3,7 +3,8 @@
 
 #include "DwgContainer.h"
 
-constexpr KvUInt32 kDwgPreviewPlaceAt = 0x0D; // in the head of the file
+constexpr KvUInt64 kDwgLargestFile = 0xFFFFFFFF; // and section: places have 32 bits
+constexpr KvUInt32 kDwgPreviewPlaceAt = 0x0D;    // in the head of the file
 constexpr KvUInt32 kDwgCommonHeadSize = 0x15;
 // What a recovery looks for. The other template is all zeros, and says what holds without one.
 inline constexpr KvUInt8 kDwgMetricTemplate[] = {0, 0, 1, 0};
@@ -14,7 +15,7 @@ KvDwgBytes kvDwgCommonHead(const KvDwgFileHead& head, KvUInt32 previewPlace);
 KvDwgBytes kvDwgPreviewSection(const KvDwgPreview& preview, size_t placeInFile);
 bool kvDwgBeginsWith(KvDwgByteSpan bytes, KvDwgByteSpan start);
 
-KvDwgBytes kvDwgComposePlain(KvDwgContents& contents);
-KvDwgBytes kvDwgComposePaged(KvDwgContents& contents);
+KvDwgPieces kvDwgComposePlain(KvDwgContents& contents);
+KvDwgPieces kvDwgComposePaged(KvDwgContents& contents);
 std::unique_ptr<KvDwgContainer> kvDwgOpenPlain(KvStreamBuf* stream, KvDwgContainer::DamageReport report);
 std::unique_ptr<KvDwgContainer> kvDwgOpenPaged(KvStreamBuf* stream, KvDwgContainer::DamageReport report);

@@ -9,13 +9,6 @@
 
 // --- the three parts
 
-namespace {
-void limitTo(KvDwgStream& stream, KvUInt64 start, KvUInt64 end) {
-  stream.curtailEndBit(end);
-  stream.seek(static_cast<KvInt64>(start), KvDb::kSeekFromStart);
-}
-} // namespace
-
 void KvDwgFileReader::open(KvDwgByteSpan bytes) {
   constexpr KvUInt32 kSlack = 16; // a stream is fastest away from the end of its buffer
   if (m_bytes.size() < bytes.size() + kSlack) {
@@ -25,23 +18,23 @@ void KvDwgFileReader::open(KvDwgByteSpan bytes) {
     m_texts.openR(&m_bytes);
     m_references.openR(&m_bytes);
   }
-  std::ranges::copy(bytes, m_bytes.asArrayPtr());
-  curtailEndBit(8 * bytes.size());
-  if (m_texts.length()) limitTo(m_texts, 0, 0);
+  std::copy(bytes.begin(), bytes.end(), m_bytes.asArrayPtr());
+  readBetween(0, 8 * bytes.size());
+  m_texts.readBetween(0, 0);
 }
 
 void KvDwgFileReader::split(KvUInt64 start, KvUInt64 firstReference) {
   if (firstReference < start || firstReference > length()) throw KvError_DwgObjectImproperlyRead();
-  limitTo(m_references, firstReference, length());
+  m_references.readBetween(firstReference, length());
   m_pReferences = &m_references;
-  limitTo(*this, start, hasTextsApart() ? splitOffTexts(start, firstReference) : firstReference);
+  readBetween(start, hasTextsApart() ? splitOffTexts(start, firstReference) : firstReference);
 }
 
 // Backwards from the references. Answers where the data end.
 KvUInt64 KvDwgFileReader::splitOffTexts(KvUInt64 start, KvUInt64 end) {
   const auto stepBack = [&](KvUInt64 bits) {
     if (bits > end - start) throw KvError_DwgObjectImproperlyRead();
-    seek(static_cast<KvInt64>(end -= bits), KvDb::kSeekFromStart);
+    readBetween(end -= bits, length());
   };
   stepBack(1);
   if (!rdBits(1)) return end;
@@ -52,7 +45,7 @@ KvUInt64 KvDwgFileReader::splitOffTexts(KvUInt64 start, KvUInt64 end) {
     size += rdRawUInt16() * KvUInt64(kLongTexts) - kLongTexts;
   }
   stepBack(size);
-  limitTo(m_texts, end, end + size);
+  m_texts.readBetween(end, end + size);
   return end;
 }
 
@@ -171,9 +164,8 @@ void KvDwgFileReader::rdUnread(KvProxyStuff& stuff) {
 void KvDwgFileReader::openSection(KvDwgByteSpan content, bool countsFromBehindSize) {
   constexpr KvUInt64 kSizeBits = 32;
   open(content);
-  seek(0, KvDb::kSeekFromStart);
   if (hasTextsApart()) return split(kSizeBits, rdRawUInt32() + (countsFromBehindSize ? kSizeBits : 0));
-  limitTo(m_references, 0, 0);
+  m_references.readBetween(0, 0);
   m_pReferences = this;
 }
 

@@ -24,11 +24,9 @@ KvDwgFileWriter::KvDwgFileWriter(KvDbFilerController& controller) : KvDwgFileStr
 // --- the three parts
 
 void KvDwgFileWriter::restart() { // the buffers keep their sizes
-  for (KvDwgStream* part : std::initializer_list<KvDwgStream*>{this, &m_texts, &m_references}) {
-    if (part->length() == 0) continue;
-    part->seek(0, KvDb::kSeekFromStart);
-    part->curtailEndBit(0);
-  }
+  startOver();
+  m_texts.startOver();
+  m_references.startOver();
   m_pReferences = &m_references;
 }
 
@@ -43,13 +41,6 @@ void KvDwgFileWriter::wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) {
   if (own.isErased()) return m_pReferences->wrHandleParts(codeOf(kind), 0);
   m_pReferences->wrHandleParts(codeOf(kind), own->handle());
   m_controller.addReference(own, kind);
-}
-
-void KvDwgFileWriter::append(const KvDwgStream& part) {
-  const KvUInt8* bytes = part.buffer()->getPtr();
-  const auto whole = static_cast<KvUInt32>(part.length() / 8);
-  wrBytes(bytes, whole);
-  if (const unsigned rest = part.length() % 8) wrBits(bytes[whole] >> (8 - rest), rest);
 }
 
 KvUInt64 KvDwgFileWriter::join(std::optional<KvUInt64> placeOfSize) {
@@ -110,7 +101,7 @@ void KvDwgFileWriter::writeRecord(const KvDbObject* object, KvUInt16 type, KvDwg
   const size_t start = records.size(), summed = static_cast<size_t>(end - lead) + written().size();
   records.resize(start + summed + 2);
   KvUInt8* const record = records.data() + start;
-  std::ranges::copy(written(), std::copy(lead, end, record));
+  std::memcpy(std::copy(lead, end, record), written().data(), written().size());
   kvDwgStore<KvUInt16>(record + summed, kvDwgCrc16({record, summed}));
 }
 

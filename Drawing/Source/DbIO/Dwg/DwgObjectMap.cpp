@@ -31,16 +31,28 @@ KvUInt64 takeStep(KvDwgByteReader& in, unsigned signBit) { // a negative one as 
 
 KvUInt16 swapped(size_t value) { return static_cast<KvUInt16>(value << 8 | value >> 8); }
 
+// Stable. Objects are written in long runs of ascending handles, so only what overlaps is merged.
+void sortByHandle(KvDwgObjectMap::iterator first, KvDwgObjectMap::iterator last) {
+  const auto isBefore = [](const KvDwgObjectPlace& a, const KvDwgObjectPlace& b) { return a.handle < b.handle; };
+  if (std::is_sorted(first, last, isBefore)) return;
+  const auto middle = first + (last - first) / 2;
+  sortByHandle(first, middle);
+  sortByHandle(middle, last);
+  std::inplace_merge(std::upper_bound(first, middle, *middle, isBefore), middle,
+                     std::lower_bound(middle, last, middle[-1], isBefore), isBefore);
+}
+
 } // namespace
 
 void kvDwgSortObjectMap(KvDwgObjectMap& map) {
   using Entry = const KvDwgObjectPlace&;
-  std::stable_sort(map.begin(), map.end(), [](Entry a, Entry b) { return a.handle < b.handle; });
+  sortByHandle(map.begin(), map.end());
   map.erase(std::unique(map.begin(), map.end(), [](Entry a, Entry b) { return a.handle == b.handle; }), map.end());
 }
 
 KvDwgBytes kvDwgWriteObjectMap(const KvDwgObjectMap& map, KvUInt32 addedToPlaces) {
   KvDwgBytes out;
+  out.reserve(3 * map.size());
   for (auto entry = map.begin();;) {
     const size_t start = out.size();
     out.resize(start + 2);
@@ -64,6 +76,7 @@ KvDwgBytes kvDwgWriteObjectMap(const KvDwgObjectMap& map, KvUInt32 addedToPlaces
 KvDwgObjectMap kvDwgReadObjectMap(KvDwgByteSpan bytes, KvUInt32 endOfPlaces) {
   constexpr KvChar kPart[] = L"object map";
   KvDwgObjectMap map;
+  map.reserve(bytes.size() / 2); // the most; what is not used is never touched
   for (KvDwgByteReader in(bytes, kPart);;) {
     const size_t size = swapped(KvDwgByteReader(in).u16());
     const KvDwgByteSpan block = in.take(size);

@@ -243,6 +243,11 @@ private:
   KvDwgByteSpan readWithin(KvDwgSection name, KvUInt32 place, KvUInt32 n) override {
     Section& section = sectionOf(name);
     const KvUInt64 end = KvUInt64(place) + n;
+    if (const size_t i = place / section.pageSize; i < section.pages.size()) { // unless pages are left out
+      const Page& page = section.pages[i];
+      if (page.content && page.placeInSection <= place && end - page.placeInSection <= page.content->size())
+        return {page.content->data() + (place - page.placeInSection), n};
+    }
     auto page = std::ranges::partition_point(
         section.pages, [&](const Page& each) { return KvUInt64(each.placeInSection) + section.pageSize <= place; });
     if (page != section.pages.end() && page->placeInSection <= place) {

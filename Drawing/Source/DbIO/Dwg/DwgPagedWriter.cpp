@@ -28,6 +28,19 @@ PageForm formOf(KvDwgSection section, size_t size) {
   }
 }
 
+KvDwgBytes storedPage(KvDwgByteSpan piece, PageForm form) {
+  KvDwgBytes filled, packed;
+  if (piece.size() < form.size) {
+    KvDwgByteWriter(filled).bytes(piece).zeros(form.size - piece.size());
+    piece = filled;
+  }
+  if (form.packing == kPacked) {
+    kvDwgPack(piece, packed);
+    piece = packed;
+  }
+  return KvDwgBytes(piece.begin(), piece.end()); // no larger than it has to be
+}
+
 KvDwgBytes systemPage(KvUInt32 kind, KvDwgByteSpan content) {
   KvDwgBytes packed, page;
   kvDwgPack(content, packed);
@@ -39,69 +52,61 @@ KvDwgBytes systemPage(KvUInt32 kind, KvDwgByteSpan content) {
 
 class PagedWriter {
 public:
-  KvDwgBytes compose(KvDwgContents& contents) {
+  KvDwgPieces compose(KvDwgContents& contents) {
     auto& sections = contents.sections;
     sections[kPreview] = kvDwgPreviewSection(contents.preview, kFirstPage + kDataHeadSize);
     sections[kHandles] = kvDwgWriteObjectMap(contents.objectMap, 0);
-    std::erase_if(sections, [](const auto& section) { return section.second.empty(); });
-
-    size_t plainSize = 0;
-    for (const auto& [section, bytes] : sections) plainSize += bytes.size();
-    m_file.reserve(plainSize); // what is not used is never touched
+    std::erase_if(sections, [](const auto& section) { return section.second.empty() && section.first != kObjects; });
 
     auto id = static_cast<KvUInt32>(sections.size());
     KvDwgByteWriter(m_sectionMap).u32(id + 1, kPacked, kPageSize, 0, id + 1);
-    addSection("", 0, {}, {kPageSize, kPacked});
-    for (auto& [section, bytes] : sections) {
-      m_places[section] = m_file.size() + kDataHeadSize;
-      addSection(kvDwgSectionName(section), id--, bytes, formOf(section, bytes.size()));
-      bytes = KvDwgBytes();
+    addSection("", 0, {}, {}, {kPageSize, kPacked});
+    for (const auto& [section, bytes] : sections) {
+      m_places[section] = m_size + kDataHeadSize;
+      KvDwgPieces pages = section == kObjects ? std::move(contents.packedObjects) : KvDwgPieces();
+      addSection(kvDwgSectionName(section), id--, std::move(pages), bytes, formOf(section, bytes.size()));
     }
-    addPage(systemPage(kSectionMapPage, m_sectionMap));
-    const size_t pageMapPlace = m_file.size();
+    addPage({}, systemPage(kSectionMapPage, m_sectionMap));
+    const size_t pageMapPlace = m_size;
     addPageMap();
 
-    const KvDwgBytes block = maskedBlock(pageMapPlace);
-    KvDwgByteWriter(m_file).bytes(block);
-    std::ranges::copy(fileHead(contents.head, block), m_file.begin());
+    m_file.push_back(maskedBlock(pageMapPlace));
+    m_file.front() = fileHead(contents.head, m_file.back());
     return std::move(m_file);
   }
 
 private:
-  void addSection(const char* name, KvUInt32 id, KvDwgByteSpan bytes, PageForm form) {
+  // Of the pages that are there already, and the rest.
+  void addSection(const char* name, KvUInt32 id, KvDwgPieces pages, KvDwgByteSpan rest, PageForm form) {
+    const KvUInt64 size = KvUInt64(pages.size()) * form.size + rest.size();
+    if (size > kDwgLargestFile) throw KvError(eOutOfRange);
+    for (size_t place = 0; place < rest.size(); place += form.size)
+      pages.push_back(storedPage(rest.subspan(place, std::min(form.size, rest.size() - place)), form));
     KvDwgByteWriter map(m_sectionMap);
-    map.u64(bytes.size()).u32(roundedUp(bytes.size(), form.size) / form.size, form.size, 1, form.packing, id, 0);
+    map.u64(size).u32(pages.size(), form.size, 1, form.packing, id, 0);
     const size_t nameSize = std::strlen(name);
     map.bytes({reinterpret_cast<const KvUInt8*>(name), nameSize}).zeros(kNameSize - nameSize);
-    KvDwgBytes last;
-    for (size_t place = 0; place < bytes.size(); place += form.size) {
-      KvDwgByteSpan piece = bytes.subspan(place, std::min(form.size, bytes.size() - place));
-      if (piece.size() < form.size) {
-        KvDwgByteWriter(last).bytes(piece).zeros(form.size - piece.size());
-        piece = last;
-      }
-      const size_t stored = addDataPage(id, place, piece, form.packing);
-      map.u32(m_numPages, stored).u64(place);
+    for (size_t i = 0; i < pages.size(); ++i) {
+      map.u32(m_numPages + 1, pages[i].size()).u64(i * form.size);
+      addDataPage(id, i * form.size, form.size, std::move(pages[i]));
     }
   }
 
-  size_t addDataPage(KvUInt32 section, size_t place, KvDwgByteSpan piece, KvUInt32 packing) { // answers the stored size
-    KvDwgBytes packed, page;
-    if (packing == kPacked) kvDwgPack(piece, packed);
-    const KvDwgByteSpan stored = packing == kPacked ? packed : piece;
+  void addDataPage(KvUInt32 section, size_t place, size_t plainSize, KvDwgBytes stored) {
     const KvUInt32 sum = kvDwgPageSum(stored);
-    KvDwgByteWriter(page).u32(kDataPage, section, stored.size(), piece.size()).u64(place).u32(0, sum);
-    kvDwgStore<KvUInt32>(&page[0x18], kvDwgPageSum(page, sum));
-    maskDataHead(page.data(), m_file.size());
-    KvDwgByteWriter(page).bytes(stored);
-    addPage(page);
-    return stored.size();
+    KvDwgBytes head;
+    KvDwgByteWriter(head).u32(kDataPage, section, stored.size(), plainSize).u64(place).u32(0, sum);
+    kvDwgStore<KvUInt32>(&head[0x18], kvDwgPageSum(head, sum));
+    maskDataHead(head.data(), m_size);
+    addPage(std::move(head), std::move(stored));
   }
 
-  void addPage(KvDwgByteSpan page, size_t leastSize = 0) {
-    const size_t size = std::max(roundedUp(page.size(), kAlignment), leastSize), filler = size - page.size();
-    KvDwgByteWriter(m_file).bytes(page).zeros(filler);
-    kvDwgMask(std::span(m_file).last(filler));
+  void addPage(KvDwgBytes head, KvDwgBytes body, size_t leastSize = 0) {
+    const size_t used = head.size() + body.size(), size = std::max(roundedUp(used, kAlignment), leastSize);
+    m_file.push_back(std::move(head));
+    m_file.push_back(std::move(body));
+    kvDwgMask(m_file.emplace_back(size - used));
+    m_size += size;
     KvDwgByteWriter(m_pageMap).u32(++m_numPages, size);
   }
 
@@ -111,7 +116,7 @@ private:
       KvDwgBytes map = m_pageMap;
       KvDwgByteWriter(map).u32(m_numPages + 1, size);
       const KvDwgBytes page = systemPage(kPageMapPage, map);
-      if (page.size() <= size) return addPage(page, size);
+      if (page.size() <= size) return addPage({}, page, size);
       size = roundedUp(page.size(), kAlignment);
     }
   }
@@ -121,7 +126,7 @@ private:
     KvDwgBytes block;
     KvDwgByteWriter out(block);
     out.bytes(kSignature).u32(0, kBlockSize, 4).u32(0, 0, 0, 1); // no gaps
-    out.u32(m_numPages).u64(m_file.size() - kFirstPage, m_file.size()).u32(0, m_numPages).u32(0x20, 0x80, 0x40);
+    out.u32(m_numPages).u64(m_size - kFirstPage, m_size).u32(0, m_numPages).u32(0x20, 0x80, 0x40);
     out.u32(m_numPages).u64(pageMapPlace - kFirstPage).u32(m_numPages - 1).u32(m_numPages, 0).u32(0);
     kvDwgStore<KvUInt32>(&block[kBlockCrcAt], kvDwgCrc32(block));
     kvDwgMask(block);
@@ -138,7 +143,8 @@ private:
     return head;
   }
 
-  KvDwgBytes m_file = KvDwgBytes(kFirstPage);
+  KvDwgPieces m_file = KvDwgPieces(1); // the head comes last
+  size_t m_size = kFirstPage;
   KvDwgBytes m_sectionMap, m_pageMap;
   KvUInt32 m_numPages = 0;
   std::map<KvDwgSection, size_t> m_places; // of the first byte in the file
@@ -146,4 +152,13 @@ private:
 
 } // namespace
 
-KvDwgBytes kvDwgComposePaged(KvDwgContents& contents) { return PagedWriter().compose(contents); }
+size_t kvDwgPackFullPages(KvDwgContents& contents) {
+  KvDwgBytes& records = contents.sections[kObjects];
+  const size_t taken = records.size() / kPageSize * kPageSize;
+  for (size_t place = 0; place < taken; place += kPageSize)
+    contents.packedObjects.push_back(storedPage({&records[place], kPageSize}, {kPageSize, kPacked}));
+  records.erase(records.begin(), records.begin() + static_cast<std::ptrdiff_t>(taken));
+  return taken;
+}
+
+KvDwgPieces kvDwgComposePaged(KvDwgContents& contents) { return PagedWriter().compose(contents); }

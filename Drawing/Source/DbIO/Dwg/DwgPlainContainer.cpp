@@ -102,29 +102,30 @@ std::unique_ptr<KvDwgContainer> kvDwgOpenPlain(KvStreamBuf* stream, KvDwgContain
   return std::make_unique<PlainContainer>(stream, std::move(report));
 }
 
-KvDwgBytes kvDwgComposePlain(KvDwgContents& contents) {
+KvDwgPieces kvDwgComposePlain(KvDwgContents& contents) {
   auto& sections = contents.sections;
   const auto firstRecord = static_cast<KvUInt32>(kHeadSize + sections[kHeader].size() + sections[kClasses].size());
   sections[kHandles] = kvDwgWriteObjectMap(contents.objectMap, firstRecord - KvUInt32(sizeof kDwgObjectsLead));
   if (KvDwgBytes& freeSpace = sections[kObjFreeSpace]; freeSpace.size() >= kFirstRecordAt + 4)
     kvDwgStore<KvUInt32>(&freeSpace[kFirstRecordAt], firstRecord);
 
-  KvDwgBytes file(kHeadSize);
-  file.reserve(firstRecord + sections[kObjects].size() + sections[kHandles].size() + kBlockSize);
-  std::map<KvDwgSection, size_t> places;
-  for (const KvDwgSection section : {kHeader, kClasses, kObjects, kHandles, kTemplate, kObjFreeSpace, kAuxHeader}) {
-    places[section] = file.size();
-    const size_t skipped = section == kObjects ? sizeof kDwgObjectsLead : 0;
-    KvDwgByteWriter(file).bytes(KvDwgByteSpan(sections[section]).subspan(skipped));
-  }
+  KvDwgBytes& records = sections[kObjects];
+  records.erase(records.begin(), records.begin() + sizeof kDwgObjectsLead);
 
-  KvDwgBytes head = kvDwgCommonHead(contents.head, static_cast<KvUInt32>(file.size()));
+  KvDwgPieces file(1); // the head
+  size_t size = kHeadSize;
+  std::map<KvDwgSection, Extent> extents;
+  for (const KvDwgSection section : {kHeader, kClasses, kObjects, kHandles, kTemplate, kObjFreeSpace, kAuxHeader}) {
+    extents[section] = {static_cast<KvUInt32>(size), static_cast<KvUInt32>(sections[section].size())};
+    size += file.emplace_back(std::move(sections[section])).size();
+  }
+  file.push_back(kvDwgPreviewSection(contents.preview, size));
+
+  KvDwgBytes& head = file.front() = kvDwgCommonHead(contents.head, static_cast<KvUInt32>(size));
   KvDwgByteWriter out(head);
   out.u32(std::size(kLocated));
   for (const KvDwgSection& section : kLocated)
-    out.u8(&section - kLocated).u32(places[section], sections[section].size());
+    out.u8(&section - kLocated).u32(extents[section].place, extents[section].size);
   out.u16(kvDwgCrc16(head)).bytes(kHeadEnd);
-  std::ranges::copy(head, file.begin());
-  KvDwgByteWriter(file).bytes(kvDwgPreviewSection(contents.preview, file.size()));
   return file;
 }

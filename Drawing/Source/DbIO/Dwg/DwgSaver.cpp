@@ -58,12 +58,14 @@ void KvDwgSaver::composeFile() {
 }
 
 void KvDwgSaver::writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents) {
-  constexpr size_t kUsualRecord = 64;
+  constexpr size_t kUsualRecord = 64, kBatch = 0x20000; // which stays in the cache until it is packed
+  const bool isPaged = getDwgVer() > KvDb::vAC15;
   const auto expected = static_cast<size_t>(database()->approxNumObjects());
   KvDwgBytes& records = contents.sections[KvDwgSection::kObjects];
-  records.reserve(expected * kUsualRecord);
+  if (!isPaged) records.reserve(expected * kUsualRecord);
   contents.objectMap.reserve(expected);
   KvDwgByteWriter(records).bytes(kDwgObjectsLead);
+  size_t packed = 0;
   for (KvDbObjectId id; !(id = getIdList().next()).isNull(); pmMeterProgress()) {
     try {
       const KvDbObjectPtr object = id.safeOpenObject();
@@ -71,8 +73,9 @@ void KvDwgSaver::writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents) 
       if (KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
           impl->isHasDsData() && losesBulkData(object, contents))
         plain.emplace(impl);
-      contents.objectMap.push_back({id->handle(), static_cast<KvUInt32>(records.size())});
+      contents.objectMap.push_back({id->handle(), static_cast<KvUInt32>(packed + records.size())});
       writer.writeRecord(object, typeOf(object), records);
+      if (isPaged && records.size() >= kBatch) packed += kvDwgPackFullPages(contents);
     } catch (...) {
       unlinkEntitiesFrom(id);
       rethrowNaming(id);
@@ -107,4 +110,7 @@ void KvDwgSaver::unlinkEntitiesFrom(KvDbObjectId id) {
       implOf<KvDbEntityImpl>(entity)->detachEntityStub();
 }
 
-void KvDwgSaver::deliver(KvStreamBuf* stream) { stream->putBytes(m_file.data(), static_cast<KvUInt32>(m_file.size())); }
+void KvDwgSaver::deliver(KvStreamBuf* stream) {
+  for (const KvDwgBytes& piece : m_file)
+    if (!piece.empty()) stream->putBytes(piece.data(), static_cast<KvUInt32>(piece.size()));
+}

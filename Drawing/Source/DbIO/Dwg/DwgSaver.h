@@ -19,5 +19,5 @@ private:
   KvUInt16 typeOf(const KvDbObject* object);
   void unlinkEntitiesFrom(KvDbObjectId id);
 
-  KvDwgBytes m_file;
+  KvDwgPieces m_file;
 };

@@ -16,15 +16,25 @@ static constexpr auto kCrcTables = [] {
   return tables;
 }();
 
-KvUInt16 kvDwgCrc16(KvDwgByteSpan bytes) {
+static inline KvUInt32 crcOfEight(KvUInt64 bytes) { // from a start of 0
   const auto& t = kCrcTables;
-  unsigned crc = 0xC0C1;
-  const KvUInt8 *at = bytes.data(), *const end = at + bytes.size();
-  for (; end - at >= 8; at += 8)
-    crc = t[7][at[0] ^ (crc & 0xFF)] ^ t[6][at[1] ^ crc >> 8] ^ t[5][at[2]] ^ t[4][at[3]] ^ t[3][at[4]] ^ t[2][at[5]] ^
-          t[1][at[6]] ^ t[0][at[7]];
-  for (; at != end; ++at) crc = crc >> 8 ^ t[0][*at ^ (crc & 0xFF)];
-  return static_cast<KvUInt16>(crc);
+  const auto low = static_cast<KvUInt32>(bytes), high = static_cast<KvUInt32>(bytes >> 32);
+  return (t[3][high & 0xFF] ^ t[2][high >> 8 & 0xFF] ^ t[1][high >> 16 & 0xFF] ^ t[0][high >> 24]) ^
+         (t[7][low & 0xFF] ^ t[6][low >> 8 & 0xFF] ^ t[5][low >> 16 & 0xFF] ^ t[4][low >> 24]);
+}
+
+KvUInt16 kvDwgCrc16(KvDwgByteSpan bytes) {
+  KvUInt64 crc = 0xC0C1;
+  if (bytes.size() < 8) {
+    for (const KvUInt8 byte : bytes) crc = crc >> 8 ^ kCrcTables[0][byte ^ (crc & 0xFF)];
+    return static_cast<KvUInt16>(crc);
+  }
+  const KvUInt8 *at = bytes.data(), *const last = at + bytes.size() - 8;
+  for (; at < last; at += 8) crc = crcOfEight(kvDwgNumberAt<KvUInt64>(at) ^ crc);
+  // One to eight are left. Zeros ahead of them add nothing, so they too are taken in one step.
+  const auto summed = 8 * static_cast<unsigned>(at - last);
+  const KvUInt64 rest = (kvDwgNumberAt<KvUInt64>(last) >> summed ^ crc) << summed;
+  return static_cast<KvUInt16>(crcOfEight(rest) ^ (summed == 56 ? crc >> 8 : 0));
 }
 
 KvUInt32 kvDwgCrc32(KvDwgByteSpan bytes) { return static_cast<KvUInt32>(crc32_z(0, bytes.data(), bytes.size())); }

@@ -9,7 +9,7 @@
 // --- the spaces
 
 namespace {
-KvDbObjectId spaceOf(const KvDbDatabase* database, const KvDbObjectId& known, const KvString& name) {
+KvDbObjectId spaceOf(const KvDbDatabase* database, const KvDbObjectId& known, const KvChar* name) {
   return !known.isNull() || database->getBlockTableId().isErased() ? known : KvDbSymUtil::getBlockId(name, database);
 }
 } // namespace

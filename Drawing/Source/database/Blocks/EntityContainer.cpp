@@ -84,6 +84,7 @@ void KvEntityContainer::setIdsFrom(const KvEntityContainer* source) {
 KvObjectContainer::Entries KvEntityContainer::livingIds() const {
   verifyContent();
   Entries ids;
+  ids.reserve(entries().size());
   std::copy_if(entries().begin(), entries().end(), std::back_inserter(ids),
                [](KvDbStub* entry) { return !KvDbObjectId(entry).isErased(); });
   return ids;

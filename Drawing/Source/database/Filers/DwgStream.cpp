@@ -50,11 +50,6 @@ void KvDwgStream::detach() {
   m_pBuffer = m_pTarget = nullptr;
 }
 
-void KvDwgStream::setEndBit(KvUInt64 endBit) {
-  m_nStreamEndBit = endBit;
-  m_wholeWordsEnd = m_size > 9 ? std::min(endBit, KvUInt64(m_size - 9) * 8) : 0;
-}
-
 void KvDwgStream::openR(const KvBinaryData* data) { open(data, ~KvUInt64(0)); }
 void KvDwgStream::openR(const KvBitBinaryData* data) { open(data, data ? data->bitSize() : 0); }
 
@@ -242,21 +237,28 @@ void KvDwgStream::rdBytes(void* buffer, KvUInt32 n) {
 }
 
 void KvDwgStream::wrBytes(const void* buffer, KvUInt32 n) {
-  const KvUInt8* from = static_cast<const KvUInt8*>(buffer);
-  if (n && m_position % 8 == 0) {
+  wrBitString(static_cast<const KvUInt8*>(buffer), KvUInt64(n) * 8);
+}
+
+void KvDwgStream::wrBitString(const KvUInt8* bytes, KvUInt64 n) {
+  if (const KvUInt64 whole = n / 8; whole >= 8 && m_position % 8 == 0) {
     const KvUInt64 byte = m_position / 8;
-    if (!m_pTarget || byte + n > m_size) grow(byte + n);
-    std::memcpy(m_pData + byte, from, n);
-    m_position += KvUInt64(n) * 8;
+    if (!m_pTarget || byte + whole > m_size) grow(byte + whole);
+    std::memcpy(m_pData + byte, bytes, whole);
+    m_position += whole * 8;
     m_nStreamEndBit = std::max(m_nStreamEndBit, m_position);
-    return;
+    bytes += whole;
+    n %= 8;
   }
-  for (; n >= 8; n -= 8, from += 8) {
+  for (; n >= 64; n -= 64, bytes += 8) {
     KvUInt64 word;
-    std::memcpy(&word, from, 8);
+    std::memcpy(&word, bytes, 8);
     wrBits(kvBigEndian(word), 64);
   }
-  for (; n; --n) wrUInt8(*from++);
+  if (n == 0) return;
+  KvUInt64 rest = 0;
+  for (unsigned taken = 0; taken < n; taken += 8) rest = rest << 8 | *bytes++;
+  wrBits(rest >> (0 - n) % 8, static_cast<unsigned>(n));
 }
 
 // --- reals
@@ -290,10 +292,22 @@ inline void KvDwgStream::Pen::putDouble(double value) {
     put(turned(std::bit_cast<KvUInt64>(value), 8), 64, 2);
 }
 
+inline void KvDwgStream::Pen::putDoubleWithDefault(double value, double defaultValue) {
+  const KvUInt64 bits = std::bit_cast<KvUInt64>(value), different = bits ^ std::bit_cast<KvUInt64>(defaultValue);
+  if (value == defaultValue) {
+    put(0, 2);
+  } else if (different >> 48) {
+    put(3, 2);
+    put(turned(bits, 8), 64);
+  } else if (different >> 32) {
+    put(KvUInt64(2) << 48 | turned(bits >> 32, 2) << 32 | turned(bits, 4), 50);
+  } else {
+    put(KvUInt64(1) << 32 | turned(bits, 4), 34);
+  }
+}
+
 void KvDwgStream::wrDouble(double value) {
-  Pen pen = take();
-  pen.putDouble(value);
-  putBack(pen);
+  withPen([value](Pen& pen) { pen.putDouble(value); });
 }
 
 double KvDwgStream::rdDoubleWithDefault(double defaultValue) {
@@ -310,19 +324,7 @@ double KvDwgStream::rdDoubleWithDefault(double defaultValue) {
 }
 
 void KvDwgStream::wrDoubleWithDefault(double value, double defaultValue) {
-  if (value == defaultValue) return wrBits(0, 2);
-  const KvUInt64 bits = std::bit_cast<KvUInt64>(value), different = bits ^ std::bit_cast<KvUInt64>(defaultValue);
-  if (different >> 48) {
-    wrBits(3, 2);
-    return KvDwgStream::wrRawDouble(value);
-  }
-  if (different >> 32) {
-    wrBits(2, 2);
-    wrRawUInt16(static_cast<KvUInt16>(bits >> 32));
-  } else {
-    wrBits(1, 2);
-  }
-  wrRawUInt32(static_cast<KvUInt32>(bits));
+  withPen([value, defaultValue](Pen& pen) { pen.putDoubleWithDefault(value, defaultValue); });
 }
 
 // --- geometry
@@ -345,11 +347,11 @@ void KvDwgStream::wrPoint2d(const KvGePoint2d& value) {
 }
 void KvDwgStream::wrVector2d(const KvGeVector2d& value) { KvDwgStream::wrPoint2d(value.asPoint()); }
 void KvDwgStream::wrPoint3d(const KvGePoint3d& value) {
-  Pen pen = take();
-  pen.putDouble(value.x);
-  pen.putDouble(value.y);
-  pen.putDouble(value.z);
-  putBack(pen);
+  withPen([&value](Pen& pen) {
+    pen.putDouble(value.x);
+    pen.putDouble(value.y);
+    pen.putDouble(value.z);
+  });
 }
 void KvDwgStream::wrVector3d(const KvGeVector3d& value) { KvDwgStream::wrPoint3d(value.asPoint()); }
 void KvDwgStream::wrScale3d(const KvGeScale3d& value) { KvDwgStream::wrPoint3d({value.sx, value.sy, value.sz}); }
@@ -506,12 +508,8 @@ KvUInt64 KvDwgStream::rdEndBits(KvBitBinaryData& data) {
 }
 
 KvUInt64 KvDwgStream::wrEndBits(const KvBitBinaryData& data) {
-  const KvUInt64 bits = data.bitSize();
-  const KvUInt32 bytes = static_cast<KvUInt32>(bits / 8);
-  const unsigned rest = bits % 8;
-  wrBytes(data.getPtr(), bytes);
-  if (rest) wrBits(data[bytes] >> (8 - rest), rest);
-  return bits;
+  wrBitString(data.getPtr(), data.bitSize());
+  return data.bitSize();
 }
 
 void KvDwgStream::skipToLast(unsigned, unsigned) { throw KvError_DwgObjectImproperlyRead(); }

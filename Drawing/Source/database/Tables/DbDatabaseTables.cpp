@@ -7,7 +7,7 @@
 #include "DbDimStyleTable.h"
 #include "DbEntitiesModule.h"
 #include "DbLayerTable.h"
-#include "DbLinetypeTable.h"
+#include "Styles/DbLinetypeTableImpl.h"
 #include "DbRegAppTable.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "DbTextStyleTable.h"
@@ -58,6 +58,16 @@ KvDbLinetypeTablePtr linetypes(const KvDbDatabase* database) {
   const KvDbObjectId table = database->getLinetypeTableId();
   return table.isNull() ? KvDbLinetypeTablePtr() : KvDbLinetypeTablePtr(table.safeOpenObject());
 }
+
+// Asked for each entity that is filed, so a table that nobody can take away meanwhile is not opened.
+KvDbObjectId specialLinetype(const KvDbDatabase* database, KvDbLinetypeTableImpl::Special which) {
+  const KvDbObjectId id = database->getLinetypeTableId();
+  if (id.isNull()) return id;
+  const bool isPlain = KvDbObjectImpl::isAllUsual() && !id->flags(kRedirected | kErasedMask | kResolverMask);
+  if (const KvRxObject* table = id->getObjectPtr(); isPlain && table && table->isA() == KvDbLinetypeTable::desc())
+    return implOf<KvDbLinetypeTableImpl>(static_cast<const KvDbLinetypeTable*>(table))->special(which);
+  return implOf<KvDbLinetypeTableImpl>(linetypes(database))->special(which);
+}
 } // namespace
 
 KvDbObjectId KvDbDatabase::getLayerZeroId() const {
@@ -66,12 +76,10 @@ KvDbObjectId KvDbDatabase::getLayerZeroId() const {
 }
 
 KvDbObjectId KvDbDatabase::getLinetypeByBlockId() const {
-  const KvDbLinetypeTablePtr table = linetypes(this);
-  return table.isNull() ? KvDbObjectId() : table->getLinetypeByBlockId();
+  return specialLinetype(this, KvDbLinetypeTableImpl::kByBlock);
 }
 KvDbObjectId KvDbDatabase::getLinetypeByLayerId() const {
-  const KvDbLinetypeTablePtr table = linetypes(this);
-  return table.isNull() ? KvDbObjectId() : table->getLinetypeByLayerId();
+  return specialLinetype(this, KvDbLinetypeTableImpl::kByLayer);
 }
 KvDbObjectId KvDbDatabase::getLinetypeContinuousId() const {
   return KvDbDrawingTables::of(this).m_linetypeContinuousId.get([this] {
