@@ -1,37 +1,38 @@
-// Making a new drawing, against adding as many plain objects to one that is there.
+// Making a new drawing, against adding as many plain objects to one that is there. The two take turns, so that a busy
+// machine slows down both; destroying the drawings is not measured. The counter "times_plain_objects" is the ratio.
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"
 #include "DbPlaceHolder.h"
 #include "KvToolKit.h"
 #include <benchmark/benchmark.h>
+#include <chrono>
 
 namespace {
 
-template<class Work> void withDrawing(benchmark::State& state, Work work) {
-  kvInitializeDbCore(nullptr);
-  {
-    KvStaticRxObject<KvDbHostAppServices> services;
-    const long numObjects = services.createDatabase()->approxNumObjects();
-    for (auto _ : state) work(services, numObjects);
-    state.counters["objects"] = static_cast<double>(numObjects);
+void compareWithPlainObjects(benchmark::State& state) {
+  using Clock = std::chrono::steady_clock;
+  KvStaticRxObject<KvDbHostAppServices> services;
+  const long numObjects = services.createDatabase()->approxNumObjects();
+  std::chrono::duration<double> making{}, adding{};
+  for (auto _ : state) {
+    const Clock::time_point start = Clock::now();
+    const KvDbDatabasePtr drawing = services.createDatabase();
+    const Clock::time_point made = Clock::now();
+    for (long i = 0; i < numObjects; ++i) drawing->addKvDbObject(KvDbPlaceHolder::createObject());
+    adding += Clock::now() - made;
+    making += made - start;
+    state.SetIterationTime(std::chrono::duration<double>(made - start).count());
   }
-  kvUninitializeDbCore();
+  state.counters["objects"] = static_cast<double>(numObjects);
+  state.counters["times_plain_objects"] = making / adding;
 }
 
 void newDrawing(benchmark::State& state) {
-  withDrawing(state, [](KvDbHostAppServices& services, long) { benchmark::DoNotOptimize(services.createDatabase()); });
+  kvInitializeDbCore(nullptr);
+  compareWithPlainObjects(state);
+  kvUninitializeDbCore();
 }
 
-void plainObjects(benchmark::State& state) {
-  withDrawing(state, [&](KvDbHostAppServices& services, long numObjects) {
-    state.PauseTiming();
-    const KvDbDatabasePtr drawing = services.createDatabase(false);
-    state.ResumeTiming();
-    for (long i = 0; i < numObjects; ++i) drawing->addKvDbObject(KvDbPlaceHolder::createObject());
-  });
-}
-
-BENCHMARK(newDrawing)->Unit(benchmark::kMicrosecond);
-BENCHMARK(plainObjects)->Unit(benchmark::kMicrosecond);
+BENCHMARK(newDrawing)->UseManualTime()->Unit(benchmark::kMicrosecond);
 
 } // namespace

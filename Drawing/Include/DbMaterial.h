@@ -28,7 +28,8 @@ public:
   KvString description() const;
   void setDescription(const KvString& description);
 
-  // --- the ambient colour and six channels, each with a map
+  // --- the ambient colour and six channels, each with a map. Copies of a map share its texture, and undo does not see
+  // a change of that: set a map with a new one.
   void ambient(KvGiMaterialColor& color) const;
   void setAmbient(const KvGiMaterialColor& color);
   void diffuse(KvGiMaterialColor& color, KvGiMaterialMap& map) const;

@@ -47,7 +47,8 @@ public:
   // --- another outline; null: none. A viewport that is in a drawing when it gets one takes the bounding box of the
   // entity, now and whenever that changes, and the two are erased together. Nothing has changed when setting throws:
   // KvError_NotThatKindOfClass for what is no entity, eInvalidInput for the viewport itself or when just one of its
-  // sides is zero, eDifferentDatabase, or the code with which the entity refuses to open for write.
+  // sides is zero, eDifferentDatabase, or the code with which the entity refuses to open for write. A viewport outside
+  // a drawing links it when it is first closed in one, and drops an entity that is refused then.
   KvDbObjectId nonRectClipEntityId() const;
   void setNonRectClipEntityId(const KvDbObjectId& entity);
   bool isNonRectClipOn() const;

@@ -7,8 +7,8 @@
 #include "DbMLeaderStyle.h"
 #include "DbNames.h"
 #include "DbTableStyle.h"
+#include "Dictionaries/DbDrawingDictionaries.h"
 #include "Objects/DbObjectImpl.h"
-#include "Variables/DbDrawingSettings.h"
 #include "Unread.h"
 
 static KvString keyOfStyle(const KvDbObject* style) {
@@ -77,20 +77,16 @@ KV_DB_DEFINE_UNREAD_OBJECT(KvDbPlainMLeaderStyle, KvDbMLeaderStyle);
 template<class Style> static KvDbObjectId standardStyleIn(const KvDbObjectId& dictionary) {
   const KvDbObjectId found = KvDbDictionaryPtr(dictionary.safeOpenObject())->getAt(standardStr);
   if (!found.isErased()) return found;
-  const KvDbDerivedWrite derived(dictionary.database());
+  const KvDbDerivedWrite derived(found.isNull() ? dictionary.database() : nullptr); // else an abort needs its entry
   return KvDbDictionaryPtr(dictionary.safeOpenObject(KvDb::kForWrite))->setAt(standardStr, Style::createObject());
 }
 
 void kvdbEnsureDefaultTableStyle(KvDbDatabase* database) {
   const KvDbObjectId standard = standardStyleIn<KvDbTableStyle>(database->getTableStyleDictionaryId(true));
-  const KvDbObjectId current = database->getCTABLESTYLE();
-  if (current.isErased() || KvDbObjectId(current->ownerId()).isErased())
-    KvDbDrawingSettings::of(database).setCTABLESTYLE(standard);
+  KvDbDrawingDictionaries::of(database).fallBackOn(KvDbDrawingDictionaries::kCurrentTableStyle, standard);
 }
 
 void kvdbEnsureDefaultMLeaderStyle(KvDbDatabase* database) {
   const KvDbObjectId standard = standardStyleIn<KvDbPlainMLeaderStyle>(database->getMLeaderStyleDictionaryId(true));
-  const KvDbObjectId current = database->getCMLEADERSTYLE();
-  if (current.isErased() || KvDbObjectId(current->ownerId()).isErased())
-    KvDbDrawingSettings::of(database).setCMLEADERSTYLE(standard);
+  KvDbDrawingDictionaries::of(database).fallBackOn(KvDbDrawingDictionaries::kCurrentMLeaderStyle, standard);
 }

@@ -10,6 +10,7 @@
 #include "DbTableStyle.h"
 #include "DbErrorInvalidSysvar.h"
 #include "Files.h"
+#include "KvRxDynamicLinker.h"
 #include "KvScopedValue.h"
 #include "SaveAndLoad.h"
 #include "Styles/DbDimStyleTableRecordImpl.h"
@@ -74,6 +75,14 @@ TEST_F(KvTestHost, aDrawingOfTheCoreOnlyDoesWithoutTheModule) {
   EXPECT_EQ(KvDbLine::desc(), nullptr);
 }
 
+TEST_F(KvTestHost, withoutTheModuleThereIsNoNewDrawing) {
+  KvStaticRxObject<KvDbHostAppServices> host;
+  kvrxRegisterStaticModule("QX_DbEntities", [](void**) -> KvRxModule* { return nullptr; });
+  EXPECT_THROW(host.createDatabase(), KvError_FileNotFound);
+  kvrxRegisterStaticModule("QX_DbEntities", nullptr);
+  EXPECT_FALSE(host.createDatabase()->getDIMSTYLE().isNull());
+}
+
 TEST_F(ModuleStyles, thatAreErasedComeBackWhenAskedFor) {
   for (const auto ask : {&KvDbDatabase::tablestyle, &KvDbDatabase::mleaderstyle})
     for (const bool withDictionary : {false, true}) {
@@ -85,6 +94,21 @@ TEST_F(ModuleStyles, thatAreErasedComeBackWhenAskedFor) {
     }
   openAs(database->getMLStyleDictionaryId(false))->erase();
   EXPECT_EQ(openAs<KvDbMlineStyle>(KvDbSymUtil::MLineStyleStandardId(database))->numElements(), 2);
+}
+
+TEST_F(ModuleStyles, thatStoodInGiveWayAfterUndoAndAbort) {
+  for (const auto ask : {&KvDbDatabase::tablestyle, &KvDbDatabase::mleaderstyle})
+    for (const bool withDictionary : {false, true})
+      for (const bool aborts : {false, true}) {
+        const KvDbObjectId old = (database->*ask)(), dictionary = old->ownerId();
+        aborts ? database->startTransaction() : database->startUndoRecord();
+        openAs(withDictionary ? dictionary : old)->erase();
+        EXPECT_NE((database->*ask)(), old);
+        aborts ? database->abortTransaction() : database->undo();
+        EXPECT_EQ((database->*ask)(), old) << withDictionary << aborts;
+        EXPECT_EQ(openAs<KvDbDictionary>(dictionary)->getAt(L"Standard"), old);
+        EXPECT_TRUE(openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->has(dictionary));
+      }
 }
 
 TEST_F(ModuleStyles, ofDimensionsComeBackFromEveryFilerAndVersion) {

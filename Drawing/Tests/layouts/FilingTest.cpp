@@ -161,6 +161,20 @@ TEST_F(Layouts, aPngOfAnotherProgramIsReadThroughAllItsFilters) {
     for (int i = 0; i < 6; ++i) EXPECT_EQ(image->scanLine(4 - y)[i], 40 * y + 10 * (i / 3) + 3 - i % 3);
 }
 
+TEST_F(Layouts, anInterlacedPngIsPutTogether) {
+  KvThumbnailImage thumbnail; // 5 by 5 in 16 grays, which are x + 3 * y; each row is filtered by the one above
+  constexpr char kPng[] =
+      "\x89\x50\x4E\x47\x0D\x0A\x1A\x0A\x00\x00\x00\x0D\x49\x48\x44\x52\x00\x00\x00\x05\x00\x00\x00\x05\x04\x00"
+      "\x00\x00\x01\x1A\xF3\xA4\xAE\x00\x00\x00\x20\x49\x44\x41\x54\x78\xDA\x63\x62\x60\x72\x60\x3A\xC0\xA4\x00"
+      "\xC4\x19\x0B\x98\x84\x99\xD2\x80\xD0\x24\xAC\x80\x29\x2D\x2D\x01\x00\x48\xD0\x06\x04\x45\xF4\x73\x61\x00"
+      "\x00\x00\x00\x49\x45\x4E\x44\xAE\x42\x60\x82";
+  thumbnail.png = bytesOf({kPng, sizeof kPng - 1});
+  const KvGiRasterImagePtr image = thumbnail.getRasterImage();
+  ASSERT_FALSE(image.isNull());
+  for (int y = 0; y < 5; ++y)
+    for (int x = 0; x < 5; ++x) EXPECT_EQ(image->scanLine(4 - y)[x / 2] >> (x % 2 ? 0 : 4) & 15, (x + 3 * y) % 16);
+}
+
 TEST_F(Layouts, damagedPicturesAreNoneOrAnotherPicture) {
   KvThumbnailImage sound;
   sound.setRasterImage(pictureOf(4));

@@ -1,3 +1,4 @@
+#include "DbUCSTable.h"
 #include "DbBlockTable.h"
 #include "DbDatabaseReactor.h"
 #include "DbDictionaryVar.h"
@@ -314,6 +315,30 @@ TEST_F(Layouts, theUserWorksInTheActiveViewport) {
   EXPECT_EQ((std::vector<int>{rankOf(left), rankOf(right), rankOf(overall)}), (std::vector{1, 2, -1}));
   openAs<KvDbViewport>(left)->setUcsFollowModeOn();
   EXPECT_TRUE(openAs<KvDbViewport>(addViewport(first))->isUcsFollowModeOn());
+}
+
+TEST_F(Layouts, theSystemOfThePaperNeverBecomesThatOfTheModel) {
+  database->setCurrentLayout(first);
+  database->setCurrentUCS({1, 0, 0}, KvGeVector3d::kXAxis, KvGeVector3d::kYAxis);
+  openAs<KvDbViewport>(addViewport(first))->setUcs({2, 0, 0}, KvGeVector3d::kXAxis, KvGeVector3d::kYAxis);
+  database->setCurrentLayout(model);
+  database->setCurrentLayout(first);
+  EXPECT_EQ(std::pair(database->getPUCSORG().x, database->getUCSORG().x), std::pair(1.0, 2.0));
+}
+
+TEST_F(Layouts, anAbortTakesTheNamedSystemFromTheSheetThatGotIt) {
+  const KvDbObjectId ucs = addRecord<KvDbUCSTableRecord>(database->getUCSTableId(), L"Title");
+  const auto namedUcsOf = [](const KvDbObjectId& id) {
+    return KvDbObjectId(reading<KvDbLayoutImpl>(look(id))->m_namedUcsId);
+  };
+  database->setCurrentLayout(second);
+  database->setCurrentLayout(first);
+  database->startTransaction();
+  database->setCurrentLayout(second);
+  database->setPUCSNAME(ucs);
+  EXPECT_EQ(namedUcsOf(second), ucs);
+  database->abortTransaction();
+  EXPECT_TRUE(namedUcsOf(first).isNull() && namedUcsOf(second).isNull());
 }
 
 TEST_F(Layouts, theExtentsOfASheetAreThoseOfItsViewports) {

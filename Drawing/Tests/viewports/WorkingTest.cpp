@@ -137,6 +137,24 @@ TEST_F(Viewports, AreErasedTogetherWithTheirClipEntity) {
   expectUndoneAndRedone(states, state);
 }
 
+TEST_F(Viewports, LinkAClipEntityThatTheyGotBeforeTheyWereAppended) {
+  const auto clippedBy = [&](const KvDbObjectId& clip) {
+    const KvDbViewportPtr viewport = Viewport::createObject();
+    viewport->setNonRectClipEntityId(clip);
+    return append(viewport);
+  };
+  addViewport();
+  const KvDbObjectId circle = addCircle(), id = clippedBy(circle);
+  EXPECT_TRUE(look(id)->isNonRectClipOn() && look(id)->centerPoint() == KvGePoint3d(10, 20, 0));
+  openAs(circle)->erase();
+  EXPECT_TRUE(id.isErased());
+
+  const KvDbDatabasePtr other = services.createDatabase();
+  const KvDbObjectId refused =
+      clippedBy(openAs<KvDbBlockTableRecord>(other->getPaperSpaceId())->appendKvDbEntity(KvDbCircle::createObject()));
+  EXPECT_TRUE(look(refused)->nonRectClipEntityId().isNull() && !look(refused)->isNonRectClipOn());
+}
+
 TEST_F(Viewports, TakeTheirLayerOverridesAlongOnlyWhenTheyGo) {
   const KvDbObjectId id = addViewport(), other = addViewport();
   const auto layer = [](const KvDbObjectId& which) { return openAs<KvDbLayerTableRecord>(which); };

@@ -91,6 +91,24 @@ TEST_F(Views, theTileThatIsPutFirstIsActiveOnlyWhenItHasTheName) {
   EXPECT_EQ(database->activeViewportId(), first);
 }
 
+TEST_F(Views, theNextTileLeadsWhenTheActiveOneIsErasedOrRenamed) {
+  const KvDbObjectId first = database->activeViewportId(), second = addTile(), third = addTile();
+  openAs<Tile>(second)->setUcs({2, 0, 0}, kX, kY);
+  openAs<Tile>(third)->setUcs({3, 0, 0}, kX, kY);
+  const std::function<void()> steps[] = {[&] { openAs(first)->erase(); },
+                                         [&] { openAs<Tile>(second)->setName(L"Kept"); },
+                                         [&] { first.safeOpenObject(KvDb::kForWrite, true)->erase(false); }};
+  const auto state = [&] { return database->getUCSORG().x; };
+  std::vector states{state()};
+  for (const auto& step : steps) {
+    database->startUndoRecord();
+    step();
+    states.push_back(state());
+  }
+  EXPECT_EQ(states, (std::vector{0.0, 2.0, 3.0, 0.0}));
+  expectUndoneAndRedone(states, state);
+}
+
 TEST_F(Views, aTransactionTurnsTheDrawingOnlyWhenItEnds) {
   for (const bool isKept : {false, true}) {
     database->startTransaction();

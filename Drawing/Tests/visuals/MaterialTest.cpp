@@ -129,6 +129,30 @@ TEST_F(Materials, AskingForAnErasedDefaultEndsNoRedo) {
   EXPECT_EQ(database->getLTSCALE(), 2);
 }
 
+TEST_F(Materials, AnErasedDictionaryComesBackWithItsDefaultsAndTheCurrentOne) {
+  database->setCMATERIAL(addMaterial()->objectId());
+  const auto state = [&] {
+    const KvDbObjectId global = database->globalMaterialId();
+    EXPECT_EQ(global,
+              openAs<KvDbDictionary>(database->getMaterialDictionaryId(true), KvDb::kForRead)->getAt(L"Global"));
+    return std::tuple(global, database->getCMATERIAL(), database->byLayerMaterialId());
+  };
+  std::vector states{state()};
+  database->startTransaction();
+  materials()->erase();
+  EXPECT_NE(state(), states[0]);
+  database->abortTransaction();
+  EXPECT_EQ(state(), states[0]);
+
+  for (int i = 0; i < 2; ++i) {
+    database->startUndoRecord();
+    materials()->erase();
+    states.push_back(state());
+    EXPECT_EQ(database->getCMATERIAL(), database->byLayerMaterialId());
+  }
+  expectUndoneAndRedone(states, state);
+}
+
 TEST_F(Materials, LivingDictionaryIsNeverReplaced) {
   const KvDbObjectId mine = addMaterial()->objectId(), byLayer = database->byLayerMaterialId();
   kvdbCreateDefMaterials(database);

@@ -39,6 +39,16 @@ TEST_F(StyleFiling, ComesBackFromEveryFiler) {
   }
 }
 
+TEST_F(StyleFiling, UndoAndCopiesKeepWhatOnlyOldFilesHave) {
+  const KvDbVisualStylePtr style = addOddStyle();
+  const KvSmartPtr<KvGiEdgeStyle> edges = KvDbVisualStyle::createEdgeStyle();
+  const auto apply = KvGiEdgeStyle::EdgeStyleApply(!edges->edgeStyleApply());
+  edges->setEdgeStyleApply(apply);
+  style->setEdgeStyle(*edges);
+  for (const Via via : {Via::kCopy, Via::kUndo, Via::kPage})
+    EXPECT_EQ(roundTrip(style, {via})->edgeStyle().edgeStyleApply(), apply);
+}
+
 TEST_F(StyleFiling, OlderFilesLoseOnlyTrueColorsAndTheFractionOfBrightness) {
   for (const Via via : {Via::kDwg, Via::kDxf})
     for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18, KvDb::vAC21, KvDb::vAC24, KvDb::vAC27}) {

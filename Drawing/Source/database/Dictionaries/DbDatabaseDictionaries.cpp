@@ -79,7 +79,8 @@ KvDbObjectId KvDbDrawingDictionaries::findStandardDictionary(StandardDictionarie
   const KvDbDictionaryPtr parent = KvDbObjectPtr(m_namedObjectsDictionaryId.safeOpenObject());
   const KvDbObjectId id = parent->getAt(*key);
   if (!id.isErased() || !createIfNotFound) return id;
-  const KvDbDerivedWrite derived(options & kUndoable ? nullptr : drawing());
+  // One that is erased but still listed may come back by an abort, and must find its entry then.
+  const KvDbDerivedWrite derived(options & kUndoable || !id.isNull() ? nullptr : drawing());
   if (const KvResult refused = parent->upgradeOpen(); refused != eOk)
     throw KvError_WithId(refused, m_namedObjectsDictionaryId, parent->isA()->name());
   return create(parent, *key);

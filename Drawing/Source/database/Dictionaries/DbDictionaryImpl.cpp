@@ -197,16 +197,16 @@ void KvDbDictionary::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     const KvDbObjectId id = filer->rdHardPointerId();
     size_t former =
         code == KvDbDictionaryImpl::kUndoRemoved ? static_cast<size_t>(filer->rdInt32()) : impl->m_items.size();
-    if (place != KvDbDictionaryImpl::kNotFound) {
-      KvDbDictionaryImpl::replace(this, static_cast<size_t>(place), id);
-      // one that was made on demand meanwhile lives on, but is no longer the drawing's
-      if (isDBRO() && objectId() == database()->getNamedObjectsDictionaryId())
-        KvDbDrawingDictionaries::of(database()).forgetStandardDictionaries();
-      return;
-    }
+    const KvDbObjectId inPlaceOf =
+        place == KvDbDictionaryImpl::kNotFound ? KvDbObjectId() : impl->m_items[static_cast<size_t>(place)].val;
     // taken without undo
     if (former < impl->m_items.size() && !impl->m_items[former].isHole()) former = impl->m_items.size();
-    return KvDbDictionaryImpl::add(this, key, id, former);
+    if (place != KvDbDictionaryImpl::kNotFound)
+      KvDbDictionaryImpl::replace(this, static_cast<size_t>(place), id);
+    else
+      KvDbDictionaryImpl::add(this, key, id, former);
+    if (isDBRO()) KvDbDrawingDictionaries::of(database()).entryRestored(id, inPlaceOf);
+    return;
   }
   case KvDbDictionaryImpl::kUndoRenamed: KvDbDictionaryImpl::rename(this, filer->rdString(), key); return;
   default: KV_FAIL(); throw KvError(eNotImplemented); // going on would read the rest of the record as another one

@@ -3,6 +3,7 @@
 
 #include "DrawingPart.h"
 #include "Objects/NamedId.h"
+#include <vector>
 
 class KvDbDrawingDictionaries : public KvDrawingPart<KvDbDrawingDictionaries> {
 public:
@@ -18,9 +19,17 @@ public:
     for (KvNamedId& id : m_standardDictionaryIds) id.forget();
   }
 
+  // --- current entries. One that is erased, or whose dictionary is, gives way to the standard one when that is asked
+  // for. This has no undo record, so the variable is put back when undo lists the entry or its dictionary again.
+  enum Current : int { kCurrentMaterial, kCurrentTableStyle, kCurrentMLeaderStyle, kNumCurrent };
+  static bool isGone(const KvDbObjectId& entry);
+  void fallBackOn(Current which, const KvDbObjectId& standard); // nothing unless the current one is gone
+  void entryRestored(const KvDbObjectId& entry, const KvDbObjectId& inPlaceOf); // by undo or redo, in any dictionary
+
 private:
   KvDbHardOwnershipId m_namedObjectsDictionaryId;
   KvNamedId m_standardDictionaryIds[kNumStandardDictionaries];
+  std::vector<KvDbObjectId> m_displaced[kNumCurrent];
 
   friend class KvDbDatabase;
 };

@@ -90,5 +90,6 @@ public:
   KvDbViewport::ShadePlotType m_shadePlot = KvDbViewport::kAsDisplayed;
   KvInt16 m_dxfStatusField = -1, m_dxfViewportNumber = -1; // as read; the layout sorts its lists by them
   bool m_layoutAddPending = false;                         // switched on while its layout did not list it
+  bool m_clipLinkPending = false;                          // it got its clip entity before it was in a drawing
   KvGsView* m_gsView = nullptr;
 };

@@ -49,6 +49,18 @@ void takeClipEntityAlong(const KvDbViewport* viewport) {
   if (!entity.isNull()) entity->erase(viewport->isErased());
 }
 
+// Closing cannot refuse: an entity that cannot be linked is dropped.
+void linkClipEntity(KvDbViewport* viewport) {
+  KvDbViewportImpl* impl = writing<KvDbViewportImpl>(viewport);
+  const bool isOn = viewport->isNonRectClipOn();
+  const KvDbObjectId id = std::exchange(impl->m_nonRectClipEntityId, KvDbObjectId());
+  try {
+    viewport->setNonRectClipEntityId(id);
+  } catch (const KvError&) {
+  }
+  impl->set(KvDbViewportImpl::kNonRectClip, isOn && !impl->m_nonRectClipEntityId.isNull());
+}
+
 void removeLayerOverrides(const KvDbViewport* viewport) {
   const KvDbLayerTablePtr layers = viewport->database()->getLayerTableId().openObject();
   if (layers.isNull()) return;
@@ -70,6 +82,7 @@ void KvDbViewport::subClose() {
   if (state->isDatabaseLoading() || state->isDatabaseDestroying() || ownerId() == database()->getModelSpaceId()) return;
   Impl* impl = implOf<Impl>(this);
   if (!kvdbIsOrdinaryChange(this)) return;
+  if (std::exchange(impl->m_clipLinkPending, false)) linkClipEntity(this);
   if (isEraseStatusToggled()) takeClipEntityAlong(this);
   if (isErased()) return;
   if (std::exchange(impl->m_layoutAddPending, false) || isNewObject()) KvDbLayoutImpl::onViewportAdded(this);

@@ -92,6 +92,7 @@ void KvDbViewport::setNonRectClipEntityId(const KvDbObjectId& id) {
   }
   const KvDbObjectId oldId = std::exchange(impl->m_nonRectClipEntityId, id);
   impl->set(Impl::kNonRectClip, !id.isNull());
+  impl->m_clipLinkPending = !isDBRO();
   if (const KvDbObjectPtr old = oldId.openObject(KvDb::kForWrite, true); !old.isNull())
     old->removePersistentReactor(objectId());
 }

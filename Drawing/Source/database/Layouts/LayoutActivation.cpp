@@ -81,6 +81,12 @@ KvDbViewportPtr prepareOverallViewport(const KvDbLayout* sheet) {
   return overall;
 }
 
+KvDbObjectId lastFloatingViewport(const KvDbLayout* sheet) { // that was active; null when there is none
+  for (const KvDbObjectId& id : std::as_const(KvDbLayoutImpl::validateLists(sheet)->m_viewportStack))
+    if (!id.isErased() && id != sheet->overallVportId()) return id;
+  return KvDbObjectId();
+}
+
 } // namespace
 
 void KvDbLayoutImpl::activated(const KvDbLayout* layout) {
@@ -89,8 +95,9 @@ void KvDbLayoutImpl::activated(const KvDbLayout* layout) {
         KvDbViewportTableRecordPtr(layout->activeViewportId().safeOpenObject()), true);
   KvDbViewportImpl::updatePaperSpaceFromViewport(prepareOverallViewport(layout));
   // While the model is current its coordinate system is that of its tile, whichever sheet holds paper space.
-  if (!layout->database()->getTILEMODE() && layout->getViewportArray().size() > 1)
-    KvDbViewportImpl::updateModelSpaceFromViewport(openToActivate(layout->activeViewportId()), true);
+  if (const KvDbObjectId floating = lastFloatingViewport(layout);
+      !layout->database()->getTILEMODE() && !floating.isNull())
+    KvDbViewportImpl::updateModelSpaceFromViewport(openToActivate(floating), true);
 }
 
 void KvDbLayout::setActiveViewportId(KvDbObjectId id) {

@@ -53,7 +53,15 @@ class KvDbLayoutUpdater : public KvStaticRxObject<KvDbDatabaseReactor> {
     update(db->getPaperSpaceId(), &KvLayoutValues::m_psLtScale, db->getPSLTSCALE());
   }
   void headerSysVar_PUCSNAME_Changed(const KvDbDatabase* db) override {
+    // A switch does not carry this one along, so an abort across a switch needs the sheet's own image.
+    if (!db->isUndoing()) takeImageForOtherUcs(kvdbGetBlockLayoutId(db->getPaperSpaceId()), db->getPUCSNAME());
     update(db->getPaperSpaceId(), &KvUCSInfo::m_namedUcsId, db->getPUCSNAME());
+  }
+
+  static void takeImageForOtherUcs(const KvDbObjectId& sheetId, const KvDbObjectId& ucs) {
+    const KvDbLayoutPtr sheet = sheetId.openObject();
+    if (sheet.isNull() || KvDbObjectId(reading<KvDbLayoutImpl>(sheet)->m_namedUcsId) == ucs) return;
+    if (sheet->database()->numActiveTransactions() > 0 && sheet->upgradeOpen() == eOk) sheet->assertWriteEnabled();
   }
 
   template<class Field, class T> static void update(const KvDbObjectId& space, Field field, const T& value) {

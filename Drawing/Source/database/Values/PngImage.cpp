@@ -53,6 +53,7 @@ struct PngContent {
   KvUInt8 colorType = 0;
   std::span<const KvUInt8> palette;
   PngBytes packed;
+  bool isInterlaced = false;
 
   size_t channels() const { // 0: no such form
     const bool isBytes = bits == 8 || bits == 16, isFew = bits == 1 || bits == 2 || bits == 4;
@@ -65,12 +66,30 @@ struct PngContent {
     default: return 0;
     }
   }
-  size_t rowSize() const { return 1 + (width * channels() * bits + 7) / 8; } // with the byte that names its filter
-  KvUInt8 sample(const KvUInt8* row, size_t index) const {                   // of 16 bits the upper 8
+  KvUInt8 sample(const KvUInt8* row, size_t index) const { // of 16 bits the upper 8
     const size_t bit = index * bits;
     return bits >= 8 ? row[bit / 8] : (row[bit / 8] >> (8 - bits - bit % 8)) & ((1 << bits) - 1);
   }
 };
+
+// The pixels come as one picture, or interlaced as seven small ones that each have a grid of them.
+struct PngPass {
+  KvUInt32 left, top, xStep, yStep;
+  size_t width = 0, height = 0, rowSize = 0; // a row begins with the byte that names its filter
+};
+
+std::vector<PngPass> pngPasses(const PngContent& content) {
+  std::vector<PngPass> passes(1, {0, 0, 1, 1});
+  if (content.isInterlaced)
+    passes = {{0, 0, 8, 8}, {4, 0, 8, 8}, {0, 4, 4, 8}, {2, 0, 4, 4}, {0, 2, 2, 4}, {1, 0, 2, 2}, {0, 1, 1, 2}};
+  std::erase_if(passes, [&](const PngPass& pass) { return pass.left >= content.width || pass.top >= content.height; });
+  for (PngPass& pass : passes) {
+    pass.width = (content.width - pass.left - 1) / pass.xStep + 1;
+    pass.height = (content.height - pass.top - 1) / pass.yStep + 1;
+    pass.rowSize = 1 + (pass.width * content.channels() * content.bits + 7) / 8;
+  }
+  return passes;
+}
 
 bool readPngChunks(std::span<const KvUInt8> rest, PngContent& content) {
   constexpr size_t kFrame = 12; // length, type, sum
@@ -82,8 +101,8 @@ bool readPngChunks(std::span<const KvUInt8> rest, PngContent& content) {
     if (crc32_z(0, &rest[4], length + 4) != bigEndianAt(&rest[8 + length])) return false;
     if (type == "IEND") return true;
     if (type == "IHDR") {
-      if (length != 13 || data[10] || data[11] || data[12]) return false;
-      content = {bigEndianAt(&data[0]), bigEndianAt(&data[4]), data[8], data[9], {}, {}};
+      if (length != 13 || data[10] || data[11] || data[12] > 1) return false;
+      content = {bigEndianAt(&data[0]), bigEndianAt(&data[4]), data[8], data[9], {}, {}, data[12] == 1};
     }
     if (type == "PLTE") content.palette = data;
     if (type == "IDAT") content.packed.insert(content.packed.end(), data.begin(), data.end());
@@ -99,23 +118,32 @@ int predictedByte(int filter, int left, int above, int corner) {
   return toLeft <= toAbove && toLeft <= toCorner ? left : toAbove <= toCorner ? above : corner;
 }
 
-PngBytes plainPngRows(const PngContent& content) { // empty when they are damaged
+PngBytes unpackedPngRows(const PngContent& content) { // of all passes; empty when they are damaged
   constexpr size_t kBestPacking = 1032;
-  const size_t rowSize = content.rowSize(), pixel = (content.channels() * content.bits + 7) / 8;
-  uLongf size = rowSize * content.height;
+  uLongf size = 0;
+  for (const PngPass& pass : pngPasses(content)) size += pass.rowSize * pass.height;
   if (size / kBestPacking > content.packed.size()) return {};
   PngBytes rows(size);
   if (uncompress(rows.data(), &size, content.packed.data(), content.packed.size()) != Z_OK || size != rows.size())
     return {};
-  for (size_t start = 0; start < size; start += rowSize) {
-    if (rows[start] > 4) return {};
-    for (size_t i = start + 1; i < start + rowSize; ++i) {
-      const bool hasLeft = i > start + pixel, hasAbove = start > 0;
-      rows[i] += predictedByte(rows[start], hasLeft ? rows[i - pixel] : 0, hasAbove ? rows[i - rowSize] : 0,
-                               hasLeft && hasAbove ? rows[i - rowSize - pixel] : 0);
-    }
-  }
   return rows;
+}
+
+bool unfilterPngRow(KvUInt8* row, const KvUInt8* above, size_t rowSize, size_t pixel) { // above: null for the first
+  if (row[0] > 4) return false;
+  for (size_t i = 1; i < rowSize; ++i)
+    row[i] += predictedByte(row[0], i > pixel ? row[i - pixel] : 0, above ? above[i] : 0,
+                            i > pixel && above ? above[i - pixel] : 0);
+  return true;
+}
+
+void putPngRow(const PngContent& content, const PngPass& pass, const KvUInt8* from, KvUInt8* to, size_t depth) {
+  for (size_t i = 0; i < pass.width; ++i) {
+    const size_t bit = (pass.left + i * pass.xStep) * depth, first = i * content.channels();
+    if (depth < 8) to[bit / 8] |= content.sample(from, first) << (8 - depth - bit % 8);
+    for (size_t byte = 0; byte < depth / 8; ++byte)
+      to[bit / 8 + byte] = content.sample(from, first + depth / 8 - 1 - byte);
+  }
 }
 
 void fillPngPalette(KvGiRasterImageDesc& image, const PngContent& content) {
@@ -159,17 +187,17 @@ KvGiRasterImagePtr kvDecodePng(const KvBinaryData& png) {
   const bool isAsBitmap = channels == 1 && (content.bits == 1 || content.bits == 4 || content.bits == 8);
   const KvUInt32 depth = isAsBitmap ? content.bits : channels >= 3 ? 24 : 8;
   if (channels == 0 || !KvGiRasterImageDesc::isPossible(content.width, content.height, depth)) return nullptr;
-  const PngBytes rows = plainPngRows(content);
+  PngBytes rows = unpackedPngRows(content);
   if (rows.empty()) return nullptr;
 
   const KvSmartPtr<KvGiRasterImageDesc> image = KvGiRasterImageDesc::createObject(content.width, content.height, depth);
   fillPngPalette(*image, content);
-  for (KvUInt32 y = 0; y < content.height; ++y) {
-    const KvUInt8* from = &rows[y * content.rowSize() + 1];
-    KvUInt8* to = image->scanLine(content.height - 1 - y);
-    if (isAsBitmap) std::copy_n(from, content.rowSize() - 1, to);
-    for (size_t x = 0; !isAsBitmap && x < content.width; ++x)
-      for (size_t channel = depth / 8; channel-- > 0;) *to++ = content.sample(from, x * channels + channel);
-  }
+  KvUInt8* row = rows.data();
+  for (const PngPass& pass : pngPasses(content))
+    for (KvUInt32 y = 0; y < pass.height; ++y, row += pass.rowSize) {
+      if (!unfilterPngRow(row, y > 0 ? row - pass.rowSize : nullptr, pass.rowSize, (channels * content.bits + 7) / 8))
+        return nullptr;
+      putPngRow(content, pass, row + 1, image->scanLine(content.height - 1 - pass.top - y * pass.yStep), depth);
+    }
   return image.get();
 }

@@ -5,4 +5,4 @@
 #include "KvBinaryData.h"
 
 KvBinaryData kvEncodePng(const KvGiRasterImage& image);
-KvGiRasterImagePtr kvDecodePng(const KvBinaryData& png); // without transparency; null when damaged or interlaced
+KvGiRasterImagePtr kvDecodePng(const KvBinaryData& png); // without transparency; null when damaged

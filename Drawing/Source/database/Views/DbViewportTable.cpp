@@ -74,10 +74,7 @@ void KvDbViewportTable::DeleteConfiguration(const KvString& name) {
 
 void KvDbViewportTable::subClose() {
   KvDbAbstractViewTable::subClose();
-  if (!kvdbIsOrdinaryChange(this) || !database()->getTILEMODE()) return;
-  const KvDbViewportTableRecordPtr active =
-      KvDbViewportTableRecord::cast(getActiveViewportId().openObject(KvDb::kForWrite));
-  if (!active.isNull()) TileImpl::syncDatabaseUcs(active, false);
+  if (kvdbIsOrdinaryChange(this) && database()->getTILEMODE()) kvdbFollowActiveTile(this);
 }
 
 // --- files up to AC1018 keep the style, grid and lighting of all tiles with the table

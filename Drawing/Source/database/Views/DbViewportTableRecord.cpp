@@ -39,6 +39,7 @@ int TileImpl::verifyName(const KvString& name, bool) const {
 
 void TileImpl::setName(const KvString& name) {
   if (name.isEmpty() && ownerId().isValid()) throw KvError(eEmptyName);
+  m_hasLostActiveName |= KvDbSymUtil::isViewportActiveName(getName()) && !KvDbSymUtil::isViewportActiveName(name);
   restoreName(name);
 }
 
@@ -118,11 +119,23 @@ void Tile::setGsView(KvGsView* view) {
 
 void Tile::subClose() {
   KvDbAbstractViewTableRecord::subClose();
-  if (!isWriteEnabled() || isErased() || !kvdbIsOrdinaryChange(this)) return;
+  if (!isWriteEnabled() || !kvdbIsOrdinaryChange(this)) return;
+  Impl* impl = implOf<Impl>(this);
+  const bool mayHaveResigned =
+      std::exchange(impl->m_hasLostActiveName, false) || (isErased() && KvDbSymUtil::isViewportActiveName(getName()));
   const KvDbViewportTablePtr table = KvDbViewportTable::cast(ownerId().openObject());
-  if (database()->getTILEMODE() && !table.isNull() && table->getActiveViewportId() == objectId())
-    Impl::syncDatabaseUcs(this, false);
-  if (isNewObject()) implOf<Impl>(this)->setDefaultVisualStyle(this);
+  if (database()->getTILEMODE() && !table.isNull()) {
+    if (table->getActiveViewportId() == objectId())
+      Impl::syncDatabaseUcs(this, false);
+    else if (mayHaveResigned)
+      kvdbFollowActiveTile(table);
+  }
+  if (isNewObject() && !isErased()) impl->setDefaultVisualStyle(this);
+}
+
+void kvdbFollowActiveTile(const KvDbViewportTable* table) {
+  const KvDbViewportTableRecordPtr active = Tile::cast(table->getActiveViewportId().openObject(KvDb::kForWrite));
+  if (!active.isNull()) TileImpl::syncDatabaseUcs(active, false);
 }
 
 namespace {

@@ -40,6 +40,7 @@ public:
   bool m_isGridOn = false, m_isSnapOn = false, m_isSnapIsometric = false;
   bool m_iconFlag4 = false; // filed, of unknown meaning
   KvUInt16 m_gridFlags = kBeyondLimits | kAdaptive;
+  bool m_hasLostActiveName = false; // since it was opened
 
 private:
   static constexpr KvUInt16 kDefaultAmbientColor = 250;
@@ -51,5 +52,6 @@ private:
 };
 
 void kvdbAddActiveViewport(KvDbDatabase* database, KvDb::MeasurementValue measurement); // that of a new drawing
+void kvdbFollowActiveTile(const KvDbViewportTable* table); // syncDatabaseUcs, if there is one
 // How the tile's groups begin in the table's round-trip record: "VTR_0.000_0.000_1.000_1.000_", by its corners.
 KvString kvdbVportTableRecordKey(const KvDbViewportTableRecord* tile);

@@ -44,7 +44,6 @@ public:
   // The map as the filer gets it: a file gets an image map in the place of a texture that its fields cannot hold.
   KvGiMaterialMap filedMap(Channel channel, const KvDbFiler* filer) const;
 
-  void setErased(bool erased) override;
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;

@@ -2,6 +2,7 @@
 //   up to AC1021  the first 28 traits without operations, in an order and in widths of their own
 //   AC1024        the version 2, the mark "internal", the first 28 traits by number, each with its operation
 //   later         the same with all 58
+// Filers that are no files also get edgeStyleApply, which only the first form has, or undo would lose it.
 #include "DbDwgFiler.h"
 #include "DbVisualStyleImpl.h"
 #include <algorithm>
@@ -107,6 +108,7 @@ void KvDbVisualStyle::dwgOutFields(KvDbDwgFiler* filer) const {
     wrTrait(filer, traits, Property(i), kFull);
     filer->wrInt16(static_cast<KvInt16>(traits.operation(Property(i))));
   }
+  if (!filer->isFile()) wrTrait(filer, traits, kEdgeStyleApply, kInt16);
 }
 
 KvResult KvDbVisualStyle::dwgInFields(KvDbDwgFiler* filer) {
@@ -131,5 +133,6 @@ KvResult KvDbVisualStyle::dwgInFields(KvDbDwgFiler* filer) {
     rdTrait(filer, traits, Property(i), kFull);
     traits.setTrait(Property(i), Operation(filer->rdInt16()));
   }
+  if (!filer->isFile()) rdTrait(filer, traits, kEdgeStyleApply, kInt16);
   return eOk;
 }

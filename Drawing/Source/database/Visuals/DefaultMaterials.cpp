@@ -2,9 +2,9 @@
 
 #include "DbDatabaseState.h"
 #include "DbDictionary.h"
-#include "DbMaterialImpl.h"
+#include "DbMaterial.h"
 #include "DbNames.h"
-#include "Variables/DbDrawingSettings.h"
+#include "Dictionaries/DbDrawingDictionaries.h"
 
 namespace {
 constexpr const KvConstString* kNames[] = {&byLayerNameStr, &byBlockNameStr, &materialGlobalNameStr};
@@ -20,12 +20,16 @@ KvDbMaterialPtr newMaterial(const KvString& name, const KvGiMaterialColor& color
 } // namespace
 
 KvDbObjectId KvDbDefaultMaterials::find(Which which) {
-  return m_ids[which].get([&] {
+  const auto lookUp = [&] {
     if (drawing()->getNamedObjectsDictionaryId().isErased()) return KvDbObjectId();
     const KvDbDictionaryPtr materials = KvDbDictionary::cast(drawing()->getMaterialDictionaryId(false).openObject());
     const KvDbObjectId id = materials.isNull() ? KvDbObjectId() : materials->getAt(*kNames[which]);
     return id.isErased() ? KvDbObjectId() : id;
-  });
+  };
+  const KvDbObjectId known = m_ids[which].get(lookUp);
+  if (known.isNull() || !KvDbDrawingDictionaries::isGone(known)) return known;
+  m_ids[which].forget(); // its dictionary is erased
+  return m_ids[which].get(lookUp);
 }
 
 KvDbObjectId KvDbDefaultMaterials::get(Which which) {
@@ -34,20 +38,16 @@ KvDbObjectId KvDbDefaultMaterials::get(Which which) {
       KvDbDatabaseState::getImpl(drawing())->isDatabaseLoading())
     return id;
   // One that is erased but still listed may come back by an abort, and must find its entry then.
-  const KvDbDictionaryPtr materials = KvDbDictionary::cast(drawing()->getMaterialDictionaryId(false).openObject());
-  const KvDbDerivedWrite derived(!materials.isNull() && materials->has(*kNames[which]) ? nullptr : drawing());
+  const KvDbObjectId dictionaryId = drawing()->getMaterialDictionaryId(false);
+  const KvDbDictionaryPtr materials = KvDbDictionary::cast(dictionaryId.openObject());
+  const bool isListed = materials.isNull() ? !dictionaryId.isNull() : materials->has(*kNames[which]);
+  const KvDbDerivedWrite derived(isListed ? nullptr : drawing());
   kvdbVerifyDefMaterials(drawing());
   return find(which);
 }
 
 void KvDbDefaultMaterials::forget() {
   for (KvNamedId& id : m_ids) id.forget();
-}
-
-// It may take its place back from one that was made while it was gone.
-void KvDbMaterialImpl::setErased(bool erased) {
-  KvDbObjectImpl::setErased(erased);
-  if (!erased && database()) KvDbDefaultMaterials::of(database()).forget();
 }
 
 void KvDbDefaultMaterials::addMissing(const KvGiMaterialColor& color) {
@@ -62,19 +62,16 @@ void KvDbDefaultMaterials::addMissing(const KvGiMaterialColor& color) {
     const KvDbObjectId id = materials->getAt(name);
     m_ids[which].set(id.isErased() ? materials->setAt(name, newMaterial(name, color)) : id);
   }
+  KvDbDrawingDictionaries::of(drawing()).fallBackOn(KvDbDrawingDictionaries::kCurrentMaterial, find(kByLayer));
 }
 
 void kvdbCreateDefMaterials(KvDbDatabase* database) {
-  KvDbDefaultMaterials& defaults = KvDbDefaultMaterials::of(database);
-  defaults.addMissing(KvGiMaterialColor(KvGiMaterialColor::kInherit, 1, KvCmEntityColor(128, 128, 128)));
-  KvDbDrawingSettings::of(database).setCMATERIAL(defaults.find(KvDbDefaultMaterials::kByLayer));
+  KvDbDefaultMaterials::of(database).addMissing(
+      KvGiMaterialColor(KvGiMaterialColor::kInherit, 1, KvCmEntityColor(128, 128, 128)));
 }
 
 void kvdbVerifyDefMaterials(KvDbDatabase* database) {
-  KvDbDefaultMaterials& defaults = KvDbDefaultMaterials::of(database);
-  defaults.addMissing(KvGiMaterialColor());
-  if (database->getCMATERIAL().isErased())
-    KvDbDrawingSettings::of(database).setCMATERIAL(defaults.find(KvDbDefaultMaterials::kByLayer));
+  KvDbDefaultMaterials::of(database).addMissing(KvGiMaterialColor());
 }
 
 KvDbObjectId KvDbDatabase::byLayerMaterialId() const {

@@ -12,8 +12,8 @@ public:
 
   KvDbObjectId find(Which which); // null when it is missing: for drawing and filing, which create nothing
   KvDbObjectId get(Which which);  // makes what is missing, unless the drawing is being loaded or is still empty
-  void addMissing(const KvGiMaterialColor& color);
-  void forget(); // they are looked up by their names again
+  void addMissing(const KvGiMaterialColor& color); // and makes ByLayer current when the current one is gone
+  void forget();                                   // they are looked up by their names again
 
 private:
   KvNamedId m_ids[kCount];
