@@ -3,6 +3,7 @@
 #include "DbSysVarInfo.h"
 #include "KvToolKit.h"
 #include <benchmark/benchmark.h>
+#include <chrono>
 #include <cwchar>
 #include <map>
 #include <memory>
@@ -19,23 +20,31 @@ struct IgnoringCase {
   bool operator()(const std::wstring& a, const std::wstring& b) const { return wcscasecmp(a.c_str(), b.c_str()) < 0; }
 };
 
-void plainMap(benchmark::State& state) {
+template<class Read> std::chrono::duration<double> timeOf(Read read) {
+  const auto start = std::chrono::steady_clock::now();
+  for (int i = 0; i < 1000; ++i) benchmark::DoNotOptimize(read());
+  return std::chrono::steady_clock::now() - start;
+}
+
+// In turns, so that a busy machine slows down both.
+void thousandReadsByName(benchmark::State& state) {
   const Library library;
   std::map<std::wstring, double, IgnoringCase> values;
   const KvSmartPtr<KvRxDictionary> variables = kvrxSysRegistry()->getAt(KVDB_SYSVARDICT);
   for (const auto it = variables->newIterator(); !it->done(); it->next()) values[it->currentKey().c_str()] = 1;
-  const std::wstring name = L"LTSCALE";
-  for (auto _ : state) benchmark::DoNotOptimize(std::make_shared<double>(values.find(name)->second));
-}
-
-void getSysVar(benchmark::State& state) {
-  const Library library;
   const KvDbDatabasePtr database = KvDbDatabase::createObject();
-  const KvString name = L"LTSCALE";
-  for (auto _ : state) benchmark::DoNotOptimize(database->getSysVar(name));
+  const std::wstring key = L"LTSCALE";
+  const KvString name = key.c_str();
+  std::chrono::duration<double> plain{}, own{};
+  for (auto _ : state) {
+    plain += timeOf([&] { return std::make_shared<double>(values.find(key)->second); });
+    const auto turn = timeOf([&] { return database->getSysVar(name); });
+    own += turn;
+    state.SetIterationTime(turn.count());
+  }
+  state.counters["by name/map"] = own / plain;
 }
 
 } // namespace
 
-BENCHMARK(plainMap);
-BENCHMARK(getSysVar);
+BENCHMARK(thousandReadsByName)->UseManualTime()->Unit(benchmark::kMicrosecond);

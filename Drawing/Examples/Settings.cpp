@@ -40,7 +40,8 @@ void typeLine(KvDbDatabase* drawing, const KvString& line) {
 void showSettings(KvDbHostAppServices& services) {
   const KvDbDatabasePtr drawing = services.createDatabase();
   KvDbSymUtil::getLayerId(drawing, L"Walls");
-  for (const KvChar* line : {L"LTSCALE 2.5", L"DIMBLK Dot", L"CLAYER Walls", L"FRAME 0", L"gridmajor 10", L"SNOW 1"})
+  for (const KvChar* line :
+       {L"LTSCALE 2.5", L"DIMBLK Dot", L"CLAYER Walls", L"FRAME 0", L"gridmajor 10", L"gridmajor 0", L"SNOW 1"})
     typeLine(drawing, line);
   std::printf("With FRAME, IMAGEFRAME has become %d.\n", drawing->getSysVar(L"IMAGEFRAME")->getInt16());
 }

@@ -18,6 +18,7 @@
 #include "KvStreamBuf.h"
 #include "DbNames.h"
 #include "DbLayout.h"
+#include "Layouts/DbDrawingScales.h"
 #include "ProxyConversion.h"
 #include <unordered_map>
 
@@ -148,6 +149,7 @@ void KvDrawingLoader::completeDrawing() {
         ->setSpace(KvDbBlockTableImpl::kPaperSpace, {});
     spaces.addSpace(paperSpaceStr);
   }
+  KvDbDrawingScales::of(drawing).readScaleList(); // what is wrong with it would keep the drawing from being saved
   kvdbTakeVariableDictionary(drawing, headerCapacity());
   kvAdjustLayouts(drawing);
   drawing->addReactor(dbLayoutUpdater());

@@ -129,7 +129,7 @@ TEST_F(DwgDamage, ofSectionsAndRecords) {
        },
        {"object map", {lines[2]}}},
       {"a dictionary", [&](Parts p) { flip(p.recordOf(folder)); }, {"has a wrong CRC"}},
-      {"a layer", [&](Parts p) { flip(p.recordOf(walls)); }, {"has a wrong CRC", {walls}}},
+      {"a layer", [&](Parts p) { flip(p.recordOf(walls)); }, {"has a wrong CRC"}},
       {"a block", [&](Parts p) { flip(p.recordOf(door)); }, {"has a wrong CRC"}},
       {"model space",
        [&](Parts p) { p.records.erase(database->getModelSpaceId().getHandle()); },
@@ -237,6 +237,46 @@ TEST_F(DwgDamage, whatALostRecordOwnedComesBack) {
       EXPECT_EQ(drawing->getMaterialDictionaryId(false), in(drawing, hit[3]));
     }
   }
+}
+
+TEST_F(DwgDamage, whatHadALostTableRecordKeepsIt) {
+  const KvDbObjectId application = KvDbSymUtil::getRegAppId(L"ACAD", database);
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
+    FileParts parts(file(version));
+    for (const KvDbObjectId& id :
+         {walls, application, database->getLayerZeroId(), database->getLinetypeByLayerId(),
+          database->getLinetypeContinuousId(), database->getTEXTSTYLE(), database->getDIMSTYLE(), lines[3]})
+      flip(parts.recordOf(id));
+    const KvDbDatabasePtr recovered = services.recoverFile(streamOf(parts.file()).get());
+    services.warnings.clear();
+    const KvDbDatabasePtr drawing = throughFile(recovered, {});
+    EXPECT_TRUE(services.warnings.empty()) << services.warnings[0].second.toUtf8();
+    const auto line = openAs<KvDbEntity>(in(drawing, lines[0]));
+    EXPECT_EQ(line->layerId(), in(drawing, walls));
+    EXPECT_EQ(line->linetypeId(), in(drawing, database->getLinetypeByLayerId()));
+    EXPECT_EQ(line->linetype(), L"ByLayer");
+    EXPECT_FALSE(line->xData(L"ACAD").isNull());
+    EXPECT_EQ(drawing->getLayerZeroId(), in(drawing, database->getLayerZeroId()));
+    EXPECT_FALSE(in(drawing, database->getKvDbObjectId(KvUInt64(entrance.getHandle()) + 2)).isErased())
+        << "the end of its attributes";
+  }
+}
+
+TEST_F(DwgDamage, scalesOfAnUnknownClassAreFoundOutByTheLoadNotByTheSave) {
+  database->cannoscale();
+  FileParts parts(file(KvDb::vAC15));
+  KvDwgBytes& classes = parts.sections[kClasses];
+  const auto textAt = [&](size_t bit) {
+    std::string text;
+    for (size_t at = bit / 8; text.size() < 9; ++at)
+      text += char(classes[at] << bit % 8 | classes[at + 1] >> (8 - bit % 8));
+    return text;
+  };
+  size_t name = 0;
+  while (name / 8 + 16 < classes.size() && textAt(name) != "AcDbScale") ++name;
+  classes[name / 8 + 5] ^= 1;
+  FileParts::seal(classes, sizeof(KvDwgMark));
+  expect(parts.file(), {"misplaced"});
 }
 
 TEST_F(DwgDamage, thatAHostHasMetAndIgnoredStillKeepsTheDrawingFromBeingSaved) {

@@ -1,6 +1,7 @@
 // The dictionary of names, the forms of values, and the hooks.
 #include "DbLayerTableRecord.h"
 #include "TestNames.h"
+#include <cmath>
 #include <map>
 #include <set>
 
@@ -77,6 +78,8 @@ TEST_F(ByName, whatIsRefusedIsNeitherAnnouncedNorRecorded) {
                                              {{L"TDCREATE", real(1)}, eNotImplemented},
                                              {{L"DWGNAME", text(L"a")}, eNotImplemented},
                                              {{L"LTSCALE", whole(2)}, eInvalidResBuf},
+                                             {{L"LTSCALE", real(HUGE_VAL)}, eInvalidInput},
+                                             {{L"LIMMAX", point(1, NAN)}, eInvalidInput},
                                              {{L"USERS2", whole(2)}, eInvalidResBuf},
                                              {{L"CECOLOR", text(L"red")}, eInvalidResBuf},
                                              {{L"USERI1", wide(70000)}, eInvalidInput},

@@ -175,6 +175,17 @@ TEST_F(Quasi, perspectiveLeavesTheFlatStyleButNotThePaper) {
   EXPECT_EQ(number(L"PERSPECTIVE"), 0);
 }
 
+TEST_F(Quasi, perspectiveIsRefusedUnannouncedWhereAViewportShowsNothing) {
+  database->setCurrentLayout(L"Layout1");
+  const KvDbObjectId window =
+      openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->appendKvDbEntity(KvDbViewport::createObject());
+  openAs<KvDbViewport>(window)->setOn();
+  openAs<KvDbLayout>(database->currentLayoutId())->setActiveViewportId(window);
+  takeHeard();
+  EXPECT_EQ(trySet(L"PERSPECTIVE", whole(1)), eInvalidInput);
+  EXPECT_EQ(takeHeard(), "");
+}
+
 TEST_F(Quasi, everyNumberOfAVisualStyleReadsAsItWasSet) {
   giveStyle(database->activeViewportId(), styleNamed(L"Conceptual"));
   const std::tuple<const KvChar*, int, int> ranges[] = {

@@ -27,3 +27,12 @@ TEST_F(SysvarErrors, sayWhatWouldHaveBeenAccepted) {
   EXPECT_EQ(KvError_UnknownSysvar(name).name(), name);
   asserted("Invalid Execution.");
 }
+
+TEST(SysvarErrorReports, areNotPrinted) {
+  const KvAssertFunc before = kvSetAssertFunc(nullptr);
+  testing::internal::CaptureStderr();
+  KvAssert("refused", "here", 1, "KVERR");
+  KvAssert("broken", "here", 2);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "here:2: assertion failed: broken\n");
+  kvSetAssertFunc(before);
+}

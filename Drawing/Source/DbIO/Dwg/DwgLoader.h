@@ -59,6 +59,9 @@ private:
   void recoverEntityLists();
   void findLostOwners(const KvDwgObjectMap& map);
   bool replaceOwner(const KvDbObjectId& id, KvUInt16 filedType); // false: it was neither block nor dictionary
+  void putInPlace(KvDbObject* object, const KvDbObjectId& id);
+  bool isLost(const KvDbObjectId& id) const;
+  void replaceLostRecords();
   void nameLostBlocks();
   void refillLostOwners();
   void refillBlock(KvDbBlockTableRecord* block, const std::vector<Ward>& wards);
@@ -75,5 +78,7 @@ private:
   KvUInt64 m_budget = 0;                         // bytes of long records that may still be looked at
   KvDbObjectId m_paperSpace;                     // as it was when a partly opened drawing was opened
   std::map<KvUInt64, std::vector<Ward>> m_wards; // by the handle of their owner
+  std::map<KvUInt64, KvUInt16> m_damagedTypes;   // by handle; 0 where not even that is left of the record
+  bool m_isMapLost = false;
   bool m_readsAll = false, m_hasReadAll = false;
 };

@@ -1,6 +1,7 @@
 // When the record of a block or a dictionary is lost, what it owned is not: each of these records names its owner. A
 // recovery puts a new block or dictionary under the lost handle, so that all references to it hold, and fills it again.
-// Gone is what only the lost record knew: a block's base point and order, the keys of a dictionary.
+// Gone is what only the lost record knew: a block's base point and order, the keys of a dictionary. In the
+// same way a lost layer, linetype, style or application is replaced, so that what has it keeps it, under a new name.
 #include "DwgLoader.h"
 
 #include "Blocks/DbBlockTableRecordImpl.h"
@@ -9,6 +10,10 @@
 #include "DbDictionary.h"
 #include "DbDwgClassMap.h"
 #include "DbHostAppServices.h"
+#include "DbClassList.h"
+#include "DbLayerTableRecord.h"
+#include "DbSymbolTable.h"
+#include "Tables/DbSymbolTableImpl.h"
 #include "DbLayout.h"
 #include "DbMaterial.h"
 #include "DbNames.h"
@@ -91,14 +96,13 @@ KvDbObjectId KvDwgLoader::idOf(KvUInt64 handle) const { return database()->getKv
 
 void KvDwgLoader::findLostOwners(const KvDwgObjectMap& map) {
   std::vector<std::pair<KvUInt32, KvDwgRecordHead>> sound;
-  std::map<KvUInt64, KvUInt16> damagedTypes; // 0 where not even that is left
   for (const auto& [handle, place] : map) {
     std::optional<KvDwgRecordHead> head = headAt(place);
     if (head && head->handle != handle) head.reset();
     if (head && recordAt(place, *head))
       sound.emplace_back(place, *head);
     else
-      damagedTypes[handle] = head ? head->type : 0;
+      m_damagedTypes[handle] = head ? head->type : 0;
   }
   KvDwgFileReader reader(*this, m_lastHandle);
   for (const auto& [place, head] : sound) {
@@ -106,12 +110,12 @@ void KvDwgLoader::findLostOwners(const KvDwgObjectMap& map) {
       const bool isEntity = getObjectClass(head.type).isDerivedFrom(KvDbEntity::desc());
       reader.openRecord(head, m_pContainer->read(KvDwgSection::kObjects, place, head.length()));
       const auto [owner, isReactor] = reader.readOwner(isEntity);
-      if (!owner.isNull() && (!owner.isValid() || damagedTypes.contains(owner.getHandle())))
+      if (!owner.isNull() && (!owner.isValid() || m_damagedTypes.contains(owner.getHandle())))
         m_wards[owner.getHandle()].push_back({idOf(head.handle), head.type, isEntity, isReactor});
     } catch (const KvError&) { // it is reported when it is read
     }
   }
-  std::erase_if(m_wards, [&](const auto& each) { return !replaceOwner(idOf(each.first), damagedTypes[each.first]); });
+  std::erase_if(m_wards, [&](const auto& each) { return !replaceOwner(idOf(each.first), m_damagedTypes[each.first]); });
 }
 
 bool KvDwgLoader::replaceOwner(const KvDbObjectId& id, KvUInt16 filedType) {
@@ -124,14 +128,61 @@ bool KvDwgLoader::replaceOwner(const KvDbObjectId& id, KvUInt16 filedType) {
     object = KvDbDictionary::createObject();
   else
     return false;
-  id->setFlags(0, kObjectLeftOnDisk);
-  id->bindObject(object);
+  putInPlace(object, id);
   if (const auto extension = std::ranges::find_if(wards, lost::isExtension); extension != wards.end())
     KvDbSystemInternals::getImpl(object)->restoreExtensionDictionary(extension->id);
+  return true;
+}
+
+void KvDwgLoader::putInPlace(KvDbObject* object, const KvDbObjectId& id) {
+  id->setFlags(0, kObjectLeftOnDisk);
+  id->bindObject(object);
   markClosed(object);
   composeLater(id);
-  damaged(KvError_DwgDamaged(L"its record is made anew from what it owned"), kvDbGetObjectIdName(id));
-  return true;
+  damaged(KvError_DwgDamaged(L"its record is lost, and a new object takes its place"), kvDbGetObjectIdName(id));
+}
+
+// --- records of tables
+
+// With a sound map, a record that it does not name was left out on purpose.
+bool KvDwgLoader::isLost(const KvDbObjectId& id) const {
+  if (id.isNull()) return false;
+  return id.isValid() ? id.objectLeftOnDisk() && m_damagedTypes.contains(id.getHandle()) : m_isMapLost;
+}
+
+void KvDwgLoader::replaceLostRecords() {
+  const KvDbDatabase* drawing = database();
+  const struct {
+    KvDbObjectId table;
+    const KvChar* recordClass;
+    KvString firstName;
+  } kinds[] = {{drawing->getRegAppTableId(), L"AcDbRegAppTableRecord", regAppAcadName},
+               {drawing->getTextStyleTableId(), L"AcDbTextStyleTableRecord", standardStr},
+               {drawing->getLinetypeTableId(), L"AcDbLinetypeTableRecord", linetypeContinuousNameStr},
+               {drawing->getLayerTableId(), L"AcDbLayerTableRecord", layerZeroNameStr},
+               {drawing->getDimStyleTableId(), L"AcDbDimStyleTableRecord", standardStr}};
+  for (const auto& kind : kinds) {
+    const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(kind.table.openObject());
+    if (table.isNull()) continue;
+    const auto replace = [&](const KvDbObjectId& id, const KvString& name) -> KvDbSymbolTableRecordImpl* {
+      if (!isLost(id)) return nullptr;
+      const KvDbObjectPtr record = kvdbCreateByClassName(kind.recordClass);
+      implOf<KvDbSymbolTableRecordImpl>(record)->setKeyName(name);
+      if (const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(record); !layer.isNull())
+        layer->setLinetypeObjectId(drawing->getLinetypeContinuousId());
+      putInPlace(record, id);
+      id->setOwnerId(kind.table);
+      return implOf<KvDbSymbolTableRecordImpl>(record);
+    };
+    const KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
+    for (size_t i = 0; i < impl->leadingRecords().size(); ++i)
+      replace(impl->leadingRecords()[i], i == 0 ? byBlockNameStr : byLayerNameStr);
+    KvDbSymbolTableRecordImpl* first = nullptr;
+    for (size_t i = impl->items().size(); i-- > 0;)
+      first = replace(impl->items()[i], kvDbGenerateName(impl->items()[i], drawing->appServices()));
+    weedTable(kind.table);
+    if (first && !table->has(kind.firstName)) first->restoreName(kind.firstName);
+  }
 }
 
 // --- blocks

@@ -42,6 +42,7 @@ KvDwgObjectMap KvDwgLoader::recoverObjectMap() {
     listed = m_pContainer->objectMap();
   } catch (const KvError_DwgDamaged& damage) {
     damaged(damage);
+    m_isMapLost = true;
     return search();
   }
   for (const KvDwgObjectPlace& entry : listed) {
@@ -94,6 +95,7 @@ void KvDwgLoader::recoverTables() {
       if (slot.id->isNull() && !id.openObject().isNull()) *slot.id = id;
     if (slot.id->isNull()) missing.push_back(*slot.id = database()->addKvDbObject(KvDbObjectPtr(slot.cls->create())));
   }
+  replaceLostRecords();
   nameLostBlocks();
   for (const KvDbObjectId& table : missing) refillTable(table);
   for (const KvDbDrawingTables::Slot& slot : tables.slots())
@@ -160,7 +162,7 @@ void KvDwgLoader::recoverEntityLists() {
     const KvDbObjectPtr owner = entity->ownerId().openObject(KvDb::kForWrite);
     KvEntityContainer* list = owner.isNull() ? nullptr : KvDbSystemInternals::getImpl(owner)->entContainer();
     if (!list || !list->isValidSubentityClass(entity->isA())) {
-      id->erasePermanently();
+      if (!id->flags(kOwnedMark)) id->erasePermanently(); // else the end of a sequence, which stands in no list
       continue;
     }
     id->setOwnerId(KvDbObjectId());

@@ -103,7 +103,9 @@ KvInt32 viewModeBits(const KvDbDatabase* database) {
 
 struct Perspective : OfView<bool, &Data::isPerspective> {
   static void check(KvDbDatabase* database, const KvChar*, bool on) {
-    if (on && !isPaper(database)) styleWithDepth(database);
+    if (isPaper(database)) return;
+    if (!(KvActiveView(database)(&Data::fieldHeight) > 0)) throw KvError(eInvalidInput); // it shows nothing yet
+    if (on) styleWithDepth(database);
   }
   static void set(KvDbDatabase* database, bool on) {
     if (isPaper(database)) return;

@@ -50,6 +50,15 @@ void VarValRef::requireWidth(int bits) const {
   if (number < -(1 << (bits - 1)) || number >= 1 << bits) throw KvError_InvalidSysvarValue(m_name);
 }
 
+void VarValRef::requireFinite() const {
+  const KvDxfCode::Type kind = KvDxfCode::_getType(m_value.restype());
+  KvGePoint3d reals;
+  if (kind == KvDxfCode::Point) reals = m_value.getPoint3d();
+  if (kind == KvDxfCode::Double || kind == KvDxfCode::Angle) reals.x = m_value.getDouble();
+  if (!std::isfinite(reals.x) || !std::isfinite(reals.y) || !std::isfinite(reals.z))
+    throw KvError_InvalidSysvarValue(m_name);
+}
+
 KvInt8 VarValRef::int8() const {
   requireWidth(8);
   return m_value.getInt8();

@@ -24,12 +24,14 @@ void KvCmTransparency_to_resbuf(const KvCmTransparency& value, KvResBuf* buffer)
 // --- out of one
 
 // Becomes a value of any variable's type, or throws as the buffer's getter does. A whole number that fits the type's
-// width neither with nor without a sign throws KvError_InvalidSysvarValue with the name.
+// width neither with nor without a sign throws KvError_InvalidSysvarValue with the name. So does a real or
+// a point that is not finite: undo and files would make 0 of it.
 class VarValRef {
 public:
   VarValRef(const KvResBuf* value, KvDbDatabase* database, const KvChar* name = L""); // eNullObject without a value
 
   template<class T> operator T() const {
+    requireFinite();
     if constexpr (std::is_same_v<T, KvGePoint2d>)
       return m_value.getPoint2d();
     else if constexpr (std::is_same_v<T, KvGeVector2d>)
@@ -55,6 +57,7 @@ private:
   KvInt8 int8() const;
   KvInt16 int16() const;
   void requireWidth(int bits) const;
+  void requireFinite() const;
   KvCmTransparency transparency() const;
   KvDbAnnotationScalePtr scale() const; // of that name
 
