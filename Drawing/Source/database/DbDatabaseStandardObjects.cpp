@@ -14,7 +14,10 @@
 static KvDbObjectId findStandardLayer(const KvDbDatabase* database, const KvString& name, bool createIfNotFound) {
   const KvDbObjectId id = KvDbSymUtil::getLayerId(name, database);
   if (!id.isNull() || !createIfNotFound) return id;
-  const KvDbDerivedWrite derived(database);
+  // Where an erased one has the name, undo must take the new one away before it brings that back.
+  const bool hasNamesake =
+      !KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject())->getAt(name, true).isNull();
+  const KvDbDerivedWrite derived(hasNamesake ? nullptr : database);
   const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
   layer->setName(name);
   return KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);

@@ -80,6 +80,16 @@ TEST_F(Layouts, standardObjectsAreMadeWhenAskedForWithoutATrace) {
 
 // --- creating, renaming, deleting
 
+TEST_F(Layouts, undoLeavesOneStandardLayerOfAName) {
+  const KvDbObjectId old = database->getLayerDefpointsId(true);
+  database->startUndoRecord();
+  openAs(old)->erase();
+  const KvDbObjectId made = database->getLayerDefpointsId(true);
+  EXPECT_NE(made, old);
+  database->undo();
+  EXPECT_TRUE(made.isErased() && !old.isErased());
+}
+
 TEST_F(Layouts, aNewSheetGetsAFreeNameOrLeavesNothingBehind) {
   const KvDbHandle seed = database->handseed();
   EXPECT_EQ(errorCodeOf([&] { database->createLayout(L"a,b"); }), eBadLayoutName);
