@@ -262,7 +262,7 @@ TEST_F(DwgDamage, whatHadALostTableRecordKeepsIt) {
   }
 }
 
-TEST_F(DwgDamage, scalesOfAnUnknownClassAreFoundOutByTheLoadNotByTheSave) {
+TEST_F(DwgDamage, aClassOfScalesUnderAnotherNameIsMetByTheLoadNotByTheSave) {
   database->cannoscale();
   FileParts parts(file(KvDb::vAC15));
   KvDwgBytes& classes = parts.sections[kClasses];
@@ -274,9 +274,11 @@ TEST_F(DwgDamage, scalesOfAnUnknownClassAreFoundOutByTheLoadNotByTheSave) {
   };
   size_t name = 0;
   while (name / 8 + 16 < classes.size() && textAt(name) != "AcDbScale") ++name;
-  classes[name / 8 + 5] ^= 1;
-  FileParts::seal(classes, sizeof(KvDwgMark));
-  expect(parts.file(), {"misplaced"});
+  for (const auto& [bit, refusal] : {std::pair(name + 2, ""), {name + 7, "misplaced"}}) { // its case, then its letter
+    classes[bit / 8] ^= 0x80 >> bit % 8;
+    FileParts::seal(classes, sizeof(KvDwgMark));
+    expect(parts.file(), {refusal});
+  }
 }
 
 TEST_F(DwgDamage, thatAHostHasMetAndIgnoredStillKeepsTheDrawingFromBeingSaved) {

@@ -52,6 +52,12 @@ private:
     parts.putCopy(anyRecord(parts), handle);
   }
 
+  // As a bad sector does: some records in a row lose their CRCs.
+  void spoilNeighbours(FileParts& parts) {
+    auto record = std::next(parts.records.begin(), below(parts.records.size()));
+    for (size_t n = 1 + below(40); n && record != parts.records.end(); --n, ++record) record->second.back() ^= 1;
+  }
+
   void scribble(std::span<KvUInt8> bytes) {
     if (bytes.empty()) return;
     const size_t at = below(2) ? below(bytes.size()) : bytes.size() - 1 - below(std::min<size_t>(bytes.size(), 16));
@@ -65,7 +71,7 @@ private:
   }
 
   void damage(FileParts& parts) {
-    switch (below(12)) {
+    switch (below(14)) {
     case 0: parts.records.erase(std::next(parts.records.begin(), below(parts.records.size()))); return;
     case 1: return scribble(std::next(parts.sections.begin(), below(parts.sections.size()))->second);
     case 2: {
@@ -76,6 +82,8 @@ private:
     case 3:
     case 4:
     case 5: return impersonate(parts);
+    case 6:
+    case 7: return spoilNeighbours(parts);
     default:
       KvDwgBytes& record = anyRecord(parts);
       scribble(std::span(record).first(record.size() - 2));

@@ -2,12 +2,12 @@
 // in each record.
 #include "DbDrawingClasses.h"
 #include "DbDatabase.h"
-#include "DbDwgFiler.h"
 #include "RxClassesDictionaryImpl.h"
 #include "DbClassList.h"
 #include "DbDwgFiler.h"
 #include "DbFilerController.h"
 #include "DbHostAppServices.h"
+#include "KvRxDictionary.h"
 #include "KvRxDynamicLinker.h"
 
 static constexpr int kFirstNumber = KvRxClassesDictionaryImpl::kFirstNumber;
@@ -112,12 +112,21 @@ static void loadApplicationOf(const KvProxyClass& cls) {
   kvrxDynamicLinker()->loadApp(name, true, true);
 }
 
+// The drawing's list ignores case. A name in another spelling would stand for the registered class when the drawing is
+// written, and for none when it is read.
+static void respell(KvProxyClass& cls) {
+  if (kvdbClassByName(cls.name())) return;
+  for (const auto it = kvrxClassDictionary()->newIterator(); !it->done(); it->next())
+    if (it->currentKey().iCompare(cls.name()) == 0) return cls.setName(it->currentKey());
+}
+
 void KvDbFilerController::addClass(KvProxyClass* cls, KvInt32 number) {
   constexpr int kWhenADrawingHasItsObjects = 1; // of DEMANDLOAD
   const KvDbHostAppServices* host = database()->appServices();
   if (host && (host->getDEMANDLOAD() & kWhenADrawingHasItsObjects) && cls->numObjects() &&
       !kvdbClassByName(cls->name()))
     loadApplicationOf(*cls);
+  respell(*cls);
   if (number < 0)
     kvDbAppendClass(database(), cls, true);
   else
