@@ -233,7 +233,7 @@ template<class Write> [[gnu::noinline]] void KvDwgStream::withPenAnywhere(Write 
 }
 
 [[gnu::always_inline]] inline void KvDwgStream::wrBits(KvUInt64 value, unsigned n) {
-  withPen([value, n](Pen& pen) { pen.put(value, n); });
+  withPen([ value, n ](Pen & pen) __attribute__((always_inline)) { pen.put(value, n); });
 }
 
 inline void KvDwgStream::setEndBit(KvUInt64 endBit) {

@@ -369,7 +369,7 @@ void KvDwgStream::rdPoint3PairWDef(KvGePoint3d& p1, KvGePoint3d& p2) {
   p1.z = p2.z = 0;
   const unsigned dimensions = rdBool() ? 2 : 3;
   for (unsigned i = 0; i < dimensions; ++i) {
-    p1[i] = rdRawDouble(true);
+    p1[i] = KvDwgStream::rdRawDouble(true);
     p2[i] = rdDoubleWithDefault(p1[i]);
   }
 }
@@ -377,10 +377,11 @@ void KvDwgStream::rdPoint3PairWDef(KvGePoint3d& p1, KvGePoint3d& p2) {
 void KvDwgStream::wrPoint3PairWDef(const KvGePoint3d& p1, const KvGePoint3d& p2) {
   const bool isFlat = p1.z == 0 && p2.z == 0;
   wrBool(isFlat);
-  for (unsigned i = 0; i < (isFlat ? 2u : 3u); ++i) {
-    wrRawDouble(p1[i]);
-    wrDoubleWithDefault(p2[i], p1[i]);
-  }
+  for (unsigned i = 0; i < (isFlat ? 2u : 3u); ++i)
+    withPen([first = p1[i], second = p2[i]](Pen& pen) {
+      pen.put(turned(std::bit_cast<KvUInt64>(first), 8), 64);
+      pen.putDoubleWithDefault(second, first);
+    });
 }
 
 // Formats after AC1014 have one bit for the usual values.
