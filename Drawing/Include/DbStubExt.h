@@ -17,7 +17,12 @@ public:
   KvRxObject* getObjectPtr() const { return m_pObject.load(std::memory_order_acquire); }
   void setObject(KvRxObject* object) { // takes a reference, then releases what was there
     if (object) object->addRef();
-    if (KvRxObject* old = m_pObject.exchange(object, std::memory_order_acq_rel)) old->release();
+    KvRxObject* old = m_pObject.load(std::memory_order_relaxed);
+    if (kvIsOnlyThread())
+      m_pObject.store(object, std::memory_order_relaxed);
+    else
+      old = m_pObject.exchange(object, std::memory_order_acq_rel);
+    if (old) old->release();
   }
   // No object at the moment, because another thread is reading it. Ask after getObjectPtr() answered null.
   bool isArriving() const;

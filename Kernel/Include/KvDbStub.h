@@ -4,6 +4,7 @@
 
 #include "KvAuxDataBitList.h"
 #include "KvDbHandle.h"
+#include "KvRefCounter.h"
 #include <atomic>
 
 class KvRxObject;
@@ -42,6 +43,7 @@ public:
   KvUInt32 flags(KvUInt32 mask = 0xFFFFFFFFu) const { return m_flags.load(std::memory_order_acquire) & mask; }
   void setFlags(KvUInt32 value, KvUInt32 mask) { // bits outside the mask stay
     KvUInt32 old = m_flags.load(std::memory_order_relaxed);
+    if (kvIsOnlyThread()) return m_flags.store((old & ~mask) | (value & mask), std::memory_order_relaxed);
     while (!m_flags.compare_exchange_weak(old, (old & ~mask) | (value & mask), std::memory_order_acq_rel)) {
     }
   }

@@ -6,6 +6,8 @@
 #include <atomic>
 #include <sys/single_threaded.h>
 
+inline bool kvIsOnlyThread() { return __libc_single_threaded; } // the process has never had another
+
 class KvRefCounter {
 public:
   constexpr KvRefCounter() : m_count(-1) {} // not yet set
@@ -23,7 +25,7 @@ public:
 
 private:
   KvInt32 add(KvInt32 step, std::memory_order order) {
-    if (__libc_single_threaded) {
+    if (kvIsOnlyThread()) {
       const KvInt32 count = m_count.load(std::memory_order_relaxed) + step;
       m_count.store(count, std::memory_order_relaxed);
       return count;

@@ -17,7 +17,7 @@ KvDbStub* KvHandleTree::Page::firstFrom(unsigned slot) const {
 
 void KvHandleTree::Page::reserveOne(bool followsFullPage) {
   const size_t count = static_cast<size_t>(std::popcount(present));
-  if (count && !std::has_single_bit(count)) return;
+  if (count & (count - 1)) return;                                         // no power of two
   const size_t room = followsFullPage ? kPageSize : count ? 2 * count : 1; // growing leaves holes in the heap
   void* grown = kvrxRealloc(stubs, room * sizeof(KvDbStub*), count * sizeof(KvDbStub*));
   if (!grown) throw std::bad_alloc();
@@ -25,8 +25,8 @@ void KvHandleTree::Page::reserveOne(bool followsFullPage) {
 }
 
 void KvHandleTree::Page::insert(unsigned slot, KvDbStub* stub) {
-  KvDbStub** place = stubs + placeOf(slot);
   KvDbStub** end = stubs + std::popcount(present);
+  KvDbStub** place = present >> slot ? stubs + placeOf(slot) : end;
   std::copy_backward(place, end, end + 1);
   *place = stub;
   present |= KvUInt64(1) << slot;

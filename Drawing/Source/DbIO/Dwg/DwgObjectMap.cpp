@@ -10,9 +10,10 @@ namespace {
 constexpr size_t kLargestBlock = 2032, kLargestPair = 15;
 constexpr unsigned kMore = 0x80, kNegative = 0x40;
 
-void putStep(KvDwgBytes& out, KvUInt64 step, unsigned lastByteBelow, unsigned sign = 0) {
-  for (; step >= lastByteBelow; step >>= 7) out.push_back(static_cast<KvUInt8>(step | kMore));
-  out.push_back(static_cast<KvUInt8>(step | sign));
+KvUInt8* putStep(KvUInt8* out, KvUInt64 step, unsigned lastByteBelow, unsigned sign = 0) {
+  for (; step >= lastByteBelow; step >>= 7) *out++ = static_cast<KvUInt8>(step | kMore);
+  *out = static_cast<KvUInt8>(step | sign);
+  return out + 1;
 }
 
 KvUInt64 takeStep(KvDwgByteReader& in, unsigned signBit) { // a negative one as its complement
@@ -54,21 +55,18 @@ KvDwgBytes kvDwgWriteObjectMap(const KvDwgObjectMap& map, KvUInt32 addedToPlaces
   KvDwgBytes out;
   out.reserve(3 * map.size());
   for (auto entry = map.begin();;) {
-    const size_t start = out.size();
-    out.resize(start + 2);
+    KvUInt8 block[kLargestBlock], *end = block + 2;
     KvDwgObjectPlace last{0, 0};
-    for (; entry != map.end() && out.size() - start + kLargestPair <= kLargestBlock; ++entry) {
+    for (; entry != map.end() && end <= block + (kLargestBlock - kLargestPair); ++entry) {
       const KvUInt32 place = entry->place + addedToPlaces;
-      putStep(out, entry->handle - last.handle, kMore);
-      if (place < last.place)
-        putStep(out, last.place - place, kNegative, kNegative);
-      else
-        putStep(out, place - last.place, kNegative);
+      end = putStep(end, entry->handle - last.handle, kMore);
+      end = place < last.place ? putStep(end, last.place - place, kNegative, kNegative)
+                               : putStep(end, place - last.place, kNegative);
       last = {entry->handle, place};
     }
-    const size_t size = out.size() - start;
-    kvDwgStore<KvUInt16>(&out[start], swapped(size));
-    KvDwgByteWriter(out).u16(swapped(kvDwgCrc16({&out[start], size})));
+    const auto size = static_cast<size_t>(end - block);
+    kvDwgStore<KvUInt16>(block, swapped(size));
+    KvDwgByteWriter(out).bytes({block, size}).u16(swapped(kvDwgCrc16({block, size})));
     if (size == 2) return out;
   }
 }

@@ -33,11 +33,16 @@ void KvEntityContainer::dwgOutFields(KvDbDwgFiler* filer) const {
   verifyContent();
   if (isAc15Form(filer)) return saveAc15List(filer);
   if (getsAllEntries(filer) || filer->filerType() == KvDbFiler::kUndoFiler) return writePartialUndo(filer);
-  const Entries ids = livingIds();
+  const auto isFiled = [](KvDbStub* entry) { return !KvDbObjectId(entry).isErased(); };
+  if (!filer->isFile()) filer->wrInt32(static_cast<KvInt32>(std::ranges::count_if(entries(), isFiled)));
+  KvInt32 count = 0;
+  for (KvDbStub* id : entries())
+    if (isFiled(id)) {
+      filer->wrHardOwnershipId(id);
+      ++count;
+    }
   // Files keep references apart from other values, so the count is read first all the same.
-  if (!filer->isFile()) filer->wrInt32(static_cast<KvInt32>(ids.size()));
-  for (KvDbStub* id : ids) filer->wrHardOwnershipId(id);
-  if (filer->isFile()) filer->wrInt32(static_cast<KvInt32>(ids.size()));
+  if (filer->isFile()) filer->wrInt32(count);
 }
 
 void KvEntityContainer::dwgInFields(KvDbDwgFiler* filer) {

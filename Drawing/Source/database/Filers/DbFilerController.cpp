@@ -4,6 +4,7 @@
 #include "ClassTable.h"
 #include "Classes/DbDrawingClasses.h"
 #include "DbClassList.h"
+#include "DbDatabase.h"
 #include "DbDatabaseState.h"
 #include "DbDwgClassMap.h"
 #include "DbHostAppServices.h"
@@ -49,7 +50,7 @@ KvDbObjectId KvDbObjectIdRefList::next(KvDb::ReferenceType* type) {
 }
 
 void KvDbFilerController::addReference(KvDbObjectId id, KvDb::ReferenceType type) {
-  if (type == KvDb::kSoftPointerRef || id.isNull() || id.originalDatabase() != database()) return;
+  if (type == KvDb::kSoftPointerRef || id.isNull() || id->baseDatabase() != database()) return;
   if (type == KvDb::kHardPointerRef) {
     if (!id->flags(kReferencedMark)) id->setFlags(kReferencedMark, kReferencedMark);
   } else if (!id.isErased() && !id->flags(kOwnedMark)) {

@@ -86,7 +86,7 @@ public:
     if (mode != KvDb::kNotOpen) return addOpenMode(mode);
     setFlags(kPerOpening, 0);
     m_transSavedIn = m_transModifiedIn = -1;
-    m_undoRecordingDisabled = 0;
+    m_undoRecordingDisabled.store(0, std::memory_order_relaxed);
   }
   void addOpenMode(KvDb::OpenMode mode, KvUInt32 more = 0) {
     if (mode == KvDb::kForWrite) more |= kReadEnabled | kWriteEnabled;
