@@ -1,5 +1,8 @@
 // Attributes: texts with a name, their tag. A KvDbAttributeDefinition in a block says which value each reference to the
 // block shall have, and how it is shown; a KvDbAttribute of a reference holds that value.
+//
+// One that a file has with several lines is shown as a single line. It goes back as it came into a file of the same
+// format and version, unless its text has been changed or moved; else it is written as one line, with a warning.
 #pragma once
 
 #include "DbText.h"

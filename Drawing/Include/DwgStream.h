@@ -18,6 +18,8 @@
 #include <bit>
 #include <cstring>
 
+struct KvProxyStuff;
+
 class KvDwgStream : public KvIdsByKind<KvDbDwgFiler> {
 public:
   KV_DECLARE_MEMBERS(KvDwgStream);
@@ -109,9 +111,11 @@ public:
   // --- all that is left, bit by bit as it stands; answer the number of bits
   virtual KvUInt64 rdEndBits(KvBitBinaryData& data);
   virtual KvUInt64 wrEndBits(const KvBitBinaryData& data);
-  // Passes over what an object does not understand, to its last bits and texts. Only a record that keeps its texts
-  // apart can; here it is KvError_DwgObjectImproperlyRead.
-  virtual void skipToLast(unsigned bits, unsigned texts);
+  // What an object does not understand in the middle of its record: all up to its last bits and texts, and the
+  // references that are left. Only the record of a file, with its texts apart, has that: here reading throws
+  // KvError_DwgObjectImproperlyRead, and writing eNotApplicable.
+  virtual void rdUnreadUpToLast(KvProxyStuff& stuff, unsigned bits, unsigned texts);
+  virtual void wrUnread(const KvProxyStuff& stuff);
 
 protected:
   // What everything above is made of. n is 0 to 64; the first bit is the number's highest.

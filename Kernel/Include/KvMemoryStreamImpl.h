@@ -68,10 +68,23 @@ public:
   }
   void getBytes(void* buffer, KvUInt32 n) {
     if (n > m_length - m_position) throw KvError(eEndOfData);
-    if (isWordInPage(n)) {
-      std::memcpy(buffer, m_pByte, kWord);
-      return step(kWord);
-    }
+    if (!staysInPage(n)) return getInParts(buffer, n);
+    std::memcpy(buffer, m_pByte, n);
+    m_position += n;
+    m_pByte += n;
+  }
+  void putBytes(const void* buffer, KvUInt32 n) {
+    if (!staysInPage(n)) return putInParts(buffer, n);
+    std::memcpy(m_pByte, buffer, n);
+    m_position += n;
+    m_pByte += n;
+    m_length = std::max(m_length, m_position);
+  }
+
+private:
+  // Then a filer's value of known size is one move. The rest is kept out of line, so that this part fits in.
+  bool staysInPage(KvUInt32 n) const { return n > 0 && m_pPageEnd - m_pByte > n; }
+  [[gnu::noinline]] void getInParts(void* buffer, KvUInt32 n) {
     for (KvUInt8* to = static_cast<KvUInt8*>(buffer); n;) {
       const KvUInt32 part = partInPage(n);
       std::memcpy(to, m_pByte, part);
@@ -80,17 +93,7 @@ public:
       n -= part;
     }
   }
-  void putBytes(const void* buffer, KvUInt32 n) {
-    if (!isWordInPage(n)) return putInParts(buffer, n);
-    std::memcpy(m_pByte, buffer, kWord);
-    step(kWord);
-    m_length = std::max(m_length, m_position);
-  }
-
-private:
-  static constexpr KvUInt32 kWord = 8; // reals, ids and handles: most of what filers bring
-  bool isWordInPage(KvUInt32 n) const { return n == kWord && m_pPageEnd - m_pByte >= kWord; }
-  void putInParts(const void* buffer, KvUInt32 n) {
+  [[gnu::noinline]] void putInParts(const void* buffer, KvUInt32 n) {
     if (n > capacity() - m_position) reserve(m_position + n);
     for (const KvUInt8* from = static_cast<const KvUInt8*>(buffer); n;) {
       const KvUInt32 part = partInPage(n);

@@ -1,7 +1,7 @@
 #include "DbAttribute.h"
 
+#include "AttributeLines.h"
 #include "DbDatabase.h"
-#include "DbTextImpl.h"
 #include "Gi/KvGiPathNode.h"
 #include "Gi/KvGiWorldDraw.h"
 
@@ -19,6 +19,7 @@ public:
     KvUInt8 flags = 0;
     bool isPositionLocked = false;
   } m_tagged;
+  AttributeLines m_lines;
 
   bool isShown() const {
     const int mode = database() ? database()->getATTMODE() : 1;
@@ -28,7 +29,7 @@ public:
   void fileFields(DwgFields& file) override {
     KvDbTextImpl::fileFields(file);
     if (file.isFrom(KvDb::vAC24)) file.value(kVersion);
-    if (file.isFrom(KvDb::vAC32) && file.value(kSingleLine) > kSingleLine) skipMultilineText(file);
+    fileLines(file);
     file(m_tagged.tag, m_tagged.fieldLength, m_tagged.flags);
     file.optional(file.isFrom(KvDb::vAC21), m_tagged.isPositionLocked, false);
   }
@@ -43,9 +44,10 @@ public:
     filer->wrInt16Opt(73, m_tagged.fieldLength, 0);
     filer->wrInt16Opt(74, m_verticalMode, 0);
     if (filer->dwgVersion() >= KvDb::vAC21) filer->wrUInt8Opt(280, m_tagged.isPositionLocked, 0);
+    m_lines.dxfOut(filer, *this);
   }
 
-  // Behind the tag, groups of the text come again for a form with several lines. That form is not kept.
+  // Behind the tag, groups of the text come again for a form with several lines.
   void dxfInSubclasses(KvDbDxfFiler* filer) override {
     rdSubclass(filer, L"AcDbText", this);
     if (!filer->atSubclassData(subclassName())) return;
@@ -53,10 +55,17 @@ public:
       const int code = filer->nextItem();
       isBehindTag |= code == 2;
       if (code == 280 && isBehindTag) m_tagged.isPositionLocked = filer->rdUInt8() != 0;
-      if (!isBehindTag || (code != 11 && code != 71 && code != 72)) dxfReadData(filer, code, nullptr);
+      if (isBehindTag && AttributeLines::isItsGroup(code))
+        m_lines.dxfInGroup(filer, code);
+      else
+        dxfReadData(filer, code, nullptr);
     }
-    if (filer->atEmbeddedObjectStart() || filer->atSubclassData(L"AcDbXrecord"))
-      while (!filer->atEndOfObject() && !filer->atExtendedData()) filer->nextItem();
+    m_lines.dxfInPart(filer);
+  }
+
+  void repair(const KvDbFiler* filer, const KvDbEntity* entity) override {
+    KvDbTextImpl::repair(filer, entity);
+    if (filer->isFile()) m_lines.belongTo(*this);
   }
 
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override {
@@ -71,12 +80,12 @@ public:
   }
 
 protected:
-  static constexpr KvUInt8 kVersion = 0, kSingleLine = 1;
+  static constexpr KvUInt8 kVersion = 0;
   virtual const KvChar* subclassName() const { return L"AcDbAttribute"; }
   virtual void dxfOutPrompt(KvDbDxfFiler*) const {}
-  // That form is not kept. The fields behind it have a fixed length, since it has no field length.
+  // The fields behind several lines have a fixed length, since these have no field length.
   static constexpr unsigned kLastBits = 11;
-  virtual void skipMultilineText(DwgFields& file) const { file.skipToLast(kLastBits, 1); }
+  virtual void fileLines(DwgFields& file) { m_lines.fileFields(file, *this, kLastBits, 1); }
 };
 
 class KvDbAttributeDefinitionImpl : public KvDbTaggedTextImpl {
@@ -98,7 +107,7 @@ private:
   const KvString& shownText() const override { return m_tagged.tag; }
   const KvChar* subclassName() const override { return L"AcDbAttributeDefinition"; }
   void dxfOutPrompt(KvDbDxfFiler* filer) const override { filer->wrString(3, m_prompt); }
-  void skipMultilineText(DwgFields& file) const override { file.skipToLast(kLastBits + 8, 2); }
+  void fileLines(DwgFields& file) override { m_lines.fileFields(file, *this, kLastBits + 8, 2); }
 };
 
 // --- what both have
@@ -158,6 +167,7 @@ void KvDbAttribute::setAttributeFromBlock(const KvDbAttributeDefinition* definit
   Impl* impl = writing<Impl>(this);
   static_cast<KvTextValues&>(*impl) = *source;
   impl->m_tagged = source->m_tagged;
+  impl->m_lines = {};
   impl->m_normal = source->m_normal;
   impl->transformBy(blockTransform);
   impl->justify();

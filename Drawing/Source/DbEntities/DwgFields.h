@@ -51,9 +51,9 @@ public:
     if (!isPacked()) return (*this)(first, second);
     m_isReading ? m_pBits->rdPoint3PairWDef(first, second) : m_pBits->wrPoint3PairWDef(first, second);
   }
-  void skipToLast(unsigned bits, unsigned texts) { // while reading; see KvDwgStream
+  KvDwgStream& bits() const { // of a file that has such forms
     if (!isPacked()) throw KvError_DwgObjectImproperlyRead();
-    m_pBits->skipToLast(bits, texts);
+    return *m_pBits;
   }
 
 private:
@@ -75,6 +75,7 @@ private:
   KV_FIELD(KvUInt8, UInt8)
   KV_FIELD(KvInt16, Int16)
   KV_FIELD(KvInt32, Int32)
+  KV_FIELD(KvInt64, Int64)
   KV_FIELD(double, Double)
   KV_FIELD(KvString, String)
   KV_FIELD(KvGePoint2d, Point2d)

@@ -1,6 +1,7 @@
 #include "ReferencePieces.h"
 
 #include "Blocks/DbBlockReferenceImpl.h"
+#include "Blocks/NestedBlocks.h"
 #include "DbAttribute.h"
 #include "DbMInsertBlock.h"
 #include <algorithm>
@@ -24,8 +25,9 @@ public:
 
   bool addContents(const KvDbBlockReference* reference, const KvGeMatrix3d& outer) {
     constexpr size_t kDeepest = 500; // that a stack can follow
-    const KvDbBlockTableRecordPtr block = reading<KvDbBlockReferenceImpl>(reference)->getBlock();
-    if (block.isNull() || m_path.size() == kDeepest) return false;
+    const KvDbBlockReferenceImpl* impl = reading<KvDbBlockReferenceImpl>(reference);
+    const KvDbBlockTableRecordPtr block = impl->getBlock();
+    if (block.isNull() || m_path.size() == kDeepest || (!m_path.empty() && !m_budget.mayEnter(impl))) return false;
     if (std::find(m_path.begin(), m_path.end(), block.get()) != m_path.end()) return true; // as it is drawn: not at all
     m_path.push_back(block.get());
     const KvGeMatrix3d first = reference->blockTransform();
@@ -40,10 +42,12 @@ public:
   }
 
 private:
-  template<class Add> static bool addCells(const KvDbBlockReference* reference, Add add) {
+  template<class Add> bool addCells(const KvDbBlockReference* reference, Add add) {
+    const KvDbBlockReferenceImpl* impl = reading<KvDbBlockReferenceImpl>(reference);
+    if ((m_cellsLeft -= KvInt64{impl->grid().rows} * impl->grid().columns) < 0) return false;
     bool isWhole = true;
-    reading<KvDbBlockReferenceImpl>(reference)->forEachCell(
-        KvDbBlockReferenceImpl::kAllCells, [&](const KvGeVector3d& offset) { return isWhole = add(offset); });
+    impl->forEachCell(KvDbBlockReferenceImpl::kAllCells,
+                      [&](const KvGeVector3d& offset) { return isWhole = add(offset); });
     return isWhole;
   }
 
@@ -64,6 +68,8 @@ private:
 
   KvArray<KvRxObjectPtr>& m_pieces;
   std::vector<const KvDbBlockTableRecord*> m_path;
+  KvNestingBudget m_budget;
+  KvInt64 m_cellsLeft = 1000000; // two numbers in a file can ask for a billion
 };
 
 } // namespace

@@ -567,3 +567,26 @@ TEST_F(Blocks, theSequenceHasOldEntitiesBySpaceAndNewOnesAsTheyCame) {
   EXPECT_EQ(kvdbEntLast(database), m2);
   EXPECT_EQ(errorCodeOf([] { kvdbSetEntLast({}); }), eNoDatabase);
 }
+
+TEST_F(Blocks, theSequenceEndsWhateverAFileLists) {
+  const KvDbObjectId door = addBlock(L"Door"), leaf = append(door);
+  const KvDbObjectId first = append(model), cable = addCable(model, 1), onSheet = append(paper), last = append(model);
+  CableImpl* wires = openAs<Cable>(cable)->wires();
+  const KvDbObjectId wire = wires->firstSubEntId();
+  wires->appendId(first);
+  wires->appendId(cable);
+  wires->seqEndId() = first;
+  for (const KvDbObjectId& stranger : {first, leaf, wire, door}) implOf<BlockImpl>(block(paper))->appendId(stranger);
+  implOf<BlockImpl>(block(model))->insertId(0, onSheet);
+  for (const KvDbObjectId& stranger : {block(door)->openBlockBegin()->objectId(), first})
+    implOf<BlockImpl>(block(door))->appendId(stranger);
+
+  Ids ids;
+  for (KvDbObjectId id = kvdbEntNext({}, database); !id.isNull() && ids.size() < 20; id = kvdbEntNext(id, database)) {
+    ids.push_back(id);
+    kvdbEntNext({}, database); // another walk in between
+  }
+  EXPECT_EQ(ids.size(), 5u);
+  EXPECT_TRUE(std::ranges::is_permutation(ids, Ids{first, cable, wire, onSheet, last}));
+  EXPECT_TRUE(kvdbEntNext(leaf, database).isNull());
+}

@@ -56,6 +56,13 @@ TEST_F(BlockFiling, memoryKeepsAllAndAPageAlsoTheErasedEntities) {
   }
 }
 
+TEST_F(BlockFiling, whatAFileListsTwiceIsListedOnce) {
+  implOf<BlockImpl>(block(door))->appendId(e[1]);
+  EXPECT_EQ(all(roundTrip(block(door), {Via::kDwg, KvDb::vAC18})->ids()), living);
+  ASSERT_FALSE(services.warnings.empty());
+  EXPECT_GE(services.warnings[0].second.find(L"is listed twice"), 0);
+}
+
 TEST_F(BlockFiling, filesKeepWhatTheirVersionHas) {
   BlockImpl::addReferenceId(block(door), append(model));
   BlockImpl::addNestedXrefId(block(door), paper);

@@ -10,7 +10,7 @@
 #include "DbTableStyle.h"
 #include "DbErrorInvalidSysvar.h"
 #include "Files.h"
-#include "KvRxDynamicLinker.h"
+#include "KvRxModule.h"
 #include "KvScopedValue.h"
 #include "SaveAndLoad.h"
 #include "Styles/DbDimStyleTableRecordImpl.h"
@@ -75,12 +75,19 @@ TEST_F(KvTestHost, aDrawingOfTheCoreOnlyDoesWithoutTheModule) {
   EXPECT_EQ(KvDbLine::desc(), nullptr);
 }
 
-TEST_F(KvTestHost, withoutTheModuleThereIsNoNewDrawing) {
+TEST_F(KvTestHost, anyOtherDrawingSaysThatTheModuleIsMissing) {
+  kvrxRegisterStaticModule("QX_DbEntities", [](void**) -> KvRxModule* { return nullptr; }); // hides its file
   KvStaticRxObject<KvDbHostAppServices> host;
-  kvrxRegisterStaticModule("QX_DbEntities", [](void**) -> KvRxModule* { return nullptr; });
-  EXPECT_THROW(host.createDatabase(), KvError_FileNotFound);
+  KvString description;
+  try {
+    host.createDatabase();
+  } catch (const KvError_FileNotFound& error) {
+    description = error.description();
+  }
+  EXPECT_GE(description.find(L"QX_DbEntities"), 0) << description.toUtf8();
+  EXPECT_FALSE(newCoreOnlyDrawing()->getModelSpaceId().isNull());
   kvrxRegisterStaticModule("QX_DbEntities", nullptr);
-  EXPECT_FALSE(host.createDatabase()->getDIMSTYLE().isNull());
+  EXPECT_FALSE(host.createDatabase()->getDimStyleTableId().isNull());
 }
 
 TEST_F(ModuleStyles, thatAreErasedComeBackWhenAskedFor) {

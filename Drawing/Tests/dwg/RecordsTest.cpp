@@ -89,7 +89,7 @@ TEST_F(DwgRecords, mayNameHandlesRelativeToTheirOwn) {
   EXPECT_THROW(reader.rdSoftPointerId(), KvError_DwgObjectImproperlyRead);
 }
 
-TEST_F(DwgRecords, ofAttributesWithSeveralLinesGiveTheirTag) {
+TEST_F(DwgRecords, ofAttributesWithSeveralLinesComeBackAsTheyCameOrWithAWarning) {
   struct WithLines : KvDbAttributeDefinition {
     void dwgOutFields(KvDbDwgFiler* filer) const override {
       const KvDbTextPtr text = KvDbText::createObject();
@@ -97,18 +97,32 @@ TEST_F(DwgRecords, ofAttributesWithSeveralLinesGiveTheirTag) {
       text->dwgOutFields(filer);
       filer->wrBytes("\0\4 and its lines", 16);
       for (const KvChar* each : {L"one\\Ptwo", L"TAG", L"Prompt"}) filer->wrString(each);
+      filer->wrHardPointerId(database()->getLayerZeroId());
       filer->wrInt16(0);
       filer->wrUInt8(8);
       filer->wrBool(false);
       filer->wrUInt8(0);
     }
   };
+  drawing = services.createDatabase();
+  controller.setDatabase(drawing);
   const KvDbObjectPtr written = KvDbNewObject<WithLines>::createObject().get();
   drawing->addKvDbObject(written);
   const KvDbAttributeDefinitionPtr read = KvDbAttributeDefinition::createObject();
   readInto(read, recordOf(written, 3, KvDb::vAC32));
   EXPECT_EQ(read->textString() + read->tag() + read->prompt(), L"one twoTAGPrompt");
   EXPECT_TRUE(read->isPreset());
+
+  const KvDwgBytes original = recordOf(written, 3, KvDb::vAC32);
+  const KvDbAttributeDefinitionPtr copy = read->clone();
+  written->handOverTo(copy); // for the same handle
+  EXPECT_EQ(recordOf(copy, 3, KvDb::vAC32), original);
+  EXPECT_TRUE(services.warnings.empty());
+  recordOf(copy, 3, KvDb::vAC27);
+  copy->setTextString(L"three");
+  readInto(read, recordOf(copy, 3, KvDb::vAC32));
+  EXPECT_EQ(read->textString() + read->tag() + read->prompt(), L"threeTAGPrompt");
+  EXPECT_EQ(services.warnings.size(), 2u);
 }
 
 // --- the forms in which other programs write the header

@@ -15,6 +15,7 @@ protected:
       KvGiFastExtCalc::draw(drawable);
     }
     void startAttributesSegment() override { names += "| "; }
+    bool isMeasuring() const override { return regenType() == kRegenForExtents; }
     std::string names;
   };
   std::string drawn(const KvGiDrawable* drawable, KvGiRegenType type = kRegenWireframe) {
@@ -101,6 +102,45 @@ TEST_F(ShownReferences, nestedDeeperThanAStackComeToAnEnd) {
   EXPECT_EQ(reference->getGeomExtents(box), eInvalidExtents);
   EXPECT_EQ(reference->geomExtentsBestFit(box, Matrix()), eInvalidExtents);
   EXPECT_EQ(exploded(reference, pieces), "refused ");
+}
+
+TEST_F(ShownReferences, withMorePlacesThanCanBeVisitedAreMeasuredByBoxesAndNotExploded) {
+  constexpr int kLevels = 40;
+  KvDbObjectId inner = door;
+  for (int i = 0; i < kLevels; ++i) {
+    const KvDbObjectId outer = addBlock(L"*U");
+    for (const double z : {0, 1}) place(inner, {0, 0, z}, outer)->setRotation(i == kLevels - 1 ? kPi / 4 : 0);
+    inner = outer;
+  }
+  const KvDbBlockReferencePtr reference = place(inner);
+  reference->setScaleFactors({1, 2, 1});
+  KvGeExtents3d fit, seen;
+  ASSERT_EQ(reference->geomExtentsBestFit(fit, Matrix()), eOk);
+  KvStaticRxObject<KvGiFastExtCalc> calculator;
+  calculator.setRegenType(kRegenWireframe);
+  calculator.draw(reference);
+  calculator.getExtents(seen);
+  for (const KvGeExtents3d& box : {fit, seen}) EXPECT_TRUE(sameBox(box, boxOf(reference)));
+  EXPECT_EQ(reference->explode(pieces), eCannotExplode);
+
+  struct Impatient : KvGiBaseVectorizer { // to show them all is the host's decision
+    bool regenAbort() const override { return ++asked > 1000; }
+    mutable int asked = 0;
+  };
+  KvStaticRxObject<Impatient> vectorizer;
+  vectorizer.draw(reference);
+  EXPECT_LT(vectorizer.asked, 1000 + 4 * kLevels);
+
+  const KvDbMInsertBlockPtr grid = KvDbMInsertBlock::createObject();
+  grid->setBlockTableRecord(door);
+  grid->setRows(30000);
+  grid->setColumns(30000);
+  grid->setRowSpacing(1);
+  calculator.resetExtents();
+  calculator.draw(grid);
+  calculator.getExtents(seen);
+  EXPECT_TRUE(sameBox(seen, boxOf(grid)));
+  EXPECT_EQ(grid->explode(pieces), eCannotExplode);
 }
 
 TEST_F(ShownReferences, explodeIntoMovedCopiesAllOrNone) {

@@ -96,10 +96,7 @@ TEST_F(ShapeFiling, readsWhatOtherProgramsWrite) {
                                                              {100, KvString(L"AcDbAttribute")},
                                                              {280, 0},
                                                              {2, KvString(L"TAG")},
-                                                             {280, 1},
-                                                             {71, 2},
-                                                             {101, KvString(L"Embedded Object")},
-                                                             {1, KvString(L"two")}});
+                                                             {280, 1}});
   EXPECT_EQ(dxfOf(attribute), "100:AcDbText 10: 40:0.200000 1:one 100:AcDbAttribute 280:0 2:TAG 70:0 280:1");
   const KvDbPolylinePtr miscounted =
       fromDxf<KvDbPolyline>({{100, KvString(L"AcDbPolyline")}, {90, 2000000000}, {42, 1.0}, {10, at}, {91, 7}});

@@ -110,6 +110,27 @@ TEST_F(Opaque, AHatchOutOfDwgComesBackEqualInItsVersionAndElseIsMissed) {
   }
 }
 
+TEST_F(Opaque, TheLinesOfAnAttributeStayUntilItIsChanged) {
+  const std::string lines = "71/2/72/0/11/1.0/21/2.0/31/0.0/101/Embedded Object/10/1.0/20/2.0/40/3.0/1/one\\Ptwo/";
+  const std::string start = "0/ATTDEF/100/AcDbEntity/8/0/100/AcDbText/10/1/20/2/40/3/1/one two/"
+                            "100/AcDbAttributeDefinition/280/0/3/Prompt/2/TAG/70/0/";
+  database = read(dxfWith("AC1032", start + lines + "1001/ACAD/1070/7/" + start + "71/1/"));
+  const auto isWritten = [&](KvDb::SaveType type, KvDb::DwgVersion version) {
+    const bool isThere = asLine(fileOf(database, {type, version})).find("70/0/" + lines + "1001/") != std::string::npos;
+    EXPECT_EQ(warningsOf(L"several lines"), isThere ? 0 : 1);
+    return isThere;
+  };
+  EXPECT_TRUE(isWritten(KvDb::kDxf, KvDb::vAC32));
+  EXPECT_FALSE(isWritten(KvDb::kDxf, KvDb::vAC27));
+  EXPECT_FALSE(isWritten(KvDb::kDwg, KvDb::vAC32));
+  database->startUndoRecord();
+  openAs<KvDbEntity>(entitiesOf(database)[0])->transformBy(KvGeMatrix3d::translation({1, 0, 0}));
+  EXPECT_FALSE(isWritten(KvDb::kDxf, KvDb::vAC32));
+  database->undo();
+  database = database->wblock();
+  EXPECT_TRUE(isWritten(KvDb::kDxf, KvDb::vAC32));
+}
+
 TEST_F(Opaque, HasTheCommonPropertiesButNoShape) {
   database = read(dxfWith("AC1018", kHatchAndLine));
   const KvDbObjectId id = entitiesOf(database)[0];

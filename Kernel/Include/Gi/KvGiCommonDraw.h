@@ -24,7 +24,8 @@ public:
   KV_DECLARE_MEMBERS(KvGiCommonDraw);
   virtual KvGiContext* context() const = 0; // never null
   virtual KvGiRegenType regenType() const = 0;
-  virtual bool regenAbort() const = 0; // true: stop drawing
+  virtual bool regenAbort() const = 0;               // true: stop drawing
+  virtual bool isMeasuring() const { return false; } // only the box of it all is wanted, whatever the regeneration type
   virtual KvGiSubEntityTraits& subEntityTraits() const = 0;
   virtual KvGiGeometry& rawGeometry() const = 0;
   virtual const KvGiPathNode* currentGiPath() const = 0; // from the drawable that is being drawn; null outside of all

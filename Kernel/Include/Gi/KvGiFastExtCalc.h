@@ -20,6 +20,7 @@ public:
   void getExtents(KvGeExtents3d& extents) const { extents = m_extents; } // empty when nothing was drawn
 
   bool regenAbort() const override { return false; }
+  bool isMeasuring() const override { return true; }
   void setExtents(const KvGePoint3d corners[2]) override;
 
 private:

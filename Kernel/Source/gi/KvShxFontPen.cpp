@@ -35,6 +35,7 @@ private:
     kOnlyIfVertical
   };
   static constexpr int kMaxDepth = 8;
+  static constexpr double kMaxScale = 1e9; // far beyond any font, and far from overflowing
 
   struct Bytes { // zeros behind the end, which end every list and the shape
     std::string_view rest;
@@ -70,7 +71,7 @@ private:
     case kDown: m_isDown = true; return;
     case kUp: m_isDown = false; return endStroke();
     case kDivide: m_scale /= std::max(bytes.next(), 1); return;
-    case kMultiply: m_scale *= std::max(bytes.next(), 1); return;
+    case kMultiply: m_scale = std::min(m_scale * std::max(bytes.next(), 1), kMaxScale); return;
     case kPush: return m_places.push_back(m_at);
     case kPop: return pop();
     case kSubshape: return subshape(bytes, depth);

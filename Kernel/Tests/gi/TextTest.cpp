@@ -1,4 +1,5 @@
 // Control sequences, the built-in font and shape fonts.
+#include "ErrorCode.h"
 #include "Gi/KvGiTextStyle.h"
 #include "KvError.h"
 #include "KvMemoryStream.h"
@@ -13,7 +14,7 @@ namespace {
 using Text = Graphics;
 using Shapes = std::map<int, std::vector<int>>;
 
-KvSmartPtr<KvShxFont> fontOf(Shapes shapes, bool isUnicode = false) {
+std::string fontFileOf(Shapes shapes, bool isUnicode) {
   shapes[0] = {10, 2, 2, 0};
   const auto word = [](size_t value) { return std::string{static_cast<char>(value), static_cast<char>(value >> 8)}; };
   std::string bytes = isUnicode ? "Any unifont 1.0\r\n\x1A" : "Any shapes 1.0\r\n\x1A" + word(0) + word(258), rest;
@@ -22,11 +23,18 @@ KvSmartPtr<KvShxFont> fontOf(Shapes shapes, bool isUnicode = false) {
     bytes += word(number) + word(commands.size() + 1);
     (isUnicode ? bytes : rest) += '\0' + std::string(commands.begin(), commands.end());
   }
-  bytes += rest;
+  return bytes + rest;
+}
+
+KvSmartPtr<KvShxFont> readFont(const std::string& bytes) {
   const KvSmartPtr<KvStreamBuf> file = KvMemoryStream::createNew();
   file->putBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
   file->rewind();
   return KvShxFont::read(*file);
+}
+
+KvSmartPtr<KvShxFont> fontOf(const Shapes& shapes, bool isUnicode = false) {
+  return readFont(fontFileOf(shapes, isUnicode));
 }
 
 struct Drawn {
@@ -136,10 +144,30 @@ TEST_F(Text, damagedShapesComeToAnEnd) {
   std::vector<int> callsItself;
   for (int i = 0; i < 100; ++i) callsItself.insert(callsItself.end(), {7, 'A'});
   EXPECT_TRUE(Drawn(*fontOf({{'A', callsItself}}), L'A').advance);
+  std::vector<int> grows;
+  for (int i = 0; i < 200; ++i) grows.insert(grows.end(), {4, 255, 0x10});
+  EXPECT_TRUE(std::isfinite(Drawn(*fontOf({{'A', grows}}), L'A').advance->length()));
   std::mt19937 random(1);
   for (int round = 0; round < 200; ++round) {
     std::vector<int> commands(random() % 40);
     for (int& byte : commands) byte = static_cast<int>(random() % 2 ? 1 + random() % 15 : random() % 256);
     EXPECT_TRUE(Drawn(*fontOf({{'A', commands}}), L'A').advance);
+  }
+}
+
+TEST_F(Text, aDamagedFontFileIsRefusedOrDrawn) {
+  for (const bool isUnicode : {false, true}) {
+    const std::string whole = fontFileOf({{'A', {7, 0, 'B', 10, 2, 0xC4, 0}}, {'B', {13, 4, 0, 99, 0, 0}}}, isUnicode);
+    for (size_t at = whole.find('\x1A') + 1; at < whole.size(); ++at) {
+      EXPECT_THROW(readFont(whole.substr(0, at)), KvError) << at;
+      for (const char byte : {'\0', '\x07', '\xFF'}) {
+        KvSmartPtr<KvShxFont> font;
+        const int result = errorCodeOf([&] { font = readFont(std::string(whole).replace(at, 1, 1, byte)); });
+        if (result == eOk)
+          EXPECT_TRUE(std::isfinite(Drawn(*font, L'A').advance.value_or(KvGeVector2d()).length())) << at;
+        else
+          EXPECT_TRUE(result == eInvalidInput || result == eEndOfData) << at;
+      }
+    }
   }
 }

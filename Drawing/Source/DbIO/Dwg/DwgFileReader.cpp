@@ -51,13 +51,18 @@ KvUInt64 KvDwgFileReader::splitOffTexts(KvUInt64 start, KvUInt64 end) {
 
 KvString KvDwgFileReader::rdString() { return hasTextsApart() ? m_texts.rdString() : KvDwgStream::rdString(); }
 
-void KvDwgFileReader::skipToLast(unsigned bits, unsigned texts) {
-  std::vector<KvUInt64> starts;
-  for (; hasTextsLeft(); m_texts.rdString()) starts.push_back(m_texts.tell());
-  if (!hasTextsApart() || starts.size() < texts) throw KvError_DwgObjectImproperlyRead();
+void KvDwgFileReader::rdUnreadUpToLast(KvProxyStuff& stuff, unsigned bits, unsigned texts) {
+  std::vector<KvUInt64> places{m_texts.tell()}; // before and behind each text
+  for (; hasTextsLeft(); places.push_back(m_texts.tell())) m_texts.rdString();
+  if (!hasTextsApart() || places.size() <= texts) throw KvError_DwgObjectImproperlyRead();
   checkBits(bits);
-  seek(-KvInt64(bits), KvDb::kSeekFromEnd);
-  if (texts) m_texts.seek(static_cast<KvInt64>(starts[starts.size() - texts]), KvDb::kSeekFromStart);
+  const KvUInt64 end = length();
+  curtailEndBit(end - bits);
+  limitTo(m_texts, places.front(), places[places.size() - 1 - texts]);
+  stuff.dwgVersion = static_cast<KvInt16>(m_version);
+  rdUnread(stuff);
+  curtailEndBit(end);
+  m_texts.curtailEndBit(places.back());
 }
 
 KvDbObjectId KvDwgFileReader::nextReference(unsigned& code) {

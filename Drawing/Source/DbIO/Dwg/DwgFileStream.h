@@ -12,7 +12,6 @@
 #include "DwgStream.h"
 
 class KvDbEntity;
-struct KvProxyStuff;
 
 class KvDwgFileStream : public KvStaticRxObject<KvDwgStream> {
 public:
@@ -51,6 +50,7 @@ public:
   KvDwgBytes endSection(const KvDwgMark& mark);
 
   void wrString(const KvString& value) override;
+  void wrUnread(const KvProxyStuff& stuff) override;
 
 private:
   void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override; // null for what the file will not have
@@ -58,7 +58,6 @@ private:
   void wrType(KvUInt16 type);
   void wrGraphics(const KvDbEntity* entity, KvUInt16 type);
   void wrWrapping(const KvProxyStuff& stuff);
-  void wrUnread(const KvProxyStuff& stuff);
   void append(const KvDwgStream& part) { wrBitString(part.buffer()->getPtr(), part.length()); }
   KvUInt64 join(std::optional<KvUInt64> placeOfSize); // answers where the references begin, and puts it there
   KvDwgByteSpan written() const { return {m_bytes.getPtr(), static_cast<size_t>(length() / 8)}; }
@@ -85,7 +84,7 @@ public:
 
   KvString rdString() override;
   KvDbObjectId rdObjectId(KvDb::ReferenceType* type) override;
-  void skipToLast(unsigned bits, unsigned texts) override;
+  void rdUnreadUpToLast(KvProxyStuff& stuff, unsigned bits, unsigned texts) override;
 
 private:
   KvDbObjectId rdId(KvDb::ReferenceType kind) override;

@@ -9,6 +9,8 @@
 #include "Gi/KvGiPathNode.h"
 #include "Gi/KvGiViewportDraw.h"
 #include "Gi/KvGiWorldDraw.h"
+#include "NestedBlocks.h"
+#include <optional>
 
 // --- a block
 
@@ -41,6 +43,8 @@ KvUInt32 KvDbBlockTableRecord::subSetAttributes(KvGiDrawableTraits* traits) cons
 bool KvDbBlockTableRecord::subWorldDraw(KvGiWorldDraw* draw) const {
   assertReadEnabled();
   if (isOnDrawingPath(this, draw->currentGiPath())) return true;
+  std::optional<KvBlockMeasuring> measuring;
+  if (draw->isMeasuring()) measuring.emplace(nullptr);
   const bool sorted = (database() && draw->regenType() != kRegenForExplode) || draw->context()->forceSortents();
   const KvDbHostAppServices* host = database() ? database()->appServices() : nullptr;
   const KvUInt32 absent = kObjectLoading | (host && host->getPartialViewingMode() ? KvUInt32(kObjectLeftOnDisk) : 0u);
@@ -80,7 +84,7 @@ static void drawPlacedBlock(const KvDbBlockTableRecord* block, KvGeMatrix3d tran
 void KvDbBlockReferenceImpl::draw(KvGiCommonDraw* draw, KvGiWorldGeometry* world) const {
   const KvDbBlockTableRecordPtr block = getBlock();
   if (block.isNull()) return;
-  const Cells cells = draw->regenType() == kRegenForExtents ? kCornerCells : kAllCells;
+  const Cells cells = draw->isMeasuring() ? kCornerCells : kAllCells;
   const KvGeMatrix3d first = blockTransform(block->origin());
   forEachCell(cells, [&](const KvGeVector3d& offset) {
     drawPlacedBlock(block, KvGeMatrix3d(first).setTranslation(first.translation() + offset), draw);
@@ -97,7 +101,14 @@ void KvDbBlockReferenceImpl::draw(KvGiCommonDraw* draw, KvGiWorldGeometry* world
 }
 
 bool KvDbBlockReference::subWorldDraw(KvGiWorldDraw* draw) const {
-  reading<Impl>(this)->draw(draw, &draw->geometry());
+  const Impl* impl = reading<Impl>(this);
+  const KvDbBlockTableRecordPtr block = draw->isMeasuring() ? impl->getBlock() : nullptr;
+  if (block.isNull() || showsPlaceholder(block) || KvBlockMeasuring::mayEnter(impl)) {
+    impl->draw(draw, &draw->geometry());
+  } else if (KvGeExtents3d box; KvDbBlockReference::subGetGeomExtents(box) == eOk) {
+    const KvGePoint3d corners[] = {box.minPoint(), box.maxPoint()};
+    draw->geometry().setExtents(corners);
+  }
   return true;
 }
 

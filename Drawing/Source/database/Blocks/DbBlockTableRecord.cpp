@@ -80,10 +80,11 @@ KvDb::XrefStatus KvDbBlockTableRecord::xrefStatus() const {
 // --- entities
 
 bool KvDbBlockTableRecordImpl::isValidSubentityClass(const KvRxClass* cls) const {
-  for (const KvUInt16 part :
-       {kBlockBeginClass, kBlockEndClass, kSequenceEndClass, kVertexClass, kFaceRecordClass, kAttributeClass})
-    if (kvdbIsOfDwgClass(cls, part)) return false;
-  return cls && cls->isDerivedFrom(KvDbEntity::desc());
+  for (; cls && cls != KvDbEntity::desc(); cls = cls->myParent())
+    for (const KvUInt16 part :
+         {kBlockBeginClass, kBlockEndClass, kSequenceEndClass, kVertexClass, kFaceRecordClass, kAttributeClass})
+      if (cls == g_kvDbRegistredDwgClasses[part]) return false;
+  return cls != nullptr;
 }
 
 // An image of the block does not hold its list, so these records are due whatever else the step has of it.

@@ -58,7 +58,6 @@ public:
 
   // --- extents without the entities on some layers. A block adds nothing to itself where it contains itself.
   enum LayerFlags : int { kWithoutFrozen = 1, kWithoutOff = 2 };
-  static bool isBeingMeasured(const KvDbObjectId& block); // by this thread
   static KvResult getGeomExtents(const KvDbBlockTableRecord* block, KvGeExtents3d& extents, int layerFlags);
   static KvResult geomExtentsBestFit(const KvDbBlockTableRecord* block, KvGeExtents3d& extents, int layerFlags,
                                      const KvGeMatrix3d& transform);

@@ -55,17 +55,21 @@ public:
   }
 
   KvDbObjectId after(KvDbStub* id) {
-    if (!id || m_place.current != id || !isInPlace(0) || !isInPlace(1))
-      for (m_place = {}; m_place.current != id && step();) {
+    if (!id || !isAt(id) || !isInPlace(0) || !isInPlace(1))
+      for (m_place = {}; id && !isAt(id) && step();) {
       }
     while (step())
-      if (KvObjectContainer::isLive(m_place.current)) return m_place.current;
+      if (implOf<KvDbBlockTableRecordImpl>(m_blocks[m_place.list])->isRightlyListed(m_place.current))
+        return m_place.current;
     return KvDbObjectId();
   }
 
 private:
   const KvObjectContainer::Entries& entries(int list) const {
     return implOf<KvDbBlockTableRecordImpl>(m_blocks[list])->entries();
+  }
+  bool isAt(KvDbStub* id) const { // in its owner's list: a damaged file may have it in both
+    return m_place.current == id && KvDbObjectId(id)->ownerId() == m_blocks[m_place.list]->objectId();
   }
   bool isInPlace(int list) const {
     const size_t next = m_place.next[list];
@@ -81,7 +85,7 @@ private:
     if (!first && !second) return false;
     const bool isFirst =
         first && (!second || first->handle() < m_spaces.m_boundary || first->handle() < second->handle());
-    const int list = isFirst ? 0 : 1;
+    const int list = m_place.list = isFirst ? 0 : 1;
     m_place.current = m_place.passed[list] = isFirst ? first : second;
     ++m_place.next[list];
     return true;

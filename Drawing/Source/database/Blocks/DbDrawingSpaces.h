@@ -23,6 +23,7 @@ private:
     size_t next[2] = {};
     KvDbStub* passed[2] = {}; // the entries before these, by which a changed list is known
     KvDbStub* current = nullptr;
+    int list = 0; // that has it
   };
   KvDbObjectId m_lastSpace; // null: model space
   KvDbHandle m_boundary;    // the first handle of a new entity

@@ -107,7 +107,19 @@ KvDbObjectIteratorPtr KvEntityContainer::newIterator(bool atBeginning, bool skip
 
 KvDbObjectId KvEntityContainer::firstSubEntId() const {
   if (!isFullyLoaded()) return m_firstAc15Id;
-  return isDBROObject() && isDBROContent() ? KvEntityContainer::entNext(KvDbObjectId()) : KvDbObjectId();
+  const auto first = std::find_if(entries().begin(), entries().end(), isLive);
+  return isDBROObject() && first != entries().end() ? *first : nullptr;
+}
+
+KvDbEntityPtr KvEntityContainer::openIfOwned(const KvDbObjectId& id) const {
+  const KvDbEntityPtr entity = KvDbEntity::cast(id.openObject());
+  const bool isOwned = !entity.isNull() && entity->ownerId() == dbObjectImpl()->objectId();
+  return isOwned ? entity : nullptr;
+}
+
+bool KvEntityContainer::isRightlyListed(KvDbStub* entry) const {
+  const KvDbEntityPtr entity = isLive(entry) ? openIfOwned(entry) : nullptr;
+  return !entity.isNull() && isValidSubentityClass(entity->isA());
 }
 
 KvDbObjectId KvEntityContainer::entNext(const KvDbObjectId& id) const {
@@ -115,7 +127,8 @@ KvDbObjectId KvEntityContainer::entNext(const KvDbObjectId& id) const {
   verifyContent();
   const long index = indexOf(id);
   if (index < 0 && !id.isNull()) return KvDbObjectId();
-  const auto next = std::find_if(entries().begin() + (index + 1), entries().end(), isLive);
+  const auto next = std::find_if(entries().begin() + (index + 1), entries().end(),
+                                 [this](KvDbStub* entry) { return isRightlyListed(entry); });
   return next == entries().end() ? nullptr : *next;
 }
 
@@ -156,7 +169,7 @@ void KvEntitySeqEndContainer::addSeqEndIfNotPresent() {
 KvDbObjectId KvEntitySeqEndContainer::entNext(const KvDbObjectId& id) const {
   if (!id.isNull() && id == m_seqEndId) return KvDbObjectId();
   const KvDbObjectId next = KvEntityContainer::entNext(id);
-  return next.isNull() && !m_seqEndId.isErased() ? getSeqEndId() : next;
+  return next.isNull() && !openIfOwned(m_seqEndId).isNull() ? getSeqEndId() : next;
 }
 
 void KvEntitySeqEndContainer::forEachEntity(const std::function<void(KvDbEntity*)>& change) {

@@ -27,8 +27,10 @@ public:
 
   // --- walking
   KvDbObjectIteratorPtr newIterator(bool atBeginning = true, bool skipErased = true) const;
-  KvDbObjectId firstSubEntId() const; // that is not erased; as the next
-  // The first for null; null at the end and for one that is not here. eNotImplemented for a list without ids.
+  KvDbObjectId firstSubEntId() const; // that is not erased
+  // It lives, has this owner, and is of a class that it takes. A damaged file can list anything.
+  bool isRightlyListed(KvDbStub* entry) const;
+  // Of those. The first for null; null at the end and for one that is not here. eNotImplemented for a list without ids.
   virtual KvDbObjectId entNext(const KvDbObjectId& id) const;
   // Each that it may own, erased ones too, open for write whatever its layer.
   virtual void forEachEntity(const std::function<void(KvDbEntity*)>& change);
@@ -47,6 +49,7 @@ public:
 
 protected:
   virtual void loadAc15Content(KvDbDwgFiler* filer); // completes the list at once
+  KvDbEntityPtr openIfOwned(const KvDbObjectId& id) const;
 
 private:
   size_t indexAfter(const KvDbEntity* after) const;
@@ -55,6 +58,7 @@ private:
   void forEachLiving(const std::function<void(KvDbEntity*)>& visit) const;
   KvArray<KvDbEntityPtr> clonesOfLiving() const;
   Entries linkedIds() const;
+  void dropDoubles(const KvDbDwgFiler* filer);
   void saveAc15List(KvDbDwgFiler* filer) const;
   void closeInput(KvDbAuditInfo* audit);
   void clearAc15List();

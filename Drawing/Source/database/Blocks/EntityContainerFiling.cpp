@@ -58,6 +58,23 @@ void KvEntityContainer::dwgInFields(KvDbDwgFiler* filer) {
   } else {
     clearAc15List();
     readPartialUndo(filer);
+    if (filer->isFile()) dropDoubles(filer);
+  }
+}
+
+// An entity that is listed twice has two successors, and who asks for the next one would go round for ever.
+void KvEntityContainer::dropDoubles(const KvDbDwgFiler* filer) {
+  const auto isOutOfOrder = [](KvDbStub* a, KvDbStub* b) { return !a || !b || !(a->handle() < b->handle()); };
+  if (std::adjacent_find(entries().begin(), entries().end(), isOutOfOrder) == entries().end()) return;
+  KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
+  std::unordered_set<KvDbStub*> met(entries().size());
+  for (size_t i = 0; i < entries().size(); ++i) {
+    const KvDbObjectId id = entries()[i];
+    if (id.isNull() || met.insert(id).second) continue;
+    vacate(i);
+    kvdbReportRepair(filer, dbObjectImpl()->getObject(),
+                     host.formatMessage(msgEntityListedTwice, kvDbGetObjectIdName(id)),
+                     host.formatMessage(msgIsInvalid), host.formatMessage(msgRemoved));
   }
 }
 

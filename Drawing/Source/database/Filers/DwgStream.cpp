@@ -513,7 +513,8 @@ KvUInt64 KvDwgStream::wrEndBits(const KvBitBinaryData& data) {
   return data.bitSize();
 }
 
-void KvDwgStream::skipToLast(unsigned, unsigned) { throw KvError_DwgObjectImproperlyRead(); }
+void KvDwgStream::rdUnreadUpToLast(KvProxyStuff&, unsigned, unsigned) { throw KvError_DwgObjectImproperlyRead(); }
+void KvDwgStream::wrUnread(const KvProxyStuff&) { throw KvError(eNotApplicable); }
 
 KvUInt64 kvDwgReadEndBits(KvDbDwgFiler* filer, KvBitBinaryData& data) {
   return KvSmartPtr<KvDwgStream>(KvRxObjectPtr(filer))->rdEndBits(data);

@@ -1,5 +1,5 @@
 // A viewport as something drawn: its rectangle, and the entity that may take its place.
-#include "Blocks/DbBlockTableRecordImpl.h"
+#include "Blocks/NestedBlocks.h"
 #include "DbDatabase.h"
 #include "DbDatabaseState.h"
 #include "DbEntitiesModule.h"
@@ -43,7 +43,7 @@ bool KvDbViewport::subWorldDraw(KvGiWorldDraw* draw) const {
 KvResult KvDbViewport::subGetGeomExtents(KvGeExtents3d& extents) const {
   const Impl* impl = reading<Impl>(this);
   // the paper does not count among what lies on it
-  if (KvDbBlockTableRecordImpl::isBeingMeasured(ownerId()) && Impl::isOverallVport(this)) return eNoExtents;
+  if (KvBlockMeasuring::isAmong(ownerId()) && Impl::isOverallVport(this)) return eNoExtents;
   const KvGeVector3d half(impl->m_width / 2, impl->m_height / 2, 0);
   extents = KvGeExtents3d();
   extents.addPoint(impl->m_paperCenter - half);
