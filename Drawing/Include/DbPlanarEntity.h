@@ -18,6 +18,7 @@ public:
   double thickness() const;
   void setThickness(double thickness);
 
+  KvRxObjectPtr clone() const override;
   bool isPlanar() const override { return true; }
   KvResult getPlane(KvGePlane& plane, KvDb::Planarity& planarity) const override;
   KvGeMatrix3d getEcs() const override;

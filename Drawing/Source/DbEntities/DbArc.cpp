@@ -23,6 +23,17 @@ public:
     KvDbCircleImpl::follow(move);
   }
 
+  KvDbEntityPtr newWithOwnValues(const KvRxClass* cls) const override {
+    if (cls != KvDbArc::desc()) return nullptr;
+    const KvDbArcPtr arc = KvDbArc::createObject();
+    KvDbArcImpl* const own = implOf<KvDbArcImpl>(arc);
+    own->m_center = m_center;
+    own->m_radius = m_radius;
+    own->m_startAngle = m_startAngle;
+    own->m_endAngle = m_endAngle;
+    return arc.get();
+  }
+
   void fileFields(DwgFields& file) override {
     KvDbCircleImpl::fileFields(file);
     file(m_startAngle, m_endAngle);

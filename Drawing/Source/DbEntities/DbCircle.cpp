@@ -21,6 +21,14 @@ bool KvDbCircle::subWorldDraw(KvGiWorldDraw* draw) const {
   return true;
 }
 
+KvDbEntityPtr KvDbCircleImpl::newWithOwnValues(const KvRxClass* cls) const {
+  if (cls != KvDbCircle::desc()) return nullptr;
+  const KvDbCirclePtr circle = KvDbCircle::createObject();
+  implOf<KvDbCircleImpl>(circle)->m_center = m_center;
+  implOf<KvDbCircleImpl>(circle)->m_radius = m_radius;
+  return circle.get();
+}
+
 // --- moving
 
 void KvDbCircleImpl::setNormal(const KvGeVector3d& normal) {

@@ -4,6 +4,7 @@
 #include "Ge/KvGeExtents3d.h"
 #include "Ge/KvGePlane.h"
 #include "Gi/KvGiWorldDraw.h"
+#include <algorithm>
 
 class KvDbLineImpl : public KvDbPlanarEntityImpl {
 public:
@@ -14,6 +15,13 @@ public:
   void transformBy(const KvGeMatrix3d& matrix) override {
     for (KvGePoint3d& end : m_ends) end.transformBy(matrix);
     moveExtrusion(matrix);
+  }
+
+  KvDbEntityPtr newWithOwnValues(const KvRxClass* cls) const override {
+    if (cls != KvDbLine::desc()) return nullptr;
+    const KvDbLinePtr line = KvDbLine::createObject();
+    std::ranges::copy(m_ends, implOf<KvDbLineImpl>(line)->m_ends);
+    return line.get();
   }
 
   void fileFields(DwgFields& file) override {

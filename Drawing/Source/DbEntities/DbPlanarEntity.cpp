@@ -23,6 +23,18 @@ KvResult KvDbPlanarEntity::getPlane(KvGePlane& plane, KvDb::Planarity& planarity
 
 KvGeMatrix3d KvDbPlanarEntity::getEcs() const { return KvGeMatrix3d::planeToWorld(normal()); }
 
+KvRxObjectPtr KvDbPlanarEntity::clone() const {
+  const Impl* impl = reading<Impl>(this);
+  const KvDbEntityPtr copy = impl->hasNothingRare() ? impl->newWithOwnValues(isA()) : nullptr;
+  if (copy.isNull()) return KvDbEntity::clone();
+  Impl* const own = implOf<Impl>(copy);
+  own->setDatabase(impl->database());
+  own->copyCommonValues(*impl);
+  own->m_normal = impl->m_normal;
+  Impl::fire_copied(this, copy);
+  return copy.get();
+}
+
 // --- moving
 
 void KvDbPlanarEntityImpl::takePlane(const PlaneMove& move) {

@@ -25,6 +25,9 @@ public:
   // For a move that does not keep shapes; null when there is nothing like it.
   virtual KvDbEntityPtr distortedCopy(const KvDbEntity* /*entity*/, const PlaneMove&) const { return nullptr; }
 
+  // --- copying without a filer, for what blocks mostly hold: a new entity with the values of that very class, or null
+  virtual KvDbEntityPtr newWithOwnValues(const KvRxClass* /*cls*/) const { return nullptr; }
+
   // --- filing
   virtual void fileFields(DwgFields& file) = 0;
   virtual void dxfOutSubclasses(KvDbDxfFiler* filer) const = 0;

@@ -86,6 +86,26 @@ TEST_F(ShapeFiling, undoBringsBackWhatFilesLeaveOut) {
   EXPECT_NEAR(openAs<KvDbPolyline>(id)->endWidthAt(0), 3, 1e-12);
 }
 
+TEST_F(ShapeFiling, aCloneHasWhatACopyFilerBrings) {
+  database->setTHICKNESS(2);
+  for (const auto& [entity, box] : samples()) {
+    entity->transformBy(KvGeMatrix3d::rotation(1, KvGeVector3d::kXAxis));
+    entity->setColorIndex(3);
+    entity->setLinetypeScale(4);
+    entity->setLineWeight(KvDb::kLineWeightByBlock);
+    entity->setVisibility(KvDb::kInvisible);
+    for (const bool hasXData : {false, true}) {
+      const KvResBufPtr xData = KvResBuf::newRb(1001, KvString(L"ACAD"));
+      xData->setNext(KvResBuf::newRb(1000, KvString(L"note")));
+      if (hasXData) entity->setXData(xData);
+      const KvDbEntityPtr clone = entity->clone(), filed = entity->isA()->create();
+      filed->copyFrom(entity);
+      EXPECT_TRUE(sameObjects(clone, filed)) << entity->isA()->name().toUtf8();
+      EXPECT_EQ(clone->database(), database.get());
+    }
+  }
+}
+
 TEST_F(ShapeFiling, readsWhatOtherProgramsWrite) {
   const KvGePoint3d at(1, 2, 0);
   EXPECT_TRUE(fromDxf<KvDbCircle>({{38, 5.0}, {10, at}, {40, 1.0}}, KvDb::vAC12)->center() == KvGePoint3d(1, 2, 5));

@@ -106,19 +106,24 @@ void KvDbEntityImpl::setPropertiesFrom(const KvDbEntityImpl* source) {
     if (database() && database() != theirs) throw KvError(eDifferentDatabase);
     setDatabase(theirs);
   }
-  m_givenFlags = source->m_givenFlags;
-  m_entFlags = source->m_entFlags;
-  m_layerId = source->m_layerId;
-  m_entityColor = source->m_entityColor;
+  copyCommonValues(*source);
   setColorId(source->colorId());
-  m_transparency = source->m_transparency;
   m_linetypeId = source->linetypeId();
-  m_linetypeScale = source->m_linetypeScale;
-  m_lineWeightIndex = source->m_lineWeightIndex;
-  m_plotStyleId = source->m_plotStyleId;
-  setPlotStyleNameType(source->plotStyleNameType());
-  m_materialId = source->m_materialId;
-  setThickness(source->thickness());
+}
+
+void KvDbEntityImpl::copyCommonValues(const KvDbEntityImpl& source) {
+  m_givenFlags = source.m_givenFlags;
+  m_entFlags = source.m_entFlags;
+  m_layerId = source.m_layerId;
+  m_entityColor = source.m_entityColor;
+  m_transparency = source.m_transparency;
+  m_linetypeId = source.m_linetypeId;
+  m_linetypeScale = source.m_linetypeScale;
+  m_lineWeightIndex = source.m_lineWeightIndex;
+  m_plotStyleId = source.m_plotStyleId;
+  m_plotStyleNameType = source.m_plotStyleNameType;
+  m_materialId = source.m_materialId;
+  setThickness(source.thickness());
 }
 
 // --- its place

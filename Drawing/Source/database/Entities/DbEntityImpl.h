@@ -46,6 +46,10 @@ public:
   // eDifferentDatabase, and nothing has changed, for one of another drawing
   virtual void setPropertiesFrom(const KvDbEntityImpl* source);
 
+  // What a copy filer would bring a new entity of all that entities share, from a source that has nothing rare.
+  bool hasNothingRare() const { return !m_pRare.load(std::memory_order_relaxed) && !xDataBytes() && !isHasDsData(); }
+  void copyCommonValues(const KvDbEntityImpl& source);
+
   // --- layer and linetype: "0" and by layer while none is set
   KvDbObjectId layerId() const;
   KvString layerName() const { return KvDbSymUtil::getSymbolName(layerId()); }
