@@ -58,7 +58,7 @@ void KvDwgFileReader::rdUnreadUpToLast(KvProxyStuff& stuff, unsigned bits, unsig
   checkBits(bits);
   const KvUInt64 end = length();
   curtailEndBit(end - bits);
-  limitTo(m_texts, places.front(), places[places.size() - 1 - texts]);
+  m_texts.readBetween(places.front(), places[places.size() - 1 - texts]);
   stuff.dwgVersion = static_cast<KvInt16>(m_version);
   rdUnread(stuff);
   curtailEndBit(end);
