@@ -1,23 +1,28 @@
-// Measures work in turns with plain copying, so that a busy machine slows down both. For benchmarks with UseManualTime.
+// Measures work in turns with a baseline, so that a busy machine slows down both. For benchmarks with UseManualTime.
 #pragma once
 
 #include <benchmark/benchmark.h>
 #include <chrono>
 
-// Answers the seconds that the work took in all; the counter "times_memcpy" is the ratio.
-template<class Copy, class Work> double compareWithMemcpy(benchmark::State& state, Copy copy, Work work) {
+// Answers the seconds that the work took in all; the counter of that name is the ratio.
+template<class Baseline, class Work>
+double compareInTurns(benchmark::State& state, const char* counter, Baseline baseline, Work work) {
   using Clock = std::chrono::steady_clock;
-  std::chrono::duration<double> copying{}, working{};
+  std::chrono::duration<double> plain{}, working{};
   for (auto _ : state) {
     const Clock::time_point start = Clock::now();
-    copy();
+    baseline();
     const Clock::time_point middle = Clock::now();
     work();
     const std::chrono::duration<double> turn = Clock::now() - middle;
-    copying += middle - start;
+    plain += middle - start;
     working += turn;
     state.SetIterationTime(turn.count());
   }
-  state.counters["times_memcpy"] = working / copying;
+  state.counters[counter] = working / plain;
   return working.count();
+}
+
+template<class Copy, class Work> double compareWithMemcpy(benchmark::State& state, Copy copy, Work work) {
+  return compareInTurns(state, "times_memcpy", copy, work);
 }

@@ -59,29 +59,26 @@ struct Drawing {
   double bytes;
 };
 
-void recolorInDrawing(benchmark::State& state) {
-  const Drawing drawing;
-  size_t i = 0;
-  for (auto _ : state) {
-    KvDbEntityPtr(drawing.ids[i].openObject(KvDb::kForWrite))->setColorIndex(i % 255 + 1);
-    if (++i == kEntities) i = 0;
-  }
-  state.counters["bytes"] = drawing.bytes;
-}
-
-void recolorInMap(benchmark::State& state) {
+void recolor(benchmark::State& state) {
   struct Plain { // about as large
     virtual ~Plain() = default;
     KvCmEntityColor color;
     char others[168] = {};
   };
+  const Drawing drawing;
   std::unordered_map<size_t, std::shared_ptr<Plain>> map;
   for (size_t i = 0; i < kEntities; ++i) map.emplace(i, new Plain);
-  size_t i = 0;
-  for (auto _ : state) {
-    std::shared_ptr<Plain>(map.find(i)->second)->color.setColorIndex(i % 255 + 1);
-    if (++i == kEntities) i = 0;
-  }
+  size_t round = 0;
+  const auto inMap = [&] {
+    ++round;
+    for (size_t i = 0; i < kEntities; ++i)
+      std::shared_ptr<Plain>(map.find(i)->second)->color.setColorIndex((i + round) % 255 + 1);
+  };
+  compareInTurns(state, "times_plain", inMap, [&] {
+    for (size_t i = 0; i < kEntities; ++i)
+      KvDbEntityPtr(drawing.ids[i].openObject(KvDb::kForWrite))->setColorIndex((i + round) % 255 + 1);
+  });
+  state.counters["bytes"] = drawing.bytes;
 }
 
 class FileStream : public KvStaticRxObject<KvDwgR21Stream> { // with the references among the values
@@ -123,29 +120,31 @@ template<bool reads> void fileFields(benchmark::State& state) {
   compareWithMemcpy(state, copy, [&] { reads ? read() : write(); });
 }
 
-void extentsOfEntity(benchmark::State& state) {
+KvGeExtents3d extentsByLoop() {
+  KvGePoint3d low = kWave[0], high = low;
+  for (const KvGePoint3d& p : kWave) {
+    low.set(std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z));
+    high.set(std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z));
+  }
+  return {low, high};
+}
+
+void extents(benchmark::State& state) {
+  constexpr int kTimes = 1000; // one is too short for the clock
   const Drawing drawing(1);
   const KvDbEntityPtr wave = drawing.ids[0].openObject();
-  KvGeExtents3d box;
-  for (auto _ : state) benchmark::DoNotOptimize(wave->getGeomExtents(box));
+  const auto byLoop = [] {
+    for (int i = 0; i < kTimes; ++i) benchmark::DoNotOptimize(extentsByLoop());
+  };
+  compareInTurns(state, "times_plain", byLoop, [&] {
+    KvGeExtents3d box;
+    for (int i = 0; i < kTimes; ++i) benchmark::DoNotOptimize(wave->getGeomExtents(box));
+  });
 }
 
-void extentsByLoop(benchmark::State& state) {
-  for (auto _ : state) {
-    KvGePoint3d low = kWave[0], high = low;
-    for (const KvGePoint3d& p : kWave) {
-      low.set(std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z));
-      high.set(std::max(high.x, p.x), std::max(high.y, p.y), std::max(high.z, p.z));
-    }
-    benchmark::DoNotOptimize(KvGeExtents3d(low, high));
-  }
-}
-
-BENCHMARK(recolorInDrawing)->Name("recolor/drawing")->Iterations(5 * kEntities);
-BENCHMARK(recolorInMap)->Name("recolor/map")->Iterations(5 * kEntities);
+BENCHMARK(recolor)->UseManualTime()->Iterations(5)->Unit(benchmark::kMillisecond);
 BENCHMARK(fileFields<false>)->Name("fields/write")->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
 BENCHMARK(fileFields<true>)->Name("fields/read")->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
-BENCHMARK(extentsOfEntity)->Name("extents/entity");
-BENCHMARK(extentsByLoop)->Name("extents/loop");
+BENCHMARK(extents)->UseManualTime()->Unit(benchmark::kMicrosecond);
 
 } // namespace

@@ -7,3 +7,9 @@ inline size_t heapInUse() {
   const struct mallinfo2 info = mallinfo2();
   return info.uordblks + info.hblkhd;
 }
+
+template<class Work> double heapTakenBy(Work work) {
+  const size_t before = heapInUse();
+  work();
+  return static_cast<double>(heapInUse()) - static_cast<double>(before);
+}

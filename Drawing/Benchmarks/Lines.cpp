@@ -1,8 +1,8 @@
 // A million lines in model space against plain structs with the same data: drawing them, and measuring them all.
 // "bytes" is the memory of one, with all that names it. And what the entity module adds to the start of a program.
+#include "AgainstMemcpy.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
-#include "DbEntitiesModule.h"
 #include "DbLine.h"
 #include "Ge/KvGeExtents3d.h"
 #include "HeapInUse.h"
@@ -15,11 +15,14 @@ namespace {
 
 constexpr size_t kLines = 1000000;
 
+struct CoreOnly : KvDbDatabase {
+  bool usingCoreOnly() const override { return true; }
+};
+
 struct Program {
   explicit Program(bool withModule = true) {
     kvInitializeDbCore(nullptr);
-    if (withModule) kvdbEntitiesModule();
-    database = KvDbDatabase::createObject();
+    database = withModule ? KvDbDatabase::createObject() : KvDbDatabasePtr(new CoreOnly, kKvRxAttach);
     database->initialize(KvDb::kMetric);
   }
   ~Program() {
@@ -62,30 +65,40 @@ struct Plain {
   std::vector<std::unique_ptr<Line>> lines;
 };
 
-template<class Lines> void fill(benchmark::State& state) {
+void fill(benchmark::State& state) {
   mallopt(M_TRIM_THRESHOLD, 1 << 30); // both get memory that was used before: fresh pages cost more than all else
-  Lines().fill();
-  Lines lines;
-  const size_t before = heapInUse();
-  for (auto _ : state) lines.fill();
-  state.counters["bytes"] = static_cast<double>(heapInUse() - before) / kLines;
+  {
+    const Program first;
+    first.fill();
+    Plain().fill();
+  }
+  const Program program;
+  Plain plain;
+  double bytes = 0, plainBytes = 0;
+  compareInTurns(
+      state, "times_plain", [&] { plainBytes = heapTakenBy([&] { plain.fill(); }); },
+      [&] { bytes = heapTakenBy([&] { program.fill(); }); });
+  state.counters["bytes"] = bytes / kLines;
+  state.counters["bytes_times_plain"] = bytes / plainBytes;
 }
 
-template<class Lines> void measure(benchmark::State& state) {
-  Lines lines;
-  lines.fill();
-  for (auto _ : state) benchmark::DoNotOptimize(lines.extents());
+void measure(benchmark::State& state) {
+  const Program program;
+  Plain plain;
+  program.fill();
+  plain.fill();
+  compareInTurns(
+      state, "times_plain", [&] { benchmark::DoNotOptimize(plain.extents()); },
+      [&] { benchmark::DoNotOptimize(program.extents()); });
 }
 
-template<bool withModule> void start(benchmark::State& state) {
-  for (auto _ : state) const Program program(withModule);
+void start(benchmark::State& state) {
+  compareInTurns(
+      state, "times_core_only", [] { const Program program(false); }, [] { const Program program; });
 }
 
-BENCHMARK(fill<Program>)->Name("fill/drawing")->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(fill<Plain>)->Name("fill/plain")->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(measure<Program>)->Name("extents/drawing")->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK(measure<Plain>)->Name("extents/plain")->Iterations(5)->Unit(benchmark::kMillisecond);
-BENCHMARK(start<true>)->Name("start/module")->Unit(benchmark::kMicrosecond);
-BENCHMARK(start<false>)->Name("start/core")->Unit(benchmark::kMicrosecond);
+BENCHMARK(start)->UseManualTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(fill)->UseManualTime()->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(measure)->Name("extents")->UseManualTime()->Iterations(5)->Unit(benchmark::kMillisecond);
 
 } // namespace

@@ -1,5 +1,6 @@
 // A block of 100 lines, placed 10,000 times, against plain structs with the same data: placing ("bytes" is the memory
-// of one reference), measuring model space, and exploding every reference.
+// of one reference), measuring model space, and exploding every reference. "times_plain" is the ratio.
+#include "AgainstMemcpy.h"
 #include "DbBlockReference.h"
 #include "DbBlockTable.h"
 #include "DbBlockTableRecord.h"
@@ -114,24 +115,34 @@ struct PlainPlan {
   std::vector<std::unique_ptr<Reference>> references;
 };
 
-template<class Plan> void placing(benchmark::State& state) {
-  Plan plan;
-  const size_t before = heapInUse();
-  for (auto _ : state) plan.place();
-  state.counters["bytes"] = static_cast<double>(heapInUse() - before) / kPlacings;
+void placing(benchmark::State& state) {
+  DrawnPlan drawn;
+  PlainPlan plain;
+  double bytes = 0, plainBytes = 0;
+  compareInTurns(
+      state, "times_plain", [&] { plainBytes = heapTakenBy([&] { plain.place(); }); },
+      [&] { bytes = heapTakenBy([&] { drawn.place(); }); });
+  state.counters["bytes"] = bytes / kPlacings;
+  state.counters["bytes_times_plain"] = bytes / plainBytes;
 }
 
-template<class Plan, void (Plan::*work)() const> void placed(benchmark::State& state) {
-  Plan plan;
-  plan.place();
-  for (auto _ : state) (plan.*work)();
+template<void (DrawnPlan::*work)() const, void (PlainPlan::*plainWork)() const> void placed(benchmark::State& state) {
+  DrawnPlan drawn;
+  PlainPlan plain;
+  drawn.place();
+  plain.place();
+  compareInTurns(
+      state, "times_plain", [&] { (plain.*plainWork)(); }, [&] { (drawn.*work)(); });
 }
 
-BENCHMARK(placing<DrawnPlan>)->Name("place/drawing")->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(placing<PlainPlan>)->Name("place/plain")->Iterations(1)->Unit(benchmark::kMillisecond);
-BENCHMARK(placed<DrawnPlan, &DrawnPlan::measure>)->Name("extents/drawing")->Unit(benchmark::kMillisecond);
-BENCHMARK(placed<PlainPlan, &PlainPlan::measure>)->Name("extents/plain")->Unit(benchmark::kMillisecond);
-BENCHMARK(placed<DrawnPlan, &DrawnPlan::explode>)->Name("explode/drawing")->Unit(benchmark::kMillisecond);
-BENCHMARK(placed<PlainPlan, &PlainPlan::explode>)->Name("explode/plain")->Unit(benchmark::kMillisecond);
+BENCHMARK(placing)->Name("place")->UseManualTime()->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(placed<&DrawnPlan::measure, &PlainPlan::measure>)
+    ->Name("extents")
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(placed<&DrawnPlan::explode, &PlainPlan::explode>)
+    ->Name("explode")
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 
 } // namespace

@@ -55,6 +55,7 @@ public:
 
   // --- measuring and taking apart. Extents are the block's box as it is placed, with the attributes.
   // Tighter, of the block's entities as the matrix would leave them; eInvalidExtents when none has any.
+  // Where blocks inside blocks have far more places than the drawing has references, the rest count with their boxes.
   KvResult geomExtentsBestFit(KvGeExtents3d& extents, const KvGeMatrix3d& transform) const;
   bool isPlanar() const override { return true; }
   KvResult getPlane(KvGePlane& plane, KvDb::Planarity& planarity) const override; // eNotImplemented without a block

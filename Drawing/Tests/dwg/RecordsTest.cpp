@@ -94,7 +94,7 @@ TEST_F(DwgRecords, ofAttributesWithSeveralLinesComeBackAsTheyCameOrWithAWarning)
     void dwgOutFields(KvDbDwgFiler* filer) const override {
       const KvDbTextPtr text = KvDbText::createObject();
       text->setTextString(L"one two");
-      text->setTextStyle(database()->getTextStyleStandardId());
+      database()->addKvDbObject(text);
       text->dwgOutFields(filer);
       filer->wrBytes("\0\4 and its lines", 16);
       for (const KvChar* each : {L"one\\Ptwo", L"TAG", L"Prompt"}) filer->wrString(each);
