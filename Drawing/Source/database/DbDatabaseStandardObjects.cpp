@@ -8,16 +8,16 @@
 #include "DbXrecord.h"
 #include "KvAssert.h"
 #include "ResBuf.h"
+#include "Tables/DbSymbolTableImpl.h"
 
 // --- layers
 
 static KvDbObjectId findStandardLayer(const KvDbDatabase* database, const KvString& name, bool createIfNotFound) {
   const KvDbObjectId id = KvDbSymUtil::getLayerId(name, database);
   if (!id.isNull() || !createIfNotFound) return id;
-  // Where an erased one has the name, undo must take the new one away before it brings that back.
-  const bool hasNamesake =
-      !KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject())->getAt(name, true).isNull();
-  const KvDbDerivedWrite derived(hasNamesake ? nullptr : database);
+  // Undo must take the new one away before it gives the name back to another.
+  const bool hadNamesake = implOf<KvDbSymbolTableImpl>(database->getLayerTableId().safeOpenObject())->mayComeBack(name);
+  const KvDbDerivedWrite derived(hadNamesake ? nullptr : database);
   const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
   layer->setName(name);
   return KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);

@@ -88,6 +88,13 @@ TEST_F(Layouts, undoLeavesOneStandardLayerOfAName) {
   EXPECT_NE(made, old);
   database->undo();
   EXPECT_TRUE(made.isErased() && !old.isErased());
+
+  database->startUndoRecord();
+  openAs<KvDbSymbolTableRecord>(old)->setName(L"Points");
+  const KvDbObjectId second = database->getLayerDefpointsId(true);
+  database->undo();
+  EXPECT_TRUE(second.isErased());
+  EXPECT_EQ(database->getLayerDefpointsId(), old);
 }
 
 TEST_F(Layouts, aNewSheetGetsAFreeNameOrLeavesNothingBehind) {

@@ -103,6 +103,7 @@ KvResult KvDbSymbolTableImpl::renameRecord(const KvString& oldName, const KvStri
   const auto isRival = [&](KvUInt32 other) { return other != position && !m_items[other].isErased(); };
   if (!id.isErased() && m_names.find(newName, isRival)) return eDuplicateRecordName;
   moveName(position, oldName, newName);
+  m_hasRenamed = true;
   implOf<KvDbSymbolTableRecordImpl>(record)->setKeyName(newName);
   return eOk;
 }

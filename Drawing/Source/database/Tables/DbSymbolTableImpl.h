@@ -33,6 +33,8 @@ public:
   // eDuplicateRecordName when a living record has the new one already and this one lives too.
   KvResult renameRecord(const KvString& oldName, const KvString& newName, KvDbSymbolTableRecord* record);
   void nameRestored(const KvString& oldName, const KvString& newName, const KvDbObjectId& id); // the index follows
+  // Undo or redo may give the name back to a record: an erased one has it, or one was renamed and may have had it.
+  bool mayComeBack(const KvString& name) const { return m_hasRenamed || !getIdByName(name, true).isNull(); }
   void recordRevived(const KvString& name, const KvDbObjectId& id);
   void needSorting() { m_sorted = false; } // names or records have changed behind the back of the index
 
@@ -76,5 +78,6 @@ private:
   // For names that were used again and again: all records of the name before this position are erased.
   mutable std::map<KvString, KvUInt32, KvString::lessnocase> m_livingFrom;
   mutable std::atomic<bool> m_sorted{true}; // m_names holds the names of all items
+  bool m_hasRenamed = false;
   friend class KvDbSymbolTable;
 };
