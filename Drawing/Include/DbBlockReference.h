@@ -9,7 +9,8 @@
 //
 // transformBy takes matrices that do not distort, else eNotUniform, and moves the attributes too. explode answers moved
 // copies of the block's entities, without the attributes and their definitions: eCannotExplode when the block forbids
-// it or one of them cannot follow, eNotApplicable without the entity module.
+// it, one of them cannot follow, or there are too many: a million cells of grids, or nested blocks that multiply;
+// eNotApplicable without the entity module.
 #pragma once
 
 #include "DbObjectIterator.h"

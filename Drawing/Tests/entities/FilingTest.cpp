@@ -1,3 +1,4 @@
+#include "DbObjectName.h"
 #include "RoundTrip.h"
 #include "TestEntities.h"
 
@@ -158,6 +159,21 @@ TEST_F(EntityFiling, repairsWhatADwgFileLacks) {
     EXPECT_EQ(loader.audit.numFixes(), recovers ? 3 : 0);
     EXPECT_EQ(services.warnings.size(), 3u);
   }
+}
+
+TEST_F(EntityFiling, namesItselfInTheWarningWhileSeveralLoad) {
+  const WirePtr wire = add(), read = add();
+  wire->setLayer(database->getKvDbObjectId(0xBAD, true));
+  KvStaticRxObject<KvDbFilerController> controller;
+  controller.setDatabase(database);
+  DwgTestFiler file(database, KvDbFiler::kFileFiler);
+  file.setController(&controller);
+  controller.setMTMode(true);
+  file.copy(wire, read);
+  controller.setMTMode(false);
+  ASSERT_EQ(services.warnings.size(), 1u);
+  EXPECT_EQ(services.warnings[0].second,
+            services.getErrorDescription(eNoLayer) + L"\n" + kvDbGetObjectIdName(read->objectId()));
 }
 
 TEST_F(EntityFiling, writesSoundRecordsOfUnsoundValues) {

@@ -2,6 +2,7 @@
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbEntityImpl.h"
+#include "DbFilerController.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "Host/HostReports.h"
@@ -243,8 +244,10 @@ private:
     if (m_pFiler->getAuditInfo())
       kvdbReportRepair(m_pFiler, m_pEntity, host.formatMessage(found, kvDbGetObjectIdName(id)),
                        host.formatMessage(msgIsInvalid), host.formatMessage(repair, instead));
-    else if (KvDbHostAppServices* services = m_impl.database()->appServices())
-      services->warning(code, m_impl.objectId());
+    else if (m_pFiler->controller() && m_pFiler->controller()->isMTMode()) // the host must not open it for its name
+      host.warning(host.getErrorDescription(code) + L"\n" + kvDbGetObjectIdName(m_impl.objectId()));
+    else
+      kvdbWarn(code, m_impl.objectId());
   }
 
   // --- material, shadows, plot style and visual styles
