@@ -59,7 +59,7 @@ private:
   void wrGraphics(const KvDbEntity* entity, KvUInt16 type);
   void wrWrapping(const KvProxyStuff& stuff);
   void append(const KvDwgStream& part) { wrBitString(part.buffer()->getPtr(), part.length()); }
-  KvUInt64 join(std::optional<KvUInt64> placeOfSize); // answers where the references begin, and puts it there
+  KvUInt64 join(const std::optional<KvUInt64>& placeOfSize); // answers where the references begin, and puts it there
   KvDwgByteSpan written() const { return {m_bytes.getPtr(), static_cast<size_t>(length() / 8)}; }
 
   KvBinaryData m_textBytes, m_referenceBytes;

@@ -43,7 +43,7 @@ void KvDwgFileWriter::wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) {
   m_controller.addReference(own, kind);
 }
 
-KvUInt64 KvDwgFileWriter::join(std::optional<KvUInt64> placeOfSize) {
+KvUInt64 KvDwgFileWriter::join(const std::optional<KvUInt64>& placeOfSize) {
   if (!isEof()) seek(0, KvDb::kSeekFromEnd);
   if (const KvUInt64 bits = m_texts.length()) {
     if (bits / kLongTexts > 0xFFFF) throw KvError(eOutOfRange);
