@@ -23,6 +23,7 @@ public:
 
   // --- reading
   virtual bool rdBool() = 0;
+  virtual unsigned rdBools(unsigned n); // up to 8 in a row, as a number: the first is its highest bit
   virtual KvString rdString() = 0;
   virtual void rdBytes(void* buffer, KvUInt32 n) = 0;
   virtual KvInt8 rdInt8() = 0;
@@ -48,6 +49,7 @@ public:
 
   // --- writing
   virtual void wrBool(bool value) = 0;
+  virtual void wrBools(unsigned values, unsigned n); // values < 2^n
   virtual void wrString(const KvString& value) = 0;
   virtual void wrBytes(const void* buffer, KvUInt32 n) = 0;
   virtual void wrInt8(KvInt8 value) = 0;

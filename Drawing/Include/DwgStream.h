@@ -47,6 +47,7 @@ public:
 
   // --- whole numbers: one bit, raw bytes, or a prefix that saves bytes for small values
   bool rdBool() override;
+  unsigned rdBools(unsigned n) override;
   void rdBytes(void* buffer, KvUInt32 n) override;
   KvInt8 rdInt8() override;
   KvUInt8 rdUInt8() override;
@@ -56,6 +57,7 @@ public:
   KvInt32 rdInt32() override;
   KvInt64 rdInt64() override;
   void wrBool(bool value) override;
+  void wrBools(unsigned values, unsigned n) override;
   void wrBytes(const void* buffer, KvUInt32 n) override;
   void wrInt8(KvInt8 value) override;
   void wrUInt8(KvUInt8 value) override;
@@ -193,7 +195,7 @@ inline KvUInt64 KvDwgStream::bitsAt(const KvUInt8* from, unsigned used, unsigned
   return n ? word >> (64 - n) : 0;
 }
 
-inline KvUInt64 KvDwgStream::rdBits(unsigned n) {
+[[gnu::always_inline]] inline KvUInt64 KvDwgStream::rdBits(unsigned n) {
   const KvUInt64 start = m_position;
   if (start + n > m_wholeWordsEnd) [[unlikely]]
     return rdLastBits(n);

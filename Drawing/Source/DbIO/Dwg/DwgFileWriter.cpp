@@ -96,12 +96,14 @@ void KvDwgFileWriter::writeRecord(const KvDbObject* object, KvUInt16 type, KvDwg
   if (stuff) wrUnread(*stuff);
   const KvUInt64 firstReference = join(placeOfSize);
 
-  KvUInt8 lead[16], *end = putSize<KvUInt16>(lead, written().size());
-  if (!placeOfSize) end = putSize<KvUInt8>(end, length() - firstReference);
-  const size_t start = records.size(), summed = static_cast<size_t>(end - lead) + written().size();
+  constexpr size_t kLongestLead = 16;
+  const size_t start = records.size();
+  records.resize(start + kLongestLead + written().size() + 2);
+  KvUInt8 *const record = records.data() + start, *body = putSize<KvUInt16>(record, written().size());
+  if (!placeOfSize) body = putSize<KvUInt8>(body, length() - firstReference);
+  std::memcpy(body, written().data(), written().size());
+  const size_t summed = static_cast<size_t>(body - record) + written().size();
   records.resize(start + summed + 2);
-  KvUInt8* const record = records.data() + start;
-  std::memcpy(std::copy(lead, end, record), written().data(), written().size());
   kvDwgStore<KvUInt16>(record + summed, kvDwgCrc16({record, summed}));
 }
 

@@ -6,6 +6,7 @@
 #include <limits>
 #include <optional>
 #include <string_view>
+#include <utility>
 
 namespace {
 
@@ -30,6 +31,7 @@ constexpr std::pair<KvDwgSection, KvDwgByteSpan> kFirstBytes[] = {{kHeader, kDwg
 struct Page {
   KvUInt32 placeInFile, storedSize, placeInSection;
   std::optional<KvDwgBytes> content{}; // once it was wanted; zeros follow it
+  KvInt64 unread = 0;                  // the size of a page, less all that was read of this one since
 };
 
 struct Section {
@@ -233,38 +235,50 @@ private:
     return true;
   }
 
+  // Who reads a section through leaves its pages behind, and they go; the last one stays for what begins in it. As a
+  // page has then been read in full, no order of reading makes more work of unpacking than of reading.
   const KvDwgBytes& contentOf(KvDwgSection name, Page& page) {
     if (page.content) return *page.content;
+    if (m_pLastButOne && m_pLastButOne->unread <= 0) m_pLastButOne->content.reset();
     KvDwgBytes content;
-    if (!load(sectionOf(name), page, content)) damaged(KvError_DwgDamaged(L"a page of " + kvDwgSectionText(name)));
+    const bool isSound = load(sectionOf(name), page, content);
+    if (!isSound) damaged(KvError_DwgDamaged(L"a page of " + kvDwgSectionText(name)));
+    m_pLastButOne = std::exchange(m_pLast, isSound ? &page : nullptr); // damage is told once
+    page.unread = sectionOf(name).pageSize;
     return page.content.emplace(std::move(content));
   }
 
   KvDwgByteSpan readWithin(KvDwgSection name, KvUInt32 place, KvUInt32 n) override {
     Section& section = sectionOf(name);
+    const size_t likely = place / section.pageSize; // unless pages are left out
+    if (likely >= section.pages.size()) return gather(name, place, n);
+    Page& page = section.pages[likely];
+    if (!page.content || place < page.placeInSection ||
+        KvUInt64(place - page.placeInSection) + n > page.content->size())
+      return gather(name, place, n);
+    page.unread -= n;
+    return {page.content->data() + (place - page.placeInSection), n};
+  }
+
+  KvDwgByteSpan gather(KvDwgSection name, KvUInt32 place, KvUInt32 n) {
+    Section& section = sectionOf(name);
     const KvUInt64 end = KvUInt64(place) + n;
-    if (const size_t i = place / section.pageSize; i < section.pages.size()) { // unless pages are left out
-      const Page& page = section.pages[i];
-      if (page.content && page.placeInSection <= place && end - page.placeInSection <= page.content->size())
-        return {page.content->data() + (place - page.placeInSection), n};
-    }
     auto page = std::ranges::partition_point(
         section.pages, [&](const Page& each) { return KvUInt64(each.placeInSection) + section.pageSize <= place; });
-    if (page != section.pages.end() && page->placeInSection <= place) {
-      const KvDwgBytes& content = contentOf(name, *page);
-      if (end - page->placeInSection <= content.size()) return {&content[place - page->placeInSection], n};
-    }
     m_joined.assign(n, 0);
     for (; page != section.pages.end() && page->placeInSection < end; ++page) {
       const KvDwgBytes& content = contentOf(name, *page);
       const KvUInt64 start = page->placeInSection, from = std::max<KvUInt64>(start, place);
       const KvUInt64 to = std::min<KvUInt64>(start + content.size(), end);
-      if (from < to) std::copy_n(&content[from - start], to - from, &m_joined[from - place]);
+      if (from >= to) continue;
+      std::copy_n(&content[from - start], to - from, &m_joined[from - place]);
+      page->unread -= static_cast<KvInt64>(to - from);
     }
     return m_joined;
   }
 
   std::array<Section, kSectionCount> m_sections;
+  Page *m_pLast = nullptr, *m_pLastButOne = nullptr; // that were unpacked
   KvDwgBytes m_joined;
 };
 

@@ -23,15 +23,11 @@ constexpr int kByPen = 196; // a colour method that has no index
 // Numbers of two bits; the format has them in both orders.
 enum BitOrder { kHighFirst, kLowFirst };
 
-void wrTwoBits(KvDbDwgFiler* filer, int value, BitOrder order) {
-  filer->wrBool(value & (order == kHighFirst ? 2 : 1));
-  filer->wrBool(value & (order == kHighFirst ? 1 : 2));
+unsigned inOrder(unsigned bits, BitOrder order) {
+  return order == kHighFirst ? bits & 3 : (bits & 1) << 1 | (bits >> 1 & 1);
 }
-
-int rdTwoBits(KvDbDwgFiler* filer, BitOrder order) {
-  const int first = filer->rdBool(), second = filer->rdBool();
-  return order == kHighFirst ? first * 2 + second : second * 2 + first;
-}
+void wrTwoBits(KvDbDwgFiler* filer, int value, BitOrder order) { filer->wrBools(inOrder(unsigned(value), order), 2); }
+int rdTwoBits(KvDbDwgFiler* filer, BitOrder order) { return int(inOrder(filer->rdBools(2), order)); }
 
 } // namespace
 

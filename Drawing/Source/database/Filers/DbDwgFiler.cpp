@@ -6,6 +6,15 @@
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbDwgFiler, KvDbFiler);
 
+unsigned KvDbDwgFiler::rdBools(unsigned n) {
+  unsigned values = 0;
+  while (n--) values = 2 * values + rdBool();
+  return values;
+}
+void KvDbDwgFiler::wrBools(unsigned values, unsigned n) {
+  while (n--) wrBool(values >> n & 1);
+}
+
 void* KvDbDwgFiler::rdAddress() {
   if (isFile()) throw KvError(eNotImplemented);
   void* value = nullptr;
@@ -43,7 +52,8 @@ void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvDbObjectIdArray& ids)
 void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvDbObjectIdArray& ids, bool unique) {
   const bool fromFile = filer->isFile();
   const KvUInt32 count = static_cast<KvUInt32>(filer->rdInt32());
-  ids.clear();
+  if (!ids.isEmpty()) ids.clear();
+  if (count == 0) return;
   KvUniqueIds once(ids);
   for (KvUInt32 i = 0; i < count; ++i) {
     // a damaged count takes no memory

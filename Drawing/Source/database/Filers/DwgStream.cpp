@@ -151,12 +151,14 @@ KvDb::DwgVersion KvDwgStream::dwgVersion(KvDb::MaintReleaseVer* maintRelease) co
 // ----------------------------------------------------------------------------------------------------
 
 bool KvDwgStream::rdBool() { return rdBits(1); }
+unsigned KvDwgStream::rdBools(unsigned n) { return static_cast<unsigned>(rdBits(n % 16)); }
 KvUInt8 KvDwgStream::rdUInt8() { return static_cast<KvUInt8>(rdBits(8)); }
 KvInt8 KvDwgStream::rdInt8() { return static_cast<KvInt8>(rdBits(8)); }
 KvUInt16 KvDwgStream::rdRawUInt16() { return static_cast<KvUInt16>(turned(rdBits(16), 2)); }
 KvUInt32 KvDwgStream::rdRawUInt32() { return static_cast<KvUInt32>(turned(rdBits(32), 4)); }
 
 void KvDwgStream::wrBool(bool value) { wrBits(value, 1); }
+void KvDwgStream::wrBools(unsigned values, unsigned n) { wrBits(values, n % 16); }
 void KvDwgStream::wrUInt8(KvUInt8 value) { wrBits(value, 8); }
 void KvDwgStream::wrInt8(KvInt8 value) { wrBits(static_cast<KvUInt8>(value), 8); }
 void KvDwgStream::wrRawUInt16(KvUInt16 value) { wrBits(turned(value, 2), 16); }
@@ -367,7 +369,7 @@ void KvDwgStream::wrPointWithDefault(const KvGePoint3d& point, const KvGePoint3d
 // The second point is filed relative to the first, and nothing of z when both lie in the plane.
 void KvDwgStream::rdPoint3PairWDef(KvGePoint3d& p1, KvGePoint3d& p2) {
   p1.z = p2.z = 0;
-  const unsigned dimensions = rdBool() ? 2 : 3;
+  const unsigned dimensions = rdBits(1) ? 2 : 3;
   for (unsigned i = 0; i < dimensions; ++i) {
     p1[i] = KvDwgStream::rdRawDouble(true);
     p2[i] = rdDoubleWithDefault(p1[i]);
@@ -376,7 +378,7 @@ void KvDwgStream::rdPoint3PairWDef(KvGePoint3d& p1, KvGePoint3d& p2) {
 
 void KvDwgStream::wrPoint3PairWDef(const KvGePoint3d& p1, const KvGePoint3d& p2) {
   const bool isFlat = p1.z == 0 && p2.z == 0;
-  wrBool(isFlat);
+  wrBits(isFlat, 1);
   for (unsigned i = 0; i < (isFlat ? 2u : 3u); ++i)
     withPen([first = p1[i], second = p2[i]](Pen& pen) {
       pen.put(turned(std::bit_cast<KvUInt64>(first), 8), 64);
@@ -385,19 +387,19 @@ void KvDwgStream::wrPoint3PairWDef(const KvGePoint3d& p1, const KvGePoint3d& p2)
 }
 
 // Formats after AC1014 have one bit for the usual values.
-double KvDwgStream::rdThickness() { return dwgVersion() > KvDb::vAC14 && rdBool() ? 0 : rdDouble(); }
+double KvDwgStream::rdThickness() { return dwgVersion() > KvDb::vAC14 && rdBits(1) ? 0 : rdDouble(); }
 
 void KvDwgStream::wrThickness(double value) {
   if (dwgVersion() > KvDb::vAC14) {
     const bool isThin = !(std::fabs(value) > 1e-10);
-    wrBool(isThin);
+    wrBits(isThin, 1);
     if (isThin) return;
   }
   wrDouble(value);
 }
 
 KvGeVector3d KvDwgStream::rdExtrusion() {
-  if (dwgVersion() > KvDb::vAC14 && rdBool()) return KvGeVector3d::kZAxis;
+  if (dwgVersion() > KvDb::vAC14 && rdBits(1)) return KvGeVector3d::kZAxis;
   KvGeVector3d normal;
   return kvdbReadNormalVector(this, normal);
 }
@@ -405,7 +407,7 @@ KvGeVector3d KvDwgStream::rdExtrusion() {
 void KvDwgStream::wrExtrusion(const KvGeVector3d& value) {
   if (dwgVersion() > KvDb::vAC14) {
     const bool isZAxis = value.x == 0 && value.y == 0 && value.z == 1;
-    wrBool(isZAxis);
+    wrBits(isZAxis, 1);
     if (isZAxis) return;
   }
   kvdbWriteNormalVector(this, value);

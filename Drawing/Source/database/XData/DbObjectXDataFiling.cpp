@@ -140,7 +140,13 @@ void KvDbObjectImpl::dwgOutXData(KvDbDwgFiler* filer) const {
 }
 
 void KvDbObjectImpl::dwgInXData(KvDbDwgFiler* filer) {
+  const auto nextSize = [filer] { return static_cast<KvUInt16>(filer->rdInt16()); };
+  const KvUInt16 firstSize = nextSize();
   const bool isFile = filer->isFile();
+  if (firstSize == 0) { // as most objects have it
+    m_pXData.reset();
+    return isFile ? xDataReadFromDwg() : void();
+  }
   KvDbXData read;
   read.setXDataFormatIsR15(filer->dwgVersion() <= KvDb::vAC18);
   // An object without an id keeps names, which outlive the drawing; but while that loads, records may not have theirs.
@@ -148,7 +154,8 @@ void KvDbObjectImpl::dwgInXData(KvDbDwgFiler* filer) {
   if (database && !isDBRO() && !KvDbDatabaseState::getImpl(database)->isDatabaseLoading()) database = nullptr;
   KvUInt64 unnamed = 0;
   KvUInt32 pos = read.firstItemPos();
-  for (KvDbXData::Item item; (item.size = static_cast<KvUInt16>(filer->rdInt16())) != 0;) {
+  KvDbXData::Item item;
+  for (item.size = firstSize; item.size != 0; item.size = nextSize()) {
     if (isFile)
       item.setAppId(appOfFile(filer->rdDbHandle(), *this, filer, unnamed));
     else if (const KvDbObjectId app = filer->rdHardPointerId(); !app.isNull())
