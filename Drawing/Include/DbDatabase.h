@@ -133,6 +133,9 @@ public:
   KvDbObjectId activeViewportId() const;          // that of the current layout; null when there is none
   virtual KvDbObjectId paperSpaceVportId() const; // the overall viewport of the sheet that holds paper space, or null
   virtual KvDbObjectId currentSpaceId() const;    // where new entities belong: in a floating viewport, model space
+  // EXTMIN and EXTMAX from model space, PEXTMIN and PEXTMAX from paper space, without frozen layers; those of an empty
+  // space stay. exact: a turned block reference counts with its entities, not with the box around its block.
+  void updateExt(bool exact = false);
   // The coordinate system of the active viewport, which the drawing follows; they throw as its setUcs.
   void setCurrentUCS(const KvGePoint3d& origin, const KvGeVector3d& xAxis, const KvGeVector3d& yAxis);
   void setCurrentUCS(KvDb::OrthographicView view);
@@ -181,7 +184,7 @@ public:
   KvDbObjectId insert(const KvString& blockName, KvDbDatabase* source, bool preserveSourceDatabase = true);
   KvDbObjectId insert(const KvString& sourceBlockName, const KvString& blockName, KvDbDatabase* source,
                       bool preserveSourceDatabase = true); // one of its blocks; eBlockNotFound
-  // Its model space into the space of the current layout. Under a matrix that distorts it lies unmoved, with a warning.
+  // Its model space into the current space. Under a matrix that distorts it lies unmoved, with a warning.
   void insert(const KvGeMatrix3d& transform, KvDbDatabase* source, bool preserveSourceDatabase = true);
 
   // --- of a drawing that is loaded as an external reference (XRefMan.h). It gets its own names and records back, and

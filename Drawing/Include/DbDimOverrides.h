@@ -1,8 +1,8 @@
 // Where one object departs from its dimension style. For each row of DimensionVariables.def:
 //
-//   kvdbSetDimasz(dimension, 5.0);              // KvError_InvalidSysvarValue as the drawing's setter, unless told not
-//   to check kvdbGetDimasz(styleId, dimension);          // the override, else the style's value, else the standard
-//   style's kvdbOverrideFlag_Dimasz(dimension);         // whether there is an override; not for the three arrowheads
+//   kvdbSetDimasz(dimension, 5.0);       // KvError_InvalidSysvarValue as the drawing's setter, unless told not to
+//   check kvdbGetDimasz(styleId, dimension);   // the override, else the style's value, else the standard style's
+//   kvdbOverrideFlag_Dimasz(dimension);  // whether there is an override; not for the three arrowheads
 //
 // Without a usable value a getter warns the host and answers the default. Of a colour only the index is kept.
 #pragma once

@@ -1,6 +1,7 @@
 // KvDbField: a text that is computed, kept by the object that shows it (KvDbObject::setField). The class belongs to the
-// entity module; a host derives its own and says how the text comes about. One that was made here has no form in files:
-// a save leaves it out and warns. One out of a file is kept unread (DbProxyObject.h).
+// entity module; a host derives its own, a registered class as any (DbObject.h), and says how the text comes about. One
+// that was made here has no form in files: a save leaves it out and warns. One out of a file is kept unread
+// (DbProxyObject.h).
 #pragma once
 
 #include "DbObject.h"
@@ -20,9 +21,6 @@ public:
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
-
-protected:
-  void subClose() override;
 };
 using KvDbFieldPtr = KvSmartPtr<KvDbField>;
 

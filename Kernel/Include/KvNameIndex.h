@@ -31,8 +31,7 @@ public:
     for (auto from = entries.begin(); from != entries.end();) {
       const auto to = from + std::min<ptrdiff_t>(kRunSize, entries.end() - from);
       m_firsts.push_back(*from);
-      m_runs.emplace_back().reserve(kRunSize);
-      std::move(from, to, std::back_inserter(m_runs.back()));
+      m_runs.emplace_back(std::make_move_iterator(from), std::make_move_iterator(to));
       from = to;
     }
   }
@@ -136,7 +135,7 @@ private:
 
   void insertAt(Place place, const KvString& key, KvUInt32 id) {
     if (m_runs.empty()) {
-      m_runs.emplace_back().reserve(kRunSize);
+      m_runs.emplace_back(); // it grows as needed: most dictionaries never get more than a few names
       m_firsts.push_back(Entry{key, id});
     } else if (place.entry == 0 && place.run > 0) { // between two runs: behind the first of them
       place = {place.run - 1, m_runs[place.run - 1].size()};

@@ -1,7 +1,6 @@
 #include "Fields.h"
 
-#include "DbDatabaseState.h"
-#include "DbDictionary.h"
+#include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbField.h"
 #include "Objects/IndexedIds.h"
@@ -11,6 +10,12 @@
 
 class KvDbFieldImpl : public KvDbUnreadImpl<KvDbObjectImpl> {
 public:
+  // A copy comes into its drawing without setField.
+  void idsTranslated() override {
+    KvDbObjectImpl::idsTranslated();
+    kvdbAddToFieldList(database(), objectId());
+  }
+
   KvString m_text, m_format;
 };
 
@@ -39,16 +44,6 @@ KvResult KvDbField::dwgInFields(KvDbDwgFiler* filer) {
   if (result != eOk || filer->isFile()) return result;
   for (KvString* value : {&implOf<Impl>(this)->m_text, &implOf<Impl>(this)->m_format}) *value = filer->rdString();
   return eOk;
-}
-
-// A copy comes into its drawing without setField; its last change is that its references are translated.
-void KvDbField::subClose() {
-  KvDbObject::subClose();
-  if (!isDBRO() || !isModified() || isUndoing() || isErased() || isKvDbObjectIdsInFlux() || ownerId().isNull()) return;
-  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
-  if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isDatabaseDestroying()) return;
-  const KvDbDictionaryPtr owner = KvDbDictionary::cast(ownerId().openObject());
-  if (!owner.isNull() && owner->has(objectId())) kvdbAddToFieldList(database(), objectId());
 }
 
 // --- the list

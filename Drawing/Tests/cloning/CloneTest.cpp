@@ -4,6 +4,7 @@
 #include "Cloning/DbXlateFilerImpl.h"
 #include "DbObjectOverrule.h"
 #include "DbSortentsTable.h"
+#include "DbTransactionReactor.h"
 #include "Growth.h"
 
 KV_CONS_DEFINE_MEMBERS(Knot, KvDbEntity, KvDbNewObject<Knot>);
@@ -75,10 +76,43 @@ TEST_F(Copies, aCopyWhoseTransactionTheHostHasAbortedGoesNoFurther) {
   const KvDbObjectId line = addLine(sourceModel(), 1);
   source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcIgnore, true);
   database->abortTransaction();
+  database->startTransaction(); // at the same level, but not the copy's
   EXPECT_EQ(errorCodeOf([&] { source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcIgnore); }),
             eNotApplicable);
   EXPECT_EQ(diary.taken(), "beginDeepClone beginWblockObjects abortDeepClone");
+  EXPECT_EQ(database->numActiveTransactions(), 1);
+  database->endTransaction();
   EXPECT_TRUE(standsAlone(database));
+}
+
+TEST_F(Copies, aCopyThatAReactorAbortsAtTheLastMomentHasFailed) {
+  struct Veto : KvStaticRxObject<KvDbTransactionReactor> {
+    void transactionAboutToEnd(KvDbDatabase* drawing) override {
+      drawing->abortTransaction();
+      if (throws) throw KvError(eWriteFailed);
+    }
+    bool throws = false;
+  } veto;
+  addLine(sourceModel(), 1);
+  database->startTransaction();
+  database->addTransactionReactor(&veto);
+  for (const KvResult reason : {eNotApplicable, eWriteFailed}) {
+    veto.throws = reason == eWriteFailed;
+    EXPECT_EQ(errorCodeOf([&] { database->insert(L"Door", source); }), reason);
+    EXPECT_TRUE(diary.taken().ends_with("endDeepClone abortInsert"));
+    EXPECT_EQ(database->numActiveTransactions(), 1);
+  }
+  database->removeTransactionReactor(&veto);
+  database->endTransaction();
+  EXPECT_TRUE(KvDbSymUtil::getBlockId(L"Door", database).isNull());
+}
+
+TEST_F(Copies, aMappingIsFreeAgainWhenTheDrawingOfItsOpenCopyIsGone) {
+  const KvDbObjectId line = addLine(sourceModel(), 1);
+  source->wblockCloneObjects({line}, services.createDatabase()->getModelSpaceId(), *idMap, KvDb::kDrcIgnore, true);
+  source->abortDeepClone(*idMap);
+  source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcIgnore);
+  EXPECT_EQ(entitiesOf(model()), Ids{copyOf(line)});
 }
 
 TEST_F(Copies, aFailureAfterNamesWereTakenOverGivesThemBack) {

@@ -3,12 +3,16 @@
 #include "TestCopies.h"
 
 #include "DbClassList.h"
+#include "DbDeepCloneFiler.h"
+#include "DbDynamicBlockPE.h"
 #include "DbLayoutManager.h"
+#include "DbObjectReactor.h"
 #include "DbViewportTable.h"
 #include "DrawingWithEverything.h"
 #include "DwgProxyFiler.h"
 #include "Files.h"
 #include "Ge/KvGePlane.h"
+#include <cmath>
 
 namespace {
 
@@ -31,6 +35,23 @@ void expectFitForFiles(KvDbDatabase* drawing) {
   for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
     EXPECT_EQ(classesOf(throughFile(drawing, {type})->getModelSpaceId()), classesOf(drawing->getModelSpaceId()));
 }
+
+// What modules for dynamic blocks and for associations bring; their classes are found by these names.
+class AcDbDynamicBlockPurgePreventer : public KvDbObject, public KvDbPurgePreventer {
+public:
+  KV_DECLARE_MEMBERS(AcDbDynamicBlockPurgePreventer);
+  void setBlockId(const KvDbObjectId& id) override { block = id; }
+  KvDbObjectId block;
+};
+KV_CONS_DEFINE_MEMBERS(AcDbDynamicBlockPurgePreventer, KvDbObject, KvDbNewObject<AcDbDynamicBlockPurgePreventer>);
+
+class KvDbAssocNetCloneCtx : public KvDbObjectReactor, public KvDbCloneTransformListener {
+public:
+  KV_DECLARE_MEMBERS(KvDbAssocNetCloneCtx);
+  void clonesTransformed(const KvGeMatrix3d& transform) override { moves.push_back(transform.translation().x); }
+  Numbers moves;
+};
+KV_NO_CONS_DEFINE_MEMBERS(KvDbAssocNetCloneCtx, KvDbObjectReactor);
 
 } // namespace
 
@@ -207,6 +228,34 @@ TEST_F(Copies, anInsertBringsLayerStatesAndWhatIsKeptWithTheSpace) {
   EXPECT_EQ(services.warnings[0].second, L"AcDbDynamicBlockPurgePreventer class was not found");
 }
 
+TEST_F(Copies, aDynamicBlockGetsThePurgePreventerOfItsModule) {
+  AcDbDynamicBlockPurgePreventer::rxInit();
+  openAs(sourceModel())->createXrecord(L"ACAD_ENHANCEDBLOCK");
+  const KvDbObjectId block = database->insert(L"Dynamic", source);
+  const KvDbObjectId preventer =
+      look<KvDbDictionary>(look(block)->extensionDictionary())->getAt(L"AcDbDynamicBlockRoundTripPurgePreventer");
+  EXPECT_EQ(look<AcDbDynamicBlockPurgePreventer>(preventer)->block, block);
+  EXPECT_TRUE(services.warnings.empty());
+  database.release();
+  AcDbDynamicBlockPurgePreventer::rxUninit();
+}
+
+TEST_F(Copies, associationsHearHowCopiesWereMoved) {
+  KvDbAssocNetCloneCtx::rxInit();
+  KvStaticRxObject<KvDbAssocNetCloneCtx> context;
+  database->KvDbObject::addReactor(&context);
+  addLine(sourceModel(), 1);
+  database->insert(KvGeMatrix3d(), source);
+  database->insert(KvGeMatrix3d::translation({2, 0, 0}), source);
+  source->setINSBASE({3, 0, 0});
+  const KvDbObjectId reference = addReference(model(), database->insert(L"Door", source));
+  openAs<KvDbBlockReference>(reference)->setPosition({4, 0, 0});
+  look<KvDbBlockReference>(reference)->explodeToOwnerSpace();
+  EXPECT_EQ(context.moves, (Numbers{2, -3, 4}));
+  database->KvDbObject::removeReactor(&context);
+  KvDbAssocNetCloneCtx::rxUninit();
+}
+
 TEST_F(Copies, aFailedInsertTellsBeforeItGoesBack) {
   addLine(sourceModel(), 1, addLayer(source, L"New", 1));
   database->disableUndoRecording(true);
@@ -300,4 +349,25 @@ TEST_F(Copies, anExplosionThatPlacesNothingLeavesNothing) {
   openAs<KvDbBlockTableRecord>(door)->setExplodable(false);
   openAs<KvDbBlockReference>(reference)->setPosition({});
   EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToOwnerSpace(), eCannotExplode);
+}
+
+// --- extents
+
+TEST_F(Copies, theExtentsOfTheDrawingAreThoseOfItsSpacesWithoutFrozenLayers) {
+  const KvDbObjectId frozen = addLayer(database, L"Frozen", 1), door = addBlock(database, L"Door");
+  openAs<KvDbLayerTableRecord>(frozen)->setIsFrozen(true);
+  addLine(model(), 99, frozen);
+  openAs<KvDbLine>(addLine(door, 0))->setEndPoint({1, 1, 0});
+  openAs<KvDbBlockReference>(addReference(model(), door))->setRotation(-std::atan(1.0)); // the line lies flat then
+  const KvGePoint3d onEmptyPaper = database->getPEXTMAX();
+  for (const bool exact : {false, true}) {
+    database->updateExt(exact);
+    EXPECT_EQ(database->getEXTMIN(), KvGePoint3d(0, exact ? 0 : -std::sqrt(0.5), 0));
+    EXPECT_EQ(database->getEXTMAX(), KvGePoint3d(std::sqrt(2.0), exact ? 0 : std::sqrt(0.5), 0));
+    EXPECT_EQ(database->getPEXTMAX(), onEmptyPaper);
+  }
+  addLine(database->getPaperSpaceId(), 5);
+  database->updateExt();
+  EXPECT_EQ(database->getPEXTMIN(), KvGePoint3d(5, 0, 0));
+  EXPECT_EQ(database->getPEXTMAX(), KvGePoint3d(5, 1, 0));
 }

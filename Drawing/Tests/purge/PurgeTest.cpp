@@ -105,4 +105,16 @@ TEST_F(Purge, agreesWithAPlainSearch) {
   }
 }
 
+TEST_F(Purge, followsLongChainsOfOwnersAndEndsOnTheirRings) {
+  const KvDbObjectId needed = addLayer(L"Needed"), idle = addLayer(L"Idle"), first = addNamed(0);
+  KvDbObjectId last = first;
+  for (int i = 0; i < 20000; ++i) {
+    const KvDbObjectId next = database->addKvDbObject(KvDbXrecord::createObject(), last);
+    link(std::exchange(last, next), 360, next);
+  }
+  link(last, 360, first);
+  link(last, 340, needed);
+  EXPECT_TRUE(purged({needed, idle}) == KvDbObjectIdArray{idle});
+}
+
 } // namespace

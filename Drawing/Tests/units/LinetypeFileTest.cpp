@@ -1,5 +1,6 @@
 #include "DbLinetypeFile.h"
 
+#include "Damage.h"
 #include "DbLinetypeTable.h"
 #include "DbSymUtl.h"
 #include "DbTextStyleTable.h"
@@ -126,13 +127,17 @@ TEST_F(LinetypeFiles, leaveOutWhatWouldEndTheLoading) {
 }
 
 TEST_F(LinetypeFiles, areReadOrRefusedWhenDamaged) {
+  load(database, sample);
+  const std::string wide = saved(database, KvDb::kTextFileEncodingUTF16);
   std::mt19937 random(1);
-  for (int i = 0; i < 300; ++i) {
-    std::string text = sample;
-    for (int n = 0; n < 3; ++n)
-      text[random() % text.size()] = random() % 2 ? "\n,[]\"*=;"[random() % 8] : char(random());
+  for (int i = 0; i < damageRounds(300); ++i) {
+    const std::string text = damaged(i % 4 ? sample : wide, random, "\n,[]\"*=;e9|");
+    if (i % 50 == 0) database = services.createDatabase();
     const int code = errorCodeOf([&] { load(database, text, L"*", KvDb::kDltReplace); });
-    EXPECT_NE(code, eInvalidIndex) << text;
+    ASSERT_NE(code, eInvalidIndex) << text;
+    if (i % 50 != 49) continue;
+    const std::string written = saved(database); // whatever came in can go out, and in again
+    ASSERT_EQ(errorCodeOf([&] { load(database, written + "*Last\nA", L"*", KvDb::kDltReplace); }), eOk) << written;
   }
 }
 

@@ -1,5 +1,8 @@
 #include "DbCommandContext.h"
+#include "DbBlockTableRecord.h"
+#include "DbLayout.h"
 #include "DbUnitsFormatter.h"
+#include "DbViewport.h"
 #include "KvRxDictionary.h"
 #include "KvRxInit.h"
 #include "ResBuf.h"
@@ -90,6 +93,18 @@ TEST_F(Units, anglesAndPointsAreTheUsersOwn) {
   const KvDbUnitsFormatterImplPtr unbound = KvDbUnitsFormatterImpl::createObject();
   EXPECT_EQ(unbound->formatLinear(1.5), L"1.5000");
   EXPECT_EQ(errorCodeOf([&] { unbound->toUCS({}); }), eNoDatabase);
+}
+
+TEST_F(Units, onASheetPointsAreThoseOfTheActiveViewport) {
+  database->setTILEMODE(false);
+  database->setCurrentUCS({1, 0, 0}, KvGeVector3d::kXAxis, KvGeVector3d::kYAxis);
+  EXPECT_EQ(database->formatter().fromUCS({}), KvGePoint3d(1, 0, 0));
+  const KvDbObjectId floating =
+      openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->appendKvDbEntity(KvDbViewport::createObject());
+  openAs<KvDbViewport>(floating)->setOn();
+  openAs<KvDbLayout>(database->currentLayoutId())->setActiveViewportId(floating);
+  database->setCurrentUCS({2, 0, 0}, KvGeVector3d::kXAxis, KvGeVector3d::kYAxis);
+  EXPECT_EQ(database->formatter().fromUCS({}), KvGePoint3d(2, 0, 0));
 }
 
 TEST_F(Units, variablesAreShownByTheirType) {

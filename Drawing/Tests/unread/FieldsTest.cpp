@@ -1,23 +1,32 @@
 #include "DbField.h"
 
+#include "DbIdMapping.h"
 #include "DbLine.h"
 #include "DbRoot/KvDbBaseDatabasePE.h"
+#include "Ge/KvGeMatrix3d.h"
 #include "Unread.h"
 
 namespace {
 
 class ContextField : public KvDbField {
 public:
+  KV_DECLARE_MEMBERS(ContextField);
   KvResult evaluate(int context, KvString& text) const override {
     text.format(format(), context);
     return context ? eOk : eInvalidInput;
   }
 };
+KV_CONS_DEFINE_MEMBERS(ContextField, KvDbField, KvDbNewObject<ContextField>);
 
 class Fields : public UnreadTest {
 protected:
+  Fields() { ContextField::rxInit(); }
+  ~Fields() override {
+    database.release();
+    ContextField::rxUninit();
+  }
   static KvDbFieldPtr newField(const KvChar* format) {
-    const KvDbFieldPtr field(new ContextField, kKvRxAttach);
+    const KvDbFieldPtr field = ContextField::createObject();
     field->setFormat(format);
     return field;
   }
@@ -53,6 +62,30 @@ TEST_F(Fields, areListedWhileTheyLiveInTheDrawing) {
   expectUndoneAndRedone(states, [&] { return listed(); });
 }
 
+TEST_F(Fields, ofCopiesAreListedInTheDrawingThatGetsThem) {
+  const KvDbObjectId line = addEntity(KvDbLine::createObject()), space = database->getModelSpaceId();
+  const KvDbObjectId field = openAs(line)->setField(L"TEXT", newField(L"a"));
+  const KvDbDatabasePtr part = database->wblock({line}, {});
+  ASSERT_EQ(kvdbGetFieldIds(part).size(), 1u);
+  openAs<KvDbField>(kvdbGetFieldIds(part)[0])->setFormat(L"b");
+
+  const KvDbIdMappingPtr idMap = KvDbIdMapping::createObject();
+  database->deepCloneObjects({line}, space, *idMap, true);
+  database->abortDeepClone(*idMap);
+  database->startUndoRecord();
+  database->deepCloneObjects({line}, space, *idMap);
+  EXPECT_TRUE(kvdbGetFieldIds(database) ==
+              (KvDbObjectIdArray{field, openAs(entitiesOf(database).at(1), KvDb::kForRead)->getField(L"TEXT")}));
+  database->startUndoRecord();
+  database->startTransaction();
+  database->insert(KvGeMatrix3d::translation({1, 0, 0}), part);
+  EXPECT_EQ(listed(), "aab"); // before anything closes
+  database->endTransaction();
+  database->startUndoRecord();
+  for (int i = 0; i < 2; ++i) database->insert(L"Twice defined", part);
+  expectUndoneAndRedone<std::string>({"a", "aa", "aab", "aabb"}, [&] { return listed(); });
+}
+
 TEST_F(Fields, areComputedTogether) {
   const KvDbObjectId field = openAs(addEntity(KvDbLine::createObject()))->setField(L"TEXT", newField(L"No. %d"));
   const KvSmartPtr<KvDbBaseDatabasePE> drawing = KvRxObjectPtr(database);
@@ -66,7 +99,7 @@ TEST_F(Fields, ofTheHostAreLeftOutOfFilesWithAWarning) {
   openAs(addEntity(KvDbLine::createObject()))->setField(L"TEXT", newField(L"a"));
   for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
     EXPECT_TRUE(kvdbGetFieldIds(read(fileOf(database, {type}))).isEmpty());
-    EXPECT_EQ(warningsOf(L"AcDbField"), 1);
+    EXPECT_EQ(warningsOf(L"ContextField"), 1);
     EXPECT_EQ(listed(), "a");
   }
 }

@@ -1,7 +1,8 @@
-// The extents of a block, and the tight ones of a reference to it.
+// The extents of a block, the tight ones of a reference to it, and those of the drawing.
 #include "DbAttribute.h"
 #include "DbBlockReferenceImpl.h"
 #include "DbBlockTableRecordImpl.h"
+#include "DbDatabase.h"
 #include "DbLayerTableRecord.h"
 #include "Ge/KvGeExtents3d.h"
 #include "Ge/KvGeMatrix3d.h"
@@ -112,4 +113,22 @@ KvResult KvDbBlockTableRecord::getGeomExtents(KvGeExtents3d& extents) const {
 
 KvResult KvDbBlockTableRecord::geomExtentsBestFit(KvGeExtents3d& extents, const KvGeMatrix3d& transform) const {
   return Impl::geomExtentsBestFit(this, extents, 0, transform);
+}
+
+void KvDbDatabase::updateExt(bool exact) {
+  KvGeExtents3d extents;
+  const auto measure = [&](const KvDbObjectId& id) {
+    const KvDbBlockTableRecordPtr space = id.safeOpenObject();
+    constexpr int kLayers = KvDbBlockTableRecordImpl::kWithoutFrozen;
+    return exact ? KvDbBlockTableRecordImpl::geomExtentsBestFit(space, extents, kLayers, KvGeMatrix3d())
+                 : KvDbBlockTableRecordImpl::getGeomExtents(space, extents, kLayers);
+  };
+  if (measure(getModelSpaceId()) == eOk) {
+    setEXTMIN(extents.minPoint());
+    setEXTMAX(extents.maxPoint());
+  }
+  if (measure(getPaperSpaceId()) == eOk) {
+    setPEXTMIN(extents.minPoint());
+    setPEXTMAX(extents.maxPoint());
+  }
 }

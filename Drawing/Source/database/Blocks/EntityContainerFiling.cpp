@@ -17,9 +17,11 @@
 
 namespace {
 bool isAc15Form(const KvDbDwgFiler* filer) { return filer->isFile() && filer->dwgVersion() <= KvDb::vAC15; }
-// Who reads these back is the same object, and undo may still ask for its erased entities.
+// Who reads these back is the same object, and undo may still ask for its erased entities. Purge passes over
+// those itself.
 bool getsAllEntries(const KvDbDwgFiler* filer) {
-  return filer->filerType() == KvDbFiler::kXlateFiler || filer->filerType() == KvDbFiler::kPageFiler;
+  const KvDbFiler::FilerType type = filer->filerType();
+  return type == KvDbFiler::kXlateFiler || type == KvDbFiler::kPageFiler || type == KvDbFiler::kPurgeFiler;
 }
 } // namespace
 

@@ -1,17 +1,17 @@
 #include "CopyFrame.h"
 
 #include "CloneSteps.h"
-#include "Undo/DbTransactImpl.h"
 
-KvDbCopyTransaction::KvDbCopyTransaction(KvDbDatabase* destination) : m_pDatabase(destination) {
+KvDbCopyTransaction::KvDbCopyTransaction(KvDbDatabase* destination)
+    : m_pDatabase(destination), m_level(destination->numActiveTransactions() + 1) {
   destination->startTransaction();
-  m_level = destination->numActiveTransactions();
+  m_pFate = KvDbTransactImpl::getImpl(destination)->fateOfLevel(m_level);
   m_firstHandle = destination->handseed();
 }
 
 void KvDbCopyTransaction::attempt(const Step& work, const Step& tellAbort) {
   const auto checkOpen = [this] {
-    if (m_pDatabase->numActiveTransactions() < m_level) throw KvError(eNotApplicable);
+    if (!isOurs()) throw KvError(eNotApplicable);
   };
   try {
     checkOpen();
@@ -24,20 +24,22 @@ void KvDbCopyTransaction::attempt(const Step& work, const Step& tellAbort) {
 }
 
 void KvDbCopyTransaction::end(const Step& tellEnd, const Step& tellAbort) {
+  std::exception_ptr thrown;
   try {
-    KvDbTransactImpl::getImpl(m_pDatabase)->abortAll(m_level); // what reactors have started and left open
-    m_pDatabase->endTransaction();
+    if (isOurs()) KvDbTransactImpl::getImpl(m_pDatabase)->abortAll(m_level); // what reactors have left open
+    if (isOurs()) m_pDatabase->endTransaction();
   } catch (...) {
-    if (m_pDatabase->numActiveTransactions() >= m_level) {
-      abort(tellAbort);
-    } else {
-      m_isOpen = false;
-      tellEnd();
-    }
-    throw;
+    thrown = std::current_exception();
   }
-  m_isOpen = false;
-  tellEnd();
+  const bool hasEnded = *m_pFate == KvDbTransactImpl::kEnded;
+  if (hasEnded) {
+    m_isOpen = false;
+    tellEnd();
+  } else {
+    abort(tellAbort);
+  }
+  if (thrown) std::rethrow_exception(thrown);
+  if (!hasEnded) throw KvError(eNotApplicable);
 }
 
 // Copies that are taken back may still name the objects of another drawing, and nothing can bring them back.
@@ -47,12 +49,12 @@ void KvDbCopyTransaction::abort(const Step& tellAbort) {
     tellAbort();
   } catch (...) {
   }
-  const bool isOurs = m_pDatabase->numActiveTransactions() >= m_level;
-  KvDbTransactImpl::getImpl(m_pDatabase)->abortAll(m_level - 1);
+  const bool wasOurs = isOurs();
+  if (wasOurs) KvDbTransactImpl::getImpl(m_pDatabase)->abortAll(m_level - 1);
   KvDbObjectId id;
   for (KvDbHandle handle = m_firstHandle; !(id = m_pDatabase->getKvDbObjectId(handle)).isNull(); ++handle) {
     const KvDbObject* made = id->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(id->getObjectPtr());
-    if (made && (made->isKvDbObjectIdsInFlux() || (isOurs && id.isErased()))) kvdbDiscardCopy(id);
+    if (made && (made->isKvDbObjectIdsInFlux() || (wasOurs && id.isErased()))) kvdbDiscardCopy(id);
   }
 }
 

@@ -4,7 +4,9 @@
 #include "DbFilerController.h"
 #include "DbObjectIdGraph.h"
 #include "Filers/IdFiler.h"
+#include "KvScopedValue.h"
 #include <algorithm>
+#include <deque>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -15,14 +17,12 @@ public:
   explicit KvDbPurgeFiler(const KvDbDatabase* database) : m_pDatabase(const_cast<KvDbDatabase*>(database)) {
     m_pDatabase->closeInput();
     KvDbFilerController::clearOwnershipCheckFlags(m_pDatabase);
-    m_controller.setDatabase(m_pDatabase); // it takes the marks off again
-    setController(&m_controller);
   }
+  ~KvDbPurgeFiler() override { KvDbFilerController::clearOwnershipCheckFlags(m_pDatabase); }
 
   void walkDatabase() {
     m_pDatabase->dwgOutFields(this);
-    while (!(m_current = m_controller.getIdList().next()).isNull())
-      if (const KvDbObjectPtr object = m_current.openObject(); !object.isNull()) object->dwgOut(this);
+    for (; !m_waiting.empty(); m_waiting.pop_front()) file(m_waiting.front());
   }
   bool isPurgeable(const KvDbObjectId& id) const { return isOwn(id) && !id->flags(kReferencedMark); }
 
@@ -31,26 +31,40 @@ public:
 
   void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override {
     if (kind == KvDb::kSoftPointerRef || id.isErased()) return;
+    const bool isOwned = kind != KvDb::kHardPointerRef;
     if (!isOwn(id)) { // of an external reference: its objects need the records that stand for theirs
-      if (kind != KvDb::kHardPointerRef && m_foreign.insert(id).second) m_controller.getIdList().append(id, kind);
+      if (isOwned && m_foreign.insert(id).second) m_waiting.push_back(id);
       id.convertToRedirectedId();
       if (!isOwn(id)) return;
     }
-    if (kind != KvDb::kHardPointerRef) m_controller.addReference(id, kind);
     if (kind != KvDb::kSoftOwnershipRef) needs(id);
+    if (!isOwned || id->flags(kOwnedMark)) return;
+    id->setFlags(kOwnedMark, kOwnedMark);
+    constexpr int kDeepest = 16; // at once, while the id is in the processor's cache; but the stack has an end
+    m_depth < kDeepest ? file(id) : m_waiting.push_back(id);
   }
 
 protected:
-  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override { addReference(id, kind); }
-  virtual void needs(const KvDbObjectId& id) { m_controller.addReference(id, KvDb::kHardPointerRef); }
+  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
+    if (!id.isNull()) KvDbPurgeFiler::addReference(id, kind);
+  }
+  virtual void needs(const KvDbObjectId& id) {
+    if (!id->flags(kReferencedMark)) id->setFlags(kReferencedMark, kReferencedMark);
+  }
   KvDbObjectId current() const { return m_current; } // who is filed; null for the header
 
 private:
   bool isOwn(const KvDbObjectId& id) const { return !id.isNull() && id->baseDatabase() == m_pDatabase; }
+  void file(const KvDbObjectId& id) {
+    const KvScopedValue filed(m_current, id);
+    const KvScopedValue deeper(m_depth, m_depth + 1);
+    if (const KvDbObjectPtr object = id.openObject(); !object.isNull()) object->dwgOut(this);
+  }
 
   KvDbDatabase* const m_pDatabase;
-  KvStaticRxObject<KvDbFilerController> m_controller;
   KvDbObjectId m_current;
+  int m_depth = 0;
+  std::deque<KvDbObjectId> m_waiting;
   std::unordered_set<KvDbStub*> m_foreign; // listed already: drawings may show each other
 };
 

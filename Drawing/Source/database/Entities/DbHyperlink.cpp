@@ -84,8 +84,11 @@ private:
   KvResBufPtr m_pItem;
 };
 
-void writeLink(const KvDbHyperlink& link, KvResBuf& list) {
-  const auto put = [&](int code, const auto& value) { list.last()->setNext(KvResBuf::newRb(code, value)); };
+void writeLink(const KvDbHyperlink& link, KvResBufPtr& last) {
+  const auto put = [&](int code, const auto& value) {
+    last->setNext(KvResBuf::newRb(code, value));
+    last = last->next();
+  };
   put(1000, link.name());
   if (link.description().isEmpty() && link.subLocation().isEmpty() && link.flags() == 0) return;
   put(1002, L"{");
@@ -131,7 +134,8 @@ public:
     KV_ASSERT(pObj->database() != 0);
     if (pObj->database()) pObj->database()->newRegApp(kLinksApp);
     const KvResBufPtr list = KvResBuf::newRb(1001, kLinksApp);
-    for (int i = 0; i < links->count(); ++i) writeLink(*links->item(i), *list);
+    KvResBufPtr last = list;
+    for (int i = 0; i < links->count(); ++i) writeLink(*links->item(i), last);
     pObj->setXData(list);
   }
 

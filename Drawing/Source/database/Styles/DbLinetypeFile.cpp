@@ -182,7 +182,7 @@ private:
 KvString lengthInPattern(double value) { // 12.  .5  -.25  0
   KvString text = kvDToStr(value, 'f', 6).trimLeft(L'0').trimRight(L'0');
   text.replace(L"-0.", L"-.");
-  return text == L"." ? L"0" : text;
+  return text == L"." || text == L"-." ? L"0" : text;
 }
 
 KvString upToEndOfLine(const KvString& text) {
@@ -198,7 +198,7 @@ std::optional<KvString> shownAndSource(const KvGiLinetypeDash& dash) { // nothin
       isText ? dash.text : KvDbTextStyleTableRecordImpl::shapeNameByIndex(dash.styleId, dash.shapeNumber);
   const KvString source = isText ? style->getName() : style->fileName();
   const KvString both = (isText ? L"\"" + shown + L"\"" : shown) + L"," + source;
-  const bool isDivided = shown.find(isText ? kTextEnd : L",") >= 0 || source.find(L',') >= 0;
+  const bool isDivided = shown.find(isText ? kTextEnd : L",") >= 0 || source.find(L',') >= 0 || source.right(1) == L"]";
   if (shown.isEmpty() || source.isEmpty() || isDivided || upToEndOfLine(both) != both) return {};
   return both;
 }

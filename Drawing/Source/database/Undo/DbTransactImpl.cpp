@@ -134,6 +134,8 @@ KvDbTransactImpl::KvDbTransactImpl() = default;
 KvDbTransactImpl::~KvDbTransactImpl() = default;
 
 void KvDbTransactImpl::dropHistory() {
+  for (const Level& level : m_levels)
+    if (level.fate) *level.fate = kGoneWithDrawing;
   m_levels.clear();
   m_pChangesFlusher.reset();
   for (const KvDbObjectPtr& object : m_transactedObjects)
@@ -168,6 +170,13 @@ void KvDbTransactImpl::abortAll(int remaining) {
     }
 }
 
+std::shared_ptr<const KvDbTransactImpl::Fate> KvDbTransactImpl::fateOfLevel(int level) {
+  if (level > numActiveTransactions()) return std::make_shared<Fate>(kAborted);
+  std::shared_ptr<Fate>& fate = m_levels[static_cast<size_t>(level) - 1].fate;
+  if (!fate) fate = std::make_shared<Fate>(kStillOpen);
+  return fate;
+}
+
 int KvDbDatabase::numActiveTransactions() { return KvDbTransactImpl::getImpl(this)->numActiveTransactions(); }
 
 void KvDbDatabase::endTransaction() {
@@ -180,17 +189,18 @@ void KvDbDatabase::endTransaction() {
   impl->abortAll(level);                       // what reactors have started and left open
   if (numActiveTransactions() < level) return; // one of them has aborted it
   impl->m_levels.back().isClosing = true;
-  const std::exception_ptr thrown = impl->closeLevel();
+  const std::exception_ptr thrown = impl->closeLevel(KvDbTransactImpl::kEnded);
   KvDbDatabaseReactors::fire_transactionEnded(this);
   if (thrown) std::rethrow_exception(thrown);
 }
 
-std::exception_ptr KvDbTransactImpl::closeLevel() {
+std::exception_ptr KvDbTransactImpl::closeLevel(Fate fate) {
   std::exception_ptr thrown;
   if (numActiveTransactions() > 1)
     mergeIntoOuterLevel();
   else
     thrown = releaseAllTransacted();
+  if (m_levels.back().fate) *m_levels.back().fate = fate;
   m_levels.pop_back();
   return thrown;
 }
@@ -260,7 +270,7 @@ void KvDbDatabase::abortTransaction() {
   const bool isRecorded = !impl->m_levels.back().isUnrecorded;
   const std::exception_ptr failed = impl->takeBackLevel();
   impl->abortAll(level);
-  wayBack.keep(impl->closeLevel());
+  wayBack.keep(impl->closeLevel(KvDbTransactImpl::kAborted));
   impl->m_outermostAborts += level == 1;
   KvDbDatabaseReactors::fire_transactionAborted(this);
   if (failed) std::rethrow_exception(failed);

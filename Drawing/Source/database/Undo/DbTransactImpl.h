@@ -5,6 +5,7 @@
 #include "Undo/DbUndoFilerImpl.h"
 #include <deque>
 #include <functional>
+#include <memory>
 #include <unordered_map>
 #include <vector>
 
@@ -24,6 +25,9 @@ public:
   void noteErased(KvDbStub* id);           // outside transactions; see announceErased
   KvDbUndoFilerImpl* dueUndoFiler() const; // null while nothing is recorded, and before the first step
   void abortAll(int remaining);            // levels above these
+  // What becomes of an open level, for who began it and lets the host's code run meanwhile. It outlives the drawing.
+  enum Fate { kStillOpen, kEnded, kAborted, kGoneWithDrawing };
+  std::shared_ptr<const Fate> fateOfLevel(int level); // kAborted for one that is not there
   // null while the database records nothing
   static KvDbUndoFilerImpl* getDbUndoFiler(KvDbDatabase* database, bool create);
   KvDbUndoFilerImpl* existingUndoFiler() const { return m_pUndoFiler.get(); } // also while recording is off
@@ -70,9 +74,10 @@ private:
   };
   struct Level {
     std::vector<Change> changes;
-    KvInt64 undoStart;         // where its undo records begin
-    bool isUnrecorded = false; // something has changed while recording was off
-    bool isClosing = false;    // reactors can no longer end or abort it
+    KvInt64 undoStart;                    // where its undo records begin
+    bool isUnrecorded = false;            // something has changed while recording was off
+    bool isClosing = false;               // reactors can no longer end or abort it
+    std::shared_ptr<Fate> fate = nullptr; // when somebody has asked for it
   };
   class Replay;
   template<class Work> std::exception_ptr recordStep(Work work);
@@ -81,7 +86,7 @@ private:
   void announceAbort();
   std::exception_ptr takeBackLevel();
   void tellRestored(const Change& change, bool isUndone);
-  std::exception_ptr closeLevel();
+  std::exception_ptr closeLevel(Fate fate);
   void mergeIntoOuterLevel();
   void lowerLevel(KvDbObject* object, int outer);
   void releaseTransacted(KvDbObject* object);

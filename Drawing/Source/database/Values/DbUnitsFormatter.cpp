@@ -158,7 +158,7 @@ KvGePoint3d KvDbUnitsFormatterImpl::unformatPoint(const KvString& text) const {
 
 void KvDbUnitsFormatterImpl::UCS2WCS(KvGeMatrix3d& matrix) const {
   const KvDbDatabase& db = drawing();
-  const bool isModel = db.getTILEMODE();
+  const bool isModel = db.currentSpaceId() == db.getModelSpaceId();
   const KvGeVector3d x = isModel ? db.getUCSXDIR() : db.getPUCSXDIR(), y = isModel ? db.getUCSYDIR() : db.getPUCSYDIR();
   matrix.setCoordSystem(isModel ? db.getUCSORG() : db.getPUCSORG(), x, y, x.crossProduct(y));
 }

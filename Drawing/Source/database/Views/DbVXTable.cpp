@@ -16,6 +16,10 @@ bool hasNoPlaceIn(KvDb::SaveType type, KvDb::DwgVersion version) { return type =
 
 KV_DB_DEFINE_OBJECT(KvDbVXTable, KvDbSymbolTable);
 
+bool KvDbVXTableImpl::isValidRecordClass(const KvRxClass* cls) const {
+  return cls && cls->isDerivedFrom(KvDbVXTableRecord::desc());
+}
+
 KvDbObjectId KvDbVXTable::add(KvDbSymbolTableRecord* record) {
   Impl* impl = implOf<Impl>(this);
   impl->checkNew(record);

@@ -5,6 +5,7 @@
 
 class KvDbVXTableImpl : public KvDbSymbolTableImpl {
 public:
+  bool isValidRecordClass(const KvRxClass* cls) const override;
   bool needNameUnicity(const KvDbSymbolTableRecord*) const override { return false; }
   void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override;
 

@@ -1,0 +1,28 @@
+// Damaged input for the readers of this folder. KV_DAMAGE_ROUNDS asks for a longer run.
+#pragma once
+
+#include <cstdlib>
+#include <random>
+#include <string>
+#include <string_view>
+
+inline int damageRounds(int usual) {
+  const char* wanted = std::getenv("KV_DAMAGE_ROUNDS");
+  return wanted ? std::atoi(wanted) : usual;
+}
+
+// A few bytes changed, left out or doubled. `telling` are bytes that mean something to the reader.
+inline std::string damaged(std::string bytes, std::mt19937& random, std::string_view telling) {
+  for (auto n = random() % 4 + 1; n > 0 && !bytes.empty(); --n) {
+    const size_t at = random() % bytes.size(), length = random() % 24;
+    switch (random() % 8) {
+    case 0: bytes.erase(at, length); break;
+    case 1: bytes.insert(at, bytes.substr(random() % bytes.size(), length)); break;
+    case 2: bytes.resize(at + (bytes.size() - at) * (length % 4) / 3); break;
+    case 3:
+    case 4: bytes[at] = static_cast<char>(random()); break;
+    default: bytes[at] = telling[length % telling.size()];
+    }
+  }
+  return bytes;
+}
