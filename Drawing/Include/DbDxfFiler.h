@@ -94,6 +94,7 @@ public:
   virtual KvUInt64 rdUInt64() = 0;
   virtual KvDbHandle rdHandle() = 0;
   virtual KvDbObjectId rdObjectId() = 0;
+  virtual KvDbObjectId rdRecordOf(const KvDbObjectId& table); // the item is its name; null when the table has none
   virtual double rdAngle() = 0;
   virtual double rdDouble() = 0;
   virtual void rdPoint2d(KvGePoint2d& value) = 0;

@@ -19,7 +19,8 @@ public:
   virtual KvDbObjectId objectBeingRead() const { return KvDbObjectId(); } // named in reports; null between objects
   virtual KvRxClass* classNamed(const KvString& /*dxfName*/) const {
     return nullptr;
-  } // null: the file cannot have such
+  }                                                                      // null: the file cannot have such
+  virtual bool isNewComplaint(const KvString& /*text*/) { return true; } // false from the second time on
 
 protected:
   ~KvDbDxfLoader() = default;

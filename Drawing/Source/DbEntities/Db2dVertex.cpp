@@ -63,7 +63,7 @@ void KvDb2dVertex::dwgOutFields(KvDbDwgFiler* filer) const {
 void KvDb2dVertexImpl::dxfOutSubclass(KvDbDxfFiler* filer) const {
   const KvDb2dPolylinePtr owner = KvDb2dPolyline::cast(ownerId().openObject());
   const bool hasDefaults = !owner.isNull() && (owner->defaultStartWidth() != 0 || owner->defaultEndWidth() != 0);
-  wrSubclass(filer, L"AcDb2dVertex");
+  wrSubclass(filer, KvDb2dVertex::desc()->name());
   filer->wrPoint3d(10, {m_vertex.point, 0});
   if (hasDefaults || m_vertex.startWidth != 0 || m_vertex.endWidth != 0 || filer->includesDefaultValues()) {
     filer->wrDouble(40, m_vertex.startWidth);
@@ -101,18 +101,18 @@ KvResult KvDb2dVertexImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBin
 
 KvResult KvDbVertex::dxfInFields(KvDbDxfFiler* filer) {
   const KvResult result = KvDbEntity::dxfInFields(filer);
-  if (result == eOk) rdSubclass(filer, L"AcDbVertex", implOf<Impl>(this));
+  if (result == eOk) rdSubclass(filer, KvDbVertex::desc()->name(), implOf<Impl>(this));
   return result;
 }
 
 void KvDbVertex::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbEntity::dxfOutFields(filer);
-  wrSubclass(filer, L"AcDbVertex");
+  wrSubclass(filer, KvDbVertex::desc()->name());
 }
 
 KvResult KvDb2dVertex::dxfInFields(KvDbDxfFiler* filer) {
   const KvResult result = KvDbVertex::dxfInFields(filer);
-  if (result == eOk) rdSubclass(filer, L"AcDb2dVertex", implOf<Impl>(this));
+  if (result == eOk) rdSubclass(filer, KvDb2dVertex::desc()->name(), implOf<Impl>(this));
   return result;
 }
 

@@ -40,13 +40,13 @@ public:
   }
   void dxfOutSubclasses(KvDbDxfFiler* filer) const override {
     KvDbCircleImpl::dxfOutSubclasses(filer);
-    wrSubclass(filer, L"AcDbArc");
+    wrSubclass(filer, KvDbArc::desc()->name());
     filer->wrAngle(50, m_startAngle);
     filer->wrAngle(51, m_endAngle);
   }
   void dxfInSubclasses(KvDbDxfFiler* filer) override {
     KvDbCircleImpl::dxfInSubclasses(filer);
-    rdSubclass(filer, L"AcDbArc", this);
+    rdSubclass(filer, KvDbArc::desc()->name(), this);
   }
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override {
     if (groupCode != 50 && groupCode != 51) return KvDbCircleImpl::dxfReadData(filer, groupCode, graphics);

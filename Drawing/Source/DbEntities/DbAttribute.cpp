@@ -49,7 +49,7 @@ public:
 
   // Behind the tag, groups of the text come again for a form with several lines.
   void dxfInSubclasses(KvDbDxfFiler* filer) override {
-    rdSubclass(filer, L"AcDbText", this);
+    rdSubclass(filer, KvDbText::desc()->name(), this);
     if (!filer->atSubclassData(subclassName())) return;
     for (bool isBehindTag = false; !filer->atEOF();) {
       const int code = filer->nextItem();

@@ -61,7 +61,7 @@ void KvDbCircleImpl::fileFields(DwgFields& file) {
 }
 
 void KvDbCircleImpl::dxfOutSubclasses(KvDbDxfFiler* filer) const {
-  wrSubclass(filer, L"AcDbCircle");
+  wrSubclass(filer, KvDbCircle::desc()->name());
   filer->wrDoubleOpt(39, m_thickness, 0);
   filer->wrPoint3d(10, m_center);
   filer->wrDouble(40, m_radius);

@@ -29,13 +29,13 @@ public:
     fileExtrusion(file);
   }
   void dxfOutSubclasses(KvDbDxfFiler* filer) const override {
-    wrSubclass(filer, L"AcDbLine");
+    wrSubclass(filer, KvDbLine::desc()->name());
     filer->wrDoubleOpt(39, m_thickness, 0);
     filer->wrPoint3d(10, m_ends[0]);
     filer->wrPoint3d(11, m_ends[1]);
     wrNormal(filer, m_normal);
   }
-  void dxfInSubclasses(KvDbDxfFiler* filer) override { rdSubclass(filer, L"AcDbLine", this); }
+  void dxfInSubclasses(KvDbDxfFiler* filer) override { rdSubclass(filer, KvDbLine::desc()->name(), this); }
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override {
     if (groupCode != 10 && groupCode != 11) return KvDbPlanarEntityImpl::dxfReadData(filer, groupCode, graphics);
     filer->rdPoint3d(m_ends[groupCode - 10]);

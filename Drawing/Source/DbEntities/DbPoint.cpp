@@ -23,13 +23,13 @@ public:
     file(m_rotation);
   }
   void dxfOutSubclasses(KvDbDxfFiler* filer) const override {
-    wrSubclass(filer, L"AcDbPoint");
+    wrSubclass(filer, KvDbPoint::desc()->name());
     filer->wrPoint3d(10, m_position);
     filer->wrDoubleOpt(39, m_thickness, 0);
     wrNormal(filer, m_normal);
     filer->wrAngleOpt(50, m_rotation, 0);
   }
-  void dxfInSubclasses(KvDbDxfFiler* filer) override { rdSubclass(filer, L"AcDbPoint", this); }
+  void dxfInSubclasses(KvDbDxfFiler* filer) override { rdSubclass(filer, KvDbPoint::desc()->name(), this); }
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override {
     switch (groupCode) {
     case 10: filer->rdPoint3d(m_position); return eOk;

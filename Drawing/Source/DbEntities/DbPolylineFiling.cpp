@@ -81,7 +81,7 @@ void KvDbPolylineImpl::fileVertices(DwgFields& file, KvInt16 flags, double width
 
 void KvDbPolylineImpl::dxfOutSubclasses(KvDbDxfFiler* filer) const {
   const std::optional<double> width = constantWidth();
-  wrSubclass(filer, L"AcDbPolyline");
+  wrSubclass(filer, KvDbPolyline::desc()->name());
   filer->wrInt32(90, static_cast<KvInt32>(m_vertices.size()));
   filer->wrInt16(70, KvInt16((m_isClosed ? kDxfIsClosed : 0) | (m_isLinetypeGenerated ? kDxfIsLinetypeGenerated : 0)));
   if (width) filer->wrDouble(43, *width);

@@ -51,7 +51,9 @@ template<class Unread> class Proxy : public Unread {
                                                                            : Unread::subErase(erasing);
   }
   void dxfOutUnread(KvDbDxfFiler* filer, const KvProxyStuff& stuff) const override {
-    isWrappedInDxf(stuff) ? kvdbDxfOutWrapped(filer, stuff) : Unread::dxfOutUnread(filer, stuff);
+    if (isWrappedInDxf(stuff)) return kvdbDxfOutWrapped(filer, stuff);
+    if (stuff.dwgVersion <= KvDb::vAC12) filer->wrSubclassMarker(stuff.representedClass->name()); // it came without
+    Unread::dxfOutUnread(filer, stuff);
   }
 };
 

@@ -1,6 +1,8 @@
 // Texts in filers.
 #include "DbDatabase.h"
+#include "DbHostAppServices.h"
 #include "DbSymUtl.h"
+#include "Host/HostReports.h"
 #include "DbTextImpl.h"
 
 // --- DWG
@@ -49,7 +51,7 @@ void KvDbTextImpl::filePacked(DwgFields& file) {
 // --- DXF
 
 void KvDbTextImpl::dxfOutText(KvDbDxfFiler* filer) const {
-  wrSubclass(filer, L"AcDbText");
+  wrSubclass(filer, KvDbText::desc()->name());
   filer->wrDoubleOpt(39, m_thickness, 0);
   filer->wrPoint3d(10, {m_place.position, m_elevation});
   filer->wrDouble(40, m_place.height);
@@ -68,22 +70,30 @@ void KvDbTextImpl::dxfOutText(KvDbDxfFiler* filer) const {
 
 void KvDbTextImpl::dxfOutSubclasses(KvDbDxfFiler* filer) const {
   dxfOutText(filer);
-  wrSubclass(filer, L"AcDbText");
+  wrSubclass(filer, KvDbText::desc()->name());
   filer->wrInt16Opt(73, m_verticalMode, 0);
 }
 
 void KvDbTextImpl::dxfInSubclasses(KvDbDxfFiler* filer) {
-  rdSubclass(filer, L"AcDbText", this);
-  rdSubclass(filer, L"AcDbText", this);
+  rdSubclass(filer, KvDbText::desc()->name(), this);
+  rdSubclass(filer, KvDbText::desc()->name(), this);
+}
+
+static KvDbObjectId rdTextStyle(KvDbDxfFiler* filer, const KvDbTextImpl* text) {
+  const KvDbDatabase* database = text->database() ? text->database() : filer->database();
+  const KvDbObjectId id = database ? filer->rdRecordOf(database->getTextStyleTableId()) : KvDbObjectId();
+  if (!id.isNull() || filer->rdString().isEmpty()) return id;
+  KvDbBaseHostAppServices& host = kvdbHostOf(database);
+  kvdbReportUndefined(filer, text->getObject(), host.formatMessage(msgTextStyleName, filer->rdString()),
+                      host.formatMessage(msgSetToText, standardStr));
+  return id;
 }
 
 KvResult KvDbTextImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) {
   KvGePoint3d point;
   switch (groupCode) {
   case 1: filer->rdString(m_text); break;
-  case 7:
-    m_styleId = KvDbSymUtil::getTextStyleId(filer->rdString(), database() ? database() : filer->database());
-    break;
+  case 7: m_styleId = rdTextStyle(filer, this); break;
   case 10:
     filer->rdPoint3d(point);
     m_place.position = point.convert2d();

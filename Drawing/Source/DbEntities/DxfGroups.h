@@ -5,11 +5,11 @@
 #include "DbDxfFiler.h"
 #include "Entities/DbEntityImpl.h"
 
-inline void wrSubclass(KvDbDxfFiler* filer, const KvChar* name) {
+inline void wrSubclass(KvDbDxfFiler* filer, const KvString& name) {
   if (filer->dwgVersion() > KvDb::vAC12) filer->wrSubclassMarker(name);
 }
 
-inline void rdSubclass(KvDbDxfFiler* filer, const KvChar* name, KvDbEntityImpl* impl) {
+inline void rdSubclass(KvDbDxfFiler* filer, const KvString& name, KvDbEntityImpl* impl) {
   if (!filer->atSubclassData(name)) return;
   while (!filer->atEOF()) impl->dxfReadData(filer, filer->nextItem(), nullptr);
 }

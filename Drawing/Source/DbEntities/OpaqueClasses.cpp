@@ -172,20 +172,11 @@ public:
       for (const KvDbObjectId& id : this->record()->m_named) filer->wrHardPointerId(id);
   }
 
-  // Some programs put the layer behind the last mark. None of these classes has a group 8 of its own.
+  // Some programs put layer and handle behind the last mark. None of these classes has such groups of its own.
   KvResult dxfInFields(KvDbDxfFiler* filer) override {
     if (const KvResult failed = Base::dxfInFields(filer); failed != eOk) return failed;
-    this->keepGroups(filer,
-                     [&](int code) { return code == 8 && this->record()->dxfReadData(filer, 8, nullptr) == eOk; });
-    return eOk;
-  }
-  KvResult dxfInFields_R12(KvDbDxfFiler* filer) override {
-    this->assertWriteEnabled();
     this->keepGroups(filer, [&](int code) {
-      const bool isCommon = code == 6 || code == 8 || code == 62 || code == 67 || code == 370;
-      if (isCommon) this->record()->dxfReadData(filer, code, nullptr);
-      const bool isOwner = code == 330 && filer->isFile() && this->record()->m_stuff->data.isEmpty();
-      return isCommon || isOwner || code == 5 || code == 100; // stray marks would stand beside those that it gets
+      return code == 5 || (code == 8 && this->record()->dxfReadData(filer, 8, nullptr) == eOk);
     });
     return eOk;
   }

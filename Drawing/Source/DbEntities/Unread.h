@@ -76,6 +76,17 @@ template<class Base, class Record = KvDbUnreadEntityImpl> class KvDbUnreadEntity
 public:
   using KvDbUnread<Base, Record>::KvDbUnread;
 
+  KvResult dxfInFields_R12(KvDbDxfFiler* filer) override {
+    this->assertWriteEnabled();
+    this->keepGroups(filer, [&](int code) {
+      const bool isCommon = code == 6 || code == 8 || code == 62 || code == 67 || code == 370;
+      if (isCommon) this->record()->dxfReadData(filer, code, nullptr);
+      const bool isOwner = code == 330 && filer->isFile() && this->record()->m_stuff->data.isEmpty();
+      return isCommon || isOwner || code == 5 || code == 100; // stray marks would stand beside those that it gets
+    });
+    return eOk;
+  }
+
 protected:
   bool subWorldDraw(KvGiWorldDraw* draw) const override { // nothing, unless somebody can show stored graphics
     return KvDbEntityWithGrDataPE::cast(this).isNull() || Base::subWorldDraw(draw);

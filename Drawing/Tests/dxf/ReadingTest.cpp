@@ -9,6 +9,7 @@
 #include "DbLine.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbSymUtl.h"
+#include "DbText.h"
 #include "DrawingWithEverything.h"
 #include "TestDxf.h"
 #include <random>
@@ -109,6 +110,59 @@ TEST_F(DxfFiles, mayNameTheLayerOfAnUnreadEntityLate) {
   EXPECT_EQ(entitiesOf(drawing->getModelSpaceId()).at(0)->layer(), L"Pond");
 }
 
+TEST_F(DxfFiles, mayHaveHandlesBehindSubclassMarks) {
+  const KvDbDatabasePtr drawing = read(dxf(
+      section("ENTITIES", "0 LINE|100 AcDbEntity|100 AcDbLine|5 A1|0 ELLIPSE|100 AcDbEntity|100 AcDbEllipse|5 A2|") +
+      "0 EOF|"));
+  EXPECT_EQ(entitiesOf(drawing->getModelSpaceId()).at(0)->handle(), 0xA1u);
+  EXPECT_EQ(entitiesOf(drawing->getModelSpaceId()).at(1)->handle(), 0xA2u);
+  const std::string again = fileOf(drawing, {KvDb::kDxf});
+  EXPECT_EQ(again.find("  5\r\nA2\r\n"), again.rfind("  5\r\nA2\r\n"));
+}
+
+TEST_F(DxfFiles, keepRecordsThatNoClassDescribes) {
+  const std::string pipe = "0 PIPE|100 AcDbEntity|8 Water|100 Plumbing|40 2.5|";
+  const std::string text = dxf(header("AC1018") + section("ENTITIES", pipe + "0 3DLINE|8 Old|10 7.5|" + pipe + kLine) +
+                               section("OBJECTS", "0 DICTIONARY|5 C|100 AcDbDictionary|3 MINE|350 D|"
+                                                  "0 PRICES|5 D|330 C|100 AcDbXrecord|1 dear|") +
+                               "0 EOF|");
+  const KvDbDatabasePtr drawing = read(text);
+  const std::string told = warnings();
+  EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 3) << told;
+  const KvDbDatabasePtr back = throughFile(drawing, {KvDb::kDxf});
+  const std::string again = fileOf(back, {KvDb::kDxf});
+  for (const char* groups :
+       {"  8 Water|100 Plumbing| 40 2.5|", "  8 Old|100 3DLINE| 10 7.5|", "100 AcDbXrecord|  1 dear|",
+        "  0 CLASS|  1 PIPE|  2 Plumbing|", "  0 CLASS|  1 PRICES|  2 PRICES|"}) {
+    std::string lines;
+    std::istringstream all(groups);
+    for (std::string group; std::getline(all, group, '|');) lines += group.replace(3, 1, "\r\n") + "\r\n";
+    EXPECT_NE(again.find(lines), again.npos) << groups;
+  }
+  EXPECT_EQ(warnings(), "");
+  ASSERT_EQ(entitiesOf(back->getModelSpaceId()).size(), 4u);
+  EXPECT_EQ(openAs(entitiesOf(back->getModelSpaceId())[0]->objectId())->erase(), eOk);
+  KvDbAuditInfo audit;
+  EXPECT_EQ(entitiesOf(services.recoverFile(streamOf(text).get(), &audit)->getModelSpaceId()).size(), 4u);
+  EXPECT_EQ(audit.numErrors(), 3);
+}
+
+TEST_F(DxfFiles, tellOnceOfEachNameThatCannotBeHad) {
+  const std::string entities =
+      "0 LINE|8 1/2|6 Dashes|0 TEXT|8 1/2|6 Dashes|7 Gothic|1 A|40 1|0 TEXT|7 Gothic|1 B|40 1|";
+  const KvDbDatabasePtr drawing =
+      read(dxf(section("TABLES", table("LAYER", "0 LAYER|2 A|70 0|62 1|6 Dots|0 LAYER|2 B|70 0|62 1|6 CONTINUOUS|")) +
+               section("ENTITIES", entities) + "0 EOF|"));
+  const std::string told = warnings();
+  for (const char* name : {"Dots", "Dashes", "Gothic", "Layer 1/2 - Set to 1_2"}) EXPECT_NE(told.find(name), told.npos);
+  EXPECT_EQ(std::count(told.begin(), told.end(), '\n'), 4) << told;
+  const KvDbTextPtr text = entitiesOf(drawing->getModelSpaceId()).at(1);
+  EXPECT_EQ(text->layer(), L"1_2");
+  EXPECT_EQ(text->layerId(), entitiesOf(drawing->getModelSpaceId())[0]->layerId());
+  EXPECT_EQ(text->linetypeId(), drawing->getLinetypeByLayerId());
+  EXPECT_EQ(text->textStyle(), KvDbSymUtil::textStyleStandardId(drawing));
+}
+
 TEST_F(DxfFiles, mayHaveTheCoordinatesOfPointsInAnyOrder) {
   for (const std::string groups : {"10 1|20 2|11 4|21 5|30 3|31 6|", "30 3|20 2|10 1|31 6|11 4|21 5|"}) {
     const KvDbDatabasePtr drawing = read(dxf(section("ENTITIES", "0 LINE|" + groups + kLine) + "0 EOF|"));
@@ -176,7 +230,8 @@ TEST_F(DxfFiles, thatAreDamagedFailOrAreRecovered) {
       {entities("0 LINE|8|10 1.5|20 0|" + kCircle), "a group code", "CIRCLE"},
       {entities("0 LINE|5 XY|" + kCircle), "no handle", "CIRCLE"},
       {entities("0 TEXT|1 " + std::string((1 << 20) + 1, 'x') + "|" + kCircle), "too long", "CIRCLE"},
-      {entities("0 NOBODYKNOWS|8 0|" + kCircle), "NOBODYKNOWS", "CIRCLE"},
+      {entities("0 NO NAME?|8 0|" + kCircle), "line 5: objects of the kind NO NAME?", "CIRCLE"},
+      {entities("0 LINE|5 10000000000000000|" + kCircle), "no handle", "CIRCLE"},
       {entities("0 LINE|5 A|0 CIRCLE|5 A|"), "A is used twice", "LINE CIRCLE"},
       {entities("0 VERTEX|" + kCircle), "does not belong", "CIRCLE"},
       {entities("0 INSERT|" + kCircle), "Block not found", "CIRCLE"},

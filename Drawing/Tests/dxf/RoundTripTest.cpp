@@ -90,6 +90,35 @@ TEST_F(DxfFiles, keepEveryRealAndEveryAngleToTheLastBit) {
   EXPECT_TRUE(sameDrawings(database, read(text)));
 }
 
+TEST_F(DxfFiles, keepTheThreeVisualStylesOfAnEntity) {
+  const KvDbDictionaryPtr styles = database->getVisualStyleDictionaryId(true).safeOpenObject();
+  std::vector<KvDbObjectId> ids;
+  for (KvDbDictionaryIterator& entry : *styles) ids.push_back(entry.objectId());
+  KvDbLinePtr line = KvDbLine::createObject();
+  const KvDbHandle handle =
+      openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line).getHandle();
+  const auto typeOf = [](size_t i) { return static_cast<KvDbEntity::VisualStyleType>(i); };
+  for (size_t i = 0; i < 3; ++i) ASSERT_EQ(line->setVisualStyle(ids.at(i), typeOf(i)), eOk);
+  line.release();
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18, KvDb::vAC21, KvDb::vAC32}) {
+    const KvDbDatabasePtr back = throughFile(database, {KvDb::kDxf, version});
+    const KvDbEntityPtr read = back->getKvDbObjectId(handle).safeOpenObject();
+    for (size_t i = 0; i < 3; ++i) EXPECT_EQ(read->visualStyleId(typeOf(i)).getHandle(), ids[i].getHandle()) << version;
+    EXPECT_TRUE(read->xData().isNull());
+  }
+}
+
+TEST_F(DxfFiles, keepDataThatLookLikeEscapes) {
+  const KvString text = L"C:\\U+0041\\M+18140 \u03A9";
+  openAs(database->getLayerZeroId())->createXrecord(L"Path")->setFromRbChain(KvResBuf::newRb(1, text));
+  database->newRegApp(L"OWN");
+  openAs(database->getLayerZeroId())
+      ->setXData(everything::list({KvResBuf::newRb(1001, L"OWN"), KvResBuf::newRb(1000, text)}));
+  const KvDbDatabasePtr back = throughFile(database, {KvDb::kDxf, KvDb::vAC18});
+  EXPECT_EQ(openAs(back->getLayerZeroId())->createXrecord(L"Path")->rbChain()->getString(), text);
+  EXPECT_EQ(openAs(back->getLayerZeroId())->xData(L"OWN")->next()->getString(), text);
+}
+
 TEST_F(DxfFiles, haveAsManyDecimalsAsAskedFor) {
   database->setLTSCALE(2.0 / 3);
   database->setFILLETRAD(100);

@@ -140,3 +140,15 @@ TEST_F(DxfSaving, byNameLeavesTheOldFileAndTheDrawingWhenItFails) {
   EXPECT_EQ(diary.text, "beginDxfOut dxfOutComplete beginDxfIn dxfInComplete beginDxfIn abortDxfIn beginDxfOut "
                         "abortDxfOut beginDxfOut abortDxfOut ");
 }
+
+TEST_F(DxfSaving, namesTheFileThatCannotBeWritten) {
+  const KvString nowhere = KvString::fromUtf8((folder / "missing" / "plan.dxf").string());
+  const KvString tooLong = KvString::fromUtf8((folder / std::string(300, 'x')).string());
+  for (const KvString& name : {nowhere, tooLong}) try {
+      database->writeFile(name, {KvDb::kDxf});
+      ADD_FAILURE() << "it was written";
+    } catch (const KvError& error) {
+      EXPECT_GE(error.description().find(name), 0) << error.what();
+      EXPECT_LT(error.description().find(L".tmp"), 0) << error.what();
+    }
+}

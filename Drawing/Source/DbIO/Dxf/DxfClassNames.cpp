@@ -5,6 +5,8 @@
 #include "DbObject.h"
 #include "KvRxDictionary.h"
 #include "KvRxInit.h"
+#include "ProxyClass.h"
+#include <algorithm>
 
 namespace {
 
@@ -50,6 +52,13 @@ KvRxClass* classByMarks(const KvDxfTextFiler& filer, const std::vector<KvRxClass
   return furthest;
 }
 
+bool couldNameAClass(std::string_view name) {
+  const auto isLetter = [](char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; };
+  const auto isAllowed = [&](char c) { return isLetter(c) || (c >= '0' && c <= '9') || c == '_' || c == '-'; };
+  return std::ranges::any_of(name, isLetter) && std::ranges::all_of(name, isAllowed) && name != "ENDTAB" &&
+         name != "CLASS";
+}
+
 } // namespace
 
 void KvDxfClassNames::collect(KvDbDatabase* database) {
@@ -70,8 +79,34 @@ void KvDxfClassNames::collect(KvDbDatabase* database) {
 }
 
 const std::vector<KvRxClass*>* KvDxfClassNames::candidates(std::string_view name) const {
-  const auto found = m_classes.find(std::string(name));
-  return found == m_classes.end() || found->second.empty() ? nullptr : &found->second;
+  if (m_pLast && name == m_lastName) return m_pLast;
+  const auto found = m_classes.find(m_lastName = name);
+  return m_pLast = found == m_classes.end() || found->second.empty() ? nullptr : &found->second;
+}
+
+KvRxClass* KvDxfClassNames::addUndeclared(const KvDxfTextFiler& filer, bool isEntity) {
+  const std::string_view dxfName = filer.item().word();
+  KvString mark;
+  filer.lookAhead([&](const KvDxfGroup& group) {
+    if (group.code == 100) mark = filer.textOf(group);
+    return false;
+  });
+  if (!couldNameAClass(dxfName) || (mark.isEmpty() && !isEntity)) return nullptr;
+  const auto isFree = [&](const KvString& name) {
+    return !name.isEmpty() && !kvdbClassByName(name) && kvDbGetClassAt(filer.database(), name).isNull();
+  };
+  const KvSmartPtr<KvProxyClass> cls = KvProxyClass::createObject();
+  cls->setDxfName(KvString::fromUtf8(dxfName));
+  cls->setName(isFree(mark) ? mark : cls->dxfName());
+  if (!isFree(cls->name())) return nullptr;
+  cls->setAnEntity(isEntity);
+  cls->setEraseAllowed(true);
+  cls->setCloningAllowed(true);
+  kvDbAppendClass(filer.database(), cls, true);
+  KvRxClass* listed = kvDbGetClassAt(filer.database(), cls->name()).get();
+  m_classes[std::string(dxfName)] = {listed};
+  m_undeclared.insert(listed);
+  return listed;
 }
 
 KvRxClass* KvDxfClassNames::anyNamed(std::string_view name) const {

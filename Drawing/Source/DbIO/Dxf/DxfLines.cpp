@@ -1,5 +1,7 @@
 #include "DxfLines.h"
 
+#include "KvCaseMapping.h"
+#include "KvLargePages.h"
 #include "KvStreamBuf.h"
 #include <algorithm>
 #include <charconv>
@@ -12,16 +14,12 @@ namespace {
 
 constexpr std::string_view kUtf8Mark = "\xEF\xBB\xBF";
 
-inline std::string_view withoutBlanks(std::string_view text) {
-  while (!text.empty() && (text.front() == ' ' || text.front() == '\t')) text.remove_prefix(1);
-  while (!text.empty() && (text.back() == ' ' || text.back() == '\t')) text.remove_suffix(1);
-  return text;
-}
+constexpr auto withoutBlanks = KvDxfGroup::withoutBlanks;
 
 std::string_view withoutPlus(std::string_view number) { return number.starts_with('+') ? number.substr(1) : number; }
 
-template<class T, class... Base> bool isWhole(std::string_view word, T& value, Base... base) {
-  const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), value, base...);
+template<class T> bool isWhole(std::string_view word, T& value) {
+  const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), value);
   return error == std::errc() && end == word.data() + word.size();
 }
 
@@ -47,8 +45,6 @@ bool isAngle(std::string_view word, double& radians) {
 
 } // namespace
 
-std::string_view KvDxfGroup::word() const { return withoutBlanks(value); }
-
 // --- reading
 
 bool KvDxfLines::isBinaryFile(std::string_view start) {
@@ -65,41 +61,22 @@ bool KvDxfLines::isTextFile(std::string_view start) {
 }
 
 void KvDxfLines::load(KvStreamBuf* stream) {
-  constexpr size_t kPiece = 1 << 30;
+  constexpr size_t kPiece = 1 << 30, kPadding = 2 * sizeof(KvUInt64);
   m_end = stream->length();
-  m_pText = std::make_unique_for_overwrite<char[]>(m_end + 2);
+  m_pText = std::make_unique_for_overwrite<char[]>(m_end + kPadding);
+  kvrxPreferLargePages(m_pText.get(), m_end);
   stream->rewind();
   for (size_t done = 0; done < m_end; done += kPiece)
     stream->getBytes(&m_pText[done], static_cast<KvUInt32>(std::min(kPiece, m_end - done)));
-  m_pText[m_end] = m_pText[m_end + 1] = '\n';
+  std::fill_n(&m_pText[m_end], kPadding, '\n');
   m_begin = std::string_view(m_pText.get(), m_end).starts_with(kUtf8Mark) ? kUtf8Mark.size() : 0;
 }
 
-inline std::string_view KvDxfLines::lineAt(size_t& place) const {
-  const char *const first = &m_pText[place], *last = first;
-  while (static_cast<unsigned char>(*last) > '\r' || (*last != '\n' && *last != '\r')) ++last;
-  const auto length = static_cast<size_t>(last - first);
-  place += length + (last[0] == '\r' && last[1] == '\n' ? 2 : 1);
-  return {first, length};
-}
-
-// The form that nearly all have: blanks, a few digits, the line's end. Else the place stays.
-inline bool KvDxfLines::plainCodeAt(size_t& place, int& code) const {
-  const char* next = &m_pText[place];
-  while (*next == ' ') ++next;
-  const char* const first = next;
-  for (code = 0; *next >= '0' && *next <= '9' && next < first + 4; ++next) code = code * 10 + (*next - '0');
-  if (next == first || (*next != '\r' && *next != '\n')) return false;
-  place = static_cast<size_t>(next - m_pText.get()) + (next[0] == '\r' && next[1] == '\n' ? 2 : 1);
-  return true;
-}
-
-bool KvDxfLines::read(size_t from, size_t limit, KvDxfGroup& group) const {
-  constexpr int kComment = 999;
+bool KvDxfLines::readAnyForm(size_t from, size_t limit, KvDxfGroup& group) const {
   do {
     if (from >= limit) return false;
     group.begin = from;
-    const bool isCode = plainCodeAt(from, group.code) || isWhole(withoutBlanks(lineAt(from)), group.code);
+    const bool isCode = isWhole(withoutBlanks(lineAt(from)), group.code);
     if (from >= limit) return false;
     if (!isCode) throw errorAt(group.begin, L"a group code is no number");
     group.value = lineAt(from);
@@ -158,8 +135,14 @@ double KvDxfLines::angleOf(const KvDxfGroup& group) const {
 }
 
 bool KvDxfLines::isHandle(std::string_view word, KvUInt64& handle) {
-  handle = 0;
-  return word.empty() || isWhole(word, handle, 16);
+  KvUInt64 number = 0;
+  for (const char c : word) {
+    const int digit = kvHexDigit(c);
+    if (digit < 0 || number >> 60) return false;
+    number = number << 4 | static_cast<KvUInt64>(digit);
+  }
+  handle = number;
+  return true;
 }
 
 KvUInt64 KvDxfLines::handleOf(const KvDxfGroup& group) const {

@@ -3,6 +3,8 @@
 #pragma once
 
 #include "KvError.h"
+#include <bit>
+#include <cstring>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -11,10 +13,16 @@
 class KvStreamBuf;
 
 struct KvDxfGroup {
+  static std::string_view withoutBlanks(std::string_view text) { // around it
+    while (!text.empty() && (text.front() == ' ' || text.front() == '\t')) text.remove_prefix(1);
+    while (!text.empty() && (text.back() == ' ' || text.back() == '\t')) text.remove_suffix(1);
+    return text;
+  }
+
   int code = 0;
   std::string_view value;
-  size_t begin = 0, end = 0;     // of both lines
-  std::string_view word() const; // the value without blanks around it
+  size_t begin = 0, end = 0; // of both lines
+  std::string_view word() const { return withoutBlanks(value); }
   bool is(int wantedCode, std::string_view wantedWord) const { return code == wantedCode && word() == wantedWord; }
 };
 
@@ -30,7 +38,14 @@ public:
 
   // The first group from that place on that is no comment; false when there is no whole one before `limit`. Throws for
   // a code that is no number and a line that is too long.
-  bool read(size_t from, size_t limit, KvDxfGroup& group) const;
+  bool read(size_t from, size_t limit, KvDxfGroup& group) const {
+    size_t place = from;
+    if (from >= limit || !shortCodeAt(place, group.code) || place >= limit) return readAnyForm(from, limit, group);
+    group.value = lineAt(place);
+    group.begin = from;
+    group.end = place;
+    return (group.code != kComment && group.value.size() <= kLongestLine) || readAnyForm(from, limit, group);
+  }
   // After damage, where lines may be missing: the next place that looks like a name with this code, or `limit`.
   size_t nextRecord(size_t from, size_t limit, std::string_view code = "0") const;
   KvError errorAt(size_t place, const KvString& what) const; // names the line
@@ -43,14 +58,53 @@ public:
   static bool isHandle(std::string_view word, KvUInt64& handle);
 
 private:
-  std::string_view lineAt(size_t& place) const; // and on to the next
-  bool plainCodeAt(size_t& place, int& code) const;
+  static constexpr int kComment = 999;
+  bool readAnyForm(size_t from, size_t limit, KvDxfGroup& group) const;
+  // Both go on to the next line.
+  std::string_view lineAt(size_t& place) const;
+  bool shortCodeAt(size_t& place, int& code) const; // the form that nearly all have: blanks and up to four digits
+  size_t behindLineEnd(const char* end) const {
+    return static_cast<size_t>(end - m_pText.get()) + (std::memcmp(end, "\r\n", 2) == 0 ? 2 : 1);
+  }
   [[noreturn]] void refuse(const KvDxfGroup& group, const KvChar* kind) const;
 
-  std::unique_ptr<char[]> m_pText; // with a line feed behind its end
+  std::unique_ptr<char[]> m_pText; // with a word of line feeds behind its end
   size_t m_begin = 0, m_end = 0;
   mutable size_t m_countedTo = 0, m_numLines = 0; // errors mostly come in the order of their places
 };
+
+// A word at a time, up to a byte below 14.
+inline std::string_view KvDxfLines::lineAt(size_t& place) const {
+  static_assert(std::endian::native == std::endian::little);
+  constexpr KvUInt64 kEachByte = 0x0101010101010101;
+  const char *const first = &m_pText[place], *last = first;
+  for (KvUInt64 word;;) {
+    std::memcpy(&word, last, sizeof word);
+    const KvUInt64 low = (word - kEachByte * ('\r' + 1)) & ~word & kEachByte * 0x80;
+    if (!low) {
+      last += sizeof word;
+      continue;
+    }
+    last += std::countr_zero(low) / 8;
+    if (*last == '\r' || *last == '\n') break;
+    ++last;
+  }
+  place = behindLineEnd(last);
+  return {first, static_cast<size_t>(last - first)};
+}
+
+inline bool KvDxfLines::shortCodeAt(size_t& place, int& code) const {
+  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
+  const char* next = &m_pText[place];
+  if (*next == ' ' && *++next == ' ') ++next;
+  if (!isDigit(*next)) return false;
+  int number = *next++ - '0';
+  for (int more = 0; more < 3 && isDigit(*next); ++more) number = number * 10 + (*next++ - '0');
+  if (*next != '\r' && *next != '\n') return false;
+  code = number;
+  place = behindLineEnd(next);
+  return true;
+}
 
 class KvDxfOutput {
 public:

@@ -9,6 +9,7 @@
 #include "DbSymUtl.h"
 #include "DbHostAppServices.h"
 #include "DbNames.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DbVersions.h"
 #include "DwgProxyFiler.h"
@@ -42,6 +43,15 @@ bool hasOldestForm(const KvDbObject* object) {
   return object->isKindOf(KvDbSymbolTableRecord::desc()) && !object->isKindOf(KvDbBlockTableRecord::desc());
 }
 
+void reportUndeclared(const KvRxClass* cls, const KvDbDatabase* database, KvDbAuditInfo* audit) {
+  KvDbBaseHostAppServices& host = kvdbHostOf(database);
+  const KvString text = host.formatMessage(msgClassNotDescribed, cls->dxfName());
+  if (!audit) return host.warning(text);
+  audit->reportError(cls->dxfName(), text, host.formatMessage(msgIsInvalid), host.formatMessage(msgCreated));
+  audit->errorsFound(1);
+  audit->errorsFixed(1);
+}
+
 } // namespace
 
 // --- records
@@ -67,15 +77,32 @@ template<class Step> void KvDxfFileLoader::repeat(Step step) {
   }
 }
 
+KvRxClass* KvDxfFileLoader::classOfRecord() {
+  KvRxClass* cls = m_classNames.classOf(m_filer, m_lines);
+  if (!cls && !m_pTable) {
+    cls = m_classNames.addUndeclared(m_filer, m_section != "OBJECTS");
+    if (cls) reportUndeclared(cls, database(), getAuditInfo());
+  }
+  if (cls && (m_pTable || cls != m_pLastClass) && !mayStandHere(cls)) throw KvError(eWrongObjectType);
+  if (!m_pTable) m_pLastClass = cls;
+  return cls;
+}
+
+// Some programs write it behind a subclass mark. Only the format's own classes are sure to have no other group 5 there.
+KvDbHandle KvDxfFileLoader::handleOfRecord(const KvDbObject* object) const {
+  KvDbHandle handle;
+  m_filer.lookAhead([&, code = KvDbSystemInternals::getImpl(object)->dxfHandleCode()](const KvDxfGroup& group) {
+    if (group.code == code) handle = m_lines.handleOf(group);
+    return group.code == code || (group.code == 100 && !hasOldestForm(object));
+  });
+  return handle;
+}
+
 KvDbObjectPtr KvDxfFileLoader::createObject(KvRxClass* cls) {
   const KvDbObjectPtr object = cls ? KvDbObject::cast(cls->create()) : nullptr;
   if (object.isNull()) throw errorHere(L"objects of the kind " + m_filer.rdString() + L" are unknown");
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  KvDbHandle handle;
-  m_filer.lookAhead([&, code = impl->dxfHandleCode()](const KvDxfGroup& group) {
-    if (group.code == code) handle = m_lines.handleOf(group);
-    return group.code == code || group.code == 100;
-  });
+  const KvDbHandle handle = handleOfRecord(object);
   KvDbObjectId id = handle.isNull() ? KvDbObjectId() : database()->getKvDbObjectId(handle, true);
   if (id.isValid()) damaged(errorHere(L"the handle " + handle.ascii() + L" is used twice"));
   if (id.isNull() || id.isValid()) id = database()->getKvDbObjectId(database()->handseed(), true);
@@ -97,8 +124,10 @@ void KvDxfFileLoader::findWrappedClass(KvProxyStuff& stuff) {
 // Simple programs name a newer version for the sake of one kind of entity, and write all else without subclass marks.
 KvDb::DwgVersion KvDxfFileLoader::formOf(const KvDbObject* object) const {
   const KvDb::DwgVersion ofFile = database()->originalFileVersion();
-  const bool isOlder = ofFile > KvDb::vAC12 && m_outline.isUnmarked(m_filer.item().begin) && hasOldestForm(object);
-  return isOlder ? KvDb::vAC12 : ofFile;
+  if (ofFile <= KvDb::vAC12 || !m_outline.isUnmarked(m_filer.item().begin)) return ofFile;
+  const bool isUndeclaredEntity = object->isAProxy() && object->isKindOf(KvDbEntity::desc()) &&
+                                  m_classNames.isUndeclared(object->saveAsClass(object->isA()));
+  return isUndeclaredEntity || hasOldestForm(object) ? KvDb::vAC12 : ofFile;
 }
 
 bool KvDxfFileLoader::readFields(KvDbObject* object) {
@@ -131,9 +160,7 @@ KvDbObjectPtr KvDxfFileLoader::loadObjectAt(KvUInt64) {
   bool lives = false;
   const bool isSound = attempt([&] {
     if (m_filer.nextItem() != 0 || m_depth > kDeepest) throw KvError(eBadDxfSequence);
-    KvRxClass* cls = m_classNames.classOf(m_filer, m_lines);
-    if (cls && !mayStandHere(cls)) throw KvError(eWrongObjectType);
-    object = createObject(cls);
+    object = createObject(classOfRecord());
     lives = readFields(object);
     // At once: its owner may want it when that is composed.
     if (KvDbObjectPtr original; lives && object->isAProxy() && kvReadOriginalOf(object, original) == eOk)
@@ -150,6 +177,7 @@ void KvDxfFileLoader::closeObjects() {
 }
 
 template<class Read> void KvDxfFileLoader::forEachIn(std::string_view section, Read read) {
+  m_section = section;
   for (const KvDxfOutline::Part& part : m_outline.sections) {
     if (part.name != section) continue;
     m_filer.openR(m_lines, part.stretch, "ENDSEC");
@@ -375,8 +403,9 @@ void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
     drop(object);
     throw;
   }
-  const auto* reference = dynamic_cast<const KvDbBlockReference*>(object.get());
-  if (reference && reference->blockTableRecord().isNull()) m_withoutBlock.push_back(object->objectId());
+  if (object->isA()->isDerivedFrom(KvDbBlockReference::desc()) &&
+      KvDbBlockReferencePtr(object)->blockTableRecord().isNull())
+    m_withoutBlock.push_back(object->objectId());
 }
 
 // --- all others

@@ -8,6 +8,7 @@
 #include "DxfHeader.h"
 #include "DxfOutline.h"
 #include "DbBlockTableRecord.h"
+#include <set>
 
 class KvDbSymbolTable;
 struct KvProxyStuff;
@@ -26,6 +27,7 @@ private:
   void addResolver(DxfLoadResolver* resolver) override { m_resolvers.emplace_back(resolver); }
   KvDbObjectId objectBeingRead() const override { return m_beingRead; }
   KvRxClass* classNamed(const KvString& dxfName) const override { return m_classNames.anyNamed(dxfName.toUtf8()); }
+  bool isNewComplaint(const KvString& text) override { return m_complaints.insert(text).second; }
 
   void readHeader() override;
   void readObjects() override;
@@ -50,7 +52,9 @@ private:
   // --- records
   template<class Read> bool attempt(Read read); // false when it has met damage: the filer is at the next record then
   template<class Step> void repeat(Step step);  // attempts it until it answers false, or the filer is at its end
-  KvDbObjectPtr createObject(KvRxClass* cls);   // with the handle of the record whose name has just been read
+  KvRxClass* classOfRecord();                   // whose name has just been read
+  KvDbHandle handleOfRecord(const KvDbObject* object) const;
+  KvDbObjectPtr createObject(KvRxClass* cls); // with the handle of the record whose name has just been read
   KvDb::DwgVersion formOf(const KvDbObject* object) const; // the version whose groups its record has
   bool readFields(KvDbObject* object);                     // false when it has erased itself
   bool mayStandHere(const KvRxClass* cls) const;
@@ -70,6 +74,9 @@ private:
   std::vector<KvDbObjectId> m_withoutBlock;  // references that a resolver may still give one
   const KvDbSymbolTable* m_pTable = nullptr; // that is being read
   KvDbBlockTableRecordPtr m_pBlock;          // that has got the last entity
+  std::string_view m_section;                // that is being read
+  const KvRxClass* m_pLastClass = nullptr;   // that was found to belong there
+  std::set<KvString> m_complaints;
   KvDbObjectId m_beingRead;
   int m_depth = 0;
 };

@@ -4,6 +4,8 @@
 #include <charconv>
 #include <utility>
 
+static bool saysNothing(int code) { return code > 5 && code < 100; } // outside the head of a section
+
 bool KvDxfOutline::isUnmarked(size_t place) const { return std::ranges::binary_search(m_unmarked, place); }
 
 void KvDxfOutline::scan(const KvDxfLines& lines, bool isStrict, const DamageReport& damaged) {
@@ -18,7 +20,7 @@ void KvDxfOutline::scan(const KvDxfLines& lines, bool isStrict, const DamageRepo
       group.end = lines.nextRecord(group.begin + 1, lines.end());
       continue;
     }
-    if (!take(group)) return;
+    if ((m_isInHead || !saysNothing(group.code)) && !take(group)) return;
   }
   damaged(lines.errorAt(lines.end(),
                         m_isInSection ? L"the file ends within the section " + KvString::fromUtf8(sections.back().name)
@@ -38,12 +40,12 @@ bool KvDxfOutline::take(const KvDxfGroup& group) {
   } else if (code == 100) {
     hasSubclassMarks = true;
     if (group.word() != "AcDbEntity" && std::exchange(m_awaitsMark, false)) m_unmarked.pop_back();
-  } else if (code == 2 && m_record == "SECTION" && sections.back().name.empty()) {
+  } else if (code == 2 && m_isInHead && sections.back().name.empty()) {
     sections.back().name = group.word();
     sections.back().stretch.begin = group.end;
   } else if (code == 2 && m_record == "TABLE" && m_isInTable && tables.back().name.empty()) {
     tables.back().name = group.word();
-  } else if (m_record == "SECTION") {
+  } else if (m_isInHead) {
     takeHeaderValue(group);
   }
   return true;
@@ -51,15 +53,16 @@ bool KvDxfOutline::take(const KvDxfGroup& group) {
 
 void KvDxfOutline::takeRecord(const KvDxfGroup& group) {
   m_record = group.word();
+  m_isInHead = m_record == "SECTION";
   m_variable = {};
   ++numRecords;
   m_awaitsMark = m_record != "SEQEND"; // that never has one
   if (m_awaitsMark) m_unmarked.push_back(group.begin);
-  const bool endsSection = m_record == "ENDSEC" || m_record == "SECTION" || m_record == "EOF";
+  const bool endsSection = m_record == "ENDSEC" || m_isInHead || m_record == "EOF";
   const bool beginsTable = m_record == "TABLE" && m_isInSection && sections.back().name == "TABLES";
   if (endsSection || beginsTable || m_record == "ENDTAB") close(tables, m_isInTable, group.begin, m_record == "ENDTAB");
   if (endsSection) close(sections, m_isInSection, group.begin, m_record == "ENDSEC");
-  if (m_record == "SECTION") {
+  if (m_isInHead) {
     sections.push_back({{}, {group.end, m_pLines->end()}});
     m_isInSection = true;
   } else if (beginsTable) {

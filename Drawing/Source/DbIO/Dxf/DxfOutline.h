@@ -35,6 +35,7 @@ private:
   const KvDxfLines* m_pLines = nullptr;
   DamageReport m_damaged;
   bool m_isInSection = false, m_isInTable = false;
+  bool m_isInHead = false; // of a section, before its first record: the header has nothing else
   std::string_view m_record, m_variable;
   std::vector<size_t> m_unmarked; // places, ascending
   bool m_awaitsMark = false;      // the last of them is that of the present record

@@ -1,6 +1,7 @@
 #include "DxfTextFiler.h"
 
 #include "DbDatabase.h"
+#include "KvCaseMapping.h"
 #include <algorithm>
 
 namespace {
@@ -33,11 +34,6 @@ KvString withCarets(const KvString& text) {
   return escaped.c_str();
 }
 
-int hexDigit(char c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  return (c | 0x20) >= 'a' && (c | 0x20) <= 'f' ? (c | 0x20) - 'a' + 10 : -1;
-}
-
 } // namespace
 
 // --- where the reader stands
@@ -46,6 +42,7 @@ void KvDxfTextFiler::openR(const KvDxfLines& lines, Stretch stretch, std::string
   m_pLines = &lines;
   m_stretch = stretch;
   m_closing = closing;
+  m_records.clear();
   m_peekedAt = kNowhere;
   seek(static_cast<KvInt64>(stretch.begin), KvDb::kSeekFromStart);
 }
@@ -58,8 +55,7 @@ void KvDxfTextFiler::seek(KvInt64 offset, KvDb::FilerSeekType type) {
   m_item.begin = m_place = place;
 }
 
-const KvDxfGroup& KvDxfTextFiler::peek() {
-  if (m_peekedAt == m_place) return m_peeked;
+const KvDxfGroup& KvDxfTextFiler::readNext() {
   m_peekedAt = kNowhere;
   if (!m_pLines->read(m_place, m_stretch.end, m_peeked)) m_peeked = {0, m_closing, m_stretch.end, m_stretch.end};
   m_peekedAt = m_place;
@@ -157,13 +153,19 @@ KvDbObjectId KvDxfTextFiler::rdObjectId() {
   return handle.isNull() ? KvDbObjectId() : database()->getKvDbObjectId(handle, true);
 }
 
+KvDbObjectId KvDxfTextFiler::rdRecordOf(const KvDbObjectId& table) {
+  KvDbObjectId& record = m_records[table][m_item.value];
+  if (record.isErased()) record = KvDbDxfFiler::rdRecordOf(table);
+  return record;
+}
+
 void KvDxfTextFiler::rdBinaryChunk(KvBinaryData& value) {
   const std::string_view digits = m_item.word();
-  if (digits.size() % 2 != 0 || std::any_of(digits.begin(), digits.end(), [](char c) { return hexDigit(c) < 0; }))
+  if (digits.size() % 2 != 0 || std::any_of(digits.begin(), digits.end(), [](char c) { return kvHexDigit(c) < 0; }))
     throw m_pLines->errorAt(m_item.begin, L"the bytes of a group are not hexadecimal");
   value.resize(static_cast<KvUInt32>(digits.size() / 2));
   for (KvUInt32 i = 0; i < value.size(); ++i)
-    value[i] = static_cast<KvUInt8>(hexDigit(digits[2 * i]) * 16 + hexDigit(digits[2 * i + 1]));
+    value[i] = static_cast<KvUInt8>(kvHexDigit(digits[2 * i]) * 16 + kvHexDigit(digits[2 * i + 1]));
 }
 
 // --- writing
@@ -173,14 +175,18 @@ void KvDxfTextFiler::wrName(int code, const KvString& value) {
 }
 
 void KvDxfTextFiler::wrString(int code, const KvString& value) {
+  if (code == 0) m_isInXrecord = value == L"XRECORD";
   char plain[64]; // most texts are short names that are the same in every code page
   size_t length = 0;
   const KvChar* next = value.c_str();
-  while (length < sizeof plain && *next >= L' ' && *next <= L'~' && *next != L'^')
+  while (length < sizeof plain && *next >= L' ' && *next <= L'~' && *next != L'^' && *next != L'\\')
     plain[length++] = static_cast<char>(*next++);
   if (*next == 0) return m_pOutput->text(code, {plain, length});
   if (dwgVersion() > KvDb::vAC18) return m_pOutput->text(code, withCarets(value).toUtf8());
-  m_pOutput->text(code, KvAnsiString(withCarets(value), m_codePage).c_str());
+  // In a text that is shown "\U+00B0" means its character. What applications store must come back as it was.
+  const bool isData = m_isInXrecord || code == 1000;
+  const KvString text = isData ? KvCharMapper::protectCIFcoding(value) : value;
+  m_pOutput->text(code, KvAnsiString(withCarets(text), m_codePage).c_str());
 }
 
 void KvDxfTextFiler::wrObjectId(int code, KvDbObjectId value) {

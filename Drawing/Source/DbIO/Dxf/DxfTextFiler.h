@@ -5,9 +5,11 @@
 #include "DbDxfFiler.h"
 #include "DxfLines.h"
 #include <deque>
+#include <map>
 #include <optional>
+#include <unordered_map>
 
-class KvDxfTextFiler : public KvStaticRxObject<KvDbDxfFiler> {
+class KvDxfTextFiler final : public KvStaticRxObject<KvDbDxfFiler> {
 public:
   explicit KvDxfTextFiler(KvDbFilerController* controller) : m_pController(controller) {}
 
@@ -23,7 +25,7 @@ public:
   };
   void openR(const KvDxfLines& lines, Stretch stretch, std::string_view closing);
   bool atEndOfStretch() { return peek().begin >= m_stretch.end; }
-  const KvDxfGroup& peek(); // the next group, which stays the next
+  const KvDxfGroup& peek() { return m_peekedAt == m_place ? m_peeked : readNext(); } // it stays the next group
   const KvDxfGroup& item() const { return m_item; }
   // Shows `look` the groups of the current record that are still to come, until it answers true.
   template<class Look> void lookAhead(Look look) const {
@@ -59,6 +61,7 @@ public:
   KvUInt64 rdUInt64() override { return static_cast<KvUInt64>(rdInt64()); }
   KvDbHandle rdHandle() override { return m_pLines->handleOf(m_item); }
   KvDbObjectId rdObjectId() override; // one that waits for its object, when there is none yet
+  KvDbObjectId rdRecordOf(const KvDbObjectId& table) override;
   double rdAngle() override { return m_pLines->angleOf(m_item); }
   double rdDouble() override;
   void rdPoint2d(KvGePoint2d& value) override { value = KvGePoint2d(coordinate(0), coordinate(1)); }
@@ -114,6 +117,7 @@ public:
 private:
   static constexpr int kExact = 16;
   static constexpr size_t kNowhere = SIZE_MAX;
+  const KvDxfGroup& readNext();
   double coordinate(int index) const;
   std::optional<KvDxfGroup> findBehind(int code) const;
   template<class T> T rdTriple() const { return T{coordinate(0), coordinate(1), coordinate(2)}; }
@@ -132,6 +136,8 @@ private:
   KvDxfGroup m_coordinates[2]; // y and z of an item that is a point
   int m_numCoordinates = 0;
   bool m_isInXrecord = false; // there 100 and 101 are values like others
+
+  std::map<KvDbStub*, std::unordered_map<std::string_view, KvDbObjectId>> m_records; // found in this stretch, by table
 
   KvDxfOutput* m_pOutput = nullptr;
   int m_precision = kExact;

@@ -154,18 +154,30 @@ public:
   using EntityResolver::EntityResolver;
 
 private:
-  void give(KvDbEntity* entity, const KvString& name) override {
+  void give(KvDbEntity* entity, const KvString& wanted) override {
     const KvDbDatabase* database = entity->database();
-    KvDbObjectId id = KvDbSymUtil::getLayerId(name, database);
-    if (id.isNull()) {
-      const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
-      if (database->auditInfo()) // which repairs names later
-        implOf<KvDbSymbolTableRecordImpl>(layer)->setName(name);
-      else
-        layer->setName(name);
-      id = KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);
-    }
+    KvDbObjectId id = KvDbSymUtil::getLayerId(wanted, database);
+    if (id.isNull()) id = layerFor(entity, database->auditInfo() ? wanted : validName(entity, wanted));
     entity->setLayer(id, true, true);
+  }
+
+  // A recovery keeps the name, for the audit to repair.
+  KvString validName(const KvDbEntity* entity, const KvString& wanted) const {
+    const KvString decoded = KvCharMapper::convertCIFcoding(wanted);
+    KvString valid;
+    if (KvDbSymUtil::repairSymbolName(valid, decoded, nullptr, true, L'_', false) != eOk) throw KvError(eInvalidName);
+    if (valid == decoded) return valid;
+    if (!filer->isFile()) throw KvError(eInvalidName); // its caller can choose another
+    KvDbBaseHostAppServices& host = kvdbHostOf(entity->database());
+    kvdbReportUndefined(filer, entity, host.formatMessage(msgLayer, wanted), host.formatMessage(msgSetToText, valid));
+    return valid;
+  }
+
+  static KvDbObjectId layerFor(const KvDbEntity* entity, const KvString& name) {
+    if (const KvDbObjectId id = KvDbSymUtil::getLayerId(name, entity->database()); !id.isNull()) return id;
+    const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
+    implOf<KvDbSymbolTableRecordImpl>(layer)->setName(name);
+    return KvDbSymbolTablePtr(entity->database()->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);
   }
 };
 
@@ -197,22 +209,23 @@ const KvDbDatabase* databaseFor(const Impl* impl, const KvDbDxfFiler* filer) {
 
 void rdLayer(KvDbDxfFiler* filer, Impl* impl) {
   const KvDbDatabase* database = databaseFor(impl, filer);
-  KvString name = filer->rdString();
-  KvDbObjectId id = KvDbSymUtil::getLayerId(name, database);
-  if (id.isNull()) id = KvDbSymUtil::getLayerId(name.trimLeft().trimRight(), database);
-  if (id.isNull() && !name.isEmpty()) return resolveLater<MissingLayerReferenceResolver>(filer, impl, name);
-  impl->setLayer(id.isNull() ? database->getLayerZeroId() : id, true);
+  KvDbObjectId id = filer->rdRecordOf(database->getLayerTableId());
+  if (id.isNull()) {
+    KvString name = filer->rdString();
+    id = name.trimLeft().trimRight().isEmpty() ? database->getLayerZeroId() : KvDbSymUtil::getLayerId(name, database);
+    if (id.isNull() && !name.isEmpty()) return resolveLater<MissingLayerReferenceResolver>(filer, impl, name);
+  }
+  impl->setLayer(id, true);
 }
 
 void rdLinetype(KvDbDxfFiler* filer, Impl* impl) {
   const KvDbDatabase* database = databaseFor(impl, filer);
-  const KvString name = filer->rdString();
-  const KvDbObjectId id = KvDbSymUtil::getLinetypeId(name, database);
+  const KvDbObjectId id = filer->rdRecordOf(database->getLinetypeTableId());
   impl->setLinetype(id.isNull() ? database->getLinetypeByLayerId() : id);
-  if (!id.isNull() || !filer->getAuditInfo()) return;
+  if (!id.isNull()) return;
   KvDbBaseHostAppServices& host = kvdbHostOf(database);
-  kvdbReportRepair(filer, impl->getObject(), host.formatMessage(msgLinetypeName, name),
-                   host.formatMessage(msgIsInvalid), host.formatMessage(msgSetToLinetype, byLayerNameStr));
+  kvdbReportUndefined(filer, impl->getObject(), host.formatMessage(msgLinetypeName, filer->rdString()),
+                      host.formatMessage(msgSetToLinetype, byLayerNameStr));
 }
 
 } // namespace
@@ -267,6 +280,7 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
     if (ownerId() == database()->getModelSpaceId() || !ownerId().isValid()) // the file may lack the owner that it names
       setOwnerId(database()->getPaperSpaceId());
     break;
+  case 5: // a handle out of its place: the loader has taken it
   case 410:
   case -3: break;
   default: filer->reportUnknownGroup();

@@ -1,5 +1,6 @@
 #include "ReplacingFile.h"
 
+#include "KvError.h"
 #include "KvRxSystemServices.h"
 #include "KvToolKit.h"
 
@@ -8,25 +9,43 @@ KvReplacingFile::~KvReplacingFile() {
   if (!m_temporary.isEmpty()) kvRemoveFile(m_temporary);
 }
 
-void KvReplacingFile::putBytes(const void* buffer, KvUInt32 n) {
-  if (m_pNew.isNull()) {
-    KvRxSystemServices* system = kvSystemServices();
-    const auto open = [&](const KvString& path, Kvg::FileCreationDisposition disposition) {
-      return system->openFile(path, Kvg::kFileRead | Kvg::kFileWrite, Kvg::kShareDenyReadWrite, disposition);
-    };
-    if (system->fileStamp(m_path) != 0) m_pOld = open(m_path, Kvg::kOpenExisting); // it may be protected, or in use
-    const KvString temporary = m_path + L"." + system->generateGuid().mid(1, 8) + L".tmp";
-    m_pNew = open(temporary, Kvg::kCreateNew);
-    m_temporary = temporary;
+// The caller has never heard of the temporary file.
+template<class Work> void KvReplacingFile::underOwnName(const KvString& temporary, Work work) const {
+  try {
+    work();
+  } catch (const KvError_FileNotFound&) {
+    throw KvError_FileNotFound(m_path);
+  } catch (const KvError& error) {
+    KvString text = error.description();
+    if (error.code() != eTextError || text.find(temporary) < 0) throw;
+    text.replace(temporary, m_path);
+    throw KvError(text);
   }
-  m_pNew->putBytes(buffer, n);
+}
+
+void KvReplacingFile::open() {
+  KvRxSystemServices* system = kvSystemServices();
+  const auto opened = [&](const KvString& path, Kvg::FileCreationDisposition disposition) {
+    return system->openFile(path, Kvg::kFileRead | Kvg::kFileWrite, Kvg::kShareDenyReadWrite, disposition);
+  };
+  if (system->fileStamp(m_path) != 0) m_pOld = opened(m_path, Kvg::kOpenExisting); // it may be protected, or in use
+  const KvString temporary = m_path + L"." + system->generateGuid().mid(1, 8) + L".tmp";
+  underOwnName(temporary, [&] { m_pNew = opened(temporary, Kvg::kCreateNew); });
+  m_temporary = temporary;
+}
+
+void KvReplacingFile::putBytes(const void* buffer, KvUInt32 n) {
+  if (m_pNew.isNull()) open();
+  underOwnName(m_temporary, [&] { m_pNew->putBytes(buffer, n); });
 }
 
 void KvReplacingFile::flush() {
   if (m_pNew.isNull()) return;
-  m_pNew->flush();
-  m_pNew.release();
-  kvReplaceFile(m_temporary, m_path);
+  underOwnName(m_temporary, [&] {
+    m_pNew->flush();
+    m_pNew.release();
+    kvReplaceFile(m_temporary, m_path);
+  });
   m_temporary.empty();
   m_pOld.release();
 }

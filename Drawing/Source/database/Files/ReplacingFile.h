@@ -14,6 +14,9 @@ public:
   void flush() override; // once, when all has been written
 
 private:
+  void open();
+  template<class Work> void underOwnName(const KvString& temporary, Work work) const;
+
   KvString m_path, m_temporary;
   KvSmartPtr<KvStreamBuf> m_pOld, m_pNew;
 };

@@ -1,7 +1,9 @@
 #include "HostReports.h"
 
 #include "DbDatabase.h"
+#include "DbDxfLoader.h"
 #include "DbFiler.h"
+#include "DbFilerController.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
@@ -25,4 +27,11 @@ void kvdbReportRepair(const KvDbFiler* filer, const KvDbObject* object, const Kv
   } else {
     kvdbHostOf(filer->database()).warning(kvDbGetObjectName(object) + L": " + value + L" - " + repair);
   }
+}
+
+void kvdbReportUndefined(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,
+                         const KvString& repair) {
+  KvDbDxfLoader* loader = filer->controller() ? filer->controller()->castToDxfLoader() : nullptr;
+  if (filer->getAuditInfo() || (loader && loader->isNewComplaint(value + repair)))
+    kvdbReportRepair(filer, object, value, kvdbHostOf(filer->database()).formatMessage(msgIsInvalid), repair);
 }

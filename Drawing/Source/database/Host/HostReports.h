@@ -19,3 +19,6 @@ void kvdbWarn(KvResult code, const KvDbObjectId& id); // to the host of that obj
 // An error that reading has found and repaired: to the audit, or else as a warning to the host.
 void kvdbReportRepair(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,
                       const KvString& validation, const KvString& repair);
+// The same for a name that a DXF file uses and does not define. The host hears of each once; other filers tell nothing.
+void kvdbReportUndefined(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,
+                         const KvString& repair);

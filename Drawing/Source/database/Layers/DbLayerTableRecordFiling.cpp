@@ -126,6 +126,17 @@ void KvDbLayerTableRecordImpl::fixColorIndex(KvInt16& index, KvDbFiler* filer, K
 
 namespace {
 
+// Without one a layer is continuous. That linetype is made later when the file lacks it, and those of references come
+// with their drawings.
+void setFoundLinetype(KvDbLayerTableRecord* layer, const KvDbObjectId& id, const KvString& name,
+                      const KvDbFiler* filer) {
+  layer->setLinetypeObjectId(id);
+  if (!id.isNull() || name.isEmpty() || name.iCompare(linetypeContinuousNameStr) == 0 || name.find(L'|') >= 0) return;
+  KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
+  kvdbReportUndefined(filer, layer, host.formatMessage(msgLinetypeName, name),
+                      host.formatMessage(msgSetToLinetype, linetypeContinuousNameStr));
+}
+
 // In a file a layer may come before the linetypes.
 class LinetypeDxfLoadResolver : public DxfLoadResolver {
 public:
@@ -146,7 +157,7 @@ void setLinetypeByName(KvDbLayerTableRecord* layer, const KvString& name, KvDbDx
   KvDbFilerController* controller = filer->controller();
   const KvDbSymbolTablePtr linetypes = KvDbSymbolTable::cast(filer->database()->getLinetypeTableId().openObject());
   if (!linetypes.isNull())
-    layer->setLinetypeObjectId(linetypes->getAt(name));
+    setFoundLinetype(layer, linetypes->getAt(name), name, filer);
   else if (KvDbDxfLoader* loader = controller ? controller->castToDxfLoader() : nullptr)
     loader->addResolver(KvRxObjectImpl<LinetypeDxfLoadResolver>::createObject(layer->objectId(), name));
 }

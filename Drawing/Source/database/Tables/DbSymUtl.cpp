@@ -1,6 +1,7 @@
 #include "DbSymUtl.h"
 
 #include "DbDatabase.h"
+#include "DbDxfFiler.h"
 #include "DbSymbolTable.h"
 #include "DbSymbolTableRecord.h"
 
@@ -16,6 +17,8 @@ KvDbObjectId find(const KvDbObjectId& tableId, const KvString& name) {
   return table->getAt(name);
 }
 } // namespace
+
+KvDbObjectId KvDbDxfFiler::rdRecordOf(const KvDbObjectId& table) { return find(table, rdString()); }
 
 KvDbObjectId KvDbSymUtil::getBlockId(const KvString& name, const KvDbDatabase* database) {
   return database ? find(database->getBlockTableId(), name) : KvDbObjectId();
