@@ -2,7 +2,6 @@
 
 #include "Ge/KvGePlane.h"
 #include "DbDwgClassMap.h"
-#include <algorithm>
 
 KvDbPlanarEntity::KvDbPlanarEntity(Impl* impl) : KvDbEntity(impl) {}
 
@@ -124,15 +123,11 @@ void KvDbPlanarEntity::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   implOf<Impl>(this)->dxfOutSubclasses(filer);
 }
 
-static bool hasVisualStyle(const KvDbEntityImpl& impl) {
-  return std::ranges::any_of(kVisualStyleTypes, [&](auto style) { return !impl.visualStyleId(style).isNull(); });
-}
-
-// Older DWG files get round-trip data, DXF files for visual styles; AC1009 has no light polyline, and a class of a host
+// Older DWG files get round-trip data, DXF files lose styles, AC1009 has no light polyline, and a class of a host
 // may convert itself.
 bool KvDbPlanarEntityImpl::isSavedAsItIs(const KvDbObject* entity, KvDb::SaveType type,
                                          KvDb::DwgVersion version) const {
   return version >= (type == KvDb::kDxf ? KvDb::vAC15 : KvDb::vAC24) && kvDbDwgClassMap().has(entity->isA()) &&
          !isModified() && !hasXData(nullptr) && entity->extensionDictionary().isNull() &&
-         (type != KvDb::kDxf || !hasVisualStyle(*this)) && !KvDbSystemInternals::getImpl(entity)->entContainer();
+         (type != KvDb::kDxf || !hasFaceOrEdgeStyle()) && !KvDbSystemInternals::getImpl(entity)->entContainer();
 }

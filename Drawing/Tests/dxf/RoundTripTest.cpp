@@ -90,22 +90,18 @@ TEST_F(DxfFiles, keepEveryRealAndEveryAngleToTheLastBit) {
   EXPECT_TRUE(sameDrawings(database, read(text)));
 }
 
-TEST_F(DxfFiles, keepTheThreeVisualStylesOfAnEntity) {
-  const KvDbDictionaryPtr styles = database->getVisualStyleDictionaryId(true).safeOpenObject();
-  std::vector<KvDbObjectId> ids;
-  for (KvDbDictionaryIterator& entry : *styles) ids.push_back(entry.objectId());
-  KvDbLinePtr line = KvDbLine::createObject();
-  const KvDbHandle handle =
-      openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line).getHandle();
-  const auto typeOf = [](size_t i) { return static_cast<KvDbEntity::VisualStyleType>(i); };
-  for (size_t i = 0; i < 3; ++i) ASSERT_EQ(line->setVisualStyle(ids.at(i), typeOf(i)), eOk);
-  line.release();
-  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18, KvDb::vAC21, KvDb::vAC32}) {
-    const KvDbDatabasePtr back = throughFile(database, {KvDb::kDxf, version});
-    const KvDbEntityPtr read = back->getKvDbObjectId(handle).safeOpenObject();
-    for (size_t i = 0; i < 3; ++i) EXPECT_EQ(read->visualStyleId(typeOf(i)).getHandle(), ids[i].getHandle()) << version;
-    EXPECT_TRUE(read->xData().isNull());
-  }
+TEST_F(DxfFiles, keepTheFullVisualStyleOfAnEntityAndTellOfOthers) {
+  const KvDbObjectId style =
+      KvDbDictionaryPtr(database->getVisualStyleDictionaryId(true).safeOpenObject())->newIterator()->objectId();
+  const KvDbObjectId line =
+      openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(KvDbLine::createObject());
+  openAs<KvDbEntity>(line)->setVisualStyle(style, KvDbEntity::kFullVisualStyle);
+  const KvDbDatabasePtr back = throughFile(database, {KvDb::kDxf});
+  EXPECT_EQ(entitiesOf(back->getModelSpaceId()).at(0)->visualStyleId().getHandle(), style.getHandle());
+  EXPECT_EQ(warnings(), "");
+  openAs<KvDbEntity>(line)->setVisualStyle(style, KvDbEntity::kEdgeVisualStyle);
+  fileOf(database, {KvDb::kDxf});
+  EXPECT_NE(warnings().find("faces and edges"), std::string::npos);
 }
 
 TEST_F(DxfFiles, keepDataThatLookLikeEscapes) {

@@ -125,8 +125,9 @@ void KvDxfFileLoader::findWrappedClass(KvProxyStuff& stuff) {
 KvDb::DwgVersion KvDxfFileLoader::formOf(const KvDbObject* object) const {
   const KvDb::DwgVersion ofFile = database()->originalFileVersion();
   if (ofFile <= KvDb::vAC12 || !m_outline.isUnmarked(m_filer.item().begin)) return ofFile;
-  const bool isUndeclaredEntity = object->isAProxy() && object->isKindOf(KvDbEntity::desc()) &&
-                                  m_classNames.isUndeclared(object->saveAsClass(object->isA()));
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  const bool isUndeclaredEntity =
+      impl->isAProxy() && impl->isEntity() && m_classNames.isUndeclared(impl->getProxyStuff()->representedClass);
   return isUndeclaredEntity || hasOldestForm(object) ? KvDb::vAC12 : ofFile;
 }
 

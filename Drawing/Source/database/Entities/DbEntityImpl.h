@@ -77,6 +77,10 @@ public:
   const KvGiMapper* materialMapper() const; // threads may ask at once
   void setMaterialMapper(const KvGiMapper* mapper);
   KvDbObjectId visualStyleId(KvDbEntity::VisualStyleType type) const { return rare().visualStyleIds[type]; }
+  bool hasFaceOrEdgeStyle() const {
+    return !visualStyleId(KvDbEntity::kFaceVisualStyle).isErased() ||
+           !visualStyleId(KvDbEntity::kEdgeVisualStyle).isErased();
+  }
   void setVisualStyle(const KvDbObjectId& id, KvDbEntity::VisualStyleType type);
 
   // --- visibility and shadows; these count as CSHADOW does: 1 receives none, 2 casts none

@@ -4,10 +4,13 @@
 //   RTTcAl          up to AC1015   1070 flags and nearest index, 1071 true colour, 1000 its key in the drawing
 //   RTMaterial      up to AC1018   1005
 //   RTShadowFlags   up to AC1018   1070
-//   RT...Style      up to AC1021   1005; also in DXF files, which have a group for the full style alone, from AC1021 on
+//   RT...Style      up to AC1021   1005
 #include "DbColor.h"
 #include "DbEntityExtensions.h"
 #include "DbEntityImpl.h"
+#include "DbHostAppServices.h"
+#include "DbObjectName.h"
+#include "Host/HostReports.h"
 #include "Objects/Conversion.h"
 #include "XData/AcadGroups.h"
 #include "Blocks/EntityContainer.h"
@@ -31,14 +34,9 @@ void takeHatches(AcadGroups& groups, KvDbObject* entity) {
           entity->addPersistentReactor(hatch);
 }
 
-void keepVisualStylesForDxf(const KvDbEntityImpl& impl, KvDbObject* entity, KvDb::DwgVersion version) {
-  for (const auto style : kVisualStyleTypes) {
-    const bool hasGroup = style == KvDbEntity::kFullVisualStyle && version > KvDb::vAC18;
-    if (hasGroup || impl.visualStyleId(style).isErased()) continue;
-    AcadGroups groups(entity);
-    groups.add(kVisualStyleKeys[style], {KvResBuf::newRb(1005, impl.visualStyleId(style))});
-    groups.storeOrThrow();
-  }
+void warnOfStylesBeyondDxf(const KvDbObject* entity) {
+  KvDbBaseHostAppServices& host = kvdbHostOf(entity->database());
+  host.warning(host.formatMessage(msgFaceAndEdgeStylesLeftOut, kvDbGetObjectName(entity)));
 }
 
 } // namespace
@@ -47,8 +45,8 @@ void KvDbEntityImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, K
   KvDbObjectImpl::decomposeForSave(object, type, version);
   const KvSmartPtr<KvDbAnnotativeObjectPE> annotative = KvDbAnnotativeObjectPE::cast(object);
   if (!annotative.isNull() && annotative->decompose(object, type, version)) return;
-  if (version <= KvDb::vAC12 || !kvdbSavesRoundTrip(object)) return;
-  if (type != KvDb::kDwg) return keepVisualStylesForDxf(*this, object, version);
+  if (type != KvDb::kDwg && hasFaceOrEdgeStyle()) warnOfStylesBeyondDxf(object);
+  if (type != KvDb::kDwg || version <= KvDb::vAC12 || !kvdbSavesRoundTrip(object)) return;
   if (version <= KvDb::vAC14 && m_lineWeightIndex != kLineWeightIndexByLayer) {
     AcadGroups groups(object);
     groups.add(kLineWeightKey, {number(m_lineWeightIndex + kLineWeightOffset)});
