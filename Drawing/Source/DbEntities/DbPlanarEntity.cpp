@@ -123,11 +123,10 @@ void KvDbPlanarEntity::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   implOf<Impl>(this)->dxfOutSubclasses(filer);
 }
 
-// Older DWG files get round-trip data, DXF files lose styles, AC1009 has no light polyline, and a class of a host
-// may convert itself.
+// DXF files lose styles, AC1009 has no light polyline, and a class of a host may convert itself.
 bool KvDbPlanarEntityImpl::isSavedAsItIs(const KvDbObject* entity, KvDb::SaveType type,
                                          KvDb::DwgVersion version) const {
-  return version >= (type == KvDb::kDxf ? KvDb::vAC15 : KvDb::vAC24) && kvDbDwgClassMap().has(entity->isA()) &&
-         !isModified() && !hasXData(nullptr) && entity->extensionDictionary().isNull() &&
-         (type != KvDb::kDxf || !hasFaceOrEdgeStyle()) && !KvDbSystemInternals::getImpl(entity)->entContainer();
+  return version >= KvDb::vAC15 && (type == KvDb::kDxf ? !hasFaceOrEdgeStyle() : fitsDwgAsItIs(version)) &&
+         kvDbDwgClassMap().has(entity->isA()) && !isModified() && !hasXData(nullptr) &&
+         entity->extensionDictionary().isNull() && !KvDbSystemInternals::getImpl(entity)->entContainer();
 }

@@ -58,6 +58,30 @@ TEST_F(DwgSaving, coloursOfBooksComeBackFromEveryVersion) {
   }
 }
 
+TEST_F(DwgSaving, eachPropertyThatAVersionLacksComesBackWhenItIsTheOnlyOne) {
+  const KvDbDictionaryPtr styles = database->getVisualStyleDictionaryId(true).safeOpenObject();
+  openAs<KvDbEntity>(lines[1])->setColor(everything::rgb(200, 30, 20));
+  openAs<KvDbEntity>(lines[2])->setMaterial(database->globalMaterialId());
+  openAs<KvDbEntity>(lines[3])->setCastShadows(false);
+  openAs<KvDbEntity>(lines[4])->setVisualStyle(styles->newIterator()->objectId(), KvDbEntity::kEdgeVisualStyle);
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18})
+    EXPECT_TRUE(sameDrawings(database, read(file(version)), lostIn(version))) << version;
+}
+
+TEST_F(DwgSaving, aDrawingOfManyPagesComesBackInAnyOrderOfReading) {
+  for (int i = 0; i < 6000; ++i) {
+    const KvDbLinePtr line = KvDbLine::createObject();
+    line->setEndPoint({i / 7.0, 1, 2});
+    lines.push_back(add(line));
+  }
+  const std::string bytes = file();
+  for (const bool isBackwards : {false, true}) {
+    const KvDbDatabasePtr back = isBackwards ? readPartially(bytes) : read(bytes);
+    for (auto id = lines.rbegin(); id != lines.rend(); ++id)
+      ASSERT_EQ(KvDbLinePtr(in(back, *id).safeOpenObject())->endPoint(), KvDbLinePtr(id->safeOpenObject())->endPoint());
+  }
+}
+
 TEST_F(DwgSaving, aDxfFileIsTheSameAfterTheWayThroughDwg) {
   const KvDbDatabasePtr first = throughFile(drawingWithEverything(services), {KvDb::kDxf});
   for (const KvDb::DwgVersion version : kDwgVersions) {

@@ -81,6 +81,12 @@ TEST_F(DwgBytes, sumsAndMaskAreThoseOfTheFormat) {
   EXPECT_EQ(kvDwgCrc16(hex("41 43 31 30 31 35 00 00 00 00 00 00 01 00 00 00 00 17 00 1E 00 03 00 00 00 00 00 01 00 00 "
                            "10 00 00 00 01 00 02 00 00 10 00 00 00 02 00 03 00 00 10 00 00 00")),
             0x2F7F);
+  const KvDwgBytes letters = text("The sum is taken eight bytes a step");
+  for (unsigned n = 0, crc = 0xC0C1; n < letters.size(); ++n) { // against one that is taken bit by bit
+    EXPECT_EQ(kvDwgCrc16({letters.data(), n}), crc) << n;
+    crc ^= letters[n];
+    for (int bit = 0; bit < 8; ++bit) crc = crc >> 1 ^ (crc & 1 ? 0xA001 : 0);
+  }
   EXPECT_EQ(kvDwgCrc32(text("123456789")), 0xCBF43926u);
   EXPECT_EQ(kvDwgPageSum(text("123456789")), 0x091501DDu);
   KvDwgBytes mask(16);

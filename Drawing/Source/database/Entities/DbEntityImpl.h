@@ -119,6 +119,7 @@ public:
   void setTraits(const KvDbEntity* entity, KvGiSubEntityTraits& traits) const;
 
   // Properties that a DWG version lacks travel in extended data.
+  bool fitsDwgAsItIs(KvDb::DwgVersion version) const; // from AC1015 on: none of them has to
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;

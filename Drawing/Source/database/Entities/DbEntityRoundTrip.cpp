@@ -14,6 +14,7 @@
 #include "Objects/Conversion.h"
 #include "XData/AcadGroups.h"
 #include "Blocks/EntityContainer.h"
+#include <algorithm>
 
 namespace {
 
@@ -58,6 +59,13 @@ void KvDbEntityImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, K
     groups.storeOrThrow();
   }
   setModifiedGraphics(false);
+}
+
+bool KvDbEntityImpl::fitsDwgAsItIs(KvDb::DwgVersion version) const {
+  if (version > KvDb::vAC21) return true;
+  const auto hasStyle = [this](KvDbEntity::VisualStyleType style) { return !visualStyleId(style).isNull(); };
+  return (version > KvDb::vAC15 || (!m_entityColor.isByColor() && colorId().isNull())) &&
+         materialCode() == kMaterialByLayer && shadowsFlags() == 0 && std::ranges::none_of(kVisualStyleTypes, hasStyle);
 }
 
 void KvDbEntityImpl::addRoundTripGroups(AcadGroups& groups, KvDb::DwgVersion version) const {
