@@ -110,6 +110,8 @@ protected:
   KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override;
   bool subWorldDraw(KvGiWorldDraw* draw) const override; // in the order of drawing; nothing inside itself
   void subClose() override;
+  // An external reference is unloaded before it is erased or gives up its id.
+  KvResult subErase(bool erasing) override;
   // eReservedSpace for a space and for a name that no other block may have; KvError_DuplicateRecordName
   void subHandOverTo(KvDbObject* newObject) override;
   void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) override;

@@ -1,7 +1,7 @@
 // KvXRefLayerPropertyOverride: which properties the host has changed of a layer that comes from an external reference,
 // so that a reload can keep these and take the others from the file. The layer's setters keep a record of that in its
-// extended data; transparency and description are never recorded. A layer without a record is compared with the layer
-// that it stands for, and has no overrides while that is not loaded.
+// extended data. A layer without a record is compared with the layer that it stands for, and has no
+// overrides while that is not loaded.
 //
 // What takes an id throws when no layer opens by it.
 #pragma once

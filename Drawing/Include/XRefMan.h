@@ -7,6 +7,10 @@
 // under names like "Site|Walls". Ids of that drawing then lead to the host's records. To read a file again, unload and
 // load.
 //
+// Objects and variables of the host may name those records. When one goes they get its bound copy, or else the host's
+// standard record of the kind. A loaded drawing is saved and copied under its own names; only who copies from it into
+// its host in several calls has to call restoreOriginalXrefSymbols first.
+//
 // An operation on one reference does all or nothing, and is undone with its step. Application events tell of it
 // (RxEvents.def); a veto throws eVetoed. What a reactor throws when all is done comes out after the last event. All
 // refuse with eNoDatabase, eTraceMode while the host's TRACEMODE is 2, and eLongTransactionActive.

@@ -21,8 +21,9 @@ enum KvDbStubFlags : KvUInt32 {
   kNoMutex = 0x00000200,        // opened and released without the pool mutex while rendering
   kHoldsReference = 0x00000400, // pinned: the stub holds one more reference on its object
   kComposedMark = 0x00000800,
-  kNamedByXData = 0x00001000, // an application that extended data has named at some time
-  kDatabaseStub = 0x00080000, // the stub that a database creates for itself
+  kNamedByXData = 0x00001000,        // an application that extended data has named at some time
+  kNamesNothingOfXrefs = 0x00008000, // found so since it last changed
+  kDatabaseStub = 0x00080000,        // the stub that a database creates for itself
   kXrefForwarded = 0x02000000,
   kErasedPermanently = 0x10000000,
   kObjectLeftOnDisk = 0x20000000, // not read yet: the object pointer holds its resolver

@@ -44,6 +44,16 @@ TEST_F(LayerTest, layerZeroKeepsItsNameAndStays) {
   EXPECT_EQ(open(walls)->erase(), eOk);
 }
 
+TEST_F(LayerTest, erasingTheFormerCurrentLayerIsRedone) {
+  const KvDbObjectId walls = add(L"Walls");
+  database->setCLAYER(walls);
+  database->startUndoRecord();
+  open(walls)->setIsOff(true); // this image holds the erasing too, before the variable has changed
+  database->setCLAYER(zero);
+  open(walls)->erase();
+  expectUndoneAndRedone(std::vector{false, true}, [&] { return walls.isErased(); });
+}
+
 TEST_F(LayerTest, namesTellWhatIsHiddenAndWhatIsNeverPlotted) {
   const KvDbLayerTableRecordPtr layer = open(add(L"A"));
   for (const auto& [hidden, name] : {std::pair(false, L"A"), {true, L"*A"}, {true, L"*A"}, {false, L"A"}}) {

@@ -181,6 +181,20 @@ TEST_F(NeededFiles, comeBackFromDwgFilesWithWhatWasKnownOfThem) {
   }
 }
 
+TEST_F(NeededFiles, thatAreMissingHereStayInSavedDrawings) {
+  const KvDbObjectId lost = attach(database, L"lost", L"lost.dwg");
+  for (int i = 0; i < 2; ++i) list->addEntry(L"Acad:Image", L"lost.png");
+  const Counts before = countsOf(database);
+  EXPECT_EQ(list->liveEntryCount(), 0u);
+  const KvDbDatabasePtr read = throughFile(database, {});
+  EXPECT_EQ(read->fileDependencyManager()->liveEntryCount(), 0u);
+  EXPECT_EQ(countsOf(throughFile(read, {})), before);
+
+  openAs(lost)->erase();
+  EXPECT_EQ(list->releaseByName(L"Acad:Image", L"lost.png"), eKeyNotFound);
+  EXPECT_EQ(countsOf(database), (Counts{{"Acad:Image lost.png", 1}}));
+}
+
 TEST_F(NeededFiles, areWalkedThroughDrawingsThatShowEachOther) {
   writeDrawing("a.dwg", {L"b", L"plan"});
   writeDrawing("b.dwg", {L"a", L"b", L"lost"});

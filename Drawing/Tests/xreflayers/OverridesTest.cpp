@@ -81,7 +81,7 @@ TEST_F(XrefLayers, settersRecordAndUndoForgets) {
   for (int type = 0; type <= Override::kDescription; ++type) {
     database->startUndoRecord();
     changes[type](*own(walls));
-    if (type != Override::kTransparency && type != Override::kDescription) expected |= 1 << type;
+    expected |= 1 << type;
     EXPECT_EQ(overrides(walls), expected) << type;
     changes[type](*own(database->getLayerZeroId()));
   }

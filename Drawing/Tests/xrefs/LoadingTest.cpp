@@ -186,6 +186,18 @@ TEST_F(Loading, nestedOnesComeAlongButForOverlaysAndRings) {
   EXPECT_EQ(layers(), Names{"Outer|Walls"});
 }
 
+TEST_F(Loading, aRingOfFilesIsCutWhateverItsBlocksAreCalled) {
+  const KvDbDatabasePtr outer = siteShowing("Inner"), inner = newSite();
+  attach(outer, "Itself", false, "sub/../Outer");
+  attach(inner, "Back", false, "Outer");
+  write("Outer", outer);
+  write("Inner", inner);
+  attach(database, "Outer");
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  EXPECT_EQ(layers(), (Names{"Inner|Walls", "Outer|Walls"}));
+  EXPECT_EQ(services.warnings.size(), 2u);
+}
+
 TEST_F(Loading, aRenamedReferenceSharesNothingWithItsNamesake) {
   attachAndLoad("Site");
   block("Site")->setName(L"Former");

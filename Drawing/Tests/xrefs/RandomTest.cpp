@@ -7,6 +7,7 @@
 
 namespace {
 
+constexpr KvResult kThrown = eOutOfRange;
 const std::string kDrawings[] = {"A", "B", "C", "D", "Gone"};
 using Files = std::map<std::string, std::map<std::string, bool>>; // what each shows, and whether as an overlay
 
@@ -61,14 +62,19 @@ struct Plan {
     for (const std::string& inner : nested)
       if (isXref(inner) && !blocks[inner].isInserted && !isNested(inner, false)) detach(inner);
   }
-  void bind(const std::string& name) {
-    if (!is(name, kLoaded)) return;
-    blocks[name].state = kBound;
-    layers.erase(name + "|Walls");
-    layers.insert(name + "$0$Walls");
-    for (const std::string& inner : std::exchange(blocks[name].nested, {})) {
-      blocks[inner].isInserted = true;
-      bind(inner);
+  // Each is all or nothing by itself; those within one that fails are bound all the same.
+  void bind(const std::string& outermost, const std::function<bool(const std::string&)>& fails) {
+    if (fails(outermost)) return;
+    std::vector<std::string> waiting{outermost};
+    for (size_t i = 0; i < waiting.size(); ++i) {
+      const std::string name = waiting[i];
+      if (!is(name, kLoaded)) continue;
+      waiting.insert(waiting.end(), blocks[name].nested.begin(), blocks[name].nested.end());
+      if (fails(name)) continue;
+      blocks[name].state = kBound;
+      layers.erase(name + "|Walls");
+      layers.insert(name + "$0$Walls");
+      for (const std::string& inner : std::exchange(blocks[name].nested, {})) blocks[inner].isInserted = true;
     }
   }
   void saveAndRead() {
@@ -109,6 +115,9 @@ struct RandomXrefs : TestXrefs, testing::WithParamInterface<unsigned> {
     constexpr Plan::State kOfStatus[] = {Plan::kBound,   Plan::kLoaded,  Plan::kUnloaded,
                                          Plan::kWaiting, Plan::kMissing, Plan::kWaiting};
     expectNoLooseIds();
+    const KvDbBlockTableRecordPtr model = database->getModelSpaceId().safeOpenObject();
+    for (const KvDbEntityPtr entity : model->entities())
+      EXPECT_FALSE(entity->layerId().openObject().isNull() || entity->linetypeId().openObject().isNull());
     Names words = layers();
     for (const auto& file : KvDbDrawingFileList::of(database).fileList().ownEntries())
       if (file->feature == L"Acad:XRef")
@@ -127,15 +136,39 @@ struct RandomXrefs : TestXrefs, testing::WithParamInterface<unsigned> {
     return words;
   }
 
+  // A line of the plan's own on records of the reference, which become the current ones.
+  void use(const std::string& name) {
+    const KvDbLinePtr line = KvDbLine::createObject();
+    openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
+    line->setLayer(block(name)->newIterator()->entity()->layerId());
+    line->setLinetype(wide(name + "|Spare"));
+    hasUsers = true;
+    database->setCLAYER(line->layerId());
+    database->setCELTYPE(line->linetypeId());
+  }
+
+  void bind(const std::string& name, Plan& next) {
+    const bool mayFail = events.untilThrow >= 0;
+    const auto follow = [&] {
+      next.bind(name, [&](const std::string& each) { return mayFail && block(each)->isFromExternalReference(); });
+    };
+    try {
+      KvDbXRefMan::bind(block(name));
+    } catch (...) {
+      follow();
+      throw;
+    }
+    follow();
+  }
+
   void change(const std::string& name, Plan& next) {
-    const size_t what = below(8);
+    const size_t what = below(9);
     log += " " + name + std::to_string(what);
     if (!next.isXref(name) || what == 0) {
       next.blocks[name].isInserted = true;
       block(name).isNull() ? attach(database, name) : insert(block(name)->objectId());
-    } else if (what <= 4) {
-      next.load(name, files);
-      KvDbXRefMan::load(block(name));
+    } else if (what == 8 && next.is(name, Plan::kLoaded)) {
+      use(name);
     } else if (what == 5) {
       next.unload(name);
       KvDbXRefMan::unload(block(name));
@@ -143,10 +176,13 @@ struct RandomXrefs : TestXrefs, testing::WithParamInterface<unsigned> {
       const bool isRefused = next.isNested(name, true);
       if (!isRefused) next.detach(name);
       EXPECT_EQ(KvDbXRefMan::detach(block(name)), isRefused ? eNestedXref : eOk);
+    } else if (what == 7) {
+      bind(name, next);
     } else {
-      if (!next.blocks[name].nested.empty()) events.untilThrow = -1; // each of them is all or nothing by itself
-      next.bind(name);
-      KvDbXRefMan::bind(block(name));
+      next.load(name, files);
+      if (KvDbXRefMan::load(block(name)) != kThrown) return;
+      next = plans.back();
+      next.blocks[name].state = Plan::kWaiting;
     }
   }
 
@@ -155,10 +191,14 @@ struct RandomXrefs : TestXrefs, testing::WithParamInterface<unsigned> {
     plans.resize(++now);
     Plan next = plans.back();
     events.untilThrow = below(4) == 0 ? static_cast<int>(below(16)) : -1;
+    events.raise = [isOurs = below(2) == 0] { isOurs ? throw KvError(kThrown) : throw std::runtime_error("reactor"); };
+    const bool isArmed = events.untilThrow >= 0;
+    const std::string name = kDrawings[below(std::size(kDrawings))];
     try {
-      change(kDrawings[below(std::size(kDrawings))], next);
-    } catch (const std::runtime_error&) {
+      change(name, next);
+    } catch (...) {
       log += "!";
+      EXPECT_TRUE(isArmed && events.untilThrow < 0) << "only reactors throw" << log;
       if (words() != next.words()) next = plans.back();
     }
     events.untilThrow = -1;
@@ -174,6 +214,7 @@ struct RandomXrefs : TestXrefs, testing::WithParamInterface<unsigned> {
   Files files;
   std::vector<Plan> plans{1};
   size_t now = 0;
+  bool hasUsers = false;
   std::string log;
 };
 
@@ -195,9 +236,15 @@ TEST_P(RandomXrefs, agreeWithAPlainModel) {
       log += " clear";
       database->clearUndo();
       startHistoryWith(plans[now]);
-    } else if (what == 21) {
-      log += " file";
-      database = throughFile(database, {});
+    } else if (what == 21 || what == 22) {
+      const KvDbWriteOptions formats[] = {{}, {KvDb::kDwg, KvDb::vAC15}, {KvDb::kDxf}};
+      // DXF files name layers, and reading makes those that were left out
+      const size_t format = below(std::size(formats) - (hasUsers && !plans[now].retains));
+      log += " file" + std::to_string(format);
+      services.warnings.clear();
+      database = throughFile(database, formats[format]);
+      for (const auto& warning : services.warnings)
+        EXPECT_TRUE(hasUsers && format == 2) << warning.second.toUtf8() << log;
       database->setFilename(pathOf("plan"));
       plans[now].saveAndRead();
       startHistoryWith(plans[now]);
@@ -210,6 +257,6 @@ TEST_P(RandomXrefs, agreeWithAPlainModel) {
   kvdbSetDiffUndoEnabled(false);
 }
 
-INSTANTIATE_TEST_SUITE_P(Seeds, RandomXrefs, testing::Range(0u, 12u));
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomXrefs, testing::Range(0u, 400u));
 
 } // namespace

@@ -122,16 +122,22 @@ TEST_F(Reaching, aReloadBringsWhatTheHostHasNotChanged) {
   writeSite(1, false);
   attachAndLoad("Site");
   EXPECT_FALSE(Override::hasAnyXRefLayerOverrides(database.get()));
+  Override::disableXRefLayerPropertyOverrideRecording();
   layer(L"Site|Walls")->setDescription(L"ours"); // found by comparing
+  Override::enableXRefLayerPropertyOverrideRecording();
   EXPECT_TRUE(Override::hasXRefLayerOverride(layer(L"Site|Walls")->objectId(), Override::kDescription));
 
   services.setVISRETAINMODE(0x7FF);
   reload("Site");
   layer(L"Site|Walls")->setColorIndex(5);
+  KvCmTransparency half;
+  half.setAlpha(128);
+  layer(L"Site|Walls")->setTransparency(half);
   writeSite(2, true);
   expectStepsUndone({[&] { reload("Site"); }});
   EXPECT_EQ(layer(L"Site|Walls")->colorIndex(), 5);
   EXPECT_EQ(layer(L"Site|Walls")->description(), L"ours");
+  EXPECT_EQ(layer(L"Site|Walls")->transparency(), half);
   EXPECT_TRUE(layer(L"Site|Walls")->isOff());
   EXPECT_EQ(KvDbSymUtil::getSymbolName(layer(L"Site|Walls")->linetypeObjectId()), L"Site|Dashed");
   Override::removeXRefLayerOverride(database.get(), Override::kColor);

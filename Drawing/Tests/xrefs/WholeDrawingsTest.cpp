@@ -1,4 +1,5 @@
 // References that bring more than layers, and what works on a whole drawing while it shows one.
+#include "DbIdMapping.h"
 #include "DrawingWithEverything.h"
 #include "TestXrefs.h"
 
@@ -125,6 +126,37 @@ TEST_F(WholeDrawings, copiesOfThePlanShowTheFileByThemselves) {
     EXPECT_EQ(KvDbXRefMan::detach(block("Outer")), eOk);
     EXPECT_EQ(picture(), "");
   }
+}
+
+TEST_F(WholeDrawings, aLoadedDrawingIsSavedAndCopiedUnderItsOwnNames) {
+  write("Site", newSite());
+  const KvDbObjectId id = attachAndLoad("Site");
+  const KvDbDatabasePtr plan = database, site(block("Site")->xrefDatabase());
+  const std::string merged = picture();
+  KvDbObjectIdArray entities;
+  for (const KvDbObjectId& entity : block("Site")->ids()) entities.append(entity);
+  const auto copyInto = [&](KvDbDatabase* other) {
+    site->wblockCloneObjects(entities, other->getModelSpaceId(), *KvDbIdMapping::createObject(), KvDb::kDrcIgnore);
+  };
+  const std::function<void()> ways[] = {[&] { database = throughFile(site, {}); },
+                                        [&] { database = throughFile(site, {KvDb::kDxf}); },
+                                        [&] { database = site->wblock(); },
+                                        [&] { database = plan->wblock(id); },
+                                        [&] { database->insert(KvGeMatrix3d(), site); },
+                                        [&] { site->wblock(database, entities, {}, KvDb::kDrcIgnore); },
+                                        [&] { copyInto(database); }};
+  for (const auto& way : ways) {
+    database = services.createDatabase();
+    way();
+    EXPECT_EQ(shownBy(openAs<KvDbBlockTableRecord>(database->getModelSpaceId())), "Walls Door ") << &way - ways;
+    EXPECT_TRUE(picture().starts_with("Walls:1 Dashed ")) << picture();
+    database = plan;
+    EXPECT_EQ(picture(), merged);
+  }
+  expectStepsUndone({[&] { copyInto(plan); }, [&] { plan->insert(L"Site", L"Copy", plan); },
+                     [&] { plan->insert(L"Site", newSite(3)); }});
+  EXPECT_EQ(picture(),
+            "Site|Walls:1 Walls:1 Dashed Site|Dashed Spare Copy0{Walls Door } Door0{Walls } Site0{Walls Door } ");
 }
 
 TEST_F(WholeDrawings, aNewReferenceTakesOverWhatAnErasedOneHasLeft) {

@@ -10,6 +10,7 @@
 #include "DbSortentsTableImpl.h"
 #include "DbViewport.h"
 #include "Layouts/DbLayoutImpl.h"
+#include "XRef/XrefSteps.h"
 
 using Impl = KvDbBlockTableRecordImpl;
 
@@ -247,6 +248,19 @@ void KvDbBlockTableRecordImpl::forgetIds() {
   KvEntityContainer::forgetIds();
 }
 
+KvResult KvDbBlockTableRecord::subErase(bool erasing) {
+  try {
+    if (erasing) kvdbUnloadLeavingBlock(this);
+  } catch (const KvError& refusal) {
+    return refusal.code();
+  }
+  return KvDbSymbolTableRecord::subErase(erasing);
+}
+
+void KvDbBlockTableRecordImpl::beforeHandOver() {
+  kvdbUnloadLeavingBlock(static_cast<KvDbBlockTableRecord*>(getObject()));
+}
+
 // References name the id, so their list stays with that.
 void KvDbBlockTableRecord::subHandOverTo(KvDbObject* newObject) {
   Impl* impl = implOf<Impl>(this);
@@ -267,6 +281,8 @@ void KvDbBlockTableRecord::subSwapIdWith(const KvDbObjectId& otherId, bool swapX
   KvDbSymbolTableRecord::subSwapIdWith(otherId, swapXData, swapExtDict);
   const KvDbBlockTableRecordPtr other = KvDbBlockTableRecord::cast(otherId.openObject(KvDb::kForWrite, true));
   if (other.isNull()) return KV_FAIL();
+  kvdbUnloadLeavingBlock(this);
+  kvdbUnloadLeavingBlock(other);
   other->assertWriteEnabled(false, true);
   implOf<Impl>(this)->swapReferences(implOf<Impl>(other));
 }

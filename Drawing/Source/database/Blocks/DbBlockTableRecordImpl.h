@@ -84,6 +84,7 @@ public:
                       KvDbAuditInfo* auditInfo) override;
   bool isAnnotative() const override; // a variant of a dynamic block: as its definition
   void forgetIds() override;
+  void beforeHandOver() override;
 
   KvDbHardOwnershipId m_BlockBeginId, m_BlockEndId;
   KvDbHardPointerId m_layoutId;

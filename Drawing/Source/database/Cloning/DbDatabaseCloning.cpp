@@ -1,6 +1,7 @@
 // Copies of chosen objects, within a drawing and into another one.
 #include "CloneSteps.h"
 #include "DbIdMappingImpl.h"
+#include "XRef/XrefSteps.h"
 
 namespace {
 
@@ -86,19 +87,24 @@ void KvDbDatabase::wblockCloneObjects(const KvDbObjectIdArray& ids, KvDbObjectId
     throw KvError(eDifferentDatabase);
   checkRule(rule);
   const bool isFirst = !isCopying(*idMap);
-  if (isFirst) {
-    if (idMap->m_context == KvDb::kDcChosenObjects) idMap->m_context = KvDb::kDcIntoOtherDrawing;
-    idMap->m_rule = rule;
-    beginCopy(*idMap, source, destination);
-  }
-  continueCopy(*idMap, deferXlation, [&] {
+  const auto copy = [&] {
     if (isFirst) {
-      kvdbAssignStandardIds(mapping);
-      kvdbTell([&](KvRxEventImpl& events) { events.fire_beginWblockObjects(source, mapping); });
+      if (idMap->m_context == KvDb::kDcChosenObjects) idMap->m_context = KvDb::kDcIntoOtherDrawing;
+      idMap->m_rule = rule;
+      beginCopy(*idMap, source, destination);
     }
-    const KvDbObjectPtr owner = ownerId.safeOpenObject();
-    wblockCloneAll(ids, ownerId, mapping);
-  });
+    continueCopy(*idMap, deferXlation, [&] {
+      if (isFirst) {
+        kvdbAssignStandardIds(mapping);
+        kvdbTell([&](KvRxEventImpl& events) { events.fire_beginWblockObjects(source, mapping); });
+      }
+      const KvDbObjectPtr owner = ownerId.safeOpenObject();
+      wblockCloneAll(ids, ownerId, mapping);
+    });
+  };
+  // The transaction of a copy in several calls cannot lie in one of the host's.
+  const bool isInPartsIntoHost = (deferXlation || !isFirst) && source->xrefBlockId().database() == destination.get();
+  isInPartsIntoHost ? copy() : kvdbWithOwnXrefSymbols(source, destination, copy);
 }
 
 void KvDbDatabase::abortDeepClone(KvDbIdMapping& mapping) {
@@ -114,15 +120,17 @@ void KvDbDatabase::wblock(KvDbDatabase* destination, const KvDbObjectIdArray& id
   checkRule(rule);
   const KvDbDatabasePtr keptSource(this), keptDestination(destination);
   const KvDbIdMappingPtr idMap = KvDbIdMappingImpl::createObject(this, destination, KvDb::kDcWblock, rule);
-  KvDbCopyTransaction transaction(destination);
-  kvdbRunWblock(transaction, *idMap,
-                {[&](KvRxEventImpl& events) { events.fire_beginWblock(destination, this, basePoint); },
-                 [&] {
-                   kvdbAssignStandardIds(*idMap);
-                   wblockCloneAll(ids, destination->getModelSpaceId(), *idMap);
-                 },
-                 [&] {
-                   KvDbClone::updateSortentsTable(*idMap, getModelSpaceId(), destination->getModelSpaceId());
-                   destination->setINSBASE(basePoint);
-                 }});
+  kvdbWithOwnXrefSymbols(this, destination, [&] {
+    KvDbCopyTransaction transaction(destination);
+    kvdbRunWblock(transaction, *idMap,
+                  {[&](KvRxEventImpl& events) { events.fire_beginWblock(destination, this, basePoint); },
+                   [&] {
+                     kvdbAssignStandardIds(*idMap);
+                     wblockCloneAll(ids, destination->getModelSpaceId(), *idMap);
+                   },
+                   [&] {
+                     KvDbClone::updateSortentsTable(*idMap, getModelSpaceId(), destination->getModelSpaceId());
+                     destination->setINSBASE(basePoint);
+                   }});
+  });
 }

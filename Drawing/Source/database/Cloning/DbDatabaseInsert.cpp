@@ -15,6 +15,7 @@
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "ResBuf.h"
+#include "XRef/XrefSteps.h"
 #include <atomic>
 
 namespace {
@@ -123,7 +124,7 @@ void runInsert(KvDbDatabase* destination, const What& what, KvDbDatabase* source
   // those who have heard a beginning that fails are told by the event itself
   transaction.attempt(
       [&] { kvdbTell([&](KvRxEventImpl& events) { events.fire_beginInsert(destination, what, source); }); }, [] {});
-  transaction.attempt(work, tellAbort);
+  transaction.attempt([&] { kvdbWithOwnXrefSymbols(source, destination, work); }, tellAbort);
   transaction.end([&] { kvdbTell([&](KvRxEventImpl& events) { events.fire_endInsert(destination); }); }, tellAbort);
 }
 
@@ -181,7 +182,8 @@ KvDbObjectId defineBlock(KvDbDatabase* destination, const KvString& name, const 
       existing.isNull()) {
     table->add(block);
   } else {
-    const KvDbObjectPtr former = existing.safeOpenObject(KvDb::kForWrite);
+    const KvDbBlockTableRecordPtr former = existing.safeOpenObject(KvDb::kForWrite);
+    kvdbUnloadLeavingBlock(former); // the entities that it shows are not its own
     formerEntities = kvdbEntityIds(existing);
     formerContent = kvdbOwnedIds(former);
     former->handOverTo(block, false, false);
@@ -202,6 +204,8 @@ void setBlockRedefinitionCallback(void (*callback)(KvDbBlockTableRecord*)) { g_r
 
 KvDbObjectId kvdbInsertAsNamedBlock(KvDbDatabase* destination, const KvString& blockName, KvDbObjectId sourceBlock,
                                     const KvDbInsertHook& beforeTranslation) {
+  if (const KvDbDatabase* shown = KvDbBlockTableRecordPtr(sourceBlock.safeOpenObject())->xrefDatabase())
+    sourceBlock = shown->getModelSpaceId();
   KvDbObjectId id;
   runInsert(destination, blockName, sourceBlock.database(), [&] {
     id = defineBlock(destination, blockName, KvDbBlockTableRecordPtr(sourceBlock.safeOpenObject()), beforeTranslation);

@@ -19,6 +19,7 @@
 #include "Layouts/DbDrawingScales.h"
 #include "Tables/DbDrawingTables.h"
 #include "Variables/DbDrawingSettings.h"
+#include "XRef/DbDrawingXrefs.h"
 
 namespace {
 
@@ -31,7 +32,7 @@ KvDbObjectIdArray entryIdsOf(const KvDbObjectId& dictionaryId) {
 
 class NewDrawing {
 public:
-  NewDrawing(KvDbDatabase* source, KvDbIdMappingImpl::WblockKind kind) : m_pSource(source) {
+  NewDrawing(KvDbDatabase* source, KvDbIdMappingImpl::WblockKind kind) : m_ownNames(source), m_pSource(source) {
     if (!source->appServices()) throw KvError(eNotInitialized);
     m_pDrawing = source->appServices()->createDatabase(false);
     m_pDrawing->setMEASUREMENT(source->getMEASUREMENT());
@@ -143,6 +144,7 @@ private:
     if (!own.isNull()) m_pDrawing->setCannoscale(own);
   }
 
+  const KvDbDrawingXrefs::OwnNames m_ownNames;
   KvDbDatabasePtr m_pSource, m_pDrawing;
   KvDbIdMappingPtr m_pIdMap;
 };
@@ -204,6 +206,12 @@ KvDbDatabasePtr KvDbDatabase::wblock() {
 KvDbDatabasePtr KvDbDatabase::wblock(KvDbObjectId blockId) {
   const KvDbBlockTableRecordPtr block = blockId.safeOpenObject();
   if (block->database() != this) throw KvError(eDifferentDatabase);
+  if (KvDbDatabase* shown = block->xrefDatabase()) {
+    const KvDbDatabasePtr copy = shown->wblock(shown->getModelSpaceId());
+    copy->setINSBASE(block->origin());
+    copy->clearUndo();
+    return copy;
+  }
   const KvDbObjectId space = isPaperSpaceName(block->getName()) ? getPaperSpaceId() : getModelSpaceId();
   NewDrawing drawing(this, KvDbIdMappingImpl::kOfBlock);
   bool staysBlock = false;

@@ -155,7 +155,7 @@ KvResult KvDbBlockReference::explodeToBlock(KvDbBlockTableRecord* target, KvDbOb
   KvDbObjectIdArray placed;
   const auto explode = [&] { placed = explodeInto(target, this, entities, *idMap); };
   try {
-    transaction.attempt([&] { kvdbWithOwnXrefSymbols(source, explode); }, kvdbAbortOfClone(*idMap));
+    transaction.attempt([&] { kvdbWithOwnXrefSymbols(source, destination, explode); }, kvdbAbortOfClone(*idMap));
   } catch (const KvError& error) {
     return error.code();
   }

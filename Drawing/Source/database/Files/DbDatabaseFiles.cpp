@@ -11,6 +11,7 @@
 #include "ReplacingFile.h"
 #include "DbDatabaseState.h"
 #include "DbLibraryInfo.h"
+#include "XRef/DbDrawingXrefs.h"
 
 KvSmartPtr<KvDbIOModule> kvdbIOModule() {
   const KvSmartPtr<KvRxModule> module = kvrxDynamicLinker()->loadModule(L"QX_DbIO", false);
@@ -37,6 +38,7 @@ void KvDbDatabase::readFile(const KvString& path, const KvDbReadOptions& options
 }
 
 void KvDbDatabase::writeFile(KvStreamBuf* stream, const KvDbWriteOptions& options) {
+  const KvDbDrawingXrefs::OwnNames ownNames(this);
   kvdbIOModule()->writeFile(this, stream, options);
 }
 

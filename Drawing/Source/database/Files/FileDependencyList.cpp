@@ -114,7 +114,7 @@ void FileList::takeCounts(const KvNeededFiles& counts) {
     else if (objects < before)
       letGo(slot, before - objects);
     else if (slot.isStored && isCountedByDrawing(file.first))
-      slot.entry = nullptr;
+      slot.entry = slot.missing = nullptr;
   }
 }
 
@@ -132,6 +132,7 @@ KvUInt32 FileList::makeId(const KvNeededFile& file) {
 // A copy from another list and an entry from a file become the drawing's own with their first holder.
 KvFileDependencyInfo* FileList::hold(KvUInt32 id, const KvNeededFile& file, KvInt32 holders) {
   Slot& slot = m_slots[id];
+  if (!slot.missing.isNull()) slot.entry = std::exchange(slot.missing, nullptr);
   if (slot.entry.isNull()) {
     slot.entry = KvFileDependencyInfo::createObject();
     slot.entry->feature = file.first;
@@ -149,7 +150,8 @@ KvFileDependencyInfo* FileList::hold(KvUInt32 id, const KvNeededFile& file, KvIn
 }
 
 void FileList::letGo(Slot& slot, KvInt32 holders) {
-  if (!slot.entry.isNull() && (slot.entry->referenceCount -= holders) < 1) slot.entry = nullptr;
+  KvFileDependencyInfoPtr& entry = slot.missing.isNull() ? slot.entry : slot.missing;
+  if (!entry.isNull() && (entry->referenceCount -= holders) < 1) entry = nullptr;
 }
 
 KvUInt32 FileList::addEntry(const KvString& feature, const KvString& fullFileName, bool affectsGraphics,
@@ -168,11 +170,12 @@ KvUInt32 FileList::addEntry(const KvString& feature, const KvString& fullFileNam
 KvResult FileList::releaseByIndex(KvUInt32 index, bool forceRemove) {
   const Lock lock(m_mutex);
   KvFileDependencyInfoPtr entry;
-  if (const KvResult missing = entryByIndex(index, entry, true); missing != eOk) return missing;
+  const KvResult found = entryByIndex(index, entry, true);
+  if (idOfIndex(index) >= m_slots.size()) return found;
   Slot& slot = m_slots[idOfIndex(index)];
   letGo(slot, 1);
-  if (forceRemove) slot.entry = nullptr;
-  return eOk;
+  if (forceRemove) slot.entry = slot.missing = nullptr;
+  return found;
 }
 
 KvResult FileList::releaseByName(const KvString& feature, const KvString& fullFileName, bool forceRemove) {
@@ -185,9 +188,11 @@ KvResult FileList::releaseByName(const KvString& feature, const KvString& fullFi
 std::vector<KvFileDependencyInfoPtr> FileList::ownEntries() {
   const Lock lock = lockUpToDate();
   std::vector<KvFileDependencyInfoPtr> entries;
-  for (const auto& known : m_ids) // by name: a file does not depend on when the list was asked
-    if (const KvFileDependencyInfoPtr& entry = m_slots[known.second].entry; !entry.isNull() && !isNestedEntry(*entry))
-      entries.push_back(entry);
+  for (const auto& known : m_ids) { // by name: a file does not depend on when the list was asked
+    const Slot& slot = m_slots[known.second];
+    const KvFileDependencyInfoPtr& entry = slot.missing.isNull() ? slot.entry : slot.missing;
+    if (!entry.isNull() && !isNestedEntry(*entry)) entries.push_back(entry);
+  }
   return entries;
 }
 
@@ -213,6 +218,7 @@ bool FileList::resolveEntry(Slot& slot) {
                                                                             hintOfFeature(entry->feature))
                                      : KvString();
   if (found.isEmpty()) {
+    if (!isNestedEntry(*entry)) slot.missing = entry;
     slot.entry = nullptr;
     return false;
   }
@@ -325,7 +331,7 @@ KvFileDependencyInfoPtr FileList::nextNestedEntry() {
     const KvFileDependencyInfoPtr copy = theirs->clone();
     copy->index = static_cast<KvInt32>(id + kNestedIndex);
     m_slots[id].entry = copy;
-    m_slots[id].isStored = false;
+    if (m_slots[id].missing.isNull()) m_slots[id].isStored = false;
     m_walk.copied.insert(id);
     return copy;
   }

@@ -52,9 +52,10 @@ public:
 private:
   using Lock = std::unique_lock<std::recursive_mutex>;
   struct Slot {
-    KvFileDependencyInfoPtr entry; // null: dropped
-    KvInt32 objects = 0;           // of the drawing that name the file, when they were last counted
-    bool isStored = false;         // its holders are those of which a file has told
+    KvFileDependencyInfoPtr entry;   // null: dropped
+    KvFileDependencyInfoPtr missing; // dropped because its file is not here; its holders are, and files tell of it
+    KvInt32 objects = 0;             // of the drawing that name the file, when they were last counted
+    bool isStored = false;           // its holders are those of which a file has told
   };
   struct ReadDrawing {
     KvSmartPtr<KvDbDatabase> drawing;

@@ -165,7 +165,7 @@ int KvDbLayerTableRecordImpl::verifyName(const KvString& name, bool) const {
 }
 
 KvResult KvDbLayerTableRecord::subErase(bool erasing) {
-  if (erasing && isDBRO() && (getName() == layerZeroNameStr || objectId() == database()->getCLAYER()))
+  if (erasing && isDBRO() && !isUndoing() && (getName() == layerZeroNameStr || objectId() == database()->getCLAYER()))
     return eCannotBeErased;
   return KvDbSymbolTableRecord::subErase(erasing);
 }
@@ -208,6 +208,7 @@ KvResult KvDbLayerTableRecord::setTransparency(const KvCmTransparency& transpare
   if (item.isNull()) item = data->last()->setNext(KvResBuf::newRb(1071));
   item->setInt32(static_cast<KvInt32>(transparency.serializeOut()));
   setXData(data);
+  noteOverride(this, Override::kTransparency);
   return eOk;
 }
 
@@ -227,6 +228,7 @@ void KvDbLayerTableRecord::setDescription(const KvString& text) {
   if (item.isNull()) item = standard->insert(KvResBuf::newRb(1000));
   item->setString(text);
   setXData(data);
+  noteOverride(this, Override::kDescription);
 }
 
 // --- drawing

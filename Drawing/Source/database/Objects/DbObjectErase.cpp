@@ -93,6 +93,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   if (newList) newList->checkJoining(database);
   kvDbTrackClass(database, newObject);
   const KvDbObjectPtr keepOld(oldObject);
+  oldImpl->beforeHandOver();
   announceChange(oldObject);
   checkPair(); // reactors may have done it themselves
   wrHandOverUndo(oldObject);

@@ -277,8 +277,9 @@ public:
   virtual KvProxyStuff* getProxyStuff() { return nullptr; } // what a proxy keeps of the object it stands for
   virtual bool keepsByXData(const KvString& /*appName*/) const { return true; } // objects named there are in use
   virtual KvEntityContainer* entContainer() { return nullptr; }
-  virtual void forgetIds() {}     // the object outlives its drawing: the ids in its lists lead nowhere
-  virtual void idsTranslated() {} // of a copy, when those of all copies are
+  virtual void forgetIds() {}      // the object outlives its drawing: the ids in its lists lead nowhere
+  virtual void idsTranslated() {}  // of a copy, when those of all copies are
+  virtual void beforeHandOver() {} // changes that undo is to take back in this object, not in its successor
   virtual bool subErasePermanently() { return true; }
   virtual void adjustProxyForSave(KvDbDxfFiler*) {}
   virtual KvResult dxfReadData(KvDbDxfFiler*, int /*groupCode*/, KvBinaryData*) { return eOk; }

@@ -146,6 +146,10 @@ KvDbObjectId KvDbObjectId::forwardedForOpening() const {
 
 [[gnu::noinline]] KvResult KvDbObjectId::openSpecial(KvDbObjectPtr& result, KvDb::OpenMode mode,
                                                      bool openErased) const {
+  // All who walk through an external reference come here for its layers. No undo runs while all is usual.
+  if (const KvDbObjectId target = redirected(); target.m_pStub && mode == KvDb::kForRead && result.isNull())
+    if (KvDbObject* object = KvDbObjectImpl::isAllUsual() ? plainObjectOf(target) : nullptr)
+      return KvDbObjectImpl::openForRead(object, result);
   return forwardedForOpening().openOwnObject(result, mode, openErased);
 }
 

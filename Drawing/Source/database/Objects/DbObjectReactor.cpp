@@ -195,7 +195,7 @@ void KvDbObject::xmitPropagateModify() const {
   impl->setModified(false);
   impl->setModifiedGraphics(false);
   impl->setUndoing(false);
-  impl->m_id->setFlags(0, kObjectSameOnDisk);
+  impl->m_id->setFlags(0, kObjectSameOnDisk | kNamesNothingOfXrefs);
 }
 
 bool KvDbObjectImpl::tellErased(const KvDbObject* object) {

@@ -108,7 +108,7 @@ void KvDbLinetypeTableRecordImpl::setName(const KvString& name) {
 }
 
 KvResult KvDbLinetypeTableRecord::subErase(bool erasing) {
-  if (const KvDbDatabase* drawing = erasing ? database() : nullptr)
+  if (const KvDbDatabase* drawing = erasing && !isUndoing() ? database() : nullptr)
     for (const KvDbObjectId& needed : {drawing->getLinetypeContinuousId(), drawing->getLinetypeByLayerId(),
                                        drawing->getLinetypeByBlockId(), drawing->getCELTYPE()})
       if (needed == objectId()) return eCannotBeErased;

@@ -28,7 +28,7 @@ KvString KvDbMaterial::description() const { return reading<Impl>(this)->m_descr
 void KvDbMaterial::setDescription(const KvString& description) { writing<Impl>(this)->m_description = description; }
 
 KvResult KvDbMaterial::subErase(bool erasing) {
-  if (erasing && isDBRO() && objectId() == database()->getCMATERIAL()) return eCannotBeErased;
+  if (erasing && isDBRO() && !isUndoing() && objectId() == database()->getCMATERIAL()) return eCannotBeErased;
   return KvDbObject::subErase(erasing);
 }
 

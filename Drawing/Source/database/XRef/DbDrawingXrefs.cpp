@@ -69,6 +69,24 @@ void KvDbDrawingXrefs::addBoundRecord(const KvDbObjectId& record, const KvDbObje
   m_link.bound.push_back({record, hostId});
 }
 
+KvDbDrawingXrefs::OwnNames::OwnNames(KvDbDatabase* database) {
+  KvDbDrawingXrefs& own = of(database);
+  if (own.m_link.mapping.isNull() || own.m_isLinkSuspended) return;
+  own.applyLink(false);
+  own.m_isLinkSuspended = true;
+  m_pReference = database;
+}
+
+KvDbDrawingXrefs::OwnNames::~OwnNames() {
+  if (m_pReference.isNull()) return;
+  KvDbDrawingXrefs& own = of(m_pReference);
+  own.m_isLinkSuspended = false;
+  try {
+    own.applyLink(true);
+  } catch (...) { // an overrule of opening
+  }
+}
+
 // --- as a host
 
 KvDbDrawingXrefs::~KvDbDrawingXrefs() {
@@ -91,16 +109,29 @@ void KvDbDrawingXrefs::addCachedXrefDatabase(const KvDbObjectId& block, const Fi
   m_cached.push_back({block, file, reference});
 }
 
-void KvDbDrawingXrefs::removeCachedXrefDatabase(const KvDbDatabase* reference) {
+// Objects that undo has taken back still have the ids that they were given. False: the drawing has to stay for them.
+bool KvDbDrawingXrefs::clearIdsOf(const KvDbDatabase* reference) {
+  bool isDone = true;
+  drawing()->disableUndoRecording(true);
+  try {
+    kvdbRepointUsersOfDrawing(drawing(), reference, nullptr);
+  } catch (...) { // a reactor or an overrule; the next release tries again
+    isDone = false;
+  }
+  drawing()->disableUndoRecording(false);
+  return isDone;
+}
+
+void KvDbDrawingXrefs::removeCachedXrefDatabase(KvDbDatabase* reference) {
+  if (!reference->xrefBlockId().isNull() || !clearIdsOf(reference)) return;
   std::erase_if(m_cached, [reference](const Cached& cached) { return cached.reference.get() == reference; });
+  of(reference).setLink({});
 }
 
 void KvDbDrawingXrefs::releaseUnloadedXrefs() {
   handOnRendering();
-  const std::vector<Cached> until = m_cached; // reactors hear of their end, and may ask
-  std::erase_if(m_cached, [](const Cached& cached) { return cached.reference->xrefBlockId().isNull(); });
-  for (const Cached& cached : until)
-    if (cached.reference->xrefBlockId().isNull()) of(cached.reference).setLink({});
+  for (const Cached& cached : std::vector(m_cached)) // reactors hear of their end, and may ask
+    removeCachedXrefDatabase(cached.reference);
 }
 
 void KvDbDrawingXrefs::handOnRendering() {

@@ -41,6 +41,19 @@ public:
   void lend(const KvDbObjectId& record, const KvXrefLink::Place& abroad);
   void addBoundRecord(const KvDbObjectId& record, const KvDbObjectId& hostId); // counts from the next merge on
 
+  // While one lives a loaded drawing has its own names and records, to be saved or copied. Its host is not changed, and
+  // is not to be worked on meanwhile. Any other drawing stays as it is.
+  class OwnNames {
+  public:
+    explicit OwnNames(KvDbDatabase* database);
+    ~OwnNames();
+    OwnNames(const OwnNames&) = delete;
+    OwnNames& operator=(const OwnNames&) = delete;
+
+  private:
+    KvDbDatabasePtr m_pReference; // null: there was nothing to do
+  };
+
   // --- as a host. Undo records name the drawings that were read, and their objects: it keeps them as long as those.
   struct FileState {
     KvString name;
@@ -50,12 +63,13 @@ public:
   };
   KvDbDatabase* findCachedXrefDatabase(const KvDbObjectId& block, const FileState& file) const; // or null
   void addCachedXrefDatabase(const KvDbObjectId& block, const FileState& file, KvDbDatabase* reference);
-  void removeCachedXrefDatabase(const KvDbDatabase* reference);
-  void releaseUnloadedXrefs(); // when the history is gone
-  void handOnRendering();      // those that are loaded render with several threads while the host does
+  void removeCachedXrefDatabase(KvDbDatabase* reference); // unless it is loaded
+  void releaseUnloadedXrefs();                            // when the history is gone
+  void handOnRendering(); // those that are loaded render with several threads while the host does
 
   KvDbObjectId deadendXrefBlock(); // stands for references that are not followed; made when it is missing
   KvDbObjectId longTransactionId;  // while that lives, references stay as they are
+  bool areUserMarksValid = true;   // kNamesNothingOfXrefs; undo may make records dependent again
 
 private:
   struct Cached {
@@ -65,8 +79,10 @@ private:
     bool isRendering = false;
   };
   void applyLink(bool on);
+  bool clearIdsOf(const KvDbDatabase* reference);
 
   KvXrefLink m_link;
+  bool m_isLinkSuspended = false;
   std::vector<Cached> m_cached;
   KvDbObjectId m_deadendId;
 };

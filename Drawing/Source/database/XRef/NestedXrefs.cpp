@@ -7,6 +7,7 @@
 #include "Host/HostReports.h"
 #include "KvPath.h"
 #include "XrefSteps.h"
+#include <set>
 #include <unordered_set>
 
 KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host) {
@@ -42,6 +43,8 @@ KvString plainPath(KvString path) {
   Kvg::adjustPath(path, false);
   return path;
 }
+
+KvString fileKeyOf(const KvString& path) { return plainPath(path).makeUpper(); }
 
 KvString folderOf(const KvString& path) { return path.left(path.reverseFind(L'\\') + 1); }
 
@@ -96,6 +99,10 @@ private:
       for (auto each = first; each != last; ++each)
         if (m_around.insert(each->second).second) waiting.push_back(each->second);
     }
+    m_filesAround.insert(fileKeyOf(m_idMap.origDb()->getFilename()));
+    for (const KvDbObjectId id : m_around)
+      if (const KvDbBlockTableRecordPtr block = id.safeOpenObject(); block->xrefDatabase())
+        m_filesAround.insert(fileKeyOf(block->xrefDatabase()->getFilename()));
   }
 
   KvDbObjectId cutCircle(const KvString& from, const KvString& to) const {
@@ -115,9 +122,12 @@ private:
 
     KvString path = nested->pathName();
     const KvString found = resolveNestedXrefPath(path, m_idMap.origDb(), m_pHost);
-    if (!found.isEmpty() && plainPath(found).iCompare(plainPath(m_pHost->getFilename())) == 0)
+    if (!found.isEmpty() && fileKeyOf(found) == fileKeyOf(m_pHost->getFilename()))
       return cutCircle(L"current drawing", nested->getName());
     if (!hosts.isNull() && m_around.contains(named)) return cutCircle(m_pBlock->getName(), hosts->getName());
+    // Under another name too: a file that shows itself under n names would be read n times, with n names each.
+    if (!found.isEmpty() && m_filesAround.contains(fileKeyOf(found)))
+      return cutCircle(m_pBlock->getName(), nested->getName());
 
     hosts = hosts.isNull() ? addBlockFor(nested) : KvDbBlockTableRecordPtr(named.safeOpenObject(KvDb::kForWrite));
     m_nestedBefore.erase(hosts->objectId());
@@ -147,6 +157,7 @@ private:
   KvDbDatabase* const m_pHost;
   KvDbBlockTableRecord* const m_pBlock;
   std::unordered_set<KvDbStub*> m_nestedBefore, m_around;
+  std::set<KvString> m_filesAround;
 };
 
 } // namespace

@@ -1,7 +1,6 @@
 // Binding: an external reference, or some of its records, become the host's own.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Cloning/CloneSteps.h"
-#include "Cloning/DbXlateFilerImpl.h"
 #include "DbDrawingXrefs.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "DbSymUtl.h"
@@ -94,6 +93,7 @@ public:
     kvdbTell(bindItem(kBindHasCloned, m_pBlock->objectId()));
     translate();
     KvDbClone::updateSortentsTable(*m_pIdMap, model, m_pBlock->objectId());
+    kvdbRepointUsersOfDrawing(m_pHost, m_pReference, m_pIdMap);
   }
 
   // ids: records that the drawing has lent, or the host's copies.
@@ -173,17 +173,16 @@ private:
   // A copy whose name the host has gives way to the host's record.
   void bindCopiesOfLoad() {
     const KvDbIdMappingPtr givenWay = KvDbIdMappingImpl::createObject(m_pHost, m_pHost, KvDb::kDcSymTableMerge);
-    KvDbObjectIdArray kept, duplicates;
+    KvDbObjectIdArray duplicates;
     for (const KvDbObjectId& id : kvdbDependentRecords(m_pHost, m_pBlock->objectId())) {
       const KvDbObjectId existing = bindXrefRecord(id);
-      (existing.isNull() ? kept : duplicates).append(id);
+      if (!existing.isNull()) duplicates.append(id);
       kvdbAssignCounterpart(*givenWay, id, existing);
       if (m_originals.contains(id)) kvdbAssignCounterpart(*m_pIdMap, m_originals[id], existing);
     }
     if (duplicates.isEmpty()) return;
-    KvStaticRxObject<KvDbXlateFilerImpl> filer(givenWay.get());
-    filer.setInFluxOnly(false);
-    for (const KvDbObjectId& id : kept) filer.translateObjectIds(id.safeOpenObject(KvDb::kForWrite));
+    m_pHost->closeInput();
+    kvdbRepointUsersOfRecords(m_pHost, duplicates, givenWay);
     kvdbEraseReplaced(duplicates);
   }
 
@@ -235,14 +234,10 @@ private:
   bool m_isAnnounced = false;
 };
 
-bool isBindable(const KvDbBlockTableRecord* block) {
-  return block->xrefDatabase() && block->xrefDatabase()->xrefBlockId() == block->objectId();
-}
-
 KvResult bindOneXref(KvDbBlockTableRecord* block, bool asInserted, KvDbObjectIdArray& waiting, KvLateNotices& late) {
   KvResult result = kvdbCheckXrefPreconditions(block->database(), block, kNeedsAll);
   if (result == eLongTransactionActive) return result;
-  if (result == eOk && !isBindable(block)) result = eFileNotFound;
+  if (result == eOk && !kvdbHasOwnXrefDatabase(block)) result = eFileNotFound;
   if (result == eOk) {
     KvDbXRefManExt::getNestedXRefIds(block, waiting);
     XrefBinding binding(block, asInserted);
@@ -286,7 +281,8 @@ KvResult KvDbXRefManExt::bindRecords(const KvDbObjectIdArray& ids, KvDbDatabase*
     if (record.isNull()) return eInvalidInput;
     if (!record->isDependent()) return eViewInXref;
     const auto block = KvDbBlockTableRecord::cast(KvDbSymbolTableRecordImpl::xRefBlockId(record).openObject());
-    if (isStarName(record->getName()) || block.isNull() || block->database() != host || !isBindable(block)) continue;
+    if (isStarName(record->getName()) || block.isNull() || block->database() != host || !kvdbHasOwnXrefDatabase(block))
+      continue;
     if (!groups.contains(block->objectId())) blocks.append(block->objectId());
     groups[block->objectId()].append(record->objectId());
   }
@@ -298,7 +294,7 @@ KvResult KvDbXRefManExt::bindRecords(const KvDbObjectIdArray& ids, KvDbDatabase*
       return id.objectClass()->isDerivedFrom(KvDbBlockTableRecord::desc());
     });
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blocks[i].openObject());
-    if (block.isNull() || !isBindable(block)) continue; // a reactor has been at work
+    if (block.isNull() || !kvdbHasOwnXrefDatabase(block)) continue; // a reactor has been at work
     XrefBinding binding(block, false);
     result = binding.run(group[0], late, [&] { binding.bindRecords(group); });
   }

@@ -23,11 +23,17 @@
 #include <unordered_set>
 #include <zlib.h>
 
+bool kvdbHasOwnXrefDatabase(const KvDbBlockTableRecord* block) {
+  const KvDbDatabasePtr& reference = implOf<KvDbBlockTableRecordImpl>(block)->m_pXrefDatabase;
+  return !reference.isNull() && block->isDBRO() && reference->xrefBlockId() == block->objectId();
+}
+
 void kvdbSetXrefDatabase(KvDbBlockTableRecord* block, KvDbDatabase* reference) {
   KvDbBlockTableRecordImpl* impl = implOf<KvDbBlockTableRecordImpl>(block);
-  if (const KvDbDatabasePtr former = impl->m_pXrefDatabase; former.isNull()) {
-    kvdbEraseReplaced(kvdbEntityIds(block->objectId()));
-  } else if (former->xrefBlockId() == block->objectId()) { // a copy of a block only shares the drawing
+  KvDbObjectIdArray own; // also what somebody has appended behind the drawing's back
+  for (const KvDbObjectIteratorPtr it = impl->newIterator(); !it->done(); it->step()) own.append(it->objectId());
+  kvdbEraseReplaced(own);
+  if (const KvDbDatabasePtr former = impl->m_pXrefDatabase; kvdbHasOwnXrefDatabase(block)) {
     kvdbWriteXrefLinkUndo(block->database(), former, kUndoXrefSymbolsRestored);
     KvDbDrawingXrefs::of(former).setXrefIdMapping(nullptr);
   }
@@ -54,21 +60,22 @@ template<class Record> class KvDbXrefPurgeFiler : public KvStaticRxObject<KvIdFi
   }
 };
 
-void eraseStaleXrefDependents(const KvDbObjectId& table, const KvDbObjectId& block, KvDbDwgFiler* marksUsed) {
-  for (const KvDbObjectId& id : kvdbDependentRecords(table, block)) {
-    const KvDbSymbolTableRecordPtr record = id.safeOpenObject();
-    const bool stays = record->isResolved() || id.safeOpenObject(KvDb::kForWrite)->erase() != eOk;
-    if (stays && marksUsed) record->dwgOutFields(marksUsed);
-  }
-}
-
-void eraseStaleXrefDependents(const KvDbDatabase* host, const KvDbObjectId& block) {
+void eraseStaleXrefDependents(KvDbDatabase* host, const KvDbObjectId& block) {
+  KvDbObjectIdArray stale;
+  const auto collect = [&](const KvDbObjectId& table, KvDbDwgFiler* marksUsed) {
+    for (const KvDbObjectId& id : kvdbDependentRecords(table, block))
+      if (const KvDbSymbolTableRecordPtr record = id.safeOpenObject(); !record->isResolved())
+        stale.append(id);
+      else if (marksUsed)
+        record->dwgOutFields(marksUsed);
+  };
   KvDbXrefPurgeFiler<KvDbLinetypeTableRecord> linetypes;
   KvDbXrefPurgeFiler<KvDbTextStyleTableRecord> styles;
-  eraseStaleXrefDependents(host->getLayerTableId(), block, &linetypes);
-  eraseStaleXrefDependents(host->getLinetypeTableId(), block, &styles);
-  eraseStaleXrefDependents(host->getTextStyleTableId(), block, nullptr);
-  eraseStaleXrefDependents(host->getDimStyleTableId(), block, nullptr);
+  collect(host->getLayerTableId(), &linetypes);
+  collect(host->getLinetypeTableId(), &styles);
+  collect(host->getTextStyleTableId(), nullptr);
+  collect(host->getDimStyleTableId(), nullptr);
+  kvdbEraseXrefDependentRecords(host, stale);
 }
 
 // --- one load
@@ -135,8 +142,7 @@ private:
     } catch (...) {
       if (announced == kClone) kvdbAbortOfClone (*idMap)();
       if (announced != kNothing) kvdbTellQuietly([this](KvRxEventImpl& events) { events.fire_abortAttach(m_pHost); });
-      if (m_isNewlyRead && reference->xrefBlockId().isNull())
-        KvDbDrawingXrefs::of(m_pHost).removeCachedXrefDatabase(reference);
+      if (m_isNewlyRead) KvDbDrawingXrefs::of(m_pHost).removeCachedXrefDatabase(reference);
       throw;
     }
     m_late.tell(items(kMerged, path));

@@ -13,6 +13,11 @@
 #include "XrefSteps.h"
 #include <map>
 
+bool kvdbIsShapeFileStyle(const KvDbObject* record) {
+  const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::cast(record);
+  return !style.isNull() && style->isShapeFile();
+}
+
 namespace {
 
 using IdGetter = KvDbObjectId (KvDbDatabase::*)() const;
@@ -33,11 +38,6 @@ constexpr IdGetter kSeeded[] = {&KvDbDatabase::getLayerTableId,
                                 &KvDbDatabase::getNamedObjectsDictionaryId};
 constexpr IdGetter kLendingTables[] = {&KvDbDatabase::getBlockTableId, &KvDbDatabase::getTextStyleTableId,
                                        &KvDbDatabase::getDimStyleTableId, &KvDbDatabase::getLinetypeTableId};
-
-bool isShapeFileStyle(const KvDbObject* record) {
-  const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::cast(record);
-  return !style.isNull() && style->isShapeFile();
-}
 
 class XrefMerge {
 public:
@@ -62,7 +62,7 @@ public:
       const KvDbSymbolTablePtr table = (m_pHost->*getTable)().openObject(KvDb::kForWrite);
       if (table.isNull()) continue;
       forEachUnmapped(getTable, [&](const KvDbSymbolTableRecord* record) {
-        if (!record->isDependent() && !record->getName().isEmpty() && !isShapeFileStyle(record) && !isSpace(record))
+        if (!record->isDependent() && !record->getName().isEmpty() && !kvdbIsShapeFileStyle(record) && !isSpace(record))
           lend(record, table);
       });
     }
@@ -123,9 +123,9 @@ private:
     std::map<KvString, KvDbObjectId> hosts;
     const KvDbSymbolTablePtr table = m_pHost->getTextStyleTableId().safeOpenObject();
     for (const KvDbTextStyleTableRecordPtr style : table->records())
-      if (isShapeFileStyle(style)) hosts.emplace(style->fileName(), style->objectId());
+      if (kvdbIsShapeFileStyle(style)) hosts.emplace(style->fileName(), style->objectId());
     forEachUnmapped(&KvDbDatabase::getTextStyleTableId, [&](const KvDbSymbolTableRecord* style) {
-      if (isShapeFileStyle(style))
+      if (kvdbIsShapeFileStyle(style))
         kvdbAssignCounterpart(m_idMap, style->objectId(),
                               hosts[static_cast<const KvDbTextStyleTableRecord*>(style)->fileName()]);
     });
@@ -183,7 +183,7 @@ KvDbIdMappingImplPtr kvdbNewXrefMapping(KvDbDatabase* reference, const KvDbObjec
 
 bool kvdbIsOfOtherXref(const KvDbObjectId& id, const KvDbObjectId& block) {
   const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
-  if (record.isNull() || isShapeFileStyle(record)) return false;
+  if (record.isNull() || kvdbIsShapeFileStyle(record)) return false;
   const KvDbObjectId theirs = KvDbSymbolTableRecordImpl::xRefBlockId(record);
   return record->database() != block.database() || (!theirs.isErased() && theirs != block);
 }
@@ -254,11 +254,15 @@ void KvDbDatabase::restoreForwardingXrefSymbols() {
   });
 }
 
-void kvdbWithOwnXrefSymbols(KvDbDatabase* database, const std::function<void()>& work) {
-  if (KvDbDrawingXrefs::of(database).link().mapping.isNull()) return work();
-  kvdbXrefTransaction(database->xrefBlockId().database(), [&] {
-    database->restoreOriginalXrefSymbols();
+void kvdbWithOwnXrefSymbols(KvDbDatabase* source, KvDbDatabase* destination, const std::function<void()>& work) {
+  if (!source || source == destination || KvDbDrawingXrefs::of(source).link().mapping.isNull()) return work();
+  if (destination != source->xrefBlockId().database()) {
+    const KvDbDrawingXrefs::OwnNames ownNames(source);
+    return work();
+  }
+  kvdbXrefTransaction(destination, [&] { // its tables must not list what it is to get copies of
+    source->restoreOriginalXrefSymbols();
     work();
-    database->restoreForwardingXrefSymbols();
+    source->restoreForwardingXrefSymbols();
   });
 }

@@ -1,6 +1,9 @@
 // Unloading, detaching and purging external references.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Cloning/CloneSteps.h"
+#include "DbDatabaseState.h"
+#include "DbDrawingXrefs.h"
+#include "DbLinetypeTableRecord.h"
 #include "DbSymbolTable.h"
 #include "Undo/DatabaseRecords.h"
 #include "XRefMan.h"
@@ -32,20 +35,58 @@ KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjec
 
 namespace {
 
-// One that refuses, as the current layer does, stays like those that are kept.
-void retireXrefDependentRecords(const KvDbDatabase* host, const KvDbObjectId& block, bool erase) {
-  for (const KvDbObjectId& id : kvdbDependentRecords(host, block)) {
-    const KvDbSymbolTableRecordPtr record = id.safeOpenObject(KvDb::kForWrite);
-    if ((!erase || record->erase() != eOk) && record->isResolved())
-      KvDbSymbolTableRecordImpl::setXrefResolved(record, false);
+// References share the host's files of shapes, whoever has brought them.
+std::unordered_set<KvDbStub*> stylesOfLinetypes(const KvDbDatabase* host, const KvDbObjectIdArray& without) {
+  const std::unordered_set<KvDbStub*> skipped(without.begin(), without.end());
+  std::unordered_set<KvDbStub*> styles;
+  const KvDbSymbolTablePtr table = host->getLinetypeTableId().safeOpenObject();
+  for (const KvDbLinetypeTableRecordPtr linetype : table->records()) {
+    if (linetype.isNull() || skipped.contains(linetype->objectId())) continue;
+    for (int dash = 0; dash < linetype->numDashes(); ++dash) {
+      KvDbObjectId style = linetype->shapeStyleAt(dash);
+      style.convertToRedirectedId();
+      styles.insert(style);
+    }
   }
+  return styles;
+}
+
+} // namespace
+
+void kvdbEraseXrefDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& records) {
+  if (records.isEmpty()) return;
+  const std::unordered_set<KvDbStub*> needed = stylesOfLinetypes(host, records);
+  KvDbObjectIdArray going;
+  for (const KvDbObjectId& id : records) {
+    if (!needed.contains(id) || !kvdbIsShapeFileStyle(id.openObject())) {
+      going.append(id);
+      continue;
+    }
+    const KvDbObjectPtr shapes = id.safeOpenObject(KvDb::kForWrite);
+    writing<KvDbSymbolTableRecordImpl>(shapes)->setDependence(KvDbObjectId());
+    implOf<KvDbSymbolTableRecordImpl>(shapes)->restoreName(KvString());
+  }
+  kvdbRepointUsersOfRecords(host, going, nullptr);
+  for (const KvDbObjectId& id : going) id.safeOpenObject(KvDb::kForWrite, true)->erase();
+}
+
+namespace {
+
+void retireXrefDependentRecords(KvDbDatabase* host, const KvDbObjectId& block, bool erase) {
+  const KvDbObjectIdArray records = kvdbDependentRecords(host, block);
+  for (const KvDbObjectId& id : records)
+    if (KvDbSymbolTableRecordPtr(id.safeOpenObject())->isResolved())
+      KvDbSymbolTableRecordImpl::setXrefResolved(KvDbSymbolTableRecordPtr(id.safeOpenObject(KvDb::kForWrite)), false);
+  if (erase) kvdbEraseXrefDependentRecords(host, records);
 }
 
 void releaseDrawing(KvDbBlockTableRecord* block) {
+  if (!kvdbHasOwnXrefDatabase(block)) return kvdbSetXrefDatabase(block, nullptr);
   const KvDbDatabasePtr reference(block->xrefDatabase());
-  if (!reference.isNull() && reference->xrefBlockId() == block->objectId())
-    kvdbUnlinkXref(reference, kUndoXrefSymbolsRestored);
+  const KvDbIdMappingPtr ofLoad = KvDbDrawingXrefs::of(reference).link().mapping;
+  kvdbUnlinkXref(reference, kUndoXrefSymbolsRestored);
   kvdbSetXrefDatabase(block, nullptr);
+  kvdbRepointUsersOfDrawing(block->database(), reference, ofLoad);
 }
 
 KvDbObjectIdArray insertsOf(KvDbBlockTableRecord* block) {
@@ -154,6 +195,12 @@ void KvDbXRefMan::unload(const KvDbObjectIdArray& blocks) {
 void KvDbXRefMan::unloadAll(KvDbDatabase* host) {
   kvdbDemandForXref(host, nullptr, kNeedsDatabase | kNeedsNoTrace);
   unload(kvdbXrefBlocks(host));
+}
+
+void kvdbUnloadLeavingBlock(KvDbBlockTableRecord* block) {
+  if (!kvdbHasOwnXrefDatabase(block)) return;
+  const KvDbDatabaseState* host = KvDbDatabaseState::getImpl(block->database());
+  if (!host->isOnWayBack() && !host->isPerformingDbUndo() && !host->isDatabaseDestroying()) KvDbXRefMan::unload(block);
 }
 
 // --- detaching

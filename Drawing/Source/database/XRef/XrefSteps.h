@@ -23,10 +23,24 @@ bool kvdbIsOfOtherXref(const KvDbObjectId& record, const KvDbObjectId& block);
 void kvdbUnlinkXref(KvDbDatabase* reference, int code);
 // Null: the block lets its drawing go, which has been unlinked. The text that tells of a missing file goes either way.
 void kvdbSetXrefDatabase(KvDbBlockTableRecord* block, KvDbDatabase* reference);
-void kvdbWithOwnXrefSymbols(KvDbDatabase* database, const std::function<void()>& work); // any drawing will do
+// For copying from a drawing that may be a loaded reference.
+void kvdbWithOwnXrefSymbols(KvDbDatabase* source, KvDbDatabase* destination, const std::function<void()>& work);
+
+// --- objects and variables of the host that name what goes. They get the successor, where the mapping has one; else
+// the host's record of that name, its standard record of the kind, or null. What is still in its file is not read.
+
+// unlinked
+void kvdbRepointUsersOfDrawing(KvDbDatabase* host, const KvDbDatabase* reference, KvDbIdMapping* successors);
+void kvdbRepointUsersOfRecords(KvDbDatabase* host, const KvDbObjectIdArray& records, KvDbIdMapping* successors);
+// After their users. A file of shapes that other linetypes need becomes the host's own; one that refuses stays.
+void kvdbEraseXrefDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& records);
 
 // --- the host's side
 
+bool kvdbHasOwnXrefDatabase(const KvDbBlockTableRecord* block); // a copy of a block only shares the drawing
+bool kvdbIsShapeFileStyle(const KvDbObject* record);
+// Before a block gives up its id or its life, outside undo: unloads its drawing, if it has one. Throws as unloading.
+void kvdbUnloadLeavingBlock(KvDbBlockTableRecord* block);
 KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host);          // living ones, in the order of the table
 KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database); // whose records may depend; users before the used
 // The living records of the host's own that depend on the block: of one table, or of all.

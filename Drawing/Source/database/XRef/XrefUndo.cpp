@@ -120,6 +120,7 @@ void kvdbReplayXrefLink(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
   const int opposite = code == kUndoXrefSymbolsRestored ? kUndoXrefSymbolsForwarded : kUndoXrefSymbolsRestored;
   kvdbWriteXrefLinkUndo(host, reference, code == kUndoXrefTables ? code : opposite);
   KvDbDrawingXrefs::of(reference).setLink(std::move(link));
+  KvDbDrawingXrefs::of(host).areUserMarksValid = false;
   KvDbDrawingXrefs::of(host).handOnRendering();
 }
 

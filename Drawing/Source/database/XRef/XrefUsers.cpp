@@ -1,0 +1,178 @@
+// Objects and variables of the host may name what a reference has brought: a line on "Site|Walls", a linetype that is
+// only lent. Before that goes they get something else.
+#include "Cloning/CloneSteps.h"
+#include "Cloning/DbXlateFilerImpl.h"
+#include "DbDatabaseState.h"
+#include "DbDrawingXrefs.h"
+#include "DbRoot/KvHandleTree.h"
+#include "DbSymbolTable.h"
+#include "Entities/DbEntityImpl.h"
+#include "Filers/IdFiler.h"
+#include "Tables/DbSymbolTableImpl.h"
+#include "XrefSteps.h"
+#include <type_traits>
+#include <unordered_set>
+
+namespace {
+
+using XrefStubs = std::unordered_set<KvDbStub*>;
+
+constexpr struct {
+  KvDbObjectId (KvDbDatabase::*table)() const;
+  KvDbObjectId (KvDbDatabase::*record)() const;
+} kStandIns[] = {{&KvDbDatabase::getLayerTableId, &KvDbDatabase::getLayerZeroId},
+                 {&KvDbDatabase::getLinetypeTableId, &KvDbDatabase::getLinetypeContinuousId},
+                 {&KvDbDatabase::getTextStyleTableId, &KvDbDatabase::getTextStyleStandardId},
+                 {&KvDbDatabase::getDimStyleTableId, &KvDbDatabase::getDimStyleStandardId}};
+
+// What leaves the host: all objects of a drawing that is unlinked, or some records of its own.
+struct XrefDeparture {
+  KvDbDatabase* host;
+  const KvDbDatabase* reference;
+  XrefStubs records;
+  KvDbIdMapping* successors;
+
+  bool isOfReference(const KvDbObjectId& id) const { return !id.isNull() && id.originalDatabase() == reference; }
+  bool leaves(const KvDbObjectId& id) const { return isOfReference(id) || records.contains(id); }
+
+  KvDbObjectId successorOf(const KvDbObjectId& id) const {
+    const KvDbObjectId mapped = successors ? kvdbPairOf(*successors, id).value() : KvDbObjectId();
+    if (!mapped.isErased()) return mapped;
+    const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject(KvDb::kForRead, true));
+    if (record.isNull() || kvdbIsShapeFileStyle(record)) return KvDbObjectId();
+    for (const auto& row : kStandIns) {
+      const KvDbSymbolTablePtr table = (host->*row.table)().openObject();
+      if (table.isNull() || !implOf<KvDbSymbolTableImpl>(table)->isValidRecordClass(record->isA())) continue;
+      const KvDbObjectId namesake = table->getAt(record->getName());
+      return namesake.originalDatabase() == host && !leaves(namesake) ? namesake : (host->*row.record)();
+    }
+    return KvDbObjectId();
+  }
+};
+
+// --- variables
+
+template<class Value, class Set> void repointVariable(const XrefDeparture& departure, const Value& value, Set set) {
+  if constexpr (std::is_base_of_v<KvDbObjectId, Value>)
+    if (departure.leaves(value)) set(departure.host, departure.successorOf(value));
+}
+
+void repointVariables(const XrefDeparture& departure) {
+#define KV_REPOINT(Type, get, set)                                                                                     \
+  if constexpr (std::is_base_of_v<KvDbObjectId, Type>)                                                                 \
+    repointVariable(departure, departure.host->get(), [](auto* host, auto id) { host->set(id); });
+#define KV_HDR(Name, Type, ...) KV_REPOINT(Type, get##Name, set##Name)
+#include "Variables/HeaderVariables.def"
+#undef KV_HDR
+#define KV_DIM(name, Type, ...) KV_REPOINT(Type, dim##name, setDim##name)
+#include "Variables/DimensionVariables.def"
+#undef KV_DIM
+#undef KV_REPOINT
+}
+
+// --- objects
+
+// Files each object of the host once: one that names nothing of any reference is marked so until it changes.
+class XrefUserFinder : public KvStaticRxObject<KvIdFiler> {
+public:
+  explicit XrefUserFinder(const XrefDeparture& departure) : m_departure(departure) {
+    for (const KvDbObjectId& tableId : kvdbDependentTables(departure.host))
+      if (const KvDbSymbolTablePtr table = tableId.openObject(); !table.isNull())
+        for (const KvDbSymbolTableRecordPtr record : table->records())
+          if (!record.isNull() && record->isDependent()) m_dependent.insert(record->objectId());
+  }
+
+  KvDbObjectIdArray findUsers() {
+    KvDbObjectIdArray users;
+    bool& areMarksValid = KvDbDrawingXrefs::of(database()).areUserMarksValid;
+    for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
+      const KvDbObjectId id = it.getCurrentObjectId();
+      if (!(areMarksValid && isMarked(id)) && isUser(id)) users.append(id);
+    }
+    areMarksValid = true;
+    return users;
+  }
+
+  KvDbDatabase* database() const override { return m_departure.host; }
+
+private:
+  static bool isMarked(const KvDbObjectId& id) { // the mark falls only when the changed object closes
+    if (!id->flags(kNamesNothingOfXrefs)) return false;
+    const KvDbObject* object = id->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(id->getObjectPtr());
+    return !object || !object->isModified();
+  }
+
+  // Tables and blocks list what they are lent and who inserts them; unlinking takes care of those.
+  bool isUser(const KvDbObjectId& id) {
+    KvDbObjectPtr object;
+    if (!id.isValid() || id->flags(kObjectLeftOnDisk | kDatabaseStub) ||
+        id.openOwnObject(object, KvDb::kForRead, true) != eOk || object->isKvDbObjectIdsInFlux())
+      return false;
+    m_namesAny = m_namesLeaving = false;
+    m_staysAlive = !id.isErased() && !m_departure.leaves(id);
+    if (!object->isKindOf(KvDbSymbolTable::desc()) && !object->isKindOf(KvDbBlockTableRecord::desc()))
+      object->dwgOutFields(this);
+    id->setFlags(m_namesAny ? 0u : KvUInt32(kNamesNothingOfXrefs), kNamesNothingOfXrefs);
+    return m_namesLeaving;
+  }
+
+  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
+    if (id.isNull()) return;
+    if (id.originalDatabase() != database()) {
+      m_namesAny = true;
+      m_namesLeaving |= m_departure.isOfReference(id);
+    } else if (kind == KvDb::kHardPointerRef && (m_dependent.contains(id) || m_departure.leaves(id))) {
+      m_namesAny = true;
+      m_namesLeaving |= m_staysAlive && m_departure.leaves(id);
+    }
+  }
+
+  const XrefDeparture& m_departure;
+  XrefStubs m_dependent;
+  bool m_namesAny = false, m_namesLeaving = false, m_staysAlive = false;
+};
+
+class XrefRepointer : public KvStaticRxObject<KvDbXlateFilerImpl> {
+public:
+  explicit XrefRepointer(const XrefDeparture& departure)
+      : m_departure(departure),
+        m_pNoPairs(KvDbIdMappingImpl::createObject(departure.host, departure.host, KvDb::kDcSymTableMerge)) {
+    setIdMapping(m_pNoPairs);
+    setInFluxOnly(false);
+    setTranslatesXData(false);
+  }
+
+  void repoint(const KvDbObjectId& id) {
+    if (!id.objectClass()->isDerivedFrom(KvDbEntity::desc()))
+      return translateObjectIds(id.safeOpenObject(KvDb::kForWrite, true));
+    const KvDbEntityPtr entity = KvDbEntityImpl::openDespiteLock(id, true);
+    translateObjectIds(entity);
+    entity->recordGraphicsModified(true);
+  }
+
+private:
+  KvDbObjectId rdId(KvDb::ReferenceType kind) override {
+    const KvDbObjectId id = KvDbMemoryCopyFiler::rdId(kind);
+    const bool isNeed = kind == KvDb::kHardPointerRef; // else it may be the owner
+    return (isNeed ? m_departure.leaves(id) : m_departure.isOfReference(id)) ? m_departure.successorOf(id) : id;
+  }
+
+  const XrefDeparture& m_departure;
+  const KvDbIdMappingPtr m_pNoPairs;
+};
+
+void repointUsers(const XrefDeparture& departure) {
+  repointVariables(departure);
+  XrefRepointer repointer(departure);
+  for (const KvDbObjectId& id : XrefUserFinder(departure).findUsers()) repointer.repoint(id);
+}
+
+} // namespace
+
+void kvdbRepointUsersOfDrawing(KvDbDatabase* host, const KvDbDatabase* reference, KvDbIdMapping* successors) {
+  repointUsers({host, reference, {}, successors});
+}
+
+void kvdbRepointUsersOfRecords(KvDbDatabase* host, const KvDbObjectIdArray& records, KvDbIdMapping* successors) {
+  if (!records.isEmpty()) repointUsers({host, nullptr, XrefStubs(records.begin(), records.end()), successors});
+}

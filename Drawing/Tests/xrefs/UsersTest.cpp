@@ -1,0 +1,172 @@
+// What the host's own objects name of a reference when that goes, and blocks that go while they are loaded.
+#include "DbText.h"
+#include "DbTextStyleTableRecord.h"
+#include "TestXrefs.h"
+
+namespace {
+
+struct XrefUsers : TestXrefs {
+  XrefUsers() {
+    write("Site", newSite());
+    attachAndLoad("Site");
+  }
+  template<class Entity> KvSmartPtr<Entity> append() const {
+    const KvSmartPtr<Entity> entity = Entity::createObject();
+    openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(entity);
+    return entity;
+  }
+  KvDbObjectId layerInSite() const { return block("Site")->newIterator()->entity()->layerId(); }
+
+  // A copy of the host's, an id of the drawing that leads to it, and records that are lent.
+  void useAllKinds() {
+    const KvDbTextPtr text = append<KvDbText>();
+    text->setLayer(L"Site|Walls");
+    text->setLinetype(L"Site|Spare");
+    database->setTEXTSTYLE(KvDbSymUtil::getTextStyleId(L"Site|Standard", database));
+    textId = text->objectId();
+    const KvDbLinePtr line = append<KvDbLine>();
+    line->setLayer(layerInSite());
+    line->setLinetype(block("Site")->xrefDatabase()->getLinetypeByLayerId());
+    lineId = line->objectId();
+    database->setCLAYER(layerInSite());
+    database->setCELTYPE(text->linetypeId());
+    database->setDimblk(block("Site|Door")->objectId());
+    layer(L"Site|Walls")->setIsLocked(true);
+  }
+  std::string used() const {
+    expectNoLooseIds();
+    const KvDbTextPtr text = textId.safeOpenObject();
+    const KvDbEntityPtr line = lineId.safeOpenObject();
+    std::string names;
+    for (const KvDbObjectId& id :
+         {text->layerId(), text->linetypeId(), database->getTEXTSTYLE(), line->layerId(), line->linetypeId(),
+          database->getCLAYER(), database->getCELTYPE(), KvDbObjectId(database->dimblk())})
+      names += (id.isNull()                ? "-"
+                : id.openObject().isNull() ? "erased"
+                                           : KvDbSymUtil::getSymbolName(id).toUtf8()) +
+               " ";
+    return names;
+  }
+  KvDbObjectId textId, lineId;
+};
+
+TEST_F(XrefUsers, getWhatStays) {
+  const std::pair<std::function<void()>, const char*> cases[] = {
+      {[&] { KvDbXRefMan::unload(block("Site")); },
+       "Site|Walls Continuous Standard Site|Walls ByLayer Site|Walls Continuous - "},
+      {[&] { KvDbXRefMan::detach(block("Site")); }, "0 Continuous Standard 0 ByLayer 0 Continuous - "},
+      {[&] {
+         const KvDbDatabasePtr bare = services.createDatabase();
+         write("Bare", bare);
+         block("Site")->setPathName(L"Bare.dwg");
+         reload("Site");
+       },
+       "0 Continuous Standard 0 ByLayer 0 Continuous - "},
+      {[&] { KvDbXRefMan::bind(block("Site")); },
+       "Site$0$Walls Site$0$Spare Site$0$Standard Site$0$Walls ByLayer Site$0$Walls Site$0$Spare Site$0$Door "},
+      {[&] {
+         addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"WALLS");
+         EXPECT_EQ(KvDbXRefMan::bind(block("Site"), true), eOk);
+       },
+       "WALLS Spare Standard WALLS ByLayer WALLS Spare Door "}};
+  useAllKinds();
+  const std::string before = used();
+  for (const auto& [change, after] : cases) {
+    database->startUndoRecord();
+    change();
+    EXPECT_EQ(used(), after);
+    expectUndoneAndRedone(std::vector<std::string>{before, after}, [&] { return used(); });
+    database->undo();
+  }
+}
+
+TEST_F(XrefUsers, areFoundAlsoWhenTheyHaveChangedSinceTheLastSearch) {
+  const KvDbObjectId closed = append<KvDbLine>()->objectId();
+  const KvDbLinePtr open = append<KvDbLine>();
+  reload("Site");
+  openAs<KvDbEntity>(closed)->setLinetype(L"Site|Spare");
+  open->setLinetype(L"Site|Spare");
+  KvDbXRefMan::unload(block("Site"));
+  expectNoLooseIds();
+}
+
+TEST_F(XrefUsers, thatUndoHasTakenBackKeepNoIdOfADrawingThatIsGone) {
+  KvDbXRefMan::unload(block("Site"));
+  database->startUndoRecord();
+  KvDbXRefMan::load(block("Site"));
+  KvDbLinePtr line = KvDbLine::createObject();
+  line->setDatabaseDefaults(database);
+  line->setLayer(layerInSite());
+  const KvDbObjectId id = openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
+  line.release();
+  database->undo();
+  database->clearUndo();
+  EXPECT_FALSE(database->hasUndo());
+  EXPECT_EQ(KvDbEntityPtr(id.safeOpenObject(KvDb::kForRead, true))->layerId().originalDatabase(), database.get());
+}
+
+TEST_F(XrefUsers, doNotSpoilFiles) {
+  useAllKinds();
+  for (const bool retains : {true, false})
+    for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+      database->setVISRETAIN(retains);
+      const KvDbDatabasePtr read = throughFile(database, {type});
+      const KvDbEntityPtr line = read->getKvDbObjectId(lineId.getHandle()).safeOpenObject();
+      const KvDbTextPtr text = read->getKvDbObjectId(textId.getHandle()).safeOpenObject();
+      int n = 0;
+      for (const KvDbObjectId& id : {line->layerId(), line->linetypeId(), text->layerId(), text->linetypeId(),
+                                     read->getTEXTSTYLE(), read->getCLAYER(), read->getCELTYPE()}) {
+        ++n;
+        EXPECT_FALSE(id.isErased()) << retains << type << " #" << n;
+      }
+      read->setFilename(pathOf("plan"));
+      EXPECT_EQ(KvDbXRefMan::loadAll(read), eOk);
+      if (retains) {
+        EXPECT_EQ(line->layer(), L"Site|Walls");
+      }
+    }
+}
+
+TEST_F(XrefUsers, aFileOfShapesStaysForAnotherReference) {
+  const KvDbDatabasePtr site = newSite();
+  {
+    const KvDbTextStyleTableRecordPtr shapes = KvDbTextStyleTableRecord::createObject();
+    shapes->setIsShapeFile(true);
+    shapes->setFileName(L"signs.shx");
+    const auto dashed = openAs<KvDbLinetypeTableRecord>(KvDbSymUtil::getLinetypeId(L"Dashed", site));
+    dashed->setNumDashes(1);
+    dashed->setShapeStyleAt(0, openAs<KvDbSymbolTable>(site->getTextStyleTableId())->add(shapes));
+    dashed->setShapeNumberAt(0, 7);
+  }
+  for (const char* name : {"A", "B"}) {
+    write(name, site);
+    attachAndLoad(name);
+  }
+  EXPECT_EQ(KvDbXRefMan::detach(block("A")), eOk);
+  for (const KvDbDatabasePtr& plan : {database, throughFile(database, {}), throughFile(database, {KvDb::kDxf})}) {
+    const auto dashed = openAs<KvDbLinetypeTableRecord>(KvDbSymUtil::getLinetypeId(L"B|Dashed", plan));
+    EXPECT_EQ(openAs<KvDbTextStyleTableRecord>(dashed->shapeStyleAt(0))->fileName(), L"signs.shx");
+  }
+}
+
+TEST_F(XrefUsers, aBlockIsUnloadedBeforeItGoes) {
+  const KvDbObjectId other = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Other");
+  const std::function<void()> ways[] = {[&] { EXPECT_EQ(block("Site")->erase(), eOk); },
+                                        [&] { block("Site")->swapIdWith(other); },
+                                        [&] { block("Other")->swapIdWith(block("Site")->objectId()); },
+                                        [&] {
+                                          const KvDbBlockTableRecordPtr plain = KvDbBlockTableRecord::createObject();
+                                          plain->setName(L"Site");
+                                          block("Site")->handOverTo(plain);
+                                        }};
+  for (const auto& way : ways) {
+    expectStepsUndone({way});
+    EXPECT_FALSE(blocks().contains("Site|Door"));
+    database->undo();
+    EXPECT_EQ(shownBy(block("Site")), "Site|Walls Site|Door ");
+  }
+  events.vetoes = true;
+  EXPECT_EQ(block("Site")->erase(), eVetoed);
+}
+
+} // namespace
