@@ -1,6 +1,7 @@
 #include "DrawingSaver.h"
 
 #include "Classes/RxClassesDictionaryImpl.h"
+#include "DbBlockBegin.h"
 #include "DbBlockTableRecord.h"
 #include "DbClassList.h"
 #include "DbDatabaseImpl.h"
@@ -204,8 +205,14 @@ bool KvDrawingSaver::isImplied(const KvDbObject* object) const {
   if (!vxTable.isNull() && (object->objectId() == vxTable || object->ownerId() == vxTable)) return true;
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(object->ownerId().openObject());
   if (!block.isNull() && block->isFromExternalReference()) return true; // the text that tells of a missing file
-  const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(object);
-  return !record.isNull() && record->isDependent();
+  // the markers of a block that undo has replaced
+  if (object->isKindOf(KvDbBlockBegin::desc()) || object->isKindOf(KvDbBlockEnd::desc())) return true;
+  constexpr int kEntryDictionaryRecord = 3;
+  KvDbObjectId id = object->objectId();
+  for (int level = 0; level < kEntryDictionaryRecord && !id.isNull(); ++level, id = id->ownerId())
+    if (const auto record = KvDbSymbolTableRecord::cast(id.openObject()); !record.isNull())
+      return record->isDependent();
+  return false;
 }
 
 void KvDrawingSaver::takeStock() {

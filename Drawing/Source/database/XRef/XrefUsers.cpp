@@ -11,6 +11,7 @@
 #include "Tables/DbSymbolTableImpl.h"
 #include "XrefSteps.h"
 #include <type_traits>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace {
@@ -75,12 +76,7 @@ void repointVariables(const XrefDeparture& departure) {
 // Files each object of the host once: one that names nothing of any reference is marked so until it changes.
 class XrefUserFinder : public KvStaticRxObject<KvIdFiler> {
 public:
-  explicit XrefUserFinder(const XrefDeparture& departure) : m_departure(departure) {
-    for (const KvDbObjectId& tableId : kvdbDependentTables(departure.host))
-      if (const KvDbSymbolTablePtr table = tableId.openObject(); !table.isNull())
-        for (const KvDbSymbolTableRecordPtr record : table->records())
-          if (!record.isNull() && record->isDependent()) m_dependent.insert(record->objectId());
-  }
+  explicit XrefUserFinder(const XrefDeparture& departure) : m_departure(departure) {}
 
   KvDbObjectIdArray findUsers() {
     KvDbObjectIdArray users;
@@ -116,19 +112,26 @@ private:
     return m_namesLeaving;
   }
 
+  bool isDependent(const KvDbObjectId& id) {
+    const auto [known, isNew] = m_dependence.try_emplace(id, false);
+    if (const auto record = KvDbSymbolTableRecord::cast(isNew ? id.openObject() : nullptr); !record.isNull())
+      known->second = record->isDependent();
+    return known->second;
+  }
+
   void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
     if (id.isNull()) return;
     if (id.originalDatabase() != database()) {
       m_namesAny = true;
       m_namesLeaving |= m_departure.isOfReference(id);
-    } else if (kind == KvDb::kHardPointerRef && (m_dependent.contains(id) || m_departure.leaves(id))) {
+    } else if (kind == KvDb::kHardPointerRef && (m_departure.leaves(id) || isDependent(id))) {
       m_namesAny = true;
       m_namesLeaving |= m_staysAlive && m_departure.leaves(id);
     }
   }
 
   const XrefDeparture& m_departure;
-  XrefStubs m_dependent;
+  std::unordered_map<KvDbStub*, bool> m_dependence;
   bool m_namesAny = false, m_namesLeaving = false, m_staysAlive = false;
 };
 
