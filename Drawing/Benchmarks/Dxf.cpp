@@ -96,8 +96,8 @@ void linesThroughDxf(benchmark::State& state) {
     state.counters["peak"] = static_cast<double>(host.peak - before) / static_cast<double>(text.size());
     state.counters["drawing"] = static_cast<double>(heapInUse() - before) / static_cast<double>(text.size());
     state.counters["text_bytes"] = static_cast<double>(text.size());
-    state.counters.try_emplace("first_write_s", writing);
-    state.counters.try_emplace("first_read_s", reading);
+    state.counters.try_emplace("cold_write/plain", state.counters["write/plain"]); // on a heap that must still grow
+    state.counters.try_emplace("cold_read/plain", state.counters["read/plain"]);
     state.counters["write_s"] = writing;
     state.counters["read_s"] = reading;
   }

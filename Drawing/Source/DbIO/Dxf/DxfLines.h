@@ -62,16 +62,25 @@ private:
   bool readAnyForm(size_t from, size_t limit, KvDxfGroup& group) const;
   // Both go on to the next line.
   std::string_view lineAt(size_t& place) const;
-  bool shortCodeAt(size_t& place, int& code) const; // the form that nearly all have: blanks and up to four digits
-  size_t behindLineEnd(const char* end) const {
-    return static_cast<size_t>(end - m_pText.get()) + (std::memcmp(end, "\r\n", 2) == 0 ? 2 : 1);
-  }
+  bool shortCodeAt(size_t& place, int& code) const;   // the form that nearly all have: blanks and up to four digits
+  bool endsLine(const char* end, size_t& next) const; // and where the next one begins
   [[noreturn]] void refuse(const KvDxfGroup& group, const KvChar* kind) const;
 
   std::unique_ptr<char[]> m_pText; // with a word of line feeds behind its end
   size_t m_begin = 0, m_end = 0;
   mutable size_t m_countedTo = 0, m_numLines = 0; // errors mostly come in the order of their places
 };
+
+inline bool KvDxfLines::endsLine(const char* end, size_t& next) const {
+  const auto place = static_cast<size_t>(end - m_pText.get());
+  if (std::memcmp(end, "\r\n", 2) == 0)
+    next = place + 2;
+  else if (*end == '\n' || *end == '\r')
+    next = place + 1;
+  else
+    return false;
+  return true;
+}
 
 // A word at a time, up to a byte below 14.
 inline std::string_view KvDxfLines::lineAt(size_t& place) const {
@@ -86,11 +95,9 @@ inline std::string_view KvDxfLines::lineAt(size_t& place) const {
       continue;
     }
     last += std::countr_zero(low) / 8;
-    if (*last == '\r' || *last == '\n') break;
+    if (endsLine(last, place)) return {first, static_cast<size_t>(last - first)};
     ++last;
   }
-  place = behindLineEnd(last);
-  return {first, static_cast<size_t>(last - first)};
 }
 
 inline bool KvDxfLines::shortCodeAt(size_t& place, int& code) const {
@@ -100,10 +107,8 @@ inline bool KvDxfLines::shortCodeAt(size_t& place, int& code) const {
   if (!isDigit(*next)) return false;
   int number = *next++ - '0';
   for (int more = 0; more < 3 && isDigit(*next); ++more) number = number * 10 + (*next++ - '0');
-  if (*next != '\r' && *next != '\n') return false;
   code = number;
-  place = behindLineEnd(next);
-  return true;
+  return endsLine(next, place);
 }
 
 class KvDxfOutput {
@@ -120,6 +125,7 @@ private:
     std::unique_ptr<char[]> bytes;
     size_t size;
   };
+  void openPage(size_t room);
   void closePage();
   char* beginGroup(int code, size_t room);
   void endGroup(char* end);

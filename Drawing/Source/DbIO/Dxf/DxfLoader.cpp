@@ -63,7 +63,7 @@ template<class Read> bool KvDxfFileLoader::attempt(Read read) {
     return true;
   } catch (const KvError& error) {
     const bool knowsItsLine = error.code() == eTextError;
-    damaged(knowsItsLine ? error : errorHere(error.description()).attachPreviousError(error));
+    damaged(knowsItsLine ? error : errorHere(L"the record cannot be taken").attachPreviousError(error));
     m_filer.skipDamage(std::max(m_filer.item().begin, begin + 1));
     return false;
   }

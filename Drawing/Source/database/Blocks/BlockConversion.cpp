@@ -7,9 +7,11 @@
 #include "DbBlockTableRecordImpl.h"
 #include "DbClassList.h"
 #include "DbDictionary.h"
+#include "DbHostAppServices.h"
 #include "DbSymUtl.h"
 #include "DbXrecord.h"
 #include "Dictionaries/RoundTripRecord.h"
+#include "Host/HostReports.h"
 #include "Objects/ObjectAudit.h"
 #include "DbBlockReferenceImpl.h"
 
@@ -147,6 +149,8 @@ void KvDbBlockTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveTy
   const KvDbBlockTableRecordPtr block(object);
   const bool isSpace = KvDbBlockTableImpl::spaceNamed(m_baseName) != KvDbBlockTableImpl::kNoSpace;
   if (version <= KvDb::vAC12 && type != KvDb::kDwg && isSpace) { // a sheet that is not the current one
+    KvDbBaseHostAppServices& host = kvdbHostOf(block->database());
+    if (!block->newIterator()->done()) host.warning(host.formatMessage(msgLeftOutOfFile, block->getName()));
     block->erase();
     return;
   }
