@@ -186,6 +186,16 @@ TEST_F(DxfFiles, getTheBlocksThatTheirReferencesMiss) {
   EXPECT_FALSE(KvDbSymUtil::getBlockId(L"Gone", throughFile(drawing, {KvDb::kDxf})).isNull());
 }
 
+// The head of the second block does so.
+TEST_F(DxfFiles, areNotDamagedByAnObjectThatErasesItself) {
+  const KvDbDatabasePtr drawing =
+      read(dxf(section("BLOCKS", "0 BLOCK|2 A|" + kLine + "0 ENDBLK|0 BLOCK|2 A|" + kCircle + "0 ENDBLK|") +
+               section("ENTITIES", kCircle) + "0 EOF|"));
+  EXPECT_EQ(kindsIn(KvDbSymUtil::getBlockId(L"A", drawing)), "LINE");
+  EXPECT_EQ(kindsIn(drawing->getModelSpaceId()), "CIRCLE");
+  EXPECT_NE(warnings().find("Removed"), std::string::npos);
+}
+
 TEST_F(DxfFiles, giveNoDictionaryWhatAnotherOwns) {
   const KvDbDatabasePtr drawing =
       read(dxf(section("ENTITIES", "0 LINE|5 A|") +

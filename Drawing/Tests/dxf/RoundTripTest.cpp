@@ -48,7 +48,7 @@ TEST_F(DxfFiles, bringTheEntitiesBackFromTheOldestVersion) {
   const KvDbDatabasePtr drawing = drawingWithEverything(services);
   const KvDbDatabasePtr back = throughFile(drawing, {KvDb::kDxf, KvDb::vAC12});
   const std::string told = warnings();
-  for (const std::string kind : {"AcDbXrecord ", "AcDbLayout ", "AcDbMaterial ", "*Paper_Space"}) {
+  for (const std::string kind : {"AcDbXrecord ", "AcDbLayout ", "AcDbMaterial "}) {
     EXPECT_NE(told.find(kind), told.npos) << told;
     EXPECT_EQ(told.find(kind), told.rfind(kind)) << told;
   }

@@ -152,3 +152,14 @@ TEST_F(DxfSaving, namesTheFileThatCannotBeWritten) {
       EXPECT_LT(error.description().find(L".tmp"), 0) << error.what();
     }
 }
+
+TEST_F(DxfSaving, namesTheSheetsThatTheOldestVersionLoses) {
+  KvDbObjectId sheet;
+  database->createLayout(L"Blank");
+  database->createLayout(L"Details", &sheet);
+  openAs<KvDbBlockTableRecord>(sheet)->appendKvDbEntity(KvDbLine::createObject());
+  fileOf(database, {KvDb::kDxf, KvDb::vAC12});
+  const std::string told = warnings();
+  EXPECT_NE(told.find("Details cannot be written"), told.npos) << told;
+  EXPECT_EQ(told.find("Blank"), told.npos) << told;
+}

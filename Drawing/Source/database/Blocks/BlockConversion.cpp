@@ -8,6 +8,7 @@
 #include "DbClassList.h"
 #include "DbDictionary.h"
 #include "DbHostAppServices.h"
+#include "DbLayout.h"
 #include "DbSymUtl.h"
 #include "DbXrecord.h"
 #include "Dictionaries/RoundTripRecord.h"
@@ -121,6 +122,12 @@ bool renewTrueName(KvDbBlockTableRecord* block) {
   return true;
 }
 
+void warnOfLostSheet(const KvDbBlockTableRecord* block) {
+  const KvDbLayoutPtr layout = KvDbLayout::cast(block->getLayoutId().openObject());
+  KvDbBaseHostAppServices& host = kvdbHostOf(block->database());
+  host.warning(host.formatMessage(msgLeftOutOfFile, layout.isNull() ? block->getName() : layout->getLayoutName()));
+}
+
 void takeAc14Entries(KvDbBlockTableRecord* block) {
   const KvDbDictionaryPtr extension = extensionOf(block, KvDb::kForWrite);
   if (extension.isNull()) return;
@@ -149,8 +156,7 @@ void KvDbBlockTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveTy
   const KvDbBlockTableRecordPtr block(object);
   const bool isSpace = KvDbBlockTableImpl::spaceNamed(m_baseName) != KvDbBlockTableImpl::kNoSpace;
   if (version <= KvDb::vAC12 && type != KvDb::kDwg && isSpace) { // a sheet that is not the current one
-    KvDbBaseHostAppServices& host = kvdbHostOf(block->database());
-    if (!block->newIterator()->done()) host.warning(host.formatMessage(msgLeftOutOfFile, block->getName()));
+    if (!block->newIterator()->done()) warnOfLostSheet(block);
     block->erase();
     return;
   }
