@@ -1,6 +1,7 @@
 // KvDbObjectId: names a persistent object of a drawing. It points to the record that the database keeps for the
 // object's handle, so it is copied freely and stays good as long as the database lives, whether the object is loaded or
-// not. An id may be forwarded: it then stands for an object of another drawing (names of external references).
+// not; within an object, as long as that lives. An id may be forwarded: it then stands for an object of another drawing
+// (names of external references).
 #pragma once
 
 #include "DbStubExt.h"

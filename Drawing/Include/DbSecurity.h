@@ -25,7 +25,8 @@ public:
   virtual bool digitalSignatureModeLaunched() { return false; }
 };
 
-// How a drawing is protected and signed when it is saved.
+// How a drawing is to be protected and signed when it is saved. This library does neither: with flags and a password,
+// writing a DWG file throws eNotImplemented. DXF files know no protection.
 struct KvSecurityParams {
   KvUInt32 flags = 0; // 0: neither
   KvString password;

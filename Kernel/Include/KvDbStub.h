@@ -52,6 +52,12 @@ public:
   KvRxObject* baseDatabase() const { return m_pDatabase; }
   KvDbStub* owner() const { return m_pOwner; }
   void setOwner(KvDbStub* owner) { m_pOwner = owner; }
+  void outliveDatabase() { // erased for good, and of no database; it has let go of its object
+    clearData();
+    m_flags = kErasedPermanently;
+    m_pOwner = nullptr;
+    m_pDatabase = nullptr;
+  }
 
 protected:
   KvDbStub(KvRxObject* database, const KvDbHandle& handle) : m_handle(handle), m_pDatabase(database) {}

@@ -89,6 +89,8 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
   if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isUndoingConversion() ||
       state->isPerformingDbUndo() || state->isOnWayBack())
     throw KvError(eNotApplicable); // a reactor asks while the drawing is not itself
+  if (KvSecurityParams protection; m_options.type == KvDb::kDwg && database->securityParams(protection))
+    throw KvError(eNotImplemented); // nobody here encrypts, and the host must not take the file for protected
   database->closeInput();
   FileEvents events(FileEvents::kWriting, m_options.type, database, stream->fileName());
   SaveStamp stamp(database, m_options.version);

@@ -5,16 +5,11 @@
 #include "DbDatabaseImpl.h"
 #include "DbMutexPool.h"
 #include "DbRoot/KvHandleTree.h"
-#include "DbStubFactory.h"
 #include "Host/RxEventImpl.h"
-#include <unordered_set>
+#include "Objects/ObjectContainer.h"
 
 namespace {
 class KvDbDatabaseHelper : public KvDbDatabase {}; // the constructor of KvDbDatabase is for derived classes
-
-KvMutex g_livingLock;
-std::unordered_set<const KvDbDatabase*> g_living;
-std::unordered_set<KvDbObjectImpl*> g_departed; // few: most end as soon as they have left their drawing
 } // namespace
 
 KV_DEFINE_CLASS(KvDbDatabase, KvDbObject, KvDbNewObject<KvDbDatabaseHelper>);
@@ -29,55 +24,23 @@ template<class Part> KvDbDatabase* KvDrawingPart<Part>::drawing() const {
 }
 #define KV_DRAWING_PART(Part) template class KvDrawingPart<Part>;
 #include "DrawingParts.def"
-#include "Objects/ObjectContainer.h"
 
 // --- life
 
 KvDbDatabase::KvDbDatabase() : KvDbObject(new KvDbDatabaseImpl), m_pDatabaseImpl(implOf<KvDbDatabaseImpl>(this)) {
   m_pDatabaseImpl->attachTo(this);
   KvDbDrawingUnits::of(this).formatter.setDatabase(this);
-  const KvMutexAutoLock lock(g_livingLock);
-  g_living.insert(this);
 }
 
 KvDbDatabase::~KvDbDatabase() {
-  KvDbObjectImpl::forgetDrawing(this);
   delete m_pImpl; // objects that go with it still ask their database
   m_pImpl = m_pDatabaseImpl = nullptr;
 }
 
-KvDbDatabase* KvDbObjectImpl::formerDatabase() const {
-  const KvMutexAutoLock lock(g_livingLock);
-  return g_living.contains(m_pDatabase) ? m_pDatabase : nullptr;
-}
-
-void KvDbObjectImpl::noteDeparture() {
-  const KvMutexAutoLock lock(g_livingLock);
-  g_departed.insert(this);
-  m_hasDeparted = true;
-}
-
-void KvDbObjectImpl::forgetDeparture() {
-  const KvMutexAutoLock lock(g_livingLock);
-  g_departed.erase(this);
-}
-
-void KvDbObjectImpl::forgetDrawing(const KvDbDatabase* database) {
-  const KvMutexAutoLock lock(g_livingLock);
-  g_living.erase(database);
-  for (KvDbObjectImpl* impl : g_departed)
-    if (impl->m_pDatabase == database && !impl->isDBRO()) {
-      impl->m_pDatabase = nullptr;
-      impl->forgetIds();
-    }
-}
-
 void KvDbDatabaseImpl::attachTo(KvDbDatabase* database) {
-  const std::unique_ptr<KvDbStubFactory> factory(kvdbNewStubFactory());
-  KvDbStubExt* stub = static_cast<KvDbStubExt*>(factory->createStub(database, KvDbHandle()));
-  if (!stub) throw KvError(eOutOfMemory);
+  m_pIds = KvDrawingIds::create(database);
+  KvDbStubExt* stub = static_cast<KvDbStubExt*>(m_pIds->ownStub());
   objectId() = KvDbObjectId(stub);
-  setDatabase(database);
   setTransModifiedIn(-1);
   setTransSavedIn(-1);
   disableUndoRecording(true); // until the drawing has its default objects or has been read
@@ -85,9 +48,7 @@ void KvDbDatabaseImpl::attachTo(KvDbDatabase* database) {
   stub->setFlags(kDatabaseStub, kDatabaseStub);
 }
 
-KvDbDatabaseState::KvDbDatabaseState()
-    : m_pHandleTree(std::make_unique<KvHandleTree>(kvdbNewStubFactory())),
-      m_pMutexPool(std::make_unique<KvMutexPool>()) {}
+KvDbDatabaseState::KvDbDatabaseState() : m_pMutexPool(std::make_unique<KvMutexPool>()) {}
 KvDbDatabaseState::~KvDbDatabaseState() = default;
 
 KvDbDatabaseImpl::~KvDbDatabaseImpl() {
@@ -95,10 +56,7 @@ KvDbDatabaseImpl::~KvDbDatabaseImpl() {
   if (exchangeThreadMode(KvDb::kSTMode) != KvDb::kSTMode) unpinObjects();
   dropHistory();
   if (filerController()) filerController()->clearDatabase();
-  m_pHandleTree.reset();
-  const std::unique_ptr<KvDbStubFactory> factory(kvdbNewStubFactory());
-  KvDbStub* stub = objectId();
-  factory->freeStub(stub);
+  if (m_pIds) m_pIds->endDrawing();
   objectId().setNull();
 }
 
@@ -130,14 +88,14 @@ void KvDbDatabaseImpl::sayGoodbye(KvDbDatabase* database) {
 
 KvDbHandle KvDbDatabaseState::getNextAvailableHandle() const {
   constexpr KvUInt64 topBit = KvUInt64(1) << 63; // as the handle tree: a damaged seed must not use up the range
-  const KvDbHandle next = m_pHandleTree->nextHandle();
+  const KvDbHandle next = handleTree().nextHandle();
   KvDbHandle handle = m_HANDSEED < topBit ? std::max<KvUInt64>(m_HANDSEED, next) : KvUInt64(next);
-  while (m_pHandleTree->getObjectId(handle)) ++handle;
+  while (handleTree().getObjectId(handle)) ++handle;
   return handle;
 }
 
 KvDbHandle KvDbDatabase::handseed() const { return m_pDatabaseImpl->getNextAvailableHandle(); }
-long KvDbDatabase::approxNumObjects() const { return static_cast<long>(m_pDatabaseImpl->m_pHandleTree->numObjects()); }
+long KvDbDatabase::approxNumObjects() const { return static_cast<long>(m_pDatabaseImpl->handleTree().numObjects()); }
 
 KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId& ownerId, KvDbHandle handle) {
   if (!object) return KvDbObjectId();
@@ -151,7 +109,7 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   if (list) list->checkJoining(this);
   kvDbTrackClass(this, object);
   if (handle.isNull()) handle = m_pDatabaseImpl->getNextAvailableHandle();
-  KvDbStubExt* pRec = static_cast<KvDbStubExt*>(m_pDatabaseImpl->m_pHandleTree->createObjectId(this, handle));
+  KvDbStubExt* pRec = static_cast<KvDbStubExt*>(m_pDatabaseImpl->handleTree().createObjectId(this, handle));
   KV_ASSERT(pRec);
   if (!pRec) return KvDbObjectId();
   if (pRec->getObjectPtr() || pRec->flags(kObjectLoading)) throw KvError(eDuplicateKey);
@@ -166,7 +124,7 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
       impl->setTransSavedIn(numActiveTransactions()); // undo removes it; no image of it is needed at this level
   } catch (...) {                                     // the object stays as it was
     impl->m_id.setNull();
-    impl->m_pDatabase = nullptr;
+    impl->setDatabase(nullptr);
     impl->nameXDataAppsFor(nullptr);
     pRec->setObject(nullptr);
     throw;
@@ -174,6 +132,7 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   object->setOwnerId(ownerId);
   if (list && impl->isDBRO()) list->makeDBROList();
   if (impl->hasExtras() && impl->isDBRO()) KvDbObjectImpl::makeDBROFieldDictionary(object);
+  if (impl->hasExtras()) impl->dropIdsOfEndedDrawings();
   return KvDbObjectId(pRec);
 }
 
@@ -182,7 +141,7 @@ KvDbObjectId KvDbDatabase::getKvDbObjectId(const KvDbHandle& handle, bool create
     if (createIfNotFound) throw KvError(eInvalidInput);
     return KvDbObjectId();
   }
-  KvHandleTree& tree = *m_pDatabaseImpl->m_pHandleTree;
+  KvHandleTree& tree = m_pDatabaseImpl->handleTree();
   return createIfNotFound ? tree.createObjectId(this, handle) : tree.getObjectId(handle);
 }
 
@@ -225,7 +184,7 @@ void KvDbDatabaseState::setMTLoading(bool loading) {
 }
 
 void KvDbDatabaseState::unpinObjects() {
-  for (KvHandleTreeIterator it(*m_pHandleTree); !it.done(); it.next()) {
+  for (KvHandleTreeIterator it(handleTree()); !it.done(); it.next()) {
     KvDbStubExt* stub = static_cast<KvDbStubExt*>(it.getCurrentObjectId());
     if (stub->flags(kHoldsReference)) stub->releaseObjectRef();
     if (stub->flags(kNoMutex)) stub->setFlags(0, kNoMutex);

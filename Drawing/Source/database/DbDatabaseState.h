@@ -12,7 +12,6 @@
 
 class KvDbAuditInfo;
 class KvDbConversion;
-class KvHandleTree;
 class KvMutexPool;
 
 class KvDbDatabaseState : public KvDbObjectImpl {
@@ -78,7 +77,7 @@ public:
   void skipHandle(KvUInt64 handle) { // if it is the next: drawings of others have no object there either
     if (getNextAvailableHandle() == KvDbHandle(handle)) m_HANDSEED = handle + 1;
   }
-  KvHandleTree& handleTree() { return *m_pHandleTree; }
+  KvHandleTree& handleTree() const { return m_pIds->tree(); }
 
   // --- threads
   KvDb::MultiThreadedMode multiThreadedMode() const { return m_threadMode.load(std::memory_order_relaxed); }
@@ -136,7 +135,6 @@ private:
   std::atomic<KvDb::MultiThreadedMode> m_threadMode{KvDb::kSTMode};
   WayBack* m_pWayBack = nullptr;
   KvDbHostAppServices* m_pAppServices = nullptr; // not owned
-  std::unique_ptr<KvHandleTree> m_pHandleTree;
   KvDbHandle m_HANDSEED;
   KvSmartPtr<KvDbFilerController> m_pFilerController;
   KvDbAuditInfo* m_pRecoverInfo = nullptr; // not owned

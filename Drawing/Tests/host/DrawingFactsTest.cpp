@@ -9,12 +9,16 @@
 #include "DbLibraryInfo.h"
 #include "DbNames.h"
 #include "DbPlaceHolder.h"
-#include "Files/DbFileFacts.h"
+#include "DbSecurity.h"
+#include "Files.h"
 #include "KvGuid.h"
 #include "KvRxDictionary.h"
+#include "KvRxSystemServices.h"
+#include "KvToolKit.h"
 #include "ModelerGeometryCreator.h"
 #include "TestDrawing.h"
 #include "Variables/DbDrawingSettings.h"
+#include <cstdio>
 
 class KvBrepBuilder {
 public:
@@ -35,10 +39,13 @@ struct Modeler : KvModelerGeometryCreator {
 };
 
 TEST_F(TestDrawing, knowsItsFileAndItsSaves) {
-  database->setFilename(L"plan.dwg");
-  EXPECT_EQ(database->getFilename(), L"plan.dwg");
+  const KvString path =
+      KvString::fromUtf8((testing::TempDir() + kvSystemServices()->generateGuid().toUtf8() + ".dwg").c_str());
   EXPECT_TRUE(database->numberOfSaves() == 0 && database->lastSavedAsVersion() == 0);
-  KvDbFileFacts::of(database).noteSave(KvDb::vAC24, KvDb::kMReleaseCurrent);
+  database->writeFile(path, {KvDb::kDwg, KvDb::vAC24});
+  EXPECT_EQ(database->getFilename(), path);
+  EXPECT_EQ(services.readFile(path)->getFilename(), path);
+  std::remove(path.toUtf8().c_str());
   KvDb::MaintReleaseVer release{};
   EXPECT_EQ(database->lastSavedAsVersion(&release), KvDb::vAC24);
   EXPECT_TRUE(database->numberOfSaves() == 1 && release == KvDb::kMReleaseCurrent);
@@ -53,6 +60,7 @@ TEST_F(TestDrawing, isProtectedByFlagsAndAPasswordTogether) {
       database->setSecurityParams(given);
       EXPECT_EQ(database->securityParams(kept), flags && !password.isEmpty());
       EXPECT_EQ(kept.password, password);
+      EXPECT_EQ(thrownBy([&] { fileOf(database, {}); }), database->securityParams(kept) ? eNotImplemented : eOk);
     }
 }
 

@@ -6,6 +6,7 @@
 #include "UndoHost.h"
 #include <algorithm>
 #include <ctime>
+#include <string>
 
 namespace {
 
@@ -74,14 +75,22 @@ protected:
   KvDbDictionaryPtr names() { return database->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite); }
 
   struct Reactor : KvDbDatabaseReactor {
-    Answer firstChange, modified, variable;
+    Answer firstChange, modified, variable, beforeVariable;
+    std::string variableNotices;
     std::vector<KvDbObjectId> heard;
     void objectOpenedForModify(const KvDbDatabase*, const KvDbObject*) override { once(firstChange); }
     void objectModified(const KvDbDatabase*, const KvDbObject* object) override {
       heard.push_back(object->objectId());
       once(modified);
     }
-    void headerSysVarChanged(const KvDbDatabase*, const KvString&) override { once(variable); }
+    void headerSysVarWillChange(const KvDbDatabase*, const KvString& name) override {
+      variableNotices += "(" + name.toUtf8();
+      once(beforeVariable);
+    }
+    void headerSysVarChanged(const KvDbDatabase*, const KvString&) override {
+      variableNotices += ")";
+      once(variable);
+    }
   };
   struct TransactionReactor : KvDbTransactionReactor {
     Answer started, aboutToEnd;
@@ -127,6 +136,23 @@ TEST_P(UndoAmongReactors, anAnswerToAnAbortIsAChangeLikeAnyOther) {
       database->undo();
       EXPECT_EQ(points(b), Points{2});
     }
+}
+
+TEST_P(UndoAmongReactors, whatIsChangedWhenAnAbortIsForetoldGoesWithIt) {
+  database->startTransaction();
+  database->setLTSCALE(5);
+  database->startTransaction();
+  database->setLTSCALE(6);
+  database->endTransaction();
+  on.variableNotices.clear();
+  on.beforeVariable = [&] {
+    EXPECT_EQ(database->getLTSCALE(), 6);
+    open(b)->addPoint(7);
+  };
+  database->abortTransaction();
+  EXPECT_EQ(on.variableNotices, "(LTSCALE)(LTSCALE)");
+  EXPECT_EQ(database->getLTSCALE(), 1);
+  EXPECT_EQ(points(b), Points{2});
 }
 
 TEST_P(UndoAmongReactors, whatStaysAfterAnInnerAbortIsStillNews) {

@@ -26,6 +26,7 @@ public:
   // range.
   KvDbHandle nextHandle() const;
   KvUInt64 numObjects() const;
+  void releaseObjects(); // ahead of the end; no stub gets another
 
 private:
   friend class KvHandleTreeIterator;
@@ -61,6 +62,7 @@ private:
   std::map<KvUInt64, Page> m_farPages;
   KvUInt64 m_nStubs = 0;
   KvUInt64 m_nextHandle = 1;
+  bool m_areObjectsReleased = false;
   mutable KvMutexAux m_mutex;
 };
 

@@ -48,8 +48,13 @@ KvHandleTree::Page& KvHandleTree::makePage(KvUInt64 number) {
 
 KvHandleTree::KvHandleTree(KvDbStubFactory* factory) : m_pFactory(factory) {}
 
-KvHandleTree::~KvHandleTree() {
+void KvHandleTree::releaseObjects() {
+  if (std::exchange(m_areObjectsReleased, true)) return;
   for (KvHandleTreeIterator it(*this); !it.done(); it.next()) m_pFactory->releaseObject(it.getCurrentObjectId());
+}
+
+KvHandleTree::~KvHandleTree() {
+  releaseObjects();
   for (const Page& page : m_pages) freeStubs(page);
   for (const auto& [number, page] : m_farPages) freeStubs(page);
 }

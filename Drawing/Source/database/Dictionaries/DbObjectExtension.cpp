@@ -18,7 +18,7 @@ void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
   if (!impl->isDBRO()) throw KvError(eNoDatabase);
   const KvDbObjectId id = impl->extras().extDictionary;
   if (!id.isErased()) return;
-  const KvDbDatabasePtr kept(impl->m_pDatabase);
+  const KvDbDatabasePtr kept(impl->database());
   KvDbDictionaryPtr dictionary = id.openObject(KvDb::kForWrite, true);
   if (!dictionary.isNull()) {
     // the object has got another id meanwhile
@@ -34,7 +34,7 @@ void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
     if (!impl->isDBRO() || impl->extras().extDictionary != static_cast<KvDbStub*>(id))
       return createExtensionDictionary(object);
     dictionary = KvDbDictionary::createObject();
-    impl->setExtra(&Extras::extDictionary, impl->m_pDatabase->addKvDbObject(dictionary, impl->m_id));
+    impl->setExtra(&Extras::extDictionary, impl->database()->addKvDbObject(dictionary, impl->m_id));
   }
   dictionary->setTreatElementsAsHard(true);
 }
@@ -57,7 +57,7 @@ KvDbDictionaryPtr KvDbObjectImpl::safeXDictionary(KvDbAuditInfo* auditInfo) cons
   const KvDbObjectId id = isDBRO() ? extras().extDictionary : nullptr;
   KvDbDictionaryPtr dictionary = KvDbDictionary::cast(id.openObject(KvDb::kForWrite));
   if (dictionary.isNull() || dictionary->ownerId() == m_id) return dictionary;
-  KvDbHostAppServices* host = m_pDatabase->appServices();
+  KvDbHostAppServices* host = database()->appServices();
   if (auditInfo && host) {
     auditInfo->errorsFound(1);
     auditInfo->errorsFixed(1);

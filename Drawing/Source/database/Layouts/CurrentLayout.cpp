@@ -96,8 +96,9 @@ void enterLayout(KvDbDatabase* database, const KvDbLayout* layout, const KvDbLay
 
 void tellOfLeaving(KvDbDatabase* database) {
   if (const KvDbLayoutPtr left = KvDbLayout::cast(database->currentLayoutId().openObject()); !left.isNull())
-    KvDbLayoutManagerImpl::fire(database, &KvDbLayoutManagerReactor::layoutToBeDeactivated, left->getLayoutName(),
-                                left->objectId());
+    KvDbTransactImpl::getImpl(database)->tellOfChange([database, name = left->getLayoutName(), id = left->objectId()] {
+      KvDbLayoutManagerImpl::fire(database, &KvDbLayoutManagerReactor::layoutToBeDeactivated, name, id);
+    });
 }
 
 } // namespace

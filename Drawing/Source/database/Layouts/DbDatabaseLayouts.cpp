@@ -96,7 +96,8 @@ void KvDbDatabase::renameLayout(const KvString& oldName, const KvString& newName
   const KvDbObjectId id = findLayoutNamed(oldName);
   const KvString asStored = openLayouts(this)->nameAt(id); // its case may differ
   try {
-    Notices::fire(this, &Listener::layoutToBeRenamed, oldName, newName, id);
+    KvDbTransactImpl::getImpl(this)->tellOfChange(
+        [=, this] { Notices::fire(this, &Listener::layoutToBeRenamed, oldName, newName, id); });
     renameUnrecorded(this, id, newName);
   } catch (...) {
     Notices::fire(this, &Listener::abortLayoutRename, oldName, newName, id);

@@ -47,9 +47,9 @@ void KvDbObject::release() { // called as often as objects are opened
 void KvDbObjectImpl::releaseInAnyMode(KvDbObject* object) {
   KvDbObjectImpl* pImpl = object->m_pImpl;
   if (object->m_nRefCounter <= 0) KvAssert("(pImpl->m_nRefCounter > 0)", __FILE__, __LINE__);
-  const KvDbDatabaseState* database = pImpl->isDBRO() ? KvDbDatabaseState::getImpl(pImpl->m_pDatabase) : nullptr;
+  const KvDbDatabaseState* database = pImpl->isDBRO() ? KvDbDatabaseState::getImpl(pImpl->database()) : nullptr;
   if (database && database->multiThreadedMode() == KvDb::kMTRendering) {
-    KvDbStubMutexLock lock(pImpl->m_id, pImpl->m_pDatabase);
+    KvDbStubMutexLock lock(pImpl->m_id, pImpl->database());
     releaseObject(object);
   } else if (database && database->multiThreadedMode() == KvDb::kMTLoading && database->isMTLoading() &&
              object->m_nRefCounter >= 2) {
@@ -89,8 +89,8 @@ void KvDbObjectImpl::finishClosing(KvDbObject* object) {
 
 inline void KvDbObjectImpl::downgrade(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
-  if (!impl->isDBRO() || object == impl->m_pDatabase) return;
-  KvDbTransactImpl::callHost(KvDbTransactImpl::getImpl(impl->m_pDatabase), [object] {
+  if (!impl->isDBRO() || object == impl->database()) return;
+  KvDbTransactImpl::callHost(KvDbTransactImpl::getImpl(impl->database()), [object] {
     if (const auto overrule = KvRxOverrule::first<KvDbObjectOverrule>(object, KvRx::kObjectOverrule))
       overrule->close(object);
     else
@@ -125,7 +125,7 @@ void KvDbObjectImpl::destroyObject(KvDbObject* object) {
 
 void KvDbObjectImpl::endWriting(KvDbObject* object) {
   KvDbObjectImpl* pImpl = object->m_pImpl;
-  const KvDbDatabasePtr database(pImpl->m_pDatabase); // a reactor may let the drawing go
+  const KvDbDatabasePtr database(pImpl->database()); // a reactor may let the drawing go
   KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database);
   if (!databaseImpl || databaseImpl->isDatabaseDestroying()) return;
   object->xmitPropagateModify();

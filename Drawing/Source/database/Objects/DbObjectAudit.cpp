@@ -26,7 +26,7 @@ void KvDbObjectImpl::auditExtensionDictionary(ObjectAudit& audit) {
   const KvDbObjectPtr object = id.openObject();
   const bool isWrong =
       object.isNull() ? kvdbIsMissing(id)
-                      : !object->isKindOf(KvDbDictionary::desc()) || id == m_pDatabase->getNamedObjectsDictionaryId();
+                      : !object->isKindOf(KvDbDictionary::desc()) || id == database()->getNamedObjectsDictionaryId();
   if (!isWrong) return;
   const KvString name = object.isNull() ? kvDbGetObjectIdName(id) : kvDbGetObjectName(object);
   if (audit.reportInvalid(audit.text(msgExtensionDictionary, name), msgSetToNull))

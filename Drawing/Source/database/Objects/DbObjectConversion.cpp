@@ -153,6 +153,6 @@ void KvDbObjectImpl::composeForLoad(KvDbObject*, KvDb::SaveType type, KvDb::DwgV
   if (version <= KvDb::vAC12 || id.isNull() || id.objectLeftOnDisk()) return;
   if (KvDbDictionary::cast(id.openObject()).isNull())
     setExtra(&Extras::extDictionary, nullptr);
-  else if (!KvDbDatabaseState::getImpl(m_pDatabase)->isPerObjectConverting())
+  else if (!KvDbDatabaseState::getImpl(database())->isPerObjectConverting())
     kvdbComposeOwned(id, type, version);
 }

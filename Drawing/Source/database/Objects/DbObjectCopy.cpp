@@ -1,4 +1,4 @@
-// Copying one object into another.
+// Copying one object into another, or through a filer into itself.
 #include "DbCopyFiler.h"
 #include "DbObjectImpl.h"
 #include "ResBuf.h"
@@ -46,4 +46,32 @@ void KvDbObjectImpl::copyFields(const KvDbObject* source, KvDbObject* target, Wr
   }
   if (source->isA() != target->isA()) target->setXData(source->xData());
   fire_copied(source, target);
+}
+
+namespace {
+
+class EndedIdsFiler : public KvStaticRxObject<KvDbMemoryCopyFiler> {
+public:
+  FilerType filerType() const override { return kXlateFiler; }
+  bool hasDropped = false;
+
+private:
+  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
+    const bool isEnded = !id.isNull() && !id.originalDatabase();
+    hasDropped |= isEnded;
+    KvDbMemoryCopyFiler::wrId(kind, isEnded ? KvDbObjectId() : id);
+  }
+};
+
+} // namespace
+
+void KvDbObjectImpl::dropIdsOfEndedDrawings() {
+  if (!isDBRO() || extras().formerDrawings.isEmpty()) return;
+  EndedIdsFiler filer;
+  filer.setDatabase(database());
+  m_pObject->dwgOut(&filer);
+  if (!filer.hasDropped) return;
+  filer.rewind();
+  const KvDbUndoRecordingOff off(m_pObject); // undo takes the whole object away
+  if (const KvResult failed = m_pObject->dwgIn(&filer); failed != eOk) throw KvError(failed);
 }

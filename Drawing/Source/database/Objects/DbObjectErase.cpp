@@ -23,7 +23,7 @@ void unmarkOwnersOnDisk(KvDbObjectId owner) {
 KvResult KvDbObject::erase(bool erasing) {
   if (!isDBRO()) return eNoDatabase;
   if (isErased() == erasing) return eOk;
-  const KvDbDatabasePtr database(m_pImpl->m_pDatabase);
+  const KvDbDatabasePtr database(m_pImpl->database());
   KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database);
   const auto overrule =
       this == database.get() ? nullptr : KvRxOverrule::first<KvDbObjectOverrule>(this, KvRx::kObjectOverrule);
@@ -53,7 +53,6 @@ void KvDbObjectImpl::removeForGood(KvDbObject* object) {
   if (!isDBRO() || !m_id.isErased()) return setWriteEnabled(true); // a reactor wanted it otherwise
   const KvDbObjectId id = m_id;
   becomeNew();
-  noteDeparture();
   nameXDataAppsFor(nullptr);
   id->erasePermanently();
   id->setFlags(0, kObjectSameOnDisk);
@@ -88,7 +87,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
     throw KvError(eBadPairing);
   };
   checkPair();
-  const KvDbDatabasePtr database(oldImpl->m_pDatabase);
+  const KvDbDatabasePtr database(oldImpl->database());
   KvObjectContainer *oldList = kvdbContainerOf(oldImpl), *newList = kvdbContainerOf(newImpl);
   if (newList) newList->checkJoining(database);
   kvDbTrackClass(database, newObject);
@@ -105,9 +104,8 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   newImpl->setExtra(&Extras::transientReactors, oldImpl->takeExtra(&Extras::transientReactors));
   const KvDbObjectId id = oldImpl->m_id;
   newImpl->m_id = id;
-  newImpl->m_pDatabase = oldImpl->m_pDatabase;
+  newImpl->setDatabase(database);
   oldImpl->m_id.setNull();
-  oldImpl->noteDeparture();
   id->setObject(newObject);
 
   newImpl->setNewObject(oldImpl->isNewObject());
@@ -126,9 +124,10 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   if (keepXData)
     newImpl->m_pXData = std::move(oldImpl->m_pXData);
   else
-    newImpl->nameXDataAppsFor(newImpl->m_pDatabase);
+    newImpl->nameXDataAppsFor(newImpl->database());
   oldImpl->nameXDataAppsFor(nullptr);
   if (newList) newList->makeDBROList();
+  newImpl->dropIdsOfEndedDrawings();
   if (!updateOwnedIds) return;
   updateOwnedObjects(newObject, id);
   if (oldList) oldList->forgetIds();

@@ -244,5 +244,5 @@ private:
 } // namespace
 
 void KvDbObjectImpl::updateOwnedObjects(KvDbObject* object, const KvDbObjectId& ownerId) {
-  OwnerIdUpdateFiler(object->m_pImpl->m_pDatabase).updateOwnedIds(object, ownerId);
+  OwnerIdUpdateFiler(object->m_pImpl->database()).updateOwnedIds(object, ownerId);
 }

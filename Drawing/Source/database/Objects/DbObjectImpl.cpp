@@ -12,7 +12,6 @@ KvDbObjectImpl::KvDbObjectImpl() = default;
 KvDbObjectImpl::~KvDbObjectImpl() {
   if (m_pGsNode) m_pGsNode->drawableGone();
   if (m_pObject) KV_ASSERT(getOpenMode() == KvDb::kNotOpen || objectId() == KvDbObjectId::kNull);
-  if (m_hasDeparted) forgetDeparture();
   delete m_pExtras.exchange(nullptr);
 }
 
@@ -32,6 +31,12 @@ KvDb::OpenMode KvDbObjectImpl::getOpenMode() const {
   if (isWriteEnabled()) return KvDb::kForWrite;
   if (isReadEnabled()) return KvDb::kForRead;
   return isNotifyEnabled() ? KvDb::kForNotify : KvDb::kNotOpen;
+}
+
+void KvDbObjectImpl::setDatabase(KvDbDatabase* drawing) {
+  if (drawing && drawing == database()) return;
+  if (m_pIds) ownExtras().formerDrawings.append(m_pIds);
+  m_pIds = drawing ? drawing->m_pImpl->m_pIds : KvDrawingIds::Holder();
 }
 
 KvDbObjectId KvDbObjectImpl::ownerId() const { return isDBRO() ? m_id->ownerId() : KvDbObjectId(); }
@@ -70,7 +75,7 @@ void KvDbObjectImpl::becomeNew() {
 
 void KvDbObjectImpl::leaveDatabase() {
   becomeNew();
-  m_pDatabase = nullptr;
+  setDatabase(nullptr);
   m_pXData = nullptr; // its applications may be gone
   forgetIds();
 }

@@ -7,6 +7,7 @@
 #include "DbObjectReactor.h"
 #include "KvBinaryData.h"
 #include "KvRxOverrule.h"
+#include "Objects/DrawingIds.h"
 #include "Objects/IndexedIds.h"
 #include <atomic>
 #include <memory>
@@ -101,8 +102,8 @@ public:
   const KvDbObjectId& objectId() const { return m_id; }
   bool isDBRO() const { return !m_id.isNull(); }
   // An object that has left its drawing still knows it, as long as it lives.
-  KvDbDatabase* database() const { return isDBRO() || !m_pDatabase ? m_pDatabase : formerDatabase(); }
-  void setDatabase(KvDbDatabase* database) { m_pDatabase = database; }
+  KvDbDatabase* database() const { return m_pIds ? m_pIds->drawing() : nullptr; }
+  void setDatabase(KvDbDatabase* database);
   KvDbObjectId ownerId() const;
   void setOwnerId(const KvDbObjectId& owner); // without a record
   // With an undo record, but neither opening the object for write nor telling its reactors; the id is not null.
@@ -277,7 +278,7 @@ public:
   virtual KvProxyStuff* getProxyStuff() { return nullptr; } // what a proxy keeps of the object it stands for
   virtual bool keepsByXData(const KvString& /*appName*/) const { return true; } // objects named there are in use
   virtual KvEntityContainer* entContainer() { return nullptr; }
-  virtual void forgetIds() {}      // the object outlives its drawing: the ids in its lists lead nowhere
+  virtual void forgetIds() {}      // the object outlives its drawing: it has no members any more
   virtual void idsTranslated() {}  // of a copy, when those of all copies are
   virtual void beforeHandOver() {} // changes that undo is to take back in this object, not in its successor
   virtual bool subErasePermanently() { return true; }
@@ -302,12 +303,9 @@ private:
   [[gnu::noinline]] static void endWriting(KvDbObject* object);
   [[gnu::noinline]] static void destroyObject(KvDbObject* object);
   void removeForGood(KvDbObject* object);
-  void leaveDatabase(); // with all that names its objects
-  void becomeNew();     // whoever holds the object keeps it as one without an id
-  KvDbDatabase* formerDatabase() const;
-  void noteDeparture(); // it has left its drawing, and keeps the ids that it names until that ends
-  void forgetDeparture();
-  static void forgetDrawing(const KvDbDatabase* database); // in all that have left it
+  void leaveDatabase();          // with all that names its objects
+  void becomeNew();              // whoever holds the object keeps it as one without an id
+  void dropIdsOfEndedDrawings(); // when it has joined another
   static void exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, bool swapExtDict);
   static void exchangeGraphics(KvDbObject* a, KvDbObject* b, KvDbStub* oldOwnerA, KvDbStub* oldOwnerB);
   static void updateOwnedObjects(KvDbObject* owner, const KvDbObjectId& ownerId); // makes it the owner of all it owns
@@ -330,6 +328,7 @@ private:
     KvIndexedIds persistentReactors;
     KvArray<KvSmartPtr<KvDbObjectReactor>> transientReactors;
     KvArray<FieldContainer> waitingFields;
+    KvArray<KvDrawingIds::Holder> formerDrawings; // whose ids it may still name
   };
   bool hasExtras() const { return m_pExtras.load(std::memory_order_acquire) != nullptr; }
   const Extras& extras() const { return hasExtras() ? *m_pExtras.load(std::memory_order_relaxed) : noExtras(); }
@@ -347,12 +346,11 @@ private:
 
   KvDbObject* m_pObject = nullptr; // whose record this is
   KvDbObjectId m_id;
-  KvDbDatabase* m_pDatabase = nullptr;
+  KvDrawingIds::Holder m_pIds;
   KvInt32 m_transSavedIn = 0;
   KvInt32 m_transModifiedIn = 0;
   KvInt32 m_undoStep = 0;
   std::atomic<KvUInt16> m_undoRecordingDisabled{0};
-  bool m_hasDeparted : 1 = false;
   bool m_isAProxy : 1 = false;
   bool m_isDiffUndoEnabled : 1 = true;
   bool m_hasSaveVersionOverride : 1 = false;
@@ -362,6 +360,8 @@ private:
 
   friend class KvDbObject;
   friend class KvDbDatabase;
+  friend class KvDbDatabaseState;
+  friend class KvDbDatabaseImpl;
   friend class KvDbTransactImpl;
   friend class KvDbStubExt;
   friend class KvDbObjectReactor;

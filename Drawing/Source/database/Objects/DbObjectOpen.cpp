@@ -54,7 +54,7 @@ inline KvResult KvDbObjectImpl::openForRead(KvDbObject* object, KvDbObjectPtr& e
 inline KvResult KvDbObjectImpl::openLoaded(KvDbObject* object, KvDbObjectPtr& result, KvDb::OpenMode mode,
                                            bool isErased) {
   KvDbObjectImpl* impl = object->m_pImpl;
-  const KvDbDatabaseState* database = KvDbDatabaseState::getImpl(impl->m_pDatabase);
+  const KvDbDatabaseState* database = KvDbDatabaseState::getImpl(impl->database());
   const bool canRefuse = !database || !database->isOnWayBack();
   const KvUInt32 before = impl->getFlags(~0u);
   if (before & kOpenMarks && mode != KvDb::kForRead && canRefuse) {
@@ -93,8 +93,8 @@ KvResult KvDbObjectImpl::openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb
   if (previousMode) *previousMode = object->m_pImpl->getOpenMode();
   const KvResult opened = openLoaded(object, result, mode, stub->flags(kErasedMask));
   if (opened != eOk) return opened;
-  if (inFile) stub->setObject(object);
-  if (!openErased && stub->flags(kErasedMask)) { // reading the object can tell
+  if (inFile && stub->baseDatabase()) stub->setObject(object); // unless the class has let the drawing go
+  if (!openErased && stub->flags(kErasedMask)) {               // reading the object can tell
     result = nullptr;
     return eWasErased;
   }

@@ -138,7 +138,7 @@ void KvDbObjectImpl::fire_goodbye(const KvDbObject* object) {
 
 void KvDbObjectImpl::announceFirstChange(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
-  const KvDbDatabasePtr database(impl->m_pDatabase); // a reactor may let the drawing go
+  const KvDbDatabasePtr database(impl->database()); // a reactor may let the drawing go
   const AnnouncingMark mark(impl);
   impl->setModified(true);
   fire_openedForModify(object);
@@ -160,7 +160,7 @@ void KvDbObject::xmitPropagateModify() const {
   if (!impl->isDBRO() || !impl->isModified()) return;
   KV_ASSERT(isWriteEnabled());
   const AnnouncingMark mark(impl);
-  KvDbDatabase* database = impl->m_pDatabase;
+  KvDbDatabase* database = impl->database();
   const KvDb::OpenMode mode = impl->getOpenMode();
   impl->setOpenMode(KvDb::kForRead);
 
@@ -212,10 +212,10 @@ void KvDbObjectImpl::tellUndone(const KvDbObject* object) {
   if (!impl->isUndoAppend()) return;
   if (impl->m_id.isErased()) {
     fire_unappended(object);
-    KvDbDatabaseReactors::fire_objectUnAppended(impl->m_pDatabase, object);
+    KvDbDatabaseReactors::fire_objectUnAppended(impl->database(), object);
   } else {
     fire_reappended(object);
-    KvDbDatabaseReactors::fire_objectReAppended(impl->m_pDatabase, object);
+    KvDbDatabaseReactors::fire_objectReAppended(impl->database(), object);
   }
   impl->setUndoAppend(false);
 }

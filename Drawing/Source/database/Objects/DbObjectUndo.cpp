@@ -24,7 +24,7 @@ KvDbDwgFiler* KvDbObject::undoFiler() {
     throw KvError(eNotOpenForWrite);
   }
   if (!m_pImpl->isDBRO() || m_pImpl->isUndoRecordingDisabled()) return nullptr;
-  return m_pImpl->m_pDatabase->undoFiler();
+  return m_pImpl->database()->undoFiler();
 }
 
 KvDbDwgFiler* KvDbObject::beginUndoRecord(KvRxClass* cls, int code) {
@@ -38,7 +38,7 @@ KvDbDwgFiler* KvDbObject::beginUndoRecord(KvRxClass* cls, int code) {
 
 KvDbDwgFiler* KvDbObjectImpl::beginForcedUndoRecord(KvDbObject* object, KvRxClass* cls, int code) {
   object->assertWriteEnabled(false, false); // a refusal must not leave the demand to the next object
-  if (object->m_pImpl->isDBRO()) KvDbDatabaseState::getImpl(object->m_pImpl->m_pDatabase)->forceUndoOutput(true);
+  if (object->m_pImpl->isDBRO()) KvDbDatabaseState::getImpl(object->m_pImpl->database())->forceUndoOutput(true);
   return object->beginUndoRecord(cls, code);
 }
 
@@ -127,7 +127,7 @@ private:
 
 void KvDbObjectImpl::undoXlateIds(KvDbObject* object, KvDbDwgFiler* filer) {
   KvDbUndoXlateFiler translator;
-  translator.setDatabase(m_pDatabase);
+  translator.setDatabase(database());
   for (KvDbObjectId from; !(from = filer->rdSoftPointerId()).isNull();) translator.ids[from] = filer->rdSoftPointerId();
   if (KvDbDwgFiler* redo = beginForcedUndoRecord(object, KvDbObject::desc(), kUndoXlateIds)) {
     for (const auto& [from, to] : translator.ids) {

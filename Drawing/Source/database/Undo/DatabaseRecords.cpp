@@ -38,8 +38,10 @@ bool changeUcs(KvDbDatabase* database, int code, const Ucs& ucs) {
     return false;
   const KvDbDatabasePtr kept(database);
   const KvString name = isPaper ? L"PUCS" : L"UCS";
-  KvDbDatabaseReactors::fire_headerSysVarWillChange(database, name);
-  tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
+  KvDbTransactImpl::getImpl(database)->tellBeforeChange(name.c_str(), [=] {
+    KvDbDatabaseReactors::fire_headerSysVarWillChange(database, name);
+    tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
+  });
   if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code)) {
     old = storedUcs(variables, isPaper); // with what reactors have changed
     undo->wrPoint3d(old.origin);
@@ -74,6 +76,12 @@ void kvdbReplayUcs(KvDbDatabase* database, int code, KvDbDwgFiler* filer) {
 
 // --- variables whose values live elsewhere
 
+void tellApplicationBeforeChange(KvDbDatabase* database, const KvString& name) {
+  const KvString key = L"=" + name; // a variable of the header may have the same name
+  KvDbTransactImpl::getImpl(database)->tellBeforeChange(
+      key.c_str(), [=] { tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange); });
+}
+
 static void tellApplicationOfChange(KvDbDatabase* database, const KvString& name) {
   KvDbTransactImpl::getImpl(database)->tellOfChange(
       [=] { tellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged); });
@@ -88,7 +96,7 @@ void kvdbWriteSysVarGroupUndo(KvDbDatabase* database, const KvString& name, bool
 void kvdbReplaySysVarGroup(KvDbDatabase* database, int code, KvDbDwgFiler* filer) {
   const KvString name = filer->rdString();
   kvdbWriteSysVarGroupUndo(database, name, code == kUndoGroupChanged); // redo announces it too
-  if (code == kUndoGroupChanged) return tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
+  if (code == kUndoGroupChanged) return tellApplicationBeforeChange(database, name);
   tellApplicationOfChange(database, name);
 }
 
@@ -166,7 +174,7 @@ template<class T, class Write>
 void changeNamed(KvDbDatabase* database, const KvString& name, KvInt16 code, T& stored, T value, Write write) {
   const KvDbDatabasePtr kept(database);
   if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code)) write(undo, stored);
-  tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
+  tellApplicationBeforeChange(database, name);
   stored = std::move(value);
   tellApplicationOfChange(database, name);
 }

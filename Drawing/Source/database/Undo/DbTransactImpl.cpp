@@ -6,6 +6,7 @@
 #include "DbTransactionReactor.h"
 #include "TransChangesFlusher.h"
 #include "KvScopedValue.h"
+#include <algorithm>
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbTransactionReactor, KvRxObject);
 
@@ -18,12 +19,13 @@ KV_DEFINE_ABSTRACT_CLASS(KvDbTransactionReactor, KvRxObject);
 //    there, neither another image nor a partial record is; only a forced record is written all the same.
 // 4. A partial record is no image: until there is one, each change has its record.
 // 5. Records are replayed newest first, so each finds its object as it left it. Replay makes ordinary changes, and
-// these
-//    are the records of redo.
+//    these are the records of redo.
 // 6. An abort finds all that its level changed in the records from the level's start on. Nobody can refuse it, and what
 //    the host's code throws meanwhile waits for its end. Where something was changed without a record, it says so.
-// 7. Reactors hear what an abort has restored when all is restored. What they change then belongs to the level or step
-//    around, and so does the news of a change that was made there.
+// 7. Reactors hear what an abort will restore before anything is, and what they change then is taken back too. They
+// hear
+//    what it has restored when all is. What they change then belongs to the level or step around, and so does the news
+//    of a change that was made there.
 // 8. Every change ends redo, with or without a record, but for those of replay and derived writes.
 // 9. That an object is erased, its reactors hear within the step, also when the host keeps it open.
 
@@ -33,7 +35,7 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
     throw KvError_WithId(eNotOpenForWrite, m_pImpl->m_id, isA() ? isA()->name() : KvString());
   }
   if (!m_pImpl->isDBRO()) return;
-  KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(m_pImpl->m_pDatabase);
+  KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(m_pImpl->database());
   const bool forced = databaseImpl->isUndoOutputForced();
   databaseImpl->forceUndoOutput(false); // for this object only: reactors may change others, and writing may fail
   const bool hadNews = m_pImpl->isModified();
@@ -53,7 +55,7 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
   if (m_pImpl->isDiffSaved()) databaseImpl->keepDiffBases(this, due && recordChange);
   if (due && recordChange) {
     undo->writeObjectRecord(this, fullImage);
-    if (fullImage && this != m_pImpl->m_pDatabase) // whose settings are no part of its image
+    if (fullImage && this != m_pImpl->database()) // whose settings are no part of its image
       m_pImpl->setTransSavedIn(level);
     else
       undo->keepDiffBase(this);
@@ -153,7 +155,7 @@ void KvDbDatabase::startTransaction() {
   if (undo && numActiveTransactions() == 0 && !KvDbTransactImpl::getImpl(this)->m_hasHostSteps &&
       !KvDbTransactImpl::getImpl(this)->isPerformingDbUndo())
     undo->endStep();
-  KvDbTransactImpl::getImpl(this)->m_levels.push_back({{}, undo ? undo->levelStart() : 0});
+  KvDbTransactImpl::getImpl(this)->m_levels.push_back({{}, {}, undo ? undo->levelStart() : 0});
   try {
     KvDbDatabaseReactors::fire_transactionStarted(this);
   } catch (...) { // to the caller it has not started
@@ -213,6 +215,9 @@ void KvDbTransactImpl::mergeIntoOuterLevel() {
     lowerLevel(change.object, outer);
     if (change.levelBefore < outer) outerLevel.changes.push_back(change);
   }
+  for (ChangedVariable& variable : m_levels.back().variables)
+    if (std::ranges::count(outerLevel.variables, variable.name, &ChangedVariable::name) == 0)
+      outerLevel.variables.push_back(std::move(variable));
   outerLevel.isUnrecorded |= m_levels.back().isUnrecorded;
 }
 
@@ -278,9 +283,24 @@ void KvDbDatabase::abortTransaction() {
   if (wayBack.thrown()) std::rethrow_exception(wayBack.thrown());
 }
 
-// Objects whose changes have been flushed are about to change again. What reactors do about it is taken back too.
+bool KvDbTransactImpl::isNewAtLevel(const KvChar* variable) const {
+  if (m_levels.empty() || !recordingUndoFiler()) return false;
+  return std::ranges::none_of(m_levels.back().variables, [=](const auto& known) { return known.name == variable; });
+}
+
+bool KvDbTransactImpl::wasForetold(const KvChar* variable) {
+  for (ChangedVariable& known : m_levels.back().variables)
+    if (known.name == variable) return std::exchange(known.isForetold, false);
+  return false;
+}
+
+// Variables, and objects whose changes have been flushed, are about to change again.
 void KvDbTransactImpl::announceAbort() {
   const size_t level = m_levels.size() - 1;
+  for (size_t i = m_levels[level].variables.size(); i-- > 0;) {
+    m_levels[level].variables[i].isForetold = true;
+    callHost(this, m_levels[level].variables[i].tellWillChange); // a copy: the list may grow
+  }
   for (size_t i = 0; i < m_levels[level].changes.size(); ++i)
     if (KvDbObject* object = m_levels[level].changes[i].object; object->isWriteEnabled())
       callHost(this, [object] { KvDbObjectImpl::announceChange(object); });
@@ -297,6 +317,7 @@ std::exception_ptr KvDbTransactImpl::takeBackLevel() {
     abortAll(level);
   }
   const std::vector<Change> changes = std::exchange(m_levels.back().changes, {});
+  m_levels.back().variables.clear();
   std::vector<bool> isUndone(changes.size());
   for (size_t i = changes.size(); i-- > 0;) {
     KvDbObjectImpl* changed = KvDbSystemInternals::getImpl(changes[i].object);

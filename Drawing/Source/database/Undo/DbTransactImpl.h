@@ -42,6 +42,12 @@ public:
     if (!isAborting()) return notice();
     m_pLateNotices->push_back(std::move(notice));
   }
+  // That a variable is about to change. An abort tells it again before it replays anything.
+  template<class Notice> void tellBeforeChange(const KvChar* variable, Notice notice) {
+    if (isAborting()) return wasForetold(variable) ? void() : tellOfChange(std::move(notice));
+    notice();
+    if (isNewAtLevel(variable)) m_levels.back().variables.push_back({variable, std::move(notice)});
+  }
 
   void writeUndoMark();
   void writeUndoBlock(bool begin);
@@ -72,8 +78,14 @@ private:
     bool hadNews;        // that its reactors had not heard then
     bool wasKnownErased; // to them
   };
+  struct ChangedVariable {
+    KvString name;
+    std::function<void()> tellWillChange;
+    bool isForetold = false; // by the abort
+  };
   struct Level {
     std::vector<Change> changes;
+    std::vector<ChangedVariable> variables; // each once
     KvInt64 undoStart;                    // where its undo records begin
     bool isUnrecorded = false;            // something has changed while recording was off
     bool isClosing = false;               // reactors can no longer end or abort it
@@ -83,6 +95,8 @@ private:
   template<class Work> std::exception_ptr recordStep(Work work);
   void endUndo(bool redo, const std::exception_ptr& thrown); // tells reactors; throws when the step was aborted
   void announceErased();
+  bool isNewAtLevel(const KvChar* variable) const;
+  bool wasForetold(const KvChar* variable); // true once
   void announceAbort();
   std::exception_ptr takeBackLevel();
   void tellRestored(const Change& change, bool isUndone);

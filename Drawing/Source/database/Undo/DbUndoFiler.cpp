@@ -3,6 +3,7 @@
 #include "DbHostAppServices.h"
 #include "DbRoot/KvErrorWithId.h"
 #include <atomic>
+#include <typeinfo>
 
 namespace {
 
@@ -11,10 +12,16 @@ std::atomic<bool> g_diffUndo{false};
 KvSmartPtr<KvStreamBuf> newUndoStream(const KvDbDatabase* database) {
   KvDbHostAppServices* host = database->appServices();
   if (const KvSmartPtr<KvStreamBuf> stream = host ? host->newUndoStream() : nullptr; !stream.isNull()) return stream;
-  return KvRxObjectImpl<KvMemoryStreamImpl<KvStreamBuf>, KvStreamBuf>::createObject();
+  return KvUndoStream::InMemory::createObject();
 }
 
 } // namespace
+
+void KvUndoStream::setBuffer(const KvSmartPtr<KvStreamBuf>& buffer) {
+  m_pBuffer = buffer;
+  KvStreamBuf* stream = m_pBuffer.get();
+  m_pPages = stream && typeid(*stream) == typeid(InMemory) ? static_cast<InMemory*>(stream) : nullptr;
+}
 
 bool kvdbIsDiffUndoEnabled() { return g_diffUndo.load(std::memory_order_relaxed); }
 void kvdbSetDiffUndoEnabled(bool enable) { g_diffUndo = enable; }

@@ -13,8 +13,9 @@
 // The stream of a step, which remembers that a write has failed: memory or the host's disk may be full.
 class KvUndoStream {
 public:
+  using InMemory = KvRxObjectImpl<KvMemoryStreamImpl<KvStreamBuf>, KvStreamBuf>; // where the host has none
   const KvSmartPtr<KvStreamBuf>& buffer() const { return m_pBuffer; }
-  void setBuffer(const KvSmartPtr<KvStreamBuf>& buffer) { m_pBuffer = buffer; }
+  void setBuffer(const KvSmartPtr<KvStreamBuf>& buffer);
   bool takeFailure() { return std::exchange(m_hasFailed, false); }
 
   KvUInt64 tell() const { return m_pBuffer->tell(); }
@@ -25,12 +26,16 @@ public:
   void putByte(KvUInt8 value) { putBytes(&value, 1); }
   void putBytes(const void* buffer, KvUInt32 n) {
     m_hasFailed = true;
-    m_pBuffer->putBytes(buffer, n);
+    if (m_pPages) [[likely]]
+      m_pPages->KvMemoryStreamImpl::putBytes(buffer, n);
+    else
+      m_pBuffer->putBytes(buffer, n);
     m_hasFailed = false;
   }
 
 private:
   KvSmartPtr<KvStreamBuf> m_pBuffer;
+  KvMemoryStreamImpl<KvStreamBuf>* m_pPages = nullptr; // the same, when it is ours: values go straight into its page
   bool m_hasFailed = false;
 };
 

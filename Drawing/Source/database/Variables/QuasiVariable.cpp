@@ -12,7 +12,7 @@ void kvdbRegisterQuasiVars() {
 void KvByName::beginQuasiChange(KvDbDatabase* database, const KvChar* name) {
   kvdbWriteSysVarGroupUndo(database, name, true);
   KvDbDatabaseReactors::fire_headerSysVarWillChange(database, name);
-  tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
+  tellApplicationBeforeChange(database, name);
 }
 
 void KvByName::endQuasiChange(KvDbDatabase* database, const KvChar* name) {

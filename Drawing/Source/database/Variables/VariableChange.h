@@ -26,6 +26,7 @@ void announceChanged(const KvDbDatabase* database, const KvVariable& variable);
 
 using ApplicationNotice = void (KvRxEventImpl::*)(KvDbDatabase*, const KvString&);
 void tellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice); // its reactors alone
+void tellApplicationBeforeChange(KvDbDatabase* database, const KvString& name);
 
 // Whole values, so that each comes back as it was, also one that a damaged file brought.
 template<class T> void writeUndoValue(KvDbDwgFiler& filer, const T& value) {

@@ -23,8 +23,10 @@ void announce(const KvDbDatabase* database, const KvVariable& variable,
 } // namespace
 
 void announceWillChange(const KvDbDatabase* database, const KvVariable& variable) {
-  announce(database, variable, KvDbDatabaseReactors::fire_headerSysVarWillChange, variable.willChange,
-           &KvRxEventImpl::fire_sysVarWillChange);
+  KvDbTransactImpl::getImpl(database)->tellBeforeChange(variable.name, [=] {
+    announce(database, variable, KvDbDatabaseReactors::fire_headerSysVarWillChange, variable.willChange,
+             &KvRxEventImpl::fire_sysVarWillChange);
+  });
 }
 
 void announceChanged(const KvDbDatabase* database, const KvVariable& variable) {

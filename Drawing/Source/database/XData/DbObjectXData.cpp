@@ -97,7 +97,7 @@ bool KvDbObjectImpl::isAnnotativeByXdata() const {
 // --- applications
 
 KvDbDatabase* KvDbObjectImpl::appDatabase() const {
-  return isDBRO() && !m_pDatabase->getRegAppTableId().isNull() ? m_pDatabase : nullptr;
+  return isDBRO() && !database()->getRegAppTableId().isNull() ? database() : nullptr;
 }
 
 KvDbDatabase* KvDbObjectImpl::appDatabase(const KvDbFiler* filer) const {

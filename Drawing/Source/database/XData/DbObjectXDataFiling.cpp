@@ -214,7 +214,7 @@ void KvDbObjectImpl::addXDataReferences(KvDbDwgFiler* filer) const {
       continue;
     for (KvXDataIteratorPtr it = m_pXData->entries(item); it->isReadable(); it->next())
       if (it->curRestype() == 1003 || (isPurge && it->curRestype() == 1005))
-        if (const KvDbObjectId id = m_pDatabase->getKvDbObjectId(it->getHandle()); !id.isNull())
+        if (const KvDbObjectId id = database()->getKvDbObjectId(it->getHandle()); !id.isNull())
           filer->addReference(id, KvDb::kHardPointerRef);
   }
 }

@@ -5,6 +5,7 @@
 #include "DbLayerTable.h"
 #include "DbLayerTableRecord.h"
 #include "DbLinetypeTable.h"
+#include "DbObjectOverrule.h"
 #include "DbTransactionReactor.h"
 #include "DbXrecord.h"
 #include "TestDrawing.h"
@@ -137,6 +138,31 @@ TEST_F(Lives, tablesAndDictionariesThatOutliveTheirDrawingAreEmpty) {
     EXPECT_EQ(errorCodeOf([&] { layers->add(KvDbLayerTableRecord::createObject()); }), eNoDatabase);
     EXPECT_EQ(errorCodeOf([&] { dictionary->setAt(L"new", KvDbXrecord::createObject()); }), eNotInDatabase);
   }
+}
+
+TEST_F(Lives, anOverruleMayLetTheDrawingGo) {
+  struct Overrule : KvStaticRxObject<KvDbObjectOverrule> {
+    bool isApplicable(const KvRxObject*) const override { return true; }
+    KvResult open(KvDbObject*, KvDb::OpenMode) override { return hear(); }
+    KvResult close(KvDbObject*) override { return hear(); }
+    KvResult erase(KvDbObject*, bool) override { return hear(); }
+    std::function<KvResult()> hear;
+  } overrule;
+  KvRxOverrule::addOverrule(KvDbLayerTableRecord::desc(), &overrule, KvRx::kObjectOverrule);
+  for (const KvResult answer : {eOk, eNotApplicable})
+    for (const bool isErased : {false, true})
+      for (int last = 1; last <= 3; ++last) {
+        makeDrawing();
+        if (isErased) layer()->erase();
+        int heard = 0;
+        overrule.hear = [&] { return ++heard == last ? (database.release(), answer) : eOk; };
+        KvRxOverrule::s_bIsOverruling = true;
+        if (const KvDbObjectPtr object = a.openObject(KvDb::kForWrite, true); !object.isNull())
+          object->erase(!isErased);
+        KvRxOverrule::s_bIsOverruling = false;
+        EXPECT_TRUE(database.isNull());
+      }
+  KvRxOverrule::removeOverrule(KvDbLayerTableRecord::desc(), &overrule, KvRx::kObjectOverrule);
 }
 
 } // namespace

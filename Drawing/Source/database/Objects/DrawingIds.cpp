@@ -1,0 +1,34 @@
+#include "DrawingIds.h"
+
+#include "DbDatabase.h"
+#include "DbRoot/KvHandleTree.h"
+#include "DbStubFactory.h"
+
+static std::unique_ptr<KvDbStubFactory> factoryOfOwnStub() {
+  return std::unique_ptr<KvDbStubFactory>(kvdbNewStubFactory());
+}
+
+KvDrawingIds::KvDrawingIds(KvDbDatabase* drawing)
+    : m_pDrawing(drawing), m_pTree(std::make_unique<KvHandleTree>(kvdbNewStubFactory())),
+      m_pOwnStub(factoryOfOwnStub()->createStub(drawing, KvDbHandle())) {
+  if (!m_pOwnStub) throw KvError(eOutOfMemory);
+}
+
+KvDrawingIds::~KvDrawingIds() { factoryOfOwnStub()->freeStub(m_pOwnStub); }
+
+KvDrawingIds::Holder KvDrawingIds::create(KvDbDatabase* drawing) {
+  Holder holder;
+  holder.m_pIds = new KvDrawingIds(drawing);
+  return holder;
+}
+
+void KvDrawingIds::destroy(KvDrawingIds* ids) { delete ids; }
+
+void KvDrawingIds::endDrawing() {
+  m_pTree->releaseObjects();
+  factoryOfOwnStub()->releaseObject(m_pOwnStub);
+  m_pDrawing = nullptr;
+  if (m_holders == 1) return; // the drawing's own record: nobody is left to ask
+  for (KvHandleTreeIterator it(*m_pTree); !it.done(); it.next()) it.getCurrentObjectId()->outliveDatabase();
+  m_pOwnStub->outliveDatabase();
+}

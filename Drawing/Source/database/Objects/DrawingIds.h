@@ -1,0 +1,51 @@
+// KvDrawingIds: the records behind the ids of one drawing. Every object that knows the drawing holds them, so the ids
+// that an object names never lead into freed memory: once the drawing has ended they are erased, and of no drawing.
+#pragma once
+
+#include "KvRefCounter.h"
+#include <memory>
+#include <utility>
+
+class KvDbDatabase;
+class KvDbStub;
+class KvHandleTree;
+
+class KvDrawingIds {
+public:
+  class Holder {
+  public:
+    Holder() = default;
+    Holder(const Holder& other) : m_pIds(other.m_pIds) {
+      if (m_pIds) ++m_pIds->m_holders;
+    }
+    Holder& operator=(Holder other) {
+      std::swap(m_pIds, other.m_pIds);
+      return *this;
+    }
+    ~Holder() {
+      if (m_pIds && --m_pIds->m_holders == 0) destroy(m_pIds);
+    }
+    KvDrawingIds* operator->() const { return m_pIds; }
+    explicit operator bool() const { return m_pIds != nullptr; }
+
+  private:
+    KvDrawingIds* m_pIds = nullptr;
+    friend class KvDrawingIds;
+  };
+  static Holder create(KvDbDatabase* drawing);
+
+  KvDbDatabase* drawing() const { return m_pDrawing; } // null when it has ended
+  KvHandleTree& tree() const { return *m_pTree; }
+  KvDbStub* ownStub() const { return m_pOwnStub; } // of the drawing itself, under no handle
+  void endDrawing();                               // all its objects are let go
+
+private:
+  explicit KvDrawingIds(KvDbDatabase* drawing);
+  ~KvDrawingIds();
+  static void destroy(KvDrawingIds* ids);
+
+  KvDbDatabase* m_pDrawing;
+  KvRefCounter m_holders{1};
+  std::unique_ptr<KvHandleTree> m_pTree;
+  KvDbStub* m_pOwnStub;
+};
