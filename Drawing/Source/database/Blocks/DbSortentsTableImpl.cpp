@@ -32,6 +32,7 @@ KvDbSortentsTablePtr KvDbBlockTableRecordImpl::findSortentsTable(KvDb::OpenMode 
 KvDbSortentsTablePtr KvDbBlockTableRecord::getSortentsTable(bool createIfNotFound) {
   KvDbSortentsTablePtr table = reading<Impl>(this)->findSortentsTable(KvDb::kForWrite);
   if (!table.isNull() || !createIfNotFound) return table;
+  const KvDbDatabasePtr kept(database());
   if (extensionDictionary().isNull()) {
     upgradeOpen();
     createExtensionDictionary();
