@@ -3,7 +3,7 @@
 #include "KvError.h"
 
 // The result code of what `call` throws; eOk when it throws nothing.
-template<class Call> int errorCodeOf(Call call) {
+template<class Call> KvResult errorCodeOf(Call call) {
   try {
     call();
     return eOk;

@@ -148,7 +148,7 @@ TEST_F(ModuleStyles, ofMultilinesComeBackFromEveryFilerAndVersion) {
   style->setDescription(L"A wall");
   EXPECT_EQ(style->addElement(0, red, addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Axis")), 1);
   EXPECT_EQ(style->addElement(2, red, database->getLinetypeByBlockId()), 0);
-  EXPECT_EQ(thrownBy([&] { style->addElement(1, red, door); }), eWrongClass);
+  EXPECT_EQ(errorCodeOf([&] { style->addElement(1, red, door); }), eWrongClass);
   for (const Way& way : kAllWays) EXPECT_TRUE(sameObjects(style, roundTrip(style, way))) << way;
   for (const Via via : {Via::kDwg, Via::kDxf}) EXPECT_TRUE(sameObjects(style, roundTrip(style, {via, KvDb::vAC15})));
 }

@@ -40,12 +40,3 @@ protected:
   KvStaticRxObject<HostServices> services;
   KvDbDatabasePtr database;
 };
-
-template<class Act> KvResult thrownBy(Act act) {
-  try {
-    act();
-  } catch (const KvError& error) {
-    return error.code();
-  }
-  return eOk;
-}

@@ -60,7 +60,7 @@ TEST_F(TestDrawing, isProtectedByFlagsAndAPasswordTogether) {
       database->setSecurityParams(given);
       EXPECT_EQ(database->securityParams(kept), flags && !password.isEmpty());
       EXPECT_EQ(kept.password, password);
-      EXPECT_EQ(thrownBy([&] { fileOf(database, {}); }), database->securityParams(kept) ? eNotImplemented : eOk);
+      EXPECT_EQ(errorCodeOf([&] { fileOf(database, {}); }), database->securityParams(kept) ? eNotImplemented : eOk);
     }
 }
 

@@ -16,7 +16,7 @@ namespace {
 
 struct NamedIds : KvStaticRxObject<KvIdFiler> {
   explicit NamedIds(const KvDbObject* object) {
-    const KvResult thrown = thrownBy([&] { object->dwgOutFields(this); });
+    const KvResult thrown = errorCodeOf([&] { object->dwgOutFields(this); });
     EXPECT_TRUE(thrown == eOk || thrown == eNoDatabase);
   }
   void wrId(KvDb::ReferenceType, const KvDbObjectId& id) override {
@@ -55,8 +55,8 @@ TEST_F(WholeLives, whatOutlivesItsDrawingNamesOnlyErasedIdsAndLosesThemInAnother
       if (entity.isNull()) continue;
       KvGeExtents3d extents;
       KvArray<KvRxObjectPtr> pieces;
-      thrownBy([&] { entity->layer(), entity->linetype(), entity->material(), entity->color(); });
-      thrownBy([&] { entity->getGeomExtents(extents), entity->explode(pieces); });
+      errorCodeOf([&] { entity->layer(), entity->linetype(), entity->material(), entity->color(); });
+      errorCodeOf([&] { entity->getGeomExtents(extents), entity->explode(pieces); });
       database->addKvDbObject(entity);
       for (const KvDbObjectId& id : NamedIds(entity).ids) EXPECT_EQ(id.database(), database.get());
       EXPECT_EQ(entity->layer(), L"0");
@@ -114,7 +114,7 @@ TEST_F(WholeLives, aReactorMayLetTheDrawingGoWithinLongOperations) {
       {"switch", [&] { drawing->setCurrentLayout(L"Layout2"); }},
       {"rename", [&] { drawing->renameLayout(L"Layout2", L"Other"); }},
       {"delete", [&] { drawing->deleteLayout(L"Layout1"); }},
-      {"by name", [&] { drawing->setSysVar(L"CTAB", KvResBuf::newRb(KvResBuf::kRtString, L"Layout2")); }},
+      {"by name", [&] { drawing->setSysVar(L"TEXTSIZE", KvResBuf::newRb(KvResBuf::kRtDouble, 3.0)); }},
       {"grid", [&] { drawing->setSysVar(L"GRIDMODE", KvResBuf::newRb(KvResBuf::kRtInt16, KvInt16(1))); }},
       {"dimension style", [&] { drawing->setDimstyleData(drawing->getDimStyleStandardId()); }},
       {"summary", [&] { kvdbPutSummaryInfo(kvdbGetSummaryInfo(drawing)); }},
@@ -149,7 +149,7 @@ TEST_F(WholeLives, aReactorMayLetTheDrawingGoWithinLongOperations) {
       g_hear = [&] {
         if (++heard == last) database.release();
       };
-      const KvResult thrown = thrownBy(operation);
+      const KvResult thrown = errorCodeOf(operation);
       EXPECT_TRUE(thrown == eOk || database.isNull()) << thrown;
       g_hear = [] {};
       database.release();

@@ -123,5 +123,5 @@ TEST_F(FiledReferences, takeAGridBehindEitherMarker) {
 
 TEST_F(FiledReferences, needABlockForADxfFile) {
   DxfTape file(database);
-  EXPECT_EQ(thrownBy([&] { make<KvDbBlockReference>()->dxfOutFields(&file); }), eEmptyName);
+  EXPECT_EQ(errorCodeOf([&] { make<KvDbBlockReference>()->dxfOutFields(&file); }), eEmptyName);
 }

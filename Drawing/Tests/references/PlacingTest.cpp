@@ -72,12 +72,12 @@ TEST_F(References, refuseWhatMakesNoSenseAndStayAsTheyWere) {
   const KvDbDatabasePtr other = services.createDatabase(false);
   other->initialize(KvDb::kMetric);
   block(door)->setBlockScaling(KvDbBlockTableRecord::kUniform);
-  EXPECT_EQ(thrownBy([&] { reference->setScaleFactors({1, 1, 0}); }), eInvalidInput);
-  EXPECT_EQ(thrownBy([&] { reference->setScaleFactors({1e99, 1e99, 1e99}); }), eInvalidInput);
-  EXPECT_EQ(thrownBy([&] { reference->setScaleFactors({1, 2, 1}); }), eNotUniform);
-  EXPECT_EQ(thrownBy([&] { reference->setNormal({0, 0, 0}); }), eInvalidInput);
-  EXPECT_EQ(thrownBy([&] { reference->setNormal({std::nan(""), 0, 0}); }), eInvalidInput);
-  EXPECT_EQ(thrownBy([&] { reference->setBlockTableRecord(other->getModelSpaceId()); }), eDifferentDatabase);
+  EXPECT_EQ(errorCodeOf([&] { reference->setScaleFactors({1, 1, 0}); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { reference->setScaleFactors({1e99, 1e99, 1e99}); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { reference->setScaleFactors({1, 2, 1}); }), eNotUniform);
+  EXPECT_EQ(errorCodeOf([&] { reference->setNormal({0, 0, 0}); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { reference->setNormal({std::nan(""), 0, 0}); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { reference->setBlockTableRecord(other->getModelSpaceId()); }), eDifferentDatabase);
   EXPECT_EQ(reference->setBlockTransform(shear), eInvalidInput);
   EXPECT_EQ(reference->setBlockTransform(stretch), eNotUniform);
   EXPECT_EQ(reference->transformBy(stretch), eNotUniform);

@@ -176,7 +176,7 @@ TEST_F(ShownReferences, inAGridRepeatBlockAndAttributes) {
   EXPECT_EQ(pieces[4]->isA(), KvDbBlockReference::desc());
   EXPECT_EQ(attributesOf(KvDbBlockReferencePtr(pieces[4])).at(0)->position(), KvGePoint3d(21, -28, 0));
 
-  EXPECT_EQ(thrownBy([&] { grid->setRows(0); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { grid->setRows(0); }), eInvalidInput);
   grid->setRows(32767);
   grid->setColumns(32767);
   drawn(grid, kRegenForExtents); // by its corners

@@ -78,10 +78,10 @@ TEST_F(OnSheet, ThePaperHasNoAnnotationScaleAndAViewportNoneThatIsUnknown) {
       firsts.push_back(isFirst);
     }
   };
-  EXPECT_NE(thrownBy([&] { database->setCANNOSCALE(scale(L"1:2")); }), eOk);
+  EXPECT_NE(errorCodeOf([&] { database->setCANNOSCALE(scale(L"1:2")); }), eOk);
   workIn(first);
   for (const KvDbAnnotationScalePtr& unknown : {KvDbAnnotationScalePtr(), KvDbAnnotationScale::createObject()})
-    EXPECT_NE(thrownBy([&] { database->setCANNOSCALE(unknown); }), eOk);
+    EXPECT_NE(errorCodeOf([&] { database->setCANNOSCALE(unknown); }), eOk);
   asserted("DbErrorInvalidSysvar"); // once in a process
   KvStaticRxObject<Listener> listener;
   kvdbAddAnnotationScaleReactor(&listener);
@@ -228,7 +228,7 @@ TEST_F(OnSheet, TheVxTableComesBackFromAFailureAndFromASaveThatDropsIt) {
   };
   KvStaticRxObject<Veto> veto;
   look(second)->addReactor(&veto);
-  EXPECT_EQ(thrownBy([&] { KvDbVXTable::updateVxTable(database); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { KvDbVXTable::updateVxTable(database); }), eInvalidInput);
   look(second)->removeReactor(&veto);
   EXPECT_EQ(database->numActiveTransactions() + numRecords(), 0);
 

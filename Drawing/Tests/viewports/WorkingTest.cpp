@@ -11,11 +11,11 @@ TEST_F(Viewports, RefuseSizesThatAreNone) {
   for (const double size : {0.0, -1.0, double(NAN), double(INFINITY)}) {
     for (const auto set :
          {&Viewport::setWidth, &Viewport::setHeight, &Viewport::setViewHeight, &Viewport::setCustomScale})
-      EXPECT_EQ(thrownBy([&] { (viewport.get()->*set)(size); }), eInvalidInput) << size;
+      EXPECT_EQ(errorCodeOf([&] { (viewport.get()->*set)(size); }), eInvalidInput) << size;
     viewport->setSnapIncrement({1, size});
   }
-  EXPECT_EQ(thrownBy([&] { viewport->setStandardScale(Viewport::StandardScaleType(35)); }), eInvalidInput);
-  EXPECT_EQ(thrownBy([&] { viewport->setUcs({}, kX, kX + kY); }), eAxesNotPerpendicular);
+  EXPECT_EQ(errorCodeOf([&] { viewport->setStandardScale(Viewport::StandardScaleType(35)); }), eInvalidInput);
+  EXPECT_EQ(errorCodeOf([&] { viewport->setUcs({}, kX, kX + kY); }), eAxesNotPerpendicular);
   EXPECT_FALSE(viewport->isModified());
 }
 
@@ -115,7 +115,7 @@ TEST_F(Viewports, KeepTheirClipEntityWhenAnotherIsRefused) {
   viewport->setNonRectClipEntityId(circle);
   writing<KvDbViewportImpl>(viewport)->m_width = 0;
   for (const KvDbObjectId& refused : {walls, id, other}) {
-    EXPECT_NE(thrownBy([&] { viewport->setNonRectClipEntityId(refused); }), eOk);
+    EXPECT_NE(errorCodeOf([&] { viewport->setNonRectClipEntityId(refused); }), eOk);
     EXPECT_EQ(viewport->nonRectClipEntityId(), circle);
     EXPECT_TRUE(openAs(circle)->hasPersistentReactor(id));
     EXPECT_FALSE(openAs(refused)->hasPersistentReactor(id));
@@ -161,7 +161,7 @@ TEST_F(Viewports, TakeTheirLayerOverridesAlongOnlyWhenTheyGo) {
   layer(walls)->setLineWeight(KvDb::LineWeight(50), id);
   layer(doors)->setLineWeight(KvDb::LineWeight(50), id);
   layer(doors)->setLineWeight(KvDb::LineWeight(50), other);
-  EXPECT_EQ(thrownBy([&] { look(id)->erase(); }), eNotOpenForWrite);
+  EXPECT_EQ(errorCodeOf([&] { look(id)->erase(); }), eNotOpenForWrite);
   EXPECT_EQ(asserted("Invalid Execution."), 1);
   EXPECT_TRUE(layer(walls)->hasOverrides(id));
 
@@ -195,13 +195,13 @@ TEST_F(Viewports, LinkViewsAndALabel) {
   const KvDbObjectId view = addRecord<KvDbViewTableRecord>(database->getViewTableId(), L"Plan");
   const KvDbObjectId label = append(KvDbBlockReference::createObject());
   KvDbXrefObjectId model;
-  EXPECT_EQ(thrownBy([&] { viewport->setModelView(model); }), eInvalidXrefId);
+  EXPECT_EQ(errorCodeOf([&] { viewport->setModelView(model); }), eInvalidXrefId);
   model.setLocalId(label);
-  EXPECT_EQ(thrownBy([&] { viewport->setModelView(model); }), eLinkedViewNotFound);
+  EXPECT_EQ(errorCodeOf([&] { viewport->setModelView(model); }), eLinkedViewNotFound);
   model.setXrefId(database->getModelSpaceId(), view.getHandle());
-  EXPECT_EQ(thrownBy([&] { viewport->setModelView(model); }), eViewInXref);
-  EXPECT_EQ(thrownBy([&] { viewport->setSheetView(label); }), eInvalidXrefId);
-  EXPECT_EQ(thrownBy([&] { viewport->setLabelBlock(view); }), eInvalidXrefId);
+  EXPECT_EQ(errorCodeOf([&] { viewport->setModelView(model); }), eViewInXref);
+  EXPECT_EQ(errorCodeOf([&] { viewport->setSheetView(label); }), eInvalidXrefId);
+  EXPECT_EQ(errorCodeOf([&] { viewport->setLabelBlock(view); }), eInvalidXrefId);
 
   model.setLocalId(view);
   for (int twice = 0; twice < 2; ++twice) {
@@ -217,7 +217,7 @@ TEST_F(Viewports, LinkViewsAndALabel) {
   const KvResBufPtr damaged = kvdbXrecordItems(viewport, L"ASDK_XREC_VIEWS");
   damaged->next()->setBool(true);
   kvdbSetXrecordItems(viewport, L"ASDK_XREC_VIEWS", {damaged});
-  EXPECT_EQ(thrownBy([&] { viewport->getSheetView(); }), eViewLinkMissing);
+  EXPECT_EQ(errorCodeOf([&] { viewport->getSheetView(); }), eViewLinkMissing);
   viewport->removeModelView();
   EXPECT_EQ(codes(), (std::vector{290, 291, 292, 331}));
   EXPECT_EQ(viewport->getLabelBlock(), label);
@@ -237,5 +237,5 @@ TEST_F(Viewports, IdsIntoReferencesAreStoredWithTheirBytesReversed) {
   first->next()->setNext(nullptr);
   read.serializeFromResbuf(first, next, database);
   EXPECT_TRUE(read.isNull());
-  EXPECT_EQ(thrownBy([&] { read.serializeFromResbuf(KvResBuf::newRb(1, L"x"), next, database); }), eInvalidResBuf);
+  EXPECT_EQ(errorCodeOf([&] { read.serializeFromResbuf(KvResBuf::newRb(1, L"x"), next, database); }), eInvalidResBuf);
 }

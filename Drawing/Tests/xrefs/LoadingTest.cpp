@@ -294,10 +294,10 @@ TEST_F(Loading, definitionsAndRecordsByHand) {
 
   const KvDbObjectId plain = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Plain");
   const KvDbHandle seed = database->handseed();
-  EXPECT_EQ(thrownBy([&] { Ext::addNewXRefDefBlock(database, L"p.dwg", L"Plain"); }), eDuplicateRecordName);
-  EXPECT_EQ(thrownBy([&] { Ext::addNewXRefDependentLayer(id, L"DEFPOINTS"); }), eReservedLayer);
-  EXPECT_EQ(thrownBy([&] { Ext::addNewXRefDependentLinetype(id, L"bylayer"); }), eReservedLinetype);
-  EXPECT_EQ(thrownBy([&] { Ext::addNewXRefDependentLayer(plain, L"Walls"); }), eNotXref);
+  EXPECT_EQ(errorCodeOf([&] { Ext::addNewXRefDefBlock(database, L"p.dwg", L"Plain"); }), eDuplicateRecordName);
+  EXPECT_EQ(errorCodeOf([&] { Ext::addNewXRefDependentLayer(id, L"DEFPOINTS"); }), eReservedLayer);
+  EXPECT_EQ(errorCodeOf([&] { Ext::addNewXRefDependentLinetype(id, L"bylayer"); }), eReservedLinetype);
+  EXPECT_EQ(errorCodeOf([&] { Ext::addNewXRefDependentLayer(plain, L"Walls"); }), eNotXref);
   EXPECT_EQ(database->handseed(), seed);
   EXPECT_EQ(Ext::addNewXRefDependentLinetype(id, L"Dots")->getName(), L"a|Dots");
   EXPECT_EQ(Ext::addNewXRefDependentTextStyle(id, L"")->getName(), L"SHAPE|REF");

@@ -1,4 +1,5 @@
 // Declaring, registering, creating and converting runtime classes as a host does.
+#include "ErrorCode.h"
 #include "KvArray.h"
 #include "KvRxDefs.h"
 #include "KvRxDictionary.h"
@@ -23,15 +24,6 @@ public:
 KV_CONS_DEFINE_MEMBERS(Wheel, KvRxObject, KvRxObjectImpl<Wheel>);
 KV_CONS_DEFINE_MEMBERS(SpareWheel, Wheel, KvRxObjectImpl<SpareWheel>);
 KV_CONS_DEFINE_MEMBERS(Polish, KvRxObject, KvRxObjectImpl<Polish>);
-
-template<class Operation> KvResult codeOf(Operation operation) {
-  try {
-    operation();
-    return eOk;
-  } catch (const KvError& e) {
-    return e.code();
-  }
-}
 } // namespace
 
 TEST(Classes, anExtensionOfABaseServesDerivedObjectsAndParentsMayGoFirst) {
@@ -76,16 +68,16 @@ TEST(Classes, registeringTwiceOrNotAtAllIsReportedAndThrown) {
     reported = text + std::string(file) + (line > 0 ? ":" : "");
   });
   kvrxInitialize(nullptr);
-  EXPECT_EQ(codeOf([] { Wheel::createObject(); }), eNotInitialized);
+  EXPECT_EQ(errorCodeOf([] { Wheel::createObject(); }), eNotInitialized);
   const KvAppNameCallback callback = [](const KvRxClass*, KvString&, int) {};
   Wheel::rxInit(callback);
   KvRxClass* const wheel = Wheel::desc();
   EXPECT_EQ(wheel->appNameCallbackPtr(), callback);
-  EXPECT_EQ(codeOf([] { Wheel::rxInit(); }), eAlreadyRegistered);
+  EXPECT_EQ(errorCodeOf([] { Wheel::rxInit(); }), eAlreadyRegistered);
   EXPECT_EQ(reported, "(\"Class [\"\"Wheel\"\"] is already initialized.\",0)" __FILE__ ":");
   EXPECT_EQ(Wheel::desc(), wheel);
   Wheel::rxUninit();
-  EXPECT_EQ(codeOf([] { Wheel::rxUninit(); }), eNotInitialized);
+  EXPECT_EQ(errorCodeOf([] { Wheel::rxUninit(); }), eNotInitialized);
   EXPECT_EQ(reported, "(\"Class [\"\"Wheel\"\"] is not initialized yet.\",0)" __FILE__ ":");
 
   EXPECT_TRUE(KvRxDictionary::createObject().isNull()); // abstract

@@ -1,3 +1,4 @@
+#include "ErrorCode.h"
 #include "HostLocale.h"
 #include "KvError.h"
 #include "KvNumText.h"
@@ -50,15 +51,6 @@ void checkReals() {
   for (const auto& c : kWritten) EXPECT_EQ(kvDToStr(c.value, c.format, c.precision), c.text) << c.value;
   EXPECT_EQ(kvStrToD(kvDToStr(-kLargest, 'f', 100).c_str()), -kLargest);
 }
-
-template<class Call> KvResult codeOf(Call call) {
-  try {
-    call();
-  } catch (const KvError& error) {
-    return error.code();
-  }
-  return eOk;
-}
 } // namespace
 
 TEST(Numbers, areReadAndWrittenAlikeUnderADecimalComma) {
@@ -73,13 +65,14 @@ TEST(Numbers, wholeNumbersStayInTheirLimits) {
   EXPECT_EQ(kvRoundToLong(-2.5), -3);
   EXPECT_EQ(kvRoundToLong(2147483646.5), 2147483647);
   for (double value : {2147483647.0, -2147483648.0, 1e300, static_cast<double>(NAN)})
-    EXPECT_EQ(codeOf([=] { kvRoundToLong(value); }), eBadConversion) << value;
+    EXPECT_EQ(errorCodeOf([=] { kvRoundToLong(value); }), eBadConversion) << value;
 
   EXPECT_EQ(KvUnitsFormatterTool::toInt(L"+255", 0, 255), 255);
   EXPECT_EQ(KvUnitsFormatterTool::toInt(L"-7", -10, 0), -7);
   for (const KvChar* text :
        {L"", L"-", L" 1", L"1 ", L"256", L"-1", L"1.0", L"99999999999999999999999", L"18446744073709551617"})
-    EXPECT_EQ(codeOf([=] { KvUnitsFormatterTool::toInt(text, 0, 255); }), eInvalidInput) << KvString(text).toUtf8();
+    EXPECT_EQ(errorCodeOf([=] { KvUnitsFormatterTool::toInt(text, 0, 255); }), eInvalidInput)
+        << KvString(text).toUtf8();
 }
 
 TEST(Patterns, matchWholeTextsWithCaseIgnored) {
