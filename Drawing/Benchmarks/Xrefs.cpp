@@ -44,19 +44,20 @@ void measure(benchmark::State& state, const KvString& path) {
   writeSite(services, path);
   double reading = 1e9, loading = 1e9, atHome[] = {1e9, 1e9}, through[] = {1e9, 1e9};
   for (auto _ : state) {
-    KvDbDatabasePtr site;
-    keepBest(reading, [&] { site = services.readFile(path); });
+    { // one drawing at a time: the second would pay for fresh memory
+      KvDbDatabasePtr site;
+      keepBest(reading, [&] { site = services.readFile(path); });
+      const KvDbBlockTableRecordPtr model = site->getModelSpaceId().safeOpenObject();
+      for (const bool opensLayers : {false, true}) keepBest(atHome[opensLayers], [&] { walk(model, opensLayers); });
+    }
     const KvDbDatabasePtr plan = services.createDatabase();
     const KvDbBlockTableRecordPtr block = KvDbXRefManExt::addNewXRefDefBlock(plan, path, L"Site");
     keepBest(loading, [&] {
       if (KvDbXRefMan::load(block) != eOk) state.SkipWithError("not loaded");
     });
-    for (const bool opensLayers : {false, true}) {
-      keepBest(atHome[opensLayers],
-               [&] { walk(KvDbBlockTableRecordPtr(site->getModelSpaceId().safeOpenObject()), opensLayers); });
-      keepBest(through[opensLayers], [&] { walk(block, opensLayers); });
-    }
+    for (const bool opensLayers : {false, true}) keepBest(through[opensLayers], [&] { walk(block, opensLayers); });
   }
+  state.counters["read_ms"] = 1000 * reading;
   state.counters["load_times_read"] = loading / reading;
   state.counters["walk_times_home"] = through[0] / atHome[0];
   state.counters["with_layers"] = through[1] / atHome[1];
@@ -70,6 +71,6 @@ void xrefs(benchmark::State& state) {
   kvUninitializeDbCore();
   std::filesystem::remove(file);
 }
-BENCHMARK(xrefs)->Unit(benchmark::kMillisecond)->Iterations(9);
+BENCHMARK(xrefs)->Unit(benchmark::kMillisecond)->Iterations(21);
 
 } // namespace

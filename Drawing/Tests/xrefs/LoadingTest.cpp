@@ -105,6 +105,16 @@ TEST_F(Loading, aMissingFileIsNamedAndADamagedOneLeavesAMark) {
   EXPECT_EQ(shownBy(block("Gone")), "Gone|Walls Gone|Door ");
 }
 
+TEST_F(Loading, aLayerThatNamesADictionaryLeavesNoHalfMadeCopy) {
+  const KvDbDatabasePtr site = newSite();
+  openAs<KvDbLayerTableRecord>(KvDbSymUtil::getLayerId(L"Walls", site.get()))
+      ->setMaterialId(site->getScaleListDictionaryId(true));
+  write("Site", site);
+  attachAndLoad("Site");
+  KvDbXRefMan::unload(block("Site"));
+  expectNoLooseIds();
+}
+
 TEST_F(Loading, aLateFailureLeavesNothingAlsoWithoutUndo) {
   write("Outer", siteShowing("Site"));
   addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Site");

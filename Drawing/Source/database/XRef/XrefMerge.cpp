@@ -44,16 +44,19 @@ public:
   explicit XrefMerge(KvDbIdMapping& idMap)
       : m_idMap(idMap), m_pReference(idMap.origDb()), m_pHost(idMap.destDb()), m_block(idMap.insertingXrefBlockId()) {}
 
+  // All is paired first: any object may need any other, and a copy whose pair is replaced would never be translated.
   void clone() {
     seedXrefIdMapping();
-    cloneXrefRegApps();
     mapPlotStyleNames();
     mapShapeTextStyles();
-    cloneEntries(&KvDbDatabase::getMaterialDictionaryId, true);
+    pairDictionaries(&KvDbDatabase::getMaterialDictionaryId, true);
+    pairDictionaries(&KvDbDatabase::getScaleListDictionaryId, false);
+    cloneXrefRegApps();
+    cloneEntries(&KvDbDatabase::getMaterialDictionaryId);
     forEachUnmapped(&KvDbDatabase::getLayerTableId, [this](const KvDbSymbolTableRecord* layer) {
       if (!layer->isDependent()) kvdbWblockCloneAlong(layer->objectId(), m_idMap);
     });
-    cloneEntries(&KvDbDatabase::getScaleListDictionaryId, false);
+    cloneEntries(&KvDbDatabase::getScaleListDictionaryId);
   }
 
   // What nothing of the host needs is not copied. Those of references within the drawing come with these.
@@ -132,15 +135,19 @@ private:
   }
 
   // The dictionary counts as cloned, so that its entries keep their keys.
-  void cloneEntries(KvDbDictionaryGetter getDictionary, bool sameKeyIsSame) {
+  void pairDictionaries(KvDbDictionaryGetter getDictionary, bool sameKeyIsSame) {
     const KvDbDictionaryPtr own = (m_pReference->*getDictionary)(false).openObject();
     if (own.isNull()) return;
     const KvDbDictionaryPtr hosts = (m_pHost->*getDictionary)(true).safeOpenObject();
     m_idMap.assign({own->objectId(), hosts->objectId(), true, true, false});
-    for (const KvDbDictionaryIterator& entry : *own) {
-      if (sameKeyIsSame) kvdbAssignCounterpart(m_idMap, entry.objectId(), hosts->getAt(entry.name()));
-      kvdbWblockCloneAlong(entry.objectId(), m_idMap);
-    }
+    if (!sameKeyIsSame) return;
+    for (const KvDbDictionaryIterator& entry : *own)
+      kvdbAssignCounterpart(m_idMap, entry.objectId(), hosts->getAt(entry.name()));
+  }
+
+  void cloneEntries(KvDbDictionaryGetter getDictionary) {
+    if (const KvDbDictionaryPtr own = (m_pReference->*getDictionary)(false).openObject(); !own.isNull())
+      for (const KvDbDictionaryIterator& entry : *own) kvdbWblockCloneAlong(entry.objectId(), m_idMap);
   }
 
   static bool isSpace(const KvDbSymbolTableRecord* record) {
