@@ -8,6 +8,7 @@
 #include "DbLinetypeTableRecord.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DbSymUtl.h"
+#include "DbTextStyleTableRecord.h"
 #include "Editor.h"
 #include "Files.h"
 #include "Filers/IdFiler.h"
@@ -103,6 +104,15 @@ protected:
     }
     insert(door);
     return site;
+  }
+  static void addShapeToDashed(const KvDbDatabasePtr& site) {
+    const KvDbTextStyleTableRecordPtr shapes = KvDbTextStyleTableRecord::createObject();
+    shapes->setIsShapeFile(true);
+    shapes->setFileName(L"signs.shx");
+    const auto dashed = openAs<KvDbLinetypeTableRecord>(KvDbSymUtil::getLinetypeId(L"Dashed", site));
+    dashed->setNumDashes(1);
+    dashed->setShapeStyleAt(0, openAs<KvDbSymbolTable>(site->getTextStyleTableId())->add(shapes));
+    dashed->setShapeNumberAt(0, 7);
   }
   void write(const std::string& name, const KvDbDatabasePtr& drawing) const { drawing->writeFile(pathOf(name)); }
 

@@ -129,15 +129,7 @@ TEST_F(XrefUsers, doNotSpoilFiles) {
 
 TEST_F(XrefUsers, aFileOfShapesStaysForAnotherReference) {
   const KvDbDatabasePtr site = newSite();
-  {
-    const KvDbTextStyleTableRecordPtr shapes = KvDbTextStyleTableRecord::createObject();
-    shapes->setIsShapeFile(true);
-    shapes->setFileName(L"signs.shx");
-    const auto dashed = openAs<KvDbLinetypeTableRecord>(KvDbSymUtil::getLinetypeId(L"Dashed", site));
-    dashed->setNumDashes(1);
-    dashed->setShapeStyleAt(0, openAs<KvDbSymbolTable>(site->getTextStyleTableId())->add(shapes));
-    dashed->setShapeNumberAt(0, 7);
-  }
+  addShapeToDashed(site);
   for (const char* name : {"A", "B"}) {
     write(name, site);
     attachAndLoad(name);

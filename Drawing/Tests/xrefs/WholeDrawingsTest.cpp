@@ -54,14 +54,8 @@ TEST_F(WholeDrawings, aDrawingWithEverythingIsShownAndBound) {
 
 TEST_F(WholeDrawings, shapesMaterialsAndApplicationsComeAlong) {
   const KvDbDatabasePtr site = newSite();
+  addShapeToDashed(site);
   {
-    const KvDbTextStyleTableRecordPtr shapes = KvDbTextStyleTableRecord::createObject();
-    shapes->setIsShapeFile(true);
-    shapes->setFileName(L"signs.shx");
-    const auto dashed = openAs<KvDbLinetypeTableRecord>(KvDbSymUtil::getLinetypeId(L"Dashed", site));
-    dashed->setNumDashes(1);
-    dashed->setShapeStyleAt(0, openAs<KvDbSymbolTable>(site->getTextStyleTableId())->add(shapes));
-    dashed->setShapeNumberAt(0, 7);
     const KvDbMaterialPtr brick = KvDbMaterial::createObject();
     brick->setName(L"Brick");
     openAs<KvDbDictionary>(site->getMaterialDictionaryId(true))->setAt(L"Brick", brick);
