@@ -1,14 +1,16 @@
 // Objects of a drawing by their ids, against objects in a standard hash map that hands out shared pointers. A million
-// of each. "allocated" counts the allocations of one step, "bytes" is the memory of one object without data and all
-// that names it.
+// of each. "times_map" is the median of seven turns, "allocated" counts the allocations of all openings, and "bytes" is
+// the memory of one object without data and all that names it.
 #include "DbDatabase.h"
 #include "HeapInUse.h"
 #include "KvToolKit.h"
 #include <benchmark/benchmark.h>
 #include <algorithm>
+#include <chrono>
 #include <memory>
 #include <random>
 #include <unordered_map>
+#include <vector>
 
 namespace {
 size_t g_allocations = 0;
@@ -62,43 +64,70 @@ struct Map {
   KvUInt64 last = 0;
 };
 
-template<class Store, bool inOrder> void openAndClose(benchmark::State& state) {
+template<class Work> double secondsOf(Work work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// Both answer their seconds.
+template<class OfMap, class OfDrawing> void compare(benchmark::State& state, OfMap ofMap, OfDrawing ofDrawing) {
+  std::vector<double> ratios;
+  for (auto _ : state) {
+    const double map = ofMap(), drawing = ofDrawing();
+    ratios.push_back(drawing / map);
+    state.SetIterationTime(drawing);
+  }
+  std::ranges::sort(ratios);
+  state.counters["times_map"] = ratios[ratios.size() / 2];
+}
+
+template<class Store> struct Filled : Store {
+  explicit Filled(bool inOrder) {
+    names.reserve(kObjects);
+    const size_t before = heapInUse();
+    for (size_t i = 0; i < kObjects; ++i) names.push_back(this->add());
+    bytes = static_cast<double>(heapInUse() - before) / kObjects;
+    if (!inOrder) std::shuffle(names.begin(), names.end(), std::mt19937_64(7));
+  }
+  double openAll() {
+    const size_t before = g_allocations;
+    const double seconds = secondsOf([this] {
+      for (const auto& name : names) benchmark::DoNotOptimize(this->open(name));
+    });
+    allocations += g_allocations - before;
+    return seconds;
+  }
+  std::vector<decltype(std::declval<Store>().add())> names;
+  double bytes = 0;
+  size_t allocations = 0;
+};
+
+void openAndClose(benchmark::State& state, bool inOrder) {
+  Filled<Map> map(inOrder);
+  Filled<Drawing> drawing(inOrder);
+  compare(
+      state, [&] { return map.openAll(); }, [&] { return drawing.openAll(); });
+  state.counters["allocated"] = static_cast<double>(drawing.allocations);
+  state.counters["bytes"] = drawing.bytes;
+}
+
+template<class Store> double addAll() {
+  malloc_trim(0); // each turn begins with fresh memory
   Store store;
-  std::vector<decltype(store.add())> names;
-  names.reserve(kObjects);
-  const size_t before = heapInUse();
-  for (size_t i = 0; i < kObjects; ++i) names.push_back(store.add());
-  const double bytes = static_cast<double>(heapInUse() - before) / kObjects;
-  if (!inOrder) std::shuffle(names.begin(), names.end(), std::mt19937_64(7));
-  size_t i = 0;
-  const size_t allocations = g_allocations;
-  for (auto _ : state) {
-    benchmark::DoNotOptimize(store.open(names[i]));
-    if (++i == kObjects) i = 0;
-  }
-  state.counters["allocated"] = static_cast<double>(g_allocations - allocations);
-  state.counters["bytes"] = bytes;
+  return secondsOf([&] {
+    for (size_t i = 0; i < kObjects; ++i) benchmark::DoNotOptimize(store.add());
+  });
 }
 
-template<class Store> void addObjects(benchmark::State& state) {
-  for (auto _ : state) {
-    state.PauseTiming();
-    auto store = std::make_unique<Store>();
-    state.ResumeTiming();
-    for (size_t i = 0; i < kObjects; ++i) benchmark::DoNotOptimize(store->add());
-    state.PauseTiming();
-    store.reset();
-    malloc_trim(0); // the next round begins with fresh memory too
-    state.ResumeTiming();
-  }
-  state.SetItemsProcessed(static_cast<int64_t>(state.iterations() * kObjects));
+void addObjects(benchmark::State& state) { compare(state, addAll<Map>, addAll<Drawing>); }
+
+void inSevenTurns(benchmark::internal::Benchmark* b) {
+  b->Iterations(7)->UseManualTime()->Unit(benchmark::kMillisecond);
 }
 
-BENCHMARK(openAndClose<Drawing, true>)->Name("open/inOrder/drawing");
-BENCHMARK(openAndClose<Map, true>)->Name("open/inOrder/map");
-BENCHMARK(openAndClose<Drawing, false>)->Name("open/random/drawing");
-BENCHMARK(openAndClose<Map, false>)->Name("open/random/map");
-BENCHMARK(addObjects<Drawing>)->Name("add/drawing")->Unit(benchmark::kMillisecond);
-BENCHMARK(addObjects<Map>)->Name("add/map")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(openAndClose, inOrder, true)->Apply(inSevenTurns);
+BENCHMARK_CAPTURE(openAndClose, random, false)->Apply(inSevenTurns);
+BENCHMARK(addObjects)->Apply(inSevenTurns);
 
 } // namespace

@@ -1,7 +1,7 @@
 // A drawing with entities to put into blocks: wires, and cables that own wires as a reference owns attributes.
 #pragma once
 
-#include "../entities/TestEntities.h"
+#include "TestEntities.h"
 #include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbSortentsTable.h"

@@ -1,7 +1,7 @@
 // A drawing with a few lines in its model, and one of each kind of view on it.
 #pragma once
 
-#include "../views/TestViews.h"
+#include "TestViews.h"
 #include "DbAbstractViewportData.h"
 #include "DbBlockTableRecord.h"
 #include "DbEntitiesModule.h"

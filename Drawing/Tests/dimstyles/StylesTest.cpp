@@ -1,5 +1,5 @@
 // The styles that the entity module brings: of dimensions, multilines, leaders and tables.
-#include "../references/TestReferences.h"
+#include "TestReferences.h"
 #include "CoreOnlyDrawing.h"
 #include "DbDictionary.h"
 #include "DbDwgClassMap.h"

@@ -4,7 +4,7 @@
 //   KV_FUZZ_FIRST=1000 KV_FUZZ_COUNT=100000 test_Drawing_dwgfuzz
 //
 // A seed alone decides what is changed. KV_FUZZ_TRACE=1 prints each before it runs.
-#include "../dwg/DwgFiles.h"
+#include "DwgFiles.h"
 #include "DrawingWithEverything.h"
 #include "Ge/KvGeExtents3d.h"
 #include <chrono>

@@ -1,7 +1,7 @@
 // A drawing with a door to place.
 #pragma once
 
-#include "../shapes/TestShapes.h"
+#include "TestShapes.h"
 #include "DbBlockBegin.h"
 #include "DbBlockTable.h"
 #include "DbBlockTableRecord.h"
