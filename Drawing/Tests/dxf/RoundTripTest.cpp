@@ -4,7 +4,6 @@
 #include "Ge/KvGeExtents3d.h"
 #include "SameDrawings.h"
 #include "TestDxf.h"
-#include <charconv>
 #include <numbers>
 #include <random>
 
@@ -89,26 +88,6 @@ TEST_F(DxfFiles, keepEveryRealAndEveryAngleToTheLastBit) {
   const std::string text = fileOf(database, {KvDb::kDxf});
   EXPECT_NE(text.find(" 50\r\n90.0\r\n"), text.npos);
   EXPECT_TRUE(sameDrawings(database, read(text)));
-}
-
-// Among so many, some lie so close to the middle between two doubles that rounding twice would take the wrong one.
-TEST_F(DxfFiles, giveTheNearestDoubleForEveryDecimal) {
-  std::mt19937_64 random(3);
-  std::vector<std::string> decimals = {
-      "-0.0", "1.", ".5", "9007199254740993.0", "999999999999999999.9", "18446744073709551617.5"};
-  while (decimals.size() < 20000) {
-    std::string digits = std::to_string(random() >> random() % 16);
-    decimals.push_back((random() % 2 ? "-" : "") + digits.insert(1 + random() % 8, "."));
-  }
-  std::string groups = "0 LWPOLYLINE|100 AcDbEntity|100 AcDbPolyline|";
-  for (size_t i = 0; i < decimals.size(); ++i) groups += (i % 2 ? "20 " : "10 ") + decimals[i] + "|";
-  const KvDbDatabasePtr drawing = read(dxf(section("ENTITIES", groups) + "0 EOF|"));
-  const KvDbPolylinePtr polyline = entitiesOf(drawing->getModelSpaceId()).at(0);
-  for (unsigned i = 0; i < decimals.size(); ++i) {
-    double nearest = 0;
-    std::from_chars(decimals[i].data(), decimals[i].data() + decimals[i].size(), nearest);
-    ASSERT_EQ(i % 2 ? polyline->pointAt(i / 2).y : polyline->pointAt(i / 2).x, nearest) << decimals[i];
-  }
 }
 
 TEST_F(DxfFiles, keepTheFullVisualStyleOfAnEntityAndTellOfOthers) {

@@ -4,11 +4,9 @@
 #include "KvLargePages.h"
 #include "KvStreamBuf.h"
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <cmath>
 #include <cstring>
-#include <limits>
 #include <numbers>
 #include <utility>
 
@@ -31,45 +29,6 @@ template<class Real> bool isReal(std::string_view word, Real& value) {
   const bool isOldInfinity = end != word.data() + word.size() && *end == '#'; // "1.#INF", "-1.#QNAN"
   if (error != std::errc() || isOldInfinity || !std::isfinite(static_cast<double>(value))) value = 0;
   return isOldInfinity || end == word.data() + word.size();
-}
-
-// Appends the digits at `next` to the number, eight at a time while there are as many.
-const char* takeDigits(const char* next, const char* end, KvUInt64& number) {
-  constexpr KvUInt64 kEachByte = 0x0101010101010101;
-  for (KvUInt64 word; end - next >= 8; next += 8) {
-    std::memcpy(&word, next, sizeof word);
-    word ^= kEachByte * '0';
-    if ((word | (word + kEachByte * 6)) & kEachByte * 0xF0) break;
-    word = (word * 10 + (word >> 8)) & 0x00FF00FF00FF00FF;
-    word = (word * 100 + (word >> 16)) & 0x0000FFFF0000FFFF;
-    number = number * 100'000'000 + ((word * 10'000 + (word >> 32)) & 0xFFFFFFFF);
-  }
-  for (; next != end && *next >= '0' && *next <= '9'; ++next) number = number * 10 + static_cast<KvUInt64>(*next - '0');
-  return next;
-}
-
-// The form that nearly all reals have, "-123.456" with up to 19 digits, is a quotient of two numbers that the extended
-// type holds exactly. Rounding it a second time goes wrong only from the very middle between two doubles. False for
-// that and for all other texts.
-bool isShortDecimal(std::string_view word, double& value) {
-  constexpr size_t kMostDigits = 19;
-  static constexpr auto kPowersOfTen = [] {
-    std::array<long double, kMostDigits + 1> powers{1};
-    for (size_t i = 1; i < powers.size(); ++i) powers[i] = powers[i - 1] * 10;
-    return powers;
-  }();
-  const bool isNegative = word.starts_with('-');
-  word.remove_prefix(isNegative);
-  if (std::numeric_limits<long double>::digits != 64 || word.size() > kMostDigits + 1) return false;
-  KvUInt64 digits = 0;
-  const char *const end = word.data() + word.size(), *const point = takeDigits(word.data(), end, digits);
-  if (point == word.data() || point == end || *point != '.' || takeDigits(point + 1, end, digits) != end) return false;
-  const long double quotient = static_cast<long double>(digits) / kPowersOfTen[static_cast<size_t>(end - point - 1)];
-  const auto rounded = static_cast<double>(quotient);
-  const long double mirrored = quotient + (quotient - rounded);
-  if (mirrored != rounded && static_cast<double>(mirrored) == mirrored) return false;
-  value = std::copysign(rounded, 0.5 - isNegative);
-  return true;
 }
 
 // Not every angle in radians has a double of degrees that leads back to it. The others get more digits.
@@ -102,14 +61,14 @@ bool KvDxfLines::isTextFile(std::string_view start) {
 }
 
 void KvDxfLines::load(KvStreamBuf* stream) {
-  constexpr size_t kPiece = 1 << 30, kPadding = 2 * sizeof(KvUInt64);
+  constexpr size_t kPiece = 1 << 30;
   m_end = stream->length();
-  m_pText = std::make_unique_for_overwrite<char[]>(m_end + kPadding);
+  m_pText = std::make_unique_for_overwrite<char[]>(m_end + kFetchedAhead);
   kvrxPreferLargePages(m_pText.get(), m_end);
   stream->rewind();
   for (size_t done = 0; done < m_end; done += kPiece)
     stream->getBytes(&m_pText[done], static_cast<KvUInt32>(std::min(kPiece, m_end - done)));
-  std::fill_n(&m_pText[m_end], kPadding, '\n');
+  std::fill_n(&m_pText[m_end], kFetchedAhead, '\n');
   m_begin = std::string_view(m_pText.get(), m_end).starts_with(kUtf8Mark) ? kUtf8Mark.size() : 0;
 }
 
@@ -166,7 +125,8 @@ KvInt64 KvDxfLines::integerOf(const KvDxfGroup& group) const {
 }
 
 double KvDxfLines::realOf(const KvDxfGroup& group) const {
-  if (double real; isShortDecimal(group.value, real) || isReal(withoutPlus(group.word()), real)) return real;
+  double real;
+  if ((isWhole(group.value, real) && std::isfinite(real)) || isReal(withoutPlus(group.word()), real)) return real;
   refuse(group, L"number");
 }
 

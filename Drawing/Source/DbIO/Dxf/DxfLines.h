@@ -41,6 +41,7 @@ public:
   bool read(size_t from, size_t limit, KvDxfGroup& group) const {
     size_t place = from;
     if (from >= limit || !shortCodeAt(place, group.code) || place >= limit) return readAnyForm(from, limit, group);
+    __builtin_prefetch(&m_pText[from + kFetchedAhead]);
     group.value = lineAt(place);
     group.begin = from;
     group.end = place;
@@ -59,6 +60,7 @@ public:
 
 private:
   static constexpr int kComment = 999;
+  static constexpr size_t kFetchedAhead = 2048; // a large text is in no cache
   bool readAnyForm(size_t from, size_t limit, KvDxfGroup& group) const;
   // Both go on to the next line.
   std::string_view lineAt(size_t& place) const;
@@ -66,7 +68,7 @@ private:
   bool endsLine(const char* end, size_t& next) const; // and where the next one begins
   [[noreturn]] void refuse(const KvDxfGroup& group, const KvChar* kind) const;
 
-  std::unique_ptr<char[]> m_pText; // with a word of line feeds behind its end
+  std::unique_ptr<char[]> m_pText; // with kFetchedAhead line feeds behind its end
   size_t m_begin = 0, m_end = 0;
   mutable size_t m_countedTo = 0, m_numLines = 0; // errors mostly come in the order of their places
 };

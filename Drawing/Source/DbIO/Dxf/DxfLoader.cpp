@@ -43,6 +43,11 @@ bool hasOldestForm(const KvDbObject* object) {
   return object->isKindOf(KvDbSymbolTableRecord::desc()) && !object->isKindOf(KvDbBlockTableRecord::desc());
 }
 
+bool isReferenceWithoutBlock(const KvDbObject* object) {
+  const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(object);
+  return !reference.isNull() && reference->blockTableRecord().isNull();
+}
+
 void reportUndeclared(const KvRxClass* cls, const KvDbDatabase* database, KvDbAuditInfo* audit) {
   KvDbBaseHostAppServices& host = kvdbHostOf(database);
   const KvString text = host.formatMessage(msgClassNotDescribed, cls->dxfName());
@@ -404,8 +409,7 @@ void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
     drop(object);
     throw;
   }
-  if (object->isA()->isDerivedFrom(KvDbBlockReference::desc()) &&
-      KvDbBlockReferencePtr(object)->blockTableRecord().isNull())
+  if (KvDbSystemInternals::getImpl(object)->entContainer() && isReferenceWithoutBlock(object))
     m_withoutBlock.push_back(object->objectId());
 }
 

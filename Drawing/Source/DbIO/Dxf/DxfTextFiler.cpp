@@ -85,7 +85,7 @@ bool KvDxfTextFiler::atEOF() {
 bool KvDxfTextFiler::atSubclassData(const KvString& subclassName) {
   if (peek().code != 100 || !isSameText(m_peeked.word(), subclassName)) return false;
   nextItem();
-  m_isInXrecord = m_item.word() == "AcDbXrecord";
+  m_isInXrecord = isSameText("AcDbXrecord", subclassName);
   return true;
 }
 
@@ -98,9 +98,11 @@ int KvDxfTextFiler::nextItem() {
   if (m_item.code == 0) m_isInXrecord = false;
   if (m_item.code == 0 || m_item.code == 100) m_partBegin = m_item.end;
   if (KvDxfCode::_getType(m_item.code) != KvDxfCode::Point) return m_item.code;
-  while (m_numCoordinates < 2 && peek().code == m_item.code + (m_numCoordinates + 1) * kNextCoordinate) {
-    m_coordinates[m_numCoordinates++] = m_peeked;
-    m_place = m_peeked.end;
+  for (KvDxfGroup& next : m_coordinates) {
+    if (!m_pLines->read(m_place, m_stretch.end, next)) break;
+    if (next.code != m_item.code + (m_numCoordinates + 1) * kNextCoordinate) break;
+    ++m_numCoordinates;
+    m_place = next.end;
   }
   return m_item.code;
 }
