@@ -45,6 +45,12 @@ KvDwgBytes marked(const KvDwgMark& mark, const KvDwgBytes& content) {
   return bytes;
 }
 
+KvDwgObjectMapWriter writerOf(const KvDwgObjectMap& map) {
+  KvDwgObjectMapWriter writer;
+  for (const auto& [handle, place] : map) writer.add(handle, place);
+  return writer;
+}
+
 KvDwgContents someContents(KvDb::DwgVersion version, size_t objectBytes) {
   std::mt19937 random(version);
   KvDwgContents contents{{version, KvDb::kMReleaseCurrent, kCpAnsi1251},
@@ -59,7 +65,7 @@ KvDwgContents someContents(KvDb::DwgVersion version, size_t objectBytes) {
   }
   KvDwgByteWriter(contents.sections[kObjects]).bytes(kDwgObjectsLead).bytes(sample(objectBytes, random));
   for (KvUInt64 handle = 1; handle < objectBytes / 20; handle += 1 + random() % 5)
-    contents.objectMap.push_back({handle, static_cast<KvUInt32>(4 + random() % (objectBytes - 100))});
+    contents.objectMap.add(handle, static_cast<KvUInt32>(4 + random() % (objectBytes - 100)));
   return contents;
 }
 
@@ -151,26 +157,27 @@ TEST_F(DwgBytes, whatIsPackedComesBackAndIsSmaller) {
 TEST_F(DwgBytes, theObjectMapHasStepsInCheckedBlocks) {
   const KvDwgObjectMap map = {{1, 4}, {2, 100}, {0x1000, 50}};
   KvDwgBytes bytes = hex("00 0A 01 04 01 E0 00 FE 1F 72 B2 97 00 02 01 D0");
-  EXPECT_EQ(kvDwgWriteObjectMap(map, 0), bytes);
+  EXPECT_EQ(writerOf(map).bytes(0), bytes);
   EXPECT_EQ(kvDwgReadObjectMap(bytes, 101), map);
   EXPECT_THROW(kvDwgReadObjectMap(bytes, 100), KvError_DwgDamaged);
   EXPECT_THROW(kvDwgReadObjectMap(piece(bytes, 0, 12), 101), KvError_DwgDamaged);
-  EXPECT_THROW(kvDwgReadObjectMap(kvDwgWriteObjectMap({{7, 4}, {7, 9}}, 0), 101), KvError_DwgDamaged);
+  EXPECT_THROW(kvDwgReadObjectMap(writerOf({{7, 4}, {7, 9}}).bytes(0), 101), KvError_DwgDamaged);
   bytes[3] = 5;
   EXPECT_THROW(kvDwgReadObjectMap(bytes, 200), KvError_DwgDamaged);
 }
 
-TEST_F(DwgBytes, theObjectMapIsSortedAndKeepsTheFirstOfTwo) {
+TEST_F(DwgBytes, theObjectMapIsWrittenInOrderAndWithEachHandleOnce) {
   std::mt19937 random(4);
-  KvDwgObjectMap map, expected;
-  std::map<KvUInt64, KvUInt32> firstPlaces;
-  for (KvUInt32 place = 0, handle = 1; place < 3000; ++place) {
-    map.push_back({handle = random() % 8 ? handle + 1 : random() % 4000, place});
-    firstPlaces.emplace(handle, place);
+  KvDwgObjectMapWriter writer;
+  KvDwgObjectMap expected;
+  for (KvUInt32 i = 0, handle = 1; i < 3000; ++i) {
+    handle = 1 + (random() % 8 ? handle : random() % 4000);
+    expected.push_back({handle, handle * 7919 % 5000});
+    writer.add(handle, expected.back().place);
   }
-  for (const auto& [handle, place] : firstPlaces) expected.push_back({handle, place});
-  kvDwgSortObjectMap(map);
-  EXPECT_EQ(map, expected);
+  writer.sort();
+  kvDwgSortObjectMap(expected);
+  EXPECT_EQ(kvDwgReadObjectMap(writer.bytes(0), 5000), expected);
 }
 
 TEST_F(DwgBytes, sectionsComeBackFromEveryContainer) {
@@ -186,11 +193,12 @@ TEST_F(DwgBytes, sectionsComeBackFromEveryContainer) {
     for (const auto& [section, bytes] : contents.sections)
       EXPECT_TRUE((section == kObjects && version == KvDb::vAC15) || file->whole(section) == bytes);
     const KvDwgObjectMap map = file->objectMap();
+    const KvDwgObjectMap given = kvDwgReadObjectMap(contents.objectMap.bytes(0), 150'000);
     ASSERT_EQ(map.size(), contents.objectMap.size());
     for (size_t i = 0; i < map.size(); ++i) {
-      ASSERT_EQ(map[i].handle, contents.objectMap[i].handle);
+      ASSERT_EQ(map[i].handle, given[i].handle);
       ASSERT_TRUE(std::ranges::equal(file->read(kObjects, map[i].place, 100),
-                                     piece(contents.sections.at(kObjects), contents.objectMap[i].place, 100)));
+                                     piece(contents.sections.at(kObjects), given[i].place, 100)));
     }
     EXPECT_THROW(file->read(kObjects, file->size(kObjects) - 1, 2), KvError_DwgDamaged);
   }

@@ -61,11 +61,13 @@ struct FileParts : KvDwgContents {
     KvDwgContents contents = *this;
     KvDwgBytes& all = contents.sections[KvDwgSection::kObjects];
     all.assign(std::begin(kDwgObjectsLead), std::end(kDwgObjectsLead));
+    KvDwgObjectMap map;
     for (const auto& [handle, record] : records) {
-      contents.objectMap.push_back({handle, KvUInt32(all.size())});
+      map.push_back({handle, KvUInt32(all.size())});
       KvDwgByteWriter(all).bytes(record);
     }
-    if (changeMap) changeMap(contents.objectMap);
+    if (changeMap) changeMap(map);
+    for (const auto& [handle, place] : map) contents.objectMap.add(handle, place);
     KvDwgBytes bytes;
     for (const KvDwgBytes& piece : kvDwgComposeFile(std::move(contents))) KvDwgByteWriter(bytes).bytes(piece);
     return {bytes.begin(), bytes.end()};

@@ -61,7 +61,7 @@ void kvDwgCheckVersion(KvDb::DwgVersion version); // throws, naming it, for one 
 struct KvDwgContents {
   KvDwgFileHead head;
   KvDwgPreview preview;
-  KvDwgObjectMap objectMap; // places within the bytes of kObjects
+  KvDwgObjectMapWriter objectMap; // places within the bytes of kObjects
   // All but kPreview and kHandles, which are made of the above. kObjects begins with kDwgObjectsLead in every version.
   // AC1015 has no place for kSummaryInfo, kAppInfo, kFileDepList, kRevHistory, kBulkData and kVbaProject.
   std::map<KvDwgSection, KvDwgBytes> sections;

@@ -4,6 +4,7 @@
 #include "DwgObjectMap.h"
 
 #include "DwgSums.h"
+#include <utility>
 
 namespace {
 
@@ -32,43 +33,55 @@ KvUInt64 takeStep(KvDwgByteReader& in, unsigned signBit) { // a negative one as 
 
 KvUInt16 swapped(size_t value) { return static_cast<KvUInt16>(value << 8 | value >> 8); }
 
-// Stable. Objects are written in long runs of ascending handles, so only what overlaps is merged.
-void sortByHandle(KvDwgObjectMap::iterator first, KvDwgObjectMap::iterator last) {
-  const auto isBefore = [](const KvDwgObjectPlace& a, const KvDwgObjectPlace& b) { return a.handle < b.handle; };
-  if (std::is_sorted(first, last, isBefore)) return;
-  const auto middle = first + (last - first) / 2;
-  sortByHandle(first, middle);
-  sortByHandle(middle, last);
-  std::inplace_merge(std::upper_bound(first, middle, *middle, isBefore), middle,
-                     std::lower_bound(middle, last, middle[-1], isBefore), isBefore);
+void putBlock(KvDwgBytes& out, std::span<KvUInt8> block) { // which begins with room for its size
+  kvDwgStore<KvUInt16>(block.data(), swapped(block.size()));
+  KvDwgByteWriter(out).bytes(block).u16(swapped(kvDwgCrc16(block)));
 }
 
 } // namespace
 
 void kvDwgSortObjectMap(KvDwgObjectMap& map) {
   using Entry = const KvDwgObjectPlace&;
-  sortByHandle(map.begin(), map.end());
+  std::stable_sort(map.begin(), map.end(), [](Entry a, Entry b) { return a.handle < b.handle; });
   map.erase(std::unique(map.begin(), map.end(), [](Entry a, Entry b) { return a.handle == b.handle; }), map.end());
 }
 
-KvDwgBytes kvDwgWriteObjectMap(const KvDwgObjectMap& map, KvUInt32 addedToPlaces) {
-  KvDwgBytes out;
-  out.reserve(3 * map.size());
-  for (auto entry = map.begin();;) {
-    KvUInt8 block[kLargestBlock], *end = block + 2;
-    KvDwgObjectPlace last{0, 0};
-    for (; entry != map.end() && end <= block + (kLargestBlock - kLargestPair); ++entry) {
-      const KvUInt32 place = entry->place + addedToPlaces;
-      end = putStep(end, entry->handle - last.handle, kMore);
-      end = place < last.place ? putStep(end, last.place - place, kNegative, kNegative)
-                               : putStep(end, place - last.place, kNegative);
-      last = {entry->handle, place};
-    }
-    const auto size = static_cast<size_t>(end - block);
-    kvDwgStore<KvUInt16>(block, swapped(size));
-    KvDwgByteWriter(out).bytes({block, size}).u16(swapped(kvDwgCrc16({block, size})));
-    if (size == 2) return out;
+void KvDwgObjectMapWriter::add(KvUInt64 handle, KvUInt32 place) {
+  if (m_runs.empty() || handle != m_runs.back().handle + m_runs.back().size)
+    m_runs.push_back({handle, static_cast<KvUInt32>(m_places.size()), 0});
+  m_places.push_back(place);
+  ++m_runs.back().size;
+}
+
+void KvDwgObjectMapWriter::sort() {
+  std::ranges::stable_sort(m_runs, {}, &Run::handle);
+  KvUInt64 last = 0;
+  for (Run& run : m_runs) {
+    for (; run.size && run.handle <= last; --run.size) ++run.handle, ++run.first;
+    if (run.size) last = run.handle + run.size - 1;
   }
+}
+
+KvDwgBytes KvDwgObjectMapWriter::bytes(KvUInt32 addedToPlaces) const {
+  KvDwgBytes out;
+  out.reserve(3 * size());
+  KvUInt8 block[kLargestBlock], *const pairs = block + 2, *end = pairs;
+  KvDwgObjectPlace last{0, 0};
+  for (const Run& run : m_runs)
+    for (KvUInt32 i = 0; i < run.size; ++i) {
+      if (end > block + (kLargestBlock - kLargestPair)) {
+        putBlock(out, {block, std::exchange(end, pairs)});
+        last = {0, 0};
+      }
+      const KvDwgObjectPlace entry{run.handle + i, m_places[run.first + i] + addedToPlaces};
+      end = putStep(end, entry.handle - last.handle, kMore);
+      end = entry.place < last.place ? putStep(end, last.place - entry.place, kNegative, kNegative)
+                                     : putStep(end, entry.place - last.place, kNegative);
+      last = entry;
+    }
+  if (end != pairs) putBlock(out, {block, end});
+  putBlock(out, {block, pairs});
+  return out;
 }
 
 KvDwgObjectMap kvDwgReadObjectMap(KvDwgByteSpan bytes, KvUInt32 endOfPlaces) {

@@ -55,7 +55,7 @@ public:
   KvDwgPieces compose(KvDwgContents& contents) {
     auto& sections = contents.sections;
     sections[kPreview] = kvDwgPreviewSection(contents.preview, kFirstPage + kDataHeadSize);
-    sections[kHandles] = kvDwgWriteObjectMap(contents.objectMap, 0);
+    sections[kHandles] = contents.objectMap.bytes(0);
     std::erase_if(sections, [](const auto& section) { return section.second.empty() && section.first != kObjects; });
 
     auto id = static_cast<KvUInt32>(sections.size());

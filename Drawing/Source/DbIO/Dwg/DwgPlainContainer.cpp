@@ -105,7 +105,7 @@ std::unique_ptr<KvDwgContainer> kvDwgOpenPlain(KvStreamBuf* stream, KvDwgContain
 KvDwgPieces kvDwgComposePlain(KvDwgContents& contents) {
   auto& sections = contents.sections;
   const auto firstRecord = static_cast<KvUInt32>(kHeadSize + sections[kHeader].size() + sections[kClasses].size());
-  sections[kHandles] = kvDwgWriteObjectMap(contents.objectMap, firstRecord - KvUInt32(sizeof kDwgObjectsLead));
+  sections[kHandles] = contents.objectMap.bytes(firstRecord - KvUInt32(sizeof kDwgObjectsLead));
   if (KvDwgBytes& freeSpace = sections[kObjFreeSpace]; freeSpace.size() >= kFirstRecordAt + 4)
     kvDwgStore<KvUInt32>(&freeSpace[kFirstRecordAt], firstRecord);
 

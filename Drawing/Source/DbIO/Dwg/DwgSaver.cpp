@@ -73,7 +73,7 @@ void KvDwgSaver::writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents) 
       if (KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
           impl->isHasDsData() && losesBulkData(object, contents))
         plain.emplace(impl);
-      contents.objectMap.push_back({id->handle(), static_cast<KvUInt32>(packed + records.size())});
+      contents.objectMap.add(id->handle(), static_cast<KvUInt32>(packed + records.size()));
       writer.writeRecord(object, typeOf(object), records);
       if (isPaged && records.size() >= kBatch) packed += kvDwgPackFullPages(contents);
     } catch (...) {
@@ -81,7 +81,7 @@ void KvDwgSaver::writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents) 
       rethrowNaming(id);
     }
   }
-  kvDwgSortObjectMap(contents.objectMap);
+  contents.objectMap.sort();
 }
 
 // They go by handles, so a copy of an object has none. Where all of them are left out, the host hears that once.
