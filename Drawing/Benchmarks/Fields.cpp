@@ -1,31 +1,45 @@
-// Objects get a field each, outside transactions. Time and undo for each stay the same however many there are.
+// 100,000 objects get a field each, outside transactions, against 10,000. Where time and undo grow with their number,
+// both ratios for each object are 1; with its square they would be 10.
 #include "DbDatabase.h"
 #include "DbField.h"
 #include "DbPlaceHolder.h"
+#include "HeapInUse.h"
 #include "KvToolKit.h"
+#include "Undo/DbTransactImpl.h"
 #include <benchmark/benchmark.h>
-#include <malloc.h>
+#include <chrono>
 
 namespace {
 
-void measure(benchmark::State& state) {
+struct CostOfEach {
+  double seconds, undoBytes, heapBytes;
+};
+
+CostOfEach giveFields(KvUInt32 count) {
   const KvDbDatabasePtr drawing = KvDbDatabase::createObject();
   drawing->initialize(KvDb::kMetric);
   KvDbObjectIdArray ids;
-  while (ids.size() < state.range(0)) ids.append(drawing->addKvDbObject(KvDbPlaceHolder::createObject()));
+  while (ids.size() < count) ids.append(drawing->addKvDbObject(KvDbPlaceHolder::createObject()));
   drawing->startUndoRecord();
-  const size_t before = mallinfo2().uordblks;
-  for (auto _ : state)
-    for (const KvDbObjectId& id : ids) id.safeOpenObject(KvDb::kForWrite)->setField(L"TEXT", KvDbField::createObject());
-  state.SetItemsProcessed(ids.size());
-  state.counters["bytes_each_with_undo"] = double(mallinfo2().uordblks - before) / ids.size();
+  const size_t heap = heapInUse();
+  const auto start = std::chrono::steady_clock::now();
+  for (const KvDbObjectId& id : ids) id.safeOpenObject(KvDb::kForWrite)->setField(L"TEXT", KvDbField::createObject());
+  const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
+  const KvInt64 undo = KvDbTransactImpl::getImpl(drawing)->existingUndoFiler()->levelStart(); // its end
+  return {taken.count() / count, double(undo) / count, double(heapInUse() - heap) / count};
 }
 
 void aFieldForEach(benchmark::State& state) {
   kvInitializeDbCore(nullptr);
-  measure(state);
+  for (auto _ : state) {
+    const CostOfEach few = giveFields(10'000), many = giveFields(100'000);
+    state.counters["time_ratio"] = many.seconds / few.seconds;
+    state.counters["undo_ratio"] = many.undoBytes / few.undoBytes;
+    state.counters["undo_bytes_each"] = many.undoBytes;
+    state.counters["heap_bytes_each"] = many.heapBytes;
+  }
   kvUninitializeDbCore();
 }
-BENCHMARK(aFieldForEach)->Unit(benchmark::kMillisecond)->Iterations(1)->Arg(10'000)->Arg(100'000);
+BENCHMARK(aFieldForEach)->Unit(benchmark::kMillisecond)->Iterations(1);
 
 } // namespace

@@ -195,6 +195,15 @@ TEST_F(Copies, anInsertIsMovedTurnedAndScaledEvenlyOrNotAtAll) {
   expectFitForFiles(database);
 }
 
+TEST_F(Copies, aDrawingIsInsertedIntoItself) {
+  database = drawingWithEverything(services);
+  KvDbObjectId block;
+  expectSoundStep([&] { block = database->insert(L"*U", database); });
+  EXPECT_EQ(classesOf(block), classesOf(model()));
+  expectSoundStep([&] { database->insert(KvGeMatrix3d::translation({1, 0, 0}), database); });
+  EXPECT_EQ(entitiesOf(model()).size(), 2 * entitiesOf(block).size());
+}
+
 TEST_F(Copies, theCopyOfAUnitScaleDoesNotBecomeASecondOne) {
   const KvDbObjectId theirs = kvdbFindUnitScale(source)->objectId(), list = database->getScaleListDictionaryId(true);
   openAs<KvDbScale>(theirs)->setScaleName(L"Full size");

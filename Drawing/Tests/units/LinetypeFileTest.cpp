@@ -72,7 +72,7 @@ TEST_F(LinetypeFiles, comeBackFromEveryEncoding) {
     for (int dash = 0; dash < record->numDashes(); ++dash) {
       record->setDashLengthAt(dash, number());
       if (random() % 3) continue;
-      record->setTextAt(dash, KvString(L"],[\u00E9\"").mid(int(random() % 5)));
+      record->setTextAt(dash, KvString(L"],[\u00E9\u5C4B\"").mid(int(random() % 5)));
       record->setShapeStyleAt(dash, database->getTextStyleStandardId());
       record->setShapeScaleAt(dash, 1 + std::abs(number()));
       record->setShapeRotationAt(dash, number());

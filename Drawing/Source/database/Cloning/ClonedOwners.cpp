@@ -8,6 +8,7 @@
 #include "Entities/DbEntityImpl.h"
 #include "Filers/IdFiler.h"
 #include <algorithm>
+#include <deque>
 #include <unordered_set>
 
 // --- a name that is taken
@@ -164,7 +165,7 @@ private:
 
   KvDbIdMapping& m_idMap;
   std::vector<KvDbReplaced>& m_replaced;
-  std::vector<Copy> m_copies;
+  std::deque<Copy> m_copies;
   std::vector<KvDbObjectId> m_chain, m_loosened;
   std::unordered_set<KvDbStub*> m_metOwners, m_gone; // ownership may be a ring
   bool m_hasDropped = false;

@@ -100,7 +100,7 @@ private:
     for (const KvDbObjectId& id : entities) kvdbWblockCloneIntoOwner(id, m_idMap, m_pTarget->objectId());
     for (const KvDbBlockTableRecordPtr block :
          KvDbSymbolTablePtr(m_pFrom->getBlockTableId().safeOpenObject())->records())
-      if (!block->isLayout() && block->database() == m_pFrom)
+      if (!block->isLayout() && block->database() == m_pFrom && m_pFrom != m_pTo) // else anonymous ones would double
         kvdbWblockCloneIntoOwner(block->objectId(), m_idMap, m_pTo->getBlockTableId());
     if (const KvDbDictionaryPtr states = layerStates(); !states.isNull())
       for (const KvDbDictionaryIterator& entry : *states) kvdbWblockCloneAlong(entry.objectId(), m_idMap);

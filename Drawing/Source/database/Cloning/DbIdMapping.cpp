@@ -51,10 +51,12 @@ KvDbIdMappingImplPtr KvDbIdMappingImpl::createObject(KvDbDatabase* origin, KvDbD
 }
 
 // A removed key keeps its slot, so that those behind it are still found. Keys are never looked into: their drawing may
-// be gone.
+// be gone. Those that lie side by side in memory are mostly copied one after the other, and get slots side by side.
 size_t KvDbIdMappingImpl::slotOf(const KvDbStub* key) const {
   constexpr KvUInt64 kGoldenRatio = 0x9E3779B97F4A7C15;
-  for (size_t slot = (reinterpret_cast<std::uintptr_t>(key) * kGoldenRatio) >> 32;; ++slot) {
+  constexpr size_t kNeighbours = 16;
+  const KvUInt64 number = reinterpret_cast<std::uintptr_t>(key) / sizeof(KvDbStub);
+  for (size_t slot = (number / kNeighbours * kGoldenRatio >> 32) * kNeighbours + number % kNeighbours;; ++slot) {
     slot &= m_slots.size() - 1;
     if (!m_slots[slot] || static_cast<KvDbStub*>(m_entries[m_slots[slot] - 1].pair.key()) == key) return slot;
   }

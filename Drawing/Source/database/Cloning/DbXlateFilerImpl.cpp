@@ -4,6 +4,7 @@
 #include "DbBlockTableRecord.h"
 #include "DbIdMappingImpl.h"
 #include "Entities/DbEntityImpl.h"
+#include <deque>
 #include <unordered_set>
 
 KV_DEFINE_CLASS(KvDbXlateFilerImpl, KvDbDwgFiler, KvRxObjectImpl<KvDbXlateFilerImpl>);
@@ -36,7 +37,7 @@ void KvDbXlateFilerImpl::translateObjectIds(KvDbObject* object) {
 
 void KvDbXlateFilerImpl::translateClonedObjects(KvDbIdMapping& idMap) {
   m_pIdMap = &idMap;
-  std::vector<KvDbObjectPtr> translated;
+  std::deque<KvDbObjectPtr> translated;
   kvdbForEachPair(idMap, [&](const KvDbIdPair& pair) {
     if (!pair.isCloned()) return;
     const KvDbObjectPtr copy = pair.value().safeOpenObject();
@@ -48,7 +49,7 @@ void KvDbXlateFilerImpl::translateClonedObjects(KvDbIdMapping& idMap) {
     if (pair.isPrimary() && owner.originalDatabase() == idMap.destDb()) pair.value()->setOwnerId(owner);
     translated.push_back(copy);
   });
-  for (const KvDbObjectPtr& copy : translated) KvDbSystemInternals::getImpl(copy)->idsTranslated();
+  for (; !translated.empty(); translated.pop_front()) KvDbSystemInternals::getImpl(translated.front())->idsTranslated();
   kvdbForEachPair(idMap, [](const KvDbIdPair& pair) {
     if (!pair.isCloned()) return;
     const KvDbObjectPtr original = pair.key().safeOpenObject(KvDb::kForRead, true);
