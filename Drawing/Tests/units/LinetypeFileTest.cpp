@@ -67,7 +67,7 @@ TEST_F(LinetypeFiles, comeBackFromEveryEncoding) {
   const auto number = [&] { return random() % 4 ? (int(random() % 4001) - 2000) / 64. : 0; };
   for (int i = 0; i < 40; ++i) {
     const auto record = openAs<KvDbLinetypeTableRecord>(
-        addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), KvString().format(L"\u00C4%d", i)));
+        addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), KvString().format(L"\u00C4\u0416%d", i)));
     record->setNumDashes(i % 14);
     for (int dash = 0; dash < record->numDashes(); ++dash) {
       record->setDashLengthAt(dash, number());
@@ -83,7 +83,7 @@ TEST_F(LinetypeFiles, comeBackFromEveryEncoding) {
   for (const int encoding : {0, 1, 11, 21, 22, 23, 31, 32, 33}) {
     const KvDbDatabasePtr other = services.createDatabase();
     load(other, saved(database, KvDb::TextFileEncoding(encoding)));
-    EXPECT_EQ(saved(other), saved(database)) << encoding;
+    EXPECT_EQ(saved(other, KvDb::kTextFileEncodingUTF8), saved(database, KvDb::kTextFileEncodingUTF8)) << encoding;
   }
   EXPECT_TRUE(services.warnings.empty());
 }

@@ -7,6 +7,7 @@
 #include "DbTextStyleTableRecordImpl.h"
 #include "Host/HostReports.h"
 #include "KvCaseMapping.h"
+#include "KvCharMapper.h"
 #include "KvNumText.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
@@ -54,11 +55,12 @@ KvString readPatternLine(KvStringBuf& file) { // empty at the end of the file
   return pattern;
 }
 
+// What the code page of a file lacks stands there as "\U+" and its number.
 class LineTypeTokenizer {
 public:
   explicit LineTypeTokenizer(const KvString& line) : m_line(line) {}
   bool atEnd() const { return m_position > m_line.getLength(); }
-  KvString rest() const { return m_line.mid(m_position); }
+  KvString rest() const { return KvCharMapper::convertCIFcoding(m_line.mid(m_position)); }
 
   KvString next() { // commas in the quoted text of an element divide nothing
     requireInPattern(!atEnd());
@@ -66,7 +68,7 @@ public:
     if (end >= 0) end = m_line.find(L',', end);
     if (end < 0) end = m_line.getLength();
     const int start = std::exchange(m_position, end + 1);
-    return m_line.mid(start, end - start);
+    return KvCharMapper::convertCIFcoding(m_line.mid(start, end - start));
   }
 
 private:
