@@ -36,6 +36,8 @@ void expectFitForFiles(KvDbDatabase* drawing) {
     EXPECT_EQ(classesOf(throughFile(drawing, {type})->getModelSpaceId()), classesOf(drawing->getModelSpaceId()));
 }
 
+} // namespace
+
 // What modules for dynamic blocks and for associations bring; their classes are found by these names.
 class AcDbDynamicBlockPurgePreventer : public KvDbObject, public KvDbPurgePreventer {
 public:
@@ -52,8 +54,6 @@ public:
   Numbers moves;
 };
 KV_NO_CONS_DEFINE_MEMBERS(KvDbAssocNetCloneCtx, KvDbObjectReactor);
-
-} // namespace
 
 // --- wblock
 

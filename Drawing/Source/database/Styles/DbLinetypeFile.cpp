@@ -7,7 +7,7 @@
 #include "DbTextStyleTableRecordImpl.h"
 #include "Host/HostReports.h"
 #include "KvCaseMapping.h"
-#include "KvCharMapper.h"
+#include "KvCodePage.h"
 #include "KvNumText.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
