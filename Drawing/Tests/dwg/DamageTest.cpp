@@ -281,6 +281,13 @@ TEST_F(DwgDamage, aClassOfScalesUnderAnotherNameIsMetByTheLoadNotByTheSave) {
   }
 }
 
+TEST_F(DwgDamage, aBlockInPlaceOfItsOwnFirstEntityIsRecovered) {
+  FileParts parts(file(KvDb::vAC15));
+  replace(parts, leaf, door);
+  const KvDbDatabasePtr drawing = services.recoverFile(streamOf(parts.file()).get());
+  EXPECT_EQ(failureOf([&] { throughFile(drawing, {}); }), "");
+}
+
 TEST_F(DwgDamage, thatAHostHasMetAndIgnoredStillKeepsTheDrawingFromBeingSaved) {
   FileParts parts(file());
   replace(parts, openAs<KvDbBlockTableRecord>(door)->openBlockEnd()->objectId(), leaf);

@@ -150,9 +150,14 @@ void KvDwgLoader::recoverNamedObjects() {
 
 void KvDwgLoader::recoverEntityLists() {
   const KvDbBlockTablePtr table = database()->getBlockTableId().safeOpenObject();
-  for (const KvDbObjectId& id : table->ids())
+  const auto complete = [this](const KvDbObjectId& id) {
     if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject()); !block.isNull())
       implOf<KvDbBlockTableRecordImpl>(block)->verifyContent(getAuditInfo());
+  };
+  for (const KvDbObjectId& id : table->ids()) complete(id);
+  // Then those that stand where something else should: they would follow their links when the drawing is saved.
+  for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls == KvDbBlockTableRecord::desc(); }))
+    if (!id.objectLeftOnDisk()) complete(id);
 
   for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls->isDerivedFrom(KvDbEntity::desc()); })) {
     if (!id.objectLeftOnDisk()) continue; // it has come with its list
