@@ -1,5 +1,6 @@
 // Light polylines in filers. Files leave out bulges and widths where there are none, and have one width for all where
 // that will do.
+#include "DbPolyline.h"
 #include "DbPolylineImpl.h"
 #include <algorithm>
 

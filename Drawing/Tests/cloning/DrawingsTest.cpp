@@ -53,7 +53,7 @@ public:
   void clonesTransformed(const KvGeMatrix3d& transform) override { moves.push_back(transform.translation().x); }
   Numbers moves;
 };
-KV_NO_CONS_DEFINE_MEMBERS(KvDbAssocNetCloneCtx, KvDbObjectReactor);
+KV_CONS_DEFINE_MEMBERS(KvDbAssocNetCloneCtx, KvDbObjectReactor, KvRxObjectImpl<KvDbAssocNetCloneCtx>);
 
 // --- wblock
 
