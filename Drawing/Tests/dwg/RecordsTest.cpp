@@ -150,4 +150,17 @@ TEST_F(DwgHeaders, areReadInEveryForm) {
   }
 }
 
+// Times and GUIDs make one saved header in 65,536 such a one.
+TEST_F(DwgHeaders, areNotTakenForTheShorterFormWhenItsCrcIsRightByChance) {
+  constexpr size_t kMark = sizeof(KvDwgMark), kContentAt = kMark + 8;
+  KvDwgBytes section = FileParts(file()).sections[KvDwgSection::kHeader];
+  const size_t size = kvDwgNumberAt<KvUInt32>(&section[kMark]);
+  kvDwgStore<KvUInt16>(&section[kMark + 4 + size], kvDwgCrc16({&section[kMark], 4 + size}));
+  FileParts::seal(section, kMark);
+
+  const KvDwgMarkedSection found = KvDwgMarkedSection::of(section, kDwgHeaderMark).value();
+  EXPECT_TRUE(found.hasRightCrc);
+  EXPECT_EQ(found.content.data(), &section[kContentAt]);
+}
+
 } // namespace

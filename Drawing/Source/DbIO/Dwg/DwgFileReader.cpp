@@ -174,7 +174,8 @@ void KvDwgFileReader::openSection(KvDwgByteSpan content, bool countsFromBehindSi
   m_pReferences = this;
 }
 
-// The size has an upper half or none, and the CRC tells. The end mark may stand anywhere behind.
+// The size has an upper half or none, and the CRC tells. Where both are right by chance it has one, since no content
+// begins with four zeros. The end mark may stand anywhere behind.
 std::optional<KvDwgMarkedSection> KvDwgMarkedSection::of(KvDwgByteSpan bytes, const KvDwgMark& mark) {
   if (!kvDwgBeginsWith(bytes, mark) || bytes.size() < sizeof mark + 8) return {};
   bytes = bytes.subspan(sizeof mark);
@@ -184,7 +185,8 @@ std::optional<KvDwgMarkedSection> KvDwgMarkedSection::of(KvDwgByteSpan bytes, co
   for (const size_t lead : {8, 4}) {
     if ((lead == 8 && !mayHaveUpperHalf) || lead + size + 2 > bytes.size()) continue;
     const KvDwgMarkedSection section{bytes.subspan(lead, size), kvDwgEndsWithCrc(bytes.first(lead + size + 2))};
-    if (!likely || section.hasRightCrc) likely = section;
+    if (section.hasRightCrc) return section;
+    if (!likely) likely = section;
   }
   return likely;
 }
