@@ -14,6 +14,7 @@
 #include "DbDwgFiler.h"
 #include "KvMemoryStreamImpl.h"
 #include "KvRxObjectImpl.h"
+#include "KvScratchStream.h"
 #include <type_traits>
 
 // --- where the stream is: within the filer, or outside and shared
@@ -136,8 +137,7 @@ public:
   KvDbFiler::FilerType filerType() const override { return KvDbFiler::kPageFiler; }
 };
 
-using KvDbMemoryCopyFiler =
-    KvDbDwgCopyFiler<KvCopyFilerBase<KvDbDwgFiler, KvMemoryStreamImpl<KvMemoryStreamDummyBase>>>;
+using KvDbMemoryCopyFiler = KvDbDwgCopyFiler<KvCopyFilerBase<KvDbDwgFiler, KvScratchStream>>;
 
 // For copying one object into another: what the source owns stays its own.
 class KvDbDwgCopyFilerForClone : public KvDbMemoryCopyFiler {

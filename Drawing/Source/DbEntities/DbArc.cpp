@@ -2,6 +2,7 @@
 
 #include "DbCircleImpl.h"
 #include "Gi/KvGiWorldDraw.h"
+#include <typeinfo>
 
 class KvDbArcImpl : public KvDbCircleImpl {
 public:
@@ -23,6 +24,7 @@ public:
     KvDbCircleImpl::follow(move);
   }
 
+  bool isOfPlainClass(const KvDbEntity& entity) const override { return typeid(entity) == typeid(KvDbArc); }
   KvDbEntityPtr newWithOwnValues(const KvRxClass* cls) const override {
     if (cls != KvDbArc::desc()) return nullptr;
     const KvDbArcPtr arc = KvDbArc::createObject();

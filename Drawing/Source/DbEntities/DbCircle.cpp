@@ -3,6 +3,7 @@
 #include "DbCircleImpl.h"
 #include "Gi/KvGiWorldDraw.h"
 #include "Polylines.h"
+#include <typeinfo>
 
 KV_DB_DEFINE_OBJECT(KvDbCircle, KvDbPlanarEntity);
 
@@ -20,6 +21,8 @@ bool KvDbCircle::subWorldDraw(KvGiWorldDraw* draw) const {
   draw->geometry().circle(impl->pointOnPlane(), impl->m_radius, impl->m_normal);
   return true;
 }
+
+bool KvDbCircleImpl::isOfPlainClass(const KvDbEntity& entity) const { return typeid(entity) == typeid(KvDbCircle); }
 
 KvDbEntityPtr KvDbCircleImpl::newWithOwnValues(const KvRxClass* cls) const {
   if (cls != KvDbCircle::desc()) return nullptr;

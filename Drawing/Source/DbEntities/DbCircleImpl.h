@@ -20,6 +20,7 @@ public:
   void setNormal(const KvGeVector3d& normal) override;
   void transformBy(const KvGeMatrix3d& matrix) override { follow(PlaneMove(m_normal, matrix)); }
   KvDbEntityPtr distortedCopy(const KvDbEntity* entity, const PlaneMove& move) const override;
+  bool isOfPlainClass(const KvDbEntity& entity) const override;
   KvDbEntityPtr newWithOwnValues(const KvRxClass* cls) const override;
 
   void fileFields(DwgFields& file) override;

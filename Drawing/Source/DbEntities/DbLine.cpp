@@ -5,6 +5,7 @@
 #include "Ge/KvGePlane.h"
 #include "Gi/KvGiWorldDraw.h"
 #include <algorithm>
+#include <typeinfo>
 
 class KvDbLineImpl : public KvDbPlanarEntityImpl {
 public:
@@ -17,6 +18,7 @@ public:
     moveExtrusion(matrix);
   }
 
+  bool isOfPlainClass(const KvDbEntity& entity) const override { return typeid(entity) == typeid(KvDbLine); }
   KvDbEntityPtr newWithOwnValues(const KvRxClass* cls) const override {
     if (cls != KvDbLine::desc()) return nullptr;
     const KvDbLinePtr line = KvDbLine::createObject();

@@ -23,14 +23,20 @@ KvResult KvDbPlanarEntity::getPlane(KvGePlane& plane, KvDb::Planarity& planarity
 
 KvGeMatrix3d KvDbPlanarEntity::getEcs() const { return KvGeMatrix3d::planeToWorld(normal()); }
 
+KvDbEntityPtr KvDbPlanarEntityImpl::newWithSameValues(const KvRxClass* cls) const {
+  KvDbEntityPtr copy = newWithOwnValues(cls);
+  if (copy.isNull()) return copy;
+  KvDbPlanarEntityImpl* const own = implOf<KvDbPlanarEntityImpl>(copy);
+  own->copyCommonValues(*this);
+  own->m_normal = m_normal;
+  return copy;
+}
+
 KvRxObjectPtr KvDbPlanarEntity::clone() const {
   const Impl* impl = reading<Impl>(this);
-  const KvDbEntityPtr copy = impl->hasNothingRare() ? impl->newWithOwnValues(isA()) : nullptr;
+  const KvDbEntityPtr copy = impl->hasNothingRare() ? impl->newWithSameValues(isA()) : nullptr;
   if (copy.isNull()) return KvDbEntity::clone();
-  Impl* const own = implOf<Impl>(copy);
-  own->setDatabase(impl->database());
-  own->copyCommonValues(*impl);
-  own->m_normal = impl->m_normal;
+  implOf<Impl>(copy)->setDatabase(impl->database());
   Impl::fire_copied(this, copy);
   return copy.get();
 }

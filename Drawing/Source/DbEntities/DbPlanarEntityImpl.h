@@ -27,6 +27,7 @@ public:
 
   // --- copying without a filer, for what blocks mostly hold: a new entity with the values of that very class, or null
   virtual KvDbEntityPtr newWithOwnValues(const KvRxClass* /*cls*/) const { return nullptr; }
+  KvDbEntityPtr newWithSameValues(const KvRxClass* cls) const override;
 
   // --- filing
   virtual void fileFields(DwgFields& file) = 0;

@@ -2,10 +2,15 @@
 #include "TestCopies.h"
 
 #include "Cloning/DbXlateFilerImpl.h"
+#include "DbArc.h"
+#include "DbCircle.h"
+#include "DbLinetypeTableRecord.h"
+#include "DbMaterial.h"
 #include "DbObjectOverrule.h"
 #include "DbSortentsTable.h"
 #include "DbTransactionReactor.h"
 #include "Growth.h"
+#include "RoundTrip.h"
 
 KV_CONS_DEFINE_MEMBERS(Knot, KvDbEntity, KvDbNewObject<Knot>);
 
@@ -268,4 +273,56 @@ TEST_F(Copies, aLockedLayerStopsNoCopy) {
   openAs<KvDbLayerTableRecord>(locked)->setIsLocked(true);
   database->insert(KvGeMatrix3d::translation({1, 0, 0}), source);
   EXPECT_EQ(linesOf(model()), std::vector<double>{2});
+}
+
+// A watcher that stays behind makes the second of each pair go through the filers with all its fields.
+TEST_F(Copies, plainEntitiesArriveAsThoseThatAreFiled) {
+  const KvDbObjectId layer = addLayer(source, L"Walls", 3), watcher = addLayer(source, L"Watcher", 1);
+  const KvDbObjectId linetype = addRecord<KvDbLinetypeTableRecord>(source->getLinetypeTableId(), L"Dashed");
+  const KvDbObjectId material =
+      openAs<KvDbDictionary>(source->getMaterialDictionaryId(true))->setAt(L"Oak", KvDbMaterial::createObject());
+  for (const KvRxClass* cls : {KvDbLine::desc(), KvDbCircle::desc(), KvDbArc::desc()})
+    for (const bool hasOwnStyles : {false, true}) {
+      KvDbObjectIdArray twins;
+      for (int i = 0; i < 2; ++i) {
+        const KvSmartPtr<KvDbPlanarEntity> entity = cls->create();
+        twins.append(append(sourceModel(), entity));
+        entity->setThickness(2);
+        entity->transformBy(KvGeMatrix3d::rotation(1, KvGeVector3d::kXAxis, {1, 2, 3}));
+        entity->setColorIndex(5);
+        if (!hasOwnStyles) continue;
+        entity->setLayer(layer);
+        entity->setLinetype(linetype);
+        entity->setMaterial(material);
+      }
+      openAs<KvDbEntity>(twins[1])->addPersistentReactor(watcher);
+      expectSoundStep([&] { source->wblockCloneObjects(twins, model(), *idMap, KvDb::kDrcIgnore); });
+      const KvDbEntityPtr plain = look(copyOf(twins[0])), filed = look(copyOf(twins[1]));
+      EXPECT_TRUE(sameObjects(KvDbObjectPtr(plain->clone()), KvDbObjectPtr(filed->clone()))) << cls->name().toUtf8();
+      EXPECT_EQ(plain->layer(), hasOwnStyles ? L"Walls" : L"0");
+      EXPECT_EQ(plain->materialId(), filed->materialId());
+    }
+}
+
+TEST_F(Copies, aHostsClassBelowAPlainOneIsFiledWhole) {
+  struct Leader : KvDbLine { // without a class of its own
+    void dwgOutFields(KvDbDwgFiler* filer) const override {
+      KvDbLine::dwgOutFields(filer);
+      filer->wrHardPointerId(target);
+    }
+    KvResult dwgInFields(KvDbDwgFiler* filer) override {
+      const KvResult result = KvDbLine::dwgInFields(filer);
+      target = filer->rdHardPointerId();
+      return result;
+    }
+    KvDbObjectId target;
+  };
+  const struct Replaced {
+    ~Replaced() { KvDbLine::desc()->setConstructor(KvDbLine::pseudoConstructor); }
+  } replaced;
+  KvDbLine::desc()->setConstructor([] { return KvRxObjectPtr(new Leader, kKvRxAttach); });
+  const KvDbObjectId line = addLine(sourceModel(), 1), layer = addLayer(source, L"Far", 1);
+  dynamic_cast<Leader&>(*openAs<KvDbLine>(line).get()).target = layer;
+  source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcIgnore);
+  EXPECT_EQ(dynamic_cast<Leader&>(*look(copyOf(line)).get()).target, KvDbSymUtil::getLayerId(L"Far", database));
 }

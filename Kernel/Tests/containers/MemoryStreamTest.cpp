@@ -1,6 +1,7 @@
 // The memory stream beside a plain run of bytes.
 #include "Assertions.h"
 #include "KvMemoryStreamImpl.h"
+#include "KvScratchStream.h"
 #include <gtest/gtest.h>
 #include <random>
 
@@ -61,14 +62,18 @@ void compareWithBytes(auto& stream, unsigned seed) {
         ASSERT_EQ(stream.seek(target - start, from), position = target);
       break;
     }
-    case 8: stream.reserve(bytes.size() + n); break;
+    case 8:
+      if constexpr (requires { stream.reserve(n); }) stream.reserve(bytes.size() + n);
+      break;
     case 9:
       if (bytes.size() > 3000) stream.truncate(), bytes.resize(position);
       break;
     }
     ASSERT_EQ(stream.tell(), position) << "step " << step;
     ASSERT_EQ(stream.length(), bytes.size()) << "step " << step;
-    ASSERT_EQ(stream.isEof(), position == bytes.size()) << "step " << step;
+    if constexpr (requires { stream.isEof(); }) {
+      ASSERT_EQ(stream.isEof(), position == bytes.size()) << "step " << step;
+    }
   }
 }
 } // namespace
@@ -80,6 +85,11 @@ TEST(MemoryStream, behavesAsARunOfBytes) {
     compareWithBytes(plain, pageSize);
     compareWithBytes(*KvMemoryStream::createNew(pageSize), pageSize + 1);
   }
+}
+
+TEST(ScratchStream, behavesAsARunOfBytes) {
+  KvScratchStream stream;
+  compareWithBytes(stream, 1);
 }
 
 TEST(MemoryStream, refusesPageSizesAndOriginsThatMeanNothing) {

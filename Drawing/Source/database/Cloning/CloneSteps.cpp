@@ -94,7 +94,7 @@ void kvdbWblockCloneDictionaryEntries(KvDbIdMapping& idMap, KvDbDictionaryGetter
 }
 
 KvDbObjectIdArray kvdbWithholdFromOwner(KvDbIdMapping& idMap, const KvDbObjectIdArray& entities) {
-  KvDbObjectIdArray copies;
+  KvDbObjectIdArray copies(entities.size());
   for (const KvDbObjectId& id : entities) {
     KvDbIdPair pair = kvdbPairOf(idMap, id);
     if (!pair.isCloned()) continue;

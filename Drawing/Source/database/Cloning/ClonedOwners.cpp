@@ -9,6 +9,7 @@
 #include "Filers/IdFiler.h"
 #include <algorithm>
 #include <deque>
+#include <iterator>
 #include <unordered_set>
 
 // --- a name that is taken
@@ -94,15 +95,22 @@ private:
     KvUInt64 handle;
   };
 
+  // Oldest first. The mapping has them so, but for the few that were queued before their turn: only these are sorted.
   void collectCopies() {
-    kvdbForEachPair(m_idMap, [this](const KvDbIdPair& pair) {
+    std::vector<Copy> early;
+    kvdbForEachPair(m_idMap, [&](const KvDbIdPair& pair) {
       if (!pair.isCloned()) return;
-      const KvDbObjectPtr object = pair.value().safeOpenObject();
-      if (object->isKvDbObjectIdsInFlux()) m_copies.push_back({pair.key(), object, pair.value().getHandle()});
+      KvDbObjectPtr object = pair.value().safeOpenObject();
+      if (!object->isKvDbObjectIdsInFlux()) return;
+      const KvUInt64 handle = pair.value().getHandle();
+      for (; !m_copies.empty() && m_copies.back().handle > handle; m_copies.pop_back())
+        early.push_back(std::move(m_copies.back()));
+      m_copies.push_back({pair.key(), std::move(object), handle});
     });
     const auto isOlder = [](const Copy& a, const Copy& b) { return a.handle < b.handle; };
-    if (!std::is_sorted(m_copies.begin(), m_copies.end(), isOlder))
-      std::sort(m_copies.begin(), m_copies.end(), isOlder);
+    std::sort(early.begin(), early.end(), isOlder);
+    std::move(early.begin(), early.end(), std::back_inserter(m_copies));
+    std::inplace_merge(m_copies.begin(), m_copies.end() - std::ssize(early), m_copies.end(), isOlder);
   }
 
   // Owners first: one of them may leave its place to another, who then gets the copy.

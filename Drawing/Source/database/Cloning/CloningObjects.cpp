@@ -9,6 +9,7 @@
 #include "DbObjectOverrule.h"
 #include "DbSymUtl.h"
 #include "DwgProxyFiler.h"
+#include "Entities/DbEntityImpl.h"
 
 namespace {
 
@@ -19,16 +20,20 @@ KvSmartPtr<KvDbObjectOverrule> cloneOverruleOf(const KvDbObject* object) {
 
 bool hasCounterpart(const KvDbIdPair& pair) { return pair.isCloned() || !pair.value().isNull(); }
 
+void addInFlux(KvDbObject* copy, KvDbDatabase* destination) {
+  destination->addKvDbObject(copy);
+  KvDbSystemInternals::getImpl(copy)->setKvDbObjectIdsInFlux(true);
+}
+
 // In the destination, without fields yet. A proxy stands for the same class, as that drawing lists it.
 KvDbObjectPtr addBlankCopy(const KvDbObject* original, KvDbDatabase* destination) {
-  const KvDbObjectPtr copy = original->isA()->create();
+  KvDbObjectPtr copy = original->isA()->create();
   if (copy.isNull()) throw KvError(eNotApplicable);
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(copy);
   if (const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(original)->getProxyStuff();
       stuff && impl->getProxyStuff())
     impl->getProxyStuff()->representedClass = stuff->representedClass;
-  destination->addKvDbObject(copy);
-  impl->setKvDbObjectIdsInFlux(true);
+  addInFlux(copy, destination);
   return copy;
 }
 
@@ -40,13 +45,31 @@ void useListedClass(KvDbObject* copy) {
     stuff->representedClass = listed;
 }
 
-KvDbObjectPtr cloneThrough(KvDbDeepCloneFiler* filer, const KvDbObject* original, KvDbObject* owner, bool isPrimary) {
-  KvDbIdMapping& idMap = filer->idMapping();
+KvDbObjectPtr addFiledCopy(KvDbDeepCloneFiler* filer, const KvDbObject* original) {
   original->dwgOut(filer);
   filer->seek(0, KvDb::kSeekFromStart);
-  const KvDbObjectPtr copy = addBlankCopy(original, idMap.destDb());
+  KvDbObjectPtr copy = addBlankCopy(original, filer->idMapping().destDb());
   if (const KvResult failed = copy->dwgIn(filer); failed != eOk) throw KvError(failed);
   useListedClass(copy);
+  return copy;
+}
+
+// The same with less filing. Null unless the original is a plain entity, and the host lets its class make such.
+KvDbObjectPtr addPlainCopy(KvDbDeepCloneFiler* filer, const KvDbObject* original) {
+  if (!KvDbEntityImpl::isPlain(original)) return nullptr;
+  KvDbEntityPtr copy = reading<KvDbEntityImpl>(original)->newWithSameValues(original->isA());
+  if (copy.isNull() || !implOf<KvDbEntityImpl>(copy)->isOfPlainClass(*copy.get())) return nullptr;
+  KvDbEntityImpl::dwgOutCommonIds(original, filer);
+  filer->seek(0, KvDb::kSeekFromStart);
+  addInFlux(copy, filer->idMapping().destDb());
+  KvDbEntityImpl::dwgInCommonIds(copy, filer);
+  return copy;
+}
+
+KvDbObjectPtr cloneThrough(KvDbDeepCloneFiler* filer, const KvDbObject* original, KvDbObject* owner, bool isPrimary) {
+  KvDbIdMapping& idMap = filer->idMapping();
+  KvDbObjectPtr copy = addPlainCopy(filer, original);
+  if (copy.isNull()) copy = addFiledCopy(filer, original);
   if (isPrimary) copy->setOwnerId(owner && owner->isDBRO() ? owner->objectId() : idMap.destDb()->objectId());
   const bool isOwnerXlated = kvdbPairOf(idMap, original->objectId()).isOwnerXlated();
   idMap.assign({original->objectId(), copy->objectId(), true, isOwnerXlated, isPrimary});
@@ -63,7 +86,7 @@ bool staysOnItsSheet(const KvDbObject* object, const KvDbIdMapping& idMap) {
   return !block.isNull() && block->isLayout();
 }
 
-KvDbObjectPtr withGraphicsMarkOf(const KvDbEntity* original, const KvDbEntityPtr& copy) {
+KvDbObjectPtr withGraphicsMarkOf(const KvDbEntity* original, KvDbEntityPtr copy) {
   if (!copy.isNull()) copy->recordGraphicsModified(original->isModifiedGraphics());
   return copy;
 }

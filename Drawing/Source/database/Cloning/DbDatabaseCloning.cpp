@@ -69,6 +69,7 @@ void KvDbDatabase::deepCloneObjects(const KvDbObjectIdArray& ids, KvDbObjectId o
   if (!isCopying(*idMap)) beginCopy(*idMap, this, this);
   continueCopy(*idMap, deferXlation, [&] {
     const KvDbObjectPtr owner = ownerId.safeOpenObject();
+    idMap->expect(ids.size());
     for (const KvDbObjectId& id : ids)
       if (const KvDbObjectPtr object = id.openObject(); !object.isNull()) object->deepClone(mapping, owner, true);
   });
@@ -99,6 +100,7 @@ void KvDbDatabase::wblockCloneObjects(const KvDbObjectIdArray& ids, KvDbObjectId
         kvdbTell([&](KvRxEventImpl& events) { events.fire_beginWblockObjects(source, mapping); });
       }
       const KvDbObjectPtr owner = ownerId.safeOpenObject();
+      idMap->expect(ids.size());
       wblockCloneAll(ids, ownerId, mapping);
     });
   };

@@ -42,6 +42,7 @@ public:
     try {
       kvdbTell([this](KvRxEventImpl& events) { events.fire_beginDeepClone(m_pTo, m_idMap); });
       const KvDbObjectIdArray entities = kvdbEntityIds(m_pBlock->objectId());
+      m_pIdMap->expect(entities.size());
       assignCounterparts();
       kvdbCloneInOrder(m_idMap, [&] { cloneAll(entities); });
       const bool moves = transform != KvGeMatrix3d();
@@ -111,7 +112,7 @@ private:
   const KvDbBlockTableRecord* const m_pBlock;
   const bool m_intoNewBlock;
   KvDbDatabase *const m_pFrom, *const m_pTo;
-  const KvDbIdMappingPtr m_pIdMap;
+  const KvDbIdMappingImplPtr m_pIdMap;
   KvDbIdMapping& m_idMap;
 };
 

@@ -72,12 +72,10 @@ private:
   int m_depth = 0;
 };
 
-template<class Filer>
-class CloneFilerImpl : public KvDbDwgCopyFiler<KvCopyFilerBase<Filer, KvMemoryStreamImpl<KvMemoryStreamDummyBase>>> {
+template<class Filer> class CloneFilerImpl : public KvDbDwgCopyFiler<KvCopyFilerBase<Filer, KvScratchStream>> {
 public:
   explicit CloneFilerImpl(KvDbIdMapping* idMap) : m_pIdMap(idMap) {
     if (!idMap) throw KvError(eNullPointer);
-    this->stream().setPageDataSize(512);
     this->setDatabase(idMap->origDb());
   }
 
@@ -109,6 +107,7 @@ protected:
     const bool isOwned = kind == KvDb::kSoftOwnershipRef || kind == KvDb::kHardOwnershipRef;
     // What is erased stays the original's, who may get it back.
     CloneFilerImpl::KvDbDwgCopyFiler::wrId(kind, isOwned && id.isErased() ? KvDbObjectId() : id);
+    if (id.isNull()) return;
     if (follows(kind))
       queueReference(id, isOwned);
     else if (isOwned && !id.isErased())

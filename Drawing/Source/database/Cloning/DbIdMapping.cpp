@@ -1,6 +1,8 @@
 #include "DbIdMappingImpl.h"
 
 #include "ClassTable.h"
+#include <algorithm>
+#include <bit>
 #include <cstdint>
 
 class KvDbIdMappingIterImpl : public KvDbIdMappingIter {
@@ -52,24 +54,32 @@ KvDbIdMappingImplPtr KvDbIdMappingImpl::createObject(KvDbDatabase* origin, KvDbD
 
 // A removed key keeps its slot, so that those behind it are still found. Keys are never looked into: their drawing may
 // be gone. Those that lie side by side in memory are mostly copied one after the other, and get slots side by side.
-size_t KvDbIdMappingImpl::slotOf(const KvDbStub* key) const {
+// So where one slot is taken the next are too, and the search steps over them.
+inline size_t KvDbIdMappingImpl::slotOf(const KvDbStub* key) const {
   constexpr KvUInt64 kGoldenRatio = 0x9E3779B97F4A7C15;
   constexpr size_t kNeighbours = 16;
   const KvUInt64 number = reinterpret_cast<std::uintptr_t>(key) / sizeof(KvDbStub);
-  for (size_t slot = (number / kNeighbours * kGoldenRatio >> 32) * kNeighbours + number % kNeighbours;; ++slot) {
+  for (size_t slot = (number / kNeighbours * kGoldenRatio >> 32) * kNeighbours + number % kNeighbours;;
+       slot += kNeighbours + 1) {
     slot &= m_slots.size() - 1;
     if (!m_slots[slot] || static_cast<KvDbStub*>(m_entries[m_slots[slot] - 1].pair.key()) == key) return slot;
   }
 }
 
-void KvDbIdMappingImpl::growSlots() {
-  m_slots = std::vector<KvUInt32>(m_slots.size() * 4);
+void KvDbIdMappingImpl::expect(size_t more) {
+  const size_t count = m_entries.size() + more + more / 8; // some bring others along
+  if (count > m_entries.capacity()) m_entries.reserve(std::max(count, m_entries.capacity() * 2));
+  if (count * 2 > m_slots.size()) setSlots(std::bit_ceil(count * 2));
+}
+
+void KvDbIdMappingImpl::setSlots(size_t count) {
+  m_slots = std::vector<KvUInt32>(count);
   for (size_t i = 0; i < m_entries.size(); ++i)
     if (!m_entries[i].isRemoved) m_slots[slotOf(m_entries[i].pair.key())] = static_cast<KvUInt32>(i + 1);
 }
 
 void KvDbIdMappingImpl::assign(const KvDbIdPair& pair) {
-  if (m_entries.size() * 2 >= m_slots.size()) growSlots();
+  if (m_entries.size() * 2 >= m_slots.size()) setSlots(m_slots.size() * 4);
   KvUInt32& place = m_slots[slotOf(pair.key())];
   if (place && !m_entries[place - 1].isRemoved) {
     m_entries[place - 1].pair = pair;

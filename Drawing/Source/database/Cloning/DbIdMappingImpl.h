@@ -20,6 +20,7 @@ public:
   bool lookup(KvDbIdPair& pair) const override;
   bool remove(const KvDbObjectId& key) override;
   void removeAll();
+  void expect(size_t more); // makes room for that many keys at once
   KvDbIdMappingIterPtr newIterator() override;
   KvDbDatabase* destDb() const override { return m_pDestDb ? m_pDestDb : m_pOrigDb; }
   void setDestDb(KvDbDatabase* database) override { m_pDestDb = database; }
@@ -38,11 +39,11 @@ public:
 
 private:
   struct Entry {
-    KvDbIdPair pair;
+    [[no_unique_address]] KvDbIdPair pair; // the mark fits in behind its flags
     bool isRemoved = false;
   };
   size_t slotOf(const KvDbStub* key) const; // that has its entry, or would get it
-  void growSlots();
+  void setSlots(size_t count);
 
   std::vector<Entry> m_entries;
   std::vector<KvUInt32> m_slots = std::vector<KvUInt32>(16); // the place of an entry + 1; 0: free. A power of two.

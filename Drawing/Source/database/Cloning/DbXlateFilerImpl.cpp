@@ -27,10 +27,14 @@ void KvDbXlateFilerImpl::translateObjectIds(KvDbObject* object) {
   stream().truncate();
   // Where an object keeps handles, those of a copy are still of the other drawing.
   setDatabase(object->isKvDbObjectIdsInFlux() && m_pIdMap->origDb() ? m_pIdMap->origDb() : object->database());
-  object->dwgOut(this);
+  const bool isPlain = KvDbEntityImpl::isPlain(object);
+  isPlain ? KvDbEntityImpl::dwgOutCommonIds(object, this) : object->dwgOut(this);
   rewind();
   setDatabase(m_pIdMap->destDb() ? m_pIdMap->destDb() : object->database());
-  if (const KvResult failed = object->dwgIn(this); failed != eOk) throw KvError(failed);
+  if (isPlain)
+    KvDbEntityImpl::dwgInCommonIds(object, this);
+  else if (const KvResult failed = object->dwgIn(this); failed != eOk)
+    throw KvError(failed);
   if (m_translatesXData && m_pIdMap->origDb()) impl->translateXData(*m_pIdMap);
   impl->setKvDbObjectIdsInFlux(false);
 }
@@ -40,14 +44,14 @@ void KvDbXlateFilerImpl::translateClonedObjects(KvDbIdMapping& idMap) {
   std::deque<KvDbObjectPtr> translated;
   kvdbForEachPair(idMap, [&](const KvDbIdPair& pair) {
     if (!pair.isCloned()) return;
-    const KvDbObjectPtr copy = pair.value().safeOpenObject();
+    KvDbObjectPtr copy = pair.value().safeOpenObject();
     if (m_isInFluxOnly && !copy->isKvDbObjectIdsInFlux()) return;
     if (const KvResult refused = copy->upgradeOpen(); refused != eOk) throw KvError(refused);
     const KvDbObjectId owner = copy->ownerId();
     translateObjectIds(copy);
     // the owner that the caller has named may have been copied too
     if (pair.isPrimary() && owner.originalDatabase() == idMap.destDb()) pair.value()->setOwnerId(owner);
-    translated.push_back(copy);
+    translated.push_back(std::move(copy));
   });
   for (; !translated.empty(); translated.pop_front()) KvDbSystemInternals::getImpl(translated.front())->idsTranslated();
   kvdbForEachPair(idMap, [](const KvDbIdPair& pair) {

@@ -8,28 +8,38 @@
 #include "DbIdMappingImpl.h"
 #include "ResBuf.h"
 #include "XRef/XrefSteps.h"
+#include <span>
 #include <unordered_set>
 
 namespace {
 
 class ClonePlacer {
 public:
-  ClonePlacer(KvDbBlockTableRecord* target, const KvGeMatrix3d& transform, const KvGeVector3d* normal)
-      : m_pTarget(target), m_transform(transform), m_pNormal(normal), m_keepsShapes(transform.isUniScaledOrtho()),
-        m_mirrors(transform.det() <= 0) {}
+  ClonePlacer(KvDbBlockTableRecord* target, const KvGeMatrix3d& transform, const KvGeVector3d* normal,
+              KvDbObjectIdArray* placed)
+      : m_pTarget(target), m_transform(transform), m_pNormal(normal), m_pPlaced(placed),
+        m_keepsShapes(transform.isUniScaledOrtho()), m_mirrors(transform.det() <= 0) {}
 
   void place(KvDbEntity* copy) {
-    const std::vector<KvDbEntityPtr> moved = movedForms(copy);
-    if (moved.empty()) return placeAside(copy);
-    m_hasPlaced = true;
-    if (moved.front().get() != copy) giveIdTo(moved.front(), copy);
-    for (const KvDbEntityPtr& entity : moved) placed.append(m_pTarget->appendKvDbEntity(entity));
+    if (const KvDbEntityPtr moved = transformOrCopy(copy); !moved.isNull()) return placeAs(copy, {&moved, 1});
+    const std::vector<KvDbEntityPtr> forms = otherForms(copy);
+    forms.empty() ? placeAside(copy) : placeAs(copy, forms);
   }
 
   bool hasPlaced() const { return m_hasPlaced; }
-  KvDbObjectIdArray placed;
 
 private:
+  void placeAs(KvDbEntity* copy, std::span<const KvDbEntityPtr> moved) {
+    m_hasPlaced = true;
+    if (moved.front().get() != copy) giveIdTo(moved.front(), copy);
+    for (const KvDbEntityPtr& entity : moved) append(entity);
+  }
+
+  void append(KvDbEntity* entity) {
+    const KvDbObjectId id = m_pTarget->appendKvDbEntity(entity);
+    if (m_pPlaced) m_pPlaced->append(id);
+  }
+
   // The entity itself or a copy of it; null when it cannot follow. Only references can be mirrored in place.
   KvDbEntityPtr transformOrCopy(KvDbEntity* entity) const {
     constexpr KvUInt16 kGridClass = 8;
@@ -40,11 +50,10 @@ private:
     return entity->getTransformedCopy(m_transform, moved) == eOk ? moved : nullptr;
   }
 
-  std::vector<KvDbEntityPtr> movedForms(KvDbEntity* copy) const {
-    KvDbEntityPtr moved = transformOrCopy(copy);
-    if (!moved.isNull()) return {moved};
+  std::vector<KvDbEntityPtr> otherForms(KvDbEntity* copy) const {
     if (const KvDbBlockReferencePtr nested = KvDbBlockReference::cast(copy); !nested.isNull()) {
       if (m_pNormal && !m_pNormal->isParallelTo(nested->normal())) return {};
+      KvDbEntityPtr moved;
       if (implOf<KvDbBlockReferenceImpl>(nested)->getTransformedCopy(nested, m_transform, moved) == eOk) return {moved};
     }
     return movedPieces(copy);
@@ -78,7 +87,7 @@ private:
       reference->setBlockTableRecord(
           KvDbBlockTablePtr(m_pTarget->database()->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(m_pAside));
       if (reference->setBlockTransform(m_transform) != eOk) throw KvError(eCannotExplode);
-      placed.append(m_pTarget->appendKvDbEntity(reference));
+      append(reference);
     }
     m_pAside->appendKvDbEntity(copy);
   }
@@ -86,6 +95,7 @@ private:
   KvDbBlockTableRecord* const m_pTarget;
   const KvGeMatrix3d m_transform;
   const KvGeVector3d* const m_pNormal;
+  KvDbObjectIdArray* const m_pPlaced; // null: nobody asks
   const bool m_keepsShapes, m_mirrors;
   KvDbBlockTableRecordPtr m_pAside;
   bool m_hasPlaced = false;
@@ -130,10 +140,9 @@ KvDbObjectIdArray explodeInto(KvDbBlockTableRecord* target, const KvDbBlockRefer
 
 bool placeTransformedClones(const KvDbObjectIdArray& copies, KvDbBlockTableRecord* target,
                             const KvGeMatrix3d& transform, KvDbObjectIdArray* placed, const KvGeVector3d* normal) {
-  ClonePlacer placer(target, transform, normal);
+  ClonePlacer placer(target, transform, normal, placed);
   for (const KvDbObjectId& id : copies)
     if (!id.isErased()) placer.place(KvDbEntityImpl::openDespiteLock(id));
-  if (placed) placed->append(placer.placed);
   return placer.hasPlaced();
 }
 

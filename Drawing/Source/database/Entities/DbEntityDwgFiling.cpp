@@ -294,3 +294,29 @@ KvResult KvDbEntity::dwgInFields(KvDbDwgFiler* filer) {
   EntityDwgFields fields(this, filer);
   return filer->isFile() ? fields.inFromFile() : fields.inFromMemory();
 }
+
+// --- plain entities: the ids alone, in the order and as the kinds that they have among the fields
+
+bool KvDbEntityImpl::isPlain(const KvDbObject* object) {
+  if (!KvDbSystemInternals::getImpl(object)->isEntity()) return false;
+  const Impl* impl = implOf<Impl>(object);
+  return impl->isOfPlainClass(*static_cast<const KvDbEntity*>(object)) && impl->isDBRO() && impl->hasNothingRare() &&
+         !impl->hasRefs();
+}
+
+void KvDbEntityImpl::dwgOutCommonIds(const KvDbObject* entity, KvDbDwgFiler* filer) {
+  const Impl* impl = reading<Impl>(entity);
+  filer->filerType() == KvDbFiler::kWblockCloneFiler ? filer->wrHardPointerId(impl->ownerId())
+                                                     : filer->wrSoftPointerId(impl->ownerId());
+  for (const KvDbObjectId& id : {impl->layerId(), impl->linetypeId(), impl->m_plotStyleId, impl->m_materialId})
+    filer->wrHardPointerId(id);
+}
+
+void KvDbEntityImpl::dwgInCommonIds(KvDbObject* entity, KvDbDwgFiler* filer) {
+  Impl* impl = writing<Impl>(entity);
+  impl->dropCaches();
+  impl->setOwnerId(filer->filerType() == KvDbFiler::kWblockCloneFiler ? filer->rdHardPointerId()
+                                                                      : filer->rdSoftPointerId());
+  for (KvDbObjectId* id : {&impl->m_layerId, &impl->m_linetypeId, &impl->m_plotStyleId, &impl->m_materialId})
+    *id = filer->rdHardPointerId();
+}

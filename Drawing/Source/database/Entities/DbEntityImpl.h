@@ -50,6 +50,14 @@ public:
   bool hasNothingRare() const { return !m_pRare.load(std::memory_order_relaxed) && !xDataBytes() && !isHasDsData(); }
   void copyCommonValues(const KvDbEntityImpl& source);
 
+  // --- plain entities, as most of a drawing are: they name nothing but owner, layer, linetype, plot style and
+  // material. Copies file only these ids.
+  static bool isPlain(const KvDbObject* object);
+  virtual bool isOfPlainClass(const KvDbEntity&) const { return false; } // exactly: a derived one may file more
+  virtual KvDbEntityPtr newWithSameValues(const KvRxClass*) const { return nullptr; } // in no drawing; null: file them
+  static void dwgOutCommonIds(const KvDbObject* entity, KvDbDwgFiler* filer);
+  static void dwgInCommonIds(KvDbObject* entity, KvDbDwgFiler* filer);
+
   // --- layer and linetype: "0" and by layer while none is set
   KvDbObjectId layerId() const;
   KvString layerName() const { return KvDbSymUtil::getSymbolName(layerId()); }

@@ -198,7 +198,7 @@ bool KvDbObject::isNotifying() const { return m_pImpl->isNotifying(); }
 bool KvDbObject::isUndoing() const { return m_pImpl->isUndoing(); }
 bool KvDbObject::isReallyClosing() const { return m_pImpl->isReallyClosing(); }
 bool KvDbObject::isTransactionResident() const { return m_pImpl->isTransactionResident(); }
-bool KvDbObject::isKvDbObjectIdsInFlux() const { return m_pImpl->isKvDbObjectIdsInFlux(); }
+bool KvDbObject::isKvDbObjectIdsInFlux() const { return getFlags(KvDbObjectImpl::kIdsInFlux) != 0; }
 bool KvDbObject::isAProxy() const { return m_pImpl->isAProxy(); }
 
 void KvDbObject::setOwnerId(const KvDbObjectId& owner) {

@@ -226,6 +226,9 @@ public:
   static void makeDBROFieldDictionary(KvDbObject* object); // now it is
 
   // --- filing
+  bool hasRefs() const { // persistent reactors, or an extension dictionary
+    return hasExtras() && (extras().extDictionary || !extras().persistentReactors.isEmpty());
+  }
   void dwgOutRefs(KvDbDwgFiler* filer) const;
   KvResult dwgInRefs(KvDbDwgFiler* filer);
   void dxfInGroup(KvDbDxfFiler* filer, const KvString& name); // the object's items in braces

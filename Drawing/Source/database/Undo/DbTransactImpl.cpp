@@ -64,11 +64,6 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
   databaseImpl->forceUndoOutput(forced && due && !recordChange);
 }
 
-KvDbUndoFilerImpl* KvDbTransactImpl::dueUndoFiler() const {
-  KvDbUndoFilerImpl* undo = recordingUndoFiler();
-  return undo && (!m_levels.empty() || undo->hasData()) ? undo : nullptr;
-}
-
 void KvDbTransactImpl::noteUnrecorded(const KvDbObjectImpl* changed) {
   if (m_derivedWrites > 0 || isOnWayBack()) return;
   // one object's own switch is for changes that its class records otherwise

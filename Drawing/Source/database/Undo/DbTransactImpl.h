@@ -22,9 +22,12 @@ public:
   // change.
   void join(KvDbObject* object, bool hasNews);
   void noteUnrecorded(const KvDbObjectImpl* changed);
-  void noteErased(KvDbStub* id);           // outside transactions; see announceErased
-  KvDbUndoFilerImpl* dueUndoFiler() const; // null while nothing is recorded, and before the first step
-  void abortAll(int remaining);            // levels above these
+  void noteErased(KvDbStub* id);            // outside transactions; see announceErased
+  KvDbUndoFilerImpl* dueUndoFiler() const { // null while nothing is recorded, and before the first step
+    KvDbUndoFilerImpl* undo = recordingUndoFiler();
+    return undo && (!m_levels.empty() || undo->hasData()) ? undo : nullptr;
+  }
+  void abortAll(int remaining); // levels above these
   // What becomes of an open level, for who began it and lets the host's code run meanwhile. It outlives the drawing.
   enum Fate { kStillOpen, kEnded, kAborted, kGoneWithDrawing };
   std::shared_ptr<const Fate> fateOfLevel(int level); // kAborted for one that is not there
@@ -86,10 +89,10 @@ private:
   struct Level {
     std::vector<Change> changes;
     std::vector<ChangedVariable> variables; // each once
-    KvInt64 undoStart;                    // where its undo records begin
-    bool isUnrecorded = false;            // something has changed while recording was off
-    bool isClosing = false;               // reactors can no longer end or abort it
-    std::shared_ptr<Fate> fate = nullptr; // when somebody has asked for it
+    KvInt64 undoStart;                      // where its undo records begin
+    bool isUnrecorded = false;              // something has changed while recording was off
+    bool isClosing = false;                 // reactors can no longer end or abort it
+    std::shared_ptr<Fate> fate = nullptr;   // when somebody has asked for it
   };
   class Replay;
   template<class Work> std::exception_ptr recordStep(Work work);
