@@ -178,6 +178,7 @@ void KvDbBlockTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveType
     forgetFalseMarker<KvDbBlockBegin>(m_BlockBeginId, audit, msgBlockBeginMissing);
     forgetFalseMarker<KvDbBlockEnd>(m_BlockEndId, audit, msgBlockEndMissing);
   }
+  if (type == KvDb::kDwg && isDBRO() && !database()->isPartiallyOpened()) dropNonEntities(auditInfo);
   block->openBlockBegin();
   block->openBlockEnd();
   if (version <= KvDb::vAC12) {

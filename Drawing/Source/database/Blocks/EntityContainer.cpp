@@ -154,12 +154,12 @@ void KvEntityContainer::forEachEntity(const std::function<void(KvDbEntity*)>& ch
 // --- with a sequence end
 
 KvDbSequenceEndPtr KvEntitySeqEndContainer::openSequenceEnd(KvDb::OpenMode mode) const {
-  return m_seqEndId.openObject(mode);
+  return KvDbSequenceEnd::cast(m_seqEndId.openObject(mode)); // a damaged file can name anything
 }
 
 void KvEntitySeqEndContainer::addSeqEndIfNotPresent() {
   const KvDbObjectId ownerId = dbObjectImpl()->objectId();
-  if (!m_seqEndId.isErased() || ownerId.isErased()) return;
+  if (ownerId.isErased() || !openSequenceEnd(KvDb::kForRead).isNull()) return;
   const KvDbEntityPtr owner = ownerId.safeOpenObject();
   const KvDbSequenceEndPtr end = KvDbSequenceEnd::createObject();
   end->setPropertiesFrom(owner, false);
@@ -178,7 +178,7 @@ void KvEntitySeqEndContainer::forEachEntity(const std::function<void(KvDbEntity*
 }
 
 void KvEntitySeqEndContainer::forSequenceEnd(const std::function<void(KvDbEntity*)>& change) const {
-  if (!KvDbSequenceEnd::cast(m_seqEndId.openObject()).isNull()) change(KvDbEntityImpl::openDespiteLock(m_seqEndId));
+  if (!openSequenceEnd(KvDb::kForRead).isNull()) change(KvDbEntityImpl::openDespiteLock(m_seqEndId));
 }
 
 void KvEntitySeqEndContainer::forgetIds() {

@@ -44,6 +44,7 @@ public:
   bool isFullyLoaded() const { return m_firstAc15Id.isNull(); }
   const KvDbObjectId& firstAc15SubEntId() const { return m_firstAc15Id; }
   void verifyContent(KvDbAuditInfo* audit = nullptr) const;
+  void dropNonEntities(KvDbAuditInfo* audit); // once all of a file is read; the audit is told, or else the host
 
   void forgetIds() override;
 

@@ -12,6 +12,7 @@
 #include "DbDwgClassMap.h"
 #include "DbEntityExtensions.h"
 #include "Ge/KvGeMatrix3d.h"
+#include "Objects/ObjectAudit.h"
 #include <optional>
 #include <unordered_set>
 
@@ -77,6 +78,17 @@ void KvEntityContainer::dropDoubles(const KvDbDwgFiler* filer) {
     kvdbReportRepair(filer, dbObjectImpl()->getObject(),
                      host.formatMessage(msgEntityListedTwice, kvDbGetObjectIdName(id)),
                      host.formatMessage(msgIsInvalid), host.formatMessage(msgRemoved));
+  }
+}
+
+// Who walks the list would get a null pointer for each.
+void KvEntityContainer::dropNonEntities(KvDbAuditInfo* auditInfo) {
+  for (size_t i = 0; i < entries().size(); ++i) {
+    const KvDbObjectId id = entries()[i];
+    if (id.isErased() || id.objectClass()->isDerivedFrom(KvDbEntity::desc())) continue;
+    if (!auditInfo) kvdbWarn(eWrongObjectType, id);
+    ObjectAudit audit(dbObjectImpl()->getObject(), auditInfo);
+    if (audit.report(kvDbGetObjectIdName(id), audit.text(msgIsInvalid), audit.text(msgRemoved))) vacate(i);
   }
 }
 

@@ -57,6 +57,7 @@ size_t numSameClasses(const KvDbObjectIdArray& first, const KvDbObjectIdArray& s
 // What names an entity of the original block will name the one at its place in the other, if the two look alike.
 void mapDuplicateBlockEntities(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbObjectId& existing) {
   if (original.database() == existing.database()) return;
+  if (existing.safeOpenObject()->isKvDbObjectIdsInFlux()) return; // another copy: it still lists originals
   const KvDbObjectIdArray from = kvdbEntityIds(original), to = kvdbEntityIds(existing);
   if (from.size() != to.size() || numSameClasses(from, to) != from.size()) return;
   for (KvUInt32 i = 0; i < from.size(); ++i) kvdbAssignCounterpart(idMap, from[i], to[i]);
@@ -91,6 +92,9 @@ KvDbObjectPtr KvDbSymbolTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbOb
 
 KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
   if (!kvdbPairOf(idMap, objectId()).value().isNull()) return nullptr;
+  // A reference that is being loaded keeps its spaces, whichever of its records points at one.
+  if (idMap.deepCloneContext() == KvDb::kDcSymTableMerge && !idMap.insertingXrefBlockId().isNull() && isLayout())
+    return nullptr;
   const Impl* impl = implOf<Impl>(this);
   if (impl->hasFlag(Impl::kFromOverlay) && !idMap.insertingXrefBlockId().isNull()) {
     idMap.assign({objectId(), KvDbDrawingXrefs::of(idMap.destDb()).deadendXrefBlock(), false, true, isPrimary});

@@ -1,11 +1,13 @@
 // Binding: an external reference, or some of its records, become the host's own.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Cloning/CloneSteps.h"
+#include "DbBlockReference.h"
 #include "DbDrawingXrefs.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "DbXRefLayerPropertyOverride.h"
+#include "Entities/DbEntityImpl.h"
 #include "Filers/IdFiler.h"
 #include "Host/HostReports.h"
 #include "Undo/DatabaseRecords.h"
@@ -141,6 +143,19 @@ private:
   void translate() const {
     kvdbAnnounceAndTranslate(*m_pIdMap);
     kvdbUpdateClonedBlocksDrawOrder(*m_pIdMap, true);
+    kvdbForEachPair(*m_pIdMap, [this](const KvDbIdPair& pair) {
+      if (pair.isCloned()) giveBlockIfMissing(pair.value());
+    });
+  }
+
+  // A damaged drawing may insert what is no block. With such an entity the host could not be saved as DXF.
+  void giveBlockIfMissing(const KvDbObjectId& copy) const {
+    if (!copy.objectClass()->isDerivedFrom(KvDbBlockReference::desc())) return;
+    const KvDbBlockReferencePtr insert = copy.openObject();
+    if (insert.isNull() || !KvDbBlockTableRecord::cast(insert->blockTableRecord().openObject()).isNull()) return;
+    kvdbWarn(eBlockNotFound, copy);
+    const KvDbBlockReferencePtr writable = KvDbEntityImpl::openDespiteLock(copy);
+    writable->setBlockTableRecord(KvDbDrawingXrefs::of(m_pHost).deadendXrefBlock());
   }
 
   void makeOrdinary() const {
