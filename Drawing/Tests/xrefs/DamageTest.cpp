@@ -67,4 +67,16 @@ TEST_F(DamagedXrefs, aLayerThatPointsAtModelSpaceDoesNotBringItAlong) {
   expectBoundAndSaved();
 }
 
+TEST_F(DamagedXrefs, aNestedReferenceThatALayerPointsAtIsLoaded) {
+  openAs(KvDbSymUtil::getLayerId(site.get(), L"Walls"))
+      ->createXrecord(L"NESTED")
+      ->setFromRbChain(KvResBuf::newRb(340, attach(site, "Inner")));
+  write("Inner", newSite());
+  write("Site", site);
+  attach(database, "Site");
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
+  EXPECT_FALSE(block("Inner")->isDependent());
+  EXPECT_EQ(shownBy(block("Inner")), "Inner|Walls Inner|Door ");
+}
+
 } // namespace

@@ -92,9 +92,6 @@ KvDbObjectPtr KvDbSymbolTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbOb
 
 KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
   if (!kvdbPairOf(idMap, objectId()).value().isNull()) return nullptr;
-  // A reference that is being loaded keeps its spaces, whichever of its records points at one.
-  if (idMap.deepCloneContext() == KvDb::kDcSymTableMerge && !idMap.insertingXrefBlockId().isNull() && isLayout())
-    return nullptr;
   const Impl* impl = implOf<Impl>(this);
   if (impl->hasFlag(Impl::kFromOverlay) && !idMap.insertingXrefBlockId().isNull()) {
     idMap.assign({objectId(), KvDbDrawingXrefs::of(idMap.destDb()).deadendXrefBlock(), false, true, isPrimary});
@@ -111,6 +108,9 @@ KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObj
     if (!impl->isXref()) mapDuplicateBlockEntities(idMap, objectId(), existing);
     return nullptr;
   }
+  // Loading a reference copies neither its spaces nor the references within it, whatever points at them.
+  const bool isLoad = idMap.deepCloneContext() == KvDb::kDcSymTableMerge && !idMap.insertingXrefBlockId().isNull();
+  if (isLoad && (isLayout() || impl->isXref())) return nullptr;
   const KvDbObjectPtr copy = KvDbSymbolTableRecord::subWblockClone(idMap, owner, isPrimary);
   if (!copy.isNull() && isTableCloned) implOf<Impl>(copy)->restoreName(getName()); // no table adds and numbers it
   return copy;
