@@ -71,8 +71,8 @@ private:
   void* m_pData = nullptr;
   KvDbStub* m_pOwner = nullptr;
   KvDbHandle m_handle;
-  std::atomic<KvUInt32> m_flags{0};
   KvRxObject* m_pDatabase;
+  std::atomic<KvUInt32> m_flags{0};
 };
 
 inline KvRxObject* baseDatabaseBy(const KvDbStub* stub) { return stub ? stub->baseDatabase() : nullptr; }

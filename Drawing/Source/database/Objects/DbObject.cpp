@@ -28,20 +28,23 @@ inline bool KvDbObjectImpl::isLastMereReader(const KvDbObject* object) {
 void KvDbObject::release() { // called as often as objects are opened
   if (!KvDbObjectImpl::isAllUsual()) [[unlikely]]
     return KvDbObjectImpl::releaseInAnyMode(this);
-  if (KvDbObjectImpl::isLastMereReader(this)) [[likely]] {
-    try {
-      subClose();
-      if (getFlags(KvDbObjectImpl::kWriteEnabled)) [[unlikely]]
-        KvDbObjectImpl::endWriting(this); // the class has opened it for write
-    } catch (...) {                       // closing completes whatever the class does
-    }
-    if (!KvDbObjectImpl::isLastMereReader(this)) [[unlikely]]
-      return KvDbObjectImpl::finishClosing(this);
-    setFlags(KvDbObjectImpl::kReadEnabled, 0);
-  } else if (m_nRefCounter <= 2) {
-    return KvDbObjectImpl::releaseInAnyMode(this);
+  if (!KvDbObjectImpl::isLastMereReader(this)) {
+    if (m_nRefCounter <= 2) return KvDbObjectImpl::releaseInAnyMode(this);
+    --m_nRefCounter;
+    return;
   }
-  --m_nRefCounter;
+  try {
+    subClose();
+    if (const KvUInt32 flags = getFlags(~0u);
+        m_nRefCounter == 2 && (flags & KvDbObjectImpl::kPerOpening) == KvDbObjectImpl::kReadEnabled) [[likely]] {
+      m_flags.store(flags & ~KvDbObjectImpl::kReadEnabled, std::memory_order_relaxed);
+      --m_nRefCounter;
+      return;
+    }
+    if (getFlags(KvDbObjectImpl::kWriteEnabled)) KvDbObjectImpl::endWriting(this); // the class has opened it for write
+  } catch (...) { // closing completes whatever the class does
+  }
+  KvDbObjectImpl::finishClosing(this);
 }
 
 void KvDbObjectImpl::releaseInAnyMode(KvDbObject* object) {
@@ -226,7 +229,6 @@ KvResult KvDbObject::getClassID(void* classId) const {
 
 // --- hooks
 
-KvResult KvDbObject::subOpen(KvDb::OpenMode) { return eOk; }
 void KvDbObject::subClose() {}
 KvResult KvDbObject::subErase(bool) { return eOk; }
 void KvDbObject::subHandOverTo(KvDbObject*) {}

@@ -14,18 +14,16 @@ KvSmartPtr<KvDbObjectOverrule> overruleOf(KvDbObject* object) {
 }
 
 // Null unless it is in memory, living, and the id's own.
-KvDbObject* plainObjectOf(const KvDbObjectId& id) {
+KvDbObject* plainObjectOf(KvDbObjectId id) {
   KvRxObject* object = id->getObjectPtr();
   return id->flags(kRedirected | kErasedMask | kResolverMask) ? nullptr : static_cast<KvDbObject*>(object);
 }
 
 } // namespace
 
-// Hands out an object that has the marks of its mode already, unless `ask` refuses or throws.
+// The object is in `result` with the marks of its mode, and stays there unless `ask` refuses or throws.
 template<class Ask>
 inline KvResult KvDbObjectImpl::admit(KvDbObject* object, KvDbObjectPtr& result, KvUInt32 flagsBefore, Ask ask) {
-  ++object->m_nRefCounter;
-  result = KvDbObjectPtr(object, kKvRxAttach);
   const auto takeBack = [&] { // what was open before stays open; an object that was not open closes without notices
     object->setFlags(kOpenMarks, flagsBefore & kOpenMarks ? flagsBefore : KvUInt32(kReadEnabled));
     result = nullptr;
@@ -45,7 +43,9 @@ inline KvResult KvDbObjectImpl::openForRead(KvDbObject* object, KvDbObjectPtr& e
   // Objects made one after the other lie so in memory and are mostly opened so: fetch what comes soon.
   __builtin_prefetch(reinterpret_cast<const char*>(object) + 512);
   const KvUInt32 before = object->getFlags(~0u);
-  object->setFlags(~0u, before | kReadEnabled);
+  object->m_flags.store(before | kReadEnabled, std::memory_order_relaxed);
+  ++object->m_nRefCounter;
+  new (&empty) KvDbObjectPtr(object, kKvRxAttach); // it has nothing to release
   return admit(object, empty, before, [object] { return object->subOpen(KvDb::kForRead); });
 }
 
@@ -67,6 +67,8 @@ inline KvResult KvDbObjectImpl::openLoaded(KvDbObject* object, KvDbObjectPtr& re
     }
   }
   impl->addOpenMode(mode, isErased && !(before & kOpenMarks) ? KvUInt32(kErasedAtOpening) : 0u);
+  ++object->m_nRefCounter;
+  result = KvDbObjectPtr(object, kKvRxAttach);
   return admit(object, result, before, [&] {
     KvResult refused = eOk;
     KvDbDatabaseState::callHost(database, [&] {
@@ -136,6 +138,8 @@ KvDbObjectId KvDbObjectId::forwardedForOpening() const {
   }
   return id;
 }
+
+KvResult KvDbObject::subOpen(KvDb::OpenMode) { return eOk; } // here, where the short way can see that it does nothing
 
 [[gnu::flatten]] KvResult KvDbObjectId::openObject(KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased) const {
   if (m_pStub && mode == KvDb::kForRead && result.isNull() && KvDbObjectImpl::isAllUsual()) [[likely]]

@@ -13,10 +13,10 @@ void kvdbSetStubFactoryFunc(KvDbStubFactory* (*func)()) { g_factoryFunc = func ?
 KvDbStubFactory* kvdbNewStubFactory() { return g_factoryFunc.load()(); }
 
 struct KvDbStubExtFactory::Page {
-  Page* next;
   struct alignas(KvDbStubExt) {
     char bytes[sizeof(KvDbStubExt)];
-  } slots[256];
+  } slots[256]; // first: aligned as the heap is, a stub has its flags and its object in one cache line
+  Page* next;
 };
 
 KvDbStubExtFactory::~KvDbStubExtFactory() {
