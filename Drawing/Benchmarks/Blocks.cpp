@@ -45,12 +45,6 @@ struct Drawing {
   KvDbBlockTableRecordPtr space;
 };
 
-template<class Work> double secondsOf(Work work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
 void appendAndWalk(benchmark::State& state) {
   for (auto _ : state) {
     const Drawing drawing;

@@ -1,6 +1,6 @@
 // The bit stream against memcpy of the same values: a mix of bit doubles, bit longs, points and handles, as records
 // have them.
-#include "AgainstMemcpy.h"
+#include "Timing.h"
 #include "DwgStream.h"
 #include <random>
 #include <vector>

@@ -1,6 +1,6 @@
 // What all entities share, over a million of them, against plain code that does the same: changing a colour, filing
 // the common fields, measuring a polyline. "bytes" is the memory of one entity without data and all that names it.
-#include "AgainstMemcpy.h"
+#include "Timing.h"
 #include "DbDatabase.h"
 #include "DbEntity.h"
 #include "DwgStream.h"

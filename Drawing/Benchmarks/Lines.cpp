@@ -1,6 +1,6 @@
 // A million lines in model space against plain structs with the same data: drawing them, and measuring them all.
 // "bytes" is the memory of one, with all that names it. And what the entity module adds to the start of a program.
-#include "AgainstMemcpy.h"
+#include "Timing.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbLine.h"

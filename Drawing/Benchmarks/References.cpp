@@ -1,6 +1,6 @@
 // A block of 100 lines, placed 10,000 times, against plain structs with the same data: placing ("bytes" is the memory
 // of one reference), measuring model space, and exploding every reference. "times_plain" is the ratio.
-#include "AgainstMemcpy.h"
+#include "Timing.h"
 #include "DbBlockReference.h"
 #include "DbBlockTable.h"
 #include "DbBlockTableRecord.h"

@@ -1,5 +1,5 @@
 // Writing and reading 100,000 xrecords of 20 values through the bit stream, against memcpy of the same bytes.
-#include "AgainstMemcpy.h"
+#include "Timing.h"
 #include "DbDatabase.h"
 #include "DbXrecord.h"
 #include "DwgStream.h"
