@@ -33,12 +33,7 @@ protected:
   KvResBufPtr get(const KvString& name) const { return database->getSysVar(name); }
   int number(const KvString& name) const { return get(name)->getInt16(); }
   KvResult trySet(const KvString& name, const KvResBuf* value) {
-    try {
-      database->setSysVar(name, value);
-    } catch (const KvError& error) {
-      return error.code();
-    }
-    return eOk;
+    return errorCodeOf([&] { database->setSysVar(name, value); });
   }
   void set(const KvString& name, const KvResBuf* value) { EXPECT_EQ(trySet(name, value), eOk) << name.toUtf8(); }
   void set(const KvString& name, int value) { set(name, whole(value)); }
