@@ -111,15 +111,13 @@ void KvDbDrawingXrefs::addCachedXrefDatabase(const KvDbObjectId& block, const Fi
 
 // Objects that undo has taken back still have the ids that they were given. False: the drawing has to stay for them.
 bool KvDbDrawingXrefs::clearIdsOf(const KvDbDatabase* reference) {
-  bool isDone = true;
-  drawing()->disableUndoRecording(true);
+  const KvDbUndoRecordingOff off(drawing());
   try {
     kvdbRepointUsersOfDrawing(drawing(), reference, nullptr);
   } catch (...) { // a reactor or an overrule; the next release tries again
-    isDone = false;
+    return false;
   }
-  drawing()->disableUndoRecording(false);
-  return isDone;
+  return true;
 }
 
 void KvDbDrawingXrefs::removeCachedXrefDatabase(KvDbDatabase* reference) {

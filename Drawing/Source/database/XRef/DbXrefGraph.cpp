@@ -2,6 +2,7 @@
 
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "ClassTable.h"
+#include "KvPath.h"
 #include "Undo/DbTransactImpl.h"
 #include "XrefSteps.h"
 #include <algorithm>
@@ -9,8 +10,8 @@
 KV_DEFINE_CLASS(KvDbXrefGraphNode, KvDbGraphNode, KvRxObjectImpl<KvDbXrefGraphNode>);
 
 KvString kvFileNameFromPath(const KvString& path) {
-  const int endOfDrive = path.find(L':') == 1 ? 1 : -1;
-  const KvString name = path.mid(std::max({path.reverseFind(L'\\'), path.reverseFind(L'/'), endOfDrive}) + 1);
+  const int driveLength = path.find(L':') == 1 ? 2 : 0;
+  const KvString name = path.mid(std::max(kvFileNameStart(path), driveLength));
   const int dot = name.reverseFind(L'.');
   return dot < 0 ? name : name.left(dot);
 }
