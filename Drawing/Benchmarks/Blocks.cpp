@@ -3,9 +3,9 @@
 #include "DbHostAppServices.h"
 #include "DbSortentsTable.h"
 #include "KvToolKit.h"
+#include "Timing.h"
 #include <algorithm>
 #include <benchmark/benchmark.h>
-#include <chrono>
 #include <memory>
 #include <random>
 #include <vector>

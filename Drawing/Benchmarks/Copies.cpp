@@ -7,8 +7,8 @@
 #include "DbLine.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "KvToolKit.h"
+#include "Timing.h"
 #include <benchmark/benchmark.h>
-#include <chrono>
 
 namespace {
 
@@ -38,19 +38,17 @@ void within(Drawings& d) {
 void inserted(Drawings& d) { d.other->insert(KvGeMatrix3d(), d.source); }
 void insertedAndMoved(Drawings& d) { d.other->insert(KvGeMatrix3d::translation({1, 2, 3}), d.source); }
 
-double secondsOf(void (*copy)(Drawings&)) {
+double secondsInNewDrawings(void (*copy)(Drawings&)) {
   Drawings drawings;
-  const auto start = std::chrono::steady_clock::now();
-  copy(drawings);
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  return secondsOf([&] { copy(drawings); });
 }
 
 void copying(benchmark::State& state, void (*copy)(Drawings&)) {
   kvInitializeDbCore(nullptr);
   double plain = 1e9, ours = 1e9;
   for (auto _ : state) {
-    plain = std::min(plain, secondsOf(byHand));
-    ours = std::min(ours, secondsOf(copy));
+    plain = std::min(plain, secondsInNewDrawings(byHand));
+    ours = std::min(ours, secondsInNewDrawings(copy));
     state.SetIterationTime(ours);
   }
   state.counters["ratio"] = ours / plain;

@@ -4,15 +4,15 @@
 #include "DbDatabase.h"
 #include "DbPlaceHolder.h"
 #include "KvToolKit.h"
+#include "Timing.h"
 #include <benchmark/benchmark.h>
-#include <chrono>
 
 namespace {
 
-template<class Work> double secondsOf(Work work) {
-  const auto start = std::chrono::steady_clock::now();
-  for (int i = 0; i < 100'000; ++i) benchmark::DoNotOptimize(work());
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+template<class Work> double secondsOfMany(Work work) {
+  return secondsOf([&] {
+    for (int i = 0; i < 100'000; ++i) benchmark::DoNotOptimize(work());
+  });
 }
 
 void measure(benchmark::State& state) {
@@ -26,8 +26,8 @@ void measure(benchmark::State& state) {
   kvdbSetDimdec(object, 1);
   double one = 0, all = 0;
   for (auto _ : state) {
-    one += secondsOf([&] { return kvdbGetDimasz({}, object); });
-    all += secondsOf([&] { return object->xData(L"ACAD"); });
+    one += secondsOfMany([&] { return kvdbGetDimasz({}, object); });
+    all += secondsOfMany([&] { return object->xData(L"ACAD"); });
   }
   state.counters["times_list"] = one / all;
 }

@@ -1,7 +1,7 @@
 // The bit stream against memcpy of the same values: a mix of bit doubles, bit longs, points and handles, as records
 // have them.
-#include "Timing.h"
 #include "DwgStream.h"
+#include "Timing.h"
 #include <random>
 #include <vector>
 

@@ -7,9 +7,9 @@
 #include "HeapInUse.h"
 #include "KvMemoryStream.h"
 #include "KvToolKit.h"
+#include "Timing.h"
 #include <benchmark/benchmark.h>
 #include <charconv>
-#include <chrono>
 #include <climits>
 #include <cstring>
 #include <random>
@@ -17,12 +17,6 @@
 namespace {
 
 constexpr size_t kLines = 1000000;
-
-template<class Work> double secondsOf(Work work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 struct WatchingHost : KvDbHostAppServices, KvDbHostAppProgressMeter {
   KvDbHostAppProgressMeter* newProgressMeter() override { return this; }

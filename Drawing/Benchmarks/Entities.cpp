@@ -1,6 +1,5 @@
 // What all entities share, over a million of them, against plain code that does the same: changing a colour, filing
 // the common fields, measuring a polyline. "bytes" is the memory of one entity without data and all that names it.
-#include "Timing.h"
 #include "DbDatabase.h"
 #include "DbEntity.h"
 #include "DwgStream.h"
@@ -8,6 +7,7 @@
 #include "Gi/KvGiWorldDraw.h"
 #include "HeapInUse.h"
 #include "KvToolKit.h"
+#include "Timing.h"
 #include <algorithm>
 #include <cmath>
 #include <memory>

@@ -5,9 +5,9 @@
 #include "DbPlaceHolder.h"
 #include "HeapInUse.h"
 #include "KvToolKit.h"
+#include "Timing.h"
 #include "Undo/DbTransactImpl.h"
 #include <benchmark/benchmark.h>
-#include <chrono>
 
 namespace {
 
@@ -22,11 +22,11 @@ CostOfEach giveFields(KvUInt32 count) {
   while (ids.size() < count) ids.append(drawing->addKvDbObject(KvDbPlaceHolder::createObject()));
   drawing->startUndoRecord();
   const size_t heap = heapInUse();
-  const auto start = std::chrono::steady_clock::now();
-  for (const KvDbObjectId& id : ids) id.safeOpenObject(KvDb::kForWrite)->setField(L"TEXT", KvDbField::createObject());
-  const std::chrono::duration<double> taken = std::chrono::steady_clock::now() - start;
+  const double seconds = secondsOf([&] {
+    for (const KvDbObjectId& id : ids) id.safeOpenObject(KvDb::kForWrite)->setField(L"TEXT", KvDbField::createObject());
+  });
   const KvInt64 undo = KvDbTransactImpl::getImpl(drawing)->existingUndoFiler()->levelStart(); // its end
-  return {taken.count() / count, double(undo) / count, double(heapInUse() - heap) / count};
+  return {seconds / count, double(undo) / count, double(heapInUse() - heap) / count};
 }
 
 void aFieldForEach(benchmark::State& state) {

@@ -1,12 +1,12 @@
 // A million lines in model space against plain structs with the same data: drawing them, and measuring them all.
 // "bytes" is the memory of one, with all that names it. And what the entity module adds to the start of a program.
-#include "Timing.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbLine.h"
 #include "Ge/KvGeExtents3d.h"
 #include "HeapInUse.h"
 #include "KvToolKit.h"
+#include "Timing.h"
 #include <benchmark/benchmark.h>
 #include <memory>
 #include <vector>
@@ -74,12 +74,8 @@ void fill(benchmark::State& state) {
   }
   const Program program;
   Plain plain;
-  double bytes = 0, plainBytes = 0;
-  compareInTurns(
-      state, "times_plain", [&] { plainBytes = heapTakenBy([&] { plain.fill(); }); },
-      [&] { bytes = heapTakenBy([&] { program.fill(); }); });
-  state.counters["bytes"] = bytes / kLines;
-  state.counters["bytes_times_plain"] = bytes / plainBytes;
+  compareMaking(
+      state, kLines, [&] { plain.fill(); }, [&] { program.fill(); });
 }
 
 void measure(benchmark::State& state) {

@@ -2,8 +2,8 @@
 #include "DbDatabase.h"
 #include "DbSysVarInfo.h"
 #include "KvToolKit.h"
+#include "Timing.h"
 #include <benchmark/benchmark.h>
-#include <chrono>
 #include <cwchar>
 #include <map>
 #include <memory>
@@ -20,13 +20,12 @@ struct IgnoringCase {
   bool operator()(const std::wstring& a, const std::wstring& b) const { return wcscasecmp(a.c_str(), b.c_str()) < 0; }
 };
 
-template<class Read> std::chrono::duration<double> timeOf(Read read) {
-  const auto start = std::chrono::steady_clock::now();
-  for (int i = 0; i < 1000; ++i) benchmark::DoNotOptimize(read());
-  return std::chrono::steady_clock::now() - start;
+template<class Read> auto thousandTimes(Read read) {
+  return [read] {
+    for (int i = 0; i < 1000; ++i) benchmark::DoNotOptimize(read());
+  };
 }
 
-// In turns, so that a busy machine slows down both.
 void thousandReadsByName(benchmark::State& state) {
   const Library library;
   std::map<std::wstring, double, IgnoringCase> values;
@@ -35,14 +34,9 @@ void thousandReadsByName(benchmark::State& state) {
   const KvDbDatabasePtr database = KvDbDatabase::createObject();
   const std::wstring key = L"LTSCALE";
   const KvString name = key.c_str();
-  std::chrono::duration<double> plain{}, own{};
-  for (auto _ : state) {
-    plain += timeOf([&] { return std::make_shared<double>(values.find(key)->second); });
-    const auto turn = timeOf([&] { return database->getSysVar(name); });
-    own += turn;
-    state.SetIterationTime(turn.count());
-  }
-  state.counters["by name/map"] = own / plain;
+  compareInTurns(state, "by name/map",
+                 thousandTimes([&] { return std::make_shared<double>(values.find(key)->second); }),
+                 thousandTimes([&] { return database->getSysVar(name); }));
 }
 
 } // namespace

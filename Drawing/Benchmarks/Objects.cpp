@@ -4,9 +4,9 @@
 #include "DbDatabase.h"
 #include "HeapInUse.h"
 #include "KvToolKit.h"
+#include "Timing.h"
 #include <benchmark/benchmark.h>
 #include <algorithm>
-#include <chrono>
 #include <memory>
 #include <random>
 #include <unordered_map>
@@ -63,12 +63,6 @@ struct Map {
   std::unordered_map<KvUInt64, std::shared_ptr<Plain>> map;
   KvUInt64 last = 0;
 };
-
-template<class Work> double secondsOf(Work work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 // Both answer their seconds.
 template<class OfMap, class OfDrawing> void compare(benchmark::State& state, OfMap ofMap, OfDrawing ofDrawing) {

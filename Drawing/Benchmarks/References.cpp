@@ -1,6 +1,5 @@
 // A block of 100 lines, placed 10,000 times, against plain structs with the same data: placing ("bytes" is the memory
 // of one reference), measuring model space, and exploding every reference. "times_plain" is the ratio.
-#include "Timing.h"
 #include "DbBlockReference.h"
 #include "DbBlockTable.h"
 #include "DbBlockTableRecord.h"
@@ -11,6 +10,7 @@
 #include "Ge/KvGeMatrix3d.h"
 #include "HeapInUse.h"
 #include "KvToolKit.h"
+#include "Timing.h"
 #include <benchmark/benchmark.h>
 #include <memory>
 #include <vector>
@@ -118,12 +118,8 @@ struct PlainPlan {
 void placing(benchmark::State& state) {
   DrawnPlan drawn;
   PlainPlan plain;
-  double bytes = 0, plainBytes = 0;
-  compareInTurns(
-      state, "times_plain", [&] { plainBytes = heapTakenBy([&] { plain.place(); }); },
-      [&] { bytes = heapTakenBy([&] { drawn.place(); }); });
-  state.counters["bytes"] = bytes / kPlacings;
-  state.counters["bytes_times_plain"] = bytes / plainBytes;
+  compareMaking(
+      state, kPlacings, [&] { plain.place(); }, [&] { drawn.place(); });
 }
 
 template<void (DrawnPlan::*work)() const, void (PlainPlan::*plainWork)() const> void placed(benchmark::State& state) {

@@ -1,10 +1,10 @@
 // Writing and reading 100,000 xrecords of 20 values through the bit stream, against memcpy of the same bytes.
-#include "Timing.h"
 #include "DbDatabase.h"
 #include "DbXrecord.h"
 #include "DwgStream.h"
 #include "KvToolKit.h"
 #include "ResBuf.h"
+#include "Timing.h"
 #include <vector>
 
 namespace {

@@ -6,10 +6,10 @@
 #include "DbLine.h"
 #include "DbSymUtl.h"
 #include "KvToolKit.h"
+#include "Timing.h"
 #include "XRefMan.h"
 #include <algorithm>
 #include <benchmark/benchmark.h>
-#include <chrono>
 #include <filesystem>
 #include <random>
 
@@ -28,11 +28,7 @@ void writeSite(KvDbHostAppServices& services, const KvString& path) {
   site->writeFile(path);
 }
 
-template<class Work> void keepBest(double& best, Work work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-}
+template<class Work> void keepBest(double& best, Work work) { best = std::min(best, secondsOf(work)); }
 
 void walk(const KvDbBlockTableRecord* block, bool opensLayers) {
   for (const KvDbEntityPtr entity : block->entities())

@@ -1,12 +1,12 @@
 #include "KvBlocks.h"
 
 #include "KvAlloc.h"
+#include "KvRefCounter.h"
 #include "KvThreads.h"
 #include <cstdint>
 #include <cstdlib>
 #include <mutex>
 #include <new>
-#include <sys/single_threaded.h>
 #include <utility>
 
 // The address sanitizer watches only what comes from the heap.
@@ -67,7 +67,7 @@ struct alignas(64) Pool {
   Page* withRoom[kLargestBlock / kSizeStep + 1] = {}; // by size of block
 
   std::unique_lock<std::mutex> lock() {
-    return __libc_single_threaded ? std::unique_lock<std::mutex>() : std::unique_lock(mutex);
+    return kvIsOnlyThread() ? std::unique_lock<std::mutex>() : std::unique_lock(mutex);
   }
   Page*& listOf(size_t blockSize) { return withRoom[blockSize / kSizeStep]; }
   void link(Page* page) {
@@ -109,7 +109,7 @@ constinit Pool g_pools[kNumPools];
 
 void* kvrxAllocBlock(size_t size) {
   if (!isFromPages(size)) return kvrxAllocOrThrow(size);
-  Pool& pool = g_pools[__libc_single_threaded ? 0 : kvGetCurrentThreadId() % kNumPools];
+  Pool& pool = g_pools[kvIsOnlyThread() ? 0 : kvGetCurrentThreadId() % kNumPools];
   for (;; kvrxMakeRoomOrThrow())
     if (void* block = pool.take((size + kSizeStep - 1) / kSizeStep * kSizeStep)) return block;
 }

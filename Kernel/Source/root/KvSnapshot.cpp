@@ -1,7 +1,7 @@
 #include "KvSnapshot.h"
 
+#include "KvRefCounter.h"
 #include "KvThreads.h"
-#include <sys/single_threaded.h>
 #include <thread>
 
 namespace {
@@ -16,7 +16,7 @@ KvWriterGate g_gate;
 // Counting comes before the reading of the snapshot, replacing it before the waiting, both in the one order that all
 // threads see: a reader is either waited for or reads the new value.
 KvReadSection::KvReadSection() : m_pReaders(nullptr) {
-  if (__libc_single_threaded) return;
+  if (kvIsOnlyThread()) return;
   g_gate.pass();
   m_pReaders = &g_readers[kvGetCurrentThreadId() % std::size(g_readers)].count;
   m_pReaders->fetch_add(1);

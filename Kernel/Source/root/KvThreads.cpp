@@ -1,7 +1,7 @@
 #include "KvThreads.h"
 
+#include "KvRefCounter.h"
 #include <algorithm>
-#include <sys/single_threaded.h>
 
 namespace {
 std::atomic<unsigned> g_announced{0};
@@ -10,7 +10,7 @@ std::atomic<KvUInt32> g_lastThreadId{0};
 
 // A host that starts threads without announcing them must not lose its locks.
 unsigned kvThreadsCounter() {
-  return std::max(g_announced.load(std::memory_order_relaxed) + 1, __libc_single_threaded ? 1u : 2u);
+  return std::max(g_announced.load(std::memory_order_relaxed) + 1, kvIsOnlyThread() ? 1u : 2u);
 }
 
 void kvThreadsStart(unsigned n) { g_announced += n; }
