@@ -4,6 +4,7 @@
 #include "DbDimUtil.h"
 #include "DbLayout.h"
 #include "DbPlaceHolder.h"
+#include "KvPath.h"
 #include "KvToolKit.h"
 #include "KvRxSystemServices.h"
 #include "QuasiVariable.h"
@@ -15,15 +16,13 @@ namespace {
 
 // --- file, user and clock
 
-int folderLength(const KvString& path) { return std::max(path.reverseFind(L'/'), path.reverseFind(L'\\')) + 1; }
-
 KvString fileNameOf(const KvDbDatabase* database) {
   const KvString path = database->getFilename();
-  return path.mid(folderLength(path));
+  return path.mid(kvFileNameStart(path));
 }
 KvString folderOf(const KvDbDatabase* database) {
   const KvString path = database->getFilename();
-  return path.left(folderLength(path));
+  return path.left(kvFileNameStart(path));
 }
 bool isTitled(const KvDbDatabase* database) { return !database->getFilename().isEmpty(); }
 

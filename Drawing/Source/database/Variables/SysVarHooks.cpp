@@ -27,8 +27,7 @@ KvDbObjectId hookedDictionary(KvDbDatabase* database, KvDbObjectId (KvDbDatabase
 }
 
 const KvChar* standardViewStyleName(KvDbDatabase* database) {
-  const bool isMetric = hookedDrawing(database)->getMEASUREMENT() == KvDb::kMetric;
-  return isMetric ? standardMetricDictStr.c_str() : standardImperialDictStr.c_str();
+  return KvDbSymUtil::detailViewStyleStandardName(hookedDrawing(database)).c_str();
 }
 
 } // namespace
