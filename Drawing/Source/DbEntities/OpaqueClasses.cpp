@@ -123,9 +123,10 @@ class OpaqueEntityImpl : public KvDbUnreadEntityImpl {
 public:
   void findNamedRecords(const OpaqueRow& row) {
     if (!m_stuff || m_stuff->format != KvDb::kDxf) return;
+    std::vector<KvUnreadGroup> groups; // most classes name nothing, and need none
     for (size_t i = 0; i < m_named.size(); ++i) {
       if (!namesRecordBy(row, kNamingGroups[i].code)) continue;
-      std::vector<KvUnreadGroup> groups = kvdbUnreadGroups(*m_stuff);
+      if (groups.empty()) groups = kvdbUnreadGroups(*m_stuff);
       if (const KvUnreadGroup* group = namingGroup(groups, i))
         m_named[i] = kNamingGroups[i].find(group->text, database());
     }

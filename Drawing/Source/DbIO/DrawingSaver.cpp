@@ -218,12 +218,12 @@ bool KvDrawingSaver::isImplied(const KvDbObject* object) const {
 }
 
 void KvDrawingSaver::takeStock() {
+  KvDbBaseHostAppServices& host = kvdbHostOf(database());
   if (m_options.version <= KvDb::vAC15 && hasSummary(database()))
-    kvdbHostOf(database())
-        .warning(kvdbHostOf(database()).formatMessage(msgLeftOutOfFile, KvString(L"AcDb:SummaryInfo")));
+    host.warning(host.formatMessage(msgLeftOutOfFile, KvString(L"AcDb:SummaryInfo")));
   if (m_options.type != KvDb::kDwg || m_options.version != database()->originalFileVersion())
     for (const auto& [name, bytes] : KvDbFileFacts::of(database()).unreadSections)
-      kvdbHostOf(database()).warning(kvdbHostOf(database()).formatMessage(msgLeftOutOfFile, name));
+      host.warning(host.formatMessage(msgLeftOutOfFile, name));
   std::map<KvUInt16, KvUInt32> counts;
   const KvDbDrawingClasses& classes = KvDbDrawingClasses::of(database());
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
