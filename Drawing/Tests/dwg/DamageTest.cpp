@@ -20,13 +20,16 @@ struct Outcome {
 };
 
 struct DwgDamage : DwgFiles {
+  KvDbDatabasePtr recover(const std::string& bytes, KvDbAuditInfo* audit = nullptr) {
+    return services.recoverFile(streamOf(bytes).get(), audit);
+  }
   void expect(const std::string& bytes, const Outcome& outcome) {
     const std::string failure = failureOf([&] { read(bytes); });
     EXPECT_TRUE(failure.empty() == outcome.refusal.empty() && failure.find(outcome.refusal) != failure.npos) << failure;
 
     KvDbAuditInfo audit;
     KvDbDatabasePtr drawing;
-    ASSERT_EQ(failureOf([&] { drawing = services.recoverFile(streamOf(bytes).get(), &audit); }), "");
+    ASSERT_EQ(failureOf([&] { drawing = recover(bytes, &audit); }), "");
     EXPECT_TRUE(audit.numErrors() > 0 || failure.empty());
     EXPECT_EQ(audit.numFixes(), audit.numErrors());
     KvDbDatabasePtr again; // what was recovered is sound, and has its owners
@@ -199,9 +202,8 @@ TEST_F(DwgDamage, theOtherSectionsAreFoundWithoutTheMaps) {
   bulk.resize(2 * 0x7400, 7);
   parts.sections.erase(kObjFreeSpace);
   const std::string bytes = parts.file();
-  const auto recovered = [&](const std::string& from) { return services.recoverFile(streamOf(from).get()); };
 
-  const KvDbDatabasePtr drawing = recovered(bytes.substr(0, bytes.size() - 300));
+  const KvDbDatabasePtr drawing = recover(bytes.substr(0, bytes.size() - 300));
   EXPECT_EQ(kvdbGetSummaryInfo(drawing)->texts(), summary->texts());
   EXPECT_EQ(drawing->getMEASUREMENT(), KvDb::kMetric);
   FileParts saved(fileOf(drawing, {}));
@@ -210,10 +212,10 @@ TEST_F(DwgDamage, theOtherSectionsAreFoundWithoutTheMaps) {
 
   const size_t macros = kvDwgNumberAt<KvUInt32>(reinterpret_cast<const KvUInt8*>(&bytes[0x24]));
   for (const size_t end : {macros + 9, macros - 0x60}) { // within them, and within the bulk data
-    saved = FileParts(fileOf(recovered(bytes.substr(0, end)), {}));
+    saved = FileParts(fileOf(recover(bytes.substr(0, end)), {}));
     EXPECT_FALSE(saved.sections.contains(kVbaProject) || (end < macros && saved.sections.contains(kBulkData)));
   }
-  EXPECT_EQ(recovered(file(KvDb::vAC15).replace(0x1B, 1, "?"))->getMEASUREMENT(), KvDb::kMetric);
+  EXPECT_EQ(recover(file(KvDb::vAC15).replace(0x1B, 1, "?"))->getMEASUREMENT(), KvDb::kMetric);
 }
 
 // Whichever block or dictionary is hit, no other object is lost, and what knows its name has it again.
@@ -228,7 +230,7 @@ TEST_F(DwgDamage, whatALostRecordOwnedComesBack) {
     for (const bool withTheRoot : {false, true}) {
       SCOPED_TRACE(testing::Message() << version << " " << withTheRoot);
       if (withTheRoot) flip(parts.recordOf(whole->getNamedObjectsDictionaryId()));
-      const KvDbDatabasePtr drawing = throughFile(services.recoverFile(streamOf(parts.file()).get()), {});
+      const KvDbDatabasePtr drawing = throughFile(recover(parts.file()), {});
       for (const KvDbObjectId& id : hit) {
         EXPECT_EQ(contentOf(in(drawing, id)), contentOf(id));
         EXPECT_EQ(in(drawing, id)->ownerId().getHandle(), id->ownerId().getHandle());
@@ -247,7 +249,7 @@ TEST_F(DwgDamage, whatHadALostTableRecordKeepsIt) {
          {walls, application, database->getLayerZeroId(), database->getLinetypeByLayerId(),
           database->getLinetypeContinuousId(), database->getTEXTSTYLE(), database->getDIMSTYLE(), lines[3]})
       flip(parts.recordOf(id));
-    const KvDbDatabasePtr recovered = services.recoverFile(streamOf(parts.file()).get());
+    const KvDbDatabasePtr recovered = recover(parts.file());
     services.warnings.clear();
     const KvDbDatabasePtr drawing = throughFile(recovered, {});
     EXPECT_TRUE(services.warnings.empty()) << services.warnings[0].second.toUtf8();
@@ -284,7 +286,7 @@ TEST_F(DwgDamage, aClassOfScalesUnderAnotherNameIsMetByTheLoadNotByTheSave) {
 TEST_F(DwgDamage, aBlockInPlaceOfItsOwnFirstEntityIsRecovered) {
   FileParts parts(file(KvDb::vAC15));
   replace(parts, leaf, door);
-  const KvDbDatabasePtr drawing = services.recoverFile(streamOf(parts.file()).get());
+  const KvDbDatabasePtr drawing = recover(parts.file());
   EXPECT_EQ(failureOf([&] { throughFile(drawing, {}); }), "");
 }
 
@@ -300,7 +302,7 @@ TEST_F(DwgDamage, eachDamagedObjectCountsOnce) {
   FileParts parts(file());
   for (const KvDbObjectId& id : {lines[1], lines[4], note}) flip(parts.recordOf(id));
   KvDbAuditInfo audit;
-  services.recoverFile(streamOf(parts.file()).get(), &audit);
+  recover(parts.file(), &audit);
   EXPECT_EQ(audit.numErrors(), 3);
 }
 
@@ -311,7 +313,7 @@ TEST_F(DwgDamage, withoutATraceOfModelSpaceThereIsNoDrawing) {
   for (const KvDbObjectId& id :
        {space->objectId(), space->openBlockBegin()->objectId(), space->openBlockEnd()->objectId()})
     parts.records.erase(id.getHandle());
-  EXPECT_THROW(services.recoverFile(streamOf(parts.file()).get()), KvError);
+  EXPECT_THROW(recover(parts.file()), KvError);
 }
 
 TEST_F(DwgDamage, aRingOfNeighboursEndsTheList) {

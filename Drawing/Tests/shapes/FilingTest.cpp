@@ -100,7 +100,7 @@ TEST_F(ShapeFiling, aCloneHasWhatACopyFilerBrings) {
       if (hasXData) entity->setXData(xData);
       const KvDbEntityPtr clone = entity->clone(), filed = entity->isA()->create();
       filed->copyFrom(entity);
-      EXPECT_TRUE(sameObjects(clone, filed)) << entity->isA()->name().toUtf8();
+      EXPECT_TRUE(sameObjects(clone, filed)) << nameOf(entity);
       EXPECT_EQ(clone->database(), database.get());
     }
   }

@@ -30,9 +30,6 @@ std::string dxfWith(const char* version, const std::string& entities, const std:
 
 class Opaque : public UnreadTest {
 protected:
-  static KvProxyStuff& stuffOf(const KvDbObject* object) {
-    return *KvDbSystemInternals::getImpl(object)->getProxyStuff();
-  }
   // As a DWG file of that version brings it.
   template<class T> KvSmartPtr<T> fromDwg(const KvChar* className, KvDb::DwgVersion version, KvDbObjectId named = {}) {
     const KvSmartPtr<T> object = kvdbClassByName(className)->create();

@@ -142,17 +142,16 @@ TEST_F(Proxies, ThatAnotherProgramHasWrappedInDwgGoBackAsTheyCame) {
   for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
     database = read(fileOfApplication({KvDb::kDwg, version}));
     const auto ids = [&] { return std::array{entitiesOf(database).at(0), named(database, L"Order")}; };
-    const auto stuffOf = [](const KvDbObjectId& id) {
-      return KvDbSystemInternals::getImpl(id.safeOpenObject())->getProxyStuff();
-    };
     for (const KvDbObjectId& id : ids()) {
-      stuffOf(id)->wrappedIn = static_cast<KvInt16>(version);
-      stuffOf(id)->maintRelease = 3;
+      KvProxyStuff& stuff = stuffOf(id.safeOpenObject());
+      stuff.wrappedIn = static_cast<KvInt16>(version);
+      stuff.maintRelease = 3;
     }
     for (int pass = 0; pass < 2; ++pass) database = throughFile(database, {KvDb::kDwg, version});
     loadApplication();
     for (const KvDbObjectId& id : ids()) {
-      EXPECT_TRUE(stuffOf(id)->wrappedIn == version && stuffOf(id)->maintRelease == 3);
+      const KvProxyStuff& stuff = stuffOf(id.safeOpenObject());
+      EXPECT_TRUE(stuff.wrappedIn == version && stuff.maintRelease == 3);
       EXPECT_EQ(kvdbResurrectMeNow(id), eOk);
     }
     EXPECT_TRUE(isAsItWas(database)) << version;
@@ -163,7 +162,7 @@ TEST_F(Proxies, StayWhenTheClassCannotReadThem) {
   database = read(fileOfApplication({KvDb::kDwg, KvDb::vAC32}));
   loadApplication();
   const KvDbObjectId id = named(database, L"Order");
-  KvDbSystemInternals::getImpl(openAs(id))->getProxyStuff()->data.setBitSize(9);
+  stuffOf(openAs(id)).data.setBitSize(9);
   EXPECT_NE(kvdbResurrectMeNow(id), eOk);
   EXPECT_TRUE(openAs(id)->isAProxy());
 }
@@ -201,7 +200,7 @@ TEST_F(Proxies, WrappedInDwgAreWrittenBackSoAndComeToLifeWhenTheyAreRead) {
     const KvSmartPtr<Order> order = openAs<Order>(addNamed(L"Order", Order::createObject()));
     fill(order.get());
     const KvDbProxyObjectPtr proxy = kvObjectToProxy(*order, KvDb::vAC24, KvDb::kMRelease0);
-    KvDbSystemInternals::getImpl(proxy)->getProxyStuff()->wrappedIn = KvDb::vAC32;
+    stuffOf(proxy).wrappedIn = KvDb::vAC32;
     order->handOverTo(proxy, true, true);
   }
   std::string file = fileOf(database, {KvDb::kDwg, KvDb::vAC32});

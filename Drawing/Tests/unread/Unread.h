@@ -5,6 +5,7 @@
 #include "DbDictionary.h"
 #include "DbProxyObject.h"
 #include "Files.h"
+#include "Objects/DbObjectImpl.h"
 #include "TestDrawing.h"
 
 class UnreadTest : public TestDrawing {
@@ -18,6 +19,9 @@ protected:
   }
   static KvDbObjectId named(const KvDbDatabase* drawing, const KvChar* key) {
     return openAs<KvDbDictionary>(drawing->getNamedObjectsDictionaryId(), KvDb::kForRead)->getAt(key);
+  }
+  static KvProxyStuff& stuffOf(const KvDbObject* object) {
+    return *KvDbSystemInternals::getImpl(object)->getProxyStuff();
   }
   KvDbObjectId addNamed(const KvChar* key, KvDbObject* object) {
     return openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(key, object);
