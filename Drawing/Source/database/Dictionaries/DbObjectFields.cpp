@@ -2,6 +2,7 @@
 // itself.
 #include "DbField.h"
 
+#include "DbClassList.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "Objects/DbObjectImpl.h"
@@ -18,8 +19,7 @@ KvDbObjectId fieldListId(const KvDbDatabase* database) {
 
 KvDbObjectId ensureFieldList(KvDbDatabase* database) {
   if (const KvDbObjectId found = fieldListId(database); !found.isNull()) return found;
-  const KvDbObjectPtr list = kvrxCreateObject(L"AcDbFieldList");
-  if (list.isNull()) throw KvError(L"AcDbFieldList class was not found");
+  const KvDbObjectPtr list = kvdbCreateByClassName(L"AcDbFieldList");
   const KvDbDictionaryPtr root = database->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite);
   return root->setAt(kFieldListKey, list);
 }

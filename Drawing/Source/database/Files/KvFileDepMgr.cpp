@@ -2,8 +2,8 @@
 #include "KvFileDepMgr.h"
 
 #include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbDatabase.h"
 #include "DbDictionary.h"
-#include "DbHostAppServices.h"
 #include "DbSymbolTable.h"
 #include "FileDependencyList.h"
 #include "Layouts/DbPlotSettingsImpl.h"
@@ -43,18 +43,10 @@ private:
     if (implOf<KvDbBlockTableRecordImpl>(block)->isXref()) count(kXrefFeature, block->pathName());
   }
 
-  static KvString shapeFileOf(const KvString& name) {
-    return name.isEmpty() || (name.getLength() >= 4 && name.right(4)[0] == L'.') ? name : name + L".shx";
-  }
   void countFilesOf(const KvDbTextStyleTableRecord* style) {
-    const KvFontDescriptor& font = implOf<KvDbTextStyleTableRecordImpl>(style)->descriptor();
-    KvString file;
-    if (font.typeface.isEmpty())
-      file = shapeFileOf(style->fileName());
-    else if (!m_pDatabase->appServices()->trueTypeFileForFont(font, file))
-      file = style->fileName();
-    count(kFontFeature, file);
-    count(kFontFeature, shapeFileOf(style->bigFontFileName()));
+    const KvGiTextStyle* fonts = reading<KvDbTextStyleTableRecordImpl>(style);
+    count(kFontFeature, fonts->neededFontFile(m_pDatabase));
+    count(kFontFeature, fonts->neededBigFontFile());
   }
 
   void countFilesOf(const KvDbPlotSettings* setup) {

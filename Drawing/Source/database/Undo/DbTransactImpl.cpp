@@ -23,9 +23,8 @@ KV_DEFINE_ABSTRACT_CLASS(KvDbTransactionReactor, KvRxObject);
 // 6. An abort finds all that its level changed in the records from the level's start on. Nobody can refuse it, and what
 //    the host's code throws meanwhile waits for its end. Where something was changed without a record, it says so.
 // 7. Reactors hear what an abort will restore before anything is, and what they change then is taken back too. They
-// hear
-//    what it has restored when all is. What they change then belongs to the level or step around, and so does the news
-//    of a change that was made there.
+//    hear what it has restored when all is. What they change then belongs to the level or step around, and so does the
+//    news of a change that was made there.
 // 8. Every change ends redo, with or without a record, but for those of replay and derived writes.
 // 9. That an object is erased, its reactors hear within the step, also when the host keeps it open.
 
