@@ -8,7 +8,8 @@
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbDatabaseReactor, KvRxObject);
 
-std::unique_lock<KvMutex> KvDbDatabaseReactors::lockReactors() const {
+// Inline: every change of a variable comes by here twice.
+[[gnu::always_inline]] inline std::unique_lock<KvMutex> KvDbDatabaseReactors::lockReactors() const {
   if (KvDbDatabaseState::getImpl(drawing())->multiThreadedMode() == KvDb::kSTMode) return {};
   return std::unique_lock(m_reactorLock);
 }
