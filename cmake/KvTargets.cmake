@@ -8,6 +8,10 @@ function(kv_compile_options target)
   endif()
 endfunction()
 
+# The standard headers that most sources include, compiled once for each module.
+set(KV_STANDARD_HEADERS <algorithm> <array> <atomic> <cmath> <cstring> <deque> <functional> <map> <memory> <mutex>
+    <optional> <set> <span> <string> <unordered_map> <unordered_set> <utility> <vector>)
+
 # kv_add_module(name SOURCES folder INCLUDES folder LINKS ... PRIVATE_LINKS ...)
 function(kv_add_module name)
   cmake_parse_arguments(ARG "" "SOURCES;INCLUDES" "LINKS;PRIVATE_LINKS" ${ARGN})
@@ -26,26 +30,41 @@ function(kv_add_module name)
   target_link_options(${name} PRIVATE -Wl,--no-undefined -Wl,-Bsymbolic-functions)
   set_target_properties(${name} PROPERTIES INSTALL_RPATH "$ORIGIN")
   kv_compile_options(${name})
+  target_precompile_headers(${name} PRIVATE ${KV_STANDARD_HEADERS})
   set_property(GLOBAL APPEND PROPERTY KV_MODULES ${name})
 endfunction()
 
-# One test executable for each folder below `folder`. A folder module_<name> inside it becomes lib<name>.so, which the
-# test loads. `internals` are the folders of implementation headers that tests may include.
+function(kv_test_options target)
+  kv_compile_options(${target})
+  target_compile_options(${target} PRIVATE $<$<CONFIG:Release>:-O1>) # tests are built more often than they run
+endfunction()
+
+# One test executable for each folder with sources below `folder`. A folder module_<name> inside it becomes lib<name>.so,
+# which the test loads. `internals` are the folders of implementation headers that tests may include.
 function(kv_add_tests folder internals library)
-  file(GLOB areas CONFIGURE_DEPENDS LIST_DIRECTORIES true ${CMAKE_SOURCE_DIR}/${folder}/*)
+  if(NOT TARGET KvTestHeaders) # only its compiled headers count: they serve all tests
+    file(CONFIGURE OUTPUT KvTestHeaders.cpp CONTENT "int main() {}\n")
+    add_executable(KvTestHeaders EXCLUDE_FROM_ALL ${CMAKE_CURRENT_BINARY_DIR}/KvTestHeaders.cpp)
+    target_link_libraries(KvTestHeaders PRIVATE GTest::gtest)
+    kv_test_options(KvTestHeaders)
+    target_precompile_headers(KvTestHeaders PRIVATE ${KV_STANDARD_HEADERS} <gtest/gtest.h>)
+  endif()
+  file(GLOB_RECURSE areas CONFIGURE_DEPENDS LIST_DIRECTORIES true ${CMAKE_SOURCE_DIR}/${folder}/*)
+  list(FILTER areas EXCLUDE REGEX "/module_|\\.[a-z]+$")
   foreach(area IN LISTS areas)
     file(GLOB sources CONFIGURE_DEPENDS ${area}/*.cpp)
     if(NOT sources)
       continue()
     endif()
-    get_filename_component(areaName ${area} NAME)
+    file(RELATIVE_PATH areaName ${CMAKE_SOURCE_DIR}/${folder} ${area})
+    string(REPLACE "/" "_" areaName ${areaName})
     string(REGEX REPLACE "/.*" "" house ${folder})
     set(test test_${house}_${areaName})
     add_executable(${test} ${sources})
     target_include_directories(${test} PRIVATE ${CMAKE_SOURCE_DIR}/${folder} ${internals})
     target_link_libraries(${test} PRIVATE ${library} GTest::gtest GTest::gtest_main)
-    kv_compile_options(${test})
-    target_compile_options(${test} PRIVATE $<$<CONFIG:Release>:-O1>) # tests are built more often than they run
+    kv_test_options(${test})
+    target_precompile_headers(${test} REUSE_FROM KvTestHeaders)
     add_test(NAME ${test} COMMAND ${test})
 
     file(GLOB modules CONFIGURE_DEPENDS LIST_DIRECTORIES true ${area}/module_*)

@@ -1,6 +1,6 @@
 // 100,000 records: adding them, the first lookup by name in a table that has just been read, and further lookups, each
 // against a std::map with the same comparison.
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "Tables/DbDrawingTables.h"
 #include "DbRegAppTable.h"
 #include "DbSymUtl.h"

@@ -1,6 +1,6 @@
 #include "Db2dPolylineImpl.h"
 
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "Gi/KvGiWorldDraw.h"
 #include "Polylines.h"
 

@@ -1,7 +1,7 @@
 #include "DbProxyObject.h"
 
 #include "DbClassList.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbIOModule.h"
 #include "ProxyClass.h"
 #include "Unread.h"

@@ -1,6 +1,6 @@
 #include "DbSun.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDxfFiler.h"
 #include "DwgFields.h"
 #include "Objects/DbObjectImpl.h"

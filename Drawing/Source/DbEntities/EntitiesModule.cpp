@@ -3,13 +3,13 @@
 #include "DbEntitiesModule.h"
 #include "DbEntity.h"
 #include "Ge/KvGeMatrix3d.h"
-#include "Layouts/DbViewportImpl.h"
+#include "Viewports/DbViewportImpl.h"
 #include "Fields.h"
 #include "NamedStyles.h"
 #include "ReferencePieces.h"
 
 #define KV_CLASS_TABLE "../DbEntities/Classes.def"
-#include "ClassTableSteps.h"
+#include "Module/ClassTableSteps.h"
 #include "DbRoot/KvAuditInfo.h"
 
 namespace {

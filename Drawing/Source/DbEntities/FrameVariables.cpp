@@ -1,5 +1,5 @@
 // What holds for all images of a drawing, and for all its wipeouts.
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDatabase.h"
 #include "DbDxfFiler.h"
 #include "DbRasterVariables.h"

@@ -4,7 +4,7 @@
 #include "Blocks/DbDrawingSpaces.h"
 #include "DbBlockTable.h"
 #include "DbClassList.h"
-#include "DbDatabaseImpl.h"
+#include "Database/DbDatabaseImpl.h"
 #include "DbEntitiesModule.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
@@ -18,7 +18,7 @@
 #include "KvStreamBuf.h"
 #include "DbNames.h"
 #include "DbLayout.h"
-#include "Layouts/DbDrawingScales.h"
+#include "Scales/DbDrawingScales.h"
 #include "ProxyConversion.h"
 #include <unordered_map>
 

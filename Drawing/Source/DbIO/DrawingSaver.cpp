@@ -4,7 +4,7 @@
 #include "DbBlockBegin.h"
 #include "DbBlockTableRecord.h"
 #include "DbClassList.h"
-#include "DbDatabaseImpl.h"
+#include "Database/DbDatabaseImpl.h"
 #include "DbDwgClassMap.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"

@@ -2,7 +2,7 @@
 
 #include "Classes/UnreadData.h"
 #include "DbClassList.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDwgClassMap.h"
 #include "DbEntitiesModule.h"
 #include "DbFilerController.h"

@@ -2,7 +2,7 @@
 // transforms.
 #pragma once
 
-#include "Ge/KvGeExtents3d.h"
+#include "KvGeExtents3d.h"
 
 class KvGeBoundBlock3d {
 public:

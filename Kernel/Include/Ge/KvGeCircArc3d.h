@@ -1,7 +1,7 @@
 // KvGeCircArc3d: a circle or a part of one. Angles run about the normal and start at the reference vector.
 #pragma once
 
-#include "Ge/KvGePoint3d.h"
+#include "KvGePoint3d.h"
 #include <numbers>
 
 class KvGeCircArc3d {

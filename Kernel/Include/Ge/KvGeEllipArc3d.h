@@ -2,7 +2,7 @@
 // be perpendicular, so every affine transform is exact; the major and minor axis are not kept.
 #pragma once
 
-#include "Ge/KvGeExtents3d.h"
+#include "KvGeExtents3d.h"
 #include "KvArray.h"
 #include <numbers>
 

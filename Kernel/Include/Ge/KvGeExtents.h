@@ -2,7 +2,7 @@
 // 1e20 and -1e20, which files and callers see as they are.
 #pragma once
 
-#include "Ge/KvGeTol.h"
+#include "KvGeTol.h"
 
 class KvGeMatrix3d;
 

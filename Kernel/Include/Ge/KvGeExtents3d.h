@@ -1,8 +1,8 @@
 // KvGeExtents3d: a box along the axes of space.
 #pragma once
 
-#include "Ge/KvGeExtents.h"
-#include "Ge/KvGePoint3d.h"
+#include "KvGeExtents.h"
+#include "KvGePoint3d.h"
 
 class KvGeExtents3d : public KvGeExtents<KvGePoint3d, KvGeVector3d, 3> {
 public:

@@ -2,7 +2,7 @@
 // direction: it meets nothing, and distances are measured to its point.
 #pragma once
 
-#include "Ge/KvGeTol.h"
+#include "KvGeTol.h"
 
 template<class Point, class Vector> class KvGeLine {
 public:

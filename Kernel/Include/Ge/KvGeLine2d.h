@@ -1,8 +1,8 @@
 // KvGeLine2d: an unbounded line in the plane.
 #pragma once
 
-#include "Ge/KvGeLine.h"
-#include "Ge/KvGePoint2d.h"
+#include "KvGeLine.h"
+#include "KvGePoint2d.h"
 
 class KvGeMatrix3d;
 

@@ -1,8 +1,8 @@
 // KvGeLine3d: an unbounded line in space.
 #pragma once
 
-#include "Ge/KvGeLine.h"
-#include "Ge/KvGePoint3d.h"
+#include "KvGeLine.h"
+#include "KvGePoint3d.h"
 
 class KvGeLine3d : public KvGeLine<KvGePoint3d, KvGeVector3d> {
 public:

@@ -1,7 +1,7 @@
 // KvGeLineSeg2d: a straight piece between two points of the plane.
 #pragma once
 
-#include "Ge/KvGePoint2d.h"
+#include "KvGePoint2d.h"
 
 class KvGeLine2d;
 

@@ -1,7 +1,7 @@
 // KvGeLineSeg3d: a straight piece between two points of space.
 #pragma once
 
-#include "Ge/KvGeMatrix3d.h"
+#include "KvGeMatrix3d.h"
 
 class KvGeLineSeg3d {
 public:

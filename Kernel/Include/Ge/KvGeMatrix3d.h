@@ -2,8 +2,8 @@
 // stands in column 3. Files store the entries row by row.
 #pragma once
 
-#include "Ge/KvGePoint3d.h"
-#include "Ge/KvGeScale3d.h"
+#include "KvGePoint3d.h"
+#include "KvGeScale3d.h"
 
 class KvGeMatrix3d {
 public:

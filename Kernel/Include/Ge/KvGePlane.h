@@ -1,7 +1,7 @@
 // KvGePlane: an unbounded plane, held as a point on it and its unit normal.
 #pragma once
 
-#include "Ge/KvGePoint3d.h"
+#include "KvGePoint3d.h"
 
 class KvGeLine3d;
 

@@ -1,7 +1,7 @@
 // KvGePoint2d: a place in the plane. Equality is equality within KvGeContext::gTol.
 #pragma once
 
-#include "Ge/KvGeVector2d.h"
+#include "KvGeVector2d.h"
 
 class KvGePoint2d {
 public:

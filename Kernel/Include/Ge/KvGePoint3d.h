@@ -1,7 +1,7 @@
 // KvGePoint3d: a place in space. Equality is equality within KvGeContext::gTol.
 #pragma once
 
-#include "Ge/KvGeVector3d.h"
+#include "KvGeVector3d.h"
 
 class KvGePoint3d {
 public:

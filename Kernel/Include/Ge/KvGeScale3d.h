@@ -1,7 +1,7 @@
 // KvGeScale3d: scale factors along X, Y and Z.
 #pragma once
 
-#include "Ge/KvGeTol.h"
+#include "KvGeTol.h"
 
 class KvGeMatrix3d;
 

@@ -1,7 +1,7 @@
 // KvGeVector2d: a direction with a length in the plane. Tests follow the rules of KvGeVector3d.
 #pragma once
 
-#include "Ge/KvGeTol.h"
+#include "KvGeTol.h"
 
 class KvGePoint2d;
 
@@ -60,4 +60,4 @@ inline constexpr KvGeVector2d KvGeVector2d::kIdentity{0, 0};
 inline constexpr KvGeVector2d KvGeVector2d::kXAxis{1, 0};
 inline constexpr KvGeVector2d KvGeVector2d::kYAxis{0, 1};
 
-#include "Ge/KvGePoint2d.h"
+#include "KvGePoint2d.h"

@@ -2,7 +2,7 @@
 // the observer.
 #pragma once
 
-#include "Ge/KvGeVector2d.h"
+#include "KvGeVector2d.h"
 
 class KvGeMatrix3d;
 class KvGePlane;
@@ -83,4 +83,4 @@ inline constexpr KvGeVector3d KvGeVector3d::kXAxis{1, 0, 0};
 inline constexpr KvGeVector3d KvGeVector3d::kYAxis{0, 1, 0};
 inline constexpr KvGeVector3d KvGeVector3d::kZAxis{0, 0, 1};
 
-#include "Ge/KvGePoint3d.h"
+#include "KvGePoint3d.h"

@@ -11,7 +11,7 @@
 #include "Ge/KvGeBoundBlock3d.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "Ge/KvGePoint2d.h"
-#include "Gi/KvGiViewportTraits.h"
+#include "KvGiViewportTraits.h"
 #include "KvArray.h"
 #include "KvViewModes.h"
 

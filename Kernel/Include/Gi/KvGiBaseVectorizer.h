@@ -9,9 +9,9 @@
 // One vectorizer belongs to one thread; several may read one drawing at the same time.
 #pragma once
 
-#include "Gi/KvGiGeometrySink.h"
-#include "Gi/KvGiViewportDraw.h"
-#include "Gi/KvGiWorldDraw.h"
+#include "KvGiGeometrySink.h"
+#include "KvGiViewportDraw.h"
+#include "KvGiWorldDraw.h"
 #include <memory>
 #include <vector>
 

@@ -1,8 +1,8 @@
 // KvGiCommonDraw: where a drawable draws itself, be it for all views (KvGiWorldDraw) or for one (KvGiViewportDraw).
 #pragma once
 
-#include "Gi/KvGiGeometry.h"
-#include "Gi/KvGiSubEntityTraits.h"
+#include "KvGiGeometry.h"
+#include "KvGiSubEntityTraits.h"
 
 class KvGiContext;
 class KvGiPathNode;

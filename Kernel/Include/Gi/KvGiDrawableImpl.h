@@ -1,7 +1,7 @@
 // KvGiDrawableImpl: the base of a drawable that is no object of a drawing.
 #pragma once
 
-#include "Gi/KvGiDrawable.h"
+#include "KvGiDrawable.h"
 #include "Gs/KvGsCache.h"
 
 template<class Base = KvGiDrawable> class KvGiDrawableImpl : public Base {

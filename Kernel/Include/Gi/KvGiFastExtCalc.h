@@ -10,7 +10,7 @@
 #pragma once
 
 #include "Ge/KvGeExtents3d.h"
-#include "Gi/KvGiBaseVectorizer.h"
+#include "KvGiBaseVectorizer.h"
 
 class KvGiFastExtCalc : public KvGiBaseVectorizer, private KvGiGeometrySink {
 public:

@@ -2,7 +2,7 @@
 // coordinates. This one drops everything.
 #pragma once
 
-#include "Gi/KvGiGeometry.h"
+#include "KvGiGeometry.h"
 #include <span>
 
 class KvGiGeometrySink {

@@ -1,7 +1,7 @@
 // KvGiLayerTraits: takes the properties that a layer gives to what lies on it.
 #pragma once
 
-#include "Gi/KvGiDrawableTraits.h"
+#include "KvGiDrawableTraits.h"
 
 class KvGiLayerTraits : public KvGiDrawableTraits {
 public:

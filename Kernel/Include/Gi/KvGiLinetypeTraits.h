@@ -1,8 +1,8 @@
 // KvGiLinetypeTraits: takes the pattern of a linetype.
 #pragma once
 
-#include "Gi/KvGiDrawableTraits.h"
-#include "Gi/KvGiLinetype.h"
+#include "KvGiDrawableTraits.h"
+#include "KvGiLinetype.h"
 
 class KvGiLinetypeTraits : public KvGiDrawableTraits {
 public:

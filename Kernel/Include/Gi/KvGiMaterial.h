@@ -1,8 +1,8 @@
 // The values that a material is made of: colours, and maps that lay an image or a computed texture onto a surface.
 #pragma once
 
-#include "Gi/KvGiMapper.h"
-#include "Gi/KvGiVariant.h"
+#include "KvGiMapper.h"
+#include "KvGiVariant.h"
 #include <array>
 
 class KvGiMaterialColor {

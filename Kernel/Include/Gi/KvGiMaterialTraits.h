@@ -2,7 +2,7 @@
 // The enumerations keep numbers that have no name here: files may hold them.
 #pragma once
 
-#include "Gi/KvGiDrawableTraits.h"
+#include "KvGiDrawableTraits.h"
 
 class KvGiMaterialColor;
 class KvGiMaterialMap;

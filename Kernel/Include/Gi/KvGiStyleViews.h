@@ -5,13 +5,13 @@
 // off. A test for several flags answers whether any of them is set.
 #pragma once
 
-#include "Gi/KvGiVariant.h"
+#include "KvGiVariant.h"
 #include "KvCmColorBase.h"
 
 namespace KvGiVisualStyleProperties {
 enum Property : KvInt32 {
 #define KV_TRAIT(name, value) name,
-#include "Gi/VisualStyleTraits.def"
+#include "VisualStyleTraits.def"
 #undef KV_TRAIT
   kPropertyCount
 };

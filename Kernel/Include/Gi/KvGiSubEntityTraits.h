@@ -2,7 +2,7 @@
 // gives them: "by layer" stays "by layer".
 #pragma once
 
-#include "Gi/KvGiDrawableTraits.h"
+#include "KvGiDrawableTraits.h"
 #include "KvCmEntityColor.h"
 #include "KvCmTransparency.h"
 

@@ -2,7 +2,7 @@
 // there are.
 #pragma once
 
-#include "Gi/KvShxFont.h"
+#include "KvShxFont.h"
 #include "KvCodePage.h"
 
 struct KvFontDescriptor {

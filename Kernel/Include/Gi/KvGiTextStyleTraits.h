@@ -1,7 +1,7 @@
 // KvGiTextStyleTraits: takes a text style.
 #pragma once
 
-#include "Gi/KvGiDrawableTraits.h"
+#include "KvGiDrawableTraits.h"
 
 class KvGiTextStyle;
 

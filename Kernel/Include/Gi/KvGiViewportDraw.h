@@ -1,7 +1,7 @@
 // KvGiViewportDraw: where a drawable draws what depends on the view.
 #pragma once
 
-#include "Gi/KvGiCommonDraw.h"
+#include "KvGiCommonDraw.h"
 
 // What a drawable may ask about the view. This one is a plan view of size 1 by 1.
 class KvGiViewport {

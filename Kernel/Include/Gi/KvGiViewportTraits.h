@@ -2,7 +2,7 @@
 // setVisualStyle, its sun through addLight.
 #pragma once
 
-#include "Gi/KvGiSubEntityTraits.h"
+#include "KvGiSubEntityTraits.h"
 
 class KvGiToneOperatorParameters;
 

@@ -6,8 +6,8 @@
 //   style.faceStyle().setOpacityLevel(0.5, true);
 #pragma once
 
-#include "Gi/KvGiDrawableTraits.h"
-#include "Gi/KvGiStyleViews.h"
+#include "KvGiDrawableTraits.h"
+#include "KvGiStyleViews.h"
 
 class KvGiVisualStyle : public KvRxObject {
 public:

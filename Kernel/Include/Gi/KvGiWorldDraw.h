@@ -6,7 +6,7 @@
 //   }
 #pragma once
 
-#include "Gi/KvGiCommonDraw.h"
+#include "KvGiCommonDraw.h"
 
 class KvGiWorldGeometry : public KvGiGeometry {
 public:

@@ -2,7 +2,7 @@
 // hold by number.
 #pragma once
 
-#include "Gi/KvFont.h"
+#include "KvFont.h"
 #include "KvString.h"
 #include <map>
 

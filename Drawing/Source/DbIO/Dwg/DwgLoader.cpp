@@ -2,7 +2,7 @@
 
 #include "Blocks/DbDrawingSpaces.h"
 #include "DbClassList.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDwgClassMap.h"
 #include "DbDictionary.h"
 #include "DbHeaderFiler.h"

@@ -4,7 +4,7 @@
 
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbBlockTable.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvHandleTree.h"

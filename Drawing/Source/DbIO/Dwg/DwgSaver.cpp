@@ -1,7 +1,7 @@
 #include "DwgSaver.h"
 
 #include "DbClassList.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDwgClassMap.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"

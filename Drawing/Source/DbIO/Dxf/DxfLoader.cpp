@@ -3,7 +3,7 @@
 #include "../OwnedIds.h"
 #include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
-#include "DbDatabaseImpl.h"
+#include "Database/DbDatabaseImpl.h"
 #include "DbDictionary.h"
 #include "DbDwgClassMap.h"
 #include "DbSymUtl.h"

@@ -1,7 +1,7 @@
 // The two names of a block, and the names by which dynamic blocks and their variants know each other.
 #include "DbBlockTableImpl.h"
 #include "DbBlockTableRecordImpl.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbDwgFiler.h"
 #include "DbDynamicBlockPE.h"

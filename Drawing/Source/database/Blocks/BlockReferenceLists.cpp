@@ -1,7 +1,7 @@
 // What a block knows of who uses it: its references, and for an external reference those within it.
 #include "DbBlockTableRecordImpl.h"
 #include "DbDwgFiler.h"
-#include "DbMutexPool.h"
+#include "Database/DbMutexPool.h"
 #include "Undo/DbTransactImpl.h"
 #include <algorithm>
 #include <unordered_set>

@@ -1,6 +1,6 @@
 #include "DbBlockIterator.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbBlockTableRecord.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbBlockIterator, KvRxObject);

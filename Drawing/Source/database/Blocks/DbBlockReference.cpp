@@ -2,7 +2,7 @@
 #include "DbAttribute.h"
 #include "DbBlockReferenceImpl.h"
 #include "DbBlockTableRecordImpl.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbEntitiesModule.h"
 #include "DbUtils.h"
 

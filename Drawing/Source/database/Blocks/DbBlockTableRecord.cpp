@@ -3,7 +3,7 @@
 
 #include "DbBlockTableImpl.h"
 #include "DbBlockTableRecordImpl.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDrawingSpaces.h"
 #include "DbDwgClassMap.h"
 #include "DbDwgFiler.h"

@@ -3,7 +3,7 @@
 #include "DbBlockTableRecordImpl.h"
 #include "DbDrawingSpaces.h"
 #include "DbEntitySequence.h"
-#include "DbMutexPool.h"
+#include "Database/DbMutexPool.h"
 #include "DbSymUtl.h"
 
 // --- the spaces

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "DbObjectId.h"
-#include "DrawingPart.h"
+#include "Database/DrawingPart.h"
 #include "KvString.h"
 
 class KvDbDrawingSpaces : public KvDrawingPart<KvDbDrawingSpaces> {

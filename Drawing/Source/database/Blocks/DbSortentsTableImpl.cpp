@@ -2,7 +2,7 @@
 
 #include "DbBlockTableRecordImpl.h"
 #include "DbDictionary.h"
-#include "DbMutexPool.h"
+#include "Database/DbMutexPool.h"
 #include "DbNames.h"
 #include "IdListIterator.h"
 #include <algorithm>

@@ -2,7 +2,7 @@
 // name; see DbClassList.h.
 #pragma once
 
-#include "DrawingPart.h"
+#include "Database/DrawingPart.h"
 #include "KvRxDefs.h"
 #include "KvString.h"
 

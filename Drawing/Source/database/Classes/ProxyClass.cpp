@@ -1,6 +1,6 @@
 #include "ProxyClass.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbClassList.h"
 #include "Objects/DbObjectImpl.h"
 #include "DwgProxyFiler.h"

@@ -16,7 +16,7 @@
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "DwgProxyFiler.h"
 #include "Ge/KvGeMatrix3d.h"
-#include "Layouts/DbDrawingScales.h"
+#include "Scales/DbDrawingScales.h"
 #include "Tables/DbDrawingTables.h"
 #include "Variables/DbDrawingSettings.h"
 #include "XRef/DbDrawingXrefs.h"

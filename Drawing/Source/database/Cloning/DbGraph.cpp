@@ -1,6 +1,6 @@
 #include "DbGraph.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include <algorithm>
 #include <unordered_set>
 

@@ -1,6 +1,6 @@
 #include "DbIdMappingImpl.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include <algorithm>
 #include <bit>
 #include <cstdint>

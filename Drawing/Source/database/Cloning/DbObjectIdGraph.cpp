@@ -1,6 +1,6 @@
 #include "DbObjectIdGraph.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 
 KV_DEFINE_CLASS(KvDbObjectIdGraphNode, KvDbGraphNode, KvRxObjectImpl<KvDbObjectIdGraphNode>);
 

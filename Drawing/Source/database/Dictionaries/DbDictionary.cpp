@@ -1,6 +1,6 @@
 #include "DbDictionary.h"
 
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDeepCloneFiler.h"
 #include "DbDictionaryImpl.h"
 #include "DbDxfFiler.h"

@@ -1,9 +1,9 @@
 #include "DbDictionaryImpl.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDatabase.h"
 #include "DbDrawingDictionaries.h"
-#include "DbMutexPool.h"
+#include "Database/DbMutexPool.h"
 #include "DbDwgFiler.h"
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 // Dictionaries out of files up to AC1014. Their keys are short capitals, and the full ones stand in the round-trip
 // record: "EXTNAMES", then for each 1 the key in the file, 2 the full key. In AC1012 extended data tells whether the
 // entries are owned hard.
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDictionaryImpl.h"
 #include "RoundTripRecord.h"
 #include "XData/AcadGroups.h"

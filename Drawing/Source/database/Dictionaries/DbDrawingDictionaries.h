@@ -1,7 +1,7 @@
 // KvDbDrawingDictionaries: the named-object dictionary of a drawing and the standard dictionaries in it.
 #pragma once
 
-#include "DrawingPart.h"
+#include "Database/DrawingPart.h"
 #include "Objects/NamedId.h"
 #include <vector>
 

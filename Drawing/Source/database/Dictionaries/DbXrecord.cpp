@@ -1,6 +1,6 @@
 #include "DbXrecord.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDictionary.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbXrecordImpl.h"

@@ -1,5 +1,5 @@
 // An entity as an object of the drawing: its record, its defaults, opening and exchanging it.
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbEntityImpl.h"
 #include "DbHostAppServices.h"
 #include "DbLayerTableRecord.h"

@@ -1,5 +1,5 @@
 // What an entity can do when its class says nothing: little by itself, more with protocol extensions.
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbEntitiesModule.h"
 #include "DbEntityExtensions.h"
 #include "Ge/KvGeMatrix3d.h"

@@ -1,7 +1,7 @@
 // The way of an operation: from the entity's public form through the overrules that apply to its sub form.
 #include "DbEntityOverrule.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbSubentId.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbGeometryOverrule, KvRxOverrule);

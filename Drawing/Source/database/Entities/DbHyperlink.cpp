@@ -3,7 +3,7 @@
 //   1000 target  [ 1002 {  1000 description  [ 1000 place ]  [ 1002 {  1071 flags  1002 } ]  1002 } ]
 #include "DbRoot/KvDbHyperlink.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbEntity.h"

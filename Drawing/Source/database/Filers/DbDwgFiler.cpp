@@ -1,6 +1,6 @@
 #include "DbDwgFiler.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbFilerController.h"
 #include "UniqueIds.h"
 

@@ -1,6 +1,6 @@
 #include "DbDxfFiler.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include <mutex>
 #include <set>
 #include <string>

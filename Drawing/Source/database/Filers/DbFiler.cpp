@@ -1,6 +1,6 @@
 #include "DbFiler.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbFilerController.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbFiler, KvRxObject);

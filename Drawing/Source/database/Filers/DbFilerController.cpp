@@ -1,11 +1,11 @@
 // The controller's own business. The end of the input and the way to the file module are in Files/.
 #include "DbFilerController.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "Classes/DbDrawingClasses.h"
 #include "DbClassList.h"
 #include "DbDatabase.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDwgClassMap.h"
 #include "DbHostAppServices.h"
 #include "DbRoot/KvHandleTree.h"

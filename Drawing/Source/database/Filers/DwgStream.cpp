@@ -1,6 +1,6 @@
 #include "DwgStream.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDatabase.h"
 #include "DbFilerController.h"
 #include "DbRoot/KvAuditInfo.h"

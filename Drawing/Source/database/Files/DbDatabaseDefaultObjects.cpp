@@ -1,5 +1,5 @@
 // What a drawing must have, whatever its file had.
-#include "DbDatabaseImpl.h"
+#include "Database/DbDatabaseImpl.h"
 #include "DbDictionary.h"
 #include "DbMlineStyle.h"
 #include "DbNames.h"

@@ -9,7 +9,7 @@
 #include "KvRxSystemServices.h"
 #include "KvToolKit.h"
 #include "ReplacingFile.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbLibraryInfo.h"
 #include "XRef/DbDrawingXrefs.h"
 

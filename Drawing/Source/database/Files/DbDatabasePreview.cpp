@@ -1,5 +1,5 @@
 // The picture of a drawing.
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbFileFacts.h"
 
 const void* KvDbDatabase::thumbnailBitmap(unsigned long& size) const {

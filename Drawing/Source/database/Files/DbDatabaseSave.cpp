@@ -1,5 +1,5 @@
 // Saving a drawing back to its file.
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbFileFacts.h"
 #include "DbRoot/KvHandleTree.h"
 #include "KvRxSystemServices.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "DbSummaryInfo.h"
-#include "DrawingPart.h"
+#include "Database/DrawingPart.h"
 #include <memory>
 
 class KvDbAppInfoDataStructure;

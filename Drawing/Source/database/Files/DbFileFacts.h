@@ -3,7 +3,7 @@
 
 #include "DbDatabase.h"
 #include "DbSecurity.h"
-#include "DrawingPart.h"
+#include "Database/DrawingPart.h"
 #include "KvThumbnailImage.h"
 #include <map>
 #include <set>

@@ -1,6 +1,6 @@
 #include "DbSummaryInfo.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDrawingSummary.h"
 #include "DbDwgFiler.h"
 #include "Undo/DatabaseRecords.h"

@@ -1,7 +1,7 @@
 // What is put in order when all of a file has been read.
 #include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbFileFacts.h"
 #include "Tables/DbDrawingTables.h"

@@ -1,8 +1,8 @@
 #include "FileDependencyList.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDatabase.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbFilerController.h"
 #include "DbHostAppServices.h"
 #include "KvPath.h"

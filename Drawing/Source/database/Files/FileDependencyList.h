@@ -3,7 +3,7 @@
 // step.
 #pragma once
 
-#include "DrawingPart.h"
+#include "Database/DrawingPart.h"
 #include "KvFileDepMgr.h"
 #include <deque>
 #include <map>

@@ -6,7 +6,7 @@
 #include "DbDictionary.h"
 #include "DbSymbolTable.h"
 #include "FileDependencyList.h"
-#include "Layouts/DbPlotSettingsImpl.h"
+#include "Plot/DbPlotSettingsImpl.h"
 #include "Styles/DbTextStyleTableRecordImpl.h"
 
 namespace {

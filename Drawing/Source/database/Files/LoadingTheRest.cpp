@@ -2,7 +2,7 @@
 #include "Classes/DbDrawingClasses.h"
 #include "Classes/RxClassesDictionaryImpl.h"
 #include "DbClassList.h"
-#include "DbDatabaseImpl.h"
+#include "Database/DbDatabaseImpl.h"
 #include "DbSymbolTable.h"
 #include "KvRxDynamicLinker.h"
 #include "KvRxThreadPool.h"

@@ -1,6 +1,6 @@
 #include "GiContextForDbDatabase.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"
 #include "DbTextStyleTableRecord.h"

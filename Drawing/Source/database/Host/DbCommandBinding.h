@@ -2,7 +2,7 @@
 // the drawing: the next one there would find it.
 #pragma once
 
-#include "DrawingPart.h"
+#include "Database/DrawingPart.h"
 #include "KvString.h"
 
 class KvDbCommandBinding : public KvDrawingPart<KvDbCommandBinding> {

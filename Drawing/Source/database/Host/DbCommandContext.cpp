@@ -1,6 +1,6 @@
 #include "DbCommandContext.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbCommandBinding.h"
 #include "DbDatabase.h"
 #include "KvRxDictionary.h"

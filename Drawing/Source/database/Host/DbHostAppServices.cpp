@@ -1,7 +1,7 @@
 #include "DbHostAppServices.h"
 
-#include "ClassTable.h"
-#include "DbDatabaseState.h"
+#include "Module/ClassTable.h"
+#include "Database/DbDatabaseState.h"
 #include "KvRxDictionary.h"
 #include "ModelerGeometryCreator.h"
 #include "Variables/DbDrawingSettings.h"

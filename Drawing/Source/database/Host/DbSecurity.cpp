@@ -1,6 +1,6 @@
 #include "DbPwdCacheImpl.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbCrypt, KvRxObject);
 

@@ -1,6 +1,6 @@
 #include "Editor.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "KvError.h"
 #include "KvRxDictionary.h"
 

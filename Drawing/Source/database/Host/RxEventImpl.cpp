@@ -1,6 +1,6 @@
 #include "RxEventImpl.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "KvRxDictionary.h"
 #include "KvRxInit.h"
 

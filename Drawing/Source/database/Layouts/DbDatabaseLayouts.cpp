@@ -7,7 +7,7 @@
 #include "DbLayoutImpl.h"
 #include "DbLayoutManagerImpl.h"
 #include "DbNames.h"
-#include "DbPlotSettingsValidatorImpl.h"
+#include "Plot/DbPlotSettingsValidatorImpl.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "Host/HostReports.h"
 #include "KvMessages.h"

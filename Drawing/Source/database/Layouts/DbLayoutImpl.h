@@ -3,7 +3,7 @@
 #include "DbDatabase.h"
 #include "DbLayout.h"
 #include "KvThumbnailImage.h"
-#include "Layouts/DbPlotSettingsImpl.h"
+#include "Plot/DbPlotSettingsImpl.h"
 #include "Views/UCSInfo.h"
 
 class KvDbDictionary;

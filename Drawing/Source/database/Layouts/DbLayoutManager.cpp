@@ -1,7 +1,7 @@
 #include "DbLayoutManagerImpl.h"
 
-#include "ClassTable.h"
-#include "DbDatabaseState.h"
+#include "Module/ClassTable.h"
+#include "Database/DbDatabaseState.h"
 #include "DbHostAppServices.h"
 #include "DbViewport.h"
 

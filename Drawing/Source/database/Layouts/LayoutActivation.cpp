@@ -3,7 +3,7 @@
 #include "DbBlockTableRecord.h"
 #include "DbLayoutImpl.h"
 #include "DbRoot/KvErrorWithId.h"
-#include "DbViewportImpl.h"
+#include "Viewports/DbViewportImpl.h"
 #include "Views/DbViewportTableRecordImpl.h"
 
 namespace {

@@ -4,9 +4,9 @@
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbLayoutImpl.h"
-#include "DbMutexPool.h"
+#include "Database/DbMutexPool.h"
 #include "DbVXTable.h"
-#include "DbViewportImpl.h"
+#include "Viewports/DbViewportImpl.h"
 #include "DbViewportTable.h"
 #include "Tables/DbDrawingTables.h"
 #include <algorithm>

@@ -1,9 +1,9 @@
 // The object base: counting, closing, queries and access checks.
 #include "DbObject.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "Undo/DbTransactImpl.h"
-#include "DbMutexPool.h"
+#include "Database/DbMutexPool.h"
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
 #include "Gs/KvGsCache.h"

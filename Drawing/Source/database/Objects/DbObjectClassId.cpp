@@ -1,5 +1,5 @@
 // The GUIDs by which the outside world knows the kinds of objects. Those of classes stand in Classes.def.
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbNames.h"

@@ -1,6 +1,6 @@
 #include "DbObjectContextInterface.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbObject.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbObjectContextInterface, KvRxObject);

@@ -1,6 +1,6 @@
 // What every object does before it is saved in a version, and after it was loaded.
 #include "Conversion.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbHostAppServices.h"
 #include "DbObjectImpl.h"

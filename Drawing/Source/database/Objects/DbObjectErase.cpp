@@ -1,6 +1,6 @@
 // Erasing, and changing which object stands behind an id.
 #include "Undo/DbTransactImpl.h"
-#include "DbDatabaseReactors.h"
+#include "Database/DbDatabaseReactors.h"
 #include "DbClassList.h"
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"

@@ -2,13 +2,13 @@
 // below the constructor of a record may touch only those of the class; for the others there is initialFlags().
 #pragma once
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbObject.h"
 #include "DbObjectReactor.h"
 #include "KvBinaryData.h"
 #include "KvRxOverrule.h"
-#include "Objects/DrawingIds.h"
-#include "Objects/IndexedIds.h"
+#include "DrawingIds.h"
+#include "IndexedIds.h"
 #include <atomic>
 #include <memory>
 

@@ -1,6 +1,6 @@
 // Opening objects by their ids.
-#include "DbDatabaseState.h"
-#include "DbMutexPool.h"
+#include "Database/DbDatabaseState.h"
+#include "Database/DbMutexPool.h"
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
 #include "DbRoot/KvErrorWithId.h"

@@ -1,6 +1,6 @@
 #include "DbObjectOverrule.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbObjectOverrule, KvRxOverrule);
 KV_DEFINE_ABSTRACT_CLASS(KvDbPropertiesOverrule, KvRxOverrule);

@@ -1,9 +1,9 @@
 // Reactors of objects: the two lists, and the notices that go to them.
 #include "DbObjectReactor.h"
 
-#include "ClassTable.h"
-#include "DbDatabaseState.h"
-#include "DbDatabaseReactors.h"
+#include "Module/ClassTable.h"
+#include "Database/DbDatabaseState.h"
+#include "Database/DbDatabaseReactors.h"
 #include "DbObjectImpl.h"
 #include "DbDwgFiler.h"
 

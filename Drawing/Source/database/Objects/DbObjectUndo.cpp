@@ -1,5 +1,5 @@
 // Partial undo records of the object base.
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbObjectImpl.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbCopyFiler.h"

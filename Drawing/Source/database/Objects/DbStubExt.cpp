@@ -1,4 +1,4 @@
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 
 // The reading thread marks the stub, takes the resolver out, sets the object and removes the mark, in this order: when
 // the mark is gone the object has come.

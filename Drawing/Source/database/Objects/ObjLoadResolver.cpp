@@ -1,6 +1,6 @@
 #include "ObjLoadResolver.h"
 
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 
 namespace {
 struct PooledResolver final : KvRxObjectImpl<KvObjLoadResolver> { // a file has millions

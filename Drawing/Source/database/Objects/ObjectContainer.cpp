@@ -1,6 +1,6 @@
 #include "ObjectContainer.h"
 
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDwgFiler.h"
 #include <algorithm>
 #include <functional>

@@ -2,7 +2,7 @@
 
 #include "DbDatabase.h"
 #include "DbEntitiesModule.h"
-#include "DbMutexPool.h"
+#include "Database/DbMutexPool.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "KvError.h"

@@ -1,6 +1,6 @@
 #include "DbLinetypeTable.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"

@@ -1,12 +1,12 @@
 #include "DbLinetypeTableRecord.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDatabase.h"
 #include "DbLinetypeTable.h"
 #include "DbLinetypeTableRecordImpl.h"
 #include "DbNames.h"
 #include "Gi/KvGiLinetypeTraits.h"
-#include "Layouts/DbDrawingScales.h"
+#include "Scales/DbDrawingScales.h"
 #include <cmath>
 #include <utility>
 

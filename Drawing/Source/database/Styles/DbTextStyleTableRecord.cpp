@@ -1,6 +1,6 @@
 #include "DbTextStyleTableRecord.h"
 
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbHostAppServices.h"
 #include "DbNames.h"
 #include "DbSymbolTable.h"
@@ -8,7 +8,7 @@
 #include "Gi/KvGiTextStyleTraits.h"
 #include "KvPath.h"
 #include "ResBuf.h"
-#include "DbMutexPool.h"
+#include "Database/DbMutexPool.h"
 
 using Impl = KvDbTextStyleTableRecordImpl;
 

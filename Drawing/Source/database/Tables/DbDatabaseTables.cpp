@@ -3,7 +3,7 @@
 #include "DbDatabase.h"
 #include "DbSymUtl.h"
 #include "DbBlockTable.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDimStyleTable.h"
 #include "DbEntitiesModule.h"
 #include "DbLayerTable.h"

@@ -1,7 +1,7 @@
 // KvDbDrawingTables: the symbol tables of a drawing, and the records that every drawing has.
 #pragma once
 
-#include "DrawingPart.h"
+#include "Database/DrawingPart.h"
 #include "Objects/NamedId.h"
 #include <vector>
 

@@ -1,7 +1,7 @@
 #include "DbRegAppTable.h"
 
 #include "DbDatabase.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbNames.h"

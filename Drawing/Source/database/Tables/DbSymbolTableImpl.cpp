@@ -1,6 +1,6 @@
 #include "DbSymbolTableImpl.h"
 
-#include "DbMutexPool.h"
+#include "Database/DbMutexPool.h"
 #include "DbDatabase.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTableRecordImpl.h"

@@ -1,6 +1,6 @@
 #include "DbSymbolTableIterator.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecord.h"
 #include <algorithm>

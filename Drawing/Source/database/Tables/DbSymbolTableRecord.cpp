@@ -1,6 +1,6 @@
 #include "DbSymbolTableRecord.h"
 
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbSymbolTableImpl.h"

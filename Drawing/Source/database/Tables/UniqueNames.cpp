@@ -1,6 +1,6 @@
 #include "UniqueNames.h"
 
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbSymbolTable.h"
 #include "DbSymbolTableRecord.h"
 #include "NameIterator.h"

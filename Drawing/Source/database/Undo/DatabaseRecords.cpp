@@ -2,7 +2,7 @@
 
 #include "ResBuf.h"
 #include "Variables/VariableChange.h"
-#include "Undo/DbTransactImpl.h"
+#include "DbTransactImpl.h"
 
 // --- coordinate systems
 

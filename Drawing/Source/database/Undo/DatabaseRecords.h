@@ -5,10 +5,10 @@
 
 enum KvDatabaseUndoCode : KvInt16 {
 #define KV_DATABASE_RECORD(name, code, replay) name = code,
-#include "Undo/DatabaseRecords.def"
+#include "DatabaseRecords.def"
 };
 #define KV_DATABASE_RECORD(name, code, replay) void replay(KvDbDatabase*, int, KvDbDwgFiler*);
-#include "Undo/DatabaseRecords.def"
+#include "DatabaseRecords.def"
 
 inline KvDbDwgFiler* kvdbBeginUndoRecord(KvDbDatabase* database, int code) { // null when no record is due
   return database->beginUndoRecord(KvDbDatabase::desc(), code);

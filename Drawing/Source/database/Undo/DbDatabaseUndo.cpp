@@ -1,6 +1,6 @@
 // Undo and redo as a host calls them.
-#include "Undo/DbTransactImpl.h"
-#include "DbDatabaseReactors.h"
+#include "DbTransactImpl.h"
+#include "Database/DbDatabaseReactors.h"
 #include "DatabaseRecords.h"
 #include "Gs/KvGsCache.h"
 #include "Variables/VariableChange.h"

@@ -1,7 +1,7 @@
 // The gate of every change, and transactions.
-#include "ClassTable.h"
-#include "Undo/DbTransactImpl.h"
-#include "DbDatabaseReactors.h"
+#include "Module/ClassTable.h"
+#include "DbTransactImpl.h"
+#include "Database/DbDatabaseReactors.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbTransactionReactor.h"
 #include "TransChangesFlusher.h"

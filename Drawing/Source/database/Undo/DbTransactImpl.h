@@ -1,8 +1,8 @@
 // KvDbTransactImpl: the transactions of a drawing, and where its changes are recorded.
 #pragma once
 
-#include "DbDatabaseState.h"
-#include "Undo/DbUndoFilerImpl.h"
+#include "Database/DbDatabaseState.h"
+#include "DbUndoFilerImpl.h"
 #include <deque>
 #include <functional>
 #include <memory>

@@ -1,5 +1,5 @@
 // The undo history: recording steps, keeping them, replaying them.
-#include "Undo/DbTransactImpl.h"
+#include "DbTransactImpl.h"
 #include "DbHostAppServices.h"
 #include "DbRoot/KvErrorWithId.h"
 #include <atomic>

@@ -1,5 +1,5 @@
 // Difference undo: the states that the undo filer keeps in memory, and the records that replace them.
-#include "Undo/DbTransactImpl.h"
+#include "DbTransactImpl.h"
 
 namespace {
 KvDbStub* idOf(const KvDbObject* object) { return KvDbSystemInternals::getImpl(object)->objectId(); }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "DbUnitsFormatter.h"
-#include "DrawingPart.h"
+#include "Database/DrawingPart.h"
 
 class KvDbDrawingUnits : public KvDrawingPart<KvDbDrawingUnits> {
 public:

@@ -1,6 +1,6 @@
 #include "DbEvalVariant.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 

@@ -1,6 +1,6 @@
 #include "DbDrawingUnits.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDatabase.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "KvCaseMapping.h"

@@ -1,6 +1,6 @@
 #include "ResBuf.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "CmColor.h"
 #include "DbDatabase.h"
 #include "DbDxfFiler.h"

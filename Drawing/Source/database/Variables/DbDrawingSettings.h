@@ -2,9 +2,9 @@
 // KvDbDatabase check, record and announce.
 #pragma once
 
-#include "DrawingPart.h"
+#include "Database/DrawingPart.h"
 #include "Styles/DimensionInfo.h"
-#include "Variables/HeaderVariables.h"
+#include "HeaderVariables.h"
 
 class KvDbDrawingSettings : public KvDrawingPart<KvDbDrawingSettings>,
                             public KvDimensionInfo,

@@ -1,7 +1,7 @@
 #include "DbHeaderFiler.h"
 
 #include "Blocks/DbDrawingSpaces.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbDwgFiler.h"
 #include "DbErrorInvalidSysvar.h"

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "DbDatabase.h"
-#include "DrawingPart.h"
+#include "Database/DrawingPart.h"
 
 class KvDbHostSettings : public KvDrawingPart<KvDbHostSettings> {
 public:

@@ -1,6 +1,6 @@
 #include "HeaderVariables.h"
 
-#include "DbDatabaseImpl.h"
+#include "Database/DbDatabaseImpl.h"
 #include "DbEntityExtensions.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"

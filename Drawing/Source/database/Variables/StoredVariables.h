@@ -1,7 +1,7 @@
 // The variables that a drawing stores, as data, for who files them: each has a name, and a value of one of few kinds.
 #pragma once
 
-#include "Variables/DbDrawingSettings.h"
+#include "DbDrawingSettings.h"
 #include <functional>
 #include <variant>
 #include <vector>

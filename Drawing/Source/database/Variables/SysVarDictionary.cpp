@@ -1,6 +1,6 @@
 // The dictionary of all system variables, and the way through it.
 #include "ByName.h"
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbErrorInvalidSysvar.h"
 #include "KvRxDictionaryImpl.h"
 #include "QuasiVariable.h"

@@ -4,8 +4,8 @@
 #include "DbDwgFiler.h"
 #include "Undo/DatabaseRecords.h"
 #include "DbDatabaseReactor.h"
-#include "DbDatabaseReactors.h"
-#include "Variables/DbDrawingSettings.h"
+#include "Database/DbDatabaseReactors.h"
+#include "DbDrawingSettings.h"
 #include "Host/RxEventImpl.h"
 
 struct KvVariable { // what a change needs besides the value

@@ -4,7 +4,7 @@
 #include "KvNumText.h"
 #include "StoredVariables.h"
 #include "DbAnnotationScale.h"
-#include "Layouts/DbDrawingScales.h"
+#include "Scales/DbDrawingScales.h"
 #include <charconv>
 #include <cwchar>
 #include <optional>

@@ -1,6 +1,6 @@
 #include "DbAbstractViewTable.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbAbstractViewTableRecordImpl.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"

@@ -1,6 +1,6 @@
 #include "DbUCSTable.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "Objects/ObjectAudit.h"

@@ -1,10 +1,10 @@
 #include "DbVXTable.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbVXTableImpl.h"
-#include "Layouts/DbViewportImpl.h"
+#include "Viewports/DbViewportImpl.h"
 #include "Objects/ObjectAudit.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
 

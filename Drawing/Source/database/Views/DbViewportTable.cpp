@@ -1,6 +1,6 @@
 #include "DbViewportTable.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDatabase.h"
 #include "DbSymUtl.h"
 #include "DbViewportTableRecordImpl.h"

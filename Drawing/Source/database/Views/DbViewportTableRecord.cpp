@@ -1,6 +1,6 @@
 // A tile of model space: its place, its drawing aids, and how the drawing follows the active one.
-#include "ClassTable.h"
-#include "DbDatabaseState.h"
+#include "Module/ClassTable.h"
+#include "Database/DbDatabaseState.h"
 #include "DbSymUtl.h"
 #include "DbViewportTableRecordImpl.h"
 #include "SceneClasses.h"

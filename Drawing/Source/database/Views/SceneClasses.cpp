@@ -1,11 +1,11 @@
 #include "SceneClasses.h"
 
 #include "DbClassList.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbViewportTableRecordImpl.h"
 #include "KvRxDynamicLinker.h"
-#include "Layouts/DbViewportImpl.h"
+#include "Viewports/DbViewportImpl.h"
 
 bool kvdbHasSceneClass(const KvString& className) {
   if (!kvdbClassByName(className)) kvrxDynamicLinker()->loadModule(L"SCENEOE", true);

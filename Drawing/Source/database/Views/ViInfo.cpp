@@ -2,7 +2,7 @@
 
 #include "DbClassList.h"
 #include "DbDatabase.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbRenderSettings.h"
 #include "DbRoot/KvErrorWithId.h"

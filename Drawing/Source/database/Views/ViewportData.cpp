@@ -1,6 +1,6 @@
 #include "ViewportData.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbClassList.h"
 #include "DbDictionary.h"
 #include "DbSun.h"

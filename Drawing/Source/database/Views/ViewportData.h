@@ -3,7 +3,7 @@
 
 #include "DbAbstractViewportData.h"
 #include "DbDatabase.h"
-#include "Views/StoredCamera.h"
+#include "StoredCamera.h"
 
 class KvDbSun;
 

@@ -1,5 +1,5 @@
 // Named views and tiles behind KvDbAbstractViewportData.
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbBlockTableRecord.h"
 #include "DbViewTable.h"
 #include "DbViewportTableRecordImpl.h"

@@ -1,6 +1,6 @@
 #include "DefaultMaterials.h"
 
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbMaterial.h"
 #include "DbNames.h"

@@ -1,7 +1,7 @@
 // KvDbDefaultMaterials: the three materials that every drawing has.
 #pragma once
 
-#include "DrawingPart.h"
+#include "Database/DrawingPart.h"
 #include "Objects/NamedId.h"
 
 class KvGiMaterialColor;

@@ -1,6 +1,6 @@
 #include "GiVisualStyleImpl.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include <type_traits>
 
 using namespace KvGiVisualStyleProperties;

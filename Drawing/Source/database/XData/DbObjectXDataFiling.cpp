@@ -1,5 +1,5 @@
 // Extended data of an object in DWG and DXF filers.
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "Tables/DbDrawingTables.h"
 #include "DbDatabase.h"
 #include "Objects/DbObjectImpl.h"

@@ -1,6 +1,6 @@
 #include "XDataIterator.h"
 
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbSymbolTableRecord.h"

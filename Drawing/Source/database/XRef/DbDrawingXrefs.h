@@ -3,7 +3,7 @@
 
 #include "DbDatabase.h"
 #include "DbIdMapping.h"
-#include "DrawingPart.h"
+#include "Database/DrawingPart.h"
 #include <vector>
 
 class KvDbSymbolTable;

@@ -4,7 +4,7 @@
 #include "DbBlockReference.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbHostAppServices.h"
 #include "DbLayerTableRecord.h"
 #include "DbSymbolTable.h"

@@ -1,7 +1,7 @@
 #include "DbXrefGraph.h"
 
 #include "Blocks/DbBlockTableRecordImpl.h"
-#include "ClassTable.h"
+#include "Module/ClassTable.h"
 #include "KvPath.h"
 #include "Undo/DbTransactImpl.h"
 #include "XrefSteps.h"

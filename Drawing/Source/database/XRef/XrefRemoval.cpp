@@ -1,7 +1,7 @@
 // Unloading, detaching and purging external references.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Cloning/CloneSteps.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDrawingXrefs.h"
 #include "DbLinetypeTableRecord.h"
 #include "DbSymbolTable.h"

@@ -2,7 +2,7 @@
 // only lent. Before that goes they get something else.
 #include "Cloning/CloneSteps.h"
 #include "Cloning/DbXlateFilerImpl.h"
-#include "DbDatabaseState.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDrawingXrefs.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DbSymbolTable.h"

@@ -1,0 +1,198 @@
+#include "DbDatabase.h"
+
+#include "Module/ClassTable.h"
+#include "DbClassList.h"
+#include "DbDatabaseImpl.h"
+#include "DbMutexPool.h"
+#include "DbRoot/KvHandleTree.h"
+#include "Host/RxEventImpl.h"
+#include "Objects/ObjectContainer.h"
+
+namespace {
+class KvDbDatabaseHelper : public KvDbDatabase {}; // the constructor of KvDbDatabase is for derived classes
+} // namespace
+
+KV_DEFINE_CLASS(KvDbDatabase, KvDbObject, KvDbNewObject<KvDbDatabaseHelper>);
+
+// --- parts
+
+template<class Part> Part& KvDrawingPart<Part>::of(const KvDbDatabase* database) {
+  return *KvDbDatabaseImpl::getImpl(database);
+}
+template<class Part> KvDbDatabase* KvDrawingPart<Part>::drawing() const {
+  return static_cast<const KvDbDatabaseImpl*>(this)->database();
+}
+#define KV_DRAWING_PART(Part) template class KvDrawingPart<Part>;
+#include "DrawingParts.def"
+
+// --- life
+
+KvDbDatabase::KvDbDatabase() : KvDbObject(new KvDbDatabaseImpl), m_pDatabaseImpl(implOf<KvDbDatabaseImpl>(this)) {
+  m_pDatabaseImpl->attachTo(this);
+  KvDbDrawingUnits::of(this).formatter.setDatabase(this);
+}
+
+KvDbDatabase::~KvDbDatabase() {
+  delete m_pImpl; // objects that go with it still ask their database
+  m_pImpl = m_pDatabaseImpl = nullptr;
+}
+
+void KvDbDatabaseImpl::attachTo(KvDbDatabase* database) {
+  m_pIds = KvDrawingIds::create(database);
+  KvDbStubExt* stub = static_cast<KvDbStubExt*>(m_pIds->ownStub());
+  objectId() = KvDbObjectId(stub);
+  setTransModifiedIn(-1);
+  setTransSavedIn(-1);
+  disableUndoRecording(true); // until the drawing has its default objects or has been read
+  stub->setObject(database);
+  stub->setFlags(kDatabaseStub, kDatabaseStub);
+}
+
+KvDbDatabaseState::KvDbDatabaseState() : m_pMutexPool(std::make_unique<KvMutexPool>()) {}
+KvDbDatabaseState::~KvDbDatabaseState() = default;
+
+KvDbDatabaseImpl::~KvDbDatabaseImpl() {
+  m_isDestroying = true;
+  if (exchangeThreadMode(KvDb::kSTMode) != KvDb::kSTMode) unpinObjects();
+  dropHistory();
+  if (filerController()) filerController()->clearDatabase();
+  if (m_pIds) m_pIds->endDrawing();
+  objectId().setNull();
+}
+
+// The database's own stub holds one reference; when that is the last one, nobody can reach the drawing any more.
+void KvDbDatabase::release() {
+  if (--m_nRefCounter != 1 || m_pDatabaseImpl->m_isDestroying) return;
+  ++m_nRefCounter;
+  KvDbDatabaseImpl::sayGoodbye(this);
+  if (--m_nRefCounter > 1) return;        // somebody keeps the drawing
+  m_pDatabaseImpl->m_isDestroying = true; // what goes with it takes and drops references to it
+  delete this;
+}
+
+void KvDbDatabaseImpl::sayGoodbye(KvDbDatabase* database) {
+  const auto tell = [](auto notice) {
+    try {
+      notice();
+    } catch (...) { // nothing stops the end of a database
+    }
+  };
+  tell([&] {
+    if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent()) events->fire_databaseToBeDestroyed(database);
+  });
+  tell([&] { KvDbDatabaseReactors::fire_goodbye(database); });
+  tell([&] { KvDbObjectImpl::fire_goodbye(database); });
+}
+
+// --- objects
+
+KvDbHandle KvDbDatabaseState::getNextAvailableHandle() const {
+  constexpr KvUInt64 topBit = KvUInt64(1) << 63; // as the handle tree: a damaged seed must not use up the range
+  const KvDbHandle next = handleTree().nextHandle();
+  KvDbHandle handle = m_HANDSEED < topBit ? std::max<KvUInt64>(m_HANDSEED, next) : KvUInt64(next);
+  while (handleTree().getObjectId(handle)) ++handle;
+  return handle;
+}
+
+KvDbHandle KvDbDatabase::handseed() const { return m_pDatabaseImpl->getNextAvailableHandle(); }
+long KvDbDatabase::approxNumObjects() const { return static_cast<long>(m_pDatabaseImpl->handleTree().numObjects()); }
+
+KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId& ownerId, KvDbHandle handle) {
+  if (!object) return KvDbObjectId();
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (KvDbDatabase* other = impl->database(); other && other != this) throw KvError(eDifferentDatabase);
+  if (impl->isDBRO()) return KvDbObjectId();
+  if (!object->isA()) throw KvError(eNotInitialized);
+  object->assertWriteEnabled(false, false);
+  const KvDbDatabasePtr kept(this);
+  KvObjectContainer* list = kvdbContainerOf(impl);
+  if (list) list->checkJoining(this);
+  kvDbTrackClass(this, object);
+  if (handle.isNull()) handle = m_pDatabaseImpl->getNextAvailableHandle();
+  KvDbStubExt* pRec = static_cast<KvDbStubExt*>(m_pDatabaseImpl->handleTree().createObjectId(this, handle));
+  KV_ASSERT(pRec);
+  if (!pRec) return KvDbObjectId();
+  if (pRec->getObjectPtr() || pRec->flags(kObjectLoading)) throw KvError(eDuplicateKey);
+  impl->nameXDataAppsFor(this);
+
+  pRec->bindObject(object);
+  impl->setOwnerId(ownerId);
+  if (!m_pDatabaseImpl->isDatabaseLoading() || originalFileVersion() > KvDb::vAC12)
+    pRec->setFlags(kComposedMark, kComposedMark);
+  try {
+    if (KvDbObjectImpl::beginForcedUndoRecord(object, KvDbObject::desc(), KvDbObjectImpl::kUndoAppended))
+      impl->setTransSavedIn(numActiveTransactions()); // undo removes it; no image of it is needed at this level
+  } catch (...) {                                     // the object stays as it was
+    impl->m_id.setNull();
+    impl->setDatabase(nullptr);
+    impl->nameXDataAppsFor(nullptr);
+    pRec->setObject(nullptr);
+    throw;
+  }
+  object->setOwnerId(ownerId);
+  if (list && impl->isDBRO()) list->makeDBROList();
+  if (impl->hasExtras() && impl->isDBRO()) KvDbObjectImpl::makeDBROFieldDictionary(object);
+  if (impl->hasExtras()) impl->dropIdsOfEndedDrawings();
+  return KvDbObjectId(pRec);
+}
+
+KvDbObjectId KvDbDatabase::getKvDbObjectId(const KvDbHandle& handle, bool createIfNotFound, KvUInt32) {
+  if (handle.isNull()) {
+    if (createIfNotFound) throw KvError(eInvalidInput);
+    return KvDbObjectId();
+  }
+  KvHandleTree& tree = m_pDatabaseImpl->handleTree();
+  return createIfNotFound ? tree.createObjectId(this, handle) : tree.getObjectId(handle);
+}
+
+// --- threads
+
+KvDb::MultiThreadedMode KvDbDatabase::multiThreadedMode() const { return m_pDatabaseImpl->multiThreadedMode(); }
+
+void KvDbDatabase::setMultiThreadedMode(KvDb::MultiThreadedMode mode) {
+  KvDbDatabaseImpl* impl = m_pDatabaseImpl;
+  if (mode < KvDb::kSTMode || mode > KvDb::kMTRendering) throw KvError(eInvalidInput);
+  const KvDb::MultiThreadedMode before = impl->multiThreadedMode();
+  if (mode == before) {
+    if (mode == KvDb::kMTRendering) ++impl->m_nRefsMTRendering;
+    return;
+  }
+  if (mode == KvDb::kMTRendering) closeInput(); // no thread is to read from the file
+  if (before == KvDb::kMTRendering) {
+    if (mode == KvDb::kSTMode && impl->m_nRefsMTRendering > 1) { // others still render
+      --impl->m_nRefsMTRendering;
+      return;
+    }
+    impl->m_nRefsMTRendering = 0;
+  }
+  if (mode != KvDb::kSTMode) impl->mutexPool().setSize(KvMutexPool::kBuckets);
+  if (mode == KvDb::kMTRendering) impl->m_nRefsMTRendering = 1;
+  impl->exchangeThreadMode(mode);
+  impl->m_isMTLoading = false;
+  if (mode == KvDb::kSTMode) impl->unpinObjects();
+  impl->handOnRendering();
+}
+
+KvDb::MultiThreadedMode KvDbDatabaseState::exchangeThreadMode(KvDb::MultiThreadedMode mode) {
+  const KvDb::MultiThreadedMode before = m_threadMode.exchange(mode);
+  countUnusual(int(mode != KvDb::kSTMode) - int(before != KvDb::kSTMode));
+  return before;
+}
+
+void KvDbDatabaseState::setMTLoading(bool loading) {
+  if (m_isMTLoading.exchange(loading, std::memory_order_acq_rel) && !loading) unpinObjects();
+}
+
+void KvDbDatabaseState::unpinObjects() {
+  for (KvHandleTreeIterator it(handleTree()); !it.done(); it.next()) {
+    KvDbStubExt* stub = static_cast<KvDbStubExt*>(it.getCurrentObjectId());
+    if (stub->flags(kHoldsReference)) stub->releaseObjectRef();
+    if (stub->flags(kNoMutex)) stub->setFlags(0, kNoMutex);
+  }
+}
+
+// --- origin
+
+KvDbHostAppServices* KvDbDatabase::appServices() const { return m_pDatabaseImpl->m_pAppServices; }
+KvDbAuditInfo* KvDbDatabase::auditInfo() const { return m_pDatabaseImpl->recoverInfo(); }
+KvString KvDbDatabase::classDxfName(const KvRxClass* cls) const { return cls->dxfName(); }

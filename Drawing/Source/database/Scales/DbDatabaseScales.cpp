@@ -1,0 +1,103 @@
+// The current scale of a drawing, CANNOSCALE.
+#include "DbDictionary.h"
+#include "DbDrawingScales.h"
+#include "DbErrorInvalidSysvar.h"
+#include "DbLayout.h"
+#include "Viewports/DbViewportImpl.h"
+#include "Undo/DbTransactImpl.h"
+#include "Variables/VariableChange.h"
+
+namespace {
+
+constexpr KvVariable kCurrentScaleVariable{L"CANNOSCALE", kUndoAnnotationScale,
+                                           &KvDbDatabaseReactor::headerSysVar_CANNOSCALE_WillChange,
+                                           &KvDbDatabaseReactor::headerSysVar_CANNOSCALE_Changed};
+
+// By its object, whose name may be another one when the record is replayed; by its values when it has none here.
+void recordCurrentScale(KvDbDatabase* database) {
+  KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoAnnotationScale);
+  if (!undo) return;
+  const KvDbAnnotationScalePtr scale = KvDbDrawingSettings::of(database).getCANNOSCALE();
+  const KvDbAnnotationScaleImpl old = scale.isNull() ? KvDbAnnotationScaleImpl() : KvDbAnnotationScaleImpl::of(scale);
+  undo->wrString(old.values.name);
+  undo->wrSoftPointerId(old.scaleId().database() == database ? old.scaleId() : KvDbObjectId());
+  undo->wrDouble(old.values.paperUnits);
+  undo->wrDouble(old.values.drawingUnits);
+}
+
+void changeCurrentScale(KvDbDatabase* database, const KvDbAnnotationScalePtr& scale) {
+  const KvDbDatabasePtr kept(database);
+  announceWillChange(database, kCurrentScaleVariable);
+  const bool isFirst = KvDbDrawingSettings::of(database).getCANNOSCALE().isNull();
+  recordCurrentScale(database);
+  KvDbDrawingScales::of(database).storeDrawingScale(scale);
+  KvDbTransactImpl* transactions = KvDbTransactImpl::getImpl(database);
+  transactions->tellOfChange([=] {
+    KvDbDatabaseState::callHost(transactions, [&] {
+      if (KvDbAnnotationScaleReactorMgr* reactors = kvdbGetAnnotationScaleReactorMgr())
+        reactors->fireAnnotationScaleChanged(database, nullptr, scale, isFirst);
+    });
+  });
+  announceChanged(database, kCurrentScaleVariable);
+}
+
+KvDbAnnotationScalePtr firstListedScale(const KvDbDatabase* database) {
+  const KvDbDictionaryPtr list = database->getScaleListDictionaryId(true).safeOpenObject();
+  for (const KvDbDictionaryIteratorPtr it = list->newIterator(KvRx::kDictById); !it->done(); it->next())
+    if (const KvDbAnnotationScalePtr scale =
+            KvDbDrawingScales::of(database).findScale(KvDbDrawingScales::kPlainScale, it->objectId());
+        !scale.isNull())
+      return scale;
+  return database->cannoscale();
+}
+
+} // namespace
+
+KvDbObjectContextManagerPtr KvDbDatabase::objectContextManager() const {
+  return KvDbDrawingScales::of(this).contextManager();
+}
+
+KvDbAnnotationScalePtr KvDbDatabase::cannoscale() const { return KvDbDrawingScales::of(this).drawingScale(); }
+
+void KvDbDatabase::setCannoscale(KvDbAnnotationScale* scale) {
+  const KvDbDatabasePtr kept(this);
+  KvDbDrawingScales& scales = KvDbDrawingScales::of(this);
+  scales.readScaleList();
+  const KvDbAnnotationScalePtr stored = KvDbDrawingSettings::of(this).getCANNOSCALE();
+  const bool isSame = scale && !stored.isNull() && stored == cannoscale() && stored->getName() == scale->getName();
+  if (isSame) return scales.storeDrawingScale(scale);
+  changeCurrentScale(this, scale);
+}
+
+// On a sheet it is that of the active viewport.
+KvDbAnnotationScalePtr KvDbDatabase::getCANNOSCALE() const {
+  if (getTILEMODE() || KvDbDatabaseState::getImpl(this)->isDatabaseLoading()) return cannoscale();
+  const KvDbViewportPtr viewport = KvDbLayoutPtr(currentLayoutId().safeOpenObject())->activeViewportId().openObject();
+  if (viewport.isNull()) return cannoscale();
+  const KvDbAnnotationScalePtr scale = viewport->annotationScale();
+  return scale.isNull() || scale->getIsTemporaryScale() ? firstListedScale(this) : scale;
+}
+
+void KvDbDatabase::setCANNOSCALE(KvDbAnnotationScalePtr scale) {
+  if (getTILEMODE() || KvDbDatabaseState::getImpl(this)->isDatabaseLoading()) return setCannoscale(scale);
+  const KvDbDatabasePtr kept(this);
+  const KvDbLayoutPtr layout = currentLayoutId().safeOpenObject();
+  const KvDbObjectId active = layout->activeViewportId();
+  // the paper itself has none
+  if (active.isNull() || active == layout->overallVportId() ||
+      KvDbViewportPtr(KvDbEntityImpl::openDespiteLock(active))->setAnnotationScale(scale) != eOk)
+    throw KvError_InvalidSysvarValue(kCurrentScaleVariable.name);
+}
+
+void kvdbReplayAnnotationScale(KvDbDatabase* database, int, KvDbDwgFiler* filer) {
+  KvScaleValues values{filer->rdString(), 1, 1, false, true};
+  const KvDbObjectId id = filer->rdSoftPointerId();
+  values.paperUnits = filer->rdDouble();
+  values.drawingUnits = filer->rdDouble();
+  KvDbAnnotationScalePtr scale = KvDbDrawingScales::of(database).findScale(KvDbDrawingScales::kPlainScale, id);
+  if (scale.isNull() && !values.name.isEmpty()) {
+    scale = KvDbAnnotationScale::createObject();
+    KvDbAnnotationScaleImpl::of(scale).values = values;
+  }
+  changeCurrentScale(database, scale);
+}

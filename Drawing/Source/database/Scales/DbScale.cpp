@@ -1,0 +1,147 @@
+#include "DbScaleImpl.h"
+
+#include "Database/DbDatabaseState.h"
+#include "DbDictionary.h"
+#include "DbDrawingScales.h"
+#include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
+#include "KvAssert.h"
+#include "Objects/Conversion.h"
+
+KV_DB_DEFINE_OBJECT(KvDbScale, KvDbObject);
+
+namespace {
+
+constexpr int kUndoScaleName = 0;
+
+template<class T> void storeInScale(KvDbScale* scale, T KvScaleValues::*field, T value) {
+  KvDbScaleImpl* impl = writing<KvDbScaleImpl>(scale);
+  impl->m_values.*field = value;
+  impl->tellCollections();
+}
+
+} // namespace
+
+KvString KvDbScale::scaleName() const { return reading<Impl>(this)->m_values.name; }
+double KvDbScale::paperUnits() const { return reading<Impl>(this)->m_values.paperUnits; }
+void KvDbScale::setPaperUnits(double units) { storeInScale(this, &KvScaleValues::paperUnits, units); }
+double KvDbScale::drawingUnits() const { return reading<Impl>(this)->m_values.drawingUnits; }
+void KvDbScale::setDrawingUnits(double units) { storeInScale(this, &KvScaleValues::drawingUnits, units); }
+bool KvDbScale::isTemporaryScale() const { return reading<Impl>(this)->m_values.isTemporary; }
+void KvDbScale::setIsTemporaryScale(bool on) { storeInScale(this, &KvScaleValues::isTemporary, on); }
+bool KvDbScale::isUnitScale() const { return reading<Impl>(this)->m_values.isUnitScale; }
+void KvDbScale::setIsUnitScale(bool on) { storeInScale(this, &KvScaleValues::isUnitScale, on); }
+
+double KvDbScale::scale() const {
+  const KvScaleValues& values = reading<Impl>(this)->m_values;
+  return values.hasRatio() ? values.paperUnits / values.drawingUnits : 0;
+}
+
+void KvDbScale::setScaleName(const KvString& name) {
+  Impl* impl = implOf<Impl>(this);
+  if (name == impl->m_values.name) return;
+  if (KvDbDwgFiler* undo = beginUndoRecord(desc(), kUndoScaleName)) undo->wrString(impl->m_values.name);
+  impl->m_values.name = name;
+  impl->tellCollections();
+}
+
+void KvDbScale::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
+  if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
+  if (filer->rdInt16() == kUndoScaleName) return setScaleName(filer->rdString());
+  KV_FAIL_ONCE();
+}
+
+// --- the collections
+
+void KvDbScaleImpl::tellCollections() {
+  if (isDBRO()) KvDbDrawingScales::of(database()).followScale(objectId(), m_values);
+}
+
+void KvDbScaleImpl::setErased(bool erased) {
+  KvDbObjectImpl::setErased(erased);
+  KvDbDrawingScales& scales = KvDbDrawingScales::of(database());
+  if (erased)
+    scales.dropScale(objectId());
+  else
+    scales.restoreScale(objectId(), m_values);
+}
+
+// The list has forgotten a scale that was erased, and only undo reminds it.
+KvResult KvDbScale::subErase(bool erasing) {
+  const KvResult result = KvDbObject::subErase(erasing);
+  if (erasing || result != eOk || isUndoing() || KvDbDatabaseState::getImpl(database())->isPerformingDbUndo())
+    return result;
+  if (ownerId().isNull() || ownerId() != database()->getScaleListDictionaryId(false)) return eOk;
+  const KvDbDictionaryPtr list = ownerId().safeOpenObject(KvDb::kForWrite);
+  if (!list->has(objectId())) list->setAt(L"*A", this);
+  return eOk;
+}
+
+// --- filing
+
+void KvDbScaleImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
+  KvDbObjectImpl::decomposeForSave(object, type, version);
+  if (version <= KvDb::vAC12 || (version <= KvDb::vAC14 && !kvdbSavesRoundTrip(object)))
+    object->erase();
+  else if (version <= KvDb::vAC14 && type != KvDb::kDwg)
+    kvdbSaveAsProxy(object, type, version);
+}
+
+void KvDbScale::dwgOutFields(KvDbDwgFiler* filer) const {
+  KvDbObject::dwgOutFields(filer);
+  const KvScaleValues& values = implOf<Impl>(this)->m_values;
+  filer->wrInt16(filer->filerType() == KvDbFiler::kUndoFiler && values.isTemporary);
+  filer->wrString(values.name);
+  filer->wrDouble(values.paperUnits);
+  filer->wrDouble(values.drawingUnits);
+  filer->wrBool(values.isUnitScale);
+}
+
+KvResult KvDbScale::dwgInFields(KvDbDwgFiler* filer) {
+  if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
+  KvScaleValues values;
+  const KvInt16 nUnk = filer->rdInt16();
+  KV_ASSERT(nUnk == 0 || nUnk == 1);
+  values.isTemporary = nUnk == 1;
+  values.name = filer->rdString();
+  values.paperUnits = filer->rdDouble();
+  values.drawingUnits = filer->rdDouble();
+  values.isUnitScale = filer->rdBool();
+  implOf<Impl>(this)->m_values = values;
+  implOf<Impl>(this)->tellCollections();
+  return eOk;
+}
+
+void KvDbScale::dxfOutFields(KvDbDxfFiler* filer) const {
+  KvDbObject::dxfOutFields(filer);
+  const KvScaleValues& values = implOf<Impl>(this)->m_values;
+  filer->wrSubclassMarker(desc()->name());
+  filer->wrInt16(70, 0);
+  filer->wrString(300, values.name);
+  filer->wrDouble(140, values.paperUnits);
+  filer->wrDouble(141, values.drawingUnits);
+  filer->wrBool(290, values.isUnitScale);
+}
+
+KvResult KvDbScale::dxfInFields(KvDbDxfFiler* filer) {
+  if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
+  if (!filer->enterSubclass(desc()->name())) return eOk;
+  KvScaleValues values = implOf<Impl>(this)->m_values;
+  while (!filer->atEOF()) {
+    switch (filer->nextItem()) {
+    case 70: {
+      const KvInt16 nUnk = filer->rdInt16();
+      KV_ASSERT(nUnk == 0);
+      break;
+    }
+    case 300: values.name = filer->rdString(); break;
+    case 140: values.paperUnits = filer->rdDouble(); break;
+    case 141: values.drawingUnits = filer->rdDouble(); break;
+    case 290: values.isUnitScale = filer->rdBool(); break;
+    default: filer->reportUnknownGroup();
+    }
+  }
+  implOf<Impl>(this)->m_values = values;
+  implOf<Impl>(this)->tellCollections();
+  return eOk;
+}

@@ -1,0 +1,231 @@
+// The properties of a viewport on a sheet.
+#include "DbDatabase.h"
+#include "Plot/DbPlotSettingsImpl.h"
+#include "DbSun.h"
+#include "DbViewportImpl.h"
+#include "Views/ToneOperator.h"
+#include <algorithm>
+#include <set>
+
+KV_DB_DEFINE_OBJECT(KvDbViewport, KvDbEntity);
+
+void KvDbViewport::subSetDatabaseDefaults(KvDbDatabase* drawing, bool) {
+  if (!drawing) drawing = database();
+  if (!drawing) throw KvError(eNoDatabase);
+  Impl* impl = writing<Impl>(this);
+  const double spacing = drawing->getMEASUREMENT() == KvDb::kEnglish ? 0.5 : 10;
+  impl->m_snapIncrement = impl->m_gridIncrement = KvGeVector2d(spacing, spacing);
+  impl->setDefaultVisualStyle(this);
+}
+
+// --- values that are stored as they are given
+
+#define KV_VALUE(Type, Given, getter, setter, field)                                                                   \
+  Type KvDbViewport::getter() const { return reading<Impl>(this)->field; }                                             \
+  void KvDbViewport::setter(Given value) { writing<Impl>(this)->field = value; }
+#define KV_NUMBER(Type, getter, setter, field) KV_VALUE(Type, Type, getter, setter, field)
+#define KV_RECORD(Type, getter, setter, field) KV_VALUE(Type, const Type&, getter, setter, field)
+KV_RECORD(KvGePoint3d, centerPoint, setCenterPoint, m_paperCenter)
+KV_RECORD(KvGePoint3d, viewTarget, setViewTarget, m_target)
+KV_RECORD(KvGeVector3d, viewDirection, setViewDirection, m_viewDirection)
+KV_RECORD(KvGePoint2d, viewCenter, setViewCenter, m_centerPoint)
+KV_NUMBER(double, twistAngle, setTwistAngle, m_viewTwist)
+KV_NUMBER(double, lensLength, setLensLength, m_lensLength)
+KV_NUMBER(double, frontClipDistance, setFrontClipDistance, m_frontClip)
+KV_NUMBER(double, backClipDistance, setBackClipDistance, m_backClip)
+KV_NUMBER(double, elevation, setElevation, m_elevation)
+KV_NUMBER(bool, isUcsSavedWithViewport, setUcsPerViewport, m_ucsPerViewport)
+KV_RECORD(KvGePoint2d, snapBasePoint, setSnapBasePoint, m_snapBasePoint)
+KV_NUMBER(double, snapAngle, setSnapAngle, m_snapAngle)
+KV_NUMBER(KvUInt16, snapIsoPair, setSnapIsoPair, m_snapIsoPair)
+KV_RECORD(KvGeVector2d, gridIncrement, setGridIncrement, m_gridIncrement)
+KV_NUMBER(KvUInt16, gridMajor, setGridMajor, m_gridMajor)
+KV_RECORD(KvDbObjectId, visualStyle, setVisualStyle, m_visualStyleId)
+KV_RECORD(KvDbObjectId, background, setBackground, m_backgroundId)
+KV_NUMBER(KvUInt16, circleSides, setCircleSides, m_circleSides)
+KV_NUMBER(bool, isDefaultLightingOn, setDefaultLightingOn, m_isDefaultLightingOn)
+KV_NUMBER(KvGiViewportTraits::DefaultLightingType, defaultLightingType, setDefaultLightingType, m_defaultLightingType)
+KV_NUMBER(double, brightness, setBrightness, m_brightness)
+KV_NUMBER(double, contrast, setContrast, m_contrast)
+KV_RECORD(KvCmColor, ambientLightColor, setAmbientLightColor, m_ambientColor)
+KV_RECORD(KvString, plotStyleSheet, setPlotStyleSheet, m_plotStyleSheet)
+#undef KV_RECORD
+#undef KV_NUMBER
+#undef KV_VALUE
+
+// --- bits of the status word, and what each is when the answer is yes
+
+#define KV_SWITCH(query, yes, no, bit, meaning)                                                                        \
+  bool KvDbViewport::query() const { return reading<Impl>(this)->has(Impl::bit) == meaning; }                          \
+  void KvDbViewport::yes() { writing<Impl>(this)->set(Impl::bit, meaning); }                                           \
+  void KvDbViewport::no() { writing<Impl>(this)->set(Impl::bit, !meaning); }
+KV_SWITCH(isPerspectiveOn, setPerspectiveOn, setPerspectiveOff, kPerspectiveOn, true)
+KV_SWITCH(isFrontClipOn, setFrontClipOn, setFrontClipOff, kFrontClipOn, true)
+KV_SWITCH(isBackClipOn, setBackClipOn, setBackClipOff, kBackClipOn, true)
+KV_SWITCH(isUcsFollowModeOn, setUcsFollowModeOn, setUcsFollowModeOff, kUcsFollowOn, true)
+KV_SWITCH(isFrontClipAtEyeOn, setFrontClipAtEyeOn, setFrontClipAtEyeOff, kFrontClipNotAtEye, false)
+KV_SWITCH(isUcsIconVisible, setUcsIconVisible, setUcsIconInvisible, kIconVisible, true)
+KV_SWITCH(isUcsIconAtOrigin, setUcsIconAtOrigin, setUcsIconAtCorner, kIconAtOrigin, true)
+KV_SWITCH(isFastZoomOn, setFastZoomOn, setFastZoomOff, kFastZoom, true)
+KV_SWITCH(isSnapOn, setSnapOn, setSnapOff, kSnapOn, true)
+KV_SWITCH(isGridOn, setGridOn, setGridOff, kGridOn, true)
+KV_SWITCH(isSnapIsometric, setSnapIsometric, setSnapStandard, kSnapIsometric, true)
+KV_SWITCH(hiddenLinesRemoved, removeHiddenLines, showHiddenLines, kHidesLines, true)
+KV_SWITCH(isLocked, setLocked, setUnlocked, kLocked, true)
+KV_SWITCH(isTransparent, setTransparent, setOpaque, kTransparent, true)
+KV_SWITCH(isNonRectClipOn, setNonRectClipOn, setNonRectClipOff, kNonRectClip, true)
+#undef KV_SWITCH
+
+bool KvDbViewport::isGridBoundToLimits() const { return !reading<Impl>(this)->has(Impl::kGridBeyondLimits); }
+void KvDbViewport::setGridBoundToLimits(bool on) { writing<Impl>(this)->set(Impl::kGridBeyondLimits, !on); }
+bool KvDbViewport::isGridAdaptive() const { return reading<Impl>(this)->has(Impl::kGridAdaptive); }
+void KvDbViewport::setGridAdaptive(bool on) { writing<Impl>(this)->set(Impl::kGridAdaptive, on); }
+bool KvDbViewport::isGridSubdivisionRestricted() const { return !reading<Impl>(this)->has(Impl::kGridSubdivides); }
+void KvDbViewport::setGridSubdivisionRestricted(bool on) { writing<Impl>(this)->set(Impl::kGridSubdivides, !on); }
+bool KvDbViewport::isGridFollow() const { return reading<Impl>(this)->has(Impl::kGridFollows); }
+void KvDbViewport::setGridFollow(bool on) { writing<Impl>(this)->set(Impl::kGridFollows, on); }
+
+// --- sizes
+
+static void setViewportSize(KvDbViewport* viewport, double KvDbViewportImpl::*field, double size) {
+  if (size < 1e-50 || !std::isfinite(size)) throw KvError(eInvalidInput);
+  writing<KvDbViewportImpl>(viewport)->*field = size;
+}
+
+double KvDbViewport::width() const { return reading<Impl>(this)->m_width; }
+void KvDbViewport::setWidth(double width) { setViewportSize(this, &Impl::m_width, width); }
+double KvDbViewport::height() const { return reading<Impl>(this)->m_height; }
+void KvDbViewport::setHeight(double height) { setViewportSize(this, &Impl::m_height, height); }
+double KvDbViewport::viewHeight() const { return reading<Impl>(this)->m_viewHeight; }
+void KvDbViewport::setViewHeight(double height) { setViewportSize(this, &Impl::m_viewHeight, height); }
+KvGeVector2d KvDbViewport::snapIncrement() const { return reading<Impl>(this)->m_snapIncrement; }
+
+void KvDbViewport::setSnapIncrement(const KvGeVector2d& spacing) {
+  if (Impl::canSnap(spacing.x) && Impl::canSnap(spacing.y)) writing<Impl>(this)->m_snapIncrement = spacing;
+}
+
+// --- frozen layers
+
+void KvDbViewportImpl::freezeLayers(const KvDbObjectIdArray& layers) {
+  std::set<KvDbStub*> frozen(m_frozenLayers.begin(), m_frozenLayers.end());
+  for (const KvDbObjectId& layer : layers)
+    if (frozen.insert(layer).second) m_frozenLayers.push_back(layer);
+}
+
+void KvDbViewport::freezeLayersInViewport(const KvDbObjectIdArray& layers) {
+  writing<Impl>(this)->freezeLayers(layers);
+}
+
+void KvDbViewport::thawLayersInViewport(const KvDbObjectIdArray& layers) {
+  const std::set<KvDbStub*> thawed(layers.begin(), layers.end());
+  std::erase_if(writing<Impl>(this)->m_frozenLayers, [&](KvDbStub* layer) { return thawed.contains(layer); });
+}
+
+void KvDbViewport::thawAllLayersInViewport() { writing<Impl>(this)->m_frozenLayers.clear(); }
+
+bool KvDbViewport::isLayerFrozenInViewport(const KvDbObjectId& layer) const {
+  const std::vector<KvDbObjectId>& frozen = reading<Impl>(this)->m_frozenLayers;
+  return std::find(frozen.begin(), frozen.end(), layer) != frozen.end();
+}
+
+void KvDbViewport::getFrozenLayerList(KvDbObjectIdArray& layers) const {
+  for (const KvDbObjectId& layer : reading<Impl>(this)->m_frozenLayers)
+    if (!layer.isErased()) layers.append(layer);
+}
+
+// --- the coordinate system
+
+namespace {
+
+void storeViewportUcs(KvDbViewport* viewport, const KvUCSInfo& ucs) {
+  writing<KvDbViewportImpl>(viewport)->ucs() = ucs;
+}
+
+KvUcsSpace ucsSpaceOf(const KvDbViewport* viewport) {
+  return KvDbViewportImpl::isOverallVport(viewport) ? KvUcsSpace::kPaper : KvUcsSpace::kModel;
+}
+
+const KvDbDatabase* ownDrawingOr(const KvDbViewport* viewport, const KvDbDatabase* given) {
+  return viewport->isDBRO() || !given ? viewport->database() : given;
+}
+
+} // namespace
+
+void KvDbViewport::getUcs(KvGePoint3d& origin, KvGeVector3d& xAxis, KvGeVector3d& yAxis) const {
+  const KvUCSInfo& ucs = reading<Impl>(this)->ucs();
+  origin = ucs.m_ucsOrigin;
+  xAxis = ucs.m_ucsXAxis;
+  yAxis = ucs.m_ucsYAxis;
+}
+
+void KvDbViewport::setUcs(const KvGePoint3d& origin, const KvGeVector3d& xAxis, const KvGeVector3d& yAxis) {
+  storeViewportUcs(this, reading<Impl>(this)->withAxes(origin, xAxis, yAxis));
+}
+
+void KvDbViewport::setUcs(KvDb::OrthographicView view, const KvDbDatabase* drawing) {
+  storeViewportUcs(this, reading<Impl>(this)->withOrthographic(view, ownDrawingOr(this, drawing), ucsSpaceOf(this)));
+}
+
+void KvDbViewport::setUcs(const KvDbObjectId& ucsId) { storeViewportUcs(this, reading<Impl>(this)->withRecord(ucsId)); }
+void KvDbViewport::setUcsToWorld() { setUcs(KvGePoint3d(), KvGeVector3d::kXAxis, KvGeVector3d::kYAxis); }
+KvDbObjectId KvDbViewport::ucsName() const { return reading<Impl>(this)->m_namedUcsId; }
+
+bool KvDbViewport::isUcsOrthographic(KvDb::OrthographicView& view, const KvDbDatabase* drawing) const {
+  const Impl* impl = reading<Impl>(this);
+  view = impl->m_orthoView;
+  return impl->isOrthographic(ownDrawingOr(this, drawing), ucsSpaceOf(this));
+}
+
+// --- display and light
+
+KvDb::RenderMode KvDbViewport::renderMode() const { return reading<Impl>(this)->m_renderMode; }
+void KvDbViewport::setRenderMode(KvDb::RenderMode mode) { writing<Impl>(this)->setRenderMode(mode); }
+KvGsView* KvDbViewport::gsView() const { return reading<Impl>(this)->m_gsView; }
+
+void KvDbViewport::setGsView(KvGsView* view) {
+  assertReadEnabled();
+  implOf<Impl>(this)->m_gsView = view;
+}
+
+void KvDbViewport::updateDisplay() const {
+  KV_FAIL();
+  throw KvError(eNotApplicable);
+}
+
+KvDbObjectId KvDbViewport::sunId() const { return reading<Impl>(this)->m_sunId; }
+
+KvDbObjectId KvDbViewport::setSun(KvDbSun* sun) {
+  if (!isDBRO()) throw KvError(eNoDatabase);
+  return implOf<Impl>(this)->replaceSun(this, sun);
+}
+
+void KvDbViewport::toneOperatorParameters(KvGiToneOperatorParameters& parameters) const {
+  parameters.assign(*kvdbToneOperatorParameters(this));
+}
+
+void KvDbViewport::setToneOperatorParameters(const KvGiToneOperatorParameters& parameters) {
+  assertWriteEnabled();
+  kvdbSetToneOperatorParameters(this, parameters);
+}
+
+// --- plotting
+
+KvDbViewport::ShadePlotType KvDbViewport::shadePlot() const { return reading<Impl>(this)->m_shadePlot; }
+KvDbObjectId KvDbViewport::shadePlotId() const { return reading<Impl>(this)->m_shadePlotId; }
+void KvDbViewport::setShadePlot(ShadePlotType type) { setShadePlot(type, shadePlotId()); }
+
+void KvDbViewport::setShadePlot(ShadePlotType type, const KvDbObjectId& id) {
+  Impl* impl = writing<Impl>(this);
+  impl->m_shadePlot = type;
+  impl->m_shadePlotId = id;
+  impl->set(Impl::kHidesLines, type == kHidden);
+}
+
+bool KvDbViewport::plotWireframe() const {
+  return shadePlotId().isErased() ? renderMode() <= KvDb::kWireframe : kvdbPlotsAsWireframe(shadePlotId());
+}
+
+KvString KvDbViewport::effectivePlotStyleSheet() const {
+  assertReadEnabled();
+  return KvString();
+}

@@ -1,0 +1,61 @@
+// The drawing follows the viewport that becomes active.
+#include "DbDatabase.h"
+#include "Layouts/DbLayoutImpl.h"
+#include "DbViewportImpl.h"
+#include "Views/SceneClasses.h"
+
+namespace {
+
+bool looksAtPaper(const KvDbViewport* viewport) {
+  return viewport->viewDirection().isCodirectionalTo(KvGeVector3d::kZAxis) &&
+         std::fabs(viewport->twistAngle()) <= 1e-10;
+}
+
+// The paper is seen from above, plainly.
+void correctOverallView(KvDbViewport* overall) {
+  if (looksAtPaper(overall) && overall->renderMode() == KvDb::k2DOptimized && !overall->isPerspectiveOn()) return;
+  KvDbEntityImpl::openDespiteLock(overall->objectId());
+  if (!looksAtPaper(overall)) {
+    overall->setViewDirection(KvGeVector3d::kZAxis);
+    overall->setTwistAngle(0);
+  }
+  overall->setRenderMode(KvDb::k2DOptimized);
+  overall->setPerspectiveOff();
+}
+
+void aimFollowingViewports(const KvDbObjectId& layoutId, const KvUCSInfo& ucs) {
+  const KvDbLayoutPtr layout = layoutId.safeOpenObject();
+  for (const KvDbObjectId& id : layout->getViewportArray()) {
+    const KvDbViewportPtr viewport = KvDbViewport::cast(id.openObject());
+    if (viewport.isNull() || id == layout->overallVportId() || !viewport->isUcsFollowModeOn() || viewport->isLocked())
+      continue;
+    const KvDbViewportPtr follower = KvDbEntityImpl::openDespiteLock(id);
+    writing<KvDbViewportImpl>(follower)->lookAtPlanOf(ucs);
+    follower->zoomExtents();
+  }
+}
+
+} // namespace
+
+void KvDbViewportImpl::ensureSun(KvDbViewport* viewport) {
+  if (!viewport->sunId().isNull() || !kvdbHasSceneClass(kSunClassName)) return;
+  const bool wasWritable = viewport->isWriteEnabled();
+  kvdbSetupDefaultSun(openDespiteLock(viewport->objectId()));
+  if (!wasWritable) viewport->downgradeOpen();
+}
+
+void KvDbViewportImpl::updatePaperSpaceFromViewport(KvDbViewport* overall) {
+  if (!overall) return;
+  if (isOverallVport(overall)) correctOverallView(overall);
+  const KvUCSInfo ucs = reading<KvDbViewportImpl>(overall)->ucs();
+  if (overall->isUcsSavedWithViewport() && ucs.makeCurrent(overall->database(), KvUcsSpace::kPaper))
+    writing<KvDbLayoutImpl>(getLayoutId(overall).safeOpenObject(KvDb::kForWrite))->ucs() = ucs;
+  ensureSun(overall);
+}
+
+void KvDbViewportImpl::updateModelSpaceFromViewport(KvDbViewport* floating, bool onLayoutActivation) {
+  const KvUCSInfo ucs = reading<KvDbViewportImpl>(floating)->ucs();
+  if (ucs.makeCurrent(floating->database(), KvUcsSpace::kModel) && !onLayoutActivation)
+    aimFollowingViewports(getLayoutId(floating), ucs);
+  ensureSun(floating);
+}

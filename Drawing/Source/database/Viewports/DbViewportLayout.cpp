@@ -1,0 +1,71 @@
+// A viewport's place in the lists of its layout.
+#include "DbBlockTableRecord.h"
+#include "Layouts/DbLayoutImpl.h"
+#include "DbViewportImpl.h"
+
+KvDbObjectId KvDbViewportImpl::getLayoutId(const KvDbViewport* viewport) {
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(viewport->ownerId().openObject());
+  return block.isNull() ? KvDbObjectId() : block->getLayoutId();
+}
+
+// Null also for a copy of a block that still names the layout of the original.
+static KvDbLayoutPtr openSheetOf(const KvDbViewport* viewport) {
+  const KvDbLayoutPtr layout = KvDbLayout::cast(KvDbViewportImpl::getLayoutId(viewport).openObject());
+  const bool isIts = !layout.isNull() && layout->getBlockTableRecordId() == viewport->ownerId() && !layout->modelType();
+  return isIts ? layout : nullptr;
+}
+
+bool KvDbViewportImpl::isOverallVport(const KvDbViewport* viewport) {
+  const KvDbLayoutPtr sheet = openSheetOf(viewport);
+  return !sheet.isNull() && sheet->overallVportId() == viewport->objectId();
+}
+
+KvInt16 KvDbViewportImpl::viewportNumber(const KvDbViewport* viewport, bool skipErased) {
+  const KvDbLayoutPtr sheet = openSheetOf(viewport);
+  if (sheet.isNull() || viewport->isErased()) return -1;
+  int number = 0;
+  for (const KvDbObjectId& id : std::as_const(KvDbLayoutImpl::validateLists(sheet)->m_viewports)) {
+    if (!skipErased || !id.isErased()) ++number;
+    if (id != viewport->objectId()) continue;
+    return number > INT16_MAX || (!skipErased && number > 1 && !viewport->isOn()) ? -1 : static_cast<KvInt16>(number);
+  }
+  return -1;
+}
+
+KvInt16 KvDbViewportImpl::statusField(const KvDbViewport* viewport) {
+  const KvDbLayoutPtr sheet = viewport->isOn() ? openSheetOf(viewport) : nullptr;
+  if (sheet.isNull() || KvDbLayoutImpl::validateLists(sheet)->lastActiveViewport().isNull()) return 0;
+  KvInt16 rank = 1;
+  for (const KvDbObjectId& id : std::as_const(implOf<KvDbLayoutImpl>(sheet)->m_viewportStack)) {
+    if (rank > sheet->database()->getMAXACTVP()) break;
+    if (id.isErased() || !KvDbViewportPtr(id.safeOpenObject())->isOn()) continue;
+    if (id == viewport->objectId()) return rank;
+    ++rank;
+  }
+  return -1;
+}
+
+// Whether the floating viewport that was active last follows the coordinate system.
+static bool doFloatingViewportsFollow(const KvDbLayoutImpl& sheet, const KvDbObjectId& newcomer) {
+  for (const KvDbObjectId& id : sheet.m_viewportStack) {
+    if (id == sheet.m_viewports[0] || id == newcomer) continue;
+    const KvDbViewportPtr viewport = KvDbViewport::cast(id.openObject(KvDb::kForRead, true));
+    if (!viewport.isNull()) return viewport->isUcsFollowModeOn();
+  }
+  return false;
+}
+
+void KvDbLayoutImpl::onViewportAdded(const KvDbViewport* viewport) {
+  const KvDbLayoutPtr sheet = openSheetOf(viewport);
+  const KvDbObjectId id = viewport->objectId();
+  if (sheet.isNull() || implOf<KvDbLayoutImpl>(sheet)->m_viewports.contains(id)) return;
+  // undo brings the lists back by this image, which does not know the viewport yet
+  if (const KvDbObjectPtr writable = sheet->objectId().openObject(KvDb::kForWrite); !writable.isNull())
+    writable->assertWriteEnabled();
+  KvDbLayoutImpl* impl = validateLists(sheet);
+  if (doFloatingViewportsFollow(*impl, id))
+    implOf<KvDbViewportImpl>(viewport)->set(KvDbViewportImpl::kUcsFollowOn, true);
+  KvDbObjectIdArray viewports = impl->m_viewports;
+  if (!viewports.contains(id)) viewports.append(id);
+  changeSilently(sheet)->setLists(viewports, impl->lastActiveViewport());
+}

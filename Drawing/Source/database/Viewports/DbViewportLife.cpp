@@ -1,0 +1,101 @@
+// What follows from switching, closing and erasing a viewport.
+#include "DbDatabase.h"
+#include "Database/DbDatabaseState.h"
+#include "DbDictionary.h"
+#include "DbLayerTable.h"
+#include "DbLayerTableRecord.h"
+#include "Layouts/DbLayoutImpl.h"
+#include "DbViewportImpl.h"
+
+KvInt16 KvDbViewport::number() const {
+  const KvInt16 number = Impl::viewportNumber(this, false);
+  return number > 1 && number > database()->getMAXACTVP() ? -1 : number;
+}
+
+bool KvDbViewport::isOn() const { return !reading<Impl>(this)->has(Impl::kOff); }
+
+void KvDbViewport::setOn() {
+  if (isOn()) return;
+  Impl* impl = writing<Impl>(this);
+  impl->set(Impl::kOff, false);
+  if (Impl::viewportNumber(this, true) == -1) impl->m_layoutAddPending = true;
+}
+
+void KvDbViewport::setOff() {
+  if (isOn()) writing<Impl>(this)->set(Impl::kOff, true);
+}
+
+namespace {
+
+bool isOnCurrentSheet(const KvDbViewport* viewport) {
+  const KvDbDatabase* drawing = viewport->database();
+  return !drawing->getTILEMODE() && viewport->ownerId() == drawing->getPaperSpaceId();
+}
+
+void leadDrawing(KvDbViewport* viewport) {
+  if (KvDbViewportImpl::statusField(viewport) != 1) {
+    if (viewport->isNewObject()) KvDbViewportImpl::ensureSun(viewport);
+  } else if (KvDbViewportImpl::isOverallVport(viewport)) {
+    KvDbViewportImpl::updatePaperSpaceFromViewport(viewport);
+  } else {
+    KvDbViewportImpl::updateModelSpaceFromViewport(viewport, false);
+  }
+}
+
+void takeClipEntityAlong(const KvDbViewport* viewport) {
+  const KvDbObjectId id = viewport->nonRectClipEntityId();
+  if (id.isErased() == viewport->isErased()) return;
+  const KvDbEntityPtr entity = KvDbEntity::cast(id.openObject(KvDb::kForWrite, true));
+  if (!entity.isNull()) entity->erase(viewport->isErased());
+}
+
+// Closing cannot refuse: an entity that cannot be linked is dropped.
+void linkClipEntity(KvDbViewport* viewport) {
+  KvDbViewportImpl* impl = writing<KvDbViewportImpl>(viewport);
+  const bool isOn = viewport->isNonRectClipOn();
+  const KvDbObjectId id = std::exchange(impl->m_nonRectClipEntityId, KvDbObjectId());
+  try {
+    viewport->setNonRectClipEntityId(id);
+  } catch (const KvError&) {
+  }
+  impl->set(KvDbViewportImpl::kNonRectClip, isOn && !impl->m_nonRectClipEntityId.isNull());
+}
+
+void removeLayerOverrides(const KvDbViewport* viewport) {
+  const KvDbLayerTablePtr layers = viewport->database()->getLayerTableId().openObject();
+  if (layers.isNull()) return;
+  for (const KvDbSymbolTableIteratorPtr it = layers->newIterator(); !it->done(); it->step()) {
+    const KvDbObjectId id = it->getRecordId();
+    if (!KvDbLayerTableRecordPtr(id.safeOpenObject())->hasOverrides(viewport->objectId())) continue;
+    const KvDbLayerTableRecordPtr layer = id.safeOpenObject(KvDb::kForWrite);
+    layer->removeViewportOverrides(viewport->objectId());
+    layer->releaseExtensionDictionary();
+  }
+}
+
+} // namespace
+
+void KvDbViewport::subClose() {
+  KvDbEntity::subClose();
+  if (!isWriteEnabled() || !isModified()) return;
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
+  if (state->isDatabaseLoading() || state->isDatabaseDestroying() || ownerId() == database()->getModelSpaceId()) return;
+  Impl* impl = implOf<Impl>(this);
+  if (!kvdbIsOrdinaryChange(this)) return;
+  if (std::exchange(impl->m_clipLinkPending, false)) linkClipEntity(this);
+  if (isEraseStatusToggled()) takeClipEntityAlong(this);
+  if (isErased()) return;
+  if (std::exchange(impl->m_layoutAddPending, false) || isNewObject()) KvDbLayoutImpl::onViewportAdded(this);
+  if (isNewObject()) impl->setDefaultVisualStyle(this);
+  if (isOnCurrentSheet(this)) leadDrawing(this);
+}
+
+KvResult KvDbViewport::subErase(bool erasing) {
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
+  const bool isAsked = erasing && !isUndoing() && !state->isOnWayBack() && !state->isPerformingDbUndo();
+  if (isAsked && isOnCurrentSheet(this) && Impl::isOverallVport(this)) return eCannotBeErased;
+  if (const KvResult refused = KvDbEntity::subErase(erasing); refused != eOk || !isAsked) return refused;
+  Impl::announceChange(this); // whatever could still refuse does so before the layers change
+  if (isDBRO()) removeLayerOverrides(this);
+  return eOk;
+}

@@ -1,0 +1,200 @@
+// Drawings whose objects stay in the file until they are opened.
+#include "DbDatabaseReactor.h"
+#include "Database/DbDatabaseState.h"
+#include "DbRoot/KvHandleTree.h"
+#include "DwgFiles.h"
+#include "KvRxThreadPool.h"
+#include "SameDrawings.h"
+
+namespace {
+
+struct DwgPartial : DwgFiles {
+  static int numUnread(KvDbDatabase* drawing) {
+    int count = 0;
+    for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing)->handleTree()); !it.done(); it.next())
+      count += KvDbObjectId(it.getCurrentObjectId()).objectLeftOnDisk();
+    return count;
+  }
+};
+
+TEST_F(DwgPartial, readsOnlyWhatIsAskedFor) {
+  for (const KvDb::DwgVersion version : kDwgVersions) {
+    const KvDbDatabasePtr drawing = readPartially(file(version));
+    for (const KvDbObjectId& id : {lines[0], lines[6], leaf, entrance, note})
+      EXPECT_TRUE(in(drawing, id).objectLeftOnDisk()) << version << " " << kvDbGetObjectIdName(id).toUtf8();
+    const int before = numUnread(drawing);
+    const KvDbLinePtr line = in(drawing, lines[4]).safeOpenObject();
+    EXPECT_EQ(numUnread(drawing), before - 1);
+    EXPECT_EQ(line->endPoint().y, 4);
+    EXPECT_EQ(line->layer(), L"Wände");
+    EXPECT_EQ(line->ownerId(), drawing->getModelSpaceId());
+    EXPECT_FALSE(line->isWriteEnabled() || line->isModified() || line->isNewObject());
+  }
+}
+
+TEST_F(DwgPartial, onlyWhatComposingHasLeftAloneIsTheSameOnDisk) {
+  openAs<KvDbEntity>(lines[1])->setMaterial(database->globalMaterialId()); // travels in extended data
+  const KvDbDatabasePtr drawing = readPartially(file(KvDb::vAC18));
+  const auto isSame = [&](const KvDbObjectId& id) {
+    return in(drawing, id).safeOpenObject()->objectId()->flags(kObjectSameOnDisk) != 0;
+  };
+  EXPECT_TRUE(isSame(lines[0]) && isSame(lines[2]) && isSame(note));
+  EXPECT_FALSE(isSame(lines[1]));
+  openAs<KvDbLine>(in(drawing, lines[2]))->setStartPoint({1, 1, 1});
+  EXPECT_FALSE(isSame(lines[2]));
+}
+
+TEST_F(DwgPartial, entitiesStayOnTheirSheetWhenAnotherBecomesCurrent) {
+  const KvDbObjectId sheet = database->getPaperSpaceId(), frame = add(KvDbLine::createObject(), sheet);
+  const KvDbDatabasePtr drawing = readPartially(file());
+  drawing->setCurrentLayout(L"Layout2");
+  ASSERT_NE(drawing->getPaperSpaceId(), in(drawing, sheet));
+  ASSERT_TRUE(in(drawing, frame).objectLeftOnDisk());
+  EXPECT_EQ(in(drawing, frame).safeOpenObject()->ownerId(), in(drawing, sheet));
+}
+
+TEST_F(DwgPartial, aBlockKnowsItsReferencesBeforeTheyAreRead) {
+  const KvDbDatabasePtr drawing = readPartially(file());
+  const KvDbObjectId reference = in(drawing, entrance);
+  for (const bool isRead : {false, true}) {
+    KvDbObjectIdArray users;
+    openAs<KvDbBlockTableRecord>(in(drawing, door), KvDb::kForRead)->getBlockReferenceIds(users);
+    EXPECT_EQ(users, KvDbObjectIdArray{reference});
+    EXPECT_EQ(reference.objectLeftOnDisk(), !isRead);
+    reference.safeOpenObject();
+  }
+}
+
+TEST_F(DwgPartial, readsTheRestWhenAllIsNeeded) {
+  const std::function<void(KvDbDatabase*)> kNeeds[] = {
+      [](KvDbDatabase* drawing) { drawing->closeInput(); },
+      [](KvDbDatabase* drawing) { drawing->setMultiThreadedMode(KvDb::kMTRendering); },
+      [](KvDbDatabase* drawing) {
+        KvDbDatabaseState::getImpl(drawing)->filerController()->loadDrawingMT(nullptr, nullptr);
+      },
+      [&](KvDbDatabase* drawing) {
+        KvDbObjectIdArray users;
+        openAs<KvDbBlockTableRecord>(in(drawing, door))->getBlockReferenceIds(users, true, true);
+        EXPECT_EQ(users.size(), 1u);
+      }};
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
+    const std::string bytes = file(version);
+    const DrawingImage whole(read(bytes));
+    for (const auto& need : kNeeds) {
+      const KvDbDatabasePtr drawing = readPartially(bytes);
+      need(drawing);
+      EXPECT_EQ(numUnread(drawing), 0) << version << " " << &need - kNeeds;
+      EXPECT_TRUE(sameDrawings(whole, DrawingImage(drawing)));
+    }
+  }
+}
+
+TEST_F(DwgPartial, theWorkOfALoaderRunsOnceOnEachThread) {
+  struct Work : KvStaticRxObject<KvApcAtom> {
+    void apcEntryPoint(KvInt64 thread) override {
+      if (!applications->flags(kHoldsReference)) return;
+      if ((seen += 1 << thread) > 7) throw KvError(eOutOfMemory);
+    }
+    KvDbObjectId applications;
+    std::atomic<int> seen{0};
+  };
+  struct Loader : KvStaticRxObject<KvDbFilerController> {
+    KvSmartPtr<KvApcAtom> beginMTLoading(int, KvDbObjectIterator*, KvMTLoadReactor*) override { return &work; }
+    void endMTLoading() override { ++ends; }
+    Work work;
+    int ends = 0;
+  } loader;
+  loader.work.applications = database->getRegAppTableId();
+  loader.setDatabase(database);
+  loader.setUseMTEngine(3);
+  loader.loadDrawingMT(nullptr, nullptr);
+  EXPECT_EQ(loader.work.seen, 7);
+  EXPECT_THROW(loader.loadDrawingMT(nullptr, nullptr), KvError);
+  EXPECT_EQ(loader.ends, 2);
+  EXPECT_FALSE(loader.work.applications->flags(kHoldsReference));
+}
+
+TEST_F(DwgPartial, readingIsNoChangeOfTheDrawing) {
+  struct Listener : KvStaticRxObject<KvDbDatabaseReactor> {
+    void objectAppended(const KvDbDatabase*, const KvDbObject*) override { ++heard; }
+    void objectOpenedForModify(const KvDbDatabase*, const KvDbObject*) override { ++heard; }
+    void objectModified(const KvDbDatabase*, const KvDbObject*) override { ++heard; }
+    int heard = 0;
+  } listener;
+  for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC32}) {
+    const std::string bytes = file(version);
+    const DrawingImage whole(read(bytes));
+    const KvDbDatabasePtr drawing = readPartially(bytes);
+    drawing->startUndoRecord();
+    openAs<KvDbLine>(in(drawing, lines[1]))->setStartPoint({9, 9, 9});
+    openAs(in(drawing, lines[2]))->erase();
+    drawing->undo();
+
+    drawing->addReactor(&listener);
+    drawing->startTransaction();
+    in(drawing, entrance).safeOpenObject();
+    drawing->closeInput();
+    drawing->abortTransaction();
+    drawing->removeReactor(&listener);
+    EXPECT_EQ(listener.heard, 0);
+    EXPECT_TRUE(drawing->hasRedo());
+    EXPECT_TRUE(sameDrawings(whole, DrawingImage(drawing))) << version;
+  }
+}
+
+TEST_F(DwgPartial, aReadThatFailsLeavesTheObjectInTheFile) {
+  struct Moody : KvDbObject {
+    static int& refusals() {
+      static int count = 0;
+      return count;
+    }
+    KvResult dwgInFields(KvDbDwgFiler* filer) override {
+      const KvResult result = KvDbObject::dwgInFields(filer);
+      return refusals() > 0 && refusals()-- ? eInvalidInput : result;
+    }
+  };
+  const KvDbDatabasePtr drawing = readPartially(file());
+  KvDbXrecord::desc()->setConstructor([]() -> KvRxObjectPtr { return KvDbNewObject<Moody>::createObject().get(); });
+  Moody::refusals() = 2;
+  EXPECT_THROW(in(drawing, note).openObject(), KvError);
+  EXPECT_THROW(drawing->closeInput(), KvError);
+  KvDbXrecord::desc()->setConstructor(KvDbXrecord::pseudoConstructor);
+  EXPECT_TRUE(drawing->isPartiallyOpened() && in(drawing, note).objectLeftOnDisk());
+  drawing->closeInput();
+  EXPECT_EQ(openAs<KvDbXrecord>(in(drawing, note))->rbChain()->getString(), L"keep dry");
+}
+
+TEST_F(DwgPartial, aReadThatFailsLosesNoChainOfEntities) {
+  const KvDbDatabasePtr drawing = readPartially(file(KvDb::vAC15));
+  const auto space = openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId());
+  const KvDbLinePtr line = KvDbLine::createObject();
+  KvDbBlockReference::desc()->setConstructor([]() -> KvRxObjectPtr { throw KvError(eOutOfMemory); });
+  EXPECT_THROW(space->appendKvDbEntity(line), KvError);
+  KvDbBlockReference::desc()->setConstructor(KvDbBlockReference::pseudoConstructor);
+  space->appendKvDbEntity(line);
+  size_t count = 0;
+  for (const KvDbObjectId id : space->ids()) count += !id.isErased();
+  EXPECT_EQ(count, lines.size() + 3); // the reference, the polyline and the new line
+}
+
+TEST_F(DwgPartial, anObjectThatErasesItselfIsNoDamage) {
+  struct Obsolete : KvDbObject {
+    KvResult dwgInFields(KvDbDwgFiler*) override { return erase(), eWasErased; }
+  };
+  const KvDbDatabasePtr drawing = readPartially(file());
+  KvDbXrecord::desc()->setConstructor([]() -> KvRxObjectPtr { return KvDbNewObject<Obsolete>::createObject().get(); });
+  EXPECT_TRUE(in(drawing, note).openObject().isNull());
+  KvDbXrecord::desc()->setConstructor(KvDbXrecord::pseudoConstructor);
+  drawing->closeInput();
+  EXPECT_TRUE(in(drawing, note).isErased());
+}
+
+TEST_F(DwgPartial, theHeaderCanBeReadAlone) {
+  const auto controller = KvDbFilerController::createFilerController(streamOf(file(KvDb::vAC18)).get(), true);
+  const KvDbDatabasePtr header = controller->loadDbHeader(&services);
+  EXPECT_EQ(header->getLTSCALE(), 2.5);
+  EXPECT_EQ(header->getMEASUREMENT(), KvDb::kMetric);
+  EXPECT_EQ(header->originalFileVersion(), KvDb::vAC18);
+}
+
+} // namespace

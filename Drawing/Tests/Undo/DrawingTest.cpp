@@ -1,0 +1,232 @@
+// Random work on a whole drawing: layers, dictionaries, xrecords, extended data and settings change together. Undo,
+// redo and aborted transactions must lead to every state again, byte by byte.
+#include "Database/DbDatabaseState.h"
+#include "DbDictionary.h"
+#include "DbDxfFiler.h"
+#include "DbLayerTable.h"
+#include "DbLayerTableRecord.h"
+#include "DbXrecord.h"
+#include "ResBuf.h"
+#include "UndoHost.h"
+#include "Variables/VariableChange.h"
+#include "Undo/DbUndoObjFiler.h"
+#include "DbDatabaseReactor.h"
+#include "VariablesByName.h"
+#include <map>
+#include <random>
+
+namespace {
+
+using State = std::map<KvUInt64, std::vector<KvUInt8>>; // by handle; of the database: its settings
+
+struct Contents : KvDbUndoObjFiler { // without what only undo keeps
+  using KvDbUndoObjFiler::KvDbUndoObjFiler;
+  KvDbFiler::FilerType filerType() const override { return type; }
+  KvDbFiler::FilerType type = KvDbFiler::kCopyFiler;
+};
+
+class RandomDrawing : public UndoHost, public testing::WithParamInterface<std::tuple<unsigned, bool>> {
+protected:
+  RandomDrawing() {
+    services.stepsKept = 1000;
+    database = services.createDatabase(true);
+    database->newRegApp(L"TEST");
+    database->addReactor(&reactor);
+    for (const auto& [name, entry] : allVariables()) {
+      const KvResBufPtr value = database->getSysVar(name); // what looking makes is no part of any step
+      if (entry->hook) entry->hook(database, value, KvSysVarInfo::kOutward);
+      if (entry->setter) settable.push_back(name);
+    }
+  }
+  ~RandomDrawing() override {
+    database->removeReactor(&reactor);
+    asserted("Invalid Execution."); // the first refusal in a process
+  }
+  size_t pick(size_t n) { return random() % n; }
+  bool oneIn(size_t n) { return pick(n) == 0; }
+  KvString name() { return KvString().format(L"n%d", static_cast<int>(pick(9))); }
+  KvInt16 number() { return static_cast<KvInt16>(1 + pick(200)); }
+
+  // --- the drawing as it is
+  void writeSettings(KvDbDwgFiler& filer) const {
+#define KV_HDR(N, T, Mode, ...) KV_IF_REPLAYED(Mode, writeUndoValue(filer, database->get##N());)
+#include "Variables/HeaderVariables.def"
+#define KV_DIM(N, ...) writeUndoValue(filer, database->dim##N());
+#include "Variables/DimensionVariables.def"
+    for (const KvChar* name : {L"USERS1", L"USERS5", L"BINDTYPE", L"TILEMODE", L"CANNOSCALE", L"CVPORT"})
+      kvdbDwgOutResBufChain(&filer, database->getSysVar(name));
+  }
+  std::vector<KvUInt8> contents(const KvDbObjectPtr& object) const {
+    Contents filer(database);
+    if (object == database) {
+      filer.type = KvDbFiler::kUndoFiler;
+      writeSettings(filer);
+    } else if (const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(object); !dictionary.isNull()) {
+      for (const KvDbDictionaryIterator& entry : *dictionary) { // whatever holes there are between them
+        filer.wrString(entry.name());
+        filer.wrSoftPointerId(entry.objectId());
+      }
+    } else {
+      object->dwgOut(&filer);
+    }
+    filer.wrSoftPointerId(object->ownerId());
+    const KvDbObjectState state = filer.takeState();
+    return {state.bytes(), state.bytes() + state.size()};
+  }
+  State seen() const {
+    State now;
+    for (KvUInt64 handle = 1; handle < KvUInt64(database->handseed()); ++handle)
+      if (const KvDbObjectPtr object = database->getKvDbObjectId(handle).openObject(); !object.isNull())
+        now[handle] = contents(object);
+    return now;
+  }
+  std::string changedSince(const State& before) const { // the classes of what differs
+    State then = before, now = seen();
+    std::string classes;
+    for (KvUInt64 handle = 1; handle < KvUInt64(database->handseed()); ++handle)
+      if (then[handle] != now[handle])
+        classes += database->getKvDbObjectId(handle).safeOpenObject(KvDb::kForRead, true)->isA()->name().toUtf8() + " ";
+    return classes;
+  }
+
+  // --- changes
+  template<class T> KvSmartPtr<T> some() { // of the living, open for write; null when there is none
+    for (size_t tries = 0; tries < 20 && !ids.empty(); ++tries)
+      if (const KvSmartPtr<T> object = T::cast(ids[pick(ids.size())].openObject(KvDb::kForWrite)); !object.isNull())
+        return object;
+    return nullptr;
+  }
+  void addLayer() {
+    const KvDbLayerTablePtr table(database->getLayerTableId().safeOpenObject(KvDb::kForWrite));
+    const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
+    layer->setName(name());
+    if (!table->has(layer->getName())) ids.push_back(table->add(layer));
+  }
+  void addEntry() {
+    KvDbDictionaryPtr dictionary = some<KvDbDictionary>();
+    if (dictionary.isNull() || oneIn(2))
+      dictionary = database->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite);
+    const KvDbObjectPtr entry =
+        oneIn(3) ? KvDbObjectPtr(KvDbDictionary::createObject()) : KvDbObjectPtr(KvDbXrecord::createObject());
+    ids.push_back(dictionary->setAt(name(), entry));
+  }
+  void changeObject(KvDbObject* object) {
+    switch (pick(6)) {
+    case 0: object->erase(); break;
+    case 1: object->createExtensionDictionary(); break;
+    case 2: object->releaseExtensionDictionary(); break;
+    case 3: ids.push_back(object->createXrecord(name())->objectId()); break;
+    default: {
+      const KvResBufPtr data = KvResBuf::newRb(1001, L"TEST");
+      if (!oneIn(3)) data->setNext(KvResBuf::newRb(1070, number()));
+      object->setXData(data);
+    }
+    }
+  }
+  void changeSettings() {
+    database->setLTSCALE(number());
+    database->setDimasz(number());
+    database->setPROJECTNAME(name());
+    if (const KvDbLayerTableRecordPtr layer = some<KvDbLayerTableRecord>(); !layer.isNull())
+      database->setCLAYER(layer->objectId());
+  }
+  KvResBufPtr valueLike(const KvResBufPtr& value) { // of the same kind, in range or not
+    const int code = value->restype();
+    const KvInt32 small = oneIn(4) ? static_cast<KvInt32>(pick(140000)) - 70000 : static_cast<KvInt32>(pick(5)) - 1;
+    if (code == 330) return KvResBuf::newRb(code, database->getKvDbObjectId(pick(KvUInt64(database->handseed()))));
+    switch (KvDxfCode::_getType(code)) {
+    case KvDxfCode::String: return KvResBuf::newRb(code, oneIn(4) ? L"6\" = 1'-0\"" : KvString().format(L"%d", small));
+    case KvDxfCode::Double:
+    case KvDxfCode::Angle: return KvResBuf::newRb(code, small / 2.0);
+    case KvDxfCode::Point: return KvResBuf::newRb(code, KvGePoint2d(small, 2));
+    default: return KvResBuf::newRb(KvResBuf::kRtInt32, small);
+    }
+  }
+  void changeByName() {
+    const KvString name = oneIn(20) ? KvString(oneIn(2) ? L"TILEMODE" : L"CVPORT") : settable[pick(settable.size())];
+    const KvResBufPtr value = valueLike(database->getSysVar(name));
+    const auto traces = [&] {
+      KvDbDwgFiler* undo = database->undoFiler();
+      return std::pair(reactor.announced, undo ? undo->tell() : 0);
+    };
+    const auto before = traces();
+    try {
+      database->setSysVar(name, value);
+    } catch (const KvError&) {
+      EXPECT_EQ(traces(), before) << name.toUtf8();
+    }
+  }
+  void change() {
+    if (const size_t what = pick(10); what >= 8)
+      for (int n = 0; n < 4; ++n) changeByName();
+    else if (what == 0)
+      return addLayer();
+    else if (what == 1)
+      return addEntry();
+    else if (what == 2)
+      return changeSettings();
+    const KvDbObjectPtr object = some<KvDbObject>();
+    if (object.isNull()) return;
+    if (oneIn(2)) return changeObject(object);
+    if (const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(object); !layer.isNull())
+      oneIn(2) ? layer->setColorIndex(number()) : layer->setDescription(name());
+    else if (const KvDbXrecordPtr xrecord = KvDbXrecord::cast(object); !xrecord.isNull())
+      xrecord->appendRbChain(KvResBuf::newRb(70, number()));
+    else if (const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(object); !dictionary.isNull())
+      oneIn(2) ? void(dictionary->remove(name())) : void(dictionary->setName(name(), name()));
+  }
+  void changeInTransaction(int depth) {
+    const State before = seen();
+    database->startTransaction();
+    for (size_t n = pick(15); n > 0; --n) depth < 4 && oneIn(4) ? changeInTransaction(depth + 1) : change();
+    if (oneIn(3)) return database->endTransaction();
+    if (oneIn(4)) database->flushAllTransactedChanges();
+    const bool isAnswered = oneIn(4); // undo must then take back the answer too
+    if (isAnswered) reactor.answer = [this] { change(); };
+    database->abortTransaction();
+    reactor.answer = nullptr;
+    EXPECT_TRUE(isAnswered || seen() == before) << "aborted: " << changedSince(before);
+  }
+
+  struct Reactor : KvStaticRxObject<KvDbDatabaseReactor> {
+    std::function<void()> answer; // once
+    int announced = 0;
+    void headerSysVarWillChange(const KvDbDatabase*, const KvString&) override { ++announced; }
+    void headerSysVarChanged(const KvDbDatabase*, const KvString&) override {
+      if (answer) std::exchange(answer, nullptr)();
+    }
+  } reactor;
+  std::mt19937 random{std::get<0>(GetParam())};
+  std::vector<KvDbObjectId> ids;
+  std::vector<KvString> settable;
+};
+
+} // namespace
+
+TEST_P(RandomDrawing, comesBackWhole) {
+  std::vector<State> states{seen()};
+  size_t now = 0;
+  for (int step = 0; step < 200 && !HasFailure(); ++step) {
+    SCOPED_TRACE(step);
+    kvdbSetDiffUndoEnabled(std::get<1>(GetParam()) && oneIn(2)); // it can be switched at any time
+    const size_t what = pick(10);
+    if (what < 3 && now > 0) {
+      database->undo();
+      --now;
+    } else if (what < 5 && now + 1 < states.size()) {
+      database->redo();
+      ++now;
+    } else {
+      database->startUndoRecord();
+      if (oneIn(2))
+        changeInTransaction(1);
+      else
+        for (size_t n = pick(8); n > 0; --n) change();
+      states.resize(++now);
+      states.push_back(seen());
+    }
+    EXPECT_TRUE(seen() == states[now]) << changedSince(states[now]);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Drawings, RandomDrawing, testing::Combine(testing::Range(1u, 16u), testing::Bool()));

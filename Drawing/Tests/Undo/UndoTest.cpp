@@ -1,0 +1,301 @@
+// Undo and redo in the cases that need a word of their own; RandomTest.cpp does the rest.
+#include "DbCopyFiler.h"
+#include "Database/DbDatabaseState.h"
+#include "Variables/DbDrawingSettings.h"
+#include "DbDatabaseReactor.h"
+#include "ResBuf.h"
+#include "Undo/DatabaseRecords.h"
+#include "UndoHost.h"
+
+namespace {
+
+struct Undo : UndoHost {
+  Undo() {
+    createDrawing(100);
+    database->startUndoRecord();
+    id = add();
+    setColour(1);
+  }
+  void setColour(KvInt32 colour) { open(id)->setColour(colour); }
+  KvInt32 colour() const { return open(id, KvDb::kForRead)->colour(); }
+  KvDbObjectId id;
+};
+
+struct UndoDiary : KvStaticRxObject<KvDbDatabaseReactor> {
+  std::string text;
+  void write(const char* event, bool redo) { text += std::string(redo ? "redo " : "undo ") + event + ". "; }
+  void undoStarted(const KvDbDatabase*, bool redo) override { write("started", redo); }
+  void undoEnded(const KvDbDatabase*, bool redo) override { write("ended", redo); }
+  void undoAborted(const KvDbDatabase*, bool redo) override { write("aborted", redo); }
+};
+
+} // namespace
+
+TEST_F(Undo, isAbortedByARefusalAndCanBeTriedAgain) {
+  UndoDiary diary;
+  database->addReactor(&diary);
+  setColour(2);
+  open(id)->refusal = eNotApplicable; // the object was created in this step
+  EXPECT_EQ(errorCodeOf([&] { database->undo(); }), eNotApplicable);
+  EXPECT_EQ(colour(), 2);
+  EXPECT_FALSE(database->hasRedo());
+  open(id)->refusal = eOk;
+  database->undo();
+  EXPECT_TRUE(id.isErased());
+  database->redo();
+  EXPECT_EQ(colour(), 2);
+  EXPECT_EQ(diary.text, "undo started. undo aborted. undo started. undo ended. redo started. redo ended. ");
+  database->removeReactor(&diary);
+}
+
+TEST_F(Undo, ofATransactionIsRefusedByNobody) {
+  database->startTransaction();
+  const KvDbObjectId fresh = add();
+  open(fresh)->refusal = eNotApplicable;
+  database->abortTransaction();
+  EXPECT_TRUE(fresh.isErased());
+}
+
+TEST_F(Undo, ofATransactionThatWasNotRecordedSaysSo) {
+  database->startTransaction();
+  {
+    const KvDbUndoRecordingOff off(database);
+    setColour(2);
+  }
+  EXPECT_EQ(errorCodeOf([&] { database->abortTransaction(); }), eNothingToUndo);
+  EXPECT_EQ(colour(), 2);
+  EXPECT_EQ(database->numActiveTransactions(), 0);
+}
+
+TEST_F(Undo, ofATransactionWorksWhenRecordingBeganInIt) {
+  database->disableUndoRecording(true);
+  database->startTransaction();
+  database->disableUndoRecording(false);
+  setColour(2);
+  database->abortTransaction();
+  EXPECT_EQ(colour(), 1);
+}
+
+TEST_F(Undo, takesTransactionsAsStepsWhereTheHostOpensNone) {
+  createDrawing(100);
+  id = add();
+  for (const KvInt32 value : {2, 3}) {
+    database->startTransaction();
+    setColour(value);
+    database->endTransaction();
+  }
+  database->undo();
+  EXPECT_EQ(colour(), 2);
+  database->undo();
+  EXPECT_EQ(colour(), 0);
+  database->redo();
+  EXPECT_EQ(colour(), 2);
+}
+
+TEST_F(Undo, restoresSettingsAlsoAfterTheDrawingItselfWasRecorded) {
+  database->startUndoRecord();
+  database->assertWriteEnabled(true, true);
+  database->setLTSCALE(3);
+  database->undo();
+  EXPECT_EQ(database->getLTSCALE(), 1);
+}
+
+TEST_F(Undo, worksWhileNothingIsRecordedAndThenCannotBeRedone) {
+  database->startUndoRecord();
+  setColour(2);
+  database->disableUndoRecording(true);
+  EXPECT_FALSE(database->hasUndo());
+  database->undo();
+  EXPECT_EQ(colour(), 1);
+  database->disableUndoRecording(false);
+  EXPECT_TRUE(database->hasUndo());
+  EXPECT_FALSE(database->hasRedo());
+}
+
+TEST_F(Undo, historyIsForgottenButAnOpenTransactionIsNot) {
+  database->startUndoRecord();
+  database->startTransaction();
+  setColour(2);
+  database->clearUndo();
+  setColour(3);
+  database->abortTransaction();
+  EXPECT_EQ(colour(), 1);
+  EXPECT_FALSE(database->hasUndo());
+}
+
+TEST_F(Undo, ofAHeldObjectNeedsANewImageOnceTheHistoryIsForgotten) {
+  const KvDbObjectId other = add();
+  database->startUndoRecord();
+  const ShapePtr held = open(id);
+  held->changePoints() = {1};
+  database->startTransaction();
+  open(other)->setColour(2);
+  database->clearUndo();
+  database->endTransaction();
+  held->changePoints() = {2};
+  database->undo();
+  EXPECT_EQ(held->points(), std::vector<double>({1}));
+}
+
+TEST_F(Undo, historyStaysWhenTheControllerIsFull) {
+  StepsInMemory::isFull = true;
+  EXPECT_EQ(errorCodeOf([&] { database->startUndoRecord(); }), eWriteFailed);
+  StepsInMemory::isFull = false;
+  database->undo();
+  EXPECT_TRUE(id.isErased());
+}
+
+TEST_F(Undo, hasNoGapsWhenABlockCannotGoBackToTheController) {
+  database->blockUndoRecording(true);
+  for (KvInt32 colour : {2, 3}) {
+    database->startUndoRecord();
+    setColour(colour);
+  }
+  const KvDbObjectId fresh = add();
+  database->blockUndoRecording(false);
+  open(fresh)->refusal = eNotApplicable;
+  StepsInMemory::isFull = true;
+  EXPECT_EQ(errorCodeOf([&] { database->undo(); }), eNotApplicable);
+  StepsInMemory::isFull = false;
+  EXPECT_EQ(colour(), 3);
+  EXPECT_FALSE(database->hasUndo()) << "parts of the block would lead to states that never were";
+}
+
+TEST_F(Undo, recordsOfUnknownKindAreErrors) {
+  for (const KvInt16 code : {-6, 300, 462}) {
+    KvStaticRxObject<KvDbMemoryCopyFiler> record;
+    record.wrInt16(code);
+    record.rewind();
+    EXPECT_EQ(errorCodeOf([&] { database->applyPartialUndo(&record, KvDbDatabase::desc()); }), eNotImplemented);
+    EXPECT_EQ(asserted("Invalid Execution."), 1);
+  }
+}
+
+TEST_F(Undo, differencesAreSmallAndExact) {
+  kvdbSetDiffUndoEnabled(true);
+  std::vector<double> points(1000);
+  for (double& point : points) point = double(&point - points.data());
+  open(id)->changePoints() = points;
+  database->startUndoRecord();
+  open(id)->changePoints()[500] += 1e-12;
+  open(id)->changePoints().erase(open(id)->changePoints().begin() + 3);
+  database->startUndoRecord();
+  const auto* controller = static_cast<const StepsInMemory*>(kvdbGetUndoController(database));
+  EXPECT_LT(controller->newestSize(), 300u) << "of a shape of 8000 bytes";
+  database->undo();
+  database->undo();
+  EXPECT_EQ(open(id, KvDb::kForRead)->points(), points);
+}
+
+TEST_F(Undo, differencesOutliveChangesThatAreNotRecorded) {
+  kvdbSetDiffUndoEnabled(true);
+  database->startUndoRecord();
+  open(id)->changePoints() = {1, 2, 3};
+  database->startUndoRecord();
+  open(id)->changePoints() = {1, 3};
+  {
+    const KvDbUndoRecordingOff off(database);
+    open(id)->changePoints() = {7, 8, 9, 10};
+  }
+  database->undo();
+  EXPECT_EQ(open(id, KvDb::kForRead)->points(), std::vector<double>({1, 2, 3}));
+  database->undo();
+  EXPECT_EQ(open(id, KvDb::kForRead)->points(), std::vector<double>());
+}
+
+TEST_F(Undo, differencesOutliveWhatReactorsChangeMeanwhile) {
+  struct Follower : KvStaticRxObject<KvDbDatabaseReactor> {
+    KvDbObjectId leader, id;
+    void objectModified(const KvDbDatabase*, const KvDbObject* object) override {
+      if (object->objectId() == leader) open(id)->changePoints() = {7, 8, 9, 10};
+    }
+  } follower;
+  kvdbSetDiffUndoEnabled(true);
+  follower.leader = id;
+  follower.id = add({1, 2});
+  database->startUndoRecord();
+  open(follower.id)->changePoints() = {1, 2, 3};
+  database->startUndoRecord();
+  setColour(2);
+  database->addReactor(&follower);
+  database->undo();
+  database->removeReactor(&follower);
+  const auto followed = [&] { return open(follower.id, KvDb::kForRead)->points(); };
+  EXPECT_EQ(followed(), std::vector<double>({7, 8, 9, 10}));
+  database->undo();
+  EXPECT_EQ(followed(), std::vector<double>({1, 2}));
+  database->redo();
+  EXPECT_EQ(followed(), std::vector<double>({7, 8, 9, 10}));
+  database->redo();
+  EXPECT_EQ(followed(), std::vector<double>({1, 2, 3}));
+}
+
+TEST_F(Undo, ofOneOpenObjectDiscardsItsChanges) {
+  kvdbSetDiffUndoEnabled(true);
+  database->startUndoRecord();
+  ShapePtr shape = open(id);
+  shape->changePoints() = {1, 2, 3};
+  kvdbDiscardChanges(shape);
+  EXPECT_EQ(shape->points(), std::vector<double>());
+}
+
+// --- records of several settings at once
+
+TEST_F(Undo, restoresACoordinateSystemAsOne) {
+  const auto set = [&](double x) {
+    return kvdbSetUcsHeaderVars(database, {x, 0, 0}, KvGeVector3d::kYAxis, KvGeVector3d::kXAxis, KvDbObjectId(), 3);
+  };
+  database->startUndoRecord();
+  EXPECT_TRUE(set(1));
+  EXPECT_FALSE(set(1)) << "it is the present one";
+  database->undo();
+  EXPECT_EQ(database->getUCSORG(), KvGePoint3d());
+  EXPECT_EQ(database->getUCSXDIR(), KvGeVector3d::kXAxis);
+  database->redo();
+  EXPECT_EQ(database->getUCSORG(), KvGePoint3d(1, 0, 0));
+  EXPECT_EQ(database->getUCSORTHOVIEW(), 3);
+}
+
+TEST_F(Undo, restoresDimensionVariablesByGroupCode) {
+  KvDbDrawingSettings* impl = &KvDbDrawingSettings::of(database);
+  const auto sizes = [&] { return std::pair(database->dimasz(), database->dimexo()); };
+  const auto before = sizes();
+  database->startUndoRecord();
+  const KvResBufPtr chain = KvResBuf::newRb(1070, KvInt16(41));
+  chain->setNext(impl->getByDxfCode(41))->setNext(KvResBuf::newRb(1070, KvInt16(42)))->setNext(impl->getByDxfCode(42));
+  chain->last()->setNext(KvResBuf::newRb(1070, KvInt16(0)));
+  kvdbWriteDimVarsUndoRecord(database, chain);
+  impl->setDimasz(5);
+  impl->setDimexo(6);
+  database->undo();
+  EXPECT_EQ(sizes(), before);
+  database->redo();
+  EXPECT_EQ(sizes(), std::pair(5.0, 6.0));
+}
+
+TEST_F(Undo, restoresSettingsWithoutAccessors) {
+  KvDbDrawingSettings* impl = &KvDbDrawingSettings::of(database);
+  database->startUndoRecord();
+  kvdbSetUserText(database, 5, L"five");
+  kvdbSetBindType(database, 1);
+  database->undo();
+  EXPECT_TRUE(impl->userText(5).isEmpty() && impl->bindType() == 0);
+  database->redo();
+  EXPECT_TRUE(impl->userText(5) == L"five" && impl->bindType() == 1);
+}
+
+TEST_F(Undo, restoresRedirections) {
+  const KvDbObjectId target = add();
+  constexpr KvUInt32 marks = kRedirected | kXrefForwarded;
+  database->startUndoRecord();
+  kvdbWriteRedirectionAddedUndo(database, id);
+  id->setFlags(marks, marks);
+  id->setData(kRedirectionData, static_cast<KvDbStub*>(target));
+  database->undo();
+  EXPECT_EQ(id->flags(marks), 0u);
+  EXPECT_EQ(id->getData(kRedirectionData), nullptr);
+  database->redo();
+  EXPECT_EQ(id->flags(marks), marks);
+  EXPECT_EQ(id->getData(kRedirectionData), static_cast<KvDbStub*>(target));
+  database->undo();
+}
