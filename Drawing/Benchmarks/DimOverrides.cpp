@@ -1,5 +1,5 @@
 // One of five overrides of an object, against making the list of its extended data.
-#include "DbDimOverrides.h"
+#include "DimVarDefs.h"
 
 #include "DbDatabase.h"
 #include "DbPlaceHolder.h"

@@ -1,4 +1,4 @@
-#include "DbDimOverrides.h"
+#include "DimVarDefs.h"
 
 #include "Audits.h"
 #include "DbDimStyleTable.h"

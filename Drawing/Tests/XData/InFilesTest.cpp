@@ -2,7 +2,7 @@
 #include "Damage.h"
 #include "DbAppInfo.h"
 #include "DbBlockTableRecord.h"
-#include "DbDimOverrides.h"
+#include "DimVarDefs.h"
 #include "DbIO/Dwg/DwgSums.h"
 #include "DbLine.h"
 #include "DbRoot/KvAuditInfo.h"

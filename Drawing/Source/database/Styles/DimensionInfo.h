@@ -32,7 +32,7 @@ public:
   KvResBufPtr getByDxfCode(int code) const;
   void setByDxfCode(int code, const KvResBuf* value, KvDbDatabase* database);
 
-  // Of one object (see DbDimOverrides.h): a value that breaks its rule becomes the default, and overrides that cannot
+  // Of one object (see DimVarDefs.h): a value that breaks its rule becomes the default, and overrides that cannot
   // be read are removed. For repairs the caller has the object open for write.
   static void auditDimOverrides(KvDbAuditInfo* auditInfo, KvDbObjectId objId);
 

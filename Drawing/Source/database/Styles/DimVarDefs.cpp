@@ -1,7 +1,7 @@
 // The overrides of an object are a group in its extended data for "ACAD", among whatever else stands there:
 //
 //   1000 "DSTYLE"  1002 {  1070 code  value  1070 code  value ...  1002 }
-#include "DbDimOverrides.h"
+#include "DimVarDefs.h"
 
 #include "DbDatabase.h"
 #include "DbDimStyleTableRecordImpl.h"
