@@ -1,5 +1,5 @@
-// KvBitBinaryData: bytes that end within a byte, as records of a drawing file do. Bits are counted from the highest bit
-// of the first byte.
+// KvBitBinaryData: binary data whose length is a number of bits, as used for objects of DWG files. Bit 0 is the highest
+// bit of the first byte.
 #pragma once
 
 #include "KvBinaryData.h"
@@ -7,7 +7,8 @@
 class KvBitBinaryData : public KvBinaryData {
 public:
   KvUInt64 bitSize() const { return isEmpty() ? 0 : KvUInt64(size()) * 8 - m_numUnusedBits; }
-  void setBitSize(KvUInt64 bits) { // the bytes follow
+  // Resizes the byte array to fit. Throws eOutOfMemory if that takes more than 2^32 - 1 bytes.
+  void setBitSize(KvUInt64 bits) {
     const KvUInt64 bytes = (bits + 7) / 8;
     if (bytes > 0xFFFFFFFFu) throw KvError(eOutOfMemory);
     resize(static_cast<KvUInt32>(bytes));
@@ -15,5 +16,5 @@ public:
   }
 
 private:
-  KvUInt8 m_numUnusedBits = 0; // of the last byte; bytes that come in another way are used whole
+  KvUInt8 m_numUnusedBits = 0; // in the last byte; 0 unless the size was set with setBitSize
 };

@@ -1,11 +1,12 @@
-// KvDb2dPolyline: the polyline of old drawings, whose vertices are entities of their own. It looks, moves and explodes
-// as a KvDbPolyline does, which is the one to use for new work.
+// KvDb2dPolyline: the polyline of old drawings, whose vertices are entities of their own. It draws, transforms and
+// explodes like a KvDbPolyline, which is preferred for new drawings.
 #pragma once
 
 #include "DbObjectIterator.h"
 #include "DbPlanarEntity.h"
 
-// Base of all that polylines and meshes own; never in a block. Its owner draws it and moves it.
+// Base class of the vertices of polylines and meshes. A vertex belongs to its polyline, never directly to a block; the
+// polyline draws and transforms it.
 class KvDbVertex : public KvDbEntity {
 public:
   KV_DB_DECLARE_OBJECT(KvDbVertex, KvDbEntityImpl);
@@ -18,7 +19,8 @@ protected:
   KvResult subTransformBy(const KvGeMatrix3d&) override { return eNotImplemented; }
 };
 
-// Position, bulge and widths are those of a vertex of a KvDbPolyline.
+// Position, bulge and widths have the same meaning as in a vertex of a KvDbPolyline. The setters throw eInvalidInput
+// for values that are not finite and for negative widths.
 class KvDb2dVertex : public KvDbVertex {
 public:
   KV_DB_DECLARE_OBJECT(KvDb2dVertex, KvDb2dVertexImpl);
@@ -44,9 +46,10 @@ class KvDb2dPolyline : public KvDbPlanarEntity {
 public:
   KV_DB_DECLARE_OBJECT(KvDb2dPolyline, KvDb2dPolylineImpl);
 
-  // --- vertices; erase one to remove it
-  // It gets the polyline's properties, and the default for each width that it was not given. Answers and throws as
-  // KvDbBlockTableRecord::appendKvDbEntity does.
+  // --- vertices; to remove one, erase it
+  // Adds the vertex at the end and returns its id, or null while the polyline is not in a database. The vertex gets the
+  // polyline's properties, and the default width for each width that has not been set. Throws eNullObject if `vertex`
+  // is null, eWrongOwner if it belongs to another polyline, and eDifferentDatabase if it belongs to another database.
   KvDbObjectId appendVertex(KvDb2dVertex* vertex);
   KvDbObjectIteratorPtr vertexIterator() const;
   double defaultStartWidth() const;
@@ -54,18 +57,18 @@ public:
   double defaultEndWidth() const;
   void setDefaultEndWidth(double width);
 
-  // --- the whole
+  // --- the polyline as a whole
   bool isClosed() const;
   void setClosed(bool isClosed);
   double elevation() const;
   void setElevation(double elevation);
-  // The curve that another program has fitted the vertices to; setting it moves none. The control points of such a
-  // curve are vertices too, and are not drawn.
+  // The type of curve that was fitted through the vertices by the program that created the polyline. Setting it does
+  // not move any vertex. The control points of such a curve are also vertices, but are not drawn.
   enum CurveType : KvInt16 { kNoCurve = 0, kQuadraticSpline = 5, kCubicSpline = 6, kBezier = 8 };
   CurveType curveType() const;
   void setCurveType(CurveType type);
 
-  // In a file with its vertices and the sequence end behind it.
+  // In files, the vertices and the sequence end follow the polyline.
   KvResult dxfIn(KvDbDxfFiler* filer) override;
   void dxfOut(KvDbDxfFiler* filer) const override;
 

@@ -1,10 +1,11 @@
-// KvDbAbstractPlotData: how something is plotted, asked alike of page setups, layouts and viewports. It is an extension
-// of their classes; KvAbstractViewPE::plotDataObject names the object that answers for a view.
+// KvDbAbstractPlotData: common access to the plot settings of page setups, layouts and viewports. It is a protocol
+// extension of their classes. KvAbstractViewPE::plotDataObject returns the object that holds the plot settings of a
+// view.
 //
 //   KvDbAbstractPlotDataPtr(viewport)->setProps(viewport, pageSetup);
 //
-// Setters need the object open for write and throw what it refuses. Another kind of object than the extension's throws
-// KvError_NotThatKindOfClass.
+// Setters require the object to be open for write, and throw an error if it rejects the value. All functions throw
+// KvError_NotThatKindOfClass if the object is not of the class that the extension was registered for.
 #pragma once
 
 #include "DbPlotSettings.h"
@@ -15,16 +16,18 @@ public:
   using StdScaleType = KvDbPlotSettings::StdScaleType;
   using ShadePlotType = KvDbPlotSettings::ShadePlotType;
 
-  virtual void setProps(KvRxObject* object, const KvRxObject* source) const; // all that has a setter, but modelType
+  virtual void setProps(KvRxObject* object, const KvRxObject* source) const; // copies all settings but modelType
 
-  // --- the scale: units of the paper for one of the drawing
+  // --- scale: paper units per drawing unit
   virtual bool useStandardScale(const KvRxObject* object) const = 0;
   virtual double customScale(const KvRxObject* object) const = 0;
   virtual void setCustomScale(KvRxObject* object, double scale) const = 0;
-  virtual StdScaleType standardScale(const KvRxObject* object) const = 0; // 1:1 for a viewport that has none
+  // k1_1 for a viewport without a standard scale
+  virtual StdScaleType standardScale(const KvRxObject* object) const = 0;
   virtual void setStandardScale(KvRxObject* object, StdScaleType type) const = 0;
 
-  // --- shading. A page setup for the model answers its shadePlot, one for paper its hidden lines.
+  // --- shading. For a page setup, shadePlot is kAsDisplayed unless modelType is true, and plotHiddenLines is false if
+  // it is.
   virtual ShadePlotType shadePlot(const KvRxObject* object) const = 0;
   virtual KvDbObjectId shadePlotId(const KvRxObject* object) const = 0;
   virtual void setShadePlot(KvRxObject* object, ShadePlotType type, KvDbObjectId id) const = 0;
@@ -34,7 +37,8 @@ public:
   virtual bool plotWireframe(const KvRxObject* object) const = 0;
   virtual bool plotAsRaster(const KvRxObject* object) const = 0;
 
-  // --- pens. Transparency and lineweights of a viewport are those of its layout; without one they are off and stay so.
+  // --- plot style and pens. A viewport uses the transparency and lineweight settings of its layout. If it has no
+  // layout, both are off and setting them does nothing.
   virtual KvString styleSheet(const KvRxObject* object) const = 0;
   virtual void setStyleSheet(KvRxObject* object, const KvString& name) const = 0;
   virtual bool plotTransparency(const KvRxObject* object) const = 0;
@@ -42,7 +46,7 @@ public:
   virtual bool plotLineweights(const KvRxObject* object) const = 0;
   virtual void setPlotLineweights(KvRxObject* object, bool on) const = 0;
 
-  virtual bool modelType(const KvRxObject* object) const = 0; // a viewport always shows the model
+  virtual bool modelType(const KvRxObject* object) const = 0; // always true for a viewport
   virtual void setModelType(KvRxObject* object, bool isModel) = 0;
 };
 using KvDbAbstractPlotDataPtr = KvSmartPtr<KvDbAbstractPlotData>;

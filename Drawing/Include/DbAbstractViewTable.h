@@ -1,5 +1,5 @@
-// What named views (DbViewTable.h) and the tiles of model space (DbViewportTable.h) have in common: a camera, the way
-// in which the scene is shown and lit, and a coordinate system. Setters store what they get unless it says otherwise.
+// Common base of named views (DbViewTable.h) and model-space viewports (DbViewportTable.h): a camera, the display and
+// lighting of the scene, and a coordinate system (UCS). Setters do not check their values unless stated.
 #pragma once
 
 #include "CmColor.h"
@@ -20,7 +20,8 @@ class KvDbAbstractViewTableRecord : public KvDbSymbolTableRecord {
 public:
   KV_DB_DECLARE_OBJECT(KvDbAbstractViewTableRecord, KvDbAbstractViewTableRecordImpl);
 
-  // --- what is seen: a rectangle in the plane of the view. eInvalidInput for a size below zero or no number.
+  // --- visible area: a rectangle in the view plane. setHeight and setWidth throw eInvalidInput if the value is
+  // negative or NaN.
   KvGePoint2d centerPoint() const;
   void setCenterPoint(const KvGePoint2d& center);
   double height() const;
@@ -28,10 +29,10 @@ public:
   double width() const;
   void setWidth(double width);
 
-  // --- from where
+  // --- camera
   KvGePoint3d target() const;
   void setTarget(const KvGePoint3d& target);
-  KvGeVector3d viewDirection() const; // from the target to the eye
+  KvGeVector3d viewDirection() const; // from the target to the camera
   void setViewDirection(const KvGeVector3d& direction);
   double viewTwist() const;
   void setViewTwist(double angle);
@@ -40,10 +41,10 @@ public:
   double lensLength() const;
   void setLensLength(double length);
 
-  // --- how deep
+  // --- clipping planes
   bool frontClipEnabled() const;
   void setFrontClipEnabled(bool on);
-  bool frontClipAtEye() const; // and not at its distance
+  bool frontClipAtEye() const; // true: the front plane is at the camera, and frontClipDistance is ignored
   void setFrontClipAtEye(bool atEye);
   double frontClipDistance() const;
   void setFrontClipDistance(double distance);
@@ -52,30 +53,34 @@ public:
   double backClipDistance() const;
   void setBackClipDistance(double distance);
 
-  // --- the coordinate system. Nothing has changed when a setter throws. `database` counts for a record outside a
-  // drawing.
-  void getUcs(KvGePoint3d& origin, KvGeVector3d& xAxis, KvGeVector3d& yAxis) const; // eNoUcs for a view without one
-  // the axes get length 1; eAxesNotPerpendicular
+  // --- coordinate system. If a setter throws, the coordinate system is unchanged. `database` is used only if the
+  // record itself is not in a database.
+  // throws eNoUcs if a named view has none
+  void getUcs(KvGePoint3d& origin, KvGeVector3d& xAxis, KvGeVector3d& yAxis) const;
+  // Normalizes the axes. Throws eAxesNotPerpendicular.
   void setUcs(const KvGePoint3d& origin, const KvGeVector3d& xAxis, const KvGeVector3d& yAxis);
-  // one of the six of UCSBASE, or of PUCSBASE in paper space; else eInvalidInput. eNoDatabase.
+  // Sets an orthographic UCS relative to UCSBASE (PUCSBASE for a paper-space view). Throws eInvalidInput if `view` is
+  // not one of the six orthographic views, and eNoDatabase if there is no database.
   void setUcs(KvDb::OrthographicView view, const KvDbDatabase* database = nullptr);
-  void setUcs(const KvDbObjectId& ucsId); // a record of the UCS table; else KvError_NotThatKindOfClass
+  // Takes the UCS from a record of the UCS table. Throws KvError_NotThatKindOfClass for any other object.
+  void setUcs(const KvDbObjectId& ucsId);
   void setUcsToWorld();
-  // It is one of the six of the base that the drawing has now. `view` gets what is stored in any case.
+  // Returns whether the UCS is orthographic relative to the current UCSBASE (or PUCSBASE). `view` receives the stored
+  // value even if the result is false.
   bool isUcsOrthographic(KvDb::OrthographicView& view, const KvDbDatabase* database = nullptr) const;
-  KvDbObjectId ucsName() const; // the record that it was taken from, or null
+  KvDbObjectId ucsName() const; // the UCS table record that was set, or null
   double elevation() const;
   void setElevation(double elevation);
 
-  // --- how it is shown
+  // --- display
   KvDbObjectId visualStyle() const;
   void setVisualStyle(const KvDbObjectId& style);
-  KvDb::RenderMode renderMode() const;       // what old files have for it
-  void setRenderMode(KvDb::RenderMode mode); // one that does not exist becomes k2DOptimized
+  KvDb::RenderMode renderMode() const;       // display mode for old file versions
+  void setRenderMode(KvDb::RenderMode mode); // an invalid mode is replaced by k2DOptimized
   KvDbObjectId background() const;
   void setBackground(const KvDbObjectId& background);
 
-  // --- how it is lit
+  // --- lighting
   bool isDefaultLightingOn() const;
   void setDefaultLightingOn(bool on);
   KvGiViewportTraits::DefaultLightingType defaultLightingType() const;
@@ -87,19 +92,21 @@ public:
   KvCmColor ambientLightColor() const;
   void setAmbientLightColor(const KvCmColor& color);
   KvDbObjectId sunId() const;
-  // The record owns the new sun, and the old one is erased; null: only that. eNoDatabase outside a drawing,
-  // eAlreadyInDb for a sun that is in one.
+  // Makes the record the owner of `sun`, erases its previous sun and returns the new id. Null only erases the previous
+  // one. Throws eNoDatabase if the record is not in a database, and eAlreadyInDb if `sun` already is in one.
   KvDbObjectId setSun(KvDbSun* sun);
-  void toneOperatorParameters(KvGiToneOperatorParameters& parameters) const;    // the defaults until some are set
-  void setToneOperatorParameters(const KvGiToneOperatorParameters& parameters); // eNoDatabase outside a drawing
+  void toneOperatorParameters(KvGiToneOperatorParameters& parameters) const; // defaults if none have been set
+  // throws eNoDatabase if the record is not in a database
+  void setToneOperatorParameters(const KvGiToneOperatorParameters& parameters);
 
   KvGiDrawable* drawable() { return this; }
-  void copyFrom(const KvRxObject* source) override; // each keeps its own sun
+  void copyFrom(const KvRxObject* source) override; // does not copy the sun
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
 
 protected:
-  KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override; // gives viewport traits style and lighting
+  // sets visual style and lighting if these are viewport traits
+  KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override;
 };
 
 using KvDbAbstractViewTablePtr = KvSmartPtr<KvDbAbstractViewTable>;

@@ -1,14 +1,17 @@
-// KvDbAbstractViewportData: named views, tiles and viewports on sheets answer alike, beyond the camera of
-// KvAbstractViewPE. Going to a named view is the same for a tile and for a viewport:
+// KvDbAbstractViewportData: common access to the properties that named views, model-space viewports and paper-space
+// viewports share, in addition to the camera (KvAbstractViewPE). It is a protocol extension of their classes. A named
+// view is restored in the same way in both kinds of viewport:
 //
 //   const KvDbAbstractViewportDataPtr data(viewport);
 //   data->setView(viewport, namedView);
 //   data->setUcs(viewport, namedView);
 //
-// An object of another kind than the extension's throws KvError_NotThatKindOfClass. A view that is open for read is
-// opened for write while it is changed; but for its place, its aids and setUcsPerViewport a tile must be open for
-// write already. setView throws eInvalidInput, and changes nothing, for a field that the view cannot have; where one
-// side is 0 the view keeps its proportions.
+// Functions throw KvError_NotThatKindOfClass if the object is not of the class that the extension was registered for.
+// Setters upgrade an object that is open for read to write access while they change it. The exceptions are setViewport,
+// the drawing aids and setUcsPerViewport, for which a model-space viewport must already be open for write.
+//
+// setView throws eInvalidInput, and changes nothing, if the width or height is negative or not finite. If one of them
+// is 0, it is computed from the other one and the current aspect ratio.
 #pragma once
 
 #include "CmColor.h"
@@ -24,23 +27,24 @@ public:
   using KvAbstractViewPE::setView;
   void setView(KvRxObject* vp, const KvRxObject* source) const override;
   KvRxObject* databaseOf(const KvRxObject* vp) const override;
-  // For a visual style of another drawing, the one of that name.
+  // For a visual style of another drawing, returns the visual style of the same name in the drawing of `vp`, or null.
   KvDbStub* compatibleCopyObject(const KvRxObject* vp, KvDbStub* id) const override;
 
-  // Copies isUcsSavedWithViewport, the aids, brightness, contrast and ambient light.
+  // Copies isUcsSavedWithViewport, the drawing aids, brightness, contrast and ambient light colour.
   virtual void setProps(KvRxObject* vp, const KvRxObject* source) const;
 
-  // A tile or viewport without a coordinate system of its own answers that of the drawing.
+  // If false, the coordinate system of a viewport is the current one of the drawing.
   virtual bool isUcsSavedWithViewport(const KvRxObject* vp) const = 0;
   virtual void setUcsPerViewport(KvRxObject* vp, bool on) const = 0;
 
-  // --- snap, grid and icon: isGridOn(vp) and setGridOn(vp, on), and so on for each row of ViewportAids.def
+  // --- drawing aids (snap, grid, UCS icon): isGridOn(vp) and setGridOn(vp, on), and so on for each row of
+  // ViewportAids.def
 #define KV_VIEWPORT_AID(Type, getter, setter, ...)                                                                     \
   virtual Type getter(const KvRxObject* vp) const = 0;                                                                 \
   virtual void setter(KvRxObject* vp, Type value) const = 0;
 #include "ViewportAids.def"
 
-  // --- light
+  // --- lighting
   virtual double brightness(const KvRxObject* vp) const = 0;
   virtual void setBrightness(KvRxObject* vp, double brightness) const = 0;
   virtual double contrast(const KvRxObject* vp) const = 0;
@@ -48,14 +52,16 @@ public:
   virtual KvCmColor ambientLightColor(const KvRxObject* vp) const = 0;
   virtual void setAmbientLightColor(KvRxObject* vp, const KvCmColor& color) const = 0;
   virtual KvDbStub* sunId(const KvRxObject* vp) const = 0;
-  virtual KvDbStub* setSun(KvRxObject* vp, KvRxObject* sun) const = 0; // what is no sun counts as none
+  // Returns the id of the new sun. If `sun` is null or not a sun, the current one is only erased.
+  virtual KvDbStub* setSun(KvRxObject* vp, KvRxObject* sun) const = 0;
   virtual void toneOperatorParameters(const KvRxObject* vp, KvGiToneOperatorParameters& parameters) const = 0;
   virtual void setToneOperatorParameters(KvRxObject* vp, const KvGiToneOperatorParameters& parameters) const = 0;
 
-  // --- on the screen
+  // --- display
   virtual KvGsView* gsView(const KvRxObject* vp) const = 0;
   virtual void setGsView(KvRxObject* vp, KvGsView* view) const = 0;
-  virtual int navvcubedisplay(const KvRxObject* vp) const; // where the navigation cube is shown; 3 at first
-  virtual KvResult setNavvcubedisplay(KvRxObject* vp, int value) const; // open for write; eOutOfRange outside 0 to 3
+  virtual int navvcubedisplay(const KvRxObject* vp) const; // where the navigation cube is shown, 0 to 3; 3 by default
+  // `vp` must be open for write. Returns eOutOfRange if `value` is not 0 to 3.
+  virtual KvResult setNavvcubedisplay(KvRxObject* vp, int value) const;
 };
 using KvDbAbstractViewportDataPtr = KvSmartPtr<KvDbAbstractViewportData>;

@@ -1,5 +1,6 @@
-// The scales of a drawing as contexts. Each stands for an object of the scale list (DbScale.h) and reads and writes
-// through it; a new one keeps its values itself until a collection adds it.
+// Annotation scales as object contexts. A context represents a KvDbScale object of the drawing's scale list
+// (DbScale.h), and reads and writes the values of that object. A new context stores its values itself until it is added
+// to a collection.
 //
 //   KvDbAnnotationScalePtr scale = KvDbAnnotationScale::createObject();
 //   scale->setName(L"1:25");
@@ -20,21 +21,24 @@ class KvDbAnnotationScale : public KvDbObjectContext {
 public:
   KV_DECLARE_MEMBERS(KvDbAnnotationScale);
   ~KvDbAnnotationScale() override;
-  // Of a context: another one for the same scale. Of a KvDbScale: its values only. Anything else changes nothing.
+  // Copying a context yields another context for the same scale object. Copying a KvDbScale copies its values only.
+  // Objects of other classes are ignored.
   void copyFrom(const KvRxObject* source) override;
 
-  // What goes to the scale object throws when that is erased. A context that outlives its drawing keeps its values.
+  // Functions that access the scale object throw if it has been erased. If the drawing is destroyed, the context keeps
+  // the last values.
   KvString getName() const override;
   KvResult setName(const KvString& name) override;
-  std::intptr_t uniqueIdentifier() const override; // 0 while it stands for no scale object
+  std::intptr_t uniqueIdentifier() const override; // 0 if it represents no scale object
   KvString collectionName() const override;
   virtual double getPaperUnits() const;
-  virtual KvResult setPaperUnits(double units); // eInvalidInput unless positive and finite
+  // These two return eInvalidInput unless `units` is positive and finite.
+  virtual KvResult setPaperUnits(double units);
   virtual double getDrawingUnits() const;
   virtual KvResult setDrawingUnits(double units);
-  virtual KvResult getScale(double& scale) const;    // never throws; eBadConversion without drawing units
-  virtual bool getIsTemporaryScale() const;          // a new one is, until it is added
-  virtual bool matchScaleId(std::intptr_t id) const; // of uniqueIdentifier
+  virtual KvResult getScale(double& scale) const;    // returns eBadConversion if the drawing units are 0; never throws
+  virtual bool getIsTemporaryScale() const;          // true until the scale is added to a collection
+  virtual bool matchScaleId(std::intptr_t id) const; // compares with uniqueIdentifier()
 
 protected:
   KvDbAnnotationScale();
@@ -45,22 +49,27 @@ private:
 };
 using KvDbAnnotationScalePtr = KvSmartPtr<KvDbAnnotationScale>;
 
-class KvDbAnnotationScaleView : public KvDbAnnotationScale { // the same, in the viewports' collection
+class KvDbAnnotationScaleView : public KvDbAnnotationScale { // a context of the viewport collection
 public:
   KV_DECLARE_MEMBERS(KvDbAnnotationScaleView);
   KvString collectionName() const override;
 };
 
-// --- the two collections. Both hold one context for each name in the scale list, also through undo and redo, and are
-// walked in the order of their names, which differ by case. Each has a current context of its own.
+// --- the two scale collections of a drawing. Each contains one context for every scale of the scale list, and follows
+// changes of the list, including undo and redo. Iteration is in the order of the names, which are case-sensitive. Each
+// collection has its own current context.
 //
-//   setCurrentContext  goes by the name: eInvalidInput without one, eKeyNotFound. CANNOSCALE stays as it is.
-//   currentContext     CANNOSCALE unless another one is set and lives. The plain collection follows each change of
-//                      CANNOSCALE, that of the viewports keeps what it answered first. Throws eNoDatabase.
-//   addContext         makes the scale object, for which the context stands from then on unless it has one already.
-//                      eInvalidInput without a name or for another class; a known name changes nothing, with eOk.
-//   removeContext      erases the scale object. eKeyNotFound; eScaleInUse for a current scale and the unit scale.
-//   lockContext        eNotImplemented, as unlockContext; locked() is true.
+//   setCurrentContext  Selects the scale with the name of the given context, and does not change CANNOSCALE. Returns
+//                      eInvalidInput for null or an empty name, and eKeyNotFound if there is no such scale.
+//   currentContext     Returns CANNOSCALE, unless another scale has been set and is not erased. In the viewport
+//                      collection, the first result remains the current context even if CANNOSCALE changes later.
+//                      Throws eNoDatabase if the collection has no drawing.
+//   addContext         Creates the scale object, which the given context then represents unless it already represents
+//                      one. Returns eInvalidInput if the name is empty or the context is of another class. If the name
+//                      exists, does nothing and returns eOk.
+//   removeContext      Erases the scale object. Returns eKeyNotFound if there is no such scale, and eScaleInUse if it
+//                      is a current scale or the unit scale.
+//   lockContext        Not supported: lockContext and unlockContext return eNotImplemented, locked() returns true.
 
 class KvDbAnnotationScaleCollection : public KvDbObjectContextCollection { // KVDB_ANNOTATIONSCALES_COLLECTION
 public:
@@ -72,7 +81,7 @@ public:
   KV_DECLARE_MEMBERS(KvDbAnnotationScaleViewCollection);
   static KvSmartPtr<KvDbAnnotationScaleViewCollection> createObject(KvDbDatabase* database);
 };
-// Scales may come and go while these walk.
+// The iterators remain valid when scales are added or removed.
 class KvDbAnnotationScaleCollectionIterator : public KvDbObjectContextCollectionIterator {
 public:
   KV_DECLARE_MEMBERS(KvDbAnnotationScaleCollectionIterator);
@@ -82,32 +91,37 @@ public:
   KV_DECLARE_MEMBERS(KvDbAnnotationScaleViewCollectionIterator);
 };
 
-// Reads the list into the collections, once; their first use does it too. An entry that stays a proxy is removed when
-// the drawing is being recovered, and throws eUnknownObjectType otherwise.
+// Reads the scale list into the collections, unless that has been done; it also happens on their first use. An entry
+// whose class is unknown is removed if the drawing is being recovered, otherwise eUnknownObjectType is thrown.
 void kvdbInitializeRuntimeAnnotationCollection(KvDbObjectId scaleListId);
-// For a scale object that the caller has put into the list himself. Both collections get it.
+// Add a scale object that the caller has put into the scale list. Either function adds it to both collections. They
+// throw eNullPointer if `collection` is null, and eDifferentDatabase if the scale is in another drawing.
 void kvdbAddRuntimeScale(KvDbAnnotationScaleCollection* collection, KvDbObjectId scaleId);
 void kvdbAddRuntimeScale(KvDbAnnotationScaleViewCollection* collection, KvDbObjectId scaleId);
-// eInvalidInput for what is null or empty, eDuplicateKey, eKeyNotFound, eNullObjectId
+// Returns eInvalidInput if an argument is null or empty, eDuplicateKey if newName exists, eKeyNotFound if oldName does
+// not, and eNullObjectId if the context represents no scale object.
 KvResult kvdbChangeNameRuntimeScale(KvDbAnnotationScaleCollection* collection, const KvString& oldName,
                                     const KvString& newName);
-// The scale of that name, added if need be, becomes the one unit scale. Throws eInvalidInput without a name.
+// Makes the scale with the name of `scale` the only unit scale, and adds it first if necessary. Throws eInvalidInput if
+// `scale` is null or has no name.
 void kvdbAddUnitScale(KvDbAnnotationScaleCollection* collection, KvDbAnnotationScale* scale);
 
-// The scale that an xrecord of the object names. Without one the unit scale, and without that a temporary 1:1.
+// Returns the scale that the xrecord `key` of the object refers to. If there is none, returns the unit scale, or a
+// temporary scale of 1:1 if there is no unit scale either. Returns null if the object is not in a database.
 KvDbAnnotationScalePtr kvdbAnnotationScaleFromXrecord(const KvDbObject* object, const KvString& key);
 
-// --- hearing of the current scale of every drawing (no viewport) and viewport
+// --- notification when a current scale changes
 
 class KvDbAnnotationScaleReactor : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbAnnotationScaleReactor);
-  // initializing: there was no scale before. A KvError thrown here ends the notice and is dropped.
+  // `viewport` is null if the current scale of the drawing changed. `initializing` is true if there was no scale
+  // before. A KvError thrown by a reactor is ignored, but the remaining reactors are not called.
   virtual void annotationScaleChanged(const KvDbDatabase*, const KvDbViewport*, const KvDbAnnotationScale*,
                                       bool /*initializing*/) {}
 };
 
-// The caller keeps the reactor alive. Both answer whether the number of reactors is the same as before: one that is
-// added again only moves to the end.
+// The caller owns the reactor and must keep it alive. Both functions return true if the list of reactors has not grown
+// or shrunk, that is, if the reactor was already there or was not found. Adding a reactor again moves it to the end.
 bool kvdbAddAnnotationScaleReactor(KvDbAnnotationScaleReactor* reactor);
 bool kvdbRemoveAnnotationScaleReactor(KvDbAnnotationScaleReactor* reactor);

@@ -1,5 +1,5 @@
-// Which programs wrote a drawing: what this one says of itself in the files that it saves, and the records that a file
-// has brought.
+// Information about the programs that wrote a drawing: what this program writes into the files that it saves, and the
+// entries found in a file that was read.
 //
 //   if (const auto records = database->getAppInfo(); !records.isNull() && records->numRecords() > 0)
 //     for (auto it = records->newIterator(); !it->done(); it->next())
@@ -16,11 +16,11 @@
 class KvDbHostAppServices;
 class KvStreamBuf;
 
-// --- this program, field by field as files have it
+// --- this program; the fields are in file order
 
 class KvDbAppInfo {
 public:
-  explicit KvDbAppInfo(KvDbHostAppServices* host); // null: the library names itself as the product
+  explicit KvDbAppInfo(KvDbHostAppServices* host); // null: the library itself is named as the product
 
   KvInt32 value = 2;
   KvString name = L"AppInfoDataList";
@@ -33,9 +33,9 @@ public:
   KvString productXml;
 };
 
-// --- what a file has brought
+// --- entries read from a file
 
-// One text, mostly XML. A query that answers false leaves its argument alone. For one thread at a time.
+// One entry; its text is usually XML. Functions that return false leave their argument unchanged. Not thread-safe.
 class KvDbAppInfoRecord {
 public:
   KvDbAppInfoRecord(const KvGUID& guid, const KvString& text);
@@ -46,7 +46,7 @@ public:
   KvGUID guid() const { return m_guid; }
   KvString text() const { return m_text; }
 
-  // --- attributes of a product; they are found in texts that are no proper XML too
+  // --- attributes of a product; also found if the text is not well-formed XML
   bool productName(KvString& value) const { return attribute(L"name", value); }
   bool buildVersion(KvString& value) const { return attribute(L"build_version", value); }
   bool registryVersion(KvString& value) const { return attribute(L"registry_version", value); }
@@ -54,7 +54,7 @@ public:
   bool registryLocaleId(KvString& value) const { return attribute(L"registry_localeID", value); }
   bool gitCommitId(KvString& value) const { return attribute(L"git_commit_id", value); }
 
-  // --- properties of a set, by their numbers; dates are the texts as they stand
+  // --- properties of a property set, by number; dates are returned as the text in the file
   bool propertyString2(KvString& value) const { return property(2, "string", value); }
   bool propertyString3(KvString& value) const { return property(3, "string", value); }
   bool propertyString4(KvString& value) const { return property(4, "string", value); }
@@ -75,18 +75,18 @@ private:
   struct Document;
   KvGUID m_guid;
   KvString m_text;
-  mutable std::unique_ptr<Document> m_pDocument; // parsed when a property is first asked for
+  mutable std::unique_ptr<Document> m_pDocument; // created when a property is first requested
 };
 
 using KvDbAppInfoTexts = std::map<KvGUID, KvString>;
 
-// Goes through the records in the order of their GUIDs. It may outlive its set.
+// Iterates over the entries in the order of their GUIDs. The iterator may outlive its record set.
 class KvDbAppInfoRecordIterator {
 public:
   explicit KvDbAppInfoRecordIterator(std::shared_ptr<const KvDbAppInfoTexts> texts);
   void start() { m_position = m_pTexts->begin(); }
   bool done() const { return m_position == m_pTexts->end(); }
-  void next();                                   // nothing at the end
+  void next();                                   // does nothing at the end
   KvSharedPtr<KvDbAppInfoRecord> record() const; // null at the end
 
 private:
@@ -96,29 +96,30 @@ private:
 
 class KvDbAppInfoRecordSet {
 public:
-  explicit KvDbAppInfoRecordSet(const KvDbAppInfoTexts& texts); // keeps a copy
+  explicit KvDbAppInfoRecordSet(const KvDbAppInfoTexts& texts); // copies `texts`
   KvUInt32 numRecords() const { return static_cast<KvUInt32>(m_pTexts->size()); }
-  KvSharedPtr<KvDbAppInfoRecordIterator> newIterator() const; // null when there are no records
+  KvSharedPtr<KvDbAppInfoRecordIterator> newIterator() const; // null if the set is empty
 
 private:
   std::shared_ptr<const KvDbAppInfoTexts> m_pTexts;
 };
 
-// --- the two blocks of a file
+// --- the two data structures in files
 
 class KvDbAppInfoDataStructure {
 public:
-  // From the stream's position, adding to what it has. The stream's own error when it ends early.
+  // Reads from the current position of the stream and adds the entries to those already present. Throws the error of
+  // the stream if it ends too early.
   void read(KvStreamBuf* stream);
   KvSharedPtr<KvDbAppInfoRecordSet> getRecordSet() const;
 
   KvUInt32 value = 0;
   KvString name;
-  std::vector<KvGUID> guids; // as they were read
-  KvDbAppInfoTexts texts;    // of several records with one GUID the last
+  std::vector<KvGUID> guids; // in file order
+  KvDbAppInfoTexts texts;    // if a GUID occurs twice, the last text is kept
 };
 
-// The same behind two GUIDs.
+// The same data structure preceded by two GUIDs.
 class KvDbAppInfoHistoryDataStructure {
 public:
   void read(KvStreamBuf* stream);
