@@ -1,4 +1,5 @@
-// KvDbArc: a part of a circle, counter-clockwise about its normal from the start angle to the end angle.
+// KvDbArc: a circular arc. It runs counter-clockwise about its normal from the start angle to the end angle. Setters
+// throw eInvalidInput for values that are not finite.
 #pragma once
 
 #include "DbPlanarEntity.h"
@@ -9,10 +10,10 @@ public:
 
   KvGePoint3d center() const;
   void setCenter(const KvGePoint3d& center);
-  double radius() const; // above 0; 1 in a new one
-  void setRadius(double radius);
+  double radius() const;         // 1 in a new arc
+  void setRadius(double radius); // throws eInvalidInput unless `radius` is positive
 
-  // Equal angles leave a dot; angles a whole turn apart, a circle.
+  // In radians. Equal angles yield a point; angles that differ by a multiple of 2 pi yield a full circle.
   double startAngle() const;
   void setStartAngle(double angle);
   double endAngle() const;

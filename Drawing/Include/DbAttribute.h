@@ -1,26 +1,30 @@
-// Attributes: texts with a name, their tag. A KvDbAttributeDefinition in a block says which value each reference to the
-// block shall have, and how it is shown; a KvDbAttribute of a reference holds that value.
+// Attributes: texts that are identified by a tag. A KvDbAttributeDefinition belongs to a block and defines which
+// attribute each block reference gets and how it is displayed. A KvDbAttribute belongs to a block reference and holds
+// the value.
 //
-// One that a file has with several lines is shown as a single line. It goes back as it came into a file of the same
-// format and version, unless its text has been changed or moved; else it is written as one line, with a warning.
+// Multiline attributes in files are displayed as a single line. They are written back unchanged to a file of the same
+// format and version unless the text has been edited or moved. Otherwise they are written as a single line, with a
+// warning.
 #pragma once
 
 #include "DbText.h"
 
-// What the two share. It is no runtime class; files know both as children of KvDbText.
+// Common base of both classes. It has no class description of its own: isA() and files treat both as derived from
+// KvDbText.
 class KvDbTaggedText : public KvDbText {
 public:
   KvString tag() const;
   void setTag(const KvString& tag);
-  bool isInvisible() const; // shown only while ATTMODE is 2; with 0 none is shown
+  bool isInvisible() const; // displayed only if ATTMODE is 2; if ATTMODE is 0, no attribute is displayed
   void setInvisible(bool isInvisible);
-  virtual bool isConstant() const; // the block shows the definition's text, and references get no attribute for it
+  // the block displays the definition's text, and block references get no attribute for it
+  virtual bool isConstant() const;
   void setConstant(bool isConstant);
 
-  // --- for programs that ask the user for the value
-  bool isVerifiable() const; // it is asked for twice
+  // --- for applications that prompt for the value
+  bool isVerifiable() const; // prompt twice, to verify the value
   void setVerifiable(bool isVerifiable);
-  bool isPreset() const; // it is not asked for
+  bool isPreset() const; // do not prompt; use the default value
   void setPreset(bool isPreset);
   KvUInt16 fieldLength() const;
   void setFieldLength(KvUInt16 length);
@@ -30,7 +34,7 @@ protected:
   explicit KvDbTaggedText(Impl* impl);
 };
 
-// Shows its tag. Inside a block reference it shows its text if it is constant, and else nothing.
+// Displays its tag. Within a block reference it displays its text if it is constant, otherwise nothing.
 class KvDbAttributeDefinition : public KvDbTaggedText {
 public:
   KV_DB_DECLARE_OBJECT(KvDbAttributeDefinition, KvDbAttributeDefinitionImpl);
@@ -42,13 +46,15 @@ protected:
   bool subWorldDraw(KvGiWorldDraw* draw) const override;
 };
 
-// Lies in the coordinates of its reference's owner, not in those of the block.
+// Its coordinates are those of the block that contains the reference, not those of the referenced block.
 class KvDbAttribute : public KvDbTaggedText {
 public:
   KV_DB_DECLARE_OBJECT(KvDbAttribute, KvDbTaggedTextImpl);
 
-  // Takes properties, text, tag and flags, and stands where the definition does in a block with that transform. Nothing
-  // has changed when it throws: eNullObject, eDifferentDatabase, or eNotUniform as distortBy answers it.
+  // Copies properties, text, tag and flags of the definition, and places the attribute where the definition appears in
+  // a reference with this block transform. Throws eNullObject if `definition` is null, eDifferentDatabase if it belongs
+  // to another database, and eNotUniform if the transform would collapse the plane of the text. The attribute is
+  // unchanged after a failure.
   virtual void setAttributeFromBlock(const KvDbAttributeDefinition* definition, const KvGeMatrix3d& blockTransform);
 
 protected:

@@ -1,6 +1,6 @@
-// The markers of lists of entities. KvDbBlockBegin and KvDbBlockEnd frame the entities of a block in files, where the
-// first also tells its name, base point and flags. KvDbSequenceEnd closes the attributes or vertices of an entity. The
-// library makes them; they draw nothing.
+// Markers around lists of entities. In files, KvDbBlockBegin and KvDbBlockEnd enclose the entities of a block, and the
+// former also stores the block's name, base point and flags. KvDbSequenceEnd follows the attributes or vertices of an
+// entity. The library creates these objects itself; they are not drawn.
 #pragma once
 
 #include "DbEntity.h"
@@ -12,13 +12,14 @@ public:
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfIn(KvDbDxfFiler* filer) override;
-  KvResult dxfInFields(KvDbDxfFiler* filer) override; // makes its block when the drawing has none of the name
+  KvResult dxfInFields(KvDbDxfFiler* filer) override; // creates the block if it does not exist
   void dxfOutFields(KvDbDxfFiler* filer) const override;
-  KvResult dxfInFields_R12(KvDbDxfFiler* filer) override; // eWasErased, and so is the marker: the name is taken
+  // Erases the marker and returns eWasErased if there already is a block with its name.
+  KvResult dxfInFields_R12(KvDbDxfFiler* filer) override;
   void dxfOutFields_R12(KvDbDxfFiler* filer) const override;
 
 protected:
-  KvResult subGetGeomExtents(KvGeExtents3d& extents) const override; // eInvalidExtents, as for all markers
+  KvResult subGetGeomExtents(KvGeExtents3d& extents) const override; // returns eInvalidExtents
 };
 
 class KvDbBlockEnd : public KvDbEntity {
@@ -40,7 +41,7 @@ public:
   void dxfOutFields(KvDbDxfFiler* filer) const override;
 
 protected:
-  KvResult subErase(bool erasing) override; // eCannotBeErased: it ends with its owner
+  KvResult subErase(bool erasing) override; // returns eCannotBeErased: it is erased with its owner
   KvResult subGetTransformedCopy(const KvGeMatrix3d&, KvDbEntityPtr&) const override { return eNotImplemented; }
   KvResult subGetGeomExtents(KvGeExtents3d& extents) const override;
 };

@@ -1,5 +1,5 @@
-// KvDbBlockIterator: the ids of a block's living entities, through an interface that the indexes of a block implement
-// too. KvDbFilteredBlockIterator: one that hands out only what a filter accepts.
+// KvDbBlockIterator: iterates over the ids of a block's entities, without erased ones. The indexes of a block implement
+// the same interface. KvDbFilteredBlockIterator: returns only the entities that a filter accepts.
 #pragma once
 
 #include "DbObjectId.h"
@@ -10,21 +10,22 @@ class KvDbBlockTableRecord;
 class KvDbBlockIterator : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbBlockIterator);
-  // In the order of the list; eNullObject for null. Until it is started it is at its end.
+  // Iterates in the order in which the entities are stored. Call start() before the first use. Throws eNullObject if
+  // `block` is null.
   static KvSmartPtr<KvDbBlockIterator> newBlockIterator(const KvDbBlockTableRecord* block);
 
   virtual void start() = 0;
-  virtual KvDbObjectId nextId() = 0; // steps, and answers the id that is current then; null at the end
-  virtual KvDbObjectId currentId() const = 0;
-  virtual bool seek(KvDbObjectId id) = 0;
+  virtual KvDbObjectId nextId() = 0;          // moves to the next entity and returns its id; null at the end
+  virtual KvDbObjectId currentId() const = 0; // null at the end
+  virtual bool seek(KvDbObjectId id) = 0;     // false if the block does not contain the entity
 };
 
 class KvDbFilteredBlockIterator : public KvDbBlockIterator {
 public:
   KV_DECLARE_MEMBERS(KvDbFilteredBlockIterator);
-  virtual double hitShare() const = 0; // of the block's entities, that the filter is expected to accept
+  virtual double hitShare() const = 0; // the fraction of the block's entities that the filter is expected to accept
   virtual bool acceptsId(KvDbObjectId id) const = 0;
-  // A walk through several filters hands its ids to an iterator that asks for them.
+  // For combining several filters: ids are passed to addToBuffer if buffersForComposition returns true.
   virtual bool buffersForComposition() const { return false; }
   virtual void addToBuffer(KvDbObjectId) {}
 };

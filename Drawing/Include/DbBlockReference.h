@@ -1,5 +1,5 @@
-// KvDbBlockReference: shows the entities of a block at a place, scaled and turned, and owns the attributes that belong
-// to this one use of the block:
+// KvDbBlockReference: displays the entities of a block at a position, scaled and rotated, and owns the attributes of
+// this one insertion:
 //
 //   KvDbBlockReferencePtr door = KvDbBlockReference::createObject();
 //   door->setBlockTableRecord(doorBlockId);
@@ -7,10 +7,13 @@
 //   space->appendKvDbEntity(door);
 //   KvDbUtils::appendAttributeToBlockRef(door, doorBlockId);
 //
-// transformBy takes matrices that do not distort, else eNotUniform, and moves the attributes too. explode answers moved
-// copies of the block's entities, without the attributes and their definitions: eCannotExplode when the block forbids
-// it, one of them cannot follow, or there are too many: a million cells of grids, or nested blocks that multiply;
-// eNotApplicable without the entity module.
+// transformBy returns eNotUniform for a matrix that does not scale uniformly; otherwise the attributes are transformed
+// too.
+//
+// explode returns transformed copies of the block's entities, without the attributes and the non-constant attribute
+// definitions. It returns eNotApplicable if the entity module is not loaded, and eCannotExplode if the block is not
+// explodable, an entity cannot be transformed, or there are too many pieces (a million grid cells, or deeply nested
+// blocks).
 #pragma once
 
 #include "DbObjectIterator.h"
@@ -25,52 +28,67 @@ class KvDbBlockReference : public KvDbEntity {
 public:
   KV_DB_DECLARE_OBJECT(KvDbBlockReference, KvDbBlockReferenceImpl);
 
-  // --- what it shows. Without a drawing it gets that of the block; one of another drawing throws eDifferentDatabase.
+  // --- the displayed block. A reference that is not in a database is associated with the database of the block. Throws
+  // eDifferentDatabase if the block is in another database.
   KvDbObjectId blockTableRecord() const;
   virtual void setBlockTableRecord(KvDbObjectId block);
 
-  // --- where. A setter that throws has changed nothing; the attributes stay where they are.
-  virtual KvGePoint3d position() const;                  // of the block's base point, in the world
-  virtual void setPosition(const KvGePoint3d& position); // eInvalidInput unless it is finite
-  KvGeScale3d scaleFactors() const;                      // a negative one mirrors
-  // eInvalidInput unless each lies between 1e-15 and 1e99, whatever its sign; eNotUniform when they differ and the
-  // block forbids that.
+  // --- placement. If a setter throws, the reference is unchanged. Setters do not move the attributes; transformBy
+  // does.
+  virtual KvGePoint3d position() const;                  // of the block's base point, in world coordinates
+  virtual void setPosition(const KvGePoint3d& position); // throws eInvalidInput unless finite
+  KvGeScale3d scaleFactors() const;                      // negative factors mirror
+  // Throws eInvalidInput unless the absolute value of each factor is between 1e-15 and 1e99, and eNotUniform if the
+  // factors differ but the block only allows uniform scaling.
   virtual void setScaleFactors(const KvGeScale3d& scale);
-  double rotation() const;                // about the normal, from 0 to 2 pi
-  virtual void setRotation(double angle); // a huge one, and what is no number, count as 0
+  double rotation() const;                // about the normal, in radians from 0 to 2 pi
+  virtual void setRotation(double angle); // NaN and values beyond +-1e15 are stored as 0
   KvGeVector3d normal() const;
-  // The position keeps its coordinates in the plane, so set it afterwards. eInvalidInput for one without a direction.
+  // Keeps the coordinates of the position relative to the plane, so the world position changes: call setPosition
+  // afterwards. Throws eInvalidInput for a vector without a direction.
   virtual void setNormal(const KvGeVector3d& normal);
-  KvGeMatrix3d blockTransform() const; // all of these at once: from the block's coordinates to the owner's
-  // eInvalidInput for a matrix that shears; eNotUniform as for the scale factors.
+  KvGeMatrix3d blockTransform() const; // from block coordinates to those of the owner
+  // Sets all of the above. Returns eInvalidInput for a matrix that shears, and eNotUniform if the scale factors differ
+  // but the block only allows uniform scaling.
   virtual KvResult setBlockTransform(const KvGeMatrix3d& matrix);
 
   // --- attributes
-  KvDbObjectId appendAttribute(KvDbAttribute* attribute); // answers and throws as a block's appendKvDbEntity
-  // Null when it does not open; KvError_NotThatKindOfClass for another class.
+  // Adds the attribute and returns its id, or null while the reference is not in a database. Throws eNullObject if
+  // `attribute` is null, eWrongOwner if it belongs to another reference, and eDifferentDatabase if it belongs to
+  // another database.
+  KvDbObjectId appendAttribute(KvDbAttribute* attribute);
+  // Returns null if the attribute cannot be opened. Throws KvError_NotThatKindOfClass if the object is not an
+  // attribute.
   KvSmartPtr<KvDbAttribute> openAttribute(KvDbObjectId id, KvDb::OpenMode mode, bool openErased = false);
-  KvSmartPtr<KvDbSequenceEnd> openSequenceEnd(KvDb::OpenMode mode); // null until it has had attributes in a drawing
+  // null if it never had attributes while in a database
+  KvSmartPtr<KvDbSequenceEnd> openSequenceEnd(KvDb::OpenMode mode);
   KvDbObjectIteratorPtr attributeIterator() const;
   KvDbIdCollectionView attributeIds() const;
   KvDbAttributeCollectionView attributes() const;
 
-  // --- measuring and taking apart. Extents are the block's box as it is placed, with the attributes.
-  // Tighter, of the block's entities as the matrix would leave them; eInvalidExtents when none has any.
-  // Where blocks inside blocks have far more places than the drawing has references, the rest count with their boxes.
+  // --- extents and exploding. getGeomExtents returns the bounding box of the transformed box of the block, together
+  // with the attributes.
+  // Returns tighter extents, computed from the individual entities of the block after applying `transform`, without the
+  // attributes. Returns eInvalidExtents if no entity has extents. To limit the time for multiply nested blocks, the
+  // innermost ones may contribute their boxes only.
   KvResult geomExtentsBestFit(KvGeExtents3d& extents, const KvGeMatrix3d& transform) const;
   bool isPlanar() const override { return true; }
-  KvResult getPlane(KvGePlane& plane, KvDb::Planarity& planarity) const override; // eNotImplemented without a block
-  KvResult explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const override;        // also when the block forbids it
-  // Copies of the block's entities, attribute definitions too, go into the target as the reference shows them, all or
-  // none; it stays itself. Those that cannot follow the matrix lie in a new block "*E" with a reference to it.
-  // eCannotExplode when the block forbids it or none can follow. Throws eNullObject, eNoDatabase, and eInvalidInput for
-  // a target outside a drawing.
+  // returns eNotImplemented if there is no block
+  KvResult getPlane(KvGePlane& plane, KvDb::Planarity& planarity) const override;
+  KvResult explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const override; // like explode, but ignores explodable()
+  // Adds copies of the block's entities, including attribute definitions, to `target`, transformed as displayed by the
+  // reference; the reference itself remains. Entities that do not support the transform are put into a new anonymous
+  // block "*E", which is inserted instead. Returns eCannotExplode if the block is not explodable or no entity could be
+  // placed; nothing has been added after a failure. Throws eNullObject if `target` is null, eInvalidInput if it is not
+  // in a database, and eNoDatabase if the block is an xref that is not loaded.
   KvResult explodeToBlock(KvDbBlockTableRecord* target, KvDbObjectIdArray* ids = nullptr) override;
-  // eNotInDatabase, eInvalidOwner, and eNotImplemented when its scale factors differ
+  // Explodes into the block that contains the reference. Returns eNotInDatabase if the reference is not in a database,
+  // eInvalidOwner if its owner is not a block, and eNotImplemented if the scale factors differ.
   virtual KvResult explodeToOwnerSpace() const;
   virtual bool treatAsKvDbBlockRefForExplode() const { return false; }
 
-  // --- attributes keep their own properties. The sequence end follows the reference's, except for these.
+  // --- properties. Attributes keep their own properties. The sequence end takes over those of the reference, except
+  // for the following.
   KvResult setColor(const KvCmColor& color, bool = true) override { return KvDbEntity::setColor(color, false); }
   KvResult setColorIndex(KvUInt16 index, bool = true) override { return KvDbEntity::setColorIndex(index, false); }
   KvResult setTransparency(const KvCmTransparency& to, bool = true) override {
@@ -82,14 +100,15 @@ public:
   void setMaterialMapper(const KvGiMapper* to, bool = true) override { KvDbEntity::setMaterialMapper(to, false); }
 
   // --- copying and filing
-  // From the same class, with copies of the attributes in place of its own; from another kind of reference, without.
+  // If `source` is of the same class, the attributes are replaced by copies of its attributes. From a block reference
+  // of another class, the attributes are not copied.
   void copyFrom(const KvRxObject* source) override;
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfIn(KvDbDxfFiler* filer) override;
   void dxfOut(KvDbDxfFiler* filer) const override;
   KvResult dxfInFields(KvDbDxfFiler* filer) override;
-  void dxfOutFields(KvDbDxfFiler* filer) const override; // to a file without a block: eEmptyName
+  void dxfOutFields(KvDbDxfFiler* filer) const override; // throws eEmptyName when written to a file without a block
   KvResult dxfInFields_R12(KvDbDxfFiler* filer) override;
   void dxfOutFields_R12(KvDbDxfFiler* filer) const override;
 
@@ -103,7 +122,7 @@ protected:
   KvResult subGetGeomExtents(KvGeExtents3d& extents) const override;
   KvResult subTransformBy(const KvGeMatrix3d& matrix) override;
   KvResult subGetTransformedCopy(const KvGeMatrix3d& matrix, KvDbEntityPtr& copy) const override;
-  KvResult subExplode(KvArray<KvRxObjectPtr>& pieces) const override; // throws when its block does not open
+  KvResult subExplode(KvArray<KvRxObjectPtr>& pieces) const override; // throws if the block cannot be opened
   KvResult subGetCompoundObjectTransform(KvGeMatrix3d& matrix) const override;
   KvResult subGetSubentPathsAtGsMarker(KvDb::SubentType type, int marker, const KvGePoint3d& pick,
                                        const KvGeMatrix3d& view, KvDbFullSubentPathArray& paths,

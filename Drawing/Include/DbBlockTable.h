@@ -1,5 +1,5 @@
-// KvDbBlockTable: the blocks of a drawing. Model space and the paper space of the current sheet are found and walked
-// like the others, ahead of them, but keep places of their own.
+// KvDbBlockTable: the blocks of a drawing. Lookup and iteration include model space and the current paper space, which
+// come first but are stored separately from the other blocks.
 #pragma once
 
 #include "DbBlockTableRecord.h"
@@ -9,16 +9,17 @@ class KvDbBlockTable : public KvDbSymbolTable {
 public:
   KV_DB_DECLARE_OBJECT(KvDbBlockTable, KvDbBlockTableImpl);
 
-  const KvDbObjectId& getModelSpaceId() const; // null when a damaged drawing has none; as the next
-  const KvDbObjectId& getPaperSpaceId() const;
+  const KvDbObjectId& getModelSpaceId() const; // null in a damaged drawing without model space
+  const KvDbObjectId& getPaperSpaceId() const; // of the current layout; null in a damaged drawing
 
   using KvDbSymbolTable::getAt;
   KvDbObjectId getAt(const KvString& name, bool getErasedRecord = false) const override;
   using KvDbSymbolTable::has;
   bool has(const KvString& name) const override;
   bool has(const KvDbObjectId& id) const override;
-  // The first "*Model_Space" and "*Paper_Space" become the spaces; any other name that begins with "*" gets a number.
-  // eInvalidInput for null, KvError_NotThatKindOfClass for a record that is no block.
+  // The first blocks named "*Model_Space" and "*Paper_Space" become the two spaces of the drawing; for any other name
+  // that begins with "*", a number is appended. Throws eInvalidInput if `record` is null, and
+  // KvError_NotThatKindOfClass if it is not a block.
   KvDbObjectId add(KvDbSymbolTableRecord* record) override;
   KvDbSymbolTableIteratorPtr newIterator(bool atBeginning = true, bool skipDeleted = true) const override;
 

@@ -1,13 +1,13 @@
-// KvDbBlockTableRecord: a block, the place where entities live. Model space, the paper space of each sheet, every
-// symbol that references place and every external reference is one:
+// KvDbBlockTableRecord: a block, which contains entities. Model space, the paper space of each layout, every block
+// definition and every external reference (xref) is a block:
 //
 //   KvDbBlockTableRecordPtr space = drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
 //   KvDbObjectId id = space->appendKvDbEntity(line);
 //   for (KvDbEntityPtr entity : space->entities()) ...
 //
-// A block may be filled before it is added to the block table; its entities get their ids with it. One named "*" and a
-// letter is anonymous: the table puts a number behind the name. With more behind the "*", setName throws
-// eBlockNotFound, but for the names of the spaces.
+// Entities can be added before the block is added to the block table; they then get their ids together with the block.
+// A block whose name consists of "*" and one letter is anonymous, and the block table appends a number to its name. For
+// longer names that begin with "*", setName throws eBlockNotFound, except for the names of model and paper space.
 #pragma once
 
 #include "DbObjectIterator.h"
@@ -32,31 +32,40 @@ class KvDbBlockTableRecord : public KvDbSymbolTableRecord {
 public:
   KV_DB_DECLARE_OBJECT(KvDbBlockTableRecord, KvDbBlockTableRecordImpl);
 
-  // --- filling
-  // The entity's id, null while the block is in no drawing. One that is here already keeps its place. Nothing has
-  // changed when it throws: eNullObject; eWrongObjectType for attributes, vertices and markers; eWrongOwner for an
-  // entity of another block, eDifferentDatabase of another drawing; eAlreadyInDb when the block is in none.
+  // --- adding entities
+  // Adds the entity at the end and returns its id, or null while the block is not in a database. An entity that the
+  // block already contains keeps its position. The block is unchanged if one of these errors is thrown:
+  //   eNullObject         `entity` is null
+  //   eWrongObjectType    it is an attribute, a vertex or a block marker
+  //   eWrongOwner         it belongs to another block
+  //   eDifferentDatabase  it belongs to another database
+  //   eAlreadyInDb        it is in a database, but the block is not
   KvDbObjectId appendKvDbEntity(KvDbEntity* entity);
-  // Moves entities of other blocks to the end of this one, all or none: eNotResident for a block outside a drawing,
-  // eNotAnEntity for an id that opens none for write, eDifferentDatabase, eWrongObjectType for viewports and markers,
-  // eOwnerNotBlock.
+  // Moves entities of other blocks to the end of this block, either all or none. Returns
+  //   eNotResident        if the block is not in a database
+  //   eNotAnEntity        if an id does not refer to an entity, or the entity cannot be opened for write
+  //   eDifferentDatabase  if an entity is in another database
+  //   eWrongObjectType    if an entity is a viewport or a block marker
+  //   eOwnerNotBlock      if the owner of an entity is not a block
   KvResult assumeOwnershipOf(const KvDbObjectIdArray& ids);
-  bool hasAttributeDefinitions() const; // or once had
+  bool hasAttributeDefinitions() const; // stays true if they have been erased
 
-  // --- walking; sorted: in the order of drawing, as that is when the walk starts. A loaded external reference shows
-  // the model space of its drawing.
+  // --- iteration. If `sorted` is true, the entities are returned in draw order, as it is when the iteration starts.
+  // For a loaded xref, this iterates over the model space of its drawing.
   KvDbObjectIteratorPtr newIterator(bool atBeginning = true, bool skipDeleted = true, bool sorted = false) const;
   KvDbEntityCollectionView entities(bool atBeginning = true, bool skipDeleted = true, bool sorted = false) const;
   KvDbIdCollectionView ids(bool atBeginning = true, bool skipDeleted = true, bool sorted = false) const;
-  // The order of drawing, open for write. Making it throws eNoDatabase outside a drawing.
+  // The draw order, open for write; null if there is none and it is not to be created. Throws eNoDatabase if it must be
+  // created but the block is not in a database.
   KvSmartPtr<KvDbSortentsTable> getSortentsTable(bool createIfNotFound = true);
 
-  // --- measuring, from the base point; eInvalidExtents when no entity has any
+  // --- extents, relative to the base point. Return eInvalidExtents if no entity has extents.
   KvResult getGeomExtents(KvGeExtents3d& extents) const override;
-  KvResult geomExtentsBestFit(KvGeExtents3d& extents, const KvGeMatrix3d& transform) const; // of transformed entities
+  // Of the entities after applying `transform`.
+  KvResult geomExtentsBestFit(KvGeExtents3d& extents, const KvGeMatrix3d& transform) const;
   KvGiDrawable* drawable() { return this; }
 
-  // --- as a symbol
+  // --- properties
   KvGePoint3d origin() const; // the base point
   void setOrigin(const KvGePoint3d& origin);
   KvString comments() const;
@@ -73,18 +82,20 @@ public:
   KvDb::UnitsValue blockInsertUnits() const;
   void setBlockInsertUnits(KvDb::UnitsValue units);
 
-  // --- who places it
-  // Living references; unless directOnly, then those of the blocks in which they lie, and so on. forceValidity reads
-  // all of the drawing that is still in its file, and needs the block open for write; eNoDatabase outside a drawing.
+  // --- references to the block
+  // Returns the block references that are not erased. Unless directOnly is true, the references to the blocks that
+  // contain them follow, recursively. In a partially loaded drawing the list may be incomplete; forceValidity loads the
+  // rest of the drawing first. This requires the block to be open for write, and throws eNoDatabase if it is not in a
+  // database.
   void getBlockReferenceIds(KvDbObjectIdArray& ids, bool directOnly = true, bool forceValidity = false);
   void getErasedBlockReferenceIds(KvDbObjectIdArray& ids) const;
 
-  // --- as the space of a layout
+  // --- for model space and paper spaces
   bool isLayout() const;
   KvDbObjectId getLayoutId() const;
   void setLayoutId(const KvDbObjectId& layout);
 
-  // --- as an external reference
+  // --- for external references
   bool isFromExternalReference() const;
   bool isFromOverlayReference() const;
   void setIsFromOverlayReference(bool isOverlay);
@@ -93,13 +104,14 @@ public:
   bool isUnloaded() const;
   void setIsUnloaded(bool isUnloaded);
   KvDb::XrefStatus xrefStatus() const;
-  KvDbDatabase* xrefDatabase(bool includeUnresolved = false) const; // null unless it is loaded
+  KvDbDatabase* xrefDatabase(bool includeUnresolved = false) const; // null if the xref is not loaded
 
-  // --- the markers between which files have its entities; made when there are none, null outside a drawing
+  // --- the markers that enclose the entities in files. They are created if they are missing; null if the block is not
+  // in a database.
   KvSmartPtr<KvDbBlockBegin> openBlockBegin(KvDb::OpenMode mode = KvDb::kForRead);
   KvSmartPtr<KvDbBlockEnd> openBlockEnd(KvDb::OpenMode mode = KvDb::kForRead);
 
-  void copyFrom(const KvRxObject* source) override; // with copies of its entities
+  void copyFrom(const KvRxObject* source) override; // replaces the entities by copies of those of `source`
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfInFields(KvDbDxfFiler* filer) override;
@@ -108,23 +120,25 @@ public:
 
 protected:
   KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override;
-  bool subWorldDraw(KvGiWorldDraw* draw) const override; // in the order of drawing; nothing inside itself
+  bool subWorldDraw(KvGiWorldDraw* draw) const override; // in draw order; a block nested in itself is skipped
   void subClose() override;
-  // An external reference is unloaded before it is erased or gives up its id.
+  // Unloads an xref before it is erased; returns the error code if that fails.
   KvResult subErase(bool erasing) override;
-  // eReservedSpace for a space and for a name that no other block may have; KvError_DuplicateRecordName
+  // Throws eReservedSpace if this block is model or paper space or the new one has a reserved name, and
+  // KvError_DuplicateRecordName if the name of the new block is in use.
   void subHandOverTo(KvDbObject* newObject) override;
   void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) override;
-  // Null for one whose name the destination has, where names that are taken are ignored.
+  // Returns null if a block of the destination is used instead, as for an equal name under kDrcIgnore.
   KvDbObjectPtr subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const override;
   KvResult subGetClassID(void* classId) const override;
 };
 
 using KvDbBlockTableRecordPtr = KvSmartPtr<KvDbBlockTableRecord>;
 
-// Takes an entity out of a block that is in no drawing yet; false when it is not there, or the block is in one.
+// Removes an entity from a block that is not in a database. Returns false if the block does not contain it or is in a
+// database.
 bool kvdbRemoveNDBROEntity(KvDbBlockTableRecord* block, KvDbEntity* entity);
 
-// --- dynamic blocks: a definition, and the anonymous blocks that show its variants
+// --- dynamic blocks: a definition, and anonymous blocks that contain its variants
 bool kvdbIsBlockDynamic(const KvDbObject* block);
-void kvdbGetAnonymousBlockIds(KvDbObjectId dynamicBlockId, KvDbObjectIdArray& ids); // appends to them
+void kvdbGetAnonymousBlockIds(KvDbObjectId dynamicBlockId, KvDbObjectIdArray& ids); // appends to `ids`

@@ -1,4 +1,4 @@
-// KvDbCameraModule: what the optional module "ACCAMERA" implements. It keeps a camera object for each named view.
+// KvDbCameraModule: interface of the optional module "ACCAMERA", which maintains a camera object for each named view.
 #pragma once
 
 #include "KvRxModule.h"
@@ -7,5 +7,6 @@ class KvDbViewTableRecord;
 
 class KvDbCameraModule : public KvRxModule {
 public:
-  virtual void updateCamera(KvDbViewTableRecord* view) = 0; // as it closes: it is new, or changed and has a camera
+  // Called when a view is closed that is new, or that was modified and has a camera.
+  virtual void updateCamera(KvDbViewTableRecord* view) = 0;
 };

@@ -1,4 +1,4 @@
-// KvDbCircle: a whole circle.
+// KvDbCircle: a circle. Setters throw eInvalidInput for values that are not finite.
 #pragma once
 
 #include "DbPlanarEntity.h"
@@ -9,8 +9,8 @@ public:
 
   KvGePoint3d center() const;
   void setCenter(const KvGePoint3d& center);
-  double radius() const; // above 0; 1 in a new one
-  void setRadius(double radius);
+  double radius() const;         // 1 in a new circle
+  void setRadius(double radius); // throws eInvalidInput unless `radius` is positive
 
 protected:
   bool subWorldDraw(KvGiWorldDraw* draw) const override;

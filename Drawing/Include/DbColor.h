@@ -1,5 +1,5 @@
-// KvDbColor: a colour out of a colour book, with its names. A drawing keeps one for each such colour in its colour
-// dictionary, and entities refer to it; KvDbEntity::setColor makes it when it is missing.
+// KvDbColor: a colour from a colour book, with its names. The colour dictionary of a drawing contains one such object
+// for each colour that is in use, and entities refer to it. KvDbEntity::setColor creates it if necessary.
 #pragma once
 
 #include "CmColor.h"
@@ -16,7 +16,7 @@ public:
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfInFields(KvDbDxfFiler* filer) override;
-  void dxfOutFields(KvDbDxfFiler* filer) const override; // up to AC1015 without the colour
+  void dxfOutFields(KvDbDxfFiler* filer) const override; // does not write the colour to files up to AC1015
 };
 
 using KvDbColorPtr = KvSmartPtr<KvDbColor>;

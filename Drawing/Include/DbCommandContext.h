@@ -1,5 +1,5 @@
-// KvDbCommandContext: what a command works with: a drawing, and the user's input and output. The host derives both
-// classes, and may bind a context to a drawing so that code which has only the drawing finds it.
+// KvDbCommandContext: the environment of a command: a drawing, and user input and output. The application derives from
+// both classes. It can associate a context with a drawing, so that code which only has the drawing can find it.
 #pragma once
 
 #include "KvEdInterfaces.h"
@@ -16,13 +16,15 @@ using KvDbUserIOPtr = KvSmartPtr<KvDbUserIO>;
 class KvDbCommandContext : public KvEdCommandContext {
 public:
   KV_DECLARE_MEMBERS(KvDbCommandContext);
-  virtual KvDbDatabase* database();                 // eNoDatabase when the command works on none
-  virtual KvDbHostAppServices* appServices() const; // null then
-  KvDbUserIO* dbUserIO();                           // null, after an assertion, when userIO() is no such
+  virtual KvDbDatabase* database();                 // throws eNoDatabase if the command has no drawing
+  virtual KvDbHostAppServices* appServices() const; // null if the command has no drawing
+  KvDbUserIO* dbUserIO();                           // null if userIO() is not a KvDbUserIO
 
-  // The context is held until another, or null, takes its place, or the drawing goes; one that itself holds the drawing
-  // must be taken off by the host. eNoDatabase for a null drawing.
+  // Associates the context with the drawing, in place of an earlier one; null removes the association. The context is
+  // kept alive until then, or until the drawing is destroyed. If the context itself holds a smart pointer to the
+  // drawing, the application must remove the association, or neither will be destroyed. Returns eNoDatabase if
+  // `database` is null.
   static KvResult registerCommandContext(KvDbDatabase* database, KvDbCommandContext* context);
-  static KvDbCommandContext* registredCommandContext(KvDbDatabase* database); // null: none
+  static KvDbCommandContext* registredCommandContext(KvDbDatabase* database); // null if there is none
 };
 using KvDbCommandContextPtr = KvSmartPtr<KvDbCommandContext>;
