@@ -1,17 +1,19 @@
-// The allocator under every object, array and stream page of the library. A block may be freed by any module.
+// The allocator of all objects, arrays and stream pages of the library. A block may be freed by another module than the
+// one that allocated it.
 #pragma once
 
 #include <cstddef>
 
-void* kvrxAlloc(size_t size);                               // null on failure; size 0 answers a block of its own
-void* kvrxRealloc(void* p, size_t newSize, size_t oldSize); // null on failure, the old block then stays valid
+void* kvrxAlloc(size_t size);                               // null on failure; a size of 0 gives a valid block too
+void* kvrxRealloc(void* p, size_t newSize, size_t oldSize); // null on failure; the old block then stays valid
 void kvrxFree(void* p);                                     // null is allowed
 
-// Follows the new-handler protocol and throws std::bad_alloc when no handler helps.
+// Like operator new: on failure calls the std::new_handler and tries again. Throws std::bad_alloc if none is installed.
 void* kvrxAllocOrThrow(size_t size);
-void kvrxMakeRoomOrThrow(); // one round of that protocol, after an allocation has failed
+void kvrxMakeRoomOrThrow(); // calls the std::new_handler once, or throws std::bad_alloc
 
-// Gives a class the library's heap. Used by runtime objects and by value classes that are owned through base pointers.
+// Makes a class use the library's heap. For runtime objects, and for value classes that are deleted through base
+// pointers.
 #define KV_HEAP_OPERATORS()                                                                                            \
   static void* operator new(size_t size) { return kvrxAllocOrThrow(size); }                                            \
   static void* operator new[](size_t size) { return kvrxAllocOrThrow(size); }                                          \

@@ -1,5 +1,5 @@
-// KvArray<T, A>: the growable list of the library. One pointer wide; copies share a block until one of them changes.
-// The allocator A says how elements are made, moved and destroyed; see KvArrayAllocators.h.
+// KvArray<T, A>: the dynamic array of the library. It is one pointer wide, and copies share their elements until one of
+// them changes. The allocator A defines how elements are constructed, moved and destroyed; see KvArrayAllocators.h.
 #pragma once
 
 #include "KvAlloc.h"
@@ -11,7 +11,7 @@
 #include <limits>
 #include <utility>
 
-// Header in front of the first element.
+// The header before the first element.
 struct alignas(16) KvArrayBuffer {
   KvRefCounter m_nRefCounter; // arrays that refer to the block
   KvInt32 m_nGrowBy;          // > 0: least step in elements, capacity a multiple of it; <= 0: percent of the length
@@ -39,14 +39,14 @@ public:
   KvArray(KvArray&& other) noexcept : m_pData(other.m_pData) { other.m_pData = Buffer::_default()->data(); }
   ~KvArray() { buffer()->release(); }
   KvArray& operator=(const KvArray& other) {
-    KvArray(other).swap(*this); // the old elements go last: what they do may come back to this array
+    KvArray(other).swap(*this); // the old elements are destroyed last: their destructors may use this array
     return *this;
   }
   KvArray& operator=(KvArray&& other) noexcept {
     KvArray(std::move(other)).swap(*this);
     return *this;
   }
-  KvArray& assign(const T* first, const T* afterLast); // a range that starts inside this array is refused
+  KvArray& assign(const T* first, const T* afterLast); // throws KvError for a range inside this array
   void swap(KvArray& other) noexcept { std::swap(m_pData, other.m_pData); }
 
   // --- size and capacity
@@ -56,18 +56,19 @@ public:
   bool empty() const { return isEmpty(); }
   size_type physicalLength() const { return buffer()->m_nAllocated; }
   int growLength() const { return buffer()->m_nGrowBy; }
-  KvArray& setGrowLength(int growLength); // 0 is asserted and changes nothing
+  KvArray& setGrowLength(int growLength); // 0 triggers an assertion and changes nothing
   bool referenced() const { return buffer()->m_nRefCounter > 1; }
   bool isValid(size_type index) const { return index < length(); }
   void resize(size_type n);
   void resize(size_type n, const T& value);
-  void setPhysicalLength(size_type n); // exact; 0 gives the block up
+  void setPhysicalLength(size_type n); // sets the capacity exactly; drops elements beyond it
   void reserve(size_type n) {
     if (physicalLength() < n) setPhysicalLength(n);
   }
   void clear();
 
-  // --- elements; const access never copies, other access makes the block private first
+  // --- elements. Non-const access first copies elements that are shared with another array. An index outside the array
+  // throws KvError_InvalidIndex, and so do first() and last() of an empty array.
   const T& operator[](size_type i) const { return getAt(i); }
   T& operator[](size_type i) { return at(i); }
   const T& at(size_type i) const { return getAt(i); }
@@ -89,6 +90,7 @@ public:
   const T& last() const { return getAt(length() - 1); }
   T& last() { return at(length() - 1); }
 
+  // All of these return null for an empty array.
   const T* begin() const { return isEmpty() ? nullptr : m_pData; }
   const T* end() const { return isEmpty() ? nullptr : m_pData + length(); }
   const T* getPtr() const { return begin(); }
@@ -105,7 +107,7 @@ public:
   }
   T* asArrayPtr() { return begin(); }
 
-  // --- changes; a value or range that lives in this array may be given, except where said
+  // --- changes. Arguments may refer to elements of this array, except where stated otherwise.
   void push_back(const T& value) { emplaceLast(value); }
   void push_back(T&& value) { emplaceLast(std::move(value)); }
   size_type append(const T& value) {
@@ -117,18 +119,19 @@ public:
     return length() - 1;
   }
   KvArray& append(const KvArray& other) {
-    const KvArray source(other); // keeps the elements where they are, also when other is this array
+    const KvArray source(other); // keeps the elements valid if `other` is this array
     insertRange(length(), source.begin(), source.end());
     return *this;
   }
-  KvArray& insertAt(size_type index, const T& value);
-  // Inserts a copy of [first, afterLast) before `before`. A range of this array must end at or before it.
+  KvArray& insertAt(size_type index, const T& value); // throws eInvalidIndex if index > length()
+  // Inserts a copy of [first, afterLast) before `before`. Throws KvError if the range lies in this array and `before`
+  // is not behind it.
   void insert(const T* before, const T* first, const T* afterLast) {
     if (contains_address(first) && before < afterLast)
       throw KvError(L"Inserted iterator range will become invalid while inserting.");
     insertRange(static_cast<size_type>(before - std::as_const(*this).begin()), first, afterLast);
   }
-  T* insert(const T* before, size_type n, const T& value); // n copies; answers the first
+  T* insert(const T* before, size_type n, const T& value); // inserts n copies, returns the first
   KvArray& removeAt(size_type index);
   KvArray& removeLast() { return removeAt(length() - 1); }
   bool remove(const T& value, size_type start = 0) {
@@ -137,9 +140,10 @@ public:
     removeAt(i);
     return true;
   }
-  KvArray& removeSubArray(size_type startIndex, size_type endIndex); // both inclusive
+  KvArray& removeSubArray(size_type startIndex, size_type endIndex); // both inclusive; throws eInvalidIndex
 
-  // --- search with the element's equality
+  // --- searching with operator==. If the array is not empty, `start` must be a valid index, or KvError_InvalidIndex is
+  // thrown.
   bool find(const T& value, size_type& index, size_type start = 0) const;
   bool contains(const T& value, size_type start = 0) const {
     size_type i;
@@ -157,7 +161,8 @@ private:
     static Buffer* _default() { return static_cast<Buffer*>(&g_empty_array_buffer); }
     static Buffer* allocate(size_type physicalLength, int growLength);
     T* data() { return reinterpret_cast<T*>(this + 1); }
-    // The empty block is told by its address, so its count needs no traffic between threads.
+    // The shared empty block is recognised by its address and not counted, so that threads do not compete for its
+    // counter.
     void addref() {
       if (this != _default()) ++m_nRefCounter;
     }
@@ -205,10 +210,10 @@ private:
       emplaceInNewBlock(std::forward<V>(value));
     }
   }
-  template<class V> [[gnu::noinline]] void emplaceInNewBlock(V&& value); // out of the way of the common case
+  template<class V> [[gnu::noinline]] void emplaceInNewBlock(V&& value); // keeps the common case small
   void insertRange(size_type index, const T* first, const T* afterLast);
 
-  T* m_pData; // first element; the header stands in front of it
+  T* m_pData; // first element; the header lies before it
 };
 
 // ---------------------------------------------------------------------------------------------------------------------
@@ -227,7 +232,7 @@ typename KvArray<T, A>::Buffer* KvArray<T, A>::Buffer::allocate(size_type physic
   return buffer;
 }
 
-// Gives the array a block of its own with room for n elements; `movable` when no other array sees the old one.
+// Gives the array a new block with room for n elements. `movable`: no other array uses the old one.
 template<class T, class A> void KvArray<T, A>::copy_buffer(size_type n, bool movable, bool exactSize) {
   Buffer* old = buffer();
   const size_type capacity = exactSize ? n : kvGrownLength(length(), n, old->m_nGrowBy);
@@ -247,7 +252,7 @@ template<class T, class A> void KvArray<T, A>::copy_buffer(size_type n, bool mov
   }
   Buffer* fresh = Buffer::allocate(capacity, old->m_nGrowBy);
   try {
-    if (movable && kept) { // the empty block is shared and stays untouched
+    if (movable && kept) { // the shared empty block must not be changed
       A::destroy(old->data() + kept, old->m_nLength - kept);
       old->m_nLength = kept;
       A::relocateRange(fresh->data(), old->data(), kept);
@@ -267,7 +272,7 @@ template<class T, class A> void KvArray<T, A>::copy_buffer(size_type n, bool mov
 template<class T, class A> template<class V> void KvArray<T, A>::emplaceInNewBlock(V&& value) {
   const size_type len = length();
   if (contains_address(std::addressof(value))) {
-    T kept(value); // the block that holds it may go
+    T kept(value); // the block that holds it may be freed
     copy_buffer(len + 1, !referenced());
     A::construct(m_pData + len, std::move(kept));
   } else {
@@ -299,7 +304,7 @@ template<class T, class A> void KvArray<T, A>::insertRange(size_type index, cons
   const KvUInt64 n = static_cast<KvUInt64>(afterLast - first);
   if (!n) return;
   if (len + n > std::numeric_limits<size_type>::max()) throw KvError(eOutOfMemory);
-  const KvArray keeper = contains_address(first) ? *this : KvArray(); // a range of its own stays where it is
+  const KvArray keeper = contains_address(first) ? *this : KvArray(); // keeps a range of this array valid
   copy_before_write(static_cast<size_type>(len + n));
   if (index == len) {
     A::copyConstructRange(m_pData + len, first, n);

@@ -1,5 +1,5 @@
-// How the elements of arrays and lists are made, moved and destroyed: by constructors (KvObjectsAllocator), bytewise
-// (KvMemoryAllocator), or bytewise with new elements zeroed (KvClrMemAllocator).
+// How arrays and lists construct, move and destroy their elements: with constructors (KvObjectsAllocator), bytewise
+// (KvMemoryAllocator), or bytewise with new elements set to zero (KvClrMemAllocator).
 #pragma once
 
 #include "KvTypes.h"
@@ -11,9 +11,9 @@
 #include <type_traits>
 #include <utility>
 
-// The capacity for n elements, more than there is room for now. A positive growLength is the least step, and the
-// capacity a multiple of it; a fixed step alone would make a long run of appends quadratic, so it is at least half the
-// length. Zero or a negative growLength grows by that percentage of the length.
+// Returns the new capacity of an array that needs room for n elements. A positive growLength is the minimum step, and
+// the capacity is a multiple of it. The array also grows by at least half its length, since a fixed step alone would
+// make a long series of appends quadratic. With a growLength of 0 or less it grows by that percentage of its length.
 inline KvUInt32 kvGrownLength(KvUInt32 length, KvUInt32 n, KvInt32 growLength) {
   const KvInt64 grow = growLength;
   KvUInt64 capacity = n;
@@ -38,7 +38,7 @@ template<class T> struct KvObjectsAllocator {
   }
   static void constructDefault(T* place, size_t n) { std::uninitialized_value_construct_n(place, n); }
   static void copyConstructRange(T* to, const T* from, size_t n) { std::uninitialized_copy_n(from, n, to); }
-  static void relocateRange(T* to, T* from, size_t n) { // moves to raw memory, destroying what stays behind
+  static void relocateRange(T* to, T* from, size_t n) { // moves to raw memory and destroys the originals
     if constexpr (std::is_nothrow_move_constructible_v<T> && !std::is_trivially_copyable_v<T>) {
       for (size_t i = 0; i < n; ++i) {
         new (static_cast<void*>(to + i)) T(std::move(from[i]));

@@ -1,6 +1,6 @@
-// Assertions report and go on, in every build: the statement after a failed assertion still runs and decides what
-// happens. Trace texts are diagnostics for the developer of a host; they are silent unless the host or KV_TRACE asks
-// for them.
+// In every build, a failed assertion is only reported, and execution continues: the code after it must handle the case.
+// Trace texts are diagnostics for application developers. They are written to stderr only if the environment variable
+// KV_TRACE is set, unless the application installs a function of its own.
 #pragma once
 
 #include "KvTypes.h"
@@ -11,13 +11,13 @@ void KvTrace(const KvChar* format, ...); // printf-like; text arguments are "%ls
 
 using KvAssertFunc = void (*)(const char* expression, const char* file, int line, const char* group);
 using KvTraceFunc = void (*)(const KvChar* text);
-KvAssertFunc kvSetAssertFunc(KvAssertFunc); // null restores the default; answers the previous function
+KvAssertFunc kvSetAssertFunc(KvAssertFunc); // null restores the default; returns the previous function
 KvTraceFunc kvSetTraceFunc(KvTraceFunc);
 
 #define KV_ASSERT(cond) ((cond) ? (void)0 : KvAssert(#cond, __FILE__, __LINE__))
 #define KV_FAIL() KvAssert("Invalid Execution.", __FILE__, __LINE__)
 
-// Report only the first time in the process.
+// These report only the first failure in the process.
 #define KV_ASSERT_TEXT_ONCE(cond, text)                                                                                \
   do {                                                                                                                 \
     static std::atomic_flag reported = ATOMIC_FLAG_INIT;                                                               \

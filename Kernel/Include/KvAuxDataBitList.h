@@ -1,6 +1,6 @@
-// Up to three optional pointer-sized values of an owner, each told by one bit of the owner's flag word. One value lies
-// in the owner's data word itself, more than one in a short list hung from it. The owner supplies flags(), setFlags()
-// and dataWord(), and serialises access.
+// Up to three optional pointer-sized values of an owner object. A bit in the owner's flags marks each value that is
+// present. A single value is stored in the owner's data word, several values in a linked list that the data word points
+// to. The owner derives from this class, supplies flags(), setFlags() and dataWord(), and serialises access.
 #pragma once
 
 #include "KvAssert.h"
@@ -10,7 +10,7 @@ template<class Owner> class KvAuxDataBitList {
 public:
   static constexpr KvUInt32 kFirstBit = 0x10000, kLastBit = 0x40000, kControlBit = 0x800000;
 
-  // Null when there is none.
+  // Returns null if there is no such value.
   void* getData(KvUInt32 id, bool remove = false) {
     KV_ASSERT(id >= kFirstBit && id <= kLastBit);
     if (!has(id)) return nullptr;
@@ -65,7 +65,7 @@ private:
   Owner& owner() { return static_cast<Owner&>(*this); }
   void*& word() { return owner().dataWord(); }
   bool has(KvUInt32 id) { return owner().flags() & id; }
-  // The place of the node of `id` in the list, which is in ascending order of ids.
+  // The link to the node of `id`, or to where it has to be inserted. The list is in ascending order of ids.
   Node** findLink(KvUInt32 id) {
     Node** link = reinterpret_cast<Node**>(&word());
     KvUInt32 bit = kFirstBit;

@@ -1,4 +1,4 @@
-// KvBinaryData: a run of bytes as drawings store them: binary chunks, thumbnails, extended data.
+// KvBinaryData: an array of bytes, for binary data in drawings: binary chunks, thumbnails, extended data.
 #pragma once
 
 #include "KvArray.h"

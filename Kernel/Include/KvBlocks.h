@@ -1,15 +1,17 @@
-// Memory for what comes in millions. Blocks of one size lie side by side in pages, with no head of their own, so that
-// what was made one after the other is found one after the other; pages that are empty go back to the heap. Any thread
-// may free a block.
+// An allocator for objects that exist in millions. Blocks of one size lie side by side in pages, without a header each,
+// so that objects created one after the other are neighbours in memory. Empty pages are returned to the heap. Any
+// thread may free a block.
 #pragma once
 
 #include <cstddef>
 
-// Aligned for every type of that size. Sizes above 512 come from the heap. Fails as kvrxAllocOrThrow does.
+// The block is aligned for every type of that size. Sizes above 512 are allocated from the heap. Throws std::bad_alloc
+// as kvrxAllocOrThrow does.
 void* kvrxAllocBlock(size_t size);
-void kvrxFreeBlock(void* block, size_t size); // the size that was asked for; null is allowed
+void kvrxFreeBlock(void* block, size_t size); // the size that was allocated; null is allowed
 
-// In place of KV_HEAP_OPERATORS, for a class and all derived from it. One that has any needs a virtual destructor.
+// Used instead of KV_HEAP_OPERATORS, for a class and all classes derived from it. A base class needs a virtual
+// destructor, so that the right size is freed.
 #define KV_BLOCK_OPERATORS()                                                                                           \
   static void* operator new(size_t size) { return kvrxAllocBlock(size); }                                              \
   static void* operator new(size_t, void* place) noexcept { return place; }                                            \

@@ -1,4 +1,4 @@
-// Case and kinds of single characters, the same for the life of the process whatever the host does to its locale.
+// Case and kind of single characters. The results do not depend on the locale of the application.
 #pragma once
 
 #include "KvTypes.h"
@@ -14,13 +14,13 @@ inline KvChar kvToLower(KvChar ch) {
   if (ch < 0x80) return ch >= L'A' && ch <= L'Z' ? ch + 32 : ch;
   return kvToLowerBeyondAscii(ch);
 }
-int kvCompareNoCase(const KvChar*, const KvChar*); // by the values of the upper-case characters
+int kvCompareNoCase(const KvChar*, const KvChar*); // -1, 0 or 1, by the codes of the upper-case characters
 
 bool kvIsSpace(KvChar);
 bool kvIsAlpha(KvChar);
 bool kvIsAlnum(KvChar);
 inline bool kvIsDigit(KvChar ch) { return ch >= L'0' && ch <= L'9'; } // 0 to 9 only
-inline int kvHexDigit(KvChar ch) {                                    // its value in either case, -1 for anything else
+inline int kvHexDigit(KvChar ch) { // the value of the digit, -1 for any other character
   if (kvIsDigit(ch)) return ch - L'0';
   if (ch >= L'A' && ch <= L'F') return ch - L'A' + 10;
   if (ch >= L'a' && ch <= L'f') return ch - L'a' + 10;

@@ -1,5 +1,5 @@
-// KvCmColorBase: what every holder of a colour offers, whether it belongs to the drawing or to the graphics side. A
-// colour is a KvCmEntityColor word and, for a colour out of a colour book, two names.
+// KvCmColorBase: the common interface of colours in the database and in the graphics layer. A colour is a
+// KvCmEntityColor word and, if it comes from a colour book, the names of the colour and the book.
 #pragma once
 
 #include "KvAlloc.h"
@@ -20,7 +20,7 @@ public:
   virtual bool isForeground() const = 0;
   virtual bool isByDgnIndex() const = 0;
 
-  virtual KvUInt32 color() const = 0; // the whole word
+  virtual KvUInt32 color() const = 0; // the packed word of KvCmEntityColor
   virtual void setColor(KvUInt32 word) = 0;
   virtual void setRGB(KvUInt8 red, KvUInt8 green, KvUInt8 blue) = 0;
   virtual void setRed(KvUInt8 red) = 0;
@@ -32,6 +32,7 @@ public:
   virtual KvUInt16 colorIndex() const = 0;
   virtual void setColorIndex(KvUInt16 index) = 0;
 
+  // Returns false if the names cannot be stored as given: a book name needs a colour name.
   virtual bool setNames(const KvString& colorName, const KvString& bookName = KvString()) = 0;
   virtual KvString colorName() const = 0;
   virtual KvString bookName() const = 0;

@@ -1,5 +1,5 @@
-// KvCmEntityColor: the packed colour of drawings, one 32-bit word stored as it is in files. The top byte says how the
-// colour is given, the rest is its value. Every operation exists for the own word and, static, for a bare word.
+// KvCmEntityColor: a colour, packed into one 32-bit word as files store it. The top byte is the colour method, the rest
+// the value. Each operation exists as a member and as a static function that takes a packed word.
 #pragma once
 
 #include "KvTypes.h"
@@ -7,7 +7,7 @@
 
 class KvCmEntityColor {
 public:
-  enum ColorMethod : KvUInt8 { // 196, 198 and 199 occur in files too: they are kept and have no components
+  enum ColorMethod : KvUInt8 { // files may also hold 196, 198 and 199: they are kept and have no components
     kByLayer = 192,
     kByBlock = 193,
     kByColor = 194, // red, green and blue in bits 16 to 23, 8 to 15 and 0 to 7
@@ -22,13 +22,13 @@ public:
   KvCmEntityColor(KvUInt8 red, KvUInt8 green, KvUInt8 blue) { setRGB(red, green, blue); }
   bool operator==(const KvCmEntityColor&) const = default;
 
-  // --- the whole word; any value is taken, so that an audit can see bad ones
+  // --- the packed word. Invalid values are accepted, so that an audit can find them.
   KvUInt32 color() const { return m_RGBM; }
   void setColor(KvUInt32 word) { m_RGBM = word; }
 
-  // --- how the colour is given
+  // --- colour method
   ColorMethod colorMethod() const { return colorMethod(m_RGBM); }
-  void setColorMethod(ColorMethod method) { setColorMethod(&m_RGBM, method); } // another method drops the value
+  void setColorMethod(ColorMethod method) { setColorMethod(&m_RGBM, method); } // a new method resets the value
   bool isByLayer() const { return isByLayer(m_RGBM); }
   bool isByBlock() const { return isByBlock(m_RGBM); }
   bool isByColor() const { return isByColor(m_RGBM); }
@@ -45,13 +45,13 @@ public:
   static bool isForeground(KvUInt32 word) { return isGivenAs(word, kForeground, kACIforeground); }
   static bool isNone(KvUInt32 word) { return isGivenAs(word, kNone, kACInone); }
 
-  // --- colour index: 1 to 255 a colour, the others as ACIcolorIndex says
+  // --- colour index: a colour from 1 to 255, or one of ACIcolorIndex
   KvUInt16 colorIndex() const { return colorIndex(m_RGBM); }
   void setColorIndex(KvUInt16 index) { setColorIndex(&m_RGBM, index); }
-  static KvUInt16 colorIndex(KvUInt32 word); // a colour by components is asserted and answers the nearest index
+  static KvUInt16 colorIndex(KvUInt32 word); // RGB colours: an assertion, and the nearest index
   static void setColorIndex(KvUInt32* word, KvUInt16 index);
 
-  // --- components; 0 where the colour has none
+  // --- components, for an indexed colour those of its index; 0 for all other methods
   KvUInt8 red() const { return red(m_RGBM); }
   KvUInt8 green() const { return green(m_RGBM); }
   KvUInt8 blue() const { return blue(m_RGBM); }
@@ -64,7 +64,7 @@ public:
   // --- the table of colour indexes
   using LookUpTable = std::array<std::array<KvUInt8, 3>, 256>;
   static const LookUpTable mLUT;                                      // red, green, blue of every index
-  static KvUInt8 lookUpACI(KvUInt8 red, KvUInt8 green, KvUInt8 blue); // nearest index, 1 to 255; the lowest of equals
+  static KvUInt8 lookUpACI(KvUInt8 red, KvUInt8 green, KvUInt8 blue); // nearest index, 1 to 255; the lowest of several
   static KvUInt32 lookUpRGB(KvUInt8 index);                           // 0xRRGGBB
 
 private:
@@ -76,7 +76,8 @@ private:
   KvUInt32 m_RGBM;
 };
 
-// The 256 device colours (red in the lowest byte) for a dark or a light background: entry 0 is black or white for the
-// background, entry 7 its opposite. Constant tables: copy before putting another background into entry 0.
+// The 256 device colours, with red in the lowest byte, for a dark or a light background colour. Entry 0 is the
+// background, black or white, and entry 7 the opposite. The tables are constant: copy one to set another colour in
+// entry 0.
 const KvUInt32* kvcmAcadPalette(KvUInt32 background);
 const KvUInt32* kvcmAcadPlotPalette(); // for white paper

@@ -1,5 +1,5 @@
-// KvCmTransparency: how far one sees through an object, one 32-bit word stored as it is in files: how it is given in
-// the top byte, alpha (255 = opaque) in the lowest.
+// KvCmTransparency: the transparency of an object, packed into one 32-bit word as files store it. The top byte is the
+// method, the lowest byte the alpha value (255 = opaque).
 #pragma once
 
 #include "KvTypes.h"
@@ -22,11 +22,11 @@ public:
   KvUInt8 alpha() const { return isByAlpha() ? static_cast<KvUInt8>(m_AM) : 255; }
   void setAlpha(KvUInt8 alpha) { m_AM = KvUInt32{kByAlpha} << 24 | alpha; }
   double alphaPercent() const { return alpha() / 255.0; } // 0 to 1
-  void setAlphaPercent(double part) {                     // outside 0 to 1: the nearer limit
+  void setAlphaPercent(double part) {                     // limited to 0 to 1
     setAlpha(part >= 1 ? 255 : part > 0 ? static_cast<KvUInt8>(part * 255) : 0);
   }
 
-  // --- the word as files hold it
+  // --- the word as files store it
   KvUInt32 serializeOut() const { return m_AM; }
   void serializeIn(KvUInt32 word) { m_AM = word; }
   KvUInt32 storedWord() const { return serializeOut(); }

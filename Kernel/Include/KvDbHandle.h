@@ -1,4 +1,4 @@
-// KvDbHandle: the number by which a drawing names an object, unique within one database. 0 is the null handle.
+// KvDbHandle: the number that identifies an object in a drawing, unique within one database. 0 is the null handle.
 #pragma once
 
 #include "KvString.h"
@@ -6,8 +6,8 @@
 class KvDbHandle {
 public:
   constexpr KvDbHandle(KvUInt64 value = 0) : m_value(value) {}
-  // Up to 16 hexadecimal digits in either case (leading zeros do not count), blanks around them allowed; anything else
-  // is the null handle.
+  // Reads up to 16 hexadecimal digits, not counting leading zeros. White space before and after them is ignored. Any
+  // other text gives the null handle.
   explicit KvDbHandle(const KvString& hexText);
   KvDbHandle& operator=(const KvString& hexText) { return *this = KvDbHandle(hexText); }
 

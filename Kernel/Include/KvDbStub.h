@@ -1,5 +1,5 @@
-// KvDbStub: the record behind an object id. A database keeps one for every handle it knows; its address never changes
-// while the database lives. The database module adds the object (KvDbStubExt).
+// KvDbStub: what an object id points to. A database has one stub for every handle it knows, whose address never changes
+// while the database exists. The database module derives KvDbStubExt from it, which adds the pointer to the object.
 #pragma once
 
 #include "KvAuxDataBitList.h"
@@ -11,19 +11,19 @@ class KvRxObject;
 
 enum KvDbStubFlags : KvUInt32 {
   kObjectModified = 0x00000001, // the object itself was modified since it was opened
-  kErased = 0x00000002,         // undoably
+  kErased = 0x00000002,         // can be unerased
   kAuditVisited = 0x00000004,
-  kObjectLoading = 0x00000008, // is being read from the file now
+  kObjectLoading = 0x00000008, // is being read from the file
   kXrefNameTruncated = 0x00000010,
-  kOwnedMark = 0x00000020, // loading: an owner was met; saving: written in this pass
+  kOwnedMark = 0x00000020, // loading: an owner was found; saving: written in this pass
   kReferencedMark = 0x00000040,
-  kRedirected = 0x00000100,     // auxiliary datum kRedirectionData holds the stub that stands for this one
+  kRedirected = 0x00000100,     // another stub replaces this one: its value kRedirectionData
   kNoMutex = 0x00000200,        // opened and released without the pool mutex while rendering
-  kHoldsReference = 0x00000400, // pinned: the stub holds one more reference on its object
+  kHoldsReference = 0x00000400, // pinned: the stub holds an extra reference to its object
   kComposedMark = 0x00000800,
-  kNamedByXData = 0x00001000,        // an application that extended data has named at some time
-  kNamesNothingOfXrefs = 0x00008000, // found so since it last changed
-  kDatabaseStub = 0x00080000,        // the stub that a database creates for itself
+  kNamedByXData = 0x00001000,        // a registered application that extended data has referred to at some time
+  kNamesNothingOfXrefs = 0x00008000, // checked since its last change: refers to no object of an xref
+  kDatabaseStub = 0x00080000,        // the stub of the database itself
   kXrefForwarded = 0x02000000,
   kErasedPermanently = 0x10000000,
   kObjectLeftOnDisk = 0x20000000, // not read yet: the object pointer holds its resolver
@@ -42,7 +42,7 @@ public:
   KvDbStub& operator=(const KvDbStub&) = delete;
 
   KvUInt32 flags(KvUInt32 mask = 0xFFFFFFFFu) const { return m_flags.load(std::memory_order_acquire) & mask; }
-  void setFlags(KvUInt32 value, KvUInt32 mask) { // bits outside the mask stay
+  void setFlags(KvUInt32 value, KvUInt32 mask) { // changes only the bits in the mask
     KvUInt32 old = m_flags.load(std::memory_order_relaxed);
     if (kvIsOnlyThread()) return m_flags.store((old & ~mask) | (value & mask), std::memory_order_relaxed);
     while (!m_flags.compare_exchange_weak(old, (old & ~mask) | (value & mask), std::memory_order_acq_rel)) {
@@ -52,7 +52,7 @@ public:
   KvRxObject* baseDatabase() const { return m_pDatabase; }
   KvDbStub* owner() const { return m_pOwner; }
   void setOwner(KvDbStub* owner) { m_pOwner = owner; }
-  void outliveDatabase() { // erased for good, and of no database; it has let go of its object
+  void outliveDatabase() { // marks it permanently erased; its object must be released first
     clearData();
     m_flags = kErasedPermanently;
     m_pOwner = nullptr;
@@ -67,7 +67,7 @@ private:
   friend class KvAuxDataBitList<KvDbStub>;
   void*& dataWord() { return m_pData; }
 
-  // What opening an object reads lies last, next to the object pointer that the database module adds.
+  // What is read when an object is opened comes last, next to the object pointer that KvDbStubExt adds.
   void* m_pData = nullptr;
   KvDbStub* m_pOwner = nullptr;
   KvDbHandle m_handle;
@@ -77,13 +77,13 @@ private:
 
 inline KvRxObject* baseDatabaseBy(const KvDbStub* stub) { return stub ? stub->baseDatabase() : nullptr; }
 
-// Makes and frees the stubs of one database.
+// Creates and frees the stubs of one database.
 class KvDbStubFactory {
 public:
   virtual ~KvDbStubFactory();
-  virtual KvDbStub* createStub(KvRxObject* database, const KvDbHandle& handle) = 0; // null: none to be had
+  virtual KvDbStub* createStub(KvRxObject* database, const KvDbHandle& handle) = 0; // null if out of memory
   virtual void freeStub(KvDbStub* stub) = 0;
-  // The stub lets go of what it holds. Called for every stub of a database before the first is freed, so that an object
-  // that goes then still finds the stubs it knows.
+  // Releases the object that the stub holds. Called for every stub of a database before the first one is freed, so that
+  // the destructor of an object can still use the stubs that it refers to.
   virtual void releaseObject(KvDbStub* stub);
 };

@@ -1,4 +1,5 @@
-// What a host offers to commands: input and output, the context of a command, and followers of interactive selection.
+// What an application implements for commands: input and output, the context of a command, and trackers of interactive
+// input and selection.
 #pragma once
 
 #include "KvRxDefs.h"
@@ -16,19 +17,19 @@ public:
   virtual void putString(const KvString& text) = 0;
 };
 
-// What one command works with.
+// What a running command has access to.
 class KvEdCommandContext : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvEdCommandContext);
   virtual KvEdBaseUserIO* userIO() = 0;
   virtual KvRxObject* funcIO() = 0;       // input and output of function calls
-  virtual KvRxObject* baseDatabase() = 0; // null when the command works on no drawing
+  virtual KvRxObject* baseDatabase() = 0; // null if the command has no drawing
   virtual void setParam(const KvString& name, KvRxObject* object) = 0;
   virtual KvRxObjectPtr param(const KvString& name) const = 0;
 
-  // --- objects that commands leave for each other
-  virtual KvRxObjectPtr arbitraryDataAt(const KvString& name) const;       // null when absent
-  virtual void setArbitraryData(const KvString& name, KvRxObject* object); // null removes
+  // --- objects that commands store for each other
+  virtual KvRxObjectPtr arbitraryDataAt(const KvString& name) const;       // null if there is none
+  virtual void setArbitraryData(const KvString& name, KvRxObject* object); // null removes the entry
   virtual void clearArbitraryData();
 
 private:
@@ -39,11 +40,11 @@ private:
 class KvEdInputTracker : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvEdInputTracker);
-  virtual int addDrawables(KvGsView* view) = 0; // how many
+  virtual int addDrawables(KvGsView* view) = 0; // returns how many
   virtual void removeDrawables(KvGsView* view) = 0;
 };
 
-// Hears of everything that enters or leaves a selection; false refuses it.
+// Is notified of everything that is added to a selection or removed from it, and can refuse it by returning false.
 class KvSSetTracker : public KvEdInputTracker {
 public:
   KV_DECLARE_MEMBERS(KvSSetTracker);

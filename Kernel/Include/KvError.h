@@ -1,5 +1,5 @@
-// KvError: what the library throws, by value. It carries a result code and a text; copies share both.
-// Operations that can be refused in normal use answer a KvResult instead.
+// KvError: the exception that the library throws, by value. It has a result code and a description; copies share them.
+// Operations that can fail in normal use return a KvResult instead.
 #pragma once
 
 #include "KvString.h"
@@ -12,18 +12,18 @@ class KvRxClass;
 class KvError : public std::exception {
 public:
   explicit KvError(KvResult code);
-  explicit KvError(const KvString& text); // code eTextError
+  explicit KvError(const KvString& text); // with the code eTextError
   explicit KvError(const KvChar* text);
-  explicit KvError(KvErrorContext* context); // takes the reference over
+  explicit KvError(KvErrorContext* context); // takes over the caller's reference
   KvError(const KvError&) noexcept;
   KvError& operator=(const KvError&) noexcept;
   ~KvError() override;
 
   KvResult code() const;
-  KvString description() const; // made on demand from the host's messages; never throws
+  KvString description() const; // made on demand from the translated messages; never throws
   KvErrorContext* context() const { return m_pContext; }
-  KvError& attachPreviousError(const KvError& previous);
-  const char* what() const noexcept override; // the description as UTF-8
+  KvError& attachPreviousError(const KvError& previous); // its description follows that of this error
+  const char* what() const noexcept override;            // the description as UTF-8
 
 private:
   KvErrorContext* m_pContext;

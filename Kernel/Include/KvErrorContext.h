@@ -1,5 +1,5 @@
-// What an error carries: its code and how its text is made. Derive from it for errors with data of their own, and
-// create the context as KvRxObjectImpl<...>.
+// KvErrorContext: the data of a KvError, which supplies its code and description. Derive from it for errors with
+// additional data, and create the context with KvRxObjectImpl<...>.
 #pragma once
 
 #include "KvRxDefs.h"
@@ -12,7 +12,7 @@ public:
 
   KvErrorContext* previous() const { return m_pPrevious.get(); }
   void setPrevious(KvErrorContext* previous) { m_pPrevious = previous; }
-  KvString completeDescription() const; // own text, then " - " and the previous ones
+  KvString completeDescription() const; // description(), then " - " and that of each previous error
 
 private:
   KvSmartPtr<KvErrorContext> m_pPrevious;

@@ -1,4 +1,4 @@
-// Text and fonts as the layers above and the host supply them.
+// Interfaces for text and fonts, implemented by the layers above and by the application.
 #pragma once
 
 #include "KvArray.h"
@@ -10,12 +10,12 @@ class KvCharacterProperties;
 class KvBaseTextIterator : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvBaseTextIterator);
-  virtual KvChar nextChar() = 0; // 0 at the end and from then on
+  virtual KvChar nextChar() = 0; // 0 at the end, also if called again
   virtual const KvCharacterProperties& currProperties() const = 0;
   virtual int currPos() const = 0;
 };
 
-// Optional; a host enters it into the system registry under "KvDbFontServices".
+// Optional: an application can put it into the system registry (kvrxSysRegistry) under the name "KvDbFontServices".
 class KvFontServices : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvFontServices);

@@ -1,4 +1,5 @@
-// Starts and stops the graphics layer: registers its classes. After the root layer, before the database module.
+// Start and stop the graphics layer, which registers its classes. To be called after the root layer has started and
+// before the database module does.
 #pragma once
 
 void kvGiInitialize();

@@ -1,5 +1,5 @@
-// KvGUID: an identifier of 16 bytes, kept in the order that files hold: a 32-bit and two 16-bit numbers, little-endian,
-// then eight bytes. Ordered by these bytes, so that it can key a map.
+// KvGUID: an identifier of 16 bytes, in the byte order of files: a 32-bit and two 16-bit numbers, little-endian, then
+// eight bytes. operator<=> compares the bytes, so that a GUID can be the key of a map.
 #pragma once
 
 #include "KvString.h"
@@ -13,8 +13,8 @@ public:
   KvGUID() = default; // all zero
   explicit KvGUID(const Bytes& bytes) : m_bytes(bytes) {}
   explicit KvGUID(const KvUInt8 (&bytes)[16]) : m_bytes(std::to_array(bytes)) {}
-  explicit KvGUID(const KvString& text); // with or without braces, either case; eInvalidInput for any other text
-  static KvGUID random();                // version 4
+  explicit KvGUID(const KvString& text); // with or without braces; throws eInvalidInput for other text
+  static KvGUID random();                // version 4; throws if there are no random numbers
   auto operator<=>(const KvGUID&) const = default;
 
   const Bytes& bytes() const { return m_bytes; }

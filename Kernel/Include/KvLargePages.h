@@ -1,9 +1,10 @@
-// Memory of many megabytes that is about to be filled is had with far fewer page faults in the system's large pages.
+// Large pages of the operating system, which save page faults while a block of many megabytes is filled.
 #pragma once
 
 #include <cstddef>
 
 constexpr size_t kKvLargePage = size_t(2) << 20;
 
-// A hint, for the whole large pages within that stretch of a block. Where the system has none, nothing happens.
+// Asks the system to use large pages for the part of the range that consists of whole ones. It is only a hint, and does
+// nothing where the system has no large pages.
 void kvrxPreferLargePages(void* begin, size_t size);

@@ -1,5 +1,5 @@
-// KvLinkedArray<T, A>: a long list in a chain of small pages. Appending is constant, inserting and removing in the
-// middle moves one page's items at most. Items are plain values.
+// KvLinkedArray<T, A>: a long list, stored in a chain of small pages. Appending takes constant time; inserting and
+// removing moves the items of one page at most. Items must be trivially copyable.
 #pragma once
 
 #include "KvAlloc.h"
@@ -11,8 +11,8 @@ template<class T, class A = KvMemoryAllocator<T>> class KvLinkedArray {
   struct PAGE;
 
 public:
-  // A place in the list: done() past the last item, where reading throws eInvalidIndex. Removing an item ends the
-  // iterators of its page, inserting those of the page and the one before.
+  // A position in the list. Past the last item done() is true, and operator* throws eInvalidIndex. Removing an item
+  // invalidates the iterators into its page, inserting one those into its page and the page before.
   template<class Value> class Iterator {
   public:
     Iterator() = default;
@@ -28,7 +28,7 @@ public:
     Iterator& operator++() { return *this += 1; }
     Iterator& operator--() { return *this -= 1; }
     Iterator& operator+=(KvUInt32 n);
-    Iterator& operator-=(KvUInt32 n); // in front of the first item the iterator is done
+    Iterator& operator-=(KvUInt32 n); // a step before the first item makes it done()
     bool operator==(const Iterator&) const = default;
 
   private:
@@ -49,12 +49,12 @@ public:
   KvLinkedArray& operator=(const KvLinkedArray&) = delete;
 
   // --- size
-  KvUInt32 size() const; // checks the chain on the way: loops use iterators
+  KvUInt32 size() const; // visits every page, so do not call it in a loop: use iterators
   bool empty() const { return _itemNums == 0; }
   void clear() { resize(0); }
-  void resize(KvUInt32 n); // new items have no value yet
+  void resize(KvUInt32 n); // new items are not initialised
   void reserve(KvUInt32) {}
-  void freeExtra() {} // there are never more pages than the items need
+  void freeExtra() {} // nothing to do: empty pages are freed at once
 
   // --- items; on an empty list first() and last() throw eInvalidIndex
   iterator begin() { return iterator(_first, 0); }
@@ -82,13 +82,13 @@ public:
     A::construct(_last->items() + _last->_size++, value);
     ++_itemNums;
   }
-  iterator append() { // a new last item without a value
+  iterator append() { // adds an uninitialised item and returns it
     resize(_itemNums + 1);
     return lastPlace();
   }
-  iterator insert(iterator where, const T& value); // before `where`; answers the new item
-  T remove(iterator where);
-  T removeLast(); // a zero value when there is none
+  iterator insert(iterator where, const T& value); // before `where`, or at the end; returns the new item
+  T remove(iterator where); // returns the removed value; throws eInvalidIndex if `where` is done()
+  T removeLast();           // an empty list triggers an assertion and returns T()
 
 private:
   struct PAGE {
@@ -98,7 +98,7 @@ private:
     T* items() { return reinterpret_cast<T*>(this + 1); }
   };
   iterator lastPlace() const { return iterator(_last, _last ? _last->_size - 1 : 0); }
-  PAGE* insertPage(PAGE* prev); // an empty page after prev, or in front
+  PAGE* insertPage(PAGE* prev); // an empty page after `prev`, or the first page if it is null
   void removePage(PAGE* page);
 
   PAGE* _first = nullptr; // no page is empty
@@ -174,10 +174,10 @@ typename KvLinkedArray<T, A>::iterator KvLinkedArray<T, A>::insert(iterator wher
     append(value);
     return lastPlace();
   }
-  const T kept(value); // it may be an item that moves
+  const T kept(value); // it may refer to an item that is moved
   PAGE* page = where.m_pPage;
   KvUInt32 index = where.m_index;
-  if (page->_size == m_pageSize) { // the items in front of the place go to the page before
+  if (page->_size == m_pageSize) { // move the items before the position to the previous page
     PAGE* prev = page->_prev;
     if (!prev || prev->_size + index >= m_pageSize) prev = insertPage(prev);
     A::moveRange(prev->items() + prev->_size, page->items(), index);

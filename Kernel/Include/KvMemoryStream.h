@@ -1,4 +1,4 @@
-// A stream in memory: a chain of equal pages; growing never moves data.
+// KvMemoryStream: a stream in memory, stored in pages of equal size, so that growing never moves data.
 #pragma once
 
 #include "KvStreamBuf.h"
@@ -7,7 +7,7 @@ class KvMemoryStream : public KvStreamBuf {
 public:
   KV_DECLARE_MEMBERS(KvMemoryStream);
   virtual KvUInt32 pageDataSize() const = 0;
-  virtual void setPageDataSize(KvUInt32 pageDataSize) = 0; // only while the stream has no pages
+  virtual void setPageDataSize(KvUInt32 pageDataSize) = 0; // 0 throws eInvalidInput; ignored once it has pages
   virtual void reserve(KvUInt64 bytes) = 0;
   static KvSmartPtr<KvMemoryStream> createNew(KvUInt32 pageDataSize = 0x800);
 };

@@ -1,7 +1,7 @@
-// KvMemoryStreamImpl<Base>: a stream in memory, kept in pages of equal size that never move while it grows.
+// KvMemoryStreamImpl<Base>: a stream in memory, stored in pages of equal size, so that growing never moves data.
 //   KvMemoryStream, KvStreamBuf   as Base: a runtime object, see KvMemoryStream::createNew
 //   KvMemoryStreamDummyBase       as Base: a plain value without virtual calls
-// KvBlob: a scratch stream that lives in a variable.
+// KvBlob: a memory stream as a local variable.
 #pragma once
 
 #include "KvAlloc.h"
@@ -20,7 +20,7 @@ public:
   KvMemoryStreamImpl& operator=(const KvMemoryStreamImpl&) = delete;
 
   KvUInt32 pageDataSize() const { return m_pageDataSize; }
-  void setPageDataSize(KvUInt32 pageDataSize) { // only while the stream has no pages
+  void setPageDataSize(KvUInt32 pageDataSize) { // asserts and does nothing once it has pages
     if (pageDataSize == 0) throw KvError(eInvalidInput);
     KV_ASSERT(m_pages.isEmpty());
     if (m_pages.isEmpty()) m_pageDataSize = pageDataSize;
@@ -42,12 +42,12 @@ public:
     case KvDb::kSeekFromEnd: start = m_length; break;
     default: throw KvError(eInvalidInput);
     }
-    const KvUInt64 target = start + static_cast<KvUInt64>(offset); // before the start: wraps to beyond any end
+    const KvUInt64 target = start + static_cast<KvUInt64>(offset); // a position before the start wraps to a huge value
     if (target > m_length) throw KvError(eEndOfData);
     moveTo(target);
     return target;
   }
-  void truncate() { // cuts at the position; the page that holds it stays
+  void truncate() { // ends the stream at the current position
     if (!m_pByte) return;
     freePagesFrom(static_cast<KvUInt32>(m_position / m_pageDataSize) + 1);
     m_length = m_position;
@@ -82,7 +82,8 @@ public:
   }
 
 private:
-  // Then a filer's value of known size is one move. The rest is kept out of line, so that this part fits in.
+  // The common case, in which a value of known size is copied without a function call. The other case is kept out of
+  // line, so that this one can be inlined.
   bool staysInPage(KvUInt32 n) const { return n > 0 && m_pPageEnd - m_pByte > n; }
   [[gnu::noinline]] void getInParts(void* buffer, KvUInt32 n) {
     for (KvUInt8* to = static_cast<KvUInt8*>(buffer); n;) {
@@ -114,7 +115,7 @@ private:
       kvrxFree(page);
       throw;
     }
-    if (!m_pByte) moveTo(m_position); // the position may have waited for this page
+    if (!m_pByte) moveTo(m_position); // the position may be at the start of this page
   }
   void freePagesFrom(KvUInt32 first) {
     for (KvUInt32 i = first; i < m_pages.length(); ++i) kvrxFree(m_pages.getAt(i));
@@ -135,7 +136,7 @@ private:
   }
 
   KvArray<KvUInt8*, KvMemoryAllocator<KvUInt8*>> m_pages;
-  KvUInt8* m_pByte = nullptr; // the byte at the position; null when no page holds it yet
+  KvUInt8* m_pByte = nullptr; // the byte at the position; null if it has no page yet
   KvUInt8* m_pPageEnd = nullptr;
   KvUInt64 m_position = 0;
   KvUInt64 m_length = 0;

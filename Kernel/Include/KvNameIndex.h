@@ -1,5 +1,5 @@
-// KvNameIndex<Less>: ids in the order of their names, equal names in the order of their ids. Entries lie in short
-// sorted runs, so that finding is a binary search over compact memory and inserting moves one run at most.
+// KvNameIndex<Less>: an index of ids, sorted by name and then by id. The entries are stored in short sorted runs: a
+// look-up is a binary search over compact memory, and inserting moves the entries of one run at most.
 #pragma once
 
 #include "KvCaseMapping.h"
@@ -12,8 +12,8 @@
 
 template<class Less> class KvNameIndex {
 public:
-  // The first characters of a name, a byte each and folded to one case. Where two differ they give the order of the
-  // names, whose texts then stay untouched.
+  // The first 16 characters of a name, folded to one case, in a byte each. Two names that differ here are ordered by
+  // it, without reading their texts.
   using Beginning = std::array<KvUInt64, 2>;
   struct Entry {
     KvString key;
@@ -36,7 +36,8 @@ public:
     }
   }
 
-  // The first entry with this key, or the first whose id is accepted; null without one.
+  // Returns the first entry with this key, or null. With `accepts`: the first of them, from the id `fromId` on, for
+  // whose id it returns true.
   const Entry* find(const KvString& key) const {
     return find(key, [](KvUInt32) { return true; });
   }
@@ -48,11 +49,11 @@ public:
     return nullptr;
   }
   const Entry* first() const { return at({0, 0}); }
-  // The entry after (key, id), also when that one is gone; null at the end.
+  // Returns the entry after (key, id), even if that one has been removed; null at the end.
   const Entry* next(const KvString& key, KvUInt32 id) const { return at(lowerBound(key, id + 1)); }
 
   void insert(const KvString& key, KvUInt32 id) { insertAt(lowerBound(key, id), key, id); }
-  // The id of the key; a key that is not there yet is inserted with newId.
+  // Returns the id of the key. A key that does not exist is inserted with newId.
   KvUInt32 findOrInsert(const KvString& key, KvUInt32 newId) {
     const Place place = lowerBound(key, 0);
     const Entry* entry = at(place);
@@ -60,6 +61,7 @@ public:
     insertAt(place, key, newId);
     return newId;
   }
+  // Returns false if there is no such entry.
   bool remove(const KvString& key, KvUInt32 id) {
     const Place place = lowerBound(key, id);
     const Entry* entry = at(place);
@@ -90,10 +92,11 @@ private:
 
   static Beginning beginningOf(const KvString& key) {
     Beginning beginning{};
-    if constexpr (std::is_same_v<Less, KvString::lessnocase>) { // of other orders nothing is known
+    if constexpr (std::is_same_v<Less, KvString::lessnocase>) { // it says nothing about other orders
       const KvChar* text = key.c_str();
       for (size_t i = 0; i < sizeof beginning; ++i) {
-        // 1 is the end of the text. 0 and 0xFF stand for many characters each: what follows them tells nothing.
+        // 1 marks the end of the text. 0 and 0xFF stand for many characters each, so the characters after them are left
+        // out.
         const auto byte = static_cast<KvUInt64>(std::clamp<KvInt64>(kvToUpper(text[i]), -1, 0xFE) + 1);
         beginning[i / 8] |= byte << (56 - i % 8 * 8);
         if (byte <= 1 || byte == 0xFF) break;
@@ -106,8 +109,8 @@ private:
     if (entry.beginning[1] != beginning[1]) return entry.beginning[1] < beginning[1];
     return Less()(entry.key, key) || (entry.id < id && !Less()(key, entry.key));
   }
-  // How many of the sorted entries come before (key, id). The next two candidates are fetched in advance; their texts
-  // too, once the search has come to names that begin alike.
+  // Returns how many of the sorted entries come before (key, id). Prefetches the two candidates of the next step, or
+  // their texts as soon as the names begin alike.
   static size_t countBefore(const std::vector<Entry>& entries, const Beginning& beginning, const KvString& key,
                             KvUInt32 id) {
     const Entry* from = entries.data();
@@ -135,9 +138,9 @@ private:
 
   void insertAt(Place place, const KvString& key, KvUInt32 id) {
     if (m_runs.empty()) {
-      m_runs.emplace_back(); // it grows as needed: most dictionaries never get more than a few names
+      m_runs.emplace_back(); // without reserve(): most dictionaries hold only a few names
       m_firsts.push_back(Entry{key, id});
-    } else if (place.entry == 0 && place.run > 0) { // between two runs: behind the first of them
+    } else if (place.entry == 0 && place.run > 0) { // between two runs: append to the first one
       place = {place.run - 1, m_runs[place.run - 1].size()};
     }
     if (m_runs[place.run].size() == kRunSize) place = split(place);
@@ -147,7 +150,8 @@ private:
     ++m_size;
   }
 
-  // Halves a full run; names that arrive in order leave full runs behind instead. Answers where the place is now.
+  // Splits a full run into halves. If the new entry comes last, starts a new run instead, so that names inserted in
+  // order leave full runs behind. Returns the new position of `place`.
   Place split(Place place) {
     std::vector<Entry>& full = m_runs[place.run];
     const size_t keep = place.entry == kRunSize ? kRunSize : kRunSize / 2;

@@ -1,27 +1,30 @@
-// Paths. Drawings store them with backslashes and drive letters, and texts inside the library may use "\" or "/" alike.
-// kvNativePath and kvFromNativePath are the only doors to the file system.
+// File paths. Drawings store them with backslashes and drive letters, and inside the library both "\" and "/" separate
+// folders. Every path passed to the operating system goes through kvNativePath, and every path from it through
+// kvFromNativePath.
 #pragma once
 
 #include "KvString.h"
 #include <vector>
 
 namespace Kvg {
-// Takes out ".", "name\.." and doubled separators, in place. False, with the path unchanged, when it is empty or leaves
-// its root. `toSystem` also turns all separators into the system's.
+// Removes ".", "name\.." and doubled separators, in place. Returns false and leaves the path unchanged if it is empty
+// or leads above its root. `toSystem` also changes all separators to the system's.
 bool adjustPath(KvString& path, bool toSystem);
 
-// The way from one folder to another, both ending with a separator: ".\", "sub\", "..\sub\". False when there is none:
-// other drive or network share, or one of them relative. `toSystem` writes the system's separators.
+// Writes the relative path from one folder to another into `rel`; both end with a separator: ".\", "sub\", "..\sub\".
+// Returns false if there is none: the folders are on different drives or network shares, or only one path is absolute.
+// `toSystem` uses the system's separators.
 bool makeRelativePath(const KvString& fromDir, const KvString& toDir, KvString& rel, bool toSystem);
 } // namespace Kvg
 
-// Where the name of the file begins: behind the last separator of either kind.
+// Returns the index at which the file name begins, after the last separator of either kind.
 int kvFileNameStart(const KvString& path);
 
-// The path as it stands when such a file exists, otherwise with "/" for every "\". A path with a drive letter names no
-// file here: the answer is then empty, which no file has as its name.
+// Returns the path unchanged if such a file exists, otherwise with "/" for every "\". A path with a drive letter cannot
+// exist on this system and gives an empty path, which no file has.
 std::string kvNativePath(const KvString& path);
 KvString kvFromNativePath(const char* path);
 
-// Where this system keeps its fonts: /usr/share/fonts and the folders in it, by name; each ends with a separator.
+// Returns the font folders of the system: /usr/share/fonts and all folders below it, sorted by name. Each ends with a
+// separator.
 std::vector<KvString> kvSystemFontFolders();

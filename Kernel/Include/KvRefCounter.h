@@ -1,12 +1,12 @@
-// The one reference counter of the library: a signed 32-bit count that any thread may change. While the process has a
-// single thread the locked instruction is skipped.
+// KvRefCounter: the reference counter that the whole library uses, a signed 32-bit count that any thread may change. As
+// long as the process has a single thread, it avoids atomic read-modify-write instructions.
 #pragma once
 
 #include "KvTypes.h"
 #include <atomic>
 #include <sys/single_threaded.h>
 
-inline bool kvIsOnlyThread() { return __libc_single_threaded; } // the process has never had another
+inline bool kvIsOnlyThread() { return __libc_single_threaded; } // the process has never had another thread
 
 class KvRefCounter {
 public:

@@ -1,4 +1,4 @@
-// KvRxArrayIterator: walks the objects of an array as they were when it was created, with
+// KvRxArrayIterator: iterates over a copy of an array of objects. Create it with
 // KvRxObjectImpl<KvRxArrayIterator>::createObject(objects).
 #pragma once
 

@@ -1,5 +1,5 @@
-// KvRxClass: what the library knows of a class at run time: name, parent, how to create an object, under which names
-// and flags its objects are filed, and which protocol extensions stand in for it. Classes are declared with the macros
+// KvRxClass: the run-time description of a class: its name and parent, how to create an object, the names and flags
+// under which files store its objects, and the protocol extensions attached to it. Classes are declared with the macros
 // of KvRxDefs.h.
 #pragma once
 
@@ -23,12 +23,13 @@ public:
   static void rxUninit();
   static KvRxClass* g_pDesc;
 
-  virtual KvRxObjectPtr create() const;                   // one reference; null for an abstract class
-  void setConstructor(KvPseudoConstructor constructor);   // of an interface, by the module that implements it
-  virtual bool isDerivedFrom(const KvRxClass* cls) const; // itself counts; false for null
+  virtual KvRxObjectPtr create() const;                   // null for an abstract class
+  void setConstructor(KvPseudoConstructor constructor);   // for an interface, called by the module that implements it
+  virtual bool isDerivedFrom(const KvRxClass* cls) const; // true for the class itself, false for null
 
-  // --- protocol extensions of this very class; getX runs on any thread, also while others attach and detach
-  KvRxObjectPtr addX(KvRxClass* protocol, KvRxObject* extension); // answers the previous one
+  // --- protocol extensions attached to this class itself, not to its parents. getX may be called on any thread, even
+  // while other threads add and remove extensions.
+  KvRxObjectPtr addX(KvRxClass* protocol, KvRxObject* extension); // returns the previous one, or null
   KvRxObjectPtr delX(KvRxClass* protocol);
   KvRxObjectPtr getX(const KvRxClass* protocol) const;
 
@@ -53,13 +54,14 @@ private:
   friend void deleteKvRxClass(KvRxClass*);
 };
 
-// Makes and registers a class; a name that a living class has is refused with eAlreadyRegistered.
+// Creates and registers a class. Throws eAlreadyRegistered if the name is in use, and eNotInitialized while the root
+// layer is stopped.
 KvRxClass* newKvRxClass(const KvString& name, KvRxClass* parent, KvPseudoConstructor constructor, int dwgVersion,
                         int maintRelease, KvUInt32 proxyFlags, const KvString& dxfName, const KvString& appName,
                         KvAppNameCallback appNameCallback, KvUInt32 customFlags, void (*memberConstructor)(),
                         void* userData);
-void deleteKvRxClass(KvRxClass* cls); // unregisters, drops the extensions, releases the descriptor
+void deleteKvRxClass(KvRxClass* cls); // unregisters the class, releases its extensions and the descriptor
 
 KvSmartPtr<KvRxDictionary> kvrxClassDictionary();
-KvRxObjectPtr kvrxCreateObject(const KvString& className); // null when unknown or abstract
-KvRxModule* kvrxLoadingModule();                           // the module that is starting, or null
+KvRxObjectPtr kvrxCreateObject(const KvString& className); // null if the class is unknown or abstract
+KvRxModule* kvrxLoadingModule();                           // the module that is being started, or null

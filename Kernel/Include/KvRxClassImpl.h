@@ -1,5 +1,6 @@
-// The record behind a class descriptor. Also embedded by value in the table of built-in drawing classes; classes that
-// stand in for a missing application set its values from the drawing.
+// KvRxClassImpl: the implementation object of KvRxClass. The table of built-in classes of the database holds these
+// objects by value. Proxy classes, which replace the classes of a missing application, get their values from the
+// drawing.
 #pragma once
 
 #include "KvRxOverrule.h"
@@ -9,11 +10,11 @@
 
 class KvRxClassImpl {
 public:
-  // Mind the order: it is not that of newKvRxClass.
+  // Note that the order of the parameters differs from that of newKvRxClass.
   void init(KvRxModule* module, KvRxClass* parent, KvPseudoConstructor constructor, const KvString& name,
             const KvString& dxfName, const KvString& appName, KvAppNameCallback appNameCallback, int dwgVersion,
             int maintRelease, KvUInt32 proxyFlags, KvUInt32 customFlags, void (*memberConstructor)(), void* userData);
-  void reset(); // back to empty; drops extensions and overrule lists
+  void reset(); // clears all values, extensions and overrules
 
   KvString m_name;
   KvString m_dxfName;
@@ -29,8 +30,8 @@ public:
   void (*m_pMemberConstructor)() = nullptr;
   void* m_pUserData = nullptr;
 
-  // Both are read on any thread while modules and hosts change them.
-  using Extensions = std::vector<std::pair<KvSmartPtr<KvRxClass>, KvRxObjectPtr>>; // protocol and what stands for it
+  // Both may be read on any thread, even while another thread changes them.
+  using Extensions = std::vector<std::pair<KvSmartPtr<KvRxClass>, KvRxObjectPtr>>; // protocol and its extension
   KvSnapshot<Extensions> m_extensions;
   using Overrules = std::vector<KvSmartPtr<KvRxOverrule>>;
   KvSnapshot<std::shared_ptr<const Overrules>> m_overrules[KvRx::kVisibilityOverrule + 1]; // by kind

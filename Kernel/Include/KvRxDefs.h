@@ -1,4 +1,4 @@
-// The members that every runtime class has, declared and defined from one statement each:
+// Macros that declare and define the members that every runtime class has:
 //
 //   class Wheel : public KvRxObject {
 //   public:
@@ -14,7 +14,7 @@
 #include "KvRxObjectImpl.h"
 #include "KvSmartPtr.h"
 
-struct KvRxClassValues { // the registration statement of a class
+struct KvRxClassValues { // the values with which a class is registered
   const char* className;
   const char* file;
   int line;
@@ -28,17 +28,17 @@ struct KvRxClassValues { // the registration statement of a class
   KvUInt32 customFlags;
 };
 
-// The bodies behind the macros.
+// Called by the macros.
 void kvrxInitClass(KvRxClass*& desc, KvRxClass* parent, const KvRxClassValues& values, KvAppNameCallback callback);
 void kvrxUninitClass(KvRxClass*& desc, const KvRxClassValues& values);
-KvRxObjectPtr kvrxCreateOrThrow(const KvRxClass* desc); // eNotInitialized for an unregistered class
+KvRxObjectPtr kvrxCreateOrThrow(const KvRxClass* desc); // throws eNotInitialized for an unregistered class
 
 template<class X>
-KvSmartPtr<X> kvrxCast(const KvRxObject* object) { // null when the object is no X and nothing stands for it
+KvSmartPtr<X> kvrxCast(const KvRxObject* object) { // null if the object is neither an X nor has an extension for it
   return KvSmartPtr<X>(object ? static_cast<X*>(object->queryX(X::desc())) : nullptr, kKvRxAttach);
 }
 
-// For an object of class X whose parent is Parent.
+// Implements queryX for the class X with the parent class Parent.
 template<class X, class Parent> KvRxObject* kvrxQueryX(const X* object, const KvRxClass* cls) {
   if (!cls) return nullptr;
   if (cls == X::desc()) {
@@ -60,7 +60,7 @@ public:                                                                         
   KvRxClass* isA() const override;                                                                                     \
   KvRxObject* queryX(const KvRxClass* cls) const override;                                                             \
   static KvSmartPtr<X> cast(const KvRxObject* object) { return kvrxCast<X>(object); }                                  \
-  /* Throws for an unregistered class; null for an abstract one. */                                                    \
+  /* Throws eNotInitialized for an unregistered class. Null for an abstract class. */                                  \
   [[maybe_unused]] static KvSmartPtr<X> createObject();                                                                \
   static KvRxObjectPtr pseudoConstructor();                                                                            \
   [[maybe_unused]] static void rxInit();                                                                               \
@@ -85,16 +85,16 @@ public:                                                                         
   void X::rxUninit() { kvrxUninitClass(g_pDesc, kvrxValuesOf##X); }                                                    \
   static_assert(true, "")
 
-// A class with registration values of its own; X::pseudoConstructor is written by hand.
+// For a class with registration values of its own. X::pseudoConstructor has to be written by hand.
 #define KV_DEFINE_MEMBERS(X, Parent, ctor, dwgVer, maint, proxyFlags, name, dxfName, appName, customFlags)             \
   KV_DEFINE_MEMBERS_BODY(X, Parent, ctor, dwgVer, maint, proxyFlags, name, dxfName, appName, customFlags)
 
-// An abstract class with plain values, registered under its own name.
+// For an abstract class with default values, registered under its C++ name.
 #define KV_NO_CONS_DEFINE_MEMBERS(X, Parent)                                                                           \
   KvRxObjectPtr X::pseudoConstructor() { return KvRxObjectPtr(); }                                                     \
   KV_DEFINE_MEMBERS_BODY(X, Parent, nullptr, 0, 0, 0, L"" #X, L"", L"", 0)
 
-// A class that can be created; Impl is what the constructor makes (KvRxObjectImpl<...>).
+// For a class that can be created. Impl is the class of the created objects (KvRxObjectImpl<...>).
 #define KV_CONS_DEFINE_MEMBERS(X, Parent, Impl)                                                                        \
   KvRxObjectPtr X::pseudoConstructor() { return KvRxObjectPtr(Impl::createObject().detach(), kKvRxAttach); }           \
   KV_DEFINE_MEMBERS_BODY(X, Parent, X::pseudoConstructor, 0, 0, 0, L"" #X, L"", L"", 0)

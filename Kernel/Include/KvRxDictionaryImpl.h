@@ -1,6 +1,6 @@
-// KvRxDictionaryImpl<Less, Mutex>: the dictionary of the library. Less orders the keys (std::less<KvString> or
-// KvString::lessnocase), Mutex guards them (KvMutexAux, KvSharedMutex, or KvNoMutex).
-// Create it as KvRxObjectImpl<KvRxDictionaryImpl<...>, KvRxDictionary>.
+// KvRxDictionaryImpl<Less, Mutex>: the implementation of KvRxDictionary. Less orders the keys (std::less<KvString> or
+// KvString::lessnocase), Mutex protects them (KvMutexAux, KvSharedMutex or KvNoMutex). Create it with
+// KvRxObjectImpl<KvRxDictionaryImpl<...>, KvRxDictionary>.
 #pragma once
 
 #include "KvArray.h"
@@ -87,16 +87,16 @@ public:
   KvSmartPtr<KvRxDictionaryIterator> newIterator(KvRx::DictIterType type = KvRx::kDictSorted) override;
   bool caseSensitive() const override { return Less()(KvString(L"A"), KvString(L"a")); }
 
-protected: // for dictionaries that give out ids in their own way
+protected: // for derived dictionaries that assign ids differently
   struct Item {
-    KvString key; // stays when the entry is removed
+    KvString key; // kept when the entry is removed
     KvRxObjectPtr value;
-    KvUInt32 stamp = 0; // tells entries apart that had the same id; 0: removed
+    KvUInt32 stamp = 0; // distinguishes successive entries with the same id; 0: removed
   };
   class Iterator;
 
-  // These run under the writer's lock. Room for the next id is made before its key enters the index, so that a failure
-  // in between leaves no key without an item.
+  // Called with the mutex locked for writing. Memory for the next item is reserved before its key enters the index, so
+  // that a failure in between leaves no key without an item.
   KvUInt32 nextId() {
     if (!m_freeIds.empty()) return m_freeIds.back();
     if (m_items.size() == m_items.capacity()) m_items.reserve(m_items.size() * 2 + 8);
@@ -115,7 +115,7 @@ protected: // for dictionaries that give out ids in their own way
   KvRxObjectPtr removeItem(KvUInt32 id) {
     Item& item = m_items[id];
     KvRxObjectPtr value = std::move(item.value);
-    if (!item.stamp) return value; // stored under the id of a removed entry
+    if (!item.stamp) return value; // a value stored under the id of a removed entry
     m_index.remove(item.key, id);
     item.stamp = 0;
     if (id + 1 == m_items.size())
@@ -126,13 +126,14 @@ protected: // for dictionaries that give out ids in their own way
   }
 
   std::vector<Item> m_items;       // by id
-  std::vector<KvUInt32> m_freeIds; // the latest is reused first
+  std::vector<KvUInt32> m_freeIds; // the last one is reused first
   KvNameIndex<Less> m_index;
   KvUInt32 m_nextStamp = 1;
   mutable Mutex m_mutex;
 };
 
-// Locks for one step only and finds its way by key and id, so that the walking thread may change the dictionary.
+// Locks the dictionary only during a step and finds its position again by key and id, so that the dictionary may be
+// changed during an iteration.
 template<class Less, class Mutex> class KvRxDictionaryImpl<Less, Mutex>::Iterator : public KvRxDictionaryIterator {
 public:
   Iterator(KvRxDictionaryImpl* dictionary, KvRx::DictIterType type)
@@ -153,7 +154,7 @@ public:
       takeById(m_type == KvRx::kDictById ? KvInt64(m_id) + 1 : KvInt64(m_id) - 1);
     return !done();
   }
-  KvRxObjectPtr object() const override { // null when the entry was removed, also when another has its id now
+  KvRxObjectPtr object() const override { // null if the entry was removed, even if its id is reused
     if (done()) return KvRxObjectPtr();
     KvReaderLock lock(m_pDictionary->m_mutex);
     const auto& items = m_pDictionary->m_items;

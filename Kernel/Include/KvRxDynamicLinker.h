@@ -1,23 +1,25 @@
-// Loads modules by name. "QX_DbCore", "QX_DbCore.dll" and "libQX_DbCore.so" name the same module; it is looked for
-// among the loaded and the statically registered ones, then beside the root library, then in the folders the host has
-// added. While the root layer is stopped every load throws eNotInitialized.
+// KvRxDynamicLinker: loads modules by name. "QX_DbCore", "QX_DbCore.dll" and "libQX_DbCore.so" name the same module. It
+// is searched for among the loaded and the statically registered modules, then in the folder of the root library, then
+// in the folders added with addModuleFolder. All load functions throw eNotInitialized while the root layer is stopped.
 #pragma once
 
 #include "KvRxModule.h"
 
 class KvRxDynamicLinker {
 public:
-  // A module that cannot be loaded: empty pointer when silent, else KvError_FileNotFound. What the module's own start
-  // throws goes through; the module is then not loaded.
+  // If the module cannot be loaded, returns null if `silent` is true and throws KvError_FileNotFound otherwise. An
+  // exception from the module's initModule() is passed on, and the module is not loaded.
   KvSmartPtr<KvRxModule> loadModule(const KvString& name, bool silent = true);
-  // fromDrawing: the name comes from a file. Only plain names of registered modules and of those beside the root
-  // library are accepted, everything else answers an empty pointer.
+  // `fromDrawing` means that the name comes from a file and cannot be trusted. Then only registered modules and modules
+  // in the folder of the root library are loaded; for all others the function returns null and never throws
+  // KvError_FileNotFound.
   KvSmartPtr<KvRxModule> loadApp(const KvString& applicationName, bool silent, bool fromDrawing);
-  bool unloadModule(const KvString& name); // false: unknown or still referenced
+  bool unloadModule(const KvString& name); // false if it is not loaded or still referenced
   void addModuleFolder(const KvString& folder);
-  KvString ownFolder() const; // that of the root library, ending with a separator; empty when unknown
+  KvString ownFolder() const; // folder of the root library, ending with a separator; empty if unknown
 };
 
 KvRxDynamicLinker* kvrxDynamicLinker();
-// Null when it cannot be loaded; adds no reference. A creator stands for the module's file.
+// Returns null if the module cannot be loaded. Adds no reference. If a creator is given, it is called instead of
+// loading a file.
 KvRxModule* kvrxLoadModuleInternal(const KvString& name, KvRxModuleCreator creator);

@@ -1,4 +1,5 @@
-// Starting and stopping the root layer. Calls nest; the last stop unloads all modules and empties the registries.
+// Starting and stopping the root layer. Calls can be nested: only the last kvrxUninitialize unloads the modules and
+// empties the registries. The services must exist until then.
 #pragma once
 
 #include "KvTypes.h"
@@ -6,5 +7,5 @@
 class KvRxSystemServices;
 
 KvResult kvrxInitialize(KvRxSystemServices* services); // null: the built-in services
-void kvrxUninitialize();                               // eNotInitialized when called once too often
+void kvrxUninitialize();                               // throws eNotInitialized if the layer is not started
 KvRxSystemServices* kvrxSystemServices();              // null while stopped

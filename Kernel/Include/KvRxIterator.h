@@ -1,4 +1,4 @@
-// One rule for all iterators: for (; !it->done(); it->next()) use(it->object());
+// KvRxIterator: the base of all iterators, used as in: for (; !it->done(); it->next()) use(it->object());
 #pragma once
 
 #include "KvRxDefs.h"
@@ -7,7 +7,7 @@ class KvRxIterator : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvRxIterator);
   virtual bool done() const = 0;
-  virtual bool next() = 0;                  // true while an element is current after the step
+  virtual bool next() = 0;                  // false if there are no more elements
   virtual KvRxObjectPtr object() const = 0; // null past the end
 };
 

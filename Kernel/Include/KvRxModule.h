@@ -1,5 +1,5 @@
-// KvRxModule: the object that a loadable part of the library makes of itself. Its counter says whether it is in use;
-// the module loader decides about its life.
+// KvRxModule: the object that represents a loadable module. Its reference count only shows whether the module is in
+// use: the module loader destroys it.
 //
 //   class GearModule : public KvRxModule {
 //     void initModule() override { Gear::rxInit(); }
@@ -18,17 +18,17 @@ public:
   virtual void destroyModuleObject() = 0;
   virtual void initModule() = 0;
   virtual void uninitModule() = 0;
-  virtual KvString moduleFileName() = 0; // full path of the shared object; empty when unknown
+  virtual KvString moduleFileName() = 0; // full path of the shared object; empty if unknown
 };
 
 using KvRxModuleCreator = KvRxModule* (*)(void** handle);
 void kvrxRegisterStaticModule(const char* name, KvRxModuleCreator creator); // a module linked into the program
 KvString kvrxModuleFileName(void* handle);                                  // empty for null
 
-// The one object of a module: Module with its use count and the handle of its file.
+// The only object of a module: adds the reference count and the handle of the shared object to the class Module.
 template<class Module> class KvRxModuleImpl : public Module {
 public:
-  static KvRxModule* createModuleObject(void** handle) { // takes the handle over when it makes the object
+  static KvRxModule* createModuleObject(void** handle) { // takes over the handle when it creates the object
     if (!s_pModule) s_pModule = new KvRxModuleImpl(handle ? std::exchange(*handle, nullptr) : nullptr);
     return s_pModule;
   }
@@ -52,9 +52,9 @@ private:
   void* m_pHandle;
 };
 
-constexpr int kKvRxApiVersion[4] = {26, 11, 0, 0}; // of the root library that a module is built against
+constexpr int kKvRxApiVersion[4] = {26, 11, 0, 0}; // a module built for another version is not loaded
 
-// The entry points of a module's shared object.
+// Defines the entry points of a module's shared object.
 #define KV_DEFINE_MODULE(Module)                                                                                       \
   extern "C" void kvrxGetAPIVersion(int& major, int& minor, int& revision, int& build) {                               \
     major = kKvRxApiVersion[0], minor = kKvRxApiVersion[1], revision = kKvRxApiVersion[2], build = kKvRxApiVersion[3]; \

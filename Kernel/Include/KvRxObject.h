@@ -1,6 +1,6 @@
-// KvRxObject: base of every runtime object. Says what an object is, answers for protocols, and is reference counted in
-// the way chosen where it is created (KvRxObjectImpl counts, KvStaticRxObject does not).
-// Always the first base of a runtime class.
+// KvRxObject: the base of all runtime objects, with run-time class information, protocol extensions and reference
+// counting. How an object is counted is chosen where it is created: KvRxObjectImpl counts references, KvStaticRxObject
+// does not. KvRxObject must always be the first base class.
 #pragma once
 
 #include "KvAlloc.h"
@@ -17,18 +17,20 @@ public:
   KvRxObject& operator=(const KvRxObject&) = delete;
 
   virtual ~KvRxObject();
-  // This object when it is of the class, else the extension that stands for it; one reference added. Null when neither.
+  // Returns this object if it is of class `cls`, else the extension attached for `cls`, else null. Adds a reference to
+  // the result.
   virtual KvRxObject* queryX(const KvRxClass* cls) const;
-  // Only an extension attached to the object's class or a base of it; one reference added, or null.
+  // Returns the extension attached for `protocol` to the object's class or one of its parents, never the object itself.
+  // Adds a reference to the result. Null if there is none.
   virtual KvRxObject* x(const KvRxClass* protocol) const;
   virtual KvRxClass* isA() const;
   virtual void addRef() = 0;
   virtual void release() = 0;
-  virtual long numRefs() const; // 1 for objects that do not count
-  virtual KvRxObjectPtr clone() const;
-  virtual void copyFrom(const KvRxObject* source); // eNotImplemented here
-  virtual KvRx::Ordering comparedTo(const KvRxObject* other) const;
-  virtual bool isEqualTo(const KvRxObject* other) const;
+  virtual long numRefs() const;                    // 1 for objects that are not counted
+  virtual KvRxObjectPtr clone() const;             // throws eNotImplemented if the class cannot be created or copied
+  virtual void copyFrom(const KvRxObject* source); // throws eNotImplemented unless overridden
+  virtual KvRx::Ordering comparedTo(const KvRxObject* other) const; // kNotOrderable unless overridden
+  virtual bool isEqualTo(const KvRxObject* other) const;            // only to itself unless overridden
 
   bool isKindOf(const KvRxClass* cls) const; // false for null
   static KvRxClass* desc() { return g_pDesc; }

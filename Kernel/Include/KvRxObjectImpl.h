@@ -1,7 +1,7 @@
-// How runtime objects are counted is decided where they are created:
-//   KvRxObjectImpl<T>::createObject()  a heap object that goes with its last reference
-//   KvStaticRxObject<T>                a variable, a member or a base; references do not govern its life
-//   KvObjectWithImpl<T, TImpl>         T with its implementation object inside, counted by T or by one of the above
+// How a runtime object is counted is chosen where it is created:
+//   KvRxObjectImpl<T>::createObject()  a heap object, deleted with its last reference
+//   KvStaticRxObject<T>                a variable, a member or a base class; references do not affect its lifetime
+//   KvObjectWithImpl<T, TImpl>         T together with its implementation object, counted by T or by one of the above
 #pragma once
 
 #include "KvAssert.h"
@@ -10,7 +10,7 @@
 
 template<class T, class TInterface = T> class KvRxObjectImpl : public T {
 public:
-  template<class... Args> // for T's constructor
+  template<class... Args> // the arguments are passed to the constructor of T
   static KvSmartPtr<TInterface> createObject(Args&&... args) {
     return KvSmartPtr<TInterface>(new KvRxObjectImpl(std::forward<Args>(args)...), kKvRxAttach);
   }
@@ -26,7 +26,7 @@ public:
 
 protected:
   KV_HEAP_OPERATORS();
-  template<class... Args> // without arguments: plain fields of a class that has no constructor start at zero
+  template<class... Args> // without arguments, members of a class that has no constructor are set to zero
   explicit KvRxObjectImpl(Args&&... args) : T(std::forward<Args>(args)...) {}
 
 private:
@@ -41,12 +41,13 @@ public:
   void release() override {}
 };
 
-// TInterface keeps a pointer m_pImpl, given to its protected constructor, and deletes what it still finds there.
+// TInterface stores the pointer passed to its protected constructor in m_pImpl, and its destructor deletes m_pImpl. It
+// is set to null here before that happens.
 template<class TInterface, class TImpl> class KvObjectWithImpl : public TInterface {
 public:
   KvObjectWithImpl() : TInterface(&m_Impl) {}
   ~KvObjectWithImpl() override { this->m_pImpl = nullptr; }
-  static KvSmartPtr<TInterface> createObject() { // for classes that count themselves, starting at one
+  static KvSmartPtr<TInterface> createObject() { // for classes with a reference count of their own that starts at 1
     return KvSmartPtr<TInterface>(new KvObjectWithImpl, kKvRxAttach);
   }
 

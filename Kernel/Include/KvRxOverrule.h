@@ -1,5 +1,6 @@
-// KvRxOverrule: stands in for operations of other classes' objects. The database asks for the first applicable overrule
-// of a kind before it runs an object's own operation; an overrule goes on with next().
+// KvRxOverrule: replaces or extends operations of objects of other classes. Before the database runs an operation of an
+// object, it looks for the first applicable overrule of the matching kind and calls that instead. The overrule calls
+// next() to continue with the following one.
 #pragma once
 
 #include "KvRxDefs.h"
@@ -24,16 +25,17 @@ public:
   KV_DECLARE_MEMBERS(KvRxOverrule);
   virtual bool isApplicable(const KvRxObject* subject) const = 0;
 
-  static std::atomic<bool> s_bIsOverruling; // the switch; false at start
+  static std::atomic<bool> s_bIsOverruling; // switches all overrules on; false at first
   static bool isOverruling() { return s_bIsOverruling.load(std::memory_order_relaxed); }
 
-  // For the class and all derived from it, also those registered later. Newest first unless atEnd. A removed overrule
-  // may still get calls that are in progress; their callers hold it.
+  // An overrule applies to the class and all derived classes, including those registered later. The newest one comes
+  // first unless `atEnd`. A removed overrule may still be called by operations in progress, which hold a reference to
+  // it. Both throw eInvalidInput for an unknown kind, and addOverrule also for null.
   static void addOverrule(KvRxClass* cls, KvRxOverrule* overrule, int kind, bool atEnd = false);
   static void removeOverrule(KvRxClass* cls, KvRxOverrule* overrule, int kind);
 
-  // Null when there is none, or while overruling is switched off. Keep the pointer for the call: another thread may
-  // remove the overrule meanwhile. Kind is the class that overrules of this kind derive from.
+  // Returns null if there is none or overruling is switched off. Hold the pointer during the call, since another thread
+  // may remove the overrule meanwhile. `Kind` is the base class of the overrules of this kind.
   template<class Kind> static KvSmartPtr<Kind> first(const KvRxObject* subject, int kind) {
     return isOverruling() ? as<Kind>(applicableFrom(nullptr, subject, kind)) : KvSmartPtr<Kind>();
   }
@@ -41,7 +43,7 @@ public:
     return current ? as<Kind>(applicableFrom(current, subject, kind)) : KvSmartPtr<Kind>();
   }
 
-  // Called when a class comes and goes.
+  // Called when a class is registered and unregistered.
   static void inheritOverrules(KvRxClass* cls);
   static void dropOverrules(KvRxClass* cls);
 

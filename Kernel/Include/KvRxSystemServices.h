@@ -1,5 +1,6 @@
-// What the library asks of the system: files, messages, code page, user, GUIDs. A host derives from KvRxSystemServices,
-// or from KvRxStdServices (everything for Linux) to change a part.
+// KvRxSystemServices: what the library needs from the operating system: files, messages, code page, user name and
+// GUIDs. An application derives from it, or from KvRxStdServices, the complete implementation for Linux, to change a
+// part.
 #pragma once
 
 #include "KvCodePage.h"
@@ -11,8 +12,8 @@
 
 class KvStreamBuf;
 
-// The arguments of a message: text, whole number or real, each with its kind, so that a wrong or missing one is
-// harmless.
+// The arguments of a message: texts, integers and reals. Each is stored with its type, so that a wrong or missing one
+// does no harm.
 using KvMsgArg = std::variant<KvString, KvInt64, double>;
 class KvMsgArgs : public std::vector<KvMsgArg> {
 public:
@@ -39,14 +40,15 @@ class KvRxSystemServices {
 public:
   virtual ~KvRxSystemServices();
   virtual bool isFileAccessible(const KvString& path, KvUInt32 access) = 0; // false for a folder
-  // KvError_FileNotFound for a missing file, a text error for every other failure; never an empty pointer.
-  // kCreateAlways leaves streams that read the old file their content.
+  // Never returns null. Throws KvError_FileNotFound for a missing file, and a KvError with a text for every other
+  // failure. If kCreateAlways replaces a file, streams that have it open keep reading the old content.
   virtual KvSmartPtr<KvStreamBuf> openFile(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share,
                                            Kvg::FileCreationDisposition disposition) = 0;
   virtual KvUInt64 fileStamp(const KvString& path) = 0;     // changes when the file changes; 0 = no file
   virtual KvUInt32 fileTimeStamp(const KvString& path) = 0; // last modification, seconds since 1970; 0 = no file
   virtual KvUInt64 fileSize(const KvString& path) = 0;      // 0 = no file
-  // Numbers below 500 are result codes. The place of a missing argument stays empty; no such number: "Message <n>".
+  // Numbers below 500 are result codes. A missing argument is left out of the text. An unknown number gives "Message
+  // <n>".
   virtual KvString formatMessageArgs(KvUInt32 number, const KvMsgArgs& args) = 0;
   template<class... A> KvString formatMessage(KvUInt32 number, const A&... args) {
     return formatMessageArgs(number, KvMsgArgs::of(args...));
@@ -73,7 +75,8 @@ private:
   KvCodePageId m_codePage = kCpAnsi1252;
 };
 
-// Puts a finished file in the place of another one, which need not exist and leaves it its access rights and links.
-// Until this succeeds the old file stays whole, and who has it open keeps its content. Errors as openFile.
+// Renames the finished file `from` to `to`. An existing file `to` is replaced: the new one takes over its access
+// rights, and a symbolic link to it stays. Until this succeeds, the old file is unchanged, and streams that have it
+// open keep its content. Throws the same errors as openFile.
 void kvReplaceFile(const KvString& from, const KvString& to);
-bool kvRemoveFile(const KvString& path); // false when it is not gone by this
+bool kvRemoveFile(const KvString& path); // false if the file was not removed

@@ -1,4 +1,4 @@
-// Values with a type that is known at run time. A class T becomes a value type by saying its name:
+// Values whose type is known at run time. A class T becomes a value type by defining its name:
 //
 //   static const KvChar* T::valueTypeName();
 //
@@ -12,19 +12,20 @@
 
 class KvRxValue;
 
-// How values of one type are kept. `value` and `source` point to a value, `place` to storage of valueSize() bytes.
+// Describes how values of one type are stored. `value` and `source` point to a value, `place` to storage of valueSize()
+// bytes.
 class KvRxValueType : public KvRxClass {
 public:
   virtual size_t valueSize() const = 0;
   virtual void copyTo(void* place, const void* source) const = 0;
   virtual void destroy(void* value) const = 0;
   virtual bool equal(const void* a, const void* b) const = 0;
-  virtual KvString toString(const void* value) const = 0; // empty when the type has no text form; null: KvError
+  virtual KvString toString(const void* value) const = 0; // empty if the type has no text form; throws for null
   virtual KvRxValue createValue() const = 0;              // a default value
 
   template<class T> struct Desc {
-    static KvRxValueType* value(); // made by the first call and entered into the class dictionary
-    static void del();             // takes it out; values that are left keep their type
+    static KvRxValueType* value(); // created and registered as a class by the first call
+    static void del();             // unregisters the type; existing values keep it
 
   private:
     static inline std::mutex s_mutex;
@@ -47,7 +48,7 @@ public:
 
   KvRxValueType* type() const { return m_type.get(); } // null when empty
   const void* data() const { return isInline() ? m_inline : m_pHeap; }
-  bool operator==(const KvRxValue& other) const; // of the same type and equal
+  bool operator==(const KvRxValue& other) const; // false for different types
 
 private:
   KvRxValue(KvRxValueType* type, const void* source);

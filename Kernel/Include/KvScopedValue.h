@@ -1,4 +1,4 @@
-// KvScopedValue: gives a variable a value, and its former one back at the end of the scope.
+// KvScopedValue: sets a variable, and restores its previous value at the end of the scope.
 #pragma once
 
 #include <type_traits>

@@ -1,6 +1,6 @@
-// KvScratchStream: bytes that are written to be read back at once, as the fields of an object on their way to its copy.
-// A plain value without virtual calls. The bytes lie in one piece, and a few hundred of them take no allocation.
-// Reading or seeking past the end throws eEndOfData, and leaves the position where it was.
+// KvScratchStream: a temporary stream for data that is read back at once, such as the fields of an object while it is
+// copied. It has no virtual functions. The bytes are stored in one block, and the first few hundred need no allocation.
+// Reading or seeking past the end throws eEndOfData and leaves the position unchanged.
 #pragma once
 
 #include "KvAlloc.h"
@@ -23,13 +23,13 @@ public:
     if (from != KvDb::kSeekFromStart && from != KvDb::kSeekFromCurrent && from != KvDb::kSeekFromEnd)
       fail(eInvalidInput);
     const KvUInt64 start = from == KvDb::kSeekFromStart ? 0 : from == KvDb::kSeekFromEnd ? m_length : m_position;
-    const KvUInt64 target = start + static_cast<KvUInt64>(offset); // before the start: wraps to beyond any end
+    const KvUInt64 target = start + static_cast<KvUInt64>(offset); // a position before the start wraps to a huge value
     if (target > m_length) fail(eEndOfData);
     return m_position = target;
   }
   void truncate() { m_length = m_position; }
 
-  // --- data. Inlined, a value of known size is one move.
+  // --- data; inlined, so that copying a value of known size needs no function call
   [[gnu::always_inline]] KvUInt8 getByte() { return *toRead(1); }
   [[gnu::always_inline]] void putByte(KvUInt8 value) { *toWrite(1) = value; }
   [[gnu::always_inline]] void getBytes(void* buffer, KvUInt32 n) {

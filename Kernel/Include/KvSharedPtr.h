@@ -1,5 +1,5 @@
-// KvSharedPtr<T>: shared ownership of objects that do not count themselves. The count is plain: all copies that share
-// an object belong to one thread at a time.
+// KvSharedPtr<T>: shared ownership of objects without a reference count of their own. The count is not atomic: only one
+// thread at a time may use the copies that share an object.
 #pragma once
 
 #include "KvAlloc.h"

@@ -1,6 +1,6 @@
-// Smart pointers to runtime objects. KvRxObjectPtr holds any object, KvSmartPtr<T> one of class T. A pointer built from
-// an object of another static class asks the object for T and throws KvError_NotThatKindOfClass when it has none;
-// T::cast() asks without throwing.
+// Smart pointers to runtime objects. KvRxObjectPtr holds any object, KvSmartPtr<T> one of class T. Converting a pointer
+// to another class calls queryX() for T, and throws KvError_NotThatKindOfClass if the object is not a T and has no
+// extension for it. T::cast() returns null instead of throwing.
 #pragma once
 
 #include "KvTypes.h"
@@ -14,10 +14,10 @@ template<class T> class KvSmartPtr;
 
 enum KvRxObjMod { kKvRxAttach = 0 }; // take over a reference that the caller owns
 
-// The steps that need a complete KvRxObject, once for all pointers.
+// These functions need the complete class KvRxObject; the pointers do not.
 inline void kvrxAddRef(KvRxObject* object);
 inline void kvrxRelease(KvRxObject* object);
-KvRxObject* kvrxQueryXOrThrow(const KvRxObject* object, const KvRxClass* cls); // null only for a null object
+KvRxObject* kvrxQueryXOrThrow(const KvRxObject* object, const KvRxClass* cls); // returns null only for a null object
 
 class KvSmartPtrBase {
 public:
@@ -82,11 +82,11 @@ public:
   KvSmartPtr(const T* object, KvRxObjMod) : KvSmartPtrBase(object) {}
   KvSmartPtr(const KvSmartPtr& other) : KvSmartPtrBase(other.m_pObject) { internalAddRef(); }
   KvSmartPtr(KvSmartPtr&& other) noexcept : KvSmartPtrBase(other.detachBase()) {}
-  // From another static class: checked.
+  // From a pointer to another class: checked at run time.
   KvSmartPtr(const KvRxObjectPtr& other) { internalQueryX(other.get()); }
   template<class U>
   requires(!std::same_as<U, T>) KvSmartPtr(const KvSmartPtr<U>& other) {
-    if constexpr (std::is_base_of_v<T, U>) { // known without asking the object
+    if constexpr (std::is_base_of_v<T, U>) { // needs no check at run time
       m_pObject = other.base();
       internalAddRef();
     } else {
@@ -94,7 +94,7 @@ public:
     }
   }
   template<class U>
-  requires(!std::same_as<U, T>) KvSmartPtr(KvSmartPtr<U>&& other) { // takes the reference over where it can
+  requires(!std::same_as<U, T>) KvSmartPtr(KvSmartPtr<U>&& other) { // takes over the reference if possible
     if constexpr (!std::is_base_of_v<T, U>)
       if (!other.isNull() && !other->isKindOf(T::desc())) {
         internalQueryX(other.base());
@@ -125,8 +125,8 @@ public:
     release();
     return *this;
   }
-  KvSmartPtr& operator=(const KvRxObjectPtr& other) { // empty when the object is refused
-    const KvRxObjectPtr source(other);                // it may live in the object that goes
+  KvSmartPtr& operator=(const KvRxObjectPtr& other) { // null if this throws
+    const KvRxObjectPtr source(other);                // `other` may be a member of the object that is released
     release();
     internalQueryX(source.get());
     return *this;
@@ -144,7 +144,7 @@ public:
   template<class U>
   requires(!std::same_as<U, T>) KvSmartPtr& operator=(KvSmartPtr<U>&& other) {
     KvSmartPtr<U> source(std::move(other));
-    if (!std::is_base_of_v<T, U>) release(); // empty when the object is refused
+    if (!std::is_base_of_v<T, U>) release(); // null if this throws
     return *this = KvSmartPtr(std::move(source));
   }
 
@@ -152,7 +152,7 @@ public:
   T* operator->() const { return get(); }
   T& operator*() const { return *get(); }
   operator T*() const { return get(); }
-  KvRxObject* base() const { return m_pObject; } // also while T is incomplete
+  KvRxObject* base() const { return m_pObject; } // also works while T is incomplete
   void release() {
     if (KvRxObject* old = detachBase()) kvrxRelease(old);
   }

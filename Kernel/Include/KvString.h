@@ -1,7 +1,9 @@
-// KvString: text as the library keeps it, one Unicode character an element. One pointer wide; copies share their text
-// until one of them changes. The text ends at the first zero element.
-// KvConstString: a constant text for use before and during static initialisation.
-// KvAnsiString: 8-bit text of a code page, as files hold it.
+// KvString: the text class of the library, with one Unicode character in each element. It is one pointer wide, and
+// copies share their text until one of them changes. The text ends at the first zero element.
+//
+// KvConstString: a constant text that can be used before and during static initialisation.
+//
+// KvAnsiString: 8-bit text in a code page, as files store it.
 #pragma once
 
 #include "KvCodePage.h"
@@ -37,7 +39,7 @@ public:
   KvString(const KvChar* text, int length);
   explicit KvString(KvChar ch, int repeat = 1);
   KvString(const KvConstString& text) : KvString(text.c_str(), text.getLength()) {}
-  KvString(const char* text, KvCodePageId); // bytes invalid in the page become U+FFFD
+  KvString(const char* text, KvCodePageId); // invalid bytes become U+FFFD
   KvString(const char* text, int length, KvCodePageId);
   KvString(const KvAnsiString&);
   KvString(const KvString& other) noexcept : m_text(other.m_text) { addref(); }
@@ -61,27 +63,28 @@ public:
   std::string toUtf8() const;
   static KvString fromUtf16(const void* bytes, size_t units); // little-endian units, need not be aligned
   std::u16string toUtf16() const;
-  int utf16Length() const; // what stored count fields mean
+  int utf16Length() const; // in 16-bit units, as files count it
 
   // --- reading
   int getLength() const { return header()->length; }
   bool isEmpty() const { return getLength() == 0; }
   const KvChar* c_str() const { return m_text; }
   operator const KvChar*() const { return m_text; }
-  KvChar getAt(int index) const { // KvError_InvalidIndex outside the text
+  KvChar getAt(int index) const { // throws KvError_InvalidIndex outside the text
     if (index < 0 || index >= getLength()) throwInvalidIndex();
     return m_text[index];
   }
   KvChar operator[](std::integral auto index) const { return getAt(static_cast<int>(index)); }
 
-  // --- comparing: exact, or with case ignored. Neither depends on the host's locale.
+  // --- comparing: exactly, or ignoring case. The result does not depend on the locale.
   int compare(const KvChar*) const;
   int iCompare(const KvChar*) const;
   struct lessnocase {
     bool operator()(const KvString& a, const KvString& b) const { return a.iCompare(b) < 0; }
   };
 
-  // --- parts and places; counts are clamped, a place not found is -1
+  // --- substrings and searching. Positions and counts are limited to the text. The search functions return -1 if there
+  // is no match.
   KvString left(int n) const;
   KvString right(int n) const;
   KvString mid(int from) const;
@@ -92,13 +95,14 @@ public:
   int reverseFind(KvChar) const;
 
   // --- changing
-  void setAt(int index, KvChar);
+  void setAt(int index, KvChar); // throws KvError_InvalidIndex outside the text
   KvString& operator+=(const KvString&);
   KvString& operator+=(const KvChar*);
   KvString& operator+=(const KvConstString& text) { return *this += text.c_str(); }
   KvString& operator+=(KvChar);
-  int replace(KvChar from, KvChar to);               // these four answer how many were replaced or removed,
-  int replace(const KvChar* from, const KvChar* to); // or the new length
+  // These return how many matches were replaced or removed; insert and deleteChars return the new length.
+  int replace(KvChar from, KvChar to);
+  int replace(const KvChar* from, const KvChar* to);
   int remove(KvChar);
   int insert(int index, const KvChar*);
   int deleteChars(int index, int n = 1);
@@ -109,7 +113,7 @@ public:
   KvString& trimLeft(KvChar);
   KvString& trimRight(KvChar);
   void empty() { *this = KvString(); }
-  KvString& format(const KvChar* fmt, ...); // replaces the text; text arguments are "%ls" and c_str()
+  KvString& format(const KvChar* fmt, ...); // replaces the text; pass texts as "%ls" with c_str()
   KvString& formatV(const KvChar* fmt, va_list);
 
 private:
@@ -136,7 +140,7 @@ private:
   [[noreturn]] static void throwInvalidIndex();
   static KvChar* newText(int length, int capacity); // one reference, length set, closing zero written
   static void freeText(KvChar*);
-  KvChar* writable(int length); // own text with room for `length`, its length set, old elements kept
+  KvChar* writable(int length); // an unshared text of this length with the old characters
   KvString& append(const KvChar*, int length);
   KvString& mapCharacters(KvChar (*map)(KvChar));
 
@@ -166,7 +170,7 @@ KV_STRING_COMPARISON(>)
 KV_STRING_COMPARISON(<=)
 KV_STRING_COMPARISON(>=)
 #undef KV_STRING_COMPARISON
-// Pairs and containers compare with this one; without it they would compare the addresses of the texts.
+// Used when pairs and containers are compared, which would otherwise compare the addresses of the texts.
 inline std::strong_ordering operator<=>(const KvString& a, const KvString& b) { return a.compare(b.c_str()) <=> 0; }
 
 class KvAnsiString {
@@ -174,7 +178,7 @@ public:
   KvAnsiString() = default;
   KvAnsiString(const char* text, KvCodePageId);
   KvAnsiString(const char* text, int length, KvCodePageId);
-  explicit KvAnsiString(const KvString&, KvCodePageId = kCpInternal); // what the page lacks becomes "\U+XXXX"
+  explicit KvAnsiString(const KvString&, KvCodePageId = kCpInternal); // missing characters become "\U+XXXX"
   const char* c_str() const { return m_text.c_str(); }
   operator const char*() const { return c_str(); }
   int getLength() const { // in bytes
@@ -185,6 +189,6 @@ public:
   bool operator==(const KvAnsiString&) const = default;
 
 private:
-  std::string m_text; // of kCpUtf16: with a closing zero byte of its own
+  std::string m_text; // in kCpUtf16 with an additional closing zero byte
   KvCodePageId m_codePage = kCpUndefined;
 };

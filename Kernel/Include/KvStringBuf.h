@@ -1,5 +1,5 @@
-// KvStringBuf: text lines over a stream, for definition files such as linetypes. Create it as
-// KvRxObjectImpl<KvStringBuf> and give it a stream. The static operations write such a file.
+// KvStringBuf: reads lines of text from a stream, for definition files such as those of linetypes. Create it with
+// KvRxObjectImpl<KvStringBuf>::createObject() and call init(). The static functions write such a file.
 #pragma once
 
 #include "KvCodePage.h"
@@ -13,14 +13,14 @@ public:
   static CharFormat DefaultUTF16Type() { return kUtf16LE; }
   static CharFormat DefaultUTF32Type() { return kUtf32LE; }
 
-  // Reads on from the stream's position. kDetect goes by the byte-order mark; without one the text is UTF-8 when all of
-  // it is valid, else of the code page. Code page 0 is the system's.
+  // Starts reading at the current position of the stream. kDetect uses the byte-order mark; without one, the text is
+  // read as UTF-8 if all of it is valid, otherwise in the code page. kCpUndefined stands for the system's code page.
   void init(KvStreamBuf* stream, CharFormat format = kDetect, KvCodePageId codePage = kCpUndefined);
-  // The next line without its end (LF, CR LF or CR); false at the end. eInvalidInput for a line of more than a million
-  // characters.
+  // Reads the next line, without the LF, CR LF or CR at its end. Returns false at the end of the stream. Throws
+  // eInvalidInput for a line of more than a million characters.
   bool getString(KvString& line);
 
-  static void WriteUnicodeHeader(CharFormat format, KvStreamBuf* stream); // nothing for kDetect and kAnsi
+  static void WriteUnicodeHeader(CharFormat format, KvStreamBuf* stream); // nothing if kDetect or kAnsi
   static void WriteString(CharFormat format, KvStreamBuf* stream, const KvString& text);
   static void WriteNL(CharFormat format, KvStreamBuf* stream, bool withCR);
 
@@ -33,7 +33,7 @@ private:
   CharFormat m_format = kAnsi;
   KvCodePageId m_codePage = kCpUndefined;
   std::vector<KvUInt8> m_buffer; // read ahead
-  size_t m_next = 0;             // in it
+  size_t m_next = 0;             // index of the next byte in m_buffer
   bool m_isAfterCR = false;
   std::vector<char> m_line; // units of the line, little-endian
 };

@@ -6,12 +6,12 @@
 #include <mutex>
 #include <shared_mutex>
 
-unsigned kvThreadsCounter();     // above 1: more than one thread may be inside the library
-void kvThreadsStart(unsigned n); // a thread pool or a host announces n workers
+unsigned kvThreadsCounter();     // above 1 if several threads may use the library
+void kvThreadsStart(unsigned n); // called by a thread pool or an application that starts n threads
 void kvThreadsStop(unsigned n);
-KvUInt32 kvGetCurrentThreadId(); // small and stable
+KvUInt32 kvGetCurrentThreadId(); // a small number; stays the same for the life of the thread
 
-// May be taken again by its holder: events are fired from inside event callbacks.
+// A recursive mutex, because events are fired from inside event callbacks.
 class KvMutex {
 public:
   void lock() { m_mutex.lock(); }
@@ -47,8 +47,8 @@ private:
   KvMutex& m_mutex;
 };
 
-// Holds new readers back while a writer waits for those before it, who would otherwise never all be gone. A reader
-// therefore does not begin to read again while it reads.
+// Stops new readers while a writer waits for the current ones, so that the writer is not kept waiting for ever. A
+// thread that is reading must therefore not start to read again.
 class KvWriterGate {
 public:
   void pass() {
@@ -67,7 +67,7 @@ private:
   std::mutex m_mutex;
 };
 
-// A reader/writer lock whose writers do not starve.
+// A reader/writer lock in which readers cannot keep a writer waiting for ever.
 class KvSharedMutex {
 public:
   void lock() {
@@ -85,8 +85,8 @@ private:
   KvWriterGate m_gate;
 };
 
-// A reader/writer lock that is free while one thread is counted. Taken only through the guards below, which release
-// exactly what they took, whatever the count says by then.
+// A reader/writer lock that does nothing while kvThreadsCounter() is 1. Use it only through the guards below: they
+// unlock only what they have locked, even if the count has changed meanwhile.
 class KvMutexAux {
 public:
   bool lock() { return kvThreadsCounter() > 1 && (m_mutex.lock(), true); }
@@ -98,7 +98,7 @@ private:
   KvSharedMutex m_mutex;
 };
 
-// Guards over KvMutexAux or KvSharedMutex (always locked).
+// Guards for KvMutexAux, and for KvSharedMutex, which is always locked.
 template<class Mutex> class KvWriterLock {
 public:
   explicit KvWriterLock(Mutex& mutex) : m_pMutex(&mutex) {

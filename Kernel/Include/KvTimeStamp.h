@@ -1,6 +1,6 @@
-// KvTimeStamp: a moment, or a time that has passed, as a day number and the milliseconds of the day. Days are Julian
-// days that change at midnight: 1 January 2000 is day 2451545. Passed times count days from 0. Results outside the
-// range of the type throw eOutOfRange and change nothing.
+// KvTimeStamp: a date and time, or a duration, as a day number and the milliseconds of the day. Dates are Julian days
+// that change at midnight: 1 January 2000 is day 2451545. Durations count days from 0. An operation whose result is out
+// of range throws eOutOfRange and changes nothing.
 #pragma once
 
 #include "KvTypes.h"
@@ -16,19 +16,19 @@ public:
 
   KvUInt32 julianDay() const { return m_julianDay; }
   KvUInt32 msecsPastMidnight() const { return m_msecs; }
-  void setJulianDate(KvUInt32 day, KvUInt32 msecs); // eInvalidInput when msecs are a day or more
-  double julianFraction() const;                    // the day and its passed part: 2451544.91568
+  void setJulianDate(KvUInt32 day, KvUInt32 msecs); // throws eInvalidInput if msecs is a day or more
+  double julianFraction() const;                    // the day and the fraction of it: 2451544.91568
   void setJulianFraction(double days);
 
   void getDate(short& month, short& day, short& year) const;
-  void setDate(short month, short day,
-               short year); // the time of day stays; eInvalidInput for a date that does not exist
+  // Keeps the time of day. Throws eInvalidInput for a date that does not exist.
+  void setDate(short month, short day, short year);
   short hour() const { return static_cast<short>(m_msecs / 3600000); }
   short minute() const { return static_cast<short>(m_msecs / 60000 % 60); }
   short second() const { return static_cast<short>(m_msecs / 1000 % 60); }
   short millisecond() const { return static_cast<short>(m_msecs % 1000); }
 
-  // By the rules of the place at that date, daylight saving included. A stamp without a date throws eOutOfRange.
+  // Use the system's time zone with the daylight-saving rules of that date. Throw eOutOfRange for a duration.
   void universalToLocal();
   void localToUniversal();
 

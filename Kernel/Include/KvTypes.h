@@ -1,5 +1,5 @@
-// Basic types of the library: integers of fixed width, characters, result codes, and the enumerations that
-// every layer shares. Nothing here needs another header of the project.
+// Basic types of the library: integers of fixed width, characters, result codes, and the enumerations that every layer
+// uses. Includes no other header of the project except KvResults.def.
 #pragma once
 
 #include <cstddef>

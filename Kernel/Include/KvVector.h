@@ -1,4 +1,4 @@
-// KvVector<T, A>: a growable list that is never shared: a copy copies the elements.
+// KvVector<T, A>: a dynamic array that is never shared: copying it copies the elements.
 #pragma once
 
 #include "KvAlloc.h"

@@ -1,14 +1,14 @@
-// Ways of looking at a drawing, of which the graphics layer and the database both speak.
+// Enumerations for views, used by the graphics layer and the database.
 #pragma once
 
 #include "KvTypes.h"
 
 namespace KvDb {
 
-// The six coordinate systems that are derived from a base, by the side from which they look at it.
+// The six orthographic coordinate systems of a base coordinate system, named after the side from which they view it.
 enum OrthographicView : int { kNonOrthoView = 0, kTopView, kBottomView, kFrontView, kBackView, kLeftView, kRightView };
 
-// How a view was shown before there were visual styles.
+// How a view was displayed before visual styles existed.
 enum RenderMode : KvUInt8 {
   k2DOptimized = 0,
   kWireframe,
