@@ -1,5 +1,5 @@
-// KvDbDwgFiler: binary filing, one operation for each kind of value. Files, copies, undo, pages and clones all
-// implement it; an object's dwgOutFields and dwgInFields use nothing else.
+// KvDbDwgFiler: reads and writes an object's fields in binary form, with one operation for each type of value. There
+// are filers for DWG files, copying, undo, paging and cloning; dwgOutFields and dwgInFields work with all of them.
 #pragma once
 
 #include "DbFiler.h"
@@ -23,7 +23,7 @@ public:
 
   // --- reading
   virtual bool rdBool() = 0;
-  virtual unsigned rdBools(unsigned n); // up to 8 in a row, as a number: the first is its highest bit
+  virtual unsigned rdBools(unsigned n); // reads up to 8 bools as one number, the first as its highest bit
   virtual KvString rdString() = 0;
   virtual void rdBytes(void* buffer, KvUInt32 n) = 0;
   virtual KvInt8 rdInt8() = 0;
@@ -31,7 +31,7 @@ public:
   virtual KvInt16 rdInt16() = 0;
   virtual KvInt32 rdInt32() = 0;
   virtual KvInt64 rdInt64() = 0;
-  virtual void* rdAddress(); // a pointer of this process; eNotImplemented in a file, as wrAddress
+  virtual void* rdAddress(); // a pointer of this process; throws eNotImplemented if isFile()
   virtual double rdDouble() = 0;
   virtual double rdDoubleNoCheck() { return rdDouble(); }
   virtual KvDbHandle rdDbHandle() = 0;
@@ -49,7 +49,7 @@ public:
 
   // --- writing
   virtual void wrBool(bool value) = 0;
-  virtual void wrBools(unsigned values, unsigned n); // values < 2^n
+  virtual void wrBools(unsigned values, unsigned n); // writes the lowest n bits, highest first; values < 2^n
   virtual void wrString(const KvString& value) = 0;
   virtual void wrBytes(const void* buffer, KvUInt32 n) = 0;
   virtual void wrInt8(KvInt8 value) = 0;
@@ -57,7 +57,7 @@ public:
   virtual void wrInt16(KvInt16 value) = 0;
   virtual void wrInt32(KvInt32 value) = 0;
   virtual void wrInt64(KvInt64 value) = 0;
-  virtual void wrAddress(const void* value);
+  virtual void wrAddress(const void* value); // throws eNotImplemented if isFile()
   virtual void wrDouble(double value) = 0;
   virtual void wrDbHandle(const KvDbHandle& value) = 0;
   virtual void wrSoftOwnershipId(const KvDbObjectId& id) = 0;
@@ -72,16 +72,18 @@ public:
   virtual void wrThickness(double value) { wrDouble(value); }
   virtual void wrExtrusion(const KvGeVector3d& value) { wrVector3d(value); }
 
-  // --- references outside the object's fields
+  // --- references outside the fields, such as the handles in extended data
   virtual bool usesReferences() const { return true; }
-  virtual void addReference(KvDbObjectId id, KvDb::ReferenceType type); // goes to the controller, if any
+  virtual void addReference(KvDbObjectId id, KvDb::ReferenceType type); // forwards to the controller, if any
   virtual bool isPersistentMode() const { return false; }
 
-  // False: a file filer that takes only the fields of derived classes, as a proxy keeps them.
+  // Returns false if only the fields of derived classes are filed, without the data that all objects or entities share.
+  // Proxies store their data that way.
   virtual bool filesCommonData() const { return true; }
 };
 
-// For filers to which the kind of a reference is a value: they file all ids in two operations.
+// Base for filers that handle all four kinds of id alike: derived classes implement rdId and wrId, which get the kind
+// as an argument.
 template<class TFiler> class KvIdsByKind : public TFiler {
 public:
   KvDbObjectId rdSoftPointerId() override { return rdId(KvDb::kSoftPointerRef); }
@@ -98,35 +100,36 @@ protected:
   virtual void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) = 0;
 };
 
-// An object id with the kind of reference it is.
+// An object id and the kind of reference that it is.
 struct KvDbTypedId {
   KvDbTypedId(const KvDbObjectId& i = KvDbObjectId(), KvDb::ReferenceType k = KvDb::kSoftPointerRef) : id(i), kind(k) {}
   KvDbObjectId id;
   KvDb::ReferenceType kind;
 };
 
-// Lists of soft pointers, as reactors are filed. A file keeps neither erased nor null ids.
+// Lists of soft pointers, such as an object's reactors. Erased ids are not written to a file, and null ids in a file
+// are skipped.
 void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvDbObjectIdArray& ids);
-// unique: from a file each id once
+// `unique`: duplicate ids from a file are dropped.
 void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvDbObjectIdArray& ids, bool unique);
 void kvdbWriteSoftPointerId(KvDbDwgFiler* filer, const KvDbObjectId& id);
 KvDbObjectId kvdbReadSoftPointerId(KvDbDwgFiler* filer);
 
-// Bytes after their number.
+// A byte count (32 bits) followed by the bytes.
 void kvdbDwgOutBytes(KvDbDwgFiler* filer, const KvBinaryData& bytes);
 KvBinaryData kvdbDwgInBytes(KvDbDwgFiler* filer);
 
-// Normals. One along the Z axis is filed with length 1.
+// Normals. A normal along the Z axis is written and read with length 1.
 KvGeVector3d kvdbReadNormalVector(KvDbDwgFiler* filer, KvGeVector3d& normal);
 void kvdbWriteNormalVector(KvDbDwgFiler* filer, const KvGeVector3d& normal);
 
-// False for zero, denormal and infinite numbers and for no number at all; 8 bytes, lowest first.
+// Returns false for zero, denormals, infinities and NaN. `bytes` holds a little-endian double.
 inline bool kvIsNormalDoubleBits(const KvUInt8* bytes) {
   KvUInt64 bits;
   std::memcpy(&bits, bytes, sizeof bits);
   return (((bits >> 52) + 1) & 0x7FE) != 0; // the exponents 0 and 2047 become 1 and 0
 }
 
-// A filer in memory that takes an object's fields and gives them back to the same or another object of the process. The
-// flags mean nothing yet.
+// Creates a filer in memory: write an object's fields to it, seek to the start and read them into the same or another
+// object. `flags` is not used.
 KvSmartPtr<KvDbDwgFiler> kvdbCreateCopyFiler(KvDbDatabase* database, KvUInt32 flags);

@@ -1,5 +1,6 @@
-// KvDbDxfFiler: filing by group codes, as in DXF files. Reading: nextItem() fetches an item and answers its code, then
-// one typed reader takes its value; pushBackItem() hands the item out again. Writing: each writer emits one item.
+// KvDbDxfFiler: reads and writes objects as pairs of group code and value, as in DXF files. To read, call nextItem(),
+// which returns the group code, then the rd function for its type; pushBackItem() makes the next nextItem() return the
+// same item again. Each wr function writes one item.
 #pragma once
 
 #include "DbFiler.h"
@@ -14,7 +15,7 @@
 
 class KvResBuf;
 
-// Which kind of value a group code carries.
+// The type of value that belongs to a group code.
 struct KvDxfCode {
   enum Type : int {
     Unknown = 0,
@@ -51,7 +52,7 @@ public:
   virtual void writeXDataStart() {}
   virtual bool includesDefaultValues() const { return false; }
 
-  // --- where the reader stands
+  // --- position in the input
   virtual bool atEOF();
   virtual bool atEndOfObject();
   virtual bool atExtendedData();
@@ -61,7 +62,7 @@ public:
   virtual KvSmartPtr<KvResBuf> nextRb();
   virtual void writeRb(const KvResBuf* item);
   virtual void pushBackItem();
-  bool nextIs(int code); // fetches the next item if it has this code; another one stays for the next reader
+  bool nextIs(int code); // reads the next item if it has this code; otherwise leaves it for the next call of nextItem()
 
   // --- for dxfInFields:
   //
@@ -71,12 +72,13 @@ public:
   //     case 1: text = filer->rdString(); break;
   //     default: filer->reportUnknownGroup();
   //
-  // A missing marker and an unknown group are passed over. In a version after AC1021, whose writers are known, they are
-  // asserted, once for each place in the source.
+  // enterSubclass returns false if the subclass marker is missing. That and an unknown group are not errors, because
+  // older files may have them; in versions after AC1021 they are reported as a failed assertion, once for each place in
+  // the code.
   bool enterSubclass(const KvString& name, const char* file = __builtin_FILE(), int line = __builtin_LINE());
   void reportUnknownGroup(const char* file = __builtin_FILE(), int line = __builtin_LINE()) const;
 
-  // --- the current item's value
+  // --- value of the current item
   KvString rdString() {
     KvString value;
     rdString(value);
@@ -94,7 +96,8 @@ public:
   virtual KvUInt64 rdUInt64() = 0;
   virtual KvDbHandle rdHandle() = 0;
   virtual KvDbObjectId rdObjectId() = 0;
-  virtual KvDbObjectId rdRecordOf(const KvDbObjectId& table); // the item is its name; null when the table has none
+  // Returns the table record whose name is the value; null if there is none.
+  virtual KvDbObjectId rdRecordOf(const KvDbObjectId& table);
   virtual double rdAngle() = 0;
   virtual double rdDouble() = 0;
   virtual void rdPoint2d(KvGePoint2d& value) = 0;
@@ -104,9 +107,9 @@ public:
   virtual void rdScale3d(KvGeScale3d& value) = 0;
   virtual void rdBinaryChunk(KvBinaryData& value) = 0;
 
-  virtual void copyItem(KvDbDxfFiler* source); // takes the source's next item over
+  virtual void copyItem(KvDbDxfFiler* source); // reads the next item of `source` and writes it here
 
-  // --- one item each; precision -1 leaves the decimals to the filer
+  // --- writing one item. Precision is the number of decimals; -1 stands for the filer's own precision.
   virtual void wrName(int code, const KvString& value) = 0;
   virtual void wrString(int code, const KvString& value) = 0;
   virtual void wrBool(int code, bool value) = 0;
@@ -133,7 +136,7 @@ public:
   void wrSubclassMarker(const KvString& name) { wrString(100, name); }
   void wrEmbeddedObjectStart() { wrString(101, L"Embedded Object"); }
 
-  // --- items that are left out when the value is the default, unless the filer includes defaults
+  // --- writing optional items: left out if the value is the default, unless includesDefaultValues()
   void wrStringOpt(int code, const KvString& value) {
     if (writes(value.isEmpty())) wrString(code, value);
   }
@@ -170,5 +173,6 @@ private:
   bool writes(bool isDefault) const { return !isDefault || includesDefaultValues(); }
 };
 
-// Reads a group "{...}" that has just begun to its end, and answers the ids of one code in it.
+// Reads the rest of a group "{...}" whose opening brace has just been read. Returns the ids of all items with
+// `wantedCode`.
 KvDbObjectIdArray kvdbDxfInBracedIds(KvDbDxfFiler* filer, int wantedCode);

@@ -1,5 +1,5 @@
-// What the module of dynamic blocks tells the database. It derives from these classes and attaches its objects to the
-// classes of block records and block references.
+// Protocol extensions by which the module for dynamic blocks supplies information to the database. The module derives
+// from these classes and attaches its objects to the classes of block table records and block references.
 #pragma once
 
 #include "DbObject.h"
@@ -15,12 +15,13 @@ public:
 class KvDbDynamicBlockReferencePE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbDynamicBlockReferencePE);
-  // The entities of the block that this reference shows. A code other than eOk: all of them.
+  // Returns the entities of the block that are visible in this block reference. All of them are taken as visible if the
+  // result is not eOk.
   virtual KvResult getVisibleEntities(const KvDbBlockReference* reference, KvDbObjectIdArray& ids) const = 0;
 };
 
-// Its class "AcDbDynamicBlockPurgePreventer" derives from this one too. An insert gives each dynamic block such an
-// object.
+// Second base of the module's class "AcDbDynamicBlockPurgePreventer". When a drawing is inserted as a block, each
+// dynamic block gets such an object in its extension dictionary.
 class KvDbPurgePreventer {
 public:
   virtual ~KvDbPurgePreventer() = default;

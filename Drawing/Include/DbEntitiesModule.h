@@ -1,5 +1,6 @@
-// KvDbEntitiesModule: what the database asks of the module "QX_DbEntities", which has lines, arcs, polylines and texts.
-// The database loads it by name when it needs it; a drawing whose usingCoreOnly() is true does without.
+// KvDbEntitiesModule: interface through which the database calls the module "QX_DbEntities", which implements lines,
+// arcs, polylines, texts and so on. The module is loaded by name when it is needed; a database whose
+// usingCoreOnly() is true works without it.
 #pragma once
 
 #include "DbObjectId.h"
@@ -15,26 +16,28 @@ class KvGeMatrix3d;
 
 class KvDbEntitiesModule : public KvRxModule {
 public:
-  // The block of a built-in arrowhead (DbDimUtil.h), made unless the drawing has it: of size 1, pointing along X, its
-  // tip at the origin. Null for any other name.
+  // Returns the block of a built-in arrowhead (DbDimUtil.h) and creates it if the drawing lacks it: size 1, pointing
+  // along X, with the tip at the origin. Returns null if `name` is not a built-in arrowhead.
   virtual KvDbObjectId createArrowBlock(KvDbDatabase* database, const KvString& name) = 0;
-  // What is missing of the dictionary and its style "Standard" is made, as a derived write. That style becomes the
-  // current one when there is none.
+  // Create the style dictionary and its style "Standard" if they are missing, without undo recording. "Standard"
+  // becomes the current style if there is none.
   virtual void ensureDefaultTableStyle(KvDbDatabase* database) = 0;
   virtual void ensureDefaultMLeaderStyle(KvDbDatabase* database, int flags) = 0;
-  // Appends moved copies of the entities of its block; eCannotExplode, and none, when one cannot be had.
+  // Appends transformed copies of the entities in the block. Returns eCannotExplode and appends nothing if one of them
+  // cannot be copied.
   virtual KvResult explodeBlockReference(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces) = 0;
-  // Never singular: the identity for a viewport without a scale.
+  // The transformation from model space to the layout. Returns the identity if the viewport has no valid scale.
   virtual KvGeMatrix3d modelToPaper(const KvDbViewport* viewport) = 0;
-  // Appends simpler entities that look the same; eNotImplemented when there are none.
+  // Appends simpler entities that look the same. Returns eNotImplemented if the class cannot be exploded.
   virtual KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) = 0;
-  virtual KvResult evaluateFields(KvDbDatabase* database, int context) = 0; // all of them; the first failure
-  virtual KvDbAuditInfo* createAuditInfo() = 0; // for a recovery whose caller has none; the caller deletes it
+  // Evaluates all fields of the drawing. Returns the first error.
+  virtual KvResult evaluateFields(KvDbDatabase* database, int context) = 0;
+  virtual KvDbAuditInfo* createAuditInfo() = 0; // for a recovery without one; the caller deletes it
 };
 
-// Loads the module, which registers its classes. KvError_FileNotFound when it is missing.
+// Loads the module, which registers its classes. Throws KvError_FileNotFound if it is missing.
 KvDbEntitiesModule& kvdbEntitiesModule();
-KvDbEntitiesModule* kvdbFindEntitiesModule(); // the same, but null then
+KvDbEntitiesModule* kvdbFindEntitiesModule(); // the same, but returns null if it is missing
 
-// For the database itself, which has only the descriptors of the module's classes. Throws while it is not loaded.
+// Creates an object of a class that the module implements. Throws if the module is not loaded.
 #define KV_CREATE_OF_MODULE(X) KvSmartPtr<X>(X::desc() ? X::desc()->create() : throw KvError(L"" #X " is not loaded"))

@@ -1,13 +1,16 @@
-// KvDbEntity: base of all that is drawn. It has the properties that every entity shares: layer, colour, linetype,
-// lineweight, transparency, plot style, material and visibility. What nobody has set, the drawing decides:
+// KvDbEntity: base class of everything that can be drawn. It has the properties that all entities share: layer, colour,
+// linetype, lineweight, transparency, plot style, material and visibility. Properties that were never set get the
+// drawing's current settings from setDatabaseDefaults:
 //
 //   KvSmartPtr<Bolt> bolt = Bolt::createObject();
-//   bolt->setColorIndex(1);               // red, whatever the drawing says
+//   bolt->setColorIndex(1);               // red, whatever the current colour is
 //   bolt->setDatabaseDefaults(drawing);   // current layer, linetype, lineweight ...
 //
-// A class of your own draws itself in subWorldDraw, moves in subTransformBy and files its fields; extents, copies and
-// undo follow from these. Override the protected sub forms, not the public operations: those ask the overrules first
-// (DbEntityOverrule.h).
+// To write an entity class, draw it in subWorldDraw, transform it in subTransformBy, and read and write its fields in
+// dwgInFields and dwgOutFields; extents, copying and undo then work without more code. Override the protected sub
+// functions, not the public ones: the public ones call the overrules first (DbEntityOverrule.h).
+//
+// Getters throw eNotOpenForRead, and setters eNotOpenForWrite, if the entity is not open accordingly.
 #pragma once
 
 #include "CmColor.h"
@@ -31,7 +34,8 @@ enum Visibility : int { kVisible = 0, kInvisible = 1 };
 enum Planarity : int { kNonPlanar = 0, kPlanar = 1, kLinear = 2 };
 enum CollisionType : int { kCollisionNone = 0, kCollisionSolid = 1 };
 enum Intersect : int { kExtendNone = 0, kExtendThis = 1, kExtendOther = 2, kExtendBoth = 3 };
-// These pass from the host's editor to entities, overrules and extensions; the database does not look at them.
+// Values that an application's editor passes to entities, overrules and protocol extensions. The database does not
+// interpret them.
 enum OsnapMode : int {};
 enum GripStat : int {};
 enum DragStat : int {};
@@ -41,80 +45,94 @@ class KvDbEntity : public KvDbObject {
 public:
   KV_DB_DECLARE_OBJECT(KvDbEntity, KvDbEntityImpl);
 
-  // --- all properties at once. Here and in each setter, doSubents asks the same of the entities that this one owns,
-  // such as the attributes of a block reference.
-  // Takes the drawing's current settings for what nobody has set, and becomes visible. Null: the entity's own drawing.
-  // Throws eNoDatabase when there is none, eDifferentDatabase when the entity has another.
+  // --- all properties at once. With doSubents set, this and every setter below also change the entities that this one
+  // owns, such as the attributes of a block reference.
+  // Sets every property that was never set to the drawing's current setting, and makes the entity visible. Null stands
+  // for the entity's own drawing. Throws eNoDatabase if it has none, and eDifferentDatabase if it belongs to another
+  // drawing.
   void setDatabaseDefaults(KvDbDatabase* database = nullptr, bool doSubents = false);
-  // All but visual styles and the material mapper. Throws eDifferentDatabase for an entity of another drawing.
+  // Copies all properties except visual styles and the material mapper. Throws eDifferentDatabase if `source` belongs
+  // to another drawing.
   void setPropertiesFrom(const KvDbEntity* source, bool doSubents = true);
 
-  // --- layer: "0" while none is set. An entity without a drawing gets that of the layer, linetype or material.
+  // --- layer. It is "0" until one is set. Setting a layer, linetype or material assigns an entity without a drawing to
+  // the drawing of that object.
   KvDbObjectId layerId() const;
   KvString layer() const;
-  // eHiddenLayer when the old or the new one is hidden; by name also eNoDatabase and eKeyNotFound
+  // Return eHiddenLayer if the old or the new layer is hidden, unless allowHiddenLayer is set. The second also returns
+  // eNoDatabase for an entity without a drawing, and eKeyNotFound if the drawing has no layer of that name.
   virtual KvResult setLayer(KvDbObjectId id, bool doSubents = true, bool allowHiddenLayer = false);
   virtual KvResult setLayer(const KvString& name, bool doSubents = true, bool allowHiddenLayer = false);
-  KvDbObjectId blockId() const; // the block that it lies in, also through other entities; null when there is none
+  KvDbObjectId blockId() const; // the block that contains it, directly or through its owner; null if there is none
 
-  // --- colour. One out of a book keeps its names in a KvDbColor of the drawing, which all its entities share.
+  // --- colour. The names of a colour from a colour book are stored in a KvDbColor object, which all entities of that
+  // colour share.
   KvCmColor color() const;
   virtual KvCmEntityColor entityColor() const;
-  KvUInt16 colorIndex() const; // of a true colour, the nearest
+  KvUInt16 colorIndex() const; // the nearest index for a true colour
   KvDbObjectId colorId() const;
   virtual KvResult setColor(const KvCmColor& color, bool doSubents = true);
   virtual KvResult setColorIndex(KvUInt16 index, bool doSubents = true);
-  virtual KvResult setColorId(KvDbObjectId id, bool doSubents = true); // throws unless null or a KvDbColor
+  // A null id keeps the colour but not its book names. Throws if `id` cannot be opened or is not a KvDbColor.
+  virtual KvResult setColorId(KvDbObjectId id, bool doSubents = true);
   KvCmTransparency transparency() const;
   virtual KvResult setTransparency(const KvCmTransparency& transparency, bool doSubents = true);
 
-  // --- lines: by layer while nothing is set
+  // --- linetype and lineweight. Both are "by layer" until they are set.
   KvDbObjectId linetypeId() const;
   KvString linetype() const;
   virtual KvResult setLinetype(KvDbObjectId id, bool doSubents = true);
-  virtual KvResult setLinetype(const KvString& name, bool doSubents = true); // throws eNoDatabase, eInvalidName
+  // Throws eNoDatabase for an entity without a drawing, and eInvalidName if the drawing has no linetype of that name.
+  virtual KvResult setLinetype(const KvString& name, bool doSubents = true);
   double linetypeScale() const;
   virtual KvResult setLinetypeScale(double scale, bool doSubents = true);
   KvDb::LineWeight lineWeight() const;
-  virtual KvResult setLineWeight(KvDb::LineWeight weight, bool doSubents = true); // not in the list: by layer
+  // A value that is not in the enum becomes "by layer".
+  virtual KvResult setLineWeight(KvDb::LineWeight weight, bool doSubents = true);
 
-  // --- plot style. Where plot styles depend on colours, the name tells the colour and setting is eColorDependentMode.
+  // --- plot style. If the drawing uses colour-dependent plot styles (PSTYLEMODE), the name follows from the colour,
+  // and the setters return eColorDependentMode.
   KvString plotStyleName() const;
-  KvDb::PlotStyleNameType getPlotStyleNameId(KvDbObjectId& id) const; // null unless the type is kPlotStyleById
-  // "ByLayer", "ByBlock", or a name that the drawing then has. Throws eNoDatabase.
+  KvDb::PlotStyleNameType getPlotStyleNameId(KvDbObjectId& id) const; // `id` is null unless the type is kPlotStyleById
+  // Accepts "ByLayer", "ByBlock" or the name of a plot style, which is added to the drawing if it is new. Throws
+  // eNoDatabase for an entity without a drawing.
   virtual KvResult setPlotStyleName(const KvString& name, bool doSubents = true);
   virtual KvResult setPlotStyleName(KvDb::PlotStyleNameType type, KvDbObjectId id = {}, bool doSubents = true);
 
   // --- rendering
   KvString material() const;
-  KvDbObjectId materialId() const;                                           // "ByLayer" while none is set
-  virtual KvResult setMaterial(const KvString& name, bool doSubents = true); // throws eNoDatabase, eInvalidName
+  KvDbObjectId materialId() const; // "ByLayer" until one is set
+  // Throws eNoDatabase for an entity without a drawing, and eInvalidName if the drawing has no material of that name.
+  virtual KvResult setMaterial(const KvString& name, bool doSubents = true);
   virtual KvResult setMaterial(KvDbObjectId id, bool doSubents = true);
-  // How the material's texture lies on the entity; null: there is none. Good until the entity changes.
+  // How the material's texture is placed on the entity; null if nothing special was set. The pointer is valid until the
+  // entity changes.
   virtual const KvGiMapper* materialMapper() const;
   virtual void setMaterialMapper(const KvGiMapper* mapper, bool doSubents = true);
   enum VisualStyleType : int { kFullVisualStyle = 0, kFaceVisualStyle = 1, kEdgeVisualStyle = 2 };
-  KvDbObjectId visualStyleId(VisualStyleType type = kFullVisualStyle) const; // another type: KvError_InvalidIndex
-  // another type: eInvalidIndex
+  // Throws KvError_InvalidIndex for an unknown type.
+  KvDbObjectId visualStyleId(VisualStyleType type = kFullVisualStyle) const;
+  // Returns eInvalidIndex for an unknown type.
   virtual KvResult setVisualStyle(KvDbObjectId id, VisualStyleType type = kFullVisualStyle, bool doSubents = true);
   virtual bool castShadows() const;
   virtual void setCastShadows(bool cast);
   virtual bool receiveShadows() const;
   virtual void setReceiveShadows(bool receive);
 
-  // --- visibility. The temporary one is undone as the other is, but no file holds it.
-  KvDb::Visibility visibility() const; // invisible when either is
+  // --- visibility. Temporary visibility can be undone too, but is not saved in files.
+  KvDb::Visibility visibility() const; // invisible if either of the two is
   virtual KvResult setVisibility(KvDb::Visibility visibility, bool doSubents = true);
   KvDb::Visibility tempVisibility() const;
   void setTempVisibility(KvDb::Visibility visibility);
 
   // --- shape
-  KvResult getGeomExtents(KvGeExtents3d& extents) const override; // of what it draws; eNoExtents when that is nothing
+  // Returns eNoExtents if the entity draws nothing.
+  KvResult getGeomExtents(KvGeExtents3d& extents) const override;
   virtual bool isPlanar() const { return false; }
   virtual KvResult getPlane(KvGePlane&, KvDb::Planarity&) const { return eNotImplemented; }
-  virtual KvGeMatrix3d getEcs() const; // from its own coordinates to the world's
+  virtual KvGeMatrix3d getEcs() const; // entity coordinate system to world coordinates
   virtual KvDb::CollisionType collisionType() const { return KvDb::kCollisionSolid; }
-  // These four are answered by the class's KvDbEntityIntersectionPE; eNotApplicable without one.
+  // These four call the KvDbEntityIntersectionPE of the class. They return eNotApplicable if there is none.
   virtual KvResult intersectWith(const KvDbEntity* other, KvDb::Intersect type, KvArray<KvGePoint3d>& points,
                                  int marker = 0, int otherMarker = 0) const;
   virtual KvResult intersectWith(const KvDbEntity* other, KvDb::Intersect type, const KvGePlane& projection,
@@ -124,19 +142,22 @@ public:
   KvResult boundingBoxIntersectWith(const KvDbEntity* other, KvDb::Intersect type, const KvGePlane& projection,
                                     KvArray<KvGePoint3d>& points, int marker = 0, int otherMarker = 0) const;
 
-  // --- moving and taking apart. A class that cannot answers eNotImplemented, or eNotUniform for a matrix that
-  // distorts.
+  // --- transforming and exploding. Classes that do not support this return eNotImplemented; transformBy returns
+  // eNotUniform if the matrix is not a uniform one.
   virtual KvResult transformBy(const KvGeMatrix3d& matrix);
-  virtual KvResult getTransformedCopy(const KvGeMatrix3d& matrix, KvDbEntityPtr& copy) const; // null on failure
-  virtual KvResult explode(KvArray<KvRxObjectPtr>& pieces) const;                             // appends to them
-  virtual KvResult explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const; // eNotApplicable without the entity module
-  // The same into a block, and their ids to `ids`; the first gives each piece this entity's extended data. When the
-  // block refuses a piece, that is thrown and it has none of them.
+  // The copy is null on failure.
+  virtual KvResult getTransformedCopy(const KvGeMatrix3d& matrix, KvDbEntityPtr& copy) const;
+  virtual KvResult explode(KvArray<KvRxObjectPtr>& pieces) const; // appends to `pieces`
+  // Returns eNotApplicable without the entity module.
+  virtual KvResult explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const;
+  // The same, but append the pieces to a block and their ids to `ids`. explodeToBlock gives each piece the extended
+  // data of this entity. If the block does not accept a piece, they throw and the block has none of the pieces.
   virtual KvResult explodeToBlock(KvDbBlockTableRecord* block, KvDbObjectIdArray* ids = nullptr);
   virtual KvResult explodeGeometryToBlock(KvDbBlockTableRecord* block, KvDbObjectIdArray* ids = nullptr);
 
-  // --- editing by hand. Snap, grip and stretch points come from the class's KvDbGripPointsPE. Without one all answer
-  // eNotApplicable, but moving grips by their indexes moves the whole entity; no index at all is eInvalidInput.
+  // --- editing with snap, grip and stretch points. These call the KvDbGripPointsPE of the class and return
+  // eNotApplicable if there is none. Only moveGripPointsAt with indexes then moves the whole entity, and returns
+  // eInvalidInput for an empty list.
   virtual KvResult getOsnapPoints(KvDb::OsnapMode mode, int marker, const KvGePoint3d& pick, const KvGePoint3d& last,
                                   const KvGeMatrix3d& worldToEye, KvArray<KvGePoint3d>& points) const;
   virtual KvResult getOsnapPoints(KvDb::OsnapMode mode, int marker, const KvGePoint3d& pick, const KvGePoint3d& last,
@@ -154,9 +175,10 @@ public:
   virtual void dragStatus(KvDb::DragStat) {}
   virtual bool cloneMeForDragging();
   virtual bool hideMeForDragging() const;
-  virtual void list() const; // tells the user about itself; nothing here
+  virtual void list() const; // shows information about the entity to the user; does nothing by default
 
-  // --- its parts, such as edges and faces. An entity without any answers eNotImplemented; grips as above.
+  // --- subentities, such as edges and faces. Entities without subentities return eNotImplemented; the functions for
+  // grip points return eNotApplicable if the class has no KvDbGripPointsPE.
   virtual KvResult getSubentPathsAtGsMarker(KvDb::SubentType type, int marker, const KvGePoint3d& pick,
                                             const KvGeMatrix3d& view, KvDbFullSubentPathArray& paths,
                                             const KvDbObjectIdArray* entityAndInserts = nullptr) const;
@@ -175,20 +197,21 @@ public:
   virtual void subentGripStatus(KvDb::GripStat status, const KvDbFullSubentPath& path);
   virtual KvResult getCompoundObjectTransform(KvGeMatrix3d& matrix) const;
 
-  // --- graphics; nothing is told while no graphics system has drawn the entity
-  // A path without ids throws eInvalidInput.
+  // --- graphics. Highlighting has no effect until a graphics system has drawn the entity.
+  // Throws eInvalidInput if `part` has no object ids.
   virtual void highlight(bool on = true, const KvDbFullSubentPath* part = nullptr, bool highlightAll = false) const;
   void recordGraphicsModified(bool isModified = true);
-  virtual void saveAs(KvGiWorldDraw* draw, KvDb::DwgVersion) const { worldDraw(draw); } // graphics for a file
+  // Draws the graphics that a file of that version stores for the entity.
+  virtual void saveAs(KvGiWorldDraw* draw, KvDb::DwgVersion) const { worldDraw(draw); }
   virtual KvGiDrawable* drawable() { return this; }
 
-  // --- filing and undo
-  void copyFrom(const KvRxObject* source) override; // with copies of the entities that it owns, in place of its own
+  // --- reading, writing and undo
+  void copyFrom(const KvRxObject* source) override; // also replaces owned entities by copies of the source's
   void appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap) override;
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfIn(KvDbDxfFiler* filer) override;
-  void dxfOut(KvDbDxfFiler* filer) const override; // nothing of a class that the filer's version does not know
+  void dxfOut(KvDbDxfFiler* filer) const override; // writes nothing for R12 if that version lacks the class
   KvResult dxfInFields(KvDbDxfFiler* filer) override;
   void dxfOutFields(KvDbDxfFiler* filer) const override;
   KvResult dxfInFields_R12(KvDbDxfFiler* filer) override;
@@ -197,15 +220,17 @@ public:
 
 protected:
   KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override;
-  bool subWorldDraw(KvGiWorldDraw* draw) const override; // through the class's KvDbEntityWithGrDataPE
-  KvResult subOpen(KvDb::OpenMode mode) override;        // eOnLockedLayer for writing, if the host honours locks
+  bool subWorldDraw(KvGiWorldDraw* draw) const override; // calls the KvDbEntityWithGrDataPE of the class
+  // Returns eOnLockedLayer when opening for write, if the application has set HonourLockedLayer.
+  KvResult subOpen(KvDb::OpenMode mode) override;
   void subHandOverTo(KvDbObject* newObject) override;
   void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) override;
   KvDbObjectPtr subDeepClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const override;
   KvDbObjectPtr subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const override;
-  virtual void subSetDatabaseDefaults(KvDbDatabase*, bool /*doSubents*/) {} // after the common properties
+  // Called after the common properties are set.
+  virtual void subSetDatabaseDefaults(KvDbDatabase*, bool /*doSubents*/) {}
 
-  // --- what the public operations of the same names do when no overrule takes them
+  // --- default implementations of the public functions with the same names; they run if no overrule applies
   virtual KvDb::Visibility subVisibility() const;
   virtual KvResult subSetVisibility(KvDb::Visibility visibility, bool doSubents);
   virtual KvResult subGetGeomExtents(KvGeExtents3d& extents) const;
@@ -267,5 +292,6 @@ protected:
   friend class KvDbVisibilityOverrule;
 };
 
-// Tells the graphics system that the entity looks different now; eNotAnEntity when the id opens none.
+// Notifies the graphics system that the entity must be redrawn. Returns eNotAnEntity if `id` cannot be opened as an
+// entity.
 KvResult kvdbEntUpd(KvDbObjectId id);

@@ -1,20 +1,21 @@
-// Protocol extensions of entities: what a host or another module attaches to an entity class (KvRxClass::addX) to give
-// it grips, intersections or graphics. Operations that KvDbEntity has too take the entity and then the same arguments.
+// Protocol extensions of entities. An application or module attaches them to an entity class (KvRxClass::addX) to add
+// grips, intersections or graphics. Functions that also exist in KvDbEntity take the entity first, then the same
+// arguments.
 #pragma once
 
 #include "DbEntity.h"
 
 class KvGiSubEntityTraits;
 
-// A grip as an editor shows it.
+// A grip point as shown by an editor.
 class KvDbGripData {
 public:
   virtual ~KvDbGripData() = default;
   KvGePoint3d gripPoint;
-  void* appData = nullptr; // by which moveGripPointsAt is told of it
+  void* appData = nullptr; // identifies the grip in moveGripPointsAt
 };
 
-// What is not overridden answers eNotApplicable.
+// Functions that are not overridden return eNotApplicable.
 class KvDbGripPointsPE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbGripPointsPE);
@@ -48,7 +49,7 @@ public:
   }
 };
 
-// For a host's grips with several modes. The database only knows its name.
+// For an application's grips with several modes. The database only registers the class.
 class KvDbMultiModesGripPE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbMultiModesGripPE);
@@ -68,8 +69,8 @@ public:
                                             int otherMarker) const = 0;
 };
 
-// Draws entities from the graphics that a file held for them. The module that can read those gives this class a
-// constructor (KvRxClass::setConstructor); until then addX_to attaches nothing.
+// Draws entities with the graphics stored for them in a file. A module that can read stored graphics gives this class a
+// constructor (KvRxClass::setConstructor); addX_to has no effect before that.
 class KvDbEntityWithGrDataPE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbEntityWithGrDataPE);
@@ -78,15 +79,15 @@ public:
   static void delX_from(KvRxClass* entityClass);
 };
 
-// For line styles of imported drawings, which entities modify by their extended data.
+// For line styles of drawings imported from DGN, which entities can modify through their extended data.
 class KvDbDgnLSModifiersPE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbDgnLSModifiersPE);
-  // False: the entity has none, and is not asked about again until it changes.
+  // Returns false if the entity has no modifiers; it is then not called again until the entity changes.
   virtual bool setModifiers(const KvDbEntity* entity, KvGiSubEntityTraits* traits) const = 0;
 };
 
-// For classes whose objects can follow annotation scales.
+// For classes whose objects can be annotative, that is, can follow the annotation scale.
 class KvDbAnnotativeObjectPE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbAnnotativeObjectPE);
@@ -95,12 +96,13 @@ public:
   virtual bool forceAnnoAllVisible(const KvDbObject*) const { return false; }
   virtual KvResult setForceAnnoAllVisible(KvDbObject*, bool) { return eNotApplicable; }
   virtual KvResult resetScaleDependentProperties(KvDbObject*) { return eNotApplicable; }
-  // True: it has done all that the object needs before it is saved in that form.
+  // Prepares the object for saving in that format and version. Returns true if no further preparation is needed.
   virtual bool decompose(KvDbObject*, KvDb::SaveType, KvDb::DwgVersion) { return false; }
 };
 
-// An application whose entities were moved while they were proxies registers a class "AcDbProxyEntityData" that
-// derives from this as well. One under "ACAD_PROXY_DATA" in an entity's extension dictionary is applied after reading.
+// For applications whose entities may be transformed while they are proxies. Such an application registers a class
+// "AcDbProxyEntityData" that also derives from this one. If an entity has such an object under "ACAD_PROXY_DATA" in its
+// extension dictionary, its transformation is applied when the entity has been read, and the object is erased.
 class KvDbProxyEntityTransform {
 public:
   virtual KvGeMatrix3d transform() const = 0;

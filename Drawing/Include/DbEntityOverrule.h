@@ -1,11 +1,16 @@
-// Overrules of entities: a host changes what entities do without deriving from their classes. Each operation is that of
-// KvDbEntity with the entity in front; its default passes on to the next applicable overrule, and last to the entity.
+// Overrules of entities: an application changes the behaviour of entities without deriving from their classes. The
+// functions are those of KvDbEntity with the entity as first argument. By default they call the next applicable
+// overrule, or the entity itself if there is none.
 //
 //   struct HideRed : KvDbVisibilityOverrule {
-//     bool isApplicable(const KvRxObject* entity) const override { return KvDbEntity::cast(entity)->colorIndex() == 1;
-//     } KvDb::Visibility visibility(const KvDbEntity*) override { return KvDb::kInvisible; }
+//     bool isApplicable(const KvRxObject* entity) const override {
+//       return KvDbEntity::cast(entity)->colorIndex() == 1;
+//     }
+//     KvDb::Visibility visibility(const KvDbEntity*) override { return KvDb::kInvisible; }
 //   };
-//   KvRxOverrule::addOverrule(KvDbEntity::desc(), hideRed, KvRx::kVisibilityOverrule);
+//   static KvStaticRxObject<HideRed> hideRed;
+//   KvRxOverrule::addOverrule(KvDbEntity::desc(), &hideRed, KvRx::kVisibilityOverrule);
+//   KvRxOverrule::s_bIsOverruling = true;
 #pragma once
 
 #include "DbEntity.h"
@@ -93,6 +98,6 @@ public:
 class KvDbHighlightOverrule : public KvRxOverrule {
 public:
   KV_DECLARE_MEMBERS(KvDbHighlightOverrule);
-  // This default tells the entity even when a further overrule has had the call.
+  // By default this calls the entity as well, even if there is another applicable overrule.
   virtual void highlight(const KvDbEntity* entity, bool on, const KvDbFullSubentPath* part, bool highlightAll);
 };

@@ -1,14 +1,17 @@
-// All entities of model space and of the current paper space, one after another:
+// Iteration over all entities of model space and of the current paper space:
 //
 //   for (KvDbObjectId id = kvdbEntNext({}, drawing); !id.isNull(); id = kvdbEntNext(id, drawing)) ...
 //
-// Those that were there when the drawing was read come first, space by space; then the newer ones of both spaces, as
-// they were made. Attributes and vertices follow their owner. Without a drawing all three throw eNoDatabase.
+// Entities that were read from the file come first, one space after the other, then new entities of both spaces in
+// order of creation. Attributes and vertices follow their owner. All three functions throw eNoDatabase without a
+// drawing.
 #pragma once
 
 #include "DbObjectId.h"
 
-// The first for a null id; null at the end. After an entity of another block come the others of that block.
+// Returns the entity after `id`, or the first one if `id` is null; null at the end. If `id` is in another block, the
+// iteration continues within that block.
 KvDbObjectId kvdbEntNext(KvDbObjectId id, KvDbDatabase* database);
-KvDbObjectId kvdbEntLast(KvDbDatabase* database); // null when both spaces are empty
-void kvdbSetEntLast(const KvDbObjectId& id);      // the answer of kvdbEntLast until it is erased or another is appended
+KvDbObjectId kvdbEntLast(KvDbDatabase* database); // null if both spaces are empty
+// Sets the result of kvdbEntLast, which is valid until that entity is erased or another one is appended.
+void kvdbSetEntLast(const KvDbObjectId& id);
