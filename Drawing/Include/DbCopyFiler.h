@@ -1,6 +1,6 @@
-// Copy filers keep an object's fields in a stream, as the bytes that they are in memory, and give them back to the same
-// or another object: for copies, clones, undo and paging. What they hold is good in this process only, while the
-// database lives.
+// Copy filers write the fields of an object into a memory stream, in their in-memory representation, and read them back
+// into the same or another object. They are used for copies, clones, undo and paging. The data is valid only in the
+// current process, and only while the database exists.
 //
 //   KvStaticRxObject<KvDbMemoryCopyFiler> filer;
 //   filer.setDatabase(source->database());
@@ -8,7 +8,7 @@
 //   filer.rewind();
 //   target->dwgInFields(&filer);
 //
-// Reading past the end throws eEndOfData.
+// Reading beyond the end throws eEndOfData.
 #pragma once
 
 #include "DbDwgFiler.h"
@@ -17,7 +17,7 @@
 #include "KvScratchStream.h"
 #include <type_traits>
 
-// --- where the stream is: within the filer, or outside and shared
+// --- access to the stream, which is a member of the filer or a shared object
 
 template<class TFiler, class TStream> class KvCopyFilerBase : public TFiler {
 public:
@@ -35,7 +35,7 @@ public:
   void setStreamBuf(TStream* stream) { m_pStream = stream; }
 
 protected:
-  TStream& stream() const { // eNullPointer before one is set
+  TStream& stream() const { // throws eNullPointer if no stream has been set
     if (m_pStream.isNull()) [[unlikely]]
       throw KvError(eNullPointer);
     return *m_pStream;
@@ -47,7 +47,7 @@ private:
 
 using KvDbDwgFilerWithStreamBuf = KvCopyFilerBase2<KvDbDwgFiler, KvStreamBuf>;
 
-// --- filing on the stream of TBase
+// --- filing to and from the stream of TBase
 
 template<class TBase> class KvCopyFilerImpl : public KvIdsByKind<TBase> {
 public:
@@ -69,7 +69,7 @@ public:
   KvGeVector3d rdVector3d() override { return get<KvGeVector3d>(); }
   KvGeScale3d rdScale3d() override { return get<KvGeScale3d>(); }
   void rdBytes(void* buffer, KvUInt32 n) override { stream().getBytes(buffer, n); }
-  KvString rdString() override { // the number of UTF-16 units, then these
+  KvString rdString() override { // the number of UTF-16 code units, followed by the code units
     const KvUInt32 units = get<KvUInt32>();
     checkLeft(KvUInt64(units) * 2);
     std::u16string text(units, 0);
@@ -103,7 +103,7 @@ protected:
   void wrId(KvDb::ReferenceType, const KvDbObjectId& id) override { put(id); }
 
   using TBase::stream;
-  void checkLeft(KvUInt64 bytes) const { // before memory is taken for them
+  void checkLeft(KvUInt64 bytes) const { // call before allocating memory for the data
     if (bytes > stream().length() - stream().tell()) throw KvError(eEndOfData);
   }
 
@@ -117,7 +117,7 @@ private:
   template<class T> void put(const T& value) { stream().putBytes(&value, sizeof value); }
 };
 
-// --- with a database that the fields belong to; the newest format, whatever the database's
+// --- filers with a database. They always use the current file version, whatever the version of the database.
 
 template<class TBase> class KvDbDwgCopyFiler : public KvCopyFilerImpl<TBase> {
 public:
@@ -139,7 +139,8 @@ public:
 
 using KvDbMemoryCopyFiler = KvDbDwgCopyFiler<KvCopyFilerBase<KvDbDwgFiler, KvScratchStream>>;
 
-// For copying one object into another: what the source owns stays its own.
+// For copying one object into another. Ownership references are read as null, so that the objects owned by the source
+// are not shared.
 class KvDbDwgCopyFilerForClone : public KvDbMemoryCopyFiler {
 protected:
   KvDbObjectId rdId(KvDb::ReferenceType kind) override {

@@ -1,4 +1,5 @@
-// For modules that keep a drawing's books themselves. Nothing here is checked, announced or undone.
+// Direct access to the data of a database, for modules that maintain it themselves. The setters do not check the
+// values, do not notify reactors and do not record undo.
 #pragma once
 
 #include "DbDatabase.h"
@@ -19,11 +20,13 @@ void kvDbSetPUCSXDIR(KvDbDatabase& database, const KvGeVector3d& axis);
 void kvDbSetPUCSYDIR(KvDbDatabase& database, const KvGeVector3d& axis);
 
 KvHandleTree* kvdbGetHandleTree(KvDbDatabase* database);
-// Binds the object to the handle, and does no more: it gets no owner. A null handle becomes the next free one.
+// Assigns the handle to the object and gives it an id, but no owner. A null handle is replaced by the next free one.
+// Throws eNoDatabase and eNullObject if `database` or `object` is null.
 void kvDbMakeDBR(KvDbDatabase* database, KvDbObject* object, KvDbHandle& handle);
 
-// While it lives, associations are told nothing of changes, or are told again. What a transaction has changed before is
-// flushed first. eNoDatabase for null.
+// Suppresses the notification of associations during its lifetime, or enables it if `disabled` is false; the destructor
+// restores the previous state. Pending changes of a transaction are sent first. Throws eNoDatabase if `database` is
+// null.
 class KvDbAssocDependencyNotificationDisabler {
 public:
   explicit KvDbAssocDependencyNotificationDisabler(KvDbDatabase* database, bool disabled = true);

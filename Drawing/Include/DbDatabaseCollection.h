@@ -1,5 +1,5 @@
-// KvDbDatabaseCollection: the drawings that a host has created and that still live, for hosts that work with several at
-// once. It owns none of them. A host that wants it makes one and publishes it under its class name:
+// KvDbDatabaseCollection: all databases that exist in the application, for applications that work with several at once.
+// The collection does not own them. An application that needs it creates one and registers it under its class name:
 //
 //   KvDbDatabaseCollection::rxInit();
 //   kvrxSysRegistry()->putAt(KvDbDatabaseCollection::desc()->name(), KvDbDatabaseCollection::createObject());
@@ -10,10 +10,10 @@
 class KvDbDatabaseCollection : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbDatabaseCollection);
-  // In the order of their creation, since the collection was made. The iterator keeps those ahead of it alive;
-  // its next() is true for every step, also the one past the last drawing.
+  // Iterates over the databases created since the collection was, in the order of their creation. The iterator keeps
+  // the remaining ones alive. next() returns true for every step, including the one past the last database.
   virtual KvSmartPtr<KvRxIterator> newIterator() = 0;
   virtual int count() = 0;
 };
 
-KvDbDatabaseCollection* kvdbDatabaseCollection(); // the published one, or null
+KvDbDatabaseCollection* kvdbDatabaseCollection(); // the registered collection, or null

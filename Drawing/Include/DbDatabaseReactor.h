@@ -1,5 +1,6 @@
-// KvDbDatabaseReactor: follows the changes of one database (KvDbDatabase::addReactor). The database does not own it and
-// takes no reference: remove it before it goes, or forget the database in goodbye. Every callback does nothing here.
+// KvDbDatabaseReactor: receives notifications about changes of one database (KvDbDatabase::addReactor). The database
+// does not own its reactors and does not keep them alive: remove a reactor before it is destroyed, and do not use the
+// database any more after goodbye. By default, the callbacks do nothing.
 #pragma once
 
 #include "DbObject.h"
@@ -11,7 +12,8 @@ public:
 #define KV_DATABASE_EVENT(name, parameters, arguments) virtual void name parameters;
 #include "DbDatabaseEvents.def"
 
-  // After the notice with its name each variable has its own. Read-only variables are not announced.
+  // Each variable also has callbacks of its own, which are called after headerSysVarWillChange and headerSysVarChanged.
+  // There are none for read-only variables.
 #define KV_HDR(N, T, Mode, ...) KV_IF_SETTABLE(Mode, virtual void headerSysVar_##N##_WillChange(const KvDbDatabase*){})
 #include "Variables/HeaderVariables.def"
 #define KV_DIM(N, ...)                                                                                                 \

@@ -1,5 +1,5 @@
-// KvDbDate: a moment or a span of time in a drawing, as its header keeps them. In DWG files: the day, then the
-// milliseconds since midnight.
+// KvDbDate: a date and time or a time span, as stored in the header of a drawing. DWG files contain the Julian day,
+// followed by the milliseconds since midnight.
 #pragma once
 
 #include "KvTimeStamp.h"
@@ -11,6 +11,6 @@ public:
   using KvTimeStamp::KvTimeStamp;
   KvDbDate() = default;
   KvDbDate(const KvTimeStamp& time) : KvTimeStamp(time) {}
-  void dwgIn(KvDbDwgFiler* filer); // milliseconds that no day has become the last one of the day
+  void dwgIn(KvDbDwgFiler* filer); // an invalid time of day becomes 23:59:59.999
   void dwgOut(KvDbDwgFiler* filer) const;
 };

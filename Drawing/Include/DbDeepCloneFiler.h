@@ -1,6 +1,7 @@
-// The filers through which one object is copied. While the original writes its fields they note who has to come along:
-// within a drawing all that it owns, into another one what it owns hard and what it points to hard. A class that makes
-// its copy itself does as KvDbObject::subDeepClone does:
+// The filers that are used to clone an object. While the original writes its fields, the filer queues the objects that
+// have to be cloned with it: when cloning within a drawing, all objects that it owns; when cloning into another
+// drawing, its hard-owned objects and the targets of its hard pointers. A class with its own clone function proceeds
+// like KvDbObject::subDeepClone:
 //
 //   KvDbDeepCloneFilerPtr filer = KvDbDeepCloneFiler::createObject(&idMap);
 //   dwgOut(filer);
@@ -18,13 +19,13 @@ class KvGeMatrix3d;
 class KvDbDeepCloneFiler : public KvDbDwgFiler {
 public:
   KV_DECLARE_MEMBERS(KvDbDeepCloneFiler);
-  static KvSmartPtr<KvDbDeepCloneFiler> createObject(KvDbIdMapping* idMap); // eNullPointer
+  static KvSmartPtr<KvDbDeepCloneFiler> createObject(KvDbIdMapping* idMap); // throws eNullPointer if `idMap` is null
 
-  virtual void resetQueue() = 0;
-  virtual bool nextQueuedId(KvDbObjectId& id) = 0; // false at the end
+  virtual void resetQueue() = 0;                   // nextQueuedId starts again with the first object
+  virtual bool nextQueuedId(KvDbObjectId& id) = 0; // false at the end of the queue
   virtual KvDbIdMapping& idMapping() const = 0;
-  // Copies them under the copies of their owners. The far end of a long chain, and entities that are only pointed to,
-  // wait until the outermost copy has done the rest.
+  // Clones the queued objects; each clone is owned by the clone of its original's owner. Deeply nested objects, and
+  // entities that are referenced but not owned, are cloned last, before the outermost call returns.
   virtual void cloneQueuedObjects() = 0;
 };
 using KvDbDeepCloneFilerPtr = KvSmartPtr<KvDbDeepCloneFiler>;
@@ -36,10 +37,12 @@ public:
 };
 using KvDbWblockCloneFilerPtr = KvSmartPtr<KvDbWblockCloneFiler>;
 
+// Returns whether `filer` is a KvDbWblockCloneFiler that is used for this type of cloning.
 bool kvdbIsWblockFilerFor(const KvDbFiler* filer, KvDb::DeepCloneType context);
 
-// A module that keeps associations between objects attaches a reactor of its class "KvDbAssocNetCloneCtx" to a drawing
-// that gets copies. When that derives from this class too, it hears how they have been moved.
+// When objects have been cloned into a drawing, a module that manages associations between objects attaches a reactor
+// of its class "KvDbAssocNetCloneCtx" to that drawing. If this reactor also derives from KvDbCloneTransformListener, it
+// is notified of the transform that was applied to the clones.
 class KvDbCloneTransformListener {
 public:
   virtual ~KvDbCloneTransformListener() = default;

@@ -1,14 +1,13 @@
-// KvDbDictionary: a persistent map from names to objects of the drawing. The tree of dictionaries that begins at the
-// drawing's named-object dictionary holds whatever has no table of its own. A dictionary owns its entries and forgets
-// those that are erased.
+// KvDbDictionary: a persistent map from names to objects. The dictionaries of a drawing form a tree, whose root is the
+// named-object dictionary; they contain all objects that do not belong to a symbol table. A dictionary owns its
+// entries, and removes those that are erased.
 //
 //   KvDbDictionaryPtr settings = drawing->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite);
 //   KvDbObjectId id = settings->setAt(L"MY_DATA", KvDbXrecord::createObject());
 //   for (KvDbDictionaryIterator& entry : *settings) use(entry.name(), entry.objectId());
 //
-// Names that differ only in case are the same name. One that begins with '*' stands for a new name of the dictionary's
-// own:
-// "*A1", "*A2" and so on.
+// Names are case-insensitive. For a name that begins with '*', the dictionary generates a new name: "*A1", "*A2" and so
+// on.
 #pragma once
 
 #include "DbNextIterator.h"
@@ -20,9 +19,9 @@ public:
   KV_DECLARE_MEMBERS(KvDbDictionaryIterator);
   KvRxObjectPtr object() const override { return KvRxObjectPtr(getObject(KvDb::kForRead).get()); }
   virtual KvString name() const = 0;
-  virtual KvDbObjectPtr getObject(KvDb::OpenMode mode = KvDb::kForRead) const = 0; // null when it cannot be opened
+  virtual KvDbObjectPtr getObject(KvDb::OpenMode mode = KvDb::kForRead) const = 0; // null if it cannot be opened
   virtual KvDbObjectId objectId() const = 0;
-  virtual bool setPosition(const KvDbObjectId& id) = 0; // false, and the place is as it was, when no entry has the id
+  virtual bool setPosition(const KvDbObjectId& id) = 0; // returns false and does not move if no entry has this id
 };
 using KvDbDictionaryIteratorPtr = KvSmartPtr<KvDbDictionaryIterator>;
 
@@ -31,29 +30,30 @@ public:
   KV_DB_DECLARE_OBJECT(KvDbDictionary, KvDbDictionaryImpl);
 
   // --- finding
-  // null, and eKeyNotFound, without such an entry
+  // Returns null, and sets `status` to eKeyNotFound, if there is no such entry.
   KvDbObjectId getAt(const KvString& name, KvResult* status = nullptr) const;
-  // null when there is none or it cannot be opened
+  // Returns null if there is no such entry or it cannot be opened.
   KvDbObjectPtr getAt(const KvString& name, KvDb::OpenMode mode) const;
   bool has(const KvString& name) const;
   bool has(const KvDbObjectId& id) const;
-  KvString nameAt(const KvDbObjectId& id) const; // empty when no entry has the id
+  KvString nameAt(const KvDbObjectId& id) const; // empty if no entry has this id
   KvUInt32 numEntries() const;
 
   // --- changing
-  // Stores the object, which joins the drawing if it is in none yet, and answers its id. An object that had the name is
-  // erased. An empty name is as "*". eNullEntry for no object; eNotInDatabase for a new object and a dictionary outside
-  // a drawing.
+  // Stores the object under the name and returns its id. The object is added to the database if it is not in one. If
+  // another object is stored under this name, it is erased. An empty name is treated like "*". Throws eNullEntry if
+  // `object` is null, and eNotInDatabase if neither the object nor the dictionary is in a database.
   KvDbObjectId setAt(const KvString& name, KvDbObject* object);
-  KvDbObjectId remove(const KvString& name); // the object lives on; null when there is no such entry
+  KvDbObjectId remove(const KvString& name); // does not erase the object; null if there is no such entry
   void remove(const KvDbObjectId& id);
-  // false: no such entry, or the new name is empty or taken
+  // Returns false if there is no such entry, or if newName is empty or in use.
   bool setName(const KvString& oldName, const KvString& newName);
-  // A free name made of a file name without its folder and extension, with "_1", "_2" ... when it is taken; at most
-  // maxLength characters. Empty when there is no room for one.
+  // Suggests an unused name: the file name in `text` without path and extension, shortened to maxLength characters. If
+  // it is in use, "_1", "_2" and so on is appended. Returns an empty string if maxLength leaves no room for that.
   KvString suggestName(const KvString& text, int maxLength) const;
 
-  // --- walking: in the order of names (kDictSorted), as they were added (kDictById), or the last one first
+  // --- iteration: sorted by name (kDictSorted), in the order of insertion (kDictById), or in reverse order of
+  // insertion
   KvDbDictionaryIteratorPtr newIterator(KvRx::DictIterType type = KvRx::kDictById) const;
   KvDbNextIteratorWrap<KvDbDictionaryIterator> begin() const {
     return KvDbNextIteratorWrap<KvDbDictionaryIterator>(newIterator());
@@ -61,7 +61,7 @@ public:
   KvDbNextIteratorWrap<KvDbDictionaryIterator> end() const { return {}; }
 
   // --- properties
-  bool isTreatElementsAsHard() const; // whoever copies the dictionary copies the entries as well
+  bool isTreatElementsAsHard() const; // true: cloned into another drawing with its entries
   void setTreatElementsAsHard(bool hard);
   KvDb::DuplicateRecordCloning mergeStyle() const override;
   virtual void setMergeStyle(KvDb::DuplicateRecordCloning style);
@@ -76,6 +76,6 @@ public:
 
 protected:
   void subClose() override;
-  KvResult subGetClassID(void* classId) const override; // some of the standard dictionaries have ids of their own
+  KvResult subGetClassID(void* classId) const override; // some standard dictionaries have class ids of their own
 };
 using KvDbDictionaryPtr = KvSmartPtr<KvDbDictionary>;

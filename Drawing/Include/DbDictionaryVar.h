@@ -1,5 +1,5 @@
-// KvDbDictionaryVar: a named setting of the drawing. It is an entry of the dictionary "AcDbVariableDictionary", whose
-// key is its name, and keeps its value as text:
+// KvDbDictionaryVar: a named setting of the drawing. It is an entry of the dictionary "AcDbVariableDictionary", where
+// its key is the name of the setting. The value is stored as text:
 //
 //   KvGePoint2d origin;
 //   variable->setValue(KvGePoint2d(1, 2));      // "1.000000;2.000000"
@@ -14,12 +14,12 @@ class KvDbDictionaryVar : public KvDbObject {
 public:
   KV_DB_DECLARE_OBJECT(KvDbDictionaryVar, KvDbDictionaryVarImpl);
 
-  KvInt16 getSchema() const; // a number that goes with the value; files hold its low byte
+  KvInt16 getSchema() const; // a number stored with the value; files contain its low byte only
   void setSchema(KvInt16 schema);
   KvString value() const;
 
-  // Reals of 1e100 and more are refused with KvError_InvalidSysvarValue (eInvalidInput for a variable outside a
-  // drawing), and the value stays.
+  // If a real number is NaN or not below 1e100 in magnitude, these throw KvError_InvalidSysvarValue, or eInvalidInput
+  // if the variable is not in a database; the value is unchanged.
   void setValue(const KvString& value);
   void setValue(const KvChar* value) { setValue(KvString(value)); }
   void setValue(int value);
@@ -28,7 +28,8 @@ public:
   void setValue(const KvGePoint2d& value);
   void setValue(const KvGePoint3d& value);
 
-  // False when the text holds no such value; the argument is then as it was, but a bool is false.
+  // Return false if the text does not contain such a value. `value` is then unchanged, except that a bool is set to
+  // false.
   bool valueAs(KvString& value) const;
   bool valueAs(int& value) const;
   bool valueAs(bool& value) const;
@@ -43,5 +44,6 @@ public:
 };
 using KvDbDictionaryVarPtr = KvSmartPtr<KvDbDictionaryVar>;
 
-// The drawing's variable of that name. One that is missing is null, or is made when it is asked for write.
+// Returns the setting with this name. If it does not exist, it is created if `mode` is kForWrite; otherwise returns
+// null.
 KvDbDictionaryVarPtr kvDbGetDictionaryVar(const KvDbDatabase* database, const KvString& name, KvDb::OpenMode mode);

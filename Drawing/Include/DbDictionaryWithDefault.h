@@ -1,5 +1,6 @@
-// KvDbDictionaryWithDefault: a dictionary that names one object, mostly an entry, for whoever finds nothing under a
-// name. The default is not followed when that entry is removed.
+// KvDbDictionaryWithDefault: a dictionary with a default object, which is usually one of its entries. Callers use it if
+// the dictionary has no entry with the name that they need; getAt does not return it. The default id is not updated if
+// that entry is removed.
 #pragma once
 
 #include "DbDictionary.h"
@@ -9,7 +10,7 @@ public:
   KV_DB_DECLARE_OBJECT(KvDbDictionaryWithDefault, KvDbDictionaryWithDefaultImpl);
 
   KvDbObjectId defaultId() const;
-  void setDefaultId(const KvDbObjectId& id); // neither checked nor undone
+  void setDefaultId(const KvDbObjectId& id); // not checked, and not recorded for undo
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;

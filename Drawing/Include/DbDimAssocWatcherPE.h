@@ -1,4 +1,5 @@
-// What the module of associative dimensions attaches to its classes. That module also registers this class.
+// Protocol extension that the module for associative dimensions attaches to its classes. That module also registers
+// this class.
 #pragma once
 
 #include "DbObjectReactor.h"
@@ -6,7 +7,7 @@
 class KvDbDimAssocWatcherPE : public KvDbEvalWatcherPE {
 public:
   KV_DECLARE_MEMBERS(KvDbDimAssocWatcherPE);
-  // Besides changes of what it measures, an association hears of its copy and of its erasure.
+  // In addition to changes of the measured object, an association is notified when that object is copied or erased.
   virtual void copied(KvDbObject* association, const KvDbObject* measured, const KvDbObject* copy) = 0;
   virtual void erased(KvDbObject* association, const KvDbObject* measured, bool erasing) = 0;
 };

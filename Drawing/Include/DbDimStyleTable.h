@@ -1,10 +1,10 @@
-// The dimension styles of a drawing. Each has a value of its own for every dimension variable; the drawing's header has
-// the values in use:
+// The dimension styles of a drawing. Each style stores a value for every dimension variable. The header of the drawing
+// contains the current values:
 //
-//   drawing->setDIMSTYLE(styleId);       // names the current style
-//   drawing->setDimstyleData(styleId);   // and takes its values
+//   drawing->setDIMSTYLE(styleId);       // makes it the current style
+//   drawing->setDimstyleData(styleId);   // copies its values to the header
 //
-// The classes belong to the entity module.
+// These classes are implemented in the entity module.
 #pragma once
 
 #include "CmColor.h"
@@ -25,8 +25,9 @@ class KvDbDimStyleTableRecord : public KvDbSymbolTableRecord {
 public:
   KV_DB_DECLARE_OBJECT(KvDbDimStyleTableRecord, KvDbDimStyleTableRecordImpl);
 
-  // --- dimasz() and setDimasz(value) for each row of DimensionVariables.def; a new style has the imperial defaults. A
-  // value that breaks the variable's rule throws KvError_InvalidSysvarValue. Those of files are taken as they are.
+  // --- dimasz() and setDimasz(value), and so on for each row of DimensionVariables.def. A new style has the imperial
+  // defaults. Setters throw KvError_InvalidSysvarValue if the value is not valid for the variable. Values read from
+  // files are not checked.
 #define KV_DIM(N, T, ...)                                                                                              \
   virtual T dim##N() const;                                                                                            \
   virtual void setDim##N(T value);
