@@ -1,6 +1,6 @@
-// KvDbDatabase: a drawing in memory. It owns its objects, names them by ids and handles, carries the drawing's
-// settings, and records what changes so that it can be undone. Create one through the host services, hold it in a
-// KvDbDatabasePtr, and let it go: the last holder's release destroys it.
+// KvDbDatabase: a drawing in memory. It owns its objects, which are identified by ids and handles, stores the system
+// variables of the drawing, and records changes for undo. A database is created by the host application services and
+// held in a KvDbDatabasePtr; it is destroyed when the last such pointer is released.
 //
 //   KvDbDatabasePtr drawing = services.createDatabase();
 //   KvDbObjectId id = drawing->addKvDbObject(MyObject::createObject());
@@ -42,17 +42,18 @@ enum LayerAdskType : int { kSystemLightsLayer, kConstraintsLayer };
 } // namespace KvDb
 
 struct KvDbReadOptions {
-  bool allowCPConversion = false; // texts may change to the code page of the system
-  bool partial = false;           // objects stay in the file until they are opened
-  KvString password;              // of a protected drawing; in memory only
-  KvDbAuditInfo* audit = nullptr; // given: the file is recovered, and the audit told what was wrong
+  bool allowCPConversion = false; // texts may be converted to the system code page
+  bool partial = false;           // objects are read from the file when they are first opened
+  KvString password;              // for a protected drawing; it is not stored
+  KvDbAuditInfo* audit = nullptr; // if not null, damaged files are recovered, and errors are reported here
 };
 
 struct KvDbWriteOptions {
   KvDb::SaveType type = KvDb::kDwg;
   KvDb::DwgVersion version = KvDb::kDHL_CURRENT;
-  bool savePreview = false; // the file gets the picture that the drawing has
-  int precision = 16;       // DXF: decimals of reals; 16 and -1 write each so that it reads back as it was
+  bool savePreview = false; // write the preview image of the drawing
+  // DXF: decimal places of real numbers; 16 and -1 write all digits that are needed to restore the exact value
+  int precision = 16;
 };
 
 using KvDbAnnotationScalePtr = KvSmartPtr<KvDbAnnotationScale>;
@@ -61,162 +62,202 @@ class KvDbDatabase : public KvDbObject {
 public:
   KV_DECLARE_MEMBERS(KvDbDatabase);
   ~KvDbDatabase() override;
-  void release() override; // destroys the database when only its own stub still holds it
+  void release() override; // destroys the database when the last smart pointer is released
 
-  // Gives an empty drawing what every drawing has: settings, symbol tables with their standard records, dictionaries.
-  // From then on undo is recorded.
+  // Creates the contents that every drawing has: system variables, symbol tables with their standard records, and
+  // dictionaries. Undo recording starts afterwards.
   void initialize(KvDb::MeasurementValue measurement);
 
   // --- objects
-  // Gives the object an id, an owner and a handle (null: the next free one). Null id for a null object or one that is
-  // here already; eDifferentDatabase for an object of another database; eDuplicateKey for a handle that carries a
-  // living object.
+  // Adds the object, with the given owner and handle (null: the next free one), and returns its id. Returns null if
+  // `object` is null or already in this database. Throws eDifferentDatabase if it is in another database, and
+  // eDuplicateKey if the handle is in use.
   KvDbObjectId addKvDbObject(KvDbObject* object, const KvDbObjectId& ownerId = KvDbObjectId(), KvDbHandle handle = 0);
-  // The id of a handle. createIfNotFound makes one that waits for its object; a null handle then is eInvalidInput.
+  // Returns the id for a handle, or null if there is none. With createIfNotFound, creates an id whose object can be
+  // added later; a null handle then throws eInvalidInput.
   KvDbObjectId getKvDbObjectId(const KvDbHandle& handle, bool createIfNotFound = false, KvUInt32 reserved = 0);
   long approxNumObjects() const;
-  KvDbHandle handseed() const; // the handle the next object gets
+  KvDbHandle handseed() const; // the handle that the next object will get
 
   // --- symbol tables: getLayerTableId() and so on for each row of SymbolTables.def
 #define KV_SYMBOL_TABLE(Class, getter, id) virtual KvDbObjectId getter() const;
 #include "SymbolTables.def"
-  KvDbObjectId getModelSpaceId() const; // the blocks of the model and of the current sheet
+  KvDbObjectId getModelSpaceId() const; // the blocks of model space and of the current paper space
   KvDbObjectId getPaperSpaceId() const;
   KvDbObjectId getLayerZeroId() const;
   KvDbObjectId getLayerDefpointsId(bool createIfNotFound = false) const;
-  KvDbObjectId getLayerAdskId(KvDb::LayerAdskType type, bool createIfNotFound = false) const; // eInvalidInput
+  // Throws eInvalidInput for an unknown `type`.
+  KvDbObjectId getLayerAdskId(KvDb::LayerAdskType type, bool createIfNotFound = false) const;
   KvDbObjectId getLinetypeByBlockId() const;
   KvDbObjectId getLinetypeByLayerId() const;
   KvDbObjectId getLinetypeContinuousId() const;
   KvDbObjectId getTextStyleStandardId() const; // the first text style, whatever its name
-  KvDbObjectId getRegAppAcadId() const;        // of the application "ACAD"
-  bool newRegApp(const KvString& name);        // registers the application; false when it is already
-  // Adds the linetypes of a definition file (DbLinetypeFile.h) whose names match a pattern such as "DASH*". eNoLinetype
-  // when none does, and for a bad definition; KvError_DuplicateRecordName unless told what to do. Earlier ones stay.
+  KvDbObjectId getRegAppAcadId() const;        // the record of the application "ACAD"
+  bool newRegApp(const KvString& name);        // registers an application name; false if it already is registered
+  // Loads the linetypes of a definition file (DbLinetypeFile.h) whose names match a pattern such as "DASH*". Throws
+  // eNoLinetype if no name matches or a definition is invalid, and KvError_DuplicateRecordName if a linetype exists and
+  // `duplicates` does not specify what to do. Linetypes that were loaded before the error remain.
   void loadLineTypeFile(const KvString& namePattern, const KvString& fileName,
                         KvDb::DuplicateLinetypeLoading duplicates = KvDb::kDltNotApplicable,
                         KvDb::TextFileEncoding encoding = KvDb::kTextFileEncodingDefault);
 
-  // --- dictionaries: the root of all named objects, and getLayoutDictionaryId(createIfNotFound) and so on for each row
-  // of StandardDictionaries.def. Null when there is none.
+  // --- dictionaries: the named-object dictionary, and getLayoutDictionaryId(createIfNotFound) and so on for each row
+  // of StandardDictionaries.def. Return null if there is no such dictionary.
   KvDbObjectId getNamedObjectsDictionaryId() const;
 #define KV_STANDARD_DICTIONARY(Name, ...) KvDbObjectId get##Name##DictionaryId(bool createIfNotFound) const;
 #include "StandardDictionaries.def"
-  KvDbObjectId getPointCloudDictionaryId() const;                     // creates it
-  KvSmartPtr<KvDbDictionary> dataLinkDictionary(KvDb::OpenMode mode); // made when it is asked for write
+  KvDbObjectId getPointCloudDictionaryId() const;                     // creates it if necessary
+  KvSmartPtr<KvDbDictionary> dataLinkDictionary(KvDb::OpenMode mode); // created if `mode` is kForWrite
   KvDbObjectId dataLinkDictionaryId() const;
   KvDbObjectId getSectionManager() const;
-  // The default materials. One that is missing is made, unless the drawing is being loaded or has no dictionaries.
+  // The default materials. They are created if they are missing, unless the drawing is being loaded or has no
+  // dictionaries.
   KvDbObjectId byLayerMaterialId() const;
   KvDbObjectId byBlockMaterialId() const;
   KvDbObjectId globalMaterialId() const;
 
-  // --- layouts: the model's, and sheets, of which one holds paper space. See DbLayout.h; DbLayoutManager.h for who
-  // listens.
-  virtual KvDbObjectId findLayoutNamed(const KvString& name) const; // null when there is none
+  // --- layouts: one for model space, and paper-space layouts, one of which is the current paper space. See DbLayout.h,
+  // and DbLayoutManager.h for notifications.
+  virtual KvDbObjectId findLayoutNamed(const KvString& name) const; // null if there is none
   virtual int countLayouts() const;
-  // A sheet with a new block and the last tab; a name that is taken gives way to a numbered one. eBadLayoutName.
+  // Creates a paper-space layout with a new block as the last tab. Throws eBadLayoutName if the name is not valid. If
+  // the name is in use, a number is appended.
   virtual KvDbObjectId createLayout(const KvString& name, KvDbObjectId* block = nullptr);
-  virtual void renameLayout(const KvString& oldName, const KvString& newName); // throws as KvDbLayout::setLayoutName
-  // With its block. Paper space goes to the newest other sheet. KvError_InvalidKey, eModelLayout, eLastLayout.
+  // Throws if there is no layout oldName. If newName is not allowed, throws eModelLayoutName, eBadLayoutName or
+  // eLayoutNameInUse like KvDbLayout::setLayoutName.
+  virtual void renameLayout(const KvString& oldName, const KvString& newName);
+  // Deletes the layout and its block. If it was the current paper space, the newest other layout takes its place.
+  // Throws KvError_InvalidKey if there is no such layout, eModelLayout for that of model space, and eLastLayout if
+  // there is no other paper-space layout.
   virtual void deleteLayout(const KvString& name);
 
-  // --- where the user works
-  KvDbObjectId currentLayoutId() const; // the model's while TILEMODE is on, else the sheet that holds paper space
-  virtual KvString findActiveLayout(bool allowModel) const; // its name, or that of this sheet in any case
-  virtual KvDbObjectId getActiveLayoutBTRId() const;        // its block
-  // The first visit gives a sheet its overall viewport, and a paper if it has none. Nothing happens while TRACEMODE
-  // is 2. When it throws, the layout that was current still is: eLayoutNotFound, eDifferentDatabase, what a reactor
-  // throws.
+  // --- current layout and viewport
+  KvDbObjectId currentLayoutId() const; // the model layout if TILEMODE is on, otherwise that of the current paper space
+  // Returns the name of the current layout, or with allowModel = false that of the current paper space.
+  virtual KvString findActiveLayout(bool allowModel) const;
+  virtual KvDbObjectId getActiveLayoutBTRId() const; // the block of the current layout
+  // When a paper-space layout becomes current for the first time, it gets its overall viewport, and a paper size if it
+  // has none. Has no effect while TRACEMODE is 2. Throws eLayoutNotFound, eDifferentDatabase, and errors thrown by
+  // reactors; the current layout is then unchanged.
   virtual void setCurrentLayout(const KvDbObjectId& layout);
   virtual void setCurrentLayout(const KvString& name);
-  KvDbObjectId activeViewportId() const;          // that of the current layout; null when there is none
-  virtual KvDbObjectId paperSpaceVportId() const; // the overall viewport of the sheet that holds paper space, or null
-  virtual KvDbObjectId currentSpaceId() const;    // where new entities belong: in a floating viewport, model space
-  // EXTMIN and EXTMAX from model space, PEXTMIN and PEXTMAX from paper space, without frozen layers; those of an empty
-  // space stay. exact: a turned block reference counts with its entities, not with the box around its block.
+  KvDbObjectId activeViewportId() const;          // of the current layout; null if there is none
+  virtual KvDbObjectId paperSpaceVportId() const; // the overall viewport of the current paper space, or null
+  // the block for new entities; model space if a viewport of a layout is active
+  virtual KvDbObjectId currentSpaceId() const;
+  // Computes EXTMIN and EXTMAX from model space, and PEXTMIN and PEXTMAX from paper space, ignoring frozen layers. If a
+  // space is empty, its variables are unchanged. `exact` measures the individual entities of rotated block references
+  // instead of the bounding box of the block.
   void updateExt(bool exact = false);
-  // The coordinate system of the active viewport, which the drawing follows; they throw as its setUcs.
+  // Set the coordinate system (UCS) of the active viewport, and with it the current one of the drawing. Throw
+  // eAxesNotPerpendicular, eInvalidInput if `view` is not one of the six orthographic views, and
+  // KvError_NotThatKindOfClass if the object is not a UCS table record. A ucsId that is null, erased or of another
+  // database is ignored.
   void setCurrentUCS(const KvGePoint3d& origin, const KvGeVector3d& xAxis, const KvGeVector3d& yAxis);
   void setCurrentUCS(KvDb::OrthographicView view);
   void setCurrentUCS(const KvDbObjectId& ucsId);
-  // UCSORGTOP, PUCSORGTOP and their kin, by the view; eInvalidInput for one that is none of the six
+  // UCSORGTOP, PUCSORGTOP and so on, selected by `view`. Throw eInvalidInput if it is not one of the six orthographic
+  // views.
   KvGePoint3d getUCSBASEORG(KvDb::OrthographicView view) const;
   void setUCSBASEORG(KvDb::OrthographicView view, const KvGePoint3d& origin);
   KvGePoint3d getPUCSBASEORG(KvDb::OrthographicView view) const;
   void setPUCSBASEORG(KvDb::OrthographicView view, const KvGePoint3d& origin);
 
-  // --- scales; see DbAnnotationScale.h
-  // A list that is missing or empty is created with the usual scales; one that cannot be opened throws.
+  // --- annotation scales; see DbAnnotationScale.h
+  // With createIfNotFound, a missing or empty scale list is filled with the usual scales. Throws if it cannot be
+  // opened.
   KvDbObjectId getScaleListDictionaryId(bool createIfNotFound) const;
   KvSmartPtr<KvDbObjectContextManager> objectContextManager() const;
-  // CANNOSCALE of model space, whichever layout is current. While that scale is erased 1:1 or the first one stands in.
+  // CANNOSCALE of model space, whichever layout is current. If that scale has been erased, returns 1:1 or the first
+  // scale of the list.
   KvDbAnnotationScalePtr cannoscale() const;
-  void setCannoscale(KvDbAnnotationScale* scale); // one with the name of the current one is no change
+  void setCannoscale(KvDbAnnotationScale* scale); // does nothing if the current scale has the same name
 
-  // --- copies. Each is one transaction of the drawing that gets them, and leaves nothing behind when it throws. Copies
-  // point to each other as their originals do; the mapping (DbIdMapping.h) tells what has become of each. Ids that do
-  // not open are passed over. With deferXlation the copy stays open for more calls with the mapping, the last without,
-  // or for abortDeepClone. A mapping whose copy has ended forgets it when it is used again.
-  // Within this drawing, each with all that it owns. eNullOwner, eDifferentDatabase.
+  // --- cloning. Each operation is a transaction of the destination; nothing remains if it throws. References between
+  // the originals become references between their clones, and the mapping (DbIdMapping.h) contains the id of each
+  // clone. Ids that cannot be opened are skipped.
+  //
+  // If deferXlation is true, the operation remains open, and can be continued by further calls with the same mapping.
+  // It is completed by a call with deferXlation = false, or cancelled by abortDeepClone. A mapping can be reused after
+  // that, and is cleared first.
+  //
+  // Clones objects within this drawing, together with all objects that they own. Throws eNullOwner if `owner` is null,
+  // and eDifferentDatabase if it or the mapping belongs to another database.
   void deepCloneObjects(const KvDbObjectIdArray& ids, KvDbObjectId owner, KvDbIdMapping& idMap,
                         bool deferXlation = false);
-  // Into the owner's drawing, each with all that it needs. The rule settles names that are taken there; eInvalidInput
-  // for kDrcNotApplicable and kDrcXrefMangleName.
+  // Clones objects into the drawing of `owner`, together with all objects that they need. `rule` determines what
+  // happens if a name exists there. Throws eNullOwner if `owner` is null, and eInvalidInput for kDrcNotApplicable and
+  // kDrcXrefMangleName.
   void wblockCloneObjects(const KvDbObjectIdArray& ids, KvDbObjectId owner, KvDbIdMapping& idMap,
                           KvDb::DuplicateRecordCloning rule, bool deferXlation = false);
-  void abortDeepClone(KvDbIdMapping& idMap); // nothing unless its copy is open
+  void abortDeepClone(KvDbIdMapping& idMap); // does nothing unless the operation is open
 
-  // --- a drawing of its own, with the settings of this one and all that its entities need. The first and the last form
-  // move the model so that the current coordinate system becomes the world.
-  KvSmartPtr<KvDbDatabase> wblock();                   // every layout
-  KvSmartPtr<KvDbDatabase> wblock(KvDbObjectId block); // as model space; that of a sheet as paper space
-  // eWrongObjectType for ids of other drawings, and for what is neither an entity nor a record of a table
+  // --- exporting to a new drawing, which gets the system variables of this one and everything that its entities need.
+  // The forms without a block parameter transform the new model space so that the current UCS becomes the world
+  // coordinate system.
+  KvSmartPtr<KvDbDatabase> wblock(); // all layouts
+  // Exports the entities of a block to model space, or to paper space if the block is a paper space. Throws
+  // eDifferentDatabase if it belongs to another drawing.
+  KvSmartPtr<KvDbDatabase> wblock(KvDbObjectId block);
+  // Throws eWrongObjectType if an id belongs to another drawing, or the object is neither an entity nor a symbol table
+  // record.
   KvSmartPtr<KvDbDatabase> wblock(const KvDbObjectIdArray& ids, const KvGePoint3d& basePoint);
-  // into the model space of one that is there
+  // Exports into the model space of an existing drawing, without transforming the entities. Throws eNoDatabase if
+  // `destination` is null, and eInvalidInput like wblockCloneObjects.
   void wblock(KvDbDatabase* destination, const KvDbObjectIdArray& ids, const KvGePoint3d& basePoint,
               KvDb::DuplicateRecordCloning rule);
 
-  // --- another drawing comes into this one, with its layers, styles and blocks; where a name is taken, what is here
-  // stays. The source never changes, whatever the last argument says. eNoDatabase without one.
-  // Its model space as a block, from its INSBASE; one of that name keeps its id and references, and shows the new
-  // content. eBlockConflict when the source has another block of the name.
+  // --- inserting another drawing into this one, together with its layers, styles and blocks. If a name exists in both,
+  // the definition of this drawing is kept. `source` is never changed, whatever preserveSourceDatabase is. All forms
+  // throw eNoDatabase if `source` is null.
+  //
+  // Inserts the model space of `source` as a block, with INSBASE as its base point. If a block with this name exists,
+  // its content is replaced; its id and the references to it remain. Throws eBlockConflict if `source` contains another
+  // block with this name.
   KvDbObjectId insert(const KvString& blockName, KvDbDatabase* source, bool preserveSourceDatabase = true);
+  // Inserts a block of `source`. Throws eBlockNotFound if it does not exist.
   KvDbObjectId insert(const KvString& sourceBlockName, const KvString& blockName, KvDbDatabase* source,
-                      bool preserveSourceDatabase = true); // one of its blocks; eBlockNotFound
-  // Its model space into the current space. Under a matrix that distorts it lies unmoved, with a warning.
+                      bool preserveSourceDatabase = true);
+  // Inserts the model space of `source` into the current space. If `transform` does not scale uniformly, the entities
+  // are inserted without transforming them, with a warning.
   void insert(const KvGeMatrix3d& transform, KvDbDatabase* source, bool preserveSourceDatabase = true);
 
-  // --- of a drawing that is loaded as an external reference (XRefMan.h). It gets its own names and records back, and
-  // its ids lead to its own objects; then it is merged into the host again. Both are undone in the host. eNotXref.
-  KvDbObjectId xrefBlockId() const; // in the host; null for any other drawing
+  // --- for a drawing that is loaded as an external reference (XRefMan.h). restoreOriginalXrefSymbols gives the drawing
+  // its own names and symbol table records back, and its ids refer to its own objects again.
+  // restoreForwardingXrefSymbols merges it into the host drawing again. Both are recorded for undo in the host drawing,
+  // and throw eNotXref for any other drawing.
+  KvDbObjectId xrefBlockId() const; // in the host drawing; null if this is not an xref
   void restoreOriginalXrefSymbols();
   void restoreForwardingXrefSymbols();
 
-  // --- what nobody needs: no hard pointer names it, and no hard owner. These look through the whole drawing, not
-  // beside another such look, a load or a save, and erase nothing. Null ids and those of other drawings count as
-  // needed.
-  void purge(KvDbObjectIdArray& ids) const;   // leaves those in the list that nobody needs
-  void purge(KvDbObjectIdGraph& graph) const; // leaves also those that only others of the rest need
-  void countHardReferences(const KvDbObjectIdArray& ids, KvUInt32* counts) const; // adds to a counter for each id
+  // --- unused objects: those that are neither hard-owned nor the target of a hard pointer. These functions scan the
+  // whole drawing and do not erase anything. Do not call them from several threads at once, or while the drawing is
+  // being loaded or saved. Null ids and ids of other drawings count as used.
+  void purge(KvDbObjectIdArray& ids) const;   // removes the used objects from `ids`
+  void purge(KvDbObjectIdGraph& graph) const; // keeps objects that are used only by other unused objects of the graph
+  // adds the number of uses of ids[i] to counts[i]
+  void countHardReferences(const KvDbObjectIdArray& ids, KvUInt32* counts) const;
 
-  // --- events
-  void addReactor(KvDbDatabaseReactor* reactor) const; // null and known reactors are ignored
+  // --- reactors
+  void addReactor(KvDbDatabaseReactor* reactor) const; // ignores null, and reactors that are already registered
   void removeReactor(KvDbDatabaseReactor* reactor) const;
   virtual void addTransactionReactor(KvDbTransactionReactor* reactor);
-  virtual void removeTransactionReactor(KvDbTransactionReactor* reactor); // one registration of it
+  // if it was added several times, removes it once
+  virtual void removeTransactionReactor(KvDbTransactionReactor* reactor);
 
-  // --- transactions: nested levels. Objects changed inside stay open until the outermost one ends or is aborted.
+  // --- transactions; they can be nested. Objects that are changed in a transaction remain open until the outermost one
+  // ends or is aborted.
   virtual void startTransaction();
-  virtual bool flushAllTransactedChanges(); // sends the pending modification notices now; false when there are none
+  virtual bool flushAllTransactedChanges(); // sends the pending notifications of changes; false if there are none
   virtual void endTransaction();
   virtual void abortTransaction();
   virtual int numActiveTransactions();
 
-  // --- the drawing's settings: getLTSCALE() and setLTSCALE(value), and so on for each row of HeaderVariables.def;
-  // dimasz() and setDimasz(value) for each row of DimensionVariables.def. A value that breaks the variable's rule
-  // throws KvError_InvalidSysvarValue, and nothing has happened. The stored value again is no change; any other is
-  // announced to the reactors before and after, and undone with its step. Read-only variables have no setter.
+  // --- system variables: getLTSCALE() and setLTSCALE(value), and so on for each row of HeaderVariables.def; dimasz()
+  // and setDimasz(value), and so on for each row of DimensionVariables.def. A setter throws KvError_InvalidSysvarValue
+  // if the value is not valid for the variable, which is then unchanged. Setting the current value again does nothing.
+  // Any other change is recorded for undo, and reactors are notified before and after it. Read-only variables have no
+  // setter.
 #define KV_HDR(N, T, ...) virtual T get##N() const;
 #include "Variables/HeaderVariables.def"
 #define KV_HDR(N, T, Mode, ...) KV_IF_SETTABLE(Mode, virtual void set##N(T value);)
@@ -227,148 +268,158 @@ public:
 #include "Variables/DimensionVariables.def"
   KvDbDate getTDCREATE() const; // TDUCREATE and TDUUPDATE in local time
   KvDbDate getTDUPDATE() const;
-  void resetTimes();       // made and saved now, and not worked on yet; neither announced nor undone
-  bool getDIMANNO() const; // the current dimension style is annotative, says the extension of its class
-  // Two settings of old drawings, each made of two of today's (atfit and tmove, lunit and frac). Setting them is
-  // neither announced nor undone.
+  void resetTimes();       // as for a drawing created now; without notification and undo
+  bool getDIMANNO() const; // true if the current dimension style is annotative
+  // DIMFIT and DIMUNIT of old file versions, converted to and from DIMATFIT and DIMTMOVE, and DIMLUNIT and DIMFRAC.
+  // Setting them does not notify reactors and is not recorded for undo.
   int dimfit() const;
   int dimunit() const;
   void setDimfit(int fit);
   void setDimunit(int unit);
-  static bool isValidLineWeight(KvInt32 weight);                // a standard one, by layer, by block or the default
-  static KvDb::LineWeight getNearestLineWeight(KvInt32 weight); // of the standard ones, in hundredths of a millimetre
+  static bool isValidLineWeight(KvInt32 weight); // true for standard weights, by layer, by block and default
+  static KvDb::LineWeight getNearestLineWeight(KvInt32 weight); // the nearest standard weight, in 1/100 mm
   KvDbObjectId detailViewStyle() const { return getCVIEWDETAILSTYLE(); }
   void setDetailViewStyle(const KvDbObjectId& style) { setCVIEWDETAILSTYLE(style); }
   KvDbObjectId sectionViewStyle() const { return getCVIEWSECTIONSTYLE(); }
   void setSectionViewStyle(const KvDbObjectId& style) { setCVIEWSECTIONSTYLE(style); }
-  KvDbUnitsFormatter& formatter() const; // spells values as these settings say
-  KvString getCGEOCS() const;            // the system of its geographic data; empty without such data
+  KvDbUnitsFormatter& formatter() const; // formats values according to the system variables
+  KvString getCGEOCS() const; // the geographic coordinate system; always empty, as geographic data is not supported yet
 
-  // --- every setting by its name, in any case: those above, those of the application, and what views, layouts and
-  // styles hold. DbSysVarInfo.h lists them and turns values into texts. KvError_UnknownSysvar for any other name.
+  // --- access to system variables by name (case-insensitive). Besides the variables above, these include variables of
+  // the application, and values of the current view, layout and styles. DbSysVarInfo.h lists them and converts values
+  // to text. Both functions throw KvError_UnknownSysvar if the name is unknown.
   KvSmartPtr<KvResBuf> getSysVar(const KvString& name) const;
-  // eNotImplemented for one that can only be read, KvError_InvalidResBuf for a value of another kind,
-  // KvError_InvalidSysvarValue for one that it refuses; nothing has happened then.
+  // Throws eNotImplemented if the variable is read-only, KvError_InvalidResBuf if the value is of the wrong type, and
+  // KvError_InvalidSysvarValue if it is not valid. The variable is then unchanged.
   void setSysVar(const KvString& name, const KvResBuf* value);
 
-  // --- styles of the entity module. The first two make the default style when it is missing, and the current one
-  // when there is none.
+  // --- styles of the entity module. tablestyle() and mleaderstyle() return the current style; they create the default
+  // style if it is missing, and make it current if there is no current style.
   KvDbObjectId tablestyle() const;
   KvDbObjectId mleaderstyle() const;
   void setTablestyle(KvDbObjectId style) { setCTABLESTYLE(style); }
-  void setMLeaderstyle(KvDbObjectId style);   // as setCMLEADERSTYLE, but MLEADERSCALE stays
-  KvDbObjectId getDimStyleStandardId() const; // the first that is not erased
-  // The dimension variables become those of the style, through their setters: all or, if one is refused, none. DIMSTYLE
-  // stays. Here and below an object of another class throws KvError_NotThatKindOfClass.
+  void setMLeaderstyle(KvDbObjectId style);   // like setCMLEADERSTYLE, but does not change MLEADERSCALE
+  KvDbObjectId getDimStyleStandardId() const; // the first dimension style that is not erased
+  // Sets all dimension variables to the values of the style; DIMSTYLE is unchanged. If one value is not valid, none is
+  // set. These functions throw KvError_NotThatKindOfClass if the object is not a dimension style.
   void setDimstyleData(const KvDbDimStyleTableRecord* style);
   void setDimstyleData(KvDbObjectId style);
-  void getDimstyleData(KvDbDimStyleTableRecord* style) const; // the other way
-  // A style may have a child for each kind of dimension, named as it is with "$" and a digit. Null when there is none.
+  void getDimstyleData(KvDbDimStyleTableRecord* style) const; // copies the dimension variables to `style`
+  // A dimension style can have a child style for each type of dimension. Its name is that of the parent, followed by
+  // "$" and a digit. Return null if there is none.
   KvDbObjectId getDimstyleChildId(const KvRxClass* dimensionClass, const KvDbObjectId& parentStyle) const;
   KvDbObjectId getDimstyleParentId(const KvDbObjectId& childStyle) const;
-  // What a new dimension of the class gets: the child of the current style, or else that style, and its values, but
-  // those of the drawing where they differ from the current style's.
+  // Returns the style and the values for a new dimension of the class. The style is the child style of the current
+  // style or, if there is none, the current style itself. Dimension variables of the drawing that differ from the
+  // current style override its values.
   KvResult getDimstyleChildData(const KvRxClass* dimensionClass, KvDbDimStyleTableRecord* values,
                                 KvDbObjectId& style) const;
 
-  // --- undo. A host opens a step before each command; undo and redo take whole steps back and do them again. When
-  // something throws on the way, the drawing and its history are as they were before. Within a transaction none of
-  // these does anything. Each transaction is a step in a drawing whose host has never opened one.
+  // --- undo. The application calls startUndoRecord before each command; undo and redo then revert or repeat one such
+  // step. If undo or redo throws, the drawing and its undo history are unchanged. In a drawing for which
+  // startUndoRecord has never been called, each outermost transaction is a step. During a transaction, these functions
+  // do nothing, except for the queries, clearUndo and clearRedo.
   void startUndoRecord();
   bool hasUndo() const;
-  void undo(); // eNothingToUndo when there is no step
+  void undo(); // throws eNothingToUndo if there is no step
   bool hasRedo() const;
-  void redo();      // nothing when there is no step; eNotApplicable when a reactor aborts its transaction
+  void redo(); // does nothing if there is no step; throws eNotApplicable if a reactor aborts the transaction of redo
   void clearUndo(); // an open transaction can still be aborted
   void clearRedo();
-  void setUndoMark(); // a step of its own, to which undoBack goes
-  void undoBack();    // everything when there is no mark
+  void setUndoMark(); // adds a mark, as a step of its own
+  void undoBack();    // reverts all steps back to the last mark, or all steps if there is none
   bool hasUndoMark() const;
   int getUNDOMARKS() const;
-  void blockUndoRecording(bool begin); // the steps from begin to end are undone as one
+  void blockUndoRecording(bool begin); // all steps between begin = true and begin = false are reverted together
   bool isUndoBlockStarted() const;
-  KvDbDwgFiler* undoFiler(); // for partial records of the database itself
+  KvDbDwgFiler* undoFiler(); // for partial undo records of the database itself; null if none is to be written
   void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) override;
 
-  // --- graphics of objects that a transaction holds open
-  void enableGraphicsFlush(bool enable); // on again when the outermost transaction ends
-  void flushGraphics();                  // tells the graphics model what has changed so far
+  // --- graphics update of objects that are changed in a transaction
+  void enableGraphicsFlush(bool enable); // enabled again when the outermost transaction ends
+  void flushGraphics();                  // notifies the graphics model of the changes so far
 
-  // --- several threads: rendering is counted by its users
+  // --- multithreading. kMTRendering can be set several times; it ends after as many calls with kSTMode. Setting it
+  // first reads all objects that are still in the file.
   virtual void setMultiThreadedMode(KvDb::MultiThreadedMode mode);
   KvDb::MultiThreadedMode multiThreadedMode() const;
   bool isMultiThreadedMode() const { return multiThreadedMode() != KvDb::kSTMode; }
 
-  // --- files. KvError_FileNotFound without the module that knows the formats.
-  // From the stream's start, into a drawing without default objects (else eNotApplicable). When it fails the drawing is
-  // good for nothing.
+  // --- files. These functions throw KvError_FileNotFound if the module for the file formats is not installed.
+  // Reads a DWG or DXF file from the beginning of the stream. Throws eNotApplicable if the database already has
+  // contents (see `initialize`). After any other error, the database must not be used any more.
   void readFile(KvStreamBuf* stream, const KvDbReadOptions& options = {});
   void readFile(const KvString& path, const KvDbReadOptions& options = {},
                 Kvg::FileShareMode shareMode = Kvg::kShareDenyWrite);
-  // From the stream's position on. The host is warned of what the version cannot hold. When it fails, the drawing and
-  // an old file of that name are as they were.
+  // Writes to the current position of the stream. Data that the file version does not support is reported as a warning
+  // to the application. After an error, the drawing is unchanged, and so is an existing file at `path`.
   void writeFile(KvStreamBuf* stream, const KvDbWriteOptions& options = {});
   void writeFile(const KvString& path, const KvDbWriteOptions& options = {});
-  // Over what the stream holds, as DWG of the newest version; but a drawing with data that nobody here understands
-  // keeps the version of its file, the only one that can hold them.
+  // Replaces the contents of the stream by a DWG file of the newest version. If the drawing contains data of unknown
+  // format that can only be stored in the version of its original file, that version is used.
   void save(KvStreamBuf* stream, bool savePreview = false);
-  void save(const KvString& path, bool savePreview = false); // likewise; throws unless this is its own DWG file
-  // Its picture, which comes with its file: the bytes of a bitmap (see KvThumbnailImage.h), good until they change.
-  // Null is none. Setting it is not undone.
+  // Likewise. Throws KvError unless `path` is the DWG file of this drawing.
+  void save(const KvString& path, bool savePreview = false);
+  // The preview image, which is read from and written to files: the bytes of a bitmap (see KvThumbnailImage.h), or
+  // null. The pointer is valid until the image is changed. Setting it is not recorded for undo.
   const void* thumbnailBitmap(unsigned long& size) const;
   void setThumbnailBitmap(const void* data, unsigned long size);
-  bool retainOriginalThumbnailBitmap() const; // every file gets it, asked for or not
+  bool retainOriginalThumbnailBitmap() const; // true: all files are written with it, whatever savePreview is
   void setRetainOriginalThumbnailBitmap(bool retain);
-  bool isPartiallyOpened() const; // objects may still lie in its file
-  void closeInput();              // reads these, and lets the file go
+  bool isPartiallyOpened() const; // some objects may not have been read yet
+  void closeInput();              // reads all remaining objects and closes the file
   bool isDatabaseLoading() const;
-  bool isDatabaseConverting() const;  // for a save: what changes now is taken back
-  bool isPerObjectConverting() const; // objects are composed one by one, as they come from the file
-  KvInt32 indexingMode() const;       // a number of the host's; not filed
+  bool isDatabaseConverting() const;  // while saving; changes are reverted afterwards
+  bool isPerObjectConverting() const; // objects are converted one by one as they are read
+  KvInt32 indexingMode() const;       // a value for use by the application; not written to files
   void setIndexingMode(KvInt32 mode);
   KvResult dwgInFields(KvDbDwgFiler* filer) override; // the header; see DbHeaderFiler.h
   void dwgOutFields(KvDbDwgFiler* filer) const override;
 
-  // --- origin
+  // --- origin of the drawing
   KvDbHostAppServices* appServices() const;
-  KvDbAuditInfo* auditInfo() const;        // while a damaged file is read and recovered, else null
-  KvDb::SaveType originalFileType() const; // kUnknown until a file has been read
+  KvDbAuditInfo* auditInfo() const;        // while a damaged file is being recovered, otherwise null
+  KvDb::SaveType originalFileType() const; // kUnknown if it was not read from a file
   KvDb::DwgVersion originalFileVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
-  // Of the program that wrote the file; 0 when the file does not tell.
+  // The version of the program that wrote the file; 0 if unknown.
   KvDb::DwgVersion originalFileSavedByVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
-  bool isEMR() const; // its host stamped its drawings as educational ones when it was made
+  bool isEMR() const; // created while the application had the educational stamp enabled
   KvDb::DwgVersion version(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
-  virtual bool usingCoreOnly() const { return false; }               // true: it does without the entity module
-  KvSmartPtr<KvFileDependencyManager> fileDependencyManager() const; // the files that it needs
+  virtual bool usingCoreOnly() const { return false; }               // true: works without the entity module
+  KvSmartPtr<KvFileDependencyManager> fileDependencyManager() const; // the external files that it uses
   virtual KvString originalFilename() const;
   virtual KvString getFilename() const;
   virtual void setFilename(const KvString& name);
   KvInt32 numberOfSaves() const;
-  KvDb::DwgVersion lastSavedAsVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const; // 0 before the first save
-  bool securityParams(KvSecurityParams& params) const; // true when they protect the drawing: with flags and a password
-  // The programs that wrote its file, last and ever (DbAppInfo.h); null when it has brought no such records.
+  // 0 if it has not been saved
+  KvDb::DwgVersion lastSavedAsVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
+  // Returns true if flags and password are set, so that the DWG files of the drawing are protected.
+  bool securityParams(KvSecurityParams& params) const;
+  // The program that last wrote the file, and all programs that ever did (DbAppInfo.h); null if the file contains no
+  // such information.
   KvSharedPtr<KvDbAppInfoRecordSet> getAppInfo() const;
   KvSharedPtr<KvDbAppInfoRecordSet> getAppInfoHistory() const;
   void setSecurityParams(const KvSecurityParams& params, bool reserved = true);
-  KvString classDxfName(const KvRxClass* cls) const; // under which DXF files of the drawing know it
+  KvString classDxfName(const KvRxClass* cls) const; // the name of the class in DXF files
 
 protected:
   KvDbDatabase();
   KvResult subErase(bool) override { return eCannotBeErased; }
 
 private:
-  KvDbDatabaseImpl* m_pDatabaseImpl; // the same record, typed
+  KvDbDatabaseImpl* m_pDatabaseImpl; // m_pImpl with its actual type
   friend class KvDbDatabaseImpl;
 };
 
 using KvDbDatabasePtr = KvSmartPtr<KvDbDatabase>;
 
-// While one lives, changes of the drawing are derived ones: what looking has to create first, or what closing brings up
-// to date. They are not recorded, end no redo and are no business of an abort, so derive only what can be derived
-// again. Any other change ends redo, also one that is not recorded.
+// While an object of this class exists, changes of the drawing are treated as derived data: objects that are created
+// when they are first requested, or data that is updated when an object closes. Such changes are not recorded for undo,
+// do not clear redo, and are not reverted when a transaction is aborted. Use it only for data that can be derived
+// again. (Other changes clear redo even if undo recording is disabled.)
 class KvDbDerivedWrite {
 public:
-  explicit KvDbDerivedWrite(const KvDbDatabase* database); // nothing for null
+  explicit KvDbDerivedWrite(const KvDbDatabase* database); // does nothing if `database` is null
   ~KvDbDerivedWrite();
   KvDbDerivedWrite(const KvDbDerivedWrite&) = delete;
   KvDbDerivedWrite& operator=(const KvDbDerivedWrite&) = delete;
@@ -377,17 +428,20 @@ private:
   KvDbDatabasePtr m_pDatabase;
 };
 
-// Called with each dynamic block that an insert has defined, in any drawing; null: nobody is.
+// Sets a function that is called for each dynamic block that is defined by inserting, in any drawing; null removes it.
 void setBlockRedefinitionCallback(void (*callback)(KvDbBlockTableRecord*));
-// The picture of a DWG or DXF file, without reading its drawing; empty when it has none. Throws for a damaged one.
+// Reads the preview image of a DWG or DXF file without reading the drawing. `image` is empty if there is none. Throws
+// if the file is damaged.
 void kvDbGetPreviewBitmap(KvStreamBuf* stream, KvThumbnailImage* image);
-// Switches the notifications of the database's reactors off or on; answers the previous state.
+// Disables or enables the notification of database reactors; returns the previous state.
 bool kvdbSetDbNotificationSuppression(KvDbDatabase* database, bool suppress);
-// The file format that the drawing has now; it is undone like a setting, but not announced.
+// Sets the current file version of the drawing. This is recorded for undo, but reactors are not notified.
 void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);
-// This library with the version that the watermark of the drawing's file tells; empty when it has none.
+// If the file of the drawing was written by this library, returns the name of the library and its version at that time;
+// otherwise empty.
 KvString kvFileWasSavedByKVGSoftware(const KvDbDatabase* database);
-// The first of the three texts that a program which had the drawing before has left about itself; empty without them.
+// Returns the first of three texts that a previous program has stored in the drawing to identify itself; empty if there
+// are none.
 KvString kvPreviousProductInfo(const KvDbDatabase* database, KvString* second = nullptr, KvString* third = nullptr);
-// Whether a background, red in the lowest byte, wants the palette for light ones.
+// Returns whether a background colour (red in the lowest byte) requires the colours for light backgrounds.
 constexpr bool kvdbIsLightColor(KvUInt32 color) { return (color & 0x808080) != 0; }
