@@ -1,5 +1,5 @@
-// KvDbEvalVariant: one value whose type is known at run time: a number, a text, a point or an object id. Evaluation and
-// parameters exchange such values. Use it as an ordinary value; init() makes one on the heap.
+// KvDbEvalVariant: a value whose type is known only at run time: a number, a text, a point or an object id. Evaluation
+// and parameters use such values. It can be copied and assigned like a plain value; init() creates one on the heap.
 //
 //   KvDbEvalVariant width = 2.5;
 //   double value;
@@ -14,7 +14,7 @@ class KvDbEvalVariant;
 
 using KvDbEvalVariantPtr = KvSmartPtr<KvDbEvalVariant>;
 
-enum DwgDataType : int { // as stored and compared; the numbers left out are never used here
+enum DwgDataType : int { // the values are stored in files and define the order of variants
   kDwgEmpty = 0,
   kDwgReal = 1,
   kDwgInt32 = 2,
@@ -32,16 +32,16 @@ enum DwgDataType : int { // as stored and compared; the numbers left out are nev
 class KvDbEvalVariant : public KvStaticRxObject<KvResBuf> {
 public:
   KV_DECLARE_MEMBERS(KvDbEvalVariant);
-  static constexpr const KvChar* valueTypeName() { return L"KvDbEvalVariant"; } // as a type of KvRxValue
+  static constexpr const KvChar* valueTypeName() { return L"KvDbEvalVariant"; } // name of the type in KvRxValue
 
   KvDbEvalVariant() = default;
   KvDbEvalVariant(const KvDbEvalVariant& other) { *this = other; }
   KvDbEvalVariant(KvDbEvalVariant&& other) noexcept { swap(other); }
-  explicit KvDbEvalVariant(const KvDbEvalVariant* other) { // null: empty
+  explicit KvDbEvalVariant(const KvDbEvalVariant* other) { // null gives an empty variant
     if (other) *this = *other;
   }
 
-  // --- from a value: constructor and assignment, with the group code that the value gets
+  // --- construction and assignment from a value. The numbers are the group codes that the value gets.
 #define KV_VARIANT_FROM(T, code, assignedCode)                                                                         \
   KvDbEvalVariant(T value) { setValue(code, value); }                                                                  \
   KvDbEvalVariant& operator=(T value) {                                                                                \
@@ -58,24 +58,25 @@ public:
   KV_VARIANT_FROM(const KvGePoint3d&, kRtPoint3d, kRtPoint3d)
 #undef KV_VARIANT_FROM
   template<class T>
-  static KvDbEvalVariantPtr init(const T& value) { // any of these values, a result buffer or a variant
+  static KvDbEvalVariantPtr init(const T& value) { // from any of these types, a result buffer or a variant
     KvDbEvalVariantPtr variant = createObject();
     *variant = value;
     return variant;
   }
   static KvDbEvalVariantPtr init(const KvDbEvalVariant* other) { return init(KvDbEvalVariant(other)); }
 
-  // --- from a result buffer or another variant, with all that follow it. Buffers with a bool, bytes, an id or a 64-bit
-  // integer have no counterpart: the variant keeps its value. Nothing following leaves the own list in place.
+  // --- construction and assignment from a result buffer or another variant, including all items linked after it. The
+  // value is kept if a plain result buffer holds a bool, binary data, an id or a 64-bit integer, which cannot be
+  // converted. The linked items are kept if the source has none.
   KvDbEvalVariant(const KvResBuf& buffer) { *this = buffer; }
   KvDbEvalVariant& operator=(const KvResBuf& buffer);
   KvDbEvalVariant& operator=(const KvDbEvalVariant& other);
   KvDbEvalVariant& operator=(KvDbEvalVariant&& other) noexcept;
-  void copyFrom(const KvRxObject* source) override; // nothing when the source is no variant
+  void copyFrom(const KvRxObject* source) override; // no effect if `source` is not a variant
 
-  // --- the value. Setting takes any group code of the value's type (else KvError_InvalidResBuf); for ids 330, 340, 350
-  // and 360, which say the kind of reference (else eNotImplemented). Getting another type is eWrongType and leaves the
-  // argument alone.
+  // --- value. setValue accepts any group code for the type of the value and throws KvError_InvalidResBuf for others.
+  // With an id, the code specifies the kind of reference and must be 330, 340, 350 or 360; otherwise setValue returns
+  // eNotImplemented. getValue returns eWrongType and leaves `value` unchanged if the variant has another type.
   KvResult setValue(int code, double value);
   KvResult setValue(int code, KvInt16 value);
   KvResult setValue(int code, KvInt32 value);
@@ -89,20 +90,22 @@ public:
   KvResult getValue(KvInt32& value) const;
   KvResult getValue(KvInt64& value) const;
   KvResult getValue(KvString& value) const;
-  KvResult getValue(KvDbObjectId& value, const KvDbDatabase* database) const; // throws eNoDatabase without one
+  // Throws eNoDatabase if `database` is null.
+  KvResult getValue(KvDbObjectId& value, const KvDbDatabase* database) const;
   KvResult getValue(KvGePoint2d& value) const;
   KvResult getValue(KvGePoint3d& value) const;
   DwgDataType getType() const { return m_type; }
   bool isEmpty() const { return m_type == kDwgEmpty; }
-  void clear(); // what follows stays
+  void clear(); // does not remove the linked items
 
-  // --- numbers and text. Numbers: KvError_InvalidResBuf for other types and for a real outside 32 bits; halves round
-  // up.
+  // --- conversion. The numeric functions throw KvError_InvalidResBuf if the value is not a number. getAsInt rounds to
+  // the nearest integer, halves up, and also throws if that exceeds 32 bits.
   int getAsInt() const;
   double getAsDouble() const;
   KvString toString() const;
 
-  // --- comparing. Different types are never equal; they are ordered by type. Reals less than 1e-10 apart are equal.
+  // --- comparison. Variants of different types are never equal and are ordered by type. Reals are equal if they differ
+  // by less than 1e-10.
   bool operator==(const KvDbEvalVariant& other) const;
   bool operator!=(const KvDbEvalVariant& other) const { return !(*this == other); }
   bool operator>(const KvDbEvalVariant& other) const;
@@ -110,7 +113,7 @@ public:
   bool operator<=(const KvDbEvalVariant& other) const { return !(*this > other) || *this == other; }
   bool operator>=(const KvDbEvalVariant& other) const { return *this > other || *this == other; }
 
-  // --- filing, called by the owner among its fields. A code that carries no known value reads as empty.
+  // --- reading and writing among the fields of the owner. An unknown group code is read as an empty variant.
   KvResult dwgInFields(KvDbDwgFiler* filer);
   void dwgOutFields(KvDbDwgFiler* filer) const;
   KvResult dxfInFields(KvDbDxfFiler* filer);

@@ -1,5 +1,5 @@
-// KvDbFiler: root of everything through which objects write and read themselves. filerType() tells a filer's purpose,
-// and objects decide by it what they file.
+// KvDbFiler: base class of the filers, through which objects read and write their data. filerType() specifies the
+// purpose, such as saving, copying or undo; objects write different data depending on it.
 #pragma once
 
 #include "DbTypes.h"
@@ -27,20 +27,20 @@ public:
     kWblockCloneFiler = 9
   };
 
-  virtual KvResult filerStatus() const;
+  virtual KvResult filerStatus() const; // this and the next function throw eNotImplemented by default
   virtual void resetFilerStatus();
   virtual FilerType filerType() const = 0;
   bool isFile() const { return filerType() == kFileFiler; }
-  virtual KvDbDatabase* database() const; // the controller's; null without one
-  // the current one without a controller
+  virtual KvDbDatabase* database() const; // that of the controller; null without one
+  // The version of the controller; the current version without one.
   virtual KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
-  virtual void setController(KvDbFilerController* controller);
+  virtual void setController(KvDbFilerController* controller); // throws eNotImplemented by default
   virtual KvDbFilerController* controller() const;
 
-  KvDbAuditInfo* getAuditInfo() const; // null outside audit and recovery
+  KvDbAuditInfo* getAuditInfo() const; // null except during audit and recovery
 };
 
-// Object data that ends too early or means nothing.
+// Thrown if the data of an object is truncated or invalid.
 class KvError_DwgObjectImproperlyRead : public KvError {
 public:
   KvError_DwgObjectImproperlyRead();

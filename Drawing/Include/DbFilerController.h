@@ -1,8 +1,11 @@
-// KvDbFilerController: frames the loading or saving of one drawing. Filers ask it for the database, the version and the
-// audit context, and tell it of the references they meet. Loaders and savers of the file module derive from it.
+// KvDbFilerController: controls the loading or saving of one drawing. Filers get the database, the version and the
+// audit context from it, and pass it the object references that they read or write. The loaders and savers of the file
+// module derive from it. Order of calls:
 //
-//   reading: openR, startDbLoading, classes, header, objects, closeInput (a partly opened drawing: much later)
-//   writing: openW, startDbSaving, header, objects, classes, endDbSaving
+//   loading: openR, startDbLoading, classes, header, objects, closeInput
+//   saving:  openW, startDbSaving, header, objects, classes, endDbSaving
+//
+// A partially opened drawing keeps its controller until KvDbDatabase::closeInput is called.
 #pragma once
 
 #include "DbObjectId.h"
@@ -24,11 +27,11 @@ class KvMTLoadReactor;
 class KvProxyClass;
 class KvThumbnailImage;
 
-// References that are still to be followed, first in first out.
+// Queue of references whose objects must still be read or written.
 class KvDbObjectIdRefList {
 public:
   void append(const KvDbObjectId& id, KvDb::ReferenceType type);
-  KvDbObjectId next(KvDb::ReferenceType* type = nullptr); // takes it off; null when there is none
+  KvDbObjectId next(KvDb::ReferenceType* type = nullptr); // removes the first one; null if the queue is empty
   bool isEmpty() const { return m_entries.empty(); }
   void clear() { m_entries.clear(); }
 
@@ -40,18 +43,18 @@ class KvDbFilerController : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbFilerController);
   KvDbFilerController();
-  ~KvDbFilerController() override; // takes its marks off the objects of its database
-  // The loader for the stream's format, opened for reading. Throws for a format that the file module does not know.
+  ~KvDbFilerController() override; // clears the marks that it set on the objects of its database
+  // Returns the loader for the stream's format, opened for reading. Throws if the format is not supported.
   static KvSmartPtr<KvDbFilerController> createFilerController(KvStreamBuf* stream, bool partial);
 
-  // --- what filers ask
+  // --- information for filers
   virtual KvDbDatabase* database() const { return m_pDatabase; }
   void setDatabase(KvDbDatabase* database) { m_pDatabase = database; }
   void clearDatabase() { m_pDatabase = nullptr; }
   virtual KvDb::DwgVersion getDwgVer(KvDb::MaintReleaseVer* maintRelease = nullptr) const;
   void setDwgVer(KvDb::DwgVersion version) { m_dwgVersion = version; }
   void setMaintVer(KvDb::MaintReleaseVer maintRelease) { m_maintVersion = maintRelease; }
-  virtual KvDbAuditInfo* getAuditInfo() const { return m_pAuditInfo; } // null outside audit and recovery
+  virtual KvDbAuditInfo* getAuditInfo() const { return m_pAuditInfo; } // null except during audit and recovery
   virtual void setAuditInfo(KvDbAuditInfo* auditInfo) { m_pAuditInfo = auditInfo; }
   virtual KvDbDxfLoader* castToDxfLoader() { return nullptr; } // null unless a DXF file is being read
   KvStreamBuf* getStreamBuf() const { return m_pStream.get(); }
@@ -61,84 +64,96 @@ public:
   void setAllowCPConversion(bool allow) { m_allowsCPConversion = allow; }
   bool isXref() const { return m_isXref; }
   void setIsXref(bool isXref) { m_isXref = isXref; }
-  bool oldInt64() const { return m_oldInt64; } // the file keeps 64-bit numbers in 7 bytes where newer ones have 8
+  bool oldInt64() const { return m_oldInt64; } // the file stores 64-bit integers in 7 bytes instead of 8
 
-  // --- references. An owned object gets kOwnedMark and enters the list once; one that a hard pointer names gets
-  // kReferencedMark. Ids of other drawings are ignored.
+  // --- references. An owned object is marked with kOwnedMark and added to the list once; the target of a hard pointer
+  // is marked with kReferencedMark. Soft pointers and ids of other drawings are ignored.
   virtual void addReference(KvDbObjectId id, KvDb::ReferenceType type);
   KvDbObjectIdRefList& getIdList() { return m_idList; }
-  void findOwner(const KvDbObjectId& id);                       // reads listed objects until it has one
-  static void clearOwnershipCheckFlags(KvDbDatabase* database); // both marks, on all objects
+  void findOwner(const KvDbObjectId& id);                       // reads objects from the list until `id` has an owner
+  static void clearOwnershipCheckFlags(KvDbDatabase* database); // clears both marks on all objects
   static void clearSameOnDiskFlagForNonOwnedObjects(KvDbDatabase* database);
 
-  // --- reading. What only a loader can do asserts here.
+  // --- loading. Functions that only loaders implement fail an assertion here.
   virtual void openR(KvStreamBuf* stream);
   virtual void setPassword(const KvString&) {}
   virtual bool supportsPartialLoading() const { return true; }
-  virtual KvSmartPtr<KvDbDatabase> loadDbHeader(KvDbHostAppServices* host); // a new drawing without objects
+  // Returns a new database with a header but no objects.
+  virtual KvSmartPtr<KvDbDatabase> loadDbHeader(KvDbHostAppServices* host);
   virtual void loadPreviewImg(KvThumbnailImage* image);
   virtual void getPreviewImg(KvThumbnailImage* image);
-  virtual void startDbLoading(KvDbDatabase* database, KvDbHostAppProgressMeter* meter); // the database holds this
-  // The object that begins at this place of the file; DXF: the next one, for 0. eNotImplemented here.
+  // The database holds this controller.
+  virtual void startDbLoading(KvDbDatabase* database, KvDbHostAppProgressMeter* meter);
+  // Returns the object at this offset in the file; for DXF files pass 0 to read the next object. Throws eNotImplemented
+  // by default.
   virtual KvSmartPtr<KvDbObject> loadObjectAt(KvUInt64 offset);
-  virtual KvResult loadObject(KvSmartPtr<KvDbObject>& object, const KvRxObject* resolver, int thread); // eNotHandled
-  virtual KvResult turnToOriginalObject(KvDbObject* proxy); // throws eNotApplicable
+  // Returns eNotHandled by default.
+  virtual KvResult loadObject(KvSmartPtr<KvDbObject>& object, const KvRxObject* resolver, int thread);
+  virtual KvResult turnToOriginalObject(KvDbObject* proxy); // throws eNotApplicable by default
   virtual void convertToSysCodePage();
-  virtual void endDbLoading() {} // reads all that is still in the file
-  // Ends the input and puts the blocks in order; the database lets the controller go. Nothing when it has none.
-  // eUnknownObjectType for an entry of the block table that is no block, unless the drawing is being recovered.
+  virtual void endDbLoading() {} // reads all objects that are still in the file
+  // Ends loading: reads the remaining objects, completes the block table records and detaches the controller from the
+  // database. Does nothing if the database has no controller. Throws eUnknownObjectType if the block table contains an
+  // object that is not a block table record, unless the drawing is being recovered.
   virtual void closeInput();
 
   // --- classes
-  // Reads the class section of a DWG file up to the end position, in the filer's units; dwgOutClassesData writes it. A
-  // section that is cut off or whose numbers are out of order throws a KvError, and the class list is as it was.
+  // Reads the class section of a DWG file up to `endPosition`, which is in the units of the filer's tell().
+  // dwgOutClassesData writes it. Throws KvError if the section is truncated or its numbers are not in ascending order;
+  // the class list is then unchanged.
   void loadClasses(KvDbDwgFiler& filer, KvUInt64 endPosition);
-  // To the drawing's list; a negative number stands for the next one. The host's DEMANDLOAD decides whether the
-  // application of a class that nobody has registered is loaded first.
+  // Adds a class to the drawing's class list; a negative number stands for the next free one. If the class is not
+  // registered and the drawing has objects of it, the application's DEMANDLOAD setting decides whether the module of
+  // the class is loaded first.
   virtual void addClass(KvProxyClass* cls, KvInt32 number);
-  KvRxClass* getClass(KvUInt16 number) const; // of the drawing's list; null when it is not there, as the next
-  KvRxClass* getClass(const KvString& name) const;
-  virtual KvUInt32 getClassId(const KvRxClass* cls) const; // its number in the list, or KvError_InvalidKey
-  KvRxClass& getObjectClass(KvUInt16 type) const;          // of a DWG record: eInvalidInput for 0, eUnknownObjectType
+  KvRxClass* getClass(KvUInt16 number) const;      // from the drawing's class list; null if it is not listed
+  KvRxClass* getClass(const KvString& name) const; // the same by name
+  // Returns the number of the class in the list. Throws KvError_InvalidKey if it is not listed.
+  virtual KvUInt32 getClassId(const KvRxClass* cls) const;
+  // Returns the class for the type number of an object in a DWG file. Throws eInvalidInput for 0 and eUnknownObjectType
+  // for an unknown number.
+  KvRxClass& getObjectClass(KvUInt16 type) const;
 
   // --- writing
   virtual void openW(KvStreamBuf* stream, KvThumbnailImage* thumbnail);
-  virtual void startDbSaving(KvDbDatabase* database); // in the database's version; eNullPointer without a stream
+  // The file gets the version of the database. Throws eNullPointer if no stream is open.
+  virtual void startDbSaving(KvDbDatabase* database);
   virtual void endDbSaving() { endProgressMeter(); }
 
-  // --- the host's progress meter; nothing happens without one
-  virtual void startProgressMeter(KvDbDatabase* database, const KvString& text); // asks the host for one
-  virtual void endProgressMeter();                                               // gives it back
+  // --- progress meter of the application; these do nothing if it has none
+  virtual void startProgressMeter(KvDbDatabase* database, const KvString& text); // gets a meter from the application
+  virtual void endProgressMeter();                                               // returns it to the application
   void pmStart(const KvString& text);
   void pmSetLimit(int steps);
   void pmMeterProgress();
   void pmStop();
-  KvMutex& pmMutex() { return m_pmMutex; } // for who meters from several threads
+  KvMutex& pmMutex() { return m_pmMutex; } // lock it to report progress from several threads
 
-  // --- loading by several threads
+  // --- loading with several threads
   bool useMTEngine() const { return m_usesMTEngine; }
   void setUseMTEngine(int threads);
   int numThreads() const { return m_numThreads; }
-  bool isMTMode() const { return m_isMTMode; } // they are loading now: addReference only marks
+  bool isMTMode() const { return m_isMTMode; } // true while the threads are loading; addReference then only sets marks
   void setMTMode(bool on);
   void addMTPendingReference(KvDbObjectId id);
   void addMTProxyReference(KvDbObjectId id); // an object that a thread could load only as a proxy
   virtual KvSmartPtr<KvApcAtom> beginMTLoading(int threads, KvDbObjectIterator* objects, KvMTLoadReactor* reactor);
   virtual void endMTLoading() {}
-  // Reads all that is owned and still in the file, on the calling thread, and adds the default objects that are
-  // missing.
+  // Reads all owned objects that are still in the file, with numThreads() worker threads if useMTEngine(), and creates
+  // missing default objects.
   void loadDrawingMT(KvDbObjectIterator* objects, KvMTLoadReactor* reactor);
-  void readClassMtAwareness();
-  bool isClassMTAware(KvUInt16 type) const; // other threads may read its objects; listed classes: as found above
+  void readClassMtAwareness(); // stores the result of isClassMTAware for the drawing's class list
+  // Returns true if worker threads may read objects of this type. Call readClassMtAwareness first.
+  bool isClassMTAware(KvUInt16 type) const;
 
 protected:
   void readListedObjects();
 
   KvSmartPtr<KvStreamBuf> m_pStream;
-  KvThumbnailImage* m_pThumbnail = nullptr; // to be written; not owned
+  KvThumbnailImage* m_pThumbnail = nullptr; // preview image to write; not owned
   KvDbObjectIdArray m_mtProxyRefs;
   bool m_oldInt64 = false;
-  bool m_keepsBlockNumbers = false; // anonymous blocks are named in data that is kept unread
+  bool m_keepsBlockNumbers = false; // data that is kept unread contains names of anonymous blocks
 
 private:
   KvDbDatabase* m_pDatabase = nullptr; // not owned
@@ -154,4 +169,5 @@ private:
   bool m_usesMTEngine = false, m_isMTMode = false;
 };
 
-KvRxClass* getClassByName(const KvDbDatabase* database, const KvString& name); // in its list; null when it is not there
+// Returns the class from the drawing's class list; null if it is not listed.
+KvRxClass* getClassByName(const KvDbDatabase* database, const KvString& name);

@@ -1,8 +1,8 @@
-// KvDbGraph: nodes and the edges between them, in memory and for one thread. It tells what can be reached from where,
-// and what lies on a cycle. Add the root first, then the other nodes, then the edges.
+// KvDbGraph: a directed graph in memory. It finds the nodes that can be reached from a node, and cycles. Add the root
+// node first, then the other nodes, then the edges. Not thread-safe.
 //
-// Refusals assert and throw: eNullObject for a null node, eInvalidOwner for one of another graph or of none,
-// KvError_InvalidIndex outside a list.
+// Errors in the arguments fail an assertion and throw: eNullObject for a null node, eInvalidOwner for a node that is in
+// another graph or in none, KvError_InvalidIndex for an index out of range.
 #pragma once
 
 #include "KvArray.h"
@@ -16,11 +16,11 @@ using KvDbGraphNodeArray = KvArray<KvDbGraphNode*, KvMemoryAllocator<KvDbGraphNo
 class KvDbGraphNode : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbGraphNode);
-  void* data() const { return m_pData; } // the caller's
+  void* data() const { return m_pData; } // for the caller's use
   void setData(void* data) { m_pData = data; }
-  KvDbGraph* owner() const { return m_pOwner; } // it stays when the node is deleted
+  KvDbGraph* owner() const { return m_pOwner; } // stays set when the node is removed from the graph
 
-  // --- edges, in the order in which they were added; each is there once
+  // --- edges in the order in which they were added. Adding an edge twice has no effect.
   int numOut() const { return static_cast<int>(m_edges.out.size()); }
   KvDbGraphNode* out(int index) const { return m_edges.out[static_cast<KvUInt32>(index)]; }
   int numIn() const { return static_cast<int>(m_edges.in.size()); }
@@ -29,7 +29,7 @@ public:
   void removeRefTo(KvDbGraphNode* node);
   void disconnectAll();
 
-  // --- after findCycles: the edges on cycles, and on the ways from one cycle to another
+  // --- results of findCycles: the edges that are part of a cycle or of a path from one cycle to another
   bool isCycleNode() const { return !m_cycle.out.isEmpty() || !m_cycle.in.isEmpty(); }
   int numCycleOut() const { return static_cast<int>(m_cycle.out.size()); }
   KvDbGraphNode* cycleOut(int index) const { return m_cycle.out[static_cast<KvUInt32>(index)]; }
@@ -37,12 +37,15 @@ public:
   KvDbGraphNode* cycleIn(int index) const { return m_cycle.in[static_cast<KvUInt32>(index)]; }
   KvDbGraphNode* nextCycleNode() const { return cycleOut(0); }
 
-  // --- marks. 0x01, 0x02 and 0x20 are the caller's; kNodeFromRoot is the graph's alone: eInvalidInput
+  // --- marks. The caller may use 0x01, 0x02 and 0x20. Passing kNodeFromRoot, which the graph sets itself, throws
+  // eInvalidInput.
   enum Marks : KvUInt8 { kNodeDone = 0x04, kNodeQueued = 0x08, kNodeFromRoot = 0x10 };
   bool isMarkedAs(KvUInt8 bits) const { return (m_marks & bits) == bits; }
   void markAs(KvUInt8 bits);
   void clear(KvUInt8 bits);
-  // This node and all that it leads to, depth first, but not past a node that has the bits. They are at most 0x2F.
+  // Marks this node and all nodes that can be reached from it, depth first, and appends them to `marked`. Nodes that
+  // already have all of the bits are skipped together with what lies behind them. Throws eInvalidInput if `bits`
+  // exceeds 0x2F.
   void markTree(KvUInt8 bits, KvDbGraphNodeArray* marked = nullptr);
 
 private:
@@ -66,24 +69,26 @@ public:
   KvDbGraph& operator=(const KvDbGraph&) = delete;
   virtual ~KvDbGraph();
 
-  // --- nodes; the graph holds them
+  // --- nodes, which the graph holds
   int numNodes() const { return static_cast<int>(m_nodes.size()); }
   bool isEmpty() const { return m_nodes.isEmpty(); }
   KvDbGraphNode* node(int index) const { return m_nodes[static_cast<KvUInt32>(index)].get(); }
   KvDbGraphNode* rootNode() const { return isEmpty() ? nullptr : node(0); }
-  void addNode(KvDbGraphNode* node); // a node joins one graph, once
+  void addNode(KvDbGraphNode* node); // throws eInvalidOwner if the node is or was in a graph
   void delNode(KvDbGraphNode* node);
-  void delNodes(const std::function<bool(const KvDbGraphNode*)>& goes); // many in one pass
-  void reset();                                                         // all
+  // Removes all nodes for which `goes` returns true, in one pass.
+  void delNodes(const std::function<bool(const KvDbGraphNode*)>& goes);
+  void reset(); // removes all nodes
 
   void addEdge(KvDbGraphNode* from, KvDbGraphNode* to);
   void clearAll(KvUInt8 bits);
-  // Marks the nodes of the list kNodeDone, and appends as kNodeQueued those that they lead to and that have neither
-  // mark.
+  // Marks the given nodes as kNodeDone. Appends the targets of their edges that are neither done nor queued, and marks
+  // them as kNodeQueued.
   void getOutgoing(KvDbGraphNodeArray& nodes);
 
-  virtual bool findCycles(KvDbGraphNode* start = nullptr);     // whether there are any
-  void breakCycleEdge(KvDbGraphNode* from, KvDbGraphNode* to); // removes it; what findCycles found stays right
+  // Returns true if there are cycles; always searches the whole graph.
+  virtual bool findCycles(KvDbGraphNode* start = nullptr);
+  void breakCycleEdge(KvDbGraphNode* from, KvDbGraphNode* to); // removes the edge and updates the results of findCycles
 
 protected:
   void clearAllCycles();
@@ -96,6 +101,6 @@ private:
   static void removeLeaves(KvDbGraphNodeArray suspects);
 
   KvArray<KvDbGraphNodePtr> m_nodes;
-  bool m_isDirty = false; // the cycle edges no longer fit the edges
+  bool m_isDirty = false; // edges have changed since findCycles
   friend class KvDbGraphNode;
 };

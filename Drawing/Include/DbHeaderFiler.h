@@ -1,6 +1,7 @@
-// KvDbHeaderFiler: files the header of a drawing: the ids of its tables, dictionaries and standard records, and its
-// variables. KvDbDatabase::dwgOutFields and dwgInFields ask the host services for it. A file gets the fields of its
-// version in their order, any other filer all but HANDSEED. Reading stores without notices and without undo.
+// KvDbHeaderFiler: reads and writes the header of a drawing: the ids of its tables, dictionaries and standard objects,
+// and the header variables. KvDbDatabase::dwgOutFields and dwgInFields get it from the host application services. A
+// file contains the fields of its version in the prescribed order; other filers get all fields except HANDSEED. Reading
+// sends no notifications and is not recorded for undo.
 #pragma once
 
 #include "KvError.h"
@@ -9,7 +10,7 @@ class KvDbDatabase;
 class KvDbDwgFiler;
 
 struct KvDbHeaderLoadInfo {
-  bool hasMenuName = false; // though the version has dropped it, as some programs write
+  bool hasMenuName = false; // some programs write MENUNAME in versions that have dropped it
 };
 
 class KvDbHeaderFiler {

@@ -1,6 +1,6 @@
-// KvDbHostAppServices: the program that hosts the library, as a drawing sees it. A host derives a class of its own,
-// makes one object of it and creates its drawings through it; the object outlives them. Drawings and files are
-// eNotInitialized while the library is stopped.
+// KvDbHostAppServices: the services that the library needs from the application. The application derives a class,
+// creates one object of it and creates its drawings through it. The object must outlive them. Functions that create
+// drawings or search for files throw eNotInitialized while the library is stopped.
 //
 //   class MyServices : public KvDbHostAppServices {
 //     void warning(const char* group, const KvString& text) override;
@@ -32,44 +32,46 @@ public:
   KvDbHostAppServices();
   ~KvDbHostAppServices() override;
 
-  // --- drawings. With default objects it has what every drawing has: tables, layer "0", model space and so on.
+  // --- drawings. With createDefault the drawing gets the objects that every drawing needs: tables, layer "0", model
+  // space and so on.
   virtual KvSmartPtr<KvDbDatabase> createDatabase(bool createDefault = true,
                                                   KvDb::MeasurementValue measurement = KvDb::kEnglish) const;
-  virtual KvRxClass* databaseClass() const; // of the drawings that are created
-  // A new drawing with the content of the file; its errors come out as they are. allowCPConversion: texts may change to
-  // the code page of the system. partial: objects stay in the file until they are opened.
+  virtual KvRxClass* databaseClass() const; // class of the drawings that createDatabase creates
+  // Creates a drawing and reads the file into it. Throws if the file cannot be read. With `partial`,
+  // objects are read only when they are opened. allowCPConversion does not change texts, which are Unicode in memory.
   virtual KvSmartPtr<KvDbDatabase> readFile(const KvString& path, bool allowCPConversion = false, bool partial = false,
                                             Kvg::FileShareMode shareMode = Kvg::kShareDenyWrite,
                                             const KvString& password = KvString());
   virtual KvSmartPtr<KvDbDatabase> readFile(KvStreamBuf* stream, bool allowCPConversion = false, bool partial = false,
                                             const KvString& password = KvString());
-  // The same for a file that may be damaged: what can be read is kept, the rest reported to the audit, which may be
-  // null.
+  // The same for a file that may be damaged. Keeps what can be read and reports errors to `audit`, which may be null.
   virtual KvSmartPtr<KvDbDatabase> recoverFile(KvStreamBuf* stream, KvDbAuditInfo* audit = nullptr,
                                                const KvString& password = KvString());
   KvDbHeaderFiler* headerFiler() override; // never null
-  virtual KvSmartPtr<KvStreamBuf> getHistoryFile(
-      KvDbDatabase* database); // "<its file>.history"; null when there is none
+  // Opens "<file name>.history". Returns null if there is none.
+  virtual KvSmartPtr<KvStreamBuf> getHistoryFile(KvDbDatabase* database);
 
-  // --- files. The path of a readable file, with "\" between its parts, or an empty text. The name is tried as it
-  // stands and in the current folder; then, by its kind, beside the drawing, in the folders of the environment variable
-  // ACAD, among the system's fonts and beside the library.
+  // --- files. findFile returns the path of a readable file, with "\" as separator, or an empty string. It tries the
+  // given path and the current folder, then, depending on the type of file, the drawing's folder, the folders in the
+  // environment variable ACAD, the system's fonts and the folder of the library.
   KvString findFile(const KvString& file, KvRxObject* db = nullptr, FindFileHint hint = kAnyFile) override;
-  // The user's choice: a path, or "*unsupported*" by a host without file windows, as here.
+  // Lets the user choose a file. Returns its path, or "*unsupported*" if the application has no file dialog (the
+  // default).
   virtual KvString fileDialog(int flags, const KvString& caption, const KvString& extension, const KvString& fileName,
                               const KvString& filter);
-  virtual bool doFullCRCCheck() { return true; } // of files that are read
+  virtual bool doFullCRCCheck() { return true; } // not called by the library
   virtual KvSmartPtr<KvPwdCache> getPasswordCache();
 
-  // --- problems: all forms end in warning(group, text)
+  // --- warnings. All overloads call warning(group, text).
   using KvDbBaseHostAppServices::warning;
   virtual void warning(const KvError& error);
   virtual void warning(const char* group, const KvError& error);
-  virtual void warning(KvResult code, KvDbObjectId id); // with the name of the object, when there is one
+  virtual void warning(KvResult code, KvDbObjectId id); // adds the name of the object to the text
   virtual void warning(const char* group, KvResult code, KvDbObjectId id);
-  virtual KvString fixName(const KvDbSymbolTableRecord* record); // a name for a record whose own breaks the rules
+  // Returns a new name for a table record whose name is invalid.
+  virtual KvString fixName(const KvDbSymbolTableRecord* record);
 
-  // --- the program; the answers here are those of the library
+  // --- product information; by default that of the library
   enum ProdIdCode : int { kLibrary = 3 };
   virtual ProdIdCode prodcode() { return kLibrary; }
   const KvString program() override;
@@ -81,26 +83,26 @@ public:
   int releaseMinorVersion() override;
   virtual KvUInt32 educationalPlotStamp() const { return 0; }
 
-  // --- fonts; an empty text is no answer
+  // --- fonts; an empty string means that there is none
   KvString getAlternateFontName() const override { return getFONTALT(); }
   KvString getPreferableFont(const KvString& font, KvTagFontType type) override;
   KvString getSubstituteFont(const KvString& font, KvTagFontType type) override;
-  virtual bool getSystemFontFolders(KvArray<KvString>& folders); // false without font services
+  virtual bool getSystemFontFolders(KvArray<KvString>& folders); // returns false without font services
   virtual void collectFilePathsInDirectory(KvArray<KvString>& paths, const KvString& directory, const KvString& filter);
 
-  // --- layouts and page setups: one of each, made when it is first asked for
+  // --- layout manager and page setup validator; one of each, created on first use
   virtual KvSmartPtr<KvDbLayoutManager> layoutManager() const;
   virtual KvDbPlotSettingsValidator* plotSettingsValidator();
 
-  // --- parts that a host may supply; null here
+  // --- optional objects that an application can supply; null by default
   virtual KvSmartPtr<KvDbUndoController> newUndoController();
   virtual KvSmartPtr<KvDbPageController> newPageController();
   virtual KvDbBaseHostAppServices* getDgnHostAppServices() const { return nullptr; }
 
-  // --- solids: the modeler prepares the builder; eNoModeler without one. See ModelerGeometryCreator.h.
+  // --- solids. The modeler initialises the builder; returns eNoModeler if there is none. See ModelerGeometryCreator.h.
   virtual KvResult brepBuilder(KvBrepBuilder& builder, BrepType type);
 
-  // --- settings of the application: getPICKBOX(), setPICKBOX(5) and 120 further pairs. Every value is taken.
+  // --- application settings: getPICKBOX(), setPICKBOX(5) and 120 more pairs. The setters do not check the value.
 #define KV_APP(Name, Type, ...)                                                                                        \
   virtual Type get##Name() const { return m_##Name; }                                                                  \
   virtual void set##Name(Type value) { m_##Name = value; }
@@ -108,7 +110,8 @@ public:
   Type get##Name() const { return m_##Name; }                                                                          \
   void set##Name(Type value) { m_##Name = value; }
 #include "Variables/ApplicationVariables.def"
-  virtual void getThumbSize(unsigned& width, unsigned& height) const; // of preview images, in pixels; THUMBSIZE chooses
+  // Size of preview images in pixels, from THUMBSIZE.
+  virtual void getThumbSize(unsigned& width, unsigned& height) const;
 
 private:
 #define KV_APP(Name, Type, ...) Type m_##Name;
@@ -119,5 +122,5 @@ private:
   KvMutex m_validatorMutex;
   KvSmartPtr<KvDbPlotSettingsValidator> m_pValidator;
   KvMutex m_pwdCacheMutex;
-  KvSmartPtr<KvPwdCache> m_pPwdCache; // made when first asked for
+  KvSmartPtr<KvPwdCache> m_pPwdCache; // created on first use
 };

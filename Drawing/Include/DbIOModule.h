@@ -1,5 +1,6 @@
-// KvDbIOModule: the module "QX_DbIO", which knows the file formats, as the database calls it. Loaded by name for each
-// use. A module that stands in for it needs readFile only: the others then throw eNotImplemented.
+// KvDbIOModule: interface through which the database calls the module "QX_DbIO", which implements the file formats. It
+// is loaded by name for each use. A replacement module must implement readFile; the other functions throw
+// eNotImplemented by default.
 #pragma once
 
 #include "DbTypes.h"
@@ -18,16 +19,17 @@ struct KvDbWriteOptions;
 class KvDbIOModule : public KvRxModule {
 public:
   virtual void readFile(KvDbDatabase* database, KvStreamBuf* stream, const KvDbReadOptions& options) = 0;
-  // Calls putBytes of the stream only when the whole file is ready, and then flush.
+  // Writes to the stream only when the whole file has been generated, and then flushes it.
   virtual void writeFile(KvDbDatabase* database, KvStreamBuf* stream, const KvDbWriteOptions& options);
   virtual KvSmartPtr<KvDbFilerController> createFilerController(KvStreamBuf* stream, bool partial); // never null
-  // See kvObjectToProxy and kvdbResurrectMeNow; the proxy is open for write.
+  // Implement kvObjectToProxy and kvdbResurrectMeNow. `proxy` must be open for write.
   virtual KvSmartPtr<KvDbProxyObject> objectToProxy(const KvDbObject& object, KvDb::DwgVersion version,
                                                     KvDb::MaintReleaseVer maintRelease);
   virtual KvResult resurrect(KvDbObject* proxy);
-  // What the entity draws, as files of that version store it. A module may leave it empty: the file then has none.
+  // Generates the graphics that files of this version store for the entity. If the module leaves `graphics` empty, the
+  // file contains none.
   virtual void createGrData(const KvDbEntity*, KvBinaryData& /*graphics*/, KvDb::DwgVersion) {}
 };
 
-// Loads the module, which is in use while the pointer lives. KvError_FileNotFound when it is missing.
+// Loads the module, which stays loaded while the pointer exists. Throws KvError_FileNotFound if it is missing.
 KvSmartPtr<KvDbIOModule> kvdbIOModule();
