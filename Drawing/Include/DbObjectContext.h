@@ -1,5 +1,5 @@
-// Contexts: what an object can keep a separate set of data for, such as the scales it is drawn at. Contexts of one kind
-// form a collection, and a drawing holds its collections by name:
+// Object contexts. An object can store a separate set of data for each context, for example for each annotation scale
+// at which it is displayed. Contexts of one kind form a collection, and a drawing stores its collections by name:
 //
 //   KvDbObjectContextCollection* scales =
 //       drawing->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION);
@@ -17,7 +17,7 @@ public:
   KV_DECLARE_MEMBERS(KvDbObjectContext);
   virtual KvString getName() const = 0;
   virtual KvResult setName(const KvString& name) = 0;
-  virtual std::intptr_t uniqueIdentifier() const = 0; // the same for all that stand for one thing
+  virtual std::intptr_t uniqueIdentifier() const = 0; // equal for contexts that represent the same object
   virtual KvString collectionName() const = 0;
 };
 using KvDbObjectContextPtr = KvSmartPtr<KvDbObjectContext>;
@@ -26,36 +26,38 @@ class KvDbObjectContextCollectionIterator : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbObjectContextCollectionIterator);
   virtual KvResult start() = 0;
-  virtual bool next() = 0; // false when it was done already
+  virtual bool next() = 0; // returns false if the iterator was already done
   virtual bool done() const = 0;
-  virtual KvDbObjectContextPtr getContext() const = 0; // null when it is done
+  virtual KvDbObjectContextPtr getContext() const = 0; // null if the iterator is done
 };
 using KvDbObjectContextCollectionIteratorPtr = KvSmartPtr<KvDbObjectContextCollectionIterator>;
 
+// What the functions return depends on the kind of collection; see DbAnnotationScale.h for the annotation scales.
 class KvDbObjectContextCollection : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbObjectContextCollection);
   virtual KvString name() const = 0;
-  virtual KvDbObjectContextPtr currentContext(const KvDbObject* object) const = 0; // the object may be null
+  virtual KvDbObjectContextPtr currentContext(const KvDbObject* object) const = 0; // `object` may be null
   virtual KvResult setCurrentContext(const KvDbObjectContext* context) = 0;
   virtual KvResult addContext(const KvDbObjectContext* context) = 0;
   virtual KvResult removeContext(const KvString& name) = 0;
   virtual KvResult lockContext(const KvDbObjectContext* context) = 0;
   virtual KvResult unlockContext() = 0;
   virtual bool locked() const = 0;
-  virtual KvDbObjectContextPtr getContext(const KvString& name) const = 0; // null when there is none
+  virtual KvDbObjectContextPtr getContext(const KvString& name) const = 0; // null if there is none
   virtual bool hasContext(const KvString& name) const = 0;
   virtual KvDbObjectContextCollectionIteratorPtr newIterator() const = 0;
 };
 using KvDbObjectContextCollectionPtr = KvSmartPtr<KvDbObjectContextCollection>;
 
-class KvDbObjectContextManager : public KvRxObject { // names that differ in case are different names
+class KvDbObjectContextManager : public KvRxObject { // the names of the collections are case-sensitive
 public:
   KV_DECLARE_MEMBERS(KvDbObjectContextManager);
-  // eInvalidInput without a name or a collection. A name that is taken keeps the collection it has, with eOk.
+  // Returns eInvalidInput if the name is empty or `collection` is null. If a collection of this name is already
+  // registered, keeps that one and returns eOk.
   KvResult registerContextCollection(const KvString& name, KvDbObjectContextCollection* collection);
-  KvResult unregisterContextCollection(const KvString& name);                 // eKeyNotFound
-  KvDbObjectContextCollection* contextCollection(const KvString& name) const; // null when there is none
+  KvResult unregisterContextCollection(const KvString& name); // returns eKeyNotFound if there is no such collection
+  KvDbObjectContextCollection* contextCollection(const KvString& name) const; // null if there is none
 
 private:
   std::map<KvString, KvDbObjectContextCollectionPtr> m_collections;

@@ -1,5 +1,6 @@
-// KvDbObjectContextInterface: asks an object for its contexts, such as the annotation scales it is drawn for, and
-// changes them. Reached through the object's class: KvDbObjectContextInterface::cast(object).
+// KvDbObjectContextInterface: a protocol extension that queries and changes the contexts of an object, such as the
+// annotation scales at which it is displayed. KvDbObjectContextInterface::cast(object) returns the extension of the
+// object's class.
 #pragma once
 
 #include "DbObject.h"
@@ -15,8 +16,8 @@ public:
   virtual KvResult removeContext(KvDbObject* object, const KvDbObjectContext* context) const = 0;
 };
 
-// Answers for every class that has no extension of its own: no contexts, and every change is refused with
-// eNotImplemented.
+// The extension of all classes that do not register their own. Their objects have no contexts; adding or removing one
+// returns eNotImplemented.
 class KvDbObjectContextDefaultPE : public KvDbObjectContextInterface {
 public:
   KV_DECLARE_MEMBERS(KvDbObjectContextDefaultPE);

@@ -1,7 +1,9 @@
-// KvDbObjectId: names a persistent object of a drawing. It points to the record that the database keeps for the
-// object's handle, so it is copied freely and stays good as long as the database lives, whether the object is loaded or
-// not; within an object, as long as that lives. An id may be forwarded: it then stands for an object of another drawing
-// (names of external references).
+// KvDbObjectId: identifies a persistent object of a drawing. It is a pointer to the stub (KvDbStubExt) that the
+// database keeps for the object's handle, so copying it is cheap, and it remains valid until the database is destroyed,
+// whether the object is loaded or not. Ids stored in an object remain valid as long as that object exists.
+//
+// An id may be forwarded to an object of another drawing. This is how the symbol table records that depend on an
+// external reference lead to the originals in the drawing of the reference.
 #pragma once
 
 #include "DbStubExt.h"
@@ -22,29 +24,33 @@ public:
   bool operator!() const { return !m_pStub; }
   void setNull() { m_pStub = nullptr; }
 
-  // --- opening; the object closes when the pointer lets it go
+  // --- opening; the object is closed when the last smart pointer to it is released
+  // On failure, sets `result` to null and returns an error, such as eNullObjectId for a null id, eWasErased for an
+  // erased object unless openErased is true, ePermanentlyErased if the object no longer exists, eWasNotifying if it is
+  // notifying its reactors and `mode` is not kForRead, or the error of its subOpen() or of an overrule.
   KvResult openObject(KvSmartPtr<KvDbObject>& result, KvDb::OpenMode mode = KvDb::kForRead,
                       bool openErased = false) const;
-  // null on failure
+  // The same, but returns null on failure.
   KvSmartPtr<KvDbObject> openObject(KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) const {
     KvSmartPtr<KvDbObject> object;
     openObject(object, mode, openErased);
     return object;
   }
-  // or throws KvError_WithId
+  // The same, but throws KvError_WithId on failure.
   KvSmartPtr<KvDbObject> safeOpenObject(KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) const;
-  // The object of the id's own drawing, also where the id is forwarded.
+  // Like openObject(), but opens the object in the id's own drawing even if the id is forwarded.
   KvResult openOwnObject(KvSmartPtr<KvDbObject>& result, KvDb::OpenMode mode = KvDb::kForRead,
                          bool openErased = false) const;
 
-  // --- state; a null id is erased and not valid
+  // --- state; a null id counts as erased and not valid
   bool isValid() const { return m_pStub && ((*this)->getObjectPtr() || (*this)->isArriving()); }
   bool isErased() const { return !isValid() || m_pStub->flags(kErasedMask); }
-  bool isEffectivelyErased() const; // itself or one of its owners; loads them as needed
+  bool isEffectivelyErased() const; // true if the object or one of its owners is erased; loads them if necessary
   bool objectLeftOnDisk() const { return m_pStub && m_pStub->flags(kObjectLeftOnDisk); }
-  KvRxClass* objectClass() const; // that of KvRxObject when there is no object
+  KvRxClass* objectClass() const; // KvRxObject::desc() if there is no object
 
-  // --- names; null and zero for a null id. The plain forms follow a forwarded id, the others never do.
+  // --- database and handle; null for a null id. If the id is forwarded, database() and getHandle() return those of the
+  // target, originalDatabase() and getNonForwardedHandle() those of the id itself.
   KvDbDatabase* database() const;
   KvDbDatabase* originalDatabase() const;
   const KvDbHandle& getHandle() const;
@@ -53,8 +59,8 @@ public:
 
   void bindObject(KvDbObject* object) { (*this)->bindObject(object); }
 
-  // Ids of one database compare as they stand, ids of different databases by what they are forwarded to. So these do
-  // not order a list of several databases' ids consistently: sort such a list by the stub pointers.
+  // Ids of the same database are compared directly, ids of different databases by their forwarding targets. The order
+  // is therefore inconsistent for ids of several databases: sort those by their stub pointers.
   bool operator==(const KvDbObjectId& other) const {
     return m_pStub == other.m_pStub || (isForeignTo(other) && redirected().m_pStub == other.redirected().m_pStub);
   }
@@ -72,14 +78,15 @@ private:
   }
   KvResult openSpecial(KvSmartPtr<KvDbObject>& result, KvDb::OpenMode mode, bool openErased) const;
   KvDbObjectId forwardedForOpening() const;
-  KvDbObjectId redirected() const { // one step; null when a forwarded stub has no target
+  KvDbObjectId redirected() const { // follows one step only; null if a forwarded stub has no target
     if (!m_pStub || !m_pStub->flags(kRedirected)) return *this;
     return static_cast<KvDbStub*>(m_pStub->getData(kRedirectionData));
   }
   KvDbStub* m_pStub = nullptr;
 };
 
-// The same id with the kind of reference in its type, by which filers write and read it.
+// Ids whose type states the kind of the reference (pointer or ownership, hard or soft). Filers have a function for
+// each.
 #define KV_DB_REFERENCE_ID(X)                                                                                          \
   class X : public KvDbObjectId {                                                                                      \
   public:                                                                                                              \
@@ -95,4 +102,6 @@ KV_DB_REFERENCE_ID(KvDbSoftOwnershipId);
 
 using KvDbObjectIdArray = KvArray<KvDbObjectId, KvClrMemAllocator<KvDbObjectId>>;
 
-void forseErasing(KvDbObjectId id); // erases for good
+// Removes the object from the database permanently. This cannot be undone, and reactors are not notified. Does nothing
+// for a null id.
+void forseErasing(KvDbObjectId id);

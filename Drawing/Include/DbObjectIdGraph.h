@@ -1,4 +1,4 @@
-// KvDbObjectIdGraph: a graph whose nodes stand for objects of a drawing; see KvDbDatabase::purge.
+// KvDbObjectIdGraph: a graph whose nodes represent objects of a drawing; used by KvDbDatabase::purge.
 #pragma once
 
 #include "DbGraph.h"
@@ -18,6 +18,8 @@ using KvDbObjectIdGraphNodePtr = KvSmartPtr<KvDbObjectIdGraphNode>;
 
 class KvDbObjectIdGraph : public KvDbGraph {
 public:
-  KvDbObjectIdGraphNode* idNode(int index) const; // KvError_NotThatKindOfClass for a node of another kind
-  KvDbObjectIdGraphNode* findNode(const KvDbObjectId& id) const; // the first, or null; it looks at them all
+  // Throws KvError_NotThatKindOfClass if the node is not a KvDbObjectIdGraphNode.
+  KvDbObjectIdGraphNode* idNode(int index) const;
+  // Returns the first node with this id, or null. The search is linear.
+  KvDbObjectIdGraphNode* findNode(const KvDbObjectId& id) const;
 };

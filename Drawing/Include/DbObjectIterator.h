@@ -1,9 +1,11 @@
-// KvDbObjectIterator: walks the entities of a block, or those that an entity owns, and keeps their owner open:
+// KvDbObjectIterator: iterates over the entities of a block, or over those that an entity owns, and keeps their owner
+// open:
 //
 //   for (KvDbObjectIteratorPtr it = block->newIterator(); !it->done(); it->step()) use(it->entity());
 //
-// The list may change meanwhile: the walk goes on from the entity on which it stands, also when that has left. clone()
-// is a second iterator at the same place. The two views are the same for range-based loops.
+// Entities may be added and removed during the iteration: it continues after the current entity even if that has been
+// removed. clone() returns a second iterator at the same position. The two view classes below are for range-based
+// loops.
 #pragma once
 
 #include "DbEntity.h"
@@ -14,19 +16,22 @@ public:
 
   virtual void start(bool atBeginning = true, bool skipErased = true) = 0;
   virtual bool done() const = 0;
-  virtual void step(bool forward = true, bool skipErased = true) = 0; // nothing when done
-  // Erased ones too. False for one that is not in the list; the walk is then done.
+  virtual void step(bool forward = true, bool skipErased = true) = 0; // does nothing if done
+  // Moves to the given entity, which may be erased. Returns false if it is not in the list; the iterator is then done.
   virtual bool seek(const KvDbEntity* entity) = 0;
   virtual bool seek(KvDbObjectId id) = 0;
 
-  // --- the current entity; null when done
-  virtual KvDbObjectId objectId() const = 0; // eNotImplemented while the owner is in no drawing: there are no ids
-  virtual KvDbEntityPtr entity(KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) = 0; // null: refused
+  // --- the current entity; null if done
+  // Throws eNotImplemented if the owner is not in a database, as its entities have no ids then.
+  virtual KvDbObjectId objectId() const = 0;
+  // Returns null if the entity cannot be opened in this mode.
+  virtual KvDbEntityPtr entity(KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) = 0;
 };
 
 using KvDbObjectIteratorPtr = KvSmartPtr<KvDbObjectIterator>;
 
-// An iterator as the place of a plain loop over ids. It goes forward and skips erased ones; copies share their place.
+// Wraps a KvDbObjectIterator for loops over ids in the style of the standard library. It moves forward and skips erased
+// entities. Copies share one position.
 class KvDbObjectIteratorAdapter {
 public:
   KvDbObjectIteratorAdapter() = default; // the end
@@ -43,7 +48,8 @@ private:
   KvDbObjectIteratorPtr m_it;
 };
 
-// One loop only, in the direction in which the iterator was started. Entities are open for read.
+// A view for one range-based loop. `forward` must match the end at which the iterator was started. Entities are opened
+// for read; an entity that cannot be opened is null.
 template<class Entry> class KvDbEntityView {
 public:
   KvDbEntityView(const KvDbObjectIteratorPtr& it, bool forward, bool skipErased)

@@ -1,5 +1,6 @@
-// Overrules of the object base: take over opening, closing, erasing and copying of objects, or how their class shows
-// itself. Each default passes on to the next applicable overrule, and last to the object's own operation.
+// Overrules for all objects. KvDbObjectOverrule replaces how objects are opened, closed, erased and cloned,
+// KvDbPropertiesOverrule their class id and their listing. The default implementations call the next applicable
+// overrule or, after the last one, the object's own function.
 #pragma once
 
 #include "DbObject.h"

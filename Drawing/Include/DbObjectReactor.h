@@ -1,5 +1,6 @@
-// KvDbObjectReactor: hears what happens to one object (KvDbObject::addReactor). Every callback does nothing here. While
-// one runs, the object can be read but not changed.
+// KvDbObjectReactor: is notified of the changes of the objects to which it has been added (KvDbObject::addReactor). All
+// callbacks do nothing by default; DbObjectEvents.def lists most of them. During a callback the object can be read but
+// not changed.
 #pragma once
 
 #include "DbObjectId.h"
@@ -13,17 +14,19 @@ public:
 #define KV_OBJECT_EVENT(name, parameters, arguments) virtual void name parameters;
 #include "DbObjectEvents.def"
   virtual void objectClosed(const KvDbObjectId&) {}
-  virtual void goodbye(const KvDbObject*) {}
-  virtual void cancelled(const KvDbObject*) {}
+  virtual void goodbye(const KvDbObject*) {}   // the object is being destroyed
+  virtual void cancelled(const KvDbObject*) {} // not called by this library
 
-  // The first transient reactor of the object whose class is exactly this one, or null.
+  // Returns the first transient reactor of the object whose class is exactly `cls`, or null. Throws eNotOpenForRead if
+  // the object is not open.
   static KvDbObjectReactor* findReactor(const KvDbObject* object, const KvRxClass* cls);
 
 protected:
   KvDbObjectReactor() = default;
 };
 
-// A protocol extension through which a class watches objects associated with its own.
+// Protocol extension of classes whose objects depend on other objects: `object` is notified when `associatedObject`
+// changes.
 class KvDbEvalWatcherPE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbEvalWatcherPE);
