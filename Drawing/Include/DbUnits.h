@@ -1,8 +1,8 @@
-// The units in which drawings and blocks are measured (INSUNITS).
+// Conversion and names of drawing units (INSUNITS).
 #pragma once
 
 #include "DbTypes.h"
 
-// What a length in `from` is multiplied by to be one in `to`; 1 when either is no unit.
+// Returns the factor that converts a length from one unit to the other, or 1 if either is kUnitsNone or invalid.
 double kvdbGetUnitsConversion(KvDb::UnitsValue from, KvDb::UnitsValue to);
-const KvChar* kvdbGetUnitsName(KvDb::UnitsValue units); // "kNone" for what is no unit
+const KvChar* kvdbGetUnitsName(KvDb::UnitsValue units); // "kNone" for kUnitsNone and invalid values

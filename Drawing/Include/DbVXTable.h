@@ -1,6 +1,6 @@
-// The table in which DWG files up to AC1015 list the viewports of paper space: after a first record without a viewport,
-// one for each, that says whether it is on and which was active before. It is made for such files; hosts have no use
-// for it.
+// KvDbVXTable: the table in which DWG files up to AC1015 list the viewports of paper space. The first record has no
+// viewport. Each further record refers to a viewport, and stores whether it is on and which viewport was active before
+// it. The table is filled when such a file is saved; applications do not need it.
 #pragma once
 
 #include "DbSymbolTable.h"
@@ -9,8 +9,10 @@
 class KvDbVXTable : public KvDbSymbolTable {
 public:
   KV_DB_DECLARE_OBJECT(KvDbVXTable, KvDbVXTableImpl);
-  KvDbObjectId add(KvDbSymbolTableRecord* record) override; // whatever its name; the second is named "1"
-  // Makes the table what the viewports are now; nothing else keeps it so. Nothing has changed when it throws.
+  // Accepts records with any name, also an empty or a duplicate one. The second record is renamed to "1".
+  KvDbObjectId add(KvDbSymbolTableRecord* record) override;
+  // Fills the table with the viewports of the current paper space. Later changes of the viewports do not update it. The
+  // drawing is unchanged if this throws.
   static void updateVxTable(KvDbDatabase* database);
 };
 
@@ -18,12 +20,12 @@ class KvDbVXTableRecord : public KvDbSymbolTableRecord {
 public:
   KV_DB_DECLARE_OBJECT(KvDbVXTableRecord, KvDbVXTableRecordImpl);
 
-  void setName(const KvString& name) override; // any
+  void setName(const KvString& name) override; // accepts any name
   KvDbObjectId viewportEntityId() const;
   void setViewportEntityId(const KvDbObjectId& viewport);
   bool isViewportOn() const;
   void setViewportOn(bool on);
-  KvDbObjectId prevActiveRecordId() const; // null at the end of the chain
+  KvDbObjectId prevActiveRecordId() const; // null if no viewport was active before this one
   void setPrevActiveRecordId(const KvDbObjectId& record);
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;

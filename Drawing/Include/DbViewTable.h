@@ -1,10 +1,11 @@
-// The named views of a drawing: places to come back to, in model space or on a sheet.
+// The named views of a drawing. A named view stores a camera for model space or for a layout, so that the user can
+// return to it.
 //
 //   KvDbViewTableRecordPtr view = KvDbViewTableRecord::createObject();
 //   view->setName(L"Front");
 //   table->add(view);
 //   view->setViewDirection(-KvGeVector3d::kYAxis);
-//   view->setUcs(KvDb::kFrontView);   // from now on it has a coordinate system of its own
+//   view->setUcs(KvDb::kFrontView);   // from now on the view stores its own UCS
 #pragma once
 
 #include "DbAbstractViewTable.h"
@@ -22,18 +23,19 @@ public:
 
   bool isPaperspaceView() const;
   void setIsPaperspaceView(bool on);
-  bool isUcsAssociatedToView() const; // since a setUcs
+  bool isUcsAssociatedToView() const; // true after setUcs, until disassociateUcsFromView
   void disassociateUcsFromView();
 
-  // --- objects of other modules
-  KvDbObjectId camera() const; // in no file and no copy; it is erased with the view
+  // --- objects whose classes belong to other modules
+  KvDbObjectId camera() const; // neither saved in files nor copied; erased together with the view
   void setCamera(const KvDbObjectId& camera);
   bool isCameraPlottable() const;
   void setIsCameraPlottable(bool on);
   KvDbObjectId liveSection() const;
   void setLiveSection(const KvDbObjectId& section);
 
-  // --- kept in the extension dictionary: empty until they are set, which is eNoDatabase outside a drawing
+  // --- properties stored in the extension dictionary. They are empty until they are set. The setters throw eNoDatabase
+  // if the view is not in a database; setAnnotationScale returns it.
   KvString getCategoryName() const;
   void setCategoryName(const KvString& name);
   KvString getLayerState() const;
@@ -42,10 +44,12 @@ public:
   void setLayout(const KvDbObjectId& layout);
   bool isViewAssociatedToViewport() const;
   void setViewAssociatedToViewport(bool on);
-  void getThumbnail(KvBinaryData* image) const; // replaces what it holds; the bytes are not looked at
-  void setThumbnail(const KvBinaryData* image);
-  KvSmartPtr<KvDbAnnotationScale> annotationScale() const;       // the unit scale until then; null outside a drawing
-  KvResult setAnnotationScale(const KvDbAnnotationScale* scale); // eInvalidInput for one that the list does not have
+  void getThumbnail(KvBinaryData* image) const; // replaces the contents of `image`; the format is not checked
+  void setThumbnail(const KvBinaryData* image); // throws eNullPointer if `image` is null
+  // Returns the 1:1 scale until a scale is set, and null if the view is not in a database.
+  KvSmartPtr<KvDbAnnotationScale> annotationScale() const;
+  // Returns eInvalidInput if `scale` is null or the drawing's scale list has no scale of its name.
+  KvResult setAnnotationScale(const KvDbAnnotationScale* scale);
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;

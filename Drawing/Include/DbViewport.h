@@ -1,14 +1,15 @@
-// KvDbViewport: a window on a sheet through which the model is seen, at a scale and with a coordinate system and frozen
-// layers of its own. The first viewport of a sheet is its overall one: that shows the paper itself.
+// KvDbViewport: a viewport in the paper space of a layout. It shows the model at its own scale, and has its own
+// coordinate system (UCS) and frozen layers. The first viewport of a layout is its overall viewport, which shows the
+// paper itself.
 //
 //   KvDbViewportPtr viewport = KvDbViewport::createObject();
 //   viewport->setDatabaseDefaults(drawing);
-//   viewport->setCenterPoint({100, 80, 0});    // where it lies on the paper
+//   viewport->setCenterPoint({100, 80, 0});    // position on the paper
 //   viewport->setWidth(160);
 //   viewport->setHeight(120);
-//   viewport->setViewCenter({4000, 3000});     // what it shows there
+//   viewport->setViewCenter({4000, 3000});     // the part of the model that it shows
 //   viewport->setCustomScale(1.0 / 50);
-//   sheet->appendKvDbEntity(viewport);         // its layout hears of it when it is closed
+//   paperSpace->appendKvDbEntity(viewport);    // the layout lists the viewport as soon as it is closed
 #pragma once
 
 #include "DbEntity.h"
@@ -24,7 +25,7 @@ class KvDbViewport : public KvDbEntity {
 public:
   KV_DB_DECLARE_OBJECT(KvDbViewport, KvDbViewportImpl);
 
-  // --- its rectangle on the paper. A size that is not positive and finite throws eInvalidInput.
+  // --- the rectangle on the paper. setWidth and setHeight throw eInvalidInput if the value is not positive and finite.
   KvGePoint3d centerPoint() const;
   void setCenterPoint(const KvGePoint3d& center);
   double width() const;
@@ -32,24 +33,28 @@ public:
   double height() const;
   void setHeight(double height);
 
-  // --- its state on the sheet
-  KvInt16 number() const; // 1: the overall one. -1: in no layout, or another one that is off or beyond MAXACTVP
-  bool isOn() const;      // one that is off shows only its border
+  // --- state in the layout
+  // Returns the viewport's number in its layout; the overall viewport has number 1. Returns -1 if the viewport is not
+  // in a layout. All but the overall viewport also return -1 if they are off or their number is above MAXACTVP.
+  KvInt16 number() const;
+  bool isOn() const; // a viewport that is off shows only its border
   void setOn();
   void setOff();
-  bool isLocked() const; // its view is not to be changed by zooming or by following a coordinate system
+  bool isLocked() const; // if locked, UCS follow mode does not change the view, and applications should not zoom it
   void setLocked();
   void setUnlocked();
   bool isTransparent() const;
   void setTransparent();
   void setOpaque();
 
-  // --- another outline; null: none. A viewport that is in a drawing when it gets one takes the bounding box of the
-  // entity, now and whenever that changes, and the two are erased together. Nothing has changed when setting throws:
-  // KvError_NotThatKindOfClass for what is no entity, eInvalidInput for the viewport itself or when just one of its
-  // sides is zero, eDifferentDatabase, or the code with which the entity refuses to open for write. A viewport outside
-  // a drawing links it when it is first closed in one, and drops an entity that is refused then.
-  KvDbObjectId nonRectClipEntityId() const;
+  // --- clipping by an entity, for viewports that are not rectangular. The rectangle of the viewport becomes the
+  // bounding box of the clip entity and follows its changes, and the two are erased together. If the viewport is not in
+  // a database yet, this begins when it is first closed in one; an entity that cannot be used is then dropped.
+  KvDbObjectId nonRectClipEntityId() const; // null if there is none
+  // Null removes the clip entity. Throws KvError_NotThatKindOfClass if the object is not an entity, eDifferentDatabase
+  // if it is in another database, KvError_WithId if it cannot be opened for write, and eInvalidInput if it is the
+  // viewport itself or if only one of the viewport's width and height is zero. The viewport is unchanged after a
+  // failure.
   void setNonRectClipEntityId(const KvDbObjectId& entity);
   bool isNonRectClipOn() const;
   void setNonRectClipOn();
@@ -58,12 +63,12 @@ public:
   // --- the camera
   KvGePoint3d viewTarget() const;
   void setViewTarget(const KvGePoint3d& target);
-  KvGeVector3d viewDirection() const; // from the target to the eye; of any length
+  KvGeVector3d viewDirection() const; // from the target to the camera; not normalized
   void setViewDirection(const KvGeVector3d& direction);
-  KvGePoint2d viewCenter() const; // in the plane of the view, from the target
+  KvGePoint2d viewCenter() const; // in the view plane, relative to the target
   void setViewCenter(const KvGePoint2d& center);
-  double viewHeight() const;         // of what it shows, in units of the model
-  void setViewHeight(double height); // as the sizes above
+  double viewHeight() const;         // height of the visible area in model units
+  void setViewHeight(double height); // throws eInvalidInput if the value is not positive and finite
   double twistAngle() const;
   void setTwistAngle(double angle);
   double lensLength() const;
@@ -84,10 +89,12 @@ public:
   bool isBackClipOn() const;
   void setBackClipOn();
   void setBackClipOff();
-  void zoomExtents();                // to all that it can see
-  KvGeMatrix3d msWcsToPsWcs() const; // from the model to the paper; throws without the entity module
+  // Shows all visible entities of model space, or of the layout for the overall viewport. Throws eNoDatabase if the
+  // viewport is not in a database.
+  void zoomExtents();
+  KvGeMatrix3d msWcsToPsWcs() const; // from model space to paper space; throws if the entity module is not loaded
 
-  // --- the scale is height() by viewHeight(); setting it changes the latter
+  // --- the scale, in paper units per model unit: height() / viewHeight(). Setting the scale changes viewHeight().
   enum StandardScaleType : int {
     kScaleToFit = 0,
     kCustomScale,
@@ -126,37 +133,47 @@ public:
     k1ft_1ft
   };
   double customScale() const;
-  void setCustomScale(double scale);       // eInvalidInput up to 1e-10, and for one that is not finite
-  StandardScaleType standardScale() const; // the first of that ratio, or kCustomScale
-  // kCustomScale changes nothing; eInvalidInput for a number that is none
+  void setCustomScale(double scale);       // throws eInvalidInput if the value is not finite or not above 1e-10
+  StandardScaleType standardScale() const; // the first standard scale with this ratio, or kCustomScale
+  // kScaleToFit zooms to the extents, and kCustomScale changes nothing. Throws eInvalidInput for an undefined type.
   void setStandardScale(StandardScaleType type);
 
-  // --- the scale at which it shows annotations: the unit scale until it gets one; null outside a drawing
+  // --- the scale of annotative objects
+  // Returns the 1:1 scale until a scale is set, and null if the viewport is not in a database.
   KvSmartPtr<KvDbAnnotationScale> annotationScale() const;
-  // eNoDatabase; eInvalidInput unless the list has its name
+  // Returns eNoDatabase if the viewport is not in a database, and eInvalidInput if `scale` is null or the drawing's
+  // scale list has no scale of its name.
   KvResult setAnnotationScale(const KvDbAnnotationScale* scale);
 
-  // --- layers that are frozen in this viewport alone
+  // --- layers that are frozen in this viewport only
   void freezeLayersInViewport(const KvDbObjectIdArray& layers);
   void thawLayersInViewport(const KvDbObjectIdArray& layers);
   void thawAllLayersInViewport();
   bool isLayerFrozenInViewport(const KvDbObjectId& layer) const;
-  void getFrozenLayerList(KvDbObjectIdArray& layers) const; // appends those that are not erased
+  void getFrozenLayerList(KvDbObjectIdArray& layers) const; // appends the ids; omits erased layers
 
-  // --- its coordinate system, which the drawing takes while the viewport is active. A refused one changes nothing.
+  // --- coordinate system. It becomes the current UCS of the drawing while the viewport is active. If a setter throws,
+  // it is unchanged.
   void getUcs(KvGePoint3d& origin, KvGeVector3d& xAxis, KvGeVector3d& yAxis) const;
-  void setUcs(const KvGePoint3d& origin, const KvGeVector3d& xAxis, const KvGeVector3d& yAxis); // eAxesNotPerpendicular
-  // The drawing counts only for a viewport outside of any. eNoDatabase; eInvalidInput for none of the six views.
+  // Normalizes the axes. Throws eAxesNotPerpendicular.
+  void setUcs(const KvGePoint3d& origin, const KvGeVector3d& xAxis, const KvGeVector3d& yAxis);
+  // Sets an orthographic UCS relative to UCSBASE (PUCSBASE for the overall viewport). `database` is used only if the
+  // viewport itself is not in a database. Throws eNoDatabase if there is none, and eInvalidInput if `view` is not one
+  // of the six orthographic views.
   void setUcs(KvDb::OrthographicView view, const KvDbDatabase* database = nullptr);
-  void setUcs(const KvDbObjectId& ucsId); // as safeOpenObject, and KvError_NotThatKindOfClass
+  // Takes the UCS from a record of the UCS table. Throws KvError_WithId if it cannot be opened, and
+  // KvError_NotThatKindOfClass for any other object.
+  void setUcs(const KvDbObjectId& ucsId);
   void setUcsToWorld();
+  // Returns whether the UCS is orthographic relative to the current UCSBASE (or PUCSBASE). `view` receives the stored
+  // value even if the result is false.
   bool isUcsOrthographic(KvDb::OrthographicView& view, const KvDbDatabase* database = nullptr) const;
-  KvDbObjectId ucsName() const;
+  KvDbObjectId ucsName() const; // the UCS table record that was set, or null
   double elevation() const;
   void setElevation(double elevation);
   bool isUcsSavedWithViewport() const;
   void setUcsPerViewport(bool on);
-  bool isUcsFollowModeOn() const; // it shows the plan of whatever system becomes current
+  bool isUcsFollowModeOn() const; // if on, the viewport changes to the plan view of each UCS that becomes current
   void setUcsFollowModeOn();
   void setUcsFollowModeOff();
   bool isUcsIconVisible() const;
@@ -173,7 +190,7 @@ public:
   KvGePoint2d snapBasePoint() const;
   void setSnapBasePoint(const KvGePoint2d& base);
   KvGeVector2d snapIncrement() const;
-  void setSnapIncrement(const KvGeVector2d& spacing); // passes over one that is not positive and finite
+  void setSnapIncrement(const KvGeVector2d& spacing); // does nothing unless both values are positive and finite
   double snapAngle() const;
   void setSnapAngle(double angle);
   bool isSnapIsometric() const;
@@ -199,12 +216,13 @@ public:
   bool isGridFollow() const;
   void setGridFollow(bool on);
 
-  // --- how the model looks in it
+  // --- display of the model
   KvDb::RenderMode renderMode() const;
   void setRenderMode(KvDb::RenderMode mode);
   KvDbObjectId visualStyle() const;
   void setVisualStyle(const KvDbObjectId& style);
-  KvResult setVisualStyle(KvDbObjectId id, VisualStyleType type, bool doSubents = true) override { // of its border
+  // sets the visual style of the viewport entity itself, as for any entity, not that of the model
+  KvResult setVisualStyle(KvDbObjectId id, VisualStyleType type, bool doSubents = true) override {
     return KvDbEntity::setVisualStyle(id, type, doSubents);
   }
   KvDbObjectId background() const;
@@ -214,11 +232,11 @@ public:
   bool isFastZoomOn() const;
   void setFastZoomOn();
   void setFastZoomOff();
-  KvGsView* gsView() const;       // that draws it; not owned, and in no file
-  void setGsView(KvGsView* view); // no change of the viewport: open for read will do
-  void updateDisplay() const;     // not supported: always throws
+  KvGsView* gsView() const;       // the graphics view that draws the viewport; not owned and not saved in files
+  void setGsView(KvGsView* view); // the viewport may be open for read
+  void updateDisplay() const;     // not supported: always throws eNotApplicable
 
-  // --- light
+  // --- lighting
   bool isDefaultLightingOn() const;
   void setDefaultLightingOn(bool on);
   KvGiViewportTraits::DefaultLightingType defaultLightingType() const;
@@ -230,42 +248,51 @@ public:
   KvCmColor ambientLightColor() const;
   void setAmbientLightColor(const KvCmColor& color);
   KvDbObjectId sunId() const;
-  KvDbObjectId setSun(KvDbSun* sun); // it joins the drawing, and the old one is erased; eNoDatabase
-  void toneOperatorParameters(KvGiToneOperatorParameters& parameters) const;
-  void setToneOperatorParameters(const KvGiToneOperatorParameters& parameters); // eNoDatabase
+  // Makes the viewport the owner of `sun`, erases its previous sun and returns the new id. Throws eNoDatabase if the
+  // viewport is not in a database, and eAlreadyInDb if `sun` already is in one.
+  KvDbObjectId setSun(KvDbSun* sun);
+  void toneOperatorParameters(KvGiToneOperatorParameters& parameters) const; // defaults if none have been set
+  // throws eNoDatabase if the viewport is not in a database
+  void setToneOperatorParameters(const KvGiToneOperatorParameters& parameters);
 
   // --- plotting
   enum ShadePlotType : KvInt16 { kAsDisplayed = 0, kWireframe, kHidden, kRendered, kVisualStyle, kRenderPreset };
   ShadePlotType shadePlot() const;
-  KvDbObjectId shadePlotId() const;      // a visual style or render settings
-  void setShadePlot(ShadePlotType type); // hidden lines are removed with kHidden, and with no other
+  KvDbObjectId shadePlotId() const; // a visual style or a render preset
+  // Both turn hiddenLinesRemoved on for kHidden and off for all other types.
+  void setShadePlot(ShadePlotType type);
   void setShadePlot(ShadePlotType type, const KvDbObjectId& id);
-  bool plotWireframe() const; // KvError_NotThatKindOfClass when shadePlotId() names something else
+  // Throws KvError_NotThatKindOfClass if shadePlotId() is neither a visual style nor a render preset.
+  bool plotWireframe() const;
   bool plotAsRaster() const { return !plotWireframe(); }
   bool hiddenLinesRemoved() const;
   void removeHiddenLines();
   void showHiddenLines();
   KvString plotStyleSheet() const;
   void setPlotStyleSheet(const KvString& name);
-  KvString effectivePlotStyleSheet() const;
+  KvString effectivePlotStyleSheet() const; // always empty
 
-  // --- links to a named view of the model, to one of the sheet, and to the block reference that labels it. Null: none.
-  // A setter throws eNoDatabase outside a drawing, and changes nothing for an id that names no such object; a getter
-  // throws for a link that a file has damaged.
+  // --- links to the named view of the model that the viewport shows, to a named view of its own layout, and to the
+  // block reference that labels the viewport. Getters return null if there is no link, and throw eViewLinkMissing if
+  // the stored link is damaged. Setters throw eNoDatabase if the viewport is not in a database, and eDifferentDatabase
+  // if the object is in another one. The link is unchanged after a failure.
   KvDbXrefObjectId getModelView() const;
+  // The view may be in an xref. Throws eInvalidXrefId if the id is invalid, and eLinkedViewNotFound (eViewInXref for an
+  // xref) if it does not lead to a named view.
   void setModelView(const KvDbXrefObjectId& view);
   void removeModelView();
-  // takes view, coordinate system and aids from it; eNoLinkedView, eLinkedViewUnresolved, eNotAView
+  // Copies camera, UCS and drawing aids from the model view. Returns eNoLinkedView if there is no link,
+  // eLinkedViewUnresolved if its object cannot be found, and eNotAView if that is not a named view.
   KvResult syncModelView();
   KvDbObjectId getSheetView() const;
-  void setSheetView(const KvDbObjectId& view);
+  void setSheetView(const KvDbObjectId& view); // throws eInvalidXrefId if the object is not a named view
   void removeSheetView();
   KvDbObjectId getLabelBlock() const;
-  void setLabelBlock(const KvDbObjectId& reference);
+  void setLabelBlock(const KvDbObjectId& reference); // throws eInvalidXrefId if the object is not a block reference
   void removeLabelBlock();
 
-  // --- filing. Its extended data for "ACAD" show the view, snap, grid and frozen layers as a group "MVIEW"; setting
-  // such a group sets these.
+  // --- filing. The extended data of "ACAD" include the view, snap, grid and frozen layers as a group "MVIEW". Setting
+  // extended data with such a group changes these properties.
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfIn(KvDbDxfFiler* filer) override;
@@ -274,18 +301,20 @@ public:
   KvResult dxfInFields_R12(KvDbDxfFiler* filer) override;
   void dxfOutFields_R12(KvDbDxfFiler* filer) const override;
 
-  // --- what it hears from its clip entity
+  // --- notifications from the clip entity
   void modified(const KvDbObject* object) override;
   void erased(const KvDbObject* object, bool erasing) override;
 
 protected:
   void subSetDatabaseDefaults(KvDbDatabase* database, bool doSubents) override;
   void subClose() override;
-  KvResult subErase(bool erasing) override; // refuses for the overall viewport of the current sheet
+  KvResult subErase(bool erasing) override; // returns eCannotBeErased for the overall viewport of the current layout
   KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override;
-  bool subWorldDraw(KvGiWorldDraw* draw) const override; // only the border
+  bool subWorldDraw(KvGiWorldDraw* draw) const override; // draws only the border
   KvResult subGetGeomExtents(KvGeExtents3d& extents) const override;
-  KvResult subTransformBy(const KvGeMatrix3d& matrix) override; // the rectangle, which stays upright; not the view
+  // Moves and scales the rectangle, which is never rotated; the view is unchanged. Returns eInvalidInput if the width
+  // or height would become zero or infinite.
+  KvResult subTransformBy(const KvGeMatrix3d& matrix) override;
   KvResult subGetTransformedCopy(const KvGeMatrix3d& matrix, KvDbEntityPtr& copy) const override;
 
 private:

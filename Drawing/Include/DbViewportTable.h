@@ -1,9 +1,10 @@
-// The tiles into which the window of model space is split. The records of one configuration share their name. Those
-// named "*Active" are on the screen, and the first of them is the active viewport: when it or the table is closed after
-// a change, the drawing's coordinate system (UCSORG, UCSXDIR, UCSYDIR, UCSNAME, UCSORTHOVIEW, ELEVATION) follows it.
+// The model-space viewports, into which the window of model space is divided. All records of one viewport configuration
+// have the same name. The configuration "*Active" is the one on the screen, and its first record is the active
+// viewport. When that record or the table is closed after a change, the current UCS of the drawing (UCSORG, UCSXDIR,
+// UCSYDIR, UCSNAME, UCSORTHOVIEW, ELEVATION) is set to the UCS of the active viewport.
 //
-//   KvDbViewportTableRecordPtr tile = drawing->activeViewportId().safeOpenObject(KvDb::kForWrite);
-//   tile->setUcs(KvDb::kFrontView);
+//   KvDbViewportTableRecordPtr viewport = drawing->activeViewportId().safeOpenObject(KvDb::kForWrite);
+//   viewport->setUcs(KvDb::kFrontView);
 #pragma once
 
 #include "DbAbstractViewTable.h"
@@ -14,11 +15,15 @@ class KvDbViewportTable : public KvDbAbstractViewTable {
 public:
   KV_DB_DECLARE_OBJECT(KvDbViewportTable, KvDbViewportTableImpl);
 
-  // Names may repeat. KvError_NotThatKindOfClass for a record of another table; otherwise as in every table.
+  // Unlike in other tables, several records may have the same name. Throws KvError_NotThatKindOfClass if `record` is
+  // not a KvDbViewportTableRecord, and otherwise the errors of KvDbSymbolTable::add.
   KvDbObjectId add(KvDbSymbolTableRecord* record) override;
-  KvDbObjectId getActiveViewportId() const;       // null when no record is named "*Active"
-  void SetActiveViewport(const KvDbObjectId& id); // it changes places with the first record; eKeyNotFound
-  // Erases the records of that name. eKeyNotFound when there is none; the code of the first that refuses.
+  KvDbObjectId getActiveViewportId() const; // null if no record is named "*Active"
+  // Makes a record of the configuration "*Active" the active viewport, by exchanging it with the first record of the
+  // table. Throws eKeyNotFound if the table does not have it.
+  void SetActiveViewport(const KvDbObjectId& id);
+  // Erases all records of that name. Throws eKeyNotFound if there are none, and KvError_WithId at the first record that
+  // cannot be erased; the records before it are then erased.
   void DeleteConfiguration(const KvString& name);
 
 protected:
@@ -29,13 +34,13 @@ class KvDbViewportTableRecord : public KvDbAbstractViewTableRecord {
 public:
   KV_DB_DECLARE_OBJECT(KvDbViewportTableRecord, KvDbViewportTableRecordImpl);
 
-  // --- its place, in fractions of the window; eInvalidInput outside 0 to 1
+  // --- position as fractions of the window. The setters throw eInvalidInput if a coordinate is not from 0 to 1.
   KvGePoint2d lowerLeftCorner() const;
   void setLowerLeftCorner(const KvGePoint2d& corner);
   KvGePoint2d upperRightCorner() const;
   void setUpperRightCorner(const KvGePoint2d& corner);
 
-  void zoomExtents(); // to all that it can see of model space; where that is nothing, to the limits
+  void zoomExtents(); // shows all visible entities of model space, or the drawing limits if there are none
 
   // --- snap
   bool snapEnabled() const;
@@ -48,7 +53,7 @@ public:
   void setSnapAngle(double angle);
   bool isometricSnapEnabled() const;
   void setIsometricSnapEnabled(bool on);
-  KvInt16 snapPair() const; // the isometric plane
+  KvInt16 snapPair() const; // the plane of the isometric snap
   void setSnapPair(KvInt16 plane);
 
   // --- grid
@@ -56,7 +61,7 @@ public:
   void setGridEnabled(bool on);
   KvGePoint2d gridIncrements() const;
   void setGridIncrements(const KvGePoint2d& spacing);
-  KvInt16 gridMajor() const; // every so many lines are a major one
+  KvInt16 gridMajor() const; // number of grid lines per major line
   void setGridMajor(KvInt16 lines);
   bool isGridBoundToLimits() const;
   void setGridBoundToLimits(bool on);
@@ -70,7 +75,7 @@ public:
   // --- the coordinate system and its icon
   bool isUcsSavedWithViewport() const;
   void setUcsPerViewport(bool on);
-  bool ucsFollowMode() const; // it turns to the plan of the drawing's system whenever that changes
+  bool ucsFollowMode() const; // if on, the viewport changes to the plan view of each UCS that becomes current
   void setUcsFollowMode(bool on);
   bool iconEnabled() const;
   void setIconEnabled(bool on);
@@ -82,10 +87,10 @@ public:
   void setCircleSides(KvUInt16 sides);
   bool fastZoomsEnabled() const;
   void setFastZoomsEnabled(bool on);
-  KvGsView* gsView() const;       // that draws it; not owned, and in no file
-  void setGsView(KvGsView* view); // no change of the record: open for read will do
+  KvGsView* gsView() const;       // the graphics view that draws the viewport; not owned and not saved in files
+  void setGsView(KvGsView* view); // the record may be open for read
 
-  // Corners from a file that enclose nothing of the window become the whole of it.
+  // If the corners read from a file do not enclose a part of the window, the viewport gets the whole window.
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfInFields(KvDbDxfFiler* filer) override;
