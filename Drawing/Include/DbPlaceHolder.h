@@ -1,4 +1,5 @@
-// KvDbPlaceHolder: an object without data. It stands in a dictionary for what is only a name, such as a plot style.
+// KvDbPlaceHolder: an object without data. It serves as the value of dictionary entries of which only the name matters,
+// such as plot style names.
 #pragma once
 
 #include "DbObject.h"

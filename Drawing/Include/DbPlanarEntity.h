@@ -1,12 +1,14 @@
-// KvDbPlanarEntity: what lines, points, circles, arcs, polylines and texts share: a normal, and a thickness along
-// it. It is no runtime class; files know these as children of KvDbEntity.
+// KvDbPlanarEntity: base class of lines, points, circles, arcs, polylines and texts. They have a normal, and a
+// thickness along it. It is not a runtime class: to isKindOf(), the parent of these classes is KvDbEntity.
 //
-// Points and normals are in world coordinates, angles in radians about the normal, from the X axis of its plane. A
-// setter throws eInvalidInput for a value that makes no sense, and changes nothing then.
+// Points and normals are in world coordinates. Angles are in radians, counter-clockwise about the normal from the X
+// axis of the object coordinate system (getEcs). Setters throw eInvalidInput for invalid values, such as infinite
+// numbers or a size of 0, and leave the entity unchanged.
 //
-// Lines and points follow every affine matrix. The others answer eNotUniform to transformBy when it would distort them,
-// and getTransformedCopy is then the nearest entity that can: a light polyline, or a text with another width factor.
-// A mirrored entity keeps its side: one in the XY plane that is mirrored there has the same normal afterwards.
+// Lines and points accept every affine matrix. For the other entities, transformBy returns eNotUniform if the matrix
+// would distort them; getTransformedCopy then returns the closest entity that can represent the result, such as a
+// KvDbPolyline or a text with a different width factor. Mirroring an entity within its plane does not reverse the
+// normal.
 #pragma once
 
 #include "DbEntity.h"
@@ -14,7 +16,7 @@
 class KvDbPlanarEntity : public KvDbEntity {
 public:
   KvGeVector3d normal() const;
-  void setNormal(const KvGeVector3d& normal); // of any length but 0; centres and positions stay where they are
+  void setNormal(const KvGeVector3d& normal); // of any length but 0; does not move centres and positions
   double thickness() const;
   void setThickness(double thickness);
 

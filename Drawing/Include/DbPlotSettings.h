@@ -1,12 +1,12 @@
-// KvDbPlotSettings: a page setup. It says on which device and paper something is plotted, what of the drawing, how
-// large, and shaded how. Named ones stand in the drawing's dictionary of page setups, and every layout is one.
+// KvDbPlotSettings: a page setup. It specifies the plot device and the paper, the part of the drawing to plot, its
+// scale and its shading. Named page setups are stored in a dictionary of the drawing. Layouts are page setups, too.
 //
 //   KvDbPlotSettingsPtr setup = KvDbPlotSettings::createObject();
 //   setup->setPlotSettingsName(L"A4 across");
 //   setup->addToPlotSettingsDict(drawing);
 //   services.plotSettingsValidator()->setClosestMediaName(setup, 297, 210, KvDbPlotSettings::kMillimeters, false);
 //
-// What has no setter here depends on the host's devices, and is set through KvDbPlotSettingsValidator.
+// Properties without a setter depend on the devices of the application. They are set through KvDbPlotSettingsValidator.
 #pragma once
 
 #include "DbObject.h"
@@ -20,7 +20,7 @@ public:
   enum PlotRotation : KvInt16 { k0degrees, k90degrees, k180degrees, k270degrees }; // counter-clockwise
   enum PlotType : KvInt16 { kDisplay, kExtents, kLimits, kView, kWindow, kLayout };
   // clang-format off
-  enum StdScaleType : KvInt16 { // paper to drawing
+  enum StdScaleType : KvInt16 { // paper units to drawing units
     kScaleToFit,
     k1_128in_1ft, k1_64in_1ft, k1_32in_1ft, k1_16in_1ft, k3_32in_1ft, k1_8in_1ft, k3_16in_1ft, k1_4in_1ft, k3_8in_1ft,
     k1_2in_1ft, k3_4in_1ft, k1in_1ft, k3in_1ft, k6in_1ft, k1ft_1ft,
@@ -32,15 +32,18 @@ public:
   enum ShadePlotType : KvInt16 { kAsDisplayed, kWireframe, kHidden, kRendered, kVisualStyle, kRenderPreset };
   enum ShadePlotResLevel : KvInt16 { kDraft, kPreview, kNormal, kPresentation, kMaximum, kCustom };
 
-  // --- its name
+  // --- name
   KvString getPlotSettingsName() const;
   void setPlotSettingsName(const KvString& name);
-  void addToPlotSettingsDict(KvDbDatabase* database); // under that name, in place of one that had it; eNoDatabase
-  bool modelType() const;                             // it is for model space; a layout goes by its block
+  // Adds the page setup to the dictionary of the drawing under its name, and erases another one that had this name.
+  // Throws eNoDatabase if `database` is null.
+  void addToPlotSettingsDict(KvDbDatabase* database);
+  bool modelType() const; // true if it is for model space; for a layout, its block determines this
   void setModelType(bool isModel);
 
-  // --- device and paper. Lengths are millimetres, whatever the units in which users see them.
-  KvString getPlotCfgName() const; // "None" without a device
+  // --- device and paper. Lengths are in millimetres, whether plotPaperUnits is inches or millimetres, and in pixels if
+  // it is pixels.
+  KvString getPlotCfgName() const; // the plot device, or "None"
   KvString getCanonicalMediaName() const;
   void getPlotPaperSize(double& width, double& height) const;
   void getPlotPaperMargins(double& left, double& bottom, double& right, double& top) const;
@@ -49,26 +52,27 @@ public:
   double getRightMargin() const;
   double getTopMargin() const;
   PlotPaperUnits plotPaperUnits() const;
-  // The whole paper in units of paper space; no valid extents for null and for model space.
+  // Returns the extents of the whole paper in paper space units. They are invalid if `settings` is null or for model
+  // space.
   static KvGeExtents2d paperSpaceLayoutSize(const KvSmartPtr<KvDbPlotSettings>& settings);
 
   // --- what is plotted
   PlotType plotType() const;
   void getPlotWindowArea(double& xMin, double& yMin, double& xMax, double& yMax) const;
-  KvString getPlotViewName() const; // empty without a living view
+  KvString getPlotViewName() const; // empty if no view is set or the view has been erased
 
   // --- where on the paper, and how large
   void getPlotOrigin(double& x, double& y) const;
   KvGePoint2d getPaperImageOrigin() const;
-  void setPaperImageOrigin(KvGePoint2d origin); // eInvalidInput unless it is finite
+  void setPaperImageOrigin(KvGePoint2d origin); // throws eInvalidInput if not finite
   PlotRotation plotRotation() const;
   bool plotCentered() const;
   bool useStandardScale() const;
   StdScaleType stdScaleType() const;
-  void getStdScale(double& scale) const;
-  void getCustomPrintScale(double& numerator, double& denominator) const; // paper units, drawing units
+  void getStdScale(double& scale) const;                                  // the factor that belongs to stdScaleType
+  void getCustomPrintScale(double& numerator, double& denominator) const; // paper units and drawing units
 
-  // --- pens
+  // --- plot styles and lineweights
   KvString getCurrentStyleSheet() const;
   bool plotPlotStyles() const;
   void setPlotPlotStyles(bool on);
@@ -89,20 +93,26 @@ public:
   bool plotHidden() const;
   void setPlotHidden(bool on);
 
-  // --- shading. kVisualStyle and kRenderPreset need their object: eInvalidInput from the form without one.
+  // --- shading
   ShadePlotType shadePlot() const;
   KvDbObjectId shadePlotId() const;
+  // Returns eInvalidInput for kVisualStyle and kRenderPreset, which require the id of the visual style or render
+  // preset.
   KvResult setShadePlot(ShadePlotType type);
-  KvResult setShadePlot(ShadePlotType type, KvDbObjectId id);
+  KvResult setShadePlot(ShadePlotType type, KvDbObjectId id); // other types ignore the id
   ShadePlotResLevel shadePlotResLevel() const;
   void setShadePlotResLevel(ShadePlotResLevel level);
   KvInt16 shadePlotCustomDPI() const;
-  void setShadePlotCustomDPI(KvInt16 dpi); // eNotImplemented unless the level is kCustom, eInvalidInput below 100
-  bool plotWireframe() const; // lines will do; KvError_NotThatKindOfClass when it is shaded by an object that cannot
+  // Throws eNotImplemented unless shadePlotResLevel is kCustom, and eInvalidInput if `dpi` is below 100.
+  void setShadePlotCustomDPI(KvInt16 dpi);
+  // Returns true if the plot consists of lines only, so that no raster image is needed. Throws
+  // KvError_NotThatKindOfClass if shadePlotId refers to neither a visual style nor a render preset.
+  bool plotWireframe() const;
   bool plotAsRaster() const { return !plotWireframe(); }
 
-  // Takes the page setup and the extended data of any other, also of a layout or of another drawing, and nothing else.
-  // eNullObject, eWrongType.
+  // Copies the settings and the extended data of another page setup or layout, which may be in another drawing; its
+  // view and visual style are then replaced by those with the same names in this drawing. Throws eNullObject if
+  // `source` is null, and eWrongType if it is not a page setup.
   void copyFrom(const KvRxObject* source) override;
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;

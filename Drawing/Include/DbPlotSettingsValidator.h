@@ -1,16 +1,19 @@
-// KvDbPlotSettingsValidator: changes page setups and layouts so that they fit the host's devices, their papers
-// ("media") and its plot style sheets. The host services have one:
+// KvDbPlotSettingsValidator: changes page setups and layouts, and ensures that they match the plot devices of the
+// application, the paper sizes ("media") of these devices and the available plot style sheets. The application services
+// provide one:
 //
 //   KvDbPlotSettingsValidator* validator = services.plotSettingsValidator();
 //   validator->setPlotCfgName(setup, L"None", L"ISO_A3_(420.00_x_297.00_MM)");
 //   validator->setStdScaleType(setup, KvDbPlotSettings::k1_50);
 //
-// The host tells of its devices by a KvDbPlotSettingsValidatorPE. Without one there is the device "None", with 46
-// common papers. Names are compared without case.
+// The application describes its devices in a KvDbPlotSettingsValidatorPE. Without it, the only device is "None", with
+// 46 common paper sizes. Names are compared case-insensitively.
 //
-// Setters need the setup open for write. They answer eInvalidInput for no setup, a number that is not finite, a value
-// that is none of its kind and a name that is in no list. Those that concern the geometry store their value, then
-// measure what is plotted and answer how that went: eNoDatabase for a setup outside a drawing.
+// Setters throw eNotOpenForWrite if the page setup is not open for write. They return eInvalidInput, and change
+// nothing, if the page setup is null, a number is not finite, or a value or name is not available. Setters of the
+// plotted area, the position and the scale store the value and then recalculate the scale to fit and the position on
+// the paper. If this calculation fails, they return its error although the value is stored, for example eNoDatabase if
+// the page setup is not in a database.
 #pragma once
 
 #include "DbPlotSettings.h"
@@ -19,35 +22,44 @@
 class KvDbPlotSettingsValidator : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbPlotSettingsValidator);
-  using Names = KvArray<const KvChar*>; // good until the next call that concerns devices or papers
+  using Names = KvArray<const KvChar*>; // valid until the next call that takes or returns devices or papers
 
-  // --- what there is to choose from; the names are appended
-  virtual void refreshLists(KvDbPlotSettings* settings) = 0; // asks the host again; the setup may be null
+  // --- available devices, papers and style sheets. The names are appended to the arrays.
+  virtual void refreshLists(KvDbPlotSettings* settings) = 0; // queries the application again; `settings` may be null
   virtual void plotDeviceList(Names& devices) = 0;           // "None" first
   virtual KvResult plotStyleSheetList(Names& sheets) = 0;
-  virtual KvResult canonicalMediaNameList(KvDbPlotSettings* settings, Names& media) = 0; // of its device
-  virtual KvString getLocalMediaName(KvDbPlotSettings* settings, int index) = 0;         // empty: there is none
+  // The papers of the device of `settings`. Returns eInvalidInput if the device is unknown or has no papers.
+  virtual KvResult canonicalMediaNameList(KvDbPlotSettings* settings, Names& media) = 0;
+  // The name of a paper as users see it, by its index in that list or by its canonical name; empty if there is none.
+  virtual KvString getLocalMediaName(KvDbPlotSettings* settings, int index) = 0;
   virtual KvString getLocalMediaName(KvDbPlotSettings* settings, const KvString& canonicalName) = 0;
 
-  // --- device and paper. Nothing changes when either is not found or the host cannot tell the size of the paper.
-  // Without a name of a paper: the one that was chosen last if the device has it, else the device's own choice.
+  // --- device and paper. The page setup is unchanged if the device or the paper is not found, or if the application
+  // does not provide the size of the paper. If `media` is empty, selects the paper that was chosen last or, if the
+  // device does not have it, the default paper of the device.
   virtual KvResult setPlotCfgName(KvDbPlotSettings* settings, const KvString& device,
                                   const KvString& media = KvString()) = 0;
-  // A local name will do. With the device "None", "none_user_media" keeps the size that it has.
+  // Also accepts the local name. For the device "None", the name "none_user_media" keeps the current paper size.
   virtual KvResult setCanonicalMediaName(KvDbPlotSettings* settings, const KvString& media) = 0;
-  // Turns the plot by 90 degrees when the nearest paper lies the other way.
+  // Selects the paper of the device with the closest size. Rotates the plot by 90 degrees if that paper has the other
+  // orientation.
   virtual KvResult setClosestMediaName(KvDbPlotSettings* settings, double width, double height,
                                        KvDbPlotSettings::PlotPaperUnits units, bool matchPrintableArea) = 0;
-  // Pixels go with a paper of pixels and only with that. When its paper is unknown they are stored, though refused.
+  // Returns eInvalidInput for pixels if the paper is not measured in pixels, and for inches and millimetres if it is.
+  // If the current paper is not in the list of the device, stores the units but also returns eInvalidInput.
   virtual KvResult setPlotPaperUnits(KvDbPlotSettings* settings, KvDbPlotSettings::PlotPaperUnits units) = 0;
   virtual KvResult setZoomToPaperOnUpdate(KvDbPlotSettings* settings, bool zoom) = 0;
-  // No name, device, paper or style sheet, and the display scaled to fit; switches, view and shading stay.
+  // Clears the name, the device, the paper and the style sheet, and sets the plot type to kDisplay, scaled to fit.
+  // Keeps the on/off settings, the view and the shading.
   virtual KvResult setDefaultPlotConfig(KvDbPlotSettings* settings) = 0;
 
-  // --- what is plotted. kWindow needs a window, kLimits model space and kLayout a sheet.
+  // --- what is plotted
+  // Returns eInvalidInput for kWindow if no window is set, for kLimits unless the page setup is for model space, and
+  // for kLayout if it is.
   virtual KvResult setPlotType(KvDbPlotSettings* settings, KvDbPlotSettings::PlotType type) = 0;
   virtual KvResult setPlotWindowArea(KvDbPlotSettings* settings, double x1, double y1, double x2, double y2) = 0;
-  virtual KvResult setPlotViewName(KvDbPlotSettings* settings, const KvString& view) = 0; // throws eNoDatabase
+  // Throws eNoDatabase if the page setup is not in a database. An unknown name sets no view.
+  virtual KvResult setPlotViewName(KvDbPlotSettings* settings, const KvString& view) = 0;
 
   // --- where on the paper, and how large
   virtual KvResult setPlotOrigin(KvDbPlotSettings* settings, double x, double y) = 0;
@@ -55,15 +67,18 @@ public:
   virtual KvResult setPlotCentered(KvDbPlotSettings* settings, bool centered) = 0;
   virtual KvResult setUseStandardScale(KvDbPlotSettings* settings, bool standard) = 0;
   virtual KvResult setStdScaleType(KvDbPlotSettings* settings, KvDbPlotSettings::StdScaleType type) = 0;
-  virtual KvResult setStdScale(KvDbPlotSettings* settings, double factor) = 0; // that of a standard scale
-  virtual KvResult setCustomPrintScale(KvDbPlotSettings* settings, double numerator, double denominator) = 0; // > 0
+  // Selects the standard scale with this factor. Returns eInvalidInput if there is none.
+  virtual KvResult setStdScale(KvDbPlotSettings* settings, double factor) = 0;
+  // Returns eInvalidInput unless both numbers are positive.
+  virtual KvResult setCustomPrintScale(KvDbPlotSettings* settings, double numerator, double denominator) = 0;
 
-  // --- pens; an empty name is none. In a drawing the sheet must be of the kind that PSTYLEMODE says, which only the
-  // module "PlotStyleServices" can tell.
+  // --- plot style sheet; an empty name removes it. If the page setup is in a database, the type of the sheet
+  // (colour-dependent or named) must match PSTYLEMODE. The module "PlotStyleServices" checks this; without that module,
+  // no sheet can be set.
   virtual KvResult setCurrentStyleSheet(KvDbPlotSettings* settings, const KvString& name) = 0;
 };
 
-struct KvDbPlotMediaInfo { // one paper of a device, in its own units
+struct KvDbPlotMediaInfo { // a paper of a device; lengths are in `units`
   static constexpr double kNotKnown = -std::numeric_limits<double>::infinity();
   KvString canonicalName, localName;
   double width = 0, height = 0;
@@ -71,15 +86,16 @@ struct KvDbPlotMediaInfo { // one paper of a device, in its own units
   KvDbPlotSettings::PlotPaperUnits units = KvDbPlotSettings::kMillimeters;
 };
 
-// What a host knows of its devices. It attaches one to the class KvDbPlotSettingsValidator, before the first drawing is
-// made or with a call of refreshLists after it. Lists are appended to.
+// Describes the plot devices of an application. The application attaches it to the class KvDbPlotSettingsValidator
+// before it creates the first drawing, or calls refreshLists afterwards. The functions append to the arrays.
 class KvDbPlotSettingsValidatorPE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbPlotSettingsValidatorPE);
   virtual KvResult getDeviceList(KvArray<KvString>& devices) = 0;
-  // The two names of each will do; getMediaInfo is asked for the rest of one that is chosen.
+  // Only the names are required. If the top margin is kNotKnown, getMediaInfo is called when the paper is selected.
   virtual KvResult getMediaList(const KvString& device, KvArray<KvDbPlotMediaInfo>& media, bool reserved) = 0;
   virtual KvResult getDefaultMediaName(const KvString& device, KvString& localName) = 0;
   virtual KvResult getMediaInfo(const KvString& device, KvDbPlotMediaInfo& media) = 0;
-  virtual KvResult getPlotStyleSheetList(KvArray<KvString>& sheets, KvDbDatabase* database) = 0; // it may be null
+  // `database` may be null.
+  virtual KvResult getPlotStyleSheetList(KvArray<KvString>& sheets, KvDbDatabase* database) = 0;
 };

@@ -1,4 +1,4 @@
-// KvDbPoint: a place that is marked with a dot.
+// KvDbPoint: a point entity, drawn as a dot.
 #pragma once
 
 #include "DbPlanarEntity.h"
@@ -9,7 +9,7 @@ public:
 
   KvGePoint3d position() const;
   void setPosition(const KvGePoint3d& position);
-  double ecsRotation() const; // of the sign that a program may show in place of the dot
+  double ecsRotation() const; // of the symbol that applications may draw instead of the dot
   void setEcsRotation(double angle);
 
 protected:

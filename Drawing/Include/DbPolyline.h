@@ -1,8 +1,9 @@
-// KvDbPolyline: the light polyline, a flat row of lines and arcs in one object. It explodes into these.
+// KvDbPolyline: the lightweight polyline, a planar sequence of connected line and arc segments in one object. It
+// explodes into lines and arcs.
 //
 //   KvDbPolylinePtr slot = KvDbPolyline::createObject();
 //   slot->addVertex({0, 0});
-//   slot->addVertex({10, 0}, 1);   // a half circle to the next one
+//   slot->addVertex({10, 0}, 1);   // a semicircle to the next vertex
 //   slot->addVertex({10, 4});
 //   slot->addVertex({0, 4}, 1);
 //   slot->setClosed(true);
@@ -14,9 +15,10 @@ class KvDbPolyline : public KvDbPlanarEntity {
 public:
   KV_DB_DECLARE_OBJECT(KvDbPolyline, KvDbPolylineImpl);
 
-  // --- vertices, in the object coordinates of the normal (getEcs); they turn with it. Each has the bulge and the
-  // widths of the segment that begins there. The bulge is the tangent of a quarter of the arc's angle: 0 straight,
-  // above 0 counter-clockwise. An index without a vertex throws KvError_InvalidIndex.
+  // --- vertices, in the object coordinate system of the normal (getEcs); they therefore move if the normal is changed.
+  // Each vertex stores the bulge and the widths of the segment that begins there. The bulge is the tangent of a quarter
+  // of the angle of the arc: 0 for a line, positive for a counter-clockwise arc. These functions throw
+  // KvError_InvalidIndex for an invalid index, and eInvalidInput for values that are not finite and negative widths.
   KvUInt32 numVertices() const;
   void addVertex(const KvGePoint2d& point, double bulge = 0, double startWidth = 0, double endWidth = 0);
   void removeVertex(KvUInt32 index);
@@ -29,16 +31,16 @@ public:
   double endWidthAt(KvUInt32 index) const;
   void setEndWidthAt(KvUInt32 index, double width);
 
-  // --- the whole
+  // --- the polyline as a whole
   bool isClosed() const;
   void setClosed(bool isClosed);
-  double elevation() const; // of its plane, along the normal
+  double elevation() const; // distance of the plane from the origin, along the normal
   void setElevation(double elevation);
-  bool isLinetypeGenerated() const; // the pattern runs through the vertices, and does not begin anew at each
+  bool isLinetypeGenerated() const; // the linetype pattern continues across vertices instead of restarting
   void setLinetypeGenerated(bool isGenerated);
 
   using KvDbPlanarEntity::decomposeForSave;
-  // Files up to AC1009 get a KvDb2dPolyline in its place.
+  // Returns a KvDb2dPolyline for files up to AC1009, and null for newer versions, which store the polyline itself.
   KvDbObjectPtr decomposeForSave(KvDb::DwgVersion version, KvDbObjectId& replaceId, bool& exchangeXData) override;
 
 protected:

@@ -1,11 +1,12 @@
-// Proxies: what stands in a drawing for an object whose class nobody has registered. A proxy has the object's id,
-// owner, extended data and, as an entity, its layer, colour and so on; all else it keeps unread. That goes back only
-// into a file of the format and version that it came from (DXF: or a newer one); any other save leaves the object out
-// and warns the host. The same holds for the format's own classes that the library does not interpret, such as hatches
-// and dimensions, which are no proxies but objects of their own classes.
+// Proxies represent objects in a drawing whose class is not registered. A proxy has the object's id, owner and extended
+// data and, for an entity, the common properties such as layer and colour. It keeps the remaining data as read from the
+// file, without interpreting them. These data can only be written to a file of the same format and version (for DXF,
+// also of a newer one). Saving to any other file omits the object and reports a warning to the application. The same
+// applies to entities that the library does not interpret, such as hatches and dimensions, although these are not
+// proxies but objects of their own classes.
 //
-// The two classes belong to the entity module. A proxy cannot be moved or exploded (eNotImplemented), has no extents
-// (eInvalidExtents), and is erased only when its class allows it (eCannotBeErased).
+// The two classes are implemented in the entity module. Transforming or exploding a proxy returns eNotImplemented, and
+// getGeomExtents returns eInvalidExtents. Erasing returns eCannotBeErased if the original class does not permit it.
 #pragma once
 
 #include "DbEntity.h"
@@ -15,7 +16,7 @@ class KvProxyClass;
 class KvDbProxyObject : public KvDbObject {
 public:
   KV_DECLARE_MEMBERS(KvDbProxyObject);
-  KvSmartPtr<KvProxyClass> originalClass() const; // null for a proxy that stands for nothing
+  KvSmartPtr<KvProxyClass> originalClass() const; // null if the proxy does not represent an object
 
 protected:
   explicit KvDbProxyObject(KvDbObjectImpl* impl) : KvDbObject(impl) {}
@@ -33,12 +34,12 @@ protected:
 using KvDbProxyObjectPtr = KvSmartPtr<KvDbProxyObject>;
 using KvDbProxyEntityPtr = KvSmartPtr<KvDbProxyEntity>;
 
-// A new proxy with the object's fields as that version files them, for the object to hand over to. eWrongObjectType for
-// an entity and for what is kept unread already.
+// Returns a new proxy with the data that the object writes for this file version. KvDbObject::handOverTo can then
+// replace the object by it. Throws eWrongObjectType for entities and for objects whose data have not been interpreted.
 KvDbProxyObjectPtr kvObjectToProxy(const KvDbObject& object, KvDb::DwgVersion version,
                                    KvDb::MaintReleaseVer maintRelease);
 
-// Puts an object of the real class in the proxy's place, once that class is registered; undoable. eOk also for what is
-// no proxy. Otherwise the proxy stays: what opening answers, eUnknownObjectType while the class is missing, or what the
-// class answers to the data.
+// Replaces a proxy by an object of its original class, which must have been registered in the meantime. This can be
+// undone. Returns eOk, and does nothing, if the object is not a proxy. On failure the proxy remains, and the function
+// returns the error of opening it, eUnknownObjectType if the class is not registered, or the error of reading the data.
 KvResult kvdbResurrectMeNow(const KvDbObjectId& id);

@@ -1,5 +1,6 @@
-// KvDbRasterVariables: what holds for all images of a drawing. The class belongs to the entity module; the one object
-// is the entry ACAD_IMAGE_VARS of the named-object dictionary. Numbers that have no name here are kept.
+// KvDbRasterVariables: settings for all images of a drawing. The single object is the entry ACAD_IMAGE_VARS of the
+// named objects dictionary. The class is implemented in the entity module. Values that are not listed here are
+// preserved.
 #pragma once
 
 #include "DbObject.h"
@@ -16,8 +17,8 @@ public:
   virtual Quality imageQuality() const;
   virtual void setImageQuality(Quality quality);
 
-  // What a unit of the drawing is to images: 0 nothing, 1 mm, 2 cm, 3 m, 4 km, 5 inch, 6 foot, 7 yard, 8 mile,
-  // 9 microinch, 10 mil; 11 to 20 as INSUNITS.
+  // The length of one drawing unit, for scaling images: 0 undefined, 1 mm, 2 cm, 3 m, 4 km, 5 inch, 6 foot, 7 yard,
+  // 8 mile, 9 microinch, 10 mil; 11 to 20 have the same meaning as in INSUNITS.
   virtual KvInt16 imageUnits() const;
   virtual void setImageUnits(KvInt16 units);
 
@@ -28,6 +29,7 @@ public:
 };
 using KvDbRasterVariablesPtr = KvSmartPtr<KvDbRasterVariables>;
 
-// One that is missing is made, with the units of INSUNITS, as a derived write; that throws without the entity module.
-// Null when the entry is of another class or cannot be opened.
+// Opens the settings of a drawing. If they are missing, even if `mode` is kForRead, creates them with the units of
+// INSUNITS; this is not recorded for undo, and throws if the entity module cannot be loaded. Returns null if `database`
+// is null, or if the dictionary entry is of another class or cannot be opened.
 KvDbRasterVariablesPtr openRasterVariables(const KvDbDatabase* database, KvDb::OpenMode mode);
