@@ -1,5 +1,6 @@
-// KvAuditInfo: what an audit reports to. It says whether errors are to be repaired, counts, and keeps every report in
-// order. Reporting an error does not count it: the audit raises the counts itself. One thread at a time.
+// KvAuditInfo: collects the results of an audit: the numbers of errors and fixes, and all reports in order. fixErrors()
+// tells the audit whether to repair errors. reportError() does not change the counts: the audit calls errorsFound() and
+// errorsFixed() itself. Only one thread at a time may use it.
 #pragma once
 
 #include "KvString.h"
@@ -18,14 +19,14 @@ public:
   bool fixErrors() const { return m_fixErrors; }
   void setFixErrors(bool fix) { m_fixErrors = fix; }
 
-  // --- counts; they stop at the ends of their range
+  // --- counts, limited to the range of int
   virtual void errorsFound(int n);
   virtual void errorsFixed(int n);
   virtual void entitiesChecked(int n);
   int numErrors() const { return m_numErrors; }
   int numFixes() const { return m_numFixes; }
   int numEntities() const { return m_numEntities; }
-  virtual void requestRegen() { m_regenRequested = true; } // what is displayed no longer holds
+  virtual void requestRegen() { m_regenRequested = true; } // the display is out of date
   bool isRegenRequested() const { return m_regenRequested; }
 
   // --- reports; the texts may be empty, the object may be null
@@ -42,8 +43,8 @@ public:
   const std::vector<Report>& reports() const { return m_reports; }
   void setHostAppServices(KvDbBaseHostAppServices* services) { m_pServices = services; } // prints each report as a line
 
-  // How an object is called in reports. The drawing database sets it at its start. Without a function, and where it
-  // answers an empty text, it is the class name.
+  // Sets the function that names objects in reports; the database module does so when it starts. The class name is used
+  // without such a function, and if it returns an empty text.
   using ObjectNameFunc = KvString (*)(const KvRxObject*);
   static void setObjectNameFunc(ObjectNameFunc func);
 

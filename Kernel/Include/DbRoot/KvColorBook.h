@@ -1,4 +1,4 @@
-// Colour books: lists of named colours, as paint and ink makers publish them.
+// Colour books: lists of named colours, as published by makers of paints and inks.
 #pragma once
 
 #include "KvCmEntityColor.h"
@@ -16,8 +16,7 @@ public:
   };
   using Group = std::vector<Color>; // a page of the book
 
-  const KvCmEntityColor* find(
-      const KvString& name) const { // the first of that name, case ignored; null when there is none
+  const KvCmEntityColor* find(const KvString& name) const { // the first colour of that name, ignoring case, or null
     for (const Group& group : groups)
       for (const Color& entry : group)
         if (entry.name.iCompare(name) == 0) return &entry.color;
@@ -29,10 +28,10 @@ public:
 
 } // namespace KvColorBook
 
-// The host's colour books. A host that has some puts an object of a class of its own under kServiceName into the
-// service dictionary (kvrxServiceDictionary).
+// The colour books of the application. An application that has any derives a class from this one and puts an object of
+// it into the service dictionary (kvrxServiceDictionary) under kServiceName.
 class KvRxBooksMapServices : public KvRxObject {
 public:
   static constexpr KvConstString kServiceName = L"KVRX_COLOR_BOOKS_CACHE";
-  virtual KvResult getColor(const KvString& bookName, const KvString& colorName, KvUInt32& color) = 0; // eOk when found
+  virtual KvResult getColor(const KvString& bookName, const KvString& colorName, KvUInt32& color) = 0; // eOk if found
 };

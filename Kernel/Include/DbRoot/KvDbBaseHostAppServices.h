@@ -1,6 +1,6 @@
-// KvDbBaseHostAppServices: what a database asks of the program that hosts it. The answers here are those of a host that
-// offers nothing; the drawing database derives its own services from it, and hosts derive from those. Databases keep a
-// plain pointer: the services outlive them.
+// KvDbBaseHostAppServices: what a database needs from the application: files, messages, fonts, progress meters. The
+// functions of this base class offer nothing. Applications derive from KvDbHostAppServices in the database module. A
+// database stores a plain pointer, so the services must outlive it.
 #pragma once
 
 #include "KvRxSystemServices.h"
@@ -27,7 +27,7 @@ public:
   KV_DECLARE_MEMBERS(KvDbBaseHostAppServices);
 
   // --- files
-  enum FindFileHint : int { // the numbers are stored with file dependencies
+  enum FindFileHint : int { // the numbers are stored with the file dependencies
     kAnyFile = 0,
     kFontFile = 1,
     kCompiledShapeFile = 2,
@@ -40,14 +40,15 @@ public:
     kFirstUnderlayFile = 9,
     kLastUnderlayFile = 11
   };
-  // empty: not found
+  // Returns an empty text if the file is not found.
   virtual KvString findFile(const KvString& name, KvRxObject* db = nullptr, FindFileHint hint = kAnyFile);
-  // false: none given, text unchanged
+  // Returns false and leaves `password` unchanged if none is given.
   virtual bool getPassword(const KvString& fileName, bool isXref, KvString& password);
-  // eInvalidInput and the value unchanged when there is none
+  // Returns eInvalidInput and leaves `value` unchanged if there is no such variable.
   virtual KvResult getEnv(const KvString& name, KvString& value);
 
-  // --- long work. A null meter is normal; a meter is always given back, also when an exception passes.
+  // --- long operations. newProgressMeter may return null. Every other meter is passed to releaseProgressMeter at the
+  // end, even after an exception.
   virtual KvDbHostAppProgressMeter* newProgressMeter();
   virtual void releaseProgressMeter(KvDbHostAppProgressMeter* meter);
   virtual KvSmartPtr<KvStreamBuf> newUndoStream(); // null: undo keeps its data in memory
@@ -62,7 +63,7 @@ public:
     return formatMessageArgs(code, KvMsgArgs::of(args...));
   }
 
-  // --- who the host is
+  // --- identification of the application
   virtual const KvString program();
   virtual const KvString product();
   virtual const KvString companyName();
@@ -72,15 +73,15 @@ public:
   virtual int releaseMinorVersion();
   virtual KvUInt32 educationalFlag();
 
-  // --- fonts; an empty text is no answer
+  // --- fonts; an empty text means that there is none
   virtual KvString getAlternateFontName() const;
   virtual KvString getFontMapFileName() const;
   virtual KvString getPreferableFont(const KvString& font, KvTagFontType type);
   virtual KvString getSubstituteFont(const KvString& font, KvTagFontType type);
-  // false: not found, the name unchanged
+  // Returns false and leaves `fileName` unchanged if the file is not found.
   virtual bool trueTypeFileForFont(const KvFontDescriptor& font, KvString& fileName);
 
-  // --- parts that other modules supply; null here
+  // --- objects of other modules; null by default
   virtual KvSmartPtr<KvGsDevice> gsBitmapDevice(KvRxObject* view = nullptr, KvRxObject* db = nullptr,
                                                 KvUInt32 flags = 0);
   virtual KvDbHeaderFiler* headerFiler();

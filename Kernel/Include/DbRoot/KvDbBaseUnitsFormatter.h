@@ -1,4 +1,4 @@
-// KvDbBaseUnitsFormatter: adds points and the user's coordinate system to the formats of lengths, angles and colours.
+// KvDbBaseUnitsFormatter: a KvUnitsFormatter that also formats points and converts to the user coordinate system.
 #pragma once
 
 #include "Ge/KvGePoint3d.h"
@@ -9,7 +9,7 @@ class KvGeMatrix3d;
 class KvDbBaseUnitsFormatter : public KvUnitsFormatter {
 public:
   KV_DECLARE_MEMBERS(KvDbBaseUnitsFormatter);
-  virtual KvString formatPoint(const KvGePoint3d& value) const = 0; // as it is given: no change of coordinates
+  virtual KvString formatPoint(const KvGePoint3d& value) const = 0; // does not convert the coordinates
   virtual KvGePoint3d unformatPoint(const KvString& text) const = 0;
   virtual KvGePoint3d toUCS(const KvGePoint3d& worldPoint) const = 0;
   virtual KvGePoint3d fromUCS(const KvGePoint3d& userPoint) const = 0;

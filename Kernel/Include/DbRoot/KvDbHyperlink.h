@@ -1,4 +1,5 @@
-// Links from an object to somewhere else. Entities and block records have the extension that keeps them:
+// Hyperlinks of objects. The protocol extension KvDbEntityHyperlinkPE reads and writes those of entities and block
+// table records:
 //
 //   KvDbEntityHyperlinkPEPtr links = entity;
 //   KvDbHyperlinkCollectionPtr all = links->getHyperlinks(entity);
@@ -27,8 +28,8 @@ public:
   virtual void setFlags(KvInt32 flags) = 0;
 };
 
-// A copy of an object's links, in their order. Removing from an empty one does nothing; otherwise a bad index throws
-// KvError_InvalidIndex, but for addAt, which asserts and adds nothing.
+// A copy of the hyperlinks of an object, in order. An invalid index throws KvError_InvalidIndex, with two exceptions:
+// removing from an empty collection does nothing, and addAt beyond the end triggers an assertion and adds nothing.
 class KvDbHyperlinkCollection : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbHyperlinkCollection);
@@ -40,19 +41,20 @@ public:
   virtual void removeTail() = 0;
   virtual void removeAt(int index) = 0;
   virtual int count() const = 0;
-  virtual KvDbHyperlink* item(int index) const = 0; // until one is added or removed
+  virtual KvDbHyperlink* item(int index) const = 0; // valid until a link is added or removed
 };
 using KvDbHyperlinkCollectionPtr = KvSmartPtr<KvDbHyperlinkCollection>;
 
-// Objects are open, and objects of a drawing; a path is one of nested objects, and throws for one that does not open.
-// The last flag of the questions has no meaning here.
+// The objects must belong to a drawing and be open, for writing in setHyperlinks. A path consists of nested objects,
+// which are opened here; if one cannot be opened, the function throws. The last flag of the functions that read is not
+// used. Null arguments throw eNullObject or eNullPointer.
 class KvDbEntityHyperlinkPE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbEntityHyperlinkPE);
   using Path = KvArray<KvDbStub*>;
   virtual KvDbHyperlinkCollectionPtr getHyperlinks(const Path& path, bool oneOnly = false, bool = true) = 0;
   virtual KvDbHyperlinkCollectionPtr getHyperlinks(const KvRxObject* object, bool oneOnly = false, bool = true) = 0;
-  virtual void setHyperlinks(KvRxObject* object, const KvDbHyperlinkCollection* links) = 0; // in place of all it had
+  virtual void setHyperlinks(KvRxObject* object, const KvDbHyperlinkCollection* links) = 0; // replaces all its links
   virtual int countHyperlinks(const Path& path, bool = true) = 0;
   virtual int countHyperlinks(const KvRxObject* object, bool = true) = 0;
   virtual bool anyHyperlink(const Path& path, bool = true) = 0;

@@ -1,4 +1,5 @@
-// Starting and stopping the database-root layer: its runtime classes. Between kvrxInitialize and kvrxUninitialize.
+// Register and unregister the runtime classes of the database-root layer. To be called between kvrxInitialize and
+// kvrxUninitialize.
 #pragma once
 
 void kvDbRootInitialize();

@@ -1,5 +1,5 @@
-// KvDbSubentId names a part of an entity (an edge, a face); KvDbBaseFullSubentPath also says through which containers
-// it is reached.
+// KvDbSubentId identifies a part of an entity, such as an edge or a face. KvDbBaseFullSubentPath also has the ids of
+// the entity and of the nested block references that contain it.
 #pragma once
 
 #include "KvArray.h"
@@ -40,12 +40,12 @@ public:
   KvDbBaseFullSubentPath() = default;
   KvDbBaseFullSubentPath(const KvArray<KvDbStub*>& path, const KvDbSubentId& id) : m_path(path), m_subentId(id) {}
 
-  const KvArray<KvDbStub*>& objectIds() const; // the outermost container first, the entity last
+  const KvArray<KvDbStub*>& objectIds() const; // the outermost block reference first, the entity last
   KvArray<KvDbStub*>& objectIds();
   KvDbSubentId subentId() const { return m_subentId; }
   KvDbSubentId& subentId() { return m_subentId; }
   void setSubentId(const KvDbSubentId& id) { m_subentId = id; }
-  bool operator==(const KvDbBaseFullSubentPath& other) const; // the very same stubs, forwarded or not
+  bool operator==(const KvDbBaseFullSubentPath& other) const; // compares the ids without following redirections
 
 protected:
   KvArray<KvDbStub*> m_path;

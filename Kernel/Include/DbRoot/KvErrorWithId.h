@@ -1,4 +1,4 @@
-// Errors about one object of a drawing: "Object was erased: <AcDbLine> (1F)".
+// Errors that concern one object of a drawing, such as "Object was erased: <AcDbLine> (1F)".
 #pragma once
 
 #include "KvDbHandle.h"
@@ -10,16 +10,16 @@ class KvDbStub;
 class KvErrorContextWithId : public KvErrorContext {
 public:
   KV_DECLARE_MEMBERS(KvErrorContextWithId);
-  // one reference, for KvError
+  // Returns a context with one reference, which is passed to the constructor of KvError.
   static KvErrorContextWithId* create(KvResult code, KvDbStub* id, const KvString& className);
   KvString description() const override;
   KvResult code() const override { return m_code; }
-  KvDbStub* id() const { return m_pId; } // good only while the object's database lives
+  KvDbStub* id() const { return m_pId; } // valid only while the object's database exists
 
 private:
   KvResult m_code = eTextError;
   KvDbStub* m_pId = nullptr;
-  KvDbHandle m_handle; // copied: the text is made when the stub may be gone
+  KvDbHandle m_handle; // copied, since the stub may be freed before the text is made
   KvString m_className;
 };
 

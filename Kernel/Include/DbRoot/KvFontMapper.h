@@ -1,4 +1,4 @@
-// KvFontMapper: the user's wishes which font to take for another, from the font map file of the host: lines
+// KvFontMapper: replaces fonts as specified in the application's font map file, which has lines of the form
 // "name;replacement".
 #pragma once
 
@@ -7,7 +7,8 @@
 class KvDbBaseHostAppServices;
 
 struct KvFontMapper {
-  // Names are compared without case and, when asked, also without extension; a line that names the font in full goes
-  // first. Empty when nothing maps. The file is read again when it has changed.
+  // Returns the replacement for a font, or an empty text if there is none. Names are compared ignoring case. With
+  // `ignoreExtension`, a line for the same name with another extension is used if there is none for the full name. The
+  // file is read again when it has changed.
   static KvString getName(const KvString& font, KvDbBaseHostAppServices& services, bool ignoreExtension);
 };

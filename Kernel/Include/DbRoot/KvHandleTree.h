@@ -1,5 +1,5 @@
-// KvHandleTree: all stubs of one database by their handles. Look-up and creation may come from several threads; a walk
-// belongs to the one thread that owns the database then.
+// KvHandleTree: all stubs of one database, sorted by handle. Several threads may look up and create stubs at once, but
+// only a thread that is alone in using the database may iterate over them.
 #pragma once
 
 #include "KvDbStub.h"
@@ -11,27 +11,28 @@
 
 class KvHandleTree {
 public:
-  explicit KvHandleTree(KvDbStubFactory* factory); // takes the factory over
-  ~KvHandleTree();                                 // every stub lets go of its object before the first stub is freed
+  explicit KvHandleTree(KvDbStubFactory* factory); // takes ownership of the factory
+  ~KvHandleTree();                                 // releases all objects before it frees the first stub
   KvHandleTree(const KvHandleTree&) = delete;
   KvHandleTree& operator=(const KvHandleTree&) = delete;
 
-  KvDbStub* getObjectId(const KvDbHandle& handle) const { // null when there is none
+  KvDbStub* getObjectId(const KvDbHandle& handle) const { // null if there is none
     KvReaderLock lock(m_mutex);
     return find(handle);
   }
-  // The stub of the handle, made when there is none yet. Null for the null handle, or when the factory has no stub.
+  // Returns the stub of the handle, and creates it if necessary. Returns null for the null handle, or if the factory
+  // fails to create a stub.
   KvDbStub* createObjectId(KvRxObject* database, const KvDbHandle& handle);
-  // A free handle above all others. Handles with the top bit set do not count: one damaged handle must not use up the
-  // range.
+  // Returns an unused handle above all others. Handles with the highest bit set are ignored, so that a single damaged
+  // handle does not use up the range.
   KvDbHandle nextHandle() const;
   KvUInt64 numObjects() const;
-  void releaseObjects(); // ahead of the end; no stub gets another
+  void releaseObjects(); // for all stubs, before destruction; they must not get new ones
 
 private:
   friend class KvHandleTreeIterator;
   static constexpr KvUInt64 kPageSize = 64;
-  struct Page { // the stubs of 64 successive handles; takes room only for those that are there
+  struct Page { // the stubs of 64 successive handles; only existing stubs take up memory
     KvUInt64 present = 0;
     KvDbStub** stubs = nullptr; // in order of handles
 
@@ -51,13 +52,14 @@ private:
   }
   KvDbStub* findFar(KvUInt64 handle) const;
   Page& makePage(KvUInt64 number);
-  KvDbStub* firstFrom(KvUInt64 handle) const; // the stub of the least handle not below this one
+  KvDbStub* firstFrom(KvUInt64 handle) const; // the stub with the lowest handle that is not below this one
   void advanceNextHandle(KvUInt64 used);
   void freeStubs(const Page& page);
 
   std::unique_ptr<KvDbStubFactory> m_pFactory;
-  // Handles are dense as a rule: page n lies at place n. Pages far above the rest would leave long gaps there, so they
-  // wait in a map until the others have come near. All pages of the map lie above those of the row.
+  // Handles are usually dense, so page n is element n of m_pages. Pages far above the others would leave long gaps
+  // there: they are stored in the map until the others come close to them. All pages in the map are above those in
+  // m_pages.
   std::vector<Page> m_pages;
   std::map<KvUInt64, Page> m_farPages;
   KvUInt64 m_nStubs = 0;
@@ -66,12 +68,13 @@ private:
   mutable KvMutexAux m_mutex;
 };
 
-// In ascending order of handles. Stubs may be created during the walk; those ahead of it are visited.
+// Iterates in ascending order of handles. Stubs may be created during the iteration; those with higher handles are
+// visited.
 class KvHandleTreeIterator {
 public:
   explicit KvHandleTreeIterator(const KvHandleTree& tree) : m_tree(tree) { moveTo(tree.firstFrom(0)); }
   bool done() const { return !m_pCurrent; }
-  bool next() { // true while a stub is current
+  bool next() { // false at the end
     if (!m_pCurrent) return false;
     if (const KvUInt64 number = ++m_handle / KvHandleTree::kPageSize;
         m_handle && number < m_tree.m_pages.size() && m_tree.m_pages[number].isFull())
@@ -90,5 +93,5 @@ private:
 
   const KvHandleTree& m_tree;
   KvDbStub* m_pCurrent = nullptr;
-  KvUInt64 m_handle = 0; // its handle: a step does not wait for the stub to be fetched
+  KvUInt64 m_handle = 0; // of m_pCurrent; a step can thus begin before the stub is loaded from memory
 };

@@ -1,5 +1,5 @@
-// KvGeBoundBlock3d: the room that geometry takes up, as a box along the axes or as a parallelepiped that turns with its
-// transforms.
+// KvGeBoundBlock3d: a block that encloses geometry. It is either a box parallel to the axes, or a parallelepiped that
+// is rotated and sheared by transforms.
 #pragma once
 
 #include "KvGeExtents3d.h"
@@ -12,7 +12,7 @@ public:
   KvGeBoundBlock3d& set(const KvGePoint3d& base, const KvGeVector3d& dir1, const KvGeVector3d& dir2,
                         const KvGeVector3d& dir3); // a parallelepiped
 
-  // A box answers its minimum corner and directions along X, Y and Z, zero where it is flat.
+  // For a box, returns its minimum corner and its edges along X, Y and Z, which are zero where it is flat.
   void get(KvGePoint3d& base, KvGeVector3d& dir1, KvGeVector3d& dir2, KvGeVector3d& dir3) const;
   void getMinMaxPoints(KvGePoint3d& min, KvGePoint3d& max) const;
   KvGePoint3d minPoint() const { return m_box.minPoint(); }
@@ -21,11 +21,11 @@ public:
   bool isEmpty() const { return !m_box.isValidExtents(); }
 
   bool isBox() const { return m_isBox; }
-  KvGeBoundBlock3d& setToBox(
-      bool box); // true: the box around the shape; false: the same shape, which turns from now on
+  // true: changes to the box around the block; false: to a parallelepiped of the same shape.
+  KvGeBoundBlock3d& setToBox(bool box);
 
-  // A parallelepiped grows along its own directions. A flat one becomes the box around itself and the point, and goes
-  // on to turn.
+  // A parallelepiped grows along its own edges. A flat one takes the shape of the box around itself and the point, but
+  // stays a parallelepiped.
   KvGeBoundBlock3d& extend(const KvGePoint3d& p);
   KvGeBoundBlock3d& transformBy(const KvGeMatrix3d& matrix);
   KvGeBoundBlock3d& scaleBy(double factor, const KvGePoint3d& center);
@@ -35,7 +35,7 @@ private:
   bool extendAlongDirections(const KvGePoint3d& p);
 
   KvGeExtents3d m_box; // always the box around the block
-  KvGePoint3d m_base;  // the shape, when it is no box
+  KvGePoint3d m_base;  // the shape of a parallelepiped
   KvGeVector3d m_dir[3];
   bool m_isBox = true;
 };

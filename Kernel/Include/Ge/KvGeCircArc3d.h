@@ -1,4 +1,4 @@
-// KvGeCircArc3d: a circle or a part of one. Angles run about the normal and start at the reference vector.
+// KvGeCircArc3d: a circle or a circular arc. Angles are measured about the normal, starting at the reference vector.
 #pragma once
 
 #include "KvGePoint3d.h"
@@ -9,11 +9,11 @@ public:
   KvGeCircArc3d() = default; // the unit circle
   KvGeCircArc3d(const KvGePoint3d& center, const KvGeVector3d& normal, const KvGeVector3d& refVec, double radius,
                 double startAng = 0, double endAng = 2 * std::numbers::pi);
-  // The arc from start through middle to end. False, with the arc unchanged, when they lie on one line.
+  // Sets the arc from start through middle to end. Returns false and changes nothing if the points lie on one line.
   bool set(const KvGePoint3d& start, const KvGePoint3d& middle, const KvGePoint3d& end);
 
   KvGePoint3d center() const { return m_center; }
-  KvGeVector3d normal() const { return m_normal; } // unit length, as the reference vector
+  KvGeVector3d normal() const { return m_normal; } // unit length, like the reference vector
   KvGeVector3d refVec() const { return m_refVec; }
   double radius() const { return m_radius; }
   double startAng() const { return m_startAng; }

@@ -1,5 +1,5 @@
-// KvGeEllipArc3d: an ellipse or a part of one, as the points center + a cos t + b sin t. The vectors a and b need not
-// be perpendicular, so every affine transform is exact; the major and minor axis are not kept.
+// KvGeEllipArc3d: an ellipse or an elliptical arc, defined by the points center + a cos t + b sin t. The vectors a and
+// b need not be perpendicular, so every affine transform is exact; the major and minor axes are not stored.
 #pragma once
 
 #include "KvGeExtents3d.h"
@@ -22,13 +22,14 @@ public:
   double startAng() const { return m_startAng; }
   double endAng() const { return m_endAng; }
   KvGePoint3d evalPoint(double angle) const;
-  KvGeExtents3d extents() const; // the exact box
+  KvGeExtents3d extents() const; // the exact bounding box
 
   KvGeEllipArc3d& transformBy(const KvGeMatrix3d& matrix);
 
-  // Replaces `out` by points from the start to the end, both included, that keep the chords within the deviation of the
-  // curve: at least 2, and 8 for each full turn, at most 1024. A deviation that is not positive and finite counts as a
-  // hundredth of the larger radius. A full turn ends exactly where it began.
+  // Replaces the contents of `out` by points on the curve from the start to the end, both included, so close that no
+  // chord is farther from the curve than the deviation. There are at least 2 points, at least 8 for each full turn, and
+  // at most 1024. If the deviation is not positive and finite, a hundredth of the larger radius is used. A full turn
+  // ends exactly at its first point.
   void getSamplePoints(double deviation, KvArray<KvGePoint3d>& out) const;
 
 private:

@@ -1,5 +1,5 @@
-// KvGeExtents: the common body of KvGeExtents2d and KvGeExtents3d, a box along the axes. An empty box has the corners
-// 1e20 and -1e20, which files and callers see as they are.
+// KvGeExtents: the common template of KvGeExtents2d and KvGeExtents3d, a box parallel to the axes. An empty box has the
+// minimum 1e20 and the maximum -1e20; files store these values, too.
 #pragma once
 
 #include "KvGeTol.h"
@@ -39,7 +39,7 @@ public:
     addPoint(box.m_min);
     addPoint(box.m_max);
   }
-  // Adds the box moved by v. An empty box stays empty, here and under a transform.
+  // Adds the box moved by v. An empty box stays empty, also when it is transformed.
   constexpr void expandBy(const Vector& v) { addExt(KvGeExtents(m_min + v, m_max + v)); }
   void transformBy(const KvGeMatrix3d& matrix); // the smallest box around the transformed box
 

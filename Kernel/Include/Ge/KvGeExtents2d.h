@@ -1,4 +1,4 @@
-// KvGeExtents2d: a box along the axes of the plane.
+// KvGeExtents2d: a rectangle parallel to the axes.
 #pragma once
 
 #include "KvGeExtents.h"

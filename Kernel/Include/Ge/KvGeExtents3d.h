@@ -1,4 +1,4 @@
-// KvGeExtents3d: a box along the axes of space.
+// KvGeExtents3d: a box parallel to the axes.
 #pragma once
 
 #include "KvGeExtents.h"

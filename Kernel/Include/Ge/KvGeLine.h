@@ -1,5 +1,5 @@
-// KvGeLine: the common body of KvGeLine2d and KvGeLine3d, an unbounded line. A line through two equal points has a zero
-// direction: it meets nothing, and distances are measured to its point.
+// KvGeLine: the common template of KvGeLine2d and KvGeLine3d, an unbounded line. A line through two equal points has a
+// zero direction: it intersects nothing, and distances are measured to its point.
 #pragma once
 
 #include "KvGeTol.h"

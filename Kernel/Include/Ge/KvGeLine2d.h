@@ -11,6 +11,6 @@ public:
   using KvGeLine::KvGeLine;
   KvGeLine2d& transformBy(const KvGeMatrix3d& matrix); // in the XY plane
   void getPerpLine(const KvGePoint2d& point, KvGeLine2d& out) const { out.set(point, direction().perpVector()); }
-  // False, with `at` unchanged, for parallel lines.
+  // Returns false and leaves `at` unchanged if the lines are parallel.
   bool intersectWith(const KvGeLine2d& line, KvGePoint2d& at, const KvGeTol& tol = KvGeContext::gTol) const;
 };

@@ -1,4 +1,4 @@
-// KvGeLineSeg2d: a straight piece between two points of the plane.
+// KvGeLineSeg2d: a line segment in the plane.
 #pragma once
 
 #include "KvGePoint2d.h"
@@ -15,8 +15,8 @@ public:
   KvGePoint2d endPoint() const { return m_end; }
   double length() const { return m_start.distanceTo(m_end); }
   double distanceTo(const KvGePoint2d& p) const;
-  // The crossing may lie up to equalPoint beyond the ends; a segment without length meets a line through its point.
-  // False, with `at` unchanged, when there is none.
+  // The intersection may lie up to equalPoint beyond the ends. A segment of zero length intersects a line through its
+  // point. Returns false and leaves `at` unchanged if there is no intersection.
   bool intersectWith(const KvGeLine2d& line, KvGePoint2d& at, const KvGeTol& tol = KvGeContext::gTol) const;
 
 private:

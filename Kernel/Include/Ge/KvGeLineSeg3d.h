@@ -1,4 +1,4 @@
-// KvGeLineSeg3d: a straight piece between two points of space.
+// KvGeLineSeg3d: a line segment in space.
 #pragma once
 
 #include "KvGeMatrix3d.h"

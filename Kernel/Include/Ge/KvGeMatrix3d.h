@@ -1,5 +1,5 @@
-// KvGeMatrix3d: a transform of space. Points are columns: p' = M * p, A * B applies B first, and the translation
-// stands in column 3. Files store the entries row by row.
+// KvGeMatrix3d: a transformation matrix. Points are column vectors: p' = M * p, A * B applies B first, and column 3 is
+// the translation. Files store the entries row by row.
 #pragma once
 
 #include "KvGePoint3d.h"
@@ -35,11 +35,11 @@ public:
             entry[2][0] * v.x + entry[2][1] * v.y + entry[2][2] * v.z};
   }
 
-  // --- inversion; however small the scale, only a matrix without an inverse throws KvError (eInvalidInput)
+  // --- inversion. Throws eInvalidInput if the matrix has no inverse, but not because its scale is very small.
   double det() const;
   bool isSingular(const KvGeTol& tol = KvGeContext::gTol) const; // the determinant is within equalPoint of 0, or NaN
   KvGeMatrix3d inverse() const;
-  KvGeMatrix3d inverse(const KvGeTol& tol) const; // throws also when isSingular(tol)
+  KvGeMatrix3d inverse(const KvGeTol& tol) const; // also throws if isSingular(tol)
   KvGeMatrix3d& invert() { return *this = inverse(); }
 
   // --- tests
@@ -52,7 +52,7 @@ public:
   bool isUniScaledOrtho(const KvGeTol& tol = KvGeContext::gTol) const; // and of equal length
   double scale() const;                                                // length of the longest axis
 
-  // --- coordinate systems; axes are stored and answered as they are, scaled or skewed
+  // --- coordinate systems. The axes are stored and returned unchanged, even if they are scaled or skewed.
   KvGeMatrix3d& setCoordSystem(const KvGePoint3d& origin, const KvGeVector3d& x, const KvGeVector3d& y,
                                const KvGeVector3d& z);
   void getCoordSystem(KvGePoint3d& origin, KvGeVector3d& x, KvGeVector3d& y, KvGeVector3d& z) const;
@@ -60,14 +60,16 @@ public:
   constexpr KvGeVector3d getCsXAxis() const { return column(0); }
   constexpr KvGeVector3d getCsYAxis() const { return column(1); }
   constexpr KvGeVector3d getCsZAxis() const { return column(2); }
-  // Takes the from-origin to the to-origin and each from-axis to its to-axis. Throws KvError for flat from-axes.
+  // Maps fromOrigin to toOrigin and each "from" axis to its "to" axis. Throws eInvalidInput if the "from" axes lie in a
+  // plane.
   KvGeMatrix3d& setToAlignCoordSys(const KvGePoint3d& fromOrigin, const KvGeVector3d& fromX, const KvGeVector3d& fromY,
                                    const KvGeVector3d& fromZ, const KvGePoint3d& toOrigin, const KvGeVector3d& toX,
                                    const KvGeVector3d& toY, const KvGeVector3d& toZ);
-  KvGeMatrix3d& setTranslation(const KvGeVector3d& v) { return setColumn(3, v); } // all else stays
+  KvGeMatrix3d& setTranslation(const KvGeVector3d& v) { return setColumn(3, v); } // changes nothing else
   constexpr KvGeVector3d translation() const { return column(3); }
 
-  // --- transforms to start from; each replaces the whole matrix, and its static twin answers a new one
+  // --- basic transforms. Each of these functions replaces the whole matrix, and has a static counterpart that returns
+  // a new one.
   KvGeMatrix3d& setToTranslation(const KvGeVector3d& v) { return setToIdentity().setTranslation(v); }
   KvGeMatrix3d& setToRotation(double angle, const KvGeVector3d& axis, const KvGePoint3d& center = KvGePoint3d::kOrigin);
   KvGeMatrix3d& setToScaling(const KvGeScale3d& factors, const KvGePoint3d& center = KvGePoint3d::kOrigin);
@@ -76,8 +78,8 @@ public:
   }
   KvGeMatrix3d& setToMirroring(const KvGePoint3d& center) { return setToScaling(-1, center); }
   KvGeMatrix3d& setToMirroring(const KvGePlane& plane);
-  // Between the world and the object coordinates of a plane, whose X axis is the normal's perpVector. The normal may
-  // have any length; a zero one gives the identity.
+  // Transforms between world coordinates and the object coordinates (OCS) of a plane, whose X axis is the perpVector()
+  // of the normal. The normal may have any length; a zero vector gives the identity.
   KvGeMatrix3d& setToPlaneToWorld(const KvGeVector3d& normal);
   KvGeMatrix3d& setToPlaneToWorld(const KvGePlane& plane); // with the plane's point as origin
   KvGeMatrix3d& setToWorldToPlane(const KvGeVector3d& normal);

@@ -1,4 +1,4 @@
-// KvGePlane: an unbounded plane, held as a point on it and its unit normal.
+// KvGePlane: an unbounded plane, stored as a point on it and its unit normal.
 #pragma once
 
 #include "KvGePoint3d.h"
@@ -11,16 +11,16 @@ public:
 
   constexpr KvGePlane() = default; // the XY plane
   KvGePlane(const KvGePoint3d& point, const KvGeVector3d& normal) { set(point, normal); }
-  KvGePlane& set(const KvGePoint3d& point, const KvGeVector3d& normal); // a zero normal counts as the Z axis
+  KvGePlane& set(const KvGePoint3d& point, const KvGeVector3d& normal); // a zero normal is replaced by the Z axis
 
   constexpr KvGePoint3d pointOnPlane() const { return m_point; }
   constexpr KvGeVector3d normal() const { return m_normal; }
-  // The object coordinate system that file formats give the plane.
+  // Returns the object coordinate system (OCS) of the plane, as defined by the file formats.
   void getCoordSystem(KvGePoint3d& origin, KvGeVector3d& xAxis, KvGeVector3d& yAxis) const;
 
-  KvGePlane& transformBy(const KvGeMatrix3d& matrix); // the normal stays perpendicular, also when the matrix shears
+  KvGePlane& transformBy(const KvGeMatrix3d& matrix); // the normal stays perpendicular, even if the matrix shears
   double signedDistanceTo(const KvGePoint3d& p) const { return (p - m_point).dotProduct(m_normal); }
-  // False, with `at` unchanged, when the line is parallel to the plane or lies in it.
+  // Returns false and leaves `at` unchanged if the line is parallel to the plane or lies in it.
   bool intersectWith(const KvGeLine3d& line, KvGePoint3d& at, const KvGeTol& tol = KvGeContext::gTol) const;
 
 private:

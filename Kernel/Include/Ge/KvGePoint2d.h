@@ -1,4 +1,4 @@
-// KvGePoint2d: a place in the plane. Equality is equality within KvGeContext::gTol.
+// KvGePoint2d: a point in the plane. operator== compares within KvGeContext::gTol.
 #pragma once
 
 #include "KvGeVector2d.h"

@@ -1,4 +1,4 @@
-// KvGePoint3d: a place in space. Equality is equality within KvGeContext::gTol.
+// KvGePoint3d: a point in space. operator== compares within KvGeContext::gTol.
 #pragma once
 
 #include "KvGeVector3d.h"

@@ -21,8 +21,8 @@ public:
   bool isEqualTo(const KvGeScale3d& s, const KvGeTol& tol = KvGeContext::gTol) const;
   bool operator==(const KvGeScale3d& s) const { return isEqualTo(s); }
 
-  // Takes the scale out of the matrix and answers it: what remains is a rotation and the translation. A mirrored
-  // matrix gives three negative factors, or with negateX a negative X factor only. An axis of length zero stays and
+  // Removes the scale from the matrix and returns it, so that a rotation and the translation remain. A mirrored matrix
+  // gives three negative factors, or with `negateX` only a negative X factor. An axis of length zero is not changed and
   // gives 0.
   static KvGeScale3d removeScale(KvGeMatrix3d& matrix, bool negateX = false);
 };

@@ -1,5 +1,5 @@
-// KvGeTol: how far apart two points or two vectors may be and still count as equal. All limits are inclusive.
-// With it stands what else the whole layer shares.
+// KvGeTol: the distance up to which two points or two vectors are regarded as equal. All limits are inclusive. This
+// header also has the other definitions that the whole layer uses.
 #pragma once
 
 #include <cmath>
@@ -19,8 +19,8 @@ private:
 };
 
 struct KvGeContext {
-  static constexpr KvGeTol gTol{1e-10, 1e-10};       // what drawings are compared with
-  static constexpr KvGeTol gZeroTol{1e-300, 1e-300}; // only the zero vector is zero
+  static constexpr KvGeTol gTol{1e-10, 1e-10};       // the default tolerance
+  static constexpr KvGeTol gZeroTol{1e-300, 1e-300}; // regards only the zero vector as zero
 };
 
 namespace KvGe {

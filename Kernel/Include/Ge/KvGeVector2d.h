@@ -1,4 +1,4 @@
-// KvGeVector2d: a direction with a length in the plane. Tests follow the rules of KvGeVector3d.
+// KvGeVector2d: a vector in the plane. The tests follow the same rules as those of KvGeVector3d.
 #pragma once
 
 #include "KvGeTol.h"
@@ -33,16 +33,16 @@ public:
   constexpr KvGeVector2d perpVector() const { return {-y, x}; }
   KvGeVector2d& rotateBy(double angle); // counter-clockwise
 
-  // --- length; a vector that is zero within the tolerance stays as it is
+  // --- length; a vector that is zero within the tolerance is not changed
   double length() const { return KvGe::lengthOf(x, y, 0); }
   constexpr double lengthSqrd() const { return dotProduct(*this); }
   KvGeVector2d normal(const KvGeTol& tol = KvGeContext::gTol) const { return KvGeVector2d(*this).normalize(tol); }
   KvGeVector2d& normalize(const KvGeTol& tol = KvGeContext::gTol);
-  double normalizeGetLength(double tol = 1e-300);
+  double normalizeGetLength(double tol = 1e-300); // returns the old length
 
   // --- angles; 0 for a zero vector
   double angle() const;                            // from the X axis, 0 <= a < 2 pi
-  double angleTo(const KvGeVector2d& other) const; // turns this vector into the other, -pi < a <= pi
+  double angleTo(const KvGeVector2d& other) const; // from this vector to the other, -pi < a <= pi
 
   // --- tests
   bool isZeroLength(const KvGeTol& tol = KvGeContext::gTol) const { return length() <= tol.equalVector(); }

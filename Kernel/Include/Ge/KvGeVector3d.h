@@ -1,5 +1,4 @@
-// KvGeVector3d: a direction with a length in space. Angles are radians, counter-clockwise when the axis points at
-// the observer.
+// KvGeVector3d: a vector in space. Angles are in radians, counter-clockwise if the axis points at the observer.
 #pragma once
 
 #include "KvGeVector2d.h"
@@ -39,7 +38,7 @@ public:
     return {y * v.z - z * v.y, z * v.x - x * v.z, x * v.y - y * v.x};
   }
 
-  // --- length; a vector that is zero within the tolerance stays as it is
+  // --- length; a vector that is zero within the tolerance is not changed
   double length() const { return KvGe::lengthOf(x, y, z); }
   constexpr double lengthSqrd() const { return dotProduct(*this); }
   KvGeVector3d normal(const KvGeTol& tol = KvGeContext::gTol) const { return KvGeVector3d(*this).normalize(tol); }
@@ -47,19 +46,19 @@ public:
     normalizeGetLength(tol.equalVector());
     return *this;
   }
-  double normalizeGetLength(double tol = 1e-300); // answers the old length
+  double normalizeGetLength(double tol = 1e-300); // returns the old length
 
-  // --- turning and projecting; a zero axis or normal changes nothing
+  // --- rotating and projecting; a zero axis or normal changes nothing
   KvGeVector3d& rotateBy(double angle, const KvGeVector3d& axis);
   inline KvGeVector3d& transformBy(const KvGeMatrix3d& matrix); // without the translation; see KvGeMatrix3d.h
   KvGeVector3d orthoProject(const KvGeVector3d& planeNormal) const;
-  // The X axis of the plane with this normal, unit length. File formats store planar entities relative to it, so this
-  // is the only place that chooses it. A zero vector gives the X axis.
+  // Returns the X axis, of unit length, of the plane with this normal. Files store planar entities relative to it, so
+  // all code must use this function for it. A zero vector returns the X axis.
   KvGeVector3d perpVector() const;
 
   // --- angles; 0 for a zero vector
   double angleTo(const KvGeVector3d& other) const;                          // 0 <= a <= pi
-  double angleTo(const KvGeVector3d& other, const KvGeVector3d& ref) const; // turned about ref, 0 <= a < 2 pi
+  double angleTo(const KvGeVector3d& other, const KvGeVector3d& ref) const; // rotation about ref, 0 <= a < 2 pi
   double angleOnPlane(const KvGePlane& plane) const; // of the projection, from the plane's X axis, 0 <= a < 2 pi
 
   // --- tests; a zero vector is neither parallel nor perpendicular nor codirectional to anything, and a NaN makes
@@ -72,7 +71,8 @@ public:
   bool isParallelTo(const KvGeVector3d& v, const KvGeTol& tol = KvGeContext::gTol) const {
     return isCodirectionalTo(v, tol) || isCodirectionalTo(-v, tol);
   }
-  bool isParallelTo(const KvGeVector3d& v, const KvGeTol& tol, KvGe::ErrorCondition& why) const; // why: which is zero
+  // `why` receives which of the two vectors is zero, or kOk.
+  bool isParallelTo(const KvGeVector3d& v, const KvGeTol& tol, KvGe::ErrorCondition& why) const;
   bool isCodirectionalTo(const KvGeVector3d& v, const KvGeTol& tol = KvGeContext::gTol) const;
   bool isPerpendicularTo(const KvGeVector3d& v, const KvGeTol& tol = KvGeContext::gTol) const;
   bool operator==(const KvGeVector3d& v) const { return isEqualTo(v); }

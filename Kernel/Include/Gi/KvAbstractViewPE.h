@@ -1,8 +1,9 @@
-// KvAbstractViewPE: one interface for all that has a camera: named views, tiles, viewports on sheets, graphics views.
-// It is an extension of the view's class and holds nothing; every operation takes the view, `vp`.
+// KvAbstractViewPE: one interface for all kinds of views: named views, model-space viewports, viewports in layouts, and
+// graphics views. It is a protocol extension of the view's class and has no data of its own: every function takes the
+// view, `vp`.
 //
-//   const KvAbstractViewPEPtr camera(view);   // KvError_NotThatKindOfClass for what has none
-//   camera->setView(view, otherView);         // of whatever kind
+//   const KvAbstractViewPEPtr camera(view);   // throws KvError_NotThatKindOfClass if `view` is no view
+//   camera->setView(view, otherView);         // of any kind
 //   camera->zoomExtents(view);
 //
 // Eye coordinates have their origin in target(), the middle of the view; x points to the right, y up, z to the eye.
@@ -19,13 +20,13 @@ class KvAbstractViewPE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvAbstractViewPE);
 
-  // --- its place, in fractions of the device
+  // --- position on the device, in fractions of its size
   virtual bool hasViewport(const KvRxObject*) const { return false; }
   virtual KvGePoint2d lowerLeftCorner(const KvRxObject*) const { return {0, 0}; }
   virtual KvGePoint2d upperRightCorner(const KvRxObject*) const { return {1, 1}; }
   virtual void setViewport(KvRxObject*, const KvGePoint2d& /*lowerLeft*/, const KvGePoint2d& /*upperRight*/) const {}
 
-  // --- the camera
+  // --- camera
   virtual KvGePoint3d target(const KvRxObject* vp) const = 0;
   virtual KvGeVector3d direction(const KvRxObject* vp) const = 0; // from the target to the eye; of any length but 0
   virtual KvGeVector3d upVector(const KvRxObject* vp) const = 0;
@@ -35,19 +36,20 @@ public:
   virtual bool isPerspective(const KvRxObject* vp) const = 0;
   virtual double lensLength(const KvRxObject* vp) const = 0;
   virtual void setLensLength(KvRxObject* vp, double length) const = 0;
-  // From the target that the view stores, from which plot windows are measured, to target(); in eye coordinates.
+  // The vector from the stored target of the view, which plot windows refer to, to target(), in eye coordinates.
   virtual bool hasViewOffset(const KvRxObject*) const { return false; }
   virtual KvGeVector2d viewOffset(const KvRxObject*) const { return {}; }
   virtual void setView(KvRxObject* vp, const KvGePoint3d& target, const KvGeVector3d& direction,
                        const KvGeVector3d& upVector, double fieldWidth, double fieldHeight, bool isPerspective,
                        const KvGeVector2d& viewOffset = KvGeVector2d()) const = 0;
-  // Place, camera, depth, look and default lighting; within one drawing the frozen layers too. Not the coordinate
-  // system. Nothing has changed when the source is no view.
+  // Copies the position, camera, clip planes, visual style, background and default lighting of another view, and within
+  // one drawing also its frozen layers, but not its coordinate system. Throws KvError_NotThatKindOfClass if the source
+  // is no view, and eNullPointer if it is null; then nothing is changed.
   virtual void setView(KvRxObject* vp, const KvRxObject* source) const;
   virtual KvGeMatrix3d eyeToWorld(const KvRxObject* vp) const;
   virtual KvGeMatrix3d worldToEye(const KvRxObject* vp) const;
 
-  // --- how deep it looks
+  // --- clip planes
   virtual bool isFrontClipOn(const KvRxObject* vp) const = 0;
   virtual void setFrontClipOn(KvRxObject* vp, bool on) const = 0;
   virtual bool isFrontClipAtEyeOn(const KvRxObject* vp) const = 0;
@@ -59,7 +61,7 @@ public:
   virtual double backClipDistance(const KvRxObject* vp) const = 0;
   virtual void setBackClipDistance(KvRxObject* vp, double distance) const = 0;
 
-  // --- how things look in it
+  // --- appearance
   using LightingType = KvGiViewportTraits::DefaultLightingType;
   virtual KvDb::RenderMode renderMode(const KvRxObject* vp) const = 0;
   virtual void setRenderMode(KvRxObject* vp, KvDb::RenderMode mode) const = 0;
@@ -75,7 +77,7 @@ public:
   virtual void setFrozenLayers(KvRxObject*, const KvArray<KvDbStub*>&) const {}
   virtual KvDbStub* annotationScale(const KvRxObject*) const { return nullptr; }
 
-  // --- its coordinate system. `database` counts for a view that belongs to none.
+  // --- user coordinate system (UCS). `database` is used for views that do not belong to a database.
   virtual bool hasUcs(const KvRxObject*) const { return false; }
   virtual KvDb::OrthographicView orthoUcs(const KvRxObject*, const KvRxObject* /*database*/ = nullptr) const {
     return KvDb::kNonOrthoView;
@@ -86,20 +88,23 @@ public:
   virtual void setElevation(KvRxObject*, double) const {}
   virtual void setUcs(KvRxObject*, const KvGePoint3d& /*origin*/, const KvGeVector3d& /*xAxis*/,
                       const KvGeVector3d& /*yAxis*/) const {}
-  // False when the view has not taken it: a name that is null, erased or of another drawing, say.
+  // Return false if the view does not accept it, for example a named UCS that is null, erased or from another drawing.
   virtual bool setUcs(KvRxObject*, KvDbStub* /*name*/) const { return false; }
   virtual bool setUcs(KvRxObject*, KvDb::OrthographicView, const KvRxObject* /*database*/ = nullptr) const {
     return false;
   }
-  virtual void setUcs(KvRxObject* vp, const KvRxObject* source) const; // with its elevation; nothing when it has none
+  // Copies the UCS of another view with its elevation. Changes nothing if the source has none.
+  virtual void setUcs(KvRxObject* vp, const KvRxObject* source) const;
 
-  // --- what there is to see, in eye coordinates, also beyond the field and the clip planes. False: nothing.
+  // --- extents of what the view can show, in eye coordinates, including what lies outside its field and clip planes.
+  // Return false if there is nothing.
   virtual bool viewExtents(const KvRxObject* vp, KvGeBoundBlock3d& extents) const = 0;
-  // With what only a plot shows. extendOnly: `extents` only grows by that; isValid says whether it holds anything yet.
+  // Includes what is visible only in a plot. With `extendOnly`, only adds this to `extents`; `isValid` is whether
+  // `extents` already has a value.
   virtual bool plotExtents(const KvRxObject* vp, KvGeBoundBlock3d& extents, bool extendOnly = false,
                            bool isValid = false, const KvGeMatrix3d* worldToEye = nullptr) const;
-  // Fills the field with the block (null: viewExtents) times the factor. The field keeps its proportions and the view
-  // the target that it stores. False, and nothing has changed, for a block that is empty or not finite.
+  // Fits the field of the view to the block (null: to viewExtents), enlarged by the factor. The field keeps its
+  // proportions, and the view its stored target. Returns false and changes nothing if the block is empty or not finite.
   virtual bool zoomExtents(KvRxObject* vp, const KvGeBoundBlock3d* extents = nullptr, double factor = 1.02) const;
 
   // --- plotting
@@ -108,8 +113,9 @@ public:
   virtual bool applyPlotSettings(KvRxObject* /*graphicsView*/, const KvRxObject* /*vp*/) const { return false; }
 
   // --- between drawings
-  virtual KvRxObject* databaseOf(const KvRxObject*) const { return nullptr; }       // a graphics view belongs to none
-  virtual KvDbStub* compatibleCopyObject(const KvRxObject* vp, KvDbStub* id) const; // what it can name for it, or null
+  virtual KvRxObject* databaseOf(const KvRxObject*) const { return nullptr; } // null for a graphics view
+  // Returns the object that the view can refer to in place of `id`, or null.
+  virtual KvDbStub* compatibleCopyObject(const KvRxObject* vp, KvDbStub* id) const;
 };
 using KvAbstractViewPEPtr = KvSmartPtr<KvAbstractViewPE>;
 

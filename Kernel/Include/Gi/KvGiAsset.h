@@ -1,5 +1,5 @@
-// KvGiAsset: an optional service that completes a material's traits from the FBX asset data that the material carries.
-// Whoever offers it puts it into the service dictionary under m_serviceDictionary.
+// KvGiAsset: an optional service that completes the traits of a material with the FBX asset data stored in the
+// material. The module that implements it puts it into the service dictionary under the name m_serviceDictionary.
 #pragma once
 
 #include "KvMemoryStream.h"
@@ -14,14 +14,14 @@ public:
   virtual ~KvMaterialFBXAssetXData() = default;
 };
 
-// The items of the data, named by their group codes: only the service knows what they mean.
+// The values of the asset data, named after their group codes: only the service can interpret them.
 class KvMaterialFBXAssetXDataImpl : public KvMaterialFBXAssetXData {
 public:
   KvInt16 m_value70 = -1;
   KvInt16 m_value71 = -1;
   KvInt32 m_value90 = -1;
   KvString m_text;
-  KvSmartPtr<KvMemoryStream> m_stream310, m_stream311; // null without bytes
+  KvSmartPtr<KvMemoryStream> m_stream310, m_stream311; // null if there are no bytes
 };
 
 class KvGiAsset : public KvRxObject {

@@ -1,12 +1,12 @@
-// KvGiBaseVectorizer: all that a drawable draws into, in one object. It walks through drawables inside each other,
-// keeps traits, transforms and the path, leaves out what is hidden, and hands the rest to a sink.
+// KvGiBaseVectorizer: implements all the interfaces that a drawable draws into. It draws nested drawables, manages
+// traits, transforms and the path, leaves out what is hidden, and passes the rest to a sink.
 //
 //   KvStaticRxObject<KvGiBaseVectorizer> vectorizer;
 //   vectorizer.setContext(&context);
 //   vectorizer.setDestGeometry(sink);
 //   vectorizer.draw(entity);
 //
-// One vectorizer belongs to one thread; several may read one drawing at the same time.
+// Only one thread may use a vectorizer, but several vectorizers may draw the same drawing at once.
 #pragma once
 
 #include "KvGiGeometrySink.h"
@@ -23,24 +23,25 @@ class KvGiBaseVectorizer : public KvGiWorldDraw,
 public:
   KvGiBaseVectorizer();
   ~KvGiBaseVectorizer() override;
-  KvRxObject* queryX(const KvRxClass* cls) const override; // any of the five, whichever of them is asked
+  KvRxObject* queryX(const KvRxClass* cls) const override; // finds any of the five base classes
 
-  // --- setting up, before anything is drawn; what is given must live as long as it is drawn with
-  void setContext(KvGiContext* context); // null: one without a drawing
+  // --- settings, to be made before drawing. Objects passed here must exist as long as the vectorizer draws.
+  void setContext(KvGiContext* context); // null: a context without a drawing
   void setDestGeometry(KvGiGeometrySink& sink) { m_pSink = &sink; }
   KvGiGeometrySink& destGeometry() const { return *m_pSink; }
-  void setOutputTransform(const KvGeMatrix3d& fromWorld); // affine; without it the sink gets world coordinates
+  void setOutputTransform(const KvGeMatrix3d& fromWorld); // affine; the default is world coordinates
   void setRegenType(KvGiRegenType type) { m_regenType = type; }
-  // With a view, layers hide what lies on them: those that are frozen, also here only, off, or not plotted in a plot.
+  // With a view, objects on hidden layers are left out: layers that are frozen, frozen in this view, off, or not
+  // plottable in a plot.
   void setView(const KvGiViewport& viewport, KvDbStub* viewportId, std::span<KvDbStub* const> frozenLayers = {});
-  void setAlwaysVisible(bool always) { m_isAlwaysVisible = always; } // neither layers nor drawables hide anything
+  void setAlwaysVisible(bool always) { m_isAlwaysVisible = always; } // also draws hidden objects
 
-  // Traits, transforms and clips are afterwards what they were before, also when an error passes. Without a view the
-  // outermost drawable is drawn even if it is invisible. What lies deeper than kMaxDepth drawables is left out.
+  // Traits, transforms and clips are restored at the end, even after an exception. Without a view, the outermost
+  // drawable is drawn even if it is invisible. Drawables nested deeper than kMaxDepth are left out.
   void draw(const KvGiDrawable* drawable) override;
   static constexpr int kMaxDepth = 512;
 
-  // --- what drawables ask
+  // --- information for drawables
   KvGiContext* context() const override { return m_pContext; }
   KvGiRegenType regenType() const override { return m_regenType; }
   bool regenAbort() const override;
@@ -52,10 +53,10 @@ public:
   double deviation(KvGiDeviationType, const KvGePoint3d&) const override { return 0; }
   KvUInt32 numberOfIsolines() const override;
   bool displayModelerSilhouettes() const override;
-  const KvGiViewport& viewport() const override; // without a view a neutral one
+  const KvGiViewport& viewport() const override; // a plan view if none is set
   KvDbStub* viewportObjectId() const override;
 
-  // --- what they draw
+  // --- geometry from drawables
   KvGeMatrix3d getModelToWorldTransform() const override;
   void pushModelTransform(const KvGeMatrix3d& matrix) override;
   void popModelTransform() override;
@@ -86,7 +87,7 @@ public:
 
 protected:
   const KvGeMatrix3d& modelToOutput() const;
-  virtual bool isGeometryWanted(); // with the traits as they are now
+  virtual bool isGeometryWanted(); // with the current traits
   virtual void drawClipOutline(const KvGiClipBoundary& boundary, const KvGeMatrix3d& clipToModel);
 
 private:

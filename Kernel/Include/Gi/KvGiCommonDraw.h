@@ -1,4 +1,5 @@
-// KvGiCommonDraw: where a drawable draws itself, be it for all views (KvGiWorldDraw) or for one (KvGiViewportDraw).
+// KvGiCommonDraw: what a drawable draws itself into, either for all views (KvGiWorldDraw) or for one
+// (KvGiViewportDraw).
 #pragma once
 
 #include "KvGiGeometry.h"
@@ -7,7 +8,7 @@
 class KvGiContext;
 class KvGiPathNode;
 
-// What the geometry is wanted for.
+// The purpose of the geometry.
 enum KvGiRegenType : int {
   kRegenWireframe = 2,
   kRegenShaded = 3,
@@ -24,13 +25,14 @@ public:
   KV_DECLARE_MEMBERS(KvGiCommonDraw);
   virtual KvGiContext* context() const = 0; // never null
   virtual KvGiRegenType regenType() const = 0;
-  virtual bool regenAbort() const = 0;               // true: stop drawing
-  virtual bool isMeasuring() const { return false; } // only the box of it all is wanted, whatever the regeneration type
+  virtual bool regenAbort() const = 0; // true: stop drawing
+  // True if only the extents are needed, whatever the regeneration type is.
+  virtual bool isMeasuring() const { return false; }
   virtual KvGiSubEntityTraits& subEntityTraits() const = 0;
   virtual KvGiGeometry& rawGeometry() const = 0;
-  virtual const KvGiPathNode* currentGiPath() const = 0; // from the drawable that is being drawn; null outside of all
+  virtual const KvGiPathNode* currentGiPath() const = 0; // of the current drawable; null if there is none
   virtual bool isDragging() const = 0;
-  // How far a chord may be from its curve at this point; 0: nobody says.
+  // Returns how far a chord may be from its curve at this point, or 0 if this is not specified.
   virtual double deviation(KvGiDeviationType type, const KvGePoint3d& at) const = 0;
   virtual KvUInt32 numberOfIsolines() const = 0;
   virtual bool displayModelerSilhouettes() const = 0;

@@ -1,5 +1,5 @@
-// KvGiContext: what drawables and vectorizers may ask about the drawing and the program around it. The answers given
-// here are those without a drawing; a database has a context of its own.
+// KvGiContext: information about the drawing and the application for drawables and vectorizers. The functions of this
+// base class are for use without a drawing; a database has a context of its own.
 #pragma once
 
 #include "KvDbHandle.h"
@@ -20,9 +20,9 @@ public:
 
   // --- objects
   virtual KvRxObject* database() const { return nullptr; }
-  virtual KvSmartPtr<KvGiDrawable> openDrawable(KvDbStub* id); // for reading; null when it does not open
+  virtual KvSmartPtr<KvGiDrawable> openDrawable(KvDbStub* id); // for reading; null if it cannot be opened
   virtual KvDbStub* getStubByID(const KvDbHandle&) const { return nullptr; }
-  virtual KvDbHandle getIDByStub(KvDbStub* id) const; // these three: null for a null stub
+  virtual KvDbHandle getIDByStub(KvDbStub* id) const; // these three return null for a null stub
   virtual KvRxObject* getDatabaseByStub(KvDbStub* id) const;
   virtual KvDbStub* getOwnerIDByStub(KvDbStub* id) const;
 
@@ -35,31 +35,33 @@ public:
   virtual bool fillMode() const { return true; }
   virtual bool quickTextMode() const { return false; }
   virtual bool isPlotGeneration() const { return false; }
-  virtual bool forceSortents() const { return false; } // keep to the draw order even while exploding
+  virtual bool forceSortents() const { return false; } // use the draw order even while exploding
   virtual KvUInt32 paletteBackground() const { return 0; }
   enum SilhouetteFlags : KvUInt32 { kModelerSilhouettes = 1, kSilhouettesWanted = 2 };
   virtual KvUInt32 displaySilhouettes() const { return 0; }
   virtual void getDefaultTextStyle(KvGiTextStyle&) {}
 
-  // --- a line of text, in its own coordinates: it begins at the origin and runs along X. It is set in the style's
-  // loaded font, or else in the built-in one. With a negative length it ends at its zero.
-  enum TextFlags : KvUInt32 { kRawText = 1 }; // without control sequences (KvTextIterator.h)
+  // --- a line of text, in its own coordinates: it begins at the origin and runs along X. It is drawn in the loaded
+  // font of the style, or in the built-in font if there is none. A negative length means that the text ends with a
+  // zero.
+  enum TextFlags : KvUInt32 { kRawText = 1 }; // control sequences (KvTextIterator.h) are ordinary text
   virtual void drawText(KvGiGeometrySink& sink, const KvGeMatrix3d& transform, const KvGeVector3d& extrusion,
                         const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags) const;
-  // The box of its strokes, which is the origin when it has none, and where more text would go on.
+  // Returns the extents of the text, which are the origin if there is nothing to draw, and in `end` where the next text
+  // would begin.
   virtual void textExtentsBox(const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags,
                               KvGePoint3d& min, KvGePoint3d& max, KvGePoint3d* end = nullptr) const;
 
-  // --- steering a run
+  // --- controlling the regeneration
   virtual bool regenAbort() const { return false; }
-  // A drawable may name a filter, other than 0, for all that is drawn inside it. The filter gets each of these with the
-  // flags that its setAttributes answered.
+  // The first function may return the number of a filter, other than 0, for everything that is drawn inside a drawable.
+  // The second is then called for each drawable inside it, with the flags that its setAttributes returned.
   enum FilterResult : KvUInt32 { kSkipDrawable = 1 };
   virtual KvUInt32 drawableFilterFunctionId(KvDbStub*) const { return 0; }
   virtual KvUInt32 drawableFilterFunction(KvUInt32 /*filter*/, const KvGiPathNode*, KvUInt32 /*flags*/) { return 0; }
 };
 
-// The base of contexts that a host can set up.
+// The base of contexts with settings that an application can change.
 class KvGiDefaultContext : public KvGiContext {
 public:
   KV_DECLARE_MEMBERS(KvGiDefaultContext);

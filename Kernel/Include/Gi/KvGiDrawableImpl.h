@@ -1,4 +1,4 @@
-// KvGiDrawableImpl: the base of a drawable that is no object of a drawing.
+// KvGiDrawableImpl: the base of drawables that are not database objects.
 #pragma once
 
 #include "KvGiDrawable.h"

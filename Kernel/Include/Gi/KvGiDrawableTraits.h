@@ -1,8 +1,8 @@
-// KvGiDrawableTraits: what a drawable tells the graphics system about itself. It is handed one kind of traits in
-// setAttributes and asks which one it got; each kind is an interface of its own:
+// KvGiDrawableTraits: receives the properties of a drawable for the graphics system. It is passed to setAttributes,
+// which uses cast() to find out which kind of traits it got. Each kind is an interface of its own:
 //
 //   if (const KvSmartPtr<KvGiLayerTraits> layer = KvGiLayerTraits::cast(traits); !layer.isNull())
-//   layer->setLinetype(id);
+//     layer->setLinetype(id);
 #pragma once
 
 #include "KvRxDefs.h"

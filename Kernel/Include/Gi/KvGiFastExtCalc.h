@@ -1,12 +1,12 @@
-// KvGiFastExtCalc: measures drawables: the exact box of what they draw.
+// KvGiFastExtCalc: calculates the exact extents of what drawables draw.
 //
 //   KvStaticRxObject<KvGiFastExtCalc> calculator;
 //   calculator.setContext(&context);
 //   calculator.draw(entity);
 //   calculator.getExtents(box);
 //
-// Endless lines, lineweights, outlines of clips and what is drawn only to be picked do not count. For what a view
-// shows, give it the view, the view's regeneration type, and worldToEye as the output transform.
+// Unbounded lines, lineweights, the outlines of clip boundaries and geometry for selection only are ignored. For the
+// extents of a view, set the view, its regeneration type, and worldToEye() as the output transform.
 #pragma once
 
 #include "Ge/KvGeExtents3d.h"
@@ -42,8 +42,8 @@ private:
   void popClip() override;
 
   struct Clip {
-    KvGeExtents3d before; // what was drawn until the push
-    KvGeExtents3d volume; // in the space of the outline; empty for a clip that keeps everything
+    KvGeExtents3d before; // extents of what was drawn before pushClip
+    KvGeExtents3d volume; // in the coordinates of the outline; empty if nothing is clipped
     KvGeMatrix3d fromClipSpace;
   };
   KvGeExtents3d m_extents;

@@ -1,5 +1,5 @@
-// KvGiGeometry: the shapes in which a drawable describes itself. Coordinates are those of the model transform that was
-// pushed last. Pointers are used during the call only, and a count that is not positive draws nothing.
+// KvGiGeometry: the shapes that a drawable can draw. Coordinates are relative to the last model transform that was
+// pushed. Pointers are only used during the call, and nothing is drawn if a count is not positive.
 #pragma once
 
 #include "Ge/KvGeMatrix3d.h"
@@ -19,28 +19,29 @@ class KvGiGeometry : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvGiGeometry);
 
-  // --- transforms and clips: two stacks that do not depend on each other
+  // --- transforms and clip boundaries: two independent stacks
   virtual KvGeMatrix3d getModelToWorldTransform() const = 0;
   KvGeMatrix3d getWorldToModelTransform() const { return getModelToWorldTransform().inverse(); }
   virtual void pushModelTransform(const KvGeMatrix3d& matrix) = 0;
   void pushModelTransform(const KvGeVector3d& normal) { pushModelTransform(KvGeMatrix3d::planeToWorld(normal)); }
   virtual void popModelTransform() = 0;
-  // The outline of a second boundary replaces that of the first, whose depth still counts.
+  // The outline of `other` replaces that of `boundary`, whose clip planes are still used.
   virtual void pushClipBoundary(const KvGiClipBoundary* boundary, const KvGiAbstractClipBoundary* other = nullptr) = 0;
   virtual void popClipBoundary() = 0;
 
-  virtual void draw(const KvGiDrawable* drawable) = 0; // with traits of its own; null draws nothing
+  virtual void draw(const KvGiDrawable* drawable) = 0; // does not change the traits; null draws nothing
 
-  // --- straight; what has a normal has the thickness of the traits, here and below
-  // One point alone is a dot. A marker other than -1 is that of the first segment, and the others count on.
+  // --- straight shapes. All shapes with a normal are extruded along it by the thickness of the traits.
+  // A single point is drawn as a dot. `marker` is the selection marker of the first segment, and increases by 1 for
+  // each further segment; -1 means none.
   virtual void polyline(KvInt32 count, const KvGePoint3d* points, const KvGeVector3d* normal = nullptr,
                         KvInt32 marker = -1) = 0;
   virtual void polygon(KvInt32 count, const KvGePoint3d* points, const KvGeVector3d* normal = nullptr) = 0;
-  virtual void worldLine(const KvGePoint3d ends[2]) = 0; // whatever the model transform is
+  virtual void worldLine(const KvGePoint3d ends[2]) = 0; // in world coordinates
   virtual void xline(const KvGePoint3d& first, const KvGePoint3d& second) = 0;
   virtual void ray(const KvGePoint3d& start, const KvGePoint3d& through) = 0;
 
-  // --- round; three points on one line are joined by straight lines
+  // --- circles and arcs. Three points on one line are joined by straight lines.
   virtual void ellipArc(const KvGeEllipArc3d& arc, KvGiArcType type = kArcOpen) = 0;
   virtual void circle(const KvGePoint3d& center, double radius, const KvGeVector3d& normal) = 0;
   virtual void circle(const KvGePoint3d& first, const KvGePoint3d& second, const KvGePoint3d& third) = 0;
@@ -48,10 +49,10 @@ public:
                            const KvGeVector3d& startVector, double sweep, KvGiArcType type = kArcOpen) = 0;
   virtual void circularArc(const KvGePoint3d& start, const KvGePoint3d& middle, const KvGePoint3d& end,
                            KvGiArcType type = kArcOpen) = 0;
-  // The segments from `first` to before `end`; an end of 0: to the last one.
+  // Draws the segments [first, end); `end` = 0 means up to the last one.
   virtual void pline(const KvGiPolyline& polyline, KvUInt32 first = 0, KvUInt32 end = 0) = 0;
 
-  // --- a line of text (KvGiContext.h); without a style in the context's default one
+  // --- a line of text (see KvGiContext.h). If there is no style, the default style of the context is used.
   virtual void text(const KvGePoint3d& position, const KvGeVector3d& normal, const KvGeVector3d& direction,
                     const KvChar* text, int length, bool raw, const KvGiTextStyle* style) = 0;
   virtual void text(const KvGePoint3d& position, const KvGeVector3d& normal, const KvGeVector3d& direction,
@@ -59,12 +60,12 @@ public:
 
   // --- surfaces
   virtual void mesh(KvInt32 rows, KvInt32 columns, const KvGePoint3d* vertices) = 0;
-  // The list has for each face a count and as many numbers of vertices; a negative count is that of a hole in the face
-  // before. It ends at the first face that leaves the list or the vertices.
+  // For each face, the list has a count followed by as many vertex indexes. A negative count starts a hole in the
+  // previous face. The list is cut off before the first face with an invalid count or index.
   virtual void shell(KvInt32 count, const KvGePoint3d* vertices, KvInt32 listSize, const KvInt32* faceList) = 0;
 };
 
-// A model transform for the length of a scope.
+// Applies a model transform until the end of the scope.
 class KvGiModelTransformGuard {
 public:
   KvGiModelTransformGuard(KvGiGeometry& geometry, const KvGeMatrix3d& matrix) : m_geometry(geometry) {

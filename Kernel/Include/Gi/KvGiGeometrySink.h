@@ -1,5 +1,5 @@
-// KvGiGeometrySink: takes what a vectorizer makes of the drawables: a few kinds of shape, checked and in one system of
-// coordinates. This one drops everything.
+// KvGiGeometrySink: receives the output of a vectorizer: a few kinds of shapes, checked and in one coordinate system.
+// This base class ignores everything.
 #pragma once
 
 #include "KvGiGeometry.h"
@@ -14,10 +14,10 @@ public:
   virtual void polylineProc(Points, const KvGeVector3d& /*extrusion*/, KvInt32 /*marker*/) {}
   virtual void polygonProc(Points, const KvGeVector3d& /*extrusion*/) {}
   virtual void ellipArcProc(const KvGeEllipArc3d&, KvGiArcType, const KvGeVector3d& /*extrusion*/) {}
-  // At least one segment; `transform` leads from the object coordinates of the polyline.
+  // There is at least one segment. `transform` transforms the object coordinates of the polyline to output coordinates.
   virtual void plineProc(const KvGiPolyline&, const KvGeMatrix3d& /*transform*/, KvUInt32 /*first*/, KvUInt32 /*end*/,
                          const KvGeVector3d& /*extrusion*/) {}
-  // What KvGiContext::drawText takes.
+  // The arguments of KvGiContext::drawText.
   virtual void textProc(const KvGeMatrix3d& /*transform*/, const KvGeVector3d& /*extrusion*/, const KvGiTextStyle&,
                         const KvChar*, int /*length*/, KvUInt32 /*flags*/) {}
   virtual void meshProc(Points, KvInt32 /*columns*/) {}
@@ -25,7 +25,8 @@ public:
   virtual void xlineProc(const KvGePoint3d& /*first*/, const KvGePoint3d& /*second*/) {}
   virtual void rayProc(const KvGePoint3d& /*start*/, const KvGePoint3d& /*through*/) {}
 
-  // Always in pairs. `fromClipSpace` leads from the space of the outline; it may be singular.
+  // Always called in pairs. `fromClipSpace` transforms the coordinates of the outline to output coordinates; it may be
+  // singular.
   virtual void pushClip(const KvGiClipBoundary&, const KvGiAbstractClipBoundary* /*other*/,
                         const KvGeMatrix3d& /*fromClipSpace*/) {}
   virtual void popClip() {}

@@ -1,4 +1,4 @@
-// KvGiLayerTraits: takes the properties that a layer gives to what lies on it.
+// KvGiLayerTraits: receives the properties of a layer.
 #pragma once
 
 #include "KvGiDrawableTraits.h"
@@ -7,7 +7,7 @@ class KvGiLayerTraits : public KvGiDrawableTraits {
 public:
   KV_DECLARE_MEMBERS(KvGiLayerTraits);
 
-  // What a layer is, as its setAttributes answers it.
+  // The properties of a layer, returned by its setAttributes.
   enum SetAttributesFlags : KvUInt32 {
     kLayerZero = 0x20000,
     kLayerFrozen = 0x40000,

@@ -1,4 +1,4 @@
-// KvGiLinetype: a line pattern. It repeats its dashes, and a dash may carry a shape or a text.
+// KvGiLinetype: a line pattern: a sequence of dashes that is repeated. A dash can have a shape or a text.
 #pragma once
 
 #include "Ge/KvGeVector2d.h"
@@ -8,7 +8,7 @@
 class KvDbStub;
 
 struct KvGiLinetypeDash {
-  enum Flags : KvUInt16 { // as files hold them
+  enum Flags : KvUInt16 { // as files store them
     kIsUcsOriented = 1,   // the rotation does not follow the line
     kHasText = 2,
     kHasShape = 4,
@@ -17,14 +17,14 @@ struct KvGiLinetypeDash {
   bool has(Flags flag) const { return (flags & flag) != 0; }
   void set(Flags flag, bool on) { flags = static_cast<KvUInt16>(on ? flags | flag : flags & ~flag); }
 
-  double length = 0; // of the pen; below 0 a gap, 0 a dot
+  double length = 0; // above 0 a dash, below 0 a gap, 0 a dot
   double shapeScale = 0;
   double shapeRotation = 0;
   KvUInt16 flags = 0;
-  KvUInt16 shapeNumber = 0; // in the file of the style
+  KvUInt16 shapeNumber = 0; // in the shape file of styleId
   KvGeVector2d shapeOffset;
   KvString text;
-  KvDbStub* styleId = nullptr; // the text style that has the font of the text, or the shapes
+  KvDbStub* styleId = nullptr; // the text style with the font of the text, or with the shape file
 };
 
 class KvGiLinetype {
@@ -33,13 +33,13 @@ public:
 
   const Dashes& dashes() const { return m_dashes; }
   void setDashes(const Dashes& dashes) { m_dashes = dashes; }
-  KvGiLinetypeDash& dash(int index) { return m_dashes[static_cast<KvUInt32>(index)]; } // KvError_InvalidIndex
+  KvGiLinetypeDash& dash(int index) { return m_dashes[static_cast<KvUInt32>(index)]; } // throws KvError_InvalidIndex
 
-  // The length after which the pattern repeats. While it is 0 it is found out when asked for, as the sum of the dashes;
-  // from then on it stays, whatever the dashes become. Several threads may ask for it at once.
+  // Returns the length after which the pattern repeats. If it is 0, the first call sets it to the sum of the dashes; it
+  // does not follow later changes of the dashes. Several threads may call this at once.
   double patternLength() const;
   void setPatternLength(double length) { m_patternLength = length; }
-  double storedPatternLength() const { return m_patternLength; } // 0 until it is found out
+  double storedPatternLength() const { return m_patternLength; } // 0 if not yet calculated
 
 private:
   Dashes m_dashes;

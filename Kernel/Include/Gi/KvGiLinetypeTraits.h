@@ -1,4 +1,4 @@
-// KvGiLinetypeTraits: takes the pattern of a linetype.
+// KvGiLinetypeTraits: receives the pattern of a linetype.
 #pragma once
 
 #include "KvGiDrawableTraits.h"
@@ -8,7 +8,7 @@ class KvGiLinetypeTraits : public KvGiDrawableTraits {
 public:
   KV_DECLARE_MEMBERS(KvGiLinetypeTraits);
 
-  // What a linetype is, as its setAttributes answers it. The first three have no pattern.
+  // The properties of a linetype, returned by its setAttributes. With the first three there is no pattern.
   enum SetAttributesFlags : KvUInt32 {
     kByBlock = 0x20000,
     kByLayer = 0x40000,

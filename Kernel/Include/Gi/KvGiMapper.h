@@ -1,5 +1,5 @@
-// KvGiMapper: how an image or a texture is laid onto a surface. Materials have one for each map, and an entity may have
-// one of its own. The enumerations keep numbers that have no name here: files may hold them.
+// KvGiMapper: how an image or a texture is projected onto a surface. Materials have one for each map, and an entity may
+// have one of its own. The enumerations can have values that are not named here, since files may contain them.
 #pragma once
 
 #include "Ge/KvGeMatrix3d.h"

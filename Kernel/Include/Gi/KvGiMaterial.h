@@ -1,4 +1,4 @@
-// The values that a material is made of: colours, and maps that lay an image or a computed texture onto a surface.
+// The values of a material: colours, and maps that project an image or a computed texture onto a surface.
 #pragma once
 
 #include "KvGiMapper.h"
@@ -7,7 +7,7 @@
 
 class KvGiMaterialColor {
 public:
-  enum Method : KvInt32 { kInherit, kOverride }; // the colour of the entity counts, or this one
+  enum Method : KvInt32 { kInherit, kOverride }; // use the colour of the entity, or this one
 
   KvGiMaterialColor() = default;
   KvGiMaterialColor(Method method, double factor, const KvCmEntityColor& color)
@@ -28,7 +28,7 @@ private:
   KvCmEntityColor m_color;
 };
 
-// --- textures. Maps share them: one that a material holds is changed by giving the material a new one.
+// --- textures. Several maps can share one. To change the texture of a material, assign a new one.
 
 class KvGiMaterialTexture : public KvRxObject {
 public:
@@ -38,12 +38,12 @@ public:
 class KvGiProceduralTexture : public KvGiMaterialTexture {
 public:
   KV_DECLARE_MEMBERS(KvGiProceduralTexture);
-  enum Type : KvInt32 { kWood, kMarble, kGeneric }; // as files hold them
+  enum Type : KvInt32 { kWood, kMarble, kGeneric }; // as files store them
   virtual Type type() const = 0;
 };
 
-// What wood and marble have in common: two colours, and numbers that shape the pattern, 0 at first.
-// KvError_InvalidIndex for a colour or a number that the texture does not have.
+// The base of wood and marble textures: two colours, and numbers that define the pattern, at first 0. Throws
+// KvError_InvalidIndex if the texture has no such colour or number.
 class KvGiTwoColorTexture : public KvGiProceduralTexture {
 public:
   KV_DECLARE_MEMBERS(KvGiTwoColorTexture);
@@ -73,14 +73,14 @@ public:
   Type type() const override { return kMarble; }
 };
 
-// A texture that the renderer makes from a tree of values.
+// A texture that the renderer computes from a tree of values.
 class KvGiGenericTexture : public KvGiProceduralTexture {
 public:
   KV_DECLARE_MEMBERS(KvGiGenericTexture);
   Type type() const override { return kGeneric; }
 
   KvSmartPtr<KvGiVariant> definition() const { return m_definition; } // null at first
-  void setDefinition(const KvSmartPtr<KvGiVariant>& definition);      // eInvalidInput beyond KvGiVariant::kMaxDepth
+  void setDefinition(const KvSmartPtr<KvGiVariant>& definition); // throws eInvalidInput beyond KvGiVariant::kMaxDepth
 
 private:
   KvSmartPtr<KvGiVariant> m_definition;
@@ -88,7 +88,7 @@ private:
 
 class KvGiMaterialMap {
 public:
-  enum Source : KvInt32 { kNoSource, kFile, kProcedural }; // which of file name and texture counts
+  enum Source : KvInt32 { kNoSource, kFile, kProcedural }; // whether the file name or the texture is used
 
   Source source() const { return m_source; }
   void setSource(Source source) { m_source = source; }

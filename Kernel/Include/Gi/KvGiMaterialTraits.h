@@ -1,5 +1,5 @@
-// KvGiMaterialTraits: the properties of a material. A renderer takes them, in this order; a converter gives them.
-// The enumerations keep numbers that have no name here: files may hold them.
+// KvGiMaterialTraits: the properties of a material. A material passes them to a renderer by calling the set functions
+// in this order. The enumerations can have values that are not named here, since files may contain them.
 #pragma once
 
 #include "KvGiDrawableTraits.h"
@@ -11,7 +11,7 @@ class KvGiMaterialTraits : public KvGiDrawableTraits {
 public:
   KV_DECLARE_MEMBERS(KvGiMaterialTraits);
 
-  // What a material is, as its setAttributes answers it.
+  // The properties of a material, returned by its setAttributes.
   enum SetAttributesFlags : KvUInt32 { kByBlock = 0x20000, kByLayer = 0x40000 };
 
   enum Mode : KvInt32 { kDefaultMode };

@@ -1,5 +1,5 @@
-// KvGiPathNode: one of the drawables, each inside the next, that lead to a piece of geometry. A path is named by its
-// innermost node.
+// KvGiPathNode: one of the nested drawables that contain a piece of geometry. A path is represented by its innermost
+// node.
 #pragma once
 
 #include "KvTypes.h"
@@ -11,7 +11,7 @@ class KvGiPathNode {
 public:
   virtual const KvGiPathNode* parent() const = 0;            // null for the outermost one
   virtual KvDbStub* persistentDrawableId() const = 0;        // null for a transient drawable
-  virtual const KvGiDrawable* transientDrawable() const = 0; // null when the id names it
+  virtual const KvGiDrawable* transientDrawable() const = 0; // null for a persistent drawable
   virtual KvInt32 selectionMarker() const = 0;               // 0: the whole drawable
 
 protected:

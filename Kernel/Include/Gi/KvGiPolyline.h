@@ -1,4 +1,4 @@
-// KvGiPolyline: a look at a flat polyline with arcs and widths. It does not own its vertices.
+// KvGiPolyline: a planar polyline with arcs and widths. It does not own its vertices.
 #pragma once
 
 #include "Ge/KvGeCircArc3d.h"
@@ -7,7 +7,7 @@
 #include <span>
 
 struct KvGiPolyline {
-  struct Vertex {      // with the segment that begins at it
+  struct Vertex {      // and the segment that begins there
     KvGePoint2d point; // in the object coordinates of the normal
     double bulge = 0;  // the tangent of a quarter of the arc's angle; above 0 counter-clockwise
     double startWidth = 0, endWidth = 0;
@@ -22,6 +22,7 @@ struct KvGiPolyline {
   // --- a segment in object coordinates
   KvGePoint3d startOf(KvUInt32 segment) const { return {vertices[segment].point, elevation}; }
   KvGePoint3d endOf(KvUInt32 segment) const { return startOf(segment + 1 < vertices.size() ? segment + 1 : 0); }
-  // From the start to the end, so its normal points down when it turns clockwise. None for a straight segment.
+  // Returns the arc from the start to the end of a segment, whose normal points down if it is clockwise, or
+  // std::nullopt for a straight segment.
   std::optional<KvGeCircArc3d> arcOf(KvUInt32 segment) const;
 };

@@ -1,5 +1,6 @@
-// KvGiRasterImage: a picture of pixels. Up to 8 bits a pixel it is a place in the palette, the leftmost in the highest
-// bits of its byte; with 24 or 32 bits it is the bytes blue, green, red and one that is not used.
+// KvGiRasterImage: a raster image. With up to 8 bits per pixel, a pixel is an index into the palette, and the leftmost
+// pixel is in the highest bits of its byte. With 24 or 32 bits, a pixel consists of the bytes blue, green, red and, for
+// 32 bits, one that is not used.
 //
 //   auto image = KvGiRasterImageDesc::createObject(64, 48, 24);
 //   std::fill_n(image->scanLine(0), 3, 255);   // the lower left pixel is white
@@ -14,20 +15,20 @@ public:
 
   virtual KvUInt32 pixelWidth() const = 0;
   virtual KvUInt32 pixelHeight() const = 0;
-  virtual KvUInt32 colorDepth() const = 0; // bits a pixel
+  virtual KvUInt32 colorDepth() const = 0; // bits per pixel
   virtual KvUInt32 numColors() const = 0;
   virtual KvUInt32 color(KvUInt32 index) const = 0;      // of the palette, red in the lowest byte
-  virtual const KvUInt8* scanLine(KvUInt32 y) const = 0; // from the bottom; scanLineSize() bytes
+  virtual const KvUInt8* scanLine(KvUInt32 y) const = 0; // row 0 is at the bottom; scanLineSize() bytes
   size_t scanLineSize() const { return scanLineSize(pixelWidth(), colorDepth()); }
   static constexpr size_t scanLineSize(KvUInt32 width, KvUInt32 depth) { return (size_t(width) * depth + 31) / 32 * 4; }
 };
 
 using KvGiRasterImagePtr = KvSmartPtr<KvGiRasterImage>;
 
-// One in memory. A row or a colour that it does not have is eInvalidIndex.
+// A raster image in memory. Throws eInvalidIndex if it has no such row or colour.
 class KvGiRasterImageDesc : public KvGiRasterImage {
 public:
-  // All bytes are 0; up to 8 bits it has a full palette of black. eInvalidInput unless isPossible.
+  // All bytes are 0, and the colours of the palette are black. Throws eInvalidInput unless isPossible.
   static KvSmartPtr<KvGiRasterImageDesc> createObject(KvUInt32 width, KvUInt32 height, KvUInt32 depth);
   static bool isPossible(KvUInt32 width, KvUInt32 height, KvUInt32 depth); // 1 to 16384 pixels; 1, 4, 8, 24, 32 bits
 

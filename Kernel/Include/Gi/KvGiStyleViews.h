@@ -1,8 +1,8 @@
-// The traits of a visual style by number, and three views that give them names: faces, edges and the display as a
-// whole. The enumerations keep numbers that have no name here: files may hold them.
+// The traits of a visual style by number, and three views that access them by name: faces, edges and the display as a
+// whole. The enumerations can have values that are not named here, since files may contain them.
 //
-// A setter with the argument `enable` also switches on the modifier that makes its value count; it never switches one
-// off. A test for several flags answers whether any of them is set.
+// A setter with the argument `enable` can also switch on the modifier without which its value has no effect; it never
+// switches one off. A test for several flags returns true if any of them is set.
 #pragma once
 
 #include "KvGiVariant.h"
@@ -18,11 +18,12 @@ enum Property : KvInt32 {
 } // namespace KvGiVisualStyleProperties
 
 namespace KvGiVisualStyleOperations {
-// What a trait does where one style is laid over another. Any number is kept.
+// How a trait is combined when one style is applied over another. Unknown values are kept.
 enum Operation : KvInt32 { kInvalidOperation = -1, kInherit = 0, kSet = 1 };
 } // namespace KvGiVisualStyleOperations
 
-// What a view needs of whoever holds the values. It is asked only for the traits of its group, each in its own type.
+// The base of the three views. The object that stores the values implements the virtual functions. They are called only
+// for the traits of the view, with values of the right type.
 class KvGiStyleView : public KvRxObject {
 protected:
   using Property = KvGiVisualStyleProperties::Property;
@@ -49,7 +50,7 @@ public:
   enum FaceColorMode : KvInt32 { kOwnColor, kObjectColor, kBackgroundColor, kMonoColor, kTinted, kGray };
   enum FaceModifier : KvUInt32 { kOpacity = 1, kSpecular = 2 };
 
-  void set(const KvGiFaceStyle& source); // every value
+  void set(const KvGiFaceStyle& source); // copies all values
 
   LightingModel lightingModel() const { return whole<LightingModel>(Property::kFaceLightingModel); }
   void setLightingModel(LightingModel value) { setWhole(Property::kFaceLightingModel, value); }
@@ -101,7 +102,7 @@ public:
   enum WiggleAmount : KvInt32 { kWiggleLow = 1, kWiggleMedium, kWiggleHigh };
   enum EdgeStyleApply : KvInt32 { kDefault };
 
-  void set(const KvGiEdgeStyle& source); // every value
+  void set(const KvGiEdgeStyle& source); // copies all values
 
   // --- which edges are drawn
   EdgeModel edgeModel() const { return whole<EdgeModel>(Property::kEdgeModel); }
@@ -116,7 +117,7 @@ public:
   void setIsolines(KvUInt16 value) { setWhole(Property::kEdgeIsolines, value); }
   bool hidePrecision() const { return std::get<bool>(value(Property::kEdgeHidePrecision)); }
   void setHidePrecision(bool on) { setValue(Property::kEdgeHidePrecision, on); }
-  EdgeStyleApply edgeStyleApply() const { return m_edgeStyleApply; } // no trait; only files up to AC1021 hold it
+  EdgeStyleApply edgeStyleApply() const { return m_edgeStyleApply; } // not a trait; only files up to AC1021 store it
   void setEdgeStyleApply(EdgeStyleApply value) { m_edgeStyleApply = value; }
 
   // --- intersections, obscured edges and silhouettes
@@ -189,7 +190,7 @@ public:
   enum DisplaySettings : KvUInt32 { kBackgrounds = 1, kLights = 2, kMaterials = 4, kTextures = 8 };
   enum ShadowType : KvInt32 { kNoShadows };
 
-  void set(const KvGiDisplayStyle& source); // every value
+  void set(const KvGiDisplayStyle& source); // copies all values
 
   KvUInt32 displaySettings() const { return whole<KvUInt32>(Property::kDisplaySettings); }
   void setDisplaySettings(KvUInt32 flags) { setWhole(Property::kDisplaySettings, flags); }

@@ -1,5 +1,5 @@
-// KvGiSubEntityTraits: the properties with which the geometry that follows is drawn. They are kept as the drawable
-// gives them: "by layer" stays "by layer".
+// KvGiSubEntityTraits: the properties of the geometry that is drawn next. They are stored as the drawable sets them:
+// "by layer" stays "by layer".
 #pragma once
 
 #include "KvGiDrawableTraits.h"
@@ -15,7 +15,7 @@ public:
   KV_DECLARE_MEMBERS(KvGiSubEntityTraits);
   enum ShadowFlags : int { kCastsAndReceives = 0, kDoesNotCast = 1, kDoesNotReceive = 2, kNeither = 3 };
 
-  // Which of the traits that cost a look into the drawing an entity shall give.
+  // Which traits an entity should set, of those that need a look-up in the drawing.
   enum SetupFlags : KvUInt32 { kWantsPlotStyle = 1, kWantsMaterialAndShadows = 2 };
   virtual KvUInt32 setupForEntity() { return 0; }
 
@@ -30,26 +30,26 @@ public:
   KV_TRAIT(KvDbStub*, lineType, setLineType)
   KV_TRAIT(double, lineTypeScale, setLineTypeScale)
   KV_TRAIT(KvDb::LineWeight, lineWeight, setLineWeight)
-  KV_TRAIT(double, thickness, setThickness) // along the normal, of all geometry that has one
+  KV_TRAIT(double, thickness, setThickness) // along the normal, for all shapes that have one
   KV_TRAIT(const KvCmTransparency&, transparency, setTransparency)
   KV_TRAIT(KvDbStub*, material, setMaterial)
-  KV_TRAIT(const KvGiMapper*, mapper, setMapper) // the drawable's own, while it is drawn; may be null
+  KV_TRAIT(const KvGiMapper*, mapper, setMapper) // owned by the drawable, valid while it is drawn; may be null
   KV_TRAIT(ShadowFlags, shadowFlags, setShadowFlags)
   KV_TRAIT(KvDbStub*, visualStyle, setVisualStyle)
   KV_TRAIT(KvGiFillType, fillType, setFillType)
   KV_TRAIT(KvUInt32, drawFlags, setDrawFlags)
   KV_TRAIT(KvUInt32, selectionFlags, setSelectionFlags)
-  KV_TRAIT(KvInt32, selectionMarker, setSelectionMarker) // names a part of the drawable; 0: all of it
-  KV_TRAIT(bool, selectionGeom, setSelectionGeom)        // only picked, never shown or measured
+  KV_TRAIT(KvInt32, selectionMarker, setSelectionMarker) // identifies a part of the drawable; 0: all of it
+  KV_TRAIT(bool, selectionGeom, setSelectionGeom)        // for selection only, never displayed or measured
 #undef KV_TRAIT
 
-  void setColor(KvUInt16 index); // the true colour, as a colour index
+  void setColor(KvUInt16 index); // sets the true colour to a colour index
   KvDb::PlotStyleNameType plotStyleNameType() const { return m_values.plotStyleNameType; }
   KvDbStub* plotStyleNameId() const { return m_values.plotStyleNameId; }
   virtual void setPlotStyleName(KvDb::PlotStyleNameType type, KvDbStub* id);
-  virtual void addLight(KvDbStub*) {} // for those who render
+  virtual void addLight(KvDbStub*) {} // for renderers
 
-  // --- all of them at once, to put them back later
+  // --- all traits at once, so that they can be restored later
   struct Values {
     KvDbStub* layer = nullptr;
     KvDbStub* lineType = nullptr;

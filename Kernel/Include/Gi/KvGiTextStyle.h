@@ -1,5 +1,5 @@
-// KvGiTextStyle: how text is drawn: with which fonts, how high, wide and slanted. Or else, the shapes of which file
-// there are.
+// KvGiTextStyle: how text is drawn: its fonts, height, width factor and obliquing angle. A style can instead refer to a
+// shape file.
 #pragma once
 
 #include "KvShxFont.h"
@@ -8,9 +8,9 @@
 struct KvFontDescriptor {
   enum Flags : KvUInt32 { kItalic = 0x1000000, kBold = 0x2000000 };
 
-  KvString typeface; // of a TrueType font; empty for a font that is named by its file
+  KvString typeface; // of a TrueType font; empty for a font that is specified by its file
   KvString fileName;
-  KvUInt32 flags = 0; // and the character set in bits 8 to 15, pitch and family below; files hold the whole word
+  KvUInt32 flags = 0; // also the character set in bits 8 to 15, pitch and family in bits 0 to 7; as files store it
 };
 
 class KvGiTextStyle {
@@ -19,21 +19,22 @@ public:
   const KvFontDescriptor& descriptor() const { return m_descriptor; }
   void setDescriptor(const KvString& typeface, KvUInt32 flags);
   void font(KvString& typeface, bool& bold, bool& italic, int& charset, int& pitchAndFamily) const;
-  // the file name stays
+  // Does not change the file name.
   void setFont(const KvString& typeface, bool bold, bool italic, int charset, int pitchAndFamily);
   const KvString& fileName() const { return m_descriptor.fileName; }
   void setFileName(const KvString& name);
-  const KvString& bigFontFileName() const { return m_bigFontFileName; } // of the characters of East Asia
+  const KvString& bigFontFileName() const { return m_bigFontFileName; } // for East Asian characters
   void setBigFontFileName(const KvString& name);
 
-  // The files that a drawing with this style depends on. The host may know one for a typeface; other names get ".shx"
-  // unless they have an extension of three letters.
+  // The font files that a drawing with this style needs. The application may specify the file of a typeface. Other
+  // names get ".shx" unless they have an extension of three letters.
   KvString neededFontFile(KvRxObject* database) const;
   KvString neededBigFontFile() const;
 
-  // --- loading the font for a drawing, whose host finds the file or a substitute. Without either there is no font.
-  KvString getFontFilePath(KvRxObject* database) const; // that would be loaded; empty when there is none
-  void loadStyleRec(KvRxObject* database);              // null: no drawing, hence no files
+  // --- loading the font for a drawing, whose application finds the file or a substitute. If it finds neither, no font
+  // is loaded.
+  KvString getFontFilePath(KvRxObject* database) const; // the file that would be loaded; empty if there is none
+  void loadStyleRec(KvRxObject* database);              // null: no drawing, so no file is found
   bool isPreLoaded() const { return m_isPreLoaded; }
   void setPreLoaded(bool isLoaded) { m_isPreLoaded = isLoaded; }
   const KvSmartPtr<KvShxFont>& loadedFont() const { return m_pFont; } // null for a TrueType font
@@ -46,7 +47,7 @@ private:                                                                        
 public:                                                                                                                \
   T getter() const { return m_##getter; }                                                                              \
   void setter(T value) { m_##getter = value; }
-  KV_PROPERTY(double, textSize, setTextSize, 0) // 0: each text has its own
+  KV_PROPERTY(double, textSize, setTextSize, 0) // 0: each text has its own height
   KV_PROPERTY(double, xScale, setXScale, 1)
   KV_PROPERTY(double, obliquingAngle, setObliquingAngle, 0) // radians
   KV_PROPERTY(bool, isShapeFile, setShapeFile, false)

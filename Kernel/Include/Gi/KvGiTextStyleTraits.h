@@ -1,4 +1,4 @@
-// KvGiTextStyleTraits: takes a text style.
+// KvGiTextStyleTraits: receives a text style.
 #pragma once
 
 #include "KvGiDrawableTraits.h"

@@ -1,4 +1,4 @@
-// KvGiToneOperatorParameters: how a renderer maps the brightness of a scene to that of the picture.
+// KvGiToneOperatorParameters: how a renderer maps the brightness of a scene to that of the image.
 // KvGiPhotographicExposureParameters: the same, with the two settings of a camera.
 #pragma once
 
@@ -24,7 +24,7 @@ public:
   KV_PARAMETER(double, midTones, setMidTones)
   KV_PARAMETER(ExteriorDaylightMode, exteriorDaylight, setExteriorDaylight)
 
-  virtual void assign(const KvGiToneOperatorParameters& other); // between the two kinds: what they have in common
+  virtual void assign(const KvGiToneOperatorParameters& other); // copies what both classes have
 
 private:
   struct {

@@ -1,5 +1,5 @@
-// KvGiVariant: one value of the graphics side, or a table of named ones: a trait of a visual style, the definition of a
-// texture. Reference counted; KvStaticRxObject<KvGiVariant> makes one a variable.
+// KvGiVariant: a value for the graphics system, or a table of named values, such as a trait of a visual style or the
+// definition of a texture. It is reference counted; use KvStaticRxObject<KvGiVariant> for a local variable.
 #pragma once
 
 #include "KvCmEntityColor.h"
@@ -14,14 +14,14 @@ class KvGiVariant : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvGiVariant);
 
-  enum VariantType : KvInt32 { kUndefined, kBoolean, kInt, kDouble, kColor, kString, kTable };  // as files hold them
+  enum VariantType : KvInt32 { kUndefined, kBoolean, kInt, kDouble, kColor, kString, kTable };  // as files store them
   using Value = std::variant<std::monostate, bool, KvInt32, double, KvCmEntityColor, KvString>; // in the same order
-  static constexpr int kMaxDepth = 64; // of tables within tables, in whatever is filed
+  static constexpr int kMaxDepth = 64; // of nested tables, in everything that files store
 
   VariantType type() const { return m_table ? kTable : static_cast<VariantType>(m_value.index()); }
   void assign(const KvGiVariant& other); // the elements of a table are shared, not copied
 
-  // --- one value. Asked for as another type, it is zero, empty or black. Setting one drops a table.
+  // --- a single value. Reading it as another type returns zero, an empty text or black. Setting it removes the table.
   bool asBoolean() const { return as<bool>(); }
   KvInt32 asInt() const { return as<KvInt32>(); }
   double asDouble() const { return as<double>(); }
@@ -33,14 +33,15 @@ public:
   void set(double value) { setValue(value); }
   void set(const KvCmEntityColor& value) { setValue(value); }
   void set(const KvString& value) { setValue(value); }
-  void set(const void*) = delete; // a text literal would become a bool
+  void set(const void*) = delete; // a string literal would be converted to bool
   void setValue(Value value);
 
-  // --- a table: elements in the order in which their names first came
-  // Makes this a table. An equal name has its element replaced; eNullPointer without an element.
+  // --- a table, with its elements in the order in which their names were first added
+  // Adds an element, or replaces the one with this name. Makes the variant a table if it is none. Throws eNullPointer
+  // for a null element.
   void setElem(const KvString& name, const KvSmartPtr<KvGiVariant>& element);
-  KvInt32 getElemCount() const;                                           // 0 for what is no table
-  KvSmartPtr<KvGiVariant> getElemAt(KvInt32 index, KvString& name) const; // KvError_InvalidIndex
+  KvInt32 getElemCount() const;                                           // 0 if this is no table
+  KvSmartPtr<KvGiVariant> getElemAt(KvInt32 index, KvString& name) const; // throws KvError_InvalidIndex
   bool isDeeperThan(int depth) const; // a value has depth 0, a table of values 1; true for a table that holds itself
 
 private:

@@ -1,9 +1,9 @@
-// KvGiViewportDraw: where a drawable draws what depends on the view.
+// KvGiViewportDraw: what a drawable draws into if the result depends on the view.
 #pragma once
 
 #include "KvGiCommonDraw.h"
 
-// What a drawable may ask about the view. This one is a plan view of size 1 by 1.
+// Information about the view for drawables. This base class is a plan view of size 1 by 1.
 class KvGiViewport {
 public:
   virtual ~KvGiViewport() = default;
@@ -27,6 +27,6 @@ class KvGiViewportDraw : public KvGiCommonDraw {
 public:
   KV_DECLARE_MEMBERS(KvGiViewportDraw);
   virtual const KvGiViewport& viewport() const = 0;
-  virtual KvDbStub* viewportObjectId() const = 0; // null when the view stands for no object
+  virtual KvDbStub* viewportObjectId() const = 0; // null if the view has no database object
   virtual KvGiViewportGeometry& geometry() const = 0;
 };

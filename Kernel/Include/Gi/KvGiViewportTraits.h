@@ -1,5 +1,5 @@
-// KvGiViewportTraits: takes from a view or viewport how its scene is lit and rendered. Its visual style comes through
-// setVisualStyle, its sun through addLight.
+// KvGiViewportTraits: receives the lighting and rendering settings of a view or viewport. Its visual style is passed to
+// setVisualStyle, and its sun to addLight.
 #pragma once
 
 #include "KvGiSubEntityTraits.h"

@@ -1,5 +1,5 @@
 // KvGiVisualStyle: how faces, edges and the display as a whole are drawn. It has 58 traits (VisualStyleTraits.def),
-// each with a value of a fixed type and an operation; the three views call most of them by name.
+// each with a value of a fixed type and an operation. Most of them can also be accessed by name, through three views.
 //
 //   style.setType(KvGiVisualStyle::kShaded);
 //   style.setTrait(KvGiVisualStyleProperties::kEdgeWidth, 3);
@@ -43,17 +43,17 @@ public:
     kShaded
   };
 
-  // --- what is fixed about a trait
+  // --- fixed properties of a trait
   static bool isValid(Property property) { return property >= 0 && property < Property::kPropertyCount; }
-  static KvGiVariant::VariantType propertyType(Property property); // kUndefined for a number that is no trait
-  static KvGiVariant::Value defaultValue(Property property);       // likewise
+  static KvGiVariant::VariantType propertyType(Property property); // kUndefined if there is no such trait
+  static KvGiVariant::Value defaultValue(Property property);       // empty if there is no such trait
   static Operation defaultOperation(Property property);
 
-  // --- the type says which configuration was applied last, not whether traits changed since
+  // --- type: the configuration that was applied last, even if traits have changed since
   virtual Type type() const = 0;
-  virtual bool setType(Type type) = 0; // configures for it; false and unchanged where that throws KvError
-  // Gives the traits of the three views the values of the type. kCustom keeps them, and only ends being drawn as 2D
-  // wireframe; 17 to 19 change nothing; eInvalidInput for other numbers without a name.
+  virtual bool setType(Type type) = 0; // calls configureForType; false and no change if that throws
+  // Sets the traits of the three views to the values of the type. kCustom keeps them, and only switches drawing as 2D
+  // wireframe off. The types 17 to 19 change nothing. Throws eInvalidInput for all other values without a name.
   void configureForType(Type type);
 
   // --- the views
@@ -67,14 +67,16 @@ public:
   void setEdgeStyle(const KvGiEdgeStyle& style) { edgeStyle().set(style); }
   void setDisplayStyle(const KvGiDisplayStyle& style) { displayStyle().set(style); }
 
-  // --- reading by number. For a number that is no trait: null or an empty variant, and the operation is not written.
+  // --- reading by number. If there is no such trait, trait() returns null or an empty variant and does not set
+  // `operation`.
   virtual KvSmartPtr<KvGiVariant> trait(Property property, Operation* operation = nullptr) const = 0;
-  virtual Operation operation(Property property) const = 0; // or kInvalidOperation
-  bool traitFlag(Property property, KvUInt32 flag) const;   // any of the bits
+  virtual Operation operation(Property property) const = 0; // kInvalidOperation if there is no such trait
+  bool traitFlag(Property property, KvUInt32 flag) const;   // true if any of the bits is set
 
-  // --- writing by number. False and unchanged for a number that is no trait, and for no value or one of another type.
+  // --- writing by number. Returns false and changes nothing if there is no such trait, or if the value is null or of
+  // another type.
   virtual bool setTrait(Property property, const KvGiVariant* value, Operation operation = Operation::kSet) = 0;
-  virtual bool setTrait(Property property, Operation operation) = 0; // the value stays
+  virtual bool setTrait(Property property, Operation operation) = 0; // does not change the value
   virtual bool setTrait(Property property, const KvCmColorBase& value, Operation operation = Operation::kSet);
   bool setTrait(Property property, const KvCmEntityColor& value, Operation operation = Operation::kSet) {
     return setTraitValue(property, value, operation);
@@ -91,17 +93,20 @@ public:
   bool setTrait(Property property, const KvString& value, Operation operation = Operation::kSet) {
     return setTraitValue(property, value, operation);
   }
-  bool setTrait(Property, double, double, double, Operation = Operation::kSet) { return false; } // none has this type
-  bool setTrait(Property, const void*, Operation = Operation::kSet) = delete; // a text literal would become a bool
+  // No trait has this type.
+  bool setTrait(Property, double, double, double, Operation = Operation::kSet) { return false; }
+  // A string literal would be converted to bool.
+  bool setTrait(Property, const void*, Operation = Operation::kSet) = delete;
   bool setTraitValue(Property property, const KvGiVariant::Value& value, Operation operation = Operation::kSet);
-  bool setTraitFlag(Property property, KvUInt32 flag, bool on); // only the four sets of flags; the operation stays
+  // Only for the four traits that consist of flags; returns false for all others. Keeps the operation.
+  bool setTraitFlag(Property property, KvUInt32 flag, bool on);
 
 protected:
-  static bool accepts(Property property, const KvGiVariant* value); // is it a value for this trait?
-  bool changeType(Type& stored, Type type);                         // setType for a style that keeps its own
+  static bool accepts(Property property, const KvGiVariant* value); // whether the trait can have this value
+  bool changeType(Type& stored, Type type); // implements setType for a style that stores its type
 };
 
-// Takes the visual style that a drawable stands for.
+// Receives the visual style of a drawable.
 class KvGiVisualStyleTraits : public KvGiDrawableTraits {
 public:
   KV_DECLARE_MEMBERS(KvGiVisualStyleTraits);

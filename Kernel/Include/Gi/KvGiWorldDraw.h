@@ -1,4 +1,4 @@
-// KvGiWorldDraw: where a drawable draws what looks the same in every view.
+// KvGiWorldDraw: what a drawable draws into if it looks the same in every view.
 //
 //   bool subWorldDraw(KvGiWorldDraw* draw) const override {
 //     draw->geometry().circle(m_center, m_radius, KvGeVector3d::kZAxis);
@@ -11,7 +11,7 @@
 class KvGiWorldGeometry : public KvGiGeometry {
 public:
   KV_DECLARE_MEMBERS(KvGiWorldGeometry);
-  virtual void setExtents(const KvGePoint3d corners[2]) = 0; // a box that counts as drawn when it is measured
+  virtual void setExtents(const KvGePoint3d corners[2]) = 0; // a box that is only added to calculated extents
   virtual void startAttributesSegment() = 0;                 // the attributes of a block reference follow
 };
 

@@ -1,5 +1,5 @@
-// KvShxFont: a compiled shape file. Its shapes are the characters of a font, or those that linetypes name and drawings
-// hold by number.
+// KvShxFont: a compiled shape file. Its shapes are either the characters of a font, or symbols that linetypes refer to
+// by name and drawings store by number.
 #pragma once
 
 #include "KvFont.h"
@@ -10,13 +10,13 @@ class KvStreamBuf;
 
 class KvShxFont : public KvFont {
 public:
-  // Null for a file of another kind; eInvalidInput or eEndOfData for a damaged one.
+  // Returns null for a file of another kind. Throws eInvalidInput or eEndOfData for a damaged one.
   static KvSmartPtr<KvShxFont> read(KvStreamBuf& file);
 
-  KvUInt16 shapeNumber(const KvString& name) const; // without regard to case; 0: there is none
-  KvString shapeName(KvUInt16 number) const;        // empty: there is no such shape, or it has no name
+  KvUInt16 shapeNumber(const KvString& name) const; // ignores case; 0 if there is none
+  KvString shapeName(KvUInt16 number) const;        // empty if there is no such shape or it has no name
 
-  // A damaged shape is drawn as far as it makes sense.
+  // A damaged shape is drawn as far as possible.
   std::optional<KvGeVector2d> draw(KvChar ch, const KvGiTextStyle& style, const Stroke& stroke) const override;
 
 private:
@@ -30,5 +30,5 @@ private:
   const Shape* shapeOf(KvChar ch, KvCodePageId page) const;
 
   std::map<KvUInt16, Shape> m_shapes;
-  bool m_isUnicode = false; // else characters are numbered as in the drawing's code page
+  bool m_isUnicode = false; // otherwise the shape numbers are codes in the drawing's code page
 };

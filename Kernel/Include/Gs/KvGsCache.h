@@ -1,4 +1,4 @@
-// What the graphics system keeps of the drawing, and the notices by which the database tells it of changes.
+// The data that the graphics system attaches to drawables, and the notifications that it receives when they change.
 #pragma once
 
 #include "KvRxDefs.h"
@@ -9,18 +9,19 @@ class KvGiDrawable;
 class KvGiPathNode;
 class KvGsModel;
 
-// The node on a drawable.
+// The node that the graphics system attaches to a drawable.
 class KvGsCache : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvGsCache);
   virtual KvGsModel* model() const = 0;                   // may be null
-  virtual void drawableGone() = 0;                        // the object is being destroyed; the node must forget it now
-  virtual bool extents(KvGeExtents3d& extents) const = 0; // false: unknown, the argument untouched
+  virtual void drawableGone() = 0;                        // the drawable is being destroyed and must not be used again
+  virtual bool extents(KvGeExtents3d& extents) const = 0; // false and no change if they are unknown
 };
 
 using KvGiOpenDrawableFn = KvSmartPtr<KvGiDrawable> (*)(KvDbStub*);
 
-// One family of graphics. `parent` is the stub of the owner, or the owning drawable; either may be null.
+// The cached graphics of a set of drawables. `parent` is the owner of the drawable, as a stub or as a drawable, and may
+// be null.
 class KvGsModel : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvGsModel);
