@@ -1,4 +1,5 @@
-// The registered applications of a drawing: only they may attach extended data to objects. "ACAD" is always among them.
+// The registered applications of a drawing. Extended data can only be attached to objects under the name of a
+// registered application. "ACAD" is always registered.
 #pragma once
 
 #include "DbSymbolTable.h"
@@ -19,7 +20,8 @@ public:
   KvResult dxfInFields_R12(KvDbDxfFiler* filer) override;
 
 protected:
-  KvResult subErase(bool erasing) override; // eCannotBeErased for "ACAD"
+  // Returns eCannotBeErased for "ACAD", and for an application of which an object still has extended data.
+  KvResult subErase(bool erasing) override;
 };
 
 using KvDbRegAppTablePtr = KvSmartPtr<KvDbRegAppTable>;

@@ -1,16 +1,17 @@
-// Where a drawing keeps its rendering setup: fixed entries of the named-object dictionary. Each has two functions:
+// The rendering settings of a drawing. They are stored in fixed entries of the named objects dictionary, each of which
+// has two functions:
 //
 //   KvDbObjectId kvdbGetRenderEnvironmentObjectId(KvDbDatabase*, bool createIfNotFound);
 //   KvDbObjectPtr kvdbGetRenderEnvironmentObject(KvDbDatabase*, KvDb::OpenMode, bool createIfNotFound);
 //
-// Null without a drawing or without the entry; the second also when the entry does not open or is of another class.
-// The classes of the four objects come with the module "SCENEOE", which is loaded to make one. KvError when it is not
-// there; the drawing is unchanged then.
+// Both return null if the drawing is null or has no such entry, and the second one also if the entry cannot be opened
+// or is of another class. The module "SCENEOE" implements the four entries that are not dictionaries. It is loaded to
+// create one of them. If it is not available, the functions throw a KvError and the drawing is unchanged.
 #pragma once
 
 #include "DbDictionary.h"
 
-// KV_ENTRY(name, result, key, class that is made, class that it must be of)
+// KV_ENTRY(name, result type, key, class of a new entry, required class or base class of an existing entry)
 #define KV_RENDER_ENTRIES(KV_ENTRY)                                                                                    \
   KV_ENTRY(RenderSettingsDictionary, KvDbDictionary, ACAD_RENDER_SETTINGS, L"AcDbDictionary", L"AcDbDictionary")       \
   KV_ENTRY(RenderPlotSettingsDictionary, KvDbDictionary, ACAD_RENDER_PLOT_SETTINGS, L"AcDbDictionary",                 \

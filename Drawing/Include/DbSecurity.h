@@ -1,5 +1,5 @@
-// Protected drawings: the passwords that a host has been told, to be tried again for further drawings, and the service
-// that encrypts. Passwords live in memory only.
+// Protected drawings: a cache of the passwords that the user has entered, which are tried again for further drawings,
+// and the interface of the encryption service. Passwords are kept in memory only.
 #pragma once
 
 #include "KvRxDefs.h"
@@ -8,27 +8,27 @@ class KvPwdIterator : public KvRxObject {
 public:
   virtual bool done() const = 0;
   virtual void next() = 0;
-  virtual void get(KvString& password) const = 0; // past the end: unchanged
+  virtual void get(KvString& password) const = 0; // leaves `password` unchanged if done
 };
 
-// For one thread at a time. What is added during a walk is reached by it.
+// Not thread-safe. Passwords that are added during an iteration are included in it.
 class KvPwdCache : public KvRxObject {
 public:
   virtual void add(const KvString& password) = 0;
   virtual KvSmartPtr<KvPwdIterator> newIterator() = 0;
 };
 
-// Made by the module that encrypts; the database makes none.
+// Implemented by an encryption module; this library contains none.
 class KvDbCrypt : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbCrypt);
   virtual bool digitalSignatureModeLaunched() { return false; }
 };
 
-// How a drawing is to be protected and signed when it is saved. This library does neither: with flags and a password,
-// writing a DWG file throws eNotImplemented. DXF files know no protection.
+// How a drawing is to be encrypted and signed when it is saved. This library supports neither: writing a DWG file
+// throws eNotImplemented if flags and password are set. DXF files are always written without protection.
 struct KvSecurityParams {
-  KvUInt32 flags = 0; // 0: neither
+  KvUInt32 flags = 0; // 0: neither encrypt nor sign
   KvString password;
   KvUInt32 providerType = 0;
   KvString providerName;

@@ -1,9 +1,11 @@
-// KvDbSetPlotSettingsPE: stores values in a page setup as they are, for callers that hold a consistent set of them. No
-// device is asked and nothing is derived. Every page setup and layout has it:
+// KvDbSetPlotSettingsPE: sets the values of a page setup directly, for callers that have a consistent set of values.
+// The values are not checked against the plot device, and no other values are recalculated. It is a protocol extension
+// of all page setups and layouts:
 //
 //   KvDbSetPlotSettingsPE::cast(setup)->setPlotPaperSize(setup, 500, 700);
 //
-// Each answers eNullPointer for no setup, and eInvalidInput for a number that is not finite.
+// The functions return eNullPointer if the page setup is null, and eInvalidInput if a number is not finite. They throw
+// eNotOpenForWrite if the page setup is not open for write.
 #pragma once
 
 #include "DbPlotSettings.h"
@@ -13,7 +15,7 @@ public:
   KV_DECLARE_MEMBERS(KvDbSetPlotSettingsPE);
 
   virtual KvResult setPlotCfgName(KvDbPlotSettings* settings, const KvString& name);
-  virtual KvResult setPlotLayoutFlags(KvDbPlotSettings* settings, KvInt16 flags); // all switches, as files have them
+  virtual KvResult setPlotLayoutFlags(KvDbPlotSettings* settings, KvInt16 flags); // all on/off settings, as in files
   virtual KvResult setMargins(KvDbPlotSettings* settings, double left, double bottom, double right, double top);
   virtual KvResult setPlotPaperSize(KvDbPlotSettings* settings, double width, double height);
   virtual KvResult setMediaName(KvDbPlotSettings* settings, const KvString& name);

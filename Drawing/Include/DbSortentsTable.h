@@ -1,16 +1,17 @@
-// KvDbSortentsTable: the order in which the entities of a block are drawn; what comes later lies on top.
+// KvDbSortentsTable: the draw order of the entities of a block. Later entities are drawn on top of earlier ones.
 //
 //   block->getSortentsTable()->moveToTop({label});
 //   for (KvDbEntityPtr entity : block->entities(true, true, true)) ...
 //
-// Entities are drawn by ascending sort handle, which is an entity's own handle unless the table holds another. Moving
-// leaves each place its sort handle and exchanges the entities. Erased ones keep their places.
+// Entities are drawn in ascending order of their sort handles. The sort handle of an entity is its own handle, unless
+// the table stores another one. Moving entities redistributes the existing sort handles among them. Erased entities
+// keep their position in the order.
 #pragma once
 
 #include "DbObject.h"
 #include <utility>
 
-using KvDbHandlePairArray = KvArray<std::pair<KvDbHandle, KvDbObjectId>>; // sort handle and entity
+using KvDbHandlePairArray = KvArray<std::pair<KvDbHandle, KvDbObjectId>>; // pairs of a sort handle and an entity
 
 class KvDbSortentsTable : public KvDbObject {
 public:
@@ -18,24 +19,30 @@ public:
 
   KvDbObjectId blockId() const;
 
-  // --- asking. The masks mean nothing.
+  // --- queries. `mask` is ignored.
   void getSortHandle(const KvDbObjectId& id, KvDbHandle& sortHandle) const;
-  bool firstEntityIsDrawnBeforeSecond(KvDbObjectId first, KvDbObjectId second) const; // false for one sort handle
-  void getFullDrawOrder(KvDbObjectIdArray& ids, KvUInt8 mask = 0) const;              // all that are not erased
-  void getRelativeDrawOrder(KvDbObjectIdArray& ids, KvUInt8 mask = 0) const;          // sorts them
-  void getAbsoluteDrawOrder(KvDbHandlePairArray& pairs) const;                        // erased ones too
+  // Returns false if both have the same sort handle.
+  bool firstEntityIsDrawnBeforeSecond(KvDbObjectId first, KvDbObjectId second) const;
+  void getFullDrawOrder(KvDbObjectIdArray& ids, KvUInt8 mask = 0) const;     // returns all entities that are not erased
+  void getRelativeDrawOrder(KvDbObjectIdArray& ids, KvUInt8 mask = 0) const; // sorts the given entities
+  void getAbsoluteDrawOrder(KvDbHandlePairArray& pairs) const; // returns all entities, including erased ones
 
-  // --- changing. Nothing has changed when they throw: eInvalidInput for no ids, for one that is not in the block and
-  // for one that is named twice. Those that move keep their order among themselves, and end side by side.
-  void moveToBottom(const KvDbObjectIdArray& ids); // nothing in a block without entities; as the next
+  // --- changes. The order is unchanged if one of these functions throws.
+  // The moved entities keep their order relative to each other and become adjacent. The functions throw eInvalidInput
+  // if `ids` is empty or contains an id twice, or if an entity is not in the block. moveToBottom and moveToTop do
+  // nothing if the block has no entities.
+  void moveToBottom(const KvDbObjectIdArray& ids);
   void moveToTop(const KvDbObjectIdArray& ids);
   void moveBelow(const KvDbObjectIdArray& ids, KvDbObjectId target);
   void moveAbove(const KvDbObjectIdArray& ids, KvDbObjectId target);
+  // Throws eInvalidInput if an entity is not in the block or both are the same.
   void swapOrder(KvDbObjectId first, KvDbObjectId second);
-  // They share the places that they have, in this order. eKeyNotFound for one that is not in the block.
+  // Arranges the given entities in this order, within the positions that they occupy together. Throws eInvalidInput if
+  // `ids` contains an id twice, and eKeyNotFound if an entity is not in the block.
   void setRelativeDrawOrder(const KvDbObjectIdArray& ids);
-  // Entities that are not named have their own handles again. eDuplicateKey for one that is named twice, eInvalidInput
-  // also for an erased one and for a sort handle that two have.
+  // Sets the sort handles of the given entities, and resets those of all others to their own handles. Throws
+  // eDuplicateKey if an entity occurs twice, and eInvalidInput if a sort handle occurs twice or an entity is erased or
+  // not in the block.
   void setAbsoluteDrawOrder(const KvDbHandlePairArray& pairs);
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;

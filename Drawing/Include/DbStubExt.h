@@ -1,5 +1,6 @@
-// KvDbStubExt: the record behind an object id, with its object. The object pointer holds one reference on the loaded
-// object, or on the resolver that reads it when it is asked for (kResolverMask tells which), or null.
+// KvDbStubExt: the data behind an object id. The database has one stub for each handle. The stub refers to the loaded
+// object or, if kResolverMask is set, to a resolver that loads the object when it is needed. It counts as one reference
+// to either.
 #pragma once
 
 #include "KvDbStub.h"
@@ -13,9 +14,9 @@ public:
   KvDbStubExt(KvRxObject* database, const KvDbHandle& handle) : KvDbStub(database, handle) {}
   ~KvDbStubExt() { setObject(nullptr); }
 
-  // --- the object pointer itself; opening reads it without a lock
+  // --- the object pointer; opening an object reads it without a lock
   KvRxObject* getObjectPtr() const { return m_pObject.load(std::memory_order_acquire); }
-  void setObject(KvRxObject* object) { // takes a reference, then releases what was there
+  void setObject(KvRxObject* object) { // adds a reference and releases the previous object
     if (object) object->addRef();
     KvRxObject* old = m_pObject.load(std::memory_order_relaxed);
     if (kvIsOnlyThread())
@@ -24,23 +25,26 @@ public:
       old = m_pObject.exchange(object, std::memory_order_acq_rel);
     if (old) old->release();
   }
-  // No object at the moment, because another thread is reading it. Ask after getObjectPtr() answered null.
+  // Returns true if there is no object at the moment because another thread is loading it. Call it after getObjectPtr()
+  // has returned null.
   bool isArriving() const;
 
-  // --- joining and parting
-  void bindObject(KvDbObject* object); // object and stub then name each other; the stub is no longer erased
-  void detachObject();                 // the object lives on without an id; nothing when only the stub holds it
-  void erasePermanently();             // the handle stays, the object is gone for good
+  // --- connecting an object with its id
+  void bindObject(KvDbObject* object); // makes this stub the id of the object, and marks it as not erased
+  // Removes the object from the database, so that it continues to exist without an id. Does nothing if the stub holds
+  // the only reference to it.
+  void detachObject();
+  void erasePermanently(); // detaches the object; the handle remains, but can no longer be opened
 
-  // --- pinning: one more reference keeps the object open while several threads read it
+  // --- pinning: an additional reference keeps the object open while several threads read it
   void holdObjectRef();
   void releaseObjectRef();
 
   // --- ownership
   KvDbObjectId ownerId() const;
   void setOwnerId(KvDbObjectId owner);
-  // The object or one on its chain of owners is erased or missing. Loads nothing; see
-  // KvDbObjectId::isEffectivelyErased.
+  // Returns true if the object or one of its direct and indirect owners is erased or missing. Unlike
+  // KvDbObjectId::isEffectivelyErased, it does not load any object.
   bool isObjectEffectivelyErased() const;
 
 private:

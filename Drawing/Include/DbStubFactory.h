@@ -1,15 +1,17 @@
-// Where the stubs of a database come from. A host may set a factory of its own before it creates a database.
+// Allocation of the stubs (object ids) of a database. An application can set its own factory before it creates a
+// database.
 #pragma once
 
 #include "DbStubExt.h"
 
-// Stubs from pages: a drawing has millions of them. Whoever has a stub under a real handle keeps its factory as long. A
-// stub under the null handle (a database's own) stands alone: it outlives its factory and any other may free it.
+// The default factory. It allocates stubs in pages, since a drawing can have millions of them. The factory must exist
+// as long as its stubs. The exception are stubs with a null handle, which databases use for themselves: these are
+// allocated individually, can outlive the factory and can be freed by another one.
 class KvDbStubExtFactory : public KvDbStubFactory {
 public:
   KvDbStubExtFactory() = default;
-  ~KvDbStubExtFactory() override;                                                // all stubs have been freed before
-  KvDbStub* createStub(KvRxObject* database, const KvDbHandle& handle) override; // null when memory is out
+  ~KvDbStubExtFactory() override; // all stubs in its pages must have been freed
+  KvDbStub* createStub(KvRxObject* database, const KvDbHandle& handle) override; // returns null if out of memory
   void releaseObject(KvDbStub* stub) override;
   void freeStub(KvDbStub* stub) override;
 
@@ -23,5 +25,5 @@ private:
   FreeSlot* m_pFree = nullptr;
 };
 
-void kvdbSetStubFactoryFunc(KvDbStubFactory* (*func)()); // null: the factory above
-KvDbStubFactory* kvdbNewStubFactory();                   // made by that function; the caller deletes it
+void kvdbSetStubFactoryFunc(KvDbStubFactory* (*func)()); // null restores the default factory
+KvDbStubFactory* kvdbNewStubFactory();                   // calls that function; the caller owns the result

@@ -1,5 +1,5 @@
-// KvDbFullSubentPath: a part of an entity, with the block references through which it is seen. The path in terms of
-// object ids.
+// KvDbFullSubentPath: identifies a part of an entity, such as an edge or a face, and the nested block references that
+// contain the entity.
 #pragma once
 
 #include "DbObjectId.h"
@@ -16,7 +16,7 @@ public:
   KvDbFullSubentPath(const KvArray<KvDbStub*>& path, const KvDbSubentId& id) : KvDbBaseFullSubentPath(path, id) {}
   KvDbFullSubentPath(const KvDbObjectIdArray& path, const KvDbSubentId& id);
 
-  const KvDbObjectIdArray& objectIds() const; // the outermost container first, the entity last
+  const KvDbObjectIdArray& objectIds() const; // from the outermost block reference to the entity
   KvDbObjectIdArray& objectIds();
   void objectIds(KvDbObjectIdArray& path) const { path = objectIds(); }
 };

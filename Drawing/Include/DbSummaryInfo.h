@@ -1,5 +1,5 @@
-// KvDbDatabaseSummaryInfo: what a drawing says about itself, as eight texts and a list of own properties. The drawing's
-// own is never changed in place:
+// KvDbDatabaseSummaryInfo: the properties of a drawing as a document: eight texts such as title and author, and a list
+// of custom properties. To change them, get a copy and put it back:
 //
 //   const KvDbDatabaseSummaryInfoPtr info = kvdbGetSummaryInfo(database);
 //   info->setText1(L"Ground floor");
@@ -33,25 +33,29 @@ public:
   KV_SUMMARY_TEXT(7) // revision
   KV_SUMMARY_TEXT(8) // hyperlink base
 #undef KV_SUMMARY_TEXT
-  const Texts& texts() const { return m_texts; } // all of them in this order, as files have them
+  const Texts& texts() const { return m_texts; } // all eight in this order, which is that of the files
   Texts& texts() { return m_texts; }
 
-  // --- own properties, in the order they were added. Keys may repeat; a key means the first with it, whatever its case
+  // --- custom properties, in the order in which they were added. Several can have the same key; functions with a key
+  // use the first one that matches, case-insensitively.
   int numCustomProperties() const { return static_cast<int>(m_properties.size()); }
   void addCustomProperty(const KvString& key, const KvString& value);
-  bool getCustomProperty(const KvString& key, KvString& value) const; // false: there is none, and the value is empty
-  void setCustomProperty(const KvString& key, const KvString& value); // adds it when there is none
-  bool deleteCustomProperty(const KvString& key);                     // false: there is none
-  void getCustomPropertyAt(int index, KvString& key, KvString& value) const; // KvError_InvalidIndex, as the next
+  bool getCustomProperty(const KvString& key, KvString& value) const; // returns false and an empty value if not found
+  void setCustomProperty(const KvString& key, const KvString& value); // adds the property if not found
+  bool deleteCustomProperty(const KvString& key);                     // returns false if not found
+  // These two throw KvError_InvalidIndex if there is no property at the index.
+  void getCustomPropertyAt(int index, KvString& key, KvString& value) const;
   void deleteCustomPropertyAt(int index);
-  // The list grows to the index, by empty properties; KvError_InvalidIndex for a negative one.
+  // Extends the list with empty properties if necessary. Throws KvError_InvalidIndex if the index is negative.
   void setCustomPropertyAt(int index, const KvString& key, const KvString& value);
 
-  // --- the drawing that it is put into; not held
+  // --- the drawing to which kvdbPutSummaryInfo applies the properties; this object does not keep it alive
   KvDbDatabase* database() const { return m_pDatabase; }
   void setDatabase(KvDbDatabase* database) { m_pDatabase = database; }
 
-  void copyFrom(const KvRxObject* source) override; // all but the drawing; KvError_NotThatKindOfClass
+  // Copies everything but the drawing. Throws eNullObject if `source` is null, and KvError_NotThatKindOfClass if it is
+  // not a KvDbDatabaseSummaryInfo.
+  void copyFrom(const KvRxObject* source) override;
 
 private:
   struct Property {
@@ -66,5 +70,8 @@ private:
 };
 using KvDbDatabaseSummaryInfoPtr = KvSmartPtr<KvDbDatabaseSummaryInfo>;
 
-KvDbDatabaseSummaryInfoPtr kvdbGetSummaryInfo(KvDbDatabase* database); // a copy; eNullObject
-void kvdbPutSummaryInfo(const KvDbDatabaseSummaryInfo* info);          // undoable; eNullObject, eNoDatabase
+// Returns a copy of the drawing's properties. Throws eNullObject if `database` is null.
+KvDbDatabaseSummaryInfoPtr kvdbGetSummaryInfo(KvDbDatabase* database);
+// Sets the properties of info->database(). This can be undone. Throws eNullObject if `info` is null, and eNoDatabase if
+// it has no database.
+void kvdbPutSummaryInfo(const KvDbDatabaseSummaryInfo* info);

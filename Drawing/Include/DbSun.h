@@ -1,4 +1,4 @@
-// KvDbSun: the daylight of a view or viewport, which owns it (setSun). The class belongs to the entity module.
+// KvDbSun: the sunlight of a view or viewport, which owns it (setSun). The class is implemented in the entity module.
 #pragma once
 
 #include "CmColor.h"
@@ -9,7 +9,7 @@ class KvDbSun : public KvDbObject {
 public:
   KV_DB_DECLARE_OBJECT(KvDbSun, KvDbSunImpl);
 
-  // --- its light
+  // --- light
   bool isOn() const;
   void setOn(bool on);
   KvCmColor sunColor() const;
@@ -17,16 +17,16 @@ public:
   double intensity() const;
   void setIntensity(double intensity);
 
-  // --- where it stands: at this local time, at the place of the drawing
+  // --- local time, which determines the position of the sun at the geographic location of the drawing
   KvDbDate dateTime() const;
   void setDateTime(const KvDbDate& moment);
   bool isDayLightSavingsOn() const;
   void setDayLightSavingsOn(bool on);
 
-  // --- its shadows
+  // --- shadows
   struct Shadows {
     bool areOn = true;
-    KvInt32 type = 0; // 0 traced, 1 from a map
+    KvInt32 type = 0; // 0 ray-traced, 1 shadow map
     KvInt16 mapSize = 256;
     KvUInt8 softness = 1;
     bool operator==(const Shadows&) const = default;

@@ -1,4 +1,4 @@
-// KvDbSymUtil: names of records, and the way from a name to its record.
+// KvDbSymUtil: finds symbol table records by name, and validates and repairs their names.
 #pragma once
 
 #include "DbNames.h"
@@ -6,20 +6,24 @@
 
 namespace KvDbSymUtil {
 
-// --- from id to name and back. Without a drawing, or without a living record of that name, the id is null
-KvString getSymbolName(const KvDbObjectId& id); // also of an erased record; empty for everything that is no record
+// --- finding names and records. The functions return a null id if the database is null or has no record of this name
+// that is not erased.
+KvString getSymbolName(const KvDbObjectId& id); // also works for erased records; empty if it is not a table record
 KvDbObjectId getBlockId(const KvString& name, const KvDbDatabase* database);
 KvDbObjectId getLayerId(const KvString& name, const KvDbDatabase* database);
-KvDbObjectId getLayerId(KvDbDatabase* database, const KvString& name); // makes it; null for the name "."
+// Creates the layer if it does not exist. Returns null for the name ".". Throws eInvalidName or eEmptyName if the name
+// is not valid.
+KvDbObjectId getLayerId(KvDbDatabase* database, const KvString& name);
 KvDbObjectId getLinetypeId(const KvString& name, const KvDbDatabase* database);
 KvDbObjectId getTextStyleId(const KvString& name, const KvDbDatabase* database);
-KvDbObjectId textStyleStandardId(const KvDbDatabase* database); // of the one named "Standard"
+KvDbObjectId textStyleStandardId(const KvDbDatabase* database); // "Standard"
 KvDbObjectId getDimStyleId(const KvString& name, const KvDbDatabase* database);
-KvDbObjectId dimStyleStandardId(const KvDbDatabase* database);   // of the one that is standard for its MEASUREMENT
-KvDbObjectId MLineStyleStandardId(const KvDbDatabase* database); // of "Standard"; throws when there is no style at all
+KvDbObjectId dimStyleStandardId(const KvDbDatabase* database); // the standard style for its MEASUREMENT
+// The multiline style "Standard". Throws eNotAvailable if the drawing has no multiline styles.
+KvDbObjectId MLineStyleStandardId(const KvDbDatabase* database);
 KvDbObjectId getRegAppId(const KvString& name, const KvDbDatabase* database);
 
-// --- names of records that drawings have from the start
+// --- names of records that every new drawing contains
 constexpr const KvConstString& layerZeroName() { return layerZeroNameStr; }
 constexpr const KvConstString& linetypeByBlockName() { return byBlockNameStr; }
 constexpr const KvConstString& linetypeByLayerName() { return byLayerNameStr; }
@@ -30,7 +34,7 @@ constexpr const KvConstString& dimStyleStandardName(KvDb::MeasurementValue measu
 }
 constexpr const KvConstString& layerDefpointsName() { return layerDefpointsNameStr; }
 constexpr const KvConstString& plotStyleNormalName() { return plotStyleNormalNameStr; }
-const KvConstString& detailViewStyleStandardName(const KvDbDatabase* database); // by its measurement
+const KvConstString& detailViewStyleStandardName(const KvDbDatabase* database); // depends on its MEASUREMENT
 inline const KvConstString& sectionViewStyleStandardName(const KvDbDatabase* database) {
   return detailViewStyleStandardName(database);
 }
@@ -43,22 +47,23 @@ constexpr const KvConstString& blockPaperSpaceName(KvDb::DwgVersion version = Kv
 }
 bool isViewportActiveName(const KvString& name);
 
-// --- which names records may have: eOk or eInvalidInput. "Pre-extended" are the rules of drawings with short names. A
-// vertical bar stands between the name of an external reference and that of its record. The length is not checked
+// --- validation. Returns eInvalidInput if the name is empty or contains invalid characters; the length is not checked.
+// The "pre-extended" rules are those of old drawings with short names. In records that depend on an external reference,
+// a vertical bar separates the name of the reference from that of the record.
 KvResult validateSymbolName(const KvString& name, const KvDbDatabase* database, bool allowVerticalBar);
 KvResult validatePreExtendedSymbolName(const KvString& name, const KvDbDatabase* database, bool allowVerticalBar);
 
-// --- a valid name made of any other: what is not allowed gives place to `replacement`, and blanks at the ends go. With
-// `insertPrefix` and a drawing it begins with a text and a number of its own. eEmptyName when nothing is left;
-// eInvalidInput for an empty old name and a replacement that is not allowed itself
+// --- repair. Replaces invalid characters by `replacement`, and removes spaces at both ends. A valid name is not
+// changed. If `insertPrefix` is true and `database` is not null, a repaired name gets a prefix with a unique number.
+// Returns eEmptyName if nothing remains, and eInvalidInput if the old name is empty or `replacement` is itself invalid.
 KvResult repairSymbolName(KvString& newName, const KvString& oldName, const KvDbDatabase* database,
                           bool allowVerticalBar, KvChar replacement, bool insertPrefix);
-// At most 31 characters; eNameTooLong when the old name had more.
+// Also shortens the name to 31 characters, and then returns eNameTooLong if the old name was longer.
 KvResult repairPreExtendedSymbolName(KvString& newName, const KvString& oldName, const KvDbDatabase* database,
                                      bool allowVerticalBar, KvChar replacement, bool insertPrefix);
 
-// The longest names in characters, and in bytes as files may need them. Answers `compatibilityMode`, true for short
-// names.
+// Returns the maximum length of a name in characters, and its maximum size in bytes in a file. The return value is true
+// if compatibilityMode is true or extendedNames is false.
 bool getMaxSymbolNameLength(KvUInt32& maxLength, KvUInt32& maxSize, bool compatibilityMode, bool extendedNames);
 
 } // namespace KvDbSymUtil

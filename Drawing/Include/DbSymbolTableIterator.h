@@ -1,9 +1,9 @@
-// KvDbSymbolTableIterator: walks the records of a symbol table in the order in which they were added, and keeps the
-// table open:
+// KvDbSymbolTableIterator: iterates over the records of a symbol table in the order in which they were added, and keeps
+// the table open:
 //
 //   for (KvDbSymbolTableIteratorPtr it = table->newIterator(); !it->done(); it->step()) use(it->getRecord());
 //
-// KvDbRecordCollectionView and KvDbRecordIdCollectionView, the same for range-based loops.
+// KvDbRecordCollectionView and KvDbRecordIdCollectionView do the same for range-based loops.
 #pragma once
 
 #include "DbObjectId.h"
@@ -21,28 +21,28 @@ public:
 
   virtual void start(bool atBeginning = true, bool skipDeleted = true);
   virtual bool done() const;
-  // Towards the last record or the first; true while one is current after the step. From behind the end it leads back
-  // to the record there.
+  // Moves to the next or, if `forward` is false, to the previous record. Returns false if there is none; a step in the
+  // other direction then returns to the last or first record.
   virtual bool step(bool forward = true, bool skipDeleted = true);
   bool seek(const KvDbSymbolTableRecord* record);
-  // erased ones too; false, and the place is as it was, when it is not in the table
+  // Moves to the given record, which may be erased. Returns false, and does not move, if it is not in the table.
   virtual bool seek(const KvDbObjectId& id);
 
-  // --- the current record; KvError_InvalidIndex when there is none
-  virtual KvDbObjectId getRecordId() const; // null where a record was removed
-  // null: refused
+  // --- the current record. These functions throw KvError_InvalidIndex if done.
+  virtual KvDbObjectId getRecordId() const; // null if the record at this position has been removed from the table
+  // Returns null if the record cannot be opened in this mode.
   KvDbSymbolTableRecordPtr getRecord(KvDb::OpenMode mode = KvDb::kForRead, bool openErasedRecord = false) const;
 
 private:
   void skipErased(int direction);
   KvSmartPtr<KvDbSymbolTable> m_pTable;
-  KvInt64 m_position = 0; // in the table's list; records that have places of their own stand before 0
+  KvInt64 m_position = 0; // index in the table's list; negative for the records that precede the list
   bool m_skipsErased = true;
 };
 
 using KvDbSymbolTableIteratorPtr = KvSmartPtr<KvDbSymbolTableIterator>;
 
-// One loop only: its iterators share their place. Erased records are skipped.
+// A view for one range-based loop, as its iterators share one position. Erased records are skipped.
 template<class Entry> class KvDbTableView {
 public:
   explicit KvDbTableView(const KvDbSymbolTableIteratorPtr& it) : m_it(it) {}

@@ -1,5 +1,5 @@
-// KvDbSymbolTableRecord: a named record of a symbol table. Its name may be any while it is in no table; in one it is
-// unique among the living records, without regard to case.
+// KvDbSymbolTableRecord: base class of the named records of symbol tables. Within a table, the names of the records
+// that are not erased are unique, ignoring case.
 #pragma once
 
 #include "DbObject.h"
@@ -9,14 +9,14 @@ public:
   KV_DB_DECLARE_OBJECT(KvDbSymbolTableRecord, KvDbSymbolTableRecordImpl);
 
   virtual KvString getName() const;
-  // The name is unchanged when it throws: eInvalidName for characters that names may not have, eEmptyName for a record
-  // in a table, KvError_DuplicateRecordName when another living record of the table has it. "\U+XXXX" stands for a
-  // character.
+  // Sets the name, in which "\U+XXXX" represents the character with this hexadecimal code. The name is unchanged if the
+  // function throws: eInvalidName if it contains invalid characters, eEmptyName if it is empty and the record is in a
+  // table, and KvError_DuplicateRecordName if another record of the table has this name and is not erased.
   virtual void setName(const KvString& name);
 
-  // --- records that come from the drawing behind an external reference
-  bool isDependent() const;
-  bool isResolved() const; // that drawing is loaded
+  // --- external references (xrefs)
+  bool isDependent() const; // true if the record comes from the drawing of an xref
+  bool isResolved() const;  // true if that drawing is loaded
 
   void appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap) override;
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
@@ -26,7 +26,7 @@ public:
   void dxfOutFields_R12(KvDbDxfFiler* filer) const override;
 
 protected:
-  // eDuplicateRecordName: a living record has the name of the one to come back
+  // Returns eDuplicateRecordName when unerasing if the name is now used by another record.
   KvResult subErase(bool erasing) override;
   void subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) override;
   KvDbObjectPtr subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const override;

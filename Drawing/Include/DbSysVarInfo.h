@@ -1,31 +1,33 @@
-// KvSysVarInfo: what stands behind the name of a system variable. The entries of all variables are in one dictionary of
-// the system registry, which is how a settings window lists them and shows their values as users know them:
+// KvSysVarInfo: access to a system variable by its name. The entries of all variables are in one dictionary of the
+// system registry. A settings dialog, for example, can list them and show their values as users know them:
 //
 //   const KvSmartPtr<KvRxDictionary> variables = kvrxSysRegistry()->getAt(KVDB_SYSVARDICT);
 //   const KvSysVarInfoPtr layer = KvSysVarInfo::of(variables->getAt(L"CLAYER"));
 //   const KvResBufPtr value = KvResBuf::newRb(KvResBuf::kRtString, L"Walls");
-//   layer->hook(drawing, value, KvSysVarInfo::kInward);   // now the layer's handle
+//   layer->hook(drawing, value, KvSysVarInfo::kInward);   // converts the name to the layer's handle
 //   layer->setter(drawing, value);
 #pragma once
 
 #include "KvRxDictionary.h"
 #include "ResBuf.h"
 
-inline constexpr KvChar KVDB_SYSVARDICT[] = L"KVDB_SYSVARDICT"; // keys in upper case; holds nothing but entries
-inline constexpr KvChar KVDB_SETVARDICT[] = L"KVDB_SETVARDICT"; // empty, for other modules
+inline constexpr KvChar KVDB_SYSVARDICT[] = L"KVDB_SYSVARDICT"; // contains KvSysVarInfo only; keys in upper case
+inline constexpr KvChar KVDB_SETVARDICT[] = L"KVDB_SETVARDICT"; // initially empty; for use by other modules
 
 class KvSysVarInfo : public KvRxObject {
 public:
-  static KvSmartPtr<KvSysVarInfo> of(KvRxObject* entry) { return dynamic_cast<KvSysVarInfo*>(entry); } // or null
+  static KvSmartPtr<KvSysVarInfo> of(KvRxObject* entry) { return dynamic_cast<KvSysVarInfo*>(entry); }
 
-  // As getSysVar and setSysVar of the drawing. Without one the getter answers null and the setter does nothing.
+  // Equivalent to KvDbDatabase::getSysVar and setSysVar. If `database` is null, the getter returns null and the setter
+  // does nothing.
   KvResBufPtr (*getter)(const KvDbDatabase* database) = nullptr;
-  void (*setter)(KvDbDatabase* database, const KvResBuf* value) = nullptr; // null: it can only be read
+  void (*setter)(KvDbDatabase* database, const KvResBuf* value) = nullptr; // null if the variable is read-only
 
-  // Rewrites a value from the form that getter and setter use to one that users read, and back: a 16-bit number for a
-  // switch or a byte, a text for an object, a colour, a code page or a character. Null where the two are the same.
-  // It takes back whatever it writes; when it throws (eInvalidInput for a name that is unknown) the value is as it was.
-  // What it has to make first, an arrowhead say, is neither undone nor the end of redo.
+  // Converts a value in place from the form that getter and setter use to the form that users see (kOutward), or back
+  // (kInward). For users, a switch or a byte is a 16-bit integer; an object, a colour, a code page or a character is a
+  // string. Null if both forms are the same. Every result of kOutward is accepted by kInward. If the function throws,
+  // for example eInvalidInput for an unknown name, the value is unchanged. Objects that the conversion has to create,
+  // such as the block of an arrowhead, are not recorded for undo and do not clear the redo history.
   enum Direction : int { kOutward = 0, kInward = 1 };
   using Hook = void (*)(KvDbDatabase* database, KvResBuf* value, int direction);
   Hook hook = nullptr;

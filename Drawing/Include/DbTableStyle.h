@@ -1,6 +1,6 @@
-// KvDbTableStyle: a style of tables, known by its name; CTABLESTYLE names the current one. The class belongs to the
-// entity module. One that was made here has no form in files: a save leaves it out. One out of a file is
-// kept unread (DbProxyObject.h).
+// KvDbTableStyle: a named style for tables. CTABLESTYLE refers to the current one. The class is implemented in the
+// entity module. The data of a style that was read from a file are kept without being interpreted (see
+// DbProxyObject.h). A style that was created by this library cannot be written to files; saving omits it.
 #pragma once
 
 #include "DbObject.h"
@@ -9,9 +9,9 @@ class KvDbTableStyle : public KvDbObject {
 public:
   KV_DB_DECLARE_OBJECT(KvDbTableStyle, KvDbTableStyleImpl);
 
-  KvString name() const;                            // its key in the dictionary; empty outside one
-  KvString description() const;                     // empty for one out of a file
-  void setDescription(const KvString& description); // eNotApplicable for one out of a file
+  KvString name() const;                            // its key in the dictionary that owns it; empty if there is none
+  KvString description() const;                     // empty if the style was read from a file
+  void setDescription(const KvString& description); // throws eNotApplicable if it was read from a file
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
