@@ -1,13 +1,13 @@
-// KvDbText: one line of text. It stands on its position, or is justified at its alignment point:
+// KvDbText: a single line of text. It begins at its position or, if it is justified, is placed by its alignment point:
 //
 //   KvDbTextPtr title = KvDbText::createObject();
 //   title->setTextString(L"Ground floor");
 //   title->setHorizontalMode(KvDb::kTextCenter);
 //   title->setAlignmentPoint({100, 20, 0});
 //
-// What follows from the justification is kept up to date: the position, or for a text between its two points the
-// rotation with the height or the width factor. Virtual operations are those that the database itself calls, which
-// knows this class only by its declaration.
+// The values that follow from the justification are updated automatically: the position or, for kTextAligned and
+// kTextFit, the rotation and the height or width factor. The class is implemented in the entity module; the functions
+// that the core module calls are therefore virtual.
 #pragma once
 
 #include "DbPlanarEntity.h"
@@ -17,37 +17,40 @@ enum TextHorzMode : int {
   kTextLeft = 0,
   kTextCenter = 1,
   kTextRight = 2,
-  kTextAligned = 3, // from the position to the alignment point, as high as that makes it
-  kTextMiddle = 4,  // the middle of its strokes, both ways
-  kTextFit = 5      // from the position to the alignment point, at its own height
+  kTextAligned = 3, // from the position to the alignment point; adjusts the height
+  kTextMiddle = 4,  // centred horizontally and vertically on its extents
+  kTextFit = 5      // from the position to the alignment point; adjusts the width factor
 };
-enum TextVertMode : int { kTextBase = 0, kTextBottom = 1, kTextVertMiddle = 2, kTextTop = 3 }; // for the first three
+// Applies to kTextLeft, kTextCenter and kTextRight only.
+enum TextVertMode : int { kTextBase = 0, kTextBottom = 1, kTextVertMiddle = 2, kTextTop = 3 };
 } // namespace KvDb
 
 class KvDbText : public KvDbPlanarEntity {
 public:
   KV_DB_DECLARE_OBJECT(KvDbText, KvDbTextImpl);
 
-  // --- what it says and how it looks
-  KvString textString() const; // may hold control sequences such as %%d (KvTextIterator.h)
+  // --- text and appearance
+  KvString textString() const; // may contain control sequences such as %%d (see KvTextIterator.h)
   virtual void setTextString(const KvString& text);
-  // Unless they were set, setDatabaseDefaults gives it the current style, and its height or else TEXTSIZE. Until then
-  // the style is "Standard". One of another drawing throws eDifferentDatabase; what is no text style, eWrongClass.
-  KvDbObjectId textStyle() const;
+  KvDbObjectId textStyle() const; // "Standard" if not set
+  // Throws eDifferentDatabase if the style is in another drawing, and eWrongClass if it is not a text style. If the
+  // style has not been set, setDatabaseDefaults selects the current one. If the height has not been set, it becomes
+  // that of the style, or TEXTSIZE if the style has no fixed height.
   virtual void setTextStyle(KvDbObjectId style);
-  double height() const; // of capitals
+  double height() const; // height of capital letters
   virtual void setHeight(double height);
   double widthFactor() const;
   void setWidthFactor(double factor);
-  double oblique() const; // above 0 it leans to the right
+  double oblique() const; // slant angle of the characters; positive leans to the right
   void setOblique(double angle);
-  bool isMirroredInX() const; // runs backwards
+  bool isMirroredInX() const; // backwards
   void setMirroredInX(bool isMirrored);
-  bool isMirroredInY() const; // stands on its head
+  bool isMirroredInY() const; // upside down
   void setMirroredInY(bool isMirrored);
 
-  // --- where it stands. Both points lie in one plane, that of the point which was set last: set the normal first.
-  KvGePoint3d position() const; // where the baseline begins
+  // --- placement. Both points lie in the plane of the text. Setting one of them moves this plane and thereby the other
+  // point; set the normal first.
+  KvGePoint3d position() const; // start of the baseline
   void setPosition(const KvGePoint3d& position);
   KvGePoint3d alignmentPoint() const;
   void setAlignmentPoint(const KvGePoint3d& point);
@@ -58,8 +61,8 @@ public:
   KvDb::TextVertMode verticalMode() const;
   void setVerticalMode(KvDb::TextVertMode mode);
 
-  // As transformBy, but height, width factor and slant follow a matrix that distorts. eNotUniform only when nothing of
-  // its plane but a line would be left.
+  // Like transformBy, but also accepts a matrix that distorts the text, and adapts height, width factor and slant.
+  // Returns eNotUniform only if the matrix would collapse the plane of the text.
   virtual KvResult distortBy(const KvGeMatrix3d& matrix);
 
 protected:

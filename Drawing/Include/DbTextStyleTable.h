@@ -1,5 +1,5 @@
-// KvDbTextStyleTable: the text styles of a drawing, and with them the shape files that it loads. A shape file is known
-// by its file: it needs no name, and several may have the same.
+// KvDbTextStyleTable: contains the text styles of a drawing and its shape files. A shape file is identified by its file
+// name: the record needs no name, and several shape files can have the same one.
 #pragma once
 
 #include "DbSymbolTable.h"
@@ -8,7 +8,7 @@
 class KvDbTextStyleTable : public KvDbSymbolTable {
 public:
   KV_DB_DECLARE_OBJECT(KvDbTextStyleTable, KvDbTextStyleTableImpl);
-  // KvError_DuplicateRecordName also for a shape file that is loaded already.
+  // Also throws KvError_DuplicateRecordName if the table already contains this shape file.
   KvDbObjectId add(KvDbSymbolTableRecord* record) override;
 };
 

@@ -1,5 +1,5 @@
-// KvDbTextStyleTableRecord: a named way to write text: its fonts, height, width and slant. Marked as a shape file it is
-// none, but loads the shapes that linetypes show.
+// KvDbTextStyleTableRecord: a text style: font, height, width and slant. If isShapeFile is true, the record is not a
+// text style but refers to a file with the shapes that linetypes use.
 #pragma once
 
 #include "DbSymbolTableRecord.h"
@@ -11,20 +11,20 @@ public:
   KV_DB_DECLARE_OBJECT(KvDbTextStyleTableRecord, KvDbTextStyleTableRecordImpl);
 
   // --- the font: a file such as "txt.shx", or a TrueType typeface
-  KvString fileName() const; // for a typeface the file that the host found for it, if any
+  KvString fileName() const; // for a typeface, the font file that the application found, if any
   void setFileName(const KvString& name);
-  KvString bigFontFileName() const; // of the characters of East Asia
+  KvString bigFontFileName() const; // font with the characters of East Asian languages
   void setBigFontFileName(const KvString& name);
-  // no typeface: a file
+  // `typeface` is empty if the style uses a font file.
   void font(KvString& typeface, bool& bold, bool& italic, int& charset, int& pitchAndFamily) const;
   void setFont(const KvString& typeface, bool bold, bool italic, int charset, int pitchAndFamily);
 
-  // --- the writing
-  double textSize() const; // 0: each text has its own
+  // --- text properties
+  double textSize() const; // 0: no fixed height
   void setTextSize(double size);
-  double priorSize() const;       // the height last used, which the next text gets; TEXTSIZE follows it
-  void setPriorSize(double size); // eInvalidInput for 0 and less
-  double xScale() const;          // width of the characters, 1 for that of the font
+  double priorSize() const;       // the last height used; becomes TEXTSIZE when the style is made current
+  void setPriorSize(double size); // throws eInvalidInput unless positive
+  double xScale() const;          // width factor
   void setXScale(double scale);
   double obliquingAngle() const; // radians
   void setObliquingAngle(double angle);
@@ -44,18 +44,18 @@ public:
   void dxfOutFields(KvDbDxfFiler* filer) const override;
   KvResult dxfInFields_R12(KvDbDxfFiler* filer) override;
   void dxfOutFields_R12(KvDbDxfFiler* filer) const override;
-  void setXData(const KvResBuf* list) override; // that of "ACAD" holds the typeface
+  void setXData(const KvResBuf* list) override; // the data of "ACAD" contain the typeface
 
 protected:
   KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override;
   void subClose() override;
-  KvResult subErase(bool erasing) override; // eCannotBeErased for the standard style and the current one
+  KvResult subErase(bool erasing) override; // returns eCannotBeErased for the styles "Standard" and TEXTSTYLE
 };
 
 using KvDbTextStyleTableRecordPtr = KvSmartPtr<KvDbTextStyleTableRecord>;
 
-// The style as the graphics system takes it, with its fonts loaded and its name. Without a record, or for an id that is
-// none, it is the default style; the form with an id and a style leaves that as it is.
+// Convert a text style for the graphics system, and load its fonts. If there is no text style record, the functions
+// with a `style` parameter keep its values, and the others return the default style.
 void giFromDbTextStyle(const KvDbTextStyleTableRecord* record, KvGiTextStyle& style);
 void giFromDbTextStyle(KvDbObjectId id, KvGiTextStyle& style);
 KvGiTextStyle giTextStyleFromDb(const KvDbTextStyleTableRecord* record);

@@ -1,5 +1,5 @@
-// KvTraceStorage: bytes that travel with a drawing, unread by the library, and whether they were changed since it was
-// loaded.
+// KvTraceStorage: binary data that are stored with a drawing and not interpreted by the library, and a flag that is set
+// if they have changed since loading.
 #pragma once
 
 #include "KvBinaryData.h"
@@ -14,9 +14,10 @@ public:
     m_data = data;
     m_isModified = true;
   }
-  // the content of the file, nothing for an empty path; throws what openFile does
+  // Sets the data to the content of a file, or clears them if the path is empty. Throws if the file cannot be read, and
+  // eInvalidInput if it is larger than 2 GB.
   void setTraceStorageData(const KvString& path);
-  void onDrawingLoading(const KvBinaryData& data) { // for the reader of drawings
+  void onDrawingLoading(const KvBinaryData& data) { // called when a drawing is loaded
     m_data = data;
     m_isModified = false;
   }

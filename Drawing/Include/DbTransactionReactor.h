@@ -1,6 +1,7 @@
-// KvDbTransactionReactor: follows the transactions of one database. Added twice, it hears each event twice. A
-// transaction that is not to end may be aborted in transactionAboutToEnd and endCalledOnOutermostTransaction; from then
-// on it cannot be stopped.
+// KvDbTransactionReactor: is notified of the transactions of a database (KvDbDatabase::addTransactionReactor). If it is
+// added twice, it receives each notification twice. To prevent a transaction from being committed, abort it in
+// transactionAboutToEnd or endCalledOnOutermostTransaction; later notifications are too late. DbDatabaseEvents.def
+// lists the callbacks.
 #pragma once
 
 #include "KvRxDefs.h"

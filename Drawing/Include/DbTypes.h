@@ -1,16 +1,17 @@
-// Enumerations that the whole database speaks. Their numbers are stored in drawings or compared as numbers.
+// Enumerations that are used throughout the database. Their values are stored in files or compared numerically, and
+// must not be changed.
 #pragma once
 
 #include "KvTypes.h"
 #include "KvViewModes.h"
 
-class KvDbDate; // a moment in a drawing's header
+class KvDbDate; // date and time
 
 namespace KvDb {
 
 enum OpenMode : int { kNotOpen = -1, kForRead = 0, kForWrite = 1, kForNotify = 2 };
 
-// File format versions, oldest first. The number in a name is that of the release's format code.
+// File format versions, oldest first, with the version codes that files begin with.
 enum DwgVersion : int {
   vAC12 = 16, // AC1009
   vAC13 = 19, // AC1012
@@ -27,7 +28,7 @@ enum DwgVersion : int {
 enum MaintReleaseVer : int { kMRelease0 = 0, kMReleaseCurrent = 55 };
 
 enum TextFileEncoding : int {
-  kTextFileEncodingDefault = 0, // read by its byte-order mark, or as its bytes suggest
+  kTextFileEncodingDefault = 0, // detected by the byte-order mark or the content
   kTextFileEncodingANSI = 1,
   kTextFileEncodingUTF8 = 11,
   kTextFileEncodingUTF16 = 21,
@@ -47,8 +48,8 @@ enum MultiThreadedMode : int { kSTMode = 0, kMTLoading = 1, kMTRendering = 2 };
 
 enum MeasurementValue : int { kEnglish = 0, kMetric = 1 };
 
-// Values of header variables. Files may hold numbers that are not named here.
-enum LineWeight : int { kLineWeightByLayer = -1, kLineWeightByBlock = -2, kLineWeightDefault = -3 }; // else 1/100 mm
+// Values of header variables. Files may contain values that are not listed here.
+enum LineWeight : int { kLineWeightByLayer = -1, kLineWeightByBlock = -2, kLineWeightDefault = -3 }; // or 1/100 mm
 enum EndCaps : int {};                                                                               // 0 to 3
 enum JoinStyle : int {};                                                                             // 0 to 3
 enum UnitsValue : int {
@@ -73,7 +74,7 @@ enum DuplicateRecordCloning : int {
   kDrcReplace = 2,
   kDrcXrefMangleName = 3,
   kDrcMangleName = 4,
-  kDrcPlainName = 5 // without what the two before have put in front
+  kDrcPlainName = 5 // removes the prefix that the two rules above add
 };
 
 } // namespace KvDb

@@ -1,5 +1,5 @@
-// The named user coordinate systems of a drawing. A view or viewport takes one over with setUcs(id); UCSBASE names the
-// one from which the six orthographic systems are derived.
+// The named user coordinate systems (UCS) of a drawing. Views and viewports adopt one with setUcs(id). UCSBASE refers
+// to the one from which the six orthographic systems are derived.
 #pragma once
 
 #include "DbSymbolTable.h"
@@ -15,7 +15,8 @@ class KvDbUCSTableRecord : public KvDbSymbolTableRecord {
 public:
   KV_DB_DECLARE_OBJECT(KvDbUCSTableRecord, KvDbUCSTableRecordImpl);
 
-  // --- the system. Axes get length 1; that they are perpendicular is asked only when it is used.
+  // --- origin and axes. The setters normalize the axes, but do not check that they are perpendicular; this is checked
+  // when the UCS is used.
   KvGePoint3d origin() const;
   void setOrigin(const KvGePoint3d& origin);
   KvGeVector3d xAxis() const;
@@ -23,14 +24,15 @@ public:
   KvGeVector3d yAxis() const;
   void setYAxis(const KvGeVector3d& axis);
 
-  // --- where its orthographic systems begin: at origin(), unless a point is set. The origin of the world takes that
-  // point away again. eInvalidInput for a seventh.
+  // --- origins of the orthographic systems that are derived from this UCS. They are equal to origin() unless set.
+  // Setting the point (0, 0, 0) removes the value again. Throws eInvalidInput if six other views already have a value.
   KvGePoint3d ucsBaseOrigin(KvDb::OrthographicView view) const;
   void setUcsBaseOrigin(const KvGePoint3d& origin, KvDb::OrthographicView view);
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
-  KvResult dxfInFields(KvDbDxfFiler* filer) override; // a bag's faulty axes are repaired, and answered eInvalidInput
+  // If the filer is a list of values (kBagFiler) with invalid axes, repairs them and returns eInvalidInput.
+  KvResult dxfInFields(KvDbDxfFiler* filer) override;
   void dxfOutFields(KvDbDxfFiler* filer) const override;
   KvResult dxfInFields_R12(KvDbDxfFiler* filer) override;
   void dxfOutFields_R12(KvDbDxfFiler* filer) const override;

@@ -1,7 +1,7 @@
-// KvDbUndoController: keeps the finished undo steps of a drawing, each as one segment of bytes, in memory or in a file.
-// The host makes a new one at each call of KvDbHostAppServices::newUndoController, since a drawing has one for undo and
-// one for redo, and decides there how many steps it keeps; without one only the newest step can be undone. Segments
-// mean something to the running process only.
+// KvDbUndoController: stores the completed undo steps of a drawing, each as one segment of bytes, in memory or in a
+// file. Applications implement it and decide how many steps to keep. KvDbHostAppServices::newUndoController must return
+// a new one at each call, since a drawing uses one for undo and another one for redo. Without a controller, only the
+// last step can be undone. The segments are only valid in the process that created them.
 #pragma once
 
 #include "KvRxIterator.h"
@@ -11,16 +11,17 @@ class KvDbUndoController : public KvRxObject {
 public:
   enum Option : int { kDefault = 0, kBlockBegin = 1, kBlockEnd = 2, kMarker = 3 };
 
-  virtual void pushData(KvStreamBuf* stream, KvInt64 length,
-                        int option) = 0; // keeps the next `length` bytes as the newest segment
+  // Stores the next `length` bytes of the stream as the newest segment.
+  virtual void pushData(KvStreamBuf* stream, KvInt64 length, int option) = 0;
   virtual bool hasData() const = 0;
-  virtual int popData(
-      KvStreamBuf* stream) = 0; // writes the newest segment to the stream, forgets it and answers its option
-  virtual KvSmartPtr<KvRxIterator> newRecordIterator() const = 0; // a KvDbUndoControllerRecord each, newest first
+  // Writes the newest segment to the stream, removes it, and returns its option.
+  virtual int popData(KvStreamBuf* stream) = 0;
+  // Returns an iterator over KvDbUndoControllerRecord objects, one for each segment, newest first.
+  virtual KvSmartPtr<KvRxIterator> newRecordIterator() const = 0;
   virtual void clearData() = 0;
 };
 
 class KvDbUndoControllerRecord : public KvRxObject {
 public:
-  virtual int option() const = 0; // with which the segment was kept
+  virtual int option() const = 0; // the option that was passed to pushData
 };

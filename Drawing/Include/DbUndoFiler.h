@@ -1,5 +1,6 @@
-// KvDbUndoFiler: where objects write what undo needs. A partial record (KvDbObject::beginUndoRecord) is wrClass(the
-// changing class), a 16-bit code and the old values, which the class reads back in applyPartialUndo.
+// KvDbUndoFiler: the filer to which objects write their undo records. A partial undo record (see
+// KvDbObject::beginUndoRecord) consists of the class that makes the change (wrClass), a 16-bit code and the old values.
+// The class reads them in applyPartialUndo.
 #pragma once
 
 #include "DbDwgFiler.h"
@@ -14,12 +15,14 @@ public:
   virtual KvRxClass* rdClass() { return static_cast<KvRxClass*>(rdAddress()); }
 };
 
-// Difference undo, for the whole process: an object's record holds what changed instead of the whole object. It can be
-// switched at any time.
+// Difference undo: undo records contain only the changed bytes of an object instead of the whole object. The setting
+// applies to all drawings of the process and can be changed at any time.
 bool kvdbIsDiffUndoEnabled();
 void kvdbSetDiffUndoEnabled(bool enable);
-void kvdbDiscardChanges(
-    KvDbObject* object); // of an open object, since its first recorded change; nothing without difference undo
+// Restores an open object to the state that it had before it was changed. Does nothing unless difference undo is
+// enabled.
+void kvdbDiscardChanges(KvDbObject* object);
 
-// The keeper of the drawing's finished undo steps; null before the first one, and with a host that has none.
+// Returns the controller that stores the completed undo steps of the drawing. Returns null before the first step is
+// completed, while undo recording is disabled, and if the application provides no controller.
 const KvDbUndoController* kvdbGetUndoController(KvDbDatabase* database);
