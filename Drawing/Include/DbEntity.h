@@ -47,6 +47,7 @@ public:
 
   // --- all properties at once. With doSubents set, this and every setter below also change the entities that this one
   // owns, such as the attributes of a block reference.
+
   // Sets every property that was never set to the drawing's current setting, and makes the entity visible. Null stands
   // for the entity's own drawing. Throws eNoDatabase if it has none, and eDifferentDatabase if it belongs to another
   // drawing.
@@ -198,6 +199,7 @@ public:
   virtual KvResult getCompoundObjectTransform(KvGeMatrix3d& matrix) const;
 
   // --- graphics. Highlighting has no effect until a graphics system has drawn the entity.
+
   // Throws eInvalidInput if `part` has no object ids.
   virtual void highlight(bool on = true, const KvDbFullSubentPath* part = nullptr, bool highlightAll = false) const;
   void recordGraphicsModified(bool isModified = true);

@@ -1,12 +1,12 @@
-// KvDbIdMapping: what becomes of each object while objects are copied: the source's id, the copy's, and how the copy
-// came about. The caller of a copy brings one, and asks it afterwards:
+// KvDbIdMapping: records what happens to each object during a copy operation: the id of the original, the id of its
+// copy, and how the copy was made. Pass one to a copy operation and look up the copies afterwards:
 //
 //   KvDbIdMappingPtr copies = KvDbIdMapping::createObject();
 //   drawing->deepCloneObjects({door, handle}, drawing->getModelSpaceId(), *copies);
 //   KvDbIdPair pair(door);
 //   if (copies->lookup(pair)) use(pair.value());
 //
-// It holds neither the drawings nor their objects, and other copies do not disturb it.
+// A mapping keeps neither the drawings nor their objects alive.
 #pragma once
 
 #include "DbObjectId.h"
@@ -15,17 +15,17 @@
 class KvDbDatabase;
 
 namespace KvDb {
-enum DeepCloneType : int { // what the copying is for
+enum DeepCloneType : int { // purpose of the copy operation
   kDcBetweenBlocks = 0,
-  kDcIntoPieces = 1, // a reference is exploded
+  kDcIntoPieces = 1, // exploding a block reference
   kDcBinding = 3,
   kDcSymTableMerge = 4,
-  kDcMoving = 6, // refused: no object leaves its drawing
+  kDcMoving = 6, // not supported: wblockClone throws eNotApplicable
   kDcWblock = 7,
   kDcChosenObjects = 8,
   kDcBindingAsInserted = 9,
   kDcInserting = 10,
-  kDcIntoOtherDrawing = 11 // chosen objects
+  kDcIntoOtherDrawing = 11 // copying chosen objects into another drawing
 };
 }
 
@@ -36,10 +36,10 @@ public:
       : m_key(key), m_value(value), m_isCloned(isCloned), m_isOwnerXlated(isOwnerXlated), m_isPrimary(isPrimary) {}
 
   const KvDbObjectId& key() const { return m_key; }
-  const KvDbObjectId& value() const { return m_value; }  // null while there is none yet
-  bool isCloned() const { return m_isCloned; }           // false: the value was there before
-  bool isOwnerXlated() const { return m_isOwnerXlated; } // came with its owner, and stays with it
-  bool isPrimary() const { return m_isPrimary; }         // named by the caller
+  const KvDbObjectId& value() const { return m_value; }  // null if there is none yet
+  bool isCloned() const { return m_isCloned; }           // false if the value is an object that existed before
+  bool isOwnerXlated() const { return m_isOwnerXlated; } // the copy belongs to the copy of its original's owner
+  bool isPrimary() const { return m_isPrimary; } // requested by the caller, not copied along with another object
   void setKey(const KvDbObjectId& key) { m_key = key; }
   void setValue(const KvDbObjectId& value) { m_value = value; }
   void setCloned(bool on) { m_isCloned = on; }
@@ -54,12 +54,12 @@ private:
   bool m_isCloned = false, m_isOwnerXlated = false, m_isPrimary = false;
 };
 
-// Walks the pairs in the order in which their keys came. It must not outlive its mapping.
+// Iterates over the pairs in the order in which their keys were added. Must not outlive the mapping.
 class KvDbIdMappingIter : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbIdMappingIter);
   virtual void start() = 0;
-  virtual void getPair(KvDbIdPair& pair) = 0; // eOutOfRange at the end; as the next
+  virtual void getPair(KvDbIdPair& pair) = 0; // this and next() throw eOutOfRange at the end
   virtual void next() = 0;
   virtual bool done() const = 0;
 };
@@ -68,14 +68,14 @@ using KvDbIdMappingIterPtr = KvSmartPtr<KvDbIdMappingIter>;
 class KvDbIdMapping : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbIdMapping);
-  static KvSmartPtr<KvDbIdMapping> createObject(KvDb::DeepCloneType context); // without one: kDcChosenObjects
+  static KvSmartPtr<KvDbIdMapping> createObject(KvDb::DeepCloneType context); // without an argument: kDcChosenObjects
 
-  virtual void assign(const KvDbIdPair& pair) = 0; // in place of the key's pair, if any
-  // completes the pair of its key; false and unchanged when there is none
+  virtual void assign(const KvDbIdPair& pair) = 0; // replaces the pair with the same key, if there is one
+  // Fills in the pair for pair.key(). Returns false and leaves `pair` unchanged if there is none.
   virtual bool lookup(KvDbIdPair& pair) const = 0;
   virtual bool remove(const KvDbObjectId& key) = 0;
   virtual KvDbIdMappingIterPtr newIterator() = 0;
-  virtual KvDbDatabase* destDb() const = 0; // the source's until it is set
+  virtual KvDbDatabase* destDb() const = 0; // the source database until it is set
   virtual void setDestDb(KvDbDatabase* database) = 0;
   virtual KvDbDatabase* origDb() const = 0;
   virtual KvDbObjectId insertingXrefBlockId() const = 0;
@@ -84,12 +84,12 @@ public:
 };
 using KvDbIdMappingPtr = KvSmartPtr<KvDbIdMapping>;
 
-// The second half of a copy, for who has called deepClone or wblockClone himself: each copy joins its owner, taken
-// names are settled, and the ids of originals in the copies give way to those of their copies. Copies that have found
-// no place are gone afterwards, and what a copy has replaced is erased. eInvalidOwner when an owner cannot take one.
+// Completes a copy operation after calls of deepClone or wblockClone: adds each copy to its owner, resolves name
+// conflicts, and replaces ids of originals in the copies by those of their copies. Copies that were not needed are
+// deleted, and objects that were replaced by a copy are erased. Throws eInvalidOwner if an owner cannot hold a copy.
 void kvdbTranslateClonedIds(KvDbIdMapping& idMap);
 
 namespace KvDbClone {
-// The copies of the first block's entities that lie in the second are drawn in the order of their originals.
+// Sets the draw order of the copies in `destinationBlock` to that of their originals in `sourceBlock`.
 void updateSortentsTable(KvDbIdMapping& idMap, const KvDbObjectId& sourceBlock, const KvDbObjectId& destinationBlock);
 } // namespace KvDbClone

@@ -1,4 +1,4 @@
-// KvDbLayerTable: the layers of a drawing. Layer "0" is always among them.
+// KvDbLayerTable: the layers of a drawing. It always contains layer "0".
 #pragma once
 
 #include "DbLayerTableRecord.h"
@@ -8,11 +8,11 @@ class KvDbLayerTable : public KvDbSymbolTable {
 public:
   KV_DB_DECLARE_OBJECT(KvDbLayerTable, KvDbLayerTableImpl);
 
-  void generateUsageData(); // finds out what KvDbLayerTableRecord::isInUse answers; no change of the drawing
+  void generateUsageData(); // updates KvDbLayerTableRecord::isInUse; not a change of the drawing
 
-  // --- layers that nobody has looked at since they came (see KvDbLayerTableRecord::isReconciled)
+  // --- layers that the user has not yet accepted (see KvDbLayerTableRecord::isReconciled)
   bool hasUnreconciledLayers() const;
-  KvResult getUnreconciledLayers(KvDbObjectIdArray& ids) const; // replaces the list
+  KvResult getUnreconciledLayers(KvDbObjectIdArray& ids) const; // replaces the contents of `ids`
 };
 
 using KvDbLayerTablePtr = KvSmartPtr<KvDbLayerTable>;

@@ -1,12 +1,12 @@
-// KvDbLayerTableRecord: a layer, a named set of properties for all that lies on it: what an entity has "by layer" comes
-// from here. A viewport may show a layer in its own way; such overrides are kept with the layer.
+// KvDbLayerTableRecord: a layer, a named set of properties. Entities on the layer use them for every property that is
+// set to "by layer". The properties can be overridden for single viewports; the overrides are stored with the layer.
 //
 //   KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
 //   layer->setName(L"Walls");
 //   layer->setColorIndex(1);
 //   KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(layer);
 //
-// The layer "0" keeps its name and cannot be erased, and neither can the current layer.
+// Layer "0" cannot be renamed (eInvalidInput). Layer "0" and the current layer cannot be erased (eCannotBeErased).
 #pragma once
 
 #include "CmColor.h"
@@ -21,56 +21,61 @@ public:
   void setIsFrozen(bool frozen);
   bool isOff() const;
   void setIsOff(bool off);
-  bool VPDFLT() const; // frozen in viewports that are created from now on
+  bool VPDFLT() const; // whether it is frozen in new viewports
   void setVPDFLT(bool frozen);
   bool isLocked() const;
   void setIsLocked(bool locked);
-  bool isInUse() const;     // when KvDbLayerTable::generateUsageData last ran; true until then
-  bool isPlottable() const; // never true for the layer "Defpoints"
+  bool isInUse() const;     // as determined by KvDbLayerTable::generateUsageData; true before that
+  bool isPlottable() const; // always false for the layer "Defpoints"
   void setIsPlottable(bool plottable);
-  bool isHidden() const; // its name begins with '*'; the next one throws when the layer cannot be opened
-  static bool isHidden(const KvDbObjectId& id);
-  void setIsHidden(bool hidden); // renames it; throws as setName
-  bool isReconciled() const; // somebody has agreed to this layer of an external reference; the next one throws as above
-  static bool isReconciled(const KvDbObjectId& id);
+  bool isHidden() const;                            // true if the name begins with '*'
+  static bool isHidden(const KvDbObjectId& id);     // throws if the layer cannot be opened
+  void setIsHidden(bool hidden);                    // adds or removes the '*'; throws the same errors as setName
+  bool isReconciled() const;                        // whether the user has accepted this new layer
+  static bool isReconciled(const KvDbObjectId& id); // throws if the layer cannot be opened
   void setIsReconciled(bool reconciled);
 
-  // --- properties. A layer has a colour of its own: by layer, by block and indexes outside 1 to 255 are eInvalidInput.
-  KvCmColor color() const; // foreground in a new layer
+  // --- properties. The colour must be a true colour or an index from 1 to 255; setColor and setColorIndex throw
+  // eInvalidInput for others, including "by layer" and "by block".
+  KvCmColor color() const; // foreground for a new layer
   void setColor(const KvCmColor& color);
-  KvInt16 colorIndex() const; // of a true colour, the nearest
+  KvInt16 colorIndex() const; // the nearest index for a true colour
   void setColorIndex(KvInt16 index);
   KvDb::LineWeight lineWeight() const;
-  void setLineWeight(KvDb::LineWeight weight); // one that is not in the list becomes "by layer"
-  KvDbObjectId linetypeObjectId() const;       // "Continuous" while none is set
+  void setLineWeight(KvDb::LineWeight weight); // a value that is not in the enum becomes "by layer"
+  KvDbObjectId linetypeObjectId() const;       // "Continuous" until one is set
   void setLinetypeObjectId(const KvDbObjectId& id);
-  KvDbObjectId materialId() const; // the drawing's global material while none is set
+  KvDbObjectId materialId() const; // the drawing's global material until one is set
   void setMaterialId(const KvDbObjectId& id);
   KvCmTransparency transparency() const;
-  KvResult setTransparency(const KvCmTransparency& transparency); // eNoDatabase outside a drawing
+  // Returns eNoDatabase if the layer is not in a drawing.
+  KvResult setTransparency(const KvCmTransparency& transparency);
   KvString description() const;
-  void setDescription(const KvString& text); // eNoDatabase outside a drawing
+  void setDescription(const KvString& text); // throws eNoDatabase if the layer is not in a drawing
 
-  // --- plot style, by name. In drawings with colour-dependent ones the name tells the colour and cannot be set.
+  // --- plot style. If the drawing uses colour-dependent plot styles (PSTYLEMODE), the name follows from the colour and
+  // cannot be set.
   KvString plotStyleName() const;
-  KvDbObjectId plotStyleNameId() const; // the drawing's default while none is set
-  // eOk, or eKeyNotFound: the drawing had no such name, but now it has. eNoDatabase and eColorDependentMode change
-  // nothing.
+  KvDbObjectId plotStyleNameId() const; // the drawing's default until one is set
+  // Returns eOk, or eKeyNotFound if the name was new and has been added to the drawing; the plot style is set in both
+  // cases. Returns eNoDatabase or eColorDependentMode without setting it.
   KvResult setPlotStyleName(const KvString& name);
   void setPlotStyleName(const KvDbObjectId& id);
 
-  // --- the same in one viewport: its override, or what the layer has for all. Setting throws eInvalidInput for a
-  // viewport that is null or erased; a plot style given by its name is then set for the whole layer.
+  // --- properties in one viewport: the override if there is one, otherwise the property of the layer. The setters
+  // throw eInvalidInput if the viewport is null or erased, except that setPlotStyleName with a name then changes the
+  // layer itself.
   KvCmColor color(const KvDbObjectId& viewport, bool* isOverridden = nullptr) const;
   KvDbObjectId linetypeObjectId(const KvDbObjectId& viewport, bool* isOverridden = nullptr) const;
   KvDb::LineWeight lineWeight(const KvDbObjectId& viewport, bool* isOverridden = nullptr) const;
   KvString plotStyleName(const KvDbObjectId& viewport, bool* isOverridden = nullptr) const;
   KvDbObjectId plotStyleNameId(const KvDbObjectId& viewport, bool* isOverridden = nullptr) const;
   KvCmTransparency transparency(const KvDbObjectId& viewport, bool* isOverridden = nullptr) const;
-  void setColor(const KvCmColor& color, const KvDbObjectId& viewport); // without its names
+  void setColor(const KvCmColor& color, const KvDbObjectId& viewport); // does not store the names of the colour
   void setLinetypeObjectId(const KvDbObjectId& id, const KvDbObjectId& viewport);
   void setLineWeight(KvDb::LineWeight weight, const KvDbObjectId& viewport);
-  void setPlotStyleName(const KvString& name, const KvDbObjectId& viewport); // also a new name; eColorDependentMode
+  // Adds the name to the drawing if it is new. Throws eColorDependentMode if plot styles depend on colours.
+  void setPlotStyleName(const KvString& name, const KvDbObjectId& viewport);
   void setPlotStyleName(const KvDbObjectId& id, const KvDbObjectId& viewport);
   void setTransparency(const KvCmTransparency& transparency, const KvDbObjectId& viewport);
   void removeColorOverride(const KvDbObjectId& viewport);
@@ -78,8 +83,8 @@ public:
   void removeLineWeightOverride(const KvDbObjectId& viewport);
   void removePlotStyleOverride(const KvDbObjectId& viewport);
   void removeTransparencyOverride(const KvDbObjectId& viewport);
-  void removeViewportOverrides(const KvDbObjectId& viewport); // all of this viewport
-  void removeAllOverrides();                                  // of all viewports
+  void removeViewportOverrides(const KvDbObjectId& viewport); // all overrides in this viewport
+  void removeAllOverrides();                                  // all overrides in all viewports
   bool hasOverrides(const KvDbObjectId& viewport) const;
   bool hasAnyOverrides() const;
 
@@ -94,7 +99,7 @@ public:
 
 protected:
   KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override;
-  bool subWorldDraw(KvGiWorldDraw* draw) const override; // false: overrides make it differ from viewport to viewport
+  bool subWorldDraw(KvGiWorldDraw* draw) const override; // false if there are overrides: draw it for each viewport
   void subViewportDraw(KvGiViewportDraw* draw) const override;
   KvResult subErase(bool erasing) override;
 };

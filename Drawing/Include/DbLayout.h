@@ -1,9 +1,9 @@
-// KvDbLayout: a sheet of the drawing, or model space seen as one. It is a page setup with a name, a tab and a block of
-// its own; the viewports of a sheet lie in that block. The drawing creates, renames and deletes layouts, and has one
-// that is current:
+// KvDbLayout: a layout with its own paper space, or the layout of model space. It is a page setup with a name, a tab
+// and a block; the block of a paper-space layout contains its viewports. Layouts are created, renamed and deleted
+// through the database, and one of them is current:
 //
 //   KvDbLayoutPtr plan = drawing->createLayout(L"Plan").safeOpenObject();
-//   drawing->setCurrentLayout(L"Plan");        // the first visit sets its paper up
+//   drawing->setCurrentLayout(L"Plan");        // initialises the paper on the first call
 //   KvDbBlockTableRecordPtr paper = plan->getBlockTableRecordId().safeOpenObject(KvDb::kForWrite);
 #pragma once
 
@@ -20,25 +20,27 @@ public:
 
   // --- name and tab
   KvString getLayoutName() const;
-  // Its entry in the dictionary follows. eModelLayoutName; in a drawing also eBadLayoutName, for one of <>/\":;?*|,=`
-  // in it, and eLayoutNameInUse.
+  // Also renames its entry in the layout dictionary. Throws eModelLayoutName for the layout of model space. If the
+  // layout is in a drawing, throws eBadLayoutName if the name contains one of <>/\":;?*|,=` and eLayoutNameInUse if
+  // another layout has it.
   virtual void setLayoutName(const KvString& name);
   int getTabOrder() const;
-  virtual void setTabOrder(int order); // keeps 16 bits
+  virtual void setTabOrder(int order); // stored in 16 bits
   bool getTabSelected() const;
-  virtual void setTabSelected(bool selected); // in no file, and not undone
+  virtual void setTabSelected(bool selected); // not saved in files and not restored by undo
 
-  // --- its block
+  // --- block
   KvDbObjectId getBlockTableRecordId() const;
   virtual void setBlockTableRecordId(const KvDbObjectId& block);
-  // It gets the last tab, and a numbered name when its own is empty or taken; the block hears of it. Nothing has
-  // changed when it throws: eNoDatabase, eDifferentDatabase, or what opening the block throws.
+  // Adds the layout to the drawing as its last tab and links it with the block. An empty name or one in use is replaced
+  // by a numbered one. Throws eNoDatabase if `database` is null, eDifferentDatabase if the block is in another drawing,
+  // and an error if the block cannot be opened for write; nothing has changed then.
   virtual void addToLayoutDict(KvDbDatabase* database, KvDbObjectId block);
-  bool isInitialized() const; // it is the model's, or its block has an entity
-  bool isEmpty() const;       // there is nothing but the overall viewport
+  bool isInitialized() const; // true for model space and if the block has entities
+  bool isEmpty() const;       // true if the block has no entities except the overall viewport
 
-  // --- limits, extents and base point. Those of the model are the drawing's LIMMIN and so on, those of the sheet that
-  // holds paper space PLIMMIN and so on: their setters set the variable, and the layout follows it.
+  // --- limits, extents and base point. For the layout of model space these are the header variables LIMMIN and so on,
+  // and for the active paper-space layout PLIMMIN and so on; the setters change the variable.
   const KvGePoint2d& getLIMMIN() const;
   void setLIMMIN(const KvGePoint2d& corner);
   const KvGePoint2d& getLIMMAX() const;
@@ -52,26 +54,27 @@ public:
   bool getLIMCHECK() const;
   void setLIMCHECK(bool on);
   bool getPSLTSCALE() const;
-  void setPSLTSCALE(bool on); // nothing for the model
+  void setPSLTSCALE(bool on); // no effect for the layout of model space
 
-  // --- viewports. The first of a sheet is the overall one, which shows the paper; the others look at the model.
-  KvDbObjectIdArray getViewportArray() const;      // the living ones
-  KvDbObjectId overallVportId() const;             // null for the model, and before the first visit
-  KvDbObjectId activeViewportId() const;           // in which the user works; of the model its active tile
-  void setActiveViewportId(KvDbObjectId viewport); // eInvalidInput for one of another layout
-  bool annoAllVisible() const;                     // annotations are shown whatever their scales
-  void setAnnoAllVisible(bool on);                 // stays off outside a drawing
+  // --- viewports. The first viewport of a paper-space layout is the overall viewport, which shows the paper. The
+  // others show model space.
+  KvDbObjectIdArray getViewportArray() const;      // without erased viewports
+  KvDbObjectId overallVportId() const;             // null for model space and before the layout is initialised
+  KvDbObjectId activeViewportId() const;           // for model space the active model-space viewport
+  void setActiveViewportId(KvDbObjectId viewport); // throws eInvalidInput if it is in another layout
+  bool annoAllVisible() const;                     // whether annotative objects are shown at all scales
+  void setAnnoAllVisible(bool on);                 // cannot be switched on outside a drawing
 
-  // --- its picture: the bytes of a bitmap (see KvThumbnailImage), or a raster image. Null is none.
-  const void* thumbnailBitmap(unsigned long& size) const; // good until the picture changes
+  // --- preview image, as the bytes of a bitmap (see KvThumbnailImage) or as a raster image; null if there is none
+  const void* thumbnailBitmap(unsigned long& size) const; // valid until the image changes
   void setThumbnailBitmap(const void* data, unsigned long size);
   KvSmartPtr<KvGiRasterImage> getPreviewImage() const;
-  void setPreviewImage(const KvGiRasterImage* image); // eInvalidInput for one that no bitmap can hold
+  void setPreviewImage(const KvGiRasterImage* image); // throws eInvalidInput if it cannot be stored as a bitmap
 
-  // Of the floating viewports that are on; without floating ones, and for the model, the limits; else a usual paper.
-  // eInvalidExtents without a block.
+  // The extents of all floating viewports that are on. Without floating viewports, and for model space, the limits; if
+  // these are invalid, a standard paper size. Returns eInvalidExtents if the layout has no block.
   KvResult getGeomExtents(KvGeExtents3d& extents) const override;
-  // A copy gets a free name and the last tab; its block is none unless that was copied too.
+  // Gives the copy an unused name and the last tab. The copy has no block unless the block is copied too.
   void appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap) override;
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
@@ -84,8 +87,8 @@ protected:
 
 using KvDbLayoutPtr = KvSmartPtr<KvDbLayout>;
 
-// For a host that draws the paper of sheets in its own way; it attaches one to the class KvDbLayout. Each gets the four
-// corners of its rectangle, clockwise from the lower left, and answers whether it has drawn.
+// For applications that draw the paper of layouts themselves. Attach an object to the class KvDbLayout. Each function
+// gets the four corners of its rectangle, clockwise from the lower left, and returns true if it has drawn it.
 class KvDbLayoutPaperPE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbLayoutPaperPE);
@@ -94,16 +97,19 @@ public:
   virtual bool drawMargins(const KvDbLayout* layout, KvGiWorldDraw* draw, const KvGePoint3d* corners) = 0;
 };
 
-// --- the living viewports of a sheet as they are now: in the order of their numbers, and the last active one first
+// --- iterators over the viewports of a layout, without erased ones. The first goes by viewport number, the second from
+// the last activated viewport to the first.
 KvDbObjectIteratorPtr kvdbNewViewportsIterator(const KvDbLayout* layout);
 KvDbObjectIteratorPtr kvdbNewViewportsActivityIterator(const KvDbLayout* layout);
-void kvdbInvalidateLayoutViewports(const KvDbLayout* layout); // they are looked up in its block again
+void kvdbInvalidateLayoutViewports(const KvDbLayout* layout); // searches the block for its viewports again
 
-// A layout for a block that is there already; eBadLayoutName, and otherwise as addToLayoutDict.
+// Creates a layout for an existing block. Throws eBadLayoutName if the name contains a forbidden character; otherwise
+// the same errors as KvDbLayout::addToLayoutDict.
 KvDbLayoutPtr createLayout(KvDbDatabase* database, const KvString& name, KvDbObjectId block);
 
-// --- for who has read a drawing
-// Afterwards both spaces have a layout, each layout a block that knows it, and the tabs count from 0 without a gap.
+// --- functions for loaders
+// Repairs the layouts of a drawing that has been read: model space and the active paper space get a layout if they lack
+// one, layouts and blocks refer to each other, and tabs are numbered from 0 without gaps.
 void kvAdjustLayouts(KvDbDatabase* database);
-// The reactor by which layouts follow the drawing's variables. New drawings have it; one serves them all.
+// The reactor that copies changes of header variables to the layouts. All new drawings share one object.
 KvDbDatabaseReactor* dbLayoutUpdater();

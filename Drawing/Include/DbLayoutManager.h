@@ -1,5 +1,5 @@
-// KvDbLayoutManager: the layouts of any drawing of a host, and who listens to what becomes of them. The host services
-// have one; see KvDbDatabase for what its operations do and throw.
+// KvDbLayoutManager: access to the layouts of any drawing, and notifications about changes of layouts. The host
+// application services own one manager. The functions that KvDbDatabase has too return and throw the same as there.
 //
 //   struct Tabs : KvDbLayoutManagerReactor {
 //     void layoutSwitched(const KvString& name, const KvDbObjectId& layout) override;
@@ -15,7 +15,7 @@
 class KvDbDatabase;
 class KvDbLayout;
 
-// Each "to be" of removing, copying and renaming is followed by its success or its abort.
+// Each "ToBe" notification about removing, copying or renaming is followed by the one for success or for the abort.
 class KvDbLayoutManagerReactor : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbLayoutManagerReactor);
@@ -34,7 +34,7 @@ public:
   virtual void abortLayoutRename(Name /*oldName*/, Name /*newName*/, Layout) {}
   virtual void layoutToBeDeactivated(Name, Layout) {}
   virtual void layoutSwitched(Name, Layout) {}
-  virtual void plotStyleTableChanged(Name, Layout) {} // the library never sends it
+  virtual void plotStyleTableChanged(Name, Layout) {} // not sent by the library
   virtual void layoutsReordered() {}
 };
 
@@ -49,22 +49,24 @@ public:
   virtual int countLayouts(const KvDbDatabase* database);
   virtual KvDbObjectId createLayout(KvDbDatabase* database, const KvString& name, KvDbObjectId* block = nullptr);
   virtual void renameLayout(KvDbDatabase* database, const KvString& oldName, const KvString& newName);
-  // A copy of a sheet of any drawing, with all that lies on it; tab 0: the last. A name that is taken gives way to a
-  // numbered one. Null, and nothing has changed, for no sheet, the model's layout, a bad name and any other failure.
+  // Copies a paper-space layout of any drawing with everything on it. With tabOrder 0 the copy becomes the last tab. If
+  // the name is in use, the copy gets a numbered name. Returns null and changes nothing if `original` is null or the
+  // layout of model space, if the name is invalid, or on any other error.
   virtual KvDbObjectId cloneLayout(KvDbDatabase* database, const KvDbLayout* original, const KvString& name,
                                    int tabOrder = 0);
   virtual void deleteLayout(KvDbDatabase* database, const KvString& name);
 
-  virtual KvDbObjectId getNonRectVPIdFromClipId(const KvDbObjectId& clipEntity); // the viewport that it clips, or null
-  virtual bool isVpnumClipped(const KvDbDatabase* database, int number);         // always eNotApplicable
+  // The viewport that is clipped by this entity; null if there is none.
+  virtual KvDbObjectId getNonRectVPIdFromClipId(const KvDbObjectId& clipEntity);
+  virtual bool isVpnumClipped(const KvDbDatabase* database, int number); // always throws eNotApplicable
 
-  // --- reactors are held until they are removed; null and known ones are ignored
+  // --- reactors are held until they are removed. Adding null or the same reactor again has no effect.
   virtual void addReactor(KvDbLayoutManagerReactor* reactor);
   virtual void removeReactor(KvDbLayoutManagerReactor* reactor);
-  void fireLayoutsReordered(); // for a host that has changed the order of tabs
+  void fireLayoutsReordered(); // call this after changing the order of tabs
 
 private:
-  KvMutex m_mutex; // drawings of several threads share it
+  KvMutex m_mutex; // protects m_reactors, as drawings in several threads share the manager
   KvArray<KvSmartPtr<KvDbLayoutManagerReactor>> m_reactors;
   friend class KvDbLayoutManagerImpl;
 };

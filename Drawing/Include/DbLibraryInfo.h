@@ -1,4 +1,4 @@
-// Who the library is: texts for "about" windows, logs and the headers of files.
+// Product information for "about" dialogs, logs and file headers.
 #pragma once
 
 #include "KvString.h"
@@ -9,7 +9,7 @@ public:
   virtual KvString versionText() const = 0; // "26.11"
   virtual KvString companyText() const = 0;
   virtual KvString legalNoticeText() const = 0;
-  virtual KvString buildText() const = 0; // product and version in four parts
+  virtual KvString buildText() const = 0; // product name and four-part version
 
 protected:
   ~KvDbLibraryInfo() = default;

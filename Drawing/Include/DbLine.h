@@ -1,4 +1,4 @@
-// KvDbLine: a straight line between two points. Its normal only says where its thickness goes.
+// KvDbLine: a straight line between two points. The normal is the direction of its thickness.
 #pragma once
 
 #include "DbPlanarEntity.h"
@@ -12,7 +12,8 @@ public:
   KvGePoint3d endPoint() const;
   void setEndPoint(const KvGePoint3d& point);
 
-  KvResult getPlane(KvGePlane& plane, KvDb::Planarity& planarity) const override; // one of those that it lies in
+  // One of the planes that contain the line.
+  KvResult getPlane(KvGePlane& plane, KvDb::Planarity& planarity) const override;
 
 protected:
   bool subWorldDraw(KvGiWorldDraw* draw) const override;

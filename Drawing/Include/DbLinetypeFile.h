@@ -11,7 +11,8 @@
 class KvDbDatabase;
 class KvStreamBuf;
 
-// All linetypes but the three standard ones. One that could not be loaded again is left out, and the host warned: its
-// shape has no name, or its text holds what ends a line, begins a comment or ends the text. Descriptions end there.
+// Writes all linetypes except "ByBlock", "ByLayer" and "Continuous". A linetype is left out with a warning if it could
+// not be read again, because its shape has no name or its text contains a line break, ;; (which starts a comment) or ",
+// (which ends a text). Descriptions are cut off at a line break or at ;;
 void kvDbSaveLineTypeFile(KvDbDatabase& database, KvStreamBuf& stream,
                           KvDb::TextFileEncoding encoding = KvDb::kTextFileEncodingDefault);

@@ -1,6 +1,6 @@
-// KvDbLinetypeTable: the linetypes of a drawing. "ByBlock" and "ByLayer" stand for the linetype of the block reference
-// and that of the layer: they are found and walked like the others, ahead of them, but keep places of their own.
-// "Continuous" is the first of the others.
+// KvDbLinetypeTable: the linetypes of a drawing. "ByBlock" and "ByLayer", which stand for the linetype of the block
+// reference and of the layer, are stored apart from the others. They can be found by name like all linetypes, and
+// iterators return them first. "Continuous" is the first of the other linetypes.
 #pragma once
 
 #include "DbLinetypeTableRecord.h"
@@ -10,8 +10,8 @@ class KvDbLinetypeTable : public KvDbSymbolTable {
 public:
   KV_DB_DECLARE_OBJECT(KvDbLinetypeTable, KvDbLinetypeTableImpl);
 
-  const KvDbObjectId& getLinetypeByBlockId() const; // null when a damaged drawing has none; as the next
-  const KvDbObjectId& getLinetypeByLayerId() const;
+  const KvDbObjectId& getLinetypeByBlockId() const; // null if a damaged drawing has none
+  const KvDbObjectId& getLinetypeByLayerId() const; // null if a damaged drawing has none
 
   using KvDbSymbolTable::getAt;
   KvDbObjectId getAt(const KvString& name, bool getErasedRecord = false) const override;

@@ -1,4 +1,4 @@
-// KvDbLinetypeTableRecord: a named line pattern of dashes and gaps. A dash may carry a shape or a text:
+// KvDbLinetypeTableRecord: a named pattern of dashes and gaps. A dash can contain a shape or a text:
 //
 //   KvDbLinetypeTableRecordPtr gas = KvDbLinetypeTableRecord::createObject();
 //   gas->setName(L"GAS_LINE");
@@ -16,42 +16,42 @@ class KvDbLinetypeTableRecord : public KvDbSymbolTableRecord {
 public:
   KV_DB_DECLARE_OBJECT(KvDbLinetypeTableRecord, KvDbLinetypeTableRecordImpl);
 
-  KvString comments() const; // what users read about it
+  KvString comments() const; // description for the user
   void setComments(const KvString& comments);
-  bool isScaledToFit() const; // on each line, so that it ends with a whole pattern
+  bool isScaledToFit() const; // the pattern is scaled so that each line ends with a complete pattern
   void setIsScaledToFit(bool isScaled);
 
-  // --- the pattern. While its length is 0 it becomes the sum of the dashes when it is asked for, and then follows no
-  // later change.
+  // --- pattern. While the pattern length is 0, patternLength() sets it to the sum of the dash lengths. It does not
+  // change with the dashes after that.
   double patternLength() const;
   void setPatternLength(double length);
   int numDashes() const;
-  void setNumDashes(int count); // all of them become empty; eInvalidInput outside 0 to 127
+  void setNumDashes(int count); // clears all dashes; throws eInvalidInput outside 0 to 127
 
-  // --- one dash; KvError_InvalidIndex when there is none
-  double dashLengthAt(int dash) const; // below 0 a gap, 0 a dot
+  // --- single dashes. Throw KvError_InvalidIndex if there is no such dash.
+  double dashLengthAt(int dash) const; // negative for a gap, 0 for a dot
   void setDashLengthAt(int dash, double length);
-  KvDbObjectId shapeStyleAt(int dash) const; // the text style of the text, or the one that loads the file of the shapes
+  KvDbObjectId shapeStyleAt(int dash) const; // text style of the text, or the one that loads the shape file
   void setShapeStyleAt(int dash, KvDbObjectId style);
-  KvUInt16 shapeNumberAt(int dash) const;           // 0 when it carries no shape
-  void setShapeNumberAt(int dash, KvUInt16 number); // it carries a shape, hence no text
+  KvUInt16 shapeNumberAt(int dash) const;           // 0 if the dash has no shape
+  void setShapeNumberAt(int dash, KvUInt16 number); // removes the text
   KvString textAt(int dash) const;
-  // it carries a text, hence no shape; an empty one leaves a shape alone
+  // Removes the shape, unless `text` is empty.
   void setTextAt(int dash, const KvString& text);
   KvGeVector2d shapeOffsetAt(int dash) const;
   void setShapeOffsetAt(int dash, const KvGeVector2d& offset);
   double shapeScaleAt(int dash) const;
   void setShapeScaleAt(int dash, double scale);
-  double shapeRotationAt(int dash) const; // radians
+  double shapeRotationAt(int dash) const; // in radians
   void setShapeRotationAt(int dash, double rotation);
-  bool shapeIsUcsOrientedAt(int dash) const; // otherwise it turns with the line
+  bool shapeIsUcsOrientedAt(int dash) const; // if false, the shape is rotated with the line
   void setShapeIsUcsOrientedAt(int dash, bool isUcsOriented);
-  bool shapeIsUprightAt(int dash) const; // never upside down
+  bool shapeIsUprightAt(int dash) const; // the shape is never drawn upside down
   void setShapeIsUprightAt(int dash, bool isUpright);
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
-  KvResult dxfInFields(KvDbDxfFiler* filer) override; // eInvalidInput for more dashes than DWG files hold
+  KvResult dxfInFields(KvDbDxfFiler* filer) override; // throws eInvalidInput for too many dashes
   void dxfOutFields(KvDbDxfFiler* filer) const override;
   KvResult dxfInFields_R12(KvDbDxfFiler* filer) override;
   void dxfOutFields_R12(KvDbDxfFiler* filer) const override;
@@ -59,17 +59,19 @@ public:
   KvGiDrawable* drawable() { return this; }
 
 protected:
-  KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override; // flags of KvGiLinetypeTraits
-  KvResult subErase(bool erasing) override; // eCannotBeErased for the standard linetypes and the current one
+  KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override; // returns flags of KvGiLinetypeTraits
+  // Returns eCannotBeErased for the standard linetypes and the current one.
+  KvResult subErase(bool erasing) override;
 };
 
 using KvDbLinetypeTableRecordPtr = KvSmartPtr<KvDbLinetypeTableRecord>;
 
-// Draws linetypes that came from drawings of another kind. A module that can attaches it to KvDbLinetypeTableRecord.
+// Protocol extension for drawing linetypes that were imported from DGN files. A module attaches it to
+// KvDbLinetypeTableRecord.
 class KvDbDgnLSPE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbDgnLSPE);
-  // Bit 0 of the answer: it has told the traits everything, and the flags are complete.
+  // Returns 1 in bit 0 if it has set all traits and flags, so that the linetype's own dashes are not used.
   virtual KvUInt32 setAttributes(const KvDbLinetypeTableRecord* linetype, KvUInt32& flags,
                                  KvGiDrawableTraits* traits) = 0;
 };

@@ -1,5 +1,6 @@
-// KvDbMInsertBlock: a block reference that is repeated in a grid, attributes and all. The grid starts at its position
-// and turns with it; the scale factors do not change the spacings. It explodes into single references, row by row.
+// KvDbMInsertBlock: a block reference that is repeated in a grid, including its attributes. The grid starts at the
+// position of the block reference and is rotated with it; scale factors do not affect the spacing. Exploding it gives
+// single block references, row by row.
 #pragma once
 
 #include "DbBlockReference.h"
@@ -8,7 +9,7 @@ class KvDbMInsertBlock : public KvDbBlockReference {
 public:
   KV_DB_DECLARE_OBJECT(KvDbMInsertBlock, KvDbMInsertBlockImpl);
 
-  // A count lies from 1 to 32767, and a spacing is finite; else eInvalidInput is thrown.
+  // The setters throw eInvalidInput if a count is not between 1 and 32767 or a spacing is not finite.
   KvUInt16 columns() const;
   void setColumns(KvUInt16 count);
   KvUInt16 rows() const;

@@ -1,4 +1,4 @@
-// KvDbMLeaderStyle: what the settings of a drawing ask of a multileader style. The module of the entities has the
+// KvDbMLeaderStyle: the properties of a multileader style that the database uses. The entity module implements the
 // class.
 #pragma once
 
@@ -7,6 +7,6 @@
 class KvDbMLeaderStyle : public KvDbObject {
 public:
   using KvDbObject::KvDbObject;
-  virtual bool isAnnotative() const = 0; // its leaders follow the annotation scale, not their own
+  virtual bool isAnnotative() const = 0; // leaders use the annotation scale instead of scale()
   virtual double scale() const = 0;
 };

@@ -1,4 +1,4 @@
-// Protocol class for a host's own "match properties" command. The database only knows its name.
+// Protocol extension for an application's own "match properties" command. The database only registers the class.
 #pragma once
 
 #include "KvRxDefs.h"

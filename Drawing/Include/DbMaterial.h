@@ -1,5 +1,6 @@
-// KvDbMaterial: the look of a surface, which layers, entities and CMATERIAL name. A material is an entry of the
-// drawing's dictionary of materials, whose key is its name; every drawing has "ByLayer", "ByBlock" and "Global".
+// KvDbMaterial: the appearance of a surface. Layers, entities and the variable CMATERIAL refer to materials. Materials
+// are stored in the drawing's material dictionary, with their names as keys. Every drawing has "ByLayer", "ByBlock" and
+// "Global".
 //
 //   KvGiMaterialMap image;
 //   image.setSourceFileName(L"bricks.png");
@@ -8,7 +9,7 @@
 //   KvDbDictionaryPtr materials = drawing->getMaterialDictionaryId(true).safeOpenObject(KvDb::kForWrite);
 //   layer->setMaterialId(materials->setAt(L"Brick", brick));
 //
-// No setter checks the range of a value. The current material cannot be erased (eCannotBeErased).
+// The setters do not check the range of values. The current material cannot be erased (eCannotBeErased).
 #pragma once
 
 #include "DbObject.h"
@@ -22,21 +23,22 @@ class KvDbMaterial : public KvDbObject {
 public:
   KV_DB_DECLARE_OBJECT(KvDbMaterial, KvDbMaterialImpl);
 
-  // --- what it is
-  KvString name() const;                  // its key; outside a dictionary the name that it was given
-  KvResult setName(const KvString& name); // eUnknownState, and the name stays, when its dictionary refuses
+  // --- name and description
+  KvString name() const; // its key in the dictionary, or the stored name if it is in none
+  // Returns eUnknownState and keeps the old name if the dictionary does not accept the new one.
+  KvResult setName(const KvString& name);
   KvString description() const;
   void setDescription(const KvString& description);
 
-  // --- the ambient colour and six channels, each with a map. Copies of a map share its texture, and undo does not see
-  // a change of that: set a map with a new one.
+  // --- the ambient colour and six channels, each with a map. Copies of a map share one texture object, and undo does
+  // not record changes of it. To change a texture, set a map with a new one.
   void ambient(KvGiMaterialColor& color) const;
   void setAmbient(const KvGiMaterialColor& color);
   void diffuse(KvGiMaterialColor& color, KvGiMaterialMap& map) const;
   void setDiffuse(const KvGiMaterialColor& color, const KvGiMaterialMap& map);
   void specular(KvGiMaterialColor& color, KvGiMaterialMap& map, double& gloss) const;
   void setSpecular(const KvGiMaterialColor& color, const KvGiMaterialMap& map, double gloss);
-  double shininess() const; // the gloss alone
+  double shininess() const; // the gloss of the specular channel
   void setShininess(double gloss);
   void reflection(KvGiMaterialMap& map) const;
   void setReflection(const KvGiMaterialMap& map);
@@ -46,7 +48,7 @@ public:
   void setBump(const KvGiMaterialMap& map);
   void refraction(double& index, KvGiMaterialMap& map) const;
   void setRefraction(double index, const KvGiMaterialMap& map);
-  // Always the defaults: no file has a place for a normal map, so the setter stores nothing.
+  // Always returns the defaults. The setter has no effect, as files cannot store a normal map.
   void normalMap(KvGiMaterialMap& map, KvGiMaterialTraits::NormalMapMethod& method, double& strength) const;
   void setNormalMap(const KvGiMaterialMap& map, KvGiMaterialTraits::NormalMapMethod method, double strength);
 
@@ -64,7 +66,7 @@ public:
   KvGiMaterialTraits::IlluminationModel illuminationModel() const;
   void setIlluminationModel(KvGiMaterialTraits::IlluminationModel value);
 
-  // --- lighting; files hold these only once one of them was set
+  // --- lighting; saved in files only after one of these was set
   double colorBleedScale() const;
   void setColorBleedScale(double value);
   double indirectBumpScale() const;
@@ -86,9 +88,14 @@ public:
   KvGiMaterialTraits::FinalGatherMode finalGather() const;
   void setFinalGather(KvGiMaterialTraits::FinalGatherMode value);
 
-  // The asset data in its extension dictionary (see KvGiAsset). The argument changes only on eOk. eInvalidXrefId: there
-  // is no such dictionary; eNotThatKindOfClass: it is none; eNullObjectId: it has no data; eWrongType: they are no
-  // xrecord; eBadAssetData: they have a foreign item; eIncompleteAssetData: they name no asset.
+  // Gets the asset data from the extension dictionary (see KvGiAsset). `data` changes only if the result is eOk.
+  // Returns:
+  //   eInvalidXrefId        there is no extension dictionary
+  //   eNotThatKindOfClass   the extension dictionary is not a dictionary
+  //   eNullObjectId         there are no asset data
+  //   eWrongType            the asset data are not in an xrecord
+  //   eBadAssetData         the xrecord has invalid items
+  //   eIncompleteAssetData  the xrecord does not name an asset
   KvResult getFbx(KvSharedPtr<KvMaterialFBXAssetXData>& data) const;
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
@@ -102,6 +109,7 @@ protected:
 };
 using KvDbMaterialPtr = KvSmartPtr<KvDbMaterial>;
 
-// Both add the default materials that the drawing lacks, and their dictionary if need be.
-void kvdbCreateDefMaterials(KvDbDatabase* database); // grey ones; "ByLayer" becomes the current material
-void kvdbVerifyDefMaterials(KvDbDatabase* database); // black ones; "ByLayer" becomes current only where none is
+// Create the default materials that are missing, and their dictionary if necessary. "ByLayer" becomes the current
+// material if there is none.
+void kvdbCreateDefMaterials(KvDbDatabase* database); // in grey
+void kvdbVerifyDefMaterials(KvDbDatabase* database); // in black

@@ -1,6 +1,6 @@
-// KvDbMlineStyle: the parallel lines of which a multiline is made. The styles of a drawing stand in its dictionary
-// getMLStyleDictionaryId, and CMLSTYLE names the current one. The class belongs to the entity module; virtual
-// operations are those that the database itself calls.
+// KvDbMlineStyle: the parallel lines of a multiline. The styles of a drawing are stored in the dictionary
+// getMLStyleDictionaryId(), and CMLSTYLE is the current one. The entity module implements the class; the database
+// itself calls only the virtual functions.
 #pragma once
 
 #include "CmColor.h"
@@ -11,20 +11,21 @@ public:
   KV_DB_DECLARE_OBJECT(KvDbMlineStyle, KvDbMlineStyleImpl);
 
   KvString name() const;
-  virtual void setName(const KvString& name); // its key in the dictionary stays
+  virtual void setName(const KvString& name); // does not change its key in the dictionary
   KvString description() const;
   void setDescription(const KvString& description);
 
-  // --- its lines, from the greatest offset to the least
+  // --- elements, sorted by descending offset
   struct Element {
     double offset = 0;
     KvCmColor color;
-    KvDbObjectId linetypeId; // null: by layer
+    KvDbObjectId linetypeId; // null for "by layer"
   };
   int numElements() const;
-  Element elementAt(int index) const; // KvError_InvalidIndex
-  // Answers its index. Throws eInvalidInput for an offset that is not finite and for the 256th, eWrongClass for what is
-  // no linetype, eDifferentDatabase. Multilines are not looked into, so checkIfReferenced finds none.
+  Element elementAt(int index) const; // throws KvError_InvalidIndex
+  // Returns the index of the new element. Throws eInvalidInput if `offset` is not finite or the style has 255 elements
+  // already, eWrongClass if `linetypeId` is not a linetype, and eDifferentDatabase if it is in another drawing.
+  // checkIfReferenced has no effect.
   virtual int addElement(double offset, const KvCmColor& color, KvDbObjectId linetypeId, bool checkIfReferenced = true);
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;

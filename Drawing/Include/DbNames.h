@@ -1,4 +1,4 @@
-// Names that the drawing format fixes. Whoever reads or writes one of them uses the constant.
+// Names that the drawing format prescribes. Use these constants wherever such a name is read or written.
 #pragma once
 
 #include "KvString.h"
@@ -23,7 +23,7 @@ inline constexpr KvConstString ACAD_COLOR_DICT = L"ACAD_COLOR", ACAD_DETAILVIEWS
                                ACAD_SECTION_MANAGER = L"ACAD_SECTION_MANAGER",
                                ACAD_TABLESTYLE_DICT = L"ACAD_TABLESTYLE", ACAD_VISUALSTYLE = L"ACAD_VISUALSTYLE";
 
-// Blocks, layers, linetypes, styles and registered applications that drawings have from the start
+// Blocks, layers, linetypes, styles and registered applications that every new drawing has
 inline constexpr KvConstString byBlockNameStr = L"ByBlock", byLayerNameStr = L"ByLayer",
                                layerConstraintsNameStr = L"*ADSK_CONSTRAINTS", layerDefpointsNameStr = L"Defpoints",
                                layerSystemLightsNameStr = L"*ADSK_SYSTEM_LIGHTS", layerZeroNameStr = L"0",
@@ -35,7 +35,7 @@ inline constexpr KvConstString byBlockNameStr = L"ByBlock", byLayerNameStr = L"B
                                standardMetricDictStr = L"Metric50", standardStr = L"Standard",
                                viewportActiveNameStr = L"*Active";
 
-// Keys of records and extension dictionaries, and names of services
+// Keys of xrecords and extension dictionaries, and names of services
 inline constexpr KvConstString ACAD_ASSOCPERSSUBENTMANAGER = L"ACAD_ASSOCPERSSUBENTMANAGER",
                                ACAD_BACKGROUND = L"ACAD_BACKGROUND", ACAD_ENHANCEDBLOCK = L"ACAD_ENHANCEDBLOCK",
                                ACAD_ENHANCEDBLOCKDATA = L"ACAD_ENHANCEDBLOCKDATA",

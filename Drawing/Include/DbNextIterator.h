@@ -1,5 +1,5 @@
-// KvDbNextIteratorWrap: an iterator with done() and next() for range-based loops. Each round gives the iterator itself,
-// which then stands on the next entry.
+// KvDbNextIteratorWrap: makes an iterator with done() and next() usable in range-based for loops. The loop variable is
+// the iterator itself, positioned at the current entry.
 #pragma once
 
 #include "KvSmartPtr.h"

@@ -1,12 +1,13 @@
-// KvDbObject: base of every persistent object of a drawing. An object is opened through its id, changed through setters
-// that call assertWriteEnabled first, and closed by letting its pointer go:
+// KvDbObject: base class of all persistent objects of a drawing. Open an object through its id, change it through its
+// setters, and close it by releasing the pointer:
 //
-//   KvDbObjectPtr line = id.safeOpenObject(KvDb::kForWrite);   // throws when it cannot be opened
+//   KvDbObjectPtr line = id.safeOpenObject(KvDb::kForWrite);   // throws if it cannot be opened
 //   ...
-//   line.release();                                            // closes; reactors hear what changed
+//   line.release();                                            // closes it and notifies reactors of the changes
 //
-// A class of your own derives from it, files its fields in dwgOutFields/dwgInFields, and is declared with
-// KV_DECLARE_MEMBERS and KV_CONS_DEFINE_MEMBERS(X, KvDbObject, KvDbNewObject<X>).
+// To write a class, derive from this one, call assertWriteEnabled first in every setter, and write and read the fields
+// in dwgOutFields and dwgInFields. Declare the class with KV_DECLARE_MEMBERS and define its members with
+// KV_CONS_DEFINE_MEMBERS(X, KvDbObject, KvDbNewObject<X>).
 #pragma once
 
 #include "DbObjectId.h"
@@ -40,25 +41,26 @@ public:
   KV_BLOCK_OPERATORS();
   ~KvDbObject() override;
 
-  // --- counting: the release of the last open reference closes the object
+  // --- reference counting. The object closes when the last pointer from opening it is released.
   void addRef() override;
   void release() override;
   long numRefs() const override;
 
-  // --- identity; these need the object open for read (eNotOpenForRead)
+  // --- identity. These throw eNotOpenForRead if the object is not open.
   KvDbObjectId objectId() const;
   KvDbStub* id() const override;
   KvDbHandle getDbHandle() const;
   KvDbHandle handle() const { return getDbHandle(); }
   KvDbDatabase* database() const;
   KvDbObjectId ownerId() const;
-  virtual void setOwnerId(const KvDbObjectId& owner); // eNotInDatabase for an object without an id
-  bool isDBRO() const;                                // resident in a database
+  virtual void setOwnerId(const KvDbObjectId& owner); // throws eNotInDatabase for an object without an id
+  bool isDBRO() const;                                // whether it is resident in a database
   bool isPersistent() const override;
 
   // --- open state
-  KvResult upgradeOpen(); // open for read: for write as well; the code of a refused opening
-  void downgradeOpen();   // sends the notices of what changed; stays open for read
+  // Opens an object that is open for read for write as well. Returns an error code if that is refused.
+  KvResult upgradeOpen();
+  void downgradeOpen(); // notifies reactors of the changes; the object stays open for read
   bool isReadEnabled() const;
   bool isWriteEnabled() const;
   bool isNotifyEnabled() const;
@@ -74,37 +76,48 @@ public:
   bool isAProxy() const;
   bool isErased() const;
   bool isEraseStatusToggled() const;
-  void assertReadEnabled() const;   // eNotOpenForRead
-  void assertNotifyEnabled() const; // eNotOpenForNotify
-  // Every setter calls this before it touches a field. fullImage: undo keeps the whole object; otherwise the caller
-  // writes its old values to undoFiler(). recordChange false: only checks. KvError_WithId eNotOpenForWrite for an
-  // object not open for write; eNoDatabase when a reactor that hears of the change lets the drawing go.
+  void assertReadEnabled() const;   // throws eNotOpenForRead
+  void assertNotifyEnabled() const; // throws eNotOpenForNotify
+  // Every setter must call this before it changes a field. With fullImage, undo records the whole object; otherwise the
+  // caller must write the old values to undoFiler(). Without recordChange, this only checks that the object is open for
+  // write. Throws eNotOpenForWrite (as KvError_WithId) if it is not, and eNoDatabase if a reactor released the drawing
+  // when notified.
   void assertWriteEnabled(bool fullImage = true, bool recordChange = true);
 
-  // --- erasing and exchanging
-  KvResult erase(bool erasing = true); // eNoDatabase when not resident; a veto's own code; eOk when nothing is to do
+  // --- erasing and replacing
+  // Erases or restores the object. Returns eNoDatabase if it is not in a drawing, or the error code of the class or
+  // overrule that refused. Returns eOk if there is nothing to do.
+  KvResult erase(bool erasing = true);
+  // Puts newObject in the place of this one: it gets the id, the owner and the reactors. Throws eBadPairing unless this
+  // object is in a drawing and newObject is not.
   void handOverTo(KvDbObject* newObject, bool keepXData = true, bool keepExtDict = true);
+  // Throws eNoDatabase if one of the objects is not in a drawing, and eDifferentDatabase if they are in different ones.
   void swapIdWith(const KvDbObjectId& otherId, bool swapXData = false, bool swapExtDict = false);
 
-  // --- copying; clone() makes a new object of the same drawing, without an id. Fields and extended data are copied;
-  // id, owner, reactors and extension dictionary stay. Both throw eWrongType, and eDifferentDatabase for another
-  // drawing's.
-  void copyFrom(const KvRxObject* source) override;  // of the very same class
-  virtual void copyMeFrom(const KvRxObject* source); // also of a derived class
+  // --- copying. clone() returns a new object for the same drawing, without an id. The other two copy fields and
+  // extended data into this object, which keeps its id, owner, reactors and extension dictionary. They throw eWrongType
+  // if the class of the source does not match, and eDifferentDatabase if the source is in another drawing.
+  void copyFrom(const KvRxObject* source) override;  // from an object of the same class
+  virtual void copyMeFrom(const KvRxObject* source); // also from an object of a derived class
 
-  // --- copies with ids of their own; see KvDbDatabase::deepCloneObjects. The answer is null when the mapping has the
-  // object's counterpart already. A copy names the originals, its ids are "in flux", until kvdbTranslateClonedIds. A
-  // primary one is the owner's; any other has come along, and follows the owner of its original.
-  // Within the drawing, with all that it owns; eNoDatabase, eDifferentDatabase.
+  // --- copying with new ids. Usually called through KvDbDatabase::deepCloneObjects or
+  // wblockCloneObjects. Both functions return null if the mapping already contains the object. The ids in a copy refer
+  // to the originals ("in flux") until kvdbTranslateClonedIds is called. A primary copy belongs to `owner`, any other
+  // to the copy of its original's owner.
+
+  // Copies the object and everything that it owns within its drawing. Throws eNoDatabase if the mapping has no
+  // destination, and eDifferentDatabase if that is another drawing.
   virtual KvDbObjectPtr deepClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary = true) const;
-  // Into the mapping's destination, with all that it needs; eInvalidOwner for an owner that lies elsewhere.
+  // Copies the object and everything that it needs into the mapping's destination. Throws eNoDatabase if there is none,
+  // and eInvalidOwner if `owner` is in another drawing.
   virtual KvDbObjectPtr wblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary = true) const;
-  // A copy that came without its owner joins this one. Where it leaves its place to what is there, or takes that one's
-  // id, the pair tells. Here for dictionaries; eInvalidOwner for other owners.
+  // Adds this copy to its new owner. If the owner already has an entry of that name, the copy either replaces it or is
+  // dropped in its favour; `pair` is updated accordingly. The default implementation supports dictionaries and throws
+  // eInvalidOwner for other owners.
   virtual void appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap);
   void setKvDbObjectIdsInFlux();
 
-  // --- reactors: transient ones live in memory, persistent ones are objects of the drawing
+  // --- reactors. Transient reactors exist only in memory; persistent reactors are objects of the drawing.
   void addReactor(KvDbObjectReactor* reactor) const;
   void removeReactor(KvDbObjectReactor* reactor) const;
   KvArray<KvSmartPtr<KvDbObjectReactor>> getTransientReactors() const;
@@ -113,28 +126,33 @@ public:
   bool hasPersistentReactor(const KvDbObjectId& id) const;
   KvDbObjectIdArray getPersistentReactors() const;
 
-  // --- extension dictionary: what others keep with the object, by name
-  void createExtensionDictionary(); // if it has none; eNoDatabase outside a drawing, eNotOpenForWrite
+  // --- extension dictionary: named data that applications store with the object
+  // Has no effect if there is one. Throws eNoDatabase if the object is not in a drawing, and eNotOpenForWrite.
+  void createExtensionDictionary();
   KvDbObjectId extensionDictionary() const;
-  bool releaseExtensionDictionary(); // erases an empty one; false when there are entries
-  // The xrecord of that name in it, made if there is none; an old one gets the merge style.
+  bool releaseExtensionDictionary(); // erases it if it is empty; returns false if it has entries
+  // Returns the xrecord with that name in the extension dictionary and creates it if there is none. An existing xrecord
+  // gets the merge style too.
   KvSmartPtr<KvDbXrecord> createXrecord(const KvString& name, KvDb::DuplicateRecordCloning style = KvDb::kDrcIgnore);
-  // Bytes under a name, in such an xrecord. eInvalidInput for an empty name, eNoDatabase for setting them outside a
-  // drawing; there are none, and that is eOk, where nobody has set them.
+  // Binary data in such an xrecord. Return eInvalidInput if `name` is empty. setBinaryData returns eNoDatabase if the
+  // object is not in a drawing. getBinaryData returns eOk and empty data if none were stored.
   KvResult setBinaryData(const KvString& name, const KvBinaryData& data);
   KvResult getBinaryData(const KvString& name, KvBinaryData& data) const;
 
-  // --- fields (DbField.h), by name. They come along when the object joins a drawing; until then new ones have no id.
+  // --- fields (DbField.h), by name. An object outside a drawing keeps its fields until it is added to one; new fields
+  // have no id before that.
   bool hasFields() const;
-  KvDbObjectId getField(const KvString& name) const; // null when there is none, as the next three
-  KvDbObjectPtr getField(const KvString& name, KvDb::OpenMode mode) const;
-  KvDbObjectId getFieldDictionary() const;
-  KvDbObjectPtr getFieldDictionary(KvDb::OpenMode mode) const;
-  virtual KvDbObjectId setField(const KvString& name, KvDbField* field); // erases the one it replaces; eInvalidInput
-  virtual KvResult removeField(const KvDbObjectId& id);                  // eInvalidInput for null
-  virtual KvDbObjectId removeField(const KvString& name);
+  KvDbObjectId getField(const KvString& name) const;                       // null if there is none
+  KvDbObjectPtr getField(const KvString& name, KvDb::OpenMode mode) const; // null if there is none
+  KvDbObjectId getFieldDictionary() const;                                 // null if there is none
+  KvDbObjectPtr getFieldDictionary(KvDb::OpenMode mode) const;             // null if there is none
+  // Erases the previous field of that name. Throws eInvalidInput if `name` is empty or `field` is null.
+  virtual KvDbObjectId setField(const KvString& name, KvDbField* field);
+  virtual KvResult removeField(const KvDbObjectId& id);   // returns eInvalidInput if `id` is null
+  virtual KvDbObjectId removeField(const KvString& name); // returns the id of the removed field
 
-  // --- filing: the whole object, and the fields of each class (call the base class's version first)
+  // --- reading and writing: the whole object, or only its fields. Overrides of the functions for fields must call the
+  // base class first.
   void dwgOut(KvDbDwgFiler* filer) const;
   KvResult dwgIn(KvDbDwgFiler* filer);
   virtual void dxfOut(KvDbDxfFiler* filer) const;
@@ -146,67 +164,73 @@ public:
   virtual KvResult dxfInFields_R12(KvDbDxfFiler* filer);
   virtual void dxfOutFields_R12(KvDbDxfFiler* filer) const;
   virtual KvDb::DuplicateRecordCloning mergeStyle() const;
-  // The version whose fields the object has in the filer: the filer's own, but for some classes none older than the
-  // class. The release is told with the former only.
+  // The version of the object's data in the filer's output. This is the filer's version, but for objects with a save
+  // version override at least the version in which their class was introduced. `release` is set only if it is the
+  // filer's version.
   virtual KvDb::DwgVersion getObjectSaveVersion(const KvDbFiler* filer, KvDb::MaintReleaseVer* release = nullptr) const;
 
-  bool hasSaveVersionOverride() const; // it is of such a class
+  bool hasSaveVersionOverride() const;
   void setHasSaveVersionOverride(bool on);
-  virtual KvRxClass* saveAsClass(KvRxClass* cls) const; // the class under whose name an object of `cls` is written
+  virtual KvRxClass* saveAsClass(KvRxClass* cls) const; // class whose name is written for an object of class `cls`
 
-  // --- conversion: whoever saves or loads calls these on the object, open for write. Each acts once in a save or a
-  // load, and not at all outside a drawing.
+  // --- conversion before saving and after loading. The code that saves or loads a drawing calls these for every
+  // object, open for write. Repeated calls within one save or load, and calls for objects outside a drawing, have no
+  // effect.
   void convertForSave(KvDb::DwgVersion version);
   virtual void composeForLoad(KvDb::SaveType type, KvDb::DwgVersion version, KvDbAuditInfo* auditInfo);
-  // A class that the version does not know answers a new object, or names one of the drawing in replaceId. That one
-  // gets the id, and the extended data unless exchangeXData is cleared. Null here; the first form asks the second.
+  // Override this if a file version does not support the class. Return a new object, or set replaceId to an object of
+  // the drawing, that is to be saved instead. It gets the id of this object, and its extended data unless exchangeXData
+  // is set to false. Returns null by default. The first overload calls the second.
   virtual KvDbObjectPtr decomposeForSave(KvDb::SaveType type, KvDb::DwgVersion version, KvDbObjectId& replaceId,
                                          bool& exchangeXData);
   virtual KvDbObjectPtr decomposeForSave(KvDb::DwgVersion version, KvDbObjectId& replaceId, bool& exchangeXData);
 
-  // --- audit: reports and counts what is wrong with the object, and repairs it where the context asks for that, which
-  // needs the object open for write (eNotOpenForWrite). A sound object stays untouched. eNoDatabase outside a drawing.
+  // --- audit. Checks the object, reports and counts errors, and repairs them if auditInfo->fixErrors() is set. Does
+  // not modify an object without errors. Throws eNoDatabase if the object is not in a drawing, and eNotOpenForWrite if
+  // errors are to be repaired and it is not open for write.
   virtual void audit(KvDbAuditInfo* auditInfo);
 
-  // --- extended data (see DbXData.h), as lists of values
-  // without a name: of all applications; null: there is none
+  // --- extended data (see DbXData.h), as lists of result buffers
+  // The data of one application, or of all if appName is null. Returns null if there are none.
   virtual KvResBufPtr xData(const KvChar* appName = nullptr) const;
-  // Replaces the data of the applications in the list, each 1001 with its values; one without values has none any more.
-  // KvError_InvalidResBuf for a list that begins otherwise, eRegAppNotFound, and KvError_XdataSizeExceeded from 16384
-  // bytes on; applications before the one that failed have their new data.
+  // Replaces the extended data of every application in the list. The data of each application start with an item 1001,
+  // its name; if no values follow, its data are removed. Throws KvError_InvalidResBuf if the list does not start with
+  // 1001, eRegAppNotFound if an application is not registered, and KvError_XdataSizeExceeded if the size reaches 16384
+  // bytes. The data of applications before the one that failed have been replaced then.
   virtual void setXData(const KvResBuf* list);
   bool hasXData(const KvChar* appName = nullptr) const;
-  void xDataTransformBy(const KvGeMatrix3d& matrix); // moves its points and distances with the object
+  void xDataTransformBy(const KvGeMatrix3d& matrix); // transforms the points and distances in the data
 
   // --- undo
-  void disableUndoRecording(bool disable); // nests; use KvDbUndoRecordingOff where you can
-  // For a setter that keeps its old values instead of the whole object, in place of assertWriteEnabled. Write them to
-  // the filer, which is null when no record is due; applyPartialUndo gets `cls` and reads the code (16 bits), then
-  // them.
+  void disableUndoRecording(bool disable); // calls can be nested; prefer KvDbUndoRecordingOff
+  // For setters that record their old values instead of the whole object; call it in place of assertWriteEnabled. Write
+  // the old values to the returned filer, unless it is null because nothing is to be recorded. For undo,
+  // applyPartialUndo is called with `cls`; it must read the code (16 bits) and then the values.
   KvDbDwgFiler* beginUndoRecord(KvRxClass* cls, int code);
-  KvDbDwgFiler* undoFiler(); // after assertWriteEnabled(false, true); null when no partial record is due
+  KvDbDwgFiler* undoFiler(); // call assertWriteEnabled(false, true) first; null if nothing is to be recorded
   virtual void applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls);
 
-// --- what an object hears as somebody's persistent reactor
+// --- notifications that this object receives as a persistent reactor of other objects
 #define KV_OBJECT_EVENT(name, parameters, arguments) virtual void name parameters;
 #include "DbObjectEvents.def"
   virtual void objectClosed(const KvDbObjectId&) {}
   virtual void goodbye(const KvDbObject*) {}
 
-  // --- modification travels to the owner
+  // --- notifying the owner of changes
   virtual void recvPropagateModify(const KvDbObject* subObject);
   virtual void xmitPropagateModify() const;
 
   // --- graphics
   void setGsNode(KvGsCache* node) override;
   KvGsCache* gsNode() const override;
-  KvResult getClassID(void* classId) const; // writes the 16 bytes of a GUID that names the kind of object
+  // Writes the 16 bytes of a GUID for the type of object. Returns eNotApplicable if the class is not registered.
+  KvResult getClassID(void* classId) const;
 
 protected:
   KvDbObject();
   explicit KvDbObject(KvDbObjectImpl* impl);
 
-  // --- hooks of derived classes; a code other than eOk refuses
+  // --- functions for derived classes to override. Any result except eOk refuses the operation.
   virtual KvResult subOpen(KvDb::OpenMode mode);
   virtual void subClose();
   virtual KvResult subErase(bool erasing);
@@ -219,13 +243,13 @@ protected:
   KvDbObjectImpl* m_pImpl; // owned
 
 private:
-  // All that opening for read and closing touch lies here, not in the record one cache miss further.
+  // Everything that is used when opening for read and closing is stored here, not in m_pImpl, to avoid a cache miss.
   KvUInt32 getFlags(KvUInt32 mask) const { return m_flags.load(std::memory_order_relaxed) & mask; }
   void setFlags(KvUInt32 mask, KvUInt32 value) {
     m_flags.store(getFlags(~mask) | (value & mask), std::memory_order_relaxed);
   }
   KvRefCounter m_nRefCounter{1};
-  std::atomic<KvUInt32> m_flags; // changed by one thread at a time, read by all that have the object open
+  std::atomic<KvUInt32> m_flags; // written by one thread at a time, read by all that have the object open
 
   friend class KvDbDatabase;
   friend class KvDbObjectImpl;
@@ -234,13 +258,14 @@ private:
   friend class KvDbSystemInternals;
 };
 
-// Creates objects that count themselves; the third argument of KV_CONS_DEFINE_MEMBERS for database classes.
+// Creates reference-counted objects. Pass it as the third argument of KV_CONS_DEFINE_MEMBERS for database classes.
 template<class X> struct KvDbNewObject {
   static KvSmartPtr<X> createObject() { return KvSmartPtr<X>(new X, kKvRxAttach); }
 };
 
-// Declares a persistent class of the library's own modules, whose data lies in a Record that hosts do not see: the
-// members of every runtime class, a constructor for all, and one for derived classes that bring a record of their own.
+// Declares a persistent class of the library's own modules whose data are in the implementation class Record, which
+// applications do not see. Declares the members of every runtime class, a default constructor, and a protected
+// constructor for derived classes with an implementation class of their own.
 #define KV_DB_DECLARE_OBJECT(X, Record)                                                                                \
 protected:                                                                                                             \
   using Impl = class Record;                                                                                           \
@@ -250,7 +275,7 @@ public:                                                                         
   X();                                                                                                                 \
   KV_DECLARE_MEMBERS(X)
 
-// Switches undo recording of one object off while it lives.
+// Disables undo recording for one object during its lifetime.
 class KvDbUndoRecordingOff {
 public:
   explicit KvDbUndoRecordingOff(KvDbObject* object) : m_pObject(object) { m_pObject->disableUndoRecording(true); }
