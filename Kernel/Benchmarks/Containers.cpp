@@ -31,7 +31,7 @@ void pointerKv(benchmark::State& state) {
   copyAndRelease<KvSmartPtr<Part>>(state, KvRxObjectImpl<Part>::createObject());
 }
 
-// Many objects held by one list, as reactor lists and selections hold them.
+// A list with references to many objects, like reactor lists and selections.
 template<class Pointer, class Make> void copyList(benchmark::State& state, Make make) {
   std::vector<Pointer> objects;
   for (int i = 0; i < 1000; ++i) objects.push_back(make());
@@ -122,7 +122,7 @@ template<class Names> void findNames(benchmark::State& state) {
   const KvRxObjectPtr object = KvRxObjectImpl<Part>::createObject().get();
   Names filled;
   for (const KvString& name : names()) filled.put(name, object);
-  std::vector<KvString> sought; // texts of their own, as a file or a user gives them
+  std::vector<KvString> sought; // separate texts, as read from a file or typed by a user
   for (const KvString& name : names()) sought.emplace_back(name.c_str());
   std::shuffle(sought.begin(), sought.end(), std::mt19937(8));
   for (auto _ : state)

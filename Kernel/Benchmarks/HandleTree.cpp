@@ -1,5 +1,5 @@
-// Looking up stubs by handle in a drawing of a million objects, against the standard hash map. The counter "bytes" is
-// what the container takes for each stub, without the stub.
+// Looking up stubs by handle in a drawing with a million objects, compared with the standard hash map. The counter
+// "bytes" is the memory that the container needs for each stub, without the stub itself.
 #include "DbRoot/KvHandleTree.h"
 #include <benchmark/benchmark.h>
 #include <malloc.h>
@@ -13,7 +13,7 @@ constexpr KvUInt64 kObjects = 1000000;
 struct Stub : KvDbStub {
   Stub(KvRxObject* database, const KvDbHandle& handle) : KvDbStub(database, handle) {}
 };
-class Factory : public KvDbStubFactory { // all stubs in one block, which does not count
+class Factory : public KvDbStubFactory { // all stubs are in one block, whose size is not counted
 public:
   Factory() : m_block(static_cast<Stub*>(::operator new(kObjects * sizeof(Stub)))) {}
   ~Factory() override { ::operator delete(m_block); }
@@ -47,7 +47,7 @@ struct HashMap {
   }
 };
 
-// Every `step`th handle is used: 1 is a new drawing, 20 one that was edited for years.
+// Uses every `step`th handle: 1 is like a new drawing, 20 like one that was edited for years.
 template<class Container, bool inOrder> void lookUp(benchmark::State& state) {
   const KvUInt64 step = static_cast<KvUInt64>(state.range(0));
   std::vector<KvUInt64> handles(kObjects);

@@ -28,7 +28,7 @@ public:
   short second() const { return static_cast<short>(m_msecs / 1000 % 60); }
   short millisecond() const { return static_cast<short>(m_msecs % 1000); }
 
-  // Use the system's time zone with the daylight-saving rules of that date. Throw eOutOfRange for a duration.
+  // Use the system's time zone with the daylight-saving rules of that date. Throw eOutOfRange if the day number is 0.
   void universalToLocal();
   void localToUniversal();
 

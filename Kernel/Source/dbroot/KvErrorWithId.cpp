@@ -5,7 +5,7 @@
 KV_NO_CONS_DEFINE_MEMBERS(KvErrorContextWithId, KvErrorContext);
 
 KvErrorContextWithId* KvErrorContextWithId::create(KvResult code, KvDbStub* id, const KvString& className) {
-  KV_ASSERT(code != eOk); // callers hand the code on as a result; 0 would report success
+  KV_ASSERT(code != eOk); // callers return the code as a result, and 0 would mean success
   KvSmartPtr<KvErrorContextWithId> context = KvRxObjectImpl<KvErrorContextWithId>::createObject();
   if (code != eOk) context->m_code = code;
   context->m_pId = id;

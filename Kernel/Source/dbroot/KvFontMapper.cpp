@@ -15,7 +15,7 @@ using Names = std::map<KvString, KvString, KvString::lessnocase>;
 
 struct FontMap {
   KvUInt64 stamp = 0;
-  Names byName, byStem; // the first line about a name holds
+  Names byName, byStem; // the first line for a name is used
 };
 
 KvString stemOf(const KvString& name) {
@@ -67,7 +67,7 @@ KvString KvFontMapper::getName(const KvString& font, KvDbBaseHostAppServices& se
     map = FontMap{stamp, {}, {}};
     try {
       readFile(map, fileName, *system);
-    } catch (const KvError& error) { // text is drawn all the same
+    } catch (const KvError& error) { // text is still drawn
       services.warning(error.description() + L": " + fileName);
     }
   }

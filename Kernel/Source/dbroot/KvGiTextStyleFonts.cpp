@@ -1,4 +1,4 @@
-// How a text style comes to its font: the host of the drawing knows the files.
+// Finding and loading the font of a text style. The application that has opened the drawing locates the files.
 #include "DbRoot/KvDbBaseDatabasePE.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "Gi/KvGiTextStyle.h"
@@ -57,7 +57,7 @@ void KvGiTextStyle::loadStyleRec(KvRxObject* database) {
     const KvSmartPtr<KvStreamBuf> file =
         kvrxSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
     m_pFont = KvShxFont::read(*file);
-  } catch (const KvError& error) { // text is drawn all the same
+  } catch (const KvError& error) { // text is still drawn
     hostOf(database)->warning(error.description() + L": " + path);
   }
 }

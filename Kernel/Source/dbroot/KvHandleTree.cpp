@@ -8,7 +8,7 @@ namespace {
 constexpr KvUInt64 kTopBit = KvUInt64(1) << 63;
 } // namespace
 
-// --- pages; the room of a page is its number of stubs rounded up to a power of two, at least
+// --- pages. Each has memory for its number of stubs, rounded up to a power of two, or for more.
 
 KvDbStub* KvHandleTree::Page::firstFrom(unsigned slot) const {
   const KvUInt64 rest = present & ~KvUInt64(0) << slot;
@@ -17,8 +17,9 @@ KvDbStub* KvHandleTree::Page::firstFrom(unsigned slot) const {
 
 void KvHandleTree::Page::reserveOne(bool followsFullPage) {
   const size_t count = static_cast<size_t>(std::popcount(present));
-  if (count & (count - 1)) return;                                         // no power of two
-  const size_t room = followsFullPage ? kPageSize : count ? 2 * count : 1; // growing leaves holes in the heap
+  if (count & (count - 1)) return; // not a power of two: there is still room
+  // Growing a page step by step would fragment the heap.
+  const size_t room = followsFullPage ? kPageSize : count ? 2 * count : 1;
   void* grown = kvrxRealloc(stubs, room * sizeof(KvDbStub*), count * sizeof(KvDbStub*));
   if (!grown) throw std::bad_alloc();
   stubs = static_cast<KvDbStub**>(grown);
@@ -34,7 +35,8 @@ void KvHandleTree::Page::insert(unsigned slot, KvDbStub* stub) {
 
 KvHandleTree::Page& KvHandleTree::makePage(KvUInt64 number) {
   if (number < m_pages.size()) return m_pages[number];
-  // At most four pages for each stub, and a few more: that many in the row take no more memory than one in the map.
+  // m_pages may have up to four pages for each stub, and a few more: these take no more memory than one page in the
+  // map.
   if (number > 4 * m_nStubs + 64) return m_farPages[number];
   m_pages.resize(number + 1);
   while (!m_farPages.empty() && m_farPages.begin()->first <= number) {
@@ -76,7 +78,7 @@ KvDbStub* KvHandleTree::createObjectId(KvRxObject* database, const KvDbHandle& h
   const unsigned slot = handle % kPageSize;
   const KvUInt64 number = handle / kPageSize;
   Page& page = makePage(number);
-  if (KvDbStub* known = page.at(slot)) return known; // another thread was first
+  if (KvDbStub* known = page.at(slot)) return known; // another thread has created it meanwhile
   page.reserveOne(number > 0 && number <= m_pages.size() && m_pages[number - 1].isFull());
   KvDbStub* stub = m_pFactory->createStub(database, handle);
   if (!stub) return nullptr;

@@ -36,7 +36,8 @@ KvGeExtents3d KvGeEllipArc3d::extents() const {
   box.addPoint(evalPoint(m_startAng));
   box.addPoint(evalPoint(m_endAng));
   const auto [low, high] = std::minmax(m_startAng, m_endAng);
-  for (unsigned axis = 0; axis < 3; ++axis) { // the curve turns back every half turn from this angle
+  // Each coordinate has its extremes at the angle `turning` and every half turn from it.
+  for (unsigned axis = 0; axis < 3; ++axis) {
     const double turning = std::atan2(m_b[axis], m_a[axis]);
     const double first = turning + kPi * std::ceil((low - turning) / kPi);
     for (const double angle : {first, first + kPi})
@@ -52,7 +53,7 @@ KvGeEllipArc3d& KvGeEllipArc3d::transformBy(const KvGeMatrix3d& matrix) {
   return *this;
 }
 
-double KvGeEllipArc3d::largerRadius() const { // of the ellipse, also when a and b are no axes of it
+double KvGeEllipArc3d::largerRadius() const { // of the ellipse, even if a and b are not its axes
   const double longest = std::max(m_a.length(), m_b.length());
   if (!(longest > 0)) return 0;
   const KvGeVector3d a = m_a / longest, b = m_b / longest;

@@ -27,8 +27,8 @@ void KvGeExtents<Point, Vector, N>::transformBy(const KvGeMatrix3d& matrix) {
     *this = boxOfCorners<KvGeExtents, Point, N>(*this, matrix);
     return;
   }
-  // Interval ends row by row: the depth of a view without clip planes is +-1e300, where products may be infinite, and a
-  // zero entry must not make a NaN of them.
+  // Calculates the minimum and maximum row by row. The depth of a view without clip planes is +-1e300, so that products
+  // may be infinite: zero entries are skipped, since they would turn these into NaN.
   Point low, high;
   for (unsigned r = 0; r < N; ++r) {
     low[r] = high[r] = matrix(r, 3);

@@ -1,4 +1,4 @@
-// Lines and segments, and where they meet.
+// Lines and segments, and their intersections.
 #include "Ge/KvGeLine2d.h"
 #include "Ge/KvGeLine3d.h"
 #include "Ge/KvGeLineSeg2d.h"

@@ -9,7 +9,7 @@ static_assert(std::is_trivially_copyable_v<KvGeMatrix3d> && sizeof(KvGeMatrix3d)
 static_assert(std::is_trivially_copyable_v<KvGeScale3d>);
 
 namespace {
-struct Axes { // the directions of a matrix's axes and their lengths; a zero axis keeps a zero direction
+struct Axes { // the directions and lengths of the axes of a matrix; a zero axis has a zero direction
   KvGeVector3d direction[3];
   double length[3];
 
@@ -79,8 +79,8 @@ double KvGeMatrix3d::det() const {
 
 bool KvGeMatrix3d::isSingular(const KvGeTol& tol) const { return !(std::fabs(det()) > tol.equalPoint()); }
 
-// Elimination with row exchange. Its pivots tell a matrix without an inverse; the determinant does not, being tiny for
-// any small scale.
+// Gaussian elimination with row exchange. A matrix without an inverse is recognised by its pivots, not by the
+// determinant, which is tiny for any small scale.
 KvGeMatrix3d KvGeMatrix3d::inverse() const {
   KvGeMatrix3d rest(*this), result;
   for (int c = 0; c < 4; ++c) {
@@ -152,7 +152,7 @@ KvGeMatrix3d& KvGeMatrix3d::setToAlignCoordSys(const KvGePoint3d& fromOrigin, co
   return setCoordSystem(toOrigin, toX, toY, toZ).postMultBy(worldToFrom);
 }
 
-// --- transforms to start from
+// --- basic transforms
 
 KvGeMatrix3d& KvGeMatrix3d::setToRotation(double angle, const KvGeVector3d& axis, const KvGePoint3d& center) {
   const auto turned = [&](KvGeVector3d v) { return v.rotateBy(angle, axis); };
@@ -176,7 +176,7 @@ KvGeMatrix3d& KvGeMatrix3d::setToPlaneToWorld(const KvGeVector3d& normal) {
   if (normal.isZeroLength(KvGeContext::gZeroTol)) return setToIdentity();
   const KvGeVector3d x = normal.perpVector(), z = normal.normal(KvGeContext::gZeroTol);
   setCoordSystem(KvGePoint3d::kOrigin, x, z.crossProduct(x).normal(), z);
-  validateZero(0); // no negative zeros, so that the Z axis gives the identity to the bit
+  validateZero(0); // removes negative zeros, so that the Z axis gives exactly the identity
   return *this;
 }
 

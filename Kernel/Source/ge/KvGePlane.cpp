@@ -20,7 +20,7 @@ KvGePlane& KvGePlane::transformBy(const KvGeMatrix3d& matrix) {
   const KvGeVector3d across = x.transformBy(matrix)
                                   .normal(KvGeContext::gZeroTol)
                                   .crossProduct(y.transformBy(matrix).normal(KvGeContext::gZeroTol));
-  // What lay in front of the plane stays in front of it, also under a mirroring.
+  // What was in front of the plane stays in front of it, even if the matrix mirrors.
   return set(matrix * m_point, across.dotProduct(matrix * m_normal) < 0 ? -across : across);
 }
 

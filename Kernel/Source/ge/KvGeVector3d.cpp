@@ -11,12 +11,12 @@ static_assert(sizeof(KvGePoint2d) == 16 && sizeof(KvGePoint3d) == 24);
 namespace {
 constexpr double kTwoPi = 2 * std::numbers::pi;
 
-// Angles are stored and tested against 0 to recognise a plan view, so an almost full turn is none.
+// An almost full turn is 0: angles are stored, and compared with 0 to recognise a plan view.
 double lessThanFullTurn(double angle) { return kTwoPi - angle <= 1e-10 ? 0 : angle; }
 
 double largestOf(double x, double y, double z) { return std::max({std::fabs(x), std::fabs(y), std::fabs(z)}); }
 
-// Directions count however short the vector is; only the zero vector has none.
+// Every vector has a direction, however short it is, except the zero vector.
 KvGeVector3d unit(const KvGeVector3d& v) { return v.normal(KvGeContext::gZeroTol); }
 bool isZero(const KvGeVector3d& v) { return v.isZeroLength(KvGeContext::gZeroTol); }
 } // namespace
@@ -33,7 +33,7 @@ double KvGeVector3d::normalizeGetLength(double tol) {
   const double oldLength = length();
   if (!(oldLength > tol) || oldLength == 0) return oldLength;
   double divisor = oldLength;
-  if (oldLength < 1e-140 || oldLength > 1e140) { // a power of two brings it near 1 without rounding
+  if (oldLength < 1e-140 || oldLength > 1e140) { // scaling by a power of two causes no rounding errors
     const int exponent = std::ilogb(largestOf(x, y, z));
     set(std::scalbn(x, -exponent), std::scalbn(y, -exponent), std::scalbn(z, -exponent));
     divisor = length();
@@ -76,7 +76,8 @@ double KvGeVector3d::angleTo(const KvGeVector3d& other, const KvGeVector3d& ref)
 }
 
 double KvGeVector3d::angleOnPlane(const KvGePlane& plane) const {
-  // Of unit length first, so that the rounding of a long perpendicular vector is no direction in the plane.
+  // Normalised first, so that the rounding errors of a long perpendicular vector are not taken for a direction in the
+  // plane.
   const KvGeVector3d projection = unit(*this).orthoProject(plane.normal());
   return projection.isZeroLength() ? 0 : plane.normal().perpVector().angleTo(projection, plane.normal());
 }
@@ -102,7 +103,7 @@ KvGePoint3d& KvGePoint3d::rotateBy(double angle, const KvGeVector3d& axis, const
   return *this = base + (*this - base).rotateBy(angle, axis);
 }
 
-// --- the plane: the same rules with z = 0
+// --- KvGeVector2d follows the same rules, with z = 0
 
 KvGeVector2d& KvGeVector2d::normalize(const KvGeTol& tol) {
   normalizeGetLength(tol.equalVector());

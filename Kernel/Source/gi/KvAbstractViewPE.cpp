@@ -27,7 +27,7 @@ KvGeMatrix3d KvAbstractViewPE::eyeToWorld(const KvRxObject* vp) const {
   return KvGeMatrix3d().setCoordSystem(target(vp), axes.x, axes.y, axes.z);
 }
 
-// Turned back by hand: inverting would throw for the camera of a damaged file.
+// Not calculated with inverse(), which would throw for the camera of a damaged file.
 KvGeMatrix3d KvAbstractViewPE::worldToEye(const KvRxObject* vp) const {
   const auto [x, y, z] = KvEyeAxes(direction(vp), upVector(vp));
   const KvGeVector3d origin = target(vp).asVector();
@@ -75,7 +75,7 @@ void KvAbstractViewPE::setUcs(KvRxObject* vp, const KvRxObject* source) const {
   const KvAbstractViewPEPtr from = cameraOfSource(source);
   if (!from->hasUcs(source)) return;
   const KvRxObject* database = from->databaseOf(source) ? from->databaseOf(source) : databaseOf(vp);
-  const bool hasSameBase = !databaseOf(vp) || databaseOf(vp) == database; // else "front" is another front
+  const bool hasSameBase = !databaseOf(vp) || databaseOf(vp) == database; // else "front" would be another direction
   const KvDb::OrthographicView side = hasSameBase ? from->orthoUcs(source, database) : KvDb::kNonOrthoView;
   const double height = from->elevation(source);
   if (!(side != KvDb::kNonOrthoView && setUcs(vp, side, database)) && !setUcs(vp, from->ucsName(source))) {

@@ -6,8 +6,8 @@
 
 namespace {
 
-// A point is two digits, x and y, and blanks part the strokes. Capitals stand on y = 2 and reach y = 8, from x = 0
-// to 4.
+// A point consists of two digits, x and y, and strokes are separated by spaces. Capitals extend from x = 0 to 4 and
+// from y = 2 to 8.
 constexpr double kBaseline = 2, kHeight = 6, kWidth = 4;
 // clang-format off
 constexpr const char* kAscii[] = {

@@ -1,4 +1,4 @@
-// The vectorizer's walk through drawables, and what is hidden on the way.
+// How the vectorizer draws nested drawables and leaves out what is hidden.
 #include "Gi/KvGiBaseVectorizer.h"
 
 #include "Gi/KvGiContext.h"
@@ -10,12 +10,12 @@
 
 namespace {
 
-// None of the three has any state, so all threads share them.
+// These three have no state, so all threads can use them.
 KvStaticRxObject<KvGiContext> contextWithoutDrawing;
 KvGiGeometrySink droppingSink;
 const KvGiViewport neutralViewport;
 
-// A layer tells its flags only to those who take its properties.
+// setAttributes of a layer, which returns its flags, needs an object for its properties.
 class IgnoredLayerTraits : public KvStaticRxObject<KvGiLayerTraits> {
   void setColor(const KvCmEntityColor&) override {}
   void setPlotStyleName(KvDb::PlotStyleNameType, KvDbStub*) override {}
@@ -51,7 +51,7 @@ private:
   std::unordered_map<KvDbStub*, KvUInt32> m_layers;
 };
 
-// A drawable for as long as it is drawn. Its end puts back whatever the drawable has changed.
+// A drawable while it is being drawn. The destructor restores everything that the drawable has changed.
 class KvGiBaseVectorizer::Node final : public KvGiPathNode {
 public:
   Node(KvGiBaseVectorizer& vectorizer, const KvGiDrawable& drawable)
@@ -79,8 +79,8 @@ public:
 
   Node* const outer;
   const int depth;
-  KvUInt32 filter;            // of the context, for all inside this drawable
-  KvDbStub* const outerLayer; // what layer "0" stands for in here
+  KvUInt32 filter;            // of the context, for everything inside this drawable
+  KvDbStub* const outerLayer; // replaces layer "0" inside this drawable
 
 private:
   KvGiBaseVectorizer& m_vectorizer;
@@ -120,7 +120,7 @@ bool KvGiBaseVectorizer::displayModelerSilhouettes() const {
 
 void KvGiBaseVectorizer::draw(const KvGiDrawable* drawable) {
   if (!drawable || (m_pNode && m_pNode->depth == kMaxDepth)) return;
-  if (!m_pNode && m_pView) m_pView->forgetLayers(); // they may have changed since the last run
+  if (!m_pNode && m_pView) m_pView->forgetLayers(); // they may have changed since the last call
   Node node(*this, *drawable);
   if (selectionMarker() != 0) setSelectionMarker(0);
   if (isSkipped(drawable->setAttributes(this))) return;
@@ -128,7 +128,7 @@ void KvGiBaseVectorizer::draw(const KvGiDrawable* drawable) {
   if (!drawable->worldDraw(this)) drawable->viewportDraw(this);
 }
 
-// A layer that is only off skips nothing: a block reference on it may hold things on other layers.
+// Drawables on a layer that is only off are not skipped: a block reference may contain entities on other layers.
 bool KvGiBaseVectorizer::isSkipped(KvUInt32 flags) {
   const KvUInt32 filter = m_pNode->filter;
   if (filter && m_pContext->drawableFilterFunction(filter, m_pNode, flags) & KvGiContext::kSkipDrawable) return true;

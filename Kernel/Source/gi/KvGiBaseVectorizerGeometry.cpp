@@ -1,4 +1,4 @@
-// How the vectorizer brings the shapes of drawables into the few that a sink takes.
+// How the vectorizer converts the shapes of drawables to the few kinds that a sink receives.
 #include "Ge/KvGeEllipArc3d.h"
 #include "Gi/KvGiBaseVectorizer.h"
 #include "Gi/KvGiClipBoundary.h"
@@ -62,7 +62,7 @@ KvGeVector3d KvGiBaseVectorizer::extrusionAlong(const KvGeVector3d* normal) cons
   return modelToOutput() * (normal->normal(KvGeContext::gZeroTol) * thickness());
 }
 
-// --- clips
+// --- clip boundaries
 
 void KvGiBaseVectorizer::pushClipBoundary(const KvGiClipBoundary* boundary, const KvGiAbstractClipBoundary* other) {
   const bool isUsable = boundary && !boundary->toClipSpace.isSingular(KvGeContext::gZeroTol);
@@ -70,7 +70,7 @@ void KvGiBaseVectorizer::pushClipBoundary(const KvGiClipBoundary* boundary, cons
     const KvGeMatrix3d clipToModel = boundary->inverseBlock * boundary->toClipSpace.inverse();
     if (boundary->drawBoundary) drawClipOutline(*boundary, clipToModel);
     m_pSink->pushClip(*boundary, other, modelToOutput() * clipToModel);
-  } else { // its pop will come all the same
+  } else { // popClipBoundary will still be called
     m_pSink->pushClip({}, nullptr, {});
   }
   ++m_numClips;
@@ -93,7 +93,7 @@ void KvGiBaseVectorizer::drawClipOutline(const KvGiClipBoundary& boundary, const
   polygon(static_cast<KvInt32>(outline.size()), outline.data());
 }
 
-// --- straight
+// --- straight shapes
 
 void KvGiBaseVectorizer::polyline(KvInt32 count, const KvGePoint3d* points, const KvGeVector3d* normal,
                                   KvInt32 marker) {
@@ -118,7 +118,7 @@ void KvGiBaseVectorizer::ray(const KvGePoint3d& start, const KvGePoint3d& throug
   if (isGeometryWanted()) m_pSink->rayProc(modelToOutput() * start, modelToOutput() * through);
 }
 
-// --- round
+// --- circles and arcs
 
 void KvGiBaseVectorizer::ellipArc(const KvGeEllipArc3d& arc, KvGiArcType type) {
   const KvGeVector3d normal = arc.a().crossProduct(arc.b());

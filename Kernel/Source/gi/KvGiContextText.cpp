@@ -1,4 +1,4 @@
-// Setting a line of text. Drawing and measuring go the same way, so they cannot disagree.
+// Laying out a line of text. Drawing and measuring use the same function, so that their results agree.
 #include "Ge/KvGeExtents3d.h"
 #include "Gi/KvGiContext.h"
 #include "Gi/KvGiGeometrySink.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// From the units of a font to those of the text.
+// Returns the transform from font units to the coordinates of the text.
 KvGeMatrix3d letterShape(const KvGiTextStyle& style) {
   const double right = style.isBackwards() ? -style.textSize() : style.textSize();
   KvGeMatrix3d matrix;
@@ -18,7 +18,7 @@ KvGeMatrix3d letterShape(const KvGiTextStyle& style) {
   return matrix;
 }
 
-// Hands out the strokes in the units of the font, each with the place of its character. Answers where the text ends.
+// Calls `take` for every stroke, in font units, with the position of its character. Returns the end of the text.
 template<class Take>
 KvGeVector2d setText(const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags, Take take) {
   KvGeVector2d at;

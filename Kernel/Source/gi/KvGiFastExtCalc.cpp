@@ -11,7 +11,7 @@ namespace {
 
 constexpr double kEndless = std::numeric_limits<double>::infinity();
 
-// Gathers points without asking each time whether it is the first. A coordinate that is no number does not count.
+// Collects points without checking each time whether it is the first. Coordinates that are NaN are ignored.
 struct Box {
   void add(const KvGePoint3d& p) {
     low.set(std::min(low.x, p.x), std::min(low.y, p.y), std::min(low.z, p.z));
@@ -41,12 +41,13 @@ KvGeExtents3d intersection(const KvGeExtents3d& a, const KvGeExtents3d& b) {
   KvGePoint3d low, high;
   for (unsigned i = 0; i < 3; ++i) {
     low[i] = std::max(a.minPoint()[i], b.minPoint()[i]);
-    high[i] = std::max(low[i], std::min(a.maxPoint()[i], b.maxPoint()[i])); // boxes touch within the tolerance
+    // The boxes may be slightly apart, within the tolerance.
+    high[i] = std::max(low[i], std::min(a.maxPoint()[i], b.maxPoint()[i]));
   }
   return {low, high};
 }
 
-// An arc whose width changes counts with its greatest width.
+// If the width of an arc changes, its greatest width is used.
 void addArc(Box& box, const KvGeCircArc3d& arc, double width, const KvGeMatrix3d& transform) {
   for (const double offset : {width / 2, -width / 2}) {
     const KvGeCircArc3d edge(arc.center(), arc.normal(), arc.refVec(), arc.radius() + offset, 0, arc.endAng());
@@ -118,7 +119,7 @@ void KvGiFastExtCalc::textProc(const KvGeMatrix3d& transform, const KvGeVector3d
   add(transformed({min, max}, transform), extrusion);
 }
 
-// --- clips
+// --- clip boundaries
 
 void KvGiFastExtCalc::pushClip(const KvGiClipBoundary& boundary, const KvGiAbstractClipBoundary* other,
                                const KvGeMatrix3d& fromClipSpace) {
@@ -133,7 +134,7 @@ void KvGiFastExtCalc::pushClip(const KvGiClipBoundary& boundary, const KvGiAbstr
   resetExtents();
 }
 
-// The volume may be endless in depth, so it is cut to the depth of the geometry before it leaves its own space.
+// The volume may have infinite depth, so it is limited to the depth of the geometry before it is transformed.
 void KvGiFastExtCalc::popClip() {
   const Clip& clip = m_clips.back();
   if (clip.volume.isValidExtents()) {

@@ -1,7 +1,7 @@
 #include "Gi/KvGiPolyline.h"
 
 std::optional<KvGeCircArc3d> KvGiPolyline::arcOf(KvUInt32 segment) const {
-  // The centre of a flatter arc lies so far away that rounding would move its points more than the arc bulges.
+  // The centre of a flatter arc is so far away that rounding errors would be larger than the height of the arc.
   constexpr double kFlattest = 1e-8;
   const double bulge = vertices[segment].bulge;
   if (!(std::abs(bulge) > kFlattest) || !std::isfinite(bulge)) return {};

@@ -5,7 +5,7 @@
 
 KV_CONS_DEFINE_MEMBERS(KvGiVariant, KvRxObject, KvRxObjectImpl<KvGiVariant>);
 
-void KvGiVariant::assign(const KvGiVariant& other) { // which may be an element that only this table keeps alive
+void KvGiVariant::assign(const KvGiVariant& other) { // `other` may be an element that only this table refers to
   std::unique_ptr<Table> table = other.m_table ? std::make_unique<Table>(*other.m_table) : nullptr;
   m_value = other.m_value;
   m_table = std::move(table);

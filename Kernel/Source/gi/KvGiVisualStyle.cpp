@@ -21,7 +21,7 @@ template<class T, size_t index = 0> constexpr KvGiVariant::VariantType variantTy
     return variantTypeOf<T, index + 1>();
 }
 
-// Where a type differs from a new style. Every new drawing stores these.
+// The values of a type that differ from those of a new style. Every new drawing stores them.
 struct Difference {
   Style::Type type;
   Property property;
@@ -73,7 +73,7 @@ bool holdsFlags(Property property) {
 }
 } // namespace
 
-// --- what is fixed about a trait
+// --- fixed properties of a trait
 
 KvGiVariant::VariantType KvGiVisualStyle::propertyType(Property property) {
   static constexpr KvGiVariant::VariantType types[] = {

@@ -14,7 +14,7 @@ KvUInt16 readUInt16(KvStreamBuf& file) {
   return static_cast<KvUInt16>(low | file.getByte() << 8);
 }
 
-// A line of text with the kind of file in it, ended by a byte 26. Empty when there is none.
+// Returns the first line, which contains the kind of file and ends with a byte 26, or an empty text if there is none.
 std::string firstLine(KvStreamBuf& file) {
   constexpr KvUInt64 kLongest = 64;
   std::string line;
@@ -28,8 +28,8 @@ std::string firstLine(KvStreamBuf& file) {
 
 } // namespace
 
-// Behind the first line, "shapes" has the lowest and the highest number, the count, number and size of each shape, and
-// then the shapes. "unifont" has the count, and each shape behind its number and size.
+// After the first line, a "shapes" file has the lowest and the highest shape number, the count, the number and size of
+// each shape, and then the shapes. A "unifont" file has the count, and each shape directly after its number and size.
 KvSmartPtr<KvShxFont> KvShxFont::read(KvStreamBuf& file) {
   const std::string line = firstLine(file);
   const bool isUnicode = line.find(" unifont ") != line.npos;
@@ -63,7 +63,7 @@ const KvShxFont::Shape* KvShxFont::find(KvUInt32 number) const {
 
 const KvShxFont::Shape* KvShxFont::shapeOf(KvChar ch, KvCodePageId page) const {
   if (m_isUnicode || ch < 0x80) return find(static_cast<KvUInt32>(ch));
-  // The three signs have numbers of their own: 256 to 258, in older fonts 127 to 129.
+  // The degree, plus-minus and diameter signs have the numbers 256 to 258, or 127 to 129 in older fonts.
   const size_t sign =
       std::wstring{KvTextIterator::kDegree, KvTextIterator::kPlusMinus, KvTextIterator::kDiameter}.find(ch);
   const bool isSign = sign != std::wstring::npos;

@@ -1,4 +1,4 @@
-// Drawing a shape. It is a row of commands for a pen, each a byte with its arguments behind it.
+// Drawing a shape. It is a sequence of commands for a pen, each of them a byte followed by its arguments.
 #include "Ge/KvGeEllipArc3d.h"
 #include "Gi/KvGiPolyline.h"
 #include "Gi/KvGiTextStyle.h"
@@ -17,7 +17,7 @@ public:
   }
 
 private:
-  enum Command { // from 16 on: a length in the upper four bits, one of 16 directions in the lower
+  enum Command { // from 16 on: a length in the upper four bits, one of 16 directions in the lower four
     kEnd,
     kDown,
     kUp,
@@ -35,9 +35,9 @@ private:
     kOnlyIfVertical
   };
   static constexpr int kMaxDepth = 8;
-  static constexpr double kMaxScale = 1e9; // far beyond any font, and far from overflowing
+  static constexpr double kMaxScale = 1e9; // larger than any font needs, and too small to overflow
 
-  struct Bytes { // zeros behind the end, which end every list and the shape
+  struct Bytes { // returns zeros after the end, which end every list and the shape
     std::string_view rest;
     int next() {
       if (rest.empty()) return 0;
@@ -91,7 +91,7 @@ private:
     }
   }
 
-  // A pen that draws nothing and calls no subshape reads the arguments.
+  // Skips a command with its arguments, by executing it with a pen that draws nothing and calls no subshape.
   void skip(int command, Bytes& bytes) {
     const Stroke nothing = [](auto) {};
     Pen idle(m_font, 1, false, nothing);
@@ -100,7 +100,7 @@ private:
     m_stepsLeft = idle.m_stepsLeft;
   }
 
-  static KvGeVector2d direction(int number) { // to the edge of a square
+  static KvGeVector2d direction(int number) { // from the centre to the edge of a square
     static constexpr double kX[] = {1, 1, 1, 0.5, 0, -0.5, -1, -1, -1, -1, -1, -0.5, 0, 0.5, 1, 1};
     return {kX[number], kX[(number + 12) % 16]};
   }
@@ -118,8 +118,8 @@ private:
     if (shape) run(*shape, depth + 1);
   }
 
-  // The last byte has the sense, the first octant and their count. A fractional arc begins and ends inside octants, by
-  // parts of 256.
+  // The last byte contains the direction, the first octant and the number of octants. A fractional arc begins and ends
+  // inside an octant, at a fraction given in 256ths.
   void octantArc(Bytes& bytes, bool isFractional) {
     const double intoFirst = isFractional ? bytes.next() / 256.0 : 0;
     const double intoLast = isFractional ? bytes.next() / 256.0 : 0;
@@ -140,7 +140,8 @@ private:
 
   void follow(const KvGeEllipArc3d& arc) {
     KvArray<KvGePoint3d> points;
-    arc.getSamplePoints(arc.a().length() / 200, points); // sixteenths of a half turn: through the ends of octants
+    // This deviation gives steps of 1/16 of a half turn, so that the points include the ends of octants.
+    arc.getSamplePoints(arc.a().length() / 200, points);
     for (KvUInt32 i = 1; i < points.size(); ++i) moveTo(points[i].convert2d());
   }
 
@@ -160,7 +161,7 @@ private:
   const bool m_isVertical;
   double m_scale;
   bool m_isDown = true;
-  int m_stepsLeft = 10000; // subshapes that call each other would take for ever
+  int m_stepsLeft = 10000; // ends the loop if subshapes call each other
   KvGePoint2d m_at;
   std::vector<KvGePoint2d> m_points, m_places;
 };
@@ -168,7 +169,7 @@ private:
 std::optional<KvGeVector2d> KvShxFont::draw(KvChar ch, const KvGiTextStyle& style, const Stroke& stroke) const {
   const Shape* shape = shapeOf(ch, style.codePage());
   if (!shape) return {};
-  // Shape 0 describes the font: how far it reaches above and below the baseline, and 2 when it can stand vertically.
+  // Shape 0 describes the font: its height above and below the baseline, and a 2 if it supports vertical text.
   const Shape* about = find(0);
   const std::string_view facts = about ? std::string_view(about->commands) : std::string_view();
   const int above = facts.empty() ? 1 : std::max<int>(static_cast<KvUInt8>(facts[0]), 1);

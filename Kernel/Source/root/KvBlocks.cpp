@@ -9,7 +9,7 @@
 #include <new>
 #include <utility>
 
-// The address sanitizer watches only what comes from the heap.
+// The address sanitizer can only check memory from the heap.
 #if defined(__SANITIZE_ADDRESS__)
 #define KV_HEAP_IS_WATCHED
 #elif defined(__has_feature)
@@ -22,7 +22,8 @@ namespace {
 
 constexpr size_t kLargestBlock = 512, kSizeStep = 8, kNumPools = 4;
 constexpr size_t kPageAlignment = 32 * 1024;
-constexpr size_t kPageSize = kPageAlignment - 16; // room for the heap's own head: the next page can follow at once
+// Leaves room for the heap's own header, so that pages can lie side by side.
+constexpr size_t kPageSize = kPageAlignment - 16;
 
 bool isFromPages([[maybe_unused]] size_t size) {
 #ifdef KV_HEAP_IS_WATCHED
@@ -37,13 +38,13 @@ struct FreeBlock {
   FreeBlock* next;
 };
 
-// Stands at the start of its memory; a block finds it by its own address.
+// The header at the start of the page's memory. It is found from the address of a block.
 struct alignas(64) Page {
   Pool* pool;
   size_t blockSize;
-  Page *previous = nullptr, *next = nullptr; // among the pages that have room
+  Page *previous = nullptr, *next = nullptr; // in the list of pages with free blocks
   FreeBlock* freed = nullptr;
-  size_t untouched = sizeof(Page); // from this offset on, no block has been given out
+  size_t untouched = sizeof(Page); // blocks from this offset on have never been used
   size_t numTaken = 0;
 
   static Page* of(void* block) {
@@ -61,10 +62,10 @@ struct alignas(64) Page {
   }
 };
 
-// Has no destructor: objects may outlive the statics of this library.
+// Has no destructor: objects may exist longer than the static variables of this library.
 struct alignas(64) Pool {
   std::mutex mutex;
-  Page* withRoom[kLargestBlock / kSizeStep + 1] = {}; // by size of block
+  Page* withRoom[kLargestBlock / kSizeStep + 1] = {}; // by block size
 
   std::unique_lock<std::mutex> lock() {
     return kvIsOnlyThread() ? std::unique_lock<std::mutex>() : std::unique_lock(mutex);
@@ -80,7 +81,7 @@ struct alignas(64) Pool {
     if (page->next) page->next->previous = page->previous;
   }
 
-  void* take(size_t blockSize) { // null when memory is out
+  void* take(size_t blockSize) { // null if out of memory
     const auto locked = lock();
     if (!listOf(blockSize)) {
       void* memory = nullptr;
@@ -96,7 +97,8 @@ struct alignas(64) Pool {
     const auto locked = lock();
     if (page->isFull()) link(page);
     page->give(block);
-    // The only page with room stays: an object that comes and goes must not bring and take a page each time.
+    // The only page with free blocks is kept. Otherwise creating and deleting a single object could allocate and free a
+    // page each time.
     if (page->numTaken > 0 || (!page->previous && !page->next)) return;
     unlink(page);
     std::free(page);

@@ -4,7 +4,7 @@
 #include "KvPrivateLocale.h"
 #include <cwctype>
 
-// Made once and never freed: names are compared until the last static object is gone.
+// Created once and never freed: names are compared until the last static object is destroyed.
 locale_t kvPrivateLocale() {
   static const locale_t locale = [] {
     if (const locale_t utf8 = newlocale(LC_ALL_MASK, "C.UTF-8", nullptr)) return utf8;

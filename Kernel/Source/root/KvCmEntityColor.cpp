@@ -8,10 +8,10 @@ using Rgb = std::array<KvUInt8, 3>;
 
 constexpr int kComponentSteps[] = {0, 63, 127, 191, 255};
 
-// Component (0 red, 1 green, 2 blue) of a pure colour; 24 hues, four to each sixth of the circle, from red over green
-// to blue.
+// A component (0 red, 1 green, 2 blue) of a pure colour. There are 24 hues, four to each sixth of the colour circle,
+// from red through green to blue.
 constexpr int hueComponent(int hue, int component) {
-  const int turned = (hue + 24 - 8 * component) % 24; // 0: the component's own colour
+  const int turned = (hue + 24 - 8 * component) % 24; // 0: the hue of the component itself
   const int distance = turned <= 12 ? turned : 24 - turned;
   if (distance <= 4) return 255;
   return distance >= 8 ? 0 : kComponentSteps[8 - distance];
@@ -80,7 +80,7 @@ void KvCmEntityColor::setColorIndex(KvUInt32* word, KvUInt16 index) {
   case kACIbyLayer: *word = KvUInt32{kByLayer} << 24; break;
   case kACIbyBlock: *word = KvUInt32{kByBlock} << 24; break;
   case kACInone: *word = KvUInt32{kNone} << 24; break;
-  default: *word = KvUInt32{kByACI} << 24 | index; // also what is no index: the audit finds it
+  default: *word = KvUInt32{kByACI} << 24 | index; // also invalid indexes, which an audit reports
   }
 }
 

@@ -17,10 +17,10 @@ namespace {
 struct CodePage {
   const KvChar* name;
   const char* iconvName; // null: built in
-  int ansi;              // number of the page on systems that count them so
+  int ansi;              // its number in systems that use such numbers
 };
 
-// By page number. Two DOS-time names stand for the wider pages that took them over: KSC5601 for 949, GB2312 for 936.
+// By page number. Two older names are used for the larger pages that replaced them: KSC5601 for 949, GB2312 for 936.
 constexpr CodePage kPages[] = {
     {L"undefined", nullptr, 0},       {L"ASCII", nullptr, 20127},       {L"8859_1", "ISO-8859-1", 28591},
     {L"8859_2", "ISO-8859-2", 28592}, {L"8859_3", "ISO-8859-3", 28593}, {L"8859_4", "ISO-8859-4", 28594},
@@ -46,7 +46,7 @@ bool isInTable(KvCodePageId page) { return page > kCpUndefined && page < kPageCo
 bool isUtf8(KvCodePageId page) { return page == kCpUtf8 || page == kCpInternal; }
 bool isUnicodePage(KvCodePageId page) { return isUtf8(page) || page == kCpUtf16; }
 
-// Made when the page is first used, then only read, by any thread; kept to the end of the process.
+// Created when the page is first used, and never freed. Any thread may read it.
 const KvCodePageTable& tableOf(KvCodePageId page) {
   static std::once_flag made[kPageCount];
   static const KvCodePageTable* tables[kPageCount];
@@ -59,7 +59,7 @@ const KvCodePageTable& tableOf(KvCodePageId page) {
   return *tables[page];
 }
 
-// Bytes before the closing zero, at most `limit`.
+// Returns the number of bytes before the closing zero, at most `limit`.
 size_t lengthInBytes(const char* text, int limit, KvCodePageId page) {
   if (!text || limit <= 0) return 0;
   if (page != kCpUtf16) return strnlen(text, static_cast<size_t>(limit));
@@ -78,7 +78,7 @@ KvString decode(const char* text, size_t length, KvCodePageId page) {
     if (!ch && table.isLead(byte) && i + 1 < length) {
       const KvUInt8 next = static_cast<KvUInt8>(text[i + 1]);
       ch = table.character(static_cast<KvUInt16>(byte << 8 | next));
-      if (ch || next >= 0x80) ++i; // a stray first byte must not swallow the plain character after it
+      if (ch || next >= 0x80) ++i; // a stray first byte must not remove the ASCII character after it
     }
     *out++ = ch ? ch : 0xFFFD;
   }
@@ -113,7 +113,7 @@ std::string utf16Bytes(const KvString& text) {
   return std::string(reinterpret_cast<const char*>(units.data()), units.size() * 2);
 }
 
-// c_str() closes with one zero byte; text of two-byte units needs a second one.
+// c_str() ends with one zero byte; text in two-byte units needs a second one.
 std::string closed(std::string bytes, KvCodePageId page) {
   if (page == kCpUtf16) bytes += '\0';
   return bytes;
@@ -180,7 +180,8 @@ int KvCharMapper::acadCpToAnsiCp(KvCodePageId page) { return isInTable(page) ? k
 
 namespace {
 
-// The character of the escape that begins at `text`, 0 when there is none; `length` is that of the escape.
+// Returns the character of the escape sequence that begins at `text`, or 0 if there is none. `length` receives the
+// length of the sequence.
 KvChar escapedCharacter(const KvChar* text, int& length) {
   static constexpr KvCodePageId kMultiBytePages[] = {kCpAnsi932, kCpAnsi950, kCpAnsi949, kCpAnsi1361, kCpAnsi936};
   if (text[0] != L'\\' || (text[1] != L'U' && text[1] != L'M') || text[2] != L'+') return 0;

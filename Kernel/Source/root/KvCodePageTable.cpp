@@ -15,13 +15,14 @@ public:
   Converter& operator=(const Converter&) = delete;
   bool isOpen() const { return m_handle != reinterpret_cast<iconv_t>(-1); }
 
-  // Bytes written for exactly the given input, 0 when it is no whole character.
+  // Returns the number of bytes written, or 0 if the input is not exactly one character.
   size_t convert(const void* input, size_t inputSize, void* output, size_t outputSize) {
     char *in = static_cast<char*>(const_cast<void*>(input)), *out = static_cast<char*>(output);
     size_t inLeft = inputSize, outLeft = outputSize;
     iconv(m_handle, nullptr, nullptr, nullptr, nullptr);
     if (iconv(m_handle, &in, &inLeft, &out, &outLeft) != 0) return 0;
-    iconv(m_handle, nullptr, nullptr, &out, &outLeft); // some pages hold a letter back, waiting for its accent
+    // Some pages delay a letter until they know whether an accent follows.
+    iconv(m_handle, nullptr, nullptr, &out, &outLeft);
     return outputSize - outLeft;
   }
 
@@ -70,7 +71,7 @@ KvCodePageTable::KvCodePageTable(const char* iconvName) {
       if (!ch) continue;
       m_leads[first] = true;
       if (!add(static_cast<KvUInt16>(first << 8 | second),
-               ch)) // several codes: the page itself says which one is written
+               ch)) // several codes: ask the page which one to write
         if (const KvUInt16 preferred = codeOf(toPage, ch)) m_codes[static_cast<size_t>(ch)] = preferred;
     }
   }

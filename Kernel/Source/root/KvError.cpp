@@ -12,7 +12,7 @@ namespace {
 KvString messageOf(KvResult code, const KvMsgArgs& args = {}) noexcept {
   try {
     if (KvRxSystemServices* services = kvrxSystemServices()) return services->formatMessageArgs(code, args);
-    return KvRxStdServices().formatMessageArgs(code, args); // the library is stopped
+    return KvRxStdServices().formatMessageArgs(code, args); // the library is not started
   } catch (...) {
     return KvString();
   }
@@ -39,7 +39,7 @@ public:
   }
   KvResult code() const override { return eNotThatKindOfClass; }
   static KvString nameOf(const KvSmartPtr<KvRxClass>& cls) { return cls.isNull() ? KvString(L"?") : cls->name(); }
-  KvSmartPtr<KvRxClass> m_from, m_to; // counted: the text is made when the classes may be gone
+  KvSmartPtr<KvRxClass> m_from, m_to; // references: the classes may be unregistered before the text is made
 };
 
 class FileContext : public KvErrorContext {
@@ -52,7 +52,7 @@ public:
 template<class Context> KvSmartPtr<Context> newContext() { return KvRxObjectImpl<Context>::createObject(); }
 
 KvErrorContext* codeContext(KvResult code) {
-  KV_ASSERT(code != eOk); // many callers hand the code on as a result; 0 would report success
+  KV_ASSERT(code != eOk); // many callers return the code as a result, and 0 would mean success
   auto context = newContext<CodeContext>();
   context->m_code = code == eOk ? eTextError : code;
   return context.detach();
@@ -116,7 +116,7 @@ KvError& KvError::attachPreviousError(const KvError& previous) {
   KvErrorContext* last = m_pContext;
   while (last->previous()) last = last->previous();
   for (const KvErrorContext* context = previous.m_pContext; context; context = context->previous())
-    if (context == last) return *this; // already told; a ring would never end
+    if (context == last) return *this; // already in the chain: a cycle would never end
   last->setPrevious(previous.m_pContext);
   m_what.clear();
   return *this;

@@ -62,7 +62,7 @@ int openFlags(Kvg::FileAccessMode access, Kvg::FileCreationDisposition dispositi
 
 int openRegularFile(const KvString& path, int flags) {
   const std::string native = kvNativePath(path);
-  flags |= O_CLOEXEC | O_NOCTTY | O_NONBLOCK; // a pipe or a terminal must not stop us before it is refused
+  flags |= O_CLOEXEC | O_NOCTTY | O_NONBLOCK; // opening a pipe or a terminal must not block: it is rejected below
   FileHandle file(untilNotInterrupted([&] { return open(native.c_str(), flags, 0666); }));
   struct stat status;
   if (file < 0 || fstat(file, &status) != 0) throwFileError(path, errno);
@@ -70,7 +70,7 @@ int openRegularFile(const KvString& path, int flags) {
   return file.detach();
 }
 
-// Share modes are advice among writers; who only reads takes no lock, and a file system without locks is no error.
+// Share modes only restrict other writers. Readers take no lock, and a file system without locks is not an error.
 void lockForWriter(const KvString& path, int file, Kvg::FileAccessMode access, Kvg::FileShareMode share) {
   const bool alone = share == Kvg::kShareDenyReadWrite || share == Kvg::kShareDenyWrite;
   if (!(access & Kvg::kFileWrite)) return;
@@ -78,24 +78,24 @@ void lockForWriter(const KvString& path, int file, Kvg::FileAccessMode access, K
     throw KvError(path + L": another writer has opened the file");
 }
 
-// The file itself where the path leads over links; the path as it stands when there is none.
+// Returns the path with all symbolic links resolved, or the path itself if there is no such file.
 std::string realPath(const KvString& path) {
   const std::string native = kvNativePath(path);
   const std::unique_ptr<char, decltype(&std::free)> real(realpath(native.c_str(), nullptr), &std::free);
   return real ? std::string(real.get()) : native;
 }
 
-// Gives `file` the name `to`, and the access rights of the file that had it before.
+// Renames `file` to `to`, with the access rights of the file that it replaces.
 void putInPlace(const KvString& path, int file, const std::string& from, const std::string& to) {
   struct stat old;
   if (stat(to.c_str(), &old) == 0) {
-    [[maybe_unused]] const int given = fchown(file, old.st_uid, old.st_gid); // not everybody may give files away
+    [[maybe_unused]] const int given = fchown(file, old.st_uid, old.st_gid); // fails for most users, which does no harm
     if (fchmod(file, old.st_mode & 0777) != 0) throwFileError(path, errno);
   }
   if (rename(from.c_str(), to.c_str()) != 0) throwFileError(path, errno);
 }
 
-// An empty file under the name of an existing one, which lives on for those who have it open.
+// Replaces an existing file by an empty one. Programs that have the old file open keep its content.
 int replaceByEmptyFile(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share) {
   const std::string target = realPath(path);
   std::string neighbour = target.substr(0, target.rfind('/') + 1) + ".new-XXXXXX";
@@ -205,7 +205,7 @@ void KvFileStream::putBytes(const void* buffer, KvUInt32 n) {
   if (n > kBufferSize) {
     flush();
     writeAt(m_position, buffer, n);
-    m_filled = 0; // may hold what was there before
+    m_filled = 0; // it may have the old bytes
   } else {
     if (!joinsBuffer(n)) {
       flush();

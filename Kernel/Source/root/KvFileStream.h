@@ -1,5 +1,5 @@
-// KvFileStream: a file as a stream, with a buffer of its own over one stretch of the file. It reads and writes at
-// explicit offsets, so that several streams on one file do not disturb each other.
+// KvFileStream: a stream for a file, with a buffer for one range of it. It reads and writes at explicit offsets, so
+// that several streams for one file do not affect each other.
 #pragma once
 
 #include "KvStreamBuf.h"
@@ -7,7 +7,7 @@
 
 class KvFileStream : public KvStreamBuf {
 public:
-  // As KvRxSystemServices::openFile.
+  // See KvRxSystemServices::openFile.
   static KvSmartPtr<KvStreamBuf> open(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share,
                                       Kvg::FileCreationDisposition disposition);
   ~KvFileStream() override;
@@ -24,7 +24,7 @@ public:
   void putByte(KvUInt8 value) override { putBytes(&value, 1); }
   void putBytes(const void* buffer, KvUInt32 n) override;
   Kvg::FileShareMode shareMode() const override { return m_share; }
-  void setShareMode(Kvg::FileShareMode mode) override; // a text error when another writer keeps the file for itself
+  void setShareMode(Kvg::FileShareMode mode) override; // throws if another writer denies it
   void flush() override;
 
 private:
@@ -32,9 +32,9 @@ private:
 
   bool isBuffered(KvUInt64 n) const { return m_position >= m_start && m_position - m_start + n <= m_filled; }
   bool hasUnwritten() const { return m_unwritten < m_unwrittenEnd; }
-  bool joinsBuffer(KvUInt32 n) const; // n bytes written at the position leave one unwritten stretch
-  void fillBuffer();                  // from the position on
-  size_t readAt(KvUInt64 offset, void* bytes, size_t n) const; // fewer at the end of the file
+  bool joinsBuffer(KvUInt32 n) const; // n bytes written at the position keep the unwritten range contiguous
+  void fillBuffer();                  // from the current position on
+  size_t readAt(KvUInt64 offset, void* bytes, size_t n) const; // returns how many, fewer than n at the end of the file
   void writeAt(KvUInt64 offset, const void* bytes, size_t n);
   void requireAccess(Kvg::FileAccessMode access) const;
 
@@ -45,7 +45,7 @@ private:
   KvUInt64 m_position = 0;
 
   std::unique_ptr<KvUInt8[]> m_buffer{new KvUInt8[kBufferSize]};
-  KvUInt64 m_start = 0;                         // place of the buffer in the file
-  KvUInt32 m_filled = 0;                        // its valid bytes
-  KvUInt32 m_unwritten = 0, m_unwrittenEnd = 0; // the stretch of them that the file lacks
+  KvUInt64 m_start = 0;                         // position of the buffer in the file
+  KvUInt32 m_filled = 0;                        // number of valid bytes in the buffer
+  KvUInt32 m_unwritten = 0, m_unwrittenEnd = 0; // the range of them that is not yet written
 };

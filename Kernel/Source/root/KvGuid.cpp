@@ -6,7 +6,7 @@
 
 namespace {
 
-// The text, with the number of the byte that each pair of digits shows.
+// For each pair of digits in the text, the index of its byte; -1 is a dash.
 constexpr int kByteOrder[] = {3, 2, 1, 0, -1, 5, 4, -1, 7, 6, -1, 8, 9, -1, 10, 11, 12, 13, 14, 15};
 
 KvUInt8 byteOf(const KvChar* digits) {
@@ -35,7 +35,7 @@ KvGUID::KvGUID(const KvString& text) {
 KvGUID KvGUID::random() {
   KvGUID guid;
   if (getrandom(guid.m_bytes.data(), guid.m_bytes.size(), 0) != static_cast<ssize_t>(guid.m_bytes.size()))
-    throw KvError(L"No random numbers available"); // never a GUID that others may have too
+    throw KvError(L"No random numbers available"); // rather than a GUID that is not unique
   guid.m_bytes[7] = (guid.m_bytes[7] & 0x0F) | 0x40;
   guid.m_bytes[8] = (guid.m_bytes[8] & 0x3F) | 0x80;
   return guid;

@@ -29,14 +29,14 @@ const KvChar* messageText(KvUInt32 number) {
   return message != std::end(kMessages) && message->number == number ? message->text : nullptr;
 }
 
-// Every argument is written as what it is, whatever the place expected.
+// Every argument is formatted by its own type, whatever the message expects.
 struct ArgumentText {
   KvString operator()(const KvString& text) const { return text; }
   KvString operator()(KvInt64 value) const { return number(value); }
   KvString operator()(double value) const { return number(value, std::chars_format::general, 6); }
 
 private:
-  template<class... A> static KvString number(A... value) { // as printf does it, but with a point in every locale
+  template<class... A> static KvString number(A... value) { // like printf, but with a decimal point in every locale
     char digits[32];
     return KvString::fromUtf8({digits, std::to_chars(digits, std::end(digits), value...).ptr});
   }

@@ -18,7 +18,7 @@ const KvChar* skipDigits(const KvChar* p) {
 
 const KvChar* skipSign(const KvChar* p) { return *p == L'-' || *p == L'+' ? p + 1 : p; }
 
-// The end of the number at `p`, null when there is none.
+// Returns the end of the number at `p`, or null if there is none.
 const KvChar* endOfReal(const KvChar* p) {
   const KvChar* const whole = skipSign(p);
   p = skipDigits(whole);
@@ -53,7 +53,8 @@ double kvStrToD(const KvChar* text, KvChar** end) {
   double value = 0;
   if (std::from_chars(narrow, narrow + length, value).ec == std::errc()) return value;
   constexpr double kLargest = std::numeric_limits<double>::max();
-  return std::clamp(strtod_l(narrow, nullptr, kvPrivateLocale()), -kLargest, kLargest); // too large, or next to nothing
+  // The value is out of range: too large, or almost 0.
+  return std::clamp(strtod_l(narrow, nullptr, kvPrivateLocale()), -kLargest, kLargest);
 }
 
 KvString kvDToStr(double value, char format, int precision, int) {

@@ -15,8 +15,8 @@ bool hasDrive(const KvString& path) {
 
 struct Path {
   KvString root;               // "C:\", "C:", "\", "\\server\share\" or empty
-  bool isForeign = false;      // drive or network share: names are the same in either case
-  std::vector<KvString> names; // folders with the separator behind them; the last one may have none
+  bool isForeign = false;      // drive or network share, whose names ignore case
+  std::vector<KvString> names; // each with its separator, except possibly the last
 
   bool isAbsolute() const { return !root.isEmpty() && isSeparator(root.c_str()[root.getLength() - 1]); }
   KvString text() const {
@@ -26,7 +26,7 @@ struct Path {
   }
 };
 
-int endOfName(const KvString& path, int from) { // behind its separator
+int endOfName(const KvString& path, int from) { // after its separator
   while (from < path.getLength() && !isSeparator(path.c_str()[from])) ++from;
   return std::min(from + 1, path.getLength());
 }
@@ -42,7 +42,7 @@ KvString bareName(const KvString& name) {
   return last >= 0 && isSeparator(name.c_str()[last]) ? name.left(last) : name;
 }
 
-// False when ".." leaves the root.
+// Returns false if ".." leads above the root.
 bool split(const KvString& text, Path& path) {
   const KvChar* const p = text.c_str();
   const bool isNetwork = isSeparator(p[0]) && isSeparator(p[1]) && p[2] && !isSeparator(p[2]);
@@ -99,7 +99,7 @@ bool Kvg::makeRelativePath(const KvString& fromDir, const KvString& toDir, KvStr
     ++common;
   KvString way;
   for (size_t i = common; i < from.names.size(); ++i) {
-    if (bareName(from.names[i]) == L"..") return false; // the folder to go back into has no known name
+    if (bareName(from.names[i]) == L"..") return false; // the name of the folder to return to is unknown
     way += L"..\\";
   }
   for (size_t i = common; i < to.names.size(); ++i) way += bareName(to.names[i]) + L'\\';

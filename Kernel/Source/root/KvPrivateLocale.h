@@ -1,11 +1,11 @@
-// The locale under which the library classifies characters and prints numbers: always the same, never the host's.
+// The locale in which the library classifies characters and prints numbers. It does not depend on the application's.
 #pragma once
 
 #include <locale.h>
 
 locale_t kvPrivateLocale();
 
-// Gives the calling thread the private locale while a C library function runs that takes none.
+// Sets the private locale for the calling thread while it exists, for C library functions without a locale argument.
 class KvPrivateLocaleScope {
 public:
   KvPrivateLocaleScope() : m_previous(uselocale(kvPrivateLocale())) {}

@@ -91,7 +91,7 @@ KvRxObjectPtr KvRxClass::getX(const KvRxClass* protocol) const {
 namespace {
 KvMutex g_attaching;
 
-// Puts `extension` (null: nothing) in the place of the protocol's old one, in a new list; answers the old one.
+// Replaces the extension for a protocol in a new copy of the list; null removes it. Returns the old extension.
 KvRxObjectPtr replaceExtension(KvRxClassImpl* impl, KvRxClass* protocol, KvRxObject* extension) {
   KvMutexAutoLock lock(g_attaching);
   using Extensions = KvRxClassImpl::Extensions;
@@ -138,14 +138,15 @@ KvRxClass* newKvRxClass(const KvString& name, KvRxClass* parent, KvPseudoConstru
   return descriptor.detach();
 }
 
-// A child keeps its parent's descriptor, so the descriptor is only released here: parents may go before their children.
+// Derived classes hold a reference to the descriptor of their parent. The descriptor is therefore only released here,
+// and a parent may be deleted before its children.
 void deleteKvRxClass(KvRxClass* cls) {
   if (!cls) return;
   KvSmartPtr<KvRxDictionary> classes = kvrxClassDictionary();
   if (!classes.isNull() && classes->getAt(cls->name()).get() == cls) classes->remove(cls->name());
   KvRxOverrule::dropOverrules(cls);
   cls->m_pImpl->m_extensions.replace(nullptr);
-  cls->m_pImpl->m_pModule = nullptr; // goes before a descriptor that children or errors still hold
+  cls->m_pImpl->m_pModule = nullptr; // derived classes or errors may keep the descriptor longer than the module
   cls->release();
 }
 

@@ -1,5 +1,5 @@
-// KvRxClassList<...>: the runtime classes of a layer, parents first. They are registered in this order and taken out in
-// the opposite one.
+// KvRxClassList<...>: the runtime classes of a layer, parents first. They are registered in this order and unregistered
+// in the reverse order.
 #pragma once
 
 #include <cstddef>

@@ -31,10 +31,10 @@ struct LoadedModule {
   bool started;
 };
 
-// Guarded by the layer's mutex.
+// Protected by kvrxLayerMutex().
 struct Linker {
   std::map<KvString, KvRxModuleCreator, KvString::lessnocase> registered;
-  std::vector<LoadedModule> loaded; // a module follows those that its start has loaded
+  std::vector<LoadedModule> loaded; // a module comes after those that it loads when it starts
   std::vector<std::string> folders;
   bool unloadingAll = false;
 
@@ -47,14 +47,14 @@ struct Linker {
   }
 };
 
-Linker& linker() { // lives to the end of the process
+Linker& linker() { // never destroyed
   static Linker* const theLinker = new Linker;
   return *theLinker;
 }
 
 thread_local KvRxModule* t_loadingModule = nullptr;
 
-// Read when the library is loaded: a relative path is good only until the program changes its directory.
+// Determined when the library is loaded, because a relative path is only valid until the program changes its directory.
 const std::string g_ownFolder = [] {
   Dl_info info;
   if (!dladdr(reinterpret_cast<void*>(&kvrxDynamicLinker), &info) || !info.dli_fname) return std::string();
@@ -62,7 +62,7 @@ const std::string g_ownFolder = [] {
   return std::filesystem::absolute(info.dli_fname, error).parent_path().string();
 }();
 
-// The ending and the "lib" of a file name are not part of a module's name.
+// Removes the extension and the "lib" of a file name.
 KvString moduleName(const KvString& spelling) {
   KvString name(spelling);
   for (const KvChar* ending : {L".dll", L".tx", L".so"}) {
@@ -86,7 +86,8 @@ bool isAcceptedFromDrawing(const KvString& name) {
   return name.getLength() <= kMaxNameFromDrawing && std::all_of(text, text + name.getLength(), accepted);
 }
 
-// Other libraries may lie in the same folder. Loading one would run its start-up code, so a file is asked before.
+// Checks whether a file is a module before it is loaded. There may be other libraries in the same folder, and loading
+// one would run its initialisation code.
 bool isModuleFile(const std::string& path) {
   const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
   if (file < 0) return false;
@@ -101,7 +102,7 @@ bool isModuleFile(const std::string& path) {
   return found;
 }
 
-// Empty when no folder has the module.
+// Returns an empty path if no folder has the module.
 std::string findModuleFile(const KvString& name, bool ownFolderOnly) {
   std::vector<std::string> folders{g_ownFolder};
   if (!ownFolderOnly) folders.insert(folders.end(), linker().folders.begin(), linker().folders.end());
@@ -112,7 +113,7 @@ std::string findModuleFile(const KvString& name, bool ownFolderOnly) {
   return std::string();
 }
 
-// The file stays mapped to the end of the process: objects of its classes may outlive the module object.
+// The shared object is never unloaded, because objects of its classes may exist longer than the module object.
 KvRxModule* createFromFile(const std::string& path) {
   void* handle = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
   if (!handle) {
@@ -152,7 +153,7 @@ void start(KvRxModule* module) {
   module->initModule();
 }
 
-// Stopping goes on whatever a module throws.
+// An exception of a module is only reported, so that the others are stopped, too.
 void stop(KvRxModule* module) {
   try {
     module->uninitModule();
@@ -169,9 +170,9 @@ KvSmartPtr<KvRxModule> load(const KvString& spelling, KvRxModuleCreator creator,
   auto& loaded = linker().loaded;
   const KvString name = moduleName(spelling);
   const auto known = linker().find(name);
-  if (known != loaded.end()) return known->module; // also while it is starting
+  if (known != loaded.end()) return known->module; // even if it is still starting
   KvRxModule* module = linker().unloadingAll ? nullptr : create(name, creator, ownFolderOnly);
-  if (!module || linker().find(module) != loaded.end()) return module; // one file under two names is one module
+  if (!module || linker().find(module) != loaded.end()) return module; // the same file under another name
 
   loaded.push_back({name, module, false});
   try {
@@ -243,7 +244,7 @@ KvString kvrxModuleFileName(void* handle) {
   return handle && ::dlinfo(handle, RTLD_DI_LINKMAP, &map) == 0 ? kvFromNativePath(map->l_name) : KvString();
 }
 
-// Modules hold references on each other: all are stopped before the first is destroyed.
+// Modules can have references to each other, so all of them are stopped before the first one is destroyed.
 void kvrxUnloadAllModules() {
   auto& loaded = linker().loaded;
   linker().unloadingAll = true;

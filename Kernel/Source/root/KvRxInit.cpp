@@ -20,11 +20,11 @@ struct RootLayer {
   KvMutex mutex;
   int starts = 0;
   KvRxStdServices ownServices;
-  std::atomic<KvRxSystemServices*> services{nullptr}; // errors ask for it at any time
+  std::atomic<KvRxSystemServices*> services{nullptr}; // errors may use it at any time
   KvSmartPtr<KvRxDictionary> classes, sysRegistry, serviceDictionary;
 };
 
-// Lives to the end of the process: errors are still described while static objects go.
+// Never destroyed: errors may still need it while static objects are destroyed.
 RootLayer& layer() {
   static RootLayer* const root = new RootLayer;
   return *root;

@@ -1,7 +1,7 @@
-// What the start of the root layer and the module loader share.
+// Functions shared by the start of the root layer and the module loader.
 #pragma once
 
 #include "KvThreads.h"
 
-KvMutex& kvrxLayerMutex();   // starting, stopping, loading and unloading lead to each other: one lock for all
-void kvrxUnloadAllModules(); // last loaded first
+KvMutex& kvrxLayerMutex();   // for starting, stopping, loading and unloading, which call each other
+void kvrxUnloadAllModules(); // the last loaded first

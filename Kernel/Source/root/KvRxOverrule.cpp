@@ -27,7 +27,7 @@ void setList(KvRxClassImpl* impl, int kind, std::shared_ptr<const Overrules> lis
   impl->m_overrules[kind].replace(list && !list->empty() ? std::make_unique<const Shared>(std::move(list)) : nullptr);
 }
 
-// Runs `change` on every registered class derived from `cls`, itself included.
+// Calls `change` for `cls` and every registered class derived from it.
 template<class Change> void forEachDerived(KvRxClass* cls, Change change) {
   KvSmartPtr<KvRxDictionary> classes = kvrxClassDictionary();
   if (classes.isNull()) return;
@@ -64,8 +64,9 @@ void KvRxOverrule::removeOverrule(KvRxClass* cls, KvRxOverrule* overrule, int ki
   });
 }
 
-// Goes on from where `previous` stands in the subject's own list: overrules are shared by classes, calls and threads,
-// so they hold no link themselves. One that was added for a class and for its base counts where it stands first.
+// Continues after `previous` in the list of the subject's class. Overrules are shared by classes, calls and threads, so
+// they cannot store the next one themselves. An overrule that was added for a class and also for its base is called
+// only once, at its first position.
 KvSmartPtr<KvRxOverrule> KvRxOverrule::applicableFrom(const KvRxOverrule* previous, const KvRxObject* subject,
                                                       int kind) {
   const KvRxClass* cls = subject && isKind(kind) ? subject->isA() : nullptr;

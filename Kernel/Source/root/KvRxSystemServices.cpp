@@ -30,7 +30,8 @@ KvString KvRxSystemServices::userDisplayName() const {
   passwd* user = nullptr;
   while (getpwuid_r(geteuid(), &entry, texts.data(), texts.size(), &user) == ERANGE) texts.resize(2 * texts.size());
   if (!user) return KvString();
-  const std::string_view details = user->pw_gecos ? user->pw_gecos : ""; // full name, then office and telephones
+  // The full name, office and telephone numbers, separated by commas.
+  const std::string_view details = user->pw_gecos ? user->pw_gecos : "";
   const std::string_view fullName = details.substr(0, details.find(','));
   return KvString::fromUtf8(fullName.empty() ? user->pw_name : fullName);
 }

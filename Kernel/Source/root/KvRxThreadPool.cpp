@@ -16,17 +16,17 @@ KV_NO_CONS_DEFINE_MEMBERS(KvRxThreadPoolService, KvRxModule);
 
 namespace {
 
-// What a queue shares with its workers: one of them outlives the queue when its work was the last to hold that.
+// Shared by a queue and its workers. A worker exists longer than the queue if its task released the last reference.
 class WorkList {
 public:
   explicit WorkList(unsigned threads) : m_threads(threads) { kvThreadsStart(threads); }
   ~WorkList() {
     kvThreadsStop(m_threads);
-    KV_ASSERT(!m_failure); // nobody has asked for it
+    KV_ASSERT(!m_failure); // fails if a task has thrown and wait() was not called after it
   }
   void add(KvApcAtom* atom, KvInt64 argument);
   void wait();
-  void end(); // workers return when nothing is left
+  void end(); // workers return when no task is left
   void runWorker();
 
 private:
@@ -39,7 +39,7 @@ private:
   std::mutex m_mutex;
   std::condition_variable m_posted, m_finished;
   std::deque<Work> m_work;
-  size_t m_unfinished = 0; // posted and not yet run to the end
+  size_t m_unfinished = 0; // tasks added and not yet finished
   bool m_ending = false;
   std::exception_ptr m_failure; // the first since the last wait()
   const unsigned m_threads;
@@ -87,7 +87,7 @@ void WorkList::runWorker() {
   }
 }
 
-// The atom is released before the work counts as finished.
+// The atom is released before the task counts as finished.
 std::exception_ptr WorkList::run(Work work) {
   try {
     work.atom->apcEntryPoint(work.argument);

@@ -29,7 +29,7 @@ KvRxValue::KvRxValue(KvRxValueType* type, const void* source) {
   m_type = type;
 }
 
-// Copies first: a copy that fails leaves this value as it was.
+// Makes the copy first, so that this value is unchanged if copying throws.
 KvRxValue& KvRxValue::operator=(const KvRxValue& other) {
   if (this == &other) return *this;
   KvRxValue copy(other);

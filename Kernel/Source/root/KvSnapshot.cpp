@@ -5,7 +5,7 @@
 #include <thread>
 
 namespace {
-// Threads share the counts by number, each on a cache line of its own, so that readers seldom disturb each other.
+// The threads are distributed over several counters, each on a cache line of its own, so that readers rarely compete.
 struct alignas(64) Readers {
   std::atomic<int> count{0};
 };
@@ -13,8 +13,9 @@ Readers g_readers[16];
 KvWriterGate g_gate;
 } // namespace
 
-// Counting comes before the reading of the snapshot, replacing it before the waiting, both in the one order that all
-// threads see: a reader is either waited for or reads the new value.
+// A reader first increments its counter and then reads the snapshot; a writer first replaces the snapshot and then
+// waits for the counters. All threads see these operations in the same order, so the writer either waits for a reader,
+// or the reader gets the new value.
 KvReadSection::KvReadSection() : m_pReaders(nullptr) {
   if (kvIsOnlyThread()) return;
   g_gate.pass();

@@ -56,7 +56,7 @@ KvChar* KvString::writable(int length) {
     return m_text;
   }
   const int kept = std::min(own->length, length);
-  // Room to grow only for a text that is being built up; what is made from a shared one mostly stays as it is.
+  // Only a text that is being extended gets room to grow. A copy of a shared text is usually not changed again.
   const int capacity = isOwn ? std::max({length, own->length + own->length / 2, 15}) : length;
   KvChar* text = newText(length, capacity);
   std::copy_n(m_text, kept, text);
@@ -68,7 +68,8 @@ KvString& KvString::append(const KvChar* text, int length) {
   if (length <= 0) return *this;
   const int old = getLength();
   if (length > std::numeric_limits<int>::max() / 4 - old) throw KvError(eOutOfMemory);
-  const KvString kept = text >= m_text && text <= m_text + old ? *this : KvString(); // appending a part of itself
+  // The text may be a part of this one.
+  const KvString kept = text >= m_text && text <= m_text + old ? *this : KvString();
   std::copy_n(text, length, writable(old + length) + old);
   return *this;
 }
@@ -83,7 +84,7 @@ void KvString::throwInvalidIndex() { throw KvError_InvalidIndex(); }
 
 void KvString::setAt(int index, KvChar ch) {
   if (index < 0 || index >= getLength()) throwInvalidIndex();
-  writable(ch ? getLength() : index)[index] = ch; // the text ends at its first zero
+  writable(ch ? getLength() : index)[index] = ch; // a zero ends the text
 }
 
 int KvString::compare(const KvChar* other) const {
@@ -221,7 +222,7 @@ KvString& KvString::format(const KvChar* fmt, ...) {
 }
 
 KvString& KvString::formatV(const KvChar* fmt, va_list args) {
-  constexpr size_t kLimit = 1 << 20; // a failure that growing does not cure is a bad argument
+  constexpr size_t kLimit = 1 << 20; // a failure with this size is due to an invalid argument
   const KvPrivateLocaleScope pointAsDecimalSign;
   for (size_t size = 256; size <= kLimit; size *= 4) {
     KvTextScratch<KvChar> scratch(size);

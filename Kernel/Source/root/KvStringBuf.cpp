@@ -36,7 +36,7 @@ KvUInt32 readAhead(KvStreamBuf& stream, void* buffer, KvUInt32 size) {
   return n;
 }
 
-// Follows the bytes of a text that may come in pieces.
+// Checks whether a text, which may come in several parts, is valid UTF-8.
 class Utf8Check {
 public:
   bool accept(KvUInt8 byte) {
@@ -60,7 +60,7 @@ private:
   KvUInt8 m_low = 0x80, m_high = 0xBF;
 };
 
-bool isUtf8Text(KvStreamBuf& stream) { // to the end; moves the position
+bool isUtf8Text(KvStreamBuf& stream) { // reads to the end of the stream
   Utf8Check check;
   KvUInt8 bytes[4096];
   while (const KvUInt32 n = readAhead(stream, bytes, sizeof bytes))
@@ -92,7 +92,7 @@ void KvStringBuf::init(KvStreamBuf* stream, CharFormat format, KvCodePageId code
   char head[4];
   const std::string_view found(head, readAhead(*stream, head, sizeof head));
   size_t markSize = 0;
-  // The longer marks first: one begins with a shorter one.
+  // The longer marks come first, since one of them begins with a shorter one.
   for (int candidate = kUtf32BE; candidate >= kUtf8 && !markSize; --candidate)
     if ((format == kDetect || format == candidate) && found.starts_with(kFormats[candidate].mark)) {
       format = static_cast<CharFormat>(candidate);
@@ -117,7 +117,7 @@ bool KvStringBuf::fill() {
 bool KvStringBuf::nextUnit(KvUInt32& unit) {
   const Format& format = kFormats[m_format];
   while (m_buffer.size() - m_next < format.unitSize)
-    if (!fill()) return false; // a torn last unit is no character
+    if (!fill()) return false; // an incomplete unit at the end is ignored
   unit = 0;
   for (KvUInt32 i = 0; i < format.unitSize; ++i)
     unit |= KvUInt32(m_buffer[m_next + i]) << 8 * (format.isBigEndian ? format.unitSize - 1 - i : i);

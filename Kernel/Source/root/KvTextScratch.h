@@ -1,4 +1,4 @@
-// Room for a text in the making: short texts need no heap block.
+// KvTextScratch: a buffer for building a text. Short texts need no memory from the heap.
 #pragma once
 
 #include "KvError.h"
@@ -15,7 +15,7 @@ public:
 
 private:
   static constexpr size_t kFixed = 256;
-  static constexpr size_t kLongest = 1 << 29; // as many characters as a KvString counts
+  static constexpr size_t kLongest = 1 << 29; // the limit of KvString
   std::unique_ptr<Char[]> m_heap;
   Char m_fixed[kFixed];
 };

@@ -8,7 +8,7 @@ std::atomic<unsigned> g_announced{0};
 std::atomic<KvUInt32> g_lastThreadId{0};
 } // namespace
 
-// A host that starts threads without announcing them must not lose its locks.
+// The locks must also work for an application that starts threads without calling kvThreadsStart.
 unsigned kvThreadsCounter() {
   return std::max(g_announced.load(std::memory_order_relaxed) + 1, kvIsOnlyThread() ? 1u : 2u);
 }

@@ -12,7 +12,7 @@ constexpr KvInt64 kMsecsOfDay = 86400000;
 constexpr KvInt64 kDay1970 = 2440588;
 constexpr KvUInt32 kLastDay = std::numeric_limits<KvUInt32>::max();
 
-// Seconds that local time is ahead of universal time at a universal time.
+// Returns how many seconds local time is ahead of universal time at the given universal time.
 KvInt64 localOffset(KvInt64 secondsSince1970) {
   const time_t moment = secondsSince1970;
   tm local;
@@ -44,7 +44,7 @@ void KvTimeStamp::setJulianFraction(double days) {
   const double whole = std::floor(days);
   KvTimeStamp result;
   result.m_julianDay = static_cast<KvUInt32>(whole);
-  *this = result.addMilliseconds(std::llround((days - whole) * kMsecsOfDay)); // may round up to the next midnight
+  *this = result.addMilliseconds(std::llround((days - whole) * kMsecsOfDay)); // may be rounded up to the next midnight
 }
 
 void KvTimeStamp::getDate(short& month, short& day, short& year) const {
@@ -69,7 +69,7 @@ void KvTimeStamp::setDate(short month, short day, short year) {
 }
 
 KvInt64 KvTimeStamp::secondsSince1970() const {
-  if (m_julianDay == 0) throw KvError(eOutOfRange); // no date, or a passed time
+  if (m_julianDay == 0) throw KvError(eOutOfRange); // there is no date
   return (m_julianDay - kDay1970) * 86400 + m_msecs / 1000;
 }
 
@@ -77,7 +77,7 @@ void KvTimeStamp::universalToLocal() { addMilliseconds(localOffset(secondsSince1
 
 void KvTimeStamp::localToUniversal() {
   const KvInt64 local = secondsSince1970();
-  const KvInt64 nearby = local - localOffset(local); // right, or wrong by the hour that the clocks are changed by
+  const KvInt64 nearby = local - localOffset(local); // exact, except close to a change to or from daylight-saving time
   addMilliseconds(localOffset(nearby) * -1000);
 }
 

@@ -3,7 +3,7 @@
 #include "KvTextScratch.h"
 #include <cstring>
 
-// UTF-8 and UTF-16 forms of KvString.
+// Conversion of KvString to and from UTF-8 and UTF-16.
 
 KvString KvString::fromUtf8(std::string_view bytes) {
   KvTextScratch<KvChar> scratch(bytes.size());

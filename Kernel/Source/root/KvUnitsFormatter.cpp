@@ -12,7 +12,7 @@ namespace {
 constexpr double kDegreesPerRadian = 180 / std::numbers::pi;
 constexpr double kGradsPerRadian = 200 / std::numbers::pi;
 
-// How the digits of one number are written.
+// How a number is written.
 struct Digits {
   int precision;
   bool hasLeadingZero, hasTrailingZeros;
@@ -44,7 +44,7 @@ KvString wholeText(double value, const KvChar* thousandSep = nullptr) {
   return Digits{0, true, true, nullptr, thousandSep}.text(value);
 }
 
-// A length in fractions: whole units, then a reduced fraction.
+// A length as whole units and a reduced fraction.
 struct Fraction {
   double whole;
   int numerator, denominator;
@@ -63,7 +63,8 @@ struct Fraction {
   }
 };
 
-// Puts feet and inches together. `inches` answers the inches' text, given whether a zero before a fraction is shown.
+// Combines the texts of feet and inches. `inches` returns the text of the inches; its argument is whether a zero before
+// a fraction is shown.
 template<class InchesText>
 KvString feetAndInches(double feet, bool hasInches, int dimzin, bool isInputForm, bool trailingMarks,
                        const KvChar* thousandSep, InchesText inches) {
@@ -100,7 +101,7 @@ KvString KvUnitsFormatter::formatL(double value, LUnits units, int precision, in
     text = feetAndInches(feet, inches != 0, dimzin, isInputForm, trailingMarks, thousandSep,
                          [&](bool) { return digits.text(inches); });
   } else {
-    constexpr double kNoFractionsFrom = 1e12; // such lengths hold none that could be shown
+    constexpr double kNoFractionsFrom = 1e12; // longer lengths are too imprecise for fractions
     const int partsPerUnit = size < kNoFractionsFrom ? 1 << precision : 1;
     const double parts = std::floor(size * partsPerUnit + 0.5);
     isZero = parts == 0;
@@ -119,7 +120,7 @@ KvString KvUnitsFormatter::formatL(double value, LUnits units, int precision, in
 
 namespace {
 
-// Degrees of a positive angle, cut into what a precision shows.
+// A positive angle in degrees, minutes and seconds, rounded to the precision.
 struct DegreesMinutesSeconds {
   double degrees, minutes, seconds;
   int precision;
@@ -144,7 +145,7 @@ struct DegreesMinutesSeconds {
   }
 };
 
-// A bearing is counted from north or south towards east or west.
+// A bearing is measured from north or south towards east or west.
 KvString bearingText(double angle, const Digits& digits, bool isInputForm) {
   angle = std::fmod(angle, 360);
   if (angle < 0) angle += 360;

@@ -5,11 +5,11 @@
 #include <cmath>
 #include <numbers>
 
-// Reading lengths and angles in every form that is written, whatever the unit style.
+// Reading lengths and angles in all formats of KvUnitsFormatter, whatever the units are set to.
 
 namespace {
 
-// Walks over a text; what is not as expected throws.
+// Reads a text part by part. Throws eInvalidInput for anything unexpected.
 class UnitsText {
 public:
   explicit UnitsText(const KvString& text) : m_text(text), m_next(m_text.c_str()) { skipSpaces(); }
@@ -17,7 +17,7 @@ public:
   void skipSpaces() {
     while (kvIsSpace(*m_next)) ++m_next;
   }
-  bool take(KvChar ch) { // either case
+  bool take(KvChar ch) { // ignores case
     if (kvToUpper(*m_next) != kvToUpper(ch)) return false;
     ++m_next;
     return true;
@@ -56,7 +56,7 @@ public:
     }
     return whole;
   }
-  double finish(double value) { // nothing may follow
+  double finish(double value) { // throws if anything follows
     if (!isAtEnd() || !std::isfinite(value)) fail();
     return value;
   }
@@ -100,7 +100,7 @@ double unsignedAngle(UnitsText& text) {
   return value * kDegree;
 }
 
-// "N", "N 45d0'0\" E": the angle from east, counter-clockwise. `isNorth` has been read.
+// "N", "N 45d0'0\" E": returns the angle from east, counter-clockwise. The first letter has already been read.
 double bearing(UnitsText& text, bool isNorth) {
   constexpr double kQuarter = std::numbers::pi / 2;
   const double pole = isNorth ? kQuarter : 3 * kQuarter;

@@ -2,8 +2,8 @@
 #include "KvNumText.h"
 #include <vector>
 
-// Patterns come from files too. They are cut into steps once, and matching remembers only the last "*": the time is at
-// most the product of both lengths, and nothing nests.
+// Patterns may come from files. They are parsed into steps once, and matching only returns to the last "*". The time is
+// therefore at most the product of both lengths, and there is no recursion.
 
 namespace {
 
@@ -47,8 +47,8 @@ const KvChar* endOfSet(const KvChar* p) { // the closing bracket, or the end of 
   return p;
 }
 
-// The steps of the alternative at `p`, which moves to its end. `hasBrackets` turns false when no "]" follows any more:
-// "[" is a plain character then.
+// Returns the steps of the alternative at `p`, and moves `p` to its end. `hasBrackets` becomes false when no "]"
+// follows any more: from then on "[" is an ordinary character.
 std::vector<Step> stepsOf(const KvChar*& p, bool& hasBrackets) {
   std::vector<Step> steps;
   for (; *p && *p != L','; ++p) {
@@ -80,7 +80,7 @@ std::vector<Step> stepsOf(const KvChar*& p, bool& hasBrackets) {
 
 bool matches(const KvChar* text, const std::vector<Step>& steps) {
   size_t next = 0, afterRun = 0;
-  const KvChar* runEnd = nullptr; // where the last "*" ends for now
+  const KvChar* runEnd = nullptr; // where the text matched by the last "*" ends at present
   while (*text) {
     if (next < steps.size() && steps[next].kind == Step::kAnyRun) {
       afterRun = ++next;

@@ -26,7 +26,7 @@ TEST(Handle, isReadWholeOrNotAtAll) {
   EXPECT_EQ(KvDbHandle().ascii(), L"0");
 }
 
-// Every order of setting and removing up to three values, against three plain variables.
+// Sets and removes up to three values in every order, compared with three plain variables.
 TEST(AuxiliaryData, keepsEachValueWhateverComesAndGoes) {
   const KvUInt32 ids[] = {kIndexUpdateData, kRedirectionData, kPagingData};
   int targets[12];

@@ -1,4 +1,4 @@
-// What audits, errors about objects and font replacement tell a host.
+// What an application gets from audits, errors that concern objects, and font replacement.
 #include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "DbRoot/KvDbRootInit.h"

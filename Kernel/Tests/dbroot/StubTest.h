@@ -1,4 +1,4 @@
-// A stub and its factory for tests: it tells in which order stubs are released and freed.
+// A stub and its factory for tests, which records the order in which stubs are released and freed.
 #pragma once
 
 #include "KvDbStub.h"

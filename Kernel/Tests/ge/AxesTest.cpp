@@ -1,4 +1,4 @@
-// The axes that a plane gets from its normal, and what is stored relative to them.
+// The axes of a plane, calculated from its normal, and geometry stored relative to them.
 #include "Ge/KvGePlane.h"
 #include "RandomGeometry.h"
 #include <cstring>
@@ -8,7 +8,7 @@ namespace {
 bool haveSameBits(const KvGeVector3d& a, const KvGeVector3d& b) { return std::memcmp(&a, &b, sizeof a) == 0; }
 } // namespace
 
-// Entities of other programs are stored relative to these axes: a different bit near the limit would move them.
+// Other programs store entities relative to these axes: a difference of one bit near the limit would move them.
 TEST(PlaneAxes, areThoseOfTheFileFormatsBitForBit) {
   constexpr double kLimit = 0x1p-6, kBelow = 0x1.fffffffffffffp-7, kSteep = 0x1.ffefffbffdfffp-1;
   const struct {
@@ -35,7 +35,7 @@ TEST(PlaneAxes, areThoseOfTheFileFormatsBitForBit) {
       {{0, kBelow, -kSteep}, {-1, 0, 0}, {0, kSteep, kBelow}},
       {{0, -kBelow, kSteep}, {1, 0, 0}, {0, kSteep, kBelow}},
       {{0, -kBelow, -kSteep}, {-1, 0, 0}, {0, kSteep, -kBelow}},
-      // The limit holds for the unit normal.
+      // The limit applies to the unit normal.
       {{kLimit, 0, 1}, {0x1.fff000bff6009p-1, 0, -0x1.fff000bff6009p-7}, {0, 1, 0}},
   };
   for (const auto& c : cases) {

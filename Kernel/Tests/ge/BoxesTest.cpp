@@ -1,4 +1,4 @@
-// Extents and bound blocks.
+// Extents and bounding blocks.
 #include "Ge/KvGeBoundBlock3d.h"
 #include "Ge/KvGeExtents2d.h"
 #include "RandomGeometry.h"
@@ -41,7 +41,7 @@ TEST(Extents, encloseTheirTransformedCornersTightly) {
   RandomGeometry random;
   for (int i = 0; i < 100; ++i) {
     KvGeMatrix3d matrix = random.rotation() * KvGeMatrix3d::scaling({1, -3, 0.1});
-    if (i % 2) matrix[3][2] = 1e-5; // a perspective with everything in front of the eye
+    if (i % 2) matrix[3][2] = 1e-5; // a perspective in which everything is in front of the eye
     KvGeExtents3d box({-1, -2, -3}, {4, 5, 6}), corners;
     for (const double x : {-1, 4})
       for (const double y : {-2, 5})
@@ -91,7 +91,7 @@ TEST(BoundBlock, growsAlongItsDirections) {
   EXPECT_EQ(y, KvGeVector3d(-2, 2, 0));
   EXPECT_EQ(z, KvGeVector3d::kZAxis);
 
-  // A flat one has no third direction to grow along.
+  // A flat block has no third edge along which it could grow.
   block.set({0, 0, 0}, {1, 1, 0}, {-1, 1, 0}, {0, 0, 0}).extend({0, 0, 3});
   EXPECT_FALSE(block.isBox());
   expectBox({-1, 0, 0}, {1, 2, 3}, block);

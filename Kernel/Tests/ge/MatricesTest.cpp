@@ -1,4 +1,4 @@
-// Inversion, decomposition and the named transforms.
+// Inversion, decomposition and the basic transforms.
 #include "Ge/KvGePlane.h"
 #include "KvError.h"
 #include "RandomGeometry.h"
@@ -65,7 +65,7 @@ TEST(Matrices, giveTheirScaleBackForEverySignPattern) {
   EXPECT_EQ(KvGeScale3d::removeScale(flat), KvGeScale3d(5, 0, 1));
 }
 
-// A reference to a block is stored as position, normal, rotation and scale; together they are its transform again.
+// A block reference is stored as position, normal, rotation and scale, which together give its transform again.
 TEST(Matrices, survivePositionNormalRotationAndScale) {
   RandomGeometry random;
   for (int i = 0; i < 200; ++i) {

@@ -1,4 +1,4 @@
-// Vectors, points and transforms from a fixed seed, for properties that hold for all of them.
+// Random vectors, points and transforms from a fixed seed, for testing properties that all of them have.
 #pragma once
 
 #include "Ge/KvGeMatrix3d.h"

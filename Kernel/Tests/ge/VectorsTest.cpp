@@ -67,7 +67,7 @@ TEST(Angles, aboutAReferenceCoverTheFullTurn) {
     EXPECT_NEAR(turned.convert2d().angle(), angle, 1e-14);
     EXPECT_NEAR(KvGeVector2d::kXAxis.angleTo(turned.convert2d()), degrees > 180 ? angle - 2 * kPi : angle, 1e-14);
   }
-  // An almost full turn would hide that a view is a plan view.
+  // With an almost full turn, a plan view would not be recognised.
   EXPECT_EQ(X.angleTo({1, -1e-11, 0}, Z), 0);
   EXPECT_EQ((X - Y * 1e-11).angleOnPlane(KvGePlane::kXYPlane), 0);
   EXPECT_NEAR(KvGeVector2d::kXAxis.angleTo({1, -1e-11}), -1e-11, 1e-20);

@@ -1,4 +1,4 @@
-// The boxes of shapes, under transforms and clips.
+// The extents of shapes, with transforms and clip boundaries.
 #include "Ge/KvGeEllipArc3d.h"
 #include "Gi/KvGiClipBoundary.h"
 #include "Gi/KvGiPolyline.h"

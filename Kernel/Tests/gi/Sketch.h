@@ -1,4 +1,4 @@
-// Drawables and a context for tests, made of functions.
+// Drawables and a context for tests, defined by functions.
 #pragma once
 
 #include "Gi/KvGiContext.h"

@@ -43,7 +43,7 @@ struct Drawn {
       for (const KvGePoint2d& point : points) box.addPoint({point.x * 10, point.y * 10, 0});
     });
   }
-  KvGeExtents3d box; // in the units of the file
+  KvGeExtents3d box; // in font units
   std::optional<KvGeVector2d> advance;
 };
 

@@ -44,5 +44,5 @@ TEST(Variant, TextureRefusesADefinitionThatIsTooDeepOrHoldsItself) {
 
   tree->setElem(L"inner", tree);
   EXPECT_THROW(texture.setDefinition(tree), KvError);
-  tree->set(false); // lets go of itself
+  tree->set(false); // releases its reference to itself
 }

@@ -1,4 +1,4 @@
-// Drawables inside each other: their path, what they leave behind, and what hides them.
+// Nested drawables: their path, the state after drawing them, and what hides them.
 #include "../dbroot/StubTest.h"
 #include "Gi/KvGiLayerTraits.h"
 #include "Gi/KvGiPathNode.h"
@@ -73,7 +73,7 @@ TEST_F(Vectorizer, inAViewLeavesOutWhatLayersHide) {
   using L = KvGiLayerTraits;
   TestStub zero(nullptr, {}), walls(nullptr, {}), doors(nullptr, {});
   Layers context;
-  context.layers[&zero].flags = L::kLayerZero | L::kLayerFrozen; // which does not count inside a block
+  context.layers[&zero].flags = L::kLayerZero | L::kLayerFrozen; // ignored inside a block
   context.layers[&walls].flags = L::kLayerPlottable;
   const Sketch onZero(dotAt(1), &zero), onWalls(dotAt(2), &walls);
   const Sketch block([&](auto&, auto& g) { g.draw(&onZero), g.draw(&onWalls); });

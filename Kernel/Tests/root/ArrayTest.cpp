@@ -1,4 +1,4 @@
-// KvArray beside std::vector, for the three ways of handling elements, and what the two do not share.
+// KvArray compared with std::vector, for all three allocators, and the behaviour that only KvArray has.
 #include "Assertions.h"
 #include "KvArray.h"
 #include "KvBinaryData.h"
@@ -57,7 +57,7 @@ TYPED_TEST(Arrays, behaveAsAVectorWhileCopiesStayAsTheyWere) {
     case 6: array[own] = TypeParam::value(step), vector[own] = TypeParam::value(step); break;
     case 7: copy = array, copied = vector; break;
     case 8: array = copy, vector = copied; break;
-    case 9: { // a range of its own behind itself
+    case 9: { // inserts a range of the array after itself
       const Value* first = std::as_const(array).begin();
       const std::vector<Value> range(vector.begin(), vector.begin() + own);
       array.insert(first + size, first, first + own), vector.insert(vector.end(), range.begin(), range.end());

@@ -1,4 +1,4 @@
-// Collects the assertions reported while it lives, in place of printing them.
+// Collects failed assertions while it exists, instead of printing them.
 #pragma once
 
 #include "KvAssert.h"

@@ -10,7 +10,7 @@
 
 namespace {
 
-struct Block { // filled with a byte that tells it from its neighbours
+struct Block { // filled with a byte that distinguishes it from its neighbours
   Block(size_t bytes, size_t number) : size(bytes), mark(static_cast<char>(number)) { std::memset(data, mark, size); }
   void checkAndFree() const {
     EXPECT_EQ(static_cast<size_t>(std::count(data, data + size, mark)), size);
@@ -28,7 +28,7 @@ TEST(Blocks, areAlignedAndNeverOverlap) {
   std::mt19937 random(3);
   std::vector<Block> blocks;
   for (size_t i = 0; i < 30000; ++i) {
-    if (blocks.empty() || random() % 100 < (i % 10000 < 5000 ? 80 : 20)) { // the pages fill and empty in turns
+    if (blocks.empty() || random() % 100 < (i % 10000 < 5000 ? 80 : 20)) { // the pages are filled and emptied in turn
       const Block& block = blocks.emplace_back(sizes[random() % std::size(sizes)], i);
       ASSERT_EQ(reinterpret_cast<std::uintptr_t>(block.data) % (block.size % 16 ? 8 : 16), 0u);
     } else {

@@ -1,4 +1,4 @@
-// Declaring, registering, creating and converting runtime classes as a host does.
+// Declaring, registering, creating and converting runtime classes as applications do.
 #include "ErrorCode.h"
 #include "KvArray.h"
 #include "KvRxDefs.h"
@@ -46,7 +46,7 @@ TEST(Classes, anExtensionOfABaseServesDerivedObjectsAndParentsMayGoFirst) {
   EXPECT_THROW(held = polish, KvError_NotThatKindOfClass);
   EXPECT_TRUE(held.isNull());
 
-  // From a pointer that goes: its reference passes on, an extension is still asked for, a stranger still refused.
+  // Moving a pointer: passes on the reference, still finds an extension, and still throws for an unrelated class.
   held = KvSmartPtr<Wheel>(spare);
   EXPECT_EQ(spare->numRefs(), 2);
   EXPECT_EQ(KvSmartPtr<Polish>(KvSmartPtr<Wheel>(spare)).get(), polish.get());
@@ -101,7 +101,7 @@ TEST(Classes, extensionsAreReadWhileOthersAttachAndDetach) {
       }
     });
   for (int i = 0; i < 2000; ++i) {
-    Wheel::desc()->addX(Polish::desc(), Polish::createObject()); // each goes with its last reader
+    Wheel::desc()->addX(Polish::desc(), Polish::createObject()); // each is deleted with its last reader
     if (i % 2) {
       EXPECT_FALSE(Wheel::desc()->delX(Polish::desc()).isNull());
     }
@@ -114,7 +114,7 @@ TEST(Classes, extensionsAreReadWhileOthersAttachAndDetach) {
 }
 
 namespace {
-struct Label { // too long for the value itself
+struct Label { // too large to be stored in the KvRxValue itself
   static const KvChar* valueTypeName() { return L"Label"; }
   KvString toString() const { return text; }
   bool operator==(const Label&) const = default;
@@ -145,6 +145,6 @@ TEST(Values, keepCopiesAndKnowTheirType) {
     KvRxValueType::Desc<Label>::del();
     KvRxValueType::Desc<Mark>::del();
     EXPECT_FALSE(kvrxClassDictionary()->has(L"Label"));
-  } // the values go after their types
+  } // the values are destroyed after their types are unregistered
   kvrxUninitialize();
 }

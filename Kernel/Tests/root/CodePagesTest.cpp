@@ -4,7 +4,7 @@
 #include <map>
 
 TEST(CodePages, everyPageOfTheTableKeepsItsOwnLettersAndEscapesTheOthers) {
-  // A text of the page's own letters, and its bytes where they are worth pinning.
+  // A text in letters of the page, and its bytes where a change would be a serious fault.
   const struct {
     const KvChar* text;
     std::vector<int> pages;
@@ -60,13 +60,13 @@ TEST(CodePages, bytesAreThoseOfThePage) {
       {"\x81z", kCpAnsi1252, L"\uFFFDz"},
       {"\xE9", kCpAscii, L"\uFFFD"},
       {"\x95\x5C\\", kCpAnsi932, L"\u8868\\"},
-      {"a\x95", kCpAnsi932, L"a\uFFFD"},                            // torn at the end
+      {"a\x95", kCpAnsi932, L"a\uFFFD"},                            // incomplete at the end
       {"\x95\x31z", kCpAnsi932, L"\uFFFD1z"},                       // no such pair
-      {"\xC3\xA9", static_cast<KvCodePageId>(99), L"\u00C3\u00A9"}, // a number that no page has
+      {"\xC3\xA9", static_cast<KvCodePageId>(99), L"\u00C3\u00A9"}, // not the number of a page
   };
   for (const auto& c : kCases) EXPECT_EQ(KvString(c.bytes, c.page), c.text) << KvString(c.text).toUtf8();
 
-  // Characters with several codes are written with the one that other programs write.
+  // If a character has several codes, the one that other programs write is used.
   EXPECT_STREQ(KvAnsiString(L"\u2170\u2252", kCpAnsi932).c_str(), "\xFA\x40\x81\xE0");
   KvUInt16 code = 7;
   EXPECT_EQ(KvCharMapper::unicodeToCodepage(L'\u8868', kCpAnsi932, code), eOk);
@@ -87,7 +87,7 @@ TEST(CodePages, escapesBecomeCharactersAndMalformedOnesStay) {
       {L"\\M+1955C\\M+2A4A4\\M+3C7D1\\M+4D065\\M+5D6D0", L"\u8868\u4E2D\uD55C\uD55C\u4E2D"},
       {L"\\U+00E", L"\\U+00E"},
       {L"\\U+00G9\\U+", L"\\U+00G9\\U+"},
-      {L"\\U+0000x", L"\\U+0000x"}, // would end the text
+      {L"\\U+0000x", L"\\U+0000x"}, // a zero would end the text
       {L"\\M+6955C\\M+1FFFF\\M+", L"\\M+6955C\\M+1FFFF\\M+"},
       {L"\\\\U+0041", L"\\A"},
   };

@@ -52,7 +52,7 @@ TEST(EntityColor, valuesFollowTheMethod) {
   EXPECT_EQ(color.color(), 0xC3000000u);
   color.setColorIndex(21);
   EXPECT_EQ(std::tuple(color.red(), color.green(), color.blue()), std::tuple(255, 191, 170));
-  color.setColor(0xC300FFFF); // an index that no table has
+  color.setColor(0xC300FFFF); // an invalid index
   EXPECT_EQ(color.red(), 0);
   color.setColor(0xC4FFFFFF);
   EXPECT_EQ(color.green(), 0);

@@ -1,4 +1,4 @@
-// Commands leave objects for each other in the context that a host makes.
+// Commands store objects for each other in the context that an application creates.
 #include "KvEdInterfaces.h"
 #include "KvRxInit.h"
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-// The runtime dictionary beside std::map, and walks during which the dictionary changes.
+// The runtime dictionary compared with std::map, and iterations during which it changes.
 #include "Assertions.h"
 #include "KvRxDictionaryImpl.h"
 #include <gtest/gtest.h>
@@ -89,7 +89,8 @@ TEST(Dictionary, reusesIdsAndWalksInThreeOrders) {
   EXPECT_EQ(walk(*dictionary, KvRx::kDictByIdReversed), L"cab");
   dictionary->remove(L"A");
   EXPECT_THROW(dictionary->putAt(3, part()), KvError);
-  KvRxObjectPtr stray = part(); // stored under the id of a removed key: seen by id only, gone with the next new key
+  // It is stored under the id of a removed key: found only by id, and replaced by the next new key.
+  KvRxObjectPtr stray = part();
   dictionary->putAt(1, stray);
   EXPECT_EQ(dictionary->remove(1).get(), stray.get());
   dictionary->putAt(1, stray);
@@ -109,12 +110,12 @@ TEST(Dictionary, mayChangeWhileItIsWalked) {
   const auto it = dictionary->newIterator();
   it->next();
   dictionary->remove(L"b");
-  dictionary->putAt(L"z", part()); // takes the id of b
+  dictionary->putAt(L"z", part()); // reuses the id of b
   EXPECT_TRUE(it->object().isNull());
   EXPECT_EQ(it->currentKey(), L"b");
   EXPECT_TRUE(it->next());
   EXPECT_EQ(it->currentKey(), L"c");
-  dictionary->resetKey(it->id(), L"a"); // two of that name now
+  dictionary->resetKey(it->id(), L"a"); // there are now two entries with this name
   EXPECT_FALSE(it->object().isNull());
   EXPECT_TRUE(it->next());
   EXPECT_EQ(it->currentKey(), L"d");
@@ -131,7 +132,7 @@ TEST(NameIndex, hasTheOrderOfItsNamesWhateverTheirBeginnings) {
   std::vector<KvString> names;
   KvNameIndex<KvString::lessnocase> index;
   for (KvUInt32 id = 0; id < 3000; ++id) {
-    // they differ in either word of the beginning, or behind it
+    // they differ in one of the two words of the beginning, or after it
     KvString name(L'n', static_cast<int>(random() % 3 * 7));
     for (auto n = random() % 5; n > 0; --n) name += letters[random() % std::size(letters)];
     names.push_back(name);

@@ -1,4 +1,4 @@
-// What users and hosts read: messages by number, and errors however they are caught.
+// What users and applications see: messages by number, and errors caught in different ways.
 #include "KvAssert.h"
 #include "KvError.h"
 #include "KvErrorContext.h"
@@ -29,10 +29,10 @@ TEST(Messages, argumentsAreTakenAsTheyCome) {
       {541, KvMsgArgs::of(L"A", KvString(L"B")), L"Layout A and block B are not linked"},
       {559, KvMsgArgs::of(0.5, 1e10), L"Must be 0.5 to 1e+10"},
       {610, KvMsgArgs::of(10, 1.0, -2.25, 0.1), L"Point of group 10: 1,-2.25,0.1"},
-      {905, KvMsgArgs::of(1, 2), L"Model flag of the layout"}, // surplus
-      {558, KvMsgArgs::of(7), L"Must be 7 to "},               // missing
-      {595, KvMsgArgs::of(12, L"text"), L"12 = text"},         // other kinds
-      {687, KvMsgArgs::of(L"x"), L"Message <687>"},            // unknown
+      {905, KvMsgArgs::of(1, 2), L"Model flag of the layout"}, // too many arguments
+      {558, KvMsgArgs::of(7), L"Must be 7 to "},               // too few arguments
+      {595, KvMsgArgs::of(12, L"text"), L"12 = text"},         // arguments of other types
+      {687, KvMsgArgs::of(L"x"), L"Message <687>"},            // unknown message
       {4000000000u, {}, L"Message <4000000000>"},
   };
   KvRxStdServices services;
@@ -70,7 +70,7 @@ TEST_F(Errors, copiesOutliveTheFirstAndKeepItsHistory) {
     KvError_FileNotFound error(L"a.dwg");
     EXPECT_STREQ(error.what(), "File not found: a.dwg");
     error.attachPreviousError(KvError(eWriteFailed)).attachPreviousError(KvError(L"disk full"));
-    error.attachPreviousError(error); // must not make a ring
+    error.attachPreviousError(error); // must not create a cycle
     kept = error;
   }
   kept = *&kept;

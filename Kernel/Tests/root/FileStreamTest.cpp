@@ -1,4 +1,4 @@
-// Files as streams: what is written is read back, and what goes wrong is told.
+// Files as streams: data can be read back, and failures are reported.
 #include "ErrorCode.h"
 #include "KvPath.h"
 #include "KvRxSystemServices.h"
@@ -47,7 +47,7 @@ protected:
   fs::path folder;
 };
 
-// What a stream promises, on plain bytes.
+// The expected behaviour of a stream, implemented with a plain array of bytes.
 struct Model {
   Bytes bytes;
   size_t position = 0;
@@ -159,7 +159,7 @@ TEST_F(Files, aSaveOverAFileLeavesItsReadersTheOldContent) {
     EXPECT_TRUE(fs::is_symlink(folder / "link"));
     EXPECT_EQ(fs::status(folder / "drawing").permissions(), fs::perms(0640));
   }
-  EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2); // nothing is left lying about
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2); // no temporary file is left
 }
 
 TEST_F(Files, aFullDiskIsToldByTheWriteOrTheFlush) {
@@ -180,7 +180,7 @@ TEST_F(Files, aFullDiskIsToldByTheWriteOrTheFlush) {
   EXPECT_EQ(flush, eWriteFailed);
   EXPECT_EQ(largePut, eWriteFailed);
   EXPECT_EQ(position, 2000u);
-  stream->flush(); // room again: nothing was lost
+  stream->flush(); // there is room again, and no data was lost
   EXPECT_EQ(read("full"), std::string(2000, 7));
 }
 

@@ -1,4 +1,4 @@
-// What the test program and the module libGearbox.so know of each other.
+// The interface between the test program and the module libGearbox.so.
 #pragma once
 
 #include "KvRxModule.h"

@@ -1,5 +1,5 @@
-// A host that works under Turkish settings: "i" has another capital letter there, and reals a decimal comma. The locale
-// is compiled for the test, since few machines have it.
+// An application with Turkish settings, in which "i" has another capital letter and reals have a decimal comma. The
+// locale is compiled for the test, since few machines have it.
 #pragma once
 
 #include <clocale>

@@ -16,7 +16,7 @@ std::vector<KvString> linesOf(KvStreamBuf* stream, KvStringBuf::CharFormat forma
 } // namespace
 
 TEST(Lines, writtenInEveryFormatAreDetectedAndReadBack) {
-  const KvString longLine(L'\u00E9', 5000); // over the end of the reader's buffer
+  const KvString longLine(L'\u00E9', 5000); // longer than the reader's buffer
   for (int number = KvStringBuf::kDetect; number <= KvStringBuf::kUtf32BE; ++number) {
     SCOPED_TRACE(number);
     const auto format = static_cast<KvStringBuf::CharFormat>(number);

@@ -1,4 +1,4 @@
-// KvLinkedArray beside std::list, with the page sizes in use and the smallest.
+// KvLinkedArray compared with std::list, with the page sizes in use and the smallest one.
 #include "Assertions.h"
 #include "KvLinkedArray.h"
 #include <gtest/gtest.h>
@@ -46,7 +46,7 @@ TEST_P(LinkedArray, behavesAsAList) {
       if (at < size) {
         const int value = *listPlace;
         EXPECT_EQ(*array.find(value), value);
-        array.insert(array.begin(), *place), list.push_front(value); // an item of its own
+        array.insert(array.begin(), *place), list.push_front(value); // an item of the list itself
       }
       break;
     case 7: {
@@ -54,7 +54,7 @@ TEST_P(LinkedArray, behavesAsAList) {
       array.resize(wanted);
       list.resize(wanted, step);
       Numbers::iterator fresh = array.end();
-      for (unsigned i = size; i < wanted; ++i) *--fresh = step; // they have no value yet
+      for (unsigned i = size; i < wanted; ++i) *--fresh = step; // they are not initialised
       break;
     }
     }

@@ -1,4 +1,4 @@
-// The memory stream beside a plain run of bytes.
+// The memory stream compared with a plain array of bytes.
 #include "Assertions.h"
 #include "KvMemoryStreamImpl.h"
 #include "KvScratchStream.h"
@@ -98,7 +98,7 @@ TEST(MemoryStream, refusesPageSizesAndOriginsThatMeanNothing) {
   EXPECT_EQ(codeOf([&] { blob.setPageDataSize(0); }), eInvalidInput);
   EXPECT_EQ(codeOf([&] { blob.seek(0, static_cast<KvDb::FilerSeekType>(7)); }), eInvalidInput);
   blob.putByte(1);
-  blob.setPageDataSize(16); // ignored: there are pages
+  blob.setPageDataSize(16); // ignored, since it has pages
   EXPECT_EQ(blob.pageDataSize(), 256u);
   EXPECT_EQ(Assertions::take().size(), 1u);
 }

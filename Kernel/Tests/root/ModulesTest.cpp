@@ -1,4 +1,4 @@
-// Modules as a host meets them: found by name, started once, stopped with the root layer.
+// Modules as applications use them: found by name, started once, stopped with the root layer.
 #include "Gearbox.h"
 
 #include "KvArray.h"
@@ -21,7 +21,7 @@ template<class Error, class Operation> Error errorOf(Operation operation) {
   throw std::logic_error("nothing was thrown");
 }
 
-// Engine and Wheels load each other and keep each other.
+// Engine and Wheels load each other and hold references to each other.
 class EngineModule : public KvRxModule {
   void initModule() override {
     EXPECT_EQ(kvrxLoadingModule(), this);
@@ -126,7 +126,7 @@ TEST_F(Modules, modulesMayLoadEachOtherAndStopInReverseOrder) {
   kvrxInitialize(nullptr);
   linker.loadModule(L"Engine", false);
   kvrxUninitialize();
-  EXPECT_EQ(g_events, (std::vector<std::string>{"wheels on", "engine on"})); // an inner stop unloads nothing
+  EXPECT_EQ(g_events, (std::vector<std::string>{"wheels on", "engine on"})); // a nested stop unloads nothing
   kvrxUninitialize();
   EXPECT_EQ(g_events, (std::vector<std::string>{"wheels on", "engine on", "engine off", "wheels off"}));
   kvrxInitialize(nullptr);

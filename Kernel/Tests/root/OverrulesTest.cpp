@@ -1,4 +1,4 @@
-// Overrules stand in for the operations of other classes' objects, one after the other.
+// Overrules replace operations of objects of other classes, one after the other.
 #include "KvRxInit.h"
 #include "KvRxOverrule.h"
 #include <gtest/gtest.h>
@@ -33,7 +33,7 @@ public:
   bool isApplicable(const KvRxObject* subject) const override { return !only || subject->isA() == only; }
   std::string draw(const Shape* subject) const {
     std::string text = name;
-    if (companion && subject != companion) text += "{" + companion->draw() + "}"; // enters this overrule again
+    if (companion && subject != companion) text += "{" + companion->draw() + "}"; // calls this overrule again
     const auto following = next(this, subject, kKind);
     return text + " " + (following ? following->draw(subject) : subject->ownDraw());
   }
@@ -76,7 +76,7 @@ TEST_F(Overrules, chainFromTheNewestToTheObjectItselfAlsoWhenNested) {
   KvRxOverrule::addOverrule(Shape::desc(), red, kKind);
   KvRxOverrule::addOverrule(Shape::desc(), bold, kKind);
   KvRxOverrule::addOverrule(Shape::desc(), last, kKind, true);
-  Square::rxInit(); // comes later and is overruled as well
+  Square::rxInit(); // registered later, but also overruled
   KvSmartPtr<Shape> circle = Circle::createObject(), square = Square::createObject();
   EXPECT_EQ(circle->draw(), "bold red last circle");
 
@@ -106,7 +106,7 @@ TEST_F(Overrules, comeAndGoWhileAnotherThreadDraws) {
     }
   });
   for (int i = 0; i < 500; ++i) {
-    const auto red = newOverrule("red"); // the reader may be the last to hold it
+    const auto red = newOverrule("red"); // the reader may hold the last reference
     KvRxOverrule::addOverrule(Shape::desc(), red, kKind);
     KvRxOverrule::removeOverrule(Shape::desc(), red, kKind);
   }

@@ -7,7 +7,7 @@
 
 TEST(Paths, areFreedOfDetours) {
   const struct {
-    const KvChar *path, *adjusted; // null: refused
+    const KvChar *path, *adjusted; // null: returns false
   } kCases[] = {
       {L"C:\\a\\.\\b\\..\\c.dwg", L"C:\\a\\c.dwg"},
       {L"/home/x//y/../z/", L"/home/x/z/"},
@@ -32,7 +32,7 @@ TEST(Paths, areFreedOfDetours) {
 
 TEST(Paths, leadFromOneFolderToAnother) {
   const struct {
-    const KvChar *from, *to, *relative; // null: no way
+    const KvChar *from, *to, *relative; // null: returns false
   } kCases[] = {
       {L"C:\\a\\", L"c:\\A\\", L".\\"},
       {L"C:\\a\\", L"C:\\a\\b\\", L"b\\"},

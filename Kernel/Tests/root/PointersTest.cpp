@@ -1,4 +1,4 @@
-// Who keeps an object alive: smart pointers, the wrappers that count or do not, shared pointers, auxiliary data.
+// Lifetime of objects: smart pointers, counted and static objects, shared pointers, auxiliary data.
 #include "Assertions.h"
 #include "KvArray.h"
 #include "KvDbStub.h"
@@ -52,7 +52,7 @@ TEST(Pointers, countEachHolderOnce) {
     EXPECT_EQ(first->numRefs(), 4);
     third = Counted::createObject();
     EXPECT_EQ(g_living, 2);
-    third = std::move(second); // the object held before goes at once
+    third = std::move(second); // the previous object is deleted at once
     EXPECT_EQ(g_living, 1);
     EXPECT_EQ(first->numRefs(), 3);
   }
@@ -69,7 +69,7 @@ TEST(Pointers, doNotGovernStaticObjectsAndEmbeddedImplementations) {
     EXPECT_EQ(part.numRefs(), 1);
     EXPECT_EQ(g_living, 1);
     const auto whole = KvRxObjectImpl<KvObjectWithImpl<PartWithImpl, PartWithImplData>>::createObject();
-    const auto counted = KvRxObjectImpl<KvStaticRxObject<Part>>::createObject(); // the outer wrapper decides
+    const auto counted = KvRxObjectImpl<KvStaticRxObject<Part>>::createObject(); // the outer template decides
     EXPECT_EQ(g_living, 3);
   }
   EXPECT_EQ(g_living, 0);

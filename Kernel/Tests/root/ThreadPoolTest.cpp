@@ -1,4 +1,4 @@
-// Work on several threads through the module "ThreadPool".
+// Running tasks on several threads with the module "ThreadPool".
 #include "KvError.h"
 #include "KvRxDynamicLinker.h"
 #include "KvRxInit.h"
@@ -38,7 +38,7 @@ protected:
 
 TEST_F(ThreadPool, runsWhatIsPostedOnceAndInParallel) {
   constexpr unsigned kThreads = 4;
-  std::barrier together(kThreads); // passed only when all run at the same time
+  std::barrier together(kThreads); // passed only if all tasks run at the same time
   int runs[100 * kThreads] = {};
   KvSmartPtr<Work> work = newWork([&](KvInt64 i) {
     together.arrive_and_wait();
@@ -68,12 +68,12 @@ TEST_F(ThreadPool, waitingReportsTheFailureAndTheQueueGoesOn) {
   }
   queue->wait();
   queue->addEntryPoint(work, 0);
-  queue.release(); // waits as well
+  queue.release(); // also waits
   EXPECT_EQ(runs, 11);
 }
 
 TEST_F(ThreadPool, workMayLetItsOwnQueueGo) {
-  kvThreadsStart(1); // then the count shows a single worker too
+  kvThreadsStart(1); // so that a single worker is counted, too
   for (const unsigned threads : {1u, 3u}) {
     const auto alone = kvThreadsCounter();
     std::latch posted(1);

@@ -36,7 +36,7 @@ TEST(Threads, shareObjectsArraysAndDictionaries) {
           ownObjects[i] = part();
           ownNames[i] += L"!";
           ownNames.append(names.getAt(i));
-          KvArray<KvString> fresh; // starts on the block that all empty arrays share
+          KvArray<KvString> fresh; // starts with the block that all empty arrays share
           fresh.append(names.getAt(i));
           dictionary->putAt(names.getAt(i), ownObjects.getAt(i));
           for (auto it = dictionary->newIterator(); !it->done(); it->next()) {
@@ -53,7 +53,8 @@ TEST(Threads, shareObjectsArraysAndDictionaries) {
 }
 
 namespace {
-// The readers stay so long that there is always one. They give up after some seconds, so that a failure ends.
+// Each reader takes so long that there is always one reading. They stop after some seconds, so that a failing test
+// ends.
 template<class Read, class Write> bool writerGetsItsTurn(Read read, Write write) {
   using Clock = std::chrono::steady_clock;
   const Clock::time_point end = Clock::now() + std::chrono::seconds(10);

@@ -1,4 +1,4 @@
-// A library that is no module, as they lie in a common library folder. Loading it leaves a trace.
+// A library that is not a module, as found in shared library folders. Loading it sets a mark that the test can see.
 #include <cstdlib>
 
 static const int loaded = setenv("KV_TEST_STRANGER", "loaded", 1);
