@@ -1,5 +1,5 @@
-// KvDbWipeoutVariables: whether the wipeouts of a drawing show their frames. The class belongs to the entity module;
-// the one object is the entry ACAD_WIPEOUT_VARS of the named-object dictionary.
+// KvDbWipeoutVariables: stores whether the wipeouts of a drawing show their frames. Each drawing has at most one such
+// object, as entry ACAD_WIPEOUT_VARS of the named-object dictionary. The class belongs to the entity module.
 #pragma once
 
 #include "DbObject.h"
@@ -9,7 +9,7 @@ public:
   KV_DB_DECLARE_OBJECT(KvDbWipeoutVariables, KvDbWipeoutVariablesImpl);
 
   virtual bool showFrame() const;
-  virtual void setShowFrame(bool show, bool alsoVariable); // alsoVariable: WIPEOUTFRAME follows where it disagrees
+  virtual void setShowFrame(bool show, bool alsoVariable); // alsoVariable: sets the variable WIPEOUTFRAME accordingly
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
@@ -18,6 +18,6 @@ public:
 };
 using KvDbWipeoutVariablesPtr = KvSmartPtr<KvDbWipeoutVariables>;
 
-// Where there is none, or an object of another class, one is made for write (that throws without the entity module);
-// else the answer is null. KvError_WithId for one that cannot be opened in that mode.
+// Opens the object of the drawing. If there is none, returns null or, for mode kForWrite, a new one; creating it throws
+// if the entity module is not loaded. Throws KvError_WithId if the object cannot be opened in this mode.
 KvDbWipeoutVariablesPtr openWipeoutVariables(const KvDbDatabase* database, KvDb::OpenMode mode);

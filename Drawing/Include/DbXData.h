@@ -1,5 +1,5 @@
-// Extended data: what applications hang on objects that are not theirs, as a list of values with group codes 1000 to
-// 1071. An application registers its name in the drawing and then owns one run of values on each object:
+// Extended data (xdata): values that an application attaches to any object, as a list with group codes 1000 to 1071. An
+// application registers its name in the drawing, and can then store one list of values in each object:
 //
 //   database->newRegApp(L"MY_APPLICATION");
 //   KvResBufPtr data = KvResBuf::newRb(1001, L"MY_APPLICATION");
@@ -7,8 +7,8 @@
 //   object->setXData(data);
 //   data = object->xData(L"MY_APPLICATION");
 //
-// A layer (1003) is given by its name and follows when the layer is renamed. One that the drawing does not have, and
-// any layer of an object outside a drawing, reads as an empty name.
+// A layer (group code 1003) is set and returned as its name, but stored as a handle, so that it remains correct when
+// the layer is renamed. The name is empty if the drawing has no such layer or the object is not in a database.
 #pragma once
 
 #include "DbRoot/KvErrorWithId.h"
@@ -17,15 +17,16 @@ class KvDbDxfFiler;
 class KvDbIdMapping;
 class KvDbObject;
 
-// An application's values on one object took too much place.
+// Thrown if the values of one application in one object take up too much space (16 KB for KvDbObject::setXData).
 class KvError_XdataSizeExceeded : public KvError_WithId {
 public:
   explicit KvError_XdataSizeExceeded(KvDbStub* id);
   ~KvError_XdataSizeExceeded() override;
 };
 
-void kvdbDxfOutXData(KvDbDxfFiler* filer, const KvDbObject* object); // the object's extended data alone
+void kvdbDxfOutXData(KvDbDxfFiler* filer, const KvDbObject* object); // writes only the object's extended data
 
-// Makes a copy's extended data name copies where it names objects that were copied with it. What was left behind in
-// another drawing becomes a null handle. eNullPointer for a null object.
+// Updates the handles in the extended data of a copied object. Handles of objects that were copied too are replaced by
+// the handles of their copies, and handles of objects that remained in another drawing by null. Throws eNullPointer if
+// `object` is null.
 void kvdbTranslateXData(KvDbObject* object, KvDbIdMapping& mapping);

@@ -1,9 +1,12 @@
-// KvXRefLayerPropertyOverride: which properties the host has changed of a layer that comes from an external reference,
-// so that a reload can keep these and take the others from the file. The layer's setters keep a record of that in its
-// extended data. A layer without a record is compared with the layer that it stands for, and has no
-// overrides while that is not loaded.
+// KvXRefLayerPropertyOverride: the properties of an xref's layers that have been changed in the host drawing. When the
+// xref is reloaded, these properties keep their values, and the others are taken from the file.
 //
-// What takes an id throws when no layer opens by it.
+// The setters of KvDbLayerTableRecord record the changed properties in the extended data of the layer. For a layer
+// without recorded data, those properties count as overridden that differ from the layer in the loaded xref; if the
+// xref is not loaded, there are none.
+//
+// Functions that take a layer id throw KvError_WithId if the layer cannot be opened, and KvError_NotThatKindOfClass if
+// the object is not a layer.
 #pragma once
 
 #include "DbObjectId.h"
@@ -26,23 +29,25 @@ public:
     kDescription = 10
   };
 
-  // --- recording; nothing while it is disabled, or the layer's drawing is missing, being loaded or being saved
+  // --- recording. addXRefLayerOverride does nothing while recording is disabled, if the layer is not in a database,
+  // and while the drawing is being loaded or saved.
   static void addXRefLayerOverride(KvDbObject* layer, XRefLayerPropertyOverrideType type); // open for write
   static void addXRefLayerOverride(KvDbObjectId layerId, XRefLayerPropertyOverrideType type);
-  static void enableXRefLayerPropertyOverrideRecording(); // for all drawings and threads; enabled at the start
+  static void enableXRefLayerPropertyOverrideRecording(); // for all drawings and threads; enabled by default
   static void disableXRefLayerPropertyOverrideRecording();
   static bool isXRefLayerPropertyOverrideRecordingEnabled();
 
-  // --- asking
+  // --- queries
   static bool hasXRefLayerOverride(KvDbObjectId layerId, XRefLayerPropertyOverrideType type);
   static bool hasAnyXRefLayerOverrides(KvDbObjectId layerId);
   static bool hasAnyXRefLayerOverrides(KvDbDatabase* database);
-  static bool hasXRefLayerOverride(KvDbBlockReference* reference); // any, of a layer of the drawing that it shows
+  static bool hasXRefLayerOverride(KvDbBlockReference* reference); // for any layer of the xref that it inserts
 
-  // --- forgetting; the properties themselves stay until the next reload
-  static void removeXRefLayerOverride(KvDbObjectId layerId, XRefLayerPropertyOverrideType type); // from its record
+  // --- removing overrides. The layers keep their properties until the xref is reloaded.
+  // Does nothing if the layer has no recorded data.
+  static void removeXRefLayerOverride(KvDbObjectId layerId, XRefLayerPropertyOverrideType type);
   static void removeXRefLayerOverride(KvDbDatabase* database, XRefLayerPropertyOverrideType type);
-  // A layer that has a record or comes from a reference is left with an empty record; others are not touched.
+  // Records that the layer has no overrides. Does nothing if it does not come from an xref and has no recorded data.
   static void removeXRefLayerOverrides(KvDbObjectId layerId);
   static void removeXRefLayerOverrides(KvDbDatabase* database);
 };

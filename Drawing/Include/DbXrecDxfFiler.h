@@ -1,11 +1,13 @@
-// KvDbXrecDxfFiler: lets objects and values that file themselves by group codes do so in an xrecord. Writers collect
-// items, which push() or the filer's end appends to the xrecord; readers walk the xrecord's values:
+// KvDbXrecDxfFiler: a DXF filer that writes to and reads from an xrecord, so that everything with a dxfOut or dxfIn
+// function can be stored in an xrecord. Written items are collected, and appended to the xrecord by push() or by the
+// destructor, which ignores errors:
 //
 //   KvDbXrecDxfFiler filer(xrecord, database);
 //   colour.dxfOut(&filer, 62);
 //   filer.push();
 //
-// Use one for writing or for reading. Defaults are left out, so a reader takes a missing item for its default.
+// Use a filer either for writing or for reading. Default values are not written, so a reader must use the default for
+// an item that is missing.
 #pragma once
 
 #include "DbDxfFiler.h"
@@ -17,10 +19,12 @@ class KvDbXrecDxfFiler : public KvDbDxfFiler {
 public:
   KvDbXrecDxfFiler(KvDbXrecord* xrecord, KvDbDatabase* database);
   ~KvDbXrecDxfFiler() override;
-  KvResult push(); // as KvDbXrecord::appendRbChain
+  // Appends the collected items to the xrecord. If an item cannot be stored, it is omitted and the error is returned,
+  // as by KvDbXrecord::appendRbChain.
+  KvResult push();
 
   void addRef() override { ++m_nRefCounter; }
-  void release() override; // for one made with new
+  void release() override; // deletes the filer with the last reference; only for a filer that was created with new
   long numRefs() const override { return m_nRefCounter; }
   FilerType filerType() const override { return kCopyFiler; }
   KvDbDatabase* database() const override { return m_pDatabase; }
@@ -28,8 +32,8 @@ public:
 
   // --- reading
   bool atEOF() override { return !m_isPushedBack && m_pIterator->done(); }
-  int nextItem() override;      // eEndOfData at the end
-  void pushBackItem() override; // one item; eNotImplemented for a second
+  int nextItem() override;      // throws eEndOfData at the end, and eBadTypedData if the data are damaged
+  void pushBackItem() override; // throws eNotImplemented if an item has already been pushed back
   using KvDbDxfFiler::rdString;
   void rdString(KvString& value) override { value = m_pCurrent->getString(); }
   bool rdBool() override { return m_pCurrent->getBool(); }
@@ -52,7 +56,7 @@ public:
   void rdScale3d(KvGeScale3d& value) override;
   void rdBinaryChunk(KvBinaryData& value) override { value = m_pCurrent->getBinaryChunk(); }
 
-  // --- writing; the precision of reals is not limited
+  // --- writing. Reals are stored with full precision; the precision arguments are ignored.
   void wrName(int code, const KvString& value) override { add(KvResBuf::newRb(code, value)); }
   void wrString(int code, const KvString& value) override { add(KvResBuf::newRb(code, value)); }
   void wrBool(int code, bool value) override { add(KvResBuf::newRb(code, value)); }
@@ -83,7 +87,7 @@ private:
   KvDbXrecordPtr m_pXrecord;
   KvDbXrecordIteratorPtr m_pIterator;
   KvDbDatabase* m_pDatabase;     // not owned
-  KvResBufPtr m_pCurrent;        // the item read
-  KvResBufPtr m_pFirst, m_pLast; // written and not yet in the xrecord
+  KvResBufPtr m_pCurrent;        // the last item read
+  KvResBufPtr m_pFirst, m_pLast; // list of the items that are written but not yet in the xrecord
   bool m_isPushedBack = false;
 };

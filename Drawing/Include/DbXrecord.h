@@ -1,5 +1,5 @@
-// KvDbXrecord: a list of typed values of any shape, kept in the drawing under a name in a dictionary. Each value has a
-// DXF group code from 1 to 4999, which says what it is:
+// KvDbXrecord: an object that stores a list of any values in a drawing, under a name in a dictionary. Each value has a
+// DXF group code from 1 to 4999, which determines its type:
 //
 //   KvResBufPtr values = KvResBuf::newRb(1, L"oak");
 //   values->last()->setNext(KvResBuf::newRb(40, 2.5));
@@ -8,8 +8,8 @@
 //   for (KvDbXrecordIterator& item : *data)
 //     if (item.curRestype() == 40) use(item.getCurResbuf()->getDouble());
 //
-// Codes of handles and layers (5, 105, 1003, 1005) carry text here. References are kept as handles;
-// KvResBuf::getObjectId turns them into ids.
+// Values with the group codes 5, 105, 1003 and 1005 (handles and layers) are texts. Values that refer to objects are
+// returned as handles; KvResBuf::getObjectId converts them to ids. The `database` arguments below are not used.
 #pragma once
 
 #include "DbNextIterator.h"
@@ -18,7 +18,8 @@
 class KvDbXrecord;
 class KvXDataIterator;
 
-class KvDbXrecordIterator : public KvRxObject { // keeps the xrecord open; a change of the values ends its use
+// Iterates over the values of an xrecord, and keeps it open. Changing the values invalidates the iterator.
+class KvDbXrecordIterator : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbXrecordIterator);
   explicit KvDbXrecordIterator(const KvDbXrecord* xrecord);
@@ -26,9 +27,9 @@ public:
 
   void start();
   bool done() const;
-  bool next();            // true while an item is current after the step; eBadTypedData where the data are damaged
+  bool next();            // returns false at the end; throws eBadTypedData if the data are damaged
   int curRestype() const; // the group code
-  // null at the end and for a code that carries no value
+  // Returns null at the end, and for a group code without a known type.
   KvResBufPtr getCurResbuf(KvDbDatabase* database = nullptr) const;
 
 private:
@@ -41,21 +42,24 @@ class KvDbXrecord : public KvDbObject {
 public:
   KV_DB_DECLARE_OBJECT(KvDbXrecord, KvDbXrecordImpl);
 
-  // Finds the xrecord that stands under the last key, in the dictionaries named by the others, from the owner's
-  // extension dictionary on. Null when something is missing; with a mode for writing all that is missing is made. The
-  // xrecord is open for write.
+  // Opens the xrecord at a path of keys that starts in the extension dictionary of `owner`: the last key is that of the
+  // xrecord, and the others are those of nested dictionaries. If the mode is for writing, everything that is missing is
+  // created, and a new xrecord gets the merge style `style`; otherwise, returns null if something is missing. The
+  // returned xrecord is open for write in both cases. Creating throws eNoDatabase if the owner is not in a database.
   static KvSmartPtr<KvDbXrecord> open(KvDbObject* owner, const KvArray<KvString>& keys, KvDb::OpenMode mode,
                                       KvDb::DuplicateRecordCloning style = KvDb::kDrcIgnore);
   static KvSmartPtr<KvDbXrecord> open(KvDbObject* owner, const KvString& key, KvDb::OpenMode mode,
                                       KvDb::DuplicateRecordCloning style = KvDb::kDrcIgnore);
 
-  // --- values. A buffer that cannot be stored is left out, the others are stored, and the answer tells why:
-  // eBadTypedData for a code that carries no value, eXdataSizeExceeded for a text of more than 65535 characters. Long
-  // binary data become several items.
+  // --- values
+  // These functions replace all values, or append to them. If a value cannot be stored, it is omitted, the others are
+  // stored, and the error is returned: eBadTypedData for a group code that is out of range or has no known type,
+  // eXdataSizeExceeded for a text of more than 65535 characters. Long binary data are divided into several values.
   KvResult setFromRbChain(const KvResBuf* chain, KvDbDatabase* database = nullptr);
   KvResult appendRbChain(const KvResBuf* chain, KvDbDatabase* database = nullptr);
-  // A new list, null when there are no values. Damaged data: what comes before them, and eBadTypedData in status or
-  // thrown.
+  // Returns the values as a new list, or null if there are none. If the data are damaged, throws eBadTypedData; if
+  // `status` is given, it receives the error instead, and the values before the damage are returned. `status` is not
+  // changed on success.
   KvResBufPtr rbChain(KvDbDatabase* database = nullptr, KvResult* status = nullptr) const;
   KvDbXrecordIteratorPtr newIterator(KvDbDatabase* database = nullptr) const;
   KvDbNextIteratorWrap<KvDbXrecordIterator> begin() const {
@@ -64,7 +68,7 @@ public:
   KvDbNextIteratorWrap<KvDbXrecordIterator> end() const { return {}; }
 
   // --- copying
-  bool isXlateReferences() const; // references follow what is copied along
+  bool isXlateReferences() const; // if true, handles of objects that are copied too are replaced in the copy
   void setXlateReferences(bool translate);
   KvDb::DuplicateRecordCloning mergeStyle() const override;
   virtual void setMergeStyle(KvDb::DuplicateRecordCloning style);

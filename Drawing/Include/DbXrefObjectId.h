@@ -1,5 +1,6 @@
-// KvDbXrefObjectId: names an object of the drawing, or one inside an external reference: that by the block of the
-// reference and the handle which the object has in its own drawing. So it can be stored, and outlasts a reload.
+// KvDbXrefObjectId: identifies an object of the drawing itself or of one of its xrefs. An object of an xref is
+// identified by the xref's block and the handle of the object in its own drawing. Such an id can be stored in a file,
+// and remains valid when the xref is reloaded.
 #pragma once
 
 #include "DbObjectId.h"
@@ -16,20 +17,24 @@ public:
   bool operator==(const KvDbXrefObjectId& other) const { return m_id == other.m_id && m_handle == other.m_handle; }
   void setNull() { *this = {}; }
 
-  // --- the two kinds; asking for the other one throws eViewInXref
+  // --- the two kinds. getLocalId throws eViewInXref if isXref() is true, and getXrefId if it is false.
   KvDbObjectId getLocalId() const;
   void setLocalId(const KvDbObjectId& id);
-  KvDbObjectId getXrefId(KvDbHandle& handle) const;                        // answers the block
-  void setXrefId(const KvDbObjectId& xrefBlock, const KvDbHandle& handle); // eNullObjectId, eNullHandle
+  KvDbObjectId getXrefId(KvDbHandle& handle) const; // returns the id of the xref's block
+  // Throws eNullObjectId or eNullHandle if an argument is null.
+  void setXrefId(const KvDbObjectId& xrefBlock, const KvDbHandle& handle);
 
-  // Loads the reference as kvdbEnsureXrefLoaded does. Null when it is not loaded then, or has no such object.
+  // Returns the id of the object. Loads the xref first if that has not been tried yet (see kvdbEnsureXrefLoaded).
+  // Returns null if the xref is not loaded or has no such object.
   KvDbObjectId resolveObjectId() const;
 
-  // --- as five values of a list
+  // --- conversion to and from five consecutive values of a list
   void serializeToResbuf(KvSmartPtr<KvResBuf>& first, KvSmartPtr<KvResBuf>& last) const;
-  // `next` is what follows them. Nothing changes when the list ends early, or has other values (eInvalidResBuf).
+  // `next` receives the value behind the five. If the list ends too early, `next` is null and the id is unchanged.
+  // Throws KvError_InvalidResBuf, also without changing the id, if the list contains unexpected values.
   void serializeFromResbuf(KvSmartPtr<KvResBuf> start, KvSmartPtr<KvResBuf>& next, const KvDbDatabase* database);
-  // Moves `start` on to the first of the five, and then sets `end` to the last. Null: it is not there.
+  // Searches the list from `start` on, and sets `start` and `end` to the first and the last of the five values. A value
+  // that is not found is set to null; `end` is not changed if there is no first value.
   static void seekToResbuf(KvSmartPtr<KvResBuf>& start, KvSmartPtr<KvResBuf>& end);
 
 private:
@@ -37,6 +42,7 @@ private:
   KvDbHandle m_handle;
 };
 
-// Loads an external reference that nobody has tried to load yet, and answers as KvDbXRefMan::load. Any other block is
-// eOk as it is: loaded, unloaded, failed, missing or ordinary.
+// Loads the xref of the block if that has not been tried yet, and returns the result of KvDbXRefMan::load. In all other
+// cases it does nothing and returns eOk: if the xref is loaded or was unloaded, if loading it has failed before, and if
+// the block is not an xref.
 KvResult kvdbEnsureXrefLoaded(KvDbBlockTableRecord* block);

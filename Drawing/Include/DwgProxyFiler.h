@@ -1,5 +1,5 @@
-// KvDwgProxyFiler: turns an object's fields into what a proxy keeps of an object whose class is missing, and back:
-// bits, a separate block of texts (optional), and the object ids in the order they were filed.
+// KvDwgProxyFiler: writes and reads the data that a proxy stores for an object whose class is missing. They consist of
+// a block of bits, an optional separate block of texts, and the object ids in the order in which they were written.
 //
 //   KvDwgProxyFiler filer(database, &stuff);
 //   filer.openW(&stuff.data, &stuff.strings);
@@ -12,28 +12,29 @@
 
 #include "DwgStream.h"
 
-// The data of a proxy, or of another object that keeps them unread.
+// The data of a proxy. Other objects also use it for data that they read from a file without interpreting them.
 struct KvProxyStuff {
-  KvSmartPtr<KvRxClass> representedClass;  // null: it is of its own class
-  KvDb::SaveType format = KvDb::kDwg;      // kDxf: the data are groups, not bits
-  KvInt16 dwgVersion = KvDb::kDHL_CURRENT; // format of the data
+  KvSmartPtr<KvRxClass> representedClass;  // the missing class; null if the object is not a proxy
+  KvDb::SaveType format = KvDb::kDwg;      // kDxf: `data` contains DXF groups instead of bits
+  KvInt16 dwgVersion = KvDb::kDHL_CURRENT; // version of the data format
   KvInt16 maintRelease = KvDb::kMReleaseCurrent;
   KvBitBinaryData data;
-  KvBitBinaryData strings; // empty when the texts stand in the data
+  KvBitBinaryData strings; // empty if the texts are part of `data`
   KvArray<KvDbTypedId> ids;
-  // Of a record that a file has wrapped as a proxy: the version of that file, which counts in place of the other.
+  // Nonzero if the object already was a proxy in the file that it was read from: the version of that file. The data can
+  // be written unchanged to files of this version, whatever dwgVersion is.
   KvInt16 wrappedIn = 0;
-  bool isTextGroups = false; // the wrapped data are the groups of a DXF file
+  bool isTextGroups = false; // true: the data of that proxy are the groups of a DXF file
 };
 
 class KvDwgProxyFiler : public KvRxObjectImpl<KvDwgStream> {
 public:
-  // The stuff tells the format of the data; null: the newest.
+  // `stuff` specifies the version of the data format; null selects the newest version. It must outlive the filer.
   KvDwgProxyFiler(KvDbDatabase* database, const KvProxyStuff* stuff) : m_pDatabase(database), m_pStuff(stuff) {}
 
   void openR(const KvBitBinaryData* data, const KvBitBinaryData* strings);
-  void openW(KvBitBinaryData* data, KvBitBinaryData* strings); // forgets the ids
-  void close() override;                                       // after writing: fixes the sizes of the blocks
+  void openW(KvBitBinaryData* data, KvBitBinaryData* strings); // also clears the ids
+  void close() override;                                       // after writing, sets the final sizes of the blocks
 
   const KvArray<KvDbTypedId>& getIds() const { return m_ids; }
   void setIds(const KvArray<KvDbTypedId>& ids) { m_ids = ids; }
@@ -48,12 +49,13 @@ public:
   void wrString(const KvString& value) override;
 
 protected:
-  // The next stored id, also when it is of another kind; KvError_InvalidIndex when there is none.
+  // Returns the next stored id. Asserts if it was stored as another kind of reference, and throws KvError_InvalidIndex
+  // if there are no more ids.
   KvDbObjectId rdId(KvDb::ReferenceType kind) override;
   void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override;
 
 private:
-  using KvDwgStream::openR; // the data alone
+  using KvDwgStream::openR; // hidden because they open only the data block
   using KvDwgStream::openW;
 
   KvDbDatabase* m_pDatabase;

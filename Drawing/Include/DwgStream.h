@@ -1,5 +1,4 @@
-// KvDwgStream: the bit-packed encodings of the DWG format over bytes in memory. Open it on a buffer, write or read
-// values in order, close it:
+// KvDwgStream: writes and reads the bit-packed values of the DWG format in a buffer in memory:
 //
 //   KvBinaryData buffer;
 //   KvStaticRxObject<KvDwgStream> stream;
@@ -7,9 +6,9 @@
 //   object->dwgOutFields(&stream);
 //   stream.close();
 //
-// Readers throw KvError_DwgObjectImproperlyRead at the end of the data and for bits that mean nothing; the value that
-// failed has then taken no more than its prefix, and the stream stays usable. Streams of drawing files derive from this
-// class and only change the version, the object ids and the controller.
+// Read functions throw KvError_DwgObjectImproperlyRead at the end of the data and for invalid codes. At most the prefix
+// of the value has been read then, and the stream can still be used. The streams of drawing files are derived from this
+// class, and differ in their version, object ids and controller.
 #pragma once
 
 #include "BitBinaryData.h"
@@ -24,28 +23,30 @@ class KvDwgStream : public KvIdsByKind<KvDbDwgFiler> {
 public:
   KV_DECLARE_MEMBERS(KvDwgStream);
 
-  // --- opening. Until it is closed or opened again, the stream needs the buffer to itself. Writing starts at bit 0 and
-  // gives up what lies behind the written end.
+  // --- opening. Do not change the buffer while the stream is open, nor read it while the stream writes. Writing starts
+  // at bit 0, and the previous contents of the buffer are lost.
   virtual void openR(const KvBitBinaryData* data);
   virtual void openR(const KvBinaryData* data);
   virtual void openW(KvBinaryData* data);
-  virtual void close(); // after writing: cuts the buffer at the position and lets it go; after reading: nothing
+  virtual void close(); // after writing, truncates the buffer at the current position; after reading, does nothing
   bool isOpenForWrite() const { return m_pTarget != nullptr; }
   const KvBinaryData* buffer() const { return m_pBuffer; }
 
-  // --- position and length in bits. Seeking outside the length throws eOutOfRange and moves nothing.
+  // --- position and length in bits. seek throws eOutOfRange, without moving, if the target is outside the length.
   void seek(KvInt64 offset, KvDb::FilerSeekType type) override;
   KvUInt64 tell() const override;
   KvUInt64 length() const { return m_nStreamEndBit; }
   bool isEof() const { return m_position >= m_nStreamEndBit; }
-  void curtailEndBit(KvUInt64 endBit);                  // a length within the buffer; another one changes nothing
-  void readBetween(KvUInt64 startBit, KvUInt64 endBit); // both in one, for a stream that is read
-  void startOver();                                     // of one that is written: it is empty again
+  void curtailEndBit(KvUInt64 endBit); // sets the length; asserts and does nothing if the buffer is shorter
+  // For reading: sets position and length. Throws eOutOfRange if they are not in order or beyond the buffer.
+  void readBetween(KvUInt64 startBit, KvUInt64 endBit);
+  void startOver(); // for writing: discards everything that has been written
 
   FilerType filerType() const override { return kCopyFiler; }
   KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const override;
 
-  // --- whole numbers: one bit, raw bytes, or a prefix that saves bytes for small values
+  // --- integers. Booleans take one bit, 8-bit and raw integers their bytes; the others have a prefix and take fewer
+  // bits for small values.
   bool rdBool() override;
   unsigned rdBools(unsigned n) override;
   void rdBytes(void* buffer, KvUInt32 n) override;
@@ -67,16 +68,16 @@ public:
   void wrInt32(KvInt32 value) override;
   void wrInt64(KvInt64 value) override;
 
-  // --- reals. What is neither a normal number nor zero reads as 0, except unchecked.
+  // --- reals. Infinite, NaN and denormal values are read as 0, except by rdDoubleNoCheck and rdRawDouble(false).
   virtual double rdRawDouble(bool check);
   double rdDouble() override;
   double rdDoubleNoCheck() override;
-  double rdDoubleWithDefault(double defaultValue); // the bytes that equal the default's are not stored
+  double rdDoubleWithDefault(double defaultValue); // only the bytes that differ from the default value are stored
   virtual void wrRawDouble(double value);
   void wrDouble(double value) override;
   void wrDoubleWithDefault(double value, double defaultValue);
 
-  // --- geometry. Coordinates of points and vectors are read within +-1e100.
+  // --- geometry. The coordinates that are read for points and vectors are limited to +-1e100.
   KvGePoint2d rdPoint2d() override;
   KvGePoint3d rdPoint3d() override;
   KvGeVector2d rdVector2d() override;
@@ -96,51 +97,56 @@ public:
   void wrPointWithDefault(const KvGePoint3d& point, const KvGePoint3d& defaultValue);
   void wrPoint3PairWDef(const KvGePoint3d& p1, const KvGePoint3d& p2);
 
-  // --- handles: a byte with code and byte count, then the value's significant bytes, highest first
-  KvUInt8 rdHandleParts(KvUInt64& value); // the first byte; the code is its high half
+  // --- handles. They consist of a byte with a 4-bit code and a 4-bit byte count, followed by the significant bytes of
+  // the value, highest first.
+  KvUInt8 rdHandleParts(KvUInt64& value); // returns the first byte, with the code in its upper 4 bits
   KvDbHandle rdDbHandle() override;
   void wrHandleParts(KvUInt8 code, KvUInt64 value);
   void wrDbHandle(const KvDbHandle& value) override;
 
-  // --- object ids as pointers of this process: eNotImplemented in a file filer, which overrides this and wrId
-  virtual KvDbObjectId rdObjectId(KvDb::ReferenceType* type); // with its kind, unless null
+  // --- object ids. This class stores them as pointers, which are valid only in this process. File filers must override
+  // rdObjectId and wrId; otherwise both throw eNotImplemented there.
+  virtual KvDbObjectId rdObjectId(KvDb::ReferenceType* type); // `type` receives the kind of reference; may be null
 
-  // --- text: 8-bit here, in the code page of the drawing or, without one, in UTF-8; UTF-16 in KvDwgR21Stream. More
-  // than 65535 units are refused with eInvalidInput.
+  // --- text. This class stores 8-bit text in the code page of the drawing, or in UTF-8 if it has no database;
+  // KvDwgR21Stream stores UTF-16. wrString throws eInvalidInput if the text has more than 65535 code units.
   KvString rdString() override;
   void wrString(const KvString& value) override;
 
-  // --- all that is left, bit by bit as it stands; answer the number of bits
+  // --- copying data without interpreting them
+  // These read or write all bits up to the end, and return their number.
   virtual KvUInt64 rdEndBits(KvBitBinaryData& data);
   virtual KvUInt64 wrEndBits(const KvBitBinaryData& data);
-  // What an object does not understand in the middle of its record: all up to its last bits and texts, and the
-  // references that are left. Only the record of a file, with its texts apart, has that: here reading throws
-  // KvError_DwgObjectImproperlyRead, and writing eNotApplicable.
+  // For unknown data in the middle of an object: read everything except the last `bits` bits and `texts` texts,
+  // together with the remaining object ids, and write it back. Only the streams of DWG files support this; here,
+  // reading throws KvError_DwgObjectImproperlyRead and writing throws eNotApplicable.
   virtual void rdUnreadUpToLast(KvProxyStuff& stuff, unsigned bits, unsigned texts);
   virtual void wrUnread(const KvProxyStuff& stuff);
 
 protected:
-  // What everything above is made of. n is 0 to 64; the first bit is the number's highest.
+  // All other functions are based on these two. n is from 0 to 64. The most significant bit comes first.
   KvUInt64 rdBits(unsigned n);
   void wrBits(KvUInt64 value, unsigned n);            // value < 2^n
-  void wrBitString(const KvUInt8* bytes, KvUInt64 n); // the first n bits
-  void checkBits(KvUInt64 n) const;                   // throws unless n bits are left
+  void wrBitString(const KvUInt8* bytes, KvUInt64 n); // writes the first n bits
+  void checkBits(KvUInt64 n) const; // throws KvError_DwgObjectImproperlyRead if fewer than n bits are left
   KvDbObjectId rdId(KvDb::ReferenceType) override { return rdObjectId(nullptr); }
   void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override;
 
 private:
-  // Writes numbers in a row without going through the stream's fields. It clears up to 10 bytes behind them.
+  // Writes several numbers in succession without updating the members of the stream. It overwrites up to 10 bytes
+  // behind them with zeros.
   struct Pen {
     KvUInt8* data;
     KvUInt64 position;
-    KvUInt64 begun;                                           // the bits before the position in its byte, at the top
-    void put(KvUInt64 value, unsigned n, unsigned zeros = 0); // zeros (up to 2) go ahead
+    KvUInt64 begun; // the bits of the current byte before the position, in the most significant bits
+    void put(KvUInt64 value, unsigned n, unsigned zeros = 0); // writes up to 2 zero bits first
     void putDouble(double value);
     void putDoubleWithDefault(double value, double defaultValue);
   };
-  static constexpr unsigned kLongestRun = 3 * 66; // bits that a pen may write
+  static constexpr unsigned kLongestRun = 3 * 66; // maximum number of bits that a pen may write
   template<class Write> void withPen(Write write);
-  template<class Write> void withPenAnywhere(Write write); // also at the end of the buffer, and over what is written
+  // The slow path of withPen: enlarges the buffer, or overwrites data in the middle of the stream.
+  template<class Write> void withPenAnywhere(Write write);
   Pen pen() const;
   void prepareWriting();
   void finishOverwriting(KvUInt64 position);
@@ -155,19 +161,20 @@ private:
   KvCodePageId codePage() const; // of 8-bit text
 
   KvUInt64 m_position = 0;
-  KvUInt64 m_wholeWordsEnd = 0; // a value that ends before it is read without looking at the end of the buffer
-  // Readable length; while writing the highest position reached. Both positions are then stored together, and kept
-  // apart here: one wide store would hold up the next load.
+  KvUInt64 m_wholeWordsEnd = 0; // values that end before this bit can be read without checking the end of the buffer
+  // The readable length; while writing, the highest position reached. Writing stores m_position and this member
+  // together. They are deliberately not adjacent: the compiler would merge the stores, which delays the next load of
+  // m_position.
   KvUInt64 m_nStreamEndBit = 0;
-  KvUInt8* m_pData = nullptr; // the buffer's bytes, not written while reading
+  KvUInt8* m_pData = nullptr; // the bytes of the buffer; never modified while reading
   KvUInt32 m_size = 0;
-  KvUInt32 m_appendable = 0; // m_size while the position is the end of what is written, else 0
+  KvUInt32 m_appendable = 0; // m_size if the position is at the end of the written data, otherwise 0
   const KvBinaryData* m_pBuffer = nullptr;
-  KvBinaryData* m_pTarget = nullptr;         // the buffer while it is written
-  KvUInt8 m_following[kLongestRun / 8 + 11]; // what stands at the position while it is overwritten
+  KvBinaryData* m_pTarget = nullptr;         // the buffer while writing, otherwise null
+  KvUInt8 m_following[kLongestRun / 8 + 11]; // saves the bytes at the position while a pen overwrites them
 };
 
-// The same stream with UTF-16 text, as files since AC1021 have it.
+// The same stream with UTF-16 text, as used in files since AC1021.
 class KvDwgR21Stream : public KvDwgStream {
 public:
   void openW(KvBinaryData* data) override;
@@ -175,13 +182,12 @@ public:
   void wrString(const KvString& value) override;
 };
 
-// For objects that keep the end of their record as it was read. A filer that is no KvDwgStream throws
-// KvError_NotThatKindOfClass.
+// For objects that store the unknown end of their data as it was read: rdEndBits and wrEndBits of the filer. Throw
+// KvError_NotThatKindOfClass if the filer is not a KvDwgStream.
 KvUInt64 kvDwgReadEndBits(KvDbDwgFiler* filer, KvBitBinaryData& data);
 KvUInt64 kvDwgWriteEndBits(KvDbDwgFiler* filer, const KvBitBinaryData& data);
 
-// --- moving bits: a word at a time, at any bit position
-// ---------------------------------------------------------------
+// --- inline functions: transfer of up to 64 bits at any bit position
 
 inline KvUInt64 kvBigEndian(KvUInt64 word) {
   return std::endian::native == std::endian::little ? __builtin_bswap64(word) : word;
