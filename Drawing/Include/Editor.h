@@ -1,5 +1,5 @@
-// KvEditor: the application's event object, seen by an editor. KvEditorReactor hears the events of the editor as well
-// as those for everybody.
+// KvEditor: the event object of the application, for editors. It is the same object as that of kvrxEvent(). Reactors
+// derived from KvEditorReactor receive the events of the editor in addition to the general ones.
 #pragma once
 
 #include "RxEvent.h"
@@ -7,7 +7,7 @@
 class KvEditorReactor : public KvRxEventReactor {
 public:
   KV_DECLARE_MEMBERS(KvEditorReactor);
-  // Calls the form without the flag and turns a KvError that it throws into a veto.
+  // Calls the overload without `veto`, and sets `veto` to true if that throws a KvError.
   void xrefSubCommandStart(KvDbDatabase* host, KvXrefSubCommand subCommand, const KvDbObjectIdArray& blockIds,
                            const KvArray<KvString>& names, const KvArray<KvString>& paths, bool& veto) override;
 #define KV_EDITOR_EVENT(Name, Parameters, ...) virtual void Name Parameters;
@@ -19,4 +19,4 @@ public:
   KV_DECLARE_MEMBERS(KvEditor);
 };
 
-KvSmartPtr<KvEditor> kvedEditor(); // the object of kvrxEvent()
+KvSmartPtr<KvEditor> kvedEditor(); // null while the library is stopped

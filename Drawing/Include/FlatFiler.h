@@ -1,15 +1,15 @@
-// KvFlatFiler: values as plain little-endian bytes in a stream, for data that leaves the process. Object ids, and
-// questions about a database or version, are refused with eNotImplemented.
+// KvFlatFiler: writes and reads values as plain little-endian bytes in a stream, for data that leave the process.
+// Object ids, database(), dwgVersion() and controller() are not supported and throw eNotImplemented.
 #pragma once
 
 #include "DbCopyFiler.h"
 
 class KvFlatFiler : public KvCopyFilerImpl<KvDbDwgFilerWithStreamBuf> {
 public:
-  KvStreamBuf& io() const { return stream(); } // eNullPointer before one is set
+  KvStreamBuf& io() const { return stream(); } // throws eNullPointer if no stream has been set
   KvDbFilerController* controller() const override;
 
-  // Reals that are not normal numbers read as 0.
+  // Infinite, NaN and denormal values are read as 0.
   double rdDouble() override;
   KvGePoint2d rdPoint2d() override { return rdVector2d().asPoint(); }
   KvGePoint3d rdPoint3d() override { return rdVector3d().asPoint(); }
@@ -17,7 +17,7 @@ public:
   KvGeVector3d rdVector3d() override { return {rdDouble(), rdDouble(), rdDouble()}; }
   KvGeScale3d rdScale3d() override { return {rdDouble(), rdDouble(), rdDouble()}; }
 
-  // 8-bit text of up to 32767 bytes; a longer one is refused with eInvalidInput.
+  // Texts are stored as UTF-8. wrString throws eInvalidInput if the text has more than 32767 bytes.
   KvString rdString() override;
   void wrString(const KvString& value) override;
 

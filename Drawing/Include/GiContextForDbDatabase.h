@@ -1,5 +1,6 @@
-// KvGiContextForDbDatabase: a drawing as graphics see it: it opens drawables, and answers settings from the drawing's
-// variables and its host's. Without a drawing the answers are those of KvGiContext.
+// KvGiContextForDbDatabase: gives the graphics system access to a drawing. It opens the drawables, and returns display
+// settings from the system variables of the drawing and of the application. Without a database, it returns the defaults
+// of KvGiDefaultContext.
 //
 //   KvStaticRxObject<KvGiContextForDbDatabase> context;
 //   context.setDatabase(drawing, false);
@@ -14,16 +15,17 @@ public:
   KV_DECLARE_MEMBERS(KvGiContextForDbDatabase);
   ~KvGiContextForDbDatabase() override;
 
-  // The context does not keep the drawing alive. With addReactor it forgets one that ends; without, it must go first.
+  // The context does not keep the database alive. With addReactor, the context is notified when the database is
+  // destroyed and then has none; otherwise, it must be destroyed before the database.
   void setDatabase(KvDbDatabase* database, bool addReactor = true);
   KvDbDatabase* getDatabase() const { return m_holder.database; }
 
-  // --- objects, also those of other drawings
+  // --- objects. openDrawable also opens objects of other drawings, and returns null if an object cannot be opened.
   KvRxObject* database() const override;
   KvSmartPtr<KvGiDrawable> openDrawable(KvDbStub* id) override;
   KvDbStub* getStubByID(const KvDbHandle& handle) const override;
 
-  // --- settings of the drawing and its host
+  // --- settings of the drawing and the application
   int defaultLineWeight() const override;
   double commonLinetypeScale() const override;
   KvUInt32 numberOfIsolines() const override;
@@ -33,7 +35,7 @@ public:
   KvUInt32 displaySilhouettes() const override;
   void getDefaultTextStyle(KvGiTextStyle& style) override;
 
-  // --- its own settings
+  // --- settings of the context itself
   bool isPlotGeneration() const override { return m_isPlotGeneration; }
   void setPlotGeneration(bool on) override { m_isPlotGeneration = on; }
   KvUInt32 paletteBackground() const override { return m_paletteBackground; }

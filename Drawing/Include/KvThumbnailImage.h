@@ -1,6 +1,5 @@
-// KvThumbnailImage: the preview picture of a drawing or a layout, in the four forms that files have for it. The bytes
-// come from files, so whatever reads them checks them: a picture that is damaged, of an unknown form or more than 16384
-// pixels wide or high counts as none.
+// KvThumbnailImage: the preview image of a drawing or a layout, in the formats in which drawing files store it. An
+// image that is damaged, has an unknown format or is more than 16384 pixels wide or high is treated as missing.
 #pragma once
 
 #include "KvBinaryData.h"
@@ -11,7 +10,7 @@ class KvGiRasterImage;
 class KvThumbnailImage {
 public:
   KvBinaryData header;
-  KvBinaryData bmp; // a bitmap without its file header, not compressed; 1, 4, 8, 24 or 32 bits a pixel
+  KvBinaryData bmp; // an uncompressed bitmap without file header; 1, 4, 8, 24 or 32 bits per pixel
   KvBinaryData wmf;
   KvBinaryData png;
   bool hasHeader() const { return !header.isEmpty(); }
@@ -19,15 +18,17 @@ public:
   bool hasWmf() const { return !wmf.isEmpty(); }
   bool hasPng() const { return !png.isEmpty(); }
 
-  // --- as the bytes of a bitmap. One that is there as PNG only is converted; null and 0 for none.
+  // --- the bytes of the bitmap
+  // Returns `bmp`, which is first converted from `png` if it is empty. Returns null and size 0 if there is no image.
   const void* getImageData(unsigned long& size);
-  void setImageData(const void* data, unsigned long size); // the other forms go
+  void setImageData(const void* data, unsigned long size); // deletes the image in the other formats
 
-  // --- as a raster image; null is none. False, and nothing has changed, for one that no bitmap can hold.
+  // --- the image as a raster image; null if there is none
   KvSmartPtr<KvGiRasterImage> getRasterImage() const;
+  // Returns false, without any change, if the size or the colour depth of `image` is not supported.
   bool setRasterImage(const KvGiRasterImage* image);
 
-  // --- one form from the other. When that fails it is empty, and the source stays.
+  // --- conversion between the two formats. If it fails, returns false and the target is empty.
   bool convBmpToPng();
   bool convPngToBmp();
 };

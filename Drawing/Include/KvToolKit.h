@@ -1,16 +1,18 @@
-// Starting and stopping the library. A host does the first before anything else and the last after everything else:
+// Starting and stopping the library. An application must start it before it uses anything else of the library, and stop
+// it after everything else:
 //
 //   kvInitializeDbCore(&services);
 //   ...
 //   kvUninitializeDbCore();
 //
-// Pairs nest. Both run on one thread, while no other is inside the library.
+// Calls can be nested. No other thread may use the library during either call.
 #pragma once
 
 class KvRxSystemServices;
 
-// Null: the built-in services. KvError_FileNotFound when the database module is missing; nothing is started then.
+// Null selects the built-in services. Throws KvError_FileNotFound if the database module is missing; the library is
+// then not started.
 void kvInitializeDbCore(KvRxSystemServices* pSystemServices);
-void kvUninitializeDbCore();            // eNotInitialized when called once too often
+void kvUninitializeDbCore();            // throws eNotInitialized if the library is not started
 KvRxSystemServices* kvSystemServices(); // null while the library is stopped
 extern "C" void kvrxGetAPIVersion(int& major, int& minor, int& revision, int& build);

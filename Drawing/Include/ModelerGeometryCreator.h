@@ -1,10 +1,11 @@
-// KvModelerGeometryCreator: the door to a solid modeler. The library has none; a module that has one derives from this
-// class, and puts the descriptor of its class into the service dictionary under "KvModelerGeometryCreator".
+// KvModelerGeometryCreator: the interface to a solid modeler. The library does not contain a modeler. A module that
+// provides one derives a class from this one, and registers the class descriptor in the service dictionary under the
+// key "KvModelerGeometryCreator".
 #pragma once
 
 #include "KvRxObject.h"
 
-class KvBrepBuilder; // the modeler's
+class KvBrepBuilder; // defined by the modeler
 
 enum BrepType : int { kBrepOpenShell = 0, kBrepSolid = 1, kBrepVoid = 2 };
 

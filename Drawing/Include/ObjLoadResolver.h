@@ -1,5 +1,5 @@
-// KvObjLoadResolver: what the stub of an object holds while the object is still in its file (kObjectLeftOnDisk). Asked
-// for a KvDbObject, it has the drawing's filer controller read it.
+// KvObjLoadResolver: the placeholder in the stub of an object that has not been loaded from its file yet
+// (kObjectLeftOnDisk). When it is queried for KvDbObject, the filer controller of the drawing loads the object.
 #pragma once
 
 #include "DbObjectId.h"
@@ -12,8 +12,9 @@ public:
   void init(const KvDbObjectId& id, KvUInt32 offset);
   KvUInt32 offset() const { return m_offset; }
 
-  // The object, closed, which has taken its place in the stub. When reading throws, the object stays in the file for
-  // another try. Null when the drawing has no controller, or a recovery has given the object up.
+  // Loads the object, stores it in the stub in place of the resolver, and returns it closed. Returns null if the
+  // drawing has no filer controller, or if the object was discarded during a recovery. If loading throws, the resolver
+  // stays in the stub and loading can be tried again.
   KvRxObject* queryX(const KvRxClass* cls) const override;
 
 private:

@@ -1,6 +1,5 @@
-// KvProxyClass: the description of a class that only drawings know. It stands in for the class whose application is
-// missing: it has its names, flags and version, answers for its place among the classes, and creates the proxies that
-// carry its objects.
+// KvProxyClass: describes a class that is listed in a drawing but not registered, because the application that defines
+// it is missing. It has the names, flags and version of that class, and creates the proxies for its objects.
 #pragma once
 
 #include "KvRxDefs.h"
@@ -11,14 +10,14 @@ class KvProxyClass : public KvRxClass {
 public:
   KV_DECLARE_MEMBERS(KvProxyClass);
 
-  // --- names and version, as the drawing's class list files them
+  // --- names and version, as stored in the class list of the drawing
   void setName(const KvString& name);
   void setDxfName(const KvString& name);
   void setAppName(const KvString& name);
-  void setClassVersion(int dwgVersion, int maintRelease); // 16 bits of each
+  void setClassVersion(int dwgVersion, int maintRelease); // stores the lower 16 bits of both
 
-  // --- what may be done with a proxy: single bits of proxyFlags()
-  void setProxyFlags(KvUInt32 flags); // 16 bits
+  // --- the operations that are allowed for proxies. Each function reads or sets bits of proxyFlags().
+  void setProxyFlags(KvUInt32 flags); // stores the lower 16 bits
 #define KV_PROXY_FLAG(getter, setter, bits)                                                                            \
   bool getter() const { return (proxyFlags() & (bits)) == (bits); }                                                    \
   void setter(bool on) { setProxyFlags(on ? proxyFlags() | (bits) : proxyFlags() & ~KvUInt32(bits)); }
@@ -38,8 +37,8 @@ public:
 
   // --- the objects in the drawing
   static constexpr KvUInt16 kEntityItem = 498, kObjectItem = 499;
-  KvUInt16 getItemClassId() const;  // one of these two
-  void setItemClassId(KvUInt16 id); // kEntityItem: an entity; any other: none
+  KvUInt16 getItemClassId() const;  // kEntityItem or kObjectItem
+  void setItemClassId(KvUInt16 id); // all values except kEntityItem mean that the objects are not entities
   bool isAnEntity() const;
   void setAnEntity(bool entity);
   bool wasAProxy() const;
@@ -47,12 +46,14 @@ public:
   KvUInt32 numObjects() const;
   void setNumObjects(KvUInt32 count);
 
-  // --- as a class
-  void copyFrom(const KvRxObject* source) override; // describes another class; eNotThatKindOfClass for what is none
-  // An object of the class itself when somebody has registered it by now, else a proxy; null when neither can be
-  // created.
+  // --- functions of KvRxClass
+  // Copies the description of another class. Throws eNotThatKindOfClass if `source` is not a KvRxClass.
+  void copyFrom(const KvRxObject* source) override;
+  // Returns an object of the described class if it has been registered meanwhile, otherwise a proxy. Returns null if
+  // neither can be created.
   KvRxObjectPtr create() const override;
-  bool isDerivedFrom(const KvRxClass* cls) const override; // answers as the class would: an entity's or an object's
+  // The described class counts as derived from the entity class if isAnEntity(), otherwise from KvDbObject.
+  bool isDerivedFrom(const KvRxClass* cls) const override;
 
 protected:
   explicit KvProxyClass(KvProxyClassImpl* impl);

@@ -1,4 +1,4 @@
-// KvPsPlotStyleServices: what the optional module "PlotStyleServices" implements. It reads plot style sheets.
+// KvPsPlotStyleServices: the interface of the optional module "PlotStyleServices", which reads plot style tables.
 #pragma once
 
 #include "KvRxModule.h"
@@ -7,10 +7,11 @@ class KvStreamBuf;
 
 class KvPsPlotStyleTable : public KvRxObject {
 public:
-  virtual bool isColorDependent() const = 0; // its styles go by colour, not by name
+  virtual bool isColorDependent() const = 0; // true: plot styles are selected by colour; false: by name
 };
 
 class KvPsPlotStyleServices : public KvRxModule {
 public:
-  virtual KvSmartPtr<KvPsPlotStyleTable> loadPlotStyleTable(KvStreamBuf* stream) = 0; // null: it is no such sheet
+  // Returns null if the stream does not contain a plot style table.
+  virtual KvSmartPtr<KvPsPlotStyleTable> loadPlotStyleTable(KvStreamBuf* stream) = 0;
 };

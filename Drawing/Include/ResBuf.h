@@ -1,13 +1,13 @@
-// KvResBuf: one value with the code that says what it is, and a link to the next: lists of such values are how extended
-// data, xrecords, filters and system variables travel. The code (restype) is a DXF group code or one of
-// KvResBuf::ValueType.
+// KvResBuf: a result buffer, which contains a value, a code for its type, and a link to the next buffer. Lists of
+// result buffers are used for extended data, xrecords, filters and system variables. The code (restype) is a DXF group
+// code or one of KvResBuf::ValueType.
 //
 //   KvResBufPtr list = KvResBuf::newRb(1000, L"Widget");
 //   list->last()->setNext(KvResBuf::newRb(1040, 2.5));
 //   for (const KvResBuf* item = list; item; item = item->next()) ...
 //
-// Each getter and setter takes only codes of its own kinds, and throws KvError_InvalidResBuf for others; points,
-// vectors and bytes read under another kind are eBadTypedData. A call that failed has changed nothing.
+// Getters and setters throw KvError_InvalidResBuf if the code is not of their type; the getters of points, vectors and
+// binary data throw eBadTypedData instead. A setter that throws does not change the buffer.
 #pragma once
 
 #include "DbObjectId.h"
@@ -30,9 +30,9 @@ class KvResBuf : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvResBuf);
 
-  enum ValueType : int { // codes beside the DXF group codes
-    kDxfEnd = -1,        // object id, as the next one
-    kDxfFirstEntId = -2,
+  enum ValueType : int { // codes in addition to the DXF group codes
+    kDxfEnd = -1,        // object id
+    kDxfFirstEntId = -2, // object id
     kRtNone = 5000,
     kRtDouble = 5001,
     kRtPoint2d = 5002,
@@ -51,7 +51,7 @@ public:
   KvResBuf() = default;
   ~KvResBuf() override;
 
-  // --- making one, empty (zero, empty text, null id, by layer ...) or with its value
+  // --- creation, with a default value (zero, empty text, null id, colour by layer ...) or with the given value
   static KvResBufPtr newRb(int restype = kRtNone);
   static KvResBufPtr newRb(int restype, const KvString& value);
   static KvResBufPtr newRb(int restype, const KvChar* value) { return newRb(restype, KvString(value)); }
@@ -75,11 +75,13 @@ public:
   static KvResBufPtr newRb(int restype, const KvResBuf* value);          // shared, not copied
   static KvResBufPtr newRb(int restype, const KvRxObject* selectionSet); // shared, not copied
 
-  // --- the code. A value stays, bytes and all, when the new code keeps it in the same way; otherwise it starts anew.
+  // --- the code. setRestype keeps the bytes of the value if both codes use the same storage (text, number, id, point
+  // ...), and otherwise resets it to the default.
   int restype() const { return m_nRestype; }
   void setRestype(int restype);
 
-  // --- text and numbers. Integer getters also take narrower and wider integers: widened with their sign, or cut.
+  // --- text and numbers. Integer getters also accept values of other integer types, which are sign-extended or
+  // truncated.
   KvString getString() const;
   bool getBool() const;
   KvInt8 getInt8() const;
@@ -95,7 +97,8 @@ public:
   void setInt64(KvInt64 value);
   void setDouble(double value);
 
-  // --- points, vectors, bytes, colours. References stay good until the buffer changes; the 2D setters leave z alone.
+  // --- points, vectors, binary data and colours. References are valid until the buffer changes. The 2D setters do not
+  // change z.
   KvGePoint2d getPoint2d() const;
   const KvGePoint3d& getPoint3d() const;
   KvGeVector2d getVector2d() const;
@@ -109,42 +112,48 @@ public:
   void setBinaryChunk(const KvBinaryData& value);
   void setColor(const KvCmColor& value);
 
-  // --- objects of the drawing. Entity names (5006, -1, -2) hold the id; group codes of references hold the handle, so
-  // that they can be made and read without a database. A handle without a database has no id (eNoDatabase).
+  // --- database objects. Buffers with the codes 5006, -1 and -2 (entity names) store the object id. Buffers with group
+  // codes of object references store the handle, so that they can be created and read without a database.
   const KvDbObjectId& getEntName() const;
-  KvDbObjectId getObjectId(const KvDbDatabase* database) const; // null for an unknown handle
-  KvDbHandle getHandle() const;                                 // null for a text that is no handle
+  // Returns null if the database has no object with the stored handle. Throws eNoDatabase if the buffer stores a handle
+  // and `database` is null.
+  KvDbObjectId getObjectId(const KvDbDatabase* database) const;
+  KvDbHandle getHandle() const; // null if the value is a text that is not a valid handle
   void setObjectId(const KvDbObjectId& value);
   void setHandle(const KvDbHandle& value);
 
-  // --- shared objects; KvError_NotThatKindOfClass when the one held is of another class
+  // --- shared objects. The getters throw KvError_NotThatKindOfClass if the stored object is of another class.
   KvResBufPtr getResBuf() const;
   void setResBuf(const KvResBuf* value);
-  template<class Set = KvDbSelectionSet> // the caller includes its header
+  template<class Set = KvDbSelectionSet> // the caller must include the header of the class
   KvSmartPtr<Set> getPickSet() const {
     return heldObject(kRtPickSet);
   }
   void setPickSet(const KvRxObject* selectionSet);
 
-  // --- the list. A buffer that leads back here is refused (eInvalidInput): no list is a ring.
+  // --- the list. setNext and insert throw eInvalidInput if the list would become circular.
   KvResBufPtr next() const { return m_pNext; }
-  KvResBufPtr setNext(KvResBuf* buffer); // lets the old rest of the list go; answers `buffer`
-  KvResBufPtr last() const;              // this one when nothing follows
-  KvResBufPtr insert(KvResBuf* list);    // the whole list, between this and the next; eNullObject for null
+  KvResBufPtr setNext(KvResBuf* buffer); // replaces everything that followed by `buffer`, and returns it
+  KvResBufPtr last() const;              // the last buffer of the list; this one if nothing follows
+  // Inserts a whole list behind this buffer and returns it. Throws eNullObject if `list` is null.
+  KvResBufPtr insert(KvResBuf* list);
 
-  // --- copying and comparing code and value; the link does not count
-  void copyFrom(const KvRxObject* source) override; // eBadTypedData for a code that carries no known value
-  bool operator==(const KvResBuf& other) const; // reals within 1e-10, points within KvGeContext::gTol, the rest exactly
+  // --- copying and comparison of code and value, without the link to the next buffer. Both throw eBadTypedData if the
+  // code has no known type.
+  void copyFrom(const KvRxObject* source) override;
+  // Compares reals with a tolerance of 1e-10, and points with KvGeContext::gTol.
+  bool operator==(const KvResBuf& other) const;
   bool operator!=(const KvResBuf& other) const { return !(*this == other); }
 
-  // For finding where a buffer comes from: the call of newRb with this number, counted from now, reports an assertion.
+  // For debugging, to find out where a buffer is created: triggers an assertion in the call of newRb with this index,
+  // counted from now; 0 is the next call.
   static void setAssertIndexByNewRb(int index);
 
 protected:
   void swapWith(KvResBuf& other) noexcept; // code, value and link
 
 private:
-  template<class T> const T& value() const { // one that lives in the slot
+  template<class T> const T& value() const { // a value whose object or pointer is in m_value
     return *std::launder(reinterpret_cast<const T*>(m_value));
   }
   template<class T> T& value() { return *std::launder(reinterpret_cast<T*>(m_value)); }
@@ -154,25 +163,26 @@ private:
     return number;
   }
   template<class T> void setRaw(T number) { std::memcpy(m_value, &number, sizeof number); }
-  KvInt64 integer() const; // of any integer kind
+  KvInt64 integer() const; // the value of any integer type
   const KvRxObjectPtr& heldObject(int restype) const;
   bool isReachedFrom(const KvResBuf* buffer) const;
-  KvResBufPtr exchangeNext(KvResBuf* buffer); // answers the old one
+  KvResBufPtr exchangeNext(KvResBuf* buffer); // returns the old one
 
   int m_nRestype = kRtNone;
-  std::atomic<KvUInt32> m_nLinks{0}; // buffers whose next this one is
+  std::atomic<KvUInt32> m_nLinks{0}; // number of buffers that link to this one
   alignas(8) unsigned char m_value[8] = {};
   KvResBufPtr m_pNext;
-  // Where last() has got to before. It still belongs to the list while no link has been cut since.
+  // The last result of last(), from which the next call continues, and the number of links that had been removed in all
+  // lists at that time. If more have been removed since, the buffer may no longer belong to this list.
   mutable std::atomic<const KvResBuf*> m_pReached{nullptr};
   mutable std::atomic<KvUInt64> m_cutsThen{0};
 };
 
-// Whether two lists are equal item by item; either may be null.
+// Returns whether the lists have equal length and equal items. Both arguments may be null.
 bool kvdbCompareRbChains(const KvResBuf* a, const KvResBuf* b);
 
-// Files one buffer, its code and its value, without the rest of its list. Lists end with a buffer of the code kDxfEnd.
-// Reading throws eBadTypedData for a code that carries no known value.
+// Write and read the code and the value of a single buffer, despite their names. To store a list, write each buffer,
+// and then one with the code kDxfEnd to mark the end. Reading throws eBadTypedData if the code has no known type.
 void kvdbDwgOutResBufChain(KvDbDwgFiler* filer, const KvResBuf* buffer);
 KvResBufPtr kvdbDwgInResBufChain(KvDbDwgFiler* filer);
 

@@ -1,14 +1,14 @@
-// KvRxEvent: the one object that announces what concerns the whole application: drawings opened, saved, inserted into
-// each other, external references, changed variables. Whoever wants to hear derives a reactor, overrides callbacks and
-// registers it:
+// KvRxEvent: the global event object of the application. It notifies its reactors when drawings are opened, saved or
+// inserted into each other, and of operations on xrefs, changes of system variables and similar events. To receive
+// notifications, derive a reactor, override its callbacks and register it:
 //
 //   class Diary : public KvRxEventReactor {
 //     void databaseConstructed(KvDbDatabase* db) override;
 //   };
 //   kvrxEvent()->addReactor(diary);
 //
-// Callbacks run one at a time, in the order of registration. Inside a callback reactors may come and go and further
-// events be fired. RxEvents.def lists all events; RxEventImpl.h is for those who announce them.
+// Reactors are called one at a time, also if several threads fire events, in the order of registration. A callback may
+// add and remove reactors and fire further events. RxEvents.def lists all events.
 #pragma once
 
 #include "DbObject.h"
@@ -17,10 +17,10 @@ class KvDbIdMapping;
 class KvGeMatrix3d;
 class KvGePoint3d;
 
-// What is done to external references. Other numbers belong to the host that announces them.
+// Operations on xrefs. Applications may use other values for operations of their own.
 enum KvXrefSubCommand : int { kXrefLoad = 0, kXrefBind = 1, kXrefDetach = 2, kXrefUnload = 7 };
 
-// Hears the events that are for everybody. No callback does anything here.
+// Base class of reactors. The callbacks of this class do nothing.
 class KvRxEventReactor : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvRxEventReactor);
@@ -31,8 +31,9 @@ public:
 class KvRxEvent : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvRxEvent);
-  virtual void addReactor(KvRxEventReactor* reactor) = 0; // held until it is removed; null and known ones are ignored
-  virtual void removeReactor(KvRxEventReactor* reactor) = 0; // hears nothing from now on; unknown ones are ignored
+  // Registers a reactor and keeps it alive until it is removed. Does nothing if it is null or already registered.
+  virtual void addReactor(KvRxEventReactor* reactor) = 0;
+  virtual void removeReactor(KvRxEventReactor* reactor) = 0; // does nothing if the reactor is not registered
 };
 
 KvSmartPtr<KvRxEvent> kvrxEvent(); // null while the library is stopped

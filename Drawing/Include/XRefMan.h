@@ -1,19 +1,25 @@
-// External references: a block that shows another drawing without holding it.
+// External references (xrefs): blocks that show another drawing file without copying it. The drawing that contains the
+// xref is called the host drawing.
 //
 //   KvDbBlockTableRecordPtr site = KvDbXRefManExt::addNewXRefDefBlock(plan, L"site.dwg", L"Site");
 //   if (KvDbXRefMan::load(site) == eOk) ...   // walking the block now walks that drawing's model space
 //
-// Loading reads the file into a drawing of its own and brings its layers, styles and blocks into the host's tables
-// under names like "Site|Walls". Ids of that drawing then lead to the host's records. To read a file again, unload and
-// load.
+// Loading reads the file into a separate database, and adds its layers, styles and blocks to the symbol tables of the
+// host drawing under names like "Site|Walls". The ids of these records in the loaded database then open the records of
+// the host drawing. To reload an xref, unload it and load it again.
 //
-// Objects and variables of the host may name those records. When one goes they get its bound copy, or else the host's
-// standard record of the kind. A loaded drawing is saved and copied under its own names; only who copies from it into
-// its host in several calls has to call restoreOriginalXrefSymbols first.
+// Objects and system variables of the host drawing may refer to records of an xref. When such a record is removed, they
+// refer to its bound copy if there is one, and otherwise to a standard record of the host drawing. When a loaded
+// database is saved or copied, its records have their original names. Before copying from it into the host drawing in
+// several calls, call KvDbDatabase::restoreOriginalXrefSymbols.
 //
-// An operation on one reference does all or nothing, and is undone with its step. Application events tell of it
-// (RxEvents.def); a veto throws eVetoed. What a reactor throws when all is done comes out after the last event. All
-// refuse with eNoDatabase, eTraceMode while the host's TRACEMODE is 2, and eLongTransactionActive.
+// An operation on one xref either succeeds completely or changes nothing, and can be undone. Reactors are notified of
+// it (RxEvents.def) and can prevent it; the operation then throws eVetoed. If a reactor throws when the operation has
+// already been completed, the exception is rethrown after the last notification.
+//
+// Operations fail with eNoDatabase if there is no database, with eTraceMode while TRACEMODE of the host drawing is 2,
+// and with eLongTransactionActive during a long transaction. Functions that return a KvResult return these errors, and
+// the others throw them.
 #pragma once
 
 #include "DbBlockTableRecord.h"
@@ -24,44 +30,58 @@ class KvDbTextStyleTableRecord;
 
 class KvDbXRefMan {
 public:
-  // --- loading. A block without a path is looked for by its name. References within the drawing become blocks of the
-  // host, but for overlays and those that lead in a ring, of which the host is warned.
-  // eOk also when it is loaded already. eNotXref; eFileNotFound, and the block shows its path; or why reading or
-  // merging failed. The block may be open for read.
+  // --- loading. The file is searched for by the path of the block, or by the block's name if it has no path. Xrefs in
+  // the loaded drawing become nested xrefs of the host drawing. Overlays are omitted, and so are circular xrefs, which
+  // are reported to the application as warnings.
+
+  // Loads the xref; the block may be open for read. Returns eOk also if it is already loaded, and eNotXref if the block
+  // is not an xref. Returns eFileNotFound if the file is missing; the block then shows a text with the path. Otherwise
+  // returns the error that occurred while reading or merging the drawing.
   static KvResult load(KvDbBlockTableRecord* block);
-  static KvResult load(KvDbDatabase* host, const KvString& blockName); // throws when there is no such block
-  static KvResult load(const KvDbObjectIdArray& blocks);               // goes on after a failure, and answers the last
-  // Likewise all that are inserted, and those within them. skipSettled: not those that are unloaded or have failed.
+  static KvResult load(KvDbDatabase* host, const KvString& blockName); // throws if there is no block of this name
+  static KvResult load(const KvDbObjectIdArray& blocks); // continues after failures, and returns the last error
+  // Loads all xrefs that are inserted in the drawing, and their nested xrefs. Continues after failures, and returns the
+  // last error. skipSettled omits xrefs that have been unloaded, and those whose file could not be read before; files
+  // that were missing are searched for again.
   static KvResult loadAll(KvDbDatabase* host, bool skipSettled = true);
 
-  // --- unloading: the block and its inserts stay and show nothing. Its layers, linetypes and text styles stay while
-  // VISRETAIN is on. Refusals are thrown. The block is open for write, as in all that follow.
+  // --- The following functions require the block to be open for write.
+
+  // Unloads the xref. The block and its inserts remain, but show nothing. The layers, linetypes and text styles of the
+  // xref remain if VISRETAIN is on.
   static void unload(KvDbBlockTableRecord* block);
-  static void unload(const KvDbObjectIdArray& blocks); // up to the first failure
+  static void unload(const KvDbObjectIdArray& blocks); // stops at the first failure
   static void unloadAll(KvDbDatabase* host);
 
-  // Erases the block, its inserts, its records and the references that only it has needed. eNotXref; eNestedXref while
-  // another loaded reference inserts it.
+  // Erases the block, its inserts, the records of the xref, and nested xrefs that are not needed otherwise. Returns
+  // eNotXref if the block is not an xref, and eNestedXref if another loaded xref inserts it.
   static KvResult detach(KvDbBlockTableRecord* block);
-  // The block becomes an ordinary one with copies of the entities, and then so do the references within it, as far as
-  // they can. Its records get names like "Site$0$Walls"; with insertBind their plain names, and where the host has one
-  // of these its own record serves. eNotXref, eFileNotFound unless it is loaded, or why copying failed: the host is
-  // warned of these.
+  // Converts the xref to an ordinary block with copies of its entities, and then its nested xrefs as far as possible.
+  // The records of the xref get names like "Site$0$Walls". With insertBind, they keep their original names, and are
+  // replaced by records of the host drawing that have the same names. Returns eNotXref if the block is not an xref,
+  // eFileNotFound if it is not loaded, or the error that occurred while copying; these are also reported to the
+  // application as warnings.
   static KvResult bind(KvDbBlockTableRecord* block, bool insertBind = false);
-  // An overlay does not come along into drawings that show the host. Throws eNotXref, eTraceMode.
+  // An overlay is ignored if the host drawing itself is used as an xref. Throws eNotXref if the block is not an xref.
   static void setOverlaid(KvDbBlockTableRecord* block, bool overlaid = true);
 };
 
 class KvDbXRefManExt {
 public:
-  // --- references made by hand. While TRACEMODE is 2 these answer null, and the two for nested ids throw eTraceMode.
-  // A reference of that name that is loaded is answered as it is; one that is not gives its id to the new block.
-  // KvError_DuplicateRecordName for the name of an ordinary block. The password joins the host's cache.
+  // --- creation of xrefs and of their records. While TRACEMODE is 2, these functions do nothing and return null, but
+  // addNestedXRefId and getNestedXRefIds throw eTraceMode.
+
+  // Adds a block for an xref and returns it open for write. If the drawing has an xref of this name, returns its block
+  // if it is loaded, and otherwise replaces it by a new block with the same id. `password` is added to the
+  // application's password cache. Throws eEmptyName if blockName is empty, and KvError_DuplicateRecordName if an
+  // ordinary block has this name.
   static KvDbBlockTableRecordPtr addNewXRefDefBlock(KvDbDatabase* host, const KvString& path, const KvString& blockName,
                                                     bool overlaid = false, const KvString& password = KvString(),
                                                     KvDbHandle handle = 0);
-  // Records named "block|name", open for write. eNullObject, eNotXref, eNoDatabase, eReservedLayer, eReservedLinetype.
-  // A text style without a name is a file of shapes.
+  // These add a record with the name "block|name" and return it open for write. They throw eNullObject if `block` is
+  // null, eNotXref if it is not an xref, and eNoDatabase if it is not in a database. They also throw eReservedLayer for
+  // the layers "0" and "Defpoints", and eReservedLinetype for the linetypes "Continuous", "ByBlock" and "ByLayer". A
+  // text style without a name is a shape file.
   static KvSmartPtr<KvDbLayerTableRecord> addNewXRefDependentLayer(const KvDbBlockTableRecord* block,
                                                                    const KvString& name);
   static KvSmartPtr<KvDbLayerTableRecord> addNewXRefDependentLayer(KvDbObjectId block, const KvString& name);
@@ -71,14 +91,19 @@ public:
   static KvSmartPtr<KvDbTextStyleTableRecord> addNewXRefDependentTextStyle(const KvDbBlockTableRecord* block,
                                                                            const KvString& name);
   static KvSmartPtr<KvDbTextStyleTableRecord> addNewXRefDependentTextStyle(KvDbObjectId block, const KvString& name);
-  static void addNestedXRefId(KvDbBlockTableRecord* block, KvDbObjectId nested);            // eNotXref, as the next
-  static void getNestedXRefIds(const KvDbBlockTableRecord* block, KvDbObjectIdArray& ids);  // appends the living ones
-  static KvDbObjectId getSymbolTableRecordXrefBlockId(const KvDbSymbolTableRecord* record); // null: it depends on none
+  // Both throw eNotXref if `block` is not an xref. getNestedXRefIds appends the ids, and omits erased blocks.
+  static void addNestedXRefId(KvDbBlockTableRecord* block, KvDbObjectId nested);
+  static void getNestedXRefIds(const KvDbBlockTableRecord* block, KvDbObjectIdArray& ids);
+  // Returns the block of the xref to which the record belongs, or null if it belongs to the drawing itself.
+  static KvDbObjectId getSymbolTableRecordXrefBlockId(const KvDbSymbolTableRecord* record);
 
-  // These records of loaded references, and all that they need, become the host's own under names like "Site$0$Walls";
-  // the references go on using them. eInvalidInput for what is no record, eViewInXref for one that depends on no
-  // reference: then nothing has happened. Else the first failure of a reference; those before it are bound.
+  // --- binding and purging
+
+  // Converts records of loaded xrefs, and everything that they need, to records of the host drawing itself, with names
+  // like "Site$0$Walls". The xrefs continue to use them. Returns eInvalidInput if an id is not that of a symbol table
+  // record, and eViewInXref if a record does not belong to an xref; nothing has changed then. If binding fails for one
+  // of several xrefs, returns the error; the records of the xrefs before it have been bound.
   static KvResult bindRecords(const KvDbObjectIdArray& ids, KvDbDatabase* host);
-  // Erases the references that nothing inserts, with their records; not those with "|" in their names.
+  // Erases all xrefs that are not inserted anywhere, and their records, except xrefs with "|" in their names.
   static void purgeUnreferencedXrefs(KvDbDatabase* host);
 };
