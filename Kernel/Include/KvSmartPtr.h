@@ -165,4 +165,4 @@ private:
   }
 };
 
-#include "KvRxObject.h" // completes the two inline steps above
+#include "KvRxObject.h" // defines the inline functions declared above

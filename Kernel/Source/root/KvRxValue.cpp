@@ -29,7 +29,8 @@ KvRxValue::KvRxValue(KvRxValueType* type, const void* source) {
   m_type = type;
 }
 
-// Makes the copy first, so that this value is unchanged if copying throws.
+// Makes the copy first, so that this value is unchanged if copying throws. A value that is stored inline is then copied
+// once more; if that throws, this value is empty.
 KvRxValue& KvRxValue::operator=(const KvRxValue& other) {
   if (this == &other) return *this;
   KvRxValue copy(other);
