@@ -31,7 +31,7 @@ public:
 
   // --- recording. addXRefLayerOverride does nothing while recording is disabled, if the layer is not in a database,
   // and while the drawing is being loaded or saved.
-  static void addXRefLayerOverride(KvDbObject* layer, XRefLayerPropertyOverrideType type); // open for write
+  static void addXRefLayerOverride(KvDbObject* layer, XRefLayerPropertyOverrideType type); // must be open for write
   static void addXRefLayerOverride(KvDbObjectId layerId, XRefLayerPropertyOverrideType type);
   static void enableXRefLayerPropertyOverrideRecording(); // for all drawings and threads; enabled by default
   static void disableXRefLayerPropertyOverrideRecording();
