@@ -1,8 +1,9 @@
-// Blocks, their table and their references before a save in an older version, and after a load.
+// Conversion of blocks, their table and block references before a save in an older version, and after loading.
 //
-// Up to AC1018 a block keeps its scaling and whether it may be exploded in the xrecord AcDbBlockTableRecordData/Edit of
-// its extension dictionary (0, scaling, explodable), and its units in a group of its extended data for "ACAD":
-// "DesignCenter Data" { 1, units }. Up to AC1021 a dynamic block is anonymous, and its name stands in extended data.
+// Up to AC1018 the scaling of a block and whether it may be exploded are stored in the xrecord
+// AcDbBlockTableRecordData/Edit of its extension dictionary (0, scaling, explodable), and its units in its extended
+// data for "ACAD": "DesignCenter Data" { 1, units }. Up to AC1021 a dynamic block is anonymous, and its name is stored
+// in extended data.
 #include "DbBlockTableImpl.h"
 #include "DbBlockTableRecordImpl.h"
 #include "DbClassList.h"
@@ -18,10 +19,12 @@
 
 namespace {
 
-// A damaged file has lost the marker, or has something else in its place. A new one is made when it is asked for.
+// The marker may be missing in a damaged file, or the id may refer to another object. A new marker is created when it
+// is needed.
 template<class Marker> void forgetFalseMarker(KvDbObjectId& id, ObjectAudit& audit, KvMessage missing) {
   if (id.isNull() || !Marker::cast(id.openObject()).isNull()) return;
-  if (id.isErased() || audit.reportInvalid(audit.text(missing), msgCreated)) id.setNull(); // a loss has been told
+  // An erased marker has already been reported.
+  if (id.isErased() || audit.reportInvalid(audit.text(missing), msgCreated)) id.setNull();
 }
 
 constexpr KvChar kBlockDataKey[] = L"AcDbBlockTableRecordData", kEditKey[] = L"Edit",
@@ -41,7 +44,7 @@ KvResBufPtr chainOf(std::initializer_list<KvResBufPtr> items) {
 }
 KvResBufPtr shortItem(int value) { return KvResBuf::newRb(1070, static_cast<KvInt16>(value)); }
 
-// The items from this one on, when they have these codes; else none.
+// Returns the items from this one on if they have these codes, else none.
 std::vector<KvResBufPtr> itemsWithCodes(KvResBufPtr item, std::initializer_list<int> codes) {
   std::vector<KvResBufPtr> items;
   for (const int code : codes) {
@@ -91,7 +94,8 @@ KvResBufPtr unitsItem(const KvResBufPtr& xData) {
 void writeDesignCenterData(KvDbBlockTableRecord* block) {
   KvResBufPtr xData = block->xData(regAppAcadName);
   const int units = block->blockInsertUnits();
-  if (const KvResBufPtr item = unitsItem(xData); !item.isNull()) { // also for none: an old value must not come back
+  // Also if there are no units, so that an old value is not restored.
+  if (const KvResBufPtr item = unitsItem(xData); !item.isNull()) {
     item->setInt16(static_cast<KvInt16>(units));
   } else {
     if (units == KvDb::kUnitsNone) return;
@@ -104,14 +108,14 @@ void writeDesignCenterData(KvDbBlockTableRecord* block) {
 
 // --- dynamic blocks
 
-// The application and, as the next item, the name; null when there is none.
+// Returns the item with the application name, followed by the item with the block name; null if there is none.
 KvResBufPtr trueNameOf(const KvDbObject* block) {
   KvResBufPtr xData = block->xData(L"AcDbDynamicBlockTrueName");
   if (xData.isNull()) xData = block->xData(L"AcDbDynamicBlockTrueName2");
   return itemsWithCodes(xData, {1001, 1000}).empty() ? nullptr : xData;
 }
 
-// False for a block that is no dynamic one with a true name.
+// Returns false if the block is not a dynamic block with a true name.
 bool renewTrueName(KvDbBlockTableRecord* block) {
   const KvDbDictionaryPtr extension = extensionOf(block, KvDb::kForRead);
   const KvResBufPtr trueName = extension.isNull() || !extension->has(ACAD_ENHANCEDBLOCK) ? nullptr : trueNameOf(block);
@@ -155,7 +159,7 @@ void KvDbBlockTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveTy
   KvDbSymbolTableRecordImpl::decomposeForSave(object, type, version);
   const KvDbBlockTableRecordPtr block(object);
   const bool isSpace = KvDbBlockTableImpl::spaceNamed(m_baseName) != KvDbBlockTableImpl::kNoSpace;
-  if (version <= KvDb::vAC12 && type != KvDb::kDwg && isSpace) { // a sheet that is not the current one
+  if (version <= KvDb::vAC12 && type != KvDb::kDwg && isSpace) { // the paper space of a layout that is not current
     if (!block->newIterator()->done()) warnOfLostSheet(block);
     block->erase();
     return;
@@ -236,15 +240,16 @@ void KvDbBlockTableRecordImpl::updateAnonymousName(size_t position) {
   restoreName(name);
 }
 
-// --- a reference. Its attributes are converted and composed as objects of their own.
+// --- block references. Their attributes are converted as separate objects.
 
 void KvDbBlockReferenceImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbComplexEntityImpl::decomposeForSave(object, type, version);
-  if (seqendShouldPresent()) addSeqEndIfNotPresent(); // a file may have had none
+  if (seqendShouldPresent()) addSeqEndIfNotPresent(); // the file may have contained none
 }
 
 void KvDbBlockReferenceImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                                             KvDbAuditInfo* auditInfo) {
   KvDbComplexEntityImpl::composeForLoad(object, type, version, auditInfo);
-  database() && database()->isPartiallyOpened() ? enterBlockAfterReading() : enterBlock(); // only then may it be listed
+  // In a partially loaded drawing the reference may already be in the list.
+  database() && database()->isPartiallyOpened() ? enterBlockAfterReading() : enterBlock();
 }

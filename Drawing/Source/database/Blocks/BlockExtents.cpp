@@ -1,4 +1,4 @@
-// The extents of a block, the tight ones of a reference to it, and those of the drawing.
+// The extents of a block, the tight extents of a block reference, and those of the drawing.
 #include "DbAttribute.h"
 #include "DbBlockReferenceImpl.h"
 #include "DbBlockTableRecordImpl.h"
@@ -76,7 +76,7 @@ KvResult KvDbEntityImpl::bestFitExtents(const KvDbEntity* entity, KvGeExtents3d&
   return result == eOk ? copy->getGeomExtents(extents) : result;
 }
 
-// The box of an entity that cannot follow the matrix follows it.
+// If the entity cannot be transformed by the matrix, its box is transformed instead.
 static void addBestFit(KvGeExtents3d& all, const KvDbEntity* entity, const KvGeMatrix3d& transform) {
   if (!entity || !KvDbAttributeDefinition::cast(entity).isNull()) return;
   KvGeExtents3d own;

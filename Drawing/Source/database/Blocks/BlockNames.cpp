@@ -1,4 +1,4 @@
-// The two names of a block, and the names by which dynamic blocks and their variants know each other.
+// The two names of a block, and the links between dynamic blocks and their variants.
 #include "DbBlockTableImpl.h"
 #include "DbBlockTableRecordImpl.h"
 #include "Database/DbDatabaseState.h"
@@ -53,7 +53,7 @@ void KvDbBlockTableRecordImpl::setNameWithIndex(KvDbBlockTableRecord* block, con
   implOf<Impl>(block)->restoreName(name);
 }
 
-// The block that is to take this one's id. An anonymous one keeps the number, if it can.
+// Names the block that is about to take over the id of this one. An anonymous block keeps the number if possible.
 void KvDbBlockTableRecordImpl::nameSuccessor(Impl* successor, const KvDbBlockTable* table) const {
   const KvString name = successor->m_baseName;
   if (name.isEmpty() || name == L"*" || KvDbBlockTableImpl::spaceNamed(name) != KvDbBlockTableImpl::kNoSpace)
@@ -105,7 +105,8 @@ void KvDbBlockTableRecordImpl::setNameFromDXF(KvString name, KvDb::DwgVersion ve
 
 namespace {
 
-// The handle of the definition of which an anonymous block is a variant: the last of its extended data, or null.
+// Returns the handle of the dynamic block of which an anonymous block is a variant: the last item of its extended data,
+// or null.
 KvDbHandle definitionOf(const KvDbBlockTableRecordImpl* block) {
   const KvResBufPtr tag = block->hasFlag(Impl::kAnonymous) ? block->xData(ACDBBLOCKREPBTAG.c_str(), false) : nullptr;
   constexpr int kHandleCode = 1005;

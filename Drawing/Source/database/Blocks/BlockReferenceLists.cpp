@@ -1,4 +1,4 @@
-// What a block knows of who uses it: its references, and for an external reference those within it.
+// The lists of references to a block, and of the xrefs nested in an xref.
 #include "DbBlockTableRecordImpl.h"
 #include "DbDwgFiler.h"
 #include "Database/DbMutexPool.h"
@@ -18,7 +18,7 @@ KvUInt32 sortedPlace(const KvDbObjectIdArray& ids, const KvDbObjectId& id) {
 
 } // namespace
 
-// --- references enter and leave
+// --- adding and removing references
 
 long KvDbBlockTableRecordImpl::findReference(const KvDbObjectId& reference) {
   const long index = search(m_references, reference, m_lastReference);
@@ -41,7 +41,7 @@ void KvDbBlockTableRecordImpl::removeReferenceId(KvDbBlockTableRecord* block, co
   Impl* impl = implOf<Impl>(block);
   if (impl->findReference(reference) < 0) return;
   KvDbDwgFiler* undo = beginUndo(block, kUndoReferenceRemoved);
-  const long index = impl->findReference(reference); // reactors have heard of it meanwhile
+  const long index = impl->findReference(reference); // reactors called by beginUndo may have changed the list
   if (undo) {
     undo->wrSoftPointerId(reference);
     undo->wrInt32(static_cast<KvInt32>(index));
@@ -57,7 +57,7 @@ void KvDbBlockTableRecordImpl::removeReferenceIdFrom(const KvDbObjectId& blockId
 void KvDbBlockTableRecordImpl::replayReference(KvDbBlockTableRecord* block, UndoCode code, KvDbDwgFiler* filer) {
   if (code < kUndoReferenceAdded || code > kUndoReferenceRestored) {
     KV_FAIL();
-    throw KvError(eNotImplemented); // going on would read the rest of the record as another one
+    throw KvError(eNotImplemented); // continuing would read the rest of this undo record as another one
   }
   const KvDbObjectId reference = filer->rdSoftPointerId();
   Impl* impl = implOf<Impl>(block);
@@ -100,7 +100,7 @@ void KvDbBlockTableRecordImpl::swapReferences(Impl* other) {
   std::swap(m_areReferencesSorted, other->m_areReferencesSorted);
 }
 
-// --- asking
+// --- queries
 
 KvDbObjectIdArray KvDbBlockTableRecordImpl::livingReferences() const {
   const KvDbMTMutexAutoLock lock(&m_references, database());
@@ -124,12 +124,12 @@ void KvDbBlockTableRecord::getBlockReferenceIds(KvDbObjectIdArray& ids, bool dir
   if (forceValidity) {
     if (!database()) throw KvError(eNoDatabase);
     assertWriteEnabled();
-    database()->closeInput(); // references enter the list when they are read
+    database()->closeInput(); // references are added to the list when they are read
   }
   ids = reading<Impl>(this)->livingReferences();
   std::unordered_set<KvDbStub*> met{objectId()};
   for (KvUInt32 i = 0; !directOnly && i < ids.size(); ++i) {
-    const KvDbObjectPtr reference = ids[i].openObject(); // only then is its owner sure
+    const KvDbObjectPtr reference = ids[i].openObject(); // the owner is known only after the reference has been read
     if (reference.isNull() || !met.insert(reference->ownerId()).second) continue;
     if (const KvDbBlockTableRecordPtr block = cast(reference->ownerId().openObject()); !block.isNull())
       ids.append(implOf<Impl>(block)->livingReferences());
@@ -144,7 +144,7 @@ void KvDbBlockTableRecord::getErasedBlockReferenceIds(KvDbObjectIdArray& ids) co
     if (!id.isNull() && id.isErased()) ids.append(id);
 }
 
-// --- external references within an external reference
+// --- xrefs nested in an xref
 
 void KvDbBlockTableRecordImpl::getNestedXrefIds(const KvDbBlockTableRecord* block, KvDbObjectIdArray& ids) {
   ids = reading<Impl>(block)->m_nestedXrefIds;

@@ -31,7 +31,7 @@ void KvDbBlockBegin::dwgOutFields(KvDbDwgFiler* filer) const {
   filer->wrString(block.isNull() ? KvString() : block->getName());
 }
 
-// Only here does a file have the number of an anonymous block.
+// In files, the number of an anonymous block is stored only here.
 KvResult KvDbBlockBegin::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbEntity::dwgInFields(filer); failed != eOk || !filer->isFile()) return failed;
   const KvString name = filer->rdString();
@@ -75,13 +75,13 @@ void dxfOutPath(KvDbDxfFiler* filer, const BlockImpl* block) {
   block->m_path.isEmpty() ? filer->wrName(1, KvString()) : filer->wrString(1, block->m_path);
 }
 
-// What the marker tells of its block.
+// The properties of a block that are stored with its begin marker.
 struct BlockGroups {
   bool read(KvDbDxfFiler* filer, int code) {
     switch (code) {
     case 1: path = filer->rdString(); return true;
     case 2: name = filer->rdString(); return true;
-    case 3: return true; // the name again
+    case 3: return true; // repeats the name
     case 70: flags = filer->rdInt16(); return true;
     default: return false;
     }
@@ -123,7 +123,8 @@ void KvDbBlockBegin::dxfOutFields(KvDbDxfFiler* filer) const {
   if (!isBag || !impl->m_comments.isEmpty()) filer->wrStringOpt(4, impl->m_comments);
 }
 
-KvResult KvDbBlockBegin::dxfIn(KvDbDxfFiler* filer) { return KvDbObject::dxfIn(filer); } // it lies in no space
+// Markers are not added to a space.
+KvResult KvDbBlockBegin::dxfIn(KvDbDxfFiler* filer) { return KvDbObject::dxfIn(filer); }
 
 KvResult KvDbBlockBegin::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbEntity::dxfInFields(filer); failed != eOk) return failed;
@@ -178,7 +179,7 @@ void KvDbBlockBegin::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   dxfOutPath(filer, impl);
 }
 
-// These files have no table of blocks: the marker makes the record, unless the reader has given it one.
+// Files of these versions have no block table. The marker creates the block, unless the reader has already done so.
 KvResult KvDbBlockBegin::dxfInFields_R12(KvDbDxfFiler* filer) {
   Impl* impl = writing<Impl>(this);
   BlockGroups groups;
@@ -224,7 +225,7 @@ KvResult KvDbBlockEnd::dxfInFields(KvDbDxfFiler* filer) {
 
 // --- SEQEND
 
-constexpr int kSequenceOwner = -2; // a group that only bags have
+constexpr int kSequenceOwner = -2; // a group that only bag filers use
 
 class KvDbSequenceEndImpl : public KvDbEntityImpl {
 public:

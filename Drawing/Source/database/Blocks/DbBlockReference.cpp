@@ -1,4 +1,4 @@
-// A block reference as an object of the drawing: its block, its attributes, copying and exploding.
+// Block references: the referenced block, attributes, copying and exploding.
 #include "DbAttribute.h"
 #include "DbBlockReferenceImpl.h"
 #include "DbBlockTableRecordImpl.h"
@@ -8,7 +8,7 @@
 
 KV_DB_DEFINE_OBJECT(KvDbBlockReference, KvDbEntity);
 
-// --- its block
+// --- the block
 
 KvDbObjectId KvDbBlockReference::blockTableRecord() const { return reading<Impl>(this)->m_blockRecordId; }
 
@@ -53,9 +53,10 @@ KvResult KvDbBlockReference::subGetClassID(void* classId) const {
   return kvdbAnswerClassId(L"F5E19425-0D64-4EAC-8ECE-1AF1FF6C8B8B", classId);
 }
 
-// --- joining and leaving the drawing
+// --- entering and leaving the database
 
-// Not left to closing: a host may keep the reference open over the end of an undo step.
+// This is not delayed until the reference is closed, because an application may keep it open across the end of an undo
+// step.
 void KvDbBlockReferenceImpl::makeDBROList() {
   KvDbComplexEntityImpl::makeDBROList();
   if (isKvDbObjectIdsInFlux()) return;
@@ -63,7 +64,7 @@ void KvDbBlockReferenceImpl::makeDBROList() {
   enterBlock();
 }
 
-// For what has come through a filer, or got its attributes from elsewhere than appendAttribute.
+// Needed for references that were read through a filer, or whose attributes were not added by appendAttribute.
 void KvDbBlockReference::subClose() {
   KvDbEntity::subClose();
   Impl* impl = implOf<Impl>(this);
@@ -75,12 +76,12 @@ void KvDbBlockReference::subClose() {
   impl->enterBlockAfterReading();
 }
 
-// The list of the block names the id, which the successor gets.
+// The block's list contains the id, which is handed over to the new object.
 void KvDbBlockReference::subHandOverTo(KvDbObject* newObject) {
   assertReadEnabled();
   KvDbEntity::subHandOverTo(newObject);
   Impl *impl = implOf<Impl>(this), *successor = cast(newObject).isNull() ? nullptr : implOf<Impl>(newObject);
-  if (KvDbDatabaseState::getImpl(impl->database())->isPerformingDbUndo()) { // the lists have records of their own
+  if (KvDbDatabaseState::getImpl(impl->database())->isPerformingDbUndo()) { // the lists have undo records of their own
     if (successor) successor->m_bInBlockRefList = true;
   } else if (successor && successor->m_blockRecordId == impl->m_blockRecordId) {
     successor->m_bInBlockRefList = impl->m_bInBlockRefList;
@@ -113,7 +114,8 @@ void KvDbBlockReferenceImpl::forEachAttribute(const std::function<void(KvDbAttri
   if (!hasAttributes()) return;
   for (const KvDbObjectIteratorPtr it = newIterator(); !it->done(); it->step()) {
     KvDbEntityPtr entity = it->entity();
-    if (entity.isNull() || !isValidSubentityClass(entity->isA())) continue; // a damaged file may list anything
+    // Lists from damaged files can contain anything.
+    if (entity.isNull() || !isValidSubentityClass(entity->isA())) continue;
     if (entity->isDBRO()) entity = openDespiteLock(entity->objectId());
     change(static_cast<KvDbAttribute*>(entity.get()));
   }

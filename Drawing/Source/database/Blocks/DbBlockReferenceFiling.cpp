@@ -1,4 +1,4 @@
-// Block references in files and other filers.
+// Reading and writing block references.
 #include "DbBlockReferenceImpl.h"
 #include "DbBlockTable.h"
 #include "DbDatabase.h"
@@ -40,7 +40,7 @@ void KvDbBlockReferenceImpl::audit(ObjectAudit& audit) {
     replaceInvalidFactors(scale);
 }
 
-// The position is still that in the plane.
+// At this point the position is still in the object coordinate system.
 void KvDbBlockReferenceImpl::finishReading(const KvDbFiler* filer) {
   fixScale(filer->getAuditInfo());
   normalizeRotation(m_placement.rotation);
@@ -48,7 +48,8 @@ void KvDbBlockReferenceImpl::finishReading(const KvDbFiler* filer) {
   toWcsPosition();
 }
 
-// --- DWG. Other filers than files get the position in the world, so that it comes back to the last bit.
+// --- DWG. Files store the position in the object coordinate system. All other filers get it in world coordinates, so
+// that it is restored exactly.
 
 namespace {
 
@@ -87,7 +88,7 @@ void KvDbBlockReference::dwgOutFields(KvDbDwgFiler* filer) const {
   filer->wrDouble(impl->m_placement.rotation);
   kvdbWriteNormalVector(filer, impl->m_normal);
   filer->wrHardPointerId(impl->m_blockRecordId);
-  const bool withList = !filer->isFile() || impl->getAttribsFollow(); // undo must also bring back that there was none
+  const bool withList = !filer->isFile() || impl->getAttribsFollow(); // undo must also restore an empty list
   filer->wrBool(withList);
   if (withList) impl->KvEntitySeqEndContainer::dwgOutFields(filer);
 }
@@ -110,8 +111,8 @@ void KvDbBlockReferenceImpl::takeFiledBlockId(const KvDbObjectId& id, const KvDb
   switch (filer->filerType()) {
   case KvDbFiler::kCopyFiler: return setBlockRecordId(id);
   case KvDbFiler::kUndoFiler:
-  case KvDbFiler::kPageFiler: m_bInBlockRefList = isDBRO(); break; // the list is, or will be, as it was
-  default: leaveBlock(); // the new block may not be whole yet: closing enters it
+  case KvDbFiler::kPageFiler: m_bInBlockRefList = isDBRO(); break; // the block's list is restored separately
+  default: leaveBlock(); // the new block may be incomplete; closing the reference adds it to the list
   }
   m_blockRecordId = id;
 }
@@ -125,7 +126,7 @@ void KvDbBlockReferenceImpl::dxfOutGroups(KvDbDxfFiler* filer, const KvDbBlockRe
   if (getAttribsFollow()) filer->wrInt16(66, 1);
   filer->wrName(2, name);
   filer->wrPoint3d(10, ocsPosition());
-  const bool isBag = filer->filerType() == KvDbFiler::kBagFiler; // which gets every group
+  const bool isBag = filer->filerType() == KvDbFiler::kBagFiler; // writes every group
   int code = 41;
   for (const double factor : {m_placement.scale.sx, m_placement.scale.sy, m_placement.scale.sz})
     isBag ? filer->wrDouble(code++, factor) : filer->wrDoubleOpt(code++, factor, 1);
@@ -162,7 +163,7 @@ void KvDbBlockReference::dxfOut(KvDbDxfFiler* filer) const {
 
 namespace {
 
-// Files up to AC1009 may place a block before they define it, or never define it.
+// Files up to AC1009 may refer to a block before they define it, or never define it.
 class BlockNameDxfLoadResolver : public DxfLoadResolver {
 public:
   BlockNameDxfLoadResolver(const KvDbObjectId& insert, const KvString& name) : m_insertId(insert), m_blockName(name) {}
@@ -206,7 +207,8 @@ KvString normalizeR12BlockName(const KvDbBlockReference* insert, const KvString&
   return trimmed;
 }
 
-// A block that the file lacks is made at its end: without one the reference could not be saved.
+// If the file does not define the block, an empty one is created at the end of the file, since a reference without a
+// block could not be saved.
 void takeBlockName(KvDbBlockReferenceImpl* impl, const KvString& name, const KvDbDxfFiler* filer) {
   const KvDbDatabase* database = impl->database() ? impl->database() : filer->database();
   if (!database) throw KvError(eNoDatabase);
@@ -227,12 +229,12 @@ KvResult KvDbBlockReferenceImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode,
   case 43: m_placement.scale.sz = filer->rdDouble(); break;
   case 50: m_placement.rotation = filer->rdAngle(); break;
   case 210: filer->rdVector3d(m_normal); break;
-  // what follows the reference tells whether it has attributes
+  // the entities that follow show whether there are attributes
   case 66: KV_ASSERT_ONCE(!(filer->rdInt16() & ~1)); break;
   case 44:
   case 45:
   case 70:
-  case 71: break; // many writers give a single reference a grid of one cell
+  case 71: break; // many programs write a grid of one cell for a single reference
   default: return KvDbEntityImpl::dxfReadData(filer, groupCode, graphics);
   }
   return eOk;
@@ -241,7 +243,7 @@ KvResult KvDbBlockReferenceImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode,
 KvResult KvDbBlockReference::dxfInFields(KvDbDxfFiler* filer) {
   Impl* impl = writing<Impl>(this);
   if (const KvResult failed = KvDbEntity::dxfInFields(filer); failed != eOk) return failed;
-  // Other writers put all groups of a multiple insert behind its own marker.
+  // Some programs write all groups of a multiple insert after its own subclass marker.
   if (!filer->atSubclassData(desc()->name()) && !filer->atSubclassData(L"AcDbMInsertBlock")) return eOk;
   impl->m_placement.position = impl->ocsPosition();
   impl->m_placement.scale = KvGeScale3d::kIdentity;
@@ -253,7 +255,7 @@ KvResult KvDbBlockReference::dxfInFields(KvDbDxfFiler* filer) {
 KvResult KvDbBlockReference::dxfInFields_R12(KvDbDxfFiler* filer) {
   Impl* impl = writing<Impl>(this);
   KvGePoint3d& position = impl->m_placement.position = impl->ocsPosition();
-  double elevation = 0; // the oldest files have it in place of z
+  double elevation = 0; // the oldest files store it instead of z
   while (!filer->atEndOfObject() && !filer->atExtendedData()) {
     switch (const int code = filer->nextItem()) {
     case 2: takeBlockName(impl, normalizeR12BlockName(this, filer->rdString(), filer), filer); break;
@@ -262,7 +264,7 @@ KvResult KvDbBlockReference::dxfInFields_R12(KvDbDxfFiler* filer) {
     }
   }
   if (position.z == 0) position.z = elevation;
-  if (impl->m_normal.isZeroLength()) impl->m_normal = KvGeVector3d::kZAxis; // as if there were none
+  if (impl->m_normal.isZeroLength()) impl->m_normal = KvGeVector3d::kZAxis; // as if the group were missing
   impl->finishReading(filer);
   return eOk;
 }

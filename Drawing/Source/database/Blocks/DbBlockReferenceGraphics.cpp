@@ -1,4 +1,4 @@
-// Drawing blocks and their references; how large a reference is, and what has been picked in it.
+// Drawing blocks and block references, their extents, and selection of entities in them.
 #include "DbAttribute.h"
 #include "DbBlockReferenceImpl.h"
 #include "DbDatabase.h"
@@ -16,14 +16,14 @@
 
 namespace {
 
-// The path belongs to the draw, so threads may draw one block at once.
+// The path belongs to `draw`, so several threads may draw the same block at once.
 bool isOnDrawingPath(const KvDbBlockTableRecord* block, const KvGiPathNode* current) {
   for (const KvGiPathNode* node = current ? current->parent() : nullptr; node; node = node->parent())
     if (block->id() ? node->persistentDrawableId() == block->id() : node->transientDrawable() == block) return true;
   return false;
 }
 
-// False for what is not in memory yet, and is not waited for.
+// Returns false for an entity that is not in memory yet and should be skipped.
 bool readyForDrawing(const KvDbObjectId& entity, const KvDbStub* block, KvUInt32 absent) {
   if (entity.isNull()) return false;
   if (block->flags(kNoMutex)) {
@@ -77,10 +77,11 @@ static void drawPlacedBlock(const KvDbBlockTableRecord* block, KvGeMatrix3d tran
   if (!showsPlaceholder(block)) return geometry.draw(block);
   if (draw->regenType() == kRegenForExplode || draw->regenType() == kRegenForSavedGraphics) return;
   const KvDbEntityPtr first = block->newIterator()->entity();
-  if (KvDbBlockReference::cast(first).isNull()) geometry.draw(first); // the block is not on the path to end a ring
+  // The block is not on the drawing path, so a nested reference could recurse endlessly.
+  if (KvDbBlockReference::cast(first).isNull()) geometry.draw(first);
 }
 
-// An attribute finds its reference on the drawing path.
+// Attributes are drawn within the reference, which they find on the drawing path.
 void KvDbBlockReferenceImpl::draw(KvGiCommonDraw* draw, KvGiWorldGeometry* world) const {
   const KvDbBlockTableRecordPtr block = getBlock();
   if (block.isNull()) return;
@@ -114,14 +115,14 @@ bool KvDbBlockReference::subWorldDraw(KvGiWorldDraw* draw) const {
 
 void KvDbBlockReference::subViewportDraw(KvGiViewportDraw* draw) const { reading<Impl>(this)->draw(draw, nullptr); }
 
-// --- measuring
+// --- extents
 
 KvResult KvDbBlockReference::subGetGeomExtents(KvGeExtents3d& extents) const {
   const Impl* impl = reading<Impl>(this);
   KvGeExtents3d cell, all;
   if (const KvDbBlockTableRecordPtr block = impl->getBlock(); !block.isNull()) {
     if (showsPlaceholder(block)) return KvDbEntity::subGetGeomExtents(extents);
-    // A block measures from its base point.
+    // The extents of a block are relative to its base point.
     if (block->getGeomExtents(cell) == eOk) cell.transformBy(impl->blockTransform(KvGePoint3d::kOrigin));
   }
   if (impl->hasAttributes())
@@ -143,7 +144,7 @@ KvResult KvDbBlockReference::geomExtentsBestFit(KvGeExtents3d& extents, const Kv
   return reading<Impl>(this)->bestFitExtents(this, extents, transform);
 }
 
-// --- picking: the entity inside answers
+// --- selection, which is forwarded to the entity inside the block
 
 KvResult KvDbBlockReference::subGetSubentPathsAtGsMarker(KvDb::SubentType type, int marker, const KvGePoint3d& pick,
                                                          const KvGeMatrix3d& view, KvDbFullSubentPathArray& paths,

@@ -1,4 +1,4 @@
-// KvDbBlockReferenceImpl: the data of a block reference. Nothing here checks how the reference is open.
+// KvDbBlockReferenceImpl: the data of a block reference. Its functions do not check whether the reference is open.
 #pragma once
 
 #include "DbBlockReference.h"
@@ -10,48 +10,50 @@ class KvGiCommonDraw;
 class KvGiWorldGeometry;
 
 struct KvBlockPlacement {
-  KvGePoint3d position; // in the world
+  KvGePoint3d position; // in world coordinates
   KvGeScale3d scale;
   double rotation = 0;
 };
 
-// How often the block is shown, and how far apart along the turned axes of the reference.
+// The number of instances of the block, and their distances along the rotated axes of the reference.
 struct KvBlockGrid {
   int columns = 1, rows = 1;
   double columnSpacing = 0, rowSpacing = 0;
 };
 
 bool isValidScale(const KvGeScale3d& scale);
-bool normalizeRotation(double& angle); // to 0 .. 2 pi; false, and 0, for one that has no meaning
+// Brings the angle into the range from 0 to 2 pi. An infinite or meaningless angle becomes 0, and false is returned.
+bool normalizeRotation(double& angle);
 
 class KvDbBlockReferenceImpl : public KvDbComplexEntityImpl {
 public:
-  // --- its block
+  // --- the block
   KvDbObjectId getBlockRecordId() const { return m_blockRecordId; }
-  void setBlockRecordId(const KvDbObjectId& id); // leaves the list of the old one, and enters that of the new
-  KvDbBlockTableRecordPtr getBlock() const;      // for read; null when it is erased, or none
-  void enterBlockAfterReading();                 // unless it is in the list; undo knows nothing of that
+  void setBlockRecordId(const KvDbObjectId& id); // also updates the reference lists of the old and the new block
+  KvDbBlockTableRecordPtr getBlock() const;      // for read; null if there is none or it is erased
+  void enterBlockAfterReading(); // adds the reference to the block's list, without undo, unless it is there
   void decomposeForSave(KvDbObject* reference, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* reference, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
 
-  // --- its place. Only filing looks at the stored placement; all else asks for the one that holds now.
+  // --- placement. Filing accesses m_placement directly, all other code uses placement().
   const KvBlockPlacement& placement() const { return m_placement; }
   KvBlockPlacement& placement() { return m_placement; }
   const KvGeVector3d& normal() const { return m_normal; }
-  KvGeMatrix3d turnedAxes() const; // of length 1, at the origin
+  KvGeMatrix3d turnedAxes() const; // unit vectors, at the origin
   KvGeMatrix3d blockTransform(const KvGePoint3d& basePoint) const;
   KvGeMatrix3d blockTransform() const;
-  // As the public operation, but it also takes a matrix that distorts, as long as the block is not sheared.
+  // Like KvDbBlockReference::getTransformedCopy, but also accepts a non-uniform scale, as long as the block is not
+  // sheared.
   virtual KvResult getTransformedCopy(const KvDbBlockReference* source, const KvGeMatrix3d& matrix,
                                       KvDbEntityPtr& copy) const;
   KvResult bestFitExtents(const KvDbEntity*, KvGeExtents3d& extents, const KvGeMatrix3d& transform) const override;
 
-  // --- the grid of a multiple insert; others have one cell
+  // --- the grid of a multiple insert; other references have one cell
   virtual KvBlockGrid grid() const { return {}; }
   virtual void setGrid(const KvBlockGrid&) {}
   enum Cells { kAllCells, kCornerCells };
-  // Tells how far each is from the first, in the world, as long as the answer is true.
+  // Calls `visit` with the offset of each cell from the first one, in world coordinates, until it returns false.
   template<class Visit> void forEachCell(Cells cells, Visit visit) const {
     const KvBlockGrid all = grid();
     const KvGeMatrix3d axes = all.columns > 1 || all.rows > 1 ? turnedAxes() : KvGeMatrix3d();
@@ -61,12 +63,12 @@ public:
         if (!visit(axes * KvGeVector3d(column * all.columnSpacing, row * all.rowSpacing, 0))) return;
   }
 
-  // --- its attributes
+  // --- attributes
   bool isValidSubentityClass(const KvRxClass* cls) const override;
-  bool hasAttributes() const; // that are not erased
+  bool hasAttributes() const; // ignores erased ones
   bool getAttribsFollow() const { return hasAttributes() || !getSeqEndId().isErased(); }
   bool seqendShouldPresent() const override { return hasAttributes(); }
-  void forEachSubent(const std::function<void(KvDbEntity*)>& change) override; // only the sequence end
+  void forEachSubent(const std::function<void(KvDbEntity*)>& change) override; // visits only the sequence end
   void makeDBROList() override;
 
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
@@ -77,8 +79,8 @@ public:
 private:
   void enterBlock();
   void leaveBlock();
-  void draw(KvGiCommonDraw* draw, KvGiWorldGeometry* world) const;          // null while it is drawn for one view
-  void forEachAttribute(const std::function<void(KvDbAttribute*)>& change); // open for write, whatever its layer
+  void draw(KvGiCommonDraw* draw, KvGiWorldGeometry* world) const;          // `world` is null in a viewport draw
+  void forEachAttribute(const std::function<void(KvDbAttribute*)>& change); // open for write, even on locked layers
   void moveGrid(const KvGeMatrix3d& movedAxes);
   KvGePoint3d ocsPosition() const;
   void toWcsPosition();
@@ -95,5 +97,5 @@ private:
   friend class KvDbBlockReference;
 };
 
-// An external reference whose drawing is missing: the first entity of the block stands for it.
+// Whether the block is an xref whose file is missing. Its first entity is then drawn in its place.
 bool showsPlaceholder(const KvDbBlockTableRecord* block);

@@ -1,4 +1,4 @@
-// Where a block reference stands, and how it moves.
+// The placement and transformation of block references.
 #include "DbAttribute.h"
 #include "DbBlockReferenceImpl.h"
 #include "Ge/KvGePlane.h"
@@ -17,7 +17,7 @@ bool scalesUniformly(const KvDbBlockTableRecord* block) {
   return block && block->blockScaling() != KvDbBlockTableRecord::kAny;
 }
 
-// Below a full turn.
+// The result is at least 0 and less than 2 pi.
 double rotationOf(const KvGeVector3d& xAxis, const KvGeVector3d& normal) {
   const KvGeVector3d inPlane = KvGeMatrix3d::worldToPlane(normal) * xAxis;
   const double angle = std::atan2(inPlane.y, inPlane.x);
@@ -25,7 +25,7 @@ double rotationOf(const KvGeVector3d& xAxis, const KvGeVector3d& normal) {
   return angle + kFullTurn < kFullTurn ? angle + kFullTurn : 0;
 }
 
-// Turning a reference again and again shall not wear down a factor of 1.
+// Keeps a factor of 1 exact when a reference is rotated many times.
 double scaledFactor(double factor, const KvGeVector3d& movedAxis) {
   const double size = std::abs(factor) * movedAxis.length();
   return std::copysign(std::abs(size - 1) <= 1e-8 ? 1 : size, factor);
@@ -49,7 +49,7 @@ bool normalizeRotation(double& angle) {
   return hasMeaning;
 }
 
-// --- value by value
+// --- single values
 
 KvGePoint3d KvDbBlockReference::position() const { return reading<Impl>(this)->placement().position; }
 void KvDbBlockReference::setPosition(const KvGePoint3d& position) {
@@ -93,7 +93,7 @@ KvResult KvDbBlockReference::getPlane(KvGePlane& plane, KvDb::Planarity& planari
   return eOk;
 }
 
-// --- as one matrix
+// --- the block transform
 
 KvGeMatrix3d KvDbBlockReferenceImpl::turnedAxes() const {
   const double cosine = std::cos(placement().rotation), sine = std::sin(placement().rotation);
@@ -134,9 +134,9 @@ KvResult KvDbBlockReference::setBlockTransform(const KvGeMatrix3d& matrix) {
   return eOk;
 }
 
-// --- moving
+// --- transformation
 
-// The reference has its new place; its axes lie along the moved ones, but may point the other way.
+// The placement has been updated. The new axes are parallel to the moved ones, but may have the opposite direction.
 void KvDbBlockReferenceImpl::moveGrid(const KvGeMatrix3d& movedAxes) {
   const KvGeMatrix3d axes = turnedAxes();
   KvBlockGrid moved = grid();
@@ -145,7 +145,7 @@ void KvDbBlockReferenceImpl::moveGrid(const KvGeMatrix3d& movedAxes) {
   setGrid(moved);
 }
 
-// Mirroring changes the sign of the X factor, and no other.
+// A mirroring matrix changes only the sign of the X factor.
 KvResult KvDbBlockReference::subTransformBy(const KvGeMatrix3d& matrix) {
   if (!canPlaceBlocks(matrix) || !matrix.isUniScaledOrtho()) return eNotUniform;
   KvDbObjectImpl::announceChange(this);

@@ -67,7 +67,7 @@ void kvdbSetPaperSpaceBlock(KvDbBlockTable* table, const KvDbObjectId& block) {
     changed->setFlags(0, kObjectSameOnDisk);
 }
 
-// --- finding
+// --- searching
 
 KvDbObjectId KvDbBlockTable::getAt(const KvString& name, bool getErasedRecord) const {
   const Impl::Space which = Impl::spaceNamed(name);
@@ -144,7 +144,7 @@ KvResult KvDbBlockTable::dwgInFields(KvDbDwgFiler* filer) {
 
 namespace {
 
-// It keeps the name that the file has for it.
+// Adds a block that was read from a file, under its name in the file.
 void addRead(KvDbBlockTable* table, KvDbBlockTableRecord* block, KvDbDxfFiler* filer) {
   Impl* impl = implOf<Impl>(table);
   KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());

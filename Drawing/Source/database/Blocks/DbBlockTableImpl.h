@@ -1,4 +1,4 @@
-// KvDbBlockTableImpl: the blocks by name, and the two spaces outside that list.
+// KvDbBlockTableImpl: the blocks by name, and model space and the current paper space, which are not in that list.
 #pragma once
 
 #include "DbBlockTable.h"
@@ -12,13 +12,13 @@ public:
   enum Space : int { kModelSpace, kPaperSpace, kNoSpace };
   static Space spaceNamed(const KvString& name, KvDb::DwgVersion version = KvDb::kDHL_CURRENT);
   const KvDbObjectId& space(Space which) const { return m_spaces[which]; }
-  void setSpace(Space which, const KvDbObjectId& id); // the drawing hears of it
+  void setSpace(Space which, const KvDbObjectId& id); // also updates KvDbDrawingSpaces of the database
   bool isSpace(const KvDbObjectId& id) const;
   std::span<const KvDbHardOwnershipId> leadingRecords() const override { return m_spaces; }
 
-  // The base name with the position of a block behind it, or the next number with which no other block has it.
+  // Returns the base name followed by `position`, or by the next number that gives a name no other block has.
   KvString numberedName(const KvString& baseName, size_t position, const KvDbObjectId& block) const;
-  void idsTranslated() override; // a block whose copy is a space leaves the list
+  void idsTranslated() override; // removes a block from the list if it has become one of the spaces
   void forgetIds() override {
     KvDbSymbolTableImpl::forgetIds();
     m_spaces[kModelSpace] = m_spaces[kPaperSpace] = KvDbObjectId();
@@ -26,14 +26,15 @@ public:
 
   // --- files
   void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override;
-  // After a load, without undo: erased blocks leave the list, and anonymous ones get the numbers of their places.
-  // eraseUnreferenced: those without kReferencedMark are erased.
+  // Called after loading; writes no undo. Removes erased blocks from the list, and renumbers anonymous blocks by their
+  // positions in it. If `eraseUnreferenced` is true, anonymous blocks without kReferencedMark are erased.
   static void updateAnonymousBlocks(KvDbBlockTable* table, bool eraseUnreferenced);
 
 private:
   KvDbHardOwnershipId m_spaces[kNoSpace];
 };
 
-// The block becomes the paper space, and the one that was takes its place among the others, with a number. Who calls
-// it writes the undo, which is to call it again. eNotAvailable for a block that is not among these.
+// Makes the block the paper space. The previous paper space takes its position in the list, and a number is appended to
+// its name. The caller writes the undo record; undo calls this function with the previous block. Throws eNotAvailable
+// if the block is not in the list.
 void kvdbSetPaperSpaceBlock(KvDbBlockTable* table, const KvDbObjectId& block);

@@ -1,4 +1,4 @@
-// A block: its properties, its entities and markers, and its life.
+// Blocks: properties, entities, markers, erasing and replacing.
 #include "DbBlockTableRecord.h"
 
 #include "DbBlockTableImpl.h"
@@ -16,7 +16,7 @@ using Impl = KvDbBlockTableRecordImpl;
 
 KV_DB_DEFINE_OBJECT(KvDbBlockTableRecord, KvDbSymbolTableRecord);
 
-// --- as a symbol
+// --- properties
 
 KvGePoint3d KvDbBlockTableRecord::origin() const { return reading<Impl>(this)->m_origin; }
 void KvDbBlockTableRecord::setOrigin(const KvGePoint3d& origin) { writing<Impl>(this)->m_origin = origin; }
@@ -36,7 +36,7 @@ bool KvDbBlockTableRecord::hasAttributeDefinitions() const {
   return reading<Impl>(this)->hasFlag(Impl::kHasAttributeDefinitions);
 }
 
-// --- as the space of a layout
+// --- layouts
 
 bool KvDbBlockTableRecord::isLayout() const { return !getLayoutId().isNull(); }
 KvDbObjectId KvDbBlockTableRecord::getLayoutId() const { return reading<Impl>(this)->m_layoutId; }
@@ -49,7 +49,7 @@ KvResult KvDbBlockTableRecord::subGetClassID(void* classId) const {
                            classId);
 }
 
-// --- as an external reference
+// --- xrefs
 
 bool KvDbBlockTableRecord::isFromExternalReference() const { return reading<Impl>(this)->hasFlag(Impl::kFromXref); }
 bool KvDbBlockTableRecord::isFromOverlayReference() const { return reading<Impl>(this)->hasFlag(Impl::kFromOverlay); }
@@ -88,12 +88,12 @@ bool KvDbBlockTableRecordImpl::isValidSubentityClass(const KvRxClass* cls) const
   return cls != nullptr;
 }
 
-// An image of the block does not hold its list, so these records are due whatever else the step has of it.
+// The undo image of a block does not contain its entity list, so these records are written even if there is an image.
 KvDbDwgFiler* KvDbBlockTableRecordImpl::beginUndo(KvDbBlockTableRecord* block, UndoCode code) {
   return beginForcedUndoRecord(block, KvDbBlockTableRecord::desc(), code);
 }
 
-// Of an entity that has just entered the list or left it.
+// Called after an entity has been added to the list or removed from it.
 void KvDbBlockTableRecordImpl::recordAppend(KvDbBlockTableRecord* block, UndoCode code, const KvDbObjectId& id,
                                             bool hasDefinitions) {
   Impl* impl = implOf<Impl>(block);
@@ -118,11 +118,11 @@ KvDbObjectId KvDbBlockTableRecord::appendKvDbEntity(KvDbEntity* entity) {
   impl->checkEntity(entity);
   if (entity->ownerId() == objectId() && impl->isListed(entity->objectId())) return entity->objectId();
   const KvDbDatabasePtr kept(database());
-  Impl::announceChange(this); // who refuses the change does it before there is one
+  Impl::announceChange(this); // so that a reactor can refuse the change before it is made
   const KvDbObjectId id = impl->append(entity);
   Impl::recordAppend(this, Impl::kUndoAppended, id,
                      hasAttributeDefinitions() || kvdbIsOfDwgClass(entity->isA(), kAttributeDefinitionClass));
-  // not only when it closes, which a transaction puts off
+  // not only when the block is closed, which a transaction delays
   if (isLayout() && !id.isNull() && entity->isKindOf(KvDbViewport::desc()) && !impl->isLoading())
     KvDbLayoutImpl::onViewportAdded(static_cast<KvDbViewport*>(entity));
   return id;
@@ -172,7 +172,7 @@ void KvDbBlockTableRecord::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls)
   }
 }
 
-// --- walking
+// --- iteration
 
 namespace {
 KvDbBlockTableRecordPtr modelSpaceOf(const KvDbDatabase* database) {
@@ -201,14 +201,15 @@ KvDbObjectId KvDbBlockTableRecordImpl::entNext(const KvDbObjectId& id) const {
   return modelSpaceOf(m_pXrefDatabase)->newIterator()->objectId();
 }
 
-// --- markers. They belong to the block whenever they are made, so undo never takes them away.
+// --- markers. They are permanent parts of the block, so undo does not remove them.
 
 template<class Marker> KvSmartPtr<Marker> KvDbBlockTableRecordImpl::openMarker(KvDbObjectId& id, KvDb::OpenMode mode) {
   if (!isDBRO()) return nullptr;
   if (id.isNull()) {
     const KvDbDerivedWrite derived(database());
     objectId().safeOpenObject(KvDb::kForWrite, true)->assertWriteEnabled();
-    if (id.isNull()) id = database()->addKvDbObject(Marker::createObject(), objectId()); // else a reactor has asked
+    // A reactor may have created it in the meantime.
+    if (id.isNull()) id = database()->addKvDbObject(Marker::createObject(), objectId());
   }
   return id.openObject(mode);
 }
@@ -223,7 +224,7 @@ KvDbBlockEndPtr KvDbBlockTableRecord::openBlockEnd(KvDb::OpenMode mode) {
   return implOf<Impl>(this)->openMarker<KvDbBlockEnd>(implOf<Impl>(this)->m_BlockEndId, mode);
 }
 
-// --- life
+// --- closing, erasing and replacing
 
 void KvDbBlockTableRecord::subClose() {
   KvDbSymbolTableRecord::subClose();
@@ -261,7 +262,7 @@ void KvDbBlockTableRecordImpl::beforeHandOver() {
   kvdbUnloadLeavingBlock(static_cast<KvDbBlockTableRecord*>(getObject()));
 }
 
-// References name the id, so their list stays with that.
+// The list of references belongs to the id, so the new object takes it over.
 void KvDbBlockTableRecord::subHandOverTo(KvDbObject* newObject) {
   Impl* impl = implOf<Impl>(this);
   const KvDbBlockTableRecordPtr successor = KvDbBlockTableRecord::cast(newObject);
@@ -276,7 +277,7 @@ void KvDbBlockTableRecord::subHandOverTo(KvDbObject* newObject) {
   KvDbSymbolTableRecord::subHandOverTo(newObject);
 }
 
-// Undo swaps again, so neither needs an image.
+// Undo swaps the lists again, so no undo images are needed.
 void KvDbBlockTableRecord::subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) {
   KvDbSymbolTableRecord::subSwapIdWith(otherId, swapXData, swapExtDict);
   const KvDbBlockTableRecordPtr other = KvDbBlockTableRecord::cast(otherId.openObject(KvDb::kForWrite, true));

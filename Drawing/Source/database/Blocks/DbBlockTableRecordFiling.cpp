@@ -1,4 +1,4 @@
-// How a block is filed. In DXF its flags, base point, path and comments stand with its begin marker.
+// Reading and writing blocks. In DXF files the flags, base point, path and comments are stored with the begin marker.
 #include "DbBlockTableImpl.h"
 #include "DbBlockTableRecordImpl.h"
 #include "DbDeepCloneFiler.h"
@@ -30,12 +30,12 @@ private:
   bool isOneOf(std::initializer_list<KvDbFiler::FilerType> types) const {
     return std::find(types.begin(), types.end(), m_type) != types.end();
   }
-  // Files have it with the begin marker, and clones get a number of their own.
+  // In files this name is stored with the begin marker, and clones get a new number.
   bool hasIndexedName() const {
     return !isOneOf(
         {KvDbFiler::kFileFiler, KvDbFiler::kXlateFiler, KvDbFiler::kDeepCloneFiler, KvDbFiler::kWblockCloneFiler});
   }
-  // The same object reads them back, and undo finds a reference by its place.
+  // With these filers the same object reads the list back, and undo finds references by their position.
   bool keepsAllUsers() const { return isOneOf({KvDbFiler::kUndoFiler, KvDbFiler::kPageFiler, KvDbFiler::kXlateFiler}); }
   void writeEntities() const;
   void writeXref() const;
@@ -91,7 +91,7 @@ void BlockDwgFields::read() {
   m_impl.m_blockScaling = static_cast<KvDbBlockTableRecord::BlockScaling>(m_filer.rdInt8());
 }
 
-// The record's base has just read the base name.
+// The base class has already read the base name.
 void BlockDwgFields::readName() {
   if (hasIndexedName())
     m_impl.restoreName(m_filer.rdString());
@@ -102,13 +102,13 @@ void BlockDwgFields::readName() {
   m_impl.setState(Impl::kXrefLoadFailed | Impl::kNeedsNumber, false);
 }
 
-// A copy has markers of its own, and those made since an image was taken stay.
+// A copy keeps its own markers, and undo keeps markers that were created after the image was written.
 void BlockDwgFields::readMarker(KvDbHardOwnershipId& id) {
   const KvDbObjectId filed = m_filer.rdHardOwnershipId();
   if (m_type != KvDbFiler::kCopyFiler && (m_type != KvDbFiler::kUndoFiler || !filed.isNull())) id = filed;
 }
 
-// Which entities of a space go into another drawing is for the wblock or insert to say.
+// wblock and insert decide which entities of a space are copied to another database.
 void BlockDwgFields::writeEntities() const {
   if (m_type == KvDbFiler::kWblockCloneFiler && !m_impl.m_layoutId.isNull() &&
       !kvdbIsWblockFilerFor(&m_filer, KvDb::kDcIntoOtherDrawing))
@@ -116,7 +116,7 @@ void BlockDwgFields::writeEntities() const {
   m_impl.KvEntityContainer::dwgOutFields(&m_filer);
 }
 
-// An external reference has no entities of its own.
+// An xref has no entities of its own.
 void BlockDwgFields::writeXref() const {
   if (m_type == KvDbFiler::kCopyFiler && m_impl.isXrefResolved()) m_filer.wrAddress(m_impl.m_pXrefDatabase.get());
   if (isOneOf({KvDbFiler::kCopyFiler, KvDbFiler::kPageFiler})) m_filer.wrInt16(static_cast<KvInt16>(m_impl.m_state));
@@ -136,7 +136,7 @@ void BlockDwgFields::readXref() {
   if (m_type == KvDbFiler::kFileFiler) m_impl.setReferenced(false);
   if (isOneOf({KvDbFiler::kCopyFiler, KvDbFiler::kPageFiler}))
     m_impl.m_state = static_cast<KvUInt16>(m_filer.rdInt16());
-  else if (m_type != KvDbFiler::kUndoFiler) // which has records of its own for the list
+  else if (m_type != KvDbFiler::kUndoFiler) // undo has its own records for the list
     m_impl.clearEntityList();
 }
 
@@ -145,20 +145,20 @@ void BlockDwgFields::writeUsers() const {
   const auto write = [&](Entry entry, const KvDbObjectId& id) {
     if (!keepsAll && id.isErased()) return false;
     if (m_type == KvDbFiler::kFileFiler && id.originalDatabase() != m_impl.database())
-      return false; // in a loaded reference
+      return false; // it belongs to a loaded xref
     m_filer.wrUInt8(entry);
     m_filer.wrSoftPointerId(id);
     return true;
   };
-  if (!isOneOf({KvDbFiler::kDeepCloneFiler, KvDbFiler::kWblockCloneFiler})) // copies of references enter themselves
+  if (!isOneOf({KvDbFiler::kDeepCloneFiler, KvDbFiler::kWblockCloneFiler})) // the copies of references add themselves
     for (const KvDbObjectId& id : std::as_const(m_impl.m_references)) write(kReference, id);
   for (const KvDbObjectId& id : std::as_const(m_impl.m_nestedXrefIds))
-    if (write(kNestedXref, id) && !keepsAll) // clones take them along
+    if (write(kNestedXref, id) && !keepsAll) // clones include the nested xrefs
       m_filer.addReference(id, m_type == KvDbFiler::kPurgeFiler ? KvDb::kSoftPointerRef : KvDb::kHardPointerRef);
   m_filer.wrUInt8(kEnd);
 }
 
-// From a file the references enter themselves, unless they stay there for now. A copy is used by its own references.
+// When a file is read, references add themselves, unless they are not loaded yet. A copy has its own references.
 void BlockDwgFields::readUsers() {
   const bool keepsAll = keepsAllUsers();
   const bool isCopy = m_type == KvDbFiler::kCopyFiler;
@@ -187,7 +187,8 @@ void BlockDwgFields::repairFromFile(const KvDbBlockTableRecord* block) {
   const KvDbObjectId begin = m_impl.m_BlockBeginId;
   if (!m_filer.controller() || !m_impl.isDBRO() || begin.isNull() || begin->flags(kObjectLoading)) return;
   try {
-    if (begin.objectLeftOnDisk()) begin.openObject(KvDb::kForRead, true); // it tells the number of an anonymous block
+    // Reading it sets the number of an anonymous block.
+    if (begin.objectLeftOnDisk()) begin.openObject(KvDb::kForRead, true);
   } catch (const KvError&) {
     if (m_filer.getAuditInfo()) throw;
     return m_impl.m_BlockBeginId.setNull();
@@ -243,7 +244,7 @@ KvResult KvDbBlockTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   Impl* impl = implOf<Impl>(this);
   impl->m_previewIcon.clear();
   impl->m_nestedXrefIds.clear();
-  if (filer->isFile()) impl->m_references.clear(); // they enter themselves
+  if (filer->isFile()) impl->m_references.clear(); // references add themselves
   while (!filer->atEOF()) {
     switch (filer->nextItem()) {
     case 2:
@@ -262,7 +263,7 @@ KvResult KvDbBlockTableRecord::dxfInFields(KvDbDxfFiler* filer) {
     case 102:
       if (filer->rdString() == L"{BLKREFS") impl->m_nestedXrefIds.append(kvdbDxfInBracedIds(filer, 332));
       break;
-    case 360: break; // the marker, which only a bag names
+    case 360: break; // the begin marker, which only bag filers write
     default: filer->reportUnknownGroup();
     }
   }

@@ -1,5 +1,5 @@
-// KvDbBlockTableRecordImpl: the data of a block. The static operations take the block itself: they check how it is open
-// and write its undo. All others store without a word.
+// KvDbBlockTableRecordImpl: the data of a block. The static functions take the block itself, check that it is open and
+// write undo. The others do neither.
 #pragma once
 
 #include "DbBlockTableRecord.h"
@@ -12,67 +12,75 @@ class KvDbBlockTable;
 
 class KvDbBlockTableRecordImpl : public KvDbSymbolTableRecordImpl, public KvEntityContainer {
 public:
-  // --- the low four of the record's flags, as DXF files count them
+  // --- the low four bits of the record's flags, with their values in DXF files
   enum BlockFlags : KvUInt8 { kAnonymous = 1, kHasAttributeDefinitions = 2, kFromXref = 4, kFromOverlay = 8 };
   bool hasFlag(KvUInt8 mask) const { return (flags() & mask) != 0; }
   void setFlag(KvUInt8 mask, bool on) { setFlags(static_cast<KvUInt16>(on ? flags() | mask : flags() & ~mask)); }
   bool isXref() const { return hasFlag(kFromXref | kFromOverlay); }
 
-  // --- the state word
+  // --- state flags
   enum State : KvUInt16 {
     kXrefLoadFailed = 0x01,
     kXrefUnloaded = 0x02,
     kXrefFileNotFound = 0x04,
-    kNeedsNumber = 0x08, // a name that begins with "*" gets one when it is added to the table
+    kNeedsNumber = 0x08, // a number is appended to a name that begins with "*" when the block is added to the table
     kReferencesChanged = 0x10
   };
   bool hasState(KvUInt16 mask) const { return (m_state & mask) != 0; }
   void setState(KvUInt16 mask, bool on) { m_state = static_cast<KvUInt16>(on ? m_state | mask : m_state & ~mask); }
 
-  // --- names. getName() is the one that the table knows, such as "*U12"; the base name lacks the number.
+  // --- names. getName() returns the name in the table, such as "*U12"; the base name lacks the number.
   const KvString& baseName() const override { return m_baseName; }
   void restoreBaseName(const KvString& name) override { m_baseName = name; }
   bool hasDxfFlags() const override { return false; }
   void setName(const KvString& name) override;
-  void setKeyName(const KvString& name) override; // both
+  void setKeyName(const KvString& name) override; // sets both names
   int verifyName(const KvString& name, bool) const override;
   bool mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule, const KvString& name, unsigned index,
                   const KvString& prefix) override;
-  // As a file has it. eEmptyName, unless the drawing is being recovered.
+  // Sets the names from a name in a file. Throws eEmptyName if it is empty, unless the drawing is being audited.
   void setNameFromDXF(KvString name, KvDb::DwgVersion version);
-  // Cuts the number off `name`; false for one that begins with "*" and has none of the usual forms.
+  // Removes the number from `name`; `nameWithIndex` receives the full name. Returns false if `name` begins with "*" but
+  // has none of the usual forms.
   static bool splitName(KvString& name, KvString& nameWithIndex, KvDb::DwgVersion version);
-  static void setNameWithIndex(KvDbBlockTableRecord* block, const KvString& name); // the base name stays
-  void updateAnonymousName(size_t position); // in its table, whose index has to follow
-  // After a load: a dynamic block that older files have as an anonymous one gets its name back, if that is free.
+  static void setNameWithIndex(KvDbBlockTableRecord* block, const KvString& name); // keeps the base name
+  void updateAnonymousName(size_t position);                                       // the caller must re-sort the table
+  // Called after loading: gives a dynamic block that older files store as anonymous its name back, if no other block
+  // has it.
   static void restoreDynamicBlockName(KvDbBlockTableRecord* block, const KvDbBlockTable* table);
 
   // --- entities
   const KvDbObjectImpl* dbObjectImpl() const override { return this; }
   KvEntityContainer* entContainer() override { return this; }
   bool isValidSubentityClass(const KvRxClass* cls) const override;
-  KvDbObjectId entNext(const KvDbObjectId& id) const override;  // also after the block's begin marker
-  static void writeEntityListUndo(KvDbBlockTableRecord* block); // before any change of the list but appending
+  // Returns the first entity if `id` is the begin marker of the block.
+  KvDbObjectId entNext(const KvDbObjectId& id) const override;
+  static void writeEntityListUndo(KvDbBlockTableRecord* block); // before any change of the list except appending
   static void clearEntities(KvDbBlockTableRecord* block);
-  KvSmartPtr<KvDbSortentsTable> findSortentsTable(KvDb::OpenMode mode) const; // null when there is none
+  KvSmartPtr<KvDbSortentsTable> findSortentsTable(KvDb::OpenMode mode) const; // null if there is none
 
-  // --- extents without the entities on some layers. A block adds nothing to itself where it contains itself.
+  // --- extents, without entities on frozen layers or layers that are off. Nested references of a block to itself are
+  // ignored.
   enum LayerFlags : int { kWithoutFrozen = 1, kWithoutOff = 2 };
   static KvResult getGeomExtents(const KvDbBlockTableRecord* block, KvGeExtents3d& extents, int layerFlags);
   static KvResult geomExtentsBestFit(const KvDbBlockTableRecord* block, KvGeExtents3d& extents, int layerFlags,
                                      const KvGeMatrix3d& transform);
 
-  // --- references to the block enter themselves. One that leaves leaves a null id; erased ones stay.
-  static bool addReferenceId(KvDbBlockTableRecord* block, const KvDbObjectId& reference); // false for null
+  // --- the list of references to the block. Block references add and remove themselves. A removed one leaves a null
+  // id, an erased one stays in the list.
+  // Returns false if one of them is null.
+  static bool addReferenceId(KvDbBlockTableRecord* block, const KvDbObjectId& reference);
   static void removeReferenceId(KvDbBlockTableRecord* block, const KvDbObjectId& reference);
   static void removeReferenceIdFrom(const KvDbObjectId& blockId, const KvDbObjectId& reference);
-  // After reading and in audits: it is in the list, and undo knows nothing of that. False when the id is no living
-  // block. useSortedList: the list is kept in the order of handles from now on, for who asks often.
+  // Adds the reference to the list unless it is there, without undo; for use after reading and in audits. Returns false
+  // if `blockId` does not refer to a block or the block is erased. If `useSortedList` is true, the list is sorted by
+  // handle from now on, which makes many calls fast.
   static bool verifyReferenceId(const KvDbObjectId& blockId, const KvDbObjectId& reference, bool useSortedList);
-  static bool hasReferenceIds(const KvDbBlockTableRecord* block);  // null and erased ones count
-  bool listsReferences() const { return !m_references.isEmpty(); } // the same, of those that have been read
+  // Counts null and erased ids too. Loads the rest of a partially loaded drawing if the list is empty.
+  static bool hasReferenceIds(const KvDbBlockTableRecord* block);
+  bool listsReferences() const { return !m_references.isEmpty(); } // the same, without loading anything
 
-  // --- external references within this one
+  // --- nested xrefs of this xref
   static void getNestedXrefIds(const KvDbBlockTableRecord* block, KvDbObjectIdArray& ids);
   static void addNestedXrefId(KvDbBlockTableRecord* block, const KvDbObjectId& id);
   static void removeNestedXrefId(KvDbBlockTableRecord* block, const KvDbObjectId& id);
@@ -82,7 +90,7 @@ public:
   void decomposeForSave(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
-  bool isAnnotative() const override; // a variant of a dynamic block: as its definition
+  bool isAnnotative() const override; // for a variant of a dynamic block: as its definition
   void forgetIds() override;
   void beforeHandOver() override;
 
@@ -97,7 +105,7 @@ public:
   bool m_isExplodable = true;
 
 protected:
-  void loadAc15Content(KvDbDwgFiler* filer) override; // the list waits for its first use, or the end of the load
+  void loadAc15Content(KvDbDwgFiler* filer) override; // delays loading the list until it is used or the file is read
 
 private:
   enum UndoCode : KvInt16 {
@@ -114,14 +122,14 @@ private:
   static void recordAppend(KvDbBlockTableRecord* block, UndoCode code, const KvDbObjectId& id, bool hasDefinitions);
   static void replayReference(KvDbBlockTableRecord* block, UndoCode code, KvDbDwgFiler* filer);
   void nameSuccessor(KvDbBlockTableRecordImpl* successor, const KvDbBlockTable* table) const;
-  long findReference(const KvDbObjectId& reference); // -1 when it is not in the list
+  long findReference(const KvDbObjectId& reference); // -1 if it is not in the list
   void swapReferences(KvDbBlockTableRecordImpl* other);
   KvDbObjectIdArray livingReferences() const;
   template<class Marker> KvSmartPtr<Marker> openMarker(KvDbObjectId& id, KvDb::OpenMode mode);
 
   KvString m_baseName;
   KvDbObjectIdArray m_references, m_nestedXrefIds;
-  KvUInt32 m_lastReference = 0; // that was looked for
+  KvUInt32 m_lastReference = 0; // index of the reference that was last found
   KvUInt16 m_state = kNeedsNumber;
   bool m_areReferencesSorted = false;
 
@@ -129,7 +137,7 @@ private:
   friend class BlockDwgFields;
 };
 
-// of spaces and anonymous blocks
+// True for spaces and anonymous blocks.
 inline bool isStarName(const KvString& name) { return !name.isEmpty() && name[0] == L'*'; }
-// The name begins as those of paper spaces do in that version.
+// True if the name begins like the names of paper spaces in that version.
 bool isPaperSpaceName(const KvString& name, KvDb::DwgVersion version = KvDb::kDHL_CURRENT);

@@ -1,4 +1,4 @@
-// The spaces of a drawing, and the sequence of their entities.
+// Model space and paper space of a drawing, and the iteration over their entities.
 #include "DbBlockTable.h"
 #include "DbBlockTableRecordImpl.h"
 #include "DbDrawingSpaces.h"
@@ -27,7 +27,7 @@ KvDbObjectId KvDbDrawingSpaces::addSpace(const KvString& name) {
   return KvDbBlockTablePtr(drawing()->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(block);
 }
 
-// --- the sequence
+// --- iteration
 
 namespace {
 KvDbObjectId lastOf(const KvDbObjectId& block) {
@@ -42,7 +42,8 @@ void KvDbDrawingSpaces::updateEntLastCache(const KvDbObjectId& space) {
   m_place = {};
 }
 
-// Merges the lists of the two spaces, each in its own order. Erased entities take part, so that erasing moves nothing.
+// Merges the lists of the two spaces, each in its own order. Erased entities are included, so that erasing does not
+// change the order.
 class KvDbDrawingSpaces::Walk {
 public:
   explicit Walk(KvDbDatabase* database)
@@ -68,7 +69,7 @@ private:
   const KvObjectContainer::Entries& entries(int list) const {
     return implOf<KvDbBlockTableRecordImpl>(m_blocks[list])->entries();
   }
-  bool isAt(KvDbStub* id) const { // in its owner's list: a damaged file may have it in both
+  bool isAt(KvDbStub* id) const { // a damaged file may list it in both spaces; only the owner's list counts
     return m_place.current == id && KvDbObjectId(id)->ownerId() == m_blocks[m_place.list]->objectId();
   }
   bool isInPlace(int list) const {

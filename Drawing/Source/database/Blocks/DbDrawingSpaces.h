@@ -1,5 +1,5 @@
-// KvDbDrawingSpaces: model space and the current paper space of a drawing, and where the sequence of their entities
-// (DbEntitySequence.h) stands.
+// KvDbDrawingSpaces: model space and the current paper space of a drawing, and the state of the iteration over their
+// entities (DbEntitySequence.h).
 #pragma once
 
 #include "DbObjectId.h"
@@ -8,26 +8,26 @@
 
 class KvDbDrawingSpaces : public KvDrawingPart<KvDbDrawingSpaces> {
 public:
-  // Those of the block table, which keeps them true. Who reads a file may know them before the table has come.
+  // The block table updates these ids. A file reader may set them before the table has been read.
   KvDbObjectId modelSpaceId, paperSpaceId;
-  KvDbObjectId addSpace(const KvString& name); // an empty block; see KvDbBlockTable::add for what its name makes it
+  KvDbObjectId addSpace(const KvString& name); // an empty block; see KvDbBlockTable::add for the meaning of its name
 
-  // The entities that there are now count as the old ones, and those of this space come last among them: model space
-  // when a drawing has been read, the block of a sheet when that becomes the current one.
+  // All present entities now count as old, and those of `space` come last among them. Called with model space when a
+  // drawing has been read, and with the block of a layout when the layout becomes current.
   void updateEntLastCache(const KvDbObjectId& space);
-  KvDbObjectId lastEntity; // null or erased: to be found again
+  KvDbObjectId lastEntity; // if null or erased, it must be searched for
 
 private:
   class Walk;
-  struct Place { // in the lists of the two spaces
+  struct Place { // a position in the lists of the two spaces
     size_t next[2] = {};
-    KvDbStub* passed[2] = {}; // the entries before these, by which a changed list is known
+    KvDbStub* passed[2] = {}; // the entries before `next`, to detect that a list has changed
     KvDbStub* current = nullptr;
-    int list = 0; // that has it
+    int list = 0; // index of the list that contains `current`
   };
   KvDbObjectId m_lastSpace; // null: model space
-  KvDbHandle m_boundary;    // the first handle of a new entity
-  Place m_place;            // behind the entity that was handed out last
+  KvDbHandle m_boundary;    // handles of new entities are not below this one
+  Place m_place;            // after the entity that was returned last
 
   friend KvDbObjectId kvdbEntNext(KvDbObjectId, KvDbDatabase*);
   friend KvDbObjectId kvdbEntLast(KvDbDatabase*);

@@ -13,7 +13,7 @@ KV_DB_DEFINE_OBJECT(KvDbSortentsTable, KvDbObject);
 
 KvDbObjectId KvDbSortentsTable::blockId() const { return reading<Impl>(this)->findBlockId(); }
 
-// --- asking
+// --- queries
 
 void KvDbSortentsTable::getSortHandle(const KvDbObjectId& id, KvDbHandle& sortHandle) const {
   sortHandle = implOf<Impl>(this)->sortHandleOf(id);
@@ -46,12 +46,12 @@ void KvDbSortentsTable::getAbsoluteDrawOrder(KvDbHandlePairArray& pairs) const {
   for (size_t i = 0; i < order->ids.size(); ++i) pairs.append({order->sortHandles[i], order->ids[i]});
 }
 
-// --- changing
+// --- changes
 
 namespace {
 
-// `plan` answers what is to be done or throws, and changes nothing. It runs again when reactors, who hear of the change
-// before it is made, have changed the order.
+// Runs `plan`, which returns the change to be made or throws, without changing anything. It runs again if reactors,
+// which are notified before the change is made, have changed the order.
 template<class Plan> auto planned(KvDbSortentsTable* table, Plan plan) {
   table->assertWriteEnabled(false, false);
   const Impl* impl = implOf<Impl>(table);
@@ -62,7 +62,7 @@ template<class Plan> auto planned(KvDbSortentsTable* table, Plan plan) {
   return answer;
 }
 
-// Ascending.
+// The result is sorted.
 std::vector<size_t> positionsOf(const KvDrawOrder& order, const KvDbObjectIdArray& ids, KvResult notFound) {
   const std::unordered_set<KvDbStub*> wanted(ids.begin(), ids.end());
   if (wanted.size() != ids.size()) throw KvError(eInvalidInput);
@@ -73,7 +73,7 @@ std::vector<size_t> positionsOf(const KvDrawOrder& order, const KvDbObjectIdArra
   return positions;
 }
 
-// They end before what is at the place that `placeIn` answers.
+// Moves the entities to before the position that `placeIn` returns.
 template<class Place> void move(KvDbSortentsTable* table, const KvDbObjectIdArray& ids, Place placeIn) {
   implOf<Impl>(table)->reorder(planned(table, [&](const KvDrawOrder& order) {
     if (ids.isEmpty()) throw KvError(eInvalidInput);
@@ -150,14 +150,14 @@ void KvDbSortentsTable::setAbsoluteDrawOrder(const KvDbHandlePairArray& pairs) {
 
 // --- filing
 
-// Erased entities are in no file.
+// Files do not contain erased entities.
 static std::vector<Impl::Pair> pairsFor(const Impl* impl, const KvDbFiler* filer) {
   std::vector<Impl::Pair> pairs = impl->heldPairs();
   if (filer->isFile()) std::erase_if(pairs, [](const Impl::Pair& pair) { return KvDbObjectId(pair.id).isErased(); });
   return pairs;
 }
 
-// Clones get their order when all entities have been cloned.
+// Clones get their order after all entities have been cloned.
 void KvDbSortentsTable::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   const Impl* impl = implOf<Impl>(this);

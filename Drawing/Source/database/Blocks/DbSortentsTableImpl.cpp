@@ -15,7 +15,7 @@ size_t KvDrawOrder::firstNotBelow(KvUInt64 sortHandle) const {
                              sortHandles.begin());
 }
 
-// --- a block and its table
+// --- finding the block and the table
 
 KvDbObjectId KvDbSortentsTableImpl::findBlockId() const {
   const KvDbObjectPtr dictionary = ownerId().openObject(KvDb::kForRead, true);
@@ -45,11 +45,11 @@ KvDbSortentsTablePtr KvDbBlockTableRecord::getSortentsTable(bool createIfNotFoun
   return table;
 }
 
-// --- the sort handles that are held
+// --- stored sort handles
 
 namespace {
 
-// An entity on its own handle needs no pair, unless it comes after another one there.
+// An entity needs a stored sort handle if that differs from its own handle, or if the previous entity has the same one.
 bool needsPair(const KvDrawOrder& order, size_t position) {
   const KvUInt64 sortHandle = order.sortHandles[position];
   return sortHandle != order.ids[position]->handle() || (position > 0 && order.sortHandles[position - 1] == sortHandle);
@@ -107,7 +107,7 @@ void KvDbSortentsTableImpl::resetSortHandles() {
 
 // --- the whole order
 
-// Pairs of entities that have left the block are passed over, but kept: undo may bring these back.
+// Sort handles of entities that have left the block are ignored, but kept, since undo may restore these entities.
 std::shared_ptr<const KvDrawOrder> KvDbSortentsTableImpl::order() const {
   const KvDbBlockTableRecordPtr block = findBlockId().safeOpenObject(KvDb::kForRead, true);
   const KvEntityContainer* list = implOf<KvDbBlockTableRecordImpl>(block);
@@ -120,8 +120,8 @@ std::shared_ptr<const KvDrawOrder> KvDbSortentsTableImpl::order() const {
   for (KvDbStub* id : list->entries())
     if (id) places.emplace_back(placeOf(id), id);
   if (!std::is_sorted(places.begin(), places.end())) std::sort(places.begin(), places.end());
-  places.erase(std::unique(places.begin(), places.end()), places.end()); // a damaged list names some twice
-  held(); // before the order is gone from which they come
+  places.erase(std::unique(places.begin(), places.end()), places.end()); // a damaged list can contain duplicates
+  held(); // must be derived from the old order before that is replaced
   const auto order = std::make_shared<KvDrawOrder>();
   for (const auto& [place, id] : places) {
     order->ids.push_back(id);
@@ -149,7 +149,7 @@ void KvDbSortentsTableImpl::reorder(KvObjectContainer::Entries ids) {
   m_isHeldValid = false;
 }
 
-// Two pairs are all that changes, unless others share their sort handles.
+// Changes only two stored sort handles, unless other entities share them.
 void KvDbSortentsTableImpl::exchange(size_t first, size_t second) {
   KvDrawOrder& order = ownOrder();
   std::swap(order.ids[first], order.ids[second]);
@@ -165,11 +165,11 @@ void KvDbSortentsTableImpl::exchange(size_t first, size_t second) {
   }
 }
 
-// --- walking
+// --- iteration
 
 namespace {
 
-// It holds the block and the order, but not the table: who changes that meanwhile closes it as ever.
+// The iterator keeps the block and the order, but not the table, which can be opened and changed meanwhile.
 class KvDbSortedEntitiesIterator : public KvDbObjectIteratorImpl {
 public:
   KvDbSortedEntitiesIterator(const KvDbBlockTableRecord* block, const KvDbSortentsTable* table)
@@ -184,7 +184,7 @@ public:
     m_skipsErased = skipErased;
     KvDbObjectIteratorImpl::start(atBeginning, skipErased);
   }
-  // For one that is not in the block the walk goes on where it would be drawn.
+  // If the entity is not in the block, the iteration continues where it would be drawn.
   using KvDbObjectIteratorImpl::seek;
   bool seek(KvDbObjectId id) override {
     if (KvDbObjectIteratorImpl::seek(id)) return true;

@@ -1,6 +1,6 @@
-// KvDbSortentsTableImpl: a draw order in two forms, each made from the other when it is asked for. Filed and undone are
-// the sort handles of the entities that do not have their own; moving works on the whole order. Threads may ask at
-// once.
+// KvDbSortentsTableImpl: a draw order in two forms, each derived from the other when it is needed. Files and undo use
+// the sort handles of those entities for which one is stored; moving entities works on the whole order. Several threads
+// may read at once.
 #pragma once
 
 #include "DbBlockTableRecord.h"
@@ -10,7 +10,7 @@
 #include <compare>
 #include <unordered_map>
 
-// All entities of a block, erased ones too, as they are drawn.
+// All entities of a block in draw order, including erased ones.
 struct KvDrawOrder {
   KvObjectContainer::Entries ids;
   std::vector<KvUInt64> sortHandles; // ascending
@@ -21,28 +21,29 @@ class KvDbSortentsTableImpl : public KvDbObjectImpl {
 public:
   struct Place {
     KvUInt64 sortHandle;
-    KvUInt64 turn; // among those that share it; 0 when none is held
+    KvUInt64 turn; // order among entities with the same sort handle; 0 if none is stored
     auto operator<=>(const Place&) const = default;
   };
   struct Pair {
     KvUInt64 sortHandle;
     KvDbStub* id;
   };
-  KvDbObjectId findBlockId() const; // whose extension dictionary has the table; else the one that was filed
+  // The block whose extension dictionary contains the table, or else the block that was read from the file.
+  KvDbObjectId findBlockId() const;
   KvDbObjectId m_blockId;
 
-  // --- the sort handles that are held. Among entities that share one, those for which none is held come first; the
-  // others follow as they were set.
+  // --- stored sort handles. Among entities with the same sort handle, those without a stored one come first; the
+  // others follow in the order in which they were set.
   Place placeOf(const KvDbObjectId& id) const;
   KvUInt64 sortHandleOf(const KvDbObjectId& id) const { return placeOf(id).sortHandle; }
-  std::vector<Pair> heldPairs() const; // in the order of drawing
+  std::vector<Pair> heldPairs() const; // in draw order
   void setSortHandle(KvUInt64 sortHandle, const KvDbObjectId& id);
   void resetSortHandles();
 
-  // --- the whole order. It never changes under who holds it.
+  // --- the whole order. An order that has been returned never changes.
   std::shared_ptr<const KvDrawOrder> order() const;
-  long positionOf(const KvDbObjectId& id) const; // in the order last answered; -1 when it is not there
-  void reorder(KvObjectContainer::Entries ids);  // the entities of that order, for its places
+  long positionOf(const KvDbObjectId& id) const; // index in the order that was returned last; -1 if it is not there
+  void reorder(KvObjectContainer::Entries ids);  // `ids` are the entities of the current order, rearranged
   void exchange(size_t first, size_t second);
 
 private:
@@ -51,9 +52,9 @@ private:
 
   mutable std::unordered_map<KvDbStub*, Place> m_held;
   mutable KvUInt64 m_nextTurn = 1;
-  mutable std::atomic<bool> m_isHeldValid{true}; // else m_pOrder alone is true
-  mutable std::shared_ptr<KvDrawOrder> m_pOrder; // null: not made yet
-  mutable KvUInt64 m_listStamp = 0;              // of the block's list when it was made
+  mutable std::atomic<bool> m_isHeldValid{true}; // if false, only m_pOrder is up to date
+  mutable std::shared_ptr<KvDrawOrder> m_pOrder; // null until it is needed
+  mutable KvUInt64 m_listStamp = 0;              // stamp of the block's entity list when m_pOrder was made
 };
 
 KvDbObjectIteratorPtr newSortedEntitiesIterator(const KvDbBlockTableRecord* block, const KvDbSortentsTable* table,

@@ -48,7 +48,7 @@ KvDbObjectId KvDbXrefObjectId::resolveObjectId() const {
   return drawing ? drawing->getKvDbObjectId(m_handle, false) : KvDbObjectId();
 }
 
-// --- in lists of values, where the bytes of the handle are in the opposite order
+// --- as result buffers, where the bytes of the handle are reversed
 
 namespace {
 

@@ -79,7 +79,7 @@ void KvEntityContainer::setIdsFrom(const KvEntityContainer* source) {
   assign(std::move(ids));
 }
 
-// --- walking
+// --- iteration
 
 KvObjectContainer::Entries KvEntityContainer::livingIds() const {
   verifyContent();
@@ -134,7 +134,7 @@ KvDbObjectId KvEntityContainer::entNext(const KvDbObjectId& id) const {
 
 void KvEntityContainer::forEachLiving(const std::function<void(KvDbEntity*)>& visit) const {
   verifyContent();
-  const KvRxClass* accepted = nullptr; // most are like the one before
+  const KvRxClass* accepted = nullptr; // avoids checking the class again for consecutive entities of one class
   for (const KvDbEntityPtr entity : KvDbEntityCollectionView(newIterator(), true, true)) {
     if (entity.isNull() || (entity->isA() != accepted && !isValidSubentityClass(entity->isA()))) continue;
     accepted = entity->isA();
@@ -151,10 +151,10 @@ void KvEntityContainer::forEachEntity(const std::function<void(KvDbEntity*)>& ch
   }
 }
 
-// --- with a sequence end
+// --- lists with a sequence end
 
 KvDbSequenceEndPtr KvEntitySeqEndContainer::openSequenceEnd(KvDb::OpenMode mode) const {
-  return KvDbSequenceEnd::cast(m_seqEndId.openObject(mode)); // a damaged file can name anything
+  return KvDbSequenceEnd::cast(m_seqEndId.openObject(mode)); // in a damaged file the id can refer to any object
 }
 
 void KvEntitySeqEndContainer::addSeqEndIfNotPresent() {

@@ -1,5 +1,6 @@
-// KvEntityContainer: the entities of a block, and how such a list is walked and filed. KvEntitySeqEndContainer: those
-// of an entity, attributes or vertices, closed by a sequence end. KvDbComplexEntityImpl: the record of such an entity.
+// KvEntityContainer: the entities of a block, with iteration and filing. KvEntitySeqEndContainer: the attributes or
+// vertices of an entity, followed by a sequence end. KvDbComplexEntityImpl: the implementation object of such an
+// entity.
 #pragma once
 
 #include "DbBlockBegin.h"
@@ -11,51 +12,59 @@ class KvEntityContainer : public KvObjectContainer {
 public:
   virtual bool isValidSubentityClass(const KvRxClass* cls) const = 0;
 
-  // --- adding. The answer is the id of the (last) entity, null while the owner has none; one that is listed keeps its
-  // place. Nothing has changed when they throw what KvDbBlockTableRecord::appendKvDbEntity tells.
+  // --- adding. These functions return the id of the (last) entity, or null while the owner is not in a database. An
+  // entity that is in the list keeps its position. They throw the same errors as
+  // KvDbBlockTableRecord::appendKvDbEntity, and the list is then unchanged.
   void checkEntity(const KvDbEntity* entity) const;
   KvDbObjectId append(KvDbEntity* entity);
-  // In front for null, at the end when `after` is not in the list; eNotInDatabase or eAlreadyInDb when only one of it
-  // and the owner has an id.
+  // Inserts at the beginning if `after` is null, and at the end if it is not in the list. Also throws eNotInDatabase if
+  // the owner is in a database but `after` is not, and eAlreadyInDb in the opposite case.
   KvDbObjectId insertAt(const KvDbEntity* after, KvDbEntity* entity);
   KvDbObjectId insertAt(const KvDbEntity* after, const KvArray<KvDbEntityPtr>& entities);
-  void copyFrom(const KvEntityContainer* source); // the entries become clones of its living entities
-  // The same where undo must be able to follow: its entities are erased, and the clones appended.
+  // Replaces the entries by clones of the entities of `source` that are not erased. Writes no undo.
+  void copyFrom(const KvEntityContainer* source);
+  // The same with undo: erases the present entities and appends the clones.
   void replaceByCopiesOf(const KvEntityContainer* source);
-  // the ids of its living entities, whose owner stays; nothing for null
+  // Takes over the ids of the entities of `source` that are not erased. Their owner does not change.
   void setIdsFrom(const KvEntityContainer* source);
 
-  // --- walking
+  // --- iteration
   KvDbObjectIteratorPtr newIterator(bool atBeginning = true, bool skipErased = true) const;
-  KvDbObjectId firstSubEntId() const; // that is not erased
-  // It lives, has this owner, and is of a class that it takes. A damaged file can list anything.
+  KvDbObjectId firstSubEntId() const; // ignores erased ones
+  // Whether the entity is not erased, belongs to this owner and has a valid class. Lists from damaged files can contain
+  // anything.
   bool isRightlyListed(KvDbStub* entry) const;
-  // Of those. The first for null; null at the end and for one that is not here. eNotImplemented for a list without ids.
+  // Returns the next such entity, the first one if `id` is null, and null at the end or if `id` is not in the list.
+  // Throws eNotImplemented if the entities have no ids yet.
   virtual KvDbObjectId entNext(const KvDbObjectId& id) const;
-  // Each that it may own, erased ones too, open for write whatever its layer.
+  // Visits all entities of valid classes, including erased ones, open for write even on locked layers.
   virtual void forEachEntity(const std::function<void(KvDbEntity*)>& change);
 
-  // --- filing. Files up to AC1015 name the first and the last entity, and each entity its neighbours: such a list is
-  // complete once verifyContent has followed these links, as all does that needs the entries. Where they break, the
-  // host is warned; an audit is told, and gets the entities behind the break too.
+  // --- filing. Files up to AC1015 store only the first and the last entity of a list, and with each entity its
+  // neighbours. Such a list is complete after verifyContent has followed these links; all functions that need the
+  // entries call it. If the links are broken, the application gets a warning. If there is an audit, it gets a report
+  // instead, and the entities after the break are recovered.
   void dwgInFields(KvDbDwgFiler* filer);
   void dwgOutFields(KvDbDwgFiler* filer) const;
-  virtual void dxfOutFields(KvDbDxfFiler* filer) const; // to a file: each entity, whole
+  // Writes whole entities; does nothing unless `filer` writes a file.
+  virtual void dxfOutFields(KvDbDxfFiler* filer) const;
   bool isFullyLoaded() const { return m_firstAc15Id.isNull(); }
   const KvDbObjectId& firstAc15SubEntId() const { return m_firstAc15Id; }
   void verifyContent(KvDbAuditInfo* audit = nullptr) const;
-  void dropNonEntities(KvDbAuditInfo* audit); // once all of a file is read; the audit is told, or else the host
+  // Called when the whole file has been read. Reports to the audit or, if that is null, warns the application.
+  void dropNonEntities(KvDbAuditInfo* audit);
 
   void forgetIds() override;
 
 protected:
-  virtual void loadAc15Content(KvDbDwgFiler* filer); // completes the list at once
+  virtual void loadAc15Content(KvDbDwgFiler* filer); // completes the list immediately
   KvDbEntityPtr openIfOwned(const KvDbObjectId& id) const;
 
 private:
   size_t indexAfter(const KvDbEntity* after) const;
   Entries livingIds() const;
-  // Those that it may own. A damaged file can list anything, even the owner, which would then be followed for ever.
+  // Visits the entities of valid classes that are not erased. The list of a damaged file can even contain the owner,
+  // which would lead to endless recursion.
   void forEachLiving(const std::function<void(KvDbEntity*)>& visit) const;
   KvArray<KvDbEntityPtr> clonesOfLiving() const;
   Entries linkedIds() const;
@@ -71,37 +80,38 @@ class KvEntitySeqEndContainer : public KvEntityContainer {
 public:
   const KvDbObjectId& getSeqEndId() const { return m_seqEndId; }
   KvDbObjectId& seqEndId() { return m_seqEndId; }
-  KvDbSequenceEndPtr openSequenceEnd(KvDb::OpenMode mode) const; // null when there is none
+  KvDbSequenceEndPtr openSequenceEnd(KvDb::OpenMode mode) const; // null if there is none
   virtual bool seqendShouldPresent() const { return true; }
-  virtual void addSeqEndIfNotPresent(); // with the properties of the owner, which is open for write
-  virtual void sequenceEndRead() {}     // through a bag filer, which has brought the entities before it
+  virtual void addSeqEndIfNotPresent(); // with the properties of the owner, which must be open for write
+  virtual void sequenceEndRead() {}     // called when a bag filer has read it, after the entities
 
-  // --- as in the base, with the sequence end behind the others
+  // --- as in the base class, with the sequence end as the last entity
   KvDbObjectId entNext(const KvDbObjectId& id) const override;
   void forEachEntity(const std::function<void(KvDbEntity*)>& change) override;
   void dwgInFields(KvDbDwgFiler* filer);
   void dwgOutFields(KvDbDwgFiler* filer) const;
   void dxfOut(KvDbDxfFiler* filer) const;
-  // From a file: the records of that name which follow the owner, and the sequence end. Any other ends the list and is
-  // left unread. eBadDxfSequence when no record begins here.
+  // Reads the entities with this DXF name that follow the owner in a file, and the sequence end. Any other entity ends
+  // the list and is not consumed. Throws eBadDxfSequence if the next group does not begin an entity.
   void dxfIn(KvDbDxfFiler* filer, const KvChar* dxfName);
   void forgetIds() override;
 
 protected:
-  void forSequenceEnd(const std::function<void(KvDbEntity*)>& change) const; // if it has one, open for write
+  void forSequenceEnd(const std::function<void(KvDbEntity*)>& change) const; // does nothing if there is none
 
 private:
   KvDbHardOwnershipId m_seqEndId;
 };
 
-// A derived record says which classes it takes (isValidSubentityClass); its class files the list among its fields.
+// Base for implementation objects of entities that own other entities. The derived class defines isValidSubentityClass,
+// and the entity's class files the list among its fields.
 template<class EntityImpl> class KvDbWithSubentities : public EntityImpl, public KvEntitySeqEndContainer {
 public:
   const KvDbObjectImpl* dbObjectImpl() const override { return this; }
   KvEntityContainer* entContainer() override { return this; }
   void forgetIds() override { KvEntitySeqEndContainer::forgetIds(); }
   void forEachSubent(const std::function<void(KvDbEntity*)>& change) override { forEachEntity(change); }
-  // The change of one of its entities is a change of the owner.
+  // A change of an owned entity is also recorded as a change of the owner.
   void recvPropagateModify(KvDbObject* owner, const KvDbObject* subObject) override {
     if (this->isModified() || !isValidSubentityClass(subObject->isA())) return;
     owner->beginUndoRecord(KvDbObject::desc(), KvDbObjectImpl::kUndoSubObjModified);
@@ -110,5 +120,6 @@ public:
 };
 using KvDbComplexEntityImpl = KvDbWithSubentities<KvDbEntityImpl>;
 
-// After reading: one of an application's class takes the moves that it has missed as a proxy.
+// Called after reading: applies to an entity of a custom class the transformations that were recorded while it was a
+// proxy.
 void restoreSubentFromProxyData(KvDbEntity* entity);

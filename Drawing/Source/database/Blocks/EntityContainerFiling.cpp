@@ -1,4 +1,4 @@
-// How a list of entities is filed: their number and their ids, or in files up to AC1015 the first and the last.
+// Filing a list of entities: their number and ids, or in files up to AC1015 the first and the last one.
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbFilerController.h"
@@ -18,8 +18,8 @@
 
 namespace {
 bool isAc15Form(const KvDbDwgFiler* filer) { return filer->isFile() && filer->dwgVersion() <= KvDb::vAC15; }
-// Who reads these back is the same object, and undo may still ask for its erased entities. Purge passes over
-// those itself.
+// With these filers the same object reads the list back, and undo may still need its erased entities. Purge ignores
+// erased entities itself.
 bool getsAllEntries(const KvDbDwgFiler* filer) {
   const KvDbFiler::FilerType type = filer->filerType();
   return type == KvDbFiler::kXlateFiler || type == KvDbFiler::kPageFiler || type == KvDbFiler::kPurgeFiler;
@@ -29,7 +29,7 @@ bool getsAllEntries(const KvDbDwgFiler* filer) {
 // --- binary
 
 void KvEntityContainer::dwgOutFields(KvDbDwgFiler* filer) const {
-  if (filer->filerType() == KvDbFiler::kUndoFiler) { // changes of the list have records of their own
+  if (filer->filerType() == KvDbFiler::kUndoFiler) { // changes of the list have undo records of their own
     if (!filer->isPersistentMode()) return;
     filer->wrBool(true);
   }
@@ -44,14 +44,14 @@ void KvEntityContainer::dwgOutFields(KvDbDwgFiler* filer) const {
       filer->wrHardOwnershipId(id);
       ++count;
     }
-  // Files keep references apart from other values, so the count is read first all the same.
+  // Files store ids apart from other values, so the count is still read first.
   if (filer->isFile()) filer->wrInt32(count);
 }
 
 void KvEntityContainer::dwgInFields(KvDbDwgFiler* filer) {
   if (filer->filerType() == KvDbFiler::kUndoFiler) {
     if (filer->isPersistentMode() && filer->rdBool()) readPartialUndo(filer);
-  } else if (filer->filerType() == KvDbFiler::kCopyFiler) { // they stay the source's
+  } else if (filer->filerType() == KvDbFiler::kCopyFiler) { // the entities remain those of the source
     for (KvInt32 n = filer->rdInt32(); n > 0; --n) filer->rdHardOwnershipId();
   } else if (isAc15Form(filer)) {
     clearEntityList();
@@ -65,7 +65,7 @@ void KvEntityContainer::dwgInFields(KvDbDwgFiler* filer) {
   }
 }
 
-// An entity that is listed twice has two successors, and who asks for the next one would go round for ever.
+// Removes duplicates: with an entity listed twice, an iteration by kvdbEntNext would never end.
 void KvEntityContainer::dropDoubles(const KvDbDwgFiler* filer) {
   const auto isOutOfOrder = [](KvDbStub* a, KvDbStub* b) { return !a || !b || !(a->handle() < b->handle()); };
   if (std::adjacent_find(entries().begin(), entries().end(), isOutOfOrder) == entries().end()) return;
@@ -81,7 +81,7 @@ void KvEntityContainer::dropDoubles(const KvDbDwgFiler* filer) {
   }
 }
 
-// Who walks the list would get a null pointer for each.
+// Otherwise, iterators would return null for these entries.
 void KvEntityContainer::dropNonEntities(KvDbAuditInfo* auditInfo) {
   for (size_t i = 0; i < entries().size(); ++i) {
     const KvDbObjectId id = entries()[i];
@@ -122,15 +122,17 @@ void KvEntityContainer::saveAc15List(KvDbDwgFiler* filer) const {
 
 namespace {
 
-// The entities along their links. Each is met once: a damaged file can close them to a ring.
+// Collects entities along their links. Each is visited once, because the links of a damaged file can form a cycle.
 class Chain {
 public:
-  enum Use { kLook, kTake, kRecover }; // taking leaves them without links; recovering also ends at any error
+  // KTake also removes the links from the entities; kRecover does the same, and stops at any error.
+  enum Use { kLook, kTake, kRecover };
   explicit Chain(Use use) : m_use(use) {}
 
   KvObjectContainer::Entries forwardFrom(KvDbObjectId id) {
     KvObjectContainer::Entries ids;
-    for (; isNew(id); id = linksOf(id).value_or(KvEntityStub()).next) ids.push_back(id); // also one that does not open
+    // Includes one that cannot be opened.
+    for (; isNew(id); id = linksOf(id).value_or(KvEntityStub()).next) ids.push_back(id);
     return ids;
   }
   KvObjectContainer::Entries backwardFrom(KvDbObjectId id) {
@@ -171,8 +173,8 @@ void KvEntityContainer::verifyContent(KvDbAuditInfo* audit) const {
 
 void KvEntityContainer::closeInput(KvDbAuditInfo* audit) {
   const KvDbObjectId first = m_firstAc15Id, last = m_lastAc15Id, owner = dbObjectImpl()->objectId();
-  clearAc15List(); // first: opening an entity may read it, and that may ask for the list
-  // Links are taken only when all can be read: the drawing outlives a failure, and the list must still be there.
+  clearAc15List(); // first, because opening an entity may read it, which may access this list
+  // The links are removed only if all entities can be read. If that fails, the list must remain usable.
   if (!audit && owner.database() && owner.database()->isPartiallyOpened()) try {
       Chain(Chain::kLook).forwardFrom(first);
     } catch (...) {
@@ -214,7 +216,7 @@ void restoreSubentFromProxyData(KvDbEntity* entity) {
     entity->transformBy(data->transform());
     entry->erase();
   }
-  entry.release(); // the dictionary hears of it
+  entry.release(); // notifies the dictionary
   entity->releaseExtensionDictionary();
 }
 
@@ -244,7 +246,7 @@ void KvEntitySeqEndContainer::dxfIn(KvDbDxfFiler* filer, const KvChar* dxfName) 
       m_seqEndId = entity->objectId();
     else if (isValidSubentityClass(entity->isA()))
       append(entity);
-    else // one name stands for several kinds of vertex
+    else // the same DXF name stands for several vertex classes
       entity->erase();
   }
 }

@@ -1,10 +1,10 @@
-// The pieces of an entity go into a block, all or none.
+// Exploding an entity into a block. Either all pieces are added or none.
 #include "DbBlockTableRecordImpl.h"
 #include "ResBuf.h"
 
 namespace {
 
-// A piece has no scales of its own, so it is not annotative, whatever the whole was.
+// A piece has no annotation scales of its own, so it is marked as not annotative.
 void copyXDataDuringExplode(KvDbEntity* piece, const KvResBuf* xData) {
   constexpr int kInteger = 1070;
   piece->setXData(xData);
@@ -29,7 +29,7 @@ void appendPieces(KvDbBlockTableRecord* block, const KvArray<KvRxObjectPtr>& pie
   KvDbObjectIdArray appended;
   try {
     for (const KvDbEntityPtr& entity : entities) appended.append(block->appendKvDbEntity(entity));
-  } catch (...) { // a reactor, or the disk of the undo history
+  } catch (...) { // thrown by a reactor, or because the undo history could not be written
     for (const KvDbEntityPtr& entity : entities)
       if (entity->isDBRO()) entity->erase();
     throw;

@@ -5,7 +5,7 @@
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbObjectIterator, KvRxObject);
 
-// --- over ids. Indexes wrap: the one before the first is behind the end of any list.
+// --- iterator over ids. Indexes wrap around: the index before the first entry is beyond the end of any list.
 
 bool KvDbObjectIteratorImpl::hasOwnerLeft() const {
   return !m_pOwner.isNull() && !KvDbSystemInternals::getImpl(m_pOwner)->isDBRO();
@@ -36,7 +36,8 @@ void KvDbObjectIteratorImpl::step(bool forward, bool skipErased) {
   const bool isInPlace = m_index < entries.size() && (entries[m_index] == m_pCurrent || hasMovedAway());
   const long index = isInPlace ? static_cast<long>(m_index) : KvObjectContainer::search(entries, m_pCurrent, m_index);
   if (index >= 0) return settle(static_cast<size_t>(forward ? index + 1 : index - 1), forward, skipErased);
-  settle(forward ? m_index : std::min(m_index, entries.size()) - 1, forward, skipErased); // the others have closed up
+  // The following entries have moved up.
+  settle(forward ? m_index : std::min(m_index, entries.size()) - 1, forward, skipErased);
 }
 
 bool KvDbObjectIteratorImpl::seek(KvDbObjectId id) {
@@ -46,7 +47,7 @@ bool KvDbObjectIteratorImpl::seek(KvDbObjectId id) {
 
 KvDbEntityPtr KvDbObjectIteratorImpl::entity(KvDb::OpenMode mode, bool openErased) {
   KvDbObjectPtr object = objectId().openObject(mode, openErased);
-  // a damaged file can list anything
+  // lists from damaged files can contain anything
   if (object.isNull() || !KvDbSystemInternals::getImpl(object)->isEntity()) return nullptr;
   return KvDbEntityPtr(static_cast<KvDbEntity*>(object.detach()), kKvRxAttach);
 }
@@ -55,7 +56,7 @@ KvRxObjectPtr KvDbObjectIteratorImpl::clone() const {
   return KvRxObjectImpl<KvDbObjectIteratorImpl>::createObject(*this).get();
 }
 
-// --- over entities without ids; none of them is erased
+// --- iterator over entities without ids; none of them is erased
 
 namespace {
 

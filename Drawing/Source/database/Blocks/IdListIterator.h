@@ -1,4 +1,4 @@
-// KvDbObjectIteratorImpl: the iterator over a list of ids, which is an owner's own or one that stays as it is.
+// KvDbObjectIteratorImpl: the iterator over a list of ids, either the current list of an owner or a fixed copy.
 #pragma once
 
 #include "DbObjectIterator.h"
@@ -8,7 +8,7 @@ class KvDbObjectIteratorImpl : public KvDbObjectIterator {
 public:
   using Entries = KvObjectContainer::Entries;
   using SharedEntries = std::shared_ptr<const Entries>;
-  // The owner stays in memory while the iterator lives; null when it is in no drawing.
+  // The iterator keeps the owner in memory. `owner` is null if it is not in a database.
   KvDbObjectIteratorImpl(const KvDbObject* owner, const Entries& own) : m_pOwner(owner), m_pEntries(&own) {}
   KvDbObjectIteratorImpl(const KvDbObject* owner, const SharedEntries& fixed) : m_pOwner(owner) { fixEntries(fixed); }
   KvDbObjectIteratorImpl(const KvDbObjectIteratorImpl& other)
@@ -27,18 +27,19 @@ public:
 protected:
   const KvDbObject* owner() const { return m_pOwner; }
   void fixEntries(const SharedEntries& fixed) { m_pEntries = (m_pFixed = fixed).get(); }
-  void settle(size_t index, bool forward, bool skipErased); // there or further on; past either end it is done
+  // Goes to the first suitable entry from `index` on, in the given direction. If there is none, done() is true.
+  void settle(size_t index, bool forward, bool skipErased);
 
 private:
-  bool hasOwnerLeft() const; // its drawing: the ids may be gone
+  bool hasOwnerLeft() const; // the owner has left its database, so the ids may be invalid
   KvDbStub* current() const { return hasOwnerLeft() ? nullptr : m_pCurrent; }
 
   KvDbObjectPtr m_pOwner;
   SharedEntries m_pFixed;
   const Entries* m_pEntries = nullptr;
-  size_t m_index = 0; // where the current one was found
+  size_t m_index = 0; // last known index of m_pCurrent
   KvDbStub* m_pCurrent = nullptr;
 };
 
-// The iterator over entities that have no ids yet, as they are now.
+// An iterator over a copy of a list of entities that have no ids yet.
 KvDbObjectIteratorPtr kvdbNewFreeEntitiesIterator(const std::vector<KvDbObjectPtr>& entities);

@@ -1,4 +1,5 @@
-// Entities change their block: they keep id and handle, leave a vacant place, and go to the end of the other list.
+// Moving entities to another block. They keep their id and handle, leave a vacant entry, and are appended to the new
+// list.
 #include "DbBlockTableRecordImpl.h"
 #include "DbDrawingSpaces.h"
 #include "DbDwgClassMap.h"
@@ -16,14 +17,14 @@ namespace {
 struct Move {
   KvDbEntityPtr entity;
   KvDbBlockTableRecordPtr from;
-  long index = -1; // in the list that it comes from; -1 when that did not have it
+  long index = -1; // in the list of `from`; -1 if it was not there
 };
 
-// One move of several entities into a block, to be made or taken back. All that it changes is open for write.
+// Moves several entities into a block, or back. All objects that it changes are open for write.
 class Moves {
 public:
   explicit Moves(KvDbBlockTableRecord* target) : m_pTarget(target) {}
-  KvResult add(const KvDbObjectId& id); // why the entity cannot move
+  KvResult add(const KvDbObjectId& id); // returns eOk, or why the entity cannot be moved
   void read(KvDbDwgFiler* filer);
   bool isEmpty() const { return m_moves.empty(); }
   bool bringsDefinitions() const;
@@ -57,7 +58,8 @@ bool Moves::bringsDefinitions() const {
                      [](const Move& move) { return kvdbIsOfDwgClass(move.entity->isA(), kAttributeDefinitionClass); });
 }
 
-// Reactors hear of the change, and may refuse it, before any of it is made. One record of the drawing undoes it all.
+// Notifies reactors, which may refuse the change, before anything is changed. A single undo record of the database
+// covers the whole move.
 void Moves::announce() {
   const auto tell = [](KvDbObject* object) { object->assertWriteEnabled(false, true); };
   std::unordered_set<const KvDbObject*> told{m_pTarget.get()};
@@ -71,7 +73,7 @@ void Moves::announce() {
 }
 
 void Moves::findIndexes() {
-  constexpr size_t kFew = 8; // for more, each list is gone through once
+  constexpr size_t kFew = 8; // for more entities, each list is searched only once
   if (m_moves.size() <= kFew) {
     for (Move& move : m_moves) move.index = implOf<Impl>(move.from)->indexOf(move.entity->objectId());
     return;
@@ -106,7 +108,7 @@ void Moves::record(KvDatabaseUndoCode code, bool hasDefinitions) {
   KvDbDrawingSpaces::of(m_pTarget->database()).lastEntity.setNull();
 }
 
-// What has been erased for good meanwhile is passed over.
+// Ignores objects that have been permanently erased meanwhile.
 void Moves::read(KvDbDwgFiler* filer) {
   for (KvInt32 n = filer->rdInt32(); n > 0; --n) {
     const KvDbObjectId from = filer->rdHardPointerId(), entity = filer->rdHardPointerId();
@@ -118,7 +120,7 @@ void Moves::read(KvDbDwgFiler* filer) {
 }
 
 void Moves::make(bool hasDefinitions) {
-  // a reactor may have taken one out of the drawing, or moved it itself
+  // a reactor may have removed an entity from the database, or moved it itself
   std::erase_if(m_moves, [](const Move& move) { return move.entity->ownerId() != move.from->objectId(); });
   findIndexes();
   record(kUndoEntitiesMoved, hasDefinitions);
@@ -134,7 +136,7 @@ void Moves::takeBack(bool hasDefinitions) {
   record(kUndoEntitiesMovedBack, hasDefinitions);
   for (auto move = m_moves.rbegin(); move != m_moves.rend(); ++move) {
     const KvDbObjectId id = move->entity->objectId();
-    if (!implOf<Impl>(m_pTarget)->remove(id)) continue; // it has moved on without undo
+    if (!implOf<Impl>(m_pTarget)->remove(id)) continue; // it has been moved again without undo
     if (move->index >= 0) implOf<Impl>(move->from)->refill(static_cast<size_t>(move->index), id);
     id->setOwnerId(move->from->objectId());
   }
@@ -155,7 +157,7 @@ void Moves::tellGraphics(bool isBack) const {
 
 KvResult KvDbBlockTableRecord::assumeOwnershipOf(const KvDbObjectIdArray& ids) {
   if (!isDBRO()) return eNotResident;
-  const KvDbDatabasePtr kept(database()); // a reactor may let the drawing go
+  const KvDbDatabasePtr kept(database()); // a reactor may release the database
   Moves moves(this);
   std::unordered_set<KvDbStub*> named;
   for (const KvDbObjectId& id : ids) {
@@ -178,7 +180,7 @@ void kvdbReplayMovedEntities(KvDbDatabase*, int code, KvDbDwgFiler* filer) {
   code == kUndoEntitiesMoved ? moves.takeBack(hadDefinitions) : moves.make(hadDefinitions);
 }
 
-// --- for modules that take an entity out of its list when they erase it
+// --- for modules that remove an entity from its list when they erase it
 
 void KvDbObjectImpl::wrEraseUndoHistory(const KvDbObjectId& id, const KvDbObjectId& ownerId, bool erasing) {
   const KvDbBlockTableRecordPtr block = erasing ? KvDbBlockTableRecord::cast(ownerId.openObject()) : nullptr;

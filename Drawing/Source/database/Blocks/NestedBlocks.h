@@ -1,5 +1,5 @@
-// Walks through blocks inside blocks. Thirty blocks that each place the next one twice are a small file, and a billion
-// places: nothing that the host cannot stop may go to all of them.
+// Limits for traversing nested blocks. Thirty blocks that each contain two references to the next one make a small file
+// with a billion instances. A traversal that the application cannot interrupt must not visit them all.
 #pragma once
 
 #include "DbBlockTableRecord.h"
@@ -9,8 +9,8 @@
 
 class KvDbEntityImpl;
 
-// How often a walk may still enter a reference. Each one that it meets for the first time adds to that, so the work
-// grows with the size of the drawing, and no faster.
+// Limits how often a traversal may enter block references. Each reference that is met for the first time increases the
+// limit, so the work grows in proportion to the size of the drawing.
 class KvNestingBudget {
 public:
   bool mayEnter(const KvDbEntityImpl* reference) {
@@ -26,27 +26,28 @@ private:
   std::unordered_set<const KvDbEntityImpl*> m_met;
 };
 
-// One step on the way of this thread's measurement, which references lead from block to block.
+// Scope object for measuring the extents of one block. Nested blocks are measured in nested scopes of the same thread.
 class KvBlockMeasuring {
 public:
-  // Null for a block that is measured by drawing it: the drawing path ends its rings.
+  // `block` is null if it is measured by drawing it: the drawing path then detects blocks that contain themselves.
   explicit KvBlockMeasuring(const KvDbBlockTableRecord* block);
   ~KvBlockMeasuring();
   KvBlockMeasuring(const KvBlockMeasuring&) = delete;
   KvBlockMeasuring& operator=(const KvBlockMeasuring&) = delete;
 
-  bool mustStop() const; // the block is being measured further up, or lies deeper than a stack can follow
+  bool mustStop() const; // the block is already being measured, or is nested too deeply for the stack
   static bool isAmong(const KvDbObjectId& block);
-  // False: the reference counts with its box, which holds all that is inside and costs one visit of each block.
+  // If it returns false, use the extents of the referenced block as a whole instead of visiting its entities.
   static bool mayEnter(const KvDbEntityImpl* reference);
 
-  // A block is placed many times, and its box is measured once. Also in a ring, whose ways are too many to go.
+  // The extents of the block if they were measured since the outermost scope began, else null. They are also reused for
+  // blocks that contain themselves.
   const KvGeExtents3d* known(int layerFlags) const;
   void remember(int layerFlags, const KvGeExtents3d& extents);
 
 private:
   const KvDbBlockTableRecord* m_pBlock;
   KvBlockMeasuring *m_pOuter, *m_pFirst;
-  std::map<std::pair<KvDbStub*, int>, KvGeExtents3d> m_known; // of the first, as the next
+  std::map<std::pair<KvDbStub*, int>, KvGeExtents3d> m_known; // this and m_budget are used only in the outermost scope
   KvNestingBudget m_budget;
 };

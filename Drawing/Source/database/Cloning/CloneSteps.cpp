@@ -60,7 +60,8 @@ void kvdbAssignStandardIds(KvDbIdMapping& idMap) {
   const Db *from = idMap.origDb(), *to = idMap.destDb();
   if (from == to || !to) return;
   if (!from) throw KvError(eNoDatabase);
-  if (kvdbPairOf(idMap, from->objectId()).isCloned()) return; // with the drawing came all of these
+  // All of these were paired when the database itself was copied.
+  if (kvdbPairOf(idMap, from->objectId()).isCloned()) return;
   for (const auto get : kStandardObjects) kvdbAssignCounterpart(idMap, (from->*get)(), (to->*get)());
   if (idMap.deepCloneContext() != KvDb::kDcIntoOtherDrawing)
     kvdbAssignCounterpart(idMap, from->getPaperSpaceId(), to->getPaperSpaceId());
@@ -83,7 +84,7 @@ void kvdbWblockCloneSymbolTable(const KvDbObjectId& source, const KvDbObjectId& 
   if (source.isErased() || destination.isErased()) return;
   for (const KvDbObjectId& id : KvDbSymbolTablePtr(source.safeOpenObject())->ids())
     if (id.database() == source.database())
-      kvdbWblockCloneIntoOwner(id, idMap, destination); // else a reference has lent it
+      kvdbWblockCloneIntoOwner(id, idMap, destination); // the others belong to an xref
 }
 
 void kvdbWblockCloneDictionaryEntries(KvDbIdMapping& idMap, KvDbDictionaryGetter getDictionaryId) {
@@ -106,7 +107,7 @@ KvDbObjectIdArray kvdbWithholdFromOwner(KvDbIdMapping& idMap, const KvDbObjectId
   return copies;
 }
 
-// --- after the translation
+// --- after the translation of ids
 
 void KvDbClone::updateSortentsTable(KvDbIdMapping& idMap, const KvDbObjectId& sourceBlock,
                                     const KvDbObjectId& destinationBlock) {
@@ -121,7 +122,7 @@ void KvDbClone::updateSortentsTable(KvDbIdMapping& idMap, const KvDbObjectId& so
       copies.append(pair.value());
   if (copies.size() < 2) return;
   const KvDbBlockTableRecordPtr destination = destinationBlock.safeOpenObject();
-  KvDbObjectIdArray drawn; // as they are without help
+  KvDbObjectIdArray drawn; // the present draw order of the copies
   const std::unordered_set<KvDbStub*> isCopy(copies.begin(), copies.end());
   for (const KvDbObjectId& id : destination->ids(true, true, true))
     if (isCopy.contains(id)) drawn.append(id);

@@ -1,5 +1,5 @@
-// The steps of which copies are made: pairing what both drawings have, cloning, settling owners, and what follows the
-// translation.
+// The steps of a copy operation: pairing objects that both databases have, cloning, finding the owners of the copies,
+// and the work after the translation of ids.
 #pragma once
 
 #include "DbDatabase.h"
@@ -11,64 +11,72 @@ class KvDbBlockTableRecord;
 class KvDbSymbolTable;
 class KvDbSymbolTableRecord;
 
-// --- pairing
+// --- pairing: references to the first object will refer to the second one, without copying it
 
-// References to the first will lead to the second, and nothing is copied. Nothing when either is missing.
+// Does nothing if one of the two is null or erased.
 void kvdbAssignCounterpart(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbObjectId& counterpart);
-// Tables, standard records and dictionaries; a few are made where the destination lacks them. eNoDatabase.
+// Pairs tables, standard records and dictionaries. A few are created if the destination lacks them. Throws eNoDatabase
+// if the mapping has no source database.
 void kvdbAssignStandardIds(KvDbIdMapping& idMap);
 
 // --- cloning
 
-// Runs `work`, which clones. Entities that its objects only point to are cloned after it, so that those which it clones
-// itself get their handles, and their places, in its order.
+// Runs `work`, which clones objects. Entities to which these objects only point are cloned after it, so that the
+// entities that `work` clones itself get handles and positions in the order of its calls.
 void kvdbCloneInOrder(KvDbIdMapping& idMap, const std::function<void()>& work);
-// As a primary object of that owner, which may be null. Nothing for one that does not open.
+// Clones the object as a primary object of the given owner, which may be null. Does nothing if the object cannot be
+// opened.
 void kvdbWblockCloneIntoOwner(const KvDbObjectId& id, KvDbIdMapping& idMap, const KvDbObjectId& ownerId);
-void kvdbWblockCloneAlong(const KvDbObjectId& id, KvDbIdMapping& idMap); // as if something needed it
+// Like an object that another copied object needs.
+void kvdbWblockCloneAlong(const KvDbObjectId& id, KvDbIdMapping& idMap);
 void kvdbWblockCloneSymbolTable(const KvDbObjectId& source, const KvDbObjectId& destination, KvDbIdMapping& idMap);
 using KvDbDictionaryGetter = KvDbObjectId (KvDbDatabase::*)(bool createIfNotFound) const;
-// Into the destination's dictionary of the kind, which is made if need be.
+// Clones the entries into the corresponding dictionary of the destination, which is created if necessary.
 void kvdbWblockCloneDictionaryEntries(KvDbIdMapping& idMap, KvDbDictionaryGetter getDictionaryId);
 
 // --- owners
 
-// Each copy that came without its owner joins that one's counterpart, in the order in which they were made. `dropped`
-// gets the copies without a place, with all that they own.
+// Adds each copy whose owner was not copied with it to the counterpart of that owner, in order of creation. `dropped`
+// receives the copies that found no owner, and all that they own.
 struct KvDbReplaced {
-  KvDbObjectPtr former; // under the id that the copy had
-  KvDbObjectId id;      // which the copy has taken
+  KvDbObjectPtr former; // has the id now that the copy had
+  KvDbObjectId id;      // the id that the copy has taken over
 };
 void kvdbFixClonedOwnerIds(KvDbIdMapping& idMap, std::vector<KvDbObjectPtr>& dropped,
                            std::vector<KvDbReplaced>& replaced);
-// What appendToOwner does when the name is taken:
-void kvdbLeavePlaceTo(const KvDbObjectId& existing, KvDbIdPair& pair, KvDbIdMapping& idMap); // null: to nobody
+// Used by appendToOwner if the name exists already. The first maps the original to the existing object instead of the
+// copy (to nothing if `existing` is null), the second replaces the existing object by the copy.
+void kvdbLeavePlaceTo(const KvDbObjectId& existing, KvDbIdPair& pair, KvDbIdMapping& idMap);
 void kvdbTakePlaceOf(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdPair& pair, KvDbIdMapping& idMap);
-// True when the table has taken it. A name that is taken is settled by the rule; under the two that mangle names
-// nothing has happened, and the caller tries another. A record that no table of the kind takes is left out.
+// Returns true if the record was added to the table. If the name exists, `rule` decides; if it is a rule that changes
+// names, nothing is done, and the caller tries another name. A record that does not belong into such a table is
+// dropped.
 bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy,
                          KvDb::DuplicateRecordCloning rule);
-KvDbObjectIdArray kvdbOwnedIds(const KvDbObject* object); // living ones
-void kvdbDiscardCopy(const KvDbObjectId& id);             // for good; of one that the open transaction has made
-void kvdbEraseReplaced(const KvDbObjectIdArray& ids);     // whatever their layers; throws a refusal
+KvDbObjectIdArray kvdbOwnedIds(const KvDbObject* object); // not erased
+void kvdbDiscardCopy(const KvDbObjectId& id); // permanently; for objects that were created in the open transaction
+// Even on locked layers; throws the error code if an object cannot be erased.
+void kvdbEraseReplaced(const KvDbObjectIdArray& ids);
 
 // --- blocks
 
-KvDbObjectIdArray kvdbEntityIds(const KvDbObjectId& block); // living ones, in the order of the list
-// The block has other entities in place of these. Its references, and what they own, now name the new one at the same
-// place, as far as the classes agree.
+KvDbObjectIdArray kvdbEntityIds(const KvDbObjectId& block); // not erased, in the order of the list
+// Called after the entities of the block have been replaced. Changes the references to the block, and the objects that
+// they own, from the former entities to the new ones at the same positions, up to the first difference in class.
 void kvdbRemapReferences(KvDbBlockTableRecord* block, const KvDbObjectIdArray& formerEntities);
 void kvdbUpdateClonedBlocksDrawOrder(KvDbIdMapping& idMap, bool skipLayouts = false);
-// Moves translated copies that are in no block, and appends them, or their pieces, to the target; those that cannot
-// follow go into a block "*E" that a reference places. False when none could. normal: of an exploded reference.
+// Transforms translated copies that are in no block, and appends them or their pieces to the target. Copies that cannot
+// be transformed are put into an anonymous block "*E", to which a reference is added. Returns false if nothing could be
+// placed. `normal` is that of an exploded block reference.
 bool placeTransformedClones(const KvDbObjectIdArray& copies, KvDbBlockTableRecord* target,
                             const KvGeMatrix3d& transform, KvDbObjectIdArray* placed = nullptr,
                             const KvGeVector3d* normal = nullptr);
-// The copies of these entities are to be placed by hand. Answers them.
+// Prevents the copies of these entities from being added to an owner, because the caller places them. Returns the
+// copies.
 KvDbObjectIdArray kvdbWithholdFromOwner(KvDbIdMapping& idMap, const KvDbObjectIdArray& entities);
 void kvdbTransformAssocNetCloneCtx(KvDbDatabase* database, const KvGeMatrix3d& transform);
 
-// An insert of a block under a name, for who has more to copy before the ids are translated.
+// Inserts a block under the given name. `beforeTranslation` may copy more objects before the ids are translated.
 using KvDbInsertHook = std::function<void(KvDbIdMapping&)>;
 KvDbObjectId kvdbInsertAsNamedBlock(KvDbDatabase* destination, const KvString& blockName, KvDbObjectId sourceBlock,
                                     const KvDbInsertHook& beforeTranslation = {});

@@ -1,4 +1,4 @@
-// Between cloning and translating: copies find their owners, or are dropped.
+// After cloning and before the translation of ids: each copy is added to its owner or dropped.
 #include "CloneSteps.h"
 #include "DbBlockTableRecord.h"
 #include "DbDictionary.h"
@@ -12,7 +12,7 @@
 #include <iterator>
 #include <unordered_set>
 
-// --- a name that is taken
+// --- existing names
 
 void kvdbLeavePlaceTo(const KvDbObjectId& existing, KvDbIdPair& pair, KvDbIdMapping& idMap) {
   pair.setValue(existing);
@@ -20,10 +20,11 @@ void kvdbLeavePlaceTo(const KvDbObjectId& existing, KvDbIdPair& pair, KvDbIdMapp
   idMap.assign(pair);
 }
 
-// The one that was there does the swapping: undo keeps nothing of a copy in flux.
+// The existing object performs the swap, because undo does not cover copies before their translation.
 void kvdbTakePlaceOf(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdPair& pair, KvDbIdMapping& idMap) {
   const KvDbObjectPtr former = existing.safeOpenObject(KvDb::kForWrite);
-  if (former->isKvDbObjectIdsInFlux()) return kvdbLeavePlaceTo(existing, pair, idMap); // another copy was first
+  // It is itself a copy from this operation.
+  if (former->isKvDbObjectIdsInFlux()) return kvdbLeavePlaceTo(existing, pair, idMap);
   for (const KvDbObjectId& watcher : former->getPersistentReactors()) {
     copy->addPersistentReactor(watcher);
     former->removePersistentReactor(watcher);
@@ -34,7 +35,7 @@ void kvdbTakePlaceOf(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdPair&
   idMap.assign(pair);
 }
 
-// --- what an object owns
+// --- owned objects
 
 KvDbObjectIdArray kvdbOwnedIds(const KvDbObject* object) {
   struct OwnedIdsFiler : KvStaticRxObject<KvIdFiler> {
@@ -53,7 +54,7 @@ KvDbObjectIdArray kvdbOwnedIds(const KvDbObject* object) {
 }
 
 void kvdbDiscardCopy(const KvDbObjectId& id) {
-  const KvRxObjectPtr kept(id->getObjectPtr()); // else its id would not let it go
+  const KvRxObjectPtr kept(id->getObjectPtr()); // without this reference the id could not be released
   id->setOwnerId(KvDbObjectId());
   id->erasePermanently();
 }
@@ -69,7 +70,7 @@ void kvdbEraseReplaced(const KvDbObjectIdArray& ids) {
   }
 }
 
-// --- the owners
+// --- owners
 
 namespace {
 
@@ -95,7 +96,8 @@ private:
     KvUInt64 handle;
   };
 
-  // Oldest first. The mapping has them so, but for the few that were queued before their turn: only these are sorted.
+  // Sorts the copies by age. They are in that order already, except for a few that were queued early, so only these are
+  // sorted.
   void collectCopies() {
     std::vector<Copy> early;
     kvdbForEachPair(m_idMap, [&](const KvDbIdPair& pair) {
@@ -113,7 +115,7 @@ private:
     std::inplace_merge(m_copies.begin(), m_copies.end() - std::ssize(early), m_copies.end(), isOlder);
   }
 
-  // Owners first: one of them may leave its place to another, who then gets the copy.
+  // Owners first: an owner may be replaced by an existing object, which then gets the copy.
   void settleWithOwners(const KvDbObjectId& original) {
     m_chain.clear();
     for (KvDbObjectId id = original->ownerId(); kvdbPairOf(m_idMap, id).isCloned() && m_metOwners.insert(id).second;)
@@ -149,7 +151,7 @@ private:
     if (!hasPlace) dropOwned(pair);
   }
 
-  // What came with a dropped copy goes with it. But a dictionary that stands for it gets its entries.
+  // Drops what the dropped copy owns. If an existing dictionary is used in its place, that gets the entries instead.
   void dropOwned(const KvDbIdPair& dropped) {
     m_hasDropped = true;
     const KvDbObjectPtr original = dropped.key().safeOpenObject(KvDb::kForRead, true);
@@ -175,7 +177,7 @@ private:
   std::vector<KvDbReplaced>& m_replaced;
   std::deque<Copy> m_copies;
   std::vector<KvDbObjectId> m_chain, m_loosened;
-  std::unordered_set<KvDbStub*> m_metOwners, m_gone; // ownership may be a ring
+  std::unordered_set<KvDbStub*> m_metOwners, m_gone; // ownership in damaged files can be cyclic
   bool m_hasDropped = false;
 };
 

@@ -1,4 +1,4 @@
-// How one object becomes its copy, and how that joins a dictionary or a list of entities.
+// Cloning single objects, and adding the copies to a dictionary or a list of entities.
 #include "Blocks/EntityContainer.h"
 #include "CloneSteps.h"
 #include "DbBlockTableRecord.h"
@@ -25,7 +25,8 @@ void addInFlux(KvDbObject* copy, KvDbDatabase* destination) {
   KvDbSystemInternals::getImpl(copy)->setKvDbObjectIdsInFlux(true);
 }
 
-// In the destination, without fields yet. A proxy stands for the same class, as that drawing lists it.
+// Adds an empty object of the same class to the destination. A copied proxy refers to the class that its original
+// represents.
 KvDbObjectPtr addBlankCopy(const KvDbObject* original, KvDbDatabase* destination) {
   KvDbObjectPtr copy = original->isA()->create();
   if (copy.isNull()) throw KvError(eNotApplicable);
@@ -54,7 +55,8 @@ KvDbObjectPtr addFiledCopy(KvDbDeepCloneFiler* filer, const KvDbObject* original
   return copy;
 }
 
-// The same with less filing. Null unless the original is a plain entity, and the host lets its class make such.
+// A faster way for plain entities. Returns null for all others, and for classes that the application has replaced by
+// its own.
 KvDbObjectPtr addPlainCopy(KvDbDeepCloneFiler* filer, const KvDbObject* original) {
   if (!KvDbEntityImpl::isPlain(original)) return nullptr;
   KvDbEntityPtr copy = reading<KvDbEntityImpl>(original)->newWithSameValues(original->isA());
@@ -77,7 +79,7 @@ KvDbObjectPtr cloneThrough(KvDbDeepCloneFiler* filer, const KvDbObject* original
   return copy;
 }
 
-// Binding brings the model of a drawing, and nothing of its sheets.
+// Binding an xref copies its model space, but not the entities on its layouts.
 bool staysOnItsSheet(const KvDbObject* object, const KvDbIdMapping& idMap) {
   if (idMap.insertingXrefBlockId().isNull() || !object->isKindOf(KvDbEntity::desc()) ||
       object->ownerId() == idMap.origDb()->getModelSpaceId())
@@ -139,7 +141,7 @@ KvDbObjectPtr KvDbEntity::subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner
   return withGraphicsMarkOf(this, KvDbObject::subWblockClone(idMap, owner, isPrimary));
 }
 
-// --- joining the owner
+// --- adding the copy to its owner
 
 static KvString keyOfOriginal(const KvDbObjectId& original) {
   const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(original->ownerId().openObject());
@@ -147,7 +149,7 @@ static KvString keyOfOriginal(const KvDbObjectId& original) {
   return key.isEmpty() || key[0] == L'*' ? KvString(L"*A") : key;
 }
 
-// An entry of an external reference tells by its key where it is from, unless its dictionary has come with it.
+// The key for an entry of an xref begins with the name of the xref, unless its whole dictionary has been copied.
 static KvString keyInHost(const KvDbObjectId& original, const KvDbDictionary* dictionary, const KvDbIdMapping& idMap) {
   const KvString key = keyOfOriginal(original);
   const KvDbObjectId block = idMap.insertingXrefBlockId(), source = original->ownerId();
@@ -168,7 +170,7 @@ void KvDbObject::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner, KvDbIdMapp
   removePersistentReactor(idPair.key()->ownerId());
   const KvString key = keyInHost(idPair.key(), dictionary, idMap);
   const KvDbObjectId existing = key[0] == L'*' ? KvDbObjectId() : dictionary->getAt(key);
-  // A dictionary that has only come along with some of its entries must not take the others away.
+  // A dictionary that was copied with only some of its entries must not replace one that has others.
   const bool mayReplace = idPair.isPrimary() || !isKindOf(KvDbDictionary::desc());
   if (existing.isErased())
     dictionary->setAt(key, this);

@@ -1,4 +1,4 @@
-// Where the copy of a record goes, and what it is called there.
+// Cloning table records: the table that gets the copy, and its name there.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "CloneSteps.h"
 #include "DbIdMappingImpl.h"
@@ -16,7 +16,7 @@
 bool KvDbSymbolTableRecordImpl::mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule,
                                            const KvString& name, unsigned index, const KvString& prefix) {
   KvString made = getName();
-  if (made.isEmpty()) return false; // a file of shapes
+  if (made.isEmpty()) return false; // a text style that only loads a shape file
   if (rule == KvDb::kDrcXrefMangleName && context == KvDb::kDcSymTableMerge) {
     if (made.find(prefix + L"|") < 0) made = prefix + L"|" + name;
   } else if (rule == KvDb::kDrcPlainName) {
@@ -44,7 +44,7 @@ bool KvDbBlockTableRecordImpl::mangleName(KvDb::DeepCloneType context, KvDb::Dup
   return true;
 }
 
-// --- blocks that stand for each other
+// --- blocks replaced by existing ones
 
 namespace {
 
@@ -54,10 +54,12 @@ size_t numSameClasses(const KvDbObjectIdArray& first, const KvDbObjectIdArray& s
                              first.begin());
 }
 
-// What names an entity of the original block will name the one at its place in the other, if the two look alike.
+// Maps the entities of the original block to those at the same positions in the existing one, if the entities of both
+// have the same classes.
 void mapDuplicateBlockEntities(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbObjectId& existing) {
   if (original.database() == existing.database()) return;
-  if (existing.safeOpenObject()->isKvDbObjectIdsInFlux()) return; // another copy: it still lists originals
+  // It is itself a copy, and still contains the ids of originals.
+  if (existing.safeOpenObject()->isKvDbObjectIdsInFlux()) return;
   const KvDbObjectIdArray from = kvdbEntityIds(original), to = kvdbEntityIds(existing);
   if (from.size() != to.size() || numSameClasses(from, to) != from.size()) return;
   for (KvUInt32 i = 0; i < from.size(); ++i) kvdbAssignCounterpart(idMap, from[i], to[i]);
@@ -108,19 +110,20 @@ KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObj
     if (!impl->isXref()) mapDuplicateBlockEntities(idMap, objectId(), existing);
     return nullptr;
   }
-  // Loading a reference copies neither its spaces nor the references within it, whatever points at them.
+  // Loading an xref never copies its spaces or nested xrefs.
   const bool isLoad = idMap.deepCloneContext() == KvDb::kDcSymTableMerge && !idMap.insertingXrefBlockId().isNull();
   if (isLoad && (isLayout() || impl->isXref())) return nullptr;
   const KvDbObjectPtr copy = KvDbSymbolTableRecord::subWblockClone(idMap, owner, isPrimary);
-  if (!copy.isNull() && isTableCloned) implOf<Impl>(copy)->restoreName(getName()); // no table adds and numbers it
+  // The name is not set by adding it to a table.
+  if (!copy.isNull() && isTableCloned) implOf<Impl>(copy)->restoreName(getName());
   return copy;
 }
 
-// --- joining the table
+// --- adding the copy to the table
 
 namespace {
 
-// Null when the table has taken the record.
+// Returns null if the record was added, else the record that has its name.
 KvDbObjectId addOrFindRival(KvDbSymbolTable* table, KvDbSymbolTableRecord* record) {
   try {
     table->add(record);
@@ -130,7 +133,7 @@ KvDbObjectId addOrFindRival(KvDbSymbolTable* table, KvDbSymbolTableRecord* recor
   }
 }
 
-// True when it stands for the table's record without a name.
+// Gives the copy a name. Returns true if the unnamed record of the table is used instead.
 bool nameNamelessCopy(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy) {
   if (const KvDbObjectId nameless = table->getAt(KvString()); !nameless.isNull()) {
     kvdbLeavePlaceTo(nameless, pair, idMap);
@@ -161,7 +164,7 @@ bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping
   }
   if (rival.isNull()) return true;
   const bool mangles = rule == KvDb::kDrcXrefMangleName || rule == KvDb::kDrcMangleName;
-  // else no name would help
+  // for other conflicts, changing the name would not help
   if (mangles && KvDbSymUtil::getSymbolName(rival).iCompare(copy->getName()) == 0) return false;
   if (rule == KvDb::kDrcReplace) {
     kvdbTakePlaceOf(rival, copy, pair, idMap);
@@ -172,7 +175,8 @@ bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping
   return false;
 }
 
-// "Site|Walls"; with a number when a reference that had the name "Site" before has left such a record.
+// Names a record of an xref, as in "Site|Walls". If a record with that name remains from another xref that was called
+// "Site", a number is added.
 static void mergeXrefTable(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap,
                            KvDbSymbolTableRecord* copy) {
   KvDbSymbolTableRecordImpl* impl = implOf<KvDbSymbolTableRecordImpl>(copy);

@@ -26,7 +26,8 @@ void KvDbCopyTransaction::attempt(const Step& work, const Step& tellAbort) {
 void KvDbCopyTransaction::end(const Step& tellEnd, const Step& tellAbort) {
   std::exception_ptr thrown;
   try {
-    if (isOurs()) KvDbTransactImpl::getImpl(m_pDatabase)->abortAll(m_level); // what reactors have left open
+    // Transactions that reactors have left open.
+    if (isOurs()) KvDbTransactImpl::getImpl(m_pDatabase)->abortAll(m_level);
     if (isOurs()) m_pDatabase->endTransaction();
   } catch (...) {
     thrown = std::current_exception();
@@ -42,7 +43,7 @@ void KvDbCopyTransaction::end(const Step& tellEnd, const Step& tellAbort) {
   if (!hasEnded) throw KvError(eNotApplicable);
 }
 
-// Copies that are taken back may still name the objects of another drawing, and nothing can bring them back.
+// Aborted copies may still refer to objects of another database, and undo cannot restore them, so they are deleted.
 void KvDbCopyTransaction::abort(const Step& tellAbort) {
   if (!std::exchange(m_isOpen, false)) return;
   try {

@@ -1,4 +1,4 @@
-// Copies of chosen objects, within a drawing and into another one.
+// Copying chosen objects within a database and to another one.
 #include "CloneSteps.h"
 #include "DbIdMappingImpl.h"
 #include "XRef/XrefSteps.h"
@@ -7,7 +7,7 @@ namespace {
 
 bool isCopying(const KvDbIdMappingImpl& idMap) { return idMap.m_transaction && idMap.m_transaction->isOpen(); }
 
-// The drawing that a mapping is bound to; one whose copy has ended is free again.
+// The database to which a mapping is bound. After its copy operation has ended, it can be used for another database.
 KvDbDatabase* boundTo(const KvDbIdMappingImpl& idMap, KvDbDatabase* database) {
   return idMap.m_transaction && !isCopying(idMap) ? nullptr : database;
 }
@@ -25,7 +25,7 @@ void continueCopy(KvDbIdMappingImpl& idMap, bool deferXlation, const std::functi
   const KvDbDatabasePtr source(idMap.origDb()), destination(idMap.destDb());
   KvDbCopyTransaction& transaction = *idMap.m_transaction;
   if (!deferXlation && transaction.hasInnerOnes())
-    throw KvError(eNotApplicable); // it would end a transaction of the host's
+    throw KvError(eNotApplicable); // it would end a transaction that the application has started
   transaction.attempt(
       [&] {
         kvdbCloneInOrder(idMap, clone);
@@ -43,7 +43,7 @@ void checkRule(KvDb::DuplicateRecordCloning rule) {
     throw KvError(eInvalidInput);
 }
 
-// What lies in model space goes to the owner, and so does all whose own owner has no counterpart.
+// Objects from model space, and objects whose owner has no counterpart, are added to `owner`.
 void wblockCloneAll(const KvDbObjectIdArray& ids, const KvDbObjectId& owner, KvDbIdMapping& idMap) {
   const KvDbObjectId modelSpace = idMap.origDb()->getModelSpaceId();
   for (const KvDbObjectId& id : ids) {
@@ -104,7 +104,7 @@ void KvDbDatabase::wblockCloneObjects(const KvDbObjectIdArray& ids, KvDbObjectId
       wblockCloneAll(ids, ownerId, mapping);
     });
   };
-  // The transaction of a copy in several calls cannot lie in one of the host's.
+  // A copy operation in several calls cannot use a transaction that is nested in another one of the host drawing.
   const bool isInPartsIntoHost = (deferXlation || !isFirst) && source->xrefBlockId().database() == destination.get();
   isInPartsIntoHost ? copy() : kvdbWithOwnXrefSymbols(source, destination, copy);
 }

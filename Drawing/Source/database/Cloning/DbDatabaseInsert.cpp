@@ -1,4 +1,4 @@
-// Another drawing, or one of its blocks, comes into this one.
+// Inserting another drawing, or one of its blocks, into this one.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "CloneSteps.h"
 #include "DbBlockTable.h"
@@ -30,7 +30,7 @@ constexpr KvDbDictionaryGetter kMergedDictionaries[] = {
     &KvDbDatabase::getMLeaderStyleDictionaryId,  &KvDbDatabase::getVisualStyleDictionaryId};
 constexpr const KvChar* kLayerStatesKey = L"ACAD_LAYERSTATES";
 
-// The entities of a block of the source go into one of the destination, with all that is merged on the way.
+// Inserts the entities of a block of the source into a block of the destination, and merges tables and dictionaries.
 class Insertion {
 public:
   Insertion(KvDbBlockTableRecord* target, const KvDbBlockTableRecord* block, bool intoNewBlock)
@@ -63,7 +63,7 @@ public:
   }
 
 private:
-  // All of them before anything is cloned: a copy may need one of these.
+  // Assigns all of them before anything is cloned, because any copy may need one.
   void assignCounterparts() {
     kvdbAssignStandardIds(m_idMap);
     for (const KvDbDictionaryGetter get : kMergedDictionaries)
@@ -101,7 +101,8 @@ private:
     for (const KvDbObjectId& id : entities) kvdbWblockCloneIntoOwner(id, m_idMap, m_pTarget->objectId());
     for (const KvDbBlockTableRecordPtr block :
          KvDbSymbolTablePtr(m_pFrom->getBlockTableId().safeOpenObject())->records())
-      if (!block->isLayout() && block->database() == m_pFrom && m_pFrom != m_pTo) // else anonymous ones would double
+      // Else anonymous blocks would be duplicated.
+      if (!block->isLayout() && block->database() == m_pFrom && m_pFrom != m_pTo)
         kvdbWblockCloneIntoOwner(block->objectId(), m_idMap, m_pTo->getBlockTableId());
     if (const KvDbDictionaryPtr states = layerStates(); !states.isNull())
       for (const KvDbDictionaryIterator& entry : *states) kvdbWblockCloneAlong(entry.objectId(), m_idMap);
@@ -116,13 +117,13 @@ private:
   KvDbIdMapping& m_idMap;
 };
 
-// What is inserted, a name or a matrix, tells which of the two events begins it.
+// `what` is the block name or the matrix. Its type selects the overload of the event.
 template<class What>
 void runInsert(KvDbDatabase* destination, const What& what, KvDbDatabase* source, const std::function<void()>& work) {
   const KvDbDatabasePtr keptDestination(destination), keptSource(source);
   KvDbCopyTransaction transaction(destination);
   const auto tellAbort = [&] { kvdbTell([&](KvRxEventImpl& events) { events.fire_abortInsert(destination); }); };
-  // those who have heard a beginning that fails are told by the event itself
+  // if a reactor refuses the event, those that were notified before it get the abort notification from the event itself
   transaction.attempt(
       [&] { kvdbTell([&](KvRxEventImpl& events) { events.fire_beginInsert(destination, what, source); }); }, [] {});
   transaction.attempt([&] { kvdbWithOwnXrefSymbols(source, destination, work); }, tellAbort);
@@ -160,11 +161,11 @@ void markIfDynamic(KvDbBlockTableRecord* block, const KvString& name) {
   if (const auto callback = g_redefinitionCallback.load()) callback(block);
 }
 
-// --- a block of a name
+// --- inserting as a named block
 
 KvDbBlockTableRecordPtr newBlockLike(const KvDbBlockTableRecord* original, const KvString& name) {
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
-  block->setName(isPaperSpaceName(name) ? KvString(paperSpaceStr) : name); // the table gives it a number of its own
+  block->setName(isPaperSpaceName(name) ? KvString(paperSpaceStr) : name); // the table appends a number
   if (original->objectId() != original->database()->getModelSpaceId()) block->setOrigin(original->origin());
   block->setBlockInsertUnits(original->blockInsertUnits());
   block->setBlockScaling(original->blockScaling());
@@ -184,7 +185,7 @@ KvDbObjectId defineBlock(KvDbDatabase* destination, const KvString& name, const 
     table->add(block);
   } else {
     const KvDbBlockTableRecordPtr former = existing.safeOpenObject(KvDb::kForWrite);
-    kvdbUnloadLeavingBlock(former); // the entities that it shows are not its own
+    kvdbUnloadLeavingBlock(former); // the entities of a loaded xref belong to another database
     formerEntities = kvdbEntityIds(existing);
     formerContent = kvdbOwnedIds(former);
     former->handOverTo(block, false, false);

@@ -1,5 +1,5 @@
-// A drawing, or a part of it, becomes a drawing of its own. That begins empty and gets a copy of the header, which
-// brings the tables and standard objects along.
+// Writing a drawing, or a part of it, to a new database. The new database starts empty and receives a copy of the
+// header, which also copies the tables and standard objects that it refers to.
 #include "CloneSteps.h"
 #include "DbAbstractViewportData.h"
 #include "DbAnnotationScale.h"
@@ -66,7 +66,7 @@ public:
     for (const KvDbObjectId& id : kvdbEntityIds(block)) kvdbWblockCloneIntoOwner(id, idMap(), space);
   }
 
-  // The layouts have come without their viewports, or with those of another.
+  // The layouts were copied without their viewports, or with the viewports of another layout.
   void forgetViewports() {
     for (const KvDbObjectId& layout : entryIdsOf(m_pDrawing->getLayoutDictionaryId(true)))
       kvdbInvalidateLayoutViewports(KvDbLayoutPtr(layout.safeOpenObject()));
@@ -98,7 +98,7 @@ private:
     std::exception_ptr failed;
     try {
       filer->cloneQueuedObjects();
-    } catch (...) { // whoever keeps the drawing must not find the source's ids in its header
+    } catch (...) { // the header of the new database must not keep ids of the source, even after a failure
       failed = std::current_exception();
     }
     KvStaticRxObject<KvDbXlateFilerImpl>(m_pIdMap.get()).translateObjectIds(m_pDrawing);
@@ -113,7 +113,7 @@ private:
     settings.setPUCSYDIR(KvGeVector3d::kYAxis);
   }
 
-  // Those that no variable needs, and every drawing has.
+  // Clones the standard objects to which no header variable refers.
   void cloneStandardObjects() {
     const auto take = [this](const KvDbObjectId& id) { kvdbWblockCloneAlong(id, idMap()); };
     for (const KvDbObjectId& id : KvDbSymbolTablePtr(m_pSource->getViewportTableId().safeOpenObject())->ids()) {
@@ -131,7 +131,7 @@ private:
       take(styles->getAt(standardStr));
   }
 
-  // What a drawing finds by name may have been looked up while the tables still had the originals.
+  // Standard records may have been looked up while the tables still contained the originals.
   void complete() {
     KvDbDrawingTables::of(m_pDrawing).forgetStandardRecords();
     KvDbDrawingDictionaries::of(m_pDrawing).forgetStandardDictionaries();
@@ -149,7 +149,7 @@ private:
   KvDbIdMappingPtr m_pIdMap;
 };
 
-// The space takes what every object has from the block: its extension dictionary in place of its own.
+// The space gets the extension dictionary and the other common object data of the block instead of its own.
 void takeRecordData(NewDrawing& drawing, const KvDbBlockTableRecord* block, const KvDbObjectId& originalSpace) {
   KvDbIdMapping& idMap = drawing.idMap();
   const KvDbBlockTableRecordPtr space = drawing.copyOf(originalSpace).safeOpenObject(KvDb::kForWrite);
@@ -159,7 +159,7 @@ void takeRecordData(NewDrawing& drawing, const KvDbBlockTableRecord* block, cons
   const KvDbObjectId ownDictionary = originalSpace.safeOpenObject()->extensionDictionary();
   if (const KvDbIdPair pair = kvdbPairOf(idMap, ownDictionary);
       pair.isCloned() && !block->extensionDictionary().isNull()) {
-    pair.value()->setOwnerId(KvDbObjectId()); // so it is dropped
+    pair.value()->setOwnerId(KvDbObjectId()); // so that it is dropped
     idMap.assign({pair.key(), pair.value(), true, false, false});
   }
   idMap.assign({block->objectId(), space->objectId(), true, true, true});
@@ -170,7 +170,8 @@ void takeRecordData(NewDrawing& drawing, const KvDbBlockTableRecord* block, cons
   filer->cloneQueuedObjects();
 }
 
-// A block that the settings need, as an arrow of dimensions, stays one. The space gets copies of its copy's entities.
+// If the header refers to the block, for example as a dimension arrow, the block remains a block, and the space gets
+// copies of its entities.
 void showBlockInSpace(KvDbDatabase* drawing, const KvDbObjectId& block, const KvDbObjectId& space) {
   const KvDbIdMappingPtr idMap = KvDbIdMappingImpl::createObject(drawing, drawing, KvDb::kDcBetweenBlocks);
   for (const KvDbObjectId& id : kvdbEntityIds(block)) id.safeOpenObject()->deepClone(*idMap, space.safeOpenObject());

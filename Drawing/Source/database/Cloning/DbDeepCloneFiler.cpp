@@ -1,4 +1,4 @@
-// The clone filers, and the order in which what they have queued is copied.
+// The clone filers, and the order in which the objects that they queue are cloned.
 #include "DbDeepCloneFiler.h"
 
 #include "CloneSteps.h"
@@ -19,7 +19,7 @@ struct QueuedClone {
   bool isWblock;
 };
 
-// All that one outermost call copies with one mapping. It goes depth first, but only so deep.
+// All objects that one outermost call clones with one mapping. Cloning is depth-first, up to a maximum depth.
 class CloneRun {
 public:
   template<class Work> static void join(KvDbIdMapping& idMap, Work work) {
@@ -44,7 +44,8 @@ private:
            queued.id.objectClass()->isDerivedFrom(KvDbEntity::desc());
   }
 
-  // An entity comes with its block. When a block of the destination stands for that, the entity is not forced on it.
+  // An entity is cloned with its block. If an existing block of the destination is used instead, the entity is not
+  // cloned.
   void cloneWaiting(const QueuedClone& queued) {
     const KvDbEntityPtr entity = isLoneEntity(queued) ? KvDbEntity::cast(queued.id.openObject()) : nullptr;
     const KvDbBlockTableRecordPtr block =
@@ -105,7 +106,7 @@ public:
 protected:
   void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
     const bool isOwned = kind == KvDb::kSoftOwnershipRef || kind == KvDb::kHardOwnershipRef;
-    // What is erased stays the original's, who may get it back.
+    // erased objects remain with the original, where they can be unerased
     CloneFilerImpl::KvDbDwgCopyFiler::wrId(kind, isOwned && id.isErased() ? KvDbObjectId() : id);
     if (id.isNull()) return;
     if (follows(kind))
@@ -133,7 +134,7 @@ private:
     if (isOwned) markOwnerXlated(pair);
   }
 
-  // One that the caller has named before its owner belongs to the owner's copy after all.
+  // An object that the caller has chosen, and whose owner is cloned later, is added to the copy of that owner.
   void markOwnerXlated(KvDbIdPair pair) {
     if (pair.isOwnerXlated()) return;
     if (const KvDbObjectPtr copy = pair.isCloned() ? pair.value().openObject() : nullptr;

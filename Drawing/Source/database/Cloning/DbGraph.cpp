@@ -111,7 +111,7 @@ void KvDbGraph::delNodes(const std::function<bool(const KvDbGraphNode*)>& goes) 
 }
 
 void KvDbGraph::reset() {
-  for (const KvDbGraphNodePtr& node : m_nodes) node->m_edges = node->m_cycle = {}; // somebody may hold it
+  for (const KvDbGraphNodePtr& node : m_nodes) node->m_edges = node->m_cycle = {}; // somebody may still hold the node
   m_nodes.clear();
 }
 
@@ -158,7 +158,7 @@ void KvDbGraph::clearAllCycles() {
   m_isDirty = true;
 }
 
-// A node that nothing leads to, or that leads nowhere, lies on no cycle; without it its neighbours may be such nodes.
+// A node without incoming or outgoing edges is on no cycle. Removing it may leave neighbours without such edges.
 void KvDbGraph::removeLeaves(KvDbGraphNodeArray suspects) {
   while (!suspects.isEmpty()) {
     KvDbGraphNode* const node = popNode(suspects);

@@ -52,9 +52,9 @@ KvDbIdMappingImplPtr KvDbIdMappingImpl::createObject(KvDbDatabase* origin, KvDbD
   return mapping;
 }
 
-// A removed key keeps its slot, so that those behind it are still found. Keys are never looked into: their drawing may
-// be gone. Those that lie side by side in memory are mostly copied one after the other, and get slots side by side.
-// So where one slot is taken the next are too, and the search steps over them.
+// Finds the slot of a key in the hash table. Removed keys keep their slot, so that keys after them are still found.
+// Keys are never dereferenced, because their database may be gone. Objects that are adjacent in memory are usually
+// copied one after the other, so they get adjacent slots; the probing step jumps over such groups.
 inline size_t KvDbIdMappingImpl::slotOf(const KvDbStub* key) const {
   constexpr KvUInt64 kGoldenRatio = 0x9E3779B97F4A7C15;
   constexpr size_t kNeighbours = 16;
@@ -67,7 +67,7 @@ inline size_t KvDbIdMappingImpl::slotOf(const KvDbStub* key) const {
 }
 
 void KvDbIdMappingImpl::expect(size_t more) {
-  const size_t count = m_entries.size() + more + more / 8; // some bring others along
+  const size_t count = m_entries.size() + more + more / 8; // some objects bring others with them
   if (count > m_entries.capacity()) m_entries.reserve(std::max(count, m_entries.capacity() * 2));
   if (count * 2 > m_slots.size()) setSlots(std::bit_ceil(count * 2));
 }

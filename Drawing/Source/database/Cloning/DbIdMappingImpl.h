@@ -1,5 +1,5 @@
-// KvDbIdMappingImpl: the pairs in the order in which their keys came, and a hash table of their places. Its settings
-// are open to the library's own copies.
+// KvDbIdMappingImpl: the pairs in the order in which their keys were added, and a hash table of their positions. The
+// library's own copy operations access its settings directly.
 #pragma once
 
 #include "CopyFrame.h"
@@ -20,7 +20,7 @@ public:
   bool lookup(KvDbIdPair& pair) const override;
   bool remove(const KvDbObjectId& key) override;
   void removeAll();
-  void expect(size_t more); // makes room for that many keys at once
+  void expect(size_t more); // reserves memory for that many further keys
   KvDbIdMappingIterPtr newIterator() override;
   KvDbDatabase* destDb() const override { return m_pDestDb ? m_pDestDb : m_pOrigDb; }
   void setDestDb(KvDbDatabase* database) override { m_pDestDb = database; }
@@ -34,28 +34,30 @@ public:
   KvDb::DuplicateRecordCloning m_rule = KvDb::kDrcIgnore;
   WblockKind m_wblockKind = kOfObjects;
   KvDbObjectId m_insertingXrefBlockId;
-  // Of a copy that may take several calls; it stays when that has ended.
+  // of a copy operation that may take several calls; kept after it has ended
   std::optional<KvDbCopyTransaction> m_transaction;
 
 private:
   struct Entry {
-    [[no_unique_address]] KvDbIdPair pair; // the mark fits in behind its flags
+    [[no_unique_address]] KvDbIdPair pair; // lets isRemoved use the padding after the flags of the pair
     bool isRemoved = false;
   };
-  size_t slotOf(const KvDbStub* key) const; // that has its entry, or would get it
+  size_t slotOf(const KvDbStub* key) const; // the slot that has the key, or a free one for it
   void setSlots(size_t count);
 
   std::vector<Entry> m_entries;
-  std::vector<KvUInt32> m_slots = std::vector<KvUInt32>(16); // the place of an entry + 1; 0: free. A power of two.
+  // Position of the entry + 1, or 0 if free; the size is a power of two.
+  std::vector<KvUInt32> m_slots = std::vector<KvUInt32>(16);
   friend class KvDbIdMappingIterImpl;
 };
 using KvDbIdMappingImplPtr = KvSmartPtr<KvDbIdMappingImpl>;
 
-// --- for any mapping
+// --- for all mappings
 
-KvDbIdPair kvdbPairOf(const KvDbIdMapping& idMap, const KvDbObjectId& key); // without value and flags when it has none
+// Returns a pair without value and flags if there is none.
+KvDbIdPair kvdbPairOf(const KvDbIdMapping& idMap, const KvDbObjectId& key);
 
-// `visit` gets a pair of its own. Keys that come meanwhile are visited too.
+// Calls `visit` with a copy of each pair. Pairs that are added meanwhile are visited too.
 template<class Visit> void kvdbForEachPair(KvDbIdMapping& idMap, Visit visit) {
   const KvDbIdMappingIterPtr it = idMap.newIterator();
   KvDbIdPair pair;

@@ -1,5 +1,5 @@
-// What nobody needs. The drawing files its header, and every object that it owns its fields, into a filer that looks at
-// the ids: a hard pointer and a hard ownership are needs.
+// Finding unused objects. The header and all owned objects of the database are written to a filer that examines the
+// ids: hard pointers and hard ownership mark an object as used.
 #include "DbDatabase.h"
 #include "DbFilerController.h"
 #include "DbObjectIdGraph.h"
@@ -32,7 +32,7 @@ public:
   void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override {
     if (kind == KvDb::kSoftPointerRef || id.isErased()) return;
     const bool isOwned = kind != KvDb::kHardPointerRef;
-    if (!isOwn(id)) { // of an external reference: its objects need the records that stand for theirs
+    if (!isOwn(id)) { // objects of an xref use the host drawing's copies of their table records
       if (isOwned && m_foreign.insert(id).second) m_waiting.push_back(id);
       id.convertToRedirectedId();
       if (!isOwn(id)) return;
@@ -40,7 +40,8 @@ public:
     if (kind != KvDb::kSoftOwnershipRef) needs(id);
     if (!isOwned || id->flags(kOwnedMark)) return;
     id->setFlags(kOwnedMark, kOwnedMark);
-    constexpr int kDeepest = 16; // at once, while the id is in the processor's cache; but the stack has an end
+    // Files the object at once, while its id is in the processor's cache, but limits the recursion.
+    constexpr int kDeepest = 16;
     m_depth < kDeepest ? file(id) : m_waiting.push_back(id);
   }
 
@@ -51,7 +52,7 @@ protected:
   virtual void needs(const KvDbObjectId& id) {
     if (!id->flags(kReferencedMark)) id->setFlags(kReferencedMark, kReferencedMark);
   }
-  KvDbObjectId current() const { return m_current; } // who is filed; null for the header
+  KvDbObjectId current() const { return m_current; } // the object that is being filed; null for the header
 
 private:
   bool isOwn(const KvDbObjectId& id) const { return !id.isNull() && id->baseDatabase() == m_pDatabase; }
@@ -65,10 +66,10 @@ private:
   KvDbObjectId m_current;
   int m_depth = 0;
   std::deque<KvDbObjectId> m_waiting;
-  std::unordered_set<KvDbStub*> m_foreign; // listed already: drawings may show each other
+  std::unordered_set<KvDbStub*> m_foreign; // visited ids of other databases, since xrefs can refer to each other
 };
 
-// What a candidate needs of another is an edge, and counts only when the first stays.
+// If one purge candidate uses another, that is an edge of the graph. It only counts if the first one is kept.
 class KvDbGraphPurgeFiler : public KvDbPurgeFiler {
 public:
   KvDbGraphPurgeFiler(const KvDbDatabase* database, KvDbObjectIdGraph& graph)
@@ -94,7 +95,8 @@ private:
   void needs(const KvDbObjectId& id) override {
     KvDbGraphNode* const from = nodeOf(current());
     KvDbGraphNode* to = from ? nodeOf(id) : nullptr;
-    if (from && !to && nodeOf(id->ownerId()) != from) to = nodeOf(id->ownerId()); // to need a part is to need the whole
+    // Using a part of an object uses the whole.
+    if (from && !to && nodeOf(id->ownerId()) != from) to = nodeOf(id->ownerId());
     if (!to) return KvDbPurgeFiler::needs(id);
     if (to != from) m_graph.addEdge(from, to);
   }

@@ -25,7 +25,7 @@ void KvDbXlateFilerImpl::translateObjectIds(KvDbObject* object) {
   const KvDbSameGraphics same(impl);
   rewind();
   stream().truncate();
-  // Where an object keeps handles, those of a copy are still of the other drawing.
+  // Handles that a copy stores are still those of the source database.
   setDatabase(object->isKvDbObjectIdsInFlux() && m_pIdMap->origDb() ? m_pIdMap->origDb() : object->database());
   const bool isPlain = KvDbEntityImpl::isPlain(object);
   isPlain ? KvDbEntityImpl::dwgOutCommonIds(object, this) : object->dwgOut(this);
@@ -49,7 +49,7 @@ void KvDbXlateFilerImpl::translateClonedObjects(KvDbIdMapping& idMap) {
     if (const KvResult refused = copy->upgradeOpen(); refused != eOk) throw KvError(refused);
     const KvDbObjectId owner = copy->ownerId();
     translateObjectIds(copy);
-    // the owner that the caller has named may have been copied too
+    // an owner that the caller has chosen must not change, even if it has been copied too
     if (pair.isPrimary() && owner.originalDatabase() == idMap.destDb()) pair.value()->setOwnerId(owner);
     translated.push_back(std::move(copy));
   });

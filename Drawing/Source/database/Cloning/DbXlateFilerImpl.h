@@ -1,6 +1,6 @@
-// KvDbXlateFilerImpl: lets an object write its fields and read them back with other ids. One that the mapping has
-// becomes its value; any other stays when it is of the destination, and becomes null otherwise. A derived filer may
-// override the reader of any kind of reference.
+// KvDbXlateFilerImpl: replaces ids in an object by writing its fields and reading them back. An id that the mapping
+// contains is replaced by its value. Any other id is kept if it belongs to the destination, and becomes null otherwise.
+// A derived filer may override rdId for some kinds of reference.
 //
 //   KvStaticRxObject<KvDbXlateFilerImpl> filer(&idMap);
 //   filer.setInFluxOnly(false);
@@ -17,12 +17,14 @@ class KvDbXlateFilerImpl : public KvDbMemoryCopyFiler {
 public:
   KV_DECLARE_MEMBERS(KvDbXlateFilerImpl);
   explicit KvDbXlateFilerImpl(KvDbIdMapping* idMap = nullptr) : m_pIdMap(idMap) {}
-  void setIdMapping(KvDbIdMapping* idMap) { m_pIdMap = idMap; } // not held
-  void setInFluxOnly(bool on) { m_isInFluxOnly = on; }          // at first on; as the next
+  void setIdMapping(KvDbIdMapping* idMap) { m_pIdMap = idMap; } // does not keep the mapping alive
+  // By default only objects whose ids have not been translated yet are changed, and extended data is included.
+  void setInFluxOnly(bool on) { m_isInFluxOnly = on; }
   void setTranslatesXData(bool on) { m_translatesXData = on; }
 
-  void translateObjectIds(KvDbObject* object); // open for write, or null; eNullPointer without a mapping
-  // Every copy of the mapping; then the reactors of its original hear of it.
+  // The object must be open for write, or may be null. Throws eNullPointer without a mapping.
+  void translateObjectIds(KvDbObject* object);
+  // Translates all copies of the mapping, then notifies the reactors of the originals.
   void translateClonedObjects(KvDbIdMapping& idMap);
 
   FilerType filerType() const override { return kXlateFiler; }
@@ -36,5 +38,6 @@ private:
   bool m_isInFluxOnly = true, m_translatesXData = true;
 };
 
-// The references to a block and to its dynamic variants, and all that they own; not their extended data.
+// Translates the ids in the references to a block and to its dynamic variants, and in all objects that they own, but
+// not in extended data.
 void kvdbTranslateBlockReferenceIds(KvDbBlockTableRecord* block, KvDbIdMapping& idMap);

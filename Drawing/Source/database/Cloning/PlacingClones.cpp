@@ -1,4 +1,4 @@
-// Copies of entities go into a block under a matrix: for inserts, and for references that are exploded.
+// Placing transformed copies of entities in a block, for inserting and for exploding block references.
 #include "Blocks/DbBlockReferenceImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "CloneSteps.h"
@@ -40,7 +40,8 @@ private:
     if (m_pPlaced) m_pPlaced->append(id);
   }
 
-  // The entity itself or a copy of it; null when it cannot follow. Only references can be mirrored in place.
+  // Returns the entity itself or a transformed copy, or null if it cannot be transformed. Only block references can be
+  // mirrored in place.
   KvDbEntityPtr transformOrCopy(KvDbEntity* entity) const {
     constexpr KvUInt16 kGridClass = 8;
     const bool isReference =
@@ -59,7 +60,7 @@ private:
     return movedPieces(copy);
   }
 
-  std::vector<KvDbEntityPtr> movedPieces(const KvDbEntity* copy) const { // all or none
+  std::vector<KvDbEntityPtr> movedPieces(const KvDbEntity* copy) const { // none if one of them cannot be transformed
     KvArray<KvRxObjectPtr> pieces;
     copy->explode(pieces);
     const KvResBufPtr data = copy->xData();
@@ -71,7 +72,7 @@ private:
     return moved;
   }
 
-  // Other copies name it by its id. Vertices and attributes the successor has of its own.
+  // Other copies may refer to the id. The successor has vertices and attributes of its own.
   static void giveIdTo(KvDbEntity* successor, KvDbEntity* copy) {
     KvDbObjectIdArray parts = kvdbOwnedIds(copy);
     parts.remove(copy->extensionDictionary());
@@ -95,13 +96,13 @@ private:
   KvDbBlockTableRecord* const m_pTarget;
   const KvGeMatrix3d m_transform;
   const KvGeVector3d* const m_pNormal;
-  KvDbObjectIdArray* const m_pPlaced; // null: nobody asks
+  KvDbObjectIdArray* const m_pPlaced; // null if the caller does not need the ids
   const bool m_keepsShapes, m_mirrors;
   KvDbBlockTableRecordPtr m_pAside;
   bool m_hasPlaced = false;
 };
 
-// A dynamic block shows only some.
+// A dynamic block reference may show only some of the entities.
 KvDbObjectIdArray entitiesShownBy(const KvDbBlockReference* reference, const KvDbBlockTableRecord* block, bool sorted) {
   const KvSmartPtr<KvDbDynamicBlockReferencePE> dynamic = KvDbDynamicBlockReferencePE::cast(reference);
   KvDbObjectIdArray visible, ids;
@@ -112,7 +113,7 @@ KvDbObjectIdArray entitiesShownBy(const KvDbBlockReference* reference, const KvD
   return ids;
 }
 
-// Answers what has come into the target.
+// Returns the ids of the entities that were added to the target.
 KvDbObjectIdArray explodeInto(KvDbBlockTableRecord* target, const KvDbBlockReference* reference,
                               const KvDbObjectIdArray& entities, KvDbIdMapping& idMap) {
   kvdbAssignStandardIds(idMap);
