@@ -1,4 +1,4 @@
-// Layers through files of every version, and from damaged ones.
+// Writing and reading layers in files of all versions, and reading damaged ones.
 #include "DxfTape.h"
 #include "Loader.h"
 #include "Tables/DbDrawingTables.h"
@@ -17,7 +17,7 @@ protected:
     written->setLinetypeObjectId(linetype(L"Dashed"));
     written->setLineWeight(KvDb::LineWeight(50));
     written->setPlotStyleName(L"Grey");
-    written->setMaterialId(zero); // any object
+    written->setMaterialId(zero); // the class of the object is not checked
     written->setIsPlottable(false);
     written->setIsOff(true);
     written->setIsLocked(true);
@@ -33,7 +33,7 @@ protected:
            KvDbSymUtil::getSymbolName(layer->linetypeObjectId()).toUtf8() + " " + layer->plotStyleName().toUtf8() +
            " " + KvDbSymUtil::getSymbolName(layer->materialId()).toUtf8();
   }
-  // What files of this version can say of the layer.
+  // The properties that a file of this version can store.
   static std::string expected(KvDb::DwgVersion version) {
     const std::string color = version > KvDb::vAC15 ? "Walls 1 rgb1 Clay$Brick" : "Walls 1";
     const std::string rest = version > KvDb::vAC14 ? " 0 1 0 1 0 50 Dashed Grey " : " 0 1 0 1 1 -3 Dashed Normal ";
@@ -118,7 +118,7 @@ TEST_F(LayerFiling, packsTheStateAsFilesHoldIt) {
   KvStaticRxObject<RecordingDwgFiler> file;
   file.tape.database = database;
   file.tape.version = KvDb::vAC15;
-  written->setLineWeight(KvDb::LineWeight(35)); // the tenth in the list
+  written->setLineWeight(KvDb::LineWeight(35)); // the tenth one in the list of lineweights
   written->setIsPlottable(true);
   written->setColorIndex(5);
   written->dwgOutFields(&file);
@@ -159,7 +159,7 @@ TEST_F(LayerFiling, readsATrueColourOfDxfFilesOnlyWithoutAMethod) {
 }
 
 TEST_F(LayerFiling, repairsBadColoursAndLinetypesOfDwgFiles) {
-  const KvDbLayerTableRecordPtr loose = KvDbLayerTableRecord::createObject(); // knows no linetype
+  const KvDbLayerTableRecordPtr loose = KvDbLayerTableRecord::createObject(); // not in a drawing, so it has no linetype
   for (const auto& [word, warnings] : {std::pair(0xC1000000, 1u), {0x11000000, 2u}}) {
     implOf<KvDbLayerTableRecordImpl>(loose)->m_color.setColor(word);
     KvStaticRxObject<RecordingDwgFiler> file;

@@ -48,7 +48,8 @@ TEST_F(LayerTest, erasingTheFormerCurrentLayerIsRedone) {
   const KvDbObjectId walls = add(L"Walls");
   database->setCLAYER(walls);
   database->startUndoRecord();
-  open(walls)->setIsOff(true); // this image holds the erasing too, before the variable has changed
+  // The undo image that is taken here also covers the later call of erase(), although CLAYER changes in between.
+  open(walls)->setIsOff(true);
   database->setCLAYER(zero);
   open(walls)->erase();
   expectUndoneAndRedone(std::vector{false, true}, [&] { return walls.isErased(); });
@@ -98,7 +99,7 @@ TEST_F(LayerTest, keepsDescriptionAndTransparencyBesideOtherData) {
   half.setAlpha(128);
   EXPECT_EQ(layer->setTransparency(half), eOk);
   EXPECT_EQ(layer->transparency(), half);
-  layer->setXData(KvResBuf::newRb(1001, L"AcCmTransparency")); // taken away behind the layer's back
+  layer->setXData(KvResBuf::newRb(1001, L"AcCmTransparency")); // removed without using the layer's own functions
   EXPECT_TRUE(layer->transparency().isByLayer());
 }
 
@@ -138,7 +139,7 @@ TEST_F(LayerTest, theCurrentLayerIsOneOfTheDrawing) {
   for (const KvDbObjectId& id :
        {KvDbObjectId(), other->getLayerZeroId(), linetype(L"Dashed"), database->getLayerTableId()})
     EXPECT_THROW(database->setCLAYER(id), KvError_InvalidSysvarValue);
-  asserted("Invalid Execution."); // once a process
+  asserted("Invalid Execution."); // asserts only once in a process
   database->setCLAYER(zero);
   EXPECT_EQ(database->getCLAYER(), zero);
 }

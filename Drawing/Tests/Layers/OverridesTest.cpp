@@ -1,4 +1,4 @@
-// What a layer has in single viewports. Any object can stand for a viewport here.
+// Properties of layers in single viewports. These tests use other objects in place of viewports.
 #include "DbDictionary.h"
 #include "DbXrecord.h"
 #include "Gi/KvGiLayerTraits.h"
@@ -29,7 +29,7 @@ protected:
     layer->setColor(red, viewport);
     layer->setLinetypeObjectId(linetype(L"Dashed"), viewport);
     layer->setLineWeight(KvDb::LineWeight(50), viewport);
-    layer->setPlotStyleName(L"Grey", viewport); // a name that the drawing has not had before
+    layer->setPlotStyleName(L"Grey", viewport); // a name that is new in the drawing
     layer->setTransparency(half, viewport);
   }
   bool showsAll(const KvDbObjectId& viewport) const {

@@ -1,4 +1,4 @@
-// A drawing with layers, linetypes and named plot styles, whose steps are kept for undo.
+// A drawing with layers, linetypes and named plot styles, which records undo steps.
 #pragma once
 
 #include "Database/DbDatabaseState.h"

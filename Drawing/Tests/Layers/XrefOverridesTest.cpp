@@ -1,4 +1,4 @@
-// What the host has changed of the layers of an external reference. The reference is put together by hand.
+// Changes that the host drawing makes to layers of an xref. The xref is created by hand, not loaded.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbBlockReference.h"
 #include "DbLayerTableRecord.h"
@@ -50,7 +50,7 @@ protected:
     return !own(layer)->xData(L"AcXRefLayerPropertyOverride").isNull();
   }
 
-  // by type
+  // by type of the override
   const std::function<void(Layer&)> changes[11] = {
       [](Layer& layer) { layer.setIsOff(true); },
       [](Layer& layer) { layer.setIsFrozen(true); },
@@ -114,7 +114,7 @@ TEST_F(XrefLayers, removingTouchesOnlyLayersOfReferences) {
   Override::removeXRefLayerOverride(database.get(), Override::kColor);
   EXPECT_EQ(overrides(walls), 1 << Override::kOff);
   Override::removeXRefLayerOverrides(database.get());
-  EXPECT_FALSE(Override::hasXRefLayerOverride(reference)); // though it differs from its source
+  EXPECT_FALSE(Override::hasXRefLayerOverride(reference)); // although it differs from the layer in the xref's drawing
   EXPECT_FALSE(hasRecord(database->getLayerZeroId()));
 }
 
@@ -128,7 +128,8 @@ TEST_F(XrefLayers, aReloadBringsWhatTheModeNamesAndTheHostHasLeftAlone) {
   refreshXrefLayerProperties(site, database);
   EXPECT_EQ(overrides(walls), 1 << Override::kColor);
   own(walls)->setXData(KvResBuf::newRb(1001, L"AcXRefLayerPropertyOverride"));
-  EXPECT_EQ(overrides(walls), 1 << Override::kColor | 1 << Override::kLocked); // now by comparing
+  // without a list, found by comparison with the xref's drawing
+  EXPECT_EQ(overrides(walls), 1 << Override::kColor | 1 << Override::kLocked);
   EXPECT_EQ(own(walls)->linetypeObjectId(), database->getLinetypeByBlockId());
   EXPECT_FALSE(own(database->getLayerZeroId())->isOff());
 }

@@ -90,7 +90,8 @@ TEST_F(LayoutFiling, viewportsOfDxfAreSortedByNumberAndRank) {
   openAs<KvDbViewport>(viewports[1])->setLocked();
   implOf<KvDbLayoutImpl>(look(first))->buildListsFromDXF();
   EXPECT_EQ(all(look(first)->getViewportArray()), (Ids{viewports[0], viewports[3], viewports[2], viewports[1]}));
-  EXPECT_EQ(stackOf(first), (Ids{viewports[2], viewports[3], viewports[0], viewports[1]})); // the active one stays
+  // the active one stays first
+  EXPECT_EQ(stackOf(first), (Ids{viewports[2], viewports[3], viewports[0], viewports[1]}));
 }
 
 TEST_F(LayoutFiling, aRingInTheVxTableLeavesTheOrderOfTheBlock) {
@@ -131,7 +132,7 @@ TEST_F(LayoutFiling, theAuditMendsListsFlagAndBlockName) {
   EXPECT_EQ(look(second)->overallVportId(), own);
 }
 
-// --- pictures
+// --- preview images
 
 TEST_F(Layouts, aPictureIsTheSameAsBitmapAndAsPng) {
   for (const KvUInt32 depth : {1u, 4u, 8u, 24u}) {
@@ -148,7 +149,8 @@ TEST_F(Layouts, aPictureIsTheSameAsBitmapAndAsPng) {
 }
 
 TEST_F(Layouts, aPngOfAnotherProgramIsReadThroughAllItsFilters) {
-  KvThumbnailImage thumbnail; // 2 by 5 with alpha, a filter to a row; the channels are 40 * y + 10 * x + 1, 2, 3
+  // 2 by 5 pixels with alpha. Each row has another filter, and the channels are 40 * y + 10 * x + 1, 2, 3.
+  KvThumbnailImage thumbnail;
   constexpr char kPng[] =
       "\x89\x50\x4E\x47\x0D\x0A\x1A\x0A\x00\x00\x00\x0D\x49\x48\x44\x52\x00\x00\x00\x02\x00\x00\x00\x05\x08\x06"
       "\x00\x00\x00\x6F\xB3\x3D\x9C\x00\x00\x00\x2E\x49\x44\x41\x54\x78\xDA\x63\x60\x64\x62\xFE\xCF\xCD\xC3\xFB"
@@ -162,7 +164,7 @@ TEST_F(Layouts, aPngOfAnotherProgramIsReadThroughAllItsFilters) {
 }
 
 TEST_F(Layouts, anInterlacedPngIsPutTogether) {
-  KvThumbnailImage thumbnail; // 5 by 5 in 16 grays, which are x + 3 * y; each row is filtered by the one above
+  KvThumbnailImage thumbnail; // 5 by 5 pixels in 16 grays, which are x + 3 * y; each row is filtered by the one above
   constexpr char kPng[] =
       "\x89\x50\x4E\x47\x0D\x0A\x1A\x0A\x00\x00\x00\x0D\x49\x48\x44\x52\x00\x00\x00\x05\x00\x00\x00\x05\x04\x00"
       "\x00\x00\x01\x1A\xF3\xA4\xAE\x00\x00\x00\x20\x49\x44\x41\x54\x78\xDA\x63\x62\x60\x72\x60\x3A\xC0\xA4\x00"

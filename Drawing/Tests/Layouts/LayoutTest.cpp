@@ -151,7 +151,7 @@ TEST_F(Layouts, deletingTheCurrentSheetGoesToTheNewestOther) {
   database->deleteLayout(L"Third");
   EXPECT_EQ(tabs.take(), "removing Third;at Model;removed Third;");
   EXPECT_EQ(database->findActiveLayout(false), L"Layout2");
-  EXPECT_EQ(database->getUCSYDIR(), KvGeVector3d::kYAxis); // still that of the tile
+  EXPECT_EQ(database->getUCSYDIR(), KvGeVector3d::kYAxis); // still that of the model-space viewport
   EXPECT_EQ(errorCodeOf([&] { database->deleteLayout(L"Layout2"); }), eLastLayout);
 }
 
@@ -265,7 +265,7 @@ TEST_F(Layouts, aSwitchThatFailsLeavesTheOldLayoutCurrent) {
 }
 
 TEST_F(Layouts, aSheetThatDiffersFromTheVariablesKeepsItsOwnValues) {
-  implOf<KvDbLayoutImpl>(look(first))->m_insBase = KvGePoint3d(1, 2, 3); // as a file may have it
+  implOf<KvDbLayoutImpl>(look(first))->m_insBase = KvGePoint3d(1, 2, 3); // as it may be read from a file
   database->startUndoRecord();
   database->setCurrentLayout(second);
   EXPECT_EQ(look(first)->getINSBASE(), KvGePoint3d(1, 2, 3));
@@ -310,7 +310,7 @@ TEST_F(Layouts, aCurrentSheetWithoutViewportsIsPaperSpace) {
 // --- viewports
 
 TEST_F(Layouts, theUserWorksInTheActiveViewport) {
-  database->startTransaction(); // which keeps new viewports from closing
+  database->startTransaction(); // keeps new viewports open
   database->setCurrentLayout(first);
   const KvDbObjectId overall = database->activeViewportId(), left = addViewport(first), right = addViewport(first);
   edit(first)->setActiveViewportId(left);

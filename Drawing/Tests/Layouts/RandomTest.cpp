@@ -1,4 +1,4 @@
-// Random work with sheets, undone, redone and aborted, against a plain model.
+// Random changes of layouts, which are undone, redone and aborted, compared with a simple model.
 #include "DbCircle.h"
 #include "DbSymUtl.h"
 #include "DbUndoFiler.h"
@@ -14,13 +14,13 @@ struct Sheet {
   KvGePoint2d limits;
   KvGePoint3d extents, base;
   bool hasPaper = false;
-  Ids viewports, stack; // the living ones
+  Ids viewports, stack; // without erased ones
   bool operator==(const Sheet&) const = default;
 };
 
 struct Book {
-  std::vector<Sheet> sheets; // by their tabs: the model first
-  size_t holder = 1;         // of paper space
+  std::vector<Sheet> sheets; // in the order of their tabs: that of model space first
+  size_t holder = 1;         // the index of the layout with the active paper space
   bool isInModel = true;
   bool operator==(const Book&) const = default;
 };
@@ -141,7 +141,8 @@ protected:
         &RandomSheets::switchLayout, &RandomSheets::switchLayout,    &RandomSheets::create,
         &RandomSheets::remove,       &RandomSheets::rename,          &RandomSheets::setValues,
         &RandomSheets::setValues,    &RandomSheets::changeViewports, &RandomSheets::changeViewports};
-    const KvDbLayoutPtr held = below(3) == 0 ? edit(book.sheets[anySheet()].id) : nullptr; // one image for much
+    // one undo image for several changes
+    const KvDbLayoutPtr held = below(3) == 0 ? edit(book.sheets[anySheet()].id) : nullptr;
     for (size_t n = 1 + below(6); n-- > 0 && !HasFailure();) {
       depth < 2 && below(6) == 0 ? inTransaction(depth + 1) : (this->*kWork[below(std::size(kWork))])();
       EXPECT_EQ(observe(), book);
@@ -175,7 +176,7 @@ TEST_P(RandomSheets, agreeWithTheVariablesAndTheirLists) {
       book = history[++done];
     } else {
       database->startUndoRecord();
-      database->setUSERI1(static_cast<KvInt16>(step + 1)); // no step is empty
+      database->setUSERI1(static_cast<KvInt16>(step + 1)); // so that no step is empty
       work(0);
       history.resize(++done);
       history.push_back(book);

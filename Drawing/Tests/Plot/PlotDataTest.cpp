@@ -1,4 +1,4 @@
-// What only viewports on sheets answer, plot data, and what the validator measures.
+// Properties that only viewports of layouts have, plot data, and the calculations of the validator.
 #include "DbAbstractPlotData.h"
 #include "DbAnnotationScale.h"
 #include "DbPlotSettingsValidator.h"
@@ -74,7 +74,7 @@ TEST_F(Cameras, aWindowTakesTheViewThatItIsLinkedTo) {
 }
 
 TEST_F(Cameras, aSheetIsPlottedWithTheWindowsWhoseBordersAreHidden) {
-  addHouse(); // in the model: no part of the sheet's extents
+  addHouse(); // in model space, so not part of the layout's extents
   const KvDbViewportPtr overall = overallViewport();
   addWindow({10, 10, 0})->setOn();
   for (const bool isOn : {true, false}) {
@@ -155,7 +155,7 @@ TEST_F(Cameras, plotDataGoFromAViewportToAPageSetupAndBack) {
 
 class Measuring : public Cameras {
 protected:
-  void fitOnA4(PageSetup* setup, PageSetup::PlotType type) { // 195 by 257 can be printed
+  void fitOnA4(PageSetup* setup, PageSetup::PlotType type) { // the printable area is 195 by 257
     validator->setCanonicalMediaName(setup, L"ISO_A4_(210.00_x_297.00_MM)");
     validator->setPlotPaperUnits(setup, PageSetup::kMillimeters);
     validator->setPlotRotation(setup, PageSetup::k0degrees);
@@ -198,7 +198,7 @@ TEST_F(Measuring, theDisplayIsFittedAndCenteredHoweverThePaperLies) {
 }
 
 TEST_F(Measuring, eachPlotTypeHasItsArea) {
-  addHouse(); // 80 by 90 from above, 80 by 35 from the front
+  addHouse(); // 80 by 90 seen from above, 80 by 35 seen from the front
   const KvDbObjectId view = addView(L"Detail");
   openAs<View>(view)->setWidth(39);
   openAs<View>(view)->setHeight(10);
@@ -229,12 +229,12 @@ TEST_F(Measuring, eachPlotTypeHasItsArea) {
 TEST_F(Measuring, aSheetIsMeasuredThroughItsOwnViewport) {
   const KvDbPlotSettingsPtr setup = newSetup(false);
   fitOnA4(setup, PageSetup::kExtents);
-  EXPECT_EQ(result, eNullObjectId); // nobody has been on the sheet
+  EXPECT_EQ(result, eNullObjectId); // the layout has never been current, so it has no viewport
   validator->setPlotWindowArea(setup, 1, 1, 40, 11);
   fitOnA4(setup, PageSetup::kWindow);
   expectPlaced(setup, 5, 0, 103.5);
   overallViewport();
-  EXPECT_EQ(validator->setPlotType(setup, PageSetup::kExtents), eOk); // nothing to see but its limits, 12 by 9
+  EXPECT_EQ(validator->setPlotType(setup, PageSetup::kExtents), eOk); // an empty layout has only its limits, 12 by 9
   expectPlaced(setup, 195 / 12., 0, (257 - 195 * 0.75) / 2);
   addWindow();
   fitOnA4(setup, PageSetup::kExtents);

@@ -17,7 +17,7 @@ std::pair<double, double> paperOf(const Page* setup) {
   return size;
 }
 
-// --- the object
+// --- page setups
 
 TEST_F(Layouts, aPageSetupKnowsItsPaperInUnitsOfPaperSpace) {
   const struct {
@@ -251,7 +251,7 @@ struct Office : KvStaticRxObject<KvDbPlotSettingsValidatorPE> {
   KvResult getPlotStyleSheetList(KvArray<KvString>& sheets, KvDbDatabase*) override {
     return sheets.append(ownSheet()), eOk;
   }
-  static KvString ownSheet() { return KvString::fromUtf8(testing::internal::GetArgvs().front()); } // any file will do
+  static KvString ownSheet() { return KvString::fromUtf8(testing::internal::GetArgvs().front()); } // any existing file
 };
 
 TEST_F(Layouts, aHostWithADeviceGetsItsPapers) {
@@ -273,7 +273,7 @@ TEST_F(Layouts, aHostWithADeviceGetsItsPapers) {
   EXPECT_EQ(setup->getCanonicalMediaName(), L"Letter_(8.50_x_11.00_Inches)");
   validator->setCanonicalMediaName(setup, L"ISO_A3_(420.00_x_297.00_MM)");
   validator->setPlotCfgName(setup, L"Plotter.pc3");
-  EXPECT_EQ(setup->getCanonicalMediaName(), L"ISO_A3_(420.00_x_297.00_MM)"); // the user's choice goes along
+  EXPECT_EQ(setup->getCanonicalMediaName(), L"ISO_A3_(420.00_x_297.00_MM)"); // the paper that the user chose is kept
 }
 
 struct ColorSheets : KvPsPlotStyleServices {

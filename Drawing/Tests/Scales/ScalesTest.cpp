@@ -61,7 +61,7 @@ struct Scales : TestDrawing {
     return {names.begin(), names.end()};
   }
 
-  // As a file leaves it: the objects are there, and nobody has looked at them.
+  // A drawing as it is after loading: the scale objects exist, but the list has not been read yet.
   void loadDrawingWith(std::initializer_list<const KvChar*> names, const KvChar* saved = nullptr) {
     database = services.createDatabase(false);
     KvDbDrawingDictionaries::of(database).createNamedObjectsDictionary();
@@ -110,7 +110,7 @@ TEST_F(Scales, ofALoadedDrawingAreReadOnFirstUse) {
   loadDrawingWith({L"b", L"a", L"b"});
   EXPECT_EQ(plain()->addContext(newScale(L"c")), eOk);
   EXPECT_EQ(current(), "a");
-  EXPECT_EQ(plain()->removeContext(L"b"), eOk); // its namesake takes over
+  EXPECT_EQ(plain()->removeContext(L"b"), eOk); // the other scale with this name remains
   EXPECT_EQ(namesIn(ofViewports()), (Names{"a", "b", "c"}));
   loadDrawingWith({});
   EXPECT_EQ(current(), "1:1");
@@ -301,7 +301,7 @@ TEST_F(Scales, listAndCollectionsAgreeThroughRandomWork) {
     if (what < 6) return;
     const KvDbScalePtr scale = object(name);
     if (what == 6) return erased.push_back(scale->objectId()), void(scale->erase());
-    scale->setPaperUnits(2); // an image, which then holds the name too
+    scale->setPaperUnits(2); // takes an undo image, which then also contains the name
     database->setCANNOSCALE(context(name));
     scale->setScaleName(other);
     database->setCANNOSCALE(context(L"1:1"));
@@ -318,7 +318,7 @@ TEST_F(Scales, listAndCollectionsAgreeThroughRandomWork) {
       ++at;
     } else {
       database->startUndoRecord();
-      database->setUSERR1(i + 1); // no step is empty
+      database->setUSERR1(i + 1); // so that no step is empty
       work();
       work();
       states.resize(++at);

@@ -1,4 +1,4 @@
-// What a layer keeps in xrecords of its extension dictionary: the mark "reconciled", and the properties that it has in
+// What a layer stores in xrecords of its extension dictionary: the flag "reconciled", and the properties that it has in
 // single viewports. There is one xrecord for each property, with a group of four items for each viewport:
 //
 //   102 key of the property   335 viewport   the value   102 "}"
@@ -23,12 +23,13 @@ constexpr Property kPlotStyle = {L"ADSK_XREC_LAYER_PLOTSTYLE_OVR", L"{ADSK_LYR_P
 constexpr Property kTransparency = {L"ADSK_XREC_LAYER_ALPHA_OVR", L"{ADSK_LYR_ALPHA_OVERRIDE", 440};
 constexpr Property kProperties[] = {kColor, kLinetype, kLineWeight, kPlotStyle, kTransparency};
 
-KvDbXrecordPtr getLayerXrecord(const KvDbLayerTableRecord* layer, const KvChar* name) { // null: it has none
+KvDbXrecordPtr getLayerXrecord(const KvDbLayerTableRecord* layer, const KvChar* name) { // null if there is none
   const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(layer->extensionDictionary().openObject());
   return dictionary.isNull() ? KvDbXrecordPtr() : KvDbXrecord::cast(dictionary->getAt(name, KvDb::kForRead));
 }
 
-// Moves on to the value of the viewport's group, or to the end. Answers where the group begins.
+// Moves the iterator to the value in the group of the viewport, or to the end if there is none. Returns the position at
+// which the group begins.
 KvUInt32 seekViewportOverride(KvXDataIterator& it, const KvDbObjectId& viewport, const Property& property) {
   KvUInt32 start = it.position();
   while (it.isReadable()) {
@@ -80,7 +81,7 @@ void removeViewportOverride(KvDbLayerTableRecord* layer, const KvDbObjectId& vie
   const KvXDataIteratorPtr it = implOf<KvDbXrecordImpl>(xrecord)->newIterator();
   const KvUInt32 start = seekViewportOverride(*it, viewport, property);
   while (it->isReadable() && it->curRestype() != 102) it->next();
-  if (!it->isReadable() || it->getString() != L"}") return; // damaged: the next end is that of another group
+  if (!it->isReadable() || it->getString() != L"}") return; // damaged: the next "}" belongs to another group
   it->next();
   layer->assertWriteEnabled(true, true);
   if (const KvResult refused = xrecord->upgradeOpen(); refused != eOk) throw KvError(refused);
@@ -151,7 +152,7 @@ void KvDbLayerTableRecord::setPlotStyleName(const KvString& name, const KvDbObje
   }
   KvDbObjectId id;
   const KvResult found = kvdbGetPlotStyleNameId(database(), name, id);
-  if (found != eOk && found != eKeyNotFound) throw KvError(found); // a new name has its id now
+  if (found != eOk && found != eKeyNotFound) throw KvError(found); // eKeyNotFound: the name was new and has been added
   setPlotStyleName(id, viewport);
 }
 void KvDbLayerTableRecord::removePlotStyleOverride(const KvDbObjectId& viewport) {
@@ -199,7 +200,7 @@ bool KvDbLayerTableRecord::hasAnyOverrides() const {
                      [&](const Property& property) { return !getLayerXrecord(this, property.xrecord).isNull(); });
 }
 
-// --- layers of external references
+// --- reconciled layers
 
 namespace {
 constexpr const KvChar* kReconciled = L"ADSK_XREC_LAYER_RECONCILED";

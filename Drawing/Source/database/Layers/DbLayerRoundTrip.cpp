@@ -1,5 +1,5 @@
-// Layers in files of older versions. Up to AC1018 no name begins with a star; what the fields of a DWG version have no
-// place for travels in the round-trip record.
+// Layers in files of older versions. Up to AC1018, names cannot begin with an asterisk. Data that a DWG version has no
+// fields for is stored in the round-trip record.
 #include "DbLayerTableRecordImpl.h"
 #include "DbNames.h"
 #include "DbSymbolTable.h"
@@ -37,11 +37,11 @@ void hideSystemLayer(KvDbLayerTableRecord* layer) {
   if (wasUnhidden) setSystemLayerState(layer, KvString(), false);
   try {
     layer->setName(wasUnhidden ? L'*' + name : KvString(layerConstraintsNameStr));
-  } catch (const KvError_DuplicateRecordName&) { // the drawing has both
+  } catch (const KvError_DuplicateRecordName&) { // the drawing already has a layer of that name
   }
 }
 
-// False when there is no such group; one with another value is dropped.
+// Returns false if there is no such group. Removes a group whose value has another type, and returns false too.
 template<class T> bool takeLayerGroup(RoundTripReader& in, const KvChar* key, int code, T& value) {
   if (!in.key(key)) return false;
   if (in.value(code, value)) return true;
@@ -77,7 +77,8 @@ void KvDbLayerTableRecordImpl::writeRoundTrip(KvDbLayerTableRecord* layer, KvDb:
     out.group(L"COLORACI", 70, colorIndexOf(m_color));
     out.group(L"COLORTRUE", 90, m_color.color());
     if (!m_color.colorName().isEmpty()) out.group(L"COLORNAME", 1, m_color.colorName());
-    if (!m_color.bookName().isEmpty()) out.group(L"COLORBOOK", 1, m_color.bookName()); // other programs pass it by
+    // other programs ignore this group
+    if (!m_color.bookName().isEmpty()) out.group(L"COLORBOOK", 1, m_color.bookName());
   }
   if (version <= KvDb::vAC18) out.idGroup(L"MATERIAL", 340, m_materialId);
   out.append();
@@ -106,7 +107,7 @@ void KvDbLayerTableRecordImpl::takeRoundTrip(KvDbLayerTableRecord* layer) {
   KvString book;
   takeLayerGroup(in, L"COLORBOOK", 1, book);
   if (KvString name; takeLayerGroup(in, L"COLORNAME", 1, name)) color.setNames(name, book);
-  // else an old program has changed it
+  // Otherwise a program without support for true colours has changed the colour.
   if (indexWhenSaved == colorIndexOf(m_color) && color.isByColor()) m_color = color;
 
   takeLayerGroup(in, L"MATERIAL", 340, m_materialId);

@@ -14,7 +14,8 @@ bool KvDbLayerTableImpl::isValidRecordClass(const KvRxClass* cls) const {
 }
 
 KvDbObjectId KvDbLayerTableImpl::idForFile(const KvDbObjectId& id, bool visretain) const {
-  return visretain ? id : KvDbSymbolTableImpl::idForFile(id, visretain); // what has been changed on them is to stay
+  // with VISRETAIN, changes to layers of xrefs are saved
+  return visretain ? id : KvDbSymbolTableImpl::idForFile(id, visretain);
 }
 
 // --- reconciled layers

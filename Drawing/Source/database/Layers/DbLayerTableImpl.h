@@ -8,5 +8,6 @@ public:
   KvString dxfTableName() const override { return L"LAYER"; }
   bool isValidRecordClass(const KvRxClass* cls) const override;
   KvDbObjectId idForFile(const KvDbObjectId& id, bool visretain) const override;
-  void auditLayerZero(KvDbAuditInfo* auditInfo); // it is there, as the first; without a context it is repaired silently
+  // Ensures that layer "0" exists and is the first record. Without `auditInfo`, repairs this without a report.
+  void auditLayerZero(KvDbAuditInfo* auditInfo);
 };

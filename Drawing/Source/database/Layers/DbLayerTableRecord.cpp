@@ -18,7 +18,7 @@ KvDbLayerTableRecordPtr open(const KvDbObjectId& id) { return id.safeOpenObject(
 
 using Override = KvXRefLayerPropertyOverride;
 
-// What the host sets of a layer that comes from an external reference outlasts a reload.
+// Changes that are made in the host drawing to a layer of an xref are recorded, so that reloading the xref keeps them.
 void noteOverride(KvDbLayerTableRecord* layer, Override::XRefLayerPropertyOverrideType type) {
   if (layer->isDependent()) Override::addXRefLayerOverride(layer, type);
 }
@@ -170,12 +170,13 @@ KvResult KvDbLayerTableRecord::subErase(bool erasing) {
   return KvDbSymbolTableRecord::subErase(erasing);
 }
 
-// --- kept as extended data
+// --- properties that are stored as extended data
 
 namespace {
 
 constexpr const KvChar* kTransparencyApp = L"AcCmTransparency";
-constexpr const KvChar* kDescriptionApp = L"AcAecLayerStandard"; // of two texts, the second
+// with two strings, of which the second is the description
+constexpr const KvChar* kDescriptionApp = L"AcAecLayerStandard";
 
 KvResBufPtr findItem(const KvResBufPtr& list, int code) {
   KvResBufPtr item = list;
@@ -183,7 +184,7 @@ KvResBufPtr findItem(const KvResBufPtr& list, int code) {
   return item;
 }
 
-// The data of the application to be changed, or a new list for it.
+// Returns a copy of the application's data, or a new list if there is none.
 KvResBufPtr dataOf(KvDbLayerTableRecord* layer, const KvChar* app) {
   KvResBufPtr data = layer->xData(app);
   if (!data.isNull()) return data;
@@ -231,7 +232,7 @@ void KvDbLayerTableRecord::setDescription(const KvString& text) {
   noteOverride(this, Override::kDescription);
 }
 
-// --- drawing
+// --- graphics
 
 KvUInt32 KvDbLayerTableRecord::subSetAttributes(KvGiDrawableTraits* traits) const {
   KvUInt32 flags = KvDbSymbolTableRecord::subSetAttributes(traits);

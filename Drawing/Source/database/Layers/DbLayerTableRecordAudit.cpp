@@ -1,4 +1,4 @@
-// What a layer may refer to, and which colours it may have.
+// Checks the references of a layer, and its colour.
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbLayerTableRecordImpl.h"
@@ -15,7 +15,7 @@ void KvDbLayerTableRecordImpl::auditProperties(KvDbAuditInfo* auditInfo) {
 
 void KvDbLayerTableRecordImpl::auditColor(ObjectAudit& audit) {
   const int method = m_color.colorMethod(), index = m_color.isByColor() ? 0 : m_color.colorIndex();
-  constexpr int kByPen = 196; // stands in old drawings
+  constexpr int kByPen = 196; // found in old drawings
   if (method == KvCmEntityColor::kByACI) {
     if (index >= 1 && index <= 255) return;
     audit.report(audit.text(msgColorIndex, index), audit.text(msgNotALayerColor), audit.text(msgSetToColor, 7));

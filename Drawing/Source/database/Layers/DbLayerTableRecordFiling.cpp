@@ -12,13 +12,13 @@
 
 using Impl = KvDbLayerTableRecordImpl;
 
-// --- binary
+// --- DWG
 
 namespace {
 
-// The state of a layer is one number in files after AC1014. The index of the lineweight has 5 bits there. Undo and
-// copies get all that the layer knows: also a lineweight that is none, and the mark that "Defpoints" will have under
-// another name.
+// In files after AC1014, the state of a layer is one number, with 5 bits for the index of the lineweight. Undo and
+// copies store the members unchanged: also an invalid index of the lineweight, and the flag "plottable", which has no
+// effect while the layer is called "Defpoints".
 enum StateBits : int { kFrozen = 1, kOff = 2, kFrozenInNewViewports = 4, kLocked = 8, kPlottable = 16 };
 constexpr int kLineWeightShift = 5, kLineWeightMask = 31;
 
@@ -114,7 +114,7 @@ KvResult KvDbLayerTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   return eOk;
 }
 
-// --- group codes
+// --- DXF
 
 void KvDbLayerTableRecordImpl::fixColorIndex(KvInt16& index, KvDbFiler* filer, KvDbLayerTableRecord* layer) {
   if (index >= 1 && index <= 255) return;
@@ -126,8 +126,8 @@ void KvDbLayerTableRecordImpl::fixColorIndex(KvInt16& index, KvDbFiler* filer, K
 
 namespace {
 
-// Without one a layer is continuous. That linetype is made later when the file lacks it, and those of references come
-// with their drawings.
+// Layers without a linetype are continuous. Reports a missing linetype, except "Continuous", which is created later,
+// and linetypes of xrefs, which are loaded with their drawings.
 void setFoundLinetype(KvDbLayerTableRecord* layer, const KvDbObjectId& id, const KvString& name,
                       const KvDbFiler* filer) {
   layer->setLinetypeObjectId(id);
@@ -137,7 +137,7 @@ void setFoundLinetype(KvDbLayerTableRecord* layer, const KvDbObjectId& id, const
                       host.formatMessage(msgSetToLinetype, linetypeContinuousNameStr));
 }
 
-// In a file a layer may come before the linetypes.
+// Sets the linetype after loading, for layers that precede the linetype table in the file.
 class LinetypeDxfLoadResolver : public DxfLoadResolver {
 public:
   LinetypeDxfLoadResolver(const KvDbObjectId& layer, const KvString& linetype)
@@ -162,7 +162,7 @@ void setLinetypeByName(KvDbLayerTableRecord* layer, const KvString& name, KvDbDx
     loader->addResolver(KvRxObjectImpl<LinetypeDxfLoadResolver>::createObject(layer->objectId(), name));
 }
 
-// What Release 12 knew already; false for another group.
+// Reads the groups that already existed in Release 12. Returns false for other groups.
 bool dxfInBasicGroup(KvDbLayerTableRecord* layer, int code, KvDbDxfFiler* filer) {
   Impl* impl = implOf<Impl>(layer);
   switch (code) {
@@ -183,7 +183,7 @@ void dxfInTrueColor(KvCmColor& color, KvDbDxfFiler* filer) {
   KvCmColor read;
   filer->pushBackItem();
   read.dxfIn(filer, 0, false);
-  if (read.colorMethod() != 0) return; // not just red, green and blue: the index holds
+  if (read.colorMethod() != 0) return; // not a plain RGB value: the colour index is used
   read.setColor(KvUInt32{KvCmEntityColor::kByColor} << 24 | read.color());
   color = read;
 }

@@ -1,5 +1,5 @@
-// KvDbLayerTableRecordImpl: the data of a layer. Its transparency, its description, its mark "reconciled" and its
-// overrides for single viewports are extended data and xrecords.
+// KvDbLayerTableRecordImpl: the data of a layer. Its transparency, its description, the flag "reconciled" and its
+// overrides for single viewports are stored as extended data and in xrecords.
 #pragma once
 
 #include "DbLayerTableRecord.h"
@@ -11,7 +11,7 @@ class ObjectAudit;
 
 class KvDbLayerTableRecordImpl : public PlotStyleRef<KvDbSymbolTableRecordImpl> {
 public:
-  // --- state that the record's flags hold
+  // --- state that is stored in the flags of the record
   enum LayerFlags : KvUInt16 { kFrozen = 1, kFrozenInNewViewports = 2, kLocked = 4 };
   bool has(LayerFlags flag) const { return (flags() & flag) != 0; }
   void set(LayerFlags flag, bool on) { setFlags(static_cast<KvUInt16>(on ? flags() | flag : flags() & ~flag)); }
@@ -22,16 +22,18 @@ public:
   static bool isKnownMethod(int method) {
     return method >= KvCmEntityColor::kByLayer && method <= KvCmEntityColor::kNone;
   }
-  static KvInt16 colorIndexOf(const KvCmColor& color); // of a true colour, the nearest
-  KvInt16 getLayerColorIndex(bool forFile) const;      // negative in a file when the layer is off
-  // An index read from a file: one that no layer can have becomes 7 and is reported.
+  static KvInt16 colorIndexOf(const KvCmColor& color); // the nearest index for a true colour
+  KvInt16 getLayerColorIndex(bool forFile) const;      // negative if the layer is off and `forFile` is true
+  // Replaces an index that layers cannot have by 7, and reports that.
   static void fixColorIndex(KvInt16& index, KvDbFiler* filer, KvDbLayerTableRecord* layer);
 
   void auditProperties(KvDbAuditInfo* auditInfo);
 
   KvDbObjectId linetypeId() const override;
-  KvDbObjectId materialId() const override; // without one "Global", if the drawing has that
-  KvDb::DuplicateRecordCloning mergeRule(const KvDbIdMapping& idMap) const override; // VISRETAIN keeps the host's
+  // the material "Global" if none is set; null if the drawing does not have it
+  KvDbObjectId materialId() const override;
+  // with VISRETAIN, the layer of the host drawing is kept
+  KvDb::DuplicateRecordCloning mergeRule(const KvDbIdMapping& idMap) const override;
   void setName(const KvString& name) override;
   int verifyName(const KvString& name, bool allowLeadingAsterisk) const override;
 
@@ -40,11 +42,11 @@ public:
                       KvDbAuditInfo* auditInfo) override;
 
   KvCmColor m_color{KvCmEntityColor::kForeground};
-  KvDbHardPointerId m_UnknownHardPointerId; // filed, of unknown meaning
-  KvInt8 m_lineWeightIndex = 31;            // of the default lineweight
+  KvDbHardPointerId m_UnknownHardPointerId; // stored in files; its meaning is unknown
+  KvInt8 m_lineWeightIndex = 31;            // the default lineweight
   bool m_isPlottable = true;
   bool m_isOff = false;
-  bool m_isInUse = true; // not filed
+  bool m_isInUse = true; // not stored in files
 
 private:
   void writeRoundTrip(KvDbLayerTableRecord* layer, KvDb::DwgVersion version) const;

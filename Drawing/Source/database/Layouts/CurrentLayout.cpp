@@ -1,8 +1,9 @@
-// Which layout is current, and the way from one to another.
+// Which layout is current, and switching to another one.
 //
-// A switch has two halves. Entering moves paper space with its variables and sets TILEMODE; it has one record, whose
-// replay enters the former layout in the same way. Activating (LayoutActivation.cpp) makes ordinary changes with
-// records of their own, and so is no part of a replay.
+// A switch has two steps. The first one enters the layout: it sets TILEMODE and moves the active paper space, with its
+// header variables, to another layout. It writes one undo record, whose replay enters the former layout in the same
+// way. The second step activates the layout (LayoutActivation.cpp). It makes ordinary changes with their own undo
+// records, and therefore is not part of the replay.
 #include "CurrentLayout.h"
 
 #include "Blocks/DbBlockTableImpl.h"
@@ -14,7 +15,7 @@
 #include "Undo/DbTransactImpl.h"
 #include "Variables/VariableChange.h"
 
-// --- where the user works
+// --- the current layout
 
 KvDbObjectId KvDbDatabase::currentLayoutId() const { return kvdbGetBlockLayoutId(getActiveLayoutBTRId()); }
 
@@ -38,7 +39,7 @@ KvDbObjectId KvDbDatabase::currentSpaceId() const {
   return active.isNull() || active == paperSpaceVportId() ? getPaperSpaceId() : getModelSpaceId();
 }
 
-// --- entering
+// --- entering a layout
 
 namespace {
 
@@ -56,24 +57,25 @@ std::vector<KvVariable> differingPaperVariables(const KvDbDatabase* database, co
   return differing;
 }
 
-// No reactor runs in here, so none sees one sheet with the variables of the other.
+// Calls no reactors, so that none sees one layout with the header variables of another.
 void movePaperSpace(KvDbDatabase* database, const KvDbLayout* sheet) {
   const KvDbLayoutPtr former = openLayoutOfBlock(database->getPaperSpaceId());
   const KvDbObjectId block = sheet->getBlockTableRecordId();
   kvdbSetPaperSpaceBlock(KvDbBlockTablePtr(database->getBlockTableId().safeOpenObject(KvDb::kForWrite)), block);
-  // in an abort the updater has not been told yet
+  // while a transaction is aborted, the layout updater has not been notified yet
   static_cast<KvLayoutValues&>(*KvDbLayoutImpl::changeSilently(former)) = KvLayoutValues::ofPaperSpace(database);
   const KvLayoutValues& values = *reading<KvDbLayoutImpl>(sheet);
   KvHeaderVariables& variables = KvDbDrawingSettings::of(database);
 #define KV_LAYOUT_VARIABLE(N, field) variables.setP##N(values.field);
 #include "LayoutVariables.def"
   variables.setPSLTSCALE(values.m_psLtScale);
-  // An image from before must not stand for changes that come after: it would be replayed behind this record.
+  // Later changes need new undo images. The existing ones are restored only after this record has been undone.
   KvDbTransactImpl::getImpl(database)->forgetSavedImages();
   KvDbDrawingSpaces::of(database).updateEntLastCache(block);
 }
 
-// Makes the layout current, and gives paper space to the sheet: which is the layout itself unless that is the model's.
+// Makes `layout` current, and gives the active paper space to `sheet`. Both are the same unless `layout` is that of
+// model space.
 void enterLayout(KvDbDatabase* database, const KvDbLayout* layout, const KvDbLayout* sheet) {
   const bool isModel = reading<KvDbLayoutImpl>(layout)->holdsModelSpace();
   const auto movesPaperSpace = [&] { return !reading<KvDbLayoutImpl>(sheet)->holdsPaperSpace(); };
@@ -103,7 +105,7 @@ void tellOfLeaving(KvDbDatabase* database) {
 
 } // namespace
 
-// The news of TILEMODE waits until all is done that belongs to the switch.
+// Reactors are notified about the new value of TILEMODE when the layout is closed, after all other changes of a switch.
 void KvDbLayout::subClose() {
   KvDbPlotSettings::subClose();
   Impl* impl = implOf<Impl>(this);
@@ -120,7 +122,7 @@ void kvdbReplayCurrentLayout(KvDbDatabase* database, int, KvDbDwgFiler* filer) {
   enterLayout(database, layout, openLayoutOfBlock(paperSpace.isNull() ? database->getPaperSpaceId() : paperSpace));
 }
 
-// --- the marks around a switch, by which undo and redo announce it when it is complete
+// --- records around a switch, by which undo and redo notify reactors when the switch is complete
 
 static void writeSwitchMark(KvDbDatabase* database, int code, const KvDbObjectId& from, const KvDbObjectId& to) {
   if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code)) {
@@ -145,7 +147,8 @@ void kvdbReplayLayoutSwitchMark(KvDbDatabase* database, int code, KvDbDwgFiler* 
 
 namespace {
 
-// A file may bring a sheet that differs from the variables. It keeps its own values, but for the PSLTSCALE in use.
+// In a file, the active paper-space layout may differ from the header variables. The variables are then set to the
+// values of the layout, but PSLTSCALE keeps its value if a paper-space layout is current.
 void reconcileWithVariables(KvDbDatabase* database, KvDbLayout* sheet) {
   KvLayoutValues own = *reading<KvDbLayoutImpl>(sheet);
   if (differingPaperVariables(database, own).empty()) return;
@@ -164,7 +167,7 @@ KvDbLayoutPtr openLayoutToEnter(const KvDbDatabase* database, const KvDbObjectId
   return layout;
 }
 
-// The second layout is the one to activate.
+// Enters `layout` and activates `activated`. Switches back if this fails.
 void switchLayout(KvDbDatabase* database, const KvDbLayout* layout, KvDbLayout* activated) {
   const KvDbLayoutPtr former = openLayoutOfBlock(database->getActiveLayoutBTRId());
   const KvDbLayoutPtr formerSheet = openLayoutOfBlock(database->getPaperSpaceId());
@@ -174,7 +177,8 @@ void switchLayout(KvDbDatabase* database, const KvDbLayout* layout, KvDbLayout* 
     KvDbLayoutImpl::activated(activated);
   } catch (...) {
     KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
-    const KvDbDatabaseState::WayBack wayBack(state); // the first failure is the one to report
+    // errors of switching back are ignored: the caller gets the first one
+    const KvDbDatabaseState::WayBack wayBack(state);
     if (database->currentLayoutId() != former->objectId() || !implOf<KvDbLayoutImpl>(formerSheet)->holdsPaperSpace())
       KvDbDatabaseState::callHost(state, [&] {
         enterLayout(database, former, formerSheet);
@@ -185,7 +189,7 @@ void switchLayout(KvDbDatabase* database, const KvDbLayout* layout, KvDbLayout* 
 }
 
 void switchBetweenMarks(KvDbDatabase* database, const KvDbObjectId& id, const KvDbObjectId& activatedId) {
-  openLayoutToEnter(database, activatedId); // refused before anybody hears of it
+  openLayoutToEnter(database, activatedId); // throws before any reactor is notified
   const KvDbObjectId from = database->currentLayoutId();
   writeSwitchMark(database, kUndoSwitchBegins, from, id);
   if (id != from) tellOfLeaving(database);
@@ -203,7 +207,7 @@ void KvDbDatabase::setCurrentLayout(const KvDbObjectId& layout) {
   constexpr int kViewingTrace = 2;
   if (getTRACEMODE() == kViewingTrace || layout == currentLayoutId()) return;
   const KvDbDatabasePtr kept(this);
-  const KvDbObjectId id = layout; // reactors may change what the caller has named
+  const KvDbObjectId id = layout; // reactors may change the variable that `layout` refers to
   switchBetweenMarks(this, id, id);
   kvdbTellLayoutSwitched(this, id);
 }

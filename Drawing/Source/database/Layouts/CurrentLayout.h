@@ -1,8 +1,8 @@
-// What deleting a sheet needs of switching.
+// Functions that are needed to delete the layout that has the active paper space.
 #pragma once
 
 #include "DbObjectId.h"
 
-// The sheet becomes current too, unless the model is. When it fails, all is where it was.
+// The layout also becomes current, unless that of model space is. After a failure, everything is as before.
 void kvdbGivePaperSpaceTo(KvDbDatabase* database, const KvDbObjectId& sheet);
 void kvdbTellLayoutSwitched(KvDbDatabase* database, const KvDbObjectId& layout);

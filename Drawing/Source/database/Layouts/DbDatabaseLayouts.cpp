@@ -80,21 +80,22 @@ KvDbLayoutPtr kvdbCreatePaperLayout(KvDbDatabase* database, KvDbObjectId block, 
 
 // --- renaming
 
-// The drawing's record takes the change back, with its notices, so layout and dictionary write none.
+// The undo record of KvDbDatabase::renameLayout reverts the change and notifies reactors, so the layout and the
+// dictionary must not write records.
 static void renameUnrecorded(KvDbDatabase* database, const KvDbObjectId& id, const KvString& name) {
   const KvDbLayoutPtr layout = id.safeOpenObject(KvDb::kForWrite);
   const KvDbDictionaryPtr layouts = openLayouts(database, KvDb::kForWrite);
-  KvDbObjectImpl::announceChange(layout); // what reactors change is recorded
+  KvDbObjectImpl::announceChange(layout); // notifies reactors first, whose own changes are recorded
   KvDbObjectImpl::announceChange(layouts);
   const KvDbDerivedWrite derived(database);
   layout->setLayoutName(name);
-  KvDbTransactImpl::getImpl(database)->forgetSavedImages(); // or their next changes would go without a record
+  KvDbTransactImpl::getImpl(database)->forgetSavedImages(); // otherwise later changes of both would not be recorded
 }
 
 void KvDbDatabase::renameLayout(const KvString& oldName, const KvString& newName) {
   const KvDbDatabasePtr kept(this);
   const KvDbObjectId id = findLayoutNamed(oldName);
-  const KvString asStored = openLayouts(this)->nameAt(id); // its case may differ
+  const KvString asStored = openLayouts(this)->nameAt(id); // may differ from oldName in case
   try {
     KvDbTransactImpl::getImpl(this)->tellOfChange(
         [=, this] { Notices::fire(this, &Listener::layoutToBeRenamed, oldName, newName, id); });
@@ -143,7 +144,7 @@ void eraseSheet(KvDbDatabase* database, const KvDbObjectId& id) {
     throw;
   }
   const KvDbDictionaryPtr layouts = openLayouts(database, KvDb::kForWrite);
-  layouts->remove(id); // now: it may stay open for long
+  layouts->remove(id); // removes the entry at once, as the layout may stay open for long
   for (KvDbDictionaryIterator& entry : *layouts) {
     const KvDbLayoutPtr other = KvDbLayout::cast(entry.getObject());
     if (!other.isNull() && other->getTabOrder() > layout->getTabOrder() && other->upgradeOpen() == eOk)
@@ -164,7 +165,7 @@ void KvDbDatabase::deleteLayout(const KvString& name) {
     if (block == getPaperSpaceId()) {
       kvdbGivePaperSpaceTo(this, newestSheetBut(this, id));
       kvdbTellLayoutSwitched(this, currentLayoutId());
-      if (block == getPaperSpaceId()) throw KvError(eNotApplicable); // a reactor has gone back to it
+      if (block == getPaperSpaceId()) throw KvError(eNotApplicable); // a reactor has switched back to it
     }
     eraseSheet(this, id);
   } catch (...) {
@@ -174,11 +175,11 @@ void KvDbDatabase::deleteLayout(const KvString& name) {
   Notices::fire(this, &Listener::layoutRemoved, name, id);
 }
 
-// --- after reading
+// --- after reading a file
 
 namespace {
 
-// The layouts that have a block of their own. Other entries are taken out, and other layouts erased.
+// Returns the layouts that have a block of their own. Erases other layouts, and removes entries that are not layouts.
 std::vector<KvDbLayoutPtr> linkLayoutsAndBlocks(KvDbDatabase* database) {
   const KvDbDictionaryPtr dictionary = openLayouts(database, KvDb::kForWrite);
   std::vector<KvDbObjectId> ids;

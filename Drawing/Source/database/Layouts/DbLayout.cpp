@@ -1,4 +1,4 @@
-// A layout's name, block and paper.
+// The name, block and paper of a layout.
 #include "DbLayoutImpl.h"
 
 #include "DbBlockTableRecord.h"
@@ -41,9 +41,9 @@ static void renameLayoutEntry(const KvDbLayout* layout, const KvString& name) {
 void KvDbLayout::setLayoutName(const KvString& name) {
   if (reading<Impl>(this)->isModelLayout()) throw KvError(eModelLayoutName);
   if (isDBRO()) {
-    // undo brings back any name that a file had
+    // undo restores any name that was read from a file
     if (!Impl::isValidLayoutName(name) && !database()->isUndoing()) throw KvError(eBadLayoutName);
-    assertWriteEnabled(); // what refuses the change does so before the entry has another name
+    assertWriteEnabled(); // any error is thrown here, before the entry is renamed
     renameLayoutEntry(this, name);
   }
   writing<Impl>(this)->m_layoutName = name;
@@ -58,12 +58,12 @@ void kvdbAddLayoutToDictionary(KvDbLayout* layout, KvDbDictionary* dictionary) {
   };
   for (int number = static_cast<int>(dictionary->numEntries()); !isFree(); ++number)
     name = host.formatMessage(msgLayoutName, number);
-  writing<KvDbLayoutImpl>(layout)->m_layoutName = name; // also of a model's layout, which setLayoutName refuses
+  writing<KvDbLayoutImpl>(layout)->m_layoutName = name; // setLayoutName would throw for the layout of model space
   dictionary->setAt(name, layout);
   layout->setTabOrder(static_cast<int>(dictionary->numEntries()) - 1);
 }
 
-// --- its block
+// --- block
 
 KvDbObjectId KvDbLayout::getBlockTableRecordId() const { return reading<Impl>(this)->m_PaperSpaceId; }
 
@@ -83,7 +83,7 @@ void KvDbLayout::addToLayoutDict(KvDbDatabase* database, KvDbObjectId blockId) {
                             KvDbDictionaryPtr(database->getLayoutDictionaryId(true).safeOpenObject(KvDb::kForWrite)));
   Impl* impl = writing<Impl>(this);
   impl->m_PaperSpaceId = blockId;
-  impl->setListsStale(); // the block may have viewports
+  impl->setListsStale(); // the block may already have viewports
   block->setLayoutId(objectId());
 }
 
@@ -101,7 +101,7 @@ KvDbObjectId kvdbGetBlockLayoutId(const KvDbObjectId& block) {
   return KvDbBlockTableRecordPtr(block.safeOpenObject())->getLayoutId();
 }
 
-// Up to `most` living entities of the block.
+// Counts the entities of the block that are not erased, up to `most`.
 static int countLayoutEntities(const KvDbObjectId& blockId, int most) {
   const KvDbBlockTableRecordPtr block = blockId.openObject();
   if (block.isNull()) return 0;
@@ -140,7 +140,7 @@ KvResult KvDbLayout::getGeomExtents(KvGeExtents3d& extents) const {
   return eOk;
 }
 
-// --- its picture
+// --- preview image
 
 const void* KvDbLayout::thumbnailBitmap(unsigned long& size) const {
   const KvBinaryData& bmp = reading<Impl>(this)->m_thumbnail.bmp;
@@ -158,7 +158,7 @@ void KvDbLayout::setPreviewImage(const KvGiRasterImage* image) {
   if (!writing<Impl>(this)->m_thumbnail.setRasterImage(image)) throw KvError(eInvalidInput);
 }
 
-// --- annotations
+// --- annotative objects
 
 static constexpr const KvChar* kAllAnnotationsApp = L"AcadAnnoAV";
 
@@ -175,7 +175,7 @@ void KvDbLayout::setAnnoAllVisible(bool on) {
   setXData(list);
 }
 
-// --- the paper in paper space
+// --- the rectangles of the paper
 
 static void setPaperRectangle(KvGePoint3d* corners, double left, double bottom, double right, double top) {
   corners[0].x = corners[1].x = left;

@@ -1,4 +1,4 @@
-// What a layout keeps outside its fields in files, and its audit.
+// The data of a layout that files store outside its fields, and its audit.
 #include "DbBlockTableRecord.h"
 #include "DbDxfFiler.h"
 #include "DbLayoutImpl.h"
@@ -25,7 +25,7 @@ void writeThumbnailRecord(KvDbObject* layout, const KvThumbnailImage& thumbnail)
   });
 }
 
-// A picture that cannot be read stays in its record, for a program that can.
+// An image that cannot be read stays in its xrecord, so that other programs can read it.
 void takeThumbnailRecord(KvDbObject* layout, KvThumbnailImage& thumbnail) {
   KvResBufPtr item = kvdbXrecordItems(layout, ADSK_XREC_LAYOUTTHUMBNAIL);
   KvThumbnailImage read;
@@ -46,7 +46,7 @@ bool isViewportOf(const KvDbObjectId& id, const KvDbObjectId& block) {
 } // namespace
 
 void KvDbLayoutImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
-  // Programs of that time know no layouts, and would purge a block to which nothing points.
+  // Programs of these versions do not support layouts, and would purge a block that nothing refers to.
   if (const KvDbObjectPtr block = version <= KvDb::vAC14 ? m_PaperSpaceId.openObject(KvDb::kForWrite) : nullptr;
       !block.isNull())
     kvdbWriteRecord(block, kSelfReferenceKey, [&](KvDbDxfFiler* filer) { filer->wrObjectId(340, m_PaperSpaceId); });
@@ -79,7 +79,7 @@ void KvDbLayoutImpl::auditViewports(ObjectAudit& audit) {
     m_viewports.remove(id);
     m_viewportStack.remove(id);
   }
-  // the others have been counted
+  // the missing viewports have been reported already
   const auto first = std::find_if(m_viewports.begin(), m_viewports.end(), isViewportEntity);
   if (first != m_viewports.end() && !isViewportOf(*first, m_PaperSpaceId) &&
       audit.reportInvalid(audit.text(msgNotOverallViewport, kvDbGetObjectIdName(*first)), msgRebuilt))

@@ -19,7 +19,8 @@ void setLayoutFlags(KvDbLayoutImpl& it, KvInt16 flags) {
   it.m_otherLayoutFlags = static_cast<KvUInt16>(flags & ~(kLayoutPsLtScale | kLayoutLimCheck));
 }
 
-// The model's layout keeps no active viewport: what a file names there is a tile, and the table's business.
+// The layout of model space does not store an active viewport. The one that files specify is a model-space viewport,
+// and is passed to the viewport table.
 KvDbObjectId takeActiveViewport(const KvDbLayoutImpl& it, const KvDbFiler* filer, const KvDbObjectId& id) {
   const KvDbDatabase* database = filer->database();
   if (id.isNull() || !filer->isFile() || !database || it.m_PaperSpaceId != database->getModelSpaceId()) return id;
@@ -30,7 +31,7 @@ KvDbObjectId takeActiveViewport(const KvDbLayoutImpl& it, const KvDbFiler* filer
   return KvDbObjectId();
 }
 
-// Undo and paging get back what they gave. In a file the viewports may be yet to come.
+// Undo and paging restore exactly what was written. When a file is read, the viewports may not have been loaded yet.
 KvDbObjectIdArray readViewportList(KvDbDwgFiler* filer) {
   KvDbObjectIdArray read, kept;
   kvdbDwgInSoftPointerIds(filer, read, true);
@@ -46,7 +47,8 @@ KvDbObjectIdArray readViewportList(KvDbDwgFiler* filer) {
 
 void KvDbLayout::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbPlotSettings::dwgOutFields(filer);
-  // while ids are translated they lead to the viewports of another layout, and undo may find the block half restored
+  // These two filers get the lists unchanged: while ids are translated, the lists refer to the viewports of another
+  // layout, and during undo the block may be restored only in part.
   const bool isAsStored = filer->filerType() == KvDbFiler::kXlateFiler || filer->filerType() == KvDbFiler::kUndoFiler;
   const Impl& it = isAsStored ? *reading<Impl>(this) : *Impl::validateLists(this);
   filer->wrString(it.m_layoutName);
@@ -71,7 +73,7 @@ void KvDbLayout::dwgOutFields(KvDbDwgFiler* filer) const {
   filer->wrHardPointerId(it.m_namedUcsId);
   if (filer->dwgVersion() <= KvDb::vAC15) return;
   kvdbDwgOutSoftPointerIds(filer, it.m_viewports);
-  if (filer->isFile()) return; // where the picture travels in an xrecord
+  if (filer->isFile()) return; // in files, the image is in an xrecord
   kvdbDwgOutSoftPointerIds(filer, it.m_viewportStack);
   kvdbDwgOutBytes(filer, it.m_thumbnail.bmp);
 }
@@ -105,7 +107,7 @@ KvResult KvDbLayout::dwgInFields(KvDbDwgFiler* filer) {
     it.m_viewports = viewports;
     const KvBinaryData picture = kvdbDwgInBytes(filer);
     it.m_thumbnail.setImageData(picture.getPtr(), picture.size());
-  } else if (!viewports.isEmpty()) { // otherwise the block will tell
+  } else if (!viewports.isEmpty()) { // otherwise the lists are built from the block
     it.setLists(viewports, active);
   }
   return eOk;

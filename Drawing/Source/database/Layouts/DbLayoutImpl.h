@@ -9,7 +9,7 @@
 class KvDbDictionary;
 class KvDbViewport;
 
-// What a layout has in common with the drawing's variables; see LayoutVariables.def.
+// Values that a layout shares with header variables; see LayoutVariables.def.
 struct KvLayoutValues {
   KvGePoint2d m_limMin, m_limMax;
   KvGePoint3d m_insBase, m_extMin, m_extMax;
@@ -21,48 +21,53 @@ struct KvLayoutValues {
 
 class KvDbLayoutImpl : public KvDbPlotSettingsImpl, public KvUCSInfo, public KvLayoutValues {
 public:
-  KvDbLayoutImpl() { setDiffUndoEnabled(false); } // it follows the variables without a record
+  KvDbLayoutImpl() { setDiffUndoEnabled(false); } // fields that follow header variables change without undo records
 
   bool isModelLayout() const override;
-  bool holdsModelSpace() const { return isOfSpace(&KvDbDatabase::getModelSpaceId); } // of its own drawing
+  // Whether its block is the model space, or the active paper space, of its drawing.
+  bool holdsModelSpace() const { return isOfSpace(&KvDbDatabase::getModelSpaceId); }
   bool holdsPaperSpace() const { return isOfSpace(&KvDbDatabase::getPaperSpaceId); }
   static bool isValidLayoutName(const KvString& name);
-  // For what follows from the rest of the drawing, or is recorded with it. Open for read will do.
+  // For changes without notification and undo record: those that follow from other objects, or are recorded with them.
+  // The layout need only be open for read.
   static KvDbLayoutImpl* changeSilently(const KvDbLayout* layout);
 
-  static void activated(const KvDbLayout* layout); // it has been entered, or has got paper space
+  static void activated(const KvDbLayout* layout); // call this after it was entered or has got the active paper space
 
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
   void audit(ObjectAudit& audit) override;
 
-  // --- the paper in paper space. A rectangle: lower left, upper left, upper right, lower right; z stays as it is.
+  // --- the rectangles of the paper. Their corners are lower left, upper left, upper right and lower right; z is not
+  // changed.
   void getBorderMarginRotatedRects(KvGePoint3d* border, KvGePoint3d* margin) const;
-  static void getLayoutPaperExtents(const KvDbLayout* layout, KvGeExtents2d& extents); // adds the paper to them
+  static void getLayoutPaperExtents(const KvDbLayout* layout, KvGeExtents2d& extents); // adds the paper to `extents`
   double psUnitToMM() const;
 
-  // --- the two lists of viewports. They hold the same ids, erased ones too, or differ in length: then they are stale,
-  // and the stack begins with the last active viewport, if that is known. Read them through validateLists.
+  // --- the two lists of viewports, by number and by activity. Both contain the same ids, also those of erased
+  // viewports. If their lengths differ they are stale, and the stack contains only the last active viewport, or null if
+  // that is unknown. Read the lists through validateLists, which rebuilds stale ones.
   static KvDbLayoutImpl* validateLists(const KvDbLayout* layout);
-  static void onViewportAdded(const KvDbViewport* viewport); // to any block; nothing when it is listed
-  void buildListsFromDXF();   // by the numbers and ranks that the viewports were read with
-  void buildListsFromVXTAB(); // of the sheet that holds paper space; stale when the table is damaged
+  static void onViewportAdded(const KvDbViewport* viewport); // in any block; ignores viewports that are already listed
+  void buildListsFromDXF();   // sorted by the numbers that the viewports have in the file
+  void buildListsFromVXTAB(); // for the active paper space; stale if the table is damaged
   void setListsStale(KvDbObjectId lastActive = KvDbObjectId());
-  void setLists(const KvDbObjectIdArray& viewports, const KvDbObjectId& lastActive); // the others in their order
-  void bringToFront(KvDbObjectId viewport);                                          // of the stack, if it is there
-  KvDbObjectId lastActiveViewport() const; // the first living one of the stack
+  // The stack begins with `lastActive`, followed by the others in their order.
+  void setLists(const KvDbObjectIdArray& viewports, const KvDbObjectId& lastActive);
+  void bringToFront(KvDbObjectId viewport); // moves it to the front of the stack, if it is there
+  KvDbObjectId lastActiveViewport() const;  // the first one in the stack that is not erased; null if there is none
   void forgetIds() override { m_viewports = m_viewportStack = {}; }
 
   KvString m_layoutName;
   KvDbSoftPointerId m_PaperSpaceId;
   KvInt32 m_tabOrder = 0;
-  KvUInt16 m_otherLayoutFlags = 0; // from a file, of unknown meaning
+  KvUInt16 m_otherLayoutFlags = 0; // read from files; their meaning is unknown
   bool m_isTabSelected = false;
-  bool m_owesTileModeNotice = false; // until it is closed
+  bool m_owesTileModeNotice = false; // reactors are notified when the layout is closed
   KvThumbnailImage m_thumbnail;
-  KvDbObjectIdArray m_viewports;     // the overall one first
-  KvDbObjectIdArray m_viewportStack; // the last active one first
+  KvDbObjectIdArray m_viewports;     // the overall viewport is the first
+  KvDbObjectIdArray m_viewportStack; // the last active viewport is the first
 
 private:
   void auditViewports(ObjectAudit& audit);
@@ -70,8 +75,8 @@ private:
   bool isOfSpace(KvDbObjectId (KvDbDatabase::*space)() const) const;
 };
 
-// It gets a free name and the last tab.
+// Adds the layout as the last tab. An empty name or one in use is replaced by a numbered one.
 void kvdbAddLayoutToDictionary(KvDbLayout* layout, KvDbDictionary* dictionary);
 KvDbLayoutPtr kvdbCreateModelLayout(KvDbDatabase* database, KvDbObjectId modelSpace);
 KvDbLayoutPtr kvdbCreatePaperLayout(KvDbDatabase* database, KvDbObjectId block, int tabOrder);
-KvDbObjectId kvdbGetBlockLayoutId(const KvDbObjectId& block); // throws when the block does not open
+KvDbObjectId kvdbGetBlockLayoutId(const KvDbObjectId& block); // throws if the block cannot be opened

@@ -14,7 +14,7 @@ KvSmartPtr<KvDbLayoutManager> KvDbHostAppServices::layoutManager() const {
   return m_pLayoutManager;
 }
 
-// --- what the drawing does
+// --- functions of the database
 
 void KvDbLayoutManager::setCurrentLayout(KvDbDatabase* database, const KvDbObjectId& layout) {
   database->setCurrentLayout(layout);

@@ -1,4 +1,4 @@
-// The way of notices to the reactors of layouts:
+// Notifies the reactors of the layout manager:
 //
 //   KvDbLayoutManagerImpl::fire(database, &KvDbLayoutManagerReactor::layoutCreated, name, id);
 #pragma once
@@ -16,6 +16,6 @@ public:
 private:
   using Notice = std::function<void(KvDbLayoutManagerReactor*)>;
   static void tell(const KvDbDatabase* database, const Notice& notice);
-  static void tell(KvDbLayoutManager* manager, const Notice& notice); // each that is still registered at its turn
+  static void tell(KvDbLayoutManager* manager, const Notice& notice); // skips reactors that have been removed meanwhile
   friend class KvDbLayoutManager;
 };

@@ -1,5 +1,5 @@
-// A layout has been entered: a sheet gets its paper and its overall viewport on the first visit, and the drawing takes
-// the coordinate systems of the viewports.
+// What happens after a layout has been entered. On the first visit, a paper-space layout gets a paper size and its
+// overall viewport. The header variables get the coordinate systems of the viewports.
 #include "DbBlockTableRecord.h"
 #include "DbLayoutImpl.h"
 #include "DbRoot/KvErrorWithId.h"
@@ -8,17 +8,17 @@
 
 namespace {
 
-// a file may bring anything
+// Files may contain any value.
 bool isNoLength(double value) { return !(std::abs(value) > 1e-10 && std::abs(value) < 1e100); }
 
-// The sheet's own, and the drawing's while it holds paper space.
+// Also sets the header variables, if the layout has the active paper space.
 void setSheetLimits(KvDbLayout* sheet, const KvGePoint2d& min, const KvGePoint2d& max) {
   KvDbLayoutImpl* impl = writing<KvDbLayoutImpl>(sheet);
   sheet->setLIMMIN(impl->m_limMin = min);
   sheet->setLIMMAX(impl->m_limMax = max);
 }
 
-// A4 or Letter, lying across, for a sheet without a paper; false for any other.
+// Gives the layout A4 or Letter paper in landscape orientation if it has no paper size. Otherwise returns false.
 bool setupPaperSettings(const KvDbLayout* layout) {
   const KvPlotPaper& paper = reading<KvDbLayoutImpl>(layout)->m_paper;
   if (!isNoLength(paper.width) && !isNoLength(paper.height)) return false;
@@ -40,7 +40,7 @@ bool setupPaperSettings(const KvDbLayout* layout) {
   return true;
 }
 
-// It shows the limits, or without them the paper, and a little more.
+// The viewport shows the limits or, if they are invalid, the paper, with a small border around it.
 KvDbViewportPtr addOverallViewport(const KvDbLayout* sheet) {
   setupPaperSettings(sheet);
   const KvDbLayoutImpl* impl = reading<KvDbLayoutImpl>(sheet);
@@ -62,11 +62,11 @@ KvDbViewportPtr addOverallViewport(const KvDbLayout* sheet) {
   return viewport;
 }
 
-// A locked layer does not keep the user from a sheet.
+// Ignores a locked layer, which must not prevent the user from switching to the layout.
 KvDbViewportPtr openToActivate(const KvDbObjectId& id) { return KvDbEntityImpl::openDespiteLock(id, true); }
 
 KvDbViewportPtr prepareOverallViewport(const KvDbLayout* sheet) {
-  if (!sheet->overallVportId().isValid()) kvdbInvalidateLayoutViewports(sheet); // it may be gone for good
+  if (!sheet->overallVportId().isValid()) kvdbInvalidateLayoutViewports(sheet); // the viewport may not exist any more
   if (sheet->overallVportId().isNull()) return addOverallViewport(sheet);
   const KvDbViewportPtr overall = openToActivate(sheet->overallVportId());
   if (overall->isErased())
@@ -75,13 +75,13 @@ KvDbViewportPtr prepareOverallViewport(const KvDbLayout* sheet) {
   if (setupPaperSettings(sheet)) {
     const KvDbLayoutPtr changed = sheet->objectId().safeOpenObject(KvDb::kForWrite);
     const KvGePoint2d& origin = reading<KvDbLayoutImpl>(sheet)->m_plotOrigin;
-    const KvGeVector2d offset(-origin.y, -origin.x); // the paper lies across
+    const KvGeVector2d offset(-origin.y, -origin.x); // the paper is rotated by 90 degrees
     setSheetLimits(changed, sheet->getLIMMIN() + offset, sheet->getLIMMAX() + offset);
   }
   return overall;
 }
 
-KvDbObjectId lastFloatingViewport(const KvDbLayout* sheet) { // that was active; null when there is none
+KvDbObjectId lastFloatingViewport(const KvDbLayout* sheet) { // the one that was active last; null if there is none
   for (const KvDbObjectId& id : std::as_const(KvDbLayoutImpl::validateLists(sheet)->m_viewportStack))
     if (!id.isErased() && id != sheet->overallVportId()) return id;
   return KvDbObjectId();
@@ -94,7 +94,8 @@ void KvDbLayoutImpl::activated(const KvDbLayout* layout) {
     return KvDbViewportTableRecordImpl::syncDatabaseUcs(
         KvDbViewportTableRecordPtr(layout->activeViewportId().safeOpenObject()), true);
   KvDbViewportImpl::updatePaperSpaceFromViewport(prepareOverallViewport(layout));
-  // While the model is current its coordinate system is that of its tile, whichever sheet holds paper space.
+  // While model space is current, it has the coordinate system of its active viewport, whichever layout has the active
+  // paper space.
   if (const KvDbObjectId floating = lastFloatingViewport(layout);
       !layout->database()->getTILEMODE() && !floating.isNull())
     KvDbViewportImpl::updateModelSpaceFromViewport(openToActivate(floating), true);

@@ -1,4 +1,4 @@
-// Copies of sheets.
+// Copying layouts.
 #include "Cloning/CloneSteps.h"
 #include "Cloning/DbIdMappingImpl.h"
 #include "DbBlockTableRecord.h"
@@ -13,12 +13,13 @@ void KvDbLayout::appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMappin
   if (!kvdbPairOf(idMap, original->getBlockTableRecordId()).isCloned()) setBlockTableRecordId(KvDbObjectId());
   removePersistentReactor(original->ownerId());
   kvdbAddLayoutToDictionary(this, layouts);
-  if (layouts->isKvDbObjectIdsInFlux()) setTabOrder(original->getTabOrder()); // the other tabs are copies too
+  // the whole dictionary is being copied, so tabs keep their order
+  if (layouts->isKvDbObjectIdsInFlux()) setTabOrder(original->getTabOrder());
 }
 
 namespace {
 
-// Before it joins the dictionary. Answers its id.
+// Call this before the copy is added to the dictionary. Returns the id of the copy.
 KvDbObjectId nameCopiedLayout(const KvDbIdMapping& idMap, const KvDbLayout* original, const KvString& name) {
   const KvDbLayoutPtr copy = kvdbPairOf(idMap, original->objectId()).value().safeOpenObject(KvDb::kForWrite);
   copy->setLayoutName(name);
@@ -64,7 +65,7 @@ KvDbObjectId tryCopyLayout(KvDbDatabase* database, const KvDbLayout* original, c
     bool hasEnded = false;
     try {
       transaction.end([&] { hasEnded = true; }, [] {});
-    } catch (...) { // a reactor that throws too late takes nothing back
+    } catch (...) { // if a reactor throws after the transaction has ended, the copy stays
     }
     return hasEnded ? copy : KvDbObjectId();
   } catch (...) {

@@ -1,4 +1,4 @@
-// What layouts have in common with the drawing's variables. The variable is the master, and the updater copies it.
+// Values that layouts share with header variables. The updater copies changes of the variables to the layouts.
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbDatabaseReactor.h"
@@ -38,7 +38,7 @@ void KvDbLayout::setPSLTSCALE(bool on) {
   writing<Impl>(this)->m_psLtScale = on;
 }
 
-// --- the updater. It writes no record: undoing the variable brings it here again.
+// --- the updater. It writes no undo records: when a change of the variable is undone, it is called again.
 
 class KvDbLayoutUpdater : public KvStaticRxObject<KvDbDatabaseReactor> {
 #define KV_LAYOUT_VARIABLE(N, field)                                                                                   \
@@ -53,7 +53,8 @@ class KvDbLayoutUpdater : public KvStaticRxObject<KvDbDatabaseReactor> {
     update(db->getPaperSpaceId(), &KvLayoutValues::m_psLtScale, db->getPSLTSCALE());
   }
   void headerSysVar_PUCSNAME_Changed(const KvDbDatabase* db) override {
-    // A switch does not carry this one along, so an abort across a switch needs the sheet's own image.
+    // Switching layouts does not change this variable. To abort a transaction that includes a switch, the layout needs
+    // its own undo image.
     if (!db->isUndoing()) takeImageForOtherUcs(kvdbGetBlockLayoutId(db->getPaperSpaceId()), db->getPUCSNAME());
     update(db->getPaperSpaceId(), &KvUCSInfo::m_namedUcsId, db->getPUCSNAME());
   }
@@ -72,6 +73,7 @@ class KvDbLayoutUpdater : public KvStaticRxObject<KvDbDatabaseReactor> {
 };
 
 KvDbDatabaseReactor* dbLayoutUpdater() {
-  static KvDbLayoutUpdater* const updater = new KvDbLayoutUpdater; // outlives drawings that end with the program
+  // never deleted, as some drawings live until the program ends
+  static KvDbLayoutUpdater* const updater = new KvDbLayoutUpdater;
   return updater;
 }

@@ -1,5 +1,5 @@
-// The two lists of a sheet's viewports. They follow from its block, so putting them in order is no change of the
-// layout.
+// The two lists of the viewports of a paper-space layout. They can be derived from its block, so rebuilding them does
+// not count as a change of the layout.
 #include "Blocks/IdListIterator.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
@@ -55,7 +55,7 @@ void kvdbInvalidateLayoutViewports(const KvDbLayout* layout) {
   implOf<KvDbLayoutImpl>(layout)->setListsStale();
 }
 
-// --- the order that files give
+// --- the order of viewports in files
 
 void KvDbLayoutImpl::buildListsFromDXF() {
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(m_PaperSpaceId.openObject());
@@ -74,10 +74,10 @@ void KvDbLayoutImpl::buildListsFromDXF() {
     return ids;
   };
   KvDbObjectId active = lastActiveViewport();
-  if (database() && database()->originalFileVersion() <= KvDb::vAC14) // no layout has named it
+  if (database() && database()->originalFileVersion() <= KvDb::vAC14) // layouts of these versions do not specify it
     for (const KvDbViewportImpl* viewport : viewports)
       if (viewport->m_dxfStatusField == 1) active = viewport->objectId();
-  // 1, 2, 3 ... and then those without a number
+  // sorted as 1, 2, 3 ..., followed by those without a number
   m_viewports = sortedBy([](const KvDbViewportImpl& it) { return static_cast<KvUInt16>(it.m_dxfViewportNumber - 1); });
   m_viewportStack = sortedBy([](const KvDbViewportImpl& it) {
     return std::pair(it.has(KvDbViewportImpl::kLocked), static_cast<KvUInt16>(it.m_dxfStatusField));
@@ -89,7 +89,7 @@ void KvDbLayoutImpl::buildListsFromVXTAB() try {
   const KvDbSymbolTablePtr table = database()->getVXTableId().safeOpenObject();
   KvDbObjectIdArray viewports, stack;
   std::unordered_set<const KvDbStub*> unplaced;
-  int numRecords = -1; // the first stands for no viewport
+  int numRecords = -1; // the first record does not belong to a viewport
   for (const KvDbObjectId& id : table->ids()) {
     if (++numRecords == 0) continue;
     const KvDbObjectId viewport = KvDbVXTableRecordPtr(id.safeOpenObject())->viewportEntityId();
@@ -101,7 +101,7 @@ void KvDbLayoutImpl::buildListsFromVXTAB() try {
   if (viewports.isEmpty()) return;
   KvDbVXTableRecordPtr record = KvDbDrawingTables::of(database()).currentVxRecordId.openObject();
   for (int links = 0; !record.isNull(); ++links) {
-    if (links > numRecords) throw KvError(eUnknownObjectType); // the chain is a ring
+    if (links > numRecords) throw KvError(eUnknownObjectType); // the links form a cycle
     if (unplaced.erase(record->viewportEntityId())) stack.append(record->viewportEntityId());
     if (record->prevActiveRecordId() == record->objectId()) break;
     record = record->prevActiveRecordId().openObject();
@@ -114,7 +114,7 @@ void KvDbLayoutImpl::buildListsFromVXTAB() try {
   setListsStale();
 }
 
-// --- walking
+// --- iterators
 
 namespace {
 
@@ -145,7 +145,7 @@ KvDbObjectIteratorPtr kvdbNewViewportsActivityIterator(const KvDbLayout* layout)
   return newLayoutVpIter(layout, KvDbLayoutImpl::validateLists(layout)->m_viewportStack);
 }
 
-// --- what a host asks
+// --- access to the viewports
 
 KvDbObjectIdArray KvDbLayout::getViewportArray() const {
   KvDbObjectIdArray living;

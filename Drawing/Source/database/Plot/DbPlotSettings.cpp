@@ -11,7 +11,7 @@ KV_DB_DEFINE_OBJECT(KvDbPlotSettings, KvDbObject);
 
 using Setup = KvDbPlotSettings;
 
-// --- its name
+// --- name
 
 KvString Setup::getPlotSettingsName() const { return reading<Impl>(this)->m_plotSettingsName; }
 void Setup::setPlotSettingsName(const KvString& name) { writing<Impl>(this)->m_plotSettingsName = name; }
@@ -102,7 +102,7 @@ void KvPlotValues::setPlotViewName(const KvString& name, const KvDbDatabase* dat
   if (!views.isNull()) m_plotViewId = views->getAt(name);
 }
 
-// --- where on the paper, and how large
+// --- position on the paper, and scale
 
 void Setup::getPlotOrigin(double& x, double& y) const {
   const KvGePoint2d& origin = reading<Impl>(this)->m_plotOrigin;
@@ -148,7 +148,7 @@ double KvPlotValues::plotScale() const {
   return std::isfinite(scale) ? scale : 1;
 }
 
-// The factors are those that files have, not the quotients to the last digit.
+// Files contain exactly these factors, which are rounded quotients.
 // clang-format off
 static constexpr KvStandardScale kStandardPlotScales[] = {
     {1, 1, 1},
@@ -173,7 +173,7 @@ int findStdScaleType(double factor) {
   return type;
 }
 
-// --- switches
+// --- on/off settings
 
 #define KV_PLOT_SWITCH(getter, setter, bit)                                                                            \
   bool Setup::getter() const { return reading<Impl>(this)->hasPlotFlag(Impl::bit); }                                   \
@@ -244,7 +244,8 @@ bool Setup::plotWireframe() const { return kvdbPlotsAsWireframe(shadePlotId()); 
 bool kvdbPlotsAsWireframe(const KvDbObjectId& shadePlotId) {
   if (!shadePlotId.isValid()) return true;
   const KvDbObjectPtr object = shadePlotId.safeOpenObject();
-  if (KvDbSystemInternals::getImpl(object)->getProxyStuff()) return false; // how a preset comes out of a file
+  // render presets are read from files as proxies
+  if (KvDbSystemInternals::getImpl(object)->getProxyStuff()) return false;
   if (const KvRxClass* preset = kvdbClassByName(L"AcDbRenderSettings"); preset && object->isKindOf(preset))
     return false;
   const KvDbVisualStylePtr style = object;
@@ -257,7 +258,7 @@ bool kvdbPlotsAsWireframe(const KvDbObjectId& shadePlotId) {
 
 namespace {
 
-// Each drawing has its own views and styles; they are found by their names.
+// Replaces the view and the visual style by those with the same names in `database`.
 void retargetPlotValues(KvPlotValues& values, const KvDbDatabase* database) {
   values.setPlotViewName(values.getPlotViewName(), database);
   if (values.m_shadePlotId.isNull()) return;

@@ -1,4 +1,4 @@
-// Page setups in files, and what older versions have no place for.
+// Page setups in files, and the data that older versions do not support.
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbPlotSettingsImpl.h"
@@ -105,7 +105,7 @@ KvResult KvDbPlotSettings::dwgInFields(KvDbDwgFiler* filer) {
 
 // --- DXF
 
-// The groups 40 to 49 and 140 to 143 in their order; null for any other.
+// Returns the number that belongs to one of the groups 40 to 49 and 140 to 143; null for other groups.
 template<class Values> static auto* plotNumberOfGroup(Values& it, int code) {
   const auto numbers = {
       &it.m_paper.left,           &it.m_paper.bottom,          &it.m_paper.right,        &it.m_paper.top,
@@ -189,7 +189,7 @@ void KvDbPlotSettingsImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType t
     out.group(L"SHADEPLOTRESLEVEL", 70, m_shadePlotResLevel);
     out.group(L"SHADEPLOTCUSTOMDPI", 70, m_shadePlotCustomDPI);
   }
-  out.prepend(); // other programs read them by their place
+  out.prepend(); // other programs expect them at the beginning
 }
 
 void KvDbPlotSettingsImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,

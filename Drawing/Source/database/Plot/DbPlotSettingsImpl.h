@@ -7,16 +7,16 @@
 inline constexpr double kMillimetersPerInch = 25.4;
 inline constexpr KvConstString kNoDeviceInFiles = L"none_device", kNoDeviceName = L"None";
 
-struct KvPlotPaper { // its size, and the margins on which nothing can be printed
+struct KvPlotPaper { // its size, and the margins that cannot be printed on
   double width = 0, height = 0;
   double left = 0, bottom = 0, right = 0, top = 0;
 
   KvPlotPaper operator*(double f) const { return {width * f, height * f, left * f, bottom * f, right * f, top * f}; }
   KvPlotPaper operator/(double d) const { return {width / d, height / d, left / d, bottom / d, right / d, top / d}; }
-  KvPlotPaper turned(KvDbPlotSettings::PlotRotation rotation) const; // as the plot sees it
+  KvPlotPaper turned(KvDbPlotSettings::PlotRotation rotation) const; // as seen in the direction of the plot
 };
 
-// All that one page setup hands on to another.
+// All values that are copied from one page setup to another.
 struct KvPlotValues {
   enum PlotFlag : KvUInt16 {
     kViewportBorders = 1,
@@ -35,8 +35,8 @@ struct KvPlotValues {
   void setPlotFlag(PlotFlag bit, bool on) {
     m_plotLayoutFlags = static_cast<KvUInt16>(on ? m_plotLayoutFlags | bit : m_plotLayoutFlags & ~bit);
   }
-  double plotScale() const; // paper units for one of the drawing; 1 when the stored values give no number
-  void storeStandardScale(KvDbPlotSettings::StdScaleType type); // one that there is
+  double plotScale() const; // paper units per drawing unit; 1 if the stored values are invalid
+  void storeStandardScale(KvDbPlotSettings::StdScaleType type); // the type must be a valid one
   void storeCustomScale(double paperUnits, double drawingUnits);
   bool isSideways() const {
     return m_plotRotation == KvDbPlotSettings::k90degrees || m_plotRotation == KvDbPlotSettings::k270degrees;
@@ -45,12 +45,13 @@ struct KvPlotValues {
     return m_plotPaperUnits == KvDbPlotSettings::kInches ? kMillimetersPerInch : 1;
   }
   KvString getPlotViewName() const;
-  void setPlotViewName(const KvString& name, const KvDbDatabase* database); // no view when it has none of the name
+  void setPlotViewName(const KvString& name, const KvDbDatabase* database); // null if the drawing has no such view
 
   KvString m_plotSettingsName;
   KvString m_plotCfgName = kNoDeviceInFiles;
   KvString m_canonicalMediaName;
-  KvString m_requestedMediaName; // the user's last choice, for the next device; in no file
+  // The paper that the user chose last, which is looked for when the device changes. Not stored in files.
+  KvString m_requestedMediaName;
   KvString m_currentStyleSheet;
   KvPlotPaper m_paper; // in millimetres
   KvGePoint2d m_plotOrigin, m_paperImageOrigin;
@@ -71,7 +72,7 @@ struct KvPlotValues {
 class KvDbPlotSettingsImpl : public KvDbObjectImpl, public KvPlotValues {
 public:
   virtual bool isModelLayout() const { return hasPlotFlag(kModelType); }
-  KvUInt16 trueFlags() const; // the stored ones, with what isModelLayout says
+  KvUInt16 trueFlags() const; // the stored flags, but with kModelType as isModelLayout returns it
 
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
@@ -80,19 +81,19 @@ public:
   void readPlotViewName(const KvString& name, const KvDbFiler* filer);
 
 private:
-  KvString m_awaitedViewName; // of a view that the file has not brought yet
+  KvString m_awaitedViewName; // of a view that has not been read from the file yet
 };
 
 template<class... Numbers> bool kvdbAreFinite(Numbers... numbers) { return (std::isfinite(numbers) && ...); }
 
-// --- the standard scales, which viewports have too
+// --- the standard scales, which viewports also use
 
 struct KvStandardScale {
   double paperUnits, drawingUnits, factor;
 };
-const KvStandardScale* kvdbStandardScale(int type); // null for a number that is no KvDbPlotSettings::StdScaleType
-int findStdScaleType(double factor);                // the highest type within 1e-5, or -1
+const KvStandardScale* kvdbStandardScale(int type); // null if `type` is not a valid KvDbPlotSettings::StdScaleType
+int findStdScaleType(double factor);                // the highest type within 1e-5 of the factor; -1 if there is none
 
-// Whether lines will do for what this visual style or render preset shades; true for none.
+// Returns whether this visual style or render preset can be plotted as lines. Returns true for a null id.
 bool kvdbPlotsAsWireframe(const KvDbObjectId& shadePlotId);
-bool kvdbIsXDataSwitchOn(const KvDbObject* object, const KvChar* app); // its first value is the integer 1
+bool kvdbIsXDataSwitchOn(const KvDbObject* object, const KvChar* app); // whether its first value is the integer 1

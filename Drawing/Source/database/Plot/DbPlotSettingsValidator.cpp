@@ -1,4 +1,4 @@
-// The validator's lists, and the setters that choose no paper.
+// The lists of the validator, and the setters that do not select a paper.
 #include "DbPlotSettingsValidatorImpl.h"
 
 #include "DbDatabase.h"
@@ -143,7 +143,7 @@ KvResult Validator::setCustomPrintScale(Setup* settings, double numerator, doubl
   return changeGeometry(settings, isValid, [&](KvPlotValues& it) { it.storeCustomScale(numerator, denominator); });
 }
 
-// --- the rest
+// --- other settings
 
 KvResult Validator::setZoomToPaperOnUpdate(Setup* settings, bool zoom) {
   if (!settings) return eInvalidInput;

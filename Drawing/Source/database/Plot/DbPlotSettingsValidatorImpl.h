@@ -5,9 +5,9 @@
 
 class KvDbPlotSettingsValidatorImpl : public KvDbPlotSettingsValidator {
 public:
-  static KvSmartPtr<KvDbPlotSettingsValidator> create(); // with its lists filled
-  // Measures what is plotted. When that fails nothing is stored: eNoDatabase, eNullObjectId without a view to look
-  // through.
+  static KvSmartPtr<KvDbPlotSettingsValidator> create(); // fills the lists of devices and style sheets
+  // Calculates the scale to fit and the position on the paper. If that fails, stores nothing and returns the error: for
+  // example eNoDatabase, or eNullObjectId if the view to plot is missing.
   static KvResult recomputePlotData(KvDbPlotSettings* settings);
 
   void refreshLists(KvDbPlotSettings* settings) override;
@@ -39,21 +39,22 @@ public:
   KvResult setCurrentStyleSheet(KvDbPlotSettings* settings, const KvString& name) override;
 
 private:
-  static KvSmartPtr<KvDbPlotSettingsValidatorPE> getValidatorPE(); // null without one
+  static KvSmartPtr<KvDbPlotSettingsValidatorPE> getValidatorPE(); // null if the application has not attached one
   static int indexOf(const KvArray<KvString>& names, const KvString& name);
   template<class Store> KvResult changeGeometry(KvDbPlotSettings* settings, bool isValid, Store store);
 
-  // Fills m_mediaList; false for a device that is unknown or has no papers. withOwnPaper: "None" offers the setup's.
+  // Fills m_mediaList. Returns false if the device is unknown or has no papers. With `withOwnPaper`, the list of the
+  // device "None" also contains the current paper of `settings`.
   bool selectDevice(const KvDbPlotSettings* settings, const KvString& device, bool withOwnPaper);
-  bool selectDeviceOf(const KvDbPlotSettings* settings); // false for null too
+  bool selectDeviceOf(const KvDbPlotSettings* settings); // also returns false if `settings` is null
   int findMedia(const KvString& name, KvString KvDbPlotMediaInfo::*which) const;
-  int findMedia(const KvString& name) const; // canonical or local; -1
+  int findMedia(const KvString& name) const; // searches canonical names, then local names; -1 if not found
   KvString defaultMediaName(const KvDbPlotSettings* settings) const;
   template<class Store>
   KvResult applyMediaName(KvDbPlotSettings* settings, const KvString& device, const KvString& name, Store storeMore);
 
   KvMutex m_mutex;
   KvArray<KvString> m_StyleSheet, m_DeviceList;
-  KvString m_currentDevice; // whose papers the list holds
+  KvString m_currentDevice; // the device whose papers are in m_mediaList
   KvArray<KvDbPlotMediaInfo> m_mediaList;
 };

@@ -1,4 +1,4 @@
-// Page setups and viewports behind KvDbAbstractPlotData.
+// The implementations of KvDbAbstractPlotData for page setups and viewports.
 #include "DbAbstractPlotData.h"
 
 #include "DbLayout.h"
@@ -27,7 +27,7 @@ class KvDbAbstractPlotDataForDbPlotSettings : public KvDbAbstractPlotData {
   static void check(KvResult result) {
     if (result != eOk) throw KvError(result);
   }
-  // The scale is stored also where there is nothing to measure yet.
+  // Stores the scale even if the plotted area cannot be calculated.
   template<class Store> static void changeScale(KvRxObject* object, bool isValid, Store store) {
     const KvDbPlotSettingsPtr setup = change(object);
     if (!isValid) throw KvError(eInvalidInput);
@@ -88,7 +88,7 @@ class KvDbAbstractPlotDataForDbViewport : public KvDbAbstractPlotData {
     return KvDbLayout::cast(KvDbViewportImpl::getLayoutId(kvdbAs<Object>(object)).openObject(mode));
   }
 
-  // The two classes number the same scales differently.
+  // The two classes have different numbers for the same scales.
   static StdScaleType plotScaleOf(int type) {
     if (type >= Object::k1_1 && type <= Object::k100_1)
       return StdScaleType(type - Object::k1_1 + KvDbPlotSettings::k1_1);

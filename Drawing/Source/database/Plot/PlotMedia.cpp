@@ -1,4 +1,4 @@
-// The validator's papers: those of a device, and choosing one.
+// The papers of the validator: listing those of a device, and selecting one.
 #include "DbDatabase.h"
 #include "DbPlotSettingsImpl.h"
 #include "DbPlotSettingsValidatorImpl.h"
@@ -49,7 +49,7 @@ KvDbPlotMediaInfo ownPaper(const KvPlotValues& setup) {
   return mediaInfo(kOwnPaperName, localName, paper, units);
 }
 
-// Inches and millimetres are the user's choice, whatever the paper is measured in.
+// Keeps the user's choice of inches or millimetres, whichever unit the paper is defined in.
 Setup::PlotPaperUnits unitsWith(const Setup* settings, Setup::PlotPaperUnits ofPaper) {
   if (!settings->database() || ofPaper == Setup::kPixels) return ofPaper;
   if (settings->plotPaperUnits() != Setup::kPixels) return settings->plotPaperUnits();
@@ -57,11 +57,11 @@ Setup::PlotPaperUnits unitsWith(const Setup* settings, Setup::PlotPaperUnits ofP
 }
 
 struct ClosestMedia {
-  KvString name; // empty: nothing can be compared
+  KvString name; // empty if there is no paper to compare with
   bool isTurned = false;
 };
 
-// Of two that are equally near, the later one wins if it need not be turned.
+// Of two papers that are equally close, returns the later one, unless it has to be rotated.
 ClosestMedia findClosestMedia(const KvArray<KvDbPlotMediaInfo>& list, double width, double height,
                               Setup::PlotPaperUnits units, bool byPrintableArea) {
   width *= millimetersOf(units);
@@ -94,7 +94,7 @@ bool Validator::selectDevice(const Setup* settings, const KvString& device, bool
   m_currentDevice = name;
   if (name == kNoDeviceName) {
     if (m_mediaList.isEmpty()) appendBuiltInMedia(m_mediaList);
-    m_mediaList.resize(std::size(kBuiltInMedia)); // without the paper of another setup
+    m_mediaList.resize(std::size(kBuiltInMedia)); // removes the paper of another page setup
     if (withOwnPaper) m_mediaList.append(ownPaper(*reading<KvDbPlotSettingsImpl>(settings)));
   } else if (m_mediaList.isEmpty()) {
     const KvSmartPtr<KvDbPlotSettingsValidatorPE> host = getValidatorPE();
@@ -139,7 +139,7 @@ KvString Validator::getLocalMediaName(Setup* settings, const KvString& canonical
   return getLocalMediaName(settings, findMedia(canonicalName, &KvDbPlotMediaInfo::canonicalName));
 }
 
-// --- choosing one. All is asked before anything is stored; the setup has been made ready for the change.
+// --- selecting a paper. The application is queried before anything is stored, and callers have enabled writing.
 
 template<class Store>
 KvResult Validator::applyMediaName(Setup* settings, const KvString& device, const KvString& name, Store storeMore) {

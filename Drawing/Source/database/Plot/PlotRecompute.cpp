@@ -1,4 +1,4 @@
-// What follows from the area that a page setup plots: the scale that fits, and where the plot lies on the paper.
+// Calculations with the area that a page setup plots: the scale to fit, and the position of the plot on the paper.
 #include "DbPlotSettingsValidatorImpl.h"
 
 #include "DbBlockTableRecord.h"
@@ -15,7 +15,7 @@ namespace {
 
 struct PlotArea { // in the plane of the view
   KvGePoint2d min, max;
-  KvGePoint2d target; // where the target that the view stores lies
+  KvGePoint2d target; // the position of the view's target
 };
 
 KvDbObjectPtr openNeeded(const KvDbObjectId& id) {
@@ -23,7 +23,8 @@ KvDbObjectPtr openNeeded(const KvDbObjectId& id) {
   return id.safeOpenObject();
 }
 
-// A layout is seen through its own overall viewport, a named page setup through that of the sheet in paper space.
+// Opens the view that is plotted. In paper space, this is the overall viewport: that of the layout itself or, for a
+// named page setup, that of the active paper space. Throws eNullObjectId if there is no such view.
 KvDbObjectPtr openPlottedView(const KvDbPlotSettings* settings, const KvPlotValues& values) {
   const KvDbDatabase* database = settings->database();
   if (values.m_plotType == KvDbPlotSettings::kView) return openNeeded(values.m_plotViewId);
@@ -39,7 +40,7 @@ PlotArea areaBetween(const KvGePoint2d& a, const KvGePoint2d& b, const KvGePoint
   return {{std::min(a.x, b.x), std::min(a.y, b.y)}, {std::max(a.x, b.x), std::max(a.y, b.y)}, target};
 }
 
-// Nothing where the stored values are to stand.
+// Returns nothing if the stored values are to be kept.
 std::optional<PlotArea> plottedArea(const KvDbPlotSettings* settings, const KvPlotValues& values) {
   const bool isModel = settings->modelType(), bPlotCentered = values.hasPlotFlag(KvPlotValues::kCentered);
   const KvDbPlotSettings::PlotType type = values.m_plotType;
@@ -103,7 +104,7 @@ KvResult KvDbPlotSettingsValidatorImpl::recomputePlotData(KvDbPlotSettings* sett
     return eOk;
   } catch (const KvError& error) {
     return error.code();
-  } catch (...) { // from the entities of a host
+  } catch (...) { // thrown by entities of the application
     return eInvalidInput;
   }
 }

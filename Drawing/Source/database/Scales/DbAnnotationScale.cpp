@@ -19,7 +19,7 @@ void KvDbAnnotationScaleImpl::bind(const KvDbObjectId& scaleId) {
 
 namespace {
 
-KvDbScalePtr scaleObjectOf(const KvDbAnnotationScale* context, KvDb::OpenMode mode) { // null: it stands for none
+KvDbScalePtr scaleObjectOf(const KvDbAnnotationScale* context, KvDb::OpenMode mode) { // null if there is none
   const KvDbObjectId id = KvDbAnnotationScaleImpl::of(context).scaleId();
   return id.isNull() ? KvDbScalePtr() : KvDbScalePtr(id.safeOpenObject(mode));
 }
@@ -103,7 +103,8 @@ KV_DEFINE_STEP(
     [] { kvrxServiceDictionary()->remove(ANNOTATION_SCALE_REACTOR_MANAGER); });
 
 KvDbAnnotationScaleReactorMgr* kvdbGetAnnotationScaleReactorMgr() {
-  if (!KvDbAnnotationScaleReactor::desc()) return nullptr; // there may be no service dictionary either
+  // if the module is not running, the service dictionary may not exist either
+  if (!KvDbAnnotationScaleReactor::desc()) return nullptr;
   return dynamic_cast<KvDbAnnotationScaleReactorMgr*>(
       kvrxServiceDictionary()->getAt(ANNOTATION_SCALE_REACTOR_MANAGER).get());
 }
@@ -125,7 +126,7 @@ void KvDbAnnotationScaleReactorMgr::fireAnnotationScaleChanged(const KvDbDatabas
     for (KvDbAnnotationScaleReactor* reactor : std::vector(m_reactors))
       if (std::find(m_reactors.begin(), m_reactors.end(), reactor) != m_reactors.end())
         reactor->annotationScaleChanged(database, viewport, scale, initializing);
-  } catch (const KvError&) { // the scale has changed all the same
+  } catch (const KvError&) { // the scale has already been changed
   }
 }
 

@@ -1,4 +1,4 @@
-// The values of a scale, as the scale object and its contexts both keep them, and who hears of the current one.
+// The values of a scale, which the scale object and its contexts both store, and the reactors of the current scale.
 #pragma once
 
 #include "DbAnnotationScale.h"
@@ -24,13 +24,13 @@ public:
 
 private:
   KvDbObjectId m_scaleId;
-  std::weak_ptr<KvDbDrawingScales> m_pScales; // ids end with their drawing
+  std::weak_ptr<KvDbDrawingScales> m_pScales; // expires with the drawing, after which the id is invalid
 };
 
 class KvDbAnnotationScaleReactorMgr : public KvRxObject {
 public:
-  bool add(KvDbAnnotationScaleReactor* reactor);    // whether it was there
-  bool remove(KvDbAnnotationScaleReactor* reactor); // the same
+  bool add(KvDbAnnotationScaleReactor* reactor);    // returns whether it was already there
+  bool remove(KvDbAnnotationScaleReactor* reactor); // returns whether it was there
   void fireAnnotationScaleChanged(const KvDbDatabase* database, const KvDbViewport* viewport,
                                   const KvDbAnnotationScale* scale, bool initializing);
 

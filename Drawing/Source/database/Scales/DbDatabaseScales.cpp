@@ -1,4 +1,4 @@
-// The current scale of a drawing, CANNOSCALE.
+// The current annotation scale of a drawing, CANNOSCALE.
 #include "DbDictionary.h"
 #include "DbDrawingScales.h"
 #include "DbErrorInvalidSysvar.h"
@@ -13,7 +13,8 @@ constexpr KvVariable kCurrentScaleVariable{L"CANNOSCALE", kUndoAnnotationScale,
                                            &KvDbDatabaseReactor::headerSysVar_CANNOSCALE_WillChange,
                                            &KvDbDatabaseReactor::headerSysVar_CANNOSCALE_Changed};
 
-// By its object, whose name may be another one when the record is replayed; by its values when it has none here.
+// Records the id of the scale object, whose name may have changed by the time the record is replayed. A scale without
+// an object in this drawing is restored from its values.
 void recordCurrentScale(KvDbDatabase* database) {
   KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoAnnotationScale);
   if (!undo) return;
@@ -69,7 +70,7 @@ void KvDbDatabase::setCannoscale(KvDbAnnotationScale* scale) {
   changeCurrentScale(this, scale);
 }
 
-// On a sheet it is that of the active viewport.
+// For a paper-space layout, returns the scale of the active viewport.
 KvDbAnnotationScalePtr KvDbDatabase::getCANNOSCALE() const {
   if (getTILEMODE() || KvDbDatabaseState::getImpl(this)->isDatabaseLoading()) return cannoscale();
   const KvDbViewportPtr viewport = KvDbLayoutPtr(currentLayoutId().safeOpenObject())->activeViewportId().openObject();
@@ -83,7 +84,7 @@ void KvDbDatabase::setCANNOSCALE(KvDbAnnotationScalePtr scale) {
   const KvDbDatabasePtr kept(this);
   const KvDbLayoutPtr layout = currentLayoutId().safeOpenObject();
   const KvDbObjectId active = layout->activeViewportId();
-  // the paper itself has none
+  // the overall viewport has no scale
   if (active.isNull() || active == layout->overallVportId() ||
       KvDbViewportPtr(KvDbEntityImpl::openDespiteLock(active))->setAnnotationScale(scale) != eOk)
     throw KvError_InvalidSysvarValue(kCurrentScaleVariable.name);

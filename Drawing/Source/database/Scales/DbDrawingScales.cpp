@@ -19,7 +19,8 @@ bool isLivingScale(const KvDbAnnotationScalePtr& context) {
   return !context.isNull() && (scaleIdOf(context).isNull() || !scaleIdOf(context).isErased());
 }
 
-// Old files keep scales as proxies. Null for an entry that is no scale.
+// Old files store scales as proxies, which are converted here. Returns null for an entry that is not a scale. Throws
+// eUnknownObjectType if a proxy cannot be converted; an audit reports and erases it instead.
 KvDbScalePtr openListedScale(const KvDbObjectId& id) {
   KvDbObjectPtr entry = id.openObject();
   if (entry.isNull() || !KvDbSystemInternals::getImpl(entry)->isAProxy()) return KvDbScale::cast(entry);
@@ -59,7 +60,7 @@ KvDbObjectContextManagerPtr KvDbDrawingScales::contextManager() {
   return m_pContextManager = manager;
 }
 
-// --- looking
+// --- finding scales
 
 void KvDbDrawingScales::readScaleList() {
   const KvMutexAutoLock lock(m_scalesLock);
@@ -71,7 +72,8 @@ void KvDbDrawingScales::readScaleList() {
     for (KvDbDictionaryIterator& entry : *list)
       if (const KvDbScalePtr scale = openListedScale(entry.objectId()); !scale.isNull())
         enterScale(scale->objectId(), implOf<KvDbScaleImpl>(scale)->m_values);
-  if (isWhole && m_listedScales.empty()) drawing()->getScaleListDictionaryId(true); // recovery may have emptied it
+  // creates the standard scales again if recovery has removed all
+  if (isWhole && m_listedScales.empty()) drawing()->getScaleListDictionaryId(true);
   m_hasReadList = isWhole;
 }
 
@@ -93,7 +95,7 @@ KvDbAnnotationScalePtr KvDbDrawingScales::scaleAfter(ScaleKind kind, const std::
   return found == m_listedScales.end() ? nullptr : found->second->contexts[kind];
 }
 
-// --- current scales. One that is erased stays stored, so that it is current again when undo brings it back.
+// --- current scales. An erased scale stays stored, so that it becomes current again if undo restores it.
 
 KvDbAnnotationScalePtr KvDbDrawingScales::scaleInPlaceOf(const KvString& name) {
   for (const KvString& candidate : {name, KvString(L"1:1")})
@@ -163,7 +165,7 @@ void KvDbDrawingScales::dropScale(const KvDbObjectId& id) {
   if (const auto found = m_knownScales.find(id); found != m_knownScales.end()) m_listedScales.erase(found->second.key);
 }
 
-// One that was erased before the list was read is not known yet.
+// A scale that was erased before the list was read has no entry yet.
 void KvDbDrawingScales::restoreScale(const KvDbObjectId& id, const KvScaleValues& values) {
   const KvDbObjectId owner = id->ownerId();
   if (m_knownScales.contains(id) ||

@@ -1,6 +1,6 @@
-// KvDbDrawingScales: the scale list of a drawing by name. There is one index behind both collections, and the scale
-// objects report every change to it, also those of undo; so the three cannot disagree. A scale keeps its two contexts
-// for as long as the drawing lives.
+// KvDbDrawingScales: the scales of a drawing by name. Both scale collections use this index, and scale objects report
+// all their changes to it, including those by undo, so that the three always agree. The two contexts of a scale live as
+// long as the drawing.
 #pragma once
 
 #include "Database/DrawingPart.h"
@@ -12,33 +12,35 @@
 class KvDbDrawingScales : public KvDrawingPart<KvDbDrawingScales> {
 public:
   enum ScaleKind { kPlainScale, kViewScale };
-  std::weak_ptr<KvDbDrawingScales> weakPointer() { return m_pThis; } // for what may outlive the drawing
+  std::weak_ptr<KvDbDrawingScales> weakPointer() { return m_pThis; } // for objects that may outlive the drawing
   using KvDrawingPart<KvDbDrawingScales>::drawing;
   KvDbObjectContextManagerPtr contextManager();
 
-  // --- looking; the list is read when it is first needed, by whichever thread that is
+  // --- finding scales. The list is read when it is first needed, by any thread.
   void readScaleList();
   bool hasReadScaleList() const { return m_hasReadList; }
-  KvDbAnnotationScalePtr findScale(ScaleKind kind, const KvString& name);                 // of equal names the oldest
-  KvDbAnnotationScalePtr findScale(ScaleKind kind, const KvDbObjectId& id);               // also an erased one
-  KvDbAnnotationScalePtr scaleAfter(ScaleKind kind, const std::optional<KvString>& name); // without a name the first
+  KvDbAnnotationScalePtr findScale(ScaleKind kind, const KvString& name);   // the oldest one of that name
+  KvDbAnnotationScalePtr findScale(ScaleKind kind, const KvDbObjectId& id); // also finds erased scales
+  // by name; without a name, returns the first scale
+  KvDbAnnotationScalePtr scaleAfter(ScaleKind kind, const std::optional<KvString>& name);
 
   // --- the current scale of the drawing, and those of the collections
   KvDbAnnotationScalePtr drawingScale();
-  void storeDrawingScale(const KvDbAnnotationScalePtr& scale); // without a word
+  void storeDrawingScale(const KvDbAnnotationScalePtr& scale); // without notification and undo record
   KvDbAnnotationScalePtr currentScale(ScaleKind kind);
-  KvDbAnnotationScalePtr chosenScale(ScaleKind kind) const { return m_currentScales[kind]; } // null: none yet
+  // null if none has been set
+  KvDbAnnotationScalePtr chosenScale(ScaleKind kind) const { return m_currentScales[kind]; }
   void setCurrentScale(ScaleKind kind, const KvDbAnnotationScalePtr& scale) { m_currentScales[kind] = scale; }
 
-  // --- what becomes of the scale objects
-  // It has joined the list. `context` is to be one of its two, unless it stands for a scale already.
+  // --- changes that scale objects report
+  // The scale is in the list now. `context` becomes one of its two contexts, unless it already belongs to a scale.
   void enterScale(const KvDbObjectId& id, const KvScaleValues& values, const KvDbAnnotationScale* context = nullptr);
-  void followScale(const KvDbObjectId& id, const KvScaleValues& values); // nothing for one that has not
+  void followScale(const KvDbObjectId& id, const KvScaleValues& values); // ignores scales that have not been entered
   void dropScale(const KvDbObjectId& id);
   void restoreScale(const KvDbObjectId& id, const KvScaleValues& values);
 
 private:
-  using ScaleKey = std::pair<KvString, size_t>; // the name, and the order of entering
+  using ScaleKey = std::pair<KvString, size_t>; // the name, and a number in the order in which scales were entered
   struct ScaleEntry {
     ScaleKey key;
     KvDbAnnotationScalePtr contexts[2];
@@ -55,4 +57,4 @@ private:
 };
 
 KvDbObjectId kvdbAppendScale(KvDbDatabase* database, const KvString& key, const KvScaleValues& values,
-                             const KvDbAnnotationScale* context = nullptr); // to the list, which must be there
+                             const KvDbAnnotationScale* context = nullptr); // the scale list must exist

@@ -51,7 +51,7 @@ void KvDbScale::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   KV_FAIL_ONCE();
 }
 
-// --- the collections
+// --- scale collections
 
 void KvDbScaleImpl::tellCollections() {
   if (isDBRO()) KvDbDrawingScales::of(database()).followScale(objectId(), m_values);
@@ -66,7 +66,7 @@ void KvDbScaleImpl::setErased(bool erased) {
     scales.restoreScale(objectId(), m_values);
 }
 
-// The list has forgotten a scale that was erased, and only undo reminds it.
+// The scale list drops the entry of an erased scale, and only undo restores it. So unerasing a scale adds it again.
 KvResult KvDbScale::subErase(bool erasing) {
   const KvResult result = KvDbObject::subErase(erasing);
   if (erasing || result != eOk || isUndoing() || KvDbDatabaseState::getImpl(database())->isPerformingDbUndo())

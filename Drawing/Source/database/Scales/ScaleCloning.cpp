@@ -1,4 +1,4 @@
-// The copy of a scale joins the list of a drawing, unless that has the scale already.
+// A copied scale is added to the scale list of the drawing, unless the list already has an equal one.
 #include "Cloning/CloneSteps.h"
 #include "DbDictionary.h"
 #include "DbDrawingScales.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// "1:50" of "1:50_XREF(3)"
+// Returns "1:50" for "1:50_XREF(3)".
 KvString baseNameOfScale(KvString name) {
   if (name.right(1) == L")") {
     const int open = name.reverseFind(L'(');
@@ -33,7 +33,7 @@ bool haveSameUnits(const KvScaleValues& a, const KvScaleValues& b) {
 
 void KvDbScale::appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap) {
   const KvDbDictionaryPtr list = KvDbDictionary::cast(owner);
-  // a list that is a copy itself is read when it is whole
+  // a list that is being copied itself is read when it is complete
   if (list.isNull() || list->isKvDbObjectIdsInFlux() || list->objectId() != database()->getScaleListDictionaryId(false))
     return KvDbObject::appendToOwner(pair, owner, idMap);
   KvDbDrawingScales& scales = KvDbDrawingScales::of(database());

@@ -1,4 +1,4 @@
-// The two collections of scales and their iterators: two faces of KvDbDrawingScales.
+// The two scale collections and their iterators, which access KvDbDrawingScales.
 #include "Module/ClassTable.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"
@@ -34,7 +34,7 @@ private:
   }
 
   KvDbAnnotationScalePtr m_pScale;
-  KvString m_name; // that it had when the iterator came to it
+  KvString m_name; // the name that the scale had when the iterator reached it
 };
 
 template<class Base, class IteratorBase, class Context, ScaleKind kKind> class ScaleCollection : public Base {
@@ -77,7 +77,7 @@ public:
     const KvDbDatabasePtr kept(scales().drawing());
     kept->getScaleListDictionaryId(true);
     if (hasContext(scale->getName())) return eOk;
-    KvScaleValues values = KvDbAnnotationScaleImpl::of(scale).values; // all that is left of one that was removed
+    KvScaleValues values = KvDbAnnotationScaleImpl::of(scale).values; // remain after the scale object has been erased
     if (!KvDbAnnotationScaleImpl::of(scale).scaleId().isErased())
       values = {scale->getName(), scale->getPaperUnits(), scale->getDrawingUnits()};
     values.isUnitScale = values.isTemporary = false;
@@ -170,7 +170,7 @@ void kvdbAddUnitScale(KvDbAnnotationScaleCollection* collection, KvDbAnnotationS
   if (database.isNull()) return;
   if (const KvResult refused = collection->addContext(scale); refused != eOk) throw KvError(refused);
   const KvDbAnnotationScalePtr unit = scales->find(scale->getName());
-  if (unit.isNull()) return; // a reactor has taken it away again
+  if (unit.isNull()) return; // a reactor has removed it again
   const KvDbDictionaryPtr list = database->getScaleListDictionaryId(true).safeOpenObject();
   for (KvDbDictionaryIterator& entry : *list) {
     const bool isUnit = entry.objectId() == KvDbAnnotationScaleImpl::of(unit).scaleId();

@@ -1,4 +1,4 @@
-// The dictionary that holds the scales of a drawing, and what it has from the start.
+// The dictionary with the scales of a drawing, and the scales that a new drawing has.
 #include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbDrawingScales.h"
@@ -14,7 +14,7 @@ struct UsualScale {
   double paperUnits, drawingUnits;
 };
 
-// The first of each is the unit scale.
+// The first scale of each list is the unit scale.
 constexpr UsualScale kMetricScales[] = {
     {L"A0", L"1:1", 1, 1},     {L"A1", L"1:2", 1, 2},   {L"A2", L"1:4", 1, 4},   {L"A3", L"1:5", 1, 5},
     {L"A4", L"1:8", 1, 8},     {L"A5", L"1:10", 1, 10}, {L"A6", L"1:16", 1, 16}, {L"A7", L"1:20", 1, 20},
@@ -66,7 +66,7 @@ KvDbObjectId KvDbDatabase::getScaleListDictionaryId(bool createIfNotFound) const
     if (!list.isNull() && (list->numEntries() > 0 || mayBeEmpty)) return id;
   }
   const KvDbDatabasePtr database(const_cast<KvDbDatabase*>(this));
-  // Where a host has erased the scales, undo must take the new ones away before it brings those back.
+  // If the application has erased the scales, undo must remove the new ones before it restores the old ones.
   const KvDbDerivedWrite derived(KvDbDrawingScales::of(this).hasReadScaleList() ? nullptr : this);
   const KvDbObjectId made = makeScaleList(database);
   kvdbInitializeAnnotationScales(database);
@@ -79,7 +79,8 @@ void kvdbInitializeAnnotationScales(KvDbDatabase* database) {
   const KvDbDictionaryPtr list = listId.safeOpenObject();
   if (list->numEntries() > 0) return;
   KvDbDrawingScales& scales = KvDbDrawingScales::of(database);
-  const bool hadScales = scales.hasReadScaleList(); // then 1:1 stands in for the current one, which undo may bring back
+  // If so, the current scale is kept, since undo may restore it. Until then, 1:1 takes its place.
+  const bool hadScales = scales.hasReadScaleList();
   bool isUnit = true;
   for (const UsualScale& row : database->getMEASUREMENT() == KvDb::kEnglish ? kImperialScales : kMetricScales) {
     const KvDbObjectId id = kvdbAppendScale(database, row.key, {row.name, row.paperUnits, row.drawingUnits, isUnit});
