@@ -14,7 +14,7 @@ static KvRxClassesDictionaryImpl& classesOf(const KvDbDatabase* database) {
   return KvDbDrawingClasses::of(database).classes();
 }
 
-// --- the record's answers
+// --- KvDbDrawingClasses
 
 KvDbDrawingClasses::KvDbDrawingClasses() : m_pClasses(KvRxObjectImpl<KvRxClassesDictionaryImpl>::createObject()) {}
 KvDbDrawingClasses::~KvDbDrawingClasses() = default;
@@ -34,7 +34,7 @@ KvUInt16 KvDbDrawingClasses::classId(const KvString& name) const {
   return id == KvRxDictionary::kNoId ? 0 : static_cast<KvUInt16>(KvRxClassesDictionaryImpl::kFirstNumber + id);
 }
 
-// --- looking up
+// --- searching
 
 KvSmartPtr<KvRxClass> kvDbGetClassAt(KvDbDatabase* database, const KvString& name) {
   return classesOf(database).getAt(name);
@@ -43,7 +43,7 @@ KvSmartPtr<KvRxDictionaryIterator> kvDbGetDrawingClasses(KvDbDatabase& database)
   return classesOf(&database).newIterator(KvRx::kDictById);
 }
 
-// --- changing
+// --- changes
 
 void kvDbAppendClass(KvDbDatabase* database, KvRxClass* cls, bool force) {
   if (force)
@@ -56,7 +56,8 @@ void kvDbAppendClass(KvDbDatabase* database, KvUInt32 number, KvProxyClass* cls)
   classesOf(database).add(cls, number);
 }
 
-// Runs for every object that enters a drawing.
+// Called for every object that is added to a database. Throws eBareBaseClass for plain KvDbObject and KvDbEntity
+// objects.
 void kvDbTrackClass(KvDbDatabase* database, KvDbObject* object) {
   const KvDbDwgClassMap& builtIn = kvDbDwgClassMap();
   KvRxClass* cls = object->isA();
@@ -71,9 +72,9 @@ void kvDbTrackClass(KvDbDatabase* database, KvDbObject* object) {
 
 void kvDbRemoveAllClasses(KvDbDatabase* database) { classesOf(database).clear(); }
 
-// --- classes of modules that need not be there
+// --- classes of modules that may not be loaded
 
-KvRxClass* kvdbClassByName(const KvString& name) { // the dictionary keeps it alive
+KvRxClass* kvdbClassByName(const KvString& name) { // the class dictionary keeps it alive
   return static_cast<KvRxClass*>(kvrxClassDictionary()->getAt(name).get());
 }
 KvRxClass* kvdbEntityClass() { return kvdbClassByName(kEntityClassName); }

@@ -1,5 +1,5 @@
-// The class section of DWG files. Versions after AC1015 begin it with the last class number and have five numbers more
-// in each record.
+// The class section of DWG files. After AC1015 it begins with the last class number, and each entry has five more
+// numbers.
 #include "DbDrawingClasses.h"
 #include "DbDatabase.h"
 #include "RxClassesDictionaryImpl.h"
@@ -23,7 +23,7 @@ KvString kvdbAppNameFor(const KvRxClass* cls, KvDb::DwgVersion version) {
   return name;
 }
 
-// The class itself knows best; the drawing's description serves where nobody has registered it.
+// Writes the data of the registered class or, if it is not registered, those in the drawing's list.
 static void writeRecord(KvDbDwgFiler* filer, int number, const KvRxClass* listed) {
   const KvDb::DwgVersion version = filer->dwgVersion();
   const KvRxClass* registered = kvdbClassByName(listed->name());
@@ -49,7 +49,7 @@ static void writeRecord(KvDbDwgFiler* filer, int number, const KvRxClass* listed
 void dwgOutClassesData(KvDbDwgFiler* filer) {
   const KvDbDrawingClasses& listed = KvDbDrawingClasses::of(filer->database());
   int last = kFirstNumber - 1 + static_cast<int>(listed.classCount());
-  while (last >= kFirstNumber && !listed.classAt(last)) --last; // readers stop after the record with this number
+  while (last >= kFirstNumber && !listed.classAt(last)) --last; // readers stop after the entry with this number
   if (filer->dwgVersion() > KvDb::vAC15) {
     filer->wrInt32(last);
     filer->wrBool(true);
@@ -78,7 +78,7 @@ static KvSmartPtr<KvProxyClass> readDescription(KvDbDwgFiler& filer) {
 }
 
 void KvDbFilerController::loadClasses(KvDbDwgFiler& filer, KvUInt64 endPosition) {
-  constexpr KvUInt64 kPadding = 7; // bits that fill up the last byte; every record is longer
+  constexpr KvUInt64 kPadding = 7; // bits that fill up the last byte; every entry is longer
   const bool hasHead = filer.dwgVersion() > KvDb::vAC15;
   const KvInt32 last = hasHead ? filer.rdInt32() : kLastNumber;
   if (hasHead) filer.rdBool();
@@ -103,7 +103,7 @@ void KvDbFilerController::loadClasses(KvDbDwgFiler& filer, KvUInt64 endPosition)
   }
 }
 
-// An application stands in the list as "name|description", perhaps in double quotes.
+// Class entries name their application as "name|description", possibly in double quotes.
 static void loadApplicationOf(const KvProxyClass& cls) {
   KvString name = cls.appName();
   name.trimLeft(L'"');
@@ -112,8 +112,8 @@ static void loadApplicationOf(const KvProxyClass& cls) {
   kvrxDynamicLinker()->loadApp(name, true, true);
 }
 
-// The drawing's list ignores case. A name in another spelling would stand for the registered class when the drawing is
-// written, and for none when it is read.
+// Corrects the case of the class name, since the drawing's list ignores case but the class dictionary does not.
+// Otherwise the class would be found when the drawing is written, but not when it is read.
 static void respell(KvProxyClass& cls) {
   if (kvdbClassByName(cls.name())) return;
   for (const auto it = kvrxClassDictionary()->newIterator(); !it->done(); it->next())
@@ -121,7 +121,8 @@ static void respell(KvProxyClass& cls) {
 }
 
 void KvDbFilerController::addClass(KvProxyClass* cls, KvInt32 number) {
-  constexpr int kWhenADrawingHasItsObjects = 1; // of DEMANDLOAD
+  // Bit of DEMANDLOAD: load the application when a drawing contains its objects.
+  constexpr int kWhenADrawingHasItsObjects = 1;
   const KvDbHostAppServices* host = database()->appServices();
   if (host && (host->getDEMANDLOAD() & kWhenADrawingHasItsObjects) && cls->numObjects() &&
       !kvdbClassByName(cls->name()))

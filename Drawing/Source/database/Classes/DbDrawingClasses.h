@@ -1,5 +1,5 @@
-// KvDbDrawingClasses: the classes of a drawing whose objects have no fixed type in DWG files, by number (500 and up) or
-// name; see DbClassList.h.
+// KvDbDrawingClasses: the classes of a drawing that have no fixed type in DWG files, by number (500 and up) or by name.
+// See DbClassList.h.
 #pragma once
 
 #include "Database/DrawingPart.h"
@@ -13,10 +13,10 @@ public:
   KvDbDrawingClasses();
   ~KvDbDrawingClasses();
   KvRxClassesDictionaryImpl& classes() const;
-  KvRxClass* classAt(int number) const;           // null for a number without a class
-  KvRxClass* classAt(const KvString& name) const; // null when it is not listed
-  KvUInt32 classCount() const;                    // with the numbers that have no class (any more)
-  KvUInt16 classId(const KvString& name) const;   // the number; 0 when it is not listed
+  KvRxClass* classAt(int number) const;           // null if no class has this number
+  KvRxClass* classAt(const KvString& name) const; // null if it is not in the list
+  KvUInt32 classCount() const;                    // including unused numbers
+  KvUInt16 classId(const KvString& name) const;   // the number, or 0 if it is not in the list
 
 private:
   KvSmartPtr<KvRxClassesDictionaryImpl> m_pClasses;

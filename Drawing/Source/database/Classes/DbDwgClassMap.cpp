@@ -44,7 +44,7 @@ KvRxClass* KvDbDwgClassMap::getDesc(KvUInt16 type) const {
   return g_kvDbRegistredDwgClasses[type];
 }
 
-// By address alone: this is asked for every object that is written.
+// Only compares addresses, because it is called for every object that is written.
 int KvDbDwgClassMap::indexOf(const KvRxClass* cls) const {
   const auto offset = reinterpret_cast<std::uintptr_t>(cls) - reinterpret_cast<std::uintptr_t>(m_entries);
   return offset < kNumDwgTypes * sizeof(Entry) ? static_cast<int>(offset / sizeof(Entry)) : -1;

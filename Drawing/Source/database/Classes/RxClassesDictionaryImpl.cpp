@@ -36,7 +36,7 @@ void KvRxClassesDictionaryImpl::append(KvRxClass* cls, KvUInt32 number) {
   const KvUInt32 listedId = listed ? listed->id : kNoId, id = number - kFirstNumber;
   Item item = listed ? m_items[listedId] : Item{cls->name(), descriptionOf(cls)};
   item.stamp = m_nextStamp++;
-  m_items.resize(id); // passed over numbers have no class
+  m_items.resize(id); // skipped numbers have no class
   m_items.push_back(item);
   m_index.insert(item.key, id);
   if (listedId != kNoId) m_index.remove(item.key, listedId);
@@ -47,7 +47,7 @@ KvRxObjectPtr KvRxClassesDictionaryImpl::remove(KvUInt32 id) {
   if (id >= m_items.size()) throw KvError_InvalidIndex();
   const Item& item = m_items[id];
   if (item.value.isNull() || !m_index.find(item.key)) return KvRxObjectPtr();
-  m_index.remove(item.key, id); // a newer entry keeps the name
+  m_index.remove(item.key, id); // a newer entry with the same name remains
   return takeOut(id);
 }
 
@@ -88,6 +88,6 @@ KvRxClassesDictionaryImpl::State KvRxClassesDictionaryImpl::state() const {
 void KvRxClassesDictionaryImpl::restore(State&& state) {
   KvWriterLock lock(m_mutex);
   m_pLastText = nullptr;
-  m_items.swap(state.items); // the classes go after the lock
+  m_items.swap(state.items); // the old classes are released after the lock
   std::swap(m_index, state.index);
 }

@@ -1,6 +1,6 @@
-// KvRxClassesDictionaryImpl: the class list of a drawing. An entry's id is the class's number in files, less 500.
-// Objects in files carry the number as their type, so a class keeps it, and a number that became free in the middle is
-// not given out again. One class may have several numbers; its name finds the newest.
+// KvRxClassesDictionaryImpl: the class list of a drawing. The id of an entry is the number of the class in files, minus
+// 500. Files store this number as the type of an object, so a class keeps its number, and numbers that become free
+// within the list are not reused. A class may have several numbers; its name then refers to the newest.
 #pragma once
 
 #include "KvRxDictionaryImpl.h"
@@ -11,21 +11,24 @@ class KvRxClassesDictionaryImpl : public KvRxDictionaryImpl<KvString::lessnocase
 public:
   static constexpr KvUInt32 kFirstNumber = 500, kLastNumber = 32767;
 
-  // --- adding. The list keeps a description of the class, which outlives the application that defines it.
-  bool addNew(KvRxClass* cls); // under the next number; false when its name is listed: nothing happens
-  // When the name is listed, the listed class gets the new number. 0 stands for the next one; eOutOfRange outside the
-  // two above, eDuplicateKey for a number that lies before the next one.
+  // --- adding. The list contains copies of the class data, which remain when the application that defines the class is
+  // unloaded.
+  bool addNew(KvRxClass* cls); // with the next number; returns false and does nothing if the name is in the list
+  // Adds the class with the given number, or the next one if it is 0. If the name is already in the list, the class in
+  // the list gets the new number. Throws eOutOfRange if the number is not between the two constants above, and
+  // eDuplicateKey if it is less than the next number.
   void add(KvRxClass* cls, KvUInt32 number = 0);
 
-  // --- removing leaves an empty entry, unless it is the last. Null when the name is not listed any more.
-  KvRxObjectPtr remove(KvUInt32 id) override; // KvError_InvalidIndex behind the last entry
+  // --- removing. A removed entry remains as an empty one, unless it is the last. Both functions return the class, or
+  // null if there is none.
+  KvRxObjectPtr remove(KvUInt32 id) override; // throws KvError_InvalidIndex after the last entry
   KvRxObjectPtr remove(const KvString& name) override;
   bool resetKey(KvUInt32 id, const KvString& newKey) override;
-  void clear(); // the numbers start again
+  void clear(); // numbering restarts
 
-  KvUInt32 numEntries() const override; // with the empty ones
+  KvUInt32 numEntries() const override; // including empty entries
 
-  // --- the whole list, to put it back after a failure
+  // --- a copy of the whole list, to restore it after a failure
   struct State {
     std::vector<Item> items;
     KvNameIndex<KvString::lessnocase> index;
@@ -34,14 +37,14 @@ public:
   void restore(State&& state);
 
 private:
-  // These run under the writer's lock.
+  // Must be called with the writer lock held.
   void append(KvRxClass* cls, KvUInt32 number);
   KvRxObjectPtr takeOut(KvUInt32 id);
   KvUInt32 nextNumber() const { return kFirstNumber + static_cast<KvUInt32>(m_items.size()); }
   void remember(const KvString& listedName);
 
-  // Objects come in long rows of one class. The name that was asked for last is known by the address of its text, which
-  // no other name can have while this copy shares it.
+  // A cache for long runs of objects of one class. It compares the address of the name that was searched for last;
+  // m_lastName keeps that text alive, so no other name can have the same address.
   KvString m_lastName;
   std::atomic<const KvChar*> m_pLastText{nullptr};
 };

@@ -9,7 +9,7 @@
 
 static int fileVersionOf(const KvProxyStuff& stuff) { return stuff.wrappedIn ? stuff.wrappedIn : stuff.dwgVersion; }
 
-// Readers of text take the groups of older versions too.
+// A DXF file can also contain groups from older versions.
 bool kvdbUnreadFitsFile(const KvProxyStuff& stuff, KvDb::SaveType type, KvDb::DwgVersion version) {
   if (type != stuff.format) return false;
   return type == KvDb::kDwg ? version == fileVersionOf(stuff) : version >= fileVersionOf(stuff);
@@ -53,7 +53,7 @@ void rdUnreadBits(KvDbDwgFiler* filer, KvBitBinaryData& bits) {
   if (!bits.isEmpty()) filer->rdBytes(bits.asArrayPtr(), bits.size());
 }
 
-// Whole, because the copy may be for a drawing that has never heard of the class.
+// Writes all data of the class, because the database that gets the copy may not have the class in its list.
 void wrRepresentedClass(KvDbDwgFiler* filer, const KvRxClass* cls) {
   filer->wrBool(cls != nullptr);
   if (!cls) return;
@@ -106,11 +106,11 @@ void kvdbDwgInUnread(KvDbDwgFiler* filer, KvProxyStuff& stuff) {
   rdUnreadBits(filer, stuff.strings);
 }
 
-// --- groups. In the data each is its code, then its text in UTF-8 with a closing zero; a reference has no text.
+// --- groups. Each is stored as its code and its text in UTF-8 with a terminating zero. Ids have an empty text.
 
 namespace {
 
-constexpr int kFirstReferenceCode = 330; // ten codes for each kind, in the order of the kinds
+constexpr int kFirstReferenceCode = 330; // ten codes for each reference type, in the order of KvDb::ReferenceType
 
 std::optional<KvDb::ReferenceType> referenceKindOf(int code) {
   if (code >= kFirstReferenceCode && code < kFirstReferenceCode + 40)
@@ -135,7 +135,7 @@ void kvdbKeepUnreadGroup(KvDbDxfFiler* filer, int code, KvProxyStuff& stuff) {
   if (const std::optional<KvDb::ReferenceType> kind = referenceKindOf(code)) {
     stuff.ids.push_back({filer->rdObjectId(), *kind});
   } else {
-    // the other coordinates stay groups of their own
+    // the other coordinates follow as separate groups
     if (KvDxfCode::_getType(code) == KvDxfCode::Point) filer->rdDouble();
     bytes += filer->rdString().toUtf8();
   }
@@ -162,7 +162,7 @@ void KvUnreadGroup::dxfOut(KvDbDxfFiler* filer) const {
   referenceKindOf(code) ? filer->wrObjectId(code, id) : filer->wrString(code, text);
 }
 
-// --- bits wrapped in groups
+// --- DWG data wrapped in groups
 
 namespace {
 

@@ -1,11 +1,11 @@
-// What an object keeps of a file without understanding it (KvProxyStuff), on its way through filers. The reader and the
-// writer of DWG files move the bits themselves.
+// Object data that were read from a file but not understood (KvProxyStuff), and how filers read and write them.
+// DwgStream copies such data in DWG files directly.
 //
-// Groups of a DXF file are kept as their texts, so that nothing is rounded or refused; only references become ids. A
-// file may also have the bits of a DWG record wrapped in groups, as ACAD_PROXY_OBJECT or ACAD_PROXY_ENTITY:
+// Groups of a DXF file are kept as text, so that no precision is lost; only handles become ids. A DXF file may also
+// contain the data of a DWG object wrapped in groups, in an ACAD_PROXY_OBJECT or ACAD_PROXY_ENTITY:
 //
-//   90 498 or 499, 91 class number, 95 version, 70 0, [92 or 160 size of graphics, 310 ...], 93 bits, 310 ..., ids, 94
-//   0
+//   90 498 or 499, 91 class number, 95 version, 70 0, [92 or 160 size of graphics, 310 ...],
+//   93 number of bits, 310 ..., ids, 94 0
 #pragma once
 
 #include "DwgProxyFiler.h"
@@ -14,7 +14,8 @@
 
 class KvDbDxfFiler;
 
-bool kvdbUnreadFitsFile(const KvProxyStuff& stuff, KvDb::SaveType type, KvDb::DwgVersion version); // as it is
+// Whether the data can be written to such a file without conversion.
+bool kvdbUnreadFitsFile(const KvProxyStuff& stuff, KvDb::SaveType type, KvDb::DwgVersion version);
 
 // --- filers in memory
 void kvdbDwgOutUnread(KvDbDwgFiler* filer, const KvProxyStuff& stuff);
@@ -24,17 +25,19 @@ void kvdbDwgInUnread(KvDbDwgFiler* filer, KvProxyStuff& stuff);
 struct KvUnreadGroup {
   int code;
   KvString text;
-  KvDbObjectId id; // in place of the text, for the code of a reference
+  KvDbObjectId id; // instead of the text, if the code is that of a handle
   void dxfOut(KvDbDxfFiler* filer) const;
 };
-void kvdbBeginUnreadGroups(const KvDbDxfFiler* filer, KvProxyStuff& stuff);   // none so far, of that file's version
-void kvdbKeepUnreadGroup(KvDbDxfFiler* filer, int code, KvProxyStuff& stuff); // the item that has just been fetched
+// Clears the data and sets the file version.
+void kvdbBeginUnreadGroups(const KvDbDxfFiler* filer, KvProxyStuff& stuff);
+void kvdbKeepUnreadGroup(KvDbDxfFiler* filer, int code, KvProxyStuff& stuff); // appends the current group
 std::vector<KvUnreadGroup> kvdbUnreadGroups(const KvProxyStuff& stuff);
 
-// --- bits wrapped in groups
+// --- DWG data wrapped in groups
 constexpr int kWrappedClassCode = 91;
-// the data of an object, into such a DXF file
+// Whether the data can be wrapped in groups of a DXF file of that version.
 bool kvdbCanBeWrapped(const KvProxyStuff& stuff, KvDb::DwgVersion version);
-// Groups that were read wrapped, or bits that can be; with the number that the class has in this file.
+// Writes groups that were read wrapped, or DWG data that can be wrapped, with the class number for this file.
 void kvdbDxfOutWrapped(KvDbDxfFiler* filer, const KvProxyStuff& stuff);
-std::optional<KvProxyStuff> kvdbUnwrapped(const KvProxyStuff& groups); // none when they hold no such bits
+// Returns the wrapped DWG data, or nothing if the groups contain none.
+std::optional<KvProxyStuff> kvdbUnwrapped(const KvProxyStuff& groups);

@@ -14,8 +14,8 @@
 namespace {
 
 enum Options : int {
-  kUndoable = 1,        // its creation is undone with its step; that of the others is a derived write
-  kMayBeOutOfReach = 2, // the null id, and no exception, when the named-object dictionary cannot be opened
+  kUndoable = 1,        // undo removes the dictionary; creating the others is not recorded as a change by the user
+  kMayBeOutOfReach = 2, // returns a null id instead of throwing if the named-object dictionary is erased
 };
 
 KvDbObjectId createDictionary(KvDbDictionary* parent, const KvString& key) {
@@ -79,7 +79,7 @@ KvDbObjectId KvDbDrawingDictionaries::findStandardDictionary(StandardDictionarie
   const KvDbDictionaryPtr parent = KvDbObjectPtr(m_namedObjectsDictionaryId.safeOpenObject());
   const KvDbObjectId id = parent->getAt(*key);
   if (!id.isErased() || !createIfNotFound) return id;
-  // One that is erased but still listed may come back by an abort, and must find its entry then.
+  // An erased dictionary that is still listed may be restored by an abort, which must then find the entry.
   const KvDbDerivedWrite derived(options & kUndoable || !id.isNull() ? nullptr : drawing());
   if (const KvResult refused = parent->upgradeOpen(); refused != eOk)
     throw KvError_WithId(refused, m_namedObjectsDictionaryId, parent->isA()->name());

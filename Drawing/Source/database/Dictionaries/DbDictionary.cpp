@@ -10,7 +10,7 @@
 
 KV_DB_DEFINE_OBJECT(KvDbDictionary, KvDbObject);
 
-// --- finding
+// --- searching
 
 KvDbObjectId KvDbDictionary::getAt(const KvString& name, KvResult* status) const {
   const Impl* impl = reading<Impl>(this);
@@ -45,7 +45,7 @@ KvDbDictionaryIteratorPtr KvDbDictionary::newIterator(KvRx::DictIterType type) c
   return KvDbDictionaryImpl::newIterator(this, type, true);
 }
 
-// --- changing
+// --- changes
 
 KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
   if (!object) throw KvError(eNullEntry);
@@ -53,8 +53,9 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
   if (!object->isDBRO() && !database()) throw KvError(eNotInDatabase);
   const KvDbDatabasePtr kept(database() ? database() : object->database());
   const KvDbObjectId ownId = objectId();
-  Impl::announceChange(this); // who refuses the change does it here, before the object has joined
-  if (objectId().isNull() != ownId.isNull()) throw KvError(eNotInDatabase); // a reactor took it out of the drawing
+  Impl::announceChange(this); // reactors may refuse the change before the object is added
+  // A reactor has added the dictionary to a database, or removed it.
+  if (objectId().isNull() != ownId.isNull()) throw KvError(eNotInDatabase);
   const KvDbObjectId id = object->isDBRO() ? object->objectId() : kept->addKvDbObject(object, objectId());
   if (object->ownerId() != objectId()) object->setOwnerId(objectId());
 
@@ -66,7 +67,8 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
     KvDbDictionaryImpl::replace(this, static_cast<size_t>(found), id);
     if (const KvDbObjectPtr replaced = previous.openObject(KvDb::kForWrite); !replaced.isNull()) replaced->erase(true);
   }
-  if (!objectId().isNull()) object->addPersistentReactor(objectId()); // a dictionary without an id does it in subClose
+  // If the dictionary has no id yet, subClose does this.
+  if (!objectId().isNull()) object->addPersistentReactor(objectId());
   return id;
 }
 
@@ -112,28 +114,28 @@ bool KvDbDictionary::isTreatElementsAsHard() const { return reading<Impl>(this)-
 void KvDbDictionary::setTreatElementsAsHard(bool hard) { writing<Impl>(this)->setTreatElementsAsHard(hard); }
 KvDb::DuplicateRecordCloning KvDbDictionary::mergeStyle() const { return implOf<Impl>(this)->m_mergeStyle; }
 void KvDbDictionary::setMergeStyle(KvDb::DuplicateRecordCloning style) {
-  if (isWriteEnabled()) assertWriteEnabled(); // undo; it may be set without
+  if (isWriteEnabled()) assertWriteEnabled(); // records undo, but does not require the dictionary to be open for write
   implOf<Impl>(this)->m_mergeStyle = style;
 }
 
-// --- what becomes of the entries
+// --- maintaining the entries
 
 void KvDbDictionary::erased(const KvDbObject* object, bool erasing) {
   const KvDbDatabaseState* databaseImpl = KvDbDatabaseState::getImpl(database());
   if (!erasing || object->isUndoing() || databaseImpl->isPerformingDbUndo()) return; // undo restores the entries itself
   assertNotifyEnabled();
-  while (has(object->objectId())) remove(object->objectId()); // it may have several names
+  while (has(object->objectId())) remove(object->objectId()); // it may be listed under several names
 }
 
 void KvDbDictionary::goodbye(const KvDbObject*) { assertNotifyEnabled(); }
 
-// A dictionary filled before it joined the drawing has an id to give to its entries now.
+// A dictionary that was filled before it was added to the database becomes the owner and reactor of its entries now.
 void KvDbDictionary::subClose() {
   KvDbObject::subClose();
   Impl* impl = implOf<Impl>(this);
   const KvDbDatabaseState* databaseImpl = KvDbDatabaseState::getImpl(database());
   impl->m_isNewToEntries |= impl->isNewObject();
-  // what changes now could not be taken back; it is done when the dictionary closes again
+  // changes during undo could not be undone, so this is done when the dictionary is closed again
   if (impl->isUndoing()) return;
   if (!std::exchange(impl->m_isNewToEntries, false) || impl->isKvDbObjectIdsInFlux() || !databaseImpl ||
       databaseImpl->isDatabaseLoading() || databaseImpl->isPerformingDbUndo())
@@ -150,7 +152,7 @@ void KvDbDictionary::subClose() {
   }
 }
 
-// --- binary. Files have the entries only; copies and undo images keep each in its place.
+// --- binary. Files contain only the entries; copies and undo images also keep their positions.
 
 namespace {
 
@@ -165,7 +167,7 @@ void KvDbDictionary::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   const Impl* impl = implOf<Impl>(this);
   const KvDbFiler::FilerType type = filer->filerType();
-  // Another drawing gets the entries of a soft dictionary only by an insert.
+  // The entries of a dictionary with soft ownership are copied to another database only by an insert.
   const bool isHard = impl->m_isHard || kvdbIsWblockFilerFor(filer, KvDb::kDcInserting);
   const size_t count = type == KvDbFiler::kWblockCloneFiler && !isHard ? 0 : impl->m_items.size();
   const KvDb::DwgVersion version = getObjectSaveVersion(filer);
@@ -192,7 +194,8 @@ KvResult KvDbDictionary::dwgInFields(KvDbDwgFiler* filer) {
   const bool isFile = type == KvDbFiler::kFileFiler;
   KvDb::MaintReleaseVer release = KvDb::kMRelease0;
   const KvDb::DwgVersion version = getObjectSaveVersion(filer, &release);
-  const KvUInt32 count = static_cast<KvUInt32>(filer->rdInt32()); // a damaged one ends at the end of the data
+  // If it is too large in a damaged file, reading fails at the end of the data.
+  const KvUInt32 count = static_cast<KvUInt32>(filer->rdInt32());
   if (version > KvDb::vAC14) impl->m_mergeStyle = static_cast<KvDb::DuplicateRecordCloning>(filer->rdInt16());
   if (holdsHardFlag(version, release)) impl->m_isHard = filer->rdUInt8() != 0;
   impl->m_anonymousNames = isFile ? 0 : filer->rdInt32();

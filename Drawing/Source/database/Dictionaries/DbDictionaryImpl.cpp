@@ -40,7 +40,7 @@ void KvDbDictionaryImpl::indexIds() const {
 KvInt64 KvDbDictionaryImpl::find(const KvDbObjectId& id) const {
   constexpr size_t kFew = 32;
   if (id.isNull()) return kNotFound;
-  if (m_items.size() <= kFew || id.originalDatabase() != database()) { // one of another drawing may be forwarded
+  if (m_items.size() <= kFew || id.originalDatabase() != database()) { // an id of another database may be redirected
     const auto item =
         std::find_if(m_items.begin(), m_items.end(), [&](const KvDbDictItem& each) { return each.val == id; });
     return item == m_items.end() ? kNotFound : item - m_items.begin();
@@ -68,7 +68,7 @@ void KvDbDictionaryImpl::append(const KvString& key, const KvDbObjectId& id) {
 }
 
 void KvDbDictionaryImpl::insert(const KvString& key, const KvDbObjectId& id, size_t place) {
-  const bool sorted = m_sorted.exchange(false); // should memory run out on the way
+  const bool sorted = m_sorted.exchange(false); // remains false if memory runs out
   if (place >= m_items.size()) m_items.resize(place + 1);
   if (sorted) m_names.insert(key, static_cast<KvUInt32>(place));
   setId(place, id);
@@ -113,7 +113,7 @@ bool KvDbDictionaryImpl::getByIndex(const KvDbDictionary* dictionary, KvUInt32 i
   return true;
 }
 
-// --- names of the dictionary's own
+// --- generated names
 
 KvString KvDbDictionaryImpl::checkAnonym(const KvString& name) {
   return name.isEmpty() || name[0] != L'*' ? name : KvString().format(L"*A%d", ++m_anonymousNames);
@@ -123,12 +123,12 @@ KvString KvDbDictionaryImpl::freeKey(const KvString& name) {
   if (!name.isEmpty() && name[0] != L'*') return name;
   KvString key;
   do key = checkAnonym(L"*");
-  while (find(key) != kNotFound); // undo may have brought it back
+  while (find(key) != kNotFound); // undo may have restored an entry with this name
   return key;
 }
 
-// --- changes. The records hold what leads back; replaying them makes the opposite change here, which records it for
-// redo.
+// --- changes. The undo records contain what is needed to reverse a change. Undo calls these functions for the reverse
+// change, which writes the record for redo.
 
 KvDbDwgFiler* KvDbDictionaryImpl::wrUndo(KvDbDictionary* dictionary, UndoCode code) {
   if (code == kUndoAdded || code == kUndoReplaced)
@@ -192,14 +192,14 @@ void KvDbDictionary::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   const KvInt64 place = impl->find(key);
   switch (code) {
   case KvDbDictionaryImpl::kUndoAdded: return KvDbDictionaryImpl::remove(this, place);
-  case KvDbDictionaryImpl::kUndoReplaced: // erasing and bringing back the objects have records of their own
+  case KvDbDictionaryImpl::kUndoReplaced: // erasing and unerasing the objects have undo records of their own
   case KvDbDictionaryImpl::kUndoRemoved: {
     const KvDbObjectId id = filer->rdHardPointerId();
     size_t former =
         code == KvDbDictionaryImpl::kUndoRemoved ? static_cast<size_t>(filer->rdInt32()) : impl->m_items.size();
     const KvDbObjectId inPlaceOf =
         place == KvDbDictionaryImpl::kNotFound ? KvDbObjectId() : impl->m_items[static_cast<size_t>(place)].val;
-    // taken without undo
+    // the position has been reused without undo
     if (former < impl->m_items.size() && !impl->m_items[former].isHole()) former = impl->m_items.size();
     if (place != KvDbDictionaryImpl::kNotFound)
       KvDbDictionaryImpl::replace(this, static_cast<size_t>(place), id);
@@ -209,11 +209,12 @@ void KvDbDictionary::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     return;
   }
   case KvDbDictionaryImpl::kUndoRenamed: KvDbDictionaryImpl::rename(this, filer->rdString(), key); return;
-  default: KV_FAIL(); throw KvError(eNotImplemented); // going on would read the rest of the record as another one
+  // Continuing would read the rest of this undo record as another one.
+  default: KV_FAIL(); throw KvError(eNotImplemented);
   }
 }
 
-// --- walking
+// --- iteration
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbDictionaryIterator, KvRxIterator);
 
@@ -248,7 +249,7 @@ public:
 private:
   const std::vector<KvDbDictItem>& items() const { return implOf<KvDbDictionaryImpl>(m_pDictionary)->m_items; }
   KvInt64 count() const { return static_cast<KvInt64>(m_isSorted ? m_places.size() : items().size()); }
-  const KvDbDictItem& itemAt(KvInt64 position) const { // an empty one where the entry has gone meanwhile
+  const KvDbDictItem& itemAt(KvInt64 position) const { // an empty item if the entry has been removed meanwhile
     static const KvDbDictItem none;
     const size_t place = m_isSorted ? m_places[static_cast<size_t>(position)] : static_cast<size_t>(position);
     return place < items().size() ? items()[place] : none;
@@ -262,7 +263,7 @@ private:
   }
 
   KvDbDictionaryPtr m_pDictionary;
-  std::vector<KvUInt32> m_places; // in the order of the names
+  std::vector<KvUInt32> m_places; // sorted by name
   const bool m_isSorted, m_skipErased;
   const int m_step;
   KvInt64 m_position = 0;

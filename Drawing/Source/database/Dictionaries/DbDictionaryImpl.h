@@ -1,6 +1,6 @@
-// KvDbDictionaryImpl: the entries of a dictionary in the order in which they were added, and indexes of their names and
-// ids, each made when it is first needed. An entry keeps its place while the dictionary is in memory: undo finds it
-// there. A removed one leaves a hole.
+// KvDbDictionaryImpl: the entries of a dictionary in the order in which they were added, with indexes by name and by
+// id, which are created when they are first needed. An entry keeps its position in m_items while the dictionary is in
+// memory, because undo records refer to it. A removed entry leaves a hole.
 #pragma once
 
 #include "DbDictionary.h"
@@ -18,9 +18,9 @@ struct KvDbDictItem {
 
 class KvDbDictionaryImpl : public KvDbObjectImpl {
 public:
-  KvDbDictionaryImpl() { setDiffUndoEnabled(false); } // entries have partial records
-  // --- without checks and undo
-  // null for a hole; false: no such place
+  KvDbDictionaryImpl() { setDiffUndoEnabled(false); } // entries have undo records of their own
+  // --- these functions neither check the open mode nor write undo
+  // Returns false if the index is too large. The id of a hole is null.
   static bool getByIndex(const KvDbDictionary* dictionary, KvUInt32 index, KvDbObjectId& id);
   static void clearItems(KvDbDictionary* dictionary) { implOf<KvDbDictionaryImpl>(dictionary)->clear(); }
   void cleanErasedItems();
@@ -37,25 +37,25 @@ private:
   enum UndoCode : KvInt16 { kUndoAdded = 0, kUndoReplaced = 1, kUndoRemoved = 2, kUndoRenamed = 3 };
   static constexpr KvInt64 kNotFound = -1;
 
-  // --- entries; places are those in m_items
+  // --- entries. `place` is an index in m_items.
   KvInt64 find(const KvString& key) const;
-  KvInt64 find(const KvDbObjectId& id) const; // the first that has it
+  KvInt64 find(const KvDbObjectId& id) const; // the first entry with this id
   void clear();
-  void append(const KvString& key, const KvDbObjectId& id); // the index is made anew later
+  void append(const KvString& key, const KvDbObjectId& id); // invalidates the index
   void insert(const KvString& key, const KvDbObjectId& id, size_t place);
   void removeAt(size_t place);
-  size_t nextPlace(); // after the last entry: holes there are given up
+  size_t nextPlace(); // the place after the last entry; removes holes at the end
   void setId(size_t place, const KvDbObjectId& id);
   void sort() const;
   void indexIds() const;
   std::vector<KvUInt32> sortedPlaces() const;
 
-  // --- names that begin with '*'
-  KvString checkAnonym(const KvString& name); // the next name of the dictionary's own in place of such a name
-  KvString freeKey(const KvString& name);     // the same, but none that is taken
+  // --- names that begin with "*"
+  KvString checkAnonym(const KvString& name); // replaces such a name by the next generated one
+  KvString freeKey(const KvString& name);     // also skips names that are in use
 
-  // --- changes with their undo records. Keys are taken as they are; places count after announceChange.
-  static KvDbDwgFiler* wrUndo(KvDbDictionary* dictionary, UndoCode code); // null: nothing is recorded
+  // --- changes with their undo records. The keys must be final. Call announceChange before determining a place.
+  static KvDbDwgFiler* wrUndo(KvDbDictionary* dictionary, UndoCode code); // null if nothing has to be recorded
   static void add(KvDbDictionary* dictionary, const KvString& key, const KvDbObjectId& id, size_t place);
   static void replace(KvDbDictionary* dictionary, size_t place, const KvDbObjectId& id);
   static void remove(KvDbDictionary* dictionary, KvInt64 place);
@@ -63,14 +63,14 @@ private:
 
   std::vector<KvDbDictItem> m_items;
   mutable KvNameIndex<KvString::lessnocase> m_names;
-  mutable std::atomic<bool> m_sorted{true}; // m_names holds the names of all entries
+  mutable std::atomic<bool> m_sorted{true}; // m_names contains the names of all entries
   mutable std::unordered_multimap<KvDbStub*, size_t> m_places;
-  mutable std::atomic<bool> m_idsIndexed{false}; // m_places holds the ids of all entries
+  mutable std::atomic<bool> m_idsIndexed{false}; // m_places contains the ids of all entries
   KvUInt32 m_numEntries = 0;
   KvInt32 m_anonymousNames = 0;
   KvDb::DuplicateRecordCloning m_mergeStyle = KvDb::kDrcIgnore;
   bool m_isHard = false;
-  bool m_isNewToEntries = false; // which do not know it as their owner and reactor yet
+  bool m_isNewToEntries = false; // it is not yet the owner and reactor of its entries
   friend class KvDbDictionary;
   friend class DictionaryIterator;
 };

@@ -1,6 +1,6 @@
-// Dictionaries out of files up to AC1014. Their keys are short capitals, and the full ones stand in the round-trip
-// record: "EXTNAMES", then for each 1 the key in the file, 2 the full key. In AC1012 extended data tells whether the
-// entries are owned hard.
+// Dictionaries from files up to AC1014. Their keys are short and in upper case; the round-trip record contains the full
+// ones: "EXTNAMES", then for each entry 1 the key in the file and 2 the full key. In AC1012, extended data specify
+// whether the dictionary is a hard owner.
 #include "Database/DbDatabaseState.h"
 #include "DbDictionaryImpl.h"
 #include "RoundTripRecord.h"
@@ -40,6 +40,6 @@ void KvDbDictionaryImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type,
   if (version > KvDb::vAC12 && version <= KvDb::vAC13) restoreHardOwning(dictionary);
   if (!KvDbDatabaseState::getImpl(database())->isPerObjectConverting())
     for (size_t i = 0; i < m_items.size(); ++i)
-      kvdbComposeOwned(KvDbObjectId(m_items[i].val), type, version); // it may grow
+      kvdbComposeOwned(KvDbObjectId(m_items[i].val), type, version); // the list may grow
   if (!m_isHard && isExtensionOfItsOwner(dictionary)) dictionary->setTreatElementsAsHard(true);
 }

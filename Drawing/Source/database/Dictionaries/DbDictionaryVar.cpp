@@ -41,7 +41,7 @@ template<size_t N> KvString textOf(const KvDbDictionaryVar* variable, const doub
   return text;
 }
 
-// One character, whichever, stands between two numbers.
+// The numbers are separated by any single character.
 template<size_t N> bool readReals(const KvString& text, double (&values)[N]) {
   const KvChar* rest = text.c_str();
   for (double& value : values) {

@@ -1,4 +1,4 @@
-// KvDbDrawingDictionaries: the named-object dictionary of a drawing and the standard dictionaries in it.
+// KvDbDrawingDictionaries: the named-object dictionary of a drawing, and the standard dictionaries in it.
 #pragma once
 
 #include "Database/DrawingPart.h"
@@ -12,19 +12,21 @@ public:
 #include "StandardDictionaries.def"
     kNumStandardDictionaries
   };
-  void createNamedObjectsDictionary(); // that of a new drawing
+  void createNamedObjectsDictionary(); // for a new drawing
   KvDbHardOwnershipId& namedObjectsDictionaryId() { return m_namedObjectsDictionaryId; }
   KvDbObjectId findStandardDictionary(StandardDictionaries which, bool createIfNotFound);
-  void forgetStandardDictionaries() { // the named-object dictionary has others now, or is another
+  void forgetStandardDictionaries() { // call this if the named-object dictionary or its entries have been replaced
     for (KvNamedId& id : m_standardDictionaryIds) id.forget();
   }
 
-  // --- current entries. One that is erased, or whose dictionary is, gives way to the standard one when that is asked
-  // for. This has no undo record, so the variable is put back when undo lists the entry or its dictionary again.
+  // --- current entries. If the current entry or its dictionary is erased, the variable is set to the standard entry
+  // when it is next read. This is not recorded for undo, so the variable is set back when undo restores the entry or
+  // its dictionary.
   enum Current : int { kCurrentMaterial, kCurrentTableStyle, kCurrentMLeaderStyle, kNumCurrent };
   static bool isGone(const KvDbObjectId& entry);
-  void fallBackOn(Current which, const KvDbObjectId& standard); // nothing unless the current one is gone
-  void entryRestored(const KvDbObjectId& entry, const KvDbObjectId& inPlaceOf); // by undo or redo, in any dictionary
+  void fallBackOn(Current which, const KvDbObjectId& standard); // does nothing unless the current entry is erased
+  // Called when undo or redo restores an entry of any dictionary.
+  void entryRestored(const KvDbObjectId& entry, const KvDbObjectId& inPlaceOf);
 
 private:
   KvDbHardOwnershipId m_namedObjectsDictionaryId;

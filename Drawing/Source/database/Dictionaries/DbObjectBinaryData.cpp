@@ -1,4 +1,4 @@
-// Bytes that others keep with an object: an xrecord of binary chunks in its extension dictionary.
+// Binary data that applications attach to an object: an xrecord of binary chunks in its extension dictionary.
 #include "DbDictionary.h"
 #include "DbDxfFiler.h"
 #include "DbXrecord.h"
@@ -6,7 +6,7 @@
 #include <algorithm>
 
 KvResult KvDbObject::setBinaryData(const KvString& name, const KvBinaryData& data) {
-  constexpr KvUInt32 kChunkSize = 127; // as DXF files hold them in a line
+  constexpr KvUInt32 kChunkSize = 127; // maximum length of a line in DXF files
   if (name.isEmpty()) return eInvalidInput;
   if (!isDBRO()) return eNoDatabase;
   assertWriteEnabled(false, true);

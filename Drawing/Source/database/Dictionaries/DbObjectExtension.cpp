@@ -1,5 +1,5 @@
-// The extension dictionary of an object: named data about it, kept by whoever needs it. The object keeps the
-// dictionary's id also when the dictionary is erased, and takes it again.
+// The extension dictionary of an object, in which applications and the library store named data. The object keeps the
+// id of an erased dictionary, so that the same one can be used again.
 #include "DbDatabase.h"
 #include "Objects/DbObjectImpl.h"
 #include "DbDictionaryImpl.h"
@@ -21,7 +21,7 @@ void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
   const KvDbDatabasePtr kept(impl->database());
   KvDbDictionaryPtr dictionary = id.openObject(KvDb::kForWrite, true);
   if (!dictionary.isNull()) {
-    // the object has got another id meanwhile
+    // the object has got another id since then
     if (dictionary->ownerId() != impl->m_id) dictionary->setOwnerId(impl->m_id);
     dictionary->assertWriteEnabled();
     dictionary->erase(false);
@@ -29,8 +29,8 @@ void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
   } else {
     if (!impl->isWriteEnabled()) throw KvError(eNotOpenForWrite);
     const KvDbSameGraphics same(impl);
-    object->assertWriteEnabled(false, true); // undo erases the dictionary; the id may stay
-    // reactors have been at work
+    object->assertWriteEnabled(false, true); // undo erases the dictionary, but the object may keep the id
+    // a reactor has changed the object
     if (!impl->isDBRO() || impl->extras().extDictionary != static_cast<KvDbStub*>(id))
       return createExtensionDictionary(object);
     dictionary = KvDbDictionary::createObject();

@@ -1,5 +1,5 @@
-// The fields of an object lie in a dictionary of its extension dictionary. Until it has a drawing, it holds them
-// itself.
+// The fields of an object are stored in a dictionary within its extension dictionary. While the object is not in a
+// database, it stores them itself.
 #include "DbField.h"
 
 #include "DbClassList.h"
@@ -43,7 +43,7 @@ KvDbObjectId storeField(KvDbObject* object, const KvString& name, KvDbObject* fi
 
 } // namespace
 
-// --- the list
+// --- the field list of the database
 
 KvDbObjectIdArray kvdbGetFieldIds(const KvDbDatabase* database) {
   const KvDbObjectPtr open = fieldListId(database).openObject();
@@ -62,7 +62,7 @@ void kvdbRemoveFromFieldList(KvDbDatabase* database, const KvDbObjectId& id) {
   if (dynamic_cast<KvDbFieldList*>(open.get())) open->removeField(id);
 }
 
-// --- outside a drawing
+// --- objects that are not in a database
 
 KvDbObjectPtr WaitingField::open(KvDb::OpenMode mode) const { return id.isNull() ? field : id.openObject(mode); }
 
@@ -77,7 +77,7 @@ void KvDbObjectImpl::makeDBROFieldDictionary(KvDbObject* object) {
     if (const KvDbObjectPtr field = each.open(KvDb::kForWrite); !field.isNull()) storeField(object, each.name, field);
 }
 
-// --- the object's operations
+// --- functions of KvDbObject
 
 KvDbObjectId KvDbObject::getFieldDictionary() const {
   const KvDbDictionaryPtr extension = KvDbDictionary::cast(extensionDictionary().openObject());

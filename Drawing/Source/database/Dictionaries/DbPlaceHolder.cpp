@@ -7,7 +7,7 @@ KV_DB_DEFINE_OBJECT(KvDbPlaceHolder, KvDbObject);
 
 void KvDbPlaceHolder::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);
-  // there it is an object of an unknown class
+  // these versions do not know the class
   if (filer->dwgVersion() <= KvDb::vAC14) filer->wrSubclassMarker(desc()->name());
 }
 

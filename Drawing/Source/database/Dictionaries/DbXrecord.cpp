@@ -13,7 +13,7 @@ KV_DB_DEFINE_OBJECT(KvDbXrecord, KvDbObject);
 KvResult KvDbXrecordImpl::append(const KvResBuf* chain) {
   constexpr int kLastCode = 4999;
   KvResult result = eOk;
-  KvBinaryData added; // m_items then grows once, and only by whole items
+  KvBinaryData added; // appended in one step, so that m_items contains only complete items
   const KvXDataIteratorPtr it = kvdbNewXDataIterator(&added, 0, 0, formOf(m_isAnsi), false);
   for (const KvResBuf* item = chain; item; item = item->next()) {
     const int code = item->restype();
@@ -104,7 +104,8 @@ void KvDbXrecord::setMergeStyle(KvDb::DuplicateRecordCloning style) {
 
 namespace {
 
-// The entry of class X, open for write when it has to be; made, in place of another object, where `create` says so.
+// Returns the entry if it has class X. If `create` is true, a missing one is created, and an object of another class is
+// replaced.
 template<class X>
 KvSmartPtr<X> entryOf(const KvDbDictionaryPtr& dictionary, const KvString& key, KvDb::OpenMode mode, bool create) {
   KvSmartPtr<X> entry = X::cast(dictionary->getAt(key, mode));

@@ -1,5 +1,5 @@
-// Xrecords before a save. A DXF file must not have group codes that its version does not know: an xrecord with such
-// values goes there as a proxy.
+// Preparing xrecords for saving. A DXF file must not contain group codes that its version does not define, so an
+// xrecord with such values is saved as a proxy.
 #include "DbDatabase.h"
 #include "DbDxfFiler.h"
 #include "DbHostAppServices.h"
@@ -20,7 +20,7 @@ bool isUnknownIn(int code, KvDb::SaveType type, KvDb::DwgVersion version) {
 }
 
 template<class Test> bool hasEntry(const KvDbXrecordImpl& xrecord, Test test) {
-  KvBinaryData items = xrecord.items(); // shared; iterators want one that could change
+  KvBinaryData items = xrecord.items(); // a shared copy, because iterators need a non-const array
   KvXDataIteratorImpl it;
   it.init(&items, 0, 0, KvDbXrecordImpl::formOf(xrecord.isAnsi()));
   for (XrecordEntry entry; it.look(entry); it.next(entry))

@@ -1,4 +1,4 @@
-// Xrecords in files and other filers.
+// Reading and writing xrecords.
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
@@ -19,7 +19,7 @@ void warn(KvDbFiler* filer, KvResult code, const KvDbObjectId& xrecord) {
     host->warning(code, xrecord);
 }
 
-// False when it took several items.
+// Returns false if the text had to be split into several items.
 bool appendText(KvXDataIteratorImpl& to, int restype, const KvString& text) {
   try {
     to.setString(restype, text);
@@ -27,16 +27,16 @@ bool appendText(KvXDataIteratorImpl& to, int restype, const KvString& text) {
   } catch (const KvError& error) {
     if (error.code() != eXdataSizeExceeded) throw;
   }
-  constexpr int kPiece = 0xFFFF / 14; // a character takes two escapes at most
+  constexpr int kPiece = 0xFFFF / 14; // each character needs at most two escape sequences of seven bytes
   for (int from = 0; from < text.getLength(); from += kPiece, to.toEnd()) to.setString(restype, text.mid(from, kPiece));
   return false;
 }
 
 } // namespace
 
-// Only the kind of text tells the two forms apart; every other value is copied as it lies there.
+// The two forms differ only in their texts; all other values are copied unchanged.
 KvResult KvDbXrecordImpl::convert(const KvBinaryData& items, bool toAnsi, KvBinaryData& converted) {
-  KvBinaryData source = items; // shared; iterators want one that could change
+  KvBinaryData source = items; // a shared copy, because iterators need a non-const array
   KvXDataIteratorImpl from, to;
   bool areTextsWhole = true;
   from.init(&source, 0, 0, formOf(!toAnsi));
@@ -50,8 +50,7 @@ KvResult KvDbXrecordImpl::convert(const KvBinaryData& items, bool toAnsi, KvBina
   return !from.done() ? eBadTypedData : areTextsWhole ? eOk : eNameTooLong;
 }
 
-// --- binary. Copies that translate references get the values one by one, with ids for the references; others get
-// bytes.
+// --- binary. Filers that translate ids get single values, with ids instead of handles; other filers get the bytes.
 
 bool KvDbXrecordImpl::usesItemList(const KvDbDwgFiler* filer) const {
   const KvDbFiler::FilerType type = filer->filerType();
@@ -79,7 +78,7 @@ void KvDbXrecord::dwgOutFields(KvDbDwgFiler* filer) const {
   if (filer->isFile())
     impl->reportOwned(filer);
   else
-    filer->wrBool(impl->m_translatesReferences); // files have no place for it
+    filer->wrBool(impl->m_translatesReferences); // files cannot store this
   const bool wantsAnsi = filer->dwgVersion() <= kLastWithAnsiText;
   if (impl->usesItemList(filer) && filer->filerType() == KvDbFiler::kPurgeFiler) {
     impl->forEachReference(filer, [&](KvDxfCode::Type type, const KvDbObjectId& id) {
@@ -88,7 +87,8 @@ void KvDbXrecord::dwgOutFields(KvDbDwgFiler* filer) const {
       if (type == KvDxfCode::HardOwnershipId) filer->wrHardOwnershipId(id);
     });
   } else if (impl->usesItemList(filer)) {
-    KvResult status = eOk; // damaged data end here; the audit of the drawing reports them
+    // If the data are damaged, only the values before that are written; an audit reports the damage.
+    KvResult status = eOk;
     for (KvResBufPtr item = rbChain(filer->database(), &status); !item.isNull(); item = item->next())
       kvdbDwgOutResBufChain(filer, item);
     kvdbDwgOutResBufChain(filer, KvResBuf::newRb(KvResBuf::kDxfEnd));
@@ -136,7 +136,7 @@ namespace {
 
 constexpr int kMergeStyleCode = 280;
 
-// Lines of DXF files have their limits; the reader finds the pieces as items of their own.
+// Splits texts that are too long for a line of a DXF file. They are read back as separate items.
 bool writeLongText(KvDbDxfFiler* filer, const KvResBuf* item, const KvDbObjectId& owner) {
   constexpr int kLongest = 2047, kPiece = 255;
   if (!filer->isFile() || KvDxfCode::_getType(item->restype()) != KvDxfCode::String) return false;
@@ -158,9 +158,9 @@ bool ownsNothing(KvDbDxfFiler* filer, const KvResBuf* item) {
 void KvDbXrecord::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);
   filer->wrSubclassMarker(desc()->name());
-  KvResult status = eOk; // as for other filers
+  KvResult status = eOk; // as in dwgOutFields
   const KvResBufPtr values = rbChain(filer->database(), &status);
-  // A first value of the same code would be taken for the style.
+  // Without the merge style, a first value with the same code would be read as the merge style.
   const bool isMistakable = !values.isNull() && values->restype() == kMergeStyleCode;
   if (filer->dwgVersion() > KvDb::vAC14 && (mergeStyle() != KvDb::kDrcNotApplicable || isMistakable))
     filer->wrInt8(kMergeStyleCode, static_cast<KvInt8>(mergeStyle()));

@@ -1,5 +1,5 @@
-// KvDbXrecordImpl: the values of an xrecord, one behind another as KvXDataIteratorImpl lays them out. In memory their
-// text is UTF-16, but for data of an older file that could not be read to the end: these stay as they are.
+// KvDbXrecordImpl: the values of an xrecord as a byte array in the layout of KvXDataIteratorImpl. Texts in memory are
+// UTF-16, except in data of an older file that could not be converted completely.
 #pragma once
 
 #include "Objects/DbObjectImpl.h"
@@ -15,8 +15,8 @@ public:
   bool isAnsi() const { return m_isAnsi; }
   KvXDataIteratorPtr newIterator() { return kvdbNewXDataIterator(&m_items, 0, 0, formOf(m_isAnsi), false); }
   KvResult append(const KvResBuf* chain);
-  // The same values with the other kind of text. eBadTypedData: they end at an unreadable one. eNameTooLong: a text has
-  // grown beyond its count, and stands there in pieces.
+  // Converts the texts to the other encoding. Returns eBadTypedData if a value is unreadable; `converted` then contains
+  // the values before it. Returns eNameTooLong if a text became too long and was split into several items.
   static KvResult convert(const KvBinaryData& items, bool toAnsi, KvBinaryData& converted);
 
   bool isSavedAsItIs(const KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) const override;

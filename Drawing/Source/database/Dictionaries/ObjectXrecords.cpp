@@ -45,7 +45,7 @@ void kvdbTakeRecord(KvDbObject* owner, const KvString& key, const std::function<
   try {
     KvDbXrecDxfFiler filer(record, owner->database());
     isRead = read(&filer);
-  } catch (const KvError&) { // one damaged record must not cost the drawing
+  } catch (const KvError&) { // a damaged xrecord must not prevent loading the drawing
   }
   if (isRead)
     kvdbRemoveRecord(owner, key);

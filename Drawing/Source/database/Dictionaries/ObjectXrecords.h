@@ -1,21 +1,23 @@
-// For properties that an object keeps in xrecords of its extension dictionary.
+// Functions for properties that an object stores in xrecords of its extension dictionary.
 #pragma once
 
 #include "DbObject.h"
 #include <functional>
 #include <initializer_list>
 
-// Null without such an xrecord; of a damaged one, what can be read. Opens nothing for write and creates nothing.
+// Returns null if there is no such xrecord, and only the readable items if it is damaged. Opens nothing for write.
 KvResBufPtr kvdbXrecordItems(const KvDbObject* owner, const KvString& key);
 
-// Replaces the items, and makes the xrecord if need be. Each of `items` may be a list. eNoDatabase outside a drawing.
+// Replaces the items of the xrecord, which is created if necessary. Each element of `items` may be a chain. Throws
+// eNoDatabase if the owner is not in a database, and the error code if an item cannot be stored.
 void kvdbSetXrecordItems(KvDbObject* owner, const KvString& key, std::initializer_list<KvResBufPtr> items);
 
-// --- records that hold, from an object's conversion for a file until it is loaded, what the file's fields have no
-// place for. Unlike the groups of RoundTripRecord.h, each belongs to one writer as a whole. The owner is open for
-// write.
-void kvdbRemoveRecord(KvDbObject* owner, const KvString& key); // an extension dictionary that becomes empty goes too
+// --- xrecords for values that a file format cannot store. They are written when the object is converted for saving,
+// and removed after loading. Unlike the groups of RoundTripRecord.h, each xrecord belongs to a single class. The owner
+// must be open for write.
+// Also erases the extension dictionary if it becomes empty.
+void kvdbRemoveRecord(KvDbObject* owner, const KvString& key);
 void kvdbWriteRecord(KvDbObject* owner, const KvString& key, const std::function<void(KvDbDxfFiler*)>& write);
-// The record is removed when `read` answers true. It stays when that answers false or throws KvError, which is
-// asserted.
+// Passes the xrecord to `read` and removes it if that returns true. If `read` returns false or throws KvError, the
+// xrecord remains, and an assertion fails.
 void kvdbTakeRecord(KvDbObject* owner, const KvString& key, const std::function<bool(KvDbDxfFiler*)>& read);

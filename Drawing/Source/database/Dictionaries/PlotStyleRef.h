@@ -1,4 +1,5 @@
-// PlotStyleRef: an implementation with what entities and layers refer to alike: plot style, linetype and material.
+// PlotStyleRef: the base of implementation objects that have a plot style, a linetype and a material: entities and
+// layers.
 #pragma once
 
 #include "DbSymUtl.h"
@@ -6,7 +7,7 @@
 
 template<class Base> class PlotStyleRef : public Base {
 public:
-  KvDbObjectId plotStyleId() const { // null: the drawing's default, if it has one
+  KvDbObjectId plotStyleId() const { // if none is set, the default of the drawing
     return m_plotStyleId.isNull() ? kvdbDefaultPlotStyleNameId(this->database()) : m_plotStyleId;
   }
   void setPlotStyleId(const KvDbObjectId& id) { m_plotStyleId = id; }
@@ -18,7 +19,7 @@ public:
   }
 
   virtual KvDbObjectId linetypeId() const { return m_linetypeId; }
-  virtual void setLinetype(const KvDbObjectId& id) { // an object without a drawing now has that of the linetype
+  virtual void setLinetype(const KvDbObjectId& id) { // also sets the database if the object has none
     m_linetypeId = id;
     if (!this->database()) this->setDatabase(id.database());
   }

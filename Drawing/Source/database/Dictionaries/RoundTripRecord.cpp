@@ -7,7 +7,7 @@ namespace {
 
 constexpr int kKeyCode = 102, kOwnedCode = 360;
 
-KvResBufPtr readableItems(const KvDbXrecord* record) { // damage is for the audit of the xrecord to tell
+KvResBufPtr readableItems(const KvDbXrecord* record) { // the audit of the xrecord reports damage
   KvResult status = eOk;
   return record->rbChain(nullptr, &status);
 }
@@ -79,7 +79,7 @@ void RoundTripWriter::prepend() {
 // --- reading
 
 RoundTripReader::RoundTripReader(KvDbObject* owner, KeyCase keyCase) : m_pOwner(owner), m_keyCase(keyCase) {
-  if (owner->extensionDictionary().isNull()) return; // as nearly every object that is loaded
+  if (owner->extensionDictionary().isNull()) return; // true for nearly every object
   m_pRecord = KvDbXrecord::open(owner, kRoundTripRecordName, KvDb::kForRead);
   if (!hasRecord()) return;
   for (KvResBufPtr item = readableItems(m_pRecord); !item.isNull(); item = item->next()) {

@@ -1,6 +1,6 @@
-// The round-trip record: where an object keeps, in files of older versions, the values that these have no place for.
-// It is the xrecord "ACAD_XREC_ROUNDTRIP" of the extension dictionary and holds groups, each a key (102) and values.
-// Several classes may share one record; each takes only its own groups back.
+// The round-trip record: the xrecord "ACAD_XREC_ROUNDTRIP" in the extension dictionary of an object. It stores values
+// that the format of older files does not support, so that they are restored when such a file is loaded. It consists of
+// groups, each with a key (102) and values. Several classes may share one record; each removes only its own groups.
 //
 //   // decomposeForSave, when kvdbSavesRoundTrip(object)     // composeForLoad
 //   RoundTripWriter out(object);                             RoundTripReader in(object);
@@ -8,7 +8,8 @@
 //   out.key(L"UCS").value(10, m_origin).value(79, m_view);   if (in.key(L"UCS") && in.value(10, m_origin)) ...
 //   out.append();                                            in.finish();
 //
-// The group code decides how a number is stored: flags, enumerations and integers of any width go as they are.
+// The group code determines how a number is stored, so flags, enumerations and integers of any width can be passed
+// directly.
 #pragma once
 
 #include "DbXrecord.h"
@@ -25,7 +26,7 @@ concept RoundTripInteger = std::is_integral_v<T> || std::is_enum_v<T>;
 
 class RoundTripWriter {
 public:
-  explicit RoundTripWriter(KvDbObject* owner) : m_pOwner(owner) {} // open for write
+  explicit RoundTripWriter(KvDbObject* owner) : m_pOwner(owner) {} // must be open for write
 
   RoundTripWriter& key(const KvString& key) { return value(102, key); }
   template<class T> RoundTripWriter& value(int code, const T& value) {
@@ -34,14 +35,15 @@ public:
     else
       return items(KvResBuf::newRb(code, value));
   }
-  RoundTripWriter& value(int code, const KvBinaryData& bytes); // at most 255
-  RoundTripWriter& items(KvResBuf* chain);                     // ready-made values; may be null
+  RoundTripWriter& value(int code, const KvBinaryData& bytes); // at most 255 bytes
+  RoundTripWriter& items(KvResBuf* chain);                     // a chain of values; may be null
 
   template<class T> void group(const KvString& name, int code, const T& content) { key(name).value(code, content); }
-  void idGroup(const KvString& name, int code, const KvDbObjectId& id); // none for a null or erased id
-  void ownedGroup(const KvString& name, const KvDbObjectId& id); // the same with 360; the record becomes its owner
+  void idGroup(const KvString& name, int code, const KvDbObjectId& id); // writes nothing if the id is null or erased
+  // The same with code 360; the record becomes the owner of the object.
+  void ownedGroup(const KvString& name, const KvDbObjectId& id);
 
-  // Stores the groups behind or before those that the record holds. Without groups nothing is made.
+  // Stores the groups after or before those in the record. Without groups, no record is created.
   void append();
   void prepend();
 
@@ -54,29 +56,33 @@ private:
   std::vector<KvDbObjectId> m_owned;
 };
 
-// Keys and values that were read are taken out by finish(); everything else stays. Without it the record is unchanged.
+// Reads groups. finish() removes what has been read from the record and keeps the rest; without it the record is
+// unchanged.
 class RoundTripReader {
 public:
-  enum KeyCase { kExact, kAfterFirstLetter }; // the second: only the first letter must have the case
-  explicit RoundTripReader(KvDbObject* owner, KeyCase keyCase = kExact); // open for write
+  enum KeyCase { kExact, kAfterFirstLetter }; // kAfterFirstLetter: only the first letter must match in case
+  explicit RoundTripReader(KvDbObject* owner, KeyCase keyCase = kExact); // must be open for write
   bool hasRecord() const { return !m_pRecord.isNull(); }
 
-  bool key(const KvString& key); // goes to the first such group that was not read yet; false: there is none
-  // The next value of the group. False, and it stays the next, when it has another code or the group is at its end.
+  // Goes to the first unread group with this key. Returns false if there is none.
+  bool key(const KvString& key);
+  // Reads the next value of the group. Returns false, and does not advance, if the value has another code or the group
+  // ends.
   template<class T> bool value(int code, T& value) {
     const KvResBuf* found = item(code);
     if (found) get(*found, value);
     return found != nullptr;
   }
-  const KvResBuf* item(int code); // the same as it is stored, or null
+  const KvResBuf* item(int code); // returns the stored item, or null
   int nextCode() const;           // 0 at the end of the group
-  void skipGroup();               // its remaining values count as read
+  void skipGroup();               // marks the remaining values as read
 
   template<class T> bool group(const KvString& name, int code, T& content) { return key(name) && value(code, content); }
-  // The object gets its owner back: the record's own, unless another is named.
+  // Also restores the owner of the object: `owner` or, if that is null, the object that has the record.
   bool ownedGroup(const KvString& name, KvDbObjectId& id, const KvDbObjectId& owner = KvDbObjectId());
 
-  void finish(); // a record without items is erased, and so is an extension dictionary that held nothing else
+  // Erases the record if it is empty, and then the extension dictionary if that is empty.
+  void finish();
 
 private:
   template<RoundTripInteger T> static void get(const KvResBuf& item, T& value) {
@@ -100,11 +106,11 @@ private:
   KvDbXrecordPtr m_pRecord;
   std::vector<Item> m_items;
   std::multimap<KvString, size_t, KvString::lessnocase> m_unreadKeys;
-  size_t m_next = SIZE_MAX; // in no group
+  size_t m_next = SIZE_MAX; // SIZE_MAX: not in a group
   bool m_isChanged = false;
 };
 
-// The first item of the chain with this code and exactly this text, and the item before it (null for the first).
-// False when there is none: `found` is unchanged then, and `previous` the last item.
+// Searches for the first item with this code and exactly this text. `previous` receives the item before it, or null if
+// it is the first one. Returns false if there is none; `found` is then unchanged, and `previous` is the last item.
 bool kvdbFindKeyedResBuf(KvResBufPtr chain, KvResBufPtr& found, KvResBufPtr& previous, const KvString& key,
                          int restype);

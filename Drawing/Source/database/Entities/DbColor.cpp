@@ -7,7 +7,7 @@
 
 class KvDbColorImpl : public KvDbObjectImpl {
 public:
-  // DWG files up to AC1015 hold an index only; the colour travels in extended data.
+  // DWG files up to AC1015 store only a colour index, so the true colour is saved in extended data.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override {
     KvDbObjectImpl::decomposeForSave(object, type, version);
     if (type != KvDb::kDwg || version > KvDb::vAC15) return;

@@ -1,4 +1,4 @@
-// An entity as an object of the drawing: its record, its defaults, opening and exchanging it.
+// Entities: the implementation object, default properties, opening and replacing.
 #include "Database/DbDatabaseState.h"
 #include "DbEntityImpl.h"
 #include "DbHostAppServices.h"
@@ -14,7 +14,7 @@ using Impl = KvDbEntityImpl;
 
 KV_DB_DEFINE_OBJECT(KvDbEntity, KvDbObject);
 
-// --- the record
+// --- the implementation object
 
 KvDbEntityImpl::KvDbEntityImpl() = default;
 KvDbEntityImpl::~KvDbEntityImpl() { delete m_pRare.load(std::memory_order_relaxed); }
@@ -51,7 +51,7 @@ void KvDbEntityImpl::setGrData(const KvBinaryData& data) {
 void KvDbEntityImpl::attachEntityStub(const KvEntityStub& stub) {
   if (stub.isEmpty() && entityStub().isEmpty()) return;
   ownRare().stub = stub;
-  trimRare(); // every entity of an old file has neighbours for a moment
+  trimRare(); // while an old file is read, every entity has neighbours for a short time
 }
 
 KvEntityStub KvDbEntityImpl::detachEntityStub() {
@@ -126,10 +126,11 @@ void KvDbEntityImpl::copyCommonValues(const KvDbEntityImpl& source) {
   setThickness(source.thickness());
 }
 
-// --- its place
+// --- owner, opening and replacing
 
 KvDbObjectId KvDbEntity::blockId() const {
-  KvDbObjectId id = m_pImpl->ownerId(), behind = id; // follows at half the pace, and is met on a ring
+  // `behind` advances at half the speed, so `id` meets it if ownership is cyclic.
+  KvDbObjectId id = m_pImpl->ownerId(), behind = id;
   for (bool movesBehind = false; id.isValid(); movesBehind = !movesBehind) {
     if (id.objectClass()->isDerivedFrom(KvDbBlockTableRecord::desc())) break;
     id = id->ownerId();
@@ -155,7 +156,8 @@ KvResult KvDbEntity::subOpen(KvDb::OpenMode mode) {
   const KvDbHostAppServices* host = database ? database->appServices() : nullptr;
   if (!host || !host->getHonourLockedLayer()) return eOk;
   if (impl->objectId() == t_openedDespiteLock || impl->isKvDbObjectIdsInFlux()) return eOk;
-  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database); // locks are for the user's changes
+  // Layer locks apply only to changes by the user.
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
   if (state->isDatabaseLoading() || state->isPerformingDbUndo() || state->conversion()) return eOk;
   const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(impl->layerId().openObject());
   return !layer.isNull() && layer->isLocked() ? eOnLockedLayer : eOk;
@@ -168,12 +170,12 @@ void KvDbEntity::copyFrom(const KvRxObject* source) {
   list->replaceByCopiesOf(implOf<Impl>(static_cast<const KvDbEntity*>(source))->entContainer());
 }
 
-// Neighbours in a list belong to the id, not to the object behind it.
+// The neighbours in a list belong to the id, not to the object.
 
 void KvDbEntity::subHandOverTo(KvDbObject* newObject) {
   Impl* successor = implOf<Impl>(KvDbEntityPtr(KvDbObjectPtr(newObject)));
   successor->attachEntityStub(implOf<Impl>(this)->detachEntityStub());
-  successor->dropCaches(); // it may get other extended data
+  successor->dropCaches(); // its extended data may change
   if (const KvEntityContainer* list = successor->entContainer()) list->verifyContent();
   if (gsNode()) highlight(false);
 }

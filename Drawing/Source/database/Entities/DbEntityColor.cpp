@@ -1,5 +1,5 @@
-// Colour and transparency of entities. The record holds the colour's value; the names of one out of a book are in a
-// colour object, which then has the last word.
+// Colour and transparency of entities. The entity stores the value of its colour. If the colour comes from a colour
+// book, the entity also refers to a colour object, whose value takes precedence.
 #include "DbColor.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"

@@ -1,4 +1,4 @@
-// The binary forms of what all entities have: that of DWG files, and one for all filers in memory.
+// Reading and writing the common data of entities, in DWG files and with filers in memory.
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbEntityImpl.h"
@@ -11,16 +11,16 @@ using Impl = KvDbEntityImpl;
 
 namespace {
 
-// The colour of files after AC1015 begins with its index, and with flags for what follows.
+// After AC1015, a colour begins with a word that contains its index, and flags for the values that follow.
 enum ColorWord : KvUInt16 {
   kIndexMask = 0x1FF,
   kHasTransparency = 0x2000,
   kHasColorObject = 0x4000,
   kIsMoreThanIndex = 0x8000
 };
-constexpr int kByPen = 196; // a colour method that has no index
+constexpr int kByPen = 196; // a colour method without an index
 
-// Numbers of two bits; the format has them in both orders.
+// Values of two bits. The format uses both bit orders.
 enum BitOrder { kHighFirst, kLowFirst };
 
 unsigned inOrder(unsigned bits, BitOrder order) {
@@ -31,7 +31,8 @@ int rdTwoBits(KvDbDwgFiler* filer, BitOrder order) { return int(inOrder(filer->r
 
 } // namespace
 
-// One entity on its way to or from one filer. Each step that writes stands above the one that reads it.
+// Reads or writes the data of one entity with one filer. Each writing function is followed by the corresponding reading
+// function.
 class EntityDwgFields {
 public:
   EntityDwgFields(const KvDbEntity* entity, KvDbDwgFiler* filer)
@@ -85,7 +86,7 @@ public:
   void outToMemory() {
     m_pEntity->KvDbObject::dwgOutFields(m_pFiler);
     const KvDbFiler::FilerType type = m_pFiler->filerType();
-    // What is unset stays so, but filers that follow references are told what it stands for.
+    // Unset properties remain unset, but filers that examine ids get the objects that are used by default.
     const bool asStored =
         type == KvDbFiler::kCopyFiler || type == KvDbFiler::kUndoFiler || type == KvDbFiler::kPageFiler;
     m_pFiler->wrHardPointerId(m_impl.colorId());
@@ -126,12 +127,12 @@ public:
   }
 
 private:
-  bool takesGraphics() const { // those that only look at ids do not
+  bool takesGraphics() const { // false for filers that only examine ids
     const KvDbFiler::FilerType type = m_pFiler->filerType();
     return type != KvDbFiler::kXlateFiler && type != KvDbFiler::kIdFiler && type != KvDbFiler::kPurgeFiler;
   }
 
-  // --- the owner: named as every object's, or by a number for the two spaces
+  // --- the owner: an id or, for the two spaces, only a number
   enum EntityMode : int { kOwnerFollows, kInModelSpace, kInPaperSpace, kNoMode };
 
   KvDbObjectId spaceOf(int mode) const {
@@ -154,12 +155,14 @@ private:
     return m_impl.dwgInRefs(m_pFiler);
   }
 
-  // --- neighbours in the list: one bit says that they have the handles beside the entity's own
+  // --- neighbours in the list. A flag replaces their ids if their handles directly precede and follow that of the
+  // entity.
   void outStub(const KvEntityStub& stub) {
     m_pFiler->wrSoftPointerId(stub.previous);
     m_pFiler->wrSoftPointerId(stub.next);
   }
-  KvEntityStub inStub() { return {m_pFiler->rdSoftPointerId(), m_pFiler->rdSoftPointerId()}; } // braces keep the order
+  // Braces guarantee the order of evaluation.
+  KvEntityStub inStub() { return {m_pFiler->rdSoftPointerId(), m_pFiler->rdSoftPointerId()}; }
 
   void outNeighbours() {
     if (!m_impl.isDBRO()) {
@@ -189,7 +192,7 @@ private:
   void outColor() {
     KvUInt16 word = m_impl.colorIndex();
     if (m_version <= KvDb::vAC15) return m_pFiler->wrInt16(static_cast<KvInt16>(word));
-    if (word > kIndexMask) word = KvCmEntityColor::kACIbyLayer; // no index, and it would be taken for flags
+    if (word > kIndexMask) word = KvCmEntityColor::kACIbyLayer; // it is not an index and would be read as flags
     const KvCmEntityColor& color = m_impl.m_entityColor;
     if (!m_impl.colorId().isErased())
       word |= kIsMoreThanIndex | kHasColorObject;
@@ -216,7 +219,7 @@ private:
     m_impl.m_transparency.serializeIn(flags & kHasTransparency ? static_cast<KvUInt32>(m_pFiler->rdInt32()) : 0);
   }
 
-  // --- layer and linetype, which damaged files lack
+  // --- layer and linetype, which may be missing in damaged files
   void inLayer() {
     const KvDbObjectId layer = m_pFiler->rdHardPointerId();
     m_impl.setLayer(layer.isValid() ? layer : KvDbObjectId(), false);
@@ -240,7 +243,8 @@ private:
     if (m_pFiler->getAuditInfo())
       kvdbReportRepair(m_pFiler, m_pEntity, host.formatMessage(found, kvDbGetObjectIdName(id)),
                        host.formatMessage(msgIsInvalid), host.formatMessage(repair, instead));
-    else if (m_pFiler->controller() && m_pFiler->controller()->isMTMode()) // the host must not open it for its name
+    // While several threads load the file, the application must not open the entity to get its name.
+    else if (m_pFiler->controller() && m_pFiler->controller()->isMTMode())
       host.warning(host.getErrorDescription(code) + L"\n" + kvDbGetObjectIdName(m_impl.objectId()));
     else
       kvdbWarn(code, m_impl.objectId());
@@ -290,12 +294,12 @@ void KvDbEntity::dwgOutFields(KvDbDwgFiler* filer) const {
 }
 
 KvResult KvDbEntity::dwgInFields(KvDbDwgFiler* filer) {
-  writing<Impl>(this)->dropCaches(); // other extended data comes with the fields
+  writing<Impl>(this)->dropCaches(); // the extended data are replaced
   EntityDwgFields fields(this, filer);
   return filer->isFile() ? fields.inFromFile() : fields.inFromMemory();
 }
 
-// --- plain entities: the ids alone, in the order and as the kinds that they have among the fields
+// --- plain entities: only the ids, in the same order and with the same reference types as in the complete data
 
 bool KvDbEntityImpl::isPlain(const KvDbObject* object) {
   if (!KvDbSystemInternals::getImpl(object)->isEntity()) return false;

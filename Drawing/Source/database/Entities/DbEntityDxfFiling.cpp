@@ -1,4 +1,4 @@
-// The groups that all entities have in DXF files.
+// The common groups of entities in DXF files.
 #include "Classes/DbDrawingClasses.h"
 #include "DbDatabase.h"
 #include "DbDwgClassMap.h"
@@ -23,7 +23,7 @@ using Impl = KvDbEntityImpl;
 
 namespace {
 
-// Files know the colour "none" only for other things than entities.
+// Entities in files cannot have the colour "none".
 void noneToByLayer(KvCmColor& color) {
   if (color.isNone()) color.setColorIndex(KvCmEntityColor::kACIbyLayer);
 }
@@ -32,7 +32,7 @@ bool isInPaperSpace(const KvDbEntity* entity) {
   return entity->isDBRO() && !entity->ownerId().isNull() && entity->blockId() == entity->database()->getPaperSpaceId();
 }
 
-// A bag counts every sheet as paper space.
+// For a bag filer, every layout except model space counts as paper space.
 void wrSpace(KvDbDxfFiler* filer, const KvDbEntity* entity) {
   if (filer->filerType() != KvDbFiler::kBagFiler) {
     if (isInPaperSpace(entity)) filer->wrInt16(67, 1);
@@ -52,7 +52,7 @@ void wrLinetype(KvDbDxfFiler* filer, const Impl* impl) {
   filer->wrName(6, filer->dwgVersion() > KvDb::vAC14 ? name : name.makeUpper());
 }
 
-// A program without the entity's class can still show these.
+// These graphics let programs that do not know the class display the entity.
 void wrGraphics(KvDbDxfFiler* filer, const KvDbEntity* entity) {
   const KvRxClass* cls = entity->saveAsClass(entity->isA());
   const KvRxClass* proxy = g_kvDbRegistredDwgClasses[kProxyEntityClass];
@@ -132,7 +132,7 @@ void KvDbEntity::dxfOutFields_R12(KvDbDxfFiler* filer) const {
     filer->wrInt16(62, static_cast<KvInt16>(impl->colorIndex()));
 }
 
-// --- names of what the drawing does not have yet
+// --- layers and colours that are not defined yet
 
 namespace {
 
@@ -161,13 +161,13 @@ private:
     entity->setLayer(id, true, true);
   }
 
-  // A recovery keeps the name, for the audit to repair.
+  // If the file is being audited, the name is kept, and the audit repairs it.
   KvString validName(const KvDbEntity* entity, const KvString& wanted) const {
     const KvString decoded = KvCharMapper::convertCIFcoding(wanted);
     KvString valid;
     if (KvDbSymUtil::repairSymbolName(valid, decoded, nullptr, true, L'_', false) != eOk) throw KvError(eInvalidName);
     if (valid == decoded) return valid;
-    if (!filer->isFile()) throw KvError(eInvalidName); // its caller can choose another
+    if (!filer->isFile()) throw KvError(eInvalidName); // the caller can choose another name
     KvDbBaseHostAppServices& host = kvdbHostOf(entity->database());
     kvdbReportUndefined(filer, entity, host.formatMessage(msgLayer, wanted), host.formatMessage(msgSetToText, valid));
     return valid;
@@ -189,7 +189,7 @@ private:
   void give(KvDbEntity* entity, const KvString& key) override { writing<Impl>(entity)->linkColorToBook(key); }
 };
 
-// To the loader of the file; without one, at once.
+// Resolves the name when the whole file has been read or, without a loader, immediately.
 template<class Resolver> void resolveLater(KvDbDxfFiler* filer, const Impl* impl, const KvString& name) {
   const KvSmartPtr<DxfLoadResolver> resolver = KvRxObjectImpl<Resolver>::createObject(impl->objectId(), name);
   KvDbFilerController* controller = filer->controller();
@@ -232,7 +232,7 @@ void rdLinetype(KvDbDxfFiler* filer, Impl* impl) {
 
 void KvDbEntityImpl::dxfInColor(KvDbDxfFiler* filer) {
   KvCmColor read;
-  read.setColor(m_entityColor.color()); // its name may come apart from its value
+  read.setColor(m_entityColor.color()); // the name may be in a separate group
   filer->pushBackItem();
   read.dxfIn(filer);
   noneToByLayer(read);
@@ -268,7 +268,7 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
     }
     break;
   case 92:
-  case 160: // the size of the graphics, which their pieces tell too
+  case 160: // the size of the graphics, which also follows from the 310 groups
     if ((groupCode == 160) != (filer->dwgVersion() > KvDb::vAC21)) KV_FAIL_ONCE();
     break;
   case 349:
@@ -277,10 +277,10 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
   case 481: KV_ASSERT_ONCE(filer->rdString() == L"Unknown"); break;
   case 67:
     if (filer->rdInt16() == 0 || !filer->isFile() || !isDBRO()) break;
-    if (ownerId() == database()->getModelSpaceId() || !ownerId().isValid()) // the file may lack the owner that it names
+    if (ownerId() == database()->getModelSpaceId() || !ownerId().isValid()) // the owner in the file may be missing
       setOwnerId(database()->getPaperSpaceId());
     break;
-  case 5: // a handle out of its place: the loader has taken it
+  case 5: // a handle in the wrong place; the loader has already read it
   case 410:
   case -3: break;
   default: filer->reportUnknownGroup();
@@ -290,8 +290,9 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
 
 KvResult KvDbEntity::dxfIn(KvDbDxfFiler* filer) {
   Impl* impl = writing<Impl>(this);
-  impl->dropCaches(); // other extended data comes with the groups
-  if (filer->isFile() && isDBRO()) impl->setOwnerId(database()->getModelSpaceId()); // unless the groups tell another
+  impl->dropCaches(); // the extended data are replaced
+  // Unless the groups specify another owner.
+  if (filer->isFile() && isDBRO()) impl->setOwnerId(database()->getModelSpaceId());
   return KvDbObject::dxfIn(filer);
 }
 
@@ -301,7 +302,7 @@ KvResult KvDbEntity::dxfInFields(KvDbDxfFiler* filer) {
   Impl* impl = implOf<Impl>(this);
   if (filer->isFile()) impl->m_givenFlags = Impl::kAllGiven;
   if (filer->isFile() && isDBRO() && ownerId() == database()->getPaperSpaceId())
-    impl->setOwnerId(database()->getModelSpaceId()); // group 67 decides
+    impl->setOwnerId(database()->getModelSpaceId()); // group 67 sets the owner
   KvBinaryData graphics;
   while (!filer->atEOF()) impl->dxfReadData(filer, filer->nextItem(), &graphics);
   if (!graphics.isEmpty()) impl->setGrData(graphics);

@@ -1,4 +1,4 @@
-// Entities and the graphics system: what they are drawn with, how large they are, and what they tell of themselves.
+// Entities and the graphics system: drawing properties, extents, highlighting and notifications.
 #include "DbEntityExtensions.h"
 #include "DbEntityImpl.h"
 #include "DbSubentId.h"
@@ -65,7 +65,7 @@ KvResult KvDbEntity::subGetGeomExtents(KvGeExtents3d& extents) const {
   return extents.isValidExtents() ? eOk : eNoExtents;
 }
 
-// --- notices
+// --- notifications
 
 namespace {
 
@@ -89,7 +89,7 @@ void highlightPart(const KvDbEntity* entity, const KvDbFullSubentPath& part, KvG
   const KvDbObjectIdArray& ids = part.objectIds();
   if (ids.isEmpty()) throw KvError(eInvalidInput);
   std::vector<PathNode> path;
-  path.reserve(ids.size() + 1); // the nodes point to each other
+  path.reserve(ids.size() + 1); // must not reallocate, because the nodes point to each other
   path.emplace_back(nullptr, ids[0].safeOpenObject()->ownerId());
   for (const KvDbObjectId& id : ids) path.emplace_back(&path.back(), id);
   KvArray<int> markers;
@@ -104,7 +104,8 @@ void highlightPart(const KvDbEntity* entity, const KvDbFullSubentPath& part, KvG
 } // namespace
 
 void KvDbEntity::subHighlight(bool on, const KvDbFullSubentPath* part, bool) const {
-  if (!gsNode() && isWriteEnabled() && isDBRO()) { // a new entity gets its node when the graphics system hears of it
+  // Closing a new entity notifies the graphics system, which creates its node.
+  if (!gsNode() && isWriteEnabled() && isDBRO()) {
     const_cast<KvDbEntity*>(this)->downgradeOpen();
     if (isDBRO()) Impl::openDespiteLock(objectId(), true);
   }

@@ -1,5 +1,6 @@
-// KvDbEntityImpl: what every entity holds. There are millions of them, so what only a few have lies behind one pointer.
-// Nothing here checks how the entity is open, and asking for a value never stores one.
+// KvDbEntityImpl: the data that all entities have. Because there can be millions of entities, rarely used data are
+// stored separately (Rare). The functions do not check whether the entity is open, and queries do not store default
+// values.
 #pragma once
 
 #include "DbEntity.h"
@@ -12,8 +13,8 @@
 class AcadGroups;
 class KvGiSubEntityTraits;
 
-// An entity's neighbours in its list, as files up to AC1015 name them. It has them only while such a list is read or
-// written.
+// The neighbours of an entity in its list, as files up to AC1015 store them. They are only set while such a list is
+// read or written.
 struct KvEntityStub {
   KvDbObjectId previous, next;
   bool isEmpty() const { return previous.isNull() && next.isNull(); }
@@ -28,10 +29,11 @@ public:
   ~KvDbEntityImpl() override;
   KvUInt32 initialFlags() const override { return KvDbObjectImpl::initialFlags() | kModifiedGraphics; }
 
-  // As safeOpenObject for write, but a locked layer does not refuse.
+  // Opens the entity for write like safeOpenObject, but also on a locked layer.
   static KvDbEntityPtr openDespiteLock(const KvDbObjectId& id, bool openErased = false);
 
-  // --- properties that somebody has set; the drawing's current settings fill the others
+  // --- properties that have been set explicitly. setDatabaseDefaults sets the others to the current settings of the
+  // drawing.
   enum Given : KvUInt8 {
     kLinetypeScaleGiven = 0x02,
     kColorGiven = 0x04,
@@ -43,46 +45,50 @@ public:
   };
   bool isGiven(Given property) const { return (m_givenFlags & property) != 0; }
   void markGiven(Given property) { m_givenFlags |= property; }
-  // eDifferentDatabase, and nothing has changed, for one of another drawing
+  // Throws eDifferentDatabase, and changes nothing, if the source belongs to another database.
   virtual void setPropertiesFrom(const KvDbEntityImpl* source);
 
-  // What a copy filer would bring a new entity of all that entities share, from a source that has nothing rare.
+  // For copying the common properties without a filer. This is sufficient if hasNothingRare() returns true for the
+  // source.
   bool hasNothingRare() const { return !m_pRare.load(std::memory_order_relaxed) && !xDataBytes() && !isHasDsData(); }
   void copyCommonValues(const KvDbEntityImpl& source);
 
-  // --- plain entities, as most of a drawing are: they name nothing but owner, layer, linetype, plot style and
+  // --- plain entities, which are the majority: they refer only to their owner, layer, linetype, plot style and
   // material. Copies file only these ids.
   static bool isPlain(const KvDbObject* object);
-  virtual bool isOfPlainClass(const KvDbEntity&) const { return false; } // exactly: a derived one may file more
-  virtual KvDbEntityPtr newWithSameValues(const KvRxClass*) const { return nullptr; } // in no drawing; null: file them
+  // False for derived classes, which may have more data.
+  virtual bool isOfPlainClass(const KvDbEntity&) const { return false; }
+  // The new entity is not in a database. Returns null if the entity must be copied through a filer.
+  virtual KvDbEntityPtr newWithSameValues(const KvRxClass*) const { return nullptr; }
   static void dwgOutCommonIds(const KvDbObject* entity, KvDbDwgFiler* filer);
   static void dwgInCommonIds(KvDbObject* entity, KvDbDwgFiler* filer);
 
-  // --- layer and linetype: "0" and by layer while none is set
+  // --- layer and linetype. If none is set, they are "0" and "ByLayer".
   KvDbObjectId layerId() const;
   KvString layerName() const { return KvDbSymUtil::getSymbolName(layerId()); }
   void setLayerId(const KvDbObjectId& id) { m_layerId = id; }
-  void setLayer(const KvDbObjectId& id, bool doSubents); // without a drawing it now has the layer's
+  void setLayer(const KvDbObjectId& id, bool doSubents); // also sets the database if the entity has none
   KvDbObjectId linetypeId() const override;
-  enum LinetypeCode : int { kLinetypeByLayer, kLinetypeByBlock, kLinetypeContinuous, kLinetypeById }; // as filed
+  enum LinetypeCode : int { kLinetypeByLayer, kLinetypeByBlock, kLinetypeContinuous, kLinetypeById }; // values in files
   LinetypeCode linetypeCode() const;
-  void setLineWeight(KvDb::LineWeight weight); // by layer for one that is not in the list
+  void setLineWeight(KvDb::LineWeight weight); // an invalid value is replaced by "by layer"
 
   // --- colour
   KvCmColor color() const;
   KvUInt16 colorIndex() const;
   KvDbObjectId colorId() const { return rare().colorId; }
-  // Refers to the drawing's colour object of that key, which is made for a true colour, if it has the entity's colour.
+  // Makes the entity refer to the colour object with this key, if that has the same colour. A missing object is created
+  // if the entity has a true colour.
   void linkColorToBook(const KvString& key);
 
   // --- plot style, material, visual styles
   KvDb::PlotStyleNameType plotStyleNameType() const { return KvDb::PlotStyleNameType(m_plotStyleNameType); }
-  void setPlotStyleNameType(KvDb::PlotStyleNameType type); // by layer for a number that is none
-  enum MaterialCode : int { kMaterialByLayer, kMaterialByBlock, kMaterialGlobal, kMaterialById }; // as filed
+  void setPlotStyleNameType(KvDb::PlotStyleNameType type); // an invalid value is replaced by "by layer"
+  enum MaterialCode : int { kMaterialByLayer, kMaterialByBlock, kMaterialGlobal, kMaterialById }; // values in files
   MaterialCode materialCode() const;
-  KvDbObjectId materialId() const override; // null where its default material is missing
+  KvDbObjectId materialId() const override; // null if the default material is missing
   void setMaterial(const KvDbObjectId& id, bool doSubents);
-  const KvGiMapper* materialMapper() const; // threads may ask at once
+  const KvGiMapper* materialMapper() const; // may be called by several threads
   void setMaterialMapper(const KvGiMapper* mapper);
   KvDbObjectId visualStyleId(KvDbEntity::VisualStyleType type) const { return rare().visualStyleIds[type]; }
   bool hasFaceOrEdgeStyle() const {
@@ -91,7 +97,7 @@ public:
   }
   void setVisualStyle(const KvDbObjectId& id, KvDbEntity::VisualStyleType type);
 
-  // --- visibility and shadows; these count as CSHADOW does: 1 receives none, 2 casts none
+  // --- visibility and shadows. The shadow flags have the values of CSHADOW: 1 receives no shadows, 2 casts none.
   bool isInvisible() const { return (m_entFlags & kInvisible) != 0; }
   void setInvisible(bool on) { setBits(m_entFlags, kInvisible, on ? kInvisible : 0); }
   bool isTempInvisible() const { return (m_givenFlags & kTempInvisible) != 0; }
@@ -99,43 +105,46 @@ public:
   int shadowsFlags() const { return m_entFlags & kShadowsMask; }
   void setShadowsFlags(int flags) { setBits(m_entFlags, kShadowsMask, flags); }
 
-  // --- of classes that have a thickness. Their public setter also marks it as given.
+  // --- for classes that have a thickness. Their public setter must also call markGiven.
   virtual double thickness() const { return 0; }
   virtual void setThickness(double) {}
 
-  // --- entities that this one owns, each open for write; the one way by which properties reach them
+  // --- owned entities, each open for write. All changes of properties are passed to them through forEachSubent.
   virtual void forEachSubent(const std::function<void(KvDbEntity*)>& /*change*/) {}
   template<class Change> void toSubents(bool doSubents, Change change) {
     if (doSubents) forEachSubent(std::ref(change));
   }
 
-  // Of the entity as the matrix would leave it; a block reference asks its block.
+  // Returns the extents that the entity would have after applying `transform`. A block reference uses those of its
+  // block.
   virtual KvResult bestFitExtents(const KvDbEntity* entity, KvGeExtents3d& extents,
                                   const KvGeMatrix3d& transform) const;
 
-  // --- neighbours
+  // --- neighbours in the list of an old file
   const KvEntityStub& entityStub() const { return rare().stub; }
   void attachEntityStub(const KvEntityStub& stub);
   KvEntityStub detachEntityStub();
 
-  // --- graphics that a file held for the entity; empty for most
+  // --- graphics that were read from the file; empty for most entities
   const KvBinaryData& grData() const { return rare().grData; }
   void setGrData(const KvBinaryData& data);
-  // What the entity draws, in the form of that file version; empty without the file module.
+  // Returns the graphics of the entity in the format of that file version; empty if the file module is missing.
   virtual KvBinaryData createGrData(const KvDbEntity* entity, KvDb::DwgVersion version) const;
 
   void setTraits(const KvDbEntity* entity, KvGiSubEntityTraits& traits) const;
 
-  // Properties that a DWG version lacks travel in extended data.
-  bool fitsDwgAsItIs(KvDb::DwgVersion version) const; // from AC1015 on: none of them has to
+  // Properties that a DWG version does not support are stored in extended data.
+  // Returns true if none of them is needed. Only for AC1015 and later.
+  bool fitsDwgAsItIs(KvDb::DwgVersion version) const;
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
 
   void setModified(bool modified) override;
-  bool subErasePermanently() override { return entityStub().isEmpty(); } // its list would break
+  // Removing it would break the list of an old file.
+  bool subErasePermanently() override { return entityStub().isEmpty(); }
   bool isEntity() const override { return true; }
-  // One group that all entities have; others are passed over. The pieces of stored graphics are appended to `graphics`.
+  // Reads one of the common groups; unknown ones are ignored. Chunks of stored graphics are appended to `graphics`.
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
 
 private:
@@ -144,12 +153,12 @@ private:
     kNoCastShadows = 0x02,
     kShadowsMask = 0x03,
     kInvisible = 0x04,
-    kMaterialFlagsMask = 0x18 // the MaterialCode that a null material id stands for
+    kMaterialFlagsMask = 0x18 // the MaterialCode that applies while m_materialId is null
   };
   static constexpr int kMaterialFlagsShift = 3;
-  static constexpr KvUInt8 kTempInvisible = 0x01; // among the given flags
+  static constexpr KvUInt8 kTempInvisible = 0x01; // stored in m_givenFlags
   static constexpr KvInt8 kLineWeightIndexByLayer = 29;
-  enum Caches : KvUInt8 { kMapperCached = 1, kHasNoDgnLSModifiers = 2 }; // of the extended data
+  enum Caches : KvUInt8 { kMapperCached = 1, kHasNoDgnLSModifiers = 2 }; // what is known about the extended data
 
   struct Rare {
     ~Rare();
@@ -170,8 +179,8 @@ private:
   static void setBits(KvUInt8& flags, int mask, int value) { flags = KvUInt8((flags & ~mask) | (value & mask)); }
   void setMaterialFlags(int code) { setBits(m_entFlags, kMaterialFlagsMask, code << kMaterialFlagsShift); }
   void setColorId(const KvDbObjectId& id);
-  void takeCurrentSettings(const KvDbDatabase& database); // all but the colour
-  KvDbObjectId colorIdForKey(const KvString& key) const;  // made of its true colour when the drawing has none
+  void takeCurrentSettings(const KvDbDatabase& database); // does not set the colour
+  KvDbObjectId colorIdForKey(const KvString& key) const;  // creates a missing object if the entity has a true colour
   void addRoundTripGroups(AcadGroups& groups, KvDb::DwgVersion version) const;
   void takeRoundTripGroups(AcadGroups& groups);
   void takeTrueColor(AcadGroups& groups);
@@ -183,7 +192,7 @@ private:
   double m_linetypeScale = 1;
   KvCmEntityColor m_entityColor{KvCmEntityColor::kByLayer};
   KvCmTransparency m_transparency;
-  mutable std::atomic<Rare*> m_pRare{nullptr}; // owned; a reader may add it for the mapper
+  mutable std::atomic<Rare*> m_pRare{nullptr}; // owned; may be created while the entity is only open for read
   KvInt8 m_lineWeightIndex = kLineWeightIndexByLayer;
   KvUInt8 m_plotStyleNameType = KvDb::kPlotStyleByLayer;
   KvUInt8 m_entFlags = 0;

@@ -1,8 +1,8 @@
-// An entity's material mapper lives in its extended data:
+// The material mapper of an entity is stored in its extended data:
 //
 //   ACAD_MATERIAL_MAPPER     1070 projection, 1070 tiling, 1070 automatic transform,
 //                            1011 origin of the transform, 1011 three times: the origin plus each axis
-//   ACAD_MATERIAL_MAPPER_2   1070 tiling along u, 1070 along v; only where they differ
+//   ACAD_MATERIAL_MAPPER_2   1070 tiling along u, 1070 along v; only if they differ
 #include "DbDatabase.h"
 #include "DbEntityImpl.h"
 #include "Gi/KvGiMapper.h"
@@ -14,7 +14,7 @@ namespace {
 
 constexpr const KvChar *kMapperApp = L"ACAD_MATERIAL_MAPPER", *kTilingApp = L"ACAD_MATERIAL_MAPPER_2";
 
-// Steps on to the next item; KvError_InvalidResBuf unless it has that code.
+// Advances to the next item. Throws KvError_InvalidResBuf if it does not have that code.
 const KvResBuf& next(const KvResBuf*& item, int code) {
   item = item->next();
   if (!item || item->restype() != code) throw KvError_InvalidResBuf();
@@ -64,7 +64,7 @@ const KvGiMapper* KvDbEntityImpl::materialMapper() const {
   if (!(m_caches.load(std::memory_order_acquire) & kMapperCached)) {
     std::unique_ptr<KvGiMapper> mapper = mapperFromXData(xData(kMapperApp, false));
     if (mapper) mapperTilingFromXData(xData(kTilingApp, false), *mapper);
-    static std::mutex s_publishing; // the first of several readers wins, and the mark comes after the mapper
+    static std::mutex s_publishing; // the first thread stores its result, before the flag is set
     const std::lock_guard lock(s_publishing);
     if (!(m_caches.load(std::memory_order_relaxed) & kMapperCached)) {
       if (mapper || rare().mapper) ownRare().mapper = std::move(mapper);
@@ -89,7 +89,8 @@ void KvDbEntityImpl::setMaterialMapper(const KvGiMapper* mapper) {
 const KvGiMapper* KvDbEntity::materialMapper() const { return reading<Impl>(this)->materialMapper(); }
 
 void KvDbEntity::setMaterialMapper(const KvGiMapper* given, bool doSubents) {
-  const std::optional<KvGiMapper> copy = given ? std::optional(*given) : std::nullopt; // it may be one that changes now
+  // `given` may belong to this entity.
+  const std::optional<KvGiMapper> copy = given ? std::optional(*given) : std::nullopt;
   const KvGiMapper* mapper = copy ? &*copy : nullptr;
   Impl* impl = writing<Impl>(this);
   impl->setMaterialMapper(mapper);

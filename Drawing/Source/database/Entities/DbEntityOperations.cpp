@@ -1,4 +1,4 @@
-// What an entity can do when its class says nothing: little by itself, more with protocol extensions.
+// Default implementations of entity operations. Some of them call protocol extensions.
 #include "Module/ClassTable.h"
 #include "DbEntitiesModule.h"
 #include "DbEntityExtensions.h"
@@ -20,7 +20,7 @@ void KvDbEntityWithGrDataPE::delX_from(KvRxClass* entityClass) {
   if (desc()) entityClass->delX(desc());
 }
 
-// --- moving and taking apart
+// --- transforming and exploding
 
 KvGeMatrix3d KvDbEntity::getEcs() const { return KvGeMatrix3d(); }
 
@@ -48,9 +48,9 @@ KvResult KvDbEntity::explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const {
   return entities ? entities->explodeGeometry(this, pieces) : eNotApplicable;
 }
 
-// --- through extensions
+// --- operations of protocol extensions
 
-// Answers what the extension's operation does for this entity.
+// If the entity has this extension, returns the result of its operation.
 #define KV_ASK(Extension, operation, ...)                                                                              \
   if (const KvSmartPtr<Extension> extension = Extension::cast(this); !extension.isNull())                              \
   return extension->operation(this, __VA_ARGS__)

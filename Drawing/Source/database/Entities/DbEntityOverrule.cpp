@@ -1,4 +1,4 @@
-// The way of an operation: from the entity's public form through the overrules that apply to its sub form.
+// Public entity operations, which call the applicable overrules or else the corresponding sub... function.
 #include "DbEntityOverrule.h"
 
 #include "Module/ClassTable.h"
@@ -21,7 +21,7 @@ KV_DEFINE_ABSTRACT_CLASS(KvDbVisibilityOverrule, KvRxOverrule);
     return sub arguments;                                                                                              \
   }
 
-// The public operation, and the overrule's default.
+// Defines the public function, and the default implementation in the overrule.
 #define KV_OPERATION(Kind, Result, name, sub, Const, parameters, arguments)                                            \
   KV_ASKS_OVERRULES(Kind, Result, name, sub, Const, parameters, arguments)                                             \
   Result KvDb##Kind##Overrule::name(Const KvDbEntity* entity KV_AFTER_FIRST parameters) {                              \

@@ -1,4 +1,4 @@
-// The properties that all entities have. Colours are in DbEntityColor.cpp, mappers in DbEntityMapper.cpp.
+// The common properties of entities. See also DbEntityColor.cpp and DbEntityMapper.cpp.
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbMaterial.h"
@@ -106,7 +106,7 @@ KvResult KvDbEntity::setLineWeight(KvDb::LineWeight weight, bool doSubents) {
 
 void KvDbEntityImpl::setPlotStyleNameType(KvDb::PlotStyleNameType type) {
   markGiven(kPlotStyleNameTypeGiven);
-  // Files have two bits for it.
+  // It is stored in two bits in files.
   m_plotStyleNameType = type >= 0 && type <= KvDb::kPlotStyleById ? KvUInt8(type) : 0;
 }
 
@@ -220,7 +220,7 @@ void KvDbEntity::setReceiveShadows(bool receive) {
   Impl::setBits(writing<Impl>(this)->m_entFlags, Impl::kNoReceiveShadows, receive ? 0 : Impl::kNoReceiveShadows);
 }
 
-// --- visibility. Whole drawings are hidden and shown, so undo keeps the one bit and no image.
+// --- visibility. Undo records only the flag, because applications hide and show whole drawings.
 
 namespace {
 
@@ -255,12 +255,13 @@ void KvDbEntity::setTempVisibility(KvDb::Visibility visibility) {
   impl->setTempInvisible(visibility == KvDb::kInvisible);
 }
 
-// Past overrules, which had their say when the change was made. Sub-entities have records of their own.
+// Does not call overrules, which were called for the original change. Owned entities have undo records of their own.
 void KvDbEntity::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   if (cls != desc()) return KvDbObject::applyPartialUndo(filer, cls);
   switch (filer->rdInt16()) {
   case kUndoVisibility: KvDbEntity::subSetVisibility(visibilityOf(filer->rdBool()), false); break;
   case kUndoTempVisibility: setTempVisibility(visibilityOf(filer->rdBool())); break;
-  default: KV_FAIL(); throw KvError(eNotImplemented); // going on would read the rest of the record as another one
+  // Continuing would read the rest of this undo record as another one.
+  default: KV_FAIL(); throw KvError(eNotImplemented);
   }
 }

@@ -1,4 +1,4 @@
-// Properties in DWG files that are older than they are: groups in the entity's extended data for "ACAD".
+// Properties that older DWG versions do not support. They are saved as groups in the entity's extended data for "ACAD":
 //
 //   RTLwPs          up to AC1014   1070 index of the lineweight + 128
 //   RTTcAl          up to AC1015   1070 flags and nearest index, 1071 true colour, 1000 its key in the drawing
@@ -26,7 +26,7 @@ enum ColorFlags : int { kNearestIndexMask = 0xFF, kHasKey = 0x4000, kAlwaysSet =
 
 KvResBufPtr number(int value) { return KvResBuf::newRb(1070, static_cast<KvInt16>(value)); }
 
-// Old files name the hatches that follow an entity as their boundary here, not among its reactors.
+// In old files, the associative hatches of a boundary entity are stored here instead of among its reactors.
 void takeHatches(AcadGroups& groups, KvDbObject* entity) {
   for (AcadGroups::Values values; groups.takeBraced(L"ASC_BOUNDS", L"HATCH", values);)
     for (const KvResBufPtr& value : values)
@@ -71,7 +71,7 @@ bool KvDbEntityImpl::fitsDwgAsItIs(KvDb::DwgVersion version) const {
 void KvDbEntityImpl::addRoundTripGroups(AcadGroups& groups, KvDb::DwgVersion version) const {
   if (const KvCmColor own = color(); version <= KvDb::vAC15 && own.isByColor()) {
     const bool hasKey = own.hasColorName();
-    // The index is the one that the file gets: by it a reader knows that nobody has changed the colour since.
+    // If the index in the file has changed when it is read again, the true colour is ignored.
     groups.add(kColorKey, {number(kAlwaysSet | (hasKey ? kHasKey : 0) | (colorIndex() & kNearestIndexMask)),
                            KvResBuf::newRb(1071, own.color()),
                            KvResBuf::newRb(1000, hasKey ? own.getDictionaryKey() : KvString(L"$$NoName$$"))});
@@ -92,7 +92,7 @@ void KvDbEntityImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvD
   if (const KvDbColorPtr named = KvDbColor::cast(colorObject); !named.isNull())
     m_entityColor = named->entityColor();
   else if (!colorObject.isNull())
-    setColorId(KvDbObjectId()); // a damaged file names something else: asking for the colour would throw
+    setColorId(KvDbObjectId()); // in a damaged file this can be another object, and reading the colour would throw
   if (hasXData(nullptr)) {
     AcadGroups groups(object);
     takeRoundTripGroups(groups);
@@ -119,8 +119,8 @@ void KvDbEntityImpl::takeTrueColor(AcadGroups& groups) {
   const AcadGroups::Values values = groups.take(kColorKey, {1070, 1071, 1000}, 1);
   if (values.empty()) return;
   const int flags = values[0]->getInt16();
-  if ((flags & kNearestIndexMask) != colorIndex()) return; // an older program has changed it
+  if ((flags & kNearestIndexMask) != colorIndex()) return; // the colour was changed by an older program
   m_entityColor.setColor(static_cast<KvUInt32>(values[1]->getInt32()));
-  // The colour object may still wait for its own true colour, so the two are not compared.
+  // The colour object may not have its true colour yet, so the two are not compared.
   if (flags & kHasKey && values.size() == 3) setColorId(colorIdForKey(values[2]->getString()));
 }

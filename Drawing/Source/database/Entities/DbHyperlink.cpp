@@ -1,6 +1,6 @@
-// Links lie in the extended data of "PE_URL", one behind the other:
+// Hyperlinks are stored in the extended data for "PE_URL", one after the other:
 //
-//   1000 target  [ 1002 {  1000 description  [ 1000 place ]  [ 1002 {  1071 flags  1002 } ]  1002 } ]
+//   1000 target  [ 1002 {  1000 description  [ 1000 location ]  [ 1002 {  1071 flags  1002 } ]  1002 } ]
 #include "DbRoot/KvDbHyperlink.h"
 
 #include "Module/ClassTable.h"
@@ -59,7 +59,7 @@ class LinkReader {
 public:
   explicit LinkReader(const KvResBufPtr& xData) : m_pItem(xData.isNull() ? xData : xData->next()) {}
 
-  bool appendNext(KvDbHyperlinkCollection* links) { // false at the end, and at what is no link
+  bool appendNext(KvDbHyperlinkCollection* links) { // returns false at the end, or if the items are not a hyperlink
     KvString name, description, place;
     KvInt32 flags = 0;
     if (!takeText(name)) return false;

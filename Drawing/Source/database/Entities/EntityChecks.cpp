@@ -21,7 +21,7 @@ static void reportNormal(KvDbAuditInfo* audit, const KvDbObjectId& id, KvUInt32 
 KvGeVector3d checkNormal(const KvGeVector3d& normal, KvDbAuditInfo* audit, KvDbObjectId id) {
   constexpr double kTolerance = 1e-8;
   if (normal.x == 0 && normal.y == 0 && normal.z == 1) return normal;
-  // Scaled down first: the square of a huge one would overflow. One that is no number fails both tests.
+  // Scales the vector first, because the square of a large value would overflow. NaN fails both tests.
   const double scale = std::max({1.0, std::abs(normal.x), std::abs(normal.y), std::abs(normal.z)});
   const KvGeVector3d scaled = normal / scale;
   const double square = scaled.dotProduct(scaled);

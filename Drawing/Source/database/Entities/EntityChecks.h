@@ -1,4 +1,4 @@
-// Checks of values that entities and other objects hold, for readers of files and for audits.
+// Checks of property values, used by file readers and audits.
 #pragma once
 
 #include "DbObjectId.h"
@@ -8,14 +8,15 @@ class KvCmColor;
 class KvDbAuditInfo;
 class KvDbBaseHostAppServices;
 
-// A normal as it should be: of length 1, and the Z axis for one that has no direction. One that was not is reported
-// for the object of the id, if any: to the audit, or else as a warning to the host.
+// Returns the normal with length 1, or the Z axis if it has no direction. If the normal was invalid, this is reported
+// for the object `id`, if any: to the audit or, if that is null, as a warning to the application.
 KvGeVector3d checkNormal(const KvGeVector3d& normal, KvDbAuditInfo* audit, KvDbObjectId id);
 
-// True for an index from 0 to 256. Another is counted, reported if there is a host, and becomes "by layer" if the audit
-// repairs. The report bears the name of the object and, unless it is 0, the message that says which colour of it.
+// Returns true if the index is from 0 to 256. Otherwise counts an error, reports it if `host` is not null, and sets the
+// index to "by layer" if the audit repairs errors. The report contains the name of the object and, if `message` is not
+// 0, that message, which identifies the colour.
 bool kvDbAuditColorIndex(KvInt16& index, KvDbAuditInfo* audit, KvDbBaseHostAppServices* host,
                          const KvDbObject* object = nullptr, KvUInt32 message = 0, KvUInt32 argument = 0);
-// The same for a colour that is given by an index; others pass.
+// The same for a colour that is defined by an index. Returns true for all other colours.
 bool kvDbAuditColor(KvCmColor& color, KvDbAuditInfo* audit, KvDbBaseHostAppServices* host,
                     const KvDbObject* object = nullptr, KvUInt32 message = 0, KvUInt32 argument = 0);

@@ -39,7 +39,7 @@ void kvdbDwgOutSoftPointerIds(KvDbDwgFiler* filer, const KvDbObjectIdArray& ids)
     for (const KvDbObjectId& id : ids) filer->wrSoftPointerId(id);
     return;
   }
-  // Files keep references apart from other values, so the count is read first all the same.
+  // Files store ids apart from other values, so the count is still read first.
   KvInt32 count = 0;
   for (const KvDbObjectId& id : ids) {
     if (!id.isNull() && id.isErased()) continue;
@@ -56,7 +56,7 @@ void kvdbDwgInSoftPointerIds(KvDbDwgFiler* filer, KvDbObjectIdArray& ids, bool u
   if (count == 0) return;
   KvUniqueIds once(ids);
   for (KvUInt32 i = 0; i < count; ++i) {
-    // a damaged count takes no memory
+    // limits the memory for a damaged count
     if (i % 0xFFFF == 0) ids.reserve(ids.length() + std::min(count - i, KvUInt32(0xFFFF)));
     const KvDbObjectId id = filer->rdSoftPointerId();
     if (fromFile && id.isNull()) continue;
@@ -72,7 +72,7 @@ void kvdbDwgOutBytes(KvDbDwgFiler* filer, const KvBinaryData& bytes) {
   filer->wrBytes(bytes.getPtr(), bytes.size());
 }
 
-// Taken in pieces: the length may be wrong, and then the data ends long before memory does.
+// Reads in pieces, so that a damaged length does not allocate more memory than there is data.
 KvBinaryData kvdbDwgInBytes(KvDbDwgFiler* filer) {
   constexpr KvUInt32 kPiece = 0x10000;
   const KvUInt32 length = static_cast<KvUInt32>(filer->rdInt32());

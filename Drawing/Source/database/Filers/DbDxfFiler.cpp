@@ -90,7 +90,7 @@ KvDbObjectIdArray kvdbDxfInBracedIds(KvDbDxfFiler* filer, int wantedCode) {
       const KvString brace = filer->rdString();
       if (!brace.isEmpty()) depth += brace[0] == L'{' ? 1 : brace[0] == L'}' ? -1 : 0;
     } else if (code == 0) {
-      filer->pushBackItem(); // the next object begins: the group was never closed
+      filer->pushBackItem(); // the next object begins, so the closing brace is missing
       break;
     }
   }

@@ -1,4 +1,4 @@
-// The controller's own business. The end of the input and the way to the file module are in Files/.
+// KvDbFilerController, except the end of the input and the access to the file module, which are in Files/.
 #include "DbFilerController.h"
 
 #include "Module/ClassTable.h"
@@ -23,7 +23,7 @@ KvDbFilerController::KvDbFilerController() = default;
 KvDbFilerController::~KvDbFilerController() {
   try {
     pmStop();
-  } catch (...) { // the host's meter
+  } catch (...) { // thrown by the application's progress meter
   }
   clearSameOnDiskFlagForNonOwnedObjects(m_pDatabase);
   clearOwnershipCheckFlags(m_pDatabase);
@@ -34,7 +34,7 @@ KvDb::DwgVersion KvDbFilerController::getDwgVer(KvDb::MaintReleaseVer* maintRele
   return m_dwgVersion;
 }
 
-// --- references
+// --- object references
 
 void KvDbObjectIdRefList::append(const KvDbObjectId& id, KvDb::ReferenceType type) {
   KV_ASSERT(!id.isErased());
@@ -126,7 +126,7 @@ KvUInt32 KvDbFilerController::getClassId(const KvRxClass* cls) const {
 }
 
 KvRxClass& KvDbFilerController::getObjectClass(KvUInt16 type) const {
-  constexpr KvUInt16 kEarlyColorType = 83; // of the first files of AC1018
+  constexpr KvUInt16 kEarlyColorType = 83; // used by the first files of AC1018
   if (type == 0) throw KvError(eInvalidInput);
   KvDb::MaintReleaseVer release = KvDb::kMReleaseCurrent;
   KvRxClass* cls = nullptr;

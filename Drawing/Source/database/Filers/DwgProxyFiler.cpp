@@ -2,9 +2,9 @@
 
 namespace {
 
-void closeBlock(KvDwgStream& stream, KvBitBinaryData* block) { // null after reading
+void closeBlock(KvDwgStream& stream, KvBitBinaryData* block) { // `block` is null after reading
   const KvUInt64 bits = stream.length();
-  stream.seek(0, KvDb::kSeekFromEnd); // closing cuts at the position
+  stream.seek(0, KvDb::kSeekFromEnd); // closing truncates the stream at the current position
   stream.KvDwgStream::close();
   if (block) block->setBitSize(bits);
 }

@@ -11,7 +11,7 @@ KV_DEFINE_ABSTRACT_CLASS(KvDwgStream, KvDbDwgFiler);
 
 namespace {
 
-// Raw values are stored with the lowest byte first.
+// Raw values are stored in little-endian order.
 KvUInt64 turned(KvUInt64 value, unsigned bytes) { return bytes ? __builtin_bswap64(value) >> (64 - 8 * bytes) : 0; }
 
 unsigned significantBytes(KvUInt64 value) { return (71 - std::countl_zero(value)) / 8; }
@@ -31,7 +31,6 @@ KvUInt32 storedLength(size_t units) {
 } // namespace
 
 // --- opening
-// ----------------------------------------------------------------------------------------------------------
 
 void KvDwgStream::open(const KvBinaryData* pBuffer, KvUInt64 endBit) {
   KV_ASSERT(pBuffer != NULL);
@@ -66,7 +65,7 @@ void KvDwgStream::openW(KvBinaryData* data) {
 
 void KvDwgStream::close() {
   if (!m_pTarget) return;
-  if (m_position % 8 && m_position == m_nStreamEndBit) // nothing was written there
+  if (m_position % 8 && m_position == m_nStreamEndBit) // clears unused bits of the last byte
     m_pData[m_position / 8] &= static_cast<KvUInt8>(~(0xFF >> m_position % 8));
   m_pTarget->resize(static_cast<KvUInt32>((m_position + 7) / 8));
   detach();
@@ -77,14 +76,13 @@ void KvDwgStream::grow(KvUInt64 size) {
   if (size > 0xFFFFFFFFu) throw KvError(eOutOfMemory);
   if (size > m_pTarget->size()) {
     m_pTarget->resize(static_cast<KvUInt32>(size));
-    m_pTarget->resize(m_pTarget->physicalLength()); // what the array keeps in reserve
+    m_pTarget->resize(m_pTarget->physicalLength()); // uses all memory that the array has reserved
   }
   m_pData = m_pTarget->asArrayPtr();
   m_size = m_pTarget->size();
 }
 
-// --- moving bits
-// ------------------------------------------------------------------------------------------------------
+// --- reading and writing bits
 
 void KvDwgStream::checkBits(KvUInt64 n) const {
   if (m_position + n > m_nStreamEndBit) throw KvError_DwgObjectImproperlyRead();
@@ -108,7 +106,7 @@ void KvDwgStream::prepareWriting() {
   if (overwrites) std::memcpy(m_following, m_pData + byte, sizeof m_following);
 }
 
-void KvDwgStream::finishOverwriting(KvUInt64 position) { // gives back what the pen has cleared
+void KvDwgStream::finishOverwriting(KvUInt64 position) { // restores the bits after the written ones
   const KvUInt64 from = position / 8 - m_position / 8;
   const int rest = 0xFF >> position % 8;
   KvUInt8* to = m_pData + position / 8;
@@ -119,7 +117,6 @@ void KvDwgStream::finishOverwriting(KvUInt64 position) { // gives back what the 
 }
 
 // --- position
-// ---------------------------------------------------------------------------------------------------------
 
 KvUInt64 KvDwgStream::tell() const { return m_position; }
 
@@ -132,7 +129,7 @@ void KvDwgStream::seek(KvInt64 offset, KvDb::FilerSeekType type) {
   if ((KvUInt64)offset > m_nStreamEndBit) throw KvError(eOutOfRange);
   m_position = static_cast<KvUInt64>(offset);
   m_appendable = 0;
-  setEndBit(m_nStreamEndBit); // what was written can now be read
+  setEndBit(m_nStreamEndBit); // data that have just been written can now be read
 }
 
 void KvDwgStream::curtailEndBit(KvUInt64 endBit) {
@@ -147,8 +144,7 @@ KvDb::DwgVersion KvDwgStream::dwgVersion(KvDb::MaintReleaseVer* maintRelease) co
   return KvDb::vAC32;
 }
 
-// --- whole numbers
-// ----------------------------------------------------------------------------------------------------
+// --- integers
 
 bool KvDwgStream::rdBool() { return rdBits(1); }
 unsigned KvDwgStream::rdBools(unsigned n) { return static_cast<unsigned>(rdBits(n % 16)); }
@@ -200,7 +196,7 @@ void KvDwgStream::wrInt32(KvInt32 value) {
   wrBits(bits ? 1 << 8 | bits : 2, bits ? 10 : 2);
 }
 
-// A byte count of 7 stands for 8 bytes, except in some old files.
+// A byte count of 7 means 8 bytes, except in some old files.
 KvInt64 KvDwgStream::rdInt64() {
   unsigned bytes = static_cast<unsigned>(rdBits(3));
   if (bytes == 7) {
@@ -264,7 +260,6 @@ void KvDwgStream::wrBitString(const KvUInt8* bytes, KvUInt64 n) {
 }
 
 // --- reals
-// ------------------------------------------------------------------------------------------------------------
 
 double KvDwgStream::rdRawDouble(bool check) {
   const KvUInt64 bits = turned(rdBits(64), 8);
@@ -329,9 +324,7 @@ void KvDwgStream::wrDoubleWithDefault(double value, double defaultValue) {
   withPen([value, defaultValue](Pen& pen) { pen.putDoubleWithDefault(value, defaultValue); });
 }
 
-// --- geometry
-// --------------------------------------------------------------------------------------------------------- Braces
-// evaluate from left to right, which is the order in the stream.
+// --- geometry. Braced initializers are evaluated from left to right, which is the order in the stream.
 
 KvGePoint2d KvDwgStream::rdPoint2d() { return {coordinate(rdRawDouble(true)), coordinate(rdRawDouble(true))}; }
 KvGeVector2d KvDwgStream::rdVector2d() { return {coordinate(rdRawDouble(true)), coordinate(rdRawDouble(true))}; }
@@ -366,7 +359,7 @@ void KvDwgStream::wrPointWithDefault(const KvGePoint3d& point, const KvGePoint3d
   for (unsigned i = 0; i < 3; ++i) wrDoubleWithDefault(point[i], defaultValue[i]);
 }
 
-// The second point is filed relative to the first, and nothing of z when both lie in the plane.
+// The coordinates of the second point are stored relative to the first. Z is omitted if it is 0 for both.
 void KvDwgStream::rdPoint3PairWDef(KvGePoint3d& p1, KvGePoint3d& p2) {
   p1.z = p2.z = 0;
   const unsigned dimensions = rdBits(1) ? 2 : 3;
@@ -386,7 +379,7 @@ void KvDwgStream::wrPoint3PairWDef(const KvGePoint3d& p1, const KvGePoint3d& p2)
     });
 }
 
-// Formats after AC1014 have one bit for the usual values.
+// After AC1014, a single bit represents the default value.
 double KvDwgStream::rdThickness() { return dwgVersion() > KvDb::vAC14 && rdBits(1) ? 0 : rdDouble(); }
 
 void KvDwgStream::wrThickness(double value) {
@@ -414,7 +407,6 @@ void KvDwgStream::wrExtrusion(const KvGeVector3d& value) {
 }
 
 // --- handles and ids
-// --------------------------------------------------------------------------------------------------
 
 KvUInt8 KvDwgStream::rdHandleParts(KvUInt64& value) {
   const KvUInt8 first = static_cast<KvUInt8>(rdBits(8));
@@ -453,7 +445,6 @@ void KvDwgStream::wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) {
 }
 
 // --- text
-// -------------------------------------------------------------------------------------------------------------
 
 KvCodePageId KvDwgStream::codePage() const {
   const KvDbDatabase* drawing = database();
@@ -467,7 +458,8 @@ KvString KvDwgStream::rdString() {
   rdBytes(bytes.data(), length);
   const KvCodePageId page = codePage();
   const KvString text(bytes.data(), static_cast<int>(bytes.size()), page);
-  return page == kCpInternal ? text : KvCharMapper::convertCIFcoding(text); // "\U+XXXX": not in the code page
+  // Characters that are not in the code page are stored as "\U+XXXX".
+  return page == kCpInternal ? text : KvCharMapper::convertCIFcoding(text);
 }
 
 void KvDwgStream::wrString(const KvString& value) {
@@ -497,8 +489,7 @@ void KvDwgR21Stream::wrString(const KvString& value) {
   wrBytes(units.data(), length * 2);
 }
 
-// --- the end of a record
-// ----------------------------------------------------------------------------------------------
+// --- the remaining data of an object
 
 KvUInt64 KvDwgStream::rdEndBits(KvBitBinaryData& data) {
   const KvUInt64 bits = isEof() ? 0 : m_nStreamEndBit - m_position;

@@ -9,7 +9,7 @@ struct Range {
   KvDxfCode::Type type;
 };
 
-// What is not listed carries no value.
+// Codes that are not listed have no value.
 constexpr Range kRanges[] = {
     {-4, -4, KvDxfCode::String},
     {-2, -2, KvDxfCode::HardPointerId},

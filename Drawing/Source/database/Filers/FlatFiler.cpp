@@ -3,7 +3,7 @@
 #include <bit>
 #include <limits>
 
-// The values go out as they are in memory.
+// Values are written as they are in memory.
 static_assert(std::endian::native == std::endian::little);
 
 KvDbFilerController* KvFlatFiler::controller() const { throw KvError(eNotImplemented); }

@@ -1,5 +1,5 @@
-// KvIdFiler: lets an object write its fields only to see which object ids it refers to. Derive from it and take the ids
-// in wrId; every other value is ignored, and reading gives empty values.
+// KvIdFiler: finds the ids to which an object refers, by letting the object write its fields. Derive from it and
+// override wrId. All other values are ignored, and reading returns null, zero or empty values.
 #pragma once
 
 #include "DbDwgFiler.h"

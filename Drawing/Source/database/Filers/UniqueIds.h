@@ -1,5 +1,5 @@
-// Adds ids to a list that is to hold each once. Short lists are searched as they are, long ones by hash: files decide
-// how long they get.
+// Adds ids to an array without duplicates. Short arrays are searched directly, longer ones through a hash table,
+// because files determine their length.
 #pragma once
 
 #include "DbObjectId.h"
