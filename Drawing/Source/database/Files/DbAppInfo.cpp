@@ -14,14 +14,14 @@
 #include <string>
 #include <string_view>
 
-// --- values of attributes
+// --- escaping of attribute values
 
 namespace {
 
 constexpr std::pair<KvChar, std::wstring_view> kXmlEntities[] = {
     {L'&', L"&amp;"}, {L'<', L"&lt;"}, {L'>', L"&gt;"}, {L'"', L"&quot;"}, {L'\'', L"&apos;"}};
 
-// Attributes are found by their "=", and lose the backslashes at their end: these two are written as numbers.
+// "=" and "\" are written as numeric references, because attribute() searches for "=" and removes trailing backslashes.
 KvString escapedForXml(const KvString& text) {
   KvString escaped;
   for (const KvChar ch : std::wstring_view(text.c_str())) {
@@ -31,13 +31,13 @@ KvString escapedForXml(const KvString& text) {
       escaped += entity->second.data();
     else if (ch == L'=' || ch == L'\\' || ch == L'\t' || ch == L'\n' || ch == L'\r')
       escaped += KvString().format(L"&#%d;", static_cast<int>(ch));
-    else if (ch >= L' ') // XML has no way to hold the others
+    else if (ch >= L' ') // XML cannot represent other control characters
       escaped += ch;
   }
   return escaped;
 }
 
-// The character that the text begins with, and how long its spelling is. The text ends with a zero.
+// Returns the first character of the text, and the length of its escape sequence. The text must be zero-terminated.
 std::pair<KvChar, size_t> firstXmlCharacter(std::wstring_view text) {
   for (const auto& [ch, spelling] : kXmlEntities)
     if (text.starts_with(spelling)) return {ch, spelling.size()};
@@ -75,7 +75,7 @@ KvDbAppInfo::KvDbAppInfo(KvDbHostAppServices* host)
                     product.c_str(), company.c_str(), v[2], v[3], v[0], v[1]);
 }
 
-// --- a record
+// --- single records
 
 template<auto Free> struct XmlDeleter {
   void operator()(auto* pointer) const { Free(pointer); }
@@ -83,14 +83,14 @@ template<auto Free> struct XmlDeleter {
 template<class T, auto Free> using XmlPtr = std::unique_ptr<T, XmlDeleter<Free>>;
 
 struct KvDbAppInfoRecord::Document {
-  // Neither entities nor a document type are loaded, and the encoding is ours whatever the text declares.
+  // Loads neither external entities nor a DTD, and ignores the encoding that the text declares.
   explicit Document(const std::string& utf8) {
     static std::once_flag started;
     std::call_once(started, xmlInitParser);
     constexpr int kOptions = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING | XML_PARSE_IGNORE_ENC;
     tree.reset(xmlReadMemory(utf8.data(), static_cast<int>(utf8.size()), nullptr, "UTF-8", kOptions));
   }
-  XmlPtr<xmlDoc, xmlFreeDoc> tree; // null for a text that is no XML
+  XmlPtr<xmlDoc, xmlFreeDoc> tree; // null if the text is not valid XML
 };
 
 KvDbAppInfoRecord::KvDbAppInfoRecord(const KvGUID& guid, const KvString& text) : m_guid(guid), m_text(text) {}
@@ -103,7 +103,7 @@ int KvDbAppInfoRecord::recordType() const {
 
 bool KvDbAppInfoRecord::attribute(const KvChar* name, KvString& value) const {
   int place = 0;
-  do { // the name may stand within another value too
+  do { // the name may also occur within another value
     if ((place = m_text.find(name, place)) < 0) return false;
     place += static_cast<int>(std::wcslen(name));
     place += static_cast<int>(std::wcsspn(m_text.c_str() + place, L" \t\r\n"));
@@ -111,7 +111,7 @@ bool KvDbAppInfoRecord::attribute(const KvChar* name, KvString& value) const {
   const int start = m_text.find(L'"', place) + 1;
   if (start == 0) return false;
   const int end = m_text.find(L'"', start);
-  // some write \"
+  // some programs write \" at the end
   value = unescapedFromXml(end < 0 ? m_text.mid(start) : m_text.mid(start, end - start).trimRight(L'\\'));
   return true;
 }
@@ -183,7 +183,7 @@ KvGUID rdAppInfoGuid(KvStreamBuf* stream) {
   return KvGUID(bytes);
 }
 
-KvString rdAppInfoText(KvStreamBuf* stream) { // its count includes the closing zero
+KvString rdAppInfoText(KvStreamBuf* stream) { // the length includes the terminating zero
   std::u16string units(rdAppInfoNumber<KvUInt16>(stream), 0);
   if (units.empty()) return KvString();
   stream->getBytes(units.data(), static_cast<KvUInt32>(2 * units.size()));

@@ -1,4 +1,4 @@
-// What a drawing must have, whatever its file had.
+// Tables, records and dictionaries that every drawing must have, even if they are missing in its file.
 #include "Database/DbDatabaseImpl.h"
 #include "DbDictionary.h"
 #include "DbMlineStyle.h"
@@ -33,7 +33,7 @@ void reportMissingDefault(const KvDbDatabase* database, KvDbAuditInfo* audit, co
 
 void checkDefaultTable(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvDbDrawingTables::Slot& slot) {
   if (const KvDbObjectPtr table = slot.id->openObject(); !table.isNull() && table->isKindOf(slot.cls)) return;
-  const bool isOptional = slot.id == &KvDbDrawingTables::of(database).vxTableId(); // few files have it
+  const bool isOptional = slot.id == &KvDbDrawingTables::of(database).vxTableId(); // missing in most files
   if (!isOptional)
     reportMissingDefault(database, audit, kvdbHostOf(database).formatMessage(msgBadTable, slot.cls->name()));
   if (!fixes && !isOptional) throw KvError(eNoDefaultTables);
@@ -47,7 +47,7 @@ void auditActiveViewport(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
   if (audit.fixes()) kvdbAddActiveViewport(database, database->getMEASUREMENT());
 }
 
-// Any style will do; the standard one is preferred.
+// Any dimension style is sufficient, but the standard one is preferred.
 void auditDimStyle(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
   StandardRecordAudit audit(database->getDimStyleTableId(), auditInfo);
   KvDbObjectId style = KvDbSymUtil::dimStyleStandardId(database);
@@ -67,7 +67,7 @@ void pointAtStandardRecords(KvDbDatabase* database) {
   if (settings.getCELTYPE().isErased()) settings.setCELTYPE(database->getLinetypeByLayerId());
 }
 
-// It is made when it is asked for, unless something else stands under its key.
+// A missing dictionary is created when it is needed. An entry of another class is removed.
 void auditOptionalDictionary(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvString& key) {
   const KvDbDictionaryPtr root = database->getNamedObjectsDictionaryId().safeOpenObject();
   const KvDbObjectPtr entry = root->getAt(key, KvDb::kForRead);
@@ -78,14 +78,14 @@ void auditOptionalDictionary(KvDbDatabase* database, KvDbAuditInfo* audit, bool 
   KvDbDrawingDictionaries::of(database).forgetStandardDictionaries();
 }
 
-// True when the entry is a dictionary afterwards.
+// Returns true if the entry is a dictionary, or has been replaced by one.
 bool auditDictionaryAt(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvString& key) {
   const KvDbDictionaryPtr root = database->getNamedObjectsDictionaryId().safeOpenObject();
   if (!KvDbDictionary::cast(root->getAt(key, KvDb::kForRead)).isNull()) return true;
   reportMissingDefault(database, audit, kvdbHostOf(database).formatMessage(msgEntry, key));
   if (!fixes) return false;
   const KvDbDictionaryPtr changed = root->objectId().safeOpenObject(KvDb::kForWrite);
-  changed->remove(key); // what stood there may be another owner's
+  changed->remove(key); // does not erase the object, which may belong to another owner
   changed->setAt(key, KvDbDictionary::createObject());
   return true;
 }
@@ -115,7 +115,7 @@ void KvDbDatabaseImpl::auditDefaultObjects(KvDbAuditInfo* audit, bool fix) {
   auditDefaultDictionaries(audit, fix);
 }
 
-// Each table makes and reports its own standard records.
+// Each table creates and reports its own standard records.
 void KvDbDatabaseImpl::auditDefaultSymbolTables(KvDbAuditInfo* audit, bool fix) {
   const bool fixes = makesDefaults(audit, fix);
   KvDbDatabase* drawing = database();

@@ -1,4 +1,4 @@
-// Reading and writing a drawing: the file module does the work. And what a drawing itself files.
+// Reading and writing drawing files through the file module, and what a drawing stores about its file.
 #include "DbFileFacts.h"
 #include "DbDwgFiler.h"
 #include "DbIOModule.h"
@@ -50,7 +50,7 @@ bool KvDbDatabase::isDatabaseLoading() const { return KvDbDatabaseState::getImpl
 bool KvDbDatabase::isDatabaseConverting() const { return KvDbDatabaseState::getImpl(this)->isDatabaseConverting(); }
 bool KvDbDatabase::isPerObjectConverting() const { return KvDbDatabaseState::getImpl(this)->isPerObjectConverting(); }
 
-// --- facts
+// --- file properties
 
 bool KvDbDatabase::isEMR() const { return KvDbFileFacts::of(this).educationalStamp != 0; }
 KvInt32 KvDbDatabase::indexingMode() const { return KvDbFileFacts::of(this).m_indexingMode; }
@@ -124,7 +124,7 @@ void kvdbReplayFileVersion(KvDbDatabase* database, int, KvDbDwgFiler* filer) {
 
 namespace {
 
-// Calls number16 four times, number32 twice and flag once, as far as the version has them.
+// Calls number16 four times, number32 twice and flag once, except for values that the version does not have.
 template<class Number16, class Number32, class Flag>
 void forChecksum(const KvDbDwgFiler* filer, Number16 number16, Number32 number32, Flag flag) {
   const KvDb::DwgVersion version = filer->dwgVersion();

@@ -1,4 +1,4 @@
-// The picture of a drawing.
+// The preview image of a drawing.
 #include "Database/DbDatabaseState.h"
 #include "DbFileFacts.h"
 

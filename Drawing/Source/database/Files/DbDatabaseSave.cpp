@@ -1,4 +1,4 @@
-// Saving a drawing back to its file.
+// Saving a drawing to the file from which it was read.
 #include "Database/DbDatabaseState.h"
 #include "DbFileFacts.h"
 #include "DbRoot/KvHandleTree.h"
@@ -8,7 +8,7 @@
 
 namespace {
 
-// The newest, unless something would be lost there that the version of its file keeps.
+// Returns the newest version, or the version of the original file if only that can store all data unchanged.
 KvDb::DwgVersion versionToSave(KvDbDatabase* database) {
   const KvDb::DwgVersion original = database->originalFileVersion(), newest = KvDb::kDHL_CURRENT;
   if (database->originalFileType() != KvDb::kDwg || original == newest) return newest;

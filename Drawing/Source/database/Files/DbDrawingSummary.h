@@ -1,4 +1,5 @@
-// KvDbDrawingSummary: what a drawing says about itself, and what its file said about the programs that wrote it.
+// KvDbDrawingSummary: the summary information of a drawing, and what its file contains about the programs that wrote
+// it.
 #pragma once
 
 #include "DbSummaryInfo.h"
@@ -10,8 +11,8 @@ class KvDbAppInfoHistoryDataStructure;
 
 class KvDbDrawingSummary : public KvDrawingPart<KvDbDrawingSummary> {
 public:
-  KvDbDatabaseSummaryInfoPtr summaryInfo; // null until the first is put
-  // Set by the reader of a file that has them.
+  KvDbDatabaseSummaryInfoPtr summaryInfo; // null until it is first set
+  // Set by the file reader; null if the file does not contain them.
   std::shared_ptr<const KvDbAppInfoDataStructure> appInfo;
   std::shared_ptr<const KvDbAppInfoHistoryDataStructure> appInfoHistory;
 };

@@ -1,4 +1,4 @@
-// KvDbFileFacts: what a drawing knows of the file that it came from, and of the format that it has now.
+// KvDbFileFacts: properties of the file from which a drawing was read, and the drawing's current file version.
 #pragma once
 
 #include "DbDatabase.h"
@@ -9,9 +9,9 @@
 #include <set>
 #include <vector>
 
-struct KvDwgWatermark { // what a program leaves in the files that it saves
+struct KvDwgWatermark { // the mark that a program leaves in the files that it saves
   struct Product {
-    KvUInt8 version[4] = {}; // the first is 0 when there is none
+    KvUInt8 version[4] = {}; // the first number is 0 if there is no mark
     KvAnsiString text;
   };
 };
@@ -34,20 +34,20 @@ public:
     m_saves = {m_saves.count + (m_saves.count < INT32_MAX), version, maintRelease};
   }
   const Saves& saves() const { return m_saves; }
-  void restoreSaves(const Saves& saves) { m_saves = saves; } // as a file tells them, or after a save that failed
-  // Annotative objects that are put together again after loading
+  void restoreSaves(const Saves& saves) { m_saves = saves; } // when reading a file, or after a failed save
+  // Annotative objects that must be recomposed after loading.
   const std::set<KvDbObjectId>& recomposeSet() const { return m_recomposeSet; }
   bool isRecomposed(const KvDbObjectId& id) const { return m_recomposeSet.contains(id); }
   void addToRecompose(const KvDbObjectId& id) { m_recomposeSet.insert(id); }
   void clearRecomposeSet() { m_recomposeSet.clear(); }
-  // The block of check values in the header of a DWG file. It says nothing, but has its place.
+  // The check values in the header of a DWG file. They are not evaluated, but have a fixed position.
   static void dwgOutChecksum(KvDbDwgFiler* filer);
-  static void dwgInChecksum(KvDbDwgFiler* filer); // also when the file ends within it
+  static void dwgInChecksum(KvDbDwgFiler* filer); // does not throw if the file ends within it
 
   KvThumbnailImage thumbnail;
-  // Sections of its DWG file that nobody here understands, by name. Only a file of the same version can have them.
+  // Unknown sections of the DWG file, by name. They can only be written to a file of the same version.
   std::map<KvString, std::vector<KvUInt8>> unreadSections;
-  KvUInt64 lastHandleOfFile = 0; // the bulk data among them know no object beyond it
+  KvUInt64 lastHandleOfFile = 0; // the unknown sections do not refer to newer objects
 
 private:
   KvDb::DwgVersion m_version = KvDb::kDHL_CURRENT, m_originalVersion = KvDb::kDHL_CURRENT;

@@ -1,4 +1,4 @@
-// What is put in order when all of a file has been read.
+// The steps that complete a drawing when its file has been read.
 #include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Database/DbDatabaseState.h"
@@ -46,7 +46,7 @@ void KvDbFilerController::closeInput() {
   const KvDbDerivedWrite derived(drawing);
   endDbLoading();
   const KvDbBlockTablePtr table = drawing->getBlockTableId().safeOpenObject();
-  // A partly opened drawing has been in its user's hands: he knows the names, and his new blocks bear no marks.
+  // In a partially loaded drawing the user has already seen the names, and new blocks have no kReferencedMark.
   if (!useMTEngine() && !isPartiallyOpened() && !m_keepsBlockNumbers)
     KvDbBlockTableImpl::updateAnonymousBlocks(table,
                                               drawing->originalFileType() == KvDb::kDwg && getDwgVer() > KvDb::vAC12);
@@ -55,7 +55,8 @@ void KvDbFilerController::closeInput() {
   if (isPartiallyOpened()) dropDecomposeData(drawing);
 }
 
-// Names are Unicode in memory, so the tables have nothing to change; who watches them sees that they are asked.
+// Names are Unicode in memory, so nothing has to be converted. The tables are still opened for write, which notifies
+// reactors.
 void KvDbFilerController::convertToSysCodePage() {
   if (database()->getDWGCODEPAGE() == kvSystemCodePage()) return;
   for (const KvDbDrawingTables::Slot& slot : KvDbDrawingTables::of(database()).slots())

@@ -36,7 +36,7 @@ KvDbHostAppServices::FindFileHint hintOfFeature(const KvString& feature) {
                                     : KvDbHostAppServices::kAnyFile;
 }
 
-KvDbDatabasePtr headerOfDrawing(const KvString& path, KvDbHostAppServices* host) { // null when it cannot be read
+KvDbDatabasePtr headerOfDrawing(const KvString& path, KvDbHostAppServices* host) { // null if the file cannot be read
   try {
     const KvSmartPtr<KvStreamBuf> file =
         kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
@@ -65,7 +65,7 @@ void KvFileDependencyInfo::copyFrom(const KvRxObject* source) {
   referenceCount = other->referenceCount.load();
 }
 
-// --- the drawing's list
+// --- the list of a drawing
 
 KvDbDrawingFileList::~KvDbDrawingFileList() {
   if (!m_pFileList.isNull()) m_pFileList->leaveDrawing();
@@ -74,7 +74,7 @@ KvDbDrawingFileList::~KvDbDrawingFileList() {
 void FileList::leaveDrawing() {
   m_pDatabase = nullptr;
   endIteration();
-  m_loadedDrawings.clear(); // they must not outlive the host's services
+  m_loadedDrawings.clear(); // their application services may be destroyed earlier than this list
 }
 
 FileList& KvDbDrawingFileList::fileList() {
@@ -86,7 +86,7 @@ KvFileDependencyManagerPtr KvDbDatabase::fileDependencyManager() const {
   return &KvDbDrawingFileList::of(this).fileList();
 }
 
-// --- counting
+// --- counting references
 
 FileList::Lock FileList::lockUpToDate() {
   Lock lock(m_mutex);
@@ -129,7 +129,8 @@ KvUInt32 FileList::makeId(const KvNeededFile& file) {
   return m_ids[file] = static_cast<KvUInt32>(m_slots.size() - 1);
 }
 
-// A copy from another list and an entry from a file become the drawing's own with their first holder.
+// An entry that was copied from another list, or read from the file, becomes an entry of this drawing when it is first
+// used.
 KvFileDependencyInfo* FileList::hold(KvUInt32 id, const KvNeededFile& file, KvInt32 holders) {
   Slot& slot = m_slots[id];
   if (!slot.missing.isNull()) slot.entry = std::exchange(slot.missing, nullptr);
@@ -143,7 +144,7 @@ KvFileDependencyInfo* FileList::hold(KvUInt32 id, const KvNeededFile& file, KvIn
   }
   slot.isStored = false;
   slot.entry->index = static_cast<KvInt32>(id);
-  // those that lost their entry are still there
+  // objects that were counted while the entry was missing still count
   slot.entry->referenceCount =
       slot.entry->referenceCount > 0 ? slot.entry->referenceCount + holders : std::max(holders, slot.objects);
   return slot.entry;
@@ -183,12 +184,12 @@ KvResult FileList::releaseByName(const KvString& feature, const KvString& fullFi
   return releaseByIndex(idOf({feature, fullFileName}), forceRemove) == eOk ? eOk : eKeyNotFound;
 }
 
-// --- drawing files
+// --- storing the list in drawing files
 
 std::vector<KvFileDependencyInfoPtr> FileList::ownEntries() {
   const Lock lock = lockUpToDate();
   std::vector<KvFileDependencyInfoPtr> entries;
-  for (const auto& known : m_ids) { // by name: a file does not depend on when the list was asked
+  for (const auto& known : m_ids) { // sorted by name, so that the file does not depend on the order of queries
     const Slot& slot = m_slots[known.second];
     const KvFileDependencyInfoPtr& entry = slot.missing.isNull() ? slot.entry : slot.missing;
     if (!entry.isNull() && !isNestedEntry(*entry)) entries.push_back(entry);
@@ -208,7 +209,7 @@ void FileList::addStoredEntry(const KvFileDependencyFields& stored, KvInt32 hold
   slot.isStored = true;
 }
 
-// --- looking for files
+// --- searching for files
 
 bool FileList::resolveEntry(Slot& slot) {
   const KvFileDependencyInfoPtr entry = slot.entry;
@@ -284,8 +285,8 @@ void FileList::collectFeatures(KvSmartPtr<KvRxDictionary>& features) {
     if (!slot.entry.isNull()) features->putAt(slot.entry->feature, nullptr);
 }
 
-// --- walking. The lists of other drawings give only their own entries, and this one enters each drawing once: so the
-// walk ends also where drawings show each other.
+// --- iteration. The lists of nested drawings return only their own entries, and this list enters each drawing once. So
+// the iteration ends even if drawings refer to each other.
 
 void FileList::startIteration(const KvString& featureFilter, bool modifiedOnly, bool affectsGraphicsOnly,
                               bool walkXrefTree) {
@@ -325,7 +326,7 @@ KvFileDependencyInfoPtr FileList::nextNestedEntry() {
     }
     const KvUInt32 id = makeId({theirs->feature, theirs->fullFileName});
     if (id == 0 || !m_slots[id].entry.isNull()) {
-      enterDrawing(*theirs); // beside another drawing the same name may be another file
+      enterDrawing(*theirs); // relative to another drawing, the same name may refer to another file
       continue;
     }
     const KvFileDependencyInfoPtr copy = theirs->clone();

@@ -1,6 +1,6 @@
-// KvFileDependencyManagerImpl: the list of a drawing's files. The drawing's own classes never tell it anything: it
-// counts them when it is asked and the drawing has changed, so that undo, copies and hand-overs cannot put it out of
-// step.
+// KvFileDependencyManagerImpl: the list of files on which a drawing depends. Objects of the drawing do not register
+// their files. Instead, the list counts them when it is queried after a change, so it remains correct after undo,
+// copying and replacing objects.
 #pragma once
 
 #include "Database/DrawingPart.h"
@@ -19,17 +19,18 @@ inline constexpr const KvChar *kXrefFeature = L"Acad:XRef", *kFontFeature = L"Ac
                               *kImageFeature = L"Acad:Image", *kPlotConfigFeature = L"Acad:PlotConfig",
                               *kPlotStyleFeature = L"Acad:PlotStyle";
 
-KvNeededFiles kvdbCountNeededFiles(KvDbDatabase* database); // by its blocks, text styles and page setups
+KvNeededFiles kvdbCountNeededFiles(KvDbDatabase* database); // used by blocks, text styles and page setups
 
 class KvFileDependencyManagerImpl : public KvFileDependencyManager {
 public:
   explicit KvFileDependencyManagerImpl(KvDbDatabase* database) : m_pDatabase(database) {}
-  void leaveDrawing(); // a host may hold the list longer; it finds no more files then
+  // The application may keep the list after the drawing has been destroyed; it then finds no more files.
+  void leaveDrawing();
 
-  // --- for drawing files; neither looks for a file
+  // --- for reading and writing drawing files; these functions do not search for the files
   std::vector<KvFileDependencyInfoPtr> ownEntries();
-  // What the file says of its holders stands only for features that the drawing cannot count, and until the first of
-  // them adds itself.
+  // The stored number of references applies only to features that the drawing cannot count, and only until the first
+  // reference is added.
   void addStoredEntry(const KvFileDependencyFields& stored, KvInt32 holders);
 
   KvUInt32 addEntry(const KvString& feature, const KvString& fullFileName, bool affectsGraphics,
@@ -52,10 +53,11 @@ public:
 private:
   using Lock = std::unique_lock<std::recursive_mutex>;
   struct Slot {
-    KvFileDependencyInfoPtr entry;   // null: dropped
-    KvFileDependencyInfoPtr missing; // dropped because its file is not here; its holders are, and files tell of it
-    KvInt32 objects = 0;             // of the drawing that name the file, when they were last counted
-    bool isStored = false;           // its holders are those of which a file has told
+    KvFileDependencyInfoPtr entry; // null if it has been removed
+    // An entry that was removed because its file was not found; it is still in use and saved.
+    KvFileDependencyInfoPtr missing;
+    KvInt32 objects = 0;   // number of objects in the drawing that used the file when they were last counted
+    bool isStored = false; // the reference count was read from a file
   };
   struct ReadDrawing {
     KvSmartPtr<KvDbDatabase> drawing;
@@ -64,16 +66,16 @@ private:
   struct Walk {
     KvString feature;
     bool modifiedOnly = false, affectsGraphicsOnly = false, entersDrawings = false;
-    KvUInt32 nextId = 0;                          // 0: there is no walk
-    std::vector<KvSmartPtr<KvDbDatabase>> nested; // whose lists are being walked; the innermost last
-    std::set<KvString> entered;                   // paths
-    std::set<KvUInt32> copied;                    // ids
+    KvUInt32 nextId = 0;                          // 0 if there is no iteration
+    std::vector<KvSmartPtr<KvDbDatabase>> nested; // drawings whose lists are being iterated, innermost last
+    std::set<KvString> entered;                   // paths of visited drawings
+    std::set<KvUInt32> copied;                    // ids of entries copied from nested drawings
   };
 
   Lock lockUpToDate();
   void takeCounts(const KvNeededFiles& counts);
-  KvUInt32 idOf(const KvNeededFile& file) const; // 0: the list has never seen it
-  KvUInt32 makeId(const KvNeededFile& file);     // 0: the list is full
+  KvUInt32 idOf(const KvNeededFile& file) const; // 0 if the list does not know the file
+  KvUInt32 makeId(const KvNeededFile& file);     // 0 if the list is full
   KvFileDependencyInfo* hold(KvUInt32 id, const KvNeededFile& file, KvInt32 holders);
   void letGo(Slot& slot, KvInt32 holders);
   bool resolveEntry(Slot& slot);
@@ -84,7 +86,7 @@ private:
 
   KvDbDatabase* m_pDatabase;
   std::recursive_mutex m_mutex;
-  std::deque<Slot> m_slots{1}; // by id, which is never 0
+  std::deque<Slot> m_slots{1}; // by id; id 0 is not used
   std::map<KvNeededFile, KvUInt32> m_ids;
   std::map<KvString, ReadDrawing> m_loadedDrawings; // by path
   Walk m_walk;
@@ -93,7 +95,7 @@ private:
 class KvDbDrawingFileList : public KvDrawingPart<KvDbDrawingFileList> {
 public:
   ~KvDbDrawingFileList();
-  KvFileDependencyManagerImpl& fileList(); // made when it is first asked for
+  KvFileDependencyManagerImpl& fileList(); // created when it is first needed
 
 private:
   std::once_flag m_fileListMade;

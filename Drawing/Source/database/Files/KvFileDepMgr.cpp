@@ -1,4 +1,4 @@
-// Who needs which file: the drawing's own classes, and through KvDb::FileDependency those of hosts.
+// Counts the files that a drawing uses. Custom classes register theirs through KvDb::FileDependency.
 #include "KvFileDepMgr.h"
 
 #include "Blocks/DbBlockTableRecordImpl.h"
@@ -26,7 +26,7 @@ public:
   KvNeededFiles counts;
 
 private:
-  // The tables of a host list records of its references too, and those of a reference lead into the host.
+  // The tables of a host drawing also contain records of its xrefs, and those of an xref may refer to the host drawing.
   template<class T> KvSmartPtr<T> own(const KvDbObjectId& id) const {
     KvDbObjectPtr object;
     if (id.originalDatabase() == m_pDatabase) id.openOwnObject(object);
@@ -50,7 +50,8 @@ private:
   }
 
   void countFilesOf(const KvDbPlotSettings* setup) {
-    if (const KvString device = setup->getPlotCfgName(); device.right(4).iCompare(L".pc3") == 0) // others are no files
+    // Other devices are not files.
+    if (const KvString device = setup->getPlotCfgName(); device.right(4).iCompare(L".pc3") == 0)
       count(kPlotConfigFeature, device);
     count(kPlotStyleFeature, setup->getCurrentStyleSheet());
   }
@@ -69,7 +70,7 @@ KvNeededFiles kvdbCountNeededFiles(KvDbDatabase* database) {
   return std::move(counter.counts);
 }
 
-// --- classes of hosts
+// --- custom classes
 
 KvDb::FileDependency& KvDb::FileDependency::operator=(const FileDependency& other) {
   m_fileName = other.m_fileName;

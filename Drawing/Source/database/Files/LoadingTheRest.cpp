@@ -1,4 +1,4 @@
-// Reading what a loader has left in the file, as far as that is the calling thread's work.
+// Loading the remaining objects of a file on the calling thread, and starting the threads of a parallel load.
 #include "Classes/DbDrawingClasses.h"
 #include "Classes/RxClassesDictionaryImpl.h"
 #include "DbClassList.h"
@@ -8,7 +8,7 @@
 #include "KvRxThreadPool.h"
 #include <utility>
 
-// The list grows by what each object owns. One that cannot be read stays listed.
+// Reading an object adds the objects that it owns to the list. An object that cannot be read remains in the list.
 void KvDbFilerController::readListedObjects() {
   KvDb::ReferenceType type;
   for (KvDbObjectId id; !(id = m_idList.next(&type)).isNull();) {
@@ -24,7 +24,7 @@ void KvDbFilerController::readListedObjects() {
 
 namespace {
 
-// The table of applications and its records stay open, for all threads, while one lives.
+// Keeps the table of registered applications and its records open for all threads.
 class PinnedApplications {
 public:
   void pin(const KvDbObjectId& tableId) {

@@ -1,4 +1,4 @@
-// From objects to proxies and back; the file module does the work.
+// Converting objects to proxies and back, through the file module.
 #include "DbIOModule.h"
 #include "DbProxyObject.h"
 #include "Objects/Conversion.h"

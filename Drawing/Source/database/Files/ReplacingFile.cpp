@@ -9,7 +9,7 @@ KvReplacingFile::~KvReplacingFile() {
   if (!m_temporary.isEmpty()) kvRemoveFile(m_temporary);
 }
 
-// The caller has never heard of the temporary file.
+// Replaces the name of the temporary file in errors by that of the actual file.
 template<class Work> void KvReplacingFile::underOwnName(const KvString& temporary, Work work) const {
   try {
     work();
@@ -28,7 +28,8 @@ void KvReplacingFile::open() {
   const auto opened = [&](const KvString& path, Kvg::FileCreationDisposition disposition) {
     return system->openFile(path, Kvg::kFileRead | Kvg::kFileWrite, Kvg::kShareDenyReadWrite, disposition);
   };
-  if (system->fileStamp(m_path) != 0) m_pOld = opened(m_path, Kvg::kOpenExisting); // it may be protected, or in use
+  // Fails if the file is write-protected or in use.
+  if (system->fileStamp(m_path) != 0) m_pOld = opened(m_path, Kvg::kOpenExisting);
   const KvString temporary = m_path + L"." + system->generateGuid().mid(1, 8) + L".tmp";
   underOwnName(temporary, [&] { m_pNew = opened(temporary, Kvg::kCreateNew); });
   m_temporary = temporary;

@@ -1,5 +1,5 @@
-// KvReplacingFile: a stream for a file that is written anew. The bytes go to a file beside it, which takes its place
-// with flush(). Until then, and whatever fails, the old file stays as it is.
+// KvReplacingFile: a stream that replaces a file safely. The data are written to a temporary file in the same folder,
+// which replaces the original file in flush(). Until then, and after any failure, the original file is unchanged.
 #pragma once
 
 #include "KvStreamBuf.h"
@@ -11,7 +11,7 @@ public:
 
   KvString fileName() const override { return m_path; }
   void putBytes(const void* buffer, KvUInt32 n) override;
-  void flush() override; // once, when all has been written
+  void flush() override; // must be called once, after all data have been written
 
 private:
   void open();

@@ -1,5 +1,5 @@
-// A drawing's entry in the system registry, if it has one. The key is the drawing's address, so the entry must go with
-// the drawing: the next one there would find it.
+// The entry of a drawing in the system registry, which stores its command context. The key contains the address of the
+// drawing, so the entry must be removed with the drawing: another drawing could get the same address.
 #pragma once
 
 #include "Database/DrawingPart.h"
@@ -8,5 +8,5 @@
 class KvDbCommandBinding : public KvDrawingPart<KvDbCommandBinding> {
 public:
   ~KvDbCommandBinding();
-  KvString key; // empty while no context was bound
+  KvString key; // empty if no context has been registered
 };

@@ -9,12 +9,12 @@
 
 namespace {
 
-class Drawings { // their list, kept up to date by the application's events
+class Drawings { // the list of all drawings, updated by application events
 public:
   Drawings() : m_listener(*this) {
     if (const auto events = kvrxEvent()) events->addReactor(&m_listener);
   }
-  ~Drawings() { // without the lock: events hold theirs while they ask for this one
+  ~Drawings() { // does not lock the mutex, because an event holds its own mutex while a callback waits for this one
     if (const auto events = kvrxEvent()) events->removeReactor(&m_listener);
   }
 
@@ -36,8 +36,8 @@ private:
   } m_listener;
 };
 
-// Over the drawings that lived when it was made. It keeps them alive and no lock: its thread may create drawings and
-// let them go meanwhile, and so may others.
+// Iterates over the drawings that existed when it was created, and keeps them in memory. It holds no lock, so drawings
+// can be created and released meanwhile.
 class DrawingIterator : public KvRxIterator {
 public:
   explicit DrawingIterator(Drawings* drawings) {
@@ -79,5 +79,5 @@ KvDbDatabaseCollection* kvdbDatabaseCollection() {
   const KvSmartPtr<KvRxDictionary> registry = kvrxSysRegistry();
   const KvRxClass* cls = KvDbDatabaseCollection::desc();
   if (registry.isNull() || !cls) return nullptr;
-  return KvDbDatabaseCollection::cast(registry->getAt(cls->name())); // the registry keeps it
+  return KvDbDatabaseCollection::cast(registry->getAt(cls->name())); // kept alive by the registry
 }

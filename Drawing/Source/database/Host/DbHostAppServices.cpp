@@ -101,7 +101,7 @@ KvSmartPtr<KvPwdCache> KvDbHostAppServices::getPasswordCache() {
   return m_pPwdCache;
 }
 
-// --- problems
+// --- warnings
 
 void KvDbHostAppServices::warning(const KvError& error) { warning(nullptr, error); }
 void KvDbHostAppServices::warning(const char* group, const KvError& error) { warning(group, error.description()); }
@@ -120,7 +120,7 @@ KvString KvDbHostAppServices::fixName(const KvDbSymbolTableRecord* record) {
   return kvDbGenerateName(record->objectId(), this);
 }
 
-// --- the program
+// --- information about the application
 
 const KvString KvDbHostAppServices::program() { return kvdbGetLibraryInfo()->productText(); }
 const KvString KvDbHostAppServices::companyName() { return kvdbGetLibraryInfo()->companyText(); }
@@ -128,7 +128,7 @@ const KvString KvDbHostAppServices::versionString() { return kvdbGetLibraryInfo(
 int KvDbHostAppServices::releaseMajorVersion() { return kKvRxApiVersion[0]; }
 int KvDbHostAppServices::releaseMinorVersion() { return kKvRxApiVersion[1]; }
 
-// --- parts that a host may supply
+// --- optional services
 
 KvSmartPtr<KvDbUndoController> KvDbHostAppServices::newUndoController() { return nullptr; }
 KvSmartPtr<KvDbPageController> KvDbHostAppServices::newPageController() { return nullptr; }

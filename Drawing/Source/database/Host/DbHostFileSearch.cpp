@@ -1,4 +1,4 @@
-// Where the files are that drawings name. Paths are built with "\", as drawings hold them, on every system.
+// Searching for files that drawings refer to. Paths use "\" as in drawings, on all systems.
 #include "DbHostAppServices.h"
 
 #include "DbDatabase.h"
@@ -27,7 +27,7 @@ bool endsWithOneOf(const KvString& name, std::initializer_list<const KvChar*> ex
 }
 bool isOutlineFont(const KvString& name) { return endsWithOneOf(name, {L".TTF", L".TTC", L".OTF"}); }
 
-bool isBesideDrawing(Hint hint) { // images, drawings, underlays and other files that belong to one drawing
+bool isBesideDrawing(Hint hint) { // images, drawings, underlays and other files of one drawing
   return hint == Hint::kAnyFile || hint == Hint::kEmbeddedImageFile || hint == Hint::kXRefDrawing ||
          (hint >= Hint::kFirstUnderlayFile && hint <= Hint::kLastUnderlayFile);
 }
@@ -42,7 +42,7 @@ KvString findBesideDrawing(const KvString& folder, const KvString& name, const K
   return KvString();
 }
 
-// In the folders of the environment variable ACAD, which stand between semicolons.
+// Searches the folders in the environment variable ACAD, which are separated by semicolons.
 KvString findInSupportFolders(KvDbBaseHostAppServices& services, const KvString& name) {
   KvString folders;
   if (services.getEnv(L"ACAD", folders) != eOk || folders.isEmpty()) return KvString();

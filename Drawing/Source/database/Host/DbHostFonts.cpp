@@ -1,4 +1,4 @@
-// Which fonts stand in for others.
+// Font substitution.
 #include "DbHostAppServices.h"
 
 #include "DbRoot/KvFontMapper.h"
@@ -15,7 +15,7 @@ KvString KvDbHostAppServices::getPreferableFont(const KvString& font, KvTagFontT
   return type == kShapeFile ? KvString() : KvFontMapper::getName(font, *this, true);
 }
 
-// Nothing replaces the symbols of a shape file, of a big font or of "gdt", the font of geometric tolerances.
+// There is no substitute for shape files, big fonts and "gdt", the font for geometric tolerances.
 KvString KvDbHostAppServices::getSubstituteFont(const KvString& font, KvTagFontType type) {
   const bool isToleranceFont = type == kShxFont && (font.iCompare(L"gdt") == 0 || font.iCompare(L"gdt.shx") == 0);
   return type == kShapeFile || type == kBigFont || isToleranceFont ? KvString() : getAlternateFontName();

@@ -1,5 +1,5 @@
-// KvPwdCacheImpl: the password cache of the host services. Its texts are its own, shared with no other string, and are
-// overwritten before their memory goes back.
+// KvPwdCacheImpl: the password cache of the application services. It stores its own copies of the texts, and overwrites
+// them before it frees their memory.
 #pragma once
 
 #include "DbSecurity.h"
@@ -21,5 +21,5 @@ private:
     Password(const Password&) = delete;
     KvString text;
   };
-  std::deque<Password> m_passwords; // a deque: growing leaves no copies behind
+  std::deque<Password> m_passwords; // a deque does not copy its elements when it grows
 };

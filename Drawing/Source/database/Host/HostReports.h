@@ -1,4 +1,4 @@
-// What the database tells its host about faults that it repairs.
+// Reporting repaired errors to the application.
 #pragma once
 
 #include "KvError.h"
@@ -11,14 +11,17 @@ class KvDbFiler;
 class KvDbObject;
 class KvDbObjectId;
 
-// The drawing's host. Without one, services that know the messages and speak to the trace.
+// Returns the services of the drawing's application, or default services that write messages to the trace.
 KvDbBaseHostAppServices& kvdbHostOf(const KvDbDatabase* database);
 
-void kvdbWarn(KvResult code, const KvDbObjectId& id); // to the host of that object's drawing, if it has one
+// Calls the application of the object's drawing; does nothing if there is none.
+void kvdbWarn(KvResult code, const KvDbObjectId& id);
 
-// An error that reading has found and repaired: to the audit, or else as a warning to the host.
+// Reports an error that was found and repaired while reading: to the audit or, if there is none, as a warning to the
+// application.
 void kvdbReportRepair(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,
                       const KvString& validation, const KvString& repair);
-// The same for a name that a DXF file uses and does not define. The host hears of each once; other filers tell nothing.
+// The same for a name that a DXF file uses but does not define. Without an audit, the application gets only one warning
+// for each name when a DXF file is loaded, and none otherwise.
 void kvdbReportUndefined(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,
                          const KvString& repair);

@@ -31,7 +31,7 @@ void KvEditorReactor::xrefSubCommandStart(KvDbDatabase* host, KvXrefSubCommand s
   }
 }
 
-#pragma GCC diagnostic ignored "-Wunused-parameter" // callbacks that do nothing
+#pragma GCC diagnostic ignored "-Wunused-parameter" // for the empty default implementations
 #define KV_RX_EVENT(Name, Parameters, ...)                                                                             \
   void KvRxEventReactor::Name Parameters {}
 #define KV_EDITOR_EVENT(Name, Parameters, ...)                                                                         \

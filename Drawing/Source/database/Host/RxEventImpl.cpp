@@ -7,7 +7,7 @@
 KV_DEFINE_ABSTRACT_CLASS(KvRxEventImpl, KvEditor);
 KV_DEFINE_CLASS(KvEditorImpl, KvRxEventImpl, KvRxObjectImpl<KvEditorImpl>);
 
-static void publishEvents() { // the same object under both names
+static void publishEvents() { // registers the same object under both names
   const KvSmartPtr<KvEditorImpl> events = KvEditorImpl::createObject();
   for (const KvChar* name : {L"KvEditor", L"KvRxEvent"}) kvrxSysRegistry()->putAt(KvString(name), events);
 }
@@ -29,12 +29,11 @@ void KvRxEventImpl::addReactor(KvRxEventReactor* reactor) {
 
 void KvRxEventImpl::removeReactor(KvRxEventReactor* reactor) {
   KvMutexAutoLock lock(m_mutex);
-  const KvSmartPtr<KvRxEventReactor> kept(reactor); // so that it goes only when the list is whole again
+  const KvSmartPtr<KvRxEventReactor> kept(reactor); // delays the destructor until the list is consistent
   if (m_reactors.remove(kept)) --s_numReactors;
 }
 
-// Walks over the list of this moment, which keeps its reactors alive, and passes over those that have been removed
-// meanwhile.
+// Iterates over a copy of the list, which keeps the reactors alive, and skips those that have been removed meanwhile.
 template<class Reactor, class Call, class... Abort> void KvRxEventImpl::deliver(Call call, Abort... abort) {
   constexpr bool canAbort = sizeof...(Abort) > 0;
   KvMutexAutoLock lock(m_mutex);

@@ -1,10 +1,9 @@
-// KvRxEventImpl: the event object for those who announce events. Every event of RxEvents.def has its operation
-// fire_...:
+// KvRxEventImpl: fires application events. There is a function fire_... for each event in RxEvents.def:
 //
 //   if (KvSmartPtr<KvRxEventImpl> events = kvrxEvent()) events->fire_beginSave(db, fileName);
 //
-// What a reactor throws comes out of fire_...; reactors after it do not hear the event. Where the event has an abort
-// callback, those who heard it get that first.
+// If a reactor throws, fire_... throws the same error, and the remaining reactors are not notified. If the event has an
+// abort callback, it is called first for the reactors that have been notified.
 #pragma once
 
 #include "Editor.h"
@@ -17,7 +16,7 @@ public:
   ~KvRxEventImpl() override;
   void addReactor(KvRxEventReactor* reactor) override;
   void removeReactor(KvRxEventReactor* reactor) override;
-  // For events that are frequent: false when there is no reactor in the whole process, at the cost of a look.
+  // For frequent events: a fast check whether there are any reactors in the process.
   static bool isAnybodyListening() { return s_numReactors.load(std::memory_order_relaxed) != 0; }
 
 #define KV_RX_EVENT(Name, Parameters, ...) void fire_##Name Parameters;
@@ -29,7 +28,7 @@ private:
 
   KvArray<KvSmartPtr<KvRxEventReactor>> m_reactors;
   static std::atomic<int> s_numReactors;
-  KvMutex m_mutex; // held while callbacks run; a lock that a reactor takes comes after it
+  KvMutex m_mutex; // held during callbacks; reactors may lock others within it, but not the reverse
 };
 
 class KvEditorImpl : public KvRxEventImpl {

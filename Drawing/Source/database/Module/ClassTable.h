@@ -1,19 +1,19 @@
-// How a class of the library's own modules comes to be. What is fixed about it is one row in its module's table
-// (Classes.def); its source has one of the KV_DEFINE_... lines below. The two meet in the linker, so neither includes
-// the other: a class without a row lacks kvRowOf_X, a row without a class kvStepOf_X. Persistent objects use
-// KV_DB_DEFINE_OBJECT (DbObjectImpl.h); the classes of a host need no table (KvRxDefs.h).
+// Registration of the library's own classes. The fixed data of a class are a row in the table of its module
+// (Classes.def), and its source file contains one of the KV_DEFINE_... macros below. The linker connects the two:
+// without the row, kvRowOf_X is undefined, and without the macro, kvStepOf_X is undefined. Persistent objects use
+// KV_DB_DEFINE_OBJECT (DbObjectImpl.h). The classes of an application need no table (KvRxDefs.h).
 #pragma once
 
 #include "KvError.h"
 #include "KvRxDefs.h"
 #include <span>
 
-// The applications that files name for our classes.
+// The application names that files contain for our classes.
 inline constexpr const KvChar *kFormatApp = L"ObjectDBX Classes", *kFormatApp2000 = L"AutoCAD 2000";
 
 struct KvClassRow {
-  const KvChar* className; // in C++
-  int dwgType;             // -1: none that is fixed
+  const KvChar* className; // in C++ code
+  int dwgType;             // -1 if it has no fixed type
   const KvChar* name;
   const KvChar* dxfName;
   const KvChar* appName;
@@ -21,10 +21,10 @@ struct KvClassRow {
   int maintRelease;
   KvUInt32 proxyFlags;
   KvUInt32 customFlags;
-  const KvChar* guid = nullptr; // null: that of its parent
+  const KvChar* guid = nullptr; // null: inherited from the parent class
 };
 
-// One thing that a module does when it starts, and takes back when it stops.
+// An initialization step of a module, and its reversal.
 struct KvStartStep {
   void (*start)();
   void (*stop)();
@@ -33,23 +33,27 @@ struct KvPlacedStep {
   int position;
   const KvStartStep* step;
 };
-void kvdbStartModule(std::span<const KvPlacedStep> steps); // one that throws leaves nothing behind
+void kvdbStartModule(std::span<const KvPlacedStep> steps); // if a step throws, undoes the previous ones
 void kvdbStopModule(std::span<const KvPlacedStep> steps);
 
-const KvChar* kvdbClassGuid(const KvRxClass* cls); // its own or that of its nearest base; null when there is none
-KvResult kvdbAnswerClassId(const KvChar* guid, void* classId); // for subGetClassID: writes its 16 bytes
+// Inherited from the nearest base class that has one; null if there is none.
+const KvChar* kvdbClassGuid(const KvRxClass* cls);
+// Implements subGetClassID: writes the 16 bytes of the GUID.
+KvResult kvdbAnswerClassId(const KvChar* guid, void* classId);
 
-// The bodies behind the macros. A class that stands before its parent, as a second start of one, throws.
+// Implementation of the macros. kvdbInitClass throws if the parent class is not registered yet, or if the class is
+// already registered.
 void kvdbInitClass(KvRxClass*& desc, KvRxClass* parent, KvPseudoConstructor constructor, const KvClassRow& row,
                    KvAppNameCallback callback);
 void kvdbUninitClass(KvRxClass*& desc, const KvClassRow& row);
 KvRxObjectPtr kvdbCreateOrThrow(const KvRxClass* desc, const KvClassRow& row);
 
-// --- steps that are no classes; the row is KV_STEP(position, Name)
+// --- steps that do not register a class, with the row KV_STEP(position, Name)
 
 #define KV_DEFINE_STEP(Name, ...) extern const KvStartStep kvStepOf_##Name = {__VA_ARGS__} // start, stop
 
-// Attaches a protocol extension to a class. It holds nothing: one object serves all that it is attached to.
+// Attaches a protocol extension to a class. The extension must have no data, because one object is used for all objects
+// of the class.
 #define KV_DEFINE_EXTENSION(Name, Extended, Protocol, Extension)                                                       \
   KV_DEFINE_STEP(                                                                                                      \
       Name, [] { Extended::desc()->addX(Protocol::desc(), &g_kvExtension<Extension>); },                               \
@@ -58,7 +62,7 @@ template<class Extension> static KvStaticRxObject<Extension> g_kvExtension;
 
 // --- classes
 
-// Maker::createObject() makes its objects: KvRxObjectImpl<X>, say.
+// Maker::createObject() creates the objects. An example for Maker is KvRxObjectImpl<X>.
 #define KV_DEFINE_CLASS(X, Parent, Maker)                                                                              \
   KV_DEFINE_DESCRIPTOR(X);                                                                                             \
   KV_DEFINE_CLASS_MEMBERS(X, Parent, Maker::createObject().detach(), X::pseudoConstructor)

@@ -1,5 +1,5 @@
-// Makes the rows of a module's table of classes, and kModuleSteps for kvdbStartModule and kvdbStopModule. For the one
-// source of a module that holds its module object:
+// Defines the rows of a module's class table, and kModuleSteps for kvdbStartModule and kvdbStopModule. To be included
+// only in the source file that defines the module object:
 //
 //   #define KV_CLASS_TABLE "Classes.def"
 //   #include "ClassTableSteps.h"

@@ -1,4 +1,5 @@
-// The module object of the database, and what it does for the layers below. All that it registers is in Classes.def.
+// The module object of the database, and what it provides for the layers below. See Classes.def for all that it
+// registers.
 #include "DbDatabase.h"
 #include "DbEntitiesModule.h"
 #include "DbDwgClassMap.h"
@@ -21,7 +22,7 @@ class KvDbDatabasePE : public KvDbBaseDatabasePE {
     return KvDbDatabasePtr(KvRxObjectPtr(database))->appServices();
   }
   KvResult evaluateFields(KvRxObject* database, int context) const override {
-    constexpr int kForPlot = 4; // what is plotted must have heard of the new texts
+    constexpr int kForPlot = 4; // when plotting, the graphics system must be notified of the new texts
     KvDbEntitiesModule* const module = kvdbFindEntitiesModule();
     if (!module) return eServiceNotFound;
     const KvDbDatabasePtr drawing = KvRxObjectPtr(database);
@@ -31,7 +32,7 @@ class KvDbDatabasePE : public KvDbBaseDatabasePE {
   }
 };
 
-KvString nameInAudit(const KvRxObject* object) { // empty for what is no object of a drawing
+KvString nameInAudit(const KvRxObject* object) { // empty for objects that are not database objects
   const bool isDbObject = !object || object->isKindOf(KvDbObject::desc());
   return isDbObject ? kvDbGetObjectName(static_cast<const KvDbObject*>(object)) : KvString();
 }

@@ -6,7 +6,7 @@
 #include "KvError.h"
 #include "KvRxDynamicLinker.h"
 
-// Classes of the module that the database names too. They are null until the module registers them.
+// Classes of the entities module that the database uses. They are null until that module registers them.
 KV_DEFINE_DESCRIPTOR(KvDbText);
 KV_DEFINE_DESCRIPTOR(KvDbAttribute);
 KV_DEFINE_DESCRIPTOR(KvDbAttributeDefinition);

@@ -1,4 +1,4 @@
-// Protocol classes whose objects come from other modules or the host.
+// Protocol extension classes that other modules or the application implement.
 #include "ClassTable.h"
 #include "DbDimAssocWatcherPE.h"
 #include "DbDynamicBlockPE.h"
