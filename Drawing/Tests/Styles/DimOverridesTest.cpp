@@ -15,8 +15,8 @@ namespace {
 class DimOverrides : public TestDrawing {
 protected:
   DimOverrides() : TestDrawing(KvDb::kMetric) {}
-  ~DimOverrides() override { asserted("Invalid Execution."); } // refused values, and those of another kind
-  // Whole numbers, reals, braces and texts, with blanks between them.
+  ~DimOverrides() override { asserted("Invalid Execution."); } // for invalid values, and values of another type
+  // The items are integers, reals, braces and texts, separated by spaces.
   void setItems(const std::string& words) {
     const KvResBufPtr list = KvResBuf::newRb(1001, L"ACAD");
     std::istringstream in(words);

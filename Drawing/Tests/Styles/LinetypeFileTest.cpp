@@ -136,7 +136,7 @@ TEST_F(LinetypeFiles, areReadOrRefusedWhenDamaged) {
     const int code = errorCodeOf([&] { load(database, text, L"*", KvDb::kDltReplace); });
     ASSERT_NE(code, eInvalidIndex) << text;
     if (i % 50 != 49) continue;
-    const std::string written = saved(database); // whatever came in can go out, and in again
+    const std::string written = saved(database); // everything that was read can be written, and read again
     ASSERT_EQ(errorCodeOf([&] { load(database, written + "*Last\nA", L"*", KvDb::kDltReplace); }), eOk) << written;
   }
 }

@@ -9,7 +9,7 @@ namespace {
 
 using LinetypeFiling = StylesTest;
 
-class DashFiler : public DwgTestFiler { // sees the area of the texts
+class DashFiler : public DwgTestFiler { // accesses the area of the texts
 public:
   using DwgTestFiler::DwgTestFiler;
   void wrBytes(const void* buffer, KvUInt32 n) override {
@@ -40,7 +40,7 @@ TEST_F(LinetypeFiling, keepTheirTextsInAnArea) {
     KvDb::DwgVersion version;
     std::vector<std::wstring> texts;
     size_t areaSize;
-    std::string area; // begins with
+    std::string area; // its first characters
     std::wstring lastRead;
   } cases[] = {
       {KvDb::vAC18, {}, 256, std::string(256, '\0'), L""},
@@ -79,7 +79,7 @@ TEST_F(LinetypeFiling, aTextThatDoesNotFitDoesNotBecomeTheNextOne) {
   EXPECT_EQ(asserted("pbuff + len < pbuffEnd"), 1);
 }
 
-// The place of a text is any number, and the area is full.
+// The position of a text may be any number, and the area may contain no zero.
 TEST_F(LinetypeFiling, readNothingBehindTheArea) {
   for (const KvDb::DwgVersion version : {KvDb::vAC18, KvDb::vAC21})
     for (const int place : {0, 100, 255, 256, 0xFFFF}) {
@@ -155,7 +155,7 @@ TEST_F(LinetypeFiling, theTableComesBackFromDxf) {
     dxf.tableClass = L"AcDbLinetypeTable";
     dxf.tape.version = expected.version;
     const KvDbLinetypeTablePtr table = linetypes(KvDb::kForRead);
-    for (const KvDbObjectId& id : table->ids()) id->setFlags(0, kOwnedMark); // another file
+    for (const KvDbObjectId& id : table->ids()) id->setFlags(0, kOwnedMark); // as when another file is read
     table->objectId()->setFlags(0, kOwnedMark);
     table->dxfOut(&dxf);
     const KvDbLinetypeTablePtr read = dxf.readObject();
@@ -167,7 +167,7 @@ TEST_F(LinetypeFiling, theTableComesBackFromDxf) {
   }
 }
 
-// From an external reference, whose styles are gone.
+// A linetype of an xref whose text styles are missing.
 TEST_F(LinetypeFiling, areOfNoUseWithoutTheStylesOfTheirTexts) {
   Loader controller;
   KvDbAuditInfo look, fix;

@@ -122,8 +122,8 @@ TEST_F(Linetypes, comeAndGoWithUndoAndRedo) {
 }
 
 TEST_F(Linetypes, aSecondByLayerInADamagedTableIsNotAnswered) {
-  // each case: the names in the places of ByBlock and ByLayer, and in the list; what an audit finds; the table
-  // afterwards
+  // each case: the names in the places of ByBlock and ByLayer, and in the list; the number of errors that an audit
+  // finds; the table afterwards
   const struct {
     const KvChar *byBlock, *byLayer;
     std::vector<const KvChar*> listed;

@@ -1,4 +1,4 @@
-// A drawing with its standard linetypes and text style, with undo.
+// A drawing with its standard linetypes and text style, which records undo steps.
 #pragma once
 
 #include "Database/DbDatabaseState.h"
@@ -20,7 +20,7 @@ protected:
     linetype->setName(name);
     return linetype;
   }
-  // "Gas": a dash, a gap with a text, a gap with a shape, a dot
+  // "Gas" consists of a dash, a gap with a text, a gap with a shape, and a dot.
   KvDbLinetypeTableRecordPtr newGasLine() {
     const KvDbLinetypeTableRecordPtr gas = newLinetype(L"Gas");
     gas->setComments(L"Gas ----GAS----");

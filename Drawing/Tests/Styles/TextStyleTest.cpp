@@ -61,7 +61,7 @@ TEST_F(TextStyles, comeBackFromEveryForm) {
   for (const KvDbFiler::FilerType type : {KvDbFiler::kFileFiler, KvDbFiler::kCopyFiler})
     for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18, KvDb::vAC32}) {
       const KvDbTextStyleTableRecordPtr copy = KvDbTextStyleTableRecord::createObject();
-      if (type == KvDbFiler::kFileFiler) copy->setXData(notes->xData(L"ACAD")); // files have it ahead of the fields
+      if (type == KvDbFiler::kFileFiler) copy->setXData(notes->xData(L"ACAD")); // in files, it precedes the fields
       DwgTestFiler(database, type, version).copy(notes, copy);
       EXPECT_EQ(describe(copy), expected);
     }
@@ -140,7 +140,7 @@ TEST_F(TextStyles, areNamedBySettingsOfTheDrawing) {
   for (const KvDbObjectId& wrong : {KvDbObjectId(), linetype, database->getTextStyleTableId()})
     EXPECT_EQ(errorCodeOf([&] { database->setTEXTSTYLE(wrong); }), eInvalidInput);
   EXPECT_EQ(errorCodeOf([&] { database->setCELTYPE(style); }), eInvalidInput);
-  asserted("Invalid Execution."); // once in the process
+  asserted("Invalid Execution."); // asserts only once in a process
   const KvDbObjectId notes = styles()->add(newNotes());
   database->setTEXTSTYLE(notes);
   EXPECT_EQ(open(notes)->erase(), eCannotBeErased);
@@ -193,7 +193,7 @@ TEST_F(TextStyles, knowTheShapesOfTheirFile) {
   const KvDbObjectId style = styles()->add(newShapeFile(KvString::fromUtf8(path)));
   const auto write = [&](const std::string& content) {
     std::ofstream(path, std::ios::binary) << content;
-    open(style)->setFileName(KvString::fromUtf8(path)); // loads it again
+    open(style)->setFileName(KvString::fromUtf8(path)); // loads the file again
   };
   write(whole);
   EXPECT_EQ(Impl::shapeIndexByName(style, L"track1"), 300);

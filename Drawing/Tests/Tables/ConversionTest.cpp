@@ -160,7 +160,7 @@ TEST_F(Records, UprightTextsOfLinetypesComeBackFromOldDxfFiles) {
 TEST_F(Records, LinetypesAreAudited) {
   const struct {
     std::vector<KvUInt16> flags, repaired;
-    int errors; // one of them the comments
+    int errors; // one of them is for the comments
   } cases[] = {{{0}, {}, 2}, {{12, 16, 0x8002}, {12, 0, 0}, 3}, {{}, {}, 2}};
   const KvDbObjectId id = addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"ODD");
   for (const auto& [flags, repaired, errors] : cases) {

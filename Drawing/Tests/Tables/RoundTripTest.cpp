@@ -1,4 +1,4 @@
-// Records and objects come back from every filer as they were.
+// Records and objects are unchanged after passing through any filer.
 #include "RoundTrip.h"
 #include "DbLayerTableRecord.h"
 #include "DbLinetypeTableRecord.h"

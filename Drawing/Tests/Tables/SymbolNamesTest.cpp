@@ -1,4 +1,4 @@
-// The rules of names, their repair, and what older files store instead of names.
+// The rules for names, their repair, and what older files store instead of names.
 #include "DbSymUtl.h"
 #include "DbUtils.h"
 #include "ResBuf.h"
@@ -107,7 +107,8 @@ TEST_F(TableTest, addsToTheDataOfTheMainApplication) {
   database->newRegApp(L"ACAD");
   const KvDbObjectPtr object = open(add(L"A"));
   for (const KvInt16 value : {1, 2}) KvDbUtils::appendAcadXData(object, KvResBuf::newRb(1070, value));
-  KvDbUtils::appendAcadXData(object, KvResBuf::newRb(1000, KvString(L'x', 20000))); // too much: what is there stays
+  // too large: the existing data stays
+  KvDbUtils::appendAcadXData(object, KvResBuf::newRb(1000, KvString(L'x', 20000)));
   const KvResBufPtr data = object->xData(L"ACAD");
   EXPECT_EQ(data->next()->getInt16(), 1);
   EXPECT_EQ(data->last()->getInt16(), 2);

@@ -46,7 +46,7 @@ TEST_F(TableTest, refusesRecordsWithoutATrace) {
   other->addKvDbObject(rival);
   rival->setName(L"Doors");
   EXPECT_EQ(errorCodeOf([&] { table->add(rival); }), eDifferentDatabase);
-  database->startTransaction(); // else the erased record leaves the drawing
+  database->startTransaction(); // otherwise the erased record would be removed from the drawing
   erase(walls);
   EXPECT_EQ(errorCodeOf([&] { table->add(open(walls)); }), eWasErased);
   database->endTransaction();
@@ -95,7 +95,7 @@ TEST_F(TableTest, renamesRecordsInItsIndex) {
 }
 
 TEST_F(TableTest, followsExchangedIds) {
-  struct Curious : KvStaticRxObject<KvDbDatabaseReactor> { // looks names up in the middle of the exchange
+  struct Curious : KvStaticRxObject<KvDbDatabaseReactor> { // looks up names during the swap
     void objectOpenedForModify(const KvDbDatabase*, const KvDbObject*) override { EXPECT_TRUE(table->has(L"A")); }
     KvDbSymbolTable* table;
   } reactor;

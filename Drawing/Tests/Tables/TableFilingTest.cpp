@@ -1,4 +1,4 @@
-// Tables and their records in binary and DXF form.
+// Writing and reading symbol tables and their records.
 #include "DbDate.h"
 #include "DxfTape.h"
 #include "Tables/DbRegAppTableImpl.h"
@@ -9,7 +9,7 @@ namespace {
 
 using TableFiling = TableTest;
 
-// What the record has after its own common fields.
+// The fields that a record writes after the common ones.
 std::string fieldsOf(const KvDbObject* object, KvDbFiler::FilerType type, KvDb::DwgVersion version,
                      KvDbDatabase* database) {
   KvStaticRxObject<RecordingDwgFiler> common, whole;
@@ -33,7 +33,7 @@ TEST_F(TableFiling, keepsTheFlagsThatEachFormHolds) {
     KvDbFiler::FilerType type;
     KvDb::DwgVersion version;
     const char* fields;
-    int flags; // read into a new record
+    int flags; // as read into a new record
   } cases[] = {
       {KvDbFiler::kFileFiler, KvDb::vAC15, "A 1 1 1  0", 0x70},
       {KvDbFiler::kFileFiler, KvDb::vAC18, "A 1 1 1  0", 0x70},
@@ -58,7 +58,7 @@ TEST_F(TableFiling, keepsTheFlagsThatEachFormHolds) {
 TEST_F(TableFiling, listsLivingRecordsInAFileAndAllOfThemElsewhere) {
   add(L"A");
   const KvDbObjectId b = add(L"B"), c = add(L"C"), d = add(L"D");
-  KvDbSymbolTableRecordImpl::setXrefBlockId(open(b), table->objectId()); // dependent
+  KvDbSymbolTableRecordImpl::setXrefBlockId(open(b), table->objectId()); // depends on an xref
   database->startTransaction();
   erase(d);
   KvStaticRxObject<RecordingDwgFiler> file, copy;
@@ -81,7 +81,7 @@ TEST_F(TableFiling, listsLivingRecordsInAFileAndAllOfThemElsewhere) {
 TEST_F(TableFiling, comesBackFromDxf) {
   for (const KvChar* name : {L"ACAD", L"Third", L"Second"}) add(name);
   table->createExtensionDictionary();
-  KvDbObjectPtr(table->extensionDictionary().safeOpenObject(KvDb::kForWrite))->erase(); // stays out of the file
+  KvDbObjectPtr(table->extensionDictionary().safeOpenObject(KvDb::kForWrite))->erase(); // so it is not saved
   table->downgradeOpen();
   DxfTape dxf(database);
   table->dxfOut(&dxf);

@@ -1,4 +1,4 @@
-// Colours: how they are given, their names, and each form in which they are filed.
+// Colours: setting them, their names, and all forms in which they are written.
 #include "CmColor.h"
 #include "DbDatabase.h"
 #include "DbDxfLoader.h"
@@ -38,7 +38,7 @@ template<class Filer> KvSmartPtr<Filer> newFiler(KvDb::DwgVersion version = KvDb
 }
 
 const KvCmColor kBlueOfBook = byColor(1, 2, 250, L"Blue", L"B");
-const KvCmColor kStale = byColor(9, 9, 9, L"old name", L"old book"); // what a colour is read into
+const KvCmColor kStale = byColor(9, 9, 9, L"old name", L"old book"); // the value before reading
 
 } // namespace
 
@@ -59,7 +59,7 @@ TEST_F(CmColor, saysHowItIsGiven) {
       {byIndex(0), L"BYBLOCK", "b", 0},
       {byIndex(256), L"BYLAYER", "l", 0},
       {byIndex(257), L"None", "n", 0},
-      {ofWord(0xC3000100), L"256", "la", 0}, // as some files give it
+      {ofWord(0xC3000100), L"256", "la", 0}, // as in some files
       {ofWord(0xC5000000), L"white", "f", 0},
       {ofWord(0), L"", "", 0},
   };
@@ -110,7 +110,7 @@ TEST_F(CmColor, eachFormHoldsWhatItCanAndReadsBack) {
   const struct {
     KvCmColor color;
     const char *oldDwg, *dwg, *oldDxf, *dxf, *xrecord;
-    KvUInt16 index; // all that is left in an old file
+    KvUInt16 index; // the only value in an old file
   } cases[] = {
       {kBlueOfBook, "5", "0 -1040121094 3 Blue B", "62:5", "62:5 420:66298 430:B$Blue",
        "62:5 420:-1040121094 430:B$Blue", 5},
@@ -157,7 +157,7 @@ TEST_F(CmColor, readsOnlyItsOwnGroups) {
   EXPECT_EQ(color, byColor(1, 2, 3)) << "second colour of an object; a foreign top byte does not count";
   EXPECT_EQ(dxf->nextItem(), 8);
 
-  for (int items = 0; items < 3; ++items) { // an xrecord that ends early
+  for (int items = 0; items < 3; ++items) { // an xrecord that ends too early
     dxf = newFiler<RecordingDxfFiler>();
     if (items > 0) dxf->wrInt16(62, 5);
     if (items > 1) dxf->wrInt32(420, 5);
@@ -194,7 +194,7 @@ TEST_F(CmColor, aBadIndexBecomesByLayerAndIsReported) {
         }
       };
       reads("old DWG ", true, [&](KvCmColor& color) { color.dwgIn(oldDwg); });
-      // the owner's audit looks at true colours itself
+      // the audit of the owner checks true colours itself
       reads("DWG ", !audited, [&](KvCmColor& color) { color.dwgIn(dwg); });
       reads("DXF ", true, [&](KvCmColor& color) { color.dxfIn(dxf); });
     }

@@ -1,4 +1,4 @@
-// Evaluation variants: one value of any type, converted, compared and filed.
+// Evaluation variants: one value of any type, which is converted, compared, written and read.
 #include "DbEvalVariant.h"
 #include "DbDatabase.h"
 #include "KvRxValue.h"

@@ -1,4 +1,4 @@
-// Result buffers: which code takes and answers what, and lists of them.
+// Result buffers: the values that each code accepts and returns, and lists of buffers.
 #include "CmColor.h"
 #include "DbDatabase.h"
 #include "Growth.h"
@@ -10,7 +10,7 @@ namespace {
 
 using ResBuf = KvTestHost;
 
-class Thing : public KvRxObject { // stands for a selection set
+class Thing : public KvRxObject { // used as a selection set
 public:
   KV_DECLARE_MEMBERS(Thing);
 };
@@ -22,7 +22,7 @@ KvBinaryData bytes(std::initializer_list<KvUInt8> values) {
   return data;
 }
 
-// A list of `count` buffers that takes turns through every kind of value.
+// Returns a list of `count` buffers with all kinds of values in turn.
 KvResBufPtr mixedList(int count) {
   const KvResBufPtr shared = KvResBuf::newRb(1, L"inner");
   KvResBufPtr first = KvResBuf::newRb(), last = first;
@@ -114,7 +114,7 @@ TEST_F(ResBuf, eachCodeTakesTheValuesOfItsKindOnly) {
 }
 
 TEST_F(ResBuf, integersAreWidenedAndCutByTheGetters) {
-  const KvInt64 no = 123456789; // refused
+  const KvInt64 no = 123456789; // the getter throws
   const struct {
     KvResBufPtr buffer;
     KvInt64 asBool, asInt8, asInt16, asInt32, asInt64;
@@ -276,7 +276,7 @@ TEST_F(ResBuf, insertPutsAWholeListBetween) {
 }
 
 TEST_F(ResBuf, noListBecomesARing) {
-  KvResBufPtr rb[6]; // 0 1 2 3 and 4 5, which then leads to 2
+  KvResBufPtr rb[6]; // two lists, 0 1 2 3 and 4 5; the second one is then linked to 2
   for (int i = 0; i < 6; ++i) rb[i] = KvResBuf::newRb(90, i);
   for (int i : {0, 1, 2, 4}) rb[i]->setNext(rb[i + 1]);
   rb[5]->setNext(rb[2]);
@@ -287,20 +287,20 @@ TEST_F(ResBuf, noListBecomesARing) {
     EXPECT_EQ(errorCodeOf([&, &a = at, &b = list] { rb[a]->insert(rb[b]); }), eInvalidInput) << list << " at " << at;
   EXPECT_EQ(lengthOf(rb[0]), 4);
   EXPECT_EQ(lengthOf(rb[4]), 4);
-  rb[1]->setNext(rb[3]); // taken out
+  rb[1]->setNext(rb[3]); // removes 2
   rb[2]->setNext(nullptr);
-  rb[1]->insert(rb[2]); // and put back
+  rb[1]->insert(rb[2]); // inserts it again
   EXPECT_EQ(lengthOf(rb[0]), 4);
 }
 
 TEST_F(ResBuf, listsGrowAndShrinkAtEveryPlaceInNoTime) {
   KvResBufPtr first = KvResBuf::newRb(90, 0);
-  for (int i = 0; i < 50'000; ++i) { // in front
+  for (int i = 0; i < 50'000; ++i) { // at the front
     const KvResBufPtr before = KvResBuf::newRb(90, i);
     before->setNext(first);
     first = before;
   }
-  for (KvResBufPtr item = first; !item.isNull(); item = item->next()->next()) { // between
+  for (KvResBufPtr item = first; !item.isNull(); item = item->next()->next()) { // between the others
     const KvResBufPtr more = KvResBuf::newRb(90, -1);
     more->setNext(item->next());
     item->setNext(more);

@@ -1,5 +1,5 @@
-// The styles of dimensions, multilines, leaders and tables, as the drawing deals with them. Their classes belong to the
-// entity module.
+// The dimension, multiline, leader and table styles of a drawing, as far as the database module uses them. Their
+// classes are in the entity module.
 #include "DbClassList.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"
@@ -15,7 +15,7 @@
 
 using DimStyleImpl = KvDbDimStyleTableRecordImpl;
 
-// --- the standard ones
+// --- the standard styles
 
 KvDbObjectId kvdbAddStandardDimStyle(KvDbDatabase* database, KvDb::MeasurementValue measurement) {
   const KvDbDimStyleTableRecordPtr style = KV_CREATE_OF_MODULE(KvDbDimStyleTableRecord);
@@ -61,7 +61,7 @@ KvDbObjectId KvDbDatabase::mleaderstyle() const {
   return getCMLEADERSTYLE();
 }
 
-// --- values between a dimension style and the header
+// --- copying values between dimension styles and header variables
 
 void KvDbDatabase::setDimstyleData(const KvDbDimStyleTableRecord* style) {
   if (!style) throw KvError(eNullObject);

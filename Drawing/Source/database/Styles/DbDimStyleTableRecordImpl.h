@@ -1,5 +1,5 @@
-// KvDbDimStyleTableRecordImpl: the data of a dimension style. The database reads and assigns its values as one block;
-// the entity module has the bodies of its operations.
+// KvDbDimStyleTableRecordImpl: the data of a dimension style. The database reads and assigns all its values at once.
+// Its member functions are defined in the entity module.
 #pragma once
 
 #include "DbDimStyleTable.h"
@@ -10,16 +10,17 @@ class DwgFields;
 
 class KvDbDimStyleTableRecordImpl : public KvDbSymbolTableRecordImpl, public KvDimensionInfo {
 public:
-  int dxfHandleCode() const override { return 105; } // old files have an arrowhead under 5
-  // What a version has no place for travels in the round-trip record.
+  int dxfHandleCode() const override { return 105; } // in old files, 5 is the code of an arrowhead
+  // Values that a version does not support are stored in the round-trip record.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
 
   void fileFields(DwgFields file);
   void dxfOutValues(KvDbDxfFiler* filer) const;
-  bool dxfInValue(KvDbDxfFiler* filer, int code); // false: no variable has the code
+  bool dxfInValue(KvDbDxfFiler* filer, int code); // returns false if no variable has this code
 };
 
-// "Standard" or "ISO-25", with the defaults of the measurement. The drawing has its table, and no style of that name.
+// Creates "Standard" or "ISO-25", with the default values of the measurement system. The drawing must have a dimension
+// style table without a style of that name.
 KvDbObjectId kvdbAddStandardDimStyle(KvDbDatabase* database, KvDb::MeasurementValue measurement);

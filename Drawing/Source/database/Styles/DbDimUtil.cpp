@@ -46,7 +46,7 @@ int KvDmUtil::dimtmove(int dimfit) { return lookUp({0, 0, 0, 0, 1, 2}, 0, dimfit
 int KvDmUtil::dimunit(int dimlunit, int dimfrac) {
   if (dimlunit < 1 || dimlunit > 6 || dimfrac < 0 || dimfrac > 2) return 2;
   if (dimlunit == 6) return 8;
-  return dimfrac == 2 && dimlunit >= 4 ? dimlunit + 2 : dimlunit; // stacked fractions had numbers of their own
+  return dimfrac == 2 && dimlunit >= 4 ? dimlunit + 2 : dimlunit; // stacked fractions have their own numbers in DIMUNIT
 }
 
 int KvDmUtil::dimlunit(int dimunit) { return lookUp({1, 2, 3, 4, 5, 4, 5, 6}, 1, dimunit, 2); }
@@ -55,7 +55,7 @@ int KvDmUtil::dimfrac(int dimunit) { return lookUp({0, 0, 0, 0, 0, 2, 2, 0}, 1, 
 bool KvDmUtil::isBuiltInArrow(const KvString& name) { return findArrow(name) != nullptr; }
 
 bool KvDmUtil::isZeroLengthArrow(const KvString& name) {
-  KvString own = name.mid(name.reverseFind(L'|') + 1); // "drawing|_Dot", once bound "drawing$0$_Dot"
+  KvString own = name.mid(name.reverseFind(L'|') + 1); // "drawing|_Dot", or "drawing$0$_Dot" after binding the xref
   own = own.mid(own.reverseFind(L'$') + 1);
   const Arrow* arrow = findArrow(own);
   return arrow && arrow->isZeroLength;
@@ -77,7 +77,8 @@ KvDbObjectId KvDmUtil::getArrowId(const KvString& name, KvDbDatabase* database) 
   KV_ASSERT_TEXT_ONCE(database, "pDb");
   if (!database) throw KvError(eNoDatabase);
   const KvDbSymbolTablePtr blocks = database->getBlockTableId().safeOpenObject();
-  const KvDbMTMutexAutoLock lock(blocks.get(), database); // two threads that load must not both make it
+  // only one of several threads that load files must create the block
+  const KvDbMTMutexAutoLock lock(blocks.get(), database);
   const KvDbObjectId id = findArrowId(name, database);
   if (!id.isNull() || !isBuiltInArrow(name) || database->usingCoreOnly()) return id;
   return kvdbEntitiesModule().createArrowBlock(database, name);

@@ -55,14 +55,14 @@ KvString readPatternLine(KvStringBuf& file) { // empty at the end of the file
   return pattern;
 }
 
-// What the code page of a file lacks stands there as "\U+" and its number.
+// Characters that are not in the code page of a file are written as "\U+" and their number.
 class LineTypeTokenizer {
 public:
   explicit LineTypeTokenizer(const KvString& line) : m_line(line) {}
   bool atEnd() const { return m_position > m_line.getLength(); }
   KvString rest() const { return KvCharMapper::convertCIFcoding(m_line.mid(m_position)); }
 
-  KvString next() { // commas in the quoted text of an element divide nothing
+  KvString next() { // commas in the quoted text of an element are not separators
     requireInPattern(!atEnd());
     int end = m_line.mid(m_position, 2) == L"[\"" ? m_line.find(kTextEnd, m_position + 2) : m_position;
     if (end >= 0) end = m_line.find(L',', end);
@@ -181,7 +181,7 @@ private:
 
 // --- writing
 
-KvString lengthInPattern(double value) { // 12.  .5  -.25  0
+KvString lengthInPattern(double value) { // for example "12.", ".5", "-.25" or "0"
   KvString text = kvDToStr(value, 'f', 6).trimLeft(L'0').trimRight(L'0');
   text.replace(L"-0.", L"-.");
   return text == L"." || text == L"-." ? L"0" : text;
@@ -192,7 +192,7 @@ KvString upToEndOfLine(const KvString& text) {
   return partBefore(line, line.find(kCommentStart));
 }
 
-std::optional<KvString> shownAndSource(const KvGiLinetypeDash& dash) { // nothing: it could not be read again
+std::optional<KvString> shownAndSource(const KvGiLinetypeDash& dash) { // nothing if it could not be read again
   const KvDbTextStyleTableRecordPtr style = KvDbObjectId(dash.styleId).openObject();
   if (style.isNull()) return {};
   const bool isText = !dash.text.isEmpty();

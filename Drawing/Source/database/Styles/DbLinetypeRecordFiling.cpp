@@ -1,4 +1,4 @@
-// How a linetype is filed.
+// Writing and reading linetypes.
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
@@ -14,8 +14,8 @@
 using Impl = KvDbLinetypeTableRecordImpl;
 using Dash = KvGiLinetypeDash;
 
-// --- the texts of a linetype in DWG files: one after another in an area of fixed size, each with a zero behind it. A
-// dash has the place of its text, in characters.
+// --- the texts of a linetype in DWG files. They are stored one after another in an area of fixed size, and each ends
+// with a zero. A dash contains the position of its text, in characters.
 
 namespace {
 
@@ -28,8 +28,8 @@ public:
   void read(KvDbDwgFiler* filer) { filer->rdBytes(m_area, m_size); }
   void write(KvDbDwgFiler* filer) const { filer->wrBytes(m_area, m_size); }
 
-  // The last character of the area stays zero. A text that does not fit gets its place, so that it is read as an empty
-  // one.
+  // The last character of the area is always zero. A text that does not fit gets this position, so that an empty text
+  // is read.
   KvUInt16 add(const KvString& text) {
     const std::u16string units = m_isUtf16 ? text.toUtf16() : std::u16string();
     const KvAnsiString bytes = m_isUtf16 ? KvAnsiString() : KvAnsiString(text, m_codePage);
@@ -42,18 +42,19 @@ public:
     return static_cast<KvUInt16>(start / m_unit);
   }
 
-  // Ends with the area at the latest; empty for a place behind it.
+  // Returns the text at a position. It ends at the end of the area at the latest, and is empty if the position is not
+  // in the area.
   KvString at(KvUInt16 place) const {
     const size_t start = std::min(place * m_unit, m_size);
     size_t end = start;
     while (end < m_size && (m_area[end] || (m_isUtf16 && m_area[end + 1]))) end += m_unit;
     if (m_isUtf16) return KvString::fromUtf16(m_area + start, (end - start) / 2);
     const KvString text(reinterpret_cast<const char*>(m_area) + start, static_cast<int>(end - start), m_codePage);
-    return KvCharMapper::convertCIFcoding(text); // "\U+XXXX": not in the code page
+    return KvCharMapper::convertCIFcoding(text); // "\U+XXXX" is a character that is not in the code page
   }
 
 private:
-  static KvCodePageId pageOf(const KvDbDatabase* database) { // one whose texts end at a zero byte
+  static KvCodePageId pageOf(const KvDbDatabase* database) { // a code page in which texts end with a zero byte
     const KvCodePageId page = database ? database->getDWGCODEPAGE() : kCpUndefined;
     return page == kCpUtf16 ? kCpAnsi1252 : kvCodePageForFiles(page);
   }
@@ -89,7 +90,7 @@ Dash readDash(KvDbDwgFiler* filer) {
   return dash;
 }
 
-// Filers within the process get each text with its dash, and everything a dash has: undo brings it all back.
+// Filers in memory get each text with its dash, and all values of a dash, so that undo restores everything.
 void writeDashes(KvDbDwgFiler* filer, const KvGiLinetype::Dashes& dashes) {
   if (!filer->isFile()) {
     for (const Dash& dash : dashes) {
@@ -119,7 +120,8 @@ KvGiLinetype::Dashes readDashes(KvDbDwgFiler* filer, KvUInt32 count) {
   return dashes;
 }
 
-// A linetype from an external reference is of no use without the styles of its texts.
+// A linetype of an xref cannot be used if text styles of its dashes are missing. Erases it and returns eWasErased. An
+// audit that fixes errors removes its dashes instead.
 KvResult checkStyles(KvDbLinetypeTableRecord* record, KvDbDwgFiler* filer) {
   Impl* impl = implOf<Impl>(record);
   const KvGiLinetype::Dashes& dashes = impl->dashes();
@@ -139,7 +141,7 @@ KvResult checkStyles(KvDbLinetypeTableRecord* record, KvDbDwgFiler* filer) {
 
 } // namespace
 
-// --- binary
+// --- DWG
 
 void KvDbLinetypeTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbSymbolTableRecord::dwgOutFields(filer);
@@ -168,7 +170,7 @@ namespace {
 
 constexpr KvUInt32 kMostInDwg = 255;
 
-KvUInt32 writeHead(KvDbDxfFiler* filer, const Impl& impl) { // answers how many dashes follow
+KvUInt32 writeHead(KvDbDxfFiler* filer, const Impl& impl) { // returns the number of dashes that follow
   const KvUInt32 count = std::min(impl.dashes().size(), Impl::kMostInDxf);
   filer->wrString(3, impl.m_comments);
   filer->wrInt16(72, impl.m_alignment);
@@ -190,12 +192,12 @@ void writeDash(KvDbDxfFiler* filer, const Dash& dash) {
   if (hasText(dash)) filer->wrString(9, dash.text);
 }
 
-bool readHead(KvDbDxfFiler* filer, int code, Impl& impl) { // false: another group
+bool readHead(KvDbDxfFiler* filer, int code, Impl& impl) { // returns false for other groups
   switch (code) {
   case 3: impl.m_comments = filer->rdString(); return true;
   case 72: impl.m_alignment = static_cast<char>(filer->rdInt16()); return true;
   case 40: impl.setPatternLength(filer->rdDouble()); return true;
-  case 73: return true; // the dashes themselves tell how many there are
+  case 73: return true; // the dashes are counted when they are read
   default: return impl.dxfInNameOrFlags(filer, code);
   }
 }
@@ -261,12 +263,13 @@ KvResult KvDbLinetypeTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
     if (code == 73)
       dashes.resize(std::min<KvUInt32>(static_cast<KvUInt16>(filer->rdInt16()), Impl::kMostDashes));
     else if (code == 49 && count < Impl::kMostDashes)
-      dashes[count++].length = filer->rdDouble(); // KvError_InvalidIndex for more than there should be
+      // Throws KvError_InvalidIndex if there are more dashes than group 73 has announced.
+      dashes[count++].length = filer->rdDouble();
     else
       readHead(filer, code, *impl);
   }
   dashes.resize(count);
-  if (count > 0) impl->setPatternLength(0); // their sum
+  if (count > 0) impl->setPatternLength(0); // calculates it as the sum of the dashes
   impl->setDashes(dashes);
   if (filer->isFile()) impl->verifyXrefDepFlagFromDXF();
   return eOk;

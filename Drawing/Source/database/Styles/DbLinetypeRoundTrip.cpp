@@ -1,5 +1,6 @@
-// Linetypes in DXF files. Before AC1027 a shape or text cannot be upright there: the flags of all dashes travel in the
-// round-trip record, as bytes. These are numbers of 32 bits: how many there are, itself counted, and one for each dash.
+// Linetypes in DXF files. Before AC1027, these files cannot store that a shape or text is upright. Therefore the flags
+// of all dashes are in the round-trip record, as the bytes of 32-bit numbers: first how many numbers there are,
+// including this one, and then one number for each dash.
 #include "DbLinetypeTableRecordImpl.h"
 #include "DbTextStyleTableRecord.h"
 #include "Dictionaries/RoundTripRecord.h"
@@ -39,7 +40,7 @@ void KvDbLinetypeTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::Sav
     numbers.push_back(dash(i).flags);
     dash(i).set(KvGiLinetypeDash::kIsUpright, false);
   }
-  if (version > KvDb::vAC12) writeDashNumbers(object, numbers); // the oldest files have neither shapes nor xrecords
+  if (version > KvDb::vAC12) writeDashNumbers(object, numbers); // files of AC1009 have neither shapes nor xrecords
 }
 
 void KvDbLinetypeTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
@@ -57,7 +58,7 @@ void KvDbLinetypeTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveT
   }
 }
 
-// A shape file has no name that would tell its external reference.
+// A shape file has no name from which its xref could be found, so it gets the xref of the linetype.
 void KvDbLinetypeTableRecordImpl::adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) {
   KvDbSymbolTableRecordImpl::adjustXrefDependenceFromDXF(blockTable);
   const KvDbObjectId block = xRefBlockId(static_cast<KvDbSymbolTableRecord*>(getObject()));

@@ -98,8 +98,8 @@ KvDbObjectId addLinetype(KvDbSymbolTable* table, const KvString& name, const KvS
 
 } // namespace
 
-// A special linetype may have got into the list, or into the place of the other. None is made while there is one of its
-// name.
+// A special linetype may be in the list of records, or in the place of the other one. A new one is created only if no
+// linetype has its name.
 void KvDbLinetypeTableImpl::auditSpecialLinetypes(StandardRecordAudit& audit) {
   constexpr KvMessage kWrongName[] = {msgByBlockLinetypeName, msgByLayerLinetypeName},
                       kMissing[] = {msgByBlockLinetypeMissing, msgByLayerLinetypeMissing};
@@ -142,7 +142,7 @@ void KvDbLinetypeTableImpl::auditStandardLinetypes(KvDbAuditInfo* auditInfo) {
   audit.keepFirst(audit.table()->getAt(linetypeContinuousNameStr), msgRecordPosition);
 }
 
-// --- walking: ByBlock, ByLayer, then the list
+// --- iterator: first ByBlock and ByLayer, then the list of records
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbLinetypeTableIterator, KvDbSymbolTableIterator);
 
@@ -150,7 +150,7 @@ KvDbSymbolTableIteratorPtr KvDbLinetypeTable::newIterator(bool atBeginning, bool
   return started(KvRxObjectImpl<KvDbLinetypeTableIterator>::createObject(this), atBeginning, skipDeleted);
 }
 
-// --- filing
+// --- writing and reading
 
 void KvDbLinetypeTable::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbSymbolTable::dwgOutFields(filer);
@@ -163,7 +163,7 @@ KvResult KvDbLinetypeTable::dwgInFields(KvDbDwgFiler* filer) {
   return eOk;
 }
 
-// Also those that depend on an external reference. Old files have no record of ByBlock and ByLayer.
+// Also writes the linetypes of xrefs. Old files do not contain records for ByBlock and ByLayer.
 void KvDbLinetypeTable::dxfOut(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOut(filer);
   if (!filer->isFile()) return;

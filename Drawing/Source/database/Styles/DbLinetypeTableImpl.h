@@ -12,8 +12,8 @@ public:
   bool isValidRecordClass(const KvRxClass* cls) const override;
   KvDbObjectId idForFile(const KvDbObjectId& id, bool visretain) const override;
 
-  // --- ByBlock and ByLayer stand outside the list of records, at the last positions that 16 bits hold. A null id means
-  // ByLayer.
+  // --- ByBlock and ByLayer are not in the list of records. Their positions are the two highest 16-bit numbers, 32766
+  // and 32767. A null id means ByLayer.
   enum Special : int { kByBlock, kByLayer, kNotSpecial };
   static Special specialNamed(const KvString& name);
   KvDbHardOwnershipId& special(Special which) { return m_special[which]; }
@@ -28,8 +28,8 @@ public:
     for (KvDbHardOwnershipId& id : m_special) id.setNull();
   }
 
-  // The table has ByBlock, ByLayer and Continuous, the last as the first of its list. Without a context what is missing
-  // is made silently, as for a new drawing.
+  // Ensures that the table has ByBlock, ByLayer and Continuous, and that Continuous is the first record in the list.
+  // Without `auditInfo`, creates missing linetypes without a report, as for a new drawing.
   void auditStandardLinetypes(KvDbAuditInfo* auditInfo);
 
 private:

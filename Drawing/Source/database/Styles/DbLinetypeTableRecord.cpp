@@ -39,7 +39,7 @@ void KvDbLinetypeTableRecord::setIsScaledToFit(bool isScaled) {
   writing<Impl>(this)->m_alignment = isScaled ? Impl::kScaledToFit : Impl::kNormal;
 }
 
-// --- the pattern
+// --- pattern
 
 double KvDbLinetypeTableRecord::patternLength() const { return reading<Impl>(this)->patternLength(); }
 void KvDbLinetypeTableRecord::setPatternLength(double length) { writing<Impl>(this)->setPatternLength(length); }
@@ -115,9 +115,10 @@ KvResult KvDbLinetypeTableRecord::subErase(bool erasing) {
   return KvDbSymbolTableRecord::subErase(erasing);
 }
 
-// --- drawing with it
+// --- graphics
 
-// In model space a pattern may keep the size that it is to have on paper: for an attached drawing, its host's paper.
+// In model space, MSLTSCALE adapts patterns to the current annotation scale. For an xref, this is the scale of the host
+// drawing.
 static void followCurrentScale(const KvDbDatabase* drawing, KvGiLinetypeTraits* linetype) {
   if (drawing && !drawing->xrefBlockId().isNull()) drawing = drawing->xrefBlockId().database();
   if (!drawing || !drawing->getTILEMODE() || !drawing->getMSLTSCALE()) return;

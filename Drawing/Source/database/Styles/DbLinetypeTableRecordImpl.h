@@ -6,15 +6,15 @@
 
 class KvDbLinetypeTableRecordImpl : public KvDbSymbolTableRecordImpl, public KvGiLinetype {
 public:
-  enum Alignment : char { kNormal = 'A', kScaledToFit = 'S' }; // files may hold others
+  enum Alignment : char { kNormal = 'A', kScaledToFit = 'S' }; // files may contain other values
   static constexpr int kMostDashes = 127;
-  static constexpr KvUInt32 kMostInDxf = 12; // other programs read no more
+  static constexpr KvUInt32 kMostInDxf = 12; // other programs do not read more
 
-  // eInvalidInput: a standard linetype may only change the case of its name
+  // Throws eInvalidInput if a standard linetype would get another name, except for upper and lower case.
   void setName(const KvString& name) override;
 
   void audit(ObjectAudit& audit) override;
-  void adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) override; // and of the shape files of its dashes
+  void adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) override; // also of the shape files of its dashes
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;

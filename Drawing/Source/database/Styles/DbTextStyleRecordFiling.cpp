@@ -1,5 +1,5 @@
-// How a text style is filed. Files have its typeface in the extended data of "ACAD", filers within the process among
-// the fields.
+// Writing and reading text styles. Files store the typeface in the extended data of "ACAD". Filers in memory get it as
+// a field.
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbNames.h"
@@ -33,7 +33,7 @@ void KvDbTextStyleTableRecordImpl::setFlags(KvUInt16 flags) {
   KvDbSymbolTableRecordImpl::setFlags(static_cast<KvUInt16>(flags & ~(kShapeFile | kVertical)));
 }
 
-// --- binary
+// --- DWG
 
 void KvDbTextStyleTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbSymbolTableRecord::dwgOutFields(filer);
@@ -87,7 +87,7 @@ void writeFields(KvDbDxfFiler* filer, const Impl& impl) {
   filer->wrString(4, impl.bigFontFileName());
 }
 
-bool readField(KvDbDxfFiler* filer, Impl& impl) { // false: another group, which is passed over
+bool readField(KvDbDxfFiler* filer, Impl& impl) { // returns false for other groups, which are skipped
   const int code = filer->nextItem();
   switch (code) {
   case 40: impl.setTextSize(filer->rdDouble()); return true;

@@ -12,5 +12,6 @@ public:
   bool needNameUnicity(const KvDbSymbolTableRecord* record) const override;
   KvDbObjectId idForFile(const KvDbObjectId& id, bool visretain) const override;
 
-  void auditStandardStyle(KvDbAuditInfo* auditInfo); // "Standard" is there; without a context it is made silently
+  // Ensures that the style "Standard" exists. Without `auditInfo`, creates it without a report.
+  void auditStandardStyle(KvDbAuditInfo* auditInfo);
 };

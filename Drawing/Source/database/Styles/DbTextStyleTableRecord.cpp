@@ -14,7 +14,7 @@ using Impl = KvDbTextStyleTableRecordImpl;
 
 KV_DB_DEFINE_OBJECT(KvDbTextStyleTableRecord, KvDbSymbolTableRecord);
 
-// --- plain properties
+// --- simple properties
 
 #define KV_STYLE_VALUE(T, getter, setter, implSetter)                                                                  \
   T KvDbTextStyleTableRecord::getter() const { return reading<Impl>(this)->getter(); }                                 \
@@ -82,7 +82,7 @@ void KvDbTextStyleTableRecordImpl::fontToXData(KvDbTextStyleTableRecord* record)
   else if (!record->hasXData(regAppAcadName))
     return;
   KvDbDatabase* drawing = record->database();
-  if (drawing && drawing->getRegAppAcadId().isNull()) drawing->newRegApp(regAppAcadName); // a damaged one
+  if (drawing && drawing->getRegAppAcadId().isNull()) drawing->newRegApp(regAppAcadName); // the drawing is damaged
   record->setXData(list);
 }
 
@@ -103,7 +103,7 @@ void KvDbTextStyleTableRecord::setXData(const KvResBuf* list) {
   if (impl->descriptor().typeface.isEmpty()) impl->fontFromXData(xData(regAppAcadName));
 }
 
-// --- names: shape files may share theirs with each other
+// --- names. Several shape files may have the same name.
 
 KvDbObjectId KvDbTextStyleTableRecordImpl::rivalFor(const KvString& name, bool asShapeFile,
                                                     const KvDbObjectId& table) const {
@@ -139,7 +139,8 @@ bool KvDbTextStyleTableRecordImpl::mangleName(KvDb::DeepCloneType context, KvDb:
   return true;
 }
 
-// DXF files have no name for a file of shapes, so only a linetype can have told whose it is.
+// In DXF files, shape files have no name, so their xref can only be found through a linetype. Those without a linetype
+// are erased.
 void KvDbTextStyleTableRecordImpl::adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable) {
   KvDbSymbolTableRecordImpl::adjustXrefDependenceFromDXF(blockTable);
   if (isShapeFile() && xRefBlockId(static_cast<KvDbSymbolTableRecord*>(getObject())).isNull()) setErased(true);
@@ -158,7 +159,7 @@ int KvDbTextStyleTableRecordImpl::verifyName(const KvString& name, bool) const {
 
 // --- closing and erasing
 
-// Text begins with the height that was used last; and what was changed needs its fonts again.
+// A new style gets the text height that was used last. A modified style has to load its fonts again.
 void KvDbTextStyleTableRecord::subClose() {
   Impl* impl = implOf<Impl>(this);
   const KvDbDatabase* drawing = database();
@@ -175,7 +176,7 @@ KvResult KvDbTextStyleTableRecord::subErase(bool erasing) {
   return isNeeded ? eCannotBeErased : KvDbSymbolTableRecord::subErase(erasing);
 }
 
-// --- for the graphics system
+// --- graphics
 
 void giFromDbTextStyle(const KvDbTextStyleTableRecord* record, KvGiTextStyle& style) {
   if (!record) return style.loadStyleRec(nullptr);

@@ -6,27 +6,28 @@
 
 class KvDbTextStyleTableRecordImpl : public KvDbSymbolTableRecordImpl, public KvGiTextStyle {
 public:
-  // of a standard style
+  // Sets the values of a standard style.
   static void setDefaultVar(KvDbTextStyleTableRecord* record, KvDb::MeasurementValue measurement);
 
-  // --- shapes of a shape file; 0 or empty when there is none
+  // --- shapes of a shape file; 0 or empty if there is none
   static KvUInt16 shapeIndexByName(const KvDbObjectId& style, const KvString& name);
   static KvString shapeNameByIndex(const KvDbObjectId& style, KvUInt16 number);
 
-  // --- the typeface in the extended data of "ACAD", where files keep it
+  // --- the typeface, which files store in the extended data of "ACAD"
   static void fontToXData(KvDbTextStyleTableRecord* record);
   void fontFromXData(const KvResBuf* list);
   void xDataReadFromDwg() override;
 
-  KvUInt8 generationFlags() const; // as files hold them
+  KvUInt8 generationFlags() const; // as stored in files
   void setGenerationFlags(KvUInt8 flags);
 
   KvUInt16 flags() const override;
   void setFlags(KvUInt16 flags) override;
   KvString getDxfName() const override { return isShapeFile() ? KvString() : getName(); }
   bool needsName() const override { return !isShapeFile(); }
-  void setName(const KvString& name) override; // a shape file may have any but that of a text style
-  // The record of the table that this one could not share the name with, were it a shape file or not; null without one.
+  void setName(const KvString& name) override; // the name of a shape file must only differ from those of text styles
+  // Returns the record in the table that prevents this record from having the name, as a shape file or as a text style;
+  // null if there is none.
   KvDbObjectId rivalFor(const KvString& name, bool asShapeFile, const KvDbObjectId& table) const;
   int verifyName(const KvString& name, bool allowLeadingAsterisk) const override;
   bool mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule, const KvString& name, unsigned index,

@@ -1,4 +1,4 @@
-// The overrides of an object are a group in its extended data for "ACAD", among whatever else stands there:
+// The overrides of an object are a group in its extended data for "ACAD", which may contain other items too:
 //
 //   1000 "DSTYLE"  1002 {  1070 code  value  1070 code  value ...  1002 }
 #include "DimVarDefs.h"
@@ -19,8 +19,8 @@ namespace {
 constexpr KvChar kOverridesKey[] = L"DSTYLE";
 enum : int { kNoItem = 0, kTextItem = 1000, kBraceItem = 1002, kRealItem = 1040, kShortItem = 1070 };
 
-// --- two ways along the items: in the object's bytes, for a dimension asks dozens of times whenever it is drawn, and
-// in a list, to change them
+// --- two ways to iterate over the items: in the stored bytes, since a dimension reads dozens of variables whenever it
+// is drawn, and in a list, to change them
 
 class StoredItems {
 public:
@@ -51,7 +51,7 @@ private:
 
 class ListedItems {
 public:
-  explicit ListedItems(KvResBuf* list) : m_pBefore(list) {} // stands behind the name of the application
+  explicit ListedItems(KvResBuf* list) : m_pBefore(list) {} // starts after the name of the application
   KvResBufPtr before() const { return m_pBefore; }
   KvResBufPtr item() const { return m_pBefore->next(); }
   int code() const { return item().isNull() ? kNoItem : item()->restype(); }
@@ -68,7 +68,7 @@ template<class Items> bool atEndOfGroup(const Items& items) {
   return items.code() == kNoItem || (items.code() == kBraceItem && items.isClosing());
 }
 
-// Goes on to the first pair. `key` then stands on the key.
+// Moves to the first pair of the group, and `key` to the key of the group. Returns false if there is no group.
 template<class Items> bool findDimVarGroup(Items& items, Items* key = nullptr) {
   while (items.code() != kNoItem) {
     const bool isKey = items.code() == kTextItem && items.text().iCompare(kOverridesKey) == 0;
@@ -81,7 +81,8 @@ template<class Items> bool findDimVarGroup(Items& items, Items* key = nullptr) {
   return false;
 }
 
-// Goes on to the value, and `pair` to its code; without one, to where the pairs end.
+// Moves to the value of the variable, and `pair` to its code. If there is none, moves to the end of the pairs and
+// returns false.
 template<class Items> bool findDimVarInGroup(Items& items, int code, Items* pair = nullptr) {
   for (; items.code() == kShortItem; items.next()) {
     const bool isFound = items.number() == code;
@@ -107,7 +108,7 @@ KvResBufPtr getStyleDimVar(const KvDbObjectId& styleId, int code, const KvDbData
   return implOf<KvDbDimStyleTableRecordImpl>(style)->getByDxfCode(code);
 }
 
-// --- the variables
+// --- variables
 
 KvDbDatabase* drawingOf(const KvDbObjectId& styleId, const KvDbObject* object) {
   return styleId.isNull() ? object->database() : styleId.database();
@@ -158,7 +159,7 @@ void checkOverride(int code, const KvResBuf& value, KvDbDatabase* database) {
 #include "Variables/DimensionVariables.def"
 }
 
-// False when the group is to go.
+// Returns false if the group must be removed.
 bool auditPairs(ListedItems& items, ObjectAudit& audit) {
   KvDbDatabase* const database = audit.object()->database();
   const auto reportUnreadable = [&] { return audit.reportInvalid(audit.text(msgDimOverrides), msgRemoved); };

@@ -52,7 +52,7 @@ void KvDimensionInfo::setByDxfCode(int code, const KvResBuf* value, KvDbDatabase
     m_dim##N = fromResBuf<T>(*value, database);                                                                        \
     break;
 #include "Variables/DimensionVariables.def"
-  // arrowheads by the names of their blocks
+  // arrowheads, by the names of their blocks
   case 5: m_dimblk = KvDmUtil::getArrowId(value->getString(), database); break;
   case 6: m_dimblk1 = KvDmUtil::getArrowId(value->getString(), database); break;
   case 7: m_dimblk2 = KvDmUtil::getArrowId(value->getString(), database); break;

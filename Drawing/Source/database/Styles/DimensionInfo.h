@@ -1,5 +1,5 @@
-// KvDimensionInfo: the values of the dimension variables, as the drawing's header and every dimension style hold them.
-// Nothing here checks, records or announces.
+// KvDimensionInfo: the values of the dimension variables, which the header of a drawing and each dimension style have.
+// Its setters do not check values, write undo records or notify reactors.
 #pragma once
 
 #include "CmColor.h"
@@ -12,28 +12,30 @@ class KvDbDatabase;
 class KvDimensionInfo {
 public:
   KvDimensionInfo() { setDefaultVar(KvDb::kEnglish); }
-  void setDefaultVar(KvDb::MeasurementValue measurement); // every value but kEnglish counts as metric
+  void setDefaultVar(KvDb::MeasurementValue measurement); // all values except kEnglish mean metric
 
-  // --- dimasz(), setDimasz(value), and defValDimasz(measurement) without a block at hand
+  // --- for each variable: for example dimasz(), setDimasz(value), and the default value defValDimasz(measurement)
 #define KV_DIM(N, T, ...)                                                                                              \
   T dim##N() const { return m_dim##N; }                                                                                \
   void setDim##N(T value) { m_dim##N = std::move(value); }                                                             \
   static T defValDim##N(KvDb::MeasurementValue measurement);
 #include "Variables/DimensionVariables.def"
 
-  // --- two settings of old drawings, each made of two of today's: atfit and tmove, lunit and frac
+  // --- the old variables DIMFIT and DIMUNIT, which are calculated from DIMATFIT and DIMTMOVE, and from DIMLUNIT and
+  // DIMFRAC
   int dimfit() const;
   int dimunit() const;
   void setDimfit(int fit);
   void setDimunit(int unit);
 
-  // --- by the group code in a dimension style. The answer is in the form of extended data (a 1070, 1040, 1000 or 1005
-  // group); null for other codes. Storing takes any value of the variable's kind and ignores other codes.
+  // --- access by the group code in a dimension style. The getter returns the value in the form of extended data (group
+  // 1070, 1040, 1000 or 1005), or null for other codes. The setter accepts any group with a value of the right type,
+  // and ignores other codes.
   KvResBufPtr getByDxfCode(int code) const;
   void setByDxfCode(int code, const KvResBuf* value, KvDbDatabase* database);
 
-  // Of one object (see DimVarDefs.h): a value that breaks its rule becomes the default, and overrides that cannot
-  // be read are removed. For repairs the caller has the object open for write.
+  // Checks the overrides of one object (see DimVarDefs.h). Replaces invalid values by the defaults, and removes
+  // overrides that cannot be read. To fix errors, the caller must have the object open for write.
   static void auditDimOverrides(KvDbAuditInfo* auditInfo, KvDbObjectId objId);
 
 private:
@@ -43,8 +45,8 @@ private:
   friend class KvDbDimStyleTableRecordImpl;
 };
 
-// The group codes of a dimension override, by the form of the value: text, handle, real, 16-bit and 32-bit integer,
-// then 0.
+// The group codes of dimension overrides, by the type of the value: text, handle, real, 16-bit and 32-bit integer. The
+// last element is 0.
 class KvDimInfoResBufValidator {
 public:
   static const int* xdata_codes();

@@ -1,4 +1,4 @@
-// The values of dimension variables in the form of extended data, and back.
+// Converts the values of dimension variables to the form of extended data, and back.
 #pragma once
 
 #include "CmColor.h"

@@ -29,7 +29,7 @@ template<class Table> static KvDbObjectId addNewTable(KvDbDatabase* database) {
 }
 
 void KvDbDrawingTables::createTables() {
-  if (!drawing()->usingCoreOnly()) kvdbEntitiesModule(); // first: without it nothing is made
+  if (!drawing()->usingCoreOnly()) kvdbEntitiesModule(); // loaded first: if this fails, no table is created
 #define KV_SYMBOL_TABLE(Class, getter, id) m_##id = addNewTable<Class>(drawing());
 #include "SymbolTables.def"
 }
@@ -59,7 +59,8 @@ KvDbLinetypeTablePtr linetypes(const KvDbDatabase* database) {
   return table.isNull() ? KvDbLinetypeTablePtr() : KvDbLinetypeTablePtr(table.safeOpenObject());
 }
 
-// Asked for each entity that is filed, so a table that nobody can take away meanwhile is not opened.
+// This is called for every entity that is written or read. Therefore it does not open the table if nothing can depend
+// on that.
 KvDbObjectId specialLinetype(const KvDbDatabase* database, KvDbLinetypeTableImpl::Special which) {
   const KvDbObjectId id = database->getLinetypeTableId();
   if (id.isNull()) return id;

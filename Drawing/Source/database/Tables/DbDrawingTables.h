@@ -10,19 +10,21 @@ public:
 #define KV_SYMBOL_TABLE(Class, getter, id)                                                                             \
   KvDbHardOwnershipId& id() { return m_##id; }
 #include "SymbolTables.def"
-  bool isInitialized() const { return !m_blockTableId.isNull(); } // by its defaults or by a file
-  void createTables();                                            // those of a new drawing
+  // true after the default tables were created or a file was read
+  bool isInitialized() const { return !m_blockTableId.isNull(); }
+  void createTables(); // creates the tables of a new drawing
   struct Slot {
-    const KvChar* className; // as "KvDbLayerTable"
-    KvRxClass* cls;          // null while nobody has registered it
+    const KvChar* className; // for example "KvDbLayerTable"
+    KvRxClass* cls;          // null if the class is not registered
     KvDbHardOwnershipId* id;
   };
   std::vector<Slot> slots();                               // one for each table
-  KvDbHardOwnershipId* tableId(const KvString& className); // null for a class that is none of theirs
-  void forgetStandardRecords();                            // other tables are coming
-  bool addRegApp(const KvString& name); // as newRegApp, but whatever characters the name has: files bring such
-  KvUInt32 nextRepairNumber() { return ++m_numSymbolRepairs; } // for the names that KvDbSymUtil repairs
-  KvDbObjectId currentVxRecordId; // of the active viewport, as a file or updateVxTable left it
+  KvDbHardOwnershipId* tableId(const KvString& className); // null if no table has this class
+  void forgetStandardRecords();                            // call this before the tables are replaced
+  // Like KvDbDatabase::newRegApp, but accepts any characters, since names in files may be invalid.
+  bool addRegApp(const KvString& name);
+  KvUInt32 nextRepairNumber() { return ++m_numSymbolRepairs; } // used in the names that KvDbSymUtil repairs
+  KvDbObjectId currentVxRecordId; // of the active viewport, as read from a file or set by updateVxTable
 
 private:
 #define KV_SYMBOL_TABLE(Class, getter, id) KvDbHardOwnershipId m_##id;

@@ -18,7 +18,7 @@ bool KvDbRegAppTableImpl::isValidRecordClass(const KvRxClass* cls) const {
 
 KV_DB_DEFINE_OBJECT(KvDbRegAppTable, KvDbSymbolTable);
 
-// Other programs expect "ACAD" in the first place.
+// Other programs expect "ACAD" to be the first record.
 void KvDbRegAppTableImpl::auditAcadRegApp(KvDbAuditInfo* auditInfo) {
   StandardRecordAudit audit(objectId(), auditInfo);
   if (!audit.table()->has(regAppAcadName)) {
@@ -30,7 +30,7 @@ void KvDbRegAppTableImpl::auditAcadRegApp(KvDbAuditInfo* auditInfo) {
 
 // --- the record
 
-// An application is the same in every drawing, so its record depends on no external reference.
+// An application is the same in every drawing, so its record does not depend on an xref.
 class KvDbRegAppTableRecordImpl : public KvDbSymbolTableRecordImpl {
 public:
   bool mangleName(KvDb::DeepCloneType, KvDb::DuplicateRecordCloning, const KvString&, unsigned,
@@ -40,13 +40,13 @@ public:
   using KvDbSymbolTableRecordImpl::setXrefBlockId;
   void setXrefBlockId(const KvDbObjectId&, KvDbSymbolTableRecord*) override {}
 
-  KvUInt8 m_UnkUInt8 = 0; // filed, of unknown meaning
+  KvUInt8 m_UnkUInt8 = 0; // stored in files; its meaning is unknown
 };
 
 KV_DB_DEFINE_OBJECT(KvDbRegAppTableRecord, KvDbSymbolTableRecord);
 
 namespace {
-// Drawings gather thousands of applications that nothing has ever named; those go without a search.
+// Drawings may contain thousands of applications without any extended data. These can be erased without a search.
 bool isNamedByLivingObject(const KvDbObjectId& app) {
   if (!app->flags(kNamedByXData)) return false;
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(app.database())->handleTree()); !it.done(); it.next()) {
@@ -59,7 +59,8 @@ bool isNamedByLivingObject(const KvDbObjectId& app) {
 }
 } // namespace
 
-// Files name the applications of extended data by their records, and do not have erased ones.
+// In files, extended data refers to the records of its applications, and erased records are not saved. Therefore a
+// record that is in use cannot be erased.
 KvResult KvDbRegAppTableRecord::subErase(bool erasing) {
   const bool isNeeded =
       erasing && isDBRO() &&

@@ -7,6 +7,6 @@ class KvDbRegAppTableImpl : public KvDbSymbolTableImpl {
 public:
   KvString dxfTableName() const override { return L"APPID"; }
   bool isValidRecordClass(const KvRxClass* cls) const override;
-  // "ACAD" is there, as the first; without a context it is repaired silently
+  // Ensures that "ACAD" exists and is the first record. Without `auditInfo`, repairs this without a report.
   void auditAcadRegApp(KvDbAuditInfo* auditInfo);
 };

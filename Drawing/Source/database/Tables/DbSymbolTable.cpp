@@ -41,7 +41,7 @@ KvDbObjectId KvDbSymbolTable::add(KvDbSymbolTableRecord* record) {
   impl->checkNew(record);
   if (record->getName().isEmpty()) throw KvError(eEmptyName);
   const KvDbDatabasePtr kept(database());
-  Impl::announceChange(this); // who refuses the change does it here, before the record has joined
+  Impl::announceChange(this); // any error is thrown here, before the record is added
   impl->checkNew(record);
   return impl->add(this, record);
 }

@@ -1,4 +1,5 @@
-// How a symbol table is filed. Binary: the list of its records. DXF: a head, all records, an end.
+// Writing and reading symbol tables. DWG files contain the list of record ids. DXF files contain a header, all records
+// and an end marker.
 #include "DbDatabase.h"
 #include "Objects/DbObjectImpl.h"
 #include "DbDwgFiler.h"
@@ -15,7 +16,7 @@ namespace {
 bool keepsDependent(const KvDbFiler* filer) { return filer->database() && filer->database()->getVISRETAIN(); }
 } // namespace
 
-// --- binary
+// --- DWG
 
 KvDbObjectId KvDbSymbolTableImpl::idForFile(const KvDbObjectId& id, bool) const {
   const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
@@ -40,12 +41,12 @@ KvResult KvDbSymbolTable::dwgInFields(KvDbDwgFiler* filer) {
   impl->needSorting();
   impl->m_items.clear();
   for (KvInt32 n = filer->rdInt32(); n > 0; --n) impl->m_items.push_back(filer->rdSoftOwnershipId());
-  if (filer->isFile()) // others stay, since the positions have a meaning
+  if (filer->isFile()) // in memory null ids are kept, since positions matter
     while (!impl->m_items.empty() && impl->m_items.back().isNull()) impl->m_items.pop_back();
   return eOk;
 }
 
-// --- DXF: the head
+// --- DXF: header
 
 int KvDbSymbolTableImpl::countRecords(bool countDependent) const {
   return static_cast<int>(std::count_if(m_items.begin(), m_items.end(), [&](const KvDbObjectId& id) {
@@ -79,7 +80,7 @@ void KvDbSymbolTable::dxfOutFields_R12(KvDbDxfFiler* filer) const {
 KvResult KvDbSymbolTable::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
-  while (!filer->atEOF()) filer->nextItem(); // the records themselves tell how many there are
+  while (!filer->atEOF()) filer->nextItem(); // the records are counted when they are read
   return eOk;
 }
 
@@ -88,7 +89,7 @@ KvResult KvDbSymbolTable::dxfInFields_R12(KvDbDxfFiler* filer) {
   return eOk;
 }
 
-// --- DXF: the records
+// --- DXF: records
 
 void KvDbSymbolTable::dxfOut(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOut(filer);
@@ -122,7 +123,8 @@ void addRead(KvDbSymbolTable* table, KvDbSymbolTableRecord* record, KvDbDxfFiler
   } catch (const KvError_DuplicateRecordName& duplicate) {
     if (filer->dwgVersion() > KvDb::vAC12)
       return reportLeftOut(filer, record, kvdbHostOf(filer->database()).formatMessage(msgNameInUse, record->getName()));
-    takeDataFrom(record, duplicate.existingRecordId().safeOpenObject(KvDb::kForWrite)); // there the last one wins
+    // in these versions, the last record with a name is used
+    takeDataFrom(record, duplicate.existingRecordId().safeOpenObject(KvDb::kForWrite));
     record->erase();
   } catch (const KvError& error) {
     if (error.code() != eEmptyName) throw;

@@ -30,7 +30,7 @@ long KvDbSymbolTableImpl::getIndexById(const KvDbObjectId& id) const {
     return static_cast<KvDbStub*>(item) == static_cast<KvDbStub*>(id);
   };
   auto place = std::find_if(m_items.begin(), m_items.end(), isSameStub);
-  if (place == m_items.end() && id.originalDatabase() != database()) // it may be forwarded
+  if (place == m_items.end() && id.originalDatabase() != database()) // the id may be forwarded
     place = std::find(m_items.begin(), m_items.end(), id);
   return place == m_items.end() ? -1 : static_cast<long>(place - m_items.begin());
 }
@@ -52,7 +52,7 @@ void KvDbSymbolTableImpl::sort() const {
   m_sorted = true;
 }
 
-// -1 without such a record. One that was erased for good is none.
+// Returns -1 if there is no such record. Ignores records that have been deleted permanently.
 long KvDbSymbolTableImpl::findRecord(const KvString& name, bool getErasedRecord) const {
   sort();
   const auto* entry = m_names.find(
@@ -86,7 +86,7 @@ long KvDbSymbolTableImpl::positionOf(const KvString& name, const KvDbObjectId& i
 }
 
 void KvDbSymbolTableImpl::moveName(KvUInt32 position, const KvString& oldName, const KvString& newName) {
-  m_sorted = false; // should memory run out between the two
+  m_sorted = false; // in case memory runs out before both are done
   m_names.remove(oldName, position);
   m_names.insert(newName, position);
   m_livingFrom.erase(newName);
@@ -114,7 +114,8 @@ void KvDbSymbolTableImpl::nameRestored(const KvString& oldName, const KvString& 
     moveName(static_cast<KvUInt32>(position), oldName, newName);
 }
 
-// --- records. Undo takes the last one off, or brings it back; so it need not keep the whole list for each.
+// --- adding records. Undo removes the last record, or adds it again, so the whole list need not be stored for each
+// change.
 
 void KvDbSymbolTableImpl::wrUndo(KvDbSymbolTable* table, UndoCode code, const KvDbObjectId& id) {
   if (KvDbDwgFiler* undo = table->beginUndoRecord(KvDbSymbolTable::desc(), code)) undo->wrSoftPointerId(id);
@@ -126,7 +127,7 @@ void KvDbSymbolTableImpl::checkNew(const KvDbSymbolTableRecord* record) const {
   if (!isValidRecordClass(record->isA())) throw KvError(eWrongClass);
   if (!record->isDBRO()) return;
   if (record->database() != database()) throw KvError(eDifferentDatabase);
-  if (record->isErased()) throw KvError(eWasErased); // it may be here already
+  if (record->isErased()) throw KvError(eWasErased); // the table may still contain it
 }
 
 void KvDbSymbolTableImpl::adopt(KvDbSymbolTableRecord* record) {
@@ -136,11 +137,12 @@ void KvDbSymbolTableImpl::adopt(KvDbSymbolTableRecord* record) {
     database()->addKvDbObject(record, objectId());
 }
 
-// An empty place under the name, unless a living record has it: one search answers that and finds where the name goes.
+// Appends an empty item for the name. Throws KvError_DuplicateRecordName if a record that is not erased has the name. A
+// single search checks this and finds where to insert the name.
 KvUInt32 KvDbSymbolTableImpl::reserve(const KvString& name) {
   sort();
   const KvUInt32 position = static_cast<KvUInt32>(m_items.size());
-  m_items.emplace_back(); // first: no name may ever lead behind the end
+  m_items.emplace_back(); // done first: a name must never refer to a position beyond the end
   if (m_names.findOrInsert(name, position) != position) {
     if (const long living = findRecord(name, false); living >= 0) {
       m_items.pop_back();
@@ -161,11 +163,11 @@ KvDbObjectId KvDbSymbolTableImpl::add(KvDbSymbolTable* table, KvDbSymbolTableRec
     adopt(record);
     wrUndo(table, kUndoAdded, record->objectId());
   } catch (...) {
-    needSorting(); // forgets the name; the empty place does no harm
+    needSorting(); // removes the name from the index; the empty item is harmless
     throw;
   }
   m_items[position] = record->objectId();
-  if (record->getName() != name) needSorting(); // a reactor has renamed it meanwhile
+  if (record->getName() != name) needSorting(); // a reactor has renamed it
   return m_items[position];
 }
 
@@ -197,7 +199,7 @@ void KvDbSymbolTableImpl::takeOff(KvDbSymbolTable* table, const KvDbObjectId& id
   if (position < 0) return;
   wrUndo(table, kUndoRemoved, id);
   clearItem(static_cast<size_t>(position));
-  if (m_items.back().isNull()) m_items.pop_back(); // it is another when records were added without undo
+  if (m_items.back().isNull()) m_items.pop_back(); // it may not be the last one if records were added without undo
 }
 
 void KvDbSymbolTableImpl::clearItem(size_t position) {
@@ -228,7 +230,7 @@ void KvDbSymbolTableImpl::replaceItem(size_t position, const KvDbObjectId& id) {
   needSorting();
 }
 
-// --- rare changes: undo keeps the whole list
+// --- rare changes, for which undo stores the whole list
 
 void KvDbSymbolTableImpl::removeId(KvDbSymbolTable* table, const KvDbObjectId& id) {
   const long position = implOf<KvDbSymbolTableImpl>(table)->KvDbSymbolTableImpl::getIndexById(id);
@@ -256,5 +258,6 @@ void KvDbSymbolTableImpl::moveToFront(KvDbSymbolTable* table, const KvDbObjectId
 
 void KvDbSymbolTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbObjectImpl::decomposeForSave(table, type, version);
-  for (size_t i = 0; i < m_items.size(); ++i) kvdbConvertOwned(ownRecord(m_items[i]), type, version); // it may grow
+  // the table may grow
+  for (size_t i = 0; i < m_items.size(); ++i) kvdbConvertOwned(ownRecord(m_items[i]), type, version);
 }

@@ -1,5 +1,5 @@
-// KvDbSymbolTableImpl: the records of a symbol table by position, and their positions by name. The index of names is
-// made when it is first asked for, so that reading a drawing does not open every record of a table.
+// KvDbSymbolTableImpl: the records of a symbol table by position, and an index of their names. The index is built when
+// it is first needed, so that reading a drawing does not open every record of a table.
 #pragma once
 
 #include "DbSymbolTable.h"
@@ -12,54 +12,60 @@
 
 class KvDbSymbolTableImpl : public KvDbObjectImpl {
 public:
-  // --- what kind of table it is
+  // --- properties of the table class
   virtual KvString dxfTableName() const { return L"SYMBOL_TABLE_RECORD"; }
   virtual bool isValidRecordClass(const KvRxClass* cls) const;
-  virtual bool needNameUnicity(const KvDbSymbolTableRecord*) const { return true; } // null: any record's
-  // What the list of records in a file has for this one; null for a record that stays out of the file.
+  virtual bool needNameUnicity(const KvDbSymbolTableRecord*) const { return true; } // whether the name must be unique
+  // Returns the id that a file contains for this record in the list of records; null if the record is not saved.
   virtual KvDbObjectId idForFile(const KvDbObjectId& id, bool visretain) const;
 
-  // --- positions: a record keeps its own while the table is in memory; a removed one leaves a null id
+  // --- positions. A record keeps its position while the table is in memory. A removed record leaves a null id.
   const std::vector<KvDbObjectId>& items() const { return m_items; }
-  virtual std::span<const KvDbHardOwnershipId> leadingRecords() const { return {}; } // no items, but walked before them
-  virtual KvDbObjectId getByIndex(long index) const; // KvError_InvalidIndex outside the table; as the next
+  virtual std::span<const KvDbHardOwnershipId> leadingRecords() const { return {}; } // precede the items when iterating
+  // Both throw KvError_InvalidIndex if there is no such position.
+  virtual KvDbObjectId getByIndex(long index) const;
   virtual KvString getNameByIndex(long index) const;
-  virtual long getIndexById(const KvDbObjectId& id) const; // -1 when it is not here; as the next
+  // Both return -1 if the table does not contain the record.
+  virtual long getIndexById(const KvDbObjectId& id) const;
   virtual long getIndexByName(const KvString& name) const;
 
-  // --- names; a living record goes before erased ones
+  // --- names. If several records have a name, one that is not erased is found first.
   KvDbObjectId getIdByName(const KvString& name, bool getErasedRecord) const;
-  // Moves the record in the index and gives it the name: eKeyNotFound when it is not there under its old one,
-  // eDuplicateRecordName when a living record has the new one already and this one lives too.
+  // Changes the name of the record, also in the index. Returns eKeyNotFound if the index does not contain the record
+  // under its old name. Returns eDuplicateRecordName if another record has the new name and neither is erased.
   KvResult renameRecord(const KvString& oldName, const KvString& newName, KvDbSymbolTableRecord* record);
-  void nameRestored(const KvString& oldName, const KvString& newName, const KvDbObjectId& id); // the index follows
-  // Undo or redo may give the name back to a record: an erased one has it, or one was renamed and may have had it.
+  void nameRestored(const KvString& oldName, const KvString& newName, const KvDbObjectId& id); // only updates the index
+  // Whether undo or redo may give the name to a record again: true if an erased record has it, or if any record was
+  // renamed.
   bool mayComeBack(const KvString& name) const { return m_hasRenamed || !getIdByName(name, true).isNull(); }
   void recordRevived(const KvString& name, const KvDbObjectId& id);
-  void needSorting() { m_sorted = false; } // names or records have changed behind the back of the index
+  void needSorting() { m_sorted = false; } // call this if names or records have changed without updating the index
 
   // --- records
-  void checkNew(const KvDbSymbolTableRecord* record) const; // throws what KvDbSymbolTable::add tells, but for the name
-  void adopt(KvDbSymbolTableRecord* record); // the table becomes its owner; it gets an id when it has none
-  // KvError_DuplicateRecordName; undoable, as the next
+  // throws the errors of KvDbSymbolTable::add, except for the name
+  void checkNew(const KvDbSymbolTableRecord* record) const;
+  void adopt(KvDbSymbolTableRecord* record); // the table becomes its owner; a new record gets an id
+  // These functions write undo records. The first one throws KvError_DuplicateRecordName if the name is in use.
   KvDbObjectId add(KvDbSymbolTable* table, KvDbSymbolTableRecord* record);
-  KvDbObjectId addUnchecked(KvDbSymbolTable* table, KvDbSymbolTableRecord* record); // where names may repeat
-  void append(KvDbSymbolTable* table, const KvDbObjectId& id); // of a record of this drawing, whatever its name
+  KvDbObjectId addUnchecked(KvDbSymbolTable* table, KvDbSymbolTableRecord* record); // allows duplicate names
+  void append(KvDbSymbolTable* table, const KvDbObjectId& id); // a record of this drawing, with any name
   static void removeId(KvDbSymbolTable* table, const KvDbObjectId& id);
   static void removeAll(KvDbSymbolTable* table);
-  static void moveToFront(KvDbSymbolTable* table, const KvDbObjectId& id); // the first record changes places with it
+  static void moveToFront(KvDbSymbolTable* table, const KvDbObjectId& id); // swaps it with the first record
   void replaceItem(size_t position, const KvDbObjectId& id);               // without undo
-  int countRecords(bool countDependent) const; // living ones of this drawing; dependent: on an external reference
+  // Counts records of this drawing that are not erased. `countDependent` includes those of xrefs.
+  int countRecords(bool countDependent) const;
   void forgetIds() override {
     m_items.clear();
     needSorting();
   }
 
-  void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override; // and its records
+  // also converts the records
+  void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override;
 
 protected:
-  KvDbObjectId ownRecord(const KvDbObjectId& id) const; // null for an erased record and one of another drawing
-  void dropErasedItems();                               // after a load: the others move up
+  KvDbObjectId ownRecord(const KvDbObjectId& id) const; // null if the record is erased or in another drawing
+  void dropErasedItems();                               // after loading; later records move up
 
 private:
   enum UndoCode : KvInt16 { kUndoAdded = 0, kUndoRemoved = 1 };
@@ -75,9 +81,9 @@ private:
 
   std::vector<KvDbObjectId> m_items;
   mutable KvNameIndex<KvString::lessnocase> m_names;
-  // For names that were used again and again: all records of the name before this position are erased.
+  // For names that were reused many times: all records with the name before this position are erased.
   mutable std::map<KvString, KvUInt32, KvString::lessnocase> m_livingFrom;
-  mutable std::atomic<bool> m_sorted{true}; // m_names holds the names of all items
+  mutable std::atomic<bool> m_sorted{true}; // whether m_names contains the names of all items
   bool m_hasRenamed = false;
   friend class KvDbSymbolTable;
 };

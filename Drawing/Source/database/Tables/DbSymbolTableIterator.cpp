@@ -43,7 +43,7 @@ void KvDbSymbolTableIterator::skipErased(int direction) {
   if (!m_skipsErased) return;
   for (; m_position >= 0 && !done(); m_position += direction) {
     const KvDbObjectId id = getRecordId();
-    if (id.objectLeftOnDisk()) id.openObject(); // only the record itself can tell
+    if (id.objectLeftOnDisk()) id.openObject(); // only then it is known whether the record is erased
     if (!id.isErased()) return;
   }
 }
@@ -74,7 +74,7 @@ KvDbSymbolTableRecordPtr KvDbSymbolTableIterator::getRecord(KvDb::OpenMode mode,
   return getRecordId().openObject(mode, openErasedRecord);
 }
 
-// --- the table's side
+// --- functions of the table
 
 KvDbSymbolTableIteratorPtr KvDbSymbolTable::newIterator(bool atBeginning, bool skipDeleted) const {
   return started(KvRxObjectImpl<KvDbSymbolTableIterator>::createObject(this), atBeginning, skipDeleted);

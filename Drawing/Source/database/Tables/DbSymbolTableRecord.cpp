@@ -9,7 +9,7 @@
 
 KV_DB_DEFINE_OBJECT(KvDbSymbolTableRecord, KvDbObject);
 
-// --- the name
+// --- name
 
 KvString KvDbSymbolTableRecord::getName() const { return reading<Impl>(this)->getName(); }
 
@@ -35,14 +35,14 @@ void KvDbSymbolTableRecordImpl::setName(const KvString& name) {
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(owner.safeOpenObject(KvDb::kForWrite, true));
   if (table.isNull()) return setKeyName(name);
   const KvDbDatabasePtr kept(database());
-  table->assertWriteEnabled(false, true); // the name is undone with the record
+  table->assertWriteEnabled(false, true); // undo restores the name with the record
   KvDbSymbolTableImpl* tableImpl = implOf<KvDbSymbolTableImpl>(table);
   const KvResult result = tableImpl->renameRecord(m_Name, name, static_cast<KvDbSymbolTableRecord*>(getObject()));
   if (result == eDuplicateRecordName) throw KvError_DuplicateRecordName(tableImpl->getIdByName(name, false));
-  if (result == eKeyNotFound) setKeyName(name); // on its way into the table
+  if (result == eKeyNotFound) setKeyName(name); // the record is just being added to the table
 }
 
-// Without opening the table: what follows is no change of it.
+// Does not open the table, because updating its index does not count as a change of the table.
 KvDbSymbolTableImpl* KvDbSymbolTableRecordImpl::owningTable() const {
   const KvDbObjectId owner = ownerId();
   const auto* table = owner.isNull() ? nullptr : dynamic_cast<KvDbSymbolTable*>(owner->getObjectPtr());
@@ -55,7 +55,7 @@ void KvDbSymbolTableRecordImpl::restoreName(const KvString& name) {
   m_Name = name;
 }
 
-// --- erasing and exchanging
+// --- erasing records and swapping ids
 
 void KvDbSymbolTableRecordImpl::setErased(bool erased) {
   KvDbObjectImpl::setErased(erased);
@@ -64,7 +64,7 @@ void KvDbSymbolTableRecordImpl::setErased(bool erased) {
 
 KvResult KvDbSymbolTableRecord::subErase(bool erasing) {
   const Impl* impl = implOf<Impl>(this);
-  if (erasing || impl->isUndoing()) return eOk; // undo goes through states that only it has seen
+  if (erasing || impl->isUndoing()) return eOk; // during undo, two records may temporarily have the same name
   const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(ownerId().openObject(KvDb::kForRead));
   const bool taken =
       !table.isNull() && implOf<KvDbSymbolTableImpl>(table)->needNameUnicity(this) && table->has(getName());
@@ -80,7 +80,7 @@ void KvDbSymbolTableRecord::subSwapIdWith(const KvDbObjectId& otherId, bool, boo
       if (KvDbSymbolTableImpl* table = implOf<KvDbSymbolTableRecordImpl>(record)->owningTable()) table->needSorting();
 }
 
-// --- external references
+// --- xrefs
 
 bool KvDbSymbolTableRecord::isDependent() const { return reading<Impl>(this)->isDependentOnXref(); }
 
@@ -124,7 +124,7 @@ void KvDbSymbolTableRecordImpl::verifyXrefDepFlagFromDXF() {
   setXrefResolved(false);
 }
 
-// --- filing
+// --- writing and reading
 
 void KvDbSymbolTableRecordImpl::setFlags(KvUInt16 val) {
   KV_ASSERT(KvUInt8(val) == val);
@@ -143,7 +143,7 @@ bool KvDbSymbolTableRecordImpl::hasXData(KvDb::DwgVersion version, int filerType
   return version > KvDb::vAC12 && KvDbObjectImpl::hasXData(version, filerType);
 }
 
-// Files hold the flags in other places than memory does, and newer files only the first of them.
+// Files store the flags in a different way than memory, and newer files only whether the record depends on an xref.
 void KvDbSymbolTableRecordImpl::dwgOutFlags(KvDbDwgFiler* filer) const {
   if (!filer->isFile()) return filer->wrUInt8(m_recordFlags);
   if (filer->dwgVersion() > KvDb::vAC18) return filer->wrInt16(isDependentOnXref() ? 0x100 : 0);
@@ -184,7 +184,7 @@ KvResult KvDbSymbolTableRecord::dwgInFields(KvDbDwgFiler* filer) {
 }
 
 namespace {
-constexpr KvUInt16 kDxfFlags = 0xBF; // all but "referenced"
+constexpr KvUInt16 kDxfFlags = 0xBF; // all except kReferenced
 }
 
 void KvDbSymbolTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
@@ -207,7 +207,7 @@ void KvDbSymbolTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
 KvResult KvDbSymbolTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbObject::dxfInFields(filer); failed != eOk) return failed;
   if (!filer->enterSubclass(desc()->name())) return eOk;
-  while (!filer->atEOF()) { // the derived class has everything behind its own marker
+  while (!filer->atEOF()) { // all other groups follow the subclass marker of the derived class
     filer->nextItem();
     KV_FAIL();
   }

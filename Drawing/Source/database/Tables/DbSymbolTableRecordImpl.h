@@ -10,7 +10,7 @@ class KvDbSymbolTableImpl;
 
 class KvDbSymbolTableRecordImpl : public KvDbObjectImpl {
 public:
-  // --- flags; the low four bits belong to the derived records
+  // --- flags. The lower four bits belong to the derived records.
   enum RecordFlags : KvUInt8 { kDependent = 0x10, kResolved = 0x20, kReferenced = 0x40, kPurged = 0x80 };
 #define KV_RECORD_FLAG(getter, setter, bit)                                                                            \
   bool getter() const { return (m_recordFlags & bit) != 0; }                                                           \
@@ -21,59 +21,61 @@ public:
   KV_RECORD_FLAG(isPurged, setPurged, kPurged)
 #undef KV_RECORD_FLAG
   virtual KvUInt16 flags() const { return m_recordFlags; }
-  virtual void setFlags(KvUInt16 flags);                // as files hold them
-  bool dxfInNameOrFlags(KvDbDxfFiler* filer, int code); // groups 2 and 70 of every record; false: another group
+  virtual void setFlags(KvUInt16 flags);                // as stored in files
+  bool dxfInNameOrFlags(KvDbDxfFiler* filer, int code); // reads groups 2 and 70; returns false for others
 
-  // --- external references: the block from whose drawing the record comes
+  // --- xrefs. The block is that of the xref whose drawing contains the record.
   static KvDbObjectId xRefBlockId(const KvDbSymbolTableRecord* record);
-  // null: the record depends on none
+  // A null block means that the record does not depend on an xref.
   static void setXrefBlockId(KvDbSymbolTableRecord* record, const KvDbObjectId& block);
   static void setXrefResolved(KvDbSymbolTableRecord* record, bool resolved);
   virtual void setXrefBlockId(const KvDbObjectId& block, KvDbSymbolTableRecord* record);
-  void setDependence(const KvDbObjectId& block); // without a word: on a loaded reference, or with null on none
-  // What becomes of a copy for the host whose name is taken there.
+  void setDependence(const KvDbObjectId& block); // sets a loaded xref, or none if null; no undo, no notification
+  // What happens to a copy for the host drawing if the name is in use there.
   virtual KvDb::DuplicateRecordCloning mergeRule(const KvDbIdMapping& idMap) const {
     return idMap.duplicateRecordCloning();
   }
-  // After DXF reading, which knows only the flag and the name "block|record":
-  virtual void adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable); // of a dependent record: finds its block
-  void verifyXrefDepFlagFromDXF(); // a record without such a name depends on nothing
+  // --- call these after reading a DXF file, which only contains the flag and the name "block|record"
+  virtual void adjustXrefDependenceFromDXF(const KvDbSymbolTable* blockTable); // finds the block of a dependent record
+  void verifyXrefDepFlagFromDXF(); // clears the flag if the name has another form
 
-  // --- the name
+  // --- name
   virtual KvString getName() const { return m_Name; }
-  virtual void setName(const KvString& name); // as KvDbSymbolTableRecord::setName, without the check of its characters
-  virtual void setKeyName(const KvString& name) { m_Name = name; } // behind the back of the table's index
-  void restoreName(const KvString& name); // by reading or undo: the table's index follows, whoever else has the name
-  void setErased(bool erased) override;   // the index of its table follows
-  // What binary filers have in the place of the name. A block has its number, and in DXF its flags, elsewhere.
+  virtual void setName(const KvString& name); // like KvDbSymbolTableRecord::setName, but does not check the characters
+  virtual void setKeyName(const KvString& name) { m_Name = name; } // does not update the index of the table
+  // For reading and undo. Also updates the index of the table, even if another record has the name.
+  void restoreName(const KvString& name);
+  void setErased(bool erased) override; // also updates the index of the table
+  // The name as DWG filers store it. Blocks store their number separately, and in DXF files also their flags.
   virtual const KvString& baseName() const { return m_Name; }
   virtual void restoreBaseName(const KvString& name) { restoreName(name); }
   virtual bool hasDxfFlags() const { return true; }
   virtual KvString getDxfName() const { return getName(); }
   virtual bool needsName() const { return true; }
-  // The position of the first character that the name may not have, or -1.
+  // Returns the position of the first invalid character, or -1.
   virtual int verifyName(const KvString& name, bool allowLeadingAsterisk) const;
-  // A copy that is in no table yet gets the name that the rule makes of these; false for one that keeps its own.
+  // Gives a copy that is not in a table yet a new name, depending on the rule. Returns false if the copy keeps its
+  // name.
   virtual bool mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule, const KvString& name,
                           unsigned index, const KvString& prefix);
 
   bool hasXData(KvDb::DwgVersion version, int filerType) const override;
 
-  // --- conversion. Up to AC1014 a name has 31 characters at most, all capitals.
+  // --- conversion. Up to AC1014, a name has at most 31 characters, and only capital letters.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
-  // When the record's name is too long, its external reference is to have a short one: the block gets
-  // kXrefNameTruncated and joins `marked`.
+  // If the name of the record is too long, its xref must be saved with a short name: sets kXrefNameTruncated for its
+  // block, and adds the block to `marked`.
   void truncateXRefName(KvDbObjectIdArray& marked) const;
 
 protected:
-  void dropStandardsExemption(KvDb::SaveType type, KvDb::DwgVersion version); // which old DXF files cannot hold
+  void dropStandardsExemption(KvDb::SaveType type, KvDb::DwgVersion version); // old DXF files do not support it
 
 private:
   KvString shortenedName(const KvString& name) const;
   void restoreLongName();
-  KvDbSymbolTableImpl* owningTable() const; // null when the owner is no table in memory
+  KvDbSymbolTableImpl* owningTable() const; // null if the owner is not a table in memory
   void dwgInFlags(KvDbDwgFiler* filer);
   void dwgOutFlags(KvDbDwgFiler* filer) const;
 

@@ -9,7 +9,7 @@
 #include <algorithm>
 #include <iterator>
 
-// --- records by place
+// --- records by position
 
 namespace {
 long checked(long index) {
@@ -73,7 +73,7 @@ KvDbObjectId KvDbUtils::plotstyleIdByIndex(KvUInt32 index, const KvDbDatabase* d
 namespace {
 constexpr KvInt16 kLineWeights[] = {0,  5,   9,   13,  15,  18,  20,  25,  30, 35, 40, 50, 53, 60, 70, 80,
                                     90, 100, 106, 120, 140, 158, 200, 211, 0,  0,  0,  0,  -1, -1, -2, -3};
-constexpr int kFirstByLayer = 28, kByLayer = 29; // both are read, the second is written
+constexpr int kFirstByLayer = 28, kByLayer = 29; // both are read, but only the second one is written
 constexpr int kNumRealWeights = 24;
 } // namespace
 

@@ -1,5 +1,5 @@
-// KvNameIterator: a symbol name as the code page of its drawing sees it, character by character. It points into the
-// name, which has to outlive it.
+// KvNameIterator: iterates over the characters of a symbol name, and checks them against the code page of the drawing.
+// The name must outlive the iterator.
 #pragma once
 
 #include "KvCodePage.h"
@@ -7,26 +7,29 @@
 
 class KvNameIterator {
 public:
-  KvNameIterator(const KvString& name, KvCodePageId codePage); // eInvalidInput for a name of more than 65534 characters
+  // throws eInvalidInput if there are more than 65534 characters
+  KvNameIterator(const KvString& name, KvCodePageId codePage);
   KvNameIterator(KvString&&, KvCodePageId) = delete;
   KvCodePageId codepage() const { return m_codePage; }
   int length() const { return m_pName->getLength(); }
 
-  // --- walking; 0 at the end
+  // --- iterating; returns 0 at the end
   KvChar operator*() { return m_next == 0 ? nextChar() : m_current; }
   KvChar nextChar();
-  KvChar nextCPChar(bool& inCodePage); // inCodePage is as it was at the end
+  KvChar nextCPChar(bool& inCodePage); // `inCodePage` does not change at the end
 
-  // --- the whole name, wherever the iterator stands; a position not found is -1
+  // --- functions for the whole name, independent of the position of the iterator. Return -1 if nothing is found.
   int find(KvChar character) const { return m_pName->find(character); }
   int findOneOf(const KvChar* characters) const { return m_pName->findOneOf(characters); }
   KvString left(int count) const { return m_pName->left(count); }
   KvString right(int count) const { return m_pName->right(count); }
   KvString replace(KvChar from, KvChar to) const;
   KvString add(const KvString& suffix) const { return *m_pName + suffix; }
-  KvString replaceLastChars(const KvString& suffix) const; // as long as before, but never shorter than the suffix
-  KvString makeUpper() const;                              // leaves letters alone whose capitals the code page lacks
-  KvString convertToR14Name() const; // capitals, digits, "$", "-", "_" and "|", and "_" for all else but a leading "*"
+  KvString replaceLastChars(const KvString& suffix) const; // keeps the length, unless the suffix is longer
+  KvString makeUpper() const;                              // keeps letters whose capitals are not in the code page
+  // Returns the name in capitals. Replaces all characters except letters, digits, "$", "-", "_", "|" and a leading "*"
+  // by "_".
+  KvString convertToR14Name() const;
 
 private:
   bool isInCodePage(KvChar character) const;

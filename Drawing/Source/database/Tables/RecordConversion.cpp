@@ -1,5 +1,6 @@
-// Records of symbol tables before a save up to AC1014, and after every load. DWG files of AC1012 and AC1014 keep the
-// full name in the round-trip record: "EXTNAMES", 1 the name in the file, 2 the full name.
+// Conversion of symbol table records before a drawing is saved in a version up to AC1014, and after every load. DWG
+// files of AC1012 and AC1014 contain the full name in the round-trip record: "EXTNAMES", 1 the name in the file, 2 the
+// full name.
 #include "RecordConversion.h"
 
 #include "DbDatabase.h"
@@ -19,7 +20,7 @@ int roomForNameOf(const KvDbObjectId& id) { return id->flags(kXrefNameTruncated)
 
 template<class Visit> void forEachDependentRecord(KvDbDatabase* database, Visit visit) {
   const std::vector<KvDbDrawingTables::Slot> slots = KvDbDrawingTables::of(database).slots();
-  for (auto slot = slots.rbegin(); slot != slots.rend(); ++slot) { // linetypes before the shape files that they name
+  for (auto slot = slots.rbegin(); slot != slots.rend(); ++slot) { // linetypes precede the shape files that they use
     const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(slot->id->openObject());
     if (table.isNull()) continue;
     for (const KvDbObjectId& id : implOf<KvDbSymbolTableImpl>(table)->items())
@@ -30,7 +31,7 @@ template<class Visit> void forEachDependentRecord(KvDbDatabase* database, Visit 
 
 } // namespace
 
-// --- external references
+// --- xrefs
 
 KvShortXrefNames::KvShortXrefNames(KvDbDatabase* database, KvDb::DwgVersion version) {
   if (version > KvDb::vAC14) return;
@@ -83,7 +84,7 @@ void KvDbSymbolTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveT
   if (name != KvNameIterator(longName, codePage).makeUpper()) kvdbMakeUniqueRecordName(record, name, codePage);
   try {
     setName(name);
-  } catch (const KvError_DuplicateRecordName&) { // a damaged table has the name twice
+  } catch (const KvError_DuplicateRecordName&) { // a damaged table has two records with this name
     kvdbMakeUniqueRecordName(record, name, codePage);
     setName(name);
   }
@@ -106,7 +107,7 @@ void KvDbSymbolTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveTyp
     setXrefResolved(false);
     if (m_xrefBlockId.isNull() && m_Name.find(L'|', 1) < 0)
       setDependentOnXref(false);
-    else if (!database()->getVISRETAIN() && object->erase() == eOk) // it comes back when the reference is resolved
+    else if (!database()->getVISRETAIN() && object->erase() == eOk) // it is restored when the xref is loaded
       return;
   }
   KvDbObjectImpl::composeForLoad(object, type, version, auditInfo);
@@ -119,10 +120,10 @@ void KvDbSymbolTableRecordImpl::restoreLongName() {
   KvString shortName, longName;
   if (!in.value(1, shortName) || !in.value(2, longName)) {
     in.skipGroup();
-  } else if (shortName == baseName()) { // else an old program has renamed the record
+  } else if (shortName == baseName()) { // otherwise another program has renamed the record
     try {
       setName(longName);
-    } catch (const KvError&) { // another has it by now, or this one may not: the short name serves
+    } catch (const KvError&) { // the name is in use or invalid: the short name stays
     }
   }
   in.finish();

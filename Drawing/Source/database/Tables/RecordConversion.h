@@ -1,10 +1,10 @@
-// What the records of external references need before the records of a drawing are converted one by one.
+// Preparations for the records of xrefs, before the records of a drawing are converted one by one.
 #pragma once
 
 #include "DbObjectId.h"
 
-// While one lives, the external references whose records have too long names for the version are marked to get short
-// names themselves.
+// While such an object exists, xrefs with record names that are too long for the version are marked, so that they get
+// short names themselves.
 class KvShortXrefNames {
 public:
   KvShortXrefNames(KvDbDatabase* database, KvDb::DwgVersion version);
@@ -17,5 +17,5 @@ private:
   KvDbObjectIdArray m_marked;
 };
 
-// When the blocks of a DXF file have been read: each dependent record finds its external reference by its name.
+// Call this after the blocks of a DXF file have been read. It finds the xref of each dependent record by its name.
 void kvdbAdjustXrefDependenceFromDXF(KvDbDatabase* database);

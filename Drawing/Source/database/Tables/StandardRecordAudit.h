@@ -1,4 +1,4 @@
-// StandardRecordAudit: looks after the records that a table must have.
+// StandardRecordAudit: checks the records that a table must have.
 #pragma once
 
 #include "DbSymbolTable.h"
@@ -9,5 +9,6 @@ public:
   using ObjectAudit::ObjectAudit;
   KvDbSymbolTable* table() const { return static_cast<KvDbSymbolTable*>(object()); }
   void reportMissing(const KvString& value) { report(value, text(msgIsInvalid), text(msgCreated)); }
-  void keepFirst(const KvDbObjectId& record, KvMessage message); // the message tells its position; null: nothing
+  // Makes the record the first one. The message reports its old position. A null id is ignored.
+  void keepFirst(const KvDbObjectId& record, KvMessage message);
 };

@@ -1,4 +1,4 @@
-// Checking and repairing the names of records.
+// Checking and repairing the names of symbol table records.
 #include "DbDrawingTables.h"
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"
@@ -23,7 +23,7 @@ KvString prefix(const KvDbDatabase* database) {
   return text + number;
 }
 
-// False for a replacement that is not allowed where it would stand. Blanks at the ends go.
+// Returns false if the replacement character is invalid at its position. Removes spaces at both ends of the name.
 bool repair(KvString& name, KvSymbolNameRules rules, bool allowVerticalBar, KvChar replacement) {
   for (int i = 0; !name.isEmpty();) {
     i = kvdbFindInvalidCharacter(name, rules, allowVerticalBar, std::min(i, name.getLength() - 1));

@@ -10,7 +10,7 @@ struct Range {
   KvUInt32 first, last;
 };
 
-// Valid anywhere in a name. Ascending.
+// Characters that are valid anywhere in a name, in ascending order.
 constexpr Range kExtendedRanges[] = {
     {0x21, 0x21},     {0x23, 0x29},     {0x2B, 0x2B},     {0x2D, 0x2E},     {0x30, 0x39},     {0x40, 0x5B},
     {0x5D, 0x5F},     {0x61, 0x7B},     {0x7D, 0x7E},     {0xA0, 0x5FF},    {0x604, 0x6DC},   {0x6DE, 0x70E},
@@ -28,7 +28,7 @@ template<size_t N> bool isIn(const Range (&ranges)[N], KvUInt32 ch) {
   return range != ranges + N && range->first <= ch;
 }
 
-// Letters and digits, as the format counted them when short names were all there was.
+// Differences between kvIsAlnum and the letters and digits that were valid in the short names of old drawings.
 constexpr Range kLettersThen[] = {{0xB2, 0xB3}, {0xB9, 0xB9}};
 constexpr Range kNoLettersThen[] = {{0x2B9, 0x2BA}, {0x2C2, 0x2CF}, {0x2EC, 0x2EC}, {0x4DB6, 0x4DFF}, {0x9FC4, 0x9FFF}};
 

@@ -1,11 +1,12 @@
-// Which characters the names of records may have.
+// The characters that are valid in the names of records.
 #pragma once
 
 #include "KvString.h"
 
-enum KvSymbolNameRules : int { kExtendedNames, kPreExtendedNames }; // today's; those of drawings with short names
+// current rules; rules for short names in old drawings
+enum KvSymbolNameRules : int { kExtendedNames, kPreExtendedNames };
 
-// The position of the first character that breaks the rules, or -1; 0 for the empty name. What stands before `from` is
-// not looked at. A vertical bar, between the name of an external reference and that of its record, may never be the
-// first or the last.
+// Returns the position of the first invalid character, or -1; returns 0 for an empty name. Characters before `from` are
+// not checked. A vertical bar, which separates the name of an xref from that of its record, is never valid at the
+// beginning or the end.
 int kvdbFindInvalidCharacter(const KvString& name, KvSymbolNameRules rules, bool allowVerticalBar, int from = 0);

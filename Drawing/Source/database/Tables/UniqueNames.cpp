@@ -10,7 +10,7 @@ void kvdbMakeUniqueRecordName(const KvDbSymbolTableRecord* record, KvString& nam
   constexpr int kLongest = 25;
   const KvDbSymbolTablePtr table = record->ownerId().safeOpenObject();
   if (!table->has(name)) return;
-  // A save may cut thousands of names to the same one: it goes on counting where it left off.
+  // Saving may shorten thousands of names to the same one, so the counter continues where it stopped.
   const KvDbConversion* pass = KvDbDatabaseState::getImpl(table->database())->conversion();
   KvNameSuffixCounter fresh;
   KvNameSuffixCounter& counter = pass ? pass->suffixCounter(table->objectId(), name) : fresh;

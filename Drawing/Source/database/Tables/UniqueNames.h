@@ -1,4 +1,4 @@
-// Names that no record of a table has yet.
+// Finding unused names for records.
 #pragma once
 
 #include "KvCodePage.h"
@@ -6,6 +6,6 @@
 
 class KvDbSymbolTableRecord;
 
-// Leaves a name that is free in the record's table. Another gets the first suffix that makes it so: behind it, or in
-// place of its last characters when it would come to 26.
+// Changes `name` if a record of the table has it: appends the first suffix that makes it unique. If the result would
+// have more than 25 characters, the suffix replaces the last characters of the name.
 void kvdbMakeUniqueRecordName(const KvDbSymbolTableRecord* record, KvString& name, KvCodePageId codePage);

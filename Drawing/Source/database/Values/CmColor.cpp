@@ -9,8 +9,8 @@
 
 namespace {
 
-// What is neither a colour nor one of the known states; asking for its value is a mistake, reported once for each
-// question.
+// The methods 196 and 199 are neither colours nor one of the special states. Each function that needs a value asserts
+// once for them.
 #define ASSERT_HAS_VALUE(method) KV_ASSERT_TEXT_ONCE((method) != 196 && (method) != 199, "Invalid Execution.")
 
 const KvString kNoBook = L"UNNAMED";
@@ -28,7 +28,7 @@ KvCmColor& KvCmColor::operator=(const KvCmColorBase& other) {
   return *this;
 }
 
-// --- the value
+// --- value
 
 KvUInt8 KvCmColor::red() const {
   ASSERT_HAS_VALUE(colorMethod());
@@ -101,14 +101,14 @@ KvString KvCmColor::colorNameForDisplay() const {
 
 void KvCmColor::setBookColor(KvUInt32 word, const KvString& bookName, const KvString& colorName) {
   setColorMethod(KvCmEntityColor::kByColor);
-  setColor(word >> 24 ? word : color() | word);           // books may answer the bare components
-  setNamesFromDictionaryKey(bookName + L"$" + colorName); // as the names come back from a file
+  setColor(word >> 24 ? word : color() | word);           // books may return only the RGB components
+  setNamesFromDictionaryKey(bookName + L"$" + colorName); // the names are the same as after reading a file
 }
 
 KvResult KvCmColor::kvcmGetColorFromColorBookName(KvCmColor& color, const KvString& bookName,
                                                   const KvString& colorName) {
   if (bookName.isEmpty() || colorName.isEmpty()) return eInvalidInput;
-  const KvSmartPtr<KvRxDictionary> services = kvrxServiceDictionary(); // null while the library is stopped
+  const KvSmartPtr<KvRxDictionary> services = kvrxServiceDictionary(); // null if the library is not initialised
   const KvRxObjectPtr service =
       services.isNull() ? KvRxObjectPtr() : services->getAt(KvRxBooksMapServices::kServiceName);
   auto* const books = dynamic_cast<KvRxBooksMapServices*>(service.get());

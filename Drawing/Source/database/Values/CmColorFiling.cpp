@@ -15,7 +15,8 @@ namespace {
 
 constexpr KvUInt32 kComponents = 0xFFFFFF;
 constexpr KvUInt32 kByColorWord = KvUInt32{KvCmEntityColor::kByColor} << 24;
-constexpr KvInt32 kNoTrueColor = static_cast<KvInt32>(0xFF000000); // in an xrecord: the index says it all
+// in xrecords, means that the colour is given by its index
+constexpr KvInt32 kNoTrueColor = static_cast<KvInt32>(0xFF000000);
 
 enum NameFlags : KvUInt8 { kHasColorName = 1, kHasBookName = 2 };
 
@@ -32,7 +33,7 @@ void KvCmColor::setIndexFromFile(KvInt16 index, KvDbFiler* filer) {
   setColorIndex(static_cast<KvUInt16>(index));
 }
 
-// --- binary
+// --- DWG
 
 void KvCmColor::dwgOut(KvDbDwgFiler* filer) const {
   if (holdsTrueColors(filer))
@@ -71,7 +72,7 @@ void KvCmColor::dwgInAsTrueColor(KvDbDwgFiler* filer) {
     setIndexFromFile(static_cast<KvInt16>(colorIndex()), filer);
 }
 
-// --- group codes
+// --- DXF
 
 void KvCmColor::dxfOut(KvDbDxfFiler* filer, int groupCode) const {
   filer->wrInt16(groupCode + 62, indexToFile());
@@ -126,11 +127,11 @@ bool KvCmColor::dxfInXRec(KvDbDxfFiler* filer, int groupCode) {
   return true;
 }
 
-// --- bad indexes
+// --- invalid indexes
 
 namespace {
 
-// Of the object, or of the one that a DXF file is being read into; empty when neither is known.
+// Returns the name of the object or, while a DXF file is read, of the object being read; empty if neither is known.
 KvString ownerName(const KvDbObject* object, const KvDbFiler* filer) {
   if (object) return kvDbGetObjectName(object);
   KvDbFilerController* controller = filer->controller();

@@ -43,7 +43,7 @@ KvString KvInvalidSysvarValueErrCtx::description() const {
   case KvDxfCode::Integer16:
   case KvDxfCode::Integer32: {
     const KvInt64 min = m_limmin->getInt32(), max = m_limmax->getInt32();
-    return message(min == max - 1 ? msgSysVarOneOfTwo : msgSysVarIntRange, min, max); // "one or the other", or a range
+    return message(min == max - 1 ? msgSysVarOneOfTwo : msgSysVarIntRange, min, max); // two values, or a range
   }
   case KvDxfCode::Double:
   case KvDxfCode::Angle: return message(msgSysVarRealRange, m_limmin->getDouble(), m_limmax->getDouble());

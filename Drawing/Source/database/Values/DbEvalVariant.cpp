@@ -28,7 +28,7 @@ constexpr ReferenceKind kReferenceKinds[] = {
 
 bool isId(DwgDataType type) { return type >= kDwgHardOwnershipId && type <= kDwgSoftPointerId; }
 
-KvString realText(std::initializer_list<double> values) { // as "%.12g", whatever the locale
+KvString realText(std::initializer_list<double> values) { // like "%.12g", but independent of the locale
   KvString text;
   for (double value : values) {
     char digits[32];
@@ -39,7 +39,7 @@ KvString realText(std::initializer_list<double> values) { // as "%.12g", whateve
   return text;
 }
 
-// The two kinds of filer differ in how they answer points and ids.
+// The two kinds of filer return points and ids in different ways.
 KvGePoint3d readPoint(KvDbDwgFiler* filer) { return filer->rdPoint3d(); }
 KvGePoint3d readPoint(KvDbDxfFiler* filer) {
   KvGePoint3d point;
@@ -58,7 +58,7 @@ KvDbObjectId readId(KvDbDwgFiler* filer, KvDxfCode::Type kind) {
 
 } // namespace
 
-// --- the value
+// --- value
 
 #define KV_VARIANT_VALUE(Parameter, T, type, setter, getter)                                                           \
   KvResult KvDbEvalVariant::setValue(int code, Parameter value) {                                                      \
@@ -135,7 +135,7 @@ void KvDbEvalVariant::takeValue(const KvDbEvalVariant& other) {
   case kDwgText: setValue(1, other.getString()); break;
   case kDwgPoint2d: setValue(kRtPoint2d, other.getPoint2d()); break;
   case kDwgPoint3d: setValue(kRtPoint3d, KvGePoint3d(other.getPoint3d())); break;
-  default: // an id, kept as a handle
+  default: // ids are stored as handles
     KvResBuf::copyFrom(&other);
     m_type = other.m_type;
   }
@@ -153,7 +153,7 @@ void KvDbEvalVariant::takeList(const KvResBuf* rest) {
       first = copy.get();
     last = copy;
   }
-  setNext(first); // at the end: the source may be what follows this variant now
+  setNext(first); // done last, because the source may be in the current list of this variant
 }
 
 KvDbEvalVariant& KvDbEvalVariant::operator=(const KvResBuf& buffer) {
@@ -238,10 +238,10 @@ bool KvDbEvalVariant::operator>(const KvDbEvalVariant& other) const {
   }
 }
 
-// --- filing
+// --- writing and reading
 
 template<class Filer>
-bool KvDbEvalVariant::readValue(int code, Filer* filer) { // false when the code carries no known value
+bool KvDbEvalVariant::readValue(int code, Filer* filer) { // returns false if no value type belongs to the code
   clear();
   const KvDxfCode::Type kind = KvDxfCode::_getType(code);
   switch (kind) {
@@ -284,7 +284,7 @@ KvResult KvDbEvalVariant::dxfInFields(KvDbDxfFiler* filer) {
 }
 
 void KvDbEvalVariant::dwgOutFields(KvDbDwgFiler* filer) const {
-  // An empty variant must not announce a value: a refused id leaves its code behind.
+  // An empty variant must not write a code that announces a value. It has such a code after setting an invalid id.
   const bool announcesNothing = isEmpty() && KvDxfCode::_getType(restype()) != KvDxfCode::Unknown;
   filer->wrInt16(static_cast<KvInt16>(announcesNothing ? kNoValue : restype()));
   switch (m_type) {

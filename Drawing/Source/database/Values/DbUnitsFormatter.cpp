@@ -24,7 +24,7 @@ KvString takeUpToComma(KvString& text) {
   return field;
 }
 
-int commasBehindNumbers(const KvChar* text) { // as far as nothing else stands there
+int commasBehindNumbers(const KvChar* text) { // up to any other text
   for (int commas = 0;; ++commas) {
     if (*text == L'+' || *text == L'-') ++text;
     if (!kvIsDigit(*text)) return commas;
@@ -123,7 +123,7 @@ KvString KvDbUnitsFormatterImpl::formatAngle(double value) const {
 double KvDbUnitsFormatterImpl::unformatAngle(const KvString& text) const {
   constexpr double kTurn = 2 * std::numbers::pi;
   double angle = unformatA_unnorm(text);
-  if (m_pDatabase && isBareNumber(text)) { // it was read as degrees
+  if (m_pDatabase && isBareNumber(text)) { // such numbers were read as degrees
     if (m_pDatabase->getAUNITS() == kGradians) angle *= 0.9;
     if (m_pDatabase->getAUNITS() == kRadians) angle = kvStrToD(text);
   }

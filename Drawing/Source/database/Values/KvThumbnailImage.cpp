@@ -6,7 +6,7 @@
 
 namespace {
 
-struct BitmapHead { // as it lies in the bytes, lowest first
+struct BitmapHead { // as in the file, with the lowest byte first
   KvUInt32 size = sizeof(BitmapHead);
   KvUInt32 width = 0, height = 0;
   KvUInt16 planes = 1, depth = 0;
@@ -63,7 +63,7 @@ const void* KvThumbnailImage::getImageData(unsigned long& size) {
 
 void KvThumbnailImage::setImageData(const void* data, unsigned long size) {
   constexpr KvUInt32 kHeaderSize = 80;
-  KvThumbnailImage next; // the data may be our own
+  KvThumbnailImage next; // `data` may point into this image
   if (data && size > 0) {
     next.bmp.assign(static_cast<const KvUInt8*>(data), static_cast<const KvUInt8*>(data) + size);
     next.header.resize(kHeaderSize, 0);

@@ -49,13 +49,13 @@ PngBytes packedPngRows(const KvGiRasterImage& image) {
 // --- reading
 
 struct PngContent {
-  KvUInt32 width = 0, height = 0, bits = 0; // of a sample
+  KvUInt32 width = 0, height = 0, bits = 0; // `bits` is the size of a sample
   KvUInt8 colorType = 0;
   std::span<const KvUInt8> palette;
   PngBytes packed;
   bool isInterlaced = false;
 
-  size_t channels() const { // 0: no such form
+  size_t channels() const { // 0 if the format does not allow this combination
     const bool isBytes = bits == 8 || bits == 16, isFew = bits == 1 || bits == 2 || bits == 4;
     switch (colorType) {
     case kPngGray: return isBytes || isFew;
@@ -66,16 +66,16 @@ struct PngContent {
     default: return 0;
     }
   }
-  KvUInt8 sample(const KvUInt8* row, size_t index) const { // of 16 bits the upper 8
+  KvUInt8 sample(const KvUInt8* row, size_t index) const { // the upper 8 of 16 bits
     const size_t bit = index * bits;
     return bits >= 8 ? row[bit / 8] : (row[bit / 8] >> (8 - bits - bit % 8)) & ((1 << bits) - 1);
   }
 };
 
-// The pixels come as one picture, or interlaced as seven small ones that each have a grid of them.
+// The pixels are stored as one image or, if interlaced, as seven smaller images with a part of the pixels each.
 struct PngPass {
   KvUInt32 left, top, xStep, yStep;
-  size_t width = 0, height = 0, rowSize = 0; // a row begins with the byte that names its filter
+  size_t width = 0, height = 0, rowSize = 0; // each row begins with a byte that specifies its filter
 };
 
 std::vector<PngPass> pngPasses(const PngContent& content) {
@@ -92,7 +92,7 @@ std::vector<PngPass> pngPasses(const PngContent& content) {
 }
 
 bool readPngChunks(std::span<const KvUInt8> rest, PngContent& content) {
-  constexpr size_t kFrame = 12; // length, type, sum
+  constexpr size_t kFrame = 12; // length, type and checksum
   while (rest.size() >= kFrame) {
     const size_t length = bigEndianAt(rest.data());
     if (length > rest.size() - kFrame) return false;
@@ -118,7 +118,7 @@ int predictedByte(int filter, int left, int above, int corner) {
   return toLeft <= toAbove && toLeft <= toCorner ? left : toAbove <= toCorner ? above : corner;
 }
 
-PngBytes unpackedPngRows(const PngContent& content) { // of all passes; empty when they are damaged
+PngBytes unpackedPngRows(const PngContent& content) { // of all passes; empty if the data is damaged
   constexpr size_t kBestPacking = 1032;
   uLongf size = 0;
   for (const PngPass& pass : pngPasses(content)) size += pass.rowSize * pass.height;
@@ -129,7 +129,8 @@ PngBytes unpackedPngRows(const PngContent& content) { // of all passes; empty wh
   return rows;
 }
 
-bool unfilterPngRow(KvUInt8* row, const KvUInt8* above, size_t rowSize, size_t pixel) { // above: null for the first
+// `above` is null for the first row
+bool unfilterPngRow(KvUInt8* row, const KvUInt8* above, size_t rowSize, size_t pixel) {
   if (row[0] > 4) return false;
   for (size_t i = 1; i < rowSize; ++i)
     row[i] += predictedByte(row[0], i > pixel ? row[i - pixel] : 0, above ? above[i] : 0,
@@ -165,7 +166,7 @@ KvBinaryData kvEncodePng(const KvGiRasterImage& image) {
   appendBigEndian(head, image.pixelHeight());
   head.push_back(static_cast<KvUInt8>(std::min(depth, 8u)));
   head.push_back(depth <= 8 ? kPngIndexed : kPngRgb);
-  head.resize(13); // the one way of packing and of filtering, and no interlacing
+  head.resize(13); // the only methods for compression and filtering, not interlaced
   appendPngChunk(png, "IHDR", head);
   for (KvUInt32 i = 0; i < image.numColors(); ++i)
     for (const int shift : {0, 8, 16}) palette.push_back(static_cast<KvUInt8>(image.color(i) >> shift));

@@ -28,7 +28,7 @@ bool holdsId(int restype) {
   return restype == KvResBuf::kRtEntName || restype == KvResBuf::kDxfEnd || restype == KvResBuf::kDxfFirstEntId;
 }
 bool holdsObject(int restype) { return restype == KvResBuf::kRtPickSet || restype == KvResBuf::kRtResBuf; }
-bool isMarker(int restype) { // carries no value
+bool isMarker(int restype) { // has no value
   return restype == KvResBuf::kRtNone || restype == 5014 || (restype >= 5016 && restype <= 5019) || restype == 5021;
 }
 
@@ -58,11 +58,12 @@ template<class Setter, class T> KvResBufPtr filled(int restype, Setter setter, c
   return buffer;
 }
 
-std::atomic<int> s_idxToAssertByZero{0}; // buffers until the assertion, this one included; 0: off
+// number of buffers until the assertion, including the one that asserts; 0 if off
+std::atomic<int> s_idxToAssertByZero{0};
 
 } // namespace
 
-// A getter reports its first mismatch in the process, a setter each one.
+// If the check fails, getters assert only once in the process, and setters every time.
 #define GETTER_TAKES(condition, Error)                                                                                 \
   if (!(condition)) {                                                                                                  \
     KV_FAIL_ONCE();                                                                                                    \
@@ -74,7 +75,7 @@ std::atomic<int> s_idxToAssertByZero{0}; // buffers until the assertion, this on
     throw KvError_InvalidResBuf();                                                                                     \
   }
 
-// Each step lets the buffer before go while the next one is held, so no list is too long for the stack.
+// Releases one buffer after another instead of recursively, so that long lists do not overflow the stack.
 KvResBuf::~KvResBuf() {
   factoryOf(m_nRestype).destroy(m_value);
   KvResBufPtr rest = std::move(m_pNext);
@@ -86,14 +87,14 @@ void KvResBuf::setRestype(int restype) {
   const type_factory &from = factoryOf(m_nRestype), &to = factoryOf(restype);
   if (&from != &to) {
     alignas(8) unsigned char fresh[sizeof m_value] = {};
-    to.construct(fresh); // may run out of memory: the old value is still there then
+    to.construct(fresh); // may throw if memory runs out; the old value is still there then
     from.destroy(m_value);
     std::memcpy(m_value, fresh, sizeof m_value);
   }
   m_nRestype = restype;
 }
 
-// --- making
+// --- creating
 
 KvResBufPtr KvResBuf::newRb(int restype) {
   if (s_idxToAssertByZero.load(std::memory_order_relaxed) > 0 && s_idxToAssertByZero-- == 1) KV_FAIL();
@@ -141,7 +142,7 @@ KvInt64 KvResBuf::integer() const {
   case Kind::Bool: return raw<KvUInt8>() != 0;
   case Kind::Integer32: return raw<KvInt32>();
   case Kind::Integer64: return raw<KvInt64>();
-  default: return raw<KvInt16>(); // 8 bits are kept as 16
+  default: return raw<KvInt16>(); // 8-bit values are stored as 16 bits
   }
 }
 
@@ -242,7 +243,7 @@ void KvResBuf::setColor(const KvCmColor& v) {
 // --- objects of the drawing
 
 const KvDbObjectId& KvResBuf::getEntName() const {
-  SETTER_TAKES(holdsId(m_nRestype)); // reported each time, as by a setter
+  SETTER_TAKES(holdsId(m_nRestype)); // asserts every time, like a setter
   return value<KvDbObjectId>();
 }
 
@@ -290,7 +291,7 @@ void KvResBuf::setPickSet(const KvRxObject* v) { const_cast<KvRxObjectPtr&>(held
 // --- the list
 
 namespace {
-std::atomic<KvUInt64> g_cuts{1}; // of links, in any list
+std::atomic<KvUInt64> g_cuts{1}; // the number of links that have been removed, in all lists
 }
 
 KvResBufPtr KvResBuf::exchangeNext(KvResBuf* buffer) {
@@ -300,8 +301,8 @@ KvResBufPtr KvResBuf::exchangeNext(KvResBuf* buffer) {
   return old;
 }
 
-// A ring would never end and never go. It can only come about through a buffer that others lead to already, so making a
-// list from either end, or turning one round, costs nothing here.
+// A cycle would make loops endless and leak memory. It can only be created if another buffer already links to this one,
+// so building a list from either end, or reversing one, does not need the search.
 KvResBufPtr KvResBuf::setNext(KvResBuf* buffer) {
   if (buffer == this || (m_nLinks && isReachedFrom(buffer))) throw KvError(eInvalidInput);
   const KvResBufPtr next(buffer), old = exchangeNext(buffer);
@@ -310,7 +311,7 @@ KvResBufPtr KvResBuf::setNext(KvResBuf* buffer) {
 }
 
 bool KvResBuf::isReachedFrom(const KvResBuf* buffer) const {
-  const KvResBuf* own = m_pNext; // what comes after this one does not lead back here
+  const KvResBuf* own = m_pNext; // the buffers after this one do not lead back to it
   for (const KvResBuf* p = buffer; p && p != m_pNext && own != buffer; p = p->m_pNext) {
     if (p == this) return true;
     if (own) own = own->m_pNext;
@@ -330,7 +331,7 @@ KvResBufPtr KvResBuf::last() const {
 KvResBufPtr KvResBuf::insert(KvResBuf* list) {
   if (!list) throw KvError(eNullObject);
   KvResBuf* end = list;
-  bool isShared = list == this || list->m_nLinks > 0; // perhaps with the list that it goes into
+  bool isShared = list == this || list->m_nLinks > 0; // perhaps with this list
   while (end->m_pNext) {
     end = end->m_pNext;
     isShared |= end == this || end->m_nLinks > 1;
@@ -350,7 +351,7 @@ bool kvdbCompareRbChains(const KvResBuf* a, const KvResBuf* b) {
 
 void KvResBuf::swapWith(KvResBuf& other) noexcept {
   std::swap(m_nRestype, other.m_nRestype);
-  std::swap(m_value, other.m_value); // each is a number or one pointer
+  std::swap(m_value, other.m_value); // each is a number or a single pointer
   std::swap(m_pNext, other.m_pNext);
   if (!m_pNext.isNull() || !other.m_pNext.isNull()) ++g_cuts;
 }

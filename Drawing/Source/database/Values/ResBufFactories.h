@@ -1,4 +1,4 @@
-// How the value of a result buffer lies in its eight bytes.
+// How the value of a result buffer is stored in its eight bytes.
 #pragma once
 
 #include "KvTypes.h"
@@ -9,7 +9,7 @@ class type_factory {
 public:
   virtual void construct(void* slot) const = 0; // the default value
   virtual void destroy(void* slot) const = 0;
-  virtual void copy(void* slot, const void* source) const = 0; // both hold a value
+  virtual void copy(void* slot, const void* source) const = 0; // both slots contain a value
 
 protected:
   ~type_factory() = default;
@@ -22,7 +22,7 @@ public:
   void copy(void* slot, const void* source) const override { std::memmove(slot, source, 8); }
 };
 
-template<class T> class factory_for final : public type_factory { // the value itself
+template<class T> class factory_for final : public type_factory { // stores the value itself
   static_assert(sizeof(T) <= 8 && alignof(T) <= 8);
 
 public:
@@ -31,7 +31,7 @@ public:
   void copy(void* slot, const void* source) const override { *static_cast<T*>(slot) = *static_cast<const T*>(source); }
 };
 
-template<class T> class ptr_factory_for final : public type_factory { // a pointer to the value, which is owned
+template<class T> class ptr_factory_for final : public type_factory { // stores a pointer to the value, and owns that
 public:
   void construct(void* slot) const override { new (slot) T*(new T()); }
   void destroy(void* slot) const override { delete *static_cast<T**>(slot); }

@@ -1,4 +1,4 @@
-// Result buffers in filers.
+// Writing and reading result buffers.
 #include "CmColor.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
