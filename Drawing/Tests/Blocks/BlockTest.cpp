@@ -80,7 +80,8 @@ TEST_F(Blocks, anonymousOnesGetNumbersOfTheirOwn) {
   EXPECT_EQ(nameOf(sheet), L"*Paper_Space3");
   EXPECT_FALSE(block(sheet)->isAnonymous());
 
-  const KvDbBlockTableRecordPtr read = KvDbBlockTableRecord::createObject(); // with the number that comes next
+  // Read from a file, with the next free number.
+  const KvDbBlockTableRecordPtr read = KvDbBlockTableRecord::createObject();
   implOf<BlockImpl>(read)->setNameFromDXF(L"*U5", KvDb::vAC32);
   table()->add(read);
   EXPECT_EQ(read->getName(), L"*U5");
@@ -222,7 +223,7 @@ TEST_F(Blocks, appendsAreRedoneAboutAsFastAsTheyAreUndone) {
   const std::clock_t undone = std::clock();
   database->redo();
   EXPECT_LT(std::clock() - undone, 4 * (undone - start));
-  database->undo(); // by now the list answers without a search
+  database->undo(); // the list now uses a lookup table instead of searching
   database->redo();
   block(model)->appendKvDbEntity(openAs<KvDbEntity>(ids.front()));
   EXPECT_EQ(listed(model), ids);
@@ -360,7 +361,7 @@ TEST_F(Blocks, takeThePiecesOfAnExplodedEntityAllOrNone) {
   EXPECT_TRUE(openAs(ids[1])->hasXData(L"PLAN"));
 }
 
-// --- entities of an entity
+// --- entities owned by an entity
 
 TEST_F(Blocks, subEntitiesTakeThePropertiesOfTheirOwnerAndTellItOfChanges) {
   const KvDbObjectId id = addCable(model, 2);
@@ -389,7 +390,7 @@ TEST_F(Blocks, subEntitiesTakeThePropertiesOfTheirOwnerAndTellItOfChanges) {
 
   database->startUndoRecord();
   const KvDbObjectId later = addCable(model, 1);
-  database->undo(); // which the sequence end does not refuse
+  database->undo(); // also erases the sequence end, which refuses erase()
   database->redo();
   EXPECT_FALSE(openAs<Cable>(later)->wires()->openSequenceEnd(KvDb::kForRead).isNull());
 }
@@ -414,7 +415,7 @@ TEST_F(Blocks, subEntitiesAreInsertedInOrderWithAndWithoutADrawing) {
   }
 }
 
-// --- another object behind the id
+// --- replacing and swapping objects
 
 TEST_F(Blocks, aHandOverIsUndoneWithAllEntities) {
   const KvDbObjectId id = addBlock(L"*U"), reference = append(model);
@@ -462,7 +463,7 @@ TEST_F(Blocks, swappingIdsTakesEntitiesAndDrawOrderAlongAndLeavesTheReferences) 
   EXPECT_FALSE(BlockImpl::hasReferenceIds(block(b)));
 }
 
-// --- who places a block
+// --- references to a block
 
 TEST_F(Blocks, knowTheirReferencesAlsoThroughOtherBlocks) {
   const KvDbObjectId screw = addBlock(L"Screw"), hinge = addBlock(L"Hinge");
@@ -536,7 +537,7 @@ TEST_F(Blocks, ofLayoutsHaveClassIdsOfTheirOwn) {
   EXPECT_TRUE(has(addBlock(L"Door"), L"3D9E2E7A-D1D8-4F99-85D0-1B8928442D04"));
 }
 
-// --- all entities in sequence
+// --- iteration over both spaces
 
 TEST_F(Blocks, theSequenceHasOldEntitiesBySpaceAndNewOnesAsTheyCame) {
   const auto sequence = [&] {
@@ -558,7 +559,7 @@ TEST_F(Blocks, theSequenceHasOldEntitiesBySpaceAndNewOnesAsTheyCame) {
 
   for (const KvDbObjectId& id : {cable, m4}) openAs(id)->erase();
   EXPECT_EQ(kvdbEntLast(database), m3);
-  block(model)->assumeOwnershipOf({inBlock}); // an old one behind new ones
+  block(model)->assumeOwnershipOf({inBlock}); // an older entity follows newer ones
   EXPECT_EQ(kvdbEntNext(cable, database), inBlock);
   EXPECT_EQ(sequence(), (Ids{p1, m1, m2, m3, inBlock}));
   kvdbSetEntLast(m1);
@@ -584,7 +585,7 @@ TEST_F(Blocks, theSequenceEndsWhateverAFileLists) {
   Ids ids;
   for (KvDbObjectId id = kvdbEntNext({}, database); !id.isNull() && ids.size() < 20; id = kvdbEntNext(id, database)) {
     ids.push_back(id);
-    kvdbEntNext({}, database); // another walk in between
+    kvdbEntNext({}, database); // another iteration in between
   }
   EXPECT_EQ(ids.size(), 5u);
   EXPECT_TRUE(std::ranges::is_permutation(ids, Ids{first, cable, wire, onSheet, last}));

@@ -83,7 +83,7 @@ TEST_F(DrawOrder, isExactAmongEntitiesThatShareASortHandle) {
   order()->swapOrder(e[4], e[3]);
   EXPECT_EQ(drawn(model), pick({1, 2, 3, 0, 4}));
   order()->moveAbove({e[2]}, e[0]);
-  const KvDbObjectId later = append(model); // the order is made anew from what is filed
+  const KvDbObjectId later = append(model); // the whole order must be rebuilt from the stored sort handles
   EXPECT_EQ(drawn(model), (Ids{e[1], e[3], e[0], e[2], e[4], later}));
 }
 

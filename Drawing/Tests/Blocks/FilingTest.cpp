@@ -24,7 +24,7 @@ protected:
     bytes.resize(5, 7);
     return bytes;
   }
-  // As a reader finds the list of a file up to AC1015: the entities have their links, the block two ids.
+  // The block as it is read from a file up to AC1015: with two ids, and links between the entities.
   KvDbBlockTableRecordPtr readLinked() { return roundTrip(block(door), {Via::kDwg, KvDb::vAC15}); }
   static void link(const KvDbObjectId& id, const KvEntityStub& stub) {
     record(openAs<Wire>(id))->attachEntityStub(stub);
@@ -84,7 +84,7 @@ TEST_F(BlockFiling, filesKeepWhatTheirVersionHas) {
       EXPECT_EQ(read->blockInsertUnits() == KvDb::kUnitsMillimeters, version > KvDb::vAC18);
       EXPECT_EQ(read->blockScaling() == KvDbBlockTableRecord::kUniform && !read->explodable(), version > KvDb::vAC18);
       EXPECT_FALSE(BlockImpl::hasReferenceIds(read));
-      block(door)->openBlockBegin()->objectId()->setOwnerId(door); // the one that was read has claimed it
+      block(door)->openBlockBegin()->objectId()->setOwnerId(door); // reading has made `read` the owner of the marker
     }
 }
 
@@ -140,7 +140,8 @@ TEST_F(BlockFiling, theListOfAnEntityEndsWithItsSequenceEnd) {
 TEST_F(BlockFiling, entitiesKnowTheirSpaceInEveryFile) {
   for (const KvDbObjectId& owner : {model, paper, door})
     for (const Way& way : {Way{Via::kDwg}, Way{Via::kDxf}, Way{Via::kDxf, KvDb::vAC12}}) {
-      const bool isTold = owner != door || way.version > KvDb::vAC12; // there its place in the file tells
+      // In R12 files, this depends on the entity's position in the file.
+      const bool isTold = owner != door || way.version > KvDb::vAC12;
       EXPECT_EQ(roundTrip(openAs<Wire>(append(owner)), way)->ownerId(), isTold ? owner : model) << way;
     }
   const KvDbObjectId wire = openAs<Cable>(addCable(paper, 1))->wires()->firstSubEntId();
@@ -167,7 +168,7 @@ TEST_F(BlockFiling, theBeginMarkerTellsOfItsBlockInDxf) {
     EXPECT_TRUE(made->isFromExternalReference());
     EXPECT_EQ(made->isFromOverlayReference() && made->isUnloaded() && made->comments() == L"oak",
               version > KvDb::vAC12);
-    EXPECT_EQ(file.audit.numFixes(), version > KvDb::vAC12 ? 1 : 0); // the record should have come before
+    EXPECT_EQ(file.audit.numFixes(), version > KvDb::vAC12 ? 1 : 0); // the block record is missing in this file
   }
   const KvDbBlockBeginPtr twice = add<KvDbBlockBegin>();
   DxfTape file(database);

@@ -1,4 +1,4 @@
-// Random work on three blocks, held against plain vectors after each step.
+// Random changes of three blocks, compared with plain vectors after each step.
 #include "DbUndoFiler.h"
 #include "TestBlocks.h"
 #include <algorithm>
@@ -8,7 +8,7 @@
 namespace {
 
 struct Plan {
-  Ids listed[3], drawn[3]; // with the erased ones
+  Ids listed[3], drawn[3]; // including erased entities
   std::set<KvDbObjectId> erased;
 };
 
@@ -49,7 +49,7 @@ protected:
     now.drawn[b].push_back(id);
   }
 
-  // Where the newcomers are drawn depends on their handles; the others must keep their order.
+  // The draw order of the moved entities depends on their handles; the others must keep their order.
   void moveInto(size_t b) {
     Ids others;
     for (const size_t from : {(b + 1) % 3, (b + 2) % 3})
@@ -104,7 +104,7 @@ protected:
       return expectOk(one[0].safeOpenObject(KvDb::kForWrite, true)->erase(now.erased.contains(one[0])));
     case 3:
     case 4: return moveInto(b);
-    case 5: // images of blocks and entities lie between the other records
+    case 5: // adds undo images between the partial undo records
       block(blocks[b])->setOrigin({double(below(9)), 0, 0});
       KvDbEntityPtr(one[0].safeOpenObject(KvDb::kForWrite, true))->transformBy(KvGeMatrix3d::scaling(-1.0));
       return;

@@ -1,4 +1,4 @@
-// Drawing, measuring and exploding.
+// Drawing blocks, their extents, and exploding.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbSubentId.h"
 #include "Gi/KvGiFastExtCalc.h"
@@ -9,7 +9,7 @@ using Matrix = KvGeMatrix3d;
 
 class ShownReferences : public References {
 protected:
-  struct Recorder : KvGiFastExtCalc { // the classes that are drawn, and "|" where attributes begin
+  struct Recorder : KvGiFastExtCalc { // records the drawn classes, and "|" where the attributes begin
     void draw(const KvGiDrawable* drawable) override {
       if (drawable) names += drawable->isA()->dxfName().left(5).toUtf8() + ' ';
       KvGiFastExtCalc::draw(drawable);
@@ -64,7 +64,7 @@ TEST_F(ShownReferences, toAMissingDrawingShowOnlyTheFirstEntity) {
 
 TEST_F(ShownReferences, answerTheirOwnBoxAndATighterOne) {
   const KvDbBlockReferencePtr reference = place(door, {1, 2, 0});
-  reference->setRotation(-std::atan2(1, 2)); // the leaf lies along X
+  reference->setRotation(-std::atan2(1, 2)); // aligns the line in the block with the X axis
   KvGeExtents3d box({-100, -100, -100}, {100, 100, 100});
   ASSERT_EQ(reference->getGeomExtents(box), eOk);
   EXPECT_NEAR(box.maxPoint().y - box.minPoint().y, 4 / std::sqrt(5), 1e-9);
@@ -123,7 +123,7 @@ TEST_F(ShownReferences, withMorePlacesThanCanBeVisitedAreMeasuredByBoxesAndNotEx
   for (const KvGeExtents3d& box : {fit, seen}) EXPECT_TRUE(sameBox(box, boxOf(reference)));
   EXPECT_EQ(reference->explode(pieces), eCannotExplode);
 
-  struct Impatient : KvGiBaseVectorizer { // to show them all is the host's decision
+  struct Impatient : KvGiBaseVectorizer { // only the application can stop drawing all instances
     bool regenAbort() const override { return ++asked > 1000; }
     mutable int asked = 0;
   };
@@ -179,7 +179,7 @@ TEST_F(ShownReferences, inAGridRepeatBlockAndAttributes) {
   EXPECT_EQ(errorCodeOf([&] { grid->setRows(0); }), eInvalidInput);
   grid->setRows(32767);
   grid->setColumns(32767);
-  drawn(grid, kRegenForExtents); // by its corners
+  drawn(grid, kRegenForExtents); // draws only the corner cells
   EXPECT_TRUE(sameBox(boxOf(grid), drawnBox));
 }
 

@@ -1,4 +1,4 @@
-// A drawing with entities to put into blocks: wires, and cables that own wires as a reference owns attributes.
+// A drawing with entities for blocks: wires, and cables that own wires like a block reference owns attributes.
 #pragma once
 
 #include "TestEntities.h"
@@ -18,7 +18,7 @@ public:
   KV_DECLARE_MEMBERS(Cable);
   Cable() : KvDbEntity(new CableImpl) {}
   CableImpl* wires() const { return implOf<CableImpl>(this); }
-  KvDbObjectId shown; // a block whose extents it has, as a reference does
+  KvDbObjectId shown; // the block whose extents the entity uses, like a block reference
 
   void dwgOutFields(KvDbDwgFiler* filer) const override {
     KvDbEntity::dwgOutFields(filer);

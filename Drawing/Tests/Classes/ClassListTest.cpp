@@ -1,4 +1,4 @@
-// The numbers that a drawing gives to its classes.
+// The list of classes in a drawing, and their numbers.
 #include "DbClassList.h"
 #include "Database/DbDatabaseState.h"
 #include "Classes/DbDrawingClasses.h"
@@ -12,13 +12,13 @@ KV_CONS_DEFINE_MEMBERS(Part, KvDbObject, KvDbNewObject<Part>);
 
 namespace {
 
-class Gear : public KvDbObject { // of another class than Part
+class Gear : public KvDbObject { // has its own class, unlike Part
 public:
   KV_DECLARE_MEMBERS(Gear);
 };
 KV_CONS_DEFINE_MEMBERS(Gear, KvDbObject, KvDbNewObject<Gear>);
 
-class Plain : public KvDbObject {}; // has no class of its own
+class Plain : public KvDbObject {}; // has no class object of its own
 
 class BuiltIn : public KvDbObject {
 public:
@@ -53,7 +53,7 @@ struct ClassList : Drawing {
     cls->setName(name);
     return cls;
   }
-  // The names by number, as "A - B": the second number has no class.
+  // Returns the names by number, for example "A - B" if the second number has no class.
   std::wstring text() const {
     std::wstring all;
     for (KvUInt32 i = 0; i < record.classCount(); ++i) {
@@ -161,7 +161,7 @@ TEST_F(ClassList, removingLeavesTheOtherNumbersAlone) {
   EXPECT_EQ(text(), L"A - C");
   EXPECT_EQ(errorCodeOf([&] { classes.remove(3); }), eInvalidIndex);
 
-  kvDbAppendClass(database, named(L"A"), true); // one class under 500 and 503
+  kvDbAppendClass(database, named(L"A"), true); // the class now has the numbers 500 and 503
   EXPECT_FALSE(classes.remove(0u).isNull());
   EXPECT_EQ(record.classId(L"A"), 503);
   kvDbAppendClass(database, named(L"A"), true);

@@ -1,4 +1,4 @@
-// The class section of DWG files on the bit stream, in the form of every version.
+// The class section of DWG files, in the formats of all versions.
 #include "DbClassList.h"
 #include "Database/DbDatabaseState.h"
 #include "DwgTestFiler.h"
@@ -34,7 +34,7 @@ void load(KvDbDatabase* database, KvDb::DwgVersion version, const KvBinaryData& 
   });
 }
 
-// Every value of every class, a line for each number. Older sections have no versions and counts.
+// Returns all values of each class, on one line per number. Older formats have no class versions and object counts.
 std::wstring contentOf(KvDbDatabase* database, KvDb::DwgVersion version = KvDb::kDHL_CURRENT) {
   std::wstring all;
   for (const auto it = kvDbGetDrawingClasses(*database); !it->done(); it->next()) {
@@ -83,7 +83,7 @@ TEST_F(ClassSection, readsBackEqualInEveryVersion) {
     EXPECT_EQ(contentOf(other, version), contentOf(database, version)) << version;
     kvDbRemoveAllClasses(other);
 
-    load(other, version, sectionOf(other, version)); // an empty list
+    load(other, version, sectionOf(other, version)); // into an empty list
     EXPECT_EQ(contentOf(other), L"");
   }
 }
@@ -132,7 +132,7 @@ TEST_F(ClassSection, leavesTheListAloneWhenItIsCutOff) {
 TEST_F(ClassSection, refusesNumbersThatCannotBe) {
   const struct {
     KvDb::DwgVersion version;
-    int last; // in the head of newer versions
+    int last; // stored at the beginning in newer versions
     std::vector<int> numbers;
     bool good;
   } cases[] = {
@@ -168,7 +168,7 @@ TEST_F(ClassSection, refusesNumbersThatCannotBe) {
     EXPECT_EQ(contentOf(database).empty(), !test.good);
     kvDbRemoveAllClasses(database);
 
-    EXPECT_NE(errorCodeOf([&] { load(other, test.version, bytes); }), eOk); // 500 is taken there
+    EXPECT_NE(errorCodeOf([&] { load(other, test.version, bytes); }), eOk); // number 500 is in use
     EXPECT_EQ(contentOf(other), before);
   }
 }
@@ -180,7 +180,7 @@ TEST_F(ClassSection, readsAnyBytesOrLeavesTheListAlone) {
   std::mt19937 random(4711);
   for (int round = 0; round < 20000; ++round) {
     const KvDb::DwgVersion version = kVersions[random() % std::size(kVersions)];
-    KvBinaryData bytes = sections[random() % sections.size()]; // perhaps that of another version
+    KvBinaryData bytes = sections[random() % sections.size()]; // possibly from another version
     for (KvUInt32 damages = random() % 4; damages > 0; --damages)
       bytes[random() % bytes.size()] = static_cast<KvUInt8>(random());
     if (random() % 8 == 0)

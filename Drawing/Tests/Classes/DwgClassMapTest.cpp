@@ -11,7 +11,7 @@ public:
   KV_DECLARE_MEMBERS(Lamp);
 };
 KvRxObjectPtr Lamp::pseudoConstructor() { return KvRxObjectImpl<Lamp>::createObject(); }
-constexpr KvUInt16 kLampType = 81; // no class of the library has it
+constexpr KvUInt16 kLampType = 81; // not used by any class of the library
 KV_DWG_DEFINE_MEMBERS(Lamp, KvRxObject, kLampType, 22, 42, 0x8000, L"AcDbLamp", L"LAMP", 0x183);
 
 class Dimmer : public KvRxOverrule {

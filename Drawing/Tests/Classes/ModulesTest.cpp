@@ -1,4 +1,4 @@
-// Modules that a drawing asks for.
+// Modules that are loaded when a drawing needs them.
 #include "DbClassList.h"
 #include "DbDatabase.h"
 #include "KvRxDynamicLinker.h"

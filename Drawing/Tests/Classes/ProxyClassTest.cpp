@@ -1,4 +1,4 @@
-// Descriptions of classes that nobody here has registered.
+// Descriptions of classes that are not registered.
 #include "ProxyClass.h"
 
 #include "DbClassList.h"

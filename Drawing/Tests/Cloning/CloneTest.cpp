@@ -1,4 +1,4 @@
-// The mapping, and copies of chosen objects.
+// The id mapping, and copying chosen objects.
 #include "TestCopies.h"
 
 #include "Cloning/DbXlateFilerImpl.h"
@@ -81,7 +81,7 @@ TEST_F(Copies, aCopyWhoseTransactionTheHostHasAbortedGoesNoFurther) {
   const KvDbObjectId line = addLine(sourceModel(), 1);
   source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcIgnore, true);
   database->abortTransaction();
-  database->startTransaction(); // at the same level, but not the copy's
+  database->startTransaction(); // on the same level, but not the transaction of the copy
   EXPECT_EQ(errorCodeOf([&] { source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcIgnore); }),
             eNotApplicable);
   EXPECT_EQ(diary.taken(), "beginDeepClone beginWblockObjects abortDeepClone");
@@ -161,7 +161,7 @@ TEST_F(Copies, aCopiedBlockHasItsOwnReferencesAndItsDrawOrder) {
   expectSoundStep([&] {
     database->startTransaction();
     database->deepCloneObjects({inner, room}, database->getBlockTableId(), *idMap);
-    EXPECT_EQ(usersOf(door), (Ids{inner, copyOf(inner)})); // before anything closes
+    EXPECT_EQ(usersOf(door), (Ids{inner, copyOf(inner)})); // before any object is closed
     database->endTransaction();
   });
   EXPECT_EQ(usersOf(room), Ids{outer});
@@ -171,7 +171,7 @@ TEST_F(Copies, aCopiedBlockHasItsOwnReferencesAndItsDrawOrder) {
 }
 
 TEST_F(Copies, handlesInXrecordsAndExtendedDataFollowIntoTheOtherDrawing) {
-  for (int i = 0; i < 9; ++i) addLine(model(), i); // the two drawings differ in their handles
+  for (int i = 0; i < 9; ++i) addLine(model(), i); // so that handles differ between the two drawings
   const KvDbObjectId layer = addLayer(source, L"Noted", 3), first = addLine(sourceModel(), 1),
                      second = addLine(sourceModel(), 2);
   source->newRegApp(L"NOTES");
@@ -275,7 +275,7 @@ TEST_F(Copies, aLockedLayerStopsNoCopy) {
   EXPECT_EQ(linesOf(model()), std::vector<double>{2});
 }
 
-// A watcher that stays behind makes the second of each pair go through the filers with all its fields.
+// The persistent reactor is not copied. It makes the second entity of each pair pass through the filers completely.
 TEST_F(Copies, plainEntitiesArriveAsThoseThatAreFiled) {
   const KvDbObjectId layer = addLayer(source, L"Walls", 3), watcher = addLayer(source, L"Watcher", 1);
   const KvDbObjectId linetype = addRecord<KvDbLinetypeTableRecord>(source->getLinetypeTableId(), L"Dashed");
@@ -305,7 +305,7 @@ TEST_F(Copies, plainEntitiesArriveAsThoseThatAreFiled) {
 }
 
 TEST_F(Copies, aHostsClassBelowAPlainOneIsFiledWhole) {
-  struct Leader : KvDbLine { // without a class of its own
+  struct Leader : KvDbLine { // has no class object of its own
     void dwgOutFields(KvDbDwgFiler* filer) const override {
       KvDbLine::dwgOutFields(filer);
       filer->wrHardPointerId(target);

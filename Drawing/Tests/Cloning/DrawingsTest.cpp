@@ -1,4 +1,4 @@
-// Drawings that come of others and go into others; sheets; references exploded in place.
+// wblock, insert, layouts in copies, and exploding block references.
 #include "DbScale.h"
 #include "TestCopies.h"
 
@@ -18,7 +18,7 @@ namespace {
 
 using Numbers = std::vector<double>;
 
-std::vector<KvString> classesOf(const KvDbObjectId& block) { // as drawn
+std::vector<KvString> classesOf(const KvDbObjectId& block) { // in draw order
   std::vector<KvString> names;
   for (const KvDbEntityPtr entity : KvDbBlockTableRecordPtr(block.safeOpenObject())->entities(true, true, true))
     names.push_back(entity->isA()->name() + L" " + entity->layer() + L" " + entity->linetype() + L" " +
@@ -38,7 +38,7 @@ void expectFitForFiles(KvDbDatabase* drawing) {
 
 } // namespace
 
-// What modules for dynamic blocks and for associations bring; their classes are found by these names.
+// Classes that optional modules for dynamic blocks and associativity define. They are found by these names.
 class AcDbDynamicBlockPurgePreventer : public KvDbObject, public KvDbPurgePreventer {
 public:
   KV_DECLARE_MEMBERS(AcDbDynamicBlockPurgePreventer);
@@ -275,7 +275,7 @@ TEST_F(Copies, aFailedInsertTellsBeforeItGoesBack) {
   EXPECT_TRUE(standsAlone(database));
 }
 
-// --- sheets
+// --- layouts
 
 TEST_F(Copies, aSheetIsCopiedWithinADrawingAndIntoAnother) {
   struct Tabs : KvStaticRxObject<KvDbLayoutManagerReactor> {
@@ -325,7 +325,8 @@ TEST_F(Copies, aReferenceIsExplodedAsItShowsItsBlock) {
   openAs(line)->createXrecord(L"Note");
   addLine(inner, 2);
   addReference(door, inner);
-  openAs<KvDbBlockReference>(addReference(door, inner))->setRotation(0.5); // it would be sheared
+  // Cannot be placed exactly, because it would be sheared.
+  openAs<KvDbBlockReference>(addReference(door, inner))->setRotation(0.5);
   const KvDbObjectId reference = addReference(model(), door), target = addBlock(database, L"Target");
 
   expectSoundStep([&] { EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToOwnerSpace(), eOk); });
@@ -367,7 +368,7 @@ TEST_F(Copies, theExtentsOfTheDrawingAreThoseOfItsSpacesWithoutFrozenLayers) {
   openAs<KvDbLayerTableRecord>(frozen)->setIsFrozen(true);
   addLine(model(), 99, frozen);
   openAs<KvDbLine>(addLine(door, 0))->setEndPoint({1, 1, 0});
-  openAs<KvDbBlockReference>(addReference(model(), door))->setRotation(-std::atan(1.0)); // the line lies flat then
+  openAs<KvDbBlockReference>(addReference(model(), door))->setRotation(-std::atan(1.0)); // makes the line horizontal
   const KvGePoint3d onEmptyPaper = database->getPEXTMAX();
   for (const bool exact : {false, true}) {
     database->updateExt(exact);

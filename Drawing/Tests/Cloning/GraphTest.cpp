@@ -19,7 +19,7 @@ protected:
     for (const int place : places) list.append(graph.node(place));
     return list;
   }
-  static std::set<KvDbGraphNode*> reachedFrom(KvDbGraphNode* start) { // in one step or more
+  static std::set<KvDbGraphNode*> reachedFrom(KvDbGraphNode* start) { // over at least one edge
     std::set<KvDbGraphNode*> reached;
     for (std::vector<KvDbGraphNode*> open{start}; !open.empty(); open.erase(open.begin()))
       for (int i = 0; i < open[0]->numOut(); ++i)
@@ -74,7 +74,7 @@ TEST_F(Graphs, knowTheirCyclesThroughEveryChange) {
     if (what == 10) graph.delNode(a);
     if (what == 11) graph.delNodes([=](const KvDbGraphNode* node) { return node == a; });
     if (what >= 10) graph.addNode(KvDbGraphNode::createObject());
-    for (int i = 0; i < 8 && what >= 10; ++i) // no list leads to a node that has gone
+    for (int i = 0; i < 8 && what >= 10; ++i) // no list may contain a removed node
       for (int n = 0; n < graph.node(i)->numCycleOut(); ++n) ASSERT_EQ(graph.node(i)->cycleOut(n)->owner(), &graph);
     if (step % 3 == 0) continue;
 

@@ -1,4 +1,4 @@
-// What becomes of a copy whose name is taken.
+// Copying objects whose name is already in use.
 #include "TestCopies.h"
 
 #include "DbScale.h"
@@ -12,8 +12,9 @@ enum Kind { kLayer, kBlock, kEntry, kScale };
 struct NameCase {
   Kind kind;
   KvDb::DuplicateRecordCloning rule;
-  const KvChar* arriving; // has the value 1
-  const char* outcome;    // the drawing had A=2 and $0$A=3; ">" marks where references to the original lead
+  const KvChar* arriving; // name of the copied object, which has the value 1
+  // The destination already contains A=2 and $0$A=3; ">" marks the object that replaces references to the original.
+  const char* outcome;
 };
 
 class TakenNames : public Copies, public testing::WithParamInterface<NameCase> {

@@ -1,4 +1,4 @@
-// Random webs of references, copied by every operation while reactors throw, against a plain model.
+// Random graphs of references, copied by each operation while reactors throw, and compared with a simple model.
 #include "TestCopies.h"
 
 #include <iterator>
@@ -19,7 +19,7 @@ enum Operation {
   kOperations
 };
 
-// Knots by their numbers. The first ones lie in model space, each later one is owned by an earlier one.
+// Entities by number. The first ones are in model space, and each later one is owned by an earlier one.
 struct Web {
   static constexpr int kTop = 7, kAll = 16;
   struct Node {
@@ -68,7 +68,7 @@ protected:
   }
   static KvString layerName(int n) { return KvString().format(L"Layer%d", n); }
 
-  // Answers the block that the copies lie in.
+  // Returns the block that contains the copies.
   KvDbObjectId copy(Operation operation, const KvDbObjectIdArray& ids, const KvDbObjectId& target) {
     const auto rule = below(2) ? KvDb::kDrcIgnore : KvDb::kDrcReplace;
     switch (operation) {
@@ -98,7 +98,7 @@ protected:
       for (const KvDbTypedId& link : knot->links)
         if (link.kind >= KvDb::kSoftOwnershipRef && !link.id.isNull()) found.push_back(link.id);
     }
-    order.resize(chosen.size()); // those that were only needed follow
+    order.resize(chosen.size()); // entities that were only copied because others refer to them follow
     EXPECT_EQ(order, chosen);
     std::set<int> numbers;
     for (const auto& [n, id] : copies) {
@@ -141,7 +141,7 @@ protected:
     m_pMade.release();
   }
 
-  // Within a transaction of the host's, which nothing but the host ends.
+  // Runs in a transaction of the application, which the copy operation must not end.
   template<class Copy> void failOnce(Copy copy) {
     const DrawingImage before(database);
     database->startTransaction();

@@ -1,4 +1,4 @@
-// Two drawings, an entity with references of every kind, and a reactor that hears of copies and may throw.
+// Two drawings, an entity with all kinds of references, and a reactor that logs copy events and may throw.
 #pragma once
 
 #include "DbBlockBegin.h"
@@ -99,8 +99,8 @@ private:
 #undef HEARS
 };
 
-// No object, erased or not, names anything outside the drawing, and each living one is known to its owner. Foreign ids
-// are not looked into: their drawing may be gone.
+// Checks that no object, erased or not, refers to another database, and that the owner of each object refers to it. Ids
+// of other databases are not dereferenced, because the database may be gone.
 inline testing::AssertionResult standsAlone(KvDbDatabase* drawing) {
   struct Filer : KvStaticRxObject<KvIdFiler> {
     KvDbDatabase* database() const override { return drawing; }
@@ -153,7 +153,8 @@ protected:
     return openAs<KvDbBlockTableRecord>(block)->appendKvDbEntity(entity);
   }
   static KvDbObjectId addLine(const KvDbObjectId& block, double x,
-                              const KvDbObjectId& layer = {}) { // from (x, 0) to (x, 1)
+                              // A line from (x, 0) to (x, 1).
+                              const KvDbObjectId& layer = {}) {
     const KvDbLinePtr line = KvDbLine::createObject();
     line->setStartPoint({x, 0, 0});
     line->setEndPoint({x, 1, 0});
@@ -188,7 +189,7 @@ protected:
     for (const KvDbObjectId& id : look<KvDbBlockTableRecord>(block)->ids(true, true, asDrawn)) ids.push_back(id);
     return ids;
   }
-  static std::vector<double> linesOf(const KvDbObjectId& block, bool asDrawn = false) { // their x
+  static std::vector<double> linesOf(const KvDbObjectId& block, bool asDrawn = false) { // their X coordinates
     std::vector<double> places;
     for (const KvDbObjectId& id : entitiesOf(block, asDrawn))
       if (const KvDbLinePtr line = KvDbLine::cast(look(id)); !line.isNull())
@@ -208,7 +209,7 @@ protected:
   KvDbObjectId model() const { return database->getModelSpaceId(); }
   KvDbObjectId sourceModel() const { return source->getModelSpaceId(); }
 
-  // One step of undo, after which the drawing needs the source no more.
+  // Copies in one undo step, and checks that the drawing does not depend on the source afterwards.
   template<class Copy> void expectSoundStep(Copy copy) {
     const DrawingImage before(database), sourceBefore(source);
     database->startUndoRecord();

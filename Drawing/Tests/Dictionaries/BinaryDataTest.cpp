@@ -6,7 +6,7 @@ TEST_F(DictionaryTest, keepsBytesWithAnObject) {
   const KvDbObjectPtr object = open(add(L"A"));
   const auto get = [&](const KvChar* name) {
     KvBinaryData data;
-    data.append(1); // what was there goes
+    data.append(1); // must be replaced
     EXPECT_EQ(object->getBinaryData(name, data), eOk);
     return data;
   };

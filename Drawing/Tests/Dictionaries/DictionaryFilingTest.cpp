@@ -1,4 +1,4 @@
-// Dictionaries and what they hold, through filers of every type and of the versions that differ.
+// Reading and writing dictionaries and their entries, with all types of filers and for all versions that differ.
 #include "DbDictionaryVar.h"
 #include "DbErrorInvalidSysvar.h"
 #include "TestDictionaries.h"
@@ -7,7 +7,7 @@ namespace {
 
 class DictionaryFiling : public DictionaryTest {
 protected:
-  // Entries by their places: "a - c", with a dash for each hole.
+  // Returns the entries in order, for example "a - c", with a dash for each hole.
   static std::string placesIn(const KvDbDictionary* dictionary) {
     std::string places;
     KvDbObjectId id;
@@ -18,7 +18,7 @@ protected:
   KvDbDictionaryPtr newDictionary() {
     return KvDbDictionaryPtr(open(database->addKvDbObject(KvDbDictionary::createObject())));
   }
-  // The groups that the object's class adds.
+  // Returns the groups that the class of the object adds.
   static std::string groupsOf(const KvDbObject* object, KvDb::DwgVersion version = KvDb::kDHL_CURRENT) {
     KvStaticRxObject<RecordingDxfFiler> filer;
     filer.tape.version = version;
@@ -41,7 +41,7 @@ TEST_F(DictionaryFiling, keepsWhatEachFilerNeeds) {
   add(L"a");
   const KvDbObjectId erased = add(L"B"), living = add(L"c");
   root->remove(L"a");
-  erased->setFlags(kErased, kErased); // the dictionary does not know yet
+  erased->setFlags(kErased, kErased); // without notifying the dictionary
   struct {
     KvDbFiler::FilerType type;
     const char *soft, *hard;
@@ -97,7 +97,7 @@ TEST_F(DictionaryFiling, refusesACountThatTheDataDoNotBearOut) {
     KvStaticRxObject<KvDwgStream> stream;
     KvBinaryData bytes;
     stream.openW(&bytes);
-    KvDbPlaceHolderPtr(KvDbPlaceHolder::createObject())->dwgOutFields(&stream); // what every object has
+    KvDbPlaceHolderPtr(KvDbPlaceHolder::createObject())->dwgOutFields(&stream); // the common data of all objects
     stream.wrInt32(count);
     stream.close();
     stream.openR(&bytes);
@@ -128,7 +128,7 @@ TEST_F(DictionaryFiling, keepsTheDefaultEntry) {
                                      fromDxf = KvDbDictionaryWithDefault::createObject();
   database->addKvDbObject(fromDxf);
   DwgTestFiler(database, KvDbFiler::kFileFiler).copy(styles, fromDwg);
-  // with the fields of its class's version
+  // uses the format of the version in which the class was introduced
   DwgTestFiler(database, KvDbFiler::kFileFiler, KvDb::vAC13).copy(styles, fromOldDwg);
   copyAsDxf(styles, fromDxf);
   for (const auto& read : {fromDwg, fromOldDwg, fromDxf}) {

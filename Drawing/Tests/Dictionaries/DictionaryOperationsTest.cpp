@@ -37,7 +37,7 @@ TEST_F(DictionaryOperations, eraseWhatLosesItsName) {
   EXPECT_TRUE(first.isErased());
   EXPECT_EQ(namesIn(root), "Layout1");
   EXPECT_EQ(root->getAt(L"layout1"), second);
-  EXPECT_EQ(root->setAt(L"Layout1", open(second)), second); // again the same
+  EXPECT_EQ(root->setAt(L"Layout1", open(second)), second); // adding the same object again
   EXPECT_FALSE(second.isErased());
 }
 
@@ -94,13 +94,14 @@ TEST_F(DictionaryOperations, areWalkedInThreeOrders) {
 TEST_F(DictionaryOperations, answerSeveralThreadsAtOnceAfterReading) {
   for (int i = 0; i < 500; ++i) add(KvString().format(L"%d", i * 7919 % 500));
   const KvDbObjectId id = database->addKvDbObject(KvDbDictionary::createObject());
-  DwgTestFiler(database, KvDbFiler::kFileFiler).copy(root, open(id)); // its names are not in order yet
+  DwgTestFiler(database, KvDbFiler::kFileFiler).copy(root, open(id)); // its names are not sorted yet
   database->setMultiThreadedMode(KvDb::kMTRendering);
   std::atomic<int> found{0};
   std::vector<std::thread> threads;
   for (int n = 0; n < 4; ++n)
     threads.emplace_back([&] {
-      EXPECT_TRUE(database->getGroupDictionaryId(false).isNull()); // each looks for it anew
+      // The result is not cached, so each thread searches for it.
+      EXPECT_TRUE(database->getGroupDictionaryId(false).isNull());
       const KvDbDictionaryPtr dictionary = open(id, KvDb::kForRead);
       for (int i = 0; i < 500; ++i) found += dictionary->has(KvString().format(L"%d", i));
     });

@@ -1,5 +1,4 @@
-// Random changes of a dictionary and of what it holds; undo, redo and aborted transactions must lead to every state
-// again.
+// Random changes of a dictionary and its entries. Undo, redo and aborted transactions must restore every state.
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "UndoHost.h"
 #include "DbXrecord.h"
@@ -40,7 +39,7 @@ protected:
       if (!object.isNull()) object->erase();
       break;
     case 3:
-      if (!object.isNull()) dictionary->setAt(name(), object); // also a second name for the same object
+      if (!object.isNull()) dictionary->setAt(name(), object); // possibly a second name for the same object
       break;
     case 4:
       if (!object.isNull()) object->createExtensionDictionary();
@@ -51,7 +50,7 @@ protected:
     case 6:
       if (!object.isNull()) object->createXrecord(L"data")->appendRbChain(KvResBuf::newRb(70, KvInt16(pick(100))));
       break;
-    // recorded as an image of the whole dictionary, as is the next
+    // This and the next change write an undo image of the whole dictionary.
     case 7: dictionary->setTreatElementsAsHard(pick(2)); break;
     case 8: dictionary->setMergeStyle(static_cast<KvDb::DuplicateRecordCloning>(pick(6))); break;
     default: ids.push_back(dictionary->setAt(name(), KvDbPlaceHolder::createObject()));

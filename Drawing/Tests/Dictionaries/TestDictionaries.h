@@ -1,4 +1,4 @@
-// A drawing with its named-object dictionary, and streams that stand for filers of every type and version.
+// A drawing with its named-object dictionary, and streams that simulate all types and versions of filers.
 #pragma once
 
 #include "Database/DbDatabaseState.h"

@@ -27,7 +27,7 @@ KvResBufPtr bytesRb(KvUInt32 size) {
   return item;
 }
 
-// "1 70 70": the codes of the values.
+// Returns the group codes of the values, for example "1 70 70".
 std::string codesOf(const KvDbXrecord* xrecord) {
   std::string codes;
   for (KvDbXrecordIterator& item : *xrecord) codes += (codes.empty() ? "" : " ") + std::to_string(item.curRestype());
@@ -52,7 +52,7 @@ protected:
     EXPECT_EQ(xrecord->setFromRbChain(values), eOk);
     return xrecord;
   }
-  // One value of every kind; the references are those of an object of the drawing.
+  // One value of every type. The handles are those of an object in the drawing.
   KvResBufPtr everyKind() {
     const KvUInt64 object = root->objectId().getHandle();
     return listOf({rb(1, L"Eiche \u0416 \U0001F600"), rb(7, L"Standard"), rb(1005, KvDbHandle(object).ascii()),
@@ -114,7 +114,7 @@ TEST_F(Xrecord, comesBackEqualFromEveryFilerAndVersion) {
         EXPECT_EQ(read->isXlateReferences(), translate || type == 0);
         EXPECT_EQ(implOf<KvDbXrecordImpl>(read)->isAnsi(),
                   version < 26 && type != 0 && (type < 4 || type == 5 || !translate));
-        asserted("dwgVersion() > KvDb::vAC21"); // once, for the 64-bit number
+        asserted("dwgVersion() > KvDb::vAC21"); // once, for the 64-bit integer
       }
 }
 
@@ -239,7 +239,8 @@ TEST_F(DamagedXrecord, givesWhatComesBeforeTheDamage) {
 }
 
 TEST_F(DamagedXrecord, convertsPlainAndOtherTextsAlike) {
-  for (const KvChar* text : {L"", L"plain", L"a\\Pb", L"gr\u00FCn", L"\u0141A"}) { // the last has a low byte of ASCII
+  // The low byte of the first character of the last one is an ASCII character.
+  for (const KvChar* text : {L"", L"plain", L"a\\Pb", L"gr\u00FCn", L"\u0141A"}) {
     const KvDbXrecordPtr xrecord = newXrecord(rb(1, KvString(text)));
     KvBinaryData narrow, wide;
     ASSERT_EQ(KvDbXrecordImpl::convert(implOf<KvDbXrecordImpl>(xrecord)->items(), true, narrow), eOk);
@@ -248,7 +249,7 @@ TEST_F(DamagedXrecord, convertsPlainAndOtherTextsAlike) {
   }
 }
 
-// Old writers counted texts of more than 65535 bytes in 16 bits all the same.
+// Old programs store the length in 16 bits even if a text has more than 65535 bytes.
 TEST_F(DamagedXrecord, findsTheEndOfATextWhoseCountWrapped) {
   KvBinaryData items = bytesOf({1, 0, 2, 0, kCpAscii});
   items.insert(std::as_const(items).end(), 65538, KvUInt8('~'));
@@ -307,7 +308,7 @@ TEST_F(Xrecord, isMadeInTheExtensionOfAnObject) {
   EXPECT_TRUE(replaced.isErased());
 }
 
-// --- as a filer
+// --- KvDbXrecDxfFiler
 
 TEST_F(Xrecord, takesWhatObjectsFileByGroupCodes) {
   const KvDbXrecordPtr xrecord = newXrecord(rb(90, 1));

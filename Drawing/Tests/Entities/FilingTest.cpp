@@ -35,7 +35,7 @@ protected:
     EXPECT_EQ(wire->dxfIn(&file), eOk);
     return wire->objectId();
   }
-  static std::string valuesOf(const Tape& tape) { // '#' for a reference
+  static std::string valuesOf(const Tape& tape) { // handles are replaced by '#'
     std::string text = tape.text();
     for (size_t at; (at = text.find("  ")) != text.npos;) text.insert(at + 1, "#");
     return text;
@@ -135,7 +135,8 @@ TEST_F(EntityFiling, namesNeighboursInOldFilesOnce) {
     prepare(file, KvDb::vAC15, &loader);
     middle->dwgOutFields(&file);
     EXPECT_TRUE(record(middle)->entityStub().isEmpty());
-    EXPECT_EQ(valuesOf(file.tape).starts_with("0 0 # 0 # 1 256"), next == last->objectId()); // one bit for both
+    // A single bit replaces both handles.
+    EXPECT_EQ(valuesOf(file.tape).starts_with("0 0 # 0 # 1 256"), next == last->objectId());
     middle->dwgInFields(&file);
     EXPECT_EQ(record(middle)->entityStub().previous, first->objectId());
     EXPECT_EQ(record(middle)->entityStub().next, next);
@@ -223,7 +224,7 @@ TEST_F(EntityFiling, readsOddGroups) {
                                           {310, piece}},
                                          &loader));
   EXPECT_EQ(loader.audit.numFixes(), 1);
-  wire->setDatabaseDefaults(); // what a file leaves out, it has given too
+  wire->setDatabaseDefaults(); // properties that the file omits also count as set
   EXPECT_EQ(differences(wire, add()), "");
   EXPECT_EQ(record(roundTrip(wire, {Via::kCopy}))->grData().size(), 6u);
 }

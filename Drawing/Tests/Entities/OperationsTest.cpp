@@ -1,4 +1,4 @@
-// Operations, overrules, extensions, and what the graphics system is told.
+// Operations, overrules, protocol extensions, and notifications of the graphics system.
 #include "DbEntityExtensions.h"
 #include "DbEntityOverrule.h"
 #include "DbSubentId.h"
@@ -18,7 +18,7 @@ KvGePoint3d farCorner(const KvDbEntity* entity) {
   return extents.maxPoint();
 }
 
-// For entities of one colour, while it lives.
+// Applies to entities of one colour, during its lifetime.
 template<class Overrule, int kind> struct ForColor : KvStaticRxObject<Overrule> {
   explicit ForColor(int colorIndex) : index(colorIndex) {
     KvRxOverrule::addOverrule(KvDbEntity::desc(), this, kind);
@@ -54,7 +54,7 @@ struct Traits : KvStaticRxObject<KvGiSubEntityTraits> {
   KvUInt32 wanted = 0;
 };
 
-// Writes down what it hears; ids as handles.
+// Logs notifications, with ids as handles.
 struct Screen : KvStaticRxObject<KvGsModel> {
   struct Node : KvStaticRxObject<KvGsCache> {
     KvGsModel* model() const override { return screen; }

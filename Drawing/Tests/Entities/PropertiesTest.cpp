@@ -19,7 +19,7 @@ TEST_F(Entities, takeTheCurrentSettingsForWhatNobodyHasSet) {
   database->setCSHADOW(KvGiSubEntityTraits::ShadowFlags(1));
 
   const WirePtr plain = add();
-  EXPECT_EQ(plain->layer(), L"0"); // looking decides nothing, and neither does a copy
+  EXPECT_EQ(plain->layer(), L"0"); // queries and copies do not set any property
   EXPECT_EQ(plain->linetype(), L"ByLayer");
   plain->setColorIndex(KvCmEntityColor::kACInone);
   for (const WirePtr& wire : {WirePtr(plain->clone()), plain}) {
@@ -114,7 +114,7 @@ TEST_F(Entities, shareOneObjectForAColourOfABook) {
 
   openAs<KvDbColor>(first->colorId())->setColor(rgb(4, 5, 6, L"Night"));
   EXPECT_EQ(second->entityColor(), KvCmEntityColor(4, 5, 6));
-  second->setColor(rgb(1, 2, 3, L"Night")); // the drawing knows the name for another colour
+  second->setColor(rgb(1, 2, 3, L"Night")); // the drawing uses this name for another colour
   EXPECT_EQ(second->color(), rgb(1, 2, 3));
   second->setColorId(first->colorId());
   EXPECT_EQ(second->color(), first->color());
@@ -143,7 +143,7 @@ TEST_F(Entities, keepTheirMapperInExtendedData) {
   EXPECT_EQ(*wire->materialMapper(), given);
 
   const KvResBufPtr list = wire->xData(L"ACAD_MATERIAL_MAPPER"), third = list->next()->next()->next();
-  third->insert(KvResBuf::newRb(1070, KvInt16(9))); // of a newer program
+  third->insert(KvResBuf::newRb(1070, KvInt16(9))); // added by a newer program
   wire->setXData(list);
   EXPECT_EQ(*wire->materialMapper(), given);
   third->setNext(nullptr);

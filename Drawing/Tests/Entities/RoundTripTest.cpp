@@ -1,4 +1,4 @@
-// Properties through DWG files that are older than they are.
+// Properties that older DWG versions do not support, saved and loaded in these versions.
 #include "DbUtils.h"
 #include "SaveAndLoad.h"
 #include "TestEntities.h"
@@ -96,7 +96,7 @@ TEST_F(EntityRoundTrip, joinsEntitiesAndColourObjectsInAnyOrder) {
   }
   ways::convert({id, colorId}, kOldest);
   EXPECT_EQ(acadData(openAs(colorId)), "DBColXD 1 C2FA0A0A Paints$Brick mine");
-  openAs(colorId)->erase(); // an older program has dropped it
+  openAs(colorId)->erase(); // as if an older program had removed it
   ways::writeAndRead({id}, kOldest);
   ways::compose({id}, kOldest);
   EXPECT_EQ(openAs<Wire>(id)->color(), brick);

@@ -1,4 +1,4 @@
-// Filers that keep values as bytes: copies within the process, pages, the flat form, and lists of ids.
+// Filers that store values as bytes: copy filers, page filers, the flat format, and lists of ids.
 #include "DbStubFactory.h"
 #include "Filers/IdFiler.h"
 #include "FlatFiler.h"
@@ -17,7 +17,7 @@ KvSmartPtr<KvStreamBuf> newStream() {
   return KvRxObjectImpl<KvMemoryStreamImpl<KvStreamBuf>, KvStreamBuf>::createObject();
 }
 
-// Everything that a filer of this family carries, ids included.
+// All types of values that these filers support, including ids.
 void roundTrip(KvDbDwgFiler& filer) {
   const double nan = std::numeric_limits<double>::quiet_NaN();
   const KvString longText(L'\x3A9', 70000);
@@ -60,7 +60,7 @@ void roundTrip(KvDbDwgFiler& filer) {
 
 struct Thing : KvRxObject {};
 
-// A filer of files keeps references apart, so that a reader finds the count first.
+// Simulates a file filer, which stores ids apart from other values, so that the count is read first.
 struct FileFiler : KvStaticRxObject<KvDbMemoryCopyFiler> {
   FilerType filerType() const override { return kFileFiler; }
   KvDbObjectId rdSoftPointerId() override { return references.at(next++); }

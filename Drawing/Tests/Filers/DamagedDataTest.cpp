@@ -1,4 +1,5 @@
-// Whatever the bytes are, reading ends in a value or a KvError and takes no more memory than the data can hold.
+// For any input, reading must return a value or throw KvError, and must not allocate more memory than the data can
+// fill.
 #include "DbCopyFiler.h"
 #include "DwgProxyFiler.h"
 #include "FlatFiler.h"
@@ -88,7 +89,7 @@ const std::vector<StreamReader>& streamReaders() {
 
 constexpr KvUInt32 kLongest = 400;
 
-// Reads values of random kinds until the data ends; a refused value is no end.
+// Reads values of random types until the end of the data, and continues after errors.
 void readAll(std::mt19937& random, KvDbDwgFiler& filer, KvDwgStream* stream) {
   const size_t kinds = readers().size() + (stream ? streamReaders().size() : 0);
   for (int i = 0; i < 50; ++i) {

@@ -1,4 +1,4 @@
-// What the bit stream does beside encoding values: positions, lengths, versions, repairs, refusals.
+// Functions of the bit stream other than encoding: positions, lengths, versions, repairs and errors.
 #include "DbFilerController.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DwgStream.h"

@@ -1,4 +1,5 @@
-// What the base of group-code filers does for all of them: items pass by the type of their code, defaults are left out.
+// Functions of the base class of DXF filers: copying items by the type of their group code, and omitting default
+// values.
 #include "DbDxfFiler.h"
 #include "DbStubFactory.h"
 #include "KvTestHost.h"
@@ -7,7 +8,7 @@
 
 namespace {
 
-// Hands out one item of each code asked for, with a value by which its kind is known, and notes what is written.
+// Returns one item for each requested code, with a value that identifies its type, and records what is written.
 class NotingFiler : public KvDbDxfFiler {
 public:
   int code = 0;

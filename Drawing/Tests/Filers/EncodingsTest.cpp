@@ -1,11 +1,11 @@
-// Every encoding of the bit stream against bits worked out by hand, at all eight bit positions.
+// Compares all encodings of the bit stream with expected bits, at all eight bit positions.
 #include "DwgStream.h"
 #include <functional>
 #include <gtest/gtest.h>
 
 namespace {
 
-// "01 xFF": single bits, and after an x bytes in hexadecimal digits.
+// Parses a notation such as "01 xFF": single bits, or bytes as hexadecimal digits after an x.
 std::string bitsOf(const std::string& notation) {
   std::string bits;
   bool hex = false;
@@ -30,7 +30,7 @@ std::string bitsOf(const KvBinaryData& data, KvUInt64 length) {
 struct Encoding {
   std::string what, bits;
   std::function<void(KvDwgStream&)> write;
-  std::function<void(KvDwgStream&)> readBack; // and compare
+  std::function<void(KvDwgStream&)> readBack; // also compares the value
   bool isR21 = false;
 };
 

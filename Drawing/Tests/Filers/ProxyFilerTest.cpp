@@ -1,4 +1,4 @@
-// Objects filed into the parts that a proxy keeps, and back.
+// Writing objects to the separate parts of proxy data, and reading them back.
 #include "Database/DbDatabaseState.h"
 #include "Variables/DbDrawingSettings.h"
 #include "DwgProxyFiler.h"
@@ -26,7 +26,7 @@ void fileIn(KvDwgProxyFiler& filer) {
 }
 
 struct ProxyFiler : KvTestHost {
-  ~ProxyFiler() override { asserted("Invalid Execution."); } // of ids that are not there
+  ~ProxyFiler() override { asserted("Invalid Execution."); } // expected when reading ids that do not exist
 };
 
 } // namespace
@@ -46,7 +46,7 @@ TEST_F(ProxyFiler, keepsBitsTextsAndIdsApart) {
   fileOut(filer);
   EXPECT_EQ(filer.getStringStreamSizeInBits(), 2u + 8 + 16);
   stuff.ids = filer.getIds();
-  filer.seek(1, KvDb::kSeekFromStart); // where it stands does not matter
+  filer.seek(1, KvDb::kSeekFromStart); // the position must not affect close()
   filer.close();
   EXPECT_EQ(stuff.data.bitSize(), 3u);
   EXPECT_EQ(stuff.data, KvBinaryData{0xA0});
@@ -71,8 +71,8 @@ TEST_F(ProxyFiler, putsTextsIntoTheDataWithoutABlockOfTheirOwn) {
   EXPECT_EQ(filer.getStringStreamSizeInBits(), 0u);
   filer.close();
   EXPECT_EQ(stuff.data.bitSize(), 2u + 2 + 8 + 16 + 1);
-  filer.openR(&stuff.data, &stuff.strings); // an empty block
-  fileIn(filer);                            // the ids are still those written
+  filer.openR(&stuff.data, &stuff.strings); // the string block is empty
+  fileIn(filer);                            // the ids are kept
 }
 
 TEST_F(ProxyFiler, keepsTextsOfTheDataInTheCodePageOfTheDrawing) {
@@ -81,7 +81,7 @@ TEST_F(ProxyFiler, keepsTextsOfTheDataInTheCodePageOfTheDrawing) {
   KvProxyStuff stuff;
   KvDwgProxyFiler filer(drawing, &stuff);
   filer.openW(&stuff.data, nullptr);
-  filer.wrString(L"\x416\x2603"); // the page has the first character only
+  filer.wrString(L"\x416\x2603"); // the code page contains only the first character
   filer.close();
   EXPECT_EQ(stuff.data.bitSize(), 2u + 8 + 8 * (1 + 7));
   filer.openR(&stuff.data, nullptr);

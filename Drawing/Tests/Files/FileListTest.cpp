@@ -1,4 +1,4 @@
-// The list of the files that a drawing needs.
+// The list of files on which a drawing depends.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbDictionary.h"
 #include "DbSetPlotSettingsPE.h"
@@ -98,7 +98,7 @@ TEST_F(NeededFiles, areLookedForAndSeenToChange) {
   EXPECT_EQ(info->fileSize, 6u);
 
   list->addEntry(L"Other", L"a.png");
-  database = nullptr; // the list outlives its drawing
+  database = nullptr; // the list must remain usable without its drawing
   EXPECT_EQ(list->entryByName(L"Other", L"a.png", info), 26);
 }
 
@@ -176,7 +176,8 @@ TEST_F(NeededFiles, comeBackFromDwgFilesWithWhatWasKnownOfThem) {
     writeDrawing("site.dwg", {});
     read->fileDependencyManager()->entryByName(L"Acad:XRef", L"site.dwg", info);
     EXPECT_TRUE(info->isModified);
-    read->fileDependencyManager()->addEntry(L"Acad:Image", L"\u00E4\u0416.png"); // a holder that has been read
+    // Replaces a reference that was read from the file.
+    read->fileDependencyManager()->addEntry(L"Acad:Image", L"\u00E4\u0416.png");
     EXPECT_EQ(countsOf(read).begin()->second, 1);
   }
 }
@@ -206,7 +207,7 @@ TEST_F(NeededFiles, areWalkedThroughDrawingsThatShowEachOther) {
   EXPECT_EQ(walk(L"Acad:XRef", false, false, true), all);
   EXPECT_EQ(walk(L"Acad:XRef", false, false, true).size(), all.size());
   EXPECT_EQ(walk(L"", false, false, false), (Names{"a.dwg", "c.dwg"}));
-  attach(database, L"b", L"b.dwg"); // no longer a copy
+  attach(database, L"b", L"b.dwg"); // so it is no longer a copied entry
   list->dropNestedEntries();
   EXPECT_EQ(list->liveEntryCount(), 3u);
   writeDrawing("d.dwg", {});

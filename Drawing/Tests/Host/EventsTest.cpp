@@ -1,5 +1,5 @@
-// The application's event object: who hears which event, what happens when a reactor throws or changes the list of
-// reactors.
+// The object that fires application events: which reactors are notified, and what happens if a reactor throws or
+// changes the list of reactors.
 #include "KvError.h"
 #include "KvTestHost.h"
 #include "Host/RxEventImpl.h"
@@ -11,7 +11,7 @@ namespace {
 
 using Log = std::vector<std::string>;
 
-// Writes down the name of what it hears and hands it to `then`.
+// Logs the name of each event and passes it to `then`.
 template<class Base> struct Listener : Base {
   Log log;
   std::function<void(const std::string& event)> then;
@@ -35,7 +35,7 @@ struct EditorListening : Listener<KvEditorReactor> {
 #include "RxEvents.def"
 };
 
-// Arguments that are only passed on.
+// Dummy arguments, which are only passed on.
 alignas(16) char g_nowhere[256];
 template<class T> T anything() {
   if constexpr (std::is_reference_v<T>)

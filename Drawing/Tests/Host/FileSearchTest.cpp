@@ -1,4 +1,4 @@
-// Where a host's services look for the files that drawings name, and in which order.
+// The folders in which the default services search for files, and their order.
 #include "Database/DbDatabaseState.h"
 #include "HostServices.h"
 #include "KvRxDynamicLinker.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-// Writes down what it is asked for; only one file exists. The folders of this machine are shortened.
+// Logs the requested paths, with shortened system folders. Only one file exists.
 struct Disk : KvRxStdServices {
   KvString file;
   std::vector<KvString> asked;

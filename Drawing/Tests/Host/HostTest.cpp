@@ -1,4 +1,4 @@
-// What the services answer by themselves, and what a host hears through them.
+// Default implementations of the application services, and calls that an application receives through them.
 #include "DbDatabase.h"
 #include "DbIOModule.h"
 #include "DbSecurity.h"
@@ -26,7 +26,7 @@ struct Fonts : KvFontServices {
   }
 };
 
-// Stands for the file module and keeps what it was asked for.
+// Replaces the file module and records its arguments.
 struct FileModule : KvDbIOModule {
   static inline KvDbReadOptions options;
   static inline KvUInt64 length = 0;
@@ -94,7 +94,7 @@ TEST_F(Host, keepsTheApplicationsSettings) {
   color.setNames(L"clay", L"earth");
   services.setBACTIONCOLOR(color);
   EXPECT_EQ(services.getBACTIONCOLOR(), color);
-  services.setPICKBOX(-5); // taken as it is: checks belong to the access by name
+  services.setPICKBOX(-5); // not checked; only access by name checks the range
   EXPECT_EQ(services.getPICKBOX(), -5);
 }
 
@@ -175,6 +175,6 @@ TEST_F(Host, remembersPasswordsWhileItLives) {
     }
     EXPECT_EQ(all, (std::vector<KvString>{L"first", L"second", L"first"}));
   }
-  EXPECT_EQ(given, L"first"); // only the cache's own texts are wiped
+  EXPECT_EQ(given, L"first"); // only the copies in the cache are overwritten
   EXPECT_EQ(got, L"first");
 }

@@ -9,7 +9,7 @@ class Plain : public KvDbObject {};
 
 TEST_F(KvTestHost, anObjectWithoutContextsAnswersThroughTheDefaultExtension) {
   const KvDbObjectPtr object = KvDbNewObject<Plain>::createObject();
-  for (int i = 0; i < 2; ++i) { // letting the extension go leaves it usable
+  for (int i = 0; i < 2; ++i) { // the extension must remain usable after it has been released
     const auto contexts = KvDbObjectContextInterface::cast(object);
     ASSERT_FALSE(contexts.isNull());
     EXPECT_FALSE(contexts->supportsCollection(object, L"ACDB_ANNOTATIONSCALES") ||

@@ -1,4 +1,4 @@
-// Starting and stopping the library: nesting, failures on the way, and nothing left behind.
+// Starting and stopping the library: nested calls, failures during start-up, and cleaning up completely.
 #include "DbLayerTable.h"
 #include "Editor.h"
 #include "KvRxDictionary.h"
@@ -62,7 +62,7 @@ TEST(StartAndStop, aMissingModuleLeavesEverythingStopped) {
   kvrxRegisterStaticModule("QX_DbCore", [](void**) -> KvRxModule* { return nullptr; });
   EXPECT_THROW(start(), KvError_FileNotFound);
   EXPECT_EQ(kvSystemServices(), nullptr);
-  void* const core = dlopen("libQX_DbCore.so", RTLD_NOW); // every module has a function of this name
+  void* const core = dlopen("libQX_DbCore.so", RTLD_NOW); // every module has a function with this name
   kvrxRegisterStaticModule("QX_DbCore", reinterpret_cast<KvRxModuleCreator>(dlsym(core, "kvrxCreateModuleObject")));
   dlclose(core);
   EXPECT_EQ(errorCodeOf(start), eOk);
@@ -71,7 +71,7 @@ TEST(StartAndStop, aMissingModuleLeavesEverythingStopped) {
 
 TEST(StartAndStop, aStartThatFailsHalfwayCanBeRepeated) {
   kvrxInitialize(nullptr);
-  kvrxClassDictionary()->putAt(L"KvResBuf", KvRxObject::desc()); // the name is taken
+  kvrxClassDictionary()->putAt(L"KvResBuf", KvRxObject::desc()); // the name is already in use
   EXPECT_EQ(errorCodeOf(start), eAlreadyRegistered);
   kvrxClassDictionary()->remove(L"KvResBuf");
   EXPECT_EQ(errorCodeOf(start), eOk);

@@ -1,4 +1,4 @@
-// What every audit is asked: looking changes nothing, repairing counts each fault once, and none is left.
+// Checks for audits: without repair nothing is changed, with repair each error is counted once, and no error remains.
 #pragma once
 
 #include "DbObject.h"

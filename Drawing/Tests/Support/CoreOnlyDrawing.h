@@ -1,4 +1,4 @@
-// A new drawing that never loads the entity module.
+// A new drawing that never loads the entities module.
 #pragma once
 
 #include "DbDatabase.h"

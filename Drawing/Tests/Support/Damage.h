@@ -1,4 +1,4 @@
-// Damaged input for the readers of this folder. KV_DAMAGE_ROUNDS asks for a longer run.
+// Damaged input for tests of file readers. KV_DAMAGE_ROUNDS sets the number of rounds, for longer runs.
 #pragma once
 
 #include <cstdlib>
@@ -11,7 +11,7 @@ inline int damageRounds(int usual) {
   return wanted ? std::atoi(wanted) : usual;
 }
 
-// A few bytes changed, left out or doubled. `telling` are bytes that mean something to the reader.
+// Changes, removes or repeats a few bytes. `telling` contains bytes that have a meaning in the format.
 inline std::string damaged(std::string bytes, std::mt19937& random, std::string_view telling) {
   for (auto n = random() % 4 + 1; n > 0 && !bytes.empty(); --n) {
     const size_t at = random() % bytes.size(), length = random() % 24;

@@ -1,4 +1,4 @@
-// A drawing with something of all that the library has, for tests that take whole drawings through files and copies.
+// A drawing that contains objects of every kind, for tests that save or copy whole drawings.
 //
 //   const KvDbDatabasePtr drawing = drawingWithEverything(services);
 #pragma once
@@ -34,7 +34,7 @@
 
 namespace everything {
 
-// Of the drawing's code page, of two others, and beyond 16 bits.
+// With characters of the drawing's code page, of two other code pages, and of CJK.
 inline constexpr KvChar kWalls[] = L"W\u00E4nde", kRoof[] = L"\u041A\u0440\u044B\u0448\u0430 \u5C4B\u6839";
 inline constexpr KvChar kTitle[] = L"2^3 m\u00B2\t\u03A9 \U0001F3E0";
 

@@ -1,4 +1,4 @@
-// What the tests of DWG files share: a small drawing whose objects have names, and a file taken apart to be changed.
+// Shared by tests of DWG files: a small drawing with named object ids, and a file split into parts that can be changed.
 #pragma once
 
 #include "Db2dPolyline.h"
@@ -39,12 +39,13 @@ struct FileParts : KvDwgContents {
     return KvDwgRecordHead::of(record, KvUInt32(record.size()), head.version).value();
   }
   KvDwgBytes& recordOf(const KvDbObjectId& id) { return records.at(id.getHandle()); }
-  // The CRC at the end of a record; with the size of the marks, that of a marked section.
+  // Updates the CRC at the end of an object's file record or, if `marks` is the size of the markers, of a marked
+  // section.
   static void seal(KvDwgBytes& bytes, size_t marks = 0) {
     const size_t end = bytes.size() - marks - 2;
     kvDwgStore<KvUInt16>(&bytes[end], kvDwgCrc16({&bytes[marks], end - marks}));
   }
-  // The record under another handle. False unless the two differ in their last byte only.
+  // Adds the file record with another handle. Returns false if the handles differ in more than the last byte.
   bool putCopy(KvDwgBytes record, KvUInt64 handle) {
     const KvDwgRecordHead own = headOf(record);
     const KvUInt64 differing = handle ^ own.handle;
@@ -127,7 +128,7 @@ protected:
   std::vector<KvDbObjectId> lines;
 };
 
-template<class Act> std::string failureOf(Act act) { // empty when nothing is thrown
+template<class Act> std::string failureOf(Act act) { // returns an empty string if nothing is thrown
   try {
     act();
   } catch (const KvError& error) {

@@ -1,5 +1,5 @@
-// A bit stream that stands for filers of every type and version. As in drawing files, references are kept apart from
-// the other values, and texts of files have 8 bits up to AC1018.
+// A bit stream that simulates all types and versions of filers. As in DWG files, ids are stored apart from other
+// values, and strings have 8-bit characters up to AC1018.
 #pragma once
 
 #include "DwgStream.h"
@@ -24,7 +24,7 @@ public:
     hasNarrowText() ? KvDwgStream::wrString(value) : KvDwgR21Stream::wrString(value);
   }
 
-  // Writes the fields of one object and reads another from what it wrote.
+  // Writes the fields of one object, and reads them into another one.
   void copy(const KvDbObject* from, KvDbObject* to) {
     openW(&bytes);
     from->dwgOutFields(this);
@@ -33,14 +33,15 @@ public:
     EXPECT_EQ(to->dwgInFields(this), eOk);
     EXPECT_TRUE(isAllRead()) << "filer " << m_type << ", version " << m_version;
   }
-  // An object's record in a file: extended data, then the fields.
+  // Writes the file record of an object: extended data, then the fields.
   void write(const KvDbObject* object) {
     openW(&bytes);
     writeXData(object);
     object->dwgOutFields(this);
     finishWriting();
   }
-  void writeXData(const KvDbObject* object) { // its applications stand among the values
+  // Here the application ids are stored as handles, together with the other values.
+  void writeXData(const KvDbObject* object) {
     m_inXData = true;
     KvDbSystemInternals::getImpl(object)->dwgOutXData(this);
     m_inXData = false;

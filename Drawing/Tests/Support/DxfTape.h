@@ -1,4 +1,5 @@
-// A DXF file in memory that is being recovered: its controller audits, and reads tables and their records from it.
+// A DXF file in memory that is loaded for recovery. Its controller provides an audit, and reads tables and their
+// records.
 #pragma once
 
 #include "Loader.h"
@@ -16,7 +17,7 @@ public:
   }
   KvDbAuditInfo audit;
 
-  KvDbObjectPtr readObject() { // as a new object of the drawing; ids and handles are those of the file
+  KvDbObjectPtr readObject() { // creates a new object in the drawing, but ids and handles are those of the file
     nextItem();
     const KvString name = rdString();
     const KvDbObjectPtr object = kvrxCreateObject(classOf(name));

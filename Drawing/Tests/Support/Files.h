@@ -1,4 +1,4 @@
-// Drawings to the bytes of a file and back, in memory.
+// Saves drawings to a byte string and loads them again.
 #pragma once
 
 #include "DbDatabase.h"

@@ -1,11 +1,12 @@
-// Whether work grows in step with its size. Processor time, which other programs on the machine hardly disturb.
+// Checks that the processor time of an operation does not grow quadratically with its size. Unlike elapsed time,
+// processor time hardly depends on other programs.
 #pragma once
 
 #include <algorithm>
 #include <ctime>
 #include <gtest/gtest.h>
 
-// Eight times the size takes eight times as long, or 64 times.
+// For eight times the size, linear work takes 8 times as long, and quadratic work 64 times.
 template<class Work> testing::AssertionResult isNotQuadratic(int size, Work work) {
   const auto timeOf = [&](int n) {
     const std::clock_t start = std::clock();

@@ -1,4 +1,4 @@
-// The services of the tests' host: they note warnings, and keep undo steps in memory.
+// The application services for tests. They record warnings, and can keep undo steps in memory.
 #pragma once
 
 #include "DbHostAppServices.h"
@@ -8,7 +8,7 @@
 #include "KvTestHost.h"
 #include <deque>
 
-class StepsInMemory : public KvDbUndoController { // the newest ones
+class StepsInMemory : public KvDbUndoController { // keeps the newest undo steps
 public:
   explicit StepsInMemory(size_t limit) : m_limit(limit) {}
   void pushData(KvStreamBuf* stream, KvInt64 length, int option) override {
@@ -21,7 +21,7 @@ public:
   bool hasData() const override { return !m_steps.empty(); }
   int popData(KvStreamBuf* stream) override {
     const Step& step = m_steps.back();
-    stream->putBytes(step.bytes.data(), static_cast<KvUInt32>(step.bytes.size())); // may fail
+    stream->putBytes(step.bytes.data(), static_cast<KvUInt32>(step.bytes.size())); // may throw
     const int option = step.option;
     m_steps.pop_back();
     return option;
@@ -34,7 +34,7 @@ public:
   }
   void clearData() override { m_steps.clear(); }
   size_t newestSize() const { return m_steps.back().bytes.size(); }
-  static inline bool isFull = false; // as a disk can be
+  static inline bool isFull = false; // simulates a full disk
 
 private:
   struct Record : KvDbUndoControllerRecord {
@@ -53,7 +53,7 @@ private:
 struct HostServices : KvDbHostAppServices {
   std::vector<std::pair<std::string, KvString>> warnings; // group, text
   KvString acad;
-  size_t stepsKept = 0; // by drawings made from now on; 0: they have no undo controller
+  size_t stepsKept = 0; // for drawings that are created from now on; 0 means no undo controller
 
   using KvDbHostAppServices::warning;
   void warning(const char* group, const KvString& text) override { warnings.emplace_back(group ? group : "", text); }

@@ -1,5 +1,6 @@
-// KvTestHost: the host of every database test. The library runs from the fixture's construction to its end, so fixtures
-// derived from it may keep objects as members. An assertion that the test does not expect fails it:
+// KvTestHost: the base fixture of all database tests. It starts the library in its constructor and stops it in its
+// destructor, so derived fixtures may have objects as members. A test fails if there is an assertion that it does not
+// expect:
 //
 //   TEST_F(KvTestHost, refusesANegativeCount) {
 //     ...
@@ -28,7 +29,7 @@ protected:
     for (const std::string& text : std::exchange(s_texts, {})) ADD_FAILURE() << "unexpected assertion: " << text;
   }
 
-  // How many assertions whose text contains `part` have come since the last question for them.
+  // Returns the number of assertions that contain `part`, and removes them from the list.
   static int asserted(const std::string& part) {
     KvMutexAutoLock lock(s_mutex);
     return static_cast<int>(

@@ -1,4 +1,4 @@
-// Frames the loading of a drawing, without a file.
+// Simulates loading a drawing, without a file.
 #pragma once
 
 #include "DbDxfLoader.h"
@@ -16,7 +16,7 @@ public:
   void addReference(KvDbObjectId id, KvDb::ReferenceType) override { references.push_back(id); }
 
   KvDb::DwgVersion version = KvDb::kDHL_CURRENT;
-  KvDbAuditInfo* auditInfo = nullptr; // set: the drawing is being recovered
+  KvDbAuditInfo* auditInfo = nullptr; // if set, the drawing is being recovered
   std::vector<KvDbObjectId> references;
 
 private:
@@ -28,7 +28,7 @@ struct AuditingLoader : Loader {
   KvDbAuditInfo audit;
 };
 
-struct DxfLoader : Loader, KvDbDxfLoader { // keeps what waits for the end of the tables
+struct DxfLoader : Loader, KvDbDxfLoader { // stores resolvers until the tables have been read
   using Loader::Loader;
   KvDbDxfLoader* castToDxfLoader() override { return this; }
   void addResolver(DxfLoadResolver* resolver) override { resolvers.emplace_back(resolver); }

@@ -1,6 +1,6 @@
-// Filers that keep what is written as a list of typed items, to be compared as text and read again. A value read as
-// another type than it was written fails with std::bad_any_cast, so a reader out of step with its writer is found at
-// once.
+// Filers that store the written values as a list of typed items, which can be compared as text and read again. If a
+// value is read with another type than it was written with, std::bad_any_cast is thrown, so mismatches between reader
+// and writer are found immediately.
 #pragma once
 
 #include "DbDwgFiler.h"
@@ -16,14 +16,14 @@ public:
   KvDbFilerController* controller = nullptr;
   KvDbDatabase* database = nullptr;
 
-  // "62:5 420:... " or, without codes, the values; whole numbers, texts, handles and nothing else
+  // Returns for example "62:5 420:..." or, without codes, only the values. Supports only integers, strings and handles.
   std::string text() const {
     std::string all;
     for (const Item& item : m_items) all += (all.empty() ? "" : " ") + item.text;
     return all;
   }
   void put(int code, std::any value) { m_items.push_back({code, value, textOf(code, value)}); }
-  const std::any& take() { return m_items.at(m_next++).value; } // of a binary item
+  const std::any& take() { return m_items.at(m_next++).value; } // for binary items
   const std::any& current() const { return m_items.at(m_next - 1).value; }
   int next() { return m_items.at(m_next++).code; }
   void back() { --m_next; }
@@ -91,7 +91,7 @@ public:
   BINARY_ID(HardPointerId)
 #undef BINARY
 #undef BINARY_ID
-  void rdBytes(void* buffer, KvUInt32 n) override { // in the pieces in which they were written
+  void rdBytes(void* buffer, KvUInt32 n) override { // must be read in the same pieces as they were written
     const auto bytes = std::any_cast<std::string>(tape.take());
     if (bytes.size() != n) throw std::bad_any_cast();
     bytes.copy(static_cast<char*>(buffer), n);
@@ -105,7 +105,7 @@ public:
 class RecordingDxfFiler : public KvDbDxfFiler {
 public:
   FILER_OF_TAPE
-  bool atEOF() override { // of the subclass
+  bool atEOF() override { // also at the end of the subclass data
     return atEndOfObject() || atExtendedData() || tape.nextCode() == 100 || tape.nextCode() == 101;
   }
   bool atEndOfObject() override { return tape.isAtEnd() || tape.nextCode() == 0; }
@@ -165,7 +165,7 @@ public:
   }
 
 private:
-  // A file does not know the width of a whole number, nor whether coordinates were a point or a vector.
+  // Files do not store the width of an integer, or whether coordinates are a point or a vector.
   template<class T> T currentAs() const {
     const std::any& item = tape.current();
     if constexpr (std::is_integral_v<T>) {

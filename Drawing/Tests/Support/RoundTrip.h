@@ -1,7 +1,7 @@
-// What every persistent class is asked: does it come back from each filer as it was?
+// Checks for persistent classes: an object must be restored unchanged by every filer.
 //
 //   for (const Way& way : kAllWays) EXPECT_TRUE(sameObjects(layer, roundTrip(layer, way))) << way;
-//   EXPECT_EQ(roundTrip(layer, {Via::kDxf, KvDb::vAC12})->colorIndex(), 3); // a version that loses something
+//   EXPECT_EQ(roundTrip(layer, {Via::kDxf, KvDb::vAC12})->colorIndex(), 3); // this version loses other properties
 #pragma once
 
 #include "DbDatabase.h"
@@ -18,7 +18,7 @@ enum class Via { kCopy, kUndo, kPage, kDwg, kDxf };
 
 struct Way {
   Via via;
-  KvDb::DwgVersion version = KvDb::kDHL_CURRENT; // of files
+  KvDb::DwgVersion version = KvDb::kDHL_CURRENT; // file version
 };
 inline constexpr Way kAllWays[] = {{Via::kCopy}, {Via::kUndo}, {Via::kPage}, {Via::kDwg}, {Via::kDxf}};
 
@@ -43,7 +43,7 @@ inline void throughMemory(const KvDbObject* from, KvDbObject* to, KvDbFiler::Fil
   EXPECT_EQ(read, filer.takeState().size()) << "not all was read";
 }
 
-using Step = std::function<void()>; // between writing and reading
+using Step = std::function<void()>; // called between writing and reading
 
 inline void throughDwg(const KvDbObject* from, KvDbObject* to, KvDb::DwgVersion version, const Step& between = {}) {
   Loader loader(from->database());
@@ -57,7 +57,7 @@ inline void throughDwg(const KvDbObject* from, KvDbObject* to, KvDb::DwgVersion 
   EXPECT_TRUE(file.isAllRead());
 }
 
-// Not by dxfOut, which writes an object only once a save, and all that it owns behind it.
+// Does not call dxfOut, which writes an object only once per save, followed by all objects that it owns.
 inline void throughDxf(const KvDbObject* from, KvDbObject* to, KvDb::DwgVersion version, const Step& between = {}) {
   DxfLoader loader(from->database());
   KvStaticRxObject<RecordingDxfFiler> file;
@@ -67,7 +67,7 @@ inline void throughDxf(const KvDbObject* from, KvDbObject* to, KvDb::DwgVersion 
   version > KvDb::vAC12 ? from->dxfOutFields(&file) : from->dxfOutFields_R12(&file);
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(from);
   if (impl->hasXData(version, KvDbFiler::kFileFiler)) impl->dxfOutXData(&file);
-  const bool looksAhead = impl->isEntity() && impl->entContainer(); // for the entities that it owns
+  const bool looksAhead = impl->isEntity() && impl->entContainer(); // reading continues with owned entities
   if (looksAhead) file.wrName(0, L"ENDSEC");
   if (between) between();
   EXPECT_EQ(to->dxfIn(&file), eOk);
@@ -78,9 +78,9 @@ inline void throughDxf(const KvDbObject* from, KvDbObject* to, KvDb::DwgVersion 
 
 } // namespace ways
 
-// A new object of the same class, open for write, that has read what `object` wrote: fields and extended data. It has
-// an id in the same drawing, if the object has one, and its owner does not list it. The test fails when the reader
-// refuses, or leaves something unread.
+// Writes `object`, including extended data, and returns a new object of the same class that has read the data. It is
+// open for write. If `object` has an id, the new one has an id in the same drawing, but is not in the list of its
+// owner. The test fails if reading fails or does not consume all data.
 template<class T> KvSmartPtr<T> roundTrip(const KvSmartPtr<T>& object, const Way& way) {
   const KvSmartPtr<T> read = object->isA()->create();
   if (object->isDBRO()) object->database()->addKvDbObject(read);
@@ -94,8 +94,8 @@ template<class T> KvSmartPtr<T> roundTrip(const KvSmartPtr<T>& object, const Way
   return read;
 }
 
-// Same class, same extended data, and the same fields bit by bit as a copy files them: without id and owner. A field
-// that dwgOutFields forgets is not seen, so ask the getters once as well.
+// Compares the classes, the extended data and the fields that a copy filer gets, bit by bit, but not the ids and
+// owners. A field that is missing in dwgOutFields is not compared, so each class also needs a test of its getters.
 inline testing::AssertionResult sameObjects(const KvDbObject* a, const KvDbObject* b) {
   if (a->isA() != b->isA()) return testing::AssertionFailure() << "the classes differ";
   const auto fieldsOf = [](const KvDbObject* object) {

@@ -1,9 +1,8 @@
-// Two drawings, object by object: what their headers own, what that owns, and so on. Objects are paired by their
-// handles and compared value by value as the newest DWG file gets them, with owner and extended data.
+// Compares two drawings: their headers, and all objects that are owned directly or indirectly. Objects are matched by
+// handle. Their owners, extended data and the values in the newest DWG format are compared.
 //
 //   EXPECT_TRUE(sameDrawings(drawing, throughFile(drawing, {KvDb::kDxf})));
-//   EXPECT_TRUE(sameDrawings(DrawingImage(drawing), DrawingImage(other), [](const DrawingImage::Difference& d) { ...
-//   }));
+//   EXPECT_TRUE(sameDrawings(DrawingImage(drawing), DrawingImage(other), isExpectedDifference));
 #pragma once
 
 #include "DbObjectName.h"
@@ -18,12 +17,13 @@
 #include <map>
 #include <sstream>
 
-// A drawing as texts, which outlive its changes.
+// The content of a drawing as text, which does not change with the drawing.
 class DrawingImage {
 public:
   struct Difference {
-    std::string name; // "AcDbLine(2F)", "$LTSCALE"
-    // "#12" for what it files at that place, a key in quotes, "xdata", "owner"; empty when one drawing lacks the object
+    std::string name; // for example "AcDbLine(2F)" or "$LTSCALE"
+    // "#12" for the value with that index, a quoted dictionary key, "xdata" or "owner"; empty if one drawing lacks the
+    // object
     std::string value;
     std::string first, second;
   };
@@ -35,7 +35,7 @@ public:
     for (std::vector<KvDbObjectId> owned = header.owned; !owned.empty();) {
       const KvDbObjectPtr object = owned.back().openObject();
       owned.pop_back();
-      if (object.isNull() || object->isA() == KvDbVXTable::desc()) continue; // that is made for files alone
+      if (object.isNull() || object->isA() == KvDbVXTable::desc()) continue; // exists only in files
       const std::string name = kvDbGetObjectName(object).toUtf8();
       if (!m_objects.contains(name)) add(name, object, owned);
     }
@@ -69,7 +69,7 @@ public:
 private:
   using Object = std::map<std::string, std::string>;
 
-  // The default styles of tables and leaders, which no file gets.
+  // The default styles of tables and leaders, which are not saved.
   static bool isStyleWithoutForm(const KvDbObjectId& id) {
     const KvDbObjectPtr object = id.openObject();
     if (object.isNull() ||
@@ -100,7 +100,7 @@ private:
     void wrInt8(KvInt8 v) override { note(+v); }
     void wrUInt8(KvUInt8 v) override { note(+v); }
     void wrInt16(KvInt16 v) override { note(v); }
-    // foreground is colour 7
+    // The foreground colour is equivalent to colour 7.
     void wrInt32(KvInt32 v) override { note(KvUInt32(v) == 0xC5000000 ? KvInt32(0xC3000007) : v); }
     void wrInt64(KvInt64 v) override { note(v); }
     void wrAddress(const void* v) override { note(v != nullptr); }
@@ -112,7 +112,7 @@ private:
     void wrVector3d(const KvGeVector3d& v) override { wrPoint3d({v.x, v.y, v.z}); }
     void wrScale3d(const KvGeScale3d& v) override { note(v.sx, v.sy, v.sz); }
     void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
-      if (isStyleWithoutForm(id)) { // as if it had been removed
+      if (isStyleWithoutForm(id)) { // treated like a removed entry
         if (!texts.empty() && texts.back() == "\"Standard\"") texts.back() = "\"\"";
         return wrDbHandle(KvDbHandle());
       }
@@ -122,7 +122,8 @@ private:
     void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override {
       if (kind == KvDb::kSoftOwnershipRef || kind == KvDb::kHardOwnershipRef) owned.push_back(id);
     }
-    void dropRemovedEntries() { // a dictionary files them with an empty key; their number stands three values ahead
+    // Removed entries have empty keys; the number of entries is stored three values before the first key.
+    void dropRemovedEntries() {
       const auto first =
           std::ranges::find_if(texts, [](const std::string& text) { return text.starts_with('"'); }) - texts.begin();
       for (auto at = texts.begin(); (at = std::find(at, texts.end(), "\"\"")) != texts.end();
@@ -148,7 +149,7 @@ private:
     object->dwgOutFields(&fields);
     owned.insert(owned.end(), fields.owned.begin(), fields.owned.end());
     Object& image = m_objects[name];
-    const bool isDictionary = object->isKindOf(KvDbDictionary::desc()); // DXF files sort its entries
+    const bool isDictionary = object->isKindOf(KvDbDictionary::desc()); // DXF files contain the entries in sorted order
     if (isDictionary) fields.dropRemovedEntries();
     for (size_t i = 0, n = 0; i < fields.texts.size(); ++i)
       if (const std::string& text = fields.texts[i]; isDictionary && text.starts_with('"'))
@@ -163,7 +164,7 @@ private:
   std::map<std::string, Object> m_objects;
 };
 
-// The excuse answers true for what a version cannot hold.
+// `excuse` returns true for differences that are expected, for example because a version does not support a value.
 inline testing::AssertionResult sameDrawings(const DrawingImage& first, const DrawingImage& second,
                                              const DrawingImage::Excuse& excuse = {}) {
   std::ostringstream report;

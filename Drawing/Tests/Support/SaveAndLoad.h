@@ -1,8 +1,8 @@
-// The whole way of an object through a file of some version: converted, written, read by a new object that takes over
-// the id, and composed. What it owns is converted and composed with it, but stays in memory.
+// Saves and loads an object in a file format: converts it, writes it, reads it into a new object that takes over its
+// id, and composes that. Owned objects are converted and composed too, but not written and read.
 //
 //   const KvDbViewTableRecordPtr loaded = saveAndLoad(view, {Via::kDwg, KvDb::vAC14});
-//   EXPECT_TRUE(sameObjects(view, loaded));             // `view` is outside the drawing now, as conversion left it
+//   EXPECT_TRUE(sameObjects(view, loaded));             // `view` has left the database, in its converted state
 //   EXPECT_TRUE(loaded->extensionDictionary().isNull());
 #pragma once
 
@@ -15,7 +15,7 @@
 inline constexpr KvDb::DwgVersion kFileVersions[] = {KvDb::vAC12, KvDb::vAC13, KvDb::vAC14, KvDb::vAC15, KvDb::vAC18,
                                                      KvDb::vAC21, KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
 
-// The three steps, for tests that look or meddle in between. The way is kDwg or kDxf.
+// The separate steps, for tests that check or change something in between. `way` must be kDwg or kDxf.
 namespace ways {
 
 using Ids = std::vector<KvDbObjectId>;
@@ -42,7 +42,8 @@ inline void writeAndRead(const Ids& ids, const Way& way) {
   for (const KvDbObjectId& id : ids) {
     const KvDbObjectPtr saved = id.safeOpenObject(KvDb::kForWrite), read = saved->isA()->create();
     const Step takeOver = [&] { KvDbObjectImpl::handOverTo(saved, read, false, false, false); };
-    const bool isTable = saved->isKindOf(KvDbSymbolTable::desc()); // whose DXF form does not list its records
+    // The DXF format of a table does not contain the ids of its records.
+    const bool isTable = saved->isKindOf(KvDbSymbolTable::desc());
     (way.via == Via::kDxf && !isTable ? throughDxf : throughDwg)(saved, read, way.version, takeOver);
   }
 }
@@ -58,14 +59,14 @@ inline void compose(const Ids& ids, const Way& way, KvDbAuditInfo* audit = nullp
 
 } // namespace ways
 
-// Objects of one drawing together: each step for all of them, in this order, before the next.
+// Saves and loads several objects of a drawing. Each step is completed for all objects before the next one begins.
 inline void saveAndLoad(const ways::Ids& ids, const Way& way) {
   ways::convert(ids, way);
   ways::writeAndRead(ids, way);
   ways::compose(ids, way);
 }
 
-// Answers the object that was read, open for write.
+// Returns the loaded object, open for write.
 template<class T> KvSmartPtr<T> saveAndLoad(const KvSmartPtr<T>& object, const Way& way) {
   const KvDbObjectId id = object->objectId();
   saveAndLoad(ways::Ids{id}, way);

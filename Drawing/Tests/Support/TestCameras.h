@@ -1,4 +1,4 @@
-// A drawing with a few lines in its model, and one of each kind of view on it.
+// A drawing with a few lines in model space, and one view of each kind.
 #pragma once
 
 #include "TestViews.h"
@@ -32,7 +32,7 @@ protected:
     return openAs<KvDbLayout>(openAs<KvDbBlockTableRecord>(block)->getLayoutId());
   }
   KvDbViewportPtr overallViewport() { return openAs<KvDbViewport>(overallViewportId()); }
-  KvDbViewportPtr addWindow(const KvGePoint3d& center = {}) { // 4 by 2 on the paper, at 1:2
+  KvDbViewportPtr addWindow(const KvGePoint3d& center = {}) { // size 4 x 2 in paper space, scale 1:2
     overallViewportId();
     return openAs<KvDbViewport>(appendViewport(center));
   }
@@ -53,7 +53,7 @@ protected:
     addLine(kHouse[0], kHouse[1]);
     addLine(kHouse[2], kHouse[3]);
   }
-  // All of it lies in the field, in its middle, and one side fits but for the margin.
+  // Checks that the house is centred in the view, and fills its width or height except for the margin.
   static void expectHouseFills(const KvDbObject* view) {
     const KvAbstractViewPEPtr camera(view);
     KvGeExtents3d seen;

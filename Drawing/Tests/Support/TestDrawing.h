@@ -1,5 +1,5 @@
-// TestDrawing: the fixture that most tests want. A new drawing with all that is standard, undo, and a host that notes
-// warnings.
+// TestDrawing: the fixture for most tests. It provides a new default drawing with undo, and application services that
+// record warnings.
 #pragma once
 
 #include "DbDatabase.h"
@@ -25,7 +25,7 @@ protected:
     return openAs<KvDbSymbolTable>(table)->add(record);
   }
 
-  // states: what `state` answered before the first step and after each.
+  // `states` contains the results of `state` before the first step and after each step.
   template<class State, class Look> void expectUndoneAndRedone(const std::vector<State>& states, Look state) {
     for (size_t i = states.size() - 1; i-- > 0;) {
       database->undo();

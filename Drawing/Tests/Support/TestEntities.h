@@ -1,4 +1,4 @@
-// An entity class as a host writes one, and a drawing with something of everything that entities refer to.
+// An entity class as an application would define it, and a drawing with all objects to which entities can refer.
 #pragma once
 
 #include "DbColor.h"
@@ -82,7 +82,7 @@ protected:
     return made;
   }
 
-  // No property as a new entity has it.
+  // Sets every property to a value that differs from that of a new entity.
   void dress(KvDbEntity* entity) {
     useNamedPlotStyles();
     entity->setLayer(walls);
@@ -98,7 +98,7 @@ protected:
     for (int type = 0; type < 3; ++type) entity->setVisualStyle(something(), KvDbEntity::VisualStyleType(type));
   }
 
-  // The names of the properties that differ.
+  // Returns the names of the properties that differ.
   static std::string differences(const KvDbEntity* a, const KvDbEntity* b) {
     std::string names;
 #define COMPARE(name, getter) names += a->getter == b->getter ? "" : name " "

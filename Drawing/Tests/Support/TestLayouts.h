@@ -1,4 +1,4 @@
-// A metric drawing with its three layouts, and a listener that notes what becomes of them.
+// A metric drawing with its three layouts, and a reactor that logs layout events.
 #pragma once
 
 #include "DbBlockTableRecord.h"
@@ -68,7 +68,7 @@ protected:
     return setup;
   }
 
-  // No value is the default.
+  // Sets all values to non-default ones.
   void fillSetup(Page* setup) {
     const KvSmartPtr<KvDbSetPlotSettingsPE> raw = KvDbSetPlotSettingsPE::cast(setup);
     setup->setPlotSettingsName(L"Full");

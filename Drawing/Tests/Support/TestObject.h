@@ -1,4 +1,4 @@
-// An object of a host's own class, reactors that write down what they hear, and a drawing to try them in.
+// A custom object class, reactors that log their notifications, and a drawing for them.
 #pragma once
 
 #include "KvTestHost.h"
@@ -8,7 +8,7 @@
 #include "DbObjectReactor.h"
 #include <functional>
 
-class Part : public KvDbObject { // one number, filed and changed under undo
+class Part : public KvDbObject { // has one number, which is filed and supports undo
 public:
   KV_DECLARE_MEMBERS(Part);
   KvInt32 number() const {
@@ -28,10 +28,11 @@ public:
     KvDbObject::dwgOutFields(filer);
     filer->wrInt32(m_number);
   }
-  KvResult refusal = eOk; // what opening for write and erasing answer
+  KvResult refusal = eOk; // returned when the object is opened for write or erased
   bool throwsOnClose = false;
-  std::function<void()> onClose;                      // once
-  std::function<void(const KvDbObject*)> onSubObject; // as an owner and as a persistent reactor
+  std::function<void()> onClose; // called once
+  // Called for both kinds of notification: as the owner and as a persistent reactor.
+  std::function<void(const KvDbObject*)> onSubObject;
 
   void recvPropagateModify(const KvDbObject* subObject) override {
     if (onSubObject) onSubObject(subObject);
@@ -53,10 +54,10 @@ private:
 };
 using PartPtr = KvSmartPtr<Part>;
 
-// Events in order, as "modified" or "db:objectModified"; at one of them something may happen.
+// A log of events such as "modified" or "db:objectModified". `then` is called once, at the event `when`.
 class Diary {
 public:
-  std::string text; // with blanks between the events
+  std::string text; // separated by spaces
   std::string when;
   std::function<void()> then;
   std::string taken() { return std::exchange(text, {}); }

@@ -1,4 +1,4 @@
-// A drawing with a door to place.
+// A drawing with a block "Door" for block references.
 #pragma once
 
 #include "TestShapes.h"
@@ -11,7 +11,7 @@
 
 class References : public Shapes {
 protected:
-  References() : door(addBlock(L"Door")) { // from its base point the leaf goes 2 along X and 1 along Y
+  References() : door(addBlock(L"Door")) { // the line in the block goes from the base point to (2, 1)
     block(door)->setOrigin({10, 0, 0});
     addLine(door, {10, 0, 0}, {12, 1, 0});
   }
@@ -26,7 +26,8 @@ protected:
     line->setEndPoint(end);
     return block(to)->appendKvDbEntity(line);
   }
-  void addDefinition(const KvChar* tag, bool isConstant = false) { // its text is 10 wide, and stands on the base point
+  // The text is 10 units wide and starts at the base point.
+  void addDefinition(const KvChar* tag, bool isConstant = false) {
     const KvDbAttributeDefinitionPtr definition = text<KvDbAttributeDefinition>();
     definition->setPosition({10, 0, 0});
     definition->setTag(tag);

@@ -1,4 +1,4 @@
-// A drawing with the entity module, and entities to try things on.
+// A drawing with the entities module, and functions that create entities.
 #pragma once
 
 #include "Db2dPolyline.h"
@@ -45,7 +45,7 @@ protected:
     circle->setRadius(2);
     return circle;
   }
-  KvDbArcPtr arc() { // through the angle 0
+  KvDbArcPtr arc() { // passes through the angle 0
     const KvDbArcPtr arc = circle<KvDbArc>();
     arc->setStartAngle(1.5 * kPi);
     arc->setEndAngle(kPi / 6);
@@ -68,7 +68,7 @@ protected:
     vertex->setBulge(bulge);
     return vertex;
   }
-  KvDb2dPolylinePtr oldPolyline() { // of the same shape
+  KvDb2dPolylinePtr oldPolyline() { // with the same shape
     const KvDb2dPolylinePtr old = make<KvDb2dPolyline>();
     old->setDefaultStartWidth(2);
     old->appendVertex(vertex({0, 0}));
@@ -79,7 +79,7 @@ protected:
     old->setElevation(3);
     return old;
   }
-  template<class T = KvDbText> KvSmartPtr<T> text() { // in the built-in font 10 wide
+  template<class T = KvDbText> KvSmartPtr<T> text() { // 10 units wide in the built-in font
     const KvSmartPtr<T> text = make<T>();
     text->setTextString(L"HH");
     text->setHeight(6);
@@ -94,7 +94,7 @@ protected:
     return tagged;
   }
 
-  // Each class once, with its box.
+  // One entity of each class, with its expected extents.
   std::vector<std::pair<KvDbEntityPtr, KvGeExtents3d>> samples() {
     const KvGeExtents3d ofText({1, 2, 3}, {11, 8, 3});
     return {{line(), {{1, -5, 3}, {4, 2, 6}}},

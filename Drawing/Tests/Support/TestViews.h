@@ -1,4 +1,4 @@
-// A drawing with views, tiles and coordinate systems in which no value is the default.
+// A drawing with named views, model-space viewports and coordinate systems, in which no value is the default.
 #pragma once
 
 #include "DbDictionary.h"
@@ -21,7 +21,7 @@ protected:
   KvDbObjectId addTile(const KvChar* name = L"*Active") {
     return addRecord<Tile>(database->getViewportTableId(), name);
   }
-  KvDbObjectId addUcs(const KvChar* name = L"TURNED") { // by a quarter
+  KvDbObjectId addUcs(const KvChar* name = L"TURNED") { // rotated by 90 degrees
     const KvDbUCSTableRecordPtr ucs = openAs<Ucs>(addRecord<Ucs>(database->getUCSTableId(), name));
     ucs->setOrigin({1, 2, 3});
     ucs->setXAxis({0, 2, 0});
@@ -36,7 +36,7 @@ protected:
     return writing<KvDbAbstractViewTableRecordImpl>(view);
   }
 
-  static void fillCamera(KvDbAbstractViewTableRecord* view) { // all that the oldest files hold
+  static void fillCamera(KvDbAbstractViewTableRecord* view) { // only properties that the oldest files support
     view->setCenterPoint({1, 2});
     view->setHeight(4);
     view->setWidth(6);

@@ -1,4 +1,5 @@
-// For tests of undo itself: a drawing whose disk can fail, and an object that records its changes in both ways.
+// For tests of undo: a drawing whose undo storage can fail, and an object that writes both full and partial undo
+// records.
 #pragma once
 
 #include "DbDatabase.h"
@@ -8,7 +9,7 @@
 #include "KvMemoryStreamImpl.h"
 #include <functional>
 
-class Disk : public KvMemoryStreamImpl<KvStreamBuf> { // on which a host keeps the open step
+class Disk : public KvMemoryStreamImpl<KvStreamBuf> { // the stream in which an application stores the current undo step
 public:
   Disk() : KvMemoryStreamImpl<KvStreamBuf>(64) {}
   static inline std::function<void()> onWrite = [] {};
@@ -22,16 +23,16 @@ class Shape : public KvDbObject {
 public:
   KV_DECLARE_MEMBERS(Shape);
   const std::vector<double>& points() const { return m_points; }
-  std::vector<double>& changePoints() { // undo keeps the whole shape
+  std::vector<double>& changePoints() { // undo stores the whole object
     assertWriteEnabled();
     return m_points;
   }
   KvInt32 colour() const { return m_colour; }
-  void setColour(KvInt32 colour) { // undo keeps the old colour
+  void setColour(KvInt32 colour) { // undo stores only the old colour
     if (KvDbDwgFiler* undo = record(1)) undo->wrInt32(m_colour);
     m_colour = colour;
   }
-  void addPoint(double point) { // undo takes the last point away
+  void addPoint(double point) { // undo removes the last point
     record(2);
     m_points.push_back(point);
   }
@@ -62,7 +63,7 @@ public:
     for (const double point : m_points) filer->wrDouble(point);
   }
 
-  KvResult refusal = eOk; // what erasing answers
+  KvResult refusal = eOk; // returned by erase
 
 protected:
   KvResult subErase(bool) override { return refusal; }
@@ -89,7 +90,7 @@ protected:
     Shape::rxUninit();
     kvdbSetDiffUndoEnabled(false);
   }
-  void createDrawing(size_t stepsKept) { // in the controller; 0: there is none
+  void createDrawing(size_t stepsKept) { // number of steps that the undo controller keeps; 0 means no controller
     services.stepsKept = stepsKept;
     database = services.createDatabase(false);
     database->disableUndoRecording(false);

@@ -1,4 +1,4 @@
-// The dictionary of system variables as a host sees it.
+// The dictionary of system variables, as an application uses it.
 #pragma once
 
 #include "DbSysVarInfo.h"
