@@ -1,4 +1,4 @@
-// The dictionary of names, the forms of values, and the hooks.
+// The dictionary of names, the forms of values, and hooks.
 #include "DbLayerTableRecord.h"
 #include "TestNames.h"
 #include <cmath>
@@ -147,7 +147,7 @@ TEST_F(ByName, theApplicationsSettingsAreTheHosts) {
   const KvDbDatabasePtr second = services.createDatabase();
   takeHeard();
   database->startUndoRecord();
-  set(L"mtmode", 1); // as it is
+  set(L"mtmode", 1); // the value does not change
   set(L"PICKBOX", 50);
   EXPECT_EQ(takeHeard(), "[MTMODE MTMODE][PICKBOX PICKBOX]");
   database->undo();

@@ -1,4 +1,4 @@
-// The header through binary filers, the marks of the controller, and the objects that every drawing must have.
+// The header in DWG filers, the flags of the file controller, and the objects that every drawing must have.
 #include "Database/DbDatabaseImpl.h"
 #include "DbDwgClassMap.h"
 #include "DbRoot/KvAuditInfo.h"
@@ -12,7 +12,7 @@
 
 using DrawingFiles = TestDrawing;
 
-// What the version's header lacks goes through the variable dictionary.
+// Variables that the header does not support are stored in the variable dictionary.
 TEST_F(DrawingFiles, keepEveryVariableInTheHeaderOrTheDictionary) {
   const KvDbDatabasePtr drawing = drawingWithEverything(services);
   KvDbDrawingSettings& settings = KvDbDrawingSettings::of(drawing);
@@ -92,11 +92,11 @@ TEST_F(DrawingFiles, makeWhatADrawingMustHaveAndCountEachErrorOnce) {
   openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())
       ->setAt(L"ACAD_MLINESTYLE", KvDbXrecord::createObject());
   EXPECT_EQ(errors(false), 1);
-  EXPECT_EQ(errors(true), 2); // the dictionary, then its style
+  EXPECT_EQ(errors(true), 2); // the dictionary and its style
   impl->viewportTableId().setNull();
   impl->dimStyleTableId() = database->getLayerTableId();
   EXPECT_EQ(errorCodeOf([&] { errors(false); }), eNoDefaultTables);
-  EXPECT_EQ(errors(true), 4); // each table, then its record
+  EXPECT_EQ(errors(true), 4); // each table and its record
   EXPECT_EQ(errors(false), 0);
   EXPECT_FALSE(database->activeViewportId().isNull());
 }

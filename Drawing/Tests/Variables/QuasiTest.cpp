@@ -1,4 +1,4 @@
-// Variables whose values live in views, layouts, styles and objects of their own.
+// Variables whose values are stored in views, layouts, styles and other objects.
 #include "CoreOnlyDrawing.h"
 #include "DbAbstractViewportData.h"
 #include "DbBlockTableRecord.h"
@@ -46,7 +46,7 @@ protected:
   KvDbVisualStylePtr style() { return styleOf(database->activeViewportId()).safeOpenObject(); }
   KvDbViewportTableRecordPtr tile() { return openAs<KvDbViewportTableRecord>(database->activeViewportId()); }
 
-  // `first` is the active one, and has the number before that of `second`.
+  // `first` is the active view, and its number precedes that of `second`.
   void expectEachItsOwn(const KvDbObjectId& first, const KvDbObjectId& second) {
     const KvDbObjectId realistic = styleNamed(L"Realistic");
     for (const KvDbObjectId& view : {first, second}) giveStyle(view, realistic);
@@ -66,7 +66,7 @@ protected:
     EXPECT_EQ(styleOf(second), realistic);
     for (const auto& [name, value] : changes) EXPECT_NE(number(name), value) << KvString(name).toUtf8();
 
-    giveStyle(second, own); // as splitting a view does
+    giveStyle(second, own); // as when a view is split
     set(L"VSSILHWIDTH", 20);
     set(L"CVPORT", firstNumber);
     EXPECT_EQ(number(L"VSSILHWIDTH"), 19);
@@ -139,7 +139,7 @@ TEST_F(Quasi, limitsAreThoseOfTheCurrentSpace) {
 }
 
 TEST_F(Quasi, aSheetWithoutViewportsIsPaperSpace) {
-  KvDbDrawingSettings::of(database).setTILEMODE(false); // as a file may have it
+  KvDbDrawingSettings::of(database).setTILEMODE(false); // as it may be read from a file
   ASSERT_TRUE(database->activeViewportId().isNull());
   set(L"LIMMAX", point(3, 4));
   EXPECT_EQ(database->getPLIMMAX(), KvGePoint2d(3, 4));
@@ -157,7 +157,7 @@ TEST_F(Quasi, theViewIsToldInTheUsersCoordinates) {
   EXPECT_EQ(get(L"VIEWCTR")->getPoint3d(), KvGePoint3d(10, 20, 0));
   EXPECT_EQ(number(L"WORLDUCS"), 1);
   EXPECT_EQ(shown(L"UCSNAME"), L"");
-  tile()->setUcs(KvDb::kFrontView); // seen edge on
+  tile()->setUcs(KvDb::kFrontView); // seen from the side
   EXPECT_EQ(get(L"VIEWCTR")->getPoint3d(), KvGePoint3d(10, 0, -20));
   EXPECT_EQ(get(L"VIEWDIR")->getVector3d(), KvGeVector3d::kYAxis);
   EXPECT_EQ(number(L"WORLDUCS"), 0);
@@ -329,7 +329,7 @@ TEST_F(Quasi, fileAndClock) {
     EXPECT_EQ(get(L"DWGNAME")->getString(), name);
     EXPECT_EQ(number(L"DWGTITLED"), *path != 0);
   }
-  const auto stamp = [] { // in units of CDATE's last digit
+  const auto stamp = [] { // in units of the last digit of CDATE
     const KvDbDate now(KvTimeStamp::kInitLocalTime);
     short month, day, year;
     now.getDate(month, day, year);

@@ -1,5 +1,5 @@
-// Walks the catalogue: what its rows promise is asked of a database, one row after the other. The values to try come
-// from the row's own rule.
+// Checks all rows of the tables of variables: sets each variable to valid and invalid values, which are derived from
+// the rule in its row.
 #include "Database/DbDatabaseState.h"
 #include "Variables/DbDrawingSettings.h"
 #include "DbDatabaseReactor.h"
@@ -36,7 +36,7 @@ namespace {
 
 constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
 
-// Two objects of each kind that settings may name in the drawing of the test.
+// Two objects for each kind of reference that variables of the test drawing may have.
 std::map<KvReferenceTarget, std::vector<KvDbObjectId>> g_choices;
 std::vector<KvDbObjectId> g_erased;
 
@@ -67,7 +67,7 @@ template<class T> std::vector<T> anyValues() {
     return {std::numeric_limits<T>::min(), std::numeric_limits<T>::max()};
 }
 
-// Stands in for the validator: each rule names values that it takes and values that it refuses.
+// Replaces the validator: each rule adds values that it accepts and values that it rejects.
 template<class T> struct Samples {
   std::vector<T> legal = anyValues<T>(), refused;
   bool hasLimits = false;
@@ -134,7 +134,7 @@ private:
   }
 };
 
-// Hears every notice there is.
+// Receives all notifications.
 class Listener : public KvStaticRxObject<KvDbDatabaseReactor> {
 public:
   std::vector<std::string> heard;
@@ -240,7 +240,7 @@ struct Settings : KvTestHost {
       EXPECT_TRUE(seen == (isChange ? std::vector<T>{old, old, value, value} : std::vector<T>()));
     }
     listener.onNotice = [] {};
-    EXPECT_TRUE(changes > 0 || values.size() < 2); // where there is nothing to name, null stays
+    EXPECT_TRUE(changes > 0 || values.size() < 2); // null stays if there is no other value
   }
 
   template<class T> void refuses(const Variable<T>& variable, const Samples<T>& samples) {
@@ -263,17 +263,17 @@ struct Settings : KvTestHost {
     EXPECT_TRUE((database->*variable.get)() == before && listener.heard.empty());
   }
 
-  // An aborted transaction and undo bring back whatever was there, also what the rule forbids; redo, what was set.
+  // Aborting a transaction and undo restore any old value, even one that the rule forbids. Redo restores the new value.
   template<class T> void comesBack(const Variable<T>& variable, const Samples<T>& samples) {
     std::vector<T> values = samples.refused;
     values.insert(values.end(), samples.legal.begin(), samples.legal.end());
     for (const T& old : values) {
-      KvDbDatabaseState::getImpl(database)->setUndoing(true); // no rule holds
+      KvDbDatabaseState::getImpl(database)->setUndoing(true); // switches the rules off
       (database->*variable.set)(old);
       KvDbDatabaseState::getImpl(database)->setUndoing(false);
       const auto expect = [&](const T& expected) {
         const T stored = (database->*variable.get)();
-        EXPECT_TRUE(stored == expected || (stored != stored && expected != expected)); // a NaN too
+        EXPECT_TRUE(stored == expected || (stored != stored && expected != expected)); // also equal if both are NaN
       };
       database->startTransaction();
       for (const T& value : samples.legal) (database->*variable.set)(value);
@@ -302,7 +302,7 @@ TEST_F(Settings, keepTheirRowsPromises) {
 #define KV_DIM(N, T, Dxf, Check, ...)                                                                                  \
   walk<T>({"dim" #N, &KvDbDatabase::dim##N, &KvDbDatabase::setDim##N}, [](Samples<T>& rule) { rule.Check; });
 #include "Variables/DimensionVariables.def"
-  asserted("Invalid Execution."); // the first refusal of a process is pointed out
+  asserted("Invalid Execution."); // asserts for the first rejected value of a process
 }
 
 TEST_F(Settings, tellTheApplicationAfterTheDatabase) {
@@ -362,7 +362,7 @@ TEST_F(Settings, takeTheScaleOfLeadersFromTheirStyle) {
 
   database->setMLEADERSCALE(3);
   listener.heard.clear();
-  database->setCMLEADERSTYLE(styles[1]); // once more
+  database->setCMLEADERSTYLE(styles[1]); // the same style again
   EXPECT_EQ(listener.heard.size(), 8u);
   EXPECT_EQ(database->getMLEADERSCALE(), 2);
 
@@ -376,7 +376,7 @@ TEST_F(Settings, takeTheScaleOfLeadersFromTheirStyle) {
 TEST_F(Settings, ofDimensionsAreRecordedBeforeReactorsHearOfThem) {
   KvDbDatabaseState* impl = KvDbDatabaseState::getImpl(database);
   const double scale = database->getLTSCALE(), size = database->dimasz();
-  impl->setWriteEnabled(false); // recording fails
+  impl->setWriteEnabled(false); // so undo records cannot be written
   EXPECT_THROW(database->setDimasz(7), KvError);
   EXPECT_TRUE(listener.heard.empty());
   EXPECT_THROW(database->setLTSCALE(7), KvError);
@@ -412,7 +412,7 @@ TEST_F(Settings, ofOldDrawingsAreStoredWithoutAWord) {
 
 TEST_F(Settings, tellTheTimesOfTheDrawingInLocalTime) {
   KvDbDrawingSettings::of(database).setTDUCREATE(KvDbDate());
-  EXPECT_EQ(database->getTDCREATE(), KvTimeStamp()); // not dated yet
+  EXPECT_EQ(database->getTDCREATE(), KvTimeStamp()); // no date yet
   KvTimeStamp time(KvTimeStamp::kInitUniversalTime);
   KvDbDrawingSettings::of(database).setTDUUPDATE(time);
   EXPECT_EQ(database->getTDUUPDATE(), time);

@@ -1,4 +1,4 @@
-// The values behind the settings, without a database: defaults, the settings of old drawings, access by group code.
+// The values of variables without a database: defaults, variables of old drawings, access by group code.
 #include "DbDimUtil.h"
 #include "Styles/DimensionInfo.h"
 #include "KvTestHost.h"
@@ -42,7 +42,7 @@ Names differences(const KvDimensionInfo& a, const KvDimensionInfo& b) {
 TEST_F(StoredValues, ofTheHeaderDifferBetweenTheMeasurementsInTwelveSettings) {
   const KvHeaderVariables fresh, imperial = defaultsOf<KvHeaderVariables>(KvDb::kEnglish),
                                  metric = defaultsOf<KvHeaderVariables>(KvDb::kMetric);
-  EXPECT_EQ(differences(fresh, imperial), Names{"FINGERPRINTGUID"}); // every drawing has its own
+  EXPECT_EQ(differences(fresh, imperial), Names{"FINGERPRINTGUID"}); // differs in every drawing
   EXPECT_EQ(differences(metric, defaultsOf<KvHeaderVariables>(kOther)), Names{"FINGERPRINTGUID"});
   EXPECT_EQ(differences(imperial, metric),
             (Names{"FINGERPRINTGUID", "LIMMAX", "TEXTSIZE", "TRACEWID", "SKETCHINC", "PLIMMAX", "CMLSCALE",
@@ -52,7 +52,7 @@ TEST_F(StoredValues, ofTheHeaderDifferBetweenTheMeasurementsInTwelveSettings) {
   EXPECT_EQ(metric.getLIMMAX(), KvGePoint2d(420, 297));
   EXPECT_EQ(metric.getMEASUREMENT(), KvDb::kMetric);
   EXPECT_EQ(metric.getCENTERLTYPEFILE(), L"acadiso.lin");
-  EXPECT_GT(imperial.getEXTMIN().x, imperial.getEXTMAX().x); // nothing drawn yet
+  EXPECT_GT(imperial.getEXTMIN().x, imperial.getEXTMAX().x); // means that there are no entities yet
   EXPECT_EQ(imperial.getTDUCREATE(), KvTimeStamp());
   EXPECT_TRUE(imperial.getHPTRANSPARENCY().isInvalid() && imperial.getCECOLOR().isByLayer());
   EXPECT_EQ(imperial.getVERSIONGUID(), L"{FAEB1C32-E019-11D5-929B-00C0DF256EC4}");
@@ -119,7 +119,7 @@ TEST_F(StoredValues, takeByGroupCodeWhatTheBufferHolds) {
   KvDimensionInfo info;
   const auto store = [&](int code, const KvResBufPtr& value) { info.setByDxfCode(code, value, nullptr); };
   const auto integer = [](KvInt16 value) { return KvResBuf::newRb(1070, value); };
-  store(179, integer(99)); // out of range: audits find it
+  store(179, integer(99)); // out of range, but only an audit reports that
   EXPECT_EQ(info.dimadec(), 99);
   store(171, integer(-1));
   EXPECT_EQ(info.dimaltd(), 65535);
@@ -141,7 +141,7 @@ TEST_F(StoredValues, takeByGroupCodeWhatTheBufferHolds) {
   const KvDimensionInfo before = info;
   EXPECT_THROW(store(176, KvResBuf::newRb(1000, L"red")), KvError);
   EXPECT_THROW(store(41, KvResBuf::newRb(1000, L"1.5")), KvError_InvalidResBuf);
-  EXPECT_LE(asserted("Invalid Execution."), 1); // reported once in a process, perhaps by an earlier test
+  EXPECT_LE(asserted("Invalid Execution."), 1); // asserts only once in a process, perhaps in an earlier test
   EXPECT_THROW(store(41, nullptr), KvError_InvalidResBuf);
   EXPECT_THROW(store(340, KvResBuf::newRb(1005, L"1F")), KvError); // a handle without a database
   for (const int unknown : {1, 270, 287}) store(unknown, integer(4));

@@ -1,4 +1,4 @@
-// A drawing whose variables are reached by name, and who hears of it.
+// A drawing whose variables are accessed by name, and reactors that log the notifications.
 #pragma once
 
 #include "DbDatabaseReactor.h"
@@ -27,7 +27,7 @@ protected:
   ~ByName() override {
     database->removeReactor(&drawingEar);
     kvrxEvent()->removeReactor(&applicationEar);
-    asserted("Invalid Execution."); // the first refusal in a process
+    asserted("Invalid Execution."); // asserts for the first rejected value of a process
   }
 
   KvResBufPtr get(const KvString& name) const { return database->getSysVar(name); }
@@ -50,12 +50,12 @@ protected:
   KvDbDictionaryPtr namedObjects() const { return openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId()); }
   std::string takeHeard() { return std::exchange(heard, {}); }
 
-  struct DrawingEar : KvDbDatabaseReactor { // "(NAME" and "NAME)"
+  struct DrawingEar : KvDbDatabaseReactor { // logs "(NAME" and "NAME)"
     void headerSysVarWillChange(const KvDbDatabase*, const KvString& name) override { *heard += "(" + name.toUtf8(); }
     void headerSysVarChanged(const KvDbDatabase*, const KvString& name) override { *heard += name.toUtf8() + ")"; }
     std::string* heard;
   };
-  struct ApplicationEar : KvEditorReactor { // "[NAME " and "NAME]"
+  struct ApplicationEar : KvEditorReactor { // logs "[NAME " and "NAME]"
     void sysVarWillChange(KvDbDatabase*, const KvString& name) override { *heard += "[" + name.toUtf8() + " "; }
     void sysVarChanged(KvDbDatabase*, const KvString& name) override { *heard += name.toUtf8() + "]"; }
     std::string* heard;

@@ -21,7 +21,7 @@ std::vector<int> dxfCodesOf(const Viewport* viewport, int version) {
   return codes;
 }
 
-std::vector<int> ownFieldsOf(const Viewport* viewport) { // without those of all entities
+std::vector<int> ownFieldsOf(const Viewport* viewport) { // without the fields of all entities
   ways::MemoryFiler filer(viewport->database(), KvDbFiler::kCopyFiler), common(viewport->database(), filer.type);
   viewport->dwgOutFields(&filer);
   viewport->KvDbEntity::dwgOutFields(&common);
@@ -29,7 +29,7 @@ std::vector<int> ownFieldsOf(const Viewport* viewport) { // without those of all
   return {all.bytes() + common.takeState().size(), all.bytes() + all.size()};
 }
 
-KvResBufPtr itemOf(KvResBufPtr list, int number) { // from 1
+KvResBufPtr itemOf(KvResBufPtr list, int number) { // starting at 1
   while (--number > 0) list = list->next();
   return list;
 }
@@ -55,7 +55,7 @@ TEST_F(Viewports, ComeBackFromEveryFiler) {
   viewport->setAmbientLightColor(ambient);
   for (const Way& way : kAllWays) EXPECT_EQ(ownFieldsOf(roundTrip(viewport, way)), ownFieldsOf(viewport)) << way;
 
-  viewport->setSnapIsoPair(2); // for which new files have no place
+  viewport->setSnapIsoPair(2); // newer files do not store it
   EXPECT_EQ(roundTrip(viewport, {Via::kUndo})->snapIsoPair(), 2);
   viewport->setGsView(reinterpret_cast<KvGsView*>(&ambient));
   EXPECT_EQ(roundTrip(viewport, {Via::kPage})->gsView(), viewport->gsView());
@@ -198,7 +198,7 @@ TEST_F(Viewports, ShowTheirViewInExtendedData) {
   EXPECT_TRUE(kvdbCompareRbChains(to->xData(), list));
   EXPECT_EQ(lengthOf(storedXData(to)), 2);
 
-  KvStaticRxObject<RecordingDxfFiler> bag; // as a host gets and sets an entity as a list of values
+  KvStaticRxObject<RecordingDxfFiler> bag; // for applications that get and set an entity as a list of values
   bag.tape.type = KvDbFiler::kBagFiler;
   bag.tape.database = database;
   to->dxfOutFields(&bag);

@@ -1,4 +1,4 @@
-// Viewports on the current sheet, and how the drawing follows them.
+// Viewports of the current layout, and how the drawing follows the active one.
 #include "Audits.h"
 #include "DbAnnotationScale.h"
 #include "DbDictionary.h"
@@ -82,7 +82,7 @@ TEST_F(OnSheet, ThePaperHasNoAnnotationScaleAndAViewportNoneThatIsUnknown) {
   workIn(first);
   for (const KvDbAnnotationScalePtr& unknown : {KvDbAnnotationScalePtr(), KvDbAnnotationScale::createObject()})
     EXPECT_NE(errorCodeOf([&] { database->setCANNOSCALE(unknown); }), eOk);
-  asserted("DbErrorInvalidSysvar"); // once in a process
+  asserted("DbErrorInvalidSysvar"); // asserts only once in a process
   KvStaticRxObject<Listener> listener;
   kvdbAddAnnotationScaleReactor(&listener);
   for (const KvChar* name : {L"1:1", L"1:2", L"1:2", L"1:4"}) database->setCANNOSCALE(scale(name));
@@ -260,7 +260,8 @@ TEST_F(OnSheet, ViewportsComeOutOfFilesAsTheyWentIn) {
       EXPECT_EQ(active->handle(), first.getHandle());
       const KvResBufPtr view = look(first)->xData();
       for (KvResBufPtr item = view; version == KvDb::vAC12 && !item.isNull(); item = item->next())
-        if (item->restype() == 1003) item->setString(item->getString().makeUpper()); // as names are there
+        // names in these files are in upper case
+        if (item->restype() == 1003) item->setString(item->getString().makeUpper());
       EXPECT_TRUE(kvdbCompareRbChains(active->xData(), view));
       for (const KvDbObjectId& id : ids) EXPECT_EQ(look(id)->isOn(), id.getHandle() != second.getHandle());
       if (version == KvDb::vAC12) continue;
@@ -272,7 +273,8 @@ TEST_F(OnSheet, ViewportsComeOutOfFilesAsTheyWentIn) {
     }
 }
 
-// Against a plain model: a viewport and its clip entity live and die together, and undo, redo and abort find them so.
+// Compared with a simple model: a viewport and its clip entity are erased and restored together, also by undo, redo and
+// aborted transactions.
 TEST_F(OnSheet, RandomWorkWithClippedViewports) {
   struct Plain {
     KvDbObjectId id, clip;

@@ -35,7 +35,7 @@ protected:
   KvDbObjectId append(KvDbEntity* entity) {
     return openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->appendKvDbEntity(entity);
   }
-  KvDbObjectId addViewport() { // 4 by 2 around the origin, at 1:50
+  KvDbObjectId addViewport() { // 4 by 2 around the origin, scale 1:50
     const KvDbViewportPtr viewport = Viewport::createObject();
     viewport->setDatabaseDefaults(database);
     viewport->setWidth(4);
@@ -56,7 +56,8 @@ protected:
   static KvDbViewportPtr edit(const KvDbObjectId& id) { return openAs<Viewport>(id); }
   static KvDbViewportPtr look(const KvDbObjectId& id) { return id.safeOpenObject(KvDb::kForRead, true); }
 
-  // No value is the default: of those that the oldest files hold, and of all.
+  // All values differ from the defaults. The first function sets those that the oldest files support, the second one
+  // sets all.
   void fillView(Viewport* viewport) {
     viewport->setCenterPoint({1, 2, 3});
     viewport->setViewTarget({4, 5, 6});

@@ -46,7 +46,7 @@ TEST_F(Viewports, FreezeEachLayerOnceAndThawAllOfItsEntries) {
   viewport->freezeLayersInViewport(idsOf({walls, doors, walls}));
   viewport->freezeLayersInViewport(idsOf({doors}));
   EXPECT_EQ(frozenIn(viewport), idsOf({walls, doors}));
-  implOf<KvDbViewportImpl>(viewport)->m_frozenLayers.push_back(walls); // as from a file
+  implOf<KvDbViewportImpl>(viewport)->m_frozenLayers.push_back(walls); // as read from a file
   viewport->thawLayersInViewport(idsOf({walls}));
   EXPECT_EQ(frozenIn(viewport), idsOf({doors}));
 }
@@ -56,11 +56,11 @@ TEST_F(Viewports, MapTheModelOntoThePaper) {
   const KvDbViewportPtr viewport = edit(addViewport());
   viewport->setCenterPoint({10, 20, 0});
   viewport->setViewTarget({100, 0, 0});
-  viewport->setViewDirection({0, -3, 0}); // from the front
+  viewport->setViewDirection({0, -3, 0}); // the front view
   viewport->setViewCenter({0, 50});
   EXPECT_EQ(viewport->msWcsToPsWcs() * KvGePoint3d(150, 0, 150), KvGePoint3d(11, 22, 0));
   viewport->setViewCenter({});
-  viewport->setTwistAngle(M_PI / 2); // the picture turns counterclockwise
+  viewport->setTwistAngle(M_PI / 2); // the image turns counterclockwise
   EXPECT_EQ(viewport->msWcsToPsWcs() * KvGePoint3d(150, 0, 0), KvGePoint3d(10, 21, 0));
 }
 

@@ -52,7 +52,7 @@ KvDbObjectId viewportOfNumber(const KvDbDatabase* database, KvInt16 number) {
     return tiles[index];
   }
   const KvDbLayoutPtr layout = database->currentLayoutId().safeOpenObject();
-  if (number >= kPaperNumber) // -1 is what those answer that have none
+  if (number >= kPaperNumber) // viewports without a number return -1
     for (const KvDbObjectId& id : layout->getViewportArray())
       if (KvDbViewportPtr(id.safeOpenObject())->number() == number) return id;
   throw KvError(eInvalidIndex);

@@ -1,11 +1,13 @@
-// Where the user works: the active tile while TILEMODE is on, else the active viewport of the current sheet.
+// The active view: the active model-space viewport if TILEMODE is on, otherwise the active viewport of the current
+// layout.
 #pragma once
 
 #include "DbAbstractViewportData.h"
 #include "DbDatabase.h"
 
-// Open, with the interface that tiles and viewports share: view(&KvDbAbstractViewportData::setGridOn, true).
-// KvError_WithId where there is none. A viewport opens for write also on a locked layer.
+// Opens the active view, and calls functions of the interface that both kinds of viewports share:
+// view(&KvDbAbstractViewportData::setGridOn, true). Throws KvError_WithId if there is no active view. A viewport on a
+// locked layer can be opened for write too.
 struct KvActiveView {
   explicit KvActiveView(const KvDbDatabase* database, KvDb::OpenMode mode = KvDb::kForRead);
   template<class Operation, class... Values> auto operator()(Operation operation, Values&&... values) const {
@@ -16,9 +18,10 @@ struct KvActiveView {
   const KvDbAbstractViewportDataPtr data;
 };
 
-// Tiles count from 2 in the order of their handles. On a sheet 1 is the paper, also where it has no viewports.
+// Model-space viewports are numbered from 2, in the order of their handles. In a paper-space layout, 1 is the overall
+// viewport; this is also the result if the layout has no viewports.
 KvInt16 currentViewportNumber(const KvDbDatabase* database);
-// In the model eInvalidInput below 2; eInvalidIndex for a number that none has.
+// Throws eInvalidIndex if no viewport has the number, and eInvalidInput if the number is below 2 in model space.
 KvDbObjectId viewportOfNumber(const KvDbDatabase* database, KvInt16 number);
 void activateViewportByNumber(KvDbDatabase* database, KvInt16 number);
-bool isModelSpaceCurrent(const KvDbDatabase* database); // also through a floating viewport
+bool isModelSpaceCurrent(const KvDbDatabase* database); // also true for a floating viewport

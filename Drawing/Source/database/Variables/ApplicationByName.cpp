@@ -1,4 +1,4 @@
-// By name: the settings of the application, and those of a drawing that have no place in its header.
+// Access by name to the settings of the application, and to settings of a drawing that are not in its header.
 #include "ByName.h"
 #include "DbHostAppServices.h"
 #include "DbHostSettings.h"
@@ -19,7 +19,8 @@ KvDbHostAppServices& KvDbHostSettings::hostServices() const {
 namespace KvByName {
 namespace {
 
-// Stored and announced also when it is the same. The drawing neither hears of it nor undoes it.
+// Stores the value and notifies the application's reactors even if it has not changed. The drawing does not notify its
+// reactors and does not record the change for undo.
 template<class T>
 void changeHostSetting(KvDbDatabase* database, const KvChar* name, void (KvDbHostAppServices::*setter)(T), T value) {
   const KvDbDatabasePtr kept(database);

@@ -2,17 +2,18 @@
 //
 //   enter<L"LTSCALE", Real, Source>();
 //
-// The second argument is the form in which the value travels. The source is a class with
+// The second argument is the form in which result buffers contain the value. The source is a class with
 //   static T get(const KvDbDatabase*);
-//   static void set(KvDbDatabase*, T);                  unless the variable can only be read
-//   static KvResBufPtr buffer(const KvDbDatabase*);     where the form does not say it all; enough without `set`
+//   static void set(KvDbDatabase*, T);                  unless the variable is read-only
+//   static KvResBufPtr buffer(const KvDbDatabase*);     if the form is not sufficient; replaces `get` if there is no
+//   `set`
 #pragma once
 
 #include "SysVarHooks.h"
 #include "VarValRef.h"
 #include <algorithm>
 
-// Start and end of the dictionary, and what fills it.
+// Creating and deleting the dictionary, and the functions that fill it.
 void kvdbInitSysVars();
 void kvdbUninitSysVars();
 void kvdbRegisterDimensionVars();
@@ -21,7 +22,7 @@ void kvdbRegisterApplicationVars();
 
 namespace KvByName {
 
-// --- forms: the column ByName of the variables' tables
+// --- forms, as in the column ByName of the tables of variables
 
 template<class Stored, auto filler, KvSysVarInfo::Hook ownHook = nullptr> struct Form {
   static constexpr KvSysVarInfo::Hook hook = ownHook;
@@ -31,7 +32,7 @@ template<class Stored, auto filler, KvSysVarInfo::Hook ownHook = nullptr> struct
     return filled;
   }
 };
-template<int code> struct Coded { // as a buffer of this code holds it
+template<int code> struct Coded { // a result buffer with this code
   static constexpr KvSysVarInfo::Hook hook = nullptr;
   template<class T> static KvResBufPtr buffer(const T& value) { return KvResBuf::newRb(code, value); }
 };
@@ -39,7 +40,7 @@ template<KvSysVarInfo::Hook hook> using Object = Form<KvDbObjectId, KvDbObjectId
 
 void fillWithScaleName(const KvDbAnnotationScalePtr& scale, KvResBuf* buffer);
 
-struct NoName; // no entry, or that of a quasi-variable
+struct NoName; // for variables without an entry, and for quasi-variables
 using Int = Form<KvInt16, KvInt16_to_resbuf>;
 using Bool = Form<bool, bool_to_resbuf, map_type_KVTBOOL>;
 using Byte = Form<KvInt8, KvInt8_to_resbuf, map_type_KVTUINT8>;
@@ -73,7 +74,7 @@ using SectionStyle = Object<map_type_KVTSECTIONVIEWSTYLEID>;
 
 template<class Source> using ValueOf = decltype(Source::get(nullptr));
 
-template<auto getter, auto setter = nullptr> struct Member { // of the drawing
+template<auto getter, auto setter = nullptr> struct Member { // a member function of the database
   static auto get(const KvDbDatabase* database) { return (database->*getter)(); }
   template<class T>
   static void set(KvDbDatabase* database, T value) requires(!std::is_null_pointer_v<decltype(setter)>) {
@@ -85,15 +86,16 @@ template<auto function> struct Computed {
   static auto get(const KvDbDatabase* database) { return function(database); }
 };
 
-// --- entering
+// --- adding entries
 
-template<size_t size> struct Name { // a text as a template's argument: the functions of an entry get no other
+// a string as a template argument, since the functions of an entry have no other way to get it
+template<size_t size> struct Name {
   constexpr Name(const KvChar (&name)[size]) { std::copy_n(name, size, text); }
   KvChar text[size];
 };
 
 KvSysVarInfo& newEntry(const KvChar* name, KvSysVarInfo::Hook hook);
-KvSysVarInfo& entryNamed(const KvChar* name); // while the dictionary is being filled
+KvSysVarInfo& entryNamed(const KvChar* name); // only while the dictionary is being filled
 
 template<Name name, class Travels, class Source> void enter() {
   if constexpr (!std::is_same_v<Travels, NoName>) {

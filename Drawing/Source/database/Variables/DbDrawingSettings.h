@@ -1,5 +1,5 @@
-// KvDbDrawingSettings: the values of a drawing's variables. The accessors here store without a word; those of
-// KvDbDatabase check, record and announce.
+// KvDbDrawingSettings: the values of a drawing's variables. The setters of this class only store values; those of
+// KvDbDatabase also check them, write undo records and notify reactors.
 #pragma once
 
 #include "Database/DrawingPart.h"
@@ -15,13 +15,13 @@ public:
     KvHeaderVariables::setDefaultVar(measurement);
   }
 
-  // --- the UCS to which the current one is orthographic, in model space and in paper space
+  // --- the UCS to which the current UCS is orthographic, in model space and in paper space
   KvDbObjectId curUcsOrthoRefId() const { return m_curUcsOrthoRefId; }
   void setCurUcsOrthoRefId(KvDbObjectId id) { m_curUcsOrthoRefId = id; }
   KvDbObjectId curPUcsOrthoRefId() const { return m_curPUcsOrthoRefId; }
   void setCurPUcsOrthoRefId(KvDbObjectId id) { m_curPUcsOrthoRefId = id; }
 
-  // --- reached by name only
+  // --- only accessible by name
   KvString& userText(int number) { // USERS1 to USERS5
     if (number < 1 || number > 5) throw KvError(eInvalidIndex);
     return m_userTexts[number - 1];

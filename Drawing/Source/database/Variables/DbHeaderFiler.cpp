@@ -16,7 +16,8 @@
 
 namespace header {
 
-// Bit, byte, 16, 32 and 64 bits, real, text, handle; as its type is filed; and four that have ways of their own.
+// Bit, byte, 16, 32 and 64 bits, real, text and handle; then values that are written like their type, and four special
+// fields.
 enum Form { kB, kU8, kBS, kBL, kBLL, kBD, kT, kH, kTyped, kSeed, kFlagWord, kPlotStyle, kVxRecord };
 constexpr KvDb::DwgVersion kAll = KvDb::vAC12, k15 = KvDb::vAC15, k18 = KvDb::vAC18, k21 = KvDb::vAC21,
                            k24 = KvDb::vAC24, k27 = KvDb::vAC27, kNow = KvDb::kDHL_CURRENT;
@@ -32,7 +33,7 @@ constexpr Row kDwgRows[] = {
 #include "DwgHeaderFields.def"
 };
 
-// One walk over the fields serves both directions.
+// Both writes and reads the fields, so that their order is defined only once.
 class Walk {
 public:
   Walk(KvDbDatabase* database, KvDbDwgFiler& filer, bool isReading)
@@ -77,7 +78,7 @@ private:
       std::visit([&](auto& typed) { file(typed, form); }, value);
     } catch (const KvError& error) {
       if (m_isReading || error.code() != eInvalidInput) throw;
-      throw KvError_InvalidSysvarValue(variable.name); // a text that is too long
+      throw KvError_InvalidSysvarValue(variable.name); // the text is too long
     }
     if (m_isReading) variable.set(m_settings, value);
   }
@@ -96,7 +97,8 @@ private:
       m_filer.wrHardOwnershipId(id);
   }
 
-  // The drawing finds these by their names. Only the spaces it must know before their table has been read.
+  // The drawing finds these objects by their names. Only the ids of model space and paper space are needed before the
+  // block table has been read.
   void standardObject(const KvString& name) {
     if (!m_isReading) return m_filer.wrHardPointerId(findStandardObject(name));
     const KvDbObjectId id = m_filer.rdHardPointerId();
@@ -197,7 +199,8 @@ KvHeaderCapacity kvdbDwgHeaderCapacity(KvDb::DwgVersion version) {
   return {[names](const KvStoredVariable& variable) { return names.contains(variable.name); }, version > KvDb::vAC15};
 }
 
-// --- the way there. Undo has a record of its own for each variable, so its image of a drawing has no header.
+// --- functions of the database. Undo has a record for each variable, so the undo image of a drawing contains no
+// header.
 
 KvDbHeaderFiler* KvDbHostAppServices::headerFiler() {
   static KvDbHeaderFiler own;

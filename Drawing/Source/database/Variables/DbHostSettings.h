@@ -1,5 +1,5 @@
-// KvDbHostSettings: the settings of the application as one drawing sees them. It keeps none: getPICKBOX() and so on,
-// for each row of ApplicationVariables.def, ask the drawing's host services every time.
+// KvDbHostSettings: the settings of the application for one drawing. It stores no values: for each row of
+// ApplicationVariables.def it has a getter, for example getPICKBOX(), which always asks the application services.
 #pragma once
 
 #include "DbDatabase.h"
@@ -7,7 +7,8 @@
 
 class KvDbHostSettings : public KvDrawingPart<KvDbHostSettings> {
 public:
-  KvDbHostAppServices& hostServices() const; // eServiceNotFound for a drawing that has none, as all below
+  // Like all functions below, throws eServiceNotFound if the drawing has no application services.
+  KvDbHostAppServices& hostServices() const;
 
 #define KV_APP(Name, Type, ...) Type get##Name() const;
 #define KV_APP_FIXED KV_APP

@@ -2,7 +2,7 @@
 #include "VariableChange.h"
 #include <cfloat>
 
-// The replay of an undo record stores what was there, whatever the rules say now.
+// While an undo record is replayed, the old value is stored without a check.
 #define KV_DIM(N, T, Dxf, Check, ...)                                                                                  \
   void KvDbDatabase::setDim##N(T value) {                                                                              \
     static constexpr KvVariable variable{L"dim" #N, kUndoDim##N,                                                       \

@@ -1,4 +1,5 @@
-// The header and dimension variables by name. Their typed setters check, record and announce.
+// Access by name to the header and dimension variables. Their typed setters check values, write undo records and notify
+// reactors.
 #include "ByName.h"
 #include "DbAnnotationScale.h"
 #include "SysVarValidator.h"
@@ -11,7 +12,7 @@ void fillWithScaleName(const KvDbAnnotationScalePtr& scale, KvResBuf* buffer) {
 
 namespace {
 
-// -1 stands for as many places as lengths have.
+// -1 means the same number of places as for lengths.
 void setDIMADECSysVar(KvDbDatabase* database, const KvResBuf* value) {
   if (!database) return;
   const KvInt16 places = VarValRef(value, database, L"dimadec");
@@ -19,7 +20,7 @@ void setDIMADECSysVar(KvDbDatabase* database, const KvResBuf* value) {
   database->setDimadec(places == -1 ? database->dimdec() : places);
 }
 
-// With annotative entities in model space it is 0, whatever is asked for.
+// If model space contains annotative entities, the value is always 0.
 void setANNOTATIVEDWGSysVar(KvDbDatabase* database, const KvResBuf* value) {
   if (database && !kvdbCheckAnnotativeObjects(database))
     database->setANNOTATIVEDWG(VarValRef(value, database, L"ANNOTATIVEDWG"));

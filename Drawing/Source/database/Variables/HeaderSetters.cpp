@@ -15,7 +15,7 @@ namespace {
 
 } // namespace
 
-// The replay of an undo record stores what was there, whatever the rules say now.
+// While an undo record is replayed, the old value is stored without a check.
 #define KV_HDR(N, T, Mode, Undo, Check, ...)                                                                           \
   KV_IF_STD(                                                                                                           \
       Mode, void KvDbDatabase::set##N(T value) {                                                                       \
@@ -25,7 +25,7 @@ namespace {
       })
 #include "Variables/HeaderVariables.def"
 
-// TEXTSIZE and the prior size of the current text style change together. Each has a record of its own for undo.
+// TEXTSIZE and the prior size of the current text style change together. Each has its own undo record.
 void KvDbDatabase::setTEXTSIZE(double value) {
   double& stored = KvDbDrawingSettings::of(this).m_TEXTSIZE;
   if (stored == value || (!isUndoing() && std::abs(value - stored) <= 1e-10)) return;
@@ -51,7 +51,7 @@ void KvDbDatabase::setTEXTSTYLE(KvDbObjectId value) {
   KvDbDrawingSettings::of(this).m_TEXTSIZE = size;
 }
 
-void KvDbDatabase::setMLeaderstyle(KvDbObjectId value) { // also the current style again, which may have changed
+void KvDbDatabase::setMLeaderstyle(KvDbObjectId value) { // also if the style is already current, as it may have changed
   if (!isUndoing()) KvSysVarValidator<KvDbObjectId>(this, kVariable_CMLEADERSTYLE.name, value).validateMLeaderStyle();
   changeHeaderVariable(*this, kVariable_CMLEADERSTYLE, KvDbDrawingSettings::of(this).m_CMLEADERSTYLE, value);
 }
@@ -62,7 +62,7 @@ void KvDbDatabase::setCMLEADERSTYLE(KvDbObjectId value) {
   setMLeaderstyle(value);
   const KvSmartPtr<KvDbMLeaderStyle> style = kvdbOpenMLeaderStyle(value);
   if (style.isNull())
-    KV_FAIL_ONCE(); // the module that knows the class is missing
+    KV_FAIL_ONCE(); // the module with its class is not loaded
   else
     setMLEADERSCALE(style->isAnnotative() ? 0 : style->scale());
 }

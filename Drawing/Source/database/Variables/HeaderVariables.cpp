@@ -30,7 +30,7 @@ KvDbDate localTime(KvDbDate universal) {
   try {
     universal.universalToLocal();
   } catch (const KvError& error) {
-    if (error.code() != eOutOfRange) throw; // no date there: as it stands
+    if (error.code() != eOutOfRange) throw; // there is no such date, so the value is not converted
   }
   return universal;
 }

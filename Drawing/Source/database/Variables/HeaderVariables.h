@@ -1,5 +1,5 @@
-// KvHeaderVariables: the values of the plain header variables, one member each. These accessors only read and store;
-// the setters of KvDbDatabase check, record and announce.
+// KvHeaderVariables: the values of the simple header variables, with one member for each. These functions only read and
+// store values. The setters of KvDbDatabase also check them, write undo records and notify reactors.
 #pragma once
 
 #include "CmColor.h"
@@ -9,7 +9,7 @@
 class KvHeaderVariables {
 public:
   KvHeaderVariables() { setDefaultVar(KvDb::kEnglish); }
-  void setDefaultVar(KvDb::MeasurementValue measurement); // every value but kEnglish counts as metric
+  void setDefaultVar(KvDb::MeasurementValue measurement); // all values except kEnglish mean metric
 
 #define KV_HDR(N, T, ...)                                                                                              \
   T get##N() const { return m_##N; }                                                                                   \

@@ -1,4 +1,5 @@
-// The quasi-variables of the file, the user and the clock, of the current layout, and of what new objects get.
+// The quasi-variables of the file, the user and the clock, of the current layout, and for the properties of new
+// objects.
 #include "DbAnnotationScale.h"
 #include "DbDictionaryWithDefault.h"
 #include "DbDimUtil.h"
@@ -66,7 +67,7 @@ double ratioOfCurrentScale(const KvDbDatabase* database) {
   return !scale.isNull() && scale->getScale(ratio) == eOk ? ratio : 1;
 }
 
-// --- what new objects get
+// --- properties of new objects
 
 struct CurrentPlotStyle {
   static KvString get(const KvDbDatabase* database) {
@@ -86,7 +87,7 @@ struct CurrentPlotStyle {
   }
   static void check(KvDbDatabase* database, const KvChar* variable, const KvString& name) {
     if (database->getPSTYLEMODE() != (name.iCompare(L"ByColor") == 0)) throw KvError(eNotImplemented);
-    // the dictionary would make a name up for these
+    // the dictionary would create an entry with a generated name for these
     if ((name.isEmpty() || name.c_str()[0] == L'*') && !names(database)->has(name))
       throw KvError_InvalidSysvarValue(variable);
   }
@@ -123,7 +124,7 @@ struct CurrentTextSize : Member<&KvDbDatabase::getTEXTSIZE, &KvDbDatabase::setTE
   }
 };
 
-struct DimensionUnit { // through the setters of its two halves, which setDimunit passes by
+struct DimensionUnit { // uses the setters of DIMLUNIT and DIMFRAC, which setDimunit does not call
   static KvInt16 get(const KvDbDatabase* database) { return static_cast<KvInt16>(database->dimunit()); }
   static void set(KvDbDatabase* database, KvInt16 unit) {
     database->setDimfrac(static_cast<KvInt16>(KvDmUtil::dimfrac(unit)));

@@ -1,5 +1,5 @@
 // Whether images, underlays, clips and wipeouts show their frames: 0 no, 1 yes, 2 yes but not in plots. FRAME sets all
-// but OLEFRAME, and is 3 once one of them has been set by itself.
+// of them except OLEFRAME, and becomes 3 when one of them is set separately.
 #include "DbClassList.h"
 #include "DbDictionary.h"
 #include "DbDictionaryVar.h"
@@ -9,7 +9,7 @@
 #include "KvAssert.h"
 #include "QuasiVariable.h"
 
-// --- the two objects, whose classes another module has
+// --- the objects with the variables of images and wipeouts, whose classes are in another module
 
 namespace {
 
@@ -29,7 +29,8 @@ KvInt16 imageUnitsOf(KvDb::UnitsValue units) {
   return units < std::ssize(kOtherOrder) ? kOtherOrder[units] : static_cast<KvInt16>(units);
 }
 
-// Also for a change: what an undo had erased would come back with redo, and meet the one that looking has made since.
+// No undo record is written, even if the object is created for a change. Otherwise redo could restore it after a getter
+// has created another one.
 KvDbObjectId addRasterVariables(const KvDbDatabase* database) {
   const KvDbDerivedWrite derived(database);
   const auto made = asVariables<KvDbRasterVariables>(kvdbCreateByClassName(kRasterClass), kRasterClass);
@@ -37,7 +38,7 @@ KvDbObjectId addRasterVariables(const KvDbDatabase* database) {
   return namedObjectsOf(database, KvDb::kForWrite)->setAt(ACAD_IMAGE_VARS, made);
 }
 
-// Null where a new object has to be made.
+// Returns null if a new object must be created.
 KvDbWipeoutVariablesPtr findWipeoutVariables(const KvDbDatabase* database, KvDb::OpenMode mode) {
   const KvDbObjectId id = namedObjectsOf(database)->getAt(ACAD_WIPEOUT_VARS);
   return id.isErased() ? nullptr : asVariables<KvDbWipeoutVariables>(id.safeOpenObject(mode), kWipeoutClass);
@@ -98,7 +99,7 @@ private:
 };
 
 struct WipeoutFrame : Member<&KvDbDatabase::getWIPEOUTFRAME> {
-  static void check(KvDbDatabase* database, const KvChar*, int) { // each throws as the change would
+  static void check(KvDbDatabase* database, const KvChar*, int) { // throws the same errors as the change
     if (findWipeoutVariables(database, KvDb::kForWrite).isNull()) kvdbCreateByClassName(kWipeoutClass);
   }
   static void set(KvDbDatabase* database, KvInt16 frame) {
@@ -121,7 +122,7 @@ template<class Source> struct SingleFrame : InRange<0, 2, Source> {
   }
 };
 
-struct OleFrame { // a variable of the dictionary, which never holds the default
+struct OleFrame { // an entry of the variable dictionary, which is removed for the default value
   static constexpr KvChar kName[] = L"OLEFRAME";
   static constexpr KvInt8 kDefault = 2;
 
@@ -139,7 +140,7 @@ struct OleFrame { // a variable of the dictionary, which never holds the default
   }
 };
 
-// --- all together
+// --- all frames together
 
 template<class... Sources> struct AllFrames : Member<&KvDbDatabase::getFRAME> {
   static void check(KvDbDatabase* database, const KvChar* name, int frame) {

@@ -1,7 +1,7 @@
-// Quasi-variables keep no value of their own: it lives in a view, a layout, a style or other variables. One that can be
-// set is entered with enterQuasi. Its source (ByName.h) refuses values in
+// Quasi-variables have no value of their own: it is stored in a view, a layout, a style or other variables. A
+// quasi-variable that can be set is added with enterQuasi. If its source (ByName.h) rejects values, it does so in
 //   static void check(KvDbDatabase*, const KvChar* name, const T&);
-// if at all, so that nobody has heard of a value that is refused, and nothing is recorded.
+// so that no reactor is notified and nothing is recorded for a rejected value.
 #pragma once
 
 #include "ByName.h"
@@ -25,7 +25,7 @@ template<Name name, class Source> struct Quasi : Source {
     if constexpr (requires { Source::check(database, name.text, value); }) Source::check(database, name.text, value);
     const KvDbDatabasePtr kept(database);
     beginQuasiChange(database, name.text);
-    Source::set(database, value); // recorded by what it changes
+    Source::set(database, value); // the objects that it changes write the undo records
     endQuasiChange(database, name.text);
   }
 };

@@ -1,4 +1,4 @@
-// The quasi-variables of the active view, and those that model space and paper space each have for themselves.
+// The quasi-variables of the active view, and those that have separate values for model space and paper space.
 #include "ActiveView.h"
 #include "DbDictionary.h"
 #include "DbLayout.h"
@@ -16,7 +16,7 @@ using Data = KvDbAbstractViewportData;
 using Point3d = Coded<KvResBuf::kRtPoint3d>;
 using Spacing = Coded<KvResBuf::kRtPoint2d>;
 
-// --- what the active view holds
+// --- properties of the active view
 
 template<class T, auto getter> struct OfView {
   static T get(const KvDbDatabase* database) { return static_cast<T>(KvActiveView(database)(getter)); }
@@ -48,7 +48,7 @@ constexpr ViewBit kGridBits[] = {{&Data::isGridBoundToLimits, &Data::setGridBoun
                                  {&Data::isGridSubdivisionRestricted, &Data::setGridSubdivisionRestricted, false},
                                  {&Data::isGridFollow, &Data::setGridFollow, true}};
 
-template<const auto& bits> struct ViewBits { // the lowest first
+template<const auto& bits> struct ViewBits { // from the lowest bit
   static KvInt16 get(const KvDbDatabase* database) {
     const KvActiveView view(database);
     int value = 0;
@@ -66,7 +66,7 @@ struct ViewportNumber : Computed<currentViewportNumber> {
   static void set(KvDbDatabase* database, KvInt16 number) { activateViewportByNumber(database, number); }
 };
 
-// --- its camera
+// --- camera
 
 KvGePoint3d storedTarget(const KvDbDatabase* database) {
   const KvDbObjectPtr view = KvActiveView(database).object;
@@ -85,7 +85,8 @@ KvGeVector3d viewDirectionInUcs(const KvDbDatabase* database) {
   return worldToUcsOf(view) * view(&Data::direction);
 }
 
-// Where the line of sight meets the system's XY plane, or else its ZX plane.
+// Returns the point at which the line of sight intersects the XY plane of the UCS or, if it is parallel to that, the ZX
+// plane.
 KvGePoint3d viewCenterInUcs(const KvDbDatabase* database) {
   const KvActiveView view(database);
   const KvGeMatrix3d toUcs = worldToUcsOf(view);
@@ -104,7 +105,8 @@ KvInt32 viewModeBits(const KvDbDatabase* database) {
 struct Perspective : OfView<bool, &Data::isPerspective> {
   static void check(KvDbDatabase* database, const KvChar*, bool on) {
     if (isPaper(database)) return;
-    if (!(KvActiveView(database)(&Data::fieldHeight) > 0)) throw KvError(eInvalidInput); // it shows nothing yet
+    // it does not show anything yet
+    if (!(KvActiveView(database)(&Data::fieldHeight) > 0)) throw KvError(eInvalidInput);
     if (on) styleWithDepth(database);
   }
   static void set(KvDbDatabase* database, bool on) {
@@ -123,7 +125,8 @@ private:
            database->activeViewportId() ==
                KvDbLayoutPtr(database->currentLayoutId().safeOpenObject())->overallVportId();
   }
-  static KvDbObjectId styleWithDepth(const KvDbDatabase* database) { // the view's own, unless that is flat
+  // the style of the view, unless that is 2D wireframe
+  static KvDbObjectId styleWithDepth(const KvDbDatabase* database) {
     const KvDbObjectId own = KvActiveView(database)(&Data::visualStyle);
     const KvDbVisualStylePtr style = KvDbVisualStyle::cast(own.openObject());
     if (!style.isNull() && style->type() != KvGiVisualStyle::k2dWireframe) return own;
@@ -134,7 +137,7 @@ private:
   }
 };
 
-// --- what each space has for itself
+// --- separate values for model space and paper space
 
 template<class Model, class Paper> struct OfSpace {
   static auto get(const KvDbDatabase* database) {
@@ -150,7 +153,7 @@ template<class Model, class Paper> struct InSpace : OfSpace<Model, Paper> {
 #define KV_IN_SPACE(N)                                                                                                 \
   InSpace<Member<&KvDbDatabase::get##N, &KvDbDatabase::set##N>, Member<&KvDbDatabase::getP##N, &KvDbDatabase::setP##N>>
 
-struct UcsName { // the number of an orthographic one, else the record
+struct UcsName { // the number of an orthographic UCS, otherwise the id of the record
   static KvResBufPtr buffer(const KvDbDatabase* database) {
     const KvInt16 side = KV_OF_SPACE(UCSORTHOVIEW)::get(database);
     return side >= 1 && side <= 6 ? Int::buffer(side) : Ucs::buffer(KV_OF_SPACE(UCSNAME)::get(database));

@@ -1,5 +1,5 @@
-// The quasi-variables of the active view's visual style. They change no style that has a name, and none that another
-// view has: the view gets a copy of its own first.
+// The quasi-variables of the active view's visual style. They do not change styles that have a name or that other views
+// use: in this case, the view first gets its own copy.
 #include "ActiveView.h"
 #include "DbDictionary.h"
 #include "DbUnitsFormatter.h"
@@ -20,7 +20,7 @@ using Display = KvGiDisplayStyle;
 
 KvInt32 number(const Style& style, Property property) { return style.trait(property)->asInt(); }
 
-// --- colours, where "BYENTITY" is none
+// --- colours. "BYENTITY" means no colour.
 
 constexpr KvChar kByEntity[] = L"BYENTITY";
 
@@ -44,7 +44,7 @@ KvCmColor textToVisualStyleColor(const KvString& typed, const KvChar* name) {
   return color;
 }
 
-// --- which style
+// --- the visual style
 
 KvDbVisualStylePtr currentVisualStyle(const KvDbDatabase* database) {
   const KvDbObjectId own = KvActiveView(database)(&KvAbstractViewPE::visualStyle);
@@ -56,7 +56,7 @@ KvDbVisualStylePtr currentVisualStyle(const KvDbDatabase* database) {
   return style;
 }
 
-// What the flat wireframe leaves unsaid, since it is drawn in a way of its own.
+// Sets properties that 2D wireframe does not use, because it is drawn in a different way.
 void giveDepth(Style& style) {
   style.setTrait(kFaceLightingModel, KvInt32{Faces::kSmooth});
   style.setTraitFlag(kEdgeModifiers, Edges::kColor, true);
@@ -80,17 +80,17 @@ KvDbVisualStylePtr writableVisualStyle(KvDbDatabase* database) {
   return copy;
 }
 
-// --- how a variable lies in the traits: each has read(style) and write(style, value)
+// --- how the properties of a style contain a variable. Each class has read(style) and write(style, value).
 
 template<Property property> struct Number {
   static int read(const Style& style) { return number(style, property); }
   static void write(Style& style, int value) { style.setTrait(property, value); }
 };
 
-template<Property property, int times = 1> struct Rounded { // a real
+template<Property property, int times = 1> struct Rounded { // stored as a real
   static int read(const Style& style) {
     const double whole = std::floor(style.trait(property)->asDouble() * times + 0.5);
-    return std::abs(whole) <= 0x7FFF ? static_cast<int>(whole) : 0; // a damaged file may have anything
+    return std::abs(whole) <= 0x7FFF ? static_cast<int>(whole) : 0; // files may contain any value
   }
   static void write(Style& style, int value) { style.setTrait(property, static_cast<double>(value) / times); }
 };
@@ -100,7 +100,7 @@ template<Property property, KvUInt32 flag> struct Flag {
   static void write(Style& style, int value) { style.setTraitFlag(property, flag, value > 0); }
 };
 
-template<Property property, int... stored> struct Choice { // what is none of these reads 0
+template<Property property, int... stored> struct Choice { // other stored values are read as 0
   static constexpr int kStored[] = {stored...};
   static int read(const Style& style) {
     const int* found = std::find(std::begin(kStored), std::end(kStored), number(style, property));
@@ -109,7 +109,7 @@ template<Property property, int... stored> struct Choice { // what is none of th
   static void write(Style& style, int value) { style.setTrait(property, kStored[value]); }
 };
 
-template<class Switch, class Amount, int whenOff = -1> struct Switched { // one that is off keeps its amount
+template<class Switch, class Amount, int whenOff = -1> struct Switched { // the amount is kept when switched off
   static int read(const Style& style) {
     return static_cast<KvInt16>(Amount::read(style)) * (Switch::read(style) ? 1 : whenOff);
   }
@@ -147,7 +147,7 @@ struct EdgeTint : Tint<kEdgeColor> {
   }
 };
 
-// --- edges behind faces look different only where there are faces to hide them
+// --- hidden edges can only look different if there are faces in front of them
 
 void adjustFacesForHiddenEdges(Style& style, bool on) {
   const auto replace = [&](Property property, KvInt32 from, KvInt32 to) {
@@ -176,7 +176,7 @@ struct HiddenTint : Tint<kEdgeObscuredColor> {
   }
 };
 
-// --- as sources of variables
+// --- sources of variables
 
 template<class Trait> struct NumberOfStyle {
   static KvInt16 get(const KvDbDatabase* database) {
@@ -185,7 +185,8 @@ template<class Trait> struct NumberOfStyle {
   static void set(KvDbDatabase* database, KvInt16 value) { Trait::write(*writableVisualStyle(database), value); }
 };
 
-template<class Trait, class Other> struct WhileOtherShows : NumberOfStyle<Trait> { // faces or edges must stay
+// faces and edges cannot both be switched off
+template<class Trait, class Other> struct WhileOtherShows : NumberOfStyle<Trait> {
   static void check(KvDbDatabase* database, const KvChar* name, int) {
     if (NumberOfStyle<Other>::get(database) == 0) throw KvError_InvalidSysvarValue(name);
   }

@@ -66,7 +66,7 @@ struct StoredCatalogue {
   std::map<KvString, const KvStoredVariable*, KvString::lessnocase> byName;
 };
 
-// Where the objects are that variables name: the class of a table, or a key of the named-object dictionary.
+// Where the objects are that variables refer to: the class of a symbol table, or a key of the named-object dictionary.
 constexpr struct {
   const KvChar *home, *variables;
 } kValueHomes[] = {{L"KvDbLayerTable", L" CLAYER "},
@@ -88,7 +88,7 @@ KvDbObjectId findInHome(KvDbDatabase* database, const KvString& home, const KvSt
   if (const KvDbHardOwnershipId* id = KvDbDrawingTables::of(database).tableId(home)) {
     const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(id->openObject());
     if (table.isNull()) return KvDbObjectId();
-    const bool isArrow = *id == database->getBlockTableId(); // these come with or without their underscore
+    const bool isArrow = *id == database->getBlockTableId(); // arrowheads are found with or without the underscore
     return table->getAt(isArrow && !table->has(name) ? L"_" + name : name);
   }
   const KvDbDictionaryPtr root = KvDbDictionary::cast(database->getNamedObjectsDictionaryId().openObject());

@@ -1,4 +1,5 @@
-// The variables that a drawing stores, as data, for who files them: each has a name, and a value of one of few kinds.
+// The stored variables of a drawing as data, for writing and reading files. Each has a name and a value of one of a few
+// types.
 #pragma once
 
 #include "DbDrawingSettings.h"
@@ -6,33 +7,36 @@
 #include <variant>
 #include <vector>
 
-// Truth values, enumerations and transparencies are whole numbers, and vectors are points.
+// Switches, enumerations and transparencies are stored as integers, and vectors as points.
 using KvStoredValue =
     std::variant<KvInt64, double, KvString, KvGePoint2d, KvGePoint3d, KvDbObjectId, KvCmColor, KvDbDate>;
 
 struct KvStoredVariable {
-  KvString name; // in capitals
+  KvString name; // in upper case
   std::function<KvStoredValue(const KvDbDrawingSettings&)> get;
-  std::function<void(KvDbDrawingSettings&, const KvStoredValue&)> set; // of the kind that `get` answers; unchecked
+  std::function<void(KvDbDrawingSettings&, const KvStoredValue&)> set; // same type as the result of `get`; not checked
 };
 
-// Those of the header, UCSORTHOREF and PUCSORTHOREF, then the dimension variables. Without CANNOSCALE, which is no
-// value.
+// The header variables, UCSORTHOREF and PUCSORTHOREF, and then the dimension variables. CANNOSCALE is not included,
+// since it is not a simple value.
 const std::vector<KvStoredVariable>& kvdbStoredVariables();
-const KvStoredVariable* kvdbFindStoredVariable(const KvString& name); // case ignored; null when there is none
+const KvStoredVariable* kvdbFindStoredVariable(const KvString& name); // case-insensitive; null if there is none
 
-// --- a variable that holds an id goes by the name of its record or dictionary entry
-KvString kvdbNameOfNamedObject(const KvDbObjectId& id); // empty for null and for an erased one
+// --- files store ids by the name of the record or the dictionary entry
+KvString kvdbNameOfNamedObject(const KvDbObjectId& id); // empty if the id is null or erased
 KvDbObjectId kvdbFindValueNamed(KvDbDatabase* database, const KvStoredVariable& variable,
                                 const KvString& name); // or null
 
-// --- the dictionary "AcDbVariableDictionary": files keep there, as texts, what their header has no place for
+// --- the dictionary "AcDbVariableDictionary", in which files store the variables that their header does not support,
+// as texts
 struct KvHeaderCapacity {
   std::function<bool(const KvStoredVariable&)> holds;
   bool holdsTrueColors;
 };
 KvHeaderCapacity kvdbDwgHeaderCapacity(
     KvDb::DwgVersion version); // with MEASUREMENT and DWGCODEPAGE, which lie elsewhere
-void kvdbStoreVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& header); // those that are not default
-// Entries that it understands go; a variable that neither has gets the default of the drawing's measurement.
+// only values other than the default
+void kvdbStoreVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& header);
+// Removes the entries that it can read. A variable that is neither in the header nor in the dictionary gets the default
+// value for the drawing's measurement system.
 void kvdbTakeVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& header);

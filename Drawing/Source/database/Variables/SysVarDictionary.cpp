@@ -1,4 +1,4 @@
-// The dictionary of all system variables, and the way through it.
+// The dictionary of all system variables, and access to variables by name.
 #include "ByName.h"
 #include "Module/ClassTable.h"
 #include "DbErrorInvalidSysvar.h"
@@ -9,7 +9,7 @@ namespace {
 
 using NameDictionary = KvRxDictionaryImpl<KvString::lessnocase, KvSharedMutex>;
 
-KvRxDictionary* g_SysVarDict = nullptr; // the registry holds it
+KvRxDictionary* g_SysVarDict = nullptr; // owned by the system registry
 
 KvRxDictionary* publishNameDictionary(const KvChar* key) {
   const KvSmartPtr<KvRxDictionary> dictionary = KvRxObjectImpl<NameDictionary, KvRxDictionary>::createObject();

@@ -60,7 +60,7 @@ void map_type_KVTCODEPAGE(KvDbDatabase*, KvResBuf* value, int direction) {
   KvString_to_resbuf(KvString(getCodePageStr(hookedAs<KvCodePageId>(value))).makeUpper(), value);
 }
 
-// The character 0 is the empty text.
+// The character 0 is converted to the empty text, and back.
 void map_type_KVTCHAR(KvDbDatabase*, KvResBuf* value, int direction) {
   if (!isInward(direction)) return KvString_to_resbuf(KvString(KvChar(hookedAs<KvUInt16>(value))), value);
   const KvString text = hookedAs<KvString>(value);

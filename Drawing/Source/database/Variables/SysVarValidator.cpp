@@ -1,4 +1,4 @@
-// The rules of variables that look into the drawing.
+// The checks of variables that depend on objects of the drawing.
 #include "SysVarValidator.h"
 
 #include "DbBlockTableRecord.h"
@@ -40,9 +40,9 @@ constexpr struct {
 
 } // namespace
 
-// A missing dictionary is created by the question, which is no change of the drawing.
+// Creates the dictionary if it is missing, which does not count as a change of the drawing.
 bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id) {
-  if (id.isErased()) return false; // tables know their erased records, too
+  if (id.isErased()) return false; // tables also contain their erased records
   for (const auto& row : kTables)
     if (row.where == where) {
       const KvDbObjectId table = (database->*row.tableId)();

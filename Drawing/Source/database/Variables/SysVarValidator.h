@@ -1,5 +1,5 @@
-// KvSysVarValidator: a value on its way into a system variable, with the rules by which variables refuse values. A rule
-// that is broken throws KvError_InvalidSysvarValue with the variable's name and, where a range says so, its limits.
+// KvSysVarValidator: checks a new value of a system variable. Each function throws KvError_InvalidSysvarValue if the
+// value is invalid, with the name of the variable and, for ranges, the limits.
 //
 //   KvSysVarValidator<double>(database, L"LTSCALE", value).validatePositive();
 #pragma once
@@ -10,7 +10,7 @@
 #include "DbObjectId.h"
 #include <type_traits>
 
-// Where the objects live that a variable may name.
+// The tables and dictionaries with objects that variables may refer to.
 enum class KvReferenceTarget {
   kBlock,
   kLayer,
@@ -31,9 +31,10 @@ enum class KvReferenceTarget {
 bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id);
 
 class KvDbMLeaderStyle;
-KvSmartPtr<KvDbMLeaderStyle> kvdbOpenMLeaderStyle(const KvDbObjectId& id); // null for any other object
-bool kvdbIsMLeaderStyleAnnotative(const KvDbDatabase* database);           // the current one
-// Whether model space has an annotative entity. ANNOTATIVEDWG then becomes 0, without a word.
+KvSmartPtr<KvDbMLeaderStyle> kvdbOpenMLeaderStyle(const KvDbObjectId& id); // null if it is another object
+bool kvdbIsMLeaderStyleAnnotative(const KvDbDatabase* database);           // the current style
+// Returns whether model space contains an annotative entity. If so, sets ANNOTATIVEDWG to 0 without notification or
+// undo record.
 bool kvdbCheckAnnotativeObjects(KvDbDatabase* database);
 
 template<class T> class KvSysVarValidator {
@@ -45,7 +46,7 @@ public:
 
   void validateNone() const {}
 
-  // --- numbers. Each test asks for what is allowed, so that a NaN is refused.
+  // --- numbers. The conditions describe valid values, so that NaN is rejected.
   void validateRange(Limit min, Limit max) const { requireRange(m_value >= min && m_value <= max, min, max); }
   void validateRangeTol(double min, double max) const {
     requireRange(m_value >= min - 1e-10 && m_value <= max + 1e-10, min, max);
@@ -55,10 +56,10 @@ public:
   void validateNonNegative() const { validateMin(0); }
   void validatePositive() const { validateGreater(0); }
   void validateNonZero() const { require(m_value != 0); }
-  void validateBool() const {} // the type sees to it
+  void validateBool() const {} // guaranteed by the type
   void validatePdMode() const {
     require(m_value >= 0 && (m_value & ~(32 | 64)) <= 4);
-  } // a figure, with a circle and a square
+  } // the figure of points, plus 32 for a circle and 64 for a square
   void validateLineWeight(bool realOnly) const {
     require(KvDbDatabase::isValidLineWeight(m_value) && (!realOnly || m_value >= 0));
   }
@@ -66,7 +67,7 @@ public:
     require(!kvdbCheckAnnotativeObjects(m_pDatabase));
     validateRange(0, 1);
   }
-  void validateMLeaderScale() const { // annotative leaders have none of their own
+  void validateMLeaderScale() const { // annotative leader styles have no scale of their own
     validateNonNegative();
     require(m_value == 0 || !kvdbIsMLeaderStyleAnnotative(m_pDatabase));
   }
@@ -78,7 +79,7 @@ public:
   // --- objects of the drawing
   void validateLayer(bool nullAllowed) const { requireObject(KvReferenceTarget::kLayer, nullAllowed); }
   void validateTextStyle(bool nullAllowed) const {
-    require(database()); // no style, too, is one of a drawing
+    require(database()); // required even for the null id
     requireObject(KvReferenceTarget::kTextStyle, nullAllowed);
   }
   void validateLinetype(bool nullAllowed) const { requireObject(KvReferenceTarget::kLinetype, nullAllowed); }

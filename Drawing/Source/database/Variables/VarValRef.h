@@ -1,10 +1,10 @@
-// Values of system variables on their way into result buffers and out of them.
+// Converting the values of system variables to result buffers and back.
 #pragma once
 
 #include "DbDatabase.h"
 #include "Styles/DimensionValues.h"
 
-// --- into a buffer, which gets the code of the kind
+// --- to a result buffer, which gets the code of the type
 
 void bool_to_resbuf(bool value, KvResBuf* buffer);
 void KvInt8_to_resbuf(KvInt8 value, KvResBuf* buffer);
@@ -16,19 +16,20 @@ void double_to_resbuf(double value, KvResBuf* buffer);
 void angle_to_resbuf(double value, KvResBuf* buffer);
 void KvString_to_resbuf(const KvString& value, KvResBuf* buffer);
 void KvGePoint2d_to_resbuf(const KvGePoint2d& value, KvResBuf* buffer);
-void KvDbObjectId_to_resbuf(const KvDbObjectId& value, KvResBuf* buffer); // its handle
+void KvDbObjectId_to_resbuf(const KvDbObjectId& value, KvResBuf* buffer); // as a handle
 void KvCmColor_to_resbuf(const KvCmColor& value, KvResBuf* buffer);
 void KvDbDate_to_resbuf(const KvDbDate& value, KvResBuf* buffer);
 void KvCmTransparency_to_resbuf(const KvCmTransparency& value, KvResBuf* buffer); // "ByLayer", "ByBlock", "." or "40"
 
-// --- out of one
+// --- from a result buffer
 
-// Becomes a value of any variable's type, or throws as the buffer's getter does. A whole number that fits the type's
-// width neither with nor without a sign throws KvError_InvalidSysvarValue with the name. So does a real or
-// a point that is not finite: undo and files would make 0 of it.
+// Converts a result buffer to the type of any variable. Throws the errors of the buffer's getters. Throws
+// KvError_InvalidSysvarValue with the name if an integer does not fit into the type, signed or unsigned, or if a real
+// or a point is not finite, because undo and files would change it to 0.
 class VarValRef {
 public:
-  VarValRef(const KvResBuf* value, KvDbDatabase* database, const KvChar* name = L""); // eNullObject without a value
+  // throws eNullObject if `value` is null
+  VarValRef(const KvResBuf* value, KvDbDatabase* database, const KvChar* name = L"");
 
   template<class T> operator T() const {
     requireFinite();
@@ -59,7 +60,7 @@ private:
   void requireWidth(int bits) const;
   void requireFinite() const;
   KvCmTransparency transparency() const;
-  KvDbAnnotationScalePtr scale() const; // of that name
+  KvDbAnnotationScalePtr scale() const; // throws KvError_InvalidSysvarValue if there is no scale with the name
 
   const KvResBuf& m_value;
   KvDbDatabase* m_pDatabase;

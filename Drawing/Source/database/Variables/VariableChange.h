@@ -1,4 +1,4 @@
-// The order in which a setting of the drawing changes, once for all variables of a type.
+// The steps in which a variable of the drawing changes, defined once for all variables.
 #pragma once
 
 #include "DbDwgFiler.h"
@@ -8,27 +8,28 @@
 #include "DbDrawingSettings.h"
 #include "Host/RxEventImpl.h"
 
-struct KvVariable { // what a change needs besides the value
+struct KvVariable { // everything that a change needs apart from the value
   const KvChar* name;
   KvInt16 undoCode;
   KvDbDatabaseReactors::VariableCallback willChange, changed;
 };
 
-enum KvDimensionUndoCode : KvInt16 { // 375 and up, in the order of the rows
+enum KvDimensionUndoCode : KvInt16 { // from 375, in the order of the rows
   kBeforeDimensions = 374,
 #define KV_DIM(N, ...) kUndoDim##N,
 #include "Variables/DimensionVariables.def"
 };
 
-// To the reactors of the database, then to those of the application.
+// Notify first the reactors of the database, then those of the application.
 void announceWillChange(const KvDbDatabase* database, const KvVariable& variable);
 void announceChanged(const KvDbDatabase* database, const KvVariable& variable);
 
 using ApplicationNotice = void (KvRxEventImpl::*)(KvDbDatabase*, const KvString&);
-void tellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice); // its reactors alone
+// only the reactors of the application
+void tellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice);
 void tellApplicationBeforeChange(KvDbDatabase* database, const KvString& name);
 
-// Whole values, so that each comes back as it was, also one that a damaged file brought.
+// Undo records contain complete values, so that undo also restores invalid ones from damaged files.
 template<class T> void writeUndoValue(KvDbDwgFiler& filer, const T& value) {
   if constexpr (std::is_same_v<T, bool>)
     filer.wrBool(value);
@@ -87,7 +88,7 @@ template<class T> void recordForUndo(KvDbDatabase& database, const KvVariable& v
   if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(&database, variable.undoCode)) writeUndoValue(*undo, oldValue);
 }
 
-// A plain variable. What reactors change before the store is recorded as the old value.
+// For simple variables. If reactors change the value before it is stored, their value is recorded as the old one.
 template<class T> void changeHeaderVariable(KvDbDatabase& database, const KvVariable& variable, T& stored, T value) {
   const KvDbDatabasePtr kept(&database);
   announceWillChange(&database, variable);
@@ -96,7 +97,7 @@ template<class T> void changeHeaderVariable(KvDbDatabase& database, const KvVari
   announceChanged(&database, variable);
 }
 
-// A dimension variable: reactors find the change recorded already.
+// For dimension variables. The change has already been recorded when reactors are notified.
 template<class T> void changeDimensionVariable(KvDbDatabase& database, const KvVariable& variable, T& stored, T value) {
   const KvDbDatabasePtr kept(&database);
   recordForUndo(database, variable, stored);
@@ -105,6 +106,6 @@ template<class T> void changeDimensionVariable(KvDbDatabase& database, const KvV
   announceChanged(&database, variable);
 }
 
-// Puts the value back that the record of `code` holds, through the variable's setter, so that the change is announced
-// and can be done again. False when the code is not that of a variable; nothing was read then.
+// Restores the value in the undo record with this code through the variable's setter, so that reactors are notified and
+// the change can be redone. Returns false, without reading anything, if the code does not belong to a variable.
 bool replayVariable(KvDbDatabase& database, KvInt16 code, KvDbDwgFiler& filer);

@@ -1,4 +1,4 @@
-// The default of a catalogue row: one value, or one for imperial and one for metric drawings.
+// The default value in a row of the variables' tables: one value, or one for imperial and one for metric drawings.
 #pragma once
 
 #include "DbTypes.h"

@@ -1,4 +1,4 @@
-// The variables that the header of a file has no place for, as texts.
+// The variables that the header of a file does not support, stored as texts.
 #include "DbDictionary.h"
 #include "DbDictionaryVar.h"
 #include "KvNumText.h"
@@ -14,10 +14,10 @@ namespace {
 constexpr KvChar kVariableDictionary[] = L"AcDbVariableDictionary", kCurrentScale[] = L"CANNOSCALE",
                  kDefaultScale[] = L"1:1";
 
-// --- texts. A true colour is "RGB:red,green,blue", and behind a ";" its name in a book.
+// --- texts. A true colour is "RGB:red,green,blue", optionally followed by ";" and its name in a colour book.
 
 struct ValueToText {
-  template<class Number> KvString operator()(Number number) const { // reads back as it was
+  template<class Number> KvString operator()(Number number) const { // reading it gives exactly the same number
     char text[32];
     return KvString::fromUtf8({text, std::to_chars(text, std::end(text), number).ptr});
   }
@@ -33,7 +33,7 @@ struct ValueToText {
   }
 };
 
-// Each answers whether the text is one of its kind.
+// Each function returns whether the text is a value of the type.
 struct ValueFromText {
   bool operator()(KvInt64& number) const {
     const std::string digits = text.toUtf8();
@@ -45,7 +45,7 @@ struct ValueFromText {
   bool operator()(KvGePoint2d& p) const { return reals({&p.x, &p.y}); }
   bool operator()(KvGePoint3d& p) const { return reals({&p.x, &p.y, &p.z}); }
   bool operator()(KvDbObjectId& id) const { return !(id = kvdbFindValueNamed(database, variable, text)).isNull(); }
-  bool operator()(KvDbDate&) const { return false; } // every header has them
+  bool operator()(KvDbDate&) const { return false; } // all headers support dates
   bool operator()(KvCmColor& color) const {
     color = KvCmColor();
     if (KvInt64 index; (*this)(index) && index >= 0 && index <= KvCmColor::MaxColorIndex)
@@ -56,7 +56,7 @@ struct ValueFromText {
     if (const int name = text.find(L';'); name >= 0) color.setNamesFromDictionaryKey(text.mid(name + 1));
     return true;
   }
-  bool reals(std::initializer_list<double*> targets) const { // one character stands between two
+  bool reals(std::initializer_list<double*> targets) const { // separated by any single character
     const KvChar* rest = text.c_str();
     for (double* target : targets) {
       KvChar* end;
@@ -72,7 +72,7 @@ struct ValueFromText {
   KvString text;
 };
 
-// --- the dictionary
+// --- dictionary
 
 class VariableEntries {
 public:
@@ -83,7 +83,7 @@ public:
   }
   KvStoredValue defaultOf(const KvStoredVariable& variable) const { return variable.get(m_defaults); }
 
-  // An entry that says nothing we understand is another program's, and stays.
+  // An entry that cannot be read belongs to another program, and is kept.
   std::optional<KvStoredValue> take(const KvStoredVariable& variable) {
     const std::optional<KvString> text = textOf(variable.name);
     KvStoredValue value = defaultOf(variable);
@@ -120,7 +120,8 @@ bool isCutColor(const KvStoredValue& value, const KvHeaderCapacity& header) {
   return !header.holdsTrueColors && std::holds_alternative<KvCmColor>(value);
 }
 
-// The header has the nearest index. With another one there, a program that knows no entry has changed the colour.
+// The header contains the nearest colour index. If it has another one, a program that does not know the dictionary has
+// changed the colour.
 bool isStandIn(const KvCmColor& filed, const KvCmColor& color) {
   return color.isByColor() &&
          filed.colorIndex() == KvCmEntityColor::lookUpACI(color.red(), color.green(), color.blue());

@@ -9,7 +9,7 @@ void tellApplication(KvDbDatabase* database, const KvString& name, ApplicationNo
 
 namespace {
 
-// The database's reactors hear it first, then the application's.
+// Notifies first the reactors of the database, then those of the application.
 void announce(const KvDbDatabase* database, const KvVariable& variable,
               void (*fireNamed)(const KvDbDatabase*, const KvString&), KvDbDatabaseReactors::VariableCallback own,
               ApplicationNotice fireToApplication) {

@@ -4,7 +4,7 @@ bool replayVariable(KvDbDatabase& database, KvInt16 code, KvDbDwgFiler& filer) {
   switch (code) {
 #define KV_DATABASE_RECORD(name, ...) case name:
 #include "Undo/DatabaseRecords.def"
-    return false; // listed so that a code given twice does not compile
+    return false; // a duplicate code does not compile
 #define KV_HDR(N, T, Mode, Undo, ...)                                                                                  \
   KV_IF_REPLAYED(Mode, case Undo : database.set##N(readUndoValue<T>(filer)); return true;)
 #include "Variables/HeaderVariables.def"

@@ -1,4 +1,4 @@
-// The properties of a viewport on a sheet.
+// The properties of viewports in paper-space layouts.
 #include "DbDatabase.h"
 #include "Plot/DbPlotSettingsImpl.h"
 #include "DbSun.h"
@@ -18,7 +18,7 @@ void KvDbViewport::subSetDatabaseDefaults(KvDbDatabase* drawing, bool) {
   impl->setDefaultVisualStyle(this);
 }
 
-// --- values that are stored as they are given
+// --- values that are stored without a check
 
 #define KV_VALUE(Type, Given, getter, setter, field)                                                                   \
   Type KvDbViewport::getter() const { return reading<Impl>(this)->field; }                                             \
@@ -53,7 +53,7 @@ KV_RECORD(KvString, plotStyleSheet, setPlotStyleSheet, m_plotStyleSheet)
 #undef KV_NUMBER
 #undef KV_VALUE
 
-// --- bits of the status word, and what each is when the answer is yes
+// --- bits of the status flags, and their value if the query returns true
 
 #define KV_SWITCH(query, yes, no, bit, meaning)                                                                        \
   bool KvDbViewport::query() const { return reading<Impl>(this)->has(Impl::bit) == meaning; }                          \
@@ -133,7 +133,7 @@ void KvDbViewport::getFrozenLayerList(KvDbObjectIdArray& layers) const {
     if (!layer.isErased()) layers.append(layer);
 }
 
-// --- the coordinate system
+// --- UCS
 
 namespace {
 

@@ -1,4 +1,4 @@
-// The drawing follows the viewport that becomes active.
+// What the drawing changes when a viewport becomes active.
 #include "DbDatabase.h"
 #include "Layouts/DbLayoutImpl.h"
 #include "DbViewportImpl.h"
@@ -11,7 +11,7 @@ bool looksAtPaper(const KvDbViewport* viewport) {
          std::fabs(viewport->twistAngle()) <= 1e-10;
 }
 
-// The paper is seen from above, plainly.
+// Paper is seen from above, as 2D wireframe without perspective.
 void correctOverallView(KvDbViewport* overall) {
   if (looksAtPaper(overall) && overall->renderMode() == KvDb::k2DOptimized && !overall->isPerspectiveOn()) return;
   KvDbEntityImpl::openDespiteLock(overall->objectId());

@@ -1,4 +1,5 @@
-// What versions up to AC1018 have no place for in a viewport travels in its extended data and its round-trip record.
+// Data of viewports that versions up to AC1018 do not support. It is stored in extended data and in the round-trip
+// record.
 #include "Scales/DbAnnotationScaleImpl.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
@@ -14,7 +15,7 @@ namespace {
 
 using Converted = KvDbViewportImpl;
 
-// The value of "NEWVIEWCONTROL"; that of "GRIDDISPLAY" is the four bits of the grid as they lie in the status word.
+// The value of "NEWVIEWCONTROL". That of "GRIDDISPLAY" consists of the four bits for the grid in the status flags.
 constexpr int kControlOff = 1, kControlLocked = 2, kControlTransparent = 4;
 constexpr int kGridShift = 18;
 constexpr KvUInt32 kGridBits = 0xF;
@@ -32,7 +33,7 @@ bool namesObject(const KvResBuf* item) {
   return type == KvDxfCode::SoftPointerId || type == KvDxfCode::HardPointerId;
 }
 
-// Annotations are split for these versions into one entity for each scale, on layers that name their scale.
+// For these versions, an annotative entity is split into one entity for each scale, on layers that refer to the scale.
 void freezeLayersOfOtherScales(KvDbViewport* viewport, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbDatabase* drawing = viewport->database();
   const bool splits = version < KvDb::vAC24 && version > (type == KvDb::kDwg ? KvDb::vAC12 : KvDb::vAC14);

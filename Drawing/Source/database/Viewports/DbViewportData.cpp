@@ -1,4 +1,4 @@
-// The viewport on a sheet behind KvDbAbstractViewportData.
+// The implementation of KvDbAbstractViewportData for viewports in layouts.
 #include "Scales/DbAnnotationScaleImpl.h"
 #include "DbBlockTableRecord.h"
 #include "DbLayout.h"
@@ -6,7 +6,7 @@
 #include "DbViewportImpl.h"
 #include "Views/ViewportData.h"
 
-// A switch for which the viewport has two setters.
+// An on/off property with two setters in the viewport class.
 #define KV_VIEWPORT_SWITCH(getter, setter, switchOn, switchOff)                                                        \
   bool getter(const KvRxObject* vp) const override { return kvdbAs<Object>(vp)->getter(); }                            \
   void setter(KvRxObject* vp, bool on) const override { on ? change(vp)->switchOn() : change(vp)->switchOff(); }
@@ -92,7 +92,8 @@ using DataOfViewport = KvDbAbstractViewportDataForDbViewport;
 KV_DEFINE_ABSTRACT_CLASS(KvDbAbstractViewportDataForDbViewport, KvDbAbstractViewportData);
 KV_DEFINE_VIEW_EXTENSION(Viewport, KvDbViewport, KvDbAbstractViewportDataForDbViewport);
 
-// A window keeps its size on the paper and shows at least the field. The overall viewport is the field.
+// A floating viewport keeps its size on the paper, and shows at least the given field. The overall viewport gets the
+// size of the field.
 void DataOfViewport::setView(KvRxObject* vp, const KvGePoint3d& middle, const KvGeVector3d& toEye,
                              const KvGeVector3d& up, double width, double height, bool perspective,
                              const KvGeVector2d& offset) const {
@@ -121,7 +122,7 @@ void DataOfViewport::setView(KvRxObject* vp, const KvGePoint3d& middle, const Kv
   viewport->setTwistAngle(camera.twist);
 }
 
-// --- what it shows
+// --- what the viewport shows
 
 KvDbObjectId DataOfViewport::shownBlock(const KvRxObject* vp) const {
   const KvDbViewportPtr viewport = kvdbAs<Object>(vp);
@@ -135,7 +136,7 @@ void DataOfViewport::takeLayoutExtents(const KvRxObject* vp, KvGeBoundBlock3d& e
     extents = kvdbEyeBlock(box.minPoint(), box.maxPoint(), worldToEye(vp));
 }
 
-// What is seen through a viewport is plotted also where its border is hidden. Answers whether `extents` holds anything.
+// A viewport whose border is invisible is still plotted if it is on. Returns whether `extents` is valid.
 bool DataOfViewport::addFrames(const KvRxObject* vp, KvGeBoundBlock3d& extents, bool isValid,
                                const KvGeMatrix3d& toEye) const {
   if (!showsPaper(vp)) return isValid;
@@ -155,7 +156,7 @@ bool DataOfViewport::addFrames(const KvRxObject* vp, KvGeBoundBlock3d& extents, 
   return isValid;
 }
 
-// --- what the viewport does through it
+// --- functions of the viewport that use this interface
 
 void KvDbViewport::zoomExtents() { KvAbstractViewPEPtr(this)->zoomExtents(this); }
 

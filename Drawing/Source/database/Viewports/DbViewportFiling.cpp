@@ -1,4 +1,5 @@
-// A viewport in DWG and DXF. Up to AC1014 it has only its rectangle there; see DbViewportMview.cpp for the rest.
+// Writing and reading viewports in DWG and DXF files. Up to AC1014, their fields are only the rectangle;
+// DbViewportMview.cpp stores the rest.
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
@@ -10,9 +11,10 @@ namespace {
 
 using ViewportData = KvDbViewportImpl;
 
-bool hasSnapFrame(KvDb::DwgVersion version) { return version != KvDb::vAC18 + 1; } // one version lacks angle and base
+// one version lacks the angle and the base point
+bool hasSnapFrame(KvDb::DwgVersion version) { return version != KvDb::vAC18 + 1; }
 
-bool bringsViewportBack(const KvDbFiler* filer) { // it makes no other one
+bool bringsViewportBack(const KvDbFiler* filer) { // restores the same viewport instead of creating one
   return filer->filerType() == KvDbFiler::kUndoFiler || filer->filerType() == KvDbFiler::kPageFiler;
 }
 
@@ -31,7 +33,8 @@ void dwgInFrozenLayers(KvDbDwgFiler* filer, std::vector<KvDbObjectId>& layers) {
   }
 }
 
-void dwgOutVxRecord(KvDbDwgFiler* filer, const ViewportData& data) { // the table lists paper space only
+// only the viewports of the active paper space have records
+void dwgOutVxRecord(KvDbDwgFiler* filer, const ViewportData& data) {
   const bool isListed = filer->database() && data.ownerId() == filer->database()->getPaperSpaceId();
   filer->wrHardPointerId(isListed ? KvDbObjectId(data.m_vxRecordId) : KvDbObjectId());
 }
@@ -108,7 +111,7 @@ void KvDbViewport::dwgOutFields(KvDbDwgFiler* filer) const {
   filer->wrDouble(impl->m_width);
   filer->wrDouble(impl->m_height);
   version > KvDb::vAC14 ? dwgOutView(filer, *impl) : dwgOutVxRecord(filer, *impl);
-  // the sun goes along, for the round-trip record to name it
+  // the reference to the sun is written, as the round-trip record refers to it
   if (version > KvDb::vAC12 && version <= KvDb::vAC18) filer->addReference(impl->m_sunId, KvDb::kHardOwnershipRef);
   if (!filer->isFile()) filer->wrInt16(static_cast<KvInt16>(impl->m_snapIsoPair));
   if (bringsViewportBack(filer)) filer->wrHardPointerId(impl->m_vxRecordId);
@@ -184,7 +187,7 @@ void dxfOutShading(KvDbDxfFiler* filer, const ViewportData& data) {
   filer->wrObjectIdOpt(361, data.m_sunId);
 }
 
-// These two answer false for another group.
+// Both functions return false for other groups.
 bool dxfInFrame(KvDbDxfFiler* filer, int code, ViewportData& data) {
   switch (code) {
   case 40: data.m_width = filer->rdDouble(); break;
@@ -229,7 +232,7 @@ bool dxfInView(KvDbDxfFiler* filer, int code, ViewportData& data) {
   return true;
 }
 
-// On other sheets, files have the status 0 for viewports that are on too.
+// In files, viewports of other layouts have the status 0 even if they are on.
 void switchOffByStatus(const KvDbDxfFiler* filer, ViewportData& data) {
   if (filer->isFile() && filer->database() && data.m_dxfStatusField == 0 &&
       data.ownerId() == filer->database()->getPaperSpaceId())

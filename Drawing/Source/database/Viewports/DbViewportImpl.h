@@ -1,4 +1,4 @@
-// KvDbViewportImpl: the data of a viewport on a sheet, and what it has to do with its layout.
+// KvDbViewportImpl: the data of a viewport in a paper-space layout, and its relation to the layout.
 #pragma once
 
 #include "DbViewport.h"
@@ -12,7 +12,7 @@ class KvDbViewportImpl : public KvDbEntityImpl, public KvViInfo {
 public:
   KvDbViewportImpl() { m_viewHeight = -1; }
 
-  // --- the status word. It has the switches of the camera too: m_viewMode is not used.
+  // --- status flags. They include the flags of the camera, so m_viewMode is not used.
   enum Status : KvUInt32 {
     kPerspectiveOn = 0x1,
     kFrontClipOn = 0x2,
@@ -38,32 +38,34 @@ public:
   bool has(Status bit) const { return (m_statusFlags & bit) != 0; }
   void set(Status bit, bool on) { m_statusFlags = on ? m_statusFlags | bit : m_statusFlags & ~KvUInt32(bit); }
 
-  // --- its place in its layout
-  static KvDbObjectId getLayoutId(const KvDbViewport* viewport); // null where its block has none
+  // --- position in the lists of its layout
+  static KvDbObjectId getLayoutId(const KvDbViewport* viewport); // null if its block has no layout
   static bool isOverallVport(const KvDbViewport* viewport);
-  // From 1; -1 when it is not listed. Where erased ones count, also -1 for any but the first that is off.
+  // Starts at 1. Returns -1 if the layout does not list the viewport. If erased viewports are counted, also returns -1
+  // for viewports that are off, except the first one.
   static KvInt16 viewportNumber(const KvDbViewport* viewport, bool skipErased);
-  // From 1, in the order of activity; 0 when it is off or not listed, -1 beyond MAXACTVP.
+  // The rank by activity, starting at 1. Returns 0 if the viewport is off or not listed, and -1 if the rank exceeds
+  // MAXACTVP.
   static KvInt16 statusField(const KvDbViewport* viewport);
 
-  // --- the drawing follows a viewport that becomes active; that may be open for read
-  static void updatePaperSpaceFromViewport(KvDbViewport* overall); // nothing for null
-  // Viewports that follow the coordinate system turn to it, unless it is the whole layout that becomes current.
+  // --- applying an active viewport to the drawing. The viewport may be open for read.
+  static void updatePaperSpaceFromViewport(KvDbViewport* overall); // no effect if null
+  // Unless the whole layout is being activated, viewports with UCSFOLLOW change to the plan view of the UCS.
   static void updateModelSpaceFromViewport(KvDbViewport* floating, bool onLayoutActivation);
-  static void ensureSun(KvDbViewport* viewport); // where there is a class for suns
+  static void ensureSun(KvDbViewport* viewport); // no effect if the class of suns is not available
 
-  void freezeLayers(const KvDbObjectIdArray& layers); // those that are not frozen yet
+  void freezeLayers(const KvDbObjectIdArray& layers); // adds those that are not frozen yet
   KvStoredCamera camera() const;
   static bool canSnap(double spacing) { return spacing >= 1e-13 && std::isfinite(spacing); }
 
-  // --- the group "MVIEW" of its extended data: made when somebody asks, and stored only for files up to AC1014
+  // --- the group "MVIEW" in the extended data. It is generated when it is read, and stored only in files up to AC1014.
   KvResBufPtr xData(const KvChar* appName, bool treatLayerNameAsHandle) const override;
   void setXData(const KvResBuf* chain, bool treatLayerNameAsHandle, KvUInt32 maxSize, bool appsAsIds,
                 bool throwOnOverflow) override;
   using KvDbEntityImpl::hasXData;
   bool hasXData(KvDb::DwgVersion version, int filerType) const override;
   void dxfOutXData(KvDbDxfFiler* filer) const override;
-  enum class MviewSource { kHost, kFile }; // a file's sizes are checked, and its layers join those that are frozen
+  enum class MviewSource { kHost, kFile }; // for kFile, sizes are checked, and the layers are added to the frozen ones
   void storeMview();
   void takeStoredMview(MviewSource source);
 
@@ -72,24 +74,24 @@ public:
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
   void audit(ObjectAudit& audit) override;
-  bool subErasePermanently() override { return false; } // its layout lists it, and brings an overall one back
+  bool subErasePermanently() override { return false; } // the layout lists it, and can restore an overall viewport
   void forgetIds() override { m_frozenLayers.clear(); }
 
   KvDbHardPointerId m_vxRecordId;
-  KvGePoint3d m_paperCenter; // m_centerPoint is that of the view
+  KvGePoint3d m_paperCenter; // m_centerPoint is the centre of the view
   double m_width = 0, m_height = 0;
   KvGePoint2d m_snapBasePoint;
   KvGeVector2d m_snapIncrement{0.5, 0.5}, m_gridIncrement;
   double m_snapAngle = 0;
   KvUInt16 m_circleSides = 100, m_snapIsoPair = 0;
-  std::vector<KvDbObjectId> m_frozenLayers; // a file may list one twice
+  std::vector<KvDbObjectId> m_frozenLayers; // files may contain duplicates
   KvDbHardPointerId m_nonRectClipEntityId;
   KvUInt32 m_statusFlags = kIconVisible | kIconAtOrigin | kTransparent | kGridAdaptive;
   KvString m_plotStyleSheet;
   bool m_ucsPerViewport = true, m_ucsAtOrigin = false;
   KvDbViewport::ShadePlotType m_shadePlot = KvDbViewport::kAsDisplayed;
-  KvInt16 m_dxfStatusField = -1, m_dxfViewportNumber = -1; // as read; the layout sorts its lists by them
-  bool m_layoutAddPending = false;                         // switched on while its layout did not list it
-  bool m_clipLinkPending = false;                          // it got its clip entity before it was in a drawing
+  KvInt16 m_dxfStatusField = -1, m_dxfViewportNumber = -1; // as read from DXF; the layout sorts its lists by them
+  bool m_layoutAddPending = false;                         // switched on while the layout did not list it
+  bool m_clipLinkPending = false; // the clip entity was set before the viewport was in a drawing
   KvGsView* m_gsView = nullptr;
 };

@@ -1,4 +1,4 @@
-// A viewport's place in the lists of its layout.
+// The position of a viewport in the lists of its layout.
 #include "DbBlockTableRecord.h"
 #include "Layouts/DbLayoutImpl.h"
 #include "DbViewportImpl.h"
@@ -8,7 +8,7 @@ KvDbObjectId KvDbViewportImpl::getLayoutId(const KvDbViewport* viewport) {
   return block.isNull() ? KvDbObjectId() : block->getLayoutId();
 }
 
-// Null also for a copy of a block that still names the layout of the original.
+// Also returns null for a copy of a block that still refers to the layout of the original.
 static KvDbLayoutPtr openSheetOf(const KvDbViewport* viewport) {
   const KvDbLayoutPtr layout = KvDbLayout::cast(KvDbViewportImpl::getLayoutId(viewport).openObject());
   const bool isIts = !layout.isNull() && layout->getBlockTableRecordId() == viewport->ownerId() && !layout->modelType();
@@ -45,7 +45,7 @@ KvInt16 KvDbViewportImpl::statusField(const KvDbViewport* viewport) {
   return -1;
 }
 
-// Whether the floating viewport that was active last follows the coordinate system.
+// Returns whether UCSFOLLOW is on in the floating viewport that was active last.
 static bool doFloatingViewportsFollow(const KvDbLayoutImpl& sheet, const KvDbObjectId& newcomer) {
   for (const KvDbObjectId& id : sheet.m_viewportStack) {
     if (id == sheet.m_viewports[0] || id == newcomer) continue;
@@ -59,7 +59,7 @@ void KvDbLayoutImpl::onViewportAdded(const KvDbViewport* viewport) {
   const KvDbLayoutPtr sheet = openSheetOf(viewport);
   const KvDbObjectId id = viewport->objectId();
   if (sheet.isNull() || implOf<KvDbLayoutImpl>(sheet)->m_viewports.contains(id)) return;
-  // undo brings the lists back by this image, which does not know the viewport yet
+  // undo restores the lists from this image, which does not contain the viewport yet
   if (const KvDbObjectPtr writable = sheet->objectId().openObject(KvDb::kForWrite); !writable.isNull())
     writable->assertWriteEnabled();
   KvDbLayoutImpl* impl = validateLists(sheet);

@@ -1,4 +1,4 @@
-// What follows from switching, closing and erasing a viewport.
+// What happens when a viewport is switched on or off, closed or erased.
 #include "DbDatabase.h"
 #include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
@@ -49,7 +49,7 @@ void takeClipEntityAlong(const KvDbViewport* viewport) {
   if (!entity.isNull()) entity->erase(viewport->isErased());
 }
 
-// Closing cannot refuse: an entity that cannot be linked is dropped.
+// Closing must not throw: a clip entity that cannot be linked is removed.
 void linkClipEntity(KvDbViewport* viewport) {
   KvDbViewportImpl* impl = writing<KvDbViewportImpl>(viewport);
   const bool isOn = viewport->isNonRectClipOn();
@@ -95,7 +95,7 @@ KvResult KvDbViewport::subErase(bool erasing) {
   const bool isAsked = erasing && !isUndoing() && !state->isOnWayBack() && !state->isPerformingDbUndo();
   if (isAsked && isOnCurrentSheet(this) && Impl::isOverallVport(this)) return eCannotBeErased;
   if (const KvResult refused = KvDbEntity::subErase(erasing); refused != eOk || !isAsked) return refused;
-  Impl::announceChange(this); // whatever could still refuse does so before the layers change
+  Impl::announceChange(this); // any error is thrown here, before layers are changed
   if (isDBRO()) removeLayerOverrides(this);
   return eOk;
 }

@@ -1,11 +1,11 @@
-// The links of a viewport lie in one xrecord:
+// The links of a viewport are stored in one xrecord:
 //
-//   290, 291, 292                  there is a model view, a sheet view, a label
+//   290, 291, 292                  whether there is a model view, a sheet view and a label
 //   330                            the sheet view
 //   331                            the label
-//   102 "{AcDbXrefObjectId" ...    the model view, with a 330 of its own
+//   102 "{AcDbXrefObjectId" ...    the model view, which contains another 330
 //
-// What other programs have put there stays.
+// Other items, which other programs have added, are kept.
 #include "DbBlockReference.h"
 #include "DbViewTable.h"
 #include "DbViewportImpl.h"
@@ -37,7 +37,7 @@ public:
     return find(code)->getObjectId(m_pDrawing);
   }
 
-  void setId(LinkCode flag, LinkCode code, const KvDbObjectId& id) { // null: none
+  void setId(LinkCode flag, LinkCode code, const KvDbObjectId& id) { // null removes the link
     find(flag)->setBool(!id.isNull());
     if (const KvResBufPtr old = find(code); !old.isNull()) unlink(old, old);
     const KvResBufPtr sheetView = find(kSheetView);
@@ -69,7 +69,7 @@ private:
     return {first, last};
   }
 
-  KvResBufPtr find(LinkCode code) const { // outside of the model view
+  KvResBufPtr find(LinkCode code) const { // skips the items of the model view
     const auto [first, last] = modelViewItems();
     for (KvResBufPtr item = m_pHead; !item.isNull(); item = item->next()) {
       if (item == first && !last.isNull() && code == kSheetView) item = last;
@@ -101,7 +101,7 @@ void setViewLink(KvDbViewport* viewport, LinkCode flag, LinkCode code, const KvD
     changeViewLinks(viewport, [&](ViewLinks& links) { links.setId(flag, code, id); });
 }
 
-// The xrecord holds handles, which mean something else in another drawing.
+// The xrecord contains handles, which are only valid in the same drawing.
 void checkSameDrawing(const KvDbViewport* viewport, const KvDbObjectId& id) {
   if (!viewport->isDBRO()) throw KvError(eNoDatabase);
   if (id.originalDatabase() != viewport->database()) throw KvError(eDifferentDatabase);

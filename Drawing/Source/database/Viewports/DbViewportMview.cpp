@@ -1,4 +1,4 @@
-// The group "MVIEW" in a viewport's extended data for "ACAD", where files up to AC1014 have its view:
+// The group "MVIEW" in the extended data of viewports for "ACAD", in which files up to AC1014 store the view:
 //
 //   1000 "MVIEW"  1002 "{"  the items of mviewItems  1002 "{"  1003 for each frozen layer  1002 "}"  1002 "}"
 #include "DbDatabase.h"
@@ -17,7 +17,7 @@ using MviewSource = KvDbViewportImpl::MviewSource;
 constexpr const KvChar* kMviewKey = L"MVIEW";
 constexpr KvUInt32 kLargestStoredMview = 0x8000;
 
-// In their order, for the writer and the reader.
+// The order of the items, for both writing and reading.
 template<class Data, class Items> void mviewItems(Data& data, Items& items) {
   using Impl = KvDbViewportImpl;
   items.brace();
@@ -40,7 +40,7 @@ template<class Data, class Items> void mviewItems(Data& data, Items& items) {
 
 class MviewWriter {
 public:
-  // The whole group, without the name of the application.
+  // Returns the whole group, without the name of the application.
   static KvResBufPtr write(const KvDbViewportImpl& data, bool layersByHandle) {
     const KvResBufPtr key = KvResBuf::newRb(1000, kMviewKey);
     MviewWriter items(key);
@@ -77,7 +77,7 @@ private:
 
 class MviewReader {
 public:
-  // Takes the values as far as they are sound, and answers what follows the group: nothing, when that is damaged.
+  // Reads all valid values. Returns the items that follow the group, or null if the group is damaged.
   static KvResBufPtr read(KvResBuf* key, KvDbViewportImpl& data, MviewSource source, bool layersByHandle) {
     MviewReader items(key, source);
     try {
@@ -125,7 +125,7 @@ private:
 
   void layers(KvDbViewportImpl& data, bool byHandle) {
     KvDbDatabase* drawing = data.database();
-    if (!drawing || data.isKvDbObjectIdsInFlux()) return; // its ids may be of another drawing than the names
+    if (!drawing || data.isKvDbObjectIdsInFlux()) return; // its ids and the names may belong to different drawings
     const KvDbLayerTablePtr table = drawing->getLayerTableId().safeOpenObject();
     KvDbObjectIdArray frozen;
     while (nextIs(1003)) {
@@ -146,7 +146,7 @@ private:
   const MviewSource m_source;
 };
 
-// Cuts the group out of the list and gives its values to the viewport. False when there is none.
+// Removes the group from the list and stores its values in the viewport. Returns false if there is no group.
 bool takeMview(KvResBufPtr& list, KvDbViewportImpl& data, MviewSource source, bool layersByHandle) {
   KvResBufPtr key, previous;
   if (!kvdbFindKeyedResBuf(list, key, previous, kMviewKey, 1000)) return false;
@@ -163,7 +163,7 @@ KvResBufPtr acadName() { return KvResBuf::newRb(1001, KvString(regAppAcadName));
 
 } // namespace
 
-// --- for hosts
+// --- for applications
 
 KvResBufPtr KvDbViewportImpl::xData(const KvChar* appName, bool treatLayerNameAsHandle) const {
   KvResBufPtr list = KvDbEntityImpl::xData(appName, treatLayerNameAsHandle);

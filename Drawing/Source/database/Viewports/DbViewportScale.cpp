@@ -1,4 +1,4 @@
-// The scale of a viewport: units of the paper for one of the model.
+// The scale of a viewport: paper units per unit in model space.
 #include "Scales/DbAnnotationScaleImpl.h"
 #include "DbDatabase.h"
 #include "DbScale.h"
@@ -11,7 +11,7 @@ namespace {
 
 constexpr KvConstString kViewportScaleRecord = L"ASDK_XREC_ANNOTATION_SCALE_INFO";
 
-constexpr double kViewportScales[] = { // from k1_1 on
+constexpr double kViewportScales[] = { // starting with k1_1
     1,        1. / 2,  1. / 4,  1. / 5,  1. / 8,  1. / 10, 1. / 16,   1. / 20,  1. / 30,  1. / 40,  1. / 50,
     1. / 100, 2,       4,       8,       10,      100,     1. / 1536, 1. / 768, 1. / 384, 1. / 192, 1. / 128,
     1. / 96,  1. / 64, 1. / 48, 1. / 32, 1. / 24, 1. / 16, 1. / 12,   1. / 8,   1. / 4,   1. / 2,   1};
@@ -51,7 +51,7 @@ void KvDbViewport::setStandardScale(StandardScaleType type) {
   if (type != kCustomScale) setCustomScale(kViewportScales[type - k1_1]);
 }
 
-// --- that of its annotations
+// --- annotation scale
 
 KvDbAnnotationScalePtr KvDbViewport::annotationScale() const {
   return kvdbAnnotationScaleFromXrecord(this, kViewportScaleRecord);

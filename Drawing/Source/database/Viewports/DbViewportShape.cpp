@@ -1,4 +1,4 @@
-// A viewport as something drawn: its rectangle, and the entity that may take its place.
+// Viewports as entities: their rectangle, and the entity that may replace it as the boundary.
 #include "Blocks/NestedBlocks.h"
 #include "DbDatabase.h"
 #include "Database/DbDatabaseState.h"
@@ -15,7 +15,7 @@
 static bool isNoSide(double length) { return std::fabs(length) <= 1e-10; }
 static bool isSide(double length) { return !isNoSide(length) && std::isfinite(length); }
 
-// --- drawing
+// --- graphics
 
 KvUInt32 KvDbViewport::subSetAttributes(KvGiDrawableTraits* traits) const {
   const KvUInt32 flags = KvDbEntity::subSetAttributes(traits);
@@ -38,11 +38,11 @@ bool KvDbViewport::subWorldDraw(KvGiWorldDraw* draw) const {
   return true;
 }
 
-// --- measuring and moving
+// --- extents and transformations
 
 KvResult KvDbViewport::subGetGeomExtents(KvGeExtents3d& extents) const {
   const Impl* impl = reading<Impl>(this);
-  // the paper does not count among what lies on it
+  // the overall viewport is not part of the extents of the block
   if (KvBlockMeasuring::isAmong(ownerId()) && Impl::isOverallVport(this)) return eNoExtents;
   const KvGeVector3d half(impl->m_width / 2, impl->m_height / 2, 0);
   extents = KvGeExtents3d();
@@ -73,7 +73,7 @@ KvStoredCamera KvDbViewportImpl::camera() const {
 
 KvGeMatrix3d KvDbViewport::msWcsToPsWcs() const { return kvdbEntitiesModule().modelToPaper(this); }
 
-// --- the clip entity
+// --- clip entity
 
 KvDbObjectId KvDbViewport::nonRectClipEntityId() const { return reading<Impl>(this)->m_nonRectClipEntityId; }
 
@@ -97,8 +97,8 @@ void KvDbViewport::setNonRectClipEntityId(const KvDbObjectId& id) {
     old->removePersistentReactor(objectId());
 }
 
-// A rectangle of another size shows more or less of the model, which keeps its scale and its place on the paper. One
-// that has only moved takes its view along.
+// If the size changes, more or less of model space is visible, with the same scale and at the same place on the paper.
+// If only the position changes, the view moves with the viewport.
 void KvDbViewport::applyClipBoundary(const KvDbObject* clipEntity) {
   const KvDbDatabaseState* state = isDBRO() ? KvDbDatabaseState::getImpl(database()) : nullptr;
   if (!state || state->isDatabaseLoading() || state->isDatabaseConverting()) return;
@@ -123,7 +123,7 @@ void KvDbViewport::applyClipBoundary(const KvDbObject* clipEntity) {
   setWidth(size.x);
 }
 
-// Undo brings each of the two back by itself.
+// During undo, the viewport and the clip entity are restored separately.
 void KvDbViewport::modified(const KvDbObject* object) {
   if (object->objectId() == nonRectClipEntityId() && !object->isErased() && kvdbIsOrdinaryChange(object))
     applyClipBoundary(object);

@@ -1,4 +1,4 @@
-// Bringing the VX table in step with the viewports of paper space.
+// Updating the VX table from the viewports of paper space.
 #include "DbDatabase.h"
 #include "Layouts/DbLayoutImpl.h"
 #include "DbVXTable.h"
@@ -9,7 +9,7 @@
 
 namespace {
 
-// Hands out the records that the table has, erased ones too, and then new ones.
+// Returns first the existing records of the table, including erased ones, and then new ones.
 class VxRecords {
 public:
   explicit VxRecords(const KvDbObjectId& table) : m_pTable(table.safeOpenObject(KvDb::kForWrite)) {
@@ -41,7 +41,7 @@ private:
   std::deque<KvDbObjectId> m_unused;
 };
 
-// Answers the record of the active viewport.
+// Returns the record of the active viewport.
 KvDbObjectId fillVxTable(const KvDbObjectId& table, const KvDbLayout* layout) {
   const KvDbObjectIdArray viewports = layout->getViewportArray();
   if (viewports.isEmpty()) return KvDbObjectId();
@@ -59,7 +59,7 @@ KvDbObjectId fillVxTable(const KvDbObjectId& table, const KvDbLayout* layout) {
   KvDbObjectId active;
   KvDbVXTableRecordPtr later;
   for (const KvDbObjectIteratorPtr it = kvdbNewViewportsActivityIterator(layout); !it->done(); it->step()) {
-    const auto found = recordOf.extract(it->objectId()); // a damaged file may list others here, or one twice
+    const auto found = recordOf.extract(it->objectId()); // damaged files may list other viewports or duplicates
     if (found.empty()) continue;
     if (later.isNull())
       active = found.mapped()->objectId();
