@@ -325,7 +325,7 @@ TEST_F(Copies, aReferenceIsExplodedAsItShowsItsBlock) {
   openAs(line)->createXrecord(L"Note");
   addLine(inner, 2);
   addReference(door, inner);
-  // Cannot be placed exactly, because it would be sheared.
+  // This reference cannot be transformed, because it would be sheared.
   openAs<KvDbBlockReference>(addReference(door, inner))->setRotation(0.5);
   const KvDbObjectId reference = addReference(model(), door), target = addBlock(database, L"Target");
 

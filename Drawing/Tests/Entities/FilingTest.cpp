@@ -135,7 +135,7 @@ TEST_F(EntityFiling, namesNeighboursInOldFilesOnce) {
     prepare(file, KvDb::vAC15, &loader);
     middle->dwgOutFields(&file);
     EXPECT_TRUE(record(middle)->entityStub().isEmpty());
-    // A single bit replaces both handles.
+    // A single bit replaces the two handles if they are adjacent.
     EXPECT_EQ(valuesOf(file.tape).starts_with("0 0 # 0 # 1 256"), next == last->objectId());
     middle->dwgInFields(&file);
     EXPECT_EQ(record(middle)->entityStub().previous, first->objectId());

@@ -94,7 +94,7 @@ KvResBufPtr unitsItem(const KvResBufPtr& xData) {
 void writeDesignCenterData(KvDbBlockTableRecord* block) {
   KvResBufPtr xData = block->xData(regAppAcadName);
   const int units = block->blockInsertUnits();
-  // Also if there are no units, so that an old value is not restored.
+  // Overwrites the item even if there are no units, so that an old value is not restored.
   if (const KvResBufPtr item = unitsItem(xData); !item.isNull()) {
     item->setInt16(static_cast<KvInt16>(units));
   } else {

@@ -123,7 +123,7 @@ void KvDbBlockBegin::dxfOutFields(KvDbDxfFiler* filer) const {
   if (!isBag || !impl->m_comments.isEmpty()) filer->wrStringOpt(4, impl->m_comments);
 }
 
-// Markers are not added to a space.
+// Unlike KvDbEntity::dxfIn, does not make model space the owner.
 KvResult KvDbBlockBegin::dxfIn(KvDbDxfFiler* filer) { return KvDbObject::dxfIn(filer); }
 
 KvResult KvDbBlockBegin::dxfInFields(KvDbDxfFiler* filer) {

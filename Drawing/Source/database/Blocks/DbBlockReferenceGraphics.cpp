@@ -77,7 +77,7 @@ static void drawPlacedBlock(const KvDbBlockTableRecord* block, KvGeMatrix3d tran
   if (!showsPlaceholder(block)) return geometry.draw(block);
   if (draw->regenType() == kRegenForExplode || draw->regenType() == kRegenForSavedGraphics) return;
   const KvDbEntityPtr first = block->newIterator()->entity();
-  // The block is not on the drawing path, so a nested reference could recurse endlessly.
+  // Skips block references: the block is not on the drawing path, so they could recurse endlessly.
   if (KvDbBlockReference::cast(first).isNull()) geometry.draw(first);
 }
 

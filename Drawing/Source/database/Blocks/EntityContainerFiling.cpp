@@ -125,13 +125,13 @@ namespace {
 // Collects entities along their links. Each is visited once, because the links of a damaged file can form a cycle.
 class Chain {
 public:
-  // KTake also removes the links from the entities; kRecover does the same, and stops at any error.
+  // kTake also removes the links from the entities; kRecover does the same, and stops at any error.
   enum Use { kLook, kTake, kRecover };
   explicit Chain(Use use) : m_use(use) {}
 
   KvObjectContainer::Entries forwardFrom(KvDbObjectId id) {
     KvObjectContainer::Entries ids;
-    // Includes one that cannot be opened.
+    // The last entity may be one that cannot be opened.
     for (; isNew(id); id = linksOf(id).value_or(KvEntityStub()).next) ids.push_back(id);
     return ids;
   }

@@ -36,7 +36,7 @@ void KvDbObjectIteratorImpl::step(bool forward, bool skipErased) {
   const bool isInPlace = m_index < entries.size() && (entries[m_index] == m_pCurrent || hasMovedAway());
   const long index = isInPlace ? static_cast<long>(m_index) : KvObjectContainer::search(entries, m_pCurrent, m_index);
   if (index >= 0) return settle(static_cast<size_t>(forward ? index + 1 : index - 1), forward, skipErased);
-  // The following entries have moved up.
+  // The entry has been removed, and the following ones have moved up.
   settle(forward ? m_index : std::min(m_index, entries.size()) - 1, forward, skipErased);
 }
 

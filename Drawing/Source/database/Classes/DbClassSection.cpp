@@ -121,7 +121,7 @@ static void respell(KvProxyClass& cls) {
 }
 
 void KvDbFilerController::addClass(KvProxyClass* cls, KvInt32 number) {
-  // Bit of DEMANDLOAD: load the application when a drawing contains its objects.
+  // A bit of DEMANDLOAD: load the application when a drawing contains its objects.
   constexpr int kWhenADrawingHasItsObjects = 1;
   const KvDbHostAppServices* host = database()->appServices();
   if (host && (host->getDEMANDLOAD() & kWhenADrawingHasItsObjects) && cls->numObjects() &&

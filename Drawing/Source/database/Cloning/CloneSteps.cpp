@@ -60,7 +60,7 @@ void kvdbAssignStandardIds(KvDbIdMapping& idMap) {
   const Db *from = idMap.origDb(), *to = idMap.destDb();
   if (from == to || !to) return;
   if (!from) throw KvError(eNoDatabase);
-  // All of these were paired when the database itself was copied.
+  // If the database itself was copied, all of these have been paired already.
   if (kvdbPairOf(idMap, from->objectId()).isCloned()) return;
   for (const auto get : kStandardObjects) kvdbAssignCounterpart(idMap, (from->*get)(), (to->*get)());
   if (idMap.deepCloneContext() != KvDb::kDcIntoOtherDrawing)

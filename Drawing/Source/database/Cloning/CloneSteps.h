@@ -27,7 +27,7 @@ void kvdbCloneInOrder(KvDbIdMapping& idMap, const std::function<void()>& work);
 // Clones the object as a primary object of the given owner, which may be null. Does nothing if the object cannot be
 // opened.
 void kvdbWblockCloneIntoOwner(const KvDbObjectId& id, KvDbIdMapping& idMap, const KvDbObjectId& ownerId);
-// Like an object that another copied object needs.
+// Clones the object as if another copied object needed it.
 void kvdbWblockCloneAlong(const KvDbObjectId& id, KvDbIdMapping& idMap);
 void kvdbWblockCloneSymbolTable(const KvDbObjectId& source, const KvDbObjectId& destination, KvDbIdMapping& idMap);
 using KvDbDictionaryGetter = KvDbObjectId (KvDbDatabase::*)(bool createIfNotFound) const;
@@ -55,7 +55,7 @@ bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping
                          KvDb::DuplicateRecordCloning rule);
 KvDbObjectIdArray kvdbOwnedIds(const KvDbObject* object); // not erased
 void kvdbDiscardCopy(const KvDbObjectId& id); // permanently; for objects that were created in the open transaction
-// Even on locked layers; throws the error code if an object cannot be erased.
+// Erases objects, even on locked layers. Throws the error code if an object cannot be erased.
 void kvdbEraseReplaced(const KvDbObjectIdArray& ids);
 
 // --- blocks

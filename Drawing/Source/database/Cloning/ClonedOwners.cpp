@@ -23,7 +23,7 @@ void kvdbLeavePlaceTo(const KvDbObjectId& existing, KvDbIdPair& pair, KvDbIdMapp
 // The existing object performs the swap, because undo does not cover copies before their translation.
 void kvdbTakePlaceOf(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdPair& pair, KvDbIdMapping& idMap) {
   const KvDbObjectPtr former = existing.safeOpenObject(KvDb::kForWrite);
-  // It is itself a copy from this operation.
+  // The existing object may itself be a copy from this operation.
   if (former->isKvDbObjectIdsInFlux()) return kvdbLeavePlaceTo(existing, pair, idMap);
   for (const KvDbObjectId& watcher : former->getPersistentReactors()) {
     copy->addPersistentReactor(watcher);

@@ -58,7 +58,7 @@ size_t numSameClasses(const KvDbObjectIdArray& first, const KvDbObjectIdArray& s
 // have the same classes.
 void mapDuplicateBlockEntities(KvDbIdMapping& idMap, const KvDbObjectId& original, const KvDbObjectId& existing) {
   if (original.database() == existing.database()) return;
-  // It is itself a copy, and still contains the ids of originals.
+  // If the existing block is itself a copy, it still contains the ids of originals.
   if (existing.safeOpenObject()->isKvDbObjectIdsInFlux()) return;
   const KvDbObjectIdArray from = kvdbEntityIds(original), to = kvdbEntityIds(existing);
   if (from.size() != to.size() || numSameClasses(from, to) != from.size()) return;
@@ -114,7 +114,7 @@ KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObj
   const bool isLoad = idMap.deepCloneContext() == KvDb::kDcSymTableMerge && !idMap.insertingXrefBlockId().isNull();
   if (isLoad && (isLayout() || impl->isXref())) return nullptr;
   const KvDbObjectPtr copy = KvDbSymbolTableRecord::subWblockClone(idMap, owner, isPrimary);
-  // The name is not set by adding it to a table.
+  // With a copied table, the block is not added separately, which would set its name.
   if (!copy.isNull() && isTableCloned) implOf<Impl>(copy)->restoreName(getName());
   return copy;
 }

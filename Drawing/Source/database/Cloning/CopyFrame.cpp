@@ -26,7 +26,7 @@ void KvDbCopyTransaction::attempt(const Step& work, const Step& tellAbort) {
 void KvDbCopyTransaction::end(const Step& tellEnd, const Step& tellAbort) {
   std::exception_ptr thrown;
   try {
-    // Transactions that reactors have left open.
+    // Aborts transactions that reactors have left open.
     if (isOurs()) KvDbTransactImpl::getImpl(m_pDatabase)->abortAll(m_level);
     if (isOurs()) m_pDatabase->endTransaction();
   } catch (...) {

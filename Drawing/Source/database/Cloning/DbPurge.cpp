@@ -40,7 +40,7 @@ public:
     if (kind != KvDb::kSoftOwnershipRef) needs(id);
     if (!isOwned || id->flags(kOwnedMark)) return;
     id->setFlags(kOwnedMark, kOwnedMark);
-    // Files the object at once, while its id is in the processor's cache, but limits the recursion.
+    // Objects are filed at once, while their ids are in the processor's cache, up to this depth of recursion.
     constexpr int kDeepest = 16;
     m_depth < kDeepest ? file(id) : m_waiting.push_back(id);
   }

@@ -54,7 +54,7 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
   const KvDbDatabasePtr kept(database() ? database() : object->database());
   const KvDbObjectId ownId = objectId();
   Impl::announceChange(this); // reactors may refuse the change before the object is added
-  // A reactor has added the dictionary to a database, or removed it.
+  // A reactor may have added the dictionary to a database, or removed it.
   if (objectId().isNull() != ownId.isNull()) throw KvError(eNotInDatabase);
   const KvDbObjectId id = object->isDBRO() ? object->objectId() : kept->addKvDbObject(object, objectId());
   if (object->ownerId() != objectId()) object->setOwnerId(objectId());
@@ -194,7 +194,7 @@ KvResult KvDbDictionary::dwgInFields(KvDbDwgFiler* filer) {
   const bool isFile = type == KvDbFiler::kFileFiler;
   KvDb::MaintReleaseVer release = KvDb::kMRelease0;
   const KvDb::DwgVersion version = getObjectSaveVersion(filer, &release);
-  // If it is too large in a damaged file, reading fails at the end of the data.
+  // If the count is too large in a damaged file, reading fails at the end of the data.
   const KvUInt32 count = static_cast<KvUInt32>(filer->rdInt32());
   if (version > KvDb::vAC14) impl->m_mergeStyle = static_cast<KvDb::DuplicateRecordCloning>(filer->rdInt16());
   if (holdsHardFlag(version, release)) impl->m_isHard = filer->rdUInt8() != 0;

@@ -15,7 +15,7 @@ void kvdbSetXrecordItems(KvDbObject* owner, const KvString& key, std::initialize
 // --- xrecords for values that a file format cannot store. They are written when the object is converted for saving,
 // and removed after loading. Unlike the groups of RoundTripRecord.h, each xrecord belongs to a single class. The owner
 // must be open for write.
-// Also erases the extension dictionary if it becomes empty.
+// Erases the xrecord, and the extension dictionary if that becomes empty.
 void kvdbRemoveRecord(KvDbObject* owner, const KvString& key);
 void kvdbWriteRecord(KvDbObject* owner, const KvString& key, const std::function<void(KvDbDxfFiler*)>& write);
 // Passes the xrecord to `read` and removes it if that returns true. If `read` returns false or throws KvError, the

@@ -291,7 +291,7 @@ KvResult KvDbEntityImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
 KvResult KvDbEntity::dxfIn(KvDbDxfFiler* filer) {
   Impl* impl = writing<Impl>(this);
   impl->dropCaches(); // the extended data are replaced
-  // Unless the groups specify another owner.
+  // Model space is the owner unless the groups specify another one.
   if (filer->isFile() && isDBRO()) impl->setOwnerId(database()->getModelSpaceId());
   return KvDbObject::dxfIn(filer);
 }

@@ -56,7 +56,7 @@ public:
   // --- plain entities, which are the majority: they refer only to their owner, layer, linetype, plot style and
   // material. Copies file only these ids.
   static bool isPlain(const KvDbObject* object);
-  // False for derived classes, which may have more data.
+  // Must return false for derived classes, which may have more data.
   virtual bool isOfPlainClass(const KvDbEntity&) const { return false; }
   // The new entity is not in a database. Returns null if the entity must be copied through a filer.
   virtual KvDbEntityPtr newWithSameValues(const KvRxClass*) const { return nullptr; }
@@ -141,7 +141,7 @@ public:
                       KvDbAuditInfo* auditInfo) override;
 
   void setModified(bool modified) override;
-  // Removing it would break the list of an old file.
+  // Returns false while the entity is linked to neighbours, whose list would break.
   bool subErasePermanently() override { return entityStub().isEmpty(); }
   bool isEntity() const override { return true; }
   // Reads one of the common groups; unknown ones are ignored. Chunks of stored graphics are appended to `graphics`.

@@ -50,7 +50,7 @@ private:
   }
 
   void countFilesOf(const KvDbPlotSettings* setup) {
-    // Other devices are not files.
+    // Only these devices are files.
     if (const KvString device = setup->getPlotCfgName(); device.right(4).iCompare(L".pc3") == 0)
       count(kPlotConfigFeature, device);
     count(kPlotStyleFeature, setup->getCurrentStyleSheet());

@@ -28,7 +28,7 @@ void KvReplacingFile::open() {
   const auto opened = [&](const KvString& path, Kvg::FileCreationDisposition disposition) {
     return system->openFile(path, Kvg::kFileRead | Kvg::kFileWrite, Kvg::kShareDenyReadWrite, disposition);
   };
-  // Fails if the file is write-protected or in use.
+  // Opening the existing file fails if it is write-protected or in use.
   if (system->fileStamp(m_path) != 0) m_pOld = opened(m_path, Kvg::kOpenExisting);
   const KvString temporary = m_path + L"." + system->generateGuid().mid(1, 8) + L".tmp";
   underOwnName(temporary, [&] { m_pNew = opened(temporary, Kvg::kCreateNew); });

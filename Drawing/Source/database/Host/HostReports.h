@@ -14,7 +14,7 @@ class KvDbObjectId;
 // Returns the services of the drawing's application, or default services that write messages to the trace.
 KvDbBaseHostAppServices& kvdbHostOf(const KvDbDatabase* database);
 
-// Calls the application of the object's drawing; does nothing if there is none.
+// Sends a warning to the application of the object's drawing; does nothing if there is none.
 void kvdbWarn(KvResult code, const KvDbObjectId& id);
 
 // Reports an error that was found and repaired while reading: to the audit or, if there is none, as a warning to the

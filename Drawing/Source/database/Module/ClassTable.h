@@ -36,7 +36,7 @@ struct KvPlacedStep {
 void kvdbStartModule(std::span<const KvPlacedStep> steps); // if a step throws, undoes the previous ones
 void kvdbStopModule(std::span<const KvPlacedStep> steps);
 
-// Inherited from the nearest base class that has one; null if there is none.
+// Returns the GUID of the class or of its nearest base class that has one; null if there is none.
 const KvChar* kvdbClassGuid(const KvRxClass* cls);
 // Implements subGetClassID: writes the 16 bytes of the GUID.
 KvResult kvdbAnswerClassId(const KvChar* guid, void* classId);
