@@ -1,4 +1,4 @@
-// Views, tiles and coordinate systems on their way through files, sound and damaged.
+// Views, model-space viewports and UCSs in files, including damaged ones.
 #include "Audits.h"
 #include "DbVXTable.h"
 #include "Dictionaries/ObjectXrecords.h"
@@ -23,13 +23,13 @@ std::vector<Way> allFiles() {
 }
 
 testing::AssertionResult sameRecords(KvDbSymbolTableRecord* saved, const KvDbSymbolTableRecord* read) {
-  // old DWG files call every record referenced
+  // old DWG files mark every record as referenced
   writing<KvDbSymbolTableRecordImpl>(saved)->setReferenced(reading<KvDbSymbolTableRecordImpl>(read)->isReferenced());
   return sameObjects(saved, read);
 }
 
 struct ViewFiling : Views {
-  // A tile with all that comes back from that kind of file, be it from the round-trip records.
+  // Sets all values that this kind of file restores, directly or from round-trip records.
   void fill(Tile* tile, const Way& way) {
     fillCamera(tile);
     tile->setLowerLeftCorner({0.25, 0.125});
@@ -89,7 +89,7 @@ struct ViewFiling : Views {
     if (way.version > KvDb::vAC18) view->setAmbientLightColor(color);
   }
 
-  // A record without a style gets one in loading; that is another test's.
+  // Loading sets a visual style if a record has none. Another test checks that.
   void expectLoadedAsSaved(KvDbAbstractViewTableRecord* saved, const KvDbObjectId& id, bool hadStyle) {
     const KvDbAbstractViewTableRecordPtr loaded = openAs(id);
     if (!hadStyle) saved->setVisualStyle(loaded->visualStyle());

@@ -28,7 +28,7 @@ TEST_F(AllCameras, eyeCoordinatesBeginInTheMiddleOfTheView) {
   const Data data(view);
   view->setTarget({10, 20, 30});
   view->setCenterPoint({2, 3});
-  view->setViewDirection({0, 0, 0}); // counts as Z
+  view->setViewDirection({0, 0, 0}); // treated as the Z axis
   view->setViewTwist(std::numbers::pi / 2);
   EXPECT_TRUE(near(data->upVector(view), kX));
   EXPECT_TRUE(near(data->target(view), KvGePoint3d(13, 18, 30)));
@@ -117,7 +117,7 @@ TEST_F(AllCameras, aViewOpenForReadIsChangedOnceAndUndone) {
 }
 
 TEST_F(AllCameras, handOnTheirCoordinateSystemAsWellAsTheyCan) {
-  database->startUndoRecord(); // so that what is erased can come back
+  database->startUndoRecord(); // so that erased objects can be restored
   const KvDbObjectId named = addUcs();
   for (const Kind from : kKinds)
     for (const Kind to : kKinds) {
@@ -179,7 +179,7 @@ TEST_F(AllCameras, takeFromAnotherDrawingNoIdOfIt) {
   EXPECT_EQ(other->getUCSXDIR(), kY);
 }
 
-// Each aid is changed alone, so that two that are mixed up show.
+// Changes one property at a time, so that mixed-up properties are noticed.
 TEST_F(AllCameras, handOnTheirAids) {
   const auto other = []<class T>(T value) {
     if constexpr (std::is_same_v<T, bool>)
@@ -235,7 +235,7 @@ TEST_F(AllCameras, keepSunAndNavigationCube) {
   }
 }
 
-// --- what they show
+// --- extents of the visible entities
 
 TEST_F(AllCameras, zoomToAllThatIsNotHidden) {
   addHouse();

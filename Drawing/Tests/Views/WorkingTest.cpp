@@ -1,4 +1,4 @@
-// What a host does with views, tiles and coordinate systems.
+// Functions for applications that work with views, model-space viewports and UCSs.
 #include "DbCameraModule.h"
 #include "DbRenderSettings.h"
 #include "Dictionaries/ObjectXrecords.h"
@@ -51,7 +51,7 @@ TEST_F(Views, theDrawingFollowsTheActiveTileThroughUndoAndRedo) {
                                          },
                                          [&] {
                                            openAs<Tile>(first)->setUpperRightCorner({0, 1});
-                                         }, // for the moment it encloses nothing
+                                         }, // temporarily, the viewport has no area
                                          [&] {
                                            openAs<Tile>(first)->setUpperRightCorner({0.5, 1});
                                            const KvDbViewportTableRecordPtr tile =
@@ -136,7 +136,7 @@ TEST_F(Views, theSixSystemsComeFromTheBaseOfTheViewsSpace) {
   database->setUCSBASE(base);
   const struct {
     KvDb::OrthographicView side;
-    KvGeVector3d x, y; // of the world
+    KvGeVector3d x, y; // in world coordinates
   } cases[] = {{KvDb::kTopView, kX, kY},   {KvDb::kBottomView, -kX, kY}, {KvDb::kFrontView, kX, kZ},
                {KvDb::kBackView, -kX, kZ}, {KvDb::kLeftView, -kY, kZ},   {KvDb::kRightView, kY, kZ}};
   const KvDbViewTableRecordPtr view = View::createObject();

@@ -1,4 +1,4 @@
-// Whatever the readers are given, they end or throw KvError, and what they leave can be filed again.
+// The readers must end or throw KvError for any input, and the resulting objects can be written again.
 #include "DbXrecDxfFiler.h"
 #include "TestVisuals.h"
 #include <cstdlib>
@@ -8,7 +8,7 @@ namespace {
 
 class DamagedVisuals : public TestVisuals {
 protected:
-  static int rounds() { // KV_DAMAGE_ROUNDS asks for a longer run
+  static int rounds() { // set KV_DAMAGE_ROUNDS for a longer run
     const char* wanted = std::getenv("KV_DAMAGE_ROUNDS");
     return wanted ? std::atoi(wanted) : 40;
   }
@@ -24,7 +24,7 @@ protected:
     asserted("");
   }
 
-  // Items are dropped, repeated, taken from elsewhere in the list or given other numbers, and the end may be missing.
+  // Removes, duplicates, moves or renumbers items, and may cut off the end.
   void damage(KvDbXrecord* record) {
     std::vector<KvResBufPtr> items;
     for (KvDbXrecordIterator& item : *record) items.push_back(item.getCurResbuf());

@@ -16,7 +16,7 @@ KvGiMaterialMap diffuseOf(const KvDbMaterial* material) {
   return map;
 }
 
-KvDbMaterialPtr throughGroups(const KvDbMaterial* material) { // of a filer that is no file
+KvDbMaterialPtr throughGroups(const KvDbMaterial* material) { // uses a filer in memory
   KvStaticRxObject<RecordingDxfFiler> filer;
   filer.tape.type = KvDbFiler::kBagFiler;
   KvDbMaterialPtr(material->clone())->dxfOutFields(&filer);
@@ -25,7 +25,7 @@ KvDbMaterialPtr throughGroups(const KvDbMaterial* material) { // of a filer that
   return read;
 }
 
-// Compared as copies, which belong to no drawing.
+// Compares copies, which do not belong to a drawing.
 testing::AssertionResult sameMaterials(const KvDbMaterial* a, const KvDbMaterial* b) {
   return sameObjects(KvDbObjectPtr(a->clone()), KvDbObjectPtr(b->clone()));
 }
@@ -92,7 +92,7 @@ TEST_F(MaterialFiling, GroupsAndRecordsLieAsTheFormatHasThem) {
   EXPECT_EQ(codesIn(material, L"ACAD_XREC_ROUNDTRIP"), (Codes{102, 148, 149, 149, 93,  94,  282, 72,  277, 280, 145,
                                                               97,  281, 146, 98,  147, 148, 77,  171, 175, 179, 273}));
 
-  material->setBump(KvGiMaterialMap()); // the next save leaves no stale records
+  material->setBump(KvGiMaterialMap()); // the next save removes the old xrecords
   ways::convert({material->objectId()}, {Via::kDwg, KvDb::vAC32});
   EXPECT_TRUE(recordOf(material, L"BUMP").isNull() && recordOf(material, L"BUMPTILE").isNull());
 }

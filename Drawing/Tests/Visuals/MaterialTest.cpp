@@ -8,7 +8,7 @@
 namespace {
 using Materials = TestVisuals;
 
-struct Renderer : KvGiMaterialTraits { // keeps what it is given in a material
+struct Renderer : KvGiMaterialTraits { // stores the traits that it gets in a material
   KvDbMaterialPtr kept = KvDbMaterial::createObject();
   double factor = 0;
   using Color = KvGiMaterialColor;

@@ -6,7 +6,8 @@ namespace {
 using StyleFiling = TestVisuals;
 constexpr KvChar kRecord[] = L"ACAD_XREC_ROUNDTRIP";
 
-std::string lost(const KvDbVisualStyle* before, const KvDbVisualStyle* after) { // values; then how many operations
+// the traits that have changed, and the number of changed operations
+std::string lost(const KvDbVisualStyle* before, const KvDbVisualStyle* after) {
   std::string traits;
   int operations = 0;
   for (int i = 0; i < kPropertyCount; ++i) {
@@ -177,7 +178,7 @@ TEST_F(StyleFiling, NewTilesAndLoadedViewsGetADefaultStyle) {
             L"2dWireframe");
   const KvDbObjectId view = addRecord<KvDbViewTableRecord>(database->getViewTableId(), L"Roof");
   openAs<KvDbViewTableRecord>(view)->setRenderMode(KvDb::RenderMode(3));
-  styles()->erase(); // as in a file that is older than styles
+  styles()->erase(); // as in a file that is older than visual styles
   saveAndLoad(ways::Ids{view}, {Via::kDwg, KvDb::vAC15});
   EXPECT_EQ(styles()->nameAt(openAs<KvDbViewTableRecord>(view)->visualStyle()), L"Flat");
 }

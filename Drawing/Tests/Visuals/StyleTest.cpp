@@ -11,7 +11,7 @@ std::vector<KvSmartPtr<Style>> freeStyles() {
   return {KvDbVisualStyle::createVisualStyle(), KvRxObjectImpl<KvGiVisualStyleDataContainer>::createObject()};
 }
 
-std::string differencesFromNew(const Style& style) { // "trait=value", of the first 28
+std::string differencesFromNew(const Style& style) { // as "trait=value", for the first 28 traits
   std::string text;
   for (int i = 0; i <= kDisplayShadowType; ++i)
     if (const KvSmartPtr<KvGiVariant> value = style.trait(Property(i));

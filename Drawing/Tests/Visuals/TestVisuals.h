@@ -1,4 +1,4 @@
-// A style and a material in which nothing is as in a new one.
+// A visual style and a material without any default value.
 #pragma once
 
 #include "CmColor.h"
@@ -26,7 +26,7 @@ protected:
     return names;
   }
 
-  // The groups of an object's own subclass.
+  // The groups of the object's own subclass.
   static std::string groupsOf(const KvDbObject* object, KvDb::DwgVersion version,
                               KvDbFiler::FilerType type = KvDbFiler::kFileFiler) {
     KvStaticRxObject<RecordingDxfFiler> filer;
@@ -96,7 +96,7 @@ protected:
     texture->setDefinition(table);
     return texture;
   }
-  template<class Texture> static KvSmartPtr<KvGiMaterialTexture> twoColor(double seed) { // with zeros among its values
+  template<class Texture> static KvSmartPtr<KvGiMaterialTexture> twoColor(double seed) { // some values are 0
     const KvSmartPtr<Texture> texture = Texture::createObject();
     texture->setColor(0, {KvGiMaterialColor::kOverride, 0, {9, 8, 7}});
     texture->setColor(1, {KvGiMaterialColor::kInherit, seed, {}});

@@ -33,7 +33,7 @@ const KvDbDatabase* drawingOf(const Record* record, const KvDbDatabase* given) {
 
 } // namespace
 
-// --- the camera
+// --- camera
 
 KvGePoint2d Record::centerPoint() const { return reading<Impl>(this)->m_centerPoint; }
 void Record::setCenterPoint(const KvGePoint2d& center) { writing<Impl>(this)->m_centerPoint = center; }
@@ -70,7 +70,7 @@ void Record::setWidth(double width) {
   writing<Impl>(this)->m_viewWidth = width;
 }
 
-// --- the coordinate system
+// --- UCS
 
 void Record::getUcs(KvGePoint3d& origin, KvGeVector3d& xAxis, KvGeVector3d& yAxis) const {
   const Impl* impl = reading<Impl>(this);
@@ -150,7 +150,7 @@ KvUInt32 Record::subSetAttributes(KvGiDrawableTraits* traits) const {
   return flags;
 }
 
-// --- copying and filing
+// --- copying, writing and reading
 
 void Record::copyFrom(const KvRxObject* source) {
   const KvDbObjectId ownSun = sunId();

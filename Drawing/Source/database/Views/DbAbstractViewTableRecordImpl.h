@@ -7,7 +7,7 @@
 class KvDbAbstractViewTableRecordImpl : public KvDbSymbolTableRecordImpl, public KvViInfo {
 public:
   virtual bool isModelSpaceView() const { return true; }
-  virtual bool isUcsOptional() const { return false; } // it counts only with m_ucsFlag
+  virtual bool isUcsOptional() const { return false; } // if true, the UCS is only valid with m_ucsFlag
   bool hasUcs() const { return m_ucsFlag || !isUcsOptional(); }
   KvUcsSpace ucsSpace() const { return isModelSpaceView() ? KvUcsSpace::kModel : KvUcsSpace::kPaper; }
 
@@ -15,8 +15,9 @@ public:
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
-  bool dxfInCamera(KvDbDxfFiler* filer, int code); // name, flags, 40, 42 to 44, 71; false: another group
+  bool dxfInCamera(KvDbDxfFiler* filer, int code); // reads name, flags, 40, 42 to 44 and 71; returns false for others
 
-  bool m_ucsFlag = false; // a view has a coordinate system; a tile keeps its own
+  // For a named view, whether it has a UCS. For a model-space viewport, whether the UCS is saved with it.
+  bool m_ucsFlag = false;
   double m_viewWidth = 1;
 };

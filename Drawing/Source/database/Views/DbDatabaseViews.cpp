@@ -1,4 +1,4 @@
-// What a drawing answers about its viewports and coordinate systems.
+// The active viewport of a drawing, and its UCS.
 #include "DbAbstractViewportData.h"
 #include "DbDatabase.h"
 #include "DbLayout.h"
@@ -24,7 +24,7 @@ void KvDbDatabase::setCurrentUCS(const KvGePoint3d& origin, const KvGeVector3d& 
 void KvDbDatabase::setCurrentUCS(KvDb::OrthographicView view) { setUcsOfActiveViewport(this, view); }
 void KvDbDatabase::setCurrentUCS(const KvDbObjectId& ucsId) { setUcsOfActiveViewport(this, ucsId); }
 
-// --- origins of the orthographic systems
+// --- origins of the orthographic UCSs
 
 namespace {
 

@@ -25,9 +25,9 @@ public:
     KvInt16 view;
     KvGePoint3d origin;
   };
-  std::vector<BaseOrigin> m_baseOrigins; // in the order in which they came
+  std::vector<BaseOrigin> m_baseOrigins; // in the order in which they were added
 
-  size_t indexOf(KvDb::OrthographicView view) const { // their number when there is none
+  size_t indexOf(KvDb::OrthographicView view) const { // the number of elements if there is none
     const auto isOfView = [view](const BaseOrigin& each) { return each.view == view; };
     return static_cast<size_t>(std::find_if(m_baseOrigins.begin(), m_baseOrigins.end(), isOfView) -
                                m_baseOrigins.begin());
@@ -40,12 +40,12 @@ public:
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override {
     KvDbSymbolTableRecordImpl::composeForLoad(object, type, version, auditInfo);
-    if (!auditInfo) kvdbCheckUcsAxes(ucs(), nullptr, object); // else an audit follows
+    if (!auditInfo) kvdbCheckUcsAxes(ucs(), nullptr, object); // otherwise an audit follows
   }
 };
 KV_DB_DEFINE_OBJECT(KvDbUCSTableRecord, KvDbSymbolTableRecord);
 
-// --- the system
+// --- origin and axes
 
 KvGePoint3d KvDbUCSTableRecord::origin() const { return reading<Impl>(this)->m_ucsOrigin; }
 void KvDbUCSTableRecord::setOrigin(const KvGePoint3d& origin) { writing<Impl>(this)->m_ucsOrigin = origin; }
@@ -143,7 +143,7 @@ KvResult KvDbUCSTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   if (!filer->enterSubclass(desc()->name())) return eOk;
   Impl* impl = implOf<Impl>(this);
   impl->m_baseOrigins.clear();
-  for (bool hasView = false; !filer->atEOF();) { // for the base origin that follows
+  for (bool hasView = false; !filer->atEOF();) { // whether group 13 belongs to an orthographic view
     switch (const int code = filer->nextItem()) {
     case 10: filer->rdPoint3d(impl->m_ucsOrigin); break;
     case 11: filer->rdVector3d(impl->m_ucsXAxis); break;
@@ -168,7 +168,8 @@ KvResult KvDbUCSTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   return isBag && !kvdbCheckUcsAxes(impl->ucs(), nullptr, nullptr) ? eInvalidInput : eOk;
 }
 
-// In the oldest files each coordinate is a group that may stand anywhere; only a bag has them together.
+// In the oldest files, each coordinate is a group of its own, and these may be in any order. Only lists in memory
+// contain whole points.
 void KvDbUCSTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   const Impl* impl = reading<Impl>(this);
   KvDbSymbolTableRecord::dxfOutFields_R12(filer);

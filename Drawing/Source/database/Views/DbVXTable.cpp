@@ -12,7 +12,7 @@ namespace {
 bool hasNoPlaceIn(KvDb::SaveType type, KvDb::DwgVersion version) { return type == KvDb::kDwg && version > KvDb::vAC15; }
 } // namespace
 
-// --- the table
+// --- table
 
 KV_DB_DEFINE_OBJECT(KvDbVXTable, KvDbSymbolTable);
 
@@ -61,7 +61,7 @@ bool KvDbVXTableImpl::auditRecords(KvDbAuditInfo* auditInfo) {
   return audit.numErrors() == 0;
 }
 
-// --- the record
+// --- record
 
 class KvDbVXTableRecordImpl : public KvDbSymbolTableRecordImpl {
 public:
@@ -73,7 +73,7 @@ public:
   void decomposeForSave(KvDbObject* record, KvDb::SaveType type, KvDb::DwgVersion version) override {
     if (hasNoPlaceIn(type, version)) record->erase();
   }
-  // The table has the last word on whether a viewport is on.
+  // The record, not the viewport, determines whether the viewport is on.
   void composeForLoad(KvDbObject* record, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override {
     KvDbSymbolTableRecordImpl::composeForLoad(record, type, version, auditInfo);

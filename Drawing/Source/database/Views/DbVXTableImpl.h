@@ -9,6 +9,7 @@ public:
   bool needNameUnicity(const KvDbSymbolTableRecord*) const override { return false; }
   void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override;
 
-  // Every record has its viewport, but for one, which is never alone. True when that is so.
+  // Checks that each record has an existing viewport. A single record may be without one, if there are others. Returns
+  // true if no errors were found.
   bool auditRecords(KvDbAuditInfo* auditInfo);
 };

@@ -42,7 +42,7 @@ void KvDbViewTableRecordImpl::audit(ObjectAudit& audit) {
     m_lensLength = kNormalLens;
 }
 
-// --- view information: an xrecord of four slots. Each holds its value, or else a flag that says "none".
+// --- view information: an xrecord with four items. Each contains its value, or a flag if there is none.
 
 namespace {
 
@@ -59,7 +59,7 @@ KvResBufPtr find(KvResBufPtr item, const Slot& slot) {
   return item;
 }
 
-KvResBufPtr valueIn(const View* view, const Slot& slot) { // null: none
+KvResBufPtr valueIn(const View* view, const Slot& slot) { // null if there is none
   const KvResBufPtr item = find(kvdbXrecordItems(view, kInfoRecord), slot);
   return !item.isNull() && item->restype() == slot.valueCode ? item : nullptr;
 }
@@ -71,7 +71,7 @@ KvString textIn(const View* view, const Slot& slot) {
 
 KvResBufPtr emptyItem(const Slot& slot) { return KvResBuf::newRb(slot.emptyCode, false); }
 
-// An xrecord that another program wrote without the slot stays as it is.
+// If another program has written the xrecord without the item, it stays unchanged.
 void store(View* view, const Slot& slot, const KvResBufPtr& content) {
   view->assertWriteEnabled();
   KvResBufPtr items = kvdbXrecordItems(view, kInfoRecord);
@@ -142,7 +142,7 @@ KvResult View::setAnnotationScale(const KvDbAnnotationScale* scale) {
   return eOk;
 }
 
-// --- the camera
+// --- camera
 
 void View::subClose() {
   KvDbAbstractViewTableRecord::subClose();
@@ -166,5 +166,5 @@ void View::subClose() {
 void View::subSwapIdWith(const KvDbObjectId& otherId, bool swapXData, bool swapExtDict) {
   KvDbAbstractViewTableRecord::subSwapIdWith(otherId, swapXData, swapExtDict);
   if (const KvDbViewTableRecordPtr other = cast(otherId.openObject(KvDb::kForRead, true)); !other.isNull())
-    std::swap(implOf<Impl>(this)->m_cameraId, implOf<Impl>(other)->m_cameraId); // cameras stay with the ids
+    std::swap(implOf<Impl>(this)->m_cameraId, implOf<Impl>(other)->m_cameraId); // cameras belong to the ids
 }

@@ -1,4 +1,4 @@
-// A named view in files, and its way through those of old versions.
+// Named views in files, and their conversion for old versions.
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbHostAppServices.h"
@@ -11,7 +11,7 @@
 using View = KvDbViewTableRecord;
 using ViewImpl = KvDbViewTableRecordImpl;
 
-// --- DWG. Undo and pages bring the very same record back, so they also keep what files leave out.
+// --- DWG. Undo and paging restore the same record, so they also need the values that files do not contain.
 
 namespace {
 bool keepsAll(const KvDbFiler* filer) {
@@ -143,7 +143,7 @@ KvResult View::dxfInFields_R12(KvDbDxfFiler* filer) {
   return eOk;
 }
 
-// --- old versions
+// --- conversion for old versions
 
 void ViewImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbAbstractViewTableRecordImpl::decomposeForSave(object, type, version);

@@ -9,15 +9,16 @@ public:
   void setPaperSpace(bool on) { setFlags(static_cast<KvUInt16>(on ? flags() | kPaperSpace : flags() & ~kPaperSpace)); }
   bool isModelSpaceView() const override { return !(flags() & kPaperSpace); }
   bool isUcsOptional() const override { return true; }
-  bool hasWrongLens() const { return !isModelSpaceView() && m_lensLength != kNormalLens; } // paper has no other
+  // views of paper space always have the normal lens
+  bool hasWrongLens() const { return !isModelSpaceView() && m_lensLength != kNormalLens; }
 
   void audit(ObjectAudit& audit) override;
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
 
-  void dxfOutOldGroups(const KvDbObject* view, KvDbDxfFiler* filer) const; // those that AC1009 has too
-  bool dxfInOldGroup(KvDbDxfFiler* filer, int code);                       // false: another group
+  void dxfOutOldGroups(const KvDbObject* view, KvDbDxfFiler* filer) const; // those that AC1009 also has
+  bool dxfInOldGroup(KvDbDxfFiler* filer, int code);                       // returns false for other groups
   void dxfOutUcs(KvDbDxfFiler* filer) const;
 
   bool m_isCameraPlottable = false;

@@ -22,7 +22,7 @@ public:
   void composeForLoad(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
 
-  std::vector<KvDbViewportTableRecordPtr> tiles() const { // the living ones, open for read
+  std::vector<KvDbViewportTableRecordPtr> tiles() const { // not erased, open for read
     std::vector<KvDbViewportTableRecordPtr> tiles;
     for (const KvDbObjectId& id : items())
       if (KvDbViewportTableRecordPtr tile = KvDbViewportTableRecord::cast(id.openObject()); !tile.isNull())
@@ -77,7 +77,7 @@ void KvDbViewportTable::subClose() {
   if (kvdbIsOrdinaryChange(this) && database()->getTILEMODE()) kvdbFollowActiveTile(this);
 }
 
-// --- files up to AC1018 keep the style, grid and lighting of all tiles with the table
+// --- files up to AC1018 store the style, grid and lighting of all model-space viewports with the table
 
 KvString kvdbVportTableRecordKey(const KvDbViewportTableRecord* tile) {
   const KvGePoint2d from = tile->lowerLeftCorner(), to = tile->upperRightCorner();
@@ -86,8 +86,8 @@ KvString kvdbVportTableRecordKey(const KvDbViewportTableRecord* tile) {
   return key;
 }
 
-// Tiles of different configurations often have the same corners. The first has the key that other programs know; the
-// others are numbered in the order of the table.
+// Viewports in different configurations often have the same corners. The first one gets the key that other programs
+// expect. The others are numbered in the order of the table.
 static KvString nextTileKey(std::map<KvString, int>& seen, const KvDbViewportTableRecord* tile) {
   const KvString key = kvdbVportTableRecordKey(tile);
   const int number = ++seen[key];

@@ -1,4 +1,4 @@
-// A tile of model space: its place, its drawing aids, and how the drawing follows the active one.
+// Model-space viewports: position, snap and grid, and how the drawing follows the active one.
 #include "Module/ClassTable.h"
 #include "Database/DbDatabaseState.h"
 #include "DbSymUtl.h"
@@ -31,7 +31,7 @@ void TileImpl::setDefaultVar(KvDb::MeasurementValue measurement) {
   m_ambientColor.setColorIndex(kDefaultAmbientColor);
 }
 
-// --- the name: tiles of one configuration share it
+// --- name. All viewports of a configuration have the same name.
 
 int TileImpl::verifyName(const KvString& name, bool) const {
   return KvDbSymUtil::isViewportActiveName(name) ? -1 : KvDbAbstractViewTableRecordImpl::verifyName(name, false);
@@ -43,7 +43,7 @@ void TileImpl::setName(const KvString& name) {
   restoreName(name);
 }
 
-// --- its place
+// --- position
 
 bool TileImpl::isInWindow(const KvGePoint2d& corner) {
   return corner.x >= 0 && corner.x <= 1 && corner.y >= 0 && corner.y <= 1;
@@ -94,7 +94,7 @@ void Tile::setGridSubdivisionRestricted(bool on) { writing<Impl>(this)->setGridF
 bool Tile::isGridFollow() const { return reading<Impl>(this)->hasGridFlag(Impl::kFollows); }
 void Tile::setGridFollow(bool on) { writing<Impl>(this)->setGridFlag(Impl::kFollows, on); }
 
-// --- coordinate system and display
+// --- UCS and display
 
 bool Tile::isUcsSavedWithViewport() const { return reading<Impl>(this)->m_ucsFlag; }
 void Tile::setUcsPerViewport(bool on) { writing<Impl>(this)->m_ucsFlag = on; }
@@ -115,7 +115,7 @@ void Tile::setGsView(KvGsView* view) {
   implOf<Impl>(this)->m_pGsView = view;
 }
 
-// --- the drawing follows the active tile
+// --- applying the active viewport to the drawing
 
 void Tile::subClose() {
   KvDbAbstractViewTableRecord::subClose();
@@ -140,7 +140,7 @@ void kvdbFollowActiveTile(const KvDbViewportTable* table) {
 
 namespace {
 
-// They look at the plan of the new system.
+// Changes viewports with UCSFOLLOW to the plan view of the new UCS.
 void aimFollowers(const KvDbViewportTable* table, const KvUCSInfo& ucs) {
   for (const KvDbObjectId& id : table->ids()) {
     const KvDbViewportTableRecordPtr tile = Tile::cast(id.openObject());

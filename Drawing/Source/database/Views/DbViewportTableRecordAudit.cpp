@@ -1,4 +1,4 @@
-// What a tile of model space needs to be worked in: spacings, axes, a centre, and a sun that is one.
+// Checks that a model-space viewport is usable: spacings, axes, center, and the class of its sun.
 #include "DbClassList.h"
 #include "DbDatabase.h"
 #include "DbObjectName.h"
@@ -19,7 +19,7 @@ void TileImpl::audit(ObjectAudit& audit) {
     audit.info()->requestRegen();
     try {
       static_cast<KvDbViewportTableRecord*>(audit.object())->zoomExtents();
-    } catch (const KvError&) { // entities that are still to be repaired: the origin will do
+    } catch (const KvError&) { // the extents need entities that have not been repaired yet: the origin is kept
     }
   }
   auditSun(audit);
@@ -39,7 +39,7 @@ void TileImpl::auditSpacing(ObjectAudit& audit) {
   if (!(grid.y >= 0) && report(msgGridY, grid.y, msgMustNotBeNegative, 0)) grid.y = 0;
 }
 
-// Each check sees what the one before would have made of the axes, whether it may repair or not.
+// Each check gets the axes as the previous one would have corrected them, even if the audit does not fix errors.
 void TileImpl::auditAxes(ObjectAudit& audit) {
   const auto unit = [&](const KvGeVector3d& axis, KvMessage what, const KvGeVector3d& standard) {
     if (axis.isUnitLength()) return axis;

@@ -1,4 +1,4 @@
-// A tile of model space in files, and its way through those of old versions.
+// Model-space viewports in files, and their conversion for old versions.
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
@@ -12,7 +12,7 @@ using Tile = KvDbViewportTableRecord;
 using TileImpl = KvDbViewportTableRecordImpl;
 
 namespace {
-bool hasSnapOrigin(const KvDbFiler* filer) { return filer->dwgVersion() != KvDb::vAC18 + 1; } // not in AC701a
+bool hasSnapOrigin(const KvDbFiler* filer) { return filer->dwgVersion() != KvDb::vAC18 + 1; } // AC701a does not have it
 enum IconBits : KvInt16 { kIconOn = 1, kIconAtOrigin = 2, kIconFlag4 = 4 };
 } // namespace
 
@@ -64,7 +64,7 @@ KvResult Tile::dwgInFields(KvDbDwgFiler* filer) {
   Impl* impl = implOf<Impl>(this);
   impl->m_lowerLeft = filer->rdPoint2d();
   impl->m_upperRight = filer->rdPoint2d();
-  if (filer->isFile()) impl->checkTileModeCorners(this, filer); // undo and copies bring what the setters took
+  if (filer->isFile()) impl->checkTileModeCorners(this, filer); // undo and copies only contain valid corners
   impl->setMode(Impl::kUcsFollow, filer->rdBool());
   impl->m_circleSides = static_cast<KvUInt16>(filer->rdInt16());
   for (bool* on : {&impl->m_hasFastZooms, &impl->m_isIconOn, &impl->m_isIconAtOrigin, &impl->m_isGridOn})
@@ -133,7 +133,7 @@ bool TileImpl::dxfInOldGroup(KvDbDxfFiler* filer, int code) {
   case 50: m_snapAngle = filer->rdAngle(); break;
   case 51: m_viewTwist = filer->rdAngle(); break;
   case 68:
-  case 69: break; // status and number, which only viewports on sheets have
+  case 69: break; // status and number, which only viewports in layouts have
   case 72: m_circleSides = static_cast<KvUInt16>(filer->rdInt16()); break;
   case 73: m_hasFastZooms = filer->rdInt16() == 1; break;
   case 74: {
@@ -203,13 +203,13 @@ void Tile::dxfOutFields_R12(KvDbDxfFiler* filer) const {
 
 KvResult Tile::dxfInFields_R12(KvDbDxfFiler* filer) {
   Impl* impl = writing<Impl>(this);
-  impl->m_ucsFlag = false; // all tiles shared one then
+  impl->m_ucsFlag = false; // in these versions, all viewports have the same UCS
   while (!filer->atEndOfObject() && !filer->atExtendedData()) impl->dxfInOldGroup(filer, filer->nextItem());
   impl->checkTileModeCorners(this, filer);
   return eOk;
 }
 
-// --- old versions; see also the table
+// --- conversion for old versions; see also the table
 
 void TileImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbAbstractViewTableRecordImpl::decomposeForSave(object, type, version);
@@ -220,7 +220,7 @@ void TileImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::D
     out.append();
   }
   if (version == KvDb::vAC21 && database()->originalFileVersion() < KvDb::vAC21)
-    m_ambientColor.setColorIndex(kDefaultAmbientColor); // the file that it came from had none
+    m_ambientColor.setColorIndex(kDefaultAmbientColor); // the original file did not contain the colour
 }
 
 void TileImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,

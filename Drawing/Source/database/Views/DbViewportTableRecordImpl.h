@@ -6,10 +6,11 @@
 class KvDbViewportTableRecordImpl : public KvDbAbstractViewTableRecordImpl {
 public:
   KvDbViewportTableRecordImpl();
-  void setDefaultVar(KvDb::MeasurementValue measurement); // makes a new record the tile of a new drawing
+  void setDefaultVar(KvDb::MeasurementValue measurement); // sets the values of the viewport in a new drawing
 
-  // Gives the drawing the tile's coordinate system and elevation, and the tile a sun if there is a class for it. When
-  // the system is another than before, tiles that follow it are turned, unless keepOtherViews.
+  // Sets the UCS and the elevation of the drawing to those of the viewport. Adds a sun to the viewport if it has none
+  // and the class is available. If the UCS of the drawing changes, viewports with UCSFOLLOW show its plan view, unless
+  // `keepOtherViews` is true.
   static void syncDatabaseUcs(KvDbViewportTableRecord* tile, bool keepOtherViews);
 
   int verifyName(const KvString& name, bool allowLeadingAsterisk) const override;
@@ -21,8 +22,8 @@ public:
 
   static bool isInWindow(const KvGePoint2d& corner);
   void checkTileModeCorners(const KvDbObject* tile, const KvDbFiler* filer);
-  void dxfOutOldGroups(KvDbDxfFiler* filer) const;   // those that AC1009 has too
-  bool dxfInOldGroup(KvDbDxfFiler* filer, int code); // false: another group
+  void dxfOutOldGroups(KvDbDxfFiler* filer) const;   // those that AC1009 also has
+  bool dxfInOldGroup(KvDbDxfFiler* filer, int code); // returns false for other groups
 
   enum GridFlag : KvUInt16 { kBeyondLimits = 1, kAdaptive = 2, kSubdivides = 4, kFollows = 8 };
   bool hasGridFlag(GridFlag bit) const { return (m_gridFlags & bit) != 0; }
@@ -38,9 +39,9 @@ public:
   KvGsView* m_pGsView = nullptr;
   bool m_hasFastZooms = true, m_isIconOn = true, m_isIconAtOrigin = true;
   bool m_isGridOn = false, m_isSnapOn = false, m_isSnapIsometric = false;
-  bool m_iconFlag4 = false; // filed, of unknown meaning
+  bool m_iconFlag4 = false; // stored in files; its meaning is unknown
   KvUInt16 m_gridFlags = kBeyondLimits | kAdaptive;
-  bool m_hasLostActiveName = false; // since it was opened
+  bool m_hasLostActiveName = false; // since it was opened for write
 
 private:
   static constexpr KvUInt16 kDefaultAmbientColor = 250;
@@ -51,7 +52,10 @@ private:
   void auditSun(ObjectAudit& audit);
 };
 
-void kvdbAddActiveViewport(KvDbDatabase* database, KvDb::MeasurementValue measurement); // that of a new drawing
-void kvdbFollowActiveTile(const KvDbViewportTable* table); // syncDatabaseUcs, if there is one
-// How the tile's groups begin in the table's round-trip record: "VTR_0.000_0.000_1.000_1.000_", by its corners.
+// the active viewport of a new drawing
+void kvdbAddActiveViewport(KvDbDatabase* database, KvDb::MeasurementValue measurement);
+// calls syncDatabaseUcs for the active viewport, if there is one
+void kvdbFollowActiveTile(const KvDbViewportTable* table);
+// Returns the prefix for the groups of the viewport in the round-trip record of the table. It consists of the corners:
+// "VTR_0.000_0.000_1.000_1.000_".
 KvString kvdbVportTableRecordKey(const KvDbViewportTableRecord* tile);

@@ -13,13 +13,13 @@ bool kvdbHasSceneClass(const KvString& className) {
 }
 
 KvDbObjectPtr kvdbNewSceneObject(const KvString& className) {
-  kvdbHasSceneClass(className); // loads it if it can be had
+  kvdbHasSceneClass(className); // loads the module with the class if possible
   return kvdbCreateByClassName(className);
 }
 
 namespace {
 
-// Through a viewport on a sheet the model is lit as it is in its active tile.
+// A floating viewport gets a copy of the sun of the active model-space viewport, so that both show the same light.
 KvDbObjectPtr newSunFor(const KvDbViewport* viewport) {
   if (viewport && !KvDbViewportImpl::isOverallVport(viewport)) {
     const KvDbViewportTablePtr tiles = viewport->database()->getViewportTableId().safeOpenObject();

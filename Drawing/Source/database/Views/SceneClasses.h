@@ -1,16 +1,16 @@
-// The sun and the render settings: objects of other modules, which the database knows only by the names of their
-// classes.
+// The sun and the render settings. Their classes are in other modules, so the database accesses them by name.
 #pragma once
 
 #include "DbObject.h"
 
 inline constexpr KvConstString kSunClassName = L"AcDbSun";
 
-// A new object of the class. One that nobody has registered is expected from the module "SCENEOE"; KvError when it does
-// not come.
+// Creates an object of the class. If the class is not registered, first loads the module "SCENEOE". Throws KvError if
+// the class is still missing.
 KvDbObjectPtr kvdbNewSceneObject(const KvString& className);
-bool kvdbHasSceneClass(const KvString& className); // after the same attempt, silently
+bool kvdbHasSceneClass(const KvString& className); // also tries to load the module; does not throw
 
-// Gives a tile or a viewport that has no sun a new one; it may be open for read. Nothing for null, outside a drawing,
-// in undo and in conversion. Throws as kvdbNewSceneObject.
+// Adds a new sun to a model-space viewport or a viewport in a layout that has none. `owner` may be open for read. No
+// effect if it is null or not in a drawing, and during undo and conversion. Throws the same errors as
+// kvdbNewSceneObject, and KvError_WithId if the viewport cannot be opened for write.
 void kvdbSetupDefaultSun(KvDbObject* owner);

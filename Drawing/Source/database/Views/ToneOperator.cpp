@@ -29,7 +29,7 @@ void readTone(const KvResBuf* item, KvGiToneOperatorParameters& tone) {
     case 42: tone.setContrast(item->getDouble()); break;
     case 43: tone.setMidTones(item->getDouble()); break;
     case 420: white = trueColor(item->getInt32()); break;
-    case 291: tone.setWhiteColor(white); break; // "it has no name", the last of the colour's three items
+    case 291: tone.setWhiteColor(white); break; // "has no name": the last of the colour's three items
     case 62: break;                             // the nearest index
     case 40: break;                             // reserved
     default: KV_FAIL();
@@ -37,7 +37,7 @@ void readTone(const KvResBuf* item, KvGiToneOperatorParameters& tone) {
   }
 }
 
-// Its first two values are repeated in the other record, which counts when it is there.
+// The first two values are also in the tone record. If that exists, its values are used.
 void readPhotographic(const KvResBuf* item, KvGiPhotographicExposureParameters& camera, bool hasToneRecord) {
   for (bool isFirst41 = true; item; item = item->next()) {
     switch (item->restype()) {

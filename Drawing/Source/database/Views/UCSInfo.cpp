@@ -21,13 +21,13 @@ KvDbObjectId baseOf(const KvDbDatabase* database, KvUcsSpace space) {
 
 } // namespace
 
-// --- other systems
+// --- deriving another UCS
 
 void kvdbOrthographicAxes(KvDb::OrthographicView view, KvGeVector3d& xAxis, KvGeVector3d& yAxis) {
   if (!isOneOfSix(view)) throw KvError(eInvalidInput);
   const KvGeVector3d x = xAxis, y = yAxis, z = x.crossProduct(y);
   const KvGeVector3d axes[][2] = {{x, y}, {-x, y}, {x, z}, {-x, z}, {-y, z}, {y, z}};
-  xAxis = axes[view - KvDb::kTopView][0] + KvGeVector3d(); // the sum has no zeros with a sign
+  xAxis = axes[view - KvDb::kTopView][0] + KvGeVector3d(); // adding the zero vector removes negative zeros
   yAxis = axes[view - KvDb::kTopView][1] + KvGeVector3d();
 }
 
@@ -77,7 +77,7 @@ bool KvUCSInfo::makeCurrent(KvDbDatabase* database, KvUcsSpace space) const {
                                                                       m_namedUcsId, view);
 }
 
-// --- filing
+// --- writing and reading
 
 void KvUCSInfo::dwgOutUcs(KvDbDwgFiler* filer) const {
   filer->wrPoint3d(m_ucsOrigin);
@@ -122,11 +122,11 @@ bool KvUCSInfo::roundTripInAxes(RoundTripReader& in) {
          in.value(146, m_elevation);
 }
 
-// --- faulty axes
+// --- invalid axes
 
 namespace {
 
-// Answers what was wrong.
+// Returns what was wrong.
 std::vector<KvMessage> repairAxes(KvGeVector3d& x, KvGeVector3d& y) {
   const auto hasDirection = [](const KvGeVector3d& axis) {
     return !axis.isZeroLength() && std::isfinite(axis.length());

@@ -1,5 +1,5 @@
-// KvUCSInfo: a user coordinate system with where it came from. Views, viewports, layouts and the records of the UCS
-// table each hold one, and file it in an order of their own.
+// KvUCSInfo: a user coordinate system and its origin. Views, viewports, layouts and the records of the UCS table each
+// contain one, and write its values in their own order.
 //
 //   const KvUCSInfo changed = reading<Impl>(this)->withAxes(origin, x, y);   // may throw
 //   writing<Impl>(this)->ucs() = changed;
@@ -14,41 +14,45 @@ class KvDbDxfFiler;
 class RoundTripReader;
 class RoundTripWriter;
 
-enum class KvUcsSpace { kModel, kPaper }; // each has a base for its orthographic systems: UCSBASE and PUCSBASE
+enum class KvUcsSpace { kModel, kPaper }; // each has a base for orthographic UCSs: UCSBASE and PUCSBASE
 
 struct KvUCSInfo {
   KvGePoint3d m_ucsOrigin;
   KvGeVector3d m_ucsXAxis = KvGeVector3d::kXAxis, m_ucsYAxis = KvGeVector3d::kYAxis;
   KvDb::OrthographicView m_orthoView = KvDb::kNonOrthoView;
   double m_elevation = 0;
-  KvDbHardPointerId m_baseUcsId;  // the record from which an orthographic one was derived
-  KvDbHardPointerId m_namedUcsId; // the record that it was taken from
+  KvDbHardPointerId m_baseUcsId;  // the record from which an orthographic UCS was derived
+  KvDbHardPointerId m_namedUcsId; // the record from which the UCS was copied
 
   KvUCSInfo& ucs() { return *this; }
   const KvUCSInfo& ucs() const { return *this; }
 
-  // --- another system at the same elevation. The axes get length 1; eAxesNotPerpendicular.
+  // --- another UCS with the same elevation. The axes are normalised. Throws eAxesNotPerpendicular if they are not
+  // perpendicular.
   KvUCSInfo withAxes(const KvGePoint3d& origin, const KvGeVector3d& xAxis, const KvGeVector3d& yAxis) const;
-  // eNoDatabase; eInvalidInput for a view that is none of the six
+  // Throws eNoDatabase if `database` is null, and eInvalidInput if `view` is not one of the six orthographic views.
   KvUCSInfo withOrthographic(KvDb::OrthographicView view, const KvDbDatabase* database, KvUcsSpace space) const;
-  KvUCSInfo withRecord(const KvDbObjectId& ucsId) const; // as safeOpenObject, and KvError_NotThatKindOfClass
+  KvUCSInfo withRecord(const KvDbObjectId& ucsId) const; // throws if the record cannot be opened
 
-  // It is one of the six, and of the base that the space has now; false without a drawing.
+  // Whether this is one of the six orthographic UCSs, derived from the current base of the space. Returns false if
+  // `database` is null.
   bool isOrthographic(const KvDbDatabase* database, KvUcsSpace space) const;
-  // Sets the variables of the space. True when it had another system; the elevation does not count.
+  // Sets the header variables of the space. Returns true if it had another UCS before; the elevation is not compared.
   bool makeCurrent(KvDbDatabase* database, KvUcsSpace space) const;
 
-  // --- as views and viewports file it: origin, axes, elevation, view, named and base record
+  // --- writing and reading for views and viewports: origin, axes, elevation, orthographic view, and both records
   void dwgInUcs(KvDbDwgFiler* filer);
   void dwgOutUcs(KvDbDwgFiler* filer) const;
-  bool dxfInUcs(KvDbDxfFiler* filer, int code);      // 110 to 112, 146, 79, 345, 346; false: another group
+  bool dxfInUcs(KvDbDxfFiler* filer, int code);      // 110 to 112, 146, 79, 345, 346; returns false for others
   void roundTripOutAxes(RoundTripWriter& out) const; // origin, axes and elevation
-  bool roundTripInAxes(RoundTripReader& in);         // false at the first value that is not there
+  bool roundTripInAxes(RoundTripReader& in);         // returns false at the first missing value
 };
 
-// Turns the axes of a base into those of one of its six orthographic systems; eInvalidInput for another view.
+// Replaces the axes of a base UCS by those of one of its orthographic UCSs. Throws eInvalidInput if `view` is not one
+// of the six orthographic views.
 void kvdbOrthographicAxes(KvDb::OrthographicView view, KvGeVector3d& xAxis, KvGeVector3d& yAxis);
 
-// Makes the axes perpendicular and of length 1, unless an audit only looks. Each fault goes to the audit, or without
-// one as a warning to the owner's host; without an owner nobody hears of it. True when all was well.
+// Makes the axes perpendicular and normalises them, unless `auditInfo` does not fix errors. Errors are reported to
+// `auditInfo` or, if it is null, as warnings to the application services of the owner; without an owner, they are not
+// reported. Returns true if the axes were valid.
 bool kvdbCheckUcsAxes(KvUCSInfo& ucs, KvDbAuditInfo* auditInfo, KvDbObject* owner);

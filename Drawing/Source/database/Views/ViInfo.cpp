@@ -29,20 +29,20 @@ bool kvdbIsOrdinaryChange(const KvDbObject* closing) {
          !state->isOnWayBack() && !state->isUndoingConversion() && !state->isDatabaseDestroying();
 }
 
-// --- the sun
+// --- sun
 
 KvDbObjectId KvViInfo::replaceSun(KvDbObject* owner, KvDbObject* sun) {
   if (sun && sun->isDBRO()) throw KvError(eAlreadyInDb);
   if (sun && sun->database() && sun->database() != owner->database()) throw KvError(eDifferentDatabase);
   owner->assertWriteEnabled();
-  // a damaged file may name another's object here
+  // in a damaged file, the id may refer to an object of another owner
   if (const KvDbObjectId old = m_sunId; !old.isErased() && old.safeOpenObject()->ownerId() == owner->objectId())
     if (const KvResult refused = old.safeOpenObject(KvDb::kForWrite)->erase(); refused != eOk)
       throw KvError_WithId(refused, old);
   return m_sunId = owner->database()->addKvDbObject(sun, owner->objectId());
 }
 
-// --- the visual style
+// --- visual style
 
 namespace {
 
@@ -67,7 +67,8 @@ void KvViInfo::setDefaultVisualStyle(KvDbObject* owner) {
 void KvViInfo::composeForLoad(KvDbObject* owner, KvDb::SaveType, KvDb::DwgVersion version) {
   if (!m_visualStyleId.isNull() || !owner->isDBRO()) return;
   owner->assertWriteEnabled();
-  if (version > KvDb::vAC18) m_renderMode = KvDb::k2DOptimized; // styles have taken its place
+  // from this version on, visual styles replace the render mode
+  if (version > KvDb::vAC18) m_renderMode = KvDb::k2DOptimized;
   m_visualStyleId = styleOf(m_renderMode, owner->database());
 }
 

@@ -1,4 +1,4 @@
-// The parts of their files that views and viewports have in common.
+// Writing and reading the data that views and viewports have in common.
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "Dictionaries/RoundTripRecord.h"
@@ -25,7 +25,8 @@ void KvViInfo::dwgOut(KvDbDwgFiler* filer) const {
     dwgOutLighting(filer);
     filer->wrHardOwnershipId(m_sunId);
   } else if (version > KvDb::vAC12) {
-    filer->addReference(m_sunId, KvDb::kHardOwnershipRef); // it goes along, for the round-trip record to name it
+    // the reference to the sun is written, as the round-trip record refers to it
+    filer->addReference(m_sunId, KvDb::kHardOwnershipRef);
   }
 }
 

@@ -23,11 +23,11 @@ KvDbUpgradeOpenGuard::KvDbUpgradeOpenGuard(KvRxObject* object) {
 KvDbUpgradeOpenGuard::~KvDbUpgradeOpenGuard() {
   try {
     if (!m_pUpgraded.isNull()) m_pUpgraded->downgradeOpen();
-  } catch (...) { // as when it closes
+  } catch (...) { // errors are ignored, as when an object is closed
   }
 }
 
-// --- from another view
+// --- copying from another view
 
 void KvDbAbstractViewportData::setView(KvRxObject* vp, const KvRxObject* source) const {
   const KvDbUpgradeOpenGuard guard(vp);
@@ -59,7 +59,7 @@ KvDbStub* KvDbAbstractViewportData::compatibleCopyObject(const KvRxObject* vp, K
   return theirs.isNull() || ours.isNull() ? KvDbObjectId() : ours->getAt(theirs->nameAt(id));
 }
 
-// --- the navigation cube: the first value of its application's extended data
+// --- navigation cube, whose setting is the first value in the extended data of its application
 
 namespace {
 
@@ -110,7 +110,7 @@ KvGeVector2d kvdbCompleteField(KvGeVector2d field, double width, double height) 
   return field;
 }
 
-// --- what a view shows
+// --- extents of the visible entities
 
 namespace {
 

@@ -1,4 +1,5 @@
-// What the extensions of named views, tiles and viewports share, as templates over the class that they serve.
+// The common implementation of the extensions for named views, model-space viewports and viewports in layouts, as
+// templates with the extended class as a parameter.
 #pragma once
 
 #include "DbAbstractViewportData.h"
@@ -7,13 +8,14 @@
 
 class KvDbSun;
 
-// The object as its class. KvError_NotThatKindOfClass, eNullPointer.
+// Casts the object. Throws KvError_NotThatKindOfClass if it has another class, and eNullPointer if it is null.
 template<class Object> KvSmartPtr<Object> kvdbAs(const KvRxObject* object) {
   if (!object) throw KvError(eNullPointer);
   return KvSmartPtr<Object>(object);
 }
 
-// While one lives, an object that was open for read is open for write. Throws when it refuses.
+// Keeps an object open for write that was open for read, as long as the guard exists. The constructor throws if the
+// object cannot be opened for write.
 class KvDbUpgradeOpenGuard {
 public:
   explicit KvDbUpgradeOpenGuard(KvRxObject* object);
@@ -25,7 +27,7 @@ private:
   KvDbObjectPtr m_pUpgraded;
 };
 
-template<class Object> class KvUpgraded { // both at once
+template<class Object> class KvUpgraded { // a cast and a guard in one object
 public:
   explicit KvUpgraded(KvRxObject* object) : m_pObject(kvdbAs<Object>(object)), m_guard(object) {}
   Object* operator->() const { return m_pObject.get(); }
@@ -35,31 +37,33 @@ private:
   KvDbUpgradeOpenGuard m_guard;
 };
 
-// A side of the field that is 0 follows from the other one and these proportions, if they are any. Throws
-// eInvalidInput for a side below 0 or not finite.
+// If one side of the field is 0, calculates it from the other one and the proportions of `width` and `height`, unless
+// one of these is 0. Throws eInvalidInput if a side is negative or not finite.
 KvGeVector2d kvdbCompleteField(KvGeVector2d field, double width, double height);
 
-// The box of what the view sees of the block, in its eye coordinates. False, and `extents` stays, when that is nothing.
+// Calculates the extents of everything in the block that the view shows, in eye coordinates. Returns false and does not
+// change `extents` if there is nothing to see.
 bool kvdbViewExtents(const KvAbstractViewPE& camera, const KvDbObject* view, const KvDbObjectId& block,
                      KvGeBoundBlock3d& extents);
 KvGeBoundBlock3d kvdbEyeBlock(const KvGePoint3d& min, const KvGePoint3d& max, const KvGeMatrix3d& worldToEye);
 void kvdbBoxIfAxisAligned(KvGeBoundBlock3d& block);
 
-KvDbSun* kvdbAsSun(KvRxObject* object); // null for what is none; throws while nobody has registered the class
+KvDbSun* kvdbAsSun(KvRxObject* object); // null if the object is not a sun; throws if the class is not registered
 
-// In a class that has `Object` and `change(vp)`: a property that the object has under these names,
+// Implements a property for a class with `Object` and `change(vp)`. The first macro is for properties with other names
+// in `Object`,
 #define KV_VIEW_PROPERTY_AS(Type, getter, setter, ownGetter, ownSetter)                                                \
   std::remove_cvref_t<Type> getter(const KvRxObject* vp) const override { return kvdbAs<Object>(vp)->ownGetter(); }    \
   void setter(KvRxObject* vp, Type value) const override { change(vp)->ownSetter(value); }
-// and one that it has under the same.
+// the second one for those with the same names.
 #define KV_VIEW_PROPERTY(Type, getter, setter) KV_VIEW_PROPERTY_AS(Type, getter, setter, getter, setter)
 
-// All three kinds.
+// For all three classes.
 template<class Object> class KvViewDataOf : public KvDbAbstractViewportData {
   static KvUpgraded<Object> change(KvRxObject* vp) { return KvUpgraded<Object>(vp); }
 
 protected:
-  virtual KvStoredCamera storedCamera(const KvRxObject* vp) const = 0; // its direction is not zero
+  virtual KvStoredCamera storedCamera(const KvRxObject* vp) const = 0; // the direction must not be zero
 
 public:
   KvGePoint3d target(const KvRxObject* vp) const override { return storedCamera(vp).middle(); }
@@ -116,9 +120,9 @@ public:
   }
 };
 
-// Tiles and viewports, in which one works. `Change` is how their own setters reach them.
+// For model-space viewports and viewports in layouts. `Change` opens the object for the setters.
 template<class Object, class Base, class Change> class KvWorkingViewDataOf : public Base {
-  const KvDbDatabase* lenderOfUcs(const KvRxObject* vp) const { // null: it has its own
+  const KvDbDatabase* lenderOfUcs(const KvRxObject* vp) const { // null if the viewport has its own UCS
     return isUcsSavedWithViewport(vp) ? nullptr : kvdbAs<Object>(vp)->database();
   }
 
@@ -158,7 +162,8 @@ public:
   }
 };
 
-// One object answers under both names. The rows are KV_STEP(position, NameCamera) and KV_STEP(position, NameData).
+// Registers one extension object under both interfaces. The rows are KV_STEP(position, NameCamera) and
+// KV_STEP(position, NameData).
 #define KV_DEFINE_VIEW_EXTENSION(Name, Extended, Extension)                                                            \
   KV_DEFINE_EXTENSION(Name##Camera, Extended, KvAbstractViewPE, Extension);                                            \
   KV_DEFINE_EXTENSION(Name##Data, Extended, KvDbAbstractViewportData, Extension)

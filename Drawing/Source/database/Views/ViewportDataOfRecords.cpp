@@ -1,4 +1,4 @@
-// Named views and tiles behind KvDbAbstractViewportData.
+// The implementations of KvDbAbstractViewportData for named views and model-space viewports.
 #include "Module/ClassTable.h"
 #include "DbBlockTableRecord.h"
 #include "DbViewTable.h"
@@ -80,7 +80,7 @@ public:
   KvGePoint2d lowerLeftCorner(const KvRxObject* vp) const override { return kvdbAs<Object>(vp)->lowerLeftCorner(); }
   KvGePoint2d upperRightCorner(const KvRxObject* vp) const override { return kvdbAs<Object>(vp)->upperRightCorner(); }
   void setViewport(KvRxObject* vp, const KvGePoint2d& lowerLeft, const KvGePoint2d& upperRight) const override {
-    // before the other is stored
+    // checked before the other corner is stored
     if (!KvDbViewportTableRecordImpl::isInWindow(upperRight)) throw KvError(eInvalidInput);
     change(vp)->setLowerLeftCorner(lowerLeft);
     change(vp)->setUpperRightCorner(upperRight);
@@ -107,7 +107,7 @@ public:
     change(vp)->setGridIncrements({step.x, step.y});
   }
 
-  // Where there is nothing to see, the limits.
+  // If there are no visible entities, returns the limits.
   bool viewExtents(const KvRxObject* vp, KvGeBoundBlock3d& extents) const override {
     const KvDbDatabase* drawing = drawingOfTile(vp);
     if (kvdbViewExtents(*this, kvdbAs<Object>(vp), drawing->getModelSpaceId(), extents)) return true;

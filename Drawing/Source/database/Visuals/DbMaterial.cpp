@@ -6,7 +6,7 @@
 
 KV_DB_DEFINE_OBJECT(KvDbMaterial, KvDbObject);
 
-// --- what it is
+// --- general properties
 
 KvString KvDbMaterial::name() const {
   const KvDbDictionaryPtr owner = KvDbDictionary::cast(ownerId().openObject());

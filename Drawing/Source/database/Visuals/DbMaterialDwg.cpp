@@ -1,5 +1,5 @@
-// A material in binary filers. Files get less than the others: one tiling for both directions, of a map's file name and
-// texture only the one that counts, and no lighting.
+// Materials in DWG filers. Files get less data than filers in memory: one tiling for both directions, either the file
+// name or the texture of a map, depending on its source, and no lighting.
 #include "DbDwgFiler.h"
 #include "DbMaterialImpl.h"
 #include "TextureFiling.h"
@@ -40,7 +40,7 @@ KvGiMaterialMap rdMap(KvDbDwgFiler* filer) {
   return map;
 }
 
-// Such an image must not change with the dictionary, which has its own.
+// Undo and paging store the member, not the key in the dictionary, which is restored separately.
 bool takesImage(const KvDbDwgFiler* filer) {
   return filer->filerType() == KvDbFiler::kUndoFiler || filer->filerType() == KvDbFiler::kPageFiler;
 }

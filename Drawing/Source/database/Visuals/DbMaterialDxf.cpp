@@ -1,6 +1,6 @@
-// A material by group codes; defaults are left out. A file gets one tiling for both directions and the texture of the
-// diffuse map only. Other filers get both tilings, every texture behind a marker that names its channel, and the
-// lighting.
+// Materials in DXF filers. Default values are omitted. Files get one tiling for both directions, and only the texture
+// of the diffuse map. Other filers get both tilings, all textures, each after a marker with the name of its channel,
+// and the lighting.
 #include "DbDxfFiler.h"
 #include "DbMaterialImpl.h"
 #include "TextureFiling.h"
@@ -71,7 +71,7 @@ void wrMap(KvDbDxfFiler* filer, const Material* material, Material::Channel chan
   if (channel == Material::kDiffuse ? isNewerDiffuse : !filer->isFile()) wrTexture(filer, map.texture(), channel);
 }
 
-// --- reading; the functions that answer a bool say whether the current item was theirs
+// --- reading. Functions that return bool return whether they have read the current item.
 
 bool rdColorGroup(KvDbDxfFiler* filer, int group, Material* material) {
   for (const ColorGroups& groups : {kAmbient, kDiffuse, kSpecular}) {
@@ -89,7 +89,7 @@ bool rdColorGroup(KvDbDxfFiler* filer, int group, Material* material) {
   return false;
 }
 
-KvGeMatrix3d rdMatrix(KvDbDxfFiler* filer, int group) { // the identity unless all entries are there
+KvGeMatrix3d rdMatrix(KvDbDxfFiler* filer, int group) { // the identity if entries are missing
   KvGeMatrix3d matrix;
   for (int i = 0; i < 16; ++i) {
     if (i > 0 && !filer->nextIs(group)) return KvGeMatrix3d::kIdentity;
@@ -128,7 +128,7 @@ bool rdMapGroup(KvDbDxfFiler* filer, int group, Material* material) {
   return false;
 }
 
-// Throws when the map has no texture, or one of the other kind.
+// Throws if the map has no texture, or one of the other kind.
 bool rdTextureGroup(KvDbDxfFiler* filer, int group, const KvGiMaterialMap& map) {
   const bool isWood = KvTextureFiling::isGroupOf(KvGiProceduralTexture::kWood, group, kInFields);
   if (!isWood && !KvTextureFiling::isGroupOf(KvGiProceduralTexture::kMarble, group, kInFields)) return false;
@@ -143,7 +143,7 @@ void rdDiffuseTextureKind(KvDbDxfFiler* filer, KvGiMaterialMap& map) {
   const KvInt16 kind = filer->rdInt16();
   map.setTexture(KvTextureFiling::create(kind));
   if (kind != KvGiProceduralTexture::kGeneric || !filer->nextIs(300)) return;
-  filer->pushBackItem(); // passed over as a whole: some of its codes are also those of the bump map
+  filer->pushBackItem(); // skipped as a whole, because the bump map uses some of the same codes
   KvTextureFiling::dxfInDefinition(filer);
 }
 
@@ -176,7 +176,8 @@ bool rdGroupOutsideFiles(KvDbDxfFiler* filer, int group, Material* material) {
     return true;
   }
   material->m_lighting.isSet = filer->rdBool();
-  for (int i = 0; i < KvMaterialLighting::kNumGroups && !filer->atEOF(); ++i) // counted: maps have these codes too
+  // counted, because maps use the same codes
+  for (int i = 0; i < KvMaterialLighting::kNumGroups && !filer->atEOF(); ++i)
     material->m_lighting.dxfInGroup(filer, filer->nextItem());
   return true;
 }
@@ -206,7 +207,7 @@ void KvDbMaterial::dxfOutFields(KvDbDxfFiler* filer) const {
     filer->wrDoubleOpt(149, impl->m_selfIllumination, 0);
     filer->wrDoubleOpt(468, impl->m_reflectivity, 0);
     filer->wrInt32Opt(93, impl->m_illuminationModel, 0);
-    filer->wrInt32(94, impl->m_channelFlags); // also 0: without the group a material has all channels
+    filer->wrInt32(94, impl->m_channelFlags); // also if 0, as a missing group means all channels
     filer->wrInt8Opt(282, static_cast<KvInt8>(impl->m_mode), 0);
   }
   if (filer->isFile()) return;

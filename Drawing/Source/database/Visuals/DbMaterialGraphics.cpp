@@ -1,4 +1,4 @@
-// How a material reaches the graphics side, with the asset data that it may carry.
+// Passing a material to the graphics system, with its asset data if it has any.
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbHostAppServices.h"
@@ -12,7 +12,7 @@
 
 namespace {
 
-KvSmartPtr<KvMemoryStream> readChunks(KvDbXrecordIterator& item) { // those of one code that follow each other
+KvSmartPtr<KvMemoryStream> readChunks(KvDbXrecordIterator& item) { // consecutive items with the same code
   const KvSmartPtr<KvMemoryStream> stream = KvMemoryStream::createNew();
   for (const int group = item.curRestype(); !item.done() && item.curRestype() == group; item.next()) {
     const KvBinaryData chunk = item.getCurResbuf()->getBinaryChunk();
@@ -38,7 +38,7 @@ bool readAssetData(KvDbXrecordIterator& item, KvMaterialFBXAssetXDataImpl& data)
   return true;
 }
 
-// The data are looked for first: most materials have none, and the search for a module that is not there is slow.
+// Checks first whether there are data. Most materials have none, and searching for a missing module is slow.
 void applyAssetData(const KvDbMaterial* material, const KvSmartPtr<KvGiMaterialTraits>& traits) {
   KvSharedPtr<KvMaterialFBXAssetXData> data;
   if (material->getFbx(data) != eOk) return;

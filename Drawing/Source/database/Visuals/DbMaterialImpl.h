@@ -1,5 +1,5 @@
-// KvDbMaterialImpl: the data of a material. The fields of a file have no place for all of it; the rest travels in
-// records of the extension dictionary (DbMaterialRoundTrip.cpp).
+// KvDbMaterialImpl: the data of a material. The fields in files do not include all of it. The rest is stored in
+// xrecords of the extension dictionary (DbMaterialRoundTrip.cpp).
 #pragma once
 
 #include "DbMaterial.h"
@@ -11,10 +11,10 @@ struct KvMaterialLighting {
   static constexpr int kNumGroups = 10;
   void dwgOut(KvDbDwgFiler* filer) const;
   void dwgIn(KvDbDwgFiler* filer);
-  void dxfOut(KvDbDxfFiler* filer) const;          // all but isSet
-  void dxfInGroup(KvDbDxfFiler* filer, int group); // the current item; a foreign one is asserted
+  void dxfOut(KvDbDxfFiler* filer) const;          // everything except isSet
+  void dxfInGroup(KvDbDxfFiler* filer, int group); // reads the current item; asserts if the group is unknown
 
-  bool isSet = false; // one of the others was set, to whatever value
+  bool isSet = false; // whether any of the others was set, even to its default
   double colorBleedScale = 100, indirectBumpScale = 100, reflectanceScale = 100, transmittanceScale = 100;
   bool twoSided = true;
   KvGiMaterialTraits::LuminanceMode luminanceMode = KvGiMaterialTraits::kDefaultLuminance;
@@ -39,9 +39,10 @@ public:
 
   KvDbMaterialImpl() { m_maps[kRefraction].setSource(KvGiMaterialMap::kNoSource); }
 
-  // Whether files have the channel's texture in a record: all but wood and marble of the diffuse channel.
+  // Whether files store the texture of the channel in an xrecord. This is the case for all textures, except wood and
+  // marble in the diffuse channel.
   bool isTextureInRecord(Channel channel) const;
-  // The map as the filer gets it: a file gets an image map in the place of a texture that its fields cannot hold.
+  // Returns the map that the filer gets. In files, a texture that the fields cannot store is replaced by an image map.
   KvGiMaterialMap filedMap(Channel channel, const KvDbFiler* filer) const;
 
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;

@@ -1,11 +1,12 @@
-// What the fields of a material have no place for in files after AC1009, in xrecords of its extension dictionary:
+// The properties of a material that files after AC1009 store in xrecords of its extension dictionary, because the
+// fields do not include them:
 //
 //   "DIFFUSE" ... "REFRACTION"   300 "Container", then a definition, or the channel's source and wood or marble
-//   "DIFFUSETILE" ...            270 and 271, the tilings where they differ
-//   "ADVMATERIAL"                the lighting, once it was set
+//   "DIFFUSETILE" ...            270 and 271, the tilings if they differ
+//   "ADVMATERIAL"                the lighting, if it was set
 //   the round-trip record        up to AC1018: 102 "MATERIAL", the shading, the six sources, diffuse wood or marble
 //
-// Converting leaves the material itself as it is: see KvDbMaterialImpl::filedMap.
+// The conversion does not change the material itself; see KvDbMaterialImpl::filedMap.
 #include "DbDxfFiler.h"
 #include "Dictionaries/ObjectXrecords.h"
 #include "DbMaterialImpl.h"
@@ -26,7 +27,7 @@ template<class Step> void forEachChannel(Step step) {
   for (int channel = 0; channel < Material::kNumChannels; ++channel) step(Material::Channel(channel));
 }
 
-TwoColorPtr readTwoColor(KvDbDxfFiler* filer) { // null when none follows
+TwoColorPtr readTwoColor(KvDbDxfFiler* filer) { // null if there is none
   if (!filer->nextIs(KvTextureFiling::kKindGroup)) return nullptr;
   const TwoColorPtr texture = KvTextureFiling::create(filer->rdInt16());
   if (!texture.isNull()) KvTextureFiling::dxfInValues(filer, *texture, kInRecord);

@@ -16,7 +16,7 @@ void require(bool isAccepted) {
 }
 } // namespace
 
-// --- what it is
+// --- general properties
 
 void KvDbVisualStyle::name(KvString& name) const {
   if (ownerId().isErased()) throw KvError(eInvalidOwner);
@@ -30,7 +30,7 @@ void KvDbVisualStyle::setInternalUseOnly(bool internal) { writing<Impl>(this)->m
 KvGiVisualStyle::Type KvDbVisualStyle::type() const { return traitsOf(this).type(); }
 void KvDbVisualStyle::setType(KvGiVisualStyle::Type type) { changing(this).setType(type); }
 
-// --- traits by name
+// --- groups of traits
 
 const KvGiFaceStyle& KvDbVisualStyle::faceStyle() const { return traitsOf(this).faceStyle(); }
 void KvDbVisualStyle::setFaceStyle(const KvGiFaceStyle& style) { changing(this).setFaceStyle(style); }
@@ -44,7 +44,7 @@ KvSmartPtr<KvGiEdgeStyle> KvDbVisualStyle::createEdgeStyle() { return KvGiEdgeSt
 KvSmartPtr<KvGiDisplayStyle> KvDbVisualStyle::createDisplayStyle() { return KvGiDisplayStyleImpl::createObject(); }
 KvSmartPtr<KvGiVisualStyle> KvDbVisualStyle::createVisualStyle() { return KvGiVisualStyleImpl::createObject(); }
 
-// --- traits by number
+// --- traits by property number
 
 KvSmartPtr<KvGiVariant> KvDbVisualStyle::trait(Property property, Operation* operation) const {
   return traitsOf(this).trait(property, operation);

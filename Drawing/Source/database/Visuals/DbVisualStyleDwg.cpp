@@ -1,8 +1,8 @@
-// A visual style in binary filers: its description and type, then
-//   up to AC1021  the first 28 traits without operations, in an order and in widths of their own
-//   AC1024        the version 2, the mark "internal", the first 28 traits by number, each with its operation
-//   later         the same with all 58
-// Filers that are no files also get edgeStyleApply, which only the first form has, or undo would lose it.
+// Visual styles in DWG filers: the description and the type, then
+//   up to AC1021  the first 28 traits without operations, with their own order and number sizes
+//   AC1024        the version 2, the flag "internal", the first 28 traits by number, each with its operation
+//   later         the same with all 58 traits
+// Filers in memory also get edgeStyleApply, which only the first form contains, because undo would lose it otherwise.
 #include "DbDwgFiler.h"
 #include "DbVisualStyleImpl.h"
 #include <algorithm>
@@ -13,7 +13,7 @@ using namespace KvGiVisualStyleProperties;
 namespace {
 
 enum Width { kFull, kInt16, kUInt8, kWholeNumber };
-constexpr Property kEdgeStyleApply = kPropertyCount; // no trait, but filed among them
+constexpr Property kEdgeStyleApply = kPropertyCount; // not a trait, but written as one
 
 constexpr struct {
   Property property;
@@ -127,7 +127,8 @@ KvResult KvDbVisualStyle::dwgInFields(KvDbDwgFiler* filer) {
   }
   pImpl->m_version = static_cast<KvUInt16>(filer->rdInt16());
   if (pImpl->m_version != 2) KvAssert("pImpl->m_version==2", __FILE__, __LINE__);
-  if (version > KvDb::vAC24) KV_ASSERT(++pImpl->m_version == 3); // assertions run in every build
+  // the expression in the assertion is evaluated in every build
+  if (version > KvDb::vAC24) KV_ASSERT(++pImpl->m_version == 3);
   pImpl->m_isInternalUseOnly = filer->rdBool();
   for (int i = 0; i < numTraits(version); ++i) {
     rdTrait(filer, traits, Property(i), kFull);

@@ -1,7 +1,7 @@
-// A visual style by group codes: its description and type, then
-//   up to AC1021  the first 28 traits, each in a group of its own
+// Visual styles in DXF filers: the description and the type, then
+//   up to AC1021  the first 28 traits, each with its own group code
 //   AC1024        the version 2 and the same groups, each followed by its operation
-//   later         the version 3 and a list of all 58, each in the group of its type and followed by its operation
+//   later         the version 3 and a list of all 58 traits, with group codes by type, each followed by its operation
 #include "DbDxfFiler.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbVisualStyleImpl.h"
@@ -11,12 +11,12 @@ using namespace KvGiVisualStyleProperties;
 
 namespace {
 
-constexpr int kOwnGroups[KvDbVisualStyleImpl::kFirstLaterTrait] = { // by the trait's number
+constexpr int kOwnGroups[KvDbVisualStyleImpl::kFirstLaterTrait] = { // by trait number
     71, 72, 73, 90, 40, 41, 63, 74, 91,  64,  65,  75, 175, 42,
     92, 66, 43, 76, 77, 78, 67, 79, 170, 171, 290, 93, 44,  173};
-constexpr int kListGroups[] = {0, 290, 90, 40, 62, 1}; // by the trait's type
+constexpr int kListGroups[] = {0, 290, 90, 40, 62, 1}; // by trait type
 constexpr int kColorGroup = 62, kTrueColorGroup = 420, kOperationGroup = 176;
-constexpr KvUInt16 kIdleColorIndex = 5; // of a colour before the mono colour that means nothing
+constexpr KvUInt16 kIdleColorIndex = 5; // precedes the mono colour, without a meaning
 
 bool isWide(int group) { return KvDxfCode::_getType(group) == KvDxfCode::Integer32; }
 
@@ -35,7 +35,7 @@ void wrValue(KvDbDxfFiler* filer, int group, Property property, const KvStoredTr
   }
 }
 
-KvGiVariant::Value rdValue(KvDbDxfFiler* filer, int group) { // of any type but a colour
+KvGiVariant::Value rdValue(KvDbDxfFiler* filer, int group) { // all types except colours
   switch (KvDxfCode::_getType(group)) {
   case KvDxfCode::Bool: return filer->rdBool();
   case KvDxfCode::Integer16: return KvInt32{filer->rdInt16()};
@@ -67,7 +67,7 @@ void dxfInOperation(KvDbDxfFiler* filer, KvGiVisualStyleImpl& traits, int index)
     KV_FAIL_ONCE();
 }
 
-// --- traits in groups of their own
+// --- traits with their own group codes
 
 void wrOwnGroups(KvDbDxfFiler* filer, const KvGiVisualStyleImpl& traits) {
   for (int i = 0; i < KvDbVisualStyleImpl::kFirstLaterTrait; ++i) {
@@ -93,7 +93,7 @@ void rdOwnGroup(KvDbDxfFiler* filer, int group, KvGiVisualStyleImpl& traits) {
   dxfInOperation(filer, traits, property);
 }
 
-// --- the list
+// --- list of traits
 
 void dxfOutTraits(KvDbDxfFiler* filer, const KvGiVisualStyleImpl& traits) {
   filer->wrInt16(70, kPropertyCount);

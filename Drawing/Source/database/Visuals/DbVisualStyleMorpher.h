@@ -1,6 +1,6 @@
-// KvDbVisualStyleMorpher: a style of the drawing as the graphics side gets it. It stands for the style's own traits or,
-// where those ask for it, for plain 2D wireframe, and never tells a silhouette colour by number. What is changed
-// through it passes the object's checks and undo by.
+// KvDbVisualStyleMorpher: passes a visual style of the drawing to the graphics system. It returns the traits of the
+// style or, if the style is to be drawn as 2D wireframe, those of a default 2D wireframe style. It does not return the
+// silhouette colour as a trait. Changes through this object are neither checked nor recorded for undo.
 #pragma once
 
 #include "Gi/KvGiVisualStyle.h"
@@ -10,7 +10,7 @@
 class KvDbVisualStyleMorpher : public KvGiVisualStyle {
 public:
   explicit KvDbVisualStyleMorpher(KvGiVisualStyle* source) : m_pSource(source), m_pCurrent(source) {}
-  void update(); // chooses what it stands for; several threads may at once
+  void update(); // selects the style to return; can be called by several threads at once
 
   Type type() const override { return current().type(); }
   bool setType(Type type) override { return current().setType(type); }
@@ -31,7 +31,7 @@ public:
 private:
   KvGiVisualStyle& current() const { return *m_pCurrent.load(std::memory_order_acquire); }
 
-  KvSmartPtr<KvGiVisualStyle> m_pSource; // a renderer may keep the morpher longer than the object lives
+  KvSmartPtr<KvGiVisualStyle> m_pSource; // a renderer may keep the morpher after the object has been deleted
   KvSmartPtr<KvGiVisualStyle> m_pWireframe;
   std::once_flag m_wireframeMade;
   std::atomic<KvGiVisualStyle*> m_pCurrent;

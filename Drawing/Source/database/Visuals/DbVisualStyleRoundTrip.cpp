@@ -1,5 +1,5 @@
-// What older files have no place for among the fields of a visual style, in its round-trip record. Each value stands
-// behind a key (102) with the number of its trait:
+// The data of a visual style that the fields of older files do not include. They are stored in its round-trip record.
+// Each value follows a key (102) with the number of its trait:
 //
 //   "RTVSPropertyOp7"        70   up to AC1021, the operations of all traits
 //   "RTVSPost2010Prop37"          up to AC1024, the values of the later traits; a colour has two, whose keys end in
@@ -59,10 +59,10 @@ void writeTraits(KvDbDxfFiler* filer, const KvGiVisualStyleImpl& traits, KvDb::D
   }
 }
 
-// --- reading; false ends it
+// --- reading; functions return false to stop
 
 struct Key {
-  Property property; // kPropertyCount for all numbers beyond the last trait
+  Property property; // kPropertyCount if the number is higher than that of the last trait
   std::wstring_view suffix;
 };
 
@@ -113,7 +113,7 @@ bool rdItem(KvDbDxfFiler* filer, KvGiVisualStyleImpl& traits) {
   if (const std::optional<Key> key = parseKey(text.c_str(), kValueKey))
     return key->property != kPropertyCount && rdValue(filer, *key, traits);
   std::optional<Key> key = parseKey(text.c_str(), kOldOperationKey);
-  if (key && key->property == kPropertyCount) { // of a newer writer
+  if (key && key->property == kPropertyCount) { // written by a newer program
     filer->nextItem();
     return true;
   }
@@ -121,7 +121,7 @@ bool rdItem(KvDbDxfFiler* filer, KvGiVisualStyleImpl& traits) {
   return key && filer->nextIs(70) && traits.setTrait(key->property, KvGiVisualStyle::Operation(filer->rdInt16()));
 }
 
-// --- the mark that styles have in files up to AC1018
+// --- the extended data that mark styles in files up to AC1018
 
 constexpr KvChar kMark[] = L"AcDbSavedByObjectVersion";
 

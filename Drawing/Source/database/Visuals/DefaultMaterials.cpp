@@ -28,7 +28,7 @@ KvDbObjectId KvDbDefaultMaterials::find(Which which) {
   };
   const KvDbObjectId known = m_ids[which].get(lookUp);
   if (known.isNull() || !KvDbDrawingDictionaries::isGone(known)) return known;
-  m_ids[which].forget(); // its dictionary is erased
+  m_ids[which].forget(); // its dictionary has been erased
   return m_ids[which].get(lookUp);
 }
 
@@ -37,7 +37,8 @@ KvDbObjectId KvDbDefaultMaterials::get(Which which) {
   if (!id.isNull() || drawing()->getNamedObjectsDictionaryId().isErased() ||
       KvDbDatabaseState::getImpl(drawing())->isDatabaseLoading())
     return id;
-  // One that is erased but still listed may come back by an abort, and must find its entry then.
+  // If an erased material is still listed, aborting a transaction may restore it, and the dictionary entry must be
+  // restored with it. Therefore the change is recorded for undo in this case.
   const KvDbObjectId dictionaryId = drawing()->getMaterialDictionaryId(false);
   const KvDbDictionaryPtr materials = KvDbDictionary::cast(dictionaryId.openObject());
   const bool isListed = materials.isNull() ? !dictionaryId.isNull() : materials->has(*kNames[which]);

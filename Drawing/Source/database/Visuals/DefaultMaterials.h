@@ -10,10 +10,11 @@ class KvDbDefaultMaterials : public KvDrawingPart<KvDbDefaultMaterials> {
 public:
   enum Which : int { kByLayer, kByBlock, kGlobal, kCount };
 
-  KvDbObjectId find(Which which); // null when it is missing: for drawing and filing, which create nothing
-  KvDbObjectId get(Which which);  // makes what is missing, unless the drawing is being loaded or is still empty
-  void addMissing(const KvGiMaterialColor& color); // and makes ByLayer current when the current one is gone
-  void forget();                                   // they are looked up by their names again
+  KvDbObjectId find(Which which); // null if it is missing; for drawing and writing, which must not create objects
+  // creates missing materials, unless the drawing is being loaded or has no dictionaries yet
+  KvDbObjectId get(Which which);
+  void addMissing(const KvGiMaterialColor& color); // also makes ByLayer current if the current material is erased
+  void forget();                                   // searches for them by name again
 
 private:
   KvNamedId m_ids[kCount];

@@ -13,7 +13,7 @@ KvSmartPtr<KvGiVariant> KvGiVisualStyleDataContainer::trait(Property property, O
   return KvSmartPtr<KvGiVariant>(&m_traits[property].value);
 }
 
-// Whoever was given the variant may have put a value of another type into it.
+// The variant is accessible from outside and may contain a value of another type.
 KvGiVariant::Value KvGiVisualStyleDataContainer::valueOf(Property property) const {
   const KvGiVariant& stored = m_traits[property].value;
   return accepts(property, &stored) ? stored.value() : defaultValue(property);

@@ -1,5 +1,6 @@
-// KvGiVisualStyleDataContainer: a visual style that is nothing but its 58 variants and operations. It allocates nothing
-// once it is made: trait() answers the stored variant itself. What is set through a view gets the operation kSet.
+// KvGiVisualStyleDataContainer: a visual style that consists of 58 variants and operations. It allocates no memory
+// after its construction, as trait() returns the stored variant itself. Changing a trait through one of the three
+// groups sets its operation to kSet.
 #pragma once
 
 #include "Gi/KvGiVisualStyle.h"
@@ -26,7 +27,7 @@ public:
   bool setTrait(Property property, Operation operation) override;
 
 private:
-  // The colour in a variant, read and changed in place. It has no names.
+  // Reads and changes the colour in a variant. The colour has no names.
   class KvCmColorBaseAdapt : public KvCmColorBase {
   public:
     explicit KvCmColorBaseAdapt(KvGiVariant& variant) : m_variant(variant) {}

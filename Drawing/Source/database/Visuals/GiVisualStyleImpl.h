@@ -1,16 +1,16 @@
-// The visual style that holds the traits of a drawing's styles, and its three views, which can also stand alone.
-// Colours keep their names here. What is set through a view leaves the operations as they are.
+// KvGiVisualStyleImpl: contains the traits of visual styles in drawings. Its three groups of traits can also be used
+// separately. Colours keep their names. Changing a trait through a group does not change its operation.
 #pragma once
 
 #include "CmColor.h"
 #include "Gi/KvGiVisualStyle.h"
 #include <array>
 
-// The value of one trait: as KvGiVariant::Value, but for the names of a colour.
+// The value of one trait: like KvGiVariant::Value, but a colour keeps its names.
 class KvStoredTrait {
 public:
   KvGiVariant::Value value() const;
-  void set(KvGiVisualStyle::Property property, const KvGiVariant::Value& value); // two traits have only 16 bits
+  void set(KvGiVisualStyle::Property property, const KvGiVariant::Value& value); // two traits are stored with 16 bits
   template<class T> const T& as() const { return std::get<T>(m_value); }
   KvCmColor& color() { return std::get<KvCmColor>(m_value); }
 
@@ -93,7 +93,7 @@ public:
   KvGiEdgeStyle& edgeStyle() override { return m_edge; }
   KvGiDisplayStyle& displayStyle() override { return m_display; }
 
-  KvSmartPtr<KvGiVariant> trait(Property property, Operation* operation = nullptr) const override; // a copy
+  KvSmartPtr<KvGiVariant> trait(Property property, Operation* operation = nullptr) const override; // returns a copy
   bool trait(Property property, KvGiVariant& value, Operation* operation = nullptr) const;
   Operation operation(Property property) const override;
   using KvGiVisualStyle::setTrait;
@@ -101,7 +101,7 @@ public:
   bool setTrait(Property property, const KvCmColorBase& value, Operation operation = Operation::kSet) override;
   bool setTrait(Property property, Operation operation) override;
 
-  // --- for filing: nothing is checked, and nothing else changes
+  // --- for reading files: the values are not checked, and no other trait changes
   void storeType(Type type) { m_type = type; }
   KvStoredTrait& stored(Property property);
   const KvStoredTrait& stored(Property property) const {
@@ -113,7 +113,7 @@ private:
   KvStaticRxObject<KvGiFaceStyleImpl> m_face;
   KvStaticRxObject<KvGiEdgeStyleImpl> m_edge;
   KvStaticRxObject<KvGiDisplayStyleImpl> m_display;
-  KvStoredTraits<Property::kDrawAs2dWireframe, Property::kProperty57> m_others; // the wiggle is the edge view's
+  KvStoredTraits<Property::kDrawAs2dWireframe, Property::kProperty57> m_others; // the wiggle amount is in m_edge
   std::array<Operation, Property::kPropertyCount> m_operations;
   Type m_type = kCustom;
 };

@@ -14,7 +14,7 @@ constexpr KvInt16 kNoTexture = -1;
 
 // --- definitions
 
-VariantPtr definitionToFile(const KvGiGenericTexture& texture) { // its tables may have grown since it was set
+VariantPtr definitionToFile(const KvGiGenericTexture& texture) { // its tables may have been extended since it was set
   const VariantPtr definition = texture.definition();
   if (definition.isNull()) return KvGiVariant::createObject();
   if (definition->isDeeperThan(KvGiVariant::kMaxDepth)) throw KvError(eInvalidInput);
@@ -48,7 +48,7 @@ KvCmColor colorOf(const KvGiVariant& value) {
   return color;
 }
 
-// No file holds this form, so its numbers can have all their bits.
+// This form is not used in files, so numbers are written with all their bits.
 void dwgOutVariant(KvDbDwgFiler* filer, const KvGiVariant& value) {
   filer->wrInt16(static_cast<KvInt16>(value.type()));
   switch (value.type()) {
@@ -100,7 +100,8 @@ void dxfOutVariant(KvDbDxfFiler* filer, const KvGiVariant& value) {
   case KvGiVariant::kDouble: return filer->wrDouble(469, value.asDouble());
   case KvGiVariant::kString: return filer->wrString(301, value.asString());
   case KvGiVariant::kColor: colorOf(value).dxfOut(filer); return filer->wrBool(291, false);
-  case KvGiVariant::kUndefined: // as an empty table: without any group the reader would take what follows for it
+  // written as an empty table, because without any group the next item would be read as the value
+  case KvGiVariant::kUndefined:
   case KvGiVariant::kTable:
     for (const auto& [name, element] : definedElements(value)) {
       filer->wrString(300, name);
@@ -148,10 +149,10 @@ struct Groups {
   struct {
     int method, factor, word;
   } color[2];
-  int real[3]; // marble has two
+  int real[3]; // marble has only two
 };
 constexpr Groups kGroups[2][2] = {
-    // by place and kind
+    // by place and type
     {{{{278, 460, 95}, {279, 461, 96}}, {462, 463, 464}}, {{{280, 465, 97}, {281, 466, 98}}, {466, 467, -1}}},
     {{{{278, 140, 95}, {279, 141, 96}}, {142, 143, 144}}, {{{280, 145, 97}, {281, 146, 98}}, {147, 148, -1}}},
 };
@@ -164,9 +165,9 @@ bool isByte(int group) { return KvDxfCode::_getType(group) == KvDxfCode::Integer
 
 } // namespace
 
-// --- binary
+// --- DWG
 
-// A file has no colour where that of the entity counts; undo and copies keep it.
+// If the colour of the entity is used, files contain no colour. Undo and copies store it.
 void dwgOut(KvDbDwgFiler* filer, const KvGiMaterialColor& color) {
   const auto method = static_cast<KvUInt8>(color.method());
   filer->wrUInt8(method);
@@ -213,7 +214,7 @@ TexturePtr dwgIn(KvDbDwgFiler* filer) {
   return texture;
 }
 
-// --- group codes
+// --- DXF
 
 void dxfOut(KvDbDxfFiler* filer, const KvGiTwoColorTexture& texture, Place place) {
   const Groups& groups = groupsOf(texture.type(), place);
@@ -255,7 +256,7 @@ void dxfInValue(KvDbDxfFiler* filer, int group, KvGiTwoColorTexture& texture, Pl
     KvGiMaterialColor color = texture.color(i);
     if (group == method)
       color.setMethod(KvGiMaterialColor::Method(isByte(group) ? filer->rdUInt8() : filer->rdUInt16()));
-    // Marble has one code for a factor and a real: right after the method it is the factor.
+    // For marble, one code is used both for a factor and for a real. Directly after the method it is the factor.
     if (group == factor || (group == method && filer->nextIs(factor))) color.setFactor(filer->rdDouble());
     if (group == word) color.color().setColor(static_cast<KvUInt32>(filer->rdInt32()));
     texture.setColor(i, color);

@@ -1,4 +1,4 @@
-// Procedural textures in filers: among a material's fields, and in its records.
+// Procedural textures in filers, for the fields of materials and for xrecords.
 #pragma once
 
 #include "Gi/KvGiMaterial.h"
@@ -11,24 +11,24 @@ namespace KvTextureFiling {
 using TexturePtr = KvSmartPtr<KvGiProceduralTexture>;
 using TwoColorPtr = KvSmartPtr<KvGiTwoColorTexture>;
 
-// --- binary. A texture that is missing or not procedural, or of an unknown kind, is read as none.
+// --- DWG. If a texture is missing, not procedural or of an unknown type, null is read.
 void dwgOut(KvDbDwgFiler* filer, const KvGiMaterialTexture* texture);
 TexturePtr dwgIn(KvDbDwgFiler* filer);
 void dwgOut(KvDbDwgFiler* filer, const KvGiMaterialColor& color);
 void dwgIn(KvDbDwgFiler* filer, KvGiMaterialColor& color);
 
-// --- wood and marble by group codes: the kind, then all values. Fields and records differ in the codes of the reals.
+// --- wood and marble in DXF: the type, then all values. Fields and xrecords have different codes for reals.
 constexpr int kKindGroup = 277;
 enum Place { kInFields, kInRecord };
 void dxfOut(KvDbDxfFiler* filer, const KvGiTwoColorTexture& texture, Place place);
-TwoColorPtr create(int kind); // null, and asserted, for any other kind
+TwoColorPtr create(int kind); // returns null and asserts for other types
 bool isGroupOf(KvGiProceduralTexture::Type kind, int group, Place place);
-void dxfInValue(KvDbDxfFiler* filer, int group, KvGiTwoColorTexture& texture, Place place); // the current item
-void dxfInValues(KvDbDxfFiler* filer, KvGiTwoColorTexture& texture, Place place);           // all that follow
+void dxfInValue(KvDbDxfFiler* filer, int group, KvGiTwoColorTexture& texture, Place place); // reads the current item
+void dxfInValues(KvDbDxfFiler* filer, KvGiTwoColorTexture& texture, Place place);           // reads all following items
 
-// --- the definition of a generic texture by group codes
-// Tables within tables beyond KvGiVariant::kMaxDepth are refused, here and in binary: eInvalidInput before anything is
-// written, KvError_DwgObjectImproperlyRead in reading.
+// --- the definition of a generic texture in DXF
+// Nested tables deeper than KvGiVariant::kMaxDepth are not supported, also in DWG. Writing throws eInvalidInput before
+// anything is written, and reading throws KvError_DwgObjectImproperlyRead.
 void dxfOutDefinition(KvDbDxfFiler* filer, const KvGiGenericTexture& texture);
 TexturePtr dxfInDefinition(KvDbDxfFiler* filer);
 

@@ -1,11 +1,12 @@
-// Anonymous visual styles are a view's own copies; they are not saved once no view has them.
+// Anonymous visual styles are copies for single views. They are not saved if no view uses them any more.
 #pragma once
 
 #include "DbObjectId.h"
 
 class KvDbVisualStyle;
 
-bool isAnonymousVisualStyle(const KvDbVisualStyle* style); // its name begins with '*'; false outside a dictionary
-// By a tile, a named view, a viewport, a layout or a page setup; that it is the style of the view `apartFrom` does not
-// count.
+// whether its name begins with "*"; false if it is not in a dictionary
+bool isAnonymousVisualStyle(const KvDbVisualStyle* style);
+// Whether a model-space viewport, a named view, a viewport, a layout or a page setup uses the style. The visual style
+// of the view `apartFrom` is ignored.
 bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style, const KvDbObjectId& apartFrom = {});
