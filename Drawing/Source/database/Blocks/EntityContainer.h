@@ -30,7 +30,8 @@ public:
 
   // --- iteration
   KvDbObjectIteratorPtr newIterator(bool atBeginning = true, bool skipErased = true) const;
-  KvDbObjectId firstSubEntId() const; // ignores erased ones
+  // Ignores erased entities, except while the list of an old file is incomplete.
+  KvDbObjectId firstSubEntId() const;
   // Whether the entity is not erased, belongs to this owner and has a valid class. Lists from damaged files can contain
   // anything.
   bool isRightlyListed(KvDbStub* entry) const;
