@@ -7,7 +7,7 @@
 namespace {
 
 struct Audit : XDataTest {
-  // An object whose data of "Alpha" are these bytes, as a damaged file may bring them.
+  // An object whose data for "Alpha" consists of these bytes, as in a damaged file.
   KvDbObjectId addWithBytes(const KvBinaryData& entries) {
     const KvDbObjectId id = add();
     DwgTestFiler file(database, KvDbFiler::kFileFiler);

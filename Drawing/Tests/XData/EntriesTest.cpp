@@ -1,4 +1,4 @@
-// Typed values in bytes: the same code serves extended data and xrecords, each with old and new text.
+// Typed values in bytes. Extended data and xrecords use the same code, each with old and new texts.
 #include "TestXData.h"
 
 namespace {
@@ -23,7 +23,7 @@ protected:
 TEST_F(Entries, lieInBytesAsFilesHaveThem) {
   const struct {
     int form, code;
-    const KvChar* value; // read as what the code carries
+    const KvChar* value; // read according to the type of the code
     const char* expected;
   } cases[] = {
       {Form::kXData, 1000, L"abc", "000300610062006300"},

@@ -1,4 +1,4 @@
-// Extended data through every kind of filer, and from damaged files.
+// Extended data in all kinds of filers, and from damaged files.
 #include "DwgTestFiler.h"
 #include "Loader.h"
 #include "RecordingFilers.h"
@@ -13,7 +13,7 @@
 
 namespace {
 
-// A filer in memory of whatever type; it notes the references that it is told of.
+// A filer in memory with any type, which collects the ids that are passed to addReference.
 class MemoryFiler : public KvStaticRxObject<KvDbMemoryCopyFiler> {
 public:
   explicit MemoryFiler(KvDbDatabase* database, FilerType type) : m_type(type) { setDatabase(database); }
@@ -94,7 +94,7 @@ TEST_F(XDataFiling, goesThroughDxf) {
     DxfFiler filer(database);
     filer.tape.type = type;
     open(written)->dxfOut(&filer);
-    filer.nextItem(); // the class, which the reader of a file takes
+    filer.nextItem(); // the class name, which is read before the object
     open(read)->dxfIn(&filer);
     expectEqual(read, written, "DXF");
   }
@@ -180,7 +180,7 @@ TEST_F(XDataFiling, mendsDxfFilesWhileReading) {
   EXPECT_EQ(asserted("Invalid Execution."), 1);
 }
 
-// Whatever the bytes are, each operation ends in a result or in a KvError with the object's data as it was.
+// For any bytes, each operation either succeeds or throws KvError and leaves the object's data unchanged.
 TEST_F(XDataFiling, survivesDamage) {
   std::mt19937 random(20);
   int refused = 0;
@@ -211,7 +211,7 @@ TEST_F(XDataFiling, survivesDamage) {
     MemoryFiler purge(database, KvDbFiler::kPurgeFiler);
     part->dwgOut(&purge);
     otherVersion.write(part);
-    part->xData(); // what could not be read is gone
+    part->xData(); // unreadable entries have been removed
   };
   for (int round = 0; round < 1000; ++round) {
     tryOut(DwgTestFiler(database, KvDbFiler::kFileFiler, KvDb::vAC18),
@@ -220,7 +220,7 @@ TEST_F(XDataFiling, survivesDamage) {
            DwgTestFiler(database, KvDbFiler::kFileFiler, KvDb::vAC18));
   }
   EXPECT_GT(refused, 100);
-  asserted(""); // unknown codes are reported
+  asserted(""); // unknown codes assert
 }
 
 TEST_F(XDataFiling, readsListsOfValuesUntilTheirEnd) {
@@ -228,7 +228,7 @@ TEST_F(XDataFiling, readsListsOfValuesUntilTheirEnd) {
   const KvResBufPtr values = list({rb(290, true), rb(160, KvInt64(-1)), KvResBuf::newRb(-3),
                                    rb(5011, KvCmColor(KvCmEntityColor::kByBlock)), rb(70, KvInt16(1))});
   for (KvResBufPtr value = values; !value.isNull(); value = value->next()) kvdbDwgOutResBufChain(&filer, value);
-  kvdbDwgOutResBufChain(&filer, KvResBuf::newRb(KvResBuf::kRtNone)); // carries nothing, and says nothing to a reader
+  kvdbDwgOutResBufChain(&filer, KvResBuf::newRb(KvResBuf::kRtNone)); // has no value, and is ignored when it is read
   filer.rewind();
   for (KvResBufPtr value = values; !value.isNull(); value = value->next())
     EXPECT_EQ(*kvdbDwgInResBufChain(&filer), *value);

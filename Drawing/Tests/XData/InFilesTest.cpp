@@ -1,4 +1,4 @@
-// Links, overrides, the preview and the records of applications, out of sound files and out of damaged ones.
+// Links, overrides, previews and application records, from valid and from damaged files.
 #include "Damage.h"
 #include "DbAppInfo.h"
 #include "DbBlockTableRecord.h"
@@ -81,12 +81,12 @@ TEST_F(InFiles, linksAndOverridesComeBackFromEveryVersion) {
     SCOPED_TRACE(testing::Message() << "type " << options.type << ", version " << options.version);
     const KvDbDatabasePtr back = throughFile(database, options);
     EXPECT_EQ(linksOf(lineOf(back)), L"a^b.pdf||page 3|0 \u5C4B|Roof||1 bare|||0 ");
-    const KvString style = options.version == KvDb::vAC12 ? L"" : L"SMALL"; // records have no handles there
+    const KvString style = options.version == KvDb::vAC12 ? L"" : L"SMALL"; // in this version, records have no handles
     EXPECT_EQ(overridesOf(lineOf(back)), L"0.10000000000000001 2 -3 <> \u03A9 " + style);
   }
 }
 
-// A DWG file hands over the bytes of extended data unread, in the form of its version.
+// When a DWG file is read, the bytes of extended data are not checked and keep the format of the file's version.
 TEST_F(InFiles, damagedLinksAndOverridesAreReadOrRefused) {
   const KvDbDatabasePtr old = throughFile(database, {KvDb::kDwg, KvDb::vAC15});
   for (KvDbDatabase* drawing : {database.get(), old.get()}) {
@@ -113,11 +113,11 @@ TEST_F(InFiles, damagedLinksAndOverridesAreReadOrRefused) {
       ASSERT_EQ(kvdbGetDimasz({}, line), 4) << i;
     }
   }
-  asserted("Invalid Execution."); // values of another kind
+  asserted("Invalid Execution."); // for values of another type
 }
 
 TEST_F(InFiles, damagedPreviewsAreReadOrRefused) {
-  const auto mendSums = [](std::string png) { // else nothing behind them would be read
+  const auto mendSums = [](std::string png) { // corrects the checksums, as reading ends at a wrong one
     const auto byte = [&](size_t at) { return static_cast<size_t>(static_cast<KvUInt8>(png[at])); };
     for (size_t at = 8, length; at + 12 <= png.size(); at += length + 12) {
       length = byte(at + 2) << 8 | byte(at + 3);

@@ -1,4 +1,4 @@
-// Texts and applications on their way through the files of old and new versions.
+// Texts and applications in files of old and new versions.
 #include "Database/DbDatabaseState.h"
 #include "DbPlaceHolder.h"
 #include "DbSymUtl.h"
@@ -15,7 +15,7 @@ constexpr Way kOldFile = {Via::kDwg, KvDb::vAC18}, kNewFile = {Via::kDwg};
 
 struct NothingLost : TestDrawing {
   NothingLost() { database->newRegApp(L"App"); }
-  KvDbObjectPtr withText(const KvString& text) { // of any size, as files can bring it
+  KvDbObjectPtr withText(const KvString& text) { // of any length, as read from a file
     const KvDbObjectPtr object = KvDbPlaceHolder::createObject();
     database->addKvDbObject(object);
     const KvResBufPtr data = KvResBuf::newRb(1001, L"App");

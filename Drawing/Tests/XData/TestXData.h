@@ -1,4 +1,4 @@
-// A drawing with three registered applications, and lists of their values.
+// A drawing with three registered applications, and lists with values for them.
 #pragma once
 
 #include "Database/DbDatabaseState.h"
@@ -54,7 +54,8 @@ protected:
   static PartPtr open(const KvDbObjectId& id, KvDb::OpenMode mode = KvDb::kForWrite) { return id.safeOpenObject(mode); }
   static KvDbObjectImpl* implOf(const KvDbObject* object) { return KvDbSystemInternals::getImpl(object); }
 
-  static std::string text(const KvResBuf* list) { // "1001 Alpha, 1070 -1"; other values have their code only
+  // for example "1001 Alpha, 1070 -1"; other types are represented by their code
+  static std::string text(const KvResBuf* list) {
     std::string all;
     for (; list; list = list->next()) {
       all += (all.empty() ? "" : ", ") + std::to_string(list->restype());

@@ -1,4 +1,4 @@
-// Extended data of objects, as a host uses it.
+// Extended data of objects, as applications use it.
 #include "Tables/DbDrawingTables.h"
 #include "DbIdMapping.h"
 #include "Ge/KvGeMatrix3d.h"
@@ -28,7 +28,7 @@ TEST_F(XDataTest, belongsToItsApplications) {
 TEST_F(XDataTest, hasASizeLimit) {
   const PartPtr part = open(add());
   const KvResBufPtr largest = list({rb(1001, L"Beta"), rb(1070, KvInt16(2)), rb(1070, KvInt16(2)), // 3 bytes each
-                                    rb(1000, KvString(L'x', (16383 - 9) / 2))}); // 3 and 2 a character
+                                    rb(1000, KvString(L'x', (16383 - 9) / 2))}); // 3 bytes, and 2 for each character
   part->setXData(largest);
   const KvResBufPtr tooLarge = list({rb(1001, L"Alpha"), rb(1070, KvInt16(1)), rb(1001, L"Beta"), rb(1070, KvInt16(2)),
                                      rb(1002, L"{"), rb(1000, KvString(L'x', (16384 - 8) / 2))});
@@ -61,7 +61,7 @@ TEST_F(XDataTest, tellsReactorsOfItsChange) {
 TEST_F(XDataTest, isUndoneAndRedone) {
   const KvResBufPtr before = everyType(L"Alpha", 1), added = list({rb(1001, L"Newcomer"), rb(1000, L"x")});
   const KvDbObjectId id = add(before);
-  for (const bool withImage : {false, true}) { // of the whole object
+  for (const bool withImage : {false, true}) { // an undo image of the whole object
     database->startUndoRecord();
     database->newRegApp(L"Newcomer");
     if (withImage) open(id)->setNumber(5);
@@ -150,7 +150,7 @@ TEST_F(XDataTest, marksAnnotativeObjects) {
 
 namespace {
 
-struct Mapping : KvStaticRxObject<KvDbIdMapping> { // the least that translation asks for
+struct Mapping : KvStaticRxObject<KvDbIdMapping> { // only the functions that the translation calls
   KvDbDatabase *source = nullptr, *target = nullptr;
   int context = 0;
   std::vector<KvDbIdPair> pairs;
@@ -181,7 +181,7 @@ TEST_F(XDataTest, namesCopiesAfterCopying) {
   for (int i = 0; i < 20; ++i) other->addKvDbObject(Part::createObject()); // so that the handles differ
   const KvDbObjectId copied = add(), left = add(), copyHere = add(),
                      copyThere = other->addKvDbObject(Part::createObject());
-  const auto handles = [](const KvDbObjectId& a, const KvDbObjectId& b) { // "FFFF" is no object's
+  const auto handles = [](const KvDbObjectId& a, const KvDbObjectId& b) { // no object has the handle "FFFF"
     return "1001 Alpha, 1005 " + a.getHandle().ascii().toUtf8() + ", 1005 " +
            (b.isNull() ? "0" : b.getHandle().ascii().toUtf8());
   };

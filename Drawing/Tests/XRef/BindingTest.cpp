@@ -10,7 +10,7 @@ struct Binding : TestXrefs {
     attachAndLoad("Site");
     events.heard.clear();
   }
-  // What is bound needs its drawing no more.
+  // Bound objects must not need the drawing of the xref any more.
   void expectStandsAlone() {
     const std::string bound = picture();
     database->clearUndo();

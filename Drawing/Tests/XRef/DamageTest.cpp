@@ -1,4 +1,4 @@
-// References whose files have right CRCs, but make no sense.
+// Xrefs whose files have valid CRCs, but invalid contents.
 #include "Blocks/EntityContainer.h"
 #include "DwgFiles.h"
 #include "TestXrefs.h"
@@ -49,7 +49,7 @@ TEST_F(DamagedXrefs, aFalseSequenceEndIsReplacedInFiles) {
   KvDb2dPolylinePtr outline = KvDb2dPolyline::createObject();
   outline->appendVertex(KvDb2dVertex::createObject());
   const KvDbObjectId id = openAs<KvDbBlockTableRecord>(site->getModelSpaceId())->appendKvDbEntity(outline);
-  outline.release(); // closing makes the end
+  outline.release(); // creates the end of the sequence
   outline = id.safeOpenObject();
   loadSiteWith(line, implOf<KvDbEntityImpl>(outline)->entContainer()->entNext(outline->vertexIterator()->objectId()));
   expectBoundAndSaved();

@@ -249,7 +249,7 @@ TEST_F(Loading, ownNamesAndBack) {
                      },
                      [&] { site->restoreForwardingXrefSymbols(); }});
   EXPECT_EQ(picture(), merged);
-  database.release(); // it outlives its host
+  database.release(); // the loaded drawing outlives it
   EXPECT_EQ(shownBy(openAs<KvDbBlockTableRecord>(site->getModelSpaceId())), "Walls Door ");
   EXPECT_TRUE(site->xrefBlockId().isNull());
 }
@@ -289,7 +289,7 @@ TEST_F(Loading, twoThreadsGetEachReferenceOnce) {
   EXPECT_EQ(layers(), (Names{"A|Walls", "B|Walls", "C|Walls"}));
 }
 
-// --- by hand
+// --- without loading
 
 TEST_F(Loading, definitionsAndRecordsByHand) {
   using Ext = KvDbXRefManExt;

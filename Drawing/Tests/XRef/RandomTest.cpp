@@ -1,4 +1,5 @@
-// Small drawings that show each other in any pattern, worked on in any order, against a plain model.
+// Small drawings that are xrefs of each other in random ways, and random operations on them, compared with a simple
+// model.
 #include "DbUndoFiler.h"
 #include "DbXrefGraph.h"
 #include "Files/FileDependencyList.h"
@@ -9,13 +10,14 @@ namespace {
 
 constexpr KvResult kThrown = eOutOfRange;
 const std::string kDrawings[] = {"A", "B", "C", "D", "Gone"};
-using Files = std::map<std::string, std::map<std::string, bool>>; // what each shows, and whether as an overlay
+// the xrefs of each drawing, and whether they are overlays
+using Files = std::map<std::string, std::map<std::string, bool>>;
 
 struct Plan {
   enum State { kWaiting, kLoaded, kUnloaded, kMissing, kBound };
   struct Block {
     State state = kWaiting;
-    bool isInserted = false; // by an entity of the plan's own
+    bool isInserted = false; // by an entity of the plan itself
     Names nested;
   };
   std::map<std::string, Block> blocks;
@@ -62,7 +64,7 @@ struct Plan {
     for (const std::string& inner : nested)
       if (isXref(inner) && !blocks[inner].isInserted && !isNested(inner, false)) detach(inner);
   }
-  // Each is all or nothing by itself; those within one that fails are bound all the same.
+  // Each xref is bound completely or not at all. If one fails, those nested in it are still bound.
   void bind(const std::string& outermost, const std::function<bool(const std::string&)>& fails) {
     if (fails(outermost)) return;
     std::vector<std::string> waiting{outermost};
@@ -136,7 +138,7 @@ struct RandomXrefs : TestXrefs, testing::WithParamInterface<unsigned> {
     return words;
   }
 
-  // A line of the plan's own on records of the reference, which become the current ones.
+  // Adds a line to the plan that uses records of the xref, and makes these records current.
   void use(const std::string& name) {
     const KvDbLinePtr line = KvDbLine::createObject();
     openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
@@ -238,7 +240,7 @@ TEST_P(RandomXrefs, agreeWithAPlainModel) {
       startHistoryWith(plans[now]);
     } else if (what == 21 || what == 22) {
       const KvDbWriteOptions formats[] = {{}, {KvDb::kDwg, KvDb::vAC15}, {KvDb::kDxf}};
-      // DXF files name layers, and reading makes those that were left out
+      // DXF files contain the names of layers, so that reading creates layers that were not saved
       const size_t format = below(std::size(formats) - (hasUsers && !plans[now].retains));
       log += " file" + std::to_string(format);
       services.warnings.clear();

@@ -1,4 +1,4 @@
-// What reaches into a loaded reference from outside: stored ids, linked views, the host's scale, overrides of layers
+// Access to a loaded xref from outside: stored ids, linked views, the scale of the host drawing, overrides of layers
 // and the list of files.
 #include "DbDictionary.h"
 #include "DbScale.h"
@@ -16,7 +16,7 @@ namespace {
 
 class Reaching : public TestXrefs {
 protected:
-  KvDbXrefObjectId attachSiteWithView(double lens) { // not loaded
+  KvDbXrefObjectId attachSiteWithView(double lens) { // without loading it
     const KvDbDatabasePtr site = newSite();
     const KvDbObjectId view = addRecord<KvDbViewTableRecord>(site->getViewTableId(), L"North");
     openAs<KvDbViewTableRecord>(view)->setLensLength(lens);
@@ -67,7 +67,7 @@ TEST_F(Reaching, aViewportFollowsItsViewThroughReloadsAndFiles) {
   EXPECT_EQ(synced(read->getKvDbObjectId(id.getHandle())), 9);
 }
 
-// A viewport of the host cannot keep ids of a drawing that goes when it is unloaded.
+// A viewport of the host drawing must not keep ids of a drawing that is released after unloading.
 TEST_F(Reaching, aSyncedViewportNamesNothingOfTheReference) {
   const KvDbDatabasePtr site = newSite();
   const KvDbObjectId own = addRecord<KvDbViewTableRecord>(site->getViewTableId(), L"North");
@@ -123,7 +123,7 @@ TEST_F(Reaching, aReloadBringsWhatTheHostHasNotChanged) {
   attachAndLoad("Site");
   EXPECT_FALSE(Override::hasAnyXRefLayerOverrides(database.get()));
   Override::disableXRefLayerPropertyOverrideRecording();
-  layer(L"Site|Walls")->setDescription(L"ours"); // found by comparing
+  layer(L"Site|Walls")->setDescription(L"ours"); // found by comparison
   Override::enableXRefLayerPropertyOverrideRecording();
   EXPECT_TRUE(Override::hasXRefLayerOverride(layer(L"Site|Walls")->objectId(), Override::kDescription));
 

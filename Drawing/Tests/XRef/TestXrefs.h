@@ -1,4 +1,4 @@
-// A plan, a folder of drawings that it can show, and what the plan looks like in words.
+// A plan, a folder with drawings that it can use as xrefs, and a description of the plan as text.
 #pragma once
 
 #include "DbBlockReference.h"
@@ -21,7 +21,7 @@
 
 using Names = std::set<std::string>;
 
-// Notes the events of references, and throws at one.
+// Logs the notifications about xrefs, and throws at one of them.
 struct XrefEvents : KvEditorReactor {
   using Ids = const KvDbObjectIdArray&;
   using Texts = const KvArray<KvString>&;
@@ -88,7 +88,8 @@ protected:
     return id;
   }
 
-  // A line on the dashed layer "Walls", and a door with another. Nothing uses the linetype "Spare".
+  // A line on the layer "Walls", which has the linetype "Dashed", and a reference to the block "Door" with another
+  // line. Nothing uses the linetype "Spare".
   KvDbDatabasePtr newSite(KvInt16 color = 1) {
     const KvDbDatabasePtr site = services.createDatabase();
     add<KvDbLinetypeTableRecord>(site->getLinetypeTableId(), L"Spare");
@@ -132,7 +133,7 @@ protected:
     EXPECT_EQ(KvDbXRefMan::load(block(name)), eOk);
   }
 
-  // Without those that every drawing has. Each is found under its name.
+  // Without names that every drawing has. Checks that each record is found by its name.
   static Names namesIn(const KvDbObjectId& tableId) {
     static const Names standard{"0", "ByBlock", "ByLayer", "Continuous", "Standard"};
     Names names;
@@ -148,7 +149,7 @@ protected:
   Names linetypes() const { return namesIn(database->getLinetypeTableId()); }
   Names blocks() const { return namesIn(database->getBlockTableId()); }
 
-  // The layer of each line, and the block of each insert.
+  // The layer of each line, and the block of each block reference.
   static std::string shownBy(const KvDbBlockTableRecord* block) {
     std::string text;
     for (const KvDbEntityPtr entity : block->entities()) {
@@ -175,7 +176,7 @@ protected:
     return text;
   }
 
-  // Whatever a living object of the plan names is the plan's, or of a drawing that is loaded.
+  // Checks that objects of the plan that are not erased only refer to objects of the plan or of a loaded drawing.
   void expectNoLooseIds() const {
     struct Collector : KvStaticRxObject<KvIdFiler> {
       void wrId(KvDb::ReferenceType, const KvDbObjectId& id) override { named.insert(id.originalDatabase()); }
@@ -194,7 +195,7 @@ protected:
     for (const KvDbDatabase* drawing : collector.named) EXPECT_TRUE(allowed.contains(drawing));
   }
 
-  // Each in a step of its own; then all are undone and done again.
+  // Runs each function in its own undo step, then undoes and redoes all steps.
   void expectStepsUndone(const std::vector<std::function<void()>>& steps) {
     std::vector<std::string> states{picture()};
     for (const auto& step : steps) {

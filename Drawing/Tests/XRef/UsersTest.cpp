@@ -1,4 +1,4 @@
-// What the host's own objects name of a reference when that goes, and blocks that go while they are loaded.
+// Objects of the host drawing that refer to a removed xref, and blocks that are removed while their xref is loaded.
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
 #include "TestXrefs.h"
@@ -17,7 +17,7 @@ struct XrefUsers : TestXrefs {
   }
   KvDbObjectId layerInSite() const { return block("Site")->newIterator()->entity()->layerId(); }
 
-  // A copy of the host's, an id of the drawing that leads to it, and records that are lent.
+  // A copy in the host drawing, an id of the loaded drawing that leads to it, and records that were not copied.
   void useAllKinds() {
     const KvDbTextPtr text = append<KvDbText>();
     text->setLayer(L"Site|Walls");

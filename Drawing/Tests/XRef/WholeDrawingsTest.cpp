@@ -1,11 +1,11 @@
-// References that bring more than layers, and what works on a whole drawing while it shows one.
+// Xrefs with more than layers, and operations on a whole drawing with an xref.
 #include "DbIdMapping.h"
 #include "DrawingWithEverything.h"
 #include "TestXrefs.h"
 
 namespace {
 
-// Files number anonymous blocks anew.
+// Anonymous blocks get new numbers in files.
 std::string withoutBlockNumbers(const std::string& text) {
   std::string rest;
   for (const char c : text)

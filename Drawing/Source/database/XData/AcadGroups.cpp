@@ -11,7 +11,8 @@ static auto isText(int code, const KvChar* text) {
 }
 
 AcadGroups::AcadGroups(KvDbObject* object) : m_pObject(object) {
-  const KvResBufPtr name = reading<KvDbObjectImpl>(object)->KvDbObjectImpl::xData(regAppAcadName, false); // as stored
+  // Reads the stored data, without groups that derived classes generate.
+  const KvResBufPtr name = reading<KvDbObjectImpl>(object)->KvDbObjectImpl::xData(regAppAcadName, false);
   for (KvResBufPtr item = name.isNull() ? name : name->next(); !item.isNull(); item = item->next())
     m_items.push_back(item);
 }

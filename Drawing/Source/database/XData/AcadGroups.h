@@ -1,6 +1,6 @@
-// AcadGroups: the extended data of an object for "ACAD", where entities and colours keep, in DWG files of older
-// versions, what these have no place for. A group is a key (1000) and the values behind it; other items stay as they
-// are. The object changes only when the groups are stored.
+// AcadGroups: the extended data of an object for "ACAD". In DWG files of older versions, it contains the data of
+// entities and colours that these versions do not support. A group consists of a key (1000) and the values after it.
+// Other items are kept unchanged. The object only changes when the groups are stored.
 #pragma once
 
 #include "DbObject.h"
@@ -10,18 +10,19 @@
 class AcadGroups {
 public:
   using Values = std::vector<KvResBufPtr>;
-  explicit AcadGroups(KvDbObject* object); // open for write
+  explicit AcadGroups(KvDbObject* object); // must be open for write
 
-  void add(const KvChar* key, const Values& values); // ahead of all others
+  void add(const KvChar* key, const Values& values); // before all others
 
-  // Takes the first group of that key out and answers its values, which have these codes; the last `numOptional` may be
-  // missing. Empty when there is no such group. One with other values stays, and the host is warned.
+  // Removes the first group with the key and returns its values, which must have these codes. The last `numOptional`
+  // values may be missing. Returns no values if there is no such group. If the group has other values, also warns the
+  // application services and keeps the group.
   Values take(const KvChar* key, std::initializer_list<int> codes, size_t numOptional = 0);
-  // The same for a group of two keys and any values up to a closing brace; false when there is none.
+  // The same for a group with two keys and any values up to a closing brace. Returns false if there is none.
   bool takeBraced(const KvChar* key, const KvChar* secondKey, Values& values);
 
-  // Nothing while nothing has changed. When they are too large, the first warns the host and keeps the old data; the
-  // second throws KvError_XdataSizeExceeded, and earlier.
+  // No effect if nothing has changed. If the data is too large, store() warns the application services and the object
+  // keeps its old data; storeOrThrow() has a lower limit and throws KvError_XdataSizeExceeded.
   void store();
   void storeOrThrow();
 
@@ -29,6 +30,6 @@ private:
   KvResBufPtr list() const;
 
   KvDbObject* m_pObject;
-  Values m_items; // without the name of the application; their links do not count
+  Values m_items; // without the name of the application; not linked to each other
   bool m_isChanged = false;
 };

@@ -17,7 +17,7 @@ KvError_XdataSizeExceeded::~KvError_XdataSizeExceeded() = default;
 
 namespace {
 
-// False at the end of the application, and at an unknown code, behind which nothing can be read.
+// Returns false at the end of the application's data, and at an unknown code, since nothing can be read after it.
 bool atValue(const KvXDataIterator& it) {
   return !it.atEndOfApp() && KvDxfCode::_getType(it.curRestype()) != KvDxfCode::Unknown;
 }
@@ -32,7 +32,7 @@ void append(KvResBufPtr& chain, KvResBufPtr& last, const KvResBufPtr& more) {
 
 } // namespace
 
-// --- the object's own operations
+// --- functions of KvDbObject
 
 KvResBufPtr KvDbObject::xData(const KvChar* appName) const {
   assertReadEnabled();
@@ -81,7 +81,8 @@ KvResBufPtr KvDbObjectImpl::xData(const KvChar* appName, bool treatLayerNameAsHa
   return chain;
 }
 
-// Two applications mark annotative objects: a name, a version and, as the second value in braces, 1 for yes.
+// Annotative objects have extended data of one of two applications: a name, a version and, as the second value in
+// braces, 1 for "annotative".
 bool KvDbObjectImpl::isAnnotativeByXdata() const {
   KvDbXData::Item item;
   if (!m_pXData || (!m_pXData->find(L"AcadAnnotative", item) && !m_pXData->find(L"AcadAnnotativeDecomposition", item)))
@@ -118,7 +119,7 @@ void KvDbObjectImpl::nameXDataAppsFor(KvDbDatabase* database) {
   KvDbXData::Item item;
   KvUInt32 first = m_pXData->firstItemPos();
   if (database && m_pXData->nextItem(first, item) && item.getAppId(nullptr).database() == database)
-    return; // read from its file, where the applications' records may be still to come
+    return; // it was read from a file, whose application records may not have been loaded yet
   for (KvUInt32 pos = m_pXData->firstItemPos(); database && m_pXData->nextItem(pos, item);)
     KvDbDrawingTables::of(database).addRegApp(item.getAppName());
   m_pXData->nameAppsFor(database);
@@ -164,7 +165,7 @@ void KvDbObjectImpl::setXData(const KvResBuf* chain, bool treatLayerNameAsHandle
   }
 }
 
-// The object keeps what it has when an entry is damaged.
+// If an entry is damaged, the object keeps its old data.
 template<class Change> void KvDbObjectImpl::changeXDataEntries(Change change) {
   KvDbXData changed(*m_pXData);
   KvDbXData::Item item;
@@ -174,7 +175,8 @@ template<class Change> void KvDbObjectImpl::changeXDataEntries(Change change) {
   noteXDataChange();
 }
 
-// Positions, displacements and directions move with the object; distances and scale factors take the matrix's scale.
+// Positions, displacements and directions are transformed. Distances and scale factors are multiplied by the scale of
+// the matrix.
 void KvDbObjectImpl::xDataTransformBy(const KvGeMatrix3d& matrix) {
   KvGePoint3d origin;
   KvGeVector3d axes[3];
@@ -200,7 +202,7 @@ void KvDbObjectImpl::xDataTransformBy(const KvGeMatrix3d& matrix) {
   });
 }
 
-// --- copies
+// --- copying
 
 void kvdbTranslateXData(KvDbObject* object, KvDbIdMapping& mapping) {
   if (!object) throw KvError(eNullPointer);

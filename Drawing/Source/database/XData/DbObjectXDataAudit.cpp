@@ -1,4 +1,5 @@
-// The audit of extended data: each item's application is registered, and its values are whole and plausible.
+// The audit of extended data: the application of each item must be registered, and its values must be complete and
+// plausible.
 #include "DbDatabase.h"
 #include "DbObjectName.h"
 #include "DbRegAppTable.h"
@@ -12,7 +13,7 @@
 
 namespace {
 
-// --- the application
+// --- applications
 
 bool isRegistered(const KvDbObjectId& id, const KvDbDatabase* database) {
   const KvDbObjectPtr object = id.openObject();
@@ -21,7 +22,8 @@ bool isRegistered(const KvDbObjectId& id, const KvDbDatabase* database) {
   return !record.isNull() && KvDbSymUtil::getRegAppId(record->getName(), database) == id;
 }
 
-// The record that the item shall name: one of the same name, its own brought back, or a new one.
+// Returns the record to which the item must refer: one with the same name, its own record after unerasing it, or a new
+// one.
 KvDbObjectId registerAgain(const KvDbObjectId& id, KvDbDatabase* database) {
   KvString name = KvDbSymUtil::getSymbolName(id);
   if (name.isEmpty()) name = kvDbGenerateName(id, database->appServices());
@@ -34,7 +36,7 @@ KvDbObjectId registerAgain(const KvDbObjectId& id, KvDbDatabase* database) {
   if (record.isNull() || record->getName() != name || record->erase(false) != eOk) {
     record = KvDbRegAppTableRecord::createObject();
     implOf<KvDbSymbolTableRecordImpl>(record)->setKeyName(name);
-    // under the old handle where that is free: other objects name it too
+    // with the old handle if that is unused, because other objects also refer to it
     database->addKvDbObject(record, table->objectId(), isOurs && !id.isValid() ? id.getHandle() : KvDbHandle());
   }
   if (table->has(record->objectId()))
@@ -44,7 +46,7 @@ KvDbObjectId registerAgain(const KvDbObjectId& id, KvDbDatabase* database) {
   return record->objectId();
 }
 
-// False when the item has been removed.
+// Returns false if the item has been removed.
 bool auditApplication(ObjectAudit& audit, KvDbXData& data, KvUInt32 pos, const KvDbXData::Item& item) {
   KvDbDatabase* database = audit.object()->database();
   const KvDbObjectId id = item.getAppId(database);
@@ -61,7 +63,7 @@ bool auditApplication(ObjectAudit& audit, KvDbXData& data, KvUInt32 pos, const K
   return true;
 }
 
-// --- the values
+// --- values
 
 bool isHuge(double value) { return std::abs(value) >= 1e100; }
 
@@ -90,11 +92,11 @@ void auditValue(ObjectAudit& audit, KvXDataIterator& it) {
   }
 }
 
-// How many bytes of the item's entries are worth keeping.
+// Returns the number of bytes with valid entries in the item.
 KvUInt32 auditValues(ObjectAudit& audit, KvDbXData& data, const KvDbXData::Item& item) {
   const KvXDataIteratorPtr it = data.entries(item, true);
   const KvUInt32 start = it->position();
-  KvUInt32 balanced = 0; // up to here every brace is closed
+  KvUInt32 balanced = 0; // up to here, all braces are closed
   int depth = 0;
   for (; depth >= 0 && it->isReadable(); it->next()) {
     if (depth == 0) balanced = it->position() - start;
@@ -122,11 +124,11 @@ KvDbXData::Item itemAt(const KvDbXData& data, KvUInt32 pos) {
   return item;
 }
 
-// Answers the position of the item that follows.
+// Returns the position of the next item.
 KvUInt32 auditItem(ObjectAudit& audit, KvDbXData& data, KvUInt32 pos) {
   if (!auditApplication(audit, data, pos, itemAt(data, pos))) return pos;
   const KvUInt32 keptSize = auditValues(audit, data, itemAt(data, pos));
-  KvDbXData::Item item = itemAt(data, pos); // repairs may have moved the bytes
+  KvDbXData::Item item = itemAt(data, pos); // repairs may have moved the data
   if (keptSize == item.size || !audit.fixes()) return pos + data.itemSize(pos);
   KvBinaryData kept;
   kept.assign(item.data, item.data + keptSize);
@@ -138,7 +140,7 @@ KvUInt32 auditItem(ObjectAudit& audit, KvDbXData& data, KvUInt32 pos) {
 
 } // namespace
 
-// On a copy: reactors that hear of the first repair may change the object, and its undo image is taken then.
+// Works on a copy: the first repair takes the undo image and notifies reactors, which may change the object.
 void KvDbObjectImpl::auditXData(ObjectAudit& audit) {
   if (!m_pXData) return;
   KvDbXData data = *m_pXData;

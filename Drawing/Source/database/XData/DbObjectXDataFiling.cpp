@@ -19,9 +19,10 @@
 
 namespace {
 
-constexpr KvUInt32 kSizeLimitInFiles = 0x8000; // of an application's entries
+constexpr KvUInt32 kSizeLimitInFiles = 0x8000; // for the entries of one application
 
-// --- faults in drawings, which are mended on the way in: the audit hears of them, or else the host
+// --- errors in drawings, which are corrected. They are reported to the audit or, without one, to the application
+// services.
 
 template<class... Args> KvString message(int number, const Args&... args) {
   return kvrxSystemServices()->formatMessage(number, args...);
@@ -29,7 +30,7 @@ template<class... Args> KvString message(int number, const Args&... args) {
 
 struct Fault {
   KvString value, validation, change;
-  KvResult code; // eOk: the host gets the texts
+  KvResult code; // if eOk, the application services get the texts
 };
 
 KvDbHostAppServices* hostOf(const KvDbFiler* filer) {
@@ -55,7 +56,7 @@ void reportApp(const KvDbObjectImpl& impl, KvDbFiler* filer, const KvString& app
   report(impl, filer, {message(msgApplication, app), message(msgIsInvalid), message(msgCreated), eOk});
 }
 
-KvUInt32 sizeWithPlainTexts(KvBinaryData entries, bool isR15) { // a byte a character
+KvUInt32 sizeWithPlainTexts(KvBinaryData entries, bool isR15) { // with one byte for each character
   KvUInt32 size = entries.size();
   KvXDataIteratorImpl it;
   it.init(&entries, 0, 0, isR15 ? KvXDataIteratorImpl::kAnsiText : KvXDataIteratorImpl::kXData);
@@ -65,8 +66,8 @@ KvUInt32 sizeWithPlainTexts(KvBinaryData entries, bool isR15) { // a byte a char
   return size;
 }
 
-// The limit holds for an application's data as it was given. Its texts grow in the form of some versions, which is no
-// fault.
+// The limit applies to the data as the application has set it. Converting texts to the format of another version may
+// require more bytes, which is not an error.
 bool isTooLarge(const KvBinaryData& entries, bool isR15, const KvDbObjectImpl& impl, KvDbFiler* filer) {
   const KvUInt32 size = entries.size();
   if (size < kSizeLimitInFiles) return false;
@@ -76,12 +77,13 @@ bool isTooLarge(const KvBinaryData& entries, bool isR15, const KvDbObjectImpl& i
   return true;
 }
 
-// Entries that cannot be read are left out of what is written.
+// Warns that unreadable entries are not written.
 void reportLost(const KvDbObjectImpl& impl, KvDbFiler* filer) {
   if (KvDbHostAppServices* host = hostOf(filer)) host->warning(eBadTypedData, impl.objectId());
 }
 
-// The data with the texts of this form. What the form cannot hold is not in the answer, but stays with the object.
+// Returns the data with texts in this format. Items that become too large are missing in the result, but the object
+// keeps them.
 const KvDbXData& inFormat(KvDbXData& data, bool isR15, KvDbXData& reduced, const KvDbObjectImpl& impl,
                           KvDbFiler* filer) {
   if (!data.convertToFormat(isR15)) reportLost(impl, filer);
@@ -91,7 +93,7 @@ const KvDbXData& inFormat(KvDbXData& data, bool isR15, KvDbXData& reduced, const
   return reduced = data.converted(isR15, losses);
 }
 
-// An erased application is not in the file; but it may have been registered anew.
+// Files do not contain erased applications. If the application was registered again, returns the new record.
 KvDbObjectId appForFile(const KvDbXData::Item& item, const KvDbObjectImpl& impl, KvDbFiler* filer) {
   KvDbDatabase* database = impl.appDatabase(filer);
   const KvDbObjectId app = item.getAppId(database);
@@ -103,7 +105,8 @@ KvDbObjectId appForFile(const KvDbXData::Item& item, const KvDbObjectImpl& impl,
   return app;
 }
 
-// The application of a handle in a file. For one that the file lacks a record is made, so that its data survives.
+// Returns the application for a handle in a file. If the file does not contain its record, creates one, so that the
+// data is kept.
 KvDbObjectId appOfFile(KvDbHandle handle, const KvDbObjectImpl& impl, KvDbFiler* filer, KvUInt64& unnamed) {
   KvDbDatabase* database = impl.appDatabase(filer);
   if (!database) throw KvError(eNoDatabase);
@@ -118,8 +121,8 @@ KvDbObjectId appOfFile(KvDbHandle handle, const KvDbObjectImpl& impl, KvDbFiler*
 
 } // namespace
 
-// --- DWG: for each application the size of its entries, its id, the entries; then a size of 0. Filers within the
-// process also serve objects outside a drawing: a null id is followed by the name.
+// --- DWG: for each application the size of its entries, its id and the entries; then a size of 0. Filers in memory
+// also support objects outside a drawing: for these, a null id is followed by the name.
 
 bool KvDbObjectImpl::hasXData(KvDb::DwgVersion version, int) const { return version > 13 && hasXData(nullptr); }
 
@@ -143,13 +146,14 @@ void KvDbObjectImpl::dwgInXData(KvDbDwgFiler* filer) {
   const auto nextSize = [filer] { return static_cast<KvUInt16>(filer->rdInt16()); };
   const KvUInt16 firstSize = nextSize();
   const bool isFile = filer->isFile();
-  if (firstSize == 0) { // as most objects have it
+  if (firstSize == 0) { // as for most objects
     m_pXData.reset();
     return isFile ? xDataReadFromDwg() : void();
   }
   KvDbXData read;
   read.setXDataFormatIsR15(filer->dwgVersion() <= KvDb::vAC18);
-  // An object without an id keeps names, which outlive the drawing; but while that loads, records may not have theirs.
+  // Objects without an id store the names of applications, which remain valid after the drawing is closed. While a
+  // drawing is loaded, however, the records may not have their names yet.
   KvDbDatabase* database = appDatabase(filer);
   if (database && !isDBRO() && !KvDbDatabaseState::getImpl(database)->isDatabaseLoading()) database = nullptr;
   KvUInt64 unnamed = 0;
@@ -176,7 +180,7 @@ void KvDbObjectImpl::dwgInXData(KvDbDwgFiler* filer) {
   if (isFile) xDataReadFromDwg();
 }
 
-// --- as values: ids pass through the filer's id operations, where they can be seen and changed
+// --- as single values: ids are written with the id functions of the filer, which can collect or change them
 
 void KvDbObjectImpl::dwgOutXDataChain(KvDbDwgFiler* filer) const {
   for (KvResBufPtr value = KvDbObjectImpl::xData(nullptr, true); !value.isNull(); value = value->next()) {
@@ -240,7 +244,8 @@ void KvDbObjectImpl::dxfOutXData(KvDbDxfFiler* filer) const {
 
 namespace {
 
-// What a DXF file has for an object. A later run of an application's entries takes the place of its first one.
+// The extended data in a DXF file for an object. If an application occurs twice, its later entries replace the first
+// ones.
 class AppsRead {
 public:
   void set(const KvString& app, const KvBinaryData& entries) {

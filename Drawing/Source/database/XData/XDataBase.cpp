@@ -31,7 +31,7 @@ KvAnsiString storedName(const KvString& name) { return KvAnsiString(name, kCpInt
 
 } // namespace
 
-// --- the application of an item: id or name, and the other one when it was asked for
+// --- the application of an item: its id or its name. The other one is looked up when it is needed.
 
 template<class App> void KvXDataBase<App>::Item::setAppId(const KvDbObjectId& id) {
   m_appId = id;
@@ -146,7 +146,7 @@ KvUInt8* KvXDataBase<App>::setNextItem(KvUInt32& pos, const Item& item, const Kv
   return to;
 }
 
-// Only the text differs: layers stay handles, and applications as they are.
+// Only converts texts. Layers remain handles, and applications do not change.
 template<class App> KvXDataBase<App> KvXDataBase<App>::converted(bool isR15, Losses& losses) {
   KvXDataBase result(*this);
   result.m_isR15 = isR15;

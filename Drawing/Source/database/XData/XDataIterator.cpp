@@ -8,7 +8,7 @@
 
 KV_DEFINE_ABSTRACT_CLASS(KvXDataIterator, KvRxObject);
 
-// --- layers: named in result buffers and DXF, kept as handles
+// --- layers. Result buffers and DXF files contain their names, and extended data contains their handles.
 
 namespace {
 
@@ -27,7 +27,8 @@ KvString layerName(KvRxObject* database, const KvDbHandle& handle) {
 
 KvDbHandle layerHandle(KvRxObject* database, const KvString& name) {
   const KvDbDatabasePtr owner = drawing(database);
-  const bool hasLayers = !owner.isNull() && !owner->getLayerTableId().isNull(); // not yet, where a file begins
+  // the table does not exist yet at the beginning of a file
+  const bool hasLayers = !owner.isNull() && !owner->getLayerTableId().isNull();
   return hasLayers ? KvDbSymUtil::getLayerId(name, owner).getHandle() : KvDbHandle();
 }
 
@@ -50,7 +51,7 @@ KvXDataIteratorPtr kvdbNewXDataScratchIterator(KvBinaryData* bytes, bool isR15, 
   return kvdbNewXDataIterator(bytes, 0, 0, form, treatLayerNameAsHandle);
 }
 
-// --- walking
+// --- iterating
 
 bool KvXDataIterator::done() const { return !m_pImpl->m_pBytes || position() >= m_pImpl->m_pBytes->size(); }
 bool KvXDataIterator::atEndOfApp() const { return done() || m_pImpl->m_end <= position(); }
@@ -180,7 +181,7 @@ void KvXDataIterator::writeBinary(int restype, const KvBinaryData& bytes) {
   } while (written < bytes.size());
 }
 
-// --- DXF: only the types that extended data has
+// --- DXF: only types that exist in extended data
 
 bool KvXDataIterator::dxfInItem(KvDbDxfFiler* filer) {
   const int restype = filer->nextItem();
@@ -188,7 +189,7 @@ bool KvXDataIterator::dxfInItem(KvDbDxfFiler* filer) {
   switch (KvDxfCode::_getType(restype)) {
   case KvDxfCode::String: {
     const KvString text = filer->rdString();
-    if (text.getLength() > 0x7FFF) return false; // more than any application may have
+    if (text.getLength() > 0x7FFF) return false; // longer than the limit for an application
     setString(restype, text);
     break;
   }

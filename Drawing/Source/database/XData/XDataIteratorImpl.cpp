@@ -22,7 +22,7 @@ KvUInt64 KvXDataIteratorImpl::end() const { return m_end ? std::min(m_end, m_pBy
 // --- reading
 
 bool KvXDataIteratorImpl::look(Entry& entry) const {
-  // 0: it is in the value, or there is none
+  // 0 means that the value contains its size, or that there is no value
   constexpr KvUInt8 kSizes[] = {0, 0, 0, 1, 1, 2, 4, 8, 8, 24, 0, 8, 8, 8, 8, 8, 8, 8, 8};
   static_assert(std::size(kSizes) == KvDxfCode::Integer64 + 1);
   const KvUInt64 value = KvUInt64(m_position) + restypeSize(), stop = end();
@@ -71,8 +71,8 @@ KvUInt32 KvXDataIteratorImpl::textSize() const {
   return std::clamp(static_cast<KvUInt32>(end() - m_position - restypeSize()), textHeadSize(), size);
 }
 
-// Old writers of xrecords counted texts of more than 65535 bytes in 16 bits all the same. The next group code tells
-// where such a text ends.
+// Old programs also stored the size of texts with more than 65535 bytes in 16 bits. The real end of such a text is
+// found by the next group code.
 KvUInt32 KvXDataIteratorImpl::unwrappedSize(KvUInt32 size) const {
   constexpr KvUInt32 kWrap = 0x10000;
   if (m_form != (kXrecord | kAnsiText) || end() < kWrap) return size;
@@ -91,7 +91,7 @@ KvString KvXDataIteratorImpl::getString() const {
   if (!(m_form & kAnsiText)) return KvString::fromUtf16(data(2 + 2 * count) + 2, count);
   const KvCodePageId codePage = static_cast<KvCodePageId>(get<KvUInt8>(2));
   const char* text = reinterpret_cast<const char*>(data(3 + count) + 3);
-  // "\U+XXXX": not in the code page
+  // "\U+XXXX" is a character that is not in the code page
   return KvCharMapper::convertCIFcoding(KvString(text, static_cast<int>(count), codePage));
 }
 
@@ -142,7 +142,8 @@ void KvXDataIteratorImpl::setString(int restype, const KvString& text) {
   }
 }
 
-// ASCII without escapes is the same in all code pages of single bytes and in UTF-16, but for the width.
+// ASCII text without escape sequences is the same in all single-byte code pages and in UTF-16, except for the size of
+// characters.
 bool KvXDataIteratorImpl::copyPlainText(const KvXDataIteratorImpl& from) {
   const int restype = from.curRestype();
   if (from.isBrace(restype) || isBrace(restype)) return false;

@@ -7,7 +7,7 @@
 #include "XrefSteps.h"
 #include <algorithm>
 
-// --- as a reference
+// --- as a loaded xref
 
 namespace {
 
@@ -16,7 +16,7 @@ void markUnsorted(const KvDbObjectId& tableId) {
     implOf<KvDbSymbolTableImpl>(table)->needSorting();
 }
 
-// The owner first: the one before may be gone with its drawing.
+// Removes the owner first, because the old one may have been deleted with its drawing.
 void moveRecord(const KvDbObjectId& id, const KvXrefLink::Place& place, const KvDbObjectId& block) {
   id->setOwnerId(KvDbObjectId());
   if (const KvDbObjectPtr record = id.openObject(KvDb::kForRead, true); !record.isNull()) {
@@ -83,17 +83,17 @@ KvDbDrawingXrefs::OwnNames::~OwnNames() {
   own.m_isLinkSuspended = false;
   try {
     own.applyLink(true);
-  } catch (...) { // an overrule of opening
+  } catch (...) { // thrown by an overrule for opening objects
   }
 }
 
-// --- as a host
+// --- as a host drawing
 
 KvDbDrawingXrefs::~KvDbDrawingXrefs() {
   for (const Cached& cached : m_cached) try {
       if (cached.isRendering) cached.reference->setMultiThreadedMode(KvDb::kSTMode);
       of(cached.reference).setLink({});
-    } catch (...) { // an overrule of opening
+    } catch (...) { // thrown by an overrule for opening objects
     }
 }
 
@@ -109,12 +109,13 @@ void KvDbDrawingXrefs::addCachedXrefDatabase(const KvDbObjectId& block, const Fi
   m_cached.push_back({block, file, reference});
 }
 
-// Objects that undo has taken back still have the ids that they were given. False: the drawing has to stay for them.
+// Objects whose creation was undone may still contain ids of the xref. Returns false if these cannot be replaced; the
+// drawing of the xref must be kept then.
 bool KvDbDrawingXrefs::clearIdsOf(const KvDbDatabase* reference) {
   const KvDbUndoRecordingOff off(drawing());
   try {
     kvdbRepointUsersOfDrawing(drawing(), reference, nullptr);
-  } catch (...) { // a reactor or an overrule; the next release tries again
+  } catch (...) { // thrown by a reactor or an overrule; the next call tries again
     return false;
   }
   return true;
@@ -128,7 +129,7 @@ void KvDbDrawingXrefs::removeCachedXrefDatabase(KvDbDatabase* reference) {
 
 void KvDbDrawingXrefs::releaseUnloadedXrefs() {
   handOnRendering();
-  for (const Cached& cached : std::vector(m_cached)) // reactors hear of their end, and may ask
+  for (const Cached& cached : std::vector(m_cached)) // reactors are notified and may call this object
     removeCachedXrefDatabase(cached.reference);
 }
 

@@ -1,4 +1,4 @@
-// KvDbDrawingXrefs: what a drawing keeps as the host of external references, and as one of them.
+// KvDbDrawingXrefs: the data that a drawing needs as the host drawing of xrefs, and as a loaded xref.
 #pragma once
 
 #include "DbDatabase.h"
@@ -9,40 +9,42 @@
 class KvDbSymbolTable;
 class KvDbSymbolTableRecord;
 
-// All that loading changes in the drawing that is loaded. It changes without a word to that drawing's undo and
-// reactors: the host records it (kvdbWriteXrefLinkUndo), so that one history has both sides.
+// Everything that loading changes in the loaded drawing. These changes are not in the undo history of that drawing and
+// do not notify its reactors. Instead, the host drawing records them (kvdbWriteXrefLinkUndo), so that one undo history
+// covers both drawings.
 struct KvXrefLink {
   struct Place {
     KvDbObjectId table;
     KvString name, baseName;
   };
-  struct Loan { // a record that stands in a table of the host, and is still this drawing's
+  struct Loan { // a record of this drawing that is listed in a table of the host drawing
     KvDbObjectId id;
     Place home, abroad;
   };
-  struct Bound { // a record for which the host has got one of its own, for good
+  struct Bound { // a record that has been bound: the host drawing has its own copy
     KvDbObjectId id, hostId;
   };
 
-  KvDbObjectId blockId;     // of the host; null unless it is loaded
-  KvDbIdMappingPtr mapping; // its keys lead to its values; null while the drawing has its own names
+  KvDbObjectId blockId; // in the host drawing; null unless this drawing is loaded as an xref
+  // from ids of this drawing to those of the host drawing; null while the drawing has its original names
+  KvDbIdMappingPtr mapping;
   std::vector<Loan> loans;
-  std::vector<Bound> bound; // they outlast unloading
+  std::vector<Bound> bound; // not changed by unloading
 };
 
 class KvDbDrawingXrefs : public KvDrawingPart<KvDbDrawingXrefs> {
 public:
-  ~KvDbDrawingXrefs(); // drawings that outlive their host have their own names again
+  ~KvDbDrawingXrefs(); // drawings that outlive their host drawing get their original names back
 
-  // --- as a reference. The caller has written the host's undo.
+  // --- as a loaded xref. The caller must have written the undo record of the host drawing.
   const KvXrefLink& link() const { return m_link; }
   void setLink(KvXrefLink link);
-  void setXrefIdMapping(KvDbIdMapping* idMap); // its inserting block becomes the block; the loans stay
+  void setXrefIdMapping(KvDbIdMapping* idMap); // also sets blockId to the inserting block of the mapping; keeps `loans`
   void lend(const KvDbObjectId& record, const KvXrefLink::Place& abroad);
-  void addBoundRecord(const KvDbObjectId& record, const KvDbObjectId& hostId); // counts from the next merge on
+  void addBoundRecord(const KvDbObjectId& record, const KvDbObjectId& hostId); // used from the next merge on
 
-  // While one lives a loaded drawing has its own names and records, to be saved or copied. Its host is not changed, and
-  // is not to be worked on meanwhile. Any other drawing stays as it is.
+  // While such an object exists, a loaded drawing has its original names and records, so that it can be saved or
+  // copied. Its host drawing does not change, and must not be used meanwhile. No effect for any other drawing.
   class OwnNames {
   public:
     explicit OwnNames(KvDbDatabase* database);
@@ -51,25 +53,28 @@ public:
     OwnNames& operator=(const OwnNames&) = delete;
 
   private:
-    KvDbDatabasePtr m_pReference; // null: there was nothing to do
+    KvDbDatabasePtr m_pReference; // null if there was nothing to do
   };
 
-  // --- as a host. Undo records name the drawings that were read, and their objects: it keeps them as long as those.
+  // --- as a host drawing. Undo records refer to loaded drawings and their objects. Therefore these drawings are kept
+  // as long as the undo history.
   struct FileState {
     KvString name;
     KvUInt64 stamp;
     KvUInt32 crc;
     bool operator==(const FileState&) const = default;
   };
-  KvDbDatabase* findCachedXrefDatabase(const KvDbObjectId& block, const FileState& file) const; // or null
+  KvDbDatabase* findCachedXrefDatabase(const KvDbObjectId& block, const FileState& file) const; // null if there is none
   void addCachedXrefDatabase(const KvDbObjectId& block, const FileState& file, KvDbDatabase* reference);
-  void removeCachedXrefDatabase(KvDbDatabase* reference); // unless it is loaded
-  void releaseUnloadedXrefs();                            // when the history is gone
-  void handOnRendering(); // those that are loaded render with several threads while the host does
+  void removeCachedXrefDatabase(KvDbDatabase* reference); // no effect while it is loaded as an xref
+  void releaseUnloadedXrefs();                            // call this when the undo history has been deleted
+  // Loaded xrefs are in the mode for rendering with several threads while the host drawing is.
+  void handOnRendering();
 
-  KvDbObjectId deadendXrefBlock(); // stands for references that are not followed; made when it is missing
-  KvDbObjectId longTransactionId;  // while that lives, references stay as they are
-  bool areUserMarksValid = true;   // kNamesNothingOfXrefs; undo may make records dependent again
+  KvDbObjectId deadendXrefBlock(); // replaces nested xrefs that are not followed; created if it is missing
+  KvDbObjectId longTransactionId;  // while it exists, xrefs cannot be changed
+  // Whether the flags kNamesNothingOfXrefs are valid. Undo may make records dependent again.
+  bool areUserMarksValid = true;
 
 private:
   struct Cached {
@@ -87,13 +92,15 @@ private:
   KvDbObjectId m_deadendId;
 };
 
-// --- undo records, each before its change
+// --- undo records, which must be written before the change
 
-void kvdbWriteXrefBlockUndo(KvDbBlockTableRecord* block); // its drawing, and how the last load went
-// In the host: the whole link. code: kUndoXrefSymbolsRestored, kUndoXrefSymbolsForwarded or kUndoXrefTables.
+void kvdbWriteXrefBlockUndo(KvDbBlockTableRecord* block); // the drawing of the xref, and the result of the last load
+// Writes the whole link to the undo history of the host drawing. `code` is kUndoXrefSymbolsRestored,
+// kUndoXrefSymbolsForwarded or kUndoXrefTables.
 void kvdbWriteXrefLinkUndo(KvDbDatabase* host, KvDbDatabase* reference, int code);
-// Undo of the host's step also undoes a step in the drawings of these blocks; with `redo` it does one again.
+// When the step of the host drawing is undone, also undoes a step in the drawings of these blocks. With `redo`, redoes
+// one.
 void kvdbWriteXrefDatabasesUndo(KvDbDatabase* host, const KvDbObjectIdArray& blocks, bool redo);
-void kvdbWriteLongTransactionUndo(KvDbDatabase* database, const KvDbObjectId& id); // and makes it the current one
+void kvdbWriteLongTransactionUndo(KvDbDatabase* database, const KvDbObjectId& id); // also makes it the current one
 void writeIdMappingToUndoFiler(KvDbIdMapping& idMap, KvDbDwgFiler* filer);
 KvDbIdMappingPtr readIdMappingFromUndoFiler(KvDbDwgFiler* filer, KvDbDatabase* destination, KvDbDatabase* origin);

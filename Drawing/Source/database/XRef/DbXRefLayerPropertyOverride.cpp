@@ -1,4 +1,5 @@
-// The record of a layer is extended data:   1001 "AcXRefLayerPropertyOverride"   1071 a bit for each property
+// The overrides of a layer are stored as extended data:   1001 "AcXRefLayerPropertyOverride"   1071 a bit for each
+// property
 #include "DbXRefLayerPropertyOverride.h"
 
 #include "DbBlockReference.h"
@@ -20,7 +21,7 @@ namespace {
 
 using Layer = KvDbLayerTableRecord;
 
-// --- the properties
+// --- properties
 
 struct LayerProperty {
   bool (*differs)(const Layer& host, const Layer& source);
@@ -31,7 +32,8 @@ template<class T> bool differsIn(const Layer& host, const Layer& source, T (Laye
   return !((host.*get)() == (source.*get)());
 }
 
-// Every drawing has these three of its own; any other leads to its copy in the host.
+// Every drawing has its own ByBlock, ByLayer and Continuous. The id of any other linetype leads to its copy in the host
+// drawing.
 KvDbObjectId linetypeIn(const KvDbDatabase* host, const Layer& source) {
   KvDbObjectId id = source.linetypeObjectId();
   const KvDbDatabase* own = source.database();
@@ -47,7 +49,7 @@ KvDbObjectId linetypeIn(const KvDbDatabase* host, const Layer& source) {
     [](const Layer& host, const Layer& source) { return differsIn(host, source, &Layer::get); },                       \
         [](Layer& host, const Layer& source) { host.set(source.get()); }                                               \
   }
-constexpr LayerProperty kLayerProperties[] = { // by type
+constexpr LayerProperty kLayerProperties[] = { // by type of the override
     KV_PROPERTY(isOff, setIsOff),
     KV_PROPERTY(isFrozen, setIsFrozen),
     KV_PROPERTY(isLocked, setIsLocked),
@@ -73,12 +75,12 @@ KvInt32 differencesOf(const Layer& host, const Layer& source) {
   return mask;
 }
 
-// --- the record
+// --- the stored list of overrides
 
 constexpr const KvChar* kOverrideApp = L"AcXRefLayerPropertyOverride";
 std::atomic<bool> g_recordsOverrides{true};
 
-KvInt32 getXrefLayerOverrideMask(const KvDbObject* layer) { // negative: it has no record
+KvInt32 getXrefLayerOverrideMask(const KvDbObject* layer) { // negative if there is none
   const KvResBufPtr data = layer->xData(kOverrideApp);
   const KvResBufPtr mask = data.isNull() ? nullptr : data->next();
   return !mask.isNull() && mask->restype() == 1071 ? mask->getInt32() : -1;
@@ -103,7 +105,8 @@ std::vector<KvDbObjectId> layersOf(const KvDbDatabase* database) {
   return ids;
 }
 
-KvDbLayerTableRecordPtr layerBehind(const KvDbObjectId& id) { // null unless the id is redirected
+// the layer of the loaded drawing; null unless the id is redirected
+KvDbLayerTableRecordPtr layerBehind(const KvDbObjectId& id) {
   KvDbObjectPtr layer;
   if (!id.isNull() && id->flags(kRedirected)) id.openOwnObject(layer);
   return Layer::cast(layer);
@@ -117,7 +120,7 @@ KvDbLayerTableRecordPtr getXrefSourceLayer(const Layer* layer) {
   if (!reference) return nullptr;
   const KvString name = layer->getName();
   const KvDbSymbolTablePtr table = reference->getLayerTableId().safeOpenObject();
-  // the table learns the host's names through its redirected ids, when it next sorts
+  // when the table is sorted again, it gets the names in the host drawing through its redirected ids
   for (const KvString& known : {name, name.mid(name.find(L'|', 1) + 1)})
     if (const KvDbObjectId id = table->getAt(known); id == layer->objectId()) return layerBehind(id);
   return nullptr;
@@ -148,7 +151,7 @@ void KvXRefLayerPropertyOverride::enableXRefLayerPropertyOverrideRecording() { g
 void KvXRefLayerPropertyOverride::disableXRefLayerPropertyOverrideRecording() { g_recordsOverrides = false; }
 bool KvXRefLayerPropertyOverride::isXRefLayerPropertyOverrideRecordingEnabled() { return g_recordsOverrides; }
 
-// --- asking
+// --- queries
 
 bool KvXRefLayerPropertyOverride::hasXRefLayerOverride(KvDbObjectId layerId, XRefLayerPropertyOverrideType type) {
   return (overridesOf(layerId) & bitOfProperty(type)) != 0;
@@ -161,7 +164,7 @@ bool KvXRefLayerPropertyOverride::hasAnyXRefLayerOverrides(KvDbDatabase* databas
   return std::any_of(layers.begin(), layers.end(), overridesOf);
 }
 
-// The ids of a loaded drawing's layers lead to those of the host.
+// The layer ids of a loaded drawing lead to the layers of the host drawing.
 bool KvXRefLayerPropertyOverride::hasXRefLayerOverride(KvDbBlockReference* reference) {
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(reference->blockTableRecord().openObject());
   KvDbDatabase* shown = block.isNull() ? nullptr : block->xrefDatabase();
@@ -171,7 +174,7 @@ bool KvXRefLayerPropertyOverride::hasXRefLayerOverride(KvDbBlockReference* refer
                      [](const KvDbObjectId& id) { return !id.openObject().isNull() && overridesOf(id); });
 }
 
-// --- forgetting
+// --- removing overrides
 
 void KvXRefLayerPropertyOverride::removeXRefLayerOverride(KvDbObjectId layerId, XRefLayerPropertyOverrideType type) {
   const KvDbLayerTableRecordPtr layer = layerId.safeOpenObject();
@@ -194,14 +197,14 @@ void KvXRefLayerPropertyOverride::removeXRefLayerOverrides(KvDbDatabase* databas
 
 // --- reloading
 
-// The setters record what is copied here, and the record is put right afterwards: switching the recording off would
-// lose the changes that other threads make meanwhile.
+// The setters also record the properties that are copied here, so the old list is restored afterwards. Recording is not
+// disabled instead, because changes by other threads would not be recorded meanwhile.
 void refreshXrefLayerProperties(KvDbDatabase* reference, KvDbDatabase* host) {
   const KvInt32 mode = host->appServices()->getVISRETAINMODE();
   if (!host->getVISRETAIN() || mode == 0 || host->version() < KvDb::vAC32) return;
   for (const KvDbObjectId& id : layersOf(reference)) {
     const KvDbLayerTableRecordPtr source = layerBehind(id), layer = Layer::cast(id.openObject(KvDb::kForWrite));
-    if (source.isNull() || layer.isNull() || !layer->isDependent()) continue; // "0" is the host's own
+    if (source.isNull() || layer.isNull() || !layer->isDependent()) continue; // layer "0" is that of the host drawing
     const KvInt32 overrides = overridesOf(id);
     for (size_t type = 0; type < std::size(kLayerProperties); ++type)
       if (mode & ~overrides & bitOfProperty(type) && kLayerProperties[type].differs(*layer, *source))

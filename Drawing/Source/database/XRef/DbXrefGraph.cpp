@@ -48,7 +48,8 @@ bool KvDbXrefGraph::markUnresolvedTrees() {
 
 namespace {
 
-void markReferenced(KvDbBlockTableRecord* block, bool on) { // no change of it: undo knows nothing of that
+// not recorded for undo, as it does not count as a change of the block
+void markReferenced(KvDbBlockTableRecord* block, bool on) {
   KvDbBlockTableRecordImpl* impl = implOf<KvDbBlockTableRecordImpl>(block);
   if (impl->isReferenced() == on) return;
   if (impl->isDiffSaved()) KvDbTransactImpl::getImpl(block->database())->keepDiffBases(block, false);

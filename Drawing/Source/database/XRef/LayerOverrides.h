@@ -1,9 +1,9 @@
-// What loading does with the overrides of layers; see KvXRefLayerPropertyOverride.
+// Handles the overrides of layers during loading; see KvXRefLayerPropertyOverride.
 #pragma once
 
 class KvDbDatabase;
 
-// After the merge, when VISRETAIN has kept the host's layers as they were: they take those properties from the
-// reference's layers that VISRETAINMODE names and that the host has not changed. Nothing without VISRETAIN or
-// VISRETAINMODE, or in a host of a version before AC1032.
+// Call this after merging if VISRETAIN has kept the layers of the host drawing. It copies properties from the layers of
+// the xref: those that VISRETAINMODE specifies and that have not been changed in the host drawing. No effect if
+// VISRETAIN or VISRETAINMODE is 0, or if the version of the host drawing is older than AC1032.
 void refreshXrefLayerProperties(KvDbDatabase* reference, KvDbDatabase* host);

@@ -1,4 +1,4 @@
-// References within a loaded drawing become references of its host, or end in a block that shows nothing.
+// Xrefs in a loaded drawing become nested xrefs of the host drawing, or are replaced by an empty block.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbDrawingXrefs.h"
 #include "DbRoot/KvDbBaseHostAppServices.h"
@@ -50,7 +50,8 @@ KvString folderOf(const KvString& path) { return path.left(path.reverseFind(L'\\
 
 bool isRelativeXrefPath(const KvString& path) { return path.find(L':') < 0 && path.findOneOf(L"\\/") != 0; }
 
-// A path that leads from the drawing to the file becomes one that leads there from the host, which will follow it.
+// Returns the path of the file; empty if it is not found. Changes a relative path, which starts at the loaded drawing,
+// to one that starts at the host drawing.
 KvString resolveNestedXrefPath(KvString& path, KvDbDatabase* reference, KvDbDatabase* host) {
   const KvString found = findXrefFile(path, reference, host);
   if (!isRelativeXrefPath(path)) return found;
@@ -62,7 +63,7 @@ KvString resolveNestedXrefPath(KvString& path, KvDbDatabase* reference, KvDbData
   return found;
 }
 
-// --- the pass
+// --- processing nested xrefs
 
 class NestedXrefs {
 public:
@@ -89,7 +90,8 @@ public:
   }
 
 private:
-  // The block itself, and all that show it in some way: to nest one of these would close a ring.
+  // Collects the block itself, and all xrefs that contain it directly or indirectly. Nesting one of these would create
+  // a cycle.
   void findThoseAround() {
     const auto around = kvdbXrefsAround(m_pHost);
     std::vector<KvDbStub*> waiting{m_pBlock->objectId()};
@@ -110,11 +112,11 @@ private:
     return KvDbObjectId();
   }
 
-  // The host's block for a reference of the drawing; null when it is not followed.
+  // Returns the block in the host drawing for an xref of the loaded drawing; null if it is not followed.
   KvDbObjectId follow(KvDbBlockTableRecord* nested) {
     const KvDbObjectId named = KvDbSymUtil::getBlockId(nested->getName(), m_pHost);
     KvDbBlockTableRecordPtr hosts = KvDbBlockTableRecord::cast(named.openObject());
-    // one that has been bound since still stands for it
+    // a block that was bound after the last load is still used for it
     if (!hosts.isNull() && !hosts->isFromExternalReference() && !m_nestedBefore.contains(named)) hosts.release();
     KvDbObjectIdArray inserts;
     nested->getBlockReferenceIds(inserts);
@@ -125,7 +127,8 @@ private:
     if (!found.isEmpty() && fileKeyOf(found) == fileKeyOf(m_pHost->getFilename()))
       return cutCircle(L"current drawing", nested->getName());
     if (!hosts.isNull() && m_around.contains(named)) return cutCircle(m_pBlock->getName(), hosts->getName());
-    // Under another name too: a file that shows itself under n names would be read n times, with n names each.
+    // This also applies if the block has another name: a file that contains itself under n names would be read n times,
+    // each time with n names.
     if (!found.isEmpty() && m_filesAround.contains(fileKeyOf(found)))
       return cutCircle(m_pBlock->getName(), nested->getName());
 
@@ -146,7 +149,7 @@ private:
     return block;
   }
 
-  // A block that is in use keeps a path that leads to a file.
+  // A block that is in use keeps its path if that leads to a file.
   bool takesPath(const KvDbBlockTableRecord* block, const KvString& path) const {
     if (block->pathName() == path || block->xrefDatabase() || !block->isFromExternalReference()) return false;
     return !KvDbBlockTableRecordImpl::hasReferenceIds(block) ||

@@ -1,4 +1,4 @@
-// Binding: an external reference, or some of its records, become the host's own.
+// Binding: an xref, or some of its records, become part of the host drawing.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Cloning/CloneSteps.h"
 #include "DbBlockReference.h"
@@ -41,7 +41,7 @@ void kvdbReportXrefError(KvResult code, const KvDbBlockTableRecord* block) {
   host.warning(code == eFileNotFound ? host.formatMessage(missing, block->getName()) : KvError(code).description());
 }
 
-// One loaded drawing, while it is copied into its host. What the load has brought there serves on.
+// Copies a loaded drawing to its host drawing. Objects that were copied during loading are reused.
 class XrefBinding {
 public:
   XrefBinding(KvDbBlockTableRecord* block, bool asInserted)
@@ -51,7 +51,8 @@ public:
     m_pIdMap->m_rule = asInserted ? KvDb::kDrcIgnore : KvDb::kDrcXrefMangleName;
   }
 
-  // In one transaction, between the events of a copy. subject: whom a failure is told of.
+  // Runs `work` in one transaction, and sends the notifications of a copy. If it fails, notifies reactors with
+  // `subject`. Returns the error code of a KvError, and rethrows other exceptions.
   KvResult run(const KvDbObjectId& subject, KvLateNotices& late, const std::function<void()>& work) {
     KvResult result = eOk;
     try {
@@ -98,7 +99,7 @@ public:
     kvdbRepointUsersOfDrawing(m_pHost, m_pReference, m_pIdMap);
   }
 
-  // ids: records that the drawing has lent, or the host's copies.
+  // ids: records of the loaded drawing that are listed in the host drawing, or their copies in the host drawing.
   void bindRecords(const KvDbObjectIdArray& ids) {
     m_pReference->restoreForwardingXrefSymbols();
     begin(kUndoXrefSymbolsRestored);
@@ -148,7 +149,8 @@ private:
     });
   }
 
-  // A damaged drawing may insert what is no block. With such an entity the host could not be saved as DXF.
+  // In a damaged drawing, a block reference may refer to an object that is not a block. The host drawing could not be
+  // saved as DXF with it, so the entity gets an empty block.
   void giveBlockIfMissing(const KvDbObjectId& copy) const {
     if (!copy.objectClass()->isDerivedFrom(KvDbBlockReference::desc())) return;
     const KvDbBlockReferencePtr insert = copy.openObject();
@@ -166,7 +168,8 @@ private:
     writing<Impl>(m_pBlock)->setFlag(Impl::kFromXref | Impl::kFromOverlay, false);
   }
 
-  // "Site|Walls" becomes "Site$0$Walls", or "Walls". Answers who has that plain name already, if anybody.
+  // Renames "Site|Walls" to "Site$0$Walls", or to "Walls". Returns the record that already has the name "Walls", or
+  // null.
   KvDbObjectId bindXrefRecord(const KvDbObjectId& id) {
     const KvDbSymbolTableRecordPtr record = id.safeOpenObject(KvDb::kForWrite);
     KvDbSymbolTableRecordImpl::setXrefBlockId(record, KvDbObjectId());
@@ -185,7 +188,7 @@ private:
       }
   }
 
-  // A copy whose name the host has gives way to the host's record.
+  // If the host drawing already has the name of a copy, its record replaces the copy.
   void bindCopiesOfLoad() {
     const KvDbIdMappingPtr givenWay = KvDbIdMappingImpl::createObject(m_pHost, m_pHost, KvDb::kDcSymTableMerge);
     KvDbObjectIdArray duplicates;
@@ -214,7 +217,8 @@ private:
     kvdbWblockCloneDictionaryEntries(*m_pIdMap, &KvDbDatabase::getTableStyleDictionaryId);
   }
 
-  // Nothing of the host's own may need a record that goes with the reference.
+  // Also binds all records that the objects need, since objects of the host drawing must not depend on records of the
+  // xref.
   void bindWithAllTheyNeed(const KvDbObjectIdArray& objects) {
     struct NeedsFiler : KvStaticRxObject<KvIdFiler> {
       void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
@@ -245,7 +249,7 @@ private:
   KvDbDatabase* const m_pHost;
   const KvDbDatabasePtr m_pReference;
   const KvDbIdMappingImplPtr m_pIdMap;
-  std::unordered_map<KvDbStub*, KvDbObjectId> m_originals; // of what the load has brought into the host
+  std::unordered_map<KvDbStub*, KvDbObjectId> m_originals; // by the copy that loading has created in the host drawing
   bool m_isAnnounced = false;
 };
 
@@ -309,7 +313,7 @@ KvResult KvDbXRefManExt::bindRecords(const KvDbObjectIdArray& ids, KvDbDatabase*
       return id.objectClass()->isDerivedFrom(KvDbBlockTableRecord::desc());
     });
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blocks[i].openObject());
-    if (block.isNull() || !kvdbHasOwnXrefDatabase(block)) continue; // a reactor has been at work
+    if (block.isNull() || !kvdbHasOwnXrefDatabase(block)) continue; // a reactor has changed it
     XrefBinding binding(block, false);
     result = binding.run(group[0], late, [&] { binding.bindRecords(group); });
   }

@@ -1,4 +1,4 @@
-// External references and their records, made by hand.
+// Creating xrefs and dependent records without loading a file.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbClassList.h"
 #include "DbHostAppServices.h"
@@ -22,7 +22,7 @@ void refuseNames(const KvString& name, std::initializer_list<KvString> reserved,
     if (name.iCompare(each) == 0) throw KvError(refusal);
 }
 
-// Of the class that has the name now: a host may have put its own there.
+// Creates an object of the class that is registered under the name, as an application may have replaced it.
 template<class Record> KvSmartPtr<Record> newXrefDependentRecord(const KvDbBlockTableRecord* block) {
   if (!block) throw KvError(eNullObject);
   kvdbDemandForXref(block->database(), block, kNeedsXref | kNeedsDatabase);
@@ -109,7 +109,7 @@ KvDbObjectId KvDbXRefManExt::getSymbolTableRecordXrefBlockId(const KvDbSymbolTab
   return isTracing(record) ? KvDbObjectId() : KvDbSymbolTableRecordImpl::xRefBlockId(record);
 }
 
-// --- nesting
+// --- nested xrefs
 
 void KvDbXRefManExt::addNestedXRefId(KvDbBlockTableRecord* block, KvDbObjectId nested) {
   kvdbDemandForXref(block->database(), block, kNeedsXref | kNeedsNoTrace);

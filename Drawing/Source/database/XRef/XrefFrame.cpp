@@ -48,7 +48,8 @@ KvResult kvdbRunXrefSubCommand(const KvDbBlockTableRecord* block, KvXrefSubComma
 
 namespace {
 
-// Without records nothing could be taken back, and an older step would bring back ids of a drawing that is gone.
+// Enables undo recording. Otherwise a failed operation could not be reverted, and undoing an older step would restore
+// ids of a deleted drawing.
 class RecordingOn {
 public:
   explicit RecordingOn(KvDbDatabase* host) : m_pHost(host) {

@@ -1,4 +1,4 @@
-// What stands around every operation on an external reference: its preconditions, its transaction and its events.
+// The common parts of all operations on xrefs: preconditions, transaction and notifications.
 #pragma once
 
 #include "Cloning/CopyFrame.h"
@@ -13,12 +13,13 @@ enum KvXrefDemands : int {
   kNeedsNoLongTransaction = 8,
   kNeedsAll = 15
 };
-// The first of these that is not met: eNotXref, eNoDatabase, eTraceMode, eLongTransactionActive. `block` may be null
-// unless it is asked about.
+// Returns the error for the first demand that is not met: eNotXref, eNoDatabase, eTraceMode or eLongTransactionActive.
+// `block` may be null unless kNeedsXref is set.
 KvResult kvdbCheckXrefPreconditions(const KvDbDatabase* host, const KvDbBlockTableRecord* block, int demands);
-void kvdbDemandForXref(const KvDbDatabase* host, const KvDbBlockTableRecord* block, int demands); // throws it
+void kvdbDemandForXref(const KvDbDatabase* host, const KvDbBlockTableRecord* block, int demands); // throws the error
 
-// Notices that can stop nothing any more: all are sent, and the first thing that a reactor throws waits for the end.
+// Sends notifications after a change that is already complete. All of them are sent, even if reactors throw. The first
+// exception is stored and rethrown at the end.
 class KvLateNotices {
 public:
   template<class Fire> void tell(Fire fire) {
@@ -28,7 +29,7 @@ public:
       keepThrown();
     }
   }
-  void keepThrown() { // in a handler
+  void keepThrown() { // call this in a catch block
     if (!m_thrown) m_thrown = std::current_exception();
   }
   void rethrow() const {
@@ -39,11 +40,13 @@ private:
   std::exception_ptr m_thrown;
 };
 
-// Between the start of the sub-command and its end, or its abort unless `work` answers eOk. eVetoed is thrown.
+// Runs `work` between the notifications about the start and the end of the sub-command. If `work` throws or does not
+// return eOk, reactors are notified about the abort instead. Throws eVetoed if a reactor vetoes the sub-command.
 KvResult kvdbRunXrefSubCommand(const KvDbBlockTableRecord* block, KvXrefSubCommand command,
                                const std::function<KvResult(KvLateNotices&)>& work);
 
-// All of `work`, or nothing of it when this throws; also in a host that records no undo. One without a history has none
-// afterwards, and has let go of the drawings that are no longer loaded.
+// If `work` throws, all its changes are reverted, even if the host drawing does not record undo. If the host drawing
+// had no undo history before, it has none afterwards either, and releases drawings that are no longer loaded.
 void kvdbXrefTransaction(KvDbDatabase* host, KvLateNotices& late, const std::function<void()>& work);
-void kvdbXrefTransaction(KvDbDatabase* host, const std::function<void()>& work); // where no notices follow
+// For operations without further notifications.
+void kvdbXrefTransaction(KvDbDatabase* host, const std::function<void()>& work);

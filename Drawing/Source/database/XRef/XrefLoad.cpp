@@ -30,7 +30,7 @@ bool kvdbHasOwnXrefDatabase(const KvDbBlockTableRecord* block) {
 
 void kvdbSetXrefDatabase(KvDbBlockTableRecord* block, KvDbDatabase* reference) {
   KvDbBlockTableRecordImpl* impl = implOf<KvDbBlockTableRecordImpl>(block);
-  KvDbObjectIdArray own; // also what somebody has appended behind the drawing's back
+  KvDbObjectIdArray own; // including entities that were appended to the block directly
   for (const KvDbObjectIteratorPtr it = impl->newIterator(); !it->done(); it->step()) own.append(it->objectId());
   kvdbEraseReplaced(own);
   if (const KvDbDatabasePtr former = impl->m_pXrefDatabase; kvdbHasOwnXrefDatabase(block)) {
@@ -47,11 +47,11 @@ void kvdbSetXrefDatabase(KvDbBlockTableRecord* block, KvDbDatabase* reference) {
   impl->m_insertUnits = static_cast<KvDb::UnitsValue>(reference->getINSUNITS());
 }
 
-// --- what the host has kept of earlier loads
+// --- records that the host drawing has kept from earlier loads
 
 namespace {
 
-// The dependent records of a kind that a record names are still in use.
+// Marks dependent records of a class as in use if another record refers to them.
 template<class Record> class KvDbXrefPurgeFiler : public KvStaticRxObject<KvIdFiler> {
   void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
     const KvSmartPtr<Record> record = kind == KvDb::kHardPointerRef ? Record::cast(id.openObject()) : nullptr;
@@ -78,7 +78,7 @@ void eraseStaleXrefDependents(KvDbDatabase* host, const KvDbObjectId& block) {
   kvdbEraseXrefDependentRecords(host, stale);
 }
 
-// --- one load
+// --- loading one xref
 
 KvUInt32 xrefFileCrc(KvStreamBuf* file) {
   KvUInt8 start[1024];
@@ -168,7 +168,7 @@ private:
 
   void merge(KvDbIdMapping& idMap) {
     const KvDbBlockTableRecordPtr block = openWanted();
-    if (block->xrefDatabase()) throw KvError(eNotApplicable); // a reactor was first
+    if (block->xrefDatabase()) throw KvError(eNotApplicable); // a reactor has already loaded it
     kvdbMergeXref(idMap, block, kvdbAnnounceAndTranslate);
     kvdbSetXrefDatabase(block, idMap.origDb());
     if (m_pHost->getVISRETAIN()) eraseStaleXrefDependents(m_pHost, block->objectId());
@@ -212,7 +212,7 @@ private:
   bool m_isNewlyRead = false;
 };
 
-// One load at a time in a drawing that several threads use.
+// Allows only one load at a time in a drawing that several threads use.
 struct XrefLoadLock : KvDbMTMutexAutoLock {
   explicit XrefLoadLock(const KvDbDatabase* host)
       : KvDbMTMutexAutoLock(host ? static_cast<KvDbStub*>(host->getBlockTableId()) : nullptr, host) {}

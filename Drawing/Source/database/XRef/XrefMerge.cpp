@@ -1,4 +1,4 @@
-// How the names of a loaded drawing come into its host, and how it gets its own back.
+// How the names of a loaded drawing are added to the host drawing, and how it gets its original names back.
 #include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Cloning/CloneSteps.h"
@@ -22,7 +22,7 @@ namespace {
 
 using IdGetter = KvDbObjectId (KvDbDatabase::*)() const;
 
-// They stand for each other while the copies are made, but each drawing goes on using its own.
+// These objects correspond to each other while copies are made. Afterwards, each drawing continues to use its own.
 constexpr IdGetter kSeeded[] = {&KvDbDatabase::getLayerTableId,
                                 &KvDbDatabase::getBlockTableId,
                                 &KvDbDatabase::getLinetypeTableId,
@@ -44,7 +44,8 @@ public:
   explicit XrefMerge(KvDbIdMapping& idMap)
       : m_idMap(idMap), m_pReference(idMap.origDb()), m_pHost(idMap.destDb()), m_block(idMap.insertingXrefBlockId()) {}
 
-  // All is paired first: any object may need any other, and a copy whose pair is replaced would never be translated.
+  // Assigns all pairs before copying: any object may need any other, and a copy whose pair is replaced later would
+  // never be translated.
   void clone() {
     seedXrefIdMapping();
     mapPlotStyleNames();
@@ -59,7 +60,8 @@ public:
     cloneEntries(&KvDbDatabase::getScaleListDictionaryId);
   }
 
-  // What nothing of the host needs is not copied. Those of references within the drawing come with these.
+  // Records that no copied object needs are not copied, but added to the tables of the host drawing. Dependent records
+  // are added with their own xref.
   void lendUncloned() {
     for (const IdGetter getTable : kLendingTables) {
       const KvDbSymbolTablePtr table = (m_pHost->*getTable)().openObject(KvDb::kForWrite);
@@ -85,7 +87,7 @@ private:
       if (!record.isNull() && kvdbPairOf(m_idMap, record->objectId()).value().isNull()) visit(record.get());
   }
 
-  // Also a record that the host has kept of a block that is gone.
+  // Also for a record that the host drawing has kept from a deleted block.
   void markResolved(const KvDbObjectId& id) const {
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
     if (record.isNull() || !record->isDependent()) return;
@@ -134,7 +136,7 @@ private:
     });
   }
 
-  // The dictionary counts as cloned, so that its entries keep their keys.
+  // Marks the dictionary as cloned, so that its entries keep their keys.
   void pairDictionaries(KvDbDictionaryGetter getDictionary, bool sameKeyIsSame) {
     const KvDbDictionaryPtr own = (m_pReference->*getDictionary)(false).openObject();
     if (own.isNull()) return;
@@ -156,7 +158,7 @@ private:
                                block->objectId() == block->database()->getModelSpaceId());
   }
 
-  // The table's own `add` refuses records of other drawings.
+  // KvDbSymbolTable::add would throw for records of another drawing.
   void lend(const KvDbSymbolTableRecord* record, KvDbSymbolTable* table) {
     KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
     if (!impl->isValidRecordClass(record->isA())) return;
@@ -207,7 +209,7 @@ void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*tra
   merge.finish();
 }
 
-// --- own names and back
+// --- restoring the original names, and merging again
 
 namespace {
 
@@ -220,7 +222,8 @@ void kvdbForgetXrefTableEntries(const KvDbObjectId& tableId, const KvDbDatabase*
       writing<KvDbSymbolTableImpl>(table)->replaceItem(i, KvDbObjectId());
 }
 
-// Its inserts of references within it are listed with the host's blocks for these.
+// Block references in the loaded drawing to its own xrefs are listed in the blocks of the host drawing. Removes these
+// entries.
 void removeXrefBlockReferenceIds(KvDbIdMapping& idMap) {
   kvdbForEachPair(idMap, [&](const KvDbIdPair& pair) {
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(pair.value().openObject(KvDb::kForRead, true));
@@ -267,7 +270,7 @@ void kvdbWithOwnXrefSymbols(KvDbDatabase* source, KvDbDatabase* destination, con
     const KvDbDrawingXrefs::OwnNames ownNames(source);
     return work();
   }
-  kvdbXrefTransaction(destination, [&] { // its tables must not list what it is to get copies of
+  kvdbXrefTransaction(destination, [&] { // its tables must not list the records that it is going to copy
     source->restoreOriginalXrefSymbols();
     work();
     source->restoreForwardingXrefSymbols();

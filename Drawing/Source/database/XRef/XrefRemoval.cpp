@@ -35,7 +35,7 @@ KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjec
 
 namespace {
 
-// References share the host's files of shapes, whoever has brought them.
+// Xrefs share the shape files of the host drawing, whichever xref has added them.
 std::unordered_set<KvDbStub*> stylesOfLinetypes(const KvDbDatabase* host, const KvDbObjectIdArray& without) {
   const std::unordered_set<KvDbStub*> skipped(without.begin(), without.end());
   std::unordered_set<KvDbStub*> styles;
@@ -95,11 +95,11 @@ KvDbObjectIdArray insertsOf(KvDbBlockTableRecord* block) {
   return inserts;
 }
 
-// Erases references, each after those within it that nothing else needs.
+// Erases xrefs. Before each xref, erases those nested in it that nothing else needs.
 class Detacher {
 public:
   Detacher(KvDbDatabase* host, bool tells) : m_pHost(host), m_tells(tells) {
-    host->closeInput(); // inserts are known when they are read
+    host->closeInput(); // block references are not known before they are read
     m_around = kvdbXrefsAround(host);
   }
 

@@ -1,4 +1,4 @@
-// The steps of which the operations on external references are made. They run in a transaction of the host.
+// The steps of operations on xrefs. They must run in a transaction of the host drawing.
 #pragma once
 
 #include "Cloning/DbIdMappingImpl.h"
@@ -9,44 +9,53 @@
 // --- merging
 
 KvDbIdMappingImplPtr kvdbNewXrefMapping(KvDbDatabase* reference, const KvDbObjectId& block);
-// The drawing has its own names. Its layers, with what they need, are copied into the host, its other records lent,
-// and its ids redirected. `translate` is kvdbTranslateClonedIds, with or without its event.
+// The loaded drawing must have its original names. Copies its layers, with everything they need, to the host drawing,
+// adds its other records to the tables of the host drawing, and redirects its ids. `translate` is
+// kvdbTranslateClonedIds, with or without its notification.
 void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*translate)(KvDbIdMapping&));
 void processNestedXrefs(KvDbIdMapping& idMap, KvDbBlockTableRecord* block);
-// The host cannot use this record of the wanted name for the block: it is another reference's.
+// Returns true if the record, which has the wanted name in the host drawing, cannot be used for the block because it
+// belongs to another xref.
 bool kvdbIsOfOtherXref(const KvDbObjectId& record, const KvDbObjectId& block);
 
-// --- and back
+// --- reverting a merge
 
-// The drawing has its own names and records again, and the host's tables and blocks name nothing of it. Its block and
-// its bound records stay noted. code: of kvdbWriteXrefLinkUndo.
+// Restores the original names and records of the loaded drawing, and removes it from the tables and blocks of the host
+// drawing. Its link keeps the block and the bound records. For `code`, see kvdbWriteXrefLinkUndo.
 void kvdbUnlinkXref(KvDbDatabase* reference, int code);
-// Null: the block lets its drawing go, which has been unlinked. The text that tells of a missing file goes either way.
+// Sets the drawing of the block. Null releases the current drawing, which must have been unlinked. Also erases the
+// entities of the block itself, such as the text about a missing file.
 void kvdbSetXrefDatabase(KvDbBlockTableRecord* block, KvDbDatabase* reference);
-// For copying from a drawing that may be a loaded reference.
+// Runs `work`, which copies from `source`. If this is a loaded xref, it has its original names meanwhile.
 void kvdbWithOwnXrefSymbols(KvDbDatabase* source, KvDbDatabase* destination, const std::function<void()>& work);
 
-// --- objects and variables of the host that name what goes. They get the successor, where the mapping has one; else
-// the host's record of that name, its standard record of the kind, or null. What is still in its file is not read.
+// --- replacing removed records in the objects and variables of the host drawing. They get the successor in the mapping
+// if there is one. Otherwise they get the record of the host drawing with the same name, its standard record of that
+// class, or null. Objects that have not been read from their file yet are not loaded.
 
-// unlinked
+// The loaded drawing must have been unlinked.
 void kvdbRepointUsersOfDrawing(KvDbDatabase* host, const KvDbDatabase* reference, KvDbIdMapping* successors);
 void kvdbRepointUsersOfRecords(KvDbDatabase* host, const KvDbObjectIdArray& records, KvDbIdMapping* successors);
-// After their users. A file of shapes that other linetypes need becomes the host's own; one that refuses stays.
+// First replaces the records in other objects. A shape file that other linetypes need becomes part of the host drawing.
+// Records that cannot be erased are kept.
 void kvdbEraseXrefDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& records);
 
-// --- the host's side
+// --- the host drawing
 
-bool kvdbHasOwnXrefDatabase(const KvDbBlockTableRecord* block); // a copy of a block only shares the drawing
+// false for a copy of the block, which only shares the drawing
+bool kvdbHasOwnXrefDatabase(const KvDbBlockTableRecord* block);
 bool kvdbIsShapeFileStyle(const KvDbObject* record);
-// Before a block gives up its id or its life, outside undo: unloads its drawing, if it has one. Throws as unloading.
+// Call this before a block loses its id or is deleted, except by undo. Unloads its drawing if it has one, and throws
+// the same errors as KvDbXRefMan::unload.
 void kvdbUnloadLeavingBlock(KvDbBlockTableRecord* block);
-KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host);          // living ones, in the order of the table
-KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database); // whose records may depend; users before the used
-// The living records of the host's own that depend on the block: of one table, or of all.
+KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host); // not erased, in the order of the table
+// The tables whose records may depend on xrefs. Each precedes the tables to which its records refer.
+KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database);
+// The records of the host drawing itself that depend on the block and are not erased, from one table or from all.
 KvDbObjectIdArray kvdbDependentRecords(const KvDbObjectId& table, const KvDbObjectId& block);
 KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjectId& block);
-// For each block, the references that list it as nested.
+// Maps each block to the xrefs that list it as nested.
 std::unordered_multimap<KvDbStub*, KvDbObjectId> kvdbXrefsAround(const KvDbDatabase* host);
-// Erases those of these references that nothing inserts or nests any more, as detaching does, but without its events.
+// Erases those of the xrefs that are not inserted or nested anywhere. Same as detaching them, but without
+// notifications.
 void kvdbDropUnusedXrefs(KvDbDatabase* host, const KvDbObjectIdArray& blocks);

@@ -1,11 +1,11 @@
-// The undo records of external references. All lie in the host.
+// The undo records of xrefs. All are in the undo history of the host drawing.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Cloning/DbIdMappingImpl.h"
 #include "DbDrawingXrefs.h"
 #include "DbDwgFiler.h"
 #include "Undo/DatabaseRecords.h"
 
-// --- a mapping
+// --- id mapping
 
 namespace {
 enum PairFlags : KvUInt8 { kPairCloned = 1, kPairOwnerXlated = 2, kPairPrimary = 4 };
@@ -40,14 +40,14 @@ KvDbIdMappingPtr readIdMappingFromUndoFiler(KvDbDwgFiler* filer, KvDbDatabase* d
   return idMap;
 }
 
-// --- the block
+// --- block
 
 namespace {
 constexpr KvUInt16 kLoadStates[] = {KvDbBlockTableRecordImpl::kXrefLoadFailed,
                                     KvDbBlockTableRecordImpl::kXrefFileNotFound};
 }
 
-// The image first: it does not say "resolved" of a block without a drawing.
+// Takes the undo image first, so that it does not mark a block without a drawing as resolved.
 void kvdbWriteXrefBlockUndo(KvDbBlockTableRecord* block) {
   const KvDbBlockTableRecordImpl* impl = writing<KvDbBlockTableRecordImpl>(block);
   KvDbDwgFiler* undo = kvdbBeginUndoRecord(block->database(), kUndoXrefBlock);
@@ -66,7 +66,7 @@ void kvdbReplayXrefBlock(KvDbDatabase*, int, KvDbDwgFiler* filer) {
   for (const KvUInt16 state : kLoadStates) impl->setState(state, filer->rdBool());
 }
 
-// --- the link
+// --- link
 
 namespace {
 
@@ -76,7 +76,7 @@ void writePlace(KvDbDwgFiler* filer, const KvXrefLink::Place& place) {
   filer->wrString(place.baseName);
 }
 
-KvXrefLink::Place readPlace(KvDbDwgFiler* filer) { // braces are evaluated in order
+KvXrefLink::Place readPlace(KvDbDwgFiler* filer) { // elements in braces are evaluated in order
   return {filer->rdSoftPointerId(), filer->rdString(), filer->rdString()};
 }
 
@@ -124,7 +124,7 @@ void kvdbReplayXrefLink(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
   KvDbDrawingXrefs::of(host).handOnRendering();
 }
 
-// --- steps of the drawings themselves
+// --- undo steps of the loaded drawings
 
 void kvdbWriteXrefDatabasesUndo(KvDbDatabase* host, const KvDbObjectIdArray& blocks, bool redo) {
   if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(host, redo ? kUndoXrefStepsUndone : kUndoXrefSteps))

@@ -1,5 +1,5 @@
-// Objects and variables of the host may name what a reference has brought: a line on "Site|Walls", a linetype that is
-// only lent. Before that goes they get something else.
+// Objects and variables of the host drawing may refer to records of an xref, for example a line on the layer
+// "Site|Walls". Before these records are removed, the references to them are replaced.
 #include "Cloning/CloneSteps.h"
 #include "Cloning/DbXlateFilerImpl.h"
 #include "Database/DbDatabaseState.h"
@@ -26,7 +26,8 @@ constexpr struct {
                  {&KvDbDatabase::getTextStyleTableId, &KvDbDatabase::getTextStyleStandardId},
                  {&KvDbDatabase::getDimStyleTableId, &KvDbDatabase::getDimStyleStandardId}};
 
-// What leaves the host: all objects of a drawing that is unlinked, or some records of its own.
+// The objects that are removed from the host drawing: all objects of an unlinked drawing, or some records of the host
+// drawing itself.
 struct XrefDeparture {
   KvDbDatabase* host;
   const KvDbDatabase* reference;
@@ -73,7 +74,8 @@ void repointVariables(const XrefDeparture& departure) {
 
 // --- objects
 
-// Files each object of the host once: one that names nothing of any reference is marked so until it changes.
+// Writes each object of the host drawing to this filer once. An object that does not refer to any xref gets a flag, and
+// is skipped until it changes.
 class XrefUserFinder : public KvStaticRxObject<KvIdFiler> {
 public:
   explicit XrefUserFinder(const XrefDeparture& departure) : m_departure(departure) {}
@@ -92,13 +94,14 @@ public:
   KvDbDatabase* database() const override { return m_departure.host; }
 
 private:
-  static bool isMarked(const KvDbObjectId& id) { // the mark falls only when the changed object closes
+  static bool isMarked(const KvDbObjectId& id) { // the flag is not removed before a changed object is closed
     if (!id->flags(kNamesNothingOfXrefs)) return false;
     const KvDbObject* object = id->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(id->getObjectPtr());
     return !object || !object->isModified();
   }
 
-  // Tables and blocks list what they are lent and who inserts them; unlinking takes care of those.
+  // Tables and blocks are skipped: their lists contain records and block references of the xref, which unlinking
+  // removes.
   bool isUser(const KvDbObjectId& id) {
     KvDbObjectPtr object;
     if (!id.isValid() || id->flags(kObjectLeftOnDisk | kDatabaseStub) ||
@@ -156,7 +159,7 @@ public:
 private:
   KvDbObjectId rdId(KvDb::ReferenceType kind) override {
     const KvDbObjectId id = KvDbMemoryCopyFiler::rdId(kind);
-    const bool isNeed = kind == KvDb::kHardPointerRef; // else it may be the owner
+    const bool isNeed = kind == KvDb::kHardPointerRef; // otherwise it may be the owner
     return (isNeed ? m_departure.leaves(id) : m_departure.isOfReference(id)) ? m_departure.successorOf(id) : id;
   }
 
