@@ -8,7 +8,7 @@
 
 namespace {
 
-// Each stroke becomes a light polyline. What is filled is a stroke as wide as the shape.
+// Each stroke becomes a light polyline. Filled shapes are strokes with the width of the shape.
 struct Stroke {
   std::vector<KvGiPolyline::Vertex> vertices;
   bool isClosed = false;
@@ -17,7 +17,7 @@ struct Stroke {
 Stroke line(KvGePoint2d from, KvGePoint2d to, double startWidth = 0, double endWidth = 0) {
   return {{{from, 0, startWidth, endWidth}, {to}}};
 }
-Stroke tailFrom(double x) { return line({x, 0}, {-1, 0}); } // to where the dimension line ends
+Stroke tailFrom(double x) { return line({x, 0}, {-1, 0}); } // to the end of the dimension line
 Stroke ring(double radius, double width = 0) {
   return {{{{-radius, 0}, 1, width, width}, {{radius, 0}, 1, width, width}}, true};
 }
@@ -54,7 +54,7 @@ std::vector<Arrow> arrows() {
           {L"_Small", {ring(0.25)}}};
 }
 
-// Nothing is left to the drawing's current settings.
+// Does not use the current settings of the drawing.
 KvDbPolylinePtr polylineOf(const Stroke& stroke, KvDbDatabase* database) {
   const KvDbPolylinePtr polyline = KvDbPolyline::createObject();
   KvDbPolylineImpl* impl = implOf<KvDbPolylineImpl>(polyline);

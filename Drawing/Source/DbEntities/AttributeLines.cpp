@@ -32,7 +32,7 @@ bool AttributeLines::goInto(const KvDbFiler* file, KvDb::SaveType type, const Kv
   return false;
 }
 
-// --- binary
+// --- DWG
 
 void AttributeLines::fileFields(DwgFields& file, const KvDbTextImpl& text, unsigned lastBits, unsigned lastTexts) {
   if (!file.filer()->isFile()) return fileInMemory(file);
@@ -59,7 +59,7 @@ void AttributeLines::fileInMemory(DwgFields& file) {
   file.isReading() ? kvdbDwgInUnread(filer, m_pKept->stuff) : kvdbDwgOutUnread(filer, m_pKept->stuff);
 }
 
-// --- DXF. Filers that are no files get none of it, and take none away.
+// --- DXF. Filers in memory do not get these groups, and reading from them keeps the existing ones.
 
 void AttributeLines::dxfInGroup(KvDbDxfFiler* filer, int code) {
   if (!filer->isFile()) return;
@@ -73,7 +73,7 @@ void AttributeLines::dxfInGroup(KvDbDxfFiler* filer, int code) {
 void AttributeLines::dxfInPart(KvDbDxfFiler* filer) {
   const int marker = filer->atEmbeddedObjectStart() ? 101 : filer->atSubclassData(L"AcDbXrecord") ? 100 : 0;
   if (!marker) {
-    if (filer->isFile()) m_pKept.reset(); // the groups behind the tag have said that there is one line
+    if (filer->isFile()) m_pKept.reset(); // the previous groups only mean that there is one line
     return;
   }
   dxfInGroup(filer, marker);

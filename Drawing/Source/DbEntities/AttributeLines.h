@@ -1,6 +1,7 @@
-// AttributeLines: the form with several lines that an attribute or its definition may have in files from AC1032 on,
-// beside the one with a single line. It is kept unread, and so cannot follow a change of the text or go into another
-// format: then the single line is written alone, and the host is told.
+// AttributeLines: in files from AC1032 on, an attribute or its definition may have a form with several lines, in
+// addition to that with a single line. The library does not interpret this form, but keeps its data. The data can only
+// be saved if the text has not changed and the file has the same format. Otherwise only the single line is saved, with
+// a warning.
 #pragma once
 
 #include "DbTextImpl.h"
@@ -9,27 +10,30 @@
 
 class AttributeLines {
 public:
-  // The byte that says which form follows, and that form. The record goes on with so many bits and texts.
+  // Reads or writes the byte that specifies the form, and the data of that form. In the file, it is followed by
+  // `lastBits` bits and `lastTexts` texts.
   void fileFields(DwgFields& file, const KvDbTextImpl& text, unsigned lastBits, unsigned lastTexts);
 
-  // --- DXF. Some groups stand behind the tag, the others in a part of their own.
+  // --- DXF. Some of the groups follow the tag, and the others are in a separate part.
   static bool isItsGroup(int code) { return code == 11 || code == 21 || code == 31 || code == 71 || code == 72; }
   void dxfInGroup(KvDbDxfFiler* filer, int code);
-  void dxfInPart(KvDbDxfFiler* filer); // if there is one
+  void dxfInPart(KvDbDxfFiler* filer); // no effect if there is no such part
   void dxfOut(KvDbDxfFiler* filer, const KvDbTextImpl& text) const;
 
-  void belongTo(const KvDbTextImpl& text); // as it has been read from a file
+  // stores the values of the text, to recognise changes; call this after reading a file
+  void belongTo(const KvDbTextImpl& text);
 
 private:
   static constexpr KvUInt8 kSingleLine = 1;
   struct Kept {
     KvProxyStuff stuff;
     KvUInt8 form = 2;
-    KvInt64 look = 0; // a hash of the text's values, but for its style
+    KvInt64 look = 0; // a hash of all values of the text except its style
     KvDbObjectId style;
   };
   void fileInMemory(DwgFields& file);
-  bool goInto(const KvDbFiler* file, KvDb::SaveType type, const KvDbTextImpl& text) const; // warns when they are lost
+  // warns if they cannot be saved
+  bool goInto(const KvDbFiler* file, KvDb::SaveType type, const KvDbTextImpl& text) const;
 
-  std::unique_ptr<Kept> m_pKept; // null: a single line
+  std::unique_ptr<Kept> m_pKept; // null if there is a single line
 };

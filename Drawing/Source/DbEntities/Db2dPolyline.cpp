@@ -41,7 +41,7 @@ void KvDb2dPolyline::subClose() {
   if (!drawing->isDatabaseLoading() && !drawing->isDatabaseDestroying()) impl->addSeqEndIfNotPresent();
 }
 
-// --- the whole
+// --- polyline
 
 double KvDb2dPolyline::defaultStartWidth() const { return reading<Impl>(this)->m_startWidth; }
 void KvDb2dPolyline::setDefaultStartWidth(double width) { writing<Impl>(this)->m_startWidth = validWidth(width); }
@@ -87,11 +87,11 @@ KvDbEntityPtr KvDb2dPolylineImpl::distortedCopy(const KvDbEntity* entity, const 
   return light;
 }
 
-// --- filing
+// --- writing and reading
 
 void KvDb2dPolylineImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbPlanarEntityImpl::decomposeForSave(object, type, version);
-  addSeqEndIfNotPresent(); // a file may have had none
+  addSeqEndIfNotPresent(); // a file may not have contained one
 }
 
 void KvDb2dPolylineImpl::fileFields(DwgFields& file) {
@@ -125,8 +125,8 @@ KvResult KvDb2dPolylineImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvB
   case 41: m_endWidth = filer->rdDouble(); return eOk;
   case 70: m_flags = filer->rdInt16(); return eOk;
   case 75: m_curveType = filer->rdInt16(); return eOk;
-  case 66: // vertices follow, always
-  case 71: // to 74: the sizes of a mesh
+  case 66: // vertices always follow
+  case 71: // 71 to 74 are the sizes of a mesh
   case 72:
   case 73:
   case 74: return eOk;

@@ -1,4 +1,4 @@
-// The records of a 2D polyline and of its vertices.
+// The implementation objects of 2D polylines and their vertices.
 #pragma once
 
 #include "Blocks/EntityContainer.h"
@@ -8,12 +8,12 @@
 
 class KvDb2dVertexImpl : public KvDbEntityImpl {
 public:
-  enum Flags : KvUInt8 { kHasTangent = 2, kIsControlPoint = 16 }; // files have more
+  enum Flags : KvUInt8 { kHasTangent = 2, kIsControlPoint = 16 }; // files contain other flags too
 
   KvGiPolyline::Vertex m_vertex;
   double m_tangent = 0;
   KvUInt8 m_flags = 0;
-  bool m_hasStartWidth = false, m_hasEndWidth = false; // else it waits for those of its polyline
+  bool m_hasStartWidth = false, m_hasEndWidth = false; // otherwise set to the default widths of the polyline
 
   void takeDefaultWidths(double start, double end);
   void fileFields(DwgFields& file);
@@ -23,7 +23,7 @@ public:
 
 class KvDb2dPolylineImpl : public KvDbWithSubentities<KvDbPlanarEntityImpl> {
 public:
-  enum Flags : KvInt16 { kIsClosed = 1, kIsLinetypeGenerated = 128 }; // files have more
+  enum Flags : KvInt16 { kIsClosed = 1, kIsLinetypeGenerated = 128 }; // files contain other flags too
 
   double m_startWidth = 0, m_endWidth = 0, m_elevation = 0;
   KvInt16 m_flags = 0, m_curveType = 0;

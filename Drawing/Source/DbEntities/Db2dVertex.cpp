@@ -34,11 +34,12 @@ void KvDb2dVertexImpl::fileFields(DwgFields& file) {
   file(m_flags);
   filed.point = file.value(KvGePoint3d(filed.point, 0)).convert2d();
   const double start = std::abs(filed.startWidth);
-  const double first = file.value(start > 0 && start == filed.endWidth ? -start : start); // below 0: for both ends
+  // negative if it applies to both ends
+  const double first = file.value(start > 0 && start == filed.endWidth ? -start : start);
   filed.startWidth = std::abs(first);
   filed.endWidth = first < 0 ? -first : file.value(filed.endWidth);
   file(filed.bulge);
-  if (file.isFrom(KvDb::vAC24)) file.value(KvInt32{}); // its number
+  if (file.isFrom(KvDb::vAC24)) file.value(KvInt32{}); // the number of the vertex
   file(m_tangent);
   if (!file.isReading()) return;
   m_vertex = filed;
@@ -59,7 +60,7 @@ void KvDb2dVertex::dwgOutFields(KvDbDwgFiler* filer) const {
 
 // --- DXF
 
-// A width that is left out is the polyline's default.
+// A missing width means the default width of the polyline.
 void KvDb2dVertexImpl::dxfOutSubclass(KvDbDxfFiler* filer) const {
   const KvDb2dPolylinePtr owner = KvDb2dPolyline::cast(ownerId().openObject());
   const bool hasDefaults = !owner.isNull() && (owner->defaultStartWidth() != 0 || owner->defaultEndWidth() != 0);
@@ -93,7 +94,7 @@ KvResult KvDb2dVertexImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBin
   case 42: m_vertex.bulge = filer->rdDouble(); break;
   case 50: m_tangent = filer->rdAngle(); break;
   case 70: m_flags = static_cast<KvUInt8>(filer->rdInt16()); break;
-  case 91: break; // its number
+  case 91: break; // the number of the vertex
   default: return KvDbEntityImpl::dxfReadData(filer, groupCode, graphics);
   }
   return eOk;
@@ -122,7 +123,7 @@ void KvDb2dVertex::dxfOutFields(KvDbDxfFiler* filer) const {
 }
 
 KvResult KvDb2dVertex::dxfInFields_R12(KvDbDxfFiler* filer) {
-  rdGroupsOfR12(filer, writing<Impl>(this)); // the elevation is the polyline's
+  rdGroupsOfR12(filer, writing<Impl>(this)); // the elevation belongs to the polyline
   return eOk;
 }
 

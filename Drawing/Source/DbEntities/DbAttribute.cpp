@@ -5,7 +5,7 @@
 #include "Gi/KvGiPathNode.h"
 #include "Gi/KvGiWorldDraw.h"
 
-// --- records
+// --- implementation objects
 
 class KvDbTaggedTextImpl : public KvDbTextImpl {
 public:
@@ -47,7 +47,7 @@ public:
     m_lines.dxfOut(filer, *this);
   }
 
-  // Behind the tag, groups of the text come again for a form with several lines.
+  // After the tag, groups of the text may occur again. These belong to the form with several lines.
   void dxfInSubclasses(KvDbDxfFiler* filer) override {
     rdSubclass(filer, KvDbText::desc()->name(), this);
     if (!filer->atSubclassData(subclassName())) return;
@@ -83,7 +83,7 @@ protected:
   static constexpr KvUInt8 kVersion = 0;
   virtual const KvChar* subclassName() const { return L"AcDbAttribute"; }
   virtual void dxfOutPrompt(KvDbDxfFiler*) const {}
-  // The fields behind several lines have a fixed length, since these have no field length.
+  // The fields after the form with several lines have a fixed size, because that form does not contain its own size.
   static constexpr unsigned kLastBits = 11;
   virtual void fileLines(DwgFields& file) { m_lines.fileFields(file, *this, kLastBits, 1); }
 };
@@ -110,7 +110,7 @@ private:
   void fileLines(DwgFields& file) override { m_lines.fileFields(file, *this, kLastBits + 8, 2); }
 };
 
-// --- what both have
+// --- common functions
 
 KvDbTaggedText::KvDbTaggedText(Impl* impl) : KvDbText(impl) {}
 
@@ -130,14 +130,14 @@ void KvDbTaggedText::setPreset(bool isPreset) { writing<Impl>(this)->set(Impl::k
 KvUInt16 KvDbTaggedText::fieldLength() const { return KvUInt16(reading<Impl>(this)->m_tagged.fieldLength); }
 void KvDbTaggedText::setFieldLength(KvUInt16 length) { writing<Impl>(this)->m_tagged.fieldLength = KvInt16(length); }
 
-// --- definition
+// --- attribute definition
 
 KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbAttributeDefinition, KvDbTaggedText);
 
 KvString KvDbAttributeDefinition::prompt() const { return reading<Impl>(this)->m_prompt; }
 void KvDbAttributeDefinition::setPrompt(const KvString& prompt) { writing<Impl>(this)->m_prompt = prompt; }
 
-// Its block is drawn by an entity, not by a view or a layout.
+// Returns true if the block is drawn by an entity, not by a view or a layout.
 static bool isInsideReference(const KvGiPathNode* node) {
   for (int step = 0; node && step < 2; ++step) node = node->parent();
   if (!node) return false;

@@ -32,7 +32,7 @@ KvDbEntityPtr KvDbCircleImpl::newWithOwnValues(const KvRxClass* cls) const {
   return circle.get();
 }
 
-// --- moving
+// --- transformations
 
 void KvDbCircleImpl::setNormal(const KvGeVector3d& normal) {
   const KvGePoint3d center = toWorld(m_center);
@@ -48,7 +48,7 @@ void KvDbCircleImpl::follow(const PlaneMove& move) {
 
 KvDbEntityPtr KvDbCircleImpl::distortedCopy(const KvDbEntity* entity, const PlaneMove& move) const {
   const bool isClosed = sweep() == kFullTurn;
-  KvGiPolyline::Vertex halves[3]; // one bulge cannot make a whole circle
+  KvGiPolyline::Vertex halves[3]; // a full circle needs at least two bulges
   for (int i = 0; i < 3; ++i) {
     const KvGeVector2d spoke = KvGeVector2d(m_radius, 0).rotateBy(startAngle() + sweep() * i / 2);
     halves[i] = {m_center.convert2d() + spoke, std::tan(sweep() / 8)};
@@ -56,7 +56,7 @@ KvDbEntityPtr KvDbCircleImpl::distortedCopy(const KvDbEntity* entity, const Plan
   return polylineLike(entity, {{halves, isClosed ? 2u : 3u}, isClosed, m_normal, m_center.z}, move);
 }
 
-// --- filing
+// --- writing and reading
 
 void KvDbCircleImpl::fileFields(DwgFields& file) {
   file(m_center, m_radius);
@@ -80,7 +80,7 @@ KvResult KvDbCircleImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinar
 }
 
 void KvDbCircleImpl::repair(const KvDbFiler* filer, const KvDbEntity* entity) {
-  constexpr double kDot = 1e-6; // nobody saw it before, and nobody shall now
+  constexpr double kDot = 1e-6; // a circle without a radius was invisible, and a tiny one remains so
   KvDbPlanarEntityImpl::repair(filer, entity);
   repairSize(m_radius, kDot, msgRadius, filer, entity);
 }

@@ -1,4 +1,4 @@
-// KvDbCircleImpl: the record of a circle, and the base of an arc's.
+// KvDbCircleImpl: the data of a circle, and the base class for that of an arc.
 #pragma once
 
 #include "DbPlanarEntityImpl.h"
@@ -10,7 +10,7 @@ class KvDbCircleImpl : public KvDbPlanarEntityImpl {
 public:
   static constexpr double kFullTurn = 2 * std::numbers::pi;
 
-  KvGePoint3d m_center; // in object coordinates, as files have it: it comes back from them bit by bit
+  KvGePoint3d m_center; // in object coordinates, as in files, so that saving does not change it
   double m_radius = 1;
 
   virtual double startAngle() const { return 0; }

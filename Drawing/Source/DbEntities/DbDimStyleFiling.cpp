@@ -1,4 +1,4 @@
-// Dimension styles in files. Variables are told apart by their group codes.
+// Dimension styles in files. The variables are identified by their group codes.
 #include "DbDatabase.h"
 #include "DbDimUtil.h"
 #include "DbDxfFiler.h"
@@ -17,7 +17,7 @@ bool isDimCodeFiled(int code, KvDb::SaveType type, KvDb::DwgVersion version) {
   const auto within = [code](int first, int last) { return code >= first && code <= last; };
   if (version <= KvDb::vAC12)
     return within(3, 4) || within(40, 48) || within(71, 78) || within(140, 147) || within(170, 178);
-  if (within(295, 298)) return type == KvDb::kDwg && version >= KvDb::vAC24; // no such group holds a real or a text
+  if (within(295, 298)) return type == KvDb::kDwg && version >= KvDb::vAC24; // none of these groups is a real or a text
   if (code == 294) return version >= KvDb::vAC24;
   const bool isNewer = within(49, 50) || within(69, 70) || code == 90 || code == 290 || within(345, 347);
   return !isNewer || version >= KvDb::vAC21;
@@ -72,7 +72,7 @@ KvResult KvDbDimStyleTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   return result;
 }
 
-// --- DXF: the code says how a number is stored
+// --- DXF. The group code determines how a number is stored.
 
 namespace {
 
@@ -121,7 +121,7 @@ template<class T> void rdDimGroup(KvDbDxfFiler* filer, int code, T& value) {
     value = static_cast<T>(rdDimNumber(filer, code));
 }
 
-// Old files name the blocks of arrowheads, which come after the tables.
+// Old files contain the names of arrowhead blocks, which are read after the tables.
 class ArrowNameResolver : public DxfLoadResolver {
 public:
   ArrowNameResolver(const KvDbObjectId& style, int code, const KvString& name)
@@ -156,7 +156,7 @@ void KvDbDimStyleTableRecordImpl::dxfOutValues(KvDbDxfFiler* filer) const {
 
 bool KvDbDimStyleTableRecordImpl::dxfInValue(KvDbDxfFiler* filer, int code) {
   if (code >= 295 && code <= 298) return true;
-  const bool isOld = filer->dwgVersion() <= KvDb::vAC14; // newer files may repeat these two in their parts
+  const bool isOld = filer->dwgVersion() <= KvDb::vAC14; // newer files may also contain these two in their parts
   switch (code) {
 #define KV_DIM(N, T, Dxf, ...)                                                                                         \
   case Dxf:                                                                                                            \
@@ -187,7 +187,8 @@ KvResult KvDbDimStyleTableRecord::dxfInFields(KvDbDxfFiler* filer) {
   Impl* impl = implOf<Impl>(this);
   for (bool hasFlags = false; !filer->atEOF();) {
     const int code = filer->nextItem();
-    const bool isFillColor = code == 70 && std::exchange(hasFlags, true); // which shares its code with the flags
+    // has the same code as the flags, but follows them
+    const bool isFillColor = code == 70 && std::exchange(hasFlags, true);
     if ((isFillColor || !impl->dxfInNameOrFlags(filer, code)) && !impl->dxfInValue(filer, code))
       filer->reportUnknownGroup();
   }
@@ -205,13 +206,13 @@ void KvDbDimStyleTableRecord::dxfOutFields_R12(KvDbDxfFiler* filer) const {
 
 KvResult KvDbDimStyleTableRecord::dxfInFields_R12(KvDbDxfFiler* filer) {
   Impl* impl = writing<Impl>(this);
-  impl->setDimtxsty(KvDbSymUtil::textStyleStandardId(database())); // these files name none
+  impl->setDimtxsty(KvDbSymUtil::textStyleStandardId(database())); // these files do not contain a text style
   while (!filer->atEndOfObject() && !filer->atExtendedData())
     if (const int code = filer->nextItem(); !impl->dxfInNameOrFlags(filer, code)) impl->dxfInValue(filer, code);
   return eOk;
 }
 
-// --- the round trip: a group for each value that the file would lose, under the name of its variable
+// --- round trip: one group for each value that the file does not support, with the name of its variable
 
 namespace {
 
@@ -230,7 +231,7 @@ template<class T> void keepDimValue(RoundTripWriter& out, const KvChar* name, co
     out.group(name, kDimRoundTripCode<T>, value);
 }
 
-// isFiled: the file has the variable, and another program may have changed it there.
+// If `isFiled` is true, the file also contains the variable, and another program may have changed it there.
 template<class T> void takeDimValue(RoundTripReader& in, const KvChar* name, T& value, bool isFiled) {
   if constexpr (std::is_same_v<T, KvCmColor>) {
     KvUInt32 word = 0;

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cfloat>
 
-// --- the table
+// --- table
 
 class KvDbDimStyleTableImpl : public KvDbSymbolTableImpl {
 public:
@@ -18,7 +18,7 @@ public:
 
 KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbDimStyleTable, KvDbSymbolTable);
 
-// Files have a second list of styles behind the first, which tells nothing new.
+// Files contain a second list of styles after the first one, without additional information.
 static bool hasSecondList(const KvDbFiler* filer) { return filer->isFile() && filer->dwgVersion() > KvDb::vAC14; }
 
 void KvDbDimStyleTable::dwgOutFields(KvDbDwgFiler* filer) const {
@@ -31,7 +31,7 @@ KvResult KvDbDimStyleTable::dwgInFields(KvDbDwgFiler* filer) {
     return failed;
   try {
     for (int n = filer->rdUInt8(); n > 0; --n) filer->rdHardPointerId();
-  } catch (const KvError&) { // some writers end before it
+  } catch (const KvError&) { // files of some programs end before this list
   }
   return eOk;
 }
@@ -54,7 +54,7 @@ KvResult KvDbDimStyleTable::dxfInFields(KvDbDxfFiler* filer) {
   return result;
 }
 
-// --- a style
+// --- style
 
 KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbDimStyleTableRecord, KvDbSymbolTableRecord);
 

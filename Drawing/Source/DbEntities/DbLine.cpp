@@ -68,7 +68,8 @@ bool KvDbLine::subWorldDraw(KvGiWorldDraw* draw) const {
   return true;
 }
 
-// Most entities of a drawing are lines, so they spare themselves the calculator. A derived class may draw more.
+// Most entities in drawings are lines, so this avoids the general calculation. A derived class may draw more than the
+// line.
 KvResult KvDbLine::subGetGeomExtents(KvGeExtents3d& extents) const {
   const Impl* impl = reading<Impl>(this);
   if (impl->m_thickness != 0 || isA() != desc()) return KvDbEntity::subGetGeomExtents(extents);

@@ -13,7 +13,7 @@ public:
   KvBlockGrid grid() const override { return m_grid; }
   void setGrid(const KvBlockGrid& grid) override { m_grid = grid; }
 
-  // Files may say 0 where there is one row or column.
+  // Files may contain 0 instead of 1 for the number of rows or columns.
   static int filedCount(KvInt16 count) { return std::max<int>(count, 1); }
   static int validCount(KvUInt16 count) { return validIf(count >= 1 && count <= INT16_MAX, count); }
 
@@ -48,7 +48,7 @@ void KvDbMInsertBlock::setColumnSpacing(double spacing) {
 double KvDbMInsertBlock::rowSpacing() const { return reading<Impl>(this)->m_grid.rowSpacing; }
 void KvDbMInsertBlock::setRowSpacing(double spacing) { writing<Impl>(this)->m_grid.rowSpacing = validNumber(spacing); }
 
-// --- filing
+// --- writing and reading
 
 void KvDbMInsertBlock::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbBlockReference::dwgOutFields(filer);
@@ -71,7 +71,8 @@ KvResult KvDbMInsertBlock::dwgInFields(KvDbDwgFiler* filer) {
 
 void KvDbMInsertBlock::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbBlockReference::dxfOutFields(filer);
-  if (filer->filerType() != KvDbFiler::kBagFiler) implOf<Impl>(this)->dxfOutGrid(filer); // which has the groups already
+  // a list of values already contains these groups
+  if (filer->filerType() != KvDbFiler::kBagFiler) implOf<Impl>(this)->dxfOutGrid(filer);
 }
 
 void KvDbMInsertBlock::dxfOutFields_R12(KvDbDxfFiler* filer) const {

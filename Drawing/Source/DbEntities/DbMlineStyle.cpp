@@ -15,10 +15,10 @@
 class KvDbMlineStyleImpl : public KvDbObjectImpl {
 public:
   using Element = KvDbMlineStyle::Element;
-  static constexpr size_t kMostElements = 255; // files count them in a byte
+  static constexpr size_t kMostElements = 255; // files store the number in one byte
 
   KvString m_name, m_description;
-  KvInt16 m_flags = 0; // fill, joints and caps, as DXF files count them
+  KvInt16 m_flags = 0; // fill, joints and caps, with the values of DXF files
   KvCmColor m_fillColor{KvCmEntityColor::kByLayer};
   double m_startAngle = std::numbers::pi / 2, m_endAngle = std::numbers::pi / 2;
   std::vector<Element> m_elements;
@@ -43,7 +43,7 @@ public:
   }
 
 private:
-  // DWG files have three pairs of flags the other way round.
+  // In DWG files, three pairs of flags are swapped.
   static KvInt16 exchanged(int flags) {
     constexpr int kLower = 1 | 32 | 512, kUpper = kLower << 1;
     return static_cast<KvInt16>((flags & ~(kLower | kUpper)) | (flags & kLower) << 1 | (flags & kUpper) >> 1);
@@ -71,7 +71,7 @@ void KvDbMlineStyle::setName(const KvString& name) { writing<Impl>(this)->m_name
 KvString KvDbMlineStyle::description() const { return reading<Impl>(this)->m_description; }
 void KvDbMlineStyle::setDescription(const KvString& description) { writing<Impl>(this)->m_description = description; }
 
-// --- its lines
+// --- elements
 
 int KvDbMlineStyle::numElements() const { return static_cast<int>(reading<Impl>(this)->m_elements.size()); }
 
@@ -93,7 +93,7 @@ int KvDbMlineStyle::addElement(double offset, const KvCmColor& color, KvDbObject
   return static_cast<int>(added - elements.begin());
 }
 
-// --- filing
+// --- writing and reading
 
 void KvDbMlineStyle::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
@@ -129,7 +129,7 @@ KvResult KvDbMlineStyle::dxfInFields(KvDbDxfFiler* filer) {
   if (!filer->enterSubclass(desc()->name())) return eOk;
   Impl* impl = implOf<Impl>(this);
   impl->m_elements.clear();
-  Element dropped, *element = nullptr; // what follows an offset belongs to that
+  Element dropped, *element = nullptr; // an offset begins a new element; values before the first offset are dropped
   while (!filer->atEOF()) {
     switch (filer->nextItem()) {
     case 2: filer->rdString(impl->m_name); break;
@@ -137,7 +137,7 @@ KvResult KvDbMlineStyle::dxfInFields(KvDbDxfFiler* filer) {
     case 70: impl->m_flags = filer->rdInt16(); break;
     case 51: impl->m_startAngle = filer->rdAngle(); break;
     case 52: impl->m_endAngle = filer->rdAngle(); break;
-    case 71: break; // the elements themselves tell how many there are
+    case 71: break; // the elements are counted when they are read
     case 49:
       element = impl->m_elements.size() < Impl::kMostElements ? &impl->m_elements.emplace_back() : &dropped;
       *element = {filer->rdDouble(), KvCmColor(KvCmEntityColor::kByLayer), KvDbObjectId()};

@@ -41,7 +41,7 @@ KvRxObjectPtr KvDbPlanarEntity::clone() const {
   return copy.get();
 }
 
-// --- moving
+// --- transformations
 
 void KvDbPlanarEntityImpl::takePlane(const PlaneMove& move) {
   m_normal = move.normal();
@@ -67,7 +67,7 @@ KvResult KvDbPlanarEntity::subGetTransformedCopy(const KvGeMatrix3d& matrix, KvD
   if (impl->isDistortable() || matrix.isUniScaledOrtho()) return KvDbEntity::subGetTransformedCopy(matrix, copy);
   const PlaneMove move(impl->m_normal, matrix);
   KvDbEntityPtr moved;
-  if (move.keepsAPlane() && move.keepsShapes()) { // as with a scale of 2, 2, 1
+  if (move.keepsAPlane() && move.keepsShapes()) { // for example, scaling by 2, 2, 1
     moved = clone();
     writing<Impl>(moved)->transformBy(matrix);
     moved->xDataTransformBy(matrix);
@@ -78,7 +78,7 @@ KvResult KvDbPlanarEntity::subGetTransformedCopy(const KvGeMatrix3d& matrix, KvD
   return copy.isNull() ? eNotUniform : eOk;
 }
 
-// --- filing
+// --- writing and reading
 
 void KvDbPlanarEntityImpl::repair(const KvDbFiler* filer, const KvDbEntity*) {
   m_normal = checkNormal(m_normal, filer->getAuditInfo(), objectId());
@@ -129,7 +129,8 @@ void KvDbPlanarEntity::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   implOf<Impl>(this)->dxfOutSubclasses(filer);
 }
 
-// DXF files lose styles, AC1009 has no light polyline, and a class of a host may convert itself.
+// False in these cases: DXF files do not support face and edge styles, AC1009 does not support light polylines, and a
+// class of an application may have its own conversion.
 bool KvDbPlanarEntityImpl::isSavedAsItIs(const KvDbObject* entity, KvDb::SaveType type,
                                          KvDb::DwgVersion version) const {
   return version >= KvDb::vAC15 && (type == KvDb::kDxf ? !hasFaceOrEdgeStyle() : fitsDwgAsItIs(version)) &&

@@ -1,4 +1,5 @@
-// The records of KvDbPlanarEntity. Each says how it is filed and moved; the class does all that is around that.
+// The implementation objects of KvDbPlanarEntity. Derived classes define how their data is written, read and
+// transformed. KvDbPlanarEntity does the rest.
 #pragma once
 
 #include "DbPlanarEntity.h"
@@ -12,30 +13,31 @@ public:
   double thickness() const override { return m_thickness; }
   void setThickness(double thickness) override { m_thickness = thickness; }
 
-  // --- place
+  // --- position
   virtual KvGePoint3d pointOnPlane() const = 0;
   virtual void setNormal(const KvGeVector3d& normal) { m_normal = normal; }
   KvGePoint3d toWorld(const KvGePoint3d& p) const { return isLevel() ? p : KvGeMatrix3d::planeToWorld(m_normal) * p; }
   KvGePoint3d toPlane(const KvGePoint3d& p) const { return isLevel() ? p : KvGeMatrix3d::worldToPlane(m_normal) * p; }
   KvGeVector3d direction(double angle) const { return toWorld({std::cos(angle), std::sin(angle), 0}).asVector(); }
 
-  // --- moving
+  // --- transformations
   virtual bool isDistortable() const { return false; }
   virtual void transformBy(const KvGeMatrix3d& matrix) = 0;
-  // For a move that does not keep shapes; null when there is nothing like it.
+  // For a transformation that does not keep shapes. Returns null if the result cannot be represented.
   virtual KvDbEntityPtr distortedCopy(const KvDbEntity* /*entity*/, const PlaneMove&) const { return nullptr; }
 
-  // --- copying without a filer, for what blocks mostly hold: a new entity with the values of that very class, or null
+  // --- fast copying without a filer, for entities that are frequent in blocks. Returns a new entity of exactly this
+  // class with the same values, or null.
   virtual KvDbEntityPtr newWithOwnValues(const KvRxClass* /*cls*/) const { return nullptr; }
   KvDbEntityPtr newWithSameValues(const KvRxClass* cls) const override;
 
-  // --- filing
+  // --- writing and reading
   virtual void fileFields(DwgFields& file) = 0;
   virtual void dxfOutSubclasses(KvDbDxfFiler* filer) const = 0;
   virtual void dxfInSubclasses(KvDbDxfFiler* filer) = 0;
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
-  virtual void raiseTo(double /*elevation*/) {} // of the oldest files: the z of points that came without one
-  virtual void repair(const KvDbFiler* filer, const KvDbEntity* entity); // after all has been read
+  virtual void raiseTo(double /*elevation*/) {} // for the oldest files: sets the missing z coordinates of points
+  virtual void repair(const KvDbFiler* filer, const KvDbEntity* entity); // after everything has been read
   bool isSavedAsItIs(const KvDbObject* entity, KvDb::SaveType type, KvDb::DwgVersion version) const override;
 
   KvGeVector3d m_normal = KvGeVector3d::kZAxis;
@@ -43,7 +45,7 @@ public:
 
 protected:
   void takePlane(const PlaneMove& move);          // normal and thickness
-  void moveExtrusion(const KvGeMatrix3d& matrix); // the same for an entity that lies in no plane of its own
+  void moveExtrusion(const KvGeMatrix3d& matrix); // the same for an entity that is not in a plane
   void fileExtrusion(DwgFields& file) {
     file.thickness(m_thickness);
     file.extrusion(m_normal);

@@ -53,7 +53,7 @@ void KvDbPolyline::setEndWidthAt(KvUInt32 index, double width) {
   vertexAt(writing<Impl>(this), index).endWidth = validWidth(width);
 }
 
-// --- the whole
+// --- polyline
 
 bool KvDbPolyline::isClosed() const { return reading<Impl>(this)->m_isClosed; }
 void KvDbPolyline::setClosed(bool isClosed) { writing<Impl>(this)->m_isClosed = isClosed; }

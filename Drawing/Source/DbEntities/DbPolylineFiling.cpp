@@ -1,5 +1,5 @@
-// Light polylines in filers. Files leave out bulges and widths where there are none, and have one width for all where
-// that will do.
+// Writing and reading light polylines. Files contain no bulges and widths if all are 0, and a single width if all are
+// equal.
 #include "DbPolyline.h"
 #include "DbPolylineImpl.h"
 #include <algorithm>
@@ -56,7 +56,7 @@ void KvDbPolylineImpl::fileFields(DwgFields& file) {
   fileVertices(file, flags, width);
 }
 
-// A vertex is made when it has been read, so a wrong count ends with the data and takes no memory.
+// Vertices are created while they are read, so a wrong count cannot allocate memory beyond the end of the data.
 void KvDbPolylineImpl::fileVertices(DwgFields& file, KvInt16 flags, double width) {
   const auto count = [&](bool isFiled) {
     const KvInt32 filed = isFiled ? file.value(static_cast<KvInt32>(m_vertices.size())) : 0;
@@ -71,7 +71,7 @@ void KvDbPolylineImpl::fileVertices(DwgFields& file, KvInt16 flags, double width
     if (file.isReading()) m_vertices.push_back({{}, 0, width, width});
     i == 0 ? file(m_vertices[0].point) : file.near(m_vertices[i].point, m_vertices[i - 1].point);
   }
-  Vertex spare; // for values that a file has too many
+  Vertex spare; // for values without a vertex
   const auto at = [&](size_t i) -> Vertex& { return i < numPoints ? m_vertices[i] : spare; };
   for (size_t i = 0; i < numBulges; ++i) file(at(i).bulge);
   for (size_t i = 0; i < numNumbers; ++i) file.value(KvInt32{});
@@ -107,7 +107,7 @@ void KvDbPolylineImpl::dxfInSubclasses(KvDbDxfFiler* filer) {
 }
 
 KvResult KvDbPolylineImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) {
-  Vertex spare; // for values that come before any point
+  Vertex spare; // for values before the first vertex
   Vertex& last = m_vertices.empty() ? spare : m_vertices.back();
   switch (groupCode) {
   case 10:
@@ -125,7 +125,7 @@ KvResult KvDbPolylineImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBin
     m_isLinetypeGenerated = flags & kDxfIsLinetypeGenerated;
     return eOk;
   }
-  case 90:             // the count, which the points tell too
+  case 90:             // the number of vertices, which are counted when they are read
   case 91: return eOk; // the number of a vertex
   default: return KvDbPlanarEntityImpl::dxfReadData(filer, groupCode, graphics);
   }

@@ -1,4 +1,4 @@
-// KvDbPolylineImpl: the record of a light polyline.
+// KvDbPolylineImpl: the data of a light polyline.
 #pragma once
 
 #include "DbPlanarEntityImpl.h"
@@ -15,7 +15,7 @@ public:
   bool m_isLinetypeGenerated = false;
 
   KvGiPolyline shape() const { return {m_vertices, m_isClosed, m_normal, m_elevation}; }
-  KvUInt32 checked(KvUInt32 index) const; // KvError_InvalidIndex
+  KvUInt32 checked(KvUInt32 index) const; // throws KvError_InvalidIndex
 
   KvGePoint3d pointOnPlane() const override { return toWorld({0, 0, m_elevation}); }
   void transformBy(const KvGeMatrix3d& matrix) override;
@@ -27,9 +27,9 @@ public:
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
 
 private:
-  std::optional<double> constantWidth() const; // none when the widths differ
+  std::optional<double> constantWidth() const; // nothing if the widths differ
   KvInt16 dwgFlags() const;
   void fileVertices(DwgFields& file, KvInt16 flags, double width);
 
-  double m_widthBeingRead = 0; // DXF has it before the vertices
+  double m_widthBeingRead = 0; // in DXF, it precedes the vertices
 };

@@ -13,7 +13,7 @@ KvSmartPtr<KvProxyClass> originalClassOf(const KvDbObject* proxy) {
   return KvProxyClass::cast(KvDbSystemInternals::getImpl(proxy)->getProxyStuff()->representedClass);
 }
 
-// Otherwise a DXF file has the groups under the name of their own class.
+// If false, DXF files contain the groups under the name of the original class.
 bool isWrappedInDxf(const KvProxyStuff& stuff) { return stuff.format != KvDb::kDxf || stuff.wrappedIn != 0; }
 
 template<class Base> class ProxyImpl : public Base {
@@ -52,7 +52,8 @@ template<class Unread> class Proxy : public Unread {
   }
   void dxfOutUnread(KvDbDxfFiler* filer, const KvProxyStuff& stuff) const override {
     if (isWrappedInDxf(stuff)) return kvdbDxfOutWrapped(filer, stuff);
-    if (stuff.dwgVersion <= KvDb::vAC12) filer->wrSubclassMarker(stuff.representedClass->name()); // it came without
+    // the original file did not contain a marker
+    if (stuff.dwgVersion <= KvDb::vAC12) filer->wrSubclassMarker(stuff.representedClass->name());
     Unread::dxfOutUnread(filer, stuff);
   }
 };

@@ -12,7 +12,7 @@ public:
 
   KvDbSunImpl() {
     m_color.setColorIndex(KvCmEntityColor::kACIforeground);
-    m_moment.setJulianDate(2451809, 15 * 3600 * 1000); // an afternoon at the equinox, the same in every drawing
+    m_moment.setJulianDate(2451809, 15 * 3600 * 1000); // the same in every drawing: an afternoon at the equinox
   }
 
   void fileFields(DwgFields file, KvDbDwgFiler* filer) {
@@ -45,7 +45,7 @@ void KvDbSun::setDayLightSavingsOn(bool on) { writing<Impl>(this)->m_isSummerTim
 KvDbSun::Shadows KvDbSun::shadows() const { return reading<Impl>(this)->m_shadows; }
 void KvDbSun::setShadows(const Shadows& shadows) { writing<Impl>(this)->m_shadows = shadows; }
 
-// --- filing
+// --- writing and reading
 
 void KvDbSun::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);

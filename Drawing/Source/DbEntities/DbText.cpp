@@ -8,7 +8,7 @@
 
 KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbText, KvDbPlanarEntity);
 
-// --- values
+// --- properties
 
 namespace {
 
@@ -114,7 +114,7 @@ void KvDbText::subSetDatabaseDefaults(KvDbDatabase* database, bool) {
   impl->justify();
 }
 
-// --- justifying and drawing
+// --- justification and graphics
 
 KvDbTextImpl::Placement KvDbTextImpl::placementOf(const KvString& text, KvGiTextStyle style,
                                                   const KvGiContext& context) const {
@@ -141,7 +141,7 @@ KvDbTextImpl::Placement KvDbTextImpl::placementOf(const KvString& text, KvGiText
                       0);
   if (m_horizontalMode == KvDb::kTextMiddle) {
     anchor.y = (min.y + max.y) / 2;
-  } else if (m_verticalMode == KvDb::kTextBottom) { // of the font, whatever this text has
+  } else if (m_verticalMode == KvDb::kTextBottom) { // the descent of the font, even if this text does not reach it
     context.textExtentsBox(style, L"p", 1, 0, min, max);
     anchor.y = min.y;
   } else if (m_verticalMode != KvDb::kTextBase) {
@@ -156,7 +156,8 @@ void KvDbTextImpl::justify() {
   if (isJustified()) m_place = placementOf(shownText(), giTextStyleFromDb(styleId()), KvStaticRxObject<KvGiContext>());
 }
 
-// Justified anew: the stored placement may be for a font that this host lacks, or that the style no longer has.
+// Calculates the justification again, because the stored placement may be for a font that is missing here, or that the
+// style had before.
 void KvDbTextImpl::draw(KvGiWorldDraw* draw, const KvString& text) const {
   KvGiTextStyle style = giTextStyleFromDb(styleId());
   const Placement place = isJustified() ? placementOf(text, style, *draw->context()) : m_place;
@@ -175,7 +176,7 @@ bool KvDbText::subWorldDraw(KvGiWorldDraw* draw) const {
   return true;
 }
 
-// --- moving
+// --- transformations
 
 void KvDbTextImpl::setNormal(const KvGeVector3d& normal) {
   const KvGePoint3d position = pointOnPlane(), alignment = toWorld({m_alignmentPoint, m_elevation});
@@ -185,7 +186,7 @@ void KvDbTextImpl::setNormal(const KvGeVector3d& normal) {
   justify();
 }
 
-// The letters stand on two vectors: along the baseline, and up their slanted stems.
+// The characters are defined by two vectors: along the baseline, and along their slanted stems.
 void KvDbTextImpl::transformBy(const KvGeMatrix3d& matrix) {
   const PlaneMove move(m_normal, matrix);
   const KvGeVector2d oldX = KvGeVector2d(1, 0).rotateBy(m_place.rotation);

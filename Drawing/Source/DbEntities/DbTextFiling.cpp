@@ -1,4 +1,4 @@
-// Texts in filers.
+// Writing and reading texts.
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"
 #include "DbSymUtl.h"
@@ -21,7 +21,7 @@ void KvDbTextImpl::fileFields(DwgFields& file) {
   m_isHeightGiven = true;
 }
 
-// A byte says which values are left out.
+// The first byte specifies which values are omitted.
 void KvDbTextImpl::filePacked(DwgFields& file) {
   enum { kElevation, kAlignment, kOblique, kRotation, kWidthFactor, kGeneration, kHorizontal, kVertical };
   const bool hasNoAlignment = !isJustified() && m_alignmentPoint.x == 0 && m_alignmentPoint.y == 0;
@@ -129,5 +129,5 @@ void KvDbTextImpl::repair(const KvDbFiler* filer, const KvDbEntity* entity) {
   repairSize(m_place.widthFactor, 1, msgWidth, filer, entity);
   if (m_horizontalMode < KvDb::kTextLeft || m_horizontalMode > KvDb::kTextFit) m_horizontalMode = KvDb::kTextLeft;
   if (m_verticalMode < KvDb::kTextBase || m_verticalMode > KvDb::kTextTop) m_verticalMode = KvDb::kTextBase;
-  if (filer->isFile()) m_styleId = styleId(); // a file that names none means "Standard", not the current one
+  if (filer->isFile()) m_styleId = styleId(); // in a file, a missing style means "Standard", not the current style
 }

@@ -1,4 +1,4 @@
-// KvDbTextImpl: the record of a text, and the base of those of attributes.
+// KvDbTextImpl: the data of a text, and the base class for that of attributes.
 #pragma once
 
 #include "DbPlanarEntityImpl.h"
@@ -8,11 +8,11 @@ class KvGiContext;
 class KvGiTextStyle;
 class KvGiWorldDraw;
 
-// All that an attribute takes over from its definition.
+// All values that an attribute copies from its definition.
 struct KvTextValues {
   enum Generation : KvInt16 { kBackwards = 2, kUpsideDown = 4 };
 
-  // What the justification may decide. Points are in object coordinates.
+  // Values that the justification may change. Points are in object coordinates.
   struct Placement {
     KvGePoint2d position;
     double rotation = 0, height = 0.2, widthFactor = 1;
@@ -28,7 +28,7 @@ struct KvTextValues {
 class KvDbTextImpl : public KvDbPlanarEntityImpl, public KvTextValues {
 public:
   KvDbObjectId styleId() const;
-  KvGePoint2d takePoint(const KvGePoint3d& world); // and its elevation
+  KvGePoint2d takePoint(const KvGePoint3d& world); // also sets the elevation
   void justify();
   void draw(KvGiWorldDraw* draw, const KvString& text) const;
 
@@ -44,8 +44,8 @@ public:
   void repair(const KvDbFiler* filer, const KvDbEntity* entity) override;
 
 protected:
-  virtual const KvString& shownText() const { return m_text; } // the one that the stored placement is for
-  void dxfOutText(KvDbDxfFiler* filer) const;                  // all but the vertical mode
+  virtual const KvString& shownText() const { return m_text; } // the text for which the placement is stored
+  void dxfOutText(KvDbDxfFiler* filer) const;                  // all groups except the vertical mode
 
 private:
   bool isJustified() const { return m_horizontalMode != KvDb::kTextLeft || m_verticalMode != KvDb::kTextBase; }

@@ -1,8 +1,8 @@
-// DwgFields: one list of fields for reading and for writing, so that the two cannot get out of step:
+// DwgFields: defines the fields for both reading and writing, so that they always correspond:
 //
 //   void fileFields(DwgFields& file) { file(m_center, m_radius); file.thickness(m_thickness); }
 //
-// While it writes, no field is changed.
+// Writing does not change the fields.
 #pragma once
 
 #include "DwgStream.h"
@@ -14,12 +14,13 @@ public:
   KvDbDwgFiler* filer() const { return m_pFiler; }
   bool isReading() const { return m_isReading; }
 
-  // Filers that are no files get all fields, as the newest version has them, but never the packed forms.
+  // Filers in memory get all fields of the newest version, but never the packed forms.
   bool isFrom(KvDb::DwgVersion version) const { return !m_pFiler->isFile() || m_pFiler->dwgVersion() >= version; }
   bool isPacked() const { return m_pBits != nullptr; }
 
   template<class... Fields> void operator()(Fields&... fields) { (field(fields), ...); }
-  // For what is stored in another form than it is filed: writes the value, or reads one, and answers it.
+  // For values that are stored in another form than in the file. Writes the value and returns it, or returns the value
+  // read.
   template<class T> T value(T written) {
     field(written);
     return written;
@@ -32,7 +33,7 @@ public:
   void extrusion(KvGeVector3d& value) { file(value, &KvDbDwgFiler::rdExtrusion, &KvDbDwgFiler::wrExtrusion); }
   void hardPointer(KvDbObjectId& id) { file(id, &KvDbDwgFiler::rdHardPointerId, &KvDbDwgFiler::wrHardPointerId); }
 
-  // --- forms that files have from AC1015 on; elsewhere these are plain values
+  // --- forms in files from AC1015 on; other filers get simple values
   void raw(double& value) {
     if (!isPacked()) return field(value);
     if (!m_isReading) return m_pBits->wrRawDouble(value);
@@ -51,7 +52,7 @@ public:
     if (!isPacked()) return (*this)(first, second);
     m_isReading ? m_pBits->rdPoint3PairWDef(first, second) : m_pBits->wrPoint3PairWDef(first, second);
   }
-  KvDwgStream& bits() const { // of a file that has such forms
+  KvDwgStream& bits() const { // throws KvError_DwgObjectImproperlyRead if the filer does not support packed forms
     if (!isPacked()) throw KvError_DwgObjectImproperlyRead();
     return *m_pBits;
   }
@@ -61,7 +62,8 @@ private:
       : m_pFiler(filer), m_pBits(filer->isFile() && filer->dwgVersion() > KvDb::vAC14 ? asBitStream(filer) : nullptr),
         m_isReading(isReading) {}
 
-  static KvDwgStream* asBitStream(KvDbDwgFiler* filer) { // for each entity of a file: dynamic_cast would compare names
+  // called for each entity in a file, for which dynamic_cast would be too slow
+  static KvDwgStream* asBitStream(KvDbDwgFiler* filer) {
     return filer->isA()->isDerivedFrom(KvDwgStream::desc()) ? static_cast<KvDwgStream*>(filer) : nullptr;
   }
 

@@ -1,5 +1,5 @@
-// What the entities of this module have in common in DXF files. Their records take their groups in dxfReadData, so it
-// does not matter behind which marker a file has them, or whether it has markers.
+// Common functions of entities in DXF files. Their implementation objects read groups in dxfReadData, so they accept
+// groups after any subclass marker, or without markers.
 #pragma once
 
 #include "DbDxfFiler.h"
@@ -14,8 +14,8 @@ inline void rdSubclass(KvDbDxfFiler* filer, const KvString& name, KvDbEntityImpl
   while (!filer->atEOF()) impl->dxfReadData(filer, filer->nextItem(), nullptr);
 }
 
-// All groups of an entity in a file up to AC1009. Answers the elevation, which the oldest files have in place of the z
-// of points; 0 when there is none.
+// Reads all groups of an entity in a file up to AC1009. Returns the elevation, which the oldest files contain instead
+// of the z coordinates of points; 0 if there is none.
 inline double rdGroupsOfR12(KvDbDxfFiler* filer, KvDbEntityImpl* impl) {
   double elevation = 0;
   while (!filer->atEndOfObject() && !filer->atExtendedData()) {
@@ -29,6 +29,6 @@ inline double rdGroupsOfR12(KvDbDxfFiler* filer, KvDbEntityImpl* impl) {
 }
 
 inline void wrNormal(KvDbDxfFiler* filer, const KvGeVector3d& normal) {
-  constexpr int kAllDigits = 16; // fewer would turn the plane, and move all that lies far out on it
+  constexpr int kAllDigits = 16; // with fewer digits, points far from the origin would move
   filer->wrVector3dOpt(210, normal, KvGeVector3d::kZAxis, kAllDigits);
 }

@@ -1,4 +1,4 @@
-// The module object. All that it registers is in Classes.def.
+// The module object. Classes.def contains everything that it registers.
 #include "ArrowBlocks.h"
 #include "DbEntitiesModule.h"
 #include "DbEntity.h"

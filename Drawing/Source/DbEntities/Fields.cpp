@@ -6,11 +6,11 @@
 #include "Objects/IndexedIds.h"
 #include "Unread.h"
 
-// --- a field
+// --- field
 
 class KvDbFieldImpl : public KvDbUnreadImpl<KvDbObjectImpl> {
 public:
-  // A copy comes into its drawing without setField.
+  // A copy is added to its drawing without calling setField.
   void idsTranslated() override {
     KvDbObjectImpl::idsTranslated();
     kvdbAddToFieldList(database(), objectId());
@@ -22,7 +22,7 @@ public:
 KV_DB_DEFINE_UNREAD_OBJECT(KvDbField, KvDbObject);
 
 static KvDbFieldImpl* writingOwnField(KvDbField* field) {
-  if (reading<KvDbFieldImpl>(field)->m_stuff) throw KvError(eNotApplicable); // no file would get it
+  if (reading<KvDbFieldImpl>(field)->m_stuff) throw KvError(eNotApplicable); // files would not contain the change
   return writing<KvDbFieldImpl>(field);
 }
 
@@ -46,7 +46,7 @@ KvResult KvDbField::dwgInFields(KvDbDwgFiler* filer) {
   return eOk;
 }
 
-// --- the list
+// --- field list
 
 class KvDbFieldListImpl : public KvDbUnreadImpl<KvDbObjectImpl> {
 public:
@@ -57,7 +57,7 @@ public:
     for (const auto& reference : m_stuff->ids)
       if (!reference.id.isNull() && !m_ids.contains(reference.id)) m_ids.append(reference.id);
   }
-  // One that was made here has no form in files, and the host hears of its fields.
+  // Files do not support lists that were created here. The fields themselves cause the warnings.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override {
     KvDbObjectImpl::decomposeForSave(object, type, version);
     if (!m_stuff) object->erase();
@@ -106,7 +106,7 @@ public:
   }
 
 private:
-  void setListed(const KvDbObjectId& id, bool isListed) { // undo keeps the one id, not the list
+  void setListed(const KvDbObjectId& id, bool isListed) { // undo stores only this id, not the list
     KvIndexedIds& ids = implOf<Impl>(this)->m_ids;
     if (id.isNull() || ids.contains(id) == isListed) return;
     if (KvDbDwgFiler* undo = beginUndoRecord(desc(), isListed)) undo->wrSoftPointerId(id);

@@ -1,4 +1,4 @@
-// What holds for all images of a drawing, and for all its wipeouts.
+// The settings for all images of a drawing, and those for all wipeouts.
 #include "Module/ClassTable.h"
 #include "DbDatabase.h"
 #include "DbDxfFiler.h"

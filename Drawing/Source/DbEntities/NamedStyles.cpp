@@ -1,4 +1,4 @@
-// Styles of tables and multileaders. There are no such entities to ask them for more than their names.
+// The styles of tables and multileaders. The library has no such entities, so it only needs the names of the styles.
 #include "NamedStyles.h"
 
 #include "DbDatabase.h"
@@ -16,10 +16,11 @@ static KvString keyOfStyle(const KvDbObject* style) {
   return owner.isNull() ? KvString() : owner->nameAt(style->objectId());
 }
 
-// Files have a long form of these. It is kept unread; a style that was made here cannot fill it.
+// Files contain more data for these styles, which is kept but not interpreted. Styles that were created here do not
+// have it, and cannot be saved.
 class KvDbNamedStyleImpl : public KvDbUnreadImpl<KvDbObjectImpl> {
 public:
-  // Nobody misses the default one: it is made again when it is asked for.
+  // The default style is removed without a warning, because it is created again when it is needed.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override {
     KvDbObjectImpl::decomposeForSave(object, type, version);
     if (!m_stuff && isAsItWasMade() && keyOfStyle(object) == standardStr) object->erase();
@@ -45,7 +46,7 @@ KvString KvDbTableStyle::name() const { return keyOfStyle(this); }
 KvString KvDbTableStyle::description() const { return reading<Impl>(this)->m_description; }
 
 void KvDbTableStyle::setDescription(const KvString& description) {
-  if (reading<Impl>(this)->m_stuff) throw KvError(eNotApplicable); // no file would get it
+  if (reading<Impl>(this)->m_stuff) throw KvError(eNotApplicable); // files would not contain the change
   writing<Impl>(this)->m_description = description;
 }
 
@@ -72,12 +73,13 @@ public:
 
 KV_DB_DEFINE_UNREAD_OBJECT(KvDbPlainMLeaderStyle, KvDbMLeaderStyle);
 
-// --- the default ones
+// --- default styles
 
 template<class Style> static KvDbObjectId standardStyleIn(const KvDbObjectId& dictionary) {
   const KvDbObjectId found = KvDbDictionaryPtr(dictionary.safeOpenObject())->getAt(standardStr);
   if (!found.isErased()) return found;
-  const KvDbDerivedWrite derived(found.isNull() ? dictionary.database() : nullptr); // else an abort needs its entry
+  // if an erased style is listed, an aborted transaction must restore its entry
+  const KvDbDerivedWrite derived(found.isNull() ? dictionary.database() : nullptr);
   return KvDbDictionaryPtr(dictionary.safeOpenObject(KvDb::kForWrite))->setAt(standardStr, Style::createObject());
 }
 

@@ -1,5 +1,6 @@
-// The format's own classes that the library does not interpret. Only a file can make their objects, which keep its data
-// unread. A row gives way to a class that is registered already: to build one in full, add it to Classes.def.
+// Classes of the file format whose data the library does not interpret, but keeps. Their objects can only be created by
+// reading a file. A row has no effect if its class is already registered: to implement one of these classes, add it to
+// Classes.def.
 #include "Blocks/EntityContainer.h"
 #include "Db2dPolyline.h"
 #include "DbClassList.h"
@@ -20,8 +21,8 @@ struct OpaqueRow {
   OpaqueKind kind;
   const KvChar *name, *dxfName;
   int version = 19;
-  const KvChar* mark = nullptr;    // that its groups stand behind in DXF files, unless this is its name
-  int numBytes = 0, numShorts = 0; // of a polyline, in DWG files ahead of its vertices
+  const KvChar* mark = nullptr;    // the subclass marker of its groups in DXF files, if it differs from the name
+  int numBytes = 0, numShorts = 0; // of a polyline in DWG files, before its vertices
 };
 
 constexpr OpaqueRow kOpaqueRows[] = {
@@ -63,13 +64,13 @@ constexpr OpaqueRow kOpaqueRows[] = {
     {kNoType, kDimension, L"AcDbArcDimension", L"ARC_DIMENSION", 25},
     {kNoType, kDimension, L"AcDbRadialDimensionLarge", L"LARGE_RADIAL_DIMENSION", 25},
 };
-constexpr OpaqueRow kDimensionRow{kDimensionType, kEntity, L"AcDbDimension", L""}; // the parent of dimensions
+constexpr OpaqueRow kDimensionRow{kDimensionType, kEntity, L"AcDbDimension", L""}; // the base class of dimensions
 constexpr size_t kNumOpaqueRows = std::size(kOpaqueRows);
 
-KvRxClass* g_opaqueClasses[kNumOpaqueRows]; // null where the row has given way
+KvRxClass* g_opaqueClasses[kNumOpaqueRows]; // null if the class was already registered
 KvRxClass* g_pDimensionClass;
 
-// --- objects: one C++ class for each kind, which answers as the class of its row
+// --- objects: one C++ class for each kind, whose isA() returns the class of the row
 
 template<class Unread> class OfRow : public Unread {
 public:
@@ -95,7 +96,7 @@ bool isOfOneKindOfDimension(const KvUnreadGroup& group) {
   return isDefiningPoint || group.code == 40 || group.code == 50 || group.code == 52;
 }
 
-// Groups out of AC1009 lack the marks that newer files must have.
+// Adds the subclass markers that newer files require to groups from AC1009.
 void addMarks(const OpaqueRow& row, std::vector<KvUnreadGroup>& groups) {
   const auto mark = [](const KvChar* name) { return KvUnreadGroup{100, name, {}}; };
   auto own = groups.begin();
@@ -106,8 +107,8 @@ void addMarks(const OpaqueRow& row, std::vector<KvUnreadGroup>& groups) {
   if (row.mark) groups.push_back(mark(row.name));
 }
 
-// Where DWG files have references, DXF files have names. The entity keeps these records in use, and follows their
-// names.
+// DXF files contain names where DWG files contain ids. The entity refers to these records, so that they are not purged,
+// and writes their current names.
 constexpr struct {
   int code;
   KvDbObjectId (*find)(const KvString& name, const KvDbDatabase* database);
@@ -123,7 +124,7 @@ class OpaqueEntityImpl : public KvDbUnreadEntityImpl {
 public:
   void findNamedRecords(const OpaqueRow& row) {
     if (!m_stuff || m_stuff->format != KvDb::kDxf) return;
-    std::vector<KvUnreadGroup> groups; // most classes name nothing, and need none
+    std::vector<KvUnreadGroup> groups; // only loaded if needed, because most classes do not contain names
     for (size_t i = 0; i < m_named.size(); ++i) {
       if (!namesRecordBy(row, kNamingGroups[i].code)) continue;
       if (groups.empty()) groups = kvdbUnreadGroups(*m_stuff);
@@ -132,7 +133,7 @@ public:
     }
   }
   std::vector<KvUnreadGroup> groupsWithPresentNames() const {
-    if (m_stuff->format != KvDb::kDxf) throw KvError(eNotApplicable); // fitsFile has said so
+    if (m_stuff->format != KvDb::kDxf) throw KvError(eNotApplicable); // not called, as fitsFile returns false
     std::vector<KvUnreadGroup> groups = kvdbUnreadGroups(*m_stuff);
     for (size_t i = 0; i < m_named.size(); ++i)
       if (KvUnreadGroup* group = m_named[i].isErased() ? nullptr : namingGroup(groups, i))
@@ -173,7 +174,8 @@ public:
       for (const KvDbObjectId& id : this->record()->m_named) filer->wrHardPointerId(id);
   }
 
-  // Some programs put layer and handle behind the last mark. None of these classes has such groups of its own.
+  // Some programs write layer and handle after the last subclass marker. None of these classes has its own groups with
+  // these codes.
   KvResult dxfInFields(KvDbDxfFiler* filer) override {
     if (const KvResult failed = Base::dxfInFields(filer); failed != eOk) return failed;
     this->keepGroups(filer, [&](int code) {
@@ -194,7 +196,7 @@ private:
   }
 };
 
-// --- polylines and meshes. Their vertices are entities of their own, so the list must be understood.
+// --- polylines and meshes. Their vertices are separate entities, so the list of vertices has to be interpreted.
 
 class OpaquePolylineImpl : public KvDbWithSubentities<OpaqueEntityImpl> {
 public:
@@ -203,7 +205,7 @@ public:
   }
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override {
     OpaqueEntityImpl::decomposeForSave(object, type, version);
-    addSeqEndIfNotPresent(); // a file may have had none
+    addSeqEndIfNotPresent(); // a file may not have contained one
   }
 
   std::array<KvInt16, 6> m_numbers{}; // flags and sizes

@@ -17,7 +17,7 @@ PlaneMove::PlaneMove(const KvGeVector3d& normal, const KvGeMatrix3d& matrix) {
   m_keepsAPlane = isFitForEntities(matrix) && !m_normal.isZeroLength();
   m_normal.normalize();
   if (m_normal.dotProduct(toWorld.getCsZAxis()) < 0) m_normal = -m_normal;
-  for (const unsigned i : {0u, 1u, 2u}) // what a quarter turn leaves by rounding, and the sign of a zero
+  for (const unsigned i : {0u, 1u, 2u}) // removes rounding errors after a rotation by 90 degrees, and negative zeros
     if (std::abs(m_normal[i]) < 1e-15) m_normal[i] = 0;
   m_toNew = KvGeMatrix3d::worldToPlane(m_normal) * toWorld;
 }

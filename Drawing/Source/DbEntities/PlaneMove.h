@@ -1,5 +1,5 @@
-// PlaneMove: what a matrix does to the plane of a flat entity, from its old object coordinates to its new ones. The new
-// normal stays on the side to which the old one is moved.
+// PlaneMove: how a matrix transforms the plane of a planar entity, from the old to the new object coordinates. The new
+// normal points to the side to which the matrix moves the old one.
 #pragma once
 
 #include "Ge/KvGeMatrix3d.h"
@@ -8,15 +8,15 @@ class PlaneMove {
 public:
   PlaneMove(const KvGeVector3d& normal, const KvGeMatrix3d& matrix);
 
-  bool keepsAPlane() const { return m_keepsAPlane; } // nothing else means anything unless it does
-  bool keepsShapes() const;                          // circles stay circles
+  bool keepsAPlane() const { return m_keepsAPlane; } // if false, all other functions are meaningless
+  bool keepsShapes() const;                          // whether circles remain circles
   bool isMirroring() const { return areaScale() < 0; }
 
   const KvGeVector3d& normal() const { return m_normal; }
   KvGePoint3d point(const KvGePoint3d& old) const { return m_toNew * old; }
   KvGeVector2d vector(const KvGeVector2d& old) const { return (m_toNew * KvGeVector3d(old, 0)).convert2d(); }
   double angle(double old) const { return vector({std::cos(old), std::sin(old)}).angle(); }
-  double length(double old) const { return old * vector(KvGeVector2d::kXAxis).length(); } // where it keeps shapes
+  double length(double old) const { return old * vector(KvGeVector2d::kXAxis).length(); } // only if shapes are kept
   double widthAcross(const KvGeVector2d& direction, double old) const;
   double thickness(double old) const { return old * m_toNew(2, 2); }
 
@@ -28,5 +28,5 @@ private:
   bool m_keepsAPlane;
 };
 
-// Affine, and all its entries are numbers.
+// Whether the matrix is affine and all its elements are finite.
 bool isFitForEntities(const KvGeMatrix3d& matrix);

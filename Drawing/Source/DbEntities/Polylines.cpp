@@ -27,11 +27,12 @@ KvDbEntityPtr pieceOf(const KvGiPolyline& shape, KvUInt32 segment, const KvGeMat
   return arc;
 }
 
-// From the start of the segment to its end.
+// Returns points on the segment, from its start to its end.
 void samplePoints(const KvGiPolyline& shape, KvUInt32 segment, KvArray<KvGePoint3d>& points) {
   const std::optional<KvGeCircArc3d> bow = shape.arcOf(segment);
   points.resize(2);
-  // A distortion may stretch across the arc more than along it, so its height is the measure, not its chord.
+  // The transformation may stretch the height of the arc more than its chord, so the tolerance is relative to the
+  // height.
   if (bow) KvGeEllipArc3d(*bow).getSamplePoints(bow->radius() * (1 - std::cos(bow->endAng() / 2)) / 1000, points);
   points.first() = shape.startOf(segment);
   points.last() = shape.endOf(segment);

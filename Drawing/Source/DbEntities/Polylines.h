@@ -1,16 +1,17 @@
-// What is made of the shape of a polyline, whichever class has it. New entities get the properties of `source` and its
-// thickness, and no id.
+// Entities that are created from the shape of a polyline of any class. They get the properties and the thickness of
+// `source`, and are not in a drawing.
 #pragma once
 
 #include "DbPolyline.h"
 #include "Gi/KvGiPolyline.h"
 #include "PlaneMove.h"
 
-// Appends a line or an arc for each segment that has a length; eCannotExplode when none has.
+// Appends a line or an arc for each segment with a length. Returns eCannotExplode if there is none.
 KvResult explodePolyline(const KvDbEntity* source, const KvGiPolyline& shape, KvArray<KvRxObjectPtr>& pieces);
 
-// The moved shape with chords in place of its arcs, off by at most a thousandth of their size.
+// Returns the transformed shape, with chords instead of arcs. They deviate by at most a thousandth of the size of the
+// arc.
 KvDbPolylinePtr polylineLike(const KvDbEntity* source, const KvGiPolyline& shape, const PlaneMove& move);
 
-// For a move that keeps shapes.
+// Only for transformations that keep shapes.
 void moveVertex(KvGiPolyline::Vertex& vertex, double elevation, const PlaneMove& move);

@@ -8,7 +8,7 @@
 
 namespace {
 
-// Each operation answers false when a piece cannot be had.
+// Functions return false if a piece cannot be created.
 class ReferenceExploder {
 public:
   explicit ReferenceExploder(KvArray<KvRxObjectPtr>& pieces) : m_pieces(pieces) {}
@@ -24,11 +24,12 @@ public:
   }
 
   bool addContents(const KvDbBlockReference* reference, const KvGeMatrix3d& outer) {
-    constexpr size_t kDeepest = 500; // that a stack can follow
+    constexpr size_t kDeepest = 500; // limited by the size of the stack
     const KvDbBlockReferenceImpl* impl = reading<KvDbBlockReferenceImpl>(reference);
     const KvDbBlockTableRecordPtr block = impl->getBlock();
     if (block.isNull() || m_path.size() == kDeepest || (!m_path.empty() && !m_budget.mayEnter(impl))) return false;
-    if (std::find(m_path.begin(), m_path.end(), block.get()) != m_path.end()) return true; // as it is drawn: not at all
+    // a block that contains itself is not drawn either
+    if (std::find(m_path.begin(), m_path.end(), block.get()) != m_path.end()) return true;
     m_path.push_back(block.get());
     const KvGeMatrix3d first = reference->blockTransform();
     const bool isWhole = addCells(reference, [&](const KvGeVector3d& offset) {
@@ -69,7 +70,7 @@ private:
   KvArray<KvRxObjectPtr>& m_pieces;
   std::vector<const KvDbBlockTableRecord*> m_path;
   KvNestingBudget m_budget;
-  KvInt64 m_cellsLeft = 1000000; // two numbers in a file can ask for a billion
+  KvInt64 m_cellsLeft = 1000000; // a damaged file may contain billions of cells
 };
 
 } // namespace

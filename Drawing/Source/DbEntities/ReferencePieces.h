@@ -1,7 +1,7 @@
-// What a block reference falls into.
+// Exploding block references.
 #pragma once
 
 #include "DbBlockReference.h"
 
-// Appends all pieces, or answers eCannotExplode and appends none.
+// Appends all pieces. Returns eCannotExplode and appends nothing if one of them cannot be created.
 KvResult appendPiecesOf(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces);

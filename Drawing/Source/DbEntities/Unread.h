@@ -1,5 +1,6 @@
-// Objects that keep what a file holds of them unread. KvDbUnread<Base> is the object and KvDbUnreadImpl<Base> its
-// record: Base reads and writes what all objects or entities have, and these keep the rest.
+// Objects whose data from files is kept without interpreting it. KvDbUnread<Base> is the object, and
+// KvDbUnreadImpl<Base> its implementation object. Base reads and writes the data that all objects or entities have;
+// these classes keep the rest.
 #pragma once
 
 #include "Classes/UnreadData.h"
@@ -15,7 +16,7 @@ public:
   }
   KvProxyStuff& ownStuff() { return m_stuff ? *m_stuff : m_stuff.emplace(); }
 
-  std::optional<KvProxyStuff> m_stuff; // none in an object that no file has brought
+  std::optional<KvProxyStuff> m_stuff; // empty if the object was not read from a file
 };
 
 class KvDbUnreadEntityImpl : public KvDbUnreadImpl<KvDbEntityImpl> {
@@ -27,7 +28,7 @@ template<class Base, class Record> class KvDbUnread : public Base {
 public:
   explicit KvDbUnread(Record* impl = new Record) : Base(impl) {}
 
-  // Whoever reads or writes a DWG file moves the rest of the record.
+  // When a DWG file is read or written, the loader or writer handles the remaining data of the object.
   KvResult dwgInFields(KvDbDwgFiler* filer) override {
     if (const KvResult failed = Base::dwgInFields(filer); failed != eOk) return failed;
     if (filer->isFile())
@@ -45,7 +46,7 @@ public:
     if (record()->m_stuff) kvdbDwgOutUnread(filer, *record()->m_stuff);
   }
 
-  // Filers that are no files want values, not texts: they get the common groups only.
+  // Filers in memory need values instead of texts, so they only get the common groups.
   KvResult dxfInFields(KvDbDxfFiler* filer) override {
     if (const KvResult failed = Base::dxfInFields(filer); failed != eOk) return failed;
     keepGroups(filer, [](int) { return false; });
@@ -59,7 +60,7 @@ public:
 protected:
   Record* record() const { return implOf<Record>(this); }
 
-  // All up to the extended data, but for those that `takes` reads itself.
+  // Keeps all groups up to the extended data, except those for which `takes` returns true after reading them.
   template<class Takes> void keepGroups(KvDbDxfFiler* filer, Takes takes) {
     if (filer->isFile()) kvdbBeginUnreadGroups(filer, record()->ownStuff());
     while (!filer->atEndOfObject() && !filer->atExtendedData())
@@ -67,7 +68,7 @@ protected:
         kvdbKeepUnreadGroup(filer, code, record()->ownStuff());
   }
   virtual void dxfOutUnread(KvDbDxfFiler* filer, const KvProxyStuff& stuff) const {
-    if (stuff.format != KvDb::kDxf) throw KvError(eNotApplicable); // fitsFile has said so
+    if (stuff.format != KvDb::kDxf) throw KvError(eNotApplicable); // not called, as fitsFile returns false
     for (const KvUnreadGroup& group : kvdbUnreadGroups(stuff)) group.dxfOut(filer);
   }
 };
@@ -82,20 +83,21 @@ public:
       const bool isCommon = code == 6 || code == 8 || code == 62 || code == 67 || code == 370;
       if (isCommon) this->record()->dxfReadData(filer, code, nullptr);
       const bool isOwner = code == 330 && filer->isFile() && this->record()->m_stuff->data.isEmpty();
-      return isCommon || isOwner || code == 5 || code == 100; // stray marks would stand beside those that it gets
+      // existing markers would conflict with those that are added
+      return isCommon || isOwner || code == 5 || code == 100;
     });
     return eOk;
   }
 
 protected:
-  bool subWorldDraw(KvGiWorldDraw* draw) const override { // nothing, unless somebody can show stored graphics
+  bool subWorldDraw(KvGiWorldDraw* draw) const override { // draws nothing unless an extension can draw stored graphics
     return KvDbEntityWithGrDataPE::cast(this).isNull() || Base::subWorldDraw(draw);
   }
   KvResult subGetGeomExtents(KvGeExtents3d&) const override { return eInvalidExtents; }
   KvResult subTransformBy(const KvGeMatrix3d&) override { return eNotImplemented; }
 };
 
-// In place of KV_DB_DEFINE_OBJECT, for a class whose record derives from KvDbUnreadImpl.
+// Replaces KV_DB_DEFINE_OBJECT for a class whose implementation object derives from KvDbUnreadImpl.
 #define KV_DB_DEFINE_UNREAD_OBJECT(X, Parent)                                                                          \
   KV_DEFINE_DESCRIPTOR(X);                                                                                             \
   KV_DB_DEFINE_CONSTRUCTORS(X, Parent)                                                                                 \

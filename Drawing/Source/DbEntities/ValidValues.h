@@ -1,5 +1,5 @@
-// Values on their way into an entity. What a host gives is answered as it is, or throws eInvalidInput. What a file held
-// is repaired, and the host is told.
+// Checking the values of entities. The first functions are for values from applications: they return the value, or
+// throw eInvalidInput. Invalid values from files are repaired with a warning.
 #pragma once
 
 #include "Ge/KvGePoint3d.h"
@@ -23,5 +23,5 @@ inline KvGeVector3d validNormal(KvGeVector3d normal) {
   return validIf(normal.isUnitLength(), normal);
 }
 
-// A negative size loses its sign; 0 and what is no number become the substitute.
+// Replaces a negative size by its absolute value, and 0, infinity and NaN by `substitute`.
 void repairSize(double& size, double substitute, KvMessage what, const KvDbFiler* filer, const KvDbObject* object);

@@ -4,7 +4,7 @@
 #include "Styles/DimensionInfo.h"
 #include "TestShapes.h"
 
-using Arrows = TestDrawing; // the module is loaded when it is needed
+using Arrows = TestDrawing; // the module is loaded automatically
 
 TEST_F(Arrows, areMadeOnceAtUnitSizeWhateverTheCurrentSettings) {
   database->setTHICKNESS(5);

@@ -1,4 +1,4 @@
-// The styles that the entity module brings: of dimensions, multilines, leaders and tables.
+// The styles in the entity module: those of dimensions, multilines, leaders and tables.
 #include "TestReferences.h"
 #include "CoreOnlyDrawing.h"
 #include "DbDictionary.h"
@@ -17,11 +17,11 @@
 
 class ModuleStyles : public References {
 protected:
-  ~ModuleStyles() override { asserted("Invalid Execution"); } // of the first value that the process refuses
+  ~ModuleStyles() override { asserted("Invalid Execution"); } // for the first invalid value in the process
   KvDbDimStyleTableRecordPtr addStyle(const KvChar* name) {
     return openAs<KvDbDimStyleTableRecord>(addRecord<KvDbDimStyleTableRecord>(database->getDimStyleTableId(), name));
   }
-  // Each variable has another value than its default, and most than their neighbours.
+  // All variables differ from their defaults, and most of them from their neighbours.
   KvDbDimStyleTableRecordPtr unusualStyle(const KvChar* name) {
     const KvDbDimStyleTableRecordPtr style = addStyle(name);
     KvDimensionInfo& values = *writing<KvDbDimStyleTableRecordImpl>(style);
@@ -76,7 +76,8 @@ TEST_F(KvTestHost, aDrawingOfTheCoreOnlyDoesWithoutTheModule) {
 }
 
 TEST_F(KvTestHost, anyOtherDrawingSaysThatTheModuleIsMissing) {
-  kvrxRegisterStaticModule("QX_DbEntities", [](void**) -> KvRxModule* { return nullptr; }); // hides its file
+  // replaces the module in the file
+  kvrxRegisterStaticModule("QX_DbEntities", [](void**) -> KvRxModule* { return nullptr; });
   KvStaticRxObject<KvDbHostAppServices> host;
   KvString description;
   try {
@@ -160,7 +161,7 @@ TEST_F(ModuleStyles, andReferencesPassThroughWholeFiles) {
   for (const KvDb::DwgVersion version : kDxfVersions) {
     SCOPED_TRACE(version);
     const KvDbDatabasePtr read = throughFile(database, {KvDb::kDxf, version});
-    EXPECT_TRUE(version == KvDb::vAC12 || services.warnings.empty()); // the oldest has no objects at all
+    EXPECT_TRUE(version == KvDb::vAC12 || services.warnings.empty()); // AC1009 does not support objects
     services.warnings.clear();
     const KvDbObjectId shown = KvDbSymUtil::getBlockId(L"Door", read);
     EXPECT_EQ(KvDbObjectId(openAs<KvDbDimStyleTableRecord>(KvDbSymUtil::getDimStyleId(L"LARGE", read))->dimblk()),
@@ -182,7 +183,7 @@ TEST_F(ModuleStyles, giveTheirValuesToTheHeaderAllOrNone) {
   database->getDimstyleData(style);
   style->setDimasz(5);
   EXPECT_THROW(style->setDimtxt(0), KvError_InvalidSysvarValue);
-  writing<KvDbDimStyleTableRecordImpl>(style)->setDimtxt(0); // as a damaged file may have it
+  writing<KvDbDimStyleTableRecordImpl>(style)->setDimtxt(0); // as in a damaged file
   database->startUndoRecord();
   EXPECT_THROW(database->setDimstyleData(style->objectId()), KvError_InvalidSysvarValue);
   EXPECT_EQ(database->dimasz(), 0.18);
@@ -197,7 +198,7 @@ TEST_F(ModuleStyles, giveTheirValuesToTheHeaderAllOrNone) {
 }
 
 TEST_F(ModuleStyles, haveAChildForEachKindOfDimension) {
-  KvRxClass* const kind = KvDbPoint::desc(); // stands in for the class of each type
+  KvRxClass* const kind = KvDbPoint::desc(); // used in place of the dimension class for each type
   const KvDbObjectId parent = database->getDIMSTYLE();
   const std::pair<int, const KvChar*> families[] = {{20, L"Standard$6"}, {21, L"Standard$0"}, {23, L"Standard$2"},
                                                     {25, L"Standard$4"}, {26, L"Standard$3"}, {46, L"Standard$7"}};

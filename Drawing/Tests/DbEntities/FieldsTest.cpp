@@ -79,7 +79,7 @@ TEST_F(Fields, ofCopiesAreListedInTheDrawingThatGetsThem) {
   database->startUndoRecord();
   database->startTransaction();
   database->insert(KvGeMatrix3d::translation({1, 0, 0}), part);
-  EXPECT_EQ(listed(), "aab"); // before anything closes
+  EXPECT_EQ(listed(), "aab"); // before any object is closed
   database->endTransaction();
   database->startUndoRecord();
   for (int i = 0; i < 2; ++i) database->insert(L"Twice defined", part);

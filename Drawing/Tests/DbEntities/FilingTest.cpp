@@ -1,4 +1,4 @@
-// Entities through filers of every kind and version, and what other programs or damage put into files.
+// Entities in filers of all kinds and versions, and unusual or damaged data in files.
 #include "DbTextStyleTableRecord.h"
 #include "RoundTrip.h"
 #include "TestShapes.h"
@@ -19,7 +19,7 @@ protected:
     EXPECT_TRUE(file.tape.isAtEnd());
     return entity;
   }
-  // Its own groups.
+  // The entity's own groups.
   std::string dxfOf(const KvDbEntity* entity) {
     KvStaticRxObject<RecordingDxfFiler> file;
     file.tape.database = database;
@@ -48,7 +48,7 @@ TEST_F(ShapeFiling, bringsAllBackThroughEveryFilerAndVersion) {
       if (!isPlain) entity->transformBy(KvGeMatrix3d::rotation(1, {1, 2, 3}) * KvGeMatrix3d::scaling(-2));
       for (const Way& way : everyWay()) {
         if (way.version == KvDb::vAC12 && entity->isA() == KvDbPolyline::desc()) continue;
-        if (way.via == Via::kDxf && entity->isA() == KvDb2dPolyline::desc()) continue; // more records follow it
+        if (way.via == Via::kDxf && entity->isA() == KvDb2dPolyline::desc()) continue; // other entities follow it
         const KvDbEntityPtr read = roundTrip(entity, way);
         const bool leavesVertices =
             entity->isA() == KvDb2dPolyline::desc() && way.via != Via::kDwg && way.via != Via::kPage;

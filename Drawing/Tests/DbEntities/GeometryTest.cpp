@@ -1,4 +1,4 @@
-// Entities measured, moved and taken apart.
+// Extents, transformations and exploding of entities.
 #include "Ge/KvGePlane.h"
 #include "Gi/KvGiFastExtCalc.h"
 #include "TestShapes.h"
@@ -8,7 +8,7 @@ namespace {
 
 using Matrix = KvGeMatrix3d;
 
-// Of what the entity draws as it is, seen through the matrix.
+// The extents of the graphics of the entity, transformed by the matrix.
 KvGeExtents3d boxUnder(const KvDbEntity* entity, const Matrix& matrix) {
   KvStaticRxObject<KvGiFastExtCalc> calculator;
   calculator.setOutputTransform(matrix);
@@ -127,7 +127,7 @@ TEST_F(Shapes, refuseValuesThatMakeNoSense) {
 
 TEST_F(Shapes, polylinesExplodeIntoLinesAndArcs) {
   const KvDbPolylinePtr slot = polyline();
-  slot->addVertex({0, 0}); // makes the closing segment one without a length
+  slot->addVertex({0, 0}); // so the closing segment has no length
   slot->setNormal({0, 0, -1});
   slot->setColorIndex(3);
   slot->setThickness(1);

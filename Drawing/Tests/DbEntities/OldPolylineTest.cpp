@@ -81,7 +81,7 @@ TEST_F(OldPolylines, verticesComeBackThroughEveryFiler) {
 
 TEST_F(OldPolylines, areFollowedByTheirVerticesInDxf) {
   KvDb2dPolylinePtr original = oldPolyline();
-  original->setDefaultEndWidth(5); // which no vertex has
+  original->setDefaultEndWidth(5); // no vertex has this width
   original->setNormal({1, 2, 3});
   original->setThickness(2);
   original->setCurveType(KvDb2dPolyline::kCubicSpline);

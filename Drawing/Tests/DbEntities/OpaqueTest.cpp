@@ -12,7 +12,7 @@
 
 namespace {
 
-// In these tests a file is one line: "/" stands for a line end, and codes are not padded.
+// In these tests, a file is written in one line: "/" means a line end, and codes are not padded.
 std::string dxfText(std::string line) {
   std::replace(line.begin(), line.end(), '/', '\n');
   return line;
@@ -30,7 +30,7 @@ std::string dxfWith(const char* version, const std::string& entities, const std:
 
 class Opaque : public UnreadTest {
 protected:
-  // As a DWG file of that version brings it.
+  // An object as it is after reading a DWG file of this version.
   template<class T> KvSmartPtr<T> fromDwg(const KvChar* className, KvDb::DwgVersion version, KvDbObjectId named = {}) {
     const KvSmartPtr<T> object = kvdbClassByName(className)->create();
     KvProxyStuff stuff;
@@ -147,7 +147,7 @@ TEST_F(Opaque, HasTheCommonPropertiesButNoShape) {
   database->undo();
   EXPECT_NE(asLine(fileOf(database, {KvDb::kDxf})).find("62/3/100/AcDbHatch/10/0.0/"), std::string::npos);
   KvGeExtents3d extents;
-  // those of the line
+  // the extents of the line
   EXPECT_EQ(openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->getGeomExtents(extents), eOk);
 }
 
@@ -200,16 +200,16 @@ TEST_F(Opaque, ALongRecordTakesTimeInStepWithItsGroups) {
 TEST_F(Opaque, DamagedWrappingsAreRefusedOrStayProxies) {
   const struct {
     const char* groups;
-    int numProxies; // -1: the file is refused
+    int numProxies; // -1 if reading the file fails
   } cases[] = {
-      {"91/500/95/23/70/0/93/20/310/9010/", 1},  // fewer bits than it claims
-      {"91/500/95/23/70/0/93/16/310/3FFF/", 1},  // an xrecord that ends early
-      {"91/500/95/23/70/0/93/16/310/90XY/", 1},  // no bytes
-      {"91/500/95/99/70/0/93/12/310/9010/", 1},  // no version
-      {"91/501/95/23/70/0/93/12/310/9010/", 1},  // of a class that no proxy may turn into
-      {"91/502/95/23/70/0/93/12/310/9010/", -1}, // of none
+      {"91/500/95/23/70/0/93/20/310/9010/", 1},  // fewer bits than specified
+      {"91/500/95/23/70/0/93/16/310/3FFF/", 1},  // an xrecord that ends too early
+      {"91/500/95/23/70/0/93/16/310/90XY/", 1},  // not hexadecimal
+      {"91/500/95/99/70/0/93/12/310/9010/", 1},  // an invalid version
+      {"91/501/95/23/70/0/93/12/310/9010/", 1},  // a class that cannot be represented by proxies
+      {"91/502/95/23/70/0/93/12/310/9010/", -1}, // an unknown class
       {"95/23/", -1},
-      {"91/500/95/23/70/0/93/12/310/9010/94/0/", 0}, // a sound one
+      {"91/500/95/23/70/0/93/12/310/9010/94/0/", 0}, // a valid one
   };
   for (const auto& [groups, numProxies] : cases) {
     const std::string file =

@@ -11,7 +11,7 @@
 
 namespace {
 
-// The classes of an application that is not always there.
+// The classes of an application that is not always loaded.
 template<class Base> class WithFields : public Base {
 public:
   KvResult dwgInFields(KvDbDwgFiler* filer) override {
@@ -81,7 +81,7 @@ protected:
     application->setNext(KvResBuf::newRb(1070, KvInt16(7)));
     return application;
   }
-  // A file with a door and an order. The application is gone afterwards.
+  // Returns a file with a door and an order. Afterwards, the application is unloaded.
   std::string fileOfApplication(const KvDbWriteOptions& options) {
     if (!Door::desc()) loadApplication();
     database = services.createDatabase();
@@ -183,7 +183,7 @@ TEST_F(Proxies, WrappedInDxfKeepTheirClassWhenItsNumberChanges) {
   std::string file = fileOf(database, {KvDb::kDxf, KvDb::vAC18});
   database.release();
   unloadApplication();
-  const size_t nameOfFirstClass = file.find("CLASS\r\n  1\r\n") + 12; // without it that is not written again
+  const size_t nameOfFirstClass = file.find("CLASS\r\n  1\r\n") + 12; // without a name, the class is not written again
   file.erase(nameOfFirstClass, file.find('\r', nameOfFirstClass) - nameOfFirstClass);
   const std::string again = fileOf(read(file), {KvDb::kDxf, KvDb::vAC24});
   EXPECT_NE(again.find("ACAD_PROXY_OBJECT"), again.npos);

@@ -1,4 +1,4 @@
-// Texts and attributes: where they stand and what they show.
+// Texts and attributes: their position and what they show.
 #include "DbTextStyleTableRecord.h"
 #include "Gi/KvGiBaseVectorizer.h"
 #include "Gi/KvGiContext.h"

@@ -1,4 +1,4 @@
-// The fixture of the tests of what is kept unread.
+// The fixture for tests of data that is kept without interpreting it.
 #pragma once
 
 #include "DbBlockTableRecord.h"
@@ -29,7 +29,7 @@ protected:
   KvDbObjectId addEntity(KvDbEntity* entity) {
     return openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(entity);
   }
-  int warningsOf(const KvChar* name) { // since the last question
+  int warningsOf(const KvChar* name) { // since the last call
     return static_cast<int>(
         std::erase_if(services.warnings, [&](const auto& warning) { return warning.second.find(name) >= 0; }));
   }
