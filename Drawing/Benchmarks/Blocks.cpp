@@ -1,4 +1,4 @@
-// Lists of entities and their draw order against plain vectors. "times_plain" is the ratio.
+// Lists of entities and their draw order, compared with plain vectors. "times_plain" is the ratio.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbHostAppServices.h"
 #include "DbSortentsTable.h"

@@ -1,5 +1,5 @@
-// 100,000 lines copied within a drawing and inserted into another, against clone() and appending as many in a
-// transaction.
+// Copies 100,000 lines within a drawing and inserts them into another one, compared with calling clone() and appending
+// as many lines in a transaction.
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"

@@ -1,4 +1,4 @@
-// One of five overrides of an object, against making the list of its extended data.
+// Reads one of five overrides of an object, compared with creating the list of its extended data.
 #include "DimVarDefs.h"
 
 #include "DbDatabase.h"

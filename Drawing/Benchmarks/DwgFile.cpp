@@ -1,5 +1,6 @@
-// A million lines to and from a DWG file, against SQLite, which writes and reads as many rows of the same bytes in one
-// transaction, on the same disk, synced. Times are the best of three; memory is in megabytes.
+// Writes and reads a DWG file with a million lines, compared with SQLite, which writes and reads as many rows with the
+// same bytes in one transaction, on the same disk and synchronised. Times are the best of three; memory is in
+// megabytes.
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbEntitiesModule.h"
@@ -20,7 +21,7 @@ namespace {
 
 constexpr size_t kLines = 1000000;
 
-template<class Work> double bestSeconds(Work work) { // what `work` answers is destroyed outside the time
+template<class Work> double bestSeconds(Work work) { // the result of `work` is destroyed outside the measured time
   double best = 1e9;
   for (int run = 0; run < 3; ++run) {
     const auto start = std::chrono::steady_clock::now();
@@ -57,7 +58,8 @@ bool insertRows(const std::string& path, const KvDwgBytes& records, const KvDwgO
             "INSERT INTO objects VALUES (?, ?)");
   for (const auto& [handle, place] : map) {
     sqlite3_bind_int64(rows, 1, static_cast<sqlite3_int64>(handle));
-    sqlite3_bind_blob(rows, 2, &records[place], records[place] + 5, SQLITE_STATIC); // its size, and what frames it
+    // the size of the file record, and the 5 bytes around it
+    sqlite3_bind_blob(rows, 2, &records[place], records[place] + 5, SQLITE_STATIC);
     sqlite3_step(rows);
     sqlite3_reset(rows);
   }
@@ -74,7 +76,7 @@ size_t selectRows(const std::string& path) {
   return sum;
 }
 
-struct Services : KvDbHostAppServices, KvDbHostAppProgressMeter { // which looks at the heap while it is watching
+struct Services : KvDbHostAppServices, KvDbHostAppProgressMeter { // measures the heap while it is watching
   KvDbHostAppProgressMeter* newProgressMeter() override { return isWatching ? this : nullptr; }
   void releaseProgressMeter(KvDbHostAppProgressMeter*) override {}
   void start(const KvString&) override {}
@@ -87,7 +89,7 @@ struct Services : KvDbHostAppServices, KvDbHostAppProgressMeter { // which looks
   size_t steps = 0, peak = 0;
 };
 
-// Lines that follow each other, on a grid of millimetres. Answers their handles.
+// Draws connected lines on a grid of millimetres. Returns their handles.
 std::vector<KvUInt64> drawLines(KvDbDatabase* drawing) {
   std::mt19937 random(1);
   std::vector<KvUInt64> handles;

@@ -1,5 +1,5 @@
-// The bit stream against memcpy of the same values: a mix of bit doubles, bit longs, points and handles, as records
-// have them.
+// The bit stream, compared with memcpy of the same values: a mix of bit doubles, bit longs, points and handles, as in
+// objects.
 #include "DwgStream.h"
 #include "Timing.h"
 #include <random>

@@ -1,5 +1,6 @@
-// A million lines to a DXF text and back, against plain loops that only turn the same numbers into text and the same
-// text into numbers. "peak" is the most heap in use while reading, "drawing" what stays; both in sizes of the text.
+// Writes a million lines to a DXF text and reads it, compared with plain loops that only convert the same numbers to
+// text and the same text to numbers. "peak" is the maximum heap size during reading, and "drawing" what remains, both
+// as multiples of the text size.
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"
@@ -24,7 +25,7 @@ struct WatchingHost : KvDbHostAppServices, KvDbHostAppProgressMeter {
   void start(const KvString&) override {}
   void setLimit(int) override {}
   void meterProgress() override {}
-  void stop() override { peak = heapInUse(); } // at the end of a load: text and drawing are both there
+  void stop() override { peak = heapInUse(); } // called at the end of loading, when both the text and the drawing exist
   size_t peak = 0;
 };
 
@@ -67,7 +68,7 @@ KvDbDatabasePtr drawLines(KvDbHostAppServices& host, const std::vector<double>& 
 }
 
 void linesThroughDxf(benchmark::State& state) {
-  mallopt(M_MMAP_MAX, 0); // the second round then finds its memory there, as the plain loops do
+  mallopt(M_MMAP_MAX, 0); // so that the second round reuses its memory, like the plain loops
   mallopt(M_TRIM_THRESHOLD, INT_MAX);
   kvInitializeDbCore(nullptr);
   std::vector<double> numbers(6 * kLines);
@@ -90,7 +91,7 @@ void linesThroughDxf(benchmark::State& state) {
     state.counters["peak"] = static_cast<double>(host.peak - before) / static_cast<double>(text.size());
     state.counters["drawing"] = static_cast<double>(heapInUse() - before) / static_cast<double>(text.size());
     state.counters["text_bytes"] = static_cast<double>(text.size());
-    state.counters.try_emplace("cold_write/plain", state.counters["write/plain"]); // on a heap that must still grow
+    state.counters.try_emplace("cold_write/plain", state.counters["write/plain"]); // while the heap still has to grow
     state.counters.try_emplace("cold_read/plain", state.counters["read/plain"]);
     state.counters["write_s"] = writing;
     state.counters["read_s"] = reading;

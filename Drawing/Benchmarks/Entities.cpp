@@ -1,5 +1,6 @@
-// What all entities share, over a million of them, against plain code that does the same: changing a colour, filing
-// the common fields, measuring a polyline. "bytes" is the memory of one entity without data and all that names it.
+// Operations that all entities share, on a million entities, compared with plain code that does the same: changing a
+// colour, writing the common fields, and calculating the extents of a polyline. "bytes" is the memory of one entity
+// without data, including all tables that refer to it.
 #include "DbDatabase.h"
 #include "DbEntity.h"
 #include "DwgStream.h"
@@ -60,7 +61,7 @@ struct Drawing {
 };
 
 void recolor(benchmark::State& state) {
-  struct Plain { // about as large
+  struct Plain { // of similar size
     virtual ~Plain() = default;
     KvCmEntityColor color;
     char others[168] = {};
@@ -81,7 +82,7 @@ void recolor(benchmark::State& state) {
   state.counters["bytes"] = drawing.bytes;
 }
 
-class FileStream : public KvStaticRxObject<KvDwgR21Stream> { // with the references among the values
+class FileStream : public KvStaticRxObject<KvDwgR21Stream> { // also writes ids among the values
 public:
   explicit FileStream(KvDbDatabase* database) : m_pDatabase(database) {}
   FilerType filerType() const override { return kFileFiler; }
@@ -93,7 +94,7 @@ private:
   KvDbDatabase* m_pDatabase;
 };
 
-// The baseline copies the 64 bytes that the fields take in memory from each entity.
+// The baseline copies the 64 bytes that the fields of each entity occupy in memory.
 template<bool reads> void fileFields(benchmark::State& state) {
   const Drawing drawing;
   std::vector<KvDbEntityPtr> entities;
@@ -130,7 +131,7 @@ KvGeExtents3d extentsByLoop() {
 }
 
 void extents(benchmark::State& state) {
-  constexpr int kTimes = 1000; // one is too short for the clock
+  constexpr int kTimes = 1000; // a single one is too short to be measured
   const Drawing drawing(1);
   const KvDbEntityPtr wave = drawing.ids[0].openObject();
   const auto byLoop = [] {

@@ -1,5 +1,5 @@
-// 100,000 objects get a field each, outside transactions, against 10,000. Where time and undo grow with their number,
-// both ratios for each object are 1; with its square they would be 10.
+// Adds a field to each of 100,000 objects, outside transactions, compared with 10,000 objects. If time and undo data
+// grow linearly, both ratios per object are 1. If they grew with the square of the number, the ratios would be 10.
 #include "DbDatabase.h"
 #include "DbField.h"
 #include "DbPlaceHolder.h"
@@ -25,7 +25,8 @@ CostOfEach giveFields(KvUInt32 count) {
   const double seconds = secondsOf([&] {
     for (const KvDbObjectId& id : ids) id.safeOpenObject(KvDb::kForWrite)->setField(L"TEXT", KvDbField::createObject());
   });
-  const KvInt64 undo = KvDbTransactImpl::getImpl(drawing)->existingUndoFiler()->levelStart(); // its end
+  // the end of the undo data
+  const KvInt64 undo = KvDbTransactImpl::getImpl(drawing)->existingUndoFiler()->levelStart();
   return {seconds / count, double(undo) / count, double(heapInUse() - heap) / count};
 }
 

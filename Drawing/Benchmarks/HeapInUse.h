@@ -1,4 +1,4 @@
-// The bytes that the process has taken from the heap and not given back.
+// The number of bytes that the process has currently allocated on the heap.
 #pragma once
 
 #include <malloc.h>

@@ -1,5 +1,6 @@
-// A million lines in model space against plain structs with the same data: drawing them, and measuring them all.
-// "bytes" is the memory of one, with all that names it. And what the entity module adds to the start of a program.
+// A million lines in model space, compared with plain structs with the same data: drawing the lines, and calculating
+// their extents. "bytes" is the memory of one line, including all tables that refer to it. Also measures the time that
+// the entity module adds to the start of a program.
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbLine.h"
@@ -66,7 +67,7 @@ struct Plain {
 };
 
 void fill(benchmark::State& state) {
-  mallopt(M_TRIM_THRESHOLD, 1 << 30); // both get memory that was used before: fresh pages cost more than all else
+  mallopt(M_TRIM_THRESHOLD, 1 << 30); // both reuse memory, because allocating new pages would take most of the time
   {
     const Program first;
     first.fill();

@@ -1,4 +1,4 @@
-// Reading a variable by its name, against a map that ignores case and a shared value.
+// Reads a variable by its name, compared with a case-insensitive map and a shared value.
 #include "DbDatabase.h"
 #include "DbSysVarInfo.h"
 #include "KvToolKit.h"

@@ -1,5 +1,6 @@
-// Making a new drawing, against adding as many plain objects to one that is there. The two take turns, so that a busy
-// machine slows down both; destroying the drawings is not measured. The counter "times_plain_objects" is the ratio.
+// Creates a new drawing, compared with adding as many plain objects to an existing one. Both are measured alternately,
+// so that a busy machine slows down both. Destroying the drawings is not measured. The counter "times_plain_objects" is
+// the ratio.
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"
 #include "DbPlaceHolder.h"

@@ -1,6 +1,6 @@
-// Objects of a drawing by their ids, against objects in a standard hash map that hands out shared pointers. A million
-// of each. "times_map" is the median of seven turns, "allocated" counts the allocations of all openings, and "bytes" is
-// the memory of one object without data and all that names it.
+// Accesses objects of a drawing by their ids, compared with a standard hash map that returns shared pointers. There are
+// a million of each. "times_map" is the median of seven rounds, "allocated" is the number of allocations while all
+// objects are opened, and "bytes" is the memory of one object without data, including all tables that refer to it.
 #include "DbDatabase.h"
 #include "HeapInUse.h"
 #include "KvToolKit.h"
@@ -16,7 +16,7 @@ namespace {
 size_t g_allocations = 0;
 }
 
-// Every allocation of the process passes here.
+// Counts every allocation of the process.
 extern "C" void* __libc_malloc(size_t size);
 extern "C" void* malloc(size_t size) {
   ++g_allocations;
@@ -31,7 +31,7 @@ public:
 };
 KV_CONS_DEFINE_MEMBERS(Thing, KvDbObject, KvDbNewObject<Thing>);
 
-struct Plain { // as large as a Thing with its record
+struct Plain { // as large as a Thing with its implementation object
   virtual ~Plain() = default;
   char data[128] = {};
 };
@@ -64,7 +64,7 @@ struct Map {
   KvUInt64 last = 0;
 };
 
-// Both answer their seconds.
+// Both functions return their time in seconds.
 template<class OfMap, class OfDrawing> void compare(benchmark::State& state, OfMap ofMap, OfDrawing ofDrawing) {
   std::vector<double> ratios;
   for (auto _ : state) {
@@ -107,7 +107,7 @@ void openAndClose(benchmark::State& state, bool inOrder) {
 }
 
 template<class Store> double addAll() {
-  malloc_trim(0); // each turn begins with fresh memory
+  malloc_trim(0); // so that each round begins with new memory
   Store store;
   return secondsOf([&] {
     for (size_t i = 0; i < kObjects; ++i) benchmark::DoNotOptimize(store.add());

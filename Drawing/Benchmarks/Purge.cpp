@@ -1,4 +1,5 @@
-// Purge in a drawing of a million entities, against letting each write its fields into a filer that looks at nothing.
+// Purges a drawing with a million entities, compared with writing the fields of each entity to a filer that ignores
+// them.
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbEntitiesModule.h"

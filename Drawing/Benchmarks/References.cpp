@@ -1,5 +1,6 @@
-// A block of 100 lines, placed 10,000 times, against plain structs with the same data: placing ("bytes" is the memory
-// of one reference), measuring model space, and exploding every reference. "times_plain" is the ratio.
+// Inserts a block with 100 lines 10,000 times, compared with plain structs with the same data: inserting ("bytes" is
+// the memory of one block reference), calculating the extents of model space, and exploding every block reference.
+// "times_plain" is the ratio.
 #include "DbBlockReference.h"
 #include "DbBlockTable.h"
 #include "DbBlockTableRecord.h"

@@ -1,5 +1,5 @@
 // 100,000 records: adding them, the first lookup by name in a table that has just been read, and further lookups, each
-// against a std::map with the same comparison.
+// compared with a std::map with the same comparison function.
 #include "Database/DbDatabaseState.h"
 #include "Tables/DbDrawingTables.h"
 #include "DbRegAppTable.h"
@@ -25,7 +25,7 @@ public:
     table = database->getRegAppTableId().safeOpenObject(KvDb::kForWrite);
     std::mt19937 random(7);
     for (int i = 0; i < kRecords; ++i) names.push_back(KvString().format(L"Application %u-%d", random() % 1000, i));
-    for (int i = 0; i < kRecords; ++i) { // a name of its own for each lookup, in another case
+    for (int i = 0; i < kRecords; ++i) { // a separate string for each lookup, with other upper and lower case
       asked.push_back(KvString(names[random() % kRecords].c_str()));
       asked.back().makeUpper();
     }
@@ -51,7 +51,7 @@ public:
   std::vector<KvString> names, asked;
 };
 
-// Only `add` is timed, which gets a drawing of its own each time.
+// Only measures `add`, which gets a new drawing each time.
 template<class Add> void addAll(benchmark::State& state, Add add) {
   for (auto _ : state) {
     Drawing drawing;
@@ -67,7 +67,7 @@ void addToTable(benchmark::State& state) {
   addAll(state, [](Drawing& drawing, Map&, KvDbRegAppTableRecord* record) { drawing.table->add(record); });
 }
 
-void addToDatabaseAndMap(benchmark::State& state) { // the records join the drawing here too
+void addToDatabaseAndMap(benchmark::State& state) { // here, the records are also added to the drawing
   addAll(state, [](Drawing& drawing, Map& map, KvDbRegAppTableRecord* record) {
     map.emplace(record->getName(), drawing.database->addKvDbObject(record, drawing.table->objectId()));
   });

@@ -1,4 +1,4 @@
-// How benchmarks take their times.
+// Measuring the time and memory of benchmarks.
 #pragma once
 
 #include "HeapInUse.h"
@@ -11,8 +11,8 @@ template<class Work> double secondsOf(Work&& work) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
-// In turns, so that a busy machine slows down both; for benchmarks with UseManualTime. Answers the seconds that the
-// work took in all; the counter of that name is the ratio.
+// Runs both alternately, so that a busy machine slows down both. For benchmarks with UseManualTime. Returns the total
+// time of `work` in seconds. The counter gets the ratio.
 template<class Baseline, class Work>
 double compareInTurns(benchmark::State& state, const char* counter, Baseline baseline, Work work) {
   double plain = 0, working = 0;
@@ -30,7 +30,7 @@ template<class Copy, class Work> double compareWithMemcpy(benchmark::State& stat
   return compareInTurns(state, "times_memcpy", copy, work);
 }
 
-// Both make `count` things and keep them: their memory is compared too.
+// Both functions create `count` objects and keep them, so that their memory is compared too.
 template<class Baseline, class Work>
 void compareMaking(benchmark::State& state, double count, Baseline baseline, Work work) {
   double bytes = 0, plainBytes = 0;

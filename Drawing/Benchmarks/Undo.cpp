@@ -1,5 +1,5 @@
-// What undo costs: the first and every further change of an object in a transaction against plain stores, undo and redo
-// of many objects, and the bytes that a recorded change takes.
+// The cost of undo: the first and all further changes of an object in a transaction, compared with plain stores; undo
+// and redo of many objects; and the number of bytes for a recorded change.
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbHostAppServices.h"
@@ -32,7 +32,7 @@ public:
 };
 using CurvePtr = KvSmartPtr<Curve>;
 
-struct StepSize : KvDbUndoController { // keeps nothing but the size of the last step
+struct StepSize : KvDbUndoController { // only stores the size of the last step
   void pushData(KvStreamBuf*, KvInt64 length, int) override { bytes = length; }
   bool hasData() const override { return false; }
   int popData(KvStreamBuf*) override { return 0; }
@@ -46,7 +46,7 @@ struct Services : KvDbHostAppServices {
   KvStaticRxObject<StepSize> size;
 };
 
-class Drawing { // of equal curves
+class Drawing { // with identical curves
 public:
   Drawing(size_t count, size_t points, bool differences) {
     kvInitializeDbCore(nullptr);
@@ -125,7 +125,7 @@ void undo100000(benchmark::State& state) {
   }
 }
 
-void smallAbort(benchmark::State& state) { // must not depend on the size of an undo before it
+void smallAbort(benchmark::State& state) { // must not depend on the size of an earlier undo
   Drawing drawing(static_cast<size_t>(state.range(0)), 20, true);
   drawing.database->startUndoRecord();
   drawing.changeAll(7);
@@ -137,7 +137,7 @@ void smallAbort(benchmark::State& state) { // must not depend on the size of an 
   }
 }
 
-void bytesOfAChange(benchmark::State& state) { // one of `points` numbers
+void bytesOfAChange(benchmark::State& state) { // a change of one of `points` numbers
   Drawing drawing(1000, static_cast<size_t>(state.range(1)), state.range(0));
   double x = 0;
   for (auto _ : state) {

@@ -1,4 +1,4 @@
-// Setting a number of the drawing that nobody listens to, against a plain store behind a virtual call.
+// Sets a number of the drawing without any reactors, compared with a plain store in a virtual function.
 #include "DbDatabase.h"
 #include "KvToolKit.h"
 #include <benchmark/benchmark.h>
@@ -20,7 +20,7 @@ template<class Target> void setNumber(benchmark::State& state, Target* target) {
   double value = 1;
   const long before = g_allocations;
   for (auto _ : state) {
-    target->setLTSCALE(value = 3 - value); // always a change
+    target->setLTSCALE(value = 3 - value); // always a different value
     benchmark::ClobberMemory();
   }
   state.counters["allocations"] = static_cast<double>(g_allocations - before);
@@ -42,7 +42,7 @@ void setter(benchmark::State& state) {
 
 } // namespace
 
-// Everything the library allocates comes through here.
+// Counts all allocations of the library.
 extern "C" void* __libc_malloc(size_t);
 extern "C" void* malloc(size_t size) {
   ++g_allocations;

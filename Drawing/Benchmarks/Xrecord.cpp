@@ -1,4 +1,4 @@
-// Writing and reading 100,000 xrecords of 20 values through the bit stream, against memcpy of the same bytes.
+// Writes and reads 100,000 xrecords with 20 values each through the bit stream, compared with memcpy of the same bytes.
 #include "DbDatabase.h"
 #include "DbXrecord.h"
 #include "DwgStream.h"
@@ -11,7 +11,7 @@ namespace {
 
 constexpr int kCount = 100000, kValues = 20;
 
-KvResBufPtr values(int seed) { // texts, numbers, points and references, in turn
+KvResBufPtr values(int seed) { // texts, numbers, points and ids in turn
   const KvResBufPtr first = KvResBuf::newRb(1, KvString().format(L"Value %d", seed));
   KvResBufPtr last = first;
   for (int i = 1; i < kValues; ++i) {
@@ -34,7 +34,7 @@ public:
   FilerType filerType() const override { return kFileFiler; }
   KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* = nullptr) const override { return m_version; }
   void wrId(KvDb::ReferenceType, const KvDbObjectId& id) override { wrDbHandle(id.getHandle()); }
-  KvDbObjectId rdId(KvDb::ReferenceType) override { // the xrecords belong to no drawing
+  KvDbObjectId rdId(KvDb::ReferenceType) override { // the xrecords are not in a drawing
     rdDbHandle();
     return KvDbObjectId();
   }
@@ -61,7 +61,7 @@ void measure(benchmark::State& state, bool isReading) {
     write();
     std::vector<KvUInt8> target(buffer.size());
     const size_t share = buffer.size() / kCount;
-    const auto copy = [&] { // one xrecord's share after the other
+    const auto copy = [&] { // copies the part of one xrecord after the other
       for (size_t i = 0; i < kCount; ++i)
         std::memcpy(&target[i * share], std::as_const(buffer).getPtr() + i * share, share);
       benchmark::ClobberMemory();

@@ -1,5 +1,5 @@
-// A file of 100,000 lines on 1,000 layers: loading it as a reference against reading it alone, and walking it through
-// the reference against walking it at home.
+// A file with 100,000 lines on 1,000 layers: loading it as an xref, compared with only reading it, and iterating over
+// it through the block of the xref, compared with iterating in its own drawing.
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"
 #include "DbLayerTableRecord.h"
@@ -40,7 +40,7 @@ void measure(benchmark::State& state, const KvString& path) {
   writeSite(services, path);
   double reading = 1e9, loading = 1e9, atHome[] = {1e9, 1e9}, through[] = {1e9, 1e9};
   for (auto _ : state) {
-    { // one drawing at a time: the second would pay for fresh memory
+    { // only one drawing at a time: the second one would need new memory
       KvDbDatabasePtr site;
       keepBest(reading, [&] { site = services.readFile(path); });
       const KvDbBlockTableRecordPtr model = site->getModelSpaceId().safeOpenObject();

@@ -1,4 +1,4 @@
-// A small plan: walls in model space, a door as a named block, and an order of drawing.
+// A small plan: walls in model space, a door as a named block, and a draw order.
 #include "Chapters.h"
 #include "DbArc.h"
 #include "DbBlockTable.h"
@@ -22,7 +22,7 @@ KvDbObjectId defineDoor(KvDbDatabase* drawing) {
   swing->setEndAngle(std::numbers::pi / 2);
   const KvDbBlockTableRecordPtr door = KvDbBlockTableRecord::createObject();
   door->setName(L"Door");
-  door->appendKvDbEntity(swing); // it gets its id with the block
+  door->appendKvDbEntity(swing); // it gets its id when the block is added
   return KvDbBlockTablePtr(drawing->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(door);
 }
 

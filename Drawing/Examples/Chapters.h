@@ -1,4 +1,4 @@
-// The chapters of the example host, each in a file of its own.
+// The chapters of the example program, each in its own file.
 #pragma once
 
 #include "DbDatabase.h"

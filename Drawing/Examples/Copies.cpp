@@ -1,5 +1,5 @@
-// A door becomes a drawing of its own and goes into a plan that has a layer of the same name; what it has brought and
-// nobody needs is purged.
+// A door becomes a separate drawing, which is inserted into a plan that has a layer of the same name. Afterwards,
+// objects that nothing needs are purged.
 #include "Chapters.h"
 #include "DbArc.h"
 #include "DbBlockReference.h"

@@ -1,9 +1,9 @@
-// The way into the library, as a host program walks it: start, one chapter after the other, stop.
+// The first steps with the library: start it, run one chapter after the other, and stop it.
 #include "Chapters.h"
 #include "KvRxSystemServices.h"
 #include "KvToolKit.h"
 
-// What drawings ask of their host. Override what you want to answer yourself.
+// The services that drawings need from the application. Override the functions that you want to change.
 class MyServices : public KvDbHostAppServices {
 public:
   using KvDbHostAppServices::warning;
@@ -34,7 +34,7 @@ constexpr struct {
 };
 
 void useTheLibrary() {
-  KvStaticRxObject<MyServices> services; // outlives its drawings
+  KvStaticRxObject<MyServices> services; // must outlive its drawings
   std::printf("%s %s started.\n", services.program().toUtf8().c_str(), services.versionString().toUtf8().c_str());
   for (const auto& chapter : kChapters) {
     std::printf("\n== %s\n", chapter.title);
@@ -43,7 +43,7 @@ void useTheLibrary() {
 }
 
 int main() {
-  KvRxStdServices system; // a host derives its own to change how files are opened or messages worded
+  KvRxStdServices system; // derive your own class to change how files are opened, or the texts of messages
   kvInitializeDbCore(&system);
   useTheLibrary();
   kvUninitializeDbCore();

@@ -1,4 +1,5 @@
-// Blocks: a door is drawn once and placed ten times, each with a number of its own. One is mirrored, one exploded.
+// Blocks: a door is drawn once and inserted ten times, each time with its own number. One of the doors is mirrored, and
+// one is exploded.
 #include "Chapters.h"
 #include "DbArc.h"
 #include "DbAttribute.h"
@@ -52,7 +53,7 @@ void showDoors(KvDbHostAppServices& services) {
     for (const KvDbObjectId number : door->attributeIds())
       door->openAttribute(number, KvDb::kForWrite)->setTextString(KvString().format(L"%d", 101 + i));
   }
-  doors[0]->transformBy(KvGeMatrix3d::mirroring(KvGePlane::kYZPlane)); // it opens the other way
+  doors[0]->transformBy(KvGeMatrix3d::mirroring(KvGePlane::kYZPlane)); // so that it opens to the other side
   printExtents("A plan with ten doors", plan);
   printExtents("The mirrored door", doors[0]);
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-KvDbHandle drawRings(KvDbDatabase* drawing) { // answers the last
+KvDbHandle drawRings(KvDbDatabase* drawing) { // returns the handle of the last ring
   const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
   KvDbObjectId last;
   for (int radius = 1; radius <= 1000; ++radius) {

@@ -1,4 +1,4 @@
-// A drawing goes to a DXF file and comes back, also from a file that has suffered.
+// A drawing is saved as a DXF file and read again, also from a damaged file.
 #include "Chapters.h"
 #include "DbBlockTableRecord.h"
 #include "DbCircle.h"
@@ -29,7 +29,7 @@ KvDbDatabasePtr drawWheel(KvDbHostAppServices& services) {
   return drawing;
 }
 
-// Each entity with its handle, its layer, and its size to the last bit.
+// Each entity with its handle, its layer, and its exact size.
 std::vector<KvString> inventoryOf(const KvDbDatabase* drawing) {
   std::vector<KvString> inventory;
   const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject();

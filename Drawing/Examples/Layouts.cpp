@@ -1,4 +1,4 @@
-// What a new drawing holds; a page setup, and a sheet that takes it over.
+// The contents of a new drawing, a page setup, and a layout that copies it.
 #include "Chapters.h"
 #include "DbDictionary.h"
 #include "DbLayout.h"

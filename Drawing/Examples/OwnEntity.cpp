@@ -1,5 +1,5 @@
-// An entity of the host's own. It says how it looks, moves and is filed; layer, colour, extents, copies and undo come
-// with the base class.
+// An entity class of the application. It defines how the entity is drawn, transformed, written and read. The base class
+// provides layer, colour, extents, copies and undo.
 #include "Chapters.h"
 #include "DbDwgFiler.h"
 #include "DbEntity.h"
@@ -52,7 +52,7 @@ void edit(KvDbDatabase* drawing) {
 
   KvDbEntityPtr bolt = Bolt::createObject();
   bolt->setColorIndex(1);
-  bolt->setDatabaseDefaults(drawing); // the current layer, and all else but the colour
+  bolt->setDatabaseDefaults(drawing); // sets the current layer and so on, but keeps the colour
   drawing->addKvDbObject(bolt);
   bolt->downgradeOpen();
   print("New:", bolt);

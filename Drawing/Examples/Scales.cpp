@@ -1,4 +1,4 @@
-// The scales that a drawing has, one more, and the one that is current.
+// The scales of a drawing, adding another one, and the current scale.
 #include "Chapters.h"
 #include "DbAnnotationScale.h"
 

@@ -1,4 +1,4 @@
-// A command line that knows no variable itself: it takes a name and a value as users type them.
+// A command line that works with any variable: it gets a name and a value as users type them.
 #include "Chapters.h"
 #include "DbSymUtl.h"
 #include "DbSysVarInfo.h"
@@ -19,7 +19,7 @@ void typeLine(KvDbDatabase* drawing, const KvString& line) {
   KvString answer;
   try {
     KvSysVarInfo::Hook hook;
-    KvResBufPtr value = valueForUsers(drawing, name, hook); // the old one says what kind the new one must be
+    KvResBufPtr value = valueForUsers(drawing, name, hook); // the old value determines the type of the new one
     switch (value->restype()) {
     case KvResBuf::kRtString: value->setString(typed); break;
     case KvResBuf::kRtDouble: value->setDouble(drawing->formatter().unformatLinear(typed)); break;

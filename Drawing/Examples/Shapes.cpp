@@ -1,4 +1,5 @@
-// Drawing with what the entity module brings: a slotted plate and its label, measured, mirrored and taken apart.
+// Drawing with the entity module: a slotted plate and its label. The example calculates their extents, mirrors and
+// explodes them.
 #include "Chapters.h"
 #include "DbBlockTableRecord.h"
 #include "DbPolyline.h"
@@ -21,14 +22,14 @@ void showShapes(KvDbHostAppServices& services) {
 
   const KvDbPolylinePtr plate = KvDbPolyline::createObject();
   plate->addVertex({10, 0});
-  plate->addVertex({50, 0}, 1); // a half circle to the next one
+  plate->addVertex({50, 0}, 1); // a half circle to the next vertex
   plate->addVertex({50, 20});
   plate->addVertex({10, 20});
   plate->setClosed(true);
   space->appendKvDbEntity(plate);
 
   const KvDbTextPtr label = KvDbText::createObject();
-  label->setDatabaseDefaults(drawing); // the current style, height and layer
+  label->setDatabaseDefaults(drawing); // sets the current style, height and layer
   label->setTextString(L"%%c20");
   label->setHorizontalMode(KvDb::kTextMiddle);
   label->setAlignmentPoint({50, 10, 0});

@@ -1,4 +1,4 @@
-// What a drawing keeps by name: layers, linetypes, and whatever a host wants to note.
+// Objects that a drawing stores by name: layers, linetypes, and any data of the application.
 #include "Chapters.h"
 #include "DbDictionary.h"
 #include "DbLayerTable.h"
@@ -10,7 +10,7 @@
 
 namespace {
 
-// Layers are records of a table, as linetypes and text styles are.
+// Layers are records of a symbol table, like linetypes and text styles.
 void drawLayers(KvDbDatabase* drawing) {
   const KvDbLinetypeTableRecordPtr dashed = KvDbLinetypeTableRecord::createObject();
   dashed->setName(L"Dashed");
@@ -30,7 +30,7 @@ void drawLayers(KvDbDatabase* drawing) {
   KvDbLayerTableRecordPtr(layers->getAt(L"axes", KvDb::kForWrite))->setLinetypeObjectId(linetype);
 }
 
-// Dictionaries keep whatever has no table of its own; an xrecord in one, values of any shape.
+// Dictionaries contain all objects that have no symbol table. An xrecord stores values of any type.
 void noteTheScale(KvDbDatabase* drawing) {
   const KvDbXrecordPtr scale = KvDbXrecord::createObject();
   const KvResBufPtr values = KvResBuf::newRb(1, L"Scale of the plan");

@@ -1,18 +1,18 @@
-// An object of the host's own, changed, undone and done again, and a listener to the application.
+// An object class of the application, whose changes are undone and redone, and a reactor for application events.
 #include "Chapters.h"
 #include "DbDwgFiler.h"
 #include "RxEvent.h"
 
 namespace {
 
-// Hears what happens in the application.
+// Prints the events that it receives.
 class MyListener : public KvRxEventReactor {
 public:
   void databaseConstructed(KvDbDatabase*) override { std::printf("Heard: a drawing has been created.\n"); }
   void databaseToBeDestroyed(KvDbDatabase*) override { std::printf("Heard: a drawing goes.\n"); }
 };
 
-// An object of the host's own: a note with a text. What it files is all that undo, copies and pages need.
+// An object class of the application: a note with a text. Undo, copies and paging only need the data that it writes.
 class MyNote : public KvDbObject {
 public:
   KV_DECLARE_MEMBERS(MyNote);
@@ -21,7 +21,7 @@ public:
     return m_text;
   }
   void setText(const KvString& text) {
-    assertWriteEnabled(); // undo keeps the old note
+    assertWriteEnabled(); // saves the old note for undo
     m_text = text;
   }
   void dwgOutFields(KvDbDwgFiler* filer) const override {

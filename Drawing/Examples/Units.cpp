@@ -1,4 +1,4 @@
-// Lengths as architects write them, a linetype out of a definition file, and a title for the drawing.
+// Architectural lengths, a linetype from a definition file, and a title for the drawing.
 #include "Chapters.h"
 #include "DbLinetypeTableRecord.h"
 #include "DbSummaryInfo.h"

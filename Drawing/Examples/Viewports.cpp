@@ -1,4 +1,4 @@
-// A plan on a sheet: the whole house at 1:50, and its door at 1:10 without the furniture.
+// A plan in a layout: the whole house at 1:50, and its door at 1:10 without the furniture.
 #include "Chapters.h"
 #include "DbAnnotationScale.h"
 #include "DbBlockTableRecord.h"

@@ -1,4 +1,4 @@
-// Named views, each with the coordinate system in which one works there, and the tile of the window that goes to them.
+// Named views, each with its own UCS, and a model-space viewport that shows them.
 #include "Chapters.h"
 #include "DbViewTable.h"
 #include "DbViewportTable.h"
@@ -17,7 +17,7 @@ void addView(KvDbDatabase* drawing, const KvString& name, const KvGeVector3d& di
   view->setCategoryName(L"House");
 }
 
-// The drawing's coordinate system follows the active tile when that is closed.
+// When the active viewport is closed, the UCS of the drawing is updated.
 void goTo(KvDbDatabase* drawing, const KvDbViewTableRecord* view) {
   const KvDbViewportTableRecordPtr tile = drawing->activeViewportId().safeOpenObject(KvDb::kForWrite);
   const KvAbstractViewPEPtr camera(tile);
@@ -29,7 +29,7 @@ void goTo(KvDbDatabase* drawing, const KvDbViewTableRecord* view) {
 
 void showViews(KvDbHostAppServices& services) {
   const KvDbDatabasePtr drawing = services.createDatabase(true, KvDb::kMetric);
-  drawing->setUCSBASEORG(KvDb::kFrontView, {0, -4000, 0}); // where the front wall stands
+  drawing->setUCSBASEORG(KvDb::kFrontView, {0, -4000, 0}); // the position of the front wall
   addView(drawing, L"Plan", {0, 0, 1}, KvDb::kTopView);
   addView(drawing, L"Front", {0, -1, 0}, KvDb::kFrontView);
 

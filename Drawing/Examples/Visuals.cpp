@@ -1,4 +1,4 @@
-// The visual styles that users choose from, one of the host's own, and a material for a layer.
+// The visual styles that users can select, a visual style of the application, and a material for a layer.
 #include "Chapters.h"
 #include "DbDictionary.h"
 #include "DbLayerTableRecord.h"

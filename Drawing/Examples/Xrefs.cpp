@@ -1,5 +1,4 @@
-// External references: a plan shows a site. The site's file changes and is loaded again; then the plan makes it its
-// own.
+// Xrefs: a plan contains a site. The file of the site changes and is loaded again. Then the site is bound to the plan.
 #include "Chapters.h"
 #include "DbBlockReference.h"
 #include "DbLayerTable.h"
