@@ -77,7 +77,7 @@ KvResult KvDbScale::subErase(bool erasing) {
   return eOk;
 }
 
-// --- filing
+// --- writing and reading
 
 void KvDbScaleImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbObjectImpl::decomposeForSave(object, type, version);
