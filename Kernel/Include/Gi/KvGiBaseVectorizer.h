@@ -10,6 +10,7 @@
 #pragma once
 
 #include "KvGiGeometrySink.h"
+#include "KvGiStroke.h"
 #include "KvGiViewportDraw.h"
 #include "KvGiWorldDraw.h"
 #include <memory>
@@ -40,6 +41,10 @@ public:
   // drawable is drawn even if it is invisible. Drawables nested deeper than kMaxDepth are left out.
   void draw(const KvGiDrawable* drawable) override;
   static constexpr int kMaxDepth = 512;
+
+  // What the traits of the geometry that is being drawn come to. It is determined when it is asked for, and valid until
+  // the traits change.
+  const KvGiStroke& stroke() const;
 
   // --- information for drawables
   KvGiContext* context() const override { return m_pContext; }

@@ -9,10 +9,17 @@ class KvDbStub;
 class KvGeMatrix3d;
 class KvGePoint3d;
 class KvGeVector3d;
+class KvGiContextualColorsImpl;
 class KvGiDrawable;
 class KvGiGeometrySink;
 class KvGiPathNode;
+class KvGiSectionGeometryManager;
 class KvGiTextStyle;
+class KvGsView;
+class KvString;
+struct KvGiSelectionStyle;
+struct KvGsClientViewInfo;
+struct KvPsPlotStyleData;
 
 class KvGiContext : public KvRxObject {
 public:
@@ -25,6 +32,11 @@ public:
   virtual KvDbHandle getIDByStub(KvDbStub* id) const; // these three return null for a null stub
   virtual KvRxObject* getDatabaseByStub(KvDbStub* id) const;
   virtual KvDbStub* getOwnerIDByStub(KvDbStub* id) const;
+  // Return the material with this name or handle, or null. If `database` is null, the drawing of the context is used.
+  virtual KvDbStub* getStubByMatName(KvRxObject* /*database*/, const KvString& /*name*/) const { return nullptr; }
+  virtual KvDbStub* getStubByMaterialId(KvRxObject* /*database*/, const KvDbHandle&) const { return nullptr; }
+  // Returns null if the program has no module for sections.
+  virtual KvSmartPtr<KvGiSectionGeometryManager> getSectionGeometryManager() const;
 
   // --- settings
   virtual int defaultLineWeight() const { return 25; } // 1/100 mm
@@ -32,14 +44,37 @@ public:
   virtual KvUInt32 numberOfIsolines() const { return 4; }
   virtual KvUInt32 circleZoomPercent(KvDbStub* /*viewport*/) const { return 100; }
   virtual KvUInt32 textQuality() const { return 50; }
-  virtual bool fillMode() const { return true; }
+  virtual bool fillMode() const { return true; } // false: only the outlines of filled areas are drawn
+  virtual bool fillTtf() const { return true; }
+  virtual bool ttfPolyDraw() const { return false; }
+  virtual bool useTtfTriangleCache() const { return false; }
   virtual bool quickTextMode() const { return false; }
+  virtual bool isZeroTextNormals() const { return false; }
+  enum ImageQuality : int { kImageQualityDraft = 0, kImageQualityHigh = 1 };
+  virtual ImageQuality imageQuality() const { return kImageQualityHigh; }
+  virtual KvUInt32 imageSelectionBehavior() const { return 1; }
+  enum FadingType : int { kLockedLayerFading = 0, kXrefFading = 1, kReferenceEditingFading = 2 };
+  virtual KvUInt32 fadingIntensityPercentage(FadingType) const { return 0; }
+  virtual KvUInt32 antiAliasingMode() const { return 0; }
+  virtual bool xrefPropertiesOverride() const { return false; } // the layers of xrefs do not determine their colours
+  virtual bool linetypeGapsSelection() const { return false; }  // a line can be selected in the gaps of its linetype
+  // Returns 0 and changes nothing if there is no such style.
+  virtual KvUInt32 selectionStyle(KvUInt32 /*index*/, KvGiSelectionStyle&) const { return 0; }
+  enum CoordinatesSystem : int { kCompatibleCS = 0 }; // the others are passed through unchanged
+  virtual CoordinatesSystem customViewportGeometryCS(CoordinatesSystem requested) const { return requested; }
   virtual bool isPlotGeneration() const { return false; }
   virtual bool forceSortents() const { return false; } // use the draw order even while exploding
   virtual KvUInt32 paletteBackground() const { return 0; }
   enum SilhouetteFlags : KvUInt32 { kModelerSilhouettes = 1, kSilhouettesWanted = 2 };
   virtual KvUInt32 displaySilhouettes() const { return 0; }
   virtual void getDefaultTextStyle(KvGiTextStyle&) {}
+
+  // --- plot styles. They are used while isPlotGeneration(), unless the type is kNoPlotStyles.
+  enum PStyleType : int { kNoPlotStyles = 0, kPlotStylesByColor = 1, kPlotStylesByName = 2 };
+  virtual PStyleType plotStyleType() const { return kNoPlotStyles; }
+  // Set `data` to the plot style of a colour index or of a plot style name, or to kDefault if there is none.
+  virtual void plotStyle(int penNumber, KvPsPlotStyleData& data) const;
+  virtual void plotStyle(KvDbStub* plotStyleName, KvPsPlotStyleData& data) const;
 
   // --- a line of text, in its own coordinates: it begins at the origin and runs along X. It is drawn in the loaded
   // font of the style, or in the built-in font if there is none. A negative length means that the text ends with a
@@ -67,4 +102,14 @@ public:
   KV_DECLARE_MEMBERS(KvGiDefaultContext);
   virtual void setPlotGeneration(bool) {}
   virtual void setPaletteBackground(KvUInt32) {}
+  virtual bool useGsModel() const { return false; } // the graphics system keeps the graphics of drawables
+  virtual void enableGsModel(bool) {}
+  enum SolidHatchAsPolygonMode : int { kHatchPolygonOff = 0, kHatchPolygonOn = 1, kHatchPolygonDC = 2 };
+  virtual SolidHatchAsPolygonMode hatchAsPolygon() const { return kHatchPolygonOff; }
+  virtual void setHatchAsPolygon(SolidHatchAsPolygonMode) {}
+
+  // --- for new views and views that have changed
+  virtual void fillGsClientViewInfo(KvDbStub* /*viewport*/, KvGsClientViewInfo&) const {}
+  virtual void updateContextualColors(KvGsView*) const {}
+  virtual void fillContextualColors(KvGiContextualColorsImpl*) const {}
 };

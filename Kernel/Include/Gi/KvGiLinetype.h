@@ -41,7 +41,14 @@ public:
   void setPatternLength(double length) { m_patternLength = length; }
   double storedPatternLength() const { return m_patternLength; } // 0 if not yet calculated
 
+  // --- the linetypes that stand for that of the layer or of the block reference
+  bool isByLayer() const { return m_isByLayer; }
+  void setByLayer(bool on) { m_isByLayer = on; }
+  bool isByBlock() const { return m_isByBlock; }
+  void setByBlock(bool on) { m_isByBlock = on; }
+
 private:
   Dashes m_dashes;
   mutable double m_patternLength = 0;
+  bool m_isByLayer = false, m_isByBlock = false;
 };

@@ -16,6 +16,8 @@ public:
     upperRight.set(0.5, 0.5);
   }
   virtual KvDbStub* annotationScaleId() const { return nullptr; }
+  virtual double linetypeScaleMultiplier() const { return 1; }
+  virtual double millimeter() const { return 1; } // the length of 1 mm on paper, in drawing units
 };
 
 class KvGiViewportGeometry : public KvGiGeometry {

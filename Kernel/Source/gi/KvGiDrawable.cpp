@@ -1,7 +1,9 @@
 #include "Gi/KvGiDrawable.h"
 
 #include "Gi/KvGiAsset.h"
-#include "Gi/KvGiRasterImage.h"
+#include "Gi/KvGiContextualColors.h"
+#include "Gi/KvGiRasterImageLoader.h"
+#include "Gi/KvGiSectionGeometryManager.h"
 #include "Gi/KvGiMaterial.h"
 #include "Gi/KvGiMaterialTraits.h"
 #include "Gi/KvGiVisualStyle.h"
@@ -35,13 +37,17 @@ KV_NO_CONS_DEFINE_MEMBERS(KvGiWorldGeometry, KvGiGeometry);
 KV_NO_CONS_DEFINE_MEMBERS(KvGiViewportGeometry, KvGiGeometry);
 KV_NO_CONS_DEFINE_MEMBERS(KvGiContext, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvGiDefaultContext, KvGiContext);
+KV_NO_CONS_DEFINE_MEMBERS(KvGiSectionGeometryManager, KvRxObject);
+KV_NO_CONS_DEFINE_MEMBERS(KvGiRasterImageLoaderPE, KvRxObject);
+KV_CONS_DEFINE_MEMBERS(KvGiContextualColorsImpl, KvRxObject, KvRxObjectImpl<KvGiContextualColorsImpl>);
 
 KvResult KvGiDrawable::getGeomExtents(KvGeExtents3d&) const { return eNotImplemented; }
 
-using GiClasses = KvRxClassList<KvGiDrawable, KvGsCache, KvGsModel, KvGiDrawableTraits, KvGiSubEntityTraits,
-                                KvGiLayerTraits, KvGiLinetypeTraits, KvGiTextStyleTraits, KvGiCommonDraw,
-                                KvGiViewportDraw, KvGiWorldDraw, KvGiGeometry, KvGiWorldGeometry, KvGiViewportGeometry,
-                                KvGiContext, KvGiDefaultContext, KvAbstractViewPE>;
+using GiClasses =
+    KvRxClassList<KvGiDrawable, KvGsCache, KvGsModel, KvGiDrawableTraits, KvGiSubEntityTraits, KvGiLayerTraits,
+                  KvGiLinetypeTraits, KvGiTextStyleTraits, KvGiCommonDraw, KvGiViewportDraw, KvGiWorldDraw,
+                  KvGiGeometry, KvGiWorldGeometry, KvGiViewportGeometry, KvGiContext, KvGiDefaultContext,
+                  KvGiContextualColorsImpl, KvGiSectionGeometryManager, KvGiRasterImageLoaderPE, KvAbstractViewPE>;
 
 using VisualClasses =
     KvRxClassList<KvGiRasterImage, KvGiVariant, KvGiFaceStyle, KvGiEdgeStyle, KvGiDisplayStyle, KvGiVisualStyle,

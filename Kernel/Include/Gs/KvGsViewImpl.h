@@ -1,0 +1,152 @@
+// KvGsViewImpl: the graphics view of this library. It calculates everything without a device:
+//
+//   const KvSmartPtr<KvGsViewImpl> view = KvGsViewImpl::createObject();
+//   view->setUserGiContext(&context);
+//   view->init(nullptr, nullptr, false);
+//   view->add(modelSpace, nullptr);
+//   view->setViewport(KvGsDCRect(0, 0, 800, 600));
+//   KvAbstractViewPEPtr(view)->zoomExtents(view);
+//   view->drawTo(printer);   // a KvGiGeometrySimplifier
+#pragma once
+
+#include "Ge/KvGeBoundBlock3d.h"
+#include "Gi/KvGiCommonDraw.h"
+#include "Gi/KvGiContext.h"
+#include "KvGsClientViewInfo.h"
+#include "KvGsView.h"
+#include <vector>
+
+class KvGiBaseVectorizer;
+class KvGiGeometrySimplifier;
+
+class KvGsViewImpl : public KvGsView {
+public:
+  KV_DECLARE_MEMBERS(KvGsViewImpl);
+  KvGsViewImpl();
+  ~KvGsViewImpl() override;
+
+  // To be called before anything else is done with the view. Both pointers may be null. The device must exist as long
+  // as the view belongs to it.
+  virtual void init(KvGsDevice* device, const KvGsClientViewInfo* info, bool isDynamic);
+
+  // --- the graphics of what the view shows
+  // Draws it in device coordinates, and curves exactly to half a pixel. Only the clip boundaries of the drawables and
+  // the clip planes of the view cut it, not the edge of the view. This view sets the draw context and the deviation of
+  // the simplifier, and restores them.
+  virtual void drawTo(KvGiGeometrySimplifier& out) const;
+  // Returns the extents of all that can be visible in the view, wherever its camera is placed, in eye coordinates.
+  // Returns false and changes nothing if there is nothing.
+  virtual bool viewExtents(KvGeBoundBlock3d& extents) const;
+  // Returns the length of half a pixel at a point, both in world coordinates.
+  virtual double deviation(KvGiDeviationType type, const KvGePoint3d& at, bool = false) const;
+  double lineWidth(int lineWeight) const; // in device units, for a lineweight in 1/100 mm; 0: as thin as possible
+
+  // --- plots. This view only stores these settings, and has no plot modes of its own.
+  enum PlotMode : int { kPlotWireframe, kPlotHidden };
+  virtual void setPlotTransparency(bool on) { m_isPlotTransparent = on; }
+  bool plotTransparency() const { return m_isPlotTransparent; }
+  virtual bool hasNativePlotMode(PlotMode) const { return false; }
+  virtual void setNativePlotMode(PlotMode) {}
+
+  // --- KvGsView
+  KvGsDevice* device() const override { return m_pDevice; }
+  KvGiContext* userGiContext() const override { return m_pContext; }
+  void setUserGiContext(KvGiContext* context) override { m_pContext = context; }
+  void clientViewInfo(KvGsClientViewInfo& info) const override { info = m_info; }
+  void add(const KvGiDrawable* drawable, KvGsModel* model) override;
+  void erase(const KvGiDrawable* drawable) override;
+  void eraseAll() override { m_roots.clear(); }
+  void setExtraObjects(KvRxIterator*) override {}
+  void invalidate() override {}
+  void update() override {}
+  void setView(const KvGePoint3d& position, const KvGePoint3d& target, const KvGeVector3d& upVector, double fieldWidth,
+               double fieldHeight, Projection projection) override;
+  KvGeMatrix3d viewingMatrix() const override;
+  KvGeMatrix3d worldToDeviceMatrix() const override;
+  void viewParameters(KvGsView* copyTo) const override;
+  using KvGsView::getViewport, KvGsView::setViewport;
+  void setViewport(const KvGePoint2d& lowerLeft, const KvGePoint2d& upperRight) override;
+  void getViewport(KvGePoint2d& lowerLeft, KvGePoint2d& upperRight) const override;
+  void setViewport(const KvGsDCRectDouble& rectangle) override;
+  void getViewport(KvGsDCRectDouble& rectangle) const override;
+  using KvGsView::setViewportClipRegion, KvGsView::viewportClipRegion;
+  void setViewportClipRegion(int numLoops, const int* counts, const KvGePoint2d* points) override;
+  void viewportClipRegion(KvArray<int>& counts, KvArray<KvGePoint2d>& points) const override;
+  bool pointInView(const KvGePoint2d& point) const override;
+  void frozenLayers(KvArray<KvDbStub*>& layers) const override { layers = m_frozenLayers; }
+  void setFrozenLayers(const KvArray<KvDbStub*>& layers) override { m_frozenLayers = layers; }
+  void show() override { m_isVisible = true; }
+  void hide() override { m_isVisible = false; }
+  double lineweightToDcScale() const override { return m_lineweightToDcScale; }
+  void setLineweightToDcScale(double scale) override;
+  void setLineweightEnum(KvInt32 count, const KvUInt8* pixels, KvInt32 = 0) override;
+
+#define KV_VALUE(T, getter, setter, initial)                                                                           \
+public:                                                                                                                \
+  T getter() const override { return m_##getter; }                                                                     \
+  void setter(T value) override { m_##getter = value; }                                                                \
+                                                                                                                       \
+private:                                                                                                               \
+  T m_##getter = initial
+  KV_VALUE(double, lensLength, setLensLength, 50);
+  KV_VALUE(bool, isFrontClipOn, setFrontClipOn, false);
+  KV_VALUE(double, frontClipDistance, setFrontClipDistance, 0);
+  KV_VALUE(bool, isFrontClipAtEyeOn, setFrontClipAtEyeOn, false);
+  KV_VALUE(bool, isBackClipOn, setBackClipOn, false);
+  KV_VALUE(double, backClipDistance, setBackClipDistance, 0);
+  KV_VALUE(KvDb::RenderMode, mode, setMode, KvDb::k2DOptimized);
+  KV_VALUE(KvDbStub*, visualStyle, setVisualStyle, nullptr);
+  KV_VALUE(KvDbStub*, background, setBackground, nullptr);
+  KV_VALUE(bool, isDefaultLightingOn, setDefaultLightingOn, true);
+  KV_VALUE(LightingType, defaultLightingType, setDefaultLightingType, KvGiViewportTraits::kTwoDistantLights);
+  KV_VALUE(double, linetypeScaleMultiplier, setLinetypeScaleMultiplier, 1);
+#undef KV_VALUE
+
+#define KV_VALUE(T, getter, initial)                                                                                   \
+public:                                                                                                                \
+  T getter() const override { return m_##getter; }                                                                     \
+                                                                                                                       \
+private:                                                                                                               \
+  T m_##getter = initial
+  KV_VALUE(KvGePoint3d, position, KvGePoint3d(0, 0, 1));
+  KV_VALUE(KvGePoint3d, target, {});
+  KV_VALUE(KvGeVector3d, upVector, KvGeVector3d::kYAxis);
+  KV_VALUE(double, fieldWidth, 1);
+  KV_VALUE(double, fieldHeight, 1);
+  KV_VALUE(bool, isPerspective, false);
+  KV_VALUE(bool, isVisible, true);
+#undef KV_VALUE
+
+public:
+  void setSheetView(bool) override {}
+
+private:
+  class Port;
+  struct Root { // a persistent drawable is kept by its id, and opened when it is needed
+    KvDbStub* id;
+    KvSmartPtr<KvGiDrawable> transient;
+  };
+
+  std::vector<Root>::iterator find(const KvGiDrawable& drawable);
+  KvGiContext& context() const;
+  void drawRoots(KvGiBaseVectorizer& vectorizer) const;
+  KvGsDCRectDouble deviceArea() const;
+  double pixelsPerUnit() const; // at the target
+  KvGeMatrix3d eyeToDevice() const;
+
+  KvGsDevice* m_pDevice = nullptr;
+  KvSmartPtr<KvGiContext> m_pContext;
+  KvGsClientViewInfo m_info;
+  std::vector<Root> m_roots;
+  bool m_isInFractions = true;
+  KvGePoint2d m_lowerLeft{0, 0}, m_upperRight{1, 1}; // in fractions of deviceArea()
+  KvGsDCRectDouble m_rectangle;                      // the last one that was set
+  KvArray<int> m_loopSizes;
+  KvArray<KvGePoint2d> m_loopPoints;
+  KvArray<KvDbStub*> m_frozenLayers;
+  double m_lineweightToDcScale = 0;
+  std::vector<KvUInt8> m_lineWidths; // of the standard lineweights; empty: m_lineweightToDcScale applies
+  bool m_isPlotTransparent = true;
+};
+
+using KvGsViewImplPtr = KvSmartPtr<KvGsViewImpl>;
