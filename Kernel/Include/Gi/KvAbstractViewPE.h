@@ -122,5 +122,6 @@ using KvAbstractViewPEPtr = KvSmartPtr<KvAbstractViewPE>;
 // The axes of eye coordinates, each of length 1. The up vector need not be perpendicular to the direction.
 struct KvEyeAxes {
   KvEyeAxes(const KvGeVector3d& direction, const KvGeVector3d& upVector);
+  KvGeMatrix3d worldToEye(const KvGePoint3d& target) const;
   KvGeVector3d x, y, z;
 };

@@ -45,6 +45,7 @@ public:
   // What the traits of the geometry that is being drawn come to. It is determined when it is asked for, and valid until
   // the traits change.
   const KvGiStroke& stroke() const;
+  bool isFilling() const; // stroke().isFilled, without determining the rest
 
   // --- information for drawables
   KvGiContext* context() const override { return m_pContext; }
@@ -60,6 +61,8 @@ public:
   bool displayModelerSilhouettes() const override;
   const KvGiViewport& viewport() const override; // a plan view if none is set
   KvDbStub* viewportObjectId() const override;
+
+  KvUInt32 setupForEntity() override; // plot styles are wanted while plotting with plot style names
 
   // --- geometry from drawables
   KvGeMatrix3d getModelToWorldTransform() const override;
@@ -94,16 +97,23 @@ protected:
   const KvGeMatrix3d& modelToOutput() const;
   virtual bool isGeometryWanted(); // with the current traits
   virtual void drawClipOutline(const KvGiClipBoundary& boundary, const KvGeMatrix3d& clipToModel);
+  void onTraitsModified() override { m_isStrokeKnown = false; } // to be called by overrides
 
 private:
   class Node;
-  class View;
+  class Styles;
+  struct View;
   struct Transform {
     KvGeMatrix3d toWorld, toOutput;
   };
 
   bool isSkipped(KvUInt32 flags);
-  KvDbStub* effectiveLayer();
+  Styles& styles() const;
+  void forgetStyles();
+  KvDbStub* effectiveLayer(KvDbStub* layer, Node* node) const; // replaces layer "0" inside a node
+  template<class IsByBlock, class IsByLayer> const Values& ownerOf(IsByBlock isByBlock, IsByLayer isByLayer) const;
+  void resolveStroke() const;
+  void applyPlotStyle(const KvCmEntityColor& color) const;
   KvGiGeometrySink::Points toOutput(size_t count, const KvGePoint3d* points);
   KvGeVector3d extrusionAlong(const KvGeVector3d* normal) const;
 
@@ -117,4 +127,7 @@ private:
   std::vector<Transform> m_transforms;
   size_t m_numClips = 0;
   std::vector<KvGePoint3d> m_transformedPoints;
+  mutable std::unique_ptr<Styles> m_pStyles;
+  mutable KvGiStroke m_stroke;
+  mutable bool m_isStrokeKnown = false;
 };

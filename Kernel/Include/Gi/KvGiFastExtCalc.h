@@ -21,6 +21,7 @@ public:
 
   bool regenAbort() const override { return false; }
   bool isMeasuring() const override { return true; }
+  KvUInt32 setupForEntity() override { return 0; }
   void setExtents(const KvGePoint3d corners[2]) override;
 
 private:

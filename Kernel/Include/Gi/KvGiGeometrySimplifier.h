@@ -40,7 +40,7 @@ public:
   void setDeviation(const KvGiDeviation* deviation) { m_pDeviation = deviation; }
   const KvGiDeviation* deviation() const { return m_pDeviation; }
   // Unbounded lines are drawn as far as they are within this distance of a point, seen along the Z axis.
-  void setReach(const KvGePoint2d& center, double distance);
+  void setReach(const KvGePoint3d& center, double distance);
 
   // --- input
   void polylineProc(Points points, const KvGeVector3d& extrusion, KvInt32 marker) override;
@@ -60,10 +60,22 @@ public:
 
 private:
   class Clip;
+  using Line = std::vector<KvGePoint3d>;
+
+  bool isFilling() const;
+  template<class Cut> std::vector<Line> partsOf(Points points, Cut cut) const;
+  void addLine(Points points);
+  void addPolygon(Points points);
+  void addExtrudedLine(Points points, const KvGeVector3d& extrusion, bool isSmooth);
+  void addArea(const Line& ring, const KvGeVector3d& extrusion, bool isFilled, bool isSmooth);
+  void addUnbounded(const KvGePoint3d& first, const KvGePoint3d& second, bool isRay);
+  void addWideSegment(const KvGiPolyline& polyline, KvUInt32 segment, const KvGeMatrix3d& transform,
+                      const KvGeVector3d& extrusion);
+  Line chordsOf(const KvGeEllipArc3d& arc) const;
 
   const KvGiBaseVectorizer* m_pDrawContext = nullptr;
   const KvGiDeviation* m_pDeviation = nullptr;
-  KvGePoint2d m_reachCenter;
+  KvGePoint3d m_reachCenter;
   double m_reach = 1e6;
   std::vector<std::unique_ptr<Clip>> m_clips;
 };

@@ -108,6 +108,9 @@ public:
   virtual void setLineweightEnum(KvInt32 count, const KvUInt8* pixels, KvInt32 = 0) = 0;
   virtual double linetypeScaleMultiplier() const = 0;
   virtual void setLinetypeScaleMultiplier(double factor) = 0;
+
+protected:
+  static KvInt32 numPoints(int numLoops, const int* counts); // throws eInvalidInput
 };
 
 using KvGsViewPtr = KvSmartPtr<KvGsView>;

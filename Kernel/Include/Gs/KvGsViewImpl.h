@@ -121,6 +121,7 @@ public:
   void setSheetView(bool) override {}
 
 private:
+  class EyeDeviation;
   class Port;
   struct Root { // a persistent drawable is kept by its id, and opened when it is needed
     KvDbStub* id;
@@ -129,10 +130,16 @@ private:
 
   std::vector<Root>::iterator find(const KvGiDrawable& drawable);
   KvGiContext& context() const;
-  void drawRoots(KvGiBaseVectorizer& vectorizer) const;
-  KvGsDCRectDouble deviceArea() const;
-  double pixelsPerUnit() const; // at the target
+  void drawRoots(KvGiBaseVectorizer& vectorizer, const Port& port) const;
+  void drawBetweenPlanes(KvGiBaseVectorizer& vectorizer, KvGiGeometrySimplifier& sink, const Port& port,
+                         const KvGeMatrix3d& eyeToSink) const;
+  KvGsDCRectDouble deviceArea() const; // of the whole device
+  KvGsDCRectDouble rectangle() const;  // of this view
+  double pixelsPerUnit() const;        // at the target
+  double eyeDistance() const;
+  bool isProjective() const;
   KvGeMatrix3d eyeToDevice() const;
+  double deviationInEyeCoordinates(const KvGePoint3d& at) const;
 
   KvGsDevice* m_pDevice = nullptr;
   KvSmartPtr<KvGiContext> m_pContext;

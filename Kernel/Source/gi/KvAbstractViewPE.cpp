@@ -28,11 +28,14 @@ KvGeMatrix3d KvAbstractViewPE::eyeToWorld(const KvRxObject* vp) const {
 }
 
 // Not calculated with inverse(), which would throw for the camera of a damaged file.
-KvGeMatrix3d KvAbstractViewPE::worldToEye(const KvRxObject* vp) const {
-  const auto [x, y, z] = KvEyeAxes(direction(vp), upVector(vp));
-  const KvGeVector3d origin = target(vp).asVector();
+KvGeMatrix3d KvEyeAxes::worldToEye(const KvGePoint3d& target) const {
+  const KvGeVector3d origin = target.asVector();
   return KvGeMatrix3d().setCoordSystem({-origin.dotProduct(x), -origin.dotProduct(y), -origin.dotProduct(z)},
                                        {x.x, y.x, z.x}, {x.y, y.y, z.y}, {x.z, y.z, z.z});
+}
+
+KvGeMatrix3d KvAbstractViewPE::worldToEye(const KvRxObject* vp) const {
+  return KvEyeAxes(direction(vp), upVector(vp)).worldToEye(target(vp));
 }
 
 // --- from another view

@@ -18,7 +18,10 @@
 #include "Gi/KvAbstractViewPE.h"
 #include "Gi/KvGiWorldDraw.h"
 #include "Gs/KvGsCache.h"
+#include "Gs/KvGsViewImpl.h"
 #include "KvGiInit.h"
+#include "KvGsViewPE.h"
+#include "KvRxModule.h"
 #include "root/KvRxClassList.h"
 
 KV_NO_CONS_DEFINE_MEMBERS(KvGiDrawable, KvRxObject);
@@ -55,11 +58,24 @@ using VisualClasses =
                   KvGiWoodTexture, KvGiMarbleTexture, KvGiGenericTexture, KvGiMaterialTraits, KvGiAsset,
                   KvGiViewportTraits, KvGiToneOperatorParameters, KvGiPhotographicExposureParameters>;
 
+using GsClasses = KvRxClassList<KvGsView, KvGsViewImpl>;
+
+// Programs load the module QX_Gs before they create a view. It has nothing left to do, since its classes are here.
+class GsModule : public KvRxModule {
+  void initModule() override {}
+  void uninitModule() override {}
+};
+
 void kvGiInitialize() {
   GiClasses::init();
   VisualClasses::init();
+  GsClasses::init();
+  KvGsView::desc()->addX(KvAbstractViewPE::desc(), kvgsViewPE());
+  kvrxRegisterStaticModule("QX_Gs", &KvRxModuleImpl<GsModule>::createModuleObject);
 }
 void kvGiUninitialize() {
+  KvGsView::desc()->delX(KvAbstractViewPE::desc());
+  GsClasses::uninit();
   VisualClasses::uninit();
   GiClasses::uninit();
 }

@@ -18,7 +18,7 @@ struct Sketch : KvStaticRxObject<KvGiDrawableImpl<>> {
     return flags;
   }
   bool subWorldDraw(KvGiWorldDraw* draw) const override {
-    drawer(*draw, draw->geometry());
+    if (drawer) drawer(*draw, draw->geometry());
     return true;
   }
   Drawer drawer;

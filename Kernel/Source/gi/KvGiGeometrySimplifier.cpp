@@ -1,0 +1,268 @@
+#include "Gi/KvGiGeometrySimplifier.h"
+
+#include "Ge/KvGeEllipArc3d.h"
+#include "Gi/KvGiBaseVectorizer.h"
+#include "Gi/KvGiContext.h"
+#include "Gi/KvGiPolyline.h"
+#include "KvGiClipRegion.h"
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+using Line = std::vector<KvGePoint3d>;
+
+void append(Line& line, const Line& more) { line.insert(line.end(), more.begin(), more.end()); }
+
+void close(Line& ring) { ring.push_back(KvGePoint3d(ring.front())); }
+
+KvGeVector3d normalOf(const Line& polygon) {
+  KvGeVector3d sum;
+  for (size_t i = 1; i + 1 < polygon.size(); ++i)
+    sum += (polygon[i] - polygon[0]).crossProduct(polygon[i + 1] - polygon[0]);
+  return sum.isZeroLength(KvGeContext::gZeroTol) ? KvGeVector3d::kZAxis : sum.normal(KvGeContext::gZeroTol);
+}
+
+bool isFullTurn(const KvGeEllipArc3d& arc) {
+  return std::abs(std::abs(arc.endAng() - arc.startAng()) - 2 * std::numbers::pi) <= 1e-10;
+}
+
+} // namespace
+
+class KvGiGeometrySimplifier::Clip : public KvGiClipRegion {
+  using KvGiClipRegion::KvGiClipRegion;
+};
+
+KvGiGeometrySimplifier::KvGiGeometrySimplifier() = default;
+KvGiGeometrySimplifier::~KvGiGeometrySimplifier() = default;
+
+void KvGiGeometrySimplifier::setReach(const KvGePoint3d& center, double distance) {
+  m_reachCenter = center;
+  m_reach = distance;
+}
+
+// --- clip boundaries
+
+void KvGiGeometrySimplifier::pushClip(const KvGiClipBoundary& boundary, const KvGiAbstractClipBoundary* other,
+                                      const KvGeMatrix3d& fromClipSpace) {
+  const bool isUsable = !fromClipSpace.isSingular(KvGeContext::gZeroTol);
+  m_clips.push_back(isUsable ? std::make_unique<Clip>(boundary, other, fromClipSpace) : nullptr);
+}
+
+void KvGiGeometrySimplifier::popClip() { m_clips.pop_back(); }
+
+template<class Cut> std::vector<Line> KvGiGeometrySimplifier::partsOf(Points points, Cut cut) const {
+  std::vector<Line> parts{Line(points.begin(), points.end())}, next;
+  for (const auto& clip : m_clips) {
+    if (!clip) continue;
+    next.clear();
+    for (const Line& part : parts) ((*clip).*cut)(part, next);
+    parts.swap(next);
+  }
+  return parts;
+}
+
+void KvGiGeometrySimplifier::addLine(Points points) {
+  if (m_clips.empty()) return polylineOut(static_cast<KvInt32>(points.size()), points.data());
+  for (const Line& part : partsOf(points, &Clip::cutLine)) polylineOut(static_cast<KvInt32>(part.size()), part.data());
+}
+
+void KvGiGeometrySimplifier::addPolygon(Points points) {
+  for (const Line& part : partsOf(points, &Clip::cutPolygon))
+    polygonOut(static_cast<KvInt32>(part.size()), part.data(), normalOf(part));
+}
+
+// --- straight lines and areas
+
+// With an extrusion, `isSmooth` lines get edges only at their ends.
+void KvGiGeometrySimplifier::addExtrudedLine(Points points, const KvGeVector3d& extrusion, bool isSmooth) {
+  addLine(points);
+  if (extrusion.lengthSqrd() == 0) return;
+  Line top;
+  for (const KvGePoint3d& point : points) top.push_back(point + extrusion);
+  if (points.size() > 1) addLine(top);
+  const bool isClosed = points.size() > 1 && points.front().distanceSqrdTo(points.back()) == 0;
+  for (size_t i = isClosed; i < points.size(); ++i) {
+    const KvGePoint3d edge[] = {points[i], top[i]};
+    if (!isSmooth || (!isClosed && (i == 0 || i + 1 == points.size()))) addLine(edge);
+  }
+}
+
+// The ring ends at its first point.
+void KvGiGeometrySimplifier::addArea(const Line& ring, const KvGeVector3d& extrusion, bool isFilled, bool isSmooth) {
+  if (!isFilled || ring.size() < 4) return addExtrudedLine(ring, extrusion, isSmooth);
+  const Points corners(ring.data(), ring.size() - 1);
+  addPolygon(corners);
+  if (extrusion.lengthSqrd() == 0) return;
+  Line top;
+  for (const KvGePoint3d& corner : corners) top.push_back(corner + extrusion);
+  addPolygon(top);
+  for (size_t i = 0; i + 1 < ring.size(); ++i) {
+    const KvGePoint3d side[] = {ring[i], ring[i + 1], ring[i + 1] + extrusion, ring[i] + extrusion};
+    addPolygon(side);
+  }
+}
+
+bool KvGiGeometrySimplifier::isFilling() const { return m_pDrawContext && m_pDrawContext->isFilling(); }
+
+void KvGiGeometrySimplifier::polylineProc(Points points, const KvGeVector3d& extrusion, KvInt32) {
+  addExtrudedLine(points, extrusion, false);
+}
+
+void KvGiGeometrySimplifier::polygonProc(Points points, const KvGeVector3d& extrusion) {
+  Line ring(points.begin(), points.end());
+  if (ring.size() > 1) close(ring);
+  addArea(ring, extrusion, isFilling(), false);
+}
+
+void KvGiGeometrySimplifier::xlineProc(const KvGePoint3d& first, const KvGePoint3d& second) {
+  addUnbounded(first, second, false);
+}
+
+void KvGiGeometrySimplifier::rayProc(const KvGePoint3d& start, const KvGePoint3d& through) {
+  addUnbounded(start, through, true);
+}
+
+void KvGiGeometrySimplifier::addUnbounded(const KvGePoint3d& first, const KvGePoint3d& second, bool isRay) {
+  const KvGeVector3d direction = second - first;
+  const KvGeVector2d seen = direction.convert2d();
+  const bool isSeenFromItsEnd = seen.length() <= 1e-12 * direction.length();
+  const double length = isSeenFromItsEnd ? direction.length() : seen.length();
+  if (!(length > 0) || !std::isfinite(length)) return;
+  const KvGeVector3d toCenter = m_reachCenter - first;
+  const double nearest =
+      isSeenFromItsEnd ? toCenter.dotProduct(direction) / length : toCenter.convert2d().dotProduct(seen) / length;
+  const double from = isRay ? std::max(nearest - m_reach, 0.0) : nearest - m_reach, to = nearest + m_reach;
+  if (!(from < to)) return;
+  const KvGePoint3d line[] = {first + direction * (from / length), first + direction * (to / length)};
+  addLine(line);
+}
+
+// --- curves
+
+KvGiGeometrySimplifier::Line KvGiGeometrySimplifier::chordsOf(const KvGeEllipArc3d& arc) const {
+  double height = m_pDeviation ? m_pDeviation->deviation(kDeviationOfArcs, arc.center()) : 0;
+  if (!(height > 0)) {
+    const double radius = std::max(arc.a().length(), arc.b().length());
+    height = radius * std::min(std::abs(arc.endAng() - arc.startAng()), 2.0) / 1000;
+  }
+  KvArray<KvGePoint3d> points;
+  arc.getSamplePoints(height, points);
+  return {points.begin(), points.end()};
+}
+
+void KvGiGeometrySimplifier::ellipArcProc(const KvGeEllipArc3d& arc, KvGiArcType type, const KvGeVector3d& extrusion) {
+  Line line = chordsOf(arc);
+  const bool isWhole = isFullTurn(arc);
+  if (type == kArcOpen && !isWhole) return addExtrudedLine(line, extrusion, true);
+  if (type == kArcSector && !isWhole) line.push_back(arc.center());
+  if (!isWhole) close(line);
+  addArea(line, extrusion, isFilling(), true);
+}
+
+void KvGiGeometrySimplifier::plineProc(const KvGiPolyline& polyline, const KvGeMatrix3d& transform, KvUInt32 first,
+                                       KvUInt32 end, const KvGeVector3d& extrusion) {
+  Line line;
+  const auto finishLine = [&] {
+    if (!line.empty()) addExtrudedLine(line, extrusion, false);
+    line.clear();
+  };
+  for (KvUInt32 i = first; i < end; ++i) {
+    const KvGiPolyline::Vertex& vertex = polyline.vertices[i];
+    if (vertex.startWidth != 0 || vertex.endWidth != 0) {
+      finishLine();
+      addWideSegment(polyline, i, transform, extrusion);
+      continue;
+    }
+    if (line.empty()) line.push_back(transform * polyline.startOf(i));
+    if (const auto arc = polyline.arcOf(i)) {
+      const Line chords = chordsOf(KvGeEllipArc3d(*arc).transformBy(transform));
+      line.insert(line.end(), chords.begin() + 1, chords.end() - 1);
+    }
+    line.push_back(transform * polyline.endOf(i));
+  }
+  finishLine();
+}
+
+void KvGiGeometrySimplifier::addWideSegment(const KvGiPolyline& polyline, KvUInt32 segment,
+                                            const KvGeMatrix3d& transform, const KvGeVector3d& extrusion) {
+  const KvGiPolyline::Vertex& vertex = polyline.vertices[segment];
+  const KvGePoint3d start = polyline.startOf(segment), end = polyline.endOf(segment);
+  const auto arc = polyline.arcOf(segment);
+  const size_t steps = arc ? chordsOf(KvGeEllipArc3d(*arc).transformBy(transform)).size() - 1 : 1;
+  Line left, right;
+  for (size_t i = 0; i <= steps; ++i) {
+    const double part = static_cast<double>(i) / static_cast<double>(steps);
+    const double width = vertex.startWidth + (vertex.endWidth - vertex.startWidth) * part;
+    KvGePoint3d middle = i == 0 ? start : end;
+    KvGeVector3d across((end - start).convert2d().perpVector().normal(KvGeContext::gZeroTol), 0);
+    if (arc) {
+      middle = KvGeEllipArc3d(*arc).evalPoint(arc->endAng() * part);
+      across = (middle - arc->center()).normal(KvGeContext::gZeroTol);
+    }
+    left.push_back(transform * (middle + across * (width / 2)));
+    right.push_back(transform * (middle - across * (width / 2)));
+  }
+  std::ranges::reverse(right);
+  append(left, right);
+  close(left);
+  addArea(left, extrusion, !m_pDrawContext || m_pDrawContext->context()->fillMode(), arc.has_value());
+}
+
+// --- text
+
+void KvGiGeometrySimplifier::textProc(const KvGeMatrix3d& transform, const KvGeVector3d& extrusion,
+                                      const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags) {
+  const KvStaticRxObject<KvGiContext> plain;
+  const KvGiContext* context = m_pDrawContext ? m_pDrawContext->context() : &plain;
+  context->drawText(*this, transform, extrusion, style, text, length, flags);
+}
+
+// --- surfaces
+
+void KvGiGeometrySimplifier::meshProc(Points vertices, KvInt32 columns) {
+  const size_t width = static_cast<size_t>(columns), height = vertices.size() / width;
+  if (isFilling() && width > 1 && height > 1) {
+    for (size_t i = 0; i + width < vertices.size(); ++i) {
+      const KvGePoint3d face[] = {vertices[i], vertices[i + 1], vertices[i + width + 1], vertices[i + width]};
+      if ((i + 1) % width != 0) addPolygon(face);
+    }
+    return;
+  }
+  for (size_t row = 0; row < height; ++row) addLine(vertices.subspan(row * width, width));
+  for (size_t column = 0; column < width && height > 1; ++column) {
+    Line line;
+    for (size_t row = 0; row < height; ++row) line.push_back(vertices[row * width + column]);
+    addLine(line);
+  }
+}
+
+// A filled face and its holes become one polygon, which goes from its first corner to each hole and back.
+void KvGiGeometrySimplifier::shellProc(Points vertices, std::span<const KvInt32> faceList) {
+  const bool isFilled = isFilling();
+  Line face;
+  const auto finishFace = [&] {
+    if (face.size() > 3) addPolygon({face.data(), face.size() - 1}); // the last point is the first one again
+    face.clear();
+  };
+  for (size_t i = 0; i < faceList.size();) {
+    const bool isHole = faceList[i] < 0;
+    const size_t count = static_cast<size_t>(std::abs(faceList[i]));
+    Line ring;
+    for (const KvInt32 index : faceList.subspan(i + 1, count)) ring.push_back(vertices[index]);
+    i += count + 1;
+    if (ring.empty()) continue;
+    close(ring);
+    if (!isFilled) {
+      addLine(ring);
+    } else if (isHole && !face.empty()) {
+      append(face, ring);
+      face.push_back(KvGePoint3d(face.front()));
+    } else {
+      finishFace();
+      face = std::move(ring);
+    }
+  }
+  finishFace();
+}
