@@ -9,9 +9,7 @@
 class KvDbDatabase;
 class KvDbDwgFiler;
 
-struct KvDbHeaderLoadInfo {
-  bool hasMenuName = false; // some programs write MENUNAME in versions that have dropped it
-};
+struct KvDbHeaderLoadInfo {}; // what a file is known to need when its header is read; nothing so far
 
 class KvDbHeaderFiler {
 public:

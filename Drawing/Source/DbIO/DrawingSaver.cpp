@@ -33,12 +33,12 @@ namespace {
 // The facts about the last save are those of this one. They go back unless it succeeds.
 class SaveStamp {
 public:
-  SaveStamp(KvDbDatabase* database, KvDb::DwgVersion version)
+  SaveStamp(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintenance)
       : m_settings(KvDbDrawingSettings::of(database)), m_facts(KvDbFileFacts::of(database)),
         m_update(m_settings.getTDUUPDATE()), m_guid(m_settings.getVERSIONGUID()), m_saves(m_facts.saves()) {
     m_settings.setTDUUPDATE(KvDbDate(KvTimeStamp::kInitUniversalTime));
     m_settings.setVERSIONGUID(kvSystemServices()->generateGuid());
-    m_facts.noteSave(version, KvDb::kMReleaseCurrent);
+    m_facts.noteSave(version, maintenance);
   }
   ~SaveStamp() {
     if (m_isKept) return;
@@ -93,7 +93,7 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
     throw KvError(eNotImplemented); // nobody here encrypts, and the host must not take the file for protected
   database->closeInput();
   FileEvents events(FileEvents::kWriting, m_options.type, database, stream->fileName());
-  SaveStamp stamp(database, m_options.version);
+  SaveStamp stamp(database, m_options.version, maintenanceFor(database));
   {
     const SavingBound bound{this};
     setDatabase(database);
@@ -115,7 +115,7 @@ void KvDrawingSaver::convertAndCompose() {
   if (m_options.version > KvDb::vAC12) drawing->cannoscale(); // what is made when it is first asked for is to stay
   if (m_options.version > KvDb::vAC18) drawing->globalMaterialId();
   KvDbTransactImpl::getImpl(drawing)->withoutTrace([&] {
-    kvDbSetCurrentVersion(drawing, m_options.version, KvDb::kMReleaseCurrent);
+    kvDbSetCurrentVersion(drawing, m_options.version, maintenanceFor(drawing));
     startDbSaving(drawing);
     {
       const KvDbConversion pass(drawing, m_options.type);

@@ -17,6 +17,7 @@ protected:
 
   // --- the steps of a format
   virtual KvHeaderCapacity headerCapacity() const = 0;
+  virtual KvDb::MaintReleaseVer maintenanceFor(const KvDbDatabase*) const { return KvDb::kMReleaseCurrent; }
   virtual void prepare() {} // makes what only the file needs, before the objects are converted
   // Every object that is written gets kOwnedMark, by addReference or dxfOut. The drawing has the version, the times and
   // the number of saves that the file is to have.

@@ -42,8 +42,14 @@ struct FileParts : KvDwgContents {
   // Updates the CRC at the end of an object's file record or, if `marks` is the size of the markers, of a marked
   // section.
   static void seal(KvDwgBytes& bytes, size_t marks = 0) {
-    const size_t end = bytes.size() - marks - 2;
+    const size_t end = (marks ? endMarkOf(bytes) : bytes.size()) - 2;
     kvDwgStore<KvUInt16>(&bytes[end], kvDwgCrc16({&bytes[marks], end - marks}));
+  }
+  static size_t endMarkOf(const KvDwgBytes& section) {
+    KvDwgMark mark;
+    std::copy_n(section.begin(), mark.size(), mark.begin());
+    mark = kvDwgEndMark(mark);
+    return size_t(std::search(section.begin(), section.end(), mark.begin(), mark.end()) - section.begin());
   }
   // Adds the file record with another handle. Returns false if the handles differ in more than the last byte.
   bool putCopy(KvDwgBytes record, KvUInt64 handle) {

@@ -75,11 +75,14 @@ void kvDwgCheckVersion(KvDb::DwgVersion version) {
 
 KvDwgBytes kvDwgCommonHead(const KvDwgFileHead& head, KvUInt32 previewPlace) {
   const char* const text = KvDb::DwgVersionToStr(head.version);
-  const bool isPlain = head.version == KvDb::vAC15;
   KvDwgBytes bytes(text, text + kVersionTextSize);
-  KvDwgByteWriter out(bytes);
-  out.zeros(5).u8(head.maintenance, isPlain ? 1 : 3).u32(previewPlace);
-  out.u8(head.version, isPlain ? 0 : head.maintenance).u16(head.codePage); // of the program that writes
+  const int maintenance = kvDwgMaintenanceByte(head);
+  KvDwgByteWriter(bytes)
+      .zeros(5)
+      .u8(maintenance, head.version == KvDb::vAC15 ? 1 : 3)
+      .u32(previewPlace)
+      .u8(head.version, maintenance) // of the program that writes
+      .u16(head.codePage);
   return bytes;
 }
 
@@ -120,7 +123,11 @@ KvDwgContainer::KvDwgContainer(KvStreamBuf* stream, DamageReport report)
     : m_pStream(stream), m_report(std::move(report)), m_fileSize(static_cast<KvUInt32>(stream->length())) {
   const KvDwgBytes head = fromFile(0, kDwgCommonHeadSize, L"head of the file");
   m_head = {versionOf(stream), static_cast<KvDb::MaintReleaseVer>(head[0x0B]),
-            static_cast<KvCodePageId>(kvDwgNumberAt<KvUInt16>(&head[0x13])), head[0x11], head[0x12]};
+            static_cast<KvCodePageId>(kvDwgNumberAt<KvUInt16>(&head[kDwgCodePagePlace])), head[kDwgWriterPlace],
+            head[kDwgWriterPlace + 1]};
+  if (m_head.version >= KvDb::vAC32)
+    m_head.maintenance = static_cast<KvDb::MaintReleaseVer>(
+        kvDwgNumberAt<KvUInt32>(fromFile(kDwgMaintenancePlace, 4, L"head of the file").data()));
   m_previewPlace = kvDwgNumberAt<KvUInt32>(&head[kDwgPreviewPlaceAt]);
 }
 

@@ -11,7 +11,7 @@
 #include <map>
 #include <memory>
 
-// In the order in which pages are written: a file that is cut off loses first what can be spared.
+// In the order in which pages are written: a file that is cut off loses the least important sections first.
 enum class KvDwgSection {
   kPreview,
   kSummaryInfo,
@@ -63,8 +63,11 @@ struct KvDwgContents {
   KvDwgPreview preview;
   KvDwgObjectMapWriter objectMap; // places within the bytes of kObjects
   // All but kPreview and kHandles, which are made of the above. kObjects begins with kDwgObjectsLead in every version.
-  // AC1015 has no place for kSummaryInfo, kAppInfo, kFileDepList, kRevHistory, kBulkData and kVbaProject.
+  // An AC1015 file gets only kHeader, kClasses, kObjects, kTemplate and kAuxHeader.
   std::map<KvDwgSection, KvDwgBytes> sections;
+  // For AC1015, whose files repeat them at their end: HANDSEED, the tables in the order of the header, and the
+  // dictionaries of named objects, multiline styles and groups.
+  std::vector<KvUInt64> standardHandles{};
   std::vector<KvDwgBytes> packedObjects{}; // pages that kvDwgPackFullPages has taken off the start of kObjects
 };
 

@@ -5,9 +5,9 @@
 
 constexpr KvUInt64 kDwgLargestFile = 0xFFFFFFFF; // and section: places have 32 bits
 constexpr KvUInt32 kDwgPreviewPlaceAt = 0x0D;    // in the head of the file
-constexpr KvUInt32 kDwgCommonHeadSize = 0x15;
-// What a recovery looks for. The other template is all zeros, and says what holds without one.
-inline constexpr KvUInt8 kDwgMetricTemplate[] = {0, 0, 1, 0};
+constexpr KvUInt32 kDwgWriterPlace = 0x11, kDwgCodePagePlace = 0x13, kDwgCommonHeadSize = 0x15;
+constexpr KvUInt32 kDwgMaintenancePlace = 0x3C; // from AC1032 on, since the number has outgrown its byte
+inline int kvDwgMaintenanceByte(const KvDwgFileHead& head) { return head.version < KvDb::vAC32 ? head.maintenance : 0; }
 
 const char* kvDwgSectionName(KvDwgSection section);
 KvString kvDwgSectionText(KvDwgSection section); // the same for messages

@@ -166,10 +166,10 @@ void KvDwgFileReader::rdUnread(KvProxyStuff& stuff) {
 
 // --- marked sections
 
-void KvDwgFileReader::openSection(KvDwgByteSpan content, bool countsFromBehindSize) {
+void KvDwgFileReader::openSection(KvDwgByteSpan content) {
   constexpr KvUInt64 kSizeBits = 32;
   open(content);
-  if (hasTextsApart()) return split(kSizeBits, rdRawUInt32() + (countsFromBehindSize ? kSizeBits : 0));
+  if (hasTextsApart()) return split(kSizeBits, rdRawUInt32());
   m_references.readBetween(0, 0);
   m_pReferences = this;
 }

@@ -19,6 +19,7 @@ public:
   KvDbFilerController* controller() const override { return &m_controller; }
   KvDbDatabase* database() const override { return m_pDatabase; }
   KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const override;
+  KvDwgStream& references() { return *m_pReferences; } // this stream itself where they lie among the data
 
 protected:
   explicit KvDwgFileStream(KvDbFilerController& controller); // which has its drawing and version
@@ -77,8 +78,7 @@ public:
   // In place of that: only whom the record names as its owner, and whether that is one of its reactors.
   std::pair<KvDbObjectId, bool> readOwner(bool isEntity);
 
-  // The content of a marked section. Writers count its size in bits from that number on, or from behind it.
-  void openSection(KvDwgByteSpan content, bool countsFromBehindSize);
+  void openSection(KvDwgByteSpan content); // of a marked section
   bool hasTextsLeft() const { return !m_texts.isEof(); }
   bool hasReferencesLeft() const { return m_references.length() - m_references.tell() >= 8; }
 

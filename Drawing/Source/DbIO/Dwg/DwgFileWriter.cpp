@@ -30,8 +30,14 @@ void KvDwgFileWriter::restart() { // the buffers keep their sizes
   m_pReferences = &m_references;
 }
 
+// An 8-bit text that is not empty has an ending zero, which counts.
 void KvDwgFileWriter::wrString(const KvString& value) {
-  hasTextsApart() ? m_texts.wrString(value) : KvDwgStream::wrString(value);
+  if (hasTextsApart()) return m_texts.wrString(value);
+  const KvAnsiString bytes(value, kvCodePageForFiles(m_pDatabase->getDWGCODEPAGE()));
+  const KvUInt32 length = static_cast<KvUInt32>(bytes.getLength());
+  if (length == 0 || length >= 0xFFFF) return KvDwgStream::wrString(value);
+  wrInt16(static_cast<KvInt16>(length + 1));
+  wrBytes(bytes.c_str(), length + 1);
 }
 
 void KvDwgFileWriter::wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) {

@@ -19,6 +19,8 @@ void putTime(KvDwgByteWriter& out, const KvTimeStamp& time) { out.u32(time.julia
 
 class Texts {
 public:
+  enum Wide { kWide };
+  explicit Texts(Wide) : m_isWide(true), m_page(kCpUtf16) {}
   explicit Texts(const KvDwgFileHead& head)
       : m_isWide(head.version > KvDb::vAC18), m_page(kvCodePageForFiles(head.codePage)) {}
 
@@ -66,7 +68,8 @@ private:
 void writeSummary(KvDbDatabase* database, const Texts& texts, KvDwgByteWriter out) {
   const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
   for (const KvString& text : summary->texts()) texts.put(out, text);
-  for (const KvDbDate& time : {database->getTDINDWG(), database->getTDCREATE(), database->getTDUPDATE()})
+  const KvDbDrawingSettings& settings = KvDbDrawingSettings::of(database);
+  for (const KvDbDate& time : {settings.getTDINDWG(), settings.getTDUCREATE(), settings.getTDUUPDATE()})
     putTime(out, time);
   if (summary->numCustomProperties() > 0xFFFF) throw KvError(eOutOfRange);
   out.u16(summary->numCustomProperties());
@@ -93,15 +96,10 @@ void readSummary(KvDwgByteSpan bytes, const Texts& texts, KvDbDatabase* database
 
 // --- the programs that wrote the file
 
-void writeAppInfo(const KvDbDatabase* database, const KvDwgFileHead& head, KvDwgByteWriter out) {
+// Its texts have two bytes a unit in AC1018 too.
+void writeAppInfo(const KvDbDatabase* database, KvDwgByteWriter out) {
   const KvDbAppInfo app(database->appServices());
-  const Texts texts(head);
-  if (head.version == KvDb::vAC18) {
-    texts.put(out, app.name);
-    out.u32(app.value);
-    for (const KvString& text : {KvString(L"4001"), app.productXml, app.version}) texts.put(out, text);
-    return;
-  }
+  const Texts texts(Texts::kWide);
   texts.put(out.u32(app.value), app.name);
   out.u32(app.numRecords);
   texts.put(out.bytes(app.versionGuid.bytes()), app.version);
@@ -111,7 +109,7 @@ void writeAppInfo(const KvDbDatabase* database, const KvDwgFileHead& head, KvDwg
 
 template<class Block>
 void readAppBlock(KvDwgContainer& file, KvDwgSection section, std::shared_ptr<const Block>& block) {
-  if (file.head().version == KvDb::vAC18 || !file.has(section)) return;
+  if (!file.has(section)) return;
   try {
     const KvDwgBytes bytes = file.whole(section);
     const KvSmartPtr<KvMemoryStream> stream = KvMemoryStream::createNew();
@@ -128,8 +126,10 @@ void readAppBlock(KvDwgContainer& file, KvDwgSection section, std::shared_ptr<co
 
 constexpr KvUInt32 kSecondsTo1980 = 315532800;
 
-void writeFileList(const KvDbDatabase* database, const Texts& texts, KvDwgByteWriter out) {
+void writeFileList(const KvDbDatabase* database, const KvDwgFileHead& head, KvDwgByteWriter out) {
   const std::vector<KvFileDependencyInfoPtr> files = KvDbDrawingFileList::of(database).fileList().ownEntries();
+  if (files.empty() && head.version >= KvDb::vAC32) return; // other programs write no list there at all
+  const Texts texts(head);
   std::vector<KvString> features; // sorted, as the files are by them
   for (const KvFileDependencyInfoPtr& file : files)
     if (features.empty() || features.back() != file->feature) features.push_back(file->feature);
@@ -171,31 +171,47 @@ void readFileList(KvDwgByteSpan bytes, const Texts& texts, const KvDbDatabase* d
 
 // --- the template: a description, and MEASUREMENT
 
-void writeTemplate(const KvDbDatabase* database, KvDwgByteWriter out) { out.u16(0, database->getMEASUREMENT()); }
+void writeTemplate(const KvDbDatabase* database, const KvDwgFileHead& head, KvDwgByteWriter out) {
+  head.version <= KvDb::vAC18 ? out.u16(0) : out.u16(1, 0);
+  out.u16(database->getMEASUREMENT());
+}
 
-void readTemplate(KvDwgByteSpan bytes, KvDbDatabase* database) {
+void readTemplate(KvDwgByteSpan bytes, const Texts& texts, KvDbDatabase* database) {
   KvDwgByteReader in(bytes, L"template");
-  in.require(in.left() >= 4);
-  in.take(in.left() - 2);
+  texts.take(in);
   KvDbDrawingSettings::of(database).setMEASUREMENT(in.u16() ? KvDb::kMetric : KvDb::kEnglish);
 }
 
-// --- what other programs want to be there
+// --- what other programs expect to be there
 
-void writeFreeSpace(const KvDbDatabase* database, size_t numObjects, KvDwgByteWriter out) {
-  putTime(out.u32(0, numObjects), database->getTDUPDATE());
-  out.u32(0).u8(4).u32(0x32, 0, 0x64, 0, 0x200, 0, 0xFFFFFFFF, 0);
+void writeFreeSpace(const KvDbDatabase* database, const KvDwgFileHead& head, size_t numObjects, KvDwgByteWriter out) {
+  constexpr KvUInt32 kUnknown = 0xFFFF0000;
+  const bool isWide = head.version > KvDb::vAC18;
+  isWide ? out.u64(0, numObjects) : out.u32(kUnknown, kUnknown);
+  putTime(out, KvDbDrawingSettings::of(database).getTDUUPDATE());
+  if (!isWide) out.u32(0);
+  out.u8(4);
+  for (const KvUInt32 number : {0x32u, 0u, 0x64u, 0u, 0x200u, 0u, 0xFFFFFFFFu, 0u})
+    isWide ? out.u64(number) : out.u32(number);
 }
 
 void writeAuxHeader(const KvDbDatabase* database, const KvDwgFileHead& head, KvDwgByteWriter out) {
+  const KvDbDrawingSettings& settings = KvDbDrawingSettings::of(database);
   const KvInt32 saves = database->numberOfSaves(), early = std::min(saves, 0x7FFF), late = saves - early;
   const KvUInt64 seed = database->handseed();
-  out.u8(0xFF, 0x77, 0x01).u16(head.version, head.maintenance).u32(saves, 0xFFFFFFFF).u16(early, late).u32(0);
-  out.u16(head.version, head.maintenance, head.version, head.maintenance, 5, 0x893, 5, 0x893, 0, 1).u32(0, 0, 0, 0, 0);
-  putTime(out, database->getTDCREATE());
-  putTime(out, database->getTDUPDATE());
+  const auto putVersion = [&] {
+    out.u16(head.version);
+    head.version < KvDb::vAC32 ? out.u16(head.maintenance) : out.u32(head.maintenance);
+  };
+  out.u8(0xFF, 0x77, 0x01);
+  putVersion();
+  out.u32(saves, 0xFFFFFFFF).u16(early, late).u32(0);
+  putVersion();
+  putVersion();
+  out.u16(5, 0x893, 5, 0x893, 0, 1).u32(0, 0, 0, 0, 0);
+  putTime(out, settings.getTDUCREATE());
+  putTime(out, settings.getTDUUPDATE());
   out.u32(seed < 0x7FFFFFFF ? seed : 0xFFFFFFFF, 0).u16(0, early - late).u32(0, 0, 0, saves, 0, 0, 0, 0);
-  if (head.version >= KvDb::vAC32) out.u16(0, 0, 0);
 }
 
 constexpr KvDwgSection kUnread[] = {kBulkData, kVbaProject};
@@ -228,14 +244,14 @@ void kvDwgTakePreview(const KvDwgPreview& preview, KvThumbnailImage& image) {
 void kvDwgAddInfoSections(KvDbDatabase* database, KvDwgContents& contents) {
   using namespace info;
   const auto into = [&](KvDwgSection section) { return KvDwgByteWriter(contents.sections[section]); };
-  writeTemplate(database, into(kTemplate));
-  writeFreeSpace(database, contents.objectMap.size(), into(kObjFreeSpace));
+  writeTemplate(database, contents.head, into(kTemplate));
   writeAuxHeader(database, contents.head, into(kAuxHeader));
   if (contents.head.version == KvDb::vAC15) return;
+  writeFreeSpace(database, contents.head, contents.objectMap.size(), into(kObjFreeSpace));
   writeSummary(database, Texts(contents.head), into(kSummaryInfo));
-  writeAppInfo(database, contents.head, into(kAppInfo));
-  writeFileList(database, Texts(contents.head), into(kFileDepList));
-  into(kRevHistory).zeros(16);
+  writeAppInfo(database, into(kAppInfo));
+  writeFileList(database, contents.head, into(kFileDepList));
+  into(kRevHistory).u32(0, 0, 1, 0);
 }
 
 void kvDwgReadInfoSections(KvDwgContainer& file, KvDbDatabase* database, const KvDwgContainer::DamageReport& damaged) {
@@ -247,7 +263,7 @@ void kvDwgReadInfoSections(KvDwgContainer& file, KvDbDatabase* database, const K
       damaged(damage);
     }
   };
-  read(kTemplate, [&](KvDwgByteSpan bytes) { readTemplate(bytes, database); });
+  read(kTemplate, [&](KvDwgByteSpan bytes) { readTemplate(bytes, Texts(file.head()), database); });
   read(kSummaryInfo, [&](KvDwgByteSpan bytes) { readSummary(bytes, Texts(file.head()), database); });
   read(kFileDepList, [&](KvDwgByteSpan bytes) { readFileList(bytes, Texts(file.head()), database); });
   readAppBlock(file, kAppInfo, KvDbDrawingSummary::of(database).appInfo);

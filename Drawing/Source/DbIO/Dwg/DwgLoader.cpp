@@ -11,6 +11,7 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DwgInfoSections.h"
+#include "DwgRecovery.h"
 #include "KvScopedValue.h"
 #include "ObjLoadResolver.h"
 #include "Tables/DbDrawingTables.h"
@@ -23,11 +24,17 @@ constexpr KvUInt64 kAnyHandle = ~KvUInt64(0);
 KvDbObjectPtr objectOf(const KvDbObjectId& id) { return static_cast<KvDbObject*>(id->getObjectPtr()); }
 } // namespace
 
+KvDwgLoader::KvDwgLoader() : KvDrawingLoader(KvDb::kDwg) {}
+KvDwgLoader::~KvDwgLoader() = default;
+
 // --- the sections ahead of the objects
 
 void KvDwgLoader::readHeader() {
   KvDwgContainer::DamageReport report;
-  if (getAuditInfo()) report = [this](const KvError& damage) { damaged(damage); };
+  if (getAuditInfo()) {
+    report = [this](const KvError& damage) { damaged(damage); };
+    m_pRecovery = std::make_unique<KvDwgRecovery>(*this);
+  }
   m_pContainer = KvDwgContainer::open(m_pStream, report);
   const KvDwgFileHead& head = m_pContainer->head();
   setFileVersion(head.version, head.maintenance);
@@ -35,36 +42,33 @@ void KvDwgLoader::readHeader() {
   KvDbFileFacts::of(database()).savedByMaintRelease = KvDb::MaintReleaseVer(head.writerMaintenance);
   KvDbDrawingSettings::of(database()).setDWGCODEPAGE(kvCodePageForFiles(head.codePage));
 
-  readMarkedSection(KvDwgSection::kClasses, kDwgClassesMark, L"classes",
-                    [this](KvDwgByteSpan content, bool fromBehind) {
-                      KvDwgFileReader reader(*this, kAnyHandle);
-                      reader.openSection(content, fromBehind);
-                      loadClasses(reader, reader.length());
-                      return true;
-                    });
+  readMarkedSection(KvDwgSection::kClasses, kDwgClassesMark, L"classes", [this](KvDwgByteSpan content) {
+    KvDwgFileReader reader(*this, kAnyHandle);
+    reader.openSection(content);
+    loadClasses(reader, reader.length());
+    return true;
+  });
   m_hasVariables = readMarkedSection(KvDwgSection::kHeader, kDwgHeaderMark, L"header variables",
                                      std::bind_front(&KvDwgLoader::readVariables, this));
   kvDwgReadInfoSections(*m_pContainer, database(), [this](const KvError& damage) { dispensable(damage); });
-  if (!m_hasVariables) resetVariables();
+  if (!m_hasVariables) m_pRecovery->resetVariables();
 }
 
 bool KvDwgLoader::readMarkedSection(KvDwgSection section, const KvDwgMark& mark, const KvString& name,
-                                    const std::function<bool(KvDwgByteSpan, bool)>& read) {
+                                    const std::function<bool(KvDwgByteSpan)>& read) {
   const KvDwgBytes bytes = m_pContainer->whole(section);
   const std::optional<KvDwgMarkedSection> marked = KvDwgMarkedSection::of(bytes, mark);
-  if (!marked || !marked->hasRightCrc)
-    damaged(KvError_DwgDamaged(name + (marked ? L" have a wrong CRC" : L" are cut off")));
+  const bool isSound = marked && marked->hasRightCrc;
+  if (!isSound) damaged(KvError_DwgDamaged(name + (marked ? L" have a wrong CRC" : L" are cut off")));
   const auto fits = [&](KvDwgByteSpan content) {
-    for (const bool countsFromBehindSize : {false, true}) {
-      try {
-        if (read(content, countsFromBehindSize)) return true;
-      } catch (const KvError_DwgObjectImproperlyRead&) { // perhaps it is the other form
-      }
+    try {
+      return read(content);
+    } catch (const KvError_DwgObjectImproperlyRead&) {
+      return false;
     }
-    return false;
   };
   if (marked && fits(marked->content)) return true;
-  if (!marked || !marked->hasRightCrc) {
+  if (!isSound) {
     const std::optional<KvDwgByteSpan> content = KvDwgMarkedSection::betweenMarks(bytes, mark);
     return content && fits(*content);
   }
@@ -72,17 +76,17 @@ bool KvDwgLoader::readMarkedSection(KvDwgSection section, const KvDwgMark& mark,
   return false;
 }
 
-bool KvDwgLoader::readVariables(KvDwgByteSpan content, bool countsFromBehindSize) {
-  constexpr KvUInt64 kMostLeftOver = 4 * 18 + 2 * 34 + 1 + 7; // the block of check values, and the rest of a byte
+// Data, texts and references must end where the section does, apart from the block of check values and the rest of a
+// byte.
+bool KvDwgLoader::readVariables(KvDwgByteSpan content) {
+  constexpr KvUInt64 kMostLeftOver = 4 * 18 + 2 * 34 + 1 + 7;
   const KvDbHeaderFiler own, *filer = database()->appServices() ? database()->appServices()->headerFiler() : &own;
   KvDwgFileReader reader(*this, kAnyHandle);
-  for (KvDbHeaderLoadInfo info;; info.hasMenuName = true) {
-    reader.openSection(content, countsFromBehindSize);
-    if (filer->dwgInFields(database(), reader, info) != eOk) return false;
-    if (reader.length() - reader.tell() > kMostLeftOver || reader.hasReferencesLeft()) return false;
-    if (!reader.hasTextsLeft()) return true;
-    if (info.hasMenuName) return false;
-  }
+  reader.openSection(content);
+  KvDbHeaderLoadInfo info;
+  if (filer->dwgInFields(database(), reader, info) != eOk) return false;
+  const KvDwgStream& last = reader.references();
+  return (&last == &reader || reader.isEof()) && !reader.hasTextsLeft() && last.length() - last.tell() <= kMostLeftOver;
 }
 
 void KvDwgLoader::loadPreviewImg(KvThumbnailImage* image) {
@@ -96,7 +100,7 @@ KvHeaderCapacity KvDwgLoader::headerCapacity() const { return kvdbDwgHeaderCapac
 void KvDwgLoader::readObjects() {
   kvDwgKeepUnreadSections(*m_pContainer, database());
   renewBudget();
-  getAuditInfo() ? recoverStructure() : leaveOnDisk(m_pContainer->objectMap());
+  m_pRecovery ? m_pRecovery->recoverStructure() : leaveOnDisk(m_pContainer->objectMap());
   KvDbFileFacts::of(database()).lastHandleOfFile = m_lastHandle;
   listRoots();
   m_paperSpace = database()->getPaperSpaceId();
@@ -129,8 +133,7 @@ void KvDwgLoader::listRoots() {
 // What nobody owns is dropped.
 void KvDwgLoader::readAllOwned() {
   readListedObjects();
-  if (getAuditInfo() && getDwgVer() <= KvDb::vAC15) recoverEntityLists();
-  placeLostDictionaries();
+  if (m_pRecovery) m_pRecovery->placeOrphans();
   checkOwners(m_owners);
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
@@ -140,6 +143,7 @@ void KvDwgLoader::readAllOwned() {
   }
   m_hasReadAll = true;
   m_readers.clear();
+  m_pRecovery.reset();
   m_pContainer.reset();
 }
 

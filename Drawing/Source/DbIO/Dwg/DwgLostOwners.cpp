@@ -2,7 +2,7 @@
 // recovery puts a new block or dictionary under the lost handle, so that all references to it hold, and fills it again.
 // Gone is what only the lost record knew: a block's base point and order, the keys of a dictionary. In the
 // same way a lost layer, linetype, style or application is replaced, so that what has it keeps it, under a new name.
-#include "DwgLoader.h"
+#include "DwgRecovery.h"
 
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Blocks/DbDrawingSpaces.h"
@@ -25,19 +25,20 @@
 
 namespace lost {
 
-using Ward = KvDwgLoader::Ward;
+using Orphan = KvDwgRecovery::Orphan;
 using BlockImpl = KvDbBlockTableRecordImpl;
 
-bool isMarker(const Ward& ward) { return ward.type == kBlockBeginClass || ward.type == kBlockEndClass; }
+bool isMarker(const Orphan& orphan) { return orphan.type == kBlockBeginClass || orphan.type == kBlockEndClass; }
 
 // Place holders are nothing but their keys.
-bool isEntry(const Ward& ward) {
-  return ward.hasOwnerAsReactor && !ward.isEntity && ward.type != kvDbDwgClassMap().dwgType(KvDbPlaceHolder::desc());
+bool isEntry(const Orphan& orphan) {
+  return orphan.hasOwnerAsReactor && !orphan.isEntity &&
+         orphan.type != kvDbDwgClassMap().dwgType(KvDbPlaceHolder::desc());
 }
 
 // Unlike an entry, it does not notify its owner.
-bool isExtension(const Ward& ward) {
-  return !ward.hasOwnerAsReactor && ward.type == kvDbDwgClassMap().dwgType(KvDbDictionary::desc());
+bool isExtension(const Orphan& orphan) {
+  return !orphan.hasOwnerAsReactor && orphan.type == kvDbDwgClassMap().dwgType(KvDbDictionary::desc());
 }
 
 bool isSpace(const KvDbObjectId& id) {
@@ -90,67 +91,66 @@ void enter(const KvDbObjectId& dictionaryId, KvDbObject* entry) {
 
 } // namespace lost
 
-KvDbObjectId KvDwgLoader::idOf(KvUInt64 handle) const { return database()->getKvDbObjectId(handle); }
-
 // --- before any object is read
 
-void KvDwgLoader::findLostOwners(const KvDwgObjectMap& map) {
+void KvDwgRecovery::findLostOwners(const KvDwgObjectMap& map) {
   std::vector<std::pair<KvUInt32, KvDwgRecordHead>> sound;
   for (const auto& [handle, place] : map) {
-    std::optional<KvDwgRecordHead> head = headAt(place);
+    std::optional<KvDwgRecordHead> head = m_loader.headAt(place);
     if (head && head->handle != handle) head.reset();
-    if (head && recordAt(place, *head))
+    if (head && m_loader.recordAt(place, *head))
       sound.emplace_back(place, *head);
     else
       m_damagedTypes[handle] = head ? head->type : 0;
   }
-  KvDwgFileReader reader(*this, m_lastHandle);
+  KvDwgFileReader reader(m_loader, m_loader.m_lastHandle);
   for (const auto& [place, head] : sound) {
     try {
-      const bool isEntity = getObjectClass(head.type).isDerivedFrom(KvDbEntity::desc());
-      reader.openRecord(head, m_pContainer->read(KvDwgSection::kObjects, place, head.length()));
+      const bool isEntity = m_loader.getObjectClass(head.type).isDerivedFrom(KvDbEntity::desc());
+      reader.openRecord(head, m_loader.m_pContainer->read(KvDwgSection::kObjects, place, head.length()));
       const auto [owner, isReactor] = reader.readOwner(isEntity);
       if (!owner.isNull() && (!owner.isValid() || m_damagedTypes.contains(owner.getHandle())))
-        m_wards[owner.getHandle()].push_back({idOf(head.handle), head.type, isEntity, isReactor});
+        m_orphans[owner.getHandle()].push_back({idOf(head.handle), head.type, isEntity, isReactor});
     } catch (const KvError&) { // it is reported when it is read
     }
   }
-  std::erase_if(m_wards, [&](const auto& each) { return !replaceOwner(idOf(each.first), m_damagedTypes[each.first]); });
+  std::erase_if(m_orphans,
+                [&](const auto& each) { return !replaceOwner(idOf(each.first), m_damagedTypes[each.first]); });
 }
 
-bool KvDwgLoader::replaceOwner(const KvDbObjectId& id, KvUInt16 filedType) {
-  const std::vector<Ward>& wards = m_wards.at(id.getHandle());
+bool KvDwgRecovery::replaceOwner(const KvDbObjectId& id, KvUInt16 filedType) {
+  const std::vector<Orphan>& orphans = m_orphans.at(id.getHandle());
   const bool mayBeDictionary = filedType == 0 || filedType == kvDbDwgClassMap().dwgType(KvDbDictionary::desc());
   KvDbObjectPtr object;
-  if (lost::isSpace(id) || std::ranges::any_of(wards, lost::isMarker))
+  if (lost::isSpace(id) || std::ranges::any_of(orphans, lost::isMarker))
     object = KvDbBlockTableRecord::createObject();
-  else if (mayBeDictionary && std::ranges::any_of(wards, lost::isEntry))
+  else if (mayBeDictionary && std::ranges::any_of(orphans, lost::isEntry))
     object = KvDbDictionary::createObject();
   else
     return false;
   putInPlace(object, id);
-  if (const auto extension = std::ranges::find_if(wards, lost::isExtension); extension != wards.end())
+  if (const auto extension = std::ranges::find_if(orphans, lost::isExtension); extension != orphans.end())
     KvDbSystemInternals::getImpl(object)->restoreExtensionDictionary(extension->id);
   return true;
 }
 
-void KvDwgLoader::putInPlace(KvDbObject* object, const KvDbObjectId& id) {
+void KvDwgRecovery::putInPlace(KvDbObject* object, const KvDbObjectId& id) {
   id->setFlags(0, kObjectLeftOnDisk);
   id->bindObject(object);
-  markClosed(object);
-  composeLater(id);
+  m_loader.markClosed(object);
+  m_loader.composeLater(id);
   damaged(KvError_DwgDamaged(L"its record is lost, and a new object takes its place"), kvDbGetObjectIdName(id));
 }
 
 // --- records of tables
 
 // With a sound map, a record that it does not name was left out on purpose.
-bool KvDwgLoader::isLost(const KvDbObjectId& id) const {
+bool KvDwgRecovery::isLost(const KvDbObjectId& id) const {
   if (id.isNull()) return false;
   return id.isValid() ? id.objectLeftOnDisk() && m_damagedTypes.contains(id.getHandle()) : m_isMapLost;
 }
 
-void KvDwgLoader::replaceLostRecords() {
+void KvDwgRecovery::replaceLostRecords() {
   const KvDbDatabase* drawing = database();
   const struct {
     KvDbObjectId table;
@@ -188,44 +188,45 @@ void KvDwgLoader::replaceLostRecords() {
 // --- blocks
 
 // The begin marker gives its name to a block without one.
-void KvDwgLoader::nameLostBlocks() {
-  for (const auto& [handle, wards] : m_wards) {
+void KvDwgRecovery::nameLostBlocks() {
+  for (const auto& [handle, orphans] : m_orphans) {
     const KvDbObjectId id = idOf(handle);
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
     if (block.isNull()) continue;
     lost::BlockImpl* impl = implOf<lost::BlockImpl>(block);
-    for (const Ward& ward : wards)
-      if (lost::isMarker(ward)) (ward.type == kBlockBeginClass ? impl->m_BlockBeginId : impl->m_BlockEndId) = ward.id;
+    for (const Orphan& orphan : orphans)
+      if (lost::isMarker(orphan))
+        (orphan.type == kBlockBeginClass ? impl->m_BlockBeginId : impl->m_BlockEndId) = orphan.id;
     impl->m_BlockBeginId.openObject();
     if (lost::isSpace(id))
-      impl->setNameFromDXF(id == database()->getModelSpaceId() ? modelSpaceStr : paperSpaceStr, getDwgVer());
+      impl->setNameFromDXF(id == database()->getModelSpaceId() ? modelSpaceStr : paperSpaceStr, m_loader.getDwgVer());
     else if (impl->baseName().isEmpty())
-      impl->setNameFromDXF(kvDbGenerateName(id, database()->appServices()), getDwgVer());
+      impl->setNameFromDXF(kvDbGenerateName(id, database()->appServices()), m_loader.getDwgVer());
     else if (isStarName(impl->baseName()) && !isPaperSpaceName(impl->baseName()))
       impl->setFlag(lost::BlockImpl::kAnonymous, true);
   }
 }
 
 // In the order of their handles, which is that in which they were drawn.
-void KvDwgLoader::refillBlock(KvDbBlockTableRecord* block, const std::vector<Ward>& wards) {
+void KvDwgRecovery::refillBlock(KvDbBlockTableRecord* block, const std::vector<Orphan>& orphans) {
   lost::BlockImpl* impl = implOf<lost::BlockImpl>(block);
   block->objectId()->setOwnerId(database()->getBlockTableId());
   for (const KvDbObjectId& marker : {impl->m_BlockBeginId, impl->m_BlockEndId})
-    addReference(marker, KvDb::kHardOwnershipRef);
-  for (const Ward& ward : wards) {
-    const KvDbEntityPtr entity = ward.isEntity ? KvDbEntity::cast(ward.id.openObject()) : nullptr;
+    m_loader.addReference(marker, KvDb::kHardOwnershipRef);
+  for (const Orphan& orphan : orphans) {
+    const KvDbEntityPtr entity = orphan.isEntity ? KvDbEntity::cast(orphan.id.openObject()) : nullptr;
     if (entity.isNull() || !impl->isValidSubentityClass(entity->isA())) continue;
     implOf<KvDbEntityImpl>(entity)->detachEntityStub();
-    impl->appendId(ward.id);
-    if (ward.type == kAttributeDefinitionClass) impl->setFlag(lost::BlockImpl::kHasAttributeDefinitions, true);
-    addReference(ward.id, KvDb::kHardOwnershipRef);
+    impl->appendId(orphan.id);
+    if (orphan.type == kAttributeDefinitionClass) impl->setFlag(lost::BlockImpl::kHasAttributeDefinitions, true);
+    m_loader.addReference(orphan.id, KvDb::kHardOwnershipRef);
   }
 }
 
 // --- when the tables are there
 
-void KvDwgLoader::refillLostOwners() {
-  for (const auto& [handle, wards] : m_wards) {
+void KvDwgRecovery::refillLostOwners() {
+  for (const auto& [handle, orphans] : m_orphans) {
     const KvDbObjectId id = idOf(handle);
     const KvDbObjectPtr owner = id.openObject();
     if (owner.isNull()) continue;
@@ -235,29 +236,29 @@ void KvDwgLoader::refillLostOwners() {
       id->erasePermanently();
       continue;
     }
-    addReference(owner->extensionDictionary(), KvDb::kHardOwnershipRef);
-    block.isNull() ? refillDictionary(id, wards) : refillBlock(block, wards);
+    m_loader.addReference(owner->extensionDictionary(), KvDb::kHardOwnershipRef);
+    block.isNull() ? refillDictionary(id, orphans) : refillBlock(block, orphans);
   }
 }
 
-void KvDwgLoader::refillDictionary(const KvDbObjectId& id, const std::vector<Ward>& wards) {
-  for (const Ward& ward : wards) {
-    const KvDbObjectPtr entry = lost::isEntry(ward) ? ward.id.openObject(KvDb::kForWrite) : nullptr;
+void KvDwgRecovery::refillDictionary(const KvDbObjectId& id, const std::vector<Orphan>& orphans) {
+  for (const Orphan& orphan : orphans) {
+    const KvDbObjectPtr entry = lost::isEntry(orphan) ? orphan.id.openObject(KvDb::kForWrite) : nullptr;
     if (entry.isNull()) continue;
     lost::enter(id, entry);
-    addReference(ward.id, KvDb::kSoftOwnershipRef);
+    m_loader.addReference(orphan.id, KvDb::kSoftOwnershipRef);
   }
 }
 
 // --- when all is read
 
 // A new dictionary learns its owner from who lists it. Where that is lost too, it joins the named objects.
-void KvDwgLoader::placeLostDictionaries() {
+void KvDwgRecovery::placeLostDictionaries() {
   const KvDbObjectId root = database()->getNamedObjectsDictionaryId();
   const auto isWithoutOwner = [&](const KvDbObjectId& id) {
-    return m_wards.contains(id.getHandle()) && !id.isErased() && id != root && id->ownerId().isNull();
+    return m_orphans.contains(id.getHandle()) && !id.isErased() && id != root && id->ownerId().isNull();
   };
-  if (std::ranges::none_of(m_wards, [&](const auto& each) { return isWithoutOwner(idOf(each.first)); })) return;
+  if (std::ranges::none_of(m_orphans, [&](const auto& each) { return isWithoutOwner(idOf(each.first)); })) return;
   OwnedIds owned(database());
   for (const KvDbObjectId& id : idsOf([](const KvRxClass*) { return true; })) {
     const KvDbObjectPtr owner = id.objectLeftOnDisk() ? nullptr : id.openObject();
@@ -269,7 +270,7 @@ void KvDwgLoader::placeLostDictionaries() {
         listed.safeOpenObject(KvDb::kForWrite)->addPersistentReactor(id);
     }
   }
-  for (const auto& [handle, wards] : m_wards)
+  for (const auto& [handle, orphans] : m_orphans)
     if (const KvDbObjectId id = idOf(handle); isWithoutOwner(id) && !root.isErased())
       lost::enter(root, id.safeOpenObject(KvDb::kForWrite));
 }

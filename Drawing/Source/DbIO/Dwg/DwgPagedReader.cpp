@@ -22,11 +22,6 @@ constexpr KvUInt64 kMostZeros = 4 << 20;
 constexpr std::pair<KvDwgSection, KvUInt32> kPlacesInHead[] = {
     {kPreview, kDwgPreviewPlaceAt}, {kSummaryInfo, 0x20}, {kVbaProject, 0x24}, {kAppInfo, 0x2C}};
 constexpr KvUInt8 kBulkDataLead[] = {'j', 'a', 'r', 'd'};
-constexpr std::pair<KvDwgSection, KvDwgByteSpan> kFirstBytes[] = {{kHeader, kDwgHeaderMark},
-                                                                  {kClasses, kDwgClassesMark},
-                                                                  {kObjects, kDwgObjectsLead},
-                                                                  {kTemplate, kDwgMetricTemplate},
-                                                                  {kBulkData, kBulkDataLead}};
 
 struct Page {
   KvUInt32 placeInFile, storedSize, placeInSection;
@@ -146,7 +141,7 @@ private:
     in.u32();
     const KvUInt32 packing = in.u32();
     in.u32(); // its id
-    const bool isEncrypted = in.u32() == 1;
+    const bool isEncrypted = in.u32() == kEncrypted;
     const std::optional<KvDwgSection> name = sectionNamed(in.take(kNameSize));
     KvDwgByteReader list(in.take(KvUInt64(numPages) * 16), L"section map");
     if (isEncrypted && name != kSummaryInfo) throw KvError_DwgEncrypted();
@@ -168,16 +163,17 @@ private:
     sectionOf(*name) = std::move(section);
   }
 
-  // --- without the maps, which stand last: a file that is cut off has none. Each page tells the id of its section and
-  // its place in it. The head of the file points at the plain sections, and the others are known by their first bytes.
+  // --- without the maps, which stand last: a file that is cut off has none. Each page has the id of its section and
+  // its place in it. The first sections have fixed ids, and the head of the file has the places of the plain ones.
 
   void findSectionsWithoutMaps() {
     m_sections = {};
     const KvDwgBytes file = fromFile(0, fileSize(), L"file");
     for (auto& [id, section] : findDataPages(file)) {
-      const std::optional<KvDwgSection> name =
-          section.isPacked ? packedSection(section) : plainSectionAt(file, section.pages.front().placeInFile);
-      if (name == kTemplate) section.size = sizeof kDwgMetricTemplate;
+      const std::optional<KvDwgSection> name = id - 1 < kNumFixedIds ? kSectionsById[id - 1]
+                                               : section.isPacked
+                                                   ? bulkData(section)
+                                                   : plainSectionAt(file, section.pages.front().placeInFile);
       if ((name == kBulkData || name == kVbaProject) && !isWhole(section)) continue; // nobody here could mend them
       if (name && section.isPlausible() && section.size > size(*name)) sectionOf(*name) = std::move(section);
     }
@@ -209,12 +205,10 @@ private:
     return {};
   }
 
-  std::optional<KvDwgSection> packedSection(const Section& section) {
+  std::optional<KvDwgSection> bulkData(const Section& section) {
     KvDwgBytes start;
     load(section, section.pages.front(), start);
-    for (const auto& [name, lead] : kFirstBytes)
-      if (kvDwgBeginsWith(start, lead)) return name;
-    return {};
+    return kvDwgBeginsWith(start, kBulkDataLead) ? std::optional(kBulkData) : std::nullopt;
   }
 
   bool isWhole(const Section& section) {

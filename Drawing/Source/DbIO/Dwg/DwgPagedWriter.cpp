@@ -13,7 +13,7 @@ size_t roundedUp(size_t size, size_t unit) { return (size + unit - 1) / unit * u
 
 struct PageForm {
   size_t size;
-  KvUInt32 packing;
+  KvUInt32 packing, encryption = kNotEncrypted;
 };
 
 // Other programs read the plain ones from their place in the head of the file, without the maps: each is one page.
@@ -23,7 +23,7 @@ PageForm formOf(KvDwgSection section, size_t size) {
   case kSummaryInfo: return {roundedUp(size, 0x100), kPlain};
   case kAppInfo:
   case kVbaProject: return {roundedUp(size, 0x80), kPlain};
-  case kFileDepList: return {0x80, kPlain};
+  case kFileDepList: return {roundedUp(size, 0x80), kPlain, kUnknownEncryption};
   default: return {kPageSize, kPacked};
   }
 }
@@ -58,15 +58,17 @@ public:
     sections[kHandles] = contents.objectMap.bytes(0);
     std::erase_if(sections, [](const auto& section) { return section.second.empty() && section.first != kObjects; });
 
-    auto id = static_cast<KvUInt32>(sections.size());
-    KvDwgByteWriter(m_sectionMap).u32(id + 1, kPacked, kPageSize, 0, id + 1);
+    std::map<KvDwgSection, KvUInt32> ids;
+    KvUInt32 id = 0;
+    for (const KvDwgSection& section : kSectionsById)
+      if (id < kNumFixedIds || sections.contains(section)) ids[section] = ++id;
     addSection("", 0, {}, {}, {kPageSize, kPacked});
     for (const auto& [section, bytes] : sections) {
       m_places[section] = m_size + kDataHeadSize;
       KvDwgPieces pages = section == kObjects ? std::move(contents.packedObjects) : KvDwgPieces();
-      addSection(kvDwgSectionName(section), id--, std::move(pages), bytes, formOf(section, bytes.size()));
+      addSection(kvDwgSectionName(section), ids[section], std::move(pages), bytes, formOf(section, bytes.size()));
     }
-    addPage({}, systemPage(kSectionMapPage, m_sectionMap));
+    addPage({}, systemPage(kSectionMapPage, sectionMap(id)));
     const size_t pageMapPlace = m_size;
     addPageMap();
 
@@ -82,20 +84,31 @@ private:
     if (size > kDwgLargestFile) throw KvError(eOutOfRange);
     for (size_t place = 0; place < rest.size(); place += form.size)
       pages.push_back(storedPage(rest.subspan(place, std::min(form.size, rest.size() - place)), form));
-    KvDwgByteWriter map(m_sectionMap);
-    map.u64(size).u32(pages.size(), form.size, 1, form.packing, id, 0);
+    KvDwgByteWriter map(m_sections[id]);
+    map.u64(size).u32(pages.size(), form.size, 1, form.packing, id, form.encryption);
     const size_t nameSize = std::strlen(name);
     map.bytes({reinterpret_cast<const KvUInt8*>(name), nameSize}).zeros(kNameSize - nameSize);
     for (size_t i = 0; i < pages.size(); ++i) {
       map.u32(m_numPages + 1, pages[i].size()).u64(i * form.size);
-      addDataPage(id, i * form.size, form.size, std::move(pages[i]));
+      addDataPage(id, i * form.size, std::move(pages[i]));
     }
   }
 
-  void addDataPage(KvUInt32 section, size_t place, size_t plainSize, KvDwgBytes stored) {
+  KvDwgBytes sectionMap(KvUInt32 highestId) const { // the nameless section first, then by falling id
+    KvDwgBytes map;
+    KvDwgByteWriter out(map);
+    out.u32(m_sections.size(), kPacked, kPageSize, 0, highestId + 1).bytes(m_sections.at(0));
+    for (auto section = m_sections.rbegin(); section->first != 0; ++section) out.bytes(section->second);
+    return map;
+  }
+
+  void addDataPage(KvUInt32 section, size_t place, KvDwgBytes stored) {
     const KvUInt32 sum = kvDwgPageSum(stored);
     KvDwgBytes head;
-    KvDwgByteWriter(head).u32(kDataPage, section, stored.size(), plainSize).u64(place).u32(0, sum);
+    KvDwgByteWriter(head)
+        .u32(kDataPage, section, stored.size(), roundedUp(kDataHeadSize + stored.size(), kAlignment))
+        .u64(place)
+        .u32(0, sum);
     kvDwgStore<KvUInt32>(&head[0x18], kvDwgPageSum(head, sum));
     maskDataHead(head.data(), m_size);
     addPage(std::move(head), std::move(stored));
@@ -137,15 +150,18 @@ private:
     KvDwgBytes mask(kFirstPage), head = kvDwgCommonHead(facts, static_cast<KvUInt32>(m_places[kPreview]));
     kvDwgMask(mask);
     KvDwgByteWriter out(head);
-    out.zeros(3).u32(0, 0, m_places[kSummaryInfo], m_places[kVbaProject], kBlockPlace);
-    out.u32(facts.version == KvDb::vAC18 ? 0 : m_places[kAppInfo]);
+    const bool isNewest = facts.version >= KvDb::vAC32;
+    out.u8(0, isNewest ? 0 : facts.version, kvDwgMaintenanceByte(facts));
+    out.u32(0, 0, m_places[kSummaryInfo], m_places[kVbaProject], kBlockPlace, m_places[kAppInfo], 0, 0, 0);
+    if (isNewest) out.u32(facts.maintenance, facts.maintenance);
     out.zeros(kBlockPlace - head.size()).bytes(block).bytes(KvDwgByteSpan(mask).subspan(kBlockPlace + kBlockSize));
     return head;
   }
 
   KvDwgPieces m_file = KvDwgPieces(1); // the head comes last
   size_t m_size = kFirstPage;
-  KvDwgBytes m_sectionMap, m_pageMap;
+  std::map<KvUInt32, KvDwgBytes> m_sections; // their entries in the section map, by id
+  KvDwgBytes m_pageMap;
   KvUInt32 m_numPages = 0;
   std::map<KvDwgSection, size_t> m_places; // of the first byte in the file
 };

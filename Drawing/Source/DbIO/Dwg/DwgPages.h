@@ -16,6 +16,14 @@ constexpr KvUInt32 kBlockPlace = 0x80, kBlockSize = 0x6C, kBlockCrcAt = 0x68;
 constexpr KvUInt32 kDataHeadSize = 0x20, kSystemHeadSize = 20;
 constexpr KvUInt32 kDataPage = 0x4163043B, kSectionMapPage = 0x4163003B, kPageMapPage = 0x41630E3B;
 constexpr KvUInt32 kPlain = 1, kPacked = 2;
+constexpr KvUInt32 kNotEncrypted = 0, kEncrypted = 1, kUnknownEncryption = 2;
+// Each of the first sections always has the same id, from 1 on. The others follow as far as the file has them.
+constexpr size_t kNumFixedIds = 8;
+inline constexpr KvDwgSection kSectionsById[] = {
+    KvDwgSection::kHeader,      KvDwgSection::kAuxHeader,    KvDwgSection::kClasses,   KvDwgSection::kHandles,
+    KvDwgSection::kTemplate,    KvDwgSection::kObjFreeSpace, KvDwgSection::kObjects,   KvDwgSection::kRevHistory,
+    KvDwgSection::kSummaryInfo, KvDwgSection::kPreview,      KvDwgSection::kAppInfo,   KvDwgSection::kAppInfoHistory,
+    KvDwgSection::kBulkData,    KvDwgSection::kFileDepList,  KvDwgSection::kVbaProject};
 constexpr size_t kNameSize = 64;
 
 inline void maskDataHead(KvUInt8* head, size_t placeInFile) { // a second time it takes the mask off

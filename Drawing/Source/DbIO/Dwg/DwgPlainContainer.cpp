@@ -2,6 +2,7 @@
 // have none: the object map gives their places in the file.
 #include "DwgContainerKinds.h"
 
+#include "DwgStream.h"
 #include "DwgSums.h"
 #include <optional>
 
@@ -14,8 +15,9 @@ constexpr KvUInt32 kNeededLocators = 3, kLocatorSize = 9;
 constexpr KvDwgMark kHeadEnd = {0x95, 0xA0, 0x4E, 0x28, 0x99, 0x82, 0x1A, 0xE5,
                                 0x5E, 0x41, 0xE0, 0x5F, 0x9D, 0x3A, 0x4D, 0x00};
 constexpr size_t kHeadSize = kDwgCommonHeadSize + 4 + std::size(kLocated) * kLocatorSize + 2 + sizeof kHeadEnd;
-constexpr size_t kFirstRecordAt = 16; // in the section of free space
-constexpr KvUInt32 kBlockSize = 0x10000;
+constexpr KvDwgMark kSecondHeadMark = {0xD4, 0x7B, 0x21, 0xCE, 0x28, 0x93, 0x9F, 0xBF,
+                                       0x53, 0x24, 0x40, 0x09, 0x12, 0x3C, 0xAA, 0x01};
+constexpr KvUInt32 kBlockSize = 0x10000, kTemplateSize = 4;
 
 struct Extent {
   KvUInt32 place = 0, size = 0;
@@ -76,10 +78,9 @@ private:
           static_cast<KvUInt64>(std::search(file.begin(), file.end(), mark.begin(), mark.end()) - file.begin());
       if (const auto extent = markedSectionAt(place, mark, 2)) m_extents[section] = *extent;
     }
-    KvDwgBytes wanted{0, 2, 1, 0xD0}; // the end of the object map, which the template follows
-    KvDwgByteWriter(wanted).bytes(kDwgMetricTemplate);
-    if (const auto found = std::find_end(file.begin(), file.end(), wanted.begin(), wanted.end()); found != file.end())
-      m_extents[kTemplate] = {static_cast<KvUInt32>(found - file.begin() + 4), sizeof kDwgMetricTemplate};
+    const KvDwgMark last = kvDwgEndMark(kSecondHeadMark); // the template follows
+    const auto place = std::find_end(file.begin(), file.end(), last.begin(), last.end()) - file.begin() + sizeof last;
+    if (place + kTemplateSize <= file.size()) m_extents[kTemplate] = {static_cast<KvUInt32>(place), kTemplateSize};
   }
 
   KvDwgByteSpan readWithin(KvDwgSection section, KvUInt32 place, KvUInt32 n) override {
@@ -102,30 +103,69 @@ std::unique_ptr<KvDwgContainer> kvDwgOpenPlain(KvStreamBuf* stream, KvDwgContain
   return std::make_unique<PlainContainer>(stream, std::move(report));
 }
 
+// --- writing
+
+namespace {
+
+// For programs that repair files. It repeats the head of the file and the handles of what every drawing has.
+KvDwgBytes secondHead(const KvDwgBytes& head, const std::map<KvDwgSection, Extent>& extents, KvUInt32 place,
+                      const std::vector<KvUInt64>& standardHandles) {
+  constexpr KvUInt32 kSizeAndCrc = 6, kUnknownBytes = 8, kRepeatedBytes = 13;
+  KvBinaryData data;
+  KvStaticRxObject<KvDwgStream> bits;
+  bits.openW(&data);
+  bits.wrInt32(static_cast<KvInt32>(place));
+  bits.wrBytes(head.data(), kRepeatedBytes);
+  bits.wrInt16(static_cast<KvInt16>(kvDwgNumberAt<KvUInt16>(&head[kDwgWriterPlace])));
+  bits.wrRawUInt16(kvDwgNumberAt<KvUInt16>(&head[kDwgCodePagePlace]));
+  bits.wrInt16(std::size(kLocated));
+  for (const KvDwgSection& section : kLocated) {
+    const Extent extent = section == kTemplate ? Extent() : extents.at(section); // which lies behind
+    bits.wrUInt8(static_cast<KvUInt8>(&section - kLocated));
+    bits.wrInt32(static_cast<KvInt32>(extent.place));
+    bits.wrInt32(static_cast<KvInt32>(extent.size));
+  }
+  bits.wrInt16(static_cast<KvInt16>(standardHandles.size()));
+  for (const KvUInt64& handle : standardHandles) {
+    const int numBytes = (71 - std::countl_zero(handle)) / 8;
+    bits.wrUInt8(static_cast<KvUInt8>(numBytes));
+    bits.wrUInt8(static_cast<KvUInt8>(&handle - standardHandles.data()));
+    for (int i = numBytes; i-- > 0;) bits.wrUInt8(static_cast<KvUInt8>(handle >> 8 * i));
+  }
+  bits.close();
+
+  KvDwgBytes bytes;
+  KvDwgByteWriter out(bytes);
+  out.bytes(kSecondHeadMark).u32(data.size() + kSizeAndCrc + kUnknownBytes).bytes({data.getPtr(), data.size()});
+  out.u16(kvDwgCrc16(KvDwgByteSpan(bytes).subspan(sizeof kSecondHeadMark)));
+  out.zeros(kUnknownBytes).bytes(kvDwgEndMark(kSecondHeadMark));
+  return bytes;
+}
+
+} // namespace
+
 KvDwgPieces kvDwgComposePlain(KvDwgContents& contents) {
   auto& sections = contents.sections;
-  const auto firstRecord = static_cast<KvUInt32>(kHeadSize + sections[kHeader].size() + sections[kClasses].size());
-  sections[kHandles] = contents.objectMap.bytes(firstRecord - KvUInt32(sizeof kDwgObjectsLead));
-  if (KvDwgBytes& freeSpace = sections[kObjFreeSpace]; freeSpace.size() >= kFirstRecordAt + 4)
-    kvDwgStore<KvUInt32>(&freeSpace[kFirstRecordAt], firstRecord);
-
-  KvDwgBytes& records = sections[kObjects];
-  records.erase(records.begin(), records.begin() + sizeof kDwgObjectsLead);
-
   KvDwgPieces file(1); // the head
   size_t size = kHeadSize;
-  std::map<KvDwgSection, Extent> extents;
-  for (const KvDwgSection section : {kHeader, kClasses, kObjects, kHandles, kTemplate, kObjFreeSpace, kAuxHeader}) {
-    extents[section] = {static_cast<KvUInt32>(size), static_cast<KvUInt32>(sections[section].size())};
-    size += file.emplace_back(std::move(sections[section])).size();
-  }
-  file.push_back(kvDwgPreviewSection(contents.preview, size));
+  std::map<KvDwgSection, Extent> extents{{kObjFreeSpace, {}}}; // the file has none
+  const auto add = [&](KvDwgSection section, KvDwgBytes bytes) {
+    extents[section] = {static_cast<KvUInt32>(size), static_cast<KvUInt32>(bytes.size())};
+    size += file.emplace_back(std::move(bytes)).size();
+  };
+  add(kAuxHeader, std::move(sections[kAuxHeader]));
+  add(kPreview, kvDwgPreviewSection(contents.preview, size));
+  for (const KvDwgSection section : {kHeader, kClasses, kObjects}) add(section, std::move(sections[section]));
+  add(kHandles, contents.objectMap.bytes(extents[kObjects].place));
+  const auto secondHeadPlace = static_cast<KvUInt32>(size);
+  KvDwgBytes& head = file.front() = kvDwgCommonHead(contents.head, extents[kPreview].place);
+  size += file.emplace_back(secondHead(head, extents, secondHeadPlace, contents.standardHandles)).size();
+  add(kTemplate, std::move(sections[kTemplate]));
 
-  KvDwgBytes& head = file.front() = kvDwgCommonHead(contents.head, static_cast<KvUInt32>(size));
-  KvDwgByteWriter out(head);
+  KvDwgByteWriter out(file.front());
   out.u32(std::size(kLocated));
   for (const KvDwgSection& section : kLocated)
     out.u8(&section - kLocated).u32(extents[section].place, extents[section].size);
-  out.u16(kvDwgCrc16(head)).bytes(kHeadEnd);
+  out.u16(kvDwgCrc16(file.front())).bytes(kHeadEnd);
   return file;
 }

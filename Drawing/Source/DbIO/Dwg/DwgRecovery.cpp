@@ -1,6 +1,6 @@
 // What a recovery does beyond leaving damaged objects out: it finds records without their map, the tables without the
 // header, and what has lost the list that it stood in.
-#include "DwgLoader.h"
+#include "DwgRecovery.h"
 
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbBlockTable.h"
@@ -15,18 +15,18 @@
 #include "Tables/DbSymbolTableImpl.h"
 #include "Variables/DbDrawingSettings.h"
 
-void KvDwgLoader::resetVariables() {
+void KvDwgRecovery::resetVariables() {
   KvDbDrawingSettings& settings = KvDbDrawingSettings::of(database());
   settings.setDefaultVar(settings.getMEASUREMENT());
-  settings.setDWGCODEPAGE(kvCodePageForFiles(m_pContainer->head().codePage));
+  settings.setDWGCODEPAGE(kvCodePageForFiles(m_loader.m_pContainer->head().codePage));
   settings.setCurUcsOrthoRefId(KvDbObjectId());
   settings.setCurPUcsOrthoRefId(KvDbObjectId());
   database()->resetTimes();
 }
 
-void KvDwgLoader::recoverStructure() {
+void KvDwgRecovery::recoverStructure() {
   const KvDwgObjectMap map = recoverObjectMap();
-  leaveOnDisk(map);
+  m_loader.leaveOnDisk(map);
   findLostOwners(map);
   recoverTables();
   recoverNamedObjects();
@@ -35,19 +35,21 @@ void KvDwgLoader::recoverStructure() {
 
 // An entry that leads to no whole record of its handle gives way to a record that a search finds. Without one it stays,
 // and is reported when its object is wanted.
-KvDwgObjectMap KvDwgLoader::recoverObjectMap() {
-  const auto search = [this] { return kvDwgFindRecords(m_pContainer->whole(KvDwgSection::kObjects), getDwgVer()); };
+KvDwgObjectMap KvDwgRecovery::recoverObjectMap() {
+  const auto search = [this] {
+    return kvDwgFindRecords(m_loader.m_pContainer->whole(KvDwgSection::kObjects), m_loader.getDwgVer());
+  };
   KvDwgObjectMap listed, map, doubtful;
   try {
-    listed = m_pContainer->objectMap();
+    listed = m_loader.m_pContainer->objectMap();
   } catch (const KvError_DwgDamaged& damage) {
     damaged(damage);
     m_isMapLost = true;
     return search();
   }
   for (const KvDwgObjectPlace& entry : listed) {
-    const std::optional<KvDwgRecordHead> head = headAt(entry.place);
-    const bool isSound = head && head->handle == entry.handle && recordAt(entry.place, *head);
+    const std::optional<KvDwgRecordHead> head = m_loader.headAt(entry.place);
+    const bool isSound = head && head->handle == entry.handle && m_loader.recordAt(entry.place, *head);
     (isSound ? map : doubtful).push_back(entry);
   }
   if (doubtful.empty()) return map;
@@ -63,7 +65,7 @@ KvDwgObjectMap KvDwgLoader::recoverObjectMap() {
 }
 
 // It reads no object.
-KvDbObjectIdArray KvDwgLoader::idsOf(const std::function<bool(const KvRxClass*)>& isWanted) {
+KvDbObjectIdArray KvDwgRecovery::idsOf(const std::function<bool(const KvRxClass*)>& isWanted) {
   KvDbObjectIdArray ids;
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
@@ -71,24 +73,29 @@ KvDbObjectIdArray KvDwgLoader::idsOf(const std::function<bool(const KvRxClass*)>
       if (!id.isErased() && isWanted(id.objectClass())) ids.push_back(id);
       continue;
     }
-    const auto head = headAt(static_cast<const KvObjLoadResolver*>(id->getObjectPtr())->offset());
+    const auto head = m_loader.headAt(static_cast<const KvObjLoadResolver*>(id->getObjectPtr())->offset());
     try {
-      if (head && isWanted(&getObjectClass(head->type))) ids.push_back(id);
+      if (head && isWanted(&m_loader.getObjectClass(head->type))) ids.push_back(id);
     } catch (const KvError&) { // of no class
     }
   }
   return ids;
 }
 
+void KvDwgRecovery::placeOrphans() {
+  if (m_loader.getDwgVer() <= KvDb::vAC15) recoverEntityLists();
+  placeLostDictionaries();
+}
+
 // --- tables and named objects
 
-void KvDwgLoader::recoverTables() {
+void KvDwgRecovery::recoverTables() {
   KvDbDrawingTables& tables = KvDbDrawingTables::of(database());
   KvDbObjectIdArray missing;
   for (const KvDbDrawingTables::Slot& slot : tables.slots()) {
     if (!slot.cls || slot.id->objectClass() == slot.cls) continue;
-    if (slot.id == &tables.vxTableId() && getDwgVer() > KvDb::vAC15) continue;
-    const bool isReported = !m_hasVariables || (!slot.id->isNull() && (*slot.id)->flags(kErasedPermanently));
+    if (slot.id == &tables.vxTableId() && m_loader.getDwgVer() > KvDb::vAC15) continue;
+    const bool isReported = !m_loader.m_hasVariables || (!slot.id->isNull() && (*slot.id)->flags(kErasedPermanently));
     if (!isReported) damaged(KvError_DwgDamaged(slot.cls->name() + L" is missing"));
     *slot.id = KvDbObjectId();
     for (const KvDbObjectId& id : idsOf([&](const KvRxClass* cls) { return cls == slot.cls; }))
@@ -103,7 +110,7 @@ void KvDwgLoader::recoverTables() {
 }
 
 // What is no record of its kind leaves the table. It may be sound, and have another owner.
-void KvDwgLoader::weedTable(const KvDbObjectId& tableId) {
+void KvDwgRecovery::weedTable(const KvDbObjectId& tableId) {
   const KvDbObjectPtr table = tableId.safeOpenObject();
   KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
   const auto isReported = [&](const KvDbObjectId& id) {
@@ -118,7 +125,7 @@ void KvDwgLoader::weedTable(const KvDbObjectId& tableId) {
     if (isReported(id)) id->erasePermanently();
 }
 
-void KvDwgLoader::refillTable(const KvDbObjectId& tableId) {
+void KvDwgRecovery::refillTable(const KvDbObjectId& tableId) {
   const KvDbSymbolTablePtr table = tableId.safeOpenObject(KvDb::kForWrite);
   const KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
   for (const KvDbObjectId& id : idsOf([impl](const KvRxClass* cls) { return impl->isValidRecordClass(cls); })) {
@@ -127,7 +134,7 @@ void KvDwgLoader::refillTable(const KvDbObjectId& tableId) {
       if (record.isNull()) continue;
       id->setOwnerId(KvDbObjectId());
       table->add(record);
-      addReference(id, KvDb::kSoftOwnershipRef);
+      m_loader.addReference(id, KvDb::kSoftOwnershipRef);
     } catch (const KvError& error) {
       damaged(error, kvDbGetObjectIdName(id));
       id->erasePermanently();
@@ -136,23 +143,23 @@ void KvDwgLoader::refillTable(const KvDbObjectId& tableId) {
 }
 
 // It is the dictionary without an owner.
-void KvDwgLoader::recoverNamedObjects() {
+void KvDwgRecovery::recoverNamedObjects() {
   KvDbHardOwnershipId& root = KvDbDrawingDictionaries::of(database()).namedObjectsDictionaryId();
   if (root.objectClass() == KvDbDictionary::desc()) return;
   root = KvDbObjectId();
   for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls == KvDbDictionary::desc(); }))
-    if (root.isNull() && !m_wards.contains(id.getHandle()) && !id.openObject().isNull() && id->ownerId().isNull())
+    if (root.isNull() && !m_orphans.contains(id.getHandle()) && !id.openObject().isNull() && id->ownerId().isNull())
       root = id;
 }
 
 // --- Up to AC1015 entities are found by the links of their neighbours, from both ends of a list. Those between two
 // damaged ones only know their owner.
 
-void KvDwgLoader::recoverEntityLists() {
+void KvDwgRecovery::recoverEntityLists() {
   const KvDbBlockTablePtr table = database()->getBlockTableId().safeOpenObject();
   const auto complete = [this](const KvDbObjectId& id) {
     if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject()); !block.isNull())
-      implOf<KvDbBlockTableRecordImpl>(block)->verifyContent(getAuditInfo());
+      implOf<KvDbBlockTableRecordImpl>(block)->verifyContent(m_loader.getAuditInfo());
   };
   for (const KvDbObjectId& id : table->ids()) complete(id);
   // Then those that stand where something else should: they would follow their links when the drawing is saved.
@@ -172,7 +179,7 @@ void KvDwgLoader::recoverEntityLists() {
     }
     id->setOwnerId(KvDbObjectId());
     list->append(entity);
-    addReference(id, KvDb::kHardOwnershipRef);
+    m_loader.addReference(id, KvDb::kHardOwnershipRef);
   }
-  readListedObjects();
+  m_loader.readListedObjects();
 }

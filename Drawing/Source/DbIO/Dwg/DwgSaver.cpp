@@ -25,10 +25,36 @@ private:
   KvDbObjectImpl* m_pImpl;
 };
 
+std::vector<KvUInt64> standardHandles(const KvDbDatabase* drawing) {
+  std::vector<KvUInt64> handles{drawing->handseed()};
+  for (const KvDbObjectId& id :
+       {drawing->getBlockTableId(), drawing->getLayerTableId(), drawing->getTextStyleTableId(),
+        drawing->getLinetypeTableId(), drawing->getViewTableId(), drawing->getUCSTableId(),
+        drawing->getViewportTableId(), drawing->getRegAppTableId(), drawing->getDimStyleTableId(),
+        drawing->getVXTableId(), drawing->getNamedObjectsDictionaryId(), drawing->getMLStyleDictionaryId(false),
+        drawing->getGroupDictionaryId(false)})
+    handles.push_back(id.getHandle());
+  return handles;
+}
+
 } // namespace
 
 KvDwgSaver::KvDwgSaver(const KvDbWriteOptions& options) : KvDrawingSaver(options) {
   kvDwgCheckVersion(options.version);
+}
+
+// Unread objects may depend on the number of their file.
+KvDb::MaintReleaseVer KvDwgSaver::maintenanceFor(const KvDbDatabase* drawing) const {
+  KvDb::MaintReleaseVer ofFile;
+  if (drawing->originalFileType() == KvDb::kDwg && drawing->originalFileVersion(&ofFile) == options().version)
+    return ofFile;
+  switch (options().version) {
+  case KvDb::vAC15: return KvDb::MaintReleaseVer(15);
+  case KvDb::vAC18: return KvDb::MaintReleaseVer(104);
+  case KvDb::vAC24: return KvDb::MaintReleaseVer(37);
+  case KvDb::vAC27: return KvDb::MaintReleaseVer(55);
+  default: return KvDb::MaintReleaseVer(4);
+  }
 }
 
 void KvDwgSaver::prepare() {
@@ -46,13 +72,16 @@ void KvDwgSaver::composeFile() {
   KvDwgFileWriter writer(*this);
   writer.beginSection();
   database()->dwgOutFields(&writer); // lists the tables and the named objects
+  KvDbFileFacts::dwgOutChecksum(&writer.references());
   contents.sections[KvDwgSection::kHeader] = writer.endSection(kDwgHeaderMark);
   writeObjects(writer, contents);
   takeStock();
   writer.beginSection();
   dwgOutClassesData(&writer);
-  contents.sections[KvDwgSection::kClasses] = writer.endSection(kDwgClassesMark);
+  KvDwgBytes& classes = contents.sections[KvDwgSection::kClasses] = writer.endSection(kDwgClassesMark);
+  if (getDwgVer() > KvDb::vAC15) KvDwgByteWriter(classes).zeros(8);
 
+  contents.standardHandles = standardHandles(database());
   kvDwgAddInfoSections(database(), contents);
   m_file = kvDwgComposeFile(std::move(contents));
 }

@@ -10,6 +10,7 @@ public:
 
 private:
   KvHeaderCapacity headerCapacity() const override { return kvdbDwgHeaderCapacity(options().version); }
+  KvDb::MaintReleaseVer maintenanceFor(const KvDbDatabase* drawing) const override;
   void prepare() override;
   void composeFile() override;
   void deliver(KvStreamBuf* stream) override;

@@ -23,7 +23,9 @@ KvString kvdbAppNameFor(const KvRxClass* cls, KvDb::DwgVersion version) {
   return name;
 }
 
-// Writes the data of the registered class or, if it is not registered, those in the drawing's list.
+// Writes the data of the registered class or, if it is not registered, those in the drawing's list. In a file of the
+// version that the drawing came from, each class keeps the version that it had there, since objects that are stored
+// without being interpreted have that form.
 static void writeRecord(KvDbDwgFiler* filer, int number, const KvRxClass* listed) {
   const KvDb::DwgVersion version = filer->dwgVersion();
   const KvRxClass* registered = kvdbClassByName(listed->name());
@@ -37,8 +39,10 @@ static void writeRecord(KvDbDwgFiler* filer, int number, const KvRxClass* listed
   filer->wrBool(!registered);
   filer->wrInt16(static_cast<KvInt16>(classItemClassId(cls)));
   if (version <= KvDb::vAC15) return;
+  const KvDbDatabase* drawing = filer->database();
+  const bool isOwnVersion = drawing->originalFileType() == KvDb::kDwg && drawing->originalFileVersion() == version;
   KvDb::MaintReleaseVer maintRelease;
-  const KvDb::DwgVersion classVersion = cls->getClassVersion(&maintRelease);
+  const KvDb::DwgVersion classVersion = (isOwnVersion ? listed : cls)->getClassVersion(&maintRelease);
   filer->wrInt32(static_cast<KvInt32>(static_cast<const KvProxyClass*>(listed)->numObjects()));
   filer->wrInt32(classVersion);
   filer->wrInt32(maintRelease);

@@ -8,7 +8,6 @@
 #include "DbHostAppServices.h"
 #include "DbUtils.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
-#include "Files/DbFileFacts.h"
 #include "KvNumText.h"
 #include "StoredVariables.h"
 #include "Tables/DbDrawingTables.h"
@@ -39,9 +38,9 @@ public:
   Walk(KvDbDatabase* database, KvDbDwgFiler& filer, bool isReading)
       : m_pDatabase(database), m_settings(KvDbDrawingSettings::of(database)), m_filer(filer), m_isReading(isReading) {}
 
-  void inFileOrder(const KvDbHeaderLoadInfo& info) {
+  void inFileOrder() {
     for (const Row& row : kDwgRows) {
-      if (!row.isIn(m_filer.dwgVersion()) && !(info.hasMenuName && KvString(row.fields) == L"MENUNAME")) continue;
+      if (!row.isIn(m_filer.dwgVersion())) continue;
       if (row.form == kSeed)
         handseed();
       else if (row.form == kFlagWord)
@@ -51,7 +50,6 @@ public:
       else if (row.form != kPlotStyle || m_settings.getCEPSNTYPE() == KvDb::kPlotStyleById)
         for (const KvString& name : row.names()) field(name, row.form);
     }
-    m_isReading ? KvDbFileFacts::dwgInChecksum(&m_filer) : KvDbFileFacts::dwgOutChecksum(&m_filer);
   }
 
   void everything() {
@@ -179,17 +177,17 @@ private:
 
 } // namespace header
 
-KvResult KvDbHeaderFiler::dwgInFields(KvDbDatabase* database, KvDbDwgFiler& filer, KvDbHeaderLoadInfo& info) const {
+KvResult KvDbHeaderFiler::dwgInFields(KvDbDatabase* database, KvDbDwgFiler& filer, KvDbHeaderLoadInfo&) const {
   KvDbDrawingTables::of(database).forgetStandardRecords();
   KvDbDrawingDictionaries::of(database).forgetStandardDictionaries();
   header::Walk walk(database, filer, true);
-  filer.isFile() ? walk.inFileOrder(info) : walk.everything();
+  filer.isFile() ? walk.inFileOrder() : walk.everything();
   return eOk;
 }
 
 void KvDbHeaderFiler::dwgOutFields(const KvDbDatabase* database, KvDbDwgFiler& filer) const {
   header::Walk walk(const_cast<KvDbDatabase*>(database), filer, false);
-  filer.isFile() ? walk.inFileOrder({}) : walk.everything();
+  filer.isFile() ? walk.inFileOrder() : walk.everything();
 }
 
 KvHeaderCapacity kvdbDwgHeaderCapacity(KvDb::DwgVersion version) {

@@ -81,7 +81,7 @@ KvUInt32& placeOf(KvDwgObjectMap& map, const KvDbObjectId& id) {
 TEST_F(DwgDamage, ofSectionsAndRecords) {
   using Parts = FileParts&;
   openAs(door)->createXrecord(L"Maker")->setFromRbChain(KvResBuf::newRb(1, L"Ames"));
-  const auto wrongCrc = [](KvDwgBytes& section) { section[section.size() - sizeof(KvDwgMark) - 1] ^= 1; };
+  const auto wrongCrc = [](KvDwgBytes& section) { section[FileParts::endMarkOf(section) - 1] ^= 1; };
   const auto cut = [](KvDwgBytes& bytes) { bytes.resize(bytes.size() / 2); };
   const auto moved = [](KvDwgBytes& bytes) { bytes.insert(bytes.begin(), 3, 0); };
   const auto overgrown = [](KvDwgBytes& section) { section[sizeof(KvDwgMark) + 3] = 0x7F; };

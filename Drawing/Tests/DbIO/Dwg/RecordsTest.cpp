@@ -52,7 +52,7 @@ TEST_F(DwgRecords, areTheKnownBytes) {
       {placeholder, 80, KvDb::vAC24, "06 00 10 14 00 43 EA 41 0E ED 54"},
       {placeholder, 80, KvDb::vAC27, "07 00 17 14 00 43 EA 20 87 00 B2 20"},
       {placeholder, 80, KvDb::vAC32, "07 00 17 14 00 43 EA 20 87 00 B2 20"},
-      {variable, 500, KvDb::vAC15, "11 00 3D 00 5C 00 00 00 00 4A A8 01 03 31 3A 31 41 0E 30 D1 0C"},
+      {variable, 500, KvDb::vAC15, "12 00 3D 00 5E 00 00 00 00 4A A8 01 04 31 3A 31 00 41 0E 30 7D 77"},
       {variable, 500, KvDb::vAC32, "11 00 15 41 00 4A AA 00 40 CC 40 0E 80 0C 40 0E 80 28 21 C0 65 33"}};
   for (const auto& [object, type, version, digits] : kCases) {
     EXPECT_EQ(recordOf(object, type, version), hex(digits)) << version;
@@ -130,24 +130,15 @@ TEST_F(DwgRecords, ofAttributesWithSeveralLinesComeBackAsTheyCameOrWithAWarning)
 
 using DwgHeaders = DwgFiles;
 
-TEST_F(DwgHeaders, areReadInEveryForm) {
-  constexpr size_t kSizeAt = sizeof(KvDwgMark), kContentAt = kSizeAt + 8;
-  const std::function<void(KvDwgBytes&)> kForms[] = {
-      [](KvDwgBytes& section) { section.erase(section.begin() + kSizeAt + 4, section.begin() + kContentAt); },
-      [](KvDwgBytes& section) {
-        kvDwgStore<KvUInt32>(&section[kContentAt], kvDwgNumberAt<KvUInt32>(&section[kContentAt]) - 32);
-      }};
-  const FileParts original(file(KvDb::vAC24));
-  for (const auto& form : kForms) {
-    FileParts parts = original;
-    for (const KvDwgSection name : {KvDwgSection::kHeader, KvDwgSection::kClasses}) {
-      KvDwgBytes& section = parts.sections[name];
-      form(section);
-      FileParts::seal(section, sizeof(KvDwgMark));
-      section.insert(section.end() - sizeof(KvDwgMark), 8, 0);
-    }
-    EXPECT_EQ(read(parts.file())->getLTSCALE(), 2.5);
+TEST_F(DwgHeaders, areAlsoReadWithoutTheUpperHalfOfTheirSize) {
+  constexpr size_t kSizeAt = sizeof(KvDwgMark), kEndOfSize = kSizeAt + 4;
+  FileParts parts(file(KvDb::vAC24));
+  for (const KvDwgSection name : {KvDwgSection::kHeader, KvDwgSection::kClasses}) {
+    KvDwgBytes& section = parts.sections[name];
+    section.erase(section.begin() + kEndOfSize, section.begin() + kEndOfSize + 4); // the upper half of the size
+    FileParts::seal(section, sizeof(KvDwgMark));
   }
+  EXPECT_EQ(read(parts.file())->getLTSCALE(), 2.5);
 }
 
 // Times and GUIDs make one saved header in 65,536 such a one.
