@@ -48,7 +48,7 @@ TEST_F(TestDrawing, knowsItsFileAndItsSaves) {
   std::remove(path.toUtf8().c_str());
   KvDb::MaintReleaseVer release{};
   EXPECT_EQ(database->lastSavedAsVersion(&release), KvDb::vAC24);
-  EXPECT_TRUE(database->numberOfSaves() == 1 && release == KvDb::kMReleaseCurrent);
+  EXPECT_TRUE(database->numberOfSaves() == 1 && release == 37);
 }
 
 TEST_F(TestDrawing, isProtectedByFlagsAndAPasswordTogether) {
