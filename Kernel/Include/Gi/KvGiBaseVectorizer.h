@@ -97,7 +97,7 @@ protected:
   const KvGeMatrix3d& modelToOutput() const;
   virtual bool isGeometryWanted(); // with the current traits
   virtual void drawClipOutline(const KvGiClipBoundary& boundary, const KvGeMatrix3d& clipToModel);
-  void onTraitsModified() override { m_isStrokeKnown = false; } // to be called by overrides
+  void onTraitsModified() override { m_isStrokeKnown = m_areLayerFlagsKnown = false; } // to be called by overrides
 
 private:
   class Node;
@@ -108,6 +108,7 @@ private:
   };
 
   bool isSkipped(KvUInt32 flags);
+  KvUInt32 layerFlags(); // of the layer of the current traits
   Styles& styles() const;
   void forgetStyles();
   KvDbStub* effectiveLayer(KvDbStub* layer, Node* node) const; // replaces layer "0" inside a node
@@ -129,5 +130,7 @@ private:
   std::vector<KvGePoint3d> m_transformedPoints;
   mutable std::unique_ptr<Styles> m_pStyles;
   mutable KvGiStroke m_stroke;
-  mutable bool m_isStrokeKnown = false;
+  mutable bool m_isStrokeKnown = false; // false after a change of the traits, like the next one
+  bool m_areLayerFlagsKnown = false;
+  KvUInt32 m_layerFlags = 0;
 };

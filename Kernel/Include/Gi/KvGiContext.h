@@ -56,7 +56,7 @@ public:
   enum FadingType : int { kLockedLayerFading = 0, kXrefFading = 1, kReferenceEditingFading = 2 };
   virtual KvUInt32 fadingIntensityPercentage(FadingType) const { return 0; }
   virtual KvUInt32 antiAliasingMode() const { return 0; }
-  virtual bool xrefPropertiesOverride() const { return false; } // the layers of xrefs do not determine their colours
+  virtual bool xrefPropertiesOverride() const { return false; } // objects of xrefs look as if all was by layer
   virtual bool linetypeGapsSelection() const { return false; }  // a line can be selected in the gaps of its linetype
   // Returns 0 and changes nothing if there is no such style.
   virtual KvUInt32 selectionStyle(KvUInt32 /*index*/, KvGiSelectionStyle&) const { return 0; }

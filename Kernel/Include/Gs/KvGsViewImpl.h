@@ -31,8 +31,8 @@ public:
 
   // --- the graphics of what the view shows
   // Draws it in device coordinates, and curves exactly to half a pixel. Only the clip boundaries of the drawables and
-  // the clip planes of the view cut it, not the edge of the view. This view sets the draw context and the deviation of
-  // the simplifier, and restores them.
+  // the clip planes of the view cut it, not the edge of the view. Meanwhile, the simplifier has the draw context and
+  // the deviation of this view; its reach remains set.
   virtual void drawTo(KvGiGeometrySimplifier& out) const;
   // Returns the extents of all that can be visible in the view, wherever its camera is placed, in eye coordinates.
   // Returns false and changes nothing if there is nothing.
@@ -102,27 +102,20 @@ private:                                                                        
   KV_VALUE(double, linetypeScaleMultiplier, setLinetypeScaleMultiplier, 1);
 #undef KV_VALUE
 
-#define KV_VALUE(T, getter, initial)                                                                                   \
-public:                                                                                                                \
-  T getter() const override { return m_##getter; }                                                                     \
-                                                                                                                       \
-private:                                                                                                               \
-  T m_##getter = initial
-  KV_VALUE(KvGePoint3d, position, KvGePoint3d(0, 0, 1));
-  KV_VALUE(KvGePoint3d, target, {});
-  KV_VALUE(KvGeVector3d, upVector, KvGeVector3d::kYAxis);
-  KV_VALUE(double, fieldWidth, 1);
-  KV_VALUE(double, fieldHeight, 1);
-  KV_VALUE(bool, isPerspective, false);
-  KV_VALUE(bool, isVisible, true);
-#undef KV_VALUE
-
 public:
+  KvGePoint3d position() const override { return m_position; }
+  KvGePoint3d target() const override { return m_target; }
+  KvGeVector3d upVector() const override { return m_upVector; }
+  double fieldWidth() const override { return m_fieldWidth; }
+  double fieldHeight() const override { return m_fieldHeight; }
+  bool isPerspective() const override { return m_isPerspective; }
+  bool isVisible() const override { return m_isVisible; }
   void setSheetView(bool) override {}
 
 private:
   class EyeDeviation;
   class Port;
+  class Vectorizer;
   struct Root { // a persistent drawable is kept by its id, and opened when it is needed
     KvDbStub* id;
     KvSmartPtr<KvGiDrawable> transient;
@@ -145,6 +138,11 @@ private:
   KvSmartPtr<KvGiContext> m_pContext;
   KvGsClientViewInfo m_info;
   std::vector<Root> m_roots;
+  bool m_isVisible = true;
+  KvGePoint3d m_position{0, 0, 1}, m_target;
+  KvGeVector3d m_upVector = KvGeVector3d::kYAxis;
+  double m_fieldWidth = 1, m_fieldHeight = 1;
+  bool m_isPerspective = false;
   bool m_isInFractions = true;
   KvGePoint2d m_lowerLeft{0, 0}, m_upperRight{1, 1}; // in fractions of deviceArea()
   KvGsDCRectDouble m_rectangle;                      // the last one that was set

@@ -23,7 +23,7 @@ KvRxObject* KvGiBaseVectorizer::queryX(const KvRxClass* cls) const {
 
 void KvGiBaseVectorizer::forgetStyles() {
   m_pStyles.reset();
-  m_isStrokeKnown = false;
+  m_isStrokeKnown = m_areLayerFlagsKnown = false;
 }
 
 void KvGiBaseVectorizer::setContext(KvGiContext* context) {
@@ -50,23 +50,28 @@ bool KvGiBaseVectorizer::displayModelerSilhouettes() const {
 void KvGiBaseVectorizer::draw(const KvGiDrawable* drawable) {
   if (!drawable || (m_pNode && m_pNode->depth == kMaxDepth)) return;
   if (!m_pNode) forgetStyles(); // layers and linetypes may have changed since the last call
-  Node node(*this, *drawable);
+  const Node node(*this, *drawable);
   if (selectionMarker() != 0) setSelectionMarker(0);
   if (isSkipped(drawable->setAttributes(this))) return;
-  if (KvDbStub* id = node.persistentDrawableId()) node.filter |= m_pContext->drawableFilterFunctionId(id);
   if (!drawable->worldDraw(this)) drawable->viewportDraw(this);
 }
 
 // Drawables on a layer that is only off are not skipped: a block reference may contain entities on other layers.
 bool KvGiBaseVectorizer::isSkipped(KvUInt32 flags) {
-  const KvUInt32 filter = m_pNode->filter;
+  const KvUInt32 filter = m_pNode->outer ? m_pNode->outer->innerFilter() : 0;
   if (filter && m_pContext->drawableFilterFunction(filter, m_pNode, flags) & KvGiContext::kSkipDrawable) return true;
   if (m_isAlwaysVisible) return false;
   if (flags & KvGiDrawable::kDrawableIsInvisible) return m_pNode->outer || m_pView;
-  return m_pView && styles().layer(effectiveLayer(layer(), m_pNode)).flags & KvGiLayerTraits::kLayerFrozen;
+  return m_pView && layerFlags() & KvGiLayerTraits::kLayerFrozen;
 }
 
 bool KvGiBaseVectorizer::isGeometryWanted() {
   constexpr KvUInt32 kHiding = KvGiLayerTraits::kLayerFrozen | KvGiLayerTraits::kLayerOff;
-  return !m_pView || m_isAlwaysVisible || !(styles().layer(effectiveLayer(layer(), m_pNode)).flags & kHiding);
+  return !m_pView || m_isAlwaysVisible || !(layerFlags() & kHiding);
+}
+
+KvUInt32 KvGiBaseVectorizer::layerFlags() {
+  if (!m_areLayerFlagsKnown) m_layerFlags = styles().layer(effectiveLayer(layer(), m_pNode)).flags;
+  m_areLayerFlagsKnown = true;
+  return m_layerFlags;
 }

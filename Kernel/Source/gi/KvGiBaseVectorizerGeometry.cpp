@@ -53,7 +53,8 @@ KvGiGeometrySink::Points KvGiBaseVectorizer::toOutput(size_t count, const KvGePo
   if (m_transforms.empty() && !m_pWorldToOutput) return {points, count};
   const KvGeMatrix3d& matrix = modelToOutput();
   if (m_transformedPoints.size() < count) m_transformedPoints.resize(count);
-  for (size_t i = 0; i < count; ++i) m_transformedPoints[i] = matrix * points[i];
+  const KvGeVector3d move = matrix.translation();
+  for (size_t i = 0; i < count; ++i) m_transformedPoints[i] = (matrix * points[i].asVector() + move).asPoint();
   return {m_transformedPoints.data(), count};
 }
 

@@ -6,13 +6,45 @@
 #include "Gi/KvGiDrawable.h"
 #include "Gi/KvGiLayerTraits.h"
 #include "Gi/KvGiPathNode.h"
-#include <unordered_map>
+#include <cstdint>
+#include <deque>
 #include <unordered_set>
 
 struct KvGiBaseVectorizer::View {
   const KvGiViewport& viewport;
   KvDbStub* viewportId;
   std::unordered_set<KvDbStub*> frozenLayers;
+};
+
+// A hash table of what was read about database objects. References to its values remain valid.
+template<class T> class KvGiLookUp {
+public:
+  template<class Read> const T& get(KvDbStub* id, Read read) {
+    if (const T* known = slotOf(id).pValue) return *known;
+    m_values.push_back(read(id));
+    if (2 * m_values.size() > m_slots.size()) {
+      std::vector<Slot> smaller(2 * m_slots.size());
+      smaller.swap(m_slots);
+      for (const Slot& slot : smaller)
+        if (slot.pValue) slotOf(slot.id) = slot;
+    }
+    slotOf(id) = {id, &m_values.back()};
+    return m_values.back();
+  }
+
+private:
+  struct Slot {
+    KvDbStub* id = nullptr;
+    const T* pValue = nullptr; // null: the slot is free
+  };
+  Slot& slotOf(KvDbStub* id) { // the one with this id, or where it belongs
+    const size_t mask = m_slots.size() - 1;
+    size_t i = (reinterpret_cast<std::uintptr_t>(id) * 0x9E3779B97F4A7C15u) >> 32;
+    while (m_slots[i & mask].pValue && m_slots[i & mask].id != id) ++i;
+    return m_slots[i & mask];
+  }
+  std::vector<Slot> m_slots = std::vector<Slot>(16); // a power of 2, at most half of them in use
+  std::deque<T> m_values;
 };
 
 // The layers and linetypes of one run. Each is opened once, when it is first needed.
@@ -29,17 +61,10 @@ public:
   explicit Styles(const KvGiBaseVectorizer& vectorizer) : m_vectorizer(vectorizer) {}
 
   const Layer& layer(KvDbStub* id) { // null: geometry without a layer
-    if (id != m_lastId || !m_pLast) {
-      auto place = m_layers.find(id);
-      if (place == m_layers.end()) place = m_layers.emplace(id, readLayer(id)).first;
-      m_lastId = id;
-      m_pLast = &place->second;
-    }
-    return *m_pLast;
+    return m_layers.get(id, [this](KvDbStub* unknown) { return readLayer(unknown); });
   }
   const Linetype& linetype(KvDbStub* id) { // null: that of the layer
-    const auto place = m_linetypes.find(id);
-    return place != m_linetypes.end() ? place->second : m_linetypes.emplace(id, readLinetype(id)).first->second;
+    return m_linetypes.get(id, [this](KvDbStub* unknown) { return readLinetype(unknown); });
   }
 
 private:
@@ -47,19 +72,17 @@ private:
   Linetype readLinetype(KvDbStub* id) const;
 
   const KvGiBaseVectorizer& m_vectorizer;
-  std::unordered_map<KvDbStub*, Layer> m_layers;
-  std::unordered_map<KvDbStub*, Linetype> m_linetypes;
-  KvDbStub* m_lastId = nullptr;
-  const Layer* m_pLast = nullptr;
+  KvGiLookUp<Layer> m_layers;
+  KvGiLookUp<Linetype> m_linetypes;
 };
 
 // A drawable while it is being drawn. The destructor restores everything that the drawable has changed.
 class KvGiBaseVectorizer::Node final : public KvGiPathNode {
 public:
   Node(KvGiBaseVectorizer& vectorizer, const KvGiDrawable& drawable)
-      : outer(vectorizer.m_pNode), depth(outer ? outer->depth + 1 : 1), filter(outer ? outer->filter : 0),
-        outerTraits(vectorizer.values()), m_vectorizer(vectorizer), m_drawable(drawable),
-        m_numTransforms(vectorizer.m_transforms.size()), m_numClips(vectorizer.m_numClips) {
+      : outer(vectorizer.m_pNode), depth(outer ? outer->depth + 1 : 1), outerTraits(vectorizer.values()),
+        m_vectorizer(vectorizer), m_drawable(drawable), m_numTransforms(vectorizer.m_transforms.size()),
+        m_numClips(vectorizer.m_numClips) {
     if (outer) outer->m_pInner = this;
     vectorizer.m_pNode = this;
   }
@@ -85,9 +108,17 @@ public:
     return m_outerLayer;
   }
 
+  KvUInt32 innerFilter() { // of the context, for everything inside this drawable
+    if (!m_isFilterKnown) {
+      KvDbStub* id = persistentDrawableId();
+      m_filter = (outer ? outer->innerFilter() : 0) | (id ? m_vectorizer.m_pContext->drawableFilterFunctionId(id) : 0);
+      m_isFilterKnown = true;
+    }
+    return m_filter;
+  }
+
   Node* const outer;
   const int depth;
-  KvUInt32 filter; // of the context, for everything inside this drawable
   const Values outerTraits;
 
 private:
@@ -95,6 +126,18 @@ private:
   const KvGiDrawable& m_drawable;
   const Node* m_pInner = nullptr;
   KvDbStub* m_outerLayer = nullptr;
-  bool m_isOuterLayerKnown = false;
+  KvUInt32 m_filter = 0;
+  bool m_isOuterLayerKnown = false, m_isFilterKnown = false;
   const size_t m_numTransforms, m_numClips;
 };
+
+inline KvGiBaseVectorizer::Styles& KvGiBaseVectorizer::styles() const {
+  if (!m_pStyles) m_pStyles = std::make_unique<Styles>(*this);
+  return *m_pStyles;
+}
+
+inline KvDbStub* KvGiBaseVectorizer::effectiveLayer(KvDbStub* layer, Node* node) const {
+  if (!node || !(styles().layer(layer).flags & KvGiLayerTraits::kLayerZero)) return layer;
+  KvDbStub* outer = node->outerLayer();
+  return outer ? outer : layer;
+}

@@ -101,17 +101,6 @@ KvGiBaseVectorizer::Styles::Linetype KvGiBaseVectorizer::Styles::readLinetype(Kv
   return linetype;
 }
 
-KvGiBaseVectorizer::Styles& KvGiBaseVectorizer::styles() const {
-  if (!m_pStyles) m_pStyles = std::make_unique<Styles>(*this);
-  return *m_pStyles;
-}
-
-KvDbStub* KvGiBaseVectorizer::effectiveLayer(KvDbStub* layer, Node* node) const {
-  if (!node || !(styles().layer(layer).flags & KvGiLayerTraits::kLayerZero)) return layer;
-  KvDbStub* outer = node->outerLayer();
-  return outer ? outer : layer;
-}
-
 // --- strokes
 
 // Returns the traits from which a property is taken: for "by block" those of the block reference, or of the next one

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 namespace {
 
@@ -84,10 +85,10 @@ public:
       for (; next < m_edges.size() && m_edges[next].low.y <= heights[i]; ++next) crossing.push_back(&m_edges[next]);
       addStrip(crossing, heights[i], heights[i + 1]);
     }
-    m_done.insert(m_done.end(), m_growing.begin(), m_growing.end());
     if (heights.empty()) return;
     bottom = heights.front();
     top = heights.back();
+    finishGrowing(top);
   }
   const std::vector<Trapezoid>& trapezoids() const { return m_done; }
   double bottom = 0, top = 0;
@@ -121,28 +122,34 @@ private:
     return low;
   }
 
+  // Trapezoids between the same two edges as in the strip below become one.
   void addTrapezoids(const std::vector<const Edge*>& edges, double low, double high) {
-    std::vector<Trapezoid> strip;
+    Bottoms strip;
     const auto add = [&](const Edge* left, const Edge* right) {
       const bool isFlat = left && right && left->xAt(low) >= right->xAt(low) && left->xAt(high) >= right->xAt(high);
       if (isFlat) return;
-      const auto below = std::ranges::find_if(
-          m_growing, [&](const Trapezoid& other) { return other.left == left && other.right == right; });
-      strip.push_back({left, right, below == m_growing.end() ? low : below->low, high});
-      if (below != m_growing.end()) m_growing.erase(below);
+      const auto below = m_growing.extract({left, right});
+      strip[{left, right}] = below ? below.mapped() : low;
     };
     if (m_isInverted) add(nullptr, edges.empty() ? nullptr : edges.front());
     for (size_t i = m_isInverted; i + 1 < edges.size(); i += 2) add(edges[i], edges[i + 1]);
     if (m_isInverted && !edges.empty()) add(edges.back(), nullptr);
-    m_done.insert(m_done.end(), m_growing.begin(), m_growing.end());
+    finishGrowing(low);
     m_growing = std::move(strip);
+  }
+
+  void finishGrowing(double top) {
+    for (const auto& [sides, bottom] : m_growing) m_done.push_back({sides.first, sides.second, bottom, top});
+    m_growing.clear();
   }
 
   static constexpr int kMostCrossings = 10000;
   const bool m_isInverted;
   int m_numCrossings = 0;
   std::vector<Edge> m_edges;
-  std::vector<Trapezoid> m_growing, m_done; // those that reach the top of the last strip, and the others
+  using Bottoms = std::map<std::pair<const Edge*, const Edge*>, double>;
+  Bottoms m_growing; // the trapezoids that reach the top of the last strip, by their left and right edges
+  std::vector<Trapezoid> m_done;
 };
 
 } // namespace

@@ -124,9 +124,11 @@ void KvGiFastExtCalc::textProc(const KvGeMatrix3d& transform, const KvGeVector3d
 void KvGiFastExtCalc::pushClip(const KvGiClipBoundary& boundary, const KvGiAbstractClipBoundary* other,
                                const KvGeMatrix3d& fromClipSpace) {
   Box volume;
-  const bool hasOwnOutline = !other || other->type() == KvGiAbstractClipBoundary::kNormal;
-  if (hasOwnOutline && boundary.points.size() >= 2 && !fromClipSpace.isSingular(KvGeContext::gZeroTol)) {
-    for (const KvGePoint2d& point : boundary.points) volume.add({point, 0});
+  const auto* loops = dynamic_cast<const KvGiExtendedClipBoundary*>(other);
+  const KvArray<KvGePoint2d>& outline = loops ? loops->points : boundary.points;
+  const bool isInverted = other && other->type() == KvGiAbstractClipBoundary::kInverted;
+  if (!isInverted && outline.size() >= 2 && !fromClipSpace.isSingular(KvGeContext::gZeroTol)) {
+    for (const KvGePoint2d& point : outline) volume.add({point, 0});
     volume.low.z = boundary.backClipping ? boundary.backDistance : -kEndless;
     volume.high.z = boundary.frontClipping ? boundary.frontDistance : kEndless;
   }

@@ -103,6 +103,19 @@ private:
   const KvGsViewImpl& m_view;
 };
 
+class KvGsViewImpl::Vectorizer : public KvStaticRxObject<KvGiBaseVectorizer> {
+public:
+  explicit Vectorizer(const KvGsViewImpl& view) : m_view(view) {}
+  double deviation(KvGiDeviationType type, const KvGePoint3d& at) const override { // in model coordinates
+    const KvGeMatrix3d toWorld = getModelToWorldTransform();
+    const double scale = toWorld.scale();
+    return scale > 0 ? m_view.deviation(type, toWorld * at) / scale : 0;
+  }
+
+private:
+  const KvGsViewImpl& m_view;
+};
+
 KvGsViewImpl::KvGsViewImpl() = default;
 KvGsViewImpl::~KvGsViewImpl() = default;
 
@@ -139,6 +152,7 @@ void KvGsViewImpl::drawRoots(KvGiBaseVectorizer& vectorizer, const Port& port) c
   vectorizer.setRegenType(kRegenWireframe);
   vectorizer.setView(port, m_info.viewportObjectId, {m_frozenLayers.getPtr(), m_frozenLayers.size()});
   for (const Root& root : m_roots) {
+    if (vectorizer.regenAbort()) return;
     const KvSmartPtr<KvGiDrawable> drawable = root.id ? context().openDrawable(root.id) : root.transient;
     vectorizer.draw(drawable);
   }
@@ -159,7 +173,7 @@ void KvGsViewImpl::drawTo(KvGiGeometrySimplifier& out) const {
   const Port port(*this);
   const KvGeMatrix3d toDevice = eyeToDevice();
   const double field = m_fieldWidth + m_fieldHeight;
-  KvStaticRxObject<KvGiBaseVectorizer> vectorizer;
+  Vectorizer vectorizer(*this);
   const DeviceDeviation onDevice;
   const DrawingInto drawing(out, vectorizer, onDevice);
   if (toDevice.isAffine()) {
