@@ -22,5 +22,6 @@ void showDoors(KvDbHostAppServices& services);
 void showCopies(KvDbHostAppServices& services);
 void showDxfFiles(KvDbHostAppServices& services);
 void showXrefs(KvDbHostAppServices& services);
+void showLines(KvDbHostAppServices& services);
 
 void printExtents(const char* what, const KvGiDrawable* drawable);

@@ -31,6 +31,7 @@ constexpr struct {
     {"DXF files", showDxfFiles},
     {"DWG files", showDwgFiles},
     {"External references: a site in a plan", showXrefs},
+    {"Drawing: every line, with its colour, width and dashes", showLines},
 };
 
 void useTheLibrary() {

@@ -82,6 +82,9 @@ public:
   void dxfOutFields(KvDbDxfFiler* filer) const override;
 
 protected:
+  KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override;
+  // Draws the paper, its border and its margins, unless the context is for plotting or has no drawing.
+  bool subWorldDraw(KvGiWorldDraw* draw) const override;
   void subClose() override;
 };
 

@@ -1,16 +1,118 @@
-// KvDbBaseDatabasePE: gives the layers below the database module access to a database, which they only know as a
-// KvRxObject. The database module attaches this protocol extension to the database class.
+// KvDbBaseDatabasePE: gives code that knows no database classes access to a database, which it only knows as a
+// KvRxObject, and to its objects, which it only knows by their ids. It is a protocol extension of the database class:
+//
+//   const KvSmartPtr<KvDbBaseDatabasePE> access = KvDbBaseDatabasePE::cast(database);
+//   for (const KvSmartPtr<KvRxIterator> it = access->layers(database); !it->done(); it->next()) use(it->object());
+//
+// A kind of database overrides what it has. Unless stated otherwise, the defaults return null, 0, false or an empty
+// text, and eNotImplemented if they return a result. For drawings, the functions throw KvError_NotThatKindOfClass if
+// `database` is no drawing, and eNullPointer if it is null.
 #pragma once
 
-#include "KvRxDefs.h"
+#include "KvCodePage.h"
+#include "KvRxIterator.h"
+#include "KvString.h"
 
+class KvBaseTextIterator;
 class KvDbBaseHostAppServices;
+class KvDbHandle;
+class KvDbStub;
+class KvGiDefaultContext;
+class KvGiLinetype;
+class KvGiTextStyle;
+class KvTimeStamp;
+class KvUnitsFormatter;
 
 class KvDbBaseDatabasePE : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvDbBaseDatabasePE);
-  virtual KvDbBaseHostAppServices* appServices(KvRxObject* database) const = 0; // null if it has none
+
+  // --- the application and the file
+  virtual KvDbBaseHostAppServices* appServices(KvRxObject* database) const;
+  virtual KvString getFilename(KvRxObject* database) const;
+  virtual KvCodePageId getCodePage(KvRxObject* database) const;
+  virtual KvTimeStamp getCreationTime(KvRxObject* database) const;
+  virtual KvTimeStamp getUpdateTime(KvRxObject* database) const;
+  virtual KvString getFingerPrintGuid(KvRxObject* database) const;
+  virtual KvString getVersionGuid(KvRxObject* database) const;
+  virtual int getUnits(KvRxObject* database) const;       // as in INSUNITS
+  virtual int getMeasurement(KvRxObject* database) const; // 0 imperial, 1 metric
+  virtual KvUnitsFormatter* baseFormatter(KvRxObject* database) const;
+
+  // --- editing
+  virtual void startTransaction(KvRxObject* database) const;
+  virtual void abortTransaction(KvRxObject* database) const;
+  virtual KvResult startUndoRecord(KvRxObject* database) const;
+  virtual KvResult undo(KvRxObject* database) const;
   // Evaluates all fields again. Returns the first failure, or eServiceNotFound if the module with the fields is
   // missing.
-  virtual KvResult evaluateFields(KvRxObject* database, int context) const = 0;
+  virtual KvResult evaluateFields(KvRxObject* database, int context) const;
+
+  // --- objects and ids. All return null or false for a null id and for objects that are not in a database.
+  virtual KvDbStub* getId(const KvRxObject* object) const;
+  virtual KvDbStub* getObject(KvRxObject* database, KvUInt64 handle) const; // null if there is none
+  KvDbHandle getHandle(KvDbStub* id) const;
+  KvRxObject* getDatabase(KvDbStub* id) const;
+  KvDbStub* getOwner(KvDbStub* id) const;
+  virtual KvRxObjectPtr openObject(KvDbStub* id,
+                                   bool forWrite = false) const; // null if it is erased or cannot be opened
+  virtual bool upgradeOpen(KvRxObject* object) const;            // false if it is no database object
+  virtual void downgradeOpen(KvRxObject* object) const;
+  // True for an object that must be drawn as a proxy, and for a reference to the block that contains it.
+  virtual bool isAProxy(const KvRxObject* object) const;
+
+  // --- layouts and their blocks
+  virtual KvSmartPtr<KvRxIterator> layouts(KvRxObject* database) const; // in the order of their tabs
+  virtual KvDbStub* findLayoutNamed(KvRxObject* database, const KvString& name) const;
+  KvRxObjectPtr getLayout(KvRxObject* database, const KvString& name) const; // open for read
+  virtual KvDbStub* currentLayoutId(KvRxObject* database) const;
+  virtual KvDbStub* getModelLayoutId(KvRxObject* database) const;
+  virtual void setCurrentLayout(KvRxObject* database, const KvString& name) const;
+  virtual void setCurrentLayoutId(KvRxObject* database, KvDbStub* layout) const;
+  // The layout that a viewport displays: for the viewports on a paper, the model layout.
+  virtual KvDbStub* viewportLayoutId(KvRxObject* database, KvDbStub* viewport) const;
+  virtual KvDbStub* getModelBlockId(KvRxObject* database) const;
+  virtual KvDbStub* getPaperBlockId(KvRxObject* database) const;
+
+  // --- layers and styles
+  virtual KvSmartPtr<KvRxIterator> layers(KvRxObject* database) const;
+  virtual KvSmartPtr<KvRxIterator> visualStyles(KvRxObject* database) const;
+  virtual KvDbStub* getVisualStyleId(KvRxObject* database, const KvString& name) const;
+  // Both return false if the record cannot be opened, and throw KvError_NotThatKindOfClass if it is of another kind.
+  // The linetype is then continuous, and the text style unchanged.
+  virtual bool getLineTypeById(KvRxObject* database, KvDbStub* id, KvGiLinetype& linetype) const;
+  virtual bool getTextStyleById(KvRxObject* database, KvDbStub* id, KvGiTextStyle& style) const;
+
+  // --- drawing
+  virtual KvSmartPtr<KvGiDefaultContext> createGiContext(KvRxObject* database) const;
+  // Loads the plot style table of the current layout into a context of this database, if the context is for plotting
+  // and the layout plots with plot styles. Does nothing if the file is missing.
+  virtual void loadPlotstyleTableForActiveLayout(KvGiDefaultContext* context, KvRxObject* database) const;
+  // The text must exist as long as the iterator.
+  virtual KvSmartPtr<KvBaseTextIterator> createTextIterator(KvRxObject* database, const KvChar* text, int length,
+                                                            bool raw, const KvGiTextStyle* style) const;
+  // Returns the linetype of obscured lines as in OBSCUREDLTYPE, and their colour index. For another kind of database,
+  // returns 0 and leaves the colour unchanged.
+  virtual KvInt16 obscuredLineSettings(KvRxObject* database, KvUInt16& color) const;
+
+  // --- external references and threads
+  virtual void loadXrefs(KvRxObject* database) const; // those that have not been loaded yet; failures are not reported
+  virtual KvDbStub* xrefBlockId(KvRxObject* database) const; // in the host drawing; null if this is not an xref
+  // While this is on, several threads may draw the database, and nobody may change it.
+  virtual void setMultiThreadedRender(KvRxObject* database, bool on) const;
+  virtual bool isExclusiveReadingEnabled(KvRxObject* database) const; // default: true
+
+  // --- being notified when a database is destroyed. `reactor` is null, or the result of an earlier call for another
+  // database. The caller keeps the result, and passes it to removeDatabaseUnloadReactor.
+  class DatabaseUnloadReactor {
+  public:
+    virtual void goodbye(const KvRxObject* database) = 0;
+
+  protected:
+    ~DatabaseUnloadReactor() = default;
+  };
+  virtual KvRxObjectPtr addDatabaseUnloadReactor(KvRxObject* database, KvRxObject* reactor,
+                                                 DatabaseUnloadReactor* notified) const;
+  virtual void removeDatabaseUnloadReactor(KvRxObject* database, KvRxObject* reactor) const;
 };
+using KvBaseDatabasePEImpl = KvDbBaseDatabasePE; // the base for other kinds of databases

@@ -6,8 +6,6 @@
 #include "KvRxInit.h"
 #include "KvStreamBuf.h"
 
-KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseDatabasePE, KvRxObject);
-
 namespace {
 KvDbBaseHostAppServices* hostOf(KvRxObject* database) {
   const KvSmartPtr<KvDbBaseDatabasePE> drawing = KvDbBaseDatabasePE::cast(database);

@@ -1,6 +1,7 @@
 // Drawing blocks and block references, their extents, and selection of entities in them.
 #include "DbAttribute.h"
 #include "DbBlockReferenceImpl.h"
+#include "DbBlockTableRecordImpl.h"
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"
 #include "DbSubentId.h"
@@ -10,6 +11,7 @@
 #include "Gi/KvGiViewportDraw.h"
 #include "Gi/KvGiWorldDraw.h"
 #include "NestedBlocks.h"
+#include "XRefMan.h"
 #include <optional>
 
 // --- a block
@@ -34,6 +36,17 @@ bool readyForDrawing(const KvDbObjectId& entity, const KvDbStub* block, KvUInt32
   return !entity->flags(absent);
 }
 
+// For an xref that is drawn by itself. A reference to an xref that is not loaded draws a placeholder instead. No file
+// is loaded while several threads use the drawing, because this changes its tables.
+void loadFileOnce(const KvDbBlockTableRecord* block) {
+  using Impl = KvDbBlockTableRecordImpl;
+  const Impl* impl = reading<Impl>(block);
+  if (impl->isXref() && !block->xrefDatabase() &&
+      !impl->hasState(Impl::kXrefUnloaded | Impl::kXrefLoadFailed | Impl::kXrefFileNotFound) && block->database() &&
+      !block->database()->isMultiThreadedMode())
+    KvDbXRefMan::load(const_cast<KvDbBlockTableRecord*>(block));
+}
+
 } // namespace
 
 KvUInt32 KvDbBlockTableRecord::subSetAttributes(KvGiDrawableTraits* traits) const {
@@ -44,7 +57,10 @@ bool KvDbBlockTableRecord::subWorldDraw(KvGiWorldDraw* draw) const {
   assertReadEnabled();
   if (isOnDrawingPath(this, draw->currentGiPath())) return true;
   std::optional<KvBlockMeasuring> measuring;
-  if (draw->isMeasuring()) measuring.emplace(nullptr);
+  if (draw->isMeasuring())
+    measuring.emplace(nullptr);
+  else
+    loadFileOnce(this);
   const bool sorted = (database() && draw->regenType() != kRegenForExplode) || draw->context()->forceSortents();
   const KvDbHostAppServices* host = database() ? database()->appServices() : nullptr;
   const KvUInt32 absent = kObjectLoading | (host && host->getPartialViewingMode() ? KvUInt32(kObjectLeftOnDisk) : 0u);

@@ -1,12 +1,9 @@
 // The module object of the database, and what it provides for the layers below. See Classes.def for all that it
 // registers.
-#include "DbDatabase.h"
-#include "DbEntitiesModule.h"
 #include "DbDwgClassMap.h"
-#include "DbHostAppServices.h"
+#include "DbObject.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
-#include "DbRoot/KvDbBaseDatabasePE.h"
 #include "DbRoot/KvDbRootInit.h"
 #include "KvError.h"
 #include "KvGiInit.h"
@@ -16,21 +13,6 @@
 #include "ClassTableSteps.h"
 
 namespace {
-
-class KvDbDatabasePE : public KvDbBaseDatabasePE {
-  KvDbBaseHostAppServices* appServices(KvRxObject* database) const override {
-    return KvDbDatabasePtr(KvRxObjectPtr(database))->appServices();
-  }
-  KvResult evaluateFields(KvRxObject* database, int context) const override {
-    constexpr int kForPlot = 4; // when plotting, the graphics system must be notified of the new texts
-    KvDbEntitiesModule* const module = kvdbFindEntitiesModule();
-    if (!module) return eServiceNotFound;
-    const KvDbDatabasePtr drawing = KvRxObjectPtr(database);
-    const KvResult result = module->evaluateFields(drawing, context);
-    if (result == eOk && context == kForPlot) drawing->flushAllTransactedChanges();
-    return result;
-  }
-};
 
 KvString nameInAudit(const KvRxObject* object) { // empty for objects that are not database objects
   const bool isDbObject = !object || object->isKindOf(KvDbObject::desc());
@@ -60,7 +42,6 @@ KV_DEFINE_MODULE(KvDbCoreModule);
 
 KV_DEFINE_STEP(DbRootLayer, kvDbRootInitialize, kvDbRootUninitialize);
 KV_DEFINE_STEP(GiLayer, kvGiInitialize, kvGiUninitialize);
-KV_DEFINE_EXTENSION(DatabaseForLowerLayers, KvDbDatabase, KvDbBaseDatabasePE, KvDbDatabasePE);
 KV_DEFINE_STEP(
     ObjectNamesInAudits, [] { KvAuditInfo::setObjectNameFunc(nameInAudit); },
     [] { KvAuditInfo::setObjectNameFunc(nullptr); });

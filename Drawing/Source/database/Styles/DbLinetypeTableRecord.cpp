@@ -117,14 +117,18 @@ KvResult KvDbLinetypeTableRecord::subErase(bool erasing) {
 
 // --- graphics
 
-// In model space, MSLTSCALE adapts patterns to the current annotation scale. For an xref, this is the scale of the host
-// drawing.
-static void followCurrentScale(const KvDbDatabase* drawing, KvGiLinetypeTraits* linetype) {
+// For an xref, the size on the paper of its host drawing.
+double KvDbLinetypeTableRecordImpl::currentFactor(const KvDbDatabase* drawing) {
   if (drawing && !drawing->xrefBlockId().isNull()) drawing = drawing->xrefBlockId().database();
-  if (!drawing || !drawing->getTILEMODE() || !drawing->getMSLTSCALE()) return;
+  if (!drawing || !drawing->getTILEMODE() || !drawing->getMSLTSCALE()) return 1;
   const KvDbAnnotationScalePtr current = KvDbDrawingScales::of(drawing).currentScale(KvDbDrawingScales::kPlainScale);
-  if (double scale = 0; !current.isNull() && current->getScale(scale) == eOk && std::abs(scale) > 1e-10)
-    linetype->setScale(linetype->scale() / scale);
+  double scale = 0;
+  return !current.isNull() && current->getScale(scale) == eOk && std::abs(scale) > 1e-10 ? 1 / scale : 1;
+}
+
+KvGiLinetype KvDbLinetypeTableRecordImpl::pattern(const KvDbLinetypeTableRecord* record) {
+  const KvGiLinetype& own = *reading<KvDbLinetypeTableRecordImpl>(record);
+  return own.dashes().isEmpty() ? KvGiLinetype() : own;
 }
 
 KvUInt32 KvDbLinetypeTableRecord::subSetAttributes(KvGiDrawableTraits* traits) const {
@@ -143,6 +147,7 @@ KvUInt32 KvDbLinetypeTableRecord::subSetAttributes(KvGiDrawableTraits* traits) c
   const Impl* impl = implOf<Impl>(this);
   linetype->setDashes(impl->dashes());
   linetype->setPatternLength(impl->patternLength());
-  followCurrentScale(database(), linetype);
+  if (const double factor = Impl::currentFactor(database()); factor != 1)
+    linetype->setScale(linetype->scale() * factor);
   return isScaledToFit() ? flags | KvGiLinetypeTraits::kScaledToFit : flags;
 }

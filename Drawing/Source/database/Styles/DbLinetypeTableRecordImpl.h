@@ -19,6 +19,11 @@ public:
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
 
+  // The pattern for the graphics layer. One without dashes has the length 0.
+  static KvGiLinetype pattern(const KvDbLinetypeTableRecord* record);
+  // The factor by which patterns in model space are enlarged to keep their size on paper (MSLTSCALE).
+  static double currentFactor(const KvDbDatabase* drawing);
+
   KvString m_comments;
   char m_alignment = kNormal;
 };

@@ -1,0 +1,179 @@
+// What the lines of a drawing look like: layer, colour, width and dashes.
+#include "DbDictionary.h"
+#include "DbLinetypeTableRecord.h"
+#include "DbSymUtl.h"
+#include "DrawnLines.h"
+#include "GiContextForDbDatabase.h"
+#include "KvRxDynamicLinker.h"
+#include "PsPlotStyleServices.h"
+#include "TestReferences.h"
+#include "Variables/DbDrawingSettings.h"
+#include "XRef/TestXrefs.h"
+
+namespace {
+
+class Strokes : public References {
+protected:
+  Strokes() {
+    context.setDatabase(database, false);
+    database->setLTSCALE(2);
+    const auto dashed = add<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Dashed");
+    dashed->setNumDashes(2);
+    dashed->setDashLengthAt(0, 3);
+    dashed->setDashLengthAt(1, -1.5);
+    const auto walls = add<KvDbLayerTableRecord>(database->getLayerTableId(), L"Walls");
+    walls->setColorIndex(1);
+    walls->setLineWeight(KvDb::LineWeight(50));
+    walls->setLinetypeObjectId(dashed->objectId());
+    add<KvDbLayerTableRecord>(database->getLayerTableId(), L"Roof")->setColorIndex(5);
+  }
+  template<class Record> static KvSmartPtr<Record> add(const KvDbObjectId& table, const KvChar* name) {
+    return openAs<Record>(addRecord<Record>(table, name));
+  }
+  KvDbLayerTableRecordPtr layer(const KvChar* name) {
+    return openAs<KvDbLayerTableRecord>(KvDbSymUtil::getLayerId(name, database));
+  }
+  KvDbLinePtr lineOn(const KvChar* layer) {
+    const KvDbLinePtr line = openAs<KvDbLine>(addLine(database->getModelSpaceId(), {}, {1, 0, 0}));
+    line->setLayer(layer);
+    return line;
+  }
+  std::string strokeOf(const KvDbEntity* entity) {
+    DrawnLines lines(context);
+    lines.draw(entity);
+    return lines.all.size() == 1 ? describe(lines.all[0].stroke) : "not one line";
+  }
+
+  KvStaticRxObject<KvGiContextForDbDatabase> context;
+};
+
+struct Look {
+  const KvChar* layer = L"0";
+  KvUInt16 color = 256;
+  int weight = KvDb::kLineWeightByLayer;
+  const KvChar* linetype = L"ByLayer";
+
+  void applyTo(KvDbEntity* entity) const {
+    entity->setLayer(layer);
+    entity->setColorIndex(color);
+    entity->setLineWeight(KvDb::LineWeight(weight));
+    entity->setLinetype(linetype);
+  }
+};
+
+TEST_F(Strokes, followLayersAndBlocksTwoBlocksDeep) {
+  constexpr Look kPlain, kByBlock{L"0", 0, KvDb::kLineWeightByBlock, L"ByBlock"};
+  const struct {
+    Look line, inner, outer;
+    const char* expected;
+  } cases[] = {
+      {kPlain, kPlain, {L"Walls"}, "Walls #FF0000 50 [6 -3]"},
+      {kPlain, {L"Roof"}, {L"Walls"}, "Roof #0000FF 25"},
+      {{L"Walls"}, {L"Roof"}, {L"Roof", 3}, "Walls #FF0000 50 [6 -3]"},
+      {kPlain, {L"Roof", 3, 70}, kPlain, "Roof #0000FF 25"},
+      {kByBlock, kByBlock, {L"Roof", 2, 70, L"Dashed"}, "Roof #FFFF00 70 [6 -3]"},
+      {kByBlock, {L"Walls"}, {L"Roof", 2, 70}, "Walls #FF0000 50 [6 -3]"},
+      {kByBlock, kPlain, {L"Walls", 2}, "Walls #FF0000 50 [6 -3]"},
+      {{L"Roof", 0}, kByBlock, {L"Walls", 4}, "Roof #00FFFF 25"},
+      {kByBlock, kByBlock, {L"Walls", 0, KvDb::kLineWeightByBlock, L"ByBlock"}, "Walls #FFFFFF 25"},
+      {{L"Defpoints", 30, 5, L"Dashed"}, kPlain, {L"Walls"}, "Defpoints #FF7F00 5 [6 -3]"},
+  };
+  add<KvDbLayerTableRecord>(database->getLayerTableId(), L"Defpoints");
+  const KvDbObjectId leaf = addBlock(L"Leaf"), frame = addBlock(L"Frame");
+  const KvDbEntityPtr line = openAs<KvDbEntity>(addLine(leaf, {}, {1, 0, 0}));
+  const KvDbEntityPtr inner = place(leaf, {}, frame), outer = place(frame);
+  for (const auto& each : cases) {
+    each.line.applyTo(line);
+    each.inner.applyTo(inner);
+    each.outer.applyTo(outer);
+    EXPECT_EQ(strokeOf(outer), each.expected) << "case " << &each - cases;
+  }
+}
+
+TEST_F(Strokes, ofOneViewportWhereTheLayerHasItsOwnColour) {
+  const KvDbObjectId viewport = database->getPaperSpaceId(), other = database->getModelSpaceId(); // any objects will do
+  layer(L"Roof")->setColorIndex(5);
+  KvCmColor green;
+  green.setColorIndex(3);
+  layer(L"Roof")->setColor(green, viewport);
+  const KvDbLinePtr line = lineOn(L"Roof");
+  const KvGiViewport camera;
+  for (const auto& [id, expected] : {std::pair(viewport, 0x00FF00u), {other, 0x0000FFu}}) {
+    DrawnLines lines(context);
+    lines.vectorizer.setView(camera, id);
+    lines.draw(line);
+    EXPECT_EQ(lines.all.at(0).stroke.color, expected);
+  }
+}
+
+TEST_F(Strokes, ofColour7ContrastWithTheBackground) {
+  const KvDbLinePtr line = lineOn(L"0");
+  EXPECT_EQ(strokeOf(line), "0 #FFFFFF 25");
+  context.setPaletteBackground(0xF0FFFF);
+  EXPECT_EQ(strokeOf(line), "0 #000000 25");
+}
+
+// Colour 1, and the name "Grey", are plotted in colour 8 with the second lineweight of the table.
+struct PlotStyles : KvPsPlotStyleServices {
+  struct Table : KvPsPlotStyleTable {
+    bool isColorDependent() const override { return isByColor; }
+    std::optional<KvPsPlotStyleData> plotStyleAt(int index) const override {
+      return index == 0 ? grey() : std::nullopt;
+    }
+    std::optional<KvPsPlotStyleData> plotStyleAt(const KvString& name) const override {
+      return name == L"Grey" ? grey() : std::nullopt;
+    }
+    double lineweightAt(int index) const override { return index == 1 ? 0.35 : 9; }
+    static std::optional<KvPsPlotStyleData> grey() {
+      KvPsPlotStyleData style;
+      style.color.emplace(KvUInt8(128), KvUInt8(128), KvUInt8(128));
+      style.lineWeight = 2;
+      return style;
+    }
+  };
+  void initModule() override {}
+  void uninitModule() override {}
+  KvSmartPtr<KvPsPlotStyleTable> loadPlotStyleTable(KvStreamBuf*) override {
+    return KvRxObjectImpl<Table, KvPsPlotStyleTable>::createObject();
+  }
+  static inline bool isByColor;
+};
+KV_REGISTER_STATIC_MODULE("PlotStyleServices", PlotStyles);
+
+TEST_F(Strokes, ofAPlotFollowItsPlotStyles) {
+  for (const bool isByColor : {true, false}) {
+    PlotStyles::isByColor = isByColor;
+    KvDbDrawingSettings::of(database).setPSTYLEMODE(isByColor);
+    const KvDbLinePtr styled = lineOn(L"Roof"), plain = lineOn(L"Roof");
+    isByColor ? styled->setColorIndex(1) : styled->setPlotStyleName(L"Grey");
+    context.setPlotGeneration(false);
+    EXPECT_EQ(context.plotStyleType(), isByColor ? KvGiContext::kNoPlotStyles : KvGiContext::kPlotStylesByName);
+    context.loadPlotStyleTable(nullptr);
+    EXPECT_EQ(strokeOf(styled), isByColor ? "Roof #FF0000 25" : "Roof #0000FF 25") << "on the screen";
+    context.setPlotGeneration(true);
+    EXPECT_EQ(strokeOf(styled), "Roof #808080 35");
+    EXPECT_EQ(strokeOf(plain), "Roof #0000FF 25");
+  }
+}
+
+TEST_F(TestXrefs, theLinesOfAnXrefFollowItsOwnLayers) {
+  add<KvDbLayerTableRecord>(database->getLayerTableId(), L"Walls")->setColorIndex(2);
+  write("site", newSite());
+  const KvDbObjectId site = attach(database, "site");
+  KvStaticRxObject<KvGiContextForDbDatabase> context;
+  context.setDatabase(database, false);
+  const auto strokes = [&](const KvDbObjectId& drawn) {
+    DrawnLines lines(context);
+    lines.draw(KvDbObjectPtr(drawn.safeOpenObject()));
+    std::string all;
+    for (const DrawnLine& line : lines.all) all += describe(line.stroke) + ";";
+    return all;
+  };
+  EXPECT_EQ(strokes(database->getModelSpaceId()), "") << "a reference does not load the file";
+  EXPECT_EQ(strokes(site), "site|Walls #FF0000 25;site|Walls #FF0000 25;") << "the block itself does";
+  EXPECT_EQ(strokes(database->getModelSpaceId()), "site|Walls #FF0000 25;site|Walls #FF0000 25;");
+  openAs<KvDbLayerTableRecord>(KvDbSymUtil::getLayerId(L"site|Walls", database))->setColorIndex(3);
+  EXPECT_EQ(strokes(site), "site|Walls #00FF00 25;site|Walls #00FF00 25;");
+}
+
+} // namespace
