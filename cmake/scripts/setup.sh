@@ -5,10 +5,10 @@ kv_need() { # kv_need command-or-file package ... : installs the packages when t
   if [[ $probe == /* ]] && compgen -G "$probe" >/dev/null || command -v "$probe" >/dev/null; then return; fi
   kv_packages+=("$@")
 }
-kv_setup() { # kv_setup [tool ...]: also these, each from the package of its name
+kv_setup() { # kv_setup [tool[=package] ...]: also these; without a package, from the one of the same name
   kv_packages=()
   local tool
-  for tool; do kv_need "$tool" "$tool"; done
+  for tool; do kv_need "${tool%%=*}" "${tool##*=}"; done
   kv_need g++ g++
   kv_need cmake cmake
   kv_need ninja ninja-build

@@ -65,7 +65,7 @@ void KvDb2dVertexImpl::dxfOutSubclass(KvDbDxfFiler* filer) const {
   const KvDb2dPolylinePtr owner = KvDb2dPolyline::cast(ownerId().openObject());
   const bool hasDefaults = !owner.isNull() && (owner->defaultStartWidth() != 0 || owner->defaultEndWidth() != 0);
   wrSubclass(filer, KvDb2dVertex::desc()->name());
-  filer->wrPoint3d(10, {m_vertex.point, 0});
+  filer->wrPoint3d(10, {m_vertex.point, owner.isNull() ? 0 : owner->elevation()});
   if (hasDefaults || m_vertex.startWidth != 0 || m_vertex.endWidth != 0 || filer->includesDefaultValues()) {
     filer->wrDouble(40, m_vertex.startWidth);
     filer->wrDouble(41, m_vertex.endWidth);

@@ -108,9 +108,9 @@ template<class T> void wrDimGroup(KvDbDxfFiler* filer, int code, const T& value)
 }
 
 template<class T> void rdDimGroup(KvDbDxfFiler* filer, int code, T& value) {
-  if constexpr (kIsDimId<T>)
-    value = filer->rdObjectId();
-  else if constexpr (std::is_same_v<T, KvCmColor>) {
+  if constexpr (kIsDimId<T>) {
+    if (const KvDbObjectId id = filer->rdObjectId(); !id.isNull()) value = id;
+  } else if constexpr (std::is_same_v<T, KvCmColor>) {
     const int index = rdDimNumber(filer, code);
     value.setColorIndex(static_cast<KvUInt16>(index < 0 || index > KvCmColor::MaxColorIndex ? 0 : index));
   } else if constexpr (std::is_same_v<T, KvString>)
@@ -267,6 +267,7 @@ void KvDbDimStyleTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::Sav
 void KvDbDimStyleTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                                                  KvDbAuditInfo* auditInfo) {
   KvDbSymbolTableRecordImpl::composeForLoad(object, type, version, auditInfo);
+  if (type != KvDb::kDwg && m_dimtxsty.isNull()) m_dimtxsty = KvDbSymUtil::textStyleStandardId(database());
   RoundTripReader in(object);
   if (!in.hasRecord()) return;
 #define KV_DIM(N, T, Dxf, ...) takeDimValue(in, L"dim" #N, m_dim##N, isDimCodeFiled(Dxf, type, version));

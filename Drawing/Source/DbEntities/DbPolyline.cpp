@@ -27,12 +27,16 @@ KvUInt32 KvDbPolyline::numVertices() const { return static_cast<KvUInt32>(readin
 
 void KvDbPolyline::addVertex(const KvGePoint2d& point, double bulge, double startWidth, double endWidth) {
   const Impl::Vertex vertex{validPoint(point), validNumber(bulge), validWidth(startWidth), validWidth(endWidth)};
-  writing<Impl>(this)->m_vertices.push_back(vertex);
+  Impl* impl = writing<Impl>(this);
+  impl->m_vertices.push_back(vertex);
+  if (std::vector<KvInt32>& numbers = impl->m_vertexNumbers; !numbers.empty())
+    numbers.resize(impl->m_vertices.size(), *std::ranges::max_element(numbers) + 1);
 }
 
 void KvDbPolyline::removeVertex(KvUInt32 index) {
   Impl* impl = writing<Impl>(this);
   impl->m_vertices.erase(impl->m_vertices.begin() + impl->checked(index));
+  if (index < impl->m_vertexNumbers.size()) impl->m_vertexNumbers.erase(impl->m_vertexNumbers.begin() + index);
 }
 
 KvGePoint2d KvDbPolyline::pointAt(KvUInt32 index) const { return vertexAt(reading<Impl>(this), index).point; }

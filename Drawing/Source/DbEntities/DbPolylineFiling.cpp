@@ -29,7 +29,7 @@ std::optional<double> KvDbPolylineImpl::constantWidth() const {
 
 // --- DWG
 
-KvInt16 KvDbPolylineImpl::dwgFlags() const {
+KvInt16 KvDbPolylineImpl::dwgFlags(bool withNumbers) const {
   const std::optional<double> width = constantWidth();
   int flags = !width ? kHasWidths : *width != 0 ? kHasConstantWidth : 0;
   if (m_normal.x != 0 || m_normal.y != 0 || m_normal.z != 1) flags |= kHasNormal;
@@ -39,11 +39,12 @@ KvInt16 KvDbPolylineImpl::dwgFlags() const {
     flags |= kHasBulges;
   if (m_isLinetypeGenerated) flags |= kIsLinetypeGenerated;
   if (m_isClosed) flags |= kIsClosed;
+  if (withNumbers && !m_vertexNumbers.empty()) flags |= kHasVertexNumbers;
   return static_cast<KvInt16>(flags);
 }
 
 void KvDbPolylineImpl::fileFields(DwgFields& file) {
-  const KvInt16 flags = file.value(file.isReading() ? KvInt16(0) : dwgFlags());
+  const KvInt16 flags = file.value(file.isReading() ? KvInt16(0) : dwgFlags(file.isFrom(KvDb::vAC24)));
   double width = m_vertices.empty() ? 0 : m_vertices[0].startWidth;
   file.optional(flags & kHasConstantWidth, width, 0.0);
   file.optional(flags & kHasElevation, m_elevation, 0.0);
@@ -58,15 +59,18 @@ void KvDbPolylineImpl::fileFields(DwgFields& file) {
 
 // Vertices are created while they are read, so a wrong count cannot allocate memory beyond the end of the data.
 void KvDbPolylineImpl::fileVertices(DwgFields& file, KvInt16 flags, double width) {
-  const auto count = [&](bool isFiled) {
-    const KvInt32 filed = isFiled ? file.value(static_cast<KvInt32>(m_vertices.size())) : 0;
+  const auto count = [&](bool isFiled, const auto& values) {
+    const KvInt32 filed = isFiled ? file.value(static_cast<KvInt32>(values.size())) : 0;
     if (filed < 0) throw KvError_DwgObjectImproperlyRead();
     return static_cast<size_t>(filed);
   };
-  const size_t numPoints = count(true), numBulges = count(flags & kHasBulges);
-  const size_t numNumbers = count(flags & kHasVertexNumbers && file.isFrom(KvDb::vAC24));
-  const size_t numWidths = count(flags & kHasWidths);
-  if (file.isReading()) m_vertices.clear();
+  const size_t numPoints = count(true, m_vertices), numBulges = count(flags & kHasBulges, m_vertices);
+  const size_t numNumbers = count(flags & kHasVertexNumbers && file.isFrom(KvDb::vAC24), m_vertexNumbers);
+  const size_t numWidths = count(flags & kHasWidths, m_vertices);
+  if (file.isReading()) {
+    m_vertices.clear();
+    m_vertexNumbers.clear();
+  }
   for (size_t i = 0; i < numPoints; ++i) {
     if (file.isReading()) m_vertices.push_back({{}, 0, width, width});
     i == 0 ? file(m_vertices[0].point) : file.near(m_vertices[i].point, m_vertices[i - 1].point);
@@ -74,7 +78,10 @@ void KvDbPolylineImpl::fileVertices(DwgFields& file, KvInt16 flags, double width
   Vertex spare; // for values without a vertex
   const auto at = [&](size_t i) -> Vertex& { return i < numPoints ? m_vertices[i] : spare; };
   for (size_t i = 0; i < numBulges; ++i) file(at(i).bulge);
-  for (size_t i = 0; i < numNumbers; ++i) file.value(KvInt32{});
+  for (size_t i = 0; i < numNumbers; ++i) {
+    if (file.isReading()) m_vertexNumbers.push_back(0);
+    file(m_vertexNumbers[i]);
+  }
   for (size_t i = 0; i < numWidths; ++i) file(at(i).startWidth, at(i).endWidth);
 }
 
@@ -88,8 +95,11 @@ void KvDbPolylineImpl::dxfOutSubclasses(KvDbDxfFiler* filer) const {
   if (width) filer->wrDouble(43, *width);
   filer->wrDoubleOpt(38, m_elevation, 0);
   filer->wrDoubleOpt(39, m_thickness, 0);
-  for (const Vertex& vertex : m_vertices) {
+  const size_t numNumbers = filer->dwgVersion() < KvDb::vAC24 ? 0 : m_vertexNumbers.size();
+  for (size_t i = 0; i < m_vertices.size(); ++i) {
+    const Vertex& vertex = m_vertices[i];
     filer->wrPoint2d(10, vertex.point);
+    if (i < numNumbers) filer->wrInt32(91, m_vertexNumbers[i]);
     if (!width) {
       filer->wrDouble(40, vertex.startWidth);
       filer->wrDouble(41, vertex.endWidth);
@@ -102,6 +112,7 @@ void KvDbPolylineImpl::dxfOutSubclasses(KvDbDxfFiler* filer) const {
 void KvDbPolylineImpl::dxfInSubclasses(KvDbDxfFiler* filer) {
   if (!filer->atSubclassData(L"AcDbPolyline")) return;
   m_vertices.clear();
+  m_vertexNumbers.clear();
   m_widthBeingRead = 0;
   while (!filer->atEOF()) dxfReadData(filer, filer->nextItem(), nullptr);
 }
@@ -125,8 +136,11 @@ KvResult KvDbPolylineImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBin
     m_isLinetypeGenerated = flags & kDxfIsLinetypeGenerated;
     return eOk;
   }
-  case 90:             // the number of vertices, which are counted when they are read
-  case 91: return eOk; // the number of a vertex
+  case 90: return eOk; // the number of vertices, which are counted when they are read
+  case 91:
+    m_vertexNumbers.resize(m_vertices.size());
+    if (!m_vertexNumbers.empty()) m_vertexNumbers.back() = filer->rdInt32();
+    return eOk;
   default: return KvDbPlanarEntityImpl::dxfReadData(filer, groupCode, graphics);
   }
 }

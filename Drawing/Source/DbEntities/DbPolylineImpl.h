@@ -10,6 +10,8 @@ public:
   using Vertex = KvGiPolyline::Vertex;
 
   std::vector<Vertex> m_vertices;
+  // The numbers by which other objects refer to the vertices, or none. A file may have given fewer than vertices.
+  std::vector<KvInt32> m_vertexNumbers;
   double m_elevation = 0;
   bool m_isClosed = false;
   bool m_isLinetypeGenerated = false;
@@ -28,7 +30,7 @@ public:
 
 private:
   std::optional<double> constantWidth() const; // nothing if the widths differ
-  KvInt16 dwgFlags() const;
+  KvInt16 dwgFlags(bool withNumbers) const;
   void fileVertices(DwgFields& file, KvInt16 flags, double width);
 
   double m_widthBeingRead = 0; // in DXF, it precedes the vertices

@@ -182,7 +182,10 @@ void KvDbTextImpl::setNormal(const KvGeVector3d& normal) {
   const KvGePoint3d position = pointOnPlane(), alignment = toWorld({m_alignmentPoint, m_elevation});
   m_normal = normal;
   m_place.position = takePoint(position);
-  m_alignmentPoint = isJustified() && !isBetweenPoints() ? takePoint(alignment) : toPlane(alignment).convert2d();
+  if (isJustified() && !isBetweenPoints())
+    m_alignmentPoint = takePoint(alignment);
+  else if (hasAlignmentPoint())
+    m_alignmentPoint = toPlane(alignment).convert2d();
   justify();
 }
 
@@ -204,7 +207,7 @@ void KvDbTextImpl::transformBy(const KvGeMatrix3d& matrix) {
   }
   m_place.rotation = x.angle();
   if (move.isMirroring()) m_generation ^= kBackwards;
-  m_alignmentPoint = move.point({m_alignmentPoint, m_elevation}).convert2d();
+  if (hasAlignmentPoint()) m_alignmentPoint = move.point({m_alignmentPoint, m_elevation}).convert2d();
   const KvGePoint3d position = move.point({m_place.position, m_elevation});
   m_place.position = position.convert2d();
   m_elevation = position.z;

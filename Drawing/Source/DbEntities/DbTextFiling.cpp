@@ -24,9 +24,8 @@ void KvDbTextImpl::fileFields(DwgFields& file) {
 // The first byte specifies which values are omitted.
 void KvDbTextImpl::filePacked(DwgFields& file) {
   enum { kElevation, kAlignment, kOblique, kRotation, kWidthFactor, kGeneration, kHorizontal, kVertical };
-  const bool hasNoAlignment = !isJustified() && m_alignmentPoint.x == 0 && m_alignmentPoint.y == 0;
   const KvUInt8 missing =
-      file.value(KvUInt8((m_elevation == 0) << kElevation | hasNoAlignment << kAlignment |
+      file.value(KvUInt8((m_elevation == 0) << kElevation | !hasAlignmentPoint() << kAlignment |
                          (m_oblique == 0) << kOblique | (m_place.rotation == 0) << kRotation |
                          (m_place.widthFactor == 1) << kWidthFactor | (m_generation == 0) << kGeneration |
                          (m_horizontalMode == 0) << kHorizontal | (m_verticalMode == 0) << kVertical));
@@ -63,8 +62,7 @@ void KvDbTextImpl::dxfOutText(KvDbDxfFiler* filer) const {
   if (!style.isEmpty() && (style.iCompare(standardStr) != 0 || filer->includesDefaultValues())) filer->wrName(7, style);
   filer->wrInt16Opt(71, m_generation, 0);
   filer->wrInt16Opt(72, m_horizontalMode, 0);
-  if (isJustified() || m_alignmentPoint != KvGePoint2d::kOrigin || filer->includesDefaultValues())
-    filer->wrPoint3d(11, {m_alignmentPoint, m_elevation});
+  if (isJustified() || filer->includesDefaultValues()) filer->wrPoint3d(11, {m_alignmentPoint, m_elevation});
   wrNormal(filer, m_normal);
 }
 

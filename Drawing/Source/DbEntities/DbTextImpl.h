@@ -49,6 +49,8 @@ protected:
 
 private:
   bool isJustified() const { return m_horizontalMode != KvDb::kTextLeft || m_verticalMode != KvDb::kTextBase; }
+  // The alignment point of a left-justified text is usually unset, and stays so when the text is moved.
+  bool hasAlignmentPoint() const { return isJustified() || m_alignmentPoint.x != 0 || m_alignmentPoint.y != 0; }
   bool isBetweenPoints() const { return m_horizontalMode == KvDb::kTextAligned || m_horizontalMode == KvDb::kTextFit; }
   Placement placementOf(const KvString& text, KvGiTextStyle style, const KvGiContext& context) const;
   void filePacked(DwgFields& file);

@@ -14,7 +14,7 @@
 namespace {
 
 enum OpaqueKind { kObject, kEntity, kDimension, kVertex, kPolyline };
-constexpr int kNoType = -1, kDimensionType = 86;
+constexpr int kNoType = -1, kMText = 44, kDimensionType = 86;
 
 struct OpaqueRow {
   int type;
@@ -115,7 +115,7 @@ constexpr struct {
 } kNamingGroups[] = {{2, KvDbSymUtil::getBlockId}, {3, KvDbSymUtil::getDimStyleId}, {7, KvDbSymUtil::getTextStyleId}};
 
 bool namesRecordBy(const OpaqueRow& row, int code) {
-  constexpr int kMText = 44, kLeader = 45, kTolerance = 46;
+  constexpr int kLeader = 45, kTolerance = 46;
   if (row.kind == kDimension) return code == 2 || code == 3;
   return row.type == kMText ? code == 7 : (row.type == kLeader || row.type == kTolerance) && code == 3;
 }
@@ -174,13 +174,10 @@ public:
       for (const KvDbObjectId& id : this->record()->m_named) filer->wrHardPointerId(id);
   }
 
-  // Some programs write layer and handle after the last subclass marker. None of these classes has its own groups with
-  // these codes.
+  // Some programs write the handle and the common groups after the last subclass marker.
   KvResult dxfInFields(KvDbDxfFiler* filer) override {
     if (const KvResult failed = Base::dxfInFields(filer); failed != eOk) return failed;
-    this->keepGroups(filer, [&](int code) {
-      return code == 5 || (code == 8 && this->record()->dxfReadData(filer, 8, nullptr) == eOk);
-    });
+    this->keepGroups(filer, [&](int code) { return code == 5 || this->takeCommonGroup(filer, code); });
     return eOk;
   }
   void dxfOutFields_R12(KvDbDxfFiler* filer) const override {
@@ -189,6 +186,9 @@ public:
   }
 
 private:
+  bool isOwnGroup(int code) const override { // the width of the columns, and the colour of the background
+    return this->row().type == kMText && (code == 48 || code == 420 || code == 430);
+  }
   void dxfOutUnread(KvDbDxfFiler* filer, const KvProxyStuff& stuff) const override {
     std::vector<KvUnreadGroup> groups = this->record()->groupsWithPresentNames();
     if (stuff.dwgVersion <= KvDb::vAC12 && filer->dwgVersion() > KvDb::vAC12) addMarks(this->row(), groups);

@@ -7,6 +7,7 @@
 #include "DbDxfFiler.h"
 #include "DbEntityExtensions.h"
 #include "Entities/DbEntityImpl.h"
+#include <algorithm>
 
 template<class Base> class KvDbUnreadImpl : public Base {
 public:
@@ -73,6 +74,12 @@ protected:
   }
 };
 
+// Groups of the common part of entities that few classes use for data of their own.
+constexpr bool kvIsCommonGroup(int code) {
+  constexpr int kCodes[] = {6, 8, 48, 60, 62, 67, 284, 347, 348, 370, 380, 390, 420, 430, 440};
+  return std::ranges::find(kCodes, code) != std::end(kCodes);
+}
+
 template<class Base, class Record = KvDbUnreadEntityImpl> class KvDbUnreadEntity : public KvDbUnread<Base, Record> {
 public:
   using KvDbUnread<Base, Record>::KvDbUnread;
@@ -80,8 +87,7 @@ public:
   KvResult dxfInFields_R12(KvDbDxfFiler* filer) override {
     this->assertWriteEnabled();
     this->keepGroups(filer, [&](int code) {
-      const bool isCommon = code == 6 || code == 8 || code == 62 || code == 67 || code == 370;
-      if (isCommon) this->record()->dxfReadData(filer, code, nullptr);
+      const bool isCommon = takeCommonGroup(filer, code);
       const bool isOwner = code == 330 && filer->isFile() && this->record()->m_stuff->data.isEmpty();
       // existing markers would conflict with those that are added
       return isCommon || isOwner || code == 5 || code == 100;
@@ -90,6 +96,11 @@ public:
   }
 
 protected:
+  virtual bool isOwnGroup(int) const { return false; } // a common group that the class uses for data of its own
+  // Returns false, without reading the group, if it belongs to the data of the class.
+  bool takeCommonGroup(KvDbDxfFiler* filer, int code) {
+    return kvIsCommonGroup(code) && !isOwnGroup(code) && this->record()->dxfReadData(filer, code, nullptr) == eOk;
+  }
   bool subWorldDraw(KvGiWorldDraw* draw) const override { // draws nothing unless an extension can draw stored graphics
     return KvDbEntityWithGrDataPE::cast(this).isNull() || Base::subWorldDraw(draw);
   }

@@ -4,6 +4,7 @@
 #include "DbBlockBegin.h"
 #include "DbBlockTableRecord.h"
 #include "DbClassList.h"
+#include "DbDictionary.h"
 #include "Database/DbDatabaseImpl.h"
 #include "DbDwgClassMap.h"
 #include "DbHostAppServices.h"
@@ -207,6 +208,7 @@ bool KvDrawingSaver::isImplied(const KvDbObject* object) const {
   if (!vxTable.isNull() && (object->objectId() == vxTable || object->ownerId() == vxTable)) return true;
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(object->ownerId().openObject());
   if (!block.isNull() && block->isFromExternalReference()) return true; // the text that tells of a missing file
+  if (object->isKindOf(KvDbDictionary::desc())) return true;            // its entries are reported themselves
   // the markers of a block that undo has replaced
   if (object->isKindOf(KvDbBlockBegin::desc()) || object->isKindOf(KvDbBlockEnd::desc())) return true;
   constexpr int kEntryDictionaryRecord = 3;

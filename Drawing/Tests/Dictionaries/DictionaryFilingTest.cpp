@@ -1,6 +1,7 @@
 // Reading and writing dictionaries and their entries, with all types of filers and for all versions that differ.
 #include "DbDictionaryVar.h"
 #include "DbErrorInvalidSysvar.h"
+#include "Filers/IdFiler.h"
 #include "TestDictionaries.h"
 
 namespace {
@@ -36,6 +37,25 @@ protected:
   }
   static std::string handle(const KvDbObjectId& id) { return id.getHandle().ascii().toUtf8(); }
 };
+
+TEST_F(DictionaryFiling, writesHolesOnlyForEntriesThatTheApplicationRemoved) {
+  struct Names : KvStaticRxObject<KvIdFiler> {
+    FilerType filerType() const override { return kFileFiler; }
+    void wrInt32(KvInt32 value) override { count = value; }
+    void wrString(const KvString& value) override { all += value.toUtf8() + ";"; }
+    void wrId(KvDb::ReferenceType, const KvDbObjectId&) override {}
+    std::string all;
+    KvInt32 count = 0;
+  } names;
+  for (const KvChar* name : {L"a", L"b", L"c"}) add(name);
+  root->remove(L"a");
+  KvDbDatabaseState::getImpl(database)->setDatabaseLoading(true);
+  root->remove(L"b");
+  KvDbDatabaseState::getImpl(database)->setDatabaseLoading(false);
+  root->dwgOutFields(&names);
+  EXPECT_EQ(names.all, ";c;");
+  EXPECT_EQ(names.count, 2);
+}
 
 TEST_F(DictionaryFiling, keepsWhatEachFilerNeeds) {
   add(L"a");

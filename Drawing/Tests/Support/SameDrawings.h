@@ -12,6 +12,7 @@
 #include "ResBuf.h"
 #include "Variables/StoredVariables.h"
 #include "DbDictionary.h"
+#include "DbDictionaryVar.h"
 #include <gtest/gtest.h>
 #include <iomanip>
 #include <map>
@@ -78,6 +79,18 @@ private:
     return !implOf<KvDbObjectImpl>(object)->fitsFile(KvDb::kDwg, KvDb::kDHL_CURRENT) &&
            kvdbNameOfNamedObject(id) == L"Standard";
   }
+  // Entries of the variable dictionary that repeat variables, which are compared themselves; a dictionary with no
+  // others.
+  static bool isRepeatedVariable(const KvDbObjectId& id) {
+    const KvDbObjectPtr object = id.openObject();
+    if (object.isNull()) return false;
+    const KvString name = kvdbNameOfNamedObject(id);
+    if (object->isKindOf(KvDbDictionaryVar::desc())) return name == L"CANNOSCALE" || kvdbFindStoredVariable(name);
+    if (!object->isKindOf(KvDbDictionary::desc()) || name != L"AcDbVariableDictionary") return false;
+    for (KvDbDictionaryIterator& entry : *KvDbDictionaryPtr(object))
+      if (!isRepeatedVariable(entry.objectId())) return false;
+    return true;
+  }
 
   struct Values : KvStaticRxObject<KvIdFiler> {
     explicit Values(const KvDbDatabase* drawing) : m_pDrawing(const_cast<KvDbDatabase*>(drawing)) {}
@@ -112,8 +125,9 @@ private:
     void wrVector3d(const KvGeVector3d& v) override { wrPoint3d({v.x, v.y, v.z}); }
     void wrScale3d(const KvGeScale3d& v) override { note(v.sx, v.sy, v.sz); }
     void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
-      if (isStyleWithoutForm(id)) { // treated like a removed entry
-        if (!texts.empty() && texts.back() == "\"Standard\"") texts.back() = "\"\"";
+      if (isStyleWithoutForm(id) || isRepeatedVariable(id)) { // treated like a removed entry
+        const std::string key = "\"" + kvdbNameOfNamedObject(id).toUtf8() + "\"";
+        if (!texts.empty() && texts.back() == key) texts.back() = "\"\"";
         return wrDbHandle(KvDbHandle());
       }
       wrDbHandle(id.isErased() ? KvDbHandle() : id.getHandle());

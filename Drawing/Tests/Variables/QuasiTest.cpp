@@ -175,6 +175,18 @@ TEST_F(Quasi, perspectiveLeavesTheFlatStyleButNotThePaper) {
   EXPECT_EQ(number(L"PERSPECTIVE"), 0);
 }
 
+// Some files have an empty dictionary.
+TEST_F(Quasi, visualStylesThatAreMissingAreCreated) {
+  tile()->setVisualStyle(KvDbObjectId());
+  const auto styles = openAs<KvDbDictionary>(database->getVisualStyleDictionaryId(true));
+  while (styles->numEntries() > 0) openAs(styles->newIterator()->objectId())->erase();
+  EXPECT_EQ(number(L"VSEDGES"), 1);
+  EXPECT_EQ(styles->numEntries(), 24u);
+  const KvDbDatabasePtr copy = database->wblock();
+  copy->setSysVar(L"PERSPECTIVE", KvResBuf::newRb(5003, KvInt16(1)));
+  EXPECT_EQ(copy->getSysVar(L"PERSPECTIVE")->getInt16(), 1);
+}
+
 TEST_F(Quasi, perspectiveIsRefusedUnannouncedWhereAViewportShowsNothing) {
   database->setCurrentLayout(L"Layout1");
   const KvDbObjectId window =

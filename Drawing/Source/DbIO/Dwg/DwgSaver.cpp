@@ -4,6 +4,7 @@
 #include "Database/DbDatabaseState.h"
 #include "DbDwgClassMap.h"
 #include "DbHostAppServices.h"
+#include "DbLayout.h"
 #include "DbObjectName.h"
 #include "DbVXTable.h"
 #include "DwgContainerKinds.h"
@@ -119,6 +120,7 @@ bool KvDwgSaver::losesBulkData(const KvDbObject* object, const KvDwgContents& co
   const KvString section = kvDwgSectionText(KvDwgSection::kBulkData);
   if (facts.unreadSections.contains(section) && KvUInt64(object->handle()) <= facts.lastHandleOfFile)
     return !contents.sections.contains(KvDwgSection::kBulkData);
+  if (object->isKindOf(KvDbLayout::desc())) return true; // it has only a thumbnail there
   KvDbBaseHostAppServices& host = kvdbHostOf(database());
   host.warning(host.formatMessage(msgLeftOutOfFile, section + L": " + kvDbGetObjectName(object)));
   return true;

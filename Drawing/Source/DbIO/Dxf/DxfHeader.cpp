@@ -138,10 +138,17 @@ KvHeaderCapacity kvDxfHeaderCapacity(KvDb::DwgVersion version) {
   return {[held](const KvStoredVariable& variable) { return held.contains(&variable); }, false};
 }
 
+// Viewers show a blank page if the extents are there, but were never set.
+static bool isLeftOut(const Field& field, const KvDbDatabase* database) {
+  if (field.name == L"CEPSNID") return database->getCEPSNTYPE() != KvDb::kPlotStyleById;
+  const bool isExtent = field.name == L"EXTMIN" || field.name == L"EXTMAX";
+  return isExtent && database->getEXTMIN().x > database->getEXTMAX().x;
+}
+
 void kvDxfWriteHeader(KvDxfTextFiler& filer) {
   for (const Field& field : dxfHeader::fields()) {
     if (!field.isIn(filer.dwgVersion())) continue;
-    if (field.name == L"CEPSNID" && filer.database()->getCEPSNTYPE() != KvDb::kPlotStyleById) continue;
+    if (isLeftOut(field, filer.database())) continue;
     filer.wrString(9, L"$" + field.name);
     std::visit(dxfHeader::ValueWriter{filer, field}, dxfHeader::valueOf(field, filer));
     if (field.name == L"DWGCODEPAGE" && filer.dwgVersion() > KvDb::vAC15) dxfHeader::writeSummary(filer);

@@ -227,7 +227,7 @@ void KvDxfFileLoader::readHeader() {
 }
 
 void KvDxfFileLoader::takeVersion() {
-  KvDb::DwgVersion version = m_outline.hasSubclassMarks ? KvDb::vAC15 : KvDb::vAC12; // of a file that does not tell
+  KvDb::DwgVersion version = m_outline.isNewerThanAC1009 ? KvDb::vAC15 : KvDb::vAC12; // if the header lacks it
   if (!m_outline.version.empty()) version = KvDb::DwgVersionFromStr(std::string(m_outline.version).c_str());
   if (version == KvDb::kDHL_Unknown)
     throw KvError(L"DXF files of version " + KvString::fromUtf8(m_outline.version) + L" are not supported");
@@ -291,7 +291,7 @@ void KvDxfFileLoader::readObjects() {
   kvdbAdjustXrefDependenceFromDXF(drawing);
   forEachIn("ENTITIES", [this] { readEntity(KvDbObjectId()); });
   m_pBlock.release();
-  forEachIn("OBJECTS", [this] { readNonGraphical(); });
+  if (getDwgVer() > KvDb::vAC12) forEachIn("OBJECTS", [this] { readNonGraphical(); });
   dropForeignEntries();
   adoptOrphans();
   checkOwners(m_nonGraphical);

@@ -38,10 +38,11 @@ bool KvDxfOutline::take(const KvDxfGroup& group) {
     if (KvUInt64 handle; KvDxfLines::isHandle(group.word(), handle) && handle < KvUInt64(1) << 62)
       handleSeed = std::max(handleSeed, handle + step);
   } else if (code == 100) {
-    hasSubclassMarks = true;
+    isNewerThanAC1009 = true;
     if (group.word() != "AcDbEntity" && std::exchange(m_awaitsMark, false)) m_unmarked.pop_back();
   } else if (code == 2 && m_isInHead && sections.back().name.empty()) {
     sections.back().name = group.word();
+    isNewerThanAC1009 |= group.word() == "CLASSES" || group.word() == "OBJECTS";
     sections.back().stretch.begin = group.end;
   } else if (code == 2 && m_record == "TABLE" && m_isInTable && tables.back().name.empty()) {
     tables.back().name = group.word();

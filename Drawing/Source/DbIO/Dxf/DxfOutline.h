@@ -22,7 +22,7 @@ public:
   KvInt64 maintRelease = 0;
   KvUInt64 handleSeed = 0; // above all that are used or named
   size_t numRecords = 0;
-  bool hasSubclassMarks = false;
+  bool isNewerThanAC1009 = false; // it has subclass markers, or sections that AC1009 lacks
   // The record that begins there has no mark of its own class, as in AC1009.
   bool isUnmarked(size_t place) const;
 

@@ -3,6 +3,7 @@
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbBlockTable.h"
 #include "DbClassList.h"
+#include "DbVersions.h"
 #include "DxfHeader.h"
 #include "DxfTables.h"
 #include "KvRxDictionary.h"
@@ -15,8 +16,13 @@
 KvDxfFileSaver::KvDxfFileSaver(const KvDbWriteOptions& options) : KvDrawingSaver(options) {
   constexpr KvDb::DwgVersion kWritten[] = {KvDb::vAC12, KvDb::vAC15, KvDb::vAC18, KvDb::vAC21,
                                            KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
-  if (std::find(std::begin(kWritten), std::end(kWritten), options.version) == std::end(kWritten))
-    throw KvError(KvString().format(L"DXF files of version %d are not written", options.version));
+  if (std::find(std::begin(kWritten), std::end(kWritten), options.version) == std::end(kWritten)) {
+    const bool hasText = options.version >= KvDb::vAC13 && options.version <= KvDb::vAC21;
+    throw KvError(L"DXF files of version " +
+                  (hasText ? KvString::fromUtf8(KvDb::DwgVersionToStr(options.version))
+                           : KvString().format(L"%d", options.version)) +
+                  L" are not written");
+  }
   m_filer.setPrecision(options.precision);
 }
 
@@ -27,7 +33,7 @@ bool KvDxfFileSaver::isImplied(const KvDbObject* object) const {
   if (getDwgVer() > KvDb::vAC12) return false;
   const KvDbObjectId id = object->objectId(), table = database()->getBlockTableId(); // AC1009 has the blocks without it
   return id == table || object->ownerId() == table || id == database()->getLinetypeByLayerId() ||
-         id == database()->getLinetypeByBlockId();
+         id == database()->getLinetypeByBlockId() || m_defaultObjects.contains(object);
 }
 
 template<class Content> void KvDxfFileSaver::section(const KvChar* name, Content content) {

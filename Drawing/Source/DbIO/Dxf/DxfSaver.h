@@ -2,6 +2,7 @@
 #pragma once
 
 #include "../DrawingSaver.h"
+#include "DefaultObjects.h"
 #include "DxfTextFiler.h"
 #include <map>
 #include <vector>
@@ -26,6 +27,7 @@ private:
   void writeObjects();
   void writePreview();
 
+  mutable KvDefaultObjects m_defaultObjects;
   mutable std::map<KvString, KvUInt32> m_classNumbers; // classes only ever join at the end
   KvDxfTextFiler m_filer{this};
   KvDxfOutput m_head, m_body; // the head tells of the body: its handles, and its classes

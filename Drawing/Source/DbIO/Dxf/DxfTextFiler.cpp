@@ -1,6 +1,10 @@
 #include "DxfTextFiler.h"
 
 #include "DbDatabase.h"
+#include "DbDxfLoader.h"
+#include "DbFilerController.h"
+#include "DbHostAppServices.h"
+#include "Host/HostReports.h"
 #include "KvCaseMapping.h"
 #include <algorithm>
 
@@ -150,9 +154,17 @@ KvString KvDxfTextFiler::textOf(const KvDxfGroup& group) const {
   return isUnicode || bytes.find('\\') == bytes.npos ? text : KvCharMapper::convertCIFcoding(text);
 }
 
+// Some programs write the name of the object instead.
 KvDbObjectId KvDxfTextFiler::rdObjectId() {
-  const KvDbHandle handle = rdHandle();
-  return handle.isNull() ? KvDbObjectId() : database()->getKvDbObjectId(handle, true);
+  KvUInt64 handle;
+  if (!KvDxfLines::isHandle(m_item.word(), handle)) {
+    KvDbBaseHostAppServices& host = kvdbHostOf(database());
+    const KvDbDxfLoader* loader = m_pController->castToDxfLoader();
+    const KvDbObjectPtr reading = loader ? loader->objectBeingRead().openObject() : nullptr;
+    kvdbReportUndefined(this, reading, host.formatMessage(msgHandle, rdString()), host.formatMessage(msgSetToDefault));
+    handle = 0;
+  }
+  return handle == 0 ? KvDbObjectId() : database()->getKvDbObjectId(handle, true);
 }
 
 KvDbObjectId KvDxfTextFiler::rdRecordOf(const KvDbObjectId& table) {

@@ -143,10 +143,15 @@ void takeAc14Entries(KvDbBlockTableRecord* block) {
 
 } // namespace
 
-void KvDbBlockTableRecordImpl::restoreDynamicBlockName(KvDbBlockTableRecord* block, const KvDbBlockTable* table) {
+KvString KvDbBlockTableRecordImpl::nameToRestore(const KvDbBlockTableRecord* block, const KvDbBlockTable* table) {
   const KvResBufPtr trueName = trueNameOf(block);
   const KvString name = trueName.isNull() ? KvString() : trueName->next()->getString();
-  if (name.isEmpty() || isStarName(name) || table->has(name) || block->upgradeOpen() != eOk) return;
+  return isStarName(name) || table->has(name) ? KvString() : name;
+}
+
+void KvDbBlockTableRecordImpl::restoreDynamicBlockName(KvDbBlockTableRecord* block, const KvDbBlockTable* table) {
+  const KvString name = nameToRestore(block, table);
+  if (name.isEmpty() || block->upgradeOpen() != eOk) return;
   if (block->isAnonymous())
     writing<KvDbBlockTableRecordImpl>(block)->setName(name);
   else
@@ -166,12 +171,13 @@ void KvDbBlockTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveTy
   }
   block->openBlockBegin();
   block->openBlockEnd();
-  if (hasFlag(kAnonymous) || isSpace) return;
+  if (isSpace) return;
   if (version > KvDb::vAC12 && version <= KvDb::vAC18 && kvdbSavesRoundTrip(block)) {
     writeBlockData(block);
     writeDesignCenterData(block);
   }
-  if (version <= KvDb::vAC21 && m_layoutId.isNull() && renewTrueName(block)) block->setName(L"*U");
+  if (version <= KvDb::vAC21 && !hasFlag(kAnonymous) && m_layoutId.isNull() && renewTrueName(block))
+    block->setName(L"*U");
 }
 
 void KvDbBlockTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
@@ -220,15 +226,19 @@ void KvDbBlockTableImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType typ
 void KvDbBlockTableImpl::updateAnonymousBlocks(KvDbBlockTable* table, bool eraseUnreferenced) {
   KvDbBlockTableImpl* impl = implOf<KvDbBlockTableImpl>(table);
   impl->dropErasedItems();
+  std::vector<KvDbObjectId> unreferenced;
   for (size_t position = 0; position < impl->items().size(); ++position) {
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(impl->items()[position].openObject());
     if (block.isNull() || !isStarName(block->getName())) continue;
     implOf<KvDbBlockTableRecordImpl>(block)->updateAnonymousName(position);
-    if (eraseUnreferenced && block->isAnonymous() && !block->objectId()->flags(kReferencedMark) &&
-        block->upgradeOpen() == eOk)
-      block->erase();
+    if (block->isAnonymous() && !block->objectId()->flags(kReferencedMark)) unreferenced.push_back(block->objectId());
   }
   impl->needSorting();
+  if (!eraseUnreferenced) return;
+  for (const KvDbObjectId& id : unreferenced) {
+    const KvDbBlockTableRecordPtr block = id.safeOpenObject();
+    if (KvDbBlockTableRecordImpl::nameToRestore(block, table).isEmpty() && block->upgradeOpen() == eOk) block->erase();
+  }
 }
 
 void KvDbBlockTableRecordImpl::updateAnonymousName(size_t position) {

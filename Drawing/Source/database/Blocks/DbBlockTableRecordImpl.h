@@ -48,6 +48,7 @@ public:
   // Called after loading: gives a dynamic block that older files store as anonymous its name back, if no other block
   // has it.
   static void restoreDynamicBlockName(KvDbBlockTableRecord* block, const KvDbBlockTable* table);
+  static KvString nameToRestore(const KvDbBlockTableRecord* block, const KvDbBlockTable* table); // empty if none
 
   // --- entities
   const KvDbObjectImpl* dbObjectImpl() const override { return this; }

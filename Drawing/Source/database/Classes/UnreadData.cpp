@@ -208,7 +208,9 @@ std::optional<KvProxyStuff> kvdbUnwrapped(const KvProxyStuff& groups) {
   KvProxyStuff bits;
   bits.representedClass = groups.representedClass;
   bits.ids = groups.ids;
-  bits.dwgVersion = 0;
+  // AC1014 has no group for the version
+  bits.dwgVersion = groups.dwgVersion;
+  bits.maintRelease = groups.maintRelease;
   std::optional<KvUInt64> numBits;
   for (const KvUnreadGroup& group : kvdbUnreadGroups(groups)) {
     const KvUInt64 number = std::wcstoull(group.text, nullptr, 10);

@@ -170,13 +170,17 @@ void KvDbDictionary::dwgOutFields(KvDbDwgFiler* filer) const {
   // The entries of a dictionary with soft ownership are copied to another database only by an insert.
   const bool isHard = impl->m_isHard || kvdbIsWblockFilerFor(filer, KvDb::kDcInserting);
   const size_t count = type == KvDbFiler::kWblockCloneFiler && !isHard ? 0 : impl->m_items.size();
+  const auto isUnfiled = [type](const KvDbDictItem& item) {
+    return type == KvDbFiler::kFileFiler && item.isUnfiledHole();
+  };
   const KvDb::DwgVersion version = getObjectSaveVersion(filer);
-  filer->wrInt32(static_cast<KvInt32>(count));
+  filer->wrInt32(static_cast<KvInt32>(count - std::ranges::count_if(impl->m_items, isUnfiled)));
   if (version > KvDb::vAC14) filer->wrInt16(static_cast<KvInt16>(impl->m_mergeStyle));
   if (version > KvDb::vAC13) filer->wrUInt8(impl->m_isHard);
   if (type != KvDbFiler::kFileFiler) filer->wrInt32(impl->m_anonymousNames);
   for (size_t i = 0; i < count; ++i) {
     const KvDbDictItem& item = impl->m_items[i];
+    if (isUnfiled(item)) continue;
     const bool isLeftOut = type != KvDbFiler::kUndoFiler && item.val.isErased();
     filer->wrString(isLeftOut ? KvString() : item.key);
     const KvDbObjectId id = isLeftOut ? KvDbObjectId() : item.val;

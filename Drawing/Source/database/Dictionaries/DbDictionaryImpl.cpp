@@ -3,6 +3,7 @@
 #include "Module/ClassTable.h"
 #include "DbDatabase.h"
 #include "DbDrawingDictionaries.h"
+#include "Database/DbDatabaseState.h"
 #include "Database/DbMutexPool.h"
 #include "DbDwgFiler.h"
 #include <algorithm>
@@ -80,7 +81,10 @@ void KvDbDictionaryImpl::insert(const KvString& key, const KvDbObjectId& id, siz
 void KvDbDictionaryImpl::removeAt(size_t place) {
   if (m_sorted) m_names.remove(m_items[place].key, static_cast<KvUInt32>(place));
   setId(place, KvDbObjectId());
-  m_items[place].key.empty();
+  const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(database());
+  const bool isUnfiled =
+      drawing && (drawing->isDatabaseLoading() || drawing->isDatabaseConverting() || drawing->isUndoingConversion());
+  m_items[place].key = isUnfiled ? KvDbDictItem::kUnfiled : L"";
   --m_numEntries;
 }
 

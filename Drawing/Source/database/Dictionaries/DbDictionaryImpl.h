@@ -13,7 +13,10 @@
 struct KvDbDictItem {
   KvString key;
   KvDbObjectId val;
-  bool isHole() const { return val.isNull() && key.isEmpty(); }
+  bool isHole() const { return val.isNull() && (key.isEmpty() || isUnfiledHole()); }
+  // The hole of an entry that was removed by loading or by a conversion. Files contain only the other holes.
+  bool isUnfiledHole() const { return val.isNull() && key == kUnfiled; }
+  static constexpr KvChar kUnfiled[] = L"*"; // no key of an entry: these names get a number
 };
 
 class KvDbDictionaryImpl : public KvDbObjectImpl {

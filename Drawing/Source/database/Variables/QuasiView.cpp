@@ -8,6 +8,7 @@
 #include "Ge/KvGeLine3d.h"
 #include "Ge/KvGePlane.h"
 #include "QuasiVariable.h"
+#include "Visuals/VisualStyleUse.h"
 
 namespace KvByName {
 namespace {
@@ -130,10 +131,7 @@ private:
     const KvDbObjectId own = KvActiveView(database)(&Data::visualStyle);
     const KvDbVisualStylePtr style = KvDbVisualStyle::cast(own.openObject());
     if (!style.isNull() && style->type() != KvGiVisualStyle::k2dWireframe) return own;
-    const KvDbDictionaryPtr styles = database->getVisualStyleDictionaryId(true).safeOpenObject();
-    const KvDbObjectId wireframe = styles->getAt(L"Wireframe");
-    if (wireframe.isNull()) throw KvError(eNullObjectId);
-    return wireframe;
+    return defaultVisualStyle(database, L"Wireframe");
   }
 };
 

@@ -48,12 +48,8 @@ KvCmColor textToVisualStyleColor(const KvString& typed, const KvChar* name) {
 
 KvDbVisualStylePtr currentVisualStyle(const KvDbDatabase* database) {
   const KvDbObjectId own = KvActiveView(database)(&KvAbstractViewPE::visualStyle);
-  KvDbVisualStylePtr style = Style::cast(own.openObject());
-  if (!style.isNull()) return style;
-  const KvDbDictionaryPtr styles = database->getVisualStyleDictionaryId(true).safeOpenObject();
-  style = Style::cast(styles->getAt(L"2dWireframe", KvDb::kForRead));
-  if (style.isNull()) throw KvError(eNullObject);
-  return style;
+  const KvDbVisualStylePtr style = Style::cast(own.openObject());
+  return style.isNull() ? KvDbVisualStylePtr(defaultVisualStyle(database, L"2dWireframe").safeOpenObject()) : style;
 }
 
 // Sets properties that 2D wireframe does not use, because it is drawn in a different way.

@@ -35,8 +35,8 @@ struct KvHeaderCapacity {
 };
 KvHeaderCapacity kvdbDwgHeaderCapacity(
     KvDb::DwgVersion version); // with MEASUREMENT and DWGCODEPAGE, which lie elsewhere
-// only values other than the default
+// Entries that the dictionary has get the present values. It gets new ones for values other than the default.
 void kvdbStoreVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& header);
-// Removes the entries that it can read. A variable that is neither in the header nor in the dictionary gets the default
-// value for the drawing's measurement system.
+// The entries stay in the dictionary, with these values until the drawing is saved. A variable that is neither in the
+// header nor in the dictionary gets the default value for the drawing's measurement system.
 void kvdbTakeVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& header);

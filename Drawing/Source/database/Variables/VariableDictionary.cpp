@@ -78,39 +78,42 @@ class VariableEntries {
 public:
   explicit VariableEntries(KvDbDatabase* database)
       : m_pDatabase(database), m_pRoot(database->getNamedObjectsDictionaryId().safeOpenObject()),
-        m_pEntries(KvDbDictionary::cast(m_pRoot->getAt(kVariableDictionary, KvDb::kForWrite))) {
+        m_pEntries(KvDbDictionary::cast(m_pRoot->getAt(kVariableDictionary, KvDb::kForRead))) {
     m_defaults.setDefaultVar(database->getMEASUREMENT());
   }
   KvStoredValue defaultOf(const KvStoredVariable& variable) const { return variable.get(m_defaults); }
 
-  // An entry that cannot be read belongs to another program, and is kept.
-  std::optional<KvStoredValue> take(const KvStoredVariable& variable) {
-    const std::optional<KvString> text = textOf(variable.name);
+  // Returns nothing if there is no such entry, or if it cannot be read: then it belongs to another program.
+  std::optional<KvStoredValue> valueOf(const KvStoredVariable& variable) const {
+    const KvDbDictionaryVarPtr entry = open(variable.name);
     KvStoredValue value = defaultOf(variable);
-    if (!text || !std::visit(ValueFromText{m_pDatabase, variable, *text}, value)) return std::nullopt;
-    drop(variable.name);
-    return value;
+    return !entry.isNull() && std::visit(ValueFromText{m_pDatabase, variable, entry->value()}, value)
+               ? std::optional(value)
+               : std::nullopt;
   }
-  std::optional<KvString> textOf(const KvString& name) const {
-    const KvDbDictionaryVarPtr entry =
-        m_pEntries.isNull() ? nullptr : KvDbDictionaryVar::cast(m_pEntries->getAt(name, KvDb::kForRead));
-    return entry.isNull() ? std::nullopt : std::optional(entry->value());
+  KvDbDictionaryVarPtr open(const KvString& name) const {
+    return m_pEntries.isNull() ? nullptr : KvDbDictionaryVar::cast(m_pEntries->getAt(name, KvDb::kForRead));
   }
-  void drop(const KvString& name) { m_pEntries->remove(name).safeOpenObject(KvDb::kForWrite)->erase(); }
   void put(const KvString& name, const KvString& text) {
-    if (m_pEntries.isNull()) root()->setAt(kVariableDictionary, m_pEntries = KvDbDictionary::createObject());
-    const KvDbDictionaryVarPtr entry = KvDbDictionaryVar::createObject();
+    KvDbDictionaryVarPtr entry = open(name);
+    if (entry.isNull()) {
+      entry = KvDbDictionaryVar::createObject();
+      openForWrite(m_pRoot);
+      if (m_pEntries.isNull()) m_pRoot->setAt(kVariableDictionary, m_pEntries = KvDbDictionary::createObject());
+      openForWrite(m_pEntries);
+      m_pEntries->setAt(name, entry);
+    } else if (entry->value() != text) {
+      openForWrite(entry);
+    } else {
+      return;
+    }
     entry->setValue(text);
-    m_pEntries->setAt(name, entry);
-  }
-  void dropIfEmpty() {
-    if (m_pEntries.isNull() || m_pEntries->numEntries() > 0) return;
-    root()->remove(kVariableDictionary);
-    m_pEntries->erase();
   }
 
 private:
-  KvDbDictionaryPtr root() const { return m_pRoot->objectId().safeOpenObject(KvDb::kForWrite); }
+  static void openForWrite(KvDbObject* object) {
+    if (const KvResult refused = object->upgradeOpen(); refused != eOk) throw KvError(refused);
+  }
   KvDbDatabase* m_pDatabase;
   KvDbDictionaryPtr m_pRoot, m_pEntries;
   KvDbDrawingSettings m_defaults;
@@ -134,15 +137,17 @@ void kvdbStoreVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity&
   VariableEntries entries(database);
   for (const KvStoredVariable& variable : kvdbStoredVariables()) {
     const KvStoredValue value = variable.get(KvDbDrawingSettings::of(database));
-    const bool isHeld = header.holds(variable);
-    if (isHeld && !isCutColor(value, header)) continue;
-    entries.take(variable);
+    const std::optional<KvStoredValue> filed = entries.valueOf(variable);
+    const bool isHeld = header.holds(variable), isCut = isHeld && isCutColor(value, header);
+    if (isHeld && !isCut && !filed) continue;
     const KvString text = std::visit(ValueToText(), value);
-    if (isHeld ? std::get<KvCmColor>(value).isByColor()
-               : text != std::visit(ValueToText(), entries.defaultOf(variable)))
-      entries.put(variable.name, text);
+    const auto isNeeded = [&] {
+      return isHeld ? std::get<KvCmColor>(value).isByColor()
+                    : text != std::visit(ValueToText(), entries.defaultOf(variable));
+    };
+    if (filed ? text != std::visit(ValueToText(), *filed) : isNeeded()) entries.put(variable.name, text);
   }
-  if (!scale.isNull() && (scale->getName() != kDefaultScale || entries.textOf(kCurrentScale)))
+  if (!scale.isNull() && (scale->getName() != kDefaultScale || !entries.open(kCurrentScale).isNull()))
     entries.put(kCurrentScale, scale->getName());
 }
 
@@ -152,17 +157,15 @@ void kvdbTakeVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& 
   for (const KvStoredVariable& variable : kvdbStoredVariables()) {
     const KvStoredValue filed = variable.get(settings);
     if (!header.holds(variable))
-      variable.set(settings, entries.take(variable).value_or(entries.defaultOf(variable)));
-    else if (const auto whole = isCutColor(filed, header) ? entries.take(variable) : std::nullopt;
+      variable.set(settings, entries.valueOf(variable).value_or(entries.defaultOf(variable)));
+    else if (const auto whole = isCutColor(filed, header) ? entries.valueOf(variable) : std::nullopt;
              whole && isStandIn(std::get<KvCmColor>(filed), std::get<KvCmColor>(*whole)))
       variable.set(settings, *whole);
   }
   KvDbDrawingScales& scales = KvDbDrawingScales::of(database);
-  const std::optional<KvString> name = entries.textOf(kCurrentScale);
-  if (const KvDbAnnotationScalePtr scale = name ? scales.findScale(KvDbDrawingScales::kPlainScale, *name) : nullptr;
-      scale.get()) {
+  const KvDbDictionaryVarPtr name = entries.open(kCurrentScale);
+  if (const KvDbAnnotationScalePtr scale =
+          name.isNull() ? nullptr : scales.findScale(KvDbDrawingScales::kPlainScale, name->value());
+      scale.get())
     scales.storeDrawingScale(scale);
-    entries.drop(kCurrentScale);
-  }
-  entries.dropIfEmpty();
 }

@@ -42,3 +42,15 @@ bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style,
   }
   return false;
 }
+
+KvDbObjectId defaultVisualStyle(const KvDbDatabase* database, const KvChar* name) {
+  const auto find = [&] {
+    return KvDbDictionaryPtr(database->getVisualStyleDictionaryId(true).safeOpenObject())->getAt(name);
+  };
+  const KvDbObjectId style = find();
+  if (!style.isErased()) return style;
+  auto* drawing = const_cast<KvDbDatabase*>(database);
+  const KvDbDerivedWrite derived(style.isNull() ? drawing : nullptr); // undo may restore an erased style
+  kvdbVerifyDefVisualStyles(drawing);
+  return find();
+}

@@ -10,3 +10,7 @@ bool isAnonymousVisualStyle(const KvDbVisualStyle* style);
 // Whether a model-space viewport, a named view, a viewport, a layout or a page setup uses the style. The visual style
 // of the view `apartFrom` is ignored.
 bool isVisualStyleInUse(const KvDbDatabase* database, const KvDbObjectId& style, const KvDbObjectId& apartFrom = {});
+
+// Returns the default visual style with this name. If it is missing, all missing default styles are created: files may
+// contain an empty dictionary.
+KvDbObjectId defaultVisualStyle(const KvDbDatabase* database, const KvChar* name);

@@ -44,6 +44,13 @@ TEST_F(DwgPartial, onlyWhatComposingHasLeftAloneIsTheSameOnDisk) {
   EXPECT_FALSE(isSame(lines[2]));
 }
 
+TEST_F(DwgPartial, savingDropsDecomposeDataWithoutAWarning) {
+  openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())
+      ->setAt(L"AcDsDecomposeData", KvDbXrecord::createObject());
+  fileOf(readPartially(file()), {});
+  EXPECT_TRUE(services.warnings.empty());
+}
+
 TEST_F(DwgPartial, entitiesStayOnTheirSheetWhenAnotherBecomesCurrent) {
   const KvDbObjectId sheet = database->getPaperSpaceId(), frame = add(KvDbLine::createObject(), sheet);
   const KvDbDatabasePtr drawing = readPartially(file());

@@ -221,7 +221,8 @@ TEST_F(DwgSaving, sectionsThatNobodyUnderstandsStayInTheirVersion) {
   const auto namesBulkData = [&](KvDbDatabase* drawing) {
     return KvDbSystemInternals::getImpl(in(drawing, lines[0]).safeOpenObject())->isHasDsData();
   };
-  KvDbSystemInternals::getImpl(openAs(lines[0]))->setHasDsData(true);
+  for (const KvDbObjectId& id : {lines[0], database->currentLayoutId()}) // the layout loses no more than a thumbnail
+    KvDbSystemInternals::getImpl(openAs(id))->setHasDsData(true);
   FileParts parts(file(KvDb::vAC27));
   EXPECT_FALSE(namesBulkData(read(parts.file()))) << "that file has none";
   EXPECT_EQ(std::exchange(services.warnings, {}).size(), 1u);

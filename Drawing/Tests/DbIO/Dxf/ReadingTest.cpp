@@ -2,7 +2,9 @@
 #include "Db2dPolyline.h"
 #include "DbAttribute.h"
 #include "DbBlockReference.h"
+#include "DbAnnotationScale.h"
 #include "DbDictionary.h"
+#include "DbDimStyleTable.h"
 #include "DbFilerController.h"
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
@@ -104,10 +106,52 @@ TEST_F(DxfFiles, mayLackSubclassMarksInAnyVersion) {
   EXPECT_EQ(warnings(), "");
 }
 
-TEST_F(DxfFiles, mayNameTheLayerOfAnUnreadEntityLate) {
+TEST_F(DxfFiles, mayHaveLayerAndColorOfAnUnreadEntityBehindItsLastMarker) {
+  const std::string ellipse = "0 ELLIPSE|100 AcDbEntity|100 AcDbEllipse|8 Pond|62 3|370 30|48 2.5|40 0.5|",
+                    note = "0 MTEXT|100 AcDbEntity|100 AcDbMText|62 3|48 2.5|420 255|";
+  const KvDbDatabasePtr drawing = read(dxf(header("AC1021") + section("ENTITIES", ellipse + note) + "0 EOF|"));
+  const KvDbEntityPtr pond = entitiesOf(drawing->getModelSpaceId()).at(0);
+  EXPECT_EQ(pond->layer(), L"Pond");
+  EXPECT_EQ(pond->colorIndex(), 3);
+  EXPECT_EQ(pond->lineWeight(), 30);
+  openAs<KvDbEntity>(pond->objectId())->setColorIndex(4);
+  const std::string again = fileOf(drawing, {KvDb::kDxf, KvDb::vAC21});
+  EXPECT_NE(again.find("100\r\nAcDbEllipse\r\n 40\r\n0.5\r\n  0\r\n"), again.npos);
+  // the width of its columns and the colour of its background
+  EXPECT_NE(again.find("100\r\nAcDbMText\r\n 48\r\n2.5\r\n420\r\n255\r\n"), again.npos);
+}
+
+// Files of these versions have no group for the version of the data.
+TEST_F(DxfFiles, mayHaveScalesAsProxiesWithoutAVersion) {
+  const std::string scaleNamedOneToSeven = "100 AcDbProxyObject|90 499|91 500|93 41|310 903313A37580|";
+  for (const char* version : {"AC1012", "AC1014"}) {
+    const KvDbDatabasePtr drawing =
+        read(dxf(header(version) + section("CLASSES", "0 CLASS|1 SCALE|2 AcDbScale|3 Scales|90 0|280 0|281 0|") +
+                 section("OBJECTS", "0 DICTIONARY|5 C|100 AcDbDictionary|3 ACAD_SCALELIST|350 D|"
+                                    "0 DICTIONARY|5 D|330 C|100 AcDbDictionary|3 A0|350 E|"
+                                    "0 ACAD_PROXY_OBJECT|5 E|330 D|" +
+                                        scaleNamedOneToSeven) +
+                 "0 EOF|"));
+    EXPECT_EQ(drawing->cannoscale()->getName(), L"1:7") << version;
+    EXPECT_EQ(warnings(), "");
+  }
+}
+
+TEST_F(DxfFiles, mayHaveObjectsWithoutHeaderAndMarkers) {
   const KvDbDatabasePtr drawing =
-      read(dxf(section("ENTITIES", "0 ELLIPSE|100 AcDbEntity|100 AcDbEllipse|8 Pond|40 0.5|") + "0 EOF|"));
-  EXPECT_EQ(entitiesOf(drawing->getModelSpaceId()).at(0)->layer(), L"Pond");
+      read(dxf(section("ENTITIES", kLine) + section("OBJECTS", "0 DICTIONARY|5 C|") + "0 EOF|"));
+  EXPECT_EQ(kindsIn(drawing->getModelSpaceId()), "LINE");
+  EXPECT_EQ(drawing->getNamedObjectsDictionaryId().getHandle(), 0xCu);
+}
+
+TEST_F(DxfFiles, mayHaveANameInPlaceOfAHandle) {
+  const KvDbDatabasePtr drawing =
+      read(dxf(section("TABLES", table("DIMSTYLE", "0 DIMSTYLE|105 20|100 AcDbSymbolTableRecord|"
+                                                   "100 AcDbDimStyleTableRecord|2 Site|70 0|340 standard|")) +
+               "0 EOF|"));
+  EXPECT_EQ(openAs<KvDbDimStyleTableRecord>(KvDbSymUtil::getDimStyleId(L"Site", drawing))->dimtxsty(),
+            KvDbSymUtil::textStyleStandardId(drawing));
+  EXPECT_NE(warnings().find("standard"), std::string::npos);
 }
 
 TEST_F(DxfFiles, mayHaveHandlesBehindSubclassMarks) {

@@ -1,4 +1,5 @@
 // Whole drawings to a file and back.
+#include "DbDictionaryVar.h"
 #include "DbSymUtl.h"
 #include "DrawingWithEverything.h"
 #include "Ge/KvGeExtents3d.h"
@@ -123,7 +124,8 @@ TEST_F(DxfFiles, haveAsManyDecimalsAsAskedFor) {
   EXPECT_NE(text.find("$FILLETRAD\r\n 40\r\n100.0\r\n"), text.npos);
 }
 
-TEST_F(DxfFiles, keepWhatBlocksHaveNoPlaceForInOlderVersions) {
+// A dynamic block is anonymous there, also if nothing refers to it.
+TEST_F(DxfFiles, andDwgFilesKeepWhatBlocksHaveNoPlaceForInOlderVersions) {
   const KvDbObjectId id = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Window");
   {
     const auto block = openAs<KvDbBlockTableRecord>(id);
@@ -134,12 +136,48 @@ TEST_F(DxfFiles, keepWhatBlocksHaveNoPlaceForInOlderVersions) {
     block->setXData(
         everything::list({KvResBuf::newRb(1001, L"AcDbDynamicBlockTrueName"), KvResBuf::newRb(1000, L"Stale")}));
   }
-  const std::string text = fileOf(database, {KvDb::kDxf, KvDb::vAC18});
-  EXPECT_EQ(text.find("  2\r\nWindow"), text.npos); // a dynamic block is anonymous there
-  const KvDbDatabasePtr back = read(text);
-  const KvDbBlockTableRecordPtr block = KvDbSymUtil::getBlockId(L"Window", back).safeOpenObject();
-  EXPECT_FALSE(block->isAnonymous());
-  EXPECT_EQ(block->blockScaling(), KvDbBlockTableRecord::kUniform);
-  EXPECT_EQ(block->blockInsertUnits(), KvDb::kUnitsMillimeters);
-  EXPECT_EQ(KvDbDictionaryPtr(block->extensionDictionary().safeOpenObject())->numEntries(), 1u);
+  EXPECT_EQ(fileOf(database, {KvDb::kDxf, KvDb::vAC18}).find("  2\r\nWindow"), std::string::npos);
+  for (const KvDbWriteOptions& options :
+       {KvDbWriteOptions{KvDb::kDxf, KvDb::vAC18}, {KvDb::kDwg, KvDb::vAC15}, {KvDb::kDwg, KvDb::vAC18}}) {
+    SCOPED_TRACE(testing::Message() << "type " << options.type << ", version " << options.version);
+    const KvDbDatabasePtr back = throughFile(database, options);
+    const KvDbObjectId found = KvDbSymUtil::getBlockId(L"Window", back);
+    ASSERT_FALSE(found.isErased());
+    const KvDbBlockTableRecordPtr block = found.safeOpenObject();
+    EXPECT_FALSE(block->isAnonymous());
+    EXPECT_EQ(block->blockScaling(), KvDbBlockTableRecord::kUniform);
+    EXPECT_EQ(block->blockInsertUnits(), KvDb::kUnitsMillimeters);
+    EXPECT_EQ(KvDbDictionaryPtr(block->extensionDictionary().safeOpenObject())->numEntries(), 1u);
+  }
+}
+
+TEST_F(DxfFiles, andDwgFilesKeepTheNumbersOfVertices) {
+  const std::string polyline = "0 LWPOLYLINE|100 AcDbEntity|100 AcDbPolyline|90 3|70 0|43 0|10 1|20 1|91 7|10 2|20 1|"
+                               "91 8|10 3|20 1|91 9|";
+  const KvDbDatabasePtr drawing =
+      read(dxf(section("HEADER", "9 $ACADVER|1 AC1032|") + section("ENTITIES", polyline) + "0 EOF|"));
+  const KvDbDatabasePtr back = throughFile(drawing, {KvDb::kDwg});
+  openAs<KvDbPolyline>(entitiesOf(back->getModelSpaceId()).at(0)->objectId())->removeVertex(1);
+  const std::string again = fileOf(back, {KvDb::kDxf});
+  EXPECT_NE(again.find(" 20\r\n1.0\r\n 91\r\n7\r\n 10\r\n3.0\r\n 20\r\n1.0\r\n 91\r\n9\r\n  0"), again.npos);
+}
+
+// Other programs write these entries also for default values, and may take missing ones for something else.
+TEST_F(DxfFiles, andDwgFilesKeepEntriesForVariablesThatHaveTheDefaultValue) {
+  const std::string text =
+      dxf(section("HEADER", "9 $ACADVER|1 AC1018|") +
+          section("OBJECTS", "0 DICTIONARY|5 C|100 AcDbDictionary|3 AcDbVariableDictionary|350 D|"
+                             "0 DICTIONARY|5 D|330 C|100 AcDbDictionary|3 CANNOSCALE|350 E|3 ISOLINES|350 F|"
+                             "0 DICTIONARYVAR|5 E|330 D|100 DictionaryVariables|280 0|1 1:1|"
+                             "0 DICTIONARYVAR|5 F|330 D|100 DictionaryVariables|280 0|1 4|") +
+          "0 EOF|");
+  const KvDbDatabasePtr drawing = read(text);
+  EXPECT_EQ(drawing->getISOLINES(), 4);
+  drawing->setISOLINES(9);
+  for (const KvDb::SaveType type : {KvDb::kDxf, KvDb::kDwg}) {
+    const KvDbDatabasePtr back = throughFile(drawing, {type, KvDb::vAC18});
+    EXPECT_EQ(openAs<KvDbDictionaryVar>(back->getKvDbObjectId(0xE))->value(), L"1:1");
+    EXPECT_EQ(openAs<KvDbDictionaryVar>(back->getKvDbObjectId(0xF))->value(), L"9");
+    EXPECT_EQ(back->getISOLINES(), 9);
+  }
 }

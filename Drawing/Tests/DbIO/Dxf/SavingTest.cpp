@@ -1,4 +1,5 @@
 // The frame of a save: it changes nothing, tells what it leaves out, and fails without harm.
+#include "DbMlineStyle.h"
 #include "DbSymUtl.h"
 #include "DrawingWithEverything.h"
 #include "KvRxSystemServices.h"
@@ -108,6 +109,32 @@ TEST_F(DxfSaving, tellsOfObjectsThatNobodyOwns) {
   EXPECT_EQ(warnings(), "Objects of the class AcDbXrecord have no place in the file, and were left out\n");
 }
 
+TEST_F(DxfSaving, tellsNothingWhereNothingIsLost) {
+  database->addKvDbObject(KvDbDictionary::createObject());
+  fileOf(database, {KvDb::kDxf});
+  const KvDbDatabasePtr old = read(dxf(section("ENTITIES", "0 LINE|8 0|10 1|") + "0 EOF|"));
+  fileOf(old, {KvDb::kDxf, KvDb::vAC12});
+  EXPECT_EQ(warnings(), "");
+  openAs<KvDbMlineStyle>(old->getCMLSTYLE())->setDescription(L"mine");
+  fileOf(old, {KvDb::kDxf, KvDb::vAC12});
+  EXPECT_EQ(warnings(), "Objects of the class AcDbMlineStyle have no place in the file, and were left out\n");
+}
+
+TEST_F(DxfSaving, givesEntitiesThePointsThatOtherProgramsExpect) {
+  const KvDb2dPolylinePtr polyline = KvDb2dPolyline::createObject();
+  openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(polyline);
+  polyline->appendVertex(KvDb2dVertex::createObject());
+  polyline->setElevation(2.5);
+  const KvDbAttributeDefinitionPtr definition = KvDbAttributeDefinition::createObject();
+  openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(definition);
+  definition->transformBy(KvGeMatrix3d::translation({7, 8, 0}));
+  const std::string text = fileOf(database, {KvDb::kDxf});
+  EXPECT_NE(text.find("AcDb2dVertex\r\n 10\r\n0.0\r\n 20\r\n0.0\r\n 30\r\n2.5\r\n"), text.npos);
+  const size_t attribute = text.find("\r\nATTDEF\r\n");
+  EXPECT_GT(text.find("\r\n 11\r\n", attribute), text.find("\r\n  0\r\n", attribute)) << "it is not justified";
+  EXPECT_EQ(text.find("$EXTM"), text.npos) << "they were never set";
+}
+
 TEST_F(DxfSaving, leavesTheDrawingItsOwnFile) {
   const KvString own = KvString::fromUtf8((folder / "plan.dwg").string());
   database->writeFile(own, {KvDb::kDwg});
@@ -127,7 +154,12 @@ TEST_F(DxfSaving, byNameLeavesTheOldFileAndTheDrawingWhenItFails) {
   EXPECT_THROW(read(dxf("0 SECTION|")), KvError);
 
   const std::string old = content();
-  EXPECT_THROW(database->writeFile(path, {KvDb::kDxf, KvDb::vAC14}), KvError);
+  try {
+    database->writeFile(path, {KvDb::kDxf, KvDb::vAC14});
+    ADD_FAILURE() << "it was written";
+  } catch (const KvError& error) {
+    EXPECT_GE(error.description().find(L"AC1014"), 0) << error.what();
+  }
   EXPECT_THROW(database->writeFile(path + L"/nowhere.dxf", {KvDb::kDxf}), KvError);
   openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(L"BAD", Unwritable::createObject());
   const DrawingImage before(database);
