@@ -148,6 +148,21 @@ TEST_F(Contexts, keepTheColoursOfAViewInStepWithItsKind) {
   EXPECT_EQ(typeAfter(), KvGiContextualColorsImpl::kLayout);
 }
 
+TEST_F(Contexts, letViewsShowObjectsWithoutKeepingThemOpen) {
+  const KvGsViewImplPtr view = KvGsViewImpl::createObject();
+  view->init(nullptr, nullptr, false);
+  view->setUserGiContext(&context);
+  view->add(block(door), nullptr);
+  KvGeBoundBlock3d extents;
+  EXPECT_TRUE(view->viewExtents(extents));
+  EXPECT_FALSE(static_cast<const KvDbObject*>(door->getObjectPtr())->isReadEnabled());
+  addLine(door, {}, {100, 0, 0});
+  view->viewExtents(extents);
+  EXPECT_EQ(extents.maxPoint().x, 100);
+  block(door)->erase();
+  EXPECT_FALSE(view->viewExtents(extents));
+}
+
 // --- the paper of a layout
 
 struct OwnPaper : KvStaticRxObject<KvDbLayoutPaperPE> {
