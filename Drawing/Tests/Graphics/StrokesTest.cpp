@@ -1,6 +1,9 @@
 // What the lines of a drawing look like: layer, colour, width and dashes.
 #include "DbDictionary.h"
+#include "DbLayout.h"
 #include "DbLinetypeTableRecord.h"
+#include "DbRoot/KvDbBaseDatabasePE.h"
+#include "DbSetPlotSettingsPE.h"
 #include "DbSymUtl.h"
 #include "DrawnLines.h"
 #include "GiContextForDbDatabase.h"
@@ -141,18 +144,25 @@ struct PlotStyles : KvPsPlotStyleServices {
 KV_REGISTER_STATIC_MODULE("PlotStyleServices", PlotStyles);
 
 TEST_F(Strokes, ofAPlotFollowItsPlotStyles) {
+  const KvDbLayoutPtr layout = openAs<KvDbLayout>(database->currentLayoutId());
+  layout->setPlotPlotStyles(true);
+  const auto access = KvDbBaseDatabasePE::cast(database);
   for (const bool isByColor : {true, false}) {
     PlotStyles::isByColor = isByColor;
     KvDbDrawingSettings::of(database).setPSTYLEMODE(isByColor);
     const KvDbLinePtr styled = lineOn(L"Roof"), plain = lineOn(L"Roof");
     isByColor ? styled->setColorIndex(1) : styled->setPlotStyleName(L"Grey");
-    context.setPlotGeneration(false);
-    EXPECT_EQ(context.plotStyleType(), isByColor ? KvGiContext::kNoPlotStyles : KvGiContext::kPlotStylesByName);
-    context.loadPlotStyleTable(nullptr);
-    EXPECT_EQ(strokeOf(styled), isByColor ? "Roof #FF0000 25" : "Roof #0000FF 25") << "on the screen";
     context.setPlotGeneration(true);
+    KvDbSetPlotSettingsPE::cast(layout)->setStyleSheet(layout, L"missing.ctb");
+    access->loadPlotstyleTableForActiveLayout(&context, database);
+    EXPECT_EQ(context.plotStyleType(), isByColor ? KvGiContext::kNoPlotStyles : KvGiContext::kPlotStylesByName);
+    const std::string anyFile = testing::internal::GetArgvs().front();
+    KvDbSetPlotSettingsPE::cast(layout)->setStyleSheet(layout, KvString::fromUtf8(anyFile.c_str()));
+    access->loadPlotstyleTableForActiveLayout(&context, database);
     EXPECT_EQ(strokeOf(styled), "Roof #808080 35");
     EXPECT_EQ(strokeOf(plain), "Roof #0000FF 25");
+    context.setPlotGeneration(false);
+    EXPECT_EQ(strokeOf(styled), isByColor ? "Roof #FF0000 25" : "Roof #0000FF 25") << "on the screen";
   }
 }
 

@@ -218,8 +218,8 @@ bool KvDbDatabasePE::getLineTypeById(Object*, KvDbStub* id, KvGiLinetype& linety
   if (record.isNull()) return false;
   linetype = KvDbLinetypeTableRecordImpl::pattern(record);
   const KvDbDatabase* drawing = record->database();
-  linetype.setByLayer(drawing->getLinetypeByLayerId() == id);
-  linetype.setByBlock(drawing->getLinetypeByBlockId() == id);
+  linetype.setByLayer(drawing->getLinetypeByLayerId() == record->objectId()); // `id` can be that of an xref
+  linetype.setByBlock(drawing->getLinetypeByBlockId() == record->objectId());
   if (!linetype.isByLayer() && !linetype.isByBlock())
     enlarge(linetype, KvDbLinetypeTableRecordImpl::currentFactor(drawing));
   return true;
