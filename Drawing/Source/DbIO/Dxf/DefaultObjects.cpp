@@ -10,6 +10,8 @@ namespace {
 
 // Ids differ between drawings, names only in their case.
 class ContentStream : public KvStaticRxObject<KvDwgR21Stream> {
+  FilerType filerType() const override { return kFileFiler; } // what is not saved cannot be lost
+  bool filesCommonData() const override { return false; }     // neither owner nor reactors
   void wrId(KvDb::ReferenceType, const KvDbObjectId& id) override { wrString(kvdbNameOfNamedObject(id).makeUpper()); }
 };
 
@@ -26,6 +28,7 @@ KvBinaryData contentOf(const KvDbObject* object) {
 } // namespace
 
 bool KvDefaultObjects::contains(const KvDbObject* object) {
+  if (const KvDbObjectPtr asCreated = object->isA()->create(); contentOf(asCreated) == contentOf(object)) return true;
   constexpr size_t kDeepest = 2; // an entry of a dictionary in the named-object dictionary
   const KvDbDatabase* drawing = object->database();
   std::vector<KvString> names;

@@ -6,7 +6,8 @@
 
 class KvDefaultObjects {
 public:
-  // Whether a new drawing has the same object in the same dictionary. Of a layout, only the page setup is compared.
+  // Whether a new drawing has the same object in the same dictionary, or nothing of the object has been set. Of a layout,
+  // only the page setup is compared.
   bool contains(const KvDbObject* object);
 
 private:

@@ -206,7 +206,8 @@ void KvDxfTextFiler::wrString(int code, const KvString& value) {
 void KvDxfTextFiler::wrObjectId(int code, KvDbObjectId value) {
   constexpr int kFirstOwnerCode = 350, kLastOwnerCode = 369;
   if (value.originalDatabase() != database()) value.convertToRedirectedId(); // of an external reference
-  if (value.isErased() || value.originalDatabase() != database()) return wrHandle(code, KvDbHandle());
+  if (value.isErased() || value.originalDatabase() != database() || value->isObjectEffectivelyErased())
+    return wrHandle(code, KvDbHandle());
   wrHandle(code, value.getNonForwardedHandle());
   if (code >= kFirstOwnerCode && code <= kLastOwnerCode) m_owned.push_back(value);
 }

@@ -228,7 +228,8 @@ void KvDbBlockTableRecord::dxfOutFields(KvDbDxfFiler* filer) const {
   if (hasPreviewIcon()) filer->wrBinaryChunk(310, impl->m_previewIcon);
   if (!impl->m_references.isEmpty() || !impl->m_nestedXrefIds.isEmpty()) {
     filer->wrString(102, L"{BLKREFS");
-    for (const KvDbObjectId& id : impl->m_references) filer->wrObjectId(331, id);
+    for (const KvDbObjectId& id : impl->m_references)
+      if (!filer->isFile() || !(id.isErased() || id->isObjectEffectivelyErased())) filer->wrObjectId(331, id);
     for (const KvDbObjectId& id : impl->m_nestedXrefIds) filer->wrObjectId(332, id);
     filer->wrString(102, L"}");
   }

@@ -163,7 +163,8 @@ void KvDbObject::dxfOutFields(KvDbDxfFiler* filer) const {
   if (!m_pImpl->extras().persistentReactors.ids().isEmpty()) {
     filer->wrString(102, L"{ACAD_REACTORS");
     for (const KvDbObjectId& reactor : m_pImpl->extras().persistentReactors.ids())
-      if (!filer->isFile() || !reactor.isErased()) filer->wrObjectId(330, reactor);
+      if (!filer->isFile() || !(reactor.isErased() || reactor->isObjectEffectivelyErased()))
+        filer->wrObjectId(330, reactor);
     filer->wrString(102, L"}");
   }
   if (const KvDbObjectId dictionary = extensionDictionary(); !dictionary.isNull()) {

@@ -110,10 +110,11 @@ TEST_F(DxfSaving, tellsOfObjectsThatNobodyOwns) {
 }
 
 TEST_F(DxfSaving, tellsNothingWhereNothingIsLost) {
+  fileOf(database, {KvDb::kDxf, KvDb::vAC12});
   database->addKvDbObject(KvDbDictionary::createObject());
   fileOf(database, {KvDb::kDxf});
   const KvDbDatabasePtr old = read(dxf(section("ENTITIES", "0 LINE|8 0|10 1|") + "0 EOF|"));
-  fileOf(old, {KvDb::kDxf, KvDb::vAC12});
+  for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC24, KvDb::vAC12}) fileOf(old, {KvDb::kDxf, version});
   EXPECT_EQ(warnings(), "");
   openAs<KvDbMlineStyle>(old->getCMLSTYLE())->setDescription(L"mine");
   fileOf(old, {KvDb::kDxf, KvDb::vAC12});
@@ -133,6 +134,16 @@ TEST_F(DxfSaving, givesEntitiesThePointsThatOtherProgramsExpect) {
   const size_t attribute = text.find("\r\nATTDEF\r\n");
   EXPECT_GT(text.find("\r\n 11\r\n", attribute), text.find("\r\n  0\r\n", attribute)) << "it is not justified";
   EXPECT_EQ(text.find("$EXTM"), text.npos) << "they were never set";
+}
+
+TEST_F(DxfSaving, namesNoObjectWhoseOwnerIsErased) {
+  const KvDbBlockTableRecordPtr model = openAs<KvDbBlockTableRecord>(database->getModelSpaceId());
+  const KvDbObjectId erased = model->appendKvDbEntity(KvDbLine::createObject());
+  const KvDbObjectId note = openAs(erased)->createXrecord(L"Note")->objectId();
+  openAs(model->appendKvDbEntity(KvDbCircle::createObject()))->addPersistentReactor(note);
+  openAs(erased)->erase();
+  const std::string text = fileOf(database, {KvDb::kDxf});
+  EXPECT_EQ(text.find("\r\n" + note.getHandle().ascii().toUtf8() + "\r\n"), text.npos);
 }
 
 TEST_F(DxfSaving, leavesTheDrawingItsOwnFile) {
