@@ -75,8 +75,9 @@ private:
   KvCodePageId m_codePage = kCpAnsi1252;
 };
 
-// Renames the finished file `from` to `to`. An existing file `to` is replaced: the new one takes over its access
-// rights, and a symbolic link to it stays. Until this succeeds, the old file is unchanged, and streams that have it
-// open keep its content. Throws the same errors as openFile.
-void kvReplaceFile(const KvString& from, const KvString& to);
-bool kvRemoveFile(const KvString& path); // false if the file was not removed
+// Returns a stream for the new content of the file `path`, existing or not, which can only be written to. flush must be
+// called once, after all data have been written: it puts the new content in the place of the old. Until then, and after
+// any failure, the old file is unchanged, and streams that have it open keep its content. The access rights and a
+// symbolic link to the file stay. Exception: if no file can be created in the folder, or the application's openFile
+// returns a stream of its own class, the old content is overwritten; call secureRoom first.
+KvSmartPtr<KvStreamBuf> kvOpenToReplace(const KvString& path);

@@ -28,4 +28,10 @@ public:
   // Writes buffered data. Call it before releasing a stream that was written to: the destructor cannot report a
   // failure.
   virtual void flush(); // default: nothing is buffered
+  // Makes sure that there is room for the next n bytes, so that old data need not be overwritten in vain. Throws
+  // eWriteFailed if there is none; the stream is then unchanged. Otherwise it may have grown by zeros. Has no effect on
+  // streams that can only be written to.
+  virtual void secureRoom(KvUInt64 n);
+  // A number that is different after the data have been changed, also by another program. Default: the length.
+  virtual KvUInt64 stamp() const;
 };

@@ -89,9 +89,11 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
   if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isUndoingConversion() ||
       state->isPerformingDbUndo() || state->isOnWayBack())
-    throw KvError(eNotApplicable); // a reactor asks while the drawing is not itself
-  if (KvSecurityParams protection; m_options.type == KvDb::kDwg && database->securityParams(protection))
-    throw KvError(eNotImplemented); // nobody here encrypts, and the host must not take the file for protected
+    throw KvError(eNotApplicable);         // a reactor asks while the drawing is not itself
+  constexpr KvUInt32 kEncryptionFlags = 3; // the others ask for a signature, which needs no password
+  if (KvSecurityParams protection; m_options.type == KvDb::kDwg && (database->securityParams(protection) ||
+                                                                    (protection.flags & ~kEncryptionFlags) != 0))
+    throw KvError(eNotImplemented); // the application must not take the file for protected
   database->closeInput();
   FileEvents events(FileEvents::kWriting, m_options.type, database, stream->fileName());
   SaveStamp stamp(database, m_options.version, maintenanceFor(database));
@@ -102,6 +104,7 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
     openW(stream, hasPreview ? &KvDbFileFacts::of(database).thumbnail : nullptr);
     convertAndCompose();
   }
+  stream->secureRoom(fileSize());
   deliver(stream);
   stream->flush();
   stamp.keep();
@@ -149,8 +152,14 @@ void KvDrawingSaver::convertAll() {
   }
 }
 
+// An object of an application's class without a DXF name cannot be read from a DXF file.
+bool KvDrawingSaver::lacksDxfName(const KvDbObject* object) const {
+  return m_options.type != KvDb::kDwg && filedClassOf(object)->dxfName().isEmpty();
+}
+
 bool KvDrawingSaver::needsConversion(const KvDbObject* object) const {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (lacksDxfName(object)) return true;
   if (getDwgVer() > KvDb::vAC12) return !impl->isSavedAsItIs(object, m_options.type, getDwgVer());
   // it has no others
   return impl->isEntity() || object->isKindOf(KvDbSymbolTable::desc()) ||
@@ -164,7 +173,7 @@ void KvDrawingSaver::convert(const KvDbObjectId& id) {
   if (object.isNull()) return;
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const KvUInt16 type = kvDbDwgClassMap().dwgType(object->saveAsClass(object->isA()));
-  if (!impl->fitsFile(m_options.type, getDwgVer()))
+  if (!impl->fitsFile(m_options.type, getDwgVer()) || lacksDxfName(object))
     warnOfObject(object);
   else if (getDwgVer() <= KvDb::vAC12 && impl->isEntity() && (type == 0 || type > kLastTypeOfR12))
     warnOfKind(object);

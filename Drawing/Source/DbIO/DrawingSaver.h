@@ -22,6 +22,7 @@ protected:
   // Every object that is written gets kOwnedMark, by addReference or dxfOut. The drawing has the version, the times and
   // the number of saves that the file is to have.
   virtual void composeFile() = 0;
+  virtual KvUInt64 fileSize() = 0;               // in bytes
   virtual void deliver(KvStreamBuf* stream) = 0; // by putBytes alone
 
   // For composeFile, when all objects are written: gives each class of the drawing's list the number of its objects in
@@ -35,6 +36,7 @@ protected:
 private:
   void convertAndCompose();
   void convertAll();
+  bool lacksDxfName(const KvDbObject* object) const;
   bool needsConversion(const KvDbObject* object) const;
   void convert(const KvDbObjectId& id);
   void warnOfObject(const KvDbObject* object) const;

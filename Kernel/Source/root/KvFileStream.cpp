@@ -85,41 +85,51 @@ std::string realPath(const KvString& path) {
   return real ? std::string(real.get()) : native;
 }
 
-// Renames `file` to `to`, with the access rights of the file that it replaces.
-void putInPlace(const KvString& path, int file, const std::string& from, const std::string& to) {
-  struct stat old;
-  if (stat(to.c_str(), &old) == 0) {
-    [[maybe_unused]] const int given = fchown(file, old.st_uid, old.st_gid); // fails for most users, which does no harm
-    if (fchmod(file, old.st_mode & 0777) != 0) throwFileError(path, errno);
-  }
-  if (rename(from.c_str(), to.c_str()) != 0) throwFileError(path, errno);
-}
-
-// Replaces an existing file by an empty one. Programs that have the old file open keep its content.
-int replaceByEmptyFile(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share) {
-  const std::string target = realPath(path);
-  std::string neighbour = target.substr(0, target.rfind('/') + 1) + ".new-XXXXXX";
-  FileHandle file(mkostemp(neighbour.data(), O_CLOEXEC));
-  if (file < 0) throwFileError(path, errno);
-  try {
-    lockForWriter(path, file, access, share);
-    putInPlace(path, file, neighbour, target);
-  } catch (...) {
-    unlink(neighbour.c_str());
-    throw;
-  }
-  return file.detach();
+// Gives the file the owner, group and access rights of the one that it replaces. Only an administrator can keep the
+// owner. If the group cannot be kept, the members of the new one get no more rights than everybody.
+void takeOverRights(const KvString& path, int file, const struct stat& old) {
+  const bool keepsGroup = fchown(file, static_cast<uid_t>(-1), old.st_gid) == 0;
+  [[maybe_unused]] const int keptOwner = fchown(file, old.st_uid, static_cast<gid_t>(-1));
+  const mode_t ofAll = old.st_mode & 0007, rights = old.st_mode & 0777;
+  if (fchmod(file, keepsGroup ? rights : rights & (0707 | ofAll << 3)) != 0) throwFileError(path, errno);
 }
 
 } // namespace
 
-void kvReplaceFile(const KvString& from, const KvString& to) {
-  FileHandle file(openRegularFile(from, O_RDONLY));
-  if (untilNotInterrupted([&] { return fsync(file); }) != 0) throwFileError(from, errno);
-  putInPlace(to, file, kvNativePath(from), realPath(to));
+KvUInt64 kvStampOf(const struct stat& file) {
+  const KvUInt64 modified =
+      static_cast<KvUInt64>(file.st_mtim.tv_sec) * 1000000000 + static_cast<KvUInt64>(file.st_mtim.tv_nsec);
+  return std::max<KvUInt64>(1, modified ^ static_cast<KvUInt64>(file.st_size) ^ file.st_ino);
 }
 
-bool kvRemoveFile(const KvString& path) { return unlink(kvNativePath(path).c_str()) == 0; }
+KvSmartPtr<KvFileStream> KvFileStream::newReplacement(const KvString& name) const {
+  KvSmartPtr<KvFileStream> stream = KvRxObjectImpl<KvFileStream>::createObject();
+  stream->m_path = name;
+  stream->m_access = m_access;
+  stream->m_target = realPath(m_path);
+  std::string temporary = stream->m_target.substr(0, stream->m_target.rfind('/') + 1) + ".new-XXXXXX";
+  stream->m_file = mkostemp(temporary.data(), O_CLOEXEC); // nobody else may read it
+  if (stream->m_file < 0 && (errno == EACCES || errno == EPERM || errno == EROFS)) return nullptr;
+  if (stream->m_file < 0) throwFileError(name, errno);
+  stream->m_temporary = std::move(temporary);
+  return stream;
+}
+
+void KvFileStream::takePlace() {
+  flush();
+  struct stat old;
+  if (stat(m_target.c_str(), &old) == 0) takeOverRights(m_path, m_file, old);
+  if (rename(m_temporary.c_str(), m_target.c_str()) != 0) throwFileError(m_path, errno);
+  m_temporary.clear();
+}
+
+void KvFileStream::waitForDisk() {
+  flush();
+  if (untilNotInterrupted([&] { return fsync(m_file); }) != 0)
+    throw KvError(eWriteFailed).attachPreviousError(systemError(m_path, errno));
+}
+
+void KvFileStream::removeFile() { unlink(realPath(m_path).c_str()); }
 
 KvSmartPtr<KvStreamBuf> KvFileStream::open(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share,
                                            Kvg::FileCreationDisposition disposition) {
@@ -131,10 +141,16 @@ KvSmartPtr<KvStreamBuf> KvFileStream::open(const KvString& path, Kvg::FileAccess
   stream->m_share = share;
   stream->m_file = file.detach();
   const bool startsEmpty = disposition == Kvg::kCreateAlways || disposition == Kvg::kTruncateExisting;
-  if (startsEmpty && stream->length() > 0) {
-    FileHandle old(std::exchange(stream->m_file, replaceByEmptyFile(path, access, share)));
+  if (startsEmpty && stream->length() > 0) { // programs that have the old file open keep its content
+    if (const KvSmartPtr<KvFileStream> empty = stream->newReplacement(path); !empty.isNull()) {
+      empty->setShareMode(share);
+      empty->takePlace();
+      stream = empty;
+    } else {
+      stream->truncate();
+    }
   }
-  return KvSmartPtr<KvStreamBuf>(stream.detach(), kKvRxAttach);
+  return stream;
 }
 
 KvFileStream::~KvFileStream() {
@@ -145,6 +161,27 @@ KvFileStream::~KvFileStream() {
     KvTrace(L"%ls: the last bytes are lost\n", m_path.c_str());
   }
   close(m_file);
+  if (!m_temporary.empty()) unlink(m_temporary.c_str());
+}
+
+KvUInt64 KvFileStream::stamp() const {
+  struct stat status;
+  if (fstat(m_file, &status) != 0) throwFileError(m_path, errno);
+  return kvStampOf(status);
+}
+
+// The whole range is allocated: the old file may have holes.
+void KvFileStream::secureRoom(KvUInt64 n) {
+  requireAccess(Kvg::kFileWrite);
+  flush();
+  const KvUInt64 end = length();
+  if (m_position == end || n == 0) return;
+  int failure;
+  do failure = posix_fallocate(m_file, static_cast<off_t>(m_position), static_cast<off_t>(n));
+  while (failure == EINTR);
+  if (failure == 0) return;
+  if (ftruncate(m_file, static_cast<off_t>(end)) != 0) KvTrace(L"%ls has grown\n", m_path.c_str());
+  throw KvError(eWriteFailed).attachPreviousError(systemError(m_path, failure));
 }
 
 KvUInt64 KvFileStream::length() const {

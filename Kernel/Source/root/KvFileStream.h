@@ -4,6 +4,10 @@
 
 #include "KvStreamBuf.h"
 #include <memory>
+#include <string>
+
+struct stat;
+KvUInt64 kvStampOf(const struct stat& file); // see KvRxSystemServices::fileStamp; never 0
 
 class KvFileStream : public KvStreamBuf {
 public:
@@ -11,6 +15,14 @@ public:
   static KvSmartPtr<KvStreamBuf> open(const KvString& path, Kvg::FileAccessMode access, Kvg::FileShareMode share,
                                       Kvg::FileCreationDisposition disposition);
   ~KvFileStream() override;
+
+  // --- replacing a file, see KvReplacingFile
+  // Returns an empty stream for a temporary file in the folder of this stream's file, which it replaces when takePlace
+  // is called. Null if no file can be created there. `name` stands for it in errors.
+  KvSmartPtr<KvFileStream> newReplacement(const KvString& name) const;
+  void takePlace();
+  void waitForDisk(); // returns when all written data have reached the disk
+  void removeFile();
 
   KvString fileName() const override { return m_path; }
   bool isEof() const override { return !isBuffered(1) && m_position >= length(); }
@@ -26,6 +38,8 @@ public:
   Kvg::FileShareMode shareMode() const override { return m_share; }
   void setShareMode(Kvg::FileShareMode mode) override; // throws if another writer denies it
   void flush() override;
+  void secureRoom(KvUInt64 n) override;
+  KvUInt64 stamp() const override;
 
 private:
   static constexpr KvUInt32 kBufferSize = 0x10000;
@@ -39,6 +53,7 @@ private:
   void requireAccess(Kvg::FileAccessMode access) const;
 
   KvString m_path;
+  std::string m_temporary, m_target; // of a file that is to replace m_target
   int m_file = -1;
   Kvg::FileAccessMode m_access{};
   Kvg::FileShareMode m_share = Kvg::kShareDenyNo;

@@ -49,9 +49,7 @@ KvSmartPtr<KvStreamBuf> KvRxStdServices::openFile(const KvString& path, Kvg::Fil
 KvUInt64 KvRxStdServices::fileStamp(const KvString& path) {
   const auto file = regularFile(path);
   if (!file) return 0;
-  const KvUInt64 modified =
-      static_cast<KvUInt64>(file->st_mtim.tv_sec) * 1000000000 + static_cast<KvUInt64>(file->st_mtim.tv_nsec);
-  return std::max<KvUInt64>(1, modified ^ static_cast<KvUInt64>(file->st_size) ^ file->st_ino);
+  return kvStampOf(*file);
 }
 
 KvUInt32 KvRxStdServices::fileTimeStamp(const KvString& path) {

@@ -19,6 +19,35 @@ void KvStreamBuf::putBytes(const void*, KvUInt32) { throw KvError(eNotImplemente
 Kvg::FileShareMode KvStreamBuf::shareMode() const { throw KvError(eNotImplemented); }
 void KvStreamBuf::setShareMode(Kvg::FileShareMode) { throw KvError(eNotImplemented); }
 void KvStreamBuf::flush() {}
+KvUInt64 KvStreamBuf::stamp() const { return length(); }
+
+void KvStreamBuf::secureRoom(KvUInt64 n) {
+  KvUInt64 position, end;
+  try {
+    position = tell();
+    end = length();
+  } catch (const KvError& error) {
+    if (error.code() != eNotImplemented) throw;
+    return;
+  }
+  if (position == end || position + n <= end) return;
+  static constexpr KvUInt8 kZeros[0x2000] = {};
+  seek(0, KvDb::kSeekFromEnd);
+  try {
+    for (KvUInt64 left = position + n - end; left;) {
+      const auto part = static_cast<KvUInt32>(std::min<KvUInt64>(left, sizeof(kZeros)));
+      putBytes(kZeros, part);
+      left -= part;
+    }
+    flush();
+  } catch (...) {
+    seek(static_cast<KvInt64>(end), KvDb::kSeekFromStart);
+    truncate();
+    seek(static_cast<KvInt64>(position), KvDb::kSeekFromStart);
+    throw;
+  }
+  seek(static_cast<KvInt64>(position), KvDb::kSeekFromStart);
+}
 
 void KvStreamBuf::copyDataTo(KvStreamBuf* dest, KvUInt64 from, KvUInt64 to) {
   if (to == 0) to = length();

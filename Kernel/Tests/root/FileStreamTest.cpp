@@ -1,13 +1,16 @@
 // Files as streams: data can be read back, and failures are reported.
 #include "ErrorCode.h"
 #include "KvPath.h"
+#include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "KvStreamBuf.h"
 #include <csignal>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <grp.h>
 #include <gtest/gtest.h>
+#include <optional>
 #include <random>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -24,8 +27,12 @@ protected:
   Files() {
     std::string name = (fs::temp_directory_path() / "kvfilesXXXXXX").string();
     folder = mkdtemp(name.data());
+    kvrxInitialize(&services);
   }
-  ~Files() override { fs::remove_all(folder); }
+  ~Files() override {
+    kvrxUninitialize();
+    fs::remove_all(folder);
+  }
 
   KvString path(const char* name) const { return kvFromNativePath((folder / name).c_str()); }
   StreamPtr open(const char* name, Kvg::FileAccessMode access, Kvg::FileCreationDisposition disposition,
@@ -141,13 +148,12 @@ TEST_F(Files, aSaveOverAFileLeavesItsReadersTheOldContent) {
     writer->putBytes("new", 3);
     writer->flush();
   };
-  const auto neighbourFile = [&](const char* name) {
-    write("neighbour", "new");
-    kvReplaceFile(path("neighbour"), path(name));
-    EXPECT_FALSE(fs::exists(folder / "neighbour"));
+  const auto replace = [&](const char* name) {
+    StreamPtr writer = kvOpenToReplace(path(name));
+    writer->putBytes("new", 3);
+    writer->flush();
   };
-  for (const std::function<void(const char*)>& save :
-       {std::function<void(const char*)>(createAlways), {neighbourFile}}) {
+  for (const std::function<void(const char*)>& save : {std::function<void(const char*)>(createAlways), {replace}}) {
     write("drawing", "old content");
     chmod((folder / "drawing").c_str(), 0640);
     fs::remove(folder / "link");
@@ -162,20 +168,95 @@ TEST_F(Files, aSaveOverAFileLeavesItsReadersTheOldContent) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2); // no temporary file is left
 }
 
+TEST_F(Files, areReplacedOnlyWhenTheNewContentIsComplete) {
+  std::string longName = "plan.dwg";
+  for (int i = 0; i < 80; ++i) longName.insert(0, "\u56F3");
+  for (const char* name : {"old", longName.c_str()}) {
+    if (name[0] == 'o') write(name, "old content");
+    const bool existed = fs::exists(folder / name);
+    kvOpenToReplace(path(name))->putBytes("new", 3); // and then the save fails
+    EXPECT_EQ(fs::exists(folder / name), existed);
+    EXPECT_EQ(read(name), existed ? "old content" : "");
+    const StreamPtr writer = kvOpenToReplace(path(name));
+    writer->putBytes("new", 3);
+    writer->flush();
+    EXPECT_EQ(read(name), "new");
+  }
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 2);
+}
+
+TEST_F(Files, savedByAColleagueStayInTheirFolderAndGroupAndPrivate) {
+  if (geteuid() != 0) GTEST_SKIP() << "only an administrator can act as somebody else";
+  static constexpr gid_t kTeam = 4321;
+  static constexpr uid_t kColleague = 4322;
+  fs::create_directory(folder / "links");
+  fs::create_symlink("../drawing", folder / "links" / "drawing");
+  write("drawing", "old content");
+  ASSERT_EQ(chown((folder / "drawing").c_str(), 0, kTeam), 0);
+  chmod((folder / "drawing").c_str(), 0660);
+  chmod(folder.c_str(), 0777);
+  {
+    const struct Colleague {
+      std::vector<gid_t> groups = std::vector<gid_t>(static_cast<size_t>(getgroups(0, nullptr)));
+      Colleague() {
+        getgroups(static_cast<int>(groups.size()), groups.data());
+        EXPECT_EQ(setgroups(1, &kTeam) | setegid(kColleague) | seteuid(kColleague), 0);
+      }
+      ~Colleague() { EXPECT_EQ(seteuid(0) | setegid(0) | setgroups(groups.size(), groups.data()), 0); }
+    } colleague;
+    const StreamPtr writer = kvOpenToReplace(path("links/drawing"));
+    writer->putBytes("new", 3);
+    int files = 0;
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder))
+      if (entry.is_regular_file() && ++files)
+        EXPECT_EQ(entry.status().permissions() & fs::perms::others_all, fs::perms::none);
+    EXPECT_EQ(files, 2);
+    writer->flush();
+  }
+  struct stat status;
+  ASSERT_EQ(stat((folder / "drawing").c_str(), &status), 0);
+  EXPECT_EQ(status.st_gid, kTeam);
+  EXPECT_EQ(status.st_mode & 0777, 0660u);
+  EXPECT_EQ(read("drawing"), "new");
+}
+
+// Simulates a full disk.
+struct SmallFiles {
+  explicit SmallFiles(rlim_t size) {
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{size, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+  }
+  ~SmallFiles() {
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, oldHandler);
+  }
+  rlimit before;
+  void (*oldHandler)(int) = std::signal(SIGXFSZ, SIG_IGN);
+};
+
+TEST_F(Files, roomIsSecuredBeforeOldBytesAreOverwritten) {
+  write("old", "old content");
+  const StreamPtr stream = open("old", kReadWrite, Kvg::kOpenExisting);
+  {
+    const SmallFiles small(1000);
+    EXPECT_EQ(errorCodeOf([&] { stream->secureRoom(1001); }), eWriteFailed);
+    EXPECT_EQ(read("old"), "old content");
+    stream->secureRoom(1000);
+  }
+  EXPECT_EQ(stream->tell(), 0u);
+  EXPECT_EQ(read("old").substr(0, 11), "old content");
+}
+
 TEST_F(Files, aFullDiskIsToldByTheWriteOrTheFlush) {
   StreamPtr stream = open("full", kReadWrite, Kvg::kCreateNew);
   const Bytes large(200000, 7);
-  rlimit before;
-  getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit small{1000, before.rlim_max};
-  const auto oldHandler = std::signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &small);
+  std::optional<SmallFiles> small(1000);
   const int smallPut = errorCodeOf([&] { stream->putBytes(large.data(), 2000); });
   const int flush = errorCodeOf([&] { stream->flush(); });
   const int largePut = errorCodeOf([&] { stream->putBytes(large.data(), 200000); });
   const KvUInt64 position = stream->tell();
-  setrlimit(RLIMIT_FSIZE, &before);
-  std::signal(SIGXFSZ, oldHandler);
+  small.reset();
   EXPECT_EQ(smallPut, eOk);
   EXPECT_EQ(flush, eWriteFailed);
   EXPECT_EQ(largePut, eWriteFailed);
@@ -221,7 +302,7 @@ TEST_F(Files, whatIsNoFileIsRefused) {
     EXPECT_EQ(errorCodeOf([&] { services.openFile(c.path, c.access, Kvg::kShareDenyNo, c.disposition); }), c.code)
         << c.path.toUtf8();
   EXPECT_EQ(errorCodeOf([&] { open("drawing", Kvg::kFileRead, Kvg::kOpenExisting)->putByte(1); }), eNotImplemented);
-  EXPECT_EQ(errorCodeOf([&] { kvReplaceFile(path("missing"), path("drawing")); }), eFileNotFound);
+  EXPECT_EQ(errorCodeOf([&] { kvOpenToReplace(path("missing/new"))->putByte(1); }), eFileNotFound);
   EXPECT_EQ(read("drawing"), "text");
 }
 

@@ -120,7 +120,8 @@ std::unique_ptr<KvDwgContainer> KvDwgContainer::open(KvStreamBuf* stream, Damage
 }
 
 KvDwgContainer::KvDwgContainer(KvStreamBuf* stream, DamageReport report)
-    : m_pStream(stream), m_report(std::move(report)), m_fileSize(static_cast<KvUInt32>(stream->length())) {
+    : m_pStream(stream), m_report(std::move(report)), m_fileSize(static_cast<KvUInt32>(stream->length())),
+      m_stamp(stream->stamp()) {
   const KvDwgBytes head = fromFile(0, kDwgCommonHeadSize, L"head of the file");
   m_head = {versionOf(stream), static_cast<KvDb::MaintReleaseVer>(head[0x0B]),
             static_cast<KvCodePageId>(kvDwgNumberAt<KvUInt16>(&head[kDwgCodePagePlace])), head[kDwgWriterPlace],
@@ -135,8 +136,12 @@ KvDwgBytes KvDwgContainer::fromFile(KvUInt64 place, KvUInt64 n, const KvChar* pa
   if (place > m_fileSize || n > m_fileSize - place) throw KvError_DwgDamaged(KvString(part) + L" is cut off");
   KvDwgBytes bytes(n);
   if (n == 0) return bytes;
+  const KvUInt64 position = m_pStream->tell(); // of the application, which may be about to write
   m_pStream->seek(static_cast<KvInt64>(place), KvDb::kSeekFromStart);
   m_pStream->getBytes(bytes.data(), static_cast<KvUInt32>(n));
+  m_pStream->seek(static_cast<KvInt64>(position), KvDb::kSeekFromStart);
+  if (m_pStream->stamp() != m_stamp)
+    throw KvError(m_pStream->fileName() + L": the file has been changed since the drawing was opened");
   return bytes;
 }
 

@@ -117,6 +117,7 @@ private:
   KvSmartPtr<KvStreamBuf> m_pStream;
   DamageReport m_report;
   KvUInt32 m_fileSize;
+  KvUInt64 m_stamp;
   KvUInt32 m_previewPlace;
   KvDwgFileHead m_head;
 };

@@ -13,6 +13,7 @@
 #include "DwgInfoSections.h"
 #include "Entities/DbEntityImpl.h"
 #include "KvThumbnailImage.h"
+#include <numeric>
 
 namespace {
 
@@ -139,6 +140,11 @@ void KvDwgSaver::unlinkEntitiesFrom(KvDbObjectId id) {
   for (; !id.isNull(); id = getIdList().next())
     if (const KvDbEntityPtr entity = KvDbEntity::cast(id.openObject()); !entity.isNull())
       implOf<KvDbEntityImpl>(entity)->detachEntityStub();
+}
+
+KvUInt64 KvDwgSaver::fileSize() {
+  return std::accumulate(m_file.begin(), m_file.end(), KvUInt64(0),
+                         [](KvUInt64 sum, const KvDwgBytes& piece) { return sum + piece.size(); });
 }
 
 void KvDwgSaver::deliver(KvStreamBuf* stream) {

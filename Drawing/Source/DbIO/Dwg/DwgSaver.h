@@ -13,6 +13,7 @@ private:
   KvDb::MaintReleaseVer maintenanceFor(const KvDbDatabase* drawing) const override;
   void prepare() override;
   void composeFile() override;
+  KvUInt64 fileSize() override;
   void deliver(KvStreamBuf* stream) override;
 
   void writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents);

@@ -168,7 +168,7 @@ char* withPoint(char* first, char* last) {
 } // namespace
 
 void KvDxfOutput::closePage() {
-  if (!m_pages.empty()) m_pages.back().size = static_cast<size_t>(m_pNext - m_pages.back().bytes.get());
+  if (m_pNext) m_pages.back().size = static_cast<size_t>(m_pNext - m_pages.back().bytes.get());
   m_pNext = m_pEnd = nullptr;
 }
 
@@ -237,6 +237,13 @@ void KvDxfOutput::angle(int code, double radians, int decimals) {
   if (double back; !isAngle({first, last}, back) || back != radians)
     last = withPoint(first, std::to_chars(first, m_pEnd, degrees, std::chars_format::general, 20).ptr);
   endGroup(last);
+}
+
+KvUInt64 KvDxfOutput::size() {
+  closePage();
+  KvUInt64 sum = 0;
+  for (const Page& page : m_pages) sum += page.size;
+  return sum;
 }
 
 void KvDxfOutput::moveTo(KvStreamBuf* stream) {

@@ -120,6 +120,7 @@ public:
   void real(int code, double value, int decimals); // from 16 on: as many as it needs
   void angle(int code, double radians, int decimals);
   void handle(int code, KvUInt64 value);
+  KvUInt64 size();                  // in bytes
   void moveTo(KvStreamBuf* stream); // page by page, so that a stream in memory can take their room
 
 private:

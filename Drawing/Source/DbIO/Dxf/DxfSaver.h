@@ -14,6 +14,7 @@ public:
 private:
   KvHeaderCapacity headerCapacity() const override;
   void composeFile() override;
+  KvUInt64 fileSize() override { return m_head.size() + m_body.size(); }
   void deliver(KvStreamBuf* stream) override;
   bool isImplied(const KvDbObject* object) const override;
   KvUInt32 getClassId(const KvRxClass* cls) const override; // by its place among the classes of the file

@@ -8,7 +8,6 @@
 #include "DbFilerController.h"
 #include "KvRxSystemServices.h"
 #include "KvToolKit.h"
-#include "ReplacingFile.h"
 #include "Database/DbDatabaseState.h"
 #include "DbLibraryInfo.h"
 #include "XRef/DbDrawingXrefs.h"
@@ -43,7 +42,7 @@ void KvDbDatabase::writeFile(KvStreamBuf* stream, const KvDbWriteOptions& option
 }
 
 void KvDbDatabase::writeFile(const KvString& path, const KvDbWriteOptions& options) {
-  writeFile(KvRxObjectImpl<KvReplacingFile>::createObject(path).get(), options);
+  writeFile(kvOpenToReplace(path).get(), options);
 }
 
 bool KvDbDatabase::isDatabaseLoading() const { return KvDbDatabaseState::getImpl(this)->isDatabaseLoading(); }

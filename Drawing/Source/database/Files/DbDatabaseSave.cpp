@@ -40,10 +40,11 @@ template<class Write> void saveBy(KvDbDatabase* database, bool savePreview, Writ
 
 void checkIsDwgFile(const KvString& path) {
   constexpr KvUInt64 kLongestEmpty = 24;
-  KvRxSystemServices* system = kvSystemServices();
   KvSmartPtr<KvStreamBuf> file;
-  if (system->fileStamp(path) != 0)
-    file = system->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
+  try {
+    file = kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
+  } catch (const KvError_FileNotFound&) {
+  }
   if (file.isNull() || file->length() <= kLongestEmpty) throw KvError(L"Can't save incrementally to an empty stream!");
   if (file->getByte() != 'A' || file->getByte() != 'C') throw KvError(L"Can't save incrementally to a non-dwg stream!");
 }

@@ -1,0 +1,69 @@
+// KvReplacingFile: see kvOpenToReplace. The application's system services are only asked to open the file: they may map
+// its name, and have no operation that renames.
+#include "KvError.h"
+#include "KvFileStream.h"
+#include "KvRxInit.h"
+#include "KvRxSystemServices.h"
+
+namespace {
+
+class KvReplacingFile : public KvStreamBuf {
+public:
+  explicit KvReplacingFile(const KvString& path) : m_path(path) {}
+  ~KvReplacingFile() override {
+    m_pNew.release();
+    if (KvFileStream* file = m_isCreated ? ownStream() : nullptr) file->removeFile();
+  }
+
+  KvString fileName() const override { return m_path; }
+  void putByte(KvUInt8 value) override { putBytes(&value, 1); }
+  void putBytes(const void* buffer, KvUInt32 n) override {
+    open();
+    written().putBytes(buffer, n);
+  }
+  void secureRoom(KvUInt64 n) override {
+    open();
+    if (m_pNew.isNull()) written().secureRoom(n);
+  }
+  void flush() override;
+
+private:
+  void open();
+  KvFileStream* ownStream() const { return dynamic_cast<KvFileStream*>(m_pOld.get()); }
+  KvStreamBuf& written() { return m_pNew.isNull() ? *m_pOld : static_cast<KvStreamBuf&>(*m_pNew); }
+
+  KvString m_path;
+  KvSmartPtr<KvStreamBuf> m_pOld;  // locked against other writers
+  KvSmartPtr<KvFileStream> m_pNew; // null if the old file is overwritten
+  bool m_isCreated = false;        // by this object, so it is removed after a failure
+};
+
+void KvReplacingFile::open() {
+  if (!m_pOld.isNull()) return;
+  KvRxSystemServices* system = kvrxSystemServices();
+  const bool isMissing = system->fileStamp(m_path) == 0;
+  // Fails if the file is write-protected or in use.
+  m_pOld = system->openFile(m_path, Kvg::kFileRead | Kvg::kFileWrite, Kvg::kShareDenyReadWrite, Kvg::kOpenAlways);
+  m_isCreated = isMissing && m_pOld->length() == 0;
+  if (const KvFileStream* file = ownStream()) m_pNew = file->newReplacement(m_path);
+}
+
+void KvReplacingFile::flush() {
+  if (m_pOld.isNull()) return;
+  if (m_pNew.isNull()) {
+    m_pOld->truncate();
+    m_pOld->flush();
+  } else {
+    m_pNew->waitForDisk();
+    m_pNew->takePlace();
+  }
+  m_isCreated = false;
+  m_pNew.release();
+  m_pOld.release();
+}
+
+} // namespace
+
+KvSmartPtr<KvStreamBuf> kvOpenToReplace(const KvString& path) {
+  return KvRxObjectImpl<KvReplacingFile>::createObject(path).get();
+}
