@@ -49,6 +49,12 @@ public:
   }
 };
 
+// For exporters to PDF files. The database only registers the class.
+class KvPdfKeyPE : public KvRxObject {
+public:
+  KV_DECLARE_MEMBERS(KvPdfKeyPE);
+};
+
 // For an application's grips with several modes. The database only registers the class.
 class KvDbMultiModesGripPE : public KvRxObject {
 public:

@@ -39,6 +39,10 @@ using KvDbProxyEntityPtr = KvSmartPtr<KvDbProxyEntity>;
 KvDbProxyObjectPtr kvObjectToProxy(const KvDbObject& object, KvDb::DwgVersion version,
                                    KvDb::MaintReleaseVer maintRelease);
 
+// Calls KvDbDatabaseReactor::proxyResurrectionCompleted for all reactors of the drawing. An application calls this
+// after it has registered its classes and turned its proxies (`ids`) into objects; the library never does.
+void kvdbProxyResurrectionCompleted(const KvDbDatabase* database, const KvString& appName, KvDbObjectIdArray& ids);
+
 // Replaces a proxy by an object of its original class, which must have been registered in the meantime. This can be
 // undone. Returns eOk, and does nothing, if the object is not a proxy. On failure the proxy remains, and the function
 // returns the error of opening it, eUnknownObjectType if the class is not registered, or the error of reading the data.

@@ -1,7 +1,7 @@
 #include "FileEvents.h"
 
 #include "DbDatabase.h"
-#include "Host/RxEventImpl.h"
+#include "RxEventImpl.h"
 
 FileEvents::FileEvents(Work work, KvDb::SaveType type, KvDbDatabase* database, const KvString& fileName)
     : m_isReading(work == kReading), m_isDwg(type == KvDb::kDwg), m_pDatabase(database), m_fileName(fileName) {

@@ -1,7 +1,7 @@
 // The blocks of built-in arrowheads.
 #include "DbBlockTableRecord.h"
 #include "DbDimUtil.h"
-#include "Styles/DimensionInfo.h"
+#include "DimensionInfo.h"
 #include "TestShapes.h"
 
 using Arrows = TestDrawing; // the module is loaded automatically

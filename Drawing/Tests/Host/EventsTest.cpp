@@ -2,7 +2,7 @@
 // changes the list of reactors.
 #include "KvError.h"
 #include "KvTestHost.h"
-#include "Host/RxEventImpl.h"
+#include "RxEventImpl.h"
 #include <functional>
 #include <map>
 #include <thread>

@@ -5,7 +5,7 @@
 #include "DbDimUtil.h"
 #include "DbErrorInvalidSysvar.h"
 #include "DbPlaceHolder.h"
-#include "Styles/DimensionInfo.h"
+#include "DimensionInfo.h"
 #include "TestDrawing.h"
 #include <random>
 #include <sstream>

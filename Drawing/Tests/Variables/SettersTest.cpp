@@ -14,7 +14,7 @@
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "KvTestHost.h"
-#include "Host/RxEventImpl.h"
+#include "RxEventImpl.h"
 #include "Variables/SysVarValidator.h"
 #include <cfloat>
 #include <cmath>

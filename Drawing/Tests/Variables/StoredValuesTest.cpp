@@ -1,6 +1,6 @@
 // The values of variables without a database: defaults, variables of old drawings, access by group code.
 #include "DbDimUtil.h"
-#include "Styles/DimensionInfo.h"
+#include "DimensionInfo.h"
 #include "KvTestHost.h"
 #include "Variables/HeaderVariables.h"
 #include <set>

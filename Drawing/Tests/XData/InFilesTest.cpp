@@ -13,7 +13,7 @@
 #include "Gi/KvGiRasterImage.h"
 #include "KvThumbnailImage.h"
 #include "Objects/DbObjectImpl.h"
-#include "Styles/DimensionInfo.h"
+#include "DimensionInfo.h"
 #include "TestDrawing.h"
 #include "XData/XDataBase.h"
 #include <algorithm>

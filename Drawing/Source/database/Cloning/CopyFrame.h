@@ -2,7 +2,7 @@
 #pragma once
 
 #include "DbDatabase.h"
-#include "Host/RxEventImpl.h"
+#include "RxEventImpl.h"
 #include "Undo/DbTransactImpl.h"
 #include <functional>
 #include <memory>

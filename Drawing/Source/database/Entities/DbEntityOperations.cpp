@@ -6,6 +6,7 @@
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbGripPointsPE, KvRxObject);
 KV_DEFINE_ABSTRACT_CLASS(KvDbMultiModesGripPE, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvPdfKeyPE, KvRxObject);
 KV_DEFINE_ABSTRACT_CLASS(KvDbEntityIntersectionPE, KvRxObject);
 KV_DEFINE_ABSTRACT_CLASS(KvDbEntityWithGrDataPE, KvRxObject);
 KV_DEFINE_ABSTRACT_CLASS(KvDbDgnLSModifiersPE, KvRxObject);

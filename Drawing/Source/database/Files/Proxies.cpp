@@ -1,4 +1,5 @@
 // Converting objects to proxies and back, through the file module.
+#include "Database/DbDatabaseReactors.h"
 #include "DbIOModule.h"
 #include "DbProxyObject.h"
 #include "Objects/Conversion.h"
@@ -18,6 +19,11 @@ KvResult kvdbResurrectMeNow(const KvDbObjectId& id) {
   KvDbObjectPtr object;
   if (const KvResult refused = id.openObject(object, KvDb::kForWrite, false); refused != eOk) return refused;
   return object->isAProxy() ? kvdbIOModule()->resurrect(object) : eOk;
+}
+
+void kvdbProxyResurrectionCompleted(const KvDbDatabase* database, const KvString& appName, KvDbObjectIdArray& ids) {
+  if (!database) throw KvError(eNoDatabase);
+  KvDbDatabaseReactors::fire_proxyResurrectionCompleted(database, appName, ids);
 }
 
 void kvdbSaveAsProxy(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {

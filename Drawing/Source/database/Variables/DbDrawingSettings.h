@@ -3,7 +3,7 @@
 #pragma once
 
 #include "Database/DrawingPart.h"
-#include "Styles/DimensionInfo.h"
+#include "DimensionInfo.h"
 #include "HeaderVariables.h"
 
 class KvDbDrawingSettings : public KvDrawingPart<KvDbDrawingSettings>,

@@ -6,7 +6,7 @@
 #include "DbDatabaseReactor.h"
 #include "Database/DbDatabaseReactors.h"
 #include "DbDrawingSettings.h"
-#include "Host/RxEventImpl.h"
+#include "RxEventImpl.h"
 
 struct KvVariable { // everything that a change needs apart from the value
   const KvChar* name;
