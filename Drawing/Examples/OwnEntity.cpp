@@ -1,11 +1,14 @@
 // An entity class of the application. It defines how the entity is drawn, transformed, written and read. The base class
 // provides layer, colour, extents, copies and undo.
 #include "Chapters.h"
+#include "DbBlockTableRecord.h"
 #include "DbDwgFiler.h"
+#include "DbDxfFiler.h"
 #include "DbEntity.h"
 #include "DbSymUtl.h"
 #include "Ge/KvGeExtents3d.h"
 #include "Gi/KvGiWorldDraw.h"
+#include "KvMemoryStream.h"
 
 namespace {
 
@@ -19,6 +22,17 @@ public:
   KvResult dwgInFields(KvDbDwgFiler* filer) override {
     if (const KvResult failed = KvDbEntity::dwgInFields(filer); failed != eOk) return failed;
     m_center = filer->rdPoint3d();
+    return eOk;
+  }
+  void dxfOutFields(KvDbDxfFiler* filer) const override {
+    KvDbEntity::dxfOutFields(filer);
+    filer->wrSubclassMarker(desc()->name());
+    filer->wrPoint3d(10, m_center);
+  }
+  KvResult dxfInFields(KvDbDxfFiler* filer) override {
+    if (const KvResult failed = KvDbEntity::dxfInFields(filer); failed != eOk) return failed;
+    if (!filer->enterSubclass(desc()->name())) return eOk;
+    while (!filer->atEOF()) filer->nextItem() == 10 ? filer->rdPoint3d(m_center) : filer->reportUnknownGroup();
     return eOk;
   }
 
@@ -36,7 +50,7 @@ protected:
 private:
   KvGePoint3d m_center;
 };
-KV_CONS_DEFINE_MEMBERS(Bolt, KvDbEntity, KvDbNewObject<Bolt>);
+KV_DB_DEFINE_CLASS(Bolt, KvDbEntity, "WORKSHOP_BOLT", "Workshop");
 
 void print(const char* when, const KvDbEntity* entity) {
   KvGeExtents3d box;
@@ -53,7 +67,7 @@ void edit(KvDbDatabase* drawing) {
   KvDbEntityPtr bolt = Bolt::createObject();
   bolt->setColorIndex(1);
   bolt->setDatabaseDefaults(drawing); // sets the current layer and so on, but keeps the colour
-  drawing->addKvDbObject(bolt);
+  KvDbBlockTableRecordPtr(drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite))->appendKvDbEntity(bolt);
   bolt->downgradeOpen();
   print("New:", bolt);
 
@@ -70,10 +84,23 @@ void edit(KvDbDatabase* drawing) {
   print("A copy:", copy);
 }
 
+void saveAndRead(KvDbDatabase* drawing, KvDb::SaveType type, const char* format) {
+  const KvSmartPtr<KvMemoryStream> file = KvMemoryStream::createNew();
+  drawing->writeFile(file, {type});
+  const KvDbDatabasePtr again = drawing->appServices()->readFile(file);
+  const KvDbBlockTableRecordPtr model = again->getModelSpaceId().safeOpenObject();
+  for (const KvDbEntityPtr entity : model->entities()) print(format, entity);
+}
+
 } // namespace
 
 void showOwnEntity(KvDbHostAppServices& services) {
   Bolt::rxInit();
-  edit(services.createDatabase());
+  {
+    const KvDbDatabasePtr drawing = services.createDatabase();
+    edit(drawing);
+    saveAndRead(drawing, KvDb::kDwg, "DWG:");
+    saveAndRead(drawing, KvDb::kDxf, "DXF:");
+  }
   Bolt::rxUninit();
 }

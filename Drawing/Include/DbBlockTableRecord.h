@@ -111,7 +111,7 @@ public:
   KvSmartPtr<KvDbBlockBegin> openBlockBegin(KvDb::OpenMode mode = KvDb::kForRead);
   KvSmartPtr<KvDbBlockEnd> openBlockEnd(KvDb::OpenMode mode = KvDb::kForRead);
 
-  void copyFrom(const KvRxObject* source) override; // replaces the entities by copies of those of `source`
+  void copyFrom(const KvRxObject* source) override; // copies the entities too, but not the name and layout
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;
   KvResult dxfInFields(KvDbDxfFiler* filer) override;
@@ -122,7 +122,7 @@ protected:
   KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override;
   bool subWorldDraw(KvGiWorldDraw* draw) const override; // in draw order; a block nested in itself is skipped
   void subClose() override;
-  // Unloads an xref before it is erased; returns the error code if that fails.
+  // Returns eCannotBeErased for model space and paper space. Unloads an xref first, or returns the error of that.
   KvResult subErase(bool erasing) override;
   // Throws eReservedSpace if this block is model or paper space or the new one has a reserved name, and
   // KvError_DuplicateRecordName if the name of the new block is in use.

@@ -6,8 +6,8 @@
 //   line.release();                                            // closes it and notifies reactors of the changes
 //
 // To write a class, derive from this one, call assertWriteEnabled first in every setter, and write and read the fields
-// in dwgOutFields and dwgInFields. Declare the class with KV_DECLARE_MEMBERS and define its members with
-// KV_CONS_DEFINE_MEMBERS(X, KvDbObject, KvDbNewObject<X>).
+// in dwgOutFields and dwgInFields, and for DXF files also in dxfOutFields and dxfInFields. Declare the class with
+// KV_DECLARE_MEMBERS, define its members with KV_DB_DEFINE_CLASS, and call X::rxInit before the first use.
 #pragma once
 
 #include "DbObjectId.h"
@@ -258,10 +258,25 @@ private:
   friend class KvDbSystemInternals;
 };
 
-// Creates reference-counted objects. Pass it as the third argument of KV_CONS_DEFINE_MEMBERS for database classes.
+// Creates reference-counted objects.
 template<class X> struct KvDbNewObject {
   static KvSmartPtr<X> createObject() { return KvSmartPtr<X>(new X, kKvRxAttach); }
 };
+
+// Defines the members of a persistent class of an application, in a source file:
+//
+//   KV_DB_DEFINE_CLASS(Bolt, KvDbEntity, "WORKSHOP_BOLT", "Workshop");
+//
+// X        the class. Drawing files store its name without the namespace, so it must be unique among all applications.
+// Parent   its base class
+// dxfName  the type of its objects in DXF files, in capital letters and just as unique. Without one (as with
+//          KV_CONS_DEFINE_MEMBERS), DXF files do not contain the objects.
+// appName  the application, which other programs name to users whose drawings contain such objects
+#define KV_DB_DEFINE_CLASS(X, Parent, dxfName, appName)                                                                \
+  KvRxObjectPtr X::pseudoConstructor() {                                                                               \
+    return KvRxObjectPtr(KvDbNewObject<X>::createObject().detach(), kKvRxAttach);                                      \
+  }                                                                                                                    \
+  KV_DEFINE_MEMBERS_BODY(X, Parent, X::pseudoConstructor, 0, 0, 0, L"" #X, L"" dxfName, L"" appName, 0)
 
 // Declares a persistent class of the library's own modules whose data are in the implementation class Record, which
 // applications do not see. Declares the members of every runtime class, a default constructor, and a protected

@@ -26,9 +26,10 @@ public:
 };
 
 // How a drawing is to be encrypted and signed when it is saved. This library supports neither: writing a DWG file
-// throws eNotImplemented if flags and password are set. DXF files are always written without protection.
+// throws eNotImplemented if it is to be encrypted with a password, or signed. DXF files are always written without
+// protection.
 struct KvSecurityParams {
-  KvUInt32 flags = 0; // 0: neither encrypt nor sign
+  KvUInt32 flags = 0; // 1: encrypt the data, 2: encrypt the properties, all others: sign
   KvString password;
   KvUInt32 providerType = 0;
   KvString providerName;

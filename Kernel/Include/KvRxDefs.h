@@ -31,7 +31,8 @@ struct KvRxClassValues { // the values with which a class is registered
 // Called by the macros.
 void kvrxInitClass(KvRxClass*& desc, KvRxClass* parent, const KvRxClassValues& values, KvAppNameCallback callback);
 void kvrxUninitClass(KvRxClass*& desc, const KvRxClassValues& values);
-KvRxObjectPtr kvrxCreateOrThrow(const KvRxClass* desc); // throws eNotInitialized for an unregistered class
+// Throws eNotInitialized for an unregistered class, whose C++ name is then part of the description.
+KvRxObjectPtr kvrxCreateOrThrow(const KvRxClass* desc, const char* className);
 
 template<class X>
 KvSmartPtr<X> kvrxCast(const KvRxObject* object) { // null if the object is neither an X nor has an extension for it
@@ -79,7 +80,7 @@ public:                                                                         
   KV_DEFINE_QUERIES(X, Parent);                                                                                        \
   static const KvRxClassValues kvrxValuesOf##X = {#X,    __FILE__,   __LINE__, name,    ctor,       dwgVer,            \
                                                   maint, proxyFlags, dxfName,  appName, customFlags};                  \
-  KvSmartPtr<X> X::createObject() { return KvSmartPtr<X>(kvrxCreateOrThrow(desc())); }                                 \
+  KvSmartPtr<X> X::createObject() { return KvSmartPtr<X>(kvrxCreateOrThrow(desc(), #X)); }                             \
   void X::rxInit() { rxInit(nullptr); }                                                                                \
   void X::rxInit(KvAppNameCallback callback) { kvrxInitClass(g_pDesc, Parent::desc(), kvrxValuesOf##X, callback); }    \
   void X::rxUninit() { kvrxUninitClass(g_pDesc, kvrxValuesOf##X); }                                                    \

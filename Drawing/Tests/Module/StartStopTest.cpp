@@ -1,5 +1,9 @@
 // Starting and stopping the library: nested calls, failures during start-up, and cleaning up completely.
+#include "DbDatabase.h"
+#include "DbHostAppServices.h"
 #include "DbLayerTable.h"
+#include "DbLayerTableRecord.h"
+#include "DbLine.h"
 #include "Editor.h"
 #include "KvRxDictionary.h"
 #include "KvRxDynamicLinker.h"
@@ -39,6 +43,40 @@ TEST(StartAndStop, nothingIsCreatedWhileTheLibraryIsStopped) {
   } catch (const KvError& e) {
     EXPECT_EQ(e.description(), L"KvDbLayerTable is not loaded");
   }
+}
+
+struct Unregistered : KvDbObject {
+  KV_DECLARE_MEMBERS(Unregistered);
+};
+KV_DB_DEFINE_CLASS(Unregistered, KvDbObject, "UNREGISTERED", "Tests");
+
+TEST(FirstSteps, errorsTellWhatIsMissing) {
+  start();
+  {
+    KvStaticRxObject<KvDbHostAppServices> services;
+    const auto failure = [](const auto& act) {
+      try {
+        act();
+      } catch (const KvError& error) {
+        return error.description();
+      }
+      return KvString();
+    };
+    EXPECT_EQ(failure([] { Unregistered::createObject(); }),
+              L"Not initialised - Unregistered::rxInit has not been called");
+    EXPECT_EQ(failure([] { KvDbLine::createObject(); }),
+              L"KvDbLine is not loaded: create a drawing first, which loads the module QX_DbEntities");
+    const KvDbDatabasePtr drawing = services.createDatabase();
+    const KvDbSymbolTablePtr layers = drawing->getLayerTableId().safeOpenObject(KvDb::kForWrite);
+    const auto addWalls = [&] {
+      const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
+      layer->setName(L"Walls");
+      layers->add(layer);
+    };
+    addWalls();
+    EXPECT_NE(failure(addWalls).find(L"AcDbLayerTableRecord \"Walls\""), -1);
+  }
+  kvUninitializeDbCore();
 }
 
 TEST(StartAndStop, aStopWithoutStartLeavesTheHostsRootLayerRunning) {

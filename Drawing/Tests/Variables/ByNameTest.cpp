@@ -226,6 +226,24 @@ TEST_F(ByName, lookingCostsNobodyHisRedo) {
   EXPECT_FALSE(namedObjects()->getAt(L"ACAD_IMAGE_VARS").isErased());
 }
 
+TEST_F(ByName, anArrowBlockThatReplacesAPurgedOneIsUndoneBeforeIt) {
+  const auto numDots = [&] {
+    const KvDbSymbolTablePtr blocks = database->getBlockTableId().safeOpenObject();
+    int count = 0;
+    for (const KvDbSymbolTableRecordPtr block : blocks->records()) count += block->getName() == L"_Dot";
+    return count;
+  };
+  const KvDbObjectId dot = hooked(L"DIMBLK", text(L"Dot"), KvSysVarInfo::kInward)->getObjectId(database);
+  database->startUndoRecord();
+  openAs(dot)->erase();
+  database->startUndoRecord();
+  type(L"DIMBLK", L"Dot");
+  EXPECT_EQ(numDots(), 1);
+  database->undo();
+  database->undo();
+  EXPECT_EQ(numDots(), 1);
+}
+
 TEST(Names, comeAndGoWithTheLibrary) {
   kvInitializeDbCore(nullptr);
   const KvSmartPtr<KvRxDictionary> registry = kvrxSysRegistry();

@@ -1,5 +1,6 @@
 // Xrefs with more than layers, and operations on a whole drawing with an xref.
 #include "DbIdMapping.h"
+#include "DbLinetypeFile.h"
 #include "DrawingWithEverything.h"
 #include "TestXrefs.h"
 
@@ -25,6 +26,19 @@ struct WholeDrawings : TestXrefs {
     return names;
   }
 };
+
+TEST_F(WholeDrawings, aLinetypeFileHasNoLinetypesOfXrefs) {
+  addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Own");
+  write("site", newSite());
+  attachAndLoad("site");
+  ASSERT_FALSE(KvDbSymUtil::getLinetypeId(L"site|Dashed", database).isNull());
+  const KvSmartPtr<KvMemoryStream> stream = KvMemoryStream::createNew();
+  kvDbSaveLineTypeFile(*database, *stream, KvDb::kTextFileEncodingANSI);
+  std::string text(stream->length(), 0);
+  stream->rewind();
+  stream->getBytes(text.data(), static_cast<KvUInt32>(text.size()));
+  EXPECT_EQ(text, "*Own,\r\nA\r\n");
+}
 
 TEST_F(WholeDrawings, aDrawingWithEverythingIsShownAndBound) {
   write("All", drawingWithEverything(services));

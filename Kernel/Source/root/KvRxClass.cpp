@@ -170,8 +170,10 @@ void kvrxUninitClass(KvRxClass*& desc, const KvRxClassValues& v) {
   desc = nullptr;
 }
 
-KvRxObjectPtr kvrxCreateOrThrow(const KvRxClass* desc) {
-  if (!desc) throw KvError(eNotInitialized);
+KvRxObjectPtr kvrxCreateOrThrow(const KvRxClass* desc, const char* className) {
+  if (!desc)
+    throw KvError(eNotInitialized)
+        .attachPreviousError(KvError(KvString::fromUtf8(className) + L"::rxInit has not been called"));
   return desc->create();
 }
 

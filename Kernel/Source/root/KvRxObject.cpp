@@ -46,7 +46,9 @@ bool KvRxObject::isKindOf(const KvRxClass* cls) const {
 }
 
 KvRxObjectPtr KvRxObject::clone() const {
-  KvRxObjectPtr copy = kvrxCreateOrThrow(isA());
+  const KvRxClass* cls = isA();
+  if (!cls) throw KvError(eNotInitialized);
+  KvRxObjectPtr copy = cls->create();
   if (copy.isNull()) throw KvError(eNotImplemented);
   copy->copyFrom(this);
   return copy;

@@ -213,9 +213,11 @@ void KvDbBlockTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveType
 // --- the table
 
 void KvDbBlockTableImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
-  if (type != KvDb::kDwg && version <= KvDb::vAC12)
+  if (type != KvDb::kDwg) // DXF files identify the spaces by their names, which the application may have changed
     for (const Space which : {kModelSpace, kPaperSpace}) {
-      const KvString name = which == kModelSpace ? modelSpaceStr_R12 : paperSpaceStr_R12;
+      const KvString name =
+          which == kModelSpace ? KvDbSymUtil::blockModelSpaceName(version) : KvDbSymUtil::blockPaperSpaceName(version);
+      if (space(which).isNull() || KvDbSymUtil::getSymbolName(space(which)) == name) continue;
       if (const KvDbObjectPtr rival = getIdByName(name, false).openObject(KvDb::kForWrite); !rival.isNull())
         rival->erase();
       KvDbBlockTableRecordPtr(space(which).safeOpenObject(KvDb::kForWrite))->setName(name);
@@ -251,6 +253,10 @@ void KvDbBlockTableRecordImpl::updateAnonymousName(size_t position) {
 }
 
 // --- block references. Their attributes are converted as separate objects.
+
+bool KvDbBlockReferenceImpl::fitsFile(KvDb::SaveType type, KvDb::DwgVersion) const {
+  return type == KvDb::kDwg || !KvDbSymUtil::getSymbolName(m_blockRecordId).isEmpty();
+}
 
 void KvDbBlockReferenceImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbComplexEntityImpl::decomposeForSave(object, type, version);

@@ -32,6 +32,7 @@ public:
   void setBlockRecordId(const KvDbObjectId& id); // also updates the reference lists of the old and the new block
   KvDbBlockTableRecordPtr getBlock() const;      // for read; null if there is none or it is erased
   void enterBlockAfterReading(); // adds the reference to the block's list, without undo, unless it is there
+  bool fitsFile(KvDb::SaveType type, KvDb::DwgVersion version) const override; // DXF files refer to blocks by name
   void decomposeForSave(KvDbObject* reference, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* reference, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;

@@ -145,8 +145,18 @@ bool kvdbRemoveNDBROEntity(KvDbBlockTableRecord* block, KvDbEntity* entity) {
 
 void KvDbBlockTableRecord::copyFrom(const KvRxObject* source) {
   const KvDbBlockTableRecordPtr block(source);
+  Impl* impl = implOf<Impl>(this);
+  const KvString name = impl->getName(), baseName = impl->baseName();
+  const bool isAnonymous = impl->hasFlag(Impl::kAnonymous);
+  const KvDbObjectId layout = impl->m_layoutId;
   KvDbSymbolTableRecord::copyFrom(source);
   if (block.get() == this) return;
+  if (isDBRO()) { // names and layouts belong to one block each
+    impl->m_baseName = baseName;
+    impl->restoreName(name);
+    impl->setFlag(Impl::kAnonymous, isAnonymous);
+    impl->m_layoutId = layout;
+  }
   Impl::writeEntityListUndo(this);
   implOf<Impl>(this)->KvEntityContainer::copyFrom(implOf<Impl>(block));
 }
@@ -250,6 +260,10 @@ void KvDbBlockTableRecordImpl::forgetIds() {
 }
 
 KvResult KvDbBlockTableRecord::subErase(bool erasing) {
+  const KvDbDatabase* drawing = database();
+  if (erasing && drawing && !isUndoing() &&
+      (objectId() == drawing->getModelSpaceId() || objectId() == drawing->getPaperSpaceId()))
+    return eCannotBeErased;
   try {
     if (erasing) kvdbUnloadLeavingBlock(this);
   } catch (const KvError& refusal) {

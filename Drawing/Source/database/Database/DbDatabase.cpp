@@ -5,7 +5,7 @@
 #include "DbDatabaseImpl.h"
 #include "DbMutexPool.h"
 #include "DbRoot/KvHandleTree.h"
-#include "Host/RxEventImpl.h"
+#include "RxEventImpl.h"
 #include "Objects/ObjectContainer.h"
 
 namespace {
@@ -102,7 +102,8 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   if (KvDbDatabase* other = impl->database(); other && other != this) throw KvError(eDifferentDatabase);
   if (impl->isDBRO()) return KvDbObjectId();
-  if (!object->isA()) throw KvError(eNotInitialized);
+  if (!object->isA())
+    throw KvError(eNotInitialized).attachPreviousError(KvError(L"rxInit has not been called for the object's class"));
   object->assertWriteEnabled(false, false);
   const KvDbDatabasePtr kept(this);
   KvObjectContainer* list = kvdbContainerOf(impl);

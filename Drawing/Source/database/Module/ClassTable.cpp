@@ -1,6 +1,7 @@
 #include "ClassTable.h"
 
 #include "DbDwgClassMap.h"
+#include "DbObject.h"
 #include "KvError.h"
 #include "KvThreads.h"
 #include <unordered_map>
@@ -61,6 +62,12 @@ void kvdbUninitClass(KvRxClass*& desc, const KvClassRow& row) {
 }
 
 KvRxObjectPtr kvdbCreateOrThrow(const KvRxClass* desc, const KvClassRow& row) {
-  if (!desc && row.dwgType >= 0) throw KvError(KvString(row.className) + L" is not loaded");
-  return kvrxCreateOrThrow(desc);
+  if (!desc && row.dwgType >= 0) {
+    const KvChar* cure = KvDbObject::desc() ? L": create a drawing first, which loads the module QX_DbEntities" : L"";
+    throw KvError(KvString(row.className) + L" is not loaded" + cure);
+  }
+  if (!desc)
+    throw KvError(eNotInitialized)
+        .attachPreviousError(KvError(KvString(row.className) + L": kvInitializeDbCore has not been called"));
+  return desc->create();
 }

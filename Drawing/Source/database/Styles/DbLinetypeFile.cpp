@@ -261,7 +261,7 @@ void kvDbSaveLineTypeFile(KvDbDatabase& database, KvStreamBuf& stream, KvDb::Tex
   const KvStringBuf::CharFormat format = charFormatOf(encoding);
   KvStringBuf::WriteUnicodeHeader(format, &stream);
   for (const KvDbLinetypeTableRecordPtr linetype : table->records()) {
-    if (linetype.isNull() || standard.contains(linetype->objectId())) continue;
+    if (linetype.isNull() || linetype->isDependent() || standard.contains(linetype->objectId())) continue;
     const std::optional<KvString> definition = definitionOf(linetype);
     if (!definition) {
       kvdbWarn(eNotApplicable, linetype->objectId());

@@ -3,12 +3,17 @@
 #include "DbDatabase.h"
 #include "Objects/DbObjectImpl.h"
 #include "DbSymbolTableImpl.h"
-#include "DbSymbolTableRecord.h"
+#include "DbSymbolTableRecordImpl.h"
 
 KV_DB_DEFINE_ABSTRACT_OBJECT(KvDbSymbolTable, KvDbObject);
 
 KvError_DuplicateRecordName::KvError_DuplicateRecordName(const KvDbObjectId& existing)
-    : KvError_WithId(eDuplicateRecordName, existing) {}
+    : KvError_WithId(eDuplicateRecordName, existing) {
+  if (existing.isNull()) return;
+  if (const auto* record = dynamic_cast<KvDbSymbolTableRecord*>(existing->getObjectPtr())) // it may be open for write
+    attachPreviousError(
+        KvError(record->isA()->name() + L" \"" + implOf<KvDbSymbolTableRecordImpl>(record)->getName() + L"\""));
+}
 KvError_DuplicateRecordName::~KvError_DuplicateRecordName() = default;
 KvDbObjectId KvError_DuplicateRecordName::existingRecordId() const { return id(); }
 

@@ -177,7 +177,11 @@ void KvDbSymbolTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
 KvResult KvDbSymbolTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
   Impl* impl = implOf<Impl>(this);
-  impl->restoreBaseName(filer->rdString());
+  const KvString name = filer->rdString();
+  // copyFrom keeps the name of a record if another record of the table has that of the source.
+  const KvDbSymbolTableImpl* table = filer->filerType() == KvDbFiler::kCopyFiler ? impl->owningTable() : nullptr;
+  const KvDbObjectId holder = table ? table->getIdByName(name, false) : KvDbObjectId();
+  if (holder.isNull() || holder == impl->objectId()) impl->restoreBaseName(name);
   impl->dwgInFlags(filer);
   impl->m_xrefBlockId = filer->rdHardPointerId();
   return eOk;

@@ -6,6 +6,7 @@
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "DbUnitsFormatter.h"
+#include "Tables/DbSymbolTableImpl.h"
 #include "VarValRef.h"
 
 namespace {
@@ -99,7 +100,10 @@ void map_type_KVTARROWID(KvDbDatabase* database, KvResBuf* value, int direction)
   if (!isInward(direction))
     return KvString_to_resbuf(KvDmUtil::arrowName(hookedAs<KvDbObjectId>(value, database)), value);
   const KvString name = hookedAs<KvString>(value);
-  const KvDbDerivedWrite derived(hookedDrawing(database));
+  // Undo must remove a new block before it restores an erased one of the same name.
+  const KvDbSymbolTablePtr blocks = hookedDrawing(database)->getBlockTableId().safeOpenObject();
+  const auto* table = implOf<KvDbSymbolTableImpl>(blocks);
+  const KvDbDerivedWrite derived(table->mayComeBack(name) || table->mayComeBack(L"_" + name) ? nullptr : database);
   const KvDbObjectId block = KvDmUtil::getArrowId(name, database);
   if (block.isErased() && !name.isEmpty() && name != L".") throw KvError(eInvalidInput);
   KvDbObjectId_to_resbuf(block, value);

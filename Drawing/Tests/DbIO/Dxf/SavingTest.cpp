@@ -16,7 +16,7 @@ public:
   KV_DECLARE_MEMBERS(Unwritable);
   void dxfOutFields(KvDbDxfFiler*) const override { throw KvError(eInvalidInput); }
 };
-KV_CONS_DEFINE_MEMBERS(Unwritable, KvDbXrecord, KvDbNewObject<Unwritable>);
+KV_DB_DEFINE_CLASS(Unwritable, KvDbXrecord, "UNWRITABLE", "Tests");
 
 struct FileDiary : KvStaticRxObject<KvRxEventReactor> {
   FileDiary() { kvrxEvent()->addReactor(this); }
