@@ -79,6 +79,10 @@ TEST_F(Readable, objectsOfAnApplicationComeBackFromBothFormatsIfTheirClassHasADx
 TEST_F(Readable, theBlocksOfTheSpacesCannotBeErased) {
   for (const KvDbObjectId& space : {database->getModelSpaceId(), database->getPaperSpaceId()})
     EXPECT_EQ(openAs(space)->erase(), eCannotBeErased);
+  // A layout that is not current loses its block; readers then drop the layout.
+  EXPECT_EQ(openAs(KvDbSymUtil::getBlockId(L"*Paper_Space0", database))->erase(), eOk);
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+    EXPECT_EQ(inModelSpace<KvDbLine>(throughFile(database, {type})).size(), lines.size()) << type;
 }
 
 TEST_F(Readable, renamedSpacesKeepTheirEntities) {
@@ -112,7 +116,7 @@ TEST_F(Readable, aCopyIntoARecordOfTheTableDuplicatesNoName) {
 }
 
 TEST_F(Readable, aReferenceWhoseBlockWasErasedIsLeftOutOfDxfFiles) {
-  openAs(door)->erase();
+  EXPECT_EQ(openAs(door)->erase(), eOk);
   const KvDbDatabasePtr back = throughFile(database, {});
   ASSERT_EQ(inModelSpace<KvDbBlockReference>(back).size(), 1u);
   const KvDbDatabasePtr last = throughFile(back, {KvDb::kDxf});

@@ -235,7 +235,7 @@ TEST_F(ByName, anArrowBlockThatReplacesAPurgedOneIsUndoneBeforeIt) {
   };
   const KvDbObjectId dot = hooked(L"DIMBLK", text(L"Dot"), KvSysVarInfo::kInward)->getObjectId(database);
   database->startUndoRecord();
-  openAs(dot)->erase();
+  EXPECT_EQ(openAs(dot)->erase(), eOk);
   database->startUndoRecord();
   type(L"DIMBLK", L"Dot");
   EXPECT_EQ(numDots(), 1);
