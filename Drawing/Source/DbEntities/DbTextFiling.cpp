@@ -24,8 +24,9 @@ void KvDbTextImpl::fileFields(DwgFields& file) {
 // The first byte specifies which values are omitted.
 void KvDbTextImpl::filePacked(DwgFields& file) {
   enum { kElevation, kAlignment, kOblique, kRotation, kWidthFactor, kGeneration, kHorizontal, kVertical };
+  const bool isAlignedAtOrigin = m_alignmentPoint.x == 0 && m_alignmentPoint.y == 0;
   const KvUInt8 missing =
-      file.value(KvUInt8((m_elevation == 0) << kElevation | !hasAlignmentPoint() << kAlignment |
+      file.value(KvUInt8((m_elevation == 0) << kElevation | isAlignedAtOrigin << kAlignment |
                          (m_oblique == 0) << kOblique | (m_place.rotation == 0) << kRotation |
                          (m_place.widthFactor == 1) << kWidthFactor | (m_generation == 0) << kGeneration |
                          (m_horizontalMode == 0) << kHorizontal | (m_verticalMode == 0) << kVertical));

@@ -20,7 +20,7 @@ void setLayoutFlags(KvDbLayoutImpl& it, KvInt16 flags) {
 }
 
 // The layout of model space does not store an active viewport. The one that files specify is a model-space viewport,
-// and is passed to the viewport table.
+// and comes from and is passed to the viewport table.
 KvDbObjectId takeActiveViewport(const KvDbLayoutImpl& it, const KvDbFiler* filer, const KvDbObjectId& id) {
   const KvDbDatabase* database = filer->database();
   if (id.isNull() || !filer->isFile() || !database || it.m_PaperSpaceId != database->getModelSpaceId()) return id;
@@ -58,7 +58,7 @@ void KvDbLayout::dwgOutFields(KvDbDwgFiler* filer) const {
     filer->wrSoftPointerId(it.m_PaperSpaceId);
   filer->wrInt32(it.m_tabOrder);
   filer->wrInt16(layoutFlagsOf(it));
-  if (filer->isFile()) filer->wrSoftPointerId(it.lastActiveViewport());
+  if (filer->isFile()) filer->wrSoftPointerId(activeViewportId());
   filer->wrPoint3d(it.m_insBase);
   filer->wrPoint2d(it.m_limMin);
   filer->wrPoint2d(it.m_limMax);
