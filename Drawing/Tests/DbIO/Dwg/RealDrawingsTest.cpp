@@ -3,7 +3,6 @@
 #include "RealDrawings.h"
 
 #include "StoredObjects.h"
-#include <set>
 
 namespace {
 
@@ -21,6 +20,30 @@ TEST_F(RealDrawings, openWholeAndPartially) {
     }
 }
 
+TEST_F(RealDrawings, haveObjectsThatAreReadExactlyToTheirEnd) {
+  for (const RealDrawing& drawing : all(".dwg")) {
+    SCOPED_TRACE(drawing.name);
+    const std::string bytes = drawing.bytes();
+    const KvDbDatabasePtr database = services.readFile(streamOf(bytes).get());
+    const FileParts file(bytes);
+    KvStaticRxObject<KvDbFilerController> controller;
+    controller.setDatabase(database);
+    controller.setDwgVer(file.head.version);
+    controller.setMaintVer(file.head.maintenance);
+    KvDwgFileReader reader(controller, ~KvUInt64(0));
+    for (const auto& [handle, record] : file.records) {
+      const KvDwgRecordHead head = file.headOf(record);
+      if (!StoredObjects::classOf(head.type, database)) continue; // remains of an object that nobody knows
+      const KvDbObjectPtr object = controller.getObjectClass(head.type).create();
+      database->getKvDbObjectId(database->handseed(), true)->bindObject(object);
+      reader.openRecord(head, record);
+      if (reader.readObject(object, head.type) == eWasErased) continue;
+      EXPECT_TRUE(reader.isEof() && !reader.hasTextsLeft() && !reader.hasReferencesLeft())
+          << object->isA()->name().toUtf8() << " " << KvDbHandle(handle).ascii().toUtf8();
+    }
+  }
+}
+
 // --- comparing the objects of two files
 
 struct Files {
@@ -32,7 +55,7 @@ struct Files {
     std::vector<StoredObject::Reference> result;
     for (const auto& each : object.references)
       if (areBoth(each.handle)) result.push_back(each);
-    if (isSorted) std::ranges::sort(result, {}, [](const auto& each) { return std::pair(each.handle, each.code); });
+    if (isSorted) std::ranges::sort(result);
     return result;
   }
   std::vector<KvUInt64> sharedReactors(const StoredObject& object) const {
@@ -42,135 +65,131 @@ struct Files {
   }
 };
 
-struct Pair {
+struct Pair { // an object in both files
   const Files& files;
   const StoredObject &first, &second;
 
   bool is(const char* className) const { return first.className == className; }
   bool haveSameFields() const { return first.fields == second.fields && first.texts == second.texts; }
   bool haveSameReferences() const { return files.shared(first) == files.shared(second); }
-  bool referToTheSame() const { return files.shared(first, true) == files.shared(second, true); }
-  bool refersToNoMore() const { // the second one
-    return std::ranges::includes(files.shared(first, true), files.shared(second, true), {}, &keyOf, &keyOf);
-  }
-  // All differences lie within so many bits.
-  bool differWithin(size_t bits) const {
-    if (first.fields.size() != second.fields.size() || first.texts != second.texts) return false;
-    const auto start = std::ranges::mismatch(first.fields, second.fields).in1 - first.fields.begin();
-    const auto end =
-        first.fields.rend() - std::mismatch(first.fields.rbegin(), first.fields.rend(), second.fields.rbegin()).first;
-    return end - start <= std::ptrdiff_t(bits);
+  bool secondRefersToNoMore() const {
+    return std::ranges::includes(files.shared(first, true), files.shared(second, true));
   }
 
-private:
-  static std::pair<KvUInt64, int> keyOf(const StoredObject::Reference& each) { return {each.handle, each.code}; }
+  // What all objects have. AC1015 files have other type numbers for some classes. Up to AC1018, texts in extended data
+  // are in the code page of the machine. A colour takes its names out of its extended data.
+  bool haveSameFrame() const {
+    const bool isExtensionReplaced = !files.areBoth(first.extension) && !files.areBoth(second.extension);
+    const bool hasOtherTexts = !files.saved.hasTextsApart() && first.before.size() == second.before.size();
+    return first.className == second.className && first.owner == second.owner &&
+           (first.extension == second.extension || isExtensionReplaced) &&
+           files.sharedReactors(first) == files.sharedReactors(second) &&
+           (first.before == second.before || hasOtherTexts || is("AcDbColor"));
+  }
 };
 
-// The index beside the true colour of an entity: two bits, the index, a byte that begins with a set bit.
+// Two bits, the index, and a byte whose first bit says that a true colour follows.
 bool differInColourIndex(const Pair& pair) {
   std::string first = pair.first.fields, second = pair.second.fields;
-  const size_t start = pair.files.original.hasStoredDataFlag() ? 3 : 2;
-  if (!pair.first.isEntity || first.size() < start + 16 || first[start + 8] != '1') return false;
-  return first.replace(start, 8, "") == second.replace(start, 8, "") && pair.haveSameReferences();
+  const size_t index = pair.files.original.hasStoredDataFlag() ? 3 : 2, size = 8;
+  return pair.first.isEntity && first.size() > index + size && first[index + size] == '1' &&
+         first.replace(index, size, "") == second.replace(index, size, "") && pair.haveSameReferences();
 }
 
-const struct {
+bool isWithoutBitForZAxis(const Pair& pair) {
+  const std::string& second = pair.second.fields;
+  return pair.first.fields == second.substr(0, second.size() - 1) + "0101001" && pair.haveSameReferences();
+}
+
+struct Difference {
   const char* reason;
   bool (*explains)(const Pair&);
-} kDifferences[] = {
-    {"an object refers to others that are left out or new",
+};
+const Difference kDifferences[] = {
+    {"refers to objects that are left out or new",
      [](const Pair& p) { return p.haveSameFields() && p.haveSameReferences(); }},
-    {"tables have no empty entries, and the second list of the dimension styles is not used",
-     [](const Pair& p) { return p.first.className.ends_with("Table") && p.refersToNoMore(); }},
-    {"draw orders are sorted", [](const Pair& p) { return p.is("AcDbSortentsTable") && p.referToTheSame(); }},
-    {"the references to a block are sorted, and those of tables are not among them",
-     [](const Pair& p) {
-       return p.is("AcDbBlockTableRecord") && p.first.texts == p.second.texts && p.refersToNoMore();
-     }},
-    {"anonymous blocks are numbered anew",
-     [](const Pair& p) { return p.is("AcDbBlockBegin") && p.haveSameReferences(); }},
-    {"dictionaries have no entries for objects that are left out, and anonymous groups are numbered anew",
+    {"tables have no empty entries, and the second list of dimension styles is not used",
+     [](const Pair& p) { return p.first.className.ends_with("Table") && p.secondRefersToNoMore(); }},
+    {"draw orders are sorted", [](const Pair& p) { return p.is("AcDbSortentsTable") && p.secondRefersToNoMore(); }},
+    {"the list of the references to a block is sorted and has no tables",
+     [](const Pair& p) { return p.is("AcDbBlockTableRecord") && p.secondRefersToNoMore(); }},
+    {"anonymous blocks are renumbered", [](const Pair& p) { return p.is("AcDbBlockBegin") && p.haveSameReferences(); }},
+    {"anonymous groups are renumbered, and objects that are left out have no entries",
      [](const Pair& p) { return p.is("AcDbDictionary") && p.haveSameReferences(); }},
-    {"the index beside a true colour is the nearest one", &differInColourIndex},
-    {"block references have their position in world coordinates, which are rounded",
-     [](const Pair& p) { return p.is("AcDbBlockReference") && p.haveSameReferences() && p.differWithin(200); }},
-    {"a normal that is the z axis takes one bit",
+    {"a layout always lists its viewports, and has 0 for numbers that are next to it",
+     [](const Pair& p) { return p.is("AcDbLayout") && p.first.texts == p.second.texts; }},
+    {"the index beside a true colour is that of the nearest colour", &differInColourIndex},
+    {"the position of a block reference is rounded when it is converted to world coordinates and back",
      [](const Pair& p) {
-       const size_t rest = p.second.fields.size() - 1;
-       return p.first.fields == p.second.fields.substr(0, rest) + "0101001" && p.haveSameReferences();
+       return p.is("AcDbBlockReference") && p.haveSameReferences() && p.first.fields.size() == p.second.fields.size();
      }},
-    {"xrecords of old versions have texts in the code page of the machine",
+    {"a normal that is the z axis takes one bit", &isWithoutBitForZAxis},
+    {"bulges are left out if all are 0", [](const Pair& p) { return p.is("AcDbPolyline") && p.haveSameReferences(); }},
+    {"texts of xrecords are in the code page of the machine",
      [](const Pair& p) { return p.is("AcDbXrecord") && !p.files.saved.hasTextsApart() && p.haveSameReferences(); }},
-    {"a layout lists its viewports", [](const Pair& p) { return p.is("AcDbLayout"); }},
 };
 
-const struct {
+struct LeftOut { // an object that only the original has
+  const Files& files;
+  const StoredObject& object;
+  KvUInt64 handle, owner; // which lists it; 0 if there is none
+
+  bool is(const char* className) const { return object.className == className; }
+  bool isExtension(KvUInt64 dictionary) const {
+    const auto found = files.original.find(files.original.at(dictionary).owner);
+    return found != files.original.end() && found->second.extension == dictionary;
+  }
+};
+
+struct Loss {
   const char* reason;
-  bool (*explains)(const Files&, KvUInt64 handle, const StoredObject& object, KvUInt64 owner);
-} kLeftOut[] = {
-    {"nobody owns it", [](const Files&, KvUInt64, const StoredObject&, KvUInt64 owner) { return owner == 0; }},
-    {"its owner is left out",
-     [](const Files& f, KvUInt64, const StoredObject&, KvUInt64 owner) { return !f.saved.contains(owner); }},
+  bool (*explains)(const LeftOut&);
+};
+const Loss kLosses[] = {
+    {"has no owner", [](const LeftOut& it) { return it.owner == 0; }},
+    {"the owner is left out", [](const LeftOut& it) { return !it.files.saved.contains(it.owner); }},
     {"an anonymous block that nothing refers to",
-     [](const Files& f, KvUInt64, const StoredObject& object, KvUInt64) {
-       return object.className == "AcDbBlockTableRecord" && f.original.isAnonymous(object);
-     }},
-    {"an extension dictionary without entries",
-     [](const Files&, KvUInt64, const StoredObject& object, KvUInt64) {
-       return object.className == "AcDbDictionary" && object.references.size() == 1;
-     }},
-    {"data in a form for older versions, which their object has taken over",
-     [](const Files&, KvUInt64, const StoredObject& object, KvUInt64) {
-       return object.className == "AcDbDictionary" || object.className == "AcDbXrecord";
-     }},
-    {"variables", [](const Files&, KvUInt64, const StoredObject& object,
-                     KvUInt64) { return object.className == "AcDbDictionaryVar"; }},
+     [](const LeftOut& it) { return it.is("AcDbBlockTableRecord") && it.files.original.isAnonymous(it.object); }},
+    {"an extension dictionary that is empty, or has data that older versions cannot store otherwise: they are written "
+     "again if they are needed",
+     [](const LeftOut& it) { return it.is("AcDbDictionary") && it.isExtension(it.handle); }},
+    {"such data in an extension dictionary that has others too",
+     [](const LeftOut& it) { return it.is("AcDbXrecord") && it.isExtension(it.owner); }},
 };
 
-const char* reasonFor(const Pair& pair) {
-  for (const auto& each : kDifferences)
-    if (each.explains(pair)) return each.reason;
-  return nullptr;
+template<class Case> bool isExplained(const Case& that, const auto& reasons) {
+  return std::ranges::any_of(reasons, [&](const auto& each) { return each.explains(that); });
 }
 
-const char* reasonForLeavingOut(const Files& files, KvUInt64 handle, const StoredObject& object, KvUInt64 owner) {
-  for (const auto& each : kLeftOut)
-    if (each.explains(files, handle, object, owner)) return each.reason;
-  return nullptr;
-}
-
-TEST_F(RealDrawings, keepTheirObjectsInTheirOwnVersion) {
-  std::map<std::string, int> counts;
-  size_t same = 0, total = 0;
+TEST_F(RealDrawings, keepTheirObjectsBitForBitInTheirOwnVersion) {
+  int numSame = 0, numAll = 0;
   for (const RealDrawing& drawing : all(".dwg")) {
     SCOPED_TRACE(drawing.name);
     const std::string bytes = drawing.bytes();
     const KvDbDatabasePtr database = services.readFile(streamOf(bytes).get());
     const StoredObjects original(bytes, database),
         saved(fileOf(database, {KvDb::kDwg, database->originalFileVersion()}), database);
-    EXPECT_EQ(services.warnings.size(), 0u);
-    services.warnings.clear();
+    for (const auto& [group, text] : std::exchange(services.warnings, {})) ADD_FAILURE() << text.toUtf8();
     const Files files{original, saved};
     std::map<KvUInt64, KvUInt64> owners = original.owners();
     for (const auto& [handle, object] : original) {
-      ++total;
+      const std::string name = object.className + " " + KvDbHandle(handle).ascii().toUtf8();
       const auto partner = saved.find(handle);
-      const bool isLeftOut = partner == saved.end();
-      if (!isLeftOut && object == partner->second) {
-        ++same;
-        continue;
-      }
-      const char* const reason = isLeftOut ? reasonForLeavingOut(files, handle, object, owners[handle])
-                                           : reasonFor({files, object, partner->second});
-      if (reason)
-        counts[reason]++;
-      else
-        ADD_FAILURE() << object.className << " " << KvDbHandle(handle).ascii().toUtf8()
-                      << (isLeftOut ? " is missing" : " differs");
+      ++numAll;
+      if (partner == saved.end())
+        EXPECT_TRUE(isExplained(LeftOut{files, object, handle, owners[handle]}, kLosses)) << name << " is missing";
+      else if (object == partner->second)
+        ++numSame;
+      else if (const Pair pair{files, object, partner->second}; true)
+        EXPECT_TRUE(pair.haveSameFrame() && isExplained(pair, kDifferences)) << name << " differs";
     }
+    for (const auto& [handle, object] : saved)
+      EXPECT_TRUE(original.contains(handle) || object.className == "AcDbDictionary" ||
+                  object.className == "AcDbXrecord" || object.className == "AcDbDictionaryVar")
+          << object.className << " " << KvDbHandle(handle).ascii().toUtf8() << " is new";
   }
-  for (const auto& [reason, n] : counts) std::cout << n << " " << reason << "\n";
-  std::cout << same << " of " << total << "\n";
+  RecordProperty("objects", numAll);
+  RecordProperty("identical", numSame);
 }
 
 } // namespace

@@ -13,7 +13,7 @@ struct StoredObject {
   struct Reference {
     int code; // 2 soft owner, 3 hard owner, 4 soft pointer, 5 hard pointer
     KvUInt64 handle;
-    bool operator==(const Reference&) const = default;
+    auto operator<=>(const Reference&) const = default;
   };
   std::string className;
   KvUInt16 type = 0;
@@ -37,6 +37,11 @@ public:
       const KvDwgRecordHead head = parts.headOf(record);
       (*this)[handle] = read(head, record, classOf(head.type, database));
     }
+  }
+  // Null for a type that has no class.
+  static const KvRxClass* classOf(KvUInt16 type, KvDbDatabase* database) {
+    if (type >= 500) return KvDbDrawingClasses::of(database).classAt(type);
+    return kvDbDwgClassMap().getDesc(type == 498 ? kProxyEntityClass : type == 499 ? kProxyObjectClass : type);
   }
   bool hasTextsApart() const { return m_version > KvDb::vAC18; }
   bool hasStoredDataFlag() const { return m_version > KvDb::vAC24; }
@@ -69,11 +74,6 @@ private:
     }
     void skipBytes(KvUInt64 n) { seek(KvInt64(8 * n), KvDb::kSeekFromCurrent); }
   };
-
-  static const KvRxClass* classOf(KvUInt16 type, KvDbDatabase* database) {
-    if (type >= 500) return KvDbDrawingClasses::of(database).classAt(type);
-    return kvDbDwgClassMap().getDesc(type == 498 ? kProxyEntityClass : type == 499 ? kProxyObjectClass : type);
-  }
 
   StoredObject read(const KvDwgRecordHead& head, const KvDwgBytes& record, const KvRxClass* cls) const {
     StoredObject object;
