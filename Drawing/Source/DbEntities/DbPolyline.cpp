@@ -4,6 +4,7 @@
 #include "DbPolylineImpl.h"
 #include "Gi/KvGiWorldDraw.h"
 #include "Polylines.h"
+#include <algorithm>
 
 KV_DB_DEFINE_OBJECT(KvDbPolyline, KvDbPlanarEntity);
 
@@ -30,7 +31,7 @@ void KvDbPolyline::addVertex(const KvGePoint2d& point, double bulge, double star
   Impl* impl = writing<Impl>(this);
   impl->m_vertices.push_back(vertex);
   if (std::vector<KvInt32>& numbers = impl->m_vertexNumbers; !numbers.empty())
-    numbers.resize(impl->m_vertices.size(), *std::ranges::max_element(numbers) + 1);
+    numbers.resize(impl->m_vertices.size(), std::min(*std::ranges::max_element(numbers), INT32_MAX - 1) + 1);
 }
 
 void KvDbPolyline::removeVertex(KvUInt32 index) {

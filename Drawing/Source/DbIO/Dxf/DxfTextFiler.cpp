@@ -205,9 +205,12 @@ void KvDxfTextFiler::wrString(int code, const KvString& value) {
 
 void KvDxfTextFiler::wrObjectId(int code, KvDbObjectId value) {
   constexpr int kFirstOwnerCode = 350, kLastOwnerCode = 369;
-  if (value.originalDatabase() != database()) value.convertToRedirectedId(); // of an external reference
-  if (value.isErased() || value.originalDatabase() != database() || value->isObjectEffectivelyErased())
-    return wrHandle(code, KvDbHandle());
+  if (value.isNull() || value != m_lastWritten) { // most objects have the same owner as the one before
+    if (value.originalDatabase() != database()) value.convertToRedirectedId(); // of an external reference
+    if (value.isErased() || value.originalDatabase() != database() || value->isObjectEffectivelyErased())
+      return wrHandle(code, KvDbHandle());
+    m_lastWritten = value;
+  }
   wrHandle(code, value.getNonForwardedHandle());
   if (code >= kFirstOwnerCode && code <= kLastOwnerCode) m_owned.push_back(value);
 }

@@ -73,6 +73,7 @@ public:
 
   // --- writing
   void openW(KvDxfOutput& output) { m_pOutput = &output; }
+  KvDbObjectId m_lastWritten;                              // the last id that refers to an object in the file
   std::deque<KvDbObjectId>& ownedIds() { return m_owned; } // those that were written with an owner's code
 
   int precision() const override { return m_precision; }
