@@ -2,6 +2,7 @@
 
 #include "Ge/KvGePlane.h"
 #include "DbDwgClassMap.h"
+#include "ResBuf.h"
 
 KvDbPlanarEntity::KvDbPlanarEntity(Impl* impl) : KvDbEntity(impl) {}
 
@@ -73,6 +74,10 @@ KvResult KvDbPlanarEntity::subGetTransformedCopy(const KvGeMatrix3d& matrix, KvD
     moved->xDataTransformBy(matrix);
   } else if (move.keepsAPlane()) {
     moved = impl->distortedCopy(this, move);
+    if (const KvResBufPtr data = moved.isNull() ? nullptr : xData(); !data.isNull()) {
+      moved->setXData(data);
+      moved->xDataTransformBy(matrix);
+    }
   }
   copy = moved;
   return copy.isNull() ? eNotUniform : eOk;

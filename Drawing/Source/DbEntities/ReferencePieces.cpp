@@ -4,6 +4,7 @@
 #include "Blocks/NestedBlocks.h"
 #include "DbAttribute.h"
 #include "DbMInsertBlock.h"
+#include "DbTextImpl.h"
 #include <algorithm>
 
 namespace {
@@ -43,6 +44,17 @@ public:
   }
 
 private:
+  static KvDbTextPtr textLike(const KvDbAttribute* attribute) {
+    const KvDbTextPtr text = KvDbText::createObject();
+    text->setPropertiesFrom(attribute);
+    if (attribute->isInvisible()) text->setVisibility(KvDb::kInvisible);
+    const KvDbTextImpl* source = implOf<KvDbTextImpl>(attribute);
+    KvDbTextImpl* impl = implOf<KvDbTextImpl>(text);
+    static_cast<KvTextValues&>(*impl) = *source;
+    impl->m_normal = source->m_normal;
+    return text;
+  }
+
   template<class Add> bool addCells(const KvDbBlockReference* reference, Add add) {
     const KvDbBlockReferenceImpl* impl = reading<KvDbBlockReferenceImpl>(reference);
     if ((m_cellsLeft -= KvInt64{impl->grid().rows} * impl->grid().columns) < 0) return false;
@@ -62,15 +74,35 @@ private:
       return true;
     }
     const KvDbBlockReferencePtr nested = KvDbBlockReference::cast(entity);
-    const KvDbBlockTableRecordPtr block =
-        nested.isNull() ? nullptr : implOf<KvDbBlockReferenceImpl>(nested)->getBlock();
-    return !block.isNull() && block->explodable() && addContents(nested, matrix);
+    return !nested.isNull() && addNested(nested, matrix);
+  }
+
+  // A reference that would be sheared is replaced by its contents, and its attributes by texts.
+  bool addNested(const KvDbBlockReference* nested, const KvGeMatrix3d& matrix) {
+    const KvDbBlockReferenceImpl* impl = implOf<KvDbBlockReferenceImpl>(nested);
+    if (KvDbEntityPtr copy; impl->getTransformedCopy(nested, matrix, copy) == eOk) {
+      m_pieces.append(copy);
+      return true;
+    }
+    const KvDbBlockTableRecordPtr block = impl->getBlock();
+    const KvUInt32 first = m_pieces.size();
+    if (block.isNull() || !block->explodable() || !addContents(nested, matrix)) return false;
+    impl->forEachCell(KvDbBlockReferenceImpl::kAllCells, [&](const KvGeVector3d& offset) {
+      for (const KvDbAttributePtr attribute : nested->attributes())
+        if (const KvDbTextPtr text = attribute.isNull() ? nullptr : textLike(attribute);
+            !text.isNull() && text->distortBy(matrix * KvGeMatrix3d::translation(offset)) == eOk)
+          m_pieces.append(text);
+      return true;
+    });
+    for (KvUInt32 i = first; i < m_pieces.size() && nested->visibility() == KvDb::kInvisible; ++i)
+      KvDbEntityPtr(m_pieces[i])->setVisibility(KvDb::kInvisible);
+    return true;
   }
 
   KvArray<KvRxObjectPtr>& m_pieces;
   std::vector<const KvDbBlockTableRecord*> m_path;
   KvNestingBudget m_budget;
-  KvInt64 m_cellsLeft = 1000000; // a damaged file may contain billions of cells
+  KvInt64 m_cellsLeft = KvDbBlockReferenceImpl::kMostExplodedCells;
 };
 
 } // namespace

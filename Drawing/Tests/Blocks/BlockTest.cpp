@@ -433,6 +433,7 @@ TEST_F(Blocks, aHandOverIsUndoneWithAllEntities) {
   }
   const Ids brought = listed(id);
   EXPECT_EQ(brought.size(), 1u);
+  EXPECT_TRUE(ids[1].isErased());
   EXPECT_EQ(table()->getAt(L"*D1"), id);
   EXPECT_TRUE(BlockImpl::hasReferenceIds(block(id)));
   database->undo();

@@ -167,10 +167,56 @@ TEST_F(References, areKnownToTheirBlockThroughUndoAndRedo) {
   }
 }
 
+TEST_F(References, areListedUnderTheIdThatTheyHave) {
+  const KvDbObjectId window = addBlock(L"Window"), id = place(door)->objectId(), other = place(window)->objectId();
+  const KvDbObjectId line = addLine(database->getModelSpaceId(), {}, {1, 1, 1});
+  const auto expectListed = [&] {
+    for (const KvDbObjectId& shown : {door, window}) {
+      Ids expected;
+      for (const KvDbObjectId& each : {id, other, line})
+        if (const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(each.openObject());
+            !reference.isNull() && reference->blockTableRecord() == shown)
+          expected.push_back(each);
+      Ids listed = usersOf(shown);
+      std::sort(listed.begin(), listed.end());
+      std::sort(expected.begin(), expected.end());
+      EXPECT_EQ(listed, expected);
+    }
+  };
+  const std::function<void()> steps[] = {[&] {
+                                           const KvDbBlockReferencePtr successor = KvDbBlockReference::createObject();
+                                           successor->setBlockTableRecord(window);
+                                           openAs(id)->handOverTo(successor);
+                                         },
+                                         [&] { openAs(id)->swapIdWith(line); }, [&] { openAs(line)->swapIdWith(id); },
+                                         [&] { openAs(id)->swapIdWith(other); }};
+  for (size_t i = 0; i < std::size(steps); ++i) {
+    SCOPED_TRACE(i);
+    database->startTransaction();
+    steps[i]();
+    expectListed();
+    database->abortTransaction();
+    expectListed();
+    database->startUndoRecord();
+    steps[i]();
+    database->undo();
+    expectListed();
+    database->redo();
+    expectListed();
+  }
+}
+
 TEST_F(References, stayWithTheirBlockWhenThatIsCopied) {
   const KvDbObjectId window = addBlock(L"*U"), gate = addBlock(L"*U");
   const KvDbObjectId atWindow = place(window)->objectId(), atGate = place(gate)->objectId();
+  const KvDbObjectId former = addLine(gate, {}, {1, 1, 1});
+  database->startUndoRecord();
   block(gate)->copyFrom(block(window));
+  EXPECT_TRUE(former.isErased());
+  database->undo();
+  EXPECT_EQ(*block(gate)->ids(), former);
+  database->redo();
+  EXPECT_TRUE(former.isErased());
   EXPECT_EQ(usersOf(window), Ids{atWindow});
   EXPECT_EQ(usersOf(gate), Ids{atGate});
 }

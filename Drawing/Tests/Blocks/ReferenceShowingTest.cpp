@@ -75,8 +75,9 @@ TEST_F(ShownReferences, answerTheirOwnBoxAndATighterOne) {
 
 TEST_F(ShownReferences, ofBlocksThatContainThemselvesComeToAnEnd) {
   const KvDbObjectId frame = addBlock(L"Frame");
-  place(door, {10, 5, 0}, door);
-  place(frame, {10, 0, 0}, door);
+  // The rotation makes it impossible to stretch them without exploding them.
+  place(door, {10, 5, 0}, door)->setRotation(1);
+  place(frame, {10, 0, 0}, door)->setRotation(1);
   place(door, {}, frame);
   const KvDbBlockReferencePtr reference = place(door);
   EXPECT_EQ(drawn(reference), "INSER BLOCK LINE INSER BLOCK INSER BLOCK INSER BLOCK ");
@@ -93,7 +94,7 @@ TEST_F(ShownReferences, nestedDeeperThanAStackComeToAnEnd) {
   KvDbObjectId inner = door;
   for (int i = 0; i < 3000; ++i) {
     const KvDbObjectId outer = addBlock(L"*U");
-    place(std::exchange(inner, outer), {}, outer);
+    place(std::exchange(inner, outer), {}, outer)->setRotation(0.5);
   }
   const KvDbBlockReferencePtr reference = place(inner);
   reference->setScaleFactors({1, 2, 1});
@@ -147,15 +148,26 @@ TEST_F(ShownReferences, explodeIntoMovedCopiesAllOrNone) {
   addDefinition(L"NUMBER");
   addDefinition(L"MAKER", true);
   const KvDbObjectId wall = addBlock(L"Wall");
-  place(door, {5, 0, 0}, wall)->setRotation(kPi / 2);
+  const KvDbBlockReferencePtr inWall = place(door, {5, 0, 0}, wall);
+  inWall->setRotation(kPi / 2);
   const KvDbBlockReferencePtr reference = place(wall, {0, 0, 7});
   EXPECT_EQ(exploded(reference, pieces), "INSERT ");
   EXPECT_EQ(attributesOf(KvDbBlockReferencePtr(pieces[0])).at(0)->position(), KvGePoint3d(5, 0, 7));
 
   reference->setScaleFactors({2, 3, 1});
-  ASSERT_EQ(exploded(reference, pieces), "LINE ATTDEF ");
-  EXPECT_EQ(KvDbLinePtr(pieces[0])->endPoint(), KvGePoint3d(8, 6, 7));
-  EXPECT_FALSE(KvDbLinePtr(pieces[0])->isDBRO());
+  ASSERT_EQ(exploded(reference, pieces), "INSERT ");
+  EXPECT_EQ(KvDbBlockReferencePtr(pieces[0])->scaleFactors(), KvGeScale3d(3, 2, 1));
+  EXPECT_EQ(attributesOf(KvDbBlockReferencePtr(pieces[0])).at(0)->textString(), L"HH");
+
+  // A reference that would be sheared is replaced by its contents.
+  inWall->setRotation(0.5);
+  inWall->setVisibility(KvDb::kInvisible);
+  ASSERT_EQ(exploded(reference, pieces), "LINE ATTDEF TEXT ");
+  EXPECT_EQ(KvDbTextPtr(pieces[2])->textString(), L"HH");
+  for (const KvDbEntityPtr piece : pieces) {
+    EXPECT_EQ(piece->visibility(), KvDb::kInvisible);
+    EXPECT_FALSE(piece->isDBRO());
+  }
 
   addLine(wall, {}, {1, 1, 1});
   block(door)->setExplodable(false);
@@ -181,6 +193,55 @@ TEST_F(ShownReferences, inAGridRepeatBlockAndAttributes) {
   grid->setColumns(32767);
   drawn(grid, kRegenForExtents); // draws only the corner cells
   EXPECT_TRUE(sameBox(boxOf(grid), drawnBox));
+}
+
+TEST_F(ShownReferences, inAGridExplodeIntoTheirSpaceWithAllCells) {
+  const KvDbMInsertBlockPtr grid = placeGrid();
+  const auto linesInModel = [&] {
+    std::vector<KvGePoint3d> starts;
+    for (const KvDbEntityPtr entity : block(database->getModelSpaceId())->entities())
+      if (const KvDbLinePtr line = KvDbLine::cast(entity); !line.isNull()) starts.push_back(line->startPoint());
+    return starts;
+  };
+  database->startUndoRecord();
+  EXPECT_EQ(grid->explodeToOwnerSpace(), eOk);
+  EXPECT_EQ(linesInModel(),
+            (std::vector<KvGePoint3d>{{1, 2, 0}, {21, 2, 0}, {41, 2, 0}, {1, -28, 0}, {21, -28, 0}, {41, -28, 0}}));
+  database->undo();
+  EXPECT_TRUE(linesInModel().empty());
+  grid->setRows(30000);
+  grid->setColumns(30000);
+  EXPECT_EQ(grid->explodeToOwnerSpace(), eCannotExplode);
+}
+
+TEST_F(ShownReferences, keepNestedAttributesWhenExplodedIntoABlock) {
+  addDefinition(L"NUMBER");
+  const KvDbObjectId wall = addBlock(L"Wall");
+  place(door, {5, 0, 0}, wall)->setRotation(0.5);
+  addLine(wall, {}, {1, 1, 1});
+  const KvDbBlockReferencePtr reference = place(wall);
+  for (const KvGeScale3d& scale : {KvGeScale3d(2, 2, 1), KvGeScale3d(2, 3, 1)}) {
+    reference->setScaleFactors(scale);
+    KvDbObjectIdArray ids;
+    ASSERT_EQ(reference->explodeToBlock(block(database->getPaperSpaceId()), &ids), eOk);
+    ASSERT_EQ(ids.size(), 2u);
+    KvDbBlockReferencePtr nested = openAs<KvDbBlockReference>(ids[0]);
+    if (scale.sy == 3) nested = openAs<KvDbBlockReference>(*block(nested->blockTableRecord())->ids()); // sheared
+    ASSERT_EQ(attributesOf(nested).size(), 1u);
+    EXPECT_EQ(attributesOf(nested)[0]->textString(), L"HH");
+  }
+}
+
+TEST_F(ShownReferences, measureWhatTheyDisplayOfAttributeDefinitions) {
+  const KvDbBlockReferencePtr reference = place(door); // without attributes
+  KvGeExtents3d fit;
+  for (const bool isConstant : {false, true}) {
+    addDefinition(L"A_LONG_TAG", isConstant);
+    const KvGeExtents3d expected({0, 0, 0}, isConstant ? KvGePoint3d(10, 6, 0) : KvGePoint3d(2, 1, 0));
+    EXPECT_TRUE(sameBox(boxOf(reference), expected));
+    ASSERT_EQ(reference->geomExtentsBestFit(fit, Matrix()), eOk);
+    EXPECT_TRUE(sameBox(fit, expected));
+  }
 }
 
 TEST_F(ShownReferences, leavePickingToTheEntityInside) {

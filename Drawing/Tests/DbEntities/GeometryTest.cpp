@@ -1,6 +1,7 @@
 // Extents, transformations and exploding of entities.
 #include "Ge/KvGePlane.h"
 #include "Gi/KvGiFastExtCalc.h"
+#include "ResBuf.h"
 #include "TestShapes.h"
 #include <random>
 
@@ -73,14 +74,20 @@ TEST_F(Shapes, thatCannotBeDistortedAnswerTheNearestCopy) {
   const Matrix flat = Matrix::scaling(KvGeScale3d(2, 2, 1)), collapse = Matrix::scaling(KvGeScale3d(1, 0, 1));
   database->setTHICKNESS(1);
   database->setCELWEIGHT(KvDb::LineWeight(50));
+  database->newRegApp(L"SURVEY");
+  const KvResBufPtr data = KvResBuf::newRb(1001, L"SURVEY");
+  data->setNext(KvResBuf::newRb(1011, KvGePoint3d(1, 1, 1)));
   for (const auto& [entity, box] : samples()) {
     SCOPED_TRACE(nameOf(entity));
+    entity->setXData(data);
     const bool takesAll = entity->isKindOf(KvDbLine::desc()) || entity->isKindOf(KvDbPoint::desc());
     KvDbEntityPtr copy;
     ASSERT_EQ(entity->getTransformedCopy(stretch, copy), eOk);
     EXPECT_EQ(copy->isA(), takesAll || entity->isKindOf(KvDbText::desc()) ? entity->isA() : KvDbPolyline::desc());
     EXPECT_TRUE(sameBox(boxOf(copy), boxUnder(entity, stretch), 0.012));
     EXPECT_EQ(copy->lineWeight(), 50);
+    ASSERT_FALSE(copy->xData(L"SURVEY").isNull());
+    EXPECT_EQ(copy->xData(L"SURVEY")->next()->getPoint3d(), stretch * KvGePoint3d(1, 1, 1));
     ASSERT_EQ(entity->getTransformedCopy(flat, copy), eOk);
     EXPECT_TRUE(sameBox(boxOf(copy), boxUnder(entity, flat)));
     EXPECT_EQ(entity->getTransformedCopy(collapse, copy), takesAll ? eOk : eNotUniform);

@@ -3,6 +3,7 @@
 #include "DbBlockReferenceImpl.h"
 #include "DbBlockTableRecordImpl.h"
 #include "DbDatabase.h"
+#include "DbEntitiesModule.h"
 #include "DbLayerTableRecord.h"
 #include "Ge/KvGeExtents3d.h"
 #include "Ge/KvGeMatrix3d.h"
@@ -33,8 +34,19 @@ private:
   std::unordered_map<KvDbStub*, bool> m_isShown;
 };
 
-template<class Measure> KvGeExtents3d unite(const KvDbBlockTableRecord* block, int layerFlags, Measure measure) {
-  ExtentsLayerFilter filter(layerFlags);
+// Returns what a block reference displays of an entity of its block: for an attribute definition its text if it is
+// constant, otherwise nothing.
+KvDbEntityPtr displayedByReference(const KvDbEntity* entity) {
+  const KvDbAttributeDefinitionPtr definition = KvDbAttributeDefinition::cast(entity);
+  if (definition.isNull()) return entity;
+  if (!definition->isConstant()) return nullptr;
+  const KvDbAttributePtr text = KV_CREATE_OF_MODULE(KvDbAttribute);
+  text->setAttributeFromBlock(definition, KvGeMatrix3d());
+  return text.get();
+}
+
+template<class Measure> KvGeExtents3d unite(const KvDbBlockTableRecord* block, int flags, Measure measure) {
+  ExtentsLayerFilter filter(flags & (Impl::kWithoutFrozen | Impl::kWithoutOff));
   KvGeExtents3d all;
   for (const KvDbEntityPtr entity : block->entities())
     if (KvGeExtents3d own; filter.accepts(entity) && measure(entity.get(), own) == eOk && own.isValidExtents())
@@ -48,13 +60,16 @@ KvResult resultOf(const KvGeExtents3d& extents) { return extents.isValidExtents(
 } // namespace
 
 KvResult KvDbBlockTableRecordImpl::getGeomExtents(const KvDbBlockTableRecord* block, KvGeExtents3d& extents,
-                                                  int layerFlags) {
+                                                  int flags) {
   KvBlockMeasuring measuring(block);
   if (measuring.mustStop()) return eInvalidExtents;
-  if (const KvGeExtents3d* known = measuring.known(layerFlags)) return resultOf(extents = *known);
-  extents = unite(block, layerFlags,
-                  [](const KvDbEntity* entity, KvGeExtents3d& own) { return entity->getGeomExtents(own); });
-  measuring.remember(layerFlags, extents);
+  if (const KvGeExtents3d* known = measuring.known(flags)) return resultOf(extents = *known);
+  extents = unite(block, flags, [flags](const KvDbEntity* entity, KvGeExtents3d& own) {
+    if (!(flags & kInReference)) return entity->getGeomExtents(own);
+    const KvDbEntityPtr displayed = displayedByReference(entity);
+    return displayed.isNull() ? eInvalidExtents : displayed->getGeomExtents(own);
+  });
+  measuring.remember(flags, extents);
   return resultOf(extents);
 }
 
@@ -77,8 +92,9 @@ KvResult KvDbEntityImpl::bestFitExtents(const KvDbEntity* entity, KvGeExtents3d&
 }
 
 // If the entity cannot be transformed by the matrix, its box is transformed instead.
-static void addBestFit(KvGeExtents3d& all, const KvDbEntity* entity, const KvGeMatrix3d& transform) {
-  if (!entity || !KvDbAttributeDefinition::cast(entity).isNull()) return;
+static void addBestFit(KvGeExtents3d& all, const KvDbEntity* listed, const KvGeMatrix3d& transform) {
+  const KvDbEntityPtr entity = listed ? displayedByReference(listed) : nullptr;
+  if (entity.isNull()) return;
   KvGeExtents3d own;
   const KvResult result = implOf<KvDbEntityImpl>(entity)->bestFitExtents(entity, own, transform);
   if (result == eOk) return static_cast<void>(all.addExt(own));

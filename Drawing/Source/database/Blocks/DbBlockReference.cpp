@@ -81,7 +81,7 @@ void KvDbBlockReference::subHandOverTo(KvDbObject* newObject) {
   assertReadEnabled();
   KvDbEntity::subHandOverTo(newObject);
   Impl *impl = implOf<Impl>(this), *successor = cast(newObject).isNull() ? nullptr : implOf<Impl>(newObject);
-  if (KvDbDatabaseState::getImpl(impl->database())->isPerformingDbUndo()) { // the lists have undo records of their own
+  if (isUndoing()) { // the lists have undo records of their own
     if (successor) successor->m_bInBlockRefList = true;
   } else if (successor && successor->m_blockRecordId == impl->m_blockRecordId) {
     successor->m_bInBlockRefList = impl->m_bInBlockRefList;
@@ -92,6 +92,23 @@ void KvDbBlockReference::subHandOverTo(KvDbObject* newObject) {
           KvDbBlockTableRecord::cast(successor->m_blockRecordId.openObject(KvDb::kForWrite, true)), impl->objectId());
   }
   impl->m_bInBlockRefList = false;
+}
+
+void KvDbBlockReferenceImpl::exchangeListedIds(const KvDbEntity* a, const KvDbEntity* b) {
+  if (a->isUndoing()) return; // the lists have undo records of their own
+  const auto listingBlock = [](const KvDbEntity* entity) {
+    const auto* reference = dynamic_cast<const KvDbBlockReferenceImpl*>(implOf<KvDbEntityImpl>(entity));
+    return reference && reference->m_bInBlockRefList ? reference->m_blockRecordId : KvDbObjectId();
+  };
+  const auto replace = [](const KvDbObjectId& blockId, const KvDbObjectId& former, const KvDbObjectId& next) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blockId.openObject(KvDb::kForWrite, true));
+    KvDbBlockTableRecordImpl::removeReferenceId(block, former);
+    KvDbBlockTableRecordImpl::addReferenceId(block, next);
+  };
+  const KvDbObjectId blockOfA = listingBlock(a), blockOfB = listingBlock(b);
+  if (blockOfA == blockOfB) return;
+  replace(blockOfA, a->objectId(), b->objectId());
+  replace(blockOfB, b->objectId(), a->objectId());
 }
 
 void KvDbBlockReferenceImpl::forgetIds() {

@@ -139,7 +139,8 @@ KvResult KvDbBlockReference::subGetGeomExtents(KvGeExtents3d& extents) const {
   if (const KvDbBlockTableRecordPtr block = impl->getBlock(); !block.isNull()) {
     if (showsPlaceholder(block)) return KvDbEntity::subGetGeomExtents(extents);
     // The extents of a block are relative to its base point.
-    if (block->getGeomExtents(cell) == eOk) cell.transformBy(impl->blockTransform(KvGePoint3d::kOrigin));
+    if (KvDbBlockTableRecordImpl::getGeomExtents(block, cell, KvDbBlockTableRecordImpl::kInReference) == eOk)
+      cell.transformBy(impl->blockTransform(KvGePoint3d::kOrigin));
   }
   if (impl->hasAttributes())
     for (const KvDbObjectIteratorPtr it = attributeIterator(); !it->done(); it->step()) {

@@ -31,6 +31,8 @@ public:
   KvDbObjectId getBlockRecordId() const { return m_blockRecordId; }
   void setBlockRecordId(const KvDbObjectId& id); // also updates the reference lists of the old and the new block
   KvDbBlockTableRecordPtr getBlock() const;      // for read; null if there is none or it is erased
+  // Called before the two entities exchange their ids: those of block references stay in the lists of their blocks.
+  static void exchangeListedIds(const KvDbEntity* a, const KvDbEntity* b);
   void enterBlockAfterReading(); // adds the reference to the block's list, without undo, unless it is there
   bool fitsFile(KvDb::SaveType type, KvDb::DwgVersion version) const override; // DXF files refer to blocks by name
   void decomposeForSave(KvDbObject* reference, KvDb::SaveType type, KvDb::DwgVersion version) override;
@@ -54,6 +56,7 @@ public:
   virtual KvBlockGrid grid() const { return {}; }
   virtual void setGrid(const KvBlockGrid&) {}
   enum Cells { kAllCells, kCornerCells };
+  static constexpr KvInt64 kMostExplodedCells = 1000000; // a damaged file may contain billions of cells
   // Calls `visit` with the offset of each cell from the first one, in world coordinates, until it returns false.
   template<class Visit> void forEachCell(Cells cells, Visit visit) const {
     const KvBlockGrid all = grid();

@@ -158,7 +158,7 @@ void KvDbBlockTableRecord::copyFrom(const KvRxObject* source) {
     impl->m_layoutId = layout;
   }
   Impl::writeEntityListUndo(this);
-  implOf<Impl>(this)->KvEntityContainer::copyFrom(implOf<Impl>(block));
+  implOf<Impl>(this)->replaceByCopiesOf(implOf<Impl>(block));
 }
 
 void KvDbBlockTableRecord::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
@@ -283,8 +283,12 @@ void KvDbBlockTableRecord::subHandOverTo(KvDbObject* newObject) {
   const KvDbBlockTablePtr table = KvDbBlockTable::cast(ownerId().openObject());
   if (!isUndoing() && KvDbBlockTableImpl::spaceNamed(impl->baseName()) != KvDbBlockTableImpl::kNoSpace)
     throw KvError(eReservedSpace);
-  if (!successor.isNull() && !table.isNull()) {
-    if (!isUndoing()) impl->nameSuccessor(implOf<Impl>(successor), table);
+  const bool isReplaced = !successor.isNull() && !table.isNull();
+  if (!isUndoing()) {
+    if (isReplaced) impl->nameSuccessor(implOf<Impl>(successor), table);
+    impl->eraseEntities();
+  }
+  if (isReplaced) {
     impl->swapReferences(implOf<Impl>(successor));
     implOf<KvDbBlockTableImpl>(table)->needSorting();
   }

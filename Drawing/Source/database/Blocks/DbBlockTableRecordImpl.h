@@ -61,9 +61,10 @@ public:
   KvSmartPtr<KvDbSortentsTable> findSortentsTable(KvDb::OpenMode mode) const; // null if there is none
 
   // --- extents, without entities on frozen layers or layers that are off. Nested references of a block to itself are
-  // ignored.
-  enum LayerFlags : int { kWithoutFrozen = 1, kWithoutOff = 2 };
-  static KvResult getGeomExtents(const KvDbBlockTableRecord* block, KvGeExtents3d& extents, int layerFlags);
+  // ignored. With kInReference, attribute definitions count as a block reference displays them: the text of constant
+  // ones, and nothing of the others.
+  enum ExtentsFlags : int { kWithoutFrozen = 1, kWithoutOff = 2, kInReference = 4 };
+  static KvResult getGeomExtents(const KvDbBlockTableRecord* block, KvGeExtents3d& extents, int flags);
   static KvResult geomExtentsBestFit(const KvDbBlockTableRecord* block, KvGeExtents3d& extents, int layerFlags,
                                      const KvGeMatrix3d& transform);
 

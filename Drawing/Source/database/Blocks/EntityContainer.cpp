@@ -68,8 +68,12 @@ void KvEntityContainer::copyFrom(const KvEntityContainer* source) {
 void KvEntityContainer::replaceByCopiesOf(const KvEntityContainer* source) {
   if (!isDBROObject()) return copyFrom(source);
   const KvArray<KvDbEntityPtr> clones = source->clonesOfLiving();
-  for (const KvDbObjectId id : livingIds()) KvDbEntityImpl::openDespiteLock(id)->erase();
+  eraseEntities();
   for (const KvDbEntityPtr& clone : clones) append(clone);
+}
+
+void KvEntityContainer::eraseEntities() {
+  for (const KvDbObjectId id : livingIds()) KvDbEntityImpl::openDespiteLock(id)->erase();
 }
 
 void KvEntityContainer::setIdsFrom(const KvEntityContainer* source) {

@@ -25,6 +25,7 @@ public:
   void copyFrom(const KvEntityContainer* source);
   // The same with undo: erases the present entities and appends the clones.
   void replaceByCopiesOf(const KvEntityContainer* source);
+  void eraseEntities(); // with undo, even on locked layers
   // Takes over the ids of the entities of `source` that are not erased. Their owner does not change.
   void setIdsFrom(const KvEntityContainer* source);
 

@@ -120,13 +120,22 @@ void KvDbClone::updateSortentsTable(KvDbIdMapping& idMap, const KvDbObjectId& so
     if (const KvDbIdPair pair = kvdbPairOf(idMap, id);
         pair.isCloned() && !pair.value().isErased() && pair.value()->ownerId() == destinationBlock)
       copies.append(pair.value());
-  if (copies.size() < 2) return;
-  const KvDbBlockTableRecordPtr destination = destinationBlock.safeOpenObject();
-  KvDbObjectIdArray drawn; // the present draw order of the copies
-  const std::unordered_set<KvDbStub*> isCopy(copies.begin(), copies.end());
-  for (const KvDbObjectId& id : destination->ids(true, true, true))
-    if (isCopy.contains(id)) drawn.append(id);
-  if (drawn != copies) destination->getSortentsTable()->setRelativeDrawOrder(copies);
+  kvdbSetDrawOrder(KvDbBlockTableRecordPtr(destinationBlock.safeOpenObject()), copies);
+}
+
+void kvdbSetDrawOrder(KvDbBlockTableRecord* block, const KvDbObjectIdArray& entities) {
+  if (entities.size() < 2) return;
+  KvDbObjectIdArray drawn; // the present order
+  const std::unordered_set<KvDbStub*> isWanted(entities.begin(), entities.end());
+  for (const KvDbObjectId& id : block->ids(true, true, true))
+    if (isWanted.contains(id)) drawn.append(id);
+  if (drawn != entities) block->getSortentsTable()->setRelativeDrawOrder(entities);
+}
+
+KvDbObjectIdArray kvdbEntitiesInDrawOrder(const KvDbObjectId& block) {
+  KvDbObjectIdArray ids;
+  for (const KvDbObjectId& id : KvDbBlockTableRecordPtr(block.safeOpenObject())->ids(true, true, true)) ids.append(id);
+  return ids;
 }
 
 void kvdbUpdateClonedBlocksDrawOrder(KvDbIdMapping& idMap, bool skipLayouts) {

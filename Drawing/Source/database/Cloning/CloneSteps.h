@@ -65,12 +65,17 @@ KvDbObjectIdArray kvdbEntityIds(const KvDbObjectId& block); // not erased, in th
 // they own, from the former entities to the new ones at the same positions, up to the first difference in class.
 void kvdbRemapReferences(KvDbBlockTableRecord* block, const KvDbObjectIdArray& formerEntities);
 void kvdbUpdateClonedBlocksDrawOrder(KvDbIdMapping& idMap, bool skipLayouts = false);
-// Transforms translated copies that are in no block, and appends them or their pieces to the target. Copies that cannot
-// be transformed are put into an anonymous block "*E", to which a reference is added. Returns false if nothing could be
-// placed. `normal` is that of an exploded block reference.
+// Changes the draw order of these entities of the block among themselves. Does nothing if they are drawn in this order.
+void kvdbSetDrawOrder(KvDbBlockTableRecord* block, const KvDbObjectIdArray& entities);
+// Transforms translated copies, which are in no block or in the target already, and appends them or their pieces to the
+// target. Consecutive copies that cannot be transformed are put into an anonymous block "*E", to which a reference is
+// added, so that the copies are drawn in the given order. Returns false if nothing could be placed directly. `normal`
+// is that of an exploded block reference.
 bool placeTransformedClones(const KvDbObjectIdArray& copies, KvDbBlockTableRecord* target,
                             const KvGeMatrix3d& transform, KvDbObjectIdArray* placed = nullptr,
                             const KvGeVector3d* normal = nullptr);
+// The entities of the block that are not erased, in the order in which they are drawn.
+KvDbObjectIdArray kvdbEntitiesInDrawOrder(const KvDbObjectId& block);
 // Prevents the copies of these entities from being added to an owner, because the caller places them. Returns the
 // copies.
 KvDbObjectIdArray kvdbWithholdFromOwner(KvDbIdMapping& idMap, const KvDbObjectIdArray& entities);

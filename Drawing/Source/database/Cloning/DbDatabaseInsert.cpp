@@ -46,7 +46,8 @@ public:
       assignCounterparts();
       kvdbCloneInOrder(m_idMap, [&] { cloneAll(entities); });
       const bool moves = transform != KvGeMatrix3d();
-      const KvDbObjectIdArray withheld = moves ? kvdbWithholdFromOwner(m_idMap, entities) : KvDbObjectIdArray();
+      const KvDbObjectIdArray withheld =
+          moves ? kvdbWithholdFromOwner(m_idMap, kvdbEntitiesInDrawOrder(m_pBlock->objectId())) : KvDbObjectIdArray();
       kvdbTell([this](KvRxEventImpl& events) { events.fire_otherInsert(m_pTo, m_idMap, m_pFrom); });
       if (beforeTranslation) beforeTranslation(m_idMap);
       kvdbAnnounceAndTranslate(m_idMap);
@@ -188,6 +189,7 @@ KvDbObjectId defineBlock(KvDbDatabase* destination, const KvString& name, const 
     kvdbUnloadLeavingBlock(former); // the entities of a loaded xref belong to another database
     formerEntities = kvdbEntityIds(existing);
     formerContent = kvdbOwnedIds(former);
+    KvDbBlockTableRecordImpl::clearEntities(former); // else the hand-over erases them too early
     former->handOverTo(block, false, false);
   }
   KvGeMatrix3d fromBase;

@@ -26,17 +26,24 @@ public:
     forms.empty() ? placeAside(copy) : placeAs(copy, forms);
   }
 
+  // The references to anonymous blocks are newer than the copies, so a draw order table would put them on top.
+  void keepDrawOrder() const {
+    if (m_hasAsides) kvdbSetDrawOrder(m_pTarget, m_inOrder);
+  }
+
   bool hasPlaced() const { return m_hasPlaced; }
 
 private:
   void placeAs(KvDbEntity* copy, std::span<const KvDbEntityPtr> moved) {
     m_hasPlaced = true;
+    m_pAside.release(); // what follows is drawn on top of this
     if (moved.front().get() != copy) giveIdTo(moved.front(), copy);
     for (const KvDbEntityPtr& entity : moved) append(entity);
   }
 
   void append(KvDbEntity* entity) {
     const KvDbObjectId id = m_pTarget->appendKvDbEntity(entity);
+    m_inOrder.append(id);
     if (m_pPlaced) m_pPlaced->append(id);
   }
 
@@ -54,8 +61,10 @@ private:
   std::vector<KvDbEntityPtr> otherForms(KvDbEntity* copy) const {
     if (const KvDbBlockReferencePtr nested = KvDbBlockReference::cast(copy); !nested.isNull()) {
       if (m_pNormal && !m_pNormal->isParallelTo(nested->normal())) return {};
+      KvDbBlockReferenceImpl* const impl = implOf<KvDbBlockReferenceImpl>(nested);
       KvDbEntityPtr moved;
-      if (implOf<KvDbBlockReferenceImpl>(nested)->getTransformedCopy(nested, m_transform, moved) == eOk) return {moved};
+      if (impl->getTransformedCopy(nested, m_transform, moved) == eOk) return {moved};
+      if (impl->hasAttributes()) return {}; // its pieces would lack their values
     }
     return movedPieces(copy);
   }
@@ -68,6 +77,7 @@ private:
     for (const KvDbEntityPtr piece : pieces) {
       if (moved.emplace_back(transformOrCopy(piece)).isNull()) return {};
       if (!data.isNull()) moved.back()->setXData(data);
+      if (copy->visibility() == KvDb::kInvisible) moved.back()->setVisibility(KvDb::kInvisible);
     }
     return moved;
   }
@@ -82,6 +92,7 @@ private:
 
   void placeAside(KvDbEntity* copy) {
     if (m_pAside.isNull()) {
+      m_hasAsides = true;
       m_pAside = KvDbBlockTableRecord::createObject();
       m_pAside->setName(L"*E");
       const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
@@ -90,7 +101,10 @@ private:
       if (reference->setBlockTransform(m_transform) != eOk) throw KvError(eCannotExplode);
       append(reference);
     }
-    m_pAside->appendKvDbEntity(copy);
+    if (copy->ownerId() != m_pTarget->objectId())
+      m_pAside->appendKvDbEntity(copy);
+    else if (const KvResult refused = m_pAside->assumeOwnershipOf({copy->objectId()}); refused != eOk)
+      throw KvError(refused);
   }
 
   KvDbBlockTableRecord* const m_pTarget;
@@ -98,8 +112,9 @@ private:
   const KvGeVector3d* const m_pNormal;
   KvDbObjectIdArray* const m_pPlaced; // null if the caller does not need the ids
   const bool m_keepsShapes, m_mirrors;
-  KvDbBlockTableRecordPtr m_pAside;
-  bool m_hasPlaced = false;
+  KvDbBlockTableRecordPtr m_pAside; // for consecutive copies that cannot be transformed
+  KvDbObjectIdArray m_inOrder;
+  bool m_hasPlaced = false, m_hasAsides = false;
 };
 
 // A dynamic block reference may show only some of the entities.
@@ -114,7 +129,7 @@ KvDbObjectIdArray entitiesShownBy(const KvDbBlockReference* reference, const KvD
 }
 
 // Returns the ids of the entities that were added to the target.
-KvDbObjectIdArray explodeInto(KvDbBlockTableRecord* target, const KvDbBlockReference* reference,
+KvDbObjectIdArray explodeInto(KvDbBlockTableRecord* target, const KvGeMatrix3d& transform, const KvGeVector3d& normal,
                               const KvDbObjectIdArray& entities, KvDbIdMapping& idMap) {
   kvdbAssignStandardIds(idMap);
   kvdbCloneInOrder(idMap, [&] {
@@ -125,13 +140,11 @@ KvDbObjectIdArray explodeInto(KvDbBlockTableRecord* target, const KvDbBlockRefer
   const KvDbObjectIdArray copies = kvdbWithholdFromOwner(idMap, entities);
   kvdbAnnounceAndTranslate(idMap);
   kvdbUpdateClonedBlocksDrawOrder(idMap);
-  const KvGeMatrix3d transform = reference->blockTransform();
   if (transform.isEqualTo(KvGeMatrix3d(), KvGeContext::gZeroTol)) {
     for (const KvDbObjectId& id : copies) target->appendKvDbEntity(KvDbEntityImpl::openDespiteLock(id));
     return copies;
   }
   KvDbObjectIdArray placed;
-  const KvGeVector3d normal = reference->normal();
   if (!placeTransformedClones(copies, target, transform, &placed, &normal)) throw KvError(eCannotExplode);
   kvdbTransformAssocNetCloneCtx(idMap.destDb(), transform);
   return placed;
@@ -144,32 +157,64 @@ bool placeTransformedClones(const KvDbObjectIdArray& copies, KvDbBlockTableRecor
   ClonePlacer placer(target, transform, normal, placed);
   for (const KvDbObjectId& id : copies)
     if (!id.isErased()) placer.place(KvDbEntityImpl::openDespiteLock(id));
+  placer.keepDrawOrder();
   return placer.hasPlaced();
 }
 
-KvResult KvDbBlockReference::explodeToBlock(KvDbBlockTableRecord* target, KvDbObjectIdArray* ids) {
-  if (!target) throw KvError(eNullObject);
-  const KvDbBlockTableRecordPtr block = blockTableRecord().safeOpenObject();
-  if (!block->explodable()) return eCannotExplode;
+// Explodes one cell of a multiple insert, or the only one of another reference. `offset` is its distance from the
+// first.
+static KvResult explodeCell(const KvDbBlockReference* reference, const KvGeVector3d& offset,
+                            KvDbBlockTableRecord* target, KvDbObjectIdArray* ids) {
+  const KvDbBlockTableRecordPtr block = reference->blockTableRecord().safeOpenObject();
   const KvDbDatabasePtr source(implOf<KvDbBlockTableRecordImpl>(block)->isXref() ? block->xrefDatabase()
                                                                                  : block->database());
   if (source.isNull()) throw KvError(eNoDatabase);
-  if (!target->isDBRO()) throw KvError(eInvalidInput);
   const KvDbDatabasePtr destination(target->database());
-  const bool sorted = ids && destination->getDRAWORDERCTL() > 1 && target->objectId() == ownerId();
-  const KvDbObjectIdArray entities = entitiesShownBy(this, block, sorted);
+  const bool sorted = ids && destination->getDRAWORDERCTL() > 1 && target->objectId() == reference->ownerId();
+  const KvDbObjectIdArray entities = entitiesShownBy(reference, block, sorted);
+  const KvGeMatrix3d transform = KvGeMatrix3d::translation(offset) * reference->blockTransform();
 
   const KvDbIdMappingPtr idMap = KvDbIdMappingImpl::createObject(source, destination, KvDb::kDcIntoPieces);
   kvdbTell([&](KvRxEventImpl& events) { events.fire_beginDeepClone(destination, *idMap); });
   KvDbCopyTransaction transaction(destination);
   KvDbObjectIdArray placed;
-  const auto explode = [&] { placed = explodeInto(target, this, entities, *idMap); };
+  const auto explode = [&] { placed = explodeInto(target, transform, reference->normal(), entities, *idMap); };
   try {
     transaction.attempt([&] { kvdbWithOwnXrefSymbols(source, destination, explode); }, kvdbAbortOfClone(*idMap));
   } catch (const KvError& error) {
     return error.code();
   }
   transaction.end(kvdbEndOfClone(*idMap), kvdbAbortOfClone(*idMap));
+  if (ids) ids->append(placed);
+  return eOk;
+}
+
+KvResult KvDbBlockReference::explodeToBlock(KvDbBlockTableRecord* target, KvDbObjectIdArray* ids) {
+  if (!target) throw KvError(eNullObject);
+  if (!KvDbBlockTableRecordPtr(blockTableRecord().safeOpenObject())->explodable()) return eCannotExplode;
+  if (!target->isDBRO()) throw KvError(eInvalidInput);
+  const Impl* impl = reading<Impl>(this);
+  const KvInt64 numCells = KvInt64{impl->grid().rows} * impl->grid().columns;
+  if (numCells == 1) return explodeCell(this, {}, target, ids);
+  if (numCells > Impl::kMostExplodedCells) return eCannotExplode;
+
+  // Each cell is a copy operation of its own. This transaction contains them all, so that a failure leaves none.
+  KvDbCopyTransaction transaction(target->database());
+  KvDbObjectIdArray placed;
+  try {
+    transaction.attempt(
+        [&] {
+          impl->forEachCell(Impl::kAllCells, [&](const KvGeVector3d& offset) {
+            if (const KvResult failed = explodeCell(this, offset, target, ids ? &placed : nullptr); failed != eOk)
+              throw KvError(failed);
+            return true;
+          });
+        },
+        [] {});
+  } catch (const KvError& error) {
+    return error.code();
+  }
+  transaction.end([] {}, [] {});
   if (ids) ids->append(placed);
   return eOk;
 }

@@ -7,7 +7,7 @@
 #include "Gi/KvGiSubEntityTraits.h"
 #include "KvScopedValue.h"
 #include "DbBlockTableRecord.h"
-#include "Blocks/EntityContainer.h"
+#include "Blocks/DbBlockReferenceImpl.h"
 #include <algorithm>
 
 using Impl = KvDbEntityImpl;
@@ -186,5 +186,6 @@ void KvDbEntity::subSwapIdWith(const KvDbObjectId& otherId, bool, bool) {
   const KvEntityStub ownStub = own->detachEntityStub();
   own->attachEntityStub(theirs->detachEntityStub());
   theirs->attachEntityStub(ownStub);
+  KvDbBlockReferenceImpl::exchangeListedIds(this, other);
   own->dropCaches();
 }
