@@ -218,6 +218,8 @@ bool KvDrawingSaver::isImplied(const KvDbObject* object) const {
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(object->ownerId().openObject());
   if (!block.isNull() && block->isFromExternalReference()) return true; // the text that tells of a missing file
   if (object->isKindOf(KvDbDictionary::desc())) return true;            // its entries are reported themselves
+  // removeField() leaves the field to the application
+  if (const KvRxClass* field = kvdbClassByName(L"AcDbField"); field && object->isKindOf(field)) return true;
   // the markers of a block that undo has replaced
   if (object->isKindOf(KvDbBlockBegin::desc()) || object->isKindOf(KvDbBlockEnd::desc())) return true;
   constexpr int kEntryDictionaryRecord = 3;

@@ -102,6 +102,9 @@ TEST_F(Fields, ofTheHostAreLeftOutOfFilesWithAWarning) {
     EXPECT_EQ(warningsOf(L"ContextField"), 1);
     EXPECT_EQ(listed(), "a");
   }
+  openAs(entitiesOf(database).at(0))->removeField(L"TEXT");
+  fileOf(database, {});
+  EXPECT_TRUE(services.warnings.empty());
 }
 
 TEST_F(Fields, outOfAFileGoBackAsTheyCame) {

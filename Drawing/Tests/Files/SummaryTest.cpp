@@ -1,5 +1,6 @@
 #include "DbAppInfo.h"
 #include "DbSummaryInfo.h"
+#include "Files.h"
 #include "Files/DbDrawingSummary.h"
 #include "KvMemoryStream.h"
 #include "TestDrawing.h"
@@ -33,6 +34,7 @@ TEST_F(Summary, IsChangedThroughCopiesAndUndone) {
   info->deleteCustomProperty(L"K");
   info->setText3(L"me");
   EXPECT_EQ(stored(), L"title,,,,,,,base,k=1;k=2;");
+  EXPECT_EQ(kvdbGetSummaryInfo(throughFile(database, {KvDb::kDxf}))->getText8(), L"base");
   database->startUndoRecord();
   kvdbPutSummaryInfo(info);
   expectUndoneAndRedone<std::wstring>({L",,,,,,,,", L"title,,,,,,,base,k=1;k=2;", L"title,,me,,,,,base,k=2;"},

@@ -193,7 +193,11 @@ TEST_F(LayerFiling, aLinetypeThatComesLaterInTheFileIsSetWhenItIsThere) {
   drawing->disableUndoRecording(false);
   open(layers[2])->erase();
   ASSERT_EQ(reader.resolvers.size(), 3u);
-  reader.resolve();
+  DxfTape file(drawing);
+  file.tape.controller = &reader;
+  reader.resolve(&file);
+  ASSERT_EQ(services.warnings.size(), 1u);
+  EXPECT_GE(services.warnings[0].second.find(L"Missing"), 0);
   EXPECT_EQ(open(layers[0])->linetypeObjectId(), KvDbSymUtil::getLinetypeId(L"Dashed", drawing));
   EXPECT_EQ(open(layers[1])->linetypeObjectId(), drawing->getLinetypeContinuousId());
   EXPECT_TRUE(layers[2].isErased());

@@ -202,7 +202,10 @@ TEST_F(Scales, goToAnotherDrawingAsCopiesAndOutliveTheirOwn) {
       source->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION);
   const KvDbAnnotationScalePtr scale = ofSource->getContext(L"1:50");
   const auto iterator = ofSource->newIterator();
+  EXPECT_EQ(errorCodeOf([&] { database->setCANNOSCALE(scale); }), eDifferentDatabase);
   EXPECT_EQ(plain()->addContext(scale), eOk);
+  database->setCANNOSCALE(scale);
+  EXPECT_EQ(database->getCANNOSCALE(), context(L"1:50"));
   context(L"1:50")->setDrawingUnits(51);
   EXPECT_EQ(scale->getDrawingUnits(), 50);
   source.release();
@@ -219,7 +222,10 @@ TEST_F(Scales, collectionsRefuseWhatTheyCannotDo) {
   EXPECT_EQ(plain()->setCurrentContext(newScale(L"1:3")), eKeyNotFound);
   database->setCANNOSCALE(context(L"1:2"));
   EXPECT_EQ(plain()->setCurrentContext(newScale(L"1:4")), eOk);
-  for (const KvChar* name : {L"1:1", L"1:2", L"1:4"}) EXPECT_EQ(plain()->removeContext(name), eScaleInUse);
+  for (const bool isInModel : {false, true}) {
+    database->setTILEMODE(isInModel);
+    for (const KvChar* name : {L"1:1", L"1:2", L"1:4"}) EXPECT_EQ(plain()->removeContext(name), eScaleInUse);
+  }
   EXPECT_EQ(plain()->removeContext(L"1:3"), eKeyNotFound);
   EXPECT_EQ(kvdbChangeNameRuntimeScale(plain(), L"1:2", L""), eInvalidInput);
   EXPECT_EQ(kvdbChangeNameRuntimeScale(plain(), L"1:2", L"1:4"), eDuplicateKey);

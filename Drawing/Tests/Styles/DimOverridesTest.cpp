@@ -1,11 +1,15 @@
 #include "DimVarDefs.h"
 
 #include "Audits.h"
+#include "DbBlockTableRecord.h"
 #include "DbDimStyleTable.h"
 #include "DbDimUtil.h"
 #include "DbErrorInvalidSysvar.h"
+#include "DbLine.h"
 #include "DbPlaceHolder.h"
 #include "DimensionInfo.h"
+#include "DbSymUtl.h"
+#include "DbTextStyleTableRecord.h"
 #include "TestDrawing.h"
 #include <random>
 #include <sstream>
@@ -59,6 +63,17 @@ TEST_F(DimOverrides, holdOverTheStyleWhichHoldsOverTheStandardOne) {
   setItems("DSTYLE { 41 Text }");
   EXPECT_EQ(kvdbGetDimasz(style, object()), 2.5);
   EXPECT_EQ(services.warnings.size(), 1u);
+}
+
+TEST_F(DimOverrides, takeTheirObjectsAlongIntoAnotherDrawing) {
+  const KvDbLinePtr line = KvDbLine::createObject();
+  const KvDbObjectId lineId = openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
+  kvdbSetDimtxsty(line, addRecord<KvDbTextStyleTableRecord>(database->getTextStyleTableId(), L"Notes"));
+  kvdbSetDimldrblk(line, addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Arrow"));
+  const KvDbDatabasePtr part = database->wblock({lineId}, {});
+  const KvDbObjectPtr copy = openAs<KvDbBlockTableRecord>(part->getModelSpaceId())->newIterator()->entity();
+  EXPECT_EQ(KvDbSymUtil::getSymbolName(kvdbGetDimtxsty({}, copy)), L"Notes");
+  EXPECT_EQ(KvDbSymUtil::getSymbolName(kvdbGetDimldrblk({}, copy)), L"Arrow");
 }
 
 TEST_F(DimOverrides, ofEveryKindAreCheckedAndComeBack) {

@@ -1,5 +1,6 @@
 // The dictionary of names, the forms of values, and hooks.
 #include "DbLayerTableRecord.h"
+#include "Files.h"
 #include "TestNames.h"
 #include <cmath>
 #include <map>
@@ -36,6 +37,16 @@ TEST_F(ByName, aSettingsWindowListsAllAndSetsEachBack) {
   EXPECT_EQ(before.size(), 496u);
   EXPECT_EQ(settable, 496 - 13 - 26);
   EXPECT_EQ(refused, (std::set<KvString>{L"CVIEWDETAILSTYLE", L"CVIEWSECTIONSTYLE"}));
+}
+
+TEST_F(ByName, theStyleStandardOfALoadedDrawingCanBeSet) {
+  const KvDbDatabasePtr made = std::exchange(database, throughFile(database, {}));
+  for (const KvChar* name : {L"CTABLESTYLE", L"CMLEADERSTYLE"}) {
+    EXPECT_EQ(shown(name), L"Standard");
+    type(name, L"Standard");
+    EXPECT_FALSE(get(name)->getObjectId(database).isErased());
+  }
+  database = made;
 }
 
 TEST_F(ByName, eachKindHasItsCode) {

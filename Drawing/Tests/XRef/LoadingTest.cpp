@@ -213,8 +213,24 @@ TEST_F(Loading, aRenamedReferenceSharesNothingWithItsNamesake) {
   block("Site")->setName(L"Former");
   attachAndLoad("Site");
   EXPECT_EQ(KvDbXRefMan::detach(block("Former")), eOk);
-  EXPECT_EQ(shownBy(block("Site")), "Site|$0$Walls Door ");
+  EXPECT_EQ(shownBy(block("Site")), "Site|Walls Door ");
   expectNoLooseIds();
+}
+
+TEST_F(Loading, aRenamedReferenceKeepsTheColoursOfTheHost) {
+  expectStepsUndone({[&] { attachAndLoad("Site"); }, [&] { layer(L"Site|Walls")->setColorIndex(5); },
+                     [&] { block("Site")->setName(L"Plot"); }, [&] { reload("Plot"); }});
+  EXPECT_EQ(layers(), Names{"Plot|Walls"});
+  EXPECT_EQ(layer(L"Plot|Walls")->colorIndex(), 5);
+}
+
+TEST_F(Loading, aLayerCopiedUnderItsPlainNameOutlivesTheReference) {
+  attachAndLoad("Site");
+  const KvDbDatabasePtr other = services.createDatabase();
+  database->wblockCloneObjects({layer(L"Site|Walls")->objectId()}, other->getLayerTableId(),
+                               *KvDbIdMapping::createObject(), KvDb::kDrcPlainName);
+  const KvDbLayerTableRecordPtr copy = KvDbSymUtil::getLayerId(L"Walls", other.get()).safeOpenObject();
+  EXPECT_FALSE(copy->isDependent());
 }
 
 TEST_F(Loading, aSavedPlanComesBackWithItsStateAndColours) {

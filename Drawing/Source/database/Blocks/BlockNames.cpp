@@ -7,6 +7,7 @@
 #include "DbDynamicBlockPE.h"
 #include "DbSymUtl.h"
 #include "ResBuf.h"
+#include "XRef/XrefSteps.h"
 
 using Impl = KvDbBlockTableRecordImpl;
 
@@ -42,9 +43,11 @@ void KvDbBlockTableRecordImpl::setName(const KvString& name) {
     if (const long position = tableImpl->getIndexById(objectId()); position >= 0)
       indexed = tableImpl->numberedName(name, static_cast<size_t>(position), objectId());
   }
+  const KvString formerName = getName();
   KvDbSymbolTableRecordImpl::setName(indexed);
   m_baseName = name;
   setFlag(kAnonymous, isAnonymous);
+  if (isXref() && !table.isNull() && !isUndo && !isUndoing()) kvdbRenameDependentRecords(objectId(), formerName);
 }
 
 void KvDbBlockTableRecordImpl::setNameWithIndex(KvDbBlockTableRecord* block, const KvString& name) {

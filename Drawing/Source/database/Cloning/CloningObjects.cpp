@@ -10,6 +10,7 @@
 #include "DbSymUtl.h"
 #include "DwgProxyFiler.h"
 #include "Entities/DbEntityImpl.h"
+#include "Styles/DimensionValues.h"
 
 namespace {
 
@@ -48,6 +49,7 @@ void useListedClass(KvDbObject* copy) {
 
 KvDbObjectPtr addFiledCopy(KvDbDeepCloneFiler* filer, const KvDbObject* original) {
   original->dwgOut(filer);
+  for (const KvDbObjectId& id : kvdbObjectsInDimOverrides(original)) filer->addReference(id, KvDb::kHardPointerRef);
   filer->seek(0, KvDb::kSeekFromStart);
   KvDbObjectPtr copy = addBlankCopy(original, filer->idMapping().destDb());
   if (const KvResult failed = copy->dwgIn(filer); failed != eOk) throw KvError(failed);
@@ -162,6 +164,10 @@ static KvString keyInHost(const KvDbObjectId& original, const KvDbDictionary* di
     if (const KvString bound = prefix + KvString().format(L"$%u$", index) + key; !dictionary->has(bound)) return bound;
 }
 
+static bool isUnchangedDefault(const KvDbObject* object) {
+  return KvDbSystemInternals::getImpl(object)->isUnchangedDefault();
+}
+
 void KvDbObject::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner, KvDbIdMapping& idMap) {
   KV_ASSERT(!idPair.isOwnerXlated());
   const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(owner);
@@ -174,7 +180,8 @@ void KvDbObject::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner, KvDbIdMapp
   const bool mayReplace = idPair.isPrimary() || !isKindOf(KvDbDictionary::desc());
   if (existing.isErased())
     dictionary->setAt(key, this);
-  else if (idMap.duplicateRecordCloning() == KvDb::kDrcReplace && mayReplace)
+  else if ((idMap.duplicateRecordCloning() == KvDb::kDrcReplace && mayReplace) ||
+           (isUnchangedDefault(existing.safeOpenObject()) && !isUnchangedDefault(this)))
     kvdbTakePlaceOf(existing, this, idPair, idMap);
   else
     kvdbLeavePlaceTo(existing, idPair, idMap);

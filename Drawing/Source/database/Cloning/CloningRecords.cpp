@@ -198,7 +198,10 @@ void KvDbSymbolTableRecord::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner,
   const bool isOfXref = !idMap.insertingXrefBlockId().isNull();
   if (isOfXref && idMap.deepCloneContext() == KvDb::kDcSymTableMerge) return mergeXrefTable(idPair, table, idMap, this);
   const KvString ownName = getName(), prefix = KvDbSymUtil::getSymbolName(idMap.insertingXrefBlockId());
-  if (rule == KvDb::kDrcPlainName) impl->mangleName(idMap.deepCloneContext(), rule, ownName, 0, KvString());
+  if (rule == KvDb::kDrcPlainName) {
+    impl->mangleName(idMap.deepCloneContext(), rule, ownName, 0, KvString());
+    if (isDependent()) Impl::setXrefBlockId(this, KvDbObjectId()); // the copy outlives the xref
+  }
   if (rule != (isOfXref ? KvDb::kDrcXrefMangleName : KvDb::kDrcMangleName))
     return void(kvdbAddClonedRecord(idPair, table, idMap, this, rule));
   for (unsigned index = 0; idPair.isCloned(); ++index) {

@@ -121,8 +121,10 @@ KvResult KvDbObject::removeField(const KvDbObjectId& id) {
   const KvDbDictionaryPtr fields = getFieldDictionary(KvDb::kForWrite);
   if (fields.isNull() || !fields->has(id)) return eOk;
   fields->remove(id);
-  if (fields->numEntries() == 0)
+  if (fields->numEntries() == 0) {
     KvDbDictionaryPtr(extensionDictionary().safeOpenObject(KvDb::kForWrite))->remove(kFieldsKey);
+    fields->erase();
+  }
   kvdbRemoveFromFieldList(database(), id);
   return eOk;
 }

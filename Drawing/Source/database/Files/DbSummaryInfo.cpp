@@ -1,6 +1,8 @@
 #include "DbSummaryInfo.h"
 
 #include "Module/ClassTable.h"
+#include "Database/DbDatabaseState.h"
+#include "DbDatabase.h"
 #include "DbDrawingSummary.h"
 #include "DbDwgFiler.h"
 #include "Undo/DatabaseRecords.h"
@@ -88,6 +90,13 @@ static void kvdbWriteSummaryInfoUndo(KvDbDatabase* database, const KvDbDatabaseS
   }
 }
 
+static void storeSummaryInfo(KvDbDatabase* database, const KvDbDatabaseSummaryInfo* info) {
+  KvDbDatabaseSummaryInfoPtr& stored = KvDbDrawingSummary::of(database).summaryInfo;
+  if (stored.isNull()) stored = kvdbGetSummaryInfo(database);
+  kvdbWriteSummaryInfoUndo(database, stored);
+  stored->copyFrom(info);
+}
+
 void applySummaryInfoUndo(KvDbDatabase* database, int, KvDbDwgFiler* undo) {
   const KvDbDatabaseSummaryInfoPtr info = KvDbDatabaseSummaryInfo::createObject();
   info->setDatabase(database);
@@ -96,7 +105,7 @@ void applySummaryInfoUndo(KvDbDatabase* database, int, KvDbDwgFiler* undo) {
     const KvString key = undo->rdString();
     info->addCustomProperty(key, undo->rdString());
   }
-  kvdbPutSummaryInfo(info);
+  storeSummaryInfo(database, info);
 }
 
 void kvdbPutSummaryInfo(const KvDbDatabaseSummaryInfo* pInfo) {
@@ -104,8 +113,9 @@ void kvdbPutSummaryInfo(const KvDbDatabaseSummaryInfo* pInfo) {
   if (!pInfo) throw KvError(eNullObject);
   const KvDbDatabasePtr database(pInfo->database());
   if (database.isNull()) throw KvError(eNoDatabase);
-  KvDbDatabaseSummaryInfoPtr& stored = KvDbDrawingSummary::of(database).summaryInfo;
-  if (stored.isNull()) stored = kvdbGetSummaryInfo(database);
-  kvdbWriteSummaryInfoUndo(database, stored);
-  stored->copyFrom(pInfo);
+  const bool hasNewBase = kvdbGetSummaryInfo(database)->getText8() != pInfo->getText8();
+  storeSummaryInfo(database, pInfo);
+  // DXF files store the hyperlink base only as a variable.
+  if (hasNewBase && !KvDbDatabaseState::getImpl(database)->isDatabaseLoading())
+    database->setHYPERLINKBASE(pInfo->getText8());
 }

@@ -145,7 +145,7 @@ public:
   void resolve() override {
     if (m_layerId.isErased()) return;
     const KvDbLayerTableRecordPtr layer = m_layerId.safeOpenObject(KvDb::kForWrite);
-    layer->setLinetypeObjectId(KvDbSymUtil::getLinetypeId(m_linetype, m_layerId.database()));
+    setFoundLinetype(layer, KvDbSymUtil::getLinetypeId(m_linetype, m_layerId.database()), m_linetype, filer);
   }
 
 private:

@@ -280,6 +280,9 @@ public:
   virtual int dxfHandleCode() const { return 5; }           // dimension styles use another
   virtual KvProxyStuff* getProxyStuff() { return nullptr; } // what a proxy keeps of the object it stands for
   virtual bool keepsByXData(const KvString& /*appName*/) const { return true; } // objects named there are in use
+  // True for a default object that this library has created and nobody has changed. A copied object of the same name
+  // takes its place.
+  virtual bool isUnchangedDefault() const { return false; }
   virtual KvEntityContainer* entContainer() { return nullptr; }
   virtual void forgetIds() {}      // the object outlives its drawing: it has no members any more
   virtual void idsTranslated() {}  // of a copy, when those of all copies are

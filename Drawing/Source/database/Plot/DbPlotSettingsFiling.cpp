@@ -196,6 +196,7 @@ void KvDbPlotSettingsImpl::composeForLoad(KvDbObject* object, KvDb::SaveType typ
                                           KvDbAuditInfo* auditInfo) {
   KvDbObjectImpl::composeForLoad(object, type, version, auditInfo);
   if (!m_awaitedViewName.isEmpty()) setPlotViewName(std::exchange(m_awaitedViewName, KvString()), database());
+  if (safeXDictionary(auditInfo).isNull()) return;
   RoundTripReader in(object);
   if (KvDbObjectId id; in.group(L"SHADEPLOTID", 330, id)) m_shadePlotId = id;
   in.group(L"SHADEPLOT", 70, m_shadePlot);

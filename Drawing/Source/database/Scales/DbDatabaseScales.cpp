@@ -64,6 +64,13 @@ void KvDbDatabase::setCannoscale(KvDbAnnotationScale* scale) {
   const KvDbDatabasePtr kept(this);
   KvDbDrawingScales& scales = KvDbDrawingScales::of(this);
   scales.readScaleList();
+  KvDbAnnotationScalePtr own(scale);
+  if (const KvDbDatabase* theirs = scale ? KvDbAnnotationScaleImpl::of(scale).scaleId().database() : nullptr;
+      theirs && theirs != this) {
+    own = scales.findScale(KvDbDrawingScales::kPlainScale, scale->getName());
+    if (own.isNull()) throw KvError(eDifferentDatabase);
+    scale = own;
+  }
   const KvDbAnnotationScalePtr stored = KvDbDrawingSettings::of(this).getCANNOSCALE();
   const bool isSame = scale && !stored.isNull() && stored == cannoscale() && stored->getName() == scale->getName();
   if (isSame) return scales.storeDrawingScale(scale);

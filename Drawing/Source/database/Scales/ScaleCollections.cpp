@@ -88,7 +88,8 @@ public:
   KvResult removeContext(const KvString& name) override {
     const KvDbAnnotationScalePtr context = find(name);
     if (context.isNull()) return eKeyNotFound;
-    for (const KvDbAnnotationScalePtr& current : {scales().chosenScale(kKind), database()->getCANNOSCALE()})
+    for (const KvDbAnnotationScalePtr& current : // the scale of the active viewport, and that of model space
+         {scales().chosenScale(kKind), database()->getCANNOSCALE(), database()->cannoscale()})
       if (!current.isNull() && current->getName() == name) return eScaleInUse;
     const KvDbScalePtr scale = KvDbAnnotationScaleImpl::of(context).scaleId().safeOpenObject(KvDb::kForWrite);
     return scale->isUnitScale() ? eScaleInUse : scale->erase();

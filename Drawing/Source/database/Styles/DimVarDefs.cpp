@@ -224,6 +224,16 @@ void removeDimVar(KvDbObject* pObj, int code) {
   pObj->setXData(list);
 }
 
+KvDbObjectIdArray kvdbObjectsInDimOverrides(const KvDbObject* object) {
+  KvDbObjectIdArray ids;
+  if (StoredItems stored(object); !findDimVarGroup(stored)) return ids;
+  ListedItems items(acadDataOf(object));
+  for (findDimVarGroup(items); !atEndOfGroup(items); items.next())
+    if (items.code() == KvDimValues::kXDataCodes[KvDimValues::kHandle])
+      if (const KvDbObjectId id = items.item()->getObjectId(object->database()); !id.isErased()) ids.append(id);
+  return ids;
+}
+
 #define KV_DIM(N, T, Dxf, ...)                                                                                         \
   T kvdbGetDim##N(const KvDbObjectId& styleId, const KvDbObject* pObj) {                                               \
     return valueInForce<T>(styleId, pObj, Dxf, &KvDimensionInfo::defValDim##N);                                        \

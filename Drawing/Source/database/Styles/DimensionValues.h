@@ -55,3 +55,7 @@ template<class T> T fromResBuf(const KvResBuf& buffer, KvDbDatabase* database) {
 }
 
 } // namespace KvDimValues
+
+// The text style, linetypes and arrow blocks to which the dimension overrides of the object refer. Only the extended
+// data contains their ids, as handles.
+KvDbObjectIdArray kvdbObjectsInDimOverrides(const KvDbObject* object);

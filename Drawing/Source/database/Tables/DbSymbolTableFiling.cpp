@@ -125,7 +125,7 @@ void addRead(KvDbSymbolTable* table, KvDbSymbolTableRecord* record, KvDbDxfFiler
       return reportLeftOut(filer, record, kvdbHostOf(filer->database()).formatMessage(msgNameInUse, record->getName()));
     // in these versions, the last record with a name is used
     takeDataFrom(record, duplicate.existingRecordId().safeOpenObject(KvDb::kForWrite));
-    record->erase();
+    forseErasing(record->objectId()); // erase() would refuse layer "0"
   } catch (const KvError& error) {
     if (error.code() != eEmptyName) throw;
     reportLeftOut(filer, record, kvdbHostOf(filer->database()).formatMessage(msgNameEmpty));

@@ -144,11 +144,20 @@ void map_type_DICT_ITEM_ID(const KvDbObjectId& dictionary, KvResBuf* value, int 
 KV_DICTIONARY_HOOK(KVTMATERIALID, Material, nullptr)
 KV_DICTIONARY_HOOK(KVTVISUALSTYLEID, VisualStyle, nullptr)
 KV_DICTIONARY_HOOK(LAYOUT, Layout, nullptr)
-KV_DICTIONARY_HOOK(KVTTABLESTYLEID, TableStyle, standardStr.c_str())
-KV_DICTIONARY_HOOK(KVTMLEADERSTYLEID, MLeaderStyle, standardStr.c_str())
 KV_DICTIONARY_HOOK(KVTDETAILVIEWSTYLEID, DetailViewStyle, standardViewStyleName(database))
 KV_DICTIONARY_HOOK(KVTSECTIONVIEWSTYLEID, SectionViewStyle, standardViewStyleName(database))
 #undef KV_DICTIONARY_HOOK
+
+// Files do not contain the default styles. They are created before a style is looked up by its name.
+#define KV_STYLE_HOOK(Hook, Name, currentStyle)                                                                        \
+  void map_type_##Hook(KvDbDatabase* database, KvResBuf* value, int direction) {                                       \
+    if (isInward(direction)) hookedDrawing(database)->currentStyle();                                                  \
+    const KvDbObjectId dictionary = hookedDictionary(database, &KvDbDatabase::get##Name##DictionaryId);                \
+    map_type_DICT_ITEM_ID(dictionary, value, direction, standardStr.c_str());                                          \
+  }
+KV_STYLE_HOOK(KVTTABLESTYLEID, TableStyle, tablestyle)
+KV_STYLE_HOOK(KVTMLEADERSTYLEID, MLeaderStyle, mleaderstyle)
+#undef KV_STYLE_HOOK
 
 void map_type_KVTMLSTYLEID(KvDbDatabase* database, KvResBuf* value, int direction) {
   const KvDbObjectId styles = hookedDictionary(database, &KvDbDatabase::getMLStyleDictionaryId);

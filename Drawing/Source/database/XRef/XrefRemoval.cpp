@@ -4,6 +4,7 @@
 #include "Database/DbDatabaseState.h"
 #include "DbDrawingXrefs.h"
 #include "DbLinetypeTableRecord.h"
+#include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "Undo/DatabaseRecords.h"
 #include "XRefMan.h"
@@ -31,6 +32,18 @@ KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjec
   KvDbObjectIdArray ids;
   for (const KvDbObjectId& table : kvdbDependentTables(host)) ids.append(kvdbDependentRecords(table, block));
   return ids;
+}
+
+void kvdbRenameDependentRecords(const KvDbObjectId& block, const KvString& formerName) {
+  const KvString former = formerName + L"|", present = KvDbSymUtil::getSymbolName(block) + L"|";
+  for (const KvDbObjectId& id : kvdbDependentRecords(block.database(), block)) {
+    const KvDbSymbolTableRecordPtr record = id.safeOpenObject(KvDb::kForWrite);
+    const KvString name = record->getName();
+    if (name.left(former.getLength()).iCompare(former) != 0) continue;
+    const KvString renamed = present + name.mid(former.getLength());
+    if (const KvDbSymbolTablePtr table = record->ownerId().safeOpenObject(); !table->has(renamed))
+      writing<KvDbSymbolTableRecordImpl>(record)->setName(renamed);
+  }
 }
 
 namespace {

@@ -54,6 +54,9 @@ KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database);
 // The records of the host drawing itself that depend on the block and are not erased, from one table or from all.
 KvDbObjectIdArray kvdbDependentRecords(const KvDbObjectId& table, const KvDbObjectId& block);
 KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjectId& block);
+// Called after the block has been renamed. "Site|Walls" becomes "Plot|Walls", so that the next load finds the layer
+// with the properties that the host drawing has given it.
+void kvdbRenameDependentRecords(const KvDbObjectId& block, const KvString& formerName);
 // Maps each block to the xrefs that list it as nested.
 std::unordered_multimap<KvDbStub*, KvDbObjectId> kvdbXrefsAround(const KvDbDatabase* host);
 // Erases those of the xrefs that are not inserted or nested anywhere. Same as detaching them, but without

@@ -1,4 +1,5 @@
 // Files as other programs and people write them, sound and damaged.
+#include "Database/DbDatabaseState.h"
 #include "Db2dPolyline.h"
 #include "DbAttribute.h"
 #include "DbBlockReference.h"
@@ -10,6 +11,7 @@
 #include "DbLayout.h"
 #include "DbLine.h"
 #include "DbRoot/KvAuditInfo.h"
+#include "DbRoot/KvHandleTree.h"
 #include "DbSymUtl.h"
 #include "DbText.h"
 #include "DrawingWithEverything.h"
@@ -47,8 +49,8 @@ TEST_F(DxfFiles, needNothingButEntitiesAndTakeAnyLineEndsAndComments) {
 TEST_F(DxfFiles, ofTheOldestVersionHavePolylinesAndAttributesWithoutHandles) {
   const KvDbDatabasePtr drawing = read(dxf(
       header("AC1009", "9 $CLAYER|8 AXES|9 $NOBODYKNOWS|70 1|9 $DIMBLK|1 DOT|") +
-      section("TABLES",
-              table("LAYER", "0 LAYER|2 AXES|70 0|62 1|6 CONTINUOUS|0 LAYER|2 AXES|70 0|62 5|6 CONTINUOUS|")) +
+      section("TABLES", table("LAYER", "0 LAYER|2 0|70 0|62 3|6 CONTINUOUS|0 LAYER|2 AXES|70 0|62 1|6 CONTINUOUS|"
+                                       "0 LAYER|2 AXES|70 0|62 5|6 CONTINUOUS|")) +
       section("BLOCKS", "0 BLOCK|2 OUTER|70 0|0 INSERT|2 _DOT|0 ENDBLK|0 BLOCK|2 _DOT|70 0|" + kCircle + "0 ENDBLK|") +
       section("ENTITIES", "0 POLYLINE|66 1|70 1|0 VERTEX|10 1|20 2|0 VERTEX|10 3|20 4|42 1|0 SEQEND|"
                           "0 INSERT|66 1|2 OUTER|0 ATTRIB|1 D1|2 NUMBER|40 1|0 SEQEND|0 POINT|67 1|") +
@@ -64,6 +66,11 @@ TEST_F(DxfFiles, ofTheOldestVersionHavePolylinesAndAttributesWithoutHandles) {
   openAs<KvDbBlockTableRecord>(drawing->dimblk())->getBlockReferenceIds(references, false);
   EXPECT_EQ(references.size(), 2u);
   EXPECT_EQ(openAs<KvDbLayerTableRecord>(drawing->getCLAYER())->colorIndex(), 5);
+  EXPECT_EQ(openAs<KvDbLayerTableRecord>(drawing->getLayerZeroId())->colorIndex(), 3);
+  int numLayers = 0;
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing)->handleTree()); !it.done(); it.next())
+    numLayers += KvDbLayerTableRecord::cast(KvDbObjectId(it.getCurrentObjectId()).openObject()).isNull() ? 0 : 1;
+  EXPECT_EQ(numLayers, 2);
 }
 
 TEST_F(DxfFiles, mayHaveSectionsAndTablesInAnyOrderAndAWrongSeed) {
