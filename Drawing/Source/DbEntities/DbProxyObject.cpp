@@ -3,8 +3,10 @@
 #include "DbClassList.h"
 #include "Database/DbDatabaseState.h"
 #include "DbIOModule.h"
+#include "DbSymUtl.h"
 #include "ProxyClass.h"
 #include "Unread.h"
+#include <algorithm>
 
 namespace {
 
@@ -42,6 +44,15 @@ private:
   const KvSmartPtr<KvRxClass>& original() const { return this->m_stuff->representedClass; }
 };
 
+// A table refers to its block by name, as a block reference does, and by handle. The name may have changed since the
+// file was read.
+void updateBlockNameOfTable(std::vector<KvUnreadGroup>& groups) {
+  const auto find = [&](int code) { return std::ranges::find(groups, code, &KvUnreadGroup::code); };
+  const auto name = find(2), handle = find(343);
+  if (name == groups.end() || handle == groups.end()) return;
+  if (const KvString present = KvDbSymUtil::getSymbolName(handle->id); !present.isEmpty()) name->text = present;
+}
+
 template<class Unread> class Proxy : public Unread {
   KvResult subErase(bool erasing) override {
     const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(this->database());
@@ -54,7 +65,10 @@ template<class Unread> class Proxy : public Unread {
     if (isWrappedInDxf(stuff)) return kvdbDxfOutWrapped(filer, stuff);
     // the original file did not contain a marker
     if (stuff.dwgVersion <= KvDb::vAC12) filer->wrSubclassMarker(stuff.representedClass->name());
-    Unread::dxfOutUnread(filer, stuff);
+    if (stuff.representedClass->dxfName() != L"ACAD_TABLE") return Unread::dxfOutUnread(filer, stuff);
+    std::vector<KvUnreadGroup> groups = kvdbUnreadGroups(stuff);
+    updateBlockNameOfTable(groups);
+    for (const KvUnreadGroup& group : groups) group.dxfOut(filer);
   }
 };
 

@@ -23,21 +23,20 @@ public:
   // The default style is removed without a warning, because it is created again when it is needed.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override {
     KvDbObjectImpl::decomposeForSave(object, type, version);
-    if (!m_stuff && isAsItWasMade() && keyOfStyle(object) == standardStr) object->erase();
+    if (isUnchangedDefault() && keyOfStyle(object) == standardStr) object->erase();
   }
-
-private:
-  virtual bool isAsItWasMade() const { return true; }
+  bool isUnchangedDefault() const override { return !m_stuff; }
 };
 
 // --- tables
 
 class KvDbTableStyleImpl : public KvDbNamedStyleImpl {
 public:
-  KvString m_description;
+  bool isUnchangedDefault() const override {
+    return KvDbNamedStyleImpl::isUnchangedDefault() && m_description.isEmpty();
+  }
 
-private:
-  bool isAsItWasMade() const override { return m_description.isEmpty(); }
+  KvString m_description;
 };
 
 KV_DB_DEFINE_UNREAD_OBJECT(KvDbTableStyle, KvDbObject);

@@ -4,9 +4,12 @@
 #include "Blocks/EntityContainer.h"
 #include "Db2dPolyline.h"
 #include "DbClassList.h"
+#include "DbDatabase.h"
 #include "DbDwgClassMap.h"
 #include "Unread.h"
 #include "DbSymUtl.h"
+#include "DbSymbolTable.h"
+#include "DbTextStyleTableRecord.h"
 #include <algorithm>
 #include <array>
 #include <functional>
@@ -123,7 +126,9 @@ bool namesRecordBy(const OpaqueRow& row, int code) {
 class OpaqueEntityImpl : public KvDbUnreadEntityImpl {
 public:
   void findNamedRecords(const OpaqueRow& row) {
+    constexpr int kShape = 33;
     if (!m_stuff || m_stuff->format != KvDb::kDxf) return;
+    if (row.type == kShape) findShapeFiles();
     std::vector<KvUnreadGroup> groups; // only loaded if needed, because most classes do not contain names
     for (size_t i = 0; i < m_named.size(); ++i) {
       if (!namesRecordBy(row, kNamingGroups[i].code)) continue;
@@ -142,8 +147,15 @@ public:
   }
 
   std::array<KvDbObjectId, std::size(kNamingGroups)> m_named;
+  // Of a shape from a DXF file, which contains the name of the shape but not its file: all that it may be from.
+  std::vector<KvDbObjectId> m_shapeFiles;
 
 private:
+  void findShapeFiles() {
+    const KvDbSymbolTablePtr styles = database()->getTextStyleTableId().safeOpenObject();
+    for (const KvDbTextStyleTableRecordPtr style : styles->records())
+      if (!style.isNull() && style->isShapeFile()) m_shapeFiles.push_back(style->objectId());
+  }
   static KvUnreadGroup* namingGroup(std::vector<KvUnreadGroup>& groups, size_t which) {
     for (KvUnreadGroup& group : groups)
       if (group.code == kNamingGroups[which].code) return &group;
@@ -164,14 +176,18 @@ public:
   }
   KvResult dwgInFields(KvDbDwgFiler* filer) override {
     const KvResult result = Parent::dwgInFields(filer);
-    if (result == eOk && !filer->isFile())
-      for (KvDbObjectId& id : this->record()->m_named) id = filer->rdHardPointerId();
-    return result;
+    if (result != eOk || filer->isFile()) return result;
+    for (KvDbObjectId& id : this->record()->m_named) id = filer->rdHardPointerId();
+    this->record()->m_shapeFiles.resize(static_cast<size_t>(std::max(filer->rdInt32(), 0)));
+    for (KvDbObjectId& id : this->record()->m_shapeFiles) id = filer->rdHardPointerId();
+    return eOk;
   }
   void dwgOutFields(KvDbDwgFiler* filer) const override {
     Parent::dwgOutFields(filer);
-    if (!filer->isFile())
-      for (const KvDbObjectId& id : this->record()->m_named) filer->wrHardPointerId(id);
+    if (filer->isFile()) return;
+    for (const KvDbObjectId& id : this->record()->m_named) filer->wrHardPointerId(id);
+    filer->wrInt32(static_cast<KvInt32>(this->record()->m_shapeFiles.size()));
+    for (const KvDbObjectId& id : this->record()->m_shapeFiles) filer->wrHardPointerId(id);
   }
 
   // Some programs write the handle and the common groups after the last subclass marker.

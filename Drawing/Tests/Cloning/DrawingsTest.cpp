@@ -131,6 +131,34 @@ TEST_F(Copies, chosenObjectsAreWrittenInTheCurrentCoordinateSystem) {
   EXPECT_EQ(diary.taken(), "wblockNotice beginDeepClone beginWblock abortDeepClone abortWblock");
 }
 
+TEST_F(Copies, whatCannotBeTransformedIsMovedWithTheRestAndKeepsItsPlaceInTheDrawOrder) {
+  Ids entities;
+  for (int i = 0; i < 5; ++i) entities.push_back(i % 2 ? addKnot(sourceModel(), i) : addLine(sourceModel(), i));
+  for (const int i : {1, 3}) openAs<Knot>(entities[i])->canMove = false;
+  openAs<KvDbBlockTableRecord>(sourceModel())->getSortentsTable()->moveToTop({entities[0]});
+  openAs<KvDbViewportTableRecord>(source->activeViewportId())
+      ->setUcs({1, 0, 0}, KvGeVector3d::kXAxis, KvGeVector3d::kYAxis);
+  const auto drawn = [](const KvDbDatabase* drawing) { // the lines, and the knots in brackets
+    std::string text;
+    for (const KvDbObjectId& id : entitiesOf(drawing->getModelSpaceId(), true)) {
+      const KvDbObjectPtr entity = look(id);
+      if (const KvDbLinePtr line = KvDbLine::cast(entity); !line.isNull()) {
+        text += std::to_string(std::lround(line->startPoint().x)) + " ";
+        continue;
+      }
+      const KvDbBlockReferencePtr aside(entity);
+      for (const KvDbObjectId& inside : entitiesOf(aside->blockTableRecord()))
+        text += "[" + std::to_string(look<Knot>(inside)->number) + ":" +
+                std::to_string(std::lround(aside->blockTransform().translation().x)) + "] ";
+    }
+    return text;
+  };
+  EXPECT_EQ(drawn(source->wblock()), "[1:-1] 1 [3:-1] 3 -1 ");
+  EXPECT_EQ(drawn(source->wblock(KvDbObjectIdArray{entities[1], entities[2]}, {})), "[1:-1] 1 ");
+  expectSoundStep([&] { database->insert(KvGeMatrix3d::translation({10, 0, 0}), source); });
+  EXPECT_EQ(drawn(database), "[1:10] 12 [3:10] 14 10 ");
+}
+
 TEST_F(Copies, aProxyTakesItsClassAlongUnlessThatForbidsCopies) {
   const KvDbObjectId proxy = addKnot(sourceModel(), 1), line = addLine(sourceModel(), 1);
   openAs<Knot>(proxy)->link(KvDb::kSoftPointerRef, line);
@@ -140,7 +168,10 @@ TEST_F(Copies, aProxyTakesItsClassAlongUnlessThatForbidsCopies) {
   source = services.readFile(streamOf(file).get());
   Knot::rxInit();
   const Ids read = entitiesOf(sourceModel());
+  services.warnings.clear();
   EXPECT_EQ(entitiesOf(source->wblock({read.at(0), read.at(1)}, {})->getModelSpaceId()).size(), 1u);
+  ASSERT_EQ(services.warnings.size(), 1u);
+  EXPECT_GE(services.warnings[0].second.find(L"does not allow copies"), 0);
   expectSoundStep([&] { database->insert(KvGeMatrix3d(), source); });
   source.release();
   const KvDbObjectPtr copy = look(entitiesOf(model()).at(0));

@@ -1,6 +1,7 @@
 #include "Blocks/EntityContainer.h"
 #include "DbClassList.h"
 #include "DbTableStyle.h"
+#include "DbTextStyleTableRecord.h"
 #include "DwgProxyFiler.h"
 #include "Ge/KvGeExtents3d.h"
 #include "Ge/KvGeMatrix3d.h"
@@ -86,6 +87,58 @@ TEST_F(Opaque, AHatchOutOfDxfGoesIntoTheSameAndNewerVersionsAndElseIsMissed) {
   EXPECT_EQ(entitiesOf(throughFile(drawing, {KvDb::kDwg, KvDb::vAC18})).size(), 1u);
   EXPECT_EQ(warningsOf(L"AcDbHatch"), 1);
   EXPECT_EQ(entitiesOf(drawing).size(), 2u);
+}
+
+// Returns the name of the first block that begins like this.
+KvString blockLike(const KvDbDatabase* drawing, const KvChar* start) {
+  const KvDbSymbolTablePtr blocks = drawing->getBlockTableId().safeOpenObject();
+  for (const KvDbSymbolTableRecordPtr block : blocks->records())
+    if (block->getName().find(start) == 0) return block->getName();
+  return KvString();
+}
+
+TEST_F(Opaque, AnInsertedTableOutOfDxfNamesItsBlockAndKeepsItsStyle) {
+  const std::string tables =
+      "0/SECTION/2/TABLES/0/TABLE/2/BLOCK_RECORD/0/BLOCK_RECORD/5/B2/100/AcDbSymbolTableRecord/"
+      "100/AcDbBlockTableRecord/2/*T7/0/ENDTAB/0/ENDSEC/0/SECTION/2/BLOCKS/0/BLOCK/5/B3/330/B2/100/AcDbEntity/8/0/"
+      "100/AcDbBlockBegin/2/*T7/70/1/10/0/20/0/30/0/0/ENDBLK/5/B4/100/AcDbEntity/8/0/100/AcDbBlockEnd/0/ENDSEC/";
+  const std::string start = "0/ACAD_TABLE/5/A0/100/AcDbEntity/8/0/100/AcDbBlockReference/2/",
+                    end = "/10/0/20/0/30/0/100/AcDbTable/342/D2/343/B2/";
+  const std::string styles = "0/DICTIONARY/5/C/100/AcDbDictionary/3/ACAD_TABLESTYLE/350/D1/"
+                             "0/DICTIONARY/5/D1/330/C/100/AcDbDictionary/3/Standard/350/D2/"
+                             "0/TABLESTYLE/5/D2/330/D1/100/AcDbTableStyle/3/Standard/70/0/";
+  std::string file = dxfWith("AC1018", start + "*T7" + end, styles);
+  file.insert(file.find("0\nSECTION\n2\nENTITIES"), dxfText(tables));
+  const KvDbDatabasePtr source = read(file);
+  ASSERT_EQ(entitiesOf(source).size(), 1u);
+  services.warnings.clear(); // the file does not describe its classes
+  EXPECT_EQ(KvDbSystemInternals::getImpl(openAs(database->tablestyle()))->getProxyStuff(), nullptr);
+  database->insert(KvGeMatrix3d(), source);
+  EXPECT_NE(KvDbSystemInternals::getImpl(openAs(database->tablestyle()))->getProxyStuff(), nullptr);
+  const std::string name = blockLike(database, L"*T").toUtf8(), written = asLine(fileOf(database, {KvDb::kDxf}));
+  EXPECT_NE(name, "*T7");
+  EXPECT_NE(written.find("100/AcDbBlockReference/2/" + name + "/10/0/"), written.npos);
+  EXPECT_TRUE(services.warnings.empty());
+}
+
+TEST_F(Opaque, AShapeOutOfDxfKeepsTheFilesOfShapes) {
+  std::string file = dxfWith("AC1018", "0/SHAPE/5/A0/100/AcDbEntity/8/0/100/AcDbShape/10/0/20/0/30/0/40/1/2/BOLT/");
+  file.insert(file.find("0\nSECTION\n2\nENTITIES"),
+              dxfText("0/SECTION/2/TABLES/0/TABLE/2/STYLE/0/STYLE/5/B1/100/AcDbSymbolTableRecord/"
+                      "100/AcDbTextStyleTableRecord/2//70/1/3/signs.shx/0/ENDTAB/0/ENDSEC/"));
+  database = read(file);
+  const auto shapeFiles = [](const KvDbDatabase* drawing) {
+    KvDbObjectIdArray ids;
+    const KvDbSymbolTablePtr styles = drawing->getTextStyleTableId().safeOpenObject();
+    for (const KvDbTextStyleTableRecordPtr style : styles->records())
+      if (style->isShapeFile()) ids.append(style->objectId());
+    return ids;
+  };
+  KvDbObjectIdArray unused = shapeFiles(database);
+  ASSERT_EQ(unused.size(), 1u);
+  database->purge(unused);
+  EXPECT_TRUE(unused.isEmpty());
+  EXPECT_EQ(shapeFiles(database->wblock({entitiesOf(database)[0]}, {})).size(), 1u);
 }
 
 TEST_F(Opaque, AHatchOutOfDwgComesBackEqualInItsVersionAndElseIsMissed) {

@@ -10,12 +10,14 @@
 #include "DbHostAppServices.h"
 #include "DbIdMappingImpl.h"
 #include "DbLayout.h"
+#include "DbObjectName.h"
 #include "DbSymUtl.h"
 #include "DbViewportTable.h"
 #include "DbXlateFilerImpl.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "DwgProxyFiler.h"
 #include "Ge/KvGeMatrix3d.h"
+#include "Host/HostReports.h"
 #include "Scales/DbDrawingScales.h"
 #include "Tables/DbDrawingTables.h"
 #include "Variables/DbDrawingSettings.h"
@@ -82,8 +84,8 @@ public:
     KvGeMatrix3d toWorld;
     toWorld.setToAlignCoordSys(origin, x.normal(), y.normal(), x.crossProduct(y).normal(), KvGePoint3d::kOrigin,
                                KvGeVector3d::kXAxis, KvGeVector3d::kYAxis, KvGeVector3d::kZAxis);
-    for (const KvDbObjectId& id : kvdbEntityIds(m_pDrawing->getModelSpaceId()))
-      KvDbEntityImpl::openDespiteLock(id)->transformBy(toWorld);
+    const KvDbBlockTableRecordPtr space = m_pDrawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
+    placeTransformedClones(kvdbEntitiesInDrawOrder(space->objectId()), space, toWorld);
     kvdbTransformAssocNetCloneCtx(m_pDrawing, toWorld);
   }
 
@@ -241,7 +243,11 @@ KvDbDatabasePtr KvDbDatabase::wblock(const KvDbObjectIdArray& ids, const KvGePoi
   const auto clone = [&] {
     for (const KvDbObjectId& id : ids) {
       const KvDbObjectPtr object = id.openObject();
-      if (object.isNull() || forbidsCloning(object)) continue;
+      if (object.isNull()) continue;
+      if (forbidsCloning(object)) {
+        kvdbHostOf(this).warning(kvdbHostOf(this).formatMessage(msgNotCopied, kvDbGetObjectName(object)));
+        continue;
+      }
       const KvDbIdPair pair = kvdbPairOf(drawing.idMap(), id);
       if (object->isKindOf(KvDbEntity::desc()))
         kvdbWblockCloneIntoOwner(id, drawing.idMap(), drawing.copyOf(getModelSpaceId()));
