@@ -37,7 +37,7 @@ private:
   bool m_wasLoading;
 };
 
-// Composing changes fields without saying so.
+// Composing changes fields without marking the object as modified, so the images before and after it are compared.
 KvBinaryData imageOf(const KvDbObject* object) {
   KvBinaryData image;
   KvStaticRxObject<KvDwgR21Stream> stream;
@@ -47,7 +47,7 @@ KvBinaryData imageOf(const KvDbObject* object) {
   return image;
 }
 
-// References of the file to objects that it does not have.
+// The file refers to objects that it does not contain.
 void eraseEmptyStubs(KvDbDatabase* database) {
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database)->handleTree()); !it.done(); it.next())
     if (const KvDbObjectId id = it.getCurrentObjectId(); !id.isValid()) id->erasePermanently();
@@ -55,7 +55,8 @@ void eraseEmptyStubs(KvDbDatabase* database) {
 
 } // namespace
 
-// While one lives the drawing is being loaded. Afterwards it has no controller, unless that is kept.
+// The drawing is being loaded as long as an object of this class exists. Its destructor removes the controller from the
+// drawing, unless keepController has been called.
 class KvDrawingLoader::Loading {
 public:
   Loading(KvDrawingLoader* loader, KvDbDatabase* database)
@@ -65,7 +66,7 @@ public:
   ~Loading() {
     try {
       m_pLoader->endProgressMeter();
-    } catch (...) { // the host's meter
+    } catch (...) { // thrown by the progress meter of the application
     }
     KvDbDatabaseState::getImpl(m_pDatabase)->setRecoverInfo(nullptr);
     m_pLoader->setAuditInfo(nullptr);
@@ -73,7 +74,7 @@ public:
     KvDbDatabaseState::getImpl(m_pDatabase)->setFilerController(nullptr);
     clearSameOnDiskFlagForNonOwnedObjects(m_pDatabase);
     clearOwnershipCheckFlags(m_pDatabase);
-    m_pLoader->clearDatabase(); // it may outlive the drawing
+    m_pLoader->clearDatabase(); // the loader may exist longer than the drawing
   }
   void keepController() { m_keepsController = true; }
 
@@ -84,7 +85,7 @@ private:
   bool m_keepsController = false;
 };
 
-// --- the frame
+// --- the course of a load
 
 void KvDrawingLoader::load(KvDbDatabase* database, const KvDbReadOptions& options) {
   if (KvDbDrawingTables::of(database).isInitialized()) throw KvError(eNotApplicable);
@@ -132,7 +133,7 @@ void KvDrawingLoader::readAll() {
   if (KvDbBlockTable::cast(drawing->getBlockTableId().openObject()).isNull() ||
       KvDbBlockTableRecord::cast(drawing->getModelSpaceId().openObject()).isNull())
     throw KvError(eNoDefaultTables);
-  // A DXF file need not have them.
+  // DXF files may lack default objects, so their absence is not reported as damage.
   KvDbDatabaseImpl::getImpl(drawing)->auditDefaultObjects(m_type == KvDb::kDwg ? getAuditInfo() : nullptr, true);
   resolveNames();
   composeWaiting();
@@ -149,7 +150,8 @@ void KvDrawingLoader::completeDrawing() {
         ->setSpace(KvDbBlockTableImpl::kPaperSpace, {});
     spaces.addSpace(paperSpaceStr);
   }
-  KvDbDrawingScales::of(drawing).readScaleList(); // what is wrong with it would keep the drawing from being saved
+  // Errors in the scale list would later prevent saving the drawing.
+  KvDbDrawingScales::of(drawing).readScaleList();
   kvdbTakeVariableDictionary(drawing, headerCapacity());
   kvAdjustLayouts(drawing);
   drawing->addReactor(dbLayoutUpdater());
@@ -159,7 +161,7 @@ void KvDrawingLoader::completeDrawing() {
 
 KvResult KvDrawingLoader::turnToOriginalObject(KvDbObject* proxy) { return kvResurrect(proxy); }
 
-// --- for the steps
+// --- for the derived classes
 
 void KvDrawingLoader::setFileVersion(KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease) {
   setDwgVer(version);
@@ -229,7 +231,7 @@ void KvDrawingLoader::composeAgainLater() {
   }
 }
 
-// Afterwards the object is open as it was before, and nobody has heard of it.
+// Afterwards the object has the same open mode as before. No notifications are sent.
 void KvDrawingLoader::compose(const KvDbObjectId& id) {
   if (id.isErased() || id->flags(kComposedMark | kResolverMask)) return;
   const KvDbObjectPtr object(static_cast<KvDbObject*>(id->getObjectPtr()));
@@ -250,7 +252,7 @@ void KvDrawingLoader::compose(const KvDbObjectId& id) {
 }
 
 void KvDrawingLoader::checkOwners(const std::vector<KvDbObjectId>& ids) const {
-  std::unordered_map<KvDbStub*, size_t> metIn; // by the number of the walk
+  std::unordered_map<KvDbStub*, size_t> metIn; // the index of the walk that visited the owner first
   for (size_t walk = 0; walk < ids.size(); ++walk)
     for (KvDbObjectId id = ids[walk]; !id.isErased(); id = id->ownerId()) {
       const auto [met, isNew] = metIn.try_emplace(id, walk);

@@ -1,5 +1,6 @@
-// KvDrawingLoader: the frame of every load. A format derives from it and brings two steps, header and objects; the
-// frame has the flags and events around them, composes, and gives the drawing what its file lacks.
+// KvDrawingLoader: the base class of the loaders for DWG and DXF files. It controls the load, fires the events,
+// completes the objects after they have been read, and adds what every drawing must have. A derived class reads the
+// header and the objects.
 #pragma once
 
 #include "DbFilerController.h"
@@ -9,39 +10,47 @@
 
 class KvDrawingLoader : public KvDbFilerController {
 public:
-  // After openR. A complete drawing, or an error: the database is then good for nothing but its destruction.
+  // Reads the file that was passed to openR. If this throws, the database is incomplete and can only be destroyed.
   void load(KvDbDatabase* database, const KvDbReadOptions& options);
   KvDbDatabasePtr loadDbHeader(KvDbHostAppServices* host) override;
-  void getPreviewImg(KvThumbnailImage* image) override; // by the format's loadPreviewImg, which gets an empty one
+  // Calls loadPreviewImg of the derived class with an empty image.
+  void getPreviewImg(KvThumbnailImage* image) override;
   KvResult turnToOriginalObject(KvDbObject* proxy) override;
 
 protected:
   explicit KvDrawingLoader(KvDb::SaveType type) : m_type(type) {}
 
-  // --- the steps of a format
-  // Calls setFileVersion, raises HANDSEED above all handles of the file, and reads classes and variables. No object is
-  // made before that.
+  // --- implemented by the derived classes
+  // Calls setFileVersion, raises HANDSEED above all handles in the file, and reads the classes and variables. It must
+  // not create objects before that.
   virtual void readHeader() = 0;
-  // all that is owned, unless the drawing is opened partially; each goes to composeLater
+  // Reads all objects that have an owner, or none if the drawing is opened partially. Each object that is read must be
+  // passed to composeLater.
   virtual void readObjects() = 0;
   virtual KvHeaderCapacity headerCapacity() const = 0;
-  virtual void resolveNames() {} // all is read and the default objects are there; nothing is composed yet
+  // Called after all objects have been read and the default objects have been added, but before any object is composed.
+  virtual void resolveNames() {}
 
-  // --- what the steps use
+  // --- for the derived classes
   void setFileVersion(KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);
-  // Throws the error, unless the drawing is being recovered: then it is reported and counted, once.
+  // Throws the error. If the drawing is being recovered, reports and counts it instead.
   void damaged(const KvError& error, const KvString& subject = KvString()) const;
-  void dispensable(const KvError& error) const; // the same for what no file is refused for: else the host is warned
-  void bind(KvDbObject* object, const KvDbObjectId& id); // a new object, open for write, and its class join the drawing
-  static void markClosed(KvDbObject* object);            // without a notice
+  // For damage that never prevents loading: reports it in a recovery, otherwise warns the application.
+  void dispensable(const KvError& error) const;
+  // Assigns the id to a new object, which must be open for write, and adds its class to the drawing.
+  void bind(KvDbObject* object, const KvDbObjectId& id);
+  static void markClosed(KvDbObject* object); // sends no notification
   void composeLater(const KvDbObjectId& id) { m_uncomposed.push_back(id); }
-  // Works the list off, which grows while objects are read on the way. Never while an object is being read.
+  // Composes the objects that were passed to composeLater, including those that are read meanwhile. Must not be called
+  // while an object is being read.
   void composeWaiting();
-  void composeAgainLater(); // those where it has failed: a partly opened drawing lives on with them
-  // For what is read after the load, from a partly opened drawing: nobody hears of it, nothing is recorded, and what
-  // `read` has brought is composed.
+  // Schedules the objects again whose composing has failed. A partially opened drawing can still be used with them.
+  void composeAgainLater();
+  // Runs `read`, which reads objects of a partially opened drawing after the load, and composes them. This sends no
+  // notifications and is not recorded for undo.
   void readLater(const std::function<void()>& read);
-  // An object whose owners form a ring is damage, and dropped. It looks at these and their owners.
+  // Checks the chains of owners of these objects. Objects whose owners form a cycle are damage, and are removed in a
+  // recovery.
   void checkOwners(const std::vector<KvDbObjectId>& ids) const;
 
 private:
@@ -50,7 +59,8 @@ private:
   void compose(const KvDbObjectId& id);
   void completeDrawing();
 
-  const KvSmartPtr<KvDbIOModule> m_pModule = kvdbIOModule(); // its code stays loaded for a partly opened drawing
+  // Keeps the module loaded while a partially opened drawing uses this loader.
+  const KvSmartPtr<KvDbIOModule> m_pModule = kvdbIOModule();
   const KvDb::SaveType m_type;
   std::deque<KvDbObjectId> m_uncomposed;
   std::vector<KvDbObjectId> m_notComposed;

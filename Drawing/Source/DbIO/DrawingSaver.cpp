@@ -31,7 +31,8 @@
 
 namespace {
 
-// The facts about the last save are those of this one. They go back unless it succeeds.
+// Stores the version, time and number of this save in the drawing. The destructor restores the previous values, unless
+// keep has been called.
 class SaveStamp {
 public:
   SaveStamp(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintenance)
@@ -58,12 +59,12 @@ private:
   bool m_isKept = false;
 };
 
-// The controller is bound to the drawing, whose marks it uses, for no longer than this lives.
+// Detaches the saver from the drawing and clears the marks that it has set there.
 struct SavingBound {
   ~SavingBound() {
     try {
       saver->endDbSaving();
-    } catch (...) { // the host's meter
+    } catch (...) { // thrown by the progress meter of the application
     }
     KvDbFilerController::clearOwnershipCheckFlags(saver->database());
     saver->clearDatabase();
@@ -71,7 +72,7 @@ struct SavingBound {
   KvDbFilerController* saver;
 };
 
-// The hyperlink base is a variable too, and goes with those.
+// The hyperlink base does not count, since it is also stored as a variable.
 bool hasSummary(KvDbDatabase* database) {
   const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
   const auto isGiven = [](const KvString& text) { return !text.isEmpty(); };
@@ -81,7 +82,7 @@ bool hasSummary(KvDbDatabase* database) {
 
 } // namespace
 
-// --- the frame
+// --- the course of a save
 
 void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
   const KvDbDatabasePtr kept(database);
@@ -89,11 +90,11 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
   if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isUndoingConversion() ||
       state->isPerformingDbUndo() || state->isOnWayBack())
-    throw KvError(eNotApplicable);         // a reactor asks while the drawing is not itself
-  constexpr KvUInt32 kEncryptionFlags = 3; // the others ask for a signature, which needs no password
+    throw KvError(eNotApplicable);         // a reactor tries to save during a load, a conversion or an undo
+  constexpr KvUInt32 kEncryptionFlags = 3; // the other flags request a signature, which needs no password
   if (KvSecurityParams protection; m_options.type == KvDb::kDwg && (database->securityParams(protection) ||
                                                                     (protection.flags & ~kEncryptionFlags) != 0))
-    throw KvError(eNotImplemented); // the application must not take the file for protected
+    throw KvError(eNotImplemented); // encryption is not supported, and the file must not appear to be protected
   database->closeInput();
   FileEvents events(FileEvents::kWriting, m_options.type, database, stream->fileName());
   SaveStamp stamp(database, m_options.version, maintenanceFor(database));
@@ -108,7 +109,7 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
   deliver(stream);
   stream->flush();
   stamp.keep();
-  // After an export save() must still take the drawing's own file.
+  // After an export, save() must still write to the drawing's own file.
   const bool isExport = m_options.type != KvDb::kDwg && !database->getFilename().isEmpty();
   if (!isExport && !stream->fileName().isEmpty()) database->setFilename(stream->fileName());
   events.succeeded();
@@ -116,7 +117,8 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
 
 void KvDrawingSaver::convertAndCompose() {
   KvDbDatabase* drawing = database();
-  if (m_options.version > KvDb::vAC12) drawing->cannoscale(); // what is made when it is first asked for is to stay
+  // These getters create their objects on the first call. That must not happen during the conversion, which is undone.
+  if (m_options.version > KvDb::vAC12) drawing->cannoscale();
   if (m_options.version > KvDb::vAC18) drawing->globalMaterialId();
   KvDbTransactImpl::getImpl(drawing)->withoutTrace([&] {
     kvDbSetCurrentVersion(drawing, m_options.version, maintenanceFor(drawing));
@@ -126,7 +128,7 @@ void KvDrawingSaver::convertAndCompose() {
       const KvShortXrefNames shortNames(drawing, m_options.version);
       prepare();
       convertAll();
-      // with the names as filed
+      // after the conversion, so that the names are those in the file
       if (m_options.version > KvDb::vAC12) kvdbStoreVariableDictionary(drawing, headerCapacity());
       drawing->flushAllTransactedChanges();
     }
@@ -161,7 +163,7 @@ bool KvDrawingSaver::needsConversion(const KvDbObject* object) const {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   if (lacksDxfName(object)) return true;
   if (getDwgVer() > KvDb::vAC12) return !impl->isSavedAsItIs(object, m_options.type, getDwgVer());
-  // it has no others
+  // AC1009 files contain only these objects
   return impl->isEntity() || object->isKindOf(KvDbSymbolTable::desc()) ||
          object->isKindOf(KvDbSymbolTableRecord::desc());
 }
@@ -169,7 +171,7 @@ bool KvDrawingSaver::needsConversion(const KvDbObject* object) const {
 void KvDrawingSaver::convert(const KvDbObjectId& id) {
   constexpr KvUInt16 kLastTypeOfR12 = 37;
   id.safeOpenObject(KvDb::kForWrite)->convertForSave(getDwgVer());
-  const KvDbObjectPtr object = id.openObject(KvDb::kForWrite); // perhaps another one, or none
+  const KvDbObjectPtr object = id.openObject(KvDb::kForWrite); // conversion may replace or erase the object
   if (object.isNull()) return;
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const KvUInt16 type = kvDbDwgClassMap().dwgType(object->saveAsClass(object->isA()));
@@ -192,7 +194,7 @@ void KvDrawingSaver::rethrowNaming(const KvDbObjectId& id) {
   }
 }
 
-// --- what the file has, and what not
+// --- objects that are missing in the file
 
 KvRxClass* KvDrawingSaver::filedClassOf(const KvDbObject* object) {
   const KvProxyStuff* stuff = KvDbSystemInternals::getImpl(object)->getProxyStuff();
@@ -202,7 +204,8 @@ KvRxClass* KvDrawingSaver::filedClassOf(const KvDbObject* object) {
 
 void KvDrawingSaver::warnOfObject(const KvDbObject* object) const {
   KvString name = kvDbGetObjectName(object);
-  if (object->isAProxy()) name.replace(object->isA()->name(), filedClassOf(object)->name()); // which the user knows
+  if (object->isAProxy())
+    name.replace(object->isA()->name(), filedClassOf(object)->name()); // users know the original class, not the proxy
   kvdbHostOf(database()).warning(kvdbHostOf(database()).formatMessage(msgLeftOutOfFile, name));
 }
 
@@ -216,11 +219,12 @@ bool KvDrawingSaver::isImplied(const KvDbObject* object) const {
   const KvDbObjectId vxTable = database()->getVXTableId();
   if (!vxTable.isNull() && (object->objectId() == vxTable || object->ownerId() == vxTable)) return true;
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(object->ownerId().openObject());
-  if (!block.isNull() && block->isFromExternalReference()) return true; // the text that tells of a missing file
-  if (object->isKindOf(KvDbDictionary::desc())) return true;            // its entries are reported themselves
-  // removeField() leaves the field to the application
+  // A text may replace the contents of a missing xref.
+  if (!block.isNull() && block->isFromExternalReference()) return true;
+  if (object->isKindOf(KvDbDictionary::desc())) return true; // its entries are reported individually
+  // removeField() leaves the field to the application.
   if (const KvRxClass* field = kvdbClassByName(L"AcDbField"); field && object->isKindOf(field)) return true;
-  // the markers of a block that undo has replaced
+  // block markers that undo has replaced
   if (object->isKindOf(KvDbBlockBegin::desc()) || object->isKindOf(KvDbBlockEnd::desc())) return true;
   constexpr int kEntryDictionaryRecord = 3;
   KvDbObjectId id = object->objectId();

@@ -1,6 +1,7 @@
-// KvDrawingSaver: the frame of every save. It converts the drawing for the version, lets the format that derives from
-// it compose the file in memory, takes the conversion back, and only then hands the bytes to the stream. So a save
-// changes nothing in the drawing but its next handle and, when it has succeeded, the facts about its last save.
+// KvDrawingSaver: the base class of the savers for DWG and DXF files. It converts the drawing to the version of the
+// file, lets the derived class compose the file in memory, undoes the conversion, and only then writes to the stream.
+// Saving therefore changes only the next handle of the drawing and, if it succeeds, the information about the last
+// save.
 #pragma once
 
 #include "DbFilerController.h"
@@ -12,26 +13,30 @@ public:
   void save(KvDbDatabase* database, KvStreamBuf* stream);
 
 protected:
-  explicit KvDrawingSaver(const KvDbWriteOptions& options) : m_options(options) {} // the format checks the version
+  // The derived class checks the version.
+  explicit KvDrawingSaver(const KvDbWriteOptions& options) : m_options(options) {}
   const KvDbWriteOptions& options() const { return m_options; }
 
-  // --- the steps of a format
+  // --- implemented by the derived classes
   virtual KvHeaderCapacity headerCapacity() const = 0;
   virtual KvDb::MaintReleaseVer maintenanceFor(const KvDbDatabase*) const { return KvDb::kMReleaseCurrent; }
-  virtual void prepare() {} // makes what only the file needs, before the objects are converted
-  // Every object that is written gets kOwnedMark, by addReference or dxfOut. The drawing has the version, the times and
-  // the number of saves that the file is to have.
+  // Creates objects that exist only in the file, before the objects are converted.
+  virtual void prepare() {}
+  // Must set kOwnedMark on every object that it writes, as addReference and dxfOut do. The version, the times and the
+  // number of saves of the drawing are those of the new file.
   virtual void composeFile() = 0;
   virtual KvUInt64 fileSize() = 0;               // in bytes
-  virtual void deliver(KvStreamBuf* stream) = 0; // by putBytes alone
+  virtual void deliver(KvStreamBuf* stream) = 0; // may only call putBytes
 
-  // For composeFile, when all objects are written: gives each class of the drawing's list the number of its objects in
-  // the file, and warns the host once for each kind of object that is not there.
+  // composeFile calls this after all objects have been written. Stores the number of objects of each class in the class
+  // list of the drawing, and warns the application once for each class whose objects are missing in the file.
   void takeStock();
-  // Within a handler: an error that is no more than a code goes on with the object that has caused it.
+  // Must be called in a catch block. Rethrows the error; an error that consists of a code only gets the object's name.
   [[noreturn]] static void rethrowNaming(const KvDbObjectId& id);
-  static KvRxClass* filedClassOf(const KvDbObject* object); // of a proxy: the class that it stands for
-  virtual bool isImplied(const KvDbObject* object) const;   // a reader makes it again, so it is not missed
+  // For a proxy, returns the class that it represents.
+  static KvRxClass* filedClassOf(const KvDbObject* object);
+  // Returns true for objects that a reader recreates. No warning is needed if they are missing in the file.
+  virtual bool isImplied(const KvDbObject* object) const;
 
 private:
   void convertAndCompose();

@@ -1,4 +1,4 @@
-// The module object: it tells the formats apart, and hands the work to their loaders and savers.
+// The module object. Detects the format of a file and calls its loader or saver.
 #include "DbIOModule.h"
 #include "Dwg/DwgLoader.h"
 #include "Dwg/DwgSaver.h"

@@ -1,4 +1,4 @@
-// OwnedIds: collects the ids of what objects own, as they file them. It marks nothing.
+// OwnedIds: collects the ids of the objects that other objects own. Sets no marks on them.
 #pragma once
 
 #include "DbObject.h"
@@ -9,7 +9,7 @@ class OwnedIds : public KvStaticRxObject<KvIdFiler> {
 public:
   explicit OwnedIds(KvDbDatabase* database) : m_pDatabase(database) {}
   void addFrom(const KvDbObject* owner) { owner->dwgOutFields(this); }
-  KvDbObjectId next() { // null when there is none
+  KvDbObjectId next() { // removes the first id; null if there is none left
     if (m_ids.empty()) return KvDbObjectId();
     const KvDbObjectId id = m_ids.front();
     m_ids.pop_front();

@@ -15,14 +15,14 @@
 
 namespace {
 
-// A proxy has for itself what all objects or entities have, so its data are the rest.
+// A proxy stores the common data of objects and entities itself, so this filer leaves them out.
 class OwnFieldsFiler : public KvDwgProxyFiler {
 public:
   using KvDwgProxyFiler::KvDwgProxyFiler;
   bool filesCommonData() const override { return false; }
   void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override { namedInBytes.push_back({id, kind}); }
 
-  KvArray<KvDbTypedId> namedInBytes; // the proxy must own and keep these too
+  KvArray<KvDbTypedId> namedInBytes; // the proxy must also refer to these
 };
 
 KvResult readFromBits(KvDbObject* object, const KvProxyStuff& stuff) {
@@ -32,11 +32,11 @@ KvResult readFromBits(KvDbObject* object, const KvProxyStuff& stuff) {
   return object->dwgInFields(&filer);
 }
 
-// The groups become the text of a file again.
+// Writes the groups as DXF text and lets the object read it.
 KvResult readFromGroups(KvDbObject* object, const KvProxyStuff& stuff) {
   struct Controller : KvStaticRxObject<KvDbFilerController> {
     KvDbDatabase* database() const override { return drawing; }
-    KvDbDatabase* drawing = nullptr; // not bound to it: its marks are none of ours
+    KvDbDatabase* drawing = nullptr; // without setDatabase, which would affect the marks on its objects
   } controller;
   controller.drawing = object->database();
   controller.setDwgVer(static_cast<KvDb::DwgVersion>(stuff.dwgVersion));
@@ -67,10 +67,11 @@ void copyEntityProperties(const KvDbEntity* from, KvDbEntity* to) {
   from->KvDbEntity::dwgOutFields(filer);
   filer->seek(0, KvDb::kSeekFromStart);
   to->KvDbEntity::dwgInFields(filer);
-  implOf<KvDbEntityImpl>(to)->setGrData(KvBinaryData()); // it draws itself now
+  implOf<KvDbEntityImpl>(to)->setGrData(
+      KvBinaryData()); // the object draws itself, so the stored graphics are not needed
 }
 
-// A file may name any class.
+// Returns null if the class cannot be created, or must not be created for a file: a file can contain any class name.
 KvDbObjectPtr newObjectFor(const KvDbObject* proxy, const KvRxClass* described) {
   const KvRxClass* cls = described ? kvdbClassByName(described->name()) : nullptr;
   if (!cls || !cls->isDerivedFrom(KvDbObject::desc())) return nullptr;
@@ -90,7 +91,8 @@ KvDbProxyObjectPtr kvNewProxyOf(const KvDbObject& object, KvDb::DwgVersion versi
   kvdbEntitiesModule();
   const KvDbObjectPtr proxy = kvdbDwgClassMapDesc(kProxyObjectClass)->create();
   KvProxyStuff& stuff = *KvDbSystemInternals::getImpl(proxy)->getProxyStuff();
-  stuff.representedClass = KvProxyClass::createObject().get(); // the class itself may go with its module
+  stuff.representedClass =
+      KvProxyClass::createObject().get(); // a copy, since the class is gone when its module is unloaded
   stuff.representedClass->copyFrom(object.saveAsClass(object.isA()));
   stuff.dwgVersion = static_cast<KvInt16>(version);
   stuff.maintRelease = static_cast<KvInt16>(maintRelease);
@@ -115,7 +117,7 @@ KvResult kvReadOriginalOf(KvDbObject* proxy, KvDbObjectPtr& original) {
   } catch (const KvError& error) {
     return error.code();
   }
-  if (impl->getProxyStuff()) return eUnknownObjectType; // its class reads no more than the proxy
+  if (impl->getProxyStuff()) return eUnknownObjectType; // the class is not interpreted either
   proxy->handOverTo(object, true, true);
   impl->objectId()->setFlags(0, kObjectSameOnDisk);
   original = object;
@@ -128,7 +130,7 @@ KvResult kvResurrect(KvDbObject* proxy) {
   KvDbDatabase* database = original->database();
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(original);
   impl->composeForLoad(original, database->originalFileType(), database->originalFileVersion(), database->auditInfo());
-  // nobody hears of it
+  // sends no notification
   if (impl->isDBRO() && KvDbDatabaseState::getImpl(database)->isDatabaseLoading()) impl->setOpenMode(KvDb::kNotOpen);
   return eOk;
 }

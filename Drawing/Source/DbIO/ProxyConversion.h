@@ -1,11 +1,11 @@
-// From objects to proxies and back; see DbProxyObject.h.
+// Converts objects to proxies and back; see DbProxyObject.h.
 #pragma once
 
 #include "DbProxyObject.h"
 
 KvDbProxyObjectPtr kvNewProxyOf(const KvDbObject& object, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);
 
-// The proxy, open for write, hands over to an object of its real class. That is `original` then: open for write, and as
-// it has been read, not composed yet.
+// Replaces a proxy, which must be open for write, by an object of its original class. Returns that object in
+// `original`, open for write and not composed yet.
 KvResult kvReadOriginalOf(KvDbObject* proxy, KvDbObjectPtr& original);
-KvResult kvResurrect(KvDbObject* proxy); // the same, composed and closed
+KvResult kvResurrect(KvDbObject* proxy); // also composes and closes the object

@@ -1,4 +1,4 @@
-// The raw bytes of a DWG file, outside its bit streams: whole numbers, lowest byte first.
+// The bytes of a DWG file outside its bit streams. Numbers are stored with the lowest byte first.
 #pragma once
 
 #include "KvError.h"
@@ -30,7 +30,8 @@ template<std::unsigned_integral T> void kvDwgStore(KvUInt8* at, std::type_identi
   for (size_t i = 0; i < sizeof(T); ++i) at[i] = static_cast<KvUInt8>(value >> 8 * i);
 }
 
-// Takes values off the front of some bytes. What is not there is damage of the part that it was named after.
+// Reads values from a sequence of bytes. Throws KvError_DwgDamaged, which names `part`, if the bytes end before the
+// value.
 class KvDwgByteReader {
 public:
   KvDwgByteReader(KvDwgByteSpan bytes, const KvChar* part) : m_rest(bytes), m_part(part) {}
@@ -55,7 +56,7 @@ private:
   const KvChar* m_part;
 };
 
-// Appends values to some bytes.
+// Appends values to a sequence of bytes.
 class KvDwgByteWriter {
 public:
   explicit KvDwgByteWriter(KvDwgBytes& bytes) : m_bytes(bytes) {}

@@ -81,7 +81,7 @@ KvDwgBytes kvDwgCommonHead(const KvDwgFileHead& head, KvUInt32 previewPlace) {
       .zeros(5)
       .u8(maintenance, head.version == KvDb::vAC15 ? 1 : 3)
       .u32(previewPlace)
-      .u8(head.version, maintenance) // of the program that writes
+      .u8(head.version, maintenance) // the version of the writing program
       .u16(head.codePage);
   return bytes;
 }
@@ -172,7 +172,8 @@ KvDwgPreview KvDwgContainer::preview() {
   for (size_t next = firstImage; list.left();) {
     const auto kind = static_cast<KvDwgImageKind>(list.u8());
     const KvUInt64 named = list.u32() - m_previewPlace, size = list.u32();
-    // Programs that move the section do not all move these places: the images then lie in the order of the list.
+    // Some programs move the section without updating these positions. The images are then stored in the order of the
+    // list.
     const KvUInt64 place = named >= firstImage && named + size <= bytes.size() ? named : next;
     in.require(place + size <= bytes.size());
     next = place + size;

@@ -1,5 +1,5 @@
-// The container of a DWG file: named sections of bytes, which lie in a row (AC1015) or are cut into packed pages
-// (AC1018, AC1024 and later). It knows nothing of what the sections say.
+// The container of a DWG file: named sections of bytes, which follow each other (AC1015) or are divided into packed
+// pages (AC1018, AC1024 and later). The container does not interpret their contents.
 #pragma once
 
 #include "DbTypes.h"
@@ -26,11 +26,11 @@ enum class KvDwgSection {
   kVbaProject,
   kObjFreeSpace,
   kAuxHeader,
-  kAppInfoHistory, // only read
+  kAppInfoHistory, // never written
   kRevHistory
 };
 
-// Header variables, classes and preview stand between such a mark and the same bytes inverted.
+// Header variables, classes and preview begin with such a mark, and end with the same bytes inverted.
 using KvDwgMark = std::array<KvUInt8, 16>;
 inline constexpr KvDwgMark kDwgHeaderMark = {0xCF, 0x7B, 0x1F, 0x23, 0xFD, 0xDE, 0x38, 0xA9,
                                              0x5F, 0x7C, 0x68, 0xB8, 0x4E, 0x6D, 0x33, 0x5F};
@@ -40,43 +40,45 @@ inline constexpr KvDwgMark kDwgPreviewMark = {0x1F, 0x25, 0x6D, 0x07, 0xD4, 0x36
                                               0x9D, 0x57, 0xCA, 0x3F, 0x9D, 0x44, 0x10, 0x2B};
 KvDwgMark kvDwgEndMark(KvDwgMark start);
 
-// What kObjects begins with in a paged file; the first record follows.
+// The first bytes of kObjects in a paged file. The first object follows.
 inline constexpr KvUInt8 kDwgObjectsLead[] = {0xCA, 0x0D, 0, 0};
 
 struct KvDwgFileHead {
   KvDb::DwgVersion version = KvDb::kDHL_CURRENT;
   KvDb::MaintReleaseVer maintenance = KvDb::kMReleaseCurrent;
   KvCodePageId codePage = kCpAnsi1252;
-  KvUInt8 writerVersion = 0, writerMaintenance = 0; // of the program; only read
+  KvUInt8 writerVersion = 0, writerMaintenance = 0; // of the program that wrote the file; ignored when writing
 };
 
 enum class KvDwgImageKind : KvUInt8 { kHeader = 1, kBmp = 2, kWmf = 3, kPng = 6 };
 using KvDwgPreview = std::map<KvDwgImageKind, KvDwgBytes>;
 
-bool kvDwgIsFileStart(const std::string& bytes);  // of a DWG file of any version
-void kvDwgCheckVersion(KvDb::DwgVersion version); // throws, naming it, for one that is neither read nor written
+bool kvDwgIsFileStart(const std::string& bytes); // true for DWG files of all versions
+// Throws an error that names the version if it is not supported.
+void kvDwgCheckVersion(KvDb::DwgVersion version);
 
 // --- writing
 
 struct KvDwgContents {
   KvDwgFileHead head;
   KvDwgPreview preview;
-  KvDwgObjectMapWriter objectMap; // places within the bytes of kObjects
-  // All but kPreview and kHandles, which are made of the above. kObjects begins with kDwgObjectsLead in every version.
-  // An AC1015 file gets only kHeader, kClasses, kObjects, kTemplate and kAuxHeader.
+  KvDwgObjectMapWriter objectMap; // positions in kObjects
+  // All sections except for kPreview and kHandles, which are created from the members above. kObjects begins with
+  // kDwgObjectsLead in every version. An AC1015 file gets only kHeader, kClasses, kObjects, kTemplate and kAuxHeader.
   std::map<KvDwgSection, KvDwgBytes> sections;
-  // For AC1015, whose files repeat them at their end: HANDSEED, the tables in the order of the header, and the
+  // For AC1015 files, which repeat them at the end: HANDSEED, the tables in the order of the header, and the
   // dictionaries of named objects, multiline styles and groups.
   std::vector<KvUInt64> standardHandles{};
-  std::vector<KvDwgBytes> packedObjects{}; // pages that kvDwgPackFullPages has taken off the start of kObjects
+  // The packed pages that kvDwgPackFullPages has removed from the beginning of kObjects.
+  std::vector<KvDwgBytes> packedObjects{};
 };
 
-// For who appends to kObjects of a paged file, so that a large drawing never lies in memory unpacked. Answers how many
-// bytes it has taken.
+// Packs and removes the full pages at the beginning of kObjects, and returns the number of bytes removed. Call it while
+// appending objects to a paged file, so that a large drawing is never in memory unpacked.
 size_t kvDwgPackFullPages(KvDwgContents& contents);
 
-using KvDwgPieces = std::vector<KvDwgBytes>;          // in a row they are the file
-KvDwgPieces kvDwgComposeFile(KvDwgContents contents); // eOutOfRange from 4 GB on
+using KvDwgPieces = std::vector<KvDwgBytes>;          // the bytes of the file, in this order
+KvDwgPieces kvDwgComposeFile(KvDwgContents contents); // throws eOutOfRange if the file would have 4 GB or more
 
 // --- reading
 
@@ -87,19 +89,19 @@ public:
 
 class KvDwgContainer {
 public:
-  // Given, the file is recovered: it hears once of each damage that the container can get past.
+  // If given, the file is being recovered: `report` is called for each damage that does not prevent reading the rest.
   using DamageReport = std::function<void(const KvError_DwgDamaged&)>;
-  // Holds the stream, and reads from it only what is asked for.
+  // Keeps the stream open, and reads only the parts that are needed.
   static std::unique_ptr<KvDwgContainer> open(KvStreamBuf* stream, DamageReport report = {});
   virtual ~KvDwgContainer() = default;
 
   const KvDwgFileHead& head() const { return m_head; }
   bool has(KvDwgSection section) const { return size(section) != 0; }
-  // Places in kObjects are those of the object map: in AC1015 that section is the whole file.
+  // Positions in kObjects are those of the object map. In AC1015, this section is the whole file.
   virtual KvUInt32 size(KvDwgSection section) const = 0;
-  // The bytes stay where they are until the next call. KvError_DwgDamaged for what lies outside the section.
+  // The bytes remain valid until the next call. Throws KvError_DwgDamaged if they are not within the section.
   KvDwgByteSpan read(KvDwgSection section, KvUInt32 place, KvUInt32 n);
-  KvDwgBytes whole(KvDwgSection section); // empty for one that the file lacks
+  KvDwgBytes whole(KvDwgSection section); // empty if the file does not have the section
 
   KvDwgObjectMap objectMap() { return kvDwgReadObjectMap(whole(KvDwgSection::kHandles), size(KvDwgSection::kObjects)); }
   KvDwgPreview preview();
@@ -111,7 +113,7 @@ protected:
   KvUInt32 fileSize() const { return m_fileSize; }
   KvUInt32 previewPlace() const { return m_previewPlace; }
   KvDwgBytes fromFile(KvUInt64 place, KvUInt64 n, const KvChar* part);
-  void damaged(const KvError_DwgDamaged& damage) const; // throws unless the file is recovered
+  void damaged(const KvError_DwgDamaged& damage) const; // throws the error if the file is not being recovered
 
 private:
   KvSmartPtr<KvStreamBuf> m_pStream;

@@ -1,16 +1,16 @@
-// What the two kinds of container share, and the way to each.
+// Shared by the two kinds of container, and the functions that open and compose them.
 #pragma once
 
 #include "DwgContainer.h"
 
-constexpr KvUInt64 kDwgLargestFile = 0xFFFFFFFF; // and section: places have 32 bits
+constexpr KvUInt64 kDwgLargestFile = 0xFFFFFFFF; // and largest section, since positions have 32 bits
 constexpr KvUInt32 kDwgPreviewPlaceAt = 0x0D;    // in the head of the file
 constexpr KvUInt32 kDwgWriterPlace = 0x11, kDwgCodePagePlace = 0x13, kDwgCommonHeadSize = 0x15;
-constexpr KvUInt32 kDwgMaintenancePlace = 0x3C; // from AC1032 on, since the number has outgrown its byte
+constexpr KvUInt32 kDwgMaintenancePlace = 0x3C; // in AC1032 the number no longer fits into its byte
 inline int kvDwgMaintenanceByte(const KvDwgFileHead& head) { return head.version < KvDb::vAC32 ? head.maintenance : 0; }
 
 const char* kvDwgSectionName(KvDwgSection section);
-KvString kvDwgSectionText(KvDwgSection section); // the same for messages
+KvString kvDwgSectionText(KvDwgSection section); // the name for messages
 KvDwgBytes kvDwgCommonHead(const KvDwgFileHead& head, KvUInt32 previewPlace);
 KvDwgBytes kvDwgPreviewSection(const KvDwgPreview& preview, size_t placeInFile);
 bool kvDwgBeginsWith(KvDwgByteSpan bytes, KvDwgByteSpan start);

@@ -10,7 +10,7 @@
 // --- the three parts
 
 void KvDwgFileReader::open(KvDwgByteSpan bytes) {
-  constexpr KvUInt32 kSlack = 16; // a stream is fastest away from the end of its buffer
+  constexpr KvUInt32 kSlack = 16; // streams read faster if the data are not at the end of the buffer
   if (m_bytes.size() < bytes.size() + kSlack) {
     if (bytes.size() > ~kSlack) throw KvError(eOutOfRange);
     m_bytes.resize(static_cast<KvUInt32>(bytes.size()) + kSlack);
@@ -30,7 +30,7 @@ void KvDwgFileReader::split(KvUInt64 start, KvUInt64 firstReference) {
   readBetween(start, hasTextsApart() ? splitOffTexts(start, firstReference) : firstReference);
 }
 
-// Backwards from the references. Answers where the data end.
+// Reads backwards from the references. Returns the end of the data.
 KvUInt64 KvDwgFileReader::splitOffTexts(KvUInt64 start, KvUInt64 end) {
   const auto stepBack = [&](KvUInt64 bits) {
     if (bits > end - start) throw KvError_DwgObjectImproperlyRead();
@@ -52,7 +52,7 @@ KvUInt64 KvDwgFileReader::splitOffTexts(KvUInt64 start, KvUInt64 end) {
 KvString KvDwgFileReader::rdString() { return hasTextsApart() ? m_texts.rdString() : KvDwgStream::rdString(); }
 
 void KvDwgFileReader::rdUnreadUpToLast(KvProxyStuff& stuff, unsigned bits, unsigned texts) {
-  std::vector<KvUInt64> places{m_texts.tell()}; // before and behind each text
+  std::vector<KvUInt64> places{m_texts.tell()}; // the positions before and after each text
   for (; hasTextsLeft(); places.push_back(m_texts.tell())) m_texts.rdString();
   if (!hasTextsApart() || places.size() <= texts) throw KvError_DwgObjectImproperlyRead();
   checkBits(bits);
@@ -79,7 +79,8 @@ KvDbObjectId KvDwgFileReader::nextReference(unsigned& code) {
   return known.isNull() ? m_pDatabase->getKvDbObjectId(handle, true) : known;
 }
 
-KvDbObjectId KvDwgFileReader::rdId(KvDb::ReferenceType kind) { // the object knows better than the file
+// The object determines the kind of the reference, not the code in the file.
+KvDbObjectId KvDwgFileReader::rdId(KvDb::ReferenceType kind) {
   unsigned code;
   const KvDbObjectId id = nextReference(code);
   m_controller.addReference(id, kind);
@@ -174,8 +175,8 @@ void KvDwgFileReader::openSection(KvDwgByteSpan content) {
   m_pReferences = this;
 }
 
-// The size has an upper half or none, and the CRC tells. Where both are right by chance it has one, since no content
-// begins with four zeros. The end mark may stand anywhere behind.
+// The size is stored in four or eight bytes; the CRC shows in how many. If both are possible by chance, it has eight,
+// since the content never begins with four zeros. There may be other bytes before the end mark.
 std::optional<KvDwgMarkedSection> KvDwgMarkedSection::of(KvDwgByteSpan bytes, const KvDwgMark& mark) {
   if (!kvDwgBeginsWith(bytes, mark) || bytes.size() < sizeof mark + 8) return {};
   bytes = bytes.subspan(sizeof mark);

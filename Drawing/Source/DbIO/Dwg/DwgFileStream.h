@@ -1,9 +1,10 @@
-// The filers of DWG files, for the record of one object or for a marked section (header variables, classes) at a time.
-// They keep apart what the file keeps apart, whatever the order in which it is filed:
+// The filers of DWG files. They write and read one object, or one marked section (header variables, classes), at a
+// time. Objects store their data, texts and references in any order; the file keeps them apart:
 //
-//   data | texts, their size (from AC1021 on) | "has texts" (likewise) | references
+//   data | texts, their size (since AC1021) | "has texts" (since AC1021) | references
 //
-// Only marked sections up to AC1018 have all in its place. All state of one reading lies in its reader.
+// Marked sections up to AC1018 store all of them in the order in which they are written. A reader contains the complete
+// state of reading one object.
 #pragma once
 
 #include "DbFilerController.h"
@@ -19,18 +20,20 @@ public:
   KvDbFilerController* controller() const override { return &m_controller; }
   KvDbDatabase* database() const override { return m_pDatabase; }
   KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const override;
-  KvDwgStream& references() { return *m_pReferences; } // this stream itself where they lie among the data
+  // The stream of the references. This is the filer itself if the references are stored among the data.
+  KvDwgStream& references() { return *m_pReferences; }
 
 protected:
-  explicit KvDwgFileStream(KvDbFilerController& controller); // which has its drawing and version
+  explicit KvDwgFileStream(KvDbFilerController& controller); // the controller must have a database and a version
   bool hasTextsApart() const { return m_version >= KvDb::vAC21; }
 
-  // A reference has the code 2 to 5 in a file.
+  // References are written with the codes 2 to 5.
   static KvUInt8 codeOf(KvDb::ReferenceType kind) { return static_cast<KvUInt8>(kind < 2 ? kind + 4 : kind); }
   static KvDb::ReferenceType kindOf(unsigned code) {
     return KvDb::ReferenceType(code >= 2 && code <= 5 ? code % 4 : 0);
   }
-  static constexpr KvUInt32 kLongTexts = 0x8000; // from so many bits on their size takes two numbers
+  // If the texts take this many bits or more, their size is stored in two numbers.
+  static constexpr KvUInt32 kLongTexts = 0x8000;
 
   KvDbFilerController& m_controller;
   KvDbDatabase* const m_pDatabase;
@@ -39,14 +42,15 @@ protected:
   KvBinaryData m_bytes;
   KvStaticRxObject<KvDwgR21Stream> m_texts;
   KvStaticRxObject<KvDwgStream> m_references;
-  KvDwgStream* m_pReferences = &m_references; // or this one
+  KvDwgStream* m_pReferences = &m_references; // or `this`
 };
 
 class KvDwgFileWriter final : public KvDwgFileStream {
 public:
   explicit KvDwgFileWriter(KvDbFilerController& controller);
 
-  void writeRecord(const KvDbObject* object, KvUInt16 type, KvDwgBytes& records); // appends it
+  // Appends the file record of an object to `records`.
+  void writeRecord(const KvDbObject* object, KvUInt16 type, KvDwgBytes& records);
   void beginSection();
   KvDwgBytes endSection(const KvDwgMark& mark);
 
@@ -54,31 +58,34 @@ public:
   void wrUnread(const KvProxyStuff& stuff) override;
 
 private:
-  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override; // null for what the file will not have
+  // Writes a null reference for an object that is not saved.
+  void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override;
   void restart();
   void wrType(KvUInt16 type);
   void wrGraphics(const KvDbEntity* entity, KvUInt16 type);
   void wrWrapping(const KvProxyStuff& stuff);
   void append(const KvDwgStream& part) { wrBitString(part.buffer()->getPtr(), part.length()); }
-  KvUInt64 join(const std::optional<KvUInt64>& placeOfSize); // answers where the references begin, and puts it there
+  // Puts the three parts together. Returns the position of the references, and stores it at `placeOfSize`.
+  KvUInt64 join(const std::optional<KvUInt64>& placeOfSize);
   KvDwgByteSpan written() const { return {m_bytes.getPtr(), static_cast<size_t>(length() / 8)}; }
 
   KvBinaryData m_textBytes, m_referenceBytes;
 };
 
-// Throws KvError_DwgObjectImproperlyRead at the end of each of the three parts.
+// Throws KvError_DwgObjectImproperlyRead when reading beyond the end of one of the three parts.
 class KvDwgFileReader final : public KvDwgFileStream {
 public:
-  // References beyond the last handle of the file are null: the drawing gives these handles to new objects.
+  // References to handles above `lastHandle`, the highest one in the file, are read as null, since the drawing gives
+  // these handles to new objects.
   KvDwgFileReader(KvDbFilerController& controller, KvUInt64 lastHandle)
       : KvDwgFileStream(controller), m_lastHandle(lastHandle) {}
 
-  void openRecord(const KvDwgRecordHead& head, KvDwgByteSpan record); // takes a copy
-  KvResult readObject(KvDbObject* object, KvUInt16 type);             // which has its id
-  // In place of that: only whom the record names as its owner, and whether that is one of its reactors.
+  void openRecord(const KvDwgRecordHead& head, KvDwgByteSpan record); // copies the bytes
+  KvResult readObject(KvDbObject* object, KvUInt16 type);             // the object must already have its id
+  // Reads only the owner of the object instead. The second value is true if the owner is also a reactor of the object.
   std::pair<KvDbObjectId, bool> readOwner(bool isEntity);
 
-  void openSection(KvDwgByteSpan content); // of a marked section
+  void openSection(KvDwgByteSpan content); // the content of a marked section
   bool hasTextsLeft() const { return !m_texts.isEof(); }
   bool hasReferencesLeft() const { return m_references.length() - m_references.tell() >= 8; }
 
@@ -104,7 +111,7 @@ private:
 struct KvDwgMarkedSection {
   KvDwgByteSpan content;
   bool hasRightCrc;
-  static std::optional<KvDwgMarkedSection> of(KvDwgByteSpan bytes, const KvDwgMark& mark); // none when it is cut off
-  // whatever its size says
+  static std::optional<KvDwgMarkedSection> of(KvDwgByteSpan bytes, const KvDwgMark& mark); // none if it is truncated
+  // the bytes between the marks, without using the stored size
   static std::optional<KvDwgByteSpan> betweenMarks(KvDwgByteSpan bytes, const KvDwgMark& mark);
 };

@@ -23,14 +23,14 @@ KvDwgFileWriter::KvDwgFileWriter(KvDbFilerController& controller) : KvDwgFileStr
 
 // --- the three parts
 
-void KvDwgFileWriter::restart() { // the buffers keep their sizes
+void KvDwgFileWriter::restart() { // the buffers keep their memory
   startOver();
   m_texts.startOver();
   m_references.startOver();
   m_pReferences = &m_references;
 }
 
-// An 8-bit text that is not empty has an ending zero, which counts.
+// 8-bit texts include a terminating zero, unless they are empty.
 void KvDwgFileWriter::wrString(const KvString& value) {
   if (hasTextsApart()) return m_texts.wrString(value);
   const KvAnsiString bytes(value, kvCodePageForFiles(m_pDatabase->getDWGCODEPAGE()));
@@ -41,7 +41,7 @@ void KvDwgFileWriter::wrString(const KvString& value) {
 }
 
 void KvDwgFileWriter::wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) {
-  KvDbObjectId own = id; // the ids of an external reference may be forwarded to ours
+  KvDbObjectId own = id; // ids of an xref may be forwarded to this drawing
   if (!own.isNull() && own->baseDatabase() != m_pDatabase)
     own = m_pDatabase == id.database() ? m_pDatabase->getKvDbObjectId(id.getHandle()) : KvDbObjectId();
   if (own.isErased()) return m_pReferences->wrHandleParts(codeOf(kind), 0);
@@ -72,7 +72,8 @@ KvUInt64 KvDwgFileWriter::join(const std::optional<KvUInt64>& placeOfSize) {
 // --- records
 
 namespace {
-template<class Unit> KvUInt8* putSize(KvUInt8* at, KvUInt64 size) { // the top bit of a unit says that another follows
+// The highest bit of a unit is set if another one follows.
+template<class Unit> KvUInt8* putSize(KvUInt8* at, KvUInt64 size) {
   constexpr KvUInt64 kMore = 1u << (8 * sizeof(Unit) - 1);
   for (; size >= kMore; size /= kMore, at += sizeof(Unit)) kvDwgStore<Unit>(at, static_cast<Unit>(size | kMore));
   kvDwgStore<Unit>(at, static_cast<Unit>(size));
@@ -122,7 +123,8 @@ void KvDwgFileWriter::wrType(KvUInt16 type) {
   wrRawUInt16(type);
 }
 
-// For programs that lack the class. Only what nobody can change keeps the graphics that it came with.
+// Graphics for programs that do not have the class. The stored graphics of an object are kept only if its data are not
+// interpreted and therefore cannot change.
 void KvDwgFileWriter::wrGraphics(const KvDbEntity* entity, KvUInt16 type) {
   KvDbEntityImpl* impl = implOf<KvDbEntityImpl>(entity);
   const bool isUnread = impl->getProxyStuff() != nullptr;

@@ -34,7 +34,7 @@ public:
 
   KvString take(KvDwgByteReader& in) const { return decode(in.take(in.u16() * (m_isWide ? 2u : 1u))); }
 
-  // In the list of files: the number of bytes, and no ending zero.
+  // In the list of files, texts begin with the number of bytes and have no terminating zero.
   void putSized(KvDwgByteWriter& out, const KvString& text) const {
     const KvDwgBytes bytes = encode(text);
     out.u32(bytes.size()).bytes(bytes);
@@ -86,7 +86,7 @@ void readSummary(KvDwgByteSpan bytes, const Texts& texts, KvDbDatabase* database
   const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
   KvDwgByteReader in(bytes, L"summary");
   for (KvString& text : summary->texts()) text = texts.take(in);
-  in.take(3 * 8); // the header has these times too
+  in.take(3 * 8); // the times are read from the header
   for (unsigned count = in.u16(); count; --count) {
     const KvString key = texts.take(in);
     summary->addCustomProperty(key, texts.take(in));
@@ -96,7 +96,7 @@ void readSummary(KvDwgByteSpan bytes, const Texts& texts, KvDbDatabase* database
 
 // --- the programs that wrote the file
 
-// Its texts have two bytes a unit in AC1018 too.
+// Its texts are in UTF-16, also in AC1018.
 void writeAppInfo(const KvDbDatabase* database, KvDwgByteWriter out) {
   const KvDbAppInfo app(database->appServices());
   const Texts texts(Texts::kWide);
@@ -118,7 +118,7 @@ void readAppBlock(KvDwgContainer& file, KvDwgSection section, std::shared_ptr<co
     const auto read = std::make_shared<Block>();
     read->read(stream);
     block = read;
-  } catch (const KvError&) { // nothing depends on it
+  } catch (const KvError&) { // this information is not needed
   }
 }
 
@@ -128,9 +128,9 @@ constexpr KvUInt32 kSecondsTo1980 = 315532800;
 
 void writeFileList(const KvDbDatabase* database, const KvDwgFileHead& head, KvDwgByteWriter out) {
   const std::vector<KvFileDependencyInfoPtr> files = KvDbDrawingFileList::of(database).fileList().ownEntries();
-  if (files.empty() && head.version >= KvDb::vAC32) return; // other programs write no list there at all
+  if (files.empty() && head.version >= KvDb::vAC32) return; // other programs do not write this section in AC1032
   const Texts texts(head);
-  std::vector<KvString> features; // sorted, as the files are by them
+  std::vector<KvString> features; // sorted, since the files are sorted by feature
   for (const KvFileDependencyInfoPtr& file : files)
     if (features.empty() || features.back() != file->feature) features.push_back(file->feature);
   out.u32(features.size());
@@ -155,14 +155,14 @@ void readFileList(KvDwgByteSpan bytes, const Texts& texts, const KvDbDatabase* d
   for (KvUInt32 count = in.u32(); count; --count) {
     KvFileDependencyFields file;
     file.fullFileName = texts.takeSized(in);
-    texts.takeSized(in); // where it lay on the writer's machine
+    texts.takeSized(in); // the path on the computer of the writer
     file.fingerprintGuid = texts.takeSized(in);
     file.versionGuid = texts.takeSized(in);
     const KvUInt32 feature = in.u32(), time = in.u32();
     in.require(feature < features.size());
     file.feature = features[feature];
     file.timeStamp = time ? time + kSecondsTo1980 : 0;
-    file.isModified = time == 0; // nobody has looked at it yet
+    file.isModified = time == 0; // the file has not been examined yet
     file.fileSize = in.u32();
     file.affectsGraphics = in.u16() != 0;
     KvDbDrawingFileList::of(database).fileList().addStoredEntry(file, static_cast<KvInt32>(in.u32()));
@@ -225,7 +225,7 @@ constexpr std::pair<KvDwgImageKind, KvBinaryData KvThumbnailImage::*> kImages[] 
 } // namespace info
 
 KvDwgPreview kvDwgPreviewOf(KvThumbnailImage image, KvDb::DwgVersion version) {
-  if (version < KvDb::vAC27 && image.hasPng()) { // their readers know no PNG
+  if (version < KvDb::vAC27 && image.hasPng()) { // programs of these versions do not support PNG
     if (!image.hasBmp()) image.convPngToBmp();
     image.png.clear();
   }

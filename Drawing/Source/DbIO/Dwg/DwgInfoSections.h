@@ -1,4 +1,5 @@
-// The sections of a DWG file that tell about the drawing, and those that are carried along unread.
+// The sections of a DWG file with information about the drawing, and the sections that are kept without being
+// interpreted.
 #pragma once
 
 #include "DwgContainer.h"
@@ -9,10 +10,10 @@ class KvThumbnailImage;
 KvDwgPreview kvDwgPreviewOf(KvThumbnailImage image, KvDb::DwgVersion version);
 void kvDwgTakePreview(const KvDwgPreview& preview, KvThumbnailImage& image);
 
-void kvDwgAddInfoSections(KvDbDatabase* database, KvDwgContents& contents); // when the object map is there
-// No file is refused for these: `damaged` hears of one that cannot be read.
+void kvDwgAddInfoSections(KvDbDatabase* database, KvDwgContents& contents); // the object map must be complete
+// Damage in these sections does not prevent loading: `damaged` is called for each one that cannot be read.
 void kvDwgReadInfoSections(KvDwgContainer& file, KvDbDatabase* database, const KvDwgContainer::DamageReport& damaged);
 
-// Bulk data and macros. They are added only to a file of the version that they came from.
+// Bulk data and macros. They are written only if the file has the version that they were read from.
 void kvDwgKeepUnreadSections(KvDwgContainer& file, KvDbDatabase* database);
 void kvDwgAddUnreadSections(const KvDbDatabase* database, KvDwgContents& contents);

@@ -20,7 +20,7 @@
 namespace {
 constexpr KvUInt64 kAnyHandle = ~KvUInt64(0);
 
-// Not always the one that was read: that may have erased itself, or have handed over when it was composed.
+// This may be another object than the one that was read: composing can replace or erase it.
 KvDbObjectPtr objectOf(const KvDbObjectId& id) { return static_cast<KvDbObject*>(id->getObjectPtr()); }
 } // namespace
 
@@ -76,8 +76,7 @@ bool KvDwgLoader::readMarkedSection(KvDwgSection section, const KvDwgMark& mark,
   return false;
 }
 
-// Data, texts and references must end where the section does, apart from the block of check values and the rest of a
-// byte.
+// Data, texts and references must end with the section, except for the block of check values and the last bits.
 bool KvDwgLoader::readVariables(KvDwgByteSpan content) {
   constexpr KvUInt64 kMostLeftOver = 4 * 18 + 2 * 34 + 1 + 7;
   const KvDbHeaderFiler own, *filer = database()->appServices() ? database()->appServices()->headerFiler() : &own;
@@ -109,7 +108,7 @@ void KvDwgLoader::readObjects() {
 
 void KvDwgLoader::leaveOnDisk(const KvDwgObjectMap& map) {
   pmSetLimit(static_cast<int>(map.size()));
-  for (const auto& [handle, place] : map) { // new objects get handles above all that have an id
+  for (const auto& [handle, place] : map) { // new objects get handles above all existing ids
     const KvDbObjectId id = database()->getKvDbObjectId(handle, true);
     if (id.isValid()) throw KvError_WithId(eDuplicateKey, id, KvString());
     id->setObject(KvObjLoadResolver::createObject(id, place));
@@ -130,7 +129,7 @@ void KvDwgLoader::listRoots() {
   list(database()->getNamedObjectsDictionaryId(), KvDbDictionary::desc(), true);
 }
 
-// What nobody owns is dropped.
+// Reads all objects that have an owner and discards the others.
 void KvDwgLoader::readAllOwned() {
   readListedObjects();
   if (m_pRecovery) m_pRecovery->placeOrphans();
@@ -150,13 +149,13 @@ void KvDwgLoader::readAllOwned() {
 void KvDwgLoader::endDbLoading() {
   if (m_hasReadAll) return;
   if (KvDbDatabaseState::getImpl(database())->isDatabaseLoading())
-    throw KvError(eNotApplicable); // an object asks for it while it is being read
+    throw KvError(eNotApplicable); // called while an object is being read
   const KvScopedValue all(m_readsAll, true);
   renewBudget();
   readLater([this] {
     readListedObjects();
     composeAgainLater();
-    composeWaiting(); // it may still want what nobody owns
+    composeWaiting(); // this may still open objects without an owner
     readAllOwned();
   });
 }
@@ -196,7 +195,8 @@ std::optional<KvDwgRecordHead> KvDwgLoader::headAt(KvUInt32 place) {
   return KvDwgRecordHead::of(start, room, getDwgVer());
 }
 
-// Records do not overlap. If they did, each of a million could have all of the file summed.
+// In a sound file, file records do not overlap. In a damaged one, each of a million records could claim the whole file,
+// and checking all of them would take too long.
 void KvDwgLoader::renewBudget() { m_budget = (1u << 30) + 4 * KvUInt64(m_pContainer->size(KvDwgSection::kObjects)); }
 
 std::optional<KvDwgByteSpan> KvDwgLoader::recordAt(KvUInt32 place, const KvDwgRecordHead& head) {
@@ -238,8 +238,8 @@ KvDbObjectPtr KvDwgLoader::createObject(KvUInt16 type) const {
   return object;
 }
 
-// While the file stays open. The lists of blocks and layouts are completed later, and up to AC1015 take the links of
-// the entities.
+// Returns true if the object may be removed from memory and read again. Blocks and layouts are excluded, since their
+// lists are completed after reading, and entities up to AC1015, since the links to their neighbours have been used.
 bool KvDwgLoader::canBeReadAgain(const KvDbObject* object) const {
   if (!isPartiallyOpened() || m_readsAll) return false;
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
@@ -247,13 +247,14 @@ bool KvDwgLoader::canBeReadAgain(const KvDbObject* object) const {
          !(impl->isEntity() && getDwgVer() <= KvDb::vAC15);
 }
 
-// Whatever happens, nobody hears that the object is closed.
+// The object is closed without notifications, also if reading it throws.
 void KvDwgLoader::fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, KvUInt16 type) {
   const struct Closing {
     KvDbObject* object;
     ~Closing() { markClosed(object); }
   } closing{object};
-  // its entities say "paper space", which may be another by now
+  // Entities of the file that lie in the paper space belong to the paper space of the file, which may no longer be the
+  // current one.
   std::optional<KvScopedValue<KvDbObjectId>> sheetOfTheFile;
   if (isPartiallyOpened() && !m_paperSpace.isNull() && KvDbSystemInternals::getImpl(object)->isEntity())
     sheetOfTheFile.emplace(KvDbDrawingSpaces::of(database()).paperSpaceId, m_paperSpace);

@@ -1,5 +1,6 @@
-// KvDwgLoader: reads a DWG file. Every record of the object map gets an id with a resolver; opening the id brings the
-// object. A full load opens all that is owned at once; a partly opened drawing keeps its loader until closeInput.
+// KvDwgLoader: reads a DWG file. Every entry of the object map gets an id with a resolver, which reads the object when
+// the id is opened. A full load then opens all objects that have an owner; a partially opened drawing keeps its loader
+// until closeInput is called.
 #pragma once
 
 #include "DrawingLoader.h"
@@ -12,11 +13,12 @@ public:
   KvDwgLoader();
   ~KvDwgLoader() override;
 
-  // For the resolver of the record's id. Null for an object that has erased itself and, in a recovery, for a damaged
-  // one.
+  // Called by the resolver of an id. Returns null for an object that has erased itself and, in a recovery, for a
+  // damaged one.
   KvDbObjectPtr loadObjectAt(KvUInt64 offset) override;
   void loadPreviewImg(KvThumbnailImage* image) override;
-  KvResult loadObject(KvDbObjectPtr& object, const KvRxObject* resolver, int thread) override; // the calling one only
+  // Returns eNotApplicable if `thread` is not negative: objects are read only in the calling thread.
+  KvResult loadObject(KvDbObjectPtr& object, const KvRxObject* resolver, int thread) override;
   void endDbLoading() override;
 
 private:
@@ -38,7 +40,7 @@ private:
   void listRoots();
   void readAllOwned();
   std::optional<KvDwgRecordHead> headAt(KvUInt32 place);
-  std::optional<KvDwgByteSpan> recordAt(KvUInt32 place, const KvDwgRecordHead& head); // none with a wrong CRC
+  std::optional<KvDwgByteSpan> recordAt(KvUInt32 place, const KvDwgRecordHead& head); // none if the CRC is wrong
   void renewBudget();
   KvDbObjectId readRecord(KvUInt32 place);
   bool canBeReadAgain(const KvDbObject* object) const;
@@ -46,13 +48,13 @@ private:
   void fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, KvUInt16 type);
 
   std::unique_ptr<KvDwgContainer> m_pContainer;
-  std::unique_ptr<KvDwgRecovery> m_pRecovery; // only while a drawing is being recovered
+  std::unique_ptr<KvDwgRecovery> m_pRecovery; // null unless the drawing is being recovered
   bool m_hasVariables = false;
   KvUInt64 m_lastHandle = 0;
-  std::vector<std::unique_ptr<KvDwgFileReader>> m_readers; // by depth: reading an object may open others
+  std::vector<std::unique_ptr<KvDwgFileReader>> m_readers; // one for each level: reading an object may open others
   size_t m_depth = 0;
-  std::vector<KvDbObjectId> m_owners; // that the objects read have named, to be checked for rings
-  KvUInt64 m_budget = 0;              // bytes of long records that may still be looked at
-  KvDbObjectId m_paperSpace;          // as it was when a partly opened drawing was opened
+  std::vector<KvDbObjectId> m_owners; // owners of the objects that have been read, to be checked for cycles
+  KvUInt64 m_budget = 0;              // how many bytes of long file records may still be checked
+  KvDbObjectId m_paperSpace;          // the paper space of the file, for a partially opened drawing
   bool m_readsAll = false, m_hasReadAll = false;
 };

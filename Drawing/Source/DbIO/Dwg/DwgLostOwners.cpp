@@ -1,7 +1,7 @@
-// When the record of a block or a dictionary is lost, what it owned is not: each of these records names its owner. A
-// recovery puts a new block or dictionary under the lost handle, so that all references to it hold, and fills it again.
-// Gone is what only the lost record knew: a block's base point and order, the keys of a dictionary. In the
-// same way a lost layer, linetype, style or application is replaced, so that what has it keeps it, under a new name.
+// If the file record of a block or dictionary is damaged, the objects that it owned still store their owner. The
+// recovery creates a new block or dictionary with the same handle, so that references to it remain valid, and adds
+// these objects to it. Only the data of the damaged record are lost, such as the base point of a block or the keys of a
+// dictionary. Damaged layers, linetypes, styles and applications are replaced in the same way, and get new names.
 #include "DwgRecovery.h"
 
 #include "Blocks/DbBlockTableRecordImpl.h"
@@ -30,13 +30,13 @@ using BlockImpl = KvDbBlockTableRecordImpl;
 
 bool isMarker(const Orphan& orphan) { return orphan.type == kBlockBeginClass || orphan.type == kBlockEndClass; }
 
-// Place holders are nothing but their keys.
+// Placeholders are not restored, since only their lost keys have a meaning.
 bool isEntry(const Orphan& orphan) {
   return orphan.hasOwnerAsReactor && !orphan.isEntity &&
          orphan.type != kvDbDwgClassMap().dwgType(KvDbPlaceHolder::desc());
 }
 
-// Unlike an entry, it does not notify its owner.
+// Unlike an entry of a dictionary, an extension dictionary does not have its owner as a reactor.
 bool isExtension(const Orphan& orphan) {
   return !orphan.hasOwnerAsReactor && orphan.type == kvDbDwgClassMap().dwgType(KvDbDictionary::desc());
 }
@@ -57,7 +57,7 @@ KvString ownNameOf(const KvDbObject* object) {
   return KvString();
 }
 
-// Among the named objects a dictionary is known by what it holds.
+// Dictionaries of named objects are recognised by the class of their first entry.
 KvString keyByContent(const KvDbDictionary* dictionary) {
   const std::pair<const KvChar*, KvString> keys[] = {{L"AcDbLayout", ACAD_LAYOUT},
                                                      {L"AcDbPlotSettings", ACAD_PLOTSETTINGS},
@@ -111,7 +111,7 @@ void KvDwgRecovery::findLostOwners(const KvDwgObjectMap& map) {
       const auto [owner, isReactor] = reader.readOwner(isEntity);
       if (!owner.isNull() && (!owner.isValid() || m_damagedTypes.contains(owner.getHandle())))
         m_orphans[owner.getHandle()].push_back({idOf(head.handle), head.type, isEntity, isReactor});
-    } catch (const KvError&) { // it is reported when it is read
+    } catch (const KvError&) { // the damage is reported when the object is read
     }
   }
   std::erase_if(m_orphans,
@@ -144,7 +144,7 @@ void KvDwgRecovery::putInPlace(KvDbObject* object, const KvDbObjectId& id) {
 
 // --- records of tables
 
-// With a sound map, a record that it does not name was left out on purpose.
+// If the object map is sound, a table record that it does not contain has been erased and is not lost.
 bool KvDwgRecovery::isLost(const KvDbObjectId& id) const {
   if (id.isNull()) return false;
   return id.isValid() ? id.objectLeftOnDisk() && m_damagedTypes.contains(id.getHandle()) : m_isMapLost;
@@ -187,7 +187,7 @@ void KvDwgRecovery::replaceLostRecords() {
 
 // --- blocks
 
-// The begin marker gives its name to a block without one.
+// Reading its begin marker gives a block its name.
 void KvDwgRecovery::nameLostBlocks() {
   for (const auto& [handle, orphans] : m_orphans) {
     const KvDbObjectId id = idOf(handle);
@@ -207,7 +207,7 @@ void KvDwgRecovery::nameLostBlocks() {
   }
 }
 
-// In the order of their handles, which is that in which they were drawn.
+// Adds the entities in the order of their handles, which is usually the order in which they were drawn.
 void KvDwgRecovery::refillBlock(KvDbBlockTableRecord* block, const std::vector<Orphan>& orphans) {
   lost::BlockImpl* impl = implOf<lost::BlockImpl>(block);
   block->objectId()->setOwnerId(database()->getBlockTableId());
@@ -231,7 +231,7 @@ void KvDwgRecovery::refillLostOwners() {
     const KvDbObjectPtr owner = id.openObject();
     if (owner.isNull()) continue;
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(owner);
-    // the table does not list it: these are the remains of a purged one
+    // the block table does not contain the block, so these are remains of a purged one
     if (!block.isNull() && !id->flags(kOwnedMark)) {
       id->erasePermanently();
       continue;
@@ -252,7 +252,8 @@ void KvDwgRecovery::refillDictionary(const KvDbObjectId& id, const std::vector<O
 
 // --- when all is read
 
-// A new dictionary learns its owner from who lists it. Where that is lost too, it joins the named objects.
+// Finds the owner of each new dictionary by searching for the object that refers to it as its owner. If there is none,
+// the dictionary is added to the named objects.
 void KvDwgRecovery::placeLostDictionaries() {
   const KvDbObjectId root = database()->getNamedObjectsDictionaryId();
   const auto isWithoutOwner = [&](const KvDbObjectId& id) {

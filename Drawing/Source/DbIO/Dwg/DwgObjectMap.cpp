@@ -1,6 +1,6 @@
-// Blocks of a size, pairs of steps (handle, place) and a CRC; an empty block ends the map. Size and CRC have their high
-// byte first. A step has seven bits a byte, the lowest first; the last byte of a place's step gives one up for the
-// sign.
+// The map consists of blocks: the size, pairs of differences to the previous entry (handle, position), and a CRC. An
+// empty block ends the map. Size and CRC have the high byte first. A difference is stored with seven bits a byte,
+// lowest first; the last byte of the difference of a position has six bits and the sign.
 #include "DwgObjectMap.h"
 
 #include "DwgSums.h"
@@ -17,7 +17,7 @@ KvUInt8* putStep(KvUInt8* out, KvUInt64 step, unsigned lastByteBelow, unsigned s
   return out + 1;
 }
 
-KvUInt64 takeStep(KvDwgByteReader& in, unsigned signBit) { // a negative one as its complement
+KvUInt64 takeStep(KvDwgByteReader& in, unsigned signBit) { // a negative difference is returned as its two's complement
   KvUInt64 step = 0;
   for (unsigned shift = 0;; shift += 7) {
     in.require(shift < 64);
@@ -33,7 +33,7 @@ KvUInt64 takeStep(KvDwgByteReader& in, unsigned signBit) { // a negative one as 
 
 KvUInt16 swapped(size_t value) { return static_cast<KvUInt16>(value << 8 | value >> 8); }
 
-void putBlock(KvDwgBytes& out, std::span<KvUInt8> block) { // which begins with room for its size
+void putBlock(KvDwgBytes& out, std::span<KvUInt8> block) { // the first two bytes of `block` are reserved for its size
   kvDwgStore<KvUInt16>(block.data(), swapped(block.size()));
   KvDwgByteWriter(out).bytes(block).u16(swapped(kvDwgCrc16(block)));
 }
@@ -87,7 +87,7 @@ KvDwgBytes KvDwgObjectMapWriter::bytes(KvUInt32 addedToPlaces) const {
 KvDwgObjectMap kvDwgReadObjectMap(KvDwgByteSpan bytes, KvUInt32 endOfPlaces) {
   constexpr KvChar kPart[] = L"object map";
   KvDwgObjectMap map;
-  map.reserve(bytes.size() / 2); // the most; what is not used is never touched
+  map.reserve(bytes.size() / 2); // the maximum; unused memory is never touched
   for (KvDwgByteReader in(bytes, kPart);;) {
     const size_t size = swapped(KvDwgByteReader(in).u16());
     const KvDwgByteSpan block = in.take(size);

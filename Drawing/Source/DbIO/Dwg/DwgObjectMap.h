@@ -1,4 +1,4 @@
-// The object map of a DWG file: where the record of each handle lies.
+// The object map of a DWG file: the position of each object, by handle.
 #pragma once
 
 #include "DwgBytes.h"
@@ -8,27 +8,29 @@ struct KvDwgObjectPlace {
   KvUInt32 place;
   bool operator==(const KvDwgObjectPlace&) const = default;
 };
-using KvDwgObjectMap = std::vector<KvDwgObjectPlace>; // handles ascend
+using KvDwgObjectMap = std::vector<KvDwgObjectPlace>; // sorted by handle
 
-void kvDwgSortObjectMap(KvDwgObjectMap& map); // of two entries with one handle the first stays
+void kvDwgSortObjectMap(KvDwgObjectMap& map); // removes duplicates; the first entry with a handle is kept
 
-// The map of a file that is being written. Most objects are written in the order of their handles, so it keeps runs.
+// Collects the object map while a file is being written. Most objects are written in the order of their handles, so
+// ranges of handles are stored.
 class KvDwgObjectMapWriter {
 public:
   void reserve(size_t objects) { m_places.reserve(objects); }
   void add(KvUInt64 handle, KvUInt32 place);
   size_t size() const { return m_places.size(); }
-  void sort();                                    // of two entries with one handle one stays
-  KvDwgBytes bytes(KvUInt32 addedToPlaces) const; // with the entries in their order
+  void sort();                                    // also removes duplicates
+  KvDwgBytes bytes(KvUInt32 addedToPlaces) const; // the entries must be sorted
 
 private:
   struct Run {
-    KvUInt64 handle;      // the first
-    KvUInt32 first, size; // among the places
+    KvUInt64 handle;      // of the first object
+    KvUInt32 first, size; // the range in m_places
   };
   std::vector<Run> m_runs;
   std::vector<KvUInt32> m_places;
 };
 
-// KvError_DwgDamaged also for a handle that stands twice, and for a place from `endOfPlaces` on.
+// Throws KvError_DwgDamaged if the map is damaged, contains a handle twice, or contains a position of `endOfPlaces` or
+// more.
 KvDwgObjectMap kvDwgReadObjectMap(KvDwgByteSpan bytes, KvUInt32 endOfPlaces);

@@ -17,7 +17,7 @@ namespace {
 constexpr unsigned kEndCode = 0x11, kFarCopy = 0x10, kNearCopy = 0x20, kShortCopy = 0x40;
 constexpr size_t kNear = 0x4000, kFarthest = 0x7FFF, kLeastRun = 4;
 constexpr size_t kShortDistance = 0x400, kLeastCopy = 3;
-constexpr size_t kStride = 16; // most runs and copies are shorter, and a fixed length is moved much faster
+constexpr size_t kStride = 16; // most runs and copies are shorter; copying a constant number of bytes is much faster
 
 class Packer {
 public:
@@ -33,7 +33,7 @@ public:
     m_out += n;
   }
 
-  void runAheadOfCopy(const KvUInt8* bytes, size_t n) { // kStride bytes can be read there
+  void runAheadOfCopy(const KvUInt8* bytes, size_t n) { // kStride bytes must be readable
     if (n > kStride) return run(bytes, n);
     const bool hasCode = n >= kLeastRun;
     *m_out = static_cast<KvUInt8>(n - 3);
@@ -70,7 +70,7 @@ private:
   KvUInt8* m_out;
 };
 
-// Of the eight bytes at two places.
+// The number of equal bytes at the beginning of two words.
 size_t equalInWord(const KvUInt8* one, const KvUInt8* other) {
   return static_cast<size_t>(std::countr_zero(kvDwgNumberAt<KvUInt64>(one) ^ kvDwgNumberAt<KvUInt64>(other))) / 8;
 }
@@ -84,10 +84,11 @@ size_t equalBytes(const KvUInt8* earlier, const KvUInt8* at, const KvUInt8* end)
   return n;
 }
 
-// Where so many bytes were last seen in a row. It is a guess, but never lies before the start.
+// Remembers the last position of each sequence of kBytes bytes. Different sequences may share an entry, so the result
+// must be checked, but it is never before the start.
 template<unsigned kBytes> class LastSeen {
 public:
-  size_t note(const KvUInt8* data, size_t at) { // answers how far back that is
+  size_t note(const KvUInt8* data, size_t at) { // returns the distance to the previous position
     KvUInt16& place = m_places[kvDwgNumberAt<KvUInt64>(data + at) * (0x9E3779B185EBCA87 << (64 - 8 * kBytes)) >> 52];
     return static_cast<KvUInt16>(at - std::exchange(place, static_cast<KvUInt16>(at)));
   }
@@ -120,7 +121,8 @@ private:
     size_t length, distance, run;
   };
 
-  // Behind the end stand ones, which end a long number and are no code; m_in tells that they were read.
+  // Returns 1 after the end of the data: this ends a long number and is no valid code. The caller compares m_in with
+  // the size.
   unsigned next() { return m_in++ < m_packed.size() ? m_packed[m_in - 1] : 1; }
 
   size_t length(unsigned inCode, size_t mostInCode) {
@@ -141,7 +143,7 @@ private:
     const size_t start = m_in;
     const Copy far = withPair(length(code % 8, 7) + 2, code & 8 ? 2 * kNear : kNear);
     if (!(code & 8) || far.distance <= m_out) return far;
-    m_in = start; // some writers count that bit to the length
+    m_in = start; // some writers use this bit as part of the length
     return withPair(code % 16 + 2, kNear);
   }
 
@@ -178,12 +180,13 @@ private:
 
 } // namespace
 
-// Records repeat each other in short pieces, so it looks for three equal bytes. Where it finds them, the place at which
-// six were equal is often the better one.
+// Objects have many short sequences in common, so a match begins with three equal bytes. The last position with six
+// equal bytes often gives a longer match.
 void kvDwgPack(KvDwgByteSpan plain, KvDwgBytes& packed) {
   if (!plain.empty() && plain.size() < kLeastRun) throw KvError(eInvalidInput);
   const size_t start = packed.size(), size = plain.size();
-  packed.resize(start + size + size / 7 + 2 * kStride); // at worst a byte more for each run of four and copy of three
+  // In the worst case, each run of four and copy of three takes one more byte.
+  packed.resize(start + size + size / 7 + 2 * kStride);
   Packer packer(packed.data() + start);
   const KvUInt8* const data = plain.data();
   LastSeen<kLeastCopy> three;
@@ -198,7 +201,7 @@ void kvDwgPack(KvDwgByteSpan plain, KvDwgBytes& packed) {
     const size_t distance = isFarBetter ? far : near;
     if (distance == 0 || distance > kFarthest) continue;
     const size_t length = equalBytes(here - distance, here, data + size);
-    if (length == kLeastCopy && distance > kNear) continue; // its code would be the end
+    if (length == kLeastCopy && distance > kNear) continue; // its code would mean the end of the data
     three.note(data, at + 1);
     packer.runAheadOfCopy(data + done, at - done);
     packer.copy(length, distance);

@@ -1,13 +1,14 @@
-// How the pages of a DWG file are packed: runs of plain bytes, and copies of earlier ones.
+// The compression of pages in DWG files: runs of plain bytes, and copies of earlier ones.
 #pragma once
 
 #include "DwgBytes.h"
 
-// Appends the packed form. The format has none for one to three bytes: eInvalidInput.
+// Appends the packed bytes. Throws eInvalidInput for one to three bytes, which the format cannot pack.
 void kvDwgPack(KvDwgByteSpan plain, KvDwgBytes& packed);
 
-// No packed bytes give more than this.
+// The maximum size of packed data after unpacking.
 constexpr KvUInt64 kvDwgMostUnpacked(KvUInt64 packedSize) { return 255 * packedSize; }
 
-// False for damaged bytes, and for more than `limit` plain ones; `plain` then holds what came before the damage.
+// Returns false if the data are damaged or unpack to more than `limit` bytes; `plain` then contains the bytes before
+// the damage.
 [[nodiscard]] bool kvDwgUnpack(KvDwgByteSpan packed, KvUInt32 limit, KvDwgBytes& plain);

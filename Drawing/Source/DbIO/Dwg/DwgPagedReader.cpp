@@ -1,4 +1,5 @@
-// The sums of pages refuse nothing, since writers differ in them: records and sections have CRCs of their own.
+// The check sums of pages are not verified, since writers compute them differently. File records and sections have
+// CRCs.
 #include "DwgPages.h"
 
 #include "DwgPacking.h"
@@ -14,9 +15,10 @@ using namespace KvDwgPages;
 using enum KvDwgSection;
 
 constexpr KvUInt32 kSecurityAt = 0x18, kDataEncrypted = 1, kPropertiesEncrypted = 2;
-constexpr KvUInt32 kPageMapPlaceAt = 0x54, kSectionMapNumberAt = 0x5C; // in the masked block
+constexpr KvUInt32 kPageMapPlaceAt = 0x54, kSectionMapNumberAt = 0x5C; // positions in the masked block
 constexpr size_t kSectionCount = size_t(kRevHistory) + 1;
-// Pages of zeros may be left out, so a few bytes could ask for gigabytes. A section may have this much without pages.
+// Pages that contain only zeros may be missing, so a few bytes could claim gigabytes. This is the maximum size that a
+// section may have without pages.
 constexpr KvUInt64 kMostZeros = 4 << 20;
 
 constexpr std::pair<KvDwgSection, KvUInt32> kPlacesInHead[] = {
@@ -25,14 +27,14 @@ constexpr KvUInt8 kBulkDataLead[] = {'j', 'a', 'r', 'd'};
 
 struct Page {
   KvUInt32 placeInFile, storedSize, placeInSection;
-  std::optional<KvDwgBytes> content{}; // once it was wanted; zeros follow it
-  KvInt64 unread = 0;                  // the size of a page, less all that was read of this one since
+  std::optional<KvDwgBytes> content{}; // empty until it is needed; the rest of the page is zero
+  KvInt64 unread = 0; // the page size minus the number of bytes read from this page since it was unpacked
 };
 
 struct Section {
   KvUInt32 size = 0, pageSize = kPageSize;
   bool isPacked = true;
-  std::vector<Page> pages; // ascending
+  std::vector<Page> pages; // by position
 
   bool isPlausible() const {
     KvUInt64 covered = 0;
@@ -81,7 +83,7 @@ private:
   struct Extent {
     KvUInt32 place, size;
   };
-  using PageMap = std::map<KvUInt32, Extent>; // by number
+  using PageMap = std::map<KvUInt32, Extent>; // by page number
 
   Section& sectionOf(KvDwgSection section) { return m_sections[size_t(section)]; }
 
@@ -99,7 +101,8 @@ private:
   }
 
   KvDwgBytes soundBlock() {
-    for (const KvUInt32 place : {kBlockPlace, fileSize() - kBlockSize, fileSize() - 0x80}) { // the copy may be padded
+    // There may be padding after the copy at the end of the file.
+    for (const KvUInt32 place : {kBlockPlace, fileSize() - kBlockSize, fileSize() - 0x80}) {
       KvDwgBytes block = fromFile(place, kBlockSize, L"head of the file");
       kvDwgMask(block);
       const KvUInt32 crc = kvDwgNumberAt<KvUInt32>(&block[kBlockCrcAt]);
@@ -127,7 +130,7 @@ private:
       const KvUInt32 number = in.u32(), size = in.u32();
       in.require(place <= fileSize() && size >= kSystemHeadSize);
       if (static_cast<KvInt32>(number) < 0)
-        in.take(16); // a gap, with its place in the tree of gaps
+        in.take(16); // a gap, followed by its position in the tree of gaps
       else
         in.require(pages.emplace(number, Extent{static_cast<KvUInt32>(place), size}).second);
       place += size;
@@ -140,7 +143,7 @@ private:
     const KvUInt32 numPages = in.u32(), pageSize = in.u32();
     in.u32();
     const KvUInt32 packing = in.u32();
-    in.u32(); // its id
+    in.u32(); // the id
     const bool isEncrypted = in.u32() == kEncrypted;
     const std::optional<KvDwgSection> name = sectionNamed(in.take(kNameSize));
     KvDwgByteReader list(in.take(KvUInt64(numPages) * 16), L"section map");
@@ -174,7 +177,7 @@ private:
                                                : section.isPacked
                                                    ? bulkData(section)
                                                    : plainSectionAt(file, section.pages.front().placeInFile);
-      if ((name == kBulkData || name == kVbaProject) && !isWhole(section)) continue; // nobody here could mend them
+      if ((name == kBulkData || name == kVbaProject) && !isWhole(section)) continue; // they cannot be repaired
       if (name && section.isPlausible() && section.size > size(*name)) sectionOf(*name) = std::move(section);
     }
   }
@@ -213,14 +216,16 @@ private:
 
   bool isWhole(const Section& section) {
     const Page& last = section.pages.back();
-    if (KvUInt64(last.placeInFile) + last.storedSize + 3 * kAlignment >= fileSize()) return false; // more may follow
+    // The file may have been truncated after this page.
+    if (KvUInt64(last.placeInFile) + last.storedSize + 3 * kAlignment >= fileSize()) return false;
     KvDwgBytes content;
     return std::ranges::all_of(section.pages, [&](const Page& page) { return load(section, page, content); });
   }
 
   // --- the pages
 
-  bool load(const Section& section, const Page& page, KvDwgBytes& content) { // false: only what came before the damage
+  // Returns false if the page is damaged; `content` then contains the bytes before the damage.
+  bool load(const Section& section, const Page& page, KvDwgBytes& content) {
     const KvUInt32 size = std::min<KvUInt64>(page.storedSize, 2 * KvUInt64(section.pageSize) + kAlignment);
     const KvDwgBytes bytes = fromFile(page.placeInFile, KvUInt64(kDataHeadSize) + size, L"page");
     const KvDwgByteSpan stored = KvDwgByteSpan(bytes).subspan(kDataHeadSize);
@@ -229,22 +234,23 @@ private:
     return true;
   }
 
-  // Who reads a section through leaves its pages behind, and they go; the last one stays for what begins in it. As a
-  // page has then been read in full, no order of reading makes more work of unpacking than of reading.
+  // Unpacking a page discards the last but one, if as many bytes have been read from that as a page contains. So two
+  // pages are in memory if a section is read in order, and in any other order unpacking never takes longer than
+  // reading.
   const KvDwgBytes& contentOf(KvDwgSection name, Page& page) {
     if (page.content) return *page.content;
     if (m_pLastButOne && m_pLastButOne->unread <= 0) m_pLastButOne->content.reset();
     KvDwgBytes content;
     const bool isSound = load(sectionOf(name), page, content);
     if (!isSound) damaged(KvError_DwgDamaged(L"a page of " + kvDwgSectionText(name)));
-    m_pLastButOne = std::exchange(m_pLast, isSound ? &page : nullptr); // damage is told once
+    m_pLastButOne = std::exchange(m_pLast, isSound ? &page : nullptr); // so that damage is reported only once
     page.unread = sectionOf(name).pageSize;
     return page.content.emplace(std::move(content));
   }
 
   KvDwgByteSpan readWithin(KvDwgSection name, KvUInt32 place, KvUInt32 n) override {
     Section& section = sectionOf(name);
-    const size_t likely = place / section.pageSize; // unless pages are left out
+    const size_t likely = place / section.pageSize; // correct unless pages are missing
     if (likely >= section.pages.size()) return gather(name, place, n);
     Page& page = section.pages[likely];
     if (!page.content || place < page.placeInSection ||
@@ -272,7 +278,7 @@ private:
   }
 
   std::array<Section, kSectionCount> m_sections;
-  Page *m_pLast = nullptr, *m_pLastButOne = nullptr; // that were unpacked
+  Page *m_pLast = nullptr, *m_pLastButOne = nullptr; // the last pages that were unpacked
   KvDwgBytes m_joined;
 };
 

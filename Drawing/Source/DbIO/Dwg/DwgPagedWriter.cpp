@@ -16,7 +16,8 @@ struct PageForm {
   KvUInt32 packing, encryption = kNotEncrypted;
 };
 
-// Other programs read the plain ones from their place in the head of the file, without the maps: each is one page.
+// Other programs read unpacked sections at the positions in the head of the file, without the maps. So each has only
+// one page.
 PageForm formOf(KvDwgSection section, size_t size) {
   switch (section) {
   case kPreview: return {roundedUp(size, 0x400), kPlain};
@@ -38,7 +39,7 @@ KvDwgBytes storedPage(KvDwgByteSpan piece, PageForm form) {
     kvDwgPack(piece, packed);
     piece = packed;
   }
-  return KvDwgBytes(piece.begin(), piece.end()); // no larger than it has to be
+  return KvDwgBytes(piece.begin(), piece.end()); // a copy without unused capacity
 }
 
 KvDwgBytes systemPage(KvUInt32 kind, KvDwgByteSpan content) {
@@ -78,7 +79,7 @@ public:
   }
 
 private:
-  // Of the pages that are there already, and the rest.
+  // Adds a section that consists of the given packed pages and the rest of its bytes.
   void addSection(const char* name, KvUInt32 id, KvDwgPieces pages, KvDwgByteSpan rest, PageForm form) {
     const KvUInt64 size = KvUInt64(pages.size()) * form.size + rest.size();
     if (size > kDwgLargestFile) throw KvError(eOutOfRange);
@@ -94,7 +95,7 @@ private:
     }
   }
 
-  KvDwgBytes sectionMap(KvUInt32 highestId) const { // the nameless section first, then by falling id
+  KvDwgBytes sectionMap(KvUInt32 highestId) const { // the empty section first, then the others by descending id
     KvDwgBytes map;
     KvDwgByteWriter out(map);
     out.u32(m_sections.size(), kPacked, kPageSize, 0, highestId + 1).bytes(m_sections.at(0));
@@ -123,7 +124,7 @@ private:
     KvDwgByteWriter(m_pageMap).u32(++m_numPages, size);
   }
 
-  // It names its own size, and how well it packs depends on that.
+  // The page map contains its own size, which depends on how well it can be packed.
   void addPageMap() {
     for (size_t size = 0;;) {
       KvDwgBytes map = m_pageMap;
@@ -158,12 +159,12 @@ private:
     return head;
   }
 
-  KvDwgPieces m_file = KvDwgPieces(1); // the head comes last
+  KvDwgPieces m_file = KvDwgPieces(1); // the first piece is the head of the file, which is written last
   size_t m_size = kFirstPage;
-  std::map<KvUInt32, KvDwgBytes> m_sections; // their entries in the section map, by id
+  std::map<KvUInt32, KvDwgBytes> m_sections; // entries of the section map, by id
   KvDwgBytes m_pageMap;
   KvUInt32 m_numPages = 0;
-  std::map<KvDwgSection, size_t> m_places; // of the first byte in the file
+  std::map<KvDwgSection, size_t> m_places; // the position of the first byte of each section in the file
 };
 
 } // namespace

@@ -1,5 +1,5 @@
-// AC1015: the sections lie in a row, and the head of the file has a locator (number, place, size) for each. The records
-// have none: the object map gives their places in the file.
+// The container of AC1015 files. The sections follow each other, and the head of the file has a locator (number,
+// position, size) for each. The objects have no locator: the object map contains their positions in the file.
 #include "DwgContainerKinds.h"
 
 #include "DwgStream.h"
@@ -70,7 +70,7 @@ private:
     return Extent{static_cast<KvUInt32>(place), static_cast<KvUInt32>(std::min(size, fileSize() - place))};
   }
 
-  // Without locators. Records can be found without the map.
+  // Finds the sections without the locators. The object map is not needed to find objects.
   void findMarkedSections() {
     const KvDwgBytes file = fromFile(0, fileSize(), L"file");
     for (const auto& [section, mark] : {std::pair(kHeader, kDwgHeaderMark), {kClasses, kDwgClassesMark}}) {
@@ -78,7 +78,7 @@ private:
           static_cast<KvUInt64>(std::search(file.begin(), file.end(), mark.begin(), mark.end()) - file.begin());
       if (const auto extent = markedSectionAt(place, mark, 2)) m_extents[section] = *extent;
     }
-    const KvDwgMark last = kvDwgEndMark(kSecondHeadMark); // the template follows
+    const KvDwgMark last = kvDwgEndMark(kSecondHeadMark); // the template is stored after it
     const auto place = std::find_end(file.begin(), file.end(), last.begin(), last.end()) - file.begin() + sizeof last;
     if (place + kTemplateSize <= file.size()) m_extents[kTemplate] = {static_cast<KvUInt32>(place), kTemplateSize};
   }
@@ -93,7 +93,7 @@ private:
   }
 
   std::map<KvDwgSection, Extent> m_extents;
-  std::vector<KvDwgBytes> m_blocks{fileSize() / kBlockSize + 1}; // of the file, as far as they were wanted
+  std::vector<KvDwgBytes> m_blocks{fileSize() / kBlockSize + 1}; // blocks of the file that have been read
   KvDwgBytes m_joined;
 };
 
@@ -107,7 +107,8 @@ std::unique_ptr<KvDwgContainer> kvDwgOpenPlain(KvStreamBuf* stream, KvDwgContain
 
 namespace {
 
-// For programs that repair files. It repeats the head of the file and the handles of what every drawing has.
+// A second head for programs that repair files. It repeats data of the first one, and the handles of the standard
+// objects.
 KvDwgBytes secondHead(const KvDwgBytes& head, const std::map<KvDwgSection, Extent>& extents, KvUInt32 place,
                       const std::vector<KvUInt64>& standardHandles) {
   constexpr KvUInt32 kSizeAndCrc = 6, kUnknownBytes = 8, kRepeatedBytes = 13;
@@ -120,7 +121,7 @@ KvDwgBytes secondHead(const KvDwgBytes& head, const std::map<KvDwgSection, Exten
   bits.wrRawUInt16(kvDwgNumberAt<KvUInt16>(&head[kDwgCodePagePlace]));
   bits.wrInt16(std::size(kLocated));
   for (const KvDwgSection& section : kLocated) {
-    const Extent extent = section == kTemplate ? Extent() : extents.at(section); // which lies behind
+    const Extent extent = section == kTemplate ? Extent() : extents.at(section); // the template follows
     bits.wrUInt8(static_cast<KvUInt8>(&section - kLocated));
     bits.wrInt32(static_cast<KvInt32>(extent.place));
     bits.wrInt32(static_cast<KvInt32>(extent.size));
@@ -146,9 +147,9 @@ KvDwgBytes secondHead(const KvDwgBytes& head, const std::map<KvDwgSection, Exten
 
 KvDwgPieces kvDwgComposePlain(KvDwgContents& contents) {
   auto& sections = contents.sections;
-  KvDwgPieces file(1); // the head
+  KvDwgPieces file(1); // the first piece is the head of the file
   size_t size = kHeadSize;
-  std::map<KvDwgSection, Extent> extents{{kObjFreeSpace, {}}}; // the file has none
+  std::map<KvDwgSection, Extent> extents{{kObjFreeSpace, {}}}; // there is no such section
   const auto add = [&](KvDwgSection section, KvDwgBytes bytes) {
     extents[section] = {static_cast<KvUInt32>(size), static_cast<KvUInt32>(bytes.size())};
     size += file.emplace_back(std::move(bytes)).size();

@@ -6,7 +6,8 @@
 
 namespace {
 
-// Never throws, unlike a stream: a search tries it at every byte. Zeros follow what it was given.
+// Reads bits like a stream, but returns zeros after the end instead of throwing: a search tries every byte as the start
+// of a record.
 class HeadBits {
 public:
   explicit HeadBits(KvDwgByteSpan bytes) {
@@ -16,7 +17,7 @@ public:
       std::copy(bytes.begin(), bytes.end(), m_bytes);
   }
   unsigned position() const { return m_position; }
-  KvUInt32 take(unsigned n) { // 1 to 32
+  KvUInt32 take(unsigned n) { // n is from 1 to 32
     KvUInt64 word;
     std::memcpy(&word, m_bytes + m_position / 8, sizeof word);
     word = kvBigEndian(word) << m_position % 8;
@@ -25,7 +26,7 @@ public:
   }
   KvUInt32 raw(unsigned bytes) { return __builtin_bswap32(take(8 * bytes)) >> (32 - 8 * bytes); }
 
-  KvUInt64 size(unsigned bytesOfUnit, unsigned mostUnits) { // the top bit of a unit says that another follows
+  KvUInt64 size(unsigned bytesOfUnit, unsigned mostUnits) { // the highest bit of a unit is set if another one follows
     const unsigned bits = 8 * bytesOfUnit - 1;
     KvUInt64 value = 0;
     for (unsigned i = 0; i < mostUnits; ++i) {
@@ -41,7 +42,7 @@ public:
     if (hasShortForm) return form == 0 ? take(8) : form == 1 ? kSecondRange + take(8) : raw(2);
     return form == 0 ? raw(2) : form == 1 ? take(8) : form == 2 ? 0 : 256;
   }
-  KvUInt64 ownHandle() { // 0 when it is none
+  KvUInt64 ownHandle() { // 0 if it is invalid
     KvUInt64 handle = 0;
     if (KvUInt32 bytes = take(8); bytes <= 8)
       for (; bytes; --bytes) handle = handle << 8 | take(8);
@@ -73,7 +74,8 @@ bool kvDwgEndsWithCrc(KvDwgByteSpan bytes) {
 }
 
 KvDwgObjectMap kvDwgFindRecords(KvDwgByteSpan bytes, KvDb::DwgVersion version) {
-  // Each byte could claim a record that reaches to the end. When too many have, only short ones are believed.
+  // In damaged data, every byte could look like the start of a record that extends to the end. After too many wrong
+  // CRCs, only short records are checked.
   constexpr KvUInt64 kMostSummedInVain = 1u << 30;
   KvUInt64 summedInVain = 0;
   KvDwgObjectMap map;

@@ -1,5 +1,4 @@
-// What a recovery does beyond leaving damaged objects out: it finds records without their map, the tables without the
-// header, and what has lost the list that it stood in.
+// Recovery of the object map, the tables, the named objects and the entity lists.
 #include "DwgRecovery.h"
 
 #include "Blocks/DbBlockTableRecordImpl.h"
@@ -33,8 +32,8 @@ void KvDwgRecovery::recoverStructure() {
   refillLostOwners();
 }
 
-// An entry that leads to no whole record of its handle gives way to a record that a search finds. Without one it stays,
-// and is reported when its object is wanted.
+// Searches the file for objects whose entry in the object map does not lead to an undamaged file record with their
+// handle. If none is found, the entry is kept, and the damage is reported when the object is opened.
 KvDwgObjectMap KvDwgRecovery::recoverObjectMap() {
   const auto search = [this] {
     return kvDwgFindRecords(m_loader.m_pContainer->whole(KvDwgSection::kObjects), m_loader.getDwgVer());
@@ -64,7 +63,7 @@ KvDwgObjectMap KvDwgRecovery::recoverObjectMap() {
   return map;
 }
 
-// It reads no object.
+// Returns the ids of objects by their class, without reading the objects.
 KvDbObjectIdArray KvDwgRecovery::idsOf(const std::function<bool(const KvRxClass*)>& isWanted) {
   KvDbObjectIdArray ids;
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
@@ -76,7 +75,7 @@ KvDbObjectIdArray KvDwgRecovery::idsOf(const std::function<bool(const KvRxClass*
     const auto head = m_loader.headAt(static_cast<const KvObjLoadResolver*>(id->getObjectPtr())->offset());
     try {
       if (head && isWanted(&m_loader.getObjectClass(head->type))) ids.push_back(id);
-    } catch (const KvError&) { // of no class
+    } catch (const KvError&) { // the type has no class
     }
   }
   return ids;
@@ -109,7 +108,7 @@ void KvDwgRecovery::recoverTables() {
     if (slot.cls && !slot.id->isErased()) weedTable(*slot.id);
 }
 
-// What is no record of its kind leaves the table. It may be sound, and have another owner.
+// Removes entries from a table that are not table records of its kind. The objects may be sound and have another owner.
 void KvDwgRecovery::weedTable(const KvDbObjectId& tableId) {
   const KvDbObjectPtr table = tableId.safeOpenObject();
   KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
@@ -121,7 +120,7 @@ void KvDwgRecovery::weedTable(const KvDbObjectId& tableId) {
   };
   for (size_t i = 0; i < impl->items().size(); ++i)
     if (isReported(impl->items()[i])) impl->replaceItem(i, KvDbObjectId());
-  for (const KvDbObjectId& id : impl->leadingRecords()) // the standard ones, which are made again
+  for (const KvDbObjectId& id : impl->leadingRecords()) // the standard records, which are created again
     if (isReported(id)) id->erasePermanently();
 }
 
@@ -142,7 +141,7 @@ void KvDwgRecovery::refillTable(const KvDbObjectId& tableId) {
   }
 }
 
-// It is the dictionary without an owner.
+// The dictionary of named objects is the only one without an owner.
 void KvDwgRecovery::recoverNamedObjects() {
   KvDbHardOwnershipId& root = KvDbDrawingDictionaries::of(database()).namedObjectsDictionaryId();
   if (root.objectClass() == KvDbDictionary::desc()) return;
@@ -152,8 +151,8 @@ void KvDwgRecovery::recoverNamedObjects() {
       root = id;
 }
 
-// --- Up to AC1015 entities are found by the links of their neighbours, from both ends of a list. Those between two
-// damaged ones only know their owner.
+// --- entity lists. Up to AC1015, entities are found through the links of their neighbours, from both ends of a list.
+// Entities between two damaged ones can only be found through the owner that they store.
 
 void KvDwgRecovery::recoverEntityLists() {
   const KvDbBlockTablePtr table = database()->getBlockTableId().safeOpenObject();
@@ -162,19 +161,19 @@ void KvDwgRecovery::recoverEntityLists() {
       implOf<KvDbBlockTableRecordImpl>(block)->verifyContent(m_loader.getAuditInfo());
   };
   for (const KvDbObjectId& id : table->ids()) complete(id);
-  // Then those that stand where something else should: they would follow their links when the drawing is saved.
+  // Then blocks that are referred to as other objects. They would follow their links when the drawing is saved.
   for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls == KvDbBlockTableRecord::desc(); }))
     if (!id.objectLeftOnDisk()) complete(id);
 
   for (const KvDbObjectId& id : idsOf([](const KvRxClass* cls) { return cls->isDerivedFrom(KvDbEntity::desc()); })) {
-    if (!id.objectLeftOnDisk()) continue; // it has come with its list
+    if (!id.objectLeftOnDisk()) continue; // it has been read with its list
     const KvDbEntityPtr entity = KvDbEntity::cast(id.openObject(KvDb::kForWrite));
     if (entity.isNull()) continue;
     implOf<KvDbEntityImpl>(entity)->detachEntityStub();
     const KvDbObjectPtr owner = entity->ownerId().openObject(KvDb::kForWrite);
     KvEntityContainer* list = owner.isNull() ? nullptr : KvDbSystemInternals::getImpl(owner)->entContainer();
     if (!list || !list->isValidSubentityClass(entity->isA())) {
-      if (!id->flags(kOwnedMark)) id->erasePermanently(); // else the end of a sequence, which stands in no list
+      if (!id->flags(kOwnedMark)) id->erasePermanently(); // otherwise it ends a sequence, and belongs to no list
       continue;
     }
     id->setOwnerId(KvDbObjectId());

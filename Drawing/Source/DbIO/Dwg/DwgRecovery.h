@@ -1,6 +1,6 @@
-// KvDwgRecovery: what the recovery of a damaged DWG file does beyond leaving damaged objects out. It finds records
-// without the object map and tables without the header, and gives objects whose owner is lost a new one. A loader has
-// one only while it recovers a file.
+// KvDwgRecovery: repairs damaged DWG files. Leaving out damaged objects is done by the loader; this class finds objects
+// without the object map, finds tables without the header, and creates new owners for objects whose owner is lost. A
+// loader has a recovery only while it recovers a file.
 #pragma once
 
 #include "DwgLoader.h"
@@ -11,11 +11,14 @@ class KvDwgRecovery {
 public:
   explicit KvDwgRecovery(KvDwgLoader& loader) : m_loader(loader) {}
 
-  void resetVariables();   // to their defaults, when the header cannot be read
-  void recoverStructure(); // in place of the object map: what leads to the objects
-  void placeOrphans();     // when all that the recovered structure leads to has been read
+  // Sets the variables to their defaults, if the header cannot be read.
+  void resetVariables();
+  // Creates the ids for all objects that can be found, and repairs the tables and dictionaries that lead to them.
+  void recoverStructure();
+  // Adds objects to their owners that no owner lists. Called after all objects that can be reached have been read.
+  void placeOrphans();
 
-  struct Orphan { // a sound object whose owner is lost
+  struct Orphan { // an undamaged object whose owner is lost
     KvDbObjectId id;
     KvUInt16 type;
     bool isEntity, hasOwnerAsReactor;
@@ -37,7 +40,7 @@ private:
 
   // --- lost owners
   void findLostOwners(const KvDwgObjectMap& map);
-  bool replaceOwner(const KvDbObjectId& id, KvUInt16 filedType); // false when it was neither block nor dictionary
+  bool replaceOwner(const KvDbObjectId& id, KvUInt16 filedType); // false if it was neither a block nor a dictionary
   void putInPlace(KvDbObject* object, const KvDbObjectId& id);
   bool isLost(const KvDbObjectId& id) const;
   void replaceLostRecords();
@@ -48,7 +51,7 @@ private:
   void placeLostDictionaries();
 
   KvDwgLoader& m_loader;
-  std::map<KvUInt64, std::vector<Orphan>> m_orphans; // by the handle of their owner
-  std::map<KvUInt64, KvUInt16> m_damagedTypes;       // by handle; 0 where the record has not even a type
+  std::map<KvUInt64, std::vector<Orphan>> m_orphans; // by the handle of the owner
+  std::map<KvUInt64, KvUInt16> m_damagedTypes;       // by handle; 0 if not even the type can be read
   bool m_isMapLost = false;
 };

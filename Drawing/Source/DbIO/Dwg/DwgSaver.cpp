@@ -17,7 +17,7 @@
 
 namespace {
 
-// An object that names bulk data makes a file without them a damaged one.
+// Clears the bulk data flag of an object while it exists. A file with the flag but without the data would be damaged.
 class WithoutBulkData {
 public:
   explicit WithoutBulkData(KvDbObjectImpl* impl) : m_pImpl(impl) { m_pImpl->setHasDsData(false); }
@@ -45,7 +45,7 @@ KvDwgSaver::KvDwgSaver(const KvDbWriteOptions& options) : KvDrawingSaver(options
   kvDwgCheckVersion(options.version);
 }
 
-// Unread objects may depend on the number of their file.
+// Data that are not interpreted may depend on the maintenance number of their file.
 KvDb::MaintReleaseVer KvDwgSaver::maintenanceFor(const KvDbDatabase* drawing) const {
   KvDb::MaintReleaseVer ofFile;
   if (drawing->originalFileType() == KvDb::kDwg && drawing->originalFileVersion(&ofFile) == options().version)
@@ -60,7 +60,7 @@ KvDb::MaintReleaseVer KvDwgSaver::maintenanceFor(const KvDbDatabase* drawing) co
 }
 
 void KvDwgSaver::prepare() {
-  // the order and state of the sheet's viewports
+  // this table contains the order and state of the viewports of the layout
   if (getDwgVer() <= KvDb::vAC15) KvDbVXTable::updateVxTable(database());
 }
 
@@ -73,7 +73,7 @@ void KvDwgSaver::composeFile() {
 
   KvDwgFileWriter writer(*this);
   writer.beginSection();
-  database()->dwgOutFields(&writer); // lists the tables and the named objects
+  database()->dwgOutFields(&writer); // adds the tables and the named objects to the list of objects to be written
   KvDbFileFacts::dwgOutChecksum(&writer.references());
   contents.sections[KvDwgSection::kHeader] = writer.endSection(kDwgHeaderMark);
   writeObjects(writer, contents);
@@ -89,7 +89,7 @@ void KvDwgSaver::composeFile() {
 }
 
 void KvDwgSaver::writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents) {
-  constexpr size_t kUsualRecord = 64, kBatch = 0x20000; // which stays in the cache until it is packed
+  constexpr size_t kUsualRecord = 64, kBatch = 0x20000; // small enough to stay in the cache until it is packed
   const bool isPaged = getDwgVer() > KvDb::vAC15;
   const auto expected = static_cast<size_t>(database()->approxNumObjects());
   KvDwgBytes& records = contents.sections[KvDwgSection::kObjects];
@@ -115,13 +115,14 @@ void KvDwgSaver::writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents) 
   contents.objectMap.sort();
 }
 
-// They go by handles, so a copy of an object has none. Where all of them are left out, the host hears that once.
+// The bulk data refer to objects by handle, so copies of an object have none. If the whole section is left out, the
+// application has already been warned.
 bool KvDwgSaver::losesBulkData(const KvDbObject* object, const KvDwgContents& contents) const {
   const KvDbFileFacts& facts = KvDbFileFacts::of(database());
   const KvString section = kvDwgSectionText(KvDwgSection::kBulkData);
   if (facts.unreadSections.contains(section) && KvUInt64(object->handle()) <= facts.lastHandleOfFile)
     return !contents.sections.contains(KvDwgSection::kBulkData);
-  if (object->isKindOf(KvDbLayout::desc())) return true; // it has only a thumbnail there
+  if (object->isKindOf(KvDbLayout::desc())) return true; // layouts only store a thumbnail there
   KvDbBaseHostAppServices& host = kvdbHostOf(database());
   host.warning(host.formatMessage(msgLeftOutOfFile, section + L": " + kvDbGetObjectName(object)));
   return true;
@@ -134,7 +135,8 @@ KvUInt16 KvDwgSaver::typeOf(const KvDbObject* object) {
   return static_cast<KvUInt16>(getClassId(cls));
 }
 
-// Up to AC1015 an entity has links to its neighbours from when its owner is written until it is itself.
+// Up to AC1015, writing a block links its entities to each other, and writing an entity removes its links. This removes
+// the remaining ones after an error.
 void KvDwgSaver::unlinkEntitiesFrom(KvDbObjectId id) {
   if (getDwgVer() > KvDb::vAC15) return;
   for (; !id.isNull(); id = getIdList().next())

@@ -6,7 +6,7 @@
 
 class KvDwgSaver : public KvDrawingSaver {
 public:
-  explicit KvDwgSaver(const KvDbWriteOptions& options); // throws for a version that is not written
+  explicit KvDwgSaver(const KvDbWriteOptions& options); // throws if the version is not supported
 
 private:
   KvHeaderCapacity headerCapacity() const override { return kvdbDwgHeaderCapacity(options().version); }

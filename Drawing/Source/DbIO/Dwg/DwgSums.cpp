@@ -3,7 +3,7 @@
 #include <array>
 #include <zlib.h>
 
-// Table k: what a byte adds to the sum when k more follow it.
+// Table k contains the contribution of a byte that is followed by k more.
 static constexpr auto kCrcTables = [] {
   std::array<std::array<KvUInt32, 256>, 8> tables{};
   for (unsigned byte = 0; byte < 256; ++byte) {
@@ -16,7 +16,7 @@ static constexpr auto kCrcTables = [] {
   return tables;
 }();
 
-// `start` goes into the first two bytes, and the others do not wait for it.
+// `start` only affects the first two bytes, so the others can be processed without waiting for it.
 static inline KvUInt32 crcOfEight(KvUInt64 bytes, KvUInt32 start) {
   const auto& t = kCrcTables;
   const auto low = static_cast<KvUInt32>(bytes), high = static_cast<KvUInt32>(bytes >> 32);
@@ -33,7 +33,7 @@ KvUInt16 kvDwgCrc16(KvDwgByteSpan bytes) {
   }
   const KvUInt8 *at = bytes.data(), *const last = at + bytes.size() - 8;
   for (; at < last; at += 8) crc = crcOfEight(kvDwgNumberAt<KvUInt64>(at), crc);
-  // One to eight are left. Zeros ahead of them add nothing, so they too are taken in one step.
+  // One to eight bytes are left. They are processed in one step too, after zeros, which do not change the sum.
   const auto summed = 8 * static_cast<unsigned>(at - last);
   const KvUInt64 rest = (kvDwgNumberAt<KvUInt64>(last) >> summed ^ crc) << summed;
   return static_cast<KvUInt16>(crcOfEight(rest, 0) ^ (summed == 56 ? crc >> 8 : 0));
