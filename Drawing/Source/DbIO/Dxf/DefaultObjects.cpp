@@ -8,7 +8,7 @@
 
 namespace {
 
-// Ids differ between drawings, names only in their case.
+// Ids differ between drawings, and names may differ in case.
 class ContentStream : public KvStaticRxObject<KvDwgR21Stream> {
   FilerType filerType() const override { return kFileFiler; } // what is not saved cannot be lost
   bool filesCommonData() const override { return false; }     // neither owner nor reactors

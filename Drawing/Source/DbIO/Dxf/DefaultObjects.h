@@ -1,13 +1,13 @@
-// KvDefaultObjects: which objects of a drawing are the same as in a new one. AC1009 has no place for most of them, but
-// nothing is lost, because every program that reads the file creates them again.
+// KvDefaultObjects: finds out which objects of a drawing are the same as in a new drawing. AC1009 files cannot store
+// most of them, but they are not lost, since every program that reads the file creates them again.
 #pragma once
 
 #include "DbDatabase.h"
 
 class KvDefaultObjects {
 public:
-  // Whether a new drawing has the same object in the same dictionary, or nothing of the object has been set. Of a layout,
-  // only the page setup is compared.
+  // Returns true if a new drawing has the same object in the same dictionary, or if nothing of the object has been set.
+  // Of a layout, only the page setup is compared.
   bool contains(const KvDbObject* object);
 
 private:

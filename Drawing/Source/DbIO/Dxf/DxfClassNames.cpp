@@ -10,7 +10,7 @@
 
 namespace {
 
-// The type that such a record has in DWG files; 0 for a name that has one only.
+// Returns the type number of such an object in DWG files; 0 if only one class has the name.
 KvUInt16 typeByFlags(const KvDxfTextFiler& filer, const KvDxfLines& lines) {
   enum : KvUInt16 {
     kInsert = 7,
@@ -73,7 +73,7 @@ void KvDxfClassNames::collect(KvDbDatabase* database) {
     if (!listed) continue;
     std::vector<KvRxClass*>& named = m_classes[listed->dxfName().toUtf8()];
     KvRxClass* registered = kvdbClassByName(listed->name());
-    if (registered && !registered->isDerivedFrom(KvDbObject::desc())) continue; // a file may name any class
+    if (registered && !registered->isDerivedFrom(KvDbObject::desc())) continue; // a file can contain any class name
     if (named.empty() || !kvDbDwgClassMap().has(named.front())) named = {registered ? registered : listed};
   }
 }

@@ -1,5 +1,5 @@
-// KvDxfClassNames: which class a record of a DXF file has. Several classes may share a name; then the subclass marks of
-// the record decide, or its flags.
+// KvDxfClassNames: finds the class of an object in a DXF file by its name. Several classes may share a name; then the
+// subclass markers or the flags of the object decide.
 #pragma once
 
 #include "DxfTextFiler.h"
@@ -8,12 +8,12 @@
 
 class KvDxfClassNames {
 public:
-  void collect(KvDbDatabase* database); // those that are registered, and those of the drawing's list
-  // Of the record whose name the filer has just read; null when nobody knows it.
+  void collect(KvDbDatabase* database); // adds the registered classes, and those in the class list of the drawing
+  // Returns the class of the object whose name the filer has just read; null if the name is unknown.
   KvRxClass* classOf(const KvDxfTextFiler& filer, const KvDxfLines& lines) const;
   KvRxClass* anyNamed(std::string_view name) const;
-  // For a record that nobody knows and no CLASS describes: a class is added to the drawing, so that the record can be
-  // kept unread. Null for one that looks like damage.
+  // For an object with an unknown name that the CLASSES section does not contain: adds a class to the drawing, so that
+  // the object can be kept without being interpreted. Returns null if the name looks like damage.
   KvRxClass* addUndeclared(const KvDxfTextFiler& filer, bool isEntity);
   bool isUndeclared(const KvRxClass* cls) const { return m_undeclared.contains(cls); }
 
@@ -21,6 +21,6 @@ private:
   const std::vector<KvRxClass*>* candidates(std::string_view name) const;
   std::unordered_map<std::string, std::vector<KvRxClass*>> m_classes;
   std::unordered_set<const KvRxClass*> m_undeclared;
-  mutable std::string m_lastName; // most records are of the kind of the one before
+  mutable std::string m_lastName; // most objects have the same name as the previous one
   mutable const std::vector<KvRxClass*>* m_pLast = nullptr;
 };

@@ -84,7 +84,7 @@ struct ValueReader {
     try {
       date.setJulianFraction(days);
       if (field.isLocalTime()) date.localToUniversal();
-    } catch (const KvError&) { // no date: as far as it has come
+    } catch (const KvError&) { // not a valid date: keeps the part that has been read
     }
   }
 
@@ -155,7 +155,7 @@ void kvDxfWriteHeader(KvDxfTextFiler& filer) {
   }
 }
 
-// --- reading. Version, code page and HANDSEED have been seen before anything else was read.
+// --- reading. Version, code page and HANDSEED have already been read by KvDxfOutline.
 
 void KvDxfHeaderReader::readVariable(KvDxfTextFiler& filer) {
   const KvString name = filer.nextItem() == 9 ? filer.rdString().trimRight().trimLeft().mid(1).makeUpper() : KvString();

@@ -7,14 +7,15 @@
 #include <map>
 
 KvHeaderCapacity kvDxfHeaderCapacity(KvDb::DwgVersion version);
-void kvDxfWriteHeader(KvDxfTextFiler& filer); // the groups within the section
+void kvDxfWriteHeader(KvDxfTextFiler& filer); // writes the groups of the section
 
-// Takes the variables in any order, and passes over those that it does not know.
+// Reads the variables in any order, and skips unknown ones.
 class KvDxfHeaderReader {
 public:
-  void readVariable(KvDxfTextFiler& filer);       // the group 9 and all up to the next
-  void storeValues(KvDbDatabase* database) const; // all others get the defaults of the file's measurement
-  void storeNames(KvDbDatabase* database) const;  // those of which the drawing has an object by now
+  void readVariable(KvDxfTextFiler& filer);       // reads a group 9 and all groups up to the next one
+  void storeValues(KvDbDatabase* database) const; // the others get the defaults for the measurement of the file
+  // Stores the variables that contain names of objects, if the drawing has these objects.
+  void storeNames(KvDbDatabase* database) const;
   bool has(const KvStoredVariable& variable) const {
     return m_values.contains(&variable) || m_names.contains(&variable);
   }

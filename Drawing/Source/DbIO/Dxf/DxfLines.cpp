@@ -31,7 +31,8 @@ template<class Real> bool isReal(std::string_view word, Real& value) {
   return isOldInfinity || end == word.data() + word.size();
 }
 
-// Not every angle in radians has a double of degrees that leads back to it. The others get more digits.
+// Some angles in radians have no degree value that leads back to exactly the same angle. The others are written with
+// more digits.
 constexpr long double kRadiansPerDegree = std::numbers::pi_v<long double> / 180;
 constexpr size_t kLongestPlainAngle = 17;
 
@@ -86,7 +87,7 @@ bool KvDxfLines::readAnyForm(size_t from, size_t limit, KvDxfGroup& group) const
   return true;
 }
 
-// A value 0 has a code behind it, the code 0 a name.
+// A line "0" may be a value, which is followed by a code, or the code 0, which is followed by a name.
 size_t KvDxfLines::nextRecord(size_t from, size_t limit, std::string_view code) const {
   if (from < limit && from > m_begin && m_pText[from - 1] != '\n' && m_pText[from - 1] != '\r') lineAt(from);
   while (from < limit) {
@@ -156,7 +157,7 @@ KvUInt64 KvDxfLines::handleOf(const KvDxfGroup& group) const {
 namespace {
 
 constexpr int kExactDecimals = 16;
-constexpr size_t kNumberRoom = 400; // the largest real, written out
+constexpr size_t kNumberRoom = 400; // enough for the largest real number without exponent
 
 char* withPoint(char* first, char* last) {
   if (std::find_if(first, last, [](char c) { return c == '.' || c == 'e'; }) != last) return last;

@@ -1,5 +1,5 @@
-// KvDxfLines: the text of a DXF file, cut into groups: a line with a code, a line with its value. Places count bytes.
-// KvDxfOutput: such a text while it is written.
+// KvDxfLines: the text of a DXF file, divided into groups of two lines: a code and its value. Positions count bytes.
+// KvDxfOutput: collects such a text while it is being written.
 #pragma once
 
 #include "KvError.h"
@@ -13,7 +13,7 @@
 class KvStreamBuf;
 
 struct KvDxfGroup {
-  static std::string_view withoutBlanks(std::string_view text) { // around it
+  static std::string_view withoutBlanks(std::string_view text) { // at both ends
     while (!text.empty() && (text.front() == ' ' || text.front() == '\t')) text.remove_prefix(1);
     while (!text.empty() && (text.back() == ' ' || text.back() == '\t')) text.remove_suffix(1);
     return text;
@@ -21,7 +21,7 @@ struct KvDxfGroup {
 
   int code = 0;
   std::string_view value;
-  size_t begin = 0, end = 0; // of both lines
+  size_t begin = 0, end = 0; // the positions of both lines
   std::string_view word() const { return withoutBlanks(value); }
   bool is(int wantedCode, std::string_view wantedWord) const { return code == wantedCode && word() == wantedWord; }
 };
@@ -32,12 +32,12 @@ public:
   static bool isBinaryFile(std::string_view start);
   static bool isTextFile(std::string_view start);
 
-  void load(KvStreamBuf* stream); // all of it
+  void load(KvStreamBuf* stream); // reads the whole stream
   size_t begin() const { return m_begin; }
   size_t end() const { return m_end; }
 
-  // The first group from that place on that is no comment; false when there is no whole one before `limit`. Throws for
-  // a code that is no number and a line that is too long.
+  // Finds the first group at or after `place` that is not a comment. Returns false if there is no complete group before
+  // `limit`. Throws if the code is not a number or a line is too long.
   bool read(size_t from, size_t limit, KvDxfGroup& group) const {
     size_t place = from;
     if (from >= limit || !shortCodeAt(place, group.code) || place >= limit) return readAnyForm(from, limit, group);
@@ -47,12 +47,13 @@ public:
     group.end = place;
     return (group.code != kComment && group.value.size() <= kLongestLine) || readAnyForm(from, limit, group);
   }
-  // After damage, where lines may be missing: the next place that looks like a name with this code, or `limit`.
+  // For damaged files, in which lines may be missing: returns the next position that looks like a name with this code,
+  // or `limit`.
   size_t nextRecord(size_t from, size_t limit, std::string_view code = "0") const;
-  KvError errorAt(size_t place, const KvString& what) const; // names the line
+  KvError errorAt(size_t place, const KvString& what) const; // the error contains the line number
 
-  // --- values. They throw for a text that is none; a real that is infinite or no number is 0.
-  KvInt64 integerOf(const KvDxfGroup& group) const; // a real is cut
+  // --- values. These throw if the text is not a valid value. Infinite and NaN values are returned as 0.
+  KvInt64 integerOf(const KvDxfGroup& group) const; // a real number is truncated
   double realOf(const KvDxfGroup& group) const;
   double angleOf(const KvDxfGroup& group) const; // in radians
   KvUInt64 handleOf(const KvDxfGroup& group) const;
@@ -60,17 +61,19 @@ public:
 
 private:
   static constexpr int kComment = 999;
-  static constexpr size_t kFetchedAhead = 2048; // a large text is in no cache
+  static constexpr size_t kFetchedAhead = 2048; // large texts are not in the cache
   bool readAnyForm(size_t from, size_t limit, KvDxfGroup& group) const;
-  // Both go on to the next line.
+  // Both functions move to the next line.
   std::string_view lineAt(size_t& place) const;
-  bool shortCodeAt(size_t& place, int& code) const;   // the form that nearly all have: blanks and up to four digits
-  bool endsLine(const char* end, size_t& next) const; // and where the next one begins
+  // Reads the usual form of a code: blanks and up to four digits.
+  bool shortCodeAt(size_t& place, int& code) const;
+  // Returns true if a line ends there, and the start of the next line in `next`.
+  bool endsLine(const char* end, size_t& next) const;
   [[noreturn]] void refuse(const KvDxfGroup& group, const KvChar* kind) const;
 
-  std::unique_ptr<char[]> m_pText; // with kFetchedAhead line feeds behind its end
+  std::unique_ptr<char[]> m_pText; // followed by kFetchedAhead line feeds
   size_t m_begin = 0, m_end = 0;
-  mutable size_t m_countedTo = 0, m_numLines = 0; // errors mostly come in the order of their places
+  mutable size_t m_countedTo = 0, m_numLines = 0; // errors are usually reported in the order of their positions
 };
 
 inline bool KvDxfLines::endsLine(const char* end, size_t& next) const {
@@ -84,7 +87,7 @@ inline bool KvDxfLines::endsLine(const char* end, size_t& next) const {
   return true;
 }
 
-// A word at a time, up to a byte below 14.
+// Searches eight bytes at a time for a byte below 14.
 inline std::string_view KvDxfLines::lineAt(size_t& place) const {
   static_assert(std::endian::native == std::endian::little);
   constexpr KvUInt64 kEachByte = 0x0101010101010101;
@@ -115,16 +118,17 @@ inline bool KvDxfLines::shortCodeAt(size_t& place, int& code) const {
 
 class KvDxfOutput {
 public:
-  void text(int code, std::string_view value); // eOutOfRange for one that no reader would take
+  void text(int code, std::string_view value); // throws eOutOfRange if the text is too long for readers
   void integer(int code, KvInt64 value);
-  void real(int code, double value, int decimals); // from 16 on: as many as it needs
+  void real(int code, double value, int decimals); // 16 or more: as many as needed
   void angle(int code, double radians, int decimals);
   void handle(int code, KvUInt64 value);
-  KvUInt64 size();                  // in bytes
-  void moveTo(KvStreamBuf* stream); // page by page, so that a stream in memory can take their room
+  KvUInt64 size(); // in bytes
+  // Moves the text page by page, so that a stream in memory can reuse the memory.
+  void moveTo(KvStreamBuf* stream);
 
 private:
-  struct Page { // growing never moves text
+  struct Page { // adding a page never moves text
     std::unique_ptr<char[]> bytes;
     size_t size;
   };

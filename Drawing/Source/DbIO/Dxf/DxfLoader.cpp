@@ -30,7 +30,8 @@
 
 namespace {
 
-// The record that a block in the form of AC1009 has already: a space, or one out of the table that newer files have.
+// Returns the table record that a block in the form of AC1009 already has: a space, or one from the table of newer
+// files.
 KvDbObjectId blockNamed(const KvDbDatabase* database, const KvString& name) {
   for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::kDHL_CURRENT})
     if (const auto space = KvDbBlockTableImpl::spaceNamed(name, version); space != KvDbBlockTableImpl::kNoSpace)
@@ -93,7 +94,8 @@ KvRxClass* KvDxfFileLoader::classOfRecord() {
   return cls;
 }
 
-// Some programs write it behind a subclass mark. Only the format's own classes are sure to have no other group 5 there.
+// Some programs write the handle after a subclass marker. Only classes of the format itself are certain not to use
+// group 5 for other data there.
 KvDbHandle KvDxfFileLoader::handleOfRecord(const KvDbObject* object) const {
   KvDbHandle handle;
   m_filer.lookAhead([&, code = KvDbSystemInternals::getImpl(object)->dxfHandleCode()](const KvDxfGroup& group) {
@@ -126,7 +128,8 @@ void KvDxfFileLoader::findWrappedClass(KvProxyStuff& stuff) {
   stuff.wrappedIn = static_cast<KvInt16>(getDwgVer());
 }
 
-// Simple programs name a newer version for the sake of one kind of entity, and write all else without subclass marks.
+// Some simple programs specify a newer version because of one kind of entity, but write all other entities without
+// subclass markers.
 KvDb::DwgVersion KvDxfFileLoader::formOf(const KvDbObject* object) const {
   const KvDb::DwgVersion ofFile = database()->originalFileVersion();
   if (ofFile <= KvDb::vAC12 || !m_outline.isUnmarked(m_filer.item().begin)) return ofFile;
@@ -168,7 +171,7 @@ KvDbObjectPtr KvDxfFileLoader::loadObjectAt(KvUInt64) {
     if (m_filer.nextItem() != 0 || m_depth > kDeepest) throw KvError(eBadDxfSequence);
     object = createObject(classOfRecord());
     lives = readFields(object);
-    // At once: its owner may want it when that is composed.
+    // Immediately, since composing the owner may need it.
     if (KvDbObjectPtr original; lives && object->isAProxy() && kvReadOriginalOf(object, original) == eOk)
       m_open.push_back(object = original);
     if (KvDbSystemInternals::getImpl(object)->getProxyStuff()) m_keepsBlockNumbers = true;
@@ -227,7 +230,7 @@ void KvDxfFileLoader::readHeader() {
 }
 
 void KvDxfFileLoader::takeVersion() {
-  KvDb::DwgVersion version = m_outline.isNewerThanAC1009 ? KvDb::vAC15 : KvDb::vAC12; // if the header lacks it
+  KvDb::DwgVersion version = m_outline.isNewerThanAC1009 ? KvDb::vAC15 : KvDb::vAC12; // if the header has none
   if (!m_outline.version.empty()) version = KvDb::DwgVersionFromStr(std::string(m_outline.version).c_str());
   if (version == KvDb::kDHL_Unknown)
     throw KvError(L"DXF files of version " + KvString::fromUtf8(m_outline.version) + L" are not supported");
@@ -235,7 +238,7 @@ void KvDxfFileLoader::takeVersion() {
                  KvDb::MaintReleaseVer(std::clamp<KvInt64>(m_outline.maintRelease, 0, INT16_MAX)));
 }
 
-// The header has no records at which a recovery could go on: a bad value costs only itself.
+// The header contains no objects at which a recovery could continue, so only the invalid value is lost.
 void KvDxfFileLoader::readVariable() {
   const size_t begin = m_filer.tell();
   try {
@@ -250,7 +253,7 @@ void KvDxfFileLoader::readClass() {
   if (!m_filer.peek().is(0, "CLASS")) return m_filer.skipNextRecord();
   m_filer.nextItem();
   const KvSmartPtr<KvProxyClass> cls = KvProxyClass::createObject();
-  cls->setNumObjects(1); // older versions do not count
+  cls->setNumObjects(1); // older versions do not store the number
   while (!m_filer.atEndOfObject()) {
     switch (m_filer.nextItem()) {
     case 1: cls->setDxfName(m_filer.rdString()); break;
@@ -265,7 +268,7 @@ void KvDxfFileLoader::readClass() {
   if (!cls->name().isEmpty()) addClass(cls, -1);
 }
 
-// A variable that the file has keeps its value, whatever the version.
+// Variables that are in the file keep their values in every version.
 KvHeaderCapacity KvDxfFileLoader::headerCapacity() const {
   return {[this, usual = kvDxfHeaderCapacity(getDwgVer())](const KvStoredVariable& variable) {
             return getDwgVer() <= KvDb::vAC12 || usual.holds(variable) || m_header.has(variable);
@@ -329,7 +332,7 @@ void KvDxfFileLoader::readTables() {
         m_filer.openR(m_lines, part.stretch, "ENDTAB");
         readTable(*slot.id, slot.cls);
       }
-      // the next may ask it
+      // the next table record may need it
       if (slot.id->isNull()) *slot.id = database()->addKvDbObject(KvDbObjectPtr(slot.cls->create()));
     }
 }
@@ -345,7 +348,7 @@ void KvDxfFileLoader::readTable(KvDbHardOwnershipId& id, KvRxClass* cls) {
   });
   if (table.isNull()) id = database()->addKvDbObject(table = cls->create());
   m_pTable = table;
-  repeat([&] { // where the table has given up, its other records may be sound
+  repeat([&] { // after an error in the table, its other records may be sound
     if (const KvDbSymbolTableRecordPtr record = loadObjectAt(0); !record.isNull()) table->add(record);
     return true;
   });
@@ -392,7 +395,7 @@ void KvDxfFileLoader::readBlock() {
 
 void KvDxfFileLoader::readEntity(const KvDbObjectId& blockId) {
   const KvDbObjectPtr object = loadObjectAt(0);
-  if (object.isNull()) { // what belongs to it goes with it
+  if (object.isNull()) { // the objects that belong to it are skipped as well
     while (m_filer.peek().is(0, "VERTEX") || m_filer.peek().is(0, "ATTRIB") || m_filer.peek().is(0, "SEQEND"))
       m_filer.skipNextRecord();
     return;
@@ -425,7 +428,7 @@ void KvDxfFileLoader::readNonGraphical() {
     m_nonGraphical.push_back(object->objectId());
 }
 
-// What stands in other sections has its owner there. A dictionary would erase it with its entry.
+// Objects in other sections have their owner there. A dictionary would erase them together with its entry.
 void KvDxfFileLoader::dropForeignEntries() {
   const std::unordered_set<KvDbStub*> own(m_nonGraphical.begin(), m_nonGraphical.end());
   const auto clean = [&](const KvDbObjectId& id) {
@@ -446,7 +449,7 @@ void KvDxfFileLoader::dropForeignEntries() {
   std::for_each(m_nonGraphical.begin(), m_nonGraphical.end(), clean);
 }
 
-// Older files do not tell the owner of an object; then it is the first that says so.
+// Older files do not store the owner of an object. The first object that lists it becomes the owner.
 void KvDxfFileLoader::adoptOrphans() {
   std::set<KvDbStub*> orphans;
   for (const KvDbObjectId& id : m_nonGraphical)

@@ -1,5 +1,5 @@
-// KvDxfFileLoader: reads a DXF text file. The whole text lies in memory, and its sections and tables are read in the
-// order in which they need each other, whatever the file's own.
+// KvDxfFileLoader: reads a DXF text file. The whole text is in memory. Its sections and tables are read in the order in
+// which they depend on each other, regardless of their order in the file.
 #pragma once
 
 #include "../DrawingLoader.h"
@@ -19,7 +19,8 @@ public:
 
   bool supportsPartialLoading() const override { return false; }
   KvDbDxfLoader* castToDxfLoader() override { return this; }
-  // The next record, open for write. Null for one that has erased itself and, in a recovery, for a damaged one.
+  // Reads the next object and returns it open for write. Returns null for an object that has erased itself and, in a
+  // recovery, for a damaged one.
   KvDbObjectPtr loadObjectAt(KvUInt64) override;
   void loadPreviewImg(KvThumbnailImage* image) override;
 
@@ -35,7 +36,8 @@ private:
   void resolveNames() override;
 
   // --- sections
-  template<class Read> void forEachIn(std::string_view section, Read read); // until the filer is at its end
+  // Calls `read` until the filer has reached the end of the section.
+  template<class Read> void forEachIn(std::string_view section, Read read);
   void loadText();
   void takeVersion();
   void readVariable();
@@ -44,21 +46,23 @@ private:
   void readTable(KvDbHardOwnershipId& id, KvRxClass* cls);
   void addSpaces();
   void readBlock();
-  void readEntity(const KvDbObjectId& block); // null: of the space that it names
+  void readEntity(const KvDbObjectId& block); // if `block` is null, the entity specifies its space
   void readNonGraphical();
   void dropForeignEntries();
   void adoptOrphans();
 
-  // --- records
-  template<class Read> bool attempt(Read read); // false when it has met damage: the filer is at the next record then
-  template<class Step> void repeat(Step step);  // attempts it until it answers false, or the filer is at its end
-  KvRxClass* classOfRecord();                   // whose name has just been read
+  // --- objects
+  // Returns false if the object is damaged; the filer is then at the next object.
+  template<class Read> bool attempt(Read read);
+  // Calls `attempt` until `step` returns false or the filer has reached its end.
+  template<class Step> void repeat(Step step);
+  KvRxClass* classOfRecord(); // the class of the object whose name has just been read
   KvDbHandle handleOfRecord(const KvDbObject* object) const;
-  KvDbObjectPtr createObject(KvRxClass* cls); // with the handle of the record whose name has just been read
-  KvDb::DwgVersion formOf(const KvDbObject* object) const; // the version whose groups its record has
-  bool readFields(KvDbObject* object);                     // false when it has erased itself
+  KvDbObjectPtr createObject(KvRxClass* cls); // with the handle of the object whose name has just been read
+  KvDb::DwgVersion formOf(const KvDbObject* object) const; // the version that determines the groups of the object
+  bool readFields(KvDbObject* object);                     // false if the object has erased itself
   bool mayStandHere(const KvRxClass* cls) const;
-  void findWrappedClass(KvProxyStuff& stuff); // of the proxy whose name has just been read
+  void findWrappedClass(KvProxyStuff& stuff); // for the proxy whose name has just been read
   void drop(KvDbObject* object);
   void closeObjects();
   KvError errorHere(const KvString& what) const { return m_lines.errorAt(m_filer.item().begin, what); }
@@ -69,13 +73,13 @@ private:
   KvDxfHeaderReader m_header;
   KvDxfClassNames m_classNames;
   std::deque<KvSmartPtr<DxfLoadResolver>> m_resolvers;
-  std::vector<KvDbObjectPtr> m_open; // until who asked for them has put them in their places
+  std::vector<KvDbObjectPtr> m_open; // until the caller has given them an owner
   std::vector<KvDbObjectId> m_nonGraphical;
-  std::vector<KvDbObjectId> m_withoutBlock;  // references that a resolver may still give one
-  const KvDbSymbolTable* m_pTable = nullptr; // that is being read
-  KvDbBlockTableRecordPtr m_pBlock;          // that has got the last entity
-  std::string_view m_section;                // that is being read
-  const KvRxClass* m_pLastClass = nullptr;   // that was found to belong there
+  std::vector<KvDbObjectId> m_withoutBlock;  // block references whose block a resolver may still find
+  const KvDbSymbolTable* m_pTable = nullptr; // the table that is being read
+  KvDbBlockTableRecordPtr m_pBlock;          // the block to which the last entity was added
+  std::string_view m_section;                // the section that is being read
+  const KvRxClass* m_pLastClass = nullptr;   // the last class that is valid in this section
   std::set<KvString> m_complaints;
   KvDbObjectId m_beingRead;
   int m_depth = 0;

@@ -4,7 +4,7 @@
 #include <charconv>
 #include <utility>
 
-static bool saysNothing(int code) { return code > 5 && code < 100; } // outside the head of a section
+static bool saysNothing(int code) { return code > 5 && code < 100; } // only outside the head of a section
 
 bool KvDxfOutline::isUnmarked(size_t place) const { return std::ranges::binary_search(m_unmarked, place); }
 
@@ -57,7 +57,7 @@ void KvDxfOutline::takeRecord(const KvDxfGroup& group) {
   m_isInHead = m_record == "SECTION";
   m_variable = {};
   ++numRecords;
-  m_awaitsMark = m_record != "SEQEND"; // that never has one
+  m_awaitsMark = m_record != "SEQEND"; // which never has a marker
   if (m_awaitsMark) m_unmarked.push_back(group.begin);
   const bool endsSection = m_record == "ENDSEC" || m_isInHead || m_record == "EOF";
   const bool beginsTable = m_record == "TABLE" && m_isInSection && sections.back().name == "TABLES";

@@ -1,5 +1,5 @@
-// KvDxfOutline: what one quick pass over a DXF text finds, before any object is made: where its sections and tables
-// lie, how it is encoded, and its highest handle.
+// KvDxfOutline: scans a DXF text before any object is created. Finds the positions of its sections and tables, its
+// encoding, and its highest handle.
 #pragma once
 
 #include "DbTypes.h"
@@ -8,26 +8,27 @@
 
 class KvDxfOutline {
 public:
-  // `damaged` hears of what is not closed, and may throw. Damage within records it hears of only with `isStrict`: else
-  // that is left to who reads them.
+  // Calls `damaged`, which may throw, for sections and tables that have no end. Damage within objects is reported only
+  // if `isStrict` is true; otherwise it is left to their readers.
   using DamageReport = std::function<void(const KvError&)>;
   void scan(const KvDxfLines& lines, bool isStrict, const DamageReport& damaged);
 
   struct Part {
     std::string_view name;
-    KvDxfTextFiler::Stretch stretch; // of a section: behind its name; of a table: from its first group up to ENDTAB
+    // A section begins after its name. A table extends from its first group to ENDTAB.
+    KvDxfTextFiler::Stretch stretch;
   };
   std::vector<Part> sections, tables;
-  std::string_view version, codePage; // empty when the header does not tell
+  std::string_view version, codePage; // empty if the header does not specify them
   KvInt64 maintRelease = 0;
-  KvUInt64 handleSeed = 0; // above all that are used or named
+  KvUInt64 handleSeed = 0; // above all handles that are used or referred to
   size_t numRecords = 0;
-  bool isNewerThanAC1009 = false; // it has subclass markers, or sections that AC1009 lacks
-  // The record that begins there has no mark of its own class, as in AC1009.
+  bool isNewerThanAC1009 = false; // the file has subclass markers, or sections that AC1009 does not have
+  // Returns true if the object that begins there has no subclass marker of its own class, as in AC1009.
   bool isUnmarked(size_t place) const;
 
 private:
-  bool take(const KvDxfGroup& group); // false at the end of the file
+  bool take(const KvDxfGroup& group); // returns false at the end of the file
   void takeRecord(const KvDxfGroup& group);
   void takeHeaderValue(const KvDxfGroup& group);
   void close(std::vector<Part>& parts, bool& isOpen, size_t place, bool isProper);
@@ -35,8 +36,8 @@ private:
   const KvDxfLines* m_pLines = nullptr;
   DamageReport m_damaged;
   bool m_isInSection = false, m_isInTable = false;
-  bool m_isInHead = false; // of a section, before its first record: the header has nothing else
+  bool m_isInHead = false; // before the first object of a section; the header contains nothing else
   std::string_view m_record, m_variable;
-  std::vector<size_t> m_unmarked; // places, ascending
-  bool m_awaitsMark = false;      // the last of them is that of the present record
+  std::vector<size_t> m_unmarked; // positions, sorted
+  bool m_awaitsMark = false;      // the last position is that of the current object
 };

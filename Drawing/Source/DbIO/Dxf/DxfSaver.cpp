@@ -31,7 +31,8 @@ KvHeaderCapacity KvDxfFileSaver::headerCapacity() const { return kvDxfHeaderCapa
 bool KvDxfFileSaver::isImplied(const KvDbObject* object) const {
   if (KvDrawingSaver::isImplied(object)) return true;
   if (getDwgVer() > KvDb::vAC12) return false;
-  const KvDbObjectId id = object->objectId(), table = database()->getBlockTableId(); // AC1009 has the blocks without it
+  // AC1009 files contain the blocks without their table.
+  const KvDbObjectId id = object->objectId(), table = database()->getBlockTableId();
   return id == table || object->ownerId() == table || id == database()->getLinetypeByLayerId() ||
          id == database()->getLinetypeByBlockId() || m_defaultObjects.contains(object);
 }
@@ -78,7 +79,7 @@ void KvDxfFileSaver::deliver(KvStreamBuf* stream) {
 
 std::vector<KvSmartPtr<KvProxyClass>> KvDxfFileSaver::classesOfFile() const {
   std::vector<KvSmartPtr<KvProxyClass>> classes;
-  std::set<KvString> written; // one class may have several numbers
+  std::set<KvString> written; // a class may have several numbers
   for (const auto it = kvDbGetDrawingClasses(*database()); !it->done(); it->next()) {
     const KvSmartPtr<KvProxyClass> listed = KvProxyClass::cast(it->object());
     if (!listed.isNull() && !listed->dxfName().isEmpty() && written.insert(listed->name()).second)

@@ -9,7 +9,8 @@
 
 class KvDxfFileSaver : public KvDrawingSaver {
 public:
-  explicit KvDxfFileSaver(const KvDbWriteOptions& options); // throws, naming it, for a version that is not written
+  // Throws an error that names the version if it is not supported.
+  explicit KvDxfFileSaver(const KvDbWriteOptions& options);
 
 private:
   KvHeaderCapacity headerCapacity() const override;
@@ -17,7 +18,7 @@ private:
   KvUInt64 fileSize() override { return m_head.size() + m_body.size(); }
   void deliver(KvStreamBuf* stream) override;
   bool isImplied(const KvDbObject* object) const override;
-  KvUInt32 getClassId(const KvRxClass* cls) const override; // by its place among the classes of the file
+  KvUInt32 getClassId(const KvRxClass* cls) const override; // the position in the CLASSES section
 
   template<class Content> void section(const KvChar* name, Content content);
   std::vector<KvSmartPtr<KvProxyClass>> classesOfFile() const;
@@ -29,7 +30,7 @@ private:
   void writePreview();
 
   mutable KvDefaultObjects m_defaultObjects;
-  mutable std::map<KvString, KvUInt32> m_classNumbers; // classes only ever join at the end
+  mutable std::map<KvString, KvUInt32> m_classNumbers; // new classes are only added at the end
   KvDxfTextFiler m_filer{this};
-  KvDxfOutput m_head, m_body; // the head tells of the body: its handles, and its classes
+  KvDxfOutput m_head, m_body; // the head is written last, since it contains handles and classes of the body
 };

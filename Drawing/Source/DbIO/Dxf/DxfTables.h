@@ -1,4 +1,4 @@
-// The tables of a DXF file, in the order in which it has them.
+// The tables of a DXF file, in the order in which they are written.
 #pragma once
 
 #include "KvTypes.h"
@@ -7,8 +7,8 @@
 struct KvDxfTable {
   std::string_view name;
   const KvChar* className;
-  // Extended data registers the applications that it misses, and records name those of other tables: so they are read
-  // in an order of their own.
+  // The order in which they are read. Reading extended data registers missing applications, and table records refer to
+  // those of other tables by name.
   int turn;
 };
 

@@ -40,7 +40,7 @@ KvString withCarets(const KvString& text) {
 
 } // namespace
 
-// --- where the reader stands
+// --- position of the reader
 
 void KvDxfTextFiler::openR(const KvDxfLines& lines, Stretch stretch, std::string_view closing) {
   m_pLines = &lines;
@@ -113,7 +113,7 @@ int KvDxfTextFiler::nextItem() {
 
 // --- values
 
-// Some programs write all x of an entity and then all y, or the z last, or y before x.
+// Some programs write all x coordinates of an entity before all y coordinates, or z last, or y before x.
 double KvDxfTextFiler::coordinate(int index) const {
   if (index <= m_numCoordinates) return m_pLines->realOf(index == 0 ? m_item : m_coordinates[index - 1]);
   const int code = m_item.code + index * kNextCoordinate;
@@ -126,9 +126,9 @@ double KvDxfTextFiler::coordinate(int index) const {
   return found ? m_pLines->realOf(*found) : 0;
 }
 
-// None when the record has had a point like this one before: the group may be that one's.
+// Returns none if the object has already had a point with the same code, since the group may belong to that one.
 std::optional<KvDxfGroup> KvDxfTextFiler::findBehind(int code) const {
-  constexpr size_t kFurthest = 2048; // bytes; records with long lists keep their order
+  constexpr size_t kFurthest = 2048; // in bytes; objects with long lists have their coordinates in order
   if (m_item.begin < m_partBegin || m_item.begin - m_partBegin > kFurthest) return {};
   std::optional<KvDxfGroup> found;
   KvDxfGroup group;
@@ -150,11 +150,12 @@ KvString KvDxfTextFiler::textOf(const KvDxfGroup& group) const {
   const bool isUnicode = dwgVersion() > KvDb::vAC18 || m_codePage == kCpUtf8;
   KvString text =
       isUnicode ? KvString::fromUtf8(bytes) : KvString(bytes.data(), static_cast<int>(bytes.size()), m_codePage);
-  if (bytes.find('^') != bytes.npos) text = withoutCarets(text); // not before: it may be the second byte of a character
+  // After decoding, since it may be the second byte of a character.
+  if (bytes.find('^') != bytes.npos) text = withoutCarets(text);
   return isUnicode || bytes.find('\\') == bytes.npos ? text : KvCharMapper::convertCIFcoding(text);
 }
 
-// Some programs write the name of the object instead.
+// Some programs write the name of the object instead of its handle.
 KvDbObjectId KvDxfTextFiler::rdObjectId() {
   KvUInt64 handle;
   if (!KvDxfLines::isHandle(m_item.word(), handle)) {
@@ -190,14 +191,14 @@ void KvDxfTextFiler::wrName(int code, const KvString& value) {
 
 void KvDxfTextFiler::wrString(int code, const KvString& value) {
   if (code == 0) m_isInXrecord = value == L"XRECORD";
-  char plain[64]; // most texts are short names that are the same in every code page
+  char plain[64]; // most texts are short and the same in every code page
   size_t length = 0;
   const KvChar* next = value.c_str();
   while (length < sizeof plain && *next >= L' ' && *next <= L'~' && *next != L'^' && *next != L'\\')
     plain[length++] = static_cast<char>(*next++);
   if (*next == 0) return m_pOutput->text(code, {plain, length});
   if (dwgVersion() > KvDb::vAC18) return m_pOutput->text(code, withCarets(value).toUtf8());
-  // In a text that is shown "\U+00B0" means its character. What applications store must come back as it was.
+  // In displayed texts, "\U+00B0" stands for its character. Data of applications must be read back unchanged.
   const bool isData = m_isInXrecord || code == 1000;
   const KvString text = isData ? KvCharMapper::protectCIFcoding(value) : value;
   m_pOutput->text(code, KvAnsiString(withCarets(text), m_codePage).c_str());
@@ -206,7 +207,7 @@ void KvDxfTextFiler::wrString(int code, const KvString& value) {
 void KvDxfTextFiler::wrObjectId(int code, KvDbObjectId value) {
   constexpr int kFirstOwnerCode = 350, kLastOwnerCode = 369;
   if (value.isNull() || value != m_lastWritten) { // most objects have the same owner as the one before
-    if (value.originalDatabase() != database()) value.convertToRedirectedId(); // of an external reference
+    if (value.originalDatabase() != database()) value.convertToRedirectedId(); // the object belongs to an xref
     if (value.isErased() || value.originalDatabase() != database() || value->isObjectEffectivelyErased())
       return wrHandle(code, KvDbHandle());
     m_lastWritten = value;

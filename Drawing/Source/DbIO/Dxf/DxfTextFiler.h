@@ -1,5 +1,5 @@
-// KvDxfTextFiler: the filer of DXF files. It reads a stretch of a text and writes to an output; version and drawing are
-// its controller's.
+// KvDxfTextFiler: the filer of DXF files. It reads a part of a text and writes to an output. Its controller provides
+// the version and the drawing.
 #pragma once
 
 #include "DbDxfFiler.h"
@@ -14,20 +14,20 @@ public:
   explicit KvDxfTextFiler(KvDbFilerController* controller) : m_pController(controller) {}
 
   FilerType filerType() const override { return kFileFiler; }
-  KvResult filerStatus() const override { return eOk; } // failures are thrown
+  KvResult filerStatus() const override { return eOk; } // errors are thrown
   void resetFilerStatus() override {}
   KvDbFilerController* controller() const override { return m_pController; }
-  void setCodePage(KvCodePageId page) { m_codePage = page; } // of versions up to AC1018
+  void setCodePage(KvCodePageId page) { m_codePage = page; } // only used up to AC1018
 
-  // --- reading. Behind the stretch there is a group 0 with the name `closing`, again and again.
+  // --- reading. After the end of the text, every further group is 0 with the name `closing`.
   struct Stretch {
     size_t begin, end;
   };
   void openR(const KvDxfLines& lines, Stretch stretch, std::string_view closing);
   bool atEndOfStretch() { return peek().begin >= m_stretch.end; }
-  const KvDxfGroup& peek() { return m_peekedAt == m_place ? m_peeked : readNext(); } // it stays the next group
+  const KvDxfGroup& peek() { return m_peekedAt == m_place ? m_peeked : readNext(); } // does not consume the group
   const KvDxfGroup& item() const { return m_item; }
-  // Shows `look` the groups of the current record that are still to come, until it answers true.
+  // Calls `look` with each remaining group of the current object until it returns true.
   template<class Look> void lookAhead(Look look) const {
     KvDxfGroup group;
     for (size_t place = m_place; m_pLines->read(place, m_stretch.end, group) && group.code != 0 && !look(group);)
@@ -35,17 +35,17 @@ public:
   }
   std::optional<KvDxfGroup> findAhead(int code) const;
   void skipNextRecord();
-  void skipDamage(size_t from, std::string_view code = "0"); // to the next such group that begins there or later
+  void skipDamage(size_t from, std::string_view code = "0"); // moves to the next such group at or after `from`
   KvString textOf(const KvDxfGroup& group) const;
 
-  void seek(KvInt64 offset, KvDb::FilerSeekType type) override; // to a place that tell() has answered
+  void seek(KvInt64 offset, KvDb::FilerSeekType type) override; // `offset` must be a value that tell() has returned
   KvUInt64 tell() const override { return m_place; }
   bool atEOF() override;
   bool atEndOfObject() override { return peek().code == 0; }
   bool atExtendedData() override { return peek().code == 1001; }
   bool atSubclassData(const KvString& subclassName) override;
   bool atEmbeddedObjectStart() override;
-  int nextItem() override; // a point is one item, unless its first coordinate is read as a real
+  int nextItem() override; // a point counts as one item, unless its first coordinate is read as a real number
   void pushBackItem() override { m_place = m_item.begin; }
 
   using KvDbDxfFiler::rdString;
@@ -60,7 +60,7 @@ public:
   KvUInt32 rdUInt32() override { return static_cast<KvUInt32>(rdInt64()); }
   KvUInt64 rdUInt64() override { return static_cast<KvUInt64>(rdInt64()); }
   KvDbHandle rdHandle() override { return m_pLines->handleOf(m_item); }
-  KvDbObjectId rdObjectId() override; // one that waits for its object, when there is none yet
+  KvDbObjectId rdObjectId() override; // creates an id for an object that has not been read yet
   KvDbObjectId rdRecordOf(const KvDbObjectId& table) override;
   double rdAngle() override { return m_pLines->angleOf(m_item); }
   double rdDouble() override;
@@ -74,7 +74,7 @@ public:
   // --- writing
   void openW(KvDxfOutput& output) { m_pOutput = &output; }
   KvDbObjectId m_lastWritten;                              // the last id that refers to an object in the file
-  std::deque<KvDbObjectId>& ownedIds() { return m_owned; } // those that were written with an owner's code
+  std::deque<KvDbObjectId>& ownedIds() { return m_owned; } // ids that were written with the code of an owner
 
   int precision() const override { return m_precision; }
   void setPrecision(int precision) override { m_precision = precision < 0 ? kExact : precision; }
@@ -90,7 +90,8 @@ public:
   void wrInt64(int code, KvInt64 value) override { m_pOutput->integer(code, value); }
   void wrUInt64(int code, KvUInt64 value) override { wrInt64(code, static_cast<KvInt64>(value)); }
   void wrHandle(int code, KvDbHandle value) override { m_pOutput->handle(code, value); }
-  void wrObjectId(int code, KvDbObjectId value) override; // 0 for one that is erased or of another drawing
+  // Writes 0 for an erased object and for an object of another drawing.
+  void wrObjectId(int code, KvDbObjectId value) override;
   void wrAngle(int code, double value, int precision = -1) override {
     m_pOutput->angle(code, value, decimals(precision));
   }
@@ -132,13 +133,14 @@ private:
   Stretch m_stretch{};
   std::string_view m_closing;
   size_t m_place = 0, m_peekedAt = kNowhere;
-  size_t m_partBegin = kNowhere; // behind the last name of a record or subclass
+  size_t m_partBegin = kNowhere; // after the last name of an object or subclass
   KvDxfGroup m_item, m_peeked;
-  KvDxfGroup m_coordinates[2]; // y and z of an item that is a point
+  KvDxfGroup m_coordinates[2]; // y and z if the current item is a point
   int m_numCoordinates = 0;
-  bool m_isInXrecord = false; // there 100 and 101 are values like others
+  bool m_isInXrecord = false; // in xrecords, 100 and 101 are ordinary values
 
-  std::map<KvDbStub*, std::unordered_map<std::string_view, KvDbObjectId>> m_records; // found in this stretch, by table
+  // Table records that have been found by name, by their table.
+  std::map<KvDbStub*, std::unordered_map<std::string_view, KvDbObjectId>> m_records;
 
   KvDxfOutput* m_pOutput = nullptr;
   int m_precision = kExact;
