@@ -5,6 +5,8 @@
 #include "DbField.h"
 #include "Objects/IndexedIds.h"
 #include "Unread.h"
+#include <algorithm>
+#include <unordered_set>
 
 // --- field
 
@@ -57,13 +59,52 @@ public:
     for (const auto& reference : m_stuff->ids)
       if (!reference.id.isNull() && !m_ids.contains(reference.id)) m_ids.append(reference.id);
   }
-  // Files do not support lists that were created here. The fields themselves cause the warnings.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override {
     KvDbObjectImpl::decomposeForSave(object, type, version);
-    if (!m_stuff) object->erase();
+    KvDbObjectIdArray saved; // the others are left out of the file, with a warning
+    for (const KvDbObjectId& id : m_ids.ids())
+      if (const KvDbObjectPtr field = id.openObject();
+          !field.isNull() && KvDbSystemInternals::getImpl(field)->fitsFile(type, version))
+        saved.append(id);
+    if (saved.isEmpty() && !m_stuff) return void(object->erase());
+    if (fitsFile(type, version) && hasStored(saved)) return;
+    type == KvDb::kDwg ? storeForDwg(saved, version) : storeForDxf(saved, version);
   }
 
   KvIndexedIds m_ids;
+
+private:
+  bool hasStored(const KvDbObjectIdArray& ids) const {
+    std::unordered_set<KvDbStub*> stored;
+    for (const KvDbTypedId& reference : m_stuff->ids) stored.insert(reference.id);
+    return std::ranges::all_of(ids, [&](const KvDbObjectId& id) { return stored.contains(id); });
+  }
+
+  KvProxyStuff& newStuff(KvDb::SaveType format, KvDb::DwgVersion version) {
+    KvProxyStuff& stuff = m_stuff.emplace();
+    stuff.format = format;
+    stuff.dwgVersion = static_cast<KvInt16>(version);
+    return stuff;
+  }
+
+  void storeForDwg(const KvDbObjectIdArray& ids, KvDb::DwgVersion version) {
+    KvProxyStuff& stuff = newStuff(KvDb::kDwg, version);
+    KvDwgProxyFiler filer(database(), &stuff);
+    filer.openW(&stuff.data, version > KvDb::vAC18 ? &stuff.strings : nullptr);
+    filer.wrInt32(static_cast<KvInt32>(ids.size()));
+    filer.wrBool(false);
+    for (const KvDbObjectId& id : ids) filer.wrSoftPointerId(id);
+    stuff.ids = filer.getIds();
+    filer.close();
+  }
+
+  void storeForDxf(const KvDbObjectIdArray& ids, KvDb::DwgVersion version) {
+    KvProxyStuff& stuff = newStuff(KvDb::kDxf, version);
+    kvdbAppendUnreadGroup({100, L"AcDbIdSet", {}}, stuff);
+    kvdbAppendUnreadGroup({90, KvString().format(L"%u", ids.size()), {}}, stuff);
+    for (const KvDbObjectId& id : ids) kvdbAppendUnreadGroup({330, {}, id}, stuff);
+    kvdbAppendUnreadGroup({100, L"AcDbFieldList", {}}, stuff);
+  }
 };
 
 class KvDbPlainFieldList : public KvDbFieldList {

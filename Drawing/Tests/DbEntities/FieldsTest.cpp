@@ -121,6 +121,11 @@ TEST_F(Fields, outOfAFileGoBackAsTheyCame) {
   database = read(file);
   const KvDbObjectIdArray ids = kvdbGetFieldIds(database);
   ASSERT_TRUE(ids == KvDbObjectIdArray{named(database, L"One")});
+  // Copies are listed in the file of the drawing that gets them.
+  const KvDbDatabasePtr other = services.createDatabase();
+  database->wblockCloneObjects(ids, other->getNamedObjectsDictionaryId(), *KvDbIdMapping::createObject(),
+                               KvDb::kDrcIgnore);
+  EXPECT_EQ(kvdbGetFieldIds(throughFile(other, {KvDb::kDxf})).size(), 1u);
   EXPECT_EQ(errorCodeOf([&] { openAs<KvDbField>(ids[0])->setText(L"x"); }), eNotApplicable);
 }
 

@@ -131,14 +131,18 @@ void kvdbBeginUnreadGroups(const KvDbDxfFiler* filer, KvProxyStuff& stuff) {
 }
 
 void kvdbKeepUnreadGroup(KvDbDxfFiler* filer, int code, KvProxyStuff& stuff) {
-  std::string bytes(reinterpret_cast<const char*>(&code), sizeof code);
-  if (const std::optional<KvDb::ReferenceType> kind = referenceKindOf(code)) {
-    stuff.ids.push_back({filer->rdObjectId(), *kind});
-  } else {
-    // the other coordinates follow as separate groups
-    if (KvDxfCode::_getType(code) == KvDxfCode::Point) filer->rdDouble();
-    bytes += filer->rdString().toUtf8();
-  }
+  if (referenceKindOf(code)) return kvdbAppendUnreadGroup({code, {}, filer->rdObjectId()}, stuff);
+  // the other coordinates follow as separate groups
+  if (KvDxfCode::_getType(code) == KvDxfCode::Point) filer->rdDouble();
+  kvdbAppendUnreadGroup({code, filer->rdString(), {}}, stuff);
+}
+
+void kvdbAppendUnreadGroup(const KvUnreadGroup& group, KvProxyStuff& stuff) {
+  std::string bytes(reinterpret_cast<const char*>(&group.code), sizeof group.code);
+  if (const std::optional<KvDb::ReferenceType> kind = referenceKindOf(group.code))
+    stuff.ids.push_back({group.id, *kind});
+  else
+    bytes += group.text.toUtf8();
   const KvUInt32 start = stuff.data.size();
   stuff.data.resize(start + static_cast<KvUInt32>(bytes.size()) + 1);
   std::memcpy(stuff.data.asArrayPtr() + start, bytes.c_str(), bytes.size() + 1);

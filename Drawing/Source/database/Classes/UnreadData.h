@@ -31,6 +31,7 @@ struct KvUnreadGroup {
 // Clears the data and sets the file version.
 void kvdbBeginUnreadGroups(const KvDbDxfFiler* filer, KvProxyStuff& stuff);
 void kvdbKeepUnreadGroup(KvDbDxfFiler* filer, int code, KvProxyStuff& stuff); // appends the current group
+void kvdbAppendUnreadGroup(const KvUnreadGroup& group, KvProxyStuff& stuff);
 std::vector<KvUnreadGroup> kvdbUnreadGroups(const KvProxyStuff& stuff);
 
 // --- DWG data wrapped in groups
