@@ -19,6 +19,15 @@ std::pair<double, double> paperOf(const Page* setup) {
 
 // --- page setups
 
+TEST_F(Layouts, aPageSetupGetsItsExtensionDictionaryBackFromAnotherOwner) {
+  const KvDbObjectId id = edit(second)->objectId();
+  openAs(id)->createExtensionDictionary();
+  const KvDbObjectId dictionary = openAs(id)->extensionDictionary();
+  openAs(dictionary)->setOwnerId(database->getLayerZeroId());
+  ways::compose({id}, {Via::kDwg, KvDb::vAC32});
+  EXPECT_EQ(openAs(dictionary)->ownerId(), id);
+}
+
 TEST_F(Layouts, aPageSetupKnowsItsPaperInUnitsOfPaperSpace) {
   const struct {
     Page::PlotRotation rotation;
