@@ -44,6 +44,27 @@ TEST_F(RealDrawings, haveObjectsThatAreReadExactlyToTheirEnd) {
   }
 }
 
+// Data that are not interpreted depend on these numbers.
+TEST_F(RealDrawings, keepTheirMaintenanceNumberAndTheVersionsOfTheirClasses) {
+  for (const RealDrawing& drawing : all(".dwg")) {
+    SCOPED_TRACE(drawing.name);
+    const KvDbDatabasePtr first = services.readFile(streamOf(drawing.bytes()).get());
+    const KvDbDatabasePtr second = throughFile(first, {KvDb::kDwg, first->originalFileVersion()});
+    KvDb::MaintReleaseVer ofFirst, ofSecond;
+    first->originalFileVersion(&ofFirst);
+    second->originalFileVersion(&ofSecond);
+    EXPECT_EQ(ofFirst, ofSecond);
+    const KvDbDrawingClasses& classes = KvDbDrawingClasses::of(first);
+    for (int number = 500; number < 500 + int(classes.classCount()); ++number) {
+      const KvRxClass *cls = classes.classAt(number), *saved = KvDbDrawingClasses::of(second).classAt(number);
+      if (!cls) continue;
+      ASSERT_TRUE(saved) << number;
+      EXPECT_TRUE(cls->getClassVersion(&ofFirst) == saved->getClassVersion(&ofSecond) && ofFirst == ofSecond)
+          << cls->name().toUtf8();
+    }
+  }
+}
+
 // --- comparing the objects of two files
 
 struct Files {
