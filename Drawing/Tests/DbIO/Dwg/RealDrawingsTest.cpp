@@ -197,12 +197,14 @@ TEST_F(RealDrawings, keepTheirObjectsBitForBitInTheirOwnVersion) {
       const std::string name = object.className + " " + KvDbHandle(handle).ascii().toUtf8();
       const auto partner = saved.find(handle);
       ++numAll;
-      if (partner == saved.end())
+      if (partner == saved.end()) {
         EXPECT_TRUE(isExplained(LeftOut{files, object, handle, owners[handle]}, kLosses)) << name << " is missing";
-      else if (object == partner->second)
-        ++numSame;
-      else if (const Pair pair{files, object, partner->second}; true)
-        EXPECT_TRUE(pair.haveSameFrame() && isExplained(pair, kDifferences)) << name << " differs";
+        continue;
+      }
+      const Pair pair{files, object, partner->second};
+      const bool isSame = pair.first == pair.second;
+      EXPECT_TRUE(isSame || (pair.haveSameFrame() && isExplained(pair, kDifferences))) << name << " differs";
+      numSame += isSame;
     }
     for (const auto& [handle, object] : saved)
       EXPECT_TRUE(original.contains(handle) || object.className == "AcDbDictionary" ||
