@@ -307,6 +307,7 @@ public:
 
 protected:
   void subSetDatabaseDefaults(KvDbDatabase* database, bool doSubents) override;
+  KvResult subOpen(KvDb::OpenMode mode) override;
   void subClose() override;
   KvResult subErase(bool erasing) override; // returns eCannotBeErased for the overall viewport of the current layout
   KvUInt32 subSetAttributes(KvGiDrawableTraits* traits) const override;

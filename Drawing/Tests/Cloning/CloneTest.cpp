@@ -90,6 +90,22 @@ TEST_F(Copies, aCopyWhoseTransactionTheHostHasAbortedGoesNoFurther) {
   EXPECT_TRUE(standsAlone(database));
 }
 
+TEST_F(Copies, anAbortedCopyLeavesNoStep) {
+  const KvDbObjectId line = addLine(model(), 1);
+  openAs(line)->createExtensionDictionary();
+  openAs<KvDbDictionary>(openAs(line)->extensionDictionary())->setAt(L"X", KvDbXrecord::createObject());
+  for (int step = 0; step < 2; ++step) {
+    database->startUndoRecord();
+    addLine(model(), 2);
+  }
+  database->undo();
+  database->startTransaction();
+  database->deepCloneObjects({line}, model(), *idMap);
+  database->abortTransaction();
+  database->undo();
+  EXPECT_EQ(entitiesOf(model()), Ids{line});
+}
+
 TEST_F(Copies, aCopyThatAReactorAbortsAtTheLastMomentHasFailed) {
   struct Veto : KvStaticRxObject<KvDbTransactionReactor> {
     void transactionAboutToEnd(KvDbDatabase* drawing) override {

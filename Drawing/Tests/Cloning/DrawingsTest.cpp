@@ -6,6 +6,7 @@
 #include "DbDeepCloneFiler.h"
 #include "DbDynamicBlockPE.h"
 #include "DbLayoutManager.h"
+#include "DbPlotSettingsValidator.h"
 #include "DbObjectReactor.h"
 #include "DbViewportTable.h"
 #include "DrawingWithEverything.h"
@@ -106,11 +107,20 @@ TEST_F(Copies, aBlockIsWrittenAsASpace) {
 
   source = drawingWithEverything(services);
   const KvDbObjectId paper = sheetOf(source, L"Layout2")->getBlockTableRecordId();
+  {
+    const KvDbLayoutPtr sheet = openAs<KvDbLayout>(sheetOf(source, L"Layout2")->objectId());
+    sheet->setLIMMAX({123, 45});
+    services.plotSettingsValidator()->setCanonicalMediaName(sheet, L"ISO_A0_(841.00_x_1189.00_MM)");
+  }
   const KvDbDatabasePtr copy = source->wblock(paper);
   EXPECT_EQ(classesOf(copy->getPaperSpaceId()), classesOf(paper));
   EXPECT_EQ(entitiesOf(copy->getModelSpaceId()), Ids{});
-  EXPECT_EQ(sheetOf(copy, L"Layout1")->getViewportArray().size(),
-            sheetOf(source, L"Layout2")->getViewportArray().size());
+  const KvDbLayoutPtr sheet = sheetOf(copy, L"Layout2");
+  EXPECT_EQ(sheet->getBlockTableRecordId(), copy->getPaperSpaceId());
+  EXPECT_EQ(sheet->getViewportArray().size(), sheetOf(source, L"Layout2")->getViewportArray().size());
+  EXPECT_EQ(sheet->getCanonicalMediaName(), L"ISO_A0_(841.00_x_1189.00_MM)");
+  EXPECT_EQ(copy->getPLIMMAX(), KvGePoint2d(123, 45));
+  EXPECT_EQ(copy->countLayouts(), 2);
   expectFitForFiles(copy);
 }
 

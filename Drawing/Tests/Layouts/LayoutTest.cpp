@@ -2,11 +2,14 @@
 #include "DbBlockTable.h"
 #include "DbDatabaseReactor.h"
 #include "DbDictionaryVar.h"
+#include "DbCircle.h"
 #include "DbEntitySequence.h"
 #include "DbLayerTableRecord.h"
 #include "DbSymUtl.h"
 #include "DbXrecord.h"
+#include "Files.h"
 #include "Ge/KvGeExtents3d.h"
+#include "Gi/KvAbstractViewPE.h"
 #include "ResBuf.h"
 #include "TestLayouts.h"
 #include "Variables/DbDrawingSettings.h"
@@ -228,6 +231,29 @@ TEST_F(Layouts, theFirstVisitSetsASheetUpAndIsUndoneWhole) {
   }
 }
 
+TEST_F(Layouts, aSheetCanBeSetUpBeforeTheFirstVisit) {
+  const KvDbObjectId fitted = database->createLayout(L"Fitted");
+  for (const KvDbObjectId& id : {second, fitted}) {
+    const KvDbLayoutPtr sheet = edit(id);
+    EXPECT_EQ(validator->setCanonicalMediaName(sheet, L"Letter_(8.50_x_11.00_Inches)"), eOk);
+    EXPECT_EQ(validator->setPlotPaperUnits(sheet, Page::kInches), eOk);
+    EXPECT_EQ(validator->setPlotRotation(sheet, Page::k90degrees), eOk);
+  }
+  database->setCurrentLayout(second);
+  const KvDbViewportPtr overall = database->paperSpaceVportId().safeOpenObject();
+  EXPECT_NEAR(overall->width(), 11 * 1.058, 1e-6);
+  EXPECT_NEAR(overall->height(), 8.5 * 1.058, 1e-6);
+
+  const KvDbCirclePtr circle = KvDbCircle::createObject();
+  circle->setRadius(1000);
+  openAs<KvDbBlockTableRecord>(look(fitted)->getBlockTableRecordId())->appendKvDbEntity(circle);
+  EXPECT_EQ(validator->setPlotType(edit(fitted), Page::kExtents), eOk);
+  EXPECT_EQ(validator->setStdScaleType(edit(fitted), Page::kScaleToFit), eOk);
+  double scale = 0;
+  look(fitted)->getStdScale(scale);
+  EXPECT_NEAR(scale, 8 / 2000.0, 1e-6);
+}
+
 TEST_F(Layouts, aSwitchIsAnnouncedInOrderInBothDirections) {
   const Variables variables(database, tabs);
   database->startUndoRecord();
@@ -332,6 +358,58 @@ TEST_F(Layouts, theUserWorksInTheActiveViewport) {
   EXPECT_EQ((std::vector<int>{rankOf(left), rankOf(right), rankOf(overall)}), (std::vector{1, 2, -1}));
   openAs<KvDbViewport>(left)->setUcsFollowModeOn();
   EXPECT_TRUE(openAs<KvDbViewport>(addViewport(first))->isUcsFollowModeOn());
+}
+
+TEST_F(Layouts, anAddedViewportNeverTakesThePlaceOfTheOverallOne) {
+  database->setCurrentLayout(first);
+  const KvDbObjectId overall = database->paperSpaceVportId();
+  database->setCurrentLayout(model);
+  openAs(overall)->erase();
+  addViewport(first);
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+    const KvDbDatabasePtr loaded = throughFile(database, {type, KvDb::vAC32});
+    EXPECT_EQ(look(loaded->findLayoutNamed(L"Layout1"))->overallVportId().getHandle(), overall.getHandle());
+  }
+  const KvDbObjectId copy = services.layoutManager()->cloneLayout(database, look(first), L"Copy", 0);
+  EXPECT_EQ(look(copy)->getViewportArray().size(), 2u);
+}
+
+TEST_F(Layouts, aCopyShowsTheLayersAsItsOriginal) {
+  database->setCurrentLayout(first);
+  const KvDbObjectId floating = addViewport(first);
+  {
+    const auto layer = openAs<KvDbLayerTableRecord>(database->getLayerZeroId());
+    layer->setLineWeight(KvDb::LineWeight(50), floating);
+    layer->setLinetypeObjectId(database->getLinetypeContinuousId(), floating);
+  }
+  const KvDbDatabasePtr other = services.createDatabase();
+  for (KvDbDatabase* drawing : {database.get(), other.get()}) {
+    const KvDbObjectId copy = services.layoutManager()->cloneLayout(drawing, look(first), L"Copy", 0);
+    const KvDbObjectIdArray viewports = look(copy)->getViewportArray();
+    ASSERT_EQ(viewports.size(), 2u);
+    const KvDbLayerTableRecordPtr layer = drawing->getLayerZeroId().safeOpenObject();
+    EXPECT_EQ(layer->lineWeight(viewports[1]), KvDb::LineWeight(50));
+    bool isOverridden = false;
+    EXPECT_EQ(layer->linetypeObjectId(viewports[1], &isOverridden), drawing->getLinetypeContinuousId());
+    EXPECT_TRUE(isOverridden && !layer->hasOverrides(viewports[0]));
+  }
+}
+
+// These files have one UCS for all viewports.
+TEST_F(Layouts, aDrawingFromAnOldFileKeepsItsSystem) {
+  for (const bool isInModel : {true, false}) {
+    if (!isInModel) {
+      database->setCurrentLayout(first);
+      database->setCurrentUCS({7, 0, 0}, KvGeVector3d::kXAxis, KvGeVector3d::kYAxis);
+      edit(first)->setActiveViewportId(addViewport(first));
+    }
+    database->setCurrentUCS({1, 2, 3}, KvGeVector3d::kYAxis, KvGeVector3d::kZAxis);
+    const KvDbDatabasePtr loaded = throughFile(database, {KvDb::kDxf, KvDb::vAC12});
+    const KvDbObjectPtr view = loaded->activeViewportId().safeOpenObject(KvDb::kForWrite);
+    KvAbstractViewPEPtr(view)->zoomExtents(view);
+    EXPECT_EQ(loaded->getUCSORG(), KvGePoint3d(1, 2, 3));
+    EXPECT_EQ(loaded->getPUCSORG().x, isInModel ? 0 : 7);
+  }
 }
 
 TEST_F(Layouts, theSystemOfThePaperNeverBecomesThatOfTheModel) {

@@ -228,20 +228,19 @@ TEST_F(Measuring, eachPlotTypeHasItsArea) {
 
 TEST_F(Measuring, aSheetIsMeasuredThroughItsOwnViewport) {
   const KvDbPlotSettingsPtr setup = newSetup(false);
-  fitOnA4(setup, PageSetup::kExtents);
+  fitOnA4(setup, PageSetup::kDisplay);
   EXPECT_EQ(result, eNullObjectId); // the layout has never been current, so it has no viewport
+  fitOnA4(setup, PageSetup::kExtents);
+  expectPlaced(setup, 195 / 12., 0, (257 - 195 * 0.75) / 2); // an empty layout has only its limits, 12 by 9
   validator->setPlotWindowArea(setup, 1, 1, 40, 11);
   fitOnA4(setup, PageSetup::kWindow);
   expectPlaced(setup, 5, 0, 103.5);
   overallViewport();
-  EXPECT_EQ(validator->setPlotType(setup, PageSetup::kExtents), eOk); // an empty layout has only its limits, 12 by 9
+  EXPECT_EQ(validator->setPlotType(setup, PageSetup::kExtents), eOk);
   expectPlaced(setup, 195 / 12., 0, (257 - 195 * 0.75) / 2);
   addWindow();
   fitOnA4(setup, PageSetup::kExtents);
   expectPlaced(setup, 195 / 4., 0, (257 - 195 / 2.) / 2);
-  const auto layouts = openAs<KvDbDictionary>(database->getLayoutDictionaryId(false));
-  fitOnA4(openAs<PageSetup>(layouts->getAt(L"Layout2")), PageSetup::kExtents);
-  EXPECT_EQ(result, eNullObjectId);
 }
 
 TEST_F(Measuring, whatIsNotFiniteIsNotStored) {

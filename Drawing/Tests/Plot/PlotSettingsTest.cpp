@@ -254,7 +254,8 @@ struct Office : KvStaticRxObject<KvDbPlotSettingsValidatorPE> {
   KvResult getDefaultMediaName(const KvString&, KvString& name) override { return name = L"Our Roll", eOk; }
   KvResult getMediaInfo(const KvString&, KvDbPlotMediaInfo& media) override {
     if (media.canonicalName == L"Lost") return eNotAvailable;
-    media = {media.canonicalName, media.localName, 10, 20, 1, 2, 3, 4, Page::kInches};
+    const double width = media.canonicalName == L"Roll" ? 10 : 30;
+    media = {media.canonicalName, media.localName, width, 20, 1, 2, 3, 4, Page::kInches};
     return eOk;
   }
   KvResult getPlotStyleSheetList(KvArray<KvString>& sheets, KvDbDatabase*) override {
@@ -283,6 +284,9 @@ TEST_F(Layouts, aHostWithADeviceGetsItsPapers) {
   validator->setCanonicalMediaName(setup, L"ISO_A3_(420.00_x_297.00_MM)");
   validator->setPlotCfgName(setup, L"Plotter.pc3");
   EXPECT_EQ(setup->getCanonicalMediaName(), L"ISO_A3_(420.00_x_297.00_MM)"); // the paper that the user chose is kept
+  validator->refreshLists(nullptr); // the sizes of the papers are not known any more
+  EXPECT_EQ(validator->setClosestMediaName(setup, 11, 20, Page::kInches, false), eOk);
+  EXPECT_EQ(setup->getCanonicalMediaName(), L"Roll");
 }
 
 struct ColorSheets : KvPsPlotStyleServices {

@@ -1,5 +1,6 @@
 // Viewports of the current layout, and how the drawing follows the active one.
 #include "Audits.h"
+#include "Cloning/DbIdMappingImpl.h"
 #include "DbAnnotationScale.h"
 #include "DbDictionary.h"
 #include "DbLayout.h"
@@ -152,6 +153,8 @@ TEST_F(OnSheet, ViewportsAreNumbered) {
   EXPECT_EQ(std::tuple(look(overall)->number(), look(first)->number(), look(second)->number()), std::tuple(1, -1, 3));
   database->setMAXACTVP(2);
   EXPECT_EQ(look(second)->number(), -1);
+  for (const KvDbObjectId& id : {first, second}) edit(id)->erase();
+  EXPECT_EQ(look(addViewport())->number(), 2) << "erased viewports are not counted";
 }
 
 TEST_F(OnSheet, ANewViewportIsLitAsTheModelIs) {
@@ -271,6 +274,59 @@ TEST_F(OnSheet, ViewportsComeOutOfFilesAsTheyWentIn) {
       openAs(active->nonRectClipEntityId())->erase();
       EXPECT_EQ(sheet->getViewportArray().size(), 2u);
     }
+}
+
+TEST_F(OnSheet, ACopyHasABoundaryOfItsOwnOrNone) {
+  const KvDbObjectId circle = addCircle();
+  edit(first)->setNonRectClipEntityId(circle);
+  const auto copyOf = [&](const KvDbObjectIdArray& ids) {
+    const KvDbIdMappingPtr idMap = KvDbIdMapping::createObject();
+    database->deepCloneObjects(ids, database->getPaperSpaceId(), *idMap);
+    return kvdbPairOf(*idMap, first).value();
+  };
+  const KvDbObjectId alone = copyOf(idsOf({first})), both = copyOf(idsOf({first, circle})),
+                     clone = append(KvDbEntityPtr(look(first)->clone()));
+  for (const KvDbObjectId& copy : {alone, clone}) {
+    EXPECT_TRUE(look(copy)->nonRectClipEntityId().isNull() && !look(copy)->isNonRectClipOn());
+    EXPECT_EQ(look(copy)->width(), look(first)->width());
+  }
+  EXPECT_TRUE(look(both)->nonRectClipEntityId().isValid() && look(both)->nonRectClipEntityId() != circle);
+  for (const KvDbObjectId& copy : {alone, clone, both}) edit(copy)->erase();
+  EXPECT_FALSE(circle.isErased() || first.isErased());
+}
+
+TEST_F(OnSheet, AViewportOnALockedLayerFollowsItsBoundaryAndTheUser) {
+  const KvDbObjectId circle = addCircle({}, 1);
+  edit(first)->setNonRectClipEntityId(circle);
+  edit(first)->setLayer(walls);
+  workIn(first);
+  services.setHonourLockedLayer(true);
+  openAs<KvDbLayerTableRecord>(walls)->setIsLocked(true);
+  openAs<KvDbCircle>(circle)->setRadius(7);
+  EXPECT_EQ(look(first)->width(), 14);
+  database->setCurrentUCS({1, 2, 3}, kX, kY);
+  EXPECT_EQ(database->getUCSORG(), KvGePoint3d(1, 2, 3));
+  openAs(circle)->erase();
+  EXPECT_TRUE(first.isErased());
+}
+
+TEST_F(OnSheet, ModelSpaceLosesTheSystemOfAnErasedViewport) {
+  const auto state = [&] { return database->getUCSORG().x; };
+  openAs<KvDbViewportTableRecord>(
+      KvDbViewportTablePtr(database->getViewportTableId().safeOpenObject())->getActiveViewportId())
+      ->setUcs({5, 0, 0}, kX, kY);
+  edit(first)->setUcs({10, 0, 0}, kX, kY);
+  edit(second)->setUcs({20, 0, 0}, kX, kY);
+  workIn(first);
+  workIn(second);
+  std::vector states{state()};
+  for (const KvDbObjectId& id : {second, first}) {
+    database->startUndoRecord();
+    edit(id)->erase();
+    states.push_back(state());
+  }
+  EXPECT_EQ(states, (std::vector<double>{20, 10, 5}));
+  expectUndoneAndRedone(states, state);
 }
 
 // Compared with a simple model: a viewport and its clip entity are erased and restored together, also by undo, redo and

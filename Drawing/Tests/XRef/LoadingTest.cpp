@@ -1,6 +1,7 @@
 #include "DbText.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbUndoFiler.h"
+#include "DbViewport.h"
 #include "DbXrefGraph.h"
 #include "Ge/KvGeExtents3d.h"
 #include "TestXrefs.h"
@@ -268,6 +269,31 @@ TEST_F(Loading, ownNamesAndBack) {
   database.release(); // the loaded drawing outlives it
   EXPECT_EQ(shownBy(openAs<KvDbBlockTableRecord>(site->getModelSpaceId())), "Walls Door ");
   EXPECT_TRUE(site->xrefBlockId().isNull());
+}
+
+TEST_F(Loading, aViewportFreezesItsLayersByEitherOfTheirIds) {
+  attachAndLoad("Site");
+  const KvDbLinePtr own = KvDbLine::createObject();
+  own->setEndPoint({1, 1, 0});
+  openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(own);
+  const KvDbViewportPtr viewport = KvDbViewport::createObject();
+  viewport->setDatabaseDefaults(database);
+  viewport->setWidth(1);
+  viewport->setHeight(1);
+  database->setCurrentLayout(L"Layout1");
+  openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->appendKvDbEntity(viewport);
+  const KvDbObjectId listed = layer(L"Site|Walls")->objectId();
+  const KvDbObjectId used = block("Site")->newIterator()->entity()->layerId();
+  EXPECT_NE(static_cast<KvDbStub*>(listed), static_cast<KvDbStub*>(used));
+  const auto toArray = [](const KvDbObjectId& id) { return KvDbObjectIdArray{id}; };
+  for (const auto& [frozen, thawed] : {std::pair(listed, used), {used, listed}}) {
+    viewport->freezeLayersInViewport(toArray(frozen));
+    viewport->zoomExtents();
+    EXPECT_LT(viewport->viewHeight(), 2);
+    viewport->thawLayersInViewport(toArray(thawed));
+    viewport->zoomExtents();
+    EXPECT_GT(viewport->viewHeight(), 4);
+  }
 }
 
 TEST_F(Loading, anExplodedReferenceGivesPiecesWithTheirOwnNames) {

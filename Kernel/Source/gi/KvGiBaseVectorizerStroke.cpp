@@ -1,6 +1,7 @@
 // What "by layer", "by block" and default traits come to.
 #include "Gi/KvGiLinetypeTraits.h"
 #include "Gi/KvPsPlotStyleData.h"
+#include "KvDbStub.h"
 #include "KvGiBaseVectorizerImpl.h"
 #include <algorithm>
 #include <cmath>
@@ -83,7 +84,10 @@ KvGiBaseVectorizer::Styles::Layer KvGiBaseVectorizer::Styles::readLayer(KvDbStub
     layer.traits = overrides.values();
   }
   const View* view = m_vectorizer.m_pView.get();
-  if (view && view->frozenLayers.contains(id)) layer.flags |= KvGiLayerTraits::kLayerFrozen;
+  // the layers of an xref are redirected to those of the host drawing, which the view contains
+  KvDbStub* own = id && id->flags(kRedirected) ? static_cast<KvDbStub*>(id->getData(kRedirectionData)) : id;
+  if (view && (view->frozenLayers.contains(id) || view->frozenLayers.contains(own)))
+    layer.flags |= KvGiLayerTraits::kLayerFrozen;
   if (!(layer.flags & KvGiLayerTraits::kLayerPlottable) && context.isPlotGeneration())
     layer.flags |= KvGiLayerTraits::kLayerOff;
   return layer;

@@ -16,6 +16,7 @@
 #include "DbXlateFilerImpl.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "DwgProxyFiler.h"
+#include "Layouts/CurrentLayout.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "Host/HostReports.h"
 #include "Scales/DbDrawingScales.h"
@@ -165,6 +166,10 @@ void takeRecordData(NewDrawing& drawing, const KvDbBlockTableRecord* block, cons
     idMap.assign({pair.key(), pair.value(), true, false, false});
   }
   idMap.assign({block->objectId(), space->objectId(), true, true, true});
+  if (block->isLayout()) { // kvAdjustLayouts erases the former layout of the space
+    kvdbWblockCloneAlong(block->getLayoutId(), idMap);
+    space->setLayoutId(block->getLayoutId()); // will be translated with the other ids
+  }
   const KvDbWblockCloneFilerPtr filer = KvDbWblockCloneFiler::createObject(&idMap);
   block->KvDbObject::dwgOutFields(filer);
   filer->seek(0, KvDb::kSeekFromStart);
@@ -227,6 +232,7 @@ KvDbDatabasePtr KvDbDatabase::wblock(KvDbObjectId blockId) {
   const auto finish = [&] {
     if (staysBlock) showBlockInSpace(drawing.get(), drawing.copyOf(blockId), drawing.copyOf(space));
     drawing.forgetViewports();
+    kvdbTakeVariablesFromLayout(drawing.get());
     const KvSmartPtr<KvDbAnnotativeObjectPE> annotation = KvDbAnnotativeObjectPE::cast(block);
     if (!annotation.isNull() && annotation->annotativeState(block))
       KvDbDrawingSettings::of(drawing.get()).setANNOTATIVEDWG(1);

@@ -135,8 +135,9 @@ void KvDbDictionary::subClose() {
   Impl* impl = implOf<Impl>(this);
   const KvDbDatabaseState* databaseImpl = KvDbDatabaseState::getImpl(database());
   impl->m_isNewToEntries |= impl->isNewObject();
-  // changes during undo could not be undone, so this is done when the dictionary is closed again
-  if (impl->isUndoing()) return;
+  // Changes during undo could not be undone, so this is done when the dictionary is closed again. Changes of an erased
+  // dictionary would be a step without an effect.
+  if (impl->isUndoing() || isErased()) return;
   if (!std::exchange(impl->m_isNewToEntries, false) || impl->isKvDbObjectIdsInFlux() || !databaseImpl ||
       databaseImpl->isDatabaseLoading() || databaseImpl->isPerformingDbUndo())
     return;

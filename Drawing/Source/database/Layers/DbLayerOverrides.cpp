@@ -5,6 +5,8 @@
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbLayerTableRecordImpl.h"
+#include "DbSymUtl.h"
+#include "DbSymbolTable.h"
 #include "Dictionaries/DbXrecordImpl.h"
 #include <algorithm>
 #include <iterator>
@@ -198,6 +200,23 @@ bool KvDbLayerTableRecord::hasOverrides(const KvDbObjectId& viewport) const {
 bool KvDbLayerTableRecord::hasAnyOverrides() const {
   return std::any_of(std::begin(kProperties), std::end(kProperties),
                      [&](const Property& property) { return !getLayerXrecord(this, property.xrecord).isNull(); });
+}
+
+void KvDbLayerTableRecordImpl::copyOverrides(const KvDbLayerTableRecord* source, const KvDbObjectId& sourceViewport,
+                                             KvDbLayerTableRecord* target, const KvDbObjectId& targetViewport) {
+  bool isSet = false;
+  if (const KvCmColor color = source->color(sourceViewport, &isSet); isSet) target->setColor(color, targetViewport);
+  if (const KvDb::LineWeight weight = source->lineWeight(sourceViewport, &isSet); isSet)
+    target->setLineWeight(weight, targetViewport);
+  if (const KvCmTransparency transparency = source->transparency(sourceViewport, &isSet); isSet)
+    target->setTransparency(transparency, targetViewport);
+  if (const KvString style = source->plotStyleName(sourceViewport, &isSet); isSet)
+    target->setPlotStyleName(style, targetViewport);
+  const KvDbObjectId linetype = source->linetypeObjectId(sourceViewport, &isSet);
+  if (!isSet || linetype.isErased()) return;
+  const KvDbSymbolTablePtr linetypes = target->database()->getLinetypeTableId().safeOpenObject();
+  if (const KvDbObjectId own = linetypes->getAt(KvDbSymUtil::getSymbolName(linetype)); !own.isNull())
+    target->setLinetypeObjectId(own, targetViewport);
 }
 
 // --- reconciled layers

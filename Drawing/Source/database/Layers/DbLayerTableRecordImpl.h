@@ -27,6 +27,11 @@ public:
   // Replaces an index that layers cannot have by 7, and reports that.
   static void fixColorIndex(KvInt16& index, KvDbFiler* filer, KvDbLayerTableRecord* layer);
 
+  // Copies the properties that `source` has in a viewport to another viewport, which may belong to another drawing.
+  // Linetypes that this drawing does not have are left out.
+  static void copyOverrides(const KvDbLayerTableRecord* source, const KvDbObjectId& sourceViewport,
+                            KvDbLayerTableRecord* target, const KvDbObjectId& targetViewport);
+
   void auditProperties(KvDbAuditInfo* auditInfo);
 
   KvDbObjectId linetypeId() const override;

@@ -147,6 +147,12 @@ void kvdbReplayLayoutSwitchMark(KvDbDatabase* database, int code, KvDbDwgFiler* 
 
 namespace {
 
+void setPaperVariables(KvDbDatabase* database, const KvLayoutValues& values) {
+#define KV_LAYOUT_VARIABLE(N, field) database->setP##N(values.field);
+#include "LayoutVariables.def"
+  database->setPSLTSCALE(values.m_psLtScale);
+}
+
 // In a file, the active paper-space layout may differ from the header variables. The variables are then set to the
 // values of the layout, but PSLTSCALE keeps its value if a paper-space layout is current.
 void reconcileWithVariables(KvDbDatabase* database, KvDbLayout* sheet) {
@@ -155,9 +161,7 @@ void reconcileWithVariables(KvDbDatabase* database, KvDbLayout* sheet) {
   if (!database->getTILEMODE()) own.m_psLtScale = database->getPSLTSCALE();
   const KvDbObjectPtr writable = sheet->objectId().safeOpenObject(KvDb::kForWrite, true);
   writing<KvDbLayoutImpl>(writable)->m_psLtScale = own.m_psLtScale;
-#define KV_LAYOUT_VARIABLE(N, field) database->setP##N(own.field);
-#include "LayoutVariables.def"
-  database->setPSLTSCALE(own.m_psLtScale);
+  setPaperVariables(database, own);
 }
 
 KvDbLayoutPtr openLayoutToEnter(const KvDbDatabase* database, const KvDbObjectId& id) {
@@ -198,6 +202,11 @@ void switchBetweenMarks(KvDbDatabase* database, const KvDbObjectId& id, const Kv
 }
 
 } // namespace
+
+void kvdbTakeVariablesFromLayout(KvDbDatabase* database) {
+  const KvLayoutValues values = *reading<KvDbLayoutImpl>(openLayoutOfBlock(database->getPaperSpaceId()));
+  setPaperVariables(database, values);
+}
 
 void kvdbGivePaperSpaceTo(KvDbDatabase* database, const KvDbObjectId& sheet) {
   switchBetweenMarks(database, database->getTILEMODE() ? database->currentLayoutId() : sheet, sheet);

@@ -6,3 +6,5 @@
 // The layout also becomes current, unless that of model space is. After a failure, everything is as before.
 void kvdbGivePaperSpaceTo(KvDbDatabase* database, const KvDbObjectId& sheet);
 void kvdbTellLayoutSwitched(KvDbDatabase* database, const KvDbObjectId& layout);
+// Sets the header variables of the paper to the values of the layout that has the active paper space.
+void kvdbTakeVariablesFromLayout(KvDbDatabase* database);

@@ -13,6 +13,7 @@
 #include "KvMessages.h"
 #include "Undo/DatabaseRecords.h"
 #include "Undo/DbTransactImpl.h"
+#include "Viewports/DbViewportImpl.h"
 #include <algorithm>
 
 using Listener = KvDbLayoutManagerReactor;
@@ -224,6 +225,10 @@ void kvAdjustLayouts(KvDbDatabase* database) {
   }
   if (database->originalFileType() == KvDb::kDxf)
     for (const KvDbLayoutPtr& layout : layouts) implOf<KvDbLayoutImpl>(layout)->buildListsFromDXF();
+  if (database->originalFileVersion() <= KvDb::vAC14)
+    for (const KvDbLayoutPtr& layout : layouts)
+      if (const KvDbViewportPtr overall = KvDbViewport::cast(layout->overallVportId().openObject()); !overall.isNull())
+        implOf<KvDbViewportImpl>(overall)->ucs() = KvUCSInfo::current(database, KvUcsSpace::kPaper);
   std::stable_sort(layouts.begin(), layouts.end(),
                    [](const KvDbLayoutPtr& a, const KvDbLayoutPtr& b) { return a->getTabOrder() < b->getTabOrder(); });
   for (int tab = 0; const KvDbLayoutPtr& layout : layouts) {

@@ -33,6 +33,9 @@ public:
   static KvDbLayoutImpl* changeSilently(const KvDbLayout* layout);
 
   static void activated(const KvDbLayout* layout); // call this after it was entered or has got the active paper space
+  // Call this after a floating viewport of the current layout was erased. If model space had the UCS of this viewport,
+  // it gets that of the one that was active before.
+  static void viewportErased(const KvDbViewport* viewport);
 
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,

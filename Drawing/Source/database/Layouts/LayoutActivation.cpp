@@ -5,6 +5,8 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "Viewports/DbViewportImpl.h"
 #include "Views/DbViewportTableRecordImpl.h"
+#include "DbViewportTable.h"
+#include <algorithm>
 
 namespace {
 
@@ -44,10 +46,15 @@ bool setupPaperSettings(const KvDbLayout* layout) {
 KvDbViewportPtr addOverallViewport(const KvDbLayout* sheet) {
   setupPaperSettings(sheet);
   const KvDbLayoutImpl* impl = reading<KvDbLayoutImpl>(sheet);
-  KvGeVector2d size = impl->m_limMax - impl->m_limMin;
-  if (isNoLength(size.x) || isNoLength(size.y)) size = KvGeVector2d(impl->m_paper.width, impl->m_paper.height);
-  const KvGePoint2d center =
-      (kvdbAreFinite(impl->m_limMin.x, impl->m_limMin.y) ? impl->m_limMin : KvGePoint2d()) + size / 2;
+  KvGePoint2d min = impl->m_limMin;
+  KvGeVector2d size = impl->m_limMax - min;
+  if (isNoLength(size.x) || isNoLength(size.y)) {
+    KvGePoint3d border[4], margin[4];
+    impl->getBorderMarginRotatedRects(border, margin);
+    min = border[0].convert2d();
+    size = border[2].convert2d() - min;
+  }
+  const KvGePoint2d center = (kvdbAreFinite(min.x, min.y) ? min : KvGePoint2d()) + size / 2;
   constexpr double kWithSurroundings = 1.058;
 
   const KvDbViewportPtr viewport = KvDbViewport::createObject();
@@ -99,6 +106,19 @@ void KvDbLayoutImpl::activated(const KvDbLayout* layout) {
   if (const KvDbObjectId floating = lastFloatingViewport(layout);
       !layout->database()->getTILEMODE() && !floating.isNull())
     KvDbViewportImpl::updateModelSpaceFromViewport(openToActivate(floating), true);
+}
+
+void KvDbLayoutImpl::viewportErased(const KvDbViewport* viewport) {
+  const KvDbLayoutPtr sheet = KvDbViewportImpl::getLayoutId(viewport).safeOpenObject();
+  const KvDbObjectIdArray stack = validateLists(sheet)->m_viewportStack;
+  const auto erased = std::find(stack.begin(), stack.end(), viewport->objectId());
+  const auto isFloating = [&](const KvDbObjectId& id) { return !id.isErased() && id != sheet->overallVportId(); };
+  if (erased == stack.end() || std::any_of(stack.begin(), erased, isFloating)) return;
+  if (const KvDbObjectId next = lastFloatingViewport(sheet); !next.isNull())
+    return KvDbViewportImpl::updateModelSpaceFromViewport(openToActivate(next), true);
+  const KvDbViewportTablePtr tiles = sheet->database()->getViewportTableId().safeOpenObject();
+  if (const KvDbViewportTableRecordPtr tile = tiles->getActiveViewportId().openObject(); !tile.isNull())
+    reading<KvDbViewportTableRecordImpl>(tile)->ucs().makeCurrent(sheet->database(), KvUcsSpace::kModel);
 }
 
 void KvDbLayout::setActiveViewportId(KvDbObjectId id) {

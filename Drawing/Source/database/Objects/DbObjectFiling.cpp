@@ -160,7 +160,7 @@ void KvDbObject::dxfOutFields(KvDbDxfFiler* filer) const {
   assertReadEnabled();
   if (!m_pImpl->isDBRO()) return;
   filer->wrHandle(m_pImpl->dxfHandleCode(), m_pImpl->objectId().getHandle());
-  if (!m_pImpl->extras().persistentReactors.ids().isEmpty()) {
+  if (!m_pImpl->extras().persistentReactors.isEmpty()) {
     filer->wrString(102, L"{ACAD_REACTORS");
     for (const KvDbObjectId& reactor : m_pImpl->extras().persistentReactors.ids())
       if (!filer->isFile() || !(reactor.isErased() || reactor->isObjectEffectivelyErased()))

@@ -102,7 +102,7 @@ template<class Tell> void KvDbObjectImpl::tellTransient(const KvDbObject* object
 
 template<class Tell> void KvDbObjectImpl::tellPersistent(const KvDbObject* object, Tell tell) {
   KvDbObjectImpl* impl = object->m_pImpl;
-  if (!impl->hasExtras() || impl->extras().persistentReactors.ids().isEmpty()) return;
+  if (!impl->hasExtras() || impl->extras().persistentReactors.isEmpty()) return;
   if (impl->isKvDbObjectIdsInFlux()) return; // they are those of its original, as is its owner
   NotifyingMark mark(impl);
   const auto snapshot = impl->extras().persistentReactors.ids();

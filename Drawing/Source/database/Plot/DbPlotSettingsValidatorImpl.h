@@ -49,6 +49,7 @@ private:
   bool selectDeviceOf(const KvDbPlotSettings* settings); // also returns false if `settings` is null
   int findMedia(const KvString& name, KvString KvDbPlotMediaInfo::*which) const;
   int findMedia(const KvString& name) const; // searches canonical names, then local names; -1 if not found
+  KvResult completeMedia(int index);         // asks the application for the sizes if the list does not contain them
   KvString defaultMediaName(const KvDbPlotSettings* settings) const;
   template<class Store>
   KvResult applyMediaName(KvDbPlotSettings* settings, const KvString& device, const KvString& name, Store storeMore);

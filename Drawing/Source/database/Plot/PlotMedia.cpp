@@ -69,7 +69,8 @@ ClosestMedia findClosestMedia(const KvArray<KvDbPlotMediaInfo>& list, double wid
   ClosestMedia closest;
   double best = std::numeric_limits<double>::infinity();
   for (const KvDbPlotMediaInfo& it : list) {
-    if ((units == Setup::kPixels) != (it.units == Setup::kPixels)) continue;
+    if ((units == Setup::kPixels) != (it.units == Setup::kPixels) || it.topMargin == KvDbPlotMediaInfo::kNotKnown)
+      continue;
     const double w = (byPrintableArea ? it.width - it.leftMargin - it.rightMargin : it.width) * millimetersOf(it.units);
     const double h =
         (byPrintableArea ? it.height - it.topMargin - it.bottomMargin : it.height) * millimetersOf(it.units);
@@ -141,10 +142,8 @@ KvString Validator::getLocalMediaName(Setup* settings, const KvString& canonical
 
 // --- selecting a paper. The application is queried before anything is stored, and callers have enabled writing.
 
-template<class Store>
-KvResult Validator::applyMediaName(Setup* settings, const KvString& device, const KvString& name, Store storeMore) {
-  const int index = selectDevice(settings, device, name == kOwnPaperName) ? findMedia(name) : -1;
-  if (index < 0) return eInvalidInput;
+// The list of a device may contain only names.
+KvResult Validator::completeMedia(int index) {
   KvDbPlotMediaInfo media = m_mediaList[index];
   if (media.topMargin == KvDbPlotMediaInfo::kNotKnown) {
     const KvSmartPtr<KvDbPlotSettingsValidatorPE> host = getValidatorPE();
@@ -154,11 +153,20 @@ KvResult Validator::applyMediaName(Setup* settings, const KvString& device, cons
   const KvPlotPaper paper = paperInMillimeters(media);
   if (!kvdbAreFinite(paper.width, paper.height, paper.left, paper.bottom, paper.right, paper.top)) return eInvalidInput;
   m_mediaList.setAt(index, media);
+  return eOk;
+}
+
+template<class Store>
+KvResult Validator::applyMediaName(Setup* settings, const KvString& device, const KvString& name, Store storeMore) {
+  const int index = selectDevice(settings, device, name == kOwnPaperName) ? findMedia(name) : -1;
+  if (index < 0) return eInvalidInput;
+  if (const KvResult failed = completeMedia(index); failed != eOk) return failed;
+  const KvDbPlotMediaInfo& media = std::as_const(m_mediaList)[index];
 
   KvPlotValues& it = *implOf<KvDbPlotSettingsImpl>(settings);
   it.m_canonicalMediaName = name;
   it.m_plotPaperUnits = unitsWith(settings, media.units);
-  it.m_paper = paper;
+  it.m_paper = paperInMillimeters(media);
   storeMore(it);
   return settings->database() ? recomputePlotData(settings) : eOk;
 }
@@ -199,7 +207,11 @@ KvResult Validator::setClosestMediaName(Setup* settings, double width, double he
   const KvMutexAutoLock lock(m_mutex);
   settings->assertWriteEnabled();
   if (!selectDeviceOf(settings)) return eInvalidInput;
+  KvResult failure = eInvalidInput;
+  for (KvUInt32 i = 0; i < m_mediaList.size(); ++i)
+    if (const KvResult failed = completeMedia(static_cast<int>(i)); failed != eOk) failure = failed;
   const ClosestMedia closest = findClosestMedia(m_mediaList, width, height, units, matchPrintableArea);
+  if (closest.name.isEmpty()) return failure;
   return applyMediaName(settings, settings->getPlotCfgName(), closest.name, [&](KvPlotValues& it) {
     it.m_requestedMediaName = closest.name;
     if (closest.isTurned) it.m_plotRotation = Setup::k90degrees;

@@ -6,6 +6,7 @@
 #include "DbLayout.h"
 #include "DbPlotSettingsImpl.h"
 #include "DbViewportTable.h"
+#include "Ge/KvGeExtents3d.h"
 #include "Gi/KvAbstractViewPE.h"
 #include "KvAssert.h"
 #include <algorithm>
@@ -23,21 +24,32 @@ KvDbObjectPtr openNeeded(const KvDbObjectId& id) {
   return id.safeOpenObject();
 }
 
-// Opens the view that is plotted. In paper space, this is the overall viewport: that of the layout itself or, for a
-// named page setup, that of the active paper space. Throws eNullObjectId if there is no such view.
+// For paper space: the layout itself or, for a named page setup, that of the active paper space.
+KvDbLayoutPtr openPlottedLayout(const KvDbPlotSettings* settings) {
+  if (const KvDbLayoutPtr sheet = KvDbLayout::cast(settings); !sheet.isNull()) return sheet;
+  return openNeeded(KvDbBlockTableRecordPtr(openNeeded(settings->database()->getPaperSpaceId()))->getLayoutId());
+}
+
+// Opens the view that is plotted. In paper space, this is the overall viewport of the layout. Throws eNullObjectId if
+// there is no such view.
 KvDbObjectPtr openPlottedView(const KvDbPlotSettings* settings, const KvPlotValues& values) {
   const KvDbDatabase* database = settings->database();
   if (values.m_plotType == KvDbPlotSettings::kView) return openNeeded(values.m_plotViewId);
   if (settings->modelType())
     return openNeeded(KvDbViewportTablePtr(openNeeded(database->getViewportTableId()))->getActiveViewportId());
-  KvDbLayoutPtr sheet = KvDbLayout::cast(settings);
-  if (sheet.isNull())
-    sheet = openNeeded(KvDbBlockTableRecordPtr(openNeeded(database->getPaperSpaceId()))->getLayoutId());
-  return openNeeded(sheet->overallVportId());
+  return openNeeded(openPlottedLayout(settings)->overallVportId());
 }
 
 PlotArea areaBetween(const KvGePoint2d& a, const KvGePoint2d& b, const KvGePoint2d& target) {
   return {{std::min(a.x, b.x), std::min(a.y, b.y)}, {std::max(a.x, b.x), std::max(a.y, b.y)}, target};
+}
+
+// A layout gets its overall viewport on the first visit. An empty one has only its limits.
+std::optional<PlotArea> extentsOfUnvisited(const KvDbLayout* sheet) {
+  KvGeExtents3d box;
+  if (openNeeded(sheet->getBlockTableRecordId())->getGeomExtents(box) != eOk && sheet->getGeomExtents(box) != eOk)
+    return std::nullopt;
+  return areaBetween(box.minPoint().convert2d(), box.maxPoint().convert2d(), {});
 }
 
 // Returns nothing if the stored values are to be kept.
@@ -50,6 +62,10 @@ std::optional<PlotArea> plottedArea(const KvDbPlotSettings* settings, const KvPl
   }
   if (!isModel && type == KvDbPlotSettings::kWindow)
     return areaBetween(values.m_windowLowerLeft, values.m_windowUpperRight, {});
+
+  if (!isModel && type == KvDbPlotSettings::kExtents)
+    if (const KvDbLayoutPtr sheet = openPlottedLayout(settings); sheet->overallVportId().isNull())
+      return extentsOfUnvisited(sheet);
 
   const KvDbObjectPtr view = openPlottedView(settings, values);
   const KvAbstractViewPEPtr camera(view);

@@ -106,10 +106,16 @@ void KvDbViewport::setSnapIncrement(const KvGeVector2d& spacing) {
 
 // --- frozen layers
 
+// The entities of an xref refer to ids of its drawing, which are redirected to the layers of the host drawing.
+static KvDbStub* ownLayer(KvDbObjectId layer) {
+  layer.convertToRedirectedId();
+  return layer;
+}
+
 void KvDbViewportImpl::freezeLayers(const KvDbObjectIdArray& layers) {
   std::set<KvDbStub*> frozen(m_frozenLayers.begin(), m_frozenLayers.end());
   for (const KvDbObjectId& layer : layers)
-    if (frozen.insert(layer).second) m_frozenLayers.push_back(layer);
+    if (KvDbStub* own = ownLayer(layer); frozen.insert(own).second) m_frozenLayers.push_back(own);
 }
 
 void KvDbViewport::freezeLayersInViewport(const KvDbObjectIdArray& layers) {
@@ -117,7 +123,8 @@ void KvDbViewport::freezeLayersInViewport(const KvDbObjectIdArray& layers) {
 }
 
 void KvDbViewport::thawLayersInViewport(const KvDbObjectIdArray& layers) {
-  const std::set<KvDbStub*> thawed(layers.begin(), layers.end());
+  std::set<KvDbStub*> thawed;
+  for (const KvDbObjectId& layer : layers) thawed.insert(ownLayer(layer));
   std::erase_if(writing<Impl>(this)->m_frozenLayers, [&](KvDbStub* layer) { return thawed.contains(layer); });
 }
 

@@ -126,6 +126,9 @@ void KvDbViewportImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type,
 
 void KvDbViewportImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                                       KvDbAuditInfo* auditInfo) {
+  // These files have one UCS for all viewports. The overall viewport, which is not known yet, gets that of the paper in
+  // kvAdjustLayouts.
+  if (version <= KvDb::vAC14 && database()) ucs() = current(database(), KvUcsSpace::kModel);
   takeStoredMview(MviewSource::kFile);
   KvDbEntityImpl::composeForLoad(object, type, version, auditInfo);
   if (RoundTripReader in(object); in.hasRecord()) takeViewportGroups(in, static_cast<KvDbViewport*>(object));

@@ -256,7 +256,7 @@ void KvDbViewport::dxfOutFields(KvDbDxfFiler* filer) const {
     filer->wrInt16Opt(68, status, 0);
   else if (version > KvDb::vAC12)
     filer->wrInt16(68, status);
-  filer->wrInt16(69, Impl::viewportNumber(this, false));
+  filer->wrInt16(69, Impl::viewportNumber(this));
   if (version <= KvDb::vAC14) return;
   dxfOutView(filer, *impl);
   dxfOutViewportUcs(filer, *impl);
@@ -296,7 +296,7 @@ void KvDbViewport::dxfOutFields_R12(KvDbDxfFiler* filer) const {
   filer->wrDouble(40, impl->m_width);
   filer->wrDouble(41, impl->m_height);
   if (filer->dwgVersion() > Impl::kLastVersionWithoutViewports) filer->wrInt16(68, Impl::statusField(this));
-  filer->wrInt16(69, Impl::viewportNumber(this, false));
+  filer->wrInt16(69, Impl::viewportNumber(this));
 }
 
 KvResult KvDbViewport::dxfInFields_R12(KvDbDxfFiler* filer) {

@@ -41,9 +41,9 @@ public:
   // --- position in the lists of its layout
   static KvDbObjectId getLayoutId(const KvDbViewport* viewport); // null if its block has no layout
   static bool isOverallVport(const KvDbViewport* viewport);
-  // Starts at 1. Returns -1 if the layout does not list the viewport. If erased viewports are counted, also returns -1
-  // for viewports that are off, except the first one.
-  static KvInt16 viewportNumber(const KvDbViewport* viewport, bool skipErased);
+  // Starts at 1; erased viewports are not counted. Returns -1 if the layout does not list the viewport, and for
+  // viewports that are off, except the first one.
+  static KvInt16 viewportNumber(const KvDbViewport* viewport);
   // The rank by activity, starting at 1. Returns 0 if the viewport is off or not listed, and -1 if the rank exceeds
   // MAXACTVP.
   static KvInt16 statusField(const KvDbViewport* viewport);

@@ -1,6 +1,7 @@
 // The position of a viewport in the lists of its layout.
 #include "DbBlockTableRecord.h"
 #include "Layouts/DbLayoutImpl.h"
+#include "DbRoot/KvErrorWithId.h"
 #include "DbViewportImpl.h"
 
 KvDbObjectId KvDbViewportImpl::getLayoutId(const KvDbViewport* viewport) {
@@ -20,14 +21,14 @@ bool KvDbViewportImpl::isOverallVport(const KvDbViewport* viewport) {
   return !sheet.isNull() && sheet->overallVportId() == viewport->objectId();
 }
 
-KvInt16 KvDbViewportImpl::viewportNumber(const KvDbViewport* viewport, bool skipErased) {
+KvInt16 KvDbViewportImpl::viewportNumber(const KvDbViewport* viewport) {
   const KvDbLayoutPtr sheet = openSheetOf(viewport);
   if (sheet.isNull() || viewport->isErased()) return -1;
   int number = 0;
   for (const KvDbObjectId& id : std::as_const(KvDbLayoutImpl::validateLists(sheet)->m_viewports)) {
-    if (!skipErased || !id.isErased()) ++number;
+    if (!id.isErased()) ++number;
     if (id != viewport->objectId()) continue;
-    return number > INT16_MAX || (!skipErased && number > 1 && !viewport->isOn()) ? -1 : static_cast<KvInt16>(number);
+    return number > INT16_MAX || (number > 1 && !viewport->isOn()) ? -1 : static_cast<KvInt16>(number);
   }
   return -1;
 }
@@ -68,4 +69,8 @@ void KvDbLayoutImpl::onViewportAdded(const KvDbViewport* viewport) {
   KvDbObjectIdArray viewports = impl->m_viewports;
   if (!viewports.contains(id)) viewports.append(id);
   changeSilently(sheet)->setLists(viewports, impl->lastActiveViewport());
+  // Files and copies do not contain erased viewports, so the new one would become the overall viewport there.
+  if (const KvDbObjectId overall = viewports[0]; overall.isValid() && overall.isErased())
+    if (const KvResult refused = KvDbEntityImpl::openDespiteLock(overall, true)->erase(false); refused != eOk)
+      throw KvError_WithId(refused, overall);
 }

@@ -8,7 +8,7 @@
 #include "DbViewportImpl.h"
 
 KvInt16 KvDbViewport::number() const {
-  const KvInt16 number = Impl::viewportNumber(this, false);
+  const KvInt16 number = Impl::viewportNumber(this);
   return number > 1 && number > database()->getMAXACTVP() ? -1 : number;
 }
 
@@ -18,7 +18,7 @@ void KvDbViewport::setOn() {
   if (isOn()) return;
   Impl* impl = writing<Impl>(this);
   impl->set(Impl::kOff, false);
-  if (Impl::viewportNumber(this, true) == -1) impl->m_layoutAddPending = true;
+  if (Impl::viewportNumber(this) == -1) impl->m_layoutAddPending = true;
 }
 
 void KvDbViewport::setOff() {
@@ -49,6 +49,19 @@ void takeClipEntityAlong(const KvDbViewport* viewport) {
   if (!entity.isNull()) entity->erase(viewport->isErased());
 }
 
+// A copy has the clip entity of its original, unless that was copied too.
+bool hasClipEntityOfAnother(const KvDbViewport* viewport) {
+  const KvDbObjectId id = viewport->nonRectClipEntityId();
+  if (viewport->isKvDbObjectIdsInFlux()) return false; // the copy of the clip entity is not known yet
+  const KvDbObjectPtr entity = id.openObject(KvDb::kForRead, true);
+  if (entity.isNull() || entity->hasPersistentReactor(viewport->objectId())) return false;
+  for (const KvDbObjectId& reactor : entity->getPersistentReactors())
+    if (const KvDbViewportPtr other = KvDbViewport::cast(reactor.openObject(KvDb::kForRead, true));
+        !other.isNull() && other->nonRectClipEntityId() == id)
+      return true;
+  return false;
+}
+
 // Closing must not throw: a clip entity that cannot be linked is removed.
 void linkClipEntity(KvDbViewport* viewport) {
   KvDbViewportImpl* impl = writing<KvDbViewportImpl>(viewport);
@@ -75,6 +88,11 @@ void removeLayerOverrides(const KvDbViewport* viewport) {
 
 } // namespace
 
+// A viewport follows its clip entity even on a locked layer.
+KvResult KvDbViewport::subOpen(KvDb::OpenMode mode) {
+  return mode == KvDb::kForNotify ? eOk : KvDbEntity::subOpen(mode);
+}
+
 void KvDbViewport::subClose() {
   KvDbEntity::subClose();
   if (!isWriteEnabled() || !isModified()) return;
@@ -83,8 +101,12 @@ void KvDbViewport::subClose() {
   Impl* impl = implOf<Impl>(this);
   if (!kvdbIsOrdinaryChange(this)) return;
   if (std::exchange(impl->m_clipLinkPending, false)) linkClipEntity(this);
+  if (hasClipEntityOfAnother(this)) setNonRectClipEntityId(KvDbObjectId());
   if (isEraseStatusToggled()) takeClipEntityAlong(this);
-  if (isErased()) return;
+  if (isErased()) {
+    if (isEraseStatusToggled() && isOnCurrentSheet(this)) KvDbLayoutImpl::viewportErased(this);
+    return;
+  }
   if (std::exchange(impl->m_layoutAddPending, false) || isNewObject()) KvDbLayoutImpl::onViewportAdded(this);
   if (isNewObject()) impl->setDefaultVisualStyle(this);
   if (isOnCurrentSheet(this)) leadDrawing(this);

@@ -3,6 +3,7 @@
 #include "DbDatabase.h"
 #include "DbLayout.h"
 #include "DbViewportTable.h"
+#include "Variables/ActiveView.h"
 
 KvDbObjectId KvDbDatabase::activeViewportId() const {
   if (!getTILEMODE()) return KvDbLayoutPtr(currentLayoutId().safeOpenObject())->activeViewportId();
@@ -11,11 +12,10 @@ KvDbObjectId KvDbDatabase::activeViewportId() const {
 
 template<class... Ucs> static void setUcsOfActiveViewport(KvDbDatabase* database, const Ucs&... ucs) {
   const KvDbDatabasePtr kept(database);
-  const KvDbObjectPtr viewport = database->activeViewportId().safeOpenObject(KvDb::kForWrite);
-  const KvDbAbstractViewportDataPtr data(viewport);
-  const bool isSaved = data->isUcsSavedWithViewport(viewport);
-  data->setUcs(viewport, ucs...);
-  if (!isSaved) data->setUcsPerViewport(viewport, false);
+  const KvActiveView view(database, KvDb::kForWrite);
+  const bool isSaved = view(&KvDbAbstractViewportData::isUcsSavedWithViewport);
+  view.data->setUcs(view.object, ucs...);
+  if (!isSaved) view(&KvDbAbstractViewportData::setUcsPerViewport, false);
 }
 
 void KvDbDatabase::setCurrentUCS(const KvGePoint3d& origin, const KvGeVector3d& xAxis, const KvGeVector3d& yAxis) {

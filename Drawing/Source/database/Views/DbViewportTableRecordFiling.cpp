@@ -226,6 +226,7 @@ void TileImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::D
 void TileImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                               KvDbAuditInfo* auditInfo) {
   KvDbAbstractViewTableRecordImpl::composeForLoad(object, type, version, auditInfo);
+  if (version <= KvDb::vAC14) ucs() = current(database(), KvUcsSpace::kModel); // these files have one UCS for all
   RoundTripReader in(object);
   roundTripInUcs(in, m_iconFlag4, m_ucsFlag);
   roundTripInRenderMode(in);

@@ -69,6 +69,21 @@ bool KvUCSInfo::isOrthographic(const KvDbDatabase* database, KvUcsSpace space) c
   return database && isOneOfSix(m_orthoView) && baseOf(database, space) == KvDbObjectId(m_baseUcsId);
 }
 
+KvUCSInfo KvUCSInfo::current(const KvDbDatabase* database, KvUcsSpace space) {
+  const bool isModel = space == KvUcsSpace::kModel;
+  KvUCSInfo ucs;
+  ucs.m_ucsOrigin = isModel ? database->getUCSORG() : database->getPUCSORG();
+  ucs.m_ucsXAxis = isModel ? database->getUCSXDIR() : database->getPUCSXDIR();
+  ucs.m_ucsYAxis = isModel ? database->getUCSYDIR() : database->getPUCSYDIR();
+  ucs.m_elevation = isModel ? database->getELEVATION() : database->getPELEVATION();
+  ucs.m_namedUcsId = isModel ? database->getUCSNAME() : database->getPUCSNAME();
+  const int view = isModel ? database->getUCSORTHOVIEW() : database->getPUCSORTHOVIEW();
+  if (!isOneOfSix(KvDb::OrthographicView(view))) return ucs;
+  ucs.m_orthoView = KvDb::OrthographicView(view);
+  ucs.m_baseUcsId = baseOf(database, space);
+  return ucs;
+}
+
 bool KvUCSInfo::makeCurrent(KvDbDatabase* database, KvUcsSpace space) const {
   const bool isModel = space == KvUcsSpace::kModel;
   isModel ? database->setELEVATION(m_elevation) : database->setPELEVATION(m_elevation);

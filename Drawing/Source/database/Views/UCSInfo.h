@@ -37,6 +37,8 @@ struct KvUCSInfo {
   // Whether this is one of the six orthographic UCSs, derived from the current base of the space. Returns false if
   // `database` is null.
   bool isOrthographic(const KvDbDatabase* database, KvUcsSpace space) const;
+  // The UCS in the header variables of the space.
+  static KvUCSInfo current(const KvDbDatabase* database, KvUcsSpace space);
   // Sets the header variables of the space. Returns true if it had another UCS before; the elevation is not compared.
   bool makeCurrent(KvDbDatabase* database, KvUcsSpace space) const;
 
