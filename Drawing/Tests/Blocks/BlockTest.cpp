@@ -11,6 +11,7 @@
 #include "DbEntitiesModule.h"
 #include "Growth.h"
 #include <algorithm>
+#include <random>
 #include <ctime>
 
 KV_CONS_DEFINE_MEMBERS(Wire, KvDbEntity, KvDbNewObject<Wire>);
@@ -212,6 +213,17 @@ TEST_F(Blocks, entitiesAndReferencesLeaveOneByOneInLinearTime) {
       BlockImpl::removeReferenceId(to, id);
     }
     database->undo();
+  }));
+}
+
+TEST_F(Blocks, referencesLeaveInAnyOrderAndLastEntitiesAgainAndAgainInLinearTime) {
+  EXPECT_TRUE(isNotQuadratic(16000, [&](int n) {
+    const KvDbBlockTableRecordPtr shown = block(addBlock(L"*U"));
+    Ids ids = fill(model, n);
+    for (const KvDbObjectId& id : ids) BlockImpl::addReferenceId(shown, id);
+    std::shuffle(ids.begin(), ids.end(), std::mt19937(35));
+    for (const KvDbObjectId& id : ids) BlockImpl::removeReferenceId(shown, id);
+    while (n-- > 0) openAs(kvdbEntLast(database))->erase();
   }));
 }
 

@@ -1,4 +1,5 @@
 // Compared with a plain vector.
+#include "Growth.h"
 #include "Objects/IndexedIds.h"
 #include "TestDrawing.h"
 #include <algorithm>
@@ -25,4 +26,15 @@ TEST_F(TestDrawing, aListOfIdsKeepsItsOrderHoweverLongItIs) {
     EXPECT_EQ(ids.contains(id), std::find(expected.begin(), expected.end(), id) != expected.end());
     EXPECT_EQ(ids.isEmpty(), expected.empty());
   }
+}
+
+TEST_F(TestDrawing, idsLeaveALongListInLinearTime) {
+  EXPECT_TRUE(isNotQuadratic(80000, [&](int n) {
+    KvIndexedIds ids;
+    for (int i = 1; i <= n; ++i) ids.append(database->getKvDbObjectId(KvUInt64(i), true));
+    for (int i = 1; i <= n; ++i) {
+      ids.remove(database->getKvDbObjectId(KvUInt64(i)));
+      ids.append(database->getKvDbObjectId(KvUInt64(i)));
+    }
+  }));
 }

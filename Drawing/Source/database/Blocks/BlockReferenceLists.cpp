@@ -21,8 +21,22 @@ KvUInt32 sortedPlace(const KvDbObjectIdArray& ids, const KvDbObjectId& id) {
 // --- adding and removing references
 
 long KvDbBlockTableRecordImpl::findReference(const KvDbObjectId& reference) {
-  const long index = search(m_references, reference, m_lastReference);
-  if (index >= 0) m_lastReference = static_cast<KvUInt32>(index);
+  constexpr KvUInt32 kFew = 100;
+  const KvDbObjectIdArray& ids = m_references;
+  const auto isAt = [&](KvUInt32 index) { return index < ids.size() && ids[index] == reference; };
+  for (const KvUInt32 near : {m_lastReference, m_lastReference + 1, m_lastReference - 1})
+    if (isAt(near)) return m_lastReference = near;
+  if (m_pReferencePlaces)
+    if (const auto place = m_pReferencePlaces->find(reference);
+        place != m_pReferencePlaces->end() && isAt(place->second))
+      return m_lastReference = place->second;
+
+  const long index = search(ids, reference, m_lastReference);
+  if (index < 0) return index;
+  m_lastReference = static_cast<KvUInt32>(index);
+  if (ids.size() < kFew) return index;
+  m_pReferencePlaces = std::make_unique<std::unordered_map<KvDbStub*, KvUInt32>>(ids.size());
+  for (KvUInt32 i = 0; i < ids.size(); ++i) m_pReferencePlaces->emplace(ids[i], i);
   return index;
 }
 
@@ -31,7 +45,9 @@ bool KvDbBlockTableRecordImpl::addReferenceId(KvDbBlockTableRecord* block, const
   if (KvDbDwgFiler* undo = beginUndo(block, kUndoReferenceAdded)) undo->wrSoftPointerId(reference);
   Impl* impl = implOf<Impl>(block);
   KvDbObjectIdArray& ids = impl->m_references;
-  ids.insertAt(impl->m_areReferencesSorted ? sortedPlace(ids, reference) : ids.size(), reference);
+  const KvUInt32 place = impl->m_areReferencesSorted ? sortedPlace(ids, reference) : ids.size();
+  ids.insertAt(place, reference);
+  if (impl->m_pReferencePlaces) impl->m_pReferencePlaces->insert_or_assign(reference, place);
   impl->setState(kReferencesChanged, true);
   return true;
 }

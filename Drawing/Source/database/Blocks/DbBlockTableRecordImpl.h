@@ -7,6 +7,8 @@
 #include "EntityContainer.h"
 #include "KvBinaryData.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
+#include <memory>
+#include <unordered_map>
 
 class KvDbBlockTable;
 
@@ -132,6 +134,7 @@ private:
   KvString m_baseName;
   KvDbObjectIdArray m_references, m_nestedXrefIds;
   KvUInt32 m_lastReference = 0; // index of the reference that was last found
+  std::unique_ptr<std::unordered_map<KvDbStub*, KvUInt32>> m_pReferencePlaces; // may be out of date
   KvUInt16 m_state = kNeedsNumber;
   bool m_areReferencesSorted = false;
 

@@ -30,13 +30,29 @@ KvDbObjectId KvDbDrawingSpaces::addSpace(const KvString& name) {
 // --- iteration
 
 namespace {
-KvDbObjectId lastOf(const KvDbObjectId& block) {
+KvDbObjectId lastIn(const KvDbObjectId& block) {
   return KvDbBlockTableRecordPtr(block.safeOpenObject())->newIterator(false)->objectId();
 }
 } // namespace
 
+// Applications erase the last entity again and again, so each search continues where the one before has ended.
+KvDbObjectId KvDbDrawingSpaces::lastOf(const KvDbObjectId& space, Tail& tail) const {
+  const KvDbBlockTableRecordPtr block = space.safeOpenObject();
+  const KvDbBlockTableRecordImpl* list = implOf<KvDbBlockTableRecordImpl>(block);
+  if (!list->isFullyLoaded()) return lastIn(space);
+  const KvObjectContainer::Entries& entries = list->entries();
+  if (tail.stamp != list->stamp()) tail = {list->stamp(), entries.size()};
+  while (tail.start > 0 && !KvObjectContainer::isLive(entries[tail.start - 1])) --tail.start;
+  return tail.start > 0 ? entries[tail.start - 1] : nullptr;
+}
+
+void KvDbDrawingSpaces::forgetLastEntity() {
+  lastEntity.setNull();
+  m_modelTail = m_paperTail = {};
+}
+
 void KvDbDrawingSpaces::updateEntLastCache(const KvDbObjectId& space) {
-  if (const KvDbObjectId last = lastOf(space); !last.isNull()) lastEntity = last;
+  if (const KvDbObjectId last = lastIn(space); !last.isNull()) lastEntity = last;
   m_lastSpace = space;
   m_boundary = drawing()->handseed();
   m_place = {};
@@ -130,7 +146,8 @@ KvDbObjectId kvdbEntLast(KvDbDatabase* database) {
   KvDbDrawingSpaces& spaces = KvDbDrawingSpaces::of(database);
   const KvDbMTMutexAutoLock lock(&spaces, database);
   if (!spaces.lastEntity.isErased()) return spaces.lastEntity;
-  const KvDbObjectId model = lastOf(database->getModelSpaceId()), paper = lastOf(database->getPaperSpaceId());
+  const KvDbObjectId model = spaces.lastOf(database->getModelSpaceId(), spaces.m_modelTail),
+                     paper = spaces.lastOf(database->getPaperSpaceId(), spaces.m_paperTail);
   const KvDbObjectId newest = paper.getHandle() > model.getHandle() ? paper : model;
   if (newest.getHandle() >= spaces.m_boundary) return spaces.lastEntity = newest;
   const bool isPaperLast = model.isNull() || (!paper.isNull() && spaces.m_lastSpace == database->getPaperSpaceId());
@@ -142,4 +159,4 @@ void kvdbSetEntLast(const KvDbObjectId& id) {
   KvDbDrawingSpaces::of(id.database()).lastEntity = id;
 }
 
-void kvdbForgetEntLast(const KvDbDatabase* database) { KvDbDrawingSpaces::of(database).lastEntity.setNull(); }
+void kvdbForgetEntLast(const KvDbDatabase* database) { KvDbDrawingSpaces::of(database).forgetLastEntity(); }
