@@ -1,10 +1,12 @@
-// Where one object departs from its dimension style. For each row of DimensionVariables.def:
+// The dimension variables that a single object overrides in its dimension style. There are three functions for each row
+// of DimensionVariables.def:
 //
-//   kvdbSetDimasz(dimension, 5.0);       // KvError_InvalidSysvarValue as the drawing's setter, unless told not to
-//   check kvdbGetDimasz(styleId, dimension);   // the override, else the style's value, else the standard style's
-//   kvdbOverrideFlag_Dimasz(dimension);  // whether there is an override; not for the three arrowheads
+//   kvdbSetDimasz(dimension, 5.0);                    // adds or changes the override
+//   double size = kvdbGetDimasz(styleId, dimension);  // the override, else the value of the style
+//   if (kvdbOverrideFlag_Dimasz(dimension)) ...       // there is an override; does not exist for the three arrowheads
 //
-// Without a usable value a getter warns the host and answers the default. Of a colour only the index is kept.
+// With `validate`, the setters throw KvError_InvalidSysvarValue for the same values as those of the drawing. If there
+// is no usable value, a getter warns the application and returns the default. Only the index of a colour is stored.
 #pragma once
 
 #include "CmColor.h"

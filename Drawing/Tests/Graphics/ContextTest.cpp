@@ -10,6 +10,7 @@
 #include "Gi/KvPsPlotStyleData.h"
 #include "Gi/KvGiWorldDraw.h"
 #include "GiContextForDbDatabase.h"
+#include "Growth.h"
 #include "Gs/KvGsViewImpl.h"
 #include "ResBuf.h"
 #include "TestLayouts.h"
@@ -161,6 +162,16 @@ TEST_F(Contexts, letViewsShowObjectsWithoutKeepingThemOpen) {
   EXPECT_EQ(extents.maxPoint().x, 100);
   block(door)->erase();
   EXPECT_FALSE(view->viewExtents(extents));
+}
+
+TEST_F(Contexts, letViewsShowManyObjectsInLinearTime) {
+  const KvGsViewImplPtr view = KvGsViewImpl::createObject();
+  std::vector<KvDbLinePtr> lines(16000);
+  for (KvDbLinePtr& line : lines) line = KvDbLine::createObject();
+  EXPECT_TRUE(isNotQuadratic(static_cast<int>(lines.size()), [&](int n) {
+    for (int i = 0; i < n; ++i) view->add(lines[i], nullptr);
+    for (int i = n; i-- > 0;) view->erase(lines[i]);
+  }));
 }
 
 // --- the paper of a layout

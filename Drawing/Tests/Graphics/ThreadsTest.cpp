@@ -29,8 +29,6 @@ TEST_F(DrawingThreads, receiveTheSameLines) {
   for (const char* name : {"site", "garden"})
     ASSERT_EQ(KvDbXRefMan::load(openAs<KvDbBlockTableRecord>(attach(plan, name)).get()), eOk);
   const KvDbObjectId missing = attach(plan, "missing");
-  const std::vector<DrawnLine> expected = linesOf(plan);
-  EXPECT_GT(expected.size(), 20u);
 
   plan->setMultiThreadedMode(KvDb::kMTRendering);
   kvThreadsStart(kThreads);
@@ -46,6 +44,8 @@ TEST_F(DrawingThreads, receiveTheSameLines) {
   for (std::thread& thread : threads) thread.join();
   kvThreadsStop(kThreads);
   plan->setMultiThreadedMode(KvDb::kSTMode);
+  const std::vector<DrawnLine> expected = linesOf(plan); // only now, since drawing fills caches
+  EXPECT_GT(expected.size(), 20u);
   for (const std::vector<DrawnLine>& own : drawn) EXPECT_TRUE(own == expected);
   EXPECT_EQ(openAs<KvDbBlockTableRecord>(missing)->xrefStatus(), KvDb::kXrfUnresolved);
 }

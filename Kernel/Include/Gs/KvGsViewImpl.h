@@ -14,6 +14,8 @@
 #include "Gi/KvGiContext.h"
 #include "KvGsClientViewInfo.h"
 #include "KvGsView.h"
+#include <list>
+#include <unordered_map>
 #include <vector>
 
 class KvGiBaseVectorizer;
@@ -55,7 +57,7 @@ public:
   void clientViewInfo(KvGsClientViewInfo& info) const override { info = m_info; }
   void add(const KvGiDrawable* drawable, KvGsModel* model) override;
   void erase(const KvGiDrawable* drawable) override;
-  void eraseAll() override { m_roots.clear(); }
+  void eraseAll() override;
   void setExtraObjects(KvRxIterator*) override {}
   void invalidate() override {}
   void update() override {}
@@ -121,7 +123,6 @@ private:
     KvSmartPtr<KvGiDrawable> transient;
   };
 
-  std::vector<Root>::iterator find(const KvGiDrawable& drawable);
   KvGiContext& context() const;
   void drawRoots(KvGiBaseVectorizer& vectorizer, const Port& port) const;
   void drawBetweenPlanes(KvGiBaseVectorizer& vectorizer, KvGiGeometrySimplifier& sink, const Port& port,
@@ -137,7 +138,9 @@ private:
   KvGsDevice* m_pDevice = nullptr;
   KvSmartPtr<KvGiContext> m_pContext;
   KvGsClientViewInfo m_info;
-  std::vector<Root> m_roots;
+  std::list<Root> m_roots; // in the order in which they are drawn
+  // by the id of a persistent drawable, or by the address of a transient one
+  std::unordered_map<const void*, std::list<Root>::iterator> m_places;
   bool m_isVisible = true;
   KvGePoint3d m_position{0, 0, 1}, m_target;
   KvGeVector3d m_upVector = KvGeVector3d::kYAxis;

@@ -128,23 +128,32 @@ KvGiContext& KvGsViewImpl::context() const { return m_pContext.isNull() ? contex
 
 // --- drawables
 
-std::vector<KvGsViewImpl::Root>::iterator KvGsViewImpl::find(const KvGiDrawable& drawable) {
-  KvDbStub* id = drawable.isPersistent() ? drawable.id() : nullptr;
-  return std::ranges::find_if(m_roots,
-                              [&](const Root& root) { return id ? root.id == id : root.transient == &drawable; });
+static KvDbStub* idOfPersistent(const KvGiDrawable& drawable) {
+  return drawable.isPersistent() ? drawable.id() : nullptr;
+}
+
+static const void* keyOf(const KvGiDrawable& drawable) {
+  if (const KvDbStub* id = idOfPersistent(drawable)) return id;
+  return &drawable;
 }
 
 void KvGsViewImpl::add(const KvGiDrawable* drawable, KvGsModel*) {
-  if (!drawable || find(*drawable) != m_roots.end()) return;
-  if (drawable->isPersistent() && drawable->id())
-    m_roots.push_back({drawable->id(), {}});
-  else
-    m_roots.push_back({nullptr, drawable});
+  if (!drawable || m_places.contains(keyOf(*drawable))) return;
+  KvDbStub* id = idOfPersistent(*drawable);
+  m_roots.push_back(id ? Root{id, {}} : Root{nullptr, drawable});
+  m_places[keyOf(*drawable)] = std::prev(m_roots.end());
 }
 
 void KvGsViewImpl::erase(const KvGiDrawable* drawable) {
-  if (!drawable) return;
-  if (const auto place = find(*drawable); place != m_roots.end()) m_roots.erase(place);
+  const auto place = drawable ? m_places.find(keyOf(*drawable)) : m_places.end();
+  if (place == m_places.end()) return;
+  m_roots.erase(place->second);
+  m_places.erase(place);
+}
+
+void KvGsViewImpl::eraseAll() {
+  m_places.clear();
+  m_roots.clear();
 }
 
 void KvGsViewImpl::drawRoots(KvGiBaseVectorizer& vectorizer, const Port& port) const {

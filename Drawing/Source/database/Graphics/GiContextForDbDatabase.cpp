@@ -15,6 +15,7 @@
 #include "Gi/KvGiSelectionStyle.h"
 #include "Gs/KvGsClientViewInfo.h"
 #include "Gs/KvGsView.h"
+#include "Host/HostReports.h"
 #include "KvRxDynamicLinker.h"
 #include "KvRxInit.h"
 #include "Module/ClassTable.h"
@@ -250,7 +251,7 @@ class KvGiRasterImageLoaderForDbDatabase : public KvGiRasterImageLoaderPE {
     const KvDbDatabasePtr drawing = KvDbDatabase::cast(database);
     const KvString path =
         drawing.isNull() ? fileName
-                         : drawing->appServices()->findFile(fileName, drawing, KvDbHostAppServices::FindFileHint(hint));
+                         : kvdbHostOf(drawing).findFile(fileName, drawing, KvDbBaseHostAppServices::FindFileHint(hint));
     const KvSmartPtr<KvRxModule> module =
         path.isEmpty() ? nullptr : kvrxDynamicLinker()->loadModule(L"RxRasterServices");
     if (module.isNull()) return nullptr;
