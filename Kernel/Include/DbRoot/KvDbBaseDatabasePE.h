@@ -54,9 +54,9 @@ public:
   KvDbHandle getHandle(KvDbStub* id) const;
   KvRxObject* getDatabase(KvDbStub* id) const;
   KvDbStub* getOwner(KvDbStub* id) const;
-  virtual KvRxObjectPtr openObject(KvDbStub* id,
-                                   bool forWrite = false) const; // null if it is erased or cannot be opened
-  virtual bool upgradeOpen(KvRxObject* object) const;            // false if it is no database object
+  // Returns null if the object is erased or cannot be opened.
+  virtual KvRxObjectPtr openObject(KvDbStub* id, bool forWrite = false) const;
+  virtual bool upgradeOpen(KvRxObject* object) const; // also false if the object may not be changed now
   virtual void downgradeOpen(KvRxObject* object) const;
   // True for an object that must be drawn as a proxy, and for a reference to the block that contains it.
   virtual bool isAProxy(const KvRxObject* object) const;

@@ -33,7 +33,7 @@ public:
 
   // --- settings, not owned
   // The vectorizer that draws into this object. It provides the context, and decides with its stroke what is filled.
-  // Without it, nothing is filled.
+  // Without it, only wide polylines are filled.
   void setDrawContext(const KvGiBaseVectorizer* vectorizer) { m_pDrawContext = vectorizer; }
   const KvGiBaseVectorizer* drawContext() const { return m_pDrawContext; }
   // Null, or a deviation that is not positive, means a thousandth of the size of each curve.

@@ -38,7 +38,7 @@ private:
   void findSpans(const KvGePoint3d& start, const KvGePoint3d& end, std::vector<Span>& spans) const; // in order
 
   KvGeMatrix3d m_toClipSpace;
-  double m_tolerance =
-      0; // points that are this far outside are kept, so that rounding does not remove lines on an edge
+  // Points that are this far outside are kept, so that rounding does not remove lines on an edge.
+  double m_tolerance = 0;
   std::vector<Cell> m_cells;
 };
