@@ -40,7 +40,8 @@ function(kv_test_options target)
 endfunction()
 
 # One test executable for each folder with sources below `folder`. A folder module_<name> inside it becomes lib<name>.so,
-# which the test loads. `internals` are the folders of implementation headers that tests may include.
+# which the test loads; the path of a folder `kept`, with files that the test reads, is its macro KV_KEPT_FILES.
+# `internals` are the folders of implementation headers that tests may include.
 function(kv_add_tests folder internals library)
   if(NOT TARGET KvTestHeaders) # only its compiled headers count: they serve all tests
     file(CONFIGURE OUTPUT KvTestHeaders.cpp CONTENT "int main() {}\n")
@@ -65,6 +66,9 @@ function(kv_add_tests folder internals library)
     target_link_libraries(${test} PRIVATE ${library} GTest::gtest GTest::gtest_main)
     kv_test_options(${test})
     target_precompile_headers(${test} REUSE_FROM KvTestHeaders)
+    if(IS_DIRECTORY ${area}/kept)
+      target_compile_definitions(${test} PRIVATE KV_KEPT_FILES="${area}/kept")
+    endif()
     add_test(NAME ${test} COMMAND ${test})
 
     file(GLOB modules CONFIGURE_DEPENDS LIST_DIRECTORIES true ${area}/module_*)
