@@ -27,25 +27,28 @@ struct RealDrawing {
   std::string name; // without the folder
 };
 
+inline const char* folderOfRealDrawings() { // null without one
+  const char* const folder = std::getenv("KV_REAL_DRAWINGS");
+  return folder && *folder ? folder : nullptr;
+}
+
+// Those with this extension, ".dwg" or ".dxf", in the order of their names; none without a folder.
+inline std::vector<RealDrawing> realDrawings(const std::string& extension) {
+  std::vector<RealDrawing> found;
+  if (!folderOfRealDrawings()) return found;
+  for (const auto& file : std::filesystem::directory_iterator(folderOfRealDrawings()))
+    if (file.path().extension() == extension) found.push_back({file.path(), file.path().filename().string()});
+  std::ranges::sort(found, {}, &RealDrawing::name);
+  EXPECT_FALSE(found.empty()) << "no " << extension << " files in " << folderOfRealDrawings();
+  return found;
+}
+
 class RealDrawings : public Host {
 protected:
   void SetUp() override {
-    if (!folder()) GTEST_SKIP() << "KV_REAL_DRAWINGS names no folder with real drawings";
+    if (!folderOfRealDrawings()) GTEST_SKIP() << "KV_REAL_DRAWINGS names no folder with real drawings";
   }
 
-  // Those with this extension, ".dwg" or ".dxf", in the order of their names. The test fails when there are none.
-  static std::vector<RealDrawing> all(const std::string& extension) {
-    std::vector<RealDrawing> found;
-    for (const auto& file : std::filesystem::directory_iterator(folder()))
-      if (file.path().extension() == extension) found.push_back({file.path(), file.path().filename().string()});
-    std::ranges::sort(found, {}, &RealDrawing::name);
-    EXPECT_FALSE(found.empty()) << "no " << extension << " files in " << folder();
-    return found;
-  }
-
-private:
-  static const char* folder() {
-    const char* const folder = std::getenv("KV_REAL_DRAWINGS");
-    return folder && *folder ? folder : nullptr;
-  }
+  // The test fails when there are none.
+  static std::vector<RealDrawing> all(const std::string& extension) { return realDrawings(extension); }
 };

@@ -16,6 +16,7 @@
 #include "Host/HostReports.h"
 #include "Objects/ObjectAudit.h"
 #include "DbBlockReferenceImpl.h"
+#include <set>
 
 namespace {
 
@@ -240,6 +241,50 @@ void KvDbBlockTableImpl::updateAnonymousBlocks(KvDbBlockTable* table, bool erase
   for (const KvDbObjectId& id : unreferenced) {
     const KvDbBlockTableRecordPtr block = id.safeOpenObject();
     if (KvDbBlockTableRecordImpl::nameToRestore(block, table).isEmpty() && block->upgradeOpen() == eOk) block->erase();
+  }
+}
+
+namespace {
+
+// Where the marker is missing or belongs to another block, a new one is created when it is needed.
+template<class Marker> void claimMarker(KvDbObjectId& marker, const KvDbObjectId& block, std::set<KvDbStub*>& claimed) {
+  if (marker.isNull()) return;
+  if (Marker::cast(marker.openObject()).isNull() || !claimed.insert(marker).second) return marker.setNull();
+  if (marker->ownerId() != block) marker->setOwnerId(block);
+}
+
+} // namespace
+
+void KvDbBlockTableImpl::separateBlocks(KvDbBlockTable* table, KvDbAuditInfo* audit) {
+  KvDbBlockTableImpl* impl = implOf<KvDbBlockTableImpl>(table);
+  std::set<KvDbStub*> markers;
+  for (const KvDbObjectId& id : table->ids())
+    if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject()); !block.isNull()) {
+      auto* blockImpl = implOf<KvDbBlockTableRecordImpl>(block);
+      claimMarker<KvDbBlockBegin>(blockImpl->m_BlockBeginId, id, markers);
+      claimMarker<KvDbBlockEnd>(blockImpl->m_BlockEndId, id, markers);
+      for (const auto& [which, name] : {std::pair(kModelSpace, modelSpaceStr), {kPaperSpace, paperSpaceStr}})
+        if (id == impl->space(which) && spaceNamed(block->getName()) != which) blockImpl->restoreName(name);
+    }
+
+  KvDbBaseHostAppServices& host = kvdbHostOf(table->database());
+  std::set<KvDbStub*> met{impl->space(kModelSpace), impl->space(kPaperSpace)};
+  for (size_t position = 0; position < impl->items().size(); ++position) {
+    const KvDbObjectId id = impl->items()[position];
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
+    if (block.isNull()) continue;
+    if (!met.insert(id).second) {
+      impl->replaceItem(position, KvDbObjectId());
+      continue;
+    }
+    const KvString name = block->getName();
+    if (table->getAt(name) == id) continue;
+    auto* blockImpl = implOf<KvDbBlockTableRecordImpl>(block);
+    const KvString unique = impl->numberedName(blockImpl->baseName(), position, id);
+    kvdbReportRepair(audit, block, host.formatMessage(msgNameInUse, name), host.formatMessage(msgIsInvalid), unique);
+    isStarName(name) ? blockImpl->restoreName(unique) : blockImpl->setKeyName(unique);
+    impl->needSorting();
+    id->setFlags(0, kObjectSameOnDisk);
   }
 }
 

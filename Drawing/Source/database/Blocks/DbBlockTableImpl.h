@@ -29,6 +29,9 @@ public:
   // Called after loading; writes no undo. Removes erased blocks from the list, and renumbers anonymous blocks by their
   // positions in it. If `eraseUnreferenced` is true, anonymous blocks without kReferencedMark are erased.
   static void updateAnonymousBlocks(KvDbBlockTable* table, bool eraseUnreferenced);
+  // Called after loading; writes no undo. In a damaged file, several blocks may have the same name or markers, or a
+  // block may be listed twice. DXF files identify blocks by name, so each block after the first gets another one.
+  static void separateBlocks(KvDbBlockTable* table, KvDbAuditInfo* audit);
 
 private:
   KvDbHardOwnershipId m_spaces[kNoSpace];

@@ -27,6 +27,7 @@ void completeBlocks(KvDbBlockTable* table, KvDb::DwgVersion version, KvDbAuditIn
     if (version <= KvDb::vAC15) implOf<KvDbBlockTableRecordImpl>(block)->verifyContent(audit);
     KvDbBlockTableRecordImpl::restoreDynamicBlockName(block, table);
   }
+  KvDbBlockTableImpl::separateBlocks(table, audit);
 }
 
 void dropDecomposeData(KvDbDatabase* database) {

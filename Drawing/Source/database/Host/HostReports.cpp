@@ -18,15 +18,26 @@ void kvdbWarn(KvResult code, const KvDbObjectId& id) {
   if (KvDbHostAppServices* host = id.database() ? id.database()->appServices() : nullptr) host->warning(code, id);
 }
 
+namespace {
+
+void report(KvDbAuditInfo* audit, const KvDbDatabase* database, const KvDbObject* object, const KvString& value,
+            const KvString& validation, const KvString& repair) {
+  if (!audit) return kvdbHostOf(database).warning(kvDbGetObjectName(object) + L": " + value + L" - " + repair);
+  audit->reportError(object, value, validation, repair);
+  audit->errorsFound(1);
+  audit->errorsFixed(1);
+}
+
+} // namespace
+
 void kvdbReportRepair(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,
                       const KvString& validation, const KvString& repair) {
-  if (KvDbAuditInfo* audit = filer->getAuditInfo()) {
-    audit->reportError(object, value, validation, repair);
-    audit->errorsFound(1);
-    audit->errorsFixed(1);
-  } else {
-    kvdbHostOf(filer->database()).warning(kvDbGetObjectName(object) + L": " + value + L" - " + repair);
-  }
+  report(filer->getAuditInfo(), filer->database(), object, value, validation, repair);
+}
+
+void kvdbReportRepair(KvDbAuditInfo* audit, const KvDbObject* object, const KvString& value, const KvString& validation,
+                      const KvString& repair) {
+  report(audit, object->database(), object, value, validation, repair);
 }
 
 void kvdbReportUndefined(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,

@@ -5,6 +5,7 @@
 #include "KvMessages.h"
 #include "KvString.h"
 
+class KvDbAuditInfo;
 class KvDbBaseHostAppServices;
 class KvDbDatabase;
 class KvDbFiler;
@@ -21,6 +22,8 @@ void kvdbWarn(KvResult code, const KvDbObjectId& id);
 // application.
 void kvdbReportRepair(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,
                       const KvString& validation, const KvString& repair);
+void kvdbReportRepair(KvDbAuditInfo* audit, const KvDbObject* object, const KvString& value, const KvString& validation,
+                      const KvString& repair);
 // The same for a name that a DXF file uses but does not define. Without an audit, the application gets only one warning
 // for each name when a DXF file is loaded, and none otherwise.
 void kvdbReportUndefined(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,

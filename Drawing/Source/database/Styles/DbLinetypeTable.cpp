@@ -169,6 +169,7 @@ void KvDbLinetypeTable::dxfOut(KvDbDxfFiler* filer) const {
   if (!filer->isFile()) return;
   for (const KvDbSymbolTableRecordPtr record : records()) {
     if (record.isNull() || record->database() != database()) continue;
+    if (!implOf<Impl>(this)->isValidRecordClass(record->isA())) continue; // the file is damaged
     if (filer->dwgVersion() > KvDb::vAC12 || Impl::specialNamed(record->getName()) == Impl::kNotSpecial)
       record->dxfOut(filer);
   }

@@ -97,8 +97,8 @@ void KvDbSymbolTable::dxfOut(KvDbDxfFiler* filer) const {
   const bool visretain = keepsDependent(filer);
   for (const KvDbObjectId& id : ids()) {
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
-    if (!record.isNull() && record->database() == database() && (visretain || !record->isDependent()))
-      record->dxfOut(filer);
+    if (record.isNull() || record->database() != database() || (!visretain && record->isDependent())) continue;
+    if (implOf<Impl>(this)->isValidRecordClass(record->isA())) record->dxfOut(filer); // else the file is damaged
   }
   filer->wrString(0, L"ENDTAB");
 }

@@ -2,6 +2,7 @@
 
 #include "Database/DbMutexPool.h"
 #include "DbDatabase.h"
+#include "DbDrawingTables.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "DbDwgFiler.h"
@@ -255,6 +256,11 @@ void KvDbSymbolTableImpl::moveToFront(KvDbSymbolTable* table, const KvDbObjectId
 }
 
 // --- conversion
+
+bool KvDbSymbolTableImpl::fitsFile(KvDb::SaveType type, KvDb::DwgVersion) const {
+  const auto slots = KvDbDrawingTables::of(database()).slots();
+  return type == KvDb::kDwg || std::ranges::any_of(slots, [&](const auto& slot) { return *slot.id == objectId(); });
+}
 
 void KvDbSymbolTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbObjectImpl::decomposeForSave(table, type, version);

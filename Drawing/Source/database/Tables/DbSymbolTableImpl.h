@@ -60,6 +60,8 @@ public:
     needSorting();
   }
 
+  // DXF files have no place for a table that is not one of the drawing's own, as damaged drawings may contain.
+  bool fitsFile(KvDb::SaveType type, KvDb::DwgVersion version) const override;
   // also converts the records
   void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override;
 

@@ -63,6 +63,8 @@ public:
 
   // --- conversion. Up to AC1014, a name has at most 31 characters, and only capital letters.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  // DXF files have no place for a record in the table of another class, as damaged drawings may contain.
+  bool fitsFile(KvDb::SaveType type, KvDb::DwgVersion version) const override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
   // If the name of the record is too long, its xref must be saved with a short name: sets kXrefNameTruncated for its

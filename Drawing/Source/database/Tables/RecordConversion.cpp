@@ -73,6 +73,12 @@ KvString KvDbSymbolTableRecordImpl::shortenedName(const KvString& name) const {
   return xref + L'|' + name.mid(bar + 1, std::min(kLongestOldPart, kLongestOldName - 1 - xref.getLength()));
 }
 
+bool KvDbSymbolTableRecordImpl::fitsFile(KvDb::SaveType type, KvDb::DwgVersion) const {
+  const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(ownerId().openObject());
+  return type == KvDb::kDwg || table.isNull() ||
+         implOf<KvDbSymbolTableImpl>(table)->isValidRecordClass(getObject()->isA());
+}
+
 void KvDbSymbolTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbObjectImpl::decomposeForSave(object, type, version);
   if (version > KvDb::vAC14 || !isDBRO()) return;

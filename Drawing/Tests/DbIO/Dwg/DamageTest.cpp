@@ -364,4 +364,30 @@ TEST_F(DwgDamage, whatNobodyOwnsIsDropped) {
   EXPECT_TRUE(in(drawing, note).isErased());
 }
 
+// DXF files identify blocks by name, and have a place only for the drawing's own tables and their records.
+TEST_F(DwgDamage, leavesDrawingsThatCanBeSavedAsDxfToo) {
+  const KvDbObjectId window = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Window");
+  const struct {
+    const char* name;
+    KvDbObjectId damaged, by;
+  } kCases[] = {{"two blocks with one name, the same markers and entities", window, door},
+                {"a linetype among the layers", walls, database->getLinetypeContinuousId()},
+                {"a table in a dictionary", folder, database->getUCSTableId()}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.name);
+    FileParts parts(file());
+    replace(parts, c.damaged, c.by);
+    const KvDbDatabasePtr drawing = recover(parts.file());
+    for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC32}) {
+      KvDbDatabasePtr saved;
+      ASSERT_EQ(failureOf([&] { saved = throughFile(drawing, {KvDb::kDxf, version}); }), "") << version;
+      int numDoors = 0;
+      for (const KvDbSymbolTableRecordPtr block : openAs<KvDbSymbolTable>(saved->getBlockTableId())->records())
+        numDoors += block->getName().left(4).iCompare(L"Door") == 0;
+      EXPECT_EQ(numDoors, c.damaged == window ? 2 : 1) << version;
+    }
+    asserted("multiply owned object"); // it is written once
+  }
+}
+
 } // namespace

@@ -1,29 +1,10 @@
-// Changes good DWG files of every version at random. Each must load whole or throw a KvError, within limits of time and
-// memory. Most changes get the right CRC, so that they reach the readers of the objects. By hand, for a longer run:
-//
-//   KV_FUZZ_FIRST=1000 KV_FUZZ_COUNT=100000 test_Drawing_dwgfuzz
-//
-// A seed alone decides what is changed. KV_FUZZ_TRACE=1 prints each before it runs.
-#include "DwgFiles.h"
+// Changes good DWG files of every version at random. Most changes get the right CRC, so that they reach the readers of
+// the objects.
 #include "DrawingWithEverything.h"
-#include "Ge/KvGeExtents3d.h"
-#include <chrono>
-#include <cstdlib>
-#include <random>
-#include <sys/resource.h>
+#include "DwgFiles.h"
+#include "Fuzzing.h"
 
 namespace {
-
-unsigned setting(const char* name, unsigned otherwise) {
-  const char* text = std::getenv(name);
-  return text ? static_cast<unsigned>(std::strtoul(text, nullptr, 10)) : otherwise;
-}
-
-long peakMegabytes() {
-  rusage usage;
-  getrusage(RUSAGE_SELF, &usage);
-  return usage.ru_maxrss / 1024;
-}
 
 class Vandal {
 public:
@@ -100,49 +81,12 @@ private:
   std::mt19937 m_random;
 };
 
-struct DwgFuzz : DwgFiles {
-  enum Way { kPlain, kRecovering, kPartial };
-
-  // A drawing that has loaded whole can be looked at and saved, and what it has saved is sound.
-  void tryOut(const std::string& bytes, Way way, KvDb::DwgVersion version) {
-    KvDbDatabasePtr drawing;
-    const std::string refusal = failureOf([&] {
-      const auto stream = streamOf(bytes);
-      drawing = way == kRecovering ? services.recoverFile(stream.get())
-                                   : services.readFile(stream.get(), false, way == kPartial);
-      KvGeExtents3d box;
-      failureOf([&] { drawing->getModelSpaceId().safeOpenObject()->getGeomExtents(box); });
-      drawing->closeInput();
-    });
-    if (refusal.empty()) {
-      ++numLoaded;
-      EXPECT_EQ(failureOf([&] { throughFile(drawing, {KvDb::kDwg, version}); }), "");
-    }
-    drawing.release();
-    asserted(""); // readers assert on what no writer writes
-    services.warnings.clear();
-  }
-
-  unsigned numLoaded = 0;
-};
-
-TEST_F(DwgFuzz, changedFilesLoadWholeOrThrow) {
-  constexpr std::chrono::seconds kLongest(20);
-  constexpr long kMostMegabytes = 1000; // with what a sanitizer keeps
+TEST_F(Fuzzing, changedDwgFilesLoadOrAreRefused) {
   std::vector<FileParts> sound;
   for (const KvDb::DwgVersion version : kDwgVersions)
     sound.emplace_back(fileOf(drawingWithEverything(services), {KvDb::kDwg, version}));
-  const unsigned first = setting("KV_FUZZ_FIRST", 0), count = setting("KV_FUZZ_COUNT", 45);
-  for (unsigned seed = first; seed < first + count; ++seed) {
-    SCOPED_TRACE(testing::Message() << "seed " << seed);
-    if (setting("KV_FUZZ_TRACE", 0)) std::printf("seed %u\n", seed), std::fflush(stdout);
-    const FileParts& parts = sound[seed % sound.size()];
-    const auto start = std::chrono::steady_clock::now();
-    tryOut(Vandal(seed).damaged(parts), Way(seed % 3), seed % 7 ? KvDb::vAC32 : KvDb::vAC15);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, kLongest);
-    ASSERT_LT(peakMegabytes(), kMostMegabytes);
-  }
-  EXPECT_GE(numLoaded, count / 4) << "the changes do not get past the first checks";
+  for (const std::string& file : smallRealFiles(".dwg")) sound.emplace_back(file);
+  run(60, [&](unsigned seed) { return Vandal(seed).damaged(sound[seed % sound.size()]); });
 }
 
 } // namespace

@@ -14,9 +14,7 @@
 #include "DbRoot/KvHandleTree.h"
 #include "DbSymUtl.h"
 #include "DbText.h"
-#include "DrawingWithEverything.h"
 #include "TestDxf.h"
-#include <random>
 
 namespace {
 const std::string kLine = "0 LINE|8 0|10 1|20 2|11 3|21 4|", kCircle = "0 CIRCLE|8 0|10 0|20 0|40 1|";
@@ -330,36 +328,4 @@ TEST_F(DxfFiles, thatAreDamagedFailOrAreRecovered) {
     EXPECT_EQ(kindsIn(throughFile(drawing, {KvDb::kDxf})->getModelSpaceId()), each.recovered);
   }
   EXPECT_THROW(read(std::string("Any one Binary DXF\r\n\x1A") + '\0'), KvError);
-}
-
-// Lines go, come twice or get another's text. A file is then read or refused; a recovered one can be written and read.
-TEST_F(DxfFiles, thatAreChangedAtRandomDoNoHarm) {
-  const KvDbDatabasePtr drawing = drawingWithEverything(services);
-  const int rounds = std::getenv("KV_FUZZ_ROUNDS") ? std::atoi(std::getenv("KV_FUZZ_ROUNDS")) : 6;
-  for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC15, KvDb::vAC32}) {
-    std::vector<std::string> sound;
-    std::istringstream lines(fileOf(drawing, {KvDb::kDxf, version}));
-    for (std::string line; std::getline(lines, line);) sound.push_back(line + "\n");
-    for (int seed = 0; seed < rounds; ++seed) {
-      SCOPED_TRACE(testing::Message() << "version " << version << ", seed " << seed);
-      std::mt19937 random(static_cast<unsigned>(seed));
-      std::vector<std::string> changed = sound;
-      const auto anyValue = [&] { return (8 + random() % (sound.size() - 8)) | 1; };
-      for (int i = 0; i < 40; ++i) {
-        const size_t place = anyValue();
-        size_t other = anyValue();
-        for (int tries = 0; i % 4 != 0 && tries < 300 && sound[other - 1] != sound[place - 1]; ++tries)
-          other = anyValue();
-        changed[place] = i == 0 ? "" : sound[other];
-      }
-      std::string text;
-      for (const std::string& line : changed) text += line;
-      KvDbDatabasePtr recovered;
-      EXPECT_NO_THROW(recovered = services.recoverFile(streamOf(text).get()));
-      if (!recovered.isNull()) {
-        EXPECT_NO_THROW(services.recoverFile(streamOf(fileOf(recovered, {KvDb::kDxf})).get()));
-      }
-      asserted(""); // of unknown groups
-    }
-  }
 }

@@ -1,0 +1,75 @@
+// Changes good DXF files at random: values, groups and whole records.
+#include "Damage.h"
+#include "DbEntitiesModule.h"
+#include "DrawingWithEverything.h"
+#include "Fuzzing.h"
+#include <sstream>
+
+namespace {
+
+class Vandal {
+public:
+  explicit Vandal(unsigned seed) : m_random(seed) {}
+
+  std::string damaged(const std::string& file) {
+    if (below(8) == 0) return ::damaged(file, m_random, "0159A{}\n ");
+    std::vector<Group> groups;
+    std::istringstream lines(file);
+    for (Group group; std::getline(lines, group.code) && std::getline(lines, group.value);) groups.push_back(group);
+    for (size_t n = 1 + below(below(4) ? 3 : 40); n; --n) damage(groups);
+    std::string text;
+    for (const Group& group : groups) text += group.code + "\n" + group.value + "\n";
+    return text;
+  }
+
+private:
+  struct Group {
+    std::string code, value;
+  };
+  using Groups = std::vector<Group>;
+
+  size_t below(size_t n) { return m_random() % n; }
+
+  // From a group with code 0 up to the next.
+  std::pair<Groups::iterator, Groups::iterator> anyRecord(Groups& groups) {
+    const auto begins = [](const Group& group) { return std::atoi(group.code.c_str()) == 0; };
+    const auto start = std::find_if(groups.begin() + long(below(groups.size())), groups.end(), begins);
+    return {start, start == groups.end() ? start : std::find_if(start + 1, groups.end(), begins)};
+  }
+
+  void damage(Groups& groups) {
+    Group& group = groups[below(groups.size())];
+    switch (below(6)) {
+    case 0: { // a record is missing
+      const auto [start, end] = anyRecord(groups);
+      groups.erase(start, end);
+      return;
+    }
+    case 1: { // or comes twice
+      const auto [start, end] = anyRecord(groups);
+      const Groups record(start, end);
+      groups.insert(groups.begin() + long(below(2) ? size_t(end - groups.begin()) : below(groups.size())),
+                    record.begin(), record.end());
+      return;
+    }
+    case 2: group.value = ::damaged(group.value, m_random, "0159A{}-"); return;
+    default: // the value of another group with this code
+      for (size_t i = 0, at = below(groups.size()); i < groups.size(); ++i, at = (at + 1) % groups.size())
+        if (groups[at].code == group.code && groups[at].value != group.value)
+          return group.value = groups[at].value, void();
+    }
+  }
+
+  std::mt19937 m_random;
+};
+
+TEST_F(Fuzzing, changedDxfFilesLoadOrAreRefused) {
+  kvdbEntitiesModule();
+  std::vector<std::string> sound;
+  for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC15, KvDb::vAC32})
+    sound.push_back(fileOf(drawingWithEverything(services), {KvDb::kDxf, version}));
+  for (const std::string& file : smallRealFiles(".dxf")) sound.push_back(file);
+  run(60, [&](unsigned seed) { return Vandal(seed).damaged(sound[seed % sound.size()]); });
+}
+
+} // namespace
