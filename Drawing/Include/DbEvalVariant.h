@@ -43,9 +43,9 @@ public:
 
   // --- construction and assignment from a value. The numbers are the group codes that the value gets.
 #define KV_VARIANT_FROM(T, code, assignedCode)                                                                         \
-  KvDbEvalVariant(T value) { setValue(code, value); }                                                                  \
+  KvDbEvalVariant(T value) { (void)setValue(code, value); }                                                            \
   KvDbEvalVariant& operator=(T value) {                                                                                \
-    setValue(assignedCode, value);                                                                                     \
+    (void)setValue(assignedCode, value);                                                                               \
     return *this;                                                                                                      \
   }
   KV_VARIANT_FROM(double, 40, 40)

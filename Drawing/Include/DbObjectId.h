@@ -33,7 +33,7 @@ public:
   // The same, but returns null on failure.
   KvSmartPtr<KvDbObject> openObject(KvDb::OpenMode mode = KvDb::kForRead, bool openErased = false) const {
     KvSmartPtr<KvDbObject> object;
-    openObject(object, mode, openErased);
+    (void)openObject(object, mode, openErased);
     return object;
   }
   // The same, but throws KvError_WithId on failure.

@@ -30,6 +30,12 @@ private:
   mutable std::string m_what;
 };
 
+// For results that must not be ignored where there is no way to return them: kvThrowIfFailed(line->setLayer(id)).
+// Throws KvError(result) unless `result` is eOk.
+inline void kvThrowIfFailed(KvResult result) {
+  if (result != eOk) throw KvError(result);
+}
+
 class KvError_InvalidIndex : public KvError {
 public:
   KvError_InvalidIndex();

@@ -15,7 +15,7 @@ using KvInt64 = std::int64_t;
 using KvUInt64 = std::uint64_t;
 using KvChar = wchar_t;
 
-enum KvResult : int {
+enum KvResult : int{
 #define KV_RESULT(number, name, message) name = number,
 #include "KvResults.def"
 #undef KV_RESULT

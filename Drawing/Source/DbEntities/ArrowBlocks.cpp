@@ -62,11 +62,11 @@ KvDbPolylinePtr polylineOf(const Stroke& stroke, KvDbDatabase* database) {
   impl->m_isClosed = stroke.isClosed;
   impl->setPlotStyleNameType(KvDb::kPlotStyleByBlock);
   impl->markGiven(KvDbEntityImpl::kAllGiven);
-  polyline->setLayer(database->getLayerZeroId());
-  polyline->setLinetype(database->getLinetypeByBlockId());
-  polyline->setColorIndex(KvCmEntityColor::kACIbyBlock);
-  polyline->setLineWeight(KvDb::kLineWeightByBlock);
-  polyline->setTransparency(KvCmTransparency(KvCmTransparency::kByBlock));
+  impl->setLayer(database->getLayerZeroId(), false);
+  impl->setLinetype(database->getLinetypeByBlockId());
+  kvThrowIfFailed(polyline->setColorIndex(KvCmEntityColor::kACIbyBlock));
+  impl->setLineWeight(KvDb::kLineWeightByBlock);
+  kvThrowIfFailed(polyline->setTransparency(KvCmTransparency(KvCmTransparency::kByBlock)));
   return polyline;
 }
 

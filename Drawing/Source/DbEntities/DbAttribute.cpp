@@ -58,7 +58,7 @@ public:
       if (isBehindTag && AttributeLines::isItsGroup(code))
         m_lines.dxfInGroup(filer, code);
       else
-        dxfReadData(filer, code, nullptr);
+        (void)dxfReadData(filer, code, nullptr);
     }
     m_lines.dxfInPart(filer);
   }

@@ -114,7 +114,7 @@ void KvDbPolylineImpl::dxfInSubclasses(KvDbDxfFiler* filer) {
   m_vertices.clear();
   m_vertexNumbers.clear();
   m_widthBeingRead = 0;
-  while (!filer->atEOF()) dxfReadData(filer, filer->nextItem(), nullptr);
+  while (!filer->atEOF()) (void)dxfReadData(filer, filer->nextItem(), nullptr);
 }
 
 KvResult KvDbPolylineImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) {

@@ -11,7 +11,7 @@ inline void wrSubclass(KvDbDxfFiler* filer, const KvString& name) {
 
 inline void rdSubclass(KvDbDxfFiler* filer, const KvString& name, KvDbEntityImpl* impl) {
   if (!filer->atSubclassData(name)) return;
-  while (!filer->atEOF()) impl->dxfReadData(filer, filer->nextItem(), nullptr);
+  while (!filer->atEOF()) (void)impl->dxfReadData(filer, filer->nextItem(), nullptr);
 }
 
 // Reads all groups of an entity in a file up to AC1009. Returns the elevation, which the oldest files contain instead
@@ -23,7 +23,7 @@ inline double rdGroupsOfR12(KvDbDxfFiler* filer, KvDbEntityImpl* impl) {
     if (code == 38)
       elevation = filer->rdDouble();
     else
-      impl->dxfReadData(filer, code, nullptr);
+      (void)impl->dxfReadData(filer, code, nullptr);
   }
   return elevation;
 }

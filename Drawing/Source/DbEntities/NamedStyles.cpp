@@ -23,7 +23,7 @@ public:
   // The default style is removed without a warning, because it is created again when it is needed.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override {
     KvDbObjectImpl::decomposeForSave(object, type, version);
-    if (isUnchangedDefault() && keyOfStyle(object) == standardStr) object->erase();
+    if (isUnchangedDefault() && keyOfStyle(object) == standardStr) (void)object->erase(); // an overrule may refuse this
   }
   bool isUnchangedDefault() const override { return !m_stuff; }
 };

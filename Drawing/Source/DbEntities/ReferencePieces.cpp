@@ -47,7 +47,7 @@ private:
   static KvDbTextPtr textLike(const KvDbAttribute* attribute) {
     const KvDbTextPtr text = KvDbText::createObject();
     text->setPropertiesFrom(attribute);
-    if (attribute->isInvisible()) text->setVisibility(KvDb::kInvisible);
+    if (attribute->isInvisible()) kvThrowIfFailed(text->setVisibility(KvDb::kInvisible));
     const KvDbTextImpl* source = implOf<KvDbTextImpl>(attribute);
     KvDbTextImpl* impl = implOf<KvDbTextImpl>(text);
     static_cast<KvTextValues&>(*impl) = *source;
@@ -95,7 +95,7 @@ private:
       return true;
     });
     for (KvUInt32 i = first; i < m_pieces.size() && nested->visibility() == KvDb::kInvisible; ++i)
-      KvDbEntityPtr(m_pieces[i])->setVisibility(KvDb::kInvisible);
+      kvThrowIfFailed(KvDbEntityPtr(m_pieces[i])->setVisibility(KvDb::kInvisible));
     return true;
   }
 

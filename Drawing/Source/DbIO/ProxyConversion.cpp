@@ -66,7 +66,7 @@ void copyEntityProperties(const KvDbEntity* from, KvDbEntity* to) {
   const KvSmartPtr<KvDbDwgFiler> filer = kvdbCreateCopyFiler(from->database(), 0);
   from->KvDbEntity::dwgOutFields(filer);
   filer->seek(0, KvDb::kSeekFromStart);
-  to->KvDbEntity::dwgInFields(filer);
+  kvThrowIfFailed(to->KvDbEntity::dwgInFields(filer));
   implOf<KvDbEntityImpl>(to)->setGrData(
       KvBinaryData()); // the object draws itself, so the stored graphics are not needed
 }

@@ -196,7 +196,7 @@ KvChar escapedCharacter(const KvChar* text, int& length) {
     code = static_cast<KvUInt16>(code << 4 | digit);
   }
   KvChar ch = isUnicode ? code : 0;
-  if (!isUnicode) KvCharMapper::codepageToUnicode(code, kMultiBytePages[page], ch);
+  if (!isUnicode && KvCharMapper::codepageToUnicode(code, kMultiBytePages[page], ch) != eOk) return 0;
   return ch;
 }
 

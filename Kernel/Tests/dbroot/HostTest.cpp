@@ -43,7 +43,7 @@ struct HostCalls : testing::Test {
   System system;
   KvStaticRxObject<Host> host;
   HostCalls() {
-    kvrxInitialize(&system);
+    EXPECT_EQ(kvrxInitialize(&system), eOk);
     kvDbRootInitialize();
   }
   ~HostCalls() override {

@@ -28,7 +28,7 @@ struct Sketch : KvStaticRxObject<KvGiDrawableImpl<>> {
 
 struct Graphics : testing::Test {
   void SetUp() override {
-    kvrxInitialize(nullptr);
+    EXPECT_EQ(kvrxInitialize(nullptr), eOk);
     kvGiInitialize();
   }
   void TearDown() override {

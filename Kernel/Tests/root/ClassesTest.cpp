@@ -27,7 +27,7 @@ KV_CONS_DEFINE_MEMBERS(Polish, KvRxObject, KvRxObjectImpl<Polish>);
 } // namespace
 
 TEST(Classes, anExtensionOfABaseServesDerivedObjectsAndParentsMayGoFirst) {
-  kvrxInitialize(nullptr);
+  EXPECT_EQ(kvrxInitialize(nullptr), eOk);
   Wheel::rxInit();
   SpareWheel::rxInit();
   Polish::rxInit();
@@ -67,7 +67,7 @@ TEST(Classes, registeringTwiceOrNotAtAllIsReportedAndThrown) {
   const KvAssertFunc previous = kvSetAssertFunc([](const char* text, const char* file, int line, const char*) {
     reported = text + std::string(file) + (line > 0 ? ":" : "");
   });
-  kvrxInitialize(nullptr);
+  EXPECT_EQ(kvrxInitialize(nullptr), eOk);
   EXPECT_EQ(errorCodeOf([] { Wheel::createObject(); }), eNotInitialized);
   const KvAppNameCallback callback = [](const KvRxClass*, KvString&, int) {};
   Wheel::rxInit(callback);
@@ -87,7 +87,7 @@ TEST(Classes, registeringTwiceOrNotAtAllIsReportedAndThrown) {
 }
 
 TEST(Classes, extensionsAreReadWhileOthersAttachAndDetach) {
-  kvrxInitialize(nullptr);
+  EXPECT_EQ(kvrxInitialize(nullptr), eOk);
   Wheel::rxInit();
   Polish::rxInit();
   std::atomic<bool> over = false;
@@ -129,7 +129,7 @@ struct Mark {
 } // namespace
 
 TEST(Values, keepCopiesAndKnowTheirType) {
-  kvrxInitialize(nullptr);
+  EXPECT_EQ(kvrxInitialize(nullptr), eOk);
   {
     KvRxValue label(Label{L"north", {1, 2, 3}}), mark(Mark{L"x"}), other(label);
     EXPECT_EQ(rxvalue_cast<Label>(&other)->text, L"north");

@@ -14,7 +14,7 @@ class HostContext : public KvEdCommandContext {
 } // namespace
 
 TEST(CommandContext, keepsArbitraryDataUntilItIsCleared) {
-  kvrxInitialize(nullptr);
+  EXPECT_EQ(kvrxInitialize(nullptr), eOk);
   KvSmartPtr<KvEdCommandContext> context = KvRxObjectImpl<HostContext>::createObject();
   KvSmartPtr<KvEdCommandContext> data = KvRxObjectImpl<HostContext>::createObject();
   EXPECT_TRUE(context->arbitraryDataAt(L"last").isNull());

@@ -11,7 +11,7 @@ int g_assertions = 0;
 
 class Errors : public testing::Test {
 protected:
-  Errors() { kvrxInitialize(nullptr); }
+  Errors() { EXPECT_EQ(kvrxInitialize(nullptr), eOk); }
   ~Errors() override { kvrxUninitialize(); }
 };
 } // namespace

@@ -27,7 +27,7 @@ protected:
   Files() {
     std::string name = (fs::temp_directory_path() / "kvfilesXXXXXX").string();
     folder = mkdtemp(name.data());
-    kvrxInitialize(&services);
+    EXPECT_EQ(kvrxInitialize(&services), eOk);
   }
   ~Files() override {
     kvrxUninitialize();

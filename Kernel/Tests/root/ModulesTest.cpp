@@ -56,7 +56,7 @@ KV_REGISTER_STATIC_MODULE("Broken", BrokenModule);
 
 class Modules : public testing::Test {
 protected:
-  void SetUp() override { kvrxInitialize(nullptr); }
+  void SetUp() override { EXPECT_EQ(kvrxInitialize(nullptr), eOk); }
   void TearDown() override { kvrxUninitialize(); }
   KvRxDynamicLinker& linker = *kvrxDynamicLinker();
 };
@@ -123,13 +123,13 @@ TEST_F(Modules, aNameFromADrawingLoadsOnlyModulesBesideTheLibrary) {
 
 TEST_F(Modules, modulesMayLoadEachOtherAndStopInReverseOrder) {
   g_events.clear();
-  kvrxInitialize(nullptr);
+  EXPECT_EQ(kvrxInitialize(nullptr), eOk);
   linker.loadModule(L"Engine", false);
   kvrxUninitialize();
   EXPECT_EQ(g_events, (std::vector<std::string>{"wheels on", "engine on"})); // a nested stop unloads nothing
   kvrxUninitialize();
   EXPECT_EQ(g_events, (std::vector<std::string>{"wheels on", "engine on", "engine off", "wheels off"}));
-  kvrxInitialize(nullptr);
+  EXPECT_EQ(kvrxInitialize(nullptr), eOk);
 }
 
 TEST_F(Modules, aModuleThatFailsToStartIsNotLoaded) {
@@ -141,7 +141,7 @@ TEST_F(Modules, aModuleThatFailsToStartIsNotLoaded) {
 TEST(RootLayer, isEmptyAfterTheLastStopHoweverOftenItStarts) {
   class Engine : public KvRxObject {};
   for (int i = 0; i < 100; ++i) {
-    kvrxInitialize(nullptr);
+    EXPECT_EQ(kvrxInitialize(nullptr), eOk);
     ASSERT_EQ(kvrxSysRegistry()->numEntries(), 0u);
     kvrxSysRegistry()->putAt(L"engine", KvRxObjectImpl<Engine>::createObject());
     kvrxServiceDictionary()->putAt(L"engine", KvRxObjectImpl<Engine>::createObject());
@@ -160,7 +160,7 @@ TEST(RootLayer, isEmptyAfterTheLastStopHoweverOftenItStarts) {
 TEST(RootLayer, startsAndStopsFromSeveralThreads) {
   const auto work = [] {
     for (int i = 0; i < 100; ++i) {
-      kvrxInitialize(nullptr);
+      EXPECT_EQ(kvrxInitialize(nullptr), eOk);
       EXPECT_FALSE(kvrxDynamicLinker()->loadModule(L"Gearbox").isNull());
       EXPECT_FALSE(kvrxCreateObject(L"Gear").isNull());
       kvrxUninitialize();

@@ -56,7 +56,7 @@ KvSmartPtr<DrawOverrule> newOverrule(const char* name) {
 class Overrules : public testing::Test {
 protected:
   void SetUp() override {
-    kvrxInitialize(nullptr);
+    EXPECT_EQ(kvrxInitialize(nullptr), eOk);
     Shape::rxInit();
     Circle::rxInit();
     KvRxOverrule::s_bIsOverruling = true;

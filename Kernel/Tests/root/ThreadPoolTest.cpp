@@ -26,7 +26,7 @@ KvSmartPtr<Work> newWork(std::function<void(KvInt64)> run) {
 
 class ThreadPool : public testing::Test {
 protected:
-  void SetUp() override { kvrxInitialize(nullptr); }
+  void SetUp() override { EXPECT_EQ(kvrxInitialize(nullptr), eOk); }
   void TearDown() override { kvrxUninitialize(); }
   KvSmartPtr<KvApcQueue> newQueue(unsigned threads) {
     KvSmartPtr<KvRxThreadPoolService> pool = kvrxDynamicLinker()->loadModule(L"ThreadPool", false);

@@ -36,7 +36,8 @@ KvDbDictionaryPtr extensionOf(const KvDbObject* block, KvDb::OpenMode mode) {
 }
 
 void eraseEntry(KvDbDictionary* dictionary, const KvString& key) {
-  if (const KvDbObjectPtr entry = dictionary->remove(key).openObject(KvDb::kForWrite); !entry.isNull()) entry->erase();
+  if (const KvDbObjectPtr entry = dictionary->remove(key).openObject(KvDb::kForWrite); !entry.isNull())
+    (void)entry->erase(); // it is no longer referenced
 }
 
 KvResBufPtr chainOf(std::initializer_list<KvResBufPtr> items) {
@@ -66,7 +67,8 @@ void writeBlockData(KvDbBlockTableRecord* block) {
   if (data.isNull()) extension->setAt(kBlockDataKey, data = KvDbDictionary::createObject());
   const KvDbXrecordPtr edit = KvDbXrecord::createObject();
   data->setAt(kEditKey, edit);
-  edit->setFromRbChain(chainOf({shortItem(0), shortItem(block->blockScaling()), shortItem(block->explodable())}));
+  kvThrowIfFailed(
+      edit->setFromRbChain(chainOf({shortItem(0), shortItem(block->blockScaling()), shortItem(block->explodable())})));
 }
 
 void readBlockData(KvDbBlockTableRecord* block) {
@@ -167,7 +169,7 @@ void KvDbBlockTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveTy
   const bool isSpace = KvDbBlockTableImpl::spaceNamed(m_baseName) != KvDbBlockTableImpl::kNoSpace;
   if (version <= KvDb::vAC12 && type != KvDb::kDwg && isSpace) { // the paper space of a layout that is not current
     if (!block->newIterator()->done()) warnOfLostSheet(block);
-    block->erase();
+    (void)block->erase(); // an overrule may refuse this
     return;
   }
   block->openBlockBegin();
@@ -220,7 +222,7 @@ void KvDbBlockTableImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType typ
           which == kModelSpace ? KvDbSymUtil::blockModelSpaceName(version) : KvDbSymUtil::blockPaperSpaceName(version);
       if (space(which).isNull() || KvDbSymUtil::getSymbolName(space(which)) == name) continue;
       if (const KvDbObjectPtr rival = getIdByName(name, false).openObject(KvDb::kForWrite); !rival.isNull())
-        rival->erase();
+        kvThrowIfFailed(rival->erase());
       KvDbBlockTableRecordPtr(space(which).safeOpenObject(KvDb::kForWrite))->setName(name);
     }
   KvDbSymbolTableImpl::decomposeForSave(object, type, version);
@@ -240,7 +242,8 @@ void KvDbBlockTableImpl::updateAnonymousBlocks(KvDbBlockTable* table, bool erase
   if (!eraseUnreferenced) return;
   for (const KvDbObjectId& id : unreferenced) {
     const KvDbBlockTableRecordPtr block = id.safeOpenObject();
-    if (KvDbBlockTableRecordImpl::nameToRestore(block, table).isEmpty() && block->upgradeOpen() == eOk) block->erase();
+    if (KvDbBlockTableRecordImpl::nameToRestore(block, table).isEmpty() && block->upgradeOpen() == eOk)
+      (void)block->erase(); // an overrule may refuse this
   }
 }
 

@@ -188,7 +188,7 @@ KvResult KvDbBlockBegin::dxfInFields_R12(KvDbDxfFiler* filer) {
     if (code == 10)
       filer->rdPoint3d(groups.origin);
     else if (code != 67 && !groups.read(filer, code))
-      impl->dxfReadData(filer, code, nullptr);
+      (void)impl->dxfReadData(filer, code, nullptr);
   }
   if (!isDBRO()) return eNoDatabase;
   if (ownerId().isNull()) try {
@@ -197,7 +197,7 @@ KvResult KvDbBlockBegin::dxfInFields_R12(KvDbDxfFiler* filer) {
       KvDbBaseHostAppServices& host = kvdbHostOf(database());
       kvdbReportRepair(filer, this, host.formatMessage(msgBlockBeginMissing), host.formatMessage(msgIsInvalid),
                        host.formatMessage(msgRemoved));
-      erase();
+      (void)erase();
       return eWasErased;
     }
   const KvDbBlockTableRecordPtr block = ownerId().safeOpenObject(KvDb::kForWrite);

@@ -247,7 +247,7 @@ KvResult KvDbBlockReference::dxfInFields(KvDbDxfFiler* filer) {
   if (!filer->atSubclassData(desc()->name()) && !filer->atSubclassData(L"AcDbMInsertBlock")) return eOk;
   impl->m_placement.position = impl->ocsPosition();
   impl->m_placement.scale = KvGeScale3d::kIdentity;
-  while (!filer->atEOF()) impl->dxfReadData(filer, filer->nextItem(), nullptr);
+  while (!filer->atEOF()) (void)impl->dxfReadData(filer, filer->nextItem(), nullptr);
   impl->finishReading(filer);
   return eOk;
 }
@@ -260,7 +260,7 @@ KvResult KvDbBlockReference::dxfInFields_R12(KvDbDxfFiler* filer) {
     switch (const int code = filer->nextItem()) {
     case 2: takeBlockName(impl, normalizeR12BlockName(this, filer->rdString(), filer), filer); break;
     case 38: elevation = filer->rdDouble(); break;
-    default: impl->dxfReadData(filer, code, nullptr);
+    default: (void)impl->dxfReadData(filer, code, nullptr);
     }
   }
   if (position.z == 0) position.z = elevation;

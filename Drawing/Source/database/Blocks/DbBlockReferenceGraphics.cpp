@@ -44,7 +44,7 @@ void loadFileOnce(const KvDbBlockTableRecord* block) {
   if (impl->isXref() && !block->xrefDatabase() &&
       !impl->hasState(Impl::kXrefUnloaded | Impl::kXrefLoadFailed | Impl::kXrefFileNotFound) && block->database() &&
       !block->database()->isMultiThreadedMode())
-    KvDbXRefMan::load(const_cast<KvDbBlockTableRecord*>(block));
+    (void)KvDbXRefMan::load(const_cast<KvDbBlockTableRecord*>(block)); // the placeholder shows a failure
 }
 
 } // namespace

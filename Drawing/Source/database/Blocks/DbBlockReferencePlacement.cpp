@@ -161,7 +161,7 @@ KvResult KvDbBlockReference::subTransformBy(const KvGeMatrix3d& matrix) {
   impl->m_normal = moved.getCsZAxis() / moved.getCsZAxis().length();
   impl->placement() = {matrix * old.position, scale, rotationOf(moved.getCsXAxis() * side, impl->m_normal)};
   impl->moveGrid(moved);
-  impl->forEachAttribute([&](KvDbAttribute* attribute) { attribute->transformBy(matrix); });
+  impl->forEachAttribute([&](KvDbAttribute* attribute) { kvThrowIfFailed(attribute->transformBy(matrix)); });
   xDataTransformBy(matrix);
   return eOk;
 }
@@ -178,7 +178,7 @@ KvResult KvDbBlockReferenceImpl::getTransformedCopy(const KvDbBlockReference* so
   if (const KvResult refused = moved->setBlockTransform(matrix * blockTransform()); refused != eOk) return refused;
   KvDbBlockReferenceImpl* impl = implOf<KvDbBlockReferenceImpl>(moved);
   impl->moveGrid(matrix * turnedAxes());
-  impl->forEachAttribute([&](KvDbAttribute* attribute) { attribute->distortBy(matrix); });
+  impl->forEachAttribute([&](KvDbAttribute* attribute) { kvThrowIfFailed(attribute->distortBy(matrix)); });
   moved->xDataTransformBy(matrix);
   copy = moved;
   return eOk;

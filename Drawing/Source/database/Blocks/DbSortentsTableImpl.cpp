@@ -34,7 +34,7 @@ KvDbSortentsTablePtr KvDbBlockTableRecord::getSortentsTable(bool createIfNotFoun
   if (!table.isNull() || !createIfNotFound) return table;
   const KvDbDatabasePtr kept(database());
   if (extensionDictionary().isNull()) {
-    upgradeOpen();
+    kvThrowIfFailed(upgradeOpen());
     createExtensionDictionary();
   }
   const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(extensionDictionary().openObject(KvDb::kForWrite));

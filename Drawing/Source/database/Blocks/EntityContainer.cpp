@@ -73,7 +73,7 @@ void KvEntityContainer::replaceByCopiesOf(const KvEntityContainer* source) {
 }
 
 void KvEntityContainer::eraseEntities() {
-  for (const KvDbObjectId id : livingIds()) KvDbEntityImpl::openDespiteLock(id)->erase();
+  for (const KvDbObjectId id : livingIds()) kvThrowIfFailed(KvDbEntityImpl::openDespiteLock(id)->erase());
 }
 
 void KvEntityContainer::setIdsFrom(const KvEntityContainer* source) {

@@ -213,8 +213,8 @@ void restoreSubentFromProxyData(KvDbEntity* entity) {
   if (dictionary.isNull() || kvdbIsOfDwgClass(entity->isA(), kProxyEntityClass)) return;
   KvDbObjectPtr entry = dictionary->getAt(L"ACAD_PROXY_DATA", KvDb::kForWrite);
   if (const auto* data = dynamic_cast<const KvDbProxyEntityTransform*>(entry.get())) {
-    entity->transformBy(data->transform());
-    entry->erase();
+    if (entity->transformBy(data->transform()) != eOk) return; // keeps the transform for a program that can apply it
+    kvThrowIfFailed(entry->erase());
   }
   entry.release(); // notifies the dictionary
   entity->releaseExtensionDictionary();
@@ -247,6 +247,6 @@ void KvEntitySeqEndContainer::dxfIn(KvDbDxfFiler* filer, const KvChar* dxfName) 
     else if (isValidSubentityClass(entity->isA()))
       append(entity);
     else // the same DXF name stands for several vertex classes
-      entity->erase();
+      (void)entity->erase();
   }
 }

@@ -31,7 +31,7 @@ void appendPieces(KvDbBlockTableRecord* block, const KvArray<KvRxObjectPtr>& pie
     for (const KvDbEntityPtr& entity : entities) appended.append(block->appendKvDbEntity(entity));
   } catch (...) { // thrown by a reactor, or because the undo history could not be written
     for (const KvDbEntityPtr& entity : entities)
-      if (entity->isDBRO()) entity->erase();
+      if (entity->isDBRO()) (void)entity->erase(); // the first error is the one to report
     throw;
   }
   if (ids) ids->append(appended);

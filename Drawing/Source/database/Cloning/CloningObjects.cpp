@@ -52,7 +52,7 @@ KvDbObjectPtr addFiledCopy(KvDbDeepCloneFiler* filer, const KvDbObject* original
   for (const KvDbObjectId& id : kvdbObjectsInDimOverrides(original)) filer->addReference(id, KvDb::kHardPointerRef);
   filer->seek(0, KvDb::kSeekFromStart);
   KvDbObjectPtr copy = addBlankCopy(original, filer->idMapping().destDb());
-  if (const KvResult failed = copy->dwgIn(filer); failed != eOk) throw KvError(failed);
+  kvThrowIfFailed(copy->dwgIn(filer));
   useListedClass(copy);
   return copy;
 }

@@ -96,7 +96,7 @@ private:
     const KvDbWblockCloneFilerPtr filer = KvDbWblockCloneFiler::createObject(m_pIdMap);
     m_pSource->dwgOut(filer);
     filer->seek(0, KvDb::kSeekFromStart);
-    if (const KvResult failed = m_pDrawing->dwgIn(filer); failed != eOk) throw KvError(failed);
+    kvThrowIfFailed(m_pDrawing->dwgIn(filer));
     m_pDrawing->setKvDbObjectIdsInFlux();
     std::exception_ptr failed;
     try {
@@ -173,7 +173,7 @@ void takeRecordData(NewDrawing& drawing, const KvDbBlockTableRecord* block, cons
   const KvDbWblockCloneFilerPtr filer = KvDbWblockCloneFiler::createObject(&idMap);
   block->KvDbObject::dwgOutFields(filer);
   filer->seek(0, KvDb::kSeekFromStart);
-  space->KvDbObject::dwgInFields(filer);
+  kvThrowIfFailed(space->KvDbObject::dwgInFields(filer));
   filer->cloneQueuedObjects();
 }
 

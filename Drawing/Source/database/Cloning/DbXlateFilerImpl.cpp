@@ -46,7 +46,7 @@ void KvDbXlateFilerImpl::translateClonedObjects(KvDbIdMapping& idMap) {
     if (!pair.isCloned()) return;
     KvDbObjectPtr copy = pair.value().safeOpenObject();
     if (m_isInFluxOnly && !copy->isKvDbObjectIdsInFlux()) return;
-    if (const KvResult refused = copy->upgradeOpen(); refused != eOk) throw KvError(refused);
+    kvThrowIfFailed(copy->upgradeOpen());
     const KvDbObjectId owner = copy->ownerId();
     translateObjectIds(copy);
     // an owner that the caller has chosen must not change, even if it has been copied too

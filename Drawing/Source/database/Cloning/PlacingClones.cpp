@@ -71,13 +71,13 @@ private:
 
   std::vector<KvDbEntityPtr> movedPieces(const KvDbEntity* copy) const { // none if one of them cannot be transformed
     KvArray<KvRxObjectPtr> pieces;
-    copy->explode(pieces);
+    if (copy->explode(pieces) != eOk) return {};
     const KvResBufPtr data = copy->xData();
     std::vector<KvDbEntityPtr> moved;
     for (const KvDbEntityPtr piece : pieces) {
       if (moved.emplace_back(transformOrCopy(piece)).isNull()) return {};
       if (!data.isNull()) moved.back()->setXData(data);
-      if (copy->visibility() == KvDb::kInvisible) moved.back()->setVisibility(KvDb::kInvisible);
+      if (copy->visibility() == KvDb::kInvisible) kvThrowIfFailed(moved.back()->setVisibility(KvDb::kInvisible));
     }
     return moved;
   }

@@ -65,7 +65,8 @@ KvDbObjectId KvDbDictionary::setAt(const KvString& name, KvDbObject* object) {
     KvDbDictionaryImpl::add(this, key, id, impl->nextPlace());
   } else if (const KvDbObjectId previous = impl->m_items[static_cast<size_t>(found)].val; previous != id) {
     KvDbDictionaryImpl::replace(this, static_cast<size_t>(found), id);
-    if (const KvDbObjectPtr replaced = previous.openObject(KvDb::kForWrite); !replaced.isNull()) replaced->erase(true);
+    if (const KvDbObjectPtr replaced = previous.openObject(KvDb::kForWrite); !replaced.isNull())
+      (void)replaced->erase(true); // if an overrule refuses this, the object stays outside the dictionary
   }
   // If the dictionary has no id yet, subClose does this.
   if (!objectId().isNull()) object->addPersistentReactor(objectId());

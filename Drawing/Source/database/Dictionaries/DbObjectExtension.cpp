@@ -24,7 +24,7 @@ void KvDbObjectImpl::createExtensionDictionary(KvDbObject* object) {
     // the object has got another id since then
     if (dictionary->ownerId() != impl->m_id) dictionary->setOwnerId(impl->m_id);
     dictionary->assertWriteEnabled();
-    dictionary->erase(false);
+    kvThrowIfFailed(dictionary->erase(false));
     KvDbDictionaryImpl::clearItems(dictionary);
   } else {
     if (!impl->isWriteEnabled()) throw KvError(eNotOpenForWrite);

@@ -59,7 +59,7 @@ void kvdbAddToFieldList(KvDbDatabase* database, const KvDbObjectId& id) {
 
 void kvdbRemoveFromFieldList(KvDbDatabase* database, const KvDbObjectId& id) {
   const KvDbObjectPtr open = fieldListId(database).openObject(KvDb::kForWrite);
-  if (dynamic_cast<KvDbFieldList*>(open.get())) open->removeField(id);
+  if (dynamic_cast<KvDbFieldList*>(open.get())) kvThrowIfFailed(open->removeField(id));
 }
 
 // --- objects that are not in a database
@@ -123,7 +123,7 @@ KvResult KvDbObject::removeField(const KvDbObjectId& id) {
   fields->remove(id);
   if (fields->numEntries() == 0) {
     KvDbDictionaryPtr(extensionDictionary().safeOpenObject(KvDb::kForWrite))->remove(kFieldsKey);
-    fields->erase();
+    (void)fields->erase(); // an overrule may refuse this
   }
   kvdbRemoveFromFieldList(database(), id);
   return eOk;
@@ -133,7 +133,7 @@ KvDbObjectId KvDbObject::removeField(const KvString& name) {
   assertWriteEnabled();
   const KvDbObjectId id = getField(name);
   if (isDBRO()) {
-    if (!id.isNull()) removeField(id);
+    if (!id.isNull()) kvThrowIfFailed(removeField(id));
     return id;
   }
   for (const WaitingField& each : m_pImpl->takeExtra(&KvDbObjectImpl::Extras::waitingFields))

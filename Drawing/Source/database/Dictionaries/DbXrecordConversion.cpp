@@ -42,7 +42,7 @@ bool KvDbXrecordImpl::isSavedAsItIs(const KvDbObject* object, KvDb::SaveType typ
 
 void KvDbXrecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   if (version <= KvDb::vAC12) {
-    object->erase();
+    (void)object->erase(); // an overrule may refuse this
   } else if (!hasEntry(*this, [&](const XrecordEntry& entry) { return isUnknownIn(entry.restype, type, version); })) {
     KvDbObjectImpl::decomposeForSave(object, type, version);
   } else if (kvdbSavesRoundTrip(object)) {
@@ -50,6 +50,6 @@ void KvDbXrecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, 
   } else {
     KvDbBaseHostAppServices& host = kvdbHostOf(database());
     host.warning(host.formatMessage(msgLeftOutOfFile, kvDbGetObjectName(object)));
-    object->erase();
+    (void)object->erase(); // an overrule may refuse this
   }
 }

@@ -112,7 +112,7 @@ KvResult KvDbXrecord::dwgInFields(KvDbDwgFiler* filer) {
     for (KvResBufPtr item; (item = kvdbDwgInResBufChain(filer))->restype() != KvResBuf::kDxfEnd; last = item)
       last.isNull() ? first = item : last->setNext(item);
     impl->m_items.clear();
-    impl->append(first);
+    if (const KvResult failed = impl->append(first); failed != eOk) warn(filer, failed, objectId());
   } else {
     impl->m_items = kvdbDwgInBytes(filer);
     impl->m_isAnsi = filer->dwgVersion() <= kLastWithAnsiText;
@@ -188,6 +188,7 @@ KvResult KvDbXrecord::dxfInFields(KvDbDxfFiler* filer) {
   }
   impl->m_isAnsi = false;
   impl->m_items.clear();
-  impl->append(first);
+  // The values that cannot be stored are left out.
+  if (const KvResult failed = impl->append(first); failed != eOk) warn(filer, failed, objectId());
   return eOk;
 }

@@ -19,23 +19,23 @@ void kvdbSetXrecordItems(KvDbObject* owner, const KvString& key, std::initialize
   const KvResBufPtr head = KvResBuf::newRb();
   KvResBufPtr last = head;
   for (const KvResBufPtr& item : items) last = last->setNext(item)->last();
-  const KvResult stored = KvDbXrecord::open(owner, key, KvDb::kForWrite)->setFromRbChain(head->next());
-  if (stored != eOk) throw KvError(stored);
+  kvThrowIfFailed(KvDbXrecord::open(owner, key, KvDb::kForWrite)->setFromRbChain(head->next()));
 }
 
 void kvdbRemoveRecord(KvDbObject* owner, const KvString& key) {
   const KvDbDictionaryPtr records = KvDbDictionary::cast(owner->extensionDictionary().openObject(KvDb::kForWrite));
   if (records.isNull() || !records->has(key)) return;
-  if (const KvDbObjectPtr record = records->remove(key).openObject(KvDb::kForWrite); !record.isNull()) record->erase();
+  if (const KvDbObjectPtr record = records->remove(key).openObject(KvDb::kForWrite); !record.isNull())
+    (void)record->erase(); // it is no longer referenced
   owner->releaseExtensionDictionary();
 }
 
 void kvdbWriteRecord(KvDbObject* owner, const KvString& key, const std::function<void(KvDbDxfFiler*)>& write) {
   const KvDbXrecordPtr record = owner->createXrecord(key, KvDb::kDrcIgnore);
-  record->setFromRbChain(nullptr);
+  kvThrowIfFailed(record->setFromRbChain(nullptr));
   KvDbXrecDxfFiler filer(record, owner->database());
   write(&filer);
-  if (const KvResult failed = filer.push(); failed != eOk) throw KvError(failed);
+  kvThrowIfFailed(filer.push());
 }
 
 void kvdbTakeRecord(KvDbObject* owner, const KvString& key, const std::function<bool(KvDbDxfFiler*)>& read) {

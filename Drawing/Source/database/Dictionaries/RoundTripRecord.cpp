@@ -12,10 +12,6 @@ KvResBufPtr readableItems(const KvDbXrecord* record) { // the audit of the xreco
   return record->rbChain(nullptr, &status);
 }
 
-void check(KvResult stored) {
-  if (stored != eOk) throw KvError(stored);
-}
-
 void setOwner(const KvDbObjectId& id, const KvDbObjectId& owner) {
   if (const KvDbObjectPtr object = id.openObject(KvDb::kForWrite); !object.isNull()) object->setOwnerId(owner);
 }
@@ -66,14 +62,14 @@ KvDbXrecordPtr RoundTripWriter::makeRecord() {
 }
 
 void RoundTripWriter::append() {
-  if (!m_pFirst.isNull()) check(makeRecord()->appendRbChain(m_pFirst));
+  if (!m_pFirst.isNull()) kvThrowIfFailed(makeRecord()->appendRbChain(m_pFirst));
 }
 
 void RoundTripWriter::prepend() {
   if (m_pFirst.isNull()) return;
   const KvDbXrecordPtr record = makeRecord();
   items(readableItems(record));
-  check(record->setFromRbChain(m_pFirst));
+  kvThrowIfFailed(record->setFromRbChain(m_pFirst));
 }
 
 // --- reading
@@ -138,7 +134,7 @@ void RoundTripReader::finish() {
     kept->setNext(rest);
     rest = kept;
   }
-  if (!rest.isNull()) return check(m_isChanged ? record->setFromRbChain(rest) : eOk);
+  if (!rest.isNull()) return kvThrowIfFailed(m_isChanged ? record->setFromRbChain(rest) : eOk);
   kvdbRemoveRecord(m_pOwner, kRoundTripRecordName);
 }
 

@@ -75,7 +75,7 @@ void KvDbEntity::setDatabaseDefaults(KvDbDatabase* database, bool doSubents) {
   if (!database) throw KvError(eNoDatabase);
   if (own && own != database) throw KvError(eDifferentDatabase);
   impl->setDatabase(database);
-  if (!impl->isGiven(Impl::kColorGiven)) setColor(database->getCECOLOR(), false);
+  if (!impl->isGiven(Impl::kColorGiven)) kvThrowIfFailed(setColor(database->getCECOLOR(), false));
   impl->takeCurrentSettings(*database);
   impl->toSubents(doSubents, [=](KvDbEntity* subent) { subent->setDatabaseDefaults(database, true); });
   subSetDatabaseDefaults(database, doSubents);

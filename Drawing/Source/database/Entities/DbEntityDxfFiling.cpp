@@ -158,7 +158,7 @@ private:
     const KvDbDatabase* database = entity->database();
     KvDbObjectId id = KvDbSymUtil::getLayerId(wanted, database);
     if (id.isNull()) id = layerFor(entity, database->auditInfo() ? wanted : validName(entity, wanted));
-    entity->setLayer(id, true, true);
+    kvThrowIfFailed(entity->setLayer(id, true, true));
   }
 
   // If the file is being audited, the name is kept, and the audit repairs it.
@@ -304,13 +304,14 @@ KvResult KvDbEntity::dxfInFields(KvDbDxfFiler* filer) {
   if (filer->isFile() && isDBRO() && ownerId() == database()->getPaperSpaceId())
     impl->setOwnerId(database()->getModelSpaceId()); // group 67 sets the owner
   KvBinaryData graphics;
-  while (!filer->atEOF()) impl->dxfReadData(filer, filer->nextItem(), &graphics);
+  while (!filer->atEOF()) (void)impl->dxfReadData(filer, filer->nextItem(), &graphics);
   if (!graphics.isEmpty()) impl->setGrData(graphics);
   return eOk;
 }
 
 KvResult KvDbEntity::dxfInFields_R12(KvDbDxfFiler* filer) {
   Impl* impl = writing<Impl>(this);
-  while (!filer->atEndOfObject() && !filer->atExtendedData()) impl->dxfReadData(filer, filer->nextItem(), nullptr);
+  while (!filer->atEndOfObject() && !filer->atExtendedData())
+    (void)impl->dxfReadData(filer, filer->nextItem(), nullptr);
   return eOk;
 }

@@ -93,7 +93,7 @@ void highlightPart(const KvDbEntity* entity, const KvDbFullSubentPath& part, KvG
   path.emplace_back(nullptr, ids[0].safeOpenObject()->ownerId());
   for (const KvDbObjectId& id : ids) path.emplace_back(&path.back(), id);
   KvArray<int> markers;
-  entity->getGsMarkersAtSubentPath(part, markers);
+  (void)entity->getGsMarkersAtSubentPath(part, markers); // without markers, the whole entity
   if (markers.isEmpty()) markers.append(0);
   for (const int marker : std::as_const(markers)) {
     path.back().marker = marker;

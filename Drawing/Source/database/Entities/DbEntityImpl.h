@@ -111,6 +111,7 @@ public:
 
   // --- owned entities, each open for write. All changes of properties are passed to them through forEachSubent.
   virtual void forEachSubent(const std::function<void(KvDbEntity*)>& /*change*/) {}
+  // A sub-entity that refuses the change keeps what it has.
   template<class Change> void toSubents(bool doSubents, Change change) {
     if (doSubents) forEachSubent(std::ref(change));
   }

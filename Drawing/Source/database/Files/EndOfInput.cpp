@@ -35,7 +35,8 @@ void dropDecomposeData(KvDbDatabase* database) {
   KvDbFileFacts::of(database).clearRecomposeSet();
   const KvDbDictionaryPtr root = database->getNamedObjectsDictionaryId().safeOpenObject();
   if (!root->has(kKey) || root->upgradeOpen() != eOk) return;
-  if (const KvDbObjectPtr data = root->remove(kKey).openObject(KvDb::kForWrite); !data.isNull()) data->erase();
+  if (const KvDbObjectPtr data = root->remove(kKey).openObject(KvDb::kForWrite); !data.isNull())
+    (void)data->erase(); // it is no longer referenced
 }
 
 } // namespace

@@ -29,7 +29,7 @@ private:
   // The tables of a host drawing also contain records of its xrefs, and those of an xref may refer to the host drawing.
   template<class T> KvSmartPtr<T> own(const KvDbObjectId& id) const {
     KvDbObjectPtr object;
-    if (id.originalDatabase() == m_pDatabase) id.openOwnObject(object);
+    if (id.originalDatabase() == m_pDatabase) (void)id.openOwnObject(object);
     return T::cast(object);
   }
   template<class T> void countObject(const KvDbObjectId& id) {
@@ -87,7 +87,8 @@ void KvDb::FileDependency::subClose(KvDbDatabase* database) {
   const KvString wanted = m_isErased ? KvString() : m_fileName;
   if (!database || (wanted == m_countedName && m_feature == m_countedFeature)) return;
   const KvFileDependencyManagerPtr list = database->fileDependencyManager();
-  if (!m_countedName.isEmpty()) list->releaseByName(m_countedFeature, m_countedName);
+  if (!m_countedName.isEmpty())
+    (void)list->releaseByName(m_countedFeature, m_countedName); // the application may have removed the entry
   if (!wanted.isEmpty()) list->addEntry(m_feature, wanted);
   m_countedName = wanted;
   m_countedFeature = m_feature;

@@ -76,7 +76,7 @@ void KvDbFilerController::loadDrawingMT(KvDbObjectIterator* objects, KvMTLoadRea
     applications.pin(drawing->getRegAppTableId());
     runWorkers(*this, objects, reactor);
     for (const KvDbObjectId& id : std::exchange(m_mtProxyRefs, {}))
-      turnToOriginalObject(id.safeOpenObject(KvDb::kForWrite));
+      (void)turnToOriginalObject(id.safeOpenObject(KvDb::kForWrite)); // it stays a proxy if its class cannot read it
   }
   readListedObjects();
   if (!isPartiallyOpened()) pmStop();

@@ -252,7 +252,7 @@ void KvDbDatabasePE::loadXrefs(Object* db) const {
     if (const KvDb::XrefStatus status = graph.xrefNode(i)->xrefStatus();
         status == KvDb::kXrfUnloaded || status == KvDb::kXrfUnresolved)
       missing.append(graph.xrefNode(i)->blockId());
-  KvDbXRefMan::load(missing);
+  (void)KvDbXRefMan::load(missing); // the status of each xref shows its failure
 }
 
 } // namespace

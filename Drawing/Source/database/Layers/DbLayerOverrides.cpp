@@ -74,7 +74,7 @@ void setViewportOverride(KvDbLayerTableRecord* layer, const KvDbObjectId& viewpo
   }
   const KvResBufPtr group = KvResBuf::newRb(102, property.key);
   group->setNext(KvResBuf::newRb(335, viewport))->setNext(value)->setNext(KvResBuf::newRb(102, L"}"));
-  xrecord->appendRbChain(group, layer->database());
+  kvThrowIfFailed(xrecord->appendRbChain(group, layer->database()));
 }
 
 void removeViewportOverride(KvDbLayerTableRecord* layer, const KvDbObjectId& viewport, const Property& property) {
@@ -86,9 +86,9 @@ void removeViewportOverride(KvDbLayerTableRecord* layer, const KvDbObjectId& vie
   if (!it->isReadable() || it->getString() != L"}") return; // damaged: the next "}" belongs to another group
   it->next();
   layer->assertWriteEnabled(true, true);
-  if (const KvResult refused = xrecord->upgradeOpen(); refused != eOk) throw KvError(refused);
+  kvThrowIfFailed(xrecord->upgradeOpen());
   if (start == 0 && it->done()) {
-    xrecord->erase();
+    kvThrowIfFailed(xrecord->erase());
   } else {
     xrecord->assertWriteEnabled(true, true);
     it->cut(start, it->position());
@@ -148,14 +148,11 @@ void KvDbLayerTableRecord::setPlotStyleName(const KvDbObjectId& id, const KvDbOb
   setViewportOverride(this, viewport, kPlotStyle, KvResBuf::newRb(kPlotStyle.valueCode, id));
 }
 void KvDbLayerTableRecord::setPlotStyleName(const KvString& name, const KvDbObjectId& viewport) {
-  if (viewport.isErased()) {
-    setPlotStyleName(name);
-    return;
-  }
   KvDbObjectId id;
-  const KvResult found = kvdbGetPlotStyleNameId(database(), name, id);
+  const bool isForLayer = viewport.isErased();
+  const KvResult found = isForLayer ? setPlotStyleName(name) : kvdbGetPlotStyleNameId(database(), name, id);
   if (found != eOk && found != eKeyNotFound) throw KvError(found); // eKeyNotFound: the name was new and has been added
-  setPlotStyleName(id, viewport);
+  if (!isForLayer) setPlotStyleName(id, viewport);
 }
 void KvDbLayerTableRecord::removePlotStyleOverride(const KvDbObjectId& viewport) {
   removeViewportOverride(this, viewport, kPlotStyle);
@@ -186,8 +183,8 @@ void KvDbLayerTableRecord::removeAllOverrides() {
   for (const Property& property : kProperties)
     if (const KvDbXrecordPtr xrecord = getLayerXrecord(this, property.xrecord); !xrecord.isNull()) {
       assertWriteEnabled(true, true);
-      if (const KvResult refused = xrecord->upgradeOpen(); refused != eOk) throw KvError(refused);
-      xrecord->erase();
+      kvThrowIfFailed(xrecord->upgradeOpen());
+      kvThrowIfFailed(xrecord->erase());
     }
 }
 
@@ -240,5 +237,5 @@ void KvDbLayerTableRecord::setIsReconciled(bool reconciled) {
   KvResBufPtr mark = xrecord->rbChain();
   if (mark.isNull() || mark->restype() != 290) mark = KvResBuf::newRb(290);
   mark->setBool(reconciled);
-  xrecord->setFromRbChain(mark, database());
+  kvThrowIfFailed(xrecord->setFromRbChain(mark, database()));
 }

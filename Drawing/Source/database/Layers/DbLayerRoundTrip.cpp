@@ -55,7 +55,7 @@ void KvDbLayerTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveTy
   auto* layer = static_cast<KvDbLayerTableRecord*>(object);
   if (version <= KvDb::vAC18 && layer->isHidden()) {
     if (getName().getLength() == 1) {
-      layer->erase();
+      (void)layer->erase(); // an overrule may refuse this
       return;
     }
     unhideForOldFile(layer);
@@ -97,7 +97,8 @@ void KvDbLayerTableRecordImpl::takeRoundTrip(KvDbLayerTableRecord* layer) {
   if (!in.hasRecord()) return;
   layer->assertWriteEnabled();
   takeLayerGroup(in, L"LINEWEIGHT", 280, m_lineWeightIndex);
-  if (KvString style; takeLayerGroup(in, L"PLOTSTYLENAMESTR", 1, style)) layer->setPlotStyleName(style);
+  if (KvString style; takeLayerGroup(in, L"PLOTSTYLENAMESTR", 1, style))
+    (void)layer->setPlotStyleName(style); // refused in a drawing whose plot styles depend on colours
   takeLayerGroup(in, L"PLOTBIT", 280, m_isPlottable);
 
   KvCmColor color = m_color;

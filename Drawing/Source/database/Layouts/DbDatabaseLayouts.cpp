@@ -66,9 +66,10 @@ KvDbLayoutPtr kvdbCreateModelLayout(KvDbDatabase* database, KvDbObjectId modelSp
   const KvSmartPtr<KvDbPlotSettingsValidator> validator = database->appServices()
                                                               ? database->appServices()->plotSettingsValidator()
                                                               : KvDbPlotSettingsValidatorImpl::create().get();
-  validator->setStdScaleType(layout, KvDbLayout::kScaleToFit);
-  validator->setPlotType(layout, KvDbLayout::kDisplay);
-  validator->setPlotCfgName(layout, kNoDeviceName);
+  // The validator may be the application's, and refuse: the layout then keeps its defaults.
+  (void)validator->setStdScaleType(layout, KvDbLayout::kScaleToFit);
+  (void)validator->setPlotType(layout, KvDbLayout::kDisplay);
+  (void)validator->setPlotCfgName(layout, kNoDeviceName);
   return layout;
 }
 
@@ -141,7 +142,7 @@ void eraseSheet(KvDbDatabase* database, const KvDbObjectId& id) {
   try {
     eraseOrThrow(block);
   } catch (...) {
-    layout->erase(false);
+    (void)layout->erase(false); // the first error is the one to report
     throw;
   }
   const KvDbDictionaryPtr layouts = openLayouts(database, KvDb::kForWrite);
@@ -199,7 +200,7 @@ std::vector<KvDbLayoutPtr> linkLayoutsAndBlocks(KvDbDatabase* database) {
     const bool isAnothers = !known.isNull() && known->objectId() != id && known->getBlockTableRecordId() == blockId &&
                             dictionary->has(known->objectId());
     if (block.isNull() || isAnothers) {
-      layout->erase();
+      (void)layout->erase(); // an overrule may refuse this
       continue;
     }
     if (block->getLayoutId() != id) block->setLayoutId(id);

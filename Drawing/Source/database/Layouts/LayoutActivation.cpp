@@ -59,7 +59,8 @@ KvDbViewportPtr addOverallViewport(const KvDbLayout* sheet) {
 
   const KvDbViewportPtr viewport = KvDbViewport::createObject();
   viewport->setDatabaseDefaults(sheet->database());
-  viewport->setLayer(sheet->database()->getLayerZeroId());
+  kvThrowIfFailed(
+      viewport->setLayer(sheet->database()->getLayerZeroId(), false, true)); // the current one may be hidden
   viewport->setCenterPoint(KvGePoint3d(center.x, center.y, 0));
   viewport->setViewCenter(center);
   viewport->setWidth(std::abs(size.x) * kWithSurroundings);

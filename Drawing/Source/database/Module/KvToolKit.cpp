@@ -18,7 +18,7 @@ KvRxModule* loadDbCoreModule() {
 } // namespace
 
 void kvInitializeDbCore(KvRxSystemServices* pSystemServices) {
-  kvrxInitialize(pSystemServices);
+  kvThrowIfFailed(kvrxInitialize(pSystemServices));
   try {
     loadDbCoreModule()->addRef();
   } catch (...) {

@@ -95,7 +95,7 @@ inline void KvDbObjectImpl::downgrade(KvDbObject* object) {
   if (!impl->isDBRO() || object == impl->database()) return;
   KvDbTransactImpl::callHost(KvDbTransactImpl::getImpl(impl->database()), [object] {
     if (const auto overrule = KvRxOverrule::first<KvDbObjectOverrule>(object, KvRx::kObjectOverrule))
-      overrule->close(object);
+      (void)overrule->close(object); // closing cannot be refused
     else
       object->subClose();
   });

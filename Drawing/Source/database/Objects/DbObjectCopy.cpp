@@ -42,7 +42,7 @@ void KvDbObjectImpl::copyFields(const KvDbObject* source, KvDbObject* target, Wr
         impl->setExtra(&Extras::extDictionary, dictionary);
       }
     } kept{own};
-    if (const KvResult failed = read(target, &filer); failed != eOk) throw KvError(failed);
+    kvThrowIfFailed(read(target, &filer));
   }
   if (source->isA() != target->isA()) target->setXData(source->xData());
   fire_copied(source, target);
@@ -73,5 +73,5 @@ void KvDbObjectImpl::dropIdsOfEndedDrawings() {
   if (!filer.hasDropped) return;
   filer.rewind();
   const KvDbUndoRecordingOff off(m_pObject); // undo takes the whole object away
-  if (const KvResult failed = m_pObject->dwgIn(&filer); failed != eOk) throw KvError(failed);
+  kvThrowIfFailed(m_pObject->dwgIn(&filer));
 }

@@ -186,7 +186,7 @@ KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
     case 105: break; // the handle belongs to the file reader
     case 102: m_pImpl->dxfInGroup(filer, filer->rdString()); break;
     case 330: setOwnerId(filer->rdObjectId()); break;
-    default: m_pImpl->dxfReadData(filer, code, nullptr);
+    default: (void)m_pImpl->dxfReadData(filer, code, nullptr);
     }
   }
   return eOk;

@@ -289,6 +289,7 @@ public:
   virtual void beforeHandOver() {} // changes that undo is to take back in this object, not in its successor
   virtual bool subErasePermanently() { return true; }
   virtual void adjustProxyForSave(KvDbDxfFiler*) {}
+  // Always returns eOk: a group that no class reads is skipped.
   virtual KvResult dxfReadData(KvDbDxfFiler*, int /*groupCode*/, KvBinaryData*) { return eOk; }
   virtual void recvPropagateModify(KvDbObject*, const KvDbObject* /*subObject*/) {}
   virtual bool isEntity() const { return false; }

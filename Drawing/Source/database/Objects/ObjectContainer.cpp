@@ -109,7 +109,7 @@ KvDbObjectId KvObjectContainer::appendObject(KvDbObject* object) {
   const KvDbObjectImpl *owner = dbObjectImpl(), *impl = KvDbSystemInternals::getImpl(object);
   if (!impl->isDBRO()) return owner->database()->addKvDbObject(object, owner->objectId());
   if (impl->ownerId() != owner->objectId()) {
-    if (const KvResult refused = object->upgradeOpen(); refused != eOk) throw KvError(refused);
+    kvThrowIfFailed(object->upgradeOpen());
     object->setOwnerId(owner->objectId());
   }
   return impl->objectId();

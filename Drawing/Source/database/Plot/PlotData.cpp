@@ -24,15 +24,12 @@ void KvDbAbstractPlotData::setProps(KvRxObject* object, const KvRxObject* source
 class KvDbAbstractPlotDataForDbPlotSettings : public KvDbAbstractPlotData {
   using Object = KvDbPlotSettings;
   static KvDbPlotSettingsPtr change(KvRxObject* object) { return kvdbAs<Object>(object); }
-  static void check(KvResult result) {
-    if (result != eOk) throw KvError(result);
-  }
   // Stores the scale even if the plotted area cannot be calculated.
   template<class Store> static void changeScale(KvRxObject* object, bool isValid, Store store) {
     const KvDbPlotSettingsPtr setup = change(object);
     if (!isValid) throw KvError(eInvalidInput);
     store(*writing<KvDbPlotSettingsImpl>(setup));
-    KvDbPlotSettingsValidatorImpl::recomputePlotData(setup);
+    (void)KvDbPlotSettingsValidatorImpl::recomputePlotData(setup); // outside a drawing there is nothing to measure
   }
 
 public:
@@ -57,10 +54,10 @@ public:
   }
   KvDbObjectId shadePlotId(const KvRxObject* object) const override { return kvdbAs<Object>(object)->shadePlotId(); }
   void setShadePlot(KvRxObject* object, ShadePlotType type, KvDbObjectId id) const override {
-    check(change(object)->setShadePlot(type, id));
+    kvThrowIfFailed(change(object)->setShadePlot(type, id));
   }
   void setShadePlot(KvRxObject* object, ShadePlotType type) const override {
-    check(change(object)->setShadePlot(type));
+    kvThrowIfFailed(change(object)->setShadePlot(type));
   }
   bool plotHiddenLines(const KvRxObject* object) const override {
     return !modelType(object) && kvdbAs<Object>(object)->plotHidden();

@@ -177,7 +177,7 @@ KvString Validator::defaultMediaName(const Setup* settings) const {
   KvString localName;
   if (m_currentDevice != kNoDeviceName)
     if (const KvSmartPtr<KvDbPlotSettingsValidatorPE> host = getValidatorPE(); !host.isNull())
-      host->getDefaultMediaName(m_currentDevice, localName);
+      (void)host->getDefaultMediaName(m_currentDevice, localName); // without a name, the first paper
   return m_mediaList.at(std::max(findMedia(localName, &KvDbPlotMediaInfo::localName), 0)).canonicalName;
 }
 

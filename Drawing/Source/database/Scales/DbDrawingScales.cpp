@@ -36,7 +36,7 @@ KvDbScalePtr openListedScale(const KvDbObjectId& id) {
   KvRxClass* original = stuff && !stuff->representedClass.isNull() ? stuff->representedClass.get() : entry->isA();
   if (audit.report(audit.text(msgListedObject, original->name().c_str()), audit.text(msgRemoved), KvString())) {
     if (const KvSmartPtr<KvProxyClass> cls = KvProxyClass::cast(original); !cls.isNull()) cls->setEraseAllowed(true);
-    entry->erase();
+    (void)entry->erase(); // if an overrule refuses this, the next audit reports it again
   }
   return nullptr;
 }
@@ -53,10 +53,10 @@ KvDbObjectContextManagerPtr KvDbDrawingScales::contextManager() {
   const KvMutexAutoLock lock(m_scalesLock);
   if (!m_pContextManager.isNull()) return m_pContextManager;
   const KvDbObjectContextManagerPtr manager = KvDbObjectContextManager::createObject();
-  manager->registerContextCollection(KVDB_ANNOTATIONSCALES_COLLECTION,
-                                     KvDbAnnotationScaleCollection::createObject(drawing()));
-  manager->registerContextCollection(KVDB_ANNOTATIONSCALE_VIEW_COLLECTION,
-                                     KvDbAnnotationScaleViewCollection::createObject(drawing()));
+  kvThrowIfFailed(manager->registerContextCollection(KVDB_ANNOTATIONSCALES_COLLECTION,
+                                                     KvDbAnnotationScaleCollection::createObject(drawing())));
+  kvThrowIfFailed(manager->registerContextCollection(KVDB_ANNOTATIONSCALE_VIEW_COLLECTION,
+                                                     KvDbAnnotationScaleViewCollection::createObject(drawing())));
   return m_pContextManager = manager;
 }
 

@@ -82,7 +82,7 @@ KvResult KvDbScale::subErase(bool erasing) {
 void KvDbScaleImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbObjectImpl::decomposeForSave(object, type, version);
   if (version <= KvDb::vAC12 || (version <= KvDb::vAC14 && !kvdbSavesRoundTrip(object)))
-    object->erase();
+    (void)object->erase(); // an overrule may refuse this
   else if (version <= KvDb::vAC14 && type != KvDb::kDwg)
     kvdbSaveAsProxy(object, type, version);
 }

@@ -102,7 +102,7 @@ public:
   KvDbObjectContextCollectionIteratorPtr newIterator() const override {
     const auto iterator = KvRxObjectImpl<Iterator>::createObject();
     iterator->m_pScales = m_pScales;
-    iterator->start();
+    (void)iterator->start(); // always eOk
     return iterator.get();
   }
 
@@ -169,7 +169,7 @@ void kvdbAddUnitScale(KvDbAnnotationScaleCollection* collection, KvDbAnnotationS
   const PlainScales* scales = dynamic_cast<PlainScales*>(collection);
   const KvDbDatabasePtr database = scales ? scales->database() : nullptr;
   if (database.isNull()) return;
-  if (const KvResult refused = collection->addContext(scale); refused != eOk) throw KvError(refused);
+  kvThrowIfFailed(collection->addContext(scale));
   const KvDbAnnotationScalePtr unit = scales->find(scale->getName());
   if (unit.isNull()) return; // a reactor has removed it again
   const KvDbDictionaryPtr list = database->getScaleListDictionaryId(true).safeOpenObject();

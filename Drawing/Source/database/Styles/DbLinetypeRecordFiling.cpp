@@ -130,7 +130,7 @@ KvResult checkStyles(KvDbLinetypeTableRecord* record, KvDbDwgFiler* filer) {
   KvDbAuditInfo* audit = filer->getAuditInfo();
   if (audit) audit->errorsFound(1);
   if (!audit || !audit->fixErrors()) {
-    record->erase(true);
+    (void)record->erase(true);
     return eWasErased;
   }
   impl->restoreName(kvDbGenerateName(record->objectId(), &kvdbHostOf(record->database())));

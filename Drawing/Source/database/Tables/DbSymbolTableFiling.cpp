@@ -114,7 +114,7 @@ void takeDataFrom(const KvDbObject* source, KvDbObject* target) {
   const KvSmartPtr<KvDbDwgFiler> filer = kvdbCreateCopyFiler(target->database(), 0);
   source->dwgOutFields(filer);
   filer->seek(0, KvDb::kSeekFromStart);
-  target->dwgInFields(filer);
+  kvThrowIfFailed(target->dwgInFields(filer));
 }
 
 void addRead(KvDbSymbolTable* table, KvDbSymbolTableRecord* record, KvDbDxfFiler* filer) {

@@ -131,7 +131,7 @@ void KvDbUndoFilerImpl::discardChanges(KvDbObject* object) {
   const auto pending = m_pending.find(idOf(object));
   if (pending == m_pending.end()) return;
   KvDbUndoObjFiler state(database(), pending->second);
-  object->dwgIn(&state);
+  kvThrowIfFailed(object->dwgIn(&state));
 }
 
 void kvdbDiscardChanges(KvDbObject* object) {

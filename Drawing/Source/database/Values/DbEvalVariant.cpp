@@ -112,13 +112,13 @@ void KvDbEvalVariant::takeValue(const KvResBuf& buffer) {
   case KvDxfCode::Name:
   case KvDxfCode::String:
   case KvDxfCode::LayerName:
-  case KvDxfCode::Handle: setValue(1, buffer.getString()); break;
+  case KvDxfCode::Handle: (void)setValue(1, buffer.getString()); break;
   case KvDxfCode::Integer8:
-  case KvDxfCode::Integer16: setValue(70, buffer.getInt16()); break;
-  case KvDxfCode::Integer32: setValue(90, buffer.getInt32()); break;
+  case KvDxfCode::Integer16: (void)setValue(70, buffer.getInt16()); break;
+  case KvDxfCode::Integer32: (void)setValue(90, buffer.getInt32()); break;
   case KvDxfCode::Double:
-  case KvDxfCode::Angle: setValue(40, buffer.getDouble()); break;
-  case KvDxfCode::Point: setValue(kRtPoint3d, KvGePoint3d(buffer.getPoint3d())); break;
+  case KvDxfCode::Angle: (void)setValue(40, buffer.getDouble()); break;
+  case KvDxfCode::Point: (void)setValue(kRtPoint3d, KvGePoint3d(buffer.getPoint3d())); break;
   default: break;
   }
 }
@@ -128,13 +128,13 @@ void KvDbEvalVariant::takeValue(const KvDbEvalVariant& other) {
   case kDwgEmpty:
     if (!isEmpty()) clear();
     break;
-  case kDwgReal: setValue(40, other.getDouble()); break;
-  case kDwgInt32: setValue(90, other.getInt32()); break;
-  case kDwgInt16: setValue(70, other.getInt16()); break;
-  case kDwgInt64: setValue(160, other.getInt64()); break;
-  case kDwgText: setValue(1, other.getString()); break;
-  case kDwgPoint2d: setValue(kRtPoint2d, other.getPoint2d()); break;
-  case kDwgPoint3d: setValue(kRtPoint3d, KvGePoint3d(other.getPoint3d())); break;
+  case kDwgReal: (void)setValue(40, other.getDouble()); break;
+  case kDwgInt32: (void)setValue(90, other.getInt32()); break;
+  case kDwgInt16: (void)setValue(70, other.getInt16()); break;
+  case kDwgInt64: (void)setValue(160, other.getInt64()); break;
+  case kDwgText: (void)setValue(1, other.getString()); break;
+  case kDwgPoint2d: (void)setValue(kRtPoint2d, other.getPoint2d()); break;
+  case kDwgPoint3d: (void)setValue(kRtPoint3d, KvGePoint3d(other.getPoint3d())); break;
   default: // ids are stored as handles
     KvResBuf::copyFrom(&other);
     m_type = other.m_type;
@@ -248,23 +248,23 @@ bool KvDbEvalVariant::readValue(int code, Filer* filer) { // returns false if no
   case KvDxfCode::Name:
   case KvDxfCode::String:
   case KvDxfCode::LayerName:
-  case KvDxfCode::Handle: setValue(code, filer->rdString()); break;
+  case KvDxfCode::Handle: (void)setValue(code, filer->rdString()); break;
   case KvDxfCode::Integer8:
-  case KvDxfCode::Integer16: setValue(code, filer->rdInt16()); break;
-  case KvDxfCode::Integer32: setValue(code, filer->rdInt32()); break;
-  case KvDxfCode::Integer64: setValue(code, filer->rdInt64()); break;
+  case KvDxfCode::Integer16: (void)setValue(code, filer->rdInt16()); break;
+  case KvDxfCode::Integer32: (void)setValue(code, filer->rdInt32()); break;
+  case KvDxfCode::Integer64: (void)setValue(code, filer->rdInt64()); break;
   case KvDxfCode::Double:
-  case KvDxfCode::Angle: setValue(code, filer->rdDouble()); break;
+  case KvDxfCode::Angle: (void)setValue(code, filer->rdDouble()); break;
   case KvDxfCode::Point:
     if (code == kRtPoint2d)
-      setValue(code, readPoint(filer).convert2d());
+      (void)setValue(code, readPoint(filer).convert2d());
     else
-      setValue(code, readPoint(filer));
+      (void)setValue(code, readPoint(filer));
     break;
   case KvDxfCode::SoftPointerId:
   case KvDxfCode::HardPointerId:
   case KvDxfCode::SoftOwnershipId:
-  case KvDxfCode::HardOwnershipId: setValue(code, readId(filer, kind)); break;
+  case KvDxfCode::HardOwnershipId: (void)setValue(code, readId(filer, kind)); break;
   default: return code == kNoValue;
   }
   return true;

@@ -136,7 +136,7 @@ struct OleFrame { // an entry of the variable dictionary, which is removed for t
     const KvDbDictionaryVarPtr variable = kvDbGetDictionaryVar(database, kName, KvDb::kForWrite);
     if (frame != kDefault) return variable->setValue(int{frame});
     KvDbDictionaryPtr(variable->ownerId().safeOpenObject(KvDb::kForWrite))->remove(kName);
-    variable->erase();
+    (void)variable->erase(); // it is no longer referenced
   }
 };
 

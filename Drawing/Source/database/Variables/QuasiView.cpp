@@ -26,7 +26,7 @@ template<class T, auto getter> struct OfView {
 template<class T, auto getter, auto setter> struct InView : OfView<T, getter> {
   static void set(KvDbDatabase* database, const T& value) {
     const KvActiveView view(database, KvDb::kForWrite);
-    view(setter, static_cast<decltype(view(getter))>(value));
+    (void)view(setter, static_cast<decltype(view(getter))>(value)); // InRange has checked the value
   }
 };
 

@@ -108,7 +108,7 @@ void takeViewportGroups(RoundTripReader& in, KvDbViewport* viewport) {
 
 void KvDbViewportImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   if (version <= kLastVersionWithoutViewports && liesOffSheets(object)) {
-    object->erase();
+    (void)object->erase(); // an overrule may refuse this
     return;
   }
   KvDbEntityImpl::decomposeForSave(object, type, version);

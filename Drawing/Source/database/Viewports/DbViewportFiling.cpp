@@ -280,7 +280,7 @@ KvResult KvDbViewport::dxfInFields(KvDbDxfFiler* filer) {
     const int code = filer->nextItem();
     if (dxfInFrame(filer, code, *impl) || dxfInView(filer, code, *impl)) continue;
     filer->reportUnknownGroup();
-    impl->dxfReadData(filer, code, nullptr);
+    (void)impl->dxfReadData(filer, code, nullptr);
   }
   switchOffByStatus(filer, *impl);
   return eOk;
@@ -307,7 +307,7 @@ KvResult KvDbViewport::dxfInFields_R12(KvDbDxfFiler* filer) {
     if (code == 10)
       filer->rdPoint3d(impl->m_paperCenter);
     else if (!dxfInFrame(filer, code, *impl))
-      impl->dxfReadData(filer, code, nullptr);
+      (void)impl->dxfReadData(filer, code, nullptr);
   }
   switchOffByStatus(filer, *impl);
   return eOk;

@@ -46,7 +46,7 @@ void takeClipEntityAlong(const KvDbViewport* viewport) {
   const KvDbObjectId id = viewport->nonRectClipEntityId();
   if (id.isErased() == viewport->isErased()) return;
   const KvDbEntityPtr entity = KvDbEntity::cast(id.openObject(KvDb::kForWrite, true));
-  if (!entity.isNull()) entity->erase(viewport->isErased());
+  if (!entity.isNull()) (void)entity->erase(viewport->isErased()); // an overrule may refuse this
 }
 
 // A copy has the clip entity of its original, unless that was copied too.

@@ -130,5 +130,6 @@ void KvDbViewport::modified(const KvDbObject* object) {
 }
 
 void KvDbViewport::erased(const KvDbObject* object, bool erasing) {
-  if (object->objectId() == nonRectClipEntityId() && kvdbIsOrdinaryChange(object)) erase(erasing);
+  if (object->objectId() == nonRectClipEntityId() && kvdbIsOrdinaryChange(object))
+    (void)erase(erasing); // an overrule may refuse this
 }

@@ -23,7 +23,7 @@ public:
     if (m_unused.empty()) m_unused.push_back(m_pTable->add(KvDbVXTableRecord::createObject()));
     const KvDbVXTableRecordPtr record = m_unused.front().safeOpenObject(KvDb::kForWrite, true);
     m_unused.pop_front();
-    if (const KvResult refused = record->erase(false); refused != eOk) throw KvError(refused);
+    kvThrowIfFailed(record->erase(false));
     record->setName(name);
     record->setViewportEntityId(viewport ? viewport->objectId() : KvDbObjectId());
     record->setViewportOn(viewport && viewport->isOn());
@@ -33,7 +33,7 @@ public:
 
   void eraseUnused() {
     for (const KvDbObjectId& id : m_unused)
-      if (!id.isErased()) id.safeOpenObject(KvDb::kForWrite)->erase();
+      if (!id.isErased()) kvThrowIfFailed(id.safeOpenObject(KvDb::kForWrite)->erase());
   }
 
 private:

@@ -31,7 +31,7 @@ KvDbObjectId KvDbVXTable::add(KvDbSymbolTableRecord* record) {
 void KvDbVXTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) {
   if (!hasNoPlaceIn(type, version)) return;
   KvDbSymbolTableImpl::decomposeForSave(table, type, version);
-  table->erase();
+  (void)table->erase(); // an overrule may refuse this
 }
 
 bool KvDbVXTableImpl::auditRecords(KvDbAuditInfo* auditInfo) {
@@ -39,7 +39,9 @@ bool KvDbVXTableImpl::auditRecords(KvDbAuditInfo* auditInfo) {
   const auto report = [&](KvMessage fault) {
     return audit.report(audit.text(msgRemoved), audit.text(msgIsInvalid), audit.text(fault));
   };
-  const auto erase = [](const KvDbObjectId& record) { record.safeOpenObject(KvDb::kForWrite)->erase(); };
+  const auto erase = [](const KvDbObjectId& record) {
+    kvThrowIfFailed(record.safeOpenObject(KvDb::kForWrite)->erase());
+  };
   KvDbObjectId leading;
   bool hasViewports = false;
   for (const KvDbObjectId& id : std::vector(items())) {
@@ -71,7 +73,7 @@ public:
   bool needsName() const override { return false; }
   int verifyName(const KvString&, bool) const override { return -1; }
   void decomposeForSave(KvDbObject* record, KvDb::SaveType type, KvDb::DwgVersion version) override {
-    if (hasNoPlaceIn(type, version)) record->erase();
+    if (hasNoPlaceIn(type, version)) (void)record->erase(); // an overrule may refuse this
   }
   // The record, not the viewport, determines whether the viewport is on.
   void composeForLoad(KvDbObject* record, KvDb::SaveType type, KvDb::DwgVersion version,

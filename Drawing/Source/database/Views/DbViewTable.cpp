@@ -121,7 +121,7 @@ void View::setThumbnail(const KvBinaryData* image) {
   if (!image) throw KvError(eNullPointer);
   assertWriteEnabled();
   if (image->isEmpty() && kvdbXrecordItems(this, kThumbnailRecord).isNull()) return;
-  if (const KvResult failed = setBinaryData(kThumbnailRecord, *image); failed != eOk) throw KvError(failed);
+  kvThrowIfFailed(setBinaryData(kThumbnailRecord, *image));
 }
 
 KvDbAnnotationScalePtr View::annotationScale() const {
@@ -152,7 +152,8 @@ void View::subClose() {
       state->isDatabaseDestroying())
     return;
   if (isErased() && !isUndoing()) {
-    if (const KvDbObjectPtr own = camera().openObject(KvDb::kForWrite); !own.isNull()) own->erase();
+    if (const KvDbObjectPtr own = camera().openObject(KvDb::kForWrite); !own.isNull())
+      (void)own->erase(); // closing cannot be refused
     return;
   }
   if (!isNewObject() && camera().isErased()) return;

@@ -16,7 +16,7 @@ KV_DEFINE_ABSTRACT_CLASS(KvDbAbstractViewportData, KvAbstractViewPE);
 KvDbUpgradeOpenGuard::KvDbUpgradeOpenGuard(KvRxObject* object) {
   const KvDbObjectPtr changed = KvDbObject::cast(object);
   if (changed.isNull() || changed->isWriteEnabled()) return;
-  if (const KvResult refused = changed->upgradeOpen(); refused != eOk) throw KvError(refused);
+  kvThrowIfFailed(changed->upgradeOpen());
   m_pUpgraded = changed;
 }
 

@@ -78,7 +78,7 @@ void KvDbMaterial::dwgOutFields(KvDbDwgFiler* filer) const {
 
 KvResult KvDbMaterial::dwgInFields(KvDbDwgFiler* filer) {
   Impl* impl = writing<Impl>(this);
-  KvDbObject::dwgInFields(filer);
+  if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
   impl->m_name = filer->rdString();
   impl->m_description = filer->rdString();
   KvTextureFiling::dwgIn(filer, impl->m_ambient);

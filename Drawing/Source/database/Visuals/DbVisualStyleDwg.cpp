@@ -115,7 +115,7 @@ KvResult KvDbVisualStyle::dwgInFields(KvDbDwgFiler* filer) {
   Impl* pImpl = writing<Impl>(this);
   KvGiVisualStyleImpl& traits = *pImpl->m_pTraits;
   const KvDb::DwgVersion version = filer->dwgVersion();
-  KvDbObject::dwgInFields(filer);
+  if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
   pImpl->m_description = filer->rdString();
   traits.storeType(KvGiVisualStyle::Type(filer->rdInt32()));
   if (version <= KvDb::vAC21) {

@@ -143,7 +143,7 @@ void setMark(KvDbObject* style) {
 void KvDbVisualStyleImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   if (m_pTraits->type() == KvGiVisualStyle::kCustom && isAnonymousVisualStyle(static_cast<KvDbVisualStyle*>(object)) &&
       !isVisualStyleInUse(database(), objectId())) {
-    object->erase();
+    (void)object->erase(); // an overrule may refuse this
     return;
   }
   KvDbObjectImpl::decomposeForSave(object, type, version);
@@ -151,7 +151,7 @@ void KvDbVisualStyleImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType ty
   const bool keeps = kvdbSavesRoundTrip(object);
   if (version <= KvDb::vAC14) {
     if (!keeps)
-      object->erase();
+      (void)object->erase(); // an overrule may refuse this
     else if (type != KvDb::kDwg)
       kvdbSaveAsProxy(object, type, version);
   } else if (version <= KvDb::vAC24 && keeps) {

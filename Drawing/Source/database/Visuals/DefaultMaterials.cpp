@@ -11,7 +11,7 @@ constexpr const KvConstString* kNames[] = {&byLayerNameStr, &byBlockNameStr, &ma
 
 KvDbMaterialPtr newMaterial(const KvString& name, const KvGiMaterialColor& color) {
   KvDbMaterialPtr material = KvDbMaterial::createObject();
-  material->setName(name);
+  kvThrowIfFailed(material->setName(name));
   material->setAmbient(color);
   material->setDiffuse(color, KvGiMaterialMap());
   material->setSpecular(color, KvGiMaterialMap(), material->shininess());

@@ -47,7 +47,7 @@ KvDbObjectId linetypeIn(const KvDbDatabase* host, const Layer& source) {
 #define KV_PROPERTY(get, set)                                                                                          \
   {                                                                                                                    \
     [](const Layer& host, const Layer& source) { return differsIn(host, source, &Layer::get); },                       \
-        [](Layer& host, const Layer& source) { host.set(source.get()); }                                               \
+        [](Layer& host, const Layer& source) { (void)host.set(source.get()); }                                         \
   }
 constexpr LayerProperty kLayerProperties[] = { // by type of the override
     KV_PROPERTY(isOff, setIsOff),
@@ -89,7 +89,7 @@ KvInt32 getXrefLayerOverrideMask(const KvDbObject* layer) { // negative if there
 void setXrefLayerOverrideMask(KvDbObject* layer, KvInt32 mask) {
   const KvInt32 old = getXrefLayerOverrideMask(layer);
   if (old == mask) return;
-  if (const KvResult refused = layer->upgradeOpen(); refused != eOk) throw KvError(refused);
+  kvThrowIfFailed(layer->upgradeOpen());
   layer->database()->newRegApp(kOverrideApp);
   const KvResBufPtr data = old >= 0 ? layer->xData(kOverrideApp) : KvResBuf::newRb(1001, kOverrideApp);
   (old >= 0 ? data->next() : data->setNext(KvResBuf::newRb(1071)))->setInt32(mask);
@@ -108,7 +108,7 @@ std::vector<KvDbObjectId> layersOf(const KvDbDatabase* database) {
 // the layer of the loaded drawing; null unless the id is redirected
 KvDbLayerTableRecordPtr layerBehind(const KvDbObjectId& id) {
   KvDbObjectPtr layer;
-  if (!id.isNull() && id->flags(kRedirected)) id.openOwnObject(layer);
+  if (!id.isNull() && id->flags(kRedirected)) (void)id.openOwnObject(layer);
   return Layer::cast(layer);
 }
 

@@ -280,7 +280,7 @@ KvResult KvDbXRefMan::bind(KvDbBlockTableRecord* block, bool insertBind) {
     if (const KvResult failed = bindOneXref(block, insertBind, waiting, late); failed != eOk) return failed;
     for (KvUInt32 i = 0; i < waiting.size(); ++i) try {
         if (const auto nested = KvDbBlockTableRecord::cast(waiting[i].openObject(KvDb::kForWrite)); !nested.isNull())
-          bindOneXref(nested, insertBind, waiting, late);
+          (void)bindOneXref(nested, insertBind, waiting, late); // reports its failure; the others are still bound
       } catch (...) {
         late.keepThrown();
       }

@@ -15,7 +15,7 @@ KvResult kvdbCheckXrefPreconditions(const KvDbDatabase* host, const KvDbBlockTab
 }
 
 void kvdbDemandForXref(const KvDbDatabase* host, const KvDbBlockTableRecord* block, int demands) {
-  if (const KvResult refused = kvdbCheckXrefPreconditions(host, block, demands); refused != eOk) throw KvError(refused);
+  kvThrowIfFailed(kvdbCheckXrefPreconditions(host, block, demands));
 }
 
 KvResult kvdbRunXrefSubCommand(const KvDbBlockTableRecord* block, KvXrefSubCommand command,

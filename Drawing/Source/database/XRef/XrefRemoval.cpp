@@ -80,7 +80,7 @@ void kvdbEraseXrefDependentRecords(KvDbDatabase* host, const KvDbObjectIdArray& 
     implOf<KvDbSymbolTableRecordImpl>(shapes)->restoreName(KvString());
   }
   kvdbRepointUsersOfRecords(host, going, nullptr);
-  for (const KvDbObjectId& id : going) id.safeOpenObject(KvDb::kForWrite, true)->erase();
+  for (const KvDbObjectId& id : going) kvThrowIfFailed(id.safeOpenObject(KvDb::kForWrite, true)->erase());
 }
 
 namespace {
@@ -185,7 +185,7 @@ void KvDbXRefMan::unload(KvDbBlockTableRecord* block) {
   const auto item = [id = block->objectId()](int activity) {
     return [=](KvRxEventImpl& events) { events.fire_xrefSubcommandUnloadItem(activity, id); };
   };
-  kvdbRunXrefSubCommand(block, kXrefUnload, [&](KvLateNotices& late) {
+  kvThrowIfFailed(kvdbRunXrefSubCommand(block, kXrefUnload, [&](KvLateNotices& late) {
     kvdbTell(item(0));
     kvdbTell(item(2));
     kvdbXrefTransaction(host, late, [&] {
@@ -198,7 +198,7 @@ void KvDbXRefMan::unload(KvDbBlockTableRecord* block) {
     late.tell(item(3));
     late.tell(item(4));
     return eOk;
-  });
+  }));
 }
 
 void KvDbXRefMan::unload(const KvDbObjectIdArray& blocks) {
