@@ -111,7 +111,7 @@ template<bool reads> void fileFields(benchmark::State& state) {
   };
   const auto read = [&] {
     stream.openR(&bytes);
-    for (const KvDbEntityPtr& entity : entities) entity->dwgInFields(&stream);
+    for (const KvDbEntityPtr& entity : entities) kvThrowIfFailed(entity->dwgInFields(&stream));
   };
   const auto copy = [&] {
     for (size_t i = 0; i < kEntities; ++i) std::memcpy(&copied[64 * i], plain[i].get(), 64);

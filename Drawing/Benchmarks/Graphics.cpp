@@ -35,7 +35,7 @@ struct Program {
     for (size_t i = 0; i < kLines; ++i) {
       const KvDbLinePtr line = KvDbLine::createObject();
       line->setEndPoint({static_cast<double>(i), 1, 0});
-      line->setLayer(layers[i % kLayers]);
+      kvThrowIfFailed(line->setLayer(layers[i % kLayers]));
       space->appendKvDbEntity(line);
     }
   }

@@ -40,7 +40,7 @@ struct Program {
   }
   KvGeExtents3d extents() const {
     KvGeExtents3d box;
-    database->getModelSpaceId().safeOpenObject()->getGeomExtents(box);
+    kvThrowIfFailed(database->getModelSpaceId().safeOpenObject()->getGeomExtents(box));
     return box;
   }
   KvDbDatabasePtr database;

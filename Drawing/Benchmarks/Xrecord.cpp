@@ -49,7 +49,7 @@ void measure(benchmark::State& state, bool isReading) {
     std::vector<KvDbXrecordPtr> xrecords;
     for (int i = 0; i < kCount; ++i) {
       xrecords.push_back(KvDbXrecord::createObject());
-      xrecords.back()->setFromRbChain(values(i));
+      kvThrowIfFailed(xrecords.back()->setFromRbChain(values(i)));
     }
     KvBinaryData buffer;
     FileStream stream(static_cast<KvDb::DwgVersion>(state.range(0)));
@@ -68,7 +68,7 @@ void measure(benchmark::State& state, bool isReading) {
     };
     const auto read = [&] {
       stream.openR(&buffer);
-      for (const KvDbXrecordPtr& xrecord : xrecords) xrecord->dwgInFields(&stream);
+      for (const KvDbXrecordPtr& xrecord : xrecords) kvThrowIfFailed(xrecord->dwgInFields(&stream));
     };
     const double seconds = isReading ? compareWithMemcpy(state, copy, read) : compareWithMemcpy(state, copy, write);
     state.counters["MB_per_s"] = double(buffer.size()) * double(state.iterations()) / 1e6 / seconds;

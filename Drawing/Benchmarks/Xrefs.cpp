@@ -22,7 +22,7 @@ void writeSite(KvDbHostAppServices& services, const KvString& path) {
     const KvDbLinePtr line = KvDbLine::createObject();
     model->appendKvDbEntity(line);
     line->setEndPoint({1.0 * i, 2, 0});
-    line->setLayer(KvDbSymUtil::getLayerId(site.get(), KvString().format(L"L%d", i % 1000)));
+    kvThrowIfFailed(line->setLayer(KvDbSymUtil::getLayerId(site.get(), KvString().format(L"L%d", i % 1000))));
   }
   model->downgradeOpen();
   site->writeFile(path);

@@ -54,7 +54,7 @@ void showBlocks(KvDbHostAppServices& services) {
 
   drawing->startUndoRecord();
   model->getSortentsTable()->moveToTop({south});
-  KvDbBlockTableRecordPtr(door.safeOpenObject(KvDb::kForWrite))->assumeOwnershipOf({leaf});
+  kvThrowIfFailed(KvDbBlockTableRecordPtr(door.safeOpenObject(KvDb::kForWrite))->assumeOwnershipOf({leaf}));
   tellWhatLiesWhere("The first wall on top, the leaf moved into the door", drawing);
   drawing->undo();
   tellWhatLiesWhere("Undone", drawing);

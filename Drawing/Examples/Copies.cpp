@@ -18,7 +18,7 @@ KvDbObjectId addColouredLayer(KvDbDatabase* drawing, const KvChar* name, KvInt16
 }
 
 KvDbObjectId drawOn(KvDbDatabase* drawing, const KvDbObjectId& layer, KvDbEntity* entity) {
-  entity->setLayer(layer);
+  kvThrowIfFailed(entity->setLayer(layer));
   return KvDbBlockTableRecordPtr(drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite))->appendKvDbEntity(entity);
 }
 
@@ -65,6 +65,6 @@ void showCopies(KvDbHostAppServices& services) {
   KvDbObjectIdArray unused;
   for (const KvDbObjectId& id : KvDbSymbolTablePtr(plan->getLayerTableId().safeOpenObject())->ids()) unused.append(id);
   plan->purge(unused);
-  for (const KvDbObjectId& id : unused) id.safeOpenObject(KvDb::kForWrite)->erase();
+  for (const KvDbObjectId& id : unused) kvThrowIfFailed(id.safeOpenObject(KvDb::kForWrite)->erase());
   printLayerColours("Purged", plan);
 }

@@ -53,13 +53,14 @@ void showDoors(KvDbHostAppServices& services) {
     for (const KvDbObjectId number : door->attributeIds())
       door->openAttribute(number, KvDb::kForWrite)->setTextString(KvString().format(L"%d", 101 + i));
   }
-  doors[0]->transformBy(KvGeMatrix3d::mirroring(KvGePlane::kYZPlane)); // so that it opens to the other side
+  // so that it opens to the other side
+  kvThrowIfFailed(doors[0]->transformBy(KvGeMatrix3d::mirroring(KvGePlane::kYZPlane)));
   printExtents("A plan with ten doors", plan);
   printExtents("The mirrored door", doors[0]);
 
   KvArray<KvRxObjectPtr> pieces;
   if (doors[9]->explode(pieces) != eOk) return;
-  doors[9]->erase();
+  kvThrowIfFailed(doors[9]->erase());
   for (const KvDbEntityPtr piece : pieces) {
     plan->appendKvDbEntity(piece);
     printExtents(("Of the last door, " + piece->isA()->dxfName().toUtf8()).c_str(), piece);

@@ -23,7 +23,7 @@ KvDbDatabasePtr drawWheel(KvDbHostAppServices& services) {
   for (int i = 0; i < 7; ++i) {
     const KvDbLinePtr spoke = KvDbLine::createObject();
     spoke->setEndPoint({31.5 * std::cos(i * 0.9), 31.5 * std::sin(i * 0.9), 0});
-    spoke->setLayer(KvDbSymUtil::getLayerId(drawing, L"Speichen \u2300 2"));
+    kvThrowIfFailed(spoke->setLayer(KvDbSymUtil::getLayerId(drawing, L"Speichen \u2300 2")));
     model->appendKvDbEntity(spoke);
   }
   return drawing;
@@ -35,7 +35,7 @@ std::vector<KvString> inventoryOf(const KvDbDatabase* drawing) {
   const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject();
   for (const KvDbEntityPtr entity : model->entities()) {
     KvGeExtents3d box;
-    entity->getGeomExtents(box);
+    kvThrowIfFailed(entity->getGeomExtents(box));
     const KvGeVector3d size = box.maxPoint() - box.minPoint();
     inventory.push_back(entity->handle().ascii() + entity->layer() +
                         KvString().format(L" %.17g %.17g", size.x, size.y));

@@ -34,10 +34,10 @@ void showLayouts(KvDbHostAppServices& services) {
   setup->setModelType(true);
   setup->addToPlotSettingsDict(drawing);
   KvDbPlotSettingsValidator* validator = services.plotSettingsValidator();
-  validator->setClosestMediaName(setup, 400, 300, KvDbPlotSettings::kMillimeters, false);
-  validator->setPlotWindowArea(setup, 0, 0, 12000, 9000);
-  validator->setPlotType(setup, KvDbPlotSettings::kWindow);
-  validator->setStdScaleType(setup, KvDbPlotSettings::k1_50);
+  kvThrowIfFailed(validator->setClosestMediaName(setup, 400, 300, KvDbPlotSettings::kMillimeters, false));
+  kvThrowIfFailed(validator->setPlotWindowArea(setup, 0, 0, 12000, 9000));
+  kvThrowIfFailed(validator->setPlotType(setup, KvDbPlotSettings::kWindow));
+  kvThrowIfFailed(validator->setStdScaleType(setup, KvDbPlotSettings::k1_50));
   double paperUnits, drawingUnits;
   setup->getCustomPrintScale(paperUnits, drawingUnits);
   std::printf("The page setup \"Detail\" plots a window at %g:%g on %s.\n", paperUnits, drawingUnits,

@@ -62,18 +62,18 @@ void showLines(KvDbHostAppServices& services) {
   const KvDbArcPtr swing = KvDbArc::createObject();
   swing->setRadius(90);
   swing->setEndAngle(std::numbers::pi / 2);
-  swing->setLinetype(dashed->objectId());
-  swing->setLineWeight(KvDb::LineWeight(13));
-  swing->setColorIndex(0); // the colour of each door
+  kvThrowIfFailed(swing->setLinetype(dashed->objectId()));
+  kvThrowIfFailed(swing->setLineWeight(KvDb::LineWeight(13)));
+  kvThrowIfFailed(swing->setColorIndex(0)); // the colour of each door
   block->appendKvDbEntity(swing);
 
   for (const KvUInt16 color : {256, 1}) { // that of the layer, and red
     const KvDbBlockReferencePtr door = KvDbBlockReference::createObject();
     door->setBlockTableRecord(block->objectId());
     door->setPosition({color == 1 ? 100.0 : -100.0, 0, 0});
-    door->setColorIndex(color);
+    kvThrowIfFailed(door->setColorIndex(color));
     KvDbBlockTableRecordPtr(drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite))->appendKvDbEntity(door);
-    door->setLayer(doors->objectId());
+    kvThrowIfFailed(door->setLayer(doors->objectId()));
   }
   printLines(drawing);
 }

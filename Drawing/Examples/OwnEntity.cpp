@@ -54,7 +54,7 @@ KV_DB_DEFINE_CLASS(Bolt, KvDbEntity, "WORKSHOP_BOLT", "Workshop");
 
 void print(const char* when, const KvDbEntity* entity) {
   KvGeExtents3d box;
-  entity->getGeomExtents(box);
+  kvThrowIfFailed(entity->getGeomExtents(box));
   std::printf("%-8s layer %s, colour %s, from (%g, %g) to (%g, %g)\n", when, entity->layer().toUtf8().c_str(),
               entity->color().colorNameForDisplay().toUtf8().c_str(), box.minPoint().x, box.minPoint().y,
               box.maxPoint().x, box.maxPoint().y);
@@ -65,22 +65,22 @@ void edit(KvDbDatabase* drawing) {
   KvDbSymUtil::getLayerId(drawing, L"Spare parts");
 
   KvDbEntityPtr bolt = Bolt::createObject();
-  bolt->setColorIndex(1);
+  kvThrowIfFailed(bolt->setColorIndex(1));
   bolt->setDatabaseDefaults(drawing); // sets the current layer and so on, but keeps the colour
   KvDbBlockTableRecordPtr(drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite))->appendKvDbEntity(bolt);
   bolt->downgradeOpen();
   print("New:", bolt);
 
   drawing->startUndoRecord();
-  bolt->upgradeOpen();
-  bolt->setLayer(L"Spare parts");
-  bolt->transformBy(KvGeMatrix3d::translation({100, 50, 0}));
+  kvThrowIfFailed(bolt->upgradeOpen());
+  kvThrowIfFailed(bolt->setLayer(L"Spare parts"));
+  kvThrowIfFailed(bolt->transformBy(KvGeMatrix3d::translation({100, 50, 0})));
   print("Moved:", bolt);
   drawing->undo();
   print("Undone:", bolt);
 
   KvDbEntityPtr copy;
-  bolt->getTransformedCopy(KvGeMatrix3d::translation({20, 0, 0}), copy);
+  kvThrowIfFailed(bolt->getTransformedCopy(KvGeMatrix3d::translation({20, 0, 0}), copy));
   print("A copy:", copy);
 }
 

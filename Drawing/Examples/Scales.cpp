@@ -16,11 +16,11 @@ void showScales(KvDbHostAppServices& services) {
 
   drawing->startUndoRecord();
   const KvDbAnnotationScalePtr detail = KvDbAnnotationScale::createObject();
-  detail->setName(L"1:25");
-  detail->setDrawingUnits(25);
-  scales->addContext(detail);
+  kvThrowIfFailed(detail->setName(L"1:25"));
+  kvThrowIfFailed(detail->setDrawingUnits(25));
+  kvThrowIfFailed(scales->addContext(detail));
   drawing->setCANNOSCALE(detail);
-  scales->removeContext(L"1:16");
+  kvThrowIfFailed(scales->removeContext(L"1:16"));
   print("1:25 for 1:16");
 
   drawing->undo();

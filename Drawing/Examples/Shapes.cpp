@@ -37,9 +37,9 @@ void showShapes(KvDbHostAppServices& services) {
   printExtents("The plate", plate);
   printExtents("Its label", label);
 
-  plate->transformBy(KvGeMatrix3d::mirroring(KvGePlane::kYZPlane));
+  kvThrowIfFailed(plate->transformBy(KvGeMatrix3d::mirroring(KvGePlane::kYZPlane)));
   KvArray<KvRxObjectPtr> pieces;
-  plate->explode(pieces);
+  kvThrowIfFailed(plate->explode(pieces));
   for (const KvRxObjectPtr& piece : pieces)
     printExtents(("Mirrored, " + piece->isA()->dxfName().toUtf8()).c_str(), KvDbEntityPtr(piece));
 }

@@ -35,7 +35,7 @@ void noteTheScale(KvDbDatabase* drawing) {
   const KvDbXrecordPtr scale = KvDbXrecord::createObject();
   const KvResBufPtr values = KvResBuf::newRb(1, L"Scale of the plan");
   values->setNext(KvResBuf::newRb(40, 0.01));
-  scale->setFromRbChain(values);
+  kvThrowIfFailed(scale->setFromRbChain(values));
   KvDbDictionaryPtr(drawing->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite))->setAt(L"MY_SCALE", scale);
 }
 

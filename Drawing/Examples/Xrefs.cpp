@@ -13,7 +13,7 @@ static void drawOn(KvDbDatabase* site, const KvString& layer) {
   const KvDbLinePtr line = KvDbLine::createObject();
   line->setEndPoint({40, 25, 0});
   KvDbBlockTableRecordPtr(site->getModelSpaceId().safeOpenObject(KvDb::kForWrite))->appendKvDbEntity(line);
-  line->setLayer(KvDbSymUtil::getLayerId(site, layer));
+  kvThrowIfFailed(line->setLayer(KvDbSymUtil::getLayerId(site, layer)));
 }
 
 static void printLayersOfPlan(const char* when, KvResult result, const KvDbDatabase* plan) {

@@ -181,7 +181,7 @@ TEST_F(Blocks, aReactorThatRefusesFindsNothingHalfDone) {
   database->addReactor(&guard);
   database->startUndoRecord();
   guard.guarded = ids[1];
-  EXPECT_EQ(errorCodeOf([&] { block(paper)->assumeOwnershipOf(array(ids)); }), eNotApplicable);
+  EXPECT_EQ(errorCodeOf([&] { (void)block(paper)->assumeOwnershipOf(array(ids)); }), eNotApplicable);
   guard.guarded = model;
   EXPECT_EQ(errorCodeOf([&] { append(model); }), eNotApplicable);
   database->removeReactor(&guard);
@@ -196,7 +196,8 @@ TEST_F(Blocks, knowOfAttributeDefinitionsAndTakeNoAttributes) {
   const KvDbObjectId door = addBlock(L"Door");
   EXPECT_EQ(errorCodeOf([&] { block(door)->appendKvDbEntity(KvDbAttribute::createObject()); }), eWrongObjectType);
   database->startUndoRecord();
-  block(door)->assumeOwnershipOf({block(model)->appendKvDbEntity(KvDbAttributeDefinition::createObject())});
+  EXPECT_EQ(block(door)->assumeOwnershipOf({block(model)->appendKvDbEntity(KvDbAttributeDefinition::createObject())}),
+            eOk);
   for (const bool isDone : {true, false, true}) {
     for (const KvDbObjectId& id : {model, door}) EXPECT_EQ(block(id)->hasAttributeDefinitions(), isDone);
     isDone && database->hasUndo() ? database->undo() : database->redo();
@@ -209,7 +210,7 @@ TEST_F(Blocks, entitiesAndReferencesLeaveOneByOneInLinearTime) {
     database->startUndoRecord();
     for (const KvDbObjectId& id : fill(from->objectId(), n)) BlockImpl::addReferenceId(to, id);
     for (const KvDbObjectId& id : from->ids()) {
-      to->assumeOwnershipOf({id});
+      EXPECT_EQ(to->assumeOwnershipOf({id}), eOk);
       BlockImpl::removeReferenceId(to, id);
     }
     database->undo();
@@ -223,7 +224,7 @@ TEST_F(Blocks, referencesLeaveInAnyOrderAndLastEntitiesAgainAndAgainInLinearTime
     for (const KvDbObjectId& id : ids) BlockImpl::addReferenceId(shown, id);
     std::shuffle(ids.begin(), ids.end(), std::mt19937(35));
     for (const KvDbObjectId& id : ids) BlockImpl::removeReferenceId(shown, id);
-    while (n-- > 0) openAs(kvdbEntLast(database))->erase();
+    while (n-- > 0) EXPECT_EQ(openAs(kvdbEntLast(database))->erase(), eOk);
   }));
 }
 
@@ -256,7 +257,7 @@ TEST_F(Blocks, takeAnEntityWithoutOwnerAndGiveItBackWithUndo) {
 TEST_F(Blocks, areWalkedBothWaysWithAndWithoutErasedEntities) {
   const Ids ids = fill(model, 4);
   database->startUndoRecord();
-  openAs(ids[1])->erase();
+  EXPECT_EQ(openAs(ids[1])->erase(), eOk);
   EXPECT_EQ(all(block(model)->ids(false)), (Ids{ids[3], ids[2], ids[0]}));
   EXPECT_EQ(all(block(model)->ids(true, false)), ids);
 
@@ -284,7 +285,7 @@ TEST_F(Blocks, aWalkGoesOnWhileItsListChangesAndEndsWithTheDrawing) {
   Ids met;
   for (const KvDbObjectId& id : block(model)->ids()) {
     met.push_back(id);
-    if (id == ids[1]) block(paper)->assumeOwnershipOf({ids[0], ids[1], ids[3]});
+    if (id == ids[1]) kvThrowIfFailed(block(paper)->assumeOwnershipOf({ids[0], ids[1], ids[3]}));
     if (id == ids[2]) implOf<BlockImpl>(block(model))->insertAt(nullptr, Wire::createObject());
   }
   EXPECT_EQ(met, (Ids{ids[0], ids[1], ids[2], ids[4]}));
@@ -343,7 +344,7 @@ TEST_F(Blocks, markersStayWhenTheStepInWhichTheyWereMadeIsUndone) {
 TEST_F(Blocks, copiesHaveEntitiesAndMarkersOfTheirOwn) {
   const KvDbObjectId door = addBlock(L"*U");
   const Ids ids = fill(door, 2);
-  openAs<Wire>(ids[1])->setColorIndex(3);
+  EXPECT_EQ(openAs<Wire>(ids[1])->setColorIndex(3), eOk);
   const KvDbObjectId copy = table()->add(KvDbBlockTableRecordPtr(block(door)->clone()));
   EXPECT_EQ(nameOf(copy), L"*U2");
   ASSERT_EQ(listed(copy).size(), 2u);
@@ -362,9 +363,9 @@ TEST_F(Blocks, takeThePiecesOfAnExplodedEntityAllOrNone) {
   cable->setXData(data);
   cable->pieces = {Wire::createObject().get(), KvDbSequenceEnd::createObject().get()};
   KvDbObjectIdArray ids;
-  EXPECT_EQ(errorCodeOf([&] { cable->explodeToBlock(block(paper), &ids); }), eWrongObjectType);
+  EXPECT_EQ(errorCodeOf([&] { (void)cable->explodeToBlock(block(paper), &ids); }), eWrongObjectType);
   cable->pieces[1] = KvDbPlaceHolder::createObject().get();
-  EXPECT_THROW(cable->explodeToBlock(block(paper), &ids), KvError_NotThatKindOfClass);
+  EXPECT_THROW((void)cable->explodeToBlock(block(paper), &ids), KvError_NotThatKindOfClass);
   EXPECT_TRUE(listed(paper).empty());
   cable->pieces[1] = Wire::createObject().get();
   EXPECT_EQ(cable->explodeToBlock(block(paper), &ids), eOk);
@@ -380,9 +381,9 @@ TEST_F(Blocks, subEntitiesTakeThePropertiesOfTheirOwnerAndTellItOfChanges) {
   const Ids wires = all(KvDbIdCollectionView(openAs<Cable>(id)->wires()->newIterator(), true, true));
   const KvDbObjectId end = openAs<Cable>(id)->wires()->getSeqEndId();
   database->startUndoRecord();
-  openAs(wires[0])->erase();
-  openAs<Cable>(id)->setColorIndex(5);
-  openAs<Cable>(id)->setLayer(walls, false);
+  EXPECT_EQ(openAs(wires[0])->erase(), eOk);
+  EXPECT_EQ(openAs<Cable>(id)->setColorIndex(5), eOk);
+  EXPECT_EQ(openAs<Cable>(id)->setLayer(walls, false), eOk);
   for (const KvDbObjectId& each : {wires[0], wires[1], end}) {
     const KvDbEntityPtr entity = each.safeOpenObject(KvDb::kForRead, true);
     EXPECT_EQ(entity->colorIndex(), 5);
@@ -396,7 +397,7 @@ TEST_F(Blocks, subEntitiesTakeThePropertiesOfTheirOwnerAndTellItOfChanges) {
     Ids heard;
   } reactor;
   openAs(id)->addReactor(&reactor);
-  openAs<Wire>(wires[1])->setColorIndex(1);
+  EXPECT_EQ(openAs<Wire>(wires[1])->setColorIndex(1), eOk);
   openAs(id)->removeReactor(&reactor);
   EXPECT_EQ(reactor.heard, Ids{wires[1]});
 
@@ -437,7 +438,7 @@ TEST_F(Blocks, aHandOverIsUndoneWithAllEntities) {
   EXPECT_EQ(errorCodeOf([&] { block(model)->handOverTo(newBlock(L"Other")); }), eReservedSpace);
   EXPECT_THROW(block(id)->handOverTo(newBlock(L"Door")), KvError_DuplicateRecordName);
   database->startUndoRecord();
-  openAs(ids[0])->erase();
+  EXPECT_EQ(openAs(ids[0])->erase(), eOk);
   {
     const KvDbBlockTableRecordPtr successor = newBlock(L"*D");
     successor->appendKvDbEntity(Wire::createObject());
@@ -463,7 +464,7 @@ TEST_F(Blocks, swappingIdsTakesEntitiesAndDrawOrderAlongAndLeavesTheReferences) 
   block(a)->getSortentsTable()->moveToTop({ids[0]});
   BlockImpl::addReferenceId(block(a), reference);
   database->startUndoRecord();
-  openAs(ids[2])->erase();
+  EXPECT_EQ(openAs(ids[2])->erase(), eOk);
   block(a)->swapIdWith(b);
   EXPECT_EQ(table()->getAt(L"A"), b);
   EXPECT_EQ(drawn(b), (Ids{ids[1], ids[0]}));
@@ -492,7 +493,7 @@ TEST_F(Blocks, knowTheirReferencesAlsoThroughOtherBlocks) {
   block(screw)->setComments(L"with an image before them");
   BlockImpl::removeReferenceIdFrom(screw, inHinge[0]);
   BlockImpl::addReferenceId(block(screw), inModel[0]);
-  openAs(inHinge[2])->erase();
+  EXPECT_EQ(openAs(inHinge[2])->erase(), eOk);
   EXPECT_EQ(references(false), (Ids{inHinge[1], inModel[0], inModel[0], inModel[1]}));
   KvDbObjectIdArray erased;
   block(screw)->getErasedBlockReferenceIds(erased);
@@ -570,9 +571,9 @@ TEST_F(Blocks, theSequenceHasOldEntitiesBySpaceAndNewOnesAsTheyCame) {
   EXPECT_EQ(sequence(), (Ids{p1, m1, m2, m3, cable, wire, end, m4}));
   EXPECT_TRUE(kvdbEntNext(inBlock, database).isNull());
 
-  for (const KvDbObjectId& id : {cable, m4}) openAs(id)->erase();
+  for (const KvDbObjectId& id : {cable, m4}) EXPECT_EQ(openAs(id)->erase(), eOk);
   EXPECT_EQ(kvdbEntLast(database), m3);
-  block(model)->assumeOwnershipOf({inBlock}); // an older entity follows newer ones
+  EXPECT_EQ(block(model)->assumeOwnershipOf({inBlock}), eOk); // an older entity follows newer ones
   EXPECT_EQ(kvdbEntNext(cable, database), inBlock);
   EXPECT_EQ(sequence(), (Ids{p1, m1, m2, m3, inBlock}));
   kvdbSetEntLast(m1);

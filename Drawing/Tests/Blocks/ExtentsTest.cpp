@@ -31,7 +31,7 @@ TEST_F(BlockExtents, countFromTheBasePointAndLeaveOutHiddenLayers) {
   EXPECT_EQ(box(id), Box());
   block(id)->setOrigin({10, 0, 0});
   addWire(id, {10, 0, 0}, {20, 5, 0});
-  openAs<Wire>(addWire(id, {10, 0, 0}, {11, 9, 0}))->setLayer(walls);
+  EXPECT_EQ(openAs<Wire>(addWire(id, {10, 0, 0}, {11, 9, 0}))->setLayer(walls), eOk);
   openAs<KvDbLayerTableRecord>(walls)->setIsOff(true);
   EXPECT_EQ(box(id, BlockImpl::kWithoutFrozen), (Box{0, 0, 10, 9}));
   EXPECT_EQ(box(id, BlockImpl::kWithoutOff), (Box{0, 0, 10, 5}));

@@ -17,7 +17,7 @@ protected:
     made->setBlockScaling(KvDbBlockTableRecord::kUniform);
     made->setExplodable(false);
     database->startUndoRecord();
-    openAs(e[2])->erase();
+    EXPECT_EQ(openAs(e[2])->erase(), eOk);
   }
   static KvBinaryData icon() {
     KvBinaryData bytes;
@@ -186,7 +186,7 @@ TEST_F(BlockFiling, theBeginMarkerHasTheNumberOfAnAnonymousBlockInDwg) {
                    [&] { implOf<BlockImpl>(block(id))->restoreName(L"*U"); });
   EXPECT_EQ(table()->getAt(L"*U2"), id);
   const KvDbBlockEndPtr end = block(id)->openBlockEnd(KvDb::kForWrite);
-  end->setLayer(walls);
+  EXPECT_EQ(end->setLayer(walls), eOk);
   for (const Way& way : kAllWays) EXPECT_EQ(differences(end, roundTrip(end, way)), "") << way;
 }
 
@@ -223,4 +223,15 @@ TEST_F(BlockFiling, anEntityTakesTheMoveThatItMissedAsAProxy) {
   wire->composeForLoad(KvDb::kDwg, KvDb::vAC15, nullptr);
   EXPECT_EQ(wire->ends[0], KvGePoint3d(10, 0, 0));
   EXPECT_TRUE(wire->extensionDictionary().isNull());
+
+  struct Stiff : Wire {
+    KvResult subTransformBy(const KvGeMatrix3d&) override { return eNotUniform; }
+  };
+  const WirePtr stiff = KvDbNewObject<Stiff>::createObject();
+  const KvDbObjectId id = block(door)->appendKvDbEntity(stiff);
+  stiff->createExtensionDictionary();
+  openAs<KvDbDictionary>(stiff->extensionDictionary())->setAt(L"ACAD_PROXY_DATA", KvDbNewObject<Shift>::createObject());
+  id->setFlags(0, kComposedMark);
+  stiff->composeForLoad(KvDb::kDwg, KvDb::vAC15, nullptr);
+  EXPECT_FALSE(stiff->extensionDictionary().isNull()) << "the move is kept where it cannot be made";
 }

@@ -106,7 +106,8 @@ protected:
     case 4: return moveInto(b);
     case 5: // adds undo images between the partial undo records
       block(blocks[b])->setOrigin({double(below(9)), 0, 0});
-      KvDbEntityPtr(one[0].safeOpenObject(KvDb::kForWrite, true))->transformBy(KvGeMatrix3d::scaling(-1.0));
+      EXPECT_EQ(KvDbEntityPtr(one[0].safeOpenObject(KvDb::kForWrite, true))->transformBy(KvGeMatrix3d::scaling(-1.0)),
+                eOk);
       return;
     default: return reorder(b);
     }

@@ -18,7 +18,7 @@ TEST_F(References, keepTheirPlaceThroughRandomMoves) {
     reference->setScaleFactors({factor(), factor(), factor()});
     const auto lastCellOf = [](const KvDbEntity* grid) {
       KvArray<KvRxObjectPtr> cells;
-      grid->explode(cells);
+      EXPECT_EQ(grid->explode(cells), eOk);
       return KvDbBlockReferencePtr(cells.last())->blockTransform();
     };
     const Matrix move = Matrix::translation(point().asVector()) * Matrix::rotation(number(), point().asVector()) *
@@ -36,7 +36,7 @@ TEST_F(References, keepTheirPlaceThroughRandomMoves) {
 
 TEST_F(References, mirrorByTheirXFactor) {
   const KvDbBlockReferencePtr reference = place(door, {1, 2, 3});
-  reference->transformBy(Matrix::mirroring(KvGePlane::kYZPlane) * Matrix::scaling(1.000000001));
+  EXPECT_EQ(reference->transformBy(Matrix::mirroring(KvGePlane::kYZPlane) * Matrix::scaling(1.000000001)), eOk);
   EXPECT_EQ(reference->scaleFactors().sx, -1);
   EXPECT_EQ(reference->scaleFactors().sy, 1);
   EXPECT_EQ(reference->rotation(), 0);
@@ -95,7 +95,7 @@ TEST_F(References, takeTheirAttributesAlongAlsoFromLockedLayers) {
   const KvDbBlockReferencePtr reference = place(door, {1, 2, 0});
   ASSERT_EQ(attributesOf(reference).size(), 1u);
   const KvDbObjectId id = *reference->attributeIds();
-  reference->openAttribute(id, KvDb::kForWrite)->setLayer(locked);
+  EXPECT_EQ(reference->openAttribute(id, KvDb::kForWrite)->setLayer(locked), eOk);
   openAs<KvDbLayerTableRecord>(locked)->setIsLocked(true);
   services.setHonourLockedLayer(true);
   ASSERT_TRUE(reference->openAttribute(id, KvDb::kForWrite).isNull());
@@ -111,8 +111,8 @@ TEST_F(References, passPropertiesOnlyToTheSequenceEnd) {
   addDefinition(L"NUMBER");
   const KvDbObjectId layer = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Doors");
   const KvDbBlockReferencePtr reference = place(door);
-  reference->setLayer(layer);
-  reference->setColorIndex(3);
+  EXPECT_EQ(reference->setLayer(layer), eOk);
+  EXPECT_EQ(reference->setColorIndex(3), eOk);
   EXPECT_EQ(attributesOf(reference).at(0)->layer(), L"0");
   EXPECT_EQ(reference->openSequenceEnd(KvDb::kForRead)->layerId(), layer);
   EXPECT_TRUE(reference->openSequenceEnd(KvDb::kForRead)->color().isByLayer());

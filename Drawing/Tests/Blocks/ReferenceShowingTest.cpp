@@ -45,7 +45,7 @@ TEST_F(ShownReferences, drawTheirBlockAndThenTheirAttributes) {
   EXPECT_EQ(drawn(reference), "INSER BLOCK LINE ATTDE | ATTRI ");
   EXPECT_TRUE(sameBox(drawnBox, {{-1, 1, 0}, {11, 8, 0}}));
   EXPECT_EQ(drawn(reference, kRegenForExplode), "INSER BLOCK LINE ATTDE ");
-  reference->openAttribute(*reference->attributeIds(), KvDb::kForWrite)->erase();
+  EXPECT_EQ(reference->openAttribute(*reference->attributeIds(), KvDb::kForWrite)->erase(), eOk);
   EXPECT_EQ(drawn(reference), "INSER BLOCK LINE ATTDE ");
 }
 
@@ -53,9 +53,9 @@ TEST_F(ShownReferences, toAMissingDrawingShowOnlyTheFirstEntity) {
   addLine(door, {0, 0, 0}, {100, 100, 0});
   const KvDbBlockReferencePtr reference = place(door);
   KvUInt8 plainId[16], externalId[16];
-  reference->getClassID(plainId);
+  EXPECT_EQ(reference->getClassID(plainId), eOk);
   implOf<KvDbBlockTableRecordImpl>(block(door))->setFlag(KvDbBlockTableRecordImpl::kFromXref, true);
-  reference->getClassID(externalId);
+  EXPECT_EQ(reference->getClassID(externalId), eOk);
   EXPECT_EQ(std::pair(+plainId[0], +externalId[0]), std::pair(0x56, 0x25));
   EXPECT_EQ(drawn(reference), "INSER LINE ");
   EXPECT_EQ(drawn(reference, kRegenForSavedGraphics), "INSER ");
@@ -161,7 +161,7 @@ TEST_F(ShownReferences, explodeIntoMovedCopiesAllOrNone) {
 
   // A reference that would be sheared is replaced by its contents.
   inWall->setRotation(0.5);
-  inWall->setVisibility(KvDb::kInvisible);
+  EXPECT_EQ(inWall->setVisibility(KvDb::kInvisible), eOk);
   ASSERT_EQ(exploded(reference, pieces), "LINE ATTDEF TEXT ");
   EXPECT_EQ(KvDbTextPtr(pieces[2])->textString(), L"HH");
   for (const KvDbEntityPtr piece : pieces) {

@@ -164,7 +164,7 @@ TEST_F(Copies, ownersInARingEndTheirWalks) {
   addLine(block, 1);
   addLine(addBlock(source, L"Door"), 2);
   const KvDbXrecordPtr owning = openAs(reference)->createXrecord(L"Ring");
-  owning->setFromRbChain(KvResBuf::newRb(360, reference));
+  EXPECT_EQ(owning->setFromRbChain(KvResBuf::newRb(360, reference)), eOk);
   database->insert(L"Door", L"Door", source);
   EXPECT_EQ(linesOf(block), std::vector<double>{2});
 }
@@ -196,7 +196,7 @@ TEST_F(Copies, handlesInXrecordsAndExtendedDataFollowIntoTheOtherDrawing) {
   data->next()->setNext(KvResBuf::newRb(1005));
   data->last()->setHandle(second.getHandle());
   openAs(first)->setXData(data);
-  openAs(first)->createXrecord(L"Other")->setFromRbChain(KvResBuf::newRb(340, second));
+  EXPECT_EQ(openAs(first)->createXrecord(L"Other")->setFromRbChain(KvResBuf::newRb(340, second)), eOk);
   openAs(first)->addPersistentReactor(addLine(sourceModel(), 3));
   expectSoundStep([&] { source->wblockCloneObjects({first}, model(), *idMap, KvDb::kDrcIgnore); });
   const KvDbObjectId copy = copyOf(first), needed = copyOf(second);
@@ -304,12 +304,12 @@ TEST_F(Copies, plainEntitiesArriveAsThoseThatAreFiled) {
         const KvSmartPtr<KvDbPlanarEntity> entity = cls->create();
         twins.append(append(sourceModel(), entity));
         entity->setThickness(2);
-        entity->transformBy(KvGeMatrix3d::rotation(1, KvGeVector3d::kXAxis, {1, 2, 3}));
-        entity->setColorIndex(5);
+        EXPECT_EQ(entity->transformBy(KvGeMatrix3d::rotation(1, KvGeVector3d::kXAxis, {1, 2, 3})), eOk);
+        EXPECT_EQ(entity->setColorIndex(5), eOk);
         if (!hasOwnStyles) continue;
-        entity->setLayer(layer);
-        entity->setLinetype(linetype);
-        entity->setMaterial(material);
+        EXPECT_EQ(entity->setLayer(layer), eOk);
+        EXPECT_EQ(entity->setLinetype(linetype), eOk);
+        EXPECT_EQ(entity->setMaterial(material), eOk);
       }
       openAs<KvDbEntity>(twins[1])->addPersistentReactor(watcher);
       expectSoundStep([&] { source->wblockCloneObjects(twins, model(), *idMap, KvDb::kDrcIgnore); });

@@ -110,7 +110,7 @@ TEST_F(Copies, aBlockIsWrittenAsASpace) {
   {
     const KvDbLayoutPtr sheet = openAs<KvDbLayout>(sheetOf(source, L"Layout2")->objectId());
     sheet->setLIMMAX({123, 45});
-    services.plotSettingsValidator()->setCanonicalMediaName(sheet, L"ISO_A0_(841.00_x_1189.00_MM)");
+    EXPECT_EQ(services.plotSettingsValidator()->setCanonicalMediaName(sheet, L"ISO_A0_(841.00_x_1189.00_MM)"), eOk);
   }
   const KvDbDatabasePtr copy = source->wblock(paper);
   EXPECT_EQ(classesOf(copy->getPaperSpaceId()), classesOf(paper));
@@ -300,7 +300,7 @@ TEST_F(Copies, associationsHearHowCopiesWereMoved) {
   source->setINSBASE({3, 0, 0});
   const KvDbObjectId reference = addReference(model(), database->insert(L"Door", source));
   openAs<KvDbBlockReference>(reference)->setPosition({4, 0, 0});
-  look<KvDbBlockReference>(reference)->explodeToOwnerSpace();
+  EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToOwnerSpace(), eOk);
   EXPECT_EQ(context.moves, (Numbers{2, -3, 4}));
   database->KvDbObject::removeReactor(&context);
   KvDbAssocNetCloneCtx::rxUninit();

@@ -32,7 +32,7 @@ protected:
     if (GetParam().kind == kScale)
       return kvdbAppendScale(drawing, L"K" + KvString().format(L"%d", value % 2), {name, 1, double(value)});
     const KvDbXrecordPtr record = KvDbXrecord::createObject();
-    record->setFromRbChain(KvResBuf::newRb(70, value));
+    EXPECT_EQ(record->setFromRbChain(KvResBuf::newRb(70, value)), eOk);
     return openAs<KvDbDictionary>(homeIn(drawing))->setAt(name, record);
   }
   static std::pair<KvString, double> describe(const KvDbObjectId& id) {
@@ -125,7 +125,7 @@ TEST_F(Copies, whatNamesAnEntityOfABlockFindsTheOneInItsPlace) {
   source->wblockCloneObjects({knot, addReference(sourceModel(), theirs)}, model(), *idMap, KvDb::kDrcIgnore);
   EXPECT_EQ(look<Knot>(copyOf(knot))->links[0].id, old);
 
-  openAs(reference)->createXrecord(L"Chosen")->setFromRbChain(KvResBuf::newRb(330, old));
+  EXPECT_EQ(openAs(reference)->createXrecord(L"Chosen")->setFromRbChain(KvResBuf::newRb(330, old)), eOk);
   const auto chosen = [&] { return openAs(reference)->createXrecord(L"Chosen")->rbChain()->getObjectId(database); };
   expectSoundStep(
       [&] { source->wblockCloneObjects({theirs}, database->getBlockTableId(), *idMap, KvDb::kDrcReplace); });

@@ -22,7 +22,7 @@ protected:
   static void link(const KvDbObjectId& from, int code, const KvDbObjectId& to) {
     const KvResBufPtr item = KvResBuf::newRb(code);
     item->setObjectId(to);
-    openAs<KvDbXrecord>(from)->appendRbChain(item);
+    EXPECT_EQ(openAs<KvDbXrecord>(from)->appendRbChain(item), eOk);
   }
   KvDbObjectIdArray purged(KvDbObjectIdArray ids) const {
     database->purge(ids);
@@ -45,7 +45,7 @@ TEST_F(Purge, leavesWhatNeitherEntitiesNorSettingsNeed) {
   KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
   reference->setBlockTableRecord(door);
   const KvDbObjectId placed = openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(reference);
-  reference->setLayer(used);
+  EXPECT_EQ(reference->setLayer(used), eOk);
   reference.release();
   database->setCLAYER(current);
   const KvDbDatabasePtr other = services.createDatabase();
@@ -54,7 +54,7 @@ TEST_F(Purge, leavesWhatNeitherEntitiesNorSettingsNeed) {
   EXPECT_TRUE(purgedTogether(all) == KvDbObjectIdArray{idle});
 
   database->startUndoRecord();
-  openAs(placed)->erase();
+  EXPECT_EQ(openAs(placed)->erase(), eOk);
   EXPECT_TRUE(purged(all) == (KvDbObjectIdArray{used, idle, door}));
   database->undo();
   openAs<KvDbLayerTable>(database->getLayerTableId(), KvDb::kForRead)->generateUsageData();

@@ -57,7 +57,7 @@ protected:
       m_originals.push_back(addKnot(node.owner < 0 ? block : m_originals[node.owner], n, owned));
       const KvString name = layerName(node.layer = below(4));
       if (KvDbSymUtil::getLayerId(name, drawing).isNull()) addLayer(drawing, name, 1);
-      openAs<Knot>(m_originals[n])->setLayer(name);
+      EXPECT_EQ(openAs<Knot>(m_originals[n])->setLayer(name), eOk);
     }
     for (int i = below(20); i > 0; --i) {
       const int from = below(Web::kAll), to = below(Web::kAll);

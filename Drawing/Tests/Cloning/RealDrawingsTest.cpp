@@ -66,7 +66,7 @@ void purge(KvDbDatabase* drawing) {
                                     drawing->getTextStyleTableId(), drawing->getBlockTableId()})
     for (const KvDbObjectId& id : KvDbSymbolTablePtr(table.safeOpenObject())->ids()) unused.append(id);
   drawing->purge(unused);
-  for (const KvDbObjectId& id : unused) id.safeOpenObject(KvDb::kForWrite)->erase();
+  for (const KvDbObjectId& id : unused) EXPECT_EQ(id.safeOpenObject(KvDb::kForWrite)->erase(), eOk);
 }
 
 } // namespace

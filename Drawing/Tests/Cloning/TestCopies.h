@@ -55,6 +55,10 @@ public:
 
 protected:
   KvResult subTransformBy(const KvGeMatrix3d&) override { return canMove ? eOk : eNotUniform; }
+  KvResult subExplode(KvArray<KvRxObjectPtr>& pieces) const override { // fails halfway
+    pieces.append(Knot::createObject());
+    return eNotImplemented;
+  }
 
 private:
   using F = KvDbDwgFiler;
@@ -158,7 +162,7 @@ protected:
     const KvDbLinePtr line = KvDbLine::createObject();
     line->setStartPoint({x, 0, 0});
     line->setEndPoint({x, 1, 0});
-    if (!layer.isNull()) line->setLayer(layer);
+    if (!layer.isNull()) kvThrowIfFailed(line->setLayer(layer));
     return append(block, line);
   }
   static KvDbObjectId addKnot(const KvDbObjectId& owner, int number,

@@ -80,7 +80,7 @@ TEST_F(TestDrawing, theHostFindsTheModelerAmongTheServices) {
   KvBrepBuilder builder;
   EXPECT_EQ(services.brepBuilder(builder, kBrepSolid), eNoModeler);
   kvrxServiceDictionary()->putAt(L"KvModelerGeometryCreator", database);
-  EXPECT_THROW(services.brepBuilder(builder, kBrepSolid), KvError_NotThatKindOfClass);
+  EXPECT_THROW((void)services.brepBuilder(builder, kBrepSolid), KvError_NotThatKindOfClass);
   KvRxClass* cls =
       newKvRxClass(L"Modeler", KvRxObject::desc(), &Modeler::make, 0, 0, 0, L"", L"", nullptr, 0, nullptr, nullptr);
   kvrxServiceDictionary()->putAt(L"KvModelerGeometryCreator", cls);

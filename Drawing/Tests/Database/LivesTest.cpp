@@ -81,7 +81,7 @@ TEST_F(Lives, aReactorMayLetTheDrawingGoAtAnyNotice) {
       {"swap", [&] { layer()->swapIdWith(b); }},
       {"swap in a transaction", [&] { layer()->swapIdWith(b); }, true},
       {"hand over", [&] { layer()->handOverTo(KvDbLayerTableRecord::createObject()); }},
-      {"erase", [&] { layer()->erase(); }},
+      {"erase", [&] { (void)layer()->erase(); }},
       {"setter with an id", [&] { layer()->setLinetypeObjectId(drawing->getLinetypeContinuousId()); }},
       {"rename a record", [&] { layer()->setName(L"c"); }},
       {"add a record", [&] { addRecord<KvDbLayerTableRecord>(drawing->getLayerTableId(), L"c"); }},
@@ -92,7 +92,7 @@ TEST_F(Lives, aReactorMayLetTheDrawingGoAtAnyNotice) {
       {"standard dictionary", [&] { drawing->getColorDictionaryId(true); }},
       {"xrecord", [&] { layer()->createXrecord(L"x"); }},
       {"description", [&] { layer()->setDescription(L"text"); }},
-      {"bytes", [&] { layer()->setBinaryData(L"x", KvBinaryData()); }},
+      {"bytes", [&] { (void)layer()->setBinaryData(L"x", KvBinaryData()); }},
   };
   for (const auto& [name, operation, isInTransaction] : cases)
     for (int last = 1, heard = 1; heard >= last; ++last) {
@@ -155,12 +155,12 @@ TEST_F(Lives, anOverruleMayLetTheDrawingGo) {
     for (const bool isErased : {false, true})
       for (int last = 1; last <= 3; ++last) {
         makeDrawing();
-        if (isErased) layer()->erase();
+        if (isErased) kvThrowIfFailed(layer()->erase());
         int heard = 0;
         overrule.hear = [&] { return ++heard == last ? (database.release(), answer) : eOk; };
         KvRxOverrule::s_bIsOverruling = true;
         if (const KvDbObjectPtr object = a.openObject(KvDb::kForWrite, true); !object.isNull())
-          object->erase(!isErased);
+          (void)object->erase(!isErased);
         KvRxOverrule::s_bIsOverruling = false;
         EXPECT_TRUE(database.isNull());
       }

@@ -55,8 +55,8 @@ TEST_F(WholeLives, whatOutlivesItsDrawingNamesOnlyErasedIdsAndLosesThemInAnother
       if (entity.isNull()) continue;
       KvGeExtents3d extents;
       KvArray<KvRxObjectPtr> pieces;
-      errorCodeOf([&] { entity->layer(), entity->linetype(), entity->material(), entity->color(); });
-      errorCodeOf([&] { entity->getGeomExtents(extents), entity->explode(pieces); });
+      (void)errorCodeOf([&] { entity->layer(), entity->linetype(), entity->material(), entity->color(); });
+      (void)errorCodeOf([&] { (void)entity->getGeomExtents(extents), (void)entity->explode(pieces); });
       database->addKvDbObject(entity);
       for (const KvDbObjectId& id : NamedIds(entity).ids) EXPECT_EQ(id.database(), database.get());
       EXPECT_EQ(entity->layer(), L"0");
@@ -95,21 +95,21 @@ TEST_F(WholeLives, aReactorMayLetTheDrawingGoWithinLongOperations) {
   KvDbDatabasePtr other;
   const std::pair<const char*, std::function<void()>> cases[] = {
       {"append", [&] { model()->appendKvDbEntity(KvDbLine::createObject()); }},
-      {"move", [&] { model()->assumeOwnershipOf({line}); }},
+      {"move", [&] { EXPECT_EQ(model()->assumeOwnershipOf({line}), eOk); }},
       {"draw order", [&] { model()->getSortentsTable()->moveToTop({reference}); }},
-      {"erase a block", [&] { openAs(line.safeOpenObject()->ownerId())->erase(); }},
-      {"explode", [&] { openAs<KvDbEntity>(reference)->explodeToBlock(model()); }},
+      {"erase a block", [&] { EXPECT_EQ(openAs(line.safeOpenObject()->ownerId())->erase(), eOk); }},
+      {"explode", [&] { EXPECT_EQ(openAs<KvDbEntity>(reference)->explodeToBlock(model()), eOk); }},
       {"transform",
        [&] {
-         openAs<KvDbEntity>(reference)->transformBy(KvGeMatrix3d::translation({1, 2, 3}));
+         EXPECT_EQ(openAs<KvDbEntity>(reference)->transformBy(KvGeMatrix3d::translation({1, 2, 3})), eOk);
        }},
       {"other block",
        [&] { openAs<KvDbBlockReference>(reference)->setBlockTableRecord(line.safeOpenObject()->ownerId()); }},
-      {"layer", [&] { openAs<KvDbEntity>(polyline)->setLayer(L"0"); }},
+      {"layer", [&] { EXPECT_EQ(openAs<KvDbEntity>(polyline)->setLayer(L"0"), eOk); }},
       {"defaults", [&] { openAs<KvDbEntity>(polyline)->setDatabaseDefaults(drawing); }},
       {"vertex", [&] { openAs<KvDb2dPolyline>(polyline)->appendVertex(KvDb2dVertex::createObject()); }},
       {"viewport", [&] { openAs<KvDbViewport>(viewport)->setViewHeight(3); }},
-      {"erase a viewport", [&] { openAs(viewport)->erase(); }},
+      {"erase a viewport", [&] { EXPECT_EQ(openAs(viewport)->erase(), eOk); }},
       {"new layout", [&] { drawing->createLayout(L"New"); }},
       {"switch", [&] { drawing->setCurrentLayout(L"Layout2"); }},
       {"rename", [&] { drawing->renameLayout(L"Layout2", L"Other"); }},

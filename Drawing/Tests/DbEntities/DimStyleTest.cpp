@@ -96,11 +96,11 @@ TEST_F(ModuleStyles, thatAreErasedComeBackWhenAskedFor) {
     for (const bool withDictionary : {false, true}) {
       const KvDbObjectId old = (database->*ask)();
       EXPECT_EQ((database->*ask)(), old);
-      openAs(withDictionary ? openAs(old)->ownerId() : old)->erase();
+      EXPECT_EQ(openAs(withDictionary ? openAs(old)->ownerId() : old)->erase(), eOk);
       const KvDbObjectId made = (database->*ask)();
       EXPECT_TRUE(made != old && !made.isErased());
     }
-  openAs(database->getMLStyleDictionaryId(false))->erase();
+  EXPECT_EQ(openAs(database->getMLStyleDictionaryId(false))->erase(), eOk);
   EXPECT_EQ(openAs<KvDbMlineStyle>(KvDbSymUtil::MLineStyleStandardId(database))->numElements(), 2);
 }
 
@@ -110,7 +110,7 @@ TEST_F(ModuleStyles, thatStoodInGiveWayAfterUndoAndAbort) {
       for (const bool aborts : {false, true}) {
         const KvDbObjectId old = (database->*ask)(), dictionary = old->ownerId();
         aborts ? database->startTransaction() : database->startUndoRecord();
-        openAs(withDictionary ? dictionary : old)->erase();
+        EXPECT_EQ(openAs(withDictionary ? dictionary : old)->erase(), eOk);
         EXPECT_NE((database->*ask)(), old);
         aborts ? database->abortTransaction() : database->undo();
         EXPECT_EQ((database->*ask)(), old) << withDictionary << aborts;
@@ -130,7 +130,7 @@ TEST_F(ModuleStyles, ofDimensionsComeBackFromEveryFilerAndVersion) {
 #define KV_DIM(N, ...) EXPECT_TRUE(loaded->dim##N() == original->dim##N()) << #N << ", " << (Way{via, version});
 #include "Variables/DimensionVariables.def"
       EXPECT_TRUE(loaded->extensionDictionary().isNull());
-      loaded->erase();
+      EXPECT_EQ(loaded->erase(), eOk);
     }
   const KvDbDimStyleTableRecordPtr oldest = roundTrip(original, {Via::kDxf, KvDb::vAC12});
   EXPECT_EQ(KvDbObjectId(oldest->dimblk2()), door);
@@ -207,13 +207,13 @@ TEST_F(ModuleStyles, haveAChildForEachKindOfDimension) {
     const KvDbDimStyleTableRecordPtr values = KvDbDimStyleTableRecord::createObject();
     KvDbObjectId style;
     database->setDimscale(type);
-    database->getDimstyleChildData(kind, values, style);
+    EXPECT_EQ(database->getDimstyleChildData(kind, values, style), eOk);
     EXPECT_EQ(style, parent);
 
     const KvDbDimStyleTableRecordPtr child = addStyle(name);
     child->setDimscale(3);
     child->setDimasz(4);
-    database->getDimstyleChildData(kind, values, style);
+    EXPECT_EQ(database->getDimstyleChildData(kind, values, style), eOk);
     EXPECT_EQ(style, child->objectId());
     EXPECT_TRUE(values->dimscale() == type && values->dimasz() == 4);
     EXPECT_EQ(database->getDimstyleParentId(style), parent);

@@ -58,7 +58,7 @@ TEST_F(Fields, areListedWhileTheyLiveInTheDrawing) {
   step([&] { openAs(id)->removeField(L"TEXT"); }, "");
   EXPECT_FALSE(openAs(id, KvDb::kForRead)->hasFields());
   step([&] { openAs(id)->setField(L"Other", newField(L"c")); }, "c");
-  step([&] { openAs(id)->erase(); }, "");
+  step([&] { EXPECT_EQ(openAs(id)->erase(), eOk); }, "");
   expectUndoneAndRedone(states, [&] { return listed(); });
 }
 

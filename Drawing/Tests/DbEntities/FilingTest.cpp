@@ -45,7 +45,8 @@ TEST_F(ShapeFiling, bringsAllBackThroughEveryFilerAndVersion) {
       }
       if (const auto definition = KvDbAttributeDefinition::cast(entity); !definition.isNull())
         definition->setPrompt(L"Which?");
-      if (!isPlain) entity->transformBy(KvGeMatrix3d::rotation(1, {1, 2, 3}) * KvGeMatrix3d::scaling(-2));
+      if (!isPlain)
+        kvThrowIfFailed(entity->transformBy(KvGeMatrix3d::rotation(1, {1, 2, 3}) * KvGeMatrix3d::scaling(-2)));
       for (const Way& way : everyWay()) {
         if (way.version == KvDb::vAC12 && entity->isA() == KvDbPolyline::desc()) continue;
         if (way.via == Via::kDxf && entity->isA() == KvDb2dPolyline::desc()) continue; // other entities follow it
@@ -79,7 +80,7 @@ TEST_F(ShapeFiling, undoBringsBackWhatFilesLeaveOut) {
   const KvDbPolylinePtr empty = make<KvDbPolyline>();
   database->startUndoRecord();
   openAs<KvDbPolyline>(id)->addVertex({1, 1}, 1, 2, 3);
-  openAs<KvDbEntity>(id)->transformBy(KvGeMatrix3d::rotation(1, {1, 0, 0}));
+  EXPECT_EQ(openAs<KvDbEntity>(id)->transformBy(KvGeMatrix3d::rotation(1, {1, 0, 0})), eOk);
   database->undo();
   EXPECT_TRUE(sameObjects(openAs(id, KvDb::kForRead), empty));
   database->redo();
@@ -89,11 +90,11 @@ TEST_F(ShapeFiling, undoBringsBackWhatFilesLeaveOut) {
 TEST_F(ShapeFiling, aCloneHasWhatACopyFilerBrings) {
   database->setTHICKNESS(2);
   for (const auto& [entity, box] : samples()) {
-    entity->transformBy(KvGeMatrix3d::rotation(1, KvGeVector3d::kXAxis));
-    entity->setColorIndex(3);
-    entity->setLinetypeScale(4);
-    entity->setLineWeight(KvDb::kLineWeightByBlock);
-    entity->setVisibility(KvDb::kInvisible);
+    EXPECT_EQ(entity->transformBy(KvGeMatrix3d::rotation(1, KvGeVector3d::kXAxis)), eOk);
+    EXPECT_EQ(entity->setColorIndex(3), eOk);
+    EXPECT_EQ(entity->setLinetypeScale(4), eOk);
+    EXPECT_EQ(entity->setLineWeight(KvDb::kLineWeightByBlock), eOk);
+    EXPECT_EQ(entity->setVisibility(KvDb::kInvisible), eOk);
     for (const bool hasXData : {false, true}) {
       const KvResBufPtr xData = KvResBuf::newRb(1001, KvString(L"ACAD"));
       xData->setNext(KvResBuf::newRb(1000, KvString(L"note")));
@@ -139,6 +140,6 @@ TEST_F(ShapeFiling, endsWithTheDataOfACutPolyline) {
   file.write(polyline());
   while (file.bytes.size() > 1) {
     file.bytes.resize(file.bytes.size() - 1);
-    EXPECT_THROW(file.read(make<KvDbPolyline>()), KvError) << file.bytes.size();
+    EXPECT_THROW((void)file.read(make<KvDbPolyline>()), KvError) << file.bytes.size();
   }
 }

@@ -57,7 +57,7 @@ TEST_F(Shapes, lookAfterAnyUniformMoveAsTheyDidUnderIt) {
 
 TEST_F(Shapes, keepTheirSideWhenMirrored) {
   const KvDbArcPtr mirrored = arc();
-  mirrored->transformBy(Matrix::mirroring(KvGePlane::kYZPlane));
+  EXPECT_EQ(mirrored->transformBy(Matrix::mirroring(KvGePlane::kYZPlane)), eOk);
   EXPECT_TRUE(mirrored->normal() == KvGeVector3d::kZAxis);
   EXPECT_TRUE(mirrored->center() == KvGePoint3d(-1, 2, 3));
   EXPECT_NEAR(mirrored->startAngle(), kPi * 5 / 6, 1e-12);
@@ -65,7 +65,7 @@ TEST_F(Shapes, keepTheirSideWhenMirrored) {
 
   mirrored->setStartAngle(0);
   mirrored->setEndAngle(2 * kPi);
-  mirrored->transformBy(Matrix::rotation(1, KvGeVector3d::kZAxis, mirrored->center()));
+  EXPECT_EQ(mirrored->transformBy(Matrix::rotation(1, KvGeVector3d::kZAxis, mirrored->center())), eOk);
   EXPECT_TRUE(sameBox(boxOf(mirrored), {{-3, 0, 3}, {1, 4, 3}})) << "a whole turn stays one";
 }
 
@@ -99,7 +99,7 @@ TEST_F(Shapes, thatCannotBeDistortedAnswerTheNearestCopy) {
     EXPECT_EQ(bool(sameBox(boxOf(entity), before)), !takesAll);
   }
   KvDbEntityPtr copy;
-  circle()->getTransformedCopy(flat, copy);
+  EXPECT_EQ(circle()->getTransformedCopy(flat, copy), eOk);
   EXPECT_EQ(copy->isA(), KvDbCircle::desc());
 }
 
@@ -113,7 +113,7 @@ TEST_F(Shapes, stayWhereTheyAreWhenTheirNormalIsSet) {
 
   KvGePlane plane;
   KvDb::Planarity planarity;
-  line()->getPlane(plane, planarity);
+  EXPECT_EQ(line()->getPlane(plane, planarity), eOk);
   EXPECT_EQ(planarity, KvDb::kLinear);
   EXPECT_NEAR(plane.signedDistanceTo(line()->endPoint()), 0, 1e-12);
 }
@@ -136,7 +136,7 @@ TEST_F(Shapes, polylinesExplodeIntoLinesAndArcs) {
   const KvDbPolylinePtr slot = polyline();
   slot->addVertex({0, 0}); // so the closing segment has no length
   slot->setNormal({0, 0, -1});
-  slot->setColorIndex(3);
+  EXPECT_EQ(slot->setColorIndex(3), eOk);
   slot->setThickness(1);
   KvArray<KvRxObjectPtr> pieces;
   ASSERT_EQ(slot->explodeGeometry(pieces), eOk);

@@ -28,7 +28,7 @@ TEST_F(OldPolylines, takeTheirVerticesIntoTheDrawingAndThroughUndo) {
   KvDb2dPolylinePtr free = KvDb2dPolyline::createObject();
   free->setDefaultStartWidth(2);
   free->setDefaultEndWidth(2);
-  free->setColorIndex(3);
+  EXPECT_EQ(free->setColorIndex(3), eOk);
   free->appendVertex(vertex({0, 0}));
   free->appendVertex(vertex({10, 0}));
   const KvDbObjectId id = place(std::exchange(free, nullptr));
@@ -39,7 +39,7 @@ TEST_F(OldPolylines, takeTheirVerticesIntoTheDrawingAndThroughUndo) {
 
   database->startUndoRecord();
   openAs<KvDb2dPolyline>(id)->appendVertex(vertex({10, 10}));
-  openAs<KvDbEntity>(id)->transformBy(KvGeMatrix3d::scaling(2));
+  EXPECT_EQ(openAs<KvDbEntity>(id)->transformBy(KvGeMatrix3d::scaling(2)), eOk);
   EXPECT_TRUE(sameBox(boxAt(id), after));
   database->undo();
   EXPECT_TRUE(sameBox(boxAt(id), before));
@@ -47,7 +47,7 @@ TEST_F(OldPolylines, takeTheirVerticesIntoTheDrawingAndThroughUndo) {
   EXPECT_TRUE(sameBox(boxAt(id), after));
 
   KvArray<KvRxObjectPtr> pieces;
-  openAs(verticesOf(id.openObject())[0]->objectId())->erase();
+  EXPECT_EQ(openAs(verticesOf(id.openObject())[0]->objectId())->erase(), eOk);
   EXPECT_EQ(openAs<KvDbEntity>(id)->explode(pieces), eOk);
   EXPECT_EQ(pieces.size(), 1u);
 }

@@ -51,7 +51,7 @@ protected:
     common.setIds(KvArray<KvDbTypedId>(common.getIds()));
     common.close();
     common.openR(&bits, nullptr);
-    object->dwgInFields(&common);
+    EXPECT_EQ(object->dwgInFields(&common), eOk);
     stuffOf(object) = stuff;
     return object;
   }
@@ -174,7 +174,7 @@ TEST_F(Opaque, TheLinesOfAnAttributeStayUntilItIsChanged) {
   EXPECT_FALSE(isWritten(KvDb::kDxf, KvDb::vAC27));
   EXPECT_FALSE(isWritten(KvDb::kDwg, KvDb::vAC32));
   database->startUndoRecord();
-  openAs<KvDbEntity>(entitiesOf(database)[0])->transformBy(KvGeMatrix3d::translation({1, 0, 0}));
+  EXPECT_EQ(openAs<KvDbEntity>(entitiesOf(database)[0])->transformBy(KvGeMatrix3d::translation({1, 0, 0})), eOk);
   EXPECT_FALSE(isWritten(KvDb::kDxf, KvDb::vAC32));
   database->undo();
   database = database->wblock();
@@ -193,7 +193,7 @@ TEST_F(Opaque, HasTheCommonPropertiesButNoShape) {
     EXPECT_EQ(hatch->getGeomExtents(extents), eInvalidExtents);
     EXPECT_EQ(hatch->transformBy(KvGeMatrix3d()), eNotImplemented);
     EXPECT_EQ(hatch->explode(pieces), eNotImplemented);
-    hatch->setColorIndex(5);
+    EXPECT_EQ(hatch->setColorIndex(5), eOk);
   }
   const KvDbObjectId copy = addEntity(KvDbEntityPtr(openAs(id)->clone()));
   EXPECT_TRUE(sameData(id, copy));

@@ -87,7 +87,7 @@ protected:
     database = services.createDatabase();
     fill(openAs<Door>(addEntity(Door::createObject())).get());
     fill(openAs<Order>(addNamed(L"Order", Order::createObject())).get());
-    openAs<Door>(entitiesOf(database)[0])->setColorIndex(3);
+    EXPECT_EQ(openAs<Door>(entitiesOf(database)[0])->setColorIndex(3), eOk);
     const std::string file = fileOf(database, options);
     m_image.emplace(read(file));
     database.release();
@@ -223,7 +223,7 @@ TEST_F(Proxies, TakeXrecordsIntoDxfVersionsThatLackTheirCodes) {
   const KvDbObjectId id = addNamed(L"X", KvDbXrecord::createObject());
   const KvResBufPtr color = KvResBuf::newRb(420, KvInt32(0x102030));
   color->setNext(KvResBuf::newRb(360, database->addKvDbObject(KvDbDictionary::createObject(), id)));
-  openAs<KvDbXrecord>(id)->setFromRbChain(color, database);
+  EXPECT_EQ(openAs<KvDbXrecord>(id)->setFromRbChain(color, database), eOk);
   const DrawingImage before(database);
   for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18}) {
     const std::string file = fileOf(database, {KvDb::kDxf, version});

@@ -87,7 +87,7 @@ TEST_F(Texts, takeStyleAndHeightOfTheDrawingUnlessTheyHaveTheirOwn) {
 
 TEST_F(Texts, attributesAreMadeAfterTheirDefinition) {
   const KvDbAttributeDefinitionPtr definition = tagged<KvDbAttributeDefinition>();
-  definition->setColorIndex(2);
+  EXPECT_EQ(definition->setColorIndex(2), eOk);
   definition->setTag(L"A LONG TAG");
   definition->setAlignmentPoint({10, 0, 0});
   definition->setHorizontalMode(KvDb::kTextRight);

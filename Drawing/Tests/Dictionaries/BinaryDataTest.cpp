@@ -32,7 +32,7 @@ TEST_F(DictionaryTest, refusesToKeepBytesWhereItCannot) {
   EXPECT_EQ(object->setBinaryData(L"", data), eInvalidInput);
   EXPECT_EQ(object->getBinaryData(L"", data), eInvalidInput);
   EXPECT_EQ(KvDbPlaceHolder::createObject()->setBinaryData(L"x", data), eNoDatabase);
-  object->createXrecord(L"text")->setFromRbChain(KvResBuf::newRb(1, L"x"));
+  EXPECT_EQ(object->createXrecord(L"text")->setFromRbChain(KvResBuf::newRb(1, L"x")), eOk);
   KvDbDictionaryPtr(open(object->extensionDictionary()))->setAt(L"other", KvDbPlaceHolder::createObject());
   EXPECT_EQ(object->getBinaryData(L"text", data), eBadTypedData);
   EXPECT_EQ(object->getBinaryData(L"other", data), eNotThatKindOfClass);

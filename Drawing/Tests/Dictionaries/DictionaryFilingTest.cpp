@@ -102,7 +102,7 @@ TEST_F(DictionaryFiling, knowsTheFieldsOfEachVersion) {
 
 TEST_F(DictionaryFiling, numbersAnonymousNamesAnewInFiles) {
   for (int i = 0; i < 3; ++i) add(L"*");
-  open(root->getAt(L"*A1"))->erase();
+  EXPECT_EQ(open(root->getAt(L"*A1"))->erase(), eOk);
   const KvDbDictionaryPtr fromFile = newDictionary(), copy = newDictionary();
   DwgTestFiler(database, KvDbFiler::kFileFiler).copy(root, fromFile);
   EXPECT_EQ(namesIn(fromFile), "*A1 *A2");
@@ -121,7 +121,7 @@ TEST_F(DictionaryFiling, refusesACountThatTheDataDoNotBearOut) {
     stream.wrInt32(count);
     stream.close();
     stream.openR(&bytes);
-    EXPECT_EQ(errorCodeOf([&] { KvDbDictionaryPtr(KvDbDictionary::createObject())->dwgInFields(&stream); }),
+    EXPECT_EQ(errorCodeOf([&] { (void)KvDbDictionaryPtr(KvDbDictionary::createObject())->dwgInFields(&stream); }),
               eDwgObjectImproperlyRead);
   }
 }

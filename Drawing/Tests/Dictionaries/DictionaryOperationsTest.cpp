@@ -1,4 +1,6 @@
+#include "DbObjectOverrule.h"
 #include "KvGuid.h"
+#include "Support/TestDrawing.h"
 #include "TestDictionaries.h"
 #include <atomic>
 #include <thread>
@@ -20,7 +22,7 @@ TEST_F(DictionaryOperations, findNamesWithoutRegardToCase) {
 TEST_F(DictionaryOperations, ownTheirEntriesAndForgetErasedOnes) {
   const KvDbObjectId a = add(L"a"), b = add(L"b"), c = add(L"c");
   EXPECT_EQ(open(b)->ownerId(), root->objectId());
-  open(b)->erase();
+  EXPECT_EQ(open(b)->erase(), eOk);
   EXPECT_EQ(namesIn(root), "a c");
   EXPECT_EQ(root->numEntries(), 2u);
   KvDbObjectId id;
@@ -45,7 +47,7 @@ TEST_F(DictionaryOperations, giveTenThousandNamesOfTheirOwn) {
   for (int i = 0; i < 10000; ++i) add(i % 2 ? L"*X" : L"");
   EXPECT_EQ(root->numEntries(), 10000u);
   EXPECT_TRUE(root->has(L"*A1") && root->has(L"*A10000") && !root->has(L"*A10001"));
-  for (const KvChar* name : {L"*A1", L"*A10000", L"*A5000"}) open(root->getAt(name))->erase();
+  for (const KvChar* name : {L"*A1", L"*A10000", L"*A5000"}) EXPECT_EQ(open(root->getAt(name))->erase(), eOk);
   EXPECT_EQ(root->numEntries(), 9997u);
   add(L"*");
   EXPECT_TRUE(root->has(L"*A10001"));
@@ -85,7 +87,7 @@ TEST_F(DictionaryOperations, areWalkedInThreeOrders) {
   std::string erasedOnTheWay;
   for (KvDbDictionaryIterator& entry : *root) {
     erasedOnTheWay += entry.name().toUtf8();
-    entry.getObject(KvDb::kForWrite)->erase();
+    EXPECT_EQ(entry.getObject(KvDb::kForWrite)->erase(), eOk);
   }
   EXPECT_EQ(erasedOnTheWay, "bAc");
   EXPECT_EQ(root->numEntries(), 0u);
@@ -123,12 +125,12 @@ TEST_F(DictionaryOperations, takeEntriesAlongIntoTheDrawing) {
   KvDbDictionaryPtr loose = KvDbDictionary::createObject();
   loose->setAt(L"entry", open(entry));
   loose->setAt(L"erased", open(erased));
-  open(erased)->erase();
+  EXPECT_EQ(open(erased)->erase(), eOk);
   const KvDbObjectId id = root->setAt(L"dictionary", loose);
   loose.release();
   EXPECT_EQ(namesIn(KvDbDictionaryPtr(open(id))), "entry");
   EXPECT_EQ(open(entry)->ownerId(), id);
-  open(entry)->erase();
+  EXPECT_EQ(open(entry)->erase(), eOk);
   EXPECT_EQ(namesIn(KvDbDictionaryPtr(open(id))), "");
 }
 
@@ -139,7 +141,7 @@ TEST_F(DictionaryOperations, findAndMakeTheStandardDictionaries) {
   const KvDbObjectId layouts = database->getLayoutDictionaryId(true);
   EXPECT_EQ(root->getAt(L"ACAD_LAYOUT"), layouts);
   EXPECT_EQ(database->getLayoutDictionaryId(false), layouts);
-  open(layouts)->erase();
+  EXPECT_EQ(open(layouts)->erase(), eOk);
   EXPECT_TRUE(database->getLayoutDictionaryId(false).isNull());
   EXPECT_FALSE(database->getLayoutDictionaryId(true).isErased());
   EXPECT_FALSE(database->getPointCloudDictionaryId().isNull());
@@ -215,6 +217,24 @@ TEST_F(DictionaryOperations, repairTheOwnerOfAnExtension) {
   open(object->extensionDictionary())->setOwnerId(root->objectId());
   const KvDbDictionaryPtr repaired = KvDbSystemInternals::getImpl(object)->safeXDictionary();
   EXPECT_EQ(repaired->ownerId(), object->objectId());
+}
+
+TEST_F(TestDrawing, anExtensionDictionaryThatStaysErasedIsNoSuccess) {
+  struct KeepErased : KvStaticRxObject<KvDbObjectOverrule> {
+    bool isApplicable(const KvRxObject*) const override { return true; }
+    KvResult erase(KvDbObject* object, bool erasing) override {
+      return erasing ? KvDbObjectOverrule::erase(object, erasing) : eNotApplicable;
+    }
+  } overrule;
+  const KvDbObjectPtr object = openAs(database->getLayerZeroId());
+  database->startUndoRecord(); // an erased dictionary is kept for undo
+  object->createExtensionDictionary();
+  EXPECT_TRUE(object->releaseExtensionDictionary());
+  KvRxOverrule::addOverrule(KvDbDictionary::desc(), &overrule, KvRx::kObjectOverrule);
+  KvRxOverrule::s_bIsOverruling = true;
+  EXPECT_EQ(errorCodeOf([&] { object->createExtensionDictionary(); }), eNotApplicable);
+  KvRxOverrule::s_bIsOverruling = false;
+  KvRxOverrule::removeOverrule(KvDbDictionary::desc(), &overrule, KvRx::kObjectOverrule);
 }
 
 } // namespace

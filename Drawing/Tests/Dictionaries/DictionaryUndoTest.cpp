@@ -36,7 +36,7 @@ protected:
     case 0: dictionary->remove(name()); break;
     case 1: dictionary->setName(name(), name()); break;
     case 2:
-      if (!object.isNull()) object->erase();
+      if (!object.isNull()) kvThrowIfFailed(object->erase());
       break;
     case 3:
       if (!object.isNull()) dictionary->setAt(name(), object); // possibly a second name for the same object
@@ -48,7 +48,8 @@ protected:
       if (!object.isNull()) object->releaseExtensionDictionary();
       break;
     case 6:
-      if (!object.isNull()) object->createXrecord(L"data")->appendRbChain(KvResBuf::newRb(70, KvInt16(pick(100))));
+      if (!object.isNull())
+        kvThrowIfFailed(object->createXrecord(L"data")->appendRbChain(KvResBuf::newRb(70, KvInt16(pick(100)))));
       break;
     // This and the next change write an undo image of the whole dictionary.
     case 7: dictionary->setTreatElementsAsHard(pick(2)); break;
@@ -113,8 +114,8 @@ TEST_P(DictionaryUndo, ofAnInnerTransactionBringsBackEntriesOfANewDictionary) {
   root()->setAt(L"new", dictionary);
   const KvDbObjectId entry = dictionary->setAt(L"entry", KvDbPlaceHolder::createObject());
   database->startTransaction();
-  entry.safeOpenObject(KvDb::kForWrite)->erase();
-  dictionary->erase();
+  EXPECT_EQ(entry.safeOpenObject(KvDb::kForWrite)->erase(), eOk);
+  EXPECT_EQ(dictionary->erase(), eOk);
   database->abortTransaction();
   EXPECT_EQ(dictionary->getAt(L"entry"), entry);
   EXPECT_FALSE(entry.isErased());

@@ -1,6 +1,7 @@
 #include "DbXrecDxfFiler.h"
 #include "Dictionaries/DbXrecordImpl.h"
 #include "TestDictionaries.h"
+#include "Support/TestDrawing.h"
 #include <random>
 
 namespace {
@@ -73,9 +74,9 @@ TEST_F(Xrecord, laysValuesOutAsFilesHoldThem) {
 TEST_F(Xrecord, givesBackEveryKindOfValue) {
   const KvDbXrecordPtr xrecord = newXrecord();
   EXPECT_TRUE(xrecord->rbChain().isNull() && xrecord->newIterator()->done() && !xrecord->newIterator()->next());
-  xrecord->setFromRbChain(everyKind());
+  EXPECT_EQ(xrecord->setFromRbChain(everyKind()), eOk);
   EXPECT_TRUE(kvdbCompareRbChains(xrecord->rbChain(), everyKind()));
-  xrecord->appendRbChain(rb(70, KvInt16(1)));
+  EXPECT_EQ(xrecord->appendRbChain(rb(70, KvInt16(1))), eOk);
   EXPECT_EQ(codesOf(xrecord), "1 7 1005 1003 290 280 70 90 160 40 50 10 310 320 330 340 350 360 1 70");
 }
 
@@ -173,7 +174,7 @@ TEST_F(XrecordDxf, tellsTheMergeStyleFromAFirstValueOfTheSameCode) {
   xrecord->setMergeStyle(KvDb::kDrcNotApplicable);
   EXPECT_EQ(write(xrecord), "100:AcDbXrecord 1:a");
   EXPECT_EQ(read()->mergeStyle(), KvDb::kDrcIgnore);
-  xrecord->setFromRbChain(rb(280, KvInt8(7)));
+  EXPECT_EQ(xrecord->setFromRbChain(rb(280, KvInt8(7))), eOk);
   EXPECT_EQ(write(xrecord), "100:AcDbXrecord 280:0 280:7");
   EXPECT_EQ(codesOf(read()), "280");
 }
@@ -184,9 +185,22 @@ TEST_F(XrecordDxf, breaksLongTextsInFiles) {
   const KvResBufPtr pieces = read()->rbChain();
   EXPECT_EQ(pieces->getString().getLength(), 255);
   EXPECT_EQ(pieces->last()->getString().getLength(), 195);
-  xrecord->setFromRbChain(rb(1, KvString(L'x', 2047)));
+  EXPECT_EQ(xrecord->setFromRbChain(rb(1, KvString(L'x', 2047))), eOk);
   write(xrecord);
   EXPECT_EQ(codesOf(read()), "1");
+}
+
+TEST_F(TestDrawing, isWarnedOfAValueThatAnXrecordCannotTakeFromAFile) {
+  const KvDbXrecordPtr xrecord = KvDbXrecord::createObject();
+  database->addKvDbObject(xrecord);
+  EXPECT_EQ(xrecord->setFromRbChain(rb(1, L"a")), eOk);
+  KvStaticRxObject<RecordingDxfFiler> filer;
+  filer.tape.database = database;
+  xrecord->dxfOutFields(&filer);
+  filer.wrString(2, KvString(L'x', 65536));
+  EXPECT_EQ(xrecord->dxfInFields(&filer), eOk);
+  EXPECT_EQ(codesOf(xrecord), "1");
+  EXPECT_EQ(services.warnings.size(), 1u);
 }
 
 TEST_F(XrecordDxf, leavesOutOwnedObjectsThatAreNotThere) {
@@ -274,10 +288,10 @@ TEST_F(DamagedXrecord, survivesArbitraryBytes) {
     const KvResBufPtr values = xrecord->rbChain(database, &status);
     const KvDbXrecordPtr again = newXrecord();
     DwgTestFiler(database, round % 3 ? KvDbFiler::kCopyFiler : KvDbFiler::kDeepCloneFiler).copy(xrecord, again);
-    errorCodeOf([&] {
+    (void)errorCodeOf([&] {
       for (const KvDbXrecordIteratorPtr it = xrecord->newIterator(); !it->done(); it->next()) it->getCurResbuf();
     });
-    implOf<KvDbXrecordImpl>(xrecord)->objectId().openObject(KvDb::kForWrite)->erase();
+    EXPECT_EQ(implOf<KvDbXrecordImpl>(xrecord)->objectId().openObject(KvDb::kForWrite)->erase(), eOk);
   }
   asserted("Invalid Execution.");
 }

@@ -65,14 +65,14 @@ TEST_F(EntityFiling, keepsWhatEachVersionCanHold) {
   };
   const WirePtr plain = add(), dressed = add(), other = add();
   dress(dressed);
-  other->setColor(rgb(0, 0, 255));
+  EXPECT_EQ(other->setColor(rgb(0, 0, 255)), eOk);
   other->setReceiveShadows(false);
-  other->setPlotStyleName(KvDb::kPlotStyleByBlock);
+  EXPECT_EQ(other->setPlotStyleName(KvDb::kPlotStyleByBlock), eOk);
   for (const auto& [way, lost] : kLosses) {
     EXPECT_EQ(differences(dressed, roundTrip(dressed, way)), lost) << way;
     EXPECT_EQ(differences(plain, roundTrip(plain, way)), "") << way;
     for (const KvChar* linetype : {L"ByBlock", L"Continuous"}) {
-      other->setLinetype(linetype);
+      EXPECT_EQ(other->setLinetype(linetype), eOk);
       const WirePtr read = roundTrip(other, way);
       EXPECT_EQ(way.version > KvDb::vAC18 ? differences(other, read) : "", "") << way;
       EXPECT_EQ(read->linetype(), linetype) << way;
@@ -84,10 +84,10 @@ TEST_F(EntityFiling, keepsWhatEachVersionCanHold) {
 TEST_F(EntityFiling, writesTheValuesOfDwgFilesInTheirOrder) {
   const KvDbEntityPtr entity = add();
   useNamedPlotStyles();
-  entity->setLinetype(L"ByBlock");
-  entity->setPlotStyleName(KvDb::kPlotStyleByBlock);
-  entity->setColor(rgb(255, 0, 0));
-  entity->setTransparency(alpha(1));
+  EXPECT_EQ(entity->setLinetype(L"ByBlock"), eOk);
+  EXPECT_EQ(entity->setPlotStyleName(KvDb::kPlotStyleByBlock), eOk);
+  EXPECT_EQ(entity->setColor(rgb(255, 0, 0)), eOk);
+  EXPECT_EQ(entity->setTransparency(alpha(1)), eOk);
   entity->setCastShadows(false);
   const std::pair<KvDb::DwgVersion, std::string> kRecords[] = {
       {KvDb::vAC32, "0 0 # 0 1 0 -24575 -1023475712 33554433 1.000000 # 0 1 0 0 2 1 0 0 0 0 0 29"},
@@ -107,8 +107,8 @@ TEST_F(EntityFiling, writesTheGroupsOfDxfFilesInTheirOrder) {
   EXPECT_EQ(groupsOf(wire, KvDb::vAC18), "8:0");
   EXPECT_EQ(groupsOf(wire, KvDb::vAC21, true),
             "8:0 347:" + handleOf(wire->materialId()) + " 62:256 48:1.000000 370:-1 284:0");
-  wire->setLinetype(L"ByBlock");
-  wire->setColorIndex(KvCmEntityColor::kACInone);
+  EXPECT_EQ(wire->setLinetype(L"ByBlock"), eOk);
+  EXPECT_EQ(wire->setColorIndex(KvCmEntityColor::kACInone), eOk);
   EXPECT_EQ(groupsOf(wire, KvDb::vAC14), "8:0 6:BYBLOCK");
   dress(wire);
   KvDbObjectId plotStyle;
@@ -137,7 +137,7 @@ TEST_F(EntityFiling, namesNeighboursInOldFilesOnce) {
     EXPECT_TRUE(record(middle)->entityStub().isEmpty());
     // A single bit replaces the two handles if they are adjacent.
     EXPECT_EQ(valuesOf(file.tape).starts_with("0 0 # 0 # 1 256"), next == last->objectId());
-    middle->dwgInFields(&file);
+    EXPECT_EQ(middle->dwgInFields(&file), eOk);
     EXPECT_EQ(record(middle)->entityStub().previous, first->objectId());
     EXPECT_EQ(record(middle)->entityStub().next, next);
     EXPECT_EQ(loader.references, std::vector{next});
@@ -146,10 +146,10 @@ TEST_F(EntityFiling, namesNeighboursInOldFilesOnce) {
 
 TEST_F(EntityFiling, repairsWhatADwgFileLacks) {
   const WirePtr wire = add();
-  wire->setLayer(database->getKvDbObjectId(0xBAD, true));
-  wire->setLinetype(dashed);
-  wire->setColorIndex(300);
-  openAs(dashed)->erase();
+  EXPECT_EQ(wire->setLayer(database->getKvDbObjectId(0xBAD, true)), eOk);
+  EXPECT_EQ(wire->setLinetype(dashed), eOk);
+  EXPECT_EQ(wire->setColorIndex(300), eOk);
+  EXPECT_EQ(openAs(dashed)->erase(), eOk);
   for (const bool recovers : {false, true}) {
     AuditingLoader loader(database);
     DwgTestFiler file(database, KvDbFiler::kFileFiler);
@@ -164,7 +164,7 @@ TEST_F(EntityFiling, repairsWhatADwgFileLacks) {
 
 TEST_F(EntityFiling, namesItselfInTheWarningWhileSeveralLoad) {
   const WirePtr wire = add(), read = add();
-  wire->setLayer(database->getKvDbObjectId(0xBAD, true));
+  EXPECT_EQ(wire->setLayer(database->getKvDbObjectId(0xBAD, true)), eOk);
   KvStaticRxObject<KvDbFilerController> controller;
   controller.setDatabase(database);
   DwgTestFiler file(database, KvDbFiler::kFileFiler);
@@ -180,9 +180,9 @@ TEST_F(EntityFiling, namesItselfInTheWarningWhileSeveralLoad) {
 TEST_F(EntityFiling, writesSoundRecordsOfUnsoundValues) {
   useNamedPlotStyles();
   const WirePtr wire = add();
-  wire->setColorIndex(0xE001);
-  wire->setPlotStyleName(KvDb::PlotStyleNameType(7));
-  wire->setLineWeight(KvDb::LineWeight(17));
+  EXPECT_EQ(wire->setColorIndex(0xE001), eOk);
+  EXPECT_EQ(wire->setPlotStyleName(KvDb::PlotStyleNameType(7)), eOk);
+  EXPECT_EQ(wire->setLineWeight(KvDb::LineWeight(17)), eOk);
   EXPECT_EQ(differences(roundTrip(wire, {Via::kDwg}), add()), "");
 }
 
@@ -195,7 +195,7 @@ TEST_F(EntityFiling, makesLayersAndColoursThatGroupsNameOnce) {
   DxfLoader loader(database);
   const KvDbObjectId ids[] = {read(groups(L"Roof"), &loader), read(groups(L" ROOF "), &loader),
                               read(groups(L"Gone"), &loader)};
-  KvDbEntityImpl::openDespiteLock(ids[2])->erase();
+  EXPECT_EQ(KvDbEntityImpl::openDespiteLock(ids[2])->erase(), eOk);
   EXPECT_TRUE(KvDbSymUtil::getLayerId(L"Roof", database).isNull());
   loader.resolve();
   const WirePtr first = ids[0].safeOpenObject(), second = ids[1].safeOpenObject();

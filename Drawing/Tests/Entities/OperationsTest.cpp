@@ -94,7 +94,7 @@ struct Screen : KvStaticRxObject<KvGsModel> {
 
 TEST_F(Entities, areMeasuredByWhatTheyDrawAndMovedAsCopies) {
   const WirePtr wire = add();
-  wire->setVisibility(KvDb::kInvisible);
+  EXPECT_EQ(wire->setVisibility(KvDb::kInvisible), eOk);
   KvDbEntityPtr copy;
   EXPECT_EQ(wire->getTransformedCopy(KvGeMatrix3d::scaling(2.0), copy), eOk);
   EXPECT_EQ(farCorner(copy), KvGePoint3d(8, 6, 0));
@@ -114,8 +114,8 @@ TEST_F(Entities, areMeasuredByWhatTheyDrawAndMovedAsCopies) {
 
 TEST_F(Entities, obeyTheOverrulesThatChooseThem) {
   const WirePtr red = add(), green = add();
-  red->setColorIndex(1);
-  green->setColorIndex(3);
+  EXPECT_EQ(red->setColorIndex(1), eOk);
+  EXPECT_EQ(green->setColorIndex(3), eOk);
   Margin first(1), between(5), last(1);
   Contrary contrary(1);
   EXPECT_EQ(farCorner(red).x, 24);
@@ -125,7 +125,7 @@ TEST_F(Entities, obeyTheOverrulesThatChooseThem) {
 
   red->downgradeOpen();
   database->startUndoRecord();
-  openAs<Wire>(red->objectId())->setVisibility(KvDb::kVisible);
+  EXPECT_EQ(openAs<Wire>(red->objectId())->setVisibility(KvDb::kVisible), eOk);
   EXPECT_TRUE(record(red)->isInvisible());
   database->undo();
   KvRxOverrule::s_bIsOverruling = false;
@@ -220,7 +220,7 @@ TEST_F(Entities, tellTheGraphicsSystemThatHasDrawnThem) {
   const WirePtr outer = Wire::createObject(), wire = Wire::createObject(), loose = Wire::createObject();
   const KvDbObjectId outerId = database->addKvDbObject(outer, database->getKvDbObjectId(0xA00, true), 0xB00);
   const KvDbObjectId id = database->addKvDbObject(wire, outerId, 0xC00);
-  wire->setLayer(walls);
+  EXPECT_EQ(wire->setLayer(walls), eOk);
   openAs<KvDbLayerTableRecord>(walls)->setIsLocked(true);
   services.setHonourLockedLayer(true);
   wire->highlight();

@@ -21,7 +21,7 @@ TEST_F(Entities, takeTheCurrentSettingsForWhatNobodyHasSet) {
   const WirePtr plain = add();
   EXPECT_EQ(plain->layer(), L"0"); // queries and copies do not set any property
   EXPECT_EQ(plain->linetype(), L"ByLayer");
-  plain->setColorIndex(KvCmEntityColor::kACInone);
+  EXPECT_EQ(plain->setColorIndex(KvCmEntityColor::kACInone), eOk);
   for (const WirePtr& wire : {WirePtr(plain->clone()), plain}) {
     wire->setDatabaseDefaults();
     EXPECT_EQ(wire->layer(), L"Walls");
@@ -37,8 +37,8 @@ TEST_F(Entities, takeTheCurrentSettingsForWhatNobodyHasSet) {
 
   const WirePtr given = add();
   dress(given);
-  given->setLayer(L"0");
-  given->setLinetype(L"Continuous");
+  EXPECT_EQ(given->setLayer(L"0"), eOk);
+  EXPECT_EQ(given->setLinetype(L"Continuous"), eOk);
   const WirePtr before = given->clone();
   given->setDatabaseDefaults(database);
   EXPECT_EQ(differences(given, before), "cast receive visibility");
@@ -48,18 +48,18 @@ TEST_F(Entities, refuseNamesAndDrawingsThatDoNotFit) {
   const WirePtr loose = Wire::createObject(), wire = add();
   EXPECT_TRUE(loose->layerId().isNull());
   EXPECT_EQ(loose->setLayer(L"0"), eNoDatabase);
-  EXPECT_EQ(errorCodeOf([&] { loose->setLinetype(L"Dashed"); }), eNoDatabase);
-  EXPECT_EQ(errorCodeOf([&] { loose->setPlotStyleName(L"Bold"); }), eNoDatabase);
+  EXPECT_EQ(errorCodeOf([&] { (void)loose->setLinetype(L"Dashed"); }), eNoDatabase);
+  EXPECT_EQ(errorCodeOf([&] { (void)loose->setPlotStyleName(L"Bold"); }), eNoDatabase);
   EXPECT_EQ(errorCodeOf([&] { loose->setDatabaseDefaults(); }), eNoDatabase);
   EXPECT_EQ(wire->setLayer(L"Roof"), eKeyNotFound);
-  EXPECT_EQ(errorCodeOf([&] { wire->setLinetype(L"Wavy"); }), eInvalidName);
-  EXPECT_EQ(errorCodeOf([&] { wire->setColorId(walls); }), eNotThatKindOfClass);
+  EXPECT_EQ(errorCodeOf([&] { (void)wire->setLinetype(L"Wavy"); }), eInvalidName);
+  EXPECT_EQ(errorCodeOf([&] { (void)wire->setColorId(walls); }), eNotThatKindOfClass);
   EXPECT_TRUE(wire->colorId().isNull());
   EXPECT_EQ(wire->setVisualStyle(walls, KvDbEntity::VisualStyleType(3)), eInvalidIndex);
   EXPECT_EQ(errorCodeOf([&] { wire->visualStyleId(KvDbEntity::VisualStyleType(-1)); }), eInvalidIndex);
 
   const KvDbDatabasePtr other = services.createDatabase();
-  loose->setLayer(other->getLayerZeroId());
+  EXPECT_EQ(loose->setLayer(other->getLayerZeroId()), eOk);
   EXPECT_EQ(loose->database(), other.get());
   EXPECT_EQ(errorCodeOf([&] { loose->setDatabaseDefaults(database); }), eDifferentDatabase);
   EXPECT_EQ(errorCodeOf([&] { wire->setPropertiesFrom(loose); }), eDifferentDatabase);
@@ -86,7 +86,7 @@ TEST_F(Entities, takeThePropertiesOfAnother) {
 
 TEST_F(Entities, namePlotStylesByColourOrByName) {
   const WirePtr wire = add();
-  wire->setColor(rgb(255, 0, 0));
+  EXPECT_EQ(wire->setColor(rgb(255, 0, 0)), eOk);
   EXPECT_EQ(wire->plotStyleName(), L"Color_1");
   EXPECT_EQ(wire->setPlotStyleName(L"Bold"), eColorDependentMode);
   EXPECT_EQ(wire->setPlotStyleName(L"ByBlock"), eColorDependentMode);
@@ -96,34 +96,34 @@ TEST_F(Entities, namePlotStylesByColourOrByName) {
   EXPECT_EQ(wire->setPlotStyleName(L"Bold"), eOk);
   EXPECT_EQ(wire->getPlotStyleNameId(id), KvDb::kPlotStyleById);
   EXPECT_EQ(id, openAs<KvDbDictionary>(database->getPlotStyleNameDictionaryId(false))->getAt(L"Bold"));
-  wire->setPlotStyleName(L"bylayer");
+  EXPECT_EQ(wire->setPlotStyleName(L"bylayer"), eOk);
   EXPECT_EQ(wire->plotStyleName(), L"ByLayer");
   EXPECT_EQ(wire->getPlotStyleNameId(id), KvDb::kPlotStyleByLayer);
   EXPECT_TRUE(id.isNull());
-  wire->setPlotStyleName(KvDb::kPlotStyleById);
+  EXPECT_EQ(wire->setPlotStyleName(KvDb::kPlotStyleById), eOk);
   EXPECT_EQ(wire->plotStyleName(), L"Normal");
 }
 
 TEST_F(Entities, shareOneObjectForAColourOfABook) {
   const WirePtr first = add(), second = add();
-  first->setColor(rgb(1, 2, 3, L"Night"));
-  second->setColor(rgb(1, 2, 3, L"Night"));
+  EXPECT_EQ(first->setColor(rgb(1, 2, 3, L"Night")), eOk);
+  EXPECT_EQ(second->setColor(rgb(1, 2, 3, L"Night")), eOk);
   ASSERT_FALSE(first->colorId().isNull());
   EXPECT_EQ(first->colorId(), second->colorId());
   EXPECT_EQ(second->color().getDictionaryKey(), L"Paints$Night");
 
   openAs<KvDbColor>(first->colorId())->setColor(rgb(4, 5, 6, L"Night"));
   EXPECT_EQ(second->entityColor(), KvCmEntityColor(4, 5, 6));
-  second->setColor(rgb(1, 2, 3, L"Night")); // the drawing uses this name for another colour
+  EXPECT_EQ(second->setColor(rgb(1, 2, 3, L"Night")), eOk); // the drawing uses this name for another colour
   EXPECT_EQ(second->color(), rgb(1, 2, 3));
-  second->setColorId(first->colorId());
+  EXPECT_EQ(second->setColorId(first->colorId()), eOk);
   EXPECT_EQ(second->color(), first->color());
-  second->setColorIndex(3);
+  EXPECT_EQ(second->setColorIndex(3), eOk);
   EXPECT_TRUE(second->colorId().isNull());
 
   KvCmColor namedIndex = second->color();
   namedIndex.setNames(L"Grass", L"Paints");
-  second->setColor(namedIndex);
+  EXPECT_EQ(second->setColor(namedIndex), eOk);
   EXPECT_TRUE(second->colorId().isNull());
   EXPECT_EQ(openAs<KvDbDictionary>(database->getColorDictionaryId(false))->numEntries(), 1u);
 }
@@ -190,7 +190,7 @@ TEST_F(Entities, areUndoneAndRedone) {
   const WirePtr after = openAs(id)->clone();
   database->startUndoRecord();
   openAs<Wire>(id)->setTempVisibility(KvDb::kInvisible);
-  openAs<Wire>(id)->setVisibility(KvDb::kVisible);
+  EXPECT_EQ(openAs<Wire>(id)->setVisibility(KvDb::kVisible), eOk);
   EXPECT_EQ(openAs<Wire>(id)->visibility(), KvDb::kInvisible);
 
   database->undo();
@@ -207,7 +207,7 @@ TEST_F(Entities, areUndoneAndRedone) {
 TEST_F(Entities, onLockedLayersAreNotOpenedForWritingIfTheHostSaysSo) {
   const KvDbObjectId id = add()->objectId();
   database->startUndoRecord();
-  openAs<Wire>(id)->setLayer(walls);
+  EXPECT_EQ(openAs<Wire>(id)->setLayer(walls), eOk);
   openAs<KvDbLayerTableRecord>(walls)->setIsLocked(true);
   KvDbObjectPtr opened;
   const auto open = [&](KvDb::OpenMode mode) { return opened.release(), id.openObject(opened, mode); };
@@ -218,7 +218,7 @@ TEST_F(Entities, onLockedLayersAreNotOpenedForWritingIfTheHostSaysSo) {
   EXPECT_EQ(opened->upgradeOpen(), eOnLockedLayer);
   EXPECT_EQ(open(KvDb::kForWrite), eOnLockedLayer);
   database->startUndoRecord();
-  KvDbEntityImpl::openDespiteLock(id)->setColorIndex(1);
+  EXPECT_EQ(KvDbEntityImpl::openDespiteLock(id)->setColorIndex(1), eOk);
   EXPECT_EQ(open(KvDb::kForWrite), eOnLockedLayer);
   database->undo();
   EXPECT_EQ(openAs<Wire>(id, KvDb::kForRead)->colorIndex(), 256);

@@ -35,14 +35,14 @@ TEST_F(EntityRoundTrip, keepsPropertiesInEveryDwgVersion) {
     for (const KvChar* name : {L"Brick", L""}) {
       const WirePtr wire = add();
       dress(wire);
-      wire->setColor(rgb(250, 10, 10, name));
+      EXPECT_EQ(wire->setColor(rgb(250, 10, 10, name)), eOk);
       append(wire, {text(L"mine")});
       const WirePtr before = wire->clone(), loaded = saveAndLoad(wire, {Via::kDwg, version});
       const char* lost = version > KvDb::vAC15 ? "" : version > KvDb::vAC14 ? "transparency" : "transparency plotstyle";
       EXPECT_EQ(differences(before, loaded), lost) << version;
       EXPECT_EQ(record(loaded)->colorId(), record(before)->colorId());
       EXPECT_EQ(acadData(loaded), "mine");
-      loaded->setColorId(KvDbObjectId());
+      EXPECT_EQ(loaded->setColorId(KvDbObjectId()), eOk);
       EXPECT_EQ(loaded->entityColor(), KvCmEntityColor(250, 10, 10)) << "the value that it is drawn with";
     }
   }
@@ -73,10 +73,10 @@ TEST_F(EntityRoundTrip, writesGroupsForWhatTheVersionLacks) {
 
 TEST_F(EntityRoundTrip, leavesAColourThatAnOlderProgramHasChanged) {
   const WirePtr wire = add();
-  wire->setColor(rgb(250, 10, 10));
+  EXPECT_EQ(wire->setColor(rgb(250, 10, 10)), eOk);
   ways::convert({wire->objectId()}, kOldest);
   EXPECT_EQ(acadData(wire), "RTTcAl 9201 C2FA0A0A $$NoName$$");
-  wire->setColorIndex(5);
+  EXPECT_EQ(wire->setColorIndex(5), eOk);
   ways::compose({wire->objectId()}, kOldest);
   EXPECT_EQ(wire->colorIndex(), 5);
   EXPECT_FALSE(wire->hasXData());
@@ -85,7 +85,7 @@ TEST_F(EntityRoundTrip, leavesAColourThatAnOlderProgramHasChanged) {
 TEST_F(EntityRoundTrip, joinsEntitiesAndColourObjectsInAnyOrder) {
   const WirePtr wire = add();
   const KvCmColor brick = rgb(250, 10, 10, L"Brick");
-  wire->setColor(brick);
+  EXPECT_EQ(wire->setColor(brick), eOk);
   const KvDbObjectId id = wire->objectId(), colorId = wire->colorId();
   append(openAs(colorId), {text(L"mine")});
   for (const ways::Ids& ids : {ways::Ids{id, colorId}, {colorId, id}}) {
@@ -96,7 +96,7 @@ TEST_F(EntityRoundTrip, joinsEntitiesAndColourObjectsInAnyOrder) {
   }
   ways::convert({id, colorId}, kOldest);
   EXPECT_EQ(acadData(openAs(colorId)), "DBColXD 1 C2FA0A0A Paints$Brick mine");
-  openAs(colorId)->erase(); // as if an older program had removed it
+  EXPECT_EQ(openAs(colorId)->erase(), eOk); // as if an older program had removed it
   ways::writeAndRead({id}, kOldest);
   ways::compose({id}, kOldest);
   EXPECT_EQ(openAs<Wire>(id)->color(), brick);
@@ -104,7 +104,7 @@ TEST_F(EntityRoundTrip, joinsEntitiesAndColourObjectsInAnyOrder) {
 
 TEST_F(EntityRoundTrip, dropsAColourObjectThatIsNone) {
   const WirePtr wire = add();
-  wire->setColor(rgb(250, 10, 10, L"Brick"));
+  EXPECT_EQ(wire->setColor(rgb(250, 10, 10, L"Brick")), eOk);
   openAs(wire->colorId())->swapIdWith(something());
   EXPECT_EQ(saveAndLoad(wire, {Via::kDwg})->color().colorIndex(), 1);
 }

@@ -113,7 +113,7 @@ TEST_F(DxfFiler, reportsCodesWithoutAValueAndWhatAFilerLacks) {
   EXPECT_TRUE(to.written.empty());
   EXPECT_EQ(asserted("Invalid Execution."), 3);
   EXPECT_EQ(errorCodeOf([&] { from.atEOF(); }), eNotImplemented);
-  EXPECT_EQ(errorCodeOf([&] { from.filerStatus(); }), eNotImplemented);
+  EXPECT_EQ(errorCodeOf([&] { (void)from.filerStatus(); }), eNotImplemented);
   EXPECT_EQ(asserted("Invalid Execution."), 2);
 }
 

@@ -75,7 +75,7 @@ TEST_F(NeededFiles, entriesCountTheirHolders) {
   EXPECT_EQ(list->releaseByName(L"Acad:Image", L"a.png"), 26);
   EXPECT_EQ(list->releaseByIndex(index), 28);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(list->addEntry(L"Acad:Image", L"a.png"), index);
-  list->releaseByIndex(index, true);
+  EXPECT_EQ(list->releaseByIndex(index, true), eOk);
   EXPECT_EQ(countsOf(database), Counts());
 }
 
@@ -126,17 +126,17 @@ TEST_F(NeededFiles, ofObjectsFollowEveryChangeAndItsUndo) {
     EXPECT_EQ(countsOf(database), states.back());
     openAs<KvDbBlockTableRecord>(site)->setPathName(L"b.dwg");
   });
-  step({{"Acad:XRef a.dwg", 1}}, [&] { openAs(site)->erase(); });
+  step({{"Acad:XRef a.dwg", 1}}, [&] { EXPECT_EQ(openAs(site)->erase(), eOk); });
   step({{"Acad:XRef a.dwg", 1}, {"Acad:Text romans.shx", 1}, {"Acad:Text big.shx", 1}}, [&] {
     style = addRecord<KvDbTextStyleTableRecord>(database->getTextStyleTableId(), L"Notes");
     openAs<KvDbTextStyleTableRecord>(style)->setFileName(L"romans");
     openAs<KvDbTextStyleTableRecord>(style)->setBigFontFileName(L"big.shx");
   });
   step({{"Acad:XRef a.dwg", 1}, {"Acad:PlotConfig A0.PC3", 1}, {"Acad:PlotStyle mono.ctb", 1}}, [&] {
-    openAs(style)->erase();
+    EXPECT_EQ(openAs(style)->erase(), eOk);
     const KvSmartPtr<KvDbPlotSettings> setup = openAs(layout);
-    KvDbSetPlotSettingsPE::cast(setup)->setPlotCfgName(setup, L"A0.PC3");
-    KvDbSetPlotSettingsPE::cast(setup)->setStyleSheet(setup, L"mono.ctb");
+    EXPECT_EQ(KvDbSetPlotSettingsPE::cast(setup)->setPlotCfgName(setup, L"A0.PC3"), eOk);
+    EXPECT_EQ(KvDbSetPlotSettingsPE::cast(setup)->setStyleSheet(setup, L"mono.ctb"), eOk);
   });
   expectUndoneAndRedone(states, [&] { return countsOf(database); });
   for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
@@ -174,7 +174,7 @@ TEST_F(NeededFiles, comeBackFromDwgFilesWithWhatWasKnownOfThem) {
     EXPECT_FALSE(info->isModified);
     EXPECT_EQ(info->fingerprintGuid, services.readFile(pathOf("site.dwg"))->getFINGERPRINTGUID());
     writeDrawing("site.dwg", {});
-    read->fileDependencyManager()->entryByName(L"Acad:XRef", L"site.dwg", info);
+    EXPECT_EQ(read->fileDependencyManager()->entryByName(L"Acad:XRef", L"site.dwg", info), eOk);
     EXPECT_TRUE(info->isModified);
     // Replaces a reference that was read from the file.
     read->fileDependencyManager()->addEntry(L"Acad:Image", L"\u00E4\u0416.png");
@@ -191,7 +191,7 @@ TEST_F(NeededFiles, thatAreMissingHereStayInSavedDrawings) {
   EXPECT_EQ(read->fileDependencyManager()->liveEntryCount(), 0u);
   EXPECT_EQ(countsOf(throughFile(read, {})), before);
 
-  openAs(lost)->erase();
+  EXPECT_EQ(openAs(lost)->erase(), eOk);
   EXPECT_EQ(list->releaseByName(L"Acad:Image", L"lost.png"), eKeyNotFound);
   EXPECT_EQ(countsOf(database), (Counts{{"Acad:Image lost.png", 1}}));
 }

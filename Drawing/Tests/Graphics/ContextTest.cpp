@@ -160,7 +160,7 @@ TEST_F(Contexts, letViewsShowObjectsWithoutKeepingThemOpen) {
   addLine(door, {}, {100, 0, 0});
   view->viewExtents(extents);
   EXPECT_EQ(extents.maxPoint().x, 100);
-  block(door)->erase();
+  EXPECT_EQ(block(door)->erase(), eOk);
   EXPECT_FALSE(view->viewExtents(extents));
 }
 

@@ -33,8 +33,8 @@ protected:
   }
   KvDbEntityPtr turned(const KvDbEntityPtr& shape) {
     const KvDbEntityPtr copy = KvDbEntity::cast(shape->clone());
-    copy->transformBy(KvGeMatrix3d::rotation(number(3), {number(1), number(1), 1.5}));
-    copy->transformBy(KvGeMatrix3d::translation(place().asVector()));
+    EXPECT_EQ(copy->transformBy(KvGeMatrix3d::rotation(number(3), {number(1), number(1), 1.5})), eOk);
+    EXPECT_EQ(copy->transformBy(KvGeMatrix3d::translation(place().asVector())), eOk);
     return copy;
   }
   // Circles do not remain circles if the factors differ.

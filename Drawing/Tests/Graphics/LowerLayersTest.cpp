@@ -89,7 +89,7 @@ TEST_F(References, answerWithoutTheirClasses) {
     return n;
   };
   database->startUndoRecord(); // otherwise, nothing remains of the erased attribute
-  numbered->openAttribute(*numbered->attributeIds().begin(), KvDb::kForWrite)->erase();
+  EXPECT_EQ(numbered->openAttribute(*numbered->attributeIds().begin(), KvDb::kForWrite)->erase(), eOk);
   EXPECT_EQ(std::pair(count(true), count(false)), std::pair(0, 1));
 
   const auto database_ = accessTo(database);

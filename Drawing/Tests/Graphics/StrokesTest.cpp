@@ -38,7 +38,7 @@ protected:
   }
   KvDbLinePtr lineOn(const KvChar* layer) {
     const KvDbLinePtr line = openAs<KvDbLine>(addLine(database->getModelSpaceId(), {}, {1, 0, 0}));
-    line->setLayer(layer);
+    EXPECT_EQ(line->setLayer(layer), eOk);
     return line;
   }
   std::string strokeOf(const KvDbEntity* entity) {
@@ -57,10 +57,10 @@ struct Look {
   const KvChar* linetype = L"ByLayer";
 
   void applyTo(KvDbEntity* entity) const {
-    entity->setLayer(layer);
-    entity->setColorIndex(color);
-    entity->setLineWeight(KvDb::LineWeight(weight));
-    entity->setLinetype(linetype);
+    EXPECT_EQ(entity->setLayer(layer), eOk);
+    EXPECT_EQ(entity->setColorIndex(color), eOk);
+    EXPECT_EQ(entity->setLineWeight(KvDb::LineWeight(weight)), eOk);
+    EXPECT_EQ(entity->setLinetype(linetype), eOk);
   }
 };
 
@@ -151,13 +151,13 @@ TEST_F(Strokes, ofAPlotFollowItsPlotStyles) {
     PlotStyles::isByColor = isByColor;
     KvDbDrawingSettings::of(database).setPSTYLEMODE(isByColor);
     const KvDbLinePtr styled = lineOn(L"Roof"), plain = lineOn(L"Roof");
-    isByColor ? styled->setColorIndex(1) : styled->setPlotStyleName(L"Grey");
+    EXPECT_EQ(isByColor ? styled->setColorIndex(1) : styled->setPlotStyleName(L"Grey"), eOk);
     context.setPlotGeneration(true);
-    KvDbSetPlotSettingsPE::cast(layout)->setStyleSheet(layout, L"missing.ctb");
+    EXPECT_EQ(KvDbSetPlotSettingsPE::cast(layout)->setStyleSheet(layout, L"missing.ctb"), eOk);
     access->loadPlotstyleTableForActiveLayout(&context, database);
     EXPECT_EQ(context.plotStyleType(), isByColor ? KvGiContext::kNoPlotStyles : KvGiContext::kPlotStylesByName);
     const std::string anyFile = testing::internal::GetArgvs().front();
-    KvDbSetPlotSettingsPE::cast(layout)->setStyleSheet(layout, KvString::fromUtf8(anyFile.c_str()));
+    EXPECT_EQ(KvDbSetPlotSettingsPE::cast(layout)->setStyleSheet(layout, KvString::fromUtf8(anyFile.c_str())), eOk);
     access->loadPlotstyleTableForActiveLayout(&context, database);
     EXPECT_EQ(strokeOf(styled), "Roof #808080 35");
     EXPECT_EQ(strokeOf(plain), "Roof #0000FF 25");

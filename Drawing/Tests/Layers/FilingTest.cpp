@@ -16,7 +16,7 @@ protected:
     written->setColor(color);
     written->setLinetypeObjectId(linetype(L"Dashed"));
     written->setLineWeight(KvDb::LineWeight(50));
-    written->setPlotStyleName(L"Grey");
+    EXPECT_EQ(written->setPlotStyleName(L"Grey"), eKeyNotFound);
     written->setMaterialId(zero); // the class of the object is not checked
     written->setIsPlottable(false);
     written->setIsOff(true);
@@ -191,7 +191,7 @@ TEST_F(LayerFiling, aLinetypeThatComesLaterInTheFileIsSetWhenItIsThere) {
   for (const KvChar* name : {L"Continuous", L"Dashed"})
     addRecord<KvDbLinetypeTableRecord>(drawing->getLinetypeTableId(), name);
   drawing->disableUndoRecording(false);
-  open(layers[2])->erase();
+  EXPECT_EQ(open(layers[2])->erase(), eOk);
   ASSERT_EQ(reader.resolvers.size(), 3u);
   DxfTape file(drawing);
   file.tape.controller = &reader;

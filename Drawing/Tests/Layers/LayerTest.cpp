@@ -51,7 +51,7 @@ TEST_F(LayerTest, erasingTheFormerCurrentLayerIsRedone) {
   // The undo image that is taken here also covers the later call of erase(), although CLAYER changes in between.
   open(walls)->setIsOff(true);
   database->setCLAYER(zero);
-  open(walls)->erase();
+  EXPECT_EQ(open(walls)->erase(), eOk);
   expectUndoneAndRedone(std::vector{false, true}, [&] { return walls.isErased(); });
 }
 
@@ -112,6 +112,7 @@ TEST_F(LayerTest, plotStylesHaveNamesOrFollowTheColour) {
 
   KvDbDrawingSettings::of(database).setPSTYLEMODE(true);
   EXPECT_EQ(layer->setPlotStyleName(L"Grey"), eColorDependentMode);
+  EXPECT_EQ(errorCodeOf([&] { layer->setPlotStyleName(L"Grey", KvDbObjectId()); }), eColorDependentMode);
   layer->setColorIndex(3);
   EXPECT_EQ(layer->plotStyleName(), L"Color_3");
 }
@@ -128,7 +129,7 @@ TEST_F(LayerTest, theTableListsLayersThatNobodyHasAgreedTo) {
   open(walls)->setIsReconciled(true);
   EXPECT_FALSE(table->hasUnreconciledLayers());
   open(walls)->setIsReconciled(false);
-  table->getUnreconciledLayers(ids);
+  EXPECT_EQ(table->getUnreconciledLayers(ids), eOk);
   EXPECT_EQ(ids.size(), 1u);
   EXPECT_EQ(ids[0], walls);
 }
@@ -155,7 +156,7 @@ TEST_F(LayerTest, olderFilesFindRecordsByTheirPlace) {
   EXPECT_EQ(KvDbUtils::linetypeIdByIndex(KvDbUtils::linetypeIndexById(dashed, database), database, zero), dashed);
   EXPECT_EQ(KvDbUtils::linetypeIndexById(walls, database), -1);
 
-  open(walls)->setPlotStyleName(L"Grey");
+  EXPECT_EQ(open(walls)->setPlotStyleName(L"Grey"), eKeyNotFound);
   EXPECT_EQ(KvDbUtils::plotstyleIdByIndex(1, database), open(walls)->plotStyleNameId());
   EXPECT_EQ(KvDbUtils::plotstyleIdByIndex(2, database), open(zero)->plotStyleNameId()) << "the default";
 }

@@ -96,7 +96,7 @@ TEST_F(LayerOverrides, anEqualValueChangesNothingAndTheLastOneTakesItsXrecordAlo
 
 TEST_F(LayerOverrides, anErasedViewportHasNoneAndGetsNone) {
   layer->setColor(red, left);
-  open(left)->erase();
+  EXPECT_EQ(open(left)->erase(), eOk);
   EXPECT_FALSE(layer->hasOverrides(left));
   for (const KvDbObjectId& id : {left, KvDbObjectId()})
     EXPECT_EQ(errorCodeOf([&] { layer->setColor(red, id); }), eInvalidInput);
@@ -113,7 +113,7 @@ TEST_F(LayerOverrides, damagedGroupsAreNotFound) {
       copy->copyFrom(i == item ? value.get() : from.get());
       last = last->setNext(copy);
     }
-    xrecord->setFromRbChain(list->next());
+    EXPECT_EQ(xrecord->setFromRbChain(list->next()), eOk);
   };
   damage(0, KvResBuf::newRb(102, L"{adsk_lyr_color_override"));
   EXPECT_FALSE(layer->hasOverrides(left));

@@ -37,7 +37,7 @@ protected:
   }
   static KvDbLayerTableRecordPtr own(const KvDbObjectId& id) {
     KvDbObjectPtr layer;
-    id.openOwnObject(layer, KvDb::kForWrite);
+    EXPECT_EQ(id.openOwnObject(layer, KvDb::kForWrite), eOk);
     return layer;
   }
   static int overrides(const KvDbObjectId& layer) {
@@ -62,9 +62,9 @@ protected:
       [](Layer& layer) {
         KvCmTransparency half;
         half.setAlpha(128);
-        layer.setTransparency(half);
+        EXPECT_EQ(layer.setTransparency(half), eOk);
       },
-      [](Layer& layer) { layer.setPlotStyleName(L"Thin"); },
+      [](Layer& layer) { (void)layer.setPlotStyleName(L"Thin"); },
       [](Layer& layer) { layer.setVPDFLT(true); },
       [](Layer& layer) { layer.setDescription(L"of brick"); }};
   void useNamedPlotStyles() {

@@ -117,7 +117,7 @@ TEST_F(LayoutFiling, aNumberOfViewportsBeyondTheDataIsRefused) {
     void wrInt32(KvInt32 value) override { MemoryFiler::wrInt32(value == 4 ? INT32_MAX : value); }
   } filer(database, KvDbFiler::kCopyFiler);
   look(first)->dwgOutFields(&filer);
-  EXPECT_THROW(KvDbLayout::createObject()->dwgInFields(&filer), KvError);
+  EXPECT_THROW((void)KvDbLayout::createObject()->dwgInFields(&filer), KvError);
 }
 
 TEST_F(LayoutFiling, theAuditMendsListsFlagAndBlockName) {

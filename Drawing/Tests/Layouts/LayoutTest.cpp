@@ -64,7 +64,7 @@ TEST_F(Layouts, standardObjectsAreMadeWhenAskedForWithoutATrace) {
   EXPECT_EQ(database->getLayerAdskId(KvDb::kConstraintsLayer), constraints);
   EXPECT_TRUE(database->getLayerAdskId(KvDb::kSystemLightsLayer).isNull());
   EXPECT_TRUE(database->hasRedo());
-  openAs(constraints)->erase();
+  EXPECT_EQ(openAs(constraints)->erase(), eOk);
   EXPECT_FALSE(database->getLayerAdskId(KvDb::kConstraintsLayer, true).isErased());
 
   EXPECT_TRUE(kvDbGetDictionaryVar(database, L"MINE", KvDb::kForRead).isNull());
@@ -74,7 +74,7 @@ TEST_F(Layouts, standardObjectsAreMadeWhenAskedForWithoutATrace) {
   const KvDbXrecordPtr product = KvDbXrecord::createObject();
   const KvResBufPtr texts = KvResBuf::newRb(300, L"A");
   texts->setNext(KvResBuf::newRb(300, L"B"));
-  product->setFromRbChain(texts);
+  EXPECT_EQ(product->setFromRbChain(texts), eOk);
   openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(L"ACAD_CIP_PREVIOUS_PRODUCT_INFO", product);
   KvString b, c = L"old";
   const KvString a = kvPreviousProductInfo(database, &b, &c);
@@ -86,7 +86,7 @@ TEST_F(Layouts, standardObjectsAreMadeWhenAskedForWithoutATrace) {
 TEST_F(Layouts, undoLeavesOneStandardLayerOfAName) {
   const KvDbObjectId old = database->getLayerDefpointsId(true);
   database->startUndoRecord();
-  openAs(old)->erase();
+  EXPECT_EQ(openAs(old)->erase(), eOk);
   const KvDbObjectId made = database->getLayerDefpointsId(true);
   EXPECT_NE(made, old);
   database->undo();
@@ -176,7 +176,7 @@ TEST_F(Layouts, afterReadingEachSpaceHasOneLayoutAndTabsHaveNoGaps) {
   edit(rival)->setBlockTableRecordId(look(second)->getBlockTableRecordId());
   edit(second)->setTabOrder(70);
   openAs<KvDbBlockTableRecord>(look(third)->getBlockTableRecordId())->setLayoutId(KvDbObjectId());
-  for (const KvDbObjectId& id : {model, first}) edit(id)->erase();
+  for (const KvDbObjectId& id : {model, first}) EXPECT_EQ(edit(id)->erase(), eOk);
   openAs<KvDbDictionary>(database->getLayoutDictionaryId(false))->setAt(L"Note", KvDbXrecord::createObject());
   kvAdjustLayouts(database);
   EXPECT_EQ(database->countLayouts(), 4);
@@ -304,7 +304,7 @@ TEST_F(Layouts, neitherALockedLayerNorAnErasedOverallViewportKeepsTheUserOut) {
   database->setCurrentLayout(first);
   const KvDbObjectId overall = database->paperSpaceVportId(), floating = addViewport(first);
   database->setCurrentLayout(model);
-  openAs(overall)->erase();
+  EXPECT_EQ(openAs(overall)->erase(), eOk);
   openAs<KvDbLayerTableRecord>(database->getLayerZeroId())->setIsLocked(true);
   database->setCurrentLayout(second);
   database->setCurrentLayout(first);
@@ -316,7 +316,7 @@ TEST_F(Layouts, aSheetWhoseSizesAreNoNumbersCanBeEnteredAndLeft) {
   const double nan = std::numeric_limits<double>::quiet_NaN();
   {
     const KvDbLayoutPtr sheet = edit(second);
-    KvDbSetPlotSettingsPE::cast(sheet)->setPlotPaperSize(sheet, 100, 200);
+    EXPECT_EQ(KvDbSetPlotSettingsPE::cast(sheet)->setPlotPaperSize(sheet, 100, 200), eOk);
     sheet->setLIMMIN({nan, 0});
     writing<KvDbLayoutImpl>(edit(first))->m_paper = {nan, 200};
   }
@@ -364,7 +364,7 @@ TEST_F(Layouts, anAddedViewportNeverTakesThePlaceOfTheOverallOne) {
   database->setCurrentLayout(first);
   const KvDbObjectId overall = database->paperSpaceVportId();
   database->setCurrentLayout(model);
-  openAs(overall)->erase();
+  EXPECT_EQ(openAs(overall)->erase(), eOk);
   addViewport(first);
   for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
     const KvDbDatabasePtr loaded = throughFile(database, {type, KvDb::vAC32});

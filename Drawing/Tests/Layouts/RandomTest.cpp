@@ -125,7 +125,7 @@ protected:
       const KvDbObjectId active = sheet.stack[0];
       toFront(sheet.stack = sheet.viewports, active);
     } else if (what == 2) {
-      openAs(id)->erase();
+      EXPECT_EQ(openAs(id)->erase(), eOk);
       std::erase(sheet.viewports, id);
       std::erase(sheet.stack, id);
     } else {

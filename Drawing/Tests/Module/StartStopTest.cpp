@@ -80,7 +80,7 @@ TEST(FirstSteps, errorsTellWhatIsMissing) {
 }
 
 TEST(StartAndStop, aStopWithoutStartLeavesTheHostsRootLayerRunning) {
-  kvrxInitialize(nullptr);
+  EXPECT_EQ(kvrxInitialize(nullptr), eOk);
   EXPECT_EQ(errorCodeOf(kvUninitializeDbCore), eNotInitialized);
   EXPECT_NE(kvSystemServices(), nullptr);
   kvrxUninitialize();
@@ -108,7 +108,7 @@ TEST(StartAndStop, aMissingModuleLeavesEverythingStopped) {
 }
 
 TEST(StartAndStop, aStartThatFailsHalfwayCanBeRepeated) {
-  kvrxInitialize(nullptr);
+  EXPECT_EQ(kvrxInitialize(nullptr), eOk);
   kvrxClassDictionary()->putAt(L"KvResBuf", KvRxObject::desc()); // the name is already in use
   EXPECT_EQ(errorCodeOf(start), eAlreadyRegistered);
   kvrxClassDictionary()->remove(L"KvResBuf");

@@ -71,7 +71,7 @@ TEST_F(Objects, mayBeChangedOrKeptByTheirClassWhenAReaderCloses) {
   const auto diary = ObjectDiary::create();
   Part* const part = open(id);
   open(id)->addReactor(diary);
-  part->onClose = [&] { part->upgradeOpen(), part->setNumber(5); };
+  part->onClose = [&] { (void)part->upgradeOpen(), part->setNumber(5); };
   open(id);
   EXPECT_EQ(diary->taken(), "openedForModify modified objectClosed");
   EXPECT_FALSE(part->isReadEnabled() || part->isModified());
@@ -147,17 +147,17 @@ TEST_F(Objects, comeBackWithinATransaction) {
   const KvDbObjectId owner = add(), id = add(7, owner);
   database->startTransaction();
   PartPtr part = open(id, KvDb::kForWrite);
-  part->erase();
+  EXPECT_EQ(part->erase(), eOk);
   EXPECT_TRUE(part->isDBRO() && part->isErased() && id.isErased());
   EXPECT_EQ(id.openObject(KvDb::kForRead), nullptr);
   EXPECT_EQ(id.openObject(KvDb::kForRead, true), part);
-  part->erase(false);
+  EXPECT_EQ(part->erase(false), eOk);
   part.release();
   database->endTransaction();
   EXPECT_EQ(numberOf(id), 7);
 
   database->startTransaction();
-  open(owner, KvDb::kForWrite)->erase();
+  EXPECT_EQ(open(owner, KvDb::kForWrite)->erase(), eOk);
   EXPECT_TRUE(id.isEffectivelyErased() && id->isObjectEffectivelyErased());
   EXPECT_FALSE(id.isErased());
   database->endTransaction();

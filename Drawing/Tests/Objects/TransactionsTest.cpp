@@ -160,7 +160,7 @@ TEST_F(Transactions, whatAHostHoldsOutlivesItsDrawing) {
     PartPtr part =
         how == "refused" ? Part::createObject() : open(id, how == "open for read" ? KvDb::kForRead : KvDb::kForWrite);
     open(id, KvDb::kForWrite)->addPersistentReactor(watcher);
-    if (how == "erased") part->erase();
+    if (how == "erased") kvThrowIfFailed(part->erase());
     if (how == "replaced") part->handOverTo(Part::createObject());
     if (how == "refused") {
       const KvResBufPtr data = KvResBuf::newRb(1001, L"MINE");
@@ -188,7 +188,7 @@ TEST_F(Transactions, mayBeOpenWhenTheDrawingGoes) {
   database->startTransaction();
   PartPtr part = open(id, KvDb::kForWrite);
   part->setNumber(3);
-  open(other, KvDb::kForWrite)->erase();
+  EXPECT_EQ(open(other, KvDb::kForWrite)->erase(), eOk);
   database->flushAllTransactedChanges();
   database.release();
   EXPECT_FALSE(part->isDBRO());

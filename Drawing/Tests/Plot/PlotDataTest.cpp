@@ -69,7 +69,7 @@ TEST_F(Cameras, aWindowTakesTheViewThatItIsLinkedTo) {
   EXPECT_EQ(window->syncModelView(), eOk);
   EXPECT_TRUE(near(Data(window)->target(window), Data(view)->target(view)));
   EXPECT_TRUE(Data(window)->orthoUcs(window) == KvDb::kLeftView && window->brightness() == 5);
-  view->erase();
+  EXPECT_EQ(view->erase(), eOk);
   EXPECT_EQ(window->syncModelView(), eLinkedViewUnresolved);
 }
 
@@ -79,7 +79,7 @@ TEST_F(Cameras, aSheetIsPlottedWithTheWindowsWhoseBordersAreHidden) {
   addWindow({10, 10, 0})->setOn();
   for (const bool isOn : {true, false}) {
     const KvDbViewportPtr hidden = addWindow({isOn ? 20. : 30., 10, 0});
-    hidden->setVisibility(KvDb::kInvisible);
+    EXPECT_EQ(hidden->setVisibility(KvDb::kInvisible), eOk);
     isOn ? hidden->setOn() : hidden->setOff();
   }
   const Data data(overall);
@@ -156,11 +156,12 @@ TEST_F(Cameras, plotDataGoFromAViewportToAPageSetupAndBack) {
 class Measuring : public Cameras {
 protected:
   void fitOnA4(PageSetup* setup, PageSetup::PlotType type) { // the printable area is 195 by 257
-    validator->setCanonicalMediaName(setup, L"ISO_A4_(210.00_x_297.00_MM)");
-    validator->setPlotPaperUnits(setup, PageSetup::kMillimeters);
-    validator->setPlotRotation(setup, PageSetup::k0degrees);
-    validator->setPlotType(setup, type);
-    validator->setPlotCentered(setup, true);
+    // These return the same error as the last call if nothing can be measured.
+    (void)validator->setCanonicalMediaName(setup, L"ISO_A4_(210.00_x_297.00_MM)");
+    (void)validator->setPlotPaperUnits(setup, PageSetup::kMillimeters);
+    (void)validator->setPlotRotation(setup, PageSetup::k0degrees);
+    (void)validator->setPlotType(setup, type);
+    (void)validator->setPlotCentered(setup, true);
     result = validator->setStdScaleType(setup, PageSetup::kScaleToFit);
   }
   KvDbPlotSettingsPtr newSetup(bool isModel) {
@@ -188,12 +189,12 @@ TEST_F(Measuring, theDisplayIsFittedAndCenteredHoweverThePaperLies) {
   fitOnA4(setup, PageSetup::kDisplay);
   expectPlaced(setup, 1.95, 0, 79.75);
   EXPECT_EQ(setup->getPaperImageOrigin(), KvGePoint2d(40, 20));
-  validator->setPlotPaperUnits(setup, PageSetup::kInches);
+  EXPECT_EQ(validator->setPlotPaperUnits(setup, PageSetup::kInches), eOk);
   expectPlaced(setup, 1.95 / 25.4, 0, 79.75);
-  validator->setPlotPaperUnits(setup, PageSetup::kMillimeters);
-  validator->setPlotRotation(setup, PageSetup::k90degrees);
+  EXPECT_EQ(validator->setPlotPaperUnits(setup, PageSetup::kMillimeters), eOk);
+  EXPECT_EQ(validator->setPlotRotation(setup, PageSetup::k90degrees), eOk);
   expectPlaced(setup, 2.57, 33.25, 0);
-  validator->setStdScaleType(setup, PageSetup::k1_2);
+  EXPECT_EQ(validator->setStdScaleType(setup, PageSetup::k1_2), eOk);
   expectPlaced(setup, 0.5, (195 - 25) / 2., (257 - 50) / 2.);
 }
 
@@ -203,8 +204,8 @@ TEST_F(Measuring, eachPlotTypeHasItsArea) {
   openAs<View>(view)->setWidth(39);
   openAs<View>(view)->setHeight(10);
   const KvDbPlotSettingsPtr setup = newSetup(true);
-  validator->setPlotViewName(setup, L"Detail");
-  validator->setPlotWindowArea(setup, 65, 0, 0, 10);
+  EXPECT_EQ(validator->setPlotViewName(setup, L"Detail"), eOk);
+  EXPECT_EQ(validator->setPlotWindowArea(setup, 65, 0, 0, 10), eOk);
   const struct {
     PageSetup::PlotType type;
     KvGeVector3d direction;
@@ -221,7 +222,7 @@ TEST_F(Measuring, eachPlotTypeHasItsArea) {
     EXPECT_EQ(result, eOk);
     expectPlaced(setup, 195 / width, 0, (257 - height * 195 / width) / 2);
   }
-  openAs(view)->erase();
+  EXPECT_EQ(openAs(view)->erase(), eOk);
   EXPECT_NE(validator->setPlotCentered(setup, true), eOk);
   expectPlaced(setup, 5, 0, 103.5);
 }
@@ -232,7 +233,7 @@ TEST_F(Measuring, aSheetIsMeasuredThroughItsOwnViewport) {
   EXPECT_EQ(result, eNullObjectId); // the layout has never been current, so it has no viewport
   fitOnA4(setup, PageSetup::kExtents);
   expectPlaced(setup, 195 / 12., 0, (257 - 195 * 0.75) / 2); // an empty layout has only its limits, 12 by 9
-  validator->setPlotWindowArea(setup, 1, 1, 40, 11);
+  EXPECT_EQ(validator->setPlotWindowArea(setup, 1, 1, 40, 11), eOk);
   fitOnA4(setup, PageSetup::kWindow);
   expectPlaced(setup, 5, 0, 103.5);
   overallViewport();
@@ -245,7 +246,7 @@ TEST_F(Measuring, aSheetIsMeasuredThroughItsOwnViewport) {
 
 TEST_F(Measuring, whatIsNotFiniteIsNotStored) {
   const KvDbPlotSettingsPtr setup = newSetup(true);
-  validator->setPlotWindowArea(setup, 0, 0, 39, 10);
+  EXPECT_EQ(validator->setPlotWindowArea(setup, 0, 0, 39, 10), eOk);
   fitOnA4(setup, PageSetup::kWindow);
   EXPECT_EQ(validator->setPlotWindowArea(setup, -1.7e308, 0, 1.7e308, 10), eInvalidInput);
   expectPlaced(setup, 5, 0, 103.5);

@@ -42,13 +42,13 @@ TEST_F(Layouts, aPageSetupKnowsItsPaperInUnitsOfPaperSpace) {
                {Page::k0degrees, Page::kMillimeters, 3, 0, {-5, -10}, {292, 200}}};
   const KvDbLayoutPtr sheet = edit(second);
   const auto raw = KvDbSetPlotSettingsPE::cast(sheet);
-  raw->setPlotLayoutFlags(sheet, 0);
-  raw->setPlotPaperSize(sheet, 297, 210);
-  raw->setMargins(sheet, 5, 10, 20, 15);
+  EXPECT_EQ(raw->setPlotLayoutFlags(sheet, 0), eOk);
+  EXPECT_EQ(raw->setPlotPaperSize(sheet, 297, 210), eOk);
+  EXPECT_EQ(raw->setMargins(sheet, 5, 10, 20, 15), eOk);
   for (const auto& each : cases) {
-    raw->setPlotRotation(sheet, each.rotation);
-    raw->setPlotPaperUnits(sheet, each.units);
-    raw->setPrintScale(sheet, each.numerator, each.denominator);
+    EXPECT_EQ(raw->setPlotRotation(sheet, each.rotation), eOk);
+    EXPECT_EQ(raw->setPlotPaperUnits(sheet, each.units), eOk);
+    EXPECT_EQ(raw->setPrintScale(sheet, each.numerator, each.denominator), eOk);
     KvGeExtents2d drawn;
     KvDbLayoutImpl::getLayoutPaperExtents(sheet, drawn);
     for (const KvGeExtents2d& paper : {Page::paperSpaceLayoutSize(sheet), drawn})
@@ -64,13 +64,13 @@ TEST_F(Layouts, shadingNeedsItsObjectAndItsLevel) {
   const KvDbPlotSettingsPtr setup = addSetup();
   EXPECT_TRUE(setup->plotWireframe());
   EXPECT_EQ(setup->setShadePlot(Page::kVisualStyle), eInvalidInput);
-  setup->setShadePlot(Page::kVisualStyle, styleNamed(L"Wireframe"));
+  EXPECT_EQ(setup->setShadePlot(Page::kVisualStyle, styleNamed(L"Wireframe")), eOk);
   EXPECT_TRUE(setup->plotWireframe());
-  setup->setShadePlot(Page::kVisualStyle, styleNamed(L"Realistic"));
+  EXPECT_EQ(setup->setShadePlot(Page::kVisualStyle, styleNamed(L"Realistic")), eOk);
   EXPECT_TRUE(setup->plotAsRaster());
-  setup->setShadePlot(Page::kHidden, styleNamed(L"Realistic"));
+  EXPECT_EQ(setup->setShadePlot(Page::kHidden, styleNamed(L"Realistic")), eOk);
   EXPECT_TRUE(setup->shadePlotId().isNull());
-  setup->setShadePlot(Page::kRenderPreset, view);
+  EXPECT_EQ(setup->setShadePlot(Page::kRenderPreset, view), eOk);
   EXPECT_THROW(setup->plotWireframe(), KvError_NotThatKindOfClass);
   EXPECT_EQ(errorCodeOf([&] { setup->setShadePlotCustomDPI(300); }), eNotImplemented);
   setup->setShadePlotResLevel(Page::kCustom);
@@ -80,21 +80,21 @@ TEST_F(Layouts, shadingNeedsItsObjectAndItsLevel) {
 TEST_F(Layouts, aPresetThatIsKeptUnreadPlotsAsRaster) {
   const KvDbPlotSettingsPtr setup = addSetup();
   const KvDbProxyObjectPtr preset = kvObjectToProxy(*addSetup(L"Stands in"), KvDb::vAC32, KvDb::MaintReleaseVer(0));
-  setup->setShadePlot(Page::kRenderPreset, database->addKvDbObject(preset));
+  EXPECT_EQ(setup->setShadePlot(Page::kRenderPreset, database->addKvDbObject(preset)), eOk);
   EXPECT_TRUE(setup->plotAsRaster());
 }
 
 TEST_F(Layouts, aStyleThatOnlyAPageSetupHasIsSaved) {
   const KvDbObjectId style =
       openAs<KvDbDictionary>(database->getVisualStyleDictionaryId(true))->setAt(L"*", KvDbVisualStyle::createObject());
-  addSetup()->setShadePlot(Page::kVisualStyle, style);
+  EXPECT_EQ(addSetup()->setShadePlot(Page::kVisualStyle, style), eOk);
   EXPECT_FALSE(throughFile(database, {})->getKvDbObjectId(style.getHandle()).isErased());
 }
 
 TEST_F(Layouts, undoBringsErasedPageSetupsBackThoughOthersWereAskedFor) {
   const KvDbObjectId setups = addSetup()->ownerId();
   database->startUndoRecord();
-  openAs(setups)->erase();
+  EXPECT_EQ(openAs(setups)->erase(), eOk);
   const KvDbObjectId made = database->getPlotSettingsDictionaryId(true);
   database->undo();
   EXPECT_EQ(database->getPlotSettingsDictionaryId(true), setups);
@@ -202,7 +202,7 @@ TEST_F(Layouts, theNearestPaperIsFoundAsItLiesOrTurned) {
 
 TEST_F(Layouts, theValidatorRefusesWhatMakesNoSenseAndChangesNothing) {
   const KvDbPlotSettingsPtr setup = addSetup();
-  validator->setCanonicalMediaName(setup, L"ISO A3 (420.00 x 297.00 MM)");
+  EXPECT_EQ(validator->setCanonicalMediaName(setup, L"ISO A3 (420.00 x 297.00 MM)"), eOk);
   const KvDbPlotSettingsPtr before = roundTrip(setup, {Via::kCopy});
   const KvResult results[] = {validator->setPlotRotation(setup, Page::PlotRotation(4)),
                               validator->setStdScaleType(setup, Page::StdScaleType(35)),
@@ -230,14 +230,14 @@ TEST_F(Layouts, eachSetupKeepsAPaperOfItsOwnSize) {
   for (double width = 100; KvDbPlotSettingsPtr & setup : setups) {
     setup = Page::createObject();
     const auto raw = KvDbSetPlotSettingsPE::cast(setup);
-    raw->setPlotPaperUnits(setup, Page::kMillimeters);
-    raw->setPlotPaperSize(setup, width++, 50);
+    EXPECT_EQ(raw->setPlotPaperUnits(setup, Page::kMillimeters), eOk);
+    EXPECT_EQ(raw->setPlotPaperSize(setup, width++, 50), eOk);
     EXPECT_EQ(validator->setCanonicalMediaName(setup, L"none_user_media"), eOk);
   }
   EXPECT_EQ(validator->getLocalMediaName(setups[0], 46), L"Previous paper size (100.00 x 50.00 Millimeters)");
   EXPECT_EQ(paperOf(setups[1]), std::pair(101.0, 50.0));
   KvDbPlotSettingsValidator::Names names;
-  validator->canonicalMediaNameList(edit(first), names);
+  EXPECT_EQ(validator->canonicalMediaNameList(edit(first), names), eOk);
   EXPECT_EQ(names.size(), 46u);
   EXPECT_EQ(validator->getLocalMediaName(edit(first), 46), L"");
 }
@@ -279,10 +279,10 @@ TEST_F(Layouts, aHostWithADeviceGetsItsPapers) {
   EXPECT_EQ(setup->getCanonicalMediaName(), L"Roll");
   EXPECT_EQ(paperOf(setup), std::pair(254.0, 508.0));
   EXPECT_EQ(setup->getTopMargin(), 50.8);
-  validator->setPlotCfgName(setup, L"none");
+  EXPECT_EQ(validator->setPlotCfgName(setup, L"none"), eOk);
   EXPECT_EQ(setup->getCanonicalMediaName(), L"Letter_(8.50_x_11.00_Inches)");
-  validator->setCanonicalMediaName(setup, L"ISO_A3_(420.00_x_297.00_MM)");
-  validator->setPlotCfgName(setup, L"Plotter.pc3");
+  EXPECT_EQ(validator->setCanonicalMediaName(setup, L"ISO_A3_(420.00_x_297.00_MM)"), eOk);
+  EXPECT_EQ(validator->setPlotCfgName(setup, L"Plotter.pc3"), eOk);
   EXPECT_EQ(setup->getCanonicalMediaName(), L"ISO_A3_(420.00_x_297.00_MM)"); // the paper that the user chose is kept
   validator->refreshLists(nullptr); // the sizes of the papers are not known any more
   EXPECT_EQ(validator->setClosestMediaName(setup, 11, 20, Page::kInches, false), eOk);

@@ -23,8 +23,8 @@ using Names = std::vector<std::string>;
 
 template<class Context = KvDbAnnotationScale> KvDbAnnotationScalePtr newScale(const KvString& name, double units = 3) {
   const KvDbAnnotationScalePtr scale = Context::createObject();
-  scale->setName(name);
-  scale->setDrawingUnits(units);
+  EXPECT_EQ(scale->setName(name), eOk);
+  EXPECT_EQ(scale->setDrawingUnits(units), eOk);
   return scale;
 }
 
@@ -161,7 +161,7 @@ TEST_F(Scales, comeBackAloneWhenEmptyingTheListIsUndone) {
   database->setCANNOSCALE(context(L"1:50"));
   const KvDbObjectId first = kvdbFindScale(database, L"1:2");
   database->startUndoRecord();
-  for (const std::string& name : listed()) object(KvString::fromUtf8(name))->erase();
+  for (const std::string& name : listed()) EXPECT_EQ(object(KvString::fromUtf8(name))->erase(), eOk);
   EXPECT_NE(kvdbFindScale(database, L"1:2"), first);
   EXPECT_EQ(namesIn(plain()).size(), 17u);
   database->undo();
@@ -180,7 +180,7 @@ TEST_F(Scales, contextsKeepTheirValuesUntilTheyStandForAnObject) {
   ASSERT_EQ(plain()->addContext(scale), eOk);
   EXPECT_EQ(context(L"1:3"), scale);
   EXPECT_FALSE(scale->getIsTemporaryScale());
-  scale->setDrawingUnits(4);
+  EXPECT_EQ(scale->setDrawingUnits(4), eOk);
   EXPECT_EQ(object(L"1:3")->drawingUnits(), 4);
 
   const KvDbAnnotationScalePtr same = newScale(L"x"), loose = newScale(L"y");
@@ -206,7 +206,7 @@ TEST_F(Scales, goToAnotherDrawingAsCopiesAndOutliveTheirOwn) {
   EXPECT_EQ(plain()->addContext(scale), eOk);
   database->setCANNOSCALE(scale);
   EXPECT_EQ(database->getCANNOSCALE(), context(L"1:50"));
-  context(L"1:50")->setDrawingUnits(51);
+  EXPECT_EQ(context(L"1:50")->setDrawingUnits(51), eOk);
   EXPECT_EQ(scale->getDrawingUnits(), 50);
   source.release();
   EXPECT_EQ(scale->getDrawingUnits(), 50);
@@ -247,15 +247,15 @@ TEST_F(Scales, eachCollectionHasACurrentOneOfItsOwn) {
                  ofViewports()->currentContext(nullptr)->getName().toUtf8()};
   };
   EXPECT_EQ(currents(), (Names{"1:1", "1:1", "1:1"}));
-  plain()->setCurrentContext(context(L"1:4"));
+  EXPECT_EQ(plain()->setCurrentContext(context(L"1:4")), eOk);
   EXPECT_EQ(currents(), (Names{"1:1", "1:4", "1:1"}));
   database->setCANNOSCALE(context(L"1:2"));
-  ofViewports()->setCurrentContext(context(L"1:8"));
+  EXPECT_EQ(ofViewports()->setCurrentContext(context(L"1:8")), eOk);
   EXPECT_EQ(currents(), (Names{"1:2", "1:2", "1:8"}));
   database->startUndoRecord();
-  object(L"1:8")->erase();
+  EXPECT_EQ(object(L"1:8")->erase(), eOk);
   EXPECT_EQ(currents(), (Names{"1:2", "1:2", "1:2"}));
-  object(L"1:2")->erase();
+  EXPECT_EQ(object(L"1:2")->erase(), eOk);
   EXPECT_EQ(currents(), (Names{"1:1", "1:1", "1:1"}));
   database->undo();
   EXPECT_EQ(currents(), (Names{"1:2", "1:2", "1:8"}));
@@ -295,14 +295,14 @@ TEST_F(Scales, listAndCollectionsAgreeThroughRandomWork) {
   const auto work = [&] {
     const KvString name = anyName(), other = anyName();
     const int what = random() % 8;
-    if (what == 0) plain()->addContext(newScale(name));
-    if (what == 1) ofViewports()->addContext(newScale<KvDbAnnotationScaleView>(name));
+    if (what == 0) (void)plain()->addContext(newScale(name));
+    if (what == 1) (void)ofViewports()->addContext(newScale<KvDbAnnotationScaleView>(name));
     if (what == 2 && !erased.empty())
       if (const KvDbObjectPtr back = erased.back().openObject(KvDb::kForWrite, true); !back.isNull())
-        back->erase(false);
+        kvThrowIfFailed(back->erase(false));
     if (!plain()->hasContext(name)) return;
-    if (what == 3) plain()->removeContext(name);
-    if (what == 4) kvdbChangeNameRuntimeScale(plain(), name, other);
+    if (what == 3) (void)plain()->removeContext(name);
+    if (what == 4) (void)kvdbChangeNameRuntimeScale(plain(), name, other);
     if (what == 5) database->setCANNOSCALE(context(name));
     if (what < 6) return;
     const KvDbScalePtr scale = object(name);
@@ -340,7 +340,7 @@ TEST_F(Scales, listAndCollectionsAgreeThroughRandomWork) {
 TEST_F(Scales, comeInThousands) {
   EXPECT_TRUE(isNotQuadratic(4000, [&](int count) {
     database = services.createDatabase();
-    for (int i = 0; i < count; ++i) plain()->addContext(newScale(KvString().format(L"1:50_%d", i)));
+    for (int i = 0; i < count; ++i) EXPECT_EQ(plain()->addContext(newScale(KvString().format(L"1:50_%d", i))), eOk);
   }));
 }
 
@@ -401,11 +401,11 @@ TEST_F(Scales, aViewHasItsOwnOrTheUnitScale) {
   EXPECT_EQ(view->annotationScale(), context(L"1:1"));
   EXPECT_EQ(view->setAnnotationScale(newScale(L"1:2")), eInvalidInput);
   EXPECT_EQ(view->setAnnotationScale(context(L"1:2")), eOk);
-  context(L"1:2")->setName(L"half");
+  EXPECT_EQ(context(L"1:2")->setName(L"half"), eOk);
   EXPECT_EQ(view->annotationScale(), context(L"half"));
-  plain()->removeContext(L"half");
+  EXPECT_EQ(plain()->removeContext(L"half"), eOk);
   EXPECT_EQ(view->annotationScale(), context(L"1:1"));
-  object(L"1:1")->erase();
+  EXPECT_EQ(object(L"1:1")->erase(), eOk);
   EXPECT_EQ(view->annotationScale(), context(L"1:4"));
 }
 
@@ -427,8 +427,8 @@ TEST_F(Scales, passThroughEveryFiler) {
 }
 
 TEST_F(Scales, comeBackFromFilesThatHaveAPlaceForThem) {
-  plain()->addContext(newScale(L"1:3"));
-  plain()->removeContext(L"1:2");
+  EXPECT_EQ(plain()->addContext(newScale(L"1:3")), eOk);
+  EXPECT_EQ(plain()->removeContext(L"1:2"), eOk);
   database->setCANNOSCALE(context(L"1:3"));
   const Names own = listed();
   const KvDbDatabasePtr saved = database;

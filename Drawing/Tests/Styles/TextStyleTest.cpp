@@ -242,7 +242,7 @@ TEST_F(StylesTest, aShapeFileDoesNotTakeTheNameOfATextStyle) {
   EXPECT_THROW(first->setName(L"standard"), KvError_DuplicateRecordName);
   EXPECT_THROW(first->setIsShapeFile(false), KvError_DuplicateRecordName);
   database->startUndoRecord();
-  second->erase();
+  EXPECT_EQ(second->erase(), eOk);
   first->setIsShapeFile(false);
   EXPECT_EQ(second->erase(false), eDuplicateRecordName);
 }

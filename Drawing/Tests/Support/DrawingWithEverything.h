@@ -132,7 +132,7 @@ private:
 
   void addNamedObjects() {
     const KvDbMaterialPtr brick = KvDbMaterial::createObject();
-    brick->setName(L"Brick");
+    EXPECT_EQ(brick->setName(L"Brick"), eOk);
     m_brick = KvDbDictionaryPtr(m_pDrawing->getMaterialDictionaryId(true).safeOpenObject(KvDb::kForWrite))
                   ->setAt(L"Brick", brick);
 
@@ -143,10 +143,11 @@ private:
     survey->setAt(kRoof, notes);
     const KvResBufPtr bytes = KvResBuf::newRb(310);
     bytes->setBinaryChunk(KvBinaryData{0, 1, 0xAB, 0xFF});
-    notes->setFromRbChain(
-        list({KvResBuf::newRb(1, kTitle), KvResBuf::newRb(100, L"no mark"), KvResBuf::newRb(101, L"nor this"),
-              KvResBuf::newRb(10, KvGePoint3d(0.1, 1e-300, -1e300)), KvResBuf::newRb(50, 1.0),
-              KvResBuf::newRb(70, KvInt16(-7)), KvResBuf::newRb(340, m_walls), bytes}));
+    EXPECT_EQ(notes->setFromRbChain(
+                  list({KvResBuf::newRb(1, kTitle), KvResBuf::newRb(100, L"no mark"), KvResBuf::newRb(101, L"nor this"),
+                        KvResBuf::newRb(10, KvGePoint3d(0.1, 1e-300, -1e300)), KvResBuf::newRb(50, 1.0),
+                        KvResBuf::newRb(70, KvInt16(-7)), KvResBuf::newRb(340, m_walls), bytes})),
+              eOk);
 
     const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(m_pDrawing);
     summary->setText1(kTitle);
@@ -178,25 +179,25 @@ private:
     const KvDbObjectId model = m_pDrawing->getModelSpaceId();
     const KvDbObjectId wall = entity<KvDbLine>(model, [&](KvDbLine& made) {
       made.setEndPoint({1.0 / 3, 2e-7, 123456789.125});
-      made.setLayer(m_walls);
-      made.setLinetype(m_fence);
-      made.setLineWeight(KvDb::LineWeight(35));
+      EXPECT_EQ(made.setLayer(m_walls), eOk);
+      EXPECT_EQ(made.setLinetype(m_fence), eOk);
+      EXPECT_EQ(made.setLineWeight(KvDb::LineWeight(35)), eOk);
       made.setXData(list({KvResBuf::newRb(1001, L"SURVEY"), KvResBuf::newRb(1000, kRoof), KvResBuf::newRb(1002, L"{"),
                           KvResBuf::newRb(1040, 0.1), KvResBuf::newRb(1011, KvGePoint3d(1, 2, 3)),
                           KvResBuf::newRb(1002, L"}"), KvResBuf::newRb(1071, KvInt32(1 << 30))}));
-      made.createXrecord(L"Measured")->setFromRbChain(KvResBuf::newRb(40, 2.5));
+      EXPECT_EQ(made.createXrecord(L"Measured")->setFromRbChain(KvResBuf::newRb(40, 2.5)), eOk);
     });
     entity<KvDbCircle>(model, [&](KvDbCircle& made) {
       made.setRadius(2.5);
       made.setThickness(3);
-      made.setColor(rgb(10, 20, 30));
-      made.setMaterial(m_brick);
+      EXPECT_EQ(made.setColor(rgb(10, 20, 30)), eOk);
+      EXPECT_EQ(made.setMaterial(m_brick), eOk);
     });
     entity<KvDbArc>(model, [&](KvDbArc& made) {
       made.setNormal(-KvGeVector3d::kZAxis);
       made.setStartAngle(0.1);
       made.setEndAngle(2);
-      made.setLayer(m_roof);
+      EXPECT_EQ(made.setLayer(m_roof), eOk);
     });
     entity<KvDbPoint>(model, [](KvDbPoint& made) { made.setPosition({7, 8, 9}); });
     entity<KvDbText>(model, [&](KvDbText& made) {
@@ -225,7 +226,7 @@ private:
       made.setColumns(3);
       made.setColumnSpacing(6);
     });
-    line(model, {9, 9, 9}).safeOpenObject(KvDb::kForWrite)->erase();
+    EXPECT_EQ(line(model, {9, 9, 9}).safeOpenObject(KvDb::kForWrite)->erase(), eOk);
     KvDbBlockTableRecordPtr(model.safeOpenObject(KvDb::kForWrite))->getSortentsTable()->moveToTop({wall});
   }
 

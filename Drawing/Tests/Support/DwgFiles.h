@@ -100,7 +100,7 @@ protected:
       const KvDbLinePtr line = KvDbLine::createObject();
       line->setEndPoint({1.5, double(i), 0});
       lines.push_back(add(line));
-      line->setLayer(walls);
+      EXPECT_EQ(line->setLayer(walls), eOk);
     }
     const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
     reference->setBlockTableRecord(door);
@@ -113,7 +113,7 @@ protected:
                  ->setAt(L"NOTES", KvDbDictionary::createObject());
     const KvDbXrecordPtr text = KvDbXrecord::createObject();
     note = openAs<KvDbDictionary>(folder)->setAt(L"First", text);
-    text->setFromRbChain(KvResBuf::newRb(1, L"keep dry"));
+    EXPECT_EQ(text->setFromRbChain(KvResBuf::newRb(1, L"keep dry")), eOk);
     const KvResBufPtr xData = KvResBuf::newRb(1001, L"ACAD");
     xData->setNext(KvResBuf::newRb(1000, L"load-bearing"));
     openAs(lines[0])->setXData(xData);

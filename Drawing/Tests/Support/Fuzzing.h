@@ -74,7 +74,7 @@ private:
       drawing = way == kRecovering ? services.recoverFile(stream.get())
                                    : services.readFile(stream.get(), false, way == kPartial);
       KvGeExtents3d box;
-      failureOf([&] { drawing->getModelSpaceId().safeOpenObject()->getGeomExtents(box); });
+      failureOf([&] { (void)drawing->getModelSpaceId().safeOpenObject()->getGeomExtents(box); });
       drawing->closeInput();
     });
     if (refusal.empty()) {

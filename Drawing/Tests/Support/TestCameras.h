@@ -45,7 +45,7 @@ protected:
     line->setStartPoint(start);
     line->setEndPoint(end);
     openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
-    if (!layer.isNull()) line->setLayer(layer);
+    if (!layer.isNull()) kvThrowIfFailed(line->setLayer(layer));
   }
 
   static constexpr KvGePoint3d kHouse[] = {{100, 50, 0}, {180, 50, 0}, {180, 90, 30}, {120, 140, -5}};

@@ -85,17 +85,18 @@ protected:
   // Sets every property to a value that differs from that of a new entity.
   void dress(KvDbEntity* entity) {
     useNamedPlotStyles();
-    entity->setLayer(walls);
-    entity->setLinetype(dashed);
-    entity->setLinetypeScale(2.5);
-    entity->setLineWeight(KvDb::LineWeight(35));
-    entity->setColor(rgb(250, 10, 10, L"Brick"));
-    entity->setTransparency(alpha(100));
-    entity->setPlotStyleName(L"Bold");
-    entity->setMaterial(something());
+    EXPECT_EQ(entity->setLayer(walls), eOk);
+    EXPECT_EQ(entity->setLinetype(dashed), eOk);
+    EXPECT_EQ(entity->setLinetypeScale(2.5), eOk);
+    EXPECT_EQ(entity->setLineWeight(KvDb::LineWeight(35)), eOk);
+    EXPECT_EQ(entity->setColor(rgb(250, 10, 10, L"Brick")), eOk);
+    EXPECT_EQ(entity->setTransparency(alpha(100)), eOk);
+    EXPECT_EQ(entity->setPlotStyleName(L"Bold"), eOk);
+    EXPECT_EQ(entity->setMaterial(something()), eOk);
     entity->setCastShadows(false);
-    entity->setVisibility(KvDb::kInvisible);
-    for (int type = 0; type < 3; ++type) entity->setVisualStyle(something(), KvDbEntity::VisualStyleType(type));
+    EXPECT_EQ(entity->setVisibility(KvDb::kInvisible), eOk);
+    for (int type = 0; type < 3; ++type)
+      EXPECT_EQ(entity->setVisualStyle(something(), KvDbEntity::VisualStyleType(type)), eOk);
   }
 
   // Returns the names of the properties that differ.

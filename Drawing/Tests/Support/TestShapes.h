@@ -111,7 +111,7 @@ protected:
 
 inline KvGeExtents3d boxOf(const KvDbEntity* entity) {
   KvGeExtents3d box;
-  entity->getGeomExtents(box);
+  EXPECT_EQ(entity->getGeomExtents(box), eOk);
   return box;
 }
 

@@ -13,7 +13,7 @@ TEST_F(TestDrawing, objectsComeBackFromEveryFiler) {
   layer->setDescription(L"kept in extended data");
   const KvDbXrecordPtr xrecord = KvDbXrecord::createObject();
   database->addKvDbObject(xrecord);
-  xrecord->setFromRbChain(KvResBuf::newRb(10, KvGePoint3d(1, 2, 3)));
+  EXPECT_EQ(xrecord->setFromRbChain(KvResBuf::newRb(10, KvGePoint3d(1, 2, 3))), eOk);
   const KvDbObjectPtr objects[] = {layer.get(), xrecord.get(), openAs(database->getLinetypeContinuousId()),
                                    openAs(database->getTextStyleStandardId())};
   for (const KvDbObjectPtr& object : objects)

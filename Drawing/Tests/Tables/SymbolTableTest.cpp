@@ -169,7 +169,7 @@ TEST_F(TestDrawing, aNameIsUsedAgainAndAgain) {
   int round = 0;
   EXPECT_TRUE(isNotQuadratic(4000, [&](int n) {
     const KvString name = KvString().format(L"Name%d", ++round);
-    for (int i = 0; i < n; ++i) openAs(add(name))->erase();
+    for (int i = 0; i < n; ++i) EXPECT_EQ(openAs(add(name))->erase(), eOk);
   }));
 
   const KvDbObjectId first = table->getAt(L"Name1", true);

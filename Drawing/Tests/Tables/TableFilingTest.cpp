@@ -49,7 +49,7 @@ TEST_F(TableFiling, keepsTheFlagsThatEachFormHolds) {
     filer.tape.version = expected.version;
     record->dwgOutFields(&filer);
     const KvDbRegAppTableRecordPtr copy = KvDbRegAppTableRecord::createObject();
-    copy->dwgInFields(&filer);
+    EXPECT_EQ(copy->dwgInFields(&filer), eOk);
     EXPECT_EQ(copy->getName(), L"A");
     EXPECT_EQ(implOf<KvDbSymbolTableRecordImpl>(copy)->flags(), expected.flags);
   }
@@ -67,12 +67,12 @@ TEST_F(TableFiling, listsLivingRecordsInAFileAndAllOfThemElsewhere) {
   table->dwgOutFields(&file);
   table->dwgOutFields(&copy);
   KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
-  table->dwgInFields(&file);
+  EXPECT_EQ(table->dwgInFields(&file), eOk);
   EXPECT_EQ(impl->items().size(), 3u) << "empty places at the end go, others stay";
   EXPECT_TRUE(impl->getByIndex(1).isNull());
   EXPECT_EQ(table->getAt(L"c"), c);
   EXPECT_FALSE(table->has(L"B"));
-  table->dwgInFields(&copy);
+  EXPECT_EQ(table->dwgInFields(&copy), eOk);
   EXPECT_EQ(impl->items().size(), 4u);
   EXPECT_EQ(table->getAt(L"d", true), d);
   database->endTransaction();
@@ -81,7 +81,8 @@ TEST_F(TableFiling, listsLivingRecordsInAFileAndAllOfThemElsewhere) {
 TEST_F(TableFiling, comesBackFromDxf) {
   for (const KvChar* name : {L"ACAD", L"Third", L"Second"}) add(name);
   table->createExtensionDictionary();
-  KvDbObjectPtr(table->extensionDictionary().safeOpenObject(KvDb::kForWrite))->erase(); // so it is not saved
+  EXPECT_EQ(KvDbObjectPtr(table->extensionDictionary().safeOpenObject(KvDb::kForWrite))->erase(),
+            eOk); // so it is not saved
   table->downgradeOpen();
   DxfTape dxf(database);
   table->dxfOut(&dxf);

@@ -94,7 +94,7 @@ TEST_F(UndoContract, anAbortTakesBackItsLevelWhoeverObjects) {
   open(a)->changePoints() = {3};
   database->startTransaction();
   open(a)->changePoints() = {4};
-  open(b)->erase();
+  EXPECT_EQ(open(b)->erase(), eOk);
   open(b)->refusal = eCannotBeErased;
   database->abortTransaction();
   EXPECT_EQ(points(a), Points{3});

@@ -112,7 +112,7 @@ protected:
   }
   void changeObject(KvDbObject* object) {
     switch (pick(6)) {
-    case 0: object->erase(); break;
+    case 0: (void)object->erase(); break;
     case 1: object->createExtensionDictionary(); break;
     case 2: object->releaseExtensionDictionary(); break;
     case 3: ids.push_back(object->createXrecord(name())->objectId()); break;
@@ -171,7 +171,7 @@ protected:
     if (const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(object); !layer.isNull())
       oneIn(2) ? layer->setColorIndex(number()) : layer->setDescription(name());
     else if (const KvDbXrecordPtr xrecord = KvDbXrecord::cast(object); !xrecord.isNull())
-      xrecord->appendRbChain(KvResBuf::newRb(70, number()));
+      kvThrowIfFailed(xrecord->appendRbChain(KvResBuf::newRb(70, number())));
     else if (const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(object); !dictionary.isNull())
       oneIn(2) ? void(dictionary->remove(name())) : void(dictionary->setName(name(), name()));
   }

@@ -102,7 +102,7 @@ protected:
     for (size_t i = 0; i < kEntities; ++i) {
       entities[i] = database->addKvDbObject(Dot::createObject());
       layers[i] = model.looks[i].layer = database->addKvDbObject(KvDbLayerTableRecord::createObject());
-      entity(i)->setLayer(layers[i]);
+      EXPECT_EQ(entity(i)->setLayer(layers[i]), eOk);
     }
   }
   ~RandomWork() override {
@@ -201,7 +201,7 @@ protected:
       after.things[numIds++] = {false, 0, shape->points(), owner, KvDbObjectId()};
       return change(after, [&] { database->addKvDbObject(shape, owner, id.getHandle()); });
     }
-    case 1: after.things[i].isErased = true; return change(after, [&] { open(ids[i])->erase(); });
+    case 1: after.things[i].isErased = true; return change(after, [&] { EXPECT_EQ(open(ids[i])->erase(), eOk); });
     case 2:
     case 3:
       after.things[i].colour = static_cast<KvInt32>(random());
@@ -260,14 +260,16 @@ protected:
     const size_t i = pick(kEntities);
     Look& look = after.looks[i];
     switch (pick(4)) {
-    case 0: look.colour = look.colour % 255 + 1; return change(after, [&] { entity(i)->setColorIndex(look.colour); });
+    case 0:
+      look.colour = look.colour % 255 + 1;
+      return change(after, [&] { EXPECT_EQ(entity(i)->setColorIndex(look.colour), eOk); });
     case 1:
       look.layer = layers[pick(kEntities)];
       if (after == model) return;
-      return change(after, [&] { entity(i)->setLayer(look.layer); });
+      return change(after, [&] { EXPECT_EQ(entity(i)->setLayer(look.layer), eOk); });
     case 2:
       look.isInvisible = !look.isInvisible;
-      return change(after, [&] { entity(i)->setVisibility(KvDb::Visibility(look.isInvisible)); });
+      return change(after, [&] { EXPECT_EQ(entity(i)->setVisibility(KvDb::Visibility(look.isInvisible)), eOk); });
     default:
       look.isHiddenForNow = !look.isHiddenForNow;
       return change(after, [&] { entity(i)->setTempVisibility(KvDb::Visibility(look.isHiddenForNow)); });

@@ -162,7 +162,7 @@ TEST_P(UndoAmongReactors, whatStaysAfterAnInnerAbortIsStillNews) {
     const int before = KvSmartPtr<Group>(open(group))->heard;
     database->startTransaction();
     open(a)->addPoint(3);
-    open(entry)->erase();
+    EXPECT_EQ(open(entry)->erase(), eOk);
     database->startTransaction();
     open(a)->addPoint(4);
     open(entry)->addPoint(4);
@@ -222,7 +222,7 @@ TEST_P(UndoAmongReactors, anErasedEntryThatIsHeldLeavesItsDictionaryInItsOwnStep
   KvDbXrecordPtr held = KvDbXrecord::createObject();
   const KvDbObjectId id = names()->setAt(L"entry", held);
   database->startUndoRecord();
-  held->erase();
+  EXPECT_EQ(held->erase(), eOk);
   database->startUndoRecord();
   open(a)->addPoint(3);
   database->undo();
@@ -280,7 +280,7 @@ TEST_P(UndoAmongReactors, aReactorMayBeFirstToSwapOrHandOver) {
   const KvDbObjectId c = add({3});
   const Answer operations[] = {[&] { open(a)->swapIdWith(b); },           [&] { open(a)->swapIdWith(c); },
                                [&] { open(b)->swapIdWith(a); },           [&] { open(a)->handOverTo(newShape(7)); },
-                               [&] { open(b)->handOverTo(newShape(8)); }, [&] { open(a)->erase(); }};
+                               [&] { open(b)->handOverTo(newShape(8)); }, [&] { (void)open(a)->erase(); }};
   for (const Answer& operation : operations)
     for (const Answer& answer : operations) {
       SCOPED_TRACE(testing::Message() << &operation - operations << " and " << &answer - operations);

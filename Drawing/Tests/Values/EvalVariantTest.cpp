@@ -14,7 +14,7 @@ const KvGePoint3d kPoint(1, 2, 3);
 
 KvDbEvalVariant ofCode(int code, const KvDbObjectId& id) {
   KvDbEvalVariant variant;
-  variant.setValue(code, id);
+  (void)variant.setValue(code, id);
   return variant;
 }
 
@@ -90,16 +90,16 @@ TEST_F(EvalVariant, answersOnlyTheTypeItHolds) {
   EXPECT_EQ(real.getValue(integer), eWrongType);
   EXPECT_EQ(integer, 3);
   EXPECT_EQ(real.getValue(found, nullptr), eWrongType);
-  EXPECT_EQ(errorCodeOf([&] { reference.getValue(found, nullptr); }), eNoDatabase);
+  EXPECT_EQ(errorCodeOf([&] { (void)reference.getValue(found, nullptr); }), eNoDatabase);
   EXPECT_EQ(reference.getValue(found, database), eOk);
   EXPECT_EQ(found, id);
 
   KvDbEvalVariant refused(KvInt16(1));
   EXPECT_EQ(refused.setValue(331, id), eNotImplemented);
   EXPECT_EQ(refused.getType(), kDwgInt16);
-  EXPECT_EQ(errorCodeOf([&] { refused.setValue(40, 5); }), eInvalidResBuf);
+  EXPECT_EQ(errorCodeOf([&] { (void)refused.setValue(40, 5); }), eInvalidResBuf);
   refused.clear();
-  refused.setValue(331, id);
+  EXPECT_EQ(refused.setValue(331, id), eNotImplemented);
   const auto dwg = KvRxObjectImpl<RecordingDwgFiler>::createObject();
   refused.dwgOutFields(dwg);
   EXPECT_EQ(dwg->tape.text(), "-9999") << "no code without its value";

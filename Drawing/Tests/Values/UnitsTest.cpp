@@ -142,7 +142,7 @@ TEST_F(Units, aCommandContextIsFoundByItsDrawingAndGoesWithIt) {
   first->drawing = other;
   EXPECT_EQ(first->appServices(), &services);
   for (Command* bound : {first.get(), static_cast<Command*>(nullptr), first.get(), second.get()}) {
-    Command::registerCommandContext(other, bound);
+    EXPECT_EQ(Command::registerCommandContext(other, bound), eOk);
     EXPECT_EQ(Command::registredCommandContext(other), bound);
     EXPECT_EQ(Command::registredCommandContext(database), nullptr);
   }

@@ -219,7 +219,7 @@ TEST_F(ByName, aHookThatFailsLeavesTheValue) {
 
 TEST_F(ByName, lookingCostsNobodyHisRedo) {
   for (const KvChar* key : {L"ACAD_MLINESTYLE", L"ACAD_VISUALSTYLE", L"ACAD_SCALELIST"})
-    namedObjects()->getAt(key, KvDb::kForWrite)->erase();
+    EXPECT_EQ(namedObjects()->getAt(key, KvDb::kForWrite)->erase(), eOk);
   database->startUndoRecord();
   set(L"LTSCALE", real(2));
   database->undo();

@@ -113,7 +113,7 @@ TEST_F(DrawingFiles, numberAnonymousBlocksByTheirPlacesAndKeepOnlyTheUsedOnesOfA
   const KvDbObjectId gone = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Gone");
   const KvDbObjectId used = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"*U");
   const KvDbObjectId unused = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"*D");
-  openAs(gone)->erase();
+  EXPECT_EQ(openAs(gone)->erase(), eOk);
   database->setDimblk(used);
   for (const KvDb::SaveType type : {KvDb::kDxf, KvDb::kDwg}) {
     const KvDbDatabasePtr back = throughFile(database, {type});

@@ -179,7 +179,7 @@ TEST_F(Quasi, perspectiveLeavesTheFlatStyleButNotThePaper) {
 TEST_F(Quasi, visualStylesThatAreMissingAreCreated) {
   tile()->setVisualStyle(KvDbObjectId());
   const auto styles = openAs<KvDbDictionary>(database->getVisualStyleDictionaryId(true));
-  while (styles->numEntries() > 0) openAs(styles->newIterator()->objectId())->erase();
+  while (styles->numEntries() > 0) EXPECT_EQ(openAs(styles->newIterator()->objectId())->erase(), eOk);
   EXPECT_EQ(number(L"VSEDGES"), 1);
   EXPECT_EQ(styles->numEntries(), 24u);
   const KvDbDatabasePtr copy = database->wblock();

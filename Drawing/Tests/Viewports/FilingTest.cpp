@@ -109,7 +109,7 @@ TEST_F(Viewports, FileEachSwitchAsItsBit) {
 TEST_F(Viewports, KeepErasedLayersForUndoButNotForFiles) {
   const KvDbViewportPtr viewport = edit(addViewport());
   viewport->freezeLayersInViewport(idsOf({walls, doors}));
-  openAs(walls)->erase();
+  EXPECT_EQ(openAs(walls)->erase(), eOk);
   for (const Way& way : kAllWays) {
     const KvDbViewportPtr read = roundTrip(viewport, way);
     EXPECT_EQ(read->isLayerFrozenInViewport(walls), way.via != Via::kDwg && way.via != Via::kDxf) << way;

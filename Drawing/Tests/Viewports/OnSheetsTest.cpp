@@ -55,7 +55,7 @@ TEST_F(OnSheet, TheDrawingFollowsTheActiveViewportAndUndoTakesEachStepBack) {
   step([&] {
     const KvDbViewportPtr viewport = edit(first);
     viewport->setStandardScale(Viewport::k1_10);
-    viewport->setAnnotationScale(scale(L"1:10"));
+    EXPECT_EQ(viewport->setAnnotationScale(scale(L"1:10")), eOk);
     viewport->setUcs({10, 0, 0}, kX, kY);
   });
   step([&] { edit(second)->freezeLayersInViewport(idsOf({walls})); });
@@ -123,7 +123,7 @@ TEST_F(OnSheet, TheOverallViewportShowsThePaperPlainlyAndStays) {
   ASSERT_EQ(openAs<KvDbBlockTableRecord>(database->getPaperSpaceId())->getGeomExtents(box), eOk);
   EXPECT_EQ(box.maxPoint(), KvGePoint3d(2, 1, 0));
 
-  edit(overall)->setLayer(walls);
+  EXPECT_EQ(edit(overall)->setLayer(walls), eOk);
   expectAuditRepairs(overall, 1);
   database->setTILEMODE(true);
   EXPECT_EQ(edit(overall)->erase(), eOk);
@@ -153,7 +153,7 @@ TEST_F(OnSheet, ViewportsAreNumbered) {
   EXPECT_EQ(std::tuple(look(overall)->number(), look(first)->number(), look(second)->number()), std::tuple(1, -1, 3));
   database->setMAXACTVP(2);
   EXPECT_EQ(look(second)->number(), -1);
-  for (const KvDbObjectId& id : {first, second}) edit(id)->erase();
+  for (const KvDbObjectId& id : {first, second}) EXPECT_EQ(edit(id)->erase(), eOk);
   EXPECT_EQ(look(addViewport())->number(), 2) << "erased viewports are not counted";
 }
 
@@ -182,7 +182,7 @@ TEST_F(OnSheet, LayersOfOtherScalesAreFrozenForVersionsWithoutAnnotations) {
   for (const auto& [layer, name] : {std::pair(walls, L"1:50"), std::pair(doors, L"1:100")})
     kvdbSetXrecordItems(openAs(layer), L"ASDK_XREC_ANNO_SCALE_INFO",
                         {KvResBuf::newRb(70, KvInt16(1)), KvResBuf::newRb(340, kvdbFindScale(database, name))});
-  edit(first)->setAnnotationScale(scale(L"1:50"));
+  EXPECT_EQ(edit(first)->setAnnotationScale(scale(L"1:50")), eOk);
   ways::convert({first}, {Via::kDwg, KvDb::vAC24});
   EXPECT_TRUE(frozenIn(look(first)).isEmpty());
   ways::convert({first, overall}, {Via::kDwg, KvDb::vAC21});
@@ -211,7 +211,7 @@ TEST_F(OnSheet, TheVxTableListsViewportsAndTheirActivity) {
   }
   EXPECT_EQ(chain, idsOf({second, overall, first}));
 
-  edit(first)->erase();
+  EXPECT_EQ(edit(first)->erase(), eOk);
   EXPECT_EQ(listed().size(), 3u);
   addViewport();
   const KvDbHandle seed = database->handseed();
@@ -247,7 +247,7 @@ TEST_F(OnSheet, ViewportsComeOutOfFilesAsTheyWentIn) {
   edit(first)->setNonRectClipEntityId(addCircle());
   fillView(edit(first));
   edit(first)->setUcs(ucs);
-  edit(first)->setAnnotationScale(scale(L"1:10"));
+  EXPECT_EQ(edit(first)->setAnnotationScale(scale(L"1:10")), eOk);
   edit(first)->setGridMajor(7);
   edit(second)->setOff();
   workIn(first);
@@ -271,7 +271,7 @@ TEST_F(OnSheet, ViewportsComeOutOfFilesAsTheyWentIn) {
       EXPECT_EQ(loaded->getCANNOSCALE()->getName(), L"1:10");
       EXPECT_EQ(active->gridMajor(), 7);
       EXPECT_EQ(openAs(active->sunId())->ownerId(), active->objectId());
-      openAs(active->nonRectClipEntityId())->erase();
+      EXPECT_EQ(openAs(active->nonRectClipEntityId())->erase(), eOk);
       EXPECT_EQ(sheet->getViewportArray().size(), 2u);
     }
 }
@@ -291,14 +291,14 @@ TEST_F(OnSheet, ACopyHasABoundaryOfItsOwnOrNone) {
     EXPECT_EQ(look(copy)->width(), look(first)->width());
   }
   EXPECT_TRUE(look(both)->nonRectClipEntityId().isValid() && look(both)->nonRectClipEntityId() != circle);
-  for (const KvDbObjectId& copy : {alone, clone, both}) edit(copy)->erase();
+  for (const KvDbObjectId& copy : {alone, clone, both}) EXPECT_EQ(edit(copy)->erase(), eOk);
   EXPECT_FALSE(circle.isErased() || first.isErased());
 }
 
 TEST_F(OnSheet, AViewportOnALockedLayerFollowsItsBoundaryAndTheUser) {
   const KvDbObjectId circle = addCircle({}, 1);
   edit(first)->setNonRectClipEntityId(circle);
-  edit(first)->setLayer(walls);
+  EXPECT_EQ(edit(first)->setLayer(walls), eOk);
   workIn(first);
   services.setHonourLockedLayer(true);
   openAs<KvDbLayerTableRecord>(walls)->setIsLocked(true);
@@ -306,7 +306,7 @@ TEST_F(OnSheet, AViewportOnALockedLayerFollowsItsBoundaryAndTheUser) {
   EXPECT_EQ(look(first)->width(), 14);
   database->setCurrentUCS({1, 2, 3}, kX, kY);
   EXPECT_EQ(database->getUCSORG(), KvGePoint3d(1, 2, 3));
-  openAs(circle)->erase();
+  EXPECT_EQ(openAs(circle)->erase(), eOk);
   EXPECT_TRUE(first.isErased());
 }
 
@@ -322,7 +322,7 @@ TEST_F(OnSheet, ModelSpaceLosesTheSystemOfAnErasedViewport) {
   std::vector states{state()};
   for (const KvDbObjectId& id : {second, first}) {
     database->startUndoRecord();
-    edit(id)->erase();
+    EXPECT_EQ(edit(id)->erase(), eOk);
     states.push_back(state());
   }
   EXPECT_EQ(states, (std::vector<double>{20, 10, 5}));
@@ -344,7 +344,10 @@ TEST_F(OnSheet, RandomWorkWithClippedViewports) {
     const int radius = 1 + static_cast<int>(random() % 1000);
     switch (one.isErased ? 0 : random() % 6) {
     case 0:
-      (one.clip.isNull() || radius % 2 ? one.id : one.clip).safeOpenObject(KvDb::kForWrite, true)->erase(!one.isErased);
+      EXPECT_EQ((one.clip.isNull() || radius % 2 ? one.id : one.clip)
+                    .safeOpenObject(KvDb::kForWrite, true)
+                    ->erase(!one.isErased),
+                eOk);
       one.isErased = !one.isErased;
       break;
     case 1: model.push_back({addViewport(), {}}); break;

@@ -130,7 +130,7 @@ TEST_F(Viewports, AreErasedTogetherWithTheirClipEntity) {
   for (const KvDbObjectId& first : {id, circle})
     for (const bool erasing : {true, false}) {
       database->startUndoRecord();
-      first.safeOpenObject(KvDb::kForWrite, true)->erase(erasing);
+      EXPECT_EQ(first.safeOpenObject(KvDb::kForWrite, true)->erase(erasing), eOk);
       states.push_back(state());
     }
   EXPECT_EQ(states, (std::vector{0, 2, 0, 2, 0}));
@@ -146,7 +146,7 @@ TEST_F(Viewports, LinkAClipEntityThatTheyGotBeforeTheyWereAppended) {
   addViewport();
   const KvDbObjectId circle = addCircle(), id = clippedBy(circle);
   EXPECT_TRUE(look(id)->isNonRectClipOn() && look(id)->centerPoint() == KvGePoint3d(10, 20, 0));
-  openAs(circle)->erase();
+  EXPECT_EQ(openAs(circle)->erase(), eOk);
   EXPECT_TRUE(id.isErased());
 
   const KvDbDatabasePtr other = services.createDatabase();
@@ -161,7 +161,7 @@ TEST_F(Viewports, TakeTheirLayerOverridesAlongOnlyWhenTheyGo) {
   layer(walls)->setLineWeight(KvDb::LineWeight(50), id);
   layer(doors)->setLineWeight(KvDb::LineWeight(50), id);
   layer(doors)->setLineWeight(KvDb::LineWeight(50), other);
-  EXPECT_EQ(errorCodeOf([&] { look(id)->erase(); }), eNotOpenForWrite);
+  EXPECT_EQ(errorCodeOf([&] { (void)look(id)->erase(); }), eNotOpenForWrite);
   EXPECT_EQ(asserted("Invalid Execution."), 1);
   EXPECT_TRUE(layer(walls)->hasOverrides(id));
 

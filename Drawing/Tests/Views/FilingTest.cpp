@@ -135,7 +135,7 @@ TEST_F(ViewFiling, aViewComesBackFromEveryFile) {
     const bool hadStyle = !saved->visualStyle().isNull();
     saveAndLoad(saved, way);
     expectLoadedAsSaved(saved, id, hadStyle);
-    openAs(id)->erase();
+    EXPECT_EQ(openAs(id)->erase(), eOk);
   }
 }
 
@@ -146,7 +146,7 @@ TEST_F(ViewFiling, systemsAndViewportLinksComeBackFromEveryFile) {
       for (const auto side : {KvDb::kRightView, KvDb::kTopView}) ucs->setUcsBaseOrigin(KvGePoint3d(side, 1, 2), side);
     const KvDbUCSTableRecordPtr loaded = saveAndLoad(ucs, way);
     EXPECT_TRUE(sameRecords(ucs, loaded)) << way;
-    loaded->erase();
+    EXPECT_EQ(loaded->erase(), eOk);
 
     const KvDbVXTableRecordPtr link = KvDbVXTableRecord::createObject();
     link->setViewportOn(false);
@@ -174,7 +174,7 @@ TEST_F(ViewFiling, aViewWithoutAStyleGetsTheOneOfItsRenderModeFromOldFiles) {
     const KvDbViewTableRecordPtr loaded = saveAndLoad(view, {Via::kDxf, version});
     EXPECT_EQ(styles->nameAt(loaded->visualStyle()), style);
     EXPECT_EQ(loaded->renderMode(), mode);
-    loaded->erase();
+    EXPECT_EQ(loaded->erase(), eOk);
   }
 }
 
@@ -397,7 +397,7 @@ TEST_F(ViewFiling, theTableOfViewportLinksIsAuditedAndLeftOutOfNewerFiles) {
         << way;
     database->abortTransaction();
   }
-  openAs(viewport)->erase();
+  EXPECT_EQ(openAs(viewport)->erase(), eOk);
   expectOnlyFixed(2, audit);
   EXPECT_TRUE(leading.isErased());
 }

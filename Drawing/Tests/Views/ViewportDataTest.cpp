@@ -140,10 +140,10 @@ TEST_F(AllCameras, handOnTheirCoordinateSystemAsWellAsTheyCan) {
       EXPECT_TRUE(in->setUcs(source, named));
       EXPECT_EQ(copiedAxis(), kY);
       EXPECT_EQ(KvDbObjectId(out->ucsName(copy)), named);
-      openAs(named)->erase();
+      EXPECT_EQ(openAs(named)->erase(), eOk);
       EXPECT_EQ(copiedAxis(), kY);
       EXPECT_EQ(out->ucsName(copy), nullptr);
-      named.safeOpenObject(KvDb::kForWrite, true)->erase(false);
+      EXPECT_EQ(named.safeOpenObject(KvDb::kForWrite, true)->erase(false), eOk);
     }
 }
 
@@ -230,7 +230,7 @@ TEST_F(AllCameras, keepSunAndNavigationCube) {
     foreign->setNext(KvResBuf::newRb(1000, L"text"));
     view->setXData(foreign);
     EXPECT_EQ(data->navvcubedisplay(view), 3);
-    data->setNavvcubedisplay(view, 0);
+    EXPECT_EQ(data->setNavvcubedisplay(view, 0), eOk);
     EXPECT_EQ(data->navvcubedisplay(view), 0);
   }
 }

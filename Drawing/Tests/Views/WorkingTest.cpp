@@ -95,9 +95,9 @@ TEST_F(Views, theNextTileLeadsWhenTheActiveOneIsErasedOrRenamed) {
   const KvDbObjectId first = database->activeViewportId(), second = addTile(), third = addTile();
   openAs<Tile>(second)->setUcs({2, 0, 0}, kX, kY);
   openAs<Tile>(third)->setUcs({3, 0, 0}, kX, kY);
-  const std::function<void()> steps[] = {[&] { openAs(first)->erase(); },
-                                         [&] { openAs<Tile>(second)->setName(L"Kept"); },
-                                         [&] { first.safeOpenObject(KvDb::kForWrite, true)->erase(false); }};
+  const std::function<void()> steps[] = {
+      [&] { EXPECT_EQ(openAs(first)->erase(), eOk); }, [&] { openAs<Tile>(second)->setName(L"Kept"); },
+      [&] { EXPECT_EQ(first.safeOpenObject(KvDb::kForWrite, true)->erase(false), eOk); }};
   const auto state = [&] { return database->getUCSORG().x; };
   std::vector states{state()};
   for (const auto& step : steps) {
@@ -356,7 +356,7 @@ TEST_F(Views, theCameraHearsOfItsViewAndGoesWithIt) {
   openAs<View>(view)->swapIdWith(other);
   EXPECT_EQ(openAs<View>(view)->camera(), camera);
   database->startUndoRecord();
-  openAs<View>(view)->erase();
+  EXPECT_EQ(openAs<View>(view)->erase(), eOk);
   EXPECT_TRUE(camera.isErased());
   database->undo();
   EXPECT_FALSE(camera.isErased() || view.isErased());

@@ -19,7 +19,7 @@ protected:
   }
 
   template<class Read> void survives(KvDbObject* object, Read read) {
-    errorCodeOf(read);
+    (void)errorCodeOf(read);
     EXPECT_NO_THROW(object->clone());
     asserted("");
   }
@@ -40,7 +40,7 @@ protected:
         if (KvDxfCode::_getType(other->restype()) == KvDxfCode::Integer16) other->setInt16(KvInt16(below(70) - 3));
       }
     }
-    record->setFromRbChain(nullptr);
+    EXPECT_EQ(record->setFromRbChain(nullptr), eOk);
     KvDbXrecDxfFiler filer(record, database);
     for (const KvResBufPtr& item : items) filer.writeRb(item);
   }
@@ -76,7 +76,7 @@ TEST_F(DamagedVisuals, Bits) {
       filer.bytes[place] ^= KvUInt8(1 << below(8));
     }
     const KvDbObjectPtr read = sound[round % 2]->isA()->create();
-    survives(read, [&] { filer.read(read); });
+    survives(read, [&] { (void)filer.read(read); });
   }
 }
 
@@ -88,11 +88,11 @@ TEST_F(DamagedVisuals, Groups) {
     const KvDbXrecordPtr record = KvDbXrecord::createObject();
     GroupsInRecord writer(record, type, version);
     sound[round % 2]->dxfOutFields(&writer);
-    writer.push();
+    EXPECT_EQ(writer.push(), eOk);
     damage(record);
     GroupsInRecord reader(record, type, version);
     const KvDbObjectPtr read = sound[round % 2]->isA()->create();
-    survives(read, [&] { read->dxfInFields(&reader); });
+    survives(read, [&] { EXPECT_EQ(read->dxfInFields(&reader), eOk); });
   }
 }
 

@@ -124,17 +124,19 @@ TEST_F(MaterialFiling, UndoBringsBackAlsoWhatDoesNotCount) {
 
 TEST_F(MaterialFiling, OddGroupsOfOtherWritersAreTakenForWhatTheyAre) {
   const KvDbMaterialPtr material = KvDbMaterial::createObject();
-  EXPECT_EQ(errorCodeOf([&] { readGroups(material, KvDb::vAC21, {{278, 1}}); }), eNullObject);
-  EXPECT_EQ(errorCodeOf([&] { readGroups(material, KvDb::vAC21, {{277, 1}, {278, 1}}); }), eNotThatKindOfClass);
+  EXPECT_EQ(errorCodeOf([&] { (void)readGroups(material, KvDb::vAC21, {{278, 1}}); }), eNullObject);
+  EXPECT_EQ(errorCodeOf([&] { (void)readGroups(material, KvDb::vAC21, {{277, 1}, {278, 1}}); }), eNotThatKindOfClass);
 
-  readGroups(material, KvDb::vAC21, {{277, 1}, {465, 0.5}, {466, 3.0}, {43, 2.0}, {43, 2.0}, {74, 2}});
+  EXPECT_EQ(readGroups(material, KvDb::vAC21, {{277, 1}, {465, 0.5}, {466, 3.0}, {43, 2.0}, {43, 2.0}, {74, 2}}), eOk);
   const KvSmartPtr<KvGiMarbleTexture> marble = diffuseOf(material).texture();
   EXPECT_EQ(marble->color(0).factor(), 0.5);
   EXPECT_EQ(marble->real(0), 3);
   EXPECT_EQ(diffuseOf(material).mapper().transform(), KvGeMatrix3d::kIdentity);
   EXPECT_EQ(diffuseOf(material).mapper().vTiling(), 2);
 
-  readGroups(material, KvDb::vAC21, {{277, 2}, {300, KvString(L"n")}, {271, 9}, {292, false}, {291, true}, {44, 0.25}});
+  EXPECT_EQ(readGroups(material, KvDb::vAC21,
+                       {{277, 2}, {300, KvString(L"n")}, {271, 9}, {292, false}, {291, true}, {44, 0.25}}),
+            eOk);
   EXPECT_TRUE(diffuseOf(material).texture().isNull());
   EXPECT_EQ(bumpOf(material).mapper().uTiling(), KvGiMapper::kTile);
   EXPECT_EQ(material->shininess(), 0.25);
@@ -147,7 +149,7 @@ TEST_F(MaterialFiling, DefinitionsDeeperThan64AreRefused) {
     Items items = {{292, true}, {277, 4}, {277, 2}};
     items.insert(items.end(), depth, {300, KvString(L"inner")});
     items.push_back({271, 1});
-    return errorCodeOf([&] { readGroups(material, KvDb::vAC32, items, KvDbFiler::kBagFiler); });
+    return errorCodeOf([&] { (void)readGroups(material, KvDb::vAC32, items, KvDbFiler::kBagFiler); });
   };
   EXPECT_EQ(read(65), eDwgObjectImproperlyRead);
   EXPECT_EQ(read(64), eOk);
@@ -166,8 +168,8 @@ TEST_F(MaterialFiling, DamagedRecordCostsOnlyWhatItHolds) {
   ways::convert(ids, way);
   const KvResBufPtr shading = KvResBuf::newRb(102, L"MATERIAL");
   shading->setNext(KvResBuf::newRb(140, 1.0));
-  material->createXrecord(L"ACAD_XREC_ROUNDTRIP")->setFromRbChain(shading);
-  material->createXrecord(L"OPACITY")->setFromRbChain(KvResBuf::newRb(300, L"Container"));
+  EXPECT_EQ(material->createXrecord(L"ACAD_XREC_ROUNDTRIP")->setFromRbChain(shading), eOk);
+  EXPECT_EQ(material->createXrecord(L"OPACITY")->setFromRbChain(KvResBuf::newRb(300, L"Container")), eOk);
   ways::writeAndRead(ids, way);
   ways::compose(ids, way);
 

@@ -89,7 +89,7 @@ TEST_F(Materials, ErasedDefaultComesBackWhenAskedForButNotByDrawing) {
   const KvDbObjectId old = database->globalMaterialId();
   EXPECT_EQ(ambientOf(old), KvCmEntityColor(128, 128, 128));
   database->startUndoRecord();
-  openAs(old)->erase();
+  EXPECT_EQ(openAs(old)->erase(), eOk);
 
   KvStaticRxObject<Renderer> renderer;
   EXPECT_EQ(openAs(database->byBlockMaterialId())->setAttributes(&renderer), KvGiMaterialTraits::kByBlock);
@@ -109,13 +109,13 @@ TEST_F(Materials, ErasedDefaultComesBackWhenAskedForButNotByDrawing) {
 TEST_F(Materials, AskingForAnErasedDefaultEndsNoRedo) {
   const KvDbObjectId old = database->globalMaterialId();
   database->startTransaction();
-  openAs(old)->erase();
+  EXPECT_EQ(openAs(old)->erase(), eOk);
   EXPECT_NE(database->globalMaterialId(), old);
   database->abortTransaction();
   EXPECT_EQ(database->globalMaterialId(), old);
 
   database->startUndoRecord();
-  openAs(old)->erase();
+  EXPECT_EQ(openAs(old)->erase(), eOk);
   database->startUndoRecord();
   database->setLTSCALE(2);
   database->undo();
@@ -139,14 +139,14 @@ TEST_F(Materials, AnErasedDictionaryComesBackWithItsDefaultsAndTheCurrentOne) {
   };
   std::vector states{state()};
   database->startTransaction();
-  materials()->erase();
+  EXPECT_EQ(materials()->erase(), eOk);
   EXPECT_NE(state(), states[0]);
   database->abortTransaction();
   EXPECT_EQ(state(), states[0]);
 
   for (int i = 0; i < 2; ++i) {
     database->startUndoRecord();
-    materials()->erase();
+    EXPECT_EQ(materials()->erase(), eOk);
     states.push_back(state());
     EXPECT_EQ(database->getCMATERIAL(), database->byLayerMaterialId());
   }
@@ -158,7 +158,7 @@ TEST_F(Materials, LivingDictionaryIsNeverReplaced) {
   kvdbCreateDefMaterials(database);
   EXPECT_TRUE(materials()->has(mine) && materials()->has(byLayer));
 
-  materials()->erase();
+  EXPECT_EQ(materials()->erase(), eOk);
   EXPECT_EQ(namesIn(database->getMaterialDictionaryId(true)), "ByLayer,ByBlock,Global");
   EXPECT_EQ(database->getCMATERIAL(), materials()->getAt(L"ByLayer"));
   EXPECT_EQ(database->globalMaterialId(), materials()->getAt(L"Global"));
@@ -194,7 +194,7 @@ TEST_F(Materials, RendererGetsEveryProperty) {
   const KvDbMaterialPtr material = addOddMaterial();
   KvStaticRxObject<Renderer> renderer;
   material->setAttributes(&renderer);
-  renderer.kept->setName(material->name());
+  EXPECT_EQ(renderer.kept->setName(material->name()), eOk);
   renderer.kept->setDescription(material->description());
   renderer.kept->setAnonymous(true);
   EXPECT_TRUE(sameObjects(KvDbObjectPtr(material->clone()), renderer.kept));
@@ -213,19 +213,19 @@ TEST_F(Materials, AssetDataAreReadOrTheReasonIsTold) {
   append(record, 311, {});
   EXPECT_EQ(material->getFbx(data), eIncompleteAssetData);
   EXPECT_TRUE(data.isNull());
-  record->appendRbChain(KvResBuf::newRb(71, KvInt16{4}));
+  EXPECT_EQ(record->appendRbChain(KvResBuf::newRb(71, KvInt16{4})), eOk);
   ASSERT_EQ(material->getFbx(data), eOk);
   const auto& read = static_cast<const KvMaterialFBXAssetXDataImpl&>(*data);
   EXPECT_EQ(read.m_value71, 4);
   EXPECT_EQ(read.m_stream310->length(), 3u);
   EXPECT_TRUE(read.m_stream311.isNull());
-  record->appendRbChain(KvResBuf::newRb(40, 1.0));
+  EXPECT_EQ(record->appendRbChain(KvResBuf::newRb(40, 1.0)), eOk);
   EXPECT_EQ(material->getFbx(data), eBadAssetData);
 }
 
 TEST_F(Materials, AssetServiceHasTheLastWordWhereTheDrawingAsksForIt) {
   const KvDbMaterialPtr material = addMaterial();
-  material->createXrecord(L"FBXASSET")->setFromRbChain(KvResBuf::newRb(71, KvInt16{4}));
+  EXPECT_EQ(material->createXrecord(L"FBXASSET")->setFromRbChain(KvResBuf::newRb(71, KvInt16{4})), eOk);
   const auto luminanceSeen = [&] {
     KvStaticRxObject<Renderer> renderer;
     material->setAttributes(&renderer);

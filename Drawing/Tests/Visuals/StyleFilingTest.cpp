@@ -94,12 +94,14 @@ TEST_F(StyleFiling, FieldsLieAsTheFormatsHaveThem) {
 
 TEST_F(StyleFiling, MissingOperationCostsNothingElse) {
   const KvDbVisualStylePtr style = KvDbVisualStyle::createObject();
-  readGroups(style, KvDb::vAC24, {{177, 2}, {76, 9}, {77, 8}, {176, -1}});
+  EXPECT_EQ(readGroups(style, KvDb::vAC24, {{177, 2}, {76, 9}, {77, 8}, {176, -1}}), eOk);
   EXPECT_EQ(style->edgeStyle().edgeWidth(), 9);
   EXPECT_EQ(style->edgeStyle().overhangAmount(), 8);
   EXPECT_EQ(operationOf(style, kEdgeOverhangAmount), -1);
 
-  readGroups(style, KvDb::vAC27, {{177, 3}, {70, 2}, {90, 5}, {90, 6}, {176, 4}, {2, KvString(L"after the list")}});
+  EXPECT_EQ(
+      readGroups(style, KvDb::vAC27, {{177, 3}, {70, 2}, {90, 5}, {90, 6}, {176, 4}, {2, KvString(L"after the list")}}),
+      eOk);
   EXPECT_EQ(style->faceStyle().lightingQuality(), 6);
   EXPECT_EQ(operationOf(style, kFaceLightingModel), 1);
   EXPECT_EQ(style->description(), L"after the list");
@@ -109,7 +111,10 @@ TEST_F(StyleFiling, MissingOperationCostsNothingElse) {
 TEST_F(StyleFiling, ListWithoutASoundCountStaysWithinTheTraits) {
   const KvDbVisualStylePtr style = KvDbVisualStyle::createObject();
   for (const int count : {0, 59})
-    EXPECT_EQ(errorCodeOf([&] { readGroups(style, KvDb::vAC27, {{177, 3}, {70, count}}); }), eDwgObjectImproperlyRead);
+    EXPECT_EQ(errorCodeOf([&] {
+                (void)readGroups(style, KvDb::vAC27, {{177, 3}, {70, count}});
+              }),
+              eDwgObjectImproperlyRead);
   Items items = {{177, 3}};
   for (int i = 0; i < 100; ++i) items.insert(items.end(), {{90, 7}, {176, i}});
   EXPECT_EQ(readGroups(style, KvDb::vAC27, items), eOk);
@@ -154,7 +159,7 @@ TEST_F(StyleFiling, RecordThatCannotBeReadToItsEndStays) {
     for (const KvResBufPtr& item :
          {KvResBuf::newRb(70, KvInt16{9}), KvResBuf::newRb(102, key), KvResBuf::newRb(70, KvInt16{1})})
       items->last()->setNext(item);
-    style->createXrecord(kRecord)->setFromRbChain(items);
+    EXPECT_EQ(style->createXrecord(kRecord)->setFromRbChain(items), eOk);
     ways::compose({style->objectId()}, {Via::kDwg, KvDb::vAC21});
     EXPECT_EQ(operationOf(style, kFaceModifiers), 9);
     EXPECT_EQ(!style->extensionDictionary().isNull(), stays) << KvString(key).toUtf8();
@@ -178,7 +183,7 @@ TEST_F(StyleFiling, NewTilesAndLoadedViewsGetADefaultStyle) {
             L"2dWireframe");
   const KvDbObjectId view = addRecord<KvDbViewTableRecord>(database->getViewTableId(), L"Roof");
   openAs<KvDbViewTableRecord>(view)->setRenderMode(KvDb::RenderMode(3));
-  styles()->erase(); // as in a file that is older than visual styles
+  EXPECT_EQ(styles()->erase(), eOk); // as in a file that is older than visual styles
   saveAndLoad(ways::Ids{view}, {Via::kDwg, KvDb::vAC15});
   EXPECT_EQ(styles()->nameAt(openAs<KvDbViewTableRecord>(view)->visualStyle()), L"Flat");
 }

@@ -153,12 +153,12 @@ TEST_F(Styles, MissingDefaultsAreAddedAndOthersLeftAlone) {
   styles()->setName(L"Flat", L"x");
   styles()->setName(L"x", L"FLAT");
   styles()->setName(L"Shades of Gray", L"Shades of Grey");
-  styles()->getAt(L"Hidden", KvDb::kForWrite)->erase();
+  EXPECT_EQ(styles()->getAt(L"Hidden", KvDb::kForWrite)->erase(), eOk);
   kvdbVerifyDefVisualStyles(database);
   EXPECT_EQ(styles()->numEntries(), 25u);
   EXPECT_EQ(openAs<KvDbVisualStyle>(styles()->getAt(L"Hidden"))->type(), Style::kHidden);
 
-  styles()->erase();
+  EXPECT_EQ(styles()->erase(), eOk);
   EXPECT_EQ(errorCodeOf([&] { database->setDRAGVS(database->getLayerZeroId()); }), eInvalidInput);
   asserted("Invalid Execution.");
   EXPECT_EQ(openAs<KvDbDictionary>(database->getVisualStyleDictionaryId(false))->numEntries(), 24u);

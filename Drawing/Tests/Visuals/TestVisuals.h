@@ -118,7 +118,7 @@ protected:
 
   KvDbMaterialPtr addMaterial() {
     const KvDbMaterialPtr material = KvDbMaterial::createObject();
-    material->setName(newName());
+    EXPECT_EQ(material->setName(newName()), eOk);
     materials()->setAt(material->name(), material);
     return material;
   }

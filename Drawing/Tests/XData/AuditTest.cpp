@@ -30,7 +30,7 @@ TEST_F(Audit, aSoundObjectIsNeitherChangedNorRecorded) {
   const KvDbObjectId id = add(threeApps()), erased = add();
   open(id)->addPersistentReactor(erased);
   database->startUndoRecord();
-  open(erased)->erase();
+  EXPECT_EQ(open(erased)->erase(), eOk);
   KvDbAuditInfo info;
   info.setFixErrors(true);
   const PartPtr part = open(id);
@@ -94,9 +94,9 @@ TEST_F(Audit, anApplicationComesBackOrItsNamesakeTakesOver) {
   const auto app = [&](const KvChar* name) { return KvDbSymUtil::getRegAppId(name, database); };
   const KvDbObjectId alpha = app(L"Alpha"), gamma = app(L"Gamma");
   database->startUndoRecord();
-  open(id)->erase();
-  for (const KvChar* name : {L"Alpha", L"Beta"}) app(name).safeOpenObject(KvDb::kForWrite)->erase();
-  id.safeOpenObject(KvDb::kForWrite, true)->erase(false);
+  EXPECT_EQ(open(id)->erase(), eOk);
+  for (const KvChar* name : {L"Alpha", L"Beta"}) EXPECT_EQ(app(name).safeOpenObject(KvDb::kForWrite)->erase(), eOk);
+  EXPECT_EQ(id.safeOpenObject(KvDb::kForWrite, true)->erase(false), eOk);
   database->newRegApp(L"Beta");
   gamma->setObject(nullptr);
   expectAuditRepairs(id, 3);

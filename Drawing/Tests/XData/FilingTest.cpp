@@ -68,7 +68,7 @@ TEST_F(XDataFiling, followsTheTypeOfTheFiler) {
     EXPECT_EQ(filer.references.size(), c.references) << c.type;
     filer.rewind();
     const KvDbObjectId read = add(everyType(L"Alpha", 9));
-    open(read)->dwgIn(&filer);
+    EXPECT_EQ(open(read)->dwgIn(&filer), eOk);
     if (c.hasXData)
       expectEqual(read, written, std::to_string(c.type));
     else
@@ -83,7 +83,7 @@ TEST_F(XDataFiling, goesThroughFilesOfAllVersions) {
     DwgTestFiler file(database, KvDbFiler::kFileFiler, version);
     file.write(open(written));
     const KvDbObjectId read = add(everyType(L"Alpha", 9));
-    file.read(open(read));
+    EXPECT_EQ(file.read(open(read)), eOk);
     expectEqual(read, written, std::to_string(version));
   }
 }
@@ -95,7 +95,7 @@ TEST_F(XDataFiling, goesThroughDxf) {
     filer.tape.type = type;
     open(written)->dxfOut(&filer);
     filer.nextItem(); // the class name, which is read before the object
-    open(read)->dxfIn(&filer);
+    EXPECT_EQ(open(read)->dxfIn(&filer), eOk);
     expectEqual(read, written, "DXF");
   }
 }
@@ -117,13 +117,13 @@ TEST_F(XDataFiling, keepsLayersAsTheirRecords) {
 TEST_F(XDataFiling, namesApplicationsAsTheyAreRegisteredNow) {
   const KvDbObjectId id = add(everyType(L"Alpha", 1));
   database->startUndoRecord();
-  open(id)->erase();
-  KvDbSymUtil::getRegAppId(L"Alpha", database).safeOpenObject(KvDb::kForWrite)->erase();
-  id.safeOpenObject(KvDb::kForWrite, true)->erase(false);
+  EXPECT_EQ(open(id)->erase(), eOk);
+  EXPECT_EQ(KvDbSymUtil::getRegAppId(L"Alpha", database).safeOpenObject(KvDb::kForWrite)->erase(), eOk);
+  EXPECT_EQ(id.safeOpenObject(KvDb::kForWrite, true)->erase(false), eOk);
   database->newRegApp(L"ALPHA");
   DwgTestFiler stream(database, KvDbFiler::kFileFiler, KvDb::vAC32);
   stream.write(open(id));
-  stream.read(open(id));
+  EXPECT_EQ(stream.read(open(id)), eOk);
   EXPECT_EQ(appsOf(id), "ALPHA ");
 }
 

@@ -106,9 +106,9 @@ TEST_F(InFiles, damagedLinksAndOverridesAreReadOrRefused) {
 
       KvDbAuditInfo audit;
       audit.setFixErrors(true);
-      errorCodeOf([&] { linksOf(line); });
-      errorCodeOf([&] { overridesOf(line); });
-      errorCodeOf([&] { KvDimensionInfo::auditDimOverrides(&audit, line->objectId()); });
+      (void)errorCodeOf([&] { linksOf(line); });
+      (void)errorCodeOf([&] { overridesOf(line); });
+      (void)errorCodeOf([&] { KvDimensionInfo::auditDimOverrides(&audit, line->objectId()); });
       if (errorCodeOf([&] { kvdbSetDimasz(line, 4); }) != eOk) continue;
       ASSERT_EQ(kvdbGetDimasz({}, line), 4) << i;
     }
@@ -144,7 +144,7 @@ TEST_F(InFiles, damagedPreviewsAreReadOrRefused) {
       if (i % 20) continue;
       const std::string broken =
           std::string(file).replace(start, length, damaged(file.substr(start, length), random, kTellingNumbers));
-      errorCodeOf([&] { kvDbGetPreviewBitmap(streamOf(broken).get(), &image); });
+      (void)errorCodeOf([&] { kvDbGetPreviewBitmap(streamOf(broken).get(), &image); });
       image.getRasterImage();
     }
   }
@@ -166,7 +166,7 @@ TEST_F(InFiles, damagedRecordsOfApplicationsAreReadOrRefused) {
     KvDbAppInfoDataStructure block;
     const auto stream = streamOf(i % 2 ? damaged(bytes, random, kTellingNumbers) : bytes);
     stream->rewind();
-    errorCodeOf([&] { block.read(stream.get()); });
+    (void)errorCodeOf([&] { block.read(stream.get()); });
     KvString value;
     for (const auto& [guid, text] : block.texts) {
       const KvDbAppInfoRecord record(guid, text);

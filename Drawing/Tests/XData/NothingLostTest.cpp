@@ -26,7 +26,7 @@ struct NothingLost : TestDrawing {
   KvDbXrecordPtr xrecordWith(const KvString& text) {
     const KvDbXrecordPtr xrecord = KvDbXrecord::createObject();
     database->addKvDbObject(xrecord);
-    xrecord->setFromRbChain(KvResBuf::newRb(1, text));
+    EXPECT_EQ(xrecord->setFromRbChain(KvResBuf::newRb(1, text)), eOk);
     return xrecord;
   }
   static KvString textOf(const KvDbObject* object) {
@@ -76,9 +76,9 @@ TEST_F(NothingLost, anApplicationStaysWhileAnObjectNamesIt) {
   const KvDbObjectPtr app = openAs(KvDbSymUtil::getRegAppId(L"App", database)), object = withText(L"x");
   database->startUndoRecord();
   EXPECT_EQ(app->erase(), eCannotBeErased);
-  object->erase();
+  EXPECT_EQ(object->erase(), eOk);
   EXPECT_EQ(app->erase(), eOk);
-  object->erase(false);
+  EXPECT_EQ(object->erase(false), eOk);
   roundTrip(object, kNewFile);
   EXPECT_TRUE(warnedOf(object));
 }

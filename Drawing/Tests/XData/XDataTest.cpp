@@ -100,7 +100,7 @@ TEST_F(XDataTest, bringsItsApplicationsIntoTheDrawing) {
   database->addKvDbObject(part);
   EXPECT_FALSE(KvDbSymUtil::getRegAppId(L"Newcomer", database).isNull());
   EXPECT_TRUE(kvdbCompareRbChains(part->xData(), data));
-  part->erase();
+  EXPECT_EQ(part->erase(), eOk);
   EXPECT_FALSE(part->isDBRO());
   EXPECT_TRUE(kvdbCompareRbChains(part->xData(), data));
 }

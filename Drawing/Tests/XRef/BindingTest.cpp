@@ -81,7 +81,7 @@ TEST_F(Binding, aLayerAloneOutlastsReloadingAndDetaching) {
                        reload("Site");
                        EXPECT_EQ(shownBy(block("Site")), "Site$0$Walls Site|Door ");
                      },
-                     [&] { KvDbXRefMan::detach(block("Site")); }});
+                     [&] { EXPECT_EQ(KvDbXRefMan::detach(block("Site")), eOk); }});
   EXPECT_EQ(picture(), "Site$0$Walls:1 Site$0$Dashed ");
   EXPECT_EQ(layer(L"Site$0$Walls")->objectId(), walls);
 }

@@ -56,9 +56,10 @@ TEST_F(DamagedXrefs, aFalseSequenceEndIsReplacedInFiles) {
 }
 
 TEST_F(DamagedXrefs, aLayerThatPointsAtModelSpaceDoesNotBringItAlong) {
-  openAs(KvDbSymUtil::getLayerId(site.get(), L"Walls"))
-      ->createXrecord(L"SPACE")
-      ->setFromRbChain(KvResBuf::newRb(340, site->getModelSpaceId()));
+  EXPECT_EQ(openAs(KvDbSymUtil::getLayerId(site.get(), L"Walls"))
+                ->createXrecord(L"SPACE")
+                ->setFromRbChain(KvResBuf::newRb(340, site->getModelSpaceId())),
+            eOk);
   write("Site", site);
   attachAndLoad("Site");
   EXPECT_EQ(block("Site")->xrefDatabase()->getModelSpaceId().safeOpenObject()->objectId().originalDatabase(),
@@ -68,9 +69,10 @@ TEST_F(DamagedXrefs, aLayerThatPointsAtModelSpaceDoesNotBringItAlong) {
 }
 
 TEST_F(DamagedXrefs, aNestedReferenceThatALayerPointsAtIsLoaded) {
-  openAs(KvDbSymUtil::getLayerId(site.get(), L"Walls"))
-      ->createXrecord(L"NESTED")
-      ->setFromRbChain(KvResBuf::newRb(340, attach(site, "Inner")));
+  EXPECT_EQ(openAs(KvDbSymUtil::getLayerId(site.get(), L"Walls"))
+                ->createXrecord(L"NESTED")
+                ->setFromRbChain(KvResBuf::newRb(340, attach(site, "Inner"))),
+            eOk);
   write("Inner", newSite());
   write("Site", site);
   attach(database, "Site");

@@ -75,7 +75,7 @@ TEST_F(Loading, theFilesLayerTakesThePlaceOfOneMadeByHand) {
   database->setVISRETAIN(false);
   const KvDbObjectId id = attach(database, "Site"),
                      walls = KvDbXRefManExt::addNewXRefDependentLayer(id, L"Walls")->objectId();
-  expectStepsUndone({[&] { KvDbXRefMan::loadAll(database); }});
+  expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk); }});
   EXPECT_EQ(openAs<KvDbLayerTableRecord>(walls)->colorIndex(), 1);
 }
 
@@ -188,7 +188,7 @@ TEST_F(Loading, nestedOnesComeAlongButForOverlaysAndRings) {
   EXPECT_EQ(KvDbXRefMan::detach(block("Inner")), eNestedXref);
 
   events.heard.clear();
-  expectStepsUndone({[&] { KvDbXRefMan::detach(block("Outer")); }});
+  expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::detach(block("Outer")), eOk); }});
   EXPECT_EQ(events.heard, "start2 d0 d0 d2 d3 d4 d2 d3 d4 end ");
   database->undo();
   write("sub/Outer", newSite());
@@ -238,7 +238,7 @@ TEST_F(Loading, aSavedPlanComesBackWithItsStateAndColours) {
   write("Outer", siteShowing("Site"));
   attach(database, "Outer");
   attach(database, "Off", false, "Site");
-  KvDbXRefMan::loadAll(database);
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
   layer(L"Site|Walls")->setColorIndex(5);
   KvDbXRefMan::unload(block("Off"));
   const std::string before = picture();
@@ -338,7 +338,7 @@ TEST_F(Loading, definitionsAndRecordsByHand) {
   const KvDbObjectId id = Ext::addNewXRefDefBlock(database, L"a.dwg", L"A", false, L"", 0x500)->objectId();
   EXPECT_EQ(id.getHandle(), KvDbHandle(0x500));
   EXPECT_EQ(Ext::addNewXRefDefBlock(database, L"Site.dwg", L"a", true)->objectId(), id);
-  expectStepsUndone({[&] { KvDbXRefMan::load(block("A")); }});
+  expectStepsUndone({[&] { EXPECT_EQ(KvDbXRefMan::load(block("A")), eOk); }});
   EXPECT_EQ(Ext::addNewXRefDefBlock(database, L"b.dwg", L"A")->pathName(), L"Site.dwg");
   database->startUndoRecord();
   KvDbXRefMan::setOverlaid(block("A"), false);

@@ -142,8 +142,8 @@ struct RandomXrefs : TestXrefs, testing::WithParamInterface<unsigned> {
   void use(const std::string& name) {
     const KvDbLinePtr line = KvDbLine::createObject();
     openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
-    line->setLayer(block(name)->newIterator()->entity()->layerId());
-    line->setLinetype(wide(name + "|Spare"));
+    EXPECT_EQ(line->setLayer(block(name)->newIterator()->entity()->layerId()), eOk);
+    EXPECT_EQ(line->setLinetype(wide(name + "|Spare")), eOk);
     hasUsers = true;
     database->setCLAYER(line->layerId());
     database->setCELTYPE(line->linetypeId());
@@ -155,7 +155,7 @@ struct RandomXrefs : TestXrefs, testing::WithParamInterface<unsigned> {
       next.bind(name, [&](const std::string& each) { return mayFail && block(each)->isFromExternalReference(); });
     };
     try {
-      KvDbXRefMan::bind(block(name));
+      (void)KvDbXRefMan::bind(block(name));
     } catch (...) {
       follow();
       throw;

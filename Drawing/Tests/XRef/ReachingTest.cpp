@@ -132,7 +132,7 @@ TEST_F(Reaching, aReloadBringsWhatTheHostHasNotChanged) {
   layer(L"Site|Walls")->setColorIndex(5);
   KvCmTransparency half;
   half.setAlpha(128);
-  layer(L"Site|Walls")->setTransparency(half);
+  EXPECT_EQ(layer(L"Site|Walls")->setTransparency(half), eOk);
   writeSite(2, true);
   expectStepsUndone({[&] { reload("Site"); }});
   EXPECT_EQ(layer(L"Site|Walls")->colorIndex(), 5);
@@ -165,8 +165,8 @@ TEST_F(Reaching, theListOfFilesFollowsLoadingBindingAndUndo) {
     EXPECT_EQ(states.emplace_back(needed()), expected);
   };
   step({"Site.dwg", "Tree.dwg"}, [&] { attachAndLoad("Site"); });
-  step({"Tree.dwg", "notes.shx"}, [&] { KvDbXRefMan::bind(block("Site")); });
-  step({"notes.shx"}, [&] { KvDbXRefMan::detach(block("Tree")); });
+  step({"Tree.dwg", "notes.shx"}, [&] { EXPECT_EQ(KvDbXRefMan::bind(block("Site")), eOk); });
+  step({"notes.shx"}, [&] { EXPECT_EQ(KvDbXRefMan::detach(block("Tree")), eOk); });
   expectUndoneAndRedone(states, needed);
 }
 

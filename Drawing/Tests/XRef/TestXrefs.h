@@ -101,7 +101,7 @@ protected:
       const KvDbLinePtr line = KvDbLine::createObject();
       line->setEndPoint({10, 5, 0});
       openAs<KvDbBlockTableRecord>(block)->appendKvDbEntity(line);
-      line->setLayer(walls->objectId());
+      EXPECT_EQ(line->setLayer(walls->objectId()), eOk);
     }
     insert(door);
     return site;

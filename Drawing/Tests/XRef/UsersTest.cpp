@@ -20,13 +20,13 @@ struct XrefUsers : TestXrefs {
   // A copy in the host drawing, an id of the loaded drawing that leads to it, and records that were not copied.
   void useAllKinds() {
     const KvDbTextPtr text = append<KvDbText>();
-    text->setLayer(L"Site|Walls");
-    text->setLinetype(L"Site|Spare");
+    EXPECT_EQ(text->setLayer(L"Site|Walls"), eOk);
+    EXPECT_EQ(text->setLinetype(L"Site|Spare"), eOk);
     database->setTEXTSTYLE(KvDbSymUtil::getTextStyleId(L"Site|Standard", database));
     textId = text->objectId();
     const KvDbLinePtr line = append<KvDbLine>();
-    line->setLayer(layerInSite());
-    line->setLinetype(block("Site")->xrefDatabase()->getLinetypeByLayerId());
+    EXPECT_EQ(line->setLayer(layerInSite()), eOk);
+    EXPECT_EQ(line->setLinetype(block("Site")->xrefDatabase()->getLinetypeByLayerId()), eOk);
     lineId = line->objectId();
     database->setCLAYER(layerInSite());
     database->setCELTYPE(text->linetypeId());
@@ -54,7 +54,7 @@ TEST_F(XrefUsers, getWhatStays) {
   const std::pair<std::function<void()>, const char*> cases[] = {
       {[&] { KvDbXRefMan::unload(block("Site")); },
        "Site|Walls Continuous Standard Site|Walls ByLayer Site|Walls Continuous - "},
-      {[&] { KvDbXRefMan::detach(block("Site")); }, "0 Continuous Standard 0 ByLayer 0 Continuous - "},
+      {[&] { EXPECT_EQ(KvDbXRefMan::detach(block("Site")), eOk); }, "0 Continuous Standard 0 ByLayer 0 Continuous - "},
       {[&] {
          const KvDbDatabasePtr bare = services.createDatabase();
          write("Bare", bare);
@@ -62,7 +62,7 @@ TEST_F(XrefUsers, getWhatStays) {
          reload("Site");
        },
        "0 Continuous Standard 0 ByLayer 0 Continuous - "},
-      {[&] { KvDbXRefMan::bind(block("Site")); },
+      {[&] { EXPECT_EQ(KvDbXRefMan::bind(block("Site")), eOk); },
        "Site$0$Walls Site$0$Spare Site$0$Standard Site$0$Walls ByLayer Site$0$Walls Site$0$Spare Site$0$Door "},
       {[&] {
          addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"WALLS");
@@ -84,8 +84,8 @@ TEST_F(XrefUsers, areFoundAlsoWhenTheyHaveChangedSinceTheLastSearch) {
   const KvDbObjectId closed = append<KvDbLine>()->objectId();
   const KvDbLinePtr open = append<KvDbLine>();
   reload("Site");
-  openAs<KvDbEntity>(closed)->setLinetype(L"Site|Spare");
-  open->setLinetype(L"Site|Spare");
+  EXPECT_EQ(openAs<KvDbEntity>(closed)->setLinetype(L"Site|Spare"), eOk);
+  EXPECT_EQ(open->setLinetype(L"Site|Spare"), eOk);
   KvDbXRefMan::unload(block("Site"));
   expectNoLooseIds();
 }
@@ -93,10 +93,10 @@ TEST_F(XrefUsers, areFoundAlsoWhenTheyHaveChangedSinceTheLastSearch) {
 TEST_F(XrefUsers, thatUndoHasTakenBackKeepNoIdOfADrawingThatIsGone) {
   KvDbXRefMan::unload(block("Site"));
   database->startUndoRecord();
-  KvDbXRefMan::load(block("Site"));
+  EXPECT_EQ(KvDbXRefMan::load(block("Site")), eOk);
   KvDbLinePtr line = KvDbLine::createObject();
   line->setDatabaseDefaults(database);
-  line->setLayer(layerInSite());
+  EXPECT_EQ(line->setLayer(layerInSite()), eOk);
   const KvDbObjectId id = openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
   line.release();
   database->undo();

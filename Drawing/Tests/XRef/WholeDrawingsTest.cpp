@@ -71,7 +71,7 @@ TEST_F(WholeDrawings, shapesMaterialsAndApplicationsComeAlong) {
   addShapeToDashed(site);
   {
     const KvDbMaterialPtr brick = KvDbMaterial::createObject();
-    brick->setName(L"Brick");
+    EXPECT_EQ(brick->setName(L"Brick"), eOk);
     openAs<KvDbDictionary>(site->getMaterialDictionaryId(true))->setAt(L"Brick", brick);
     openAs<KvDbLayerTableRecord>(KvDbSymUtil::getLayerId(site.get(), L"Walls"))->setMaterialId(brick->objectId());
     site->newRegApp(L"SURVEY");
@@ -99,7 +99,7 @@ TEST_F(WholeDrawings, noFileHasAnythingOfALoadedOrMissingDrawing) {
   write("Site", newSite());
   attach(database, "Site");
   attach(database, "Gone");
-  KvDbXRefMan::loadAll(database);
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eFileNotFound);
   const std::string before = picture();
   for (const KvDbWriteOptions& options :
        {KvDbWriteOptions{}, {KvDb::kDwg, KvDb::vAC15}, {KvDb::kDxf}, {KvDb::kDxf, KvDb::vAC12}}) {
@@ -120,7 +120,7 @@ TEST_F(WholeDrawings, copiesOfThePlanShowTheFileByThemselves) {
   write("Outer", outer);
   write("Site", newSite());
   attach(database, "Outer");
-  KvDbXRefMan::loadAll(database);
+  EXPECT_EQ(KvDbXRefMan::loadAll(database), eOk);
   const Names loaded = blocks();
   const KvDbDatabasePtr inserted = services.createDatabase();
   inserted->insert(KvGeMatrix3d(), database);
@@ -171,7 +171,7 @@ TEST_F(WholeDrawings, aNewReferenceTakesOverWhatAnErasedOneHasLeft) {
   write("Site", newSite());
   attachAndLoad("Site");
   KvDbXRefMan::unload(block("Site"));
-  block("Site")->erase();
+  EXPECT_EQ(block("Site")->erase(), eOk);
   const KvDbObjectId id = attachAndLoad("Site");
   EXPECT_EQ(KvDbXRefManExt::getSymbolTableRecordXrefBlockId(layer(L"Site|Walls")), id);
   EXPECT_EQ(KvDbXRefMan::detach(block("Site")), eOk);

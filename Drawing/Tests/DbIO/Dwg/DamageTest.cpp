@@ -80,7 +80,7 @@ KvUInt32& placeOf(KvDwgObjectMap& map, const KvDbObjectId& id) {
 
 TEST_F(DwgDamage, ofSectionsAndRecords) {
   using Parts = FileParts&;
-  openAs(door)->createXrecord(L"Maker")->setFromRbChain(KvResBuf::newRb(1, L"Ames"));
+  EXPECT_EQ(openAs(door)->createXrecord(L"Maker")->setFromRbChain(KvResBuf::newRb(1, L"Ames")), eOk);
   const auto wrongCrc = [](KvDwgBytes& section) { section[FileParts::endMarkOf(section) - 1] ^= 1; };
   const auto cut = [](KvDwgBytes& bytes) { bytes.resize(bytes.size() / 2); };
   const auto moved = [](KvDwgBytes& bytes) { bytes.insert(bytes.begin(), 3, 0); };

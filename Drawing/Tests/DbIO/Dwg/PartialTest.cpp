@@ -33,7 +33,7 @@ TEST_F(DwgPartial, readsOnlyWhatIsAskedFor) {
 }
 
 TEST_F(DwgPartial, onlyWhatComposingHasLeftAloneIsTheSameOnDisk) {
-  openAs<KvDbEntity>(lines[1])->setMaterial(database->globalMaterialId()); // travels in extended data
+  EXPECT_EQ(openAs<KvDbEntity>(lines[1])->setMaterial(database->globalMaterialId()), eOk); // travels in extended data
   const KvDbDatabasePtr drawing = readPartially(file(KvDb::vAC18));
   const auto isSame = [&](const KvDbObjectId& id) {
     return in(drawing, id).safeOpenObject()->objectId()->flags(kObjectSameOnDisk) != 0;
@@ -134,7 +134,7 @@ TEST_F(DwgPartial, readingIsNoChangeOfTheDrawing) {
     const KvDbDatabasePtr drawing = readPartially(bytes);
     drawing->startUndoRecord();
     openAs<KvDbLine>(in(drawing, lines[1]))->setStartPoint({9, 9, 9});
-    openAs(in(drawing, lines[2]))->erase();
+    EXPECT_EQ(openAs(in(drawing, lines[2]))->erase(), eOk);
     drawing->undo();
 
     drawing->addReactor(&listener);
@@ -186,7 +186,7 @@ TEST_F(DwgPartial, aReadThatFailsLosesNoChainOfEntities) {
 
 TEST_F(DwgPartial, anObjectThatErasesItselfIsNoDamage) {
   struct Obsolete : KvDbObject {
-    KvResult dwgInFields(KvDbDwgFiler*) override { return erase(), eWasErased; }
+    KvResult dwgInFields(KvDbDwgFiler*) override { return (void)erase(), eWasErased; }
   };
   const KvDbDatabasePtr drawing = readPartially(file());
   KvDbXrecord::desc()->setConstructor([]() -> KvRxObjectPtr { return KvDbNewObject<Obsolete>::createObject().get(); });

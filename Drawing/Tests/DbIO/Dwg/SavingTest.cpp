@@ -50,7 +50,7 @@ TEST_F(DwgSaving, everythingComesBackFromEveryVersionAndIsNotChanged) {
 TEST_F(DwgSaving, coloursOfBooksComeBackFromEveryVersion) {
   KvCmColor color = everything::rgb(200, 30, 20);
   color.setNames(L"Signal red", L"Workshop");
-  openAs<KvDbEntity>(lines[0])->setColor(color);
+  EXPECT_EQ(openAs<KvDbEntity>(lines[0])->setColor(color), eOk);
   for (const KvDb::DwgVersion version : kDwgVersions) {
     const KvDbDatabasePtr back = read(file(version));
     const KvCmColor found = openAs<KvDbEntity>(in(back, lines[0]))->color();
@@ -60,10 +60,12 @@ TEST_F(DwgSaving, coloursOfBooksComeBackFromEveryVersion) {
 
 TEST_F(DwgSaving, eachPropertyThatAVersionLacksComesBackWhenItIsTheOnlyOne) {
   const KvDbDictionaryPtr styles = database->getVisualStyleDictionaryId(true).safeOpenObject();
-  openAs<KvDbEntity>(lines[1])->setColor(everything::rgb(200, 30, 20));
-  openAs<KvDbEntity>(lines[2])->setMaterial(database->globalMaterialId());
+  EXPECT_EQ(openAs<KvDbEntity>(lines[1])->setColor(everything::rgb(200, 30, 20)), eOk);
+  EXPECT_EQ(openAs<KvDbEntity>(lines[2])->setMaterial(database->globalMaterialId()), eOk);
   openAs<KvDbEntity>(lines[3])->setCastShadows(false);
-  openAs<KvDbEntity>(lines[4])->setVisualStyle(styles->newIterator()->objectId(), KvDbEntity::kEdgeVisualStyle);
+  EXPECT_EQ(
+      openAs<KvDbEntity>(lines[4])->setVisualStyle(styles->newIterator()->objectId(), KvDbEntity::kEdgeVisualStyle),
+      eOk);
   for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18})
     EXPECT_TRUE(sameDrawings(database, read(file(version)), lostIn(version))) << version;
 }

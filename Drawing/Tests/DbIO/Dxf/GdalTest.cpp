@@ -19,7 +19,7 @@ namespace {
 template<class Entity, class Fill> KvDbObjectId draw(const KvDbObjectId& block, const KvChar* layer, Fill fill) {
   const KvSmartPtr<Entity> entity = Entity::createObject();
   const KvDbObjectId id = KvDbBlockTableRecordPtr(block.safeOpenObject(KvDb::kForWrite))->appendKvDbEntity(entity);
-  entity->setLayer(layer);
+  EXPECT_EQ(entity->setLayer(layer), eOk);
   fill(*entity);
   return id;
 }

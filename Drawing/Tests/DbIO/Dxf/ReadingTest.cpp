@@ -119,7 +119,7 @@ TEST_F(DxfFiles, mayHaveLayerAndColorOfAnUnreadEntityBehindItsLastMarker) {
   EXPECT_EQ(pond->layer(), L"Pond");
   EXPECT_EQ(pond->colorIndex(), 3);
   EXPECT_EQ(pond->lineWeight(), 30);
-  openAs<KvDbEntity>(pond->objectId())->setColorIndex(4);
+  EXPECT_EQ(openAs<KvDbEntity>(pond->objectId())->setColorIndex(4), eOk);
   const std::string again = fileOf(drawing, {KvDb::kDxf, KvDb::vAC21});
   EXPECT_NE(again.find("100\r\nAcDbEllipse\r\n 40\r\n0.5\r\n  0\r\n"), again.npos);
   // the width of its columns and the colour of its background

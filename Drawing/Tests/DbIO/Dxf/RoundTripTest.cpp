@@ -60,8 +60,8 @@ TEST_F(DxfFiles, bringTheEntitiesBackFromTheOldestVersion) {
   const auto before = entitiesOf(drawing->getModelSpaceId()), after = entitiesOf(back->getModelSpaceId());
   for (size_t i = 0; i < std::min(before.size(), after.size()); ++i) {
     KvGeExtents3d first, second;
-    before[i]->getGeomExtents(first);
-    after[i]->getGeomExtents(second);
+    EXPECT_EQ(before[i]->getGeomExtents(first), eOk);
+    EXPECT_EQ(after[i]->getGeomExtents(second), eOk);
     EXPECT_TRUE(first.minPoint() == second.minPoint() && first.maxPoint() == second.maxPoint()) << i;
     EXPECT_EQ(before[i]->handle(), after[i]->handle());
     EXPECT_EQ(before[i]->colorIndex(), after[i]->colorIndex());
@@ -85,7 +85,7 @@ TEST_F(DxfFiles, keepEveryRealAndEveryAngleToTheLastBit) {
     last->setNext(
         KvResBuf::newRb(i % 2 ? 50 : 40, std::ldexp(std::uniform_real_distribution(-1.0, 1.0)(random), i % 100 - 50)));
   const KvDbObjectId layer = database->getLayerZeroId();
-  openAs(layer)->createXrecord(L"Numbers")->setFromRbChain(values);
+  EXPECT_EQ(openAs(layer)->createXrecord(L"Numbers")->setFromRbChain(values), eOk);
   const std::string text = fileOf(database, {KvDb::kDxf});
   EXPECT_NE(text.find(" 50\r\n90.0\r\n"), text.npos);
   EXPECT_TRUE(sameDrawings(database, read(text)));
@@ -96,18 +96,18 @@ TEST_F(DxfFiles, keepTheFullVisualStyleOfAnEntityAndTellOfOthers) {
       KvDbDictionaryPtr(database->getVisualStyleDictionaryId(true).safeOpenObject())->newIterator()->objectId();
   const KvDbObjectId line =
       openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(KvDbLine::createObject());
-  openAs<KvDbEntity>(line)->setVisualStyle(style, KvDbEntity::kFullVisualStyle);
+  EXPECT_EQ(openAs<KvDbEntity>(line)->setVisualStyle(style, KvDbEntity::kFullVisualStyle), eOk);
   const KvDbDatabasePtr back = throughFile(database, {KvDb::kDxf});
   EXPECT_EQ(entitiesOf(back->getModelSpaceId()).at(0)->visualStyleId().getHandle(), style.getHandle());
   EXPECT_EQ(warnings(), "");
-  openAs<KvDbEntity>(line)->setVisualStyle(style, KvDbEntity::kEdgeVisualStyle);
+  EXPECT_EQ(openAs<KvDbEntity>(line)->setVisualStyle(style, KvDbEntity::kEdgeVisualStyle), eOk);
   fileOf(database, {KvDb::kDxf});
   EXPECT_NE(warnings().find("faces and edges"), std::string::npos);
 }
 
 TEST_F(DxfFiles, keepDataThatLookLikeEscapes) {
   const KvString text = L"C:\\U+0041\\M+18140 \u03A9";
-  openAs(database->getLayerZeroId())->createXrecord(L"Path")->setFromRbChain(KvResBuf::newRb(1, text));
+  EXPECT_EQ(openAs(database->getLayerZeroId())->createXrecord(L"Path")->setFromRbChain(KvResBuf::newRb(1, text)), eOk);
   database->newRegApp(L"OWN");
   openAs(database->getLayerZeroId())
       ->setXData(everything::list({KvResBuf::newRb(1001, L"OWN"), KvResBuf::newRb(1000, text)}));

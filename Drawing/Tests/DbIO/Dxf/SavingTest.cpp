@@ -66,7 +66,7 @@ TEST_F(DxfSaving, changesNeitherTheDrawingNorItsHistory) {
   const DrawingImage first(drawing);
   for (const int color : {2, 3}) {
     drawing->startUndoRecord();
-    openAs<KvDbEntity>(wall)->setColorIndex(static_cast<KvUInt16>(color));
+    EXPECT_EQ(openAs<KvDbEntity>(wall)->setColorIndex(static_cast<KvUInt16>(color)), eOk);
   }
   drawing->undo();
   const DrawingImage before(drawing);
@@ -128,7 +128,7 @@ TEST_F(DxfSaving, givesEntitiesThePointsThatOtherProgramsExpect) {
   polyline->setElevation(2.5);
   const KvDbAttributeDefinitionPtr definition = KvDbAttributeDefinition::createObject();
   openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(definition);
-  definition->transformBy(KvGeMatrix3d::translation({7, 8, 0}));
+  EXPECT_EQ(definition->transformBy(KvGeMatrix3d::translation({7, 8, 0})), eOk);
   const std::string text = fileOf(database, {KvDb::kDxf});
   EXPECT_NE(text.find("AcDb2dVertex\r\n 10\r\n0.0\r\n 20\r\n0.0\r\n 30\r\n2.5\r\n"), text.npos);
   const size_t attribute = text.find("\r\nATTDEF\r\n");
@@ -141,7 +141,7 @@ TEST_F(DxfSaving, namesNoObjectWhoseOwnerIsErased) {
   const KvDbObjectId erased = model->appendKvDbEntity(KvDbLine::createObject());
   const KvDbObjectId note = openAs(erased)->createXrecord(L"Note")->objectId();
   openAs(model->appendKvDbEntity(KvDbCircle::createObject()))->addPersistentReactor(note);
-  openAs(erased)->erase();
+  EXPECT_EQ(openAs(erased)->erase(), eOk);
   const std::string text = fileOf(database, {KvDb::kDxf});
   EXPECT_EQ(text.find("\r\n" + note.getHandle().ascii().toUtf8() + "\r\n"), text.npos);
 }

@@ -67,7 +67,7 @@ protected:
     const KvDbLinePtr line = add<KvDbLine>();
     line->setStartPoint({1, 2, 3});
     line->setEndPoint({0.1, -2e7, 0});
-    line->setLayer(walls);
+    EXPECT_EQ(line->setLayer(walls), eOk);
     database->newRegApp(L"SURVEY");
     const KvResBufPtr application = KvResBuf::newRb(1001, L"SURVEY"), measured = KvResBuf::newRb(1040, 2.5);
     measured->setNext(KvResBuf::newRb(1000, L"by hand"));
@@ -77,7 +77,7 @@ protected:
     text->setTextString(L"\u041A\u0440\u044B\u0448\u0430 \u5C4B\u6839");
     text->setPosition({4, 5, 0});
     text->setHeight(2.5);
-    text->setColorIndex(1);
+    EXPECT_EQ(text->setColorIndex(1), eOk);
     const KvDbPolylinePtr outline = add<KvDbPolyline>();
     outline->addVertex({0, 0}, 0, 0.5, 0.25);
     outline->addVertex({10, 0}, 1);
@@ -93,7 +93,7 @@ protected:
     openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(L"NOTE", note);
     const KvResBufPtr values = KvResBuf::newRb(1, L"keep dry");
     values->setNext(KvResBuf::newRb(330, walls));
-    note->setFromRbChain(values);
+    EXPECT_EQ(note->setFromRbChain(values), eOk);
     const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(database);
     summary->setText1(L"House");
     summary->addCustomProperty(L"Checked", L"twice");
@@ -101,7 +101,7 @@ protected:
     database->setLTSCALE(2.5);
     for (const KvDbObjectId& id :
          {database->getVisualStyleDictionaryId(false), database->getMaterialDictionaryId(false)})
-      openAs(id)->erase(); // they are larger than all the rest
+      EXPECT_EQ(openAs(id)->erase(), eOk); // they are larger than all the rest
   }
 
   static std::string contentOf(KvDbDatabase* drawing) {
