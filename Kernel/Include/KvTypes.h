@@ -15,7 +15,8 @@ using KvInt64 = std::int64_t;
 using KvUInt64 = std::uint64_t;
 using KvChar = wchar_t;
 
-enum KvResult : int{
+// A result must not be ignored: handle it, pass it to kvThrowIfFailed(), or drop it visibly with a cast to void.
+enum [[nodiscard]] KvResult : int{
 #define KV_RESULT(number, name, message) name = number,
 #include "KvResults.def"
 #undef KV_RESULT
