@@ -23,6 +23,7 @@
 #include "OwnedIds.h"
 #include "DbSymbolTable.h"
 #include "Tables/RecordConversion.h"
+#include "Undo/AllOrNothing.h"
 #include "DbAnnotationScale.h"
 #include <algorithm>
 #include <map>
@@ -89,7 +90,7 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
   if (!KvDbDrawingTables::of(database).isInitialized()) throw KvError(eNoDefaultTables);
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
   if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isUndoingConversion() ||
-      state->isPerformingDbUndo() || state->isOnWayBack())
+      state->isPerformingDbUndo() || state->isRollingBack())
     throw KvError(eNotApplicable);         // a reactor tries to save during a load, a conversion or an undo
   constexpr KvUInt32 kEncryptionFlags = 3; // the other flags request a signature, which needs no password
   if (KvSecurityParams protection; m_options.type == KvDb::kDwg && (database->securityParams(protection) ||
@@ -120,7 +121,7 @@ void KvDrawingSaver::convertAndCompose() {
   // These getters create their objects on the first call. That must not happen during the conversion, which is undone.
   if (m_options.version > KvDb::vAC12) drawing->cannoscale();
   if (m_options.version > KvDb::vAC18) drawing->globalMaterialId();
-  KvDbTransactImpl::getImpl(drawing)->withoutTrace([&] {
+  kvdbWithoutTrace(drawing, [&] {
     kvDbSetCurrentVersion(drawing, m_options.version, maintenanceFor(drawing));
     startDbSaving(drawing);
     {

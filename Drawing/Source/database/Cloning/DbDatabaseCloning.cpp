@@ -1,6 +1,8 @@
 // Copying chosen objects within a database and to another one.
+#include "CloneEvents.h"
 #include "CloneSteps.h"
 #include "DbIdMappingImpl.h"
+#include "Host/ApplicationEvents.h"
 #include "XRef/XrefSteps.h"
 
 namespace {
@@ -23,8 +25,8 @@ void beginCopy(KvDbIdMappingImpl& idMap, KvDbDatabase* source, KvDbDatabase* des
 
 void continueCopy(KvDbIdMappingImpl& idMap, bool deferXlation, const std::function<void()>& clone) {
   const KvDbDatabasePtr source(idMap.origDb()), destination(idMap.destDb());
-  KvDbCopyTransaction& transaction = *idMap.m_transaction;
-  if (!deferXlation && transaction.hasInnerOnes())
+  KvDbAtomicChange& transaction = *idMap.m_transaction;
+  if (!deferXlation && transaction.hasInnerTransactions())
     throw KvError(eNotApplicable); // it would end a transaction that the application has started
   transaction.attempt(
       [&] {
@@ -123,7 +125,7 @@ void KvDbDatabase::wblock(KvDbDatabase* destination, const KvDbObjectIdArray& id
   const KvDbDatabasePtr keptSource(this), keptDestination(destination);
   const KvDbIdMappingPtr idMap = KvDbIdMappingImpl::createObject(this, destination, KvDb::kDcWblock, rule);
   kvdbWithOwnXrefSymbols(this, destination, [&] {
-    KvDbCopyTransaction transaction(destination);
+    KvDbAtomicChange transaction(destination);
     kvdbRunWblock(transaction, *idMap,
                   {[&](KvRxEventImpl& events) { events.fire_beginWblock(destination, this, basePoint); },
                    [&] {

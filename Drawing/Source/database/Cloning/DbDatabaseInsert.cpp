@@ -1,5 +1,6 @@
 // Inserting another drawing, or one of its blocks, into this one.
 #include "Blocks/DbBlockTableRecordImpl.h"
+#include "CloneEvents.h"
 #include "CloneSteps.h"
 #include "DbBlockTable.h"
 #include "DbClassList.h"
@@ -11,6 +12,7 @@
 #include "DbSymUtl.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "Host/HostReports.h"
+#include "Host/ApplicationEvents.h"
 #include "KvRxDynamicLinker.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
@@ -122,11 +124,11 @@ private:
 template<class What>
 void runInsert(KvDbDatabase* destination, const What& what, KvDbDatabase* source, const std::function<void()>& work) {
   const KvDbDatabasePtr keptDestination(destination), keptSource(source);
-  KvDbCopyTransaction transaction(destination);
+  KvDbAtomicChange transaction(destination);
   const auto tellAbort = [&] { kvdbTell([&](KvRxEventImpl& events) { events.fire_abortInsert(destination); }); };
   // if a reactor refuses the event, those that were notified before it get the abort notification from the event itself
   transaction.attempt(
-      [&] { kvdbTell([&](KvRxEventImpl& events) { events.fire_beginInsert(destination, what, source); }); }, [] {});
+      [&] { kvdbTell([&](KvRxEventImpl& events) { events.fire_beginInsert(destination, what, source); }); });
   transaction.attempt([&] { kvdbWithOwnXrefSymbols(source, destination, work); }, tellAbort);
   transaction.end([&] { kvdbTell([&](KvRxEventImpl& events) { events.fire_endInsert(destination); }); }, tellAbort);
 }

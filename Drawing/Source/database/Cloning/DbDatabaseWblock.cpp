@@ -1,5 +1,6 @@
 // Writing a drawing, or a part of it, to a new database. The new database starts empty and receives a copy of the
 // header, which also copies the tables and standard objects that it refers to.
+#include "CloneEvents.h"
 #include "CloneSteps.h"
 #include "DbAbstractViewportData.h"
 #include "DbAnnotationScale.h"
@@ -18,6 +19,7 @@
 #include "DwgProxyFiler.h"
 #include "Layouts/CurrentLayout.h"
 #include "Ge/KvGeMatrix3d.h"
+#include "Host/ApplicationEvents.h"
 #include "Host/HostReports.h"
 #include "Scales/DbDrawingScales.h"
 #include "Tables/DbDrawingTables.h"
@@ -43,14 +45,12 @@ public:
   }
 
   KvDbDatabasePtr fill(KvDbWblockSteps steps) {
-    KvDbCopyTransaction transaction(m_pDrawing);
-    transaction.attempt(
-        [this] {
-          kvdbTell([this](KvRxEventImpl& events) { events.fire_wblockNotice(m_pDrawing); });
-          copyHeader();
-          kvdbCloneInOrder(idMap(), [this] { cloneStandardObjects(); });
-        },
-        [] {});
+    KvDbAtomicChange transaction(m_pDrawing);
+    transaction.attempt([this] {
+      kvdbTell([this](KvRxEventImpl& events) { events.fire_wblockNotice(m_pDrawing); });
+      copyHeader();
+      kvdbCloneInOrder(idMap(), [this] { cloneStandardObjects(); });
+    });
     steps.afterTranslation = [this, rest = steps.afterTranslation] {
       complete();
       rest();
@@ -98,14 +98,10 @@ private:
     filer->seek(0, KvDb::kSeekFromStart);
     kvThrowIfFailed(m_pDrawing->dwgIn(filer));
     m_pDrawing->setKvDbObjectIdsInFlux();
-    std::exception_ptr failed;
-    try {
-      filer->cloneQueuedObjects();
-    } catch (...) { // the header of the new database must not keep ids of the source, even after a failure
-      failed = std::current_exception();
-    }
+    KvFirstException failed; // the header of the new database must not keep ids of the source, even after a failure
+    failed.attempt([&] { filer->cloneQueuedObjects(); });
     KvStaticRxObject<KvDbXlateFilerImpl>(m_pIdMap.get()).translateObjectIds(m_pDrawing);
-    if (failed) std::rethrow_exception(failed);
+    failed.rethrow();
 
     KvDbDrawingSettings& settings = KvDbDrawingSettings::of(m_pDrawing);
     settings.setUCSORG(KvGePoint3d::kOrigin);

@@ -2,7 +2,7 @@
 // library's own copy operations access its settings directly.
 #pragma once
 
-#include "CopyFrame.h"
+#include "Undo/AllOrNothing.h"
 #include "DbIdMapping.h"
 #include <optional>
 #include <vector>
@@ -35,7 +35,7 @@ public:
   WblockKind m_wblockKind = kOfObjects;
   KvDbObjectId m_insertingXrefBlockId;
   // of a copy operation that may take several calls; kept after it has ended
-  std::optional<KvDbCopyTransaction> m_transaction;
+  std::optional<KvDbAtomicChange> m_transaction;
 
 private:
   struct Entry {

@@ -1,11 +1,13 @@
 // Placing transformed copies of entities in a block, for inserting and for exploding block references.
 #include "Blocks/DbBlockReferenceImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
+#include "CloneEvents.h"
 #include "CloneSteps.h"
 #include "DbBlockTable.h"
 #include "DbDwgClassMap.h"
 #include "DbDynamicBlockPE.h"
 #include "DbIdMappingImpl.h"
+#include "Host/ApplicationEvents.h"
 #include "ResBuf.h"
 #include "XRef/XrefSteps.h"
 #include <span>
@@ -176,7 +178,7 @@ static KvResult explodeCell(const KvDbBlockReference* reference, const KvGeVecto
 
   const KvDbIdMappingPtr idMap = KvDbIdMappingImpl::createObject(source, destination, KvDb::kDcIntoPieces);
   kvdbTell([&](KvRxEventImpl& events) { events.fire_beginDeepClone(destination, *idMap); });
-  KvDbCopyTransaction transaction(destination);
+  KvDbAtomicChange transaction(destination);
   KvDbObjectIdArray placed;
   const auto explode = [&] { placed = explodeInto(target, transform, reference->normal(), entities, *idMap); };
   try {
@@ -199,22 +201,20 @@ KvResult KvDbBlockReference::explodeToBlock(KvDbBlockTableRecord* target, KvDbOb
   if (numCells > Impl::kMostExplodedCells) return eCannotExplode;
 
   // Each cell is a copy operation of its own. This transaction contains them all, so that a failure leaves none.
-  KvDbCopyTransaction transaction(target->database());
+  KvDbAtomicChange transaction(target->database());
   KvDbObjectIdArray placed;
   try {
-    transaction.attempt(
-        [&] {
-          impl->forEachCell(Impl::kAllCells, [&](const KvGeVector3d& offset) {
-            if (const KvResult failed = explodeCell(this, offset, target, ids ? &placed : nullptr); failed != eOk)
-              throw KvError(failed);
-            return true;
-          });
-        },
-        [] {});
+    transaction.attempt([&] {
+      impl->forEachCell(Impl::kAllCells, [&](const KvGeVector3d& offset) {
+        if (const KvResult failed = explodeCell(this, offset, target, ids ? &placed : nullptr); failed != eOk)
+          throw KvError(failed);
+        return true;
+      });
+    });
   } catch (const KvError& error) {
     return error.code();
   }
-  transaction.end([] {}, [] {});
+  transaction.end();
   if (ids) ids->append(placed);
   return eOk;
 }

@@ -25,7 +25,7 @@ template<class Part> KvDbDatabase* KvDrawingPart<Part>::drawing() const {
 #define KV_DRAWING_PART(Part) template class KvDrawingPart<Part>;
 #include "DrawingParts.def"
 
-// --- life
+// --- construction and destruction
 
 KvDbDatabase::KvDbDatabase() : KvDbObject(new KvDbDatabaseImpl), m_pDatabaseImpl(implOf<KvDbDatabaseImpl>(this)) {
   m_pDatabaseImpl->attachTo(this);
@@ -33,7 +33,7 @@ KvDbDatabase::KvDbDatabase() : KvDbObject(new KvDbDatabaseImpl), m_pDatabaseImpl
 }
 
 KvDbDatabase::~KvDbDatabase() {
-  delete m_pImpl; // objects that go with it still ask their database
+  delete m_pImpl; // objects that are deleted with it still access their database
   m_pImpl = m_pDatabaseImpl = nullptr;
 }
 
@@ -43,7 +43,7 @@ void KvDbDatabaseImpl::attachTo(KvDbDatabase* database) {
   objectId() = KvDbObjectId(stub);
   setTransModifiedIn(-1);
   setTransSavedIn(-1);
-  disableUndoRecording(true); // until the drawing has its default objects or has been read
+  disableUndoRecording(true); // until the database has its default objects or has been read from a file
   stub->setObject(database);
   stub->setFlags(kDatabaseStub, kDatabaseStub);
 }
@@ -60,13 +60,13 @@ KvDbDatabaseImpl::~KvDbDatabaseImpl() {
   objectId().setNull();
 }
 
-// The database's own stub holds one reference; when that is the last one, nobody can reach the drawing any more.
+// The database's own stub holds one reference. When only that is left, the database is destroyed.
 void KvDbDatabase::release() {
   if (--m_nRefCounter != 1 || m_pDatabaseImpl->m_isDestroying) return;
   ++m_nRefCounter;
   KvDbDatabaseImpl::sayGoodbye(this);
-  if (--m_nRefCounter > 1) return;        // somebody keeps the drawing
-  m_pDatabaseImpl->m_isDestroying = true; // what goes with it takes and drops references to it
+  if (--m_nRefCounter > 1) return;        // a reactor still holds the database
+  m_pDatabaseImpl->m_isDestroying = true; // objects that are deleted with it add and release references to it
   delete this;
 }
 
@@ -74,7 +74,7 @@ void KvDbDatabaseImpl::sayGoodbye(KvDbDatabase* database) {
   const auto tell = [](auto notice) {
     try {
       notice();
-    } catch (...) { // nothing stops the end of a database
+    } catch (...) { // exceptions must not stop the destruction
     }
   };
   tell([&] {
@@ -87,7 +87,7 @@ void KvDbDatabaseImpl::sayGoodbye(KvDbDatabase* database) {
 // --- objects
 
 KvDbHandle KvDbDatabaseState::getNextAvailableHandle() const {
-  constexpr KvUInt64 topBit = KvUInt64(1) << 63; // as the handle tree: a damaged seed must not use up the range
+  constexpr KvUInt64 topBit = KvUInt64(1) << 63; // like the handle tree: a damaged seed must not use up the range
   const KvDbHandle next = handleTree().nextHandle();
   KvDbHandle handle = m_HANDSEED < topBit ? std::max<KvUInt64>(m_HANDSEED, next) : KvUInt64(next);
   while (handleTree().getObjectId(handle)) ++handle;
@@ -158,7 +158,7 @@ void KvDbDatabase::setMultiThreadedMode(KvDb::MultiThreadedMode mode) {
     if (mode == KvDb::kMTRendering) ++impl->m_nRefsMTRendering;
     return;
   }
-  if (mode == KvDb::kMTRendering) closeInput(); // no thread is to read from the file
+  if (mode == KvDb::kMTRendering) closeInput(); // threads must not read from the file
   if (before == KvDb::kMTRendering) {
     if (mode == KvDb::kSTMode && impl->m_nRefsMTRendering > 1) { // others still render
       --impl->m_nRefsMTRendering;
@@ -176,7 +176,7 @@ void KvDbDatabase::setMultiThreadedMode(KvDb::MultiThreadedMode mode) {
 
 KvDb::MultiThreadedMode KvDbDatabaseState::exchangeThreadMode(KvDb::MultiThreadedMode mode) {
   const KvDb::MultiThreadedMode before = m_threadMode.exchange(mode);
-  countUnusual(int(mode != KvDb::kSTMode) - int(before != KvDb::kSTMode));
+  countSpecialStates(int(mode != KvDb::kSTMode) - int(before != KvDb::kSTMode));
   return before;
 }
 

@@ -38,7 +38,7 @@ KvDbAssocDependencyNotificationDisabler::KvDbAssocDependencyNotificationDisabler
 KvDbAssocDependencyNotificationDisabler::~KvDbAssocDependencyNotificationDisabler() {
   try {
     disable(m_pDatabase, m_wasDisabled);
-  } catch (...) { // a reactor, while the changes were flushed
+  } catch (...) { // thrown by a reactor while changes were flushed
     KvDbDatabaseState::getImpl(m_pDatabase)->setAssocDependencyNotificationDisabled(m_wasDisabled);
   }
 }

@@ -1,4 +1,5 @@
-// The current material, table style and multileader style, while their entries go and come back.
+// Keeps the current material, table style and multileader style valid when their dictionary entries are removed or
+// restored.
 #include "DbDatabase.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "Variables/DbDrawingSettings.h"
@@ -37,7 +38,8 @@ void KvDbDrawingDictionaries::fallBackOn(Current which, const KvDbObjectId& stan
 }
 
 void KvDbDrawingDictionaries::entryRestored(const KvDbObjectId& entry, const KvDbObjectId& inPlaceOf) {
-  if (!inPlaceOf.isNull()) { // that may have been made on demand: it lives on, but is no longer the drawing's
+  if (!inPlaceOf
+           .isNull()) { // a stand-in that was created on demand: it still exists, but is no longer in the dictionary
     forgetStandardDictionaries();
     KvDbDefaultMaterials::of(drawing()).forget();
   }
@@ -49,6 +51,6 @@ void KvDbDrawingDictionaries::entryRestored(const KvDbObjectId& entry, const KvD
     const KvDbObjectId standIn = currentEntry(drawing(), which);
     storeCurrentEntry(drawing(), which, *back);
     displaced.erase(std::next(back).base());
-    if (isOrLiesIn(standIn, inPlaceOf)) displaced.push_back(standIn); // redo lists it again
+    if (isOrLiesIn(standIn, inPlaceOf)) displaced.push_back(standIn); // redo adds it again
   }
 }

@@ -1,4 +1,4 @@
-// What a drawing has from the start.
+// The default objects and variables of a new database.
 #include "DbDatabaseImpl.h"
 #include "DbHostAppServices.h"
 #include "DbSymUtl.h"
@@ -14,17 +14,17 @@
 #include "Views/DbViewportTableRecordImpl.h"
 #include "DbNames.h"
 
-// A host may bring a module that draws dimensions anew; it is no part of this library.
+// Loads the module that redraws dimensions, if the application has one. It is not part of this library.
 static void loadRecomputeDimBlock(const KvDbHostAppServices* host) {
   if (host && host->getRecomputeDimBlocksRequired()) kvrxDynamicLinker()->loadModule(L"RecomputeDimBlock", true);
 }
 
 void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
-  // a second time it would lose the tables and what is in them
+  // calling it twice would lose the existing tables
   if (m_pDatabaseImpl->isInitialized()) throw KvError(eNotApplicable);
   const KvDbDatabasePtr kept(this);
   const bool withStyles = !usingCoreOnly();
-  const bool isNew = !m_pDatabaseImpl->isDatabaseLoading(); // else a file up to AC1009 has brought its variables
+  const bool isNew = !m_pDatabaseImpl->isDatabaseLoading(); // otherwise the variables come from a file up to AC1009
   if (isNew) {
     m_pDatabaseImpl->setDefaultVar(measurement);
     m_pDatabaseImpl->setDWGCODEPAGE(kvCodePageForFiles(kvSystemCodePage()));
@@ -47,7 +47,7 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   addReactor(dbLayoutUpdater());
   kvdbCreatePaperLayout(this, m_pDatabaseImpl->addSpace(paperSpaceStr), 1);
   kvdbCreateModelLayout(this, m_pDatabaseImpl->addSpace(modelSpaceStr));
-  if (!isNew) return; // the rest the file has, or its reader adds
+  if (!isNew) return; // the file has the other objects, or its reader adds them
   kvdbCreatePaperLayout(this, m_pDatabaseImpl->addSpace(paperSpaceStr), 2);
   if (withStyles) m_pDatabaseImpl->setDIMSTYLE(kvdbAddStandardDimStyle(this, measurement));
   m_pDatabaseImpl->skipHandle(handseed());

@@ -1,5 +1,5 @@
-// KvDbDatabaseImpl: the whole record of a drawing, put together from its parts. Only what makes, ends or files a whole
-// drawing includes this; a room includes DbDatabaseState.h and the header of its own part.
+// KvDbDatabaseImpl: the implementation object of a database, composed of its parts. Include this header only to create,
+// destroy, read or write whole databases. Other code includes DbDatabaseState.h and the header of the part it needs.
 #pragma once
 
 #include "Blocks/DbDrawingSpaces.h"
@@ -31,14 +31,14 @@ public:
     return database ? database->m_pDatabaseImpl : nullptr;
   }
 
-  // --- what every drawing must have: checked, and made where the audit repairs or there is none. eNoDefaultTables
-  // without a block table, and for any other table that is missing and may not be made.
+  // --- check the objects that every database must have. Missing ones are created if `audit` repairs errors or is null.
+  // Throw eNoDefaultTables if the block table is missing, or if another table is missing and may not be created.
   void auditDefaultObjects(KvDbAuditInfo* audit, bool fix);
   void auditDefaultSymbolTables(KvDbAuditInfo* audit, bool fix);
   void auditDefaultDictionaries(KvDbAuditInfo* audit, bool fix);
 
 private:
-  void attachTo(KvDbDatabase* database); // gives the database its own stub
+  void attachTo(KvDbDatabase* database); // gives the database an id of its own
   static void sayGoodbye(KvDbDatabase* database);
   friend class KvDbDatabase;
 };

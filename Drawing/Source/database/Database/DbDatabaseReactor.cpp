@@ -1,4 +1,4 @@
-// Notices of a database to its reactors and to the reactors of its transactions.
+// Notifications of a database's reactors and of its transaction reactors.
 #include "DbDatabaseReactor.h"
 
 #include "Module/ClassTable.h"
@@ -8,7 +8,7 @@
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbDatabaseReactor, KvRxObject);
 
-// Inline: every change of a variable comes by here twice.
+// Inline, because each change of a variable calls it twice.
 [[gnu::always_inline]] inline std::unique_lock<KvMutex> KvDbDatabaseReactors::lockReactors() const {
   if (KvDbDatabaseState::getImpl(drawing())->multiThreadedMode() == KvDb::kSTMode) return {};
   return std::unique_lock(m_reactorLock);
@@ -19,7 +19,7 @@ bool KvDbDatabaseReactors::hasReactors() const {
   return !m_reactors.isEmpty();
 }
 
-// --- notices
+// --- notifications
 
 // Calls each reactor of the list that is still registered when its turn comes.
 template<class List, class Callback> void KvDbDatabaseReactors::notify(List& live, Callback callback) {
@@ -32,10 +32,10 @@ template<class List, class Callback> void KvDbDatabaseReactors::notify(List& liv
   const KvDbDatabasePtr kept(drawing());
   for (auto* reactor : snapshot)
     if (locked([&] { return live.contains(reactor); }))
-      KvDbDatabaseState::callHost(KvDbDatabaseState::getImpl(drawing()), [&] { callback(reactor); });
+      KvDbDatabaseState::callApplication(KvDbDatabaseState::getImpl(drawing()), [&] { callback(reactor); });
 }
 
-template<class Callback> void KvDbDatabaseReactors::tellReactors(const KvDbDatabase* database, Callback callback) {
+template<class Callback> void KvDbDatabaseReactors::notifyReactors(const KvDbDatabase* database, Callback callback) {
   if (!database) return;
   KvDbDatabaseReactors& part = of(database);
   if (!part.m_isNotificationSuppressed) part.notify(part.m_reactors, callback);
@@ -45,7 +45,7 @@ template<class Callback> void KvDbDatabaseReactors::tellReactors(const KvDbDatab
 #define KV_DATABASE_EVENT(Name, parameters, arguments)                                                                 \
   void KvDbDatabaseReactor::Name parameters {}                                                                         \
   void KvDbDatabaseReactors::fire_##Name parameters {                                                                  \
-    tellReactors(db, [&](KvDbDatabaseReactor* reactor) { reactor->Name arguments; });                                  \
+    notifyReactors(db, [&](KvDbDatabaseReactor* reactor) { reactor->Name arguments; });                                \
   }
 #define KV_TRANSACTION_EVENT(Name, parameters, arguments)                                                              \
   void KvDbTransactionReactor::Name parameters {}                                                                      \
@@ -55,7 +55,7 @@ template<class Callback> void KvDbDatabaseReactors::tellReactors(const KvDbDatab
 #include "DbDatabaseEvents.def"
 
 void KvDbDatabaseReactors::fireVariable(const KvDbDatabase* database, VariableCallback callback) {
-  tellReactors(database, [&](KvDbDatabaseReactor* reactor) { (reactor->*callback)(database); });
+  notifyReactors(database, [&](KvDbDatabaseReactor* reactor) { (reactor->*callback)(database); });
 }
 
 // --- registration

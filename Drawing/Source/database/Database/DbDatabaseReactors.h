@@ -1,4 +1,4 @@
-// KvDbDatabaseReactors: who listens to a drawing and to its transactions, and the notices that go to them.
+// KvDbDatabaseReactors: the reactors of a database and of its transactions, and the functions that notify them.
 #pragma once
 
 #include "DbDatabase.h"
@@ -11,13 +11,13 @@ public:
 #define KV_TRANSACTION_EVENT KV_DATABASE_EVENT
 #include "DbDatabaseEvents.def"
   using VariableCallback = void (KvDbDatabaseReactor::*)(const KvDbDatabase*);
-  static void fireVariable(const KvDbDatabase* database, VariableCallback callback); // a variable's own notice
+  static void fireVariable(const KvDbDatabase* database, VariableCallback callback); // the callback of one variable
   bool hasReactors() const;
 
 private:
   template<class List, class Callback> void notify(List& live, Callback callback);
-  template<class Callback> static void tellReactors(const KvDbDatabase* database, Callback callback);
-  std::unique_lock<KvMutex> lockReactors() const; // the lists, in the modes of several threads
+  template<class Callback> static void notifyReactors(const KvDbDatabase* database, Callback callback);
+  std::unique_lock<KvMutex> lockReactors() const; // locks only if several threads use the database
 
   KvArray<KvDbDatabaseReactor*, KvMemoryAllocator<KvDbDatabaseReactor*>> m_reactors;
   KvArray<KvDbTransactionReactor*, KvMemoryAllocator<KvDbTransactionReactor*>> m_transactionReactors;

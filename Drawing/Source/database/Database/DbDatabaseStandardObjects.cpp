@@ -1,4 +1,4 @@
-// Standard objects that few drawings have, and that are looked up by their names.
+// Standard objects that few drawings have; they are looked up by name.
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbDictionaryVar.h"
@@ -15,7 +15,7 @@
 static KvDbObjectId findStandardLayer(const KvDbDatabase* database, const KvString& name, bool createIfNotFound) {
   const KvDbObjectId id = KvDbSymUtil::getLayerId(name, database);
   if (!id.isNull() || !createIfNotFound) return id;
-  // Undo must take the new one away before it gives the name back to another.
+  // Undo must remove the new layer before it restores the name of the other one.
   const bool hadNamesake = implOf<KvDbSymbolTableImpl>(database->getLayerTableId().safeOpenObject())->mayComeBack(name);
   const KvDbDerivedWrite derived(hadNamesake ? nullptr : database);
   const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
@@ -46,7 +46,8 @@ KvDbDictionaryVarPtr kvDbGetDictionaryVar(const KvDbDatabase* database, const Kv
   KvDbDictionaryPtr variables = KvDbDictionary::cast(openNamedObjects(database)->getAt(kKey, KvDb::kForRead));
   KvDbDictionaryVarPtr variable =
       variables.isNull() ? nullptr : KvDbDictionaryVar::cast(variables->getAt(name, KvDb::kForRead));
-  if (!variable.isNull()) return variable->objectId().safeOpenObject(mode); // one that is busy is not replaced
+  if (!variable.isNull())
+    return variable->objectId().safeOpenObject(mode); // it exists but cannot be opened now: do not replace it
   if (mode != KvDb::kForWrite) return nullptr;
   if (variables.isNull()) openNamedObjects(database, mode)->setAt(kKey, variables = KvDbDictionary::createObject());
   variable = KvDbDictionaryVar::createObject();

@@ -1,12 +1,12 @@
-// KvDbDatabaseState: the questions that every room asks of a drawing: is it loading, undoing, ending, used by threads?
-// What only one subject needs belongs in a part of its own; see DrawingPart.h.
+// KvDbDatabaseState: the state of a database that all folders ask for: is it loading, undoing, being destroyed, used by
+// several threads? Data that only one subject needs belongs in a part of its own; see DrawingPart.h.
 #pragma once
 
 #include "DbDatabase.h"
 #include "DbFilerController.h"
+#include "KvFirstException.h"
 #include "Objects/DbObjectImpl.h"
 #include <atomic>
-#include <exception>
 #include <memory>
 #include <utility>
 
@@ -16,7 +16,7 @@ class KvMutexPool;
 
 class KvDbDatabaseState : public KvDbObjectImpl {
 public:
-  static KvDbDatabaseState* getImpl(const KvDbDatabase* database) { // null for null
+  static KvDbDatabaseState* getImpl(const KvDbDatabase* database) { // null if `database` is null
     return database ? static_cast<KvDbDatabaseState*>(KvDbSystemInternals::getImpl(database)) : nullptr;
   }
 
@@ -64,7 +64,7 @@ public:
   bool isExclusiveReadingEnabled() const { return m_isExclusiveReadingEnabled; }
   void setExclusiveReadingEnabled(bool enable) { m_isExclusiveReadingEnabled = enable; }
 
-  // --- an object has changed since the list of needed files counted them
+  // --- whether an object has changed since the list of needed files was last updated
   void noteFilesMayDiffer() {
     if (!m_filesMayDiffer.load(std::memory_order_relaxed)) m_filesMayDiffer.store(true, std::memory_order_relaxed);
   }
@@ -72,9 +72,9 @@ public:
 
   // --- handles
   KvDbHandle getNextAvailableHandle() const; // never one that is in use
-  // not by a damaged one
+  // Ignores a lower seed, and one above 2^63, which only damaged files have.
   void raiseHandseed(KvDbHandle seed) { m_HANDSEED = seed >> 63 || seed < m_HANDSEED ? m_HANDSEED : seed; }
-  void skipHandle(KvUInt64 handle) { // if it is the next: drawings of others have no object there either
+  void skipHandle(KvUInt64 handle) { // leaves this handle unused if it is the next one, as other programs do
     if (getNextAvailableHandle() == KvDbHandle(handle)) m_HANDSEED = handle + 1;
   }
   KvHandleTree& handleTree() const { return m_pIds->tree(); }
@@ -82,58 +82,51 @@ public:
   // --- threads
   KvDb::MultiThreadedMode multiThreadedMode() const { return m_threadMode.load(std::memory_order_relaxed); }
   bool isMTLoading() const { return m_isMTLoading.load(std::memory_order_acquire); }
-  void setMTLoading(bool loading); // around the time in which several threads read objects from the file
+  void setMTLoading(bool loading); // set it while several threads read objects from the file
   KvMutexPool& mutexPool() { return *m_pMutexPool; }
-  void unpinObjects(); // objects that readers of several threads left open
+  void unpinObjects(); // closes objects that reading threads have left open
 
-  // --- going back
-  // While one lives the drawing goes back to an earlier state and nothing may stop it: what the host's code throws is
-  // kept for the end.
-  class WayBack {
+  // --- restoring an earlier state
+  // While one lives, exceptions of application code are kept instead of passed on, so that they cannot stop an abort
+  // half-way. get() returns the first.
+  class ExceptionKeeper : public KvFirstException {
   public:
-    explicit WayBack(KvDbDatabaseState* impl) : m_pImpl(impl), m_pOuter(std::exchange(impl->m_pWayBack, this)) {
-      countUnusual(1);
+    explicit ExceptionKeeper(KvDbDatabaseState* impl)
+        : m_pImpl(impl), m_pOuter(std::exchange(impl->m_pExceptionKeeper, this)) {
+      countSpecialStates(1);
     }
-    ~WayBack() {
-      m_pImpl->m_pWayBack = m_pOuter;
-      countUnusual(-1);
+    ~ExceptionKeeper() {
+      m_pImpl->m_pExceptionKeeper = m_pOuter;
+      countSpecialStates(-1);
     }
-    WayBack(const WayBack&) = delete;
-    WayBack& operator=(const WayBack&) = delete;
-    void keep(std::exception_ptr thrown) {
-      if (!m_thrown) m_thrown = std::move(thrown);
-    }
-    const std::exception_ptr& thrown() const { return m_thrown; } // the first
+    ExceptionKeeper(const ExceptionKeeper&) = delete;
+    ExceptionKeeper& operator=(const ExceptionKeeper&) = delete;
 
   private:
     KvDbDatabaseState* m_pImpl;
-    WayBack* m_pOuter;
-    std::exception_ptr m_thrown;
+    ExceptionKeeper* m_pOuter;
   };
-  bool isOnWayBack() const { return m_isOnWayBack; } // its records are being replayed: refusals do not count
-  // Runs code of the host: a reactor, an overrule, a hook of an object's class.
-  template<class Call> static void callHost(const KvDbDatabaseState* impl, Call call) {
-    if (!impl || !impl->m_pWayBack) [[likely]]
+  // Whether an abort or a failed undo is restoring objects. Application code cannot refuse their changes then.
+  bool isRollingBack() const { return m_isRollingBack; }
+  // Calls application code: a reactor, an overrule, or an overridden member of an object's class.
+  template<class Call> static void callApplication(const KvDbDatabaseState* impl, Call call) {
+    if (!impl || !impl->m_pExceptionKeeper) [[likely]]
       return call();
-    try {
-      call();
-    } catch (...) {
-      impl->m_pWayBack->keep(std::current_exception());
-    }
+    impl->m_pExceptionKeeper->attempt(call);
   }
 
 protected:
   KvDbDatabaseState();
   ~KvDbDatabaseState() override;
-  bool m_isOnWayBack = false;
+  bool m_isRollingBack = false;
   bool m_isUndoingConversion = false;
 
 private:
-  KvDb::MultiThreadedMode exchangeThreadMode(KvDb::MultiThreadedMode mode); // answers the one before
+  KvDb::MultiThreadedMode exchangeThreadMode(KvDb::MultiThreadedMode mode); // returns the previous mode
 
   KvUInt32 m_databaseFlags = kUndoFilerEnabled;
   std::atomic<KvDb::MultiThreadedMode> m_threadMode{KvDb::kSTMode};
-  WayBack* m_pWayBack = nullptr;
+  ExceptionKeeper* m_pExceptionKeeper = nullptr;
   KvDbHostAppServices* m_pAppServices = nullptr; // not owned
   KvDbHandle m_HANDSEED;
   KvSmartPtr<KvDbFilerController> m_pFilerController;

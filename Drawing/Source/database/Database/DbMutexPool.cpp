@@ -3,7 +3,7 @@
 #include "DbDatabaseState.h"
 #include <memory>
 
-// The first entry of a bucket lies in it and keeps its mutex for the next key.
+// The first entry of a bucket is stored in the bucket and keeps its mutex for the next key.
 struct KvMutexPool::Bucket {
   struct Entry {
     const void* key = nullptr;
@@ -38,7 +38,8 @@ KvMutex* KvMutexPool::get(const void* key) {
       entry = bucket.first.next.get();
     }
 #ifdef __SANITIZE_THREAD__
-    if (entry->key != key) entry->mutex.reset(); // the order in which locks are taken is one of keys, not of buckets
+    if (entry->key != key)
+      entry->mutex.reset(); // a new mutex per key: otherwise lock order checkers would confuse the keys of a bucket
 #endif
     if (!entry->mutex) entry->mutex = std::make_unique<KvMutex>();
     entry->key = key;

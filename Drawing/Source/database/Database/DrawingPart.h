@@ -1,17 +1,17 @@
-// KvDrawingPart: what one subject keeps for each drawing. Its room defines the class, DbDatabaseImpl.h lists it, and
-// the room reaches it without seeing the rest of the drawing's record:
+// KvDrawingPart: the data that one subject stores in each database. The subject's folder defines the class,
+// DrawingParts.def lists it, and code reaches it without including the whole implementation object of the database:
 //
 //   class KvDbLayoutState : public KvDrawingPart<KvDbLayoutState> { ... };
 //   KvDbLayoutState::of(database).activeLayout
 //
-// A part is made with its drawing, before that has an id, and ends after the drawing's objects have.
+// A part is created with its database, before that has an id, and is destroyed after the database's objects.
 #pragma once
 
 class KvDbDatabase;
 
 template<class Part> class KvDrawingPart {
 public:
-  static Part& of(const KvDbDatabase* database); // not null
+  static Part& of(const KvDbDatabase* database); // `database` must not be null
 
 protected:
   KvDbDatabase* drawing() const;

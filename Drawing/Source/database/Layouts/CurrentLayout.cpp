@@ -12,7 +12,7 @@
 #include "DbLayoutImpl.h"
 #include "DbLayoutManagerImpl.h"
 #include "DbViewport.h"
-#include "Undo/DbTransactImpl.h"
+#include "Undo/AllOrNothing.h"
 #include "Variables/VariableChange.h"
 
 // --- the current layout
@@ -98,9 +98,10 @@ void enterLayout(KvDbDatabase* database, const KvDbLayout* layout, const KvDbLay
 
 void tellOfLeaving(KvDbDatabase* database) {
   if (const KvDbLayoutPtr left = KvDbLayout::cast(database->currentLayoutId().openObject()); !left.isNull())
-    KvDbTransactImpl::getImpl(database)->tellOfChange([database, name = left->getLayoutName(), id = left->objectId()] {
-      KvDbLayoutManagerImpl::fire(database, &KvDbLayoutManagerReactor::layoutToBeDeactivated, name, id);
-    });
+    KvDbTransactImpl::getImpl(database)->notifyOfChange(
+        [database, name = left->getLayoutName(), id = left->objectId()] {
+          KvDbLayoutManagerImpl::fire(database, &KvDbLayoutManagerReactor::layoutToBeDeactivated, name, id);
+        });
 }
 
 } // namespace
@@ -133,7 +134,7 @@ static void writeSwitchMark(KvDbDatabase* database, int code, const KvDbObjectId
 
 void kvdbTellLayoutSwitched(KvDbDatabase* database, const KvDbObjectId& id) {
   const KvString name = KvDbLayoutPtr(id.safeOpenObject(KvDb::kForRead, true))->getLayoutName();
-  KvDbTransactImpl::getImpl(database)->tellOfChange(
+  KvDbTransactImpl::getImpl(database)->notifyOfChange(
       [=] { KvDbLayoutManagerImpl::fire(database, &KvDbLayoutManagerReactor::layoutSwitched, name, id); });
 }
 
@@ -173,23 +174,12 @@ KvDbLayoutPtr openLayoutToEnter(const KvDbDatabase* database, const KvDbObjectId
 
 // Enters `layout` and activates `activated`. Switches back if this fails.
 void switchLayout(KvDbDatabase* database, const KvDbLayout* layout, KvDbLayout* activated) {
-  const KvDbLayoutPtr former = openLayoutOfBlock(database->getActiveLayoutBTRId());
   const KvDbLayoutPtr formerSheet = openLayoutOfBlock(database->getPaperSpaceId());
   reconcileWithVariables(database, formerSheet);
-  try {
+  kvdbAllOrNothing(database, [&] {
     enterLayout(database, layout, activated->modelType() ? formerSheet.get() : activated);
     KvDbLayoutImpl::activated(activated);
-  } catch (...) {
-    KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
-    // errors of switching back are ignored: the caller gets the first one
-    const KvDbDatabaseState::WayBack wayBack(state);
-    if (database->currentLayoutId() != former->objectId() || !implOf<KvDbLayoutImpl>(formerSheet)->holdsPaperSpace())
-      KvDbDatabaseState::callHost(state, [&] {
-        enterLayout(database, former, formerSheet);
-        KvDbLayoutImpl::activated(former);
-      });
-    throw;
-  }
+  });
 }
 
 void switchBetweenMarks(KvDbDatabase* database, const KvDbObjectId& id, const KvDbObjectId& activatedId) {

@@ -99,7 +99,7 @@ void KvDbDatabase::renameLayout(const KvString& oldName, const KvString& newName
   const KvDbObjectId id = findLayoutNamed(oldName);
   const KvString asStored = openLayouts(this)->nameAt(id); // may differ from oldName in case
   try {
-    KvDbTransactImpl::getImpl(this)->tellOfChange(
+    KvDbTransactImpl::getImpl(this)->notifyOfChange(
         [=, this] { Notices::fire(this, &Listener::layoutToBeRenamed, oldName, newName, id); });
     renameUnrecorded(this, id, newName);
   } catch (...) {
@@ -110,7 +110,7 @@ void KvDbDatabase::renameLayout(const KvString& oldName, const KvString& newName
     undo->wrString(asStored);
     undo->wrString(newName);
   }
-  KvDbTransactImpl::getImpl(this)->tellOfChange(
+  KvDbTransactImpl::getImpl(this)->notifyOfChange(
       [=, this] { Notices::fire(this, &Listener::layoutRenamed, oldName, newName, id); });
 }
 

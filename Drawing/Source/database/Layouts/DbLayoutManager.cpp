@@ -80,6 +80,6 @@ void KvDbLayoutManagerImpl::tell(KvDbLayoutManager* manager, const Notice& notic
 void KvDbLayoutManagerImpl::tell(const KvDbDatabase* database, const Notice& notice) {
   if (!database->appServices()) return;
   tell(database->appServices()->layoutManager().get(), [&](KvDbLayoutManagerReactor* reactor) {
-    KvDbDatabaseState::callHost(KvDbDatabaseState::getImpl(database), [&] { notice(reactor); });
+    KvDbDatabaseState::callApplication(KvDbDatabaseState::getImpl(database), [&] { notice(reactor); });
   });
 }

@@ -84,19 +84,15 @@ KvDbObjectId copyLayoutInto(KvDbDatabase* database, const KvDbLayout* original, 
 
 KvDbObjectId tryCopyLayout(KvDbDatabase* database, const KvDbLayout* original, const KvString& name, int tabOrder) {
   try {
-    KvDbCopyTransaction transaction(database);
+    KvDbAtomicChange transaction(database);
     KvDbObjectId copy;
-    transaction.attempt(
-        [&] {
-          copy = (original->database() == database ? copyLayoutWithin : copyLayoutInto)(database, original, name);
-          if (tabOrder != 0) KvDbLayoutPtr(copy.safeOpenObject(KvDb::kForWrite))->setTabOrder(tabOrder);
-        },
-        [] {});
+    transaction.attempt([&] {
+      copy = (original->database() == database ? copyLayoutWithin : copyLayoutInto)(database, original, name);
+      if (tabOrder != 0) KvDbLayoutPtr(copy.safeOpenObject(KvDb::kForWrite))->setTabOrder(tabOrder);
+    });
     bool hasEnded = false;
-    try {
-      transaction.end([&] { hasEnded = true; }, [] {});
-    } catch (...) { // if a reactor throws after the transaction has ended, the copy stays
-    }
+    KvFirstException late; // if a reactor throws after the transaction has ended, the copy stays
+    late.attempt([&] { transaction.end([&] { hasEnded = true; }); });
     return hasEnded ? copy : KvDbObjectId();
   } catch (...) {
     return KvDbObjectId();

@@ -1,6 +1,7 @@
-// Conversion of objects for file versions. Before a save each object is decomposed: it puts aside what the version has
-// no place for. After a load it is composed again. The record of a class overrides KvDbObjectImpl::decomposeForSave and
-// composeForLoad; whoever saves or loads calls KvDbObject::convertForSave and KvDbObject::composeForLoad.
+// Conversion of objects for file versions. Before a save, each object is decomposed: data that the version cannot store
+// is moved, for example to extended data. After a load, the object is composed again. Implementation objects override
+// KvDbObjectImpl::decomposeForSave and composeForLoad; code that saves or loads calls KvDbObject::convertForSave and
+// KvDbObject::composeForLoad.
 #pragma once
 
 #include "DbObjectId.h"
@@ -9,8 +10,8 @@
 
 class KvDbHostAppProgressMeter;
 
-// One pass of conversion over a drawing: while it lives the drawing "is converting", and each object is decomposed at
-// most once. The meter may be null; it is started, takes a step for each object, and is stopped.
+// One conversion pass over a database. While one lives, isDatabaseConverting() is true, and each object is decomposed
+// at most once. The progress meter may be null; otherwise it advances with each object.
 class KvDbConversion {
 public:
   KvDbConversion(KvDbDatabase* database, KvDb::SaveType type, KvDbHostAppProgressMeter* meter = nullptr);
@@ -20,7 +21,7 @@ public:
 
   KvDb::SaveType saveType() const { return m_type; }
   void progressConversionMeter() const;
-  // The suffixes that this name has tried so far to become unique in that table.
+  // Counts the suffixes that have been tried to make this name unique in the table.
   KvNameSuffixCounter& suffixCounter(const KvDbObjectId& table, const KvString& name) const {
     return m_suffixes[table][name];
   }
@@ -33,11 +34,12 @@ private:
   mutable std::map<KvDbObjectId, std::map<KvString, KvNameSuffixCounter, KvString::lessnocase>> m_suffixes;
 };
 
-// For what has to be converted together with its owner. Nothing happens when the id does not open for write.
+// Convert an object that must be converted together with its owner. They do nothing if it cannot be opened for write.
 void kvdbConvertOwned(const KvDbObjectId& id, KvDb::SaveType type, KvDb::DwgVersion version);
 void kvdbComposeOwned(const KvDbObjectId& id, KvDb::SaveType type, KvDb::DwgVersion version);
 
-// For an object that the file has no form for: a proxy takes its place and is decomposed instead.
+// For an object that the file version cannot store: replaces it by a proxy and decomposes that.
 void kvdbSaveAsProxy(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version);
 
-bool kvdbSavesRoundTrip(const KvDbObject* object); // whether its host wants kept what a version has no place for
+bool kvdbSavesRoundTrip(
+    const KvDbObject* object); // whether the application wants data kept that a version cannot store

@@ -1,4 +1,4 @@
-// The object base: counting, closing, queries and access checks.
+// KvDbObject: reference counting, closing, queries and access checks.
 #include "DbObject.h"
 
 #include "Module/ClassTable.h"
@@ -20,13 +20,14 @@ KvDbObject::~KvDbObject() { delete m_pImpl; }
 void KvDbObject::addRef() { ++m_nRefCounter; }
 long KvDbObject::numRefs() const { return m_nRefCounter; }
 
-// Such an object is resident: one outside a drawing is always open for write.
+// Whether the object is open for read only, by a single user. It is in a database then: other objects are always open
+// for write.
 inline bool KvDbObjectImpl::isLastMereReader(const KvDbObject* object) {
   return object->m_nRefCounter == 2 && object->getFlags(kPerOpening) == kReadEnabled;
 }
 
-void KvDbObject::release() { // called as often as objects are opened
-  if (!KvDbObjectImpl::isAllUsual()) [[unlikely]]
+void KvDbObject::release() { // speed matters: called whenever an object closes
+  if (!KvDbObjectImpl::canOpenDirectly()) [[unlikely]]
     return KvDbObjectImpl::releaseInAnyMode(this);
   if (!KvDbObjectImpl::isLastMereReader(this)) {
     if (m_nRefCounter <= 2) return KvDbObjectImpl::releaseInAnyMode(this);
@@ -42,7 +43,7 @@ void KvDbObject::release() { // called as often as objects are opened
       return;
     }
     if (getFlags(KvDbObjectImpl::kWriteEnabled)) KvDbObjectImpl::endWriting(this); // the class has opened it for write
-  } catch (...) { // closing completes whatever the class does
+  } catch (...) { // an exception of the class must not stop the closing
   }
   KvDbObjectImpl::finishClosing(this);
 }
@@ -62,8 +63,8 @@ void KvDbObjectImpl::releaseInAnyMode(KvDbObject* object) {
   }
 }
 
-// A resident object is held by its stub: at a count of 2 the last user lets go and the object closes; at 1 it leaves
-// memory.
+// The stub of an object in a database holds one reference. So at a count of 2 the last user releases the object, which
+// closes; at a count of 1 the object is deleted.
 inline void KvDbObjectImpl::releaseObject(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   const KvInt32 count = object->m_nRefCounter;
@@ -74,7 +75,7 @@ inline void KvDbObjectImpl::releaseObject(KvDbObject* object) {
   }
   try {
     if (impl->isReadEnabled()) downgrade(object);
-  } catch (...) { // closing completes whatever a reactor does
+  } catch (...) { // an exception of a reactor must not stop the closing
   }
   finishClosing(object);
 }
@@ -82,7 +83,7 @@ inline void KvDbObjectImpl::releaseObject(KvDbObject* object) {
 void KvDbObjectImpl::finishClosing(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->isDBRO()) [[unlikely]]
-    return object->release(); // a reactor took it out of the drawing
+    return object->release(); // a reactor has removed it from the database
   if (object->m_nRefCounter == 2)
     impl->setOpenMode(KvDb::kNotOpen);
   else
@@ -93,7 +94,7 @@ void KvDbObjectImpl::finishClosing(KvDbObject* object) {
 inline void KvDbObjectImpl::downgrade(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->isDBRO() || object == impl->database()) return;
-  KvDbTransactImpl::callHost(KvDbTransactImpl::getImpl(impl->database()), [object] {
+  KvDbTransactImpl::callApplication(KvDbTransactImpl::getImpl(impl->database()), [object] {
     if (const auto overrule = KvRxOverrule::first<KvDbObjectOverrule>(object, KvRx::kObjectOverrule))
       (void)overrule->close(object); // closing cannot be refused
     else
@@ -116,7 +117,7 @@ void KvDbObjectImpl::destroyObject(KvDbObject* object) {
       fire_goodbye(object);
     } catch (...) {
     }
-    if (--object->m_nRefCounter > 1) { // a reactor keeps the object
+    if (--object->m_nRefCounter > 1) { // a reactor still holds the object
       impl->leaveDatabase();
       --object->m_nRefCounter;
       return;
@@ -128,7 +129,7 @@ void KvDbObjectImpl::destroyObject(KvDbObject* object) {
 
 void KvDbObjectImpl::endWriting(KvDbObject* object) {
   KvDbObjectImpl* pImpl = object->m_pImpl;
-  const KvDbDatabasePtr database(pImpl->database()); // a reactor may let the drawing go
+  const KvDbDatabasePtr database(pImpl->database()); // a reactor may release the database
   KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database);
   if (!databaseImpl || databaseImpl->isDatabaseDestroying()) return;
   object->xmitPropagateModify();
@@ -139,7 +140,7 @@ void KvDbObjectImpl::endWriting(KvDbObject* object) {
             (!pImpl->isModifiedItself() && !pImpl->isModifiedXData() && !pImpl->isNewObject()));
 }
 
-// Opening the id for write does all that belongs to it: refusals, overrules, the class's own hook.
+// Opens the id for write, so that the class and overrules can refuse as usual.
 KvResult KvDbObject::upgradeOpen() {
   assertReadEnabled();
   KvDbObjectPtr reopened;
@@ -227,7 +228,7 @@ KvResult KvDbObject::getClassID(void* classId) const {
   return subGetClassID(classId);
 }
 
-// --- hooks
+// --- operations that derived classes override
 
 void KvDbObject::subClose() {}
 KvResult KvDbObject::subErase(bool) { return eOk; }

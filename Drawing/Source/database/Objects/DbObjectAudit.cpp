@@ -1,4 +1,4 @@
-// What is audited in every object: its extension dictionary, its reactors, its extended data.
+// The audit of what all objects have: extension dictionary, reactors and extended data.
 #include "DbDatabase.h"
 #include "DbDictionary.h"
 #include "DbObjectImpl.h"
@@ -9,7 +9,7 @@ void KvDbObject::audit(KvDbAuditInfo* pAuditInfo) {
   KV_ASSERT(pAuditInfo);
   if (!pAuditInfo) throw KvError(eNullPointer);
   if (!isDBRO()) throw KvError(eNoDatabase);
-  if (pAuditInfo->fixErrors()) assertWriteEnabled(false, false); // the undo image waits for the first repair
+  if (pAuditInfo->fixErrors()) assertWriteEnabled(false, false); // the undo image is written before the first repair
   ObjectAudit checks(this, pAuditInfo);
   m_pImpl->audit(checks);
 }

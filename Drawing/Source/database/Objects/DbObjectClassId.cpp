@@ -1,4 +1,4 @@
-// The GUIDs by which the outside world knows the kinds of objects. Those of classes stand in Classes.def.
+// The GUIDs that identify kinds of objects to other programs. Those of classes are in Classes.def.
 #include "Module/ClassTable.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"

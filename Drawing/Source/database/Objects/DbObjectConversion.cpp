@@ -1,4 +1,4 @@
-// What every object does before it is saved in a version, and after it was loaded.
+// Conversion of an object before it is saved in a file version, and after it has been loaded.
 #include "Conversion.h"
 #include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
@@ -15,14 +15,14 @@ void clearOwnedMarks(KvDbDatabase* database) {
     if (KvDbStub* stub = it.getCurrentObjectId(); stub->flags(kOwnedMark)) stub->setFlags(0, kOwnedMark);
 }
 
-// False when the object has the mark already, or is in no drawing.
+// Returns false if the object has the mark already, or is not in a database.
 bool takeMark(const KvDbObjectId& id, KvDbStubFlags mark) {
   if (id.isNull() || id->flags(mark)) return false;
   id->setFlags(mark, mark);
   return true;
 }
 
-// The object that stands for this one in the version and has its id now; null when it stands for itself.
+// Replaces the object by the one that represents it in the version. Returns that, or null if none is needed.
 KvDbObjectPtr replaceOnce(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbObjectId replaceId;
   bool exchangeXData = true;
@@ -32,12 +32,12 @@ KvDbObjectPtr replaceOnce(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVers
   } else if (!replaceId.isNull()) {
     replacement = replaceId.safeOpenObject(KvDb::kForWrite);
     object->swapIdWith(replaceId, exchangeXData, false);
-    replaceId->setFlags(kOwnedMark, kOwnedMark); // the object that gave way is not asked again
+    replaceId->setFlags(kOwnedMark, kOwnedMark); // the replaced object must not be decomposed again
   }
   return replacement;
 }
 
-// A replacement may be too new itself. Each class is asked once.
+// A replacement may itself need to be replaced. Each class is asked only once.
 KvDbObjectPtr replace(KvDbObjectPtr object, KvDb::SaveType type, KvDb::DwgVersion version) {
   std::set<const KvRxClass*> asked;
   while (!asked.contains(object->isA())) {
@@ -52,14 +52,15 @@ KvDbObjectPtr replace(KvDbObjectPtr object, KvDb::SaveType type, KvDb::DwgVersio
 void convert(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   object->assertWriteEnabled(false, false);
   if (!takeMark(object->objectId(), kOwnedMark)) return;
-  object->assertWriteEnabled(); // records change their fields directly, and the save takes all of it back
+  object->assertWriteEnabled(); // implementation objects change fields directly; undo restores them after the save
   const KvDbObjectPtr standing = replace(object, type, version);
   KvDbSystemInternals::getImpl(standing)->decomposeForSave(standing, type, version);
   if (const KvDbConversion* pass = KvDbDatabaseState::getImpl(standing->database())->conversion())
     pass->progressConversionMeter();
 }
 
-// A file decides how deep owned objects nest. What lies deeper is left to the walk of whoever loads or saves.
+// Limits the recursion, because a file may nest objects to any depth. Loading and saving visit deeper objects
+// themselves.
 template<class Work> void withOwned(const KvDbObjectId& id, Work work) {
   constexpr int kDeepest = 32;
   thread_local int depth = 0;
@@ -74,7 +75,7 @@ template<class Work> void withOwned(const KvDbObjectId& id, Work work) {
 
 } // namespace
 
-// --- the pass
+// --- the conversion pass
 
 KvDbConversion::KvDbConversion(KvDbDatabase* database, KvDb::SaveType type, KvDbHostAppProgressMeter* meter)
     : m_pDatabase(database), m_type(type), m_pMeter(meter),
@@ -86,10 +87,10 @@ KvDbConversion::KvDbConversion(KvDbDatabase* database, KvDb::SaveType type, KvDb
 
 KvDbConversion::~KvDbConversion() {
   KvDbDatabaseState::getImpl(m_pDatabase)->setConversion(m_pOuter);
-  clearOwnedMarks(m_pDatabase); // writing uses the same mark
+  clearOwnedMarks(m_pDatabase); // writing the file uses the same mark
   try {
     if (m_pMeter) m_pMeter->stop();
-  } catch (...) { // a host's meter cannot keep the pass from ending
+  } catch (...) { // an exception of the application's progress meter must not stop the destructor
   }
 }
 

@@ -1,4 +1,4 @@
-// Copying one object into another, or through a filer into itself.
+// Copying an object to another one, or back to itself through a filer.
 #include "DbCopyFiler.h"
 #include "DbObjectImpl.h"
 #include "ResBuf.h"
@@ -33,7 +33,7 @@ void KvDbObjectImpl::copyFields(const KvDbObject* source, KvDbObject* target, Wr
   write(source, &filer);
   filer.rewind();
   {
-    const struct OwnTies { // who watches this object, and what others keep with it, is no part of a copy
+    const struct OwnTies { // keeps the target's own reactors and extension dictionary
       KvDbObjectImpl* impl;
       KvDbObjectIdArray reactors = impl->extras().persistentReactors.ids();
       KvDbStub* dictionary = impl->extras().extDictionary;
@@ -72,6 +72,6 @@ void KvDbObjectImpl::dropIdsOfEndedDrawings() {
   m_pObject->dwgOut(&filer);
   if (!filer.hasDropped) return;
   filer.rewind();
-  const KvDbUndoRecordingOff off(m_pObject); // undo takes the whole object away
+  const KvDbUndoRecordingOff off(m_pObject); // undo removes the whole object
   kvThrowIfFailed(m_pObject->dwgIn(&filer));
 }

@@ -10,7 +10,7 @@
 
 namespace {
 
-// Owners then know that their image in the file is out of date. Ends at the first that knows it already.
+// Marks the owners as different from the file. Stops at the first owner that is marked already.
 void unmarkOwnersOnDisk(KvDbObjectId owner) {
   while (!owner.isErased() && owner->flags(kObjectSameOnDisk)) {
     owner->setFlags(0, kObjectSameOnDisk);
@@ -28,14 +28,13 @@ KvResult KvDbObject::erase(bool erasing) {
   const auto overrule =
       this == database.get() ? nullptr : KvRxOverrule::first<KvDbObjectOverrule>(this, KvRx::kObjectOverrule);
   KvResult refused = eOk;
-  KvDbTransactImpl::callHost(databaseImpl,
-                             [&] { refused = overrule ? overrule->erase(this, erasing) : subErase(erasing); });
-  if (refused != eOk && !databaseImpl->isOnWayBack()) return refused;
+  KvDbTransactImpl::callApplication(databaseImpl,
+                                    [&] { refused = overrule ? overrule->erase(this, erasing) : subErase(erasing); });
+  if (refused != eOk && !databaseImpl->isRollingBack()) return refused;
 
   KvDbObjectImpl::announceChange(this);
-  if (!m_pImpl->isDBRO()) return eNoDatabase; // a reactor took it out of the drawing
-  if (isErased() == erasing) return eOk;      // or was first
-  if (databaseImpl->isPerformingDbUndo()) databaseImpl->forceUndoOutput(true);
+  if (!m_pImpl->isDBRO()) return eNoDatabase; // a reactor has removed it from the database
+  if (isErased() == erasing) return eOk;      // or has made the change already
   KvDbObjectImpl::wrEraseUndo(this, erasing);
   m_pImpl->setErased(erasing);
   databaseImpl->noteErased(m_pImpl->m_id);
@@ -46,11 +45,11 @@ KvResult KvDbObject::erase(bool erasing) {
   return eOk;
 }
 
-// Nothing could bring the object back, so it leaves the database.
+// Removes an erased object from the database, because nothing can unerase it.
 void KvDbObjectImpl::removeForGood(KvDbObject* object) {
   const KvDbObjectPtr kept(object);
   object->downgradeOpen();
-  if (!isDBRO() || !m_id.isErased()) return setWriteEnabled(true); // a reactor wanted it otherwise
+  if (!isDBRO() || !m_id.isErased()) return setWriteEnabled(true); // a reactor has unerased or removed it
   const KvDbObjectId id = m_id;
   becomeNew();
   nameXDataAppsFor(nullptr);
@@ -58,11 +57,11 @@ void KvDbObjectImpl::removeForGood(KvDbObject* object) {
   id->setFlags(0, kObjectSameOnDisk);
 }
 
-// --- hand-over
+// --- replacing the object of an id
 
 namespace {
 
-void tellModel(KvGsCache* node, const KvDbObject* object, KvDbStub* owner) {
+void notifyModel(KvGsCache* node, const KvDbObject* object, KvDbStub* owner) {
   if (KvGsModel* model = node ? node->model() : nullptr) model->onModified(object, owner);
 }
 
@@ -70,10 +69,11 @@ void tellModel(KvGsCache* node, const KvDbObject* object, KvDbStub* owner) {
 
 void KvDbObject::handOverTo(KvDbObject* newObject, bool keepXData, bool keepExtDict) {
   const KvDbDatabasePtr kept(m_pImpl->database());
-  KvDbObjectImpl::handOverTo(this, newObject, keepXData, keepExtDict, !isUndoing()); // owners have their own records
+  KvDbObjectImpl::handOverTo(this, newObject, keepXData, keepExtDict,
+                             !isUndoing()); // during undo, the owned objects have records of their own
   if (KvGsCache* node = std::exchange(m_pImpl->m_pGsNode, nullptr)) {
     newObject->m_pImpl->m_pGsNode = node;
-    tellModel(node, newObject, newObject->m_pImpl->ownerId());
+    notifyModel(node, newObject, newObject->m_pImpl->ownerId());
   }
 }
 
@@ -112,7 +112,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   newImpl->setUndoing(oldImpl->isUndoing());
   newImpl->setErasedAtOpening(oldImpl->isErasedAtOpening());
   {
-    const KvDbUndoRecordingOff off(newObject); // the old object's record is the whole one
+    const KvDbUndoRecordingOff off(newObject); // the record of the old object is sufficient
     newObject->assertWriteEnabled(false, true);
   }
   newImpl->m_transSavedIn = std::exchange(oldImpl->m_transSavedIn, 0);
@@ -134,7 +134,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   makeDBROFieldDictionary(newObject);
 }
 
-// --- exchange of ids
+// --- exchanging ids
 
 static KvDbObjectPtr openToSwap(const KvDbObject* object, const KvDbObjectId& otherId) {
   KvDbObjectPtr other;
@@ -152,24 +152,25 @@ void KvDbObject::swapIdWith(const KvDbObjectId& otherId, bool swapXData, bool sw
   if (other == this) return;
   KvDbObjectImpl::announceChange(this);
   subSwapIdWith(otherId, swapXData, swapExtDict);
-  if (!isDBRO() || other->m_pImpl->m_id != otherId) other = openToSwap(this, otherId); // reactors have been at work
+  if (!isDBRO() || other->m_pImpl->m_id != otherId) other = openToSwap(this, otherId); // reactors have changed the ids
   if (other == this) return;
 
   const KvDbObjectPtr kept(this);
   KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database);
-  // under its present id
+  // while it still has its old id
   if (KvDbUndoFilerImpl* existing = databaseImpl->existingUndoFiler()) existing->commitDiff(other);
   KvDbObjectImpl::wrSwapUndo(this, otherId, swapXData, swapExtDict);
   other->assertWriteEnabled(false, false);
   databaseImpl->join(other, other->isModified());
   other->m_pImpl->setModified(true);
   KvDbObjectImpl::exchangeIds(this, other, swapXData, swapExtDict);
-  for (KvDbObject* object : {this, other.get()}) object->m_pImpl->setTransSavedIn(-1); // images bear the other id
+  for (KvDbObject* object : {this, other.get()})
+    object->m_pImpl->setTransSavedIn(-1); // their images were recorded under the other id
   if (databaseImpl->numActiveTransactions() > 0) KvDbDatabaseReactors::fire_objectIdSwapped(this, other, database);
 }
 
 void KvDbObjectImpl::exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, bool swapExtDict) {
-  const KvDbObjectPtr keptA(a), keptB(b); // each stub lets go of one before the other stub takes it
+  const KvDbObjectPtr keptA(a), keptB(b); // keep them alive while neither stub refers to them
   KvDbObjectImpl *implA = a->m_pImpl, *implB = b->m_pImpl;
   if (swapXData) std::swap(implA->m_pXData, implB->m_pXData);
   if (swapExtDict) std::swap(implA->ownExtras().extDictionary, implB->ownExtras().extDictionary);
@@ -177,13 +178,13 @@ void KvDbObjectImpl::exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, b
   std::swap(implA->m_id, implB->m_id);
   implA->m_id->setObject(a);
   implB->m_id->setObject(b);
-  for (KvDbObject* object : {a, b}) // for undo, owners have their own records
+  for (KvDbObject* object : {a, b}) // during undo, the owned objects have records of their own
     if (!implA->isUndoing() && !object->m_pImpl->isKvDbObjectIdsInFlux())
       updateOwnedObjects(object, object->m_pImpl->m_id);
   exchangeGraphics(a, b, oldOwnerA, oldOwnerB);
 }
 
-// Nodes of one model are exchanged; otherwise each model forgets the old object and meets the other one.
+// Exchanges the nodes if both belong to one model. Otherwise each model removes the old object and adds the new one.
 void KvDbObjectImpl::exchangeGraphics(KvDbObject* a, KvDbObject* b, KvDbStub* oldOwnerA, KvDbStub* oldOwnerB) {
   KvGsCache *&nodeA = a->m_pImpl->m_pGsNode, *&nodeB = b->m_pImpl->m_pGsNode;
   if (nodeA == nodeB) return;

@@ -1,4 +1,4 @@
-// How an object files what every object has: owner, reactors, extension dictionary.
+// Reading and writing what all objects have: owner, reactors and extension dictionary.
 #include "DbDatabase.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
@@ -18,7 +18,7 @@ namespace {
 
 enum UndoImageFlags : KvUInt8 { kImageErased = 1, kImageUndoAppend = 2 };
 
-// Two owners name the object; it is in the file already.
+// For an object that has two owners and has been written already.
 void reportOwnedTwice(const KvDbObject* object) {
   KV_ASSERT_TEXT_ONCE(false, "Skip dxfOut() for multiply owned object.");
   const KvString name = kvDbGetObjectIdName(object->objectId());
@@ -36,8 +36,8 @@ KvDb::DwgVersion KvDbObject::getObjectSaveVersion(const KvDbFiler* filer, KvDb::
   return filer->dwgVersion() < oldest ? oldest : filer->dwgVersion(release);
 }
 
-// --- binary. Drawing files have the extended data ahead of the fields: their writer and reader call the two steps
-// themselves.
+// --- binary. DWG files store the extended data before the fields, so their writer and reader do not call dwgOut and
+// dwgIn, but the operations for fields and extended data.
 
 void KvDbObject::dwgOut(KvDbDwgFiler* filer) const {
   assertReadEnabled();
@@ -109,7 +109,7 @@ void KvDbObjectImpl::dwgOutRefs(KvDbDwgFiler* filer) const {
 KvResult KvDbObjectImpl::dwgInRefs(KvDbDwgFiler* filer) {
   KvDbObjectIdArray reactors;
   kvdbDwgInSoftPointerIds(filer, reactors, true);
-  if (!reactors.isEmpty() && filer->filerType() == KvDbFiler::kXlateFiler) { // without those that were left behind
+  if (!reactors.isEmpty() && filer->filerType() == KvDbFiler::kXlateFiler) { // without reactors that were not copied
     const auto end = std::remove(reactors.begin(), reactors.end(), KvDbObjectId());
     reactors.resize(static_cast<KvUInt32>(end - reactors.begin()));
   }
@@ -149,7 +149,7 @@ void KvDbObject::dxfOut(KvDbDxfFiler* filer) const {
 
 KvResult KvDbObject::dxfIn(KvDbDxfFiler* filer) {
   assertWriteEnabled(true, true);
-  const bool isBag = filer->filerType() == KvDbFiler::kBagFiler; // has extended data on either side of the fields
+  const bool isBag = filer->filerType() == KvDbFiler::kBagFiler; // it may have extended data before or after the fields
   if (isBag) m_pImpl->dxfInXData(filer, true);
   const KvResult read = filer->dwgVersion() > KvDb::vAC12 ? dxfInFields(filer) : dxfInFields_R12(filer);
   if (read == eOk) m_pImpl->dxfInXData(filer, !isBag);
@@ -183,7 +183,7 @@ KvResult KvDbObject::dxfInFields(KvDbDxfFiler* filer) {
     switch (code) {
     case 0:
     case 5:
-    case 105: break; // the handle belongs to the file reader
+    case 105: break; // the file reader has processed the handle
     case 102: m_pImpl->dxfInGroup(filer, filer->rdString()); break;
     case 330: setOwnerId(filer->rdObjectId()); break;
     default: (void)m_pImpl->dxfReadData(filer, code, nullptr);
@@ -208,7 +208,7 @@ void KvDbObjectImpl::dxfInGroup(KvDbDxfFiler* filer, const KvString& name) {
   }
 }
 
-// Only classes that existed then have such a form, and they bring it themselves.
+// Only classes that existed in that version can be written; they override this.
 KvResult KvDbObject::dxfInFields_R12(KvDbDxfFiler*) {
   KV_FAIL_ONCE();
   return eNotImplemented;
@@ -219,7 +219,7 @@ void KvDbObject::dxfOutFields_R12(KvDbDxfFiler*) const { KV_FAIL(); }
 
 namespace {
 
-// Looks at the ownership references that an object files, and makes `owner` the owner of their objects.
+// Writing an object to this filer sets `owner` as the owner of all objects that it owns.
 class OwnerIdUpdateFiler : public KvStaticRxObject<KvIdFiler> {
 public:
   explicit OwnerIdUpdateFiler(KvDbDatabase* database) : m_pDatabase(database) {}
@@ -234,7 +234,7 @@ public:
     object->dwgOutFields(this);
     if (const KvObjectContainer* list = kvdbContainerOf(KvDbSystemInternals::getImpl(object)))
       for (KvDbStub* entry : list->entries())
-        if (!KvObjectContainer::isLive(entry)) wrId(KvDb::kHardOwnershipRef, entry); // it may come back
+        if (!KvObjectContainer::isLive(entry)) wrId(KvDb::kHardOwnershipRef, entry); // an erased object may be unerased
   }
 
 private:

@@ -5,7 +5,7 @@
 #include "XData/XDataBase.h"
 #include "ObjectContainer.h"
 
-std::atomic<int> KvDbObjectImpl::s_numUnusual{0};
+std::atomic<int> KvDbObjectImpl::s_numSpecialStates{0};
 
 KvDbObjectImpl::KvDbObjectImpl() = default;
 
@@ -69,18 +69,18 @@ void KvDbObjectImpl::becomeNew() {
   m_undoRecordingDisabled = 0;
   m_id.setNull();
   takeExtra(&Extras::extDictionary);
-  takeExtra(&Extras::persistentReactors); // ids that end with the drawing
+  takeExtra(&Extras::persistentReactors); // their ids belong to the old database
   if (KvObjectContainer* list = kvdbContainerOf(this)) list->forgetIds();
 }
 
 void KvDbObjectImpl::leaveDatabase() {
   becomeNew();
   setDatabase(nullptr);
-  m_pXData = nullptr; // its applications may be gone
+  m_pXData = nullptr; // the applications that it refers to may have been deleted
   forgetIds();
 }
 
-// --- the stub's side of joining and parting
+// --- the connection between a stub and its object
 
 void KvDbStubExt::bindObject(KvDbObject* object) {
   setObject(object);
@@ -115,6 +115,6 @@ void KvDbStubExt::holdObjectRef() {
 }
 
 void KvDbStubExt::releaseObjectRef() {
-  setFlags(0, kHoldsReference); // first: closing asks whether the object is pinned
+  setFlags(0, kHoldsReference); // clear it first: closing checks whether the object is pinned
   getObjectPtr()->release();
 }

@@ -1,5 +1,6 @@
-// KvDbObjectImpl: the data of a persistent object. Its counter and flag word lie in the object itself, so of the flags
-// below the constructor of a record may touch only those of the class; for the others there is initialFlags().
+// KvDbObjectImpl: the implementation object of a persistent object, with its data. The reference counter and the flag
+// word are stored in the KvDbObject itself, which does not exist yet in the constructor of an implementation object. So
+// constructors may set only the flags of the class; the others get their first values from initialFlags().
 #pragma once
 
 #include "Module/ClassTable.h"
@@ -36,7 +37,7 @@ public:
   bool isHasSaveVersionOverride() const { return m_hasSaveVersionOverride; }
   void setHasSaveVersionOverride(bool on) { m_hasSaveVersionOverride = on; }
 
-  // --- flag word. The bits of one opening are cleared by closing.
+  // --- flag word. Closing the object clears the bits in kPerOpening.
   enum Flags : KvUInt32 {
     kIdsInFlux = 0x00002,
     kReadExclusive = 0x00004,
@@ -54,9 +55,9 @@ public:
     kTransactionResident = 0x10000,
     kModifiedItself = 0x20000,
     kUndoAppend = 0x40000,
-    kAnnouncing = 0x80000, // reactors hear of a change: until they have, the object stays in its database
+    kAnnouncing = 0x80000, // reactors are being notified of a change; the object must stay in its database
     kDiffRedoSaved = 0x100000,
-    kHasUndoState = 0x200000, // the opening has left levels or a count in the record, for closing to reset
+    kHasUndoState = 0x200000, // transaction levels or a disable count are set, which closing must reset
     kPerOpening = 0x7FF80 | kHasUndoState,
     kOpenMarks = kReadEnabled | kWriteEnabled | kNotifyEnabled,
     kInitialFlags = kModifiedItself | kWriteEnabled | kReadEnabled | kNewObject | kHasUndoState
@@ -83,7 +84,7 @@ public:
 #undef KV_OBJECT_FLAG
   bool isModified() const { return getFlags(kModifiedItself | kModifiedGraphics) != 0; }
 
-  void setOpenMode(KvDb::OpenMode mode) { // adds the mode's bits; kNotOpen clears all of the opening
+  void setOpenMode(KvDb::OpenMode mode) { // adds the bits of the mode; kNotOpen clears kPerOpening
     if (mode != KvDb::kNotOpen) return addOpenMode(mode);
     setFlags(kPerOpening, 0);
     m_transSavedIn = m_transModifiedIn = -1;
@@ -101,12 +102,13 @@ public:
   KvDbObjectId& objectId() { return m_id; }
   const KvDbObjectId& objectId() const { return m_id; }
   bool isDBRO() const { return !m_id.isNull(); }
-  // An object that has left its drawing still knows it, as long as it lives.
+  // Also set for an object that has left its database, until that is destroyed; then null.
   KvDbDatabase* database() const { return m_pIds ? m_pIds->drawing() : nullptr; }
   void setDatabase(KvDbDatabase* database);
   KvDbObjectId ownerId() const;
-  void setOwnerId(const KvDbObjectId& owner); // without a record
-  // With an undo record, but neither opening the object for write nor telling its reactors; the id is not null.
+  void setOwnerId(const KvDbObjectId& owner); // writes no undo record
+  // Changes the owner with an undo record, but neither opens the object for write nor notifies its reactors. `id` must
+  // not be null.
   static void changeOwner(const KvDbObjectId& id, const KvDbObjectId& owner);
   KvDbObject* getObject() const;
   bool isLoading() const;
@@ -116,7 +118,7 @@ public:
 
   // --- undo and transactions
   int transSavedIn() const { return m_transSavedIn; }
-  void enterUndoStep(KvInt32 step) { // an image saved in another step does not count
+  void enterUndoStep(KvInt32 step) { // forgets an image that was saved in another step
     if (std::exchange(m_undoStep, step) != step) m_transSavedIn = -1;
   }
   void setTransSavedIn(int level) {
@@ -129,7 +131,7 @@ public:
     m_transModifiedIn = level;
   }
   bool isUndoRecordingDisabled() const { return isKvDbObjectIdsInFlux() || m_undoRecordingDisabled != 0; }
-  void disableUndoRecording(bool disable); // a nesting count that stops at both its ends
+  void disableUndoRecording(bool disable); // calls nest; an `enable` without a `disable` is ignored
   // Whether the newest record of the object in the undo or redo history is a difference from the present state.
   bool isDiffSaved() const { return getFlags(kDiffUndoSaved | kDiffRedoSaved) != 0; }
   bool isDiffSaved(bool redo) const { return getFlags(redo ? kDiffRedoSaved : kDiffUndoSaved) != 0; }
@@ -145,38 +147,42 @@ public:
   void setStreamSize(KvUInt64 size) { setExtra(&Extras::streamSize, size); }
 
   // --- opening; see KvDbObjectId::openObject
-  // Whether the short way is free: nothing is overruled, and no drawing is used by several threads or goes back.
-  static bool isAllUsual() {
-    return s_numUnusual.load(std::memory_order_relaxed) == 0 && !KvRxOverrule::isOverruling();
+  // Whether objects can be opened without further checks: there are no overrules, and no database in the process is
+  // used by several threads or is restoring an earlier state.
+  static bool canOpenDirectly() {
+    return s_numSpecialStates.load(std::memory_order_relaxed) == 0 && !KvRxOverrule::isOverruling();
   }
-  static void countUnusual(int change) { s_numUnusual.fetch_add(change, std::memory_order_relaxed); }
-  static KvResult openForRead(KvDbObject* object, KvDbObjectPtr& empty); // the short way
+  // Call it with 1 when a database enters one of these states, and with -1 when it leaves it.
+  static void countSpecialStates(int change) { s_numSpecialStates.fetch_add(change, std::memory_order_relaxed); }
+  static KvResult openForRead(KvDbObject* object, KvDbObjectPtr& empty); // only if canOpenDirectly()
   static KvResult openLoaded(KvDbObject* object, KvDbObjectPtr& result, KvDb::OpenMode mode, bool isErased);
   static KvResult openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased,
                            KvDb::OpenMode* previousMode = nullptr);
   static KvResult openStubLocked(KvDbDatabase* database, KvDbStubExt* stub, KvDbObjectPtr& result, KvDb::OpenMode mode,
                                  bool openErased);
 
-  // --- copying, once the classes are found to fit. Between different classes the extended data follow the fields.
+  // --- copying between objects of matching classes; checks nothing. Copies the extended data too if the classes
+  // differ.
   using WriteFields = void (*)(const KvDbObject* source, KvDbDwgFiler* filer);
   using ReadFields = KvResult (*)(KvDbObject* target, KvDbDwgFiler* filer);
   static void copyFields(const KvDbObject* source, KvDbObject* target, WriteFields write, ReadFields read);
 
-  // --- another object behind the id; see KvDbObject::handOverTo
+  // --- replacing the object of an id; see KvDbObject::handOverTo
   static void handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bool keepXData, bool keepExtDict,
                          bool updateOwnedIds);
 
 // --- notifications: transient reactors in order, then persistent ones
 #define KV_OBJECT_EVENT(name, parameters, arguments) static void fire_##name parameters;
 #include "DbObjectEvents.def"
-  static void fire_goodbye(const KvDbObject* object); // to transient reactors only
+  static void fire_goodbye(const KvDbObject* object); // notifies transient reactors only
   static void fire_objectClosed(const KvDbObject* object);
 
-  // What assertWriteEnabled does first: reactors hear of a first change, and may change anything. An operation that
-  // looks before it writes calls this before it looks.
+  // Notifies reactors of an object's first change, as assertWriteEnabled does. Reactors may change anything in
+  // response. So an operation that reads the object before it changes it must call this before it reads.
   static void announceChange(KvDbObject* object);
+  static void announceFirstChange(KvDbObject* object); // called from Undo/ChangeGate.cpp
 
-  // For callers outside the database: tell the KvDbEvalWatcherPE of the first object's class about the other object.
+  // For callers outside the database: notify the KvDbEvalWatcherPE of the first object's class about the other object.
   static void modified(KvDbObject* object, const KvDbObject* associatedObject);
   static void openedForModify(KvDbObject* object, const KvDbObject* associatedObject);
 
@@ -196,97 +202,105 @@ public:
     kUndoAnnotation = 15,
     kUndoOwner = 16
   };
-  // Also when the object has its image at this level: for a change that an image does not take back.
+  // Writes a partial record even if undo has an image of the object already: for changes that reading the image back
+  // would not reverse. Returns null if no record is due.
   static KvDbDwgFiler* beginForcedUndoRecord(KvDbObject* object, KvRxClass* cls, int code);
   static void wrEraseUndo(KvDbObject* object, bool erased);
   static void wrHandOverUndo(KvDbObject* oldObject);
   static void wrSwapUndo(KvDbObject* object, const KvDbObjectId& other, bool xData, bool extDict);
   static void wrXDataUndo(KvDbObject* object);
-  // Before erasing an entity that then leaves its list: undo puts it back at its place.
+  // For an entity that leaves the list of its block when it is erased: undo puts it back at the same position.
   static void wrEraseUndoHistory(const KvDbObjectId& id, const KvDbObjectId& ownerId, bool erasing);
   void undoLeavingList(KvDbDwgFiler* filer);
-  void undoErase(KvDbObject* object, bool erasing); // throws when somebody refuses
+  void undoErase(KvDbObject* object, bool erasing); // throws the error if the object refuses
   static void undoHandOver(KvDbObject* object, KvDbDwgFiler* filer);
   void undoXlateIds(KvDbObject* object, KvDbDwgFiler* filer);
 
   // --- extension dictionary
   static void createExtensionDictionary(KvDbObject* object);
-  void restoreExtensionDictionary(const KvDbObjectId& id) { setExtra(&Extras::extDictionary, id); } // without a word
-  // open for write, its owner put right
+  // Sets the id without undo record and notifications.
+  void restoreExtensionDictionary(const KvDbObjectId& id) { setExtra(&Extras::extDictionary, id); }
+  // Returns the dictionary open for write, and corrects its owner. Null if there is none.
   KvSmartPtr<KvDbDictionary> safeXDictionary(KvDbAuditInfo* auditInfo = nullptr) const;
 
-  // --- fields of an object that is in no drawing yet
+  // --- fields of an object that is not in a database yet
   struct FieldContainer {
     KvString name;
     KvDbObjectId id;
-    KvDbObjectPtr field; // one without an id
+    KvDbObjectPtr field; // set if the field has no id
     KvDbObjectPtr open(KvDb::OpenMode mode) const;
   };
   FieldContainer waitingField(const KvString& name) const;
-  static void makeDBROFieldDictionary(KvDbObject* object); // now it is
+  static void makeDBROFieldDictionary(KvDbObject* object); // call it when the object has joined a database
 
   // --- filing
-  bool hasRefs() const { // persistent reactors, or an extension dictionary
+  bool hasRefs() const { // whether it has persistent reactors or an extension dictionary
     return hasExtras() && (extras().extDictionary || !extras().persistentReactors.isEmpty());
   }
   void dwgOutRefs(KvDbDwgFiler* filer) const;
   KvResult dwgInRefs(KvDbDwgFiler* filer);
-  void dxfInGroup(KvDbDxfFiler* filer, const KvString& name); // the object's items in braces
+  void dxfInGroup(KvDbDxfFiler* filer, const KvString& name); // reads a group in braces (102)
 
-  // --- extended data as lists of values. Layers are named, or with treatLayerNameAsHandle given by their handles.
-  // null or empty name: all applications
+  // --- extended data as lists of values. Layers appear by name, or by handle with treatLayerNameAsHandle.
+  // Returns the data of all applications if the name is null or empty.
   virtual KvResBufPtr xData(const KvChar* appName, bool treatLayerNameAsHandle) const;
-  // An application's entries stay below maxSize bytes: otherwise KvError_XdataSizeExceeded, or a warning and it keeps
-  // what it had. appsAsIds: applications may be given by their ids (5006).
+  // If an application's data exceeds maxSize bytes, throws KvError_XdataSizeExceeded; without throwOnOverflow, issues a
+  // warning and keeps the application's old data. appsAsIds: the chain may specify applications by id (5006).
   virtual void setXData(const KvResBuf* chain, bool treatLayerNameAsHandle, KvUInt32 maxSize, bool appsAsIds,
                         bool throwOnOverflow);
   bool hasXData(const KvChar* appName) const;
-  KvDbXData* xDataBytes() const { return m_pXData.get(); } // null: there is none
+  KvDbXData* xDataBytes() const { return m_pXData.get(); } // null if there is none
   bool isAnnotativeByXdata() const;
   void xDataTransformBy(const KvGeMatrix3d& matrix);
   void translateXData(const KvDbIdMapping& mapping); // see kvdbTranslateXData
-  KvDbDatabase* appDatabase() const; // whose records name the applications; null for an object outside a drawing
-  KvDbDatabase* appDatabase(const KvDbFiler* filer) const; // outside a drawing: that of a file
-  bool namesApp(const KvDbObjectId& app) const;
-  // by the records of the drawing, made where missing; null: by their names
+  // The database whose table records identify the applications. Null for an object outside a database; with `filer`,
+  // the filer's database is returned for it if the filer reads or writes a file.
+  KvDbDatabase* appDatabase() const;
+  KvDbDatabase* appDatabase(const KvDbFiler* filer) const;
+  bool namesApp(const KvDbObjectId& app) const; // whether there is data of this application
+  // Identifies the applications by table records of `database`, which are created if missing; by name if it is null.
   void nameXDataAppsFor(KvDbDatabase* database);
 
-  // --- extended data in filers, apart from the object's fields. The object keeps what it has when reading throws.
-  virtual bool hasXData(KvDb::DwgVersion version, int filerType) const; // whether such a filer gets any
+  // --- extended data in filers, separate from the object's fields. If reading throws, the object keeps its old data.
+  virtual bool hasXData(KvDb::DwgVersion version, int filerType) const; // whether such a filer receives any
   void dwgOutXData(KvDbDwgFiler* filer) const;
-  void dwgInXData(KvDbDwgFiler* filer); // from a file: before or after the fields, also before the object has an id
-  virtual void xDataReadFromDwg() {}    // for classes whose files keep some of their fields there
-  void dwgOutXDataChain(KvDbDwgFiler* filer) const; // value by value, for filers that look at the ids
+  void dwgInXData(KvDbDwgFiler* filer); // callable before or after the fields are read, and before the object has an id
+  virtual void xDataReadFromDwg() {}    // for classes that store some of their fields in extended data
+  void dwgOutXDataChain(KvDbDwgFiler* filer) const; // value by value, for filers that process the ids
   void dwgInXDataChain(KvDbDwgFiler* filer);
-  void addXDataReferences(KvDbDwgFiler* filer) const; // tells the filer of the objects that the entries name
+  void addXDataReferences(KvDbDwgFiler* filer) const; // reports the objects that the data refers to
   virtual void dxfOutXData(KvDbDxfFiler* filer) const;
-  void dxfInXData(KvDbDxfFiler* filer, bool clearFirst); // otherwise applications are added, or replaced
+  // With clearFirst, removes all old data; otherwise replaces only the data of the applications that are read.
+  void dxfInXData(KvDbDxfFiler* filer, bool clearFirst);
 
-  // --- conversion (see Conversion.h) and audit; overrides call their base's version. The undo image of an object that
-  // is decomposed has been taken.
+  // --- conversion (see Conversion.h) and audit. Overrides call the version of their base class. Before
+  // decomposeForSave is called, the undo image of the object has been written.
   virtual void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version);
   virtual void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                               KvDbAuditInfo* auditInfo);
   virtual KvRxClass* saveAsClass(KvRxClass* cls) const { return cls; }
-  virtual bool fitsFile(KvDb::SaveType, KvDb::DwgVersion) const { return true; } // else it is left out, with a warning
-  // It owns nothing, and has nothing to convert: a save, which meets millions of such, need not take its image.
+  // If it returns false, a save leaves the object out and issues a warning.
+  virtual bool fitsFile(KvDb::SaveType, KvDb::DwgVersion) const { return true; }
+  // Whether the object owns nothing and needs no conversion. A save then skips the undo image, which matters for files
+  // with millions of objects.
   virtual bool isSavedAsItIs(const KvDbObject*, KvDb::SaveType, KvDb::DwgVersion) const { return false; }
   virtual void audit(ObjectAudit& audit);
   virtual void auditXData(ObjectAudit& audit);
 
-  // --- what records of derived classes answer
+  // --- overridden by the implementation objects of derived classes
   virtual KvUInt32 initialFlags() const { return kInitialFlags; } // the flag word of a new object
   virtual void setModified(bool modified);
-  virtual int dxfHandleCode() const { return 5; }           // dimension styles use another
-  virtual KvProxyStuff* getProxyStuff() { return nullptr; } // what a proxy keeps of the object it stands for
-  virtual bool keepsByXData(const KvString& /*appName*/) const { return true; } // objects named there are in use
+  virtual int dxfHandleCode() const { return 5; }           // dimension styles use 105
+  virtual KvProxyStuff* getProxyStuff() { return nullptr; } // the data of the object that a proxy replaces
+  // Whether purge must keep objects that this application's extended data refers to.
+  virtual bool keepsByXData(const KvString& /*appName*/) const { return true; }
   // True for a default object that this library has created and nobody has changed. A copied object of the same name
   // takes its place.
   virtual bool isUnchangedDefault() const { return false; }
   virtual KvEntityContainer* entContainer() { return nullptr; }
-  virtual void forgetIds() {}      // the object outlives its drawing: it has no members any more
-  virtual void idsTranslated() {}  // of a copy, when those of all copies are
-  virtual void beforeHandOver() {} // changes that undo is to take back in this object, not in its successor
+  virtual void forgetIds() {}      // called if the object outlives its database, and with it the objects it owns
+  virtual void idsTranslated() {}  // called for a copy when the ids of all copies have been translated
+  virtual void beforeHandOver() {} // for changes that undo must reverse in this object, not in the one that replaces it
   virtual bool subErasePermanently() { return true; }
   virtual void adjustProxyForSave(KvDbDxfFiler*) {}
   // Always returns eOk: a group that no class reads is skipped.
@@ -300,7 +314,7 @@ private:
   void auditReactors(ObjectAudit& audit);
   void noteXDataChange();
   template<class Change> void changeXDataEntries(Change change);
-  static void announceFirstChange(KvDbObject* object);
+
   template<class Ask> static KvResult admit(KvDbObject* object, KvDbObjectPtr& result, KvUInt32 flagsBefore, Ask ask);
   static bool isLastMereReader(const KvDbObject* object);
   [[gnu::noinline]] static void releaseInAnyMode(KvDbObject* object);
@@ -310,24 +324,24 @@ private:
   [[gnu::noinline]] static void endWriting(KvDbObject* object);
   [[gnu::noinline]] static void destroyObject(KvDbObject* object);
   void removeForGood(KvDbObject* object);
-  void leaveDatabase();          // with all that names its objects
-  void becomeNew();              // whoever holds the object keeps it as one without an id
-  void dropIdsOfEndedDrawings(); // when it has joined another
+  void leaveDatabase();          // drops all ids of the database
+  void becomeNew();              // makes it an object without an id, for callers that still hold it
+  void dropIdsOfEndedDrawings(); // for an object that has joined another database
   static void exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, bool swapExtDict);
   static void exchangeGraphics(KvDbObject* a, KvDbObject* b, KvDbStub* oldOwnerA, KvDbStub* oldOwnerB);
-  static void updateOwnedObjects(KvDbObject* owner, const KvDbObjectId& ownerId); // makes it the owner of all it owns
+  static void updateOwnedObjects(KvDbObject* owner, const KvDbObjectId& ownerId); // sets the owner id of owned objects
   static void changePersistentReactors(KvDbObject* object, const KvDbObjectId& id, bool add);
-  template<class Tell> static void tellTransient(const KvDbObject* object, Tell tell);
-  template<class Tell> static void tellPersistent(const KvDbObject* object, Tell tell);
-  static void tellUndone(const KvDbObject* object);
-  static bool tellErased(const KvDbObject* object); // when its reactors do not know yet
+  template<class Tell> static void notifyTransient(const KvDbObject* object, Tell tell);
+  template<class Tell> static void notifyPersistent(const KvDbObject* object, Tell tell);
+  static void notifyUndone(const KvDbObject* object);
+  static bool notifyErased(const KvDbObject* object); // only if the reactors have not been notified yet
   KvUInt32 getFlags(KvUInt32 mask) const { return m_pObject->getFlags(mask); }
   void setFlags(KvUInt32 mask, KvUInt32 value) { m_pObject->setFlags(mask, value); }
   void noteUndoState() {
     if (!getFlags(kHasUndoState)) setFlags(kHasUndoState, kHasUndoState);
   }
 
-  struct Extras { // what few objects have
+  struct Extras { // data that few objects have
     KV_BLOCK_OPERATORS();
     KvUInt64 streamOffset = 0;
     KvUInt64 streamSize = 0;
@@ -335,13 +349,13 @@ private:
     KvIndexedIds persistentReactors;
     KvArray<KvSmartPtr<KvDbObjectReactor>> transientReactors;
     KvArray<FieldContainer> waitingFields;
-    KvArray<KvDrawingIds::Holder> formerDrawings; // whose ids it may still name
+    KvArray<KvDrawingIds::Holder> formerDrawings; // databases whose ids it may still contain
   };
   bool hasExtras() const { return m_pExtras.load(std::memory_order_acquire) != nullptr; }
   const Extras& extras() const { return hasExtras() ? *m_pExtras.load(std::memory_order_relaxed) : noExtras(); }
   static const Extras& noExtras();
-  Extras& ownExtras();                                                               // makes them
-  template<class T> void setExtra(T Extras::*field, std::type_identity_t<T> value) { // makes none for an empty value
+  Extras& ownExtras();                                                               // creates them if necessary
+  template<class T> void setExtra(T Extras::*field, std::type_identity_t<T> value) { // creates none for an empty value
     if (hasExtras() || !isNothing(value)) ownExtras().*field = std::move(value);
   }
   template<class T> static bool isNothing(const T& value) { return !value; }
@@ -349,9 +363,9 @@ private:
   static bool isNothing(const KvIndexedIds& list) { return list.isEmpty(); }
   template<class T> T takeExtra(T Extras::*field) { return hasExtras() ? std::exchange(ownExtras().*field, T()) : T(); }
 
-  static std::atomic<int> s_numUnusual;
+  static std::atomic<int> s_numSpecialStates;
 
-  KvDbObject* m_pObject = nullptr; // whose record this is
+  KvDbObject* m_pObject = nullptr; // the object that has this implementation object
   KvDbObjectId m_id;
   KvDrawingIds::Holder m_pIds;
   KvInt32 m_transSavedIn = 0;
@@ -362,7 +376,7 @@ private:
   bool m_isDiffUndoEnabled : 1 = true;
   bool m_hasSaveVersionOverride : 1 = false;
   std::atomic<Extras*> m_pExtras{nullptr}; // owned; a reader may add a reactor while others read
-  std::unique_ptr<KvDbXData> m_pXData;     // null: none
+  std::unique_ptr<KvDbXData> m_pXData;     // null if there is none
   KvGsCache* m_pGsNode = nullptr;
 
   friend class KvDbObject;
@@ -374,7 +388,7 @@ private:
   friend class KvDbObjectReactor;
 };
 
-// What happens to the object while it lives is no change of its graphics.
+// While one lives, changes of the object do not count as changes of its graphics.
 class KvDbSameGraphics {
 public:
   explicit KvDbSameGraphics(KvDbObjectImpl* impl) : m_pImpl(impl), m_wasModified(impl->isModifiedGraphics()) {}
@@ -387,7 +401,7 @@ private:
   bool m_wasModified;
 };
 
-// The object is being restored by undo while one lives.
+// While one lives, the object reports isUndoing().
 class KvDbUndoingMark {
 public:
   explicit KvDbUndoingMark(KvDbObjectImpl* impl) : m_pImpl(impl) { m_pImpl->setUndoing(true); }
@@ -404,31 +418,32 @@ public:
   static KvDbObjectImpl* getImpl(const KvDbObject* object) { return object->m_pImpl; }
 };
 
-// --- from an object to its record. In the members of a class, Impl names the record that it was declared with:
+// --- access to the implementation object. In the members of a class, Impl is the type that it was declared with:
 //
 //   double KvDbCircle::radius() const { return reading<Impl>(this)->m_radius; }
 //   void KvDbCircle::setRadius(double radius) { writing<Impl>(this)->m_radius = radius; }
 
-// Checks nothing: for who has asked already, or writes a partial undo record.
+// Checks nothing. Use it if the object has been checked before, or if a partial undo record has been written.
 template<class Impl> Impl* implOf(const KvDbObject* object) {
   return static_cast<Impl*>(KvDbSystemInternals::getImpl(object));
 }
-template<class Impl> const Impl* reading(const KvDbObject* object) { // eNotOpenForRead
+template<class Impl> const Impl* reading(const KvDbObject* object) { // throws eNotOpenForRead
   object->assertReadEnabled();
   return implOf<Impl>(object);
 }
-template<class Impl> Impl* writing(KvDbObject* object) { // eNotOpenForWrite; undo keeps the whole object
+// Throws eNotOpenForWrite. Undo stores the whole object.
+template<class Impl> Impl* writing(KvDbObject* object) {
   object->assertWriteEnabled();
   return implOf<Impl>(object);
 }
 
-// --- all that KV_DB_DECLARE_OBJECT has declared; the class needs a row in its module's table (see ClassTable.h)
+// --- defines the members that KV_DB_DECLARE_OBJECT has declared; add the class to its module's table (ClassTable.h)
 
 #define KV_DB_DEFINE_OBJECT(X, Parent)                                                                                 \
   KV_DEFINE_DESCRIPTOR(X);                                                                                             \
   KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(X, Parent)
 
-// For a class of a sister module that the core names too: the core has its KV_DEFINE_DESCRIPTOR, and nothing else.
+// For a class of another module whose descriptor the core uses too: the core contains KV_DEFINE_DESCRIPTOR for it.
 #define KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(X, Parent)                                                                   \
   KV_DB_DEFINE_CONSTRUCTORS(X, Parent)                                                                                 \
   KV_DEFINE_CLASS_MEMBERS(X, Parent, new X, X::pseudoConstructor)

@@ -7,13 +7,13 @@
 
 namespace {
 
-// The class or an overrule may refuse. The database object itself answers to no overrule.
+// The overrule that decides about opening; null if there is none. Overrules do not apply to the database object.
 KvSmartPtr<KvDbObjectOverrule> overruleOf(KvDbObject* object) {
   const bool isDatabase = object == KvDbSystemInternals::getImpl(object)->database();
   return isDatabase ? nullptr : KvRxOverrule::first<KvDbObjectOverrule>(object, KvRx::kObjectOverrule);
 }
 
-// Null unless it is in memory, living, and the id's own.
+// Returns null if the object is not in memory or erased, or if the id is redirected.
 KvDbObject* plainObjectOf(KvDbObjectId id) {
   KvRxObject* object = id->getObjectPtr();
   return id->flags(kRedirected | kErasedMask | kResolverMask) ? nullptr : static_cast<KvDbObject*>(object);
@@ -21,10 +21,10 @@ KvDbObject* plainObjectOf(KvDbObjectId id) {
 
 } // namespace
 
-// The object is in `result` with the marks of its mode, and stays there unless `ask` refuses or throws.
+// `result` already holds the object in its new mode. If `ask` refuses or throws, that is reversed.
 template<class Ask>
 inline KvResult KvDbObjectImpl::admit(KvDbObject* object, KvDbObjectPtr& result, KvUInt32 flagsBefore, Ask ask) {
-  const auto takeBack = [&] { // what was open before stays open; an object that was not open closes without notices
+  const auto takeBack = [&] { // closes the object without notifications, unless others have it open
     object->setFlags(kOpenMarks, flagsBefore & kOpenMarks ? flagsBefore : KvUInt32(kReadEnabled));
     result = nullptr;
   };
@@ -40,22 +40,23 @@ inline KvResult KvDbObjectImpl::admit(KvDbObject* object, KvDbObjectPtr& result,
 }
 
 inline KvResult KvDbObjectImpl::openForRead(KvDbObject* object, KvDbObjectPtr& empty) {
-  // Objects made one after the other lie so in memory and are mostly opened so: fetch what comes soon.
+  // Objects are mostly opened in the order in which they were created, which is their order in memory: prefetch the
+  // next.
   __builtin_prefetch(reinterpret_cast<const char*>(object) + 512);
   const KvUInt32 before = object->getFlags(~0u);
   object->m_flags.store(before | kReadEnabled, std::memory_order_relaxed);
   ++object->m_nRefCounter;
-  new (&empty) KvDbObjectPtr(object, kKvRxAttach); // it has nothing to release
+  new (&empty) KvDbObjectPtr(object, kKvRxAttach); // assigning would first check for an old pointer to release
   return admit(object, empty, before, [object] { return object->subOpen(KvDb::kForRead); });
 }
 
-// Of an object in memory. One that delivers notifications or is being restored by undo is not to be changed. Nobody
-// refuses while changes are taken back.
+// Opens an object that is in memory. Refuses write access while the object sends notifications or is restored by undo.
+// Nothing is refused while an abort restores objects.
 inline KvResult KvDbObjectImpl::openLoaded(KvDbObject* object, KvDbObjectPtr& result, KvDb::OpenMode mode,
                                            bool isErased) {
   KvDbObjectImpl* impl = object->m_pImpl;
   const KvDbDatabaseState* database = KvDbDatabaseState::getImpl(impl->database());
-  const bool canRefuse = !database || !database->isOnWayBack();
+  const bool canRefuse = !database || !database->isRollingBack();
   const KvUInt32 before = impl->getFlags(~0u);
   if (before & kOpenMarks && mode != KvDb::kForRead && canRefuse) {
     const KvResult refused = before & kNotifying                                     ? eWasNotifying
@@ -71,7 +72,7 @@ inline KvResult KvDbObjectImpl::openLoaded(KvDbObject* object, KvDbObjectPtr& re
   result = KvDbObjectPtr(object, kKvRxAttach);
   return admit(object, result, before, [&] {
     KvResult refused = eOk;
-    KvDbDatabaseState::callHost(database, [&] {
+    KvDbDatabaseState::callApplication(database, [&] {
       const auto overrule = KvRxOverrule::isOverruling() ? overruleOf(object) : nullptr;
       refused = overrule ? overrule->open(object, mode) : object->subOpen(mode);
     });
@@ -84,7 +85,7 @@ KvResult KvDbObjectImpl::openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb
   KvDbObjectPtr object;
   const bool inFile = stub->flags(kResolverMask);
   if (inFile)
-    object = KvDbObject::cast(stub->getObjectPtr()); // reads the object or pages it in
+    object = KvDbObject::cast(stub->getObjectPtr()); // reads the object from the file
   else
     object = static_cast<KvDbObject*>(stub->getObjectPtr());
   if (object.isNull()) {
@@ -95,21 +96,21 @@ KvResult KvDbObjectImpl::openStub(KvDbStubExt* stub, KvDbObjectPtr& result, KvDb
   if (previousMode) *previousMode = object->m_pImpl->getOpenMode();
   const KvResult opened = openLoaded(object, result, mode, stub->flags(kErasedMask));
   if (opened != eOk) return opened;
-  if (inFile && stub->baseDatabase()) stub->setObject(object); // unless the class has let the drawing go
-  if (!openErased && stub->flags(kErasedMask)) {               // reading the object can tell
+  if (inFile && stub->baseDatabase()) stub->setObject(object); // unless the class has released the database
+  if (!openErased && stub->flags(kErasedMask)) {               // known only now that the object has been read
     result = nullptr;
     return eWasErased;
   }
   return eOk;
 }
 
-// In the modes of several threads an object opened for read is pinned: it stays open, and later readers take it as it
-// is.
+// While several threads use the database, an object that is opened for read is pinned: it stays open, and later readers
+// need no lock.
 KvResult KvDbObjectImpl::openStubLocked(KvDbDatabase* database, KvDbStubExt* stub, KvDbObjectPtr& result,
                                         KvDb::OpenMode mode, bool openErased) {
   if (mode == KvDb::kForRead && stub->flags(kHoldsReference)) {
     result = static_cast<KvDbObject*>(stub->getObjectPtr());
-    if (stub->flags(kHoldsReference)) return eOk; // else a writer has just taken the pin away: open it in turn
+    if (stub->flags(kHoldsReference)) return eOk; // otherwise a writer has just removed the pin: wait for it below
   }
   KvDbStubMutexLock lock(stub, database);
   KvDb::OpenMode previous;
@@ -124,8 +125,8 @@ KvResult KvDbObjectImpl::openStubLocked(KvDbDatabase* database, KvDbStubExt* stu
   return eOk;
 }
 
-// The end of the chain of forwardings; the id itself during undo, which restores what stands behind the name. A ring,
-// as a damaged drawing can hold one, ends at the id itself too.
+// Follows redirections to the last id. Returns the id itself during undo, which restores the redirected object, and for
+// a cycle of redirections, which damaged files can contain.
 KvDbObjectId KvDbObjectId::forwardedForOpening() const {
   constexpr int kLongestChain = 1000;
   KvDbObjectId id = *this;
@@ -139,10 +140,10 @@ KvDbObjectId KvDbObjectId::forwardedForOpening() const {
   return id;
 }
 
-KvResult KvDbObject::subOpen(KvDb::OpenMode) { return eOk; } // here, where the short way can see that it does nothing
+KvResult KvDbObject::subOpen(KvDb::OpenMode) { return eOk; } // defined here so that openForRead can inline it
 
 [[gnu::flatten]] KvResult KvDbObjectId::openObject(KvDbObjectPtr& result, KvDb::OpenMode mode, bool openErased) const {
-  if (m_pStub && mode == KvDb::kForRead && result.isNull() && KvDbObjectImpl::isAllUsual()) [[likely]]
+  if (m_pStub && mode == KvDb::kForRead && result.isNull() && KvDbObjectImpl::canOpenDirectly()) [[likely]]
     if (KvDbObject* object = plainObjectOf(*this)) [[likely]]
       return KvDbObjectImpl::openForRead(object, result);
   return openSpecial(result, mode, openErased);
@@ -150,9 +151,9 @@ KvResult KvDbObject::subOpen(KvDb::OpenMode) { return eOk; } // here, where the 
 
 [[gnu::noinline]] KvResult KvDbObjectId::openSpecial(KvDbObjectPtr& result, KvDb::OpenMode mode,
                                                      bool openErased) const {
-  // All who walk through an external reference come here for its layers. No undo runs while all is usual.
+  // Fast path for redirected ids, such as layers of xrefs. canOpenDirectly() excludes a running undo.
   if (const KvDbObjectId target = redirected(); target.m_pStub && mode == KvDb::kForRead && result.isNull())
-    if (KvDbObject* object = KvDbObjectImpl::isAllUsual() ? plainObjectOf(target) : nullptr)
+    if (KvDbObject* object = KvDbObjectImpl::canOpenDirectly() ? plainObjectOf(target) : nullptr)
       return KvDbObjectImpl::openForRead(object, result);
   return forwardedForOpening().openOwnObject(result, mode, openErased);
 }
@@ -192,7 +193,7 @@ KvDbObjectPtr KvDbObjectId::safeOpenObject(KvDb::OpenMode mode, bool openErased)
 }
 
 bool KvDbObjectId::isEffectivelyErased() const {
-  KvDbObjectId id = *this, seen; // an id met before: a damaged file can close the chain of owners to a ring
+  KvDbObjectId id = *this, seen; // a previous id: the owners in a damaged file can form a cycle
   for (KvUInt64 steps = 0, renewal = 1;; ++steps) {
     const KvDbObjectPtr object = id.openObject(KvDb::kForRead);
     if (object.isNull()) return true;

@@ -1,4 +1,4 @@
-// Reactors of objects: the two lists, and the notices that go to them.
+// Transient and persistent reactors of objects, and their notifications.
 #include "DbObjectReactor.h"
 
 #include "Module/ClassTable.h"
@@ -21,7 +21,7 @@ void KvDbObject::addReactor(KvDbObjectReactor* pReactor) const {
 
 void KvDbObject::removeReactor(KvDbObjectReactor* reactor) const {
   assertReadEnabled();
-  const KvSmartPtr<KvDbObjectReactor> kept(reactor); // its last reference may be the list's
+  const KvSmartPtr<KvDbObjectReactor> kept(reactor); // the list may hold the last reference
   if (m_pImpl->hasExtras()) m_pImpl->ownExtras().transientReactors.remove(reactor);
 }
 
@@ -43,7 +43,7 @@ void KvDbObjectImpl::changePersistentReactors(KvDbObject* object, const KvDbObje
   KvDbObjectImpl* impl = object->m_pImpl;
   const KvDbSameGraphics same(impl);
   announceChange(object);
-  if (object->hasPersistentReactor(id) == add) return; // a reactor was first
+  if (object->hasPersistentReactor(id) == add) return; // a reactor has made the change already
   if (KvDbDwgFiler* undo = object->beginUndoRecord(KvDbObject::desc(), add ? kUndoReactorAdded : kUndoReactorRemoved))
     undo->wrSoftPointerId(id);
   if (add)
@@ -67,7 +67,7 @@ KvDbObjectIdArray KvDbObject::getPersistentReactors() const {
   return m_pImpl->extras().persistentReactors.ids();
 }
 
-// --- notices
+// --- notifications
 
 namespace {
 
@@ -82,35 +82,35 @@ private:
   KvDbObjectImpl* m_pImpl;
   bool m_before;
 };
-// Nobody can open the object to change it.
+// While one lives, the object cannot be opened for write.
 using NotifyingMark = MarkWhile<&KvDbObjectImpl::isNotifying, &KvDbObjectImpl::setNotifying>;
-// Erasing does not take the object out of its database.
+// While one lives, erasing does not remove the object from its database.
 using AnnouncingMark = MarkWhile<&KvDbObjectImpl::isAnnouncing, &KvDbObjectImpl::setAnnouncing>;
 
 } // namespace
 
-// Reactors may come and go meanwhile: one that has gone is passed over, one that has come waits for the next notice.
-template<class Tell> void KvDbObjectImpl::tellTransient(const KvDbObject* object, Tell tell) {
+// Reactors may be added or removed meanwhile: removed ones are skipped, new ones receive only later notifications.
+template<class Tell> void KvDbObjectImpl::notifyTransient(const KvDbObject* object, Tell tell) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->hasExtras() || impl->extras().transientReactors.isEmpty()) return;
   NotifyingMark mark(impl);
   const auto snapshot = impl->extras().transientReactors;
   for (const KvSmartPtr<KvDbObjectReactor>& reactor : snapshot)
     if (impl->extras().transientReactors.contains(reactor))
-      KvDbDatabaseState::callHost(KvDbDatabaseState::getImpl(impl->database()), [&] { tell(reactor.get()); });
+      KvDbDatabaseState::callApplication(KvDbDatabaseState::getImpl(impl->database()), [&] { tell(reactor.get()); });
 }
 
-template<class Tell> void KvDbObjectImpl::tellPersistent(const KvDbObject* object, Tell tell) {
+template<class Tell> void KvDbObjectImpl::notifyPersistent(const KvDbObject* object, Tell tell) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->hasExtras() || impl->extras().persistentReactors.isEmpty()) return;
-  if (impl->isKvDbObjectIdsInFlux()) return; // they are those of its original, as is its owner
+  if (impl->isKvDbObjectIdsInFlux()) return; // the ids still refer to the reactors and the owner of the original
   NotifyingMark mark(impl);
   const auto snapshot = impl->extras().persistentReactors.ids();
   for (const KvDbObjectId& id : snapshot) {
     if (id == impl->m_id) continue;
     KvDbObjectPtr reactor;
     if (id.openObject(reactor, KvDb::kForNotify, true) != eOk) continue;
-    KvDbDatabaseState::callHost(KvDbDatabaseState::getImpl(impl->database()), [&] { tell(reactor.get()); });
+    KvDbDatabaseState::callApplication(KvDbDatabaseState::getImpl(impl->database()), [&] { tell(reactor.get()); });
     reactor->m_pImpl->setNotifyEnabled(false);
   }
 }
@@ -121,29 +121,30 @@ template<class Tell> void KvDbObjectImpl::tellPersistent(const KvDbObject* objec
   void KvDbObject::name parameters {}                                                                                  \
   void KvDbObjectImpl::fire_##name parameters {                                                                        \
     const auto tell = [&](auto* reactor) { reactor->name arguments; };                                                 \
-    tellTransient(object, tell);                                                                                       \
-    tellPersistent(object, tell);                                                                                      \
+    notifyTransient(object, tell);                                                                                     \
+    notifyPersistent(object, tell);                                                                                    \
   }
 #include "DbObjectEvents.def"
 
 void KvDbObjectImpl::fire_objectClosed(const KvDbObject* object) {
   const auto tell = [&](auto* reactor) { reactor->objectClosed(object->m_pImpl->m_id); };
-  tellTransient(object, tell);
-  tellPersistent(object, tell);
+  notifyTransient(object, tell);
+  notifyPersistent(object, tell);
 }
 
 void KvDbObjectImpl::fire_goodbye(const KvDbObject* object) {
-  tellTransient(object, [&](KvDbObjectReactor* reactor) { reactor->goodbye(object); });
+  notifyTransient(object, [&](KvDbObjectReactor* reactor) { reactor->goodbye(object); });
 }
 
 void KvDbObjectImpl::announceFirstChange(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
-  const KvDbDatabasePtr database(impl->database()); // a reactor may let the drawing go
+  const KvDbDatabasePtr database(impl->database()); // a reactor may release the database
   const AnnouncingMark mark(impl);
   impl->setModified(true);
   fire_openedForModify(object);
   KvDbDatabaseReactors::fire_objectOpenedForModify(database, object);
-  constexpr long kOursAndItsStubs = 2; // the drawing ends here: the change must not go on with ids of it
+  constexpr long kOursAndItsStubs =
+      2; // a reactor has released the last other reference: the database is about to be destroyed
   if (database->numRefs() == kOursAndItsStubs && !KvDbDatabaseState::getImpl(database)->isDatabaseDestroying())
     throw KvError(eNoDatabase);
 }
@@ -153,7 +154,7 @@ void KvDbObjectImpl::announceChange(KvDbObject* object) {
   if (object->m_pImpl->isDBRO() && !object->m_pImpl->isModifiedItself()) announceFirstChange(object);
 }
 
-// --- what an object sends when it closes, in this order
+// --- the notifications of an object that closes, in their order
 
 void KvDbObject::xmitPropagateModify() const {
   KvDbObjectImpl* impl = m_pImpl;
@@ -170,8 +171,8 @@ void KvDbObject::xmitPropagateModify() const {
     KvDbDatabaseReactors::fire_objectAppended(database, this);
   }
   if (impl->isModifiedGraphics()) KvDbObjectImpl::fire_modifiedGraphics(this);
-  if (impl->isUndoing()) KvDbObjectImpl::tellUndone(this);
-  const bool eraseChanged = KvDbObjectImpl::tellErased(this);
+  if (impl->isUndoing()) KvDbObjectImpl::notifyUndone(this);
+  const bool eraseChanged = KvDbObjectImpl::notifyErased(this);
   if (impl->isModifiedXData()) KvDbObjectImpl::fire_modifiedXData(this);
   if (impl->isModifiedItself()) {
     KvDbObjectImpl::fire_modified(this);
@@ -185,10 +186,10 @@ void KvDbObject::xmitPropagateModify() const {
     KvDbObjectPtr owner;
     if (impl->ownerId().openObject(owner, KvDb::kForWrite) == eOk) owner->recvPropagateModify(this);
   }
-  if (KvDbObjectImpl::tellErased(this)) // by one of those who have just heard
+  if (KvDbObjectImpl::notifyErased(this)) // a reactor has just erased or unerased it
     KvDbDatabaseReactors::fire_objectErased(database, this, impl->isErasedAtOpening());
   KvDbObjectImpl::fire_objectClosed(this);
-  if (!impl->isDBRO()) return; // one of them gave its place to another object
+  if (!impl->isDBRO()) return; // a reactor has given its id to another object
 
   impl->setOpenMode(mode);
   impl->setNewObject(false);
@@ -198,7 +199,7 @@ void KvDbObject::xmitPropagateModify() const {
   impl->m_id->setFlags(0, kObjectSameOnDisk | kNamesNothingOfXrefs);
 }
 
-bool KvDbObjectImpl::tellErased(const KvDbObject* object) {
+bool KvDbObjectImpl::notifyErased(const KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->isDBRO() || !impl->isEraseStatusToggled()) return false;
   impl->setErasedAtOpening(!impl->isErasedAtOpening());
@@ -206,7 +207,7 @@ bool KvDbObjectImpl::tellErased(const KvDbObject* object) {
   return true;
 }
 
-void KvDbObjectImpl::tellUndone(const KvDbObject* object) {
+void KvDbObjectImpl::notifyUndone(const KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   fire_modifyUndone(object);
   if (!impl->isUndoAppend()) return;
@@ -220,7 +221,7 @@ void KvDbObjectImpl::tellUndone(const KvDbObject* object) {
   impl->setUndoAppend(false);
 }
 
-// --- watching associated objects
+// --- notifications about associated objects
 
 namespace {
 KvSmartPtr<KvDbEvalWatcherPE> watcherOf(const KvDbObject* pThis, const KvDbObject* pAssocObj) {

@@ -1,4 +1,4 @@
-// Partial undo records of the object base.
+// The partial undo records of KvDbObject.
 #include "Database/DbDatabaseState.h"
 #include "DbObjectImpl.h"
 #include "DbRoot/KvErrorWithId.h"
@@ -18,35 +18,14 @@ void KvDbObjectImpl::disableUndoRecording(bool disable) {
 
 void KvDbObject::disableUndoRecording(bool disable) { m_pImpl->disableUndoRecording(disable); }
 
-KvDbDwgFiler* KvDbObject::undoFiler() {
-  if (!isWriteEnabled()) {
-    KV_FAIL();
-    throw KvError(eNotOpenForWrite);
-  }
-  if (!m_pImpl->isDBRO() || m_pImpl->isUndoRecordingDisabled()) return nullptr;
-  return m_pImpl->database()->undoFiler();
-}
-
-KvDbDwgFiler* KvDbObject::beginUndoRecord(KvRxClass* cls, int code) {
-  assertWriteEnabled(false, true);
-  KvDbUndoFiler* undo = static_cast<KvDbUndoFiler*>(undoFiler());
-  if (!undo) return nullptr;
-  undo->wrClass(cls);
-  undo->wrInt16(static_cast<KvInt16>(code));
-  return undo;
-}
-
-KvDbDwgFiler* KvDbObjectImpl::beginForcedUndoRecord(KvDbObject* object, KvRxClass* cls, int code) {
-  object->assertWriteEnabled(false, false); // a refusal must not leave the demand to the next object
-  if (object->m_pImpl->isDBRO()) KvDbDatabaseState::getImpl(object->m_pImpl->database())->forceUndoOutput(true);
-  return object->beginUndoRecord(cls, code);
-}
-
 void KvDbObjectImpl::wrEraseUndo(KvDbObject* object, bool erased) {
   const bool isAppend = object->m_pImpl->isUndoAppend();
   const int code = isAppend ? (erased ? kUndoUnappended : kUndoAppended) : (erased ? kUndoErased : kUndoUnerased);
-  KvDbDwgFiler* undo = object->beginUndoRecord(KvDbObject::desc(), code);
-  if (undo && !isAppend) undo->wrInt32(-1); // no place in a block
+  // undo and redo record it even if the object has an image in this step
+  const bool isReplay = KvDbDatabaseState::getImpl(object->m_pImpl->database())->isPerformingDbUndo();
+  KvDbDwgFiler* undo = isReplay ? beginForcedUndoRecord(object, KvDbObject::desc(), code)
+                                : object->beginUndoRecord(KvDbObject::desc(), code);
+  if (undo && !isAppend) undo->wrInt32(-1); // -1: it has no position in a block
 }
 
 static KvProxyStuff* stuffOfProxy(KvDbObjectImpl* impl) { return impl->isAProxy() ? impl->getProxyStuff() : nullptr; }
@@ -56,7 +35,8 @@ void KvDbObjectImpl::wrHandOverUndo(KvDbObject* oldObject) {
   if (!undo) return;
   KvDbTransactImpl::getImpl(oldObject->database())->keepDisplaced(oldObject);
   static_cast<KvDbUndoFiler*>(undo)->wrClass(oldObject->isA());
-  if (const KvProxyStuff* stuff = stuffOfProxy(oldObject->m_pImpl)) // it cannot enter a drawing without its class
+  if (const KvProxyStuff* stuff =
+          stuffOfProxy(oldObject->m_pImpl)) // a proxy cannot be added to a database without its class
     undo->wrString(stuff->representedClass.isNull() ? KvString() : stuff->representedClass->name());
   oldObject->dwgOut(undo);
   undo->wrInt64(static_cast<KvInt64>(oldObject->m_pImpl->getStreamOffset()));
@@ -88,7 +68,7 @@ void KvDbObjectImpl::undoLeavingList(KvDbDwgFiler* filer) {
   getObject()->setOwnerId(owner->objectId());
 }
 
-// The object that stood here before, made anew from its image.
+// Restores the object that had this id before, from the image in the record.
 void KvDbObjectImpl::undoHandOver(KvDbObject* object, KvDbDwgFiler* filer) {
   KvRxClass* cls = static_cast<KvDbUndoFiler*>(filer)->rdClass();
   KvDbObjectPtr former = KvDbTransactImpl::getImpl(object->database())->takeDisplaced(object->objectId());
@@ -98,18 +78,18 @@ void KvDbObjectImpl::undoHandOver(KvDbObject* object, KvDbDwgFiler* filer) {
   if (KvProxyStuff* stuff = stuffOfProxy(impl))
     stuff->representedClass = kvDbGetClassAt(object->database(), filer->rdString());
   object->handOverTo(former, false, false);
-  const KvDbUndoRecordingOff off(former); // the hand-over is recorded
+  const KvDbUndoRecordingOff off(former); // handOverTo has recorded the change
   if (const KvResult failed = former->dwgIn(filer); failed != eOk)
     throw KvError_WithId(failed, impl->m_id, cls->name());
   impl->setStreamOffset(static_cast<KvUInt64>(filer->rdInt64()));
   impl->setStreamSize(static_cast<KvUInt64>(filer->rdInt64()));
   if (KvObjectContainer* list = kvdbContainerOf(impl)) list->readPartialUndo(filer);
-  impl->m_transSavedIn = impl->m_transModifiedIn = -1; // those were the other object's
+  impl->m_transSavedIn = impl->m_transModifiedIn = -1; // they belonged to the other object
 }
 
 namespace {
 
-// Gives other ids than were written.
+// Replaces ids when reading.
 class KvDbUndoXlateFiler : public KvStaticRxObject<KvDbMemoryCopyFiler> {
 public:
   KvDbFiler::FilerType filerType() const override { return KvDbFiler::kXlateFiler; }
@@ -143,7 +123,7 @@ void KvDbObjectImpl::undoXlateIds(KvDbObject* object, KvDbDwgFiler* filer) {
     throw KvError_WithId(failed, m_id, object->isA()->name());
 }
 
-// --- replay: each step makes the opposite change through the object's own operations, which record it for redo
+// --- replay: makes the opposite change through the object's own operations, which record it for redo
 
 void KvDbObject::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   if (cls != KvDbObject::desc()) {
@@ -182,6 +162,6 @@ void KvDbObject::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     break;
   case KvDbObjectImpl::kUndoReactorAdded: removePersistentReactor(filer->rdSoftPointerId()); break;
   case KvDbObjectImpl::kUndoReactorRemoved: addPersistentReactor(filer->rdSoftPointerId()); break;
-  default: KV_FAIL(); throw KvError(eNotImplemented); // going on would read the rest of the record as another one
+  default: KV_FAIL(); throw KvError(eNotImplemented); // the rest of the record cannot be interpreted
   }
 }

@@ -15,7 +15,7 @@ KvDbStubFactory* kvdbNewStubFactory() { return g_factoryFunc.load()(); }
 struct KvDbStubExtFactory::Page {
   struct alignas(KvDbStubExt) {
     char bytes[sizeof(KvDbStubExt)];
-  } slots[256]; // first: aligned as the heap is, a stub has its flags and its object in one cache line
+  } slots[256]; // the first member, so that the flags and the object pointer of a stub share a cache line
   Page* next;
 };
 
@@ -46,7 +46,7 @@ KvDbStub* KvDbStubExtFactory::createStub(KvRxObject* database, const KvDbHandle&
 
 void KvDbStubExtFactory::releaseObject(KvDbStub* stub) {
   if (!stub) return;
-  static_cast<KvDbStubExt*>(stub)->detachObject(); // whoever holds the object keeps it, without an id
+  static_cast<KvDbStubExt*>(stub)->detachObject(); // other users keep the object, without an id
   static_cast<KvDbStubExt*>(stub)->setObject(nullptr);
 }
 

@@ -2,8 +2,8 @@
 
 #include <new>
 
-// An id is its stub pointer and nothing else, so the same array serves as one of ids. The two views are handed out only
-// from functions of their own in source files: inlined side by side, the compiler might take them for different memory.
+// An id contains only its stub pointer, so the same array can be used as an array of ids. The two views are returned by
+// separate functions in a source file: if they were inlined, the compiler might assume that they are different memory.
 static_assert(sizeof(KvDbObjectId) == sizeof(KvDbStub*) && std::is_trivially_copyable_v<KvDbObjectId>);
 
 const KvDbObjectIdArray& KvDbFullSubentPath::objectIds() const {

@@ -28,7 +28,7 @@ void KvDrawingIds::endDrawing() {
   m_pTree->releaseObjects();
   factoryOfOwnStub()->releaseObject(m_pOwnStub);
   m_pDrawing = nullptr;
-  if (m_holders == 1) return; // the drawing's own record: nobody is left to ask
+  if (m_holders == 1) return; // only the database itself is left
   for (KvHandleTreeIterator it(*m_pTree); !it.done(); it.next()) it.getCurrentObjectId()->outliveDatabase();
   m_pOwnStub->outliveDatabase();
 }

@@ -1,5 +1,6 @@
-// KvDrawingIds: the records behind the ids of one drawing. Every object that knows the drawing holds them, so the ids
-// that an object names never lead into freed memory: once the drawing has ended they are erased, and of no drawing.
+// KvDrawingIds: owns the stubs behind the object ids of one database. Every object of the database holds a reference to
+// it, so ids never point to freed memory. When the database is destroyed, its ids report that they are erased and
+// belong to no database.
 #pragma once
 
 #include "KvRefCounter.h"
@@ -34,10 +35,10 @@ public:
   };
   static Holder create(KvDbDatabase* drawing);
 
-  KvDbDatabase* drawing() const { return m_pDrawing; } // null when it has ended
+  KvDbDatabase* drawing() const { return m_pDrawing; } // null when it has been destroyed
   KvHandleTree& tree() const { return *m_pTree; }
-  KvDbStub* ownStub() const { return m_pOwnStub; } // of the drawing itself, under no handle
-  void endDrawing();                               // all its objects are let go
+  KvDbStub* ownStub() const { return m_pOwnStub; } // of the database itself; it has no handle
+  void endDrawing();                               // releases all objects
 
 private:
   explicit KvDrawingIds(KvDbDatabase* drawing);

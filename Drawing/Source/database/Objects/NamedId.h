@@ -1,5 +1,5 @@
-// KvNamedId: the id of an object that has a fixed name. It is looked up when it is asked for, and again when the object
-// is erased. Threads may ask at once.
+// KvNamedId: caches the id of an object that has a fixed name. get() looks it up the first time, and again after the
+// object has been erased. Several threads may call it at the same time.
 #pragma once
 
 #include "DbObjectId.h"

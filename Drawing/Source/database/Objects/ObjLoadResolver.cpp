@@ -3,7 +3,7 @@
 #include "Database/DbDatabaseState.h"
 
 namespace {
-struct PooledResolver final : KvRxObjectImpl<KvObjLoadResolver> { // a file has millions
+struct PooledResolver final : KvRxObjectImpl<KvObjLoadResolver> { // from a pool, because a file has millions
   KV_BLOCK_OPERATORS();
 };
 } // namespace
@@ -22,9 +22,9 @@ void KvObjLoadResolver::init(const KvDbObjectId& id, KvUInt32 offset) {
 KvRxObject* KvObjLoadResolver::queryX(const KvRxClass* cls) const {
   if (cls != KvDbObject::desc() && !(cls && cls->isDerivedFrom(KvDbObject::desc()))) return KvRxObject::queryX(cls);
   KvDbFilerController* controller = KvDbDatabaseState::getImpl(m_id.originalDatabase())->filerController();
-  if (!controller || !controller->database()) return nullptr; // the drawing may be at its end
+  if (!controller || !controller->database()) return nullptr; // the database may be being destroyed
   const KvRxObjectPtr kept(this);
-  const auto replaceObject = [this](KvRxObject* by, KvUInt32 flags) { // what was read so far goes
+  const auto replaceObject = [this](KvRxObject* by, KvUInt32 flags) { // drops what has been read so far
     m_id->detachObject();
     m_id->setObject(by);
     m_id->setFlags(flags, flags | kObjectLoading | kObjectSameOnDisk | kComposedMark);

@@ -1,5 +1,5 @@
-// ObjectAudit: reports what is wrong with one object, and counts it when it goes. Without a context it is silent, and
-// everything is to be repaired.
+// ObjectAudit: reports the errors of one object, and adds their number to the audit when it is destroyed. Without a
+// KvDbAuditInfo it reports nothing, and all errors are repaired.
 //
 //   if (m_width < 0 && audit.report(audit.text(msgWidth, m_width), audit.text(msgMustBePositive), ...)) m_width = 1;
 #pragma once
@@ -11,8 +11,8 @@
 
 class ObjectAudit {
 public:
-  ObjectAudit(const KvDbObjectId& id, KvDbAuditInfo* auditInfo); // opens the object, for write when it may repair
-  ObjectAudit(KvDbObject* object, KvDbAuditInfo* auditInfo);     // that is open in that way
+  ObjectAudit(const KvDbObjectId& id, KvDbAuditInfo* auditInfo); // opens the object; for write if it may repair it
+  ObjectAudit(KvDbObject* object, KvDbAuditInfo* auditInfo);     // `object` must be open in the same way
   ~ObjectAudit();
   ObjectAudit(const ObjectAudit&) = delete;
   ObjectAudit& operator=(const ObjectAudit&) = delete;
@@ -25,13 +25,13 @@ public:
   KvDbAuditInfo* info() const { return m_pInfo; } // may be null
   int numErrors() const { return m_errors; }
 
-  // One error. True when it is to be repaired: the object's undo image has been taken then.
+  // Reports one error. Returns whether the caller is to repair it; the object is ready to be changed then.
   bool report(const KvString& value, const KvString& validation, const KvString& repair);
-  bool count(); // the same without a report
+  bool count(); // counts an error without reporting it; returns the same as report()
   bool reportInvalid(const KvString& value, KvMessage repair) {
     return report(value, text(msgIsInvalid), text(repair));
   }
-  void checkPositive(double& value, KvMessage what, double repair); // above 1e-10
+  void checkPositive(double& value, KvMessage what, double repair); // an error unless above 1e-10
 
 private:
   KvDbAuditInfo* m_pInfo;
@@ -41,8 +41,8 @@ private:
   int m_errors = 0;
 };
 
-void kvdbAuditControlChars(KvString& text, ObjectAudit& audit); // one error for all of them; they are removed
+void kvdbAuditControlChars(KvString& text, ObjectAudit& audit); // removes them; reports one error for all
 
-// No object stands behind the id. One that is erased, or refuses to open, is not missing.
+// Whether the id has no object. An object that is erased, or that cannot be opened, is not missing.
 bool kvdbIsMissing(const KvDbObjectId& id);
 inline bool kvdbIsPlausible(double value) { return value >= -1e100 && value <= 1e100; } // as a coordinate or angle

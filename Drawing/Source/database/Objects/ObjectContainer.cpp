@@ -13,14 +13,14 @@ struct KvObjectContainer::FreeObjects {
 };
 
 struct KvObjectContainer::Lookup {
-  int searchesLeft = 50;                  // together they cost what filling the set does
-  std::unordered_multiset<KvDbStub*> ids; // once none is left; a damaged list names some twice
+  int searchesLeft = 50;                  // they take about as long as filling the set
+  std::unordered_multiset<KvDbStub*> ids; // filled when searchesLeft is 0; damaged files may list an id twice
 };
 
 KvObjectContainer::KvObjectContainer() = default;
 KvObjectContainer::~KvObjectContainer() = default;
 
-// --- what it holds
+// --- contents
 
 bool KvObjectContainer::isDBROObject() const { return dbObjectImpl()->isDBRO(); }
 
@@ -85,7 +85,7 @@ void checkOwnable(const KvDbObject* object, const KvDbDatabase* database, const 
   if (impl->database() && impl->database() != database) throw KvError(eDifferentDatabase);
   if (impl->ownerId().isNull() || impl->ownerId() == owner || impl->isKvDbObjectIdsInFlux()) return;
   if (!KvDbDatabaseState::getImpl(database)->isDatabaseLoading()) throw KvError(eWrongOwner);
-  KV_FAIL_ONCE(); // of two owners in a file, the last has it
+  KV_FAIL_ONCE(); // if a file has two owners for an object, the last one gets it
 }
 
 } // namespace
@@ -98,7 +98,7 @@ void KvObjectContainer::checkObject(const KvDbObject* object) const {
 }
 
 void KvObjectContainer::checkJoining(const KvDbDatabase* database) const {
-  if (dbObjectImpl()->isKvDbObjectIdsInFlux()) return; // it still lists what its original has
+  if (dbObjectImpl()->isKvDbObjectIdsInFlux()) return; // it still lists the objects of its original
   if (m_pFree)
     for (const KvDbObjectPtr& object : m_pFree->inOrder) checkOwnable(object, database, dbObjectImpl()->objectId());
   else if (const auto first = std::find_if(m_entries.begin(), m_entries.end(), isLive); first != m_entries.end())
@@ -130,7 +130,7 @@ KvDbObjectId KvObjectContainer::insertObject(size_t index, KvDbObject* object) {
   return id;
 }
 
-// Reactors hear of each object as it joins. They find a list of ids, which may not be whole yet.
+// Reactors are notified of each object as it is added. The list of ids that they see may be incomplete.
 void KvObjectContainer::makeDBROList() {
   const std::unique_ptr<FreeObjects> joining = std::move(m_pFree);
   if (!joining) return;
@@ -139,10 +139,11 @@ void KvObjectContainer::makeDBROList() {
     KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
     const bool isNew = !impl->isDBRO();
     appendId(appendObject(object));
-    if (isNew) impl->setNewObject(false); // it is part of what has been appended
+    if (isNew) impl->setNewObject(false); // the notification about the owner covers it
   }
   for (const KvDbObjectPtr& object : joining->inOrder)
-    if (!object->isTransactionResident() && object->numRefs() > 2) object->downgradeOpen(); // the others close
+    if (!object->isTransactionResident() && object->numRefs() > 2)
+      object->downgradeOpen(); // objects without other users close by themselves
 }
 
 void KvObjectContainer::forgetIds() {
@@ -208,7 +209,7 @@ void KvObjectContainer::insertEntityAt(long position, const KvDbObjectId& id) {
   insertId(index, id);
 }
 
-// --- filing
+// --- undo
 
 void KvObjectContainer::writePartialUndo(KvDbDwgFiler* filer) const {
   filer->wrInt32(static_cast<KvInt32>(m_entries.size()));
@@ -216,7 +217,7 @@ void KvObjectContainer::writePartialUndo(KvDbDwgFiler* filer) const {
 }
 
 void KvObjectContainer::readPartialUndo(KvDbDwgFiler* filer) {
-  Entries entries; // grows with what is there: the count may be wrong
+  Entries entries; // not reserved at once: the count may be wrong
   for (KvInt32 n = filer->rdInt32(); n > 0; --n) entries.push_back(filer->rdHardOwnershipId());
   assign(std::move(entries));
 }

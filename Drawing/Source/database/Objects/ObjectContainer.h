@@ -1,8 +1,9 @@
-// KvObjectContainer: the ordered list of what one object owns, as a base of that object's record. While the owner is in
-// no drawing the list holds the objects themselves; they join the drawing with it, and from then on it holds their ids.
-// Erased objects keep their places, and one that has moved elsewhere leaves a null entry.
+// KvObjectContainer: the ordered list of objects that one object owns; a base class of the owner's implementation
+// object. Until the owner is added to a database, the list holds the objects themselves. They are added with the owner,
+// and from then on the list holds their ids. Erased objects stay in the list, and an object that moves elsewhere leaves
+// a null entry.
 //
-// Nothing here checks how the owner is open or writes undo: the owner's operations do. Entities:
+// Nothing here checks whether the owner is open, or records undo: the owner's operations do that. For entities see
 // Blocks/EntityContainer.h.
 #pragma once
 
@@ -16,7 +17,8 @@ class KvObjectContainer {
 public:
   using Entries = std::vector<KvDbStub*>;
   static bool isLive(const KvDbStub* entry) { return entry && !entry->flags(kErasedMask); }
-  // Outward from a place, since who asks again mostly asks for a neighbour; -1 when it is not there.
+  // Returns the index of `id`, or -1. Searches outwards from `from`, because consecutive searches are mostly for
+  // neighbours.
   template<class Ids> static long search(const Ids& ids, const KvDbStub* id, size_t from) {
     const size_t size = id ? ids.size() : 0;
     const auto isAt = [&, first = ids.begin()](size_t i) {
@@ -31,45 +33,47 @@ public:
 
   KvObjectContainer();
   virtual ~KvObjectContainer();
-  virtual const KvDbObjectImpl* dbObjectImpl() const = 0; // the owner's record
+  virtual const KvDbObjectImpl* dbObjectImpl() const = 0; // of the owner
 
-  // --- what it holds
-  bool isDBROContent() const { return !m_pFree; } // ids, or nothing
+  // --- contents
+  bool isDBROContent() const { return !m_pFree; } // whether it holds ids, or is empty
   KvUInt32 numEntries() const;                    // erased and null ones too
   const Entries& entries() const { return m_entries; }
-  long indexOf(const KvDbObjectId& id) const; // among the entries; -1 when it is not there
-  bool isListed(const KvDbObjectId& id);      // for who is about to add it: many such questions make no long searches
-  // Another after each change, and never that of another list: for who keeps what follows from the entries.
+  long indexOf(const KvDbObjectId& id) const; // in entries(); -1 if it is not there
+  bool isListed(const KvDbObjectId& id);      // stays fast if it is called before each addition to a long list
+  // Differs after each change, and from the stamps of all other lists. Use it to see whether cached data is out of
+  // date.
   KvUInt64 stamp() const;
 
-  // --- joining and leaving a drawing, with the owner
-  // eDifferentDatabase or eWrongOwner for an object that has found another place meanwhile
+  // --- joining and leaving a database, with the owner
+  // Throws eDifferentDatabase or eWrongOwner if an object has been added elsewhere meanwhile.
   void checkJoining(const KvDbDatabase* database) const;
   virtual void makeDBROList();
-  virtual void forgetIds(); // they end with the drawing
+  virtual void forgetIds(); // when the database is destroyed
 
-  // --- entries only: the objects and their owners stay as they are
-  void insertId(size_t index, const KvDbObjectId& id); // at the end, if the list is shorter
+  // --- changing the list only, not the objects or their owners
+  void insertId(size_t index, const KvDbObjectId& id); // appends if the list is shorter
   void appendId(const KvDbObjectId& id) { insertId(m_entries.size(), id); }
-  bool remove(const KvDbObjectId& id);   // false when it is not there; as the next
-  bool remove(const KvDbObject* object); // of a list without ids
-  void vacate(size_t index);
-  void refill(size_t index, const KvDbObjectId& id); // inserts when the place is not vacant
+  bool remove(const KvDbObjectId& id);               // returns false if it is not in the list
+  bool remove(const KvDbObject* object);             // for a list without ids; returns false if it is not in the list
+  void vacate(size_t index);                         // leaves a null entry
+  void refill(size_t index, const KvDbObjectId& id); // inserts if there is no null entry at `index`
   void clearEntityList();
-  // Positions count the entries that are not erased. An id that is in the list keeps its place.
-  long getEntityPosition(const KvDbObjectId& id) const; // -1 when it is not there
-  void insertEntityAt(long position, const KvDbObjectId& id);
+  // Positions count only entries that are not erased.
+  long getEntityPosition(const KvDbObjectId& id) const;       // -1 if it is not in the list
+  void insertEntityAt(long position, const KvDbObjectId& id); // does nothing if it is in the list
 
-  // --- all entries after their number
+  // --- undo: the number of entries, then all entries
   void writePartialUndo(KvDbDwgFiler* filer) const;
   void readPartialUndo(KvDbDwgFiler* filer);
 
 protected:
   bool isDBROObject() const;
   const std::vector<KvDbObjectPtr>& freeObjects() const; // of a list without ids
-  long indexOf(const KvDbObject* object) const;          // by its id or, without one, by itself
-  void checkObject(const KvDbObject* object) const;      // throws what KvDbBlockTableRecord::appendKvDbEntity tells
-  // Makes it the owner's and lists it, unless it is listed; its id, null while the owner has none.
+  long indexOf(const KvDbObject* object) const;          // -1 if it is not in the list
+  void checkObject(const KvDbObject* object) const;      // throws as KvDbBlockTableRecord::appendKvDbEntity does
+  // Adds the object to the list and to the owner, unless it is in the list. Returns its id, null while the owner has
+  // none.
   KvDbObjectId insertObject(size_t index, KvDbObject* object);
   void assign(Entries entries);
 
@@ -82,12 +86,12 @@ private:
   void changed() { m_stamp.store(0, std::memory_order_relaxed); }
 
   Entries m_entries;
-  std::unique_ptr<FreeObjects> m_pFree; // null: none
-  std::unique_ptr<Lookup> m_pLookup;    // null until isListed has searched a long list in vain
-  KvUInt64 m_highestHandle = 0;         // that was ever listed: a new object needs no search
+  std::unique_ptr<FreeObjects> m_pFree; // null if the list holds ids
+  std::unique_ptr<Lookup> m_pLookup;    // created when isListed has searched a long list without success
+  KvUInt64 m_highestHandle = 0;         // that was ever in the list: objects with higher handles need no search
   mutable std::atomic<KvUInt64> m_stamp{0};
   mutable std::atomic<size_t> m_lastFound{0};
 };
 
-KvObjectContainer* kvdbContainerOf(KvDbObjectImpl* impl); // entContainer(), for rooms that know no entities
-void kvdbForgetEntLast(const KvDbDatabase* database);     // what has come back may be the last entity now
+KvObjectContainer* kvdbContainerOf(KvDbObjectImpl* impl); // calls entContainer()
+void kvdbForgetEntLast(const KvDbDatabase* database);     // call it when an entity is unerased: it may be the last now

@@ -33,8 +33,8 @@ void changeCurrentScale(KvDbDatabase* database, const KvDbAnnotationScalePtr& sc
   recordCurrentScale(database);
   KvDbDrawingScales::of(database).storeDrawingScale(scale);
   KvDbTransactImpl* transactions = KvDbTransactImpl::getImpl(database);
-  transactions->tellOfChange([=] {
-    KvDbDatabaseState::callHost(transactions, [&] {
+  transactions->notifyOfChange([=] {
+    KvDbDatabaseState::callApplication(transactions, [&] {
       if (KvDbAnnotationScaleReactorMgr* reactors = kvdbGetAnnotationScaleReactorMgr())
         reactors->fireAnnotationScaleChanged(database, nullptr, scale, isFirst);
     });

@@ -38,12 +38,12 @@ bool changeUcs(KvDbDatabase* database, int code, const Ucs& ucs) {
     return false;
   const KvDbDatabasePtr kept(database);
   const KvString name = isPaper ? L"PUCS" : L"UCS";
-  KvDbTransactImpl::getImpl(database)->tellBeforeChange(name.c_str(), [=] {
+  KvDbTransactImpl::getImpl(database)->notifyBeforeChange(name.c_str(), [=] {
     KvDbDatabaseReactors::fire_headerSysVarWillChange(database, name);
     tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange);
   });
   if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, code)) {
-    old = storedUcs(variables, isPaper); // with what reactors have changed
+    old = storedUcs(variables, isPaper); // again: reactors may have changed it
     undo->wrPoint3d(old.origin);
     undo->wrVector3d(old.xAxis);
     undo->wrVector3d(old.yAxis);
@@ -51,7 +51,7 @@ bool changeUcs(KvDbDatabase* database, int code, const Ucs& ucs) {
     undo->wrInt16(old.orthoView);
   }
   storeUcs(variables, isPaper, ucs);
-  KvDbTransactImpl::getImpl(database)->tellOfChange([=] {
+  KvDbTransactImpl::getImpl(database)->notifyOfChange([=] {
     KvDbDatabaseReactors::fire_headerSysVarChanged(database, name);
     tellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged);
   });
@@ -74,16 +74,16 @@ void kvdbReplayUcs(KvDbDatabase* database, int code, KvDbDwgFiler* filer) {
             {filer->rdPoint3d(), filer->rdVector3d(), filer->rdVector3d(), filer->rdHardPointerId(), filer->rdInt16()});
 }
 
-// --- variables whose values live elsewhere
+// --- variables whose values are stored in other objects
 
 void tellApplicationBeforeChange(KvDbDatabase* database, const KvString& name) {
   const KvString key = L"=" + name; // a variable of the header may have the same name
-  KvDbTransactImpl::getImpl(database)->tellBeforeChange(
+  KvDbTransactImpl::getImpl(database)->notifyBeforeChange(
       key.c_str(), [=] { tellApplication(database, name, &KvRxEventImpl::fire_sysVarWillChange); });
 }
 
 static void tellApplicationOfChange(KvDbDatabase* database, const KvString& name) {
-  KvDbTransactImpl::getImpl(database)->tellOfChange(
+  KvDbTransactImpl::getImpl(database)->notifyOfChange(
       [=] { tellApplication(database, name, &KvRxEventImpl::fire_sysVarChanged); });
 }
 
@@ -92,10 +92,10 @@ void kvdbWriteSysVarGroupUndo(KvDbDatabase* database, const KvString& name, bool
     undo->wrString(name);
 }
 
-// Replay goes backwards: what was written after the change comes first.
+// Undo replays backwards, so it reads the record from after the change first.
 void kvdbReplaySysVarGroup(KvDbDatabase* database, int code, KvDbDwgFiler* filer) {
   const KvString name = filer->rdString();
-  kvdbWriteSysVarGroupUndo(database, name, code == kUndoGroupChanged); // redo announces it too
+  kvdbWriteSysVarGroupUndo(database, name, code == kUndoGroupChanged); // redo sends the notifications too
   if (code == kUndoGroupChanged) return tellApplicationBeforeChange(database, name);
   tellApplicationOfChange(database, name);
 }
@@ -132,7 +132,7 @@ void kvdbWriteRedirectionRemovedUndo(KvDbDatabase* database, const KvDbObjectId&
   writeRedirection(database, kUndoRedirectionRemoved, id);
 }
 
-// --- dimension variables by group code; they go straight into the drawing's block of them
+// --- dimension variables by group code
 
 void kvdbWriteDimVarsUndoRecord(KvDbDatabase* database, KvResBufPtr chain) {
   KV_ASSERT(!chain.isNull());
@@ -166,7 +166,7 @@ void kvdbReplayDimensionVariables(KvDbDatabase* database, int, KvDbDwgFiler* fil
   kvdbWriteDimVarsUndoRecord(database, reverse);
 }
 
-// --- variables that are reached by name only
+// --- variables that are accessible by name only
 
 namespace {
 

@@ -1,4 +1,4 @@
-// Undo and redo as a host calls them.
+// The undo operations of KvDbDatabase.
 #include "DbTransactImpl.h"
 #include "Database/DbDatabaseReactors.h"
 #include "DatabaseRecords.h"
@@ -43,27 +43,25 @@ void KvDbDatabase::startUndoRecord() {
   const KvDbDatabasePtr kept(this);
   impl->announceErased();
   if (numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
-  impl->m_hasHostSteps = true;
+  impl->m_hasApplicationSteps = true;
   if (KvDbUndoFilerImpl* undo = KvDbTransactImpl::getDbUndoFiler(this, true)) undo->beginStep();
 }
 
-// --- steps back and forth
+// --- undo and redo
 
-// While one lives, objects know that their changes are undo or redo, and these are recorded in `recorder`, even when
-// the drawing records nothing at the moment: a failure must find its way back.
+// While one lives, the database reports isPerformingDbUndo(), and changes are recorded in `recorder`, even if undo
+// recording is off: a failure must be reversible.
 class KvDbTransactImpl::Replay {
 public:
   Replay(KvDbTransactImpl* impl, KvDbUndoFilerImpl* replayed, const KvSmartPtr<KvDbUndoFilerImpl>& recorder)
-      : m_pImpl(impl), m_pOwnFiler(impl->m_pUndoFiler), m_disabled(impl->m_undoRecordingDisabled) {
+      : m_pImpl(impl), m_pOwnFiler(impl->m_pUndoFiler), m_recording(impl) {
     impl->m_pReplayedFiler = replayed;
     impl->m_pUndoFiler = recorder;
-    impl->m_undoRecordingDisabled = 0;
     impl->setPerformingDbUndo(true);
   }
   ~Replay() {
     m_pImpl->m_pReplayedFiler = nullptr;
     m_pImpl->m_pUndoFiler = m_pOwnFiler;
-    m_pImpl->m_undoRecordingDisabled = m_disabled;
     m_pImpl->setPerformingDbUndo(false);
     m_pImpl->setUndoingBlock(false); // the controller may have forgotten where the block began
     m_pImpl->forgetSavedImages();
@@ -74,18 +72,18 @@ public:
 private:
   KvDbTransactImpl* m_pImpl;
   KvSmartPtr<KvDbUndoFilerImpl> m_pOwnFiler;
-  KvUInt16 m_disabled;
+  RecordingOn m_recording;
 };
 
 std::exception_ptr KvDbTransactImpl::rollBack(KvInt64 from) {
   if (m_pUndoFiler.isNull()) return nullptr;
-  const WayBack wayBack(this);
-  const KvScopedValue restoring(m_isOnWayBack, true);
+  const ExceptionKeeper keeper(this);
+  const KvScopedValue restoring(m_isRollingBack, true);
   const KvDbUndoRecordingOff off(database());
   return m_pUndoFiler->rollBack(from);
 }
 
-// Changes the drawing in a step of its own, or answers what was thrown and leaves it as it was.
+// Runs `work` in a step of its own. If it throws, restores the database and returns the exception.
 template<class Work> std::exception_ptr KvDbTransactImpl::recordStep(Work work) {
   const bool wasStepOpen = m_pUndoFiler->isStepOpen();
   KvInt64 start = -1;
@@ -136,9 +134,9 @@ void KvDbDatabase::redo() {
       const KvUInt32 aborts = impl->m_outermostAborts;
       startTransaction();
       redo->undoStep([&] {
-        impl->abortAll(1); // what reactors have started and left open
+        impl->abortAll(1); // transactions that reactors have left open
         if (numActiveTransactions() > 0) endTransaction();
-        if (impl->m_outermostAborts != aborts) throw KvError(eNotApplicable); // by a reactor
+        if (impl->m_outermostAborts != aborts) throw KvError(eNotApplicable); // a reactor has aborted it
       });
     });
   }
@@ -149,7 +147,7 @@ void KvDbDatabase::redo() {
 void KvDbTransactImpl::endUndo(bool redo, const std::exception_ptr& thrown) {
   if (!thrown) return KvDbDatabaseReactors::fire_undoEnded(database(), redo);
   {
-    const WayBack wayBack(this); // the first exception is the one to report
+    const ExceptionKeeper keeper(this); // exceptions of reactors must not hide the first one
     KvDbDatabaseReactors::fire_undoAborted(database(), redo);
   }
   std::rethrow_exception(thrown);
@@ -204,7 +202,7 @@ void KvDbDatabase::undoBack() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (!hasUndo() || numActiveTransactions() > 0 || impl->isPerformingDbUndo()) return;
   const KvDbDatabasePtr kept(this);
-  const struct ToMark { // replaying a mark ends it
+  const struct ToMark { // replaying a mark resets it
     KvDbTransactImpl* impl;
     ~ToMark() { impl->setUndoToMark(false); }
   } toMark{impl};
@@ -225,7 +223,8 @@ void KvDbDatabase::blockUndoRecording(bool begin) {
   if (numActiveTransactions() > 0 || KvDbTransactImpl::getImpl(this)->isPerformingDbUndo()) return;
   const KvDbDatabasePtr kept(this);
   if (isUndoBlockStarted())
-    KvDbTransactImpl::getImpl(this)->writeUndoBlock(false); // an end without a beginning would undo all there is
+    KvDbTransactImpl::getImpl(this)->writeUndoBlock(
+        false); // every block needs its end: undo goes back from an end to the next beginning
   if (begin) KvDbTransactImpl::getImpl(this)->writeUndoBlock(true);
 }
 
@@ -266,7 +265,7 @@ void KvDbDatabase::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   }
   if (replayVariable(*this, code, *filer)) return;
   KV_FAIL();
-  throw KvError(eNotImplemented); // passing it over would lose a change
+  throw KvError(eNotImplemented); // skipping the record would lose a change
 }
 
 // --- graphics
@@ -280,7 +279,8 @@ void KvDbDatabase::flushGraphics() {
       KvDbTransactImpl::getImpl(this)->m_isGraphicsFlushEnabled && gsNode() ? gsNode()->model() : nullptr;
   if (!model || numActiveTransactions() == 0) return;
   const KvDbDatabasePtr kept(this);
-  const std::deque<KvDbObjectPtr> objects = KvDbTransactImpl::getImpl(this)->m_transactedObjects; // newest first
+  const std::deque<KvDbObjectPtr> objects =
+      KvDbTransactImpl::getImpl(this)->m_transactedObjects; // the list may change meanwhile
   for (const KvDbObjectPtr& object : objects) {
     KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
     if (!impl->isModifiedGraphics()) continue;

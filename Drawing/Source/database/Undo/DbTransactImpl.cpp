@@ -1,94 +1,44 @@
-// The gate of every change, and transactions.
+// Transactions.
 #include "Module/ClassTable.h"
 #include "DbTransactImpl.h"
 #include "Database/DbDatabaseReactors.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbTransactionReactor.h"
 #include "TransChangesFlusher.h"
+#include "KvFirstException.h"
 #include "KvScopedValue.h"
 #include <algorithm>
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbTransactionReactor, KvRxObject);
 
-// --- the gate. What always holds; ContractTest.cpp and ReactorsTest.cpp in Tests/undo check each number.
-//
-// 1. A record belongs to the step that is open: the one that the host began last or, where it never began one, that of
-//    the outermost transaction. Outside transactions nothing is recorded before the first step.
-// 2. Reactors hear of an object's first change before it is recorded, so what they change lies before it in the step.
-// 3. An image is due at the first change of an object in each opening, each step and each transaction level. Once it is
-//    there, neither another image nor a partial record is; only a forced record is written all the same.
-// 4. A partial record is no image: until there is one, each change has its record.
-// 5. Records are replayed newest first, so each finds its object as it left it. Replay makes ordinary changes, and
-//    these are the records of redo.
-// 6. An abort finds all that its level changed in the records from the level's start on. Nobody can refuse it, and what
-//    the host's code throws meanwhile waits for its end. Where something was changed without a record, it says so.
-// 7. Reactors hear what an abort will restore before anything is, and what they change then is taken back too. They
-//    hear what it has restored when all is. What they change then belongs to the level or step around, and so does the
-//    news of a change that was made there.
-// 8. Every change ends redo, with or without a record, but for those of replay and derived writes.
-// 9. That an object is erased, its reactors hear within the step, also when the host keeps it open.
-
-void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
-  if (!m_pImpl->isWriteEnabled()) {
-    KV_FAIL();
-    throw KvError_WithId(eNotOpenForWrite, m_pImpl->m_id, isA() ? isA()->name() : KvString());
-  }
-  if (!m_pImpl->isDBRO()) return;
-  KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(m_pImpl->database());
-  const bool forced = databaseImpl->isUndoOutputForced();
-  databaseImpl->forceUndoOutput(false); // for this object only: reactors may change others, and writing may fail
-  const bool hadNews = m_pImpl->isModified();
-  if (recordChange && !m_pImpl->isModifiedItself()) {
-    KvDbObjectImpl::announceFirstChange(this);
-    if (!m_pImpl->isDBRO()) return; // they took it out of the drawing
-  }
-  databaseImpl->noteFilesMayDiffer(); // behind the reactors, which may ask the list
-  const int level = databaseImpl->numActiveTransactions();
-  m_pImpl->enterUndoStep(databaseImpl->undoStep());
-  KvDbUndoFilerImpl* undo = databaseImpl->dueUndoFiler();
-  if (recordChange && m_pImpl->transModifiedIn() < level) databaseImpl->join(this, hadNews);
-  if (recordChange && (!undo || m_pImpl->isUndoRecordingDisabled())) databaseImpl->noteUnrecorded(m_pImpl);
-
-  const bool due = undo && (forced || (!m_pImpl->isUndoRecordingDisabled() && m_pImpl->transSavedIn() < level));
-  databaseImpl->setUndoFilerEnabled(due && !(recordChange && fullImage));
-  if (m_pImpl->isDiffSaved()) databaseImpl->keepDiffBases(this, due && recordChange);
-  if (due && recordChange) {
-    undo->writeObjectRecord(this, fullImage);
-    if (fullImage && this != m_pImpl->database()) // whose settings are no part of its image
-      m_pImpl->setTransSavedIn(level);
-    else
-      undo->keepDiffBase(this);
-  }
-  // a partial record of the caller's own is still to come
-  databaseImpl->forceUndoOutput(forced && due && !recordChange);
-}
-
 void KvDbTransactImpl::noteUnrecorded(const KvDbObjectImpl* changed) {
-  if (m_derivedWrites > 0 || isOnWayBack()) return;
-  // one object's own switch is for changes that its class records otherwise
+  if (m_derivedWrites > 0 || isRollingBack()) return;
+  // if only the object's recording is off, its class records the change in another way
   if (!m_levels.empty() && !recordingUndoFiler()) m_levels.back().isUnrecorded = true;
   if (!m_pUndoFiler.isNull() && !isPerformingDbUndo() && !changed->isLoading()) m_pUndoFiler->redoFiler.release();
 }
 
-void KvDbTransactImpl::join(KvDbObject* object, bool hasNews) {
+void KvDbTransactImpl::join(KvDbObject* object, bool hasUnsentNotifications) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const int level = numActiveTransactions();
   if (level == 0 || impl->transModifiedIn() >= level) return;
   if (!impl->isTransactionResident()) {
     impl->setTransactionResident(true);
-    // else a host that lets go would never free it
+    // the database cannot hold itself: it would never be destroyed
     if (object != impl->database()) m_transactedObjects.push_front(object);
-    if (m_pChangesFlusher) m_pChangesFlusher->objectOpenedForModify(database(), object); // a new one was not announced
+    if (m_pChangesFlusher)
+      m_pChangesFlusher->objectOpenedForModify(database(),
+                                               object); // new objects cause no objectOpenedForModify notification
   }
   m_levels.back().changes.push_back(
-      {object, impl->transModifiedIn(), hasNews && !isAborting(), impl->isErasedAtOpening()});
+      {object, impl->transModifiedIn(), hasUnsentNotifications && !isAborting(), impl->isErasedAtOpening()});
   impl->setTransModifiedIn(level);
 }
 
-// --- objects that stay open
+// --- objects that the application keeps open
 
 namespace {
-void sendNotices(KvDbObject* object) { // and stays open for write
+void sendNotifications(KvDbObject* object) { // the object stays open for write
   const struct OpenForWrite {
     KvDbObjectImpl* impl;
     ~OpenForWrite() { impl->setWriteEnabled(true); }
@@ -96,7 +46,7 @@ void sendNotices(KvDbObject* object) { // and stays open for write
   object->downgradeOpen();
 }
 
-bool isUnheardErased(KvDbStub* id) {
+bool isEraseUnannounced(KvDbStub* id) {
   const KvRxObject* object = id->flags(kResolverMask) ? nullptr : static_cast<KvDbStubExt*>(id)->getObjectPtr();
   const KvDbObjectImpl* impl = object ? KvDbSystemInternals::getImpl(static_cast<const KvDbObject*>(object)) : nullptr;
   return impl && impl->isWriteEnabled() && impl->isEraseStatusToggled();
@@ -105,21 +55,22 @@ bool isUnheardErased(KvDbStub* id) {
 
 void KvDbTransactImpl::noteErased(KvDbStub* id) {
   if (!m_levels.empty() || m_pUndoFiler.isNull() || isPerformingDbUndo()) return;
-  if (!m_erasedInStep.empty() && !isUnheardErased(m_erasedInStep.back())) m_erasedInStep.pop_back();
+  if (!m_erasedInStep.empty() && !isEraseUnannounced(m_erasedInStep.back())) m_erasedInStep.pop_back();
   m_erasedInStep.push_back(id);
 }
 
-// Before a step or a transaction begins and before undo. A dictionary, for one, gives up the entry of an erased object
-// when it hears of it; that must be undone with the erasing, not with whatever is open when the host lets go.
+// Notifies reactors of erased objects that the application still keeps open. Called before a step, a transaction or
+// undo starts. What reactors do in response, such as removing a dictionary entry, must belong to the same step as the
+// erasing, not to the step in which the application closes the object.
 void KvDbTransactImpl::announceErased() {
   while (!m_erasedInStep.empty() && m_levels.empty() && !isPerformingDbUndo()) {
     KvDbStubExt* id = static_cast<KvDbStubExt*>(m_erasedInStep.back());
     m_erasedInStep.pop_back();
-    if (!isUnheardErased(id)) continue;
+    if (!isEraseUnannounced(id)) continue;
     const KvDbObjectPtr object = static_cast<KvDbObject*>(id->getObjectPtr());
     try {
-      if (!KvDbSystemInternals::getImpl(object)->isAnnouncing()) sendNotices(object);
-    } catch (...) { // as when it closes
+      if (!KvDbSystemInternals::getImpl(object)->isAnnouncing()) sendNotifications(object);
+    } catch (...) { // exceptions are ignored, as when an object closes
     }
   }
 }
@@ -131,7 +82,7 @@ KvDbTransactImpl::~KvDbTransactImpl() = default;
 
 void KvDbTransactImpl::dropHistory() {
   for (const Level& level : m_levels)
-    if (level.fate) *level.fate = kGoneWithDrawing;
+    if (level.outcome) *level.outcome = kGoneWithDatabase;
   m_levels.clear();
   m_pChangesFlusher.reset();
   for (const KvDbObjectPtr& object : m_transactedObjects)
@@ -141,24 +92,24 @@ void KvDbTransactImpl::dropHistory() {
 }
 
 void KvDbDatabase::startTransaction() {
-  const KvDbDatabasePtr kept(this); // a reactor may let the drawing go
+  const KvDbDatabasePtr kept(this); // a reactor may release the database
   KvDbTransactImpl::getImpl(this)->announceErased();
   KvDbDatabaseReactors::fire_transactionAboutToStart(this);
   KvDbTransactImpl::getDbUndoFiler(this, true);
-  KvDbUndoFilerImpl* undo = KvDbTransactImpl::getImpl(this)->existingUndoFiler(); // recording may be switched on later
-  if (undo && numActiveTransactions() == 0 && !KvDbTransactImpl::getImpl(this)->m_hasHostSteps &&
+  KvDbUndoFilerImpl* undo =
+      KvDbTransactImpl::getImpl(this)->existingUndoFiler(); // even if recording is off: it may be enabled later
+  if (undo && numActiveTransactions() == 0 && !KvDbTransactImpl::getImpl(this)->m_hasApplicationSteps &&
       !KvDbTransactImpl::getImpl(this)->isPerformingDbUndo())
     undo->endStep();
   KvDbTransactImpl::getImpl(this)->m_levels.push_back({{}, {}, undo ? undo->levelStart() : 0});
   try {
     KvDbDatabaseReactors::fire_transactionStarted(this);
-  } catch (...) { // to the caller it has not started
+  } catch (...) { // the caller must see either a transaction or an exception
     KvDbTransactImpl::getImpl(this)->abortAll(numActiveTransactions() - 1);
     throw;
   }
 }
 
-// Takes open levels back until only `remaining` are left, whatever is thrown.
 void KvDbTransactImpl::abortAll(int remaining) {
   while (numActiveTransactions() > remaining) try {
       database()->abortTransaction();
@@ -166,11 +117,11 @@ void KvDbTransactImpl::abortAll(int remaining) {
     }
 }
 
-std::shared_ptr<const KvDbTransactImpl::Fate> KvDbTransactImpl::fateOfLevel(int level) {
-  if (level > numActiveTransactions()) return std::make_shared<Fate>(kAborted);
-  std::shared_ptr<Fate>& fate = m_levels[static_cast<size_t>(level) - 1].fate;
-  if (!fate) fate = std::make_shared<Fate>(kStillOpen);
-  return fate;
+std::shared_ptr<const KvDbTransactImpl::Outcome> KvDbTransactImpl::outcomeOfLevel(int level) {
+  if (level > numActiveTransactions()) return std::make_shared<Outcome>(kAborted);
+  std::shared_ptr<Outcome>& outcome = m_levels[static_cast<size_t>(level) - 1].outcome;
+  if (!outcome) outcome = std::make_shared<Outcome>(kStillOpen);
+  return outcome;
 }
 
 int KvDbDatabase::numActiveTransactions() { return KvDbTransactImpl::getImpl(this)->numActiveTransactions(); }
@@ -178,30 +129,40 @@ int KvDbDatabase::numActiveTransactions() { return KvDbTransactImpl::getImpl(thi
 void KvDbDatabase::endTransaction() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (impl->m_levels.empty() || impl->m_levels.back().isClosing) return KV_FAIL();
-  const KvDbDatabasePtr kept(this); // a reactor may let the drawing go
+  const KvDbDatabasePtr kept(this); // a reactor may release the database
   const int level = numActiveTransactions();
-  KvDbDatabaseReactors::fire_transactionAboutToEnd(this);
-  if (level == 1 && numActiveTransactions() == 1) KvDbDatabaseReactors::fire_endCalledOnOutermostTransaction(this);
-  impl->abortAll(level);                       // what reactors have started and left open
-  if (numActiveTransactions() < level) return; // one of them has aborted it
-  impl->m_levels.back().isClosing = true;
-  const std::exception_ptr thrown = impl->closeLevel(KvDbTransactImpl::kEnded);
-  KvDbDatabaseReactors::fire_transactionEnded(this);
+  impl->announceEnd();
+  if (numActiveTransactions() < level) return; // a reactor has aborted it
+  impl->makeEndFinal(level);
+  impl->finishEnd();
+}
+
+void KvDbTransactImpl::announceEnd() {
+  const int level = numActiveTransactions();
+  KvDbDatabaseReactors::fire_transactionAboutToEnd(database());
+  if (level == 1 && numActiveTransactions() == 1)
+    KvDbDatabaseReactors::fire_endCalledOnOutermostTransaction(database());
+  abortAll(level); // transactions that reactors have left open
+}
+
+void KvDbTransactImpl::finishEnd() {
+  const std::exception_ptr thrown = closeLevel(kEnded);
+  KvDbDatabaseReactors::fire_transactionEnded(database());
   if (thrown) std::rethrow_exception(thrown);
 }
 
-std::exception_ptr KvDbTransactImpl::closeLevel(Fate fate) {
+std::exception_ptr KvDbTransactImpl::closeLevel(Outcome outcome) {
   std::exception_ptr thrown;
   if (numActiveTransactions() > 1)
     mergeIntoOuterLevel();
   else
     thrown = releaseAllTransacted();
-  if (m_levels.back().fate) *m_levels.back().fate = fate;
+  if (m_levels.back().outcome) *m_levels.back().outcome = outcome;
   m_levels.pop_back();
   return thrown;
 }
 
-// What was changed at this level counts as changed at the level around it.
+// Makes the changes of the innermost level changes of the level around it.
 void KvDbTransactImpl::mergeIntoOuterLevel() {
   const int outer = numActiveTransactions() - 1;
   Level& outerLevel = m_levels[static_cast<size_t>(outer) - 1];
@@ -219,31 +180,27 @@ void KvDbTransactImpl::lowerLevel(KvDbObject* object, int outer) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   if (!impl->isDBRO()) return;
   if (outer < impl->transModifiedIn()) impl->setTransModifiedIn(outer);
-  // An image of the inner level serves the outer one too. After an older one there may be partial records, which undo
-  // replays from the state they were written in: the next change needs a new image.
+  // An image of the inner level also serves the outer one. But an older image may be followed by partial records, which
+  // undo must find in the state they were written in: then the next change needs a new image.
   impl->setTransSavedIn(impl->transSavedIn() > outer ? outer : -1);
 }
 
-// Closes the objects that the transactions held open, oldest first. Answers what a reactor threw: every object is let
-// go all the same.
+// Closes the objects that the transactions have held open, oldest first. Returns the first exception of a reactor; all
+// objects are closed anyway.
 std::exception_ptr KvDbTransactImpl::releaseAllTransacted() {
-  std::exception_ptr thrown;
+  KvFirstException thrown;
   m_isGraphicsFlushEnabled = true;
   if (m_pChangesFlusher) std::exchange(m_pChangesFlusher, nullptr)->stop();
   while (!m_transactedObjects.empty()) {
     KvDbObjectPtr object = std::move(m_transactedObjects.back());
     m_transactedObjects.pop_back();
-    try {
-      releaseTransacted(object);
-    } catch (...) {
-      if (!thrown) thrown = std::current_exception();
-    }
+    thrown.attempt([&] { releaseTransacted(object); });
     object.release();
-    abortAll(1); // what reactors have started and left open
+    abortAll(1); // transactions that reactors have left open
   }
-  lowerLevel(database(), 0); // the list never has the database itself
+  lowerLevel(database(), 0); // the database itself is never in the list
   setTransactionResident(false);
-  return thrown;
+  return thrown.get();
 }
 
 void KvDbTransactImpl::releaseTransacted(KvDbObject* object) {
@@ -251,30 +208,30 @@ void KvDbTransactImpl::releaseTransacted(KvDbObject* object) {
   if (!impl->isDBRO() || !impl->isTransactionResident()) return;
   lowerLevel(object, 0);
   impl->setTransactionResident(false);
-  // somebody else has it open; otherwise closing sends them
-  if (object->numRefs() > 2 && !impl->isAnnouncing()) sendNotices(object);
+  // others have it open; otherwise closing it sends the notifications
+  if (object->numRefs() > 2 && !impl->isAnnouncing()) sendNotifications(object);
 }
 
-// Every way out leaves the transaction closed.
+// Closes the transaction even if it throws.
 void KvDbDatabase::abortTransaction() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (impl->m_levels.empty() || impl->m_levels.back().isClosing) return KV_FAIL();
-  const KvDbDatabasePtr kept(this); // a reactor may let the drawing go
+  const KvDbDatabasePtr kept(this); // a reactor may release the database
   const int level = numActiveTransactions();
   impl->m_levels.back().isClosing = true;
-  KvDbTransactImpl::WayBack wayBack(impl);
+  KvDbTransactImpl::ExceptionKeeper keeper(impl);
   KvDbDatabaseReactors::fire_transactionAboutToAbort(this);
   impl->announceAbort();
-  impl->abortAll(level); // what reactors have started and left open
+  impl->abortAll(level); // transactions that reactors have left open
   const bool isRecorded = !impl->m_levels.back().isUnrecorded;
   const std::exception_ptr failed = impl->takeBackLevel();
   impl->abortAll(level);
-  wayBack.keep(impl->closeLevel(KvDbTransactImpl::kAborted));
+  keeper.keep(impl->closeLevel(KvDbTransactImpl::kAborted));
   impl->m_outermostAborts += level == 1;
   KvDbDatabaseReactors::fire_transactionAborted(this);
   if (failed) std::rethrow_exception(failed);
-  if (!isRecorded) throw KvError(eNothingToUndo); // changes are still there, and the caller must know
-  if (wayBack.thrown()) std::rethrow_exception(wayBack.thrown());
+  if (!isRecorded) throw KvError(eNothingToUndo); // some changes could not be taken back
+  keeper.rethrow();
 }
 
 bool KvDbTransactImpl::isNewAtLevel(const KvChar* variable) const {
@@ -282,31 +239,32 @@ bool KvDbTransactImpl::isNewAtLevel(const KvChar* variable) const {
   return std::ranges::none_of(m_levels.back().variables, [=](const auto& known) { return known.name == variable; });
 }
 
-bool KvDbTransactImpl::wasForetold(const KvChar* variable) {
+bool KvDbTransactImpl::takeAnnouncement(const KvChar* variable) {
   for (ChangedVariable& known : m_levels.back().variables)
-    if (known.name == variable) return std::exchange(known.isForetold, false);
+    if (known.name == variable) return std::exchange(known.isAnnounced, false);
   return false;
 }
 
-// Variables, and objects whose changes have been flushed, are about to change again.
+// Notifies reactors that variables, and objects whose notifications have been flushed, are about to change.
 void KvDbTransactImpl::announceAbort() {
   const size_t level = m_levels.size() - 1;
   for (size_t i = m_levels[level].variables.size(); i-- > 0;) {
-    m_levels[level].variables[i].isForetold = true;
-    callHost(this, m_levels[level].variables[i].tellWillChange); // a copy: the list may grow
+    m_levels[level].variables[i].isAnnounced = true;
+    callApplication(this, m_levels[level].variables[i].notifyWillChange); // copies the function: the list may grow
   }
   for (size_t i = 0; i < m_levels[level].changes.size(); ++i)
     if (KvDbObject* object = m_levels[level].changes[i].object; object->isWriteEnabled())
-      callHost(this, [object] { KvDbObjectImpl::announceChange(object); });
+      callApplication(this, [object] { KvDbObjectImpl::announceChange(object); });
 }
 
-// Afterwards the level holds only what reactors have changed in answer. The first failure of a record.
+// Restores everything that was changed at the innermost level. Afterwards the level has only the changes that reactors
+// have made in response. Returns the first exception of a record.
 std::exception_ptr KvDbTransactImpl::takeBackLevel() {
   const int level = numActiveTransactions();
-  std::vector<std::function<void()>> lateNotices;
+  std::vector<std::function<void()>> delayedNotifications;
   std::exception_ptr failed;
   {
-    const KvScopedValue aborting(m_pLateNotices, &lateNotices);
+    const KvScopedValue aborting(m_pDelayedNotifications, &delayedNotifications);
     failed = rollBack(m_levels.back().undoStart);
     abortAll(level);
   }
@@ -316,56 +274,32 @@ std::exception_ptr KvDbTransactImpl::takeBackLevel() {
   for (size_t i = changes.size(); i-- > 0;) {
     KvDbObjectImpl* changed = KvDbSystemInternals::getImpl(changes[i].object);
     changed->setTransModifiedIn(changes[i].levelBefore);
-    changed->setTransSavedIn(-1); // the next change needs an image again
+    changed->setTransSavedIn(-1); // the next change needs a new image
     isUndone[i] = changed->isUndoing();
     changed->setUndoing(false);
   }
-  for (size_t i = changes.size(); i-- > 0;) callHost(this, [&] { tellRestored(changes[i], isUndone[i]); });
-  for (const std::function<void()>& notice : lateNotices) notice();
+  for (size_t i = changes.size(); i-- > 0;) callApplication(this, [&] { notifyRestored(changes[i], isUndone[i]); });
+  for (const std::function<void()>& notice : delayedNotifications) notice();
   return failed;
 }
 
-void KvDbTransactImpl::tellRestored(const Change& change, bool isUndone) {
+void KvDbTransactImpl::notifyRestored(const Change& change, bool isUndone) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(change.object);
   if (!isUndone || !impl->isDBRO() || !impl->isModified()) return;
-  const bool hadNews = change.hadNews && !impl->isUndoAppend(); // one that has joined at this level has none
-  if (hadNews) impl->setErasedAtOpening(change.wasKnownErased); // what was made of a flush has been taken back
-  if (hadNews || impl->transModifiedIn() > change.levelBefore)  // the rest is told as any change, also to the owner
-    return KvDbObjectImpl::tellUndone(change.object);
+  const bool hadUnsentNotifications =
+      change.hadUnsentNotifications && !impl->isUndoAppend(); // an object that was added at this level has none
+  if (hadUnsentNotifications)
+    impl->setErasedAtOpening(change.wasKnownErased); // what reactors did after a flush has been taken back
+  if (hadUnsentNotifications ||
+      impl->transModifiedIn() >
+          change.levelBefore) // otherwise this is an ordinary change, of which the owner is notified too
+    return KvDbObjectImpl::notifyUndone(change.object);
   const KvDbUndoingMark undoing(impl);
-  sendNotices(change.object);
-}
-
-void KvDbTransactImpl::withoutTrace(const std::function<void()>& work) {
-  database()->flushAllTransactedChanges(); // what reactors make of these is to stay
-  const struct Aside {
-    KvDbTransactImpl* impl;
-    KvUInt16 disabled;
-    KvSmartPtr<KvDbUndoFilerImpl> redo;
-    ~Aside() {
-      impl->m_undoRecordingDisabled = disabled;
-      if (!redo.isNull() && !impl->m_pUndoFiler.isNull()) impl->m_pUndoFiler->redoFiler = redo;
-    }
-  } aside{this, m_undoRecordingDisabled.exchange(0), m_pUndoFiler.isNull() ? nullptr : m_pUndoFiler->redoFiler};
-  Displaced displaced;
-  const KvScopedValue keeping(m_pDisplaced, &displaced);
-  const int outer = numActiveTransactions();
-  database()->startTransaction();
-  try {
-    work();
-  } catch (...) {
-    const KvScopedValue undoing(m_isUndoingConversion, true);
-    abortAll(outer);
-    throw;
-  }
-  const KvScopedValue undoing(m_isUndoingConversion, true);
-  abortAll(outer + 1);
-  if (numActiveTransactions() == outer) throw KvError(eNotApplicable); // a reactor has ended it
-  database()->abortTransaction();
+  sendNotifications(change.object);
 }
 
 void KvDbTransactImpl::keepDisplaced(KvDbObject* object) {
-  if (m_pDisplaced && !isOnWayBack()) (*m_pDisplaced)[object->objectId()].emplace_back(object);
+  if (m_pDisplaced && !isRollingBack()) (*m_pDisplaced)[object->objectId()].emplace_back(object);
 }
 
 KvDbObjectPtr KvDbTransactImpl::takeDisplaced(const KvDbObjectId& id) {
@@ -375,12 +309,12 @@ KvDbObjectPtr KvDbTransactImpl::takeDisplaced(const KvDbObjectId& id) {
   return object->isDBRO() ? nullptr : object;
 }
 
-// --- notices of changes that a transaction still holds back
+// --- sending notifications before the transaction ends
 
 bool KvDbDatabase::flushAllTransactedChanges() {
   KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(this);
   if (impl->m_levels.empty() || impl->m_transactedObjects.empty()) return false;
-  const KvDbDatabasePtr kept(this); // a reactor may let the drawing go
+  const KvDbDatabasePtr kept(this); // a reactor may release the database
   if (!impl->m_pChangesFlusher)
     impl->m_pChangesFlusher = std::make_shared<TransChangesFlusher>(this, impl->m_transactedObjects);
   return std::shared_ptr(impl->m_pChangesFlusher)->flush();
@@ -404,12 +338,12 @@ void TransChangesFlusher::objectOpenedForModify(const KvDbDatabase*, const KvDbO
 
 bool TransChangesFlusher::flush() {
   if (m_queue.empty()) return false;
-  const int level = m_pDatabase->numActiveTransactions(); // a reactor may end or abort it
+  const int level = m_pDatabase->numActiveTransactions(); // reactors may end or abort it
   while (!m_queue.empty() && m_pDatabase->numActiveTransactions() >= level) {
     const KvDbObjectPtr object = std::move(m_queue.back());
     m_queue.pop_back();
     const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-    if (impl->isReadEnabled() && impl->isModified() && !impl->isAnnouncing()) sendNotices(object);
+    if (impl->isReadEnabled() && impl->isModified() && !impl->isAnnouncing()) sendNotifications(object);
   }
   return true;
 }

@@ -1,4 +1,5 @@
-// KvDbTransactImpl: the transactions of a drawing, and where its changes are recorded.
+// KvDbTransactImpl: the transactions of a database, and its undo and redo histories. Transactions nest: the outermost
+// has level 1.
 #pragma once
 
 #include "Database/DbDatabaseState.h"
@@ -18,101 +19,123 @@ public:
   }
 
   int numActiveTransactions() const { return static_cast<int>(m_levels.size()); }
-  // The object joins the open transaction, if there is one. hasNews: its reactors have yet to hear of an earlier
-  // change.
-  void join(KvDbObject* object, bool hasNews);
-  void noteUnrecorded(const KvDbObjectImpl* changed);
-  void noteErased(KvDbStub* id);            // outside transactions; see announceErased
-  KvDbUndoFilerImpl* dueUndoFiler() const { // null while nothing is recorded, and before the first step
+  // Adds a changed object to the innermost transaction, which holds it open; does nothing outside transactions.
+  // hasUnsentNotifications: reactors have not been notified of an earlier change yet.
+  void join(KvDbObject* object, bool hasUnsentNotifications);
+  void noteUnrecorded(const KvDbObjectImpl* changed); // a change without an undo record ends redo
+  void noteErased(KvDbStub* id);                      // outside transactions; see announceErased
+  // Where a change is recorded now. Null while undo recording is off, and before the first step.
+  KvDbUndoFilerImpl* dueUndoFiler() const {
     KvDbUndoFilerImpl* undo = recordingUndoFiler();
     return undo && (!m_levels.empty() || undo->hasData()) ? undo : nullptr;
   }
-  void abortAll(int remaining); // levels above these
-  // What becomes of an open level, for who began it and lets the host's code run meanwhile. It outlives the drawing.
-  enum Fate { kStillOpen, kEnded, kAborted, kGoneWithDrawing };
-  std::shared_ptr<const Fate> fateOfLevel(int level); // kAborted for one that is not there
-  // null while the database records nothing
+  void abortAll(int remaining); // aborts transactions until only `remaining` are left; throws nothing
+  // How a transaction has ended, for code that starts one and then calls application code, which may end it. The result
+  // stays valid when the database is destroyed.
+  enum Outcome { kStillOpen, kEnded, kAborted, kGoneWithDatabase };
+  std::shared_ptr<const Outcome> outcomeOfLevel(int level); // kAborted if there is no such level
+  // The steps of endTransaction(), for transactions of several databases that end together.
+  void announceEnd(); // notifies reactors; they may throw, or end or abort the innermost transaction themselves
+  void makeEndFinal(int level) { m_levels[static_cast<size_t>(level) - 1].isClosing = true; }
+  void finishEnd(); // always closes the transaction, then throws the first exception of a reactor
+  // Returns null while undo recording is off, and without `create` also if there is no history yet.
   static KvDbUndoFilerImpl* getDbUndoFiler(KvDbDatabase* database, bool create);
   KvDbUndoFilerImpl* existingUndoFiler() const { return m_pUndoFiler.get(); } // also while recording is off
   KvDbUndoFilerImpl* recordingUndoFiler() const { return isUndoRecordingDisabled() ? nullptr : m_pUndoFiler.get(); }
-  void keepDiffBases(KvDbObject* object, bool isRecorded); // for difference undo, before a change
-  void forgetSavedImages() { ++m_undoStep; }               // of the step before: objects that stay open need new ones
+  void keepDiffBases(KvDbObject* object, bool isRecorded); // for difference undo; call it before a change
+  void forgetSavedImages() { ++m_undoStep; }               // makes open objects write new images in the next step
   KvInt32 undoStep() const { return m_undoStep; }
 
-  // While an abort replays its records, notices of what has changed wait: see abortTransaction.
-  bool isAborting() const { return m_pLateNotices != nullptr; }
-  template<class Notice> void tellOfChange(Notice notice) {
-    if (!isAborting()) return notice();
-    m_pLateNotices->push_back(std::move(notice));
+  // Calls `notify`, which sends the notification of a change. While an abort restores objects, the call is delayed
+  // until all of them are restored.
+  bool isAborting() const { return m_pDelayedNotifications != nullptr; }
+  template<class Notify> void notifyOfChange(Notify notify) {
+    if (!isAborting()) return notify();
+    m_pDelayedNotifications->push_back(std::move(notify));
   }
-  // That a variable is about to change. An abort tells it again before it replays anything.
-  template<class Notice> void tellBeforeChange(const KvChar* variable, Notice notice) {
-    if (isAborting()) return wasForetold(variable) ? void() : tellOfChange(std::move(notice));
-    notice();
-    if (isNewAtLevel(variable)) m_levels.back().variables.push_back({variable, std::move(notice)});
+  // Calls `notify`, which announces that a variable is about to change. An abort calls it again before it restores
+  // anything.
+  template<class Notify> void notifyBeforeChange(const KvChar* variable, Notify notify) {
+    if (isAborting()) return takeAnnouncement(variable) ? void() : notifyOfChange(std::move(notify));
+    notify();
+    if (isNewAtLevel(variable)) m_levels.back().variables.push_back({variable, std::move(notify)});
   }
 
   void writeUndoMark();
   void writeUndoBlock(bool begin);
-  // For a save: all that `work` changes is taken back, also when it throws or the drawing records nothing, and what
-  // could be redone still can.
-  void withoutTrace(const std::function<void()>& work);
-  // Meanwhile an object that hands its id over is kept, and gets it back itself: the host may hold it.
+  // While one lives, undo recording is on, even if the application has disabled it.
+  class RecordingOn {
+  public:
+    explicit RecordingOn(KvDbTransactImpl* impl)
+        : m_pImpl(impl), m_timesDisabled(impl->m_undoRecordingDisabled.exchange(0)) {}
+    ~RecordingOn() { m_pImpl->m_undoRecordingDisabled += m_timesDisabled; }
+    RecordingOn(const RecordingOn&) = delete;
+    RecordingOn& operator=(const RecordingOn&) = delete;
+
+  private:
+    KvDbTransactImpl* m_pImpl;
+    KvUInt16 m_timesDisabled;
+  };
+  // During kvdbWithoutTrace, an object that hands its id over is kept and gets it back itself: the application may hold
+  // a pointer to it.
   void keepDisplaced(KvDbObject* object);
-  KvDbObjectPtr takeDisplaced(const KvDbObjectId& id); // the last; null when there is none
+  KvDbObjectPtr takeDisplaced(const KvDbObjectId& id); // the last object that was kept for the id, or null
 
 protected:
   KvDbTransactImpl();
   ~KvDbTransactImpl() override;
-  void dropHistory(); // of a drawing that ends: open transactions are neither ended nor aborted
+  void dropHistory(); // when the database is destroyed: open transactions are neither ended nor aborted
 
 private:
   KvSmartPtr<KvDbUndoFilerImpl> m_pUndoFiler;
-  KvDbUndoFilerImpl* m_pReplayedFiler = nullptr; // by undo or redo, while m_pUndoFiler records
+  KvDbUndoFilerImpl* m_pReplayedFiler =
+      nullptr; // the history that undo or redo replays; m_pUndoFiler records meanwhile
   KvInt32 m_undoStep = 0;
   int m_derivedWrites = 0;
   std::vector<KvDbStub*> m_erasedInStep;
-  bool m_hasHostSteps = false; // else each outermost transaction is a step: one that nobody ends would grow for ever
+  // Whether the application calls startUndoRecord. If not, each outermost transaction is a step: otherwise a single
+  // step would grow without limit.
+  bool m_hasApplicationSteps = false;
 
-  // transactions: the objects they hold open, each once, and what changed at each level
+  // --- transactions
   struct Change {
-    KvDbObject* object;  // held by m_transactedObjects, or the database itself
-    int levelBefore;     // at which the object had been changed before
-    bool hadNews;        // that its reactors had not heard then
-    bool wasKnownErased; // to them
+    KvDbObject* object;          // kept alive by m_transactedObjects, or the database itself
+    int levelBefore;             // the innermost level at which the object had been changed before
+    bool hadUnsentNotifications; // of changes before this level
+    bool wasKnownErased;         // as far as reactors had been notified
   };
   struct ChangedVariable {
     KvString name;
-    std::function<void()> tellWillChange;
-    bool isForetold = false; // by the abort
+    std::function<void()> notifyWillChange;
+    bool isAnnounced = false; // the running abort has called notifyWillChange
   };
   struct Level {
     std::vector<Change> changes;
-    std::vector<ChangedVariable> variables; // each once
-    KvInt64 undoStart;                      // where its undo records begin
-    bool isUnrecorded = false;              // something has changed while recording was off
-    bool isClosing = false;                 // reactors can no longer end or abort it
-    std::shared_ptr<Fate> fate = nullptr;   // when somebody has asked for it
+    std::vector<ChangedVariable> variables;     // each variable once
+    KvInt64 undoStart;                          // position of its first undo record
+    bool isUnrecorded = false;                  // something has changed while recording was off
+    bool isClosing = false;                     // reactors can no longer end or abort it
+    std::shared_ptr<Outcome> outcome = nullptr; // created by outcomeOfLevel
   };
   class Replay;
   template<class Work> std::exception_ptr recordStep(Work work);
-  void endUndo(bool redo, const std::exception_ptr& thrown); // tells reactors; throws when the step was aborted
+  void endUndo(bool redo, const std::exception_ptr& thrown); // notifies reactors; rethrows `thrown` unless it is null
   void announceErased();
   bool isNewAtLevel(const KvChar* variable) const;
-  bool wasForetold(const KvChar* variable); // true once
+  bool takeAnnouncement(const KvChar* variable); // resets isAnnounced and returns its old value
   void announceAbort();
   std::exception_ptr takeBackLevel();
-  void tellRestored(const Change& change, bool isUndone);
-  std::exception_ptr closeLevel(Fate fate);
+  void notifyRestored(const Change& change, bool isUndone);
+  std::exception_ptr closeLevel(Outcome outcome);
   void mergeIntoOuterLevel();
   void lowerLevel(KvDbObject* object, int outer);
   void releaseTransacted(KvDbObject* object);
   std::exception_ptr releaseAllTransacted();
-  std::exception_ptr rollBack(KvInt64 from); // all that was recorded from there on; the first failure
+  std::exception_ptr rollBack(KvInt64 from); // reverses everything recorded since; returns the first exception
   std::vector<Level> m_levels;
   std::deque<KvDbObjectPtr> m_transactedObjects;          // newest first; the database itself never joins
   std::shared_ptr<TransChangesFlusher> m_pChangesFlusher; // shared with a running flush
-  std::vector<std::function<void()>>* m_pLateNotices = nullptr;
+  std::vector<std::function<void()>>* m_pDelayedNotifications = nullptr;
   KvUInt32 m_outermostAborts = 0;
   using Displaced = std::unordered_map<KvDbStub*, std::vector<KvDbObjectPtr>>;
   Displaced* m_pDisplaced = nullptr;
@@ -120,4 +143,5 @@ private:
 
   friend class KvDbDatabase;
   friend class KvDbDerivedWrite;
+  friend void kvdbWithoutTrace(KvDbDatabase* database, const std::function<void()>& work);
 };

@@ -2,6 +2,7 @@
 #include "DbTransactImpl.h"
 #include "DbHostAppServices.h"
 #include "DbRoot/KvErrorWithId.h"
+#include "KvFirstException.h"
 #include <atomic>
 #include <typeinfo>
 
@@ -64,11 +65,11 @@ void KvDbUndoFilerImpl::writeOwnerRecord(const KvDbObjectId& id) {
   endRedo();
 }
 
-void KvDbUndoFilerImpl::endRedo() { // it led on from another state
+void KvDbUndoFilerImpl::endRedo() { // its records start from a state that no longer exists
   if (!KvDbTransactImpl::getImpl(database())->isPerformingDbUndo()) redoFiler.release();
 }
 
-// A record without data begins the step, so that one in which nothing changed is undone as a step too.
+// An empty record starts the step, so that a step without changes counts as a step too.
 KvInt64 KvDbUndoFilerImpl::beginStep() {
   dropCutRecord();
   const bool wasOpen = isStepOpen();
@@ -106,14 +107,14 @@ void KvDbUndoFilerImpl::emptyStream() {
   m_option = KvDbUndoController::kDefault;
 }
 
-// --- finished steps. The controller keeps the position of the last record behind each.
+// --- finished steps. Each ends with the position of its last record.
 
 void KvDbUndoFilerImpl::finishStep() {
   if (KvDbHostAppServices* host = database()->appServices(); host && m_pController.isNull())
     m_pController = host->newUndoController();
   if (m_pController.isNull()) return forgetDiffs();
   commitAllDiffs();
-  writeAllDiffBases(); // the host decides how long they are kept
+  writeAllDiffBases(); // the application decides how long steps are kept
   giveToController();
 }
 
@@ -137,7 +138,7 @@ void KvDbUndoFilerImpl::pushToController(KvInt64 length) {
 void KvDbUndoFilerImpl::resumeStep() {
   try {
     if (reopenStep()) return;
-  } catch (...) { // the controller keeps it
+  } catch (...) { // the step stays in the controller
   }
   emptyStream();
 }
@@ -161,15 +162,15 @@ void KvDbUndoFilerImpl::open(const Segment& segment) {
   m_option = segment.option;
 }
 
-// What came from the controller goes there again, so that new changes do not join an old step.
+// Returns replayed steps to the controller, so that new changes do not become part of an old step.
 void KvDbUndoFilerImpl::putBack(const std::vector<Segment>& replayed, bool wasOpen) {
   for (size_t i = replayed.size(); i-- > 0;) {
     open(replayed[i]);
     if (i == 0 && wasOpen) return;
     try {
-      pushToController(replayed[i].end + KvInt64(sizeof m_lastRecord)); // nothing has been written
+      pushToController(replayed[i].end + KvInt64(sizeof m_lastRecord)); // their bytes have not changed
     } catch (...) {
-      return i == 0 ? open(replayed[i]) : clear(-1); // a history with a gap would lead to states that never were
+      return i == 0 ? open(replayed[i]) : clear(-1); // undo must not skip a step
     }
   }
   emptyStream();
@@ -205,7 +206,7 @@ void KvDbUndoFilerImpl::clear(KvInt64 keepFrom) {
   }
   const KvInt64 end = position();
   seekTo(keepFrom);
-  wrInt64(-1); // now the first record
+  wrInt64(-1); // it is the first record now
   seekTo(end);
 }
 
@@ -224,7 +225,7 @@ void KvDbUndoFilerImpl::undoStep(const std::function<void()>& finish) {
       while (m_lastRecord >= 0) end = replayRecord(end);
       if (!KvDbTransactImpl::getImpl(database())->isUndoingBlock()) break;
       stream().setBuffer(
-          newUndoStream(database())); // for the step before; this one stays until the whole block is undone
+          newUndoStream(database())); // for the previous step; this one is kept until the whole block has been undone
     }
     finish();
   } catch (...) {
@@ -237,20 +238,18 @@ void KvDbUndoFilerImpl::undoStep(const std::function<void()>& finish) {
 
 std::exception_ptr KvDbUndoFilerImpl::rollBack(KvInt64 from) {
   const ReplayMark mark(this);
-  std::exception_ptr thrown;
+  KvFirstException thrown;
   dropCutRecord();
-  for (KvInt64 end = position(), start; (start = m_lastRecord) >= from; end = start) try {
-      replayRecord(end);
-    } catch (...) {
-      if (!thrown) thrown = std::current_exception();
-      if (m_lastRecord == start) return thrown; // the stream itself cannot be read
-    }
+  for (KvInt64 end = position(), start; (start = m_lastRecord) >= from; end = start) {
+    thrown.attempt([&] { replayRecord(end); });
+    if (m_lastRecord == start) return thrown.get(); // the stream itself cannot be read
+  }
   seekTo(from);
   if (m_lastRecord < 0) m_option = KvDbUndoController::kDefault;
-  return thrown;
+  return thrown.get();
 }
 
-// The newest record; it ends where the one after it begins. Answers where it begins itself.
+// Replays the newest record, which ends at `end`. Returns its start.
 KvInt64 KvDbUndoFilerImpl::replayRecord(KvInt64 end) {
   const KvInt64 start = m_lastRecord;
   seekTo(start);
@@ -276,8 +275,8 @@ void KvDbUndoFilerImpl::replayObject(const KvDbObjectId& id, int kind, KvInt64 e
   if (object.isNull()) return void(m_pending.erase(id));
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   KvDbTransactImpl* drawing = KvDbTransactImpl::getImpl(database());
-  const bool noticesWait = drawing->isAborting() && impl != drawing;
-  if (noticesWait) drawing->join(object, false);
+  const bool isDelayed = drawing->isAborting() && impl != drawing;
+  if (isDelayed) drawing->join(object, false);
   {
     const KvDbUndoingMark undoing(impl);
     if (kind != kPartial) {
@@ -286,14 +285,14 @@ void KvDbUndoFilerImpl::replayObject(const KvDbObjectId& id, int kind, KvInt64 e
       KvRxClass* cls = rdClass();
       object->applyPartialUndo(this, cls);
     }
-    if (!noticesWait) object->downgradeOpen();
+    if (!isDelayed) object->downgradeOpen();
   }
-  if (noticesWait) impl->setUndoing(true);                    // until the abort sends them
-  if (before == KvDb::kForWrite) impl->setWriteEnabled(true); // whoever had it open goes on
+  if (isDelayed) impl->setUndoing(true);                      // until the abort sends the notifications
+  if (before == KvDb::kForWrite) impl->setWriteEnabled(true); // others still have it open for write
 }
 
 KvDbObjectPtr KvDbUndoFilerImpl::openRecorded(const KvDbObjectId& id, KvDb::OpenMode mode, KvDb::OpenMode* before) {
-  KvDbObjectPtr object; // of this very id, wherever it is forwarded
+  KvDbObjectPtr object; // the object of this id, even if the id is redirected
   const KvResult refused = KvDbObjectImpl::openStub(id.operator->(), object, mode, true, before);
   if (refused != eOk && refused != ePermanentlyErased) throw KvError_WithId(refused, id, KvString());
   return object;

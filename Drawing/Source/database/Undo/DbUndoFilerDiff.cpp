@@ -1,4 +1,4 @@
-// Difference undo: the states that the undo filer keeps in memory, and the records that replace them.
+// Difference undo: the states that the undo history keeps in memory, and the records that replace them.
 #include "DbTransactImpl.h"
 
 namespace {
@@ -24,7 +24,7 @@ void KvDbUndoFilerImpl::writeAllDiffBases() {
 
 void KvDbUndoFilerImpl::writeState(const KvDbObject* object, bool inMemory) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  writeDiffBase(impl->objectId()); // from here on other states lie between it and the difference that needs it
+  writeDiffBase(impl->objectId()); // the object's last difference needs it, and its state changes from here on
   writeHead(impl->objectId(), (inMemory ? kSnapshot : kImage) | (impl->isDiffSaved(m_role) ? kHadDifference : 0));
   if (inMemory)
     m_pending.insert_or_assign(idOf(object), kvdbStateOf(object));
@@ -44,11 +44,11 @@ void KvDbUndoFilerImpl::commitDiff(const KvDbObject* object) {
   m_pending.erase(pending);
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   impl->setDiffSaved(m_role, true);
-  impl->setTransSavedIn(-1); // the next change needs a snapshot again
+  impl->setTransSavedIn(-1); // the next change needs a new snapshot
 }
 
 void KvDbUndoFilerImpl::commitAllDiffs() {
-  std::vector<KvDbStub*> ids; // each leaves the table
+  std::vector<KvDbStub*> ids; // a copy, because commitDiff changes m_pending
   for (const auto& pending : m_pending) ids.push_back(pending.first);
   for (KvDbStub* id : ids) {
     if (const KvDbObjectPtr object = openRecorded(id, KvDb::kForRead); !object.isNull())
@@ -72,9 +72,10 @@ void KvDbTransactImpl::keepDiffBases(KvDbObject* object, bool isRecorded) {
     if (other) other->keepDiffBase(object);
 }
 
-// The owner is a part of the object's state, though it stands in the id's record.
+// The owner is a part of the object's state, although it is stored with the id.
 void KvDbObjectImpl::changeOwner(const KvDbObjectId& id, const KvDbObjectId& owner) {
-  if (id->flags(kResolverMask)) id.openObject(KvDb::kForRead); // reading it would bring the old owner back later
+  if (id->flags(kResolverMask))
+    id.openObject(KvDb::kForRead); // read the object now: reading it later would restore the old owner
   if (id->ownerId() == owner) return;
   KvDbTransactImpl* drawing = KvDbTransactImpl::getImpl(id.originalDatabase());
   const KvDbObject* object = id->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(id->getObjectPtr());
@@ -113,8 +114,8 @@ KvDbObjectState KvDbUndoFilerImpl::takePending(const KvDbObject* object) {
   return std::move(pending.mapped());
 }
 
-// The differences just replayed lie in the history again, while their objects are on the way to the states they lead
-// from.
+// After a failed replay: the differences are in the history again, and their objects return to the states that were the
+// bases.
 void KvDbUndoFilerImpl::putBackDiffs() {
   m_pending = States();
   for (auto& [id, state] : m_replayedBases) m_bases.insert_or_assign(id, std::move(state));
@@ -125,7 +126,7 @@ void KvDbUndoFilerImpl::forgetDiffs() {
   m_bases = States();
 }
 
-// --- taking back what has not been closed yet
+// --- discarding the changes of an open object
 
 void KvDbUndoFilerImpl::discardChanges(KvDbObject* object) {
   const auto pending = m_pending.find(idOf(object));

@@ -1,6 +1,6 @@
-// KvDbUndoFilerImpl: the undo history of one drawing. The open step is a stream of records, each with the position of
-// the one before it; finished steps are segments in the host's undo controller. Replaying changes objects the ordinary
-// way, so the drawing's undo filer of that moment records the way back.
+// KvDbUndoFilerImpl: the undo or redo history of one database. The open step is a stream of records; each has the
+// position of the record before it. Finished steps are stored in the application's undo controller. Replaying a step
+// changes objects in the ordinary way, so these changes are recorded in the opposite history.
 #pragma once
 
 #include "DbCopyFiler.h"
@@ -10,10 +10,10 @@
 #include <functional>
 #include <unordered_map>
 
-// The stream of a step, which remembers that a write has failed: memory or the host's disk may be full.
+// The stream of a step. It remembers that a write has failed, for example because memory or the disk is full.
 class KvUndoStream {
 public:
-  using InMemory = KvRxObjectImpl<KvMemoryStreamImpl<KvStreamBuf>, KvStreamBuf>; // where the host has none
+  using InMemory = KvRxObjectImpl<KvMemoryStreamImpl<KvStreamBuf>, KvStreamBuf>; // if the application has none
   const KvSmartPtr<KvStreamBuf>& buffer() const { return m_pBuffer; }
   void setBuffer(const KvSmartPtr<KvStreamBuf>& buffer);
   bool takeFailure() { return std::exchange(m_hasFailed, false); }
@@ -35,7 +35,7 @@ public:
 
 private:
   KvSmartPtr<KvStreamBuf> m_pBuffer;
-  KvMemoryStreamImpl<KvStreamBuf>* m_pPages = nullptr; // the same, when it is ours: values go straight into its page
+  KvMemoryStreamImpl<KvStreamBuf>* m_pPages = nullptr; // m_pBuffer if it is an InMemory: avoids virtual calls
   bool m_hasFailed = false;
 };
 
@@ -46,54 +46,57 @@ public:
   KvDbFiler::FilerType filerType() const override { return KvDbFiler::kUndoFiler; }
 
   // --- recording
-  KvInt64 beginStep(); // hands the finished step to the controller and ends redo; the position for rollBack
-  void endStep();      // without a new one: what comes next begins it
-  void writeObjectRecord(KvDbObject* object, bool full); // the object's whole state, or the head of a partial record
-  void writeOwnerRecord(const KvDbObjectId& id);         // the owner that the id has now
-  KvInt64 levelStart() {                                 // the position for rollBack of a transaction that starts now
+  // Passes the open step to the controller, ends redo and starts a new step. Returns its position for rollBack.
+  KvInt64 beginStep();
+  void endStep();                                        // the next record starts a new step
+  void writeObjectRecord(KvDbObject* object, bool full); // an image, or the head of a partial record
+  void writeOwnerRecord(const KvDbObjectId& id);         // records the present owner of the id
+  KvInt64 levelStart() {                                 // position for rollBack of a transaction that starts now
     dropCutRecord();
     return position();
   }
   bool isStepOpen() const { return m_lastRecord >= 0; }
-  void resumeStep();                                    // after a new one has failed
-  bool reopenStep();                                    // the newest one of the controller; false when there is none
-  void setUndoOption(int option) { m_option = option; } // of the open step, for the controller
+  void resumeStep();                                    // continues the previous step after beginStep has failed
+  bool reopenStep();                                    // reopens the newest step of the controller; false if none
+  void setUndoOption(int option) { m_option = option; } // a KvDbUndoController option for the open step
 
   // --- replay, newest record first
-  // The newest step, or the block that it ends; then `finish`. When something throws, the history is as it was.
+  // Reverses the newest step, or the whole undo block that it ends, and calls `finish`. If something throws, the
+  // history is unchanged.
   void undoStep(const std::function<void()>& finish = [] {});
-  std::exception_ptr rollBack(KvInt64 from); // goes on whatever a record throws, and answers the first exception
+  // Reverses all records since the position. Goes on if a record throws, and returns the first exception.
+  std::exception_ptr rollBack(KvInt64 from);
 
   // --- history
   bool hasData() {
     dropCutRecord();
     return m_lastRecord >= 0 || (!m_pController.isNull() && m_pController->hasData());
   }
-  int numMarks() const;         // outside of blocks
-  void clear(KvInt64 keepFrom); // all but what was recorded from this position on; -1 keeps nothing
+  int numMarks() const;         // undo marks outside of undo blocks
+  void clear(KvInt64 keepFrom); // deletes all records before this position; -1 deletes all
   const KvDbUndoController* undoController() const { return m_pController; }
-  KvSmartPtr<KvDbUndoFilerImpl> redoFiler; // holds what can be done again; null when nothing can
+  KvSmartPtr<KvDbUndoFilerImpl> redoFiler; // the redo history; null if there is nothing to redo
 
-  // --- difference undo. The first change of an object writes a short record and keeps its state in memory; closing the
-  // object writes what leads back from its new state to that one. So the new state must be at hand when the difference
-  // is replayed.
-  void commitDiff(const KvDbObject* object); // of an object that closes
-  void keepDiffBase(KvDbObject* object);     // before a change of which no state is recorded here
-  void discardChanges(KvDbObject* object);   // brings the kept state back
+  // --- difference undo. The first change of an object writes a short record (a snapshot) and keeps the object's old
+  // state in memory. When the object closes, only the difference between its new and its old state is written. The new
+  // state, the base of the difference, must be available when the difference is replayed.
+  void commitDiff(const KvDbObject* object); // writes the difference of an object that closes
+  void keepDiffBase(KvDbObject* object);     // keeps the base before a change whose old state is not recorded here
+  void discardChanges(KvDbObject* object);   // restores the old state that is in memory
 
 private:
   enum RecordKind : KvUInt8 {
-    kPartial,    // the changing class writes its own data
+    kPartial,    // data that the changing class has written
     kImage,      // the object's whole state
-    kSnapshot,   // the state is in memory, or in a difference further on
-    kDifference, // from the object's state at that time to that of its snapshot
-    kDiffBase,   // the state from which the difference before it leads back
-    kOwner,      // that of the id, whose object has no part in it
+    kSnapshot,   // its state is in memory, or follows from a later difference record
+    kDifference, // from the state when the record was written to that of the snapshot
+    kDiffBase,   // the base of the object's previous difference record
+    kOwner,      // the owner of an id; the object itself is not changed
     kHadDifference = 0x40
   };
-  // Emptied by assigning a new one: clear() would go through all the buckets of the largest step, each time.
+  // To empty one, assign a new one: clear() takes as long as the largest step needed.
   using States = std::unordered_map<KvDbStub*, KvDbObjectState>;
-  struct Segment { // a step as it lies in its stream
+  struct Segment { // a step in its stream
     KvSmartPtr<KvStreamBuf> stream;
     KvInt64 end, lastRecord;
     int option;
@@ -102,7 +105,7 @@ private:
   void emptyStream();
   void seekTo(KvInt64 position) { stream().seek(position, KvDb::kSeekFromStart); }
   KvInt64 position() const { return static_cast<KvInt64>(tell()); }
-  template<class Write> void writeWhole(Write write) { // all records that `write` makes, or none
+  template<class Write> void writeWhole(Write write) { // if `write` throws, none of its records stay
     dropCutRecord();
     const KvInt64 start = position(), lastRecord = m_lastRecord;
     try {
@@ -116,7 +119,7 @@ private:
   }
   void endRedo();
   void writeHead(const KvDbObjectId& id, int kind);
-  void dropCutRecord(); // which a class could not write to its end
+  void dropCutRecord(); // removes a record that was not written completely
   void finishStep();
   void giveToController();
   void pushToController(KvInt64 length);
@@ -124,7 +127,7 @@ private:
   KvInt64 replayRecord(KvInt64 end);
   void replayObject(const KvDbObjectId& id, int kind, KvInt64 end);
   void restoreState(KvDbObject* object, int kind);
-  // Null for an object that has gone for good: its records are passed over.
+  // Returns null if the object has been erased permanently; its records are skipped.
   static KvDbObjectPtr openRecorded(const KvDbObjectId& id, KvDb::OpenMode mode, KvDb::OpenMode* before = nullptr);
 
   void writeState(const KvDbObject* object, bool inMemory);
@@ -137,7 +140,7 @@ private:
   void putBackDiffs();
   void forgetDiffs();
 
-  class ReplayMark { // nothing is written meanwhile
+  class ReplayMark { // no differences are written while one lives
   public:
     explicit ReplayMark(KvDbUndoFilerImpl* filer) : m_pFiler(filer) { filer->m_isReplaying = true; }
     ~ReplayMark() {
@@ -151,10 +154,10 @@ private:
 
   Role m_role = kUndo;
   bool m_isReplaying = false;
-  States m_pending;          // of the snapshots without a difference
-  States m_bases;            // of objects that have changed since without a record here
-  States m_replayedBases;    // by the running replay, for the case that it fails
-  KvInt64 m_lastRecord = -1; // its position; -1: no step is open
+  States m_pending;          // old states of snapshots that have no difference yet
+  States m_bases;            // bases of objects that have changed since without a record here
+  States m_replayedBases;    // bases that the running replay has used; needed again if it fails
+  KvInt64 m_lastRecord = -1; // position of the newest record; -1 if no step is open
   int m_option = KvDbUndoController::kDefault;
-  KvSmartPtr<KvDbUndoController> m_pController; // asked for when the first step is finished
+  KvSmartPtr<KvDbUndoController> m_pController; // created when the first step is finished
 };

@@ -18,13 +18,13 @@ KvDbObjectState kvdbStateOf(const KvDbObject* object) {
 
 namespace {
 
-// Stretches of values from the newer and the older state that stand for each other.
+// Ranges of values in the newer and the older state that correspond to each other.
 struct Change {
   size_t newBegin, newEnd, oldBegin, oldEnd;
 };
 
-// Moves both ends to the nearest place where the states agree again: values changed in place, or some came or went.
-// Where they go different ways for long, a stretch of both counts as changed, so that the search stays short.
+// Moves both ends to the nearest values from which the states agree again. Values may have changed, or some may have
+// been added or removed. To limit the search, a long range without agreement counts as changed.
 void findAgreement(Change& change, const KvDbObjectState& newer, const KvDbObjectState& older) {
   constexpr size_t kReach = 32;
   const size_t newLeft = newer.numValues() - change.newBegin, oldLeft = older.numValues() - change.oldBegin;
@@ -65,8 +65,8 @@ std::vector<Change> changesBetween(const KvDbObjectState& newer, const KvDbObjec
 
 } // namespace
 
-// The size of the newer state, the number of changes, and for each the bytes to keep before it, to leave out and to
-// bring back.
+// Format: the size of the newer state, the number of changes, and for each change the number of bytes to copy before
+// it, the number of bytes to skip, and the older bytes.
 void kvdbWriteDifference(KvDbUndoFiler& filer, const KvDbObjectState& newer, const KvDbObjectState& older) {
   const std::vector<Change> changes = changesBetween(newer, older);
   filer.wrInt32(static_cast<KvInt32>(newer.size()));

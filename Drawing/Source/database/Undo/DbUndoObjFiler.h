@@ -1,12 +1,13 @@
-// KvDbUndoObjFiler: the fields of one object in memory, as undo files them. Two states of an object are compared value
-// by value, and the difference, written to the undo stream, leads from the newer state back to the older one.
+// KvDbUndoObjFiler: writes the state of one object to memory in the form of an undo image. Two states are compared
+// value by value; their difference is written to the undo stream, and gives the older state when it is applied to the
+// newer.
 #pragma once
 
 #include "DbCopyFiler.h"
 #include "DbUndoFiler.h"
 #include <vector>
 
-class KvDbObjectState { // the bytes, and where each value begins in them
+class KvDbObjectState { // the bytes of the state, and the position of each value
 public:
   void reserve(size_t values, size_t bytes) {
     m_starts.reserve(values);
@@ -18,7 +19,7 @@ public:
   KvUInt32 startOf(size_t value) const { return value < m_starts.size() ? m_starts[value] : size(); }
   bool isEqual(size_t value, const KvDbObjectState& other, size_t otherValue) const;
 
-  // --- as the stream of a copy filer
+  // --- the stream interface that copy filers need
   void putBytes(const void* buffer, KvUInt32 n) {
     const KvUInt8* bytes = static_cast<const KvUInt8*>(buffer);
     m_starts.push_back(size());
@@ -64,5 +65,5 @@ public:
 
 KvDbObjectState kvdbStateOf(const KvDbObject* object);
 void kvdbWriteDifference(KvDbUndoFiler& filer, const KvDbObjectState& newer, const KvDbObjectState& older);
-// The older state. eInvalidInput when the difference does not fit the newer one.
+// Returns the older state. Throws eInvalidInput if the difference does not match the newer one.
 KvDbObjectState kvdbReadDifference(KvDbUndoFiler& filer, const KvDbObjectState& newer);

@@ -1,4 +1,4 @@
-// TransChangesFlusher: sends the modification notices of objects that a transaction still holds open.
+// TransChangesFlusher: sends the modification notifications of objects that a transaction still holds open.
 #pragma once
 
 #include "DbDatabase.h"
@@ -10,10 +10,10 @@ public:
   TransChangesFlusher(KvDbDatabase* database, const std::deque<KvDbObjectPtr>& objects);
   ~TransChangesFlusher() override;
   void objectOpenedForModify(const KvDbDatabase* database, const KvDbObject* object) override;
-  bool flush(); // false when nothing was pending
-  void stop();  // the transaction is over
+  bool flush(); // returns false if there was nothing to send
+  void stop();  // call it when the transaction has ended
 
 private:
   KvDbDatabase* m_pDatabase;
-  std::deque<KvDbObjectPtr> m_queue; // held: an object may close between its change and the flush
+  std::deque<KvDbObjectPtr> m_queue; // keeps objects alive that are closed before the flush
 };

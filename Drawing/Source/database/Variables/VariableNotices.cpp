@@ -4,7 +4,8 @@
 void tellApplication(KvDbDatabase* database, const KvString& name, ApplicationNotice notice) {
   const KvDbDatabasePtr kept(database);
   if (const KvSmartPtr<KvRxEventImpl> events = kvrxEvent())
-    KvDbDatabaseState::callHost(KvDbDatabaseState::getImpl(database), [&] { (events->*notice)(database, name); });
+    KvDbDatabaseState::callApplication(KvDbDatabaseState::getImpl(database),
+                                       [&] { (events->*notice)(database, name); });
 }
 
 namespace {
@@ -23,14 +24,14 @@ void announce(const KvDbDatabase* database, const KvVariable& variable,
 } // namespace
 
 void announceWillChange(const KvDbDatabase* database, const KvVariable& variable) {
-  KvDbTransactImpl::getImpl(database)->tellBeforeChange(variable.name, [=] {
+  KvDbTransactImpl::getImpl(database)->notifyBeforeChange(variable.name, [=] {
     announce(database, variable, KvDbDatabaseReactors::fire_headerSysVarWillChange, variable.willChange,
              &KvRxEventImpl::fire_sysVarWillChange);
   });
 }
 
 void announceChanged(const KvDbDatabase* database, const KvVariable& variable) {
-  KvDbTransactImpl::getImpl(database)->tellOfChange([=] {
+  KvDbTransactImpl::getImpl(database)->notifyOfChange([=] {
     announce(database, variable, KvDbDatabaseReactors::fire_headerSysVarChanged, variable.changed,
              &KvRxEventImpl::fire_sysVarChanged);
   });

@@ -114,7 +114,7 @@ void KvDbViewport::subClose() {
 
 KvResult KvDbViewport::subErase(bool erasing) {
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
-  const bool isAsked = erasing && !isUndoing() && !state->isOnWayBack() && !state->isPerformingDbUndo();
+  const bool isAsked = erasing && !isUndoing() && !state->isRollingBack() && !state->isPerformingDbUndo();
   if (isAsked && isOnCurrentSheet(this) && Impl::isOverallVport(this)) return eCannotBeErased;
   if (const KvResult refused = KvDbEntity::subErase(erasing); refused != eOk || !isAsked) return refused;
   Impl::announceChange(this); // any error is thrown here, before layers are changed

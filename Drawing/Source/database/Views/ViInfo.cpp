@@ -26,7 +26,7 @@ bool kvdbIsOrdinaryChange(const KvDbObject* closing) {
   if (!closing->isModified() || closing->isUndoing()) return false;
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(closing->database());
   return !state->isDatabaseLoading() && !state->isDatabaseConverting() && !state->isPerformingDbUndo() &&
-         !state->isOnWayBack() && !state->isUndoingConversion() && !state->isDatabaseDestroying();
+         !state->isRollingBack() && !state->isUndoingConversion() && !state->isDatabaseDestroying();
 }
 
 // --- sun

@@ -1,5 +1,6 @@
 // Binding: an xref, or some of its records, become part of the host drawing.
 #include "Blocks/DbBlockTableRecordImpl.h"
+#include "Cloning/CloneEvents.h"
 #include "Cloning/CloneSteps.h"
 #include "DbBlockReference.h"
 #include "DbDrawingXrefs.h"
@@ -12,7 +13,7 @@
 #include "Host/HostReports.h"
 #include "Undo/DatabaseRecords.h"
 #include "XRefMan.h"
-#include "XrefFrame.h"
+#include "XrefSubCommand.h"
 #include "XrefSteps.h"
 #include <algorithm>
 #include <new>
@@ -53,7 +54,7 @@ public:
 
   // Runs `work` in one transaction, and sends the notifications of a copy. If it fails, notifies reactors with
   // `subject`. Returns the error code of a KvError, and rethrows other exceptions.
-  KvResult run(const KvDbObjectId& subject, KvLateNotices& late, const std::function<void()>& work) {
+  KvResult run(const KvDbObjectId& subject, KvFirstException& late, const std::function<void()>& work) {
     KvResult result = eOk;
     try {
       kvdbXrefTransaction(m_pHost, late, [&] {
@@ -64,7 +65,7 @@ public:
           throw;
         }
       });
-      late.tell([this](KvRxEventImpl& events) { events.fire_endDeepClone(*m_pIdMap); });
+      kvdbTell(late, [this](KvRxEventImpl& events) { events.fire_endDeepClone(*m_pIdMap); });
       return eOk;
     } catch (const KvError& error) {
       result = error.code();
@@ -253,7 +254,7 @@ private:
   bool m_isAnnounced = false;
 };
 
-KvResult bindOneXref(KvDbBlockTableRecord* block, bool asInserted, KvDbObjectIdArray& waiting, KvLateNotices& late) {
+KvResult bindOneXref(KvDbBlockTableRecord* block, bool asInserted, KvDbObjectIdArray& waiting, KvFirstException& late) {
   KvResult result = kvdbCheckXrefPreconditions(block->database(), block, kNeedsAll);
   if (result == eLongTransactionActive) return result;
   if (result == eOk && !kvdbHasOwnXrefDatabase(block)) result = eFileNotFound;
@@ -274,7 +275,7 @@ KvResult KvDbXRefMan::bind(KvDbBlockTableRecord* block, bool insertBind) {
       refused != eOk)
     return refused;
   block->assertWriteEnabled(false, false);
-  return kvdbRunXrefSubCommand(block, kXrefBind, [&](KvLateNotices& late) {
+  return kvdbRunXrefSubCommand(block, kXrefBind, [&](KvFirstException& late) {
     kvdbTell(bindItem(kBindStarts, block->objectId()));
     KvDbObjectIdArray waiting;
     if (const KvResult failed = bindOneXref(block, insertBind, waiting, late); failed != eOk) return failed;
@@ -282,9 +283,9 @@ KvResult KvDbXRefMan::bind(KvDbBlockTableRecord* block, bool insertBind) {
         if (const auto nested = KvDbBlockTableRecord::cast(waiting[i].openObject(KvDb::kForWrite)); !nested.isNull())
           (void)bindOneXref(nested, insertBind, waiting, late); // reports its failure; the others are still bound
       } catch (...) {
-        late.keepThrown();
+        late.keep(std::current_exception());
       }
-    late.tell(bindItem(kBindEnds, block->objectId()));
+    kvdbTell(late, bindItem(kBindEnds, block->objectId()));
     return eOk;
   });
 }
@@ -305,7 +306,7 @@ KvResult KvDbXRefManExt::bindRecords(const KvDbObjectIdArray& ids, KvDbDatabase*
     if (!groups.contains(block->objectId())) blocks.append(block->objectId());
     groups[block->objectId()].append(record->objectId());
   }
-  KvLateNotices late;
+  KvFirstException late;
   KvResult result = eOk;
   for (KvUInt32 i = 0; i < blocks.size() && result == eOk; ++i) {
     KvDbObjectIdArray& group = groups[blocks[i]];

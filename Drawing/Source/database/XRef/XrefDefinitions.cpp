@@ -9,7 +9,7 @@
 #include "DbSymbolTable.h"
 #include "DbTextStyleTableRecord.h"
 #include "XRefMan.h"
-#include "XrefFrame.h"
+#include "XrefSubCommand.h"
 
 namespace {
 

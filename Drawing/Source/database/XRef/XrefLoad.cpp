@@ -1,5 +1,6 @@
 // Loading external references.
 #include "Blocks/DbBlockTableRecordImpl.h"
+#include "Cloning/CloneEvents.h"
 #include "Cloning/CloneSteps.h"
 #include "Database/DbDatabaseState.h"
 #include "DbDrawingXrefs.h"
@@ -18,7 +19,7 @@
 #include "LayerOverrides.h"
 #include "Undo/DatabaseRecords.h"
 #include "XRefMan.h"
-#include "XrefFrame.h"
+#include "XrefSubCommand.h"
 #include "XrefSteps.h"
 #include <unordered_set>
 #include <zlib.h>
@@ -90,7 +91,7 @@ KvUInt32 xrefFileCrc(KvStreamBuf* file) {
 
 class XrefLoad {
 public:
-  XrefLoad(KvDbBlockTableRecord* block, KvLateNotices& late)
+  XrefLoad(KvDbBlockTableRecord* block, KvFirstException& late)
       : m_pBlock(block), m_pHost(block->database()), m_late(late) {}
 
   KvResult run() {
@@ -110,7 +111,7 @@ public:
     }
     if (result != eOk)
       kvdbXrefTransaction(m_pHost, m_late, [&] { isMissing ? markMissing(wanted) : markFailed(result); });
-    m_late.tell(items(kFinished, m_pBlock->pathName()));
+    kvdbTell(m_late, items(kFinished, m_pBlock->pathName()));
     return result;
   }
 
@@ -145,10 +146,10 @@ private:
       if (m_isNewlyRead) KvDbDrawingXrefs::of(m_pHost).removeCachedXrefDatabase(reference);
       throw;
     }
-    m_late.tell(items(kMerged, path));
-    m_late.tell([&](KvRxEventImpl& events) { events.fire_endDeepClone(*idMap); });
-    m_late.tell([&](KvRxEventImpl& events) { events.fire_otherAttach(m_pHost, reference); });
-    m_late.tell([&](KvRxEventImpl& events) { events.fire_endAttach(m_pHost); });
+    kvdbTell(m_late, items(kMerged, path));
+    kvdbTell(m_late, [&](KvRxEventImpl& events) { events.fire_endDeepClone(*idMap); });
+    kvdbTell(m_late, [&](KvRxEventImpl& events) { events.fire_otherAttach(m_pHost, reference); });
+    kvdbTell(m_late, [&](KvRxEventImpl& events) { events.fire_endAttach(m_pHost); });
   }
 
   KvDbDatabasePtr drawingOf(const KvString& path) {
@@ -208,7 +209,7 @@ private:
 
   const KvDbBlockTableRecordPtr m_pBlock;
   KvDbDatabase* const m_pHost;
-  KvLateNotices& m_late;
+  KvFirstException& m_late;
   bool m_isNewlyRead = false;
 };
 
@@ -236,7 +237,7 @@ KvResult KvDbXRefMan::load(KvDbBlockTableRecord* block) {
   if (const KvResult refused = kvdbCheckXrefPreconditions(host, block, kNeedsAll); refused != eOk) return refused;
   if (!block->xrefDatabase())
     return kvdbRunXrefSubCommand(block, kXrefLoad,
-                                 [block](KvLateNotices& late) { return XrefLoad(block, late).run(); });
+                                 [block](KvFirstException& late) { return XrefLoad(block, late).run(); });
   KvDbBlockTableRecordPtr(block->objectId().safeOpenObject(KvDb::kForWrite))->setIsUnloaded(false);
   return eOk;
 }

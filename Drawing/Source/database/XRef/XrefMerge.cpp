@@ -9,7 +9,7 @@
 #include "DbSymUtl.h"
 #include "DbTextStyleTableRecord.h"
 #include "Undo/DatabaseRecords.h"
-#include "XrefFrame.h"
+#include "XrefSubCommand.h"
 #include "XrefSteps.h"
 #include <map>
 

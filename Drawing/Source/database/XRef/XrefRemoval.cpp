@@ -8,7 +8,7 @@
 #include "DbSymbolTable.h"
 #include "Undo/DatabaseRecords.h"
 #include "XRefMan.h"
-#include "XrefFrame.h"
+#include "XrefSubCommand.h"
 #include "XrefSteps.h"
 #include <algorithm>
 #include <unordered_set>
@@ -185,7 +185,7 @@ void KvDbXRefMan::unload(KvDbBlockTableRecord* block) {
   const auto item = [id = block->objectId()](int activity) {
     return [=](KvRxEventImpl& events) { events.fire_xrefSubcommandUnloadItem(activity, id); };
   };
-  kvThrowIfFailed(kvdbRunXrefSubCommand(block, kXrefUnload, [&](KvLateNotices& late) {
+  kvThrowIfFailed(kvdbRunXrefSubCommand(block, kXrefUnload, [&](KvFirstException& late) {
     kvdbTell(item(0));
     kvdbTell(item(2));
     kvdbXrefTransaction(host, late, [&] {
@@ -195,8 +195,8 @@ void KvDbXRefMan::unload(KvDbBlockTableRecord* block) {
       }
       block->setIsUnloaded(true);
     });
-    late.tell(item(3));
-    late.tell(item(4));
+    kvdbTell(late, item(3));
+    kvdbTell(late, item(4));
     return eOk;
   }));
 }
@@ -213,7 +213,8 @@ void KvDbXRefMan::unloadAll(KvDbDatabase* host) {
 void kvdbUnloadLeavingBlock(KvDbBlockTableRecord* block) {
   if (!kvdbHasOwnXrefDatabase(block)) return;
   const KvDbDatabaseState* host = KvDbDatabaseState::getImpl(block->database());
-  if (!host->isOnWayBack() && !host->isPerformingDbUndo() && !host->isDatabaseDestroying()) KvDbXRefMan::unload(block);
+  if (!host->isRollingBack() && !host->isPerformingDbUndo() && !host->isDatabaseDestroying())
+    KvDbXRefMan::unload(block);
 }
 
 // --- detaching
@@ -224,7 +225,7 @@ KvResult KvDbXRefMan::detach(KvDbBlockTableRecord* block) {
   if (const KvResult refused = kvdbCheckXrefPreconditions(host, block, kNeedsAll); refused != eOk) return refused;
   for (const KvDbObjectId& insert : insertsOf(block))
     if (insert.originalDatabase() != host) return eNestedXref;
-  return kvdbRunXrefSubCommand(block, kXrefDetach, [&](KvLateNotices& late) {
+  return kvdbRunXrefSubCommand(block, kXrefDetach, [&](KvFirstException& late) {
     Detacher detacher(host, true);
     kvdbXrefTransaction(host, late, [&] { detacher.detach(block->objectId()); });
     return eOk;

@@ -1,0 +1,135 @@
+#include "AllOrNothing.h"
+
+#include "Cloning/CloneSteps.h"
+#include "KvScopedValue.h"
+#include <deque>
+
+// --- in single steps
+
+KvDbAtomicChange::KvDbAtomicChange(KvDbDatabase* database)
+    : m_pDatabase(database), m_level(database->numActiveTransactions() + 1) {
+  database->startTransaction();
+  m_pOutcome = KvDbTransactImpl::getImpl(database)->outcomeOfLevel(m_level);
+  m_firstHandle = database->handseed();
+}
+
+void KvDbAtomicChange::checkOpen() const {
+  if (!isOurs()) throw KvError(eNotApplicable);
+}
+
+void KvDbAtomicChange::attempt(const KvDbWork& work, const KvDbWork& notifyAborted) {
+  try {
+    checkOpen();
+    work();
+    checkOpen();
+  } catch (...) {
+    abort(notifyAborted);
+    throw;
+  }
+}
+
+void KvDbAtomicChange::announceEnd() {
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(m_pDatabase);
+  impl->abortAll(m_level); // transactions that reactors have left open
+  if (isOurs()) impl->announceEnd();
+}
+
+void KvDbAtomicChange::close() {
+  const KvDbDatabasePtr kept(m_pDatabase); // a reactor may release it
+  m_isOpen = false;
+  KvDbTransactImpl::getImpl(m_pDatabase)->abortAll(m_level);
+  KvDbTransactImpl::getImpl(m_pDatabase)->finishEnd();
+}
+
+void KvDbAtomicChange::end(const KvDbWork& notifyEnded, const KvDbWork& notifyAborted) {
+  attempt([this] { announceEnd(); }, notifyAborted);
+  makeEndFinal();
+  KvFirstException thrown;
+  thrown.attempt([this] { close(); });
+  if (notifyEnded) notifyEnded();
+  thrown.rethrow();
+}
+
+void KvDbAtomicChange::abort(const KvDbWork& notifyAborted) {
+  if (!std::exchange(m_isOpen, false)) return;
+  if (notifyAborted) KvFirstException().attempt(notifyAborted);
+  const bool wasOurs = isOurs();
+  if (wasOurs) KvDbTransactImpl::getImpl(m_pDatabase)->abortAll(m_level - 1);
+  // Copies may still refer to objects of another database. Nothing can bring them back, so they go for good.
+  KvDbObjectId id;
+  for (KvDbHandle handle = m_firstHandle; !(id = m_pDatabase->getKvDbObjectId(handle)).isNull(); ++handle) {
+    const KvDbObject* made = id->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(id->getObjectPtr());
+    if (made && (made->isKvDbObjectIdsInFlux() || (wasOurs && id.isErased()))) kvdbDiscardCopy(id);
+  }
+}
+
+// --- the whole frame
+
+namespace {
+
+struct ChangingDatabase {
+  explicit ChangingDatabase(KvDbDatabase* changing)
+      : database(changing), hasHistory(hasHistoryOf(KvDbTransactImpl::getImpl(changing))),
+        recording(KvDbTransactImpl::getImpl(changing)), change(changing) {}
+  static bool hasHistoryOf(const KvDbTransactImpl* impl) {
+    return impl->numActiveTransactions() > 0 || (impl->existingUndoFiler() && impl->existingUndoFiler()->hasData());
+  }
+
+  KvDbDatabasePtr database;
+  bool hasHistory;
+  KvDbTransactImpl::RecordingOn recording; // without records nothing could be taken back
+  KvDbAtomicChange change;
+};
+
+} // namespace
+
+void kvdbAllOrNothing(std::initializer_list<KvDbDatabase*> databases, const KvDbWork& work, KvFirstException* late) {
+  std::deque<ChangingDatabase> changing;
+  try {
+    for (KvDbDatabase* database : databases) changing.emplace_back(database);
+    for (const ChangingDatabase& each : changing) each.change.checkOpen();
+    work();
+    for (ChangingDatabase& each : changing) each.change.announceEnd(); // the last chance to refuse
+    for (const ChangingDatabase& each : changing) each.change.checkOpen();
+  } catch (...) {
+    for (; !changing.empty(); changing.pop_back()) changing.back().change.abort();
+    throw;
+  }
+  for (ChangingDatabase& each : changing) each.change.makeEndFinal();
+  KvFirstException thrown;
+  for (ChangingDatabase& each : changing) thrown.attempt([&] { each.change.close(); });
+  for (ChangingDatabase& each : changing)
+    if (!each.hasHistory) each.database->clearUndo();
+  if (!late) return thrown.rethrow();
+  late->keep(thrown.get());
+}
+
+void kvdbAllOrNothing(KvDbDatabase* database, const KvDbWork& work, KvFirstException* late) {
+  kvdbAllOrNothing({database}, work, late);
+}
+
+void kvdbWithoutTrace(KvDbDatabase* database, const KvDbWork& work) {
+  KvDbTransactImpl* impl = KvDbTransactImpl::getImpl(database);
+  database->flushAllTransactedChanges(); // what reactors change in response is to stay
+  const struct RedoKept {
+    explicit RedoKept(KvDbTransactImpl* impl)
+        : impl(impl), redo(impl->existingUndoFiler() ? impl->existingUndoFiler()->redoFiler : nullptr) {}
+    ~RedoKept() {
+      if (!redo.isNull() && impl->existingUndoFiler()) impl->existingUndoFiler()->redoFiler = redo;
+    }
+    KvDbTransactImpl* impl;
+    KvSmartPtr<KvDbUndoFilerImpl> redo;
+  } redoKept(impl);
+  const KvDbTransactImpl::RecordingOn recording(impl);
+  KvDbTransactImpl::Displaced displaced;
+  const KvScopedValue keeping(impl->m_pDisplaced, &displaced);
+  const int outer = database->numActiveTransactions();
+  database->startTransaction();
+  KvFirstException failed;
+  failed.attempt(work);
+  const KvScopedValue undoing(impl->m_isUndoingConversion, true);
+  impl->abortAll(failed ? outer : outer + 1);
+  failed.rethrow();
+  if (database->numActiveTransactions() == outer) throw KvError(eNotApplicable); // a reactor has ended it
+  database->abortTransaction();
+}

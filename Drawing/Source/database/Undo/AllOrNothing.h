@@ -1,0 +1,67 @@
+// All or nothing: the frame around an operation that makes several changes, any of which may fail.
+//
+//   kvdbAllOrNothing(database, [&] {
+//     ... // throw to take back everything that was changed here
+//   });
+#pragma once
+
+#include "DbTransactImpl.h"
+#include "KvFirstException.h"
+#include <functional>
+#include <initializer_list>
+
+using KvDbWork = std::function<void()>;
+
+// Runs `work` in a transaction. If it throws, every change is taken back, also while undo recording is off, and the
+// exception is passed on. Throws eNotApplicable, with everything taken back, if a reactor has ended or aborted the
+// transaction.
+//
+// While the transaction ends, reactors are notified of the changes, which are final by then. What they throw is kept in
+// `late`, for callers that have more notifications to send; without `late` it is thrown at the end.
+//
+// The changes become part of the undo history if there is one. A database without a history has none afterwards.
+void kvdbAllOrNothing(KvDbDatabase* database, const KvDbWork& work, KvFirstException* late = nullptr);
+
+// The same for changes in several databases, such as a drawing and its xref: all of them change, or none.
+//
+//   kvdbAllOrNothing({host, reference}, [&] {
+//     ...
+//   });
+void kvdbAllOrNothing(std::initializer_list<KvDbDatabase*> databases, const KvDbWork& work,
+                      KvFirstException* late = nullptr);
+
+// Runs `work` and always takes its changes back, for example those that prepare objects for an older file version. Redo
+// remains possible. Passes on what `work` throws, and throws if something could not be restored.
+void kvdbWithoutTrace(KvDbDatabase* database, const KvDbWork& work);
+
+// The frame in its single steps: for work that is done in several calls, or that notifies of its end or its failure.
+// It records only what the application has asked for: while undo recording is off, a failure removes unfinished copies,
+// but no other changes.
+class KvDbAtomicChange {
+public:
+  explicit KvDbAtomicChange(KvDbDatabase* database); // starts the transaction
+  bool isOpen() const { return m_isOpen && *m_pOutcome != KvDbTransactImpl::kGoneWithDatabase; }
+  bool hasInnerTransactions() const { return isOurs() && m_pDatabase->numActiveTransactions() > m_level; }
+
+  // If `work` throws, or if a reactor has closed the transaction (eNotApplicable): calls `notifyAborted`, takes all
+  // changes back and throws. May be called several times.
+  void attempt(const KvDbWork& work, const KvDbWork& notifyAborted = {});
+  // Ends the transaction, then calls `notifyEnded`. A reactor may still refuse: then it fails as attempt() does.
+  // An exception that reactors throw when the changes are final is passed on after `notifyEnded`.
+  void end(const KvDbWork& notifyEnded = {}, const KvDbWork& notifyAborted = {});
+  void abort(const KvDbWork& notifyAborted = {}); // throws nothing; does nothing after the end
+
+private:
+  friend void kvdbAllOrNothing(std::initializer_list<KvDbDatabase*>, const KvDbWork&, KvFirstException*);
+  bool isOurs() const { return *m_pOutcome == KvDbTransactImpl::kStillOpen; }
+  void checkOpen() const; // throws eNotApplicable
+  void announceEnd();     // reactors may refuse
+  void makeEndFinal() { KvDbTransactImpl::getImpl(m_pDatabase)->makeEndFinal(m_level); }
+  void close();
+
+  KvDbDatabase* m_pDatabase;
+  KvDbHandle m_firstHandle; // of the objects that are created meanwhile
+  int m_level;
+  std::shared_ptr<const KvDbTransactImpl::Outcome> m_pOutcome;
+  bool m_isOpen = true;
+};

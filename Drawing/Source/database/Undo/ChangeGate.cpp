@@ -1,0 +1,133 @@
+// What happens before an object changes.
+//
+// Four words that the rules below use:
+//
+//   image    The whole state of an object, as dwgOut writes it. Undo reads it back. A partial record has only the data
+//            that reverses a single change.
+//   opening  The time from opening an object for write until nobody has it open any more.
+//   step     What one undo() takes back: the changes since startUndoRecord(), or one outermost transaction if the
+//            application never calls startUndoRecord().
+//   forced   A partial record that is written although there is an image already, because reading the image back would
+//            not reverse the change: for example, when the object's id is given to another object.
+//
+// What always holds; ContractTest.cpp and ReactorsTest.cpp in Tests/Undo check each number.
+//
+// 1. A record belongs to the open step. Outside transactions, nothing is recorded before the first step.
+// 2. Reactors are notified of an object's first change before it is recorded, so that what they change themselves lies
+//    before it in the step.
+// 3. An image is written at the first change of an object in each opening, each step and each transaction level. After
+//    that, neither further images nor partial records are, except forced ones.
+// 4. A partial record is no image: until there is an image, each change has its own record.
+// 5. Records are replayed newest first, so each finds its object in the state after the change that it reverses.
+//    Replaying makes ordinary changes, which are recorded for redo.
+// 6. An abort finds all changes of its level in the records written since the level started. Nobody can refuse it, and
+//    exceptions of application code are kept until it has finished. If a change was not recorded, it throws.
+// 7. Reactors are notified of what an abort is about to restore before anything is restored, and what they change in
+//    response is taken back too. They are notified again when all is restored. What they change then belongs to the
+//    surrounding level or step, and so do the notifications of changes that were made there.
+// 8. Every change ends redo, whether it is recorded or not, except those of replay and of KvDbDerivedWrite.
+// 9. Reactors are notified that an object was erased within the same step, even if the application keeps it open.
+#include "DbRoot/KvErrorWithId.h"
+#include "DbTransactImpl.h"
+
+namespace {
+
+enum class KvUndoRecord {
+  kNone,    // the caller only checks that the object is open for write
+  kPartial, // the caller writes what undo needs to reverse the change
+  kImage    // the gate writes the object as it is before the change
+};
+
+void checkWriteEnabled(const KvDbObject* object, const KvDbObjectImpl* impl) {
+  if (impl->isWriteEnabled()) [[likely]]
+    return;
+  KV_FAIL();
+  throw KvError_WithId(eNotOpenForWrite, impl->objectId(), object->isA() ? object->isA()->name() : KvString());
+}
+
+// Asks all who have to act before an object changes; nothing has been recorded yet. A further subject belongs here.
+// Returns false if the object has left its database: then there is nothing to record.
+inline bool askBeforeChange(KvDbObject* object, const KvDbObjectImpl* impl) {
+  if (!impl->isModifiedItself()) KvDbObjectImpl::announceFirstChange(object);
+  return impl->isDBRO();
+}
+
+inline bool isRecordDue(const KvDbObjectImpl* impl, int level, bool isForced) {
+  return isForced || (!impl->isUndoRecordingDisabled() && impl->transSavedIn() < level);
+}
+
+inline bool passGate(KvDbObject* object, KvUndoRecord record, bool isForced) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  checkWriteEnabled(object, impl);
+  if (!impl->isDBRO()) return false;
+  KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(impl->database());
+  const bool isChange = record != KvUndoRecord::kNone;
+  const bool hasUnsentNotifications = impl->isModified();
+  if (isChange && !askBeforeChange(object, impl)) return false;
+  databaseImpl->noteFilesMayDiffer(); // after the reactors, which may ask for the list of files
+
+  const int level = databaseImpl->numActiveTransactions();
+  impl->enterUndoStep(databaseImpl->undoStep());
+  if (isChange && impl->transModifiedIn() < level) databaseImpl->join(object, hasUnsentNotifications);
+
+  KvDbUndoFilerImpl* undo = databaseImpl->dueUndoFiler();
+  if (isChange && (!undo || impl->isUndoRecordingDisabled())) databaseImpl->noteUnrecorded(impl);
+  const bool isDue = undo && isRecordDue(impl, level, isForced);
+  if (impl->isDiffSaved()) databaseImpl->keepDiffBases(object, isDue && isChange);
+  if (!isDue || !isChange) return isDue;
+
+  const bool isImage = record == KvUndoRecord::kImage;
+  undo->writeObjectRecord(object, isImage);
+  if (isImage && object != impl->database()) // whose settings are no part of its image
+    impl->setTransSavedIn(level);
+  else
+    undo->keepDiffBase(object);
+  return !isImage;
+}
+
+// For callers that use the database's flags: they may have forced the record with forceUndoOutput(), and ask for the
+// result with undoFiler().
+inline bool passGateByFlags(KvDbObject* object, KvUndoRecord record) {
+  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (!impl->isDBRO()) return passGate(object, record, false);
+  KvDbDatabaseState* flags = KvDbDatabaseState::getImpl(impl->database());
+  const bool isForced = flags->isUndoOutputForced();
+  flags->forceUndoOutput(false); // it was meant for this object: reactors may change others, and writing may fail
+  const bool isDue = passGate(object, record, isForced);
+  if (!impl->isDBRO()) return false;
+  flags->setUndoFilerEnabled(isDue);
+  if (record == KvUndoRecord::kNone) flags->forceUndoOutput(isForced && isDue); // until the change itself
+  return isDue;
+}
+
+KvDbDwgFiler* beginPartialRecord(const KvDbObject* object, KvRxClass* cls, int code) {
+  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  KvDbUndoFiler* undo =
+      impl->isUndoRecordingDisabled() ? nullptr : KvDbTransactImpl::getDbUndoFiler(impl->database(), false);
+  if (!undo) return nullptr;
+  undo->wrClass(cls);
+  undo->wrInt16(static_cast<KvInt16>(code));
+  return undo;
+}
+
+} // namespace
+
+void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
+  passGateByFlags(this, !recordChange ? KvUndoRecord::kNone
+                        : fullImage   ? KvUndoRecord::kImage
+                                      : KvUndoRecord::kPartial);
+}
+
+KvDbDwgFiler* KvDbObject::undoFiler() {
+  checkWriteEnabled(this, m_pImpl);
+  if (!m_pImpl->isDBRO() || m_pImpl->isUndoRecordingDisabled()) return nullptr;
+  return m_pImpl->database()->undoFiler();
+}
+
+KvDbDwgFiler* KvDbObject::beginUndoRecord(KvRxClass* cls, int code) {
+  return passGateByFlags(this, KvUndoRecord::kPartial) ? beginPartialRecord(this, cls, code) : nullptr;
+}
+
+KvDbDwgFiler* KvDbObjectImpl::beginForcedUndoRecord(KvDbObject* object, KvRxClass* cls, int code) {
+  return passGate(object, KvUndoRecord::kPartial, true) ? beginPartialRecord(object, cls, code) : nullptr;
+}
