@@ -1,5 +1,5 @@
-// FileEvents: tells the application that a file is read or written, and how that has ended: as a failure, unless
-// succeeded() was called. What a reactor throws at the beginning keeps the work from starting.
+// FileEvents: notifies the application when reading or writing a file begins and ends. The end is reported as a failure
+// unless succeeded() has been called. An exception that a reactor throws at the beginning prevents the operation.
 #pragma once
 
 #include "DbTypes.h"

@@ -97,6 +97,8 @@ public:
 
   const KvDwgFileHead& head() const { return m_head; }
   bool has(KvDwgSection section) const { return size(section) != 0; }
+  // Returns true if the file has a summary that cannot be read. has() then returns false for it.
+  bool hasEncryptedSummary() const { return m_hasEncryptedSummary; }
   // Positions in kObjects are those of the object map. In AC1015, this section is the whole file.
   virtual KvUInt32 size(KvDwgSection section) const = 0;
   // The bytes remain valid until the next call. Throws KvError_DwgDamaged if they are not within the section.
@@ -114,6 +116,8 @@ protected:
   KvUInt32 previewPlace() const { return m_previewPlace; }
   KvDwgBytes fromFile(KvUInt64 place, KvUInt64 n, const KvChar* part);
   void damaged(const KvError_DwgDamaged& damage) const; // throws the error if the file is not being recovered
+
+  bool m_hasEncryptedSummary = false;
 
 private:
   KvSmartPtr<KvStreamBuf> m_pStream;

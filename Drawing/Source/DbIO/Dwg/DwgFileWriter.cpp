@@ -161,11 +161,13 @@ void KvDwgFileWriter::beginSection() {
 }
 
 KvDwgBytes KvDwgFileWriter::endSection(const KvDwgMark& mark) {
+  // Other programs expect the upper half of the size in AC1032, and in AC1024 and AC1027 from maintenance number 4 on.
+  const bool hasUpperHalf = m_version > KvDb::vAC27 || (m_version >= KvDb::vAC24 && m_maintRelease > 3);
   join(hasTextsApart() ? std::optional<KvUInt64>(0) : std::nullopt);
   KvDwgBytes section;
   KvDwgByteWriter out(section);
   out.bytes(mark).u32(written().size());
-  if (m_version >= KvDb::vAC24) out.u32(0); // the upper half of the size
+  if (hasUpperHalf) out.u32(0);
   out.bytes(written());
   out.u16(kvDwgCrc16(KvDwgByteSpan(section).subspan(sizeof mark))).bytes(kvDwgEndMark(mark));
   return section;

@@ -254,16 +254,18 @@ void kvDwgAddInfoSections(KvDbDatabase* database, KvDwgContents& contents) {
   into(kRevHistory).u32(0, 0, 1, 0);
 }
 
-void kvDwgReadInfoSections(KvDwgContainer& file, KvDbDatabase* database, const KvDwgContainer::DamageReport& damaged) {
+void kvDwgReadInfoSections(KvDwgContainer& file, KvDbDatabase* database,
+                           const std::function<void(const KvError&)>& report) {
   using namespace info;
   const auto read = [&](KvDwgSection section, auto reader) {
     try {
       if (file.has(section)) reader(file.whole(section));
     } catch (const KvError_DwgDamaged& damage) {
-      damaged(damage);
+      report(damage);
     }
   };
   read(kTemplate, [&](KvDwgByteSpan bytes) { readTemplate(bytes, Texts(file.head()), database); });
+  if (file.hasEncryptedSummary()) report(KvError(kvDwgSectionText(kSummaryInfo) + L" is encrypted and cannot be read"));
   read(kSummaryInfo, [&](KvDwgByteSpan bytes) { readSummary(bytes, Texts(file.head()), database); });
   read(kFileDepList, [&](KvDwgByteSpan bytes) { readFileList(bytes, Texts(file.head()), database); });
   readAppBlock(file, kAppInfo, KvDbDrawingSummary::of(database).appInfo);

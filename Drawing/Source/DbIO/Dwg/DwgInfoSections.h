@@ -11,8 +11,9 @@ KvDwgPreview kvDwgPreviewOf(KvThumbnailImage image, KvDb::DwgVersion version);
 void kvDwgTakePreview(const KvDwgPreview& preview, KvThumbnailImage& image);
 
 void kvDwgAddInfoSections(KvDbDatabase* database, KvDwgContents& contents); // the object map must be complete
-// Damage in these sections does not prevent loading: `damaged` is called for each one that cannot be read.
-void kvDwgReadInfoSections(KvDwgContainer& file, KvDbDatabase* database, const KvDwgContainer::DamageReport& damaged);
+// A damaged or encrypted section does not prevent loading: `report` is called for each one that cannot be read.
+void kvDwgReadInfoSections(KvDwgContainer& file, KvDbDatabase* database,
+                           const std::function<void(const KvError&)>& report);
 
 // Bulk data and macros. They are written only if the file has the version that they were read from.
 void kvDwgKeepUnreadSections(KvDwgContainer& file, KvDbDatabase* database);

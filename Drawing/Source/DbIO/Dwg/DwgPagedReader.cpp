@@ -74,7 +74,8 @@ public:
       damaged(damage);
       findSectionsWithoutMaps();
     }
-    if (security & kPropertiesEncrypted) sectionOf(kSummaryInfo) = {};
+    m_hasEncryptedSummary |= (security & kPropertiesEncrypted) != 0;
+    if (m_hasEncryptedSummary) sectionOf(kSummaryInfo) = {};
   }
 
   KvUInt32 size(KvDwgSection section) const override { return m_sections[size_t(section)].size; }
@@ -148,6 +149,7 @@ private:
     const std::optional<KvDwgSection> name = sectionNamed(in.take(kNameSize));
     KvDwgByteReader list(in.take(KvUInt64(numPages) * 16), L"section map");
     if (isEncrypted && name != kSummaryInfo) throw KvError_DwgEncrypted();
+    m_hasEncryptedSummary |= isEncrypted;
     if (!name || isEncrypted) return;
 
     in.require(size <= std::numeric_limits<KvUInt32>::max() && pageSize != 0);
@@ -166,7 +168,7 @@ private:
     sectionOf(*name) = std::move(section);
   }
 
-  // --- without the maps, which stand last: a file that is cut off has none. Each page has the id of its section and
+  // --- without the maps, which are at the end: a truncated file has none. Each page has the id of its section and
   // its place in it. The first sections have fixed ids, and the head of the file has the places of the plain ones.
 
   void findSectionsWithoutMaps() {

@@ -74,7 +74,7 @@ private:
 
   Lock lockUpToDate();
   void takeCounts(const KvNeededFiles& counts);
-  KvUInt32 idOf(const KvNeededFile& file) const; // 0 if the list does not know the file
+  KvUInt32 idOf(const KvNeededFile& file) const; // 0 if the list does not contain the file
   KvUInt32 makeId(const KvNeededFile& file);     // 0 if the list is full
   KvFileDependencyInfo* hold(KvUInt32 id, const KvNeededFile& file, KvInt32 holders);
   void letGo(Slot& slot, KvInt32 holders);

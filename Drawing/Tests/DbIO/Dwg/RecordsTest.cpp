@@ -130,7 +130,7 @@ TEST_F(DwgRecords, ofAttributesWithSeveralLinesComeBackAsTheyCameOrWithAWarning)
 
 using DwgHeaders = DwgFiles;
 
-TEST_F(DwgHeaders, areAlsoReadWithoutTheUpperHalfOfTheirSize) {
+TEST_F(DwgHeaders, ofOldMaintenanceNumbersHaveNoUpperHalfOfTheirSize) {
   constexpr size_t kSizeAt = sizeof(KvDwgMark), kEndOfSize = kSizeAt + 4;
   FileParts parts(file(KvDb::vAC24));
   for (const KvDwgSection name : {KvDwgSection::kHeader, KvDwgSection::kClasses}) {
@@ -138,7 +138,12 @@ TEST_F(DwgHeaders, areAlsoReadWithoutTheUpperHalfOfTheirSize) {
     section.erase(section.begin() + kEndOfSize, section.begin() + kEndOfSize + 4); // the upper half of the size
     FileParts::seal(section, sizeof(KvDwgMark));
   }
-  EXPECT_EQ(read(parts.file())->getLTSCALE(), 2.5);
+  parts.head.maintenance = KvDb::MaintReleaseVer(3);
+  const KvDbDatabasePtr old = read(parts.file());
+  EXPECT_EQ(old->getLTSCALE(), 2.5);
+  FileParts saved(fileOf(old, {KvDb::kDwg, KvDb::vAC24}));
+  for (const KvDwgSection name : {KvDwgSection::kHeader, KvDwgSection::kClasses})
+    EXPECT_NE(kvDwgNumberAt<KvUInt32>(&saved.sections[name][kEndOfSize]), 0u);
 }
 
 // Times and GUIDs make one saved header in 65,536 such a one.

@@ -111,6 +111,10 @@ TEST_F(DwgSaving, summaryAndWriterHaveSectionsOfTheirOwn) {
   EXPECT_TRUE(services.warnings.empty());
   file(KvDb::vAC15);
   EXPECT_EQ(services.warnings.size(), 1u);
+  std::string encrypted = file();
+  encrypted[0x18] = 2;
+  EXPECT_TRUE(kvdbGetSummaryInfo(read(encrypted))->getText1().isEmpty());
+  EXPECT_EQ(services.warnings.size(), 2u) << "saving that drawing loses its summary";
 }
 
 TEST_F(DwgSaving, otherVersionsAreRefusedByName) {
