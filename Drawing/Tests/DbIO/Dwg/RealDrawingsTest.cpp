@@ -117,9 +117,16 @@ bool differInColourIndex(const Pair& pair) {
          first.replace(index, size, "") == second.replace(index, size, "") && pair.haveSameReferences();
 }
 
-bool isWithoutBitForZAxis(const Pair& pair) {
-  const std::string& second = pair.second.fields;
-  return pair.first.fields == second.substr(0, second.size() - 1) + "0101001" && pair.haveSameReferences();
+// A thickness of 0 and a normal that is the z axis take one bit, but some programs write their numbers.
+bool differInFormOfDefault(const Pair& pair) {
+  const std::string &first = pair.first.fields, &second = pair.second.fields;
+  const auto place = size_t(std::ranges::mismatch(first, second).in1 - first.begin());
+  const auto isReplaced = [&](const std::string& numbers) {
+    return first.compare(place, numbers.size(), numbers) == 0 &&
+           first.substr(0, place) + "1" + first.substr(place + numbers.size()) == second;
+  };
+  return pair.haveSameReferences() && pair.first.texts == pair.second.texts &&
+         (isReplaced("010") || isReplaced("0101001"));
 }
 
 struct Difference {
@@ -129,9 +136,11 @@ struct Difference {
 const Difference kDifferences[] = {
     {"refers to objects that are left out or new",
      [](const Pair& p) { return p.haveSameFields() && p.haveSameReferences(); }},
-    {"tables have no empty entries, and the second list of dimension styles is not used",
-     [](const Pair& p) { return p.first.className.ends_with("Table") && p.secondRefersToNoMore(); }},
     {"draw orders are sorted", [](const Pair& p) { return p.is("AcDbSortentsTable") && p.secondRefersToNoMore(); }},
+    {"tables have no empty entries, and the second list of dimension styles is not used",
+     [](const Pair& p) {
+       return !p.first.isEntity && p.first.className.ends_with("Table") && p.secondRefersToNoMore();
+     }},
     {"the list of the references to a block is sorted and has no tables",
      [](const Pair& p) { return p.is("AcDbBlockTableRecord") && p.secondRefersToNoMore(); }},
     {"anonymous blocks are renumbered", [](const Pair& p) { return p.is("AcDbBlockBegin") && p.haveSameReferences(); }},
@@ -142,9 +151,10 @@ const Difference kDifferences[] = {
     {"the index beside a true colour is that of the nearest colour", &differInColourIndex},
     {"the position of a block reference is rounded when it is converted to world coordinates and back",
      [](const Pair& p) {
-       return p.is("AcDbBlockReference") && p.haveSameReferences() && p.first.fields.size() == p.second.fields.size();
+       return (p.is("AcDbBlockReference") || p.is("AcDbMInsertBlock")) && p.haveSameReferences() &&
+              p.first.fields.size() == p.second.fields.size();
      }},
-    {"a normal that is the z axis takes one bit", &isWithoutBitForZAxis},
+    {"default values have their short form", &differInFormOfDefault},
     {"bulges are left out if all are 0", [](const Pair& p) { return p.is("AcDbPolyline") && p.haveSameReferences(); }},
     {"texts of xrecords are in the code page of the machine",
      [](const Pair& p) { return p.is("AcDbXrecord") && !p.files.saved.hasTextsApart() && p.haveSameReferences(); }},
