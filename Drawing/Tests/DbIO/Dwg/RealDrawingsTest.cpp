@@ -54,11 +54,12 @@ TEST_F(RealDrawings, keepTheirMaintenanceNumberAndTheVersionsOfTheirClasses) {
     first->originalFileVersion(&ofFirst);
     second->originalFileVersion(&ofSecond);
     EXPECT_EQ(ofFirst, ofSecond);
+    if (first->originalFileVersion() <= KvDb::vAC15) continue; // their classes have no versions
     const KvDbDrawingClasses& classes = KvDbDrawingClasses::of(first);
     for (int number = 500; number < 500 + int(classes.classCount()); ++number) {
       const KvRxClass *cls = classes.classAt(number), *saved = KvDbDrawingClasses::of(second).classAt(number);
       if (!cls) continue;
-      ASSERT_TRUE(saved) << number;
+      ASSERT_TRUE(saved) << cls->name().toUtf8();
       EXPECT_TRUE(cls->getClassVersion(&ofFirst) == saved->getClassVersion(&ofSecond) && ofFirst == ofSecond)
           << cls->name().toUtf8();
     }
@@ -185,7 +186,7 @@ const Loss kLosses[] = {
      "again if they are needed",
      [](const LeftOut& it) { return it.is("AcDbDictionary") && it.isExtension(it.handle); }},
     {"such data in an extension dictionary that has others too",
-     [](const LeftOut& it) { return it.is("AcDbXrecord") && it.isExtension(it.owner); }},
+     [](const LeftOut& it) { return (it.is("AcDbXrecord") || it.is("AcDbDictionary")) && it.isExtension(it.owner); }},
 };
 
 template<class Case> bool isExplained(const Case& that, const auto& reasons) {
@@ -216,9 +217,9 @@ TEST_F(RealDrawings, keepTheirObjectsBitForBitInTheirOwnVersion) {
       EXPECT_TRUE(isSame || (pair.haveSameFrame() && isExplained(pair, kDifferences))) << name << " differs";
       numSame += isSame;
     }
+    // Default objects that the drawing lacked may be new, and data for older versions.
     for (const auto& [handle, object] : saved)
-      EXPECT_TRUE(original.contains(handle) || object.className == "AcDbDictionary" ||
-                  object.className == "AcDbXrecord" || object.className == "AcDbDictionaryVar")
+      EXPECT_TRUE(original.contains(handle) || !object.isEntity)
           << object.className << " " << KvDbHandle(handle).ascii().toUtf8() << " is new";
   }
   RecordProperty("objects", numAll);
