@@ -23,5 +23,6 @@ void showCopies(KvDbHostAppServices& services);
 void showDxfFiles(KvDbHostAppServices& services);
 void showXrefs(KvDbHostAppServices& services);
 void showLines(KvDbHostAppServices& services);
+void showPictures(KvDbHostAppServices& services);
 
 void printExtents(const char* what, const KvGiDrawable* drawable);

@@ -32,6 +32,7 @@ constexpr struct {
     {"DWG files", showDwgFiles},
     {"External references: a site in a plan", showXrefs},
     {"Drawing: every line, with its colour, width and dashes", showLines},
+    {"Pictures: a plan in a web browser", showPictures},
 };
 
 void useTheLibrary() {

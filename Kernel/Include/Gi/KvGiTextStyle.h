@@ -2,8 +2,8 @@
 // shape file.
 #pragma once
 
-#include "KvShxFont.h"
 #include "KvCodePage.h"
+#include "KvFont.h"
 
 struct KvFontDescriptor {
   enum Flags : KvUInt32 { kItalic = 0x1000000, kBold = 0x2000000 };
@@ -31,13 +31,13 @@ public:
   KvString neededFontFile(KvRxObject* database) const;
   KvString neededBigFontFile() const;
 
-  // --- loading the font for a drawing, whose application finds the file or a substitute. If it finds neither, no font
-  // is loaded.
+  // --- loading the font for a drawing, whose application finds the file or a substitute. If neither is found and can
+  // be read, no font is loaded.
   KvString getFontFilePath(KvRxObject* database) const; // the file that would be loaded; empty if there is none
   void loadStyleRec(KvRxObject* database);              // null: no drawing, so no file is found
   bool isPreLoaded() const { return m_isPreLoaded; }
   void setPreLoaded(bool isLoaded) { m_isPreLoaded = isLoaded; }
-  const KvSmartPtr<KvShxFont>& loadedFont() const { return m_pFont; } // null for a TrueType font
+  const KvSmartPtr<KvFont>& loadedFont() const { return m_pFont; }
 
   // --- the other properties: plain values
 #define KV_PROPERTY(T, getter, setter, initial)                                                                        \
@@ -61,6 +61,6 @@ public:                                                                         
 private:
   KvFontDescriptor m_descriptor;
   KvString m_bigFontFileName;
-  KvSmartPtr<KvShxFont> m_pFont;
+  KvSmartPtr<KvFont> m_pFont;
   bool m_isPreLoaded = false;
 };

@@ -3,10 +3,7 @@
 #pragma once
 
 #include "KvFont.h"
-#include "KvString.h"
 #include <map>
-
-class KvStreamBuf;
 
 class KvShxFont : public KvFont {
 public:

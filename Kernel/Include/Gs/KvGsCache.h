@@ -2,6 +2,7 @@
 #pragma once
 
 #include "KvRxDefs.h"
+#include <functional>
 
 class KvDbStub;
 class KvGeExtents3d;
@@ -18,7 +19,7 @@ public:
   virtual bool extents(KvGeExtents3d& extents) const = 0; // false and no change if they are unknown
 };
 
-using KvGiOpenDrawableFn = KvSmartPtr<KvGiDrawable> (*)(KvDbStub*);
+using KvGiOpenDrawableFn = std::function<KvSmartPtr<KvGiDrawable>(KvDbStub*)>; // null if it cannot be opened
 
 // The cached graphics of a set of drawables. `parent` is the owner of the drawable, as a stub or as a drawable, and may
 // be null.

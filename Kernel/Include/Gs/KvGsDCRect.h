@@ -21,3 +21,9 @@ template<class Point> struct KvGsRectangle {
 
 using KvGsDCRect = KvGsRectangle<KvGsDCPoint>;
 using KvGsDCRectDouble = KvGsRectangle<KvGePoint2d>;
+
+inline KvGsDCRectDouble kvgsExact(const KvGsDCRect& r) {
+  return {double(r.min.x), double(r.min.y), double(r.max.x), double(r.max.y)};
+}
+// Halves are rounded away from zero, and numbers that are too large become the largest ones.
+KvGsDCRect kvgsRounded(const KvGsDCRectDouble& rectangle);

@@ -23,7 +23,8 @@ public:
   KV_DECLARE_MEMBERS(KvGsView);
 
   // --- what belongs to the view
-  virtual KvGsDevice* device() const = 0; // null for a view without a device
+  virtual KvGsDevice* device() const = 0;         // null for a view without a device
+  virtual void setDevice(KvGsDevice* device) = 0; // called by a device that adds or erases the view; null for none
   virtual KvGiContext* userGiContext() const = 0;
   virtual void setUserGiContext(KvGiContext* context) = 0; // the view keeps a reference
   virtual void clientViewInfo(KvGsClientViewInfo& info) const = 0;

@@ -11,9 +11,7 @@
 
 #include "Ge/KvGeBoundBlock3d.h"
 #include "Gi/KvGiCommonDraw.h"
-#include "Gi/KvGiContext.h"
-#include "KvGsClientViewInfo.h"
-#include "KvGsView.h"
+#include "KvGsViewValues.h"
 #include <list>
 #include <unordered_map>
 #include <vector>
@@ -21,7 +19,7 @@
 class KvGiBaseVectorizer;
 class KvGiGeometrySimplifier;
 
-class KvGsViewImpl : public KvGsView {
+class KvGsViewImpl : public KvGsViewValues<KvGsView> {
 public:
   KV_DECLARE_MEMBERS(KvGsViewImpl);
   KvGsViewImpl();
@@ -51,18 +49,12 @@ public:
   virtual void setNativePlotMode(PlotMode) {}
 
   // --- KvGsView
-  KvGsDevice* device() const override { return m_pDevice; }
-  KvGiContext* userGiContext() const override { return m_pContext; }
-  void setUserGiContext(KvGiContext* context) override { m_pContext = context; }
-  void clientViewInfo(KvGsClientViewInfo& info) const override { info = m_info; }
   void add(const KvGiDrawable* drawable, KvGsModel* model) override;
   void erase(const KvGiDrawable* drawable) override;
   void eraseAll() override;
   void setExtraObjects(KvRxIterator*) override {}
-  void invalidate() override {}
+  void invalidate() override;
   void update() override {}
-  void setView(const KvGePoint3d& position, const KvGePoint3d& target, const KvGeVector3d& upVector, double fieldWidth,
-               double fieldHeight, Projection projection) override;
   KvGeMatrix3d viewingMatrix() const override;
   KvGeMatrix3d worldToDeviceMatrix() const override;
   void viewParameters(KvGsView* copyTo) const override;
@@ -71,47 +63,9 @@ public:
   void getViewport(KvGePoint2d& lowerLeft, KvGePoint2d& upperRight) const override;
   void setViewport(const KvGsDCRectDouble& rectangle) override;
   void getViewport(KvGsDCRectDouble& rectangle) const override;
-  using KvGsView::setViewportClipRegion, KvGsView::viewportClipRegion;
-  void setViewportClipRegion(int numLoops, const int* counts, const KvGePoint2d* points) override;
-  void viewportClipRegion(KvArray<int>& counts, KvArray<KvGePoint2d>& points) const override;
   bool pointInView(const KvGePoint2d& point) const override;
-  void frozenLayers(KvArray<KvDbStub*>& layers) const override { layers = m_frozenLayers; }
-  void setFrozenLayers(const KvArray<KvDbStub*>& layers) override { m_frozenLayers = layers; }
-  void show() override { m_isVisible = true; }
-  void hide() override { m_isVisible = false; }
-  double lineweightToDcScale() const override { return m_lineweightToDcScale; }
   void setLineweightToDcScale(double scale) override;
   void setLineweightEnum(KvInt32 count, const KvUInt8* pixels, KvInt32 = 0) override;
-
-#define KV_VALUE(T, getter, setter, initial)                                                                           \
-public:                                                                                                                \
-  T getter() const override { return m_##getter; }                                                                     \
-  void setter(T value) override { m_##getter = value; }                                                                \
-                                                                                                                       \
-private:                                                                                                               \
-  T m_##getter = initial
-  KV_VALUE(double, lensLength, setLensLength, 50);
-  KV_VALUE(bool, isFrontClipOn, setFrontClipOn, false);
-  KV_VALUE(double, frontClipDistance, setFrontClipDistance, 0);
-  KV_VALUE(bool, isFrontClipAtEyeOn, setFrontClipAtEyeOn, false);
-  KV_VALUE(bool, isBackClipOn, setBackClipOn, false);
-  KV_VALUE(double, backClipDistance, setBackClipDistance, 0);
-  KV_VALUE(KvDb::RenderMode, mode, setMode, KvDb::k2DOptimized);
-  KV_VALUE(KvDbStub*, visualStyle, setVisualStyle, nullptr);
-  KV_VALUE(KvDbStub*, background, setBackground, nullptr);
-  KV_VALUE(bool, isDefaultLightingOn, setDefaultLightingOn, true);
-  KV_VALUE(LightingType, defaultLightingType, setDefaultLightingType, KvGiViewportTraits::kTwoDistantLights);
-  KV_VALUE(double, linetypeScaleMultiplier, setLinetypeScaleMultiplier, 1);
-#undef KV_VALUE
-
-public:
-  KvGePoint3d position() const override { return m_position; }
-  KvGePoint3d target() const override { return m_target; }
-  KvGeVector3d upVector() const override { return m_upVector; }
-  double fieldWidth() const override { return m_fieldWidth; }
-  double fieldHeight() const override { return m_fieldHeight; }
-  bool isPerspective() const override { return m_isPerspective; }
-  bool isVisible() const override { return m_isVisible; }
   void setSheetView(bool) override {}
 
 private:
@@ -135,25 +89,13 @@ private:
   KvGeMatrix3d eyeToDevice() const;
   double deviationInEyeCoordinates(const KvGePoint3d& at) const;
 
-  KvGsDevice* m_pDevice = nullptr;
-  KvSmartPtr<KvGiContext> m_pContext;
-  KvGsClientViewInfo m_info;
   std::list<Root> m_roots; // in the order in which they are drawn
   // by the id of a persistent drawable, or by the address of a transient one
   std::unordered_map<const void*, std::list<Root>::iterator> m_places;
-  bool m_isVisible = true;
-  KvGePoint3d m_position{0, 0, 1}, m_target;
-  KvGeVector3d m_upVector = KvGeVector3d::kYAxis;
-  double m_fieldWidth = 1, m_fieldHeight = 1;
-  bool m_isPerspective = false;
   bool m_isInFractions = true;
   KvGePoint2d m_lowerLeft{0, 0}, m_upperRight{1, 1}; // in fractions of deviceArea()
   KvGsDCRectDouble m_rectangle;                      // the last one that was set
-  KvArray<int> m_loopSizes;
-  KvArray<KvGePoint2d> m_loopPoints;
-  KvArray<KvDbStub*> m_frozenLayers;
-  double m_lineweightToDcScale = 0;
-  std::vector<KvUInt8> m_lineWidths; // of the standard lineweights; empty: m_lineweightToDcScale applies
+  std::vector<KvUInt8> m_lineWidths; // of the standard lineweights; empty: lineweightToDcScale() applies
   bool m_isPlotTransparent = true;
 };
 

@@ -16,6 +16,27 @@ KvString withShx(const KvString& name) {
   const bool hasExtension = name.getLength() >= 4 && name[name.getLength() - 4] == L'.';
   return name.isEmpty() || hasExtension ? name : name + L".shx";
 }
+
+// Calls `accept` with the path of the style's font, and then with those of its substitutes, until it returns true.
+template<class Accept> void findFont(const KvGiTextStyle& style, KvRxObject* database, Accept accept) {
+  using Host = KvDbBaseHostAppServices;
+  Host* host = hostOf(database);
+  const KvString name = style.neededFontFile(database);
+  if (!host || name.isEmpty()) return;
+  const KvTagFontType type = style.isShapeFile() ? kShapeFile : kShxFont;
+  const Host::FindFileHint hint = !style.descriptor().typeface.isEmpty() ? Host::kTrueTypeFontFile
+                                  : style.isShapeFile()                  ? Host::kCompiledShapeFile
+                                                                         : Host::kFontFile;
+  KvString refused;
+  const auto isAccepted = [&](const KvString& candidate) {
+    const KvString path = candidate.isEmpty() ? KvString() : host->findFile(candidate, database, hint);
+    if (path.isEmpty() || path == refused) return false;
+    refused = path;
+    return accept(path);
+  };
+  isAccepted(host->getPreferableFont(name, type)) || isAccepted(name) ||
+      isAccepted(host->getSubstituteFont(name, type));
+}
 } // namespace
 
 KvString KvGiTextStyle::neededFontFile(KvRxObject* database) const {
@@ -28,34 +49,26 @@ KvString KvGiTextStyle::neededFontFile(KvRxObject* database) const {
 KvString KvGiTextStyle::neededBigFontFile() const { return withShx(m_bigFontFileName); }
 
 KvString KvGiTextStyle::getFontFilePath(KvRxObject* database) const {
-  KvDbBaseHostAppServices* host = hostOf(database);
-  const KvString name = neededFontFile(database);
-  KvString path;
-  if (!host || name.isEmpty()) return path;
-
-  using Host = KvDbBaseHostAppServices;
-  const KvTagFontType type = isShapeFile() ? kShapeFile : kShxFont;
-  const Host::FindFileHint hint = !m_descriptor.typeface.isEmpty() ? Host::kTrueTypeFontFile
-                                  : isShapeFile()                  ? Host::kCompiledShapeFile
-                                                                   : Host::kFontFile;
-  const auto isFound = [&](const KvString& candidate) {
-    if (!candidate.isEmpty()) path = host->findFile(candidate, database, hint);
-    return !path.isEmpty();
-  };
-  isFound(host->getPreferableFont(name, type)) || isFound(name) || isFound(host->getSubstituteFont(name, type));
-  return path;
+  KvString found;
+  findFont(*this, database, [&](const KvString& path) {
+    found = path;
+    return true;
+  });
+  return found;
 }
 
+// Text is drawn even if no font can be read.
 void KvGiTextStyle::loadStyleRec(KvRxObject* database) {
   m_pFont = nullptr;
   m_isPreLoaded = true;
-  const KvString path = getFontFilePath(database);
-  if (path.isEmpty()) return;
-  try {
-    const KvSmartPtr<KvStreamBuf> file =
-        kvrxSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
-    m_pFont = KvShxFont::read(*file);
-  } catch (const KvError& error) { // text is still drawn
-    hostOf(database)->warning(error.description() + L": " + path);
-  }
+  findFont(*this, database, [&](const KvString& path) {
+    try {
+      const KvSmartPtr<KvStreamBuf> file =
+          kvrxSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
+      m_pFont = KvFont::read(*file);
+    } catch (const KvError& error) {
+      hostOf(database)->warning(error.description() + L": " + path);
+    }
+    return !m_pFont.isNull();
+  });
 }

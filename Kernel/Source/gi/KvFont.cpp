@@ -1,8 +1,19 @@
-// The built-in font.
+// Reading fonts of any kind, and the built-in font.
 #include "Gi/KvFont.h"
 
 #include "Gi/KvGiTextStyle.h"
+#include "Gi/KvShxFont.h"
 #include "KvTextIterator.h"
+#include "KvTrueTypeFont.h"
+
+KvSmartPtr<KvFont> KvFont::read(KvStreamBuf& file) {
+  const KvSmartPtr<KvFont> font = kvReadTrueTypeFont(file);
+  return font.isNull() ? KvSmartPtr<KvFont>(KvShxFont::read(file)) : font;
+}
+
+bool KvFont::hasGlyph(KvChar ch) const {
+  return draw(ch, KvGiTextStyle(), [](std::span<const KvGePoint2d>) {}).has_value();
+}
 
 namespace {
 

@@ -17,7 +17,7 @@
 #include "Gi/KvGiViewportTraits.h"
 #include "Gi/KvAbstractViewPE.h"
 #include "Gi/KvGiWorldDraw.h"
-#include "Gs/KvGsCache.h"
+#include "Gs/KvGsDevice.h"
 #include "Gs/KvGsViewImpl.h"
 #include "KvGiInit.h"
 #include "KvGsViewPE.h"
@@ -58,7 +58,7 @@ using VisualClasses =
                   KvGiWoodTexture, KvGiMarbleTexture, KvGiGenericTexture, KvGiMaterialTraits, KvGiAsset,
                   KvGiViewportTraits, KvGiToneOperatorParameters, KvGiPhotographicExposureParameters>;
 
-using GsClasses = KvRxClassList<KvGsView, KvGsViewImpl>;
+using GsClasses = KvRxClassList<KvGsDevice, KvGsView, KvGsViewImpl>;
 
 // Programs load the module QX_Gs before they create a view. It has nothing left to do, since its classes are here.
 class GsModule : public KvRxModule {

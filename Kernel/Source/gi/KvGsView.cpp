@@ -1,12 +1,14 @@
-// The functions of graphics views that only convert numbers.
+// The functions of graphics views and devices that only convert numbers.
 #include "Gs/KvGsView.h"
 
+#include "Gs/KvGsDevice.h"
 #include "KvError.h"
 #include <algorithm>
 #include <cmath>
 #include <limits>
 
 KV_NO_CONS_DEFINE_MEMBERS(KvGsView, KvRxObject);
+KV_NO_CONS_DEFINE_MEMBERS(KvGsDevice, KvRxObject);
 
 namespace {
 
@@ -20,12 +22,22 @@ KvInt32 rounded(double number) { return saturated(std::round(number)); }
 
 // --- whole device coordinates
 
-void KvGsView::setViewport(const KvGsDCRect& r) { setViewport(KvGsDCRectDouble(r.min.x, r.min.y, r.max.x, r.max.y)); }
+KvGsDCRect kvgsRounded(const KvGsDCRectDouble& r) {
+  return {rounded(r.min.x), rounded(r.min.y), rounded(r.max.x), rounded(r.max.y)};
+}
+
+void KvGsView::setViewport(const KvGsDCRect& rectangle) { setViewport(kvgsExact(rectangle)); }
 
 void KvGsView::getViewport(KvGsDCRect& rectangle) const {
-  KvGsDCRectDouble exact;
+  KvGsDCRectDouble exact = kvgsExact(rectangle); // a wrapper without a target leaves it unchanged
   getViewport(exact);
-  rectangle = {rounded(exact.min.x), rounded(exact.min.y), rounded(exact.max.x), rounded(exact.max.y)};
+  rectangle = kvgsRounded(exact);
+}
+
+void KvGsDevice::getSize(KvGsDCRect& size) const {
+  KvGsDCRectDouble exact = kvgsExact(size);
+  getSize(exact);
+  size = kvgsRounded(exact);
 }
 
 void KvGsView::setViewportClipRegion(int numLoops, const int* counts, const KvGsDCPoint* points) {

@@ -5,6 +5,7 @@
 #include "Gi/KvGiDrawable.h"
 #include "Gi/KvGiFastExtCalc.h"
 #include "Gi/KvGiGeometrySimplifier.h"
+#include "Gs/KvGsDevice.h"
 #include "KvError.h"
 #include <algorithm>
 #include <cmath>
@@ -156,6 +157,10 @@ void KvGsViewImpl::eraseAll() {
   m_roots.clear();
 }
 
+void KvGsViewImpl::invalidate() {
+  if (m_pDevice) m_pDevice->invalidate();
+}
+
 void KvGsViewImpl::drawRoots(KvGiBaseVectorizer& vectorizer, const Port& port) const {
   vectorizer.setContext(&context());
   vectorizer.setRegenType(kRegenWireframe);
@@ -225,16 +230,6 @@ void KvGsViewImpl::drawBetweenPlanes(KvGiBaseVectorizer& vectorizer, KvGiGeometr
 
 // --- camera
 
-void KvGsViewImpl::setView(const KvGePoint3d& position, const KvGePoint3d& target, const KvGeVector3d& upVector,
-                           double fieldWidth, double fieldHeight, Projection projection) {
-  m_position = position;
-  m_target = target;
-  m_upVector = upVector;
-  m_fieldWidth = fieldWidth;
-  m_fieldHeight = fieldHeight;
-  m_isPerspective = projection == kPerspective;
-}
-
 void KvGsViewImpl::viewParameters(KvGsView* copyTo) const {
   if (!copyTo) return;
   copyTo->setView(m_position, m_target, m_upVector, m_fieldWidth, m_fieldHeight,
@@ -292,7 +287,11 @@ double KvGsViewImpl::deviationInEyeCoordinates(const KvGePoint3d& at) const {
 
 // --- place on the device
 
-KvGsDCRectDouble KvGsViewImpl::deviceArea() const { return m_rectangle; }
+KvGsDCRectDouble KvGsViewImpl::deviceArea() const {
+  KvGsDCRectDouble area = m_rectangle;
+  if (m_pDevice) m_pDevice->getSize(area);
+  return area;
+}
 
 KvGsDCRectDouble KvGsViewImpl::rectangle() const {
   if (!m_isInFractions) return m_rectangle;
@@ -324,19 +323,6 @@ void KvGsViewImpl::getViewport(KvGePoint2d& lowerLeft, KvGePoint2d& upperRight) 
   const auto part = [](double length, double whole, double ifNone) { return whole != 0 ? length / whole : ifNone; };
   lowerLeft.set(part(m_rectangle.min.x - area.min.x, size.x, 0), part(m_rectangle.min.y - area.min.y, size.y, 0));
   upperRight.set(part(m_rectangle.max.x - area.min.x, size.x, 1), part(m_rectangle.max.y - area.min.y, size.y, 1));
-}
-
-void KvGsViewImpl::setViewportClipRegion(int numLoops, const int* counts, const KvGePoint2d* points) {
-  const KvInt32 count = numPoints(numLoops, counts);
-  m_loopSizes.clear();
-  m_loopPoints.clear();
-  for (int i = 0; i < numLoops; ++i) m_loopSizes.push_back(counts[i]);
-  for (KvInt32 i = 0; i < count; ++i) m_loopPoints.push_back(points[i]);
-}
-
-void KvGsViewImpl::viewportClipRegion(KvArray<int>& counts, KvArray<KvGePoint2d>& points) const {
-  counts = m_loopSizes;
-  points = m_loopPoints;
 }
 
 bool KvGsViewImpl::pointInView(const KvGePoint2d& point) const {

@@ -1,6 +1,7 @@
 // Control sequences, the built-in font and shape fonts.
 #include "ErrorCode.h"
 #include "Gi/KvGiTextStyle.h"
+#include "Gi/KvShxFont.h"
 #include "KvError.h"
 #include "KvMemoryStream.h"
 #include "KvTextIterator.h"

@@ -6,6 +6,7 @@
 #include "DbSymbolTable.h"
 #include "DbTextStyleTableRecordImpl.h"
 #include "Gi/KvGiTextStyleTraits.h"
+#include "Gi/KvShxFont.h"
 #include "KvPath.h"
 #include "ResBuf.h"
 #include "Database/DbMutexPool.h"
@@ -219,7 +220,7 @@ KvUInt32 KvDbTextStyleTableRecord::subSetAttributes(KvGiDrawableTraits* traits) 
 namespace {
 KvSmartPtr<KvShxFont> shapesOf(const KvDbObjectId& id) {
   const KvGiTextStyle style = giTextStyleFromDb(id);
-  return style.isShapeFile() ? style.loadedFont() : KvSmartPtr<KvShxFont>();
+  return style.isShapeFile() ? dynamic_cast<KvShxFont*>(style.loadedFont().get()) : nullptr;
 }
 } // namespace
 
