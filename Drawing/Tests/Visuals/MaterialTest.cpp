@@ -1,5 +1,6 @@
 #include "DbLayerTableRecord.h"
 #include "DbXrecDxfFiler.h"
+#include "DbRoot/KvDbBaseDatabasePE.h"
 #include "Gi/KvGiAsset.h"
 #include "KvRxDictionary.h"
 #include "KvRxDynamicLinker.h"
@@ -237,4 +238,27 @@ TEST_F(Materials, AssetServiceHasTheLastWordWhereTheDrawingAsksForIt) {
   database->setMATERIALFBX(false);
   EXPECT_EQ(luminanceSeen(), 0);
   kvrxServiceDictionary()->remove(KvGiAsset::m_serviceDictionary);
+}
+
+TEST_F(Materials, OfFacesGetNamesThatAreFree) {
+  KvStaticRxObject<Renderer> traits;
+  traits.kept = addOddMaterial();
+  materials()->setAt(L"Material_2", KvDbMaterial::createObject());
+  const auto access = KvDbBaseDatabasePE::cast(database);
+  for (int i = 0; i < 3; ++i) {
+    KvDbStub* added = nullptr;
+    EXPECT_EQ(access->faceConversionHelper(added, nullptr, database, &traits), eOk);
+    const KvDbMaterialPtr material = KvDbObjectId(added).safeOpenObject(KvDb::kForWrite);
+    EXPECT_EQ(materials()->getAt(material->name()), material->objectId());
+    EXPECT_TRUE(material->name().iCompare(L"Material_2") != 0);
+    EXPECT_EQ(material->luminance(), 26);
+    KvGiMaterialMap map;
+    double index = 0;
+    material->refraction(index, map);
+    EXPECT_EQ(index, 1.33);
+    EXPECT_EQ(map.sourceFileName(), L"water.png");
+  }
+  KvDbStub* none = nullptr;
+  EXPECT_EQ(access->faceConversionHelper(none, nullptr, nullptr, &traits), eInvalidInput);
+  EXPECT_EQ(none, nullptr);
 }

@@ -14,11 +14,14 @@
 #include "KvString.h"
 
 class KvBaseTextIterator;
+class KvCmEntityColor;
 class KvDbBaseHostAppServices;
 class KvDbHandle;
 class KvDbStub;
 class KvGiDefaultContext;
 class KvGiLinetype;
+class KvGiMapper;
+class KvGiMaterialTraits;
 class KvGiTextStyle;
 class KvTimeStamp;
 class KvUnitsFormatter;
@@ -85,6 +88,16 @@ public:
 
   // --- drawing
   virtual KvSmartPtr<KvGiDefaultContext> createGiContext(KvRxObject* database) const;
+  // A context in which only selected entities of the current space are drawn: of model space or, if a layout is
+  // current, of its paper. Everything is drawn if `selected` is not a selection set, or an empty one. Returns null for
+  // an object that is no drawing.
+  virtual KvSmartPtr<KvGiDefaultContext> createFilteredGiContextForExport(KvRxObject* database,
+                                                                          const KvRxObject* selected) const;
+  // Adds a material with these properties to the drawing `destination`, with a new name, and returns its id in
+  // `material`. The other arguments are not used. Returns eInvalidInput if `destination` is no drawing.
+  virtual KvResult faceConversionHelper(KvDbStub*& material, KvRxObject* source, KvRxObject* destination,
+                                        const KvGiMaterialTraits* traits, const KvGiMapper* mapper = nullptr,
+                                        const KvCmEntityColor* color = nullptr) const;
   // Loads the plot style table of the current layout into a context of this database, if the context is for plotting
   // and the layout plots with plot styles. Does nothing if the file is missing.
   virtual void loadPlotstyleTableForActiveLayout(KvGiDefaultContext* context, KvRxObject* database) const;

@@ -79,6 +79,13 @@ bool Access::getLineTypeById(KvRxObject*, KvDbStub*, KvGiLinetype&) const { retu
 bool Access::getTextStyleById(KvRxObject*, KvDbStub*, KvGiTextStyle&) const { return false; }
 
 KvSmartPtr<KvGiDefaultContext> Access::createGiContext(KvRxObject*) const { return {}; }
+KvSmartPtr<KvGiDefaultContext> Access::createFilteredGiContextForExport(KvRxObject*, const KvRxObject*) const {
+  return {};
+}
+KvResult Access::faceConversionHelper(KvDbStub*&, KvRxObject*, KvRxObject*, const KvGiMaterialTraits*,
+                                      const KvGiMapper*, const KvCmEntityColor*) const {
+  return eNotImplemented;
+}
 void Access::loadPlotstyleTableForActiveLayout(KvGiDefaultContext*, KvRxObject*) const {}
 KvSmartPtr<KvBaseTextIterator> Access::createTextIterator(KvRxObject*, const KvChar*, int, bool,
                                                           const KvGiTextStyle*) const {

@@ -9,13 +9,18 @@
 #include "DbRoot/KvDbBaseUnitsFormatter.h"
 #include "DbRoot/KvDbHyperlink.h"
 #include "DbRoot/KvErrorWithId.h"
+#include "DbRoot/KvSelectionSet.h"
 #include "root/KvRxClassList.h"
 
 using DbRootClasses =
     KvRxClassList<KvErrorContextWithId, KvDbBaseHostAppServices, KvDbBaseUnitsFormatter, KvDbHyperlinkCollection,
                   KvDbEntityHyperlinkPE, KvDbBaseDatabasePE, KvDbBaseLayerPE, KvDbBaseLinetypePE, KvDbBaseMaterialPE,
                   KvDbBaseVisualStylePE, KvDbBaseBlockPE, KvDbBaseBlockRefPE, KvDbBaseSortEntsPE, KvDbBaseLayoutPE,
-                  KvDbSetBasePlotSettingsPE>;
+                  KvDbSetBasePlotSettingsPE, KvDbSelectionMethod, KvSelectionSetIterator, KvSelectionSet>;
+
+KV_NO_CONS_DEFINE_MEMBERS(KvDbSelectionMethod, KvRxObject);
+KV_NO_CONS_DEFINE_MEMBERS(KvSelectionSetIterator, KvRxObject);
+KV_NO_CONS_DEFINE_MEMBERS(KvSelectionSet, KvRxObject);
 
 void kvDbRootInitialize() { DbRootClasses::init(); }
 void kvDbRootUninitialize() { DbRootClasses::uninit(); }

@@ -13,7 +13,7 @@
 #include "DbViewportTable.h"
 #include "DbXrefGraph.h"
 #include "Database/DbDatabaseState.h"
-#include "GiContextForDbDatabase.h"
+#include "GiFilteredContextForDbDatabase.h"
 #include "KvFontServices.h"
 #include "KvRxInit.h"
 #include "KvTextIterator.h"
@@ -21,6 +21,7 @@
 #include "RxIterators.h"
 #include "Styles/DbLinetypeTableRecordImpl.h"
 #include "Views/ViewportData.h"
+#include "Visuals/MaterialProperties.h"
 #include "XRefMan.h"
 #include <algorithm>
 
@@ -162,6 +163,22 @@ class KvDbDatabasePE : public KvDbBaseDatabasePE {
     const KvGiContextForDbDatabasePtr context = KvGiContextForDbDatabase::createObject();
     context->setDatabase(as(db));
     return context;
+  }
+  KvSmartPtr<KvGiDefaultContext> createFilteredGiContextForExport(Object* db, const Object* selected) const override {
+    const KvDbDatabasePtr drawing = KvDbDatabase::cast(db);
+    if (drawing.isNull()) return nullptr;
+    const KvSelectionSetPtr set = KvSelectionSet::cast(selected);
+    if (set.isNull() || set->numEntities() == 0) return createGiContext(db);
+    const auto context = KvRxObjectImpl<KvGiFilteredContextForDbDatabase>::createObject(set, !drawing->getTILEMODE());
+    context->setDatabase(drawing);
+    return context;
+  }
+  KvResult faceConversionHelper(KvDbStub*& material, Object*, Object* destination, const KvGiMaterialTraits* traits,
+                                const KvGiMapper*, const KvCmEntityColor*) const override {
+    const KvDbDatabasePtr drawing = KvDbDatabase::cast(destination);
+    if (drawing.isNull() || !traits) return eInvalidInput;
+    material = kvdbAddMaterial(drawing, *traits);
+    return eOk;
   }
   void loadPlotstyleTableForActiveLayout(KvGiDefaultContext* context, Object* db) const override;
   KvSmartPtr<KvBaseTextIterator> createTextIterator(Object*, const KvChar* text, int length, bool raw,

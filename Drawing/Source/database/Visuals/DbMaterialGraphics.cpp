@@ -8,6 +8,7 @@
 #include "Gi/KvGiAsset.h"
 #include "KvRxDictionary.h"
 #include "KvRxDynamicLinker.h"
+#include "MaterialProperties.h"
 #include "ResBuf.h"
 
 namespace {
@@ -50,40 +51,6 @@ void applyAssetData(const KvDbMaterial* material, const KvSmartPtr<KvGiMaterialT
     service->apply(material->database()->appServices(), material->database(), data.get(), traits, result);
 }
 
-void handOver(const KvDbMaterial* material, KvGiMaterialTraits* traits) {
-  using Impl = KvDbMaterialImpl;
-  const Impl* impl = reading<Impl>(material);
-  traits->setAmbient(impl->m_ambient);
-  traits->setDiffuse(impl->m_diffuse, impl->m_maps[Impl::kDiffuse]);
-  traits->setSpecular(impl->m_specular, impl->m_maps[Impl::kSpecular], impl->m_gloss);
-  traits->setReflection(impl->m_maps[Impl::kReflection]);
-  traits->setOpacity(impl->m_opacity, impl->m_maps[Impl::kOpacity]);
-  traits->setBump(impl->m_maps[Impl::kBump]);
-  traits->setRefraction(impl->m_refractionIndex, impl->m_maps[Impl::kRefraction]);
-  traits->setTranslucence(impl->m_translucence);
-  traits->setSelfIllumination(impl->m_selfIllumination);
-  traits->setReflectivity(impl->m_reflectivity);
-  traits->setIlluminationModel(impl->m_illuminationModel);
-  traits->setChannelFlags(impl->m_channelFlags);
-  traits->setMode(impl->m_mode);
-
-  const KvMaterialLighting& lighting = impl->m_lighting;
-  traits->setColorBleedScale(lighting.colorBleedScale);
-  traits->setIndirectBumpScale(lighting.indirectBumpScale);
-  traits->setReflectanceScale(lighting.reflectanceScale);
-  traits->setTransmittanceScale(lighting.transmittanceScale);
-  traits->setTwoSided(lighting.twoSided);
-  traits->setLuminanceMode(lighting.luminanceMode);
-  traits->setLuminance(lighting.luminance);
-  KvGiMaterialMap normalMap;
-  KvGiMaterialTraits::NormalMapMethod method;
-  double strength;
-  material->normalMap(normalMap, method, strength);
-  traits->setNormalMap(normalMap, method, strength);
-  traits->setGlobalIllumination(lighting.globalIllumination);
-  traits->setFinalGather(lighting.finalGather);
-}
-
 } // namespace
 
 KvResult KvDbMaterial::getFbx(KvSharedPtr<KvMaterialFBXAssetXData>& data) const {
@@ -117,8 +84,21 @@ KvUInt32 KvDbMaterial::subSetAttributes(KvGiDrawableTraits* traits) const {
 
   const KvSmartPtr<KvGiMaterialTraits> taker = KvGiMaterialTraits::cast(traits);
   if (taker.isNull()) return flags;
-  handOver(this, taker);
+  kvdbCopyMaterial(*this, *taker);
   taker->setMaterialFactor(is(KvDbDefaultMaterials::kGlobal) ? -0.1 : 0.96);
   if (isDBRO() && database()->getMATERIALFBX()) applyAssetData(this, taker);
   return flags;
+}
+
+KvDbObjectId kvdbAddMaterial(KvDbDatabase* drawing, const KvGiMaterialTraits& traits) {
+  const KvDbDictionaryPtr materials = drawing->getMaterialDictionaryId(true).safeOpenObject(KvDb::kForWrite);
+  constexpr KvUInt32 kNumDefaultMaterials = 3;
+  KvUInt32 number = std::max(materials->numEntries(), kNumDefaultMaterials) - kNumDefaultMaterials;
+  KvString name;
+  do name.format(L"Material_%u", ++number);
+  while (materials->has(name));
+  const KvDbMaterialPtr material = KvDbMaterial::createObject();
+  material->setName(name);
+  kvdbCopyMaterial(traits, *material);
+  return materials->setAt(name, material);
 }
