@@ -19,6 +19,7 @@
 
 class KvDbAnnotationScale;
 class KvDbSun;
+class KvGiDeviation;
 class KvGsView;
 
 class KvDbViewport : public KvDbEntity {
@@ -93,6 +94,10 @@ public:
   // viewport is not in a database.
   void zoomExtents();
   KvGeMatrix3d msWcsToPsWcs() const; // from model space to paper space; throws if the entity module is not loaded
+  // Appends what the viewport shows, as points, lines and polylines on the paper, with its border. They belong to no
+  // drawing. Texts become the strokes of their letters. Returns eCannotExplode if the viewport is not in a database,
+  // and for the overall viewport.
+  KvResult explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const override;
 
   // --- the scale, in paper units per model unit: height() / viewHeight(). Setting the scale changes viewHeight().
   enum StandardScaleType : int {
@@ -323,3 +328,9 @@ private:
 };
 
 using KvDbViewportPtr = KvSmartPtr<KvDbViewport>;
+
+// Returns the outline of a viewport on the paper: that of its clip entity, or its rectangle. `counts` receives the
+// number of points of each loop, and `points` those of all loops. Curves are followed as exactly as specified, or, if
+// that is null, as exactly as the graphics view of the paper shows them.
+void kvdbGetViewportClipBoundary(const KvDbViewport* viewport, KvArray<KvInt32>& counts, KvArray<KvGePoint3d>& points,
+                                 const KvGiDeviation* deviation = nullptr);

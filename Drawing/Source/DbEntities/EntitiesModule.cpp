@@ -7,6 +7,7 @@
 #include "Fields.h"
 #include "NamedStyles.h"
 #include "ReferencePieces.h"
+#include "ViewportPieces.h"
 
 #define KV_CLASS_TABLE "../DbEntities/Classes.def"
 #include "Module/ClassTableSteps.h"
@@ -31,6 +32,10 @@ public:
   void ensureDefaultMLeaderStyle(KvDbDatabase* database, int) override { kvdbEnsureDefaultMLeaderStyle(database); }
   KvResult explodeBlockReference(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces) override {
     return appendPiecesOf(reference, pieces);
+  }
+  KvResult explodeViewport(const KvDbViewport* viewport, KvArray<KvRxObjectPtr>& pieces) override {
+    appendPiecesOf(viewport, pieces);
+    return eOk;
   }
   KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) override {
     return entity->explode(pieces);

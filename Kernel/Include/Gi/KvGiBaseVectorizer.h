@@ -95,7 +95,7 @@ public:
 
 protected:
   const KvGeMatrix3d& modelToOutput() const;
-  virtual bool isGeometryWanted(); // with the current traits
+  virtual bool isGeometryWanted(); // with the current traits; false for geometry that can only be selected
   virtual void drawClipOutline(const KvGiClipBoundary& boundary, const KvGeMatrix3d& clipToModel);
   void onTraitsModified() override { m_isStrokeKnown = m_areLayerFlagsKnown = false; } // to be called by overrides
 

@@ -25,7 +25,6 @@ public:
   void setExtents(const KvGePoint3d corners[2]) override;
 
 private:
-  bool isGeometryWanted() override { return !selectionGeom() && KvGiBaseVectorizer::isGeometryWanted(); }
   void drawClipOutline(const KvGiClipBoundary&, const KvGeMatrix3d&) override {}
 
   void add(KvGeExtents3d box, const KvGeVector3d& extrusion);

@@ -136,16 +136,17 @@ void KvGiBaseVectorizer::resolveStroke() const {
   const auto linetypeIs = [this](KvUInt32 flag) {
     return [this, flag](const Values& v) { return (styles().linetype(v.lineType).flags & flag) != 0; };
   };
-  const Styles::Linetype& linetype = styles().linetype(
-      ownerOf(linetypeIs(KvGiLinetypeTraits::kByBlock), linetypeIs(KvGiLinetypeTraits::kByLayer)).lineType);
+  m_stroke.linetype =
+      ownerOf(linetypeIs(KvGiLinetypeTraits::kByBlock), linetypeIs(KvGiLinetypeTraits::kByLayer)).lineType;
+  m_stroke.linetypeScale = lineTypeScale() * viewport().linetypeScaleMultiplier();
 
   m_stroke.layer = effectiveLayer(layer(), m_pNode);
   m_stroke.color = rgbOf(color, *m_pContext);
   m_stroke.alpha = transparency.alpha();
   m_stroke.lineWeight = weight < 0 ? m_pContext->defaultLineWeight() : weight;
   m_stroke.isFilled = isFilling();
-  setDashes(m_stroke, linetype.dashes,
-            lineTypeScale() * m_pContext->commonLinetypeScale() * viewport().linetypeScaleMultiplier());
+  setDashes(m_stroke, styles().linetype(m_stroke.linetype).dashes,
+            m_stroke.linetypeScale * m_pContext->commonLinetypeScale());
   if (m_pContext->isPlotGeneration()) applyPlotStyle(color);
 }
 

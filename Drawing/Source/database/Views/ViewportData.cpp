@@ -112,26 +112,13 @@ KvGeVector2d kvdbCompleteField(KvGeVector2d field, double width, double height) 
 
 // --- extents of the visible entities
 
-namespace {
+KvDbGiView::KvDbGiView(const KvAbstractViewPE& camera, const KvRxObject* view)
+    : m_camera(camera), m_pView(view), m_worldToEye(camera.worldToEye(view)) {}
 
-class MeasuringView : public KvGiViewport {
-public:
-  MeasuringView(const KvAbstractViewPE& camera, const KvRxObject* view)
-      : m_camera(camera), m_pView(view), m_worldToEye(camera.worldToEye(view)) {}
-  KvGeMatrix3d worldToEye() const override { return m_worldToEye; }
-  void corners(KvGePoint2d& lowerLeft, KvGePoint2d& upperRight) const override {
-    upperRight.set(m_camera.fieldWidth(m_pView) / 2, m_camera.fieldHeight(m_pView) / 2);
-    lowerLeft.set(-upperRight.x, -upperRight.y);
-  }
-  KvDbStub* annotationScaleId() const override { return m_camera.annotationScale(m_pView); }
-
-private:
-  const KvAbstractViewPE& m_camera;
-  const KvRxObject* m_pView;
-  KvGeMatrix3d m_worldToEye;
-};
-
-} // namespace
+void KvDbGiView::corners(KvGePoint2d& lowerLeft, KvGePoint2d& upperRight) const {
+  upperRight.set(m_camera.fieldWidth(m_pView) / 2, m_camera.fieldHeight(m_pView) / 2);
+  lowerLeft.set(-upperRight.x, -upperRight.y);
+}
 
 bool kvdbViewExtents(const KvAbstractViewPE& camera, const KvDbObject* view, const KvDbObjectId& block,
                      KvGeBoundBlock3d& extents) {
@@ -139,7 +126,7 @@ bool kvdbViewExtents(const KvAbstractViewPE& camera, const KvDbObject* view, con
   if (shown.isNull()) return false;
   KvStaticRxObject<KvGiContextForDbDatabase> context;
   context.setDatabase(block.database(), false);
-  const MeasuringView viewport(camera, view);
+  const KvDbGiView viewport(camera, view);
   KvArray<KvDbStub*> frozen;
   camera.frozenLayers(view, frozen);
 

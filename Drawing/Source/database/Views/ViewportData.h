@@ -4,6 +4,7 @@
 
 #include "DbAbstractViewportData.h"
 #include "DbDatabase.h"
+#include "Gi/KvGiViewportDraw.h"
 #include "StoredCamera.h"
 
 class KvDbSun;
@@ -40,6 +41,20 @@ private:
 // If one side of the field is 0, calculates it from the other one and the proportions of `width` and `height`, unless
 // one of these is 0. Throws eInvalidInput if a side is negative or not finite.
 KvGeVector2d kvdbCompleteField(KvGeVector2d field, double width, double height);
+
+// What drawables can ask about a view of the drawing while they are drawn as it shows them.
+class KvDbGiView : public KvGiViewport {
+public:
+  KvDbGiView(const KvAbstractViewPE& camera, const KvRxObject* view);
+  KvGeMatrix3d worldToEye() const override { return m_worldToEye; }
+  void corners(KvGePoint2d& lowerLeft, KvGePoint2d& upperRight) const override;
+  KvDbStub* annotationScaleId() const override { return m_camera.annotationScale(m_pView); }
+
+private:
+  const KvAbstractViewPE& m_camera;
+  const KvRxObject* m_pView;
+  const KvGeMatrix3d m_worldToEye;
+};
 
 // Calculates the extents of everything in the block that the view shows, in eye coordinates. Returns false and does not
 // change `extents` if there is nothing to see.
