@@ -15,6 +15,7 @@
 #include "KvArray.h"
 #include "KvThreads.h"
 
+class KvFont;
 class KvBrepBuilder;
 class KvDbAuditInfo;
 class KvDbLayoutManager;
@@ -87,6 +88,8 @@ public:
   KvString getAlternateFontName() const override { return getFONTALT(); }
   KvString getPreferableFont(const KvString& font, KvTagFontType type) override;
   KvString getSubstituteFont(const KvString& font, KvTagFontType type) override;
+  // Returns the typeface of a TrueType font that has a character which `font` lacks.
+  virtual KvString getSubstituteFontByChar(const KvFont& font, KvChar ch, KvRxObject* database);
   virtual bool getSystemFontFolders(KvArray<KvString>& folders); // returns false without font services
   virtual void collectFilePathsInDirectory(KvArray<KvString>& paths, const KvString& directory, const KvString& filter);
 
@@ -110,8 +113,14 @@ public:
   Type get##Name() const { return m_##Name; }                                                                          \
   void set##Name(Type value) { m_##Name = value; }
 #include "Variables/ApplicationVariables.def"
-  // Size of preview images in pixels, from THUMBSIZE.
-  virtual void getThumbSize(unsigned& width, unsigned& height) const;
+  // --- preview images. With kThumbnail, returns a device that contains what the active viewport of the drawing shows,
+  // cut to a square. It converts this image to its size when it is updated, and stores it in its property
+  // "RasterImage". The property "BitPerPixel", a KvGiVariant, can specify the colour depth. Returns null if the
+  // viewport has no graphics view with a device, or if this device cannot provide an image.
+  enum BitmapDeviceFlags : KvUInt32 { kThumbnail = 8 };
+  KvSmartPtr<KvGsDevice> gsBitmapDevice(KvRxObject* view = nullptr, KvRxObject* db = nullptr,
+                                        KvUInt32 flags = 0) override;
+  virtual void getThumbSize(unsigned& width, unsigned& height) const; // in pixels, from THUMBSIZE
 
 private:
 #define KV_APP(Name, Type, ...) Type m_##Name;

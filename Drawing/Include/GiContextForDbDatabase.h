@@ -8,7 +8,10 @@
 #pragma once
 
 #include "DbDatabaseReactor.h"
+#include "Gi/KvFont.h"
 #include "Gi/KvGiContext.h"
+#include <map>
+#include <mutex>
 
 class KvPsPlotStyleTable;
 class KvStreamBuf;
@@ -50,6 +53,7 @@ public:
   KvUInt32 selectionStyle(KvUInt32 index, KvGiSelectionStyle& style) const override;
   KvUInt32 displaySilhouettes() const override;
   void getDefaultTextStyle(KvGiTextStyle& style) override;
+  KvSmartPtr<KvFont> fontWithCharacter(KvChar ch, const KvFont& lacking) const override;
 
   // --- plot styles
   // Reads the table with the module "PlotStyleServices". Without this module, the current table remains.
@@ -108,6 +112,9 @@ private:
   KvDbDatabase* databaseOr(KvRxObject* other) const;
 
   DatabaseHolder m_holder;
+  mutable std::mutex m_fontMutex;
+  // Those that replace fonts of a typeface for characters that these lack.
+  mutable std::map<std::pair<KvString, KvChar>, KvSmartPtr<KvFont>> m_otherFonts;
   KvSmartPtr<KvPsPlotStyleTable> m_pPlotStyles;
   KvUInt32 m_paletteBackground = 0;
   SolidHatchAsPolygonMode m_hatchAsPolygon = kHatchPolygonOff;

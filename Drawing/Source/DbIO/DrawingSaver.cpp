@@ -15,7 +15,10 @@
 #include "DbSymbolTableRecord.h"
 #include "DwgProxyFiler.h"
 #include "FileEvents.h"
+#include "Gi/KvGiVariant.h"
+#include "Gs/KvGsDevice.h"
 #include "Host/HostReports.h"
+#include "KvRxDictionary.h"
 #include "KvRxSystemServices.h"
 #include "KvStreamBuf.h"
 #include "KvToolKit.h"
@@ -81,6 +84,30 @@ bool hasSummary(KvDbDatabase* database) {
          std::any_of(summary->texts().begin(), summary->texts().end() - 1, isGiven);
 }
 
+// The image of the active viewport if the application displays the drawing, or else the stored one.
+KvThumbnailImage previewOf(KvDbDatabase* database) {
+  KvThumbnailImage image = KvDbFileFacts::of(database).thumbnail;
+  if (database->retainOriginalThumbnailBitmap()) return image;
+  KvDbHostAppServices* application = database->appServices();
+  try {
+    const KvGsDevicePtr device = application->gsBitmapDevice(nullptr, database, KvDbHostAppServices::kThumbnail);
+    const KvSmartPtr<KvRxDictionary> properties = device.isNull() ? nullptr : device->properties();
+    if (properties.isNull()) return image;
+    const KvSmartPtr<KvGiVariant> depth = KvGiVariant::createObject();
+    depth->set(KvInt32(24));
+    properties->putAt(L"BitPerPixel", depth);
+    unsigned width = 0, height = 0;
+    application->getThumbSize(width, height);
+    device->onSize(KvGsDCRect(0, static_cast<KvInt32>(height), static_cast<KvInt32>(width), 0));
+    device->update();
+    const KvGiRasterImagePtr picture = KvGiRasterImage::cast(properties->getAt(L"RasterImage"));
+    if (!picture.isNull() && image.setRasterImage(picture) && image.convBmpToPng()) image.bmp.clear();
+  } catch (const KvError& error) { // the drawing is saved nevertheless
+    application->warning(error);
+  }
+  return image;
+}
+
 } // namespace
 
 // --- the course of a save
@@ -98,12 +125,14 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
     throw KvError(eNotImplemented); // encryption is not supported, and the file must not appear to be protected
   database->closeInput();
   FileEvents events(FileEvents::kWriting, m_options.type, database, stream->fileName());
+  KvThumbnailImage preview;
   SaveStamp stamp(database, m_options.version, maintenanceFor(database));
   {
     const SavingBound bound{this};
     setDatabase(database);
     const bool hasPreview = m_options.savePreview || database->retainOriginalThumbnailBitmap();
-    openW(stream, hasPreview ? &KvDbFileFacts::of(database).thumbnail : nullptr);
+    if (hasPreview) preview = previewOf(database);
+    openW(stream, hasPreview ? &preview : nullptr);
     convertAndCompose();
   }
   stream->secureRoom(fileSize());

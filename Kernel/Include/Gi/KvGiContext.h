@@ -5,6 +5,7 @@
 #include "KvDbHandle.h"
 #include "KvRxDefs.h"
 
+class KvFont;
 class KvDbStub;
 class KvGeMatrix3d;
 class KvGePoint3d;
@@ -82,6 +83,8 @@ public:
   enum TextFlags : KvUInt32 { kRawText = 1 }; // control sequences (KvTextIterator.h) are ordinary text
   virtual void drawText(KvGiGeometrySink& sink, const KvGeMatrix3d& transform, const KvGeVector3d& extrusion,
                         const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags) const;
+  // Returns a font for a character that the font of a text lacks. Null stands for the built-in font.
+  virtual KvSmartPtr<KvFont> fontWithCharacter(KvChar ch, const KvFont& lacking) const;
   // Returns the extents of the text, which are the origin if there is nothing to draw, and in `end` where the next text
   // would begin.
   virtual void textExtentsBox(const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags,

@@ -7,7 +7,10 @@
 #pragma once
 
 #include "KvRxDefs.h"
+#include <span>
 #include <vector>
+
+class KvGiRasterImageDesc;
 
 class KvGiRasterImage : public KvRxObject {
 public:
@@ -19,6 +22,14 @@ public:
   virtual KvUInt32 numColors() const = 0;
   virtual KvUInt32 color(KvUInt32 index) const = 0;      // of the palette, red in the lowest byte
   virtual const KvUInt8* scanLine(KvUInt32 y) const = 0; // row 0 is at the bottom; scanLineSize() bytes
+  KvUInt32 pixel(KvUInt32 x, KvUInt32 y) const;          // the colour, with red in the lowest byte
+
+  // Returns a copy of another size and colour depth. Its pixels have the average colours of what they cover, or the
+  // nearest colours of the palette, which is needed for up to 8 bits. Throws eInvalidInput unless
+  // KvGiRasterImageDesc::isPossible.
+  KvSmartPtr<KvGiRasterImageDesc> convert(KvUInt32 width, KvUInt32 height, KvUInt32 depth,
+                                          std::span<const KvUInt32> palette = {}) const;
+
   size_t scanLineSize() const { return scanLineSize(pixelWidth(), colorDepth()); }
   static constexpr size_t scanLineSize(KvUInt32 width, KvUInt32 depth) { return (size_t(width) * depth + 31) / 32 * 4; }
 };
@@ -40,6 +51,7 @@ public:
   void setColor(KvUInt32 index, KvUInt32 color);
   const KvUInt8* scanLine(KvUInt32 y) const override;
   KvUInt8* scanLine(KvUInt32 y);
+  void setPixel(KvUInt32 x, KvUInt32 y, KvUInt32 value); // a colour, or an index into the palette
 
 private:
   KvUInt32 m_width = 0, m_height = 0, m_depth = 0;

@@ -20,13 +20,17 @@ KvGeMatrix3d letterShape(const KvGiTextStyle& style) {
 
 // Calls `take` for every stroke, in font units, with the position of its character. Returns the end of the text.
 template<class Take>
-KvGeVector2d setText(const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags, Take take) {
+KvGeVector2d setText(const KvGiContext& context, const KvGiTextStyle& style, const KvChar* text, int length,
+                     KvUInt32 flags, Take take) {
   KvGeVector2d at;
   const KvFont::Stroke stroke = [&](std::span<const KvGePoint2d> points) { take(points, at); };
   const KvFont& font = style.loadedFont().isNull() ? KvFont::builtIn() : *style.loadedFont();
   KvTextIterator characters(text, length, flags & KvGiContext::kRawText);
   while (const KvChar ch = characters.nextChar()) {
     std::optional<KvGeVector2d> advance = font.draw(ch, style, stroke);
+    if (!advance)
+      if (const KvSmartPtr<KvFont> other = context.fontWithCharacter(ch, font); !other.isNull())
+        advance = other->draw(ch, style, stroke);
     if (!advance) advance = KvFont::builtIn().draw(ch, style, stroke);
     const KvCharacterProperties& lines = characters.currProperties();
     for (const auto& [isOn, y] :
@@ -41,11 +45,13 @@ KvGeVector2d setText(const KvGiTextStyle& style, const KvChar* text, int length,
 
 } // namespace
 
+KvSmartPtr<KvFont> KvGiContext::fontWithCharacter(KvChar, const KvFont&) const { return nullptr; }
+
 void KvGiContext::drawText(KvGiGeometrySink& sink, const KvGeMatrix3d& transform, const KvGeVector3d& extrusion,
                            const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags) const {
   const KvGeMatrix3d matrix = transform * letterShape(style);
   std::vector<KvGePoint3d> line;
-  setText(style, text, length, flags, [&](std::span<const KvGePoint2d> points, const KvGeVector2d& at) {
+  setText(*this, style, text, length, flags, [&](std::span<const KvGePoint2d> points, const KvGeVector2d& at) {
     line.clear();
     for (const KvGePoint2d& point : points) line.push_back(matrix * KvGePoint3d(point + at, 0));
     sink.polylineProc(line, extrusion, -1);
@@ -57,7 +63,7 @@ void KvGiContext::textExtentsBox(const KvGiTextStyle& style, const KvChar* text,
   const KvGeMatrix3d matrix = letterShape(style);
   KvGeExtents3d box;
   const KvGeVector2d last =
-      setText(style, text, length, flags, [&](std::span<const KvGePoint2d> points, const KvGeVector2d& at) {
+      setText(*this, style, text, length, flags, [&](std::span<const KvGePoint2d> points, const KvGeVector2d& at) {
         for (const KvGePoint2d& point : points) box.addPoint(matrix * KvGePoint3d(point + at, 0));
       });
   if (!box.isValidExtents()) box.addPoint(KvGePoint3d::kOrigin);

@@ -6,6 +6,8 @@
 #include "KvMemoryStream.h"
 #include "KvTextIterator.h"
 #include "Sketch.h"
+#include <cstdlib>
+#include <fstream>
 #include <map>
 #include <numbers>
 #include <random>
@@ -47,6 +49,18 @@ struct Drawn {
   KvGeExtents3d box; // in font units
   std::optional<KvGeVector2d> advance;
 };
+
+std::string dejaVu() { // capitals are 1493 units high, and 2048 units are the size of the font
+  std::ifstream file("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+KvSmartPtr<KvFont> readAnyFont(const std::string& bytes) {
+  const KvSmartPtr<KvStreamBuf> file = KvMemoryStream::createNew();
+  file->putBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
+  file->rewind();
+  return KvFont::read(*file);
+}
 
 } // namespace
 
@@ -139,6 +153,55 @@ TEST_F(Text, shapesAreFoundByUnicodeOrCodePage) {
   EXPECT_DOUBLE_EQ(widthOf(old, KvTextIterator::kDegree), 0.2);
   EXPECT_DOUBLE_EQ(widthOf(old, KvTextIterator::kDiameter), 0.3);
   EXPECT_FALSE(Drawn(*old, L'A').advance);
+}
+
+TEST_F(Text, trueTypeLettersAreOutlinesAsWideAsTheFontSays) {
+  const KvSmartPtr<KvFont> font = readAnyFont(dejaVu());
+  ASSERT_FALSE(font.isNull());
+  EXPECT_TRUE(font->isTrueType());
+  EXPECT_EQ(font->typeface(), L"DejaVu Sans");
+  EXPECT_TRUE(font->hasGlyph(0x416));
+  EXPECT_FALSE(font->hasGlyph(0x5C4B));
+  const struct {
+    KvChar letter;
+    double left, right, top, advance; // in units of the font
+  } cases[] = {{L'H', 201, 1339, 1493, 1540}, {L'O', 115, 1497, 1520, 1612}, {L' ', 0, 0, 0, 651}};
+  for (const auto& c : cases) {
+    const Drawn drawn(*font, c.letter);
+    EXPECT_NEAR(drawn.advance->x * 1493, c.advance, 1e-6) << char(c.letter);
+    if (c.top == 0) continue;
+    EXPECT_NEAR(drawn.box.minPoint().x * 149.3, c.left, 4) << char(c.letter);
+    EXPECT_NEAR(drawn.box.maxPoint().x * 149.3, c.right, 4) << char(c.letter);
+    EXPECT_NEAR(drawn.box.maxPoint().y * 149.3, c.top, 4) << char(c.letter);
+  }
+  size_t numOutlines = 0;
+  font->draw(L'O', {}, [&](std::span<const KvGePoint2d> points) {
+    ++numOutlines;
+    EXPECT_TRUE(points.front() == points.back());
+  });
+  EXPECT_EQ(numOutlines, 2u);
+}
+
+// KV_DAMAGE_ROUNDS sets the number of rounds, for longer runs.
+TEST_F(Text, aDamagedTrueTypeFontIsRefusedOrDrawn) {
+  const std::string whole = dejaVu();
+  const char* wanted = std::getenv("KV_DAMAGE_ROUNDS");
+  std::mt19937 random(1);
+  for (int round = wanted ? std::atoi(wanted) : 100; round > 0; --round) {
+    std::string bytes = whole;
+    for (auto n = random() % 30 + 1; n > 0; --n) { // half of the changes in the directory and the first tables
+      const size_t limit = random() % 2 ? bytes.size() : 0x2000;
+      bytes[random() % std::min(limit, bytes.size())] = static_cast<char>(random());
+    }
+    if (random() % 8 == 0) bytes.resize(random() % bytes.size());
+    KvSmartPtr<KvFont> font;
+    const int result = errorCodeOf([&] { font = readAnyFont(bytes); });
+    if (font.isNull())
+      EXPECT_TRUE(result == eOk || result == eInvalidInput || result == eEndOfData) << result;
+    else
+      for (KvChar ch = L'A'; ch < L'A' + 60; ++ch)
+        EXPECT_TRUE(std::isfinite(Drawn(*font, ch).advance.value_or(KvGeVector2d()).length()));
+  }
 }
 
 TEST_F(Text, damagedShapesComeToAnEnd) {

@@ -13,6 +13,7 @@
 #include "Gi/KvGiPathNode.h"
 #include "Gi/KvGiRasterImageLoader.h"
 #include "Gi/KvGiSelectionStyle.h"
+#include "Gi/KvGiTextStyle.h"
 #include "Gs/KvGsClientViewInfo.h"
 #include "Gs/KvGsView.h"
 #include "Host/HostReports.h"
@@ -132,6 +133,20 @@ KvUInt32 Context::displaySilhouettes() const {
   if (!getDatabase() || !getDatabase()->getDISPSILH()) return 0;
   return isForceDisplaySilhouettesEnabled() || isPlotGeneration() ? kSilhouettesWanted | kModelerSilhouettes
                                                                   : KvUInt32{kSilhouettesWanted};
+}
+
+KvSmartPtr<KvFont> Context::fontWithCharacter(KvChar ch, const KvFont& lacking) const {
+  KvDbDatabase* drawing = getDatabase();
+  if (!drawing) return nullptr;
+  const std::lock_guard lock(m_fontMutex);
+  const auto [place, isNew] = m_otherFonts.try_emplace({lacking.typeface(), ch});
+  if (!isNew) return place->second;
+  const KvString typeface = drawing->appServices()->getSubstituteFontByChar(lacking, ch, drawing);
+  if (typeface.isEmpty()) return nullptr;
+  KvGiTextStyle style;
+  style.setFont(typeface, false, false, 0, 0);
+  style.loadStyleRec(drawing);
+  return place->second = style.loadedFont();
 }
 
 void Context::getDefaultTextStyle(KvGiTextStyle& style) {
