@@ -47,7 +47,7 @@ private:
   template<class Entity> KvSmartPtr<Entity> add(const KvDbObjectId& layer) {
     const KvSmartPtr<Entity> entity = Entity::createObject();
     model->appendKvDbEntity(entity);
-    entity->setLayer(layer);
+    kvThrowIfFailed(entity->setLayer(layer));
     return entity;
   }
 
@@ -69,7 +69,7 @@ private:
     const KvDbArcPtr swing = KvDbArc::createObject();
     swing->setRadius(90);
     swing->setEndAngle(std::numbers::pi / 2);
-    swing->setLineWeight(KvDb::LineWeight(13));
+    kvThrowIfFailed(swing->setLineWeight(KvDb::LineWeight(13)));
     block->appendKvDbEntity(swing);
     for (const bool isInside : {false, true}) {
       const KvDbBlockReferencePtr door = add<KvDbBlockReference>(layer);

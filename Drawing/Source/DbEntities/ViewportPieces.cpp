@@ -63,15 +63,16 @@ private:
     const auto ofDrawing = [this](const KvDbObjectId& id, const KvDbObjectId& other) {
       return id.isNull() || id.database() != m_pDrawing ? other : id;
     };
-    entity->setLayer(ofDrawing(stroke.layer, m_pDrawing->getLayerZeroId()));
-    entity->setColor(colorOf(stroke.color));
+    kvThrowIfFailed(entity->setLayer(ofDrawing(stroke.layer, m_pDrawing->getLayerZeroId())));
+    kvThrowIfFailed(entity->setColor(colorOf(stroke.color)));
     KvCmTransparency transparency;
     transparency.setAlpha(stroke.alpha);
-    entity->setTransparency(transparency);
-    entity->setLineWeight(KvDb::LineWeight(stroke.lineWeight));
-    entity->setLinetype(stroke.dashes.empty() ? m_pDrawing->getLinetypeContinuousId()
-                                              : ofDrawing(stroke.linetype, m_pDrawing->getLinetypeContinuousId()));
-    entity->setLinetypeScale(stroke.linetypeScale * linetypeScale);
+    kvThrowIfFailed(entity->setTransparency(transparency));
+    kvThrowIfFailed(entity->setLineWeight(KvDb::LineWeight(stroke.lineWeight)));
+    kvThrowIfFailed(entity->setLinetype(stroke.dashes.empty()
+                                            ? m_pDrawing->getLinetypeContinuousId()
+                                            : ofDrawing(stroke.linetype, m_pDrawing->getLinetypeContinuousId())));
+    kvThrowIfFailed(entity->setLinetypeScale(stroke.linetypeScale * linetypeScale));
     m_pieces.append(entity);
     return entity;
   }

@@ -55,7 +55,7 @@ TEST_F(Pictures, areTheSameAfterUndo) {
   const std::string before = pictureOf(database);
   database->startUndoRecord();
   place(door, {5, 5, 0});
-  openAs<KvDbEntity>(addLine(door, {}, {9, 9, 0}))->setColorIndex(1);
+  kvThrowIfFailed(openAs<KvDbEntity>(addLine(door, {}, {9, 9, 0}))->setColorIndex(1));
   EXPECT_NE(pictureOf(database), before);
   database->undo();
   EXPECT_TRUE(sameText(before, pictureOf(database)));

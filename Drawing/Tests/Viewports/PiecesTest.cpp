@@ -27,7 +27,7 @@ struct Exactly : KvGiDeviation {
 
 class Pieces : public Viewports {
 protected:
-  Pieces() { // a cross of two lines over the whole model, the second one dashed and red
+  Pieces() {                      // a cross of two lines over the whole model, the second one dashed and red
     database->setTILEMODE(false); // the layout gets its overall viewport
     viewport = addViewport();
     const KvDbObjectId dashed = addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Dashed");
@@ -39,10 +39,10 @@ protected:
       line->setStartPoint(KvGePoint3d() - direction * 10000);
       line->setEndPoint(KvGePoint3d() + direction * 10000);
       openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
-      line->setLayer(direction == kX ? walls : doors);
+      kvThrowIfFailed(line->setLayer(direction == kX ? walls : doors));
       if (direction == kX) continue;
-      line->setColorIndex(1);
-      line->setLinetype(dashed);
+      kvThrowIfFailed(line->setColorIndex(1));
+      kvThrowIfFailed(line->setLinetype(dashed));
     }
   }
   std::vector<KvDbEntityPtr> explode() {
@@ -124,7 +124,7 @@ TEST_F(Pieces, areCutAtTheOutlineOfTheViewport) {
     frame->addVertex(point, 0, 2, 2);
   frame->setClosed(true);
   const KvDbObjectId frameId = append(frame);
-  frame->setVisibility(KvDb::kInvisible);
+  kvThrowIfFailed(frame->setVisibility(KvDb::kInvisible));
   edit(viewport)->setNonRectClipEntityId(frameId);
   EXPECT_EQ(outline(0), (std::vector<KvGePoint3d>{{0, 0, 0}, {8, 0, 0}, {8, 4, 0}, {0, 4, 0}, {0, 0, 0}}));
   edit(viewport)->setNonRectClipEntityId(addCircle());

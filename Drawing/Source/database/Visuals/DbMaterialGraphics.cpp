@@ -98,7 +98,7 @@ KvDbObjectId kvdbAddMaterial(KvDbDatabase* drawing, const KvGiMaterialTraits& tr
   do name.format(L"Material_%u", ++number);
   while (materials->has(name));
   const KvDbMaterialPtr material = KvDbMaterial::createObject();
-  material->setName(name);
+  kvThrowIfFailed(material->setName(name));
   kvdbCopyMaterial(traits, *material);
   return materials->setAt(name, material);
 }
