@@ -49,7 +49,7 @@ using KvDbDwgFilerWithStreamBuf = KvCopyFilerBase2<KvDbDwgFiler, KvStreamBuf>;
 
 // --- filing to and from the stream of TBase
 
-template<class TBase> class KvCopyFilerImpl : public KvIdsByKind<TBase> {
+template<class TBase> class KvCopyFilerImpl : public KvFilerWithTypedIds<TBase> {
 public:
   KvDbFiler::FilerType filerType() const override { return KvDbFiler::kCopyFiler; }
   void seek(KvInt64 offset, KvDb::FilerSeekType type) override { stream().seek(offset, type); }

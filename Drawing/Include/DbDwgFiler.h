@@ -84,7 +84,7 @@ public:
 
 // Base for filers that handle all four kinds of id alike: derived classes implement rdId and wrId, which get the kind
 // as an argument.
-template<class TFiler> class KvIdsByKind : public TFiler {
+template<class TFiler> class KvFilerWithTypedIds : public TFiler {
 public:
   KvDbObjectId rdSoftPointerId() override { return rdId(KvDb::kSoftPointerRef); }
   KvDbObjectId rdHardPointerId() override { return rdId(KvDb::kHardPointerRef); }

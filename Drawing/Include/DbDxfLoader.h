@@ -20,7 +20,7 @@ public:
   // Returns a class with this DXF name, registered or declared in the file; null if there is none.
   virtual KvRxClass* classNamed(const KvString& /*dxfName*/) const { return nullptr; }
   // Returns false if the same text was passed before, so that a warning is not repeated.
-  virtual bool isNewComplaint(const KvString& /*text*/) { return true; }
+  virtual bool isFirstReport(const KvString& /*text*/) { return true; }
 
 protected:
   ~KvDbDxfLoader() = default;

@@ -17,10 +17,10 @@ class KvDbDatabase;
 namespace KvDb {
 enum DeepCloneType : int { // purpose of the copy operation
   kDcBetweenBlocks = 0,
-  kDcIntoPieces = 1, // exploding a block reference
+  kDcExplode = 1, // exploding a block reference
   kDcBinding = 3,
   kDcSymTableMerge = 4,
-  kDcMoving = 6, // not supported: wblockClone throws eNotApplicable
+  kDcInsertMovingSource = 6, // not supported: wblockClone throws eNotApplicable
   kDcWblock = 7,
   kDcChosenObjects = 8,
   kDcBindingAsInserted = 9,

@@ -43,7 +43,7 @@ public:
                          bool openErased = false) const;
 
   // --- state; a null id counts as erased and not valid
-  bool isValid() const { return m_pStub && ((*this)->getObjectPtr() || (*this)->isArriving()); }
+  bool isValid() const { return m_pStub && ((*this)->getObjectPtr() || (*this)->isBeingLoaded()); }
   bool isErased() const { return !isValid() || m_pStub->flags(kErasedMask); }
   bool isEffectivelyErased() const; // true if the object or one of its owners is erased; loads them if necessary
   bool objectLeftOnDisk() const { return m_pStub && m_pStub->flags(kObjectLeftOnDisk); }

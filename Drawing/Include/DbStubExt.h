@@ -27,7 +27,7 @@ public:
   }
   // Returns true if there is no object at the moment because another thread is loading it. Call it after getObjectPtr()
   // has returned null.
-  bool isArriving() const;
+  bool isBeingLoaded() const;
 
   // --- connecting an object with its id
   void bindObject(KvDbObject* object); // makes this stub the id of the object, and marks it as not erased

@@ -23,8 +23,8 @@ struct KvProxyStuff {
   KvArray<KvDbTypedId> ids;
   // Nonzero if the object already was a proxy in the file that it was read from: the version of that file. The data can
   // be written unchanged to files of this version, whatever dwgVersion is.
-  KvInt16 wrappedIn = 0;
-  bool isTextGroups = false; // true: the data of that proxy are the groups of a DXF file
+  KvInt16 proxyFileVersion = 0;
+  bool hasDxfGroups = false; // true: the data of that proxy are the groups of a DXF file
 };
 
 class KvDwgProxyFiler : public KvRxObjectImpl<KvDwgStream> {

@@ -19,7 +19,7 @@
 
 struct KvProxyStuff;
 
-class KvDwgStream : public KvIdsByKind<KvDbDwgFiler> {
+class KvDwgStream : public KvFilerWithTypedIds<KvDbDwgFiler> {
 public:
   KV_DECLARE_MEMBERS(KvDwgStream);
 
@@ -120,8 +120,8 @@ public:
   // For unknown data in the middle of an object: read everything except the last `bits` bits and `texts` texts,
   // together with the remaining object ids, and write it back. Only the streams of DWG files support this; here,
   // reading throws KvError_DwgObjectImproperlyRead and writing throws eNotApplicable.
-  virtual void rdUnreadUpToLast(KvProxyStuff& stuff, unsigned bits, unsigned texts);
-  virtual void wrUnread(const KvProxyStuff& stuff);
+  virtual void rdUnknownDataBefore(KvProxyStuff& stuff, unsigned bits, unsigned texts);
+  virtual void wrUnknownData(const KvProxyStuff& stuff);
 
 protected:
   // All other functions are based on these two. n is from 0 to 64. The most significant bit comes first.
@@ -146,7 +146,7 @@ private:
   static constexpr unsigned kLongestRun = 3 * 66; // maximum number of bits that a pen may write
   template<class Write> void withPen(Write write);
   // The slow path of withPen: enlarges the buffer, or overwrites data in the middle of the stream.
-  template<class Write> void withPenAnywhere(Write write);
+  template<class Write> void withPenSlowPath(Write write);
   Pen pen() const;
   void prepareWriting();
   void finishOverwriting(KvUInt64 position);
@@ -170,8 +170,8 @@ private:
   KvUInt32 m_size = 0;
   KvUInt32 m_appendable = 0; // m_size if the position is at the end of the written data, otherwise 0
   const KvBinaryData* m_pBuffer = nullptr;
-  KvBinaryData* m_pTarget = nullptr;         // the buffer while writing, otherwise null
-  KvUInt8 m_following[kLongestRun / 8 + 11]; // saves the bytes at the position while a pen overwrites them
+  KvBinaryData* m_pTarget = nullptr;                // the buffer while writing, otherwise null
+  KvUInt8 m_overwrittenBytes[kLongestRun / 8 + 11]; // saves the bytes at the position while a pen overwrites them
 };
 
 // The same stream with UTF-16 text, as used in files since AC1021.
@@ -229,14 +229,14 @@ inline KvDwgStream::Pen KvDwgStream::pen() const {
 }
 
 template<class Write> [[gnu::always_inline]] inline void KvDwgStream::withPen(Write write) {
-  if (m_position / 8 + sizeof m_following > m_appendable) [[unlikely]]
-    return withPenAnywhere(write);
+  if (m_position / 8 + sizeof m_overwrittenBytes > m_appendable) [[unlikely]]
+    return withPenSlowPath(write);
   Pen own = pen();
   write(own);
   m_position = m_nStreamEndBit = own.position;
 }
 
-template<class Write> [[gnu::noinline]] void KvDwgStream::withPenAnywhere(Write write) {
+template<class Write> [[gnu::noinline]] void KvDwgStream::withPenSlowPath(Write write) {
   prepareWriting();
   Pen own = pen();
   write(own);

@@ -17,7 +17,7 @@ public:
   void addReactor(KvRxEventReactor* reactor) override;
   void removeReactor(KvRxEventReactor* reactor) override;
   // For frequent events: a fast check whether there are any reactors in the process.
-  static bool isAnybodyListening() { return s_numReactors.load(std::memory_order_relaxed) != 0; }
+  static bool hasListeners() { return s_numReactors.load(std::memory_order_relaxed) != 0; }
 
 #define KV_RX_EVENT(Name, Parameters, ...) void fire_##Name Parameters;
 #define KV_EDITOR_EVENT KV_RX_EVENT

@@ -10,7 +10,7 @@ void kvrxFree(void* p);                                     // null is allowed
 
 // Like operator new: on failure calls the std::new_handler and tries again. Throws std::bad_alloc if none is installed.
 void* kvrxAllocOrThrow(size_t size);
-void kvrxMakeRoomOrThrow(); // calls the std::new_handler once, or throws std::bad_alloc
+void kvrxCallNewHandlerOrThrow(); // calls the std::new_handler once, or throws std::bad_alloc
 
 // Makes a class use the library's heap. For runtime objects, and for value classes that are deleted through base
 // pointers.

@@ -21,9 +21,9 @@ enum KvDbStubFlags : KvUInt32 {
   kNoMutex = 0x00000200,        // opened and released without the pool mutex while rendering
   kHoldsReference = 0x00000400, // pinned: the stub holds an extra reference to its object
   kComposedMark = 0x00000800,
-  kNamedByXData = 0x00001000,        // a registered application that extended data has referred to at some time
-  kNamesNothingOfXrefs = 0x00008000, // checked since its last change: refers to no object of an xref
-  kDatabaseStub = 0x00080000,        // the stub of the database itself
+  kReferredToByXData = 0x00001000, // a registered application that extended data has referred to at some time
+  kRefersToNoXref = 0x00008000,    // checked since its last change: refers to no object of an xref
+  kDatabaseStub = 0x00080000,      // the stub of the database itself
   kXrefForwarded = 0x02000000,
   kErasedPermanently = 0x10000000,
   kObjectLeftOnDisk = 0x20000000, // not read yet: the object pointer holds its resolver
@@ -52,7 +52,7 @@ public:
   KvRxObject* baseDatabase() const { return m_pDatabase; }
   KvDbStub* owner() const { return m_pOwner; }
   void setOwner(KvDbStub* owner) { m_pOwner = owner; }
-  void outliveDatabase() { // marks it permanently erased; its object must be released first
+  void detachFromDatabase() { // marks it permanently erased; its object must be released first
     clearData();
     m_flags = kErasedPermanently;
     m_pOwner = nullptr;

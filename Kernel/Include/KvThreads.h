@@ -55,7 +55,7 @@ public:
     if (m_writers.load(std::memory_order_relaxed) == 0) return;
     const std::lock_guard queue(m_mutex);
   }
-  template<class Wait> void closedDuring(Wait wait) {
+  template<class Wait> void blockReadersDuring(Wait wait) {
     m_writers.fetch_add(1, std::memory_order_relaxed);
     const std::lock_guard closed(m_mutex);
     wait();
@@ -71,7 +71,7 @@ private:
 class KvSharedMutex {
 public:
   void lock() {
-    if (!m_mutex.try_lock()) m_gate.closedDuring([this] { m_mutex.lock(); });
+    if (!m_mutex.try_lock()) m_gate.blockReadersDuring([this] { m_mutex.lock(); });
   }
   void unlock() { m_mutex.unlock(); }
   void lock_shared() {

@@ -17,13 +17,13 @@ static KvInt64 lookOf(const KvDbTextImpl& text) {
   return static_cast<KvInt64>(hash);
 }
 
-void AttributeLines::belongTo(const KvDbTextImpl& text) {
+void AttributeLines::rememberTextValues(const KvDbTextImpl& text) {
   if (!m_pKept) return;
   m_pKept->look = lookOf(text);
   m_pKept->style = text.styleId();
 }
 
-bool AttributeLines::goInto(const KvDbFiler* file, KvDb::SaveType type, const KvDbTextImpl& text) const {
+bool AttributeLines::canBeSavedTo(const KvDbFiler* file, KvDb::SaveType type, const KvDbTextImpl& text) const {
   if (!m_pKept) return false;
   const bool isUnchanged = m_pKept->look == lookOf(text) && m_pKept->style == text.styleId();
   if (isUnchanged && kvdbUnreadFitsFile(m_pKept->stuff, type, file->dwgVersion())) return true;
@@ -37,14 +37,14 @@ bool AttributeLines::goInto(const KvDbFiler* file, KvDb::SaveType type, const Kv
 void AttributeLines::fileFields(DwgFields& file, const KvDbTextImpl& text, unsigned lastBits, unsigned lastTexts) {
   if (!file.filer()->isFile()) return fileInMemory(file);
   if (file.isReading()) m_pKept.reset();
-  const bool isWritten = goInto(file.filer(), KvDb::kDwg, text);
+  const bool isWritten = canBeSavedTo(file.filer(), KvDb::kDwg, text);
   if (!file.isFrom(KvDb::vAC32)) return;
   const KvUInt8 form = file.value(isWritten ? m_pKept->form : kSingleLine);
   if (form <= kSingleLine) return;
-  if (isWritten) return file.bits().wrUnread(m_pKept->stuff);
+  if (isWritten) return file.bits().wrUnknownData(m_pKept->stuff);
   m_pKept = std::make_unique<Kept>();
   m_pKept->form = form;
-  file.bits().rdUnreadUpToLast(m_pKept->stuff, lastBits, lastTexts);
+  file.bits().rdUnknownDataBefore(m_pKept->stuff, lastBits, lastTexts);
 }
 
 void AttributeLines::fileInMemory(DwgFields& file) {
@@ -81,6 +81,6 @@ void AttributeLines::dxfInPart(KvDbDxfFiler* filer) {
 }
 
 void AttributeLines::dxfOut(KvDbDxfFiler* filer, const KvDbTextImpl& text) const {
-  if (filer->isFile() && goInto(filer, KvDb::kDxf, text))
+  if (filer->isFile() && canBeSavedTo(filer, KvDb::kDxf, text))
     for (const KvUnreadGroup& group : kvdbUnreadGroups(m_pKept->stuff)) group.dxfOut(filer);
 }

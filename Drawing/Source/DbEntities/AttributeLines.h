@@ -15,13 +15,13 @@ public:
   void fileFields(DwgFields& file, const KvDbTextImpl& text, unsigned lastBits, unsigned lastTexts);
 
   // --- DXF. Some of the groups follow the tag, and the others are in a separate part.
-  static bool isItsGroup(int code) { return code == 11 || code == 21 || code == 31 || code == 71 || code == 72; }
+  static bool isMultilineGroup(int code) { return code == 11 || code == 21 || code == 31 || code == 71 || code == 72; }
   void dxfInGroup(KvDbDxfFiler* filer, int code);
   void dxfInPart(KvDbDxfFiler* filer); // no effect if there is no such part
   void dxfOut(KvDbDxfFiler* filer, const KvDbTextImpl& text) const;
 
   // stores the values of the text, to recognise changes; call this after reading a file
-  void belongTo(const KvDbTextImpl& text);
+  void rememberTextValues(const KvDbTextImpl& text);
 
 private:
   static constexpr KvUInt8 kSingleLine = 1;
@@ -33,7 +33,7 @@ private:
   };
   void fileInMemory(DwgFields& file);
   // warns if they cannot be saved
-  bool goInto(const KvDbFiler* file, KvDb::SaveType type, const KvDbTextImpl& text) const;
+  bool canBeSavedTo(const KvDbFiler* file, KvDb::SaveType type, const KvDbTextImpl& text) const;
 
   std::unique_ptr<Kept> m_pKept; // null if there is a single line
 };

@@ -45,7 +45,7 @@ public:
   void dxfOutSubclasses(KvDbDxfFiler* filer) const override;
   void dxfInSubclasses(KvDbDxfFiler* filer) override { rdSubclass(filer, L"AcDb2dPolyline", this); }
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
-  void raiseTo(double elevation) override {
+  void setMissingElevation(double elevation) override {
     if (m_elevation == 0) m_elevation = elevation;
   }
 

@@ -24,7 +24,7 @@ public:
     KvDbCircleImpl::follow(move);
   }
 
-  bool isOfPlainClass(const KvDbEntity& entity) const override { return typeid(entity) == typeid(KvDbArc); }
+  bool isExactlyThisClass(const KvDbEntity& entity) const override { return typeid(entity) == typeid(KvDbArc); }
   KvDbEntityPtr newWithOwnValues(const KvRxClass* cls) const override {
     if (cls != KvDbArc::desc()) return nullptr;
     const KvDbArcPtr arc = KvDbArc::createObject();

@@ -55,7 +55,7 @@ public:
       const int code = filer->nextItem();
       isBehindTag |= code == 2;
       if (code == 280 && isBehindTag) m_tagged.isPositionLocked = filer->rdUInt8() != 0;
-      if (isBehindTag && AttributeLines::isItsGroup(code))
+      if (isBehindTag && AttributeLines::isMultilineGroup(code))
         m_lines.dxfInGroup(filer, code);
       else
         (void)dxfReadData(filer, code, nullptr);
@@ -65,7 +65,7 @@ public:
 
   void repair(const KvDbFiler* filer, const KvDbEntity* entity) override {
     KvDbTextImpl::repair(filer, entity);
-    if (filer->isFile()) m_lines.belongTo(*this);
+    if (filer->isFile()) m_lines.rememberTextValues(*this);
   }
 
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override {

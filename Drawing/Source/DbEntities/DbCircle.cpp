@@ -22,7 +22,7 @@ bool KvDbCircle::subWorldDraw(KvGiWorldDraw* draw) const {
   return true;
 }
 
-bool KvDbCircleImpl::isOfPlainClass(const KvDbEntity& entity) const { return typeid(entity) == typeid(KvDbCircle); }
+bool KvDbCircleImpl::isExactlyThisClass(const KvDbEntity& entity) const { return typeid(entity) == typeid(KvDbCircle); }
 
 KvDbEntityPtr KvDbCircleImpl::newWithOwnValues(const KvRxClass* cls) const {
   if (cls != KvDbCircle::desc()) return nullptr;

@@ -20,14 +20,14 @@ public:
   void setNormal(const KvGeVector3d& normal) override;
   void transformBy(const KvGeMatrix3d& matrix) override { follow(PlaneMove(m_normal, matrix)); }
   KvDbEntityPtr distortedCopy(const KvDbEntity* entity, const PlaneMove& move) const override;
-  bool isOfPlainClass(const KvDbEntity& entity) const override;
+  bool isExactlyThisClass(const KvDbEntity& entity) const override;
   KvDbEntityPtr newWithOwnValues(const KvRxClass* cls) const override;
 
   void fileFields(DwgFields& file) override;
   void dxfOutSubclasses(KvDbDxfFiler* filer) const override;
   void dxfInSubclasses(KvDbDxfFiler* filer) override { rdSubclass(filer, L"AcDbCircle", this); }
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
-  void raiseTo(double elevation) override { raise(m_center, elevation); }
+  void setMissingElevation(double elevation) override { raise(m_center, elevation); }
   void repair(const KvDbFiler* filer, const KvDbEntity* entity) override;
 
 protected:

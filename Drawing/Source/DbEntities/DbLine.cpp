@@ -18,7 +18,7 @@ public:
     moveExtrusion(matrix);
   }
 
-  bool isOfPlainClass(const KvDbEntity& entity) const override { return typeid(entity) == typeid(KvDbLine); }
+  bool isExactlyThisClass(const KvDbEntity& entity) const override { return typeid(entity) == typeid(KvDbLine); }
   KvDbEntityPtr newWithOwnValues(const KvRxClass* cls) const override {
     if (cls != KvDbLine::desc()) return nullptr;
     const KvDbLinePtr line = KvDbLine::createObject();
@@ -43,7 +43,7 @@ public:
     filer->rdPoint3d(m_ends[groupCode - 10]);
     return eOk;
   }
-  void raiseTo(double elevation) override {
+  void setMissingElevation(double elevation) override {
     if (m_ends[0].z == 0 && m_ends[1].z == 0) m_ends[0].z = m_ends[1].z = elevation;
   }
 };

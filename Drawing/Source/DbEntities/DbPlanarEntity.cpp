@@ -35,7 +35,7 @@ KvDbEntityPtr KvDbPlanarEntityImpl::newWithSameValues(const KvRxClass* cls) cons
 
 KvRxObjectPtr KvDbPlanarEntity::clone() const {
   const Impl* impl = reading<Impl>(this);
-  const KvDbEntityPtr copy = impl->hasNothingRare() ? impl->newWithSameValues(isA()) : nullptr;
+  const KvDbEntityPtr copy = impl->hasOnlyCommonData() ? impl->newWithSameValues(isA()) : nullptr;
   if (copy.isNull()) return KvDbEntity::clone();
   implOf<Impl>(copy)->setDatabase(impl->database());
   Impl::fire_copied(this, copy);
@@ -124,7 +124,7 @@ void KvDbPlanarEntity::dxfOutFields(KvDbDxfFiler* filer) const {
 
 KvResult KvDbPlanarEntity::dxfInFields_R12(KvDbDxfFiler* filer) {
   Impl* impl = writing<Impl>(this);
-  impl->raiseTo(rdGroupsOfR12(filer, impl));
+  impl->setMissingElevation(rdGroupsOfR12(filer, impl));
   impl->repair(filer, this);
   return eOk;
 }

@@ -36,7 +36,8 @@ public:
   virtual void dxfOutSubclasses(KvDbDxfFiler* filer) const = 0;
   virtual void dxfInSubclasses(KvDbDxfFiler* filer) = 0;
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
-  virtual void raiseTo(double /*elevation*/) {} // for the oldest files: sets the missing z coordinates of points
+  virtual void setMissingElevation(double /*elevation*/) {
+  } // for the oldest files: sets the missing z coordinates of points
   virtual void repair(const KvDbFiler* filer, const KvDbEntity* entity); // after everything has been read
   bool isSavedAsItIs(const KvDbObject* entity, KvDb::SaveType type, KvDb::DwgVersion version) const override;
 

@@ -37,7 +37,7 @@ public:
     default: return KvDbPlanarEntityImpl::dxfReadData(filer, groupCode, graphics);
     }
   }
-  void raiseTo(double elevation) override { raise(m_position, elevation); }
+  void setMissingElevation(double elevation) override { raise(m_position, elevation); }
 };
 
 KV_DB_DEFINE_OBJECT(KvDbPoint, KvDbPlanarEntity);

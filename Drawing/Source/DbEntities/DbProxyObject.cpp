@@ -16,7 +16,7 @@ KvSmartPtr<KvProxyClass> originalClassOf(const KvDbObject* proxy) {
 }
 
 // If false, DXF files contain the groups under the name of the original class.
-bool isWrappedInDxf(const KvProxyStuff& stuff) { return stuff.format != KvDb::kDxf || stuff.wrappedIn != 0; }
+bool isWrappedInDxf(const KvProxyStuff& stuff) { return stuff.format != KvDb::kDxf || stuff.proxyFileVersion != 0; }
 
 template<class Base> class ProxyImpl : public Base {
 public:
@@ -56,10 +56,11 @@ void updateBlockNameOfTable(std::vector<KvUnreadGroup>& groups) {
 template<class Unread> class Proxy : public Unread {
   KvResult subErase(bool erasing) override {
     const KvDbDatabaseState* drawing = KvDbDatabaseState::getImpl(this->database());
-    const bool isHostsWish = !this->isUndoing() && !drawing->isDatabaseLoading() && !drawing->isDatabaseConverting();
+    const bool isApplicationRequest =
+        !this->isUndoing() && !drawing->isDatabaseLoading() && !drawing->isDatabaseConverting();
     const KvSmartPtr<KvProxyClass> cls = originalClassOf(this);
-    return erasing && isHostsWish && !cls.isNull() && !cls->eraseAllowed() ? eCannotBeErased
-                                                                           : Unread::subErase(erasing);
+    return erasing && isApplicationRequest && !cls.isNull() && !cls->eraseAllowed() ? eCannotBeErased
+                                                                                    : Unread::subErase(erasing);
   }
   void dxfOutUnread(KvDbDxfFiler* filer, const KvProxyStuff& stuff) const override {
     if (isWrappedInDxf(stuff)) return kvdbDxfOutWrapped(filer, stuff);

@@ -117,7 +117,7 @@ KvResult KvDbTextImpl::dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryD
   return eOk;
 }
 
-void KvDbTextImpl::raiseTo(double elevation) {
+void KvDbTextImpl::setMissingElevation(double elevation) {
   if (m_elevation == 0) m_elevation = elevation;
 }
 

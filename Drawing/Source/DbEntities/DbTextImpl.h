@@ -40,7 +40,7 @@ public:
   void dxfOutSubclasses(KvDbDxfFiler* filer) const override;
   void dxfInSubclasses(KvDbDxfFiler* filer) override;
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
-  void raiseTo(double elevation) override;
+  void setMissingElevation(double elevation) override;
   void repair(const KvDbFiler* filer, const KvDbEntity* entity) override;
 
 protected:

@@ -84,10 +84,10 @@ template<class Style> static KvDbObjectId standardStyleIn(const KvDbObjectId& di
 
 void kvdbEnsureDefaultTableStyle(KvDbDatabase* database) {
   const KvDbObjectId standard = standardStyleIn<KvDbTableStyle>(database->getTableStyleDictionaryId(true));
-  KvDbDrawingDictionaries::of(database).fallBackOn(KvDbDrawingDictionaries::kCurrentTableStyle, standard);
+  KvDbDrawingDictionaries::of(database).useStandardIfErased(KvDbDrawingDictionaries::kCurrentTableStyle, standard);
 }
 
 void kvdbEnsureDefaultMLeaderStyle(KvDbDatabase* database) {
   const KvDbObjectId standard = standardStyleIn<KvDbPlainMLeaderStyle>(database->getMLeaderStyleDictionaryId(true));
-  KvDbDrawingDictionaries::of(database).fallBackOn(KvDbDrawingDictionaries::kCurrentMLeaderStyle, standard);
+  KvDbDrawingDictionaries::of(database).useStandardIfErased(KvDbDrawingDictionaries::kCurrentMLeaderStyle, standard);
 }

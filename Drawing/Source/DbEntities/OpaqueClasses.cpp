@@ -100,7 +100,7 @@ bool isOfOneKindOfDimension(const KvUnreadGroup& group) {
 }
 
 // Adds the subclass markers that newer files require to groups from AC1009.
-void addMarks(const OpaqueRow& row, std::vector<KvUnreadGroup>& groups) {
+void addSubclassMarkers(const OpaqueRow& row, std::vector<KvUnreadGroup>& groups) {
   const auto mark = [](const KvChar* name) { return KvUnreadGroup{100, name, {}}; };
   auto own = groups.begin();
   if (row.kind == kDimension) own = std::stable_partition(own, groups.end(), std::not_fn(isOfOneKindOfDimension));
@@ -207,7 +207,7 @@ private:
   }
   void dxfOutUnread(KvDbDxfFiler* filer, const KvProxyStuff& stuff) const override {
     std::vector<KvUnreadGroup> groups = this->record()->groupsWithPresentNames();
-    if (stuff.dwgVersion <= KvDb::vAC12 && filer->dwgVersion() > KvDb::vAC12) addMarks(this->row(), groups);
+    if (stuff.dwgVersion <= KvDb::vAC12 && filer->dwgVersion() > KvDb::vAC12) addSubclassMarkers(this->row(), groups);
     for (const KvUnreadGroup& group : groups) group.dxfOut(filer);
   }
 };

@@ -27,7 +27,7 @@ protected:
   // Reads all objects that have an owner, or none if the drawing is opened partially. Each object that is read must be
   // passed to composeLater.
   virtual void readObjects() = 0;
-  virtual KvHeaderCapacity headerCapacity() const = 0;
+  virtual KvSupportedHeaderVariables headerCapacity() const = 0;
   // Called after all objects have been read and the default objects have been added, but before any object is composed.
   virtual void resolveNames() {}
 

@@ -18,7 +18,7 @@ protected:
   const KvDbWriteOptions& options() const { return m_options; }
 
   // --- implemented by the derived classes
-  virtual KvHeaderCapacity headerCapacity() const = 0;
+  virtual KvSupportedHeaderVariables headerCapacity() const = 0;
   virtual KvDb::MaintReleaseVer maintenanceFor(const KvDbDatabase*) const { return KvDb::kMReleaseCurrent; }
   // Creates objects that exist only in the file, before the objects are converted.
   virtual void prepare() {}

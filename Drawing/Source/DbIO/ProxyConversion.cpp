@@ -55,9 +55,9 @@ KvResult readFromGroups(KvDbObject* object, const KvProxyStuff& stuff) {
 }
 
 KvResult readOwnFields(KvDbObject* object, const KvProxyStuff& stuff) {
-  if (stuff.isTextGroups) return eNotImplemented;
+  if (stuff.hasDxfGroups) return eNotImplemented;
   if (stuff.format == KvDb::kDwg) return readFromBits(object, stuff);
-  if (!stuff.wrappedIn) return readFromGroups(object, stuff);
+  if (!stuff.proxyFileVersion) return readFromGroups(object, stuff);
   const std::optional<KvProxyStuff> bits = kvdbUnwrapped(stuff);
   return bits ? readFromBits(object, *bits) : eNotImplemented;
 }

@@ -14,7 +14,7 @@ protected:
     for (const int n : numbers) picked.push_back(e[static_cast<size_t>(n)]);
     return picked;
   }
-  size_t numFiled() { return implOf<KvDbSortentsTableImpl>(order())->heldPairs().size(); }
+  size_t numFiled() { return implOf<KvDbSortentsTableImpl>(order())->storedPairs().size(); }
   const Ids e = fill(model, 5);
 };
 

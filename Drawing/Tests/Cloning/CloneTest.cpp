@@ -48,7 +48,7 @@ TEST_F(Copies, whatCannotBeCopiedIsRefusedBeforeAnybodyHears) {
   source->abortDeepClone(*idMap);
   EXPECT_EQ(diary.taken(), "");
 
-  idMap = KvDbIdMapping::createObject(KvDb::kDcMoving);
+  idMap = KvDbIdMapping::createObject(KvDb::kDcInsertMovingSource);
   EXPECT_EQ(errorCodeOf([&] { source->wblockCloneObjects({line}, model(), *idMap, KvDb::kDrcIgnore); }),
             eNotApplicable);
 }
@@ -87,7 +87,7 @@ TEST_F(Copies, aCopyWhoseTransactionTheHostHasAbortedGoesNoFurther) {
   EXPECT_EQ(diary.taken(), "beginDeepClone beginWblockObjects abortDeepClone");
   EXPECT_EQ(database->numActiveTransactions(), 1);
   database->endTransaction();
-  EXPECT_TRUE(standsAlone(database));
+  EXPECT_TRUE(isSelfContained(database));
 }
 
 TEST_F(Copies, anAbortedCopyLeavesNoStep) {
@@ -148,8 +148,8 @@ TEST_F(Copies, aFailureAfterNamesWereTakenOverGivesThemBack) {
   const DrawingImage before(database);
   EXPECT_EQ(errorCodeOf([&] { source->wblock(database, {reference}, {}, KvDb::kDrcReplace); }), eWriteFailed);
   source.release();
-  EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isMadeByLooking));
-  EXPECT_TRUE(standsAlone(database));
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isChangedByQueries));
+  EXPECT_TRUE(isSelfContained(database));
 }
 
 TEST_F(Copies, ownersInARingEndTheirWalks) {
@@ -174,7 +174,7 @@ TEST_F(Copies, aCopiedBlockHasItsOwnReferencesAndItsDrawOrder) {
   const KvDbObjectId bottom = addLine(room, 1), inner = addReference(room, door), outer = addReference(model(), room);
   addLine(room, 2);
   openAs<KvDbBlockTableRecord>(room)->getSortentsTable()->moveToTop({bottom});
-  expectSoundStep([&] {
+  expectUndoableCopy([&] {
     database->startTransaction();
     database->deepCloneObjects({inner, room}, database->getBlockTableId(), *idMap);
     EXPECT_EQ(usersOf(door), (Ids{inner, copyOf(inner)})); // before any object is closed
@@ -198,7 +198,7 @@ TEST_F(Copies, handlesInXrecordsAndExtendedDataFollowIntoTheOtherDrawing) {
   openAs(first)->setXData(data);
   EXPECT_EQ(openAs(first)->createXrecord(L"Other")->setFromRbChain(KvResBuf::newRb(340, second)), eOk);
   openAs(first)->addPersistentReactor(addLine(sourceModel(), 3));
-  expectSoundStep([&] { source->wblockCloneObjects({first}, model(), *idMap, KvDb::kDrcIgnore); });
+  expectUndoableCopy([&] { source->wblockCloneObjects({first}, model(), *idMap, KvDb::kDrcIgnore); });
   const KvDbObjectId copy = copyOf(first), needed = copyOf(second);
   EXPECT_EQ(KvDbSymUtil::getSymbolName(copyOf(layer)), L"Noted");
   source.release();
@@ -216,7 +216,7 @@ TEST_F(Copies, anEntityThatIsNeededComesWithItsBlockOrNotAtAll) {
     addLine(block, 1);
     openAs<Knot>(knot)->link(KvDb::kHardPointerRef, addLine(block, 2));
   }
-  expectSoundStep([&] { source->wblockCloneObjects({knot}, model(), *idMap, KvDb::kDrcIgnore); });
+  expectUndoableCopy([&] { source->wblockCloneObjects({knot}, model(), *idMap, KvDb::kDrcIgnore); });
   EXPECT_EQ(look<Knot>(copyOf(knot))->links[0].id, entitiesOf(KvDbSymUtil::getBlockId(L"New", database)).at(1));
   EXPECT_TRUE(look<Knot>(copyOf(knot))->links[1].id.isNull());
   EXPECT_EQ(entitiesOf(known), Ids{});
@@ -277,7 +277,7 @@ TEST_F(Copies, oneObjectIsFiledAgainThroughAMappingOfTheCallers) {
   filer.translateObjectIds(openAs(knot));
   EXPECT_EQ(look<Knot>(knot)->links[1].id, from);
   filer.setInFluxOnly(false);
-  expectSoundStep([&] { filer.translateObjectIds(openAs(knot)); });
+  expectUndoableCopy([&] { filer.translateObjectIds(openAs(knot)); });
   EXPECT_EQ(look<Knot>(knot)->links[0].id, from);
   EXPECT_EQ(look<Knot>(knot)->links[1].id, to);
 }
@@ -312,7 +312,7 @@ TEST_F(Copies, plainEntitiesArriveAsThoseThatAreFiled) {
         EXPECT_EQ(entity->setMaterial(material), eOk);
       }
       openAs<KvDbEntity>(twins[1])->addPersistentReactor(watcher);
-      expectSoundStep([&] { source->wblockCloneObjects(twins, model(), *idMap, KvDb::kDrcIgnore); });
+      expectUndoableCopy([&] { source->wblockCloneObjects(twins, model(), *idMap, KvDb::kDrcIgnore); });
       const KvDbEntityPtr plain = look(copyOf(twins[0])), filed = look(copyOf(twins[1]));
       EXPECT_TRUE(sameObjects(KvDbObjectPtr(plain->clone()), KvDbObjectPtr(filed->clone()))) << cls->name().toUtf8();
       EXPECT_EQ(plain->layer(), hasOwnStyles ? L"Walls" : L"0");

@@ -32,7 +32,7 @@ KvDbLayoutPtr sheetOf(const KvDbDatabase* drawing, const KvChar* name) {
 }
 
 void expectFitForFiles(KvDbDatabase* drawing) {
-  EXPECT_TRUE(standsAlone(drawing));
+  EXPECT_TRUE(isSelfContained(drawing));
   for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
     EXPECT_EQ(classesOf(throughFile(drawing, {type})->getModelSpaceId()), classesOf(drawing->getModelSpaceId()));
 }
@@ -165,7 +165,7 @@ TEST_F(Copies, whatCannotBeTransformedIsMovedWithTheRestAndKeepsItsPlaceInTheDra
   };
   EXPECT_EQ(drawn(source->wblock()), "[1:-1] 1 [3:-1] 3 -1 ");
   EXPECT_EQ(drawn(source->wblock(KvDbObjectIdArray{entities[1], entities[2]}, {})), "[1:-1] 1 ");
-  expectSoundStep([&] { database->insert(KvGeMatrix3d::translation({10, 0, 0}), source); });
+  expectUndoableCopy([&] { database->insert(KvGeMatrix3d::translation({10, 0, 0}), source); });
   EXPECT_EQ(drawn(database), "[1:10] 12 [3:10] 14 10 ");
 }
 
@@ -182,7 +182,7 @@ TEST_F(Copies, aProxyTakesItsClassAlongUnlessThatForbidsCopies) {
   EXPECT_EQ(entitiesOf(source->wblock({read.at(0), read.at(1)}, {})->getModelSpaceId()).size(), 1u);
   ASSERT_EQ(services.warnings.size(), 1u);
   EXPECT_GE(services.warnings[0].second.find(L"does not allow copies"), 0);
-  expectSoundStep([&] { database->insert(KvGeMatrix3d(), source); });
+  expectUndoableCopy([&] { database->insert(KvGeMatrix3d(), source); });
   source.release();
   const KvDbObjectPtr copy = look(entitiesOf(model()).at(0));
   const KvProxyStuff* stuff = implOf<KvDbObjectImpl>(copy)->getProxyStuff();
@@ -199,7 +199,7 @@ TEST_F(Copies, aDrawingIsInsertedAsABlockAndDefinedAnew) {
   addBlock(source, L"Unused");
   source->setINSBASE({1, 0, 0});
   KvDbObjectId block;
-  expectSoundStep([&] { block = database->insert(L"House", source); });
+  expectUndoableCopy([&] { block = database->insert(L"House", source); });
   EXPECT_EQ(diary.taken(), "beginInsert beginDeepClone otherInsert beginDeepCloneXlation endDeepClone endInsert");
   EXPECT_EQ(classesOf(block), classesOf(sourceModel()));
   EXPECT_EQ(linesOf(block), Numbers{-1});
@@ -213,7 +213,7 @@ TEST_F(Copies, aDrawingIsInsertedAsABlockAndDefinedAnew) {
   EXPECT_EQ(usersOf(room).size(), 2u);
   source = services.createDatabase();
   addLine(sourceModel(), 7);
-  expectSoundStep([&] { EXPECT_EQ(database->insert(L"House", source), block); });
+  expectUndoableCopy([&] { EXPECT_EQ(database->insert(L"House", source), block); });
   source.release();
   EXPECT_EQ(linesOf(block), Numbers{7});
   EXPECT_EQ(usersOf(block), Ids{reference});
@@ -228,7 +228,7 @@ TEST_F(Copies, anInsertIsMovedTurnedAndScaledEvenlyOrNotAtAll) {
   const KvGeMatrix3d mirror = KvGeMatrix3d().setToMirroring(KvGePlane::kYZPlane);
   for (const KvGeMatrix3d& matrix :
        {KvGeMatrix3d(), KvGeMatrix3d::scaling(2), mirror, KvGeMatrix3d::scaling(KvGeScale3d(5, 1, 1))})
-    expectSoundStep([&] { database->insert(matrix, source); });
+    expectUndoableCopy([&] { database->insert(matrix, source); });
   EXPECT_EQ(linesOf(model()), (Numbers{3, 6, -3, 3}));
   EXPECT_EQ(entitiesOf(model()).size(), 4 * entitiesOf(sourceModel()).size());
   EXPECT_EQ(services.warnings.size(), 1u);
@@ -239,9 +239,9 @@ TEST_F(Copies, anInsertIsMovedTurnedAndScaledEvenlyOrNotAtAll) {
 TEST_F(Copies, aDrawingIsInsertedIntoItself) {
   database = drawingWithEverything(services);
   KvDbObjectId block;
-  expectSoundStep([&] { block = database->insert(L"*U", database); });
+  expectUndoableCopy([&] { block = database->insert(L"*U", database); });
   EXPECT_EQ(classesOf(block), classesOf(model()));
-  expectSoundStep([&] { database->insert(KvGeMatrix3d::translation({1, 0, 0}), database); });
+  expectUndoableCopy([&] { database->insert(KvGeMatrix3d::translation({1, 0, 0}), database); });
   EXPECT_EQ(entitiesOf(model()).size(), 2 * entitiesOf(block).size());
 }
 
@@ -267,7 +267,7 @@ TEST_F(Copies, anInsertBringsLayerStatesAndWhatIsKeptWithTheSpace) {
   static int s_calls;
   setBlockRedefinitionCallback([](KvDbBlockTableRecord*) { ++s_calls; });
   KvDbObjectId block;
-  expectSoundStep([&] { block = database->insert(L"Dynamic", source); });
+  expectUndoableCopy([&] { block = database->insert(L"Dynamic", source); });
   setBlockRedefinitionCallback(nullptr);
   EXPECT_EQ(look<KvDbDictionary>(states)->getAt(L"Plot"), plot);
   EXPECT_TRUE(look<KvDbDictionary>(states)->has(L"Review"));
@@ -313,7 +313,7 @@ TEST_F(Copies, aFailedInsertTellsBeforeItGoesBack) {
   EXPECT_EQ(errorCodeOf([&] { database->insert(KvGeMatrix3d(), source); }), eWriteFailed);
   EXPECT_EQ(diary.taken(), "beginInsert beginDeepClone otherInsert abortInsert abortDeepClone abortInsert");
   source.release();
-  EXPECT_TRUE(standsAlone(database));
+  EXPECT_TRUE(isSelfContained(database));
 }
 
 // --- layouts
@@ -332,7 +332,7 @@ TEST_F(Copies, aSheetIsCopiedWithinADrawingAndIntoAnother) {
        {std::tuple{source.get(), L"Layout2", L"Foreign", 3}, {database.get(), L"Foreign", L"Own", 4}}) {
     const KvDbLayoutPtr sheet = sheetOf(from, original);
     const KvString newName = name;
-    expectSoundStep([&] { manager->cloneLayout(database, sheet, newName); });
+    expectUndoableCopy([&] { manager->cloneLayout(database, sheet, newName); });
     const KvDbLayoutPtr copy = sheetOf(database, name);
     EXPECT_EQ(copy->getTabOrder(), tab);
     EXPECT_EQ(look<KvDbBlockTableRecord>(copy->getBlockTableRecordId())->getLayoutId(), copy->objectId());
@@ -347,7 +347,7 @@ TEST_F(Copies, aSheetIsCopiedWithinADrawingAndIntoAnother) {
     EXPECT_TRUE(manager->cloneLayout(database, sheetOf(from, L"Layout1"), L"<bad>").isNull());
     EXPECT_TRUE(manager->cloneLayout(database, sheetOf(from, L"Model"), L"Second model").isNull());
   }
-  EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isMadeByLooking));
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isChangedByQueries));
   EXPECT_EQ(look<KvDbLayout>(manager->cloneLayout(database, sheetOf(database, L"Layout1"), L"Own", 9))->getTabOrder(),
             9);
   EXPECT_EQ(tabs.heard, L"Foreign Own abort abort abort abort Layout5 ");
@@ -370,12 +370,12 @@ TEST_F(Copies, aReferenceIsExplodedAsItShowsItsBlock) {
   openAs<KvDbBlockReference>(addReference(door, inner))->setRotation(0.5);
   const KvDbObjectId reference = addReference(model(), door), target = addBlock(database, L"Target");
 
-  expectSoundStep([&] { EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToOwnerSpace(), eOk); });
+  expectUndoableCopy([&] { EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToOwnerSpace(), eOk); });
   EXPECT_EQ(entitiesOf(model()).size(), 5u);
   openAs<KvDbBlockReference>(reference)->setScaleFactors({3, 1, 1});
   EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToOwnerSpace(), eNotImplemented);
   KvDbObjectIdArray ids;
-  expectSoundStep([&] {
+  expectUndoableCopy([&] {
     EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToBlock(openAs<KvDbBlockTableRecord>(target), &ids), eOk);
   });
   ASSERT_EQ(entitiesOf(target), Ids(ids.begin(), ids.end()));
@@ -396,7 +396,7 @@ TEST_F(Copies, anExplosionThatPlacesNothingLeavesNothing) {
   const DrawingImage before(database);
   EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToOwnerSpace(), eCannotExplode);
   EXPECT_EQ(diary.taken(), "beginDeepClone beginDeepCloneXlation abortDeepClone");
-  EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isMadeByLooking));
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isChangedByQueries));
   openAs<KvDbBlockTableRecord>(door)->setExplodable(false);
   openAs<KvDbBlockReference>(reference)->setPosition({});
   EXPECT_EQ(look<KvDbBlockReference>(reference)->explodeToOwnerSpace(), eCannotExplode);

@@ -65,10 +65,10 @@ TEST_P(TakenNames, areSettledByTheRule) {
   add(database, L"$0$A", 3);
   const bool isTwin = GetParam().kind == kScale && GetParam().arriving[1] == L'(';
   openAs<Knot>(knot)->link(KvDb::kHardPointerRef, add(source, GetParam().arriving, isTwin ? 2 : 1));
-  expectSoundStep([&] { source->wblockCloneObjects({knot}, model(), *idMap, GetParam().rule); });
+  expectUndoableCopy([&] { source->wblockCloneObjects({knot}, model(), *idMap, GetParam().rule); });
   const KvDbObjectId copy = copyOf(knot);
   source.release();
-  EXPECT_TRUE(standsAlone(database));
+  EXPECT_TRUE(isSelfContained(database));
   EXPECT_EQ(outcome(look<Knot>(copy)->links[0].id), GetParam().outcome);
   EXPECT_EQ(describe(look<Knot>(user)->links[0].id).first, L"A");
 }
@@ -115,7 +115,7 @@ TEST_F(Copies, renamingEndsWhereNoNameHelps) {
   database->deepCloneObjects({layer}, database->getTextStyleTableId(), *idMap);
   EXPECT_TRUE(copyOf(layer).isNull());
   EXPECT_EQ(services.warnings.size(), 1u);
-  EXPECT_TRUE(standsAlone(database));
+  EXPECT_TRUE(isSelfContained(database));
 }
 
 TEST_F(Copies, whatNamesAnEntityOfABlockFindsTheOneInItsPlace) {
@@ -127,11 +127,11 @@ TEST_F(Copies, whatNamesAnEntityOfABlockFindsTheOneInItsPlace) {
 
   EXPECT_EQ(openAs(reference)->createXrecord(L"Chosen")->setFromRbChain(KvResBuf::newRb(330, old)), eOk);
   const auto chosen = [&] { return openAs(reference)->createXrecord(L"Chosen")->rbChain()->getObjectId(database); };
-  expectSoundStep(
+  expectUndoableCopy(
       [&] { source->wblockCloneObjects({theirs}, database->getBlockTableId(), *idMap, KvDb::kDrcReplace); });
   EXPECT_TRUE(old.isErased());
   EXPECT_EQ(Ids{chosen()}, entitiesOf(ours));
-  expectSoundStep([&] { EXPECT_EQ(database->insert(L"Door", L"Door", source), ours); });
+  expectUndoableCopy([&] { EXPECT_EQ(database->insert(L"Door", L"Door", source), ours); });
   EXPECT_EQ(Ids{chosen()}, entitiesOf(ours));
   EXPECT_EQ(usersOf(ours).size(), 2u);
 }

@@ -134,9 +134,9 @@ protected:
 
     failOnce([&] { copy(operation, ids, target); });
     KvDbObjectId block;
-    expectSoundStep([&] { block = copy(operation, ids, target); });
+    expectUndoableCopy([&] { block = copy(operation, ids, target); });
     source.release();
-    EXPECT_TRUE(standsAlone(isNew ? m_pMade : database));
+    EXPECT_TRUE(isSelfContained(isNew ? m_pMade : database));
     expectCopies(block, chosen, isWithin);
     m_pMade.release();
   }
@@ -156,7 +156,7 @@ protected:
     diary.throwsAt.clear();
     ASSERT_EQ(database->numActiveTransactions(), 1) << event;
     event.starts_with("end") ? database->abortTransaction() : database->endTransaction();
-    EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isMadeByLooking)) << event;
+    EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isChangedByQueries)) << event;
   }
 
   std::mt19937 m_random;

@@ -105,7 +105,7 @@ private:
 
 // Checks that no object, erased or not, refers to another database, and that the owner of each object refers to it. Ids
 // of other databases are not dereferenced, because the database may be gone.
-inline testing::AssertionResult standsAlone(KvDbDatabase* drawing) {
+inline testing::AssertionResult isSelfContained(KvDbDatabase* drawing) {
   struct Filer : KvStaticRxObject<KvIdFiler> {
     KvDbDatabase* database() const override { return drawing; }
     void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
@@ -214,21 +214,21 @@ protected:
   KvDbObjectId sourceModel() const { return source->getModelSpaceId(); }
 
   // Copies in one undo step, and checks that the drawing does not depend on the source afterwards.
-  template<class Copy> void expectSoundStep(Copy copy) {
+  template<class Copy> void expectUndoableCopy(Copy copy) {
     const DrawingImage before(database), sourceBefore(source);
     database->startUndoRecord();
     copy();
     EXPECT_TRUE(sameDrawings(sourceBefore, DrawingImage(source)));
-    EXPECT_TRUE(standsAlone(database));
+    EXPECT_TRUE(isSelfContained(database));
     const DrawingImage after(database);
     database->undo();
-    EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isMadeByLooking));
-    EXPECT_TRUE(standsAlone(database));
+    EXPECT_TRUE(sameDrawings(before, DrawingImage(database), isChangedByQueries));
+    EXPECT_TRUE(isSelfContained(database));
     database->redo();
     EXPECT_TRUE(sameDrawings(after, DrawingImage(database)));
-    EXPECT_TRUE(standsAlone(database));
+    EXPECT_TRUE(isSelfContained(database));
   }
-  static bool isMadeByLooking(const DrawingImage::Difference& d) { return d.name == "$HANDSEED"; }
+  static bool isChangedByQueries(const DrawingImage::Difference& d) { return d.name == "$HANDSEED"; }
 
   KvDbDatabasePtr source;
   KvDbIdMappingPtr idMap = KvDbIdMapping::createObject();

@@ -144,14 +144,14 @@ TEST_F(Proxies, ThatAnotherProgramHasWrappedInDwgGoBackAsTheyCame) {
     const auto ids = [&] { return std::array{entitiesOf(database).at(0), named(database, L"Order")}; };
     for (const KvDbObjectId& id : ids()) {
       KvProxyStuff& stuff = stuffOf(id.safeOpenObject());
-      stuff.wrappedIn = static_cast<KvInt16>(version);
+      stuff.proxyFileVersion = static_cast<KvInt16>(version);
       stuff.maintRelease = 3;
     }
     for (int pass = 0; pass < 2; ++pass) database = throughFile(database, {KvDb::kDwg, version});
     loadApplication();
     for (const KvDbObjectId& id : ids()) {
       const KvProxyStuff& stuff = stuffOf(id.safeOpenObject());
-      EXPECT_TRUE(stuff.wrappedIn == version && stuff.maintRelease == 3);
+      EXPECT_TRUE(stuff.proxyFileVersion == version && stuff.maintRelease == 3);
       EXPECT_EQ(kvdbResurrectMeNow(id), eOk);
     }
     EXPECT_TRUE(isAsItWas(database)) << version;
@@ -200,7 +200,7 @@ TEST_F(Proxies, WrappedInDwgAreWrittenBackSoAndComeToLifeWhenTheyAreRead) {
     const KvSmartPtr<Order> order = openAs<Order>(addNamed(L"Order", Order::createObject()));
     fill(order.get());
     const KvDbProxyObjectPtr proxy = kvObjectToProxy(*order, KvDb::vAC24, KvDb::kMRelease0);
-    stuffOf(proxy).wrappedIn = KvDb::vAC32;
+    stuffOf(proxy).proxyFileVersion = KvDb::vAC32;
     order->handOverTo(proxy, true, true);
   }
   std::string file = fileOf(database, {KvDb::kDwg, KvDb::vAC32});

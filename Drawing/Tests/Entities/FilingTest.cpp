@@ -64,7 +64,7 @@ TEST_F(EntityFiling, keepsWhatEachVersionCanHold) {
       {{Via::kDxf, KvDb::vAC12}, "scale weight color transparency plotstyle material cast visibility full face edge"},
   };
   const WirePtr plain = add(), dressed = add(), other = add();
-  dress(dressed);
+  setNonDefaultProperties(dressed);
   EXPECT_EQ(other->setColor(rgb(0, 0, 255)), eOk);
   other->setReceiveShadows(false);
   EXPECT_EQ(other->setPlotStyleName(KvDb::kPlotStyleByBlock), eOk);
@@ -110,7 +110,7 @@ TEST_F(EntityFiling, writesTheGroupsOfDxfFilesInTheirOrder) {
   EXPECT_EQ(wire->setLinetype(L"ByBlock"), eOk);
   EXPECT_EQ(wire->setColorIndex(KvCmEntityColor::kACInone), eOk);
   EXPECT_EQ(groupsOf(wire, KvDb::vAC14), "8:0 6:BYBLOCK");
-  dress(wire);
+  setNonDefaultProperties(wire);
   KvDbObjectId plotStyle;
   wire->getPlotStyleNameId(plotStyle);
   EXPECT_EQ(groupsOf(wire, KvDb::vAC32), "8:Walls 6:Dashed 347:" + handleOf(wire->materialId()) +

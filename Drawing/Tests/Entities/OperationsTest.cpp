@@ -170,7 +170,7 @@ TEST_F(Entities, areDrawnFromStoredGraphicsByWhoKnowsThem) {
 
 TEST_F(Entities, giveTheTraitsThatAreWanted) {
   const WirePtr wire = add();
-  dress(wire);
+  setNonDefaultProperties(wire);
   const KvGiMapper given = mapper();
   wire->setMaterialMapper(&given);
   Traits traits;

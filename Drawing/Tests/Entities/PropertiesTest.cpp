@@ -36,7 +36,7 @@ TEST_F(Entities, takeTheCurrentSettingsForWhatNobodyHasSet) {
   }
 
   const WirePtr given = add();
-  dress(given);
+  setNonDefaultProperties(given);
   EXPECT_EQ(given->setLayer(L"0"), eOk);
   EXPECT_EQ(given->setLinetype(L"Continuous"), eOk);
   const WirePtr before = given->clone();
@@ -78,7 +78,7 @@ TEST_F(Entities, enterAndLeaveHiddenLayersOnlyWhenAllowed) {
 
 TEST_F(Entities, takeThePropertiesOfAnother) {
   const WirePtr source = add(), wire = Wire::createObject();
-  dress(source);
+  setNonDefaultProperties(source);
   wire->setPropertiesFrom(source);
   EXPECT_EQ(differences(wire, source), "full face edge");
   EXPECT_EQ(wire->database(), database.get());
@@ -183,7 +183,7 @@ TEST_F(Entities, areUndoneAndRedone) {
   const KvDbObjectId id = add()->objectId();
   const WirePtr before = openAs(id)->clone();
   database->startUndoRecord();
-  dress(openAs<Wire>(id));
+  setNonDefaultProperties(openAs<Wire>(id));
   const KvGiMapper given = mapper();
   openAs<Wire>(id)->setMaterialMapper(&given);
   EXPECT_NE(openAs<Wire>(id)->materialMapper(), nullptr);
@@ -252,7 +252,7 @@ TEST_F(Entities, areCopiedWithoutTheirTies) {
     const KvDbObject* heard = nullptr;
   } listener;
   const WirePtr source = add(), target = add();
-  dress(source);
+  setNonDefaultProperties(source);
   source->ends[1].z = 9;
   KvDbUtils::appendAcadXData(source, KvResBuf::newRb(1000, L"note"));
   source->addPersistentReactor(walls);

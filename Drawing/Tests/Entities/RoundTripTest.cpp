@@ -34,7 +34,7 @@ TEST_F(EntityRoundTrip, keepsPropertiesInEveryDwgVersion) {
     if (version == KvDb::vAC12) continue;
     for (const KvChar* name : {L"Brick", L""}) {
       const WirePtr wire = add();
-      dress(wire);
+      setNonDefaultProperties(wire);
       EXPECT_EQ(wire->setColor(rgb(250, 10, 10, name)), eOk);
       append(wire, {text(L"mine")});
       const WirePtr before = wire->clone(), loaded = saveAndLoad(wire, {Via::kDwg, version});
@@ -64,7 +64,7 @@ TEST_F(EntityRoundTrip, writesGroupsForWhatTheVersionLacks) {
     for (const auto& [way, groups] : kGroups) {
       services.setSAVEROUNDTRIP(isWanted);
       const WirePtr wire = add(), plain = add();
-      dress(wire);
+      setNonDefaultProperties(wire);
       ways::convert({wire->objectId(), plain->objectId()}, way);
       EXPECT_EQ(acadData(wire), isWanted ? groups : "") << way;
       EXPECT_FALSE(plain->hasXData());
@@ -124,7 +124,7 @@ TEST_F(EntityRoundTrip, takesHatchesAndWarnsOfBrokenGroups) {
 
 TEST_F(EntityRoundTrip, isNotHinderedByLockedLayers) {
   const KvDbObjectId id = add()->objectId();
-  dress(openAs<Wire>(id));
+  setNonDefaultProperties(openAs<Wire>(id));
   openAs<KvDbLayerTableRecord>(walls)->setIsLocked(true);
   services.setHonourLockedLayer(true);
   saveAndLoad(ways::Ids{id}, kOldest);

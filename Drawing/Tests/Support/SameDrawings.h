@@ -71,7 +71,7 @@ private:
   using Object = std::map<std::string, std::string>;
 
   // The default styles of tables and leaders, which are not saved.
-  static bool isStyleWithoutForm(const KvDbObjectId& id) {
+  static bool isUnsavedDefaultStyle(const KvDbObjectId& id) {
     const KvDbObjectPtr object = id.openObject();
     if (object.isNull() ||
         !(object->isA()->name() == L"AcDbTableStyle" || object->isA()->name() == L"AcDbMLeaderStyle"))
@@ -125,7 +125,7 @@ private:
     void wrVector3d(const KvGeVector3d& v) override { wrPoint3d({v.x, v.y, v.z}); }
     void wrScale3d(const KvGeScale3d& v) override { note(v.sx, v.sy, v.sz); }
     void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
-      if (isStyleWithoutForm(id) || isRepeatedVariable(id)) { // treated like a removed entry
+      if (isUnsavedDefaultStyle(id) || isRepeatedVariable(id)) { // treated like a removed entry
         const std::string key = "\"" + kvdbNameOfNamedObject(id).toUtf8() + "\"";
         if (!texts.empty() && texts.back() == key) texts.back() = "\"\"";
         return wrDbHandle(KvDbHandle());

@@ -83,7 +83,7 @@ protected:
   }
 
   // Sets every property to a value that differs from that of a new entity.
-  void dress(KvDbEntity* entity) {
+  void setNonDefaultProperties(KvDbEntity* entity) {
     useNamedPlotStyles();
     EXPECT_EQ(entity->setLayer(walls), eOk);
     EXPECT_EQ(entity->setLinetype(dashed), eOk);

@@ -117,7 +117,7 @@ TEST_F(InFiles, damagedLinksAndOverridesAreReadOrRefused) {
 }
 
 TEST_F(InFiles, damagedPreviewsAreReadOrRefused) {
-  const auto mendSums = [](std::string png) { // corrects the checksums, as reading ends at a wrong one
+  const auto correctChecksums = [](std::string png) { // corrects the checksums, as reading ends at a wrong one
     const auto byte = [&](size_t at) { return static_cast<size_t>(static_cast<KvUInt8>(png[at])); };
     for (size_t at = 8, length; at + 12 <= png.size(); at += length + 12) {
       length = byte(at + 2) << 8 | byte(at + 3);
@@ -139,7 +139,7 @@ TEST_F(InFiles, damagedPreviewsAreReadOrRefused) {
       KvThumbnailImage image;
       image.bmp = bytesOf(damaged(textOf(sound.bmp).substr(0, 48), random, kTellingNumbers) + textOf(sound.bmp));
       read += image.convBmpToPng();
-      image.png = bytesOf(mendSums(damaged(textOf(sound.png), random, kTellingNumbers)));
+      image.png = bytesOf(correctChecksums(damaged(textOf(sound.png), random, kTellingNumbers)));
       read += image.convPngToBmp();
       if (i % 20) continue;
       const std::string broken =

@@ -9,7 +9,7 @@
 namespace {
 
 // Returns the transform from font units to the coordinates of the text.
-KvGeMatrix3d letterShape(const KvGiTextStyle& style) {
+KvGeMatrix3d fontToTextTransform(const KvGiTextStyle& style) {
   const double right = style.isBackwards() ? -style.textSize() : style.textSize();
   KvGeMatrix3d matrix;
   matrix(0, 0) = right * style.xScale();
@@ -49,7 +49,7 @@ KvSmartPtr<KvFont> KvGiContext::fontWithCharacter(KvChar, const KvFont&) const {
 
 void KvGiContext::drawText(KvGiGeometrySink& sink, const KvGeMatrix3d& transform, const KvGeVector3d& extrusion,
                            const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags) const {
-  const KvGeMatrix3d matrix = transform * letterShape(style);
+  const KvGeMatrix3d matrix = transform * fontToTextTransform(style);
   std::vector<KvGePoint3d> line;
   setText(*this, style, text, length, flags, [&](std::span<const KvGePoint2d> points, const KvGeVector2d& at) {
     line.clear();
@@ -60,7 +60,7 @@ void KvGiContext::drawText(KvGiGeometrySink& sink, const KvGeMatrix3d& transform
 
 void KvGiContext::textExtentsBox(const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags,
                                  KvGePoint3d& min, KvGePoint3d& max, KvGePoint3d* end) const {
-  const KvGeMatrix3d matrix = letterShape(style);
+  const KvGeMatrix3d matrix = fontToTextTransform(style);
   KvGeExtents3d box;
   const KvGeVector2d last =
       setText(*this, style, text, length, flags, [&](std::span<const KvGePoint2d> points, const KvGeVector2d& at) {

@@ -10,11 +10,11 @@ void* kvrxRealloc(void* p, size_t newSize, size_t) { return std::realloc(p, newS
 void kvrxFree(void* p) { std::free(p); }
 
 void* kvrxAllocOrThrow(size_t size) {
-  for (;; kvrxMakeRoomOrThrow())
+  for (;; kvrxCallNewHandlerOrThrow())
     if (void* p = kvrxAlloc(size)) return p;
 }
 
-void kvrxMakeRoomOrThrow() {
+void kvrxCallNewHandlerOrThrow() {
   const std::new_handler handler = std::get_new_handler();
   if (!handler) throw std::bad_alloc();
   handler();

@@ -112,7 +112,7 @@ constinit Pool g_pools[kNumPools];
 void* kvrxAllocBlock(size_t size) {
   if (!isFromPages(size)) return kvrxAllocOrThrow(size);
   Pool& pool = g_pools[kvIsOnlyThread() ? 0 : kvGetCurrentThreadId() % kNumPools];
-  for (;; kvrxMakeRoomOrThrow())
+  for (;; kvrxCallNewHandlerOrThrow())
     if (void* block = pool.take((size + kSizeStep - 1) / kSizeStep * kSizeStep)) return block;
 }
 

@@ -15,7 +15,7 @@ bool hasDrive(const KvString& path) {
 
 struct Path {
   KvString root;               // "C:\", "C:", "\", "\\server\share\" or empty
-  bool isForeign = false;      // drive or network share, whose names ignore case
+  bool ignoresCase = false;    // drive or network share, whose names ignore case
   std::vector<KvString> names; // each with its separator, except possibly the last
 
   bool isAbsolute() const { return !root.isEmpty() && isSeparator(root.c_str()[root.getLength() - 1]); }
@@ -46,7 +46,7 @@ KvString bareName(const KvString& name) {
 bool split(const KvString& text, Path& path) {
   const KvChar* const p = text.c_str();
   const bool isNetwork = isSeparator(p[0]) && isSeparator(p[1]) && p[2] && !isSeparator(p[2]);
-  path.isForeign = isNetwork || hasDrive(text);
+  path.ignoresCase = isNetwork || hasDrive(text);
   int at = endOfRoot(text, isNetwork);
   path.root = text.left(at);
   while (at < text.getLength()) {
@@ -95,7 +95,7 @@ bool Kvg::makeRelativePath(const KvString& fromDir, const KvString& toDir, KvStr
   if (!split(fromDir, from) || !split(toDir, to) || !isSameRoot(from, to)) return false;
   size_t common = 0;
   while (common < from.names.size() && common < to.names.size() &&
-         isSameName(from.names[common], to.names[common], from.isForeign))
+         isSameName(from.names[common], to.names[common], from.ignoresCase))
     ++common;
   KvString way;
   for (size_t i = common; i < from.names.size(); ++i) {
@@ -113,9 +113,9 @@ int kvFileNameStart(const KvString& path) { return std::max(path.reverseFind(L'\
 
 std::string kvNativePath(const KvString& path) {
   std::string native = path.toUtf8();
-  const bool isForeign = hasDrive(path);
-  if ((!isForeign && path.find(L'\\') < 0) || access(native.c_str(), F_OK) == 0) return native;
-  if (isForeign) return std::string();
+  const bool ignoresCase = hasDrive(path);
+  if ((!ignoresCase && path.find(L'\\') < 0) || access(native.c_str(), F_OK) == 0) return native;
+  if (ignoresCase) return std::string();
   std::replace(native.begin(), native.end(), '\\', '/');
   return native;
 }

@@ -28,7 +28,7 @@ KvReadSection::~KvReadSection() {
 }
 
 void KvReadSection::waitForReaders() {
-  g_gate.closedDuring([] {
+  g_gate.blockReadersDuring([] {
     for (const Readers& readers : g_readers)
       while (readers.count.load() != 0) std::this_thread::yield();
   });

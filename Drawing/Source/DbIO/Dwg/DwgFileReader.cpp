@@ -51,7 +51,7 @@ KvUInt64 KvDwgFileReader::splitOffTexts(KvUInt64 start, KvUInt64 end) {
 
 KvString KvDwgFileReader::rdString() { return hasTextsApart() ? m_texts.rdString() : KvDwgStream::rdString(); }
 
-void KvDwgFileReader::rdUnreadUpToLast(KvProxyStuff& stuff, unsigned bits, unsigned texts) {
+void KvDwgFileReader::rdUnknownDataBefore(KvProxyStuff& stuff, unsigned bits, unsigned texts) {
   std::vector<KvUInt64> places{m_texts.tell()}; // the positions before and after each text
   for (; hasTextsLeft(); places.push_back(m_texts.tell())) m_texts.rdString();
   if (!hasTextsApart() || places.size() <= texts) throw KvError_DwgObjectImproperlyRead();
@@ -152,10 +152,10 @@ void KvDwgFileReader::rdWrapping(KvProxyStuff& stuff) {
   const KvInt32 number = rdInt32(), version = rdInt32();
   stuff.representedClass = number == KvUInt16(number) ? m_controller.getClass(KvUInt16(number)) : nullptr;
   if (stuff.representedClass.isNull()) throw KvError(eUnknownObjectType);
-  stuff.wrappedIn = static_cast<KvInt16>(m_version);
+  stuff.proxyFileVersion = static_cast<KvInt16>(m_version);
   stuff.dwgVersion = static_cast<KvInt16>(version);
   stuff.maintRelease = static_cast<KvInt16>(m_version >= KvDb::vAC32 ? rdInt32() : version >> 16);
-  stuff.isTextGroups = rdBool();
+  stuff.hasDxfGroups = rdBool();
 }
 
 void KvDwgFileReader::rdUnread(KvProxyStuff& stuff) {

@@ -55,7 +55,7 @@ public:
   KvDwgBytes endSection(const KvDwgMark& mark);
 
   void wrString(const KvString& value) override;
-  void wrUnread(const KvProxyStuff& stuff) override;
+  void wrUnknownData(const KvProxyStuff& stuff) override;
 
 private:
   // Writes a null reference for an object that is not saved.
@@ -91,7 +91,7 @@ public:
 
   KvString rdString() override;
   KvDbObjectId rdObjectId(KvDb::ReferenceType* type) override;
-  void rdUnreadUpToLast(KvProxyStuff& stuff, unsigned bits, unsigned texts) override;
+  void rdUnknownDataBefore(KvProxyStuff& stuff, unsigned bits, unsigned texts) override;
 
 private:
   KvDbObjectId rdId(KvDb::ReferenceType kind) override;

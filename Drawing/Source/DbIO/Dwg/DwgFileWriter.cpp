@@ -84,7 +84,7 @@ template<class Unit> KvUInt8* putSize(KvUInt8* at, KvUInt64 size) {
 void KvDwgFileWriter::writeRecord(const KvDbObject* object, KvUInt16 type, KvDwgBytes& records) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const KvProxyStuff* stuff = impl->getProxyStuff();
-  const bool isWrapped = stuff && stuff->wrappedIn;
+  const bool isWrapped = stuff && stuff->proxyFileVersion;
   restart();
   wrType(!isWrapped ? type : impl->isEntity() ? KvProxyClass::kEntityItem : KvProxyClass::kObjectItem);
   std::optional<KvUInt64> placeOfSize;
@@ -100,7 +100,7 @@ void KvDwgFileWriter::writeRecord(const KvDbObject* object, KvUInt16 type, KvDwg
   if (impl->isEntity()) wrGraphics(static_cast<const KvDbEntity*>(object), type);
   object->dwgOutFields(this);
   if (isWrapped) wrWrapping(*stuff);
-  if (stuff) wrUnread(*stuff);
+  if (stuff) wrUnknownData(*stuff);
   const KvUInt64 firstReference = join(placeOfSize);
 
   constexpr size_t kLongestLead = 16;
@@ -141,10 +141,10 @@ void KvDwgFileWriter::wrWrapping(const KvProxyStuff& stuff) {
   wrInt32(static_cast<KvInt32>(m_controller.getClassId(stuff.representedClass)));
   wrInt32(static_cast<KvInt32>(m_version >= KvDb::vAC32 ? version : version | release << 16));
   if (m_version >= KvDb::vAC32) wrInt32(static_cast<KvInt32>(release));
-  wrBool(stuff.isTextGroups);
+  wrBool(stuff.hasDxfGroups);
 }
 
-void KvDwgFileWriter::wrUnread(const KvProxyStuff& stuff) {
+void KvDwgFileWriter::wrUnknownData(const KvProxyStuff& stuff) {
   wrEndBits(stuff.data);
   if (hasTextsApart()) m_texts.wrEndBits(stuff.strings);
   for (const auto& [id, kind] : stuff.ids) wrId(kind, id);

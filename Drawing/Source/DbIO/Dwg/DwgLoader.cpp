@@ -92,7 +92,7 @@ void KvDwgLoader::loadPreviewImg(KvThumbnailImage* image) {
   kvDwgTakePreview((m_pContainer ? m_pContainer.get() : KvDwgContainer::open(m_pStream).get())->preview(), *image);
 }
 
-KvHeaderCapacity KvDwgLoader::headerCapacity() const { return kvdbDwgHeaderCapacity(getDwgVer()); }
+KvSupportedHeaderVariables KvDwgLoader::headerCapacity() const { return kvdbDwgHeaderCapacity(getDwgVer()); }
 
 // --- all objects
 

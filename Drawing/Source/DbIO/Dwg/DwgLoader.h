@@ -26,7 +26,7 @@ private:
 
   void readHeader() override;
   void readObjects() override;
-  KvHeaderCapacity headerCapacity() const override;
+  KvSupportedHeaderVariables headerCapacity() const override;
 
   // --- marked sections
   // `read` returns false or throws KvError_DwgObjectImproperlyRead if the content does not fit. In a recovery this

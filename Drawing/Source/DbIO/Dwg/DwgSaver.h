@@ -9,7 +9,7 @@ public:
   explicit KvDwgSaver(const KvDbWriteOptions& options); // throws if the version is not supported
 
 private:
-  KvHeaderCapacity headerCapacity() const override { return kvdbDwgHeaderCapacity(options().version); }
+  KvSupportedHeaderVariables headerCapacity() const override { return kvdbDwgHeaderCapacity(options().version); }
   KvDb::MaintReleaseVer maintenanceFor(const KvDbDatabase* drawing) const override;
   void prepare() override;
   void composeFile() override;

@@ -131,7 +131,7 @@ KvStoredValue valueOf(const Field& field, const KvDxfTextFiler& filer) {
 
 using dxfHeader::Field;
 
-KvHeaderCapacity kvDxfHeaderCapacity(KvDb::DwgVersion version) {
+KvSupportedHeaderVariables kvDxfHeaderCapacity(KvDb::DwgVersion version) {
   std::set<const KvStoredVariable*> held;
   for (const Field& field : dxfHeader::fields())
     if (field.isIn(version)) held.insert(field.variable);

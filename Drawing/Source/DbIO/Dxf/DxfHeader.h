@@ -6,7 +6,7 @@
 #include "DbSummaryInfo.h"
 #include <map>
 
-KvHeaderCapacity kvDxfHeaderCapacity(KvDb::DwgVersion version);
+KvSupportedHeaderVariables kvDxfHeaderCapacity(KvDb::DwgVersion version);
 void kvDxfWriteHeader(KvDxfTextFiler& filer); // writes the groups of the section
 
 // Reads the variables in any order, and skips unknown ones.

@@ -125,7 +125,7 @@ void KvDxfFileLoader::findWrappedClass(KvProxyStuff& stuff) {
   const KvInt64 number = group ? m_lines.integerOf(*group) : 0;
   stuff.representedClass = number == KvUInt16(number) ? getClass(KvUInt16(number)) : nullptr;
   if (stuff.representedClass.isNull()) throw errorHere(L"the class of a proxy is missing");
-  stuff.wrappedIn = static_cast<KvInt16>(getDwgVer());
+  stuff.proxyFileVersion = static_cast<KvInt16>(getDwgVer());
 }
 
 // Some simple programs specify a newer version because of one kind of entity, but write all other entities without
@@ -269,7 +269,7 @@ void KvDxfFileLoader::readClass() {
 }
 
 // Variables that are in the file keep their values in every version.
-KvHeaderCapacity KvDxfFileLoader::headerCapacity() const {
+KvSupportedHeaderVariables KvDxfFileLoader::headerCapacity() const {
   return {[this, usual = kvDxfHeaderCapacity(getDwgVer())](const KvStoredVariable& variable) {
             return getDwgVer() <= KvDb::vAC12 || usual.holds(variable) || m_header.has(variable);
           },

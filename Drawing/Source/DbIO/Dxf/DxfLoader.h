@@ -28,11 +28,11 @@ private:
   void addResolver(DxfLoadResolver* resolver) override { m_resolvers.emplace_back(resolver); }
   KvDbObjectId objectBeingRead() const override { return m_beingRead; }
   KvRxClass* classNamed(const KvString& dxfName) const override { return m_classNames.anyNamed(dxfName.toUtf8()); }
-  bool isNewComplaint(const KvString& text) override { return m_complaints.insert(text).second; }
+  bool isFirstReport(const KvString& text) override { return m_complaints.insert(text).second; }
 
   void readHeader() override;
   void readObjects() override;
-  KvHeaderCapacity headerCapacity() const override;
+  KvSupportedHeaderVariables headerCapacity() const override;
   void resolveNames() override;
 
   // --- sections

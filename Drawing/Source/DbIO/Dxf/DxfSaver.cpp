@@ -26,7 +26,7 @@ KvDxfFileSaver::KvDxfFileSaver(const KvDbWriteOptions& options) : KvDrawingSaver
   m_filer.setPrecision(options.precision);
 }
 
-KvHeaderCapacity KvDxfFileSaver::headerCapacity() const { return kvDxfHeaderCapacity(getDwgVer()); }
+KvSupportedHeaderVariables KvDxfFileSaver::headerCapacity() const { return kvDxfHeaderCapacity(getDwgVer()); }
 
 bool KvDxfFileSaver::isImplied(const KvDbObject* object) const {
   if (KvDrawingSaver::isImplied(object)) return true;

@@ -13,7 +13,7 @@ public:
   explicit KvDxfFileSaver(const KvDbWriteOptions& options);
 
 private:
-  KvHeaderCapacity headerCapacity() const override;
+  KvSupportedHeaderVariables headerCapacity() const override;
   void composeFile() override;
   KvUInt64 fileSize() override { return m_head.size() + m_body.size(); }
   void deliver(KvStreamBuf* stream) override;

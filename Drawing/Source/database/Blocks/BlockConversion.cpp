@@ -22,7 +22,7 @@ namespace {
 
 // The marker may be missing in a damaged file, or the id may refer to another object. A new marker is created when it
 // is needed.
-template<class Marker> void forgetFalseMarker(KvDbObjectId& id, ObjectAudit& audit, KvMessage missing) {
+template<class Marker> void clearInvalidMarker(KvDbObjectId& id, ObjectAudit& audit, KvMessage missing) {
   if (id.isNull() || !Marker::cast(id.openObject()).isNull()) return;
   // An erased marker has already been reported.
   if (id.isErased() || audit.reportInvalid(audit.text(missing), msgCreated)) id.setNull();
@@ -129,7 +129,7 @@ bool renewTrueName(KvDbBlockTableRecord* block) {
   return true;
 }
 
-void warnOfLostSheet(const KvDbBlockTableRecord* block) {
+void warnOfOmittedLayout(const KvDbBlockTableRecord* block) {
   const KvDbLayoutPtr layout = KvDbLayout::cast(block->getLayoutId().openObject());
   KvDbBaseHostAppServices& host = kvdbHostOf(block->database());
   host.warning(host.formatMessage(msgLeftOutOfFile, layout.isNull() ? block->getName() : layout->getLayoutName()));
@@ -168,7 +168,7 @@ void KvDbBlockTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveTy
   const KvDbBlockTableRecordPtr block(object);
   const bool isSpace = KvDbBlockTableImpl::spaceNamed(m_baseName) != KvDbBlockTableImpl::kNoSpace;
   if (version <= KvDb::vAC12 && type != KvDb::kDwg && isSpace) { // the paper space of a layout that is not current
-    if (!block->newIterator()->done()) warnOfLostSheet(block);
+    if (!block->newIterator()->done()) warnOfOmittedLayout(block);
     (void)block->erase(); // an overrule may refuse this
     return;
   }
@@ -188,8 +188,8 @@ void KvDbBlockTableRecordImpl::composeForLoad(KvDbObject* object, KvDb::SaveType
   const KvDbBlockTableRecordPtr block(object);
   if (auditInfo) {
     ObjectAudit audit(object, auditInfo);
-    forgetFalseMarker<KvDbBlockBegin>(m_BlockBeginId, audit, msgBlockBeginMissing);
-    forgetFalseMarker<KvDbBlockEnd>(m_BlockEndId, audit, msgBlockEndMissing);
+    clearInvalidMarker<KvDbBlockBegin>(m_BlockBeginId, audit, msgBlockBeginMissing);
+    clearInvalidMarker<KvDbBlockEnd>(m_BlockEndId, audit, msgBlockEndMissing);
   }
   if (type == KvDb::kDwg && isDBRO() && !database()->isPartiallyOpened()) dropNonEntities(auditInfo);
   block->openBlockBegin();
@@ -315,5 +315,5 @@ void KvDbBlockReferenceImpl::composeForLoad(KvDbObject* object, KvDb::SaveType t
                                             KvDbAuditInfo* auditInfo) {
   KvDbComplexEntityImpl::composeForLoad(object, type, version, auditInfo);
   // In a partially loaded drawing the reference may already be in the list.
-  database() && database()->isPartiallyOpened() ? enterBlockAfterReading() : enterBlock();
+  database() && database()->isPartiallyOpened() ? ensureInBlockReferences() : addToBlockReferences();
 }

@@ -118,7 +118,7 @@ void KvDbBlockTableRecordImpl::swapReferences(Impl* other) {
 
 // --- queries
 
-KvDbObjectIdArray KvDbBlockTableRecordImpl::livingReferences() const {
+KvDbObjectIdArray KvDbBlockTableRecordImpl::unerasedReferences() const {
   const KvDbMTMutexAutoLock lock(&m_references, database());
   KvDbObjectIdArray living;
   for (const KvDbObjectId& id : m_references)
@@ -142,13 +142,13 @@ void KvDbBlockTableRecord::getBlockReferenceIds(KvDbObjectIdArray& ids, bool dir
     assertWriteEnabled();
     database()->closeInput(); // references are added to the list when they are read
   }
-  ids = reading<Impl>(this)->livingReferences();
+  ids = reading<Impl>(this)->unerasedReferences();
   std::unordered_set<KvDbStub*> met{objectId()};
   for (KvUInt32 i = 0; !directOnly && i < ids.size(); ++i) {
     const KvDbObjectPtr reference = ids[i].openObject(); // the owner is known only after the reference has been read
     if (reference.isNull() || !met.insert(reference->ownerId()).second) continue;
     if (const KvDbBlockTableRecordPtr block = cast(reference->ownerId().openObject()); !block.isNull())
-      ids.append(implOf<Impl>(block)->livingReferences());
+      ids.append(implOf<Impl>(block)->unerasedReferences());
   }
 }
 

@@ -25,23 +25,23 @@ KvDbBlockTableRecordPtr KvDbBlockReferenceImpl::getBlock() const {
 
 void KvDbBlockReferenceImpl::setBlockRecordId(const KvDbObjectId& id) {
   if (id == m_blockRecordId) return;
-  leaveBlock();
+  removeFromBlockReferences();
   m_blockRecordId = id;
-  enterBlock();
+  addToBlockReferences();
 }
 
-void KvDbBlockReferenceImpl::enterBlock() {
+void KvDbBlockReferenceImpl::addToBlockReferences() {
   if (!isDBRO() || m_bInBlockRefList || m_blockRecordId.database() != database()) return;
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(m_blockRecordId.openObject(KvDb::kForWrite, true));
   m_bInBlockRefList = KvDbBlockTableRecordImpl::addReferenceId(block, objectId());
 }
 
-void KvDbBlockReferenceImpl::enterBlockAfterReading() {
+void KvDbBlockReferenceImpl::ensureInBlockReferences() {
   if (isDBRO() && !m_bInBlockRefList && m_blockRecordId.database() == database())
     m_bInBlockRefList = KvDbBlockTableRecordImpl::verifyReferenceId(m_blockRecordId, objectId(), true);
 }
 
-void KvDbBlockReferenceImpl::leaveBlock() {
+void KvDbBlockReferenceImpl::removeFromBlockReferences() {
   if (m_bInBlockRefList) KvDbBlockTableRecordImpl::removeReferenceIdFrom(m_blockRecordId, objectId());
   m_bInBlockRefList = false;
 }
@@ -50,7 +50,7 @@ KvResult KvDbBlockReference::subGetClassID(void* classId) const {
   if (!database() || blockTableRecord().isNull() ||
       !KvDbBlockTableRecordPtr(blockTableRecord().safeOpenObject())->isFromExternalReference())
     return KvDbEntity::subGetClassID(classId);
-  return kvdbAnswerClassId(L"F5E19425-0D64-4EAC-8ECE-1AF1FF6C8B8B", classId);
+  return kvdbCopyClassId(L"F5E19425-0D64-4EAC-8ECE-1AF1FF6C8B8B", classId);
 }
 
 // --- entering and leaving the database
@@ -61,7 +61,7 @@ void KvDbBlockReferenceImpl::makeDBROList() {
   KvDbComplexEntityImpl::makeDBROList();
   if (isKvDbObjectIdsInFlux()) return;
   if (seqendShouldPresent()) addSeqEndIfNotPresent();
-  enterBlock();
+  addToBlockReferences();
 }
 
 // Needed for references that were read through a filer, or whose attributes were not added by appendAttribute.
@@ -73,7 +73,7 @@ void KvDbBlockReference::subClose() {
   if (drawing->isDatabaseLoading() || drawing->isDatabaseDestroying() || drawing->isPerformingDbUndo()) return;
   if (impl->getSeqEndId().isErased() && impl->isWriteEnabled() && impl->seqendShouldPresent())
     writing<Impl>(this)->addSeqEndIfNotPresent();
-  impl->enterBlockAfterReading();
+  impl->ensureInBlockReferences();
 }
 
 // The block's list contains the id, which is handed over to the new object.
@@ -86,7 +86,7 @@ void KvDbBlockReference::subHandOverTo(KvDbObject* newObject) {
   } else if (successor && successor->m_blockRecordId == impl->m_blockRecordId) {
     successor->m_bInBlockRefList = impl->m_bInBlockRefList;
   } else {
-    impl->leaveBlock();
+    impl->removeFromBlockReferences();
     if (successor)
       successor->m_bInBlockRefList = KvDbBlockTableRecordImpl::addReferenceId(
           KvDbBlockTableRecord::cast(successor->m_blockRecordId.openObject(KvDb::kForWrite, true)), impl->objectId());

@@ -112,7 +112,7 @@ void KvDbBlockReferenceImpl::takeFiledBlockId(const KvDbObjectId& id, const KvDb
   case KvDbFiler::kCopyFiler: return setBlockRecordId(id);
   case KvDbFiler::kUndoFiler:
   case KvDbFiler::kPageFiler: m_bInBlockRefList = isDBRO(); break; // the block's list is restored separately
-  default: leaveBlock(); // the new block may be incomplete; closing the reference adds it to the list
+  default: removeFromBlockReferences(); // the new block may be incomplete; closing the reference adds it to the list
   }
   m_blockRecordId = id;
 }

@@ -33,7 +33,7 @@ public:
   KvDbBlockTableRecordPtr getBlock() const;      // for read; null if there is none or it is erased
   // Called before the two entities exchange their ids: those of block references stay in the lists of their blocks.
   static void exchangeListedIds(const KvDbEntity* a, const KvDbEntity* b);
-  void enterBlockAfterReading(); // adds the reference to the block's list, without undo, unless it is there
+  void ensureInBlockReferences(); // adds the reference to the block's list, without undo, unless it is there
   bool fitsFile(KvDb::SaveType type, KvDb::DwgVersion version) const override; // DXF files refer to blocks by name
   void decomposeForSave(KvDbObject* reference, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* reference, KvDb::SaveType type, KvDb::DwgVersion version,
@@ -43,7 +43,7 @@ public:
   const KvBlockPlacement& placement() const { return m_placement; }
   KvBlockPlacement& placement() { return m_placement; }
   const KvGeVector3d& normal() const { return m_normal; }
-  KvGeMatrix3d turnedAxes() const; // unit vectors, at the origin
+  KvGeMatrix3d rotatedAxes() const; // unit vectors, at the origin
   KvGeMatrix3d blockTransform(const KvGePoint3d& basePoint) const;
   KvGeMatrix3d blockTransform() const;
   // Like KvDbBlockReference::getTransformedCopy, but also accepts a non-uniform scale, as long as the block is not
@@ -60,7 +60,7 @@ public:
   // Calls `visit` with the offset of each cell from the first one, in world coordinates, until it returns false.
   template<class Visit> void forEachCell(Cells cells, Visit visit) const {
     const KvBlockGrid all = grid();
-    const KvGeMatrix3d axes = all.columns > 1 || all.rows > 1 ? turnedAxes() : KvGeMatrix3d();
+    const KvGeMatrix3d axes = all.columns > 1 || all.rows > 1 ? rotatedAxes() : KvGeMatrix3d();
     const auto stepFor = [cells](int count) { return cells == kCornerCells && count > 1 ? count - 1 : 1; };
     for (int row = 0; row < all.rows; row += stepFor(all.rows))
       for (int column = 0; column < all.columns; column += stepFor(all.columns))
@@ -78,11 +78,11 @@ public:
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
   void audit(ObjectAudit& audit) override;
   void forgetIds() override;
-  void idsTranslated() override { enterBlock(); }
+  void idsTranslated() override { addToBlockReferences(); }
 
 private:
-  void enterBlock();
-  void leaveBlock();
+  void addToBlockReferences();
+  void removeFromBlockReferences();
   void draw(KvGiCommonDraw* draw, KvGiWorldGeometry* world) const;          // `world` is null in a viewport draw
   void forEachAttribute(const std::function<void(KvDbAttribute*)>& change); // open for write, even on locked layers
   void moveGrid(const KvGeMatrix3d& movedAxes);

@@ -95,7 +95,7 @@ KvResult KvDbBlockReference::getPlane(KvGePlane& plane, KvDb::Planarity& planari
 
 // --- the block transform
 
-KvGeMatrix3d KvDbBlockReferenceImpl::turnedAxes() const {
+KvGeMatrix3d KvDbBlockReferenceImpl::rotatedAxes() const {
   const double cosine = std::cos(placement().rotation), sine = std::sin(placement().rotation);
   const KvGeVector3d x = m_normal.perpVector(), y = m_normal.crossProduct(x);
   return KvGeMatrix3d().setCoordSystem(KvGePoint3d::kOrigin, x * cosine + y * sine, y * cosine - x * sine, m_normal);
@@ -103,7 +103,7 @@ KvGeMatrix3d KvDbBlockReferenceImpl::turnedAxes() const {
 
 KvGeMatrix3d KvDbBlockReferenceImpl::blockTransform(const KvGePoint3d& basePoint) const {
   const KvGeScale3d& scale = placement().scale;
-  KvGeMatrix3d matrix = turnedAxes();
+  KvGeMatrix3d matrix = rotatedAxes();
   for (unsigned row = 0; row < 3; ++row)
     matrix[row][0] *= scale.sx, matrix[row][1] *= scale.sy, matrix[row][2] *= scale.sz;
   return matrix.setTranslation(placement().position.asVector() - matrix * basePoint.asVector());
@@ -138,7 +138,7 @@ KvResult KvDbBlockReference::setBlockTransform(const KvGeMatrix3d& matrix) {
 
 // The placement has been updated. The new axes are parallel to the moved ones, but may have the opposite direction.
 void KvDbBlockReferenceImpl::moveGrid(const KvGeMatrix3d& movedAxes) {
-  const KvGeMatrix3d axes = turnedAxes();
+  const KvGeMatrix3d axes = rotatedAxes();
   KvBlockGrid moved = grid();
   moved.columnSpacing *= movedAxes.getCsXAxis().dotProduct(axes.getCsXAxis());
   moved.rowSpacing *= movedAxes.getCsYAxis().dotProduct(axes.getCsYAxis());
@@ -150,7 +150,7 @@ KvResult KvDbBlockReference::subTransformBy(const KvGeMatrix3d& matrix) {
   if (!canPlaceBlocks(matrix) || !matrix.isUniScaledOrtho()) return eNotUniform;
   KvDbObjectImpl::announceChange(this);
   const KvBlockPlacement old = reading<Impl>(this)->placement();
-  const KvGeMatrix3d moved = matrix * implOf<Impl>(this)->turnedAxes();
+  const KvGeMatrix3d moved = matrix * implOf<Impl>(this)->rotatedAxes();
   const double side = matrix.det() < 0 ? -1 : 1;
   const KvGeScale3d scale(scaledFactor(side * old.scale.sx, moved.getCsXAxis()),
                           scaledFactor(old.scale.sy, moved.getCsYAxis()),
@@ -177,7 +177,7 @@ KvResult KvDbBlockReferenceImpl::getTransformedCopy(const KvDbBlockReference* so
   const KvDbBlockReferencePtr moved = source->clone();
   if (const KvResult refused = moved->setBlockTransform(matrix * blockTransform()); refused != eOk) return refused;
   KvDbBlockReferenceImpl* impl = implOf<KvDbBlockReferenceImpl>(moved);
-  impl->moveGrid(matrix * turnedAxes());
+  impl->moveGrid(matrix * rotatedAxes());
   impl->forEachAttribute([&](KvDbAttribute* attribute) { kvThrowIfFailed(attribute->distortBy(matrix)); });
   moved->xDataTransformBy(matrix);
   copy = moved;

@@ -45,8 +45,8 @@ void KvDbBlockTableRecord::setLayoutId(const KvDbObjectId& layout) { writing<Imp
 KvResult KvDbBlockTableRecord::subGetClassID(void* classId) const {
   if (!isDBRO() || !isLayout()) return KvDbSymbolTableRecord::subGetClassID(classId);
   const bool isModel = objectId() == database()->getModelSpaceId();
-  return kvdbAnswerClassId(isModel ? L"3DC35EA8-ADA6-48A0-B67E-810EFCE12E69" : L"6E0C5AC6-5729-41AE-B132-1E834CB2B3ED",
-                           classId);
+  return kvdbCopyClassId(isModel ? L"3DC35EA8-ADA6-48A0-B67E-810EFCE12E69" : L"6E0C5AC6-5729-41AE-B132-1E834CB2B3ED",
+                         classId);
 }
 
 // --- xrefs
@@ -75,7 +75,7 @@ KvDb::XrefStatus KvDbBlockTableRecord::xrefStatus() const {
   if (impl->hasState(Impl::kXrefUnloaded)) return KvDb::kXrfUnloaded;
   if (impl->isXrefResolved()) return KvDb::kXrfResolved;
   if (impl->hasState(Impl::kXrefFileNotFound)) return KvDb::kXrfFileNotFound;
-  return impl->isReferenced() || !impl->livingReferences().isEmpty() ? KvDb::kXrfUnresolved : KvDb::kXrfUnreferenced;
+  return impl->isReferenced() || !impl->unerasedReferences().isEmpty() ? KvDb::kXrfUnresolved : KvDb::kXrfUnreferenced;
 }
 
 // --- entities
@@ -265,7 +265,7 @@ KvResult KvDbBlockTableRecord::subErase(bool erasing) {
       (objectId() == drawing->getModelSpaceId() || objectId() == drawing->getPaperSpaceId()))
     return eCannotBeErased;
   try {
-    if (erasing) kvdbUnloadLeavingBlock(this);
+    if (erasing) kvdbUnloadBeforeBlockIsReplaced(this);
   } catch (const KvError& refusal) {
     return refusal.code();
   }
@@ -273,7 +273,7 @@ KvResult KvDbBlockTableRecord::subErase(bool erasing) {
 }
 
 void KvDbBlockTableRecordImpl::beforeHandOver() {
-  kvdbUnloadLeavingBlock(static_cast<KvDbBlockTableRecord*>(getObject()));
+  kvdbUnloadBeforeBlockIsReplaced(static_cast<KvDbBlockTableRecord*>(getObject()));
 }
 
 // The list of references belongs to the id, so the new object takes it over.
@@ -300,8 +300,8 @@ void KvDbBlockTableRecord::subSwapIdWith(const KvDbObjectId& otherId, bool swapX
   KvDbSymbolTableRecord::subSwapIdWith(otherId, swapXData, swapExtDict);
   const KvDbBlockTableRecordPtr other = KvDbBlockTableRecord::cast(otherId.openObject(KvDb::kForWrite, true));
   if (other.isNull()) return KV_FAIL();
-  kvdbUnloadLeavingBlock(this);
-  kvdbUnloadLeavingBlock(other);
+  kvdbUnloadBeforeBlockIsReplaced(this);
+  kvdbUnloadBeforeBlockIsReplaced(other);
   other->assertWriteEnabled(false, true);
   implOf<Impl>(this)->swapReferences(implOf<Impl>(other));
 }

@@ -128,7 +128,7 @@ private:
   void nameSuccessor(KvDbBlockTableRecordImpl* successor, const KvDbBlockTable* table) const;
   long findReference(const KvDbObjectId& reference); // -1 if it is not in the list
   void swapReferences(KvDbBlockTableRecordImpl* other);
-  KvDbObjectIdArray livingReferences() const;
+  KvDbObjectIdArray unerasedReferences() const;
   template<class Marker> KvSmartPtr<Marker> openMarker(KvDbObjectId& id, KvDb::OpenMode mode);
 
   KvString m_baseName;

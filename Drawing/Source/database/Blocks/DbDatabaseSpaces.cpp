@@ -54,7 +54,7 @@ void KvDbDrawingSpaces::forgetLastEntity() {
 void KvDbDrawingSpaces::updateEntLastCache(const KvDbObjectId& space) {
   if (const KvDbObjectId last = lastIn(space); !last.isNull()) lastEntity = last;
   m_lastSpace = space;
-  m_boundary = drawing()->handseed();
+  m_firstNewHandle = drawing()->handseed();
   m_place = {};
 }
 
@@ -76,7 +76,7 @@ public:
       for (m_place = {}; id && !isAt(id) && step();) {
       }
     while (step())
-      if (implOf<KvDbBlockTableRecordImpl>(m_blocks[m_place.list])->isRightlyListed(m_place.current))
+      if (implOf<KvDbBlockTableRecordImpl>(m_blocks[m_place.list])->isValidEntry(m_place.current))
         return m_place.current;
     return KvDbObjectId();
   }
@@ -101,7 +101,7 @@ private:
     KvDbStub *first = head(0), *second = head(1);
     if (!first && !second) return false;
     const bool isFirst =
-        first && (!second || first->handle() < m_spaces.m_boundary || first->handle() < second->handle());
+        first && (!second || first->handle() < m_spaces.m_firstNewHandle || first->handle() < second->handle());
     const int list = m_place.list = isFirst ? 0 : 1;
     m_place.current = m_place.passed[list] = isFirst ? first : second;
     ++m_place.next[list];
@@ -149,7 +149,7 @@ KvDbObjectId kvdbEntLast(KvDbDatabase* database) {
   const KvDbObjectId model = spaces.lastOf(database->getModelSpaceId(), spaces.m_modelTail),
                      paper = spaces.lastOf(database->getPaperSpaceId(), spaces.m_paperTail);
   const KvDbObjectId newest = paper.getHandle() > model.getHandle() ? paper : model;
-  if (newest.getHandle() >= spaces.m_boundary) return spaces.lastEntity = newest;
+  if (newest.getHandle() >= spaces.m_firstNewHandle) return spaces.lastEntity = newest;
   const bool isPaperLast = model.isNull() || (!paper.isNull() && spaces.m_lastSpace == database->getPaperSpaceId());
   return spaces.lastEntity = isPaperLast ? paper : model;
 }

@@ -33,9 +33,9 @@ private:
   KvDbObjectId lastOf(const KvDbObjectId& space, Tail& tail) const;
 
   Tail m_modelTail, m_paperTail;
-  KvDbObjectId m_lastSpace; // null: model space
-  KvDbHandle m_boundary;    // handles of new entities are not below this one
-  Place m_place;            // after the entity that was returned last
+  KvDbObjectId m_lastSpace;    // null: model space
+  KvDbHandle m_firstNewHandle; // handles of new entities are not below this one
+  Place m_place;               // after the entity that was returned last
 
   friend KvDbObjectId kvdbEntNext(KvDbObjectId, KvDbDatabase*);
   friend KvDbObjectId kvdbEntLast(KvDbDatabase*);

@@ -152,7 +152,7 @@ void KvDbSortentsTable::setAbsoluteDrawOrder(const KvDbHandlePairArray& pairs) {
 
 // Files do not contain erased entities.
 static std::vector<Impl::Pair> pairsFor(const Impl* impl, const KvDbFiler* filer) {
-  std::vector<Impl::Pair> pairs = impl->heldPairs();
+  std::vector<Impl::Pair> pairs = impl->storedPairs();
   if (filer->isFile()) std::erase_if(pairs, [](const Impl::Pair& pair) { return KvDbObjectId(pair.id).isErased(); });
   return pairs;
 }

@@ -65,15 +65,15 @@ std::vector<Impl::Pair> pairsOf(const KvDrawOrder& order) {
 } // namespace
 
 auto KvDbSortentsTableImpl::held() const -> const std::unordered_map<KvDbStub*, Place>& {
-  if (m_isHeldValid.load(std::memory_order_acquire)) return m_held;
+  if (m_areStoredPlacesValid.load(std::memory_order_acquire)) return m_storedPlaces;
   const KvDbMTMutexAutoLock lock(this, database());
-  if (m_isHeldValid) return m_held;
+  if (m_areStoredPlacesValid) return m_storedPlaces;
   const std::vector<Pair> pairs = pairsOf(*m_pOrder);
-  m_held.clear();
-  m_held.reserve(pairs.size());
-  for (const Pair& pair : pairs) m_held[pair.id] = {pair.sortHandle, m_nextTurn++};
-  m_isHeldValid = true;
-  return m_held;
+  m_storedPlaces.clear();
+  m_storedPlaces.reserve(pairs.size());
+  for (const Pair& pair : pairs) m_storedPlaces[pair.id] = {pair.sortHandle, m_nextSequenceNumber++};
+  m_areStoredPlacesValid = true;
+  return m_storedPlaces;
 }
 
 Impl::Place KvDbSortentsTableImpl::placeOf(const KvDbObjectId& id) const {
@@ -81,11 +81,11 @@ Impl::Place KvDbSortentsTableImpl::placeOf(const KvDbObjectId& id) const {
   return found == held().end() ? Place{id.getNonForwardedHandle(), 0} : found->second;
 }
 
-std::vector<Impl::Pair> KvDbSortentsTableImpl::heldPairs() const {
+std::vector<Impl::Pair> KvDbSortentsTableImpl::storedPairs() const {
   const KvDbMTMutexAutoLock lock(this, database());
-  if (!m_isHeldValid) return pairsOf(*m_pOrder);
+  if (!m_areStoredPlacesValid) return pairsOf(*m_pOrder);
   Places places;
-  for (const auto& [id, place] : m_held) places.emplace_back(place, id);
+  for (const auto& [id, place] : m_storedPlaces) places.emplace_back(place, id);
   std::sort(places.begin(), places.end());
   std::vector<Pair> pairs;
   for (const auto& [place, id] : places) pairs.push_back({place.sortHandle, id});
@@ -96,12 +96,12 @@ void KvDbSortentsTableImpl::setSortHandle(KvUInt64 sortHandle, const KvDbObjectI
   if (id.isNull()) return;
   held();
   m_pOrder.reset();
-  m_held[id] = {sortHandle, m_nextTurn++};
+  m_storedPlaces[id] = {sortHandle, m_nextSequenceNumber++};
 }
 
 void KvDbSortentsTableImpl::resetSortHandles() {
-  m_held.clear();
-  m_isHeldValid = true;
+  m_storedPlaces.clear();
+  m_areStoredPlacesValid = true;
   m_pOrder.reset();
 }
 
@@ -146,7 +146,7 @@ KvDrawOrder& KvDbSortentsTableImpl::ownOrder() {
 
 void KvDbSortentsTableImpl::reorder(KvObjectContainer::Entries ids) {
   ownOrder().ids = std::move(ids);
-  m_isHeldValid = false;
+  m_areStoredPlacesValid = false;
 }
 
 // Changes only two stored sort handles, unless other entities share them.
@@ -157,11 +157,11 @@ void KvDbSortentsTableImpl::exchange(size_t first, size_t second) {
     const KvUInt64 sortHandle = order.sortHandles[position];
     if (order.firstNotBelow(sortHandle) != position ||
         (position + 1 < order.ids.size() && order.sortHandles[position + 1] == sortHandle))
-      m_isHeldValid = false;
+      m_areStoredPlacesValid = false;
     else if (needsPair(order, position))
-      m_held[order.ids[position]] = {sortHandle, m_nextTurn++};
+      m_storedPlaces[order.ids[position]] = {sortHandle, m_nextSequenceNumber++};
     else
-      m_held.erase(order.ids[position]);
+      m_storedPlaces.erase(order.ids[position]);
   }
 }
 

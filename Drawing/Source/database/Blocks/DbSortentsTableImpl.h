@@ -36,7 +36,7 @@ public:
   // others follow in the order in which they were set.
   Place placeOf(const KvDbObjectId& id) const;
   KvUInt64 sortHandleOf(const KvDbObjectId& id) const { return placeOf(id).sortHandle; }
-  std::vector<Pair> heldPairs() const; // in draw order
+  std::vector<Pair> storedPairs() const; // in draw order
   void setSortHandle(KvUInt64 sortHandle, const KvDbObjectId& id);
   void resetSortHandles();
 
@@ -50,11 +50,11 @@ private:
   const std::unordered_map<KvDbStub*, Place>& held() const;
   KvDrawOrder& ownOrder();
 
-  mutable std::unordered_map<KvDbStub*, Place> m_held;
-  mutable KvUInt64 m_nextTurn = 1;
-  mutable std::atomic<bool> m_isHeldValid{true}; // if false, only m_pOrder is up to date
-  mutable std::shared_ptr<KvDrawOrder> m_pOrder; // null until it is needed
-  mutable KvUInt64 m_listStamp = 0;              // stamp of the block's entity list when m_pOrder was made
+  mutable std::unordered_map<KvDbStub*, Place> m_storedPlaces;
+  mutable KvUInt64 m_nextSequenceNumber = 1;
+  mutable std::atomic<bool> m_areStoredPlacesValid{true}; // if false, only m_pOrder is up to date
+  mutable std::shared_ptr<KvDrawOrder> m_pOrder;          // null until it is needed
+  mutable KvUInt64 m_listStamp = 0;                       // stamp of the block's entity list when m_pOrder was made
 };
 
 KvDbObjectIteratorPtr newSortedEntitiesIterator(const KvDbBlockTableRecord* block, const KvDbSortentsTable* table,

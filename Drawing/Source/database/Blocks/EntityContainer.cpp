@@ -49,9 +49,9 @@ KvDbObjectId KvEntityContainer::insertAt(const KvDbEntity* after, const KvArray<
   return last;
 }
 
-KvArray<KvDbEntityPtr> KvEntityContainer::clonesOfLiving() const {
+KvArray<KvDbEntityPtr> KvEntityContainer::cloneUnerased() const {
   KvArray<KvDbEntityPtr> clones;
-  forEachLiving([&](const KvDbEntity* entity) {
+  forEachUnerased([&](const KvDbEntity* entity) {
     if (const KvDbEntityPtr clone = KvDbEntity::cast(entity->clone()); !clone.isNull()) clones.append(clone);
   });
   return clones;
@@ -59,7 +59,7 @@ KvArray<KvDbEntityPtr> KvEntityContainer::clonesOfLiving() const {
 
 void KvEntityContainer::copyFrom(const KvEntityContainer* source) {
   if (!source || source == this) return;
-  const KvArray<KvDbEntityPtr> clones = source->clonesOfLiving();
+  const KvArray<KvDbEntityPtr> clones = source->cloneUnerased();
   clearAc15List();
   clearEntityList();
   insertAt(nullptr, clones);
@@ -67,25 +67,25 @@ void KvEntityContainer::copyFrom(const KvEntityContainer* source) {
 
 void KvEntityContainer::replaceByCopiesOf(const KvEntityContainer* source) {
   if (!isDBROObject()) return copyFrom(source);
-  const KvArray<KvDbEntityPtr> clones = source->clonesOfLiving();
+  const KvArray<KvDbEntityPtr> clones = source->cloneUnerased();
   eraseEntities();
   for (const KvDbEntityPtr& clone : clones) append(clone);
 }
 
 void KvEntityContainer::eraseEntities() {
-  for (const KvDbObjectId id : livingIds()) kvThrowIfFailed(KvDbEntityImpl::openDespiteLock(id)->erase());
+  for (const KvDbObjectId id : unerasedIds()) kvThrowIfFailed(KvDbEntityImpl::openDespiteLock(id)->erase());
 }
 
 void KvEntityContainer::setIdsFrom(const KvEntityContainer* source) {
   if (!source) return;
-  Entries ids = source->livingIds();
+  Entries ids = source->unerasedIds();
   clearAc15List();
   assign(std::move(ids));
 }
 
 // --- iteration
 
-KvObjectContainer::Entries KvEntityContainer::livingIds() const {
+KvObjectContainer::Entries KvEntityContainer::unerasedIds() const {
   verifyContent();
   Entries ids;
   ids.reserve(entries().size());
@@ -121,7 +121,7 @@ KvDbEntityPtr KvEntityContainer::openIfOwned(const KvDbObjectId& id) const {
   return isOwned ? entity : nullptr;
 }
 
-bool KvEntityContainer::isRightlyListed(KvDbStub* entry) const {
+bool KvEntityContainer::isValidEntry(KvDbStub* entry) const {
   const KvDbEntityPtr entity = isLive(entry) ? openIfOwned(entry) : nullptr;
   return !entity.isNull() && isValidSubentityClass(entity->isA());
 }
@@ -132,11 +132,11 @@ KvDbObjectId KvEntityContainer::entNext(const KvDbObjectId& id) const {
   const long index = indexOf(id);
   if (index < 0 && !id.isNull()) return KvDbObjectId();
   const auto next = std::find_if(entries().begin() + (index + 1), entries().end(),
-                                 [this](KvDbStub* entry) { return isRightlyListed(entry); });
+                                 [this](KvDbStub* entry) { return isValidEntry(entry); });
   return next == entries().end() ? nullptr : *next;
 }
 
-void KvEntityContainer::forEachLiving(const std::function<void(KvDbEntity*)>& visit) const {
+void KvEntityContainer::forEachUnerased(const std::function<void(KvDbEntity*)>& visit) const {
   verifyContent();
   const KvRxClass* accepted = nullptr; // avoids checking the class again for consecutive entities of one class
   for (const KvDbEntityPtr entity : KvDbEntityCollectionView(newIterator(), true, true)) {

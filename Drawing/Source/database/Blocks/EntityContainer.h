@@ -35,7 +35,7 @@ public:
   KvDbObjectId firstSubEntId() const;
   // Whether the entity is not erased, belongs to this owner and has a valid class. Lists from damaged files can contain
   // anything.
-  bool isRightlyListed(KvDbStub* entry) const;
+  bool isValidEntry(KvDbStub* entry) const;
   // Returns the next such entity, the first one if `id` is null, and null at the end or if `id` is not in the list.
   // Throws eNotImplemented if the entities have no ids yet.
   virtual KvDbObjectId entNext(const KvDbObjectId& id) const;
@@ -64,13 +64,13 @@ protected:
 
 private:
   size_t indexAfter(const KvDbEntity* after) const;
-  Entries livingIds() const;
+  Entries unerasedIds() const;
   // Visits the entities of valid classes that are not erased. The list of a damaged file can even contain the owner,
   // which would lead to endless recursion.
-  void forEachLiving(const std::function<void(KvDbEntity*)>& visit) const;
-  KvArray<KvDbEntityPtr> clonesOfLiving() const;
+  void forEachUnerased(const std::function<void(KvDbEntity*)>& visit) const;
+  KvArray<KvDbEntityPtr> cloneUnerased() const;
   Entries linkedIds() const;
-  void dropDoubles(const KvDbDwgFiler* filer);
+  void removeDuplicates(const KvDbDwgFiler* filer);
   void saveAc15List(KvDbDwgFiler* filer) const;
   void closeInput(KvDbAuditInfo* audit);
   void clearAc15List();

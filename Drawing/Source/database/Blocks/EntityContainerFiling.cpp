@@ -61,12 +61,12 @@ void KvEntityContainer::dwgInFields(KvDbDwgFiler* filer) {
   } else {
     clearAc15List();
     readPartialUndo(filer);
-    if (filer->isFile()) dropDoubles(filer);
+    if (filer->isFile()) removeDuplicates(filer);
   }
 }
 
 // Removes duplicates: with an entity listed twice, an iteration by kvdbEntNext would never end.
-void KvEntityContainer::dropDoubles(const KvDbDwgFiler* filer) {
+void KvEntityContainer::removeDuplicates(const KvDbDwgFiler* filer) {
   const auto isOutOfOrder = [](KvDbStub* a, KvDbStub* b) { return !a || !b || !(a->handle() < b->handle()); };
   if (std::adjacent_find(entries().begin(), entries().end(), isOutOfOrder) == entries().end()) return;
   KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
@@ -106,7 +106,7 @@ void KvEntitySeqEndContainer::dwgInFields(KvDbDwgFiler* filer) {
 // --- links between neighbours
 
 void KvEntityContainer::saveAc15List(KvDbDwgFiler* filer) const {
-  Entries ids = livingIds();
+  Entries ids = unerasedIds();
   std::erase_if(ids, [](KvDbStub* id) { return KvDbEntity::cast(KvDbObjectId(id).openObject()).isNull(); });
   const auto at = [&](size_t index) { return KvDbObjectId(index < ids.size() ? ids[index] : nullptr); };
   filer->wrSoftPointerId(at(0));
@@ -223,7 +223,7 @@ void restoreSubentFromProxyData(KvDbEntity* entity) {
 // --- DXF
 
 void KvEntityContainer::dxfOutFields(KvDbDxfFiler* filer) const {
-  if (filer->isFile()) forEachLiving([filer](const KvDbEntity* entity) { entity->dxfOut(filer); });
+  if (filer->isFile()) forEachUnerased([filer](const KvDbEntity* entity) { entity->dxfOut(filer); });
 }
 
 void KvEntitySeqEndContainer::dxfOut(KvDbDxfFiler* filer) const {

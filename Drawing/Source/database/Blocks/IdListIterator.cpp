@@ -7,13 +7,13 @@ KV_DEFINE_ABSTRACT_CLASS(KvDbObjectIterator, KvRxObject);
 
 // --- iterator over ids. Indexes wrap around: the index before the first entry is beyond the end of any list.
 
-bool KvDbObjectIteratorImpl::hasOwnerLeft() const {
+bool KvDbObjectIteratorImpl::hasOwnerLeftDatabase() const {
   return !m_pOwner.isNull() && !KvDbSystemInternals::getImpl(m_pOwner)->isDBRO();
 }
 
 void KvDbObjectIteratorImpl::settle(size_t index, bool forward, bool skipErased) {
   m_pCurrent = nullptr;
-  if (hasOwnerLeft()) return;
+  if (hasOwnerLeftDatabase()) return;
   for (; index < m_pEntries->size(); forward ? ++index : --index) {
     KvDbStub* entry = (*m_pEntries)[index];
     if (skipErased ? !KvObjectContainer::isLive(entry) : !entry) continue;

@@ -31,8 +31,8 @@ protected:
   void settle(size_t index, bool forward, bool skipErased);
 
 private:
-  bool hasOwnerLeft() const; // the owner has left its database, so the ids may be invalid
-  KvDbStub* current() const { return hasOwnerLeft() ? nullptr : m_pCurrent; }
+  bool hasOwnerLeftDatabase() const; // the owner has left its database, so the ids may be invalid
+  KvDbStub* current() const { return hasOwnerLeftDatabase() ? nullptr : m_pCurrent; }
 
   KvDbObjectPtr m_pOwner;
   SharedEntries m_pFixed;

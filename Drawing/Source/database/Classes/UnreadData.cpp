@@ -7,7 +7,9 @@
 #include <cstring>
 #include <cwchar>
 
-static int fileVersionOf(const KvProxyStuff& stuff) { return stuff.wrappedIn ? stuff.wrappedIn : stuff.dwgVersion; }
+static int fileVersionOf(const KvProxyStuff& stuff) {
+  return stuff.proxyFileVersion ? stuff.proxyFileVersion : stuff.dwgVersion;
+}
 
 // A DXF file can also contain groups from older versions.
 bool kvdbUnreadFitsFile(const KvProxyStuff& stuff, KvDb::SaveType type, KvDb::DwgVersion version) {
@@ -19,7 +21,7 @@ bool kvdbUnreadFitsFile(const KvProxyStuff& stuff, KvDb::SaveType type, KvDb::Dw
 
 namespace {
 
-bool looksOnlyAtIds(const KvDbDwgFiler* filer) {
+bool examinesOnlyIds(const KvDbDwgFiler* filer) {
   const KvDbFiler::FilerType type = filer->filerType();
   return type == KvDbFiler::kXlateFiler || type == KvDbFiler::kIdFiler || type == KvDbFiler::kPurgeFiler;
 }
@@ -84,12 +86,12 @@ KvSmartPtr<KvRxClass> rdRepresentedClass(KvDbDwgFiler* filer) {
 void kvdbDwgOutUnread(KvDbDwgFiler* filer, const KvProxyStuff& stuff) {
   filer->wrInt32(static_cast<KvInt32>(stuff.ids.size()));
   for (const KvDbTypedId& id : stuff.ids) wrTypedId(filer, id);
-  if (looksOnlyAtIds(filer)) return;
+  if (examinesOnlyIds(filer)) return;
   wrRepresentedClass(filer, stuff.representedClass);
   for (const KvInt16 number :
-       {static_cast<KvInt16>(stuff.format), stuff.dwgVersion, stuff.maintRelease, stuff.wrappedIn})
+       {static_cast<KvInt16>(stuff.format), stuff.dwgVersion, stuff.maintRelease, stuff.proxyFileVersion})
     filer->wrInt16(number);
-  filer->wrBool(stuff.isTextGroups);
+  filer->wrBool(stuff.hasDxfGroups);
   wrUnreadBits(filer, stuff.data);
   wrUnreadBits(filer, stuff.strings);
 }
@@ -97,11 +99,11 @@ void kvdbDwgOutUnread(KvDbDwgFiler* filer, const KvProxyStuff& stuff) {
 void kvdbDwgInUnread(KvDbDwgFiler* filer, KvProxyStuff& stuff) {
   stuff.ids.clear();
   for (KvInt32 count = filer->rdInt32(); count > 0; --count) stuff.ids.push_back(rdTypedId(filer));
-  if (looksOnlyAtIds(filer)) return;
+  if (examinesOnlyIds(filer)) return;
   stuff.representedClass = rdRepresentedClass(filer);
   stuff.format = static_cast<KvDb::SaveType>(filer->rdInt16());
-  for (KvInt16* number : {&stuff.dwgVersion, &stuff.maintRelease, &stuff.wrappedIn}) *number = filer->rdInt16();
-  stuff.isTextGroups = filer->rdBool();
+  for (KvInt16* number : {&stuff.dwgVersion, &stuff.maintRelease, &stuff.proxyFileVersion}) *number = filer->rdInt16();
+  stuff.hasDxfGroups = filer->rdBool();
   rdUnreadBits(filer, stuff.data);
   rdUnreadBits(filer, stuff.strings);
 }
@@ -185,7 +187,7 @@ bool appendHexBytes(KvString digits, KvBinaryData& bytes) {
 
 bool kvdbCanBeWrapped(const KvProxyStuff& stuff, KvDb::DwgVersion version) {
   return version > KvDb::vAC12 && kvdbUnreadFitsFile(stuff, KvDb::kDwg, version) && stuff.strings.isEmpty() &&
-         !stuff.isTextGroups;
+         !stuff.hasDxfGroups;
 }
 
 void kvdbDxfOutWrapped(KvDbDxfFiler* filer, const KvProxyStuff& stuff) {

@@ -6,13 +6,13 @@
 class KvDbIdMapping;
 class KvRxEventImpl;
 
-KvDbWork kvdbEndOfClone(KvDbIdMapping& idMap); // these two return the steps that notify the reactors
-KvDbWork kvdbAbortOfClone(KvDbIdMapping& idMap);
+KvDbWork kvdbNotifyCloneEnded(KvDbIdMapping& idMap); // these two return the steps that notify the reactors
+KvDbWork kvdbNotifyCloneAborted(KvDbIdMapping& idMap);
 void kvdbAnnounceAndTranslate(KvDbIdMapping& idMap); // fires beginDeepCloneXlation, then calls kvdbTranslateClonedIds
 
 // The steps that differ between the variants of wblock.
 struct KvDbWblockSteps {
-  std::function<void(KvRxEventImpl&)> tellBegin;
+  std::function<void(KvRxEventImpl&)> notifyBegin;
   KvDbWork clone, afterTranslation;
 };
 void kvdbRunWblock(KvDbAtomicChange& change, KvDbIdMapping& idMap, const KvDbWblockSteps& steps); // and ends the change

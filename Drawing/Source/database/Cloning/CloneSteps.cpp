@@ -94,7 +94,7 @@ void kvdbWblockCloneDictionaryEntries(KvDbIdMapping& idMap, KvDbDictionaryGetter
   for (const KvDbDictionaryIterator& entry : *source) kvdbWblockCloneIntoOwner(entry.objectId(), idMap, destination);
 }
 
-KvDbObjectIdArray kvdbWithholdFromOwner(KvDbIdMapping& idMap, const KvDbObjectIdArray& entities) {
+KvDbObjectIdArray kvdbDetachCopiesFromOwner(KvDbIdMapping& idMap, const KvDbObjectIdArray& entities) {
   KvDbObjectIdArray copies(entities.size());
   for (const KvDbObjectId& id : entities) {
     KvDbIdPair pair = kvdbPairOf(idMap, id);

@@ -28,7 +28,7 @@ void kvdbCloneInOrder(KvDbIdMapping& idMap, const std::function<void()>& work);
 // opened.
 void kvdbWblockCloneIntoOwner(const KvDbObjectId& id, KvDbIdMapping& idMap, const KvDbObjectId& ownerId);
 // Clones the object as if another copied object needed it.
-void kvdbWblockCloneAlong(const KvDbObjectId& id, KvDbIdMapping& idMap);
+void kvdbWblockCloneDependency(const KvDbObjectId& id, KvDbIdMapping& idMap);
 void kvdbWblockCloneSymbolTable(const KvDbObjectId& source, const KvDbObjectId& destination, KvDbIdMapping& idMap);
 using KvDbDictionaryGetter = KvDbObjectId (KvDbDatabase::*)(bool createIfNotFound) const;
 // Clones the entries into the corresponding dictionary of the destination, which is created if necessary.
@@ -46,8 +46,8 @@ void kvdbFixClonedOwnerIds(KvDbIdMapping& idMap, std::vector<KvDbObjectPtr>& dro
                            std::vector<KvDbReplaced>& replaced);
 // Used by appendToOwner if the name exists already. The first maps the original to the existing object instead of the
 // copy (to nothing if `existing` is null), the second replaces the existing object by the copy.
-void kvdbLeavePlaceTo(const KvDbObjectId& existing, KvDbIdPair& pair, KvDbIdMapping& idMap);
-void kvdbTakePlaceOf(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdPair& pair, KvDbIdMapping& idMap);
+void kvdbUseExistingInstead(const KvDbObjectId& existing, KvDbIdPair& pair, KvDbIdMapping& idMap);
+void kvdbReplaceExisting(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdPair& pair, KvDbIdMapping& idMap);
 // Returns true if the record was added to the table. If the name exists, `rule` decides; if it is a rule that changes
 // names, nothing is done, and the caller tries another name. A record that does not belong into such a table is
 // dropped.
@@ -78,7 +78,7 @@ bool placeTransformedClones(const KvDbObjectIdArray& copies, KvDbBlockTableRecor
 KvDbObjectIdArray kvdbEntitiesInDrawOrder(const KvDbObjectId& block);
 // Prevents the copies of these entities from being added to an owner, because the caller places them. Returns the
 // copies.
-KvDbObjectIdArray kvdbWithholdFromOwner(KvDbIdMapping& idMap, const KvDbObjectIdArray& entities);
+KvDbObjectIdArray kvdbDetachCopiesFromOwner(KvDbIdMapping& idMap, const KvDbObjectIdArray& entities);
 void kvdbTransformAssocNetCloneCtx(KvDbDatabase* database, const KvGeMatrix3d& transform);
 
 // Inserts a block under the given name. `beforeTranslation` may copy more objects before the ids are translated.

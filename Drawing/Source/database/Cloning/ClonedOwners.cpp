@@ -14,17 +14,17 @@
 
 // --- existing names
 
-void kvdbLeavePlaceTo(const KvDbObjectId& existing, KvDbIdPair& pair, KvDbIdMapping& idMap) {
+void kvdbUseExistingInstead(const KvDbObjectId& existing, KvDbIdPair& pair, KvDbIdMapping& idMap) {
   pair.setValue(existing);
   pair.setCloned(false);
   idMap.assign(pair);
 }
 
 // The existing object performs the swap, because undo does not cover copies before their translation.
-void kvdbTakePlaceOf(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdPair& pair, KvDbIdMapping& idMap) {
+void kvdbReplaceExisting(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdPair& pair, KvDbIdMapping& idMap) {
   const KvDbObjectPtr former = existing.safeOpenObject(KvDb::kForWrite);
   // The existing object may itself be a copy from this operation.
-  if (former->isKvDbObjectIdsInFlux()) return kvdbLeavePlaceTo(existing, pair, idMap);
+  if (former->isKvDbObjectIdsInFlux()) return kvdbUseExistingInstead(existing, pair, idMap);
   for (const KvDbObjectId& watcher : former->getPersistentReactors()) {
     copy->addPersistentReactor(watcher);
     former->removePersistentReactor(watcher);
@@ -81,7 +81,7 @@ public:
   void run(std::vector<KvDbObjectPtr>& dropped) {
     collectCopies();
     for (const Copy& copy : m_copies) settleWithOwners(copy.original);
-    for (size_t i = 0; i < m_loosened.size(); ++i) settle(KvDbObjectId(m_loosened[i]));
+    for (size_t i = 0; i < m_reassigned.size(); ++i) settle(KvDbObjectId(m_reassigned[i]));
     if (!m_hasDropped) return;
     for (const Copy& copy : m_copies)
       if (const KvDbIdPair pair = kvdbPairOf(m_idMap, copy.original);
@@ -165,7 +165,7 @@ private:
       if (pair.isCloned() && !dictionary.isNull() && dictionary->has(pair.key())) {
         pair.setOwnerXlated(false);
         m_idMap.assign(pair);
-        m_loosened.push_back(pair.key());
+        m_reassigned.push_back(pair.key());
         continue;
       }
       if (pair.isCloned()) m_idMap.remove(pair.key());
@@ -176,7 +176,7 @@ private:
   KvDbIdMapping& m_idMap;
   std::vector<KvDbReplaced>& m_replaced;
   std::deque<Copy> m_copies;
-  std::vector<KvDbObjectId> m_chain, m_loosened;
+  std::vector<KvDbObjectId> m_chain, m_reassigned;
   std::unordered_set<KvDbStub*> m_metOwners, m_gone; // ownership in damaged files can be cyclic
   bool m_hasDropped = false;
 };

@@ -62,7 +62,7 @@ KvDbObjectPtr addFiledCopy(KvDbDeepCloneFiler* filer, const KvDbObject* original
 KvDbObjectPtr addPlainCopy(KvDbDeepCloneFiler* filer, const KvDbObject* original) {
   if (!KvDbEntityImpl::isPlain(original)) return nullptr;
   KvDbEntityPtr copy = reading<KvDbEntityImpl>(original)->newWithSameValues(original->isA());
-  if (copy.isNull() || !implOf<KvDbEntityImpl>(copy)->isOfPlainClass(*copy.get())) return nullptr;
+  if (copy.isNull() || !implOf<KvDbEntityImpl>(copy)->isExactlyThisClass(*copy.get())) return nullptr;
   KvDbEntityImpl::dwgOutCommonIds(original, filer);
   filer->seek(0, KvDb::kSeekFromStart);
   addInFlux(copy, filer->idMapping().destDb());
@@ -82,7 +82,7 @@ KvDbObjectPtr cloneThrough(KvDbDeepCloneFiler* filer, const KvDbObject* original
 }
 
 // Binding an xref copies its model space, but not the entities on its layouts.
-bool staysOnItsSheet(const KvDbObject* object, const KvDbIdMapping& idMap) {
+bool isOnXrefLayout(const KvDbObject* object, const KvDbIdMapping& idMap) {
   if (idMap.insertingXrefBlockId().isNull() || !object->isKindOf(KvDbEntity::desc()) ||
       object->ownerId() == idMap.origDb()->getModelSpaceId())
     return false;
@@ -123,13 +123,13 @@ KvDbObjectPtr KvDbObject::subDeepClone(KvDbIdMapping& idMap, KvDbObject* owner, 
 
 KvDbObjectPtr KvDbObject::subWblockClone(KvDbIdMapping& idMap, KvDbObject* owner, bool isPrimary) const {
   if (!idMap.destDb()) throw KvError(eNoDatabase);
-  if (idMap.deepCloneContext() == KvDb::kDcMoving) throw KvError(eNotApplicable);
+  if (idMap.deepCloneContext() == KvDb::kDcInsertMovingSource) throw KvError(eNotApplicable);
   if (owner && owner->database() != idMap.destDb()) {
     KvError error(eInvalidOwner);
     error.attachPreviousError(KvError(eDifferentDatabase));
     throw error;
   }
-  if (hasCounterpart(kvdbPairOf(idMap, objectId())) || isErased() || staysOnItsSheet(this, idMap)) return nullptr;
+  if (hasCounterpart(kvdbPairOf(idMap, objectId())) || isErased() || isOnXrefLayout(this, idMap)) return nullptr;
   if (isPrimary && owner && !ownerId().isNull() && kvdbPairOf(idMap, ownerId()).value().isNull())
     idMap.assign({ownerId(), owner->objectId(), false, false, false});
   return cloneThrough(KvDbWblockCloneFiler::createObject(&idMap), this, owner, isPrimary);
@@ -182,9 +182,9 @@ void KvDbObject::appendToOwner(KvDbIdPair& idPair, KvDbObject* owner, KvDbIdMapp
     dictionary->setAt(key, this);
   else if ((idMap.duplicateRecordCloning() == KvDb::kDrcReplace && mayReplace) ||
            (isUnchangedDefault(existing.safeOpenObject()) && !isUnchangedDefault(this)))
-    kvdbTakePlaceOf(existing, this, idPair, idMap);
+    kvdbReplaceExisting(existing, this, idPair, idMap);
   else
-    kvdbLeavePlaceTo(existing, idPair, idMap);
+    kvdbUseExistingInstead(existing, idPair, idMap);
 }
 
 void KvDbEntity::appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping& idMap) {

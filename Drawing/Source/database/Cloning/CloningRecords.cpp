@@ -124,7 +124,7 @@ KvDbObjectPtr KvDbBlockTableRecord::subWblockClone(KvDbIdMapping& idMap, KvDbObj
 namespace {
 
 // Returns null if the record was added, else the record that has its name.
-KvDbObjectId addOrFindRival(KvDbSymbolTable* table, KvDbSymbolTableRecord* record) {
+KvDbObjectId addOrFindConflict(KvDbSymbolTable* table, KvDbSymbolTableRecord* record) {
   try {
     table->add(record);
     return KvDbObjectId();
@@ -136,7 +136,7 @@ KvDbObjectId addOrFindRival(KvDbSymbolTable* table, KvDbSymbolTableRecord* recor
 // Gives the copy a name. Returns true if the unnamed record of the table is used instead.
 bool nameNamelessCopy(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy) {
   if (const KvDbObjectId nameless = table->getAt(KvString()); !nameless.isNull()) {
-    kvdbLeavePlaceTo(nameless, pair, idMap);
+    kvdbUseExistingInstead(nameless, pair, idMap);
     return true;
   }
   const bool isMerge = idMap.deepCloneContext() == KvDb::kDcSymTableMerge;
@@ -151,25 +151,25 @@ bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping
                          KvDb::DuplicateRecordCloning rule) {
   KvDbObjectId rival;
   try {
-    rival = addOrFindRival(table, copy);
+    rival = addOrFindConflict(table, copy);
   } catch (const KvError& error) {
     if (error.code() != eWrongClass && error.code() != eEmptyName) throw;
     kvdbWarn(error.code(), pair.key());
     if (error.code() == eWrongClass) {
-      kvdbLeavePlaceTo(KvDbObjectId(), pair, idMap);
+      kvdbUseExistingInstead(KvDbObjectId(), pair, idMap);
       return false;
     }
     if (nameNamelessCopy(pair, table, idMap, copy)) return true;
-    rival = addOrFindRival(table, copy);
+    rival = addOrFindConflict(table, copy);
   }
   if (rival.isNull()) return true;
   const bool mangles = rule == KvDb::kDrcXrefMangleName || rule == KvDb::kDrcMangleName;
   // for other conflicts, changing the name would not help
   if (mangles && KvDbSymUtil::getSymbolName(rival).iCompare(copy->getName()) == 0) return false;
   if (rule == KvDb::kDrcReplace) {
-    kvdbTakePlaceOf(rival, copy, pair, idMap);
+    kvdbReplaceExisting(rival, copy, pair, idMap);
   } else {
-    kvdbLeavePlaceTo(rival, pair, idMap);
+    kvdbUseExistingInstead(rival, pair, idMap);
     if (copy->isKindOf(KvDbBlockTableRecord::desc())) mapDuplicateBlockEntities(idMap, pair.key(), rival);
   }
   return false;

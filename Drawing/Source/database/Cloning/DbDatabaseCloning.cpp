@@ -19,7 +19,7 @@ void beginCopy(KvDbIdMappingImpl& idMap, KvDbDatabase* source, KvDbDatabase* des
   idMap.m_transaction.reset();
   idMap.m_pOrigDb = source;
   idMap.m_pDestDb = destination;
-  kvdbTell([&](KvRxEventImpl& events) { events.fire_beginDeepClone(destination, idMap); });
+  kvdbNotifyReactors([&](KvRxEventImpl& events) { events.fire_beginDeepClone(destination, idMap); });
   idMap.m_transaction.emplace(destination);
 }
 
@@ -35,8 +35,8 @@ void continueCopy(KvDbIdMappingImpl& idMap, bool deferXlation, const std::functi
         kvdbAnnounceAndTranslate(idMap);
         kvdbUpdateClonedBlocksDrawOrder(idMap);
       },
-      kvdbAbortOfClone(idMap));
-  if (!deferXlation) transaction.end(kvdbEndOfClone(idMap), kvdbAbortOfClone(idMap));
+      kvdbNotifyCloneAborted(idMap));
+  if (!deferXlation) transaction.end(kvdbNotifyCloneEnded(idMap), kvdbNotifyCloneAborted(idMap));
 }
 
 void checkRule(KvDb::DuplicateRecordCloning rule) {
@@ -99,7 +99,7 @@ void KvDbDatabase::wblockCloneObjects(const KvDbObjectIdArray& ids, KvDbObjectId
     continueCopy(*idMap, deferXlation, [&] {
       if (isFirst) {
         kvdbAssignStandardIds(mapping);
-        kvdbTell([&](KvRxEventImpl& events) { events.fire_beginWblockObjects(source, mapping); });
+        kvdbNotifyReactors([&](KvRxEventImpl& events) { events.fire_beginWblockObjects(source, mapping); });
       }
       const KvDbObjectPtr owner = ownerId.safeOpenObject();
       idMap->expect(ids.size());
@@ -115,7 +115,7 @@ void KvDbDatabase::abortDeepClone(KvDbIdMapping& mapping) {
   const KvDbIdMappingImplPtr idMap(&mapping);
   if (!isCopying(*idMap)) return;
   const KvDbDatabasePtr kept(idMap->destDb());
-  idMap->m_transaction->abort(kvdbAbortOfClone(mapping));
+  idMap->m_transaction->abort(kvdbNotifyCloneAborted(mapping));
 }
 
 void KvDbDatabase::wblock(KvDbDatabase* destination, const KvDbObjectIdArray& ids, const KvGePoint3d& basePoint,

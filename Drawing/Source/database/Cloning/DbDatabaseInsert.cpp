@@ -42,15 +42,16 @@ public:
 
   void run(const KvGeMatrix3d& transform, const KvDbInsertHook& beforeTranslation) {
     try {
-      kvdbTell([this](KvRxEventImpl& events) { events.fire_beginDeepClone(m_pTo, m_idMap); });
+      kvdbNotifyReactors([this](KvRxEventImpl& events) { events.fire_beginDeepClone(m_pTo, m_idMap); });
       const KvDbObjectIdArray entities = kvdbEntityIds(m_pBlock->objectId());
       m_pIdMap->expect(entities.size());
       assignCounterparts();
       kvdbCloneInOrder(m_idMap, [&] { cloneAll(entities); });
       const bool moves = transform != KvGeMatrix3d();
       const KvDbObjectIdArray withheld =
-          moves ? kvdbWithholdFromOwner(m_idMap, kvdbEntitiesInDrawOrder(m_pBlock->objectId())) : KvDbObjectIdArray();
-      kvdbTell([this](KvRxEventImpl& events) { events.fire_otherInsert(m_pTo, m_idMap, m_pFrom); });
+          moves ? kvdbDetachCopiesFromOwner(m_idMap, kvdbEntitiesInDrawOrder(m_pBlock->objectId()))
+                : KvDbObjectIdArray();
+      kvdbNotifyReactors([this](KvRxEventImpl& events) { events.fire_otherInsert(m_pTo, m_idMap, m_pFrom); });
       if (beforeTranslation) beforeTranslation(m_idMap);
       kvdbAnnounceAndTranslate(m_idMap);
       if (moves) {
@@ -58,9 +59,9 @@ public:
         kvdbTransformAssocNetCloneCtx(m_pTo, transform);
       }
       kvdbUpdateClonedBlocksDrawOrder(m_idMap, !m_intoNewBlock);
-      kvdbEndOfClone(m_idMap)();
+      kvdbNotifyCloneEnded(m_idMap)();
     } catch (...) {
-      kvdbAbortOfClone(m_idMap)();
+      kvdbNotifyCloneAborted(m_idMap)();
       throw;
     }
   }
@@ -100,7 +101,7 @@ private:
     if (const KvDbDictionaryPtr extension = m_pBlock->extensionDictionary().openObject();
         m_intoNewBlock && !extension.isNull())
       for (const KvDbDictionaryIterator& entry : *extension)
-        if (entry.name() != L"ACAD_ASSOCNETWORK") kvdbWblockCloneAlong(entry.objectId(), m_idMap);
+        if (entry.name() != L"ACAD_ASSOCNETWORK") kvdbWblockCloneDependency(entry.objectId(), m_idMap);
     for (const KvDbObjectId& id : entities) kvdbWblockCloneIntoOwner(id, m_idMap, m_pTarget->objectId());
     for (const KvDbBlockTableRecordPtr block :
          KvDbSymbolTablePtr(m_pFrom->getBlockTableId().safeOpenObject())->records())
@@ -108,7 +109,7 @@ private:
       if (!block->isLayout() && block->database() == m_pFrom && m_pFrom != m_pTo)
         kvdbWblockCloneIntoOwner(block->objectId(), m_idMap, m_pTo->getBlockTableId());
     if (const KvDbDictionaryPtr states = layerStates(); !states.isNull())
-      for (const KvDbDictionaryIterator& entry : *states) kvdbWblockCloneAlong(entry.objectId(), m_idMap);
+      for (const KvDbDictionaryIterator& entry : *states) kvdbWblockCloneDependency(entry.objectId(), m_idMap);
     kvdbWblockCloneDictionaryEntries(m_idMap, &KvDbDatabase::getGroupDictionaryId);
   }
 
@@ -125,12 +126,15 @@ template<class What>
 void runInsert(KvDbDatabase* destination, const What& what, KvDbDatabase* source, const std::function<void()>& work) {
   const KvDbDatabasePtr keptDestination(destination), keptSource(source);
   KvDbAtomicChange transaction(destination);
-  const auto tellAbort = [&] { kvdbTell([&](KvRxEventImpl& events) { events.fire_abortInsert(destination); }); };
+  const auto tellAbort = [&] {
+    kvdbNotifyReactors([&](KvRxEventImpl& events) { events.fire_abortInsert(destination); });
+  };
   // if a reactor refuses the event, those that were notified before it get the abort notification from the event itself
   transaction.attempt(
-      [&] { kvdbTell([&](KvRxEventImpl& events) { events.fire_beginInsert(destination, what, source); }); });
+      [&] { kvdbNotifyReactors([&](KvRxEventImpl& events) { events.fire_beginInsert(destination, what, source); }); });
   transaction.attempt([&] { kvdbWithOwnXrefSymbols(source, destination, work); }, tellAbort);
-  transaction.end([&] { kvdbTell([&](KvRxEventImpl& events) { events.fire_endInsert(destination); }); }, tellAbort);
+  transaction.end([&] { kvdbNotifyReactors([&](KvRxEventImpl& events) { events.fire_endInsert(destination); }); },
+                  tellAbort);
 }
 
 // --- dynamic blocks
@@ -188,7 +192,7 @@ KvDbObjectId defineBlock(KvDbDatabase* destination, const KvString& name, const 
     table->add(block);
   } else {
     const KvDbBlockTableRecordPtr former = existing.safeOpenObject(KvDb::kForWrite);
-    kvdbUnloadLeavingBlock(former); // the entities of a loaded xref belong to another database
+    kvdbUnloadBeforeBlockIsReplaced(former); // the entities of a loaded xref belong to another database
     formerEntities = kvdbEntityIds(existing);
     formerContent = kvdbOwnedIds(former);
     KvDbBlockTableRecordImpl::clearEntities(former); // else the hand-over erases them too early

@@ -47,7 +47,7 @@ public:
   KvDbDatabasePtr fill(KvDbWblockSteps steps) {
     KvDbAtomicChange transaction(m_pDrawing);
     transaction.attempt([this] {
-      kvdbTell([this](KvRxEventImpl& events) { events.fire_wblockNotice(m_pDrawing); });
+      kvdbNotifyReactors([this](KvRxEventImpl& events) { events.fire_wblockNotice(m_pDrawing); });
       copyHeader();
       kvdbCloneInOrder(idMap(), [this] { cloneStandardObjects(); });
     });
@@ -114,7 +114,7 @@ private:
 
   // Clones the standard objects to which no header variable refers.
   void cloneStandardObjects() {
-    const auto take = [this](const KvDbObjectId& id) { kvdbWblockCloneAlong(id, idMap()); };
+    const auto take = [this](const KvDbObjectId& id) { kvdbWblockCloneDependency(id, idMap()); };
     for (const KvDbObjectId& id : KvDbSymbolTablePtr(m_pSource->getViewportTableId().safeOpenObject())->ids()) {
       if (!KvDbSymUtil::isViewportActiveName(KvDbSymUtil::getSymbolName(id))) continue;
       take(id);
@@ -163,7 +163,7 @@ void takeRecordData(NewDrawing& drawing, const KvDbBlockTableRecord* block, cons
   }
   idMap.assign({block->objectId(), space->objectId(), true, true, true});
   if (block->isLayout()) { // kvAdjustLayouts erases the former layout of the space
-    kvdbWblockCloneAlong(block->getLayoutId(), idMap);
+    kvdbWblockCloneDependency(block->getLayoutId(), idMap);
     space->setLayoutId(block->getLayoutId()); // will be translated with the other ids
   }
   const KvDbWblockCloneFilerPtr filer = KvDbWblockCloneFiler::createObject(&idMap);
@@ -175,7 +175,7 @@ void takeRecordData(NewDrawing& drawing, const KvDbBlockTableRecord* block, cons
 
 // If the header refers to the block, for example as a dimension arrow, the block remains a block, and the space gets
 // copies of its entities.
-void showBlockInSpace(KvDbDatabase* drawing, const KvDbObjectId& block, const KvDbObjectId& space) {
+void copyBlockIntoSpace(KvDbDatabase* drawing, const KvDbObjectId& block, const KvDbObjectId& space) {
   const KvDbIdMappingPtr idMap = KvDbIdMappingImpl::createObject(drawing, drawing, KvDb::kDcBetweenBlocks);
   for (const KvDbObjectId& id : kvdbEntityIds(block)) id.safeOpenObject()->deepClone(*idMap, space.safeOpenObject());
   kvdbTranslateClonedIds(*idMap);
@@ -196,12 +196,12 @@ KvDbDatabasePtr KvDbDatabase::wblock() {
     for (const KvDbObjectId& layout : entryIdsOf(getLayoutDictionaryId(true))) {
       const KvDbObjectId block = KvDbLayoutPtr(layout.safeOpenObject())->getBlockTableRecordId();
       if (block.isErased()) continue;
-      kvdbWblockCloneAlong(block, drawing.idMap());
+      kvdbWblockCloneDependency(block, drawing.idMap());
       drawing.cloneEntities(block, drawing.copyOf(block));
     }
     if (!getVISRETAIN()) return;
     for (const KvDbSymbolTableRecordPtr layer : KvDbSymbolTablePtr(getLayerTableId().safeOpenObject())->records())
-      if (layer->isDependent()) kvdbWblockCloneAlong(layer->objectId(), drawing.idMap());
+      if (layer->isDependent()) kvdbWblockCloneDependency(layer->objectId(), drawing.idMap());
   };
   return drawing.fill({[&](KvRxEventImpl& events) { events.fire_beginWblock(drawing.get(), this); }, clone,
                        [&] { drawing.transformUcsToWorld(); }});
@@ -226,7 +226,7 @@ KvDbDatabasePtr KvDbDatabase::wblock(KvDbObjectId blockId) {
     drawing.cloneEntities(blockId, drawing.copyOf(space));
   };
   const auto finish = [&] {
-    if (staysBlock) showBlockInSpace(drawing.get(), drawing.copyOf(blockId), drawing.copyOf(space));
+    if (staysBlock) copyBlockIntoSpace(drawing.get(), drawing.copyOf(blockId), drawing.copyOf(space));
     drawing.forgetViewports();
     kvdbTakeVariablesFromLayout(drawing.get());
     const KvSmartPtr<KvDbAnnotativeObjectPE> annotation = KvDbAnnotativeObjectPE::cast(block);
@@ -254,7 +254,7 @@ KvDbDatabasePtr KvDbDatabase::wblock(const KvDbObjectIdArray& ids, const KvGePoi
       if (object->isKindOf(KvDbEntity::desc()))
         kvdbWblockCloneIntoOwner(id, drawing.idMap(), drawing.copyOf(getModelSpaceId()));
       else if (pair.isOwnerXlated() || pair.isCloned())
-        kvdbWblockCloneAlong(id, drawing.idMap());
+        kvdbWblockCloneDependency(id, drawing.idMap());
       else
         throw KvError(eWrongObjectType);
     }

@@ -170,6 +170,6 @@ void kvdbCloneInOrder(KvDbIdMapping& idMap, const std::function<void()>& work) {
   CloneRun::join(idMap, [&](CloneRun&) { work(); });
 }
 
-void kvdbWblockCloneAlong(const KvDbObjectId& id, KvDbIdMapping& idMap) {
+void kvdbWblockCloneDependency(const KvDbObjectId& id, KvDbIdMapping& idMap) {
   CloneRun::join(idMap, [&](CloneRun& run) { run.cloneSoon({id, true}); });
 }

@@ -24,8 +24,8 @@ public:
 
   void place(KvDbEntity* copy) {
     if (const KvDbEntityPtr moved = transformOrCopy(copy); !moved.isNull()) return placeAs(copy, {&moved, 1});
-    const std::vector<KvDbEntityPtr> forms = otherForms(copy);
-    forms.empty() ? placeAside(copy) : placeAs(copy, forms);
+    const std::vector<KvDbEntityPtr> forms = transformedReplacements(copy);
+    forms.empty() ? placeInAnonymousBlock(copy) : placeAs(copy, forms);
   }
 
   // The references to anonymous blocks are newer than the copies, so a draw order table would put them on top.
@@ -38,7 +38,7 @@ public:
 private:
   void placeAs(KvDbEntity* copy, std::span<const KvDbEntityPtr> moved) {
     m_hasPlaced = true;
-    m_pAside.release(); // what follows is drawn on top of this
+    m_pAnonymousBlock.release(); // what follows is drawn on top of this
     if (moved.front().get() != copy) giveIdTo(moved.front(), copy);
     for (const KvDbEntityPtr& entity : moved) append(entity);
   }
@@ -60,7 +60,7 @@ private:
     return entity->getTransformedCopy(m_transform, moved) == eOk ? moved : nullptr;
   }
 
-  std::vector<KvDbEntityPtr> otherForms(KvDbEntity* copy) const {
+  std::vector<KvDbEntityPtr> transformedReplacements(KvDbEntity* copy) const {
     if (const KvDbBlockReferencePtr nested = KvDbBlockReference::cast(copy); !nested.isNull()) {
       if (m_pNormal && !m_pNormal->isParallelTo(nested->normal())) return {};
       KvDbBlockReferenceImpl* const impl = implOf<KvDbBlockReferenceImpl>(nested);
@@ -92,20 +92,21 @@ private:
     for (const KvDbObjectId& part : parts) kvdbDiscardCopy(part);
   }
 
-  void placeAside(KvDbEntity* copy) {
-    if (m_pAside.isNull()) {
+  void placeInAnonymousBlock(KvDbEntity* copy) {
+    if (m_pAnonymousBlock.isNull()) {
       m_hasAsides = true;
-      m_pAside = KvDbBlockTableRecord::createObject();
-      m_pAside->setName(L"*E");
+      m_pAnonymousBlock = KvDbBlockTableRecord::createObject();
+      m_pAnonymousBlock->setName(L"*E");
       const KvDbBlockReferencePtr reference = KvDbBlockReference::createObject();
       reference->setBlockTableRecord(
-          KvDbBlockTablePtr(m_pTarget->database()->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(m_pAside));
+          KvDbBlockTablePtr(m_pTarget->database()->getBlockTableId().safeOpenObject(KvDb::kForWrite))
+              ->add(m_pAnonymousBlock));
       if (reference->setBlockTransform(m_transform) != eOk) throw KvError(eCannotExplode);
       append(reference);
     }
     if (copy->ownerId() != m_pTarget->objectId())
-      m_pAside->appendKvDbEntity(copy);
-    else if (const KvResult refused = m_pAside->assumeOwnershipOf({copy->objectId()}); refused != eOk)
+      m_pAnonymousBlock->appendKvDbEntity(copy);
+    else if (const KvResult refused = m_pAnonymousBlock->assumeOwnershipOf({copy->objectId()}); refused != eOk)
       throw KvError(refused);
   }
 
@@ -114,7 +115,7 @@ private:
   const KvGeVector3d* const m_pNormal;
   KvDbObjectIdArray* const m_pPlaced; // null if the caller does not need the ids
   const bool m_keepsShapes, m_mirrors;
-  KvDbBlockTableRecordPtr m_pAside; // for consecutive copies that cannot be transformed
+  KvDbBlockTableRecordPtr m_pAnonymousBlock; // for consecutive copies that cannot be transformed
   KvDbObjectIdArray m_inOrder;
   bool m_hasPlaced = false, m_hasAsides = false;
 };
@@ -139,7 +140,7 @@ KvDbObjectIdArray explodeInto(KvDbBlockTableRecord* target, const KvGeMatrix3d& 
     for (const KvDbObjectId& id : entities)
       isWithin ? id.safeOpenObject()->deepClone(idMap, target) : id.safeOpenObject()->wblockClone(idMap, target);
   });
-  const KvDbObjectIdArray copies = kvdbWithholdFromOwner(idMap, entities);
+  const KvDbObjectIdArray copies = kvdbDetachCopiesFromOwner(idMap, entities);
   kvdbAnnounceAndTranslate(idMap);
   kvdbUpdateClonedBlocksDrawOrder(idMap);
   if (transform.isEqualTo(KvGeMatrix3d(), KvGeContext::gZeroTol)) {
@@ -176,17 +177,17 @@ static KvResult explodeCell(const KvDbBlockReference* reference, const KvGeVecto
   const KvDbObjectIdArray entities = entitiesShownBy(reference, block, sorted);
   const KvGeMatrix3d transform = KvGeMatrix3d::translation(offset) * reference->blockTransform();
 
-  const KvDbIdMappingPtr idMap = KvDbIdMappingImpl::createObject(source, destination, KvDb::kDcIntoPieces);
-  kvdbTell([&](KvRxEventImpl& events) { events.fire_beginDeepClone(destination, *idMap); });
+  const KvDbIdMappingPtr idMap = KvDbIdMappingImpl::createObject(source, destination, KvDb::kDcExplode);
+  kvdbNotifyReactors([&](KvRxEventImpl& events) { events.fire_beginDeepClone(destination, *idMap); });
   KvDbAtomicChange transaction(destination);
   KvDbObjectIdArray placed;
   const auto explode = [&] { placed = explodeInto(target, transform, reference->normal(), entities, *idMap); };
   try {
-    transaction.attempt([&] { kvdbWithOwnXrefSymbols(source, destination, explode); }, kvdbAbortOfClone(*idMap));
+    transaction.attempt([&] { kvdbWithOwnXrefSymbols(source, destination, explode); }, kvdbNotifyCloneAborted(*idMap));
   } catch (const KvError& error) {
     return error.code();
   }
-  transaction.end(kvdbEndOfClone(*idMap), kvdbAbortOfClone(*idMap));
+  transaction.end(kvdbNotifyCloneEnded(*idMap), kvdbNotifyCloneAborted(*idMap));
   if (ids) ids->append(placed);
   return eOk;
 }

@@ -171,7 +171,7 @@ void KvDbDatabase::setMultiThreadedMode(KvDb::MultiThreadedMode mode) {
   impl->exchangeThreadMode(mode);
   impl->m_isMTLoading = false;
   if (mode == KvDb::kSTMode) impl->unpinObjects();
-  impl->handOnRendering();
+  impl->propagateRenderingMode();
 }
 
 KvDb::MultiThreadedMode KvDbDatabaseState::exchangeThreadMode(KvDb::MultiThreadedMode mode) {

@@ -30,7 +30,7 @@ bool KvDbDrawingDictionaries::isGone(const KvDbObjectId& entry) {
   return entry.isErased() || (entry->ownerId() && KvDbObjectId(entry->ownerId()).isErased());
 }
 
-void KvDbDrawingDictionaries::fallBackOn(Current which, const KvDbObjectId& standard) {
+void KvDbDrawingDictionaries::useStandardIfErased(Current which, const KvDbObjectId& standard) {
   const KvDbObjectId current = currentEntry(drawing(), which);
   if (!isGone(current)) return;
   if (!current.isNull()) m_displaced[which].push_back(current);

@@ -14,8 +14,8 @@
 namespace {
 
 enum Options : int {
-  kUndoable = 1,        // undo removes the dictionary; creating the others is not recorded as a change by the user
-  kMayBeOutOfReach = 2, // returns a null id instead of throwing if the named-object dictionary is erased
+  kUndoable = 1,          // undo removes the dictionary; creating the others is not recorded as a change by the user
+  kNullIfUnavailable = 2, // returns a null id instead of throwing if the named-object dictionary is erased
 };
 
 KvDbObjectId createDictionary(KvDbDictionary* parent, const KvString& key) {
@@ -75,7 +75,7 @@ void KvDbDrawingDictionaries::createNamedObjectsDictionary() {
 
 KvDbObjectId KvDbDrawingDictionaries::findStandardDictionary(StandardDictionaries which, bool createIfNotFound) {
   const auto& [key, create, options] = kDictionaries[which];
-  if (options & kMayBeOutOfReach && m_namedObjectsDictionaryId.isErased()) return KvDbObjectId();
+  if (options & kNullIfUnavailable && m_namedObjectsDictionaryId.isErased()) return KvDbObjectId();
   const KvDbDictionaryPtr parent = KvDbObjectPtr(m_namedObjectsDictionaryId.safeOpenObject());
   const KvDbObjectId id = parent->getAt(*key);
   if (!id.isErased() || !createIfNotFound) return id;

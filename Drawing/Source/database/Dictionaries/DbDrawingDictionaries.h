@@ -24,7 +24,8 @@ public:
   // its dictionary.
   enum Current : int { kCurrentMaterial, kCurrentTableStyle, kCurrentMLeaderStyle, kNumCurrent };
   static bool isGone(const KvDbObjectId& entry);
-  void fallBackOn(Current which, const KvDbObjectId& standard); // does nothing unless the current entry is erased
+  void useStandardIfErased(Current which,
+                           const KvDbObjectId& standard); // does nothing unless the current entry is erased
   // Called when undo or redo restores an entry of any dictionary.
   void entryRestored(const KvDbObjectId& entry, const KvDbObjectId& inPlaceOf);
 

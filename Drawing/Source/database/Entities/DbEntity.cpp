@@ -19,7 +19,7 @@ KV_DB_DEFINE_OBJECT(KvDbEntity, KvDbObject);
 KvDbEntityImpl::KvDbEntityImpl() = default;
 KvDbEntityImpl::~KvDbEntityImpl() { delete m_pRare.load(std::memory_order_relaxed); }
 
-const Impl::Rare Impl::kNothingRare{};
+const Impl::Rare Impl::kNoRareData{};
 Impl::Rare::~Rare() = default;
 
 bool Impl::Rare::isEmpty() const {
@@ -76,12 +76,12 @@ void KvDbEntity::setDatabaseDefaults(KvDbDatabase* database, bool doSubents) {
   if (own && own != database) throw KvError(eDifferentDatabase);
   impl->setDatabase(database);
   if (!impl->isGiven(Impl::kColorGiven)) kvThrowIfFailed(setColor(database->getCECOLOR(), false));
-  impl->takeCurrentSettings(*database);
-  impl->toSubents(doSubents, [=](KvDbEntity* subent) { subent->setDatabaseDefaults(database, true); });
+  impl->applyCurrentSettings(*database);
+  impl->applyToSubents(doSubents, [=](KvDbEntity* subent) { subent->setDatabaseDefaults(database, true); });
   subSetDatabaseDefaults(database, doSubents);
 }
 
-void KvDbEntityImpl::takeCurrentSettings(const KvDbDatabase& database) {
+void KvDbEntityImpl::applyCurrentSettings(const KvDbDatabase& database) {
   if (m_layerId.isNull()) m_layerId = database.getCLAYER();
   if (m_linetypeId.isNull()) m_linetypeId = database.getCELTYPE();
   if (m_materialId.isNull()) setMaterial(database.getCMATERIAL(), false);
@@ -98,7 +98,7 @@ void KvDbEntityImpl::takeCurrentSettings(const KvDbDatabase& database) {
 void KvDbEntity::setPropertiesFrom(const KvDbEntity* source, bool doSubents) {
   Impl* impl = writing<Impl>(this);
   impl->setPropertiesFrom(reading<Impl>(source));
-  impl->toSubents(doSubents, [=](KvDbEntity* subent) { subent->setPropertiesFrom(source, false); });
+  impl->applyToSubents(doSubents, [=](KvDbEntity* subent) { subent->setPropertiesFrom(source, false); });
 }
 
 void KvDbEntityImpl::setPropertiesFrom(const KvDbEntityImpl* source) {

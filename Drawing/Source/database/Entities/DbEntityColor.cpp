@@ -54,7 +54,7 @@ KvResult KvDbEntity::setColor(const KvCmColor& color, bool doSubents) {
     impl->linkColorToBook(color.getDictionaryKey());
   else
     impl->setColorId(KvDbObjectId());
-  impl->toSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setColor(color, false); });
+  impl->applyToSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setColor(color, false); });
   return eOk;
 }
 
@@ -63,7 +63,7 @@ KvResult KvDbEntity::setColorIndex(KvUInt16 index, bool doSubents) {
   if (index != KvCmEntityColor::kACInone) impl->markGiven(Impl::kColorGiven);
   impl->m_entityColor.setColorIndex(index);
   impl->setColorId(KvDbObjectId());
-  impl->toSubents(doSubents, [=](KvDbEntity* subent) { (void)subent->setColorIndex(index, false); });
+  impl->applyToSubents(doSubents, [=](KvDbEntity* subent) { (void)subent->setColorIndex(index, false); });
   return eOk;
 }
 
@@ -72,7 +72,7 @@ KvResult KvDbEntity::setColorId(KvDbObjectId id, bool doSubents) {
   if (!id.isNull()) impl->m_entityColor = KvDbColorPtr(id.safeOpenObject())->entityColor();
   impl->markGiven(Impl::kColorGiven);
   impl->setColorId(id);
-  impl->toSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setColorId(id, false); });
+  impl->applyToSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setColorId(id, false); });
   return eOk;
 }
 
@@ -82,6 +82,6 @@ KvResult KvDbEntity::setTransparency(const KvCmTransparency& transparency, bool 
   Impl* impl = writing<Impl>(this);
   impl->markGiven(Impl::kTransparencyGiven);
   impl->m_transparency = transparency;
-  impl->toSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setTransparency(transparency, false); });
+  impl->applyToSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setTransparency(transparency, false); });
   return eOk;
 }

@@ -304,8 +304,8 @@ KvResult KvDbEntity::dwgInFields(KvDbDwgFiler* filer) {
 bool KvDbEntityImpl::isPlain(const KvDbObject* object) {
   if (!KvDbSystemInternals::getImpl(object)->isEntity()) return false;
   const Impl* impl = implOf<Impl>(object);
-  return impl->isOfPlainClass(*static_cast<const KvDbEntity*>(object)) && impl->isDBRO() && impl->hasNothingRare() &&
-         !impl->hasRefs();
+  return impl->isExactlyThisClass(*static_cast<const KvDbEntity*>(object)) && impl->isDBRO() &&
+         impl->hasOnlyCommonData() && !impl->hasRefs();
 }
 
 void KvDbEntityImpl::dwgOutCommonIds(const KvDbObject* entity, KvDbDwgFiler* filer) {

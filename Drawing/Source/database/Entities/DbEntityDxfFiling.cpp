@@ -24,7 +24,7 @@ using Impl = KvDbEntityImpl;
 namespace {
 
 // Entities in files cannot have the colour "none".
-void noneToByLayer(KvCmColor& color) {
+void replaceNoneByLayer(KvCmColor& color) {
   if (color.isNone()) color.setColorIndex(KvCmEntityColor::kACIbyLayer);
 }
 
@@ -100,7 +100,7 @@ void KvDbEntity::dxfOutFields(KvDbDxfFiler* filer) const {
   if (version > KvDb::vAC18 && (withDefaults || impl->materialCode() != Impl::kMaterialByLayer))
     filer->wrObjectId(347, impl->materialId());
   KvCmColor color = impl->color();
-  noneToByLayer(color);
+  replaceNoneByLayer(color);
   if (withDefaults || !color.isByLayer()) color.dxfOut(filer);
   if (version > KvDb::vAC15 && !impl->m_transparency.isByLayer())
     filer->wrInt32(440, static_cast<KvInt32>(impl->m_transparency.serializeOut()));
@@ -235,7 +235,7 @@ void KvDbEntityImpl::dxfInColor(KvDbDxfFiler* filer) {
   read.setColor(m_entityColor.color()); // the name may be in a separate group
   filer->pushBackItem();
   read.dxfIn(filer);
-  noneToByLayer(read);
+  replaceNoneByLayer(read);
   m_entityColor = read.entityColor();
   setColorId(KvDbObjectId());
   if (read.hasColorName()) resolveLater<ColorNameDxfLoadResolver>(filer, this, read.getDictionaryKey());

@@ -48,16 +48,16 @@ public:
   // Throws eDifferentDatabase, and changes nothing, if the source belongs to another database.
   virtual void setPropertiesFrom(const KvDbEntityImpl* source);
 
-  // For copying the common properties without a filer. This is sufficient if hasNothingRare() returns true for the
+  // For copying the common properties without a filer. This is sufficient if hasOnlyCommonData() returns true for the
   // source.
-  bool hasNothingRare() const { return !m_pRare.load(std::memory_order_relaxed) && !xDataBytes() && !isHasDsData(); }
+  bool hasOnlyCommonData() const { return !m_pRare.load(std::memory_order_relaxed) && !xDataBytes() && !isHasDsData(); }
   void copyCommonValues(const KvDbEntityImpl& source);
 
   // --- plain entities, which are the majority: they refer only to their owner, layer, linetype, plot style and
   // material. Copies file only these ids.
   static bool isPlain(const KvDbObject* object);
   // Must return false for derived classes, which may have more data.
-  virtual bool isOfPlainClass(const KvDbEntity&) const { return false; }
+  virtual bool isExactlyThisClass(const KvDbEntity&) const { return false; }
   // The new entity is not in a database. Returns null if the entity must be copied through a filer.
   virtual KvDbEntityPtr newWithSameValues(const KvRxClass*) const { return nullptr; }
   static void dwgOutCommonIds(const KvDbObject* entity, KvDbDwgFiler* filer);
@@ -112,7 +112,7 @@ public:
   // --- owned entities, each open for write. All changes of properties are passed to them through forEachSubent.
   virtual void forEachSubent(const std::function<void(KvDbEntity*)>& /*change*/) {}
   // A sub-entity that refuses the change keeps what it has.
-  template<class Change> void toSubents(bool doSubents, Change change) {
+  template<class Change> void applyToSubents(bool doSubents, Change change) {
     if (doSubents) forEachSubent(std::ref(change));
   }
 
@@ -169,10 +169,10 @@ private:
     KvBinaryData grData;
     std::unique_ptr<KvGiMapper> mapper;
   };
-  static const Rare kNothingRare;
+  static const Rare kNoRareData;
   const Rare& rare() const {
     const Rare* own = m_pRare.load(std::memory_order_acquire);
-    return own ? *own : kNothingRare;
+    return own ? *own : kNoRareData;
   }
   Rare& ownRare() const;
   void trimRare();
@@ -180,8 +180,8 @@ private:
   static void setBits(KvUInt8& flags, int mask, int value) { flags = KvUInt8((flags & ~mask) | (value & mask)); }
   void setMaterialFlags(int code) { setBits(m_entFlags, kMaterialFlagsMask, code << kMaterialFlagsShift); }
   void setColorId(const KvDbObjectId& id);
-  void takeCurrentSettings(const KvDbDatabase& database); // does not set the colour
-  KvDbObjectId colorIdForKey(const KvString& key) const;  // creates a missing object if the entity has a true colour
+  void applyCurrentSettings(const KvDbDatabase& database); // does not set the colour
+  KvDbObjectId colorIdForKey(const KvString& key) const;   // creates a missing object if the entity has a true colour
   void addRoundTripGroups(AcadGroups& groups, KvDb::DwgVersion version) const;
   void takeRoundTripGroups(AcadGroups& groups);
   void takeTrueColor(AcadGroups& groups);

@@ -94,5 +94,5 @@ void KvDbEntity::setMaterialMapper(const KvGiMapper* given, bool doSubents) {
   const KvGiMapper* mapper = copy ? &*copy : nullptr;
   Impl* impl = writing<Impl>(this);
   impl->setMaterialMapper(mapper);
-  impl->toSubents(doSubents, [=](KvDbEntity* subent) { subent->setMaterialMapper(mapper, false); });
+  impl->applyToSubents(doSubents, [=](KvDbEntity* subent) { subent->setMaterialMapper(mapper, false); });
 }

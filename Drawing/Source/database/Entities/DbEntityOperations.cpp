@@ -52,7 +52,7 @@ KvResult KvDbEntity::explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const {
 // --- operations of protocol extensions
 
 // If the entity has this extension, returns the result of its operation.
-#define KV_ASK(Extension, operation, ...)                                                                              \
+#define KV_RETURN_FROM_EXTENSION(Extension, operation, ...)                                                            \
   if (const KvSmartPtr<Extension> extension = Extension::cast(this); !extension.isNull())                              \
   return extension->operation(this, __VA_ARGS__)
 
@@ -60,13 +60,14 @@ using Points = KvArray<KvGePoint3d>;
 
 KvResult KvDbEntity::subIntersectWith(const KvDbEntity* other, KvDb::Intersect type, Points& points, int marker,
                                       int otherMarker) const {
-  KV_ASK(KvDbEntityIntersectionPE, intersectWith, other, type, points, marker, otherMarker);
+  KV_RETURN_FROM_EXTENSION(KvDbEntityIntersectionPE, intersectWith, other, type, points, marker, otherMarker);
   return eNotApplicable;
 }
 
 KvResult KvDbEntity::subIntersectWith(const KvDbEntity* other, KvDb::Intersect type, const KvGePlane& projection,
                                       Points& points, int marker, int otherMarker) const {
-  KV_ASK(KvDbEntityIntersectionPE, intersectWith, other, type, projection, points, marker, otherMarker);
+  KV_RETURN_FROM_EXTENSION(KvDbEntityIntersectionPE, intersectWith, other, type, projection, points, marker,
+                           otherMarker);
   return eNotApplicable;
 }
 
@@ -74,7 +75,8 @@ KvResult KvDbEntity::boundingBoxIntersectWith(const KvDbEntity* other, KvDb::Int
                                               int otherMarker) const {
   assertReadEnabled();
   other->assertReadEnabled();
-  KV_ASK(KvDbEntityIntersectionPE, boundingBoxIntersectWith, other, type, points, marker, otherMarker);
+  KV_RETURN_FROM_EXTENSION(KvDbEntityIntersectionPE, boundingBoxIntersectWith, other, type, points, marker,
+                           otherMarker);
   return eNotApplicable;
 }
 
@@ -83,51 +85,52 @@ KvResult KvDbEntity::boundingBoxIntersectWith(const KvDbEntity* other, KvDb::Int
                                               int otherMarker) const {
   assertReadEnabled();
   other->assertReadEnabled();
-  KV_ASK(KvDbEntityIntersectionPE, boundingBoxIntersectWith, other, type, projection, points, marker, otherMarker);
+  KV_RETURN_FROM_EXTENSION(KvDbEntityIntersectionPE, boundingBoxIntersectWith, other, type, projection, points, marker,
+                           otherMarker);
   return eNotApplicable;
 }
 
 KvResult KvDbEntity::subGetOsnapPoints(KvDb::OsnapMode mode, int marker, const KvGePoint3d& pick,
                                        const KvGePoint3d& last, const KvGeMatrix3d& worldToEye, Points& points) const {
-  KV_ASK(KvDbGripPointsPE, getOsnapPoints, mode, marker, pick, last, worldToEye, points);
+  KV_RETURN_FROM_EXTENSION(KvDbGripPointsPE, getOsnapPoints, mode, marker, pick, last, worldToEye, points);
   return eNotApplicable;
 }
 
 KvResult KvDbEntity::subGetOsnapPoints(KvDb::OsnapMode mode, int marker, const KvGePoint3d& pick,
                                        const KvGePoint3d& last, const KvGeMatrix3d& worldToEye, Points& points,
                                        const KvGeMatrix3d& insertion) const {
-  KV_ASK(KvDbGripPointsPE, getOsnapPoints, mode, marker, pick, last, worldToEye, points, insertion);
+  KV_RETURN_FROM_EXTENSION(KvDbGripPointsPE, getOsnapPoints, mode, marker, pick, last, worldToEye, points, insertion);
   return eNotApplicable;
 }
 
 KvResult KvDbEntity::subGetGripPoints(Points& points) const {
-  KV_ASK(KvDbGripPointsPE, getGripPoints, points);
+  KV_RETURN_FROM_EXTENSION(KvDbGripPointsPE, getGripPoints, points);
   return eNotApplicable;
 }
 
 KvResult KvDbEntity::subGetGripPoints(KvDbGripDataPtrArray& grips, double unitSize, int gripSize,
                                       const KvGeVector3d& viewDirection, int options) const {
-  KV_ASK(KvDbGripPointsPE, getGripPoints, grips, unitSize, gripSize, viewDirection, options);
+  KV_RETURN_FROM_EXTENSION(KvDbGripPointsPE, getGripPoints, grips, unitSize, gripSize, viewDirection, options);
   return eNotApplicable;
 }
 
 KvResult KvDbEntity::subMoveGripPointsAt(const KvArray<int>& indexes, const KvGeVector3d& offset) {
-  KV_ASK(KvDbGripPointsPE, moveGripPointsAt, indexes, offset);
+  KV_RETURN_FROM_EXTENSION(KvDbGripPointsPE, moveGripPointsAt, indexes, offset);
   return indexes.isEmpty() ? eInvalidInput : transformBy(KvGeMatrix3d::translation(offset));
 }
 
 KvResult KvDbEntity::subMoveGripPointsAt(const KvArray<void*>& gripData, const KvGeVector3d& offset, int options) {
-  KV_ASK(KvDbGripPointsPE, moveGripPointsAt, gripData, offset, options);
+  KV_RETURN_FROM_EXTENSION(KvDbGripPointsPE, moveGripPointsAt, gripData, offset, options);
   return eNotApplicable;
 }
 
 KvResult KvDbEntity::subGetStretchPoints(Points& points) const {
-  KV_ASK(KvDbGripPointsPE, getStretchPoints, points);
+  KV_RETURN_FROM_EXTENSION(KvDbGripPointsPE, getStretchPoints, points);
   return eNotApplicable;
 }
 
 KvResult KvDbEntity::subMoveStretchPointsAt(const KvArray<int>& indexes, const KvGeVector3d& offset) {
-  KV_ASK(KvDbGripPointsPE, moveStretchPointsAt, indexes, offset);
+  KV_RETURN_FROM_EXTENSION(KvDbGripPointsPE, moveStretchPointsAt, indexes, offset);
   KV_ASSERT_TEXT_ONCE(false, "!grips.isNull()");
   return indexes.isEmpty() ? eInvalidInput : eNotApplicable;
 }
@@ -135,13 +138,14 @@ KvResult KvDbEntity::subMoveStretchPointsAt(const KvArray<int>& indexes, const K
 KvResult KvDbEntity::subGetGripPointsAtSubentPath(const KvDbFullSubentPath& path, KvDbGripDataPtrArray& grips,
                                                   double unitSize, int gripSize, const KvGeVector3d& viewDirection,
                                                   KvUInt32 options) const {
-  KV_ASK(KvDbGripPointsPE, getGripPointsAtSubentPath, path, grips, unitSize, gripSize, viewDirection, options);
+  KV_RETURN_FROM_EXTENSION(KvDbGripPointsPE, getGripPointsAtSubentPath, path, grips, unitSize, gripSize, viewDirection,
+                           options);
   return eNotApplicable;
 }
 
 KvResult KvDbEntity::subMoveGripPointsAtSubentPaths(const KvDbFullSubentPathArray& paths,
                                                     const KvArray<void*>& gripData, const KvGeVector3d& offset,
                                                     KvUInt32 options) {
-  KV_ASK(KvDbGripPointsPE, moveGripPointsAtSubentPaths, paths, gripData, offset, options);
+  KV_RETURN_FROM_EXTENSION(KvDbGripPointsPE, moveGripPointsAtSubentPaths, paths, gripData, offset, options);
   return eNotApplicable;
 }

@@ -21,7 +21,7 @@ KvDbObjectId KvDbEntityImpl::layerId() const {
 void KvDbEntityImpl::setLayer(const KvDbObjectId& id, bool doSubents) {
   if (!database()) setDatabase(id.originalDatabase());
   m_layerId = id;
-  toSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setLayer(id, false, true); });
+  applyToSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setLayer(id, false, true); });
 }
 
 KvDbObjectId KvDbEntity::layerId() const { return reading<Impl>(this)->layerId(); }
@@ -64,7 +64,7 @@ KvString KvDbEntity::linetype() const { return reading<Impl>(this)->linetypeName
 KvResult KvDbEntity::setLinetype(KvDbObjectId id, bool doSubents) {
   Impl* impl = writing<Impl>(this);
   impl->setLinetype(id);
-  impl->toSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setLinetype(id, false); });
+  impl->applyToSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setLinetype(id, false); });
   return eOk;
 }
 
@@ -81,7 +81,7 @@ KvResult KvDbEntity::setLinetypeScale(double scale, bool doSubents) {
   Impl* impl = writing<Impl>(this);
   impl->markGiven(Impl::kLinetypeScaleGiven);
   impl->m_linetypeScale = scale;
-  impl->toSubents(doSubents, [=](KvDbEntity* subent) { (void)subent->setLinetypeScale(scale, false); });
+  impl->applyToSubents(doSubents, [=](KvDbEntity* subent) { (void)subent->setLinetypeScale(scale, false); });
   return eOk;
 }
 
@@ -98,7 +98,7 @@ KvResult KvDbEntity::setLineWeight(KvDb::LineWeight weight, bool doSubents) {
   Impl* impl = writing<Impl>(this);
   impl->markGiven(Impl::kLineWeightGiven);
   impl->setLineWeight(weight);
-  impl->toSubents(doSubents, [=](KvDbEntity* subent) { (void)subent->setLineWeight(weight, false); });
+  impl->applyToSubents(doSubents, [=](KvDbEntity* subent) { (void)subent->setLineWeight(weight, false); });
   return eOk;
 }
 
@@ -140,7 +140,7 @@ KvResult KvDbEntity::setPlotStyleName(KvDb::PlotStyleNameType type, KvDbObjectId
   if (impl->database() && impl->database()->getPSTYLEMODE()) return eColorDependentMode;
   if (type == KvDb::kPlotStyleById) impl->setPlotStyleId(id);
   impl->setPlotStyleNameType(type);
-  impl->toSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setPlotStyleName(type, id, false); });
+  impl->applyToSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setPlotStyleName(type, id, false); });
   return eOk;
 }
 
@@ -166,7 +166,7 @@ void KvDbEntityImpl::setMaterial(const KvDbObjectId& id, bool doSubents) {
   if (!database()) setDatabase(id.originalDatabase());
   m_materialId = id;
   setMaterialFlags(id.isNull() ? kMaterialByLayer : kMaterialById);
-  toSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setMaterial(id, false); });
+  applyToSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setMaterial(id, false); });
 }
 
 KvDbObjectId KvDbEntity::materialId() const {
@@ -207,7 +207,7 @@ KvResult KvDbEntity::setVisualStyle(KvDbObjectId id, VisualStyleType type, bool 
   Impl* impl = writing<Impl>(this);
   if (!isVisualStyleType(type)) return eInvalidIndex;
   impl->setVisualStyle(id, type);
-  impl->toSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setVisualStyle(id, type, false); });
+  impl->applyToSubents(doSubents, [&](KvDbEntity* subent) { (void)subent->setVisualStyle(id, type, false); });
   return eOk;
 }
 
@@ -243,7 +243,8 @@ KvResult KvDbEntity::subSetVisibility(KvDb::Visibility visibility, bool doSubent
   Impl* impl = implOf<Impl>(this);
   recordVisibility(this, kUndoVisibility, impl->isInvisible());
   impl->setInvisible(visibility == KvDb::kInvisible);
-  impl->toSubents(doSubents, [=](KvDbEntity* subent) { (void)subent->KvDbEntity::setVisibility(visibility, false); });
+  impl->applyToSubents(doSubents,
+                       [=](KvDbEntity* subent) { (void)subent->KvDbEntity::setVisibility(visibility, false); });
   return eOk;
 }
 

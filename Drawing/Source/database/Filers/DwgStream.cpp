@@ -99,19 +99,19 @@ KvUInt64 KvDwgStream::rdLastBits(unsigned n) {
 }
 
 void KvDwgStream::prepareWriting() {
-  const KvUInt64 byte = m_position / 8, end = byte + sizeof m_following;
+  const KvUInt64 byte = m_position / 8, end = byte + sizeof m_overwrittenBytes;
   if (!m_pTarget || end > m_size) grow(end);
   const bool overwrites = m_position < m_nStreamEndBit;
   m_appendable = overwrites ? 0 : m_size;
-  if (overwrites) std::memcpy(m_following, m_pData + byte, sizeof m_following);
+  if (overwrites) std::memcpy(m_overwrittenBytes, m_pData + byte, sizeof m_overwrittenBytes);
 }
 
 void KvDwgStream::finishOverwriting(KvUInt64 position) { // restores the bits after the written ones
   const KvUInt64 from = position / 8 - m_position / 8;
   const int rest = 0xFF >> position % 8;
   KvUInt8* to = m_pData + position / 8;
-  m_following[from] = static_cast<KvUInt8>((*to & ~rest) | (m_following[from] & rest));
-  std::memcpy(to, m_following + from, sizeof m_following - from);
+  m_overwrittenBytes[from] = static_cast<KvUInt8>((*to & ~rest) | (m_overwrittenBytes[from] & rest));
+  std::memcpy(to, m_overwrittenBytes + from, sizeof m_overwrittenBytes - from);
   m_position = position;
   m_nStreamEndBit = std::max(m_nStreamEndBit, position);
 }
@@ -506,8 +506,8 @@ KvUInt64 KvDwgStream::wrEndBits(const KvBitBinaryData& data) {
   return data.bitSize();
 }
 
-void KvDwgStream::rdUnreadUpToLast(KvProxyStuff&, unsigned, unsigned) { throw KvError_DwgObjectImproperlyRead(); }
-void KvDwgStream::wrUnread(const KvProxyStuff&) { throw KvError(eNotApplicable); }
+void KvDwgStream::rdUnknownDataBefore(KvProxyStuff&, unsigned, unsigned) { throw KvError_DwgObjectImproperlyRead(); }
+void KvDwgStream::wrUnknownData(const KvProxyStuff&) { throw KvError(eNotApplicable); }
 
 KvUInt64 kvDwgReadEndBits(KvDbDwgFiler* filer, KvBitBinaryData& data) {
   return KvSmartPtr<KvDwgStream>(KvRxObjectPtr(filer))->rdEndBits(data);

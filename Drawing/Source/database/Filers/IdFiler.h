@@ -4,7 +4,7 @@
 
 #include "DbDwgFiler.h"
 
-class KvIdFiler : public KvIdsByKind<KvDbDwgFiler> {
+class KvIdFiler : public KvFilerWithTypedIds<KvDbDwgFiler> {
 public:
   KvResult filerStatus() const override { return eOk; }
   void resetFilerStatus() override {}

@@ -55,7 +55,7 @@ KvString plainPathOf(KvString path) {
   return path;
 }
 
-template<class T> bool storeIfOther(T& stored, const T& value) { return std::exchange(stored, value) != value; }
+template<class T> bool assignIfDifferent(T& stored, const T& value) { return std::exchange(stored, value) != value; }
 
 } // namespace
 
@@ -68,10 +68,10 @@ void KvFileDependencyInfo::copyFrom(const KvRxObject* source) {
 // --- the list of a drawing
 
 KvDbDrawingFileList::~KvDbDrawingFileList() {
-  if (!m_pFileList.isNull()) m_pFileList->leaveDrawing();
+  if (!m_pFileList.isNull()) m_pFileList->detachFromDatabase();
 }
 
-void FileList::leaveDrawing() {
+void FileList::detachFromDatabase() {
   m_pDatabase = nullptr;
   endIteration();
   m_loadedDrawings.clear(); // their application services may be destroyed earlier than this list
@@ -112,7 +112,7 @@ void FileList::takeCounts(const KvNeededFiles& counts) {
     if (objects > before)
       hold(id, file, objects - before);
     else if (objects < before)
-      letGo(slot, before - objects);
+      releaseReferences(slot, before - objects);
     else if (slot.isStored && isCountedByDrawing(file.first))
       slot.entry = slot.missing = nullptr;
   }
@@ -150,7 +150,7 @@ KvFileDependencyInfo* FileList::hold(KvUInt32 id, const KvNeededFile& file, KvIn
   return slot.entry;
 }
 
-void FileList::letGo(Slot& slot, KvInt32 holders) {
+void FileList::releaseReferences(Slot& slot, KvInt32 holders) {
   KvFileDependencyInfoPtr& entry = slot.missing.isNull() ? slot.entry : slot.missing;
   if (!entry.isNull() && (entry->referenceCount -= holders) < 1) entry = nullptr;
 }
@@ -174,7 +174,7 @@ KvResult FileList::releaseByIndex(KvUInt32 index, bool forceRemove) {
   const KvResult found = entryByIndex(index, entry, true);
   if (idOfIndex(index) >= m_slots.size()) return found;
   Slot& slot = m_slots[idOfIndex(index)];
-  letGo(slot, 1);
+  releaseReferences(slot, 1);
   if (forceRemove) slot.entry = slot.missing = nullptr;
   return found;
 }
@@ -231,12 +231,12 @@ bool FileList::resolveEntry(Slot& slot) {
 
 bool FileList::refreshFileInfo(KvFileDependencyInfo& entry) const {
   const KvString path = entry.actualFileName();
-  bool hasChanged = storeIfOther(entry.timeStamp, kvSystemServices()->fileTimeStamp(path));
-  hasChanged |= storeIfOther(entry.fileSize, static_cast<KvUInt32>(kvSystemServices()->fileSize(path)));
+  bool hasChanged = assignIfDifferent(entry.timeStamp, kvSystemServices()->fileTimeStamp(path));
+  hasChanged |= assignIfDifferent(entry.fileSize, static_cast<KvUInt32>(kvSystemServices()->fileSize(path)));
   if (entry.feature != kXrefFeature || !m_pDatabase) return hasChanged;
   if (const KvDbDatabasePtr header = headerOfDrawing(path, m_pDatabase->appServices()); !header.isNull()) {
-    hasChanged |= storeIfOther(entry.fingerprintGuid, header->getFINGERPRINTGUID());
-    hasChanged |= storeIfOther(entry.versionGuid, header->getVERSIONGUID());
+    hasChanged |= assignIfDifferent(entry.fingerprintGuid, header->getFINGERPRINTGUID());
+    hasChanged |= assignIfDifferent(entry.versionGuid, header->getVERSIONGUID());
   }
   return hasChanged;
 }

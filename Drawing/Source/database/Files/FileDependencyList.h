@@ -25,7 +25,7 @@ class KvFileDependencyManagerImpl : public KvFileDependencyManager {
 public:
   explicit KvFileDependencyManagerImpl(KvDbDatabase* database) : m_pDatabase(database) {}
   // The application may keep the list after the drawing has been destroyed; it then finds no more files.
-  void leaveDrawing();
+  void detachFromDatabase();
 
   // --- for reading and writing drawing files; these functions do not search for the files
   std::vector<KvFileDependencyInfoPtr> ownEntries();
@@ -77,7 +77,7 @@ private:
   KvUInt32 idOf(const KvNeededFile& file) const; // 0 if the list does not contain the file
   KvUInt32 makeId(const KvNeededFile& file);     // 0 if the list is full
   KvFileDependencyInfo* hold(KvUInt32 id, const KvNeededFile& file, KvInt32 holders);
-  void letGo(Slot& slot, KvInt32 holders);
+  void releaseReferences(Slot& slot, KvInt32 holders);
   bool resolveEntry(Slot& slot);
   bool refreshFileInfo(KvFileDependencyInfo& entry) const;
   KvFileDependencyInfoPtr nextOwnEntry();

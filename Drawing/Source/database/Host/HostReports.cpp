@@ -43,6 +43,6 @@ void kvdbReportRepair(KvDbAuditInfo* audit, const KvDbObject* object, const KvSt
 void kvdbReportUndefined(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,
                          const KvString& repair) {
   KvDbDxfLoader* loader = filer->controller() ? filer->controller()->castToDxfLoader() : nullptr;
-  if (filer->getAuditInfo() || (loader && loader->isNewComplaint(value + repair)))
+  if (filer->getAuditInfo() || (loader && loader->isFirstReport(value + repair)))
     kvdbReportRepair(filer, object, value, kvdbHostOf(filer->database()).formatMessage(msgIsInvalid), repair);
 }

@@ -39,12 +39,12 @@ template<class Reactor, class Call, class... Abort> void KvRxEventImpl::deliver(
   KvMutexAutoLock lock(m_mutex);
   const KvArray<KvSmartPtr<KvRxEventReactor>> listed = m_reactors;
   KvArray<KvRxEventReactor*> notified;
-  const auto hearer = [this](KvRxEventReactor* reactor) {
+  const auto recipientFor = [this](KvRxEventReactor* reactor) {
     return m_reactors.contains(reactor) ? Reactor::cast(reactor) : KvSmartPtr<Reactor>();
   };
   try {
     for (KvRxEventReactor* reactor : listed) {
-      const KvSmartPtr<Reactor> hears = hearer(reactor);
+      const KvSmartPtr<Reactor> hears = recipientFor(reactor);
       if (!hears) continue;
       if (canAbort) notified.append(reactor);
       call(*hears);
@@ -52,7 +52,7 @@ template<class Reactor, class Call, class... Abort> void KvRxEventImpl::deliver(
   } catch (...) {
     if constexpr (canAbort) {
       for (KvRxEventReactor* reactor : notified)
-        if (const KvSmartPtr<Reactor> heard = hearer(reactor)) (abort(*heard), ...);
+        if (const KvSmartPtr<Reactor> heard = recipientFor(reactor)) (abort(*heard), ...);
     }
     throw;
   }

@@ -91,12 +91,12 @@ void enterLayout(KvDbDatabase* database, const KvDbLayout* layout, const KvDbLay
   if (movesPaperSpace()) movePaperSpace(database, sheet);
   if (isModel != database->getTILEMODE()) {
     KvDbDrawingSettings::of(database).setTILEMODE(isModel);
-    implOf<KvDbLayoutImpl>(layout)->m_owesTileModeNotice = true;
+    implOf<KvDbLayoutImpl>(layout)->m_isTileModeNotificationPending = true;
   }
   for (const KvVariable& variable : changing) announceChanged(database, variable);
 }
 
-void tellOfLeaving(KvDbDatabase* database) {
+void notifyLayoutToBeDeactivated(KvDbDatabase* database) {
   if (const KvDbLayoutPtr left = KvDbLayout::cast(database->currentLayoutId().openObject()); !left.isNull())
     KvDbTransactImpl::getImpl(database)->notifyOfChange(
         [database, name = left->getLayoutName(), id = left->objectId()] {
@@ -110,8 +110,8 @@ void tellOfLeaving(KvDbDatabase* database) {
 void KvDbLayout::subClose() {
   KvDbPlotSettings::subClose();
   Impl* impl = implOf<Impl>(this);
-  if (!impl->m_owesTileModeNotice) return;
-  impl->m_owesTileModeNotice = false;
+  if (!impl->m_isTileModeNotificationPending) return;
+  impl->m_isTileModeNotificationPending = false;
   announceChanged(database(), KV_ANNOUNCED(TILEMODE));
 }
 #undef KV_ANNOUNCED
@@ -119,7 +119,7 @@ void KvDbLayout::subClose() {
 void kvdbReplayCurrentLayout(KvDbDatabase* database, int, KvDbDwgFiler* filer) {
   const KvDbObjectId id = filer->rdSoftPointerId(), paperSpace = filer->rdSoftPointerId();
   const KvDbLayoutPtr layout = id.safeOpenObject(KvDb::kForRead, true);
-  if (id != database->currentLayoutId()) tellOfLeaving(database);
+  if (id != database->currentLayoutId()) notifyLayoutToBeDeactivated(database);
   enterLayout(database, layout, openLayoutOfBlock(paperSpace.isNull() ? database->getPaperSpaceId() : paperSpace));
 }
 
@@ -132,7 +132,7 @@ static void writeSwitchMark(KvDbDatabase* database, int code, const KvDbObjectId
   }
 }
 
-void kvdbTellLayoutSwitched(KvDbDatabase* database, const KvDbObjectId& id) {
+void kvdbNotifyLayoutSwitched(KvDbDatabase* database, const KvDbObjectId& id) {
   const KvString name = KvDbLayoutPtr(id.safeOpenObject(KvDb::kForRead, true))->getLayoutName();
   KvDbTransactImpl::getImpl(database)->notifyOfChange(
       [=] { KvDbLayoutManagerImpl::fire(database, &KvDbLayoutManagerReactor::layoutSwitched, name, id); });
@@ -141,7 +141,7 @@ void kvdbTellLayoutSwitched(KvDbDatabase* database, const KvDbObjectId& id) {
 void kvdbReplayLayoutSwitchMark(KvDbDatabase* database, int code, KvDbDwgFiler* filer) {
   const KvDbObjectId from = filer->rdSoftPointerId(), to = filer->rdSoftPointerId();
   writeSwitchMark(database, code == kUndoSwitchBegins ? kUndoSwitchEnds : kUndoSwitchBegins, to, from);
-  if (code == kUndoSwitchBegins) kvdbTellLayoutSwitched(database, from);
+  if (code == kUndoSwitchBegins) kvdbNotifyLayoutSwitched(database, from);
 }
 
 // --- switching
@@ -186,7 +186,7 @@ void switchBetweenMarks(KvDbDatabase* database, const KvDbObjectId& id, const Kv
   openLayoutToEnter(database, activatedId); // throws before any reactor is notified
   const KvDbObjectId from = database->currentLayoutId();
   writeSwitchMark(database, kUndoSwitchBegins, from, id);
-  if (id != from) tellOfLeaving(database);
+  if (id != from) notifyLayoutToBeDeactivated(database);
   switchLayout(database, openLayoutToEnter(database, id), openLayoutToEnter(database, activatedId));
   writeSwitchMark(database, kUndoSwitchEnds, from, id);
 }
@@ -198,7 +198,7 @@ void kvdbTakeVariablesFromLayout(KvDbDatabase* database) {
   setPaperVariables(database, values);
 }
 
-void kvdbGivePaperSpaceTo(KvDbDatabase* database, const KvDbObjectId& sheet) {
+void kvdbMovePaperSpaceTo(KvDbDatabase* database, const KvDbObjectId& sheet) {
   switchBetweenMarks(database, database->getTILEMODE() ? database->currentLayoutId() : sheet, sheet);
 }
 
@@ -208,7 +208,7 @@ void KvDbDatabase::setCurrentLayout(const KvDbObjectId& layout) {
   const KvDbDatabasePtr kept(this);
   const KvDbObjectId id = layout; // reactors may change the variable that `layout` refers to
   switchBetweenMarks(this, id, id);
-  kvdbTellLayoutSwitched(this, id);
+  kvdbNotifyLayoutSwitched(this, id);
 }
 
 void KvDbDatabase::setCurrentLayout(const KvString& name) {

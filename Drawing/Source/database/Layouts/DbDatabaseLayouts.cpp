@@ -123,7 +123,7 @@ void kvdbReplayLayoutRename(KvDbDatabase* database, int, KvDbDwgFiler* filer) {
 
 namespace {
 
-KvDbObjectId newestSheetBut(const KvDbDatabase* database, const KvDbObjectId& id) {
+KvDbObjectId newestPaperLayoutExcept(const KvDbDatabase* database, const KvDbObjectId& id) {
   for (const auto it = openLayouts(database)->newIterator(KvRx::kDictByIdReversed); !it->done(); it->next()) {
     const KvDbLayoutPtr layout = KvDbLayout::cast(it->getObject());
     if (!layout.isNull() && layout->objectId() != id && !layout->modelType()) return layout->objectId();
@@ -135,7 +135,7 @@ void eraseOrThrow(KvDbObject* object) {
   if (const KvResult refused = object->erase(); refused != eOk) throw KvError_WithId(refused, object->objectId());
 }
 
-void eraseSheet(KvDbDatabase* database, const KvDbObjectId& id) {
+void eraseLayoutAndBlock(KvDbDatabase* database, const KvDbObjectId& id) {
   const KvDbLayoutPtr layout = id.safeOpenObject(KvDb::kForWrite);
   const KvDbObjectPtr block = layout->getBlockTableRecordId().safeOpenObject(KvDb::kForWrite);
   eraseOrThrow(layout);
@@ -165,11 +165,11 @@ void KvDbDatabase::deleteLayout(const KvString& name) {
     const KvDbObjectId block = KvDbLayoutPtr(id.safeOpenObject())->getBlockTableRecordId();
     if (block == getModelSpaceId()) throw KvError(eModelLayout);
     if (block == getPaperSpaceId()) {
-      kvdbGivePaperSpaceTo(this, newestSheetBut(this, id));
-      kvdbTellLayoutSwitched(this, currentLayoutId());
+      kvdbMovePaperSpaceTo(this, newestPaperLayoutExcept(this, id));
+      kvdbNotifyLayoutSwitched(this, currentLayoutId());
       if (block == getPaperSpaceId()) throw KvError(eNotApplicable); // a reactor has switched back to it
     }
-    eraseSheet(this, id);
+    eraseLayoutAndBlock(this, id);
   } catch (...) {
     Notices::fire(this, &Listener::abortLayoutRemoved, name, id);
     throw;

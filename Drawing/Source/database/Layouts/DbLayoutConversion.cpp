@@ -99,8 +99,8 @@ void KvDbLayoutImpl::auditBlockName(ObjectAudit& audit) {
 void KvDbLayoutImpl::audit(ObjectAudit& audit) {
   KvDbPlotSettingsImpl::audit(audit);
   auditViewports(audit);
-  if (m_plotLayoutFlags != trueFlags() &&
+  if (m_plotLayoutFlags != effectivePlotFlags() &&
       audit.reportInvalid(audit.text(msgLayoutModelFlag), isModelLayout() ? msgSetToYes : msgSetToNo))
-    m_plotLayoutFlags = trueFlags();
+    m_plotLayoutFlags = effectivePlotFlags();
   auditBlockName(audit);
 }

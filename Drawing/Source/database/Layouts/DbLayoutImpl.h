@@ -67,7 +67,7 @@ public:
   KvInt32 m_tabOrder = 0;
   KvUInt16 m_otherLayoutFlags = 0; // read from files; their meaning is unknown
   bool m_isTabSelected = false;
-  bool m_owesTileModeNotice = false; // reactors are notified when the layout is closed
+  bool m_isTileModeNotificationPending = false; // reactors are notified when the layout is closed
   KvThumbnailImage m_thumbnail;
   KvDbObjectIdArray m_viewports;     // the overall viewport is the first
   KvDbObjectIdArray m_viewportStack; // the last active viewport is the first

@@ -39,7 +39,7 @@ void kvdbStopModule(std::span<const KvPlacedStep> steps);
 // Returns the GUID of the class or of its nearest base class that has one; null if there is none.
 const KvChar* kvdbClassGuid(const KvRxClass* cls);
 // Implements subGetClassID: writes the 16 bytes of the GUID.
-KvResult kvdbAnswerClassId(const KvChar* guid, void* classId);
+KvResult kvdbCopyClassId(const KvChar* guid, void* classId);
 
 // Implementation of the macros. kvdbInitClass throws if the parent class is not registered yet, or if the class is
 // already registered.

@@ -6,14 +6,14 @@
 #include "KvGuid.h"
 #include <cstring>
 
-KvResult kvdbAnswerClassId(const KvChar* id, void* classId) {
+KvResult kvdbCopyClassId(const KvChar* id, void* classId) {
   std::memcpy(classId, KvGUID(id).bytes().data(), sizeof(KvGUID::Bytes));
   return eOk;
 }
 
 KvResult KvDbObject::subGetClassID(void* classId) const {
   const KvChar* id = kvdbClassGuid(isA());
-  return id ? kvdbAnswerClassId(id, classId) : eNotApplicable; // its class is not registered
+  return id ? kvdbCopyClassId(id, classId) : eNotApplicable; // its class is not registered
 }
 
 KvResult KvDbDictionary::subGetClassID(void* classId) const {
@@ -29,9 +29,9 @@ KvResult KvDbDictionary::subGetClassID(void* classId) const {
   };
   const KvDbObjectId id = objectId(), root = id.isNull() ? id : database()->getNamedObjectsDictionaryId();
   if (root.isErased()) return KvDbObject::subGetClassID(classId);
-  if (id == root) return kvdbAnswerClassId(L"0196CD6D-7C63-4695-8DEC-6BDB48BBF54B", classId);
+  if (id == root) return kvdbCopyClassId(L"0196CD6D-7C63-4695-8DEC-6BDB48BBF54B", classId);
   const KvDbDictionaryPtr named = KvDbObjectPtr(root.safeOpenObject());
   for (const auto& row : kStandardDictionaries)
-    if (named->getAt(*row.key) == id) return kvdbAnswerClassId(row.id, classId);
+    if (named->getAt(*row.key) == id) return kvdbCopyClassId(row.id, classId);
   return KvDbObject::subGetClassID(classId);
 }

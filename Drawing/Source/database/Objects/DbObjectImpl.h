@@ -257,7 +257,7 @@ public:
   // the filer's database is returned for it if the filer reads or writes a file.
   KvDbDatabase* appDatabase() const;
   KvDbDatabase* appDatabase(const KvDbFiler* filer) const;
-  bool namesApp(const KvDbObjectId& app) const; // whether there is data of this application
+  bool refersToApp(const KvDbObjectId& app) const; // whether there is data of this application
   // Identifies the applications by table records of `database`, which are created if missing; by name if it is null.
   void nameXDataAppsFor(KvDbDatabase* database);
 

@@ -196,7 +196,7 @@ void KvDbObject::xmitPropagateModify() const {
   impl->setModified(false);
   impl->setModifiedGraphics(false);
   impl->setUndoing(false);
-  impl->m_id->setFlags(0, kObjectSameOnDisk | kNamesNothingOfXrefs);
+  impl->m_id->setFlags(0, kObjectSameOnDisk | kRefersToNoXref);
 }
 
 bool KvDbObjectImpl::notifyErased(const KvDbObject* object) {

@@ -2,7 +2,7 @@
 
 // The reading thread marks the stub, removes the resolver, sets the object and clears the mark, in this order. So the
 // object is available as soon as the mark is cleared.
-bool KvDbStubExt::isArriving() const {
+bool KvDbStubExt::isBeingLoaded() const {
   if (!flags(kObjectLoading) && !getObjectPtr()) return false;
   const KvDbDatabaseState* database = KvDbDatabaseState::getImpl(static_cast<KvDbDatabase*>(baseDatabase()));
   return database && database->isMTLoading();

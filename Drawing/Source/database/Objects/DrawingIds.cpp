@@ -29,6 +29,6 @@ void KvDrawingIds::endDrawing() {
   factoryOfOwnStub()->releaseObject(m_pOwnStub);
   m_pDrawing = nullptr;
   if (m_holders == 1) return; // only the database itself is left
-  for (KvHandleTreeIterator it(*m_pTree); !it.done(); it.next()) it.getCurrentObjectId()->outliveDatabase();
-  m_pOwnStub->outliveDatabase();
+  for (KvHandleTreeIterator it(*m_pTree); !it.done(); it.next()) it.getCurrentObjectId()->detachFromDatabase();
+  m_pOwnStub->detachFromDatabase();
 }

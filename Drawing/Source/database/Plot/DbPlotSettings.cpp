@@ -25,7 +25,7 @@ void Setup::addToPlotSettingsDict(KvDbDatabase* database) {
 bool Setup::modelType() const { return reading<Impl>(this)->isModelLayout(); }
 void Setup::setModelType(bool isModel) { writing<Impl>(this)->setPlotFlag(Impl::kModelType, isModel); }
 
-KvUInt16 KvDbPlotSettingsImpl::trueFlags() const {
+KvUInt16 KvDbPlotSettingsImpl::effectivePlotFlags() const {
   return static_cast<KvUInt16>(isModelLayout() ? m_plotLayoutFlags | kModelType : m_plotLayoutFlags & ~kModelType);
 }
 
@@ -285,7 +285,7 @@ void Setup::copyFrom(const KvRxObject* other) {
   if (!other->isKindOf(desc())) throw KvError(eWrongType);
   const Setup* source = static_cast<const Setup*>(other);
   KvPlotValues values = *reading<Impl>(source);
-  values.m_plotLayoutFlags = implOf<Impl>(source)->trueFlags();
+  values.m_plotLayoutFlags = implOf<Impl>(source)->effectivePlotFlags();
   Impl* impl = writing<Impl>(this);
   if (!impl->database()) impl->setDatabase(source->database());
   if (database() && database() != source->database()) retargetPlotValues(values, database());

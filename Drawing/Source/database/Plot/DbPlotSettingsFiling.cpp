@@ -35,7 +35,7 @@ bool hasOwnShading(const KvPlotValues& values) {
 
 void KvDbPlotSettingsImpl::readPlotViewName(const KvString& name, const KvDbFiler* filer) {
   setPlotViewName(name, filer->database());
-  m_awaitedViewName = m_plotViewId.isNull() && filer->isFile() ? name : KvString();
+  m_unresolvedViewName = m_plotViewId.isNull() && filer->isFile() ? name : KvString();
 }
 
 // --- DWG
@@ -47,7 +47,7 @@ void KvDbPlotSettings::dwgOutFields(KvDbDwgFiler* filer) const {
   if (!filer->isFile()) filer->wrString(it.m_requestedMediaName);
   filer->wrString(it.m_plotSettingsName);
   filer->wrString(it.m_plotCfgName);
-  filer->wrInt16(static_cast<KvInt16>(it.trueFlags()));
+  filer->wrInt16(static_cast<KvInt16>(it.effectivePlotFlags()));
   const KvPlotPaper& paper = it.m_paper;
   writePlotNumbers(filer, {paper.left, paper.bottom, paper.right, paper.top, paper.width, paper.height});
   filer->wrString(it.m_canonicalMediaName);
@@ -195,7 +195,7 @@ void KvDbPlotSettingsImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType t
 void KvDbPlotSettingsImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                                           KvDbAuditInfo* auditInfo) {
   KvDbObjectImpl::composeForLoad(object, type, version, auditInfo);
-  if (!m_awaitedViewName.isEmpty()) setPlotViewName(std::exchange(m_awaitedViewName, KvString()), database());
+  if (!m_unresolvedViewName.isEmpty()) setPlotViewName(std::exchange(m_unresolvedViewName, KvString()), database());
   if (safeXDictionary(auditInfo).isNull()) return;
   RoundTripReader in(object);
   if (KvDbObjectId id; in.group(L"SHADEPLOTID", 330, id)) m_shadePlotId = id;

@@ -72,7 +72,7 @@ struct KvPlotValues {
 class KvDbPlotSettingsImpl : public KvDbObjectImpl, public KvPlotValues {
 public:
   virtual bool isModelLayout() const { return hasPlotFlag(kModelType); }
-  KvUInt16 trueFlags() const; // the stored flags, but with kModelType as isModelLayout returns it
+  KvUInt16 effectivePlotFlags() const; // the stored flags, but with kModelType as isModelLayout returns it
 
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
@@ -81,7 +81,7 @@ public:
   void readPlotViewName(const KvString& name, const KvDbFiler* filer);
 
 private:
-  KvString m_awaitedViewName; // of a view that has not been read from the file yet
+  KvString m_unresolvedViewName; // of a view that has not been read from the file yet
 };
 
 template<class... Numbers> bool kvdbAreFinite(Numbers... numbers) { return (std::isfinite(numbers) && ...); }

@@ -146,10 +146,10 @@ void KvDbDrawingScales::enterScale(const KvDbObjectId& id, const KvScaleValues& 
   }
   const ScaleEntry& entry = m_knownScales.at(id);
   m_listedScales.emplace(entry.key, &entry);
-  followScale(id, values);
+  updateScale(id, values);
 }
 
-void KvDbDrawingScales::followScale(const KvDbObjectId& id, const KvScaleValues& values) {
+void KvDbDrawingScales::updateScale(const KvDbObjectId& id, const KvScaleValues& values) {
   const auto found = m_knownScales.find(id);
   if (found == m_knownScales.end()) return;
   ScaleEntry& entry = found->second;

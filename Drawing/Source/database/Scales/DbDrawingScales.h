@@ -35,7 +35,7 @@ public:
   // --- changes that scale objects report
   // The scale is in the list now. `context` becomes one of its two contexts, unless it already belongs to a scale.
   void enterScale(const KvDbObjectId& id, const KvScaleValues& values, const KvDbAnnotationScale* context = nullptr);
-  void followScale(const KvDbObjectId& id, const KvScaleValues& values); // ignores scales that have not been entered
+  void updateScale(const KvDbObjectId& id, const KvScaleValues& values); // ignores scales that have not been entered
   void dropScale(const KvDbObjectId& id);
   void restoreScale(const KvDbObjectId& id, const KvScaleValues& values);
 

@@ -17,7 +17,7 @@ constexpr int kUndoScaleName = 0;
 template<class T> void storeInScale(KvDbScale* scale, T KvScaleValues::*field, T value) {
   KvDbScaleImpl* impl = writing<KvDbScaleImpl>(scale);
   impl->m_values.*field = value;
-  impl->tellCollections();
+  impl->updateCollections();
 }
 
 } // namespace
@@ -42,7 +42,7 @@ void KvDbScale::setScaleName(const KvString& name) {
   if (name == impl->m_values.name) return;
   if (KvDbDwgFiler* undo = beginUndoRecord(desc(), kUndoScaleName)) undo->wrString(impl->m_values.name);
   impl->m_values.name = name;
-  impl->tellCollections();
+  impl->updateCollections();
 }
 
 void KvDbScale::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
@@ -53,8 +53,8 @@ void KvDbScale::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
 
 // --- scale collections
 
-void KvDbScaleImpl::tellCollections() {
-  if (isDBRO()) KvDbDrawingScales::of(database()).followScale(objectId(), m_values);
+void KvDbScaleImpl::updateCollections() {
+  if (isDBRO()) KvDbDrawingScales::of(database()).updateScale(objectId(), m_values);
 }
 
 void KvDbScaleImpl::setErased(bool erased) {
@@ -108,7 +108,7 @@ KvResult KvDbScale::dwgInFields(KvDbDwgFiler* filer) {
   values.drawingUnits = filer->rdDouble();
   values.isUnitScale = filer->rdBool();
   implOf<Impl>(this)->m_values = values;
-  implOf<Impl>(this)->tellCollections();
+  implOf<Impl>(this)->updateCollections();
   return eOk;
 }
 
@@ -142,6 +142,6 @@ KvResult KvDbScale::dxfInFields(KvDbDxfFiler* filer) {
     }
   }
   implOf<Impl>(this)->m_values = values;
-  implOf<Impl>(this)->tellCollections();
+  implOf<Impl>(this)->updateCollections();
   return eOk;
 }

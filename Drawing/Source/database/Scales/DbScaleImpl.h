@@ -6,7 +6,7 @@
 
 class KvDbScaleImpl : public KvDbObjectImpl {
 public:
-  void tellCollections(); // call this after every change of m_values
+  void updateCollections(); // call this after every change of m_values
   void setErased(bool erased) override;
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
 

@@ -45,7 +45,7 @@ void KvDbScale::appendToOwner(KvDbIdPair& pair, KvDbObject* owner, KvDbIdMapping
     const KvDbAnnotationScalePtr rival = scales.findScale(KvDbDrawingScales::kPlainScale, values.name);
     if (rival.isNull()) break;
     const KvDbAnnotationScaleImpl& theirs = KvDbAnnotationScaleImpl::of(rival);
-    if (haveSameUnits(values, theirs.values)) return kvdbLeavePlaceTo(theirs.scaleId(), pair, idMap);
+    if (haveSameUnits(values, theirs.values)) return kvdbUseExistingInstead(theirs.scaleId(), pair, idMap);
   }
   if (values.isUnitScale && list->numEntries() > 0) values.isUnitScale = kvdbFindUnitScale(database()).isNull();
   const KvDbDictionaryPtr source = KvDbDictionary::cast(pair.key()->ownerId().openObject());

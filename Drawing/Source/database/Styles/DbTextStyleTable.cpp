@@ -19,7 +19,7 @@ bool isShapeFile(const KvDbSymbolTableRecord* record) {
 }
 
 KvDbObjectId textStyleNamedAs(const KvDbSymbolTableRecord* shapeFile, const KvDbObjectId& table) {
-  return reading<KvDbTextStyleTableRecordImpl>(shapeFile)->rivalFor(shapeFile->getName(), true, table);
+  return reading<KvDbTextStyleTableRecordImpl>(shapeFile)->findNameConflict(shapeFile->getName(), true, table);
 }
 } // namespace
 

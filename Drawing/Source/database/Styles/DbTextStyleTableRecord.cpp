@@ -106,8 +106,8 @@ void KvDbTextStyleTableRecord::setXData(const KvResBuf* list) {
 
 // --- names. Several shape files may have the same name.
 
-KvDbObjectId KvDbTextStyleTableRecordImpl::rivalFor(const KvString& name, bool asShapeFile,
-                                                    const KvDbObjectId& table) const {
+KvDbObjectId KvDbTextStyleTableRecordImpl::findNameConflict(const KvString& name, bool asShapeFile,
+                                                            const KvDbObjectId& table) const {
   const KvDbSymbolTablePtr styles = KvDbSymbolTable::cast(table.openObject());
   if (styles.isNull() || name.isEmpty() || !styles->has(name)) return KvDbObjectId();
   for (const KvDbTextStyleTableRecordPtr other : styles->records())
@@ -120,7 +120,7 @@ KvDbObjectId KvDbTextStyleTableRecordImpl::rivalFor(const KvString& name, bool a
 namespace {
 void checkName(const Impl* impl, const KvString& name, bool asShapeFile) {
   if (impl->isUndoing() || impl->objectId().isErased()) return;
-  if (const KvDbObjectId rival = impl->rivalFor(name, asShapeFile, impl->ownerId()); !rival.isNull())
+  if (const KvDbObjectId rival = impl->findNameConflict(name, asShapeFile, impl->ownerId()); !rival.isNull())
     throw KvError_DuplicateRecordName(rival);
 }
 } // namespace

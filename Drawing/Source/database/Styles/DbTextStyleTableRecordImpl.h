@@ -28,7 +28,7 @@ public:
   void setName(const KvString& name) override; // the name of a shape file must only differ from those of text styles
   // Returns the record in the table that prevents this record from having the name, as a shape file or as a text style;
   // null if there is none.
-  KvDbObjectId rivalFor(const KvString& name, bool asShapeFile, const KvDbObjectId& table) const;
+  KvDbObjectId findNameConflict(const KvString& name, bool asShapeFile, const KvDbObjectId& table) const;
   int verifyName(const KvString& name, bool allowLeadingAsterisk) const override;
   bool mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule, const KvString& name, unsigned index,
                   const KvString& prefix) override;

@@ -47,12 +47,12 @@ KV_DB_DEFINE_OBJECT(KvDbRegAppTableRecord, KvDbSymbolTableRecord);
 
 namespace {
 // Drawings may contain thousands of applications without any extended data. These can be erased without a search.
-bool isNamedByLivingObject(const KvDbObjectId& app) {
-  if (!app->flags(kNamedByXData)) return false;
+bool isUsedByExtendedData(const KvDbObjectId& app) {
+  if (!app->flags(kReferredToByXData)) return false;
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(app.database())->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
     const KvDbObjectPtr object = id == app ? KvDbObjectPtr() : id.openObject();
-    if (!object.isNull() && KvDbSystemInternals::getImpl(object)->namesApp(app) && !id.isEffectivelyErased())
+    if (!object.isNull() && KvDbSystemInternals::getImpl(object)->refersToApp(app) && !id.isEffectivelyErased())
       return true;
   }
   return false;
@@ -64,7 +64,7 @@ bool isNamedByLivingObject(const KvDbObjectId& app) {
 KvResult KvDbRegAppTableRecord::subErase(bool erasing) {
   const bool isNeeded =
       erasing && isDBRO() &&
-      (objectId() == database()->getRegAppAcadId() || (!isUndoing() && isNamedByLivingObject(objectId())));
+      (objectId() == database()->getRegAppAcadId() || (!isUndoing() && isUsedByExtendedData(objectId())));
   return isNeeded ? eCannotBeErased : KvDbSymbolTableRecord::subErase(erasing);
 }
 

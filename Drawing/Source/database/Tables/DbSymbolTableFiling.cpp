@@ -13,7 +13,7 @@
 #include <limits>
 
 namespace {
-bool keepsDependent(const KvDbFiler* filer) { return filer->database() && filer->database()->getVISRETAIN(); }
+bool savesDependentRecords(const KvDbFiler* filer) { return filer->database() && filer->database()->getVISRETAIN(); }
 } // namespace
 
 // --- DWG
@@ -30,7 +30,7 @@ KvDbObjectId KvDbSymbolTableImpl::ownRecord(const KvDbObjectId& id) const {
 void KvDbSymbolTable::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   const Impl* impl = implOf<Impl>(this);
-  const bool isFile = filer->isFile(), visretain = isFile && keepsDependent(filer);
+  const bool isFile = filer->isFile(), visretain = isFile && savesDependentRecords(filer);
   filer->wrInt32(static_cast<KvInt32>(impl->m_items.size()));
   for (const KvDbObjectId& id : impl->m_items) filer->wrSoftOwnershipId(isFile ? impl->idForFile(id, visretain) : id);
 }
@@ -65,8 +65,8 @@ void KvDbSymbolTable::dxfOutFields(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOutFields(filer);
   filer->wrSubclassMarker(desc()->name());
   const bool isFile = filer->isFile();
-  filer->wrInt16(
-      70, countField(isFile ? static_cast<size_t>(impl->countRecords(keepsDependent(filer))) : impl->m_items.size()));
+  filer->wrInt16(70, countField(isFile ? static_cast<size_t>(impl->countRecords(savesDependentRecords(filer)))
+                                       : impl->m_items.size()));
 }
 
 void KvDbSymbolTable::dxfOutFields_R12(KvDbDxfFiler* filer) const {
@@ -94,7 +94,7 @@ KvResult KvDbSymbolTable::dxfInFields_R12(KvDbDxfFiler* filer) {
 void KvDbSymbolTable::dxfOut(KvDbDxfFiler* filer) const {
   KvDbObject::dxfOut(filer);
   if (!filer->isFile()) return;
-  const bool visretain = keepsDependent(filer);
+  const bool visretain = savesDependentRecords(filer);
   for (const KvDbObjectId& id : ids()) {
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
     if (record.isNull() || record->database() != database() || (!visretain && record->isDependent())) continue;
@@ -143,7 +143,7 @@ bool KvDbSymbolTable::atEndOfTable(KvDbDxfFiler* filer) {
 
 KvResult KvDbSymbolTable::dxfIn(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbObject::dxfIn(filer); failed != eOk) return failed;
-  const bool keepsAll = !filer->isFile() || keepsDependent(filer);
+  const bool keepsAll = !filer->isFile() || savesDependentRecords(filer);
   while (!atEndOfTable(filer)) {
     const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(filer->controller()->loadObjectAt(0));
     if (!record.isNull() && (keepsAll || !record->isDependent())) addRead(this, record, filer);

@@ -48,7 +48,7 @@ void KvDbSymbolTableImpl::sort() const {
   entries.reserve(m_items.size());
   for (size_t i = 0; i < m_items.size(); ++i)
     if (!m_items[i].isNull()) entries.push_back({KvDbSymUtil::getSymbolName(m_items[i]), static_cast<KvUInt32>(i)});
-  m_livingFrom.clear();
+  m_firstLivePosition.clear();
   m_names.assign(std::move(entries));
   m_sorted = true;
 }
@@ -57,23 +57,23 @@ void KvDbSymbolTableImpl::sort() const {
 long KvDbSymbolTableImpl::findRecord(const KvString& name, bool getErasedRecord) const {
   sort();
   const auto* entry = m_names.find(
-      name, [&](KvUInt32 position) { return !m_items[position].isErased(); }, livingFrom(name));
+      name, [&](KvUInt32 position) { return !m_items[position].isErased(); }, firstLivePosition(name));
   if (!entry && getErasedRecord)
     entry = m_names.find(name, [&](KvUInt32 position) { return m_items[position].isValid(); });
   return entry ? static_cast<long>(entry->id) : -1;
 }
 
-KvUInt32 KvDbSymbolTableImpl::livingFrom(const KvString& name) const {
-  const auto known = m_livingFrom.find(name);
-  return known == m_livingFrom.end() ? 0 : known->second;
+KvUInt32 KvDbSymbolTableImpl::firstLivePosition(const KvString& name) const {
+  const auto known = m_firstLivePosition.find(name);
+  return known == m_firstLivePosition.end() ? 0 : known->second;
 }
 
-void KvDbSymbolTableImpl::recordRevived(const KvString& name, const KvDbObjectId& id) {
-  const KvUInt32 from = livingFrom(name);
+void KvDbSymbolTableImpl::recordUnerased(const KvString& name, const KvDbObjectId& id) {
+  const KvUInt32 from = firstLivePosition(name);
   if (from && m_sorted &&
       !m_names.find(
           name, [&](KvUInt32 position) { return m_items[position] == id; }, from))
-    m_livingFrom.erase(name);
+    m_firstLivePosition.erase(name);
 }
 
 KvDbObjectId KvDbSymbolTableImpl::getIdByName(const KvString& name, bool getErasedRecord) const {
@@ -90,7 +90,7 @@ void KvDbSymbolTableImpl::moveName(KvUInt32 position, const KvString& oldName, c
   m_sorted = false; // in case memory runs out before both are done
   m_names.remove(oldName, position);
   m_names.insert(newName, position);
-  m_livingFrom.erase(newName);
+  m_firstLivePosition.erase(newName);
   m_sorted = true;
 }
 
@@ -150,9 +150,9 @@ KvUInt32 KvDbSymbolTableImpl::reserve(const KvString& name) {
       throw KvError_DuplicateRecordName(m_items[static_cast<size_t>(living)]);
     }
     m_names.insert(name, position);
-    m_livingFrom[name] = position;
+    m_firstLivePosition[name] = position;
   } else {
-    m_livingFrom.erase(name);
+    m_firstLivePosition.erase(name);
   }
   return position;
 }
@@ -189,12 +189,12 @@ void KvDbSymbolTableImpl::append(KvDbSymbolTable* table, const KvDbObjectId& id)
   if (sorted) {
     const KvString name = KvDbSymUtil::getSymbolName(id);
     m_names.insert(name, position);
-    if (position < livingFrom(name)) m_livingFrom.erase(name);
+    if (position < firstLivePosition(name)) m_firstLivePosition.erase(name);
   }
   m_sorted = sorted;
 }
 
-void KvDbSymbolTableImpl::takeOff(KvDbSymbolTable* table, const KvDbObjectId& id) {
+void KvDbSymbolTableImpl::removeRecord(KvDbSymbolTable* table, const KvDbObjectId& id) {
   const bool isLast = !m_items.empty() && m_items.back() == id;
   const long position = isLast ? static_cast<long>(m_items.size()) - 1 : KvDbSymbolTableImpl::getIndexById(id);
   if (position < 0) return;
@@ -216,7 +216,7 @@ void KvDbSymbolTable::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   const KvInt16 code = filer->rdInt16();
   const KvDbObjectId id = filer->rdSoftPointerId();
   if (code == KvDbSymbolTableImpl::kUndoAdded)
-    impl->takeOff(this, id);
+    impl->removeRecord(this, id);
   else
     impl->append(this, id);
 }

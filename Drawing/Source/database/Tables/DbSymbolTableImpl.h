@@ -37,8 +37,8 @@ public:
   void nameRestored(const KvString& oldName, const KvString& newName, const KvDbObjectId& id); // only updates the index
   // Whether undo or redo may give the name to a record again: true if an erased record has it, or if any record was
   // renamed.
-  bool mayComeBack(const KvString& name) const { return m_hasRenamed || !getIdByName(name, true).isNull(); }
-  void recordRevived(const KvString& name, const KvDbObjectId& id);
+  bool mayBeRestoredByUndo(const KvString& name) const { return m_hasRenamed || !getIdByName(name, true).isNull(); }
+  void recordUnerased(const KvString& name, const KvDbObjectId& id);
   void needSorting() { m_sorted = false; } // call this if names or records have changed without updating the index
 
   // --- records
@@ -74,17 +74,17 @@ private:
   void sort() const;
   long findRecord(const KvString& name, bool getErasedRecord) const;
   long positionOf(const KvString& name, const KvDbObjectId& id) const;
-  KvUInt32 livingFrom(const KvString& name) const;
+  KvUInt32 firstLivePosition(const KvString& name) const;
   void moveName(KvUInt32 position, const KvString& oldName, const KvString& newName);
   KvUInt32 reserve(const KvString& name);
-  void takeOff(KvDbSymbolTable* table, const KvDbObjectId& id);
+  void removeRecord(KvDbSymbolTable* table, const KvDbObjectId& id);
   void clearItem(size_t position);
   static void wrUndo(KvDbSymbolTable* table, UndoCode code, const KvDbObjectId& id);
 
   std::vector<KvDbObjectId> m_items;
   mutable KvNameIndex<KvString::lessnocase> m_names;
   // For names that were reused many times: all records with the name before this position are erased.
-  mutable std::map<KvString, KvUInt32, KvString::lessnocase> m_livingFrom;
+  mutable std::map<KvString, KvUInt32, KvString::lessnocase> m_firstLivePosition;
   mutable std::atomic<bool> m_sorted{true}; // whether m_names contains the names of all items
   bool m_hasRenamed = false;
   friend class KvDbSymbolTable;

@@ -59,7 +59,7 @@ void KvDbSymbolTableRecordImpl::restoreName(const KvString& name) {
 
 void KvDbSymbolTableRecordImpl::setErased(bool erased) {
   KvDbObjectImpl::setErased(erased);
-  if (KvDbSymbolTableImpl* table = erased ? nullptr : owningTable()) table->recordRevived(m_Name, objectId());
+  if (KvDbSymbolTableImpl* table = erased ? nullptr : owningTable()) table->recordUnerased(m_Name, objectId());
 }
 
 KvResult KvDbSymbolTableRecord::subErase(bool erasing) {

@@ -190,7 +190,7 @@ void KvDbHeaderFiler::dwgOutFields(const KvDbDatabase* database, KvDbDwgFiler& f
   filer.isFile() ? walk.inFileOrder() : walk.everything();
 }
 
-KvHeaderCapacity kvdbDwgHeaderCapacity(KvDb::DwgVersion version) {
+KvSupportedHeaderVariables kvdbDwgHeaderCapacity(KvDb::DwgVersion version) {
   std::set<KvString> names{L"MEASUREMENT", L"DWGCODEPAGE"};
   for (const header::Row& row : header::kDwgRows)
     for (const KvString& name : row.isIn(version) ? row.names() : std::vector<KvString>()) names.insert(name);

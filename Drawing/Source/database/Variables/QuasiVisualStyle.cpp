@@ -53,7 +53,7 @@ KvDbVisualStylePtr currentVisualStyle(const KvDbDatabase* database) {
 }
 
 // Sets properties that 2D wireframe does not use, because it is drawn in a different way.
-void giveDepth(Style& style) {
+void setDefaultsMissingIn2dWireframe(Style& style) {
   style.setTrait(kFaceLightingModel, KvInt32{Faces::kSmooth});
   style.setTraitFlag(kEdgeModifiers, Edges::kColor, true);
   if (const KvCmColor foreground(KvCmEntityColor::kForeground); style.trait(kEdgeColor)->asColor().isNone())
@@ -70,7 +70,7 @@ KvDbVisualStylePtr writableVisualStyle(KvDbDatabase* database) {
   const KvDbVisualStylePtr copy = current->clone();
   copy->setDescription(L"*");
   copy->setType(KvGiVisualStyle::kCustom);
-  if (current->type() == KvGiVisualStyle::k2dWireframe) giveDepth(*copy);
+  if (current->type() == KvGiVisualStyle::k2dWireframe) setDefaultsMissingIn2dWireframe(*copy);
   const KvDbDictionaryPtr styles = database->getVisualStyleDictionaryId(true).safeOpenObject(KvDb::kForWrite);
   view(&KvAbstractViewPE::setVisualStyle, styles->setAt(L"*", copy));
   return copy;
@@ -182,7 +182,7 @@ template<class Trait> struct NumberOfStyle {
 };
 
 // faces and edges cannot both be switched off
-template<class Trait, class Other> struct WhileOtherShows : NumberOfStyle<Trait> {
+template<class Trait, class Other> struct RequiresOtherVisible : NumberOfStyle<Trait> {
   static void check(KvDbDatabase* database, const KvChar* name, int) {
     if (NumberOfStyle<Other>::get(database) == 0) throw KvError_InvalidSysvarValue(name);
   }
@@ -205,7 +205,7 @@ using FaceModel = Choice<kFaceLightingModel, Faces::kInvisible, Faces::kSmooth, 
 using EdgeModel = Number<kEdgeModel>;
 
 void registerFaces() {
-  enterQuasi<L"VSFACESTYLE", Int, InRange<0, 2, WhileOtherShows<FaceModel, EdgeModel>>>();
+  enterQuasi<L"VSFACESTYLE", Int, InRange<0, 2, RequiresOtherVisible<FaceModel, EdgeModel>>>();
   enterNumber<L"VSFACECOLORMODE", 0, 3,
               Choice<kFaceColorMode, Faces::kObjectColor, Faces::kMonoColor, Faces::kTinted, Faces::kGray>>();
   enterColor<L"VSMONOCOLOR", Tint<kFaceMonoColor>>();
@@ -223,7 +223,7 @@ void registerEdges() {
   using Overhang = Switched<Flag<kEdgeModifiers, Edges::kOverhang>, Number<kEdgeOverhangAmount>>;
   using HiddenEdges = Hidden<Flag<kEdgeStyles, Edges::kObscured>, 1>;
   using HiddenLinetype = Hidden<Number<kEdgeObscuredLinetype>, Edges::kSolid>;
-  enterQuasi<L"VSEDGES", Int, InRange<0, 2, WhileOtherShows<EdgeModel, FaceModel>>>();
+  enterQuasi<L"VSEDGES", Int, InRange<0, 2, RequiresOtherVisible<EdgeModel, FaceModel>>>();
   enterColor<L"VSEDGECOLOR", EdgeTint>();
   enterNumber<L"VSEDGESMOOTH", 0, 180, Rounded<kEdgeCreaseAngle>>();
   enterNumber<L"VSEDGEJITTER", -3, 3, Switched<Flag<kEdgeModifiers, Edges::kJitter>, Number<kEdgeJitterAmount>>>();

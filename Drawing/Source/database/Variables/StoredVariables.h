@@ -29,14 +29,14 @@ KvDbObjectId kvdbFindValueNamed(KvDbDatabase* database, const KvStoredVariable& 
 
 // --- the dictionary "AcDbVariableDictionary", in which files store the variables that their header does not support,
 // as texts
-struct KvHeaderCapacity {
+struct KvSupportedHeaderVariables {
   std::function<bool(const KvStoredVariable&)> holds;
   bool holdsTrueColors;
 };
-KvHeaderCapacity kvdbDwgHeaderCapacity(
+KvSupportedHeaderVariables kvdbDwgHeaderCapacity(
     KvDb::DwgVersion version); // with MEASUREMENT and DWGCODEPAGE, which lie elsewhere
 // Entries that the dictionary has get the present values. It gets new ones for values other than the default.
-void kvdbStoreVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& header);
+void kvdbStoreVariableDictionary(KvDbDatabase* database, const KvSupportedHeaderVariables& header);
 // The entries stay in the dictionary, with these values until the drawing is saved. A variable that is neither in the
 // header nor in the dictionary gets the default value for the drawing's measurement system.
-void kvdbTakeVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& header);
+void kvdbTakeVariableDictionary(KvDbDatabase* database, const KvSupportedHeaderVariables& header);

@@ -103,7 +103,8 @@ void map_type_KVTARROWID(KvDbDatabase* database, KvResBuf* value, int direction)
   // Undo must remove a new block before it restores an erased one of the same name.
   const KvDbSymbolTablePtr blocks = hookedDrawing(database)->getBlockTableId().safeOpenObject();
   const auto* table = implOf<KvDbSymbolTableImpl>(blocks);
-  const KvDbDerivedWrite derived(table->mayComeBack(name) || table->mayComeBack(L"_" + name) ? nullptr : database);
+  const KvDbDerivedWrite derived(
+      table->mayBeRestoredByUndo(name) || table->mayBeRestoredByUndo(L"_" + name) ? nullptr : database);
   const KvDbObjectId block = KvDmUtil::getArrowId(name, database);
   if (block.isErased() && !name.isEmpty() && name != L".") throw KvError(eInvalidInput);
   KvDbObjectId_to_resbuf(block, value);

@@ -119,20 +119,20 @@ private:
   KvDbDrawingSettings m_defaults;
 };
 
-bool isCutColor(const KvStoredValue& value, const KvHeaderCapacity& header) {
+bool isCutColor(const KvStoredValue& value, const KvSupportedHeaderVariables& header) {
   return !header.holdsTrueColors && std::holds_alternative<KvCmColor>(value);
 }
 
 // The header contains the nearest colour index. If it has another one, a program that does not know the dictionary has
 // changed the colour.
-bool isStandIn(const KvCmColor& filed, const KvCmColor& color) {
+bool isNearestIndexOf(const KvCmColor& filed, const KvCmColor& color) {
   return color.isByColor() &&
          filed.colorIndex() == KvCmEntityColor::lookUpACI(color.red(), color.green(), color.blue());
 }
 
 } // namespace
 
-void kvdbStoreVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& header) {
+void kvdbStoreVariableDictionary(KvDbDatabase* database, const KvSupportedHeaderVariables& header) {
   const KvDbAnnotationScalePtr scale = database->cannoscale();
   VariableEntries entries(database);
   for (const KvStoredVariable& variable : kvdbStoredVariables()) {
@@ -151,7 +151,7 @@ void kvdbStoreVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity&
     entries.put(kCurrentScale, scale->getName());
 }
 
-void kvdbTakeVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& header) {
+void kvdbTakeVariableDictionary(KvDbDatabase* database, const KvSupportedHeaderVariables& header) {
   VariableEntries entries(database);
   KvDbDrawingSettings& settings = KvDbDrawingSettings::of(database);
   for (const KvStoredVariable& variable : kvdbStoredVariables()) {
@@ -159,7 +159,7 @@ void kvdbTakeVariableDictionary(KvDbDatabase* database, const KvHeaderCapacity& 
     if (!header.holds(variable))
       variable.set(settings, entries.valueOf(variable).value_or(entries.defaultOf(variable)));
     else if (const auto whole = isCutColor(filed, header) ? entries.valueOf(variable) : std::nullopt;
-             whole && isStandIn(std::get<KvCmColor>(filed), std::get<KvCmColor>(*whole)))
+             whole && isNearestIndexOf(std::get<KvCmColor>(filed), std::get<KvCmColor>(*whole)))
       variable.set(settings, *whole);
   }
   KvDbDrawingScales& scales = KvDbDrawingScales::of(database);

@@ -14,7 +14,7 @@ namespace {
 void announce(const KvDbDatabase* database, const KvVariable& variable,
               void (*fireNamed)(const KvDbDatabase*, const KvString&), KvDbDatabaseReactors::VariableCallback own,
               ApplicationNotice fireToApplication) {
-  if (!KvRxEventImpl::isAnybodyListening() && !KvDbDatabaseReactors::of(database).hasReactors()) return;
+  if (!KvRxEventImpl::hasListeners() && !KvDbDatabaseReactors::of(database).hasReactors()) return;
   const KvString name = KvString(variable.name).makeUpper();
   fireNamed(database, name);
   KvDbDatabaseReactors::fireVariable(database, own);

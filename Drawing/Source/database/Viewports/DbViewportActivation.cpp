@@ -23,7 +23,7 @@ void correctOverallView(KvDbViewport* overall) {
   overall->setPerspectiveOff();
 }
 
-void aimFollowingViewports(const KvDbObjectId& layoutId, const KvUCSInfo& ucs) {
+void showPlanInFollowingViewports(const KvDbObjectId& layoutId, const KvUCSInfo& ucs) {
   const KvDbLayoutPtr layout = layoutId.safeOpenObject();
   for (const KvDbObjectId& id : layout->getViewportArray()) {
     const KvDbViewportPtr viewport = KvDbViewport::cast(id.openObject());
@@ -56,6 +56,6 @@ void KvDbViewportImpl::updatePaperSpaceFromViewport(KvDbViewport* overall) {
 void KvDbViewportImpl::updateModelSpaceFromViewport(KvDbViewport* floating, bool onLayoutActivation) {
   const KvUCSInfo ucs = reading<KvDbViewportImpl>(floating)->ucs();
   if (ucs.makeCurrent(floating->database(), KvUcsSpace::kModel) && !onLayoutActivation)
-    aimFollowingViewports(getLayoutId(floating), ucs);
+    showPlanInFollowingViewports(getLayoutId(floating), ucs);
   ensureSun(floating);
 }

@@ -23,7 +23,7 @@ static_assert(Converted::kGridBeyondLimits == 1 << kGridShift);
 
 KvUInt16 gridFlagsOf(const Converted& data) { return (data.m_statusFlags >> kGridShift) & kGridBits; }
 
-bool liesOffSheets(const KvDbObject* viewport) {
+bool isOutsidePaperSpace(const KvDbObject* viewport) {
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(viewport->ownerId().openObject());
   return !block.isNull() && (!block->isLayout() || block->objectId() == viewport->database()->getModelSpaceId());
 }
@@ -107,7 +107,7 @@ void takeViewportGroups(RoundTripReader& in, KvDbViewport* viewport) {
 } // namespace
 
 void KvDbViewportImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
-  if (version <= kLastVersionWithoutViewports && liesOffSheets(object)) {
+  if (version <= kLastVersionWithoutViewports && isOutsidePaperSpace(object)) {
     (void)object->erase(); // an overrule may refuse this
     return;
   }

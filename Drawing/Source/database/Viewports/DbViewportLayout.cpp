@@ -10,19 +10,19 @@ KvDbObjectId KvDbViewportImpl::getLayoutId(const KvDbViewport* viewport) {
 }
 
 // Also returns null for a copy of a block that still refers to the layout of the original.
-static KvDbLayoutPtr openSheetOf(const KvDbViewport* viewport) {
+static KvDbLayoutPtr openLayoutOf(const KvDbViewport* viewport) {
   const KvDbLayoutPtr layout = KvDbLayout::cast(KvDbViewportImpl::getLayoutId(viewport).openObject());
   const bool isIts = !layout.isNull() && layout->getBlockTableRecordId() == viewport->ownerId() && !layout->modelType();
   return isIts ? layout : nullptr;
 }
 
 bool KvDbViewportImpl::isOverallVport(const KvDbViewport* viewport) {
-  const KvDbLayoutPtr sheet = openSheetOf(viewport);
+  const KvDbLayoutPtr sheet = openLayoutOf(viewport);
   return !sheet.isNull() && sheet->overallVportId() == viewport->objectId();
 }
 
 KvInt16 KvDbViewportImpl::viewportNumber(const KvDbViewport* viewport) {
-  const KvDbLayoutPtr sheet = openSheetOf(viewport);
+  const KvDbLayoutPtr sheet = openLayoutOf(viewport);
   if (sheet.isNull() || viewport->isErased()) return -1;
   int number = 0;
   for (const KvDbObjectId& id : std::as_const(KvDbLayoutImpl::validateLists(sheet)->m_viewports)) {
@@ -34,7 +34,7 @@ KvInt16 KvDbViewportImpl::viewportNumber(const KvDbViewport* viewport) {
 }
 
 KvInt16 KvDbViewportImpl::statusField(const KvDbViewport* viewport) {
-  const KvDbLayoutPtr sheet = viewport->isOn() ? openSheetOf(viewport) : nullptr;
+  const KvDbLayoutPtr sheet = viewport->isOn() ? openLayoutOf(viewport) : nullptr;
   if (sheet.isNull() || KvDbLayoutImpl::validateLists(sheet)->lastActiveViewport().isNull()) return 0;
   KvInt16 rank = 1;
   for (const KvDbObjectId& id : std::as_const(implOf<KvDbLayoutImpl>(sheet)->m_viewportStack)) {
@@ -57,7 +57,7 @@ static bool doFloatingViewportsFollow(const KvDbLayoutImpl& sheet, const KvDbObj
 }
 
 void KvDbLayoutImpl::onViewportAdded(const KvDbViewport* viewport) {
-  const KvDbLayoutPtr sheet = openSheetOf(viewport);
+  const KvDbLayoutPtr sheet = openLayoutOf(viewport);
   const KvDbObjectId id = viewport->objectId();
   if (sheet.isNull() || implOf<KvDbLayoutImpl>(sheet)->m_viewports.contains(id)) return;
   // undo restores the lists from this image, which does not contain the viewport yet

@@ -27,12 +27,12 @@ void KvDbViewport::setOff() {
 
 namespace {
 
-bool isOnCurrentSheet(const KvDbViewport* viewport) {
+bool isInCurrentLayout(const KvDbViewport* viewport) {
   const KvDbDatabase* drawing = viewport->database();
   return !drawing->getTILEMODE() && viewport->ownerId() == drawing->getPaperSpaceId();
 }
 
-void leadDrawing(KvDbViewport* viewport) {
+void applyViewportToDrawing(KvDbViewport* viewport) {
   if (KvDbViewportImpl::statusField(viewport) != 1) {
     if (viewport->isNewObject()) KvDbViewportImpl::ensureSun(viewport);
   } else if (KvDbViewportImpl::isOverallVport(viewport)) {
@@ -42,7 +42,7 @@ void leadDrawing(KvDbViewport* viewport) {
   }
 }
 
-void takeClipEntityAlong(const KvDbViewport* viewport) {
+void eraseOrRestoreClipEntity(const KvDbViewport* viewport) {
   const KvDbObjectId id = viewport->nonRectClipEntityId();
   if (id.isErased() == viewport->isErased()) return;
   const KvDbEntityPtr entity = KvDbEntity::cast(id.openObject(KvDb::kForWrite, true));
@@ -102,20 +102,20 @@ void KvDbViewport::subClose() {
   if (!kvdbIsOrdinaryChange(this)) return;
   if (std::exchange(impl->m_clipLinkPending, false)) linkClipEntity(this);
   if (hasClipEntityOfAnother(this)) setNonRectClipEntityId(KvDbObjectId());
-  if (isEraseStatusToggled()) takeClipEntityAlong(this);
+  if (isEraseStatusToggled()) eraseOrRestoreClipEntity(this);
   if (isErased()) {
-    if (isEraseStatusToggled() && isOnCurrentSheet(this)) KvDbLayoutImpl::viewportErased(this);
+    if (isEraseStatusToggled() && isInCurrentLayout(this)) KvDbLayoutImpl::viewportErased(this);
     return;
   }
   if (std::exchange(impl->m_layoutAddPending, false) || isNewObject()) KvDbLayoutImpl::onViewportAdded(this);
   if (isNewObject()) impl->setDefaultVisualStyle(this);
-  if (isOnCurrentSheet(this)) leadDrawing(this);
+  if (isInCurrentLayout(this)) applyViewportToDrawing(this);
 }
 
 KvResult KvDbViewport::subErase(bool erasing) {
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
   const bool isAsked = erasing && !isUndoing() && !state->isRollingBack() && !state->isPerformingDbUndo();
-  if (isAsked && isOnCurrentSheet(this) && Impl::isOverallVport(this)) return eCannotBeErased;
+  if (isAsked && isInCurrentLayout(this) && Impl::isOverallVport(this)) return eCannotBeErased;
   if (const KvResult refused = KvDbEntity::subErase(erasing); refused != eOk || !isAsked) return refused;
   Impl::announceChange(this); // any error is thrown here, before layers are changed
   if (isDBRO()) removeLayerOverrides(this);

@@ -9,7 +9,9 @@
 #include "Tables/DbSymbolTableRecordImpl.h"
 
 namespace {
-bool hasNoPlaceIn(KvDb::SaveType type, KvDb::DwgVersion version) { return type == KvDb::kDwg && version > KvDb::vAC15; }
+bool isUnsupportedIn(KvDb::SaveType type, KvDb::DwgVersion version) {
+  return type == KvDb::kDwg && version > KvDb::vAC15;
+}
 } // namespace
 
 // --- table
@@ -29,7 +31,7 @@ KvDbObjectId KvDbVXTable::add(KvDbSymbolTableRecord* record) {
 }
 
 void KvDbVXTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) {
-  if (!hasNoPlaceIn(type, version)) return;
+  if (!isUnsupportedIn(type, version)) return;
   KvDbSymbolTableImpl::decomposeForSave(table, type, version);
   (void)table->erase(); // an overrule may refuse this
 }
@@ -73,7 +75,7 @@ public:
   bool needsName() const override { return false; }
   int verifyName(const KvString&, bool) const override { return -1; }
   void decomposeForSave(KvDbObject* record, KvDb::SaveType type, KvDb::DwgVersion version) override {
-    if (hasNoPlaceIn(type, version)) (void)record->erase(); // an overrule may refuse this
+    if (isUnsupportedIn(type, version)) (void)record->erase(); // an overrule may refuse this
   }
   // The record, not the viewport, determines whether the viewport is on.
   void composeForLoad(KvDbObject* record, KvDb::SaveType type, KvDb::DwgVersion version,

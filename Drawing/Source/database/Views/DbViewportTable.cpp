@@ -74,7 +74,7 @@ void KvDbViewportTable::DeleteConfiguration(const KvString& name) {
 
 void KvDbViewportTable::subClose() {
   KvDbAbstractViewTable::subClose();
-  if (kvdbIsOrdinaryChange(this) && database()->getTILEMODE()) kvdbFollowActiveTile(this);
+  if (kvdbIsOrdinaryChange(this) && database()->getTILEMODE()) kvdbApplyUcsOfActiveViewport(this);
 }
 
 // --- files up to AC1018 store the style, grid and lighting of all model-space viewports with the table

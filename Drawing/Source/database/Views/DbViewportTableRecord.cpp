@@ -128,12 +128,12 @@ void Tile::subClose() {
     if (table->getActiveViewportId() == objectId())
       Impl::syncDatabaseUcs(this, false);
     else if (mayHaveResigned)
-      kvdbFollowActiveTile(table);
+      kvdbApplyUcsOfActiveViewport(table);
   }
   if (isNewObject() && !isErased()) impl->setDefaultVisualStyle(this);
 }
 
-void kvdbFollowActiveTile(const KvDbViewportTable* table) {
+void kvdbApplyUcsOfActiveViewport(const KvDbViewportTable* table) {
   const KvDbViewportTableRecordPtr active = Tile::cast(table->getActiveViewportId().openObject(KvDb::kForWrite));
   if (!active.isNull()) TileImpl::syncDatabaseUcs(active, false);
 }
@@ -141,7 +141,7 @@ void kvdbFollowActiveTile(const KvDbViewportTable* table) {
 namespace {
 
 // Changes viewports with UCSFOLLOW to the plan view of the new UCS.
-void aimFollowers(const KvDbViewportTable* table, const KvUCSInfo& ucs) {
+void showPlanInFollowingViewports(const KvDbViewportTable* table, const KvUCSInfo& ucs) {
   for (const KvDbObjectId& id : table->ids()) {
     const KvDbViewportTableRecordPtr tile = Tile::cast(id.openObject());
     if (tile.isNull() || !tile->ucsFollowMode() || tile->upgradeOpen() != eOk) continue;
@@ -156,6 +156,7 @@ void TileImpl::syncDatabaseUcs(Tile* tile, bool keepOtherViews) {
   KvDbDatabase* database = tile->database();
   const KvUCSInfo ucs = reading<TileImpl>(tile)->ucs();
   const bool isOther = ucs.makeCurrent(database, KvUcsSpace::kModel);
-  if (isOther && !keepOtherViews) aimFollowers(KvDbViewportTablePtr(tile->ownerId().safeOpenObject()), ucs);
+  if (isOther && !keepOtherViews)
+    showPlanInFollowingViewports(KvDbViewportTablePtr(tile->ownerId().safeOpenObject()), ucs);
   if (tile->sunId().isNull() && kvdbHasSceneClass(kSunClassName)) kvdbSetupDefaultSun(tile);
 }

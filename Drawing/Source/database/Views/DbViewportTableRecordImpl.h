@@ -55,7 +55,7 @@ private:
 // the active viewport of a new drawing
 void kvdbAddActiveViewport(KvDbDatabase* database, KvDb::MeasurementValue measurement);
 // calls syncDatabaseUcs for the active viewport, if there is one
-void kvdbFollowActiveTile(const KvDbViewportTable* table);
+void kvdbApplyUcsOfActiveViewport(const KvDbViewportTable* table);
 // Returns the prefix for the groups of the viewport in the round-trip record of the table. It consists of the corners:
 // "VTR_0.000_0.000_1.000_1.000_".
 KvString kvdbVportTableRecordKey(const KvDbViewportTableRecord* tile);

@@ -137,7 +137,7 @@ public:
 
 // For model-space viewports and viewports in layouts. `Change` opens the object for the setters.
 template<class Object, class Base, class Change> class KvWorkingViewDataOf : public Base {
-  const KvDbDatabase* lenderOfUcs(const KvRxObject* vp) const { // null if the viewport has its own UCS
+  const KvDbDatabase* databaseProvidingUcs(const KvRxObject* vp) const { // null if the viewport has its own UCS
     return isUcsSavedWithViewport(vp) ? nullptr : kvdbAs<Object>(vp)->database();
   }
 
@@ -158,17 +158,17 @@ public:
   void setGsView(KvRxObject* vp, KvGsView* view) const override { kvdbAs<Object>(vp)->setGsView(view); }
 
   KvDbStub* ucsName(const KvRxObject* vp) const override {
-    const KvDbDatabase* drawing = lenderOfUcs(vp);
+    const KvDbDatabase* drawing = databaseProvidingUcs(vp);
     if (!drawing) return Base::ucsName(vp);
     return showsPaper(vp) ? drawing->getPUCSNAME() : drawing->getUCSNAME();
   }
   double elevation(const KvRxObject* vp) const override {
-    const KvDbDatabase* drawing = lenderOfUcs(vp);
+    const KvDbDatabase* drawing = databaseProvidingUcs(vp);
     if (!drawing) return Base::elevation(vp);
     return showsPaper(vp) ? drawing->getPELEVATION() : drawing->getELEVATION();
   }
   void getUcs(const KvRxObject* vp, KvGePoint3d& origin, KvGeVector3d& xAxis, KvGeVector3d& yAxis) const override {
-    const KvDbDatabase* drawing = lenderOfUcs(vp);
+    const KvDbDatabase* drawing = databaseProvidingUcs(vp);
     if (!drawing) return Base::getUcs(vp, origin, xAxis, yAxis);
     const bool isPaper = showsPaper(vp);
     origin = isPaper ? drawing->getPUCSORG() : drawing->getUCSORG();

@@ -41,7 +41,7 @@ KvGiMaterialMap rdMap(KvDbDwgFiler* filer) {
 }
 
 // Undo and paging store the member, not the key in the dictionary, which is restored separately.
-bool takesImage(const KvDbDwgFiler* filer) {
+bool isUndoOrPagingFiler(const KvDbDwgFiler* filer) {
   return filer->filerType() == KvDbFiler::kUndoFiler || filer->filerType() == KvDbFiler::kPageFiler;
 }
 
@@ -51,7 +51,7 @@ void KvDbMaterial::dwgOutFields(KvDbDwgFiler* filer) const {
   const Impl* impl = reading<Impl>(this);
   const auto wrChannel = [&](Impl::Channel channel) { wrMap(filer, impl->filedMap(channel, filer)); };
   KvDbObject::dwgOutFields(filer);
-  filer->wrString(takesImage(filer) ? impl->m_name : name());
+  filer->wrString(isUndoOrPagingFiler(filer) ? impl->m_name : name());
   filer->wrString(impl->m_description);
   KvTextureFiling::dwgOut(filer, impl->m_ambient);
   KvTextureFiling::dwgOut(filer, impl->m_diffuse);

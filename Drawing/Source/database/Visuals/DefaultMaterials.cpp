@@ -63,7 +63,7 @@ void KvDbDefaultMaterials::addMissing(const KvGiMaterialColor& color) {
     const KvDbObjectId id = materials->getAt(name);
     m_ids[which].set(id.isErased() ? materials->setAt(name, newMaterial(name, color)) : id);
   }
-  KvDbDrawingDictionaries::of(drawing()).fallBackOn(KvDbDrawingDictionaries::kCurrentMaterial, find(kByLayer));
+  KvDbDrawingDictionaries::of(drawing()).useStandardIfErased(KvDbDrawingDictionaries::kCurrentMaterial, find(kByLayer));
 }
 
 void kvdbCreateDefMaterials(KvDbDatabase* database) {

@@ -107,7 +107,7 @@ KvDbDatabase* KvDbObjectImpl::appDatabase(const KvDbFiler* filer) const {
   return database && !database->getRegAppTableId().isNull() ? database : nullptr;
 }
 
-bool KvDbObjectImpl::namesApp(const KvDbObjectId& app) const {
+bool KvDbObjectImpl::refersToApp(const KvDbObjectId& app) const {
   KvDbXData::Item item;
   for (KvUInt32 pos = 0; m_pXData && m_pXData->nextItem(pos, item);)
     if (item.getAppId(nullptr) == app) return true;
@@ -122,7 +122,7 @@ void KvDbObjectImpl::nameXDataAppsFor(KvDbDatabase* database) {
     return; // it was read from a file, whose application records may not have been loaded yet
   for (KvUInt32 pos = m_pXData->firstItemPos(); database && m_pXData->nextItem(pos, item);)
     KvDbDrawingTables::of(database).addRegApp(item.getAppName());
-  m_pXData->nameAppsFor(database);
+  m_pXData->storeAppsByIdOrName(database);
 }
 
 // --- changing

@@ -23,8 +23,8 @@ template<class T> KvUInt8* put(KvUInt8* to, const T& value) {
 using Size = KvUInt16;
 constexpr KvUInt32 kIdSize = sizeof(KvDbStub*), kCountSize = sizeof(Size);
 
-void noteNamed(const KvDbObjectId& app) {
-  if (!app.isNull() && !app->flags(kNamedByXData)) app->setFlags(kNamedByXData, kNamedByXData);
+void markUsedByXData(const KvDbObjectId& app) {
+  if (!app.isNull() && !app->flags(kReferredToByXData)) app->setFlags(kReferredToByXData, kReferredToByXData);
 }
 
 KvAnsiString storedName(const KvString& name) { return KvAnsiString(name, kCpInternal); }
@@ -112,7 +112,7 @@ template<class App> KvXDataIteratorImpl KvXDataBase<App>::rawEntries(const Item&
 
 template<class App> void KvXDataBase<App>::setAppId(KvUInt32 pos, const KvDbObjectId& id) {
   at(pos, kIdSize);
-  noteNamed(id);
+  markUsedByXData(id);
   put(&m_bytes[pos], static_cast<KvDbStub*>(id));
 }
 
@@ -134,7 +134,7 @@ KvUInt8* KvXDataBase<App>::setNextItem(KvUInt32& pos, const Item& item, const Kv
   const KvUInt64 size = KvUInt64(appsAsIds ? kIdSize : kCountSize + nameLength) + kCountSize + item.size;
   if (appsAsIds ? item.size > kMostEntryBytes : size > 0xFFFF) throw KvError(eXdataSizeExceeded);
   KvUInt8* to = itemResize(pos, size);
-  if (appsAsIds) noteNamed(id);
+  if (appsAsIds) markUsedByXData(id);
   m_appsAsIds = appsAsIds;
   if (appsAsIds)
     to = put(to, static_cast<KvDbStub*>(id));
@@ -178,7 +178,7 @@ template<class App> bool KvXDataBase<App>::convertToFormat(bool isR15) {
   return !losses.unreadable;
 }
 
-template<class App> void KvXDataBase<App>::nameAppsFor(const KvDbDatabase* database) {
+template<class App> void KvXDataBase<App>::storeAppsByIdOrName(const KvDbDatabase* database) {
   KvXDataBase named;
   named.m_isR15 = m_isR15;
   Item item;

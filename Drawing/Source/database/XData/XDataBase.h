@@ -66,7 +66,7 @@ public:
   // Returns false if unreadable entries were removed. If the data would become too large, keeps the old format.
   bool convertToFormat(bool isR15);
   // Stores applications by the ids of the drawing's records, or by their names if `database` is null.
-  void nameAppsFor(const KvDbDatabase* database);
+  void storeAppsByIdOrName(const KvDbDatabase* database);
 
 private:
   const KvUInt8* at(KvUInt32 pos, KvUInt32 n) const; // throws eBadTypedData if there are fewer bytes

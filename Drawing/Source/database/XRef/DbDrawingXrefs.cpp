@@ -33,7 +33,7 @@ void moveRecord(const KvDbObjectId& id, const KvXrefLink::Place& place, const Kv
 KvDbObjectId KvDbDatabase::xrefBlockId() const { return KvDbDrawingXrefs::of(this).link().blockId; }
 
 void KvDbDrawingXrefs::applyLink(bool on) {
-  for (const KvXrefLink::Loan& loan : m_link.loans)
+  for (const KvXrefLink::MovedRecord& loan : m_link.loans)
     on ? moveRecord(loan.id, loan.abroad, m_link.blockId) : moveRecord(loan.id, loan.home, KvDbObjectId());
   if (!m_link.mapping.isNull()) {
     kvdbForEachPair(*m_link.mapping, [on](const KvDbIdPair& pair) {
@@ -58,7 +58,7 @@ void KvDbDrawingXrefs::setXrefIdMapping(KvDbIdMapping* idMap) {
   setLink({idMap ? idMap->insertingXrefBlockId() : KvDbObjectId(), idMap, m_link.loans, m_link.bound});
 }
 
-void KvDbDrawingXrefs::lend(const KvDbObjectId& id, const KvXrefLink::Place& abroad) {
+void KvDbDrawingXrefs::moveToHostDrawing(const KvDbObjectId& id, const KvXrefLink::Place& abroad) {
   const KvDbSymbolTableRecordPtr record = id.safeOpenObject();
   const KvString baseName = implOf<KvDbSymbolTableRecordImpl>(record)->baseName();
   m_link.loans.push_back({id, {record->ownerId(), record->getName(), baseName}, abroad});
@@ -111,7 +111,7 @@ void KvDbDrawingXrefs::addCachedXrefDatabase(const KvDbObjectId& block, const Fi
 
 // Objects whose creation was undone may still contain ids of the xref. Returns false if these cannot be replaced; the
 // drawing of the xref must be kept then.
-bool KvDbDrawingXrefs::clearIdsOf(const KvDbDatabase* reference) {
+bool KvDbDrawingXrefs::replaceIdsOf(const KvDbDatabase* reference) {
   const KvDbUndoRecordingOff off(drawing());
   try {
     kvdbRepointUsersOfDrawing(drawing(), reference, nullptr);
@@ -122,18 +122,18 @@ bool KvDbDrawingXrefs::clearIdsOf(const KvDbDatabase* reference) {
 }
 
 void KvDbDrawingXrefs::removeCachedXrefDatabase(KvDbDatabase* reference) {
-  if (!reference->xrefBlockId().isNull() || !clearIdsOf(reference)) return;
+  if (!reference->xrefBlockId().isNull() || !replaceIdsOf(reference)) return;
   std::erase_if(m_cached, [reference](const Cached& cached) { return cached.reference.get() == reference; });
   of(reference).setLink({});
 }
 
 void KvDbDrawingXrefs::releaseUnloadedXrefs() {
-  handOnRendering();
+  propagateRenderingMode();
   for (const Cached& cached : std::vector(m_cached)) // reactors are notified and may call this object
     removeCachedXrefDatabase(cached.reference);
 }
 
-void KvDbDrawingXrefs::handOnRendering() {
+void KvDbDrawingXrefs::propagateRenderingMode() {
   const bool renders = drawing()->multiThreadedMode() == KvDb::kMTRendering;
   for (Cached& cached : m_cached) {
     const bool wanted = renders && !cached.reference->xrefBlockId().isNull();

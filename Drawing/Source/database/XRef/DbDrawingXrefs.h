@@ -17,7 +17,7 @@ struct KvXrefLink {
     KvDbObjectId table;
     KvString name, baseName;
   };
-  struct Loan { // a record of this drawing that is listed in a table of the host drawing
+  struct MovedRecord { // a record of this drawing that is listed in a table of the host drawing
     KvDbObjectId id;
     Place home, abroad;
   };
@@ -28,7 +28,7 @@ struct KvXrefLink {
   KvDbObjectId blockId; // in the host drawing; null unless this drawing is loaded as an xref
   // from ids of this drawing to those of the host drawing; null while the drawing has its original names
   KvDbIdMappingPtr mapping;
-  std::vector<Loan> loans;
+  std::vector<MovedRecord> loans;
   std::vector<Bound> bound; // not changed by unloading
 };
 
@@ -40,7 +40,7 @@ public:
   const KvXrefLink& link() const { return m_link; }
   void setLink(KvXrefLink link);
   void setXrefIdMapping(KvDbIdMapping* idMap); // also sets blockId to the inserting block of the mapping; keeps `loans`
-  void lend(const KvDbObjectId& record, const KvXrefLink::Place& abroad);
+  void moveToHostDrawing(const KvDbObjectId& record, const KvXrefLink::Place& abroad);
   void addBoundRecord(const KvDbObjectId& record, const KvDbObjectId& hostId); // used from the next merge on
 
   // While such an object exists, a loaded drawing has its original names and records, so that it can be saved or
@@ -69,11 +69,11 @@ public:
   void removeCachedXrefDatabase(KvDbDatabase* reference); // no effect while it is loaded as an xref
   void releaseUnloadedXrefs();                            // call this when the undo history has been deleted
   // Loaded xrefs are in the mode for rendering with several threads while the host drawing is.
-  void handOnRendering();
+  void propagateRenderingMode();
 
   KvDbObjectId deadendXrefBlock(); // replaces nested xrefs that are not followed; created if it is missing
   KvDbObjectId longTransactionId;  // while it exists, xrefs cannot be changed
-  // Whether the flags kNamesNothingOfXrefs are valid. Undo may make records dependent again.
+  // Whether the flags kRefersToNoXref are valid. Undo may make records dependent again.
   bool areUserMarksValid = true;
 
 private:
@@ -84,7 +84,7 @@ private:
     bool isRendering = false;
   };
   void applyLink(bool on);
-  bool clearIdsOf(const KvDbDatabase* reference);
+  bool replaceIdsOf(const KvDbDatabase* reference);
 
   KvXrefLink m_link;
   bool m_isLinkSuspended = false;

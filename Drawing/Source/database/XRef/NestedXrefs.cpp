@@ -20,7 +20,7 @@ KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host) {
   return blocks;
 }
 
-std::unordered_multimap<KvDbStub*, KvDbObjectId> kvdbXrefsAround(const KvDbDatabase* host) {
+std::unordered_multimap<KvDbStub*, KvDbObjectId> kvdbEnclosingXrefsByBlock(const KvDbDatabase* host) {
   std::unordered_multimap<KvDbStub*, KvDbObjectId> around;
   for (const KvDbObjectId& id : kvdbXrefBlocks(host)) {
     KvDbObjectIdArray nested;
@@ -77,7 +77,7 @@ public:
     if (before.isEmpty() && within.isEmpty()) return;
     m_nestedBefore.insert(before.begin(), before.end());
     KvDbBlockTableRecordImpl::clearNestedXrefIds(m_pBlock);
-    findThoseAround();
+    collectEnclosingXrefs();
     for (const KvDbObjectId& id : within) {
       const KvDbObjectId hosts = follow(KvDbBlockTableRecordPtr(id.safeOpenObject()));
       m_idMap.assign(
@@ -92,8 +92,8 @@ public:
 private:
   // Collects the block itself, and all xrefs that contain it directly or indirectly. Nesting one of these would create
   // a cycle.
-  void findThoseAround() {
-    const auto around = kvdbXrefsAround(m_pHost);
+  void collectEnclosingXrefs() {
+    const auto around = kvdbEnclosingXrefsByBlock(m_pHost);
     std::vector<KvDbStub*> waiting{m_pBlock->objectId()};
     for (m_around.insert(waiting.back()); !waiting.empty();) {
       const auto [first, last] = around.equal_range(waiting.back());

@@ -61,21 +61,21 @@ public:
         try {
           work();
         } catch (...) {
-          kvdbTellQuietly(bindItem(kBindFails, subject));
+          kvdbNotifyReactorsNoThrow(bindItem(kBindFails, subject));
           throw;
         }
       });
-      kvdbTell(late, [this](KvRxEventImpl& events) { events.fire_endDeepClone(*m_pIdMap); });
+      kvdbNotifyReactors(late, [this](KvRxEventImpl& events) { events.fire_endDeepClone(*m_pIdMap); });
       return eOk;
     } catch (const KvError& error) {
       result = error.code();
     } catch (const std::bad_alloc&) {
       result = eOutOfMemory;
     } catch (...) {
-      tellFailed(subject);
+      notifyFailed(subject);
       throw;
     }
-    tellFailed(subject);
+    notifyFailed(subject);
     return result;
   }
 
@@ -83,7 +83,7 @@ public:
     m_pReference->restoreForwardingXrefSymbols();
     KvXRefLayerPropertyOverride::removeXRefLayerOverrides(m_pReference.get());
     begin(kUndoXrefTables);
-    kvdbTell(bindItem(kBindClones, m_pBlock->objectId()));
+    kvdbNotifyReactors(bindItem(kBindClones, m_pBlock->objectId()));
     kvdbSetXrefDatabase(m_pBlock, nullptr);
     makeOrdinary();
     bindCopiesOfLoad();
@@ -94,7 +94,7 @@ public:
       for (const KvDbObjectId& id : kvdbEntityIds(model)) kvdbWblockCloneIntoOwner(id, *m_pIdMap, m_pBlock->objectId());
       kvdbWblockCloneDictionaryEntries(*m_pIdMap, &KvDbDatabase::getGroupDictionaryId);
     });
-    kvdbTell(bindItem(kBindHasCloned, m_pBlock->objectId()));
+    kvdbNotifyReactors(bindItem(kBindHasCloned, m_pBlock->objectId()));
     translate();
     KvDbClone::updateSortentsTable(*m_pIdMap, model, m_pBlock->objectId());
     kvdbRepointUsersOfDrawing(m_pHost, m_pReference, m_pIdMap);
@@ -104,14 +104,14 @@ public:
   void bindRecords(const KvDbObjectIdArray& ids) {
     m_pReference->restoreForwardingXrefSymbols();
     begin(kUndoXrefSymbolsRestored);
-    kvdbTell([this](KvRxEventImpl& events) { events.fire_beginWblockObjects(m_pReference, *m_pIdMap); });
+    kvdbNotifyReactors([this](KvRxEventImpl& events) { events.fire_beginWblockObjects(m_pReference, *m_pIdMap); });
     KvDbObjectIdArray bound;
     for (const KvDbObjectId& id : ids) {
       const KvDbObjectId own = m_originals.contains(id) ? m_originals[id] : id;
-      kvdbTell(
+      kvdbNotifyReactors(
           bindItem(own.objectClass()->isDerivedFrom(KvDbBlockTableRecord::desc()) ? kBindsBlock : kBindsRecord, own));
-      id.originalDatabase() == m_pHost ? void(bound.append(id)) : kvdbWblockCloneAlong(id, *m_pIdMap);
-      kvdbTell(bindItem(kBindHasCloned, own));
+      id.originalDatabase() == m_pHost ? void(bound.append(id)) : kvdbWblockCloneDependency(id, *m_pIdMap);
+      kvdbNotifyReactors(bindItem(kBindHasCloned, own));
     }
     translate();
     kvdbForEachPair(*m_pIdMap, [&](const KvDbIdPair& pair) {
@@ -133,13 +133,13 @@ private:
       kvdbAssignCounterpart(*m_pIdMap, pair.key(), pair.value());
       if (!pair.value().isNull()) m_originals.emplace(pair.value(), pair.key());
     });
-    kvdbTell([this](KvRxEventImpl& events) { events.fire_beginDeepClone(m_pHost, *m_pIdMap); });
+    kvdbNotifyReactors([this](KvRxEventImpl& events) { events.fire_beginDeepClone(m_pHost, *m_pIdMap); });
     m_isAnnounced = true;
   }
 
-  void tellFailed(const KvDbObjectId& subject) const {
-    kvdbTellQuietly(bindItem(kBindHasFailed, subject));
-    if (m_isAnnounced) kvdbAbortOfClone (*m_pIdMap)();
+  void notifyFailed(const KvDbObjectId& subject) const {
+    kvdbNotifyReactorsNoThrow(bindItem(kBindHasFailed, subject));
+    if (m_isAnnounced) kvdbNotifyCloneAborted (*m_pIdMap)();
   }
 
   void translate() const {
@@ -212,7 +212,7 @@ private:
           const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(record);
           const bool staysBehind = !block.isNull() && (block->isLayout() || block->isFromOverlayReference());
           if (!record.isNull() && !record->isDependent() && !staysBehind)
-            kvdbWblockCloneAlong(record->objectId(), *m_pIdMap);
+            kvdbWblockCloneDependency(record->objectId(), *m_pIdMap);
         }
     kvdbWblockCloneDictionaryEntries(*m_pIdMap, &KvDbDatabase::getMLStyleDictionaryId);
     kvdbWblockCloneDictionaryEntries(*m_pIdMap, &KvDbDatabase::getTableStyleDictionaryId);
@@ -276,7 +276,7 @@ KvResult KvDbXRefMan::bind(KvDbBlockTableRecord* block, bool insertBind) {
     return refused;
   block->assertWriteEnabled(false, false);
   return kvdbRunXrefSubCommand(block, kXrefBind, [&](KvFirstException& late) {
-    kvdbTell(bindItem(kBindStarts, block->objectId()));
+    kvdbNotifyReactors(bindItem(kBindStarts, block->objectId()));
     KvDbObjectIdArray waiting;
     if (const KvResult failed = bindOneXref(block, insertBind, waiting, late); failed != eOk) return failed;
     for (KvUInt32 i = 0; i < waiting.size(); ++i) try {
@@ -285,7 +285,7 @@ KvResult KvDbXRefMan::bind(KvDbBlockTableRecord* block, bool insertBind) {
       } catch (...) {
         late.keep(std::current_exception());
       }
-    kvdbTell(late, bindItem(kBindEnds, block->objectId()));
+    kvdbNotifyReactors(late, bindItem(kBindEnds, block->objectId()));
     return eOk;
   });
 }

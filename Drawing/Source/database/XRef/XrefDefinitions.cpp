@@ -25,7 +25,7 @@ void refuseNames(const KvString& name, std::initializer_list<KvString> reserved,
 // Creates an object of the class that is registered under the name, as an application may have replaced it.
 template<class Record> KvSmartPtr<Record> newXrefDependentRecord(const KvDbBlockTableRecord* block) {
   if (!block) throw KvError(eNullObject);
-  kvdbDemandForXref(block->database(), block, kNeedsXref | kNeedsDatabase);
+  kvdbRequireForXref(block->database(), block, kNeedsXref | kNeedsDatabase);
   const KvRxClass* registered = kvdbClassByName(Record::desc()->name());
   const KvSmartPtr<Record> record = (registered ? registered : Record::desc())->create();
   KvDbSymbolTableRecordImpl::setXrefBlockId(record, block->objectId());
@@ -42,7 +42,7 @@ void addNamed(const KvDbObjectId& table, KvDbSymbolTableRecord* record, const Kv
 KvDbBlockTableRecordPtr KvDbXRefManExt::addNewXRefDefBlock(KvDbDatabase* host, const KvString& path,
                                                            const KvString& blockName, bool overlaid,
                                                            const KvString& password, KvDbHandle handle) {
-  kvdbDemandForXref(host, nullptr, kNeedsDatabase);
+  kvdbRequireForXref(host, nullptr, kNeedsDatabase);
   if (isTracing(host)) return nullptr;
   if (blockName.isEmpty()) throw KvError(eEmptyName);
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::createObject();
@@ -112,12 +112,12 @@ KvDbObjectId KvDbXRefManExt::getSymbolTableRecordXrefBlockId(const KvDbSymbolTab
 // --- nested xrefs
 
 void KvDbXRefManExt::addNestedXRefId(KvDbBlockTableRecord* block, KvDbObjectId nested) {
-  kvdbDemandForXref(block->database(), block, kNeedsXref | kNeedsNoTrace);
+  kvdbRequireForXref(block->database(), block, kNeedsXref | kNeedsNoTrace);
   KvDbBlockTableRecordImpl::addNestedXrefId(block, nested);
 }
 
 void KvDbXRefManExt::getNestedXRefIds(const KvDbBlockTableRecord* block, KvDbObjectIdArray& ids) {
-  kvdbDemandForXref(block->database(), block, kNeedsXref | kNeedsNoTrace);
+  kvdbRequireForXref(block->database(), block, kNeedsXref | kNeedsNoTrace);
   KvDbObjectIdArray listed;
   KvDbBlockTableRecordImpl::getNestedXrefIds(block, listed);
   for (const KvDbObjectId& id : listed)
@@ -125,6 +125,6 @@ void KvDbXRefManExt::getNestedXRefIds(const KvDbBlockTableRecord* block, KvDbObj
 }
 
 void KvDbXRefMan::setOverlaid(KvDbBlockTableRecord* block, bool overlaid) {
-  kvdbDemandForXref(block->database(), block, kNeedsXref | kNeedsNoTrace);
+  kvdbRequireForXref(block->database(), block, kNeedsXref | kNeedsNoTrace);
   if (block->isFromOverlayReference() != overlaid) block->setIsFromOverlayReference(overlaid);
 }

@@ -95,7 +95,7 @@ public:
       : m_pBlock(block), m_pHost(block->database()), m_late(late) {}
 
   KvResult run() {
-    kvdbTell(items(kStarted, m_pBlock->pathName()));
+    kvdbNotifyReactors(items(kStarted, m_pBlock->pathName()));
     const KvString wanted = m_pBlock->pathName().isEmpty() ? m_pBlock->getName() : m_pBlock->pathName();
     KvResult result = eFileNotFound;
     bool isMissing = false;
@@ -111,7 +111,7 @@ public:
     }
     if (result != eOk)
       kvdbXrefTransaction(m_pHost, m_late, [&] { isMissing ? markMissing(wanted) : markFailed(result); });
-    kvdbTell(m_late, items(kFinished, m_pBlock->pathName()));
+    kvdbNotifyReactors(m_late, items(kFinished, m_pBlock->pathName()));
     return result;
   }
 
@@ -128,28 +128,30 @@ private:
   }
 
   void loadFile(const KvString& path) {
-    kvdbTell(items(kFound, path));
+    kvdbNotifyReactors(items(kFound, path));
     const KvDbDatabasePtr reference = drawingOf(path);
     const KvDbIdMappingImplPtr idMap = kvdbNewXrefMapping(reference, m_pBlock->objectId());
     Announced announced = kNothing;
     try {
       kvdbXrefTransaction(m_pHost, m_late, [&] {
-        kvdbTell([&](KvRxEventImpl& events) { events.fire_beginAttach(m_pHost, m_pBlock->pathName(), reference); });
+        kvdbNotifyReactors(
+            [&](KvRxEventImpl& events) { events.fire_beginAttach(m_pHost, m_pBlock->pathName(), reference); });
         announced = kAttach;
-        kvdbTell([&](KvRxEventImpl& events) { events.fire_beginDeepClone(m_pHost, *idMap); });
+        kvdbNotifyReactors([&](KvRxEventImpl& events) { events.fire_beginDeepClone(m_pHost, *idMap); });
         announced = kClone;
         merge(*idMap);
       });
     } catch (...) {
-      if (announced == kClone) kvdbAbortOfClone (*idMap)();
-      if (announced != kNothing) kvdbTellQuietly([this](KvRxEventImpl& events) { events.fire_abortAttach(m_pHost); });
+      if (announced == kClone) kvdbNotifyCloneAborted (*idMap)();
+      if (announced != kNothing)
+        kvdbNotifyReactorsNoThrow([this](KvRxEventImpl& events) { events.fire_abortAttach(m_pHost); });
       if (m_isNewlyRead) KvDbDrawingXrefs::of(m_pHost).removeCachedXrefDatabase(reference);
       throw;
     }
-    kvdbTell(m_late, items(kMerged, path));
-    kvdbTell(m_late, [&](KvRxEventImpl& events) { events.fire_endDeepClone(*idMap); });
-    kvdbTell(m_late, [&](KvRxEventImpl& events) { events.fire_otherAttach(m_pHost, reference); });
-    kvdbTell(m_late, [&](KvRxEventImpl& events) { events.fire_endAttach(m_pHost); });
+    kvdbNotifyReactors(m_late, items(kMerged, path));
+    kvdbNotifyReactors(m_late, [&](KvRxEventImpl& events) { events.fire_endDeepClone(*idMap); });
+    kvdbNotifyReactors(m_late, [&](KvRxEventImpl& events) { events.fire_otherAttach(m_pHost, reference); });
+    kvdbNotifyReactors(m_late, [&](KvRxEventImpl& events) { events.fire_endAttach(m_pHost); });
   }
 
   KvDbDatabasePtr drawingOf(const KvString& path) {

@@ -55,20 +55,20 @@ public:
     cloneXrefRegApps();
     cloneEntries(&KvDbDatabase::getMaterialDictionaryId);
     forEachUnmapped(&KvDbDatabase::getLayerTableId, [this](const KvDbSymbolTableRecord* layer) {
-      if (!layer->isDependent()) kvdbWblockCloneAlong(layer->objectId(), m_idMap);
+      if (!layer->isDependent()) kvdbWblockCloneDependency(layer->objectId(), m_idMap);
     });
     cloneEntries(&KvDbDatabase::getScaleListDictionaryId);
   }
 
   // Records that no copied object needs are not copied, but added to the tables of the host drawing. Dependent records
   // are added with their own xref.
-  void lendUncloned() {
+  void moveUnclonedToHostDrawing() {
     for (const IdGetter getTable : kLendingTables) {
       const KvDbSymbolTablePtr table = (m_pHost->*getTable)().openObject(KvDb::kForWrite);
       if (table.isNull()) continue;
       forEachUnmapped(getTable, [&](const KvDbSymbolTableRecord* record) {
         if (!record->isDependent() && !record->getName().isEmpty() && !kvdbIsShapeFileStyle(record) && !isSpace(record))
-          lend(record, table);
+          moveToHostDrawing(record, table);
       });
     }
   }
@@ -110,7 +110,7 @@ private:
     const bool comeAlong = !m_pHost->appServices() || m_pHost->appServices()->getXREFREGAPPCTL() != 1;
     forEachUnmapped(&KvDbDatabase::getRegAppTableId, [&](const KvDbSymbolTableRecord* app) {
       kvdbAssignCounterpart(m_idMap, app->objectId(), KvDbSymUtil::getRegAppId(app->getName(), m_pHost));
-      if (comeAlong) kvdbWblockCloneAlong(app->objectId(), m_idMap);
+      if (comeAlong) kvdbWblockCloneDependency(app->objectId(), m_idMap);
     });
   }
 
@@ -149,7 +149,7 @@ private:
 
   void cloneEntries(KvDbDictionaryGetter getDictionary) {
     if (const KvDbDictionaryPtr own = (m_pReference->*getDictionary)(false).openObject(); !own.isNull())
-      for (const KvDbDictionaryIterator& entry : *own) kvdbWblockCloneAlong(entry.objectId(), m_idMap);
+      for (const KvDbDictionaryIterator& entry : *own) kvdbWblockCloneDependency(entry.objectId(), m_idMap);
   }
 
   static bool isSpace(const KvDbSymbolTableRecord* record) {
@@ -159,7 +159,7 @@ private:
   }
 
   // KvDbSymbolTable::add would throw for records of another drawing.
-  void lend(const KvDbSymbolTableRecord* record, KvDbSymbolTable* table) {
+  void moveToHostDrawing(const KvDbSymbolTableRecord* record, KvDbSymbolTable* table) {
     KvDbSymbolTableImpl* impl = implOf<KvDbSymbolTableImpl>(table);
     if (!impl->isValidRecordClass(record->isA())) return;
     KvXrefLink::Place abroad{table->objectId(), KvDbSymUtil::getSymbolName(m_block) + L"|" + record->getName(), {}};
@@ -172,7 +172,7 @@ private:
       if (!kvdbIsOfOtherXref(rival, m_block)) kvdbAssignCounterpart(m_idMap, record->objectId(), rival);
       return;
     }
-    KvDbDrawingXrefs::of(m_pReference).lend(record->objectId(), abroad);
+    KvDbDrawingXrefs::of(m_pReference).moveToHostDrawing(record->objectId(), abroad);
     impl->append(table, record->objectId());
   }
 
@@ -205,7 +205,7 @@ void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*tra
   kvdbCloneInOrder(idMap, [&] { merge.clone(); });
   translate(idMap);
   processNestedXrefs(idMap, block);
-  merge.lendUncloned();
+  merge.moveUnclonedToHostDrawing();
   merge.finish();
 }
 

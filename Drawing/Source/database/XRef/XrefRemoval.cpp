@@ -113,7 +113,7 @@ class Detacher {
 public:
   Detacher(KvDbDatabase* host, bool tells) : m_pHost(host), m_tells(tells) {
     host->closeInput(); // block references are not known before they are read
-    m_around = kvdbXrefsAround(host);
+    m_around = kvdbEnclosingXrefsByBlock(host);
   }
 
   bool isUnused(const KvDbObjectId& id) const {
@@ -143,7 +143,7 @@ private:
   };
 
   void tell(int activity, const KvDbObjectId& id) const {
-    if (m_tells) kvdbTell([&](KvRxEventImpl& events) { events.fire_xrefSubcommandDetachItem(activity, id); });
+    if (m_tells) kvdbNotifyReactors([&](KvRxEventImpl& events) { events.fire_xrefSubcommandDetachItem(activity, id); });
   }
 
   void begin(const KvDbObjectId& id) {
@@ -180,14 +180,14 @@ private:
 void KvDbXRefMan::unload(KvDbBlockTableRecord* block) {
   if (!block) throw KvError(eNullObject);
   KvDbDatabase* const host = block->database();
-  kvdbDemandForXref(host, block, kNeedsAll & ~kNeedsXref);
+  kvdbRequireForXref(host, block, kNeedsAll & ~kNeedsXref);
   block->assertWriteEnabled(false, false);
   const auto item = [id = block->objectId()](int activity) {
     return [=](KvRxEventImpl& events) { events.fire_xrefSubcommandUnloadItem(activity, id); };
   };
   kvThrowIfFailed(kvdbRunXrefSubCommand(block, kXrefUnload, [&](KvFirstException& late) {
-    kvdbTell(item(0));
-    kvdbTell(item(2));
+    kvdbNotifyReactors(item(0));
+    kvdbNotifyReactors(item(2));
     kvdbXrefTransaction(host, late, [&] {
       if (block->xrefDatabase()) {
         releaseDrawing(block);
@@ -195,8 +195,8 @@ void KvDbXRefMan::unload(KvDbBlockTableRecord* block) {
       }
       block->setIsUnloaded(true);
     });
-    kvdbTell(late, item(3));
-    kvdbTell(late, item(4));
+    kvdbNotifyReactors(late, item(3));
+    kvdbNotifyReactors(late, item(4));
     return eOk;
   }));
 }
@@ -206,11 +206,11 @@ void KvDbXRefMan::unload(const KvDbObjectIdArray& blocks) {
 }
 
 void KvDbXRefMan::unloadAll(KvDbDatabase* host) {
-  kvdbDemandForXref(host, nullptr, kNeedsDatabase | kNeedsNoTrace);
+  kvdbRequireForXref(host, nullptr, kNeedsDatabase | kNeedsNoTrace);
   unload(kvdbXrefBlocks(host));
 }
 
-void kvdbUnloadLeavingBlock(KvDbBlockTableRecord* block) {
+void kvdbUnloadBeforeBlockIsReplaced(KvDbBlockTableRecord* block) {
   if (!kvdbHasOwnXrefDatabase(block)) return;
   const KvDbDatabaseState* host = KvDbDatabaseState::getImpl(block->database());
   if (!host->isRollingBack() && !host->isPerformingDbUndo() && !host->isDatabaseDestroying())
@@ -240,7 +240,7 @@ void kvdbDropUnusedXrefs(KvDbDatabase* host, const KvDbObjectIdArray& blocks) {
 }
 
 void KvDbXRefManExt::purgeUnreferencedXrefs(KvDbDatabase* host) {
-  kvdbDemandForXref(host, nullptr, kNeedsDatabase);
+  kvdbRequireForXref(host, nullptr, kNeedsDatabase);
   host->closeInput();
   KvDbObjectIdArray topLevel;
   for (const KvDbObjectId& id : kvdbXrefBlocks(host))

@@ -47,7 +47,7 @@ bool kvdbHasOwnXrefDatabase(const KvDbBlockTableRecord* block);
 bool kvdbIsShapeFileStyle(const KvDbObject* record);
 // Call this before a block loses its id or is deleted, except by undo. Unloads its drawing if it has one, and throws
 // the same errors as KvDbXRefMan::unload.
-void kvdbUnloadLeavingBlock(KvDbBlockTableRecord* block);
+void kvdbUnloadBeforeBlockIsReplaced(KvDbBlockTableRecord* block);
 KvDbObjectIdArray kvdbXrefBlocks(const KvDbDatabase* host); // not erased, in the order of the table
 // The tables whose records may depend on xrefs. Each precedes the tables to which its records refer.
 KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database);
@@ -58,7 +58,7 @@ KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjec
 // with the properties that the host drawing has given it.
 void kvdbRenameDependentRecords(const KvDbObjectId& block, const KvString& formerName);
 // Maps each block to the xrefs that list it as nested.
-std::unordered_multimap<KvDbStub*, KvDbObjectId> kvdbXrefsAround(const KvDbDatabase* host);
+std::unordered_multimap<KvDbStub*, KvDbObjectId> kvdbEnclosingXrefsByBlock(const KvDbDatabase* host);
 // Erases those of the xrefs that are not inserted or nested anywhere. Same as detaching them, but without
 // notifications.
 void kvdbDropUnusedXrefs(KvDbDatabase* host, const KvDbObjectIdArray& blocks);

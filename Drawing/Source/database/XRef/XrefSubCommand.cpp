@@ -13,7 +13,7 @@ KvResult kvdbCheckXrefPreconditions(const KvDbDatabase* host, const KvDbBlockTab
   return isBusy ? eLongTransactionActive : eOk;
 }
 
-void kvdbDemandForXref(const KvDbDatabase* host, const KvDbBlockTableRecord* block, int demands) {
+void kvdbRequireForXref(const KvDbDatabase* host, const KvDbBlockTableRecord* block, int demands) {
   kvThrowIfFailed(kvdbCheckXrefPreconditions(host, block, demands));
 }
 
@@ -27,27 +27,29 @@ KvResult kvdbRunXrefSubCommand(const KvDbBlockTableRecord* block, KvXrefSubComma
     events.fire_xrefSubCommandAborted(host, command, ids, names, paths);
   };
   bool veto = false;
-  kvdbTell([&](KvRxEventImpl& events) { events.fire_xrefSubCommandStart(host, command, ids, names, paths, veto); });
+  kvdbNotifyReactors(
+      [&](KvRxEventImpl& events) { events.fire_xrefSubCommandStart(host, command, ids, names, paths, veto); });
   KvFirstException late;
   KvResult result;
   try {
     if (veto) throw KvError(eVetoed);
     result = work(late);
   } catch (...) {
-    kvdbTellQuietly(aborted);
+    kvdbNotifyReactorsNoThrow(aborted);
     throw;
   }
   if (result == eOk)
-    kvdbTell(late, [&](KvRxEventImpl& events) { events.fire_xrefSubCommandEnd(host, command, ids, names, paths); });
+    kvdbNotifyReactors(late,
+                       [&](KvRxEventImpl& events) { events.fire_xrefSubCommandEnd(host, command, ids, names, paths); });
   else
-    kvdbTell(late, aborted);
+    kvdbNotifyReactors(late, aborted);
   late.rethrow();
   return result;
 }
 
 void kvdbXrefTransaction(KvDbDatabase* host, KvFirstException& late, const KvDbWork& work) {
   kvdbAllOrNothing(host, work, &late);
-  KvDbDrawingXrefs::of(host).handOnRendering();
+  KvDbDrawingXrefs::of(host).propagateRenderingMode();
 }
 
 void kvdbXrefTransaction(KvDbDatabase* host, const KvDbWork& work) {

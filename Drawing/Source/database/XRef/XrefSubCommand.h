@@ -15,7 +15,7 @@ enum KvXrefDemands : int {
 // Returns the error for the first demand that is not met: eNotXref, eNoDatabase, eTraceMode or eLongTransactionActive.
 // `block` may be null unless kNeedsXref is set.
 KvResult kvdbCheckXrefPreconditions(const KvDbDatabase* host, const KvDbBlockTableRecord* block, int demands);
-void kvdbDemandForXref(const KvDbDatabase* host, const KvDbBlockTableRecord* block, int demands); // throws the error
+void kvdbRequireForXref(const KvDbDatabase* host, const KvDbBlockTableRecord* block, int demands); // throws the error
 
 // Runs `work` between the notifications about the start and the end of the sub-command. If `work` throws or does not
 // return eOk, reactors are notified about the abort instead. Throws eVetoed if a reactor vetoes the sub-command.

@@ -102,7 +102,7 @@ void kvdbWriteXrefLinkUndo(KvDbDatabase* host, KvDbDatabase* reference, int code
   undo->wrBool(!link.mapping.isNull());
   if (!link.mapping.isNull()) writeIdMappingToUndoFiler(*link.mapping, undo);
   undo->wrInt32(static_cast<KvInt32>(link.loans.size()));
-  for (const KvXrefLink::Loan& loan : link.loans) {
+  for (const KvXrefLink::MovedRecord& loan : link.loans) {
     undo->wrSoftPointerId(loan.id);
     writePlace(undo, loan.home);
     writePlace(undo, loan.abroad);
@@ -121,7 +121,7 @@ void kvdbReplayXrefLink(KvDbDatabase* host, int code, KvDbDwgFiler* filer) {
   kvdbWriteXrefLinkUndo(host, reference, code == kUndoXrefTables ? code : opposite);
   KvDbDrawingXrefs::of(reference).setLink(std::move(link));
   KvDbDrawingXrefs::of(host).areUserMarksValid = false;
-  KvDbDrawingXrefs::of(host).handOnRendering();
+  KvDbDrawingXrefs::of(host).propagateRenderingMode();
 }
 
 // --- undo steps of the loaded drawings

@@ -28,7 +28,7 @@ constexpr struct {
 
 // The objects that are removed from the host drawing: all objects of an unlinked drawing, or some records of the host
 // drawing itself.
-struct XrefDeparture {
+struct RemovedXrefObjects {
   KvDbDatabase* host;
   const KvDbDatabase* reference;
   XrefStubs records;
@@ -54,12 +54,13 @@ struct XrefDeparture {
 
 // --- variables
 
-template<class Value, class Set> void repointVariable(const XrefDeparture& departure, const Value& value, Set set) {
+template<class Value, class Set>
+void repointVariable(const RemovedXrefObjects& departure, const Value& value, Set set) {
   if constexpr (std::is_base_of_v<KvDbObjectId, Value>)
     if (departure.leaves(value)) set(departure.host, departure.successorOf(value));
 }
 
-void repointVariables(const XrefDeparture& departure) {
+void repointVariables(const RemovedXrefObjects& departure) {
 #define KV_REPOINT(Type, get, set)                                                                                     \
   if constexpr (std::is_base_of_v<KvDbObjectId, Type>)                                                                 \
     repointVariable(departure, departure.host->get(), [](auto* host, auto id) { host->set(id); });
@@ -78,7 +79,7 @@ void repointVariables(const XrefDeparture& departure) {
 // is skipped until it changes.
 class XrefUserFinder : public KvStaticRxObject<KvIdFiler> {
 public:
-  explicit XrefUserFinder(const XrefDeparture& departure) : m_departure(departure) {}
+  explicit XrefUserFinder(const RemovedXrefObjects& departure) : m_departure(departure) {}
 
   KvDbObjectIdArray findUsers() {
     KvDbObjectIdArray users;
@@ -95,7 +96,7 @@ public:
 
 private:
   static bool isMarked(const KvDbObjectId& id) { // the flag is not removed before a changed object is closed
-    if (!id->flags(kNamesNothingOfXrefs)) return false;
+    if (!id->flags(kRefersToNoXref)) return false;
     const KvDbObject* object = id->flags(kResolverMask) ? nullptr : static_cast<KvDbObject*>(id->getObjectPtr());
     return !object || !object->isModified();
   }
@@ -111,7 +112,7 @@ private:
     m_staysAlive = !id.isErased() && !m_departure.leaves(id);
     if (!object->isKindOf(KvDbSymbolTable::desc()) && !object->isKindOf(KvDbBlockTableRecord::desc()))
       object->dwgOutFields(this);
-    id->setFlags(m_namesAny ? 0u : KvUInt32(kNamesNothingOfXrefs), kNamesNothingOfXrefs);
+    id->setFlags(m_namesAny ? 0u : KvUInt32(kRefersToNoXref), kRefersToNoXref);
     return m_namesLeaving;
   }
 
@@ -133,14 +134,14 @@ private:
     }
   }
 
-  const XrefDeparture& m_departure;
+  const RemovedXrefObjects& m_departure;
   std::unordered_map<KvDbStub*, bool> m_dependence;
   bool m_namesAny = false, m_namesLeaving = false, m_staysAlive = false;
 };
 
 class XrefRepointer : public KvStaticRxObject<KvDbXlateFilerImpl> {
 public:
-  explicit XrefRepointer(const XrefDeparture& departure)
+  explicit XrefRepointer(const RemovedXrefObjects& departure)
       : m_departure(departure),
         m_pNoPairs(KvDbIdMappingImpl::createObject(departure.host, departure.host, KvDb::kDcSymTableMerge)) {
     setIdMapping(m_pNoPairs);
@@ -163,11 +164,11 @@ private:
     return (isNeed ? m_departure.leaves(id) : m_departure.isOfReference(id)) ? m_departure.successorOf(id) : id;
   }
 
-  const XrefDeparture& m_departure;
+  const RemovedXrefObjects& m_departure;
   const KvDbIdMappingPtr m_pNoPairs;
 };
 
-void repointUsers(const XrefDeparture& departure) {
+void repointUsers(const RemovedXrefObjects& departure) {
   repointVariables(departure);
   XrefRepointer repointer(departure);
   for (const KvDbObjectId& id : XrefUserFinder(departure).findUsers()) repointer.repoint(id);
