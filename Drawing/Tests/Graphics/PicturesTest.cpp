@@ -43,10 +43,12 @@ TEST_F(Pictures, areTheSameAfterSavingAndReading) {
   const std::string picture = pictureOf(drawing);
   EXPECT_GT(numLines(picture), 20u);
   for (const KvDb::DwgVersion version : kDxfVersions) {
-    if (version >= KvDb::vAC18) // older ones have no RGB colours
+    if (version >= KvDb::vAC18) { // older ones have no RGB colours
       EXPECT_TRUE(sameText(picture, pictureOf(throughFile(drawing, {KvDb::kDxf, version})))) << "DXF " << version;
-    if (version != KvDb::vAC12 && version != KvDb::vAC21) // these cannot be written
+    }
+    if (version != KvDb::vAC12 && version != KvDb::vAC21) { // these cannot be written
       EXPECT_TRUE(sameText(picture, pictureOf(throughFile(drawing, {KvDb::kDwg, version})))) << "DWG " << version;
+    }
   }
 }
 
