@@ -77,7 +77,7 @@ void recolor(benchmark::State& state) {
   };
   compareInTurns(state, "times_plain", inMap, [&] {
     for (size_t i = 0; i < kEntities; ++i)
-      KvDbEntityPtr(drawing.ids[i].openObject(KvDb::kForWrite))->setColorIndex((i + round) % 255 + 1);
+      (void)KvDbEntityPtr(drawing.ids[i].openObject(KvDb::kForWrite))->setColorIndex((i + round) % 255 + 1);
   });
   state.counters["bytes"] = drawing.bytes;
 }

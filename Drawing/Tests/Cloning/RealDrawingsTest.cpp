@@ -129,8 +129,11 @@ TEST_F(RealDrawings, loseNothingWithoutAWarningWhenTheyAreCopied) {
         };
         Contents left = contentsOf(saved);
         for (const auto& [what, count] : expected) EXPECT_TRUE(left[what] == count || isNamed(what)) << what;
-        if (std::string_view(operation.name).starts_with("insert")) EXPECT_EQ(stylesOf(saved), styles);
-        if (numFields > 0 && copy != source && !kvdbGetFieldIds(copy).isEmpty())
+        if (std::string_view(operation.name).starts_with("insert")) {
+          EXPECT_EQ(stylesOf(saved), styles);
+        }
+        if (numFields > 0 && copy != source && !kvdbGetFieldIds(copy).isEmpty()) {
           EXPECT_FALSE(kvdbGetFieldIds(saved).isEmpty());
+        }
       }
 }

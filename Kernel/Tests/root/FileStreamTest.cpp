@@ -208,8 +208,9 @@ TEST_F(Files, savedByAColleagueStayInTheirFolderAndGroupAndPrivate) {
     writer->putBytes("new", 3);
     int files = 0;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder))
-      if (entry.is_regular_file() && ++files)
+      if (entry.is_regular_file() && ++files) {
         EXPECT_EQ(entry.status().permissions() & fs::perms::others_all, fs::perms::none);
+      }
     EXPECT_EQ(files, 2);
     writer->flush();
   }
