@@ -9,7 +9,7 @@
 class KvDbDatabase;
 class KvDbDwgFiler;
 
-struct KvDbHeaderLoadInfo {}; // what a file is known to need when its header is read; nothing so far
+struct KvDbHeaderLoadInfo {}; // reserved for information about the file that is being read
 
 class KvDbHeaderFiler {
 public:

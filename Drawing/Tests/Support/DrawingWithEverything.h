@@ -31,6 +31,7 @@
 #include "DbViewport.h"
 #include "DbXrecord.h"
 #include "ResBuf.h"
+#include <gtest/gtest.h>
 
 namespace everything {
 

@@ -160,7 +160,8 @@ TEST_F(InFiles, damagedRecordsOfApplicationsAreReadOrRefused) {
     std::string bytes("\2\0\0\0\0\0\2\0\0\0"sv);
     for (char guid = 0; guid < 2; ++guid) {
       const std::string text = damaged(texts[size_t(guid)], random, "<>&#;=\"'\\x");
-      bytes += std::string(16, guid) + char(text.size() + 1) + char((text.size() + 1) >> 8);
+      bytes.append(16, guid);
+      for (const int shift : {0, 8}) bytes += char((text.size() + 1) >> shift);
       for (const char ch : text + '\0') bytes += {ch, '\0'};
     }
     KvDbAppInfoDataStructure block;
