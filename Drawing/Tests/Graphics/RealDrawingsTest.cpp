@@ -1,6 +1,6 @@
 // Drawing the drawings that other programs wrote.
+#include "Changes.h"
 #include "RealDrawings.h"
-#include "DbDatabaseReactor.h"
 #include "DbLayout.h"
 #include "DbRoot/KvDbBaseDatabasePE.h"
 #include "DrawnLines.h"
@@ -8,13 +8,6 @@
 #include "GiContextForDbDatabase.h"
 
 namespace {
-
-struct Changes : KvStaticRxObject<KvDbDatabaseReactor> {
-  void objectAppended(const KvDbDatabase*, const KvDbObject*) override { ++count; }
-  void objectOpenedForModify(const KvDbDatabase*, const KvDbObject*) override { ++count; }
-  void headerSysVarWillChange(const KvDbDatabase*, const KvString&) override { ++count; }
-  int count = 0;
-};
 
 struct LinesWithoutTexts : DrawnLines { // the extents in files can be those of another font
   using DrawnLines::DrawnLines;

@@ -1,6 +1,6 @@
 // Taking apart what a viewport shows.
+#include "Changes.h"
 #include "DbBlockReference.h"
-#include "DbDatabaseReactor.h"
 #include "DbLayout.h"
 #include "DbLine.h"
 #include "DbLinetypeTableRecord.h"
@@ -11,13 +11,6 @@
 #include "TestViewports.h"
 
 namespace {
-
-struct Changes : KvStaticRxObject<KvDbDatabaseReactor> {
-  void objectAppended(const KvDbDatabase*, const KvDbObject*) override { ++count; }
-  void objectOpenedForModify(const KvDbDatabase*, const KvDbObject*) override { ++count; }
-  void headerSysVarWillChange(const KvDbDatabase*, const KvString&) override { ++count; }
-  int count = 0;
-};
 
 struct Exactly : KvGiDeviation {
   explicit Exactly(double most) : m_most(most) {}

@@ -1,15 +1,15 @@
 #include "DwgContainerKinds.h"
 
 #include "DbVersions.h"
+#include "VersionName.h"
 
 namespace {
 
 constexpr KvUInt32 kVersionTextSize = 6;
 constexpr KvUInt32 kImageEntrySize = 9;
 
-[[noreturn]] void refuseVersion(const char* text) {
-  throw KvError(L"DWG files of version " + KvString(text, kCpAscii) +
-                L" are not supported; save the drawing as another version");
+[[noreturn]] void refuseVersion(const KvString& name) {
+  throw KvError(L"DWG files of version " + name + L" are not supported; save the drawing as another version");
 }
 
 bool isSupported(KvDb::DwgVersion version) {
@@ -22,7 +22,7 @@ KvDb::DwgVersion versionOf(KvStreamBuf* stream) {
   stream->rewind();
   stream->getBytes(text, kVersionTextSize);
   const KvDb::DwgVersion version = KvDb::DwgVersionFromStr(text);
-  if (!isSupported(version)) refuseVersion(text);
+  if (!isSupported(version)) refuseVersion(KvString(text, kCpAscii));
   return version;
 }
 
@@ -66,9 +66,7 @@ bool kvDwgIsFileStart(const std::string& bytes) {
 }
 
 void kvDwgCheckVersion(KvDb::DwgVersion version) {
-  if (isSupported(version)) return;
-  const bool hasText = version == KvDb::vAC12 || (version >= KvDb::vAC13 && version <= KvDb::vAC21);
-  refuseVersion(hasText ? KvDb::DwgVersionToStr(version) : std::to_string(version).c_str());
+  if (!isSupported(version)) refuseVersion(kvVersionName(version));
 }
 
 // --- writing

@@ -9,6 +9,7 @@
 #include "KvRxDictionary.h"
 #include "ProxyClass.h"
 #include "Tables/DbDrawingTables.h"
+#include "VersionName.h"
 #include "Classes/RxClassesDictionaryImpl.h"
 #include "KvThumbnailImage.h"
 #include <algorithm>
@@ -16,13 +17,8 @@
 KvDxfFileSaver::KvDxfFileSaver(const KvDbWriteOptions& options) : KvDrawingSaver(options) {
   constexpr KvDb::DwgVersion kWritten[] = {KvDb::vAC12, KvDb::vAC15, KvDb::vAC18, KvDb::vAC21,
                                            KvDb::vAC24, KvDb::vAC27, KvDb::vAC32};
-  if (std::find(std::begin(kWritten), std::end(kWritten), options.version) == std::end(kWritten)) {
-    const bool hasText = options.version >= KvDb::vAC13 && options.version <= KvDb::vAC21;
-    throw KvError(L"DXF files of version " +
-                  (hasText ? KvString::fromUtf8(KvDb::DwgVersionToStr(options.version))
-                           : KvString().format(L"%d", options.version)) +
-                  L" are not written");
-  }
+  if (std::find(std::begin(kWritten), std::end(kWritten), options.version) == std::end(kWritten))
+    throw KvError(L"DXF files of version " + kvVersionName(options.version) + L" are not written");
   m_filer.setPrecision(options.precision);
 }
 
