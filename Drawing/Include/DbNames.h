@@ -45,7 +45,7 @@ inline constexpr KvConstString ACAD_ASSOCPERSSUBENTMANAGER = L"ACAD_ASSOCPERSSUB
                                ACAD_MATERIAL_MAPPER = L"ACAD_MATERIAL_MAPPER",
                                ACAD_MATERIAL_MAPPER_2 = L"ACAD_MATERIAL_MAPPER_2", ACAD_MOTION = L"ACAD_MOTION",
                                ACAD_NAMEDPATH = L"ACAD_NAMEDPATH", ACAD_PERSUBENTMGR = L"ACAD_PERSUBENTMGR",
-                               ACAD_SORTENTS = L"ACAD_SORTENTS", ACAD_VBA = L"ACAD_VBA",
+                               ACAD_REFEDIT = L"ACAD_REFEDIT", ACAD_SORTENTS = L"ACAD_SORTENTS", ACAD_VBA = L"ACAD_VBA",
                                ACAD_WIPEOUT_VARS = L"ACAD_WIPEOUT_VARS", ACDBBLOCKREPBTAG = L"AcDbBlockRepBTag",
                                ACDBBLOCKREPETAG = L"AcDbBlockRepETag",
                                ACDBCONTEXTDATAMANAGER = L"AcDbContextDataManager",

@@ -61,7 +61,6 @@ constexpr OpaqueRow kOpaqueRows[] = {
     {47, kEntity, L"AcDbMline", L"MLINE"},
     {72, kObject, L"AcDbGroup", L"GROUP"},
     {74, kEntity, L"AcDbOle2Frame", L"OLE2FRAME"},
-    {76, kObject, L"AcDbLongTransaction", L"LONG_TRANSACTION"},
     {78, kEntity, L"AcDbHatch", L"HATCH"},
     {81, kObject, L"AcDbVbaProject", L"VBA_PROJECT"},
     {kNoType, kDimension, L"AcDbArcDimension", L"ARC_DIMENSION", 25},

@@ -8,6 +8,7 @@
 #include "Database/DbDatabaseImpl.h"
 #include "DbDwgClassMap.h"
 #include "DbHostAppServices.h"
+#include "DbLongTransaction.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbRoot/KvHandleTree.h"
@@ -248,6 +249,7 @@ void KvDrawingSaver::warnOfKind(const KvDbObject* object) {
 bool KvDrawingSaver::isImplied(const KvDbObject* object) const {
   const KvDbObjectId vxTable = database()->getVXTableId();
   if (!vxTable.isNull() && (object->objectId() == vxTable || object->ownerId() == vxTable)) return true;
+  if (object->isKindOf(KvDbLongTransaction::desc())) return true; // saving during an edit has its own warning
   const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(object->ownerId().openObject());
   // A text may replace the contents of a missing xref.
   if (!block.isNull() && block->isFromExternalReference()) return true;

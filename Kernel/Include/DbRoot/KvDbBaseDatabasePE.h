@@ -50,6 +50,9 @@ public:
   // Evaluates all fields again. Returns the first failure, or eServiceNotFound if the module with the fields is
   // missing.
   virtual KvResult evaluateFields(KvRxObject* database, int context) const;
+  // The long transaction in which entities are being edited in place; see KvDbBaseLongTransactionPE. Returns null if
+  // there is none, and for a null database.
+  virtual KvDbStub* getCurrentLongTransation(const KvRxObject* database) const;
 
   // --- objects and ids. All return null or false for a null id and for objects that are not in a database.
   virtual KvDbStub* getId(const KvRxObject* object) const;

@@ -3,6 +3,7 @@
 #include "DbRoot/KvDbBaseBlockPEs.h"
 #include "DbRoot/KvDbBaseLayerPE.h"
 #include "DbRoot/KvDbBaseLayoutPE.h"
+#include "DbRoot/KvDbBaseLongTransactionPE.h"
 #include "DbRoot/KvDbBaseStylePEs.h"
 #include "Gi/KvGiContext.h"
 #include "KvDbStub.h"
@@ -20,6 +21,7 @@ KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseVisualStylePE, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseBlockPE, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseBlockRefPE, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseSortEntsPE, KvRxObject);
+KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseLongTransactionPE, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseLayoutPE, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbSetBasePlotSettingsPE, KvRxObject);
 
@@ -55,6 +57,7 @@ void Access::abortTransaction(KvRxObject*) const {}
 KvResult Access::startUndoRecord(KvRxObject*) const { return eNotImplemented; }
 KvResult Access::undo(KvRxObject*) const { return eNotImplemented; }
 KvResult Access::evaluateFields(KvRxObject*, int) const { return eNotImplemented; }
+KvDbStub* Access::getCurrentLongTransation(const KvRxObject*) const { return nullptr; }
 
 KvDbStub* Access::getId(const KvRxObject*) const { return nullptr; }
 KvDbStub* Access::getObject(KvRxObject*, KvUInt64) const { return nullptr; }

@@ -5,6 +5,7 @@
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "DbRoot/KvDbBaseLayerPE.h"
 #include "DbRoot/KvDbBaseLayoutPE.h"
+#include "DbRoot/KvDbBaseLongTransactionPE.h"
 #include "DbRoot/KvDbBaseStylePEs.h"
 #include "DbRoot/KvDbBaseUnitsFormatter.h"
 #include "DbRoot/KvDbHyperlink.h"
@@ -15,8 +16,9 @@
 using DbRootClasses =
     KvRxClassList<KvErrorContextWithId, KvDbBaseHostAppServices, KvDbBaseUnitsFormatter, KvDbHyperlinkCollection,
                   KvDbEntityHyperlinkPE, KvDbBaseDatabasePE, KvDbBaseLayerPE, KvDbBaseLinetypePE, KvDbBaseMaterialPE,
-                  KvDbBaseVisualStylePE, KvDbBaseBlockPE, KvDbBaseBlockRefPE, KvDbBaseSortEntsPE, KvDbBaseLayoutPE,
-                  KvDbSetBasePlotSettingsPE, KvDbSelectionMethod, KvSelectionSetIterator, KvSelectionSet>;
+                  KvDbBaseVisualStylePE, KvDbBaseBlockPE, KvDbBaseBlockRefPE, KvDbBaseSortEntsPE,
+                  KvDbBaseLongTransactionPE, KvDbBaseLayoutPE, KvDbSetBasePlotSettingsPE, KvDbSelectionMethod,
+                  KvSelectionSetIterator, KvSelectionSet>;
 
 KV_NO_CONS_DEFINE_MEMBERS(KvDbSelectionMethod, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvSelectionSetIterator, KvRxObject);

@@ -2,8 +2,11 @@
 #include "DbFileFacts.h"
 #include "DbDwgFiler.h"
 #include "DbIOModule.h"
+#include "DbRoot/KvDbBaseHostAppServices.h"
 #include "KvError.h"
+#include "Host/HostReports.h"
 #include "KvRxDynamicLinker.h"
+#include "LongTransactions/DbLongTransactionImpl.h"
 #include "Undo/DatabaseRecords.h"
 #include "DbFilerController.h"
 #include "KvRxSystemServices.h"
@@ -37,6 +40,7 @@ void KvDbDatabase::readFile(const KvString& path, const KvDbReadOptions& options
 }
 
 void KvDbDatabase::writeFile(KvStreamBuf* stream, const KvDbWriteOptions& options) {
+  if (kvdbHasLongTransaction(this)) kvdbHostOf(this).warning(kvdbHostOf(this).formatMessage(msgSavedDuringEdit));
   const KvDbDrawingXrefs::OwnNames ownNames(this);
   kvdbIOModule()->writeFile(this, stream, options);
 }

@@ -1,11 +1,13 @@
-// Layers, styles, blocks and draw orders for code that knows no database classes.
+// Layers, styles, blocks, draw orders and long transactions for code that knows no database classes.
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbBlockReference.h"
 #include "DbDwgClassMap.h"
 #include "DbLayerTableRecord.h"
+#include "DbLongTransaction.h"
 #include "DbMaterial.h"
 #include "DbRoot/KvDbBaseBlockPEs.h"
 #include "DbRoot/KvDbBaseLayerPE.h"
+#include "DbRoot/KvDbBaseLongTransactionPE.h"
 #include "DbRoot/KvDbBaseStylePEs.h"
 #include "DbSortentsTable.h"
 #include "DbVisualStyle.h"
@@ -122,6 +124,20 @@ class KvDbBaseSortEntsPEImpl : public KvDbBaseSortEntsPE {
   KvDbStub* blockId(const Object* drawOrder) const override { return kvdbAs<KvDbSortentsTable>(drawOrder)->blockId(); }
 };
 
+class KvDbBaseLongTransactionPEImpl : public KvDbBaseLongTransactionPE {
+  static KvDbLongTransactionPtr as(const Object* transaction) { return kvdbAs<KvDbLongTransaction>(transaction); }
+
+  KvDbStub* destinationBlock(const Object* transaction) const override { return as(transaction)->destinationBlock(); }
+  Object* database(const Object* transaction) const override { return as(transaction)->database(); }
+  bool workSetHas(const Object* transaction, KvDbStub* id) const override { return as(transaction)->workSetHas(id); }
+  bool needsFading(const Object* transaction, KvDbStub* id) const override { return as(transaction)->needsFading(id); }
+  KvSmartPtr<KvRxIterator> newWorkSetIterator(const Object* transaction, bool includeRemoved,
+                                              bool includeSecondary) const override {
+    return KvRxObjectImpl<KvDbWorkSetRxIterator, KvRxIterator>::createObject(
+        as(transaction)->newWorkSetIterator(includeRemoved, includeSecondary));
+  }
+};
+
 } // namespace
 
 KV_DEFINE_EXTENSION(LayersForLowerLayers, KvDbLayerTableRecord, KvDbBaseLayerPE, KvDbBaseLayerPEImpl);
@@ -131,3 +147,5 @@ KV_DEFINE_EXTENSION(VisualStylesForLowerLayers, KvDbVisualStyle, KvDbBaseVisualS
 KV_DEFINE_EXTENSION(BlocksForLowerLayers, KvDbBlockTableRecord, KvDbBaseBlockPE, KvDbBaseBlockPEImpl);
 KV_DEFINE_EXTENSION(BlockReferencesForLowerLayers, KvDbBlockReference, KvDbBaseBlockRefPE, KvDbBaseBlockRefPEImpl);
 KV_DEFINE_EXTENSION(DrawOrdersForLowerLayers, KvDbSortentsTable, KvDbBaseSortEntsPE, KvDbBaseSortEntsPEImpl);
+KV_DEFINE_EXTENSION(LongTransactionsForLowerLayers, KvDbLongTransaction, KvDbBaseLongTransactionPE,
+                    KvDbBaseLongTransactionPEImpl);

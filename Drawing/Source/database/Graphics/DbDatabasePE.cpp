@@ -1,4 +1,5 @@
 // Drawings for code that knows no database classes.
+#include "ApLongTransactions.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbBlockReference.h"
 #include "DbDictionary.h"
@@ -100,6 +101,10 @@ class KvDbDatabasePE : public KvDbBaseDatabasePE {
     const KvResult result = module->evaluateFields(drawing, context);
     if (result == eOk && context == kForPlot) drawing->flushAllTransactedChanges();
     return result;
+  }
+
+  KvDbStub* getCurrentLongTransation(const Object* db) const override {
+    return db ? kvapLongTransactionManager()->currentLongTransaction(as(db)) : KvDbObjectId();
   }
 
   // --- objects and ids

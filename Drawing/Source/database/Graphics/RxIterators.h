@@ -2,6 +2,7 @@
 // are opened for read.
 #pragma once
 
+#include "DbLongTransaction.h"
 #include "DbObjectIterator.h"
 #include "DbSymbolTableIterator.h"
 #include "DbSymbolTableRecord.h"
@@ -34,6 +35,20 @@ template<class Iterator>
 KvSmartPtr<KvRxIterator> kvdbRxIterator(const KvSmartPtr<Iterator>& it, bool skipErased = true) {
   return KvRxObjectImpl<KvDbRxIterator<Iterator>, KvRxIterator>::createObject(it, skipErased);
 }
+
+class KvDbWorkSetRxIterator : public KvRxIterator { // object() returns null for erased members
+public:
+  explicit KvDbWorkSetRxIterator(const KvDbLongTransWorkSetIteratorPtr& it) : m_it(it) {}
+  bool done() const override { return m_it->done(); }
+  bool next() override {
+    m_it->step();
+    return !done();
+  }
+  KvRxObjectPtr object() const override { return m_it->objectId().openObject(); }
+
+private:
+  const KvDbLongTransWorkSetIteratorPtr m_it;
+};
 
 // Iterates over the layouts of a drawing in the order of their tabs, as they are when it is created.
 class KvDbLayoutIterator : public KvRxIterator {

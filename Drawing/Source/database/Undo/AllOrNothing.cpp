@@ -2,6 +2,7 @@
 
 #include "Cloning/CloneSteps.h"
 #include "KvScopedValue.h"
+#include <algorithm>
 #include <deque>
 
 // --- in single steps
@@ -98,8 +99,8 @@ void kvdbAllOrNothing(std::initializer_list<KvDbDatabase*> databases, const KvDb
   for (ChangingDatabase& each : changing) each.change.makeEndFinal();
   KvFirstException thrown;
   for (ChangingDatabase& each : changing) thrown.attempt([&] { each.change.close(); });
-  for (ChangingDatabase& each : changing)
-    if (!each.hasHistory) each.database->clearUndo();
+  if (std::ranges::none_of(changing, &ChangingDatabase::hasHistory))
+    for (ChangingDatabase& each : changing) each.database->clearUndo();
   if (!late) return thrown.rethrow();
   late->keep(thrown.get());
 }

@@ -22,7 +22,8 @@ using KvDbWork = std::function<void()>;
 // The changes become part of the undo history if there is one. A database without a history has none afterwards.
 void kvdbAllOrNothing(KvDbDatabase* database, const KvDbWork& work, KvFirstException* late = nullptr);
 
-// The same for changes in several databases, such as a drawing and its xref: all of them change, or none.
+// The same for changes in several databases, such as a drawing and its xref: all of them change, or none. If one of
+// them has an undo history, all have one afterwards, so that the changes can be undone together.
 //
 //   kvdbAllOrNothing({host, reference}, [&] {
 //     ...

@@ -3,6 +3,7 @@
 #include "Cloning/DbIdMappingImpl.h"
 #include "DbDrawingXrefs.h"
 #include "DbDwgFiler.h"
+#include "LongTransactions/DbLongTransactionImpl.h"
 #include "Undo/DatabaseRecords.h"
 
 // --- id mapping
@@ -144,6 +145,7 @@ void kvdbWriteLongTransactionUndo(KvDbDatabase* database, const KvDbObjectId& id
   KvDbObjectId& current = KvDbDrawingXrefs::of(database).longTransactionId;
   if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(database, kUndoLongTransaction)) undo->wrSoftPointerId(current);
   current = id;
+  kvdbWatchNewEntities(database, !id.isNull());
 }
 
 void kvdbReplayLongTransaction(KvDbDatabase* database, int, KvDbDwgFiler* filer) {

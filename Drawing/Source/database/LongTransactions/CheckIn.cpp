@@ -1,0 +1,181 @@
+// Transferring the edited copies to the originals. The copies are copied back into the origin block, with everything
+// that they need. Each of these new objects then exchanges its id with the original that it continues. So the id of the
+// original leads to the new content, and the old content can be erased under the other id.
+#include "Cloning/CloneSteps.h"
+#include "Cloning/DbIdMappingImpl.h"
+#include "Cloning/DbXlateFilerImpl.h"
+#include "DbBlockReference.h"
+#include "DbBlockTableRecord.h"
+#include "DbDatabase.h"
+#include "Entities/DbEntityImpl.h"
+#include "LongTransactionSteps.h"
+#include <algorithm>
+
+namespace {
+
+using Impl = KvDbLongTransactionImpl;
+
+KvDbObjectPtr openToChange(const KvDbObjectId& id) {
+  return id.objectClass()->isDerivedFrom(KvDbEntity::desc()) ? KvDbObjectPtr(KvDbEntityImpl::openDespiteLock(id))
+                                                             : id.safeOpenObject(KvDb::kForWrite);
+}
+
+class Transfer {
+public:
+  explicit Transfer(KvDbLongTransaction* transaction)
+      : m_pImpl(implOf<Impl>(transaction)), m_origin(m_pImpl->m_originBlock),
+        m_pOriginDrawing(m_pImpl->originDrawing()),
+        m_toNew(KvDbIdMappingImpl::createObject(m_pOriginDrawing, m_pOriginDrawing, KvDb::kDcBetweenBlocks)),
+        m_toOriginals(KvDbIdMappingImpl::createObject(m_pOriginDrawing, m_pOriginDrawing, KvDb::kDcBetweenBlocks)) {}
+
+  void run() {
+    const KvDbObjectIdArray edited = editedEntities();
+    refuseToContainItself(edited);
+    copyBack(edited);
+    settleOriginals();
+    for (const Exchange& each : m_exchanges) exchange(each);
+    for (const Exchange& each : m_exchanges) {
+      translate(each.original, m_toOriginals);
+      translate(each.copy, m_toNew);
+    }
+    for (const KvDbObjectId& id : m_added) translate(id, m_toOriginals);
+    for (const Exchange& each : m_exchanges)
+      if (each.copy->ownerId() == m_origin) kvdbEraseReplaced({each.copy});
+    takeDrawOrder();
+  }
+
+private:
+  struct Exchange {
+    KvDbObjectId original, copy;
+  };
+
+  bool isToReturn(const KvDbObjectId& id) const {
+    const int flags = m_pImpl->workSet().flagsOf(id);
+    return flags != KvWorkSet::kNoMember && !(flags & (KvWorkSet::kRemoved | KvWorkSet::kInOrigin));
+  }
+
+  // In the order in which they lie in the destination block: new entities keep this order.
+  KvDbObjectIdArray editedEntities() const {
+    KvDbObjectIdArray ids;
+    for (const KvDbObjectId& id : kvdbEntityIds(m_pImpl->m_destinationBlock))
+      if (isToReturn(id)) ids.append(id);
+    return ids;
+  }
+
+  // A reference may have been directed to another block since it joined the work set.
+  void refuseToContainItself(const KvDbObjectIdArray& edited) const {
+    std::unordered_set<KvDbStub*> showing;
+    for (const KvDbObjectId& id : edited) {
+      if (!id.objectClass()->isDerivedFrom(KvDbBlockReference::desc())) continue;
+      if (showing.empty()) showing = kvdbBlocksShowing(m_origin);
+      if (showing.contains(KvDbBlockReferencePtr(id.safeOpenObject())->blockTableRecord()))
+        throw KvError(eBlockConflict);
+    }
+  }
+
+  void copyBack(const KvDbObjectIdArray& edited) {
+    m_pImpl->m_pCheckInMap = KvDbIdMapping::createObject();
+    if (edited.isEmpty()) return;
+    KvDbDatabase* drawing = m_pImpl->m_destinationBlock.database();
+    if (m_pImpl->m_type == KvDbLongTransaction::kWithinDrawing)
+      drawing->deepCloneObjects(edited, m_origin, *m_pImpl->m_pCheckInMap);
+    else
+      drawing->wblockCloneObjects(edited, m_origin, *m_pImpl->m_pCheckInMap, KvDb::kDrcPlainName);
+  }
+
+  // Records and styles are not exchanged: other objects of the drawing use them too.
+  bool isPartOfBlock(KvDbObjectId id) const {
+    constexpr int kDeepest = 1000; // ownership in damaged drawings can be cyclic
+    for (int depth = 0; depth < kDeepest && !id.isNull(); ++depth, id = id->ownerId())
+      if (id->ownerId() == m_origin) return true;
+    return false;
+  }
+
+  // Finds the new object for each original. An original whose copy has been erased or removed is erased.
+  void settleOriginals() {
+    kvdbForEachPair(*m_pImpl->m_pCheckOutMap, [this](const KvDbIdPair& checkedOut) {
+      const KvDbObjectId original = checkedOut.key(), copy = checkedOut.value();
+      if (!checkedOut.isCloned() || original.isErased()) return;
+      const KvDbIdPair returned = kvdbPairOf(*m_pImpl->m_pCheckInMap, copy);
+      if (returned.isCloned() && isPartOfBlock(original)) {
+        m_toNew->assign({original, returned.value(), true, false, true});
+        m_toOriginals->assign({returned.value(), original, true, false, true});
+        m_exchanges.push_back({original, returned.value()});
+      } else if (const int flags = m_pImpl->workSet().flagsOf(copy);
+                 flags != KvWorkSet::kNoMember && (flags & KvWorkSet::kPrimary) && !returned.isCloned()) {
+        kvdbEraseReplaced({original});
+      }
+    });
+    kvdbForEachPair(*m_pImpl->m_pCheckInMap, [this](const KvDbIdPair& returned) {
+      if (returned.isCloned() && !kvdbPairOf(*m_toOriginals, returned.value()).isCloned())
+        m_added.push_back(returned.value());
+    });
+  }
+
+  void exchange(const Exchange& each) {
+    const KvDbObjectPtr original = openToChange(each.original), copy = openToChange(each.copy);
+    moveReactors(original, copy);
+    original->swapIdWith(each.copy);
+  }
+
+  // Reactors outside the block watch the original, whatever its content is. Those inside are part of the content.
+  void moveReactors(KvDbObject* original, KvDbObject* copy) const {
+    const KvDbObjectIdArray watching = original->getPersistentReactors(), edited = copy->getPersistentReactors();
+    KvDbObjectIdArray wanted;
+    for (const KvDbObjectId& id : watching) {
+      const KvDbIdPair inside = kvdbPairOf(*m_toNew, id);
+      if (!inside.isCloned())
+        wanted.append(id);
+      else if (edited.contains(inside.value()))
+        wanted.append(inside.value());
+    }
+    for (const KvDbObjectId& id : edited)
+      if (!wanted.contains(id) && isNewInOrigin(id)) wanted.append(id);
+    if (wanted != edited) {
+      for (const KvDbObjectId& id : edited) copy->removePersistentReactor(id);
+      for (const KvDbObjectId& id : wanted) copy->addPersistentReactor(id);
+    }
+    for (const KvSmartPtr<KvDbObjectReactor>& reactor : original->getTransientReactors()) {
+      copy->addReactor(reactor);
+      original->removeReactor(reactor);
+    }
+  }
+  bool isNewInOrigin(const KvDbObjectId& id) const {
+    return kvdbPairOf(*m_toOriginals, id).isCloned() || std::ranges::find(m_added, id) != m_added.end();
+  }
+
+  void translate(const KvDbObjectId& id, const KvDbIdMappingPtr& idMap) {
+    const KvDbObjectPtr object = openToChange(id);
+    object->assertWriteEnabled(); // undo restores the object as it is now
+    m_filer.setIdMapping(idMap);
+    m_filer.translateObjectIds(object);
+  }
+
+  // The entities are drawn above each other as in the destination.
+  void takeDrawOrder() const {
+    KvDbObjectIdArray order;
+    for (const KvDbObjectId& id : kvdbEntitiesInDrawOrder(m_pImpl->m_destinationBlock)) {
+      const KvDbIdPair returned = isToReturn(id) ? kvdbPairOf(*m_pImpl->m_pCheckInMap, id) : KvDbIdPair();
+      if (!returned.isCloned()) continue;
+      const KvDbIdPair original = kvdbPairOf(*m_toOriginals, returned.value());
+      order.append(original.isCloned() ? original.value() : returned.value());
+    }
+    kvdbSetDrawOrder(KvDbBlockTableRecordPtr(m_origin.safeOpenObject()), order);
+  }
+
+  struct Filer : KvStaticRxObject<KvDbXlateFilerImpl> {
+    Filer() { setInFluxOnly(false); }
+  };
+
+  Impl* const m_pImpl;
+  const KvDbObjectId m_origin;
+  KvDbDatabase* const m_pOriginDrawing;
+  const KvDbIdMappingPtr m_toNew, m_toOriginals; // between the originals and the new objects
+  std::vector<Exchange> m_exchanges;
+  std::vector<KvDbObjectId> m_added; // new objects without an original
+  Filer m_filer;
+};
+
+} // namespace
+
+void kvdbTransferToOrigin(KvDbLongTransaction* transaction) { Transfer(transaction).run(); }

@@ -1,0 +1,51 @@
+// KvDbLongTransactionImpl: the data of a long transaction. The object exists until undo can no longer restore it, so
+// its data are still there when undo takes back the end of the edit. Only changes of the work set have undo records.
+#pragma once
+
+#include "DbIdMapping.h"
+#include "DbLongTransaction.h"
+#include "Objects/DbObjectImpl.h"
+#include "WorkSet.h"
+#include <unordered_set>
+
+class KvDbEntity;
+
+class KvDbLongTransactionImpl : public KvDbObjectImpl {
+public:
+  KvDbLongTransaction::Type m_type = KvDbLongTransaction::kWithinDrawing;
+  KvDbObjectId m_originBlock, m_destinationBlock;
+  KvDbIdMappingPtr m_pCheckOutMap; // from the originals to their copies
+  KvDbIdMappingPtr m_pCheckInMap;  // from these copies to the new ones in the origin block; null before the check-in
+  KvDbObjectId m_previous;         // the long transaction that was current before this one
+  KvDbObjectId m_currentLayer;     // of the destination drawing, at the check-out
+
+  // --- the block reference that is edited; all null if there is none
+  KvDbObjectId m_editedReference, m_ownLayer, m_temporaryLayer;
+
+  std::unordered_set<KvDbStub*> m_fadeExclusions;
+
+  KvDbDatabase* originDrawing() const { return m_originBlock.originalDatabase(); } // null when it has been destroyed
+
+  const KvWorkSet& workSet() const { return m_workSet; }
+  // Without undo record, for the check-out: undo removes the whole transaction.
+  KvWorkSet& newWorkSet() { return m_workSet; }
+  static void setMember(KvDbLongTransaction* transaction, const KvDbObjectId& id, int flags);
+  // Sets or clears kRemoved for a member and for all members that it owns or needs.
+  static void setRemoved(KvDbLongTransaction* transaction, const KvDbObjectId& id, bool removed);
+  // Adds the entities of the destination block that the new member needs.
+  static void addNeeded(KvDbLongTransaction* transaction, const KvDbEntity* member);
+
+private:
+  KvWorkSet m_workSet;
+};
+
+// The ids of the objects that `object` owns or needs (hard pointers).
+KvDbObjectIdArray kvdbNeededIds(const KvDbObject* object);
+// The blocks in which the content of `block` is displayed, through any number of block references, and the block
+// itself. For the model space of an xref, these include the blocks of its host drawing.
+std::unordered_set<KvDbStub*> kvdbBlocksShowing(const KvDbObjectId& block);
+
+// Starts or stops adding new entities of the database to its long transaction.
+void kvdbWatchNewEntities(KvDbDatabase* database, bool on);
+// Whether entities of the drawing are being edited in place, here or in the host drawing.
+bool kvdbHasLongTransaction(const KvDbDatabase* drawing);

@@ -1,0 +1,127 @@
+// What the user sees during an edit in place: the copies instead of the originals, in their places.
+#include "Cloning/CloneSteps.h"
+#include "Cloning/DbIdMappingImpl.h"
+#include "DbBlockTableRecord.h"
+#include "DbDictionary.h"
+#include "DbLayerTable.h"
+#include "DbLayerTableRecord.h"
+#include "DbNames.h"
+#include "DbSortentsTable.h"
+#include "Entities/DbEntityImpl.h"
+#include "LongTransactionSteps.h"
+#include "XRef/DbDrawingXrefs.h"
+#include "XRef/XrefSteps.h"
+
+using Impl = KvDbLongTransactionImpl;
+
+// --- the originals
+
+namespace {
+
+// Calls `visit` with each original whose copy was chosen for the edit, and with the flags of that copy.
+template<class Visit> void forEachChosenOriginal(const Impl* impl, Visit visit) {
+  kvdbForEachPair(*impl->m_pCheckOutMap, [&](const KvDbIdPair& pair) {
+    const int flags = pair.isCloned() ? impl->workSet().flagsOf(pair.value()) : KvWorkSet::kNoMember;
+    if (flags != KvWorkSet::kNoMember && (flags & KvWorkSet::kPrimary)) visit(pair.key(), flags);
+  });
+}
+
+// Without sub-entities: attributes and vertices are displayed with their owner, and keep their own visibility.
+void setVisibility(const KvDbObjectId& id, KvDb::Visibility visibility) {
+  kvThrowIfFailed(KvDbEntityImpl::openDespiteLock(id)->setVisibility(visibility, false));
+}
+
+} // namespace
+
+void kvdbShowOriginals(KvDbLongTransaction* transaction) {
+  const Impl* impl = implOf<Impl>(transaction);
+  if (impl->m_editedReference.isNull() || !impl->originDrawing()) return;
+  forEachChosenOriginal(impl, [](const KvDbObjectId& original, int flags) {
+    if (!(flags & KvWorkSet::kWasInvisible) && !original.isErased()) setVisibility(original, KvDb::kVisible);
+  });
+}
+
+// --- the block reference
+
+namespace {
+
+// The name is that of the reference's layer with the first free number.
+KvDbObjectId addLockedLayer(const KvDbObjectId& ownLayer) {
+  const KvDbLayerTablePtr layers = ownLayer.database()->getLayerTableId().safeOpenObject(KvDb::kForWrite);
+  const KvString ownName = KvDbSymUtil::getSymbolName(ownLayer);
+  KvString name;
+  for (int number = 0; number == 0 || layers->has(name); ++number)
+    name = KvString().format(L"%ls-RefEdit%d", ownName.c_str(), number);
+  const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::createObject();
+  layer->setName(name);
+  layer->setIsLocked(true);
+  return layers->add(layer);
+}
+
+} // namespace
+
+void kvdbOpenReference(KvDbLongTransaction* transaction, const KvDbObjectId& reference) {
+  if (reference.isNull()) return;
+  Impl* impl = implOf<Impl>(transaction);
+  const KvDbEntityPtr entity = KvDbEntityImpl::openDespiteLock(reference);
+  impl->m_editedReference = reference;
+  impl->m_ownLayer = entity->layerId();
+  impl->m_temporaryLayer = addLockedLayer(impl->m_ownLayer);
+  kvThrowIfFailed(entity->setLayer(impl->m_temporaryLayer, false)); // its attributes stay on their layers
+  forEachChosenOriginal(impl, [](const KvDbObjectId& original, int flags) {
+    if (!(flags & KvWorkSet::kWasInvisible)) setVisibility(original, KvDb::kInvisible);
+  });
+}
+
+void kvdbCloseReference(KvDbLongTransaction* transaction) {
+  const Impl* impl = implOf<Impl>(transaction);
+  if (impl->m_temporaryLayer.isErased()) return;
+  KvDbDatabase* drawing = transaction->database();
+  const KvDbIdMappingPtr successors = KvDbIdMappingImpl::createObject(drawing, drawing, KvDb::kDcBetweenBlocks);
+  kvdbAssignCounterpart(*successors, impl->m_temporaryLayer, impl->m_ownLayer);
+  // The objects may have been found to refer to no xref; they must be looked at again.
+  KvDbDrawingXrefs::of(drawing).areUserMarksValid = false;
+  kvdbRepointUsersOfRecords(drawing, {impl->m_temporaryLayer}, successors);
+  kvdbEraseReplaced({impl->m_temporaryLayer});
+}
+
+// --- the draw order
+
+namespace {
+
+KvDbDictionaryPtr drawOrderDictionary(const KvDbObjectId& block) {
+  return KvDbDictionary::cast(block.safeOpenObject()->extensionDictionary().openObject(KvDb::kForWrite));
+}
+
+// Several edits can have the same destination. The first one sets its draw order aside, and the last one restores it.
+bool isOnlyEditIn(const KvDbObjectId& block, const KvDbLongTransaction* transaction) {
+  KvDbObjectId id = KvDbDrawingXrefs::of(transaction->database()).longTransactionId;
+  while (const auto other = KvDbLongTransaction::cast(id.openObject(KvDb::kForRead, true))) {
+    const Impl* impl = implOf<Impl>(other);
+    if (other != transaction && !id.isErased() && impl->m_destinationBlock == block) return false;
+    id = impl->m_previous;
+  }
+  return true;
+}
+
+} // namespace
+
+void kvdbSetDrawOrderAside(KvDbLongTransaction* transaction) {
+  const KvDbObjectId block = transaction->destinationBlock();
+  const KvDbDictionaryPtr dictionary = drawOrderDictionary(block);
+  if (dictionary.isNull() || !dictionary->has(ACAD_SORTENTS) || dictionary->has(ACAD_REFEDIT)) return;
+  const KvDbObjectIdArray order = kvdbEntitiesInDrawOrder(block);
+  dictionary->setName(ACAD_SORTENTS, ACAD_REFEDIT);
+  kvdbSetDrawOrder(KvDbBlockTableRecordPtr(block.safeOpenObject()), order);
+}
+
+void kvdbRestoreDrawOrder(KvDbLongTransaction* transaction) {
+  const KvDbObjectId block = transaction->destinationBlock();
+  const KvDbDictionaryPtr dictionary = block.isErased() ? nullptr : drawOrderDictionary(block);
+  if (dictionary.isNull() || !isOnlyEditIn(block, transaction)) return;
+  if (const KvDbObjectPtr ofEdit = dictionary->getAt(ACAD_SORTENTS, KvDb::kForWrite); !ofEdit.isNull()) {
+    dictionary->remove(ACAD_SORTENTS);
+    kvThrowIfFailed(ofEdit->erase());
+  }
+  if (dictionary->has(ACAD_REFEDIT)) dictionary->setName(ACAD_REFEDIT, ACAD_SORTENTS);
+}
