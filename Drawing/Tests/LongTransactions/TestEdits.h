@@ -18,7 +18,7 @@ struct EditEvents : KvApLongTransactionReactor {
   }
   void beginCheckOut(KvDbLongTransaction&, KvDbObjectIdArray& ids) override {
     choose(ids);
-    if (vetoes) EXPECT_EQ(veto(), eOk);
+    if (vetoes) kvThrowIfFailed(veto());
     note("out");
   }
   void endCheckOut(KvDbLongTransaction&) override { note("isOut"); }
@@ -38,9 +38,7 @@ protected:
     return ids;
   }
   KvDbObjectId space() const { return database->getModelSpaceId(); }
-  KvDbLongTransactionPtr current() const {
-    return edits->currentLongTransaction(database).openObject(KvDb::kForWrite);
-  }
+  KvDbLongTransactionPtr current() const { return edits->currentLongTransaction(database).openObject(KvDb::kForWrite); }
 
   KvResult checkOut(KvDbObjectIdArray ids, const KvDbObjectId& reference = {}) {
     return edits->checkOut(edit, ids, space(), *refused, reference);
