@@ -24,5 +24,7 @@ void showDxfFiles(KvDbHostAppServices& services);
 void showXrefs(KvDbHostAppServices& services);
 void showLines(KvDbHostAppServices& services);
 void showPictures(KvDbHostAppServices& services);
+void showWindows(KvDbHostAppServices& services);
 
+KvDbDatabasePtr createPlan(KvDbHostAppServices& services); // with walls, doors, axes and a title
 void printExtents(const char* what, const KvGiDrawable* drawable);

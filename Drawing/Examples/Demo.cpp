@@ -33,6 +33,7 @@ constexpr struct {
     {"External references: a site in a plan", showXrefs},
     {"Drawing: every line, with its colour, width and dashes", showLines},
     {"Pictures: a plan in a web browser", showPictures},
+    {"Windows and plots: a sheet on the screen and on paper", showWindows},
 };
 
 void useTheLibrary() {

@@ -105,11 +105,13 @@ private:
 
 } // namespace
 
+KvDbDatabasePtr createPlan(KvDbHostAppServices& services) { return Plan(services).drawing; }
+
 void showPictures(KvDbHostAppServices& services) {
-  const Plan plan(services);
+  const KvDbDatabasePtr drawing = createPlan(services);
   constexpr KvUInt32 kWhite = 0xFFFFFF;
   KvStaticRxObject<KvGiContextForDbDatabase> context;
-  context.setDatabase(plan.drawing, false);
+  context.setDatabase(drawing, false);
   context.setPaletteBackground(kWhite);
 
   const auto device = SvgDevice::createObject(KvGsDCRect(0, 600, 800, 0)); // a window of 800 x 600 pixels
@@ -117,7 +119,7 @@ void showPictures(KvDbHostAppServices& services) {
   device->setBackgroundColor(kWhite);
   const KvGsViewPtr view = device->createView();
   device->addView(view);
-  view->add(KvDbBlockTableRecordPtr(plan.drawing->getModelSpaceId().safeOpenObject()), nullptr);
+  view->add(KvDbBlockTableRecordPtr(drawing->getModelSpaceId().safeOpenObject()), nullptr);
   view->setLineweightToDcScale(0.05); // 5 pixels for 1 mm
   KvAbstractViewPEPtr(view)->zoomExtents(view, nullptr, 1.05);
   device->update();

@@ -57,6 +57,11 @@ public:
   virtual void toneOperatorParameters(const KvRxObject* vp, KvGiToneOperatorParameters& parameters) const = 0;
   virtual void setToneOperatorParameters(KvRxObject* vp, const KvGiToneOperatorParameters& parameters) const = 0;
 
+  // --- plotting
+  // Gives a graphics view the shading and the transparency with which `vp` is to be plotted. Returns false, and leaves
+  // the shading unchanged, if `view` is not plotted or is plotted as displayed. setView of the graphics view calls it.
+  bool applyPlotSettings(KvRxObject* view, const KvRxObject* vp) const override;
+
   // --- display
   virtual KvGsView* gsView(const KvRxObject* vp) const = 0;
   virtual void setGsView(KvRxObject* vp, KvGsView* view) const = 0;

@@ -9,6 +9,8 @@
 // `database` is no drawing, and eNullPointer if it is null.
 #pragma once
 
+#include "Gs/KvGsDCRect.h"
+#include "KvArray.h"
 #include "KvCodePage.h"
 #include "KvRxIterator.h"
 #include "KvString.h"
@@ -18,10 +20,13 @@ class KvCmEntityColor;
 class KvDbBaseHostAppServices;
 class KvDbHandle;
 class KvDbStub;
+class KvGeBoundBlock3d;
+class KvGePoint3d;
 class KvGiDefaultContext;
 class KvGiLinetype;
 class KvGiMapper;
 class KvGiMaterialTraits;
+class KvGsDevice;
 class KvGiTextStyle;
 class KvTimeStamp;
 class KvUnitsFormatter;
@@ -110,6 +115,37 @@ public:
   // Returns the linetype of obscured lines as in OBSCUREDLTYPE, and their colour index. For another kind of database,
   // returns 0 and leaves the colour unchanged.
   virtual KvInt16 obscuredLineSettings(KvRxObject* database, KvUInt16& color) const;
+
+  // --- windows. The device is one of the application, or a window that one of these functions has returned.
+  // Opens a window on the current layout, or on any. See KvDbGsManager (DbGsManager.h), also for the palette.
+  virtual KvSmartPtr<KvGsDevice> setupActiveLayoutViews(KvGsDevice* device, KvGiDefaultContext* context) const;
+  virtual KvSmartPtr<KvGsDevice> setupLayoutView(KvGsDevice* device, KvGiDefaultContext* context,
+                                                 KvDbStub* layout) const;
+  virtual void setupPalette(KvGsDevice* device, KvGiDefaultContext* context, KvDbStub* layout,
+                            KvUInt32 background) const;
+  virtual KvDbStub* getNextViewForActiveLayout(KvGiDefaultContext*, KvDbStub*) const { return nullptr; }
+
+  // What a window is zoomed to. By default, to everything that can be plotted.
+  enum ExtentsFlags : KvUInt32 {
+    kTightMargin = 1,
+    kViewExtents = 2,  // everything that can be seen in the viewport
+    kGivenExtents = 4, // the extents of the caller, without a margin
+    kDrawnExtents = 8, // what the graphics system draws
+  };
+  // Places the window on the paper as the page setup of its layout specifies, and resizes the device. The size may be
+  // reversed, if the plot is upside down. `dpi` is the resolution of the printer. `clip` receives the part of the paper
+  // on which the plot may be printed. Throws eNullObjectId if a pointer is null, KvError_NotThatKindOfClass if the
+  // device is not a window, and KvError_WithId if the plotted view cannot be opened.
+  virtual void applyLayoutSettings(KvGsDCRect& clip, KvGsDevice* device, KvRxObject* database, KvUInt32 extentsFlags,
+                                   KvUInt32 dpi) const;
+  // Resizes the device and zooms the window. Unless they are given, returns the extents that it shows then, in eye
+  // coordinates. Throws eNullObjectId if a pointer is null or no view shows the layout. The last argument is not used.
+  virtual void zoomToExtents(const KvGsDCRect& size, KvGsDevice* device, KvRxObject* database,
+                             KvGeBoundBlock3d& extents, KvUInt32 extentsFlags = 0, KvDbStub* = nullptr) const;
+  // Appends the names of the views that belong to a layout and, for each, the upper right and the lower left corner of
+  // what it shows. With a window, the corners are in device coordinates, and views from another direction are left out.
+  virtual void putNamedViewInfo(KvRxObject* database, KvDbStub* layout, KvArray<KvString>& names,
+                                KvArray<KvGePoint3d>& corners, KvGsDevice* device = nullptr) const;
 
   // --- external references and threads
   virtual void loadXrefs(KvRxObject* database) const; // those that have not been loaded yet; failures are not reported

@@ -6,6 +6,7 @@
 #include "DbRoot/KvDbBaseLongTransactionPE.h"
 #include "DbRoot/KvDbBaseStylePEs.h"
 #include "Gi/KvGiContext.h"
+#include "Gs/KvGsDevice.h"
 #include "KvDbStub.h"
 #include "KvError.h"
 #include "KvFontServices.h"
@@ -89,6 +90,12 @@ KvResult Access::faceConversionHelper(KvDbStub*&, KvRxObject*, KvRxObject*, cons
                                       const KvGiMapper*, const KvCmEntityColor*) const {
   return eNotImplemented;
 }
+KvSmartPtr<KvGsDevice> Access::setupActiveLayoutViews(KvGsDevice*, KvGiDefaultContext*) const { return {}; }
+KvSmartPtr<KvGsDevice> Access::setupLayoutView(KvGsDevice*, KvGiDefaultContext*, KvDbStub*) const { return {}; }
+void Access::setupPalette(KvGsDevice*, KvGiDefaultContext*, KvDbStub*, KvUInt32) const {}
+void Access::applyLayoutSettings(KvGsDCRect&, KvGsDevice*, KvRxObject*, KvUInt32, KvUInt32) const {}
+void Access::zoomToExtents(const KvGsDCRect&, KvGsDevice*, KvRxObject*, KvGeBoundBlock3d&, KvUInt32, KvDbStub*) const {}
+void Access::putNamedViewInfo(KvRxObject*, KvDbStub*, KvArray<KvString>&, KvArray<KvGePoint3d>&, KvGsDevice*) const {}
 void Access::loadPlotstyleTableForActiveLayout(KvGiDefaultContext*, KvRxObject*) const {}
 KvSmartPtr<KvBaseTextIterator> Access::createTextIterator(KvRxObject*, const KvChar*, int, bool,
                                                           const KvGiTextStyle*) const {

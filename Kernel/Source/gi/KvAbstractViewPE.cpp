@@ -59,6 +59,7 @@ void KvAbstractViewPE::setView(KvRxObject* vp, const KvRxObject* source) const {
   setBackClipDistance(vp, from->backClipDistance(source));
   setRenderMode(vp, from->renderMode(source));
   setVisualStyle(vp, compatibleCopyObject(vp, from->visualStyle(source)));
+  from->applyPlotSettings(vp, source);
   setBackground(vp, compatibleCopyObject(vp, from->background(source)));
   setDefaultLightingOn(vp, from->isDefaultLightingOn(source));
   setDefaultLightingType(vp, from->defaultLightingType(source));

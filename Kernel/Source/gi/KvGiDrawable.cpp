@@ -18,6 +18,7 @@
 #include "Gi/KvAbstractViewPE.h"
 #include "Gi/KvGiWorldDraw.h"
 #include "Gs/KvGsDevice.h"
+#include "Gs/KvGsFilerGSS.h"
 #include "Gs/KvGsViewImpl.h"
 #include "KvGiInit.h"
 #include "KvGsViewPE.h"
@@ -27,6 +28,8 @@
 KV_NO_CONS_DEFINE_MEMBERS(KvGiDrawable, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvGsCache, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvGsModel, KvRxObject);
+KV_NO_CONS_DEFINE_MEMBERS(KvGsFilerGSS, KvRxObject);
+KV_NO_CONS_DEFINE_MEMBERS(KvGsFilerCreatorPE, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvGiDrawableTraits, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvGiSubEntityTraits, KvGiDrawableTraits);
 KV_NO_CONS_DEFINE_MEMBERS(KvGiLayerTraits, KvGiDrawableTraits);
@@ -58,7 +61,7 @@ using VisualClasses =
                   KvGiWoodTexture, KvGiMarbleTexture, KvGiGenericTexture, KvGiMaterialTraits, KvGiAsset,
                   KvGiViewportTraits, KvGiToneOperatorParameters, KvGiPhotographicExposureParameters>;
 
-using GsClasses = KvRxClassList<KvGsDevice, KvGsView, KvGsViewImpl>;
+using GsClasses = KvRxClassList<KvGsDevice, KvGsView, KvGsViewImpl, KvGsFilerGSS, KvGsFilerCreatorPE>;
 
 // Programs load the module QX_Gs before they create a view. It has nothing left to do, since its classes are here.
 class GsModule : public KvRxModule {

@@ -17,6 +17,7 @@
 #include "Variables/DbDrawingSettings.h"
 #include "Variables/DbHostSettings.h"
 #include "Visuals/DefaultMaterials.h"
+#include "Windows/DrawingWindows.h"
 #include "XRef/DbDrawingXrefs.h"
 
 // clang-format off

@@ -4,6 +4,7 @@
 #include "DbBlockReference.h"
 #include "DbDictionary.h"
 #include "DbEntitiesModule.h"
+#include "DbGsManager.h"
 #include "DbHostAppServices.h"
 #include "DbLayerTable.h"
 #include "DbLayout.h"
@@ -23,6 +24,7 @@
 #include "Styles/DbLinetypeTableRecordImpl.h"
 #include "Views/ViewportData.h"
 #include "Visuals/MaterialProperties.h"
+#include "Windows/DevicePlots.h"
 #include "XRefMan.h"
 #include <algorithm>
 
@@ -195,6 +197,31 @@ class KvDbDatabasePE : public KvDbBaseDatabasePE {
     if (drawing.isNull()) return 0;
     color = static_cast<KvUInt16>(drawing->getOBSCUREDCOLOR());
     return drawing->getOBSCUREDLTYPE();
+  }
+
+  // --- windows
+  KvSmartPtr<KvGsDevice> setupActiveLayoutViews(KvGsDevice* device, KvGiDefaultContext* context) const override {
+    return KvDbGsManager::setupActiveLayoutViews(device, kvdbAs<KvGiContextForDbDatabase>(context));
+  }
+  KvSmartPtr<KvGsDevice> setupLayoutView(KvGsDevice* device, KvGiDefaultContext* context,
+                                         KvDbStub* layout) const override {
+    return KvDbGsManager::setupLayoutViews(layout, device, kvdbAs<KvGiContextForDbDatabase>(context));
+  }
+  void setupPalette(KvGsDevice* device, KvGiDefaultContext* context, KvDbStub* layout,
+                    KvUInt32 background) const override {
+    KvDbGsManager::setupPalette(device, kvdbAs<KvGiContextForDbDatabase>(context), layout, background);
+  }
+  void applyLayoutSettings(KvGsDCRect& clip, KvGsDevice* device, Object* db, KvUInt32 extentsFlags,
+                           KvUInt32 dpi) const override {
+    kvdbApplyLayoutSettings(clip, device, KvDbDatabasePtr(db), extentsFlags, dpi);
+  }
+  void zoomToExtents(const KvGsDCRect& size, KvGsDevice* device, Object* db, KvGeBoundBlock3d& extents,
+                     KvUInt32 extentsFlags, KvDbStub*) const override {
+    kvdbZoomToExtents(size, device, KvDbDatabasePtr(db), extents, extentsFlags);
+  }
+  void putNamedViewInfo(Object* db, KvDbStub* layout, KvArray<KvString>& names, KvArray<KvGePoint3d>& corners,
+                        KvGsDevice* device) const override {
+    kvdbPutNamedViewInfo(as(db), layout, names, corners, device);
   }
 
   // --- external references and threads

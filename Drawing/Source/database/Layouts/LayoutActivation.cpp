@@ -1,10 +1,15 @@
 // What happens after a layout has been entered. On the first visit, a paper-space layout gets a paper size and its
 // overall viewport. The header variables get the coordinate systems of the viewports.
+#include "Database/DbDatabaseState.h"
 #include "DbBlockTableRecord.h"
+#include "DbHostAppServices.h"
 #include "DbLayoutImpl.h"
+#include "DbPlotSettingsValidator.h"
 #include "DbRoot/KvErrorWithId.h"
+#include "Undo/AllOrNothing.h"
 #include "Viewports/DbViewportImpl.h"
 #include "Views/DbViewportTableRecordImpl.h"
+#include "Views/SceneClasses.h"
 #include "DbViewportTable.h"
 #include <algorithm>
 
@@ -73,13 +78,22 @@ KvDbViewportPtr addOverallViewport(const KvDbLayout* sheet) {
 // Ignores a locked layer, which must not prevent the user from switching to the layout.
 KvDbViewportPtr openToActivate(const KvDbObjectId& id) { return KvDbEntityImpl::openDespiteLock(id, true); }
 
-KvDbViewportPtr prepareOverallViewport(const KvDbLayout* sheet) {
+KvDbObjectId existingOverallViewport(const KvDbLayout* sheet) {                 // null if there is none; may be erased
   if (!sheet->overallVportId().isValid()) kvdbInvalidateLayoutViewports(sheet); // the viewport may not exist any more
-  if (sheet->overallVportId().isNull()) return addOverallViewport(sheet);
-  const KvDbViewportPtr overall = openToActivate(sheet->overallVportId());
-  if (overall->isErased())
-    if (const KvResult refused = overall->erase(false); refused != eOk)
-      throw KvError_WithId(refused, overall->objectId());
+  return sheet->overallVportId();
+}
+
+KvDbViewportPtr openUnerased(const KvDbObjectId& id) {
+  const KvDbViewportPtr viewport = openToActivate(id);
+  if (viewport->isErased())
+    if (const KvResult refused = viewport->erase(false); refused != eOk) throw KvError_WithId(refused, id);
+  return viewport;
+}
+
+KvDbViewportPtr prepareOverallViewport(const KvDbLayout* sheet) {
+  const KvDbObjectId id = existingOverallViewport(sheet);
+  if (id.isNull()) return addOverallViewport(sheet);
+  const KvDbViewportPtr overall = openUnerased(id);
   if (setupPaperSettings(sheet)) {
     const KvDbLayoutPtr changed = sheet->objectId().safeOpenObject(KvDb::kForWrite);
     const KvGePoint2d& origin = reading<KvDbLayoutImpl>(sheet)->m_plotOrigin;
@@ -87,6 +101,18 @@ KvDbViewportPtr prepareOverallViewport(const KvDbLayout* sheet) {
     setSheetLimits(changed, sheet->getLIMMIN() + offset, sheet->getLIMMAX() + offset);
   }
   return overall;
+}
+
+// The plot of a layout that nobody has set up fits everything on the paper.
+void plotEverything(const KvDbLayout* sheet) {
+  KvDbPlotSettingsValidator* validator = sheet->database()->appServices()->plotSettingsValidator();
+  if (!validator) return;
+  const KvDbLayoutPtr changed = sheet->objectId().safeOpenObject(KvDb::kForWrite);
+  kvThrowIfFailed(validator->setStdScaleType(changed, KvDbLayout::kScaleToFit));
+  kvThrowIfFailed(validator->setPlotType(changed, KvDbLayout::kExtents));
+  KvGeExtents2d paper;
+  KvDbLayoutImpl::getLayoutPaperExtents(changed, paper);
+  setSheetLimits(changed, paper.minPoint(), paper.maxPoint());
 }
 
 KvDbObjectId lastFloatingViewport(const KvDbLayout* sheet) { // the one that was active last; null if there is none
@@ -107,6 +133,31 @@ void KvDbLayoutImpl::activated(const KvDbLayout* layout) {
   if (const KvDbObjectId floating = lastFloatingViewport(layout);
       !layout->database()->getTILEMODE() && !floating.isNull())
     KvDbViewportImpl::updateModelSpaceFromViewport(openToActivate(floating), true);
+}
+
+void KvDbLayoutImpl::prepareForWindow(const KvDbLayout* sheet) {
+  KvDbDatabase* drawing = sheet->database();
+  const KvDbObjectId overall = existingOverallViewport(sheet);
+  const KvPlotPaper& paper = reading<KvDbLayoutImpl>(sheet)->m_paper;
+  const bool isReady =
+      !overall.isNull() && !overall.isErased() && !isNoLength(paper.width) && !isNoLength(paper.height);
+  if (isReady || KvDbDatabaseState::getImpl(drawing)->isPerformingDbUndo()) return;
+  kvdbAllOrNothing(drawing, [&] {
+    if (setupPaperSettings(sheet)) plotEverything(sheet);
+    if (overall.isNull())
+      addOverallViewport(sheet)->zoomExtents();
+    else
+      openUnerased(overall);
+  });
+}
+
+void KvDbLayoutImpl::addSunForWindow(const KvDbLayout* layout) {
+  if (layout->database()->hasRedo() || !kvdbHasSceneClass(kSunClassName)) return;
+  const KvDbObjectPtr active = layout->activeViewportId().openObject();
+  if (const KvDbViewportPtr viewport = KvDbViewport::cast(active); !viewport.isNull())
+    KvDbViewportImpl::ensureSun(viewport);
+  else
+    kvdbSetupDefaultSun(active);
 }
 
 void KvDbLayoutImpl::viewportErased(const KvDbViewport* viewport) {

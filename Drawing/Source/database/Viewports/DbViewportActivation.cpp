@@ -2,6 +2,8 @@
 #include "DbDatabase.h"
 #include "Layouts/DbLayoutImpl.h"
 #include "DbViewportImpl.h"
+#include "Gi/KvAbstractViewPE.h"
+#include "Gs/KvGsView.h"
 #include "Views/SceneClasses.h"
 
 namespace {
@@ -36,6 +38,18 @@ void showPlanInFollowingViewports(const KvDbObjectId& layoutId, const KvUCSInfo&
 }
 
 } // namespace
+
+void KvDbViewportImpl::correctOverallGsView(KvGsView* view, const KvDbViewport* viewport) {
+  if (!view || !viewport || !isOverallVport(viewport)) return;
+  if (!looksAtPaper(viewport) || viewport->isPerspectiveOn()) {
+    const KvGePoint3d target =
+        viewport->viewTarget() + KvGeVector3d(viewport->viewCenter().x, viewport->viewCenter().y, 0);
+    const KvAbstractViewPEPtr camera(viewport);
+    view->setView(target + KvGeVector3d::kZAxis, target, KvGeVector3d::kYAxis, camera->fieldWidth(viewport),
+                  camera->fieldHeight(viewport), KvGsView::kParallel);
+  }
+  if (viewport->renderMode() != KvDb::k2DOptimized) view->setMode(KvDb::k2DOptimized);
+}
 
 void KvDbViewportImpl::ensureSun(KvDbViewport* viewport) {
   if (!viewport->sunId().isNull() || !kvdbHasSceneClass(kSunClassName)) return;

@@ -52,6 +52,8 @@ public:
   static void updatePaperSpaceFromViewport(KvDbViewport* overall); // no effect if null
   // Unless the whole layout is being activated, viewports with UCSFOLLOW change to the plan view of the UCS.
   static void updateModelSpaceFromViewport(KvDbViewport* floating, bool onLayoutActivation);
+  // The view of an overall viewport always shows the paper from above. No effect for other viewports.
+  static void correctOverallGsView(KvGsView* view, const KvDbViewport* viewport);
   static void ensureSun(KvDbViewport* viewport); // no effect if the class of suns is not available
 
   void freezeLayers(const KvDbObjectIdArray& layers); // adds those that are not frozen yet

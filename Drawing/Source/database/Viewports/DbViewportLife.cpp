@@ -6,6 +6,7 @@
 #include "DbLayerTableRecord.h"
 #include "Layouts/DbLayoutImpl.h"
 #include "DbViewportImpl.h"
+#include "Gs/KvGsView.h"
 
 KvInt16 KvDbViewport::number() const {
   const KvInt16 number = Impl::viewportNumber(this);
@@ -19,10 +20,13 @@ void KvDbViewport::setOn() {
   Impl* impl = writing<Impl>(this);
   impl->set(Impl::kOff, false);
   if (Impl::viewportNumber(this) == -1) impl->m_layoutAddPending = true;
+  if (gsView()) gsView()->show();
 }
 
 void KvDbViewport::setOff() {
-  if (isOn()) writing<Impl>(this)->set(Impl::kOff, true);
+  if (!isOn()) return;
+  writing<Impl>(this)->set(Impl::kOff, true);
+  if (gsView()) gsView()->hide();
 }
 
 namespace {

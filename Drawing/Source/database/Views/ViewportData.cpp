@@ -2,11 +2,14 @@
 
 #include "Module/ClassTable.h"
 #include "DbClassList.h"
+#include "DbAbstractPlotData.h"
 #include "DbDictionary.h"
+#include "DbHostAppServices.h"
 #include "DbSun.h"
 #include "DbVisualStyle.h"
 #include "Gi/KvGiFastExtCalc.h"
 #include "GiContextForDbDatabase.h"
+#include "Gs/KvGsViewImpl.h"
 #include "ResBuf.h"
 #include "SceneClasses.h"
 #include <cmath>
@@ -57,6 +60,64 @@ KvDbStub* KvDbAbstractViewportData::compatibleCopyObject(const KvRxObject* vp, K
   const KvDbDictionaryPtr ours =
       KvDbDictionary::cast(kvdbAs<KvDbObject>(vp)->database()->getVisualStyleDictionaryId(false).openObject());
   return theirs.isNull() || ours.isNull() ? KvDbObjectId() : ours->getAt(theirs->nameAt(id));
+}
+
+// --- plotting
+
+static KvDb::RenderMode renderModeOf(const KvDbObjectId& visualStyle) {
+  const KvDbVisualStylePtr style = KvDbVisualStyle::cast(visualStyle.openObject());
+  if (style.isNull()) return KvDb::k2DOptimized;
+  switch (style->type()) {
+  case KvGiVisualStyle::kFlat: return KvDb::kFlatShaded;
+  case KvGiVisualStyle::kFlatWithEdges: return KvDb::kFlatShadedWithWireframe;
+  case KvGiVisualStyle::kGouraud: return KvDb::kGouraudShaded;
+  case KvGiVisualStyle::k2dWireframe: return KvDb::k2DOptimized;
+  case KvGiVisualStyle::kWireframe: return KvDb::kWireframe;
+  case KvGiVisualStyle::kHidden: return KvDb::kHiddenLine;
+  default: return KvDb::kGouraudShadedWithWireframe;
+  }
+}
+
+bool KvDbAbstractViewportData::applyPlotSettings(KvRxObject* destination, const KvRxObject* vp) const {
+  const KvAbstractViewPEPtr camera =
+      KvGsView::cast(destination).isNull() ? nullptr : KvAbstractViewPE::cast(destination);
+  if (camera.isNull() || !camera->isPlotting(destination)) return false;
+  const KvRxObjectPtr setup = plotDataObject(vp);
+  const KvDbAbstractPlotDataPtr plot = KvDbAbstractPlotData::cast(setup);
+  if (plot.isNull()) return false;
+
+  const KvDbDatabase* drawing = kvdbAs<KvDbObject>(vp)->database();
+  const KvGsViewImplPtr view = KvGsViewImpl::cast(destination);
+  constexpr int kNeverTransparent = 0, kAsSetUp = 1, kAlwaysTransparent = 2;
+  const int transparency = drawing ? drawing->appServices()->getPLOTTRANSPARENCYOVERRIDE() : kAsSetUp;
+  if (!view.isNull())
+    view->setPlotTransparency(transparency == kAlwaysTransparent ||
+                              (transparency != kNeverTransparent && plot->plotTransparency(setup)));
+
+  const auto shade = [&](KvDb::RenderMode mode, KvDbStub* visualStyle) {
+    camera->setRenderMode(destination, mode);
+    camera->setVisualStyle(destination, visualStyle);
+    return true;
+  };
+  const auto styleNamed = [&](const KvChar* name) {
+    const KvDbDictionaryPtr styles =
+        drawing ? KvDbDictionary::cast(drawing->getVisualStyleDictionaryId(false).openObject()) : nullptr;
+    return styles.isNull() ? KvDbObjectId() : styles->getAt(name);
+  };
+  // The view may have a mode of its own for plots without shading.
+  const auto drawLines = [&](KvGsViewImpl::PlotMode own, KvDb::RenderMode mode, const KvChar* style) {
+    if (view.isNull() || !view->hasNativePlotMode(own)) return shade(mode, styleNamed(style));
+    view->setNativePlotMode(own);
+    return shade(camera->renderMode(destination), styleNamed(style));
+  };
+  switch (plot->plotHiddenLines(setup) ? KvDbPlotSettings::kHidden : plot->shadePlot(setup)) {
+  case KvDbPlotSettings::kWireframe: return drawLines(KvGsViewImpl::kPlotWireframe, KvDb::kWireframe, L"Wireframe");
+  case KvDbPlotSettings::kHidden: return drawLines(KvGsViewImpl::kPlotHidden, KvDb::kHiddenLine, L"Hidden");
+  case KvDbPlotSettings::kRendered:
+  case KvDbPlotSettings::kRenderPreset: return shade(KvDb::kGouraudShaded, styleNamed(L"Gouraud"));
+  case KvDbPlotSettings::kVisualStyle: return shade(renderModeOf(plot->shadePlotId(setup)), plot->shadePlotId(setup));
+  default: return false;
+  }
 }
 
 // --- navigation cube, whose setting is the first value in the extended data of its application

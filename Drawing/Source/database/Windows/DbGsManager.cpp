@@ -1,0 +1,56 @@
+#include "DbGsManager.h"
+
+#include "DbBlockTableRecord.h"
+#include "DbDatabase.h"
+#include "GsModelLayoutHelperImpl.h"
+#include "GsPaperLayoutHelperImpl.h"
+#include "KvCmEntityColor.h"
+#include "Layouts/DbLayoutImpl.h"
+#include "OptionalModules.h"
+#include <algorithm>
+
+static KvDbDatabase* drawingOf(KvGsDevice* device, KvGiContextForDbDatabase* context) {
+  if (!device || !context) throw KvError(eNullPointer);
+  if (!context->getDatabase()) throw KvError(eNoDatabase);
+  return context->getDatabase();
+}
+
+template<class Window> static KvGsLayoutHelperPtr openWindow(KvGsDevice* device, const KvDbLayout* layout) {
+  KvDbLayoutImpl::addSunForWindow(layout);
+  const auto window = KvRxObjectImpl<Window>::createObject(device, layout->objectId());
+  window->open();
+  window->setActiveViewport(layout->activeViewportId());
+  kvdbNotifyCameraModule(layout->database());
+  return KvGsLayoutHelperPtr(window.get());
+}
+
+KvGsLayoutHelperPtr KvDbGsManager::setupActiveLayoutViews(KvGsDevice* device, KvGiContextForDbDatabase* context) {
+  return setupLayoutViews(drawingOf(device, context)->currentLayoutId(), device, context);
+}
+
+KvGsLayoutHelperPtr KvDbGsManager::setupLayoutViews(const KvDbObjectId& id, KvGsDevice* device,
+                                                    KvGiContextForDbDatabase* context) {
+  if (id.database() != drawingOf(device, context) && !id.isNull()) throw KvError(eDifferentDatabase);
+  const KvDbLayoutPtr layout = id.safeOpenObject();
+  device->setUserGiContext(context);
+  if (layout->modelType()) return openWindow<KvGsModelLayoutHelperImpl>(device, layout);
+  KvDbLayoutImpl::prepareForWindow(layout);
+  return openWindow<KvGsPaperLayoutHelperImpl>(device, layout);
+}
+
+void KvDbGsManager::setupPalette(KvGsDevice* device, KvGiContextForDbDatabase* context, KvDbStub* layout,
+                                 KvUInt32 background) {
+  const KvDbObjectId id = layout ? KvDbObjectId(layout) : drawingOf(device, context)->currentLayoutId();
+  const bool isPaper = !KvDbLayoutPtr(id.safeOpenObject())->modelType();
+  constexpr KvUInt32 kWhite = 0xFFFFFF, kBlack = 0, kAroundPaper = 0xADAEAD;
+  const KvUInt32 color = background >> 24 ? background & 0xFFFFFF : isPaper ? kWhite : kBlack;
+  const bool isLight = color & 0x808080;
+  const KvUInt32* const standard =
+      context->isPlotGeneration() && isLight ? kvcmAcadPlotPalette() : kvcmAcadPalette(color);
+  std::array<KvUInt32, 256> palette;
+  std::copy_n(standard, palette.size(), palette.begin());
+  palette[0] = color;
+  device->setLogicalPalette(palette.data(), static_cast<int>(palette.size()));
+  context->setPaletteBackground(color);
+  device->setBackgroundColor(isPaper ? kAroundPaper : color);
+}

@@ -1,0 +1,49 @@
+#include "DrawingWindows.h"
+
+#include "Database/DbMutexPool.h"
+#include "DbDatabase.h"
+#include "GsLayoutHelperInt.h"
+#include "GsLayoutHelperIntCache.h"
+#include "KvFirstException.h"
+#include <algorithm>
+
+KvDbDrawingWindows::KvDbDrawingWindows() = default;
+KvDbDrawingWindows::~KvDbDrawingWindows() = default;
+
+void KvDbDrawingWindows::add(KvGsLayoutHelperInt* window) {
+  const KvDbMTMutexAutoLock lock(this, drawing());
+  m_windows.push_back(window);
+}
+
+void KvDbDrawingWindows::remove(KvGsLayoutHelperInt* window) {
+  const KvDbMTMutexAutoLock lock(this, drawing());
+  std::erase(m_windows, window);
+}
+
+KvGsView* KvDbDrawingWindows::viewOf(const KvDbObjectId& viewport) const {
+  const KvDbMTMutexAutoLock lock(this, drawing());
+  for (const KvGsLayoutHelperInt* window : m_windows)
+    if (KvGsView* view = window->viewOf(viewport)) return view;
+  return nullptr;
+}
+
+KvSmartPtr<KvGsModel> KvDbDrawingWindows::shareModel(KvGsDevice* device, KvGiContextForDbDatabase* context) {
+  const KvDbMTMutexAutoLock lock(this, drawing());
+  if (!m_pModels) {
+    if (drawing()->gsNode()) return nullptr;
+    m_pModels = std::make_unique<KvGsLayoutHelperIntCache>(drawing());
+  }
+  KvSmartPtr<KvGsModel> model;
+  KvFirstException thrown;
+  thrown.attempt([&] { model = m_pModels->shareModel(device, context); });
+  if (m_pModels->isEmpty()) m_pModels.reset();
+  thrown.rethrow();
+  return model;
+}
+
+void KvDbDrawingWindows::releaseModel(const KvGsModel* model) {
+  const KvDbMTMutexAutoLock lock(this, drawing());
+  if (!m_pModels) return;
+  m_pModels->releaseModel(model);
+  if (m_pModels->isEmpty()) m_pModels.reset();
+}

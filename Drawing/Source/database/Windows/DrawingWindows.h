@@ -1,0 +1,35 @@
+// KvDbDrawingWindows: the windows that are open on a drawing, and the graphics models that they share.
+#pragma once
+
+#include "Database/DrawingPart.h"
+#include <memory>
+#include <vector>
+
+class KvDbObjectId;
+class KvGiContextForDbDatabase;
+class KvGsDevice;
+class KvGsLayoutHelperInt;
+class KvGsLayoutHelperIntCache;
+class KvGsModel;
+class KvGsView;
+template<class T> class KvSmartPtr;
+
+class KvDbDrawingWindows : public KvDrawingPart<KvDbDrawingWindows> {
+public:
+  KvDbDrawingWindows();
+  ~KvDbDrawingWindows();
+
+  void add(KvGsLayoutHelperInt* window);
+  void remove(KvGsLayoutHelperInt* window);
+  KvGsView* viewOf(const KvDbObjectId& viewport) const; // of the first window that shows it; null if there is none
+
+  // Returns a model in which the device can cache what is drawn with the context. Each call must be balanced by one of
+  // releaseModel. Returns null if the device caches nothing, or if the drawing already has a graphics node of the
+  // application.
+  KvSmartPtr<KvGsModel> shareModel(KvGsDevice* device, KvGiContextForDbDatabase* context);
+  void releaseModel(const KvGsModel* model);
+
+private:
+  std::vector<KvGsLayoutHelperInt*> m_windows;
+  std::unique_ptr<KvGsLayoutHelperIntCache> m_pModels; // null if there are none
+};

@@ -1,0 +1,159 @@
+#include "GsLayoutHelperInt.h"
+
+#include "DbAbstractViewportData.h"
+#include "DbDatabase.h"
+#include "DrawingWindows.h"
+#include "Gs/KvGsClientViewInfo.h"
+#include "KvFirstException.h"
+#include <algorithm>
+
+KvGsLayoutHelperInt::KvGsLayoutHelperInt(KvGsDevice* device, const KvDbObjectId& layout)
+    : m_layoutId(layout), m_pDevice(device) {
+  const KvGiContextForDbDatabasePtr used = context();
+  if (!used->getDatabase()) throw KvError(eNoDatabase);
+  KvDbDatabase* const drawing = used->getDatabase();
+  if (used->useGsModel()) m_pModel = KvDbDrawingWindows::of(drawing).shareModel(device, used);
+  m_pDrawing = drawing;
+  KvDbDrawingWindows::of(drawing).add(this);
+  drawing->addReactor(&m_reactor);
+}
+
+KvGiContextForDbDatabasePtr KvGsLayoutHelperInt::context() const {
+  if (!m_pDevice->userGiContext()) throw KvError(eNoDatabase);
+  return KvRxObjectPtr(m_pDevice->userGiContext());
+}
+
+// --- the end of the window or of its drawing
+
+void KvGsLayoutHelperInt::disconnect() {
+  KvDbDatabase* const drawing = std::exchange(m_pDrawing, nullptr);
+  if (!drawing) return;
+  drawing->removeReactor(&m_reactor);
+  KvDbDrawingWindows& windows = KvDbDrawingWindows::of(drawing);
+  windows.remove(this);
+  KvFirstException ignored;
+  for (const KvGsLinkedView& linked : m_views) ignored.attempt([&] { unlinkObject(linked); });
+  m_views.clear();
+  if (!m_pModel.isNull()) ignored.attempt([&] { windows.releaseModel(m_pModel); });
+  m_pModel.release();
+}
+
+// What refers to objects of the drawing is removed from the views, also from those that the application keeps.
+void KvGsLayoutHelperInt::drawingGone() {
+  KvFirstException ignored;
+  for (const KvGsLinkedView& linked : m_views)
+    ignored.attempt([&] {
+      linked.view->eraseAll();
+      linked.view->setFrozenLayers({});
+      linked.view->setVisualStyle(nullptr);
+      linked.view->setBackground(nullptr);
+    });
+  disconnect();
+  m_layoutId.setNull();
+  m_pActiveView.release();
+  letGoOfDevice();
+  const KvGsDevicePtr device = std::move(m_pDevice);
+  ignored.attempt([&] { device->eraseAllViews(); });
+  ignored.attempt([&] { device->invalidate(); });
+}
+
+// --- changes of the drawing
+
+void KvGsLayoutHelperInt::objectChanged(const KvDbObject* object) {
+  m_hasChanged = true;
+  for (KvGsLinkedView& linked : m_views) {
+    if (linked.viewport != object->objectId()) continue;
+    linked.hasOldCamera = true;
+    linked.isShown = linked.view->isVisible(); // whatever the application did, the next update decides anew
+    if (object->isErased()) continue;
+    KvFirstException repeatedLater;
+    repeatedLater.attempt([&] {
+      copyCamera(linked.view, object);
+      linked.hasOldCamera = false;
+    });
+  }
+  if (m_pModel.isNull()) invalidate();
+}
+
+void KvGsLayoutHelperInt::invalidate() const {
+  KvFirstException ignored;
+  ignored.attempt([&] { m_pDevice->invalidate(); });
+}
+
+void KvGsLayoutHelperInt::follow() {
+  if (!m_pDrawing || !m_hasChanged || !isFollowing()) return;
+  followLayout();
+  for (KvGsLinkedView& linked : m_views) {
+    if (!linked.hasOldCamera) continue;
+    if (const KvDbObjectPtr viewport = linked.viewport.openObject(); !viewport.isNull()) {
+      copyCamera(linked.view, viewport);
+      linked.hasOldCamera = false;
+    }
+  }
+  m_hasChanged = false;
+}
+
+void KvGsLayoutHelperInt::prepareUpdate() {
+  m_wasUpdated = true;
+  const KvGiContextForDbDatabasePtr used = context();
+  if (used->isContextualColorsManagementEnabled())
+    for (int i = 0; i < m_pDevice->numViews(); ++i) used->updateContextualColors(m_pDevice->viewAt(i));
+  if (!m_pModel.isNull()) m_pModel->enableLightsInBlocks(m_pDrawing->getLIGHTSINBLOCKS() != 0);
+}
+
+// --- views and their viewports
+
+int KvGsLayoutHelperInt::indexOf(const KvGsView* view) const {
+  for (int i = 0; m_pDevice && i < m_pDevice->numViews(); ++i)
+    if (m_pDevice->viewAt(i) == view) return i;
+  throw KvError(eInvalidInput);
+}
+
+KvGsView* KvGsLayoutHelperInt::viewOf(const KvDbObjectId& viewport) const {
+  for (const KvGsLinkedView& linked : m_views)
+    if (linked.viewport == viewport && linked.isInDevice) return linked.view;
+  return nullptr;
+}
+
+void KvGsLayoutHelperInt::link(const KvGsViewPtr& view, size_t place) {
+  KvGsClientViewInfo info;
+  view->clientViewInfo(info);
+  if (!info.viewportObjectId || !m_pDrawing) return;
+  KvGsLinkedView linked;
+  linked.view = view;
+  linked.viewport = info.viewportObjectId;
+  linked.wasAddedLater = m_wasUpdated;
+  linked.isShown = view->isVisible();
+  linkObject(linked);
+  m_views.insert(m_views.begin() + static_cast<std::ptrdiff_t>(std::min(place, m_views.size())), linked);
+}
+
+void KvGsLayoutHelperInt::unlink(const KvGsView* view) {
+  const auto found = std::ranges::find(m_views, view, [](const KvGsLinkedView& it) { return it.view.get(); });
+  if (found == m_views.end()) return;
+  const KvGsLinkedView linked = *found;
+  m_views.erase(found);
+  unlinkObject(linked);
+}
+
+void KvGsLayoutHelperInt::unlinkAll() {
+  for (const KvGsLinkedView& linked : std::exchange(m_views, {})) unlinkObject(linked);
+}
+
+void KvGsLayoutHelperInt::relink() {
+  for (const KvGsLinkedView& linked : m_views) linkObject(linked);
+}
+
+void KvGsLayoutHelperInt::linkObject(const KvGsLinkedView& linked) const {
+  if (!isFollowing()) return;
+  if (const KvDbObjectPtr viewport = linked.viewport.openObject(); !viewport.isNull())
+    KvDbAbstractViewportDataPtr(viewport)->setGsView(viewport, linked.view);
+}
+
+// If another window shows the viewport, it is linked with the view of that window.
+void KvGsLayoutHelperInt::unlinkObject(const KvGsLinkedView& linked) const {
+  const KvDbObjectPtr viewport = linked.viewport.openObject(KvDb::kForRead, true);
+  const KvDbAbstractViewportDataPtr data = KvDbAbstractViewportData::cast(viewport);
+  if (!data.isNull() && data->gsView(viewport) == linked.view)
+    data->setGsView(viewport, KvDbDrawingWindows::of(linked.viewport.database()).viewOf(linked.viewport));
+}

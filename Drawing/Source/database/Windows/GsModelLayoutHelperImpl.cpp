@@ -1,0 +1,87 @@
+#include "GsModelLayoutHelperImpl.h"
+
+#include "DbBlockTableRecord.h"
+#include "DbDatabase.h"
+#include "DbHostAppServices.h"
+#include "DbLayout.h"
+#include "DbSymUtl.h"
+#include "DbViewportTable.h"
+#include "Gi/KvAbstractViewPE.h"
+#include "Gs/KvGsClientViewInfo.h"
+#include "OptionalModules.h"
+#include "WindowLineweights.h"
+
+void KvGsModelLayoutHelperImpl::addViews() {
+  const KvGiContextForDbDatabasePtr used = context();
+  const KvDbObjectPtr model = drawing()->getModelSpaceId().safeOpenObject();
+  const KvSmartPtr<KvRxIterator> extraObjects = kvdbLoadAveObjects(drawing());
+  const KvDbViewportTablePtr table = drawing()->getViewportTableId().safeOpenObject();
+  for (const KvDbObjectId& id : table->ids()) {
+    const KvDbViewportTableRecordPtr viewport = KvDbViewportTableRecord::cast(id.openObject());
+    if (viewport.isNull() || !KvDbSymUtil::isViewportActiveName(viewport->getName())) continue;
+    KvGsClientViewInfo info;
+    used->fillGsClientViewInfo(id, info);
+    const KvGsViewPtr view = createView(&info, false);
+    addView(view);
+    copyCamera(view, viewport);
+    view->add(model, m_pModel);
+    setLineweights(view, used->isPlotGeneration() ? Lineweights() : currentLineweights());
+    view->setSheetView(false);
+    if (!extraObjects.isNull()) view->setExtraObjects(extraObjects);
+    if (used->isPlotGeneration()) view->setViewport(KvGePoint2d(0, 0), KvGePoint2d(1, 1));
+  }
+}
+
+void KvGsModelLayoutHelperImpl::copyCamera(KvGsView* view, const KvDbObject* viewport) const {
+  KvAbstractViewPEPtr(view)->setView(view, viewport);
+}
+
+void KvGsModelLayoutHelperImpl::followLayout() {
+  const KvDbObjectId active =
+      KvDbViewportTablePtr(drawing()->getViewportTableId().safeOpenObject())->getActiveViewportId();
+  if (KvGsView* view = viewOf(active)) m_pActiveView = view;
+}
+
+void KvGsModelLayoutHelperImpl::update(const KvGsDCRect* part) {
+  if (!drawing()) return;
+  follow();
+  if (const Lineweights now = currentLineweights();
+      !context()->isPlotGeneration() && (now != m_lineweights || (now.isShown && now.isConstant))) {
+    for (const KvGsLinkedView& linked : m_views) setLineweights(linked.view, now);
+    m_lineweights = now;
+  }
+  prepareUpdate();
+  Base::update(part);
+}
+
+// --- lineweights
+
+KvGsModelLayoutHelperImpl::Lineweights KvGsModelLayoutHelperImpl::currentLineweights() const {
+  return {drawing()->getLWDISPLAY(), context()->isConstantModelSpaceLineweightsEnabled(),
+          drawing()->appServices()->getLWDISPSCALE()};
+}
+
+void KvGsModelLayoutHelperImpl::setLineweights(KvGsView* view, const Lineweights& lineweights) const {
+  if (!lineweights.isShown) return view->setLineweightToDcScale(0);
+  if (lineweights.isConstant) {
+    const KvDbLayoutPtr layout = m_layoutId.openObject();
+    return view->setLineweightToDcScale(lineweights.scale * kvdbLineweightScale(view, drawing(), layout, false));
+  }
+  const auto pixels = kvdbLineweightPixels(lineweights.scale);
+  view->setLineweightEnum(static_cast<KvInt32>(pixels.size()), pixels.data());
+}
+
+// --- saved states
+
+KvLayoutHelperState KvGsModelLayoutHelperImpl::state() const {
+  KvLayoutHelperState state = Base::state();
+  state.showsLineweights = m_lineweights.isShown;
+  state.lineweightScale = m_lineweights.scale;
+  state.viewportTable = drawing()->getViewportTableId();
+  return state;
+}
+
+void KvGsModelLayoutHelperImpl::takeState(const KvLayoutHelperState& state) {
+  m_lineweights.isShown = state.showsLineweights;
+  m_lineweights.scale = state.lineweightScale;
+}

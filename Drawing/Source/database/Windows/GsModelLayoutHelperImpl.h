@@ -1,0 +1,28 @@
+// KvGsModelLayoutHelperImpl: a window on model space.
+#pragma once
+
+#include "GsLayoutHelperImpl.h"
+
+class KvGsModelLayoutHelperImpl : public KvGsLayoutHelperImpl<KvGsModelLayoutHelper> {
+  using Base = KvGsLayoutHelperImpl<KvGsModelLayoutHelper>;
+
+public:
+  using Base::Base;
+  void update(const KvGsDCRect* part) override;
+
+private:
+  struct Lineweights {
+    bool isShown = false, isConstant = false; // constant: as wide as on paper
+    double scale = 0.55;
+    bool operator==(const Lineweights&) const = default;
+  };
+  void addViews() override; // one for each model-space viewport
+  void copyCamera(KvGsView* view, const KvDbObject* viewport) const override;
+  void followLayout() override;
+  void setLineweights(KvGsView* view, const Lineweights& lineweights) const;
+  Lineweights currentLineweights() const;
+  KvLayoutHelperState state() const override;
+  void takeState(const KvLayoutHelperState& state) override;
+
+  Lineweights m_lineweights; // as of the last update
+};

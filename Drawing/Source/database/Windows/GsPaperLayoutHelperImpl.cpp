@@ -1,0 +1,298 @@
+#include "GsPaperLayoutHelperImpl.h"
+
+#include "DbAbstractViewportData.h"
+#include "DbDatabase.h"
+#include "DbLayerTableRecord.h"
+#include "DbLayout.h"
+#include "Graphics/ClippingBoundaryBuilder.h"
+#include "Graphics/GiFilteredContextForDbDatabase.h"
+#include "Gs/KvGsClientViewInfo.h"
+#include "Viewports/DbViewportImpl.h"
+#include "WindowLineweights.h"
+#include <algorithm>
+
+using Window = KvGsPaperLayoutHelperImpl;
+
+// --- the views of the paper and of the viewports
+
+void Window::addViews() {
+  const KvDbLayoutPtr layout = m_layoutId.safeOpenObject();
+  addPaper(layout);
+  addMissingViews(viewportsToShow(layout));
+}
+
+void Window::addPaper(const KvDbLayout* layout) {
+  const KvDbObjectId viewport = layout->overallVportId();
+  KvGsClientViewInfo info;
+  context()->fillGsClientViewInfo(viewport, info);
+  info.viewFlags |= KvGsClientViewInfo::kWholeLayout;
+  const KvGsViewPtr view = createView(&info, false);
+  insertView(0, view);
+  m_pPaper = view;
+  m_paperViewport = viewport;
+  copyCamera(view, KvDbObjectPtr(viewport.safeOpenObject()));
+  view->setSheetView(true);
+  view->add(layout, m_pModel);
+  view->add(KvDbObjectPtr(layout->getBlockTableRecordId().safeOpenObject()), m_pModel);
+}
+
+// Not those without a size, which a user cannot see either.
+KvDbObjectIdArray Window::viewportsToShow(const KvDbLayout* layout) const {
+  const auto* selected = dynamic_cast<const KvGiFilteredContextForDbDatabase*>(context().get());
+  const auto isLength = [](double length) { return std::abs(length) > 1e-10; };
+  KvDbObjectIdArray shown;
+  for (const KvDbObjectIteratorPtr it = kvdbNewViewportsActivityIterator(layout); !it->done(); it->step()) {
+    const KvDbObjectId id = it->objectId();
+    const KvDbViewportPtr viewport = KvDbViewport::cast(id.openObject());
+    if (viewport.isNull() || id == m_paperViewport || (selected && !selected->filter().isMember(id))) continue;
+    if (isLength(viewport->viewHeight()) && isLength(viewport->width()) && isLength(viewport->height()))
+      shown.append(id);
+  }
+  return shown;
+}
+
+void Window::followLayout() {
+  const KvDbLayoutPtr layout = KvDbLayout::cast(m_layoutId.openObject());
+  if (layout.isNull() || m_pPaper.isNull()) return;
+  // After the overall viewport has been undone, the next visit of the layout creates another one. Until then, the
+  // layout may return a floating viewport in its place.
+  const KvDbObjectId overall = layout->overallVportId();
+  if (m_paperViewport.isErased() && !overall.isErased() && !viewOf(overall)) {
+    eraseView(m_pPaper);
+    addPaper(layout);
+  }
+  const KvDbObjectIdArray viewports = viewportsToShow(layout);
+  takeOutOrBringBack({viewports.begin(), viewports.end()});
+  addMissingViews(viewports);
+  if (const KvDbObjectId active = layout->activeViewportId(); active != m_activeViewport) {
+    if (KvGsView* view = viewOf(active)) m_pActiveView = view;
+    m_activeViewport = active;
+  }
+}
+
+// The view of an erased viewport is kept, so that undo brings it back.
+void Window::takeOutOrBringBack(const std::set<KvDbObjectId>& viewports) {
+  for (size_t i = m_views.size(); i-- > 0;) {
+    KvGsLinkedView& linked = m_views[i];
+    const bool isShown = viewports.contains(linked.viewport);
+    if (linked.view == m_pPaper || isShown == linked.isInDevice) continue;
+    if (isShown) {
+      device()->insertView(indexBehind(i), linked.view);
+    } else {
+      device()->eraseView(linked.view);
+      if (m_pActiveView == linked.view) m_pActiveView = m_pPaper;
+    }
+    linked.isInDevice = isShown;
+  }
+}
+
+// The index in the device for the view at this place in m_views.
+int Window::indexBehind(size_t place) const {
+  for (size_t next = place + 1; next < m_views.size(); ++next)
+    if (m_views[next].isInDevice) return indexOf(m_views[next].view);
+  return m_pOverlay.isNull() ? device()->numViews() : indexOf(m_pOverlay);
+}
+
+void Window::addMissingViews(const KvDbObjectIdArray& viewports) {
+  std::set<KvDbObjectId> known;
+  for (const KvGsLinkedView& linked : m_views) known.insert(linked.viewport);
+  for (const KvDbObjectId& id : viewports) {
+    if (known.contains(id)) continue;
+    const KvDbViewportPtr viewport = id.safeOpenObject();
+    const KvGsViewPtr active = m_pActiveView;
+    const KvGsViewPtr view = insertViewport(indexBehind(m_views.size()), viewport);
+    m_pActiveView = active;
+    if (!viewport->isOn()) view->hide();
+  }
+}
+
+bool Window::eraseView(KvGsView* view) {
+  const KvGsViewPtr kept(view);
+  if (m_pPaper == kept) m_pPaper.release();
+  if (m_pOverlay == kept) m_pOverlay.release();
+  return Base::eraseView(view);
+}
+
+void Window::eraseAllViews() {
+  m_pPaper.release();
+  m_pOverlay.release();
+  Base::eraseAllViews();
+}
+
+void Window::setOverallView(KvGsView* view) {
+  indexOf(view); // throws
+  KvGsClientViewInfo info;
+  view->clientViewInfo(info);
+  m_pPaper = view;
+  m_paperViewport = info.viewportObjectId;
+}
+
+bool Window::setActiveViewport(const KvGePoint2d& point) {
+  if (Base::setActiveViewport(point)) return true;
+  m_pActiveView = m_pPaper;
+  return !m_pPaper.isNull();
+}
+
+// --- cameras
+
+void Window::copyCamera(KvGsView* view, const KvDbObject* viewport) const {
+  KvAbstractViewPEPtr(view)->setView(view, viewport);
+  KvDbViewportImpl::correctOverallGsView(view, KvDbViewportPtr(viewport));
+}
+
+void Window::syncViewportView(KvGsView* view, const KvDbViewport* viewport) {
+  indexOf(view); // throws
+  if (viewport) copyCamera(view, viewport);
+}
+
+// --- drawing
+
+// Without its layout or its overall viewport, a window draws nothing until undo brings them back.
+KvDbLayoutPtr Window::openLayout() const {
+  const KvDbLayoutPtr layout = KvDbLayout::cast(m_layoutId.openObject());
+  return m_pPaper.isNull() || m_paperViewport.isErased() ? KvDbLayoutPtr() : layout;
+}
+
+void Window::update(const KvGsDCRect* part) {
+  if (!drawing()) return;
+  follow();
+  const KvDbLayoutPtr layout = openLayout();
+  placeViews(layout);
+  prepareOverlay(layout);
+  prepareUpdate();
+  draw(layout, part);
+}
+
+void Window::onSize(const KvGsDCRectDouble& size) {
+  Base::onSize(size);
+  if (drawing()) placeViews(openLayout());
+}
+
+static void show(KvGsLinkedView& linked, bool on) {
+  if (on == linked.isShown) return;
+  on ? linked.view->show() : linked.view->hide();
+  linked.isShown = on;
+}
+
+void Window::placeViews(const KvDbLayout* layout) {
+  const bool isPlot = context()->isPlotGeneration();
+  const double lineweights =
+      layout && (isPlot || drawing()->getLWDISPLAY()) ? kvdbLineweightScale(m_pPaper, drawing(), layout, isPlot) : 0;
+  std::vector<KvViewportFilter::Candidate> viewports;
+  for (KvGsLinkedView& linked : m_views) {
+    const KvDbViewportPtr viewport = layout ? KvDbViewport::cast(linked.viewport.openObject()) : KvDbViewportPtr();
+    if (!viewport.isNull()) {
+      KvArray<KvDbStub*> frozen; // erased layers may have come back
+      KvAbstractViewPEPtr(viewport)->frozenLayers(viewport, frozen);
+      linked.view->setFrozenLayers(frozen);
+      linked.view->setLineweightToDcScale(lineweights);
+    }
+    if (linked.view == m_pPaper) {
+      linked.view->setLinetypeScaleMultiplier(1);
+      show(linked, !viewport.isNull());
+    } else if (linked.isInDevice) {
+      if (!viewport.isNull()) placeViewport(linked, viewport, layout->getPSLTSCALE());
+      viewports.push_back({&linked, !viewport.isNull() && viewport->isOn()});
+    }
+  }
+  m_filter.choose(viewports, device(), drawing()->getMAXACTVP(), isPlot);
+  for (const KvViewportFilter::Candidate& it : viewports) show(*it.linked, it.isDrawn);
+}
+
+void Window::placeViewport(KvGsLinkedView& linked, const KvDbViewport* viewport, bool scalesLinetypes) {
+  const KvGeMatrix3d toDevice = m_pPaper->worldToDeviceMatrix();
+  const KvGePoint3d center = viewport->centerPoint();
+  const KvGeVector3d half(viewport->width() / 2, viewport->height() / 2, 0);
+  const KvGePoint3d min = toDevice * (center - half), max = toDevice * (center + half);
+  linked.view->setViewport(KvGsDCRectDouble(min.x, min.y, max.x, max.y));
+  linked.view->setLinetypeScaleMultiplier(scalesLinetypes ? linked.view->fieldWidth() / viewport->width() : 1);
+  clip(linked, viewport);
+}
+
+static bool isFrozen(const KvDbEntity* entity) {
+  const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(entity->layerId().openObject());
+  return !layer.isNull() && layer->isFrozen();
+}
+
+void Window::clip(KvGsLinkedView& linked, const KvDbViewport* viewport) {
+  const KvDbEntityPtr entity =
+      viewport->isNonRectClipOn() ? KvDbEntity::cast(viewport->nonRectClipEntityId().openObject()) : nullptr;
+  const KvDbViewportPtr paper = m_paperViewport.safeOpenObject();
+  ClippingBoundaryBuilder outline;
+  outline.setContext(context());
+  outline.setView(m_pPaper);
+  const bool isClipped = !entity.isNull() && !isFrozen(entity) &&
+                         !paper->isLayerFrozenInViewport(viewport->layerId()) && outline.build(entity->objectId());
+  if (isClipped) {
+    const KvGeMatrix3d toDevice = m_pPaper->worldToDeviceMatrix();
+    KvArray<KvGePoint2d> points;
+    for (const KvGePoint3d& point : outline.points()) points.append((toDevice * point).convert2d());
+    linked.view->setViewportClipRegion(outline.loopCount(), outline.counts().getPtr(), points.getPtr());
+  } else if (linked.isClipped) {
+    linked.view->removeViewportClipRegion();
+  }
+  linked.isClipped = isClipped;
+}
+
+// --- the entities of the paper. They are drawn under the viewports by the view of the paper, or on top by the overlay.
+
+void Window::prepareOverlay(const KvDbLayout* layout) {
+  const bool hasViewports = m_views.size() > 1;
+  if (!layout || !hasViewports || !(layout->drawViewportsFirst() || context()->isKeepPSLayoutHelperViewEnabled()))
+    return removeOverlay();
+  if (m_pOverlay.isNull()) {
+    KvGsClientViewInfo info, ofPaper;
+    m_pPaper->clientViewInfo(ofPaper);
+    context()->fillGsClientViewInfo(m_paperViewport, info);
+    info.viewportNumber = ofPaper.viewportNumber;
+    info.viewFlags |= KvGsClientViewInfo::kWholeLayout | KvGsClientViewInfo::kLayoutOverlay;
+    const KvGsViewPtr view = createView(&info, true);
+    view->setSheetView(false);
+    device()->addView(view);
+    m_pOverlay = view;
+  }
+  m_pPaper->viewParameters(m_pOverlay);
+  KvArray<KvDbStub*> frozen;
+  m_pPaper->frozenLayers(frozen);
+  m_pOverlay->setFrozenLayers(frozen);
+  m_pOverlay->setLineweightToDcScale(m_pPaper->lineweightToDcScale());
+}
+
+void Window::removeOverlay() {
+  if (m_pOverlay.isNull()) return;
+  device()->eraseView(m_pOverlay);
+  m_pOverlay.release();
+}
+
+// Between updates, both views have the entities, so that they can be selected in either.
+void Window::draw(const KvDbLayout* layout, const KvGsDCRect* part) {
+  if (!layout) return Base::update(part);
+  const KvDbObjectPtr paper = layout->getBlockTableRecordId().safeOpenObject();
+  const bool isOnTop = !m_pOverlay.isNull() && layout->drawViewportsFirst();
+  const KvGsViewPtr drawing = isOnTop ? m_pOverlay : m_pPaper, other = isOnTop ? m_pPaper : m_pOverlay;
+  drawing->add(paper, m_pModel); // has no effect, unless adding it has failed before
+  if (other.isNull()) return Base::update(part);
+  other->erase(paper);
+  KvFirstException thrown;
+  thrown.attempt([&] { Base::update(part); });
+  thrown.attempt([&] { other->add(paper, m_pModel); });
+  if (isOnTop && context()->erasePSLayoutHelperView()) thrown.attempt([this] { removeOverlay(); });
+  thrown.rethrow();
+}
+
+// --- saved states
+
+KvLayoutHelperState Window::state() const {
+  KvLayoutHelperState state = Base::state();
+  state.isPaper = true;
+  state.activeViewport = m_activeViewport;
+  state.maxActiveViewports = drawing()->getMAXACTVP();
+  state.overallView = m_pPaper.isNull() ? 0 : indexOf(m_pPaper);
+  return state;
+}
+
+void Window::takeState(const KvLayoutHelperState& state) {
+  m_activeViewport = state.activeViewport;
+  m_pOverlay.release();
+  if (const KvGsViewPtr paper = viewAtOrNull(state.overallView); !paper.isNull()) setOverallView(paper);
+}

@@ -1,0 +1,61 @@
+// KvGsPaperLayoutHelperImpl: a window on a layout with its paper.
+#pragma once
+
+#include "GsLayoutHelperImpl.h"
+#include "ViewportFilter.h"
+#include <set>
+
+class KvDbLayout;
+
+class KvGsPaperLayoutHelperImpl : public KvGsLayoutHelperImpl<KvGsPaperLayoutHelper> {
+  using Base = KvGsLayoutHelperImpl<KvGsPaperLayoutHelper>;
+
+public:
+  using Base::Base;
+  void update(const KvGsDCRect* part) override;
+  using Base::onSize;
+  void onSize(const KvGsDCRectDouble& size) override;
+  using Base::eraseView;
+  bool eraseView(KvGsView* view) override;
+  void eraseAllViews() override;
+  using Base::setActiveViewport;
+  bool setActiveViewport(const KvGePoint2d& point) override;
+
+  KvGsViewPtr overallView() const override { return m_pPaper; }
+  void setOverallView(KvGsView* view) override;
+  void syncViewportView(KvGsView* view, const KvDbViewport* viewport) override;
+  void setViewportFilter(ViewportFilter filter, ViewportFilterBranch branch, ViewportFilterMode mode,
+                         KvUInt32 value) override {
+    m_filter.set(filter, branch, mode, value);
+  }
+
+private:
+  // --- following the drawing
+  void addViews() override; // one of the paper, and one for each viewport
+  void addPaper(const KvDbLayout* layout);
+  void followLayout() override;
+  KvDbObjectIdArray viewportsToShow(const KvDbLayout* layout) const;
+  void takeOutOrBringBack(const std::set<KvDbObjectId>& viewports);
+  void addMissingViews(const KvDbObjectIdArray& viewports);
+  int indexBehind(size_t place) const;
+  void copyCamera(KvGsView* view, const KvDbObject* viewport) const override;
+
+  // --- drawing
+  KvSmartPtr<KvDbLayout> openLayout() const; // null if there is nothing to draw
+  void placeViews(const KvDbLayout* layout);
+  void placeViewport(KvGsLinkedView& linked, const KvDbViewport* viewport, bool scalesLinetypes);
+  void clip(KvGsLinkedView& linked, const KvDbViewport* viewport);
+  void prepareOverlay(const KvDbLayout* layout);
+  void removeOverlay();
+  void draw(const KvDbLayout* layout, const KvGsDCRect* part);
+  bool canBeClicked(const KvGsView* view) const override { return view != m_pPaper.get() && view != m_pOverlay.get(); }
+
+  KvLayoutHelperState state() const override;
+  void takeState(const KvLayoutHelperState& state) override;
+
+  KvGsViewPtr m_pPaper;          // the overall view
+  KvDbObjectId m_paperViewport;  // the overall viewport, which it shows
+  KvGsViewPtr m_pOverlay;        // draws the entities of the paper over the viewports; null if it is not needed
+  KvDbObjectId m_activeViewport; // of the layout, as last seen
+  KvViewportFilter m_filter;
+};
