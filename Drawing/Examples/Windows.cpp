@@ -54,7 +54,7 @@ void fillSheet(KvDbDatabase* drawing) {
   KvDbObjectIdArray hidden;
   hidden.append(addRoof(drawing));
   const KvDbBlockTableRecordPtr paper = drawing->getPaperSpaceId().safeOpenObject(KvDb::kForWrite);
-  addViewport(paper, {85, 123, 0}, 170, 146, {400, 210}, 10.0 / 50)->freezeLayersInViewport(hidden);
+  addViewport(paper, {85, 121, 0}, 170, 146, {400, 210}, 10.0 / 50)->freezeLayersInViewport(hidden);
 
   const KvDbCirclePtr edge = KvDbCircle::createObject();
   edge->setCenter({220, 140, 0});
