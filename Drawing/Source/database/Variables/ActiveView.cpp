@@ -5,6 +5,7 @@
 #include "DbViewport.h"
 #include "DbViewportTable.h"
 #include "Entities/DbEntityImpl.h"
+#include "Gs/KvGsView.h"
 #include <algorithm>
 #include <vector>
 
@@ -16,6 +17,11 @@ KvDbObjectPtr openActiveViewObject(const KvDbDatabase* database, KvDb::OpenMode 
   const KvDbObjectId id = database->activeViewportId();
   if (mode == KvDb::kForWrite && !database->getTILEMODE()) return KvDbEntityImpl::openDespiteLock(id);
   return id.safeOpenObject(mode);
+}
+
+const KvRxObject* viewParameterSource(const KvDbObjectPtr& view, const KvDbAbstractViewportDataPtr& data) {
+  const KvGsView* const live = data->gsView(view);
+  return live ? live : static_cast<const KvRxObject*>(view.get());
 }
 
 std::vector<KvDbObjectId> tilesByHandle(const KvDbDatabase* database) {
@@ -31,7 +37,7 @@ std::vector<KvDbObjectId> tilesByHandle(const KvDbDatabase* database) {
 } // namespace
 
 KvActiveView::KvActiveView(const KvDbDatabase* database, KvDb::OpenMode mode)
-    : object(openActiveViewObject(database, mode)), data(object) {}
+    : object(openActiveViewObject(database, mode)), data(object), source(viewParameterSource(object, data)) {}
 
 KvInt16 currentViewportNumber(const KvDbDatabase* database) {
   if (!database->getTILEMODE()) {

@@ -14,8 +14,17 @@ struct KvActiveView {
     return (data.get()->*operation)(object.get(), values...);
   }
 
+  // Calls a function for the camera as the user sees it. If a window shows the view, this is the camera of its graphics
+  // view, which can differ from the stored one.
+  template<class Operation> auto seen(Operation operation) const {
+    return (KvAbstractViewPEPtr(source).get()->*operation)(source.get());
+  }
+
   const KvDbObjectPtr object;
   const KvDbAbstractViewportDataPtr data;
+
+private:
+  const KvRxObjectPtr source;
 };
 
 // Model-space viewports are numbered from 2, in the order of their handles. In a paper-space layout, 1 is the overall

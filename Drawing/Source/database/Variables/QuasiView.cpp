@@ -23,6 +23,10 @@ template<class T, auto getter> struct OfView {
   static T get(const KvDbDatabase* database) { return static_cast<T>(KvActiveView(database)(getter)); }
 };
 
+template<auto getter> struct AsSeen {
+  static double get(const KvDbDatabase* database) { return KvActiveView(database).seen(getter); }
+};
+
 template<class T, auto getter, auto setter> struct InView : OfView<T, getter> {
   static void set(KvDbDatabase* database, const T& value) {
     const KvActiveView view(database, KvDb::kForWrite);
@@ -83,7 +87,7 @@ KvGeMatrix3d worldToUcsOf(const KvActiveView& view) {
 
 KvGeVector3d viewDirectionInUcs(const KvDbDatabase* database) {
   const KvActiveView view(database);
-  return worldToUcsOf(view) * view(&Data::direction);
+  return worldToUcsOf(view) * view.seen(&KvAbstractViewPE::direction);
 }
 
 // Returns the point at which the line of sight intersects the XY plane of the UCS or, if it is parallel to that, the ZX
@@ -91,7 +95,7 @@ KvGeVector3d viewDirectionInUcs(const KvDbDatabase* database) {
 KvGePoint3d viewCenterInUcs(const KvDbDatabase* database) {
   const KvActiveView view(database);
   const KvGeMatrix3d toUcs = worldToUcsOf(view);
-  const KvGeLine3d sight(toUcs * view(&Data::target), toUcs * view(&Data::direction));
+  const KvGeLine3d sight(toUcs * view.seen(&KvAbstractViewPE::target), toUcs * view.seen(&KvAbstractViewPE::direction));
   for (const KvGeVector3d& normal : {KvGeVector3d::kZAxis, KvGeVector3d::kYAxis})
     if (KvGePoint3d center; KvGePlane(KvGePoint3d(), normal).intersectWith(sight, center)) return center;
   return toUcs * KvGePoint3d();
@@ -99,8 +103,9 @@ KvGePoint3d viewCenterInUcs(const KvDbDatabase* database) {
 
 KvInt32 viewModeBits(const KvDbDatabase* database) {
   const KvActiveView view(database);
-  return view(&Data::isPerspective) | view(&Data::isFrontClipOn) << 1 | view(&Data::isBackClipOn) << 2 |
-         view(&Data::isUcsFollowModeOn) << 3 | !view(&Data::isFrontClipAtEyeOn) << 4;
+  return view.seen(&KvAbstractViewPE::isPerspective) | view.seen(&KvAbstractViewPE::isFrontClipOn) << 1 |
+         view.seen(&KvAbstractViewPE::isBackClipOn) << 2 | view(&Data::isUcsFollowModeOn) << 3 |
+         !view(&Data::isFrontClipAtEyeOn) << 4;
 }
 
 struct Perspective : OfView<bool, &Data::isPerspective> {
@@ -171,8 +176,8 @@ void registerCameraVars() {
   enter<L"VIEWCTR", Point3d, Computed<viewCenterInUcs>>();
   enter<L"VIEWDIR", Point3d, Computed<viewDirectionInUcs>>();
   enter<L"VIEWMODE", Long, Computed<viewModeBits>>();
-  enter<L"VIEWSIZE", Real, OfView<double, &Data::fieldHeight>>();
-  enter<L"VIEWTWIST", Angle, OfView<double, &Data::viewTwist>>();
+  enter<L"VIEWSIZE", Real, AsSeen<&KvAbstractViewPE::fieldHeight>>();
+  enter<L"VIEWTWIST", Angle, AsSeen<&KvAbstractViewPE::viewTwist>>();
   enter<L"FRONTZ", Real, OfView<double, &Data::frontClipDistance>>();
   enter<L"BACKZ", Real, OfView<double, &Data::backClipDistance>>();
   enterQuasi<L"NAVVCUBEDISPLAY", Int,

@@ -237,7 +237,8 @@ void Window::clip(KvGsLinkedView& linked, const KvDbViewport* viewport) {
 // --- the entities of the paper. They are drawn under the viewports by the view of the paper, or on top by the overlay.
 
 void Window::prepareOverlay(const KvDbLayout* layout) {
-  const bool hasViewports = m_views.size() > 1;
+  const bool hasViewports =
+      std::ranges::count_if(m_views, [](const KvGsLinkedView& linked) { return linked.isInDevice; }) > 1;
   if (!layout || !hasViewports || !(layout->drawViewportsFirst() || context()->isKeepPSLayoutHelperViewEnabled()))
     return removeOverlay();
   if (m_pOverlay.isNull()) {

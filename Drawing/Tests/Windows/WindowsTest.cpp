@@ -1,0 +1,275 @@
+// Windows on model space and on layouts: which views they have, what they show, and when they end.
+#include "Changes.h"
+#include "DbAbstractViewportData.h"
+#include "DbEntitiesModule.h"
+#include "DbLine.h"
+#include "DbViewportTable.h"
+#include "Gs/KvGsViewImpl.h"
+#include "OpenWindow.h"
+#include "RealDrawings.h"
+#include "ResBuf.h"
+#include "TestLayouts.h"
+
+namespace {
+
+class Windows : public Layouts {
+protected:
+  Windows() { kvdbEntitiesModule(); }
+  void visit(const KvDbObjectId& layout) {
+    database->setCurrentLayout(layout);
+    database->clearUndo();
+  }
+  static KvDbObjectId addLine(const KvDbObjectId& block, const KvGePoint3d& end = {100, 100, 0}) {
+    const KvDbLinePtr line = KvDbLine::createObject();
+    line->setEndPoint(end);
+    return openAs<KvDbBlockTableRecord>(block)->appendKvDbEntity(line);
+  }
+  static KvGsView* liveView(const KvDbObjectId& viewport) {
+    const KvDbObjectPtr object = viewport.safeOpenObject(KvDb::kForRead, true);
+    return KvDbAbstractViewportDataPtr(object)->gsView(object);
+  }
+  static int numVisible(const OpenWindow& open) { return static_cast<int>(open.views().size()); }
+  static int numViewports(const OpenWindow& open) { // that are visible
+    const auto views = open.views();
+    return static_cast<int>(std::ranges::count_if(
+        views, [](const auto& view) { return view.first.second == KvGsClientViewInfo::kForViewport; }));
+  }
+  KvDbObjectId tile() const { return look(model)->activeViewportId(); }
+};
+
+TEST_F(Windows, onModelSpaceShowEachTileInItsPlace) {
+  addLine(database->getModelSpaceId());
+  const KvDbViewportTableRecordPtr right = KvDbViewportTableRecord::createObject();
+  right->setName(L"*Active");
+  openAs<KvDbSymbolTable>(database->getViewportTableId())->add(right);
+  right->setLowerLeftCorner({0.5, 0});
+  right->setUpperRightCorner({1, 1});
+  openAs<KvDbViewportTableRecord>(tile())->setUpperRightCorner({0.5, 1});
+
+  OpenWindow open(model);
+  open.update();
+  ASSERT_EQ(open.window->numViews(), 2);
+  KvGsDCRectDouble place;
+  open.window->viewAt(1)->getViewport(place);
+  EXPECT_EQ(place, KvGsDCRectDouble(420, 600, 840, 0));
+  EXPECT_EQ(open.window->activeView(), open.window->viewAt(0));
+  EXPECT_TRUE(open.window->setActiveViewport(KvGePoint2d(500, 300)));
+  EXPECT_EQ(open.window->activeView(), open.window->viewAt(1));
+  EXPECT_FALSE(open.window->setActiveViewport(KvGePoint2d(-1, 300)));
+  openAs<KvDbViewportTable>(database->getViewportTableId())->SetActiveViewport(right->objectId());
+  EXPECT_EQ(open.window->activeView(), KvGsViewPtr(liveView(tile())));
+}
+
+TEST_F(Windows, showLineweightsAsTheSettingsSay) {
+  OpenWindow open(model);
+  const auto width = [&](int lineweight) {
+    open.update();
+    return KvGsViewImplPtr(open.window->viewAt(0))->lineWidth(lineweight);
+  };
+  EXPECT_EQ(width(211), 0);
+  database->setLWDISPLAY(true);
+  EXPECT_EQ(width(0), 1);
+  EXPECT_EQ(width(30), 3);
+  EXPECT_EQ(width(211), 17);
+  open.context->enableConstantModelSpaceLineweights(true);
+  const double constant = width(211);
+  EXPECT_NE(constant, 17);
+  open.context->enableConstantModelSpaceLineweights(false);
+  EXPECT_EQ(width(211), 17);
+  database->setLWDISPLAY(false);
+  EXPECT_EQ(width(211), 0);
+}
+
+// A layout that was never visited gets its own paper, limits and overall viewport, whichever is current.
+TEST_F(Windows, prepareALayoutOnce) {
+  database->setCurrentLayout(first);
+  const KvGePoint2d limits = database->getPLIMMAX();
+  OpenWindow open(second);
+  open.update();
+  EXPECT_EQ(database->getPLIMMAX(), limits);
+  EXPECT_EQ(database->currentLayoutId(), first);
+  EXPECT_GT(look(second)->getLIMMAX().x, 200);
+  EXPECT_EQ(look(second)->stdScaleType(), Page::kScaleToFit);
+  EXPECT_EQ(look(second)->plotType(), Page::kExtents);
+  EXPECT_FALSE(look(second)->overallVportId().isNull());
+
+  Changes changes;
+  database->addReactor(&changes);
+  OpenWindow again(second);
+  again.update();
+  EXPECT_EQ(again.device->picture(), open.device->picture());
+  EXPECT_EQ(changes.count, 0);
+  database->removeReactor(&changes);
+}
+
+TEST_F(Windows, keepTheViewOfAnErasedViewport) {
+  visit(first);
+  const KvDbObjectId left = addViewport(first, {40, 100, 0}), right = addViewport(first, {200, 100, 0});
+  OpenWindow open(first);
+  ASSERT_EQ(open.window->numViews(), 3);
+  const int index = open.window->viewAt(1) == liveView(left) ? 1 : 2;
+  const KvGsViewPtr view = open.window->viewAt(index);
+  database->startUndoRecord();
+  kvThrowIfFailed(openAs<KvDbViewport>(left)->erase());
+  EXPECT_EQ(open.window->numViews(), 2);
+  database->undo();
+  EXPECT_EQ(open.window->viewAt(index), view.get());
+  EXPECT_EQ(liveView(left), view.get());
+  EXPECT_NE(liveView(right), view.get());
+}
+
+TEST_F(Windows, drawNothingWithoutTheirPaperAndChangeNothing) {
+  database->startUndoRecord();
+  OpenWindow open(first); // adds the overall viewport
+  open.update();
+  EXPECT_EQ(numVisible(open), 1);
+  database->undo();
+  open.update();
+  EXPECT_EQ(numVisible(open), 0);
+  ASSERT_TRUE(database->hasRedo());
+  database->redo();
+  open.update();
+  EXPECT_EQ(numVisible(open), 1);
+
+  database->undo();
+  database->setCurrentLayout(first); // adds another overall viewport
+  open.update();
+  EXPECT_EQ(numVisible(open), 1);
+  database->setCurrentLayout(model);
+  database->deleteLayout(L"Layout1");
+  open.update();
+  EXPECT_EQ(numVisible(open), 0);
+}
+
+TEST_F(Windows, drawNoMoreViewportsThanMAXACTVP) {
+  visit(first);
+  addLine(database->getModelSpaceId());
+  database->setMAXACTVP(10);
+  OpenWindow open(first);
+  open.update();
+  std::vector<KvDbObjectId> viewports;
+  for (int i = 0; i < 100; ++i) viewports.push_back(addViewport(first, {20.0 + i % 10 * 22, 20.0 + i / 10 * 15, 0}));
+  const KvDbObjectId outside = addViewport(first, {1000, 100, 0});
+  open.update();
+  const auto views = open.views();
+  EXPECT_EQ(numViewports(open), 9); // the paper is the tenth
+  const auto isDrawn = [&](KvDbStub* id) { return views.contains({id, KvGsClientViewInfo::kForViewport}); };
+  for (int i = 91; i < 100; ++i) EXPECT_TRUE(isDrawn(viewports[i])) << i;
+  EXPECT_FALSE(isDrawn(outside));
+
+  const KvSmartPtr<KvGsPaperLayoutHelper> sheet(open.window);
+  using Sheet = KvGsPaperLayoutHelper;
+  sheet->setViewportFilter(Sheet::kFilterMaxActive, Sheet::kBranchDisplay, Sheet::kFilterModeOff);
+  open.update();
+  EXPECT_EQ(numViewports(open), 100);
+  sheet->setViewportFilter(Sheet::kFilterOffScreen, Sheet::kBranchDisplay, Sheet::kFilterModeMark);
+  open.update();
+  EXPECT_EQ(numViewports(open), 101);
+  sheet->setViewportFilter(Sheet::kFilterTooSmall, Sheet::kBranchDisplay, Sheet::kFilterModeHide, 500);
+  open.update();
+  EXPECT_EQ(numViewports(open), 0);
+}
+
+TEST_F(Windows, shareTheLinkOfAViewport) {
+  for (const bool firstClosesFirst : {true, false}) {
+    auto a = std::make_unique<OpenWindow>(model), b = std::make_unique<OpenWindow>(model);
+    const KvGsViewPtr viewA = a->window->viewAt(0), viewB = b->window->viewAt(0);
+    EXPECT_EQ(liveView(tile()), viewB.get());
+    a->window->relinkViewsToDatabase();
+    EXPECT_EQ(liveView(tile()), viewA.get());
+    (firstClosesFirst ? a : b).reset();
+    EXPECT_EQ(liveView(tile()), (firstClosesFirst ? viewB : viewA).get());
+    (firstClosesFirst ? b : a)->context->disableLayoutHelperLinkReactors(true);
+    (firstClosesFirst ? b : a).reset();
+    EXPECT_EQ(liveView(tile()), nullptr);
+  }
+}
+
+TEST_F(Windows, makeTheLiveCameraKnown) {
+  visit(first);
+  const KvDbObjectId id = addViewport(first);
+  OpenWindow open(first);
+  edit(first)->setActiveViewportId(id);
+  EXPECT_EQ(open.window->activeView(), KvGsViewPtr(liveView(id)));
+  KvGsView* const view = liveView(id);
+  view->setView({7, 8, 1}, {7, 8, 0}, {0, 1, 0}, 60, 30, KvGsView::kParallel);
+  EXPECT_EQ(database->getSysVar(L"VIEWSIZE")->getDouble(), 30);
+  EXPECT_EQ(database->getSysVar(L"VIEWCTR")->getPoint3d(), KvGePoint3d(7, 8, 0));
+  openAs<KvDbViewport>(id)->setViewHeight(50); // the drawing has the last word
+  EXPECT_EQ(database->getSysVar(L"VIEWSIZE")->getDouble(), 50);
+  openAs<KvDbViewport>(id)->setOff();
+  EXPECT_FALSE(view->isVisible());
+  openAs<KvDbViewport>(id)->setOn();
+  EXPECT_TRUE(view->isVisible());
+
+  const KvSmartPtr<KvGsPaperLayoutHelper> sheet(open.window);
+  openAs<KvDbViewport>(look(first)->overallVportId())->setTwistAngle(1);
+  EXPECT_EQ(sheet->overallView()->upVector(), KvGeVector3d::kYAxis);
+}
+
+TEST_F(Windows, outliveTheirDrawing) {
+  visit(first);
+  addViewport(first);
+  for (const KvDbObjectId& layout : {model, first}) {
+    for (int i = 0; i < 500; ++i) OpenWindow(layout).update();
+  }
+  std::vector<std::unique_ptr<OpenWindow>> windows;
+  for (int i = 0; i < 10; ++i) windows.push_back(std::make_unique<OpenWindow>(i % 2 ? model : first));
+  for (const auto& open : windows) open->update();
+  database.release();
+  for (const auto& open : windows) {
+    EXPECT_TRUE(open->device->needsUpdate());
+    open->device->update(nullptr);
+    EXPECT_EQ(open->device->numViews(), 0);
+    open->window->update();
+    EXPECT_EQ(open->window->numViews(), 0);
+    EXPECT_TRUE(open->window->activeView().isNull());
+    EXPECT_TRUE(open->window->layoutId().isNull());
+    open->window->eraseAllViews();
+    open->window->relinkViewsToDatabase();
+    EXPECT_FALSE(open->window->setActiveViewport(KvGePoint2d(1, 1)));
+  }
+}
+
+TEST_F(Windows, leaveNoViewsIfTheyCannotBeOpened) {
+  visit(first);
+  addViewport(first);
+  const auto device = KvRxObjectImpl<FragileDevice>::createObject(KvGsDCRect(0, 600, 840, 0));
+  const KvGiContextForDbDatabasePtr context = KvGiContextForDbDatabase::createObject();
+  EXPECT_EQ(errorCodeOf([&] { KvDbGsManager::setupActiveLayoutViews(device, context); }), eNoDatabase);
+  context->setDatabase(database);
+  EXPECT_EQ(errorCodeOf([&] { KvDbGsManager::setupActiveLayoutViews(nullptr, context); }), eNullPointer);
+  EXPECT_EQ(errorCodeOf([&] { KvDbGsManager::setupLayoutViews({}, device, context); }), eNullObjectId);
+  for (device->failsIn = 1; device->failsIn < 5;) {
+    const int next = device->failsIn + 1;
+    EXPECT_THROW(KvDbGsManager::setupActiveLayoutViews(device, context), DeviceFailed);
+    EXPECT_EQ(device->numViews(), 0);
+    device->failsIn = next;
+  }
+  EXPECT_EQ(liveView(look(first)->overallVportId()), nullptr);
+}
+
+TEST_F(RealDrawings, openInWindows) {
+  for (const char* extension : {".dwg", ".dxf"})
+    for (const RealDrawing& file : all(extension)) {
+      SCOPED_TRACE(file.name);
+      const KvDbDatabasePtr drawing = services.readFile(streamOf(file.bytes()).get());
+      const auto access = KvDbBaseDatabasePE::cast(drawing);
+      std::vector<KvDbObjectId> layouts;
+      for (const auto it = access->layouts(drawing); !it->done(); it->next())
+        layouts.push_back(access->getId(it->object()));
+      for (const KvDbObjectId& layout : layouts) {
+        OpenWindow open(layout);
+        open.update();
+        Changes changes;
+        drawing->addReactor(&changes);
+        OpenWindow again(layout);
+        again.update();
+        EXPECT_TRUE(open.device->picture() == again.device->picture());
+        EXPECT_EQ(changes.count, 0);
+        drawing->removeReactor(&changes);
+      }
+    }
+}
+
+} // namespace
