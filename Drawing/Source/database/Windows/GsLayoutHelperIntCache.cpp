@@ -46,7 +46,7 @@ void KvGsLayoutHelperIntCache::Reactor::objectAppended(const KvDbDatabase*, cons
   m_models.onAdded(object, ownerOf(object));
 }
 void KvGsLayoutHelperIntCache::Reactor::objectModified(const KvDbDatabase*, const KvDbObject* object) {
-  m_models.onModified(object, ownerOf(object));
+  if (!object->isNewObject()) m_models.onModified(object, ownerOf(object)); // otherwise it has just been added
 }
 void KvGsLayoutHelperIntCache::Reactor::objectErased(const KvDbDatabase*, const KvDbObject* object, bool erased) {
   erased ? m_models.onErased(object, ownerOf(object)) : m_models.onUnerased(object, ownerOf(object));

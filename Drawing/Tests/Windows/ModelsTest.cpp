@@ -1,0 +1,203 @@
+// What windows tell the graphics models of their devices, and what they store with the state of a device.
+#include "DbEntitiesModule.h"
+#include "DbLine.h"
+#include "Files.h"
+#include "Gs/KvGsFilerGSS.h"
+#include "OpenWindow.h"
+#include "TestLayouts.h"
+
+namespace {
+
+class LoggingModel : public KvGsModel {
+public:
+  static inline std::string log;
+  static inline bool fails = false;
+  void setOpenDrawableFn(KvGiOpenDrawableFn function) override { open = std::move(function); }
+#define KV_LOGGED(name)                                                                                                \
+  void name(const KvGiDrawable* drawable, KvDbStub*) override { note(#name, drawable); }                               \
+  void name(const KvGiDrawable* drawable, const KvGiDrawable*) override { note(#name, drawable); }
+  KV_LOGGED(onAdded)
+  KV_LOGGED(onModified)
+  KV_LOGGED(onErased)
+  KV_LOGGED(onUnerased)
+#undef KV_LOGGED
+  void onModifiedGraphics(const KvGiDrawable*, KvDbStub*) override {}
+  void invalidate(KvUInt32) override {}
+  void highlight(const KvGiPathNode&, bool) override {}
+  void setRenderType(KvInt32) override {}
+  void enableLightsInBlocks(bool) override {}
+  KvGiOpenDrawableFn open;
+
+private:
+  static void note(const char* what, const KvGiDrawable* drawable) {
+    if (KvDbLine::cast(drawable).isNull()) return; // blocks and tables change with their contents
+    log += what + std::string(" ");
+    if (fails) throw DeviceFailed();
+  }
+};
+
+class CachingDevice : public FragileDevice {
+public:
+  using FragileDevice::FragileDevice;
+  KvSmartPtr<KvGsModel> createModel() override { return KvRxObjectImpl<LoggingModel, KvGsModel>::createObject(); }
+  bool isModelCompatible(KvGsModel*) const override { return true; }
+};
+
+class Models : public Layouts {
+protected:
+  Models() {
+    kvdbEntitiesModule();
+    database->startUndoRecord();
+  }
+  KvGiContextForDbDatabasePtr newContext() {
+    const KvGiContextForDbDatabasePtr context = KvGiContextForDbDatabase::createObject();
+    context->setDatabase(database);
+    context->enableGsModel(true);
+    return context;
+  }
+  static KvGsLayoutHelperPtr open(const KvGiContextForDbDatabasePtr& context) {
+    const auto device = KvRxObjectImpl<CachingDevice>::createObject(KvGsDCRect(0, 600, 840, 0));
+    return KvDbGsManager::setupActiveLayoutViews(device, context);
+  }
+  // A line is added, changed and erased, and comes back.
+  std::string heardOfALine() {
+    LoggingModel::log.clear();
+    KvDbLinePtr line = KvDbLine::createObject();
+    const KvDbObjectId id = openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
+    line.release();
+
+    openAs<KvDbLine>(id)->setEndPoint({1, 2, 3});
+    kvThrowIfFailed(openAs<KvDbLine>(id)->erase());
+    kvThrowIfFailed(KvDbObjectPtr(id.safeOpenObject(KvDb::kForWrite, true))->erase(false));
+    return LoggingModel::log;
+  }
+};
+
+TEST_F(Models, hearEachChangeOnce) {
+  const KvGiContextForDbDatabasePtr context = newContext();
+  KvGsLayoutHelperPtr a = open(context), b = open(context);
+  EXPECT_EQ(a->gsModel(), b->gsModel());
+  EXPECT_EQ(database->gsNode()->model(), a->gsModel());
+  EXPECT_EQ(heardOfALine(), "onAdded onModified onErased onUnerased ");
+  LoggingModel::log.clear();
+  database->undo();
+  EXPECT_EQ(LoggingModel::log, "onErased onUnerased onModified onErased "); // each step in reverse
+  KvGsLayoutHelperPtr c = open(newContext());                               // what it caches may differ
+  EXPECT_NE(a->gsModel(), c->gsModel());
+  LoggingModel::fails = true; // this prevents nothing
+  EXPECT_EQ(heardOfALine(), "onAdded onAdded onModified onModified onErased onErased onUnerased onUnerased ");
+  LoggingModel::fails = false;
+  EXPECT_FALSE(static_cast<LoggingModel*>(c->gsModel())->open(database->getModelSpaceId()).isNull());
+  c.release();
+  a.release();
+  EXPECT_EQ(heardOfALine(), "onAdded onModified onErased onUnerased ");
+  b.release();
+  EXPECT_EQ(database->gsNode(), nullptr);
+  EXPECT_EQ(heardOfALine(), "");
+}
+
+TEST_F(Models, leaveTheNodeOfTheApplicationAlone) {
+  struct Node : KvStaticRxObject<KvGsCache> {
+    KvGsModel* model() const override { return nullptr; }
+    void drawableGone() override {}
+    bool extents(KvGeExtents3d&) const override { return false; }
+  } node;
+  database->setGsNode(&node);
+  {
+    const KvGsLayoutHelperPtr window = open(newContext());
+    EXPECT_EQ(window->gsModel(), nullptr);
+    heardOfALine();
+    EXPECT_EQ(LoggingModel::log, "");
+  }
+  EXPECT_EQ(database->gsNode(), &node);
+  database->setGsNode(nullptr);
+}
+
+// --- saved states
+
+class PlainFiler : public KvGsFilerGSS { // each value is a number of 8 bytes
+public:
+  PlainFiler(KvStreamBuf* stream, KvRxObject* database) : m_pStream(stream), m_pDatabase(database) {}
+  bool isSectionToWrite(KvInt32) const override { return true; }
+  void beginSection(KvInt32 section) override { put(section); }
+  void endSection(KvInt32 section) override { put(-section); }
+  KvInt32 readSectionId() override { return m_open = static_cast<KvInt32>(get()); }
+  KvInt32 openSectionId() const override { return m_open; }
+  bool checkSectionEnd() override { return get() == -std::exchange(m_open, -1); }
+  void skipSection() override {}
+  void wrDatabase(KvRxObject* database) override { put(reinterpret_cast<std::intptr_t>(database)); }
+  bool rdDatabaseMatches(KvRxObject* database) override { return get() == reinterpret_cast<std::intptr_t>(database); }
+  void wrHandle(KvDbStub* id) override { put(static_cast<KvInt64>(KvUInt64(KvDbObjectId(id).getHandle()))); }
+  KvDbStub* rdHandle() override {
+    return KvDbDatabasePtr(m_pDatabase)->getKvDbObjectId(KvDbHandle(static_cast<KvUInt64>(get())));
+  }
+  void wrIntA(KvInt32 value) override { put(value); }
+  KvInt32 rdIntA() override { return static_cast<KvInt32>(get()); }
+  void wrIntB(KvInt32 value) override { put(value); }
+  KvInt32 rdIntB() override { return static_cast<KvInt32>(get()); }
+  void wrBool(bool value) override { put(value); }
+  bool rdBool() override { return get() != 0; }
+  void wrDouble(double value) override { put(static_cast<KvInt64>(value * 100)); }
+  double rdDouble() override { return static_cast<double>(get()) / 100; }
+
+private:
+  void put(KvInt64 value) { m_pStream->putBytes(&value, sizeof value); }
+  KvInt64 get() {
+    KvInt64 value;
+    m_pStream->getBytes(&value, sizeof value);
+    return value;
+  }
+  KvStreamBuf* m_pStream;
+  KvRxObject* m_pDatabase;
+  KvInt32 m_open = -1;
+};
+
+struct PlainFilers : KvStaticRxObject<KvGsFilerCreatorPE> {
+  KvGsFilerGSSPtr createFiler(KvStreamBuf* stream, bool, KvRxObject* database) const override {
+    return KvRxObjectImpl<PlainFiler, KvGsFilerGSS>::createObject(stream, database);
+  }
+};
+
+struct StoringDevice : FragileDevice {
+  using FragileDevice::FragileDevice;
+  bool works = true;
+  bool saveDeviceState(KvGsFilerGSS*) const override { return works; }
+  bool loadDeviceState(KvGsFilerGSS*) override { return works; }
+};
+
+TEST_F(Models, restoreWhatWasSavedWithTheDevice) {
+  database->setCurrentLayout(first);
+  addViewport(first);
+  const auto device = KvRxObjectImpl<StoringDevice>::createObject(KvGsDCRect(0, 600, 840, 0));
+  const KvGsLayoutHelperPtr sheet = KvDbGsManager::setupLayoutViews(first, device, newContext());
+  const KvGsLayoutHelperPtr tiles = KvDbGsManager::setupLayoutViews(
+      model, KvRxObjectImpl<StoringDevice>::createObject(KvGsDCRect(0, 600, 840, 0)), newContext());
+  const auto stream = streamOf("");
+  EXPECT_TRUE(sheet->isDeviceStateSavable());
+  EXPECT_FALSE(sheet->saveDeviceStateToStream(stream.get())); // the application has no filer
+
+  PlainFilers filers;
+  KvGsDevice::desc()->addX(KvGsFilerCreatorPE::desc(), &filers);
+  sheet->makeViewActive(sheet->viewAt(1));
+  EXPECT_TRUE(sheet->saveDeviceStateToStream(stream.get()));
+  sheet->makeViewActive(sheet->viewAt(0));
+  stream->rewind();
+  KvDbObjectId layout;
+  EXPECT_TRUE(KvGsLayoutHelper::extractLayoutIdForGsState(stream.get(), database, layout));
+  EXPECT_EQ(layout, first);
+  EXPECT_EQ(stream->tell(), 0u);
+  EXPECT_FALSE(tiles->loadDeviceStateFromStream(stream.get())); // of the other kind
+  stream->rewind();
+  device->works = false;
+  EXPECT_FALSE(sheet->loadDeviceStateFromStream(stream.get()));
+  EXPECT_EQ(sheet->activeView(), sheet->viewAt(0));
+  device->works = true;
+  stream->rewind();
+  EXPECT_TRUE(sheet->loadDeviceStateFromStream(stream.get()));
+  EXPECT_EQ(sheet->activeView(), sheet->viewAt(1));
+  device->works = false;
+  EXPECT_FALSE(sheet->saveDeviceStateToStream(stream.get()));
+  KvGsDevice::desc()->delX(KvGsFilerCreatorPE::desc());
+}
+
+} // namespace
