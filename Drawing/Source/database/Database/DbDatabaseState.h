@@ -35,7 +35,9 @@ public:
   };
 #define KV_DATABASE_FLAG(getter, setter, bit)                                                                          \
   bool getter() const { return (m_databaseFlags & bit) != 0; }                                                         \
-  void setter(bool on) { m_databaseFlags = on ? m_databaseFlags | bit : m_databaseFlags & ~KvUInt32(bit); }
+  void setter(bool on) {                                                                                               \
+    if (on != getter()) m_databaseFlags ^= bit; /* a needless store would delay the next change */                     \
+  }
   KV_DATABASE_FLAG(isPerformingDbUndo, setPerformingDbUndo, kPerformingUndo)
   KV_DATABASE_FLAG(isUndoFilerEnabled, setUndoFilerEnabled, kUndoFilerEnabled)
   KV_DATABASE_FLAG(isUndoOutputForced, forceUndoOutput, kUndoOutputForced)

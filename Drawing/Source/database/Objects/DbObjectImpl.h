@@ -119,7 +119,9 @@ public:
   // --- undo and transactions
   int transSavedIn() const { return m_transSavedIn; }
   void enterUndoStep(KvInt32 step) { // forgets an image that was saved in another step
-    if (std::exchange(m_undoStep, step) != step) m_transSavedIn = -1;
+    if (m_undoStep == step) return;
+    m_undoStep = step;
+    m_transSavedIn = -1;
   }
   void setTransSavedIn(int level) {
     noteUndoState();

@@ -38,11 +38,14 @@ enum class KvUndoRecord {
   kImage    // the gate writes the object as it is before the change
 };
 
-void checkWriteEnabled(const KvDbObject* object, const KvDbObjectImpl* impl) {
-  if (impl->isWriteEnabled()) [[likely]]
-    return;
+[[noreturn, gnu::noinline]] void throwNotOpenForWrite(const KvDbObject* object, const KvDbObjectImpl* impl) {
   KV_FAIL();
   throw KvError_WithId(eNotOpenForWrite, impl->objectId(), object->isA() ? object->isA()->name() : KvString());
+}
+
+inline void checkWriteEnabled(const KvDbObject* object, const KvDbObjectImpl* impl) {
+  if (!impl->isWriteEnabled()) [[unlikely]]
+    throwNotOpenForWrite(object, impl);
 }
 
 // Asks all who have to act before an object changes; nothing has been recorded yet. A further subject belongs here.
@@ -56,7 +59,8 @@ inline bool isRecordDue(const KvDbObjectImpl* impl, int level, bool isForced) {
   return isForced || (!impl->isUndoRecordingDisabled() && impl->transSavedIn() < level);
 }
 
-inline bool passGate(KvDbObject* object, KvUndoRecord record, bool isForced) {
+// Inlined into its callers, since nearly every change of a changed object ends after a few tests.
+[[gnu::always_inline]] inline bool passGate(KvDbObject* object, KvUndoRecord record, bool isForced) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   checkWriteEnabled(object, impl);
   if (!impl->isDBRO()) return false;
