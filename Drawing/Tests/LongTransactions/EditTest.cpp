@@ -1,7 +1,9 @@
 // A block that is placed several times is edited where one of its references stands.
-#include "TestEdits.h"
-
+#include "DbDwgClassMap.h"
+#include "DbSortentsTable.h"
 #include "DbSymUtl.h"
+#include "Files.h"
+#include "TestEdits.h"
 
 namespace {
 
@@ -12,15 +14,21 @@ protected:
     addDefinition(L"NUMBER");
     definition = entitiesOf(door)[1];
     for (int i = 0; i < 10; ++i) placed.push_back(place(door, {100.0 * i, 0, 0})->objectId());
+    database->startUndoRecord();
   }
   static KvGePoint3d endOf(const KvDbObjectId& id) { return openAs<KvDbLine>(id, KvDb::kForRead)->endPoint(); }
+  static std::vector<KvDbObjectId> drawnIn(const KvDbObjectId& block) {
+    std::vector<KvDbObjectId> ids;
+    for (const KvDbObjectId& id : openAs<KvDbBlockTableRecord>(block, KvDb::kForRead)->ids(true, true, true))
+      ids.push_back(id);
+    return ids;
+  }
 
   KvDbObjectId line, definition;
   Ids placed;
 };
 
 TEST_F(Edit, allReferencesShowTheEditedDoor) {
-  database->startUndoRecord();
   std::vector<DrawingImage> states{DrawingImage(database)};
   const auto step = [&](const std::function<void()>& work) {
     database->startUndoRecord();
@@ -56,6 +64,214 @@ TEST_F(Edit, allReferencesShowTheEditedDoor) {
     database->redo();
     EXPECT_TRUE(sameDrawings(states[i], DrawingImage(database))) << "redone to " << i;
   }
+}
+
+// The references of the block are edited themselves: what they own and what refers to them stays in place.
+TEST_F(Edit, attributesReactorsAndDictionariesKeepTheirIds) {
+  const KvDbObjectId room = addBlock(L"Room");
+  const KvDbBlockReferencePtr inside = place(door, {5, 0, 0}, room);
+  const KvDbObjectId reference = inside->objectId(), attribute = attributesOf(inside)[0]->objectId(),
+                     watched = addLine(room, {}, {1, 1, 0});
+  inside->createExtensionDictionary();
+  const KvDbObjectId dictionary = inside->extensionDictionary();
+  inside->addPersistentReactor(watched);                              // inside the block
+  openAs(watched)->addPersistentReactor(database->getLayerTableId()); // outside
+  const DrawingImage before(database);
+  expectCheckedOut(entitiesOf(room), placed[0]);
+  EXPECT_NE(copyOf(attribute), attribute);
+  openCopy<KvDbAttribute>(attribute)->setTextString(L"12");
+  EXPECT_EQ(checkIn(), eOk);
+  EXPECT_EQ(attributesOf(openAs<KvDbBlockReference>(reference))[0]->textString(), L"12");
+  openAs<KvDbAttribute>(attribute)->setTextString(L"HH");
+  EXPECT_TRUE(isAsIn(before));
+  EXPECT_EQ(openAs(reference)->extensionDictionary(), dictionary);
+}
+
+TEST_F(Edit, givingUpLeavesTheDrawingAsItWas) {
+  const KvDbObjectId doors = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Doors");
+  EXPECT_EQ(openAs<KvDbEntity>(line)->setLayer(doors), eOk);
+  openAs<KvDbBlockTableRecord>(space())->getSortentsTable()->moveToTop({placed[0]});
+  openAs<KvDbBlockTableRecord>(door)->getSortentsTable()->moveToTop({line});
+  EXPECT_EQ(openAs<KvDbEntity>(definition)->setVisibility(KvDb::kInvisible), eOk);
+  const std::vector<KvDbObjectId> drawn = drawnIn(space());
+  const DrawingImage before(database);
+  expectCheckedOut(entitiesOf(door), placed[3]);
+  std::vector<KvDbObjectId> during = drawnIn(space());
+  EXPECT_EQ(during[during.size() - 2], copyOf(definition)); // in the order of the originals
+  EXPECT_EQ(during.back(), copyOf(line));
+  during.resize(drawn.size());
+  EXPECT_EQ(during, drawn);
+  openAs<KvDbBlockTableRecord>(space())->getSortentsTable()->moveToBottom({copyOf(line)});
+  addLine(space(), {}, {1, 0, 0});
+  EXPECT_EQ(openCopy<KvDbEntity>(definition)->erase(), eOk);
+  EXPECT_EQ(edits->abortLongTransaction(edit), eOk);
+  EXPECT_EQ(events.heard, "out isOut aborted ");
+  EXPECT_TRUE(isAsIn(before));
+}
+
+TEST_F(Edit, whatIsErasedOrRemovedLeavesTheBlock) {
+  const KvDbObjectId third = addLine(door, {}, {3, 0, 0}), fourth = addLine(door, {}, {4, 0, 0});
+  expectCheckedOut(entitiesOf(door));
+  EXPECT_EQ(openAs<KvDbEntity>(line)->visibility(), KvDb::kVisible); // without a reference nothing is hidden
+  const KvDbObjectId removed = copyOf(third), returned = copyOf(fourth);
+  EXPECT_EQ(openCopy<KvDbEntity>(line)->erase(), eOk);
+  for (const KvDbObjectId& id : {removed, returned}) EXPECT_EQ(current()->removeFromWorkSet(id), eOk);
+  EXPECT_FALSE(current()->workSetHas(returned));
+  EXPECT_TRUE(current()->workSetHas(returned, true));
+  EXPECT_EQ(current()->addToWorkSet(returned), eOk);
+  EXPECT_EQ(checkIn(), eOk);
+  EXPECT_EQ(entitiesOf(door), (KvDbObjectIdArray{definition, fourth}));
+  EXPECT_FALSE(removed.isErased());
+  EXPECT_TRUE(returned.isErased());
+}
+
+TEST_F(Edit, aFailureAtAnyPointLeavesTheEditAsItWas) {
+  const DrawingImage before(database);
+  for (const char* event : {"out", "isOut"}) {
+    events.throwsAt = event;
+    EXPECT_EQ(checkOut(entitiesOf(door), placed[0]), eWriteFailed);
+    EXPECT_TRUE(edit.isErased());
+    EXPECT_TRUE(isAsIn(before)) << event;
+  }
+  events.throwsAt.clear();
+  events.vetoes = true;
+  EXPECT_EQ(checkOut(entitiesOf(door), placed[0]), eVetoed);
+  EXPECT_EQ(std::exchange(events.heard, ""), "out aborted out isOut aborted out aborted ");
+  events.vetoes = false;
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  openCopy<KvDbLine>(line)->setEndPoint({12, 5, 0});
+  const DrawingImage during(database);
+  for (const char* event : {"in", "isIn"}) {
+    events.throwsAt = event;
+    EXPECT_EQ(checkIn(), eWriteFailed);
+    EXPECT_TRUE(isAsIn(during)) << event;
+    EXPECT_EQ(current()->originObject(copyOf(line)), line);
+  }
+  events.throwsAt = "aborted";                                // is ignored
+  const KvDbObjectId added = addLine(space(), {}, {1, 0, 0}); // still joins the edit
+  EXPECT_TRUE(current()->workSetHas(added));
+  EXPECT_EQ(edits->abortLongTransaction(edit), eOk);
+  EXPECT_TRUE(isAsIn(before));
+}
+
+TEST_F(Edit, refusals) {
+  const KvDbObjectId foreign = addLine(space(), {}, {1, 0, 0});
+  const DrawingImage before(database);
+  KvDbObjectIdArray ids = entitiesOf(door);
+  EXPECT_EQ(edits->checkOut(edit, ids, {}, *refused), eInvalidInput);
+  EXPECT_EQ(checkOut({}), eInvalidInput);
+  EXPECT_EQ(checkOut({KvDbObjectId()}), eInvalidInput);
+  EXPECT_EQ(checkOut({line, foreign}), eInvalidOwner);
+  EXPECT_EQ(checkOut({attributesOf(openAs<KvDbBlockReference>(placed[0]))[0]->objectId()}), eInvalidOwner);
+  EXPECT_THROW((void)checkOut({door}), KvError_NotThatKindOfClass);
+  events.choose = [&](KvDbObjectIdArray& ids) { ids.append(foreign); };
+  EXPECT_EQ(checkOut({line}), eInvalidOwner);
+  events.choose = [](KvDbObjectIdArray&) {};
+  for (const KvDbObjectId& none : {KvDbObjectId(), edit}) {
+    EXPECT_NE(edits->checkIn(none, *refused), eOk);
+    EXPECT_NE(edits->abortLongTransaction(none), eOk);
+  }
+  EXPECT_TRUE(isAsIn(before));
+}
+
+TEST_F(Edit, entitiesOfFilteredClassesAreNamed) {
+  EXPECT_EQ(edits->addClassFilter(nullptr), eNullObject);
+  EXPECT_EQ(edits->addClassFilter(KvDbEntity::desc()), eWrongType);
+  EXPECT_TRUE(edits->isFiltered(kvdbDwgClassMapDesc(kProxyEntityClass)));
+  EXPECT_FALSE(edits->isFiltered(KvDbLine::desc()));
+}
+
+TEST_F(Edit, aBlockIsNotPutIntoItself) {
+  const KvDbObjectId house = addBlock(L"House");
+  place(door, {}, house);
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  const KvDbBlockReferencePtr direct = place(door), indirect = place(house), harmless = place(addBlock(L"Empty"));
+  for (const KvDbBlockReferencePtr& each : {direct, indirect})
+    EXPECT_EQ(current()->addToWorkSet(each->objectId()), eBlockConflict);
+  EXPECT_EQ(current()->addToWorkSet(harmless->objectId()), eOk);
+  harmless->setBlockTableRecord(house);
+  EXPECT_EQ(checkIn(), eBlockConflict);
+  harmless->setBlockTableRecord(addBlock(L"Other"));
+  EXPECT_EQ(checkIn(), eOk);
+  EXPECT_FALSE(direct->isErased());
+  EXPECT_EQ(entitiesOf(door).size(), 3u);
+}
+
+TEST_F(Edit, onlyTheTemporaryLayerGoes) {
+  services.setHonourLockedLayer(true);
+  const KvDbObjectId walls = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Walls");
+  EXPECT_EQ(openAs<KvDbEntity>(placed[0])->setLayer(walls), eOk);
+  addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Walls-RefEdit0");
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  const KvDbObjectId temporary = KvDbSymUtil::getLayerId(L"Walls-RefEdit1", database.get());
+  EXPECT_EQ(openAs<KvDbEntity>(placed[0], KvDb::kForRead)->layerId(), temporary);
+  KvDbObjectPtr locked;
+  EXPECT_EQ(placed[0].openObject(locked, KvDb::kForWrite), eOnLockedLayer);
+  EXPECT_EQ(openAs<KvDbEntity>(placed[1])->setLayer(temporary), eOk);
+  database->setCLAYER(temporary);
+  EXPECT_EQ(checkIn(), eOk);
+  EXPECT_TRUE(temporary.isErased());
+  EXPECT_EQ(database->getCLAYER(), walls);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(openAs<KvDbEntity>(placed[i])->layerId(), walls);
+}
+
+// A second edit begins while the first one goes on, in the same space. They end in any order.
+TEST_F(Edit, editsCanOverlap) {
+  openAs<KvDbBlockTableRecord>(space())->getSortentsTable()->moveToTop({placed[0]});
+  const KvDbObjectId window = addBlock(L"Window"), pane = addLine(window, {}, {1, 0, 0});
+  const DrawingImage before(database);
+  for (const bool endsFirstOneFirst : {false, true}) {
+    expectCheckedOut(entitiesOf(door), placed[0]);
+    const KvDbObjectId first = edit;
+    events.vetoes = true;
+    EXPECT_EQ(checkOut({pane}), eVetoed);
+    events.vetoes = false;
+    EXPECT_EQ(edits->currentLongTransaction(database), first);
+    expectCheckedOut({pane});
+    const KvDbObjectId second = edit, added = addLine(space(), {}, {2, 0, 0});
+    EXPECT_EQ(edits->currentLongTransaction(database), second);
+    EXPECT_FALSE(openAs<KvDbLongTransaction>(first)->workSetHas(added, true));
+    EXPECT_EQ(edits->abortLongTransaction(endsFirstOneFirst ? first : second), eOk);
+    EXPECT_EQ(edits->currentLongTransaction(database), endsFirstOneFirst ? second : first);
+    EXPECT_EQ(edits->abortLongTransaction(endsFirstOneFirst ? second : first), eOk);
+    EXPECT_TRUE(edits->currentLongTransaction(database).isNull());
+    EXPECT_TRUE(isAsIn(before));
+  }
+}
+
+TEST_F(Edit, newEntitiesThatAreStillOpenTakePart) {
+  database->startTransaction();
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  const KvDbLinePtr open = KvDbLine::createObject();
+  openAs<KvDbBlockTableRecord>(space())->appendKvDbEntity(open);
+  EXPECT_EQ(checkIn(), eOk);
+  database->endTransaction();
+  EXPECT_TRUE(open->isErased());
+  EXPECT_EQ(entitiesOf(door).size(), 3u);
+}
+
+TEST_F(Edit, chosenEntitiesCanStayWhereTheyAre) {
+  const KvDbObjectId staying = addLine(door, {}, {3, 0, 0});
+  expectCheckedOut({line, KvDbObjectId(), staying});
+  EXPECT_TRUE(current()->workSetHas(staying));
+  EXPECT_EQ(entitiesOf(space()).size(), placed.size() + 1);
+  EXPECT_EQ(checkIn(), eOk);
+  EXPECT_EQ(entitiesOf(door), (KvDbObjectIdArray{line, definition, staying}));
+}
+
+TEST_F(Edit, aSaveWarnsAndTheFileHasNoEdit) {
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  const KvDbDatabasePtr loaded = throughFile(database, {});
+  ASSERT_EQ(services.warnings.size(), 1u);
+  EXPECT_GE(services.warnings[0].second.find(L"edit in place"), 0);
+  EXPECT_TRUE(edits->currentLongTransaction(loaded).isNull());
+}
+
+TEST_F(Edit, endsWithItsDrawing) {
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  const KvDbLongTransactionPtr kept = current();
+  database.release();
+  EXPECT_TRUE(edit.isErased());
 }
 
 } // namespace

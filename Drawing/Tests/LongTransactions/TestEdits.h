@@ -6,6 +6,17 @@
 #include "SameDrawings.h"
 #include "TestReferences.h"
 
+// The table of layers still lists the erased one, a block that has had attribute definitions keeps a mark, and the
+// header has the time of the last change.
+inline testing::AssertionResult sameButForTraces(const DrawingImage& before, const DrawingImage& after,
+                                                 const DrawingImage::Excuse& excuse = {}) {
+  return sameDrawings(before, after, [&](const DrawingImage::Difference& each) {
+    return (excuse && excuse(each)) || each.name == "$TDUUPDATE" || each.name == "$VERSIONGUID" ||
+           each.name.starts_with("AcDbLayerTable(") ||
+           (each.name.starts_with("AcDbBlockTableRecord(") && each.first == "0" && each.second == "1");
+  });
+}
+
 struct EditEvents : KvApLongTransactionReactor {
   std::string heard;
   std::string throwsAt;
@@ -31,6 +42,10 @@ class TestEdits : public References {
 protected:
   TestEdits() { edits->addReactor(&events); }
   ~TestEdits() override { edits->removeReactor(&events); }
+
+  testing::AssertionResult isAsIn(const DrawingImage& before) const {
+    return sameButForTraces(before, DrawingImage(database));
+  }
 
   static KvDbObjectIdArray entitiesOf(const KvDbObjectId& block) {
     KvDbObjectIdArray ids;

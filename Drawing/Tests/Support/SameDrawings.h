@@ -5,6 +5,7 @@
 //   EXPECT_TRUE(sameDrawings(DrawingImage(drawing), DrawingImage(other), isExpectedDifference));
 #pragma once
 
+#include "DbEntity.h"
 #include "DbObjectName.h"
 #include "DbVXTable.h"
 #include "Filers/IdFiler.h"
@@ -30,7 +31,9 @@ public:
   };
   using Excuse = std::function<bool(const Difference&)>;
 
-  explicit DrawingImage(const KvDbDatabase* drawing) {
+  // With kPageFiler, the data of entities that was read without understanding it is included.
+  explicit DrawingImage(const KvDbDatabase* drawing, KvDbFiler::FilerType ofEntities = KvDbFiler::kFileFiler)
+      : m_typeOfEntities(ofEntities) {
     Values header(drawing);
     drawing->dwgOutFields(&header);
     for (std::vector<KvDbObjectId> owned = header.owned; !owned.empty();) {
@@ -93,8 +96,9 @@ private:
   }
 
   struct Values : KvStaticRxObject<KvIdFiler> {
-    explicit Values(const KvDbDatabase* drawing) : m_pDrawing(const_cast<KvDbDatabase*>(drawing)) {}
-    FilerType filerType() const override { return kFileFiler; }
+    explicit Values(const KvDbDatabase* drawing, FilerType type = kFileFiler)
+        : m_pDrawing(const_cast<KvDbDatabase*>(drawing)), m_type(type) {}
+    FilerType filerType() const override { return m_type; }
     KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* release) const override {
       return KvDbFiler::dwgVersion(release);
     }
@@ -156,10 +160,12 @@ private:
     std::vector<std::string> texts;
     std::vector<KvDbObjectId> owned;
     KvDbDatabase* m_pDrawing;
+    FilerType m_type;
   };
 
   void add(const std::string& name, const KvDbObject* object, std::vector<KvDbObjectId>& owned) {
-    Values fields(object->database()), xData(object->database());
+    Values fields(object->database(), object->isKindOf(KvDbEntity::desc()) ? m_typeOfEntities : KvDbFiler::kFileFiler);
+    Values xData(object->database());
     object->dwgOutFields(&fields);
     owned.insert(owned.end(), fields.owned.begin(), fields.owned.end());
     Object& image = m_objects[name];
@@ -176,6 +182,7 @@ private:
   }
 
   std::map<std::string, Object> m_objects;
+  KvDbFiler::FilerType m_typeOfEntities;
 };
 
 // `excuse` returns true for differences that are expected, for example because a version does not support a value.

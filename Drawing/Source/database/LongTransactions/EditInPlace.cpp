@@ -109,6 +109,7 @@ bool isOnlyEditIn(const KvDbObjectId& block, const KvDbLongTransaction* transact
 void kvdbSetDrawOrderAside(KvDbLongTransaction* transaction) {
   const KvDbObjectId block = transaction->destinationBlock();
   const KvDbDictionaryPtr dictionary = drawOrderDictionary(block);
+  implOf<Impl>(transaction)->m_hadExtensionDictionary = !dictionary.isNull();
   if (dictionary.isNull() || !dictionary->has(ACAD_SORTENTS) || dictionary->has(ACAD_REFEDIT)) return;
   const KvDbObjectIdArray order = kvdbEntitiesInDrawOrder(block);
   dictionary->setName(ACAD_SORTENTS, ACAD_REFEDIT);
@@ -124,4 +125,6 @@ void kvdbRestoreDrawOrder(KvDbLongTransaction* transaction) {
     kvThrowIfFailed(ofEdit->erase());
   }
   if (dictionary->has(ACAD_REFEDIT)) dictionary->setName(ACAD_REFEDIT, ACAD_SORTENTS);
+  if (!implOf<Impl>(transaction)->m_hadExtensionDictionary)
+    block.safeOpenObject(KvDb::kForWrite)->releaseExtensionDictionary(); // keeps one that has other entries
 }

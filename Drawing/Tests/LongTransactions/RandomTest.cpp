@@ -1,0 +1,333 @@
+// Random edits of a block with linked entities, compared with a simple model. Before each operation succeeds, it is
+// taken back by the application once, and fails once at one of its events.
+#include "Cloning/TestCopies.h"
+#include "DbSortentsTable.h"
+#include "TestEdits.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <iterator>
+#include <random>
+
+KV_CONS_DEFINE_MEMBERS(Knot, KvDbEntity, KvDbNewObject<Knot>);
+
+namespace {
+
+// An entity of the block. It owns another one. Links refer to other nodes, by number.
+struct Node {
+  int value = 0, valueOfOwned = 0, layer = 0;
+  bool isVisible = true;
+  std::vector<std::pair<KvDb::ReferenceType, int>> links;
+  KvDbObjectId id, owned; // null if it is not in the drawing any more
+};
+
+// The state of the block, and of its copies during an edit.
+struct Model {
+  std::vector<Node> nodes;
+  std::vector<int> listed, drawn; // the nodes in the block
+};
+
+class RandomEdits : public Copies {
+protected:
+  RandomEdits() { edits->addReactor(&events); }
+  ~RandomEdits() override { edits->removeReactor(&events); }
+
+  int below(int n) { return static_cast<int>(m_random() % static_cast<unsigned>(n)); }
+  template<class T> static void replace(std::vector<T>& list, const T& former, const T& present) {
+    std::ranges::replace(list, former, present);
+  }
+
+  // --- the drawing
+
+  static KvString layerName(int n) { return KvString().format(L"Layer%d", n); }
+
+  KvDbObjectId addNode(const KvDbObjectId& block, Node& node) {
+    node.value = below(1000);
+    node.valueOfOwned = below(1000);
+    node.layer = below(3);
+    const KvDbObjectId id = addKnot(block, node.value);
+    addKnot(id, node.valueOfOwned);
+    EXPECT_EQ(openAs<Knot>(id)->setLayer(layerName(node.layer)), eOk);
+    return id;
+  }
+  void addLink(Node& node, const KvDbObjectId& id, int target, const KvDbObjectId& targetId) {
+    node.links.emplace_back(KvDb::ReferenceType(below(2)), target);
+    openAs<Knot>(id)->link(node.links.back().first, targetId);
+  }
+
+  void expectModel() {
+    const auto idsOf = [this](const std::vector<int>& numbers) {
+      Ids ids;
+      for (const int n : numbers) ids.push_back(m_model.nodes[n].id);
+      return ids;
+    };
+    EXPECT_EQ(entitiesOf(m_home), idsOf(m_model.listed));
+    EXPECT_EQ(entitiesOf(m_home, true), idsOf(m_model.drawn));
+    for (const int n : m_model.listed) {
+      const Node& node = m_model.nodes[n];
+      const KnotPtr knot = look<Knot>(node.id);
+      EXPECT_EQ(knot->number, node.value) << n;
+      EXPECT_EQ(knot->layer(), layerName(node.layer)) << n;
+      EXPECT_EQ(knot->visibility() == KvDb::kVisible, node.isVisible) << n;
+      ASSERT_EQ(knot->links.size(), node.links.size() + 1) << n;
+      EXPECT_EQ(knot->links[0].id, node.owned) << n;
+      EXPECT_EQ(look<Knot>(node.owned)->number, node.valueOfOwned) << n;
+      EXPECT_EQ(node.owned->ownerId(), node.id) << n;
+      for (size_t i = 0; i < node.links.size(); ++i) {
+        const KvDbObjectId found = knot->links[i + 1].id, expected = m_model.nodes[node.links[i].second].id;
+        EXPECT_TRUE(expected.isErased() ? found.isErased() : found == expected) << n << " link " << i;
+      }
+    }
+    EXPECT_EQ(entitiesOf(model()), m_space);
+    EXPECT_TRUE(isSelfContained(database));
+  }
+
+  // --- the edit: `m_edited` is the model as it will be after the check-in
+
+  struct Copy {
+    KvDbObjectId id;
+    bool isErased = false, isRemoved = false;
+  };
+
+  void change(int n) {
+    Node& node = m_edited.nodes[n];
+    Copy& copy = m_copies.at(n);
+    if (copy.isErased) return;
+    const KnotPtr knot = openAs<Knot>(copy.id);
+    const auto transaction = openAs<KvDbLongTransaction>(m_edit);
+    switch (below(8)) {
+    case 0:
+      knot->assertWriteEnabled();
+      knot->number = node.value = below(1000);
+      break;
+    case 1:
+      openAs<Knot>(knot->links[0].id)->assertWriteEnabled();
+      openAs<Knot>(knot->links[0].id)->number = node.valueOfOwned = below(1000);
+      break;
+    case 2: EXPECT_EQ(knot->setLayer(layerName(node.layer = below(3))), eOk); break;
+    case 3:
+      node.isVisible = !node.isVisible;
+      EXPECT_EQ(knot->setVisibility(node.isVisible ? KvDb::kVisible : KvDb::kInvisible), eOk);
+      break;
+    case 4:
+      EXPECT_EQ(knot->erase(), eOk);
+      copy.isErased = true;
+      break;
+    case 5:
+      EXPECT_EQ(transaction->removeFromWorkSet(copy.id), eOk);
+      setRemoved(n, true);
+      break;
+    case 6:
+      EXPECT_EQ(transaction->addToWorkSet(copy.id), eOk);
+      setRemoved(n, false);
+      break;
+    default: {
+      const bool toTop = below(2);
+      const KvDbSortentsTablePtr order = openAs<KvDbBlockTableRecord>(model())->getSortentsTable();
+      toTop ? order->moveToTop({copy.id}) : order->moveToBottom({copy.id});
+      std::erase(m_drawnCopies, n);
+      m_drawnCopies.insert(toTop ? m_drawnCopies.end() : m_drawnCopies.begin(), n);
+    }
+    }
+  }
+
+  // Hard-linked entities leave and come back together.
+  void setRemoved(int first, bool removed) {
+    for (std::vector<int> waiting{first}; !waiting.empty();) {
+      const int n = waiting.back();
+      waiting.pop_back();
+      m_copies.at(n).isRemoved = removed;
+      if (m_copies.at(n).isErased) continue;
+      for (const auto& [kind, to] : m_edited.nodes[n].links)
+        if (kind == KvDb::kHardPointerRef && m_copies.contains(to) && m_copies.at(to).isRemoved != removed)
+          waiting.push_back(to);
+    }
+  }
+
+  void addToEdit() {
+    const int n = static_cast<int>(m_edited.nodes.size());
+    Node node;
+    const KvDbObjectId id = addNode(model(), node);
+    const auto target = std::next(m_copies.begin(), below(static_cast<int>(m_copies.size())));
+    if (!target->second.isErased) addLink(node, id, target->first, target->second.id);
+    m_edited.nodes.push_back(node);
+    m_copies[n] = {id};
+    m_drawnCopies.push_back(n);
+  }
+
+  void finishModel(const std::vector<int>& chosen) {
+    Model& after = m_edited;
+    std::vector<int> returned;
+    for (const int n : m_drawnCopies)
+      if (!m_copies.at(n).isErased && !m_copies.at(n).isRemoved) returned.push_back(n);
+    const auto returns = [&](int n) { return std::ranges::find(returned, n) != returned.end(); };
+    // Removed copies stay in the space, where the returned entities still find them.
+    for (const auto& [n, copy] : m_copies) {
+      if (copy.isErased || !copy.isRemoved) continue;
+      m_space.push_back(copy.id);
+      const int moved = static_cast<int>(after.nodes.size());
+      after.nodes.push_back({.id = copy.id});
+      for (const int each : returned)
+        for (auto& link : after.nodes[each].links)
+          if (link.second == n) link.second = moved;
+    }
+    const Ids found = entitiesOf(m_home);
+    size_t numOriginals = 0;
+    for (const int n : chosen)
+      if (!returns(n)) {
+        after.nodes[n].id = {};
+        std::erase(after.listed, n);
+        std::erase(after.drawn, n);
+      }
+    numOriginals = after.listed.size();
+    for (const auto& [n, copy] : m_copies)
+      if (returns(n) && after.nodes[n].id.isNull()) {
+        ASSERT_LT(after.listed.size(), found.size());
+        after.nodes[n].id = found[after.listed.size()];
+        after.nodes[n].owned = look<Knot>(after.nodes[n].id)->links[0].id;
+        after.listed.push_back(n);
+        after.drawn.push_back(n);
+      }
+    EXPECT_EQ(after.listed.size() - numOriginals, found.size() - numOriginals);
+    auto next = returned.begin();
+    for (int& n : after.drawn)
+      if (returns(n)) n = *next++;
+    m_model = after;
+  }
+
+  // New entities that have been removed from the edit stay in the space.
+  void giveUpModel() {
+    const size_t before = m_space.size();
+    for (const auto& [n, copy] : m_copies)
+      if (n >= static_cast<int>(m_model.nodes.size()) && copy.isRemoved && !copy.isErased) m_space.push_back(copy.id);
+    if (m_space.size() == before) expectSame(m_states[0], "given up");
+  }
+
+  // --- operations
+
+  void expectSame(const DrawingImage& before, const std::string& when) {
+    EXPECT_TRUE(sameButForTraces(before, DrawingImage(database), isChangedByQueries)) << when;
+  }
+
+  // The reactors of both kinds log their events in one text.
+  std::string takeHeard() { return diary.taken() + " " + std::exchange(events.heard, {}); }
+
+  template<class Operation> void perform(Operation operation) {
+    const DrawingImage before(database);
+    takeHeard();
+    database->startTransaction();
+    EXPECT_EQ(operation(), eOk);
+    database->abortTransaction();
+    expectSame(before, "taken back");
+    std::istringstream heard(takeHeard());
+    std::vector<std::string> all{std::istream_iterator<std::string>(heard), {}};
+    std::erase(all, "aborted");
+    if (!all.empty()) {
+      diary.throwsAt = events.throwsAt = all[below(static_cast<int>(all.size()))];
+      EXPECT_EQ(operation(), eWriteFailed) << events.throwsAt;
+      expectSame(before, events.throwsAt);
+      diary.throwsAt.clear(), events.throwsAt.clear();
+    }
+    database->startUndoRecord();
+    EXPECT_EQ(operation(), eOk);
+    m_states.emplace_back(database);
+  }
+
+  void editOnce() {
+    m_states.clear();
+    m_states.emplace_back(database);
+    KvDbObjectIdArray ids;
+    std::vector<int> chosen;
+    for (const int n : m_model.listed)
+      if (below(3)) chosen.push_back(n);
+    if (chosen.empty()) return;
+    std::ranges::shuffle(chosen, m_random);
+    for (const int n : chosen) ids.append(m_model.nodes[n].id);
+    const KvDbObjectId reference = below(2) ? m_reference : KvDbObjectId();
+    perform([&] { return edits->checkOut(m_edit, ids, model(), *idMap, reference); });
+
+    m_edited = m_model;
+    m_copies.clear();
+    m_drawnCopies.clear();
+    for (const int n : m_model.drawn)
+      if (std::ranges::find(chosen, n) != chosen.end()) m_drawnCopies.push_back(n);
+    for (const int n : chosen) {
+      KvDbIdPair pair(m_model.nodes[n].id);
+      EXPECT_TRUE(look<KvDbLongTransaction>(m_edit)->activeIdMap()->lookup(pair));
+      m_copies[n] = {pair.value()};
+      EXPECT_EQ(look<KvDbEntity>(pair.key())->visibility() == KvDb::kVisible,
+                m_model.nodes[n].isVisible && reference.isNull());
+    }
+    database->startUndoRecord();
+    for (int i = below(12); i > 0; --i)
+      below(4) ? change(std::next(m_copies.begin(), below(static_cast<int>(m_copies.size())))->first) : addToEdit();
+    m_states.emplace_back(database);
+
+    const bool isGivenUp = below(3) == 0;
+    perform([&] { return isGivenUp ? edits->abortLongTransaction(m_edit) : edits->checkIn(m_edit, *idMap); });
+    isGivenUp ? giveUpModel() : finishModel(chosen);
+    expectModel();
+    for (size_t i = m_states.size() - 1; i-- > 0;) {
+      database->undo();
+      expectSame(m_states[i], "undone to " + std::to_string(i));
+    }
+    for (size_t i = 1; i < m_states.size(); ++i) {
+      database->redo();
+      expectSame(m_states[i], "redone to " + std::to_string(i));
+    }
+    expectModel();
+  }
+
+  void run(unsigned seed) {
+    m_random.seed(seed);
+    database = services.createDatabase();
+    database->startUndoRecord();
+    m_home = addBlock(database, L"Home");
+    for (int i = 0; i < 3; ++i) addLayer(database, layerName(i), 1);
+    m_model = {};
+    for (int n = 0; n < 6; ++n) {
+      Node node;
+      node.id = addNode(m_home, node);
+      node.owned = look<Knot>(node.id)->links[0].id;
+      node.isVisible = below(4) != 0;
+      if (!node.isVisible) EXPECT_EQ(openAs<KvDbEntity>(node.id)->setVisibility(KvDb::kInvisible), eOk);
+      m_model.nodes.push_back(node);
+      m_model.listed.push_back(n);
+    }
+    for (int i = below(10); i > 0; --i) {
+      const int to = below(6);
+      Node& from = m_model.nodes[below(6)];
+      addLink(from, from.id, to, m_model.nodes[to].id);
+    }
+    m_model.drawn = m_model.listed;
+    m_reference = addReference(model(), m_home);
+    m_space = {m_reference, addKnot(model(), 1)};
+    if (below(2)) openAs<KvDbBlockTableRecord>(model())->getSortentsTable()->moveToTop({m_reference});
+    for (int i = 0; i < 3 && !HasFailure(); ++i) {
+      SCOPED_TRACE("edit " + std::to_string(i));
+      editOnce();
+    }
+  }
+
+  KvApLongTransactionManager* const edits = kvapLongTransactionManager();
+  KvStaticRxObject<EditEvents> events;
+  std::mt19937 m_random;
+  Model m_model, m_edited;
+  std::map<int, Copy> m_copies; // by node
+  std::vector<int> m_drawnCopies;
+  Ids m_space;
+  std::vector<DrawingImage> m_states;
+  KvDbObjectId m_home, m_reference, m_edit;
+};
+
+TEST_F(RandomEdits, leaveWhatTheModelSays) {
+  services.stepsKept = 100;
+  const char* wanted = std::getenv("KV_EDIT_ROUNDS"); // for a longer run
+  const unsigned rounds = wanted ? static_cast<unsigned>(std::atoi(wanted)) : 5;
+  for (unsigned seed = 0; seed < rounds && !HasFailure(); ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    run(seed);
+  }
+}
+
+} // namespace
