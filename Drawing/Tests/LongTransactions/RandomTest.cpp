@@ -166,7 +166,7 @@ protected:
       if (copy.isErased || !copy.isRemoved) continue;
       m_space.push_back(copy.id);
       const int moved = static_cast<int>(after.nodes.size());
-      after.nodes.push_back({.id = copy.id});
+      after.nodes.emplace_back().id = copy.id;
       for (const int each : returned)
         for (auto& link : after.nodes[each].links)
           if (link.second == n) link.second = moved;
@@ -290,7 +290,7 @@ protected:
       node.id = addNode(m_home, node);
       node.owned = look<Knot>(node.id)->links[0].id;
       node.isVisible = below(4) != 0;
-      if (!node.isVisible) EXPECT_EQ(openAs<KvDbEntity>(node.id)->setVisibility(KvDb::kInvisible), eOk);
+      EXPECT_EQ(openAs<KvDbEntity>(node.id)->setVisibility(node.isVisible ? KvDb::kVisible : KvDb::kInvisible), eOk);
       m_model.nodes.push_back(node);
       m_model.listed.push_back(n);
     }
