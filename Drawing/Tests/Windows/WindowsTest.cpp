@@ -9,6 +9,7 @@
 #include "RealDrawings.h"
 #include "ResBuf.h"
 #include "TestLayouts.h"
+#include <thread>
 
 namespace {
 
@@ -247,6 +248,38 @@ TEST_F(Windows, leaveNoViewsIfTheyCannotBeOpened) {
     device->failsIn = next;
   }
   EXPECT_EQ(liveView(look(first)->overallVportId()), nullptr);
+}
+
+using WindowThreads = Windows;
+
+TEST_F(WindowThreads, showTheSame) {
+  visit(first);
+  addViewport(first);
+  addLine(database->getModelSpaceId());
+  const auto picturesOf = [&] {
+    std::string pictures;
+    for (const KvDbObjectId& layout : {model, first}) {
+      OpenWindow open(layout);
+      open.update();
+      pictures += open.device->picture();
+    }
+    return pictures;
+  };
+  const std::string expected = picturesOf();
+  constexpr int kThreads = 4;
+  database->setMultiThreadedMode(KvDb::kMTRendering);
+  kvThreadsStart(kThreads);
+  std::vector<std::thread> threads;
+  std::atomic<int> numWrong{0};
+  for (int i = 0; i < kThreads; ++i)
+    threads.emplace_back([&] {
+      for (int round = 0; round < 20; ++round) numWrong += picturesOf() != expected;
+    });
+  for (std::thread& thread : threads) thread.join();
+  kvThreadsStop(kThreads);
+  database->setMultiThreadedMode(KvDb::kSTMode);
+  EXPECT_EQ(numWrong, 0);
+  EXPECT_EQ(liveView(tile()), nullptr);
 }
 
 TEST_F(RealDrawings, openInWindows) {

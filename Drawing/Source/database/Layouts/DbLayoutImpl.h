@@ -33,10 +33,10 @@ public:
   static KvDbLayoutImpl* changeSilently(const KvDbLayout* layout);
 
   static void activated(const KvDbLayout* layout); // call this after it was entered or has got the active paper space
-  // Gives a layout that was never visited its paper and its overall viewport, so that a window can show it. The
-  // viewport shows everything. No effect during undo.
+  // What a window needs. Neither function has an effect during undo, or while several threads use the drawing.
+  // Gives a layout that was never visited its paper and its overall viewport, which shows everything.
   static void prepareForWindow(const KvDbLayout* layout);
-  // Gives the active viewport a sun if it has none, unless this would remove what can be redone.
+  // Gives the active viewport a sun if it has none. Does nothing if there is something to redo, which would be lost.
   static void addSunForWindow(const KvDbLayout* layout);
   // Call this after a floating viewport of the current layout was erased. If model space had the UCS of this viewport,
   // it gets that of the one that was active before.

@@ -141,7 +141,7 @@ void KvDbLayoutImpl::prepareForWindow(const KvDbLayout* sheet) {
   const KvPlotPaper& paper = reading<KvDbLayoutImpl>(sheet)->m_paper;
   const bool isReady =
       !overall.isNull() && !overall.isErased() && !isNoLength(paper.width) && !isNoLength(paper.height);
-  if (isReady || KvDbDatabaseState::getImpl(drawing)->isPerformingDbUndo()) return;
+  if (isReady || drawing->isMultiThreadedMode() || KvDbDatabaseState::getImpl(drawing)->isPerformingDbUndo()) return;
   kvdbAllOrNothing(drawing, [&] {
     if (setupPaperSettings(sheet)) plotEverything(sheet);
     if (overall.isNull())
@@ -152,7 +152,8 @@ void KvDbLayoutImpl::prepareForWindow(const KvDbLayout* sheet) {
 }
 
 void KvDbLayoutImpl::addSunForWindow(const KvDbLayout* layout) {
-  if (layout->database()->hasRedo() || !kvdbHasSceneClass(kSunClassName)) return;
+  const KvDbDatabase* drawing = layout->database();
+  if (drawing->hasRedo() || drawing->isMultiThreadedMode() || !kvdbHasSceneClass(kSunClassName)) return;
   const KvDbObjectPtr active = layout->activeViewportId().openObject();
   if (const KvDbViewportPtr viewport = KvDbViewport::cast(active); !viewport.isNull())
     KvDbViewportImpl::ensureSun(viewport);

@@ -1,6 +1,5 @@
 #include "DrawingWindows.h"
 
-#include "Database/DbMutexPool.h"
 #include "DbDatabase.h"
 #include "GsLayoutHelperInt.h"
 #include "GsLayoutHelperIntCache.h"
@@ -11,24 +10,24 @@ KvDbDrawingWindows::KvDbDrawingWindows() = default;
 KvDbDrawingWindows::~KvDbDrawingWindows() = default;
 
 void KvDbDrawingWindows::add(KvGsLayoutHelperInt* window) {
-  const KvDbMTMutexAutoLock lock(this, drawing());
+  const Lock lock(drawing());
   m_windows.push_back(window);
 }
 
 void KvDbDrawingWindows::remove(KvGsLayoutHelperInt* window) {
-  const KvDbMTMutexAutoLock lock(this, drawing());
+  const Lock lock(drawing());
   std::erase(m_windows, window);
 }
 
 KvGsView* KvDbDrawingWindows::viewOf(const KvDbObjectId& viewport) const {
-  const KvDbMTMutexAutoLock lock(this, drawing());
+  const Lock lock(drawing());
   for (const KvGsLayoutHelperInt* window : m_windows)
     if (KvGsView* view = window->viewOf(viewport)) return view;
   return nullptr;
 }
 
 KvSmartPtr<KvGsModel> KvDbDrawingWindows::shareModel(KvGsDevice* device, KvGiContextForDbDatabase* context) {
-  const KvDbMTMutexAutoLock lock(this, drawing());
+  const Lock lock(drawing());
   if (!m_pModels) {
     if (drawing()->gsNode()) return nullptr;
     m_pModels = std::make_unique<KvGsLayoutHelperIntCache>(drawing());
@@ -42,7 +41,7 @@ KvSmartPtr<KvGsModel> KvDbDrawingWindows::shareModel(KvGsDevice* device, KvGiCon
 }
 
 void KvDbDrawingWindows::releaseModel(const KvGsModel* model) {
-  const KvDbMTMutexAutoLock lock(this, drawing());
+  const Lock lock(drawing());
   if (!m_pModels) return;
   m_pModels->releaseModel(model);
   if (m_pModels->isEmpty()) m_pModels.reset();

@@ -1,6 +1,7 @@
 // KvDbDrawingWindows: the windows that are open on a drawing, and the graphics models that they share.
 #pragma once
 
+#include "Database/DbMutexPool.h"
 #include "Database/DrawingPart.h"
 #include <memory>
 #include <vector>
@@ -28,6 +29,12 @@ public:
   // application.
   KvSmartPtr<KvGsModel> shareModel(KvGsDevice* device, KvGiContextForDbDatabase* context);
   void releaseModel(const KvGsModel* model);
+
+  // Guards the windows, their views and the links with the viewports, while several threads use the drawing.
+  class Lock : public KvDbMTMutexAutoLock {
+  public:
+    explicit Lock(const KvDbDatabase* drawing) : KvDbMTMutexAutoLock(&of(drawing), drawing) {}
+  };
 
 private:
   std::vector<KvGsLayoutHelperInt*> m_windows;

@@ -29,6 +29,7 @@ void KvGsLayoutHelperInt::disconnect() {
   KvDbDatabase* const drawing = std::exchange(m_pDrawing, nullptr);
   if (!drawing) return;
   drawing->removeReactor(&m_reactor);
+  const KvDbDrawingWindows::Lock lock(drawing);
   KvDbDrawingWindows& windows = KvDbDrawingWindows::of(drawing);
   windows.remove(this);
   KvFirstException ignored;
@@ -124,11 +125,14 @@ void KvGsLayoutHelperInt::link(const KvGsViewPtr& view, size_t place) {
   linked.viewport = info.viewportObjectId;
   linked.wasAddedLater = m_wasUpdated;
   linked.isShown = view->isVisible();
+  const KvDbDrawingWindows::Lock lock(m_pDrawing);
   linkObject(linked);
   m_views.insert(m_views.begin() + static_cast<std::ptrdiff_t>(std::min(place, m_views.size())), linked);
 }
 
 void KvGsLayoutHelperInt::unlink(const KvGsView* view) {
+  if (!m_pDrawing) return;
+  const KvDbDrawingWindows::Lock lock(m_pDrawing);
   const auto found = std::ranges::find(m_views, view, [](const KvGsLinkedView& it) { return it.view.get(); });
   if (found == m_views.end()) return;
   const KvGsLinkedView linked = *found;
@@ -137,10 +141,14 @@ void KvGsLayoutHelperInt::unlink(const KvGsView* view) {
 }
 
 void KvGsLayoutHelperInt::unlinkAll() {
+  if (!m_pDrawing) return;
+  const KvDbDrawingWindows::Lock lock(m_pDrawing);
   for (const KvGsLinkedView& linked : std::exchange(m_views, {})) unlinkObject(linked);
 }
 
 void KvGsLayoutHelperInt::relink() {
+  if (!m_pDrawing) return;
+  const KvDbDrawingWindows::Lock lock(m_pDrawing);
   for (const KvGsLinkedView& linked : m_views) linkObject(linked);
 }
 
