@@ -4,6 +4,7 @@
 #include "DbLayerTableRecord.h"
 #include "DbLine.h"
 #include "DbPolyline.h"
+#include "DbViewportTable.h"
 #include "OpenWindow.h"
 #include "TestLayouts.h"
 #include <random>
@@ -98,7 +99,10 @@ protected:
     chance() ? layer->setIsFrozen(chance()) : layer->setColorIndex(static_cast<KvUInt16>(1 + upTo(6)));
   }
   void changeSetting() {
-    switch (upTo(4)) {
+    const KvDbObjectId tile = look(model)->activeViewportId();
+    switch (upTo(6)) {
+    case 4: return openAs<KvDbViewport>(overallOf(first))->setViewHeight(150 + upTo(200));
+    case 5: return openAs<KvDbViewportTableRecord>(tile)->setCenterPoint({double(upTo(100)), double(upTo(100))});
     case 0: return database->setLTSCALE(1 + upTo(3));
     case 1: return database->setLWDISPLAY(chance());
     case 2: return edit(first)->setDrawViewportsFirst(chance());

@@ -19,7 +19,6 @@ template<class Window> static KvGsLayoutHelperPtr openWindow(KvGsDevice* device,
   KvDbLayoutImpl::addSunForWindow(layout);
   const auto window = KvRxObjectImpl<Window>::createObject(device, layout->objectId());
   window->open();
-  window->setActiveViewport(layout->activeViewportId());
   kvdbNotifyCameraModule(layout->database());
   return KvGsLayoutHelperPtr(window.get());
 }

@@ -34,9 +34,9 @@ KvGsViewPtr KvGsPaperLayoutHelper::insertViewport(int index, const KvDbViewport*
   info.viewFlags |= KvGsClientViewInfo::kForViewport;
   const KvGsViewPtr view = createView(&info, false);
   view->setSheetView(false);
+  view->add(KvDbObjectPtr(viewport->database()->getModelSpaceId().safeOpenObject()), gsModel());
   index < 0 ? addView(view) : insertView(index, view);
   syncViewportView(view, viewport);
-  view->add(KvDbObjectPtr(viewport->database()->getModelSpaceId().safeOpenObject()), gsModel());
   makeViewActive(view);
   return view;
 }

@@ -20,7 +20,10 @@ public:
   // To be called once. If it throws, the device has no views of this window.
   void open() {
     KvFirstException thrown;
-    thrown.attempt([this] { addViews(); });
+    thrown.attempt([this] {
+      addViews();
+      followLayout();
+    });
     if (!thrown) return;
     for (const KvGsLinkedView& linked : std::vector(m_views)) thrown.attempt([&] { eraseView(linked.view); });
     thrown.rethrow();
@@ -42,14 +45,15 @@ public:
   bool eraseView(int index) override { return device() && eraseView(Wrapper::viewAt(index)); }
   bool eraseView(KvGsView* view) override {
     const KvGsViewPtr kept(view);
+    if (!Wrapper::eraseView(view)) return false;
     if (m_pActiveView == kept) m_pActiveView.release();
     unlink(view);
-    return Wrapper::eraseView(view);
+    return true;
   }
   void eraseAllViews() override {
+    Wrapper::eraseAllViews();
     m_pActiveView.release();
     unlinkAll();
-    Wrapper::eraseAllViews();
   }
 
   // --- the active view
@@ -101,6 +105,7 @@ public:
     for (int i = 0; i < Wrapper::numViews(); ++i) link(Wrapper::viewAt(i), m_views.size());
     m_layoutId = loaded.layout;
     m_pActiveView = viewAtOrNull(loaded.activeView);
+    m_activeViewport = loaded.activeViewport;
     takeState(loaded);
     return true;
   }
@@ -111,6 +116,7 @@ protected:
     KvLayoutHelperState state;
     state.layout = m_layoutId;
     state.activeView = m_pActiveView.isNull() ? 0 : indexOf(m_pActiveView);
+    state.activeViewport = m_activeViewport;
     return state;
   }
   virtual void takeState(const KvLayoutHelperState& state) = 0;

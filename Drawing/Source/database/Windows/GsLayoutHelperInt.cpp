@@ -94,6 +94,12 @@ void KvGsLayoutHelperInt::follow() {
   m_hasChanged = false;
 }
 
+void KvGsLayoutHelperInt::followActiveViewport(const KvDbObjectId& viewport) {
+  if (viewport == m_activeViewport) return; // the application may have made another view active
+  if (KvGsView* view = viewOf(viewport)) m_pActiveView = view;
+  m_activeViewport = viewport;
+}
+
 void KvGsLayoutHelperInt::prepareUpdate() {
   m_wasUpdated = true;
   const KvGiContextForDbDatabasePtr used = context();

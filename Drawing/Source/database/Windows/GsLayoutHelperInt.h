@@ -32,7 +32,7 @@ protected:
   virtual ~KvGsLayoutHelperInt() { disconnect(); }
 
   // --- what the two kinds of windows do in their own way
-  virtual void addViews() = 0; // when the window is opened
+  virtual void addViews() = 0; // when the window is opened, before the first followLayout()
   virtual void copyCamera(KvGsView* view, const KvDbObject* viewport) const = 0;
   virtual void followLayout() = 0;  // adapts the views and the active view to the layout
   virtual void letGoOfDevice() = 0; // the drawing is being destroyed
@@ -44,8 +44,9 @@ protected:
   bool isFollowing() const { return !context()->isLayoutHelperLinkReactorsDisabled(); }
   int indexOf(const KvGsView* view) const; // in the device; throws eInvalidInput if it does not have the view
 
-  void follow();                                    // brings the views up to date if the drawing has changed
-  void link(const KvGsViewPtr& view, size_t place); // in m_views; no effect if the view shows no object
+  void followActiveViewport(const KvDbObjectId& viewport); // has an effect only if it has changed
+  void follow();                                           // brings the views up to date if the drawing has changed
+  void link(const KvGsViewPtr& view, size_t place);        // in m_views; no effect if the view shows no object
   void unlink(const KvGsView* view);
   void unlinkAll();
   void relink();
@@ -54,6 +55,7 @@ protected:
   KvDbObjectId m_layoutId;
   std::vector<KvGsLinkedView> m_views; // in the order of the device
   KvGsViewPtr m_pActiveView;           // null: the first one
+  KvDbObjectId m_activeViewport;       // of the layout, as last seen
   KvSmartPtr<KvGsModel> m_pModel;      // null if the device caches nothing
 
 private:

@@ -37,9 +37,7 @@ void KvGsModelLayoutHelperImpl::copyCamera(KvGsView* view, const KvDbObject* vie
 }
 
 void KvGsModelLayoutHelperImpl::followLayout() {
-  const KvDbObjectId active =
-      KvDbViewportTablePtr(drawing()->getViewportTableId().safeOpenObject())->getActiveViewportId();
-  if (KvGsView* view = viewOf(active)) m_pActiveView = view;
+  followActiveViewport(KvDbViewportTablePtr(drawing()->getViewportTableId().safeOpenObject())->getActiveViewportId());
 }
 
 void KvGsModelLayoutHelperImpl::update(const KvGsDCRect* part) {

@@ -15,22 +15,18 @@ using Window = KvGsPaperLayoutHelperImpl;
 
 // --- the views of the paper and of the viewports
 
-void Window::addViews() {
-  const KvDbLayoutPtr layout = m_layoutId.safeOpenObject();
-  addPaper(layout);
-  addMissingViews(viewportsToShow(layout));
-}
+void Window::addViews() { addPaper(KvDbLayoutPtr(m_layoutId.safeOpenObject())); }
 
 void Window::addPaper(const KvDbLayout* layout) {
-  const KvDbObjectId viewport = layout->overallVportId();
+  const KvDbObjectPtr viewport = layout->overallVportId().safeOpenObject();
   KvGsClientViewInfo info;
-  context()->fillGsClientViewInfo(viewport, info);
+  context()->fillGsClientViewInfo(viewport->objectId(), info);
   info.viewFlags |= KvGsClientViewInfo::kWholeLayout;
   const KvGsViewPtr view = createView(&info, false);
   insertView(0, view);
   m_pPaper = view;
-  m_paperViewport = viewport;
-  copyCamera(view, KvDbObjectPtr(viewport.safeOpenObject()));
+  m_paperViewport = viewport->objectId();
+  copyCamera(view, viewport);
   view->setSheetView(true);
   view->add(layout, m_pModel);
   view->add(KvDbObjectPtr(layout->getBlockTableRecordId().safeOpenObject()), m_pModel);
@@ -64,10 +60,7 @@ void Window::followLayout() {
   const KvDbObjectIdArray viewports = viewportsToShow(layout);
   takeOutOrBringBack({viewports.begin(), viewports.end()});
   addMissingViews(viewports);
-  if (const KvDbObjectId active = layout->activeViewportId(); active != m_activeViewport) {
-    if (KvGsView* view = viewOf(active)) m_pActiveView = view;
-    m_activeViewport = active;
-  }
+  followActiveViewport(layout->activeViewportId());
 }
 
 // The view of an erased viewport is kept, so that undo brings it back.
@@ -77,7 +70,7 @@ void Window::takeOutOrBringBack(const std::set<KvDbObjectId>& viewports) {
     const bool isShown = viewports.contains(linked.viewport);
     if (linked.view == m_pPaper || isShown == linked.isInDevice) continue;
     if (isShown) {
-      device()->insertView(indexBehind(i), linked.view);
+      device()->insertView(deviceIndexFor(i), linked.view);
     } else {
       device()->eraseView(linked.view);
       if (m_pActiveView == linked.view) m_pActiveView = m_pPaper;
@@ -87,7 +80,7 @@ void Window::takeOutOrBringBack(const std::set<KvDbObjectId>& viewports) {
 }
 
 // The index in the device for the view at this place in m_views.
-int Window::indexBehind(size_t place) const {
+int Window::deviceIndexFor(size_t place) const {
   for (size_t next = place + 1; next < m_views.size(); ++next)
     if (m_views[next].isInDevice) return indexOf(m_views[next].view);
   return m_pOverlay.isNull() ? device()->numViews() : indexOf(m_pOverlay);
@@ -100,7 +93,7 @@ void Window::addMissingViews(const KvDbObjectIdArray& viewports) {
     if (known.contains(id)) continue;
     const KvDbViewportPtr viewport = id.safeOpenObject();
     const KvGsViewPtr active = m_pActiveView;
-    const KvGsViewPtr view = insertViewport(indexBehind(m_views.size()), viewport);
+    const KvGsViewPtr view = insertViewport(deviceIndexFor(m_views.size()), viewport);
     m_pActiveView = active;
     if (!viewport->isOn()) view->hide();
   }
@@ -108,15 +101,16 @@ void Window::addMissingViews(const KvDbObjectIdArray& viewports) {
 
 bool Window::eraseView(KvGsView* view) {
   const KvGsViewPtr kept(view);
+  if (!Base::eraseView(view)) return false;
   if (m_pPaper == kept) m_pPaper.release();
   if (m_pOverlay == kept) m_pOverlay.release();
-  return Base::eraseView(view);
+  return true;
 }
 
 void Window::eraseAllViews() {
+  Base::eraseAllViews();
   m_pPaper.release();
   m_pOverlay.release();
-  Base::eraseAllViews();
 }
 
 void Window::setOverallView(KvGsView* view) {
@@ -205,7 +199,8 @@ void Window::placeViewport(KvGsLinkedView& linked, const KvDbViewport* viewport,
   const KvGeVector3d half(viewport->width() / 2, viewport->height() / 2, 0);
   const KvGePoint3d min = toDevice * (center - half), max = toDevice * (center + half);
   linked.view->setViewport(KvGsDCRectDouble(min.x, min.y, max.x, max.y));
-  linked.view->setLinetypeScaleMultiplier(scalesLinetypes ? linked.view->fieldWidth() / viewport->width() : 1);
+  const bool isScaled = scalesLinetypes && viewport->width() > 0;
+  linked.view->setLinetypeScaleMultiplier(isScaled ? linked.view->fieldWidth() / viewport->width() : 1);
   clip(linked, viewport);
 }
 
@@ -215,23 +210,21 @@ static bool isFrozen(const KvDbEntity* entity) {
 }
 
 void Window::clip(KvGsLinkedView& linked, const KvDbViewport* viewport) {
-  const KvDbEntityPtr entity =
-      viewport->isNonRectClipOn() ? KvDbEntity::cast(viewport->nonRectClipEntityId().openObject()) : nullptr;
-  const KvDbViewportPtr paper = m_paperViewport.safeOpenObject();
+  if (linked.isClipped) linked.view->removeViewportClipRegion();
+  linked.isClipped = false;
+  const KvDbEntityPtr entity = KvDbEntity::cast(viewport->nonRectClipEntityId().openObject());
+  if (!viewport->isNonRectClipOn() || entity.isNull() || isFrozen(entity) ||
+      KvDbViewportPtr(m_paperViewport.safeOpenObject())->isLayerFrozenInViewport(viewport->layerId()))
+    return;
   ClippingBoundaryBuilder outline;
   outline.setContext(context());
   outline.setView(m_pPaper);
-  const bool isClipped = !entity.isNull() && !isFrozen(entity) &&
-                         !paper->isLayerFrozenInViewport(viewport->layerId()) && outline.build(entity->objectId());
-  if (isClipped) {
-    const KvGeMatrix3d toDevice = m_pPaper->worldToDeviceMatrix();
-    KvArray<KvGePoint2d> points;
-    for (const KvGePoint3d& point : outline.points()) points.append((toDevice * point).convert2d());
-    linked.view->setViewportClipRegion(outline.loopCount(), outline.counts().getPtr(), points.getPtr());
-  } else if (linked.isClipped) {
-    linked.view->removeViewportClipRegion();
-  }
-  linked.isClipped = isClipped;
+  if (!outline.build(entity->objectId())) return;
+  const KvGeMatrix3d toDevice = m_pPaper->worldToDeviceMatrix();
+  KvArray<KvGePoint2d> points;
+  for (const KvGePoint3d& point : outline.points()) points.append((toDevice * point).convert2d());
+  linked.view->setViewportClipRegion(outline.loopCount(), outline.counts().getPtr(), points.getPtr());
+  linked.isClipped = true;
 }
 
 // --- the entities of the paper. They are drawn under the viewports by the view of the paper, or on top by the overlay.
@@ -286,14 +279,12 @@ void Window::draw(const KvDbLayout* layout, const KvGsDCRect* part) {
 KvLayoutHelperState Window::state() const {
   KvLayoutHelperState state = Base::state();
   state.isPaper = true;
-  state.activeViewport = m_activeViewport;
   state.maxActiveViewports = drawing()->getMAXACTVP();
   state.overallView = m_pPaper.isNull() ? 0 : indexOf(m_pPaper);
   return state;
 }
 
 void Window::takeState(const KvLayoutHelperState& state) {
-  m_activeViewport = state.activeViewport;
   m_pOverlay.release();
   if (const KvGsViewPtr paper = viewAtOrNull(state.overallView); !paper.isNull()) setOverallView(paper);
 }

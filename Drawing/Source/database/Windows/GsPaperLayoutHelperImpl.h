@@ -31,13 +31,13 @@ public:
 
 private:
   // --- following the drawing
-  void addViews() override; // one of the paper, and one for each viewport
+  void addViews() override;
   void addPaper(const KvDbLayout* layout);
   void followLayout() override;
   KvDbObjectIdArray viewportsToShow(const KvDbLayout* layout) const;
   void takeOutOrBringBack(const std::set<KvDbObjectId>& viewports);
   void addMissingViews(const KvDbObjectIdArray& viewports);
-  int indexBehind(size_t place) const;
+  int deviceIndexFor(size_t place) const;
   void copyCamera(KvGsView* view, const KvDbObject* viewport) const override;
 
   // --- drawing
@@ -53,9 +53,8 @@ private:
   KvLayoutHelperState state() const override;
   void takeState(const KvLayoutHelperState& state) override;
 
-  KvGsViewPtr m_pPaper;          // the overall view
-  KvDbObjectId m_paperViewport;  // the overall viewport, which it shows
-  KvGsViewPtr m_pOverlay;        // draws the entities of the paper over the viewports; null if it is not needed
-  KvDbObjectId m_activeViewport; // of the layout, as last seen
+  KvGsViewPtr m_pPaper;         // the overall view
+  KvDbObjectId m_paperViewport; // the overall viewport, which it shows
+  KvGsViewPtr m_pOverlay;       // draws the entities of the paper over the viewports; null if it is not needed
   KvViewportFilter m_filter;
 };
