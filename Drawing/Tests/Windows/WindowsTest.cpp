@@ -232,6 +232,13 @@ TEST_F(Windows, outliveTheirDrawing) {
   }
 }
 
+TEST_F(Windows, needNoApplicationServices) {
+  const KvDbDatabasePtr drawing = KvDbDatabase::createObject();
+  drawing->initialize(KvDb::kMetric);
+  for (const KvChar* layout : {L"Model", L"Layout1"})
+    EXPECT_NO_THROW(OpenWindow(drawing->findLayoutNamed(layout)).update());
+}
+
 TEST_F(Windows, leaveNoViewsIfTheyCannotBeOpened) {
   visit(first);
   addViewport(first);

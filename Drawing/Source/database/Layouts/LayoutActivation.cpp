@@ -105,7 +105,8 @@ KvDbViewportPtr prepareOverallViewport(const KvDbLayout* sheet) {
 
 // The plot of a layout that nobody has set up fits everything on the paper.
 void plotEverything(const KvDbLayout* sheet) {
-  KvDbPlotSettingsValidator* validator = sheet->database()->appServices()->plotSettingsValidator();
+  KvDbHostAppServices* application = sheet->database()->appServices();
+  KvDbPlotSettingsValidator* validator = application ? application->plotSettingsValidator() : nullptr;
   if (!validator) return;
   const KvDbLayoutPtr changed = sheet->objectId().safeOpenObject(KvDb::kForWrite);
   kvThrowIfFailed(validator->setStdScaleType(changed, KvDbLayout::kScaleToFit));

@@ -89,7 +89,8 @@ bool KvDbAbstractViewportData::applyPlotSettings(KvRxObject* destination, const 
   const KvDbDatabase* drawing = kvdbAs<KvDbObject>(vp)->database();
   const KvGsViewImplPtr view = KvGsViewImpl::cast(destination);
   constexpr int kNeverTransparent = 0, kAsSetUp = 1, kAlwaysTransparent = 2;
-  const int transparency = drawing ? drawing->appServices()->getPLOTTRANSPARENCYOVERRIDE() : kAsSetUp;
+  const KvDbHostAppServices* application = drawing ? drawing->appServices() : nullptr;
+  const int transparency = application ? application->getPLOTTRANSPARENCYOVERRIDE() : kAsSetUp;
   if (!view.isNull())
     view->setPlotTransparency(transparency == kAlwaysTransparent ||
                               (transparency != kNeverTransparent && plot->plotTransparency(setup)));

@@ -28,12 +28,12 @@ void KvGsModelLayoutHelperImpl::addViews() {
     setLineweights(view, used->isPlotGeneration() ? Lineweights() : currentLineweights());
     view->setSheetView(false);
     if (!extraObjects.isNull()) view->setExtraObjects(extraObjects);
-    if (used->isPlotGeneration()) view->setViewport(KvGePoint2d(0, 0), KvGePoint2d(1, 1));
   }
 }
 
 void KvGsModelLayoutHelperImpl::copyCamera(KvGsView* view, const KvDbObject* viewport) const {
   KvAbstractViewPEPtr(view)->setView(view, viewport);
+  if (context()->isPlotGeneration()) view->setViewport(KvGePoint2d(0, 0), KvGePoint2d(1, 1));
 }
 
 void KvGsModelLayoutHelperImpl::followLayout() {
@@ -55,8 +55,9 @@ void KvGsModelLayoutHelperImpl::update(const KvGsDCRect* part) {
 // --- lineweights
 
 KvGsModelLayoutHelperImpl::Lineweights KvGsModelLayoutHelperImpl::currentLineweights() const {
+  const KvDbHostAppServices* application = drawing()->appServices();
   return {drawing()->getLWDISPLAY(), context()->isConstantModelSpaceLineweightsEnabled(),
-          drawing()->appServices()->getLWDISPSCALE()};
+          application ? application->getLWDISPSCALE() : Lineweights().scale};
 }
 
 void KvGsModelLayoutHelperImpl::setLineweights(KvGsView* view, const Lineweights& lineweights) const {
