@@ -22,6 +22,7 @@ void showDoors(KvDbHostAppServices& services);
 void showCopies(KvDbHostAppServices& services);
 void showDxfFiles(KvDbHostAppServices& services);
 void showXrefs(KvDbHostAppServices& services);
+void showEditInPlace(KvDbHostAppServices& services);
 void showLines(KvDbHostAppServices& services);
 void showPictures(KvDbHostAppServices& services);
 void showWindows(KvDbHostAppServices& services);

@@ -31,6 +31,7 @@ constexpr struct {
     {"DXF files", showDxfFiles},
     {"DWG files", showDwgFiles},
     {"External references: a site in a plan", showXrefs},
+    {"Editing in place: a door changes where it stands", showEditInPlace},
     {"Drawing: every line, with its colour, width and dashes", showLines},
     {"Pictures: a plan in a web browser", showPictures},
     {"Windows and plots: a sheet on the screen and on paper", showWindows},

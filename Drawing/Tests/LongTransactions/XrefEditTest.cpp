@@ -1,7 +1,5 @@
 // A room of a site is edited in the plan that has the site attached.
-#include "ApLongTransactions.h"
-#include "DbAttribute.h"
-#include "SameDrawings.h"
+#include "TestEdits.h"
 #include "XRef/TestXrefs.h"
 
 namespace {
@@ -23,6 +21,15 @@ protected:
                                                                                           : KvDbObjectId();
   }
 
+  KvResult checkOut() {
+    KvDbObjectIdArray ids = room;
+    return edits->checkOut(edit, ids, database->getModelSpaceId(), *refused, reference);
+  }
+  // Merging the xref again can give its records other positions in the tables.
+  static bool isChangedByMerging(const DrawingImage::Difference& each) {
+    return each.name == "$HANDSEED" || each.name.find("Table(") != std::string::npos;
+  }
+
   KvDbDatabasePtr site;
   KvDbObjectId reference, edit;
   KvDbObjectIdArray room;
@@ -41,10 +48,7 @@ TEST_F(XrefEdit, bothDrawingsAreUndoneAndRedoneTogether) {
   look();
   const std::string shownBefore = shownBy(block("Site"));
   const Names blocksBefore = blocks();
-  step([&] {
-    KvDbObjectIdArray ids = room;
-    EXPECT_EQ(edits->checkOut(edit, ids, database->getModelSpaceId(), *refused, reference), eOk);
-  });
+  step([&] { EXPECT_EQ(checkOut(), eOk); });
   const KvDbObjectId line = room[0];
   EXPECT_EQ(openAs<KvDbLongTransaction>(edit)->type(), KvDbLongTransaction::kFromXref);
   EXPECT_EQ(openAs<KvDbEntity>(line)->visibility(), KvDb::kInvisible);
@@ -76,6 +80,103 @@ TEST_F(XrefEdit, bothDrawingsAreUndoneAndRedoneTogether) {
     database->redo();
     expectState(i);
   }
+}
+
+TEST_F(XrefEdit, givingUpAndFailingLeaveBothDrawingsAsTheyWere) {
+  const DrawingImage before(database), siteBefore(site);
+  const auto expectUnchanged = [&](const std::string& when) {
+    EXPECT_TRUE(sameButForTraces(before, DrawingImage(database), isChangedByMerging)) << when;
+    EXPECT_TRUE(sameButForTraces(siteBefore, DrawingImage(site), isChangedByMerging)) << when;
+  };
+  KvStaticRxObject<EditEvents> reactor;
+  edits->addReactor(&reactor);
+  for (const char* event : {"out", "isOut"}) {
+    reactor.throwsAt = event;
+    EXPECT_EQ(checkOut(), eWriteFailed);
+    expectUnchanged(event);
+  }
+  EXPECT_EQ(std::exchange(reactor.throwsAt, {}), "isOut");
+  EXPECT_EQ(checkOut(), eOk);
+  openAs<KvDbLine>(copyOf(room[0]))->setEndPoint({7, 7, 0});
+  for (const char* event : {"in", "isIn"}) {
+    reactor.throwsAt = event;
+    EXPECT_EQ(edits->checkIn(edit, *refused), eWriteFailed);
+  }
+  edits->removeReactor(&reactor);
+  EXPECT_EQ(edits->abortLongTransaction(edit), eOk);
+  expectUnchanged("given up");
+}
+
+TEST_F(XrefEdit, whatCameWithTheCopiesStaysIfSomethingElseUsesIt) {
+  const KvDbObjectId own = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Own");
+  database->setCLAYER(own);
+  const Names linetypesBefore = namesIn(site->getLinetypeTableId());
+  for (const bool isUsed : {false, true}) {
+    EXPECT_EQ(checkOut(), eOk);
+    const KvDbObjectId copied = openAs<KvDbEntity>(copyOf(room[0]))->layerId();
+    EXPECT_EQ(KvDbSymUtil::getSymbolName(copied), L"$0$Walls");
+    database->setCLAYER(copied);
+    if (isUsed) {
+      EXPECT_EQ(openAs<KvDbEntity>(reference)->setLayer(copied), eOk);
+    }
+    EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+    EXPECT_EQ(database->getCLAYER(), own);
+    EXPECT_EQ(copied.isErased(), !isUsed);
+    EXPECT_EQ(linetypes().contains("$0$Dashed"), isUsed); // the layer needs it
+    EXPECT_EQ(namesIn(site->getLinetypeTableId()), linetypesBefore);
+  }
+}
+
+TEST_F(XrefEdit, undoTakesBackOneStepOfTheXref) {
+  site->startUndoRecord();
+  openAs<KvDbLine>(room[0])->setEndPoint({1, 1, 0});
+  database->startUndoRecord();
+  EXPECT_EQ(checkOut(), eOk);
+  site->startUndoRecord();
+  openAs<KvDbLine>(room[0])->setEndPoint({2, 2, 0});
+  site->undo();
+  database->undo();
+  EXPECT_EQ(openAs<KvDbLine>(room[0])->endPoint(), KvGePoint3d(1, 1, 0));
+  EXPECT_EQ(openAs<KvDbEntity>(room[0])->visibility(), KvDb::kVisible);
+}
+
+TEST_F(XrefEdit, reactorsChooseTheEntitiesIfTheListIsEmpty) {
+  KvStaticRxObject<EditEvents> reactor;
+  edits->addReactor(&reactor);
+  KvDbObjectIdArray none;
+  EXPECT_EQ(edits->checkOut(edit, none, database->getModelSpaceId(), *refused, reference), eInvalidInput);
+  reactor.choose = [this](KvDbObjectIdArray& ids) { ids = room; };
+  EXPECT_EQ(edits->checkOut(edit, none, database->getModelSpaceId(), *refused, reference), eOk);
+  EXPECT_FALSE(copyOf(room[0]).isErased());
+  EXPECT_EQ(edits->abortLongTransaction(edit), eOk);
+  edits->removeReactor(&reactor);
+}
+
+// The originals are in a drawing that is no xref. It may end before the edit.
+TEST_F(XrefEdit, anotherDrawing) {
+  KvDbDatabasePtr other = newSite();
+  room.clear();
+  for (const KvDbObjectId& id : openAs<KvDbBlockTableRecord>(other->getModelSpaceId())->ids()) room.append(id);
+  const KvDbObjectId line = room[0];
+  reference.setNull();
+  const Names layersBefore = layers(), blocksBefore = blocks();
+  EXPECT_EQ(checkOut(), eOk);
+  openAs<KvDbLine>(copyOf(line))->setEndPoint({7, 7, 0});
+  EXPECT_EQ(edits->checkIn(edit, *refused), eOk);
+  EXPECT_EQ(openAs<KvDbLine>(line)->endPoint(), KvGePoint3d(7, 7, 0));
+  EXPECT_EQ(checkOut(), eOk);
+  other.release();
+  EXPECT_EQ(edits->checkIn(edit, *refused), eNoDatabase);
+  EXPECT_EQ(edits->abortLongTransaction(edit), eOk);
+  EXPECT_EQ(layers(), layersBefore);
+  EXPECT_EQ(blocks(), blocksBefore);
+}
+
+TEST_F(XrefEdit, savingTheXrefWarnsOfItsHiddenOriginals) {
+  EXPECT_EQ(checkOut(), eOk);
+  services.warnings.clear();
+  throughFile(site, {});
+  EXPECT_EQ(services.warnings.size(), 1u);
 }
 
 } // namespace

@@ -169,6 +169,7 @@ public:
             begin(*transaction, ids);
             lists.toCopy.clear(), lists.toStay.clear();
             kvThrowIfFailed(sort(ids, lists, refused));
+            if (lists.toCopy.isEmpty() && lists.toStay.isEmpty()) throw KvError(eInvalidInput);
             start(transaction, lists, editedReference);
           } catch (...) {
             notifyAborted(); // while the objects of the transaction still exist
