@@ -376,6 +376,19 @@ public:
   KvResult dwgInFields(KvDbDwgFiler* filer) override; // the header; see DbHeaderFiler.h
   void dwgOutFields(KvDbDwgFiler* filer) const override;
 
+  // --- audit: examines the settings and all objects of the drawing
+  //
+  //   KvDbAuditInfo audit;
+  //   audit.setFixErrors(true); // without this, nothing is changed
+  //   drawing->auditDatabase(&audit);
+  //   for (const KvAuditInfo::Report& report : audit.reports()) ...
+  //
+  // All repairs together are one transaction, which undo takes back. An application that refuses a repair, for example
+  // with an overrule, prevents only that one. If an exception is thrown, the drawing is as it was before. Throws
+  // eNullObject if `auditInfo` is null, and KvError_FileNotFound if the entity module is missing.
+  void auditDatabase(KvDbAuditInfo* auditInfo);
+  void audit(KvDbAuditInfo* auditInfo) override; // the same
+
   // --- origin of the drawing
   KvDbHostAppServices* appServices() const;
   KvDbAuditInfo* auditInfo() const;        // while a damaged file is being recovered, otherwise null

@@ -34,6 +34,8 @@ public:
   virtual KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) = 0;
   // Evaluates all fields of the drawing. Returns the first error.
   virtual KvResult evaluateFields(KvDbDatabase* database, int context) = 0;
+  // Audits the whole drawing, inside the transaction of KvDbDatabase::auditDatabase.
+  virtual void auditDatabase(KvDbDatabase* database, KvDbAuditInfo* auditInfo) = 0;
   virtual KvDbAuditInfo* createAuditInfo() = 0; // for a recovery without one; the caller deletes it
 };
 

@@ -34,6 +34,9 @@ public:
   KvResBufPtr getByDxfCode(int code) const;
   void setByDxfCode(int code, const KvResBuf* value, KvDbDatabase* database);
 
+  // Checks all values, and replaces invalid ones by the defaults if `auditInfo` repairs errors. Reports name `object`,
+  // a dimension style that is then open for write, or the header of the drawing if it is null.
+  void auditDimInfo(KvDbAuditInfo* auditInfo, KvDbDatabase* database, KvDbObject* object);
   // Checks the overrides of one object (see DimVarDefs.h). Replaces invalid values by the defaults, and removes
   // overrides that cannot be read. To fix errors, the caller must have the object open for write.
   static void auditDimOverrides(KvDbAuditInfo* auditInfo, KvDbObjectId objId);

@@ -17,6 +17,7 @@ public:
 
   void takeDefaultWidths(double start, double end);
   void fileFields(DwgFields& file);
+  void audit(ObjectAudit& audit) override;
   void dxfOutSubclass(KvDbDxfFiler* filer) const;
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
 };

@@ -3,6 +3,7 @@
 #include "Blocks/DbBlockReferenceImpl.h"
 #include "DbDwgFiler.h"
 #include "DxfGroups.h"
+#include "Objects/ObjectAudit.h"
 #include "ValidValues.h"
 #include <algorithm>
 
@@ -16,6 +17,16 @@ public:
   // Files may contain 0 instead of 1 for the number of rows or columns.
   static int filedCount(KvInt16 count) { return std::max<int>(count, 1); }
   static int validCount(KvUInt16 count) { return validIf(count >= 1 && count <= INT16_MAX, count); }
+
+  void audit(ObjectAudit& audit) override {
+    KvDbBlockReferenceImpl::audit(audit);
+    const auto isValid = [](double spacing) { return std::isfinite(spacing); };
+    if ((isValid(m_grid.columnSpacing) && isValid(m_grid.rowSpacing)) ||
+        !audit.reportInvalid(audit.text(msgNotFinite), msgSetToZero))
+      return;
+    for (double* spacing : {&m_grid.columnSpacing, &m_grid.rowSpacing})
+      if (!isValid(*spacing)) *spacing = 0;
+  }
 
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override {
     switch (groupCode) {

@@ -38,6 +38,7 @@ public:
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
   virtual void setMissingElevation(double /*elevation*/) {
   } // for the oldest files: sets the missing z coordinates of points
+  void audit(ObjectAudit& audit) override;
   virtual void repair(const KvDbFiler* filer, const KvDbEntity* entity); // after everything has been read
   bool isSavedAsItIs(const KvDbObject* entity, KvDb::SaveType type, KvDb::DwgVersion version) const override;
 

@@ -1,6 +1,7 @@
 // The module object. Classes.def contains everything that it registers.
 #include "ArrowBlocks.h"
 #include "DbEntitiesModule.h"
+#include "DrawingAudit.h"
 #include "DbEntity.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "Viewports/DbViewportImpl.h"
@@ -22,6 +23,9 @@ public:
 
   KvResult evaluateFields(KvDbDatabase* database, int context) override {
     return kvdbEvaluateFields(database, context);
+  }
+  void auditDatabase(KvDbDatabase* database, KvDbAuditInfo* auditInfo) override {
+    kvdbAuditDrawing(database, auditInfo);
   }
   KvDbAuditInfo* createAuditInfo() override { return new KvDbAuditInfo; }
 

@@ -1,4 +1,5 @@
-// The styles of tables and multileaders. The library has no such entities, so it only needs the names of the styles.
+// The styles of tables, multileaders, detail views and section views. The library has no such entities, so it only
+// needs the names of the styles.
 #include "NamedStyles.h"
 
 #include "DbDatabase.h"
@@ -71,6 +72,20 @@ public:
 };
 
 KV_DB_DEFINE_UNREAD_OBJECT(KvDbPlainMLeaderStyle, KvDbMLeaderStyle);
+
+// --- detail views and section views
+
+class KvDbDetailViewStyle : public KvDbObject {
+public:
+  KV_DB_DECLARE_OBJECT(KvDbDetailViewStyle, KvDbNamedStyleImpl);
+};
+KV_DB_DEFINE_UNREAD_OBJECT(KvDbDetailViewStyle, KvDbObject);
+
+class KvDbSectionViewStyle : public KvDbObject {
+public:
+  KV_DB_DECLARE_OBJECT(KvDbSectionViewStyle, KvDbNamedStyleImpl);
+};
+KV_DB_DEFINE_UNREAD_OBJECT(KvDbSectionViewStyle, KvDbObject);
 
 // --- default styles
 

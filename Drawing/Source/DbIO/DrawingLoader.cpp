@@ -102,6 +102,8 @@ void KvDrawingLoader::load(KvDbDatabase* database, const KvDbReadOptions& option
     pmStart(kvdbHostOf(database).formatMessage(msgLoading, m_pStream->fileName()));
     readAll();
     isPartiallyOpened() ? loading.keepController() : closeInput();
+    if (options.audit && m_type == KvDb::kDwg && getDwgVer() <= KvDb::vAC15)
+      KvDbDatabaseImpl::getImpl(database)->auditFinal(options.audit);
   }
   database->disableUndoRecording(false);
   events.succeeded();

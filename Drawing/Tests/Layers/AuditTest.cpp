@@ -49,6 +49,6 @@ TEST_F(LayerAudit, aLayerThatIsOnlyLookedAtStaysAsItIs) {
     impl->m_color.setColor(each.color);
     impl->setLinetype(each.linetype);
     impl->setPlotStyleId(each.plotStyle);
-    expectOnlyFixed(each.errors, [&](KvDbAuditInfo* info) { impl->auditProperties(info); });
+    expectAuditRepairs(zero, each.errors);
   }
 }

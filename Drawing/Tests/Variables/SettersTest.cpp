@@ -74,6 +74,7 @@ template<class T> struct Samples {
   double min = 0, max = 0;
 
   void validateNone() {}
+  void validateDimColor() {}
   void validateBool() {}
   void validateRange(double low, double high) {
     limits(low, high);

@@ -327,6 +327,7 @@ TEST_F(ViewFiling, faultyAxesAreRepairedByTheAuditOrElseInLoading) {
       file.wrVector3d(11, x, -1);
       file.wrVector3d(12, y, -1);
       const KvDbUCSTableRecordPtr ucs = readDxf<Ucs>(file);
+      ucs->setName(L"Gable");
       ways::compose({ucs->objectId()}, {Via::kDxf}, isAudited ? &file.audit : nullptr);
       expectAuditRepairs(ucs->objectId(), isAudited ? faults : 0);
       EXPECT_EQ(std::exchange(services.warnings, {}).size(), size_t(isAudited ? 0 : faults));

@@ -5,16 +5,17 @@
 #include "DbDxfFiler.h"
 #include "DbDxfLoader.h"
 #include "DbFilerController.h"
+#include "DbHostAppServices.h"
 #include "DbObjectName.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbSymUtl.h"
 #include "DwgStream.h"
 #include "Host/HostReports.h"
-#include "Objects/ObjectAudit.h"
 
 // --- repairs
 
-static void replaceInvalidFactors(KvGeScale3d& scale) {
+void replaceInvalidFactors(KvGeScale3d& scale) {
   for (double* factor : {&scale.sx, &scale.sy, &scale.sz})
     if (!isValidScale({*factor, 1, 1})) *factor = 1;
 }
@@ -30,14 +31,6 @@ void KvDbBlockReferenceImpl::fixScale(KvDbAuditInfo* audit) {
   audit->errorsFound(1);
   audit->errorsFixed(1);
   audit->reportError(reference, found, host.formatMessage(msgScaleMustNotBeZero), L"1.0");
-}
-
-void KvDbBlockReferenceImpl::audit(ObjectAudit& audit) {
-  KvDbComplexEntityImpl::audit(audit);
-  KvGeScale3d& scale = m_placement.scale;
-  if (!isValidScale(scale) &&
-      audit.report(audit.text(msgScale, scale.sx, scale.sy, scale.sz), audit.text(msgScaleMustNotBeZero), L"1.0"))
-    replaceInvalidFactors(scale);
 }
 
 // At this point the position is still in the object coordinate system.

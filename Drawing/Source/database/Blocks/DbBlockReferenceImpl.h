@@ -22,6 +22,7 @@ struct KvBlockGrid {
 };
 
 bool isValidScale(const KvGeScale3d& scale);
+void replaceInvalidFactors(KvGeScale3d& scale); // by 1
 // Brings the angle into the range from 0 to 2 pi. An infinite or meaningless angle becomes 0, and false is returned.
 bool normalizeRotation(double& angle);
 
@@ -90,6 +91,9 @@ private:
   void toWcsPosition();
   void takeFiledBlockId(const KvDbObjectId& id, const KvDbDwgFiler* filer);
   void fixScale(KvDbAuditInfo* audit);
+  void auditPlacement(ObjectAudit& audit);
+  void auditBlock(ObjectAudit& audit);
+  void auditListing(ObjectAudit& audit);
   void finishReading(const KvDbFiler* filer);
   void dxfOutGroups(KvDbDxfFiler* filer, const KvDbBlockReference* reference) const;
 

@@ -24,6 +24,8 @@ public:
     m_spaces[kModelSpace] = m_spaces[kPaperSpace] = KvDbObjectId();
   }
 
+  void audit(ObjectAudit& audit) override;
+
   // --- files
   void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override;
   // Called after loading; writes no undo. Removes erased blocks from the list, and renumbers anonymous blocks by their

@@ -38,6 +38,7 @@ public:
   void setName(const KvString& name) override;
   void setKeyName(const KvString& name) override; // sets both names
   int verifyName(const KvString& name, bool) const override;
+  void verifyName(ObjectAudit& audit) override;
   bool mangleName(KvDb::DeepCloneType context, KvDb::DuplicateRecordCloning rule, const KvString& name, unsigned index,
                   const KvString& prefix) override;
   // Sets the names from a name in a file. Throws eEmptyName if it is empty, unless the drawing is being audited.
@@ -90,6 +91,10 @@ public:
   static void removeNestedXrefId(KvDbBlockTableRecord* block, const KvDbObjectId& id);
   static void clearNestedXrefIds(KvDbBlockTableRecord* block);
 
+  void audit(ObjectAudit& audit) override;
+  void recordListForUndo() override { writeEntityListUndo(static_cast<KvDbBlockTableRecord*>(getObject())); }
+  bool listsReference(const KvDbObjectId& reference) { return findReference(reference) >= 0; }
+
   void setModified(bool modified) override;
   void decomposeForSave(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version,
@@ -129,6 +134,8 @@ private:
   long findReference(const KvDbObjectId& reference); // -1 if it is not in the list
   void swapReferences(KvDbBlockTableRecordImpl* other);
   KvDbObjectIdArray unerasedReferences() const;
+  void auditFlags(ObjectAudit& audit);
+  void auditReferences(ObjectAudit& audit);
   template<class Marker> KvSmartPtr<Marker> openMarker(KvDbObjectId& id, KvDb::OpenMode mode);
 
   KvString m_baseName;

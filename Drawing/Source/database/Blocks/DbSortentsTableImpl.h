@@ -46,6 +46,8 @@ public:
   void reorder(KvObjectContainer::Entries ids);  // `ids` are the entities of the current order, rearranged
   void exchange(size_t first, size_t second);
 
+  void audit(ObjectAudit& audit) override;
+
 private:
   const std::unordered_map<KvDbStub*, Place>& held() const;
   KvDrawOrder& ownOrder();

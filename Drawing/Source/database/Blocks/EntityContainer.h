@@ -58,11 +58,18 @@ public:
 
   void forgetIds() override;
 
+  // Entries must differ, belong to the owner and have valid classes.
+  virtual void auditEntries(ObjectAudit& audit);
+  // Call this before an entry is removed from the list of an owner that is in a database.
+  virtual void recordListForUndo();
+  void replayListUndo(KvDbDwgFiler* filer);
+
 protected:
   virtual void loadAc15Content(KvDbDwgFiler* filer); // completes the list immediately
   KvDbEntityPtr openIfOwned(const KvDbObjectId& id) const;
 
 private:
+  void auditEntry(ObjectAudit& audit, size_t index, bool isDuplicate);
   size_t indexAfter(const KvDbEntity* after) const;
   Entries unerasedIds() const;
   // Visits the entities of valid classes that are not erased. The list of a damaged file can even contain the owner,
@@ -97,6 +104,7 @@ public:
   // the list and is not consumed. Throws eBadDxfSequence if the next group does not begin an entity.
   void dxfIn(KvDbDxfFiler* filer, const KvChar* dxfName);
   void forgetIds() override;
+  void auditEntries(ObjectAudit& audit) override; // also the sequence end
 
 protected:
   void forSequenceEnd(const std::function<void(KvDbEntity*)>& change) const; // does nothing if there is none
@@ -113,6 +121,10 @@ public:
   KvEntityContainer* entContainer() override { return this; }
   void forgetIds() override { KvEntitySeqEndContainer::forgetIds(); }
   void forEachSubent(const std::function<void(KvDbEntity*)>& change) override { forEachEntity(change); }
+  void audit(ObjectAudit& audit) override {
+    EntityImpl::audit(audit);
+    auditEntries(audit);
+  }
   // A change of an owned entity is also recorded as a change of the owner.
   void recvPropagateModify(KvDbObject* owner, const KvDbObject* subObject) override {
     if (this->isModified() || !isValidSubentityClass(subObject->isA())) return;

@@ -38,7 +38,15 @@ public:
   void auditDefaultSymbolTables(KvDbAuditInfo* audit, bool fix);
   void auditDefaultDictionaries(KvDbAuditInfo* audit, bool fix);
 
+  // Checks the data of the database itself: the objects above, the variables, and how layouts and blocks are linked.
+  void audit(KvDbAuditInfo* auditInfo);
+  using KvDbObjectImpl::audit;
+  // For a recovered file up to AC1015, whose VX table lists the viewports of paper space. If the two do not match,
+  // reports an error and rebuilds the table.
+  void auditFinal(KvDbAuditInfo* auditInfo);
+
 private:
+  void auditHeaderVariables(KvDbAuditInfo* auditInfo);
   void attachTo(KvDbDatabase* database); // gives the database an id of its own
   static void sayGoodbye(KvDbDatabase* database);
   friend class KvDbDatabase;

@@ -36,6 +36,8 @@ public:
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
 
+  void audit(ObjectAudit& audit) override;
+
 private:
   enum UndoCode : KvInt16 { kUndoAdded = 0, kUndoReplaced = 1, kUndoRemoved = 2, kUndoRenamed = 3 };
   static constexpr KvInt64 kNotFound = -1;

@@ -22,6 +22,8 @@ public:
   bool isSavedAsItIs(const KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) const override;
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
 
+  void audit(ObjectAudit& audit) override;
+
 private:
   bool usesItemList(const KvDbDwgFiler* filer) const;
   void reportOwned(KvDbDwgFiler* filer);

@@ -141,6 +141,7 @@ public:
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
 
+  void audit(ObjectAudit& audit) override;
   void setModified(bool modified) override;
   // Returns false while the entity is linked to neighbours, whose list would break.
   bool subErasePermanently() override { return entityStub().isEmpty(); }
@@ -182,6 +183,8 @@ private:
   void setColorId(const KvDbObjectId& id);
   void applyCurrentSettings(const KvDbDatabase& database); // does not set the colour
   KvDbObjectId colorIdForKey(const KvString& key) const;   // creates a missing object if the entity has a true colour
+  void auditPlotStyle(ObjectAudit& audit);
+  void auditMaterial(ObjectAudit& audit);
   void addRoundTripGroups(AcadGroups& groups, KvDb::DwgVersion version) const;
   void takeRoundTripGroups(AcadGroups& groups);
   void takeTrueColor(AcadGroups& groups);

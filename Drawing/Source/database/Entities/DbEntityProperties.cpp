@@ -4,6 +4,7 @@
 #include "DbMaterial.h"
 #include "Visuals/DefaultMaterials.h"
 #include "DbDwgFiler.h"
+#include "Blocks/EntityContainer.h"
 #include "DbEntityImpl.h"
 #include "DbLayerTableRecord.h"
 #include "DbUtils.h"
@@ -224,7 +225,7 @@ void KvDbEntity::setReceiveShadows(bool receive) {
 
 namespace {
 
-enum UndoCode : KvInt16 { kUndoVisibility = 2, kUndoTempVisibility = 3 };
+enum UndoCode : KvInt16 { kUndoVisibility = 2, kUndoTempVisibility = 3, kUndoSubentities = 4 };
 
 KvDb::Visibility visibilityOf(bool isInvisible) { return isInvisible ? KvDb::kInvisible : KvDb::kVisible; }
 
@@ -262,6 +263,7 @@ void KvDbEntity::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
   switch (filer->rdInt16()) {
   case kUndoVisibility: kvThrowIfFailed(KvDbEntity::subSetVisibility(visibilityOf(filer->rdBool()), false)); break;
   case kUndoTempVisibility: setTempVisibility(visibilityOf(filer->rdBool())); break;
+  case kUndoSubentities: implOf<Impl>(this)->entContainer()->replayListUndo(filer); break;
   // Continuing would read the rest of this undo record as another one.
   default: KV_FAIL(); throw KvError(eNotImplemented);
   }

@@ -5,10 +5,30 @@
 #include "DbObjectName.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "Host/HostReports.h"
+#include "Objects/ObjectAudit.h"
 #include <algorithm>
 #include <cmath>
 
-static void reportNormal(KvDbAuditInfo* audit, const KvDbObjectId& id, KvUInt32 repair) {
+namespace {
+
+struct CorrectedNormal {
+  KvGeVector3d normal;
+  KvUInt32 repair; // the message about the correction; 0 if the normal was valid
+};
+
+CorrectedNormal corrected(const KvGeVector3d& normal) {
+  constexpr double kTolerance = 1e-8;
+  if (normal.x == 0 && normal.y == 0 && normal.z == 1) return {normal, 0};
+  // Scales the vector first, because the square of a large value would overflow. NaN fails both tests.
+  const double scale = std::max({1.0, std::abs(normal.x), std::abs(normal.y), std::abs(normal.z)});
+  const KvGeVector3d scaled = normal / scale;
+  const double square = scaled.dotProduct(scaled);
+  if (scale - 1 <= kTolerance && std::abs(square - 1) <= 2 * kTolerance) return {normal, 0};
+  if (std::sqrt(square) >= 2 * kTolerance) return {scaled / std::sqrt(square), msgNormalized};
+  return {KvGeVector3d::kZAxis, msgSetToZAxis};
+}
+
+void reportNormal(KvDbAuditInfo* audit, const KvDbObjectId& id, KvUInt32 repair) {
   if (id.isNull()) return;
   KvDbBaseHostAppServices& host = kvdbHostOf(id.database());
   const KvString found = host.formatMessage(msgNormalNotUnit);
@@ -18,17 +38,18 @@ static void reportNormal(KvDbAuditInfo* audit, const KvDbObjectId& id, KvUInt32 
   audit->reportError(kvDbGetObjectIdName(id), found, host.formatMessage(msgIsInvalid), host.formatMessage(repair));
 }
 
+} // namespace
+
 KvGeVector3d checkNormal(const KvGeVector3d& normal, KvDbAuditInfo* audit, KvDbObjectId id) {
-  constexpr double kTolerance = 1e-8;
-  if (normal.x == 0 && normal.y == 0 && normal.z == 1) return normal;
-  // Scales the vector first, because the square of a large value would overflow. NaN fails both tests.
-  const double scale = std::max({1.0, std::abs(normal.x), std::abs(normal.y), std::abs(normal.z)});
-  const KvGeVector3d scaled = normal / scale;
-  const double square = scaled.dotProduct(scaled);
-  if (scale - 1 <= kTolerance && std::abs(square - 1) <= 2 * kTolerance) return normal;
-  const bool hasDirection = std::sqrt(square) >= 2 * kTolerance;
-  reportNormal(audit, id, hasDirection ? msgNormalized : msgSetToZAxis);
-  return hasDirection ? scaled / std::sqrt(square) : KvGeVector3d::kZAxis;
+  const CorrectedNormal result = corrected(normal);
+  if (result.repair) reportNormal(audit, id, result.repair);
+  return result.normal;
+}
+
+void auditNormal(ObjectAudit& audit, KvGeVector3d& normal) {
+  const CorrectedNormal result = corrected(normal);
+  if (result.repair && audit.reportInvalid(audit.text(msgNormalNotUnit), KvMessage(result.repair)))
+    normal = result.normal;
 }
 
 bool kvDbAuditColorIndex(KvInt16& index, KvDbAuditInfo* audit, KvDbBaseHostAppServices* host, const KvDbObject* object,

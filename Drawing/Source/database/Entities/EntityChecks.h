@@ -7,10 +7,15 @@
 class KvCmColor;
 class KvDbAuditInfo;
 class KvDbBaseHostAppServices;
+class ObjectAudit;
 
 // Returns the normal with length 1, or the Z axis if it has no direction. If the normal was invalid, this is reported
 // for the object `id`, if any: to the audit or, if that is null, as a warning to the application.
 KvGeVector3d checkNormal(const KvGeVector3d& normal, KvDbAuditInfo* audit, KvDbObjectId id);
+void auditNormal(ObjectAudit& audit, KvGeVector3d& normal); // the same in the audit of an object
+
+// The layer "$AUDIT-BAD-LAYER", to which audits move entities without a valid layer. It is created if necessary.
+KvDbObjectId getAuditBadLayerId(KvDbDatabase* database);
 
 // Returns true if the index is from 0 to 256. Otherwise counts an error, reports it if `host` is not null, and sets the
 // index to "by layer" if the audit repairs errors. The report contains the name of the object and, if `message` is not

@@ -3,7 +3,6 @@
 #include "DbDictionary.h"
 #include "DbMlineStyle.h"
 #include "DbNames.h"
-#include "DbRoot/KvAuditInfo.h"
 #include "DbSymUtl.h"
 #include "DbUtils.h"
 #include "DbViewportTable.h"
@@ -14,6 +13,7 @@
 #include "Styles/DbTextStyleTableImpl.h"
 #include "Tables/DbRegAppTableImpl.h"
 #include "Tables/StandardRecordAudit.h"
+#include "Undo/DatabaseRecords.h"
 #include "Views/DbViewportTableRecordImpl.h"
 
 namespace {
@@ -23,28 +23,41 @@ bool makesDefaults(const KvDbAuditInfo* pAuditInfo, bool bFixErrors) {
   return !pAuditInfo || pAuditInfo->fixErrors();
 }
 
-void reportMissingDefault(const KvDbDatabase* database, KvDbAuditInfo* audit, const KvString& what) {
-  if (!audit) return;
-  KvDbBaseHostAppServices& host = kvdbHostOf(database);
-  audit->reportError(host.formatMessage(msgDefaultTables), what, KvString(), host.formatMessage(msgCreated));
-  audit->errorsFound(1);
-  if (audit->fixErrors()) audit->errorsFixed(1);
+// Reports an error and, if `fixes` is true, runs the steps of the repair. Returns false if the error remains.
+bool repairDefault(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvString& what,
+                   const ObjectAudit::Steps& steps) {
+  if (audit) {
+    KvDbBaseHostAppServices& host = kvdbHostOf(database);
+    audit->errorsFound(1);
+    audit->reportError(host.formatMessage(msgDefaultTables), what, KvString(), host.formatMessage(msgCreated));
+  }
+  if (!fixes || !kvdbTryRepair(database, steps)) return false;
+  if (audit) audit->errorsFixed(1);
+  return true;
+}
+
+// Whether this is a new drawing or one that is being read, and not an audit, which changes sound drawings in no way,
+// and checks the variables later.
+bool completesDrawing(const KvDbDatabase* database, const KvDbAuditInfo* audit, bool fixes) {
+  return fixes && (!audit || database->isDatabaseLoading());
 }
 
 void checkDefaultTable(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvDbDrawingTables::Slot& slot) {
-  if (const KvDbObjectPtr table = slot.id->openObject(); !table.isNull() && table->isKindOf(slot.cls)) return;
+  if (kvdbRefersTo(*slot.id, slot.cls)) return;
+  const auto create = [&] {
+    kvdbSetPlainValue(database, slot.className, database->addKvDbObject(KvDbObjectPtr(slot.cls->create())));
+  };
   const bool isOptional = slot.id == &KvDbDrawingTables::of(database).vxTableId(); // missing in most files
-  if (!isOptional)
-    reportMissingDefault(database, audit, kvdbHostOf(database).formatMessage(msgBadTable, slot.cls->name()));
-  if (!fixes && !isOptional) throw KvError(eNoDefaultTables);
-  if (fixes) *slot.id = database->addKvDbObject(KvDbObjectPtr(slot.cls->create()));
+  if (isOptional) return completesDrawing(database, audit, fixes) ? create() : void();
+  if (!repairDefault(database, audit, fixes, kvdbHostOf(database).formatMessage(msgBadTable, slot.cls->name()), create))
+    throw KvError(eNoDefaultTables);
 }
 
 void auditActiveViewport(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
   StandardRecordAudit audit(database->getViewportTableId(), auditInfo);
   if (!KvDbViewportTablePtr(audit.table())->getActiveViewportId().isNull()) return;
-  audit.reportMissing(audit.text(msgActiveViewportMissing));
-  if (audit.fixes()) kvdbAddActiveViewport(database, database->getMEASUREMENT());
+  audit.repairMissing(audit.text(msgActiveViewportMissing),
+                      [&] { kvdbAddActiveViewport(database, database->getMEASUREMENT()); });
 }
 
 // Any dimension style is sufficient, but the standard one is preferred.
@@ -52,10 +65,11 @@ void auditDimStyle(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
   StandardRecordAudit audit(database->getDimStyleTableId(), auditInfo);
   KvDbObjectId style = KvDbSymUtil::dimStyleStandardId(database);
   if (style.isNull()) style = database->getDimStyleStandardId();
-  if (style.isNull()) audit.reportMissing(audit.text(msgNoDimStyle));
-  if (!audit.fixes()) return;
-  if (style.isNull()) style = kvdbAddStandardDimStyle(database, database->getMEASUREMENT());
-  if (database->getDIMSTYLE().isErased()) KvDbDrawingSettings::of(database).setDIMSTYLE(style);
+  if (style.isNull())
+    audit.repairMissing(audit.text(msgNoDimStyle),
+                        [&] { style = kvdbAddStandardDimStyle(database, database->getMEASUREMENT()); });
+  if (completesDrawing(database, auditInfo, audit.fixes()) && database->getDIMSTYLE().isErased())
+    KvDbDrawingSettings::of(database).setDIMSTYLE(style);
 }
 
 void pointAtStandardRecords(KvDbDatabase* database) {
@@ -67,42 +81,42 @@ void pointAtStandardRecords(KvDbDatabase* database) {
   if (settings.getCELTYPE().isErased()) settings.setCELTYPE(database->getLinetypeByLayerId());
 }
 
+KvDbDictionaryPtr namedObjects(const KvDbDatabase* database, KvDb::OpenMode mode = KvDb::kForRead) {
+  return database->getNamedObjectsDictionaryId().safeOpenObject(mode);
+}
+
 // A missing dictionary is created when it is needed. An entry of another class is removed.
 void auditOptionalDictionary(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvString& key) {
-  const KvDbDictionaryPtr root = database->getNamedObjectsDictionaryId().safeOpenObject();
-  const KvDbObjectPtr entry = root->getAt(key, KvDb::kForRead);
-  if (entry.isNull() || entry->isKindOf(KvDbDictionary::desc())) return;
-  reportMissingDefault(database, audit, kvdbHostOf(database).formatMessage(msgEntry, key));
-  if (!fixes) return;
-  KvDbDictionaryPtr(root->objectId().safeOpenObject(KvDb::kForWrite))->remove(key);
-  KvDbDrawingDictionaries::of(database).forgetStandardDictionaries();
+  const KvDbObjectId entry = namedObjects(database)->getAt(key);
+  if (entry.isErased() || kvdbRefersTo(entry, KvDbDictionary::desc())) return;
+  repairDefault(database, audit, fixes, kvdbHostOf(database).formatMessage(msgEntry, key), [&] {
+    namedObjects(database, KvDb::kForWrite)->remove(key);
+    KvDbDrawingDictionaries::of(database).forgetStandardDictionaries();
+  });
 }
 
 // Returns true if the entry is a dictionary, or has been replaced by one.
 bool auditDictionaryAt(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvString& key) {
-  const KvDbDictionaryPtr root = database->getNamedObjectsDictionaryId().safeOpenObject();
-  if (!KvDbDictionary::cast(root->getAt(key, KvDb::kForRead)).isNull()) return true;
-  reportMissingDefault(database, audit, kvdbHostOf(database).formatMessage(msgEntry, key));
-  if (!fixes) return false;
-  const KvDbDictionaryPtr changed = root->objectId().safeOpenObject(KvDb::kForWrite);
-  changed->remove(key); // does not erase the object, which may belong to another owner
-  changed->setAt(key, KvDbDictionary::createObject());
-  return true;
+  if (kvdbRefersTo(namedObjects(database)->getAt(key), KvDbDictionary::desc())) return true;
+  return repairDefault(database, audit, fixes, kvdbHostOf(database).formatMessage(msgEntry, key), [&] {
+    const KvDbDictionaryPtr root = namedObjects(database, KvDb::kForWrite);
+    root->remove(key); // does not erase the object, which may belong to another owner
+    root->setAt(key, KvDbDictionary::createObject());
+  });
 }
 
 void auditMlineStyles(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes) {
   if (!auditDictionaryAt(database, audit, fixes, ACAD_MLINESTYLE)) return;
-  const KvDbObjectId styles =
-      KvDbDictionaryPtr(database->getNamedObjectsDictionaryId().safeOpenObject())->getAt(ACAD_MLINESTYLE);
-  KvDbObjectId standard = KvDbDictionaryPtr(styles.safeOpenObject())->getAt(standardStr);
-  const bool isMissing = KvDbMlineStyle::cast(standard.openObject()).isNull();
-  if (isMissing)
-    reportMissingDefault(database, audit, kvdbHostOf(database).formatMessage(msgStandardMlineStyleMissing));
-  if (!fixes) return;
-  if (isMissing)
-    standard = KvDbDictionaryPtr(styles.safeOpenObject(KvDb::kForWrite))
-                   ->setAt(standardStr, KvDbUtils::createDefaultMlineStyle(database->getLinetypeByLayerId()));
-  if (database->getCMLSTYLE().isErased()) KvDbDrawingSettings::of(database).setCMLSTYLE(standard);
+  const KvDbObjectId stylesId = namedObjects(database)->getAt(ACAD_MLINESTYLE);
+  const KvDbDictionaryPtr styles = KvDbDictionary::cast(stylesId.openObject());
+  if (styles.isNull()) return; // it refuses to be opened
+  if (!kvdbRefersTo(styles->getAt(standardStr), KvDbMlineStyle::desc()))
+    repairDefault(database, audit, fixes, kvdbHostOf(database).formatMessage(msgStandardMlineStyleMissing), [&] {
+      KvDbDictionaryPtr(stylesId.safeOpenObject(KvDb::kForWrite))
+          ->setAt(standardStr, KvDbUtils::createDefaultMlineStyle(database->getLinetypeByLayerId()));
+    });
+  if (completesDrawing(database, audit, fixes) && database->getCMLSTYLE().isErased())
+    KvDbDrawingSettings::of(database).setCMLSTYLE(styles->getAt(standardStr));
 }
 
 bool hasModuleStyles(const KvDbDatabase* database) { return !database->usingCoreOnly() && KvDbDimStyleTable::desc(); }
@@ -128,17 +142,17 @@ void KvDbDatabaseImpl::auditDefaultSymbolTables(KvDbAuditInfo* audit, bool fix) 
   implOf<KvDbLayerTableImpl>(layerTableId().safeOpenObject())->auditLayerZero(audit);
   if (hasModuleStyles(drawing)) auditDimStyle(drawing, audit);
   auditActiveViewport(drawing, audit);
-  if (fixes) pointAtStandardRecords(drawing);
+  if (completesDrawing(drawing, audit, fixes)) pointAtStandardRecords(drawing);
 }
 
 void KvDbDatabaseImpl::auditDefaultDictionaries(KvDbAuditInfo* audit, bool fix) {
   const bool fixes = makesDefaults(audit, fix);
   KvDbDatabase* drawing = database();
-  if (KvDbDictionary::cast(namedObjectsDictionaryId().openObject()).isNull()) {
-    reportMissingDefault(drawing, audit, kvdbHostOf(drawing).formatMessage(msgNamedObjectsDictionary));
-    if (!fixes) throw KvError(eNoDefaultTables);
-    createNamedObjectsDictionary();
-  }
+  if (!kvdbRefersTo(namedObjectsDictionaryId(), KvDbDictionary::desc()) &&
+      !repairDefault(drawing, audit, fixes, kvdbHostOf(drawing).formatMessage(msgNamedObjectsDictionary), [&] {
+        kvdbSetPlainValue(drawing, L"KvDbDictionary", drawing->addKvDbObject(KvDbDictionary::createObject()));
+      }))
+    throw KvError(eNoDefaultTables);
   auditDictionaryAt(drawing, audit, fixes, ACAD_GROUP);
   for (const KvString& key : {
 #define KV_STANDARD_DICTIONARY(Name, key, ...) KvString(key),
@@ -146,7 +160,7 @@ void KvDbDatabaseImpl::auditDefaultDictionaries(KvDbAuditInfo* audit, bool fix) 
        })
     if (key != ACAD_GROUP && key != ACAD_MLINESTYLE) auditOptionalDictionary(drawing, audit, fixes, key);
   if (hasModuleStyles(drawing)) auditMlineStyles(drawing, audit, fixes);
-  if (!fixes) return;
+  if (!completesDrawing(drawing, audit, fixes)) return;
   drawing->getPlotSettingsDictionaryId(true);
   drawing->getPlotStyleNameDictionaryId(true);
 }

@@ -37,15 +37,14 @@ KvResult KvDbLayerTable::getUnreconciledLayers(KvDbObjectIdArray& found) const {
 
 void KvDbLayerTableImpl::auditLayerZero(KvDbAuditInfo* auditInfo) {
   StandardRecordAudit audit(objectId(), auditInfo);
-  if (!audit.table()->has(layerZeroNameStr)) {
-    audit.reportMissing(audit.text(msgLayerZeroMissing));
-    if (!audit.fixes()) return;
-    const KvDbLayerTableRecordPtr zero = KvDbLayerTableRecord::createObject();
-    zero->setName(layerZeroNameStr);
-    audit.table()->add(zero);
-    database()->getPlotStyleNameDictionaryId(true);
-    zero->setPlotStyleName(kvdbDefaultPlotStyleNameId(database()));
-  }
+  if (!audit.table()->has(layerZeroNameStr))
+    audit.repairMissing(audit.text(msgLayerZeroMissing), [&] {
+      const KvDbLayerTableRecordPtr zero = KvDbLayerTableRecord::createObject();
+      zero->setName(layerZeroNameStr);
+      audit.table()->add(zero);
+      database()->getPlotStyleNameDictionaryId(true);
+      zero->setPlotStyleName(kvdbDefaultPlotStyleNameId(database()));
+    });
   audit.keepFirst(audit.table()->getAt(layerZeroNameStr), msgLayerZeroPosition);
 }
 

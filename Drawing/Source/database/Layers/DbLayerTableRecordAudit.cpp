@@ -1,16 +1,16 @@
 // Checks the references of a layer, and its colour.
 #include "DbDatabase.h"
-#include "DbDictionary.h"
 #include "DbLayerTableRecordImpl.h"
 #include "DbLinetypeTableRecord.h"
 #include "DbObjectName.h"
 #include "Objects/ObjectAudit.h"
 
-void KvDbLayerTableRecordImpl::auditProperties(KvDbAuditInfo* auditInfo) {
-  ObjectAudit audit(objectId(), auditInfo);
+void KvDbLayerTableRecordImpl::audit(ObjectAudit& audit) {
+  KvDbSymbolTableRecordImpl::audit(audit);
   auditColor(audit);
   auditLinetype(audit);
   auditPlotStyle(audit);
+  auditMaterial(audit);
 }
 
 void KvDbLayerTableRecordImpl::auditColor(ObjectAudit& audit) {
@@ -34,21 +34,22 @@ void KvDbLayerTableRecordImpl::auditLinetype(ObjectAudit& audit) {
   const KvDbObjectId id = linetypeId();
   const KvDbLinetypeTableRecordPtr linetype = KvDbLinetypeTableRecord::cast(id.openObject());
   const bool isOwn = id != database()->getLinetypeByLayerId() && id != database()->getLinetypeByBlockId();
-  if (isOwn && !linetype.isNull() && (isDependentOnXref() || !linetype->isDependent())) return;
-  audit.report(audit.text(msgLinetype, kvDbGetObjectIdName(id)), audit.text(msgIsInvalid),
-               audit.text(msgSetToLinetype, KvString(linetypeContinuousNameStr)));
-  if (!audit.fixes()) return;
-  audit.object()->assertWriteEnabled(true, true);
-  setLinetype(database()->getLinetypeContinuousId());
+  const bool isSuitable = linetype.isNull() ? kvdbRefersTo(id, KvDbLinetypeTableRecord::desc()) // refuses to be opened
+                                            : isDependentOnXref() || !linetype->isDependent();
+  if (isOwn && isSuitable) return;
+  if (audit.report(audit.text(msgLinetype, kvDbGetObjectIdName(id)), audit.text(msgIsInvalid),
+                   audit.text(msgSetToLinetype, KvString(linetypeContinuousNameStr))))
+    setLinetype(database()->getLinetypeContinuousId());
 }
 
 void KvDbLayerTableRecordImpl::auditPlotStyle(ObjectAudit& audit) {
-  if (m_plotStyleId.isNull()) return;
-  const KvDbDictionaryPtr names = KvDbDictionary::cast(database()->getPlotStyleNameDictionaryId(false).openObject());
-  if (!m_plotStyleId.isErased() && !names.isNull() && names->has(m_plotStyleId)) return;
-  audit.report(audit.text(msgPlotStyle, kvDbGetObjectIdName(m_plotStyleId)), audit.text(msgIsInvalid),
-               audit.text(msgSetToNull));
-  if (!audit.fixes()) return;
-  audit.object()->assertWriteEnabled(true, true);
-  m_plotStyleId.setNull();
+  if (m_plotStyleId.isNull() || kvdbIsEntryOf(database()->getPlotStyleNameDictionaryId(false), m_plotStyleId)) return;
+  if (audit.reportInvalid(audit.text(msgPlotStyle, kvDbGetObjectIdName(m_plotStyleId)), msgSetToNull))
+    m_plotStyleId.setNull();
+}
+
+void KvDbLayerTableRecordImpl::auditMaterial(ObjectAudit& audit) {
+  if (m_materialId.isNull() || kvdbIsEntryOf(database()->getMaterialDictionaryId(false), m_materialId)) return;
+  if (audit.reportInvalid(audit.text(msgMaterial, kvDbGetObjectIdName(m_materialId)), msgSetToDefault))
+    m_materialId.setNull();
 }

@@ -32,7 +32,7 @@ public:
   static void copyOverrides(const KvDbLayerTableRecord* source, const KvDbObjectId& sourceViewport,
                             KvDbLayerTableRecord* target, const KvDbObjectId& targetViewport);
 
-  void auditProperties(KvDbAuditInfo* auditInfo);
+  void audit(ObjectAudit& audit) override;
 
   KvDbObjectId linetypeId() const override;
   // the material "Global" if none is set; null if the drawing does not have it
@@ -59,4 +59,5 @@ private:
   void auditColor(ObjectAudit& audit);
   void auditLinetype(ObjectAudit& audit);
   void auditPlotStyle(ObjectAudit& audit);
+  void auditMaterial(ObjectAudit& audit);
 };

@@ -1,34 +1,73 @@
 #include "ObjectAudit.h"
 
+#include "DbDictionary.h"
 #include "Host/HostReports.h"
+#include "Undo/AllOrNothing.h"
 #include <string>
 
 namespace {
+
 bool repairs(const KvDbAuditInfo* auditInfo) { return !auditInfo || auditInfo->fixErrors(); }
+
+KvDbObjectPtr openedFor(const KvDbObjectId& id, const KvDbAuditInfo* auditInfo) {
+  KvDbObjectPtr object;
+  if (repairs(auditInfo) && id.openObject(object, KvDb::kForWrite) == eOk) return object;
+  return id.safeOpenObject();
+}
+
 } // namespace
 
 ObjectAudit::ObjectAudit(const KvDbObjectId& id, KvDbAuditInfo* auditInfo)
-    : ObjectAudit(id.safeOpenObject(repairs(auditInfo) ? KvDb::kForWrite : KvDb::kForRead).get(), auditInfo) {}
+    : ObjectAudit(openedFor(id, auditInfo).get(), auditInfo) {}
 
 ObjectAudit::ObjectAudit(KvDbObject* object, KvDbAuditInfo* auditInfo)
-    : m_pInfo(auditInfo), m_fixes(repairs(auditInfo)), m_pObject(object), m_host(kvdbHostOf(object->database())) {}
+    : m_pInfo(auditInfo), m_fixes(repairs(auditInfo) && object->isWriteEnabled()), m_pObject(object),
+      m_host(kvdbHostOf(object->database())) {}
 
-ObjectAudit::~ObjectAudit() {
-  if (!m_pInfo || m_errors == 0) return;
-  m_pInfo->errorsFound(m_errors);
-  if (m_fixes) m_pInfo->errorsFixed(m_errors);
+void ObjectAudit::found(const KvString& value, const KvString& validation, const KvString& repair) {
+  ++m_errors;
+  if (!m_pInfo) return;
+  m_pInfo->errorsFound(1);
+  m_pInfo->reportError(m_pObject, value, validation, repair);
+}
+
+bool ObjectAudit::fixed() {
+  if (m_pInfo) m_pInfo->errorsFixed(1);
+  return true;
+}
+
+// A reactor may refuse the first change of the object. Then it keeps its other errors too.
+bool ObjectAudit::startRepair() {
+  if (!m_fixes) return false;
+  try {
+    m_pObject->assertWriteEnabled();
+  } catch (const KvError&) {
+    return m_fixes = false;
+  }
+  return fixed();
 }
 
 bool ObjectAudit::count() {
-  if (m_fixes) m_pObject->assertWriteEnabled();
   ++m_errors;
-  return m_fixes;
+  if (m_pInfo) m_pInfo->errorsFound(1);
+  return startRepair();
 }
 
 bool ObjectAudit::report(const KvString& value, const KvString& validation, const KvString& repair) {
-  count();
-  if (m_pInfo) m_pInfo->reportError(m_pObject, value, validation, repair);
-  return m_fixes;
+  found(value, validation, repair);
+  return startRepair();
+}
+
+bool ObjectAudit::repair(const KvString& value, const KvString& validation, const KvString& repair,
+                         const Steps& steps) {
+  found(value, validation, repair);
+  return m_fixes &&
+         kvdbTryRepair(m_pObject->database(),
+                       [&] {
+                         m_pObject->assertWriteEnabled();
+                         steps();
+                       }) &&
+         fixed();
 }
 
 void ObjectAudit::checkPositive(double& value, KvMessage what, double repair) {
@@ -36,9 +75,34 @@ void ObjectAudit::checkPositive(double& value, KvMessage what, double repair) {
     value = repair;
 }
 
+// While a file is read, the application is not asked, and nothing is taken back.
+bool kvdbTryRepair(KvDbDatabase* database, const ObjectAudit::Steps& steps) {
+  if (!database || database->isDatabaseLoading()) {
+    steps();
+    return true;
+  }
+  try {
+    kvdbAllOrNothing(database, steps);
+    return true;
+  } catch (const KvError&) {
+    return false;
+  }
+}
+
+bool kvdbRefersTo(KvDbObjectId id, const KvRxClass* cls) {
+  id.convertToRedirectedId();
+  return !id.isErased() && id.objectClass()->isDerivedFrom(cls);
+}
+
 bool kvdbIsMissing(const KvDbObjectId& id) {
   KvDbObjectPtr object;
   return !id.isValid() || id.openObject(object, KvDb::kForRead, true) == ePermanentlyErased;
+}
+
+bool kvdbIsEntryOf(const KvDbObjectId& dictionaryId, const KvDbObjectId& object) {
+  if (object.isErased() || !kvdbRefersTo(dictionaryId, KvDbDictionary::desc())) return false;
+  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(dictionaryId.openObject());
+  return dictionary.isNull() || dictionary->has(object);
 }
 
 void kvdbAuditControlChars(KvString& text, ObjectAudit& audit) {

@@ -1,19 +1,27 @@
-// ObjectAudit: reports the errors of one object, and adds their number to the audit when it is destroyed. Without a
-// KvDbAuditInfo it reports nothing, and all errors are repaired.
+// ObjectAudit: reports and counts the errors of one object. Without a KvDbAuditInfo it reports nothing, and all errors
+// are repaired.
 //
 //   if (m_width < 0 && audit.report(audit.text(msgWidth, m_width), audit.text(msgMustBePositive), ...)) m_width = 1;
+//
+// A repair that changes other objects too consists of steps, which an application may refuse:
+//
+//   audit.repair(audit.text(msgRecordMissing, name), audit.text(msgIsInvalid), audit.text(msgCreated), [&] {
+//     table->add(record);
+//   });
 #pragma once
 
 #include "DbHostAppServices.h"
 #include "DbObject.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "KvMessages.h"
+#include <functional>
 
 class ObjectAudit {
 public:
-  ObjectAudit(const KvDbObjectId& id, KvDbAuditInfo* auditInfo); // opens the object; for write if it may repair it
-  ObjectAudit(KvDbObject* object, KvDbAuditInfo* auditInfo);     // `object` must be open in the same way
-  ~ObjectAudit();
+  // Opens the object, for write if errors are to be repaired. If that is refused, errors are only reported. Throws the
+  // error if the object cannot be opened for read either.
+  ObjectAudit(const KvDbObjectId& id, KvDbAuditInfo* auditInfo);
+  ObjectAudit(KvDbObject* object, KvDbAuditInfo* auditInfo); // `object` must be open in the same way
   ObjectAudit(const ObjectAudit&) = delete;
   ObjectAudit& operator=(const ObjectAudit&) = delete;
 
@@ -33,16 +41,36 @@ public:
   }
   void checkPositive(double& value, KvMessage what, double repair); // an error unless above 1e-10
 
+  // Reports one error and, if errors are repaired, runs `steps`, with the object ready to be changed. If they throw a
+  // KvError, their changes are taken back, and the error counts as found but not as fixed. Returns whether it is fixed.
+  using Steps = std::function<void()>;
+  bool repair(const KvString& value, const KvString& validation, const KvString& repair, const Steps& steps);
+  bool repairInvalid(const KvString& value, KvMessage repairText, const Steps& steps) {
+    return repair(value, text(msgIsInvalid), text(repairText), steps);
+  }
+
 private:
+  void found(const KvString& value, const KvString& validation, const KvString& repair);
+  bool startRepair();
+  bool fixed(); // returns true
+
   KvDbAuditInfo* m_pInfo;
-  const bool m_fixes;
+  bool m_fixes;
   KvDbObjectPtr m_pObject;
   KvDbBaseHostAppServices& m_host;
   int m_errors = 0;
 };
 
+// Runs the steps of a repair. If they throw a KvError, takes their changes back and returns false.
+bool kvdbTryRepair(KvDbDatabase* database, const ObjectAudit::Steps& steps);
+
 void kvdbAuditControlChars(KvString& text, ObjectAudit& audit); // removes them; reports one error for all
 
 // Whether the id has no object. An object that is erased, or that cannot be opened, is not missing.
 bool kvdbIsMissing(const KvDbObjectId& id);
+// Whether the id refers to an object of this class that is not erased. The object is not opened, since an application
+// may refuse that.
+bool kvdbRefersTo(KvDbObjectId id, const KvRxClass* cls);
+// Whether the object is an entry of the dictionary and not erased. Returns true if the dictionary refuses to be opened.
+bool kvdbIsEntryOf(const KvDbObjectId& dictionary, const KvDbObjectId& object);
 inline bool kvdbIsPlausible(double value) { return value >= -1e100 && value <= 1e100; } // as a coordinate or angle

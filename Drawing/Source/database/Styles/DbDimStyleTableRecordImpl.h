@@ -11,6 +11,7 @@ class DwgFields;
 class KvDbDimStyleTableRecordImpl : public KvDbSymbolTableRecordImpl, public KvDimensionInfo {
 public:
   int dxfHandleCode() const override { return 105; } // in old files, 5 is the code of an arrowhead
+  void audit(ObjectAudit& audit) override;
   // Values that a version does not support are stored in the round-trip record.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,

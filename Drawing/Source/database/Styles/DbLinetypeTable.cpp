@@ -106,7 +106,8 @@ void KvDbLinetypeTableImpl::auditSpecialLinetypes(StandardRecordAudit& audit) {
   KvDbObjectId found[kNotSpecial], displaced[kNotSpecial];
   for (const Special place : kSpecials) {
     const KvDbLinetypeTableRecordPtr record = KvDbLinetypeTableRecord::cast(special(place).openObject());
-    const Special which = record.isNull() ? kNotSpecial : specialNamed(record->getName());
+    const bool isRefused = record.isNull() && kvdbRefersTo(special(place), KvDbLinetypeTableRecord::desc());
+    const Special which = isRefused ? place : record.isNull() ? kNotSpecial : specialNamed(record->getName());
     if (!record.isNull() && which != place)
       audit.report(audit.text(kWrongName[place], record->getName()), kSpecialNames[place], kSpecialNames[place]);
     if (which == kNotSpecial)
@@ -114,31 +115,34 @@ void KvDbLinetypeTableImpl::auditSpecialLinetypes(StandardRecordAudit& audit) {
     else if (which == place || found[which].isNull())
       found[which] = special(place);
   }
-  for (const Special which : kSpecials) {
-    const KvDbObjectId listed = found[which].isNull() ? getIdByName(kSpecialNames[which], false) : KvDbObjectId();
-    if (found[which].isNull())
-      audit.report(audit.text(kMissing[which]), audit.text(msgIsInvalid),
-                   audit.text(listed.isNull() ? msgCreated : msgRemoved));
-    if (!audit.fixes()) continue;
-    audit.table()->assertWriteEnabled(true, true);
-    if (!listed.isNull()) removeId(audit.table(), listed);
-    special(which) = listed.isNull() ? found[which] : listed;
-  }
-  if (!audit.fixes()) return;
+  KvDbObjectId listed[kNotSpecial];
   for (const Special which : kSpecials)
-    if (special(which).isNull()) addLinetype(audit.table(), kSpecialNames[which], KvString());
-  for (const KvDbObjectId& id : displaced)
-    if (!id.isNull() && !audit.table()->has(KvDbSymUtil::getSymbolName(id)))
-      audit.table()->add(KvDbLinetypeTableRecordPtr(id.safeOpenObject(KvDb::kForWrite)));
+    if (found[which].isNull()) {
+      listed[which] = getIdByName(kSpecialNames[which], false);
+      audit.report(audit.text(kMissing[which]), audit.text(msgIsInvalid),
+                   audit.text(listed[which].isNull() ? msgCreated : msgRemoved));
+    }
+  if (!audit.fixes() || audit.numErrors() == 0) return;
+  (void)kvdbTryRepair(database(), [&] { // if this is refused, the next audit finds the errors again
+    audit.table()->assertWriteEnabled(true, true);
+    for (const Special which : kSpecials) {
+      if (!listed[which].isNull()) removeId(audit.table(), listed[which]);
+      special(which) = listed[which].isNull() ? found[which] : listed[which];
+    }
+    for (const Special which : kSpecials)
+      if (special(which).isNull()) addLinetype(audit.table(), kSpecialNames[which], KvString());
+    for (const KvDbObjectId& id : displaced)
+      if (!id.isNull() && !audit.table()->has(KvDbSymUtil::getSymbolName(id)))
+        audit.table()->add(KvDbLinetypeTableRecordPtr(id.safeOpenObject(KvDb::kForWrite)));
+  });
 }
 
 void KvDbLinetypeTableImpl::auditStandardLinetypes(KvDbAuditInfo* auditInfo) {
   StandardRecordAudit audit(objectId(), auditInfo);
   auditSpecialLinetypes(audit);
-  if (!audit.table()->has(linetypeContinuousNameStr)) {
-    audit.reportMissing(audit.text(msgRecordMissing, KvString(linetypeContinuousNameStr)));
-    if (audit.fixes()) addLinetype(audit.table(), linetypeContinuousNameStr, audit.text(msgSolidLine));
-  }
+  if (!audit.table()->has(linetypeContinuousNameStr))
+    audit.repairMissing(audit.text(msgRecordMissing, KvString(linetypeContinuousNameStr)),
+                        [&] { addLinetype(audit.table(), linetypeContinuousNameStr, audit.text(msgSolidLine)); });
   audit.keepFirst(audit.table()->getAt(linetypeContinuousNameStr), msgRecordPosition);
 }
 

@@ -50,11 +50,11 @@ KvDbObjectId KvDbTextStyleTable::add(KvDbSymbolTableRecord* record) {
 void KvDbTextStyleTableImpl::auditStandardStyle(KvDbAuditInfo* auditInfo) {
   StandardRecordAudit audit(objectId(), auditInfo);
   if (audit.table()->has(standardStr)) return;
-  audit.reportMissing(audit.text(msgStandardTextStyleMissing));
-  if (!audit.fixes()) return;
-  const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::createObject();
-  style->setName(standardStr);
-  KvDbTextStyleTableRecordImpl::setDefaultVar(style, database()->getMEASUREMENT());
-  style->setFileName(L"txt");
-  audit.table()->add(style);
+  audit.repairMissing(audit.text(msgStandardTextStyleMissing), [&] {
+    const KvDbTextStyleTableRecordPtr style = KvDbTextStyleTableRecord::createObject();
+    style->setName(standardStr);
+    KvDbTextStyleTableRecordImpl::setDefaultVar(style, database()->getMEASUREMENT());
+    style->setFileName(L"txt");
+    audit.table()->add(style);
+  });
 }

@@ -21,10 +21,8 @@ KV_DB_DEFINE_OBJECT(KvDbRegAppTable, KvDbSymbolTable);
 // Other programs expect "ACAD" to be the first record.
 void KvDbRegAppTableImpl::auditAcadRegApp(KvDbAuditInfo* auditInfo) {
   StandardRecordAudit audit(objectId(), auditInfo);
-  if (!audit.table()->has(regAppAcadName)) {
-    audit.reportMissing(audit.text(msgAcadAppMissing));
-    if (audit.fixes()) database()->newRegApp(regAppAcadName);
-  }
+  if (!audit.table()->has(regAppAcadName))
+    audit.repairMissing(audit.text(msgAcadAppMissing), [&] { database()->newRegApp(regAppAcadName); });
   audit.keepFirst(audit.table()->getAt(regAppAcadName), msgAcadAppPosition);
 }
 

@@ -60,6 +60,9 @@ public:
     needSorting();
   }
 
+  // Checks the list of records, and that names are unique. Each record checks its own name.
+  void audit(ObjectAudit& audit) override;
+
   // DXF files have no place for a table that is not one of the drawing's own, as damaged drawings may contain.
   bool fitsFile(KvDb::SaveType type, KvDb::DwgVersion version) const override;
   // also converts the records
@@ -79,6 +82,8 @@ private:
   KvUInt32 reserve(const KvString& name);
   void removeRecord(KvDbSymbolTable* table, const KvDbObjectId& id);
   void clearItem(size_t position);
+  void auditItems(ObjectAudit& audit);
+  void auditUniqueNames(ObjectAudit& audit) const;
   static void wrUndo(KvDbSymbolTable* table, UndoCode code, const KvDbObjectId& id);
 
   std::vector<KvDbObjectId> m_items;

@@ -61,6 +61,12 @@ public:
 
   bool hasXData(KvDb::DwgVersion version, int filerType) const override;
 
+  // --- audit
+  void audit(ObjectAudit& audit) override;
+  // The flag, the block and the name "block|record" must agree about whether the record depends on an xref.
+  virtual void verifyXrefDependence(ObjectAudit& audit);
+  virtual void verifyName(ObjectAudit& audit);
+
   // --- conversion. Up to AC1014, a name has at most 31 characters, and only capital letters.
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   // DXF files have no place for a record in the table of another class, as damaged drawings may contain.

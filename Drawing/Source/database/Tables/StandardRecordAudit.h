@@ -8,7 +8,7 @@ class StandardRecordAudit : public ObjectAudit {
 public:
   using ObjectAudit::ObjectAudit;
   KvDbSymbolTable* table() const { return static_cast<KvDbSymbolTable*>(object()); }
-  void reportMissing(const KvString& value) { report(value, text(msgIsInvalid), text(msgCreated)); }
+  void repairMissing(const KvString& value, const Steps& create) { repairInvalid(value, msgCreated, create); }
   // Makes the record the first one. The message reports its old position. A null id is ignored.
   void keepFirst(const KvDbObjectId& record, KvMessage message);
 };

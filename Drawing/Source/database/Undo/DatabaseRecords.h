@@ -31,6 +31,11 @@ void kvdbWriteSysVarGroupUndo(KvDbDatabase* database, const KvString& name, bool
 void kvdbWriteRedirectionAddedUndo(KvDbDatabase* database, const KvDbObjectId& id);
 void kvdbWriteRedirectionRemovedUndo(KvDbDatabase* database, const KvDbObjectId& id);
 
+// Sets a value that has no setter, and records the old one: a variable such as TRACEMODE or UCSORTHOREF, or the id of a
+// table or of the named-object dictionary, by the name of its class.
+void kvdbSetPlainValue(KvDbDatabase* database, const KvString& name, const KvDbObjectId& id);
+void kvdbSetPlainValue(KvDbDatabase* database, const KvString& name, KvInt64 number);
+
 // `chain` has pairs of a dimension variable's group code and its old value.
 void kvdbWriteDimVarsUndoRecord(KvDbDatabase* database, KvResBufPtr chain);
 

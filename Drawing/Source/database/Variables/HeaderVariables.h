@@ -20,4 +20,5 @@ private:
 #define KV_HDR(N, T, ...) T m_##N{};
 #include "Variables/HeaderVariables.def"
   friend class KvDbDatabase;
+  friend class KvDbDatabaseImpl;
 };

@@ -40,8 +40,8 @@ constexpr struct {
 
 } // namespace
 
-// Creates the dictionary if it is missing, which does not count as a change of the drawing.
-bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id) {
+bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id,
+                            bool createDictionary) {
   if (id.isErased()) return false; // tables also contain their erased records
   for (const auto& row : kTables)
     if (row.where == where) {
@@ -50,9 +50,9 @@ bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, con
     }
   for (const auto& row : kDictionaries)
     if (row.where == where && !database->getNamedObjectsDictionaryId().isNull()) {
-      const KvDbDerivedWrite derived(database);
-      const KvDbObjectId dictionary = (database->*row.dictionaryId)(true);
-      return KvDbDictionaryPtr(dictionary.safeOpenObject())->has(id);
+      const KvDbDerivedWrite derived(createDictionary ? database : nullptr);
+      const KvDbObjectId dictionary = (database->*row.dictionaryId)(createDictionary);
+      return !dictionary.isErased() && KvDbDictionaryPtr(dictionary.safeOpenObject())->has(id);
     }
   return false;
 }

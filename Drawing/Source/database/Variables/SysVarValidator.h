@@ -28,7 +28,9 @@ enum class KvReferenceTarget {
   kDetailViewStyle,
   kSectionViewStyle
 };
-bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id);
+// A missing dictionary is created, unless `createDictionary` is false. This does not count as a change of the drawing.
+bool kvdbHasReferenceTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id,
+                            bool createDictionary = true);
 
 class KvDbMLeaderStyle;
 KvSmartPtr<KvDbMLeaderStyle> kvdbOpenMLeaderStyle(const KvDbObjectId& id); // null if it is another object
@@ -73,6 +75,7 @@ public:
   }
 
   // --- colours
+  void validateDimColor() const {} // only audits find a wrong index, since fromResBuf replaces it
   void validateEntityColor() const { require(m_value.colorMethod() != KvCmEntityColor::kNone); }
   void validateTransparency() const { require(!m_value.isInvalid()); }
 

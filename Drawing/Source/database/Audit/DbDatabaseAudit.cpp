@@ -1,0 +1,135 @@
+// The audit of a whole drawing, and of the data of the database itself.
+#include "Database/DbDatabaseImpl.h"
+#include "DbBlockTableRecord.h"
+#include "DbDictionary.h"
+#include "DbEntitiesModule.h"
+#include "DbLayout.h"
+#include "DbNames.h"
+#include "DbObjectName.h"
+#include "Host/HostReports.h"
+#include "SysVarAuditor.h"
+#include "Undo/AllOrNothing.h"
+#include "Undo/DatabaseRecords.h"
+
+// --- the whole drawing
+
+void KvDbDatabase::audit(KvDbAuditInfo* auditInfo) { auditDatabase(auditInfo); }
+
+void KvDbDatabase::auditDatabase(KvDbAuditInfo* auditInfo) {
+  if (!auditInfo) throw KvError(eNullObject);
+  const KvDbDatabasePtr kept(this);
+  closeInput();
+  const auto work = [&] { kvdbEntitiesModule().auditDatabase(this, auditInfo); };
+  if (m_pDatabaseImpl->isUndoRecordingDisabled()) {
+    kvdbAllOrNothing(this, work);
+  } else { // the repairs become a step of the undo history, even if that is empty
+    KvDbAtomicChange change(this);
+    change.attempt(work);
+    change.end();
+  }
+  KvDbBaseHostAppServices& host = kvdbHostOf(this);
+  auditInfo->reportInfo(host.formatMessage(msgObjectsAudited, auditInfo->numEntities()));
+  auditInfo->reportInfo(host.formatMessage(msgErrorsFoundAndFixed, auditInfo->numErrors(), auditInfo->numFixes()));
+}
+
+// --- the data of the database itself
+
+namespace {
+
+// The current plot style, the UCS references and DIMLFAC.
+void auditSpecialVariables(KvDbDatabase* database, KvDbDrawingSettings& settings, KvDbAuditInfo* auditInfo) {
+  const KvVariableReports reports(auditInfo, database);
+  if (settings.getCEPSNTYPE() == KvDb::kPlotStyleById &&
+      !kvdbIsEntryOf(database->getPlotStyleNameDictionaryId(false), settings.getCEPSNID()))
+    reports.report(L"PlotStyleNameId", reports.text(msgIsInvalid), byLayerNameStr, [&] {
+      database->setCEPSNTYPE(KvDb::kPlotStyleByLayer);
+      database->setCEPSNID(KvDbObjectId());
+    });
+  const auto auditUcs = [&](const KvChar* name, const KvChar* stored, const KvDbObjectId& id) {
+    KvSysVarAuditor<KvDbObjectId>(reports, name, id, KvDbObjectId(), [&](const KvDbObjectId& valid) {
+      kvdbSetPlainValue(database, stored, valid);
+    }).validateUcs();
+  };
+  auditUcs(L"CurUcsOrthoRefId", L"UCSORTHOREF", settings.curUcsOrthoRefId());
+  auditUcs(L"CurPUcsOrthoRefId", L"PUCSORTHOREF", settings.curPUcsOrthoRefId());
+  settings.auditDimInfo(auditInfo, database, nullptr);
+  if (!(std::abs(settings.dimlfac()) > 1e-7)) {
+    const double standard = KvDimensionInfo::defValDimlfac(database->getMEASUREMENT());
+    reports.report(L"Dimlfac", reports.text(msgMustBePositive), reports.text(msgSetToReal, standard),
+                   [&] { database->setDimlfac(standard); });
+  }
+}
+
+// Reports an entry of a dictionary in the named-object dictionary.
+class EntryReports {
+public:
+  EntryReports(KvDbAuditInfo* auditInfo, KvDbDatabase* database, const KvString& dictionary)
+      : m_pInfo(auditInfo), m_pDatabase(database), m_host(kvdbHostOf(database)),
+        m_dictionary(m_host.formatMessage(msgDictionary, dictionary)) {}
+  template<class... Args> KvString text(KvMessage message, const Args&... args) const {
+    return m_host.formatMessage(message, args...);
+  }
+  void report(const KvString& entry, KvMessage repair, const ObjectAudit::Steps& steps) const {
+    m_pInfo->errorsFound(1);
+    m_pInfo->reportError(m_dictionary, entry, text(msgIsInvalid), text(repair));
+    if (m_pInfo->fixErrors() && kvdbTryRepair(m_pDatabase, steps)) m_pInfo->errorsFixed(1);
+  }
+
+private:
+  KvDbAuditInfo* m_pInfo;
+  KvDbDatabase* m_pDatabase;
+  KvDbBaseHostAppServices& m_host;
+  KvString m_dictionary;
+};
+
+// A layout and its block must refer to each other. What refuses to be opened is passed over.
+void auditLayout(const EntryReports& reports, const KvDbObjectId& dictionaryId, const KvDbObjectId& id) {
+  const auto remove = [&] { KvDbDictionaryPtr(dictionaryId.safeOpenObject(KvDb::kForWrite))->remove(id); };
+  const KvString name = kvDbGetObjectIdName(id);
+  if (!kvdbRefersTo(id, KvDbLayout::desc()))
+    return reports.report(reports.text(msgNotALayout, name), msgRemoved, remove);
+  const KvDbLayoutPtr layout = KvDbLayout::cast(id.openObject());
+  if (layout.isNull()) return;
+  const KvDbObjectId blockId = layout->getBlockTableRecordId();
+  if (!kvdbRefersTo(blockId, KvDbBlockTableRecord::desc()))
+    return reports.report(reports.text(msgLayoutWithoutBlock, name), msgRemoved, remove);
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blockId.openObject());
+  if (block.isNull() || block->getLayoutId() == id) return;
+  const bool isAnothers = kvdbRefersTo(block->getLayoutId(), KvDbLayout::desc()) &&
+                          KvDbDictionaryPtr(dictionaryId.safeOpenObject())->has(block->getLayoutId());
+  const KvString value = reports.text(msgLayoutBlockNotLinked, name, kvDbGetObjectIdName(blockId));
+  if (isAnothers) return reports.report(value, msgRemoved, remove);
+  reports.report(value, msgCorrected,
+                 [&] { KvDbBlockTableRecordPtr(blockId.safeOpenObject(KvDb::kForWrite))->setLayoutId(id); });
+}
+
+void auditLayouts(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
+  const KvDbDictionaryPtr layouts = KvDbDictionary::cast(database->getLayoutDictionaryId(false).openObject());
+  if (layouts.isNull()) return;
+  const EntryReports reports(auditInfo, database, ACAD_LAYOUT);
+  std::vector<KvDbObjectId> ids;
+  for (const KvDbDictionaryIteratorPtr it = layouts->newIterator(KvRx::kDictSorted); !it->done(); it->next())
+    ids.push_back(it->objectId());
+  for (const KvDbObjectId& id : ids) auditLayout(reports, layouts->objectId(), id);
+}
+
+void auditVariableDictionary(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
+  constexpr KvChar kKey[] = L"AcDbVariableDictionary";
+  const KvDbDictionaryPtr root = KvDbDictionary::cast(database->getNamedObjectsDictionaryId().openObject());
+  const KvDbObjectId entry = root.isNull() ? KvDbObjectId() : root->getAt(kKey);
+  if (entry.isErased() || kvdbRefersTo(entry, KvDbDictionary::desc())) return;
+  const EntryReports reports(auditInfo, database, kKey);
+  const KvString name = entry.objectClass()->name() + kvDbGetObjectIdName(entry);
+  reports.report(reports.text(msgOfWrongClass, name), msgRemoved,
+                 [&] { KvDbDictionaryPtr(root->objectId().safeOpenObject(KvDb::kForWrite))->remove(kKey); });
+}
+
+} // namespace
+
+void KvDbDatabaseImpl::audit(KvDbAuditInfo* auditInfo) {
+  auditDefaultObjects(auditInfo, true);
+  auditHeaderVariables(auditInfo);
+  auditSpecialVariables(database(), *this, auditInfo);
+  auditLayouts(database(), auditInfo);
+  auditVariableDictionary(database(), auditInfo);
+}

@@ -1,0 +1,32 @@
+// The audit of the block table: the two spaces and their layouts.
+#include "DbBlockTableImpl.h"
+#include "DbBlockTableRecordImpl.h"
+#include "DbDrawingSpaces.h"
+#include "DbLayout.h"
+#include "DbObjectName.h"
+#include "Objects/ObjectAudit.h"
+
+void KvDbBlockTableImpl::audit(ObjectAudit& audit) {
+  KvDbSymbolTableImpl::audit(audit);
+  const KvString names[] = {modelSpaceStr, paperSpaceStr};
+  for (const KvDbObjectId& id : std::vector(items()))
+    if (!id.isErased() && isSpace(id) &&
+        audit.reportInvalid(
+            audit.text(msgRecordListedTwice, names[id == space(kModelSpace) ? kModelSpace : kPaperSpace]), msgRemoved))
+      removeId(static_cast<KvDbSymbolTable*>(audit.object()), id);
+
+  for (const Space which : {kModelSpace, kPaperSpace}) {
+    if (!kvdbRefersTo(space(which), KvDbBlockTableRecord::desc())) {
+      audit.repairInvalid(audit.text(msgIsMissing, names[which]), msgCreated, [&] {
+        setSpace(which, KvDbObjectId());
+        KvDbDrawingSpaces::of(database()).addSpace(names[which]);
+        kvAdjustLayouts(database()); // creates the layout
+      });
+    } else if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(space(which).openObject());
+               which == kModelSpace && !block.isNull() && block->getName().iCompare(modelSpaceStr) != 0) {
+      ObjectAudit blockAudit(block->objectId(), audit.info());
+      if (blockAudit.reportInvalid(audit.text(msgNameIs, names[which], block->getName()), msgCorrected))
+        implOf<KvDbBlockTableRecordImpl>(block)->setKeyName(names[which]);
+    }
+  }
+}

@@ -1,0 +1,45 @@
+// The audit of dictionaries and xrecords.
+#include "DbDictionaryImpl.h"
+#include "DbHostAppServices.h"
+#include "DbObjectName.h"
+#include "DbXrecordImpl.h"
+#include "Objects/ObjectAudit.h"
+#include <unordered_set>
+
+namespace {
+
+void auditMergeStyle(ObjectAudit& audit, KvDb::DuplicateRecordCloning& style) {
+  constexpr int kLast = 5;
+  if (style >= 0 && style <= kLast) return;
+  if (audit.report(audit.text(msgMergeStyle, int(style)), audit.text(msgMustBeInIntRange, 0, kLast),
+                   audit.text(msgSetToInt, int(KvDb::kDrcIgnore))))
+    style = KvDb::kDrcIgnore;
+}
+
+} // namespace
+
+// Of an object with several names, the first one is kept. Entries without an object, which some programs write, are
+// harmless: nobody sees them, and files do not contain them any more.
+void KvDbDictionaryImpl::audit(ObjectAudit& audit) {
+  KvDbObjectImpl::audit(audit);
+  auditMergeStyle(audit, m_mergeStyle);
+  std::unordered_set<KvDbStub*> met;
+  for (size_t place = 0; place < m_items.size(); ++place) {
+    const KvDbObjectId id = m_items[place].val;
+    if (m_items[place].isHole() || !id.isValid()) continue;
+    const bool isGone = id.isErased();
+    if (!isGone && met.insert(id).second) continue;
+    audit.repairInvalid(audit.text(isGone ? msgEntityOfWrongClass : msgEntityListedTwice, kvDbGetObjectIdName(id)),
+                        msgRemoved, [&] { remove(static_cast<KvDbDictionary*>(audit.object()), KvInt64(place)); });
+  }
+}
+
+void KvDbXrecordImpl::audit(ObjectAudit& audit) {
+  KvDbObjectImpl::audit(audit);
+  auditMergeStyle(audit, m_mergeStyle);
+  KvResult status = eOk;
+  (void)static_cast<const KvDbXrecord*>(audit.object())->rbChain(nullptr, &status);
+  if (status == eOk) return;
+  const KvString value = status == eBadTypedData ? audit.text(msgBadXrecordData) : KvError(status).description();
+  if (audit.reportInvalid(value, msgRemoved)) m_items.clear();
+}

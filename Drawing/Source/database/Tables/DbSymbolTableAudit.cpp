@@ -1,0 +1,47 @@
+// The audit of a symbol table: its list of records, and their names.
+#include "DbDatabase.h"
+#include "DbHostAppServices.h"
+#include "DbObjectName.h"
+#include "DbSymUtl.h"
+#include "DbSymbolTableImpl.h"
+#include "DbSymbolTableRecordImpl.h"
+#include "Objects/ObjectAudit.h"
+#include <set>
+#include <unordered_set>
+
+void KvDbSymbolTableImpl::audit(ObjectAudit& audit) {
+  KvDbObjectImpl::audit(audit);
+  auditItems(audit);
+  if (needNameUnicity(nullptr)) auditUniqueNames(audit);
+}
+
+void KvDbSymbolTableImpl::auditItems(ObjectAudit& audit) {
+  std::unordered_set<KvDbStub*> met;
+  for (size_t i = 0; i < m_items.size(); ++i) {
+    KvDbObjectId id = m_items[i];
+    if (id.isErased()) continue;
+    const KvString name = kvDbGetObjectIdName(id);
+    const bool isFirst = met.insert(id).second;
+    id.convertToRedirectedId(); // the record of an xref may belong to the xref's drawing
+    if (!isFirst ? audit.reportInvalid(audit.text(msgEntityListedTwice, name), msgRemoved)
+                 : !id.isErased() && !isValidRecordClass(id.objectClass()) &&
+                       audit.reportInvalid(audit.text(msgEntityOfWrongClass, name), msgRemoved))
+      clearItem(i);
+  }
+}
+
+// The record that was added first keeps the name.
+void KvDbSymbolTableImpl::auditUniqueNames(ObjectAudit& audit) const {
+  std::set<KvString, KvString::lessnocase> met;
+  for (const KvDbObjectId& id : std::vector(m_items)) {
+    if (id.isErased() || id.database() != database()) continue;
+    const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(id.openObject());
+    if (record.isNull() || !needNameUnicity(record)) continue;
+    const KvString name = record->getName();
+    if (name.isEmpty() || name[0] == L'*' || met.insert(name).second) continue;
+    ObjectAudit recordAudit(id, audit.info());
+    const KvString unique = kvDbGenerateName(id, database()->appServices());
+    recordAudit.repair(audit.text(msgNameInUse, name), audit.text(msgIsInvalid), unique,
+                       [&] { implOf<KvDbSymbolTableRecordImpl>(record)->setName(unique); });
+  }
+}

@@ -1,0 +1,26 @@
+// The audit of a record, and of its name.
+#include "DbDatabase.h"
+#include "DbHostAppServices.h"
+#include "DbObjectName.h"
+#include "DbSymbolTableRecordImpl.h"
+#include "Objects/ObjectAudit.h"
+
+void KvDbSymbolTableRecordImpl::audit(ObjectAudit& audit) {
+  KvDbObjectImpl::audit(audit);
+  verifyXrefDependence(audit);
+  verifyName(audit);
+}
+
+void KvDbSymbolTableRecordImpl::verifyName(ObjectAudit& audit) {
+  const KvString name = getName();
+  if (name.isEmpty() && !needsName()) return;
+  const int wrong = name.isEmpty() ? 0 : verifyName(name, false);
+  if (wrong < 0) return;
+  KvDbHostAppServices* host = database()->appServices();
+  KvString repaired = name.isEmpty() || !host ? kvDbGenerateName(objectId(), host)
+                                              : host->fixName(static_cast<KvDbSymbolTableRecord*>(getObject()));
+  const int bar = name.find(L'|');
+  if (bar > 0 && bar <= wrong && repaired.find(L'|') < 0) repaired = name.left(bar + 1) + repaired;
+  audit.repair(audit.text(name.isEmpty() ? msgNameEmpty : msgNameInvalid), audit.text(msgIsInvalid), repaired,
+               [&] { setName(repaired); });
+}
