@@ -14,6 +14,7 @@
 // transforms them with blockTransform() after the check-out, and back before the check-in.
 //
 // Each of the three operations succeeds completely or changes nothing, and is undone with the step to which it belongs.
+// They return their errors. What a reactor of the drawing throws when the changes are final is passed on.
 // If the originals are in an xref, its drawing is undone and redone together with the host drawing. While a drawing has
 // a long transaction, its xrefs cannot be loaded, unloaded, bound or detached.
 #pragma once

@@ -1,5 +1,7 @@
 // A block that is placed several times is edited where one of its references stands.
 #include "DbDwgClassMap.h"
+#include "DbRoot/KvDbBaseDatabasePE.h"
+#include "DbRoot/KvDbBaseLongTransactionPE.h"
 #include "DbSortentsTable.h"
 #include "DbSymUtl.h"
 #include "Files.h"
@@ -265,6 +267,31 @@ TEST_F(Edit, aSaveWarnsAndTheFileHasNoEdit) {
   ASSERT_EQ(services.warnings.size(), 1u);
   EXPECT_GE(services.warnings[0].second.find(L"edit in place"), 0);
   EXPECT_TRUE(edits->currentLongTransaction(loaded).isNull());
+}
+
+TEST_F(Edit, codeThatKnowsNoDatabaseClassesSeesTheEdit) {
+  const auto access = KvDbBaseDatabasePE::cast(database);
+  EXPECT_EQ(access->getCurrentLongTransation(nullptr), nullptr);
+  EXPECT_EQ(access->getCurrentLongTransation(database), nullptr);
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  const KvRxObjectPtr transaction = access->openObject(access->getCurrentLongTransation(database));
+  const auto view = KvDbBaseLongTransactionPE::cast(transaction);
+  ASSERT_FALSE(view.isNull());
+  EXPECT_EQ(view->database(transaction), database.get());
+  EXPECT_EQ(view->destinationBlock(transaction), space());
+  EXPECT_TRUE(view->workSetHas(transaction, copyOf(line)));
+  EXPECT_FALSE(view->workSetHas(transaction, line));
+  Ids members;
+  for (const auto it = view->newWorkSetIterator(transaction, false, false); !it->done(); it->next())
+    members.push_back(KvDbObjectPtr(it->object())->objectId());
+  EXPECT_EQ(members, (Ids{copyOf(line), copyOf(definition)}));
+
+  EXPECT_EQ(current()->fadeExclusion({}), eNullObjectId);
+  EXPECT_EQ(current()->fadeExclusion(door), eNotAnEntity);
+  EXPECT_EQ(current()->fadeExclusion(placed[0]), eBlockConflict);
+  EXPECT_EQ(current()->fadeExclusion(placed[1]), eOk);
+  EXPECT_FALSE(view->needsFading(transaction, placed[1]));
+  EXPECT_TRUE(view->needsFading(transaction, placed[2]));
 }
 
 TEST_F(Edit, endsWithItsDrawing) {

@@ -26,11 +26,11 @@ constexpr KvChar kRegistryKey[] = L"KvApLongTransactionManager";
 
 // --- new entities join the edit
 
-bool g_isChangingDrawings = false; // the entities that are created meanwhile are not the user's
+thread_local bool t_isChangingDrawings = false; // the entities that are created meanwhile are not the user's
 
 class NewEntityReactor : public KvStaticRxObject<KvDbDatabaseReactor> {
   void objectAppended(const KvDbDatabase* drawing, const KvDbObject* object) override {
-    if (g_isChangingDrawings) return;
+    if (t_isChangingDrawings) return;
     const auto current = KvDbLongTransaction::cast(KvDbDrawingXrefs::of(drawing).longTransactionId.openObject());
     if (current.isNull() || object->ownerId() != current->destinationBlock() ||
         current->workSetHas(object->objectId(), true))
@@ -45,7 +45,7 @@ void addOpenEntities(KvDbLongTransaction* transaction) {
   const KvDbObjectId id = transaction->objectId(), block = transaction->destinationBlock();
   if (block.isErased() || KvDbDrawingXrefs::of(transaction->database()).longTransactionId != id) return;
   for (const KvDbObjectId& entity : KvDbBlockTableRecordPtr(block.safeOpenObject())->ids())
-    if (!transaction->workSetHas(entity, true) && entity.safeOpenObject()->isNewObject())
+    if (!transaction->workSetHas(entity, true) && !entity.objectLeftOnDisk() && entity.safeOpenObject()->isNewObject())
       (void)transaction->addToWorkSet(entity);
 }
 
@@ -57,11 +57,11 @@ void endUndoStep(KvDbDatabase* drawing) {
 }
 
 // Runs `work` completely or not at all. If the originals are in an xref, its drawing has its own names meanwhile, and
-// its changes form one step, which is undone with that of the host drawing.
-void changeDrawings(const Impl* impl, const KvDbWork& work) {
+// its changes form one step, which is undone with that of the host drawing. `late` receives what reactors throw when
+// the changes are final.
+void changeDrawings(const Impl* impl, KvFirstException& late, const KvDbWork& work) {
   KvDbDatabase *drawing = impl->m_destinationBlock.database(), *origin = impl->originDrawing();
-  const KvScopedValue changing(g_isChangingDrawings, true);
-  KvFirstException late;
+  const KvScopedValue changing(t_isChangingDrawings, true);
   if (impl->m_type == KvDbLongTransaction::kWithinDrawing || !origin) {
     kvdbAllOrNothing(drawing, work, &late);
   } else {
@@ -81,18 +81,20 @@ void changeDrawings(const Impl* impl, const KvDbWork& work) {
         &late);
     endUndoStep(origin);
   }
-  late.rethrow();
 }
 
+// Returns the error if `work` throws. What it stores in its argument is thrown.
 template<class Work> KvResult resultOf(Work work) {
+  KvFirstException late;
   try {
-    work();
-    return eOk;
+    work(late);
   } catch (const KvError& error) {
     return error.code();
   } catch (...) {
     return eInvalidInput;
   }
+  late.rethrow();
+  return eOk;
 }
 
 // --- the origin
@@ -155,14 +157,14 @@ public:
     impl->setDatabase(nullptr);
     impl->m_destinationBlock = destinationBlock;
     impl->m_pCheckOutMap = KvDbIdMapping::createObject();
-    return resultOf([&] {
+    return resultOf([&](KvFirstException& late) {
       bool isAnnounced = false;
       const auto notifyAborted = [&] {
         if (std::exchange(isAnnounced, false))
           notifyNoThrow(&KvApLongTransactionReactor::abortLongTransaction, *transaction);
       };
       try {
-        changeDrawings(impl, [&] {
+        changeDrawings(impl, late, [&] {
           try {
             transactionId = drawing->addKvDbObject(transaction);
             isAnnounced = true;
@@ -185,7 +187,7 @@ public:
 
   KvResult checkIn(KvDbObjectId id, KvDbIdMapping&, bool keepObjects) override {
     if (id.isNull()) return eInvalidInput;
-    return resultOf([&] {
+    return resultOf([&](KvFirstException& late) {
       const KvDbLongTransactionPtr transaction = id.safeOpenObject(KvDb::kForWrite);
       Impl* impl = implOf<Impl>(transaction);
       if (!impl->originDrawing()) throw KvError(eNoDatabase);
@@ -195,7 +197,7 @@ public:
         Impl* impl;
         ~MappingReset() { impl->m_pCheckInMap.release(); }
       } reset{impl};
-      changeDrawings(impl, [&] {
+      changeDrawings(impl, late, [&] {
         notify(&KvApLongTransactionReactor::beginCheckIn, *transaction);
         kvdbTransferToOrigin(transaction);
         if (!keepObjects) kvdbEraseCopies(transaction, false);
@@ -207,10 +209,10 @@ public:
 
   KvResult abortLongTransaction(KvDbObjectId id, bool keepObjects) override {
     if (id.isNull()) return eInvalidInput;
-    return resultOf([&] {
+    return resultOf([&](KvFirstException& late) {
       const KvDbLongTransactionPtr transaction = id.safeOpenObject(KvDb::kForWrite);
       addOpenEntities(transaction);
-      changeDrawings(implOf<Impl>(transaction), [&] {
+      changeDrawings(implOf<Impl>(transaction), late, [&] {
         kvdbShowOriginals(transaction);
         if (!keepObjects) kvdbEraseCopies(transaction, true);
         notifyNoThrow(&KvApLongTransactionReactor::abortLongTransaction, *transaction);

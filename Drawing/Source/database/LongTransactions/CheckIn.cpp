@@ -9,7 +9,6 @@
 #include "DbDatabase.h"
 #include "Entities/DbEntityImpl.h"
 #include "LongTransactionSteps.h"
-#include <algorithm>
 
 namespace {
 
@@ -107,8 +106,9 @@ private:
       }
     });
     kvdbForEachPair(*m_pImpl->m_pCheckInMap, [this](const KvDbIdPair& returned) {
-      if (returned.isCloned() && !kvdbPairOf(*m_toOriginals, returned.value()).isCloned())
-        m_added.push_back(returned.value());
+      if (!returned.isCloned() || kvdbPairOf(*m_toOriginals, returned.value()).isCloned()) return;
+      m_toOriginals->assign({returned.value(), returned.value(), false, false, true});
+      m_added.push_back(returned.value());
     });
   }
 
@@ -130,7 +130,7 @@ private:
         wanted.append(inside.value());
     }
     for (const KvDbObjectId& id : edited)
-      if (!wanted.contains(id) && isNewInOrigin(id)) wanted.append(id);
+      if (!wanted.contains(id) && !kvdbPairOf(*m_toOriginals, id).value().isNull()) wanted.append(id);
     if (wanted != edited) {
       for (const KvDbObjectId& id : edited) copy->removePersistentReactor(id);
       for (const KvDbObjectId& id : wanted) copy->addPersistentReactor(id);
@@ -139,9 +139,6 @@ private:
       copy->addReactor(reactor);
       original->removeReactor(reactor);
     }
-  }
-  bool isNewInOrigin(const KvDbObjectId& id) const {
-    return kvdbPairOf(*m_toOriginals, id).isCloned() || std::ranges::find(m_added, id) != m_added.end();
   }
 
   void translate(const KvDbObjectId& id, const KvDbIdMappingPtr& idMap) {
@@ -157,8 +154,7 @@ private:
     for (const KvDbObjectId& id : kvdbEntitiesInDrawOrder(m_pImpl->m_destinationBlock)) {
       const KvDbIdPair returned = isToReturn(id) ? kvdbPairOf(*m_pImpl->m_pCheckInMap, id) : KvDbIdPair();
       if (!returned.isCloned()) continue;
-      const KvDbIdPair original = kvdbPairOf(*m_toOriginals, returned.value());
-      order.append(original.isCloned() ? original.value() : returned.value());
+      order.append(kvdbPairOf(*m_toOriginals, returned.value()).value());
     }
     kvdbSetDrawOrder(KvDbBlockTableRecordPtr(m_origin.safeOpenObject()), order);
   }
@@ -170,7 +166,8 @@ private:
   Impl* const m_pImpl;
   const KvDbObjectId m_origin;
   KvDbDatabase* const m_pOriginDrawing;
-  const KvDbIdMappingPtr m_toNew, m_toOriginals; // between the originals and the new objects
+  // Between the originals and the new objects that replace them. Objects without an original are their own.
+  const KvDbIdMappingPtr m_toNew, m_toOriginals;
   std::vector<Exchange> m_exchanges;
   std::vector<KvDbObjectId> m_added; // new objects without an original
   Filer m_filer;

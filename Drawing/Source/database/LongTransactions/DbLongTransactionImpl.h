@@ -18,7 +18,7 @@ public:
   KvDbIdMappingPtr m_pCheckInMap;  // from these copies to the new ones in the origin block; null before the check-in
   KvDbObjectId m_previous;         // the long transaction that was current before this one
   bool m_hadExtensionDictionary = false; // the destination block, before the check-out
-  KvDbObjectId m_currentLayer;     // of the destination drawing, at the check-out
+  KvDbObjectId m_currentLayer;           // of the destination drawing, at the check-out
 
   // --- the block reference that is edited; all null if there is none
   KvDbObjectId m_editedReference, m_ownLayer, m_temporaryLayer;
