@@ -71,7 +71,9 @@ bool KvGiBaseVectorizer::isGeometryWanted() {
 }
 
 KvUInt32 KvGiBaseVectorizer::layerFlags() {
-  if (!m_areLayerFlagsKnown) m_layerFlags = styles().layer(effectiveLayer(layer(), m_pNode)).flags;
+  if (m_areLayerFlagsKnown) return m_layerFlags;
+  const KvUInt32 own = styles().layer(layer()).flags;
+  m_layerFlags = own & KvGiLayerTraits::kLayerZero ? styles().layer(effectiveLayer(layer(), m_pNode)).flags : own;
   m_areLayerFlagsKnown = true;
   return m_layerFlags;
 }
