@@ -12,6 +12,7 @@ class KvDbEntity;
 class KvDbFilerController;
 class KvDbObject;
 class KvDbProxyObject;
+class KvResBuf;
 class KvStreamBuf;
 struct KvDbReadOptions;
 struct KvDbWriteOptions;
@@ -26,6 +27,10 @@ public:
   virtual KvSmartPtr<KvDbProxyObject> objectToProxy(const KvDbObject& object, KvDb::DwgVersion version,
                                                     KvDb::MaintReleaseVer maintRelease);
   virtual KvResult resurrect(KvDbObject* proxy);
+  // Returns the DXF groups of an entity for selection filters, with default values. Groups 0 (the name of its class,
+  // also for a proxy), 6 and 60 are always included. Of a class that the library does not interpret, only the groups
+  // that all entities have.
+  virtual KvSmartPtr<KvResBuf> entityDxfData(const KvDbEntity& entity);
   // Generates the graphics that files of this version store for the entity. If the module leaves `graphics` empty, the
   // file contains none.
   virtual void createGrData(const KvDbEntity*, KvBinaryData& /*graphics*/, KvDb::DwgVersion) {}

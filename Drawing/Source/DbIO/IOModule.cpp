@@ -2,6 +2,7 @@
 #include "DbIOModule.h"
 #include "Dwg/DwgLoader.h"
 #include "Dwg/DwgSaver.h"
+#include "Dxf/DxfEntityData.h"
 #include "Dxf/DxfLoader.h"
 #include "Dxf/DxfSaver.h"
 #include "KvStreamBuf.h"
@@ -54,6 +55,7 @@ public:
                                    KvDb::MaintReleaseVer maintRelease) override {
     return kvNewProxyOf(object, version, maintRelease);
   }
+  KvResBufPtr entityDxfData(const KvDbEntity& entity) override { return kvdxfEntityData(entity); }
   KvResult resurrect(KvDbObject* proxy) override { return kvResurrect(proxy); }
 
   KvSmartPtr<KvDbFilerController> createFilerController(KvStreamBuf* stream, bool partial) override {

@@ -4,6 +4,7 @@
 //   for (const KvSmartPtr<KvSelectionSetIterator> it = set->newIterator(); !it->done(); it->next()) use(it->id());
 #pragma once
 
+#include "Ge/KvGePoint3d.h"
 #include "KvDbSubentId.h"
 #include "KvRxDefs.h"
 
@@ -12,11 +13,29 @@ public:
   KV_DECLARE_MEMBERS(KvDbSelectionMethod);
 };
 
+// How a user has picked something in a view.
+class KvDbVisualSelection : public KvDbSelectionMethod {
+public:
+  KV_DECLARE_MEMBERS(KvDbVisualSelection);
+  enum Mode : int {
+    kPoint,    // a click
+    kBox,      // a window if drawn from left to right, otherwise a crossing window
+    kWindow,   // everything that lies completely in a rectangle
+    kCrossing, // everything of which a part lies in a rectangle
+    kFence,    // everything that crosses a line
+    kWPoly,    // a window with any outline
+    kCPoly     // a crossing window with any outline
+  };
+  virtual KvDbStub* viewportId() const = 0;
+  virtual KvArray<KvGePoint3d> pickPoints() const = 0; // in world coordinates
+  virtual Mode mode() const = 0;
+};
+
 class KvSelectionSetIterator : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvSelectionSetIterator);
   virtual KvDbStub* id() const = 0;
-  virtual const KvDbSelectionMethod* method() const = 0;
+  virtual KvSmartPtr<KvDbSelectionMethod> method() const = 0;
   virtual bool done() const = 0;
   virtual bool next() = 0;
   virtual KvUInt32 subentCount() const = 0; // selected parts of the entity
@@ -26,7 +45,7 @@ public:
 class KvSelectionSet : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvSelectionSet);
-  virtual const KvRxObject* baseDatabase() const = 0;
+  virtual KvRxObject* baseDatabase() const = 0;
   virtual KvSmartPtr<KvSelectionSetIterator> newIterator() const = 0;
   virtual KvUInt32 numEntities() const = 0;
   virtual KvUInt32 subentCount(KvDbStub* entity) const = 0; // of all entities if `entity` is null
@@ -38,7 +57,7 @@ public:
   virtual void remove(const KvDbBaseFullSubentPath& path) = 0;
   virtual bool isMember(KvDbStub* entity) const = 0;
   virtual bool isMember(const KvDbBaseFullSubentPath& path) const = 0;
-  virtual const KvDbSelectionMethod* method(KvDbStub* entity) const = 0;
+  virtual KvSmartPtr<KvDbSelectionMethod> method(KvDbStub* entity) const = 0;
   virtual void clear() = 0;
 };
 using KvSelectionSetPtr = KvSmartPtr<KvSelectionSet>;

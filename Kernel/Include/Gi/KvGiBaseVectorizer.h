@@ -47,6 +47,10 @@ public:
   const KvGiStroke& stroke() const;
   bool isFilling() const; // stroke().isFilled, without determining the rest
 
+  // True if the geometry serves to find out what a user has picked. It then includes what can only be picked, and a
+  // text is a filled box.
+  virtual bool isSelecting() const { return false; }
+
   // --- information for drawables
   KvGiContext* context() const override { return m_pContext; }
   KvGiRegenType regenType() const override { return m_regenType; }
@@ -95,7 +99,7 @@ public:
 
 protected:
   const KvGeMatrix3d& modelToOutput() const;
-  virtual bool isGeometryWanted(); // with the current traits; false for geometry that can only be selected
+  bool isGeometryWanted(); // with the current traits
   virtual void drawClipOutline(const KvGiClipBoundary& boundary, const KvGeMatrix3d& clipToModel);
   void onTraitsModified() override { m_isStrokeKnown = m_areLayerFlagsKnown = false; } // to be called by overrides
 

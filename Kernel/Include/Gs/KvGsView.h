@@ -15,6 +15,7 @@ class KvGiContext;
 class KvGiDrawable;
 class KvGsDevice;
 class KvGsModel;
+class KvGsSelectionReactor;
 class KvRxIterator;
 struct KvGsClientViewInfo;
 
@@ -83,6 +84,17 @@ public:
   void viewportClipRegion(KvArray<int>& counts, KvArray<KvGsDCPoint>& points) const; // without fractions
   void removeViewportClipRegion() { setViewportClipRegion(0, nullptr, static_cast<const KvGePoint2d*>(nullptr)); }
   virtual bool pointInView(const KvGePoint2d& point) const = 0; // in the clip region, or in the rectangle
+
+  // --- picking. Reports to the reactor what the view shows at the points, which are in device coordinates.
+  enum SelectionMode : int {
+    kWindow = 0, // drawables that lie completely in a rectangle (two opposite corners) or in a polygon
+    kCrossing,   // drawables of which a part lies in a rectangle or in a polygon
+    kFence,      // drawables that cross an open line
+    kWPoly,      // like kWindow
+    kCPoly,      // like kCrossing
+    kPoint = 16  // like kCrossing, but the topmost drawable comes first
+  };
+  virtual void select(const KvGsDCPoint* points, int numPoints, KvGsSelectionReactor* reactor, SelectionMode mode) = 0;
 
   // --- appearance
   using LightingType = KvGiViewportTraits::DefaultLightingType;

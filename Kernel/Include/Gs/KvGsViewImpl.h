@@ -41,6 +41,11 @@ public:
   virtual double deviation(KvGiDeviationType type, const KvGePoint3d& at, bool = false) const;
   double lineWidth(int lineWeight) const; // in device units, for a lineweight in 1/100 mm; 0: as thin as possible
 
+  // --- picking. More precise than KvGsView::select. Half a pixel counts for curves; gaps of linetypes count as lines,
+  // and texts as their boxes. Throws what the reactor throws.
+  virtual void select(const KvGePoint2d* points, int numPoints, KvGsSelectionReactor* reactor, SelectionMode mode);
+  void select(const KvGsDCPoint* points, int numPoints, KvGsSelectionReactor* reactor, SelectionMode mode) override;
+
   // --- plots. This view only stores these settings, and has no plot modes of its own.
   enum PlotMode : int { kPlotWireframe, kPlotHidden };
   virtual void setPlotTransparency(bool on) { m_isPlotTransparent = on; }
@@ -70,6 +75,7 @@ public:
 
 private:
   class EyeDeviation;
+  class Picker;
   class Port;
   class Vectorizer;
   struct Root { // a persistent drawable is kept by its id, and opened when it is needed
@@ -78,6 +84,7 @@ private:
   };
 
   KvGiContext& context() const;
+  void drawInto(KvGiGeometrySimplifier& out, Vectorizer& vectorizer, const Port& port) const;
   void drawRoots(KvGiBaseVectorizer& vectorizer, const Port& port) const;
   void drawBetweenPlanes(KvGiBaseVectorizer& vectorizer, KvGiGeometrySimplifier& sink, const Port& port,
                          const KvGeMatrix3d& eyeToSink) const;

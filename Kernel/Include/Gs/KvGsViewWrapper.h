@@ -121,6 +121,11 @@ public:
     return this->ask([&](View& view) { return view.pointInView(point); });
   }
 
+  void select(const KvGsDCPoint* points, int numPoints, KvGsSelectionReactor* reactor,
+              KvGsView::SelectionMode mode) override {
+    this->tell([&](View& view) { view.select(points, numPoints, reactor, mode); });
+  }
+
   // --- settings
   void frozenLayers(KvArray<KvDbStub*>& layers) const override {
     layers.clear();

@@ -18,9 +18,10 @@ using DbRootClasses =
                   KvDbEntityHyperlinkPE, KvDbBaseDatabasePE, KvDbBaseLayerPE, KvDbBaseLinetypePE, KvDbBaseMaterialPE,
                   KvDbBaseVisualStylePE, KvDbBaseBlockPE, KvDbBaseBlockRefPE, KvDbBaseSortEntsPE,
                   KvDbBaseLongTransactionPE, KvDbBaseLayoutPE, KvDbSetBasePlotSettingsPE, KvDbSelectionMethod,
-                  KvSelectionSetIterator, KvSelectionSet>;
+                  KvDbVisualSelection, KvSelectionSetIterator, KvSelectionSet>;
 
 KV_NO_CONS_DEFINE_MEMBERS(KvDbSelectionMethod, KvRxObject);
+KV_NO_CONS_DEFINE_MEMBERS(KvDbVisualSelection, KvDbSelectionMethod);
 KV_NO_CONS_DEFINE_MEMBERS(KvSelectionSetIterator, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvSelectionSet, KvRxObject);
 

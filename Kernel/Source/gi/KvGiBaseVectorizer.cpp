@@ -67,7 +67,7 @@ bool KvGiBaseVectorizer::isSkipped(KvUInt32 flags) {
 
 bool KvGiBaseVectorizer::isGeometryWanted() {
   constexpr KvUInt32 kHiding = KvGiLayerTraits::kLayerFrozen | KvGiLayerTraits::kLayerOff;
-  return !selectionGeom() && (!m_pView || m_isAlwaysVisible || !(layerFlags() & kHiding));
+  return (!selectionGeom() || isSelecting()) && (!m_pView || m_isAlwaysVisible || !(layerFlags() & kHiding));
 }
 
 KvUInt32 KvGiBaseVectorizer::layerFlags() {

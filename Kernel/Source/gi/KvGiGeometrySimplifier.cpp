@@ -216,6 +216,15 @@ void KvGiGeometrySimplifier::textProc(const KvGeMatrix3d& transform, const KvGeV
                                       const KvGiTextStyle& style, const KvChar* text, int length, KvUInt32 flags) {
   const KvStaticRxObject<KvGiContext> plain;
   const KvGiContext* context = m_pDrawContext ? m_pDrawContext->context() : &plain;
+  if (m_pDrawContext && m_pDrawContext->isSelecting()) {
+    KvGePoint3d min, max;
+    context->textExtentsBox(style, text, length, flags, min, max);
+    const KvGePoint3d corners[] = {min, {max.x, min.y, 0}, max, {min.x, max.y, 0}, min};
+    Line box;
+    for (const KvGePoint3d& corner : corners) box.push_back(transform * corner);
+    if (min != max) addArea(box, extrusion, true, false);
+    return;
+  }
   context->drawText(*this, transform, extrusion, style, text, length, flags);
 }
 

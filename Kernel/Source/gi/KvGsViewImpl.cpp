@@ -6,6 +6,7 @@
 #include "Gi/KvGiFastExtCalc.h"
 #include "Gi/KvGiGeometrySimplifier.h"
 #include "Gs/KvGsDevice.h"
+#include "KvGsViewParts.h"
 #include "KvError.h"
 #include <algorithm>
 #include <cmath>
@@ -67,50 +68,11 @@ private:
 
 } // namespace
 
-// What drawables can ask about the view.
-class KvGsViewImpl::Port : public KvGiViewport {
-public:
-  explicit Port(const KvGsViewImpl& view) : m_view(view), m_worldToEye(view.viewingMatrix()) {}
-  KvGeMatrix3d worldToEye() const override { return m_worldToEye; }
-  void corners(KvGePoint2d& lowerLeft, KvGePoint2d& upperRight) const override {
-    upperRight.set(m_view.fieldWidth() / 2, m_view.fieldHeight() / 2);
-    lowerLeft.set(-upperRight.x, -upperRight.y);
-  }
-  KvDbStub* annotationScaleId() const override {
-    KvDbStub* id = m_view.m_info.viewportObjectId;
-    const KvSmartPtr<KvGiDrawable> viewport = id ? m_view.context().openDrawable(id) : KvSmartPtr<KvGiDrawable>();
-    const KvAbstractViewPEPtr camera = KvAbstractViewPE::cast(viewport);
-    return camera.isNull() ? nullptr : camera->annotationScale(viewport);
-  }
-  double linetypeScaleMultiplier() const override { return m_view.linetypeScaleMultiplier(); }
-  double millimeter() const override {
-    const double pixels = 100 * m_view.lineweightToDcScale();
-    return pixels > 0 ? pixels / m_view.pixelsPerUnit() : 1;
-  }
-
-private:
-  const KvGsViewImpl& m_view;
-  const KvGeMatrix3d m_worldToEye;
-};
-
 class KvGsViewImpl::EyeDeviation : public KvGiDeviation {
 public:
   explicit EyeDeviation(const KvGsViewImpl& view) : m_view(view) {}
   double deviation(KvGiDeviationType, const KvGePoint3d& at) const override {
     return m_view.deviationInEyeCoordinates(at);
-  }
-
-private:
-  const KvGsViewImpl& m_view;
-};
-
-class KvGsViewImpl::Vectorizer : public KvStaticRxObject<KvGiBaseVectorizer> {
-public:
-  explicit Vectorizer(const KvGsViewImpl& view) : m_view(view) {}
-  double deviation(KvGiDeviationType type, const KvGePoint3d& at) const override { // in model coordinates
-    const KvGeMatrix3d toWorld = getModelToWorldTransform();
-    const double scale = toWorld.scale();
-    return scale > 0 ? m_view.deviation(type, toWorld * at) / scale : 0;
   }
 
 private:
@@ -184,10 +146,13 @@ bool KvGsViewImpl::viewExtents(KvGeBoundBlock3d& extents) const {
 }
 
 void KvGsViewImpl::drawTo(KvGiGeometrySimplifier& out) const {
-  const Port port(*this);
+  Vectorizer vectorizer(*this);
+  drawInto(out, vectorizer, Port(*this));
+}
+
+void KvGsViewImpl::drawInto(KvGiGeometrySimplifier& out, Vectorizer& vectorizer, const Port& port) const {
   const KvGeMatrix3d toDevice = eyeToDevice();
   const double field = m_fieldWidth + m_fieldHeight;
-  Vectorizer vectorizer(*this);
   const DeviceDeviation onDevice;
   const DrawingInto drawing(out, vectorizer, onDevice);
   if (toDevice.isAffine()) {

@@ -8,6 +8,7 @@
 KvDbProxyObjectPtr KvDbIOModule::objectToProxy(const KvDbObject&, KvDb::DwgVersion, KvDb::MaintReleaseVer) {
   throw KvError(eNotImplemented);
 }
+KvResBufPtr KvDbIOModule::entityDxfData(const KvDbEntity&) { throw KvError(eNotImplemented); }
 KvResult KvDbIOModule::resurrect(KvDbObject*) { throw KvError(eNotImplemented); }
 
 KvDbProxyObjectPtr kvObjectToProxy(const KvDbObject& object, KvDb::DwgVersion version,

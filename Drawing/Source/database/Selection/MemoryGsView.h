@@ -1,0 +1,21 @@
+// MemoryGsView: a graphics view without a device that shows what a viewport shows.
+#pragma once
+
+#include "GiContextForDbDatabase.h"
+#include "Gs/KvGsViewImpl.h"
+#include "KvRxModule.h"
+
+class MemoryGsView {
+public:
+  // `viewport` is a KvDbViewport or a KvDbViewportTableRecord. Throws eNoDatabase if `database` is null.
+  MemoryGsView(KvDbDatabase* database, const KvDbObject* viewport);
+  KvGsView* view() const { return m_pView; }
+
+private: // destroyed in reverse order
+  KvSmartPtr<KvRxModule> m_pModule;
+  KvStaticRxObject<KvGiContextForDbDatabase> m_context;
+  KvGsViewImplPtr m_pView;
+};
+
+// Returns the id of the block that a viewport shows: its own layout for an overall viewport, otherwise model space.
+KvDbObjectId kvdbSpaceShownIn(const KvDbObject* viewport);

@@ -1,0 +1,45 @@
+#include "SpecificationGroups.h"
+
+#include "ResBuf.h"
+
+std::optional<KvSpecificationOperator> kvdbSpecificationOperator(const KvString& text) {
+  constexpr struct {
+    const KvChar* text;
+    KvSpecificationOperator op;
+  } kOperators[] = {{L"=", kSpecEqual},        {L"*", kSpecAny},       {L"!=", kSpecNotEqual},
+                    {L"<>", kSpecNotEqual},    {L"/=", kSpecNotEqual}, {L"<", kSpecLess},
+                    {L"<=", kSpecLessOrEqual}, {L">", kSpecGreater},   {L">=", kSpecGreaterOrEqual},
+                    {L"&", kSpecCommonBit},    {L"&=", kSpecAllBits}};
+  for (const auto& entry : kOperators)
+    if (text == entry.text) return entry.op;
+  return {};
+}
+
+bool KvSpecificationGroups::add(bool value) {
+  if (m_open.empty()) return value;
+  ++m_open.back().numItems;
+  m_open.back().numTrue += value;
+  return true;
+}
+
+bool KvSpecificationGroups::applyOperator(const KvString& text) {
+  enum Kind { kAnd, kOr, kXor, kNot };
+  constexpr const KvChar* kBegin[] = {L"<AND", L"<OR", L"<XOR", L"<NOT"};
+  constexpr const KvChar* kEnd[] = {L"AND>", L"OR>", L"XOR>", L"NOT>"};
+  for (int kind = kAnd; kind <= kNot; ++kind) {
+    if (text.iCompare(kBegin[kind]) == 0) {
+      m_open.push_back({kind});
+      return true;
+    }
+    if (text.iCompare(kEnd[kind]) != 0) continue;
+    if (m_open.empty() || m_open.back().kind != kind) break;
+    const Group group = m_open.back();
+    if ((kind == kXor && group.numItems != 2) || (kind == kNot && group.numItems != 1)) break;
+    m_open.pop_back();
+    return add(kind == kAnd   ? group.numTrue == group.numItems
+               : kind == kOr  ? group.numTrue > 0
+               : kind == kXor ? group.numTrue == 1
+                              : group.numTrue == 0);
+  }
+  throw KvError_InvalidResBuf();
+}
