@@ -14,6 +14,7 @@ void showViews(KvDbHostAppServices& services);
 void showBlocks(KvDbHostAppServices& services);
 void showScales(KvDbHostAppServices& services);
 void showDwgFiles(KvDbHostAppServices& services);
+void showSavingInPlace(KvDbHostAppServices& services);
 void showViewports(KvDbHostAppServices& services);
 void showLayouts(KvDbHostAppServices& services);
 void showOwnEntity(KvDbHostAppServices& services);

@@ -30,6 +30,7 @@ constexpr struct {
     {"Settings by name", showSettings},
     {"DXF files", showDxfFiles},
     {"DWG files", showDwgFiles},
+    {"Saving only what has changed", showSavingInPlace},
     {"External references: a site in a plan", showXrefs},
     {"Editing in place: a door changes where it stands", showEditInPlace},
     {"Drawing: every line, with its colour, width and dashes", showLines},

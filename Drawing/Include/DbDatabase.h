@@ -355,8 +355,12 @@ public:
   // to the application. After an error, the drawing is unchanged, and so is an existing file at `path`.
   void writeFile(KvStreamBuf* stream, const KvDbWriteOptions& options = {});
   void writeFile(const KvString& path, const KvDbWriteOptions& options = {});
-  // Replaces the contents of the stream by a DWG file of the newest version. If the drawing contains data of unknown
-  // format that can only be stored in the version of its original file, that version is used.
+  // Saves the drawing as a DWG file of the newest version in the stream that contains its old file. If the drawing
+  // contains data of unknown format that can only be stored in the version of its original file, that version is used.
+  //
+  // If the stream still contains what was last read or saved, in the newest version, only the changes are added to it.
+  // A crash or a full disk at any moment then leaves the old drawing or the new one. Otherwise, and if too much of the
+  // file is unused (see ISAVEPERCENT), the whole file is written anew.
   void save(KvStreamBuf* stream, bool savePreview = false);
   // Likewise. Throws KvError unless `path` is the DWG file of this drawing.
   void save(const KvString& path, bool savePreview = false);
@@ -450,6 +454,8 @@ void kvDbGetPreviewBitmap(KvStreamBuf* stream, KvThumbnailImage* image);
 bool kvdbSetDbNotificationSuppression(KvDbDatabase* database, bool suppress);
 // Sets the current file version of the drawing. This is recorded for undo, but reactors are not notified.
 void kvDbSetCurrentVersion(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintRelease);
+// The unused bytes in the file of the drawing, which saving has left there. They are used for the next changes.
+KvUInt32 getGapsAmount(const KvDbDatabase* database);
 // If the file of the drawing was written by this library, returns the name of the library and its version at that time;
 // otherwise empty.
 KvString kvFileWasSavedByKVGSoftware(const KvDbDatabase* database);

@@ -5,6 +5,7 @@
 
 #include "DbTypes.h"
 #include "KvRxModule.h"
+#include "KvTimeStamp.h"
 
 class KvBinaryData;
 class KvDbDatabase;
@@ -23,6 +24,8 @@ public:
   // Writes to the stream only when the whole file has been generated, and then flushes it.
   virtual void writeFile(KvDbDatabase* database, KvStreamBuf* stream, const KvDbWriteOptions& options);
   virtual KvSmartPtr<KvDbFilerController> createFilerController(KvStreamBuf* stream, bool partial); // never null
+  // The time of the last save that is stored in a DWG file, in universal time.
+  virtual KvTimeStamp drawingTimeStamp(KvStreamBuf* stream);
   // Implement kvObjectToProxy and kvdbResurrectMeNow. `proxy` must be open for write.
   virtual KvSmartPtr<KvDbProxyObject> objectToProxy(const KvDbObject& object, KvDb::DwgVersion version,
                                                     KvDb::MaintReleaseVer maintRelease);

@@ -22,12 +22,15 @@ enum KvDbStubFlags : KvUInt32 {
   kHoldsReference = 0x00000400, // pinned: the stub holds an extra reference to its object
   kComposedMark = 0x00000800,
   kReferredToByXData = 0x00001000, // a registered application that extended data has referred to at some time
+  kReferencedOnDisk = 0x00004000,  // some file record has had a hard pointer to the object; never cleared
   kRefersToNoXref = 0x00008000,    // checked since its last change: refers to no object of an xref
   kDatabaseStub = 0x00080000,      // the stub of the database itself
   kXrefForwarded = 0x02000000,
   kErasedPermanently = 0x10000000,
   kObjectLeftOnDisk = 0x20000000, // not read yet: the object pointer holds its resolver
-  kObjectSameOnDisk = 0x40000000, // equals its copy in the file
+  // Equals its file record in the DWG file that was last read or written. A pager can read the object again only while
+  // the drawing has a filer controller.
+  kObjectSameOnDisk = 0x40000000,
   kObjectPageOnDisk = 0x80000000, // paged out: the object pointer holds its page resolver
 
   kErasedMask = kErased | kErasedPermanently,

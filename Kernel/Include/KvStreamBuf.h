@@ -28,6 +28,9 @@ public:
   // Writes buffered data. Call it before releasing a stream that was written to: the destructor cannot report a
   // failure.
   virtual void flush(); // default: nothing is buffered
+  // Returns when everything that was written has reached the disk, so that a crash of the machine cannot undo it.
+  // flush() does not wait for that. Default: calls flush().
+  virtual void waitForDisk();
   // Makes sure that there is room for the next n bytes, so that old data need not be overwritten in vain. Throws
   // eWriteFailed if there is none; the stream is then unchanged. Otherwise it may have grown by zeros. Has no effect on
   // streams that can only be written to.

@@ -247,9 +247,11 @@ void KvDrawingLoader::compose(const KvDbObjectId& id) {
     }
   } opening{KvDbSystemInternals::getImpl(object), KvDbSystemInternals::getImpl(object)->getOpenMode()};
   opening.impl->setOpenMode(KvDb::kForWrite);
-  const KvBinaryData asRead = id->flags(kObjectSameOnDisk) ? imageOf(object) : KvBinaryData();
+  // Composing does not change what such objects write.
+  const bool mayChange = id->flags(kObjectSameOnDisk) && !opening.impl->isSavedAsItIs(object, m_type, getDwgVer());
+  const KvBinaryData asRead = mayChange ? imageOf(object) : KvBinaryData();
   object->composeForLoad(m_type, getDwgVer(), getAuditInfo());
-  if (id->flags(kObjectSameOnDisk) && (id.isErased() || !opening.impl->isDBRO() || imageOf(object) != asRead))
+  if (mayChange && (id.isErased() || !opening.impl->isDBRO() || imageOf(object) != asRead))
     id->setFlags(0, kObjectSameOnDisk);
 }
 

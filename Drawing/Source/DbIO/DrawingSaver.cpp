@@ -41,7 +41,7 @@ namespace {
 class SaveStamp {
 public:
   SaveStamp(KvDbDatabase* database, KvDb::DwgVersion version, KvDb::MaintReleaseVer maintenance)
-      : m_settings(KvDbDrawingSettings::of(database)), m_facts(KvDbFileFacts::of(database)),
+      : m_pDatabase(database), m_settings(KvDbDrawingSettings::of(database)), m_facts(KvDbFileFacts::of(database)),
         m_update(m_settings.getTDUUPDATE()), m_guid(m_settings.getVERSIONGUID()), m_saves(m_facts.saves()) {
     m_settings.setTDUUPDATE(KvDbDate(KvTimeStamp::kInitUniversalTime));
     m_settings.setVERSIONGUID(kvSystemServices()->generateGuid());
@@ -49,6 +49,7 @@ public:
   }
   ~SaveStamp() {
     if (m_isKept) return;
+    KvDbFilerController::clearSameOnDiskFlagForNonOwnedObjects(m_pDatabase); // it may have marked objects already
     m_settings.setTDUUPDATE(m_update);
     m_settings.setVERSIONGUID(m_guid);
     m_facts.restoreSaves(m_saves);
@@ -56,6 +57,7 @@ public:
   void keep() { m_isKept = true; }
 
 private:
+  KvDbDatabase* m_pDatabase;
   KvDbDrawingSettings& m_settings;
   KvDbFileFacts& m_facts;
   KvDbDate m_update;
@@ -136,14 +138,19 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
     openW(stream, hasPreview ? &preview : nullptr);
     convertAndCompose();
   }
-  stream->secureRoom(fileSize());
-  deliver(stream);
-  stream->flush();
+  writeTo(stream);
   stamp.keep();
+  KvDbFileFacts::of(database).savedFile = savedFile();
   // After an export, save() must still write to the drawing's own file.
   const bool isExport = m_options.type != KvDb::kDwg && !database->getFilename().isEmpty();
   if (!isExport && !stream->fileName().isEmpty()) database->setFilename(stream->fileName());
   events.succeeded();
+}
+
+void KvDrawingSaver::writeTo(KvStreamBuf* stream) {
+  stream->secureRoom(fileSize());
+  deliver(stream);
+  stream->flush();
 }
 
 void KvDrawingSaver::convertAndCompose() {

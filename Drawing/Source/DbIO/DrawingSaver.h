@@ -5,7 +5,9 @@
 #pragma once
 
 #include "DbFilerController.h"
+#include "Files/DbFileFacts.h"
 #include "Variables/StoredVariables.h"
+#include <optional>
 #include <set>
 
 class KvDrawingSaver : public KvDbFilerController {
@@ -27,6 +29,9 @@ protected:
   virtual void composeFile() = 0;
   virtual KvUInt64 fileSize() = 0;               // in bytes
   virtual void deliver(KvStreamBuf* stream) = 0; // may only call putBytes
+  virtual void writeTo(KvStreamBuf* stream);     // calls the previous two functions
+  // What the next save needs to add its changes to this file; none if it must write a new one.
+  virtual std::optional<KvDbSavedFile> savedFile() { return {}; }
 
   // composeFile calls this after all objects have been written. Stores the number of objects of each class in the class
   // list of the drawing, and warns the application once for each class whose objects are missing in the file.

@@ -1,4 +1,5 @@
 // The module object. Detects the format of a file and calls its loader or saver.
+#include "DbHostAppServices.h"
 #include "DbIOModule.h"
 #include "Dwg/DwgLoader.h"
 #include "Dwg/DwgSaver.h"
@@ -62,6 +63,11 @@ public:
     const KvSmartPtr<KvDrawingLoader> loader = loaderFor(stream);
     loader->setPartiallyOpened(partial && loader->supportsPartialLoading());
     return loader.get();
+  }
+
+  KvTimeStamp drawingTimeStamp(KvStreamBuf* stream) override {
+    KvStaticRxObject<KvDbHostAppServices> services; // receives the warnings
+    return loaderFor(stream)->loadDbHeader(&services)->getTDUUPDATE();
   }
 };
 

@@ -21,7 +21,6 @@ public:
   // is called. Null if no file can be created there. `name` stands for it in errors.
   KvSmartPtr<KvFileStream> newReplacement(const KvString& name) const;
   void takePlace();
-  void waitForDisk(); // returns when all written data have reached the disk
   void removeFile();
 
   KvString fileName() const override { return m_path; }
@@ -38,6 +37,7 @@ public:
   Kvg::FileShareMode shareMode() const override { return m_share; }
   void setShareMode(Kvg::FileShareMode mode) override; // throws if another writer denies it
   void flush() override;
+  void waitForDisk() override;
   void secureRoom(KvUInt64 n) override;
   KvUInt64 stamp() const override;
 

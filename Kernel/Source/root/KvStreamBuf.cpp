@@ -19,6 +19,7 @@ void KvStreamBuf::putBytes(const void*, KvUInt32) { throw KvError(eNotImplemente
 Kvg::FileShareMode KvStreamBuf::shareMode() const { throw KvError(eNotImplemented); }
 void KvStreamBuf::setShareMode(Kvg::FileShareMode) { throw KvError(eNotImplemented); }
 void KvStreamBuf::flush() {}
+void KvStreamBuf::waitForDisk() { flush(); }
 KvUInt64 KvStreamBuf::stamp() const { return length(); }
 
 void KvStreamBuf::secureRoom(KvUInt64 n) {

@@ -69,7 +69,10 @@ struct KvDwgContents {
   // For AC1015 files, which repeat them at the end: HANDSEED, the tables in the order of the header, and the
   // dictionaries of named objects, multiline styles and groups.
   std::vector<KvUInt64> standardHandles{};
-  // The packed pages that kvDwgPackFullPages has removed from the beginning of kObjects.
+  // For kvDwgComposeUpdate: this many bytes at the beginning of kObjects stay as they are in the old file. A whole
+  // number of pages.
+  KvUInt32 keptObjects = 0;
+  // The packed pages that kvDwgPackFullPages has removed from the beginning of kObjects. They follow keptObjects.
   std::vector<KvDwgBytes> packedObjects{};
 };
 
@@ -80,7 +83,26 @@ size_t kvDwgPackFullPages(KvDwgContents& contents);
 using KvDwgPieces = std::vector<KvDwgBytes>;          // the bytes of the file, in this order
 KvDwgPieces kvDwgComposeFile(KvDwgContents contents); // throws eOutOfRange if the file would have 4 GB or more
 
+// What turns an old file into a new one. Until the head is written, the old file stays valid.
+struct KvDwgUpdate {
+  struct Piece {
+    KvUInt64 place; // in the file
+    KvDwgBytes bytes;
+  };
+  std::vector<Piece> pieces;       // must reach the disk before the head is written
+  KvDwgBytes head;                 // the first bytes of the file
+  std::vector<KvUInt64> givenUp{}; // the positions of the pages that are no longer used
+  KvUInt64 length = 0;             // of the new file
+  KvUInt64 gaps = 0;               // how many of its bytes are not used
+  bool canBeUpdated = true;        // false if the new file has too many gaps
+};
+class KvDwgContainer;
+// `old` must have maps(). Throws eOutOfRange if the file would have 4 GB or more.
+KvDwgUpdate kvDwgComposeUpdate(KvDwgContainer& old, KvDwgContents contents);
+
 // --- reading
+
+struct KvDwgMaps; // see DwgPages.h
 
 class KvError_DwgEncrypted : public KvError {
 public:
@@ -107,6 +129,8 @@ public:
 
   KvDwgObjectMap objectMap() { return kvDwgReadObjectMap(whole(KvDwgSection::kHandles), size(KvDwgSection::kObjects)); }
   KvDwgPreview preview();
+  // Null if the file cannot be updated: if it has no pages, is damaged, or has a form that this library does not write.
+  virtual const KvDwgMaps* maps() const { return nullptr; }
 
 protected:
   KvDwgContainer(KvStreamBuf* stream, DamageReport report);

@@ -11,6 +11,7 @@
 #include "DbRoot/KvErrorWithId.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DwgInfoSections.h"
+#include "DwgPages.h"
 #include "DwgRecovery.h"
 #include "KvScopedValue.h"
 #include "ObjLoadResolver.h"
@@ -137,13 +138,24 @@ void KvDwgLoader::readAllOwned() {
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
     const KvDbObjectId id = it.getCurrentObjectId();
     if (!id.objectLeftOnDisk()) continue;
+    m_hasDroppedReferences |= id->flags(kReferencedOnDisk) != 0;
     id->setFlags(kErasedPermanently, kErasedPermanently | kObjectLeftOnDisk);
     id->setObject(nullptr);
   }
   m_hasReadAll = true;
+  noteFile();
   m_readers.clear();
   m_pRecovery.reset();
   m_pContainer.reset();
+}
+
+void KvDwgLoader::noteFile() {
+  const KvDwgMaps* maps = getDwgVer() == KvDb::kDHL_CURRENT && !getAuditInfo() ? m_pContainer->maps() : nullptr;
+  if (!maps) return;
+  const KvUInt64 records = m_pContainer->size(KvDwgSection::kObjects);
+  const KvUInt64 used = std::min<KvUInt64>(m_bytesRead + sizeof kDwgObjectsLead, records);
+  KvDbFileFacts::of(database()).savedFile = {maps->head,     maps->fileSize,   maps->gaps(),          records,
+                                             records - used, m_lastHandle + 1, m_hasDroppedReferences};
 }
 
 void KvDwgLoader::endDbLoading() {
@@ -225,6 +237,7 @@ KvDbObjectId KvDwgLoader::readRecord(KvUInt32 place) {
   KvDwgFileReader& reader = *m_readers[m_depth];
   const KvScopedValue deeper(m_depth, m_depth + 1);
   reader.openRecord(*head, *record);
+  m_bytesRead += head->length();
   fill(createObject(head->type), id, reader, head->type);
   if (const KvDbObjectId owner = id->ownerId(); m_owners.empty() || m_owners.back() != owner) m_owners.push_back(owner);
   composeLater(id);
@@ -247,6 +260,15 @@ bool KvDwgLoader::canBeReadAgain(const KvDbObject* object) const {
          !(impl->isEntity() && getDwgVer() <= KvDb::vAC15);
 }
 
+// Returns true if the file record contains exactly what the object would write. After a full load, only objects count
+// that composing cannot change.
+bool KvDwgLoader::equalsFileRecord(const KvDbObject* object) const {
+  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (impl->objectId()->flags(kObjectModified)) return false; // a value was repaired
+  return canBeReadAgain(object) ||
+         (getDwgVer() == KvDb::kDHL_CURRENT && impl->isSavedAsItIs(object, KvDb::kDwg, getDwgVer()));
+}
+
 // The object is closed without notifications, also if reading it throws.
 void KvDwgLoader::fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, KvUInt16 type) {
   const struct Closing {
@@ -262,7 +284,7 @@ void KvDwgLoader::fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileRead
   const KvResult result = reader.readObject(object, type);
   if (result != eOk && result != eWasErased) throw KvError_WithId(result, id, object->isA()->name());
   if (result == eOk && type >= kNumDwgTypes) kvDbTrackClass(database(), object);
-  const KvUInt32 flags = result == eWasErased ? kErased : canBeReadAgain(object) ? kObjectSameOnDisk : 0u;
+  const KvUInt32 flags = result == eWasErased ? kErased : equalsFileRecord(object) ? kObjectSameOnDisk : 0u;
   id->setFlags(flags, flags | kObjectLoading);
   pmMeterProgress();
 }

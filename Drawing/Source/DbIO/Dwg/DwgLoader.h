@@ -5,6 +5,7 @@
 
 #include "DrawingLoader.h"
 #include "DwgFileStream.h"
+#include <atomic>
 
 class KvDwgRecovery;
 
@@ -44,6 +45,8 @@ private:
   void renewBudget();
   KvDbObjectId readRecord(KvUInt32 place);
   bool canBeReadAgain(const KvDbObject* object) const;
+  bool equalsFileRecord(const KvDbObject* object) const;
+  void noteFile(); // for saving in place
   KvDbObjectPtr createObject(KvUInt16 type) const;
   void fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, KvUInt16 type);
 
@@ -57,4 +60,6 @@ private:
   KvUInt64 m_budget = 0;              // how many bytes of long file records may still be checked
   KvDbObjectId m_paperSpace;          // the paper space of the file, for a partially opened drawing
   bool m_readsAll = false, m_hasReadAll = false;
+  std::atomic<KvUInt64> m_bytesRead = 0; // of file records
+  bool m_hasDroppedReferences = false;   // an object without an owner was dropped to which others refer
 };

@@ -20,6 +20,9 @@ constexpr size_t kSectionCount = size_t(kRevHistory) + 1;
 // Pages that contain only zeros may be missing, so a few bytes could claim gigabytes. This is the maximum size that a
 // section may have without pages.
 constexpr KvUInt64 kMostZeros = 4 << 20;
+// Packed pages can grow 255-fold, which real sections do only in parts, such as blank images. Larger sections than this
+// must not be more than kMostGrowth times as large as their pages.
+constexpr KvUInt64 kMostUnusual = 256 << 20, kMostGrowth = 16;
 
 constexpr std::pair<KvDwgSection, KvUInt32> kPlacesInHead[] = {
     {kPreview, kDwgPreviewPlaceAt}, {kSummaryInfo, 0x20}, {kVbaProject, 0x24}, {kAppInfo, 0x2C}};
@@ -35,12 +38,15 @@ struct Section {
   KvUInt32 size = 0, pageSize = kPageSize;
   bool isPacked = true;
   std::vector<Page> pages; // by position
+  bool hasDamagedList = false;
 
   bool isPlausible() const {
-    KvUInt64 covered = 0;
-    for (const Page& page : pages)
+    KvUInt64 covered = 0, stored = 0;
+    for (const Page& page : pages) {
       covered += std::min<KvUInt64>(pageSize, isPacked ? kvDwgMostUnpacked(page.storedSize) : page.storedSize);
-    return size <= covered + kMostZeros;
+      stored += page.storedSize;
+    }
+    return size <= covered + kMostZeros && size <= kMostUnusual + kMostGrowth * stored;
   }
 };
 
@@ -56,11 +62,23 @@ DataHead dataHeadOf(const KvUInt8* masked, KvUInt32 placeInFile) {
   return {at(0), at(4), at(8), at(0x10)};
 }
 
-std::optional<KvDwgSection> sectionNamed(KvDwgByteSpan field) {
-  const std::string_view padded(reinterpret_cast<const char*>(field.data()), field.size());
+std::optional<KvDwgSection> sectionNamed(const std::string& name) {
   for (size_t i = 0; i < kSectionCount; ++i)
-    if (padded.substr(0, padded.find('\0')) == kvDwgSectionName(KvDwgSection(i))) return KvDwgSection(i);
+    if (name == kvDwgSectionName(KvDwgSection(i))) return KvDwgSection(i);
   return {};
+}
+
+// A drawing is complete without these sections.
+bool isDispensable(KvDwgSection section) {
+  switch (section) {
+  case kHeader:
+  case kClasses:
+  case kObjects:
+  case kHandles:
+  case kBulkData:
+  case kVbaProject: return false;
+  default: return true;
+  }
 }
 
 class PagedReader : public KvDwgContainer {
@@ -80,11 +98,19 @@ public:
 
   KvUInt32 size(KvDwgSection section) const override { return m_sections[size_t(section)].size; }
 
+  const KvDwgMaps* maps() const override {
+    const auto isGap = [](const PagesMapEntry& page) { return page.isGap(); };
+    const auto isDamaged = [](const Section& section) { return section.hasDamagedList; };
+    const Section& objects = m_sections[size_t(kObjects)];
+    const bool isUsual = objects.isPacked && objects.pageSize == kPageSize && !m_hasEncryptedSummary;
+    return isUsual && std::ranges::none_of(m_sections, isDamaged) &&
+                   size_t(std::ranges::count_if(m_maps.pages, isGap)) <= kMostGaps && !m_maps.sections.empty()
+               ? &m_maps
+               : nullptr;
+  }
+
 private:
-  struct Extent {
-    KvUInt32 place, size;
-  };
-  using PageMap = std::map<KvUInt32, Extent>; // by page number
+  using PagesByNumber = std::map<KvUInt32, PagesMapEntry>;
 
   Section& sectionOf(KvDwgSection section) { return m_sections[size_t(section)]; }
 
@@ -92,13 +118,24 @@ private:
 
   void readMaps() {
     const KvDwgBytes block = soundBlock();
-    PageMap pages = readPageMap(kvDwgNumberAt<KvUInt64>(&block[kPageMapPlaceAt]) + kFirstPage);
+    const KvUInt64 place = kvDwgNumberAt<KvUInt64>(&block[kPageMapPlaceAt]) + kFirstPage;
+    KvDwgMaps maps{readPagesMap(systemPage(place, kPageMapPage, L"page map"), fileSize()),
+                   {},
+                   fileSize(),
+                   fromFile(0, kFirstPage, L"head of the file")};
+    PagesByNumber pages;
+    for (const PagesMapEntry& page : maps.pages)
+      if (!page.isGap() && !pages.emplace(page.number, page).second) throw KvError_DwgDamaged(L"page map");
     const auto found = pages.find(kvDwgNumberAt<KvUInt32>(&block[kSectionMapNumberAt]));
     if (found == pages.end()) throw KvError_DwgDamaged(L"section map");
-    const KvDwgBytes map = systemPage(found->second.place, kSectionMapPage, L"section map");
-    KvDwgByteReader in(map, L"section map");
-    KvUInt32 count = in.u32();
-    for (in.take(16); count; --count) readSection(in, pages);
+    maps.sections = readSectionMap(systemPage(found->second.place, kSectionMapPage, L"section map"));
+    for (const bool isOptional : {false, true})
+      for (const SectionEntry& entry : maps.sections)
+        if (const auto name = sectionNamed(entry.name); name && isDispensable(*name) == isOptional)
+          takeSection(*name, entry, pages);
+        else if (!name && !isOptional && entry.encryption == kEncrypted)
+          throw KvError_DwgEncrypted();
+    m_maps = std::move(maps);
   }
 
   KvDwgBytes soundBlock() {
@@ -123,53 +160,43 @@ private:
     return content;
   }
 
-  PageMap readPageMap(KvUInt64 mapPlace) {
-    const KvDwgBytes map = systemPage(mapPlace, kPageMapPage, L"page map");
-    PageMap pages;
-    KvUInt64 place = kFirstPage;
-    for (KvDwgByteReader in(map, L"page map"); in.left();) {
-      const KvUInt32 number = in.u32(), size = in.u32();
-      in.require(place <= fileSize() && size >= kSystemHeadSize);
-      if (static_cast<KvInt32>(number) < 0)
-        in.take(16); // a gap, followed by its position in the tree of gaps
-      else
-        in.require(pages.emplace(number, Extent{static_cast<KvUInt32>(place), size}).second);
-      place += size;
-    }
-    return pages;
-  }
-
-  void readSection(KvDwgByteReader& in, PageMap& unusedPages) {
-    const KvUInt64 size = in.u64();
-    const KvUInt32 numPages = in.u32(), pageSize = in.u32();
-    in.u32();
-    const KvUInt32 packing = in.u32();
-    in.u32(); // the id
-    const bool isEncrypted = in.u32() == kEncrypted;
-    const std::optional<KvDwgSection> name = sectionNamed(in.take(kNameSize));
-    KvDwgByteReader list(in.take(KvUInt64(numPages) * 16), L"section map");
+  void takeSection(KvDwgSection name, const SectionEntry& entry, PagesByNumber& unusedPages) {
+    const bool isEncrypted = entry.encryption == kEncrypted;
     if (isEncrypted && name != kSummaryInfo) throw KvError_DwgEncrypted();
     m_hasEncryptedSummary |= isEncrypted;
-    if (!name || isEncrypted) return;
-
-    in.require(size <= std::numeric_limits<KvUInt32>::max() && pageSize != 0);
-    Section section{static_cast<KvUInt32>(size), pageSize, packing == kPacked, {}};
-    for (KvUInt64 free = 0; list.left();) {
-      const auto page = unusedPages.extract(list.u32());
-      const KvUInt32 storedSize = list.u32();
-      const KvUInt64 place = list.u64();
-      in.require(page && place >= free && place <= size);
-      const auto [placeInFile, room] = page.mapped();
-      in.require(KvUInt64(storedSize) + kDataHeadSize <= std::min(room, fileSize() - placeInFile));
-      section.pages.push_back({placeInFile, storedSize, static_cast<KvUInt32>(place)});
-      free = place + pageSize;
+    if (isEncrypted) return;
+    Section& section = sectionOf(name);
+    try {
+      section = sectionFrom(entry, unusedPages);
+    } catch (const KvError_DwgDamaged&) {
+      if (!isDispensable(name)) throw;
+      section = {1, kPageSize, true, {}, true}; // reading it throws
     }
-    in.require(section.isPlausible());
-    sectionOf(*name) = std::move(section);
+  }
+
+  Section sectionFrom(const SectionEntry& entry, PagesByNumber& unusedPages) const {
+    const auto require = [](bool isSound) {
+      if (!isSound) throw KvError_DwgDamaged(L"section map");
+    };
+    require(entry.size <= std::numeric_limits<KvUInt32>::max() && entry.pageSize != 0);
+    Section section{static_cast<KvUInt32>(entry.size), entry.pageSize, entry.packing == kPacked, {}};
+    KvUInt64 free = 0;
+    for (const auto& [number, storedSize, place] : entry.pages) {
+      const auto page = unusedPages.extract(number);
+      require(page && place >= free && place <= entry.size);
+      const KvUInt64 placeInFile = page.mapped().place, room = page.mapped().size;
+      require(KvUInt64(storedSize) + kDataHeadSize <= std::min(room, fileSize() - placeInFile));
+      section.pages.push_back({static_cast<KvUInt32>(placeInFile), storedSize, static_cast<KvUInt32>(place)});
+      free = place + entry.pageSize;
+    }
+    require(section.isPlausible());
+    return section;
   }
 
   // --- without the maps, which are at the end: a truncated file has none. Each page has the id of its section and
   // its place in it. The first sections have fixed ids, and the head of the file has the places of the plain ones.
+  // Pages lie in any order. Some programs leave old pages in the file; of several for one place, the last is used,
+  // since new pages go to the end if there is no room for them elsewhere.
 
   void findSectionsWithoutMaps() {
     m_sections = {};
@@ -186,19 +213,24 @@ private:
 
   static std::map<KvUInt32, Section> findDataPages(const KvDwgBytes& file) {
     std::map<KvUInt32, Section> sections;
+    std::map<std::pair<KvUInt32, KvUInt32>, Page> pages; // by section and position
     for (KvUInt64 place = kFirstPage; place + kDataHeadSize < file.size(); place += kAlignment) {
       const DataHead head = dataHeadOf(&file[place], static_cast<KvUInt32>(place));
       if (head.kind != kDataPage) continue;
       const auto stored =
           static_cast<KvUInt32>(std::min<KvUInt64>(head.storedSize, file.size() - place - kDataHeadSize));
       Section& section = sections[head.section];
-      if (section.pages.empty() && stored && plainSectionAt(file, place)) section = {0, stored, false, {}};
-      if (head.placeInSection % section.pageSize || head.placeInSection > ~section.pageSize ||
-          head.placeInSection < section.size)
-        continue;
-      section.pages.push_back({static_cast<KvUInt32>(place), stored, head.placeInSection});
-      section.size = head.placeInSection + section.pageSize;
+      if (stored && plainSectionAt(file, place)) section = {0, stored, false, {}};
+      if (head.placeInSection % section.pageSize || head.placeInSection > ~section.pageSize) continue;
+      if (!section.isPacked && !plainSectionAt(file, place)) continue;
+      pages[{head.section, head.placeInSection}] = {static_cast<KvUInt32>(place), stored, head.placeInSection};
       if (stored <= 2 * kPageSize) place += stored / kAlignment * kAlignment;
+    }
+    for (auto& [key, page] : pages) {
+      Section& section = sections[key.first];
+      if (!section.isPacked && !section.pages.empty()) continue; // an old page from before the plain one was found
+      section.size = page.placeInSection + section.pageSize;
+      section.pages.push_back(std::move(page));
     }
     std::erase_if(sections, [](const auto& each) { return each.second.pages.empty(); });
     return sections;
@@ -217,9 +249,10 @@ private:
   }
 
   bool isWhole(const Section& section) {
-    const Page& last = section.pages.back();
-    // The file may have been truncated after this page.
-    if (KvUInt64(last.placeInFile) + last.storedSize + 3 * kAlignment >= fileSize()) return false;
+    const auto isAtEnd = [this](const Page& page) { // the file may have been truncated after it
+      return KvUInt64(page.placeInFile) + page.storedSize + 3 * kAlignment >= fileSize();
+    };
+    if (std::ranges::any_of(section.pages, isAtEnd)) return false;
     KvDwgBytes content;
     return std::ranges::all_of(section.pages, [&](const Page& page) { return load(section, page, content); });
   }
@@ -252,6 +285,7 @@ private:
 
   KvDwgByteSpan readWithin(KvDwgSection name, KvUInt32 place, KvUInt32 n) override {
     Section& section = sectionOf(name);
+    if (section.hasDamagedList) throw KvError_DwgDamaged(L"page list of " + kvDwgSectionText(name));
     const size_t likely = place / section.pageSize; // correct unless pages are missing
     if (likely >= section.pages.size()) return gather(name, place, n);
     Page& page = section.pages[likely];
@@ -279,6 +313,7 @@ private:
     return m_joined;
   }
 
+  KvDwgMaps m_maps; // empty if the file is damaged
   std::array<Section, kSectionCount> m_sections;
   Page *m_pLast = nullptr, *m_pLastButOne = nullptr; // the last pages that were unpacked
   KvDwgBytes m_joined;

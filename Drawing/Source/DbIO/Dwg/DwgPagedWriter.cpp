@@ -1,170 +1,226 @@
+// Composes a paged file: a new one, or the pages that change an old one. An old file keeps the pages whose content
+// stays the same. New pages go into its gaps or behind its end, never over anything to which its head leads. The page
+// map always goes to the end, so that the copy of the masked block that follows it does not overwrite the old copy.
 #include "DwgPages.h"
 
-#include "DwgPacking.h"
 #include "DwgSums.h"
-#include <cstring>
+#include <set>
 
 namespace {
 
 using namespace KvDwgPages;
 using enum KvDwgSection;
 
-size_t roundedUp(size_t size, size_t unit) { return (size + unit - 1) / unit * unit; }
-
-struct PageForm {
-  size_t size;
-  KvUInt32 packing, encryption = kNotEncrypted;
-};
-
-// Other programs read unpacked sections at the positions in the head of the file, without the maps. So each has only
-// one page.
-PageForm formOf(KvDwgSection section, size_t size) {
-  switch (section) {
-  case kPreview: return {roundedUp(size, 0x400), kPlain};
-  case kSummaryInfo: return {roundedUp(size, 0x100), kPlain};
-  case kAppInfo:
-  case kVbaProject: return {roundedUp(size, 0x80), kPlain};
-  case kFileDepList: return {roundedUp(size, 0x80), kPlain, kUnknownEncryption};
-  default: return {kPageSize, kPacked};
-  }
-}
-
-KvDwgBytes storedPage(KvDwgByteSpan piece, PageForm form) {
-  KvDwgBytes filled, packed;
-  if (piece.size() < form.size) {
-    KvDwgByteWriter(filled).bytes(piece).zeros(form.size - piece.size());
-    piece = filled;
-  }
-  if (form.packing == kPacked) {
-    kvDwgPack(piece, packed);
-    piece = packed;
-  }
-  return KvDwgBytes(piece.begin(), piece.end()); // a copy without unused capacity
-}
-
-KvDwgBytes systemPage(KvUInt32 kind, KvDwgByteSpan content) {
-  KvDwgBytes packed, page;
-  kvDwgPack(content, packed);
-  KvDwgByteWriter(page).u32(kind, content.size(), packed.size(), kPacked, 0);
-  kvDwgStore<KvUInt32>(&page[kSystemHeadSize - 4], kvDwgPageSum(packed, kvDwgPageSum(page)));
-  KvDwgByteWriter(page).bytes(packed);
-  return page;
-}
-
 class PagedWriter {
 public:
-  KvDwgPieces compose(KvDwgContents& contents) {
+  PagedWriter() = default; // for a new file
+  explicit PagedWriter(KvDwgContainer& old) : m_pOld(&old), m_pages(old.maps()->pages) { takeOver(*old.maps()); }
+
+  KvDwgUpdate compose(KvDwgContents& contents) {
     auto& sections = contents.sections;
-    sections[kPreview] = kvDwgPreviewSection(contents.preview, kFirstPage + kDataHeadSize);
+    sections[kPreview] = kvDwgPreviewSection(contents.preview, 0);
     sections[kHandles] = contents.objectMap.bytes(0);
     std::erase_if(sections, [](const auto& section) { return section.second.empty() && section.first != kObjects; });
+    std::erase_if(m_sections, [&](const auto& section) { return !sections.contains(section.first); });
+    for (size_t i = 0; i < std::size(kSectionsById); ++i)
+      if (const KvDwgSection name = kSectionsById[i]; sections.contains(name) && !m_sections.contains(name))
+        m_sections[name] = {.name = kvDwgSectionName(name), .id = i < kNumFixedIds ? KvUInt32(i + 1) : ++m_highestId};
 
-    std::map<KvDwgSection, KvUInt32> ids;
-    KvUInt32 id = 0;
-    for (const KvDwgSection& section : kSectionsById)
-      if (id < kNumFixedIds || sections.contains(section)) ids[section] = ++id;
-    addSection("", 0, {}, {}, {kPageSize, kPacked});
     for (const auto& [section, bytes] : sections) {
-      m_places[section] = m_size + kDataHeadSize;
-      KvDwgPieces pages = section == kObjects ? std::move(contents.packedObjects) : KvDwgPieces();
-      addSection(kvDwgSectionName(section), ids[section], std::move(pages), bytes, formOf(section, bytes.size()));
+      if (section == kPreview)
+        addPreview(contents.preview, bytes.size());
+      else if (section == kObjects)
+        addSection(section, contents.keptObjects, std::move(contents.packedObjects), bytes);
+      else if (!hasContent(section, bytes))
+        addSection(section, 0, {}, bytes);
+      if (!m_sections[section].pages.empty()) m_places[section] = firstByteOf(m_sections[section]);
     }
-    addPage({}, systemPage(kSectionMapPage, sectionMap(id)));
-    const size_t pageMapPlace = m_size;
-    addPageMap();
-
-    m_file.push_back(maskedBlock(pageMapPlace));
-    m_file.front() = fileHead(contents.head, m_file.back());
-    return std::move(m_file);
+    addMaps();
+    m_update.head = fileHead(contents.head, m_places, m_update.pieces.back().bytes);
+    m_update.length = m_end + kBlockSize;
+    m_update.gaps = m_gaps.totalSize();
+    m_update.canBeUpdated = m_gaps.size() <= kMostGaps;
+    return std::move(m_update);
   }
 
 private:
-  // Adds a section that consists of the given packed pages and the rest of its bytes.
-  void addSection(const char* name, KvUInt32 id, KvDwgPieces pages, KvDwgByteSpan rest, PageForm form) {
-    const KvUInt64 size = KvUInt64(pages.size()) * form.size + rest.size();
+  // --- the old file
+
+  void takeOver(const KvDwgMaps& old) {
+    for (const SectionEntry& section : old.sections) {
+      m_highestId = std::max(m_highestId, section.id);
+      for (const KvDwgSection name : kSectionsById)
+        if (section.name == kvDwgSectionName(name)) m_sections[name] = section;
+    }
+    for (auto page = m_pages.begin(); page != m_pages.end(); ++page) {
+      m_end = page->place + page->size;
+      m_highestPage = std::max(m_highestPage, page->number);
+      m_placesOfPages[page->number] = page->place;
+      // Not where the copy of the masked block may be. It is at the end, which need not be the end of a page.
+      if (page->isGap() && page->size % kAlignment == 0 && m_end + kAlignment + kBlockSize <= old.fileSize)
+        m_gaps.insert(page->size, page);
+    }
+    if (const size_t start = roundedUp(std::max(m_end, old.fileSize), kAlignment); start > m_end) {
+      m_pages.push_back({-1, static_cast<KvUInt32>(start - m_end), m_end}); // contains the copy of the block
+      m_end = start;
+    }
+  }
+
+  bool hasContent(KvDwgSection section, KvDwgByteSpan bytes) {
+    return m_pOld && m_pOld->size(section) == bytes.size() && std::ranges::equal(m_pOld->whole(section), bytes);
+  }
+
+  size_t firstByteOf(const SectionEntry& section) const {
+    return m_placesOfPages.at(static_cast<KvInt32>(section.pages.front().number)) + kDataHeadSize;
+  }
+
+  // --- sections
+
+  // The images contain their positions in the file.
+  void addPreview(const KvDwgPreview& preview, size_t size) {
+    const SectionEntry& old = m_sections[kPreview];
+    if (!old.pages.empty() && hasContent(kPreview, kvDwgPreviewSection(preview, firstByteOf(old)))) return;
+    const size_t place = placeFor(roundedUp(kDataHeadSize + formOf(kPreview, size).size, kAlignment));
+    addSection(kPreview, 0, {}, kvDwgPreviewSection(preview, place + kDataHeadSize));
+  }
+
+  // The section gets its first `kept` bytes from the old file, then these packed pages and the rest of its bytes.
+  void addSection(KvDwgSection name, size_t kept, KvDwgPieces pages, KvDwgByteSpan rest) {
+    SectionEntry& section = m_sections[name];
+    const PageForm form = formOf(name, rest.size());
+    const KvUInt64 size = kept + KvUInt64(pages.size()) * form.size + rest.size();
     if (size > kDwgLargestFile) throw KvError(eOutOfRange);
     for (size_t place = 0; place < rest.size(); place += form.size)
       pages.push_back(storedPage(rest.subspan(place, std::min(form.size, rest.size() - place)), form));
-    KvDwgByteWriter map(m_sections[id]);
-    map.u64(size).u32(pages.size(), form.size, 1, form.packing, id, form.encryption);
-    const size_t nameSize = std::strlen(name);
-    map.bytes({reinterpret_cast<const KvUInt8*>(name), nameSize}).zeros(kNameSize - nameSize);
-    for (size_t i = 0; i < pages.size(); ++i) {
-      map.u32(m_numPages + 1, pages[i].size()).u64(i * form.size);
-      addDataPage(id, i * form.size, std::move(pages[i]));
+    section.size = size;
+    section.pageSize = static_cast<KvUInt32>(form.size);
+    section.packing = form.packing;
+    section.encryption = form.encryption;
+    std::erase_if(section.pages, [kept](const SectionPage& page) { return page.place >= kept; });
+    for (KvDwgBytes& page : pages) {
+      const PagesMapEntry& room = take(roundedUp(kDataHeadSize + page.size(), kAlignment));
+      section.pages.push_back({KvUInt32(room.number), static_cast<KvUInt32>(page.size()), kept});
+      KvDwgBytes head = dataHead(section.id, kept, page, room.place);
+      addPieces(room, std::move(head), std::move(page));
+      kept += form.size;
     }
   }
 
-  KvDwgBytes sectionMap(KvUInt32 highestId) const { // the empty section first, then the others by descending id
-    KvDwgBytes map;
-    KvDwgByteWriter out(map);
-    out.u32(m_sections.size(), kPacked, kPageSize, 0, highestId + 1).bytes(m_sections.at(0));
-    for (auto section = m_sections.rbegin(); section->first != 0; ++section) out.bytes(section->second);
-    return map;
+  // --- pages
+
+  GapsTree::Node* gapFor(size_t size) const {
+    GapsTree::Node* const exact = m_gaps.find(static_cast<KvUInt32>(size));
+    return exact ? exact : m_gaps.findOnRightSpine(static_cast<KvUInt32>(size));
+  }
+  KvUInt64 placeFor(size_t size) const { // where take() would put a page
+    const GapsTree::Node* const gap = gapFor(size);
+    return gap ? gap->entry->place : m_end;
   }
 
-  void addDataPage(KvUInt32 section, size_t place, KvDwgBytes stored) {
-    const KvUInt32 sum = kvDwgPageSum(stored);
-    KvDwgBytes head;
-    KvDwgByteWriter(head)
-        .u32(kDataPage, section, stored.size(), roundedUp(kDataHeadSize + stored.size(), kAlignment))
-        .u64(place)
-        .u32(0, sum);
-    kvDwgStore<KvUInt32>(&head[0x18], kvDwgPageSum(head, sum));
-    maskDataHead(head.data(), m_size);
-    addPage(std::move(head), std::move(stored));
+  PagesMapEntry take(size_t size) {
+    GapsTree::Node* const gap = gapFor(size);
+    const PagesMapEntry page{++m_highestPage, static_cast<KvUInt32>(size), placeFor(size)};
+    m_placesOfPages[page.number] = page.place;
+    if (!gap) {
+      m_pages.push_back(page);
+      m_end += size;
+      return page;
+    }
+    const PagesMap::iterator rest = gap->entry;
+    m_gaps.erase(gap);
+    m_pages.insert(rest, page);
+    rest->place += page.size;
+    rest->size -= page.size;
+    if (rest->size)
+      m_gaps.insert(rest->size, rest);
+    else
+      m_pages.erase(rest);
+    return page;
   }
 
-  void addPage(KvDwgBytes head, KvDwgBytes body, size_t leastSize = 0) {
-    const size_t used = head.size() + body.size(), size = std::max(roundedUp(used, kAlignment), leastSize);
-    m_file.push_back(std::move(head));
-    m_file.push_back(std::move(body));
-    kvDwgMask(m_file.emplace_back(size - used));
-    m_size += size;
-    KvDwgByteWriter(m_pageMap).u32(++m_numPages, size);
+  void addPieces(const PagesMapEntry& room, KvDwgBytes head, KvDwgBytes body) {
+    const size_t used = head.size() + body.size(), headSize = head.size();
+    if (headSize) m_update.pieces.push_back({room.place, std::move(head)});
+    m_update.pieces.push_back({room.place + headSize, std::move(body)});
+    if (used == room.size) return;
+    KvDwgBytes filler(room.size - used);
+    kvDwgMask(filler);
+    m_update.pieces.push_back({room.place + used, std::move(filler)});
+  }
+
+  // --- the maps
+
+  void addMaps() {
+    std::vector<SectionEntry> sections(1); // the empty one
+    for (const auto& [name, section] : m_sections) sections.push_back(section);
+    KvDwgBytes page = systemPage(kSectionMapPage, sectionMapBytes(sections));
+    const PagesMapEntry sectionMap = take(roundedUp(page.size(), kAlignment));
+    addPieces(sectionMap, {}, std::move(page));
+
+    std::set<KvInt32> used{sectionMap.number};
+    for (const SectionEntry& section : sections)
+      for (const SectionPage& each : section.pages) used.insert(static_cast<KvInt32>(each.number));
+    giveUpPagesExcept(used);
+    const PagesMapEntry pageMap = addPageMap();
+    const BlockFacts facts{.lastPage = static_cast<KvUInt32>(pageMap.number),
+                           .numPages = static_cast<KvUInt32>(m_pages.size() - m_gaps.size()),
+                           .end = m_end,
+                           .pageMap = static_cast<KvUInt32>(pageMap.number),
+                           .sectionMap = static_cast<KvUInt32>(sectionMap.number),
+                           .pageMapPlace = pageMap.place,
+                           .highestPage = static_cast<KvUInt32>(m_highestPage)};
+    m_update.pieces.push_back({m_end, maskedBlock(facts, m_gaps)});
+  }
+
+  // Adjacent gaps are joined.
+  void giveUpPagesExcept(const std::set<KvInt32>& used) {
+    m_gaps.clear();
+    for (auto page = m_pages.begin(); page != m_pages.end();) {
+      if (!page->isGap() && !used.contains(page->number)) {
+        m_update.givenUp.push_back(page->place);
+        page->number = -1;
+      }
+      const auto next = std::next(page);
+      if (page->isGap() && page != m_pages.begin() && std::prev(page)->isGap()) {
+        std::prev(page)->size += page->size;
+        m_pages.erase(page);
+      }
+      page = next;
+    }
+    KvInt32 number = 0;
+    for (auto page = m_pages.begin(); page != m_pages.end(); ++page) {
+      if (!page->isGap()) continue;
+      page->number = --number;
+      m_gaps.insert(page->size, page);
+    }
   }
 
   // The page map contains its own size, which depends on how well it can be packed.
-  void addPageMap() {
-    for (size_t size = 0;;) {
-      KvDwgBytes map = m_pageMap;
-      KvDwgByteWriter(map).u32(m_numPages + 1, size);
-      const KvDwgBytes page = systemPage(kPageMapPage, map);
-      if (page.size() <= size) return addPage({}, page, size);
-      size = roundedUp(page.size(), kAlignment);
+  PagesMapEntry addPageMap() {
+    m_pages.push_back({++m_highestPage, 0, m_end});
+    for (PagesMapEntry& entry = m_pages.back();;) {
+      KvDwgBytes page = systemPage(kPageMapPage, pagesMapBytes(m_pages, m_gaps));
+      if (page.size() <= entry.size) {
+        addPieces(entry, {}, std::move(page));
+        m_end += entry.size;
+        return entry;
+      }
+      entry.size = static_cast<KvUInt32>(roundedUp(page.size(), kAlignment));
     }
   }
 
-  KvDwgBytes maskedBlock(size_t pageMapPlace) const {
-    constexpr KvUInt8 kSignature[] = "AcFssFcAJMB";
-    KvDwgBytes block;
-    KvDwgByteWriter out(block);
-    out.bytes(kSignature).u32(0, kBlockSize, 4).u32(0, 0, 0, 1); // no gaps
-    out.u32(m_numPages).u64(m_size - kFirstPage, m_size).u32(0, m_numPages).u32(0x20, 0x80, 0x40);
-    out.u32(m_numPages).u64(pageMapPlace - kFirstPage).u32(m_numPages - 1).u32(m_numPages, 0).u32(0);
-    kvDwgStore<KvUInt32>(&block[kBlockCrcAt], kvDwgCrc32(block));
-    kvDwgMask(block);
-    return block;
-  }
+  KvDwgContainer* m_pOld = nullptr; // null for a new file
+  std::map<KvDwgSection, SectionEntry> m_sections;
+  KvUInt32 m_highestId = kNumFixedIds;
 
-  KvDwgBytes fileHead(const KvDwgFileHead& facts, KvDwgByteSpan block) {
-    KvDwgBytes mask(kFirstPage), head = kvDwgCommonHead(facts, static_cast<KvUInt32>(m_places[kPreview]));
-    kvDwgMask(mask);
-    KvDwgByteWriter out(head);
-    const bool isNewest = facts.version >= KvDb::vAC32;
-    out.u8(0, isNewest ? 0 : facts.version, kvDwgMaintenanceByte(facts));
-    out.u32(0, 0, m_places[kSummaryInfo], m_places[kVbaProject], kBlockPlace, m_places[kAppInfo], 0, 0, 0);
-    if (isNewest) out.u32(facts.maintenance, facts.maintenance);
-    out.zeros(kBlockPlace - head.size()).bytes(block).bytes(KvDwgByteSpan(mask).subspan(kBlockPlace + kBlockSize));
-    return head;
-  }
+  PagesMap m_pages;
+  GapsTree m_gaps; // while adding pages: only those that may be overwritten
+  std::map<KvInt32, KvUInt64> m_placesOfPages;
+  KvUInt64 m_end = kFirstPage; // of the pages
+  KvInt32 m_highestPage = 0;
 
-  KvDwgPieces m_file = KvDwgPieces(1); // the first piece is the head of the file, which is written last
-  size_t m_size = kFirstPage;
-  std::map<KvUInt32, KvDwgBytes> m_sections; // entries of the section map, by id
-  KvDwgBytes m_pageMap;
-  KvUInt32 m_numPages = 0;
-  std::map<KvDwgSection, size_t> m_places; // the position of the first byte of each section in the file
+  Places m_places;
+  KvDwgUpdate m_update;
 };
 
 } // namespace
@@ -178,4 +234,15 @@ size_t kvDwgPackFullPages(KvDwgContents& contents) {
   return taken;
 }
 
-KvDwgPieces kvDwgComposePaged(KvDwgContents& contents) { return PagedWriter().compose(contents); }
+KvDwgPieces kvDwgComposePaged(KvDwgContents& contents) {
+  KvDwgUpdate file = PagedWriter().compose(contents);
+  KvDwgPieces pieces{std::move(file.head)};
+  for (KvDwgUpdate::Piece& piece : file.pieces) pieces.push_back(std::move(piece.bytes));
+  return pieces;
+}
+
+KvDwgUpdate kvDwgComposeUpdate(KvDwgContainer& old, KvDwgContents contents) {
+  KvDwgUpdate update = PagedWriter(old).compose(contents);
+  if (update.length > kDwgLargestFile) throw KvError(eOutOfRange);
+  return update;
+}

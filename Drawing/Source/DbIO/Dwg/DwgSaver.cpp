@@ -71,6 +71,8 @@ void KvDwgSaver::composeFile() {
   kvDwgAddUnreadSections(database(), contents);
   if (m_pThumbnail) contents.preview = kvDwgPreviewOf(*m_pThumbnail, getDwgVer());
 
+  if (KvDbDatabaseState::getImpl(database())->isSavingInPlace())
+    m_pOldFile = std::make_unique<KvDwgOldFile>(m_pStream, database());
   KvDwgFileWriter writer(*this);
   writer.beginSection();
   database()->dwgOutFields(&writer); // adds the tables and the named objects to the list of objects to be written
@@ -83,9 +85,13 @@ void KvDwgSaver::composeFile() {
   KvDwgBytes& classes = contents.sections[KvDwgSection::kClasses] = writer.endSection(kDwgClassesMark);
   if (getDwgVer() > KvDb::vAC15) KvDwgByteWriter(classes).zeros(8);
 
+  m_saved.firstNewHandle = database()->handseed();
   contents.standardHandles = standardHandles(database());
   kvDwgAddInfoSections(database(), contents);
-  m_file = kvDwgComposeFile(std::move(contents));
+  if (m_pOldFile)
+    m_update = kvDwgComposeUpdate(m_pOldFile->container(), std::move(contents));
+  else
+    m_file = kvDwgComposeFile(std::move(contents));
 }
 
 void KvDwgSaver::writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents) {
@@ -95,17 +101,14 @@ void KvDwgSaver::writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents) 
   KvDwgBytes& records = contents.sections[KvDwgSection::kObjects];
   if (!isPaged) records.reserve(expected * kUsualRecord);
   contents.objectMap.reserve(expected);
-  KvDwgByteWriter(records).bytes(kDwgObjectsLead);
-  size_t packed = 0;
+  if (m_pOldFile)
+    contents.keptObjects = m_pOldFile->takeLastPage(records);
+  else
+    KvDwgByteWriter(records).bytes(kDwgObjectsLead);
+  size_t packed = contents.keptObjects;
   for (KvDbObjectId id; !(id = getIdList().next()).isNull(); pmMeterProgress()) {
     try {
-      const KvDbObjectPtr object = id.safeOpenObject();
-      std::optional<WithoutBulkData> plain;
-      if (KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-          impl->isHasDsData() && losesBulkData(object, contents))
-        plain.emplace(impl);
-      contents.objectMap.add(id->handle(), static_cast<KvUInt32>(packed + records.size()));
-      writer.writeRecord(object, typeOf(object), records);
+      contents.objectMap.add(id->handle(), writeObject(id.safeOpenObject(), writer, contents, packed, records));
       if (isPaged && records.size() >= kBatch) packed += kvDwgPackFullPages(contents);
     } catch (...) {
       unlinkEntitiesFrom(id);
@@ -113,6 +116,26 @@ void KvDwgSaver::writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents) 
     }
   }
   contents.objectMap.sort();
+  m_saved.records = packed + records.size();
+  m_saved.unused = m_pOldFile ? m_pOldFile->unusedAfter(m_saved.records) : 0;
+}
+
+KvUInt32 KvDwgSaver::writeObject(const KvDbObject* object, KvDwgFileWriter& writer, const KvDwgContents& contents,
+                                 size_t first, KvDwgBytes& records) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (const auto place = m_pOldFile ? m_pOldFile->placeOfUnchanged(object) : std::nullopt) return *place;
+  std::optional<WithoutBulkData> plain;
+  if (impl->isHasDsData() && losesBulkData(object, contents)) plain.emplace(impl);
+  const size_t start = records.size();
+  writer.writeRecord(object, typeOf(object), records);
+  if (getDwgVer() == KvDb::kDHL_CURRENT && impl->isSavedAsItIs(object, KvDb::kDwg, getDwgVer()))
+    impl->objectId()->setFlags(kObjectSameOnDisk, kObjectSameOnDisk);
+  const KvDwgByteSpan record = KvDwgByteSpan(records).subspan(start);
+  if (const auto place = m_pOldFile ? m_pOldFile->replace(impl->objectId()->handle(), record) : std::nullopt) {
+    records.resize(start);
+    return *place;
+  }
+  return static_cast<KvUInt32>(first + start);
 }
 
 // The bulk data refer to objects by handle, so copies of an object have none. If the whole section is left out, the
@@ -144,6 +167,8 @@ void KvDwgSaver::unlinkEntitiesFrom(KvDbObjectId id) {
       implOf<KvDbEntityImpl>(entity)->detachEntityStub();
 }
 
+// --- the stream
+
 KvUInt64 KvDwgSaver::fileSize() {
   return std::accumulate(m_file.begin(), m_file.end(), KvUInt64(0),
                          [](KvUInt64 sum, const KvDwgBytes& piece) { return sum + piece.size(); });
@@ -152,4 +177,53 @@ KvUInt64 KvDwgSaver::fileSize() {
 void KvDwgSaver::deliver(KvStreamBuf* stream) {
   for (const KvDwgBytes& piece : m_file)
     if (!piece.empty()) stream->putBytes(piece.data(), static_cast<KvUInt32>(piece.size()));
+}
+
+void KvDwgSaver::writeTo(KvStreamBuf* stream) { m_pOldFile ? updateFile(stream) : KvDrawingSaver::writeTo(stream); }
+
+namespace {
+
+void putAt(KvStreamBuf* stream, KvUInt64 place, KvDwgByteSpan bytes) {
+  if (const KvUInt64 end = stream->length(); end < place) { // the pages of other programs may end behind the file
+    const KvDwgBytes zeros(place - end);
+    stream->seek(0, KvDb::kSeekFromEnd);
+    stream->putBytes(zeros.data(), static_cast<KvUInt32>(zeros.size()));
+  }
+  stream->seek(static_cast<KvInt64>(place), KvDb::kSeekFromStart);
+  if (!bytes.empty()) stream->putBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
+}
+
+} // namespace
+
+// The new pages must be on the disk before the head of the file leads to them.
+void KvDwgSaver::updateFile(KvStreamBuf* stream) const {
+  const KvUInt64 oldLength = stream->length();
+  try {
+    for (const KvDwgUpdate::Piece& piece : m_update.pieces) putAt(stream, piece.place, piece.bytes);
+    stream->waitForDisk();
+  } catch (...) {
+    try { // the old drawing is complete; without the new pages, the next save can be in place again
+      stream->seek(static_cast<KvInt64>(oldLength), KvDb::kSeekFromStart);
+      stream->truncate();
+    } catch (const KvError&) {
+    }
+    throw;
+  }
+  putAt(stream, 0, m_update.head);
+  stream->waitForDisk();
+  try { // The drawing is saved. A recovery must not take the old pages for new ones.
+    constexpr KvUInt8 kNoPage[4] = {};
+    for (const KvUInt64 place : m_update.givenUp) putAt(stream, place, kNoPage);
+    stream->flush();
+  } catch (const KvError&) {
+  }
+}
+
+std::optional<KvDbSavedFile> KvDwgSaver::savedFile() {
+  if (options().version != KvDb::kDHL_CURRENT || !m_update.canBeUpdated) return {};
+  KvDbSavedFile file = m_saved;
+  file.head = m_pOldFile ? m_update.head : m_file.front();
+  file.length = m_pOldFile ? m_update.length : fileSize();
+  file.gaps = m_update.gaps;
+  return file;
 }

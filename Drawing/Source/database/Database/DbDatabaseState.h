@@ -31,7 +31,8 @@ public:
     kDwgCheckPassed = 0x040,
     kUndoingBlock = 0x080,
     kAssocNotificationOff = 0x100,
-    kIsXref = 0x200
+    kIsXref = 0x200,
+    kSavingInPlace = 0x400
   };
 #define KV_DATABASE_FLAG(getter, setter, bit)                                                                          \
   bool getter() const { return (m_databaseFlags & bit) != 0; }                                                         \
@@ -48,6 +49,7 @@ public:
   KV_DATABASE_FLAG(isUndoingBlock, setUndoingBlock, kUndoingBlock)
   KV_DATABASE_FLAG(assocDependencyNotificationDisabled, setAssocDependencyNotificationDisabled, kAssocNotificationOff)
   KV_DATABASE_FLAG(isXref, setIsXref, kIsXref)
+  KV_DATABASE_FLAG(isSavingInPlace, setSavingInPlace, kSavingInPlace) // only the changes are added to the old file
 #undef KV_DATABASE_FLAG
 
   // --- loading, saving, end of life

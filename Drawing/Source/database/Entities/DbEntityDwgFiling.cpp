@@ -1,5 +1,5 @@
 // Reading and writing the common data of entities, in DWG files and with filers in memory.
-#include "DbDatabase.h"
+#include "Database/DbDatabaseState.h"
 #include "DbDwgFiler.h"
 #include "DbEntityImpl.h"
 #include "DbFilerController.h"
@@ -135,15 +135,19 @@ private:
   // --- the owner: an id or, for the two spaces, only a number
   enum EntityMode : int { kOwnerFollows, kInModelSpace, kInPaperSpace, kNoMode };
 
+  bool isSavedInPlace() const { return KvDbDatabaseState::getImpl(m_impl.database())->isSavingInPlace(); }
   KvDbObjectId spaceOf(int mode) const {
     return mode == kInModelSpace ? m_impl.database()->getModelSpaceId() : m_impl.database()->getPaperSpaceId();
   }
   void outOwner() {
-    for (const int mode : {kInModelSpace, kInPaperSpace})
+    for (const int mode : {kInModelSpace, kInPaperSpace}) {
+      // Later saves may keep this file record, while another layout has become the paper space.
+      if (mode == kInPaperSpace && m_impl.isDBRO() && isSavedInPlace()) continue;
       if (!m_impl.ownerId().isNull() && m_impl.ownerId() == spaceOf(mode)) {
         wrTwoBits(m_pFiler, mode, kLowFirst);
         return m_impl.dwgOutRefs(m_pFiler);
       }
+    }
     wrTwoBits(m_pFiler, kOwnerFollows, kLowFirst);
     m_pEntity->KvDbObject::dwgOutFields(m_pFiler);
   }
@@ -239,6 +243,7 @@ private:
   }
   void reportMissing(KvResult code, KvUInt32 found, const KvDbObjectId& id, KvUInt32 repair, const KvString& instead) {
     if (!m_impl.isDBRO()) return;
+    kvdbNoteRepaired(m_impl.objectId());
     KvDbBaseHostAppServices& host = kvdbHostOf(m_impl.database());
     if (m_pFiler->getAuditInfo())
       kvdbReportRepair(m_pFiler, m_pEntity, host.formatMessage(found, kvDbGetObjectIdName(id)),

@@ -30,6 +30,7 @@ CorrectedNormal corrected(const KvGeVector3d& normal) {
 
 void reportNormal(KvDbAuditInfo* audit, const KvDbObjectId& id, KvUInt32 repair) {
   if (id.isNull()) return;
+  kvdbNoteRepaired(id);
   KvDbBaseHostAppServices& host = kvdbHostOf(id.database());
   const KvString found = host.formatMessage(msgNormalNotUnit);
   if (!audit) return host.warning(kvDbGetObjectIdName(id) + L":\n" + found);

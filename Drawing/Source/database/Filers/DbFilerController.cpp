@@ -52,7 +52,8 @@ KvDbObjectId KvDbObjectIdRefList::next(KvDb::ReferenceType* type) {
 void KvDbFilerController::addReference(KvDbObjectId id, KvDb::ReferenceType type) {
   if (type == KvDb::kSoftPointerRef || id.isNull() || id->baseDatabase() != database()) return;
   if (type == KvDb::kHardPointerRef) {
-    if (!id->flags(kReferencedMark)) id->setFlags(kReferencedMark, kReferencedMark);
+    constexpr KvUInt32 kMarks = kReferencedMark | kReferencedOnDisk;
+    if (id->flags(kMarks) != kMarks) id->setFlags(kMarks, kMarks);
   } else if (!id.isErased() && !id->flags(kOwnedMark)) {
     if (!m_isMTMode) m_idList.append(id, type);
     id->setFlags(kOwnedMark, kOwnedMark);

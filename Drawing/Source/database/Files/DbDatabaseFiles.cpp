@@ -26,6 +26,7 @@ void KvDbIOModule::writeFile(KvDbDatabase*, KvStreamBuf*, const KvDbWriteOptions
 KvSmartPtr<KvDbFilerController> KvDbIOModule::createFilerController(KvStreamBuf*, bool) {
   throw KvError(eNotImplemented);
 }
+KvTimeStamp KvDbIOModule::drawingTimeStamp(KvStreamBuf*) { throw KvError(eNotImplemented); }
 
 KvSmartPtr<KvDbFilerController> KvDbFilerController::createFilerController(KvStreamBuf* stream, bool partial) {
   return kvdbIOModule()->createFilerController(stream, partial);

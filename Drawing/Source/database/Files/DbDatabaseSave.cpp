@@ -1,6 +1,8 @@
 // Saving a drawing to the file from which it was read.
 #include "Database/DbDatabaseState.h"
 #include "DbFileFacts.h"
+#include "DbHostAppServices.h"
+#include "DbIOModule.h"
 #include "DbRoot/KvHandleTree.h"
 #include "KvRxSystemServices.h"
 #include "KvStreamBuf.h"
@@ -23,10 +25,46 @@ KvDb::DwgVersion versionToSave(KvDbDatabase* database) {
   return newest;
 }
 
-template<class Write> void saveBy(KvDbDatabase* database, bool savePreview, Write write) {
+// --- saving in place: only the changes are added to the file
+
+constexpr KvUInt64 kLongestEmpty = 24;
+
+// Another program may have changed the file without changing its time of saving.
+bool isFileOfDrawing(KvStreamBuf* stream, const KvDbDatabase* database, const KvDbSavedFile& saved) {
+  if (stream->length() <= kLongestEmpty || stream->length() != saved.length) return false;
+  std::vector<KvUInt8> head(saved.head.size());
+  stream->rewind();
+  stream->getBytes(head.data(), static_cast<KvUInt32>(head.size()));
+  return head == saved.head && kvdbIOModule()->drawingTimeStamp(stream) == database->getTDUUPDATE();
+}
+
+bool canSaveInPlace(KvStreamBuf* stream, KvDbDatabase* database) {
+  constexpr KvUInt32 kEncryptionFlags = 3;
+  const std::optional<KvDbSavedFile>& saved = KvDbFileFacts::of(database).savedFile;
+  if (!saved || versionToSave(database) != KvDb::kDHL_CURRENT) return false;
+  if (KvSecurityParams protection; database->securityParams(protection) || protection.flags & kEncryptionFlags)
+    return false;
+  const KvDbHostAppServices* host = database->appServices();
+  const KvUInt64 percent = host ? static_cast<KvUInt64>(host->getISAVEPERCENT()) : 0;
+  return percent != 0 && 100 * saved->gaps <= percent * saved->length &&
+         100 * saved->unused <= percent * saved->records && isFileOfDrawing(stream, database, *saved);
+}
+
+void saveInPlace(KvDbDatabase* database, KvStreamBuf* stream, bool savePreview) {
+  const struct Mark {
+    explicit Mark(KvDbDatabase* database) : state(KvDbDatabaseState::getImpl(database)) {
+      state->setSavingInPlace(true);
+    }
+    ~Mark() { state->setSavingInPlace(false); }
+    KvDbDatabaseState* state;
+  } mark(database);
+  database->writeFile(stream, {KvDb::kDwg, KvDb::kDHL_CURRENT, savePreview});
+}
+
+template<class Write> void saveBy(KvDbDatabase* database, Write write) {
   try {
     database->closeInput();
-    write(KvDbWriteOptions{KvDb::kDwg, versionToSave(database), savePreview});
+    write();
   } catch (const KvError& error) {
     KvTrace(L"Exception (%ls) during file saving!\n", error.description().c_str());
     KV_ASSERT(false);
@@ -39,7 +77,6 @@ template<class Write> void saveBy(KvDbDatabase* database, bool savePreview, Writ
 }
 
 void checkIsDwgFile(const KvString& path) {
-  constexpr KvUInt64 kLongestEmpty = 24;
   KvSmartPtr<KvStreamBuf> file;
   try {
     file = kvSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
@@ -51,11 +88,17 @@ void checkIsDwgFile(const KvString& path) {
 
 } // namespace
 
+KvUInt32 getGapsAmount(const KvDbDatabase* database) {
+  const std::optional<KvDbSavedFile>& saved = KvDbFileFacts::of(database).savedFile;
+  return saved ? static_cast<KvUInt32>(saved->gaps) : 0;
+}
+
 void KvDbDatabase::save(KvStreamBuf* stream, bool savePreview) {
   if (!stream) throw KvError(eNullPointer);
-  saveBy(this, savePreview, [&](const KvDbWriteOptions& options) {
+  saveBy(this, [&] {
+    if (canSaveInPlace(stream, this)) return saveInPlace(this, stream, savePreview);
     stream->rewind();
-    writeFile(stream, options);
+    writeFile(stream, {KvDb::kDwg, versionToSave(this), savePreview});
     stream->truncate();
   });
 }
@@ -63,5 +106,12 @@ void KvDbDatabase::save(KvStreamBuf* stream, bool savePreview) {
 void KvDbDatabase::save(const KvString& path, bool savePreview) {
   checkIsDwgFile(path);
   if (path != getFilename()) throw KvError(L"Can't save incrementally using the specified path!");
-  saveBy(this, savePreview, [&](const KvDbWriteOptions& options) { writeFile(path, options); });
+  saveBy(this, [&] {
+    {
+      const KvSmartPtr<KvStreamBuf> file = kvSystemServices()->openFile(path, Kvg::kFileRead | Kvg::kFileWrite,
+                                                                        Kvg::kShareDenyReadWrite, Kvg::kOpenExisting);
+      if (canSaveInPlace(file.get(), this)) return saveInPlace(this, file.get(), savePreview);
+    }
+    writeFile(path, {KvDb::kDwg, versionToSave(this), savePreview});
+  });
 }

@@ -6,6 +6,7 @@
 #include "Database/DrawingPart.h"
 #include "KvThumbnailImage.h"
 #include <map>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -14,6 +15,17 @@ struct KvDwgWatermark { // the mark that a program leaves in the files that it s
     KvUInt8 version[4] = {}; // the first number is 0 if there is no mark
     KvAnsiString text;
   };
+};
+
+// What a load or save of a DWG file in the newest version leaves for the next save, which can then add only the changes
+// to that file.
+struct KvDbSavedFile {
+  std::vector<KvUInt8> head; // the first bytes of the file, which change with every save
+  KvUInt64 length = 0;
+  KvUInt64 gaps = 0;                // bytes in the file that are not used
+  KvUInt64 records = 0, unused = 0; // size of the section with the objects, and its bytes that belong to no object
+  KvUInt64 firstNewHandle = 0;      // objects below this handle that are not in the file were erased
+  bool hasLostReferences = false;   // file records refer to objects that loading has dropped
 };
 
 class KvDbFileFacts : public KvDrawingPart<KvDbFileFacts> {
@@ -48,6 +60,7 @@ public:
   // Unknown sections of the DWG file, by name. They can only be written to a file of the same version.
   std::map<KvString, std::vector<KvUInt8>> unreadSections;
   KvUInt64 lastHandleOfFile = 0; // the unknown sections do not refer to newer objects
+  std::optional<KvDbSavedFile> savedFile;
 
 private:
   KvDb::DwgVersion m_version = KvDb::kDHL_CURRENT, m_originalVersion = KvDb::kDHL_CURRENT;

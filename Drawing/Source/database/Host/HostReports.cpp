@@ -18,10 +18,15 @@ void kvdbWarn(KvResult code, const KvDbObjectId& id) {
   if (KvDbHostAppServices* host = id.database() ? id.database()->appServices() : nullptr) host->warning(code, id);
 }
 
+void kvdbNoteRepaired(const KvDbObjectId& id) {
+  if (!id.isNull()) id->setFlags(kObjectModified, kObjectModified);
+}
+
 namespace {
 
 void report(KvDbAuditInfo* audit, const KvDbDatabase* database, const KvDbObject* object, const KvString& value,
             const KvString& validation, const KvString& repair) {
+  if (object) kvdbNoteRepaired(object->objectId());
   if (!audit) return kvdbHostOf(database).warning(kvDbGetObjectName(object) + L": " + value + L" - " + repair);
   audit->reportError(object, value, validation, repair);
   audit->errorsFound(1);

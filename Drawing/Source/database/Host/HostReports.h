@@ -18,6 +18,10 @@ KvDbBaseHostAppServices& kvdbHostOf(const KvDbDatabase* database);
 // Sends a warning to the application of the object's drawing; does nothing if there is none.
 void kvdbWarn(KvResult code, const KvDbObjectId& id);
 
+// Marks an object as different from its file record, because a value was repaired while reading. The functions below do
+// this too. Does nothing for a null id.
+void kvdbNoteRepaired(const KvDbObjectId& id);
+
 // Reports an error that was found and repaired while reading: to the audit or, if there is none, as a warning to the
 // application.
 void kvdbReportRepair(const KvDbFiler* filer, const KvDbObject* object, const KvString& value,

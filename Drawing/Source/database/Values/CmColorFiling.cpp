@@ -146,6 +146,7 @@ KvString ownerName(const KvDbObject* object, const KvDbFiler* filer) {
 
 void fixColorIndex(KvInt16& index, KvDbFiler* filer, KvDbObject* object) {
   if (index >= 0 && index <= KvCmColor::MaxColorIndex) return;
+  if (object) kvdbNoteRepaired(object->objectId());
   KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
   const KvString name = ownerName(object, filer);
   const KvString value = host.formatMessage(msgColorIndex, index);

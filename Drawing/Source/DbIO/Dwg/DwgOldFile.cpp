@@ -1,0 +1,99 @@
+#include "DwgOldFile.h"
+
+#include "Database/DbDatabaseState.h"
+#include "DbBlockTableRecord.h"
+#include "DbRoot/KvHandleTree.h"
+#include "DwgPages.h"
+#include "DwgRecordHead.h"
+#include "Files/DbFileFacts.h"
+
+KvDwgOldFile::KvDwgOldFile(KvStreamBuf* stream, const KvDbDatabase* drawing)
+    : m_pContainer(KvDwgContainer::open(stream)), m_map(m_pContainer->objectMap()), m_isKept(m_map.size()) {
+  const std::optional<KvDbSavedFile>& saved = KvDbFileFacts::of(drawing).savedFile;
+  if (!saved || !m_pContainer->maps()) throw KvError(eNotApplicable);
+  m_usedBefore = saved->records - saved->unused;
+  m_keepsUnchanged = !saved->hasLostReferences && !hasOutdatedReferences(drawing);
+}
+
+// A file record has a null reference in the place of an erased object. So after objects were erased or unerased, the
+// records of other objects may be outdated, although these have not changed.
+bool KvDwgOldFile::hasOutdatedReferences(const KvDbDatabase* drawing) const {
+  const KvUInt64 firstNewHandle = KvDbFileFacts::of(drawing).savedFile->firstNewHandle;
+  auto entry = m_map.begin();
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing)->handleTree()); !it.done(); it.next()) {
+    const KvDbObjectId id = it.getCurrentObjectId();
+    const KvUInt64 handle = id->handle();
+    while (entry != m_map.end() && entry->handle < handle) ++entry;
+    const bool wasSaved = entry != m_map.end() && entry->handle == handle;
+    if (wasSaved ? id.isErased() && id->flags(kReferencedOnDisk)
+                 : handle < firstNewHandle && !id->isObjectEffectivelyErased())
+      return true;
+  }
+  return false;
+}
+
+KvUInt32 KvDwgOldFile::takeLastPage(KvDwgBytes& records) const {
+  const KvUInt32 size = m_pContainer->size(KvDwgSection::kObjects), rest = size % KvDwgPages::kPageSize;
+  KvDwgByteWriter(records).bytes(m_pContainer->read(KvDwgSection::kObjects, size - rest, rest));
+  return size - rest;
+}
+
+std::optional<size_t> KvDwgOldFile::find(KvUInt64 handle) {
+  if (m_next >= m_map.size() || m_map[m_next].handle != handle)
+    m_next =
+        static_cast<size_t>(std::ranges::lower_bound(m_map, handle, {}, &KvDwgObjectPlace::handle) - m_map.begin());
+  if (m_next >= m_map.size() || m_map[m_next].handle != handle) return {};
+  return m_next++;
+}
+
+// Entities on layouts are always written. Their old file record may say only that they are in the paper space, which
+// may be another block by now.
+bool KvDwgOldFile::isOnLayout(const KvDbObject* entity) {
+  const KvDbObjectId owner = entity->ownerId();
+  if (owner != m_lastOwner) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(owner.openObject());
+    m_lastOwner = owner;
+    m_isLastOwnerLayout = owner != entity->database()->getModelSpaceId() && !block.isNull() && block->isLayout();
+  }
+  return m_isLastOwnerLayout;
+}
+
+std::optional<KvUInt32> KvDwgOldFile::placeOfUnchanged(const KvDbObject* object) {
+  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  const KvDbObjectId id = impl->objectId();
+  if (!m_keepsUnchanged || !id->flags(kObjectSameOnDisk) || impl->isHasDsData() ||
+      !impl->isSavedAsItIs(object, KvDb::kDwg, KvDb::kDHL_CURRENT) || (impl->isEntity() && isOnLayout(object)))
+    return {};
+  const std::optional<size_t> index = find(id->handle());
+  if (!index) return {};
+  m_isKept[*index] = true;
+  return m_map[*index].place;
+}
+
+std::optional<KvUInt32> KvDwgOldFile::replace(KvUInt64 handle, KvDwgByteSpan record) {
+  if (const std::optional<size_t> index = find(handle)) {
+    const KvUInt32 place = m_map[*index].place, room = m_pContainer->size(KvDwgSection::kObjects) - place;
+    if (record.size() <= room && std::ranges::equal(record, m_pContainer->read(KvDwgSection::kObjects, place,
+                                                                               static_cast<KvUInt32>(record.size())))) {
+      m_isKept[*index] = true;
+      return place;
+    }
+  }
+  m_added += record.size();
+  return {};
+}
+
+KvUInt32 KvDwgOldFile::lengthAt(KvUInt32 place) const {
+  const KvUInt32 room = m_pContainer->size(KvDwgSection::kObjects) - place;
+  const auto head =
+      KvDwgRecordHead::of(m_pContainer->read(KvDwgSection::kObjects, place, std::min(room, KvDwgRecordHead::kLongest)),
+                          room, KvDb::kDHL_CURRENT);
+  return head ? head->length() : 0;
+}
+
+KvUInt64 KvDwgOldFile::unusedAfter(KvUInt64 sizeOfObjects) const {
+  KvUInt64 freed = 0;
+  for (size_t i = 0; i < m_map.size(); ++i)
+    if (!m_isKept[i]) freed += lengthAt(m_map[i].place);
+  return sizeOfObjects - std::min(sizeOfObjects, m_usedBefore + m_added - std::min(freed, m_usedBefore + m_added));
+}

@@ -1,0 +1,45 @@
+// KvDwgOldFile: the file to which a saver adds the changes of a drawing. It tells which file records of objects stay in
+// use.
+#pragma once
+
+#include "DwgContainer.h"
+#include "DbObjectId.h"
+#include <optional>
+
+class KvDbObject;
+
+class KvDwgOldFile {
+public:
+  // The file must be the one that the last load or save of the drawing has noted.
+  KvDwgOldFile(KvStreamBuf* stream, const KvDbDatabase* drawing);
+  KvDwgContainer& container() const { return *m_pContainer; }
+
+  // Appends the content of the last page of objects, if that is not full, to `records`, so that new records can follow.
+  // Returns the size of the section up to that page.
+  KvUInt32 takeLastPage(KvDwgBytes& records) const;
+
+  // For an object that has not changed since the file was read or written: returns the position of its file record.
+  std::optional<KvUInt32> placeOfUnchanged(const KvDbObject* object);
+  // For any other object: returns the position of its old file record if that has the same bytes as the new one.
+  std::optional<KvUInt32> replace(KvUInt64 handle, KvDwgByteSpan record);
+
+  // How many bytes of the section with the objects are not used, if it now has this size. Call it after all objects
+  // have been written.
+  KvUInt64 unusedAfter(KvUInt64 sizeOfObjects) const;
+
+private:
+  bool hasOutdatedReferences(const KvDbDatabase* drawing) const;
+  bool isOnLayout(const KvDbObject* entity);
+  KvUInt32 lengthAt(KvUInt32 place) const; // 0 if there is no file record
+  std::optional<size_t> find(KvUInt64 handle);
+
+  std::unique_ptr<KvDwgContainer> m_pContainer;
+  KvDwgObjectMap m_map;
+  std::vector<bool> m_isKept; // by index in m_map
+  size_t m_next = 0;          // objects are mostly written in the order of their handles
+  bool m_keepsUnchanged = false;
+  KvUInt64 m_usedBefore;
+  KvUInt64 m_added = 0; // bytes of new file records
+  KvDbObjectId m_lastOwner;
+  bool m_isLastOwnerLayout = false;
+};
