@@ -127,7 +127,11 @@ public:
   KvDwgByteSpan read(KvDwgSection section, KvUInt32 place, KvUInt32 n);
   KvDwgBytes whole(KvDwgSection section); // empty if the file does not have the section
 
-  KvDwgObjectMap objectMap() { return kvDwgReadObjectMap(whole(KvDwgSection::kHandles), size(KvDwgSection::kObjects)); }
+  KvDwgObjectMap objectMap() {
+    constexpr KvUInt32 kLeastPackedRecord = 2; // its CRC
+    return kvDwgReadObjectMap(whole(KvDwgSection::kHandles), size(KvDwgSection::kObjects),
+                              m_fileSize / kLeastPackedRecord);
+  }
   KvDwgPreview preview();
   // Null if the file cannot be updated: if it has no pages, is damaged, or has a form that this library does not write.
   virtual const KvDwgMaps* maps() const { return nullptr; }

@@ -84,7 +84,7 @@ KvDwgBytes KvDwgObjectMapWriter::bytes(KvUInt32 addedToPlaces) const {
   return out;
 }
 
-KvDwgObjectMap kvDwgReadObjectMap(KvDwgByteSpan bytes, KvUInt32 endOfPlaces) {
+KvDwgObjectMap kvDwgReadObjectMap(KvDwgByteSpan bytes, KvUInt32 endOfPlaces, KvUInt64 mostObjects) {
   constexpr KvChar kPart[] = L"object map";
   KvDwgObjectMap map;
   map.reserve(bytes.size() / 2); // the maximum; unused memory is never touched
@@ -97,7 +97,7 @@ KvDwgObjectMap kvDwgReadObjectMap(KvDwgByteSpan bytes, KvUInt32 endOfPlaces) {
     for (KvDwgByteReader pairs(block.subspan(2), kPart); pairs.left();) {
       handle += takeStep(pairs, 0);
       place += takeStep(pairs, kNegative);
-      in.require(handle > (map.empty() ? 0 : map.back().handle) && place < endOfPlaces);
+      in.require(handle > (map.empty() ? 0 : map.back().handle) && place < endOfPlaces && map.size() < mostObjects);
       map.push_back({handle, static_cast<KvUInt32>(place)});
     }
   }

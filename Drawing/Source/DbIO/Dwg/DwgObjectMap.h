@@ -31,6 +31,6 @@ private:
   std::vector<KvUInt32> m_places;
 };
 
-// Throws KvError_DwgDamaged if the map is damaged, contains a handle twice, or contains a position of `endOfPlaces` or
-// more.
-KvDwgObjectMap kvDwgReadObjectMap(KvDwgByteSpan bytes, KvUInt32 endOfPlaces);
+// Throws KvError_DwgDamaged if the map is damaged, contains a handle twice, contains a position of `endOfPlaces` or
+// more, or has more than `mostObjects` entries.
+KvDwgObjectMap kvDwgReadObjectMap(KvDwgByteSpan bytes, KvUInt32 endOfPlaces, KvUInt64 mostObjects = ~KvUInt64(0));

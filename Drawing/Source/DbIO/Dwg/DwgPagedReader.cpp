@@ -98,16 +98,7 @@ public:
 
   KvUInt32 size(KvDwgSection section) const override { return m_sections[size_t(section)].size; }
 
-  const KvDwgMaps* maps() const override {
-    const auto isGap = [](const PagesMapEntry& page) { return page.isGap(); };
-    const auto isDamaged = [](const Section& section) { return section.hasDamagedList; };
-    const Section& objects = m_sections[size_t(kObjects)];
-    const bool isUsual = objects.isPacked && objects.pageSize == kPageSize && !m_hasEncryptedSummary;
-    return isUsual && std::ranges::none_of(m_sections, isDamaged) &&
-                   size_t(std::ranges::count_if(m_maps.pages, isGap)) <= kMostGaps && !m_maps.sections.empty()
-               ? &m_maps
-               : nullptr;
-  }
+  const KvDwgMaps* maps() const override { return m_canBeUpdated && !m_hasEncryptedSummary ? &m_maps : nullptr; }
 
 private:
   using PagesByNumber = std::map<KvUInt32, PagesMapEntry>;
@@ -135,7 +126,23 @@ private:
           takeSection(*name, entry, pages);
         else if (!name && !isOptional && entry.encryption == kEncrypted)
           throw KvError_DwgEncrypted();
+    m_canBeUpdated = canBeUpdated(maps);
     m_maps = std::move(maps);
+  }
+
+  // Only files of a usual form are updated. All others are written anew.
+  bool canBeUpdated(const KvDwgMaps& maps) const {
+    constexpr KvUInt32 kMostPages = 1 << 30; // leaves numbers for new ones
+    constexpr KvUInt64 kLongestOverhang = 0x10000;
+    const Section& objects = m_sections[size_t(kObjects)];
+    const auto isGap = [](const PagesMapEntry& page) { return page.isGap(); };
+    const auto isLow = [](const PagesMapEntry& page) { return page.number < KvInt32(kMostPages); };
+    const auto hasLowId = [](const SectionEntry& section) { return section.id < kMostPages; };
+    const auto isDamaged = [](const Section& section) { return section.hasDamagedList; };
+    return objects.isPacked && objects.pageSize == kPageSize && !maps.pages.empty() &&
+           maps.pages.back().place + maps.pages.back().size <= fileSize() + kLongestOverhang &&
+           size_t(std::ranges::count_if(maps.pages, isGap)) <= kMostGaps && std::ranges::all_of(maps.pages, isLow) &&
+           std::ranges::all_of(maps.sections, hasLowId) && std::ranges::none_of(m_sections, isDamaged);
   }
 
   KvDwgBytes soundBlock() {
@@ -314,6 +321,7 @@ private:
   }
 
   KvDwgMaps m_maps; // empty if the file is damaged
+  bool m_canBeUpdated = false;
   std::array<Section, kSectionCount> m_sections;
   Page *m_pLast = nullptr, *m_pLastButOne = nullptr; // the last pages that were unpacked
   KvDwgBytes m_joined;

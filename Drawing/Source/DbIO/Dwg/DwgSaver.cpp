@@ -65,14 +65,23 @@ void KvDwgSaver::prepare() {
 }
 
 void KvDwgSaver::composeFile() {
+  const bool isInPlace = KvDbDatabaseState::getImpl(database())->isSavingInPlace();
+  try {
+    if (isInPlace) m_pOldFile = std::make_unique<KvDwgOldFile>(m_pStream, database());
+    composeSections();
+  } catch (const KvError_DwgDamaged&) {
+    if (isInPlace) KvDbFileFacts::of(database()).savedFile.reset(); // so that the whole file is written
+    throw;
+  }
+}
+
+void KvDwgSaver::composeSections() {
   KvDwgContents contents;
   contents.head.version = getDwgVer(&contents.head.maintenance);
   contents.head.codePage = kvCodePageForFiles(database()->getDWGCODEPAGE());
   kvDwgAddUnreadSections(database(), contents);
   if (m_pThumbnail) contents.preview = kvDwgPreviewOf(*m_pThumbnail, getDwgVer());
 
-  if (KvDbDatabaseState::getImpl(database())->isSavingInPlace())
-    m_pOldFile = std::make_unique<KvDwgOldFile>(m_pStream, database());
   KvDwgFileWriter writer(*this);
   writer.beginSection();
   database()->dwgOutFields(&writer); // adds the tables and the named objects to the list of objects to be written

@@ -19,6 +19,7 @@ private:
   void writeTo(KvStreamBuf* stream) override;
   std::optional<KvDbSavedFile> savedFile() override;
 
+  void composeSections();
   void writeObjects(KvDwgFileWriter& writer, KvDwgContents& contents);
   // Appends the file record of the object to `records`, unless the old file contains it. Returns its position in the
   // section, where `records` begins at `first`.

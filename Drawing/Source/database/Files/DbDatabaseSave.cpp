@@ -40,17 +40,19 @@ bool isFileOfDrawing(KvStreamBuf* stream, const KvDbDatabase* database, const Kv
 
 bool canSaveInPlace(KvStreamBuf* stream, KvDbDatabase* database) {
   constexpr KvUInt32 kEncryptionFlags = 3;
+  constexpr KvUInt64 kLongest = KvUInt64(3) << 30; // positions have 32 bits, and a new file may be shorter
   const std::optional<KvDbSavedFile>& saved = KvDbFileFacts::of(database).savedFile;
   if (!saved || versionToSave(database) != KvDb::kDHL_CURRENT) return false;
   if (KvSecurityParams protection; database->securityParams(protection) || protection.flags & kEncryptionFlags)
     return false;
   const KvDbHostAppServices* host = database->appServices();
   const KvUInt64 percent = host ? static_cast<KvUInt64>(host->getISAVEPERCENT()) : 0;
-  return percent != 0 && 100 * saved->gaps <= percent * saved->length &&
+  return percent != 0 && saved->length <= kLongest && 100 * saved->gaps <= percent * saved->length &&
          100 * saved->unused <= percent * saved->records && isFileOfDrawing(stream, database, *saved);
 }
 
-void saveInPlace(KvDbDatabase* database, KvStreamBuf* stream, bool savePreview) {
+// Returns false if the old file has turned out to be damaged. It is unchanged then.
+bool saveInPlace(KvDbDatabase* database, KvStreamBuf* stream, bool savePreview) {
   const struct Mark {
     explicit Mark(KvDbDatabase* database) : state(KvDbDatabaseState::getImpl(database)) {
       state->setSavingInPlace(true);
@@ -58,7 +60,13 @@ void saveInPlace(KvDbDatabase* database, KvStreamBuf* stream, bool savePreview) 
     ~Mark() { state->setSavingInPlace(false); }
     KvDbDatabaseState* state;
   } mark(database);
-  database->writeFile(stream, {KvDb::kDwg, KvDb::kDHL_CURRENT, savePreview});
+  try {
+    database->writeFile(stream, {KvDb::kDwg, KvDb::kDHL_CURRENT, savePreview});
+    return true;
+  } catch (const KvError&) {
+    if (KvDbFileFacts::of(database).savedFile) throw;
+    return false;
+  }
 }
 
 template<class Write> void saveBy(KvDbDatabase* database, Write write) {
@@ -96,7 +104,7 @@ KvUInt32 getGapsAmount(const KvDbDatabase* database) {
 void KvDbDatabase::save(KvStreamBuf* stream, bool savePreview) {
   if (!stream) throw KvError(eNullPointer);
   saveBy(this, [&] {
-    if (canSaveInPlace(stream, this)) return saveInPlace(this, stream, savePreview);
+    if (canSaveInPlace(stream, this) && saveInPlace(this, stream, savePreview)) return;
     stream->rewind();
     writeFile(stream, {KvDb::kDwg, versionToSave(this), savePreview});
     stream->truncate();
@@ -110,7 +118,7 @@ void KvDbDatabase::save(const KvString& path, bool savePreview) {
     {
       const KvSmartPtr<KvStreamBuf> file = kvSystemServices()->openFile(path, Kvg::kFileRead | Kvg::kFileWrite,
                                                                         Kvg::kShareDenyReadWrite, Kvg::kOpenExisting);
-      if (canSaveInPlace(file.get(), this)) return saveInPlace(this, file.get(), savePreview);
+      if (canSaveInPlace(file.get(), this) && saveInPlace(this, file.get(), savePreview)) return;
     }
     writeFile(path, {KvDb::kDwg, versionToSave(this), savePreview});
   });
