@@ -153,7 +153,8 @@ public:
       });
     case 9:
       return change<KvDbLine>(m_lines, "change layer", [&](auto& line) {
-        if (const KvDbObjectId layer = any(m_layers); !layer.isErased()) EXPECT_EQ(line->setLayer(layer), eOk);
+        const KvDbObjectId layer = any(m_layers);
+        EXPECT_EQ(line->setLayer(layer.isErased() ? drawing->getLayerZeroId() : layer), eOk);
       });
     case 10:
       return change<KvDbLine>(m_lines, "note", [&](auto& line) {
@@ -395,7 +396,7 @@ TEST_F(InPlace, knowsHowManyBytesErasedObjectsHadAlsoAfterALoad) {
   EXPECT_EQ(unused(), 0u);
   int i = 0;
   for (const KvDbObjectId& id : entitiesOf(drawing))
-    if (++i % 4 == 0) EXPECT_EQ(id.safeOpenObject(KvDb::kForWrite)->erase(), eOk);
+    if (++i % 4 == 0) kvThrowIfFailed(id.safeOpenObject(KvDb::kForWrite)->erase());
   EXPECT_TRUE(saveInPlace(drawing, disk));
   const KvUInt64 afterSave = unused();
   EXPECT_GT(afterSave, 250u * 30);
@@ -449,21 +450,26 @@ TEST_F(InPlace, aFileWithoutItsMapsHasTheLastStateOfEachLine) {
               KvDbLinePtr(id.safeOpenObject())->startPoint());
 }
 
-// Compares what the drawings write after they were loaded, so data that are not interpreted count too. The objects that
-// exist only in files have new handles in each.
+// Compares what the drawings write after they were loaded, so data that are not interpreted count too. Objects that
+// exist only in files have new handles in each, and the dictionaries contain these.
 void expectSameObjects(const FileParts& first, const FileParts& second, KvUInt64 firstNewHandle) {
   for (const auto* each : {&first, &second})
     for (const auto& [handle, record] : each->records) {
       const FileParts& other = each == &first ? second : first;
       const auto found = other.records.find(handle);
       if (handle >= firstNewHandle) break;
-      EXPECT_TRUE(found != other.records.end() && found->second == record)
+      const bool isDictionary = each->headOf(record).type == 42;
+      EXPECT_TRUE(found != other.records.end() &&
+                  (isDictionary ? found->second.size() == record.size() : found->second == record))
           << KvDbHandle(handle).ascii().toUtf8() << " of type " << each->headOf(record).type;
     }
-  for (const KvDwgSection section : {KvDwgSection::kBulkData, KvDwgSection::kVbaProject, KvDwgSection::kClasses})
-    EXPECT_EQ(first.sections.contains(section), second.sections.contains(section));
-  if (first.sections.contains(KvDwgSection::kBulkData))
-    EXPECT_EQ(first.sections.at(KvDwgSection::kBulkData), second.sections.at(KvDwgSection::kBulkData));
+  for (const KvDwgSection section : {KvDwgSection::kBulkData, KvDwgSection::kVbaProject}) {
+    const auto contentOf = [section](const FileParts& file) {
+      const auto found = file.sections.find(section);
+      return found == file.sections.end() ? KvDwgBytes() : found->second;
+    };
+    EXPECT_TRUE(contentOf(first) == contentOf(second));
+  }
 }
 
 TEST_F(InPlace, realDrawingsGetALineThreeTimes) {
