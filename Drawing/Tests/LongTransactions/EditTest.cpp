@@ -79,6 +79,7 @@ TEST_F(Edit, attributesReactorsAndDictionariesKeepTheirIds) {
   inside->addPersistentReactor(watched);                              // inside the block
   openAs(watched)->addPersistentReactor(database->getLayerTableId()); // outside
   const DrawingImage before(database);
+  const Ids users = usersOf(door);
   expectCheckedOut(entitiesOf(room), placed[0]);
   EXPECT_NE(copyOf(attribute), attribute);
   openCopy<KvDbAttribute>(attribute)->setTextString(L"12");
@@ -87,6 +88,7 @@ TEST_F(Edit, attributesReactorsAndDictionariesKeepTheirIds) {
   openAs<KvDbAttribute>(attribute)->setTextString(L"HH");
   EXPECT_TRUE(isAsIn(before));
   EXPECT_EQ(openAs(reference)->extensionDictionary(), dictionary);
+  EXPECT_TRUE(std::ranges::is_permutation(usersOf(door), users));
 }
 
 TEST_F(Edit, givingUpLeavesTheDrawingAsItWas) {
