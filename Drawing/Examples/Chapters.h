@@ -21,6 +21,7 @@ void showOwnEntity(KvDbHostAppServices& services);
 void showShapes(KvDbHostAppServices& services);
 void showDoors(KvDbHostAppServices& services);
 void showCopies(KvDbHostAppServices& services);
+void showClips(KvDbHostAppServices& services);
 void showDxfFiles(KvDbHostAppServices& services);
 void showXrefs(KvDbHostAppServices& services);
 void showEditInPlace(KvDbHostAppServices& services);

@@ -25,6 +25,7 @@ constexpr struct {
     {"An entity of the host's own", showOwnEntity},
     {"Polylines, arcs and texts", showShapes},
     {"Blocks: a plan with doors", showDoors},
+    {"Clips: one room of a house", showClips},
     {"Copies: a door goes into another plan", showCopies},
     {"Units, linetype files and a title", showUnits},
     {"Settings by name", showSettings},

@@ -6,6 +6,7 @@
 #include "KvRxDefs.h"
 
 class KvDbBlockTableRecord;
+class KvDbFilter;
 
 class KvDbBlockIterator : public KvRxObject {
 public:
@@ -13,6 +14,16 @@ public:
   // Iterates in the order in which the entities are stored. Call start() before the first use. Throws eNullObject if
   // `block` is null.
   static KvSmartPtr<KvDbBlockIterator> newBlockIterator(const KvDbBlockTableRecord* block);
+
+  // Iterates over the entities that a filter accepts. Uses the index of the block for this class of filter if it is up
+  // to date (DbIndexFilterManager.h), otherwise looks at all entities first. Returns null if the filter cannot be used:
+  // a KvDbLayerFilter whose layers do not all exist, and every KvDbSpatialFilter. Throws eNullObject if an argument is
+  // null.
+  static KvSmartPtr<KvDbBlockIterator> newFilteredIterator(const KvDbBlockTableRecord* block, const KvDbFilter* filter);
+  // The same for a list of filters. Returns null for more than one, which cannot be combined. Throws eInvalidInput if
+  // the list is empty.
+  static KvSmartPtr<KvDbBlockIterator> newCompositeIterator(const KvDbBlockTableRecord* block,
+                                                            const KvArray<KvSmartPtr<KvDbFilter>>& filters);
 
   virtual void start() = 0;
   virtual KvDbObjectId nextId() = 0;          // moves to the next entity and returns its id; null at the end

@@ -13,6 +13,7 @@ class KvDbAuditInfo;
 class KvDbEntity;
 class KvDbViewport;
 class KvGeMatrix3d;
+class KvGePoint2d;
 
 class KvDbEntitiesModule : public KvRxModule {
 public:
@@ -32,6 +33,10 @@ public:
   virtual KvGeMatrix3d modelToPaper(const KvDbViewport* viewport) = 0;
   // Appends simpler entities that look the same. Returns eNotImplemented if the class cannot be exploded.
   virtual KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) = 0;
+  // The outline of a polyline in the XY plane of the coordinates that `fromWorld` transforms to. Returns
+  // eWrongObjectType for other objects, and eInvalidInput if the outline crosses itself or encloses no area.
+  virtual KvResult polylineOutline(const KvDbObjectId& polyline, KvArray<KvGePoint2d>& outline,
+                                   const KvGeMatrix3d& fromWorld) = 0;
   // Evaluates all fields of the drawing. Returns the first error.
   virtual KvResult evaluateFields(KvDbDatabase* database, int context) = 0;
   // Audits the whole drawing, inside the transaction of KvDbDatabase::auditDatabase.

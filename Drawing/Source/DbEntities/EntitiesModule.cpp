@@ -7,6 +7,7 @@
 #include "Viewports/DbViewportImpl.h"
 #include "Fields.h"
 #include "NamedStyles.h"
+#include "PolylineOutline.h"
 #include "ReferencePieces.h"
 #include "ViewportPieces.h"
 
@@ -40,6 +41,10 @@ public:
   KvResult explodeViewport(const KvDbViewport* viewport, KvArray<KvRxObjectPtr>& pieces) override {
     appendPiecesOf(viewport, pieces);
     return eOk;
+  }
+  KvResult polylineOutline(const KvDbObjectId& polyline, KvArray<KvGePoint2d>& outline,
+                           const KvGeMatrix3d& fromWorld) override {
+    return outlineOfPolyline(polyline, outline, fromWorld);
   }
   KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) override {
     return entity->explode(pieces);

@@ -158,7 +158,9 @@ void KvDrawingLoader::completeDrawing() {
   kvAdjustLayouts(drawing);
   drawing->addReactor(dbLayoutUpdater());
   if (allowCPConversion()) convertToSysCodePage();
-  if (!isPartiallyOpened()) spaces.updateEntLastCache(drawing->getModelSpaceId());
+  if (isPartiallyOpened()) return;
+  spaces.updateEntLastCache(drawing->getModelSpaceId());
+  KvDbBlockChanges::of(drawing).beginList(drawing->getModelSpaceId());
 }
 
 KvResult KvDrawingLoader::turnToOriginalObject(KvDbObject* proxy) { return kvResurrect(proxy); }

@@ -1,6 +1,8 @@
 // Access to a loaded xref from outside: stored ids, linked views, the scale of the host drawing, overrides of layers
 // and the list of files.
+#include "DbBlockIterator.h"
 #include "DbDictionary.h"
+#include "DbLayerFilter.h"
 #include "DbScale.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbUCSTable.h"
@@ -168,6 +170,17 @@ TEST_F(Reaching, theListOfFilesFollowsLoadingBindingAndUndo) {
   step({"Tree.dwg", "notes.shx"}, [&] { EXPECT_EQ(KvDbXRefMan::bind(block("Site")), eOk); });
   step({"notes.shx"}, [&] { EXPECT_EQ(KvDbXRefMan::detach(block("Tree")), eOk); });
   expectUndoneAndRedone(states, needed);
+}
+
+TEST_F(Reaching, entitiesAreFoundByTheLayersOfTheHostDrawing) {
+  write("Site", newSite());
+  attachAndLoad("Site");
+  const KvDbLayerFilterPtr walls = KvDbLayerFilter::createObject();
+  walls->add(L"Site|Walls");
+  const KvDbBlockIteratorPtr it = KvDbBlockIterator::newFilteredIterator(block("Site"), walls);
+  it->start();
+  EXPECT_FALSE(KvDbLine::cast(it->currentId().openObject()).isNull());
+  EXPECT_TRUE(it->nextId().isNull());
 }
 
 } // namespace

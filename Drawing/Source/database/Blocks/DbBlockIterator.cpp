@@ -2,6 +2,8 @@
 
 #include "Module/ClassTable.h"
 #include "DbBlockTableRecord.h"
+#include "DbIndexFilterManager.h"
+#include "DbIndexUpdateData.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbBlockIterator, KvRxObject);
 KV_DEFINE_ABSTRACT_CLASS(KvDbFilteredBlockIterator, KvDbBlockIterator);
@@ -32,4 +34,24 @@ private:
 KvDbBlockIteratorPtr KvDbBlockIterator::newBlockIterator(const KvDbBlockTableRecord* block) {
   if (!block) throw KvError(eNullObject);
   return KvRxObjectImpl<KvDbBlockIteratorImpl, KvDbBlockIterator>::createObject(block);
+}
+
+KvDbBlockIteratorPtr KvDbBlockIterator::newFilteredIterator(const KvDbBlockTableRecord* block,
+                                                            const KvDbFilter* filter) {
+  if (!block || !filter) throw KvError(eNullObject);
+  KvRxClass* const indexClass = filter->indexClass();
+  if (const KvDbIndexPtr index = KvDbIndexFilterManager::getIndex(block, indexClass); !index.isNull())
+    if (const KvDbBlockIteratorPtr it = index->newIterator(filter); !it.isNull()) return it;
+  const KvDbIndexPtr index = indexClass->create(); // for this iteration only
+  KvDbIndexUpdateData data;
+  data.m_block = block->objectId();
+  index->rebuildFull(&data);
+  return index->newIterator(filter);
+}
+
+KvDbBlockIteratorPtr KvDbBlockIterator::newCompositeIterator(const KvDbBlockTableRecord* block,
+                                                             const KvArray<KvDbFilterPtr>& filters) {
+  if (!block) throw KvError(eNullObject);
+  if (filters.isEmpty()) throw KvError(eInvalidInput);
+  return filters.size() == 1 ? newFilteredIterator(block, filters.first()) : nullptr;
 }

@@ -10,6 +10,7 @@
 #include "Gi/KvGiPathNode.h"
 #include "Gi/KvGiViewportDraw.h"
 #include "Gi/KvGiWorldDraw.h"
+#include "Indexes/DbSpatialFilterImpl.h"
 #include "NestedBlocks.h"
 #include "XRefMan.h"
 #include <optional>
@@ -86,8 +87,12 @@ KvUInt32 KvDbBlockReference::subSetAttributes(KvGiDrawableTraits* traits) const 
          (implOf<Impl>(this)->hasAttributes() ? KvUInt32(kDrawableHasAttributes) : 0u);
 }
 
-static void drawPlacedBlock(const KvDbBlockTableRecord* block, KvGeMatrix3d transform, KvGiCommonDraw* draw) {
-  transform.validateZero(1e-20);
+// Entities of an xref that is not loaded are not clipped.
+static bool isClippable(const KvDbBlockTableRecord* block) {
+  return block->xrefStatus() == KvDb::kXrfNotAnXref || block->xrefStatus() == KvDb::kXrfResolved;
+}
+
+static void drawPlacedBlock(const KvDbBlockTableRecord* block, const KvGeMatrix3d& transform, KvGiCommonDraw* draw) {
   KvGiGeometry& geometry = draw->rawGeometry();
   const KvGiModelTransformGuard placed(geometry, transform);
   if (!showsPlaceholder(block)) return geometry.draw(block);
@@ -97,19 +102,71 @@ static void drawPlacedBlock(const KvDbBlockTableRecord* block, KvGeMatrix3d tran
   if (KvDbBlockReference::cast(first).isNull()) geometry.draw(first);
 }
 
-// Attributes are drawn within the reference, which they find on the drawing path.
+// An inverted clip is passed with its own outline, not with the ring that files contain: the ring can only be
+// determined by drawing the whole reference.
+bool KvDbBlockReferenceImpl::applyClipBoundary(KvGiCommonDraw* draw, bool drawsFrame) const {
+  const KvDbSpatialFilterPtr filter = hasRefs() ? KvDbSpatialFilter::getFilter(getObject()) : nullptr;
+  if (filter.isNull()) return false;
+  const auto* impl = implOf<KvDbSpatialFilterImpl>(filter);
+  if (!impl->m_isEnabled || impl->m_clip.points.size() < 2) return false;
+  KvGiClipBoundary clip = impl->clipForDrawing(draw->context()->isPlotGeneration());
+  KvGiInvertedClipBoundary inverted;
+  inverted.points = clip.points;
+
+  KvGiSubEntityTraits& traits = draw->subEntityTraits();
+  const bool wasForSelection = traits.selectionGeom(), isHidden = !std::exchange(clip.drawBoundary, drawsFrame);
+  if (isHidden && drawsFrame) traits.setSelectionGeom(true);
+  draw->rawGeometry().pushClipBoundary(&clip, impl->m_isInverted ? &inverted : nullptr);
+  if (isHidden && drawsFrame) traits.setSelectionGeom(wasForSelection);
+  return true;
+}
+
+namespace {
+
+class ClipGuard {
+public:
+  ClipGuard(const KvDbBlockReferenceImpl* reference, KvGiCommonDraw* draw, const KvGeMatrix3d& inBlock, bool drawsFrame)
+      : m_geometry(draw->rawGeometry()) {
+    const KvGiModelTransformGuard placed(m_geometry, inBlock);
+    m_isClipped = reference->applyClipBoundary(draw, drawsFrame);
+  }
+  ~ClipGuard() {
+    if (m_isClipped) m_geometry.popClipBoundary();
+  }
+  ClipGuard(const ClipGuard&) = delete;
+  ClipGuard& operator=(const ClipGuard&) = delete;
+
+private:
+  KvGiGeometry& m_geometry;
+  bool m_isClipped;
+};
+
+} // namespace
+
+// Attributes are drawn within the reference, which they find on the drawing path. They are clipped like the block.
 void KvDbBlockReferenceImpl::draw(KvGiCommonDraw* draw, KvGiWorldGeometry* world) const {
   const KvDbBlockTableRecordPtr block = getBlock();
   if (block.isNull()) return;
   const Cells cells = draw->isMeasuring() ? kCornerCells : kAllCells;
   const KvGeMatrix3d first = blockTransform(block->origin());
+  const auto placedAt = [&](const KvGeVector3d& offset) {
+    KvGeMatrix3d placed = KvGeMatrix3d(first).setTranslation(first.translation() + offset);
+    placed.validateZero(1e-20);
+    return placed;
+  };
+  const auto clipAt = [&](const KvGeVector3d& offset, bool drawsFrame) {
+    return std::make_optional<ClipGuard>(this, draw, placedAt(offset), drawsFrame);
+  };
+  const bool isClipped = hasRefs() && isClippable(block);
   forEachCell(cells, [&](const KvGeVector3d& offset) {
-    drawPlacedBlock(block, KvGeMatrix3d(first).setTranslation(first.translation() + offset), draw);
+    const auto clip = isClipped ? clipAt(offset, true) : std::nullopt;
+    drawPlacedBlock(block, placedAt(offset), draw);
     return !draw->regenAbort();
   });
   if (draw->regenType() == kRegenForExplode || !hasAttributes()) return;
   if (world) world->startAttributesSegment();
   forEachCell(cells, [&](const KvGeVector3d& offset) {
+    const auto clip = isClipped ? clipAt(offset, false) : std::nullopt;
     const KvGiModelTransformGuard inCell(draw->rawGeometry(), KvGeMatrix3d::translation(offset));
     for (const KvDbObjectIteratorPtr it = newIterator(); !it->done() && !draw->regenAbort(); it->step())
       draw->rawGeometry().draw(KvDbAttribute::cast(it->entity()));

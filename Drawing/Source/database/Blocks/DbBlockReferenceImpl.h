@@ -53,6 +53,11 @@ public:
                                       KvDbEntityPtr& copy) const;
   KvResult bestFitExtents(const KvDbEntity*, KvGeExtents3d& extents, const KvGeMatrix3d& transform) const override;
 
+  // Pushes the clip of the reference, if it has one that is enabled. Call it while the transform of the block is
+  // pushed. If it returns true, the caller must pop the clip. The frame of the clip is selectable even if it is not
+  // displayed.
+  virtual bool applyClipBoundary(KvGiCommonDraw* draw, bool drawsFrame = true) const;
+
   // --- the grid of a multiple insert; other references have one cell
   virtual KvBlockGrid grid() const { return {}; }
   virtual void setGrid(const KvBlockGrid&) {}

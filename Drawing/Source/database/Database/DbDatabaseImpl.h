@@ -10,6 +10,7 @@
 #include "Files/DbFileFacts.h"
 #include "Files/FileDependencyList.h"
 #include "Host/DbCommandBinding.h"
+#include "Indexes/DbBlockChanges.h"
 #include "Scales/DbDrawingScales.h"
 #include "Tables/DbDrawingTables.h"
 #include "Undo/DbTransactImpl.h"

@@ -390,6 +390,10 @@ private:
   friend class KvDbObjectReactor;
 };
 
+// Informs the indexes of blocks (Indexes/DbBlockChanges.h). Called before the first change of an object since it was
+// opened, and when a changed object closes.
+void kvdbNoteChange(const KvDbObject* object);
+
 // While one lives, changes of the object do not count as changes of its graphics.
 class KvDbSameGraphics {
 public:

@@ -140,6 +140,7 @@ void KvDbObjectImpl::announceFirstChange(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   const KvDbDatabasePtr database(impl->database()); // a reactor may release the database
   const AnnouncingMark mark(impl);
+  kvdbNoteChange(object);
   impl->setModified(true);
   fire_openedForModify(object);
   KvDbDatabaseReactors::fire_objectOpenedForModify(database, object);
@@ -182,6 +183,7 @@ void KvDbObject::xmitPropagateModify() const {
     KvDbDatabaseReactors::fire_objectErased(database, this, impl->isErasedAtOpening());
   else
     KvDbDatabaseReactors::fire_objectModified(database, this);
+  kvdbNoteChange(this);
   if (!impl->isUndoing() && !impl->isKvDbObjectIdsInFlux()) {
     KvDbObjectPtr owner;
     if (impl->ownerId().openObject(owner, KvDb::kForWrite) == eOk) owner->recvPropagateModify(this);

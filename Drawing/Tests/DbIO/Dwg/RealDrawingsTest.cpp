@@ -178,6 +178,7 @@ struct Loss {
   bool (*explains)(const LeftOut&);
 };
 const Loss kLosses[] = {
+    {"a spatial index: other programs make a new one", [](const LeftOut& it) { return it.is("AcDbSpatialIndex"); }},
     {"has no owner", [](const LeftOut& it) { return it.owner == 0; }},
     {"the owner is left out", [](const LeftOut& it) { return !it.files.saved.contains(it.owner); }},
     {"an anonymous block that nothing refers to",

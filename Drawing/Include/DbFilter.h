@@ -1,0 +1,16 @@
+// KvDbFilter: the base class of filters, which limit what a block reference shows of its block. A reference keeps its
+// filters in its extension dictionary: see DbIndexFilterManager.h. KvDbSpatialFilter shows what lies inside an outline,
+// KvDbLayerFilter lists layers.
+#pragma once
+
+#include "DbObject.h"
+
+class KvDbFilter : public KvDbObject {
+public:
+  KV_DB_DECLARE_OBJECT(KvDbFilter, KvDbFilterImpl);
+  virtual KvRxClass* indexClass() const = 0; // the class of index (DbIndex.h) that finds the entities for this filter
+
+  KvResult dxfInFields(KvDbDxfFiler* filer) override;
+  void dxfOutFields(KvDbDxfFiler* filer) const override;
+};
+using KvDbFilterPtr = KvSmartPtr<KvDbFilter>;

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "DbObjectId.h"
+#include "KvArray.h"
+
+class KvGeMatrix3d;
+class KvGePoint2d;
+
+KvResult outlineOfPolyline(const KvDbObjectId& polyline, KvArray<KvGePoint2d>& outline, const KvGeMatrix3d& fromWorld);

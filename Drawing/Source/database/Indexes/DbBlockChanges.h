@@ -1,0 +1,34 @@
+// KvDbBlockChanges: knows which blocks of a drawing have changed, so that an index can tell whether it is still right,
+// and lists the changed entities for indexes that update themselves step by step. Only blocks with indexes are watched,
+// from the first update of their indexes on.
+#pragma once
+
+#include "Database/DrawingPart.h"
+#include "DbIndexUpdateData.h"
+#include <memory>
+#include <unordered_map>
+
+class KvDbBlockTableRecord;
+
+class KvDbBlockChanges : public KvDrawingPart<KvDbBlockChanges> {
+public:
+  void note(const KvDbObjectId& entity); // is called before its first change since it was opened, and when it closes
+  // All changes of the drawing are numbered. Returns false if the block is not watched.
+  bool isUnchangedSince(const KvDbObjectId& block, KvInt64 change) const;
+
+  void updateIndexes(const KvDbBlockTableRecord* block, KvDbIndexUpdateData& data);
+  // Called when a drawing has been read: the list of changes also serves indexes that were up to date in the file.
+  void beginList(const KvDbObjectId& blockId);
+
+private:
+  struct Watch {
+    KvInt64 lastChange = 0;
+    KvInt64 listStart = 0; // the list contains all changes after this one
+    std::unique_ptr<KvDbBlockChangeIterator> pList;
+  };
+  bool isListing() const;
+  std::unique_ptr<KvDbBlockChangeIterator> restartList(Watch& watch); // returns the old list
+
+  KvInt64 m_lastChange = 1;
+  std::unordered_map<KvDbStub*, Watch> m_watched;
+};

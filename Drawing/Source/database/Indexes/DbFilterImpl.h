@@ -1,0 +1,5 @@
+#pragma once
+
+#include "Objects/DbObjectImpl.h"
+
+class KvDbFilterImpl : public KvDbObjectImpl {};
