@@ -38,7 +38,8 @@ public:
   // Returns the viewport's number in its layout; the overall viewport has number 1. Returns -1 if the viewport is not
   // in a layout. All but the overall viewport also return -1 if they are off or their number is above MAXACTVP.
   KvInt16 number() const;
-  bool isOn() const; // a viewport that is off shows only its border
+  // A viewport that is off shows only its border. The setters also show and hide its graphics view.
+  bool isOn() const;
   void setOn();
   void setOff();
   bool isLocked() const; // if locked, UCS follow mode does not change the view, and applications should not zoom it

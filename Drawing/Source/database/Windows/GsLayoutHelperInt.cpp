@@ -62,8 +62,9 @@ void KvGsLayoutHelperInt::drawingGone() {
 
 void KvGsLayoutHelperInt::objectChanged(const KvDbObject* object) {
   m_hasChanged = true;
+  const KvDbObjectId id = object->objectId();
   for (KvGsLinkedView& linked : m_views) {
-    if (linked.viewport != object->objectId()) continue;
+    if (linked.viewport != id) continue;
     linked.hasOldCamera = true;
     linked.isShown = linked.view->isVisible(); // whatever the application did, the next update decides anew
     if (object->isErased()) continue;
