@@ -28,6 +28,7 @@ void showEditInPlace(KvDbHostAppServices& services);
 void showLines(KvDbHostAppServices& services);
 void showPictures(KvDbHostAppServices& services);
 void showWindows(KvDbHostAppServices& services);
+void showAudits(KvDbHostAppServices& services);
 
 KvDbDatabasePtr createPlan(KvDbHostAppServices& services); // with walls, doors, axes and a title
 void printExtents(const char* what, const KvGiDrawable* drawable);

@@ -37,6 +37,7 @@ constexpr struct {
     {"Drawing: every line, with its colour, width and dashes", showLines},
     {"Pictures: a plan in a web browser", showPictures},
     {"Windows and plots: a sheet on the screen and on paper", showWindows},
+    {"Audits: a plan is examined and repaired", showAudits},
 };
 
 void useTheLibrary() {

@@ -109,6 +109,13 @@ private:
 } // namespace
 
 void kvdbAuditDrawing(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
-  KvDbDatabaseImpl::getImpl(database)->audit(auditInfo);
+  const int errorsBefore = auditInfo->numErrors();
+  try {
+    KvDbDatabaseImpl::getImpl(database)->audit(auditInfo);
+  } catch (const KvError& error) {
+    // A missing table has been reported. Until it is repaired, nothing else can be examined.
+    if (error.code() == eNoDefaultTables && auditInfo->numErrors() > errorsBefore) return;
+    throw;
+  }
   DrawingAudit(database, auditInfo).auditObjects();
 }

@@ -1,6 +1,6 @@
 // Checks all rows of the tables of variables: sets each variable to valid and invalid values, which are derived from
 // the rule in its row.
-#include "Database/DbDatabaseState.h"
+#include "Database/DbDatabaseImpl.h"
 #include "Variables/DbDrawingSettings.h"
 #include "DbDatabaseReactor.h"
 #include "DbDictionary.h"
@@ -10,12 +10,14 @@
 #include "DbLinetypeTable.h"
 #include "DbMLeaderStyle.h"
 #include "DbPlaceHolder.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "DbTextStyleTable.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
 #include "KvTestHost.h"
 #include "RxEventImpl.h"
 #include "Variables/SysVarValidator.h"
+#include <algorithm>
 #include <cfloat>
 #include <cmath>
 #include <functional>
@@ -304,6 +306,58 @@ TEST_F(Settings, keepTheirRowsPromises) {
   walk<T>({"dim" #N, &KvDbDatabase::dim##N, &KvDbDatabase::setDim##N}, [](Samples<T>& rule) { rule.Check; });
 #include "Variables/DimensionVariables.def"
   asserted("Invalid Execution."); // asserts for the first rejected value of a process
+}
+
+TEST_F(Settings, areRepairedByAnAuditIfTheirRulesForbidThem) {
+  const auto audit = [&](bool fix) {
+    KvDbAuditInfo info;
+    info.setFixErrors(fix);
+    KvDbDatabaseImpl::getImpl(database)->audit(&info);
+    EXPECT_EQ(info.numFixes(), fix ? info.numErrors() : 0);
+    std::string names;
+    for (const KvAuditInfo::Report& report : info.reports()) names += report.value.toUtf8() + " ";
+    return names;
+  };
+  // An audit accepts these, although the setters do not.
+  constexpr std::string_view kMayBeNull[] = {"CTABLESTYLE", "CMLEADERSTYLE", "CVIEWDETAILSTYLE", "CVIEWSECTIONSTYLE"};
+  ASSERT_EQ(audit(true), "");
+  const auto check = [&]<class T>(const Variable<T>& variable, const char* reported, void (*applyRule)(Samples<T>&)) {
+    SCOPED_TRACE(variable.name);
+    if (std::string_view(variable.name) == "CEPSNID") return; // only checked if CEPSNTYPE makes use of it
+    Samples<T> samples;
+    applyRule(samples);
+    const T valid = (database->*variable.get)();
+    const auto store = [&](const T& value) {
+      KvDbDatabaseState::getImpl(database)->setUndoing(true); // switches the rules off
+      (database->*variable.set)(value);
+      KvDbDatabaseState::getImpl(database)->setUndoing(false);
+    };
+    for (const T& wrong : samples.refused) {
+      if constexpr (std::is_base_of_v<KvDbObjectId, T>)
+        if (wrong.isNull() && std::ranges::find(kMayBeNull, variable.name) != std::end(kMayBeNull)) continue;
+      store(wrong);
+      const std::string expected = std::string("Variable ") + reported + " ";
+      EXPECT_EQ(audit(false), expected);
+      database->startUndoRecord();
+      EXPECT_EQ(audit(true), expected);
+      EXPECT_EQ(audit(false), "");
+      database->undo();
+      const T restored = (database->*variable.get)();
+      EXPECT_TRUE(restored == wrong || wrong != wrong);
+      store(valid);
+    }
+  };
+#define KV_HDR(N, T, Mode, Undo, Check, ...)                                                                           \
+  KV_IF_REPLAYED(Mode, check(                                                                                          \
+                           Variable<T>{#N, &KvDbDatabase::get##N, &KvDbDatabase::set##N}, #N,                          \
+                           +[](Samples<T>& rule) { rule.Check; });)
+#include "Variables/HeaderVariables.def"
+#define KV_DIM(N, T, Dxf, Check, ...)                                                                                  \
+  check(                                                                                                               \
+      Variable<T>{"dim" #N, &KvDbDatabase::dim##N, &KvDbDatabase::setDim##N}, "Dim" #N,                                \
+      +[](Samples<T>& rule) { rule.Check; });
+#include "Variables/DimensionVariables.def"
+  asserted("Invalid Execution.");
 }
 
 TEST_F(Settings, tellTheApplicationAfterTheDatabase) {

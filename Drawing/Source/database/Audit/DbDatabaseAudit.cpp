@@ -20,7 +20,9 @@ void KvDbDatabase::auditDatabase(KvDbAuditInfo* auditInfo) {
   const KvDbDatabasePtr kept(this);
   closeInput();
   const auto work = [&] { kvdbEntitiesModule().auditDatabase(this, auditInfo); };
-  if (m_pDatabaseImpl->isUndoRecordingDisabled()) {
+  if (!auditInfo->fixErrors()) {
+    work();
+  } else if (m_pDatabaseImpl->isUndoRecordingDisabled()) {
     kvdbAllOrNothing(this, work);
   } else { // the repairs become a step of the undo history, even if that is empty
     KvDbAtomicChange change(this);

@@ -2,8 +2,8 @@
 #include "DbBlockTableImpl.h"
 #include "DbBlockTableRecordImpl.h"
 #include "DbDrawingSpaces.h"
-#include "DbLayout.h"
 #include "DbObjectName.h"
+#include "Layouts/DbLayoutImpl.h"
 #include "Objects/ObjectAudit.h"
 
 void KvDbBlockTableImpl::audit(ObjectAudit& audit) {
@@ -19,8 +19,9 @@ void KvDbBlockTableImpl::audit(ObjectAudit& audit) {
     if (!kvdbRefersTo(space(which), KvDbBlockTableRecord::desc())) {
       audit.repairInvalid(audit.text(msgIsMissing, names[which]), msgCreated, [&] {
         setSpace(which, KvDbObjectId());
-        KvDbDrawingSpaces::of(database()).addSpace(names[which]);
-        kvAdjustLayouts(database()); // creates the layout
+        const KvDbObjectId block = KvDbDrawingSpaces::of(database()).addSpace(names[which]);
+        which == kModelSpace ? kvdbCreateModelLayout(database(), block)
+                             : kvdbCreatePaperLayout(database(), block, database()->countLayouts());
       });
     } else if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(space(which).openObject());
                which == kModelSpace && !block.isNull() && block->getName().iCompare(modelSpaceStr) != 0) {

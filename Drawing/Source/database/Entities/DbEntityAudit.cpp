@@ -1,4 +1,5 @@
 // The audit of the properties that all entities have.
+#include "DbColor.h"
 #include "DbDatabase.h"
 #include "DbEntityImpl.h"
 #include "DbLayerTableRecord.h"
@@ -34,6 +35,10 @@ void KvDbEntityImpl::audit(ObjectAudit& audit) {
                  audit.text(msgSetToText, KvString(kBadLayerName)),
                  [&] { setLayer(getAuditBadLayerId(database()), false); });
   if (!m_materialId.isNull()) auditMaterial(audit);
+  if (const KvDbObjectId color = colorId();
+      !color.isErased() && !kvdbRefersTo(color, KvDbColor::desc()) &&
+      audit.reportInvalid(audit.text(msgObject, kvDbGetObjectIdName(color)), msgSetToNull))
+    setColorId(KvDbObjectId());
 }
 
 void KvDbEntityImpl::auditPlotStyle(ObjectAudit& audit) {

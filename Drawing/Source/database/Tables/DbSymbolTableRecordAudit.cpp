@@ -2,13 +2,28 @@
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
+#include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "Objects/ObjectAudit.h"
 
 void KvDbSymbolTableRecordImpl::audit(ObjectAudit& audit) {
   KvDbObjectImpl::audit(audit);
+  auditListing(audit);
   verifyXrefDependence(audit);
   verifyName(audit);
+}
+
+// Files would not contain a record that its table does not list.
+void KvDbSymbolTableRecordImpl::auditListing(ObjectAudit& audit) {
+  const KvDbSymbolTablePtr table = KvDbSymbolTable::cast(ownerId().openObject());
+  if (table.isNull() || table->has(objectId()) ||
+      !implOf<KvDbSymbolTableImpl>(table)->isValidRecordClass(getObject()->isA()))
+    return;
+  audit.repairInvalid(audit.text(msgIsMissing, table->isA()->name() + L": " + getName()), msgRestored, [&] {
+    if (table->has(getName())) setKeyName(kvDbGenerateName(objectId(), database()->appServices()));
+    KvDbSymbolTablePtr(table->objectId().safeOpenObject(KvDb::kForWrite))
+        ->add(static_cast<KvDbSymbolTableRecord*>(audit.object()));
+  });
 }
 
 void KvDbSymbolTableRecordImpl::verifyName(ObjectAudit& audit) {

@@ -81,6 +81,7 @@ protected:
   void dropStandardsExemption(KvDb::SaveType type, KvDb::DwgVersion version); // old DXF files do not support it
 
 private:
+  void auditListing(ObjectAudit& audit);
   KvString shortenedName(const KvString& name) const;
   void restoreLongName();
   KvDbSymbolTableImpl* owningTable() const; // null if the owner is not a table in memory

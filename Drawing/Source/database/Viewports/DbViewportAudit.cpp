@@ -3,6 +3,7 @@
 #include "DbObjectName.h"
 #include "DbViewportImpl.h"
 #include "Objects/ObjectAudit.h"
+#include <cmath>
 
 namespace {
 
@@ -17,11 +18,12 @@ void auditViewportSnap(ObjectAudit& audit, KvGeVector2d& snap) {
 }
 
 void auditViewportAxes(ObjectAudit& audit, KvGeVector3d& x, KvGeVector3d& y) {
-  if (!x.isZeroLength() && !y.isZeroLength()) return;
+  const auto isAxis = [](const KvGeVector3d& axis) { return !axis.isZeroLength() && std::isfinite(axis.length()); };
+  if (isAxis(x) && isAxis(y)) return;
   if (!audit.report(audit.text(msgUcsAxes), audit.text(msgIsInvalid), KvString())) return;
-  if (!x.isZeroLength()) {
+  if (isAxis(x)) {
     y = x.perpVector();
-  } else if (!y.isZeroLength()) {
+  } else if (isAxis(y)) {
     x = y.perpVector();
   } else {
     x = KvGeVector3d::kXAxis;

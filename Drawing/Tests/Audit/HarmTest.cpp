@@ -1,0 +1,233 @@
+// Damage that an audit finds, reports and repairs, and that undo brings back.
+#include "Blocks/DbBlockReferenceImpl.h"
+#include "Blocks/DbBlockTableImpl.h"
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "Database/DbDatabaseImpl.h"
+#include "DbEntityOverrule.h"
+#include "DbLayoutManager.h"
+#include "DbRoot/KvAuditInfo.h"
+#include "Dictionaries/DbDictionaryImpl.h"
+#include "Dictionaries/DbXrecordImpl.h"
+#include "DrawingWithEverything.h"
+#include "Layers/DbLayerTableRecordImpl.h"
+#include "SameDrawings.h"
+#include "Styles/DbTextStyleTableRecordImpl.h"
+#include "Tables/DbSymbolTableImpl.h"
+#include "TestDrawing.h"
+#include <functional>
+#include <set>
+
+namespace {
+
+struct AuditedDrawing : KvTestHost {
+  AuditedDrawing() {
+    services.stepsKept = 1000;
+    drawing = drawingWithEverything(services);
+  }
+
+  template<class T = KvDbObject> static KvSmartPtr<T> openAs(const KvDbObjectId& id) {
+    return id.safeOpenObject(KvDb::kForWrite);
+  }
+  template<class Impl> static Impl* implAt(const KvDbObjectId& id) {
+    return implOf<Impl>(id.safeOpenObject(KvDb::kForWrite));
+  }
+  KvDbObjectId layer(const KvChar* name) const { return KvDbSymUtil::getLayerId(name, drawing); }
+  KvDbObjectId block(const KvChar* name) const { return KvDbSymUtil::getBlockId(name, drawing); }
+  KvDbObjectId named(const KvChar* key) const {
+    return KvDbDictionaryPtr(drawing->getNamedObjectsDictionaryId().safeOpenObject())->getAt(key);
+  }
+  template<class Entity> KvDbObjectId first() const { // in model space
+    for (const KvDbEntityPtr entity : KvDbBlockTableRecordPtr(drawing->getModelSpaceId().safeOpenObject())->entities())
+      if (entity->isA() == Entity::desc()) return entity->objectId();
+    throw KvError(eKeyNotFound);
+  }
+
+  KvDbAuditInfo& audit(bool fix) {
+    info = std::make_unique<KvDbAuditInfo>();
+    info->setFixErrors(fix);
+    drawing->auditDatabase(info.get());
+    return *info;
+  }
+  // "name: value - repair" of each error
+  static std::vector<std::string> reportsOf(const KvAuditInfo& info) {
+    std::vector<std::string> texts;
+    for (const KvAuditInfo::Report& each : info.reports())
+      if (each.isError)
+        texts.push_back(each.name.toUtf8() + ": " + each.value.toUtf8() + " - " + each.defaultValue.toUtf8());
+    return texts;
+  }
+
+  // Looking changes nothing, repairing mends everything at once, and undo brings the damage back.
+  std::vector<std::string> expectRepaired() {
+    const DrawingImage harmed(drawing);
+    const int errors = audit(false).numErrors();
+    const std::vector<std::string> reports = reportsOf(*info);
+    EXPECT_TRUE(sameDrawings(harmed, DrawingImage(drawing)));
+    drawing->startUndoRecord();
+    EXPECT_LE(audit(true).numErrors(), errors); // one repair can mend what several objects have reported
+    EXPECT_EQ(info->numFixes(), info->numErrors());
+    for (const std::string& repaired : reportsOf(*info))
+      EXPECT_TRUE(std::ranges::find(reports, repaired) != reports.end()) << repaired;
+    EXPECT_EQ(audit(false).numErrors(), 0) << testing::PrintToString(reportsOf(*info));
+    drawing->undo();
+    EXPECT_TRUE(sameDrawings(harmed, DrawingImage(drawing)));
+    EXPECT_EQ(reportsOf(audit(false)), reports);
+    drawing->redo();
+    EXPECT_EQ(audit(false).numErrors(), 0);
+    return reports;
+  }
+
+  KvStaticRxObject<HostServices> services;
+  KvDbDatabasePtr drawing;
+  std::unique_ptr<KvDbAuditInfo> info;
+};
+
+std::string nameOf(const KvDbObjectId& id) {
+  return (id.objectClass()->name() + L"(" + id.getHandle().ascii() + L")").toUtf8();
+}
+
+} // namespace
+
+// --- through the public interface
+
+TEST_F(AuditedDrawing, repairsWhatAnApplicationHasBroken) {
+  const KvDbObjectId wall = first<KvDbLine>(), arc = first<KvDbArc>(), reference = first<KvDbBlockReference>();
+  EXPECT_EQ(openAs(layer(everything::kRoof))->erase(), eOk);                      // under the arc
+  EXPECT_EQ(openAs(KvDbSymUtil::getLinetypeId(L"Fence", drawing))->erase(), eOk); // of the wall
+  EXPECT_EQ(openAs(block(L"Door"))->erase(), eOk);                                // under references
+  const KvDbObjectId survey = named(L"SURVEY");
+  openAs<KvDbDictionary>(survey)->setAt(L"Twice", openAs(openAs<KvDbDictionary>(survey)->getAt(everything::kRoof)));
+  const KvDbObjectId sheet = drawing->findLayoutNamed(L"Layout2");
+  openAs<KvDbBlockTableRecord>(openAs<KvDbLayout>(sheet)->getBlockTableRecordId())->setLayoutId(KvDbObjectId());
+
+  const std::vector<std::string> reports = expectRepaired();
+  for (const KvDbObjectId& id : {wall, arc, reference, survey})
+    EXPECT_TRUE(std::ranges::any_of(reports, [&](const std::string& text) { return text.starts_with(nameOf(id)); }))
+        << nameOf(id) << testing::PrintToString(reports);
+  EXPECT_EQ(openAs<KvDbEntity>(arc)->layer(), L"$AUDIT-BAD-LAYER");
+  EXPECT_EQ(openAs<KvDbEntity>(wall)->linetype(), L"ByLayer");
+  EXPECT_FALSE(block(L"Door").isErased());
+  EXPECT_EQ(openAs<KvDbDictionary>(survey)->numEntries(), 1u);
+}
+
+// --- each kind of report
+
+TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
+  const KvDbObjectId line = first<KvDbLine>(), door = first<KvDbBlockReference>(), walls = layer(everything::kWalls);
+  const KvDbObjectId notes = openAs<KvDbDictionary>(named(L"SURVEY"))->getAt(everything::kRoof);
+  const KvDbObjectId titles = KvDbSymUtil::getTextStyleId(L"Titles", drawing), doorBlock = block(L"Door");
+  const KvDbObjectId table = drawing->getBlockTableId(), model = drawing->getModelSpaceId();
+  const auto addTwin = [&](const KvChar* name) {
+    implAt<KvDbSymbolTableRecordImpl>(walls)->setKeyName(name);
+    implAt<KvDbSymbolTableImpl>(drawing->getLayerTableId())->needSorting();
+  };
+  const KvDbObjectId roof = layer(everything::kRoof);
+  const auto handle = [](const KvDbObjectId& id) { return "(" + id.getHandle().ascii().toUtf8() + ")"; };
+  const std::string wallsName = nameOf(walls), lineName = nameOf(line), doorName = nameOf(door),
+                    blockName = nameOf(doorBlock), generated = "$AUDIT_GENERATED_" + handle(walls);
+  struct Case {
+    std::function<void()> harm;
+    std::vector<std::string> reports;
+  };
+  const Case cases[] = {
+      // names of records
+      {[&] { addTwin(L""); }, {wallsName + ": Name is empty - " + generated}},
+      {[&] { addTwin(L"a/b"); }, {wallsName + ": Name is invalid - " + generated}},
+      {[&] { addTwin(everything::kRoof); },
+       {nameOf(roof) + ": Name " + KvString(everything::kRoof).toUtf8() + " is in use - $AUDIT_GENERATED_" +
+        handle(roof)}},
+      {[&] { addTwin(L"XR|Walls"); }, {wallsName + ": Name has a reference prefix - " + generated}},
+      {[&] { implAt<KvDbSymbolTableRecordImpl>(walls)->setDependence(doorBlock); },
+       {wallsName + ": Reference block " + handle(doorBlock) + " - Made independent"}},
+      // layers and text styles
+      {[&] { implAt<KvDbLayerTableRecordImpl>(walls)->m_color.setColor(0xC3000100); },
+       {wallsName + ": Colour index 256 - Set to colour 7"}},
+      {[&] { implAt<KvDbLayerTableRecordImpl>(walls)->setMaterialId(line); },
+       {wallsName + ": Material " + handle(line) + " - Set to default"}},
+      {[&] { implAt<KvDbTextStyleTableRecordImpl>(titles)->m_priorSize = 0; },
+       {nameOf(titles) + ": Prior size 0 - Set to 2.5"}},
+      {[&] { implAt<KvDbTextStyleTableRecordImpl>(titles)->setXScale(0.001); },
+       {nameOf(titles) + ": Width factor 0.001 - Set to 1"}},
+      {[&] { implAt<KvDbTextStyleTableRecordImpl>(titles)->setTextSize(-1); },
+       {nameOf(titles) + ": Text size -1 - Set to 0"}},
+      // dictionaries and xrecords
+      {[&] { openAs<KvDbDictionary>(named(L"SURVEY"))->setMergeStyle(KvDb::DuplicateRecordCloning(9)); },
+       {nameOf(named(L"SURVEY")) + ": Merge style 9 - Set to 1"}},
+      {[&] { openAs<KvDbXrecord>(notes)->setMergeStyle(KvDb::DuplicateRecordCloning(9)); },
+       {nameOf(notes) + ": Merge style 9 - Set to 1"}},
+      {[&] {
+         openAs<KvDbDictionary>(drawing->getNamedObjectsDictionaryId())
+             ->setAt(L"AcDbVariableDictionary", KvDbXrecord::createObject());
+       },
+       {"Dictionary AcDbVariableDictionary: AcDbXrecord"}},
+      // entities
+      {[&] { EXPECT_EQ(openAs<KvDbEntity>(line)->setLinetypeScale(-0.5), eOk); },
+       {lineName + ": LinetypeScale = -0.5 - Set to 1"}},
+      {[&] { EXPECT_EQ(openAs<KvDbEntity>(line)->setMaterial(walls), eOk); },
+       {lineName + ": Material " + handle(walls) + " - Material by layer"}},
+      {[&] { EXPECT_EQ(openAs<KvDbEntity>(line)->setLayer(titles), eOk); },
+       {lineName + ": Layer " + handle(titles) + " - Set to $AUDIT-BAD-LAYER"}},
+      // blocks and references
+      {[&] { implAt<KvDbBlockReferenceImpl>(door)->placement().scale.sy = 0; }, {doorName + ": Scale 1,0,1 - 1.0"}},
+      {[&] { implAt<KvDbBlockReferenceImpl>(door)->placement().rotation = INFINITY; },
+       {doorName + ": A number is infinite or undefined - Set to 0"}},
+      {[&] { implAt<KvDbBlockTableRecordImpl>(doorBlock)->m_BlockBeginId = line; },
+       {blockName + ": Block begin is missing - Created"}},
+      {[&] {
+         implAt<KvDbBlockTableRecordImpl>(doorBlock)->m_BlockEndId =
+             implAt<KvDbBlockTableRecordImpl>(model)->m_BlockEndId;
+       },
+       {blockName + ": Block end is owned by " + handle(model) + " - Created"}},
+      {[&] { implAt<KvDbBlockTableRecordImpl>(doorBlock)->setFlag(KvDbBlockTableRecordImpl::kAnonymous, true); },
+       {blockName + ": <Invalid Anonymous Flag>: name is Door - Set to no"}},
+      {[&] {
+         implAt<KvDbBlockTableRecordImpl>(doorBlock)->setFlag(KvDbBlockTableRecordImpl::kHasAttributeDefinitions,
+                                                              false);
+       },
+       {blockName + ": <Invalid Attribute Definition Flag>: name is Door - Set to yes"}},
+      {[&] { KvDbBlockTableRecordImpl::removeReferenceIdFrom(doorBlock, door); },
+       {blockName + ": " + doorName + " is missing - Corrected"}},
+      {[&] { KvDbBlockTableRecordImpl::addReferenceId(openAs<KvDbBlockTableRecord>(doorBlock), line); },
+       {blockName + ": " + handle(line) + " does not belong here - Removed"}},
+      {[&] { implAt<KvDbBlockTableRecordImpl>(doorBlock)->appendId(line); },
+       {blockName + ": " + handle(line) + " does not belong here - Removed"}},
+      {[&] { implAt<KvDbBlockTableRecordImpl>(model)->appendId(line); },
+       {nameOf(model) + ": " + handle(line) + " is listed twice - Removed"}},
+      {[&] { implAt<KvDbBlockTableRecordImpl>(model)->setKeyName(L"Model"); },
+       {nameOf(model) + ": *Model_Space: name is Model - Corrected",
+        nameOf(drawing->findLayoutNamed(L"Model")) + ": *Model_Space: name is Model - Corrected"}},
+      {[&] { implAt<KvDbSymbolTableImpl>(table)->replaceItem(0, model); }, {}},
+      {[&] {
+         openAs(model)->createExtensionDictionary();
+         openAs<KvDbDictionary>(openAs(model)->extensionDictionary())
+             ->setAt(ACAD_SORTENTS, KvDbXrecord::createObject());
+       },
+       {nameOf(model) + ": Sort table "}},
+      // the drawing itself
+      {[&] { KvDbDrawingSettings::of(drawing).setCurUcsOrthoRefId(walls); },
+       {"Header variables and defaults: Variable CurUcsOrthoRefId - Set to null"}},
+      {[&] { KvDbDrawingSettings::of(drawing).setDimlfac(1e-8); },
+       {"Header variables and defaults: Variable Dimlfac - Set to 1"}},
+      {[&] {
+         KvDbDrawingSettings::of(drawing).setCEPSNTYPE(KvDb::kPlotStyleById);
+         KvDbDrawingSettings::of(drawing).setCEPSNID(walls);
+       },
+       {"Header variables and defaults: Variable PlotStyleNameId - ByLayer"}},
+      {[&] { openAs<KvDbDictionary>(drawing->getLayoutDictionaryId(false))->setAt(L"X", KvDbXrecord::createObject()); },
+       {"Dictionary ACAD_LAYOUT: "}},
+      {[&] { EXPECT_EQ(openAs(drawing->getViewTableId())->erase(), eOk); },
+       {"Default symbol tables: Wrong or missing table AcDbViewTable - Created"}},
+  };
+  for (const Case& each : cases) {
+    drawing->startUndoRecord();
+    each.harm();
+    if (each.reports.empty()) {
+      EXPECT_GT(expectRepaired().size(), 0u);
+    } else {
+      SCOPED_TRACE(each.reports.front());
+      const std::vector<std::string> reports = expectRepaired();
+      const auto isExpected = [](const std::string& text, const std::string& start) { return text.starts_with(start); };
+      EXPECT_TRUE(std::ranges::equal(reports, each.reports, isExpected)) << testing::PrintToString(reports);
+    }
+  }
+}
