@@ -171,7 +171,8 @@ TEST_F(Edit, refusals) {
   events.choose = [&](KvDbObjectIdArray& ids) { ids.append(foreign); };
   EXPECT_EQ(checkOut({line}), eInvalidOwner);
   events.choose = [](KvDbObjectIdArray&) {};
-  for (const KvDbObjectId& none : {KvDbObjectId(), edit}) {
+  const KvDbObjectId fromFile = database->addKvDbObject(KvDbLongTransaction::createObject());
+  for (const KvDbObjectId& none : {KvDbObjectId(), edit, fromFile, door}) {
     EXPECT_NE(edits->checkIn(none, *refused), eOk);
     EXPECT_NE(edits->abortLongTransaction(none), eOk);
   }

@@ -188,10 +188,9 @@ public:
   KvResult checkIn(KvDbObjectId id, KvDbIdMapping&, bool keepObjects) override {
     if (id.isNull()) return eInvalidInput;
     return resultOf([&](KvFirstException& late) {
-      const KvDbLongTransactionPtr transaction = id.safeOpenObject(KvDb::kForWrite);
+      const KvDbLongTransactionPtr transaction = openToEnd(id);
       Impl* impl = implOf<Impl>(transaction);
       if (!impl->originDrawing()) throw KvError(eNoDatabase);
-      addOpenEntities(transaction);
       // After a failure or undo, the edit goes on with the mapping of the check-out.
       const struct MappingReset {
         Impl* impl;
@@ -199,7 +198,9 @@ public:
       } reset{impl};
       changeDrawings(impl, late, [&] {
         notify(&KvApLongTransactionReactor::beginCheckIn, *transaction);
+        addOpenEntities(transaction);
         kvdbTransferToOrigin(transaction);
+        kvdbRestoreCurrentLayer(transaction);
         if (!keepObjects) kvdbEraseCopies(transaction, false);
         notify(&KvApLongTransactionReactor::endCheckIn, *transaction);
         end(transaction);
@@ -210,10 +211,11 @@ public:
   KvResult abortLongTransaction(KvDbObjectId id, bool keepObjects) override {
     if (id.isNull()) return eInvalidInput;
     return resultOf([&](KvFirstException& late) {
-      const KvDbLongTransactionPtr transaction = id.safeOpenObject(KvDb::kForWrite);
-      addOpenEntities(transaction);
+      const KvDbLongTransactionPtr transaction = openToEnd(id);
       changeDrawings(implOf<Impl>(transaction), late, [&] {
+        addOpenEntities(transaction);
         kvdbShowOriginals(transaction);
+        kvdbRestoreCurrentLayer(transaction);
         if (!keepObjects) kvdbEraseCopies(transaction, true);
         notifyNoThrow(&KvApLongTransactionReactor::abortLongTransaction, *transaction);
         end(transaction);
@@ -270,6 +272,13 @@ private:
       list->append(id);
     }
     return isAnyRefused ? eFilteredClass : eOk;
+  }
+
+  // Files of other programs can contain long transactions, but nothing that could be edited.
+  static KvDbLongTransactionPtr openToEnd(const KvDbObjectId& id) {
+    const KvDbLongTransactionPtr transaction = id.safeOpenObject(KvDb::kForWrite);
+    if (implOf<Impl>(transaction)->m_pCheckOutMap.isNull()) throw KvError(eInvalidInput);
+    return transaction;
   }
 
   // --- notifications. A reactor may remove itself or others meanwhile.

@@ -15,15 +15,6 @@ bool isToBeErased(const KvWorkSet::Member& member, bool isGivenUp) {
   return !member.has(KvWorkSet::kAdded) || (member.has(KvWorkSet::kNew) && !member.has(KvWorkSet::kRemoved));
 }
 
-// A layer that came with the copies must not remain the current one, or it could never be erased.
-void restoreCurrentLayer(const Impl* impl) {
-  KvDbDatabase* drawing = impl->m_destinationBlock.database();
-  const KvDbObjectId current = drawing->getCLAYER();
-  const bool cameWithCopies = impl->workSet().contains(current),
-             wentBack = !impl->m_pCheckInMap.isNull() && kvdbPairOf(*impl->m_pCheckInMap, current).isCloned();
-  if ((cameWithCopies || wentBack) && !impl->m_currentLayer.isErased()) drawing->setCLAYER(impl->m_currentLayer);
-}
-
 // Erasing a layer can leave its linetype without users, so this looks again until nothing more is unused.
 void eraseUnused(KvDbDatabase* drawing, KvDbObjectIdArray candidates) {
   for (KvDbObjectIdArray unused; !candidates.isEmpty();) {
@@ -39,9 +30,17 @@ void eraseUnused(KvDbDatabase* drawing, KvDbObjectIdArray candidates) {
 
 } // namespace
 
+void kvdbRestoreCurrentLayer(KvDbLongTransaction* transaction) {
+  const Impl* impl = implOf<Impl>(transaction);
+  KvDbDatabase* drawing = transaction->database();
+  const KvDbObjectId current = drawing->getCLAYER();
+  const bool cameWithCopies = impl->workSet().contains(current),
+             wentBack = !impl->m_pCheckInMap.isNull() && kvdbPairOf(*impl->m_pCheckInMap, current).isCloned();
+  if ((cameWithCopies || wentBack) && !impl->m_currentLayer.isErased()) drawing->setCLAYER(impl->m_currentLayer);
+}
+
 void kvdbEraseCopies(KvDbLongTransaction* transaction, bool isGivenUp) {
   const Impl* impl = implOf<Impl>(transaction);
-  if (impl->m_type != KvDbLongTransaction::kWithinDrawing) restoreCurrentLayer(impl);
   KvDbObjectIdArray entities, records;
   for (const KvWorkSet::Member& member : impl->workSet().members()) {
     if (!isToBeErased(member, isGivenUp)) continue;

@@ -19,6 +19,9 @@ void kvdbTransferToOrigin(KvDbLongTransaction* transaction);
 
 // --- ending (EndOfEdit.cpp)
 
+// Makes the layer of before the check-out current again, if the current one has come with the copies or has gone back
+// with them.
+void kvdbRestoreCurrentLayer(KvDbLongTransaction* transaction);
 // Erases what the check-out and the edit have added to the destination, except removed members and members in the
 // origin block. After an edit that was given up, removed copies are erased too, and entities that existed before they
 // were added stay. Layers and styles that came with the copies are erased unless something else uses them now.
