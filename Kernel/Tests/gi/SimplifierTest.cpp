@@ -1,4 +1,5 @@
 // Shapes reduced to lines and filled polygons, and cut at clip boundaries.
+#include "Ge/KvGeEllipArc3d.h"
 #include "Gi/KvGiClipBoundary.h"
 #include "Gi/KvGiGeometrySimplifier.h"
 #include "Gi/KvGiPolyline.h"
@@ -104,6 +105,11 @@ TEST_F(Simplifier, reducesShapesUnderTurnedAndMirroredTransforms) {
          g.circle({5, 0, 0}, 10, kZ);
        },
        1, 0, 20 * kPi, 0},
+      {"half an ellipse",
+       [](auto&, auto& g) {
+         g.ellipArc({{}, {20, 0, 0}, {0, 10, 0}, 0, kPi});
+       },
+       1, 0, 48.442, 0},
       {"sector",
        [](auto&, auto& g) {
          g.circularArc({}, 10, kZ, {1, 0, 0}, -kPi / 2, kArcSector);

@@ -73,6 +73,14 @@ public:
     }
   }
 
+  // The application may find other font files for a drawing that is an xref now.
+  void forgetLoadedFonts() {
+    const KvDbTextStyleTablePtr styles = m_pReference->getTextStyleTableId().openObject();
+    if (styles.isNull()) return;
+    for (const KvDbTextStyleTableRecordPtr style : styles->records())
+      if (!style.isNull()) implOf<KvDbTextStyleTableRecordImpl>(style)->setPreLoaded(false);
+  }
+
   void finish() {
     for (const IdGetter get : kSeeded) m_idMap.remove((m_pReference->*get)());
     kvdbForEachPair(m_idMap, [this](const KvDbIdPair& pair) { markResolved(pair.value()); });
@@ -206,6 +214,7 @@ void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*tra
   translate(idMap);
   processNestedXrefs(idMap, block);
   merge.moveUnclonedToHostDrawing();
+  merge.forgetLoadedFonts();
   merge.finish();
 }
 
