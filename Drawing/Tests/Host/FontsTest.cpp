@@ -43,6 +43,6 @@ TEST_F(Host, choosesAFontThatHasTheCharacter) {
     KvStaticRxObject<Lacking> font;
     font.face = c.face;
     fonts.installed = c.installed;
-    EXPECT_EQ(fonts.getSubstituteFontByChar(font, c.ch, drawing), c.chosen) << c.face << c.ch;
+    EXPECT_EQ(fonts.getSubstituteFontByChar(font, c.ch, drawing), c.chosen) << c.face << static_cast<int>(c.ch);
   }
 }
