@@ -27,6 +27,7 @@ void showXrefs(KvDbHostAppServices& services);
 void showEditInPlace(KvDbHostAppServices& services);
 void showLines(KvDbHostAppServices& services);
 void showPictures(KvDbHostAppServices& services);
+void showSelection(KvDbHostAppServices& services);
 void showWindows(KvDbHostAppServices& services);
 void showAudits(KvDbHostAppServices& services);
 

@@ -36,6 +36,7 @@ constexpr struct {
     {"Editing in place: a door changes where it stands", showEditInPlace},
     {"Drawing: every line, with its colour, width and dashes", showLines},
     {"Pictures: a plan in a web browser", showPictures},
+    {"Selection: windows, filters and a click on the paper", showSelection},
     {"Windows and plots: a sheet on the screen and on paper", showWindows},
     {"Audits: a plan is examined and repaired", showAudits},
 };

@@ -12,23 +12,26 @@ KvDbParametrizedSFPtr KvDbParametrizedSF::createObject(const KvResBuf* specifica
   return filter;
 }
 
+static KvResBufPtr copyOf(const KvResBuf* item) {
+  const KvResBufPtr copy = KvResBuf::newRb(item->restype());
+  constexpr int kXDataStart = -3; // has no value
+  if (item->restype() != kXDataStart) copy->copyFrom(item);
+  return copy;
+}
+
 void KvDbParametrizedSFilter::setSpecification(const KvResBuf* specification, const KvDbDatabase* database) {
   std::vector<KvResBufPtr> items;
-  for (const KvResBuf* item = specification; item; item = item->next()) {
-    items.push_back(KvResBuf::createObject());
-    items.back()->copyFrom(item);
-  }
+  for (const KvResBuf* item = specification; item; item = item->next()) items.push_back(copyOf(item));
   m_items.swap(items);
   m_pDatabase = database;
 }
 
 KvResBufPtr KvDbParametrizedSFilter::specification() const {
-  KvResBufPtr first, last;
-  for (const KvResBufPtr& item : m_items) {
-    const KvResBufPtr copy = KvResBuf::createObject();
-    copy->copyFrom(item);
-    last.isNull() ? first = copy : last->setNext(copy);
-    last = copy;
+  KvResBufPtr first;
+  for (size_t i = m_items.size(); i-- > 0;) {
+    const KvResBufPtr copy = copyOf(m_items[i]);
+    copy->setNext(first);
+    first = copy;
   }
   return first;
 }

@@ -47,7 +47,6 @@ SelectionFiltering::SelectionFiltering(const KvRxObject* filter, const KvDbDatab
   m_known.resize(items.size());
   for (const KvResBufPtr& item : items)
     if (item->restype() == 67) (item->getInt16() == 1 ? m_isPaperOnly : m_isModelOnly) = true;
-  if (m_isPaperOnly && m_isModelOnly) m_isPaperOnly = m_isModelOnly = false;
 }
 
 bool SelectionFiltering::accepts(const KvDbObjectId& id) {

@@ -1,0 +1,241 @@
+// Picking with clicks, windows, fences and polygons, in model space and on the paper.
+#include "DbLayerTableRecord.h"
+#include "DbLayout.h"
+#include "DbSelectionSet.h"
+#include "DbViewport.h"
+#include "DbViewportTable.h"
+#include "Gi/KvAbstractViewPE.h"
+#include "GiContextForDbDatabase.h"
+#include "Gs/KvGsViewImpl.h"
+#include "Gs/KvGsViewWrapper.h"
+#include "TestReferences.h"
+#include <map>
+
+namespace {
+
+using Pick = KvDbVisualSelection;
+using Points = std::vector<KvGePoint3d>;
+
+KvDbObjectId select(const KvDbSelectionSetPtr& set, size_t index) {
+  return set->objectIdArray()[static_cast<KvUInt32>(index)];
+}
+
+class Picking : public References {
+protected:
+  Picking() {
+    const KvDbObjectId model = database->getModelSpaceId();
+    names[addLine(model, {0, 0, 0}, {10, 0, 0})] = 'a';
+    names[addLine(model, {0, 6, 0}, {10, 6, 0})] = 'b';
+    names[addLine(model, {5, 0, 0}, {5, 6, 0})] = 'c';         // above the others
+    names[doorId = place(door, {20, 0, 0})->objectId()] = 'd'; // a line to (22, 1)
+    const KvDbTextPtr label = KvDbText::createObject();
+    label->setTextString(L"HI HI");
+    label->setHeight(4);
+    label->setPosition({20, 10, 0});
+    names[block(model)->appendKvDbEntity(label)] = 't';
+    const KvDbPolylinePtr wall = KvDbPolyline::createObject();
+    wall->addVertex({0, 20}, 0, 4, 4);
+    wall->addVertex({10, 20}, 0, 4, 4);
+    names[block(model)->appendKvDbEntity(wall)] = 'w';
+    for (const bool isFrozen : {true, false}) {
+      const auto layer = openAs<KvDbLayerTableRecord>(
+          addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), isFrozen ? L"Frozen" : L"Off"));
+      isFrozen ? layer->setIsFrozen(true) : layer->setIsOff(true);
+      const KvDbObjectId id = addLine(model, {-1, 1, 0}, {11, 1, 0});
+      kvThrowIfFailed(openAs<KvDbEntity>(id)->setLayer(layer->objectId()));
+      names[id] = isFrozen ? 'f' : 'o';
+    }
+    look({0, 0, 1}, {0, 1, 0}, false);
+  }
+  void look(const KvGeVector3d& direction, const KvGeVector3d& up, bool isPerspective) {
+    const KvDbObjectPtr tile = openAs<KvDbObject>(database->activeViewportId());
+    KvAbstractViewPEPtr(tile)->setView(tile, {10, 10, 0}, direction * 60, up, 60, 60, isPerspective);
+  }
+  std::string picked(Pick::Mode mode, const Points& points, const KvRxObject* filter = nullptr) {
+    return namesOf(KvDbSelectionSet::select(database->activeViewportId(), static_cast<int>(points.size()),
+                                            points.data(), mode, 0, filter));
+  }
+  std::string namesOf(const KvDbSelectionSet* set) {
+    std::string all;
+    const KvDbObjectIdArray ids = set->objectIdArray();
+    for (const KvDbObjectId& id : ids) all += names.contains(id) ? names[id] : '?';
+    return all;
+  }
+  std::map<KvDbObjectId, char> names;
+  KvDbObjectId doorId;
+};
+
+const Points kAroundAll = {{-5, -5, 0}, {45, -5, 0}, {45, 30, 0}, {-5, 30, 0}};
+
+} // namespace
+
+TEST_F(Picking, findsWhatIsVisibleInRectangles) {
+  const struct {
+    const char* name;
+    Pick::Mode mode;
+    Points points;
+    const char* expected;
+  } cases[] = {
+      {"window that cuts the block", Pick::kWindow, {{-1, -1, 0}, {21, 7, 0}}, "abc"},
+      {"window around the block", Pick::kWindow, {{19, -1, 0}, {23, 2, 0}}, "d"},
+      {"window with its edges on the lines", Pick::kWindow, {{0, 0, 0}, {10, 6, 0}}, "abc"},
+      {"crossing window that touches the block", Pick::kCrossing, {{7, -1, 0}, {20, 2, 0}}, "ad"},
+      {"box to the right", Pick::kBox, {{-1, -1, 0}, {7, 7, 0}}, "c"},
+      {"box to the left", Pick::kBox, {{7, 7, 0}, {-1, -1, 0}}, "abc"},
+      {"inside a wide line", Pick::kCrossing, {{4, 20, 0}, {5, 21, 0}}, "w"},
+      {"inside a text, between its letters", Pick::kCrossing, {{27, 11, 0}, {27.1, 11.1, 0}}, "t"},
+      {"nothing", Pick::kCrossing, {{1, 2, 0}, {4, 4, 0}}, ""},
+      {"no points", Pick::kWindow, {}, ""},
+      {"fence with one point", Pick::kFence, {{5, 0, 0}}, ""},
+      {"polygon with two points", Pick::kCPoly, {{-1, -1, 0}, {21, 7, 0}}, ""},
+  };
+  for (const auto& c : cases) EXPECT_EQ(picked(c.mode, c.points), c.expected) << c.name;
+  EXPECT_EQ(errorCodeOf([&] { picked(Pick::kBox, {{1, 1, 0}}); }), eInvalidInput);
+}
+
+TEST_F(Picking, isTheSameInAllCameras) {
+  const struct {
+    const char* name;
+    KvGeVector3d direction, up;
+    bool isPerspective;
+  } cameras[] = {{"plan", {0, 0, 1}, {0, 1, 0}, false},
+                 {"twisted", {0, 0, 1}, {1, 2, 0}, false},
+                 {"tilted", {1, -1, 2}, {0, 0, 1}, false},
+                 {"perspective", {1, -2, 3}, {0, 0, 1}, true}};
+  const struct {
+    Pick::Mode mode;
+    Points points;
+    const char* expected;
+  } cases[] = {
+      {Pick::kPoint, {{2, 0, 0}}, "a"},
+      {Pick::kPoint, {{5, 0, 0}}, "c"}, // the line above
+      {Pick::kPoint, {{21, 0.5, 0}}, "d"},
+      {Pick::kPoint, {{30, 1, 0}}, ""},
+      {Pick::kFence, {{2, -3, 0}, {2, 3, 0}, {21, 3, 0}, {21, -3, 0}}, "acd"},
+      {Pick::kWPoly, {{-1, -1, 0}, {11, -1, 0}, {11, 7, 0}, {-1, 7, 0}}, "abc"},
+      {Pick::kWPoly,
+       {{-1, -1, 0}, {11, -1, 0}, {11, 7, 0}, {6, 7, 0}, {6, 2, 0}, {4, 2, 0}, {4, 7, 0}, {-1, 7, 0}},
+       "a"},
+      {Pick::kCPoly, {{2, -1, 0}, {3, -1, 0}, {4, 7, 0}}, "ab"},
+      {Pick::kCPoly, kAroundAll, "abcdtw"},
+  };
+  for (const auto& camera : cameras) {
+    look(camera.direction, camera.up, camera.isPerspective);
+    for (const auto& c : cases)
+      EXPECT_EQ(picked(c.mode, c.points), c.expected) << camera.name << ", case " << &c - cases;
+  }
+}
+
+TEST_F(Picking, keepsTheMethodAndFollowsTheFilter) {
+  const KvGePoint3d at(5, 0, 0);
+  const KvDbSelectionSetPtr set = KvDbSelectionSet::select(database->activeViewportId(), 1, &at);
+  const KvSmartPtr<KvDbVisualSelection> method = set->method(select(set, 0));
+  EXPECT_EQ(method->mode(), Pick::kPoint);
+  EXPECT_EQ(method->pickPoints(), KvArray<KvGePoint3d>{at});
+  EXPECT_EQ(KvDbObjectId(method->viewportId()), database->activeViewportId());
+  EXPECT_EQ(picked(Pick::kCPoly, kAroundAll, KvResBuf::newRb(0, L"LINE")), "abc");
+  kvThrowIfFailed(openAs<KvDbEntity>(select(set, 0))->setColorIndex(1));
+  EXPECT_EQ(picked(Pick::kPoint, {at}, KvResBuf::newRb(62, KvInt16(256))), "a") << "the one below is accepted";
+}
+
+TEST_F(Picking, usesTheViewOfTheApplication) {
+  KvStaticRxObject<KvGiContextForDbDatabase> context;
+  context.setDatabase(database, false);
+  const KvGsViewImplPtr view = KvGsViewImpl::createObject();
+  view->setUserGiContext(&context);
+  view->add(block(database->getModelSpaceId()), nullptr);
+  view->setView({10, 10, 50}, {10, 10, 0}, {0, 1, 0}, 60, 60, KvGsView::kParallel);
+  view->setViewport(KvGsDCRect(0, 300, 300, 0));
+  KvArray<KvDbStub*> frozen;
+  frozen.push_back(database->getLayerZeroId());
+  view->setFrozenLayers(frozen);
+  struct Wrapper : KvGsViewWrapper<> {}; // a view that only takes whole pixels
+  const auto wrapper = KvRxObjectImpl<Wrapper, KvGsView>::createObject();
+  static_cast<Wrapper*>(wrapper.get())->setRedirection(view);
+  for (KvGsView* shown : {static_cast<KvGsView*>(view), static_cast<KvGsView*>(wrapper)}) {
+    KvDbViewportTableRecordPtr(database->activeViewportId().safeOpenObject())->setGsView(shown);
+    view->setFrozenLayers(frozen);
+    EXPECT_EQ(picked(Pick::kCPoly, kAroundAll), "");
+    view->setFrozenLayers({});
+    EXPECT_EQ(picked(Pick::kCPoly, kAroundAll), "abcdtw");
+  }
+  KvDbViewportTableRecordPtr(database->activeViewportId().safeOpenObject())->setGsView(nullptr);
+}
+
+// --- on the paper
+
+namespace {
+
+class PaperPicking : public Picking {
+protected:
+  PaperPicking() {
+    database->setCurrentLayout(L"Layout1");
+    sheet = database->currentLayoutId();
+    paper = database->getPaperSpaceId();
+    first = addViewport({50, 50, 0});
+    names[addLine(paper, {0, 0, 0}, {10, 0, 0})] = 'p';
+  }
+  KvDbObjectId addViewport(const KvGePoint3d& center) { // 60 x 60, shows the model from (-20, -20) to (40, 40)
+    const KvDbViewportPtr viewport = KvDbViewport::createObject();
+    viewport->setDatabaseDefaults(database);
+    viewport->setCenterPoint(center);
+    viewport->setWidth(60);
+    viewport->setHeight(60);
+    viewport->setViewCenter({10, 10});
+    viewport->setViewHeight(60);
+    const KvDbObjectId id = block(paper)->appendKvDbEntity(viewport);
+    viewport->setOn();
+    return id;
+  }
+  KvDbSelectionSetPtr click(const KvGePoint3d& at, KvUInt32 subentityMode) {
+    const KvDbObjectId overall = openAs<KvDbLayout>(sheet, KvDb::kForRead)->overallVportId();
+    return KvDbSelectionSet::select(overall, 1, &at, Pick::kPoint, subentityMode);
+  }
+  static KvDbObjectIdArray pathOf(const KvDbSelectionSet* set, KvUInt32 index = 0) {
+    KvDbFullSubentPath path;
+    EXPECT_TRUE(set->getSubentity(set->objectIdArray()[index], 0, path));
+    return path.objectIds();
+  }
+  KvDbObjectId sheet, paper, first;
+};
+
+constexpr KvUInt32 kInside = KvDbSelectionSet::kThroughViewports | KvDbSelectionSet::kWithContainers;
+
+} // namespace
+
+TEST_F(PaperPicking, findsTheLineOfADoorThroughAViewport) {
+  const KvDbObjectId line = block(door)->newIterator()->objectId();
+  EXPECT_EQ(pathOf(click({61, 40.5, 0}, kInside)), (KvDbObjectIdArray{first, doorId, line}));
+  EXPECT_EQ(pathOf(click({61, 40.5, 0}, KvDbSelectionSet::kThroughViewports)), (KvDbObjectIdArray{first, doorId}));
+  EXPECT_EQ(click({61, 40.5, 0}, 0)->numEntities(), 0u);
+  EXPECT_EQ(namesOf(click({5, 0, 0}, kInside)), "p") << "on the paper itself";
+  EXPECT_EQ(click({150, 40.5, 0}, kInside)->numEntities(), 0u) << "beside the viewport";
+  openAs<KvDbViewport>(first)->setOff();
+  EXPECT_EQ(click({61, 40.5, 0}, kInside)->numEntities(), 0u) << "the viewport is off";
+}
+
+TEST_F(PaperPicking, findsWhatEachOfSeveralViewportsShows) {
+  const KvDbObjectId second = addViewport({55, 50, 0});
+  const auto both = click({48, 40, 0}, kInside); // line a in both
+  ASSERT_EQ(both->numEntities(), 2u);
+  EXPECT_EQ(pathOf(both, 0)[0], second);
+  EXPECT_EQ(pathOf(both, 1)[0], first);
+}
+
+TEST_F(PaperPicking, worksInALayoutThatIsNotCurrent) {
+  database->setCurrentLayout(L"Layout2");
+  EXPECT_EQ(namesOf(click({5, 0, 0}, 0)), "p");
+  EXPECT_EQ(pathOf(click({61, 40.5, 0}, KvDbSelectionSet::kThroughViewports)), (KvDbObjectIdArray{first, doorId}));
+}
+
+TEST_F(PaperPicking, selectsAViewportWithItsClipEntity) {
+  const KvDbCirclePtr outline = KvDbCircle::createObject();
+  outline->setCenter({50, 50, 0});
+  outline->setRadius(20);
+  const KvDbObjectId id = block(paper)->appendKvDbEntity(outline);
+  openAs<KvDbViewport>(first)->setNonRectClipEntityId(id);
+  openAs<KvDbViewport>(first)->setNonRectClipOn();
+  EXPECT_EQ(click({70, 50, 0}, 0)->objectIdArray(), (KvDbObjectIdArray{id, first}));
+  EXPECT_EQ(click({42, 40, 0}, KvDbSelectionSet::kThroughViewports)->numEntities(), 1u);
+  EXPECT_EQ(click({31, 40, 0}, KvDbSelectionSet::kThroughViewports)->numEntities(), 0u) << "outside the circle";
+}
