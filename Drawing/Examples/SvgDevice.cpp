@@ -101,7 +101,8 @@ private:
     return text;
   }
   void addOpacity(const KvGiStroke& stroke, const std::string& what) {
-    if (stroke.alpha < 255 && m_pView->plotTransparency()) m_out += " " + what + "-opacity=\"" + number(stroke.alpha / 255.0) + "\"";
+    if (stroke.alpha < 255 && m_pView->plotTransparency())
+      m_out += " " + what + "-opacity=\"" + number(stroke.alpha / 255.0) + "\"";
     m_out += "/>\n";
   }
 
