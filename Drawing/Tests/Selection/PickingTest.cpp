@@ -1,7 +1,9 @@
 // Picking with clicks, windows, fences and polygons, in model space and on the paper.
+#include "DbIndexFilterManager.h"
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
 #include "DbSelectionSet.h"
+#include "DbSpatialFilter.h"
 #include "DbViewport.h"
 #include "DbViewportTable.h"
 #include "Gi/KvAbstractViewPE.h"
@@ -124,6 +126,25 @@ TEST_F(Picking, isTheSameInAllCameras) {
     for (const auto& c : cases)
       EXPECT_EQ(picked(c.mode, c.points), c.expected) << camera.name << ", case " << &c - cases;
   }
+}
+
+TEST_F(Picking, findsWhatTheClipOfAReferenceShows) {
+  const KvDbSpatialFilterPtr clip = KvDbSpatialFilter::createObject();
+  clip->setDefinition({{9, -1}, {11, 2}}, KvGeVector3d::kZAxis); // from (19, -1) to (21, 2): half of the line
+  KvDbIndexFilterManager::addFilter(openAs<KvDbBlockReference>(doorId), clip);
+  const struct {
+    const char* name;
+    Pick::Mode mode;
+    Points points;
+    const char* expected;
+  } cases[] = {
+      {"visible part", Pick::kPoint, {{20.5, 0.25, 0}}, "d"},
+      {"hidden part", Pick::kPoint, {{21.6, 0.8, 0}}, ""},
+      {"frame, which can be picked even if it is hidden", Pick::kPoint, {{21, 1.5, 0}}, "d"},
+      {"inside the frame", Pick::kPoint, {{20, 1.2, 0}}, ""},
+      {"window around the visible part", Pick::kWindow, {{18.5, -1.5, 0}, {21.5, 2.5, 0}}, "d"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(picked(c.mode, c.points), c.expected) << c.name;
 }
 
 TEST_F(Picking, keepsTheMethodAndFollowsTheFilter) {
