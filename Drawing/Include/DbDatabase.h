@@ -362,7 +362,8 @@ public:
   // A crash or a full disk at any moment then leaves the old drawing or the new one. Otherwise, and if too much of the
   // file is unused (see ISAVEPERCENT), the whole file is written anew.
   void save(KvStreamBuf* stream, bool savePreview = false);
-  // Likewise. Throws KvError unless `path` is the DWG file of this drawing.
+  // Likewise. Throws KvError unless `path` is the DWG file of this drawing. Another drawing that was opened partially
+  // from the same file cannot read further objects from it afterwards.
   void save(const KvString& path, bool savePreview = false);
   // The preview image, which is read from and written to files: the bytes of a bitmap (see KvThumbnailImage.h), or
   // null. The pointer is valid until the image is changed. Setting it is not recorded for undo.

@@ -284,6 +284,8 @@ void KvDwgLoader::fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileRead
   const KvResult result = reader.readObject(object, type);
   if (result != eOk && result != eWasErased) throw KvError_WithId(result, id, object->isA()->name());
   if (result == eOk && type >= kNumDwgTypes) kvDbTrackClass(database(), object);
+  markClosed(object); // until then, reading counts as a modification
+  KvDbSystemInternals::getImpl(object)->setOpenMode(KvDb::kForRead);
   const KvUInt32 flags = result == eWasErased ? kErased : equalsFileRecord(object) ? kObjectSameOnDisk : 0u;
   id->setFlags(flags, flags | kObjectLoading);
   pmMeterProgress();

@@ -38,11 +38,11 @@ bool isFileOfDrawing(KvStreamBuf* stream, const KvDbDatabase* database, const Kv
   return head == saved.head && kvdbIOModule()->drawingTimeStamp(stream) == database->getTDUUPDATE();
 }
 
-bool canSaveInPlace(KvStreamBuf* stream, KvDbDatabase* database) {
+bool canSaveInPlace(KvStreamBuf* stream, KvDbDatabase* database, KvDb::DwgVersion version) {
   constexpr KvUInt32 kEncryptionFlags = 3;
   constexpr KvUInt64 kLongest = KvUInt64(3) << 30; // positions have 32 bits, and a new file may be shorter
   const std::optional<KvDbSavedFile>& saved = KvDbFileFacts::of(database).savedFile;
-  if (!saved || versionToSave(database) != KvDb::kDHL_CURRENT) return false;
+  if (!saved || version != KvDb::kDHL_CURRENT) return false;
   if (KvSecurityParams protection; database->securityParams(protection) || protection.flags & kEncryptionFlags)
     return false;
   const KvDbHostAppServices* host = database->appServices();
@@ -104,9 +104,10 @@ KvUInt32 getGapsAmount(const KvDbDatabase* database) {
 void KvDbDatabase::save(KvStreamBuf* stream, bool savePreview) {
   if (!stream) throw KvError(eNullPointer);
   saveBy(this, [&] {
-    if (canSaveInPlace(stream, this) && saveInPlace(this, stream, savePreview)) return;
+    const KvDb::DwgVersion version = versionToSave(this);
+    if (canSaveInPlace(stream, this, version) && saveInPlace(this, stream, savePreview)) return;
     stream->rewind();
-    writeFile(stream, {KvDb::kDwg, versionToSave(this), savePreview});
+    writeFile(stream, {KvDb::kDwg, version, savePreview});
     stream->truncate();
   });
 }
@@ -115,11 +116,12 @@ void KvDbDatabase::save(const KvString& path, bool savePreview) {
   checkIsDwgFile(path);
   if (path != getFilename()) throw KvError(L"Can't save incrementally using the specified path!");
   saveBy(this, [&] {
+    const KvDb::DwgVersion version = versionToSave(this);
     {
       const KvSmartPtr<KvStreamBuf> file = kvSystemServices()->openFile(path, Kvg::kFileRead | Kvg::kFileWrite,
                                                                         Kvg::kShareDenyReadWrite, Kvg::kOpenExisting);
-      if (canSaveInPlace(file.get(), this) && saveInPlace(this, file.get(), savePreview)) return;
+      if (canSaveInPlace(file.get(), this, version) && saveInPlace(this, file.get(), savePreview)) return;
     }
-    writeFile(path, {KvDb::kDwg, versionToSave(this), savePreview});
+    writeFile(path, {KvDb::kDwg, version, savePreview});
   });
 }

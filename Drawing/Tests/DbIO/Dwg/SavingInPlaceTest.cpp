@@ -1,6 +1,7 @@
 // Saving in place: only the changes of a drawing are added to its file.
 #include "DbRoot/KvAuditInfo.h"
 #include "DrawingWithEverything.h"
+#include "DbIO/Dwg/DwgPages.h"
 #include "DwgFiles.h"
 #include "Files/DbFileFacts.h"
 #include "RealDrawings.h"
@@ -99,7 +100,9 @@ TEST_F(InPlace, addsOnlyTheChanges) {
   const size_t full = disk.content.size();
   for (const bool isReadAnew : {false, true, true}) {
     if (isReadAnew) drawing = read(disk.content);
-    const KvDbObjectId last = entitiesOf(drawing).back();
+    const std::vector<KvDbObjectId> lines = entitiesOf(drawing);
+    EXPECT_TRUE(std::ranges::all_of(lines, [](const auto& id) { return id->flags(kObjectSameOnDisk) != 0; }));
+    const KvDbObjectId last = lines.back();
     KvDbLinePtr(last.safeOpenObject(KvDb::kForWrite))->setEndPoint({9, isReadAnew * 9.0, 9});
     disk.bytesWritten = 0;
     EXPECT_TRUE(saveInPlace(drawing, disk));
@@ -257,6 +260,19 @@ TEST_F(InPlace, randomWorkLoadsLikeAFullSave) {
   EXPECT_GT(2 * numInPlace, numSaves);
 }
 
+TEST_F(InPlace, changesOfATransactionAreSavedAndTakenBack) {
+  const KvDbDatabasePtr drawing = drawingWithLines(services, 500);
+  Disk disk;
+  drawing->save(&disk);
+  drawing->startTransaction();
+  KvDbLinePtr(entitiesOf(drawing)[3].safeOpenObject(KvDb::kForWrite))->setStartPoint({5, 5, 5});
+  EXPECT_TRUE(saveInPlace(drawing, disk));
+  expectLikeFullSave(disk.content, drawing);
+  drawing->abortTransaction();
+  EXPECT_TRUE(saveInPlace(drawing, disk));
+  expectLikeFullSave(disk.content, drawing);
+}
+
 // --- failures
 
 TEST_F(InPlace, aCrashLeavesTheOldDrawingOrTheNewOne) {
@@ -330,6 +346,19 @@ TEST_F(InPlace, afterAWriteThatFailsTheNextSaveSucceeds) {
   }
   EXPECT_GT(numFailed, 10);
   EXPECT_GT(asserted("false"), 0);
+}
+
+TEST_F(InPlace, aDamagedFileIsWrittenAnew) {
+  const KvDbDatabasePtr drawing = drawingWithLines(services, 500);
+  Disk disk;
+  drawing->save(&disk);
+  const auto file = KvDwgContainer::open(&disk);
+  const auto objects =
+      std::ranges::find(file->maps()->sections, "AcDb:AcDbObjects", &KvDwgPages::SectionEntry::name)->pages[0].number;
+  const auto page = std::ranges::find(file->maps()->pages, KvInt32(objects), &KvDwgPages::PagesMapEntry::number);
+  disk.content.replace(page->place + 100, 100, 100, '\x0F');
+  EXPECT_FALSE(saveInPlace(drawing, disk));
+  expectLikeFullSave(disk.content, drawing);
 }
 
 // --- full saves
