@@ -266,6 +266,7 @@ protected:
     const bool isGivenUp = below(3) == 0;
     perform([&] { return isGivenUp ? edits->abortLongTransaction(m_edit) : edits->checkIn(m_edit, *idMap); });
     isGivenUp ? giveUpModel() : finishModel(chosen);
+    std::ranges::sort(m_space, {}, [](const KvDbObjectId& id) { return KvUInt64{id.getHandle()}; }); // the oldest first
     expectModel();
     for (size_t i = m_states.size() - 1; i-- > 0;) {
       database->undo();
