@@ -74,7 +74,12 @@ void KvDbSelectionSetImpl::append(const KvDbBaseFullSubentPath& part, const KvDb
 }
 
 void KvDbSelectionSetImpl::append(const KvDbObjectIdArray& entities, const KvDbSelectionMethod* method) {
-  for (const KvDbObjectId& id : entities) append(id, method);
+  SelectedEntities& selected = own();
+  selected.reserve(selected.numEntities() + entities.size());
+  for (const KvDbObjectId& objId : entities) {
+    KV_ASSERT(!objId.isNull());
+    if (!objId.isNull()) selected.append(objId, method);
+  }
 }
 
 void KvDbSelectionSetImpl::append(const KvSelectionSet* other) {

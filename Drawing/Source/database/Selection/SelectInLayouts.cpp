@@ -19,11 +19,13 @@ static KvDbObjectIdArray spacesOf(const KvDbDatabase* database) {
 KvDbSelectionSetPtr KvDbSelectionSet::select(const KvDbDatabase* database, const KvRxObject* filter) {
   const KvDbSelectionSetPtr selected = createObject(database);
   SelectionFiltering filtering(filter, database);
+  KvDbObjectIdArray accepted;
   for (const KvDbObjectId& space : spacesOf(database)) {
     if (!filtering.mayAcceptIn(space == database->getModelSpaceId())) continue;
     const KvDbBlockTableRecordPtr block = space.safeOpenObject();
     for (const KvDbObjectIteratorPtr it = block->newIterator(); !it->done(); it->step())
-      if (const KvDbObjectId id = it->objectId(); filtering.accepts(id)) selected->append(id);
+      if (const KvDbObjectId id = it->objectId(); filtering.accepts(id)) accepted.append(id);
   }
+  selected->append(accepted);
   return selected;
 }

@@ -20,28 +20,29 @@ SelectedEntities::Parts& SelectedEntities::Pick::ownParts() {
 }
 
 const SelectedEntities::Pick* SelectedEntities::pickOf(const KvDbFullSubentPath& part) const {
-  if (const Picks* picks = m_entities.find(entityOf(part)))
-    for (const Pick& pick : *picks)
+  if (const Entity* entity = m_entities.find(entityOf(part)))
+    for (const Pick& pick : entity->picks)
       if (pick.has(part)) return &pick;
   return nullptr;
 }
 
 size_t SelectedEntities::numPicks() const {
   size_t sum = 0;
-  for (const KvDbObjectId& id : ids()) sum += m_entities.find(id)->size();
+  for (const KvDbObjectId& id : ids()) sum += std::max<size_t>(m_entities.find(id)->picks.size(), 1);
   return sum;
 }
 
 size_t SelectedEntities::numParts(KvDbStub* entity) const {
   size_t sum = 0;
-  if (const Picks* picks = m_entities.find(entity))
-    for (const Pick& pick : *picks) sum += pick.numParts();
+  if (const Entity* selected = m_entities.find(entity))
+    for (const Pick& pick : selected->picks) sum += pick.numParts();
   return sum;
 }
 
 KvDbSelectionMethodPtr SelectedEntities::method(KvDbStub* entity) const {
-  const Picks* picks = m_entities.find(entity);
-  return picks ? picks->front().method : nullptr;
+  const Entity* selected = m_entities.find(entity);
+  if (!selected) return nullptr;
+  return selected->picks.empty() ? selected->method : selected->picks.front().method;
 }
 
 KvDbSelectionMethodPtr SelectedEntities::method(const KvDbFullSubentPath& part) const {
@@ -50,9 +51,9 @@ KvDbSelectionMethodPtr SelectedEntities::method(const KvDbFullSubentPath& part) 
 }
 
 bool SelectedEntities::getPart(KvDbStub* entity, size_t index, KvDbBaseFullSubentPath& part) const {
-  const Picks* picks = m_entities.find(entity);
-  if (!picks) return false;
-  for (const Pick& pick : *picks) {
+  const Entity* selected = m_entities.find(entity);
+  if (!selected) return false;
+  for (const Pick& pick : selected->picks) {
     if (index < pick.numParts()) {
       part = pick.parts->inOrder()[index];
       return true;
@@ -63,7 +64,7 @@ bool SelectedEntities::getPart(KvDbStub* entity, size_t index, KvDbBaseFullSuben
 }
 
 void SelectedEntities::append(KvDbStub* entity, const KvDbSelectionMethod* method) {
-  m_entities.add(entity, {Pick{method, nullptr}});
+  m_entities.add(entity, {method, {}});
 }
 
 void SelectedEntities::append(const KvDbFullSubentPath& part, const KvDbSelectionMethod* method) {
@@ -71,19 +72,21 @@ void SelectedEntities::append(const KvDbFullSubentPath& part, const KvDbSelectio
   if (!entity || contains(part)) return;
   Pick added{method, nullptr};
   added.ownParts().add(part, {});
-  Picks* const picks = m_entities.add(entity, {added});
-  if (!picks) return;
-  const auto same = std::ranges::find_if(*picks, [&](const Pick& pick) { return pick.method.get() == method; });
-  if (same == picks->end())
-    picks->push_back(added);
+  Entity* const selected = m_entities.add(entity, {nullptr, {added}});
+  if (!selected) return;
+  std::vector<Pick>& picks = selected->picks;
+  if (picks.empty()) picks.push_back({selected->method, nullptr});
+  const auto same = std::ranges::find_if(picks, [&](const Pick& pick) { return pick.method.get() == method; });
+  if (same == picks.end())
+    picks.push_back(added);
   else
     same->ownParts().add(part, {});
 }
 
 void SelectedEntities::remove(const KvDbFullSubentPath& part) {
+  if (!contains(part)) return;
   KvDbStub* entity = entityOf(part);
-  Picks* const picks = m_entities.find(entity);
-  if (!picks) return;
-  std::erase_if(*picks, [&](Pick& pick) { return pick.has(part) && pick.ownParts().remove(part) && !pick.numParts(); });
-  if (picks->empty()) m_entities.remove(entity);
+  std::vector<Pick>& picks = m_entities.find(entity)->picks;
+  std::erase_if(picks, [&](Pick& pick) { return pick.has(part) && pick.ownParts().remove(part) && !pick.numParts(); });
+  if (picks.empty()) m_entities.remove(entity);
 }

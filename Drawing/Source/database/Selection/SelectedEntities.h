@@ -24,6 +24,7 @@ public:
   bool getPart(KvDbStub* entity, size_t index, KvDbBaseFullSubentPath& part) const;
 
   // --- changing
+  void reserve(size_t numEntities) { m_entities.reserve(numEntities); }
   void append(KvDbStub* entity, const KvDbSelectionMethod* method);
   void append(const KvDbFullSubentPath& part, const KvDbSelectionMethod* method);
   void remove(KvDbStub* entity) { m_entities.remove(entity); }
@@ -42,9 +43,12 @@ private:
     KvDbSelectionMethodPtr method;
     std::shared_ptr<Parts> parts; // null: the whole entity
   };
-  using Picks = std::vector<Pick>; // in the order of selection; never empty
+  struct Entity {
+    KvDbSelectionMethodPtr method; // only for a whole entity that was selected by one method
+    std::vector<Pick> picks;       // in the order of selection; empty for such an entity
+  };
 
   const Pick* pickOf(const KvDbFullSubentPath& part) const;
 
-  KvKeysInOrder<KvDbStub*, Picks, KvDbObjectIdArray> m_entities;
+  KvKeysInOrder<KvDbStub*, Entity, KvDbObjectIdArray> m_entities;
 };
