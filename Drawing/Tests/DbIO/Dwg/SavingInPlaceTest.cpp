@@ -1,4 +1,5 @@
 // Saving in place: only the changes of a drawing are added to its file.
+#include "Damage.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DrawingWithEverything.h"
 #include "DbIO/Dwg/DwgPages.h"
@@ -359,6 +360,36 @@ TEST_F(InPlace, aDamagedFileIsWrittenAnew) {
   disk.content.replace(page->place + 100, 100, 100, '\x0F');
   EXPECT_FALSE(saveInPlace(drawing, disk));
   expectLikeFullSave(disk.content, drawing);
+}
+
+// The maps of these files may lead anywhere. KV_DAMAGE_ROUNDS sets the number of files for a longer run.
+TEST_F(InPlace, whatWasReadFromADamagedFileCanBeSaved) {
+  const KvDbDatabasePtr drawing = drawingWithLines(services, 20);
+  Disk sound;
+  drawing->save(&sound);
+  services.setISAVEPERCENT(100);
+  for (int i = 0; i < 2; ++i) drawLine(drawing, i), drawing->save(&sound);
+  std::mt19937 random(7);
+  int numLoaded = 0, numInPlace = 0;
+  for (int round = 0; round < damageRounds(300); ++round) {
+    SCOPED_TRACE(round);
+    Disk disk;
+    disk.content = sound.content;
+    for (auto n = 1 + random() % 3; n > 0; --n) disk.content[random() % disk.content.size()] = char(random());
+    KvDbDatabasePtr read;
+    try {
+      read = services.readFile(&disk);
+    } catch (const KvError&) {
+      continue;
+    }
+    ++numLoaded;
+    drawLine(read, 99);
+    numInPlace += saveInPlace(read, disk);
+    EXPECT_NO_THROW(services.readFile(&disk));
+  }
+  EXPECT_GT(numLoaded, damageRounds(300) / 10);
+  EXPECT_GT(numInPlace, numLoaded / 4);
+  asserted(""); // readers assert on what no writer writes
 }
 
 // --- full saves
