@@ -7,7 +7,7 @@
 
 class KvDbBlockBegin : public KvDbEntity {
 public:
-  KV_DB_DECLARE_OBJECT(KvDbBlockBegin, KvDbEntityImpl);
+  KV_DB_DECLARE_OBJECT(KvDbBlockBegin, KvDbBlockBeginImpl);
 
   KvResult dwgInFields(KvDbDwgFiler* filer) override;
   void dwgOutFields(KvDbDwgFiler* filer) const override;

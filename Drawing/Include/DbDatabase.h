@@ -315,6 +315,12 @@ public:
   KvResult getDimstyleChildData(const KvRxClass* dimensionClass, KvDbDimStyleTableRecord* values,
                                 KvDbObjectId& style) const;
 
+  // --- memory; see KvDbPageController. These return false if the application has no page controller.
+  // Removes objects from memory that nobody has open, those that were closed longest ago first, until the controller
+  // returns eStopPaging. Does nothing while the drawing is being loaded or used by several threads.
+  bool pageObjects();
+  bool enqueuePaging(const KvDbObjectId& id); // makes the object a candidate, as closing it does
+
   // --- undo. The application calls startUndoRecord before each command; undo and redo then revert or repeat one such
   // step. If undo or redo throws, the drawing and its undo history are unchanged. In a drawing for which
   // startUndoRecord has never been called, each outermost transaction is a step. During a transaction, these functions

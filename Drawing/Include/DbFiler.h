@@ -31,6 +31,8 @@ public:
   virtual void resetFilerStatus();
   virtual FilerType filerType() const = 0;
   bool isFile() const { return filerType() == kFileFiler; }
+  // Returns true for undo and paging: the same object reads back what it writes, so it must leave nothing out.
+  bool restoresObject() const { return filerType() == kUndoFiler || filerType() == kPageFiler; }
   virtual KvDbDatabase* database() const; // that of the controller; null without one
   // The version of the controller; the current version without one.
   virtual KvDb::DwgVersion dwgVersion(KvDb::MaintReleaseVer* maintRelease = nullptr) const;

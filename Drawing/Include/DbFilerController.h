@@ -148,6 +148,7 @@ public:
 
 protected:
   void readListedObjects();
+  void readWithThreads(KvDbObjectIterator* objects, KvMTLoadReactor* reactor); // without the rest of loadDrawingMT
 
   KvSmartPtr<KvStreamBuf> m_pStream;
   KvThumbnailImage* m_pThumbnail = nullptr; // preview image to write; not owned

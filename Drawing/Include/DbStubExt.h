@@ -31,6 +31,10 @@ public:
 
   // --- connecting an object with its id
   void bindObject(KvDbObject* object); // makes this stub the id of the object, and marks it as not erased
+  // For an object that is read while the stub still holds its resolver: gives it this id. bindObject must follow or, if
+  // the object is not needed, dismissObject.
+  void prepareObject(KvDbObject* object);
+  static void dismissObject(KvDbObject* object);
   // Removes the object from the database, so that it continues to exist without an id. Does nothing if the stub holds
   // the only reference to it.
   void detachObject();

@@ -1,23 +1,62 @@
-// KvObjLoadResolver: the placeholder in the stub of an object that has not been loaded from its file yet
-// (kObjectLeftOnDisk). When it is queried for KvDbObject, the filer controller of the drawing loads the object.
+// Resolvers: placeholders in the stubs of objects that are in a drawing file and not in memory (kObjectLeftOnDisk).
+// When a resolver is queried for KvDbObject, the filer controller of the drawing reads the object. Paging has resolvers
+// of its own.
 #pragma once
 
 #include "DbObjectId.h"
 #include "KvBlocks.h"
 #include "KvRxDefs.h"
 
+class KvDbFilerController;
+class KvDbObject;
+
+// For an object that has not been read yet.
 class KvObjLoadResolver : public KvRxObject {
 public:
   static KvRxObjectPtr createObject(const KvDbObjectId& id, KvUInt32 offset);
   void init(const KvDbObjectId& id, KvUInt32 offset);
+  const KvDbObjectId& id() const { return m_id; }
   KvUInt32 offset() const { return m_offset; }
 
-  // Loads the object, stores it in the stub in place of the resolver, and returns it closed. Returns null if the
-  // drawing has no filer controller, or if the object was discarded during a recovery. If loading throws, the resolver
-  // stays in the stub and loading can be tried again.
+  // Reads the object, stores it in the stub in place of the resolver, and returns it closed. Returns null if the
+  // drawing has no filer controller, or if the object was discarded during a recovery. If reading throws, the resolver
+  // stays in the stub and reading can be tried again.
   KvRxObject* queryX(const KvRxClass* cls) const override;
+
+  // Returns true if the object gets something back that is not in the file.
+  virtual bool restoresMore() const { return false; }
+
+protected:
+  virtual KvSmartPtr<KvDbObject> load(KvDbFilerController& controller) const;
+  virtual KvRxObject* resultWithoutFile() const { return nullptr; }
 
 private:
   KvDbObjectId m_id;
   KvUInt32 m_offset = 0;
+};
+
+// For an object that a worker thread may read before it is needed.
+class KvObjMTLoadResolver : public KvObjLoadResolver {
+public:
+  static KvRxObjectPtr createObject(const KvDbObjectId& id, KvUInt32 offset);
+  ~KvObjMTLoadResolver() override;
+
+  // Reads the object on worker `thread`. The stub keeps this resolver, which then holds the object. Returns the result
+  // of KvDbFilerController::loadObject; if that is not eOk, the object is read when it is needed.
+  KvResult loadObject(KvDbFilerController* controller, int thread);
+
+  // What a worker has read, for the loader: the object with its id, its owner, and the place of its references in the
+  // list of the worker.
+  struct Read {
+    KvSmartPtr<KvDbObject> object;
+    KvDbObjectId owner;
+    KvUInt32 firstReference = 0, endOfReferences = 0;
+    KvUInt32 length = 0; // of the file record
+    KvUInt16 thread = 0, type = 0;
+    bool wasErased = false;
+  };
+  Read read;
+
+protected:
+  KvSmartPtr<KvDbObject> load(KvDbFilerController& controller) const override;
 };

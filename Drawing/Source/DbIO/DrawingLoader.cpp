@@ -193,7 +193,11 @@ void KvDrawingLoader::bind(KvDbObject* object, const KvDbObjectId& id) {
 }
 
 void KvDrawingLoader::markClosed(KvDbObject* object) {
-  if (KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object); impl->isDBRO()) impl->setOpenMode(KvDb::kNotOpen);
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (!impl->isDBRO()) return;
+  impl->setOpenMode(KvDb::kNotOpen);
+  if (KvDbDatabaseState* state = KvDbDatabaseState::getImpl(impl->database()); state->isPaging())
+    state->queueClosed(impl->objectId());
 }
 
 void KvDrawingLoader::readLater(const std::function<void()>& read) {

@@ -25,6 +25,11 @@ protected:
     return files;
   }
 
+  static unsigned setting(const char* name, unsigned otherwise) {
+    const char* text = std::getenv(name);
+    return text ? static_cast<unsigned>(std::strtoul(text, nullptr, 10)) : otherwise;
+  }
+
   // `changed` returns the changed file for a seed.
   template<class Changed> void run(unsigned usualCount, Changed changed) {
     constexpr std::chrono::seconds kLongest(20);
@@ -45,10 +50,6 @@ protected:
 private:
   enum Way { kPlain, kRecovering, kPartial, kNumWays };
 
-  static unsigned setting(const char* name, unsigned otherwise) {
-    const char* text = std::getenv(name);
-    return text ? static_cast<unsigned>(std::strtoul(text, nullptr, 10)) : otherwise;
-  }
   static long peakMegabytes() {
     rusage usage;
     getrusage(RUSAGE_SELF, &usage);

@@ -20,6 +20,8 @@ public:
     KvReaderLock lock(m_mutex);
     return find(handle);
   }
+  // The same without a lock, which is safe only as long as no stub can be created.
+  KvDbStub* getObjectIdUnlocked(const KvDbHandle& handle) const { return find(handle); }
   // Returns the stub of the handle, and creates it if necessary. Returns null for the null handle, or if the factory
   // fails to create a stub.
   KvDbStub* createObjectId(KvRxObject* database, const KvDbHandle& handle);

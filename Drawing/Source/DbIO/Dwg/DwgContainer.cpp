@@ -130,10 +130,16 @@ KvDwgContainer::KvDwgContainer(KvStreamBuf* stream, DamageReport report)
   m_previewPlace = kvDwgNumberAt<KvUInt32>(&head[kDwgPreviewPlaceAt]);
 }
 
+KvDwgContainer::KvDwgContainer(const KvDwgContainer& other)
+    : m_hasEncryptedSummary(other.m_hasEncryptedSummary), m_pStream(other.m_pStream),
+      m_pStreamMutex(other.m_pStreamMutex), m_fileSize(other.m_fileSize), m_stamp(other.m_stamp),
+      m_previewPlace(other.m_previewPlace), m_head(other.m_head) {}
+
 KvDwgBytes KvDwgContainer::fromFile(KvUInt64 place, KvUInt64 n, const KvChar* part) {
   if (place > m_fileSize || n > m_fileSize - place) throw KvError_DwgDamaged(KvString(part) + L" is cut off");
   KvDwgBytes bytes(n);
   if (n == 0) return bytes;
+  const std::lock_guard lock(*m_pStreamMutex);
   const KvUInt64 position = m_pStream->tell(); // of the application, which may be about to write
   m_pStream->seek(static_cast<KvInt64>(place), KvDb::kSeekFromStart);
   m_pStream->getBytes(bytes.data(), static_cast<KvUInt32>(n));

@@ -10,6 +10,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <mutex>
 
 // In the order in which pages are written: a file that is cut off loses the least important sections first.
 enum class KvDwgSection {
@@ -117,6 +118,9 @@ public:
   static std::unique_ptr<KvDwgContainer> open(KvStreamBuf* stream, DamageReport report = {});
   virtual ~KvDwgContainer() = default;
 
+  // Returns another reader of the same file, for use in another thread. It has no DamageReport.
+  virtual std::unique_ptr<KvDwgContainer> newReader() const = 0;
+
   const KvDwgFileHead& head() const { return m_head; }
   bool has(KvDwgSection section) const { return size(section) != 0; }
   // Returns true if the file has a summary that cannot be read. has() then returns false for it.
@@ -138,6 +142,7 @@ public:
 
 protected:
   KvDwgContainer(KvStreamBuf* stream, DamageReport report);
+  KvDwgContainer(const KvDwgContainer& other);
   virtual KvDwgByteSpan readWithin(KvDwgSection section, KvUInt32 place, KvUInt32 n) = 0;
 
   KvUInt32 fileSize() const { return m_fileSize; }
@@ -149,6 +154,7 @@ protected:
 
 private:
   KvSmartPtr<KvStreamBuf> m_pStream;
+  std::shared_ptr<std::mutex> m_pStreamMutex = std::make_shared<std::mutex>();
   DamageReport m_report;
   KvUInt32 m_fileSize;
   KvUInt64 m_stamp;

@@ -2,6 +2,8 @@
 
 #include "Blocks/DbDrawingSpaces.h"
 #include "DbDatabase.h"
+#include "DbDatabaseAccess.h"
+#include "DbRoot/KvHandleTree.h"
 #include "DwgContainerKinds.h"
 #include "DwgProxyFiler.h"
 #include "Entities/DbEntityImpl.h"
@@ -75,22 +77,34 @@ KvDbObjectId KvDwgFileReader::nextReference(unsigned& code) {
   case kBehind: handle = m_ownHandle - handle; break;
   }
   if (handle == 0 || handle > m_lastHandle) return KvDbObjectId();
+  if (m_pList) {
+    if (KvDbStub* known = kvdbGetHandleTree(m_pDatabase)->getObjectIdUnlocked(handle)) return known;
+    throw KvError(eNotHandled);
+  }
   const KvDbObjectId known = m_pDatabase->getKvDbObjectId(handle);
   return known.isNull() ? m_pDatabase->getKvDbObjectId(handle, true) : known;
+}
+
+void KvDwgFileReader::addReference(KvDbObjectId id, KvDb::ReferenceType kind) {
+  if (!m_pList) return m_controller.addReference(id, kind);
+  // All that has been marked before the workers started stays marked.
+  if (kind == KvDb::kSoftPointerRef || id.isNull() || (kind == KvDb::kHardPointerRef && id->flags(kReferencedMark)))
+    return;
+  m_pList->emplace_back(id, kind);
 }
 
 // The object determines the kind of the reference, not the code in the file.
 KvDbObjectId KvDwgFileReader::rdId(KvDb::ReferenceType kind) {
   unsigned code;
   const KvDbObjectId id = nextReference(code);
-  m_controller.addReference(id, kind);
+  addReference(id, kind);
   return id;
 }
 
 KvDbObjectId KvDwgFileReader::rdObjectId(KvDb::ReferenceType* type) {
   unsigned code;
   const KvDbObjectId id = nextReference(code);
-  m_controller.addReference(id, kindOf(code));
+  addReference(id, kindOf(code));
   if (type) *type = kindOf(code);
   return id;
 }

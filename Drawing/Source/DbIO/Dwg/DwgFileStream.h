@@ -72,13 +72,17 @@ private:
   KvBinaryData m_textBytes, m_referenceBytes;
 };
 
+using KvDwgReferences = std::vector<std::pair<KvDbObjectId, KvDb::ReferenceType>>;
+
 // Throws KvError_DwgObjectImproperlyRead when reading beyond the end of one of the three parts.
 class KvDwgFileReader final : public KvDwgFileStream {
 public:
   // References to handles above `lastHandle`, the highest one in the file, are read as null, since the drawing gives
-  // these handles to new objects.
-  KvDwgFileReader(KvDbFilerController& controller, KvUInt64 lastHandle)
-      : KvDwgFileStream(controller), m_lastHandle(lastHandle) {}
+  // these handles to new objects. If `references` is given, the reader serves a worker thread: it adds the references
+  // of objects to this list instead of reporting them to the controller, and throws eNotHandled for a handle without an
+  // id.
+  KvDwgFileReader(KvDbFilerController& controller, KvUInt64 lastHandle, KvDwgReferences* references = nullptr)
+      : KvDwgFileStream(controller), m_lastHandle(lastHandle), m_pList(references) {}
 
   void openRecord(const KvDwgRecordHead& head, KvDwgByteSpan record); // copies the bytes
   KvResult readObject(KvDbObject* object, KvUInt16 type);             // the object must already have its id
@@ -89,6 +93,7 @@ public:
   bool hasTextsLeft() const { return !m_texts.isEof(); }
   bool hasReferencesLeft() const { return m_references.length() - m_references.tell() >= 8; }
 
+  void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override;
   KvString rdString() override;
   KvDbObjectId rdObjectId(KvDb::ReferenceType* type) override;
   void rdUnknownDataBefore(KvProxyStuff& stuff, unsigned bits, unsigned texts) override;
@@ -105,6 +110,7 @@ private:
   void rdUnread(KvProxyStuff& stuff);
 
   const KvUInt64 m_lastHandle;
+  KvDwgReferences* const m_pList;
   KvUInt64 m_ownHandle = 0;
 };
 

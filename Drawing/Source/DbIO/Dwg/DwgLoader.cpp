@@ -7,16 +7,18 @@
 #include "DbDictionary.h"
 #include "DbHeaderFiler.h"
 #include "DbHostAppServices.h"
+#include "DbObjectIterator.h"
+#include "DbSymbolTable.h"
 #include "DbLayout.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DwgInfoSections.h"
 #include "DwgPages.h"
 #include "DwgRecovery.h"
-#include "KvScopedValue.h"
 #include "ObjLoadResolver.h"
 #include "Tables/DbDrawingTables.h"
 #include "Files/DbFileFacts.h"
+#include "Paging/DbPager.h"
 
 namespace {
 constexpr KvUInt64 kAnyHandle = ~KvUInt64(0);
@@ -107,12 +109,21 @@ void KvDwgLoader::readObjects() {
   if (!isPartiallyOpened()) readAllOwned();
 }
 
+int KvDwgLoader::threadsFor(size_t objects) const {
+  const KvDbHostAppServices* host = database()->appServices();
+  const bool isPossible = !isPartiallyOpened() && !getAuditInfo() && host && host->getMtMode() != 0;
+  const KvDwgThreading& threading = KvDwgThreading::current();
+  return isPossible && objects >= threading.minObjects ? static_cast<int>(threading.threads) : 1;
+}
+
 void KvDwgLoader::leaveOnDisk(const KvDwgObjectMap& map) {
   pmSetLimit(static_cast<int>(map.size()));
+  if (const int threads = threadsFor(map.size()); threads > 1) setUseMTEngine(threads);
+  const auto newResolver = useMTEngine() ? KvObjMTLoadResolver::createObject : KvObjLoadResolver::createObject;
   for (const auto& [handle, place] : map) { // new objects get handles above all existing ids
     const KvDbObjectId id = database()->getKvDbObjectId(handle, true);
     if (id.isValid()) throw KvError_WithId(eDuplicateKey, id, KvString());
-    id->setObject(KvObjLoadResolver::createObject(id, place));
+    id->setObject(newResolver(id, place));
     id->setFlags(kObjectLeftOnDisk, kObjectLeftOnDisk);
     m_lastHandle = handle;
   }
@@ -130,9 +141,20 @@ void KvDwgLoader::listRoots() {
   list(database()->getNamedObjectsDictionaryId(), KvDbDictionary::desc(), true);
 }
 
+// Reads what workers need of other objects. This is also done for a single thread, so that the order in which objects
+// are read does not depend on the number of threads.
+void KvDwgLoader::readForWorkers() {
+  for (const KvDbObjectId& id : KvDbSymbolTablePtr(database()->getRegAppTableId().safeOpenObject())->ids())
+    id.openObject();
+  database()->getLinetypeContinuousId();
+}
+
 // Reads all objects that have an owner and discards the others.
 void KvDwgLoader::readAllOwned() {
+  if (!getAuditInfo()) readForWorkers();
+  if (useMTEngine()) readWithThreads(nullptr, nullptr);
   readListedObjects();
+  m_pWorkers.release();
   if (m_pRecovery) m_pRecovery->placeOrphans();
   checkOwners(m_owners);
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next()) {
@@ -194,6 +216,17 @@ KvDbObjectPtr KvDwgLoader::loadObjectAt(KvUInt64 offset) {
 }
 
 KvResult KvDwgLoader::loadObject(KvDbObjectPtr& object, const KvRxObject* resolver, int thread) {
+  if (auto* own = dynamic_cast<const KvObjMTLoadResolver*>(resolver); own && m_pWorkers.get()) {
+    auto& shared = const_cast<KvObjMTLoadResolver&>(*own);
+    if (thread >= 0) return m_pWorkers->readObject(shared, thread);
+    if (!shared.read.object.isNull()) {
+      if (KvDbDatabaseState::getImpl(database())->isDatabaseLoading())
+        object = take(shared);
+      else
+        readLater([&] { object = take(shared); });
+      return eOk;
+    }
+  }
   const auto* own = dynamic_cast<const KvObjLoadResolver*>(resolver);
   if (!own || thread >= 0) return eNotApplicable;
   object = loadObjectAt(own->offset());
@@ -237,10 +270,7 @@ KvDbObjectId KvDwgLoader::readRecord(KvUInt32 place) {
   KvDwgFileReader& reader = *m_readers[m_depth];
   const KvScopedValue deeper(m_depth, m_depth + 1);
   reader.openRecord(*head, *record);
-  m_bytesRead += head->length();
-  fill(createObject(head->type), id, reader, head->type);
-  if (const KvDbObjectId owner = id->ownerId(); m_owners.empty() || m_owners.back() != owner) m_owners.push_back(owner);
-  composeLater(id);
+  fill(createObject(head->type), id, reader, {place, head->length(), head->type});
   return id;
 }
 
@@ -270,7 +300,7 @@ bool KvDwgLoader::equalsFileRecord(const KvDbObject* object) const {
 }
 
 // The object is closed without notifications, also if reading it throws.
-void KvDwgLoader::fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, KvUInt16 type) {
+void KvDwgLoader::fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, FileRecord record) {
   const struct Closing {
     KvDbObject* object;
     ~Closing() { markClosed(object); }
@@ -280,13 +310,72 @@ void KvDwgLoader::fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileRead
   std::optional<KvScopedValue<KvDbObjectId>> sheetOfTheFile;
   if (isPartiallyOpened() && !m_paperSpace.isNull() && KvDbSystemInternals::getImpl(object)->isEntity())
     sheetOfTheFile.emplace(KvDbDrawingSpaces::of(database()).paperSpaceId, m_paperSpace);
+  KvDbSystemInternals::getImpl(object)->setBeingRead();
   id->bindObject(object);
-  const KvResult result = reader.readObject(object, type);
+  const KvResult result = reader.readObject(object, record.type);
   if (result != eOk && result != eWasErased) throw KvError_WithId(result, id, object->isA()->name());
-  if (result == eOk && type >= kNumDwgTypes) kvDbTrackClass(database(), object);
-  markClosed(object); // until then, reading counts as a modification
-  KvDbSystemInternals::getImpl(object)->setOpenMode(KvDb::kForRead);
-  const KvUInt32 flags = result == eWasErased ? kErased : equalsFileRecord(object) ? kObjectSameOnDisk : 0u;
+  record.wasErased = result == eWasErased;
+  noteRead(object, id, record);
+}
+
+void KvDwgLoader::noteRead(KvDbObject* object, const KvDbObjectId& id, const FileRecord& record) {
+  m_bytesRead += record.length;
+  if (!record.wasErased && record.type >= kNumDwgTypes) kvDbTrackClass(database(), object);
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  impl->setOpenMode(KvDb::kNotOpen); // until then, reading counts as a modification
+  impl->setOpenMode(KvDb::kForRead);
+  const KvUInt32 flags = record.wasErased ? kErased : equalsFileRecord(object) ? kObjectSameOnDisk : 0u;
   id->setFlags(flags, flags | kObjectLoading);
+  if (const KvDbObjectId owner = id->ownerId(); m_owners.empty() || m_owners.back() != owner) m_owners.push_back(owner);
+  if (KvDbDatabaseState::getImpl(database())->isPaging())
+    KvDbDrawingPages::of(database()).attachUnloadingData(id, record.place);
+  composeLater(id);
   pmMeterProgress();
+}
+
+// --- several threads
+
+// The resolvers hold what the workers have read until this thread needs it.
+KvSmartPtr<KvApcAtom> KvDwgLoader::beginMTLoading(int threads, KvDbObjectIterator* objects, KvMTLoadReactor* reactor) {
+  if (!m_pContainer || getAuditInfo()) return nullptr;
+  std::vector<KvObjMTLoadResolver*> unread;
+  const auto add = [&](const KvDbObjectId& id) {
+    auto* resolver = id.objectLeftOnDisk() ? dynamic_cast<KvObjLoadResolver*>(id->getObjectPtr()) : nullptr;
+    if (!resolver || resolver->restoresMore()) return;
+    if (isPartiallyOpened()) id->setObject(KvObjMTLoadResolver::createObject(id, resolver->offset()));
+    unread.push_back(static_cast<KvObjMTLoadResolver*>(id->getObjectPtr()));
+  };
+  if (objects)
+    for (; !objects->done(); objects->step()) add(objects->objectId());
+  else
+    for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next())
+      add(it.getCurrentObjectId());
+  m_pWorkers = KvRxObjectImpl<KvDwgWorkers>::createObject(*this, *m_pContainer, m_lastHandle, threads,
+                                                          std::move(unread), reactor);
+  if (isPartiallyOpened()) m_sheetOfTheFile.emplace(KvDbDrawingSpaces::of(database()).paperSpaceId, m_paperSpace);
+  const KvDbObjectIdRefList listed = getIdList();
+  database()->setMultiThreadedMode(KvDb::kMTLoading);
+  setMTMode(true);
+  getIdList() = listed;
+  return KvSmartPtr<KvApcAtom>(m_pWorkers.get());
+}
+
+void KvDwgLoader::endMTLoading() {
+  if (!isMTMode()) return;
+  database()->setMultiThreadedMode(KvDb::kSTMode);
+  setMTMode(false);
+  m_sheetOfTheFile.reset();
+}
+
+// Does what readRecord does after reading.
+KvDbObjectPtr KvDwgLoader::take(KvObjMTLoadResolver& resolver) {
+  const KvObjMTLoadResolver::Read read = std::exchange(resolver.read, {});
+  const KvDbObjectId id = resolver.id();
+  id->bindObject(read.object);
+  id->setOwnerId(read.owner);
+  m_pWorkers->eachReference(read, [this](const KvDbObjectId& to, KvDb::ReferenceType kind) { addReference(to, kind); });
+  KvDbSystemInternals::getImpl(read.object)->endMTLoading(read.object, KvDb::kDwg, getDwgVer());
+  markClosed(read.object);
+  noteRead(read.object, id, {resolver.offset(), read.length, read.type, read.wasErased});
+  return objectOf(id);
 }

@@ -5,6 +5,8 @@
 
 #include "DrawingLoader.h"
 #include "DwgFileStream.h"
+#include "DwgWorkers.h"
+#include "KvScopedValue.h"
 #include <atomic>
 
 class KvDwgRecovery;
@@ -18,8 +20,11 @@ public:
   // damaged one.
   KvDbObjectPtr loadObjectAt(KvUInt64 offset) override;
   void loadPreviewImg(KvThumbnailImage* image) override;
-  // Returns eNotApplicable if `thread` is not negative: objects are read only in the calling thread.
+  // On a worker thread, `object` must be read.object of the resolver. Returns eNotHandled if the loading thread must
+  // read the object, and eNotApplicable for resolvers of other loaders.
   KvResult loadObject(KvDbObjectPtr& object, const KvRxObject* resolver, int thread) override;
+  KvSmartPtr<KvApcAtom> beginMTLoading(int threads, KvDbObjectIterator* objects, KvMTLoadReactor* reactor) override;
+  void endMTLoading() override;
   void endDbLoading() override;
 
 private:
@@ -37,28 +42,39 @@ private:
   bool readVariables(KvDwgByteSpan content);
 
   // --- objects
+  int threadsFor(size_t objects) const;
   void leaveOnDisk(const KvDwgObjectMap& map);
   void listRoots();
+  void readForWorkers();
   void readAllOwned();
   std::optional<KvDwgRecordHead> headAt(KvUInt32 place);
   std::optional<KvDwgByteSpan> recordAt(KvUInt32 place, const KvDwgRecordHead& head); // none if the CRC is wrong
   void renewBudget();
   KvDbObjectId readRecord(KvUInt32 place);
+  KvDbObjectPtr take(KvObjMTLoadResolver& resolver); // the object that a worker has read
+  struct FileRecord {
+    KvUInt32 place, length;
+    KvUInt16 type;
+    bool wasErased = false; // the object has erased itself while it was read
+  };
+  void noteRead(KvDbObject* object, const KvDbObjectId& id, const FileRecord& record);
   bool canBeReadAgain(const KvDbObject* object) const;
   bool equalsFileRecord(const KvDbObject* object) const;
   void noteFile(); // for saving in place
   KvDbObjectPtr createObject(KvUInt16 type) const;
-  void fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, KvUInt16 type);
+  void fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, FileRecord record);
 
   std::unique_ptr<KvDwgContainer> m_pContainer;
   std::unique_ptr<KvDwgRecovery> m_pRecovery; // null unless the drawing is being recovered
   bool m_hasVariables = false;
   KvUInt64 m_lastHandle = 0;
+  KvSmartPtr<KvDwgWorkers> m_pWorkers;                     // null unless several threads read objects
   std::vector<std::unique_ptr<KvDwgFileReader>> m_readers; // one for each level: reading an object may open others
   size_t m_depth = 0;
   std::vector<KvDbObjectId> m_owners; // owners of the objects that have been read, to be checked for cycles
   KvUInt64 m_budget = 0;              // how many bytes of long file records may still be checked
   KvDbObjectId m_paperSpace;          // the paper space of the file, for a partially opened drawing
+  std::optional<KvScopedValue<KvDbObjectId>> m_sheetOfTheFile; // makes it the current one while threads read
   bool m_readsAll = false, m_hasReadAll = false;
   std::atomic<KvUInt64> m_bytesRead = 0; // of file records
   bool m_hasDroppedReferences = false;   // an object without an owner was dropped to which others refer

@@ -96,6 +96,16 @@ public:
     if (m_hasEncryptedSummary) sectionOf(kSummaryInfo) = {};
   }
 
+  PagedReader(const PagedReader& other) : KvDwgContainer(other) { // without the contents of pages
+    for (size_t i = 0; i < kSectionCount; ++i) {
+      const Section& section = other.m_sections[i];
+      m_sections[i] = {section.size, section.pageSize, section.isPacked, {}};
+      for (const Page& page : section.pages)
+        m_sections[i].pages.push_back({page.placeInFile, page.storedSize, page.placeInSection});
+    }
+  }
+  std::unique_ptr<KvDwgContainer> newReader() const override { return std::make_unique<PagedReader>(*this); }
+
   KvUInt32 size(KvDwgSection section) const override { return m_sections[size_t(section)].size; }
 
   const KvDwgMaps* maps() const override { return m_canBeUpdated && !m_hasEncryptedSummary ? &m_maps : nullptr; }

@@ -36,6 +36,9 @@ public:
     if (const auto preview = markedSectionAt(previewPlace(), kDwgPreviewMark, 0)) m_extents[kPreview] = *preview;
   }
 
+  PlainContainer(const PlainContainer& other) : KvDwgContainer(other), m_extents(other.m_extents) {}
+  std::unique_ptr<KvDwgContainer> newReader() const override { return std::make_unique<PlainContainer>(*this); }
+
   KvUInt32 size(KvDwgSection section) const override {
     const auto found = m_extents.find(section);
     return found == m_extents.end() ? 0 : found->second.size;

@@ -1,9 +1,10 @@
-#include "DbBlockBegin.h"
+#include "DbBlockBeginImpl.h"
 
 #include "DbBlockTable.h"
 #include "DbBlockTableRecordImpl.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "DbFilerController.h"
 #include "DbHostAppServices.h"
 #include "DbObjectName.h"
 #include "DbSymUtl.h"
@@ -31,27 +32,37 @@ void KvDbBlockBegin::dwgOutFields(KvDbDwgFiler* filer) const {
   filer->wrString(block.isNull() ? KvString() : block->getName());
 }
 
-// In files, the number of an anonymous block is stored only here.
 KvResult KvDbBlockBegin::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbEntity::dwgInFields(filer); failed != eOk || !filer->isFile()) return failed;
   const KvString name = filer->rdString();
-  const KvDbBlockTableRecordPtr block = isStarName(name) || filer->getAuditInfo()
-                                            ? KvDbBlockTableRecord::cast(ownerId().openObject(KvDb::kForWrite, true))
-                                            : nullptr;
-  if (block.isNull()) return eOk;
+  Impl* impl = implOf<Impl>(this);
+  if (filer->controller() && filer->controller()->isMTMode())
+    impl->m_nameForBlock = name;
+  else
+    impl->nameBlock(name, filer->dwgVersion(), filer->getAuditInfo());
+  return eOk;
+}
+
+void KvDbBlockBeginImpl::nameBlock(const KvString& name, KvDb::DwgVersion version, const KvDbAuditInfo* audit) {
+  const KvDbBlockTableRecordPtr block =
+      isStarName(name) || audit ? KvDbBlockTableRecord::cast(ownerId().openObject(KvDb::kForWrite, true)) : nullptr;
+  if (block.isNull()) return;
   BlockImpl* impl = implOf<BlockImpl>(block);
-  const bool hasLostItsName = filer->getAuditInfo() && impl->baseName().isEmpty() && !name.isEmpty();
+  const bool hasLostItsName = audit && impl->baseName().isEmpty() && !name.isEmpty();
   if (hasLostItsName) {
-    impl->setNameFromDXF(name, filer->dwgVersion());
+    impl->setNameFromDXF(name, version);
   } else if (!isStarName(name)) {
-    return eOk;
+    return;
   } else if (isStarName(impl->baseName())) {
     impl->restoreName(name);
   } else {
     kvdbWarn(eReservedSpace, objectId());
-    impl->setNameFromDXF(name, filer->dwgVersion());
+    impl->setNameFromDXF(name, version);
   }
-  return eOk;
+}
+
+void KvDbBlockBeginImpl::endMTLoading(KvDbObject*, KvDb::SaveType, KvDb::DwgVersion version) {
+  nameBlock(std::exchange(m_nameForBlock, KvString()), version, nullptr);
 }
 
 namespace {

@@ -69,6 +69,9 @@ void BlockDwgFields::write() const {
   m_filer.wrInt16(static_cast<KvInt16>(m_impl.m_insertUnits));
   m_filer.wrBool(m_impl.m_isExplodable);
   m_filer.wrInt8(static_cast<KvInt8>(m_impl.m_blockScaling));
+  if (m_type != KvDbFiler::kPageFiler) return;
+  m_filer.wrInt16(static_cast<KvInt16>(m_impl.m_state));
+  m_filer.wrBool(m_impl.m_areReferencesSorted);
 }
 
 void BlockDwgFields::read() {
@@ -89,6 +92,9 @@ void BlockDwgFields::read() {
   m_impl.m_insertUnits = static_cast<KvDb::UnitsValue>(m_filer.rdInt16());
   m_impl.m_isExplodable = m_filer.rdBool();
   m_impl.m_blockScaling = static_cast<KvDbBlockTableRecord::BlockScaling>(m_filer.rdInt8());
+  if (m_type != KvDbFiler::kPageFiler) return;
+  m_impl.m_state = static_cast<KvUInt16>(m_filer.rdInt16());
+  m_impl.m_areReferencesSorted = m_filer.rdBool();
 }
 
 // The base class has already read the base name.
@@ -119,7 +125,7 @@ void BlockDwgFields::writeEntities() const {
 // An xref has no entities of its own.
 void BlockDwgFields::writeXref() const {
   if (m_type == KvDbFiler::kCopyFiler && m_impl.isXrefResolved()) m_filer.wrAddress(m_impl.m_pXrefDatabase.get());
-  if (isOneOf({KvDbFiler::kCopyFiler, KvDbFiler::kPageFiler})) m_filer.wrInt16(static_cast<KvInt16>(m_impl.m_state));
+  if (m_type == KvDbFiler::kCopyFiler) m_filer.wrInt16(static_cast<KvInt16>(m_impl.m_state));
   if (isOneOf({KvDbFiler::kIdFiler, KvDbFiler::kPurgeFiler}) && !m_impl.m_pXrefDatabase.isNull())
     implOf<Impl>(m_impl.m_pXrefDatabase->getModelSpaceId().safeOpenObject())->KvEntityContainer::dwgOutFields(&m_filer);
 }
@@ -134,7 +140,7 @@ void BlockDwgFields::readXref() {
     m_impl.setState(Impl::kXrefLoadFailed, false);
   }
   if (m_type == KvDbFiler::kFileFiler) m_impl.setReferenced(false);
-  if (isOneOf({KvDbFiler::kCopyFiler, KvDbFiler::kPageFiler}))
+  if (m_type == KvDbFiler::kCopyFiler)
     m_impl.m_state = static_cast<KvUInt16>(m_filer.rdInt16());
   else if (m_type != KvDbFiler::kUndoFiler) // undo has its own records for the list
     m_impl.clearEntityList();
@@ -184,20 +190,29 @@ void BlockDwgFields::repairFromFile(const KvDbBlockTableRecord* block) {
   else if (KvDbBlockTableImpl::spaceNamed(name) != KvDbBlockTableImpl::kNoSpace)
     m_impl.setFlag(Impl::kAnonymous, false);
 
-  const KvDbObjectId begin = m_impl.m_BlockBeginId;
-  if (!m_filer.controller() || !m_impl.isDBRO() || begin.isNull() || begin->flags(kObjectLoading)) return;
+  if (m_filer.controller() && m_impl.isDBRO() && !m_filer.controller()->isMTMode())
+    m_impl.claimBlockBegin(block, m_filer.getAuditInfo());
+}
+
+void KvDbBlockTableRecordImpl::claimBlockBegin(const KvDbBlockTableRecord* block, KvDbAuditInfo* audit) {
+  const KvDbObjectId begin = m_BlockBeginId;
+  if (begin.isNull() || begin->flags(kObjectLoading)) return;
   try {
     // Reading it sets the number of an anonymous block.
     if (begin.objectLeftOnDisk()) begin.openObject(KvDb::kForRead, true);
   } catch (const KvError&) {
-    if (m_filer.getAuditInfo()) throw;
-    return m_impl.m_BlockBeginId.setNull();
+    if (audit) throw;
+    return m_BlockBeginId.setNull();
   }
-  if (!begin.isValid() || begin->ownerId() == m_impl.objectId()) return;
-  KvDbBaseHostAppServices& host = kvdbHostOf(m_impl.database());
-  kvdbReportRepair(&m_filer, block, host.formatMessage(msgBlockBeginOwner, kvDbGetObjectIdName(begin->ownerId())),
+  if (!begin.isValid() || begin->ownerId() == objectId()) return;
+  KvDbBaseHostAppServices& host = kvdbHostOf(database());
+  kvdbReportRepair(audit, block, host.formatMessage(msgBlockBeginOwner, kvDbGetObjectIdName(begin->ownerId())),
                    host.formatMessage(msgIsInvalid), host.formatMessage(msgCorrected));
-  begin->setOwnerId(m_impl.objectId());
+  begin->setOwnerId(objectId());
+}
+
+void KvDbBlockTableRecordImpl::endMTLoading(KvDbObject* block, KvDb::SaveType, KvDb::DwgVersion) {
+  claimBlockBegin(KvDbBlockTableRecordPtr(block), nullptr);
 }
 
 void KvDbBlockTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {

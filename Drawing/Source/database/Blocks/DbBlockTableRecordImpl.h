@@ -99,6 +99,7 @@ public:
   void decomposeForSave(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
+  void endMTLoading(KvDbObject* block, KvDb::SaveType type, KvDb::DwgVersion version) override;
   bool isAnnotative() const override; // for a variant of a dynamic block: as its definition
   void forgetIds() override;
   void beforeHandOver() override;
@@ -127,6 +128,8 @@ private:
     kUndoReferenceRemoved = 6,
     kUndoReferenceRestored = 7
   };
+  friend class BlockDwgFields;
+  void claimBlockBegin(const KvDbBlockTableRecord* block, KvDbAuditInfo* audit); // reads it if necessary
   static KvDbDwgFiler* beginUndo(KvDbBlockTableRecord* block, UndoCode code);
   static void recordAppend(KvDbBlockTableRecord* block, UndoCode code, const KvDbObjectId& id, bool hasDefinitions);
   static void replayReference(KvDbBlockTableRecord* block, UndoCode code, KvDbDwgFiler* filer);

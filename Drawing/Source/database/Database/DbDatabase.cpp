@@ -7,6 +7,7 @@
 #include "DbRoot/KvHandleTree.h"
 #include "RxEventImpl.h"
 #include "Objects/ObjectContainer.h"
+#include "Objects/WorkerReading.h"
 
 namespace {
 class KvDbDatabaseHelper : public KvDbDatabase {}; // the constructor of KvDbDatabase is for derived classes
@@ -55,6 +56,7 @@ KvDbDatabaseImpl::~KvDbDatabaseImpl() {
   m_isDestroying = true;
   if (exchangeThreadMode(KvDb::kSTMode) != KvDb::kSTMode) unpinObjects();
   dropHistory();
+  finalizePaging();
   if (filerController()) filerController()->clearDatabase();
   if (m_pIds) m_pIds->endDrawing();
   objectId().setNull();
@@ -158,7 +160,10 @@ void KvDbDatabase::setMultiThreadedMode(KvDb::MultiThreadedMode mode) {
     if (mode == KvDb::kMTRendering) ++impl->m_nRefsMTRendering;
     return;
   }
-  if (mode == KvDb::kMTRendering) closeInput(); // threads must not read from the file
+  if (mode == KvDb::kMTRendering) { // threads must not read from files
+    closeInput();
+    impl->bringBackPages();
+  }
   if (before == KvDb::kMTRendering) {
     if (mode == KvDb::kSTMode && impl->m_nRefsMTRendering > 1) { // others still render
       --impl->m_nRefsMTRendering;
@@ -180,6 +185,11 @@ KvDb::MultiThreadedMode KvDbDatabaseState::exchangeThreadMode(KvDb::MultiThreade
   return before;
 }
 
+void KvDbDatabaseState::startPaging() { static_cast<KvDbDatabaseImpl*>(this)->initializePaging(); }
+void KvDbDatabaseState::queueClosed(const KvDbObjectId& id) {
+  static_cast<KvDbDatabaseImpl*>(this)->enqueuePagingOnClose(id);
+}
+
 void KvDbDatabaseState::setMTLoading(bool loading) {
   if (m_isMTLoading.exchange(loading, std::memory_order_acq_rel) && !loading) unpinObjects();
 }
@@ -194,6 +204,8 @@ void KvDbDatabaseState::unpinObjects() {
 
 // --- origin
 
-KvDbHostAppServices* KvDbDatabase::appServices() const { return m_pDatabaseImpl->m_pAppServices; }
+KvDbHostAppServices* KvDbDatabase::appServices() const {
+  return m_pDatabaseImpl->isMTLoading() && KvDbWorkerReading::refuse() ? nullptr : m_pDatabaseImpl->m_pAppServices;
+}
 KvDbAuditInfo* KvDbDatabase::auditInfo() const { return m_pDatabaseImpl->recoverInfo(); }
 KvString KvDbDatabase::classDxfName(const KvRxClass* cls) const { return cls->dxfName(); }

@@ -23,6 +23,7 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   // calling it twice would lose the existing tables
   if (m_pDatabaseImpl->isInitialized()) throw KvError(eNotApplicable);
   const KvDbDatabasePtr kept(this);
+  m_pDatabaseImpl->initializePaging();
   const bool withStyles = !usingCoreOnly();
   const bool isNew = !m_pDatabaseImpl->isDatabaseLoading(); // otherwise the variables come from a file up to AC1009
   if (isNew) {

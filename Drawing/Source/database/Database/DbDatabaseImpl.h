@@ -11,6 +11,7 @@
 #include "Files/FileDependencyList.h"
 #include "Host/DbCommandBinding.h"
 #include "Indexes/DbBlockChanges.h"
+#include "Paging/DbPager.h"
 #include "Scales/DbDrawingScales.h"
 #include "Tables/DbDrawingTables.h"
 #include "Undo/DbTransactImpl.h"

@@ -74,6 +74,12 @@ public:
   }
   bool takeFilesMayDiffer() { return m_filesMayDiffer.exchange(false, std::memory_order_relaxed); }
 
+  // --- paging: whether closed objects may leave memory
+  bool isPaging() const { return m_isPaging; }
+  void setPaging(bool on) { m_isPaging = on; }
+  void startPaging(); // if the application wants it
+  void queueClosed(const KvDbObjectId& id);
+
   // --- handles
   KvDbHandle getNextAvailableHandle() const; // never one that is in use
   // Ignores a lower seed, and one above 2^63, which only damaged files have.
@@ -143,6 +149,7 @@ private:
   std::atomic<bool> m_filesMayDiffer{true};
   bool m_isLoading = false;
   bool m_isDestroying = false;
+  bool m_isPaging = false;
   const KvDbConversion* m_pConversion = nullptr;
   bool m_isExclusiveReadingEnabled = true;
 

@@ -183,7 +183,7 @@ void KvDbDictionary::dwgOutFields(KvDbDwgFiler* filer) const {
   for (size_t i = 0; i < count; ++i) {
     const KvDbDictItem& item = impl->m_items[i];
     if (isUnfiled(item)) continue;
-    const bool isLeftOut = type != KvDbFiler::kUndoFiler && item.val.isErased();
+    const bool isLeftOut = !filer->restoresObject() && item.val.isErased();
     filer->wrString(isLeftOut ? KvString() : item.key);
     const KvDbObjectId id = isLeftOut ? KvDbObjectId() : item.val;
     if (type == KvDbFiler::kFileFiler || !isHard)
@@ -210,7 +210,7 @@ KvResult KvDbDictionary::dwgInFields(KvDbDwgFiler* filer) {
     const KvString name = filer->rdString();
     const KvString key = isFile ? impl->checkAnonym(name) : name;
     const KvDbObjectId id = isFile || !impl->m_isHard ? filer->rdSoftOwnershipId() : filer->rdHardOwnershipId();
-    if (!id.isErased() || (isFile ? !id.isNull() && !filer->controller() : type == KvDbFiler::kUndoFiler))
+    if (!id.isErased() || (isFile ? !id.isNull() && !filer->controller() : filer->restoresObject()))
       impl->append(key, id);
     else if (!isFile)
       impl->append(KvString(), KvDbObjectId());

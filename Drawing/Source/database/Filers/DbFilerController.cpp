@@ -88,6 +88,7 @@ void KvDbFilerController::openR(KvStreamBuf* stream) { m_pStream = stream; }
 void KvDbFilerController::startDbLoading(KvDbDatabase* database, KvDbHostAppProgressMeter* meter) {
   m_pDatabase = database;
   KvDbDatabaseState::getImpl(database)->setFilerController(this);
+  KvDbDatabaseState::getImpl(database)->startPaging();
   m_pProgressMeter = meter;
 }
 

@@ -4,6 +4,7 @@
 #include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbFileFacts.h"
+#include "Paging/DbPager.h"
 #include "Tables/DbDrawingTables.h"
 
 void KvDbDatabase::closeInput() {
@@ -47,10 +48,11 @@ void KvDbFilerController::closeInput() {
   if (!state || !state->filerController()) return;
   const KvSmartPtr<KvDbFilerController> kept(this);
   const KvDbDerivedWrite derived(drawing);
+  KvDbDrawingPages::of(drawing).bringBackUnloaded();
   endDbLoading();
   const KvDbBlockTablePtr table = drawing->getBlockTableId().safeOpenObject();
   // In a partially loaded drawing the user has already seen the names, and new blocks have no kReferencedMark.
-  if (!useMTEngine() && !isPartiallyOpened() && !m_keepsBlockNumbers)
+  if (!isPartiallyOpened() && !m_keepsBlockNumbers)
     KvDbBlockTableImpl::updateAnonymousBlocks(table,
                                               drawing->originalFileType() == KvDb::kDwg && getDwgVer() > KvDb::vAC12);
   state->setFilerController(nullptr);

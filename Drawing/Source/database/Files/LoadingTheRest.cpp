@@ -64,19 +64,23 @@ void runWorkers(KvDbFilerController& loader, KvDbObjectIterator* objects, KvMTLo
 
 } // namespace
 
+void KvDbFilerController::readWithThreads(KvDbObjectIterator* objects, KvMTLoadReactor* reactor) {
+  readClassMtAwareness();
+  PinnedApplications applications;
+  applications.pin(database()->getRegAppTableId());
+  runWorkers(*this, objects, reactor);
+  for (const KvDbObjectId& id : std::exchange(m_mtProxyRefs, {}))
+    (void)turnToOriginalObject(id.safeOpenObject(KvDb::kForWrite)); // it stays a proxy if its class cannot read it
+}
+
 void KvDbFilerController::loadDrawingMT(KvDbObjectIterator* objects, KvMTLoadReactor* reactor) {
   if (useMTEngine()) {
-    readClassMtAwareness();
     const KvDbDatabase* drawing = database();
     for (const KvDbObjectId& shared :
          {drawing->getLayerZeroId(), drawing->getModelSpaceId(), drawing->getLinetypeByBlockId(),
           drawing->getLinetypeByLayerId(), drawing->getLinetypeContinuousId(), drawing->getTextStyleTableId()})
       shared.openObject();
-    PinnedApplications applications;
-    applications.pin(drawing->getRegAppTableId());
-    runWorkers(*this, objects, reactor);
-    for (const KvDbObjectId& id : std::exchange(m_mtProxyRefs, {}))
-      (void)turnToOriginalObject(id.safeOpenObject(KvDb::kForWrite)); // it stays a proxy if its class cannot read it
+    readWithThreads(objects, reactor);
   }
   readListedObjects();
   if (!isPartiallyOpened()) pmStop();

@@ -35,7 +35,7 @@ KvDbObjectId takeActiveViewport(const KvDbLayoutImpl& it, const KvDbFiler* filer
 KvDbObjectIdArray readViewportList(KvDbDwgFiler* filer) {
   KvDbObjectIdArray read, kept;
   kvdbDwgInSoftPointerIds(filer, read, true);
-  if (filer->filerType() == KvDbFiler::kUndoFiler || filer->filerType() == KvDbFiler::kPageFiler) return read;
+  if (filer->restoresObject()) return read;
   for (const KvDbObjectId& id : read)
     if (filer->isFile() ? !id.isNull() && !id->flags(kErasedMask) : !id.isErased()) kept.append(id);
   return kept;
@@ -49,7 +49,7 @@ void KvDbLayout::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbPlotSettings::dwgOutFields(filer);
   // These two filers get the lists unchanged: while ids are translated, the lists refer to the viewports of another
   // layout, and during undo the block may be restored only in part.
-  const bool isAsStored = filer->filerType() == KvDbFiler::kXlateFiler || filer->filerType() == KvDbFiler::kUndoFiler;
+  const bool isAsStored = filer->filerType() == KvDbFiler::kXlateFiler || filer->restoresObject();
   const Impl& it = isAsStored ? *reading<Impl>(this) : *Impl::validateLists(this);
   filer->wrString(it.m_layoutName);
   if (filer->filerType() == KvDbFiler::kPurgeFiler)

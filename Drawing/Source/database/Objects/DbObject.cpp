@@ -20,10 +20,10 @@ KvDbObject::~KvDbObject() { delete m_pImpl; }
 void KvDbObject::addRef() { ++m_nRefCounter; }
 long KvDbObject::numRefs() const { return m_nRefCounter; }
 
-// Whether the object is open for read only, by a single user. It is in a database then: other objects are always open
-// for write.
+// Whether the object is open for read only, by a single user, and nobody wants to know that it closes. It is in a
+// database then: other objects are always open for write.
 inline bool KvDbObjectImpl::isLastMereReader(const KvDbObject* object) {
-  return object->m_nRefCounter == 2 && object->getFlags(kPerOpening) == kReadEnabled;
+  return object->m_nRefCounter == 2 && object->getFlags(kPerOpening | kQueuedOnClose) == kReadEnabled;
 }
 
 void KvDbObject::release() { // speed matters: called whenever an object closes
@@ -84,11 +84,13 @@ void KvDbObjectImpl::finishClosing(KvDbObject* object) {
   KvDbObjectImpl* impl = object->m_pImpl;
   if (!impl->isDBRO()) [[unlikely]]
     return object->release(); // a reactor has removed it from the database
-  if (object->m_nRefCounter == 2)
+  const bool isLast = object->m_nRefCounter == 2;
+  if (isLast)
     impl->setOpenMode(KvDb::kNotOpen);
   else
     impl->setNewObject(false);
   --object->m_nRefCounter;
+  if (isLast && impl->getFlags(kQueuedOnClose)) KvDbDatabaseState::getImpl(impl->database())->queueClosed(impl->m_id);
 }
 
 inline void KvDbObjectImpl::downgrade(KvDbObject* object) {

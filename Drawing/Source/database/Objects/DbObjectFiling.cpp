@@ -97,7 +97,7 @@ void KvDbObjectImpl::dwgOutRefs(KvDbDwgFiler* filer) const {
   const KvDbObjectId dictionary = isDBRO() ? KvDbObjectId(extras().extDictionary) : KvDbObjectId();
   const KvDb::DwgVersion version = filer->dwgVersion();
   if (version > KvDb::vAC15) {
-    const bool isLeftOut = dictionary.isErased() && filer->filerType() != KvDbFiler::kUndoFiler;
+    const bool isLeftOut = dictionary.isErased() && !filer->restoresObject();
     filer->wrBool(isLeftOut);
     if (!isLeftOut) filer->wrHardOwnershipId(dictionary);
     if (version > KvDb::vAC24) filer->wrBool(isHasDsData());

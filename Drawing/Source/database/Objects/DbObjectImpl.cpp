@@ -1,6 +1,6 @@
 #include "DbObjectImpl.h"
 
-#include "DbDatabase.h"
+#include "Database/DbDatabaseState.h"
 #include "Gs/KvGsCache.h"
 #include "XData/XDataBase.h"
 #include "ObjectContainer.h"
@@ -51,7 +51,7 @@ void KvDbObjectImpl::setOwnerId(const KvDbObjectId& owner) {
 
 KvDbObject* KvDbObjectImpl::getObject() const {
   KV_ASSERT(m_id.isNull() || getOpenMode() != KvDb::kNotOpen);
-  return m_id.isNull() ? nullptr : static_cast<KvDbObject*>(m_id->getObjectPtr());
+  return m_id.isNull() ? nullptr : m_pObject;
 }
 
 bool KvDbObjectImpl::isLoading() const { return isDBRO() && m_id->flags(kObjectLoading); }
@@ -85,10 +85,26 @@ void KvDbObjectImpl::leaveDatabase() {
 void KvDbStubExt::bindObject(KvDbObject* object) {
   setObject(object);
   setFlags(0, kErasedMask);
-  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  impl->objectId() = KvDbObjectId(this);
-  impl->setDatabase(static_cast<KvDbDatabase*>(baseDatabase()));
+  prepareObject(object);
 }
+
+void KvDbStubExt::prepareObject(KvDbObject* object) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  auto* database = static_cast<KvDbDatabase*>(baseDatabase());
+  impl->objectId() = KvDbObjectId(this);
+  impl->setDatabase(database);
+  const bool isPaging = database && KvDbDatabaseState::getImpl(database)->isPaging();
+  if (isPaging) impl->setFlags(KvDbObjectImpl::kQueuedOnClose, KvDbObjectImpl::kQueuedOnClose);
+}
+
+bool KvDbObjectImpl::canLeaveMemory(const KvDbStubExt* id) {
+  const auto* object = static_cast<const KvDbObject*>(id->getObjectPtr());
+  const KvDbObjectImpl* impl = object->m_pImpl;
+  return object->m_nRefCounter == 1 && impl->getOpenMode() == KvDb::kNotOpen && !id->flags(kHoldsReference) &&
+         impl->extras().waitingFields.isEmpty() && impl->extras().formerDrawings.isEmpty();
+}
+
+void KvDbStubExt::dismissObject(KvDbObject* object) { KvDbSystemInternals::getImpl(object)->leaveDatabase(); }
 
 void KvDbStubExt::detachObject() {
   KvRxObject* held = getObjectPtr();

@@ -57,8 +57,10 @@ public:
     kUndoAppend = 0x40000,
     kAnnouncing = 0x80000, // reactors are being notified of a change; the object must stay in its database
     kDiffRedoSaved = 0x100000,
-    kHasUndoState = 0x200000, // transaction levels or a disable count are set, which closing must reset
-    kPerOpening = 0x7FF80 | kHasUndoState,
+    kHasUndoState = 0x200000,  // transaction levels or a disable count are set, which closing must reset
+    kBeingRead = 0x400000,     // from a file or a page: what the object sets is no change of the drawing
+    kQueuedOnClose = 0x800000, // the database removes closed objects from memory; see Paging/DbPager.h
+    kPerOpening = 0x7FF80 | kHasUndoState | kBeingRead,
     kOpenMarks = kReadEnabled | kWriteEnabled | kNotifyEnabled,
     kInitialFlags = kModifiedItself | kWriteEnabled | kReadEnabled | kNewObject | kHasUndoState
   };
@@ -83,6 +85,9 @@ public:
   KV_OBJECT_FLAG(isAnnouncing, setAnnouncing, kAnnouncing)
 #undef KV_OBJECT_FLAG
   bool isModified() const { return getFlags(kModifiedItself | kModifiedGraphics) != 0; }
+  bool isBeingRead() const { return getFlags(kBeingRead) != 0; }
+  void setBeingRead() { setFlags(kBeingRead, kBeingRead); } // until the object is closed
+  bool isOpenForChanges() const { return getFlags(kWriteEnabled | kBeingRead) == kWriteEnabled; }
 
   void setOpenMode(KvDb::OpenMode mode) { // adds the bits of the mode; kNotOpen clears kPerOpening
     if (mode != KvDb::kNotOpen) return addOpenMode(mode);
@@ -140,6 +145,25 @@ public:
   void setDiffSaved(bool redo, bool saved) {
     const KvUInt32 mask = redo ? kDiffRedoSaved : kDiffUndoSaved;
     setFlags(mask, saved ? mask : 0);
+  }
+
+  // --- leaving memory; see Paging/DbPager.h
+  static bool canLeaveMemory(const KvDbStubExt* id); // nobody has the object open, and a page can contain it
+  // What closing leaves unchanged and dwgOut does not write.
+  KvUInt32 lastingFlags() const {
+    return getFlags(~KvUInt32(kPerOpening)) | (m_isDiffUndoEnabled ? 1u << 30 : 0) |
+           (m_hasSaveVersionOverride ? 1u << 31 : 0);
+  }
+  void restoreLastingFlags(KvUInt32 flags) {
+    m_isDiffUndoEnabled = flags >> 30 & 1;
+    m_hasSaveVersionOverride = flags >> 31;
+    setFlags(~KvUInt32(0), flags & ~(3u << 30));
+  }
+  KvGsCache* exchangeGsNode(KvGsCache* node) { return std::exchange(m_pGsNode, node); }
+  bool hasTransientReactors() const { return !extras().transientReactors.isEmpty(); }
+  KvArray<KvSmartPtr<KvDbObjectReactor>> takeTransientReactors() { return takeExtra(&Extras::transientReactors); }
+  void setTransientReactors(const KvArray<KvSmartPtr<KvDbObjectReactor>>& reactors) {
+    setExtra(&Extras::transientReactors, reactors);
   }
 
   // --- place in the file that the object was read from
@@ -280,6 +304,9 @@ public:
   virtual void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version);
   virtual void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                               KvDbAuditInfo* auditInfo);
+  // Called by the loading thread for an object that a worker thread has read: does what reading it requires of other
+  // objects. Those cannot be opened by a worker, where KvDbFilerController::isMTMode returns true.
+  virtual void endMTLoading(KvDbObject* /*object*/, KvDb::SaveType, KvDb::DwgVersion) {}
   virtual KvRxClass* saveAsClass(KvRxClass* cls) const { return cls; }
   // If it returns false, a save leaves the object out and issues a warning.
   virtual bool fitsFile(KvDb::SaveType, KvDb::DwgVersion) const { return true; }

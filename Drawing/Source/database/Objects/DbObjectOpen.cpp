@@ -4,6 +4,7 @@
 #include "DbObjectImpl.h"
 #include "DbObjectOverrule.h"
 #include "DbRoot/KvErrorWithId.h"
+#include "WorkerReading.h"
 
 namespace {
 
@@ -176,6 +177,7 @@ KvResult KvDbObjectId::openOwnObject(KvDbObjectPtr& result, KvDb::OpenMode mode,
   if (threads == KvDb::kSTMode || (threads == KvDb::kMTLoading && !databaseImpl->isMTLoading()))
     return KvDbObjectImpl::openStub(stub, result, mode, openErased);
   if (threads == KvDb::kMTLoading) {
+    if (KvDbWorkerReading::refuse()) return eWrongType;
     if (stub->flags(kHoldsReference)) {
       result = static_cast<KvDbObject*>(stub->getObjectPtr());
       return eOk;

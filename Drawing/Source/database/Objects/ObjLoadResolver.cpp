@@ -3,15 +3,22 @@
 #include "Database/DbDatabaseState.h"
 
 namespace {
-struct PooledResolver final : KvRxObjectImpl<KvObjLoadResolver> { // from a pool, because a file has millions
+
+template<class T> struct Pooled final : KvRxObjectImpl<T> { // from a pool, because a file has millions
   KV_BLOCK_OPERATORS();
 };
-} // namespace
-
-KvRxObjectPtr KvObjLoadResolver::createObject(const KvDbObjectId& id, KvUInt32 offset) {
-  KvObjLoadResolver* resolver = new PooledResolver;
+template<class T> KvRxObjectPtr newResolver(const KvDbObjectId& id, KvUInt32 offset) {
+  T* resolver = new Pooled<T>;
   resolver->init(id, offset);
   return KvRxObjectPtr(resolver, kKvRxAttach);
+}
+
+} // namespace
+
+// --- objects that have not been read yet
+
+KvRxObjectPtr KvObjLoadResolver::createObject(const KvDbObjectId& id, KvUInt32 offset) {
+  return newResolver<KvObjLoadResolver>(id, offset);
 }
 
 void KvObjLoadResolver::init(const KvDbObjectId& id, KvUInt32 offset) {
@@ -19,10 +26,14 @@ void KvObjLoadResolver::init(const KvDbObjectId& id, KvUInt32 offset) {
   m_offset = offset;
 }
 
+KvDbObjectPtr KvObjLoadResolver::load(KvDbFilerController& controller) const {
+  return controller.loadObjectAt(m_offset);
+}
+
 KvRxObject* KvObjLoadResolver::queryX(const KvRxClass* cls) const {
   if (cls != KvDbObject::desc() && !(cls && cls->isDerivedFrom(KvDbObject::desc()))) return KvRxObject::queryX(cls);
   KvDbFilerController* controller = KvDbDatabaseState::getImpl(m_id.originalDatabase())->filerController();
-  if (!controller || !controller->database()) return nullptr; // the database may be being destroyed
+  if (!controller || !controller->database()) return resultWithoutFile(); // the database may be being destroyed
   const KvRxObjectPtr kept(this);
   const auto replaceObject = [this](KvRxObject* by, KvUInt32 flags) { // drops what has been read so far
     m_id->detachObject();
@@ -32,7 +43,7 @@ KvRxObject* KvObjLoadResolver::queryX(const KvRxClass* cls) const {
   m_id->setFlags(kObjectLoading, kObjectLoading | kObjectLeftOnDisk);
   m_id->setObject(nullptr);
   try {
-    KvDbObjectPtr object = controller->loadObjectAt(m_offset);
+    KvDbObjectPtr object = load(*controller);
     if (object.isNull())
       replaceObject(nullptr, kErasedPermanently);
     else if (m_id->flags(kObjectLoading))
@@ -42,4 +53,25 @@ KvRxObject* KvObjLoadResolver::queryX(const KvRxClass* cls) const {
     replaceObject(kept, kObjectLeftOnDisk);
     throw;
   }
+}
+
+// --- objects that worker threads read
+
+KvRxObjectPtr KvObjMTLoadResolver::createObject(const KvDbObjectId& id, KvUInt32 offset) {
+  return newResolver<KvObjMTLoadResolver>(id, offset);
+}
+
+KvObjMTLoadResolver::~KvObjMTLoadResolver() {
+  if (!read.object.isNull()) KvDbStubExt::dismissObject(read.object);
+}
+
+KvResult KvObjMTLoadResolver::loadObject(KvDbFilerController* controller, int thread) {
+  return controller->loadObject(read.object, this, thread);
+}
+
+KvDbObjectPtr KvObjMTLoadResolver::load(KvDbFilerController& controller) const {
+  if (read.object.isNull()) return KvObjLoadResolver::load(controller);
+  KvDbObjectPtr object;
+  kvThrowIfFailed(controller.loadObject(object, this, -1));
+  return object;
 }

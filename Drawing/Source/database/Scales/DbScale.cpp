@@ -90,7 +90,7 @@ void KvDbScaleImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, Kv
 void KvDbScale::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   const KvScaleValues& values = implOf<Impl>(this)->m_values;
-  filer->wrInt16(filer->filerType() == KvDbFiler::kUndoFiler && values.isTemporary);
+  filer->wrInt16(filer->restoresObject() && values.isTemporary);
   filer->wrString(values.name);
   filer->wrDouble(values.paperUnits);
   filer->wrDouble(values.drawingUnits);

@@ -64,7 +64,8 @@ KvDbLinetypeTablePtr linetypes(const KvDbDatabase* database) {
 KvDbObjectId specialLinetype(const KvDbDatabase* database, KvDbLinetypeTableImpl::Special which) {
   const KvDbObjectId id = database->getLinetypeTableId();
   if (id.isNull()) return id;
-  const bool isPlain = KvDbObjectImpl::canOpenDirectly() && !id->flags(kRedirected | kErasedMask | kResolverMask);
+  const bool isPlain = (KvDbObjectImpl::canOpenDirectly() || KvDbDatabaseState::getImpl(database)->isMTLoading()) &&
+                       !id->flags(kRedirected | kErasedMask | kResolverMask);
   if (const KvRxObject* table = id->getObjectPtr(); isPlain && table && table->isA() == KvDbLinetypeTable::desc())
     return implOf<KvDbLinetypeTableImpl>(static_cast<const KvDbLinetypeTable*>(table))->special(which);
   return implOf<KvDbLinetypeTableImpl>(linetypes(database))->special(which);

@@ -38,14 +38,20 @@ enum class KvUndoRecord {
   kImage    // the gate writes the object as it is before the change
 };
 
-[[noreturn, gnu::noinline]] void throwNotOpenForWrite(const KvDbObject* object, const KvDbObjectImpl* impl) {
+// Throws eNotOpenForWrite unless the object is being read.
+[[gnu::noinline]] void checkBeingRead(const KvDbObject* object, const KvDbObjectImpl* impl) {
+  if (impl->isBeingRead()) return;
   KV_FAIL();
   throw KvError_WithId(eNotOpenForWrite, impl->objectId(), object->isA() ? object->isA()->name() : KvString());
 }
 
-inline void checkWriteEnabled(const KvDbObject* object, const KvDbObjectImpl* impl) {
-  if (!impl->isWriteEnabled()) [[unlikely]]
-    throwNotOpenForWrite(object, impl);
+// Returns false if the object is being read from a file or a page, or is not in a database: that is no change of the
+// drawing. Throws eNotOpenForWrite if the object is not open for write.
+inline bool isChange(const KvDbObject* object, const KvDbObjectImpl* impl) {
+  if (impl->isOpenForChanges()) [[likely]]
+    return impl->isDBRO();
+  checkBeingRead(object, impl);
+  return false;
 }
 
 // Asks all who have to act before an object changes; nothing has been recorded yet. A further subject belongs here.
@@ -62,23 +68,21 @@ inline bool isRecordDue(const KvDbObjectImpl* impl, int level, bool isForced) {
 // Inlined into its callers, since nearly every change of a changed object ends after a few tests.
 [[gnu::always_inline]] inline bool passGate(KvDbObject* object, KvUndoRecord record, bool isForced) {
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  checkWriteEnabled(object, impl);
-  if (!impl->isDBRO()) return false;
   KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(impl->database());
-  const bool isChange = record != KvUndoRecord::kNone;
+  const bool changes = record != KvUndoRecord::kNone;
   const bool hasUnsentNotifications = impl->isModified();
-  if (isChange && !askBeforeChange(object, impl)) return false;
+  if (changes && !askBeforeChange(object, impl)) return false;
   databaseImpl->noteFilesMayDiffer(); // after the reactors, which may ask for the list of files
 
   const int level = databaseImpl->numActiveTransactions();
   impl->enterUndoStep(databaseImpl->undoStep());
-  if (isChange && impl->transModifiedIn() < level) databaseImpl->join(object, hasUnsentNotifications);
+  if (changes && impl->transModifiedIn() < level) databaseImpl->join(object, hasUnsentNotifications);
 
   KvDbUndoFilerImpl* undo = databaseImpl->dueUndoFiler();
-  if (isChange && (!undo || impl->isUndoRecordingDisabled())) databaseImpl->noteUnrecorded(impl);
+  if (changes && (!undo || impl->isUndoRecordingDisabled())) databaseImpl->noteUnrecorded(impl);
   const bool isDue = undo && isRecordDue(impl, level, isForced);
-  if (impl->isDiffSaved()) databaseImpl->keepDiffBases(object, isDue && isChange);
-  if (!isDue || !isChange) return isDue;
+  if (impl->isDiffSaved()) databaseImpl->keepDiffBases(object, isDue && changes);
+  if (!isDue || !changes) return isDue;
 
   const bool isImage = record == KvUndoRecord::kImage;
   undo->writeObjectRecord(object, isImage);
@@ -93,7 +97,7 @@ inline bool isRecordDue(const KvDbObjectImpl* impl, int level, bool isForced) {
 // result with undoFiler().
 inline bool passGateByFlags(KvDbObject* object, KvUndoRecord record) {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  if (!impl->isDBRO()) return passGate(object, record, false);
+  if (!isChange(object, impl)) return false;
   KvDbDatabaseState* flags = KvDbDatabaseState::getImpl(impl->database());
   const bool isForced = flags->isUndoOutputForced();
   flags->forceUndoOutput(false); // it was meant for this object: reactors may change others, and writing may fail
@@ -123,8 +127,7 @@ void KvDbObject::assertWriteEnabled(bool fullImage, bool recordChange) {
 }
 
 KvDbDwgFiler* KvDbObject::undoFiler() {
-  checkWriteEnabled(this, m_pImpl);
-  if (!m_pImpl->isDBRO() || m_pImpl->isUndoRecordingDisabled()) return nullptr;
+  if (!isChange(this, m_pImpl) || m_pImpl->isUndoRecordingDisabled()) return nullptr;
   return m_pImpl->database()->undoFiler();
 }
 
@@ -133,5 +136,6 @@ KvDbDwgFiler* KvDbObject::beginUndoRecord(KvRxClass* cls, int code) {
 }
 
 KvDbDwgFiler* KvDbObjectImpl::beginForcedUndoRecord(KvDbObject* object, KvRxClass* cls, int code) {
+  if (!isChange(object, KvDbSystemInternals::getImpl(object))) return nullptr;
   return passGate(object, KvUndoRecord::kPartial, true) ? beginPartialRecord(object, cls, code) : nullptr;
 }

@@ -87,6 +87,7 @@ void KvDbObjectImpl::changeOwner(const KvDbObjectId& id, const KvDbObjectId& own
   else
     drawing->noteUnrecorded(drawing);
   id->setOwnerId(owner);
+  id->setFlags(0, kObjectSameOnDisk);
 }
 
 // --- replay

@@ -14,10 +14,6 @@ using ViewportData = KvDbViewportImpl;
 // one version lacks the angle and the base point
 bool hasSnapFrame(KvDb::DwgVersion version) { return version != KvDb::vAC18 + 1; }
 
-bool restoresSameViewport(const KvDbFiler* filer) { // restores the same viewport instead of creating one
-  return filer->filerType() == KvDbFiler::kUndoFiler || filer->filerType() == KvDbFiler::kPageFiler;
-}
-
 void dwgOutFrozenLayers(KvDbDwgFiler* filer, std::vector<KvDbObjectId> layers) {
   if (filer->isFile()) std::erase_if(layers, [](const KvDbObjectId& layer) { return layer.isErased(); });
   filer->wrInt32(static_cast<KvInt32>(layers.size()));
@@ -114,7 +110,7 @@ void KvDbViewport::dwgOutFields(KvDbDwgFiler* filer) const {
   // the reference to the sun is written, as the round-trip record refers to it
   if (version > KvDb::vAC12 && version <= KvDb::vAC18) filer->addReference(impl->m_sunId, KvDb::kHardOwnershipRef);
   if (!filer->isFile()) filer->wrInt16(static_cast<KvInt16>(impl->m_snapIsoPair));
-  if (restoresSameViewport(filer)) filer->wrHardPointerId(impl->m_vxRecordId);
+  if (filer->restoresObject()) filer->wrHardPointerId(impl->m_vxRecordId);
   if (filer->filerType() == KvDbFiler::kPageFiler) filer->wrAddress(impl->m_gsView);
 }
 
@@ -130,7 +126,7 @@ KvResult KvDbViewport::dwgInFields(KvDbDwgFiler* filer) {
   else
     impl->m_vxRecordId = filer->rdHardPointerId();
   if (!filer->isFile()) impl->m_snapIsoPair = static_cast<KvUInt16>(filer->rdInt16());
-  if (restoresSameViewport(filer)) impl->m_vxRecordId = filer->rdHardPointerId();
+  if (filer->restoresObject()) impl->m_vxRecordId = filer->rdHardPointerId();
   if (filer->filerType() == KvDbFiler::kPageFiler) impl->m_gsView = static_cast<KvGsView*>(filer->rdAddress());
   return eOk;
 }

@@ -11,13 +11,7 @@
 using View = KvDbViewTableRecord;
 using ViewImpl = KvDbViewTableRecordImpl;
 
-// --- DWG. Undo and paging restore the same record, so they also need the values that files do not contain.
-
-namespace {
-bool keepsAll(const KvDbFiler* filer) {
-  return filer->filerType() == KvDbFiler::kUndoFiler || filer->filerType() == KvDbFiler::kPageFiler;
-}
-} // namespace
+// --- DWG. Undo and paging also need the values that files do not contain.
 
 void View::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbAbstractViewTableRecord::dwgOutFields(filer);
@@ -25,11 +19,11 @@ void View::dwgOutFields(KvDbDwgFiler* filer) const {
   filer->wrBool(!impl->isModelSpaceView());
   if (filer->dwgVersion() <= KvDb::vAC14) return;
   filer->wrBool(impl->m_ucsFlag);
-  if (impl->m_ucsFlag || keepsAll(filer)) impl->dwgOutUcs(filer);
+  if (impl->m_ucsFlag || filer->restoresObject()) impl->dwgOutUcs(filer);
   if (filer->dwgVersion() <= KvDb::vAC18) return;
   filer->wrBool(impl->m_isCameraPlottable);
   filer->wrSoftPointerId(impl->m_liveSectionId);
-  if (keepsAll(filer)) filer->wrSoftPointerId(impl->m_cameraId);
+  if (filer->restoresObject()) filer->wrSoftPointerId(impl->m_cameraId);
 }
 
 KvResult View::dwgInFields(KvDbDwgFiler* filer) {
@@ -38,11 +32,11 @@ KvResult View::dwgInFields(KvDbDwgFiler* filer) {
   impl->setPaperSpace(filer->rdBool());
   if (filer->dwgVersion() <= KvDb::vAC14) return eOk;
   impl->m_ucsFlag = filer->rdBool();
-  if (impl->m_ucsFlag || keepsAll(filer)) impl->dwgInUcs(filer);
+  if (impl->m_ucsFlag || filer->restoresObject()) impl->dwgInUcs(filer);
   if (filer->dwgVersion() <= KvDb::vAC18) return eOk;
   impl->m_isCameraPlottable = filer->rdBool();
   impl->m_liveSectionId = filer->rdSoftPointerId();
-  if (keepsAll(filer)) impl->m_cameraId = filer->rdSoftPointerId();
+  if (filer->restoresObject()) impl->m_cameraId = filer->rdSoftPointerId();
   return eOk;
 }
 

@@ -40,18 +40,13 @@ KvGiMaterialMap rdMap(KvDbDwgFiler* filer) {
   return map;
 }
 
-// Undo and paging store the member, not the key in the dictionary, which is restored separately.
-bool isUndoOrPagingFiler(const KvDbDwgFiler* filer) {
-  return filer->filerType() == KvDbFiler::kUndoFiler || filer->filerType() == KvDbFiler::kPageFiler;
-}
-
 } // namespace
 
 void KvDbMaterial::dwgOutFields(KvDbDwgFiler* filer) const {
   const Impl* impl = reading<Impl>(this);
   const auto wrChannel = [&](Impl::Channel channel) { wrMap(filer, impl->filedMap(channel, filer)); };
   KvDbObject::dwgOutFields(filer);
-  filer->wrString(isUndoOrPagingFiler(filer) ? impl->m_name : name());
+  filer->wrString(filer->restoresObject() ? impl->m_name : name());
   filer->wrString(impl->m_description);
   KvTextureFiling::dwgOut(filer, impl->m_ambient);
   KvTextureFiling::dwgOut(filer, impl->m_diffuse);

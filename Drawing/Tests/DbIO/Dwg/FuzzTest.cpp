@@ -1,5 +1,6 @@
 // Changes good DWG files of every version at random. Most changes get the right CRC, so that they reach the readers of
 // the objects.
+#include "ByThreads.h"
 #include "DrawingWithEverything.h"
 #include "DwgFiles.h"
 #include "Fuzzing.h"
@@ -87,6 +88,18 @@ TEST_F(Fuzzing, changedDwgFilesLoadOrAreRefused) {
     sound.emplace_back(fileOf(drawingWithEverything(services), {KvDb::kDwg, version}));
   for (const std::string& file : smallRealFiles(".dwg")) sound.emplace_back(file);
   run(60, [&](unsigned seed) { return Vandal(seed).damaged(sound[seed % sound.size()]); });
+}
+
+TEST_F(Fuzzing, threadsMakeNoDifferenceForChangedDwgFiles) {
+  std::vector<FileParts> sound;
+  for (const KvDb::DwgVersion version : kDwgVersions)
+    sound.emplace_back(fileOf(drawingWithEverything(services), {KvDb::kDwg, version}));
+  const unsigned first = setting("KV_FUZZ_FIRST", 0), count = setting("KV_FUZZ_COUNT", 30);
+  for (unsigned seed = first; seed < first + count; ++seed) {
+    SCOPED_TRACE(testing::Message() << "seed " << seed);
+    EXPECT_TRUE(loadsAlikeByThreads(services, Vandal(seed).damaged(sound[seed % sound.size()])));
+    asserted("");
+  }
 }
 
 } // namespace

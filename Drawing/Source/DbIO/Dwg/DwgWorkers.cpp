@@ -1,0 +1,120 @@
+#include "DwgWorkers.h"
+
+#include "DbBlockReference.h"
+#include "DbMTLoadReactor.h"
+#include "Objects/DbObjectImpl.h"
+#include "Objects/WorkerReading.h"
+#include <algorithm>
+#include <thread>
+
+KvDwgThreading& KvDwgThreading::current() {
+  static KvDwgThreading current{std::min(std::thread::hardware_concurrency(), 8u), 10000};
+  return current;
+}
+
+namespace {
+
+std::vector<KvObjMTLoadResolver*> inOrderOfFile(std::vector<KvObjMTLoadResolver*> objects) {
+  const auto place = [](const KvObjMTLoadResolver* object) { return object->offset(); };
+  if (!std::ranges::is_sorted(objects, {}, place)) std::ranges::sort(objects, {}, place);
+  return objects;
+}
+
+// Few enough for all threads to have work until the end, and enough to make it rare that two of them unpack the same
+// page.
+size_t portionOf(size_t objects, int threads) {
+  return std::clamp(objects / (static_cast<size_t>(threads) * 8), size_t(64), size_t(8192));
+}
+
+} // namespace
+
+struct KvDwgWorkers::Worker {
+  Worker(KvDbFilerController& loader, const KvDwgContainer& shared, KvUInt64 lastHandle, KvDwgReferences& references)
+      : container(shared.newReader()), reader(loader, lastHandle, &references) {}
+  std::unique_ptr<KvDwgContainer> container;
+  KvDwgFileReader reader;
+};
+
+KvDwgWorkers::KvDwgWorkers(KvDbFilerController& loader, const KvDwgContainer& container, KvUInt64 lastHandle,
+                           int threads, std::vector<KvObjMTLoadResolver*> objects, KvMTLoadReactor* reactor)
+    : m_loader(loader), m_objects(inOrderOfFile(std::move(objects))), m_portion(portionOf(m_objects.size(), threads)),
+      m_pReactor(reactor) {
+  for (int i = 0; i < threads; ++i) {
+    m_references.push_back(std::make_unique<KvDwgReferences>());
+    m_workers.push_back(std::make_unique<Worker>(loader, container, lastHandle, *m_references.back()));
+  }
+}
+
+KvDwgWorkers::~KvDwgWorkers() = default;
+
+// If a worker throws, the others stop after the object that they are reading.
+void KvDwgWorkers::apcEntryPoint(KvInt64 thread) {
+  const struct Ending {
+    KvDwgWorkers& work;
+    int exceptions = std::uncaught_exceptions();
+    ~Ending() {
+      if (std::uncaught_exceptions() > exceptions) work.m_isEnding = true;
+    }
+  } ending{*this};
+  for (size_t start; (start = m_next.fetch_add(m_portion)) < m_objects.size();) {
+    if (m_pReactor && m_pReactor->shouldInterrupt()) throw KvError(eVetoed);
+    for (size_t i = start; i < std::min(start + m_portion, m_objects.size()) && !m_isEnding; ++i)
+      if (m_objects[i]->loadObject(&m_loader, static_cast<int>(thread)) == eOk && m_pReactor)
+        tellReactor(*m_objects[i]);
+  }
+}
+
+void KvDwgWorkers::tellReactor(const KvObjMTLoadResolver& resolver) const {
+  if (!resolver.read.object->isA()->isDerivedFrom(KvDbBlockReference::desc())) return;
+  KvMutex* const mutex = m_pReactor->accessMutex();
+  const auto lock = mutex ? std::unique_lock(*mutex) : std::unique_lock<KvMutex>();
+  m_pReactor->insertDetected(resolver.id());
+}
+
+KvResult KvDwgWorkers::readObject(KvObjMTLoadResolver& resolver, int thread) {
+  Worker& worker = *m_workers[static_cast<size_t>(thread)];
+  KvDwgReferences& references = *m_references[static_cast<size_t>(thread)];
+  const size_t firstReference = references.size();
+  const KvDbObjectId id = resolver.id();
+  const KvDbWorkerReading reading;
+  KvDbObjectPtr object;
+  KvResult result = eNotHandled;
+  KvUInt32 length = 0;
+  KvUInt16 type = 0;
+  try {
+    const KvUInt32 place = resolver.offset(), room = worker.container->size(KvDwgSection::kObjects) - place;
+    const std::optional<KvDwgRecordHead> head = KvDwgRecordHead::of(
+        worker.container->read(KvDwgSection::kObjects, place, std::min(room, KvDwgRecordHead::kLongest)), room,
+        m_loader.getDwgVer());
+    // The loading thread limits how much it checks of long records.
+    if (!head || head->length() > KvDwgRecordHead::kShortRecord ||
+        head->handle != KvUInt64(id.getNonForwardedHandle()) || !m_loader.isClassMTAware(type = head->type))
+      return eNotHandled;
+    length = head->length();
+    const KvDwgByteSpan record = worker.container->read(KvDwgSection::kObjects, place, length);
+    if (!kvDwgEndsWithCrc(record)) return eNotHandled;
+    object = KvDbObject::cast(m_loader.getObjectClass(type).create());
+    if (object.isNull()) return eNotHandled;
+    KvDbSystemInternals::getImpl(object)->setBeingRead();
+    id->prepareObject(object);
+    worker.reader.openRecord(*head, record);
+    result = worker.reader.readObject(object, type);
+  } catch (const KvError&) { // the loading thread gets the same error, if it needs the object
+  }
+  const KvDbObjectId owner = id->ownerId(); // reading has set it
+  id->setOwnerId(KvDbObjectId());
+  if (reading.hasBeenRefused() || (result != eOk && result != eWasErased)) {
+    references.resize(firstReference);
+    if (!object.isNull()) KvDbStubExt::dismissObject(object);
+    return eNotHandled;
+  }
+  resolver.read = {object,
+                   owner,
+                   static_cast<KvUInt32>(firstReference),
+                   static_cast<KvUInt32>(references.size()),
+                   length,
+                   static_cast<KvUInt16>(thread),
+                   type,
+                   result == eWasErased};
+  return eOk;
+}

@@ -1,0 +1,270 @@
+#include "DbPager.h"
+
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "Database/DbDatabaseState.h"
+#include "DbCopyFiler.h"
+#include "DbHostAppServices.h"
+#include "DbRoot/KvHandleTree.h"
+#include "PageResolvers.h"
+
+namespace {
+
+using MemoryStream = KvStaticRxObject<KvMemoryStreamImpl<KvMemoryStream>>;
+
+// The host's stream may contain more than the page, and reading single values from it would be slow. So a page begins
+// with its size, and is copied at once.
+class PageReader : public KvStaticRxObject<KvDbPageFiler<KvCopyFilerBase<KvDbDwgFiler, KvScratchStream>>> {
+public:
+  PageReader(KvDbDatabase* database, KvStreamBuf* page) {
+    setDatabase(database);
+    KvUInt32 left = 0;
+    page->getBytes(&left, sizeof left);
+    KvUInt8 bytes[2048];
+    for (KvUInt32 n; left; left -= n) {
+      n = std::min<KvUInt32>(left, sizeof bytes);
+      page->getBytes(bytes, n);
+      stream().putBytes(bytes, n);
+    }
+    rewind();
+  }
+};
+
+bool isLoadedXref(const KvDbObject* object) {
+  return object->isKindOf(KvDbBlockTableRecord::desc()) &&
+         !implOf<KvDbBlockTableRecordImpl>(object)->m_pXrefDatabase.isNull();
+}
+
+} // namespace
+
+struct KvDbPager::Writer {
+  struct Filer : KvStaticRxObject<KvDbPageFiler<KvCopyFilerBase<KvDbDwgFiler, MemoryStream>>> {
+    void begin() {
+      rewind();
+      stream().truncate();
+      wrInt32(0);
+    }
+    KvStreamBuf* end() {
+      const auto size = static_cast<KvInt32>(tell() - sizeof(KvInt32));
+      rewind();
+      wrInt32(size);
+      rewind();
+      return &stream();
+    }
+  } filer;
+};
+
+KvDbPager::KvDbPager(KvDbDatabase* database, const KvSmartPtr<KvDbPageController>& controller, int pagingType)
+    : m_pDatabase(database), m_pController(controller), m_pagingType(pagingType),
+      m_pRoot(KvDbSystemInternals::getImpl(database)->objectId()), m_pWriter(std::make_unique<Writer>()) {
+  m_pWriter->filer.setDatabase(database);
+  m_pRoot->setData(kPagingData, new Node{m_pRoot, m_pRoot});
+}
+
+KvDbPager::~KvDbPager() {
+  while (m_length) dequeue(nodeOf(m_pRoot)->next);
+  delete static_cast<Node*>(m_pRoot->getData(kPagingData, true));
+}
+
+// --- the queue
+
+KvDbPager::Node* KvDbPager::nodeOf(KvDbStub* id) { return static_cast<Node*>(id->getData(kPagingData)); }
+
+void KvDbPager::enqueue(KvDbStub* id, KvUInt32 offset) {
+  const KvMutexAutoLock lock(m_mutex);
+  if (id == m_pRoot) return;
+  Node *node = nodeOf(id), *root = nodeOf(m_pRoot);
+  if (node) {
+    if (root->previous == id) return;
+    unlink(node);
+  } else {
+    id->setData(kPagingData, node = new Node);
+    ++m_length;
+  }
+  if (offset) node->offset = offset;
+  node->previous = root->previous;
+  node->next = m_pRoot;
+  nodeOf(root->previous)->next = id;
+  root->previous = id;
+}
+
+void KvDbPager::unlink(Node* node) {
+  KvDbStub* const id = nodeOf(node->next)->previous;
+  if (m_pNext == id) m_pNext = node->next;
+  nodeOf(node->previous)->next = node->next;
+  nodeOf(node->next)->previous = node->previous;
+}
+
+void KvDbPager::dequeue(KvDbStub* id) {
+  Node* node = nodeOf(id);
+  if (!node) return;
+  unlink(node);
+  delete static_cast<Node*>(id->getData(kPagingData, true));
+  --m_length;
+}
+
+// --- out of memory
+
+// Each object is looked at once, also if the application opens and closes it meanwhile, which moves it to the end of
+// the queue.
+void KvDbPager::pageObjects() {
+  const KvMutexAutoLock lock(m_mutex);
+  if (m_pNext) return; // called by the controller
+  const struct End {
+    KvDbStub*& next;
+    ~End() { next = nullptr; }
+  } end{m_pNext};
+  m_pNext = nodeOf(m_pRoot)->next;
+  for (size_t left = m_length; left && m_pNext != m_pRoot; --left) {
+    KvDbStub* const id = m_pNext;
+    m_pNext = nodeOf(id)->next;
+    if (pageObject(static_cast<KvDbStubExt*>(id)) == eStopPaging) return;
+  }
+}
+
+KvResult KvDbPager::pageObject(KvDbStubExt* id) {
+  if (id->flags(kErasedPermanently | kResolverMask) || !id->getObjectPtr()) return dequeue(id), eOk;
+  if (!KvDbObjectImpl::canLeaveMemory(id)) return eNotOpenForNotify;
+  if (const KvResult refused = m_pController->subPage(KvDbObjectId(id)); refused != eOk) return refused;
+  if (id->flags(kResolverMask) || !nodeOf(id) || !KvDbObjectImpl::canLeaveMemory(id)) return eOk; // it has been opened
+  auto* const object = static_cast<KvDbObject*>(id->getObjectPtr());
+  if (isLoadedXref(object)) return eOk;
+
+  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  const KvUInt32 offset = nodeOf(id)->offset;
+  const bool isInFile = offset && id->flags(kObjectSameOnDisk) && !impl->isDiffSaved() &&
+                        !impl->hasTransientReactors() && KvDbDatabaseState::getImpl(m_pDatabase)->filerController();
+  KvInt64 key = 0;
+  if (allows(KvDb::kUnload) && isInFile) {
+    const KvRxObjectPtr resolver = KvObjUnloadResolver::createObject(object, offset);
+    id->setFlags(kObjectLeftOnDisk, kObjectLeftOnDisk | kObjectSameOnDisk);
+    id->setObject(resolver);
+  } else if (allows(KvDb::kPage) && pageOut(object, key)) {
+    const KvRxObjectPtr resolver = KvObjPageResolver::createObject(object, key);
+    id->setFlags(kObjectPageOnDisk, kObjectPageOnDisk);
+    id->setObject(resolver);
+  } else {
+    return eOk;
+  }
+  dequeue(id);
+  return eOk;
+}
+
+// The object stays in memory if the controller has no room for it.
+bool KvDbPager::pageOut(KvDbObject* object, KvInt64& key) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  const struct Reading { // neither the object nor its reactors are notified
+    KvDbObjectImpl* impl;
+    ~Reading() { impl->setOpenMode(KvDb::kNotOpen); }
+  } reading{impl};
+  impl->setOpenMode(KvDb::kForRead);
+  Writer::Filer& filer = m_pWriter->filer;
+  filer.begin();
+  filer.wrAddress(object->isA());
+  filer.wrInt32(static_cast<KvInt32>(impl->lastingFlags()));
+  object->dwgOut(&filer);
+  return m_pController->write(key, filer.end());
+}
+
+// --- back in memory
+
+KvDbObjectPtr KvDbPager::pageIn(KvDbStubExt* id, KvInt64 key) {
+  const KvMutexAutoLock lock(m_mutex);
+  const KvSmartPtr<KvStreamBuf> page = m_pController->read(key);
+  if (page.isNull()) throw KvError(eNotAvailable);
+  PageReader reader(m_pDatabase, page);
+  const auto* cls = static_cast<const KvRxClass*>(reader.rdAddress());
+  const auto lastingFlags = static_cast<KvUInt32>(reader.rdInt32());
+  KvDbObjectPtr object = cls->create();
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  impl->setBeingRead();
+  const KvRxObjectPtr resolver = id->getObjectPtr();
+  id->setFlags(kObjectLoading, kObjectLoading | kObjectPageOnDisk);
+  id->setObject(object);
+  id->prepareObject(object);
+  try {
+    kvThrowIfFailed(object->dwgIn(&reader));
+  } catch (...) {
+    KvDbStubExt::dismissObject(object);
+    id->setFlags(kObjectPageOnDisk, kObjectLoading | kObjectPageOnDisk);
+    id->setObject(resolver);
+    throw;
+  }
+  impl->setOpenMode(KvDb::kNotOpen);
+  impl->restoreLastingFlags(lastingFlags);
+  id->setFlags(0, kObjectLoading);
+  return object;
+}
+
+// --- the part of the database
+
+KvDbDrawingPages::KvDbDrawingPages() = default;
+KvDbDrawingPages::~KvDbDrawingPages() = default;
+
+void KvDbDrawingPages::initializePaging() {
+  KvDbDatabase* const database = drawing();
+  KvDbHostAppServices* const host = database->appServices();
+  if (m_pPager || !host) return;
+  const KvSmartPtr<KvDbPageController> controller = host->newPageController();
+  if (controller.isNull()) return;
+  controller->setDatabase(database);
+  const int type = controller->pagingType();
+  KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database);
+  const KvDbFilerController* loader = state->filerController();
+  if (!(type & KvDb::kPage) && !(type & KvDb::kUnload && loader && loader->isPartiallyOpened())) return;
+  m_pPager = std::make_unique<KvDbPager>(database, controller, type);
+  state->setPaging(true);
+}
+
+void KvDbDrawingPages::finalizePaging() {
+  if (!m_pPager) return;
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing())->handleTree()); !it.done(); it.next()) {
+    auto* id = static_cast<KvDbStubExt*>(it.getCurrentObjectId());
+    if (!id->flags(kObjectPageOnDisk) || !static_cast<KvObjPageResolver*>(id->getObjectPtr())->hadReactors()) continue;
+    try {
+      const KvDbObjectPtr object = KvDbObject::cast(id->getObjectPtr());
+    } catch (...) { // the page is lost; its reactors are released without a notification
+    }
+  }
+  KvDbDatabaseState::getImpl(drawing())->setPaging(false);
+  m_pPager.reset();
+}
+
+bool KvDbDrawingPages::attachUnloadingData(const KvDbObjectId& id, KvUInt32 offset) {
+  if (m_pPager) m_pPager->enqueue(id, offset);
+  return isPagingSupported();
+}
+
+bool KvDbDrawingPages::enqueuePagingOnClose(const KvDbObjectId& id) {
+  if (m_pPager && !m_pPager->allows(KvDb::kPageOnRequest)) m_pPager->enqueue(id);
+  return isPagingSupported();
+}
+
+bool KvDbDrawingPages::pageObjects() {
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(drawing());
+  // Several threads may use objects without opening them again, and loading completes objects after they are closed.
+  if (m_pPager && state->multiThreadedMode() == KvDb::kSTMode && !state->isDatabaseLoading()) m_pPager->pageObjects();
+  return isPagingSupported();
+}
+
+KvDbObjectPtr KvDbDrawingPages::pageIn(const KvDbObjectId& id, KvInt64 key) {
+  if (!m_pPager) throw KvError(eNotAvailable);
+  return m_pPager->pageIn(id.operator->(), key);
+}
+
+void KvDbDrawingPages::bringBackUnloaded() {
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing())->handleTree()); m_pPager && !it.done(); it.next())
+    if (const KvDbObjectId id = it.getCurrentObjectId(); id.objectLeftOnDisk())
+      if (const auto* resolver = dynamic_cast<KvObjUnloadResolver*>(id->getObjectPtr()))
+        KvDbObject::cast(const_cast<KvObjUnloadResolver*>(resolver));
+}
+
+void KvDbDrawingPages::bringBackPages() {
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing())->handleTree()); m_pPager && !it.done(); it.next())
+    if (const KvDbObjectId id = it.getCurrentObjectId(); id->flags(kObjectPageOnDisk))
+      KvDbObject::cast(id->getObjectPtr());
+}
+
+// --- for applications
+
+bool KvDbDatabase::pageObjects() { return KvDbDrawingPages::of(this).pageObjects(); }
+bool KvDbDatabase::enqueuePaging(const KvDbObjectId& id) { return KvDbDrawingPages::of(this).enqueuePaging(id); }

@@ -1,0 +1,96 @@
+#include "PageResolvers.h"
+
+#include "Database/DbDatabaseState.h"
+#include "DbPager.h"
+#include "DbViewport.h"
+#include "DbViewportTable.h"
+#include "Gs/KvGsCache.h"
+#include "Viewports/DbViewportImpl.h"
+#include "Views/DbViewportTableRecordImpl.h"
+
+namespace {
+
+template<class T> struct Pooled final : KvRxObjectImpl<T> { // from a pool, because there are millions
+  KV_BLOCK_OPERATORS();
+};
+
+KvGsView** graphicsViewOf(KvDbObject* object) { // null for objects that are no viewports
+  if (object->isKindOf(KvDbViewport::desc())) return &implOf<KvDbViewportImpl>(object)->m_gsView;
+  if (object->isKindOf(KvDbViewportTableRecord::desc())) return &implOf<KvDbViewportTableRecordImpl>(object)->m_pGsView;
+  return nullptr;
+}
+
+void releaseGsNode(KvGsCache* node) { // the object goes without having been back
+  if (node) node->drawableGone();
+}
+
+} // namespace
+
+// --- in the file of the drawing
+
+KvRxObjectPtr KvObjUnloadResolver::createObject(KvDbObject* object, KvUInt32 offset) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  KvObjUnloadResolver* made;
+  if (KvGsView** view = graphicsViewOf(object)) {
+    auto* forViewport = new Pooled<KvObjUnloadResolverEx>;
+    forViewport->m_pGsView = *view;
+    made = forViewport;
+  } else {
+    made = new Pooled<KvObjUnloadResolver>;
+  }
+  made->init(impl->objectId(), offset);
+  made->m_pGsNode = impl->exchangeGsNode(nullptr);
+  return KvRxObjectPtr(made, kKvRxAttach);
+}
+
+KvObjUnloadResolver::~KvObjUnloadResolver() { releaseGsNode(m_pGsNode); }
+
+KvRxObject* KvObjUnloadResolver::resultWithoutFile() const { throw KvError(eNotAvailable); }
+
+KvDbObjectPtr KvObjUnloadResolver::load(KvDbFilerController& controller) const {
+  KvDbObjectPtr object = KvObjLoadResolver::load(controller);
+  if (!object.isNull()) KvDbSystemInternals::getImpl(object)->exchangeGsNode(std::exchange(m_pGsNode, nullptr));
+  return object;
+}
+
+KvDbObjectPtr KvObjUnloadResolverEx::load(KvDbFilerController& controller) const {
+  KvDbObjectPtr object = KvObjUnloadResolver::load(controller);
+  if (KvGsView** view = object.isNull() ? nullptr : graphicsViewOf(object)) *view = m_pGsView;
+  return object;
+}
+
+// --- in a page
+
+KvRxObjectPtr KvObjPageResolver::createObject(KvDbObject* object, KvInt64 key) {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  KvArray<KvSmartPtr<KvDbObjectReactor>> reactors = impl->takeTransientReactors();
+  KvGsCache* const node = impl->exchangeGsNode(nullptr);
+  KvObjPageResolver* made;
+  if (node || !reactors.isEmpty()) {
+    auto* withMore = new Pooled<KvObjPageResolver2>;
+    withMore->m_reactors = std::move(reactors);
+    withMore->m_pGsNode = node;
+    made = withMore;
+  } else {
+    made = new Pooled<KvObjPageResolver>;
+  }
+  made->m_id = impl->objectId();
+  made->m_key = key;
+  return KvRxObjectPtr(made, kKvRxAttach);
+}
+
+KvRxObject* KvObjPageResolver::queryX(const KvRxClass* cls) const {
+  if (cls != KvDbObject::desc() && !(cls && cls->isDerivedFrom(KvDbObject::desc()))) return KvRxObject::queryX(cls);
+  const KvRxObjectPtr kept(this);
+  KvDbObjectPtr object = KvDbDrawingPages::of(m_id.originalDatabase()).pageIn(m_id, m_key);
+  giveBack(object);
+  return object.detach();
+}
+
+KvObjPageResolver2::~KvObjPageResolver2() { releaseGsNode(m_pGsNode); }
+
+void KvObjPageResolver2::giveBack(KvDbObject* object) const {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  impl->exchangeGsNode(std::exchange(m_pGsNode, nullptr));
+  impl->setTransientReactors(std::exchange(m_reactors, {}));
+}

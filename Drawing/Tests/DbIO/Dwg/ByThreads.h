@@ -1,0 +1,58 @@
+// Loads DWG files with one thread and with several, and compares what comes of it.
+#pragma once
+
+#include "DbIO/Dwg/DwgWorkers.h"
+#include "DbObjectName.h"
+#include "DwgFiles.h"
+#include "HostServices.h"
+#include "SameDrawings.h"
+
+struct UseThreads { // also for small files
+  explicit UseThreads(unsigned threads) { KvDwgThreading::current() = {threads, 0}; }
+  ~UseThreads() { KvDwgThreading::current() = before; }
+  const KvDwgThreading before = KvDwgThreading::current();
+};
+
+struct LoadOutcome {
+  template<class Services> LoadOutcome(Services& services, const std::string& bytes, unsigned threads) {
+    const UseThreads use(threads);
+    services.warnings.clear();
+    try {
+      drawing = services.readFile(streamOf(bytes).get());
+    } catch (const KvError& error) {
+      failure = error.description().toUtf8();
+    }
+    warnings = std::exchange(services.warnings, {});
+  }
+  KvDbDatabasePtr drawing; // null if loading has failed
+  std::string failure;
+  std::vector<std::pair<std::string, KvString>> warnings;
+};
+
+// Compares the bytes of all objects in files that the drawings are saved to.
+inline testing::AssertionResult haveSameRecords(const KvDbDatabasePtr& first, const KvDbDatabasePtr& second) {
+  const KvDbWriteOptions form{KvDb::kDwg, first->originalFileVersion()};
+  const auto ours = FileParts(fileOf(first, form)).records, theirs = FileParts(fileOf(second, form)).records;
+  std::ostringstream differing;
+  for (const auto& [handle, record] : ours)
+    if (const auto other = theirs.find(handle); other == theirs.end() || other->second != record)
+      differing << " " << std::hex << handle << " "
+                << kvDbGetObjectName(first->getKvDbObjectId(handle).openObject()).toUtf8();
+  if (ours.size() == theirs.size() && differing.str().empty()) return testing::AssertionSuccess();
+  return testing::AssertionFailure() << ours.size() << " | " << theirs.size()
+                                     << " objects; differing:" << differing.str();
+}
+
+template<class Services> testing::AssertionResult loadsAlikeByThreads(Services& services, const std::string& bytes) {
+  const LoadOutcome alone(services, bytes, 1), together(services, bytes, 8);
+  if (alone.failure != together.failure)
+    return testing::AssertionFailure() << "one thread: " << alone.failure << "\n  eight: " << together.failure;
+  if (alone.warnings != together.warnings)
+    return testing::AssertionFailure() << alone.warnings.size() << " | " << together.warnings.size() << " warnings";
+  if (alone.drawing.isNull()) return testing::AssertionSuccess();
+  try {
+    return haveSameRecords(alone.drawing, together.drawing);
+  } catch (const KvError&) { // a damaged drawing that cannot be saved
+    return sameDrawings(alone.drawing, together.drawing);
+  }
+}
