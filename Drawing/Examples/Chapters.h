@@ -30,6 +30,7 @@ void showPictures(KvDbHostAppServices& services);
 void showSelection(KvDbHostAppServices& services);
 void showWindows(KvDbHostAppServices& services);
 void showAudits(KvDbHostAppServices& services);
+void showPages(KvDbHostAppServices& services);
 
 KvDbDatabasePtr createPlan(KvDbHostAppServices& services); // with walls, doors, axes and a title
 void printExtents(const char* what, const KvGiDrawable* drawable);

@@ -39,6 +39,7 @@ constexpr struct {
     {"Selection: windows, filters and a click on the paper", showSelection},
     {"Windows and plots: a sheet on the screen and on paper", showWindows},
     {"Audits: a plan is examined and repaired", showAudits},
+    {"Pages: a plan that is larger than memory", showPages},
 };
 
 void useTheLibrary() {

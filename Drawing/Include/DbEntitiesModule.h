@@ -33,6 +33,9 @@ public:
   virtual KvGeMatrix3d modelToPaper(const KvDbViewport* viewport) = 0;
   // Appends simpler entities that look the same. Returns eNotImplemented if the class cannot be exploded.
   virtual KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) = 0;
+  // The same for files of AC1009, which have few kinds of entities: repeats it for the pieces until only these are
+  // left.
+  virtual KvResult explodeForR12(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) = 0;
   // The outline of a polyline in the XY plane of the coordinates that `fromWorld` transforms to. Returns
   // eWrongObjectType for other objects, and eInvalidInput if the outline crosses itself or encloses no area.
   virtual KvResult polylineOutline(const KvDbObjectId& polyline, KvArray<KvGePoint2d>& outline,

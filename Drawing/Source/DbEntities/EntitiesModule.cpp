@@ -1,8 +1,10 @@
 // The module object. Classes.def contains everything that it registers.
 #include "ArrowBlocks.h"
 #include "DbEntitiesModule.h"
+#include "DbDwgClassMap.h"
 #include "DrawingAudit.h"
 #include "DbEntity.h"
+#include "DbPolyline.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "Viewports/DbViewportImpl.h"
 #include "Fields.h"
@@ -16,6 +18,12 @@
 #include "DbRoot/KvAuditInfo.h"
 
 namespace {
+
+bool isInR12(const KvDbEntity* entity) {
+  constexpr KvUInt16 kLastType = 37;
+  const KvUInt16 type = kvDbDwgClassMap().dwgType(entity->isA());
+  return (type > 0 && type <= kLastType) || entity->isKindOf(KvDbPolyline::desc()); // saved as an old polyline
+}
 
 class EntitiesModule : public KvDbEntitiesModule {
 public:
@@ -48,6 +56,21 @@ public:
   }
   KvResult explodeGeometry(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) override {
     return entity->explode(pieces);
+  }
+  KvResult explodeForR12(const KvDbEntity* entity, KvArray<KvRxObjectPtr>& pieces) override {
+    constexpr KvUInt32 kMost = 100000; // so that pieces that consist of themselves come to an end
+    KvArray<KvRxObjectPtr> parts;
+    if (const KvResult failed = entity->explodeGeometry(parts); failed != eOk) return failed;
+    KvArray<KvRxObjectPtr> simple;
+    for (KvUInt32 i = 0; i < parts.size(); ++i) {
+      const KvDbEntityPtr part = parts[i];
+      if (isInR12(part))
+        simple.append(parts[i]);
+      else if (const KvResult failed = part->explodeGeometry(parts); failed != eOk || parts.size() > kMost)
+        return eCannotExplode;
+    }
+    pieces.append(simple);
+    return eOk;
   }
 
   KvGeMatrix3d modelToPaper(const KvDbViewport* viewport) override {

@@ -11,7 +11,6 @@
 #include "DbRoot/KvAuditInfo.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbRoot/KvHandleTree.h"
-#include "DwgStream.h"
 #include "FileEvents.h"
 #include "Host/HostReports.h"
 #include "KvScopedValue.h"
@@ -20,6 +19,7 @@
 #include "DbLayout.h"
 #include "Scales/DbDrawingScales.h"
 #include "ProxyConversion.h"
+#include "Undo/DbUndoObjFiler.h"
 #include <unordered_map>
 
 namespace {
@@ -37,14 +37,9 @@ private:
   bool m_wasLoading;
 };
 
-// Composing changes fields without marking the object as modified, so the images before and after it are compared.
-KvBinaryData imageOf(const KvDbObject* object) {
-  KvBinaryData image;
-  KvStaticRxObject<KvDwgR21Stream> stream;
-  stream.openW(&image);
-  object->dwgOut(&stream);
-  stream.close();
-  return image;
+// Composing changes fields without marking the object as modified, so the states before and after it are compared.
+bool areEqual(const KvDbObjectState& a, const KvDbObjectState& b) {
+  return a.size() == b.size() && std::equal(a.bytes(), a.bytes() + a.size(), b.bytes());
 }
 
 // The file refers to objects that it does not contain.
@@ -255,9 +250,9 @@ void KvDrawingLoader::compose(const KvDbObjectId& id) {
   opening.impl->setOpenMode(KvDb::kForWrite);
   // Composing does not change what such objects write.
   const bool mayChange = id->flags(kObjectSameOnDisk) && !opening.impl->isSavedAsItIs(object, m_type, getDwgVer());
-  const KvBinaryData asRead = mayChange ? imageOf(object) : KvBinaryData();
+  const KvDbObjectState asRead = mayChange ? kvdbStateOf(object) : KvDbObjectState();
   object->composeForLoad(m_type, getDwgVer(), getAuditInfo());
-  if (mayChange && (id.isErased() || !opening.impl->isDBRO() || imageOf(object) != asRead))
+  if (mayChange && (id.isErased() || !opening.impl->isDBRO() || !areEqual(kvdbStateOf(object), asRead)))
     id->setFlags(0, kObjectSameOnDisk);
 }
 

@@ -2,6 +2,7 @@
 
 #include "Classes/RxClassesDictionaryImpl.h"
 #include "DbBlockBegin.h"
+#include "DbBlockReference.h"
 #include "DbBlockTableRecord.h"
 #include "DbClassList.h"
 #include "DbDictionary.h"
@@ -14,6 +15,7 @@
 #include "DbRoot/KvHandleTree.h"
 #include "DbSummaryInfo.h"
 #include "DbSymbolTableRecord.h"
+#include "Entities/DbEntityImpl.h"
 #include "DwgProxyFiler.h"
 #include "FileEvents.h"
 #include "Gi/KvGiVariant.h"
@@ -189,6 +191,7 @@ void KvDrawingSaver::convertAll() {
       rethrowNaming(id);
     }
     if (const KvDbObjectPtr converted = id.openObject(); !converted.isNull()) owned.addFrom(converted);
+    for (const KvDbObjectId& block : std::exchange(m_blocksOfPieces, {})) owned.add(block);
   }
 }
 
@@ -213,14 +216,26 @@ void KvDrawingSaver::convert(const KvDbObjectId& id) {
   if (object.isNull()) return;
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const KvUInt16 type = kvDbDwgClassMap().dwgType(object->saveAsClass(object->isA()));
-  if (!impl->fitsFile(m_options.type, getDwgVer()) || lacksDxfName(object))
-    warnOfObject(object);
-  else if (getDwgVer() <= KvDb::vAC12 && impl->isEntity() && (type == 0 || type > kLastTypeOfR12))
-    warnOfKind(object);
-  else
-    return kvDbTrackClass(database(), object);
+  const bool isUnfit = !impl->fitsFile(m_options.type, getDwgVer()) || lacksDxfName(object);
+  const bool isTooNew = getDwgVer() <= KvDb::vAC12 && impl->isEntity() && (type == 0 || type > kLastTypeOfR12);
+  if (!isUnfit && !isTooNew) return kvDbTrackClass(database(), object);
+  if (impl->isEntity() && breakUp(object)) return;
+  isUnfit ? warnOfObject(object) : warnOfKind(object);
   if (const KvResult refused = object->erase(); refused != eOk)
     throw KvError_WithId(refused, id, object->isA()->name());
+}
+
+// Returns false if the entity cannot be broken up into simpler ones.
+bool KvDrawingSaver::breakUp(const KvDbEntityPtr& entity) {
+  const KvDbObjectId id = entity->objectId();
+  KvDbEntityImpl::BreakToBlock(entity, getDwgVer(), true);
+  const KvDbObjectPtr standing = id.openObject(KvDb::kForWrite);
+  if (standing.isNull() || standing.get() == entity.get()) return false;
+  id->setFlags(0, kOwnedMark); // it has not been converted
+  if (const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(standing); !reference.isNull())
+    m_blocksOfPieces.push_back(reference->blockTableRecord());
+  convert(id);
+  return true;
 }
 
 void KvDrawingSaver::rethrowNaming(const KvDbObjectId& id) {

@@ -10,6 +10,8 @@
 #include <optional>
 #include <set>
 
+class KvDbEntity;
+
 class KvDrawingSaver : public KvDbFilerController {
 public:
   void save(KvDbDatabase* database, KvStreamBuf* stream);
@@ -49,9 +51,11 @@ private:
   bool lacksDxfName(const KvDbObject* object) const;
   bool needsConversion(const KvDbObject* object) const;
   void convert(const KvDbObjectId& id);
+  bool breakUp(const KvSmartPtr<KvDbEntity>& entity);
   void warnOfObject(const KvDbObject* object) const;
   void warnOfKind(const KvDbObject* object);
 
   const KvDbWriteOptions m_options;
   std::set<KvString> m_kindsLeftOut;
+  std::vector<KvDbObjectId> m_blocksOfPieces; // created by breakUp and not converted yet
 };

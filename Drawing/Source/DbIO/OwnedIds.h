@@ -9,6 +9,7 @@ class OwnedIds : public KvStaticRxObject<KvIdFiler> {
 public:
   explicit OwnedIds(KvDbDatabase* database) : m_pDatabase(database) {}
   void addFrom(const KvDbObject* owner) { owner->dwgOutFields(this); }
+  void add(const KvDbObjectId& id) { m_ids.push_back(id); }
   KvDbObjectId next() { // removes the first id; null if there is none left
     if (m_ids.empty()) return KvDbObjectId();
     const KvDbObjectId id = m_ids.front();

@@ -67,7 +67,7 @@ TEST_F(DictionaryFiling, keepsWhatEachFilerNeeds) {
     const char *soft, *hard;
   } const cases[] = {
       {KvDbFiler::kFileFiler, "c", "c"},           {KvDbFiler::kCopyFiler, "- - c", "- - c"},
-      {KvDbFiler::kUndoFiler, "- B c", "- B c"},   {KvDbFiler::kPageFiler, "- - c", "- - c"},
+      {KvDbFiler::kUndoFiler, "- B c", "- B c"},   {KvDbFiler::kPageFiler, "- B c", "- B c"},
       {KvDbFiler::kWblockCloneFiler, "", "- - c"},
   };
   for (const auto& c : cases)

@@ -7,6 +7,7 @@
 #include "DbUndoFiler.h"
 #include "HostServices.h"
 #include "KvMemoryStreamImpl.h"
+#include "PagesInMemory.h"
 #include <functional>
 
 class Disk : public KvMemoryStreamImpl<KvStreamBuf> { // the stream in which an application stores the current undo step
@@ -104,7 +105,7 @@ protected:
     return id.safeOpenObject(mode, true);
   }
 
-  struct Services : HostServices {
+  struct Services : WithPages<HostServices> {
     KvSmartPtr<KvStreamBuf> newUndoStream() override {
       if (stepsKept == 0) return nullptr;
       return KvRxObjectImpl<Disk, KvStreamBuf>::createObject();

@@ -3,6 +3,7 @@
 #include "DbLayerTableRecord.h"
 #include "DbTransactionReactor.h"
 #include "Entities/DbEntityImpl.h"
+#include "Paging/DbPager.h"
 #include "UndoHost.h"
 #include <random>
 
@@ -86,11 +87,14 @@ struct BadTransactionReactor : KvStaticRxObject<KvDbTransactionReactor> {
   HEARS(transactionAborted, KvDbDatabase*)
 };
 
-class RandomWork : public UndoHost, public testing::WithParamInterface<std::tuple<int, bool, size_t>> {
+// With pages, everything that nobody has open leaves memory between two steps, unless the controller is full or fails.
+class RandomWork : public UndoHost, public testing::WithParamInterface<std::tuple<int, bool, size_t, bool>> {
 protected:
   RandomWork() {
     kvdbSetDiffUndoEnabled(std::get<1>(GetParam()));
+    if (std::get<3>(GetParam())) services.pages = PagesInMemory::create();
     createDrawing(limit);
+    KvDbDrawingPages::of(database).initializePaging();
     reactor.trouble = transactionReactor.trouble = &trouble;
     Disk::onWrite = [this] { disk.hear(); };
     database->addReactor(&reactor);
@@ -398,6 +402,21 @@ protected:
     startStep();
   }
 
+  void page() {
+    if (services.pages.isNull()) return;
+    trouble.in = disk.in = 0;
+    const size_t failing = oneIn(4) ? 1 + pick(10) : 0;
+    const bool isFull = oneIn(2);
+    services.pages->onWrite = [=, written = size_t(0)]() mutable {
+      if (++written != failing) return true;
+      return isFull ? false : throw Thrown();
+    };
+    try {
+      database->pageObjects();
+    } catch (const Thrown&) {
+    }
+  }
+
   bool isAsModelled() {
     trouble.in = disk.in = 0;
     int marks = 0;
@@ -439,9 +458,15 @@ protected:
 TEST_P(RandomWork, isUndoneAndRedoneWhole) {
   for (int step = 0; step < 3000; ++step) {
     work();
+    page();
     ASSERT_TRUE(isAsModelled()) << "after step " << step;
+    page();
+  }
+  if (!services.pages.isNull()) {
+    EXPECT_GT(services.pages->nextKey, 2000);
   }
 }
 
 INSTANTIATE_TEST_SUITE_P(Undo, RandomWork,
-                         testing::Combine(testing::Range(1, 9), testing::Bool(), testing::Values(0u, 100u)));
+                         testing::Combine(testing::Range(1, 9), testing::Bool(), testing::Values(0u, 100u),
+                                          testing::Bool()));

@@ -26,6 +26,7 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   m_pDatabaseImpl->initializePaging();
   const bool withStyles = !usingCoreOnly();
   const bool isNew = !m_pDatabaseImpl->isDatabaseLoading(); // otherwise the variables come from a file up to AC1009
+  const bool hasOwnRecords = !isNew && originalFileType() == KvDb::kDwg; // unlike a DXF file, which may lack them
   if (isNew) {
     m_pDatabaseImpl->setDefaultVar(measurement);
     m_pDatabaseImpl->setDWGCODEPAGE(kvCodePageForFiles(kvSystemCodePage()));
@@ -37,11 +38,14 @@ void KvDbDatabase::initialize(KvDb::MeasurementValue measurement) {
   m_pDatabaseImpl->createNamedObjectsDictionary();
   getGroupDictionaryId(true);
   getPlotStyleNameDictionaryId(true);
-  implOf<KvDbLayerTableImpl>(getLayerTableId().safeOpenObject())->auditLayerZero(nullptr);
-  implOf<KvDbTextStyleTableImpl>(getTextStyleTableId().safeOpenObject())->auditStandardStyle(nullptr);
-  implOf<KvDbRegAppTableImpl>(getRegAppTableId().safeOpenObject())->auditAcadRegApp(nullptr);
-  m_pDatabaseImpl->skipHandle(19);
-  implOf<KvDbLinetypeTableImpl>(getLinetypeTableId().safeOpenObject())->auditStandardLinetypes(nullptr);
+  if (!hasOwnRecords) {
+    implOf<KvDbLayerTableImpl>(getLayerTableId().safeOpenObject())->auditLayerZero(nullptr);
+    implOf<KvDbTextStyleTableImpl>(getTextStyleTableId().safeOpenObject())->auditStandardStyle(nullptr);
+    implOf<KvDbRegAppTableImpl>(getRegAppTableId().safeOpenObject())->auditAcadRegApp(nullptr);
+    m_pDatabaseImpl->skipHandle(19);
+  }
+  auto* linetypes = implOf<KvDbLinetypeTableImpl>(getLinetypeTableId().safeOpenObject());
+  hasOwnRecords ? linetypes->addSpecialLinetypes() : linetypes->auditStandardLinetypes(nullptr);
   if (withStyles) setCMLSTYLE(KvDbSymUtil::MLineStyleStandardId(this));
   getPlotSettingsDictionaryId(true);
   getLayoutDictionaryId(true);

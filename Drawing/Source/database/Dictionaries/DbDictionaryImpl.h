@@ -33,6 +33,7 @@ public:
   static KvDbDictionaryIteratorPtr newIterator(const KvDbDictionary* dictionary, KvRx::DictIterType type,
                                                bool skipErased);
 
+  void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
 

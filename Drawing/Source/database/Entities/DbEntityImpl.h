@@ -137,6 +137,12 @@ public:
   // Properties that a DWG version does not support are stored in extended data.
   // Returns true if none of them is needed. Only for AC1015 and later.
   bool fitsDwgAsItIs(KvDb::DwgVersion version) const;
+  // For a file version that cannot contain the entity: breaks it up into simpler entities. A single one takes its
+  // place; several go to a new anonymous block, and a reference to that takes its place. With `replace` false, returns
+  // what stands for the entity, which stays in its place, unless it is in a database and consists of a single piece;
+  // otherwise returns null. An entity that cannot be broken up stays as it is.
+  static KvDbObjectPtr BreakToBlock(KvDbEntityPtr entity, KvDb::DwgVersion version, bool replace);
+
   void decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) override;
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;

@@ -86,7 +86,8 @@ void KvDbLayerTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
     filer->wrBool(impl->has(Impl::kLocked));
   }
   impl->m_color.dwgOut(filer);
-  if (version > KvDb::vAC18) filer->wrHardPointerId(impl->materialId());
+  if (version > KvDb::vAC18)
+    filer->wrHardPointerId(filer->restoresObject() ? impl->storedMaterialId() : impl->materialId());
   filer->wrHardPointerId(impl->linetypeId());
   if (version > KvDb::vAC24) filer->wrHardPointerId(impl->m_UnknownHardPointerId);
 }

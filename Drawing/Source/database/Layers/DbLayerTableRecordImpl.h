@@ -37,6 +37,7 @@ public:
   KvDbObjectId linetypeId() const override;
   // the material "Global" if none is set; null if the drawing does not have it
   KvDbObjectId materialId() const override;
+  KvDbObjectId storedMaterialId() const { return m_materialId; }
   // with VISRETAIN, the layer of the host drawing is kept
   KvDb::DuplicateRecordCloning mergeRule(const KvDbIdMapping& idMap) const override;
   void setName(const KvString& name) override;

@@ -136,7 +136,7 @@ KvResult KvDbPager::pageObject(KvDbStubExt* id) {
   KvInt64 key = 0;
   if (allows(KvDb::kUnload) && isInFile) {
     const KvRxObjectPtr resolver = KvObjUnloadResolver::createObject(object, offset);
-    id->setFlags(kObjectLeftOnDisk, kObjectLeftOnDisk | kObjectSameOnDisk);
+    id->setFlags(kObjectLeftOnDisk, kObjectLeftOnDisk | kObjectSameOnDisk | kComposedMark);
     id->setObject(resolver);
   } else if (allows(KvDb::kPage) && pageOut(object, key)) {
     const KvRxObjectPtr resolver = KvObjPageResolver::createObject(object, key);

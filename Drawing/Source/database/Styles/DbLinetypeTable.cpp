@@ -137,6 +137,11 @@ void KvDbLinetypeTableImpl::auditSpecialLinetypes(StandardRecordAudit& audit) {
   });
 }
 
+void KvDbLinetypeTableImpl::addSpecialLinetypes() {
+  StandardRecordAudit audit(objectId(), nullptr);
+  auditSpecialLinetypes(audit);
+}
+
 void KvDbLinetypeTableImpl::auditStandardLinetypes(KvDbAuditInfo* auditInfo) {
   StandardRecordAudit audit(objectId(), auditInfo);
   auditSpecialLinetypes(audit);

@@ -31,6 +31,7 @@ public:
   // Ensures that the table has ByBlock, ByLayer and Continuous, and that Continuous is the first record in the list.
   // Without `auditInfo`, creates missing linetypes without a report, as for a new drawing.
   void auditStandardLinetypes(KvDbAuditInfo* auditInfo);
+  void addSpecialLinetypes(); // only ByBlock and ByLayer
 
 private:
   void auditSpecialLinetypes(StandardRecordAudit& audit);

@@ -115,6 +115,7 @@ void KvDbViewportTableImpl::composeForLoad(KvDbObject* table, KvDb::SaveType typ
   for (const KvDbViewportTableRecordPtr& tile : tiles()) {
     TileImpl* impl = implOf<TileImpl>(tile);
     impl->roundTripInDisplay(in, nextTileKey(seen, tile), impl->m_gridFlags, tile->objectId());
+    tile->objectId()->setFlags(0, kObjectSameOnDisk);
   }
   in.finish();
 }

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "DbIO/Dwg/DwgWorkers.h"
-#include "DbObjectName.h"
 #include "DwgFiles.h"
 #include "HostServices.h"
 #include "SameDrawings.h"
@@ -29,18 +28,20 @@ struct LoadOutcome {
   std::vector<std::pair<std::string, KvString>> warnings;
 };
 
-// Compares the bytes of all objects in files that the drawings are saved to.
-inline testing::AssertionResult haveSameRecords(const KvDbDatabasePtr& first, const KvDbDatabasePtr& second) {
-  const KvDbWriteOptions form{KvDb::kDwg, first->originalFileVersion()};
-  const auto ours = FileParts(fileOf(first, form)).records, theirs = FileParts(fileOf(second, form)).records;
+// Compares the bytes of all objects in two files.
+inline testing::AssertionResult haveSameRecords(const std::string& first, const std::string& second) {
+  const auto ours = FileParts(first).records, theirs = FileParts(second).records;
   std::ostringstream differing;
   for (const auto& [handle, record] : ours)
     if (const auto other = theirs.find(handle); other == theirs.end() || other->second != record)
-      differing << " " << std::hex << handle << " "
-                << kvDbGetObjectName(first->getKvDbObjectId(handle).openObject()).toUtf8();
+      differing << " " << std::hex << handle;
   if (ours.size() == theirs.size() && differing.str().empty()) return testing::AssertionSuccess();
   return testing::AssertionFailure() << ours.size() << " | " << theirs.size()
-                                     << " objects; differing:" << differing.str();
+                                     << " objects; different:" << differing.str();
+}
+inline testing::AssertionResult haveSameRecords(const KvDbDatabasePtr& first, const KvDbDatabasePtr& second) {
+  const KvDbWriteOptions form{KvDb::kDwg, first->originalFileVersion()};
+  return haveSameRecords(fileOf(first, form), fileOf(second, form));
 }
 
 template<class Services> testing::AssertionResult loadsAlikeByThreads(Services& services, const std::string& bytes) {

@@ -1,0 +1,144 @@
+// Drawings are converted for the oldest file versions, and back.
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbEntitiesModule.h"
+#include "DrawingWithEverything.h"
+#include "Files.h"
+#include "Files/DbFileFacts.h"
+#include "SameDrawings.h"
+#include "SaveAndLoad.h"
+#include "DbPlaceHolder.h"
+#include "Entities/DbEntityImpl.h"
+#include "TestDrawing.h"
+#include <set>
+
+namespace {
+
+int numEntities(const KvDbObjectId& block) {
+  int count = 0;
+  const KvDbBlockTableRecordPtr open = block.safeOpenObject();
+  for ([[maybe_unused]] const KvDbObjectId& id : open->ids()) ++count;
+  return count;
+}
+
+struct OldDictionaries : TestDrawing {
+  OldDictionaries() {
+    folder =
+        openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(L"F", KvDbDictionary::createObject());
+  }
+  std::string keys() {
+    std::set<std::string> sorted;
+    const KvDbDictionaryPtr dictionary = openAs<KvDbDictionary>(folder);
+    for (const KvDbDictionaryIteratorPtr it = dictionary->newIterator(); !it->done(); it->next())
+      sorted.insert(it->name().toUtf8());
+    std::string all;
+    for (const std::string& key : sorted) all += key + ";";
+    return all;
+  }
+  KvDbObjectId folder;
+};
+
+TEST_F(OldDictionaries, getShortKeysThatNoOtherEntryHas) {
+  const std::string start = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
+  const KvString longKey = L"Abcdefghijklmnopqrstuvwxyz 1234567";
+  const KvDbDictionaryPtr dictionary = openAs<KvDbDictionary>(folder);
+  for (const KvString& key : {KvString(L"Plot Style Table A"), KvString(L"plain"), KvString(L"READY"),
+                              KvString(L"rea dy"), KvString(L"REA_DY"), longKey + L"a", longKey + L"b"})
+    dictionary->setAt(key, KvDbPlaceHolder::createObject());
+  dictionary->setTreatElementsAsHard(true);
+  const std::string before = keys();
+  ways::convert({folder}, {Via::kDwg, KvDb::vAC13});
+  EXPECT_EQ(keys(), start.substr(0, 25) + "0;" + start + ";PLAIN;PLOT_STYLE_TABLE_A;READY;REA_D0;REA_DY;");
+  EXPECT_FALSE(dictionary->xData(L"ACAD").isNull());
+  dictionary->setTreatElementsAsHard(false);
+  ways::compose({folder}, {Via::kDwg, KvDb::vAC13});
+  EXPECT_EQ(keys(), before);
+  EXPECT_TRUE(dictionary->isTreatElementsAsHard());
+  EXPECT_TRUE(dictionary->xData(L"ACAD").isNull() && dictionary->extensionDictionary().isNull());
+}
+
+TEST_F(TestDrawing, anOldDwgFileBringsItsOwnRecords) {
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+    const KvDbDatabasePtr drawing = services.createDatabase(false);
+    KvDbFileFacts::of(drawing).noteLoad(L"old", type, KvDb::vAC12, KvDb::kMRelease0);
+    const ways::Loading loading(drawing);
+    drawing->initialize(KvDb::kMetric);
+    const bool isDwg = type == KvDb::kDwg;
+    for (const auto& [table, name] : {std::pair(drawing->getLayerTableId(), L"0"),
+                                      {drawing->getTextStyleTableId(), L"Standard"},
+                                      {drawing->getRegAppTableId(), L"ACAD"},
+                                      {drawing->getLinetypeTableId(), L"Continuous"}})
+      EXPECT_EQ(openAs<KvDbSymbolTable>(table, KvDb::kForRead)->has(name), !isDwg) << KvString(name).toUtf8();
+    EXPECT_FALSE(drawing->getLinetypeByLayerId().isNull() || drawing->getModelSpaceId().isNull());
+  }
+}
+
+// --- entities that older versions do not have
+
+class Ladder : public KvDbEntity { // consists of lines
+public:
+  KV_DECLARE_MEMBERS(Ladder);
+  KvResult explodeGeometry(KvArray<KvRxObjectPtr>& pieces) const override {
+    for (int i = 0; i < numLines; ++i) {
+      const KvDbLinePtr line = KvDbLine::createObject();
+      line->setPropertiesFrom(this);
+      line->setStartPoint({double(i), 0, 0});
+      line->setEndPoint({double(i), 1, 0});
+      pieces.append(line);
+    }
+    return numLines ? eOk : eCannotExplode;
+  }
+  int numLines = 0;
+};
+KV_CONS_DEFINE_MEMBERS(Ladder, KvDbEntity, KvDbNewObject<Ladder>);
+
+struct Breaking : TestDrawing {
+  Breaking() {
+    kvdbEntitiesModule();
+    walls = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Walls");
+    Ladder::rxInit();
+  }
+  ~Breaking() override {
+    database.release();
+    Ladder::rxUninit();
+  }
+  KvDbObjectId addLadder(int lines) {
+    const KvSmartPtr<Ladder> ladder = Ladder::createObject();
+    ladder->numLines = lines;
+    const KvDbObjectId id = openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(ladder);
+    EXPECT_EQ(ladder->setLayer(walls), eOk);
+    return id;
+  }
+  KvDbObjectId walls;
+};
+
+TEST_F(Breaking, putsAnEntityOrAReferenceInItsPlaceOrLeavesIt) {
+  for (const KvDb::DwgVersion version : {KvDb::vAC12, KvDb::vAC15})
+    for (const int lines : {0, 1, 3}) {
+      const KvDbObjectId id = addLadder(lines);
+      EXPECT_TRUE(KvDbEntityImpl::BreakToBlock(openAs<KvDbEntity>(id), version, true).isNull());
+      const KvDbEntityPtr standing = openAs<KvDbEntity>(id);
+      EXPECT_EQ(standing->isA(), lines == 0   ? Ladder::desc()
+                                 : lines == 1 ? KvDbLine::desc()
+                                              : KvDbBlockReference::desc());
+      EXPECT_EQ(standing->layerId(), walls);
+      EXPECT_EQ(standing->ownerId(), database->getModelSpaceId());
+      if (lines < 2) continue;
+      const KvDbObjectId block = KvDbBlockReferencePtr(standing)->blockTableRecord();
+      EXPECT_TRUE(openAs<KvDbBlockTableRecord>(block)->isAnonymous());
+      EXPECT_EQ(numEntities(block), 3);
+    }
+}
+
+TEST_F(Breaking, savesThePiecesInOldFilesAndKeepsTheEntity) {
+  const KvDbObjectId lost = addLadder(0), single = addLadder(1), several = addLadder(4);
+  const KvDbDatabasePtr old = throughFile(database, {KvDb::kDxf, KvDb::vAC12});
+  EXPECT_EQ(services.warnings.size(), 1u); // of the one that cannot be broken up
+  const auto in = [&](const KvDbObjectId& id) { return old->getKvDbObjectId(id.getHandle()); };
+  EXPECT_TRUE(in(lost).isErased());
+  EXPECT_EQ(in(single).objectClass(), KvDbLine::desc());
+  const KvDbBlockReferencePtr reference = in(several).safeOpenObject();
+  EXPECT_EQ(numEntities(reference->blockTableRecord()), 4);
+  for (const KvDbObjectId& id : {lost, single, several}) EXPECT_EQ(id.objectClass(), Ladder::desc());
+}
+
+} // namespace
