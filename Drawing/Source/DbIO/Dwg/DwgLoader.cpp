@@ -375,7 +375,7 @@ KvDbObjectPtr KvDwgLoader::take(KvObjMTLoadResolver& resolver) {
   id->setOwnerId(read.owner);
   m_pWorkers->eachReference(read, [this](const KvDbObjectId& to, KvDb::ReferenceType kind) { addReference(to, kind); });
   KvDbSystemInternals::getImpl(read.object)->endMTLoading(read.object, KvDb::kDwg, getDwgVer());
-  markClosed(read.object);
   noteRead(read.object, id, {resolver.offset(), read.length, read.type, read.wasErased});
+  markClosed(read.object);
   return objectOf(id);
 }

@@ -9,6 +9,7 @@
 #include "DbClassList.h"
 #include "DbDictionary.h"
 #include "DbHostAppServices.h"
+#include "DbIdBuffer.h"
 #include "DbLayout.h"
 #include "DbSymUtl.h"
 #include "DbXrecord.h"
@@ -135,6 +136,13 @@ void warnOfOmittedLayout(const KvDbBlockTableRecord* block) {
   host.warning(host.formatMessage(msgLeftOutOfFile, layout.isNull() ? block->getName() : layout->getLayoutName()));
 }
 
+// The format has no field for it.
+void markUnloaded(KvDbBlockTableRecord* xref) {
+  xref->createExtensionDictionary();
+  KvDbDictionaryPtr(xref->extensionDictionary().safeOpenObject(KvDb::kForWrite))
+      ->setAt(L"ACAD_UNLOAD", KvDbIdBuffer::createObject());
+}
+
 void takeAc14Entries(KvDbBlockTableRecord* block) {
   const KvDbDictionaryPtr extension = extensionOf(block, KvDb::kForWrite);
   if (extension.isNull()) return;
@@ -175,6 +183,7 @@ void KvDbBlockTableRecordImpl::decomposeForSave(KvDbObject* object, KvDb::SaveTy
   block->openBlockBegin();
   block->openBlockEnd();
   if (isSpace) return;
+  if (version > KvDb::vAC12 && version <= KvDb::vAC14 && isXref() && hasState(kXrefUnloaded)) markUnloaded(block);
   if (version > KvDb::vAC12 && version <= KvDb::vAC18 && kvdbSavesRoundTrip(block)) {
     writeBlockData(block);
     writeDesignCenterData(block);
