@@ -6,6 +6,7 @@
 #include "Entities/DbEntityImpl.h"
 #include "Objects/ObjectAudit.h"
 #include <unordered_map>
+#include <vector>
 
 namespace {
 
@@ -32,11 +33,28 @@ public:
     for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(m_pDatabase)->handleTree()); !it.done(); it.next()) {
       const KvDbObjectId id = it.getCurrentObjectId();
       // The objects of an xref belong to its own drawing.
-      if (id != own && !id.isErased() && !id->flags(kRedirected) && isInUse(id->ownerId(), id)) auditObject(id);
+      if (id == own || id.isErased() || id->flags(kRedirected)) continue;
+      isInUse(id->ownerId(), id) ? auditObject(id) : m_unused.push_back(id);
+    }
+    while (m_pInfo->fixErrors() && auditRestoredObjects()) {
     }
   }
 
 private:
+  // Repairs can restore the owner of an object, such as the block of a line. Returns false if there is none.
+  bool auditRestoredObjects() {
+    m_lastOwner.setNull();
+    m_areOwnersInUse.clear();
+    std::vector<KvDbObjectId> restored;
+    std::erase_if(m_unused, [&](const KvDbObjectId& id) {
+      const bool isRestored = !id.isErased() && isInUse(id->ownerId(), id);
+      if (isRestored) restored.push_back(id);
+      return isRestored;
+    });
+    for (const KvDbObjectId& id : restored) auditObject(id);
+    return !restored.empty();
+  }
+
   // Consecutive objects mostly have the same owner.
   bool isInUse(const KvDbObjectId& owner, const KvDbObjectId& id) {
     if (owner.isNull()) return true;
@@ -100,6 +118,7 @@ private:
   KvDbDatabase* m_pDatabase;
   KvDbAuditInfo* m_pInfo;
   Look m_look;
+  std::vector<KvDbObjectId> m_unused; // met so far
   KvDbObjectId m_lastOwner;
   KvDbDictionaryPtr m_pLastDictionary;
   bool m_isOwnerInUse = false;

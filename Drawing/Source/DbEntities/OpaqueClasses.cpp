@@ -10,6 +10,8 @@
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "DbTextStyleTableRecord.h"
+#include "DimensionInfo.h"
+#include "Objects/ObjectAudit.h"
 #include <algorithm>
 #include <array>
 #include <functional>
@@ -124,6 +126,10 @@ bool namesRecordBy(const OpaqueRow& row, int code) {
 
 class OpaqueEntityImpl : public KvDbUnreadEntityImpl {
 public:
+  void audit(ObjectAudit& audit) override { // dimensions and leaders may override values of their style
+    KvDbUnreadEntityImpl::audit(audit);
+    KvDimensionInfo::auditDimOverrides(audit.info(), objectId());
+  }
   void findNamedRecords(const OpaqueRow& row) {
     constexpr int kShape = 33;
     if (!m_stuff || m_stuff->format != KvDb::kDxf) return;

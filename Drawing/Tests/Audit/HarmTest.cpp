@@ -3,12 +3,13 @@
 #include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Database/DbDatabaseImpl.h"
-#include "DbEntityOverrule.h"
-#include "DbLayoutManager.h"
+#include "DbObjectOverrule.h"
 #include "DbRoot/KvAuditInfo.h"
+#include "DbVXTable.h"
 #include "Dictionaries/DbDictionaryImpl.h"
 #include "Dictionaries/DbXrecordImpl.h"
 #include "DrawingWithEverything.h"
+#include "Files.h"
 #include "Layers/DbLayerTableRecordImpl.h"
 #include "SameDrawings.h"
 #include "Styles/DbTextStyleTableRecordImpl.h"
@@ -60,14 +61,12 @@ struct AuditedDrawing : KvTestHost {
   // Looking changes nothing, repairing mends everything at once, and undo brings the damage back.
   std::vector<std::string> expectRepaired() {
     const DrawingImage harmed(drawing);
-    const int errors = audit(false).numErrors();
-    const std::vector<std::string> reports = reportsOf(*info);
+    const std::vector<std::string> reports = reportsOf(audit(false));
     EXPECT_TRUE(sameDrawings(harmed, DrawingImage(drawing)));
     drawing->startUndoRecord();
-    EXPECT_LE(audit(true).numErrors(), errors); // one repair can mend what several objects have reported
+    // One repair can mend what several objects have reported, and restore others that have errors themselves.
+    EXPECT_GT(audit(true).numErrors(), 0);
     EXPECT_EQ(info->numFixes(), info->numErrors());
-    for (const std::string& repaired : reportsOf(*info))
-      EXPECT_TRUE(std::ranges::find(reports, repaired) != reports.end()) << repaired;
     EXPECT_EQ(audit(false).numErrors(), 0) << testing::PrintToString(reportsOf(*info));
     drawing->undo();
     EXPECT_TRUE(sameDrawings(harmed, DrawingImage(drawing)));
@@ -91,6 +90,8 @@ std::string nameOf(const KvDbObjectId& id) {
 // --- through the public interface
 
 TEST_F(AuditedDrawing, repairsWhatAnApplicationHasBroken) {
+  for (const KvDbEntityPtr entity : openAs<KvDbBlockTableRecord>(block(L"Door"))->entities())
+    EXPECT_EQ(openAs<KvDbEntity>(entity->objectId())->setLayer(layer(everything::kRoof)), eOk);
   const KvDbObjectId wall = first<KvDbLine>(), arc = first<KvDbArc>(), reference = first<KvDbBlockReference>();
   EXPECT_EQ(openAs(layer(everything::kRoof))->erase(), eOk);                      // under the arc
   EXPECT_EQ(openAs(KvDbSymUtil::getLinetypeId(L"Fence", drawing))->erase(), eOk); // of the wall
@@ -198,6 +199,12 @@ TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
         nameOf(drawing->findLayoutNamed(L"Model")) + ": *Model_Space: name is Model - Corrected"}},
       {[&] { implAt<KvDbSymbolTableImpl>(table)->replaceItem(0, model); }, {}},
       {[&] {
+         KvDbBlockTableImpl* blocks = implAt<KvDbBlockTableImpl>(table);
+         openAs(table)->assertWriteEnabled();
+         blocks->setSpace(KvDbBlockTableImpl::kPaperSpace, KvDbObjectId());
+       },
+       {}},
+      {[&] {
          openAs(model)->createExtensionDictionary();
          openAs<KvDbDictionary>(openAs(model)->extensionDictionary())
              ->setAt(ACAD_SORTENTS, KvDbXrecord::createObject());
@@ -230,4 +237,62 @@ TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
       EXPECT_TRUE(std::ranges::equal(reports, each.reports, isExpected)) << testing::PrintToString(reports);
     }
   }
+}
+
+// --- what an application refuses
+
+TEST_F(AuditedDrawing, passesOverWhatRefusesToBeOpened) {
+  struct Guard : KvStaticRxObject<KvDbObjectOverrule> {
+    bool isApplicable(const KvRxObject*) const override { return true; }
+    KvResult open(KvDbObject*, KvDb::OpenMode) override { return eNotApplicable; }
+  } guard;
+  const DrawingImage before(drawing);
+  for (KvRxClass* cls : {KvDbLayout::desc(), KvDbLayerTableRecord::desc(), KvDbLinetypeTableRecord::desc(),
+                         KvDbBlockTableRecord::desc(), KvDbDictionary::desc(), KvDbLine::desc()}) {
+    SCOPED_TRACE(cls->name().toUtf8());
+    KvRxOverrule::addOverrule(cls, &guard, KvRx::kObjectOverrule);
+    KvRxOverrule::s_bIsOverruling = true;
+    EXPECT_NO_THROW(EXPECT_EQ(audit(true).numErrors(), 0) << testing::PrintToString(reportsOf(*info)));
+    KvRxOverrule::s_bIsOverruling = false;
+    KvRxOverrule::removeOverrule(cls, &guard, KvRx::kObjectOverrule);
+  }
+  EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
+}
+
+TEST_F(AuditedDrawing, repairsTheRestIfOneRepairIsRefused) {
+  EXPECT_EQ(openAs(block(L"Door"))->erase(), eOk);
+  const KvDbBlockTableRecordPtr namesake = KvDbBlockTableRecord::createObject();
+  namesake->setName(L"Door"); // so the other block cannot be restored
+  openAs<KvDbBlockTable>(drawing->getBlockTableId())->add(namesake);
+  const KvDbObjectId line = first<KvDbLine>();
+  EXPECT_EQ(openAs<KvDbEntity>(line)->setLinetypeScale(-1), eOk);
+  const int errors = audit(true).numErrors();
+  EXPECT_LT(info->numFixes(), errors);
+  EXPECT_EQ(openAs<KvDbEntity>(line)->linetypeScale(), 1);
+  EXPECT_EQ(audit(false).numErrors(), errors - 1 - 1); // the scale, and DIMBLK, which referred to the erased block
+}
+
+// --- the viewports that old files list
+
+TEST_F(AuditedDrawing, ofAnOldFileHasItsTableOfViewportsRebuilt) {
+  KvDbAuditInfo recovery;
+  const KvDbDatabasePtr old =
+      services.recoverFile(streamOf(fileOf(drawing, {KvDb::kDwg, KvDb::vAC15})).get(), &recovery);
+  EXPECT_EQ(recovery.numErrors(), 0) << testing::PrintToString(reportsOf(recovery));
+  const KvDbSymbolTablePtr table = old->getVXTableId().safeOpenObject();
+  for (const KvDbObjectId& id : table->ids())
+    if (const KvDbVXTableRecordPtr record = openAs(id); !record->viewportEntityId().isNull()) {
+      record->setViewportEntityId(KvDbObjectId());
+      break;
+    }
+  const auto errors = [&](bool fix) {
+    KvDbAuditInfo info;
+    info.setFixErrors(fix);
+    KvDbDatabaseImpl::getImpl(old)->auditFinal(&info);
+    EXPECT_EQ(info.numFixes(), fix ? info.numErrors() : 0);
+    return info.numErrors();
+  };
+  EXPECT_GT(errors(false), 0);
+  EXPECT_GT(errors(true), 0);
+  EXPECT_EQ(errors(false), 0);
 }

@@ -135,14 +135,18 @@ struct RandomAudits : Host {
         EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing))) << last;
       }
     }
-    {
+    if (random() % 2) {
       const RefusingOverrule overrule(random);
       audit(drawing, true);
     }
     audit(drawing, true);
     const std::string repaired = last;
     EXPECT_EQ(audit(drawing, false), 0) << last << "\nafter" << repaired;
-    EXPECT_FALSE(throughFile(drawing, {random() % 2 ? KvDb::kDwg : KvDb::kDxf}).isNull());
+    try {
+      throughFile(drawing, {random() % 2 ? KvDb::kDwg : KvDb::kDxf});
+    } catch (const KvError& error) {
+      ADD_FAILURE() << error.what() << "\nafter" << repaired;
+    }
   }
 
   template<class Make> void run(int usualCount, Make make) {

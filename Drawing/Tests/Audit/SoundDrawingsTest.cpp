@@ -1,5 +1,6 @@
 // Drawings without errors stay as they are.
 #include "Audits.h"
+#include "Changes.h"
 #include "Database/DbDatabaseState.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DrawingWithEverything.h"
@@ -44,10 +45,12 @@ TEST_F(SoundDrawings, haveNoErrorsAndStayAsTheyAre) {
   for (const KvDbDatabasePtr& drawing :
        {services.createDatabase(true, KvDb::kEnglish), drawingWithEverything(services)}) {
     const DrawingImage before(drawing);
-    for (const bool fix : {false, true}) {
-      EXPECT_EQ(errorsIn(drawing, fix), 0);
-      EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
-    }
+    Changes changes;
+    drawing->addReactor(&changes);
+    for (const bool fix : {false, true}) EXPECT_EQ(errorsIn(drawing, fix), 0);
+    drawing->removeReactor(&changes);
+    EXPECT_EQ(changes.count, 0);
+    EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing)));
   }
 }
 

@@ -123,18 +123,19 @@ public:
 
   // --- objects that every drawing has one of: the replacement is the standard one
   void validateLayer(bool nullAllowed) {
-    m_replacement = m_reports.database()->getLayerZeroId();
-    checkObject(KvReferenceTarget::kLayer, KvDbLayerTableRecord::desc(), layerZeroNameStr, nullAllowed);
+    if (!isValid(KvReferenceTarget::kLayer, KvDbLayerTableRecord::desc(), nullAllowed))
+      replaceBy(m_reports.database()->getLayerZeroId(), m_reports.text(msgIsInvalid), layerZeroNameStr);
   }
   void validateLinetype(bool nullAllowed) {
-    m_replacement = m_reports.database()->getLinetypeByLayerId();
-    checkObject(KvReferenceTarget::kLinetype, KvDbLinetypeTableRecord::desc(), byLayerNameStr, nullAllowed);
+    if (!isValid(KvReferenceTarget::kLinetype, KvDbLinetypeTableRecord::desc(), nullAllowed))
+      replaceBy(m_reports.database()->getLinetypeByLayerId(), m_reports.text(msgIsInvalid), byLayerNameStr);
   }
   void validateDimStyle() {
-    if (!KvDbDimStyleTableRecord::desc()) return; // the drawing works without the entity module
-    m_replacement = m_reports.database()->getDimStyleStandardId();
-    checkObject(KvReferenceTarget::kDimStyle, KvDbDimStyleTableRecord::desc(),
-                KvDbSymUtil::dimStyleStandardName(m_reports.database()->getMEASUREMENT()), false);
+    // without the entity module, a drawing has no dimension styles
+    if (KvDbDimStyleTableRecord::desc() &&
+        !isValid(KvReferenceTarget::kDimStyle, KvDbDimStyleTableRecord::desc(), false))
+      replaceBy(m_reports.database()->getDimStyleStandardId(), m_reports.text(msgIsInvalid),
+                KvDbSymUtil::dimStyleStandardName(m_reports.database()->getMEASUREMENT()));
   }
   void validateMLineStyle();
   void validateTextStyle(bool nullAllowed);
@@ -167,12 +168,18 @@ private:
   template<class Rule> void check(Rule rule) {
     check(rule, [this] { return m_reports.text(msgIsInvalid); });
   }
+  bool isValid(KvReferenceTarget where, const KvRxClass* cls, bool nullAllowed) const {
+    return m_value.isNull() ? nullAllowed : kvdbIsValidTarget(m_reports.database(), where, m_value, cls);
+  }
+  void replaceBy(const KvDbObjectId& standard, const KvString& validation, const KvString& repair) {
+    m_replacement = standard;
+    report(validation, repair);
+  }
   void checkObject(KvReferenceTarget where, const KvRxClass* cls) {
     checkObject(where, cls, m_reports.text(msgSetToNull));
   }
-  void checkObject(KvReferenceTarget where, const KvRxClass* cls, const KvString& repair, bool nullAllowed = true) {
-    if (m_value.isNull() ? !nullAllowed : !kvdbIsValidTarget(m_reports.database(), where, m_value, cls))
-      report(m_reports.text(msgIsInvalid), repair);
+  void checkObject(KvReferenceTarget where, const KvRxClass* cls, const KvString& repair) {
+    if (!isValid(where, cls, true)) report(m_reports.text(msgIsInvalid), repair);
   }
 
   const KvVariableReports& m_reports;
@@ -183,11 +190,10 @@ private:
 };
 
 template<class T> void KvSysVarAuditor<T>::validateMLineStyle() {
-  if (!KvDbMlineStyle::desc()) return; // the drawing works without the entity module
+  if (!KvDbMlineStyle::desc() || isValid(KvReferenceTarget::kMLineStyle, KvDbMlineStyle::desc(), false)) return;
   const KvDbDictionaryPtr styles =
       KvDbDictionary::cast(m_reports.database()->getMLStyleDictionaryId(false).openObject());
-  if (!styles.isNull()) m_replacement = styles->getAt(standardStr);
-  checkObject(KvReferenceTarget::kMLineStyle, KvDbMlineStyle::desc(), standardStr, false);
+  replaceBy(styles.isNull() ? KvDbObjectId() : styles->getAt(standardStr), m_reports.text(msgIsInvalid), standardStr);
 }
 
 // A shape file is no style for texts.
@@ -204,6 +210,5 @@ template<class T> void KvSysVarAuditor<T>::validateTextStyle(bool nullAllowed) {
     validation = m_reports.text(msgIsShapeFile);
   else
     return;
-  m_replacement = KvDbSymUtil::textStyleStandardId(m_reports.database());
-  report(validation, standardStr);
+  replaceBy(KvDbSymUtil::textStyleStandardId(m_reports.database()), validation, standardStr);
 }

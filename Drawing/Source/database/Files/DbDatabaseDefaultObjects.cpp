@@ -136,12 +136,16 @@ void KvDbDatabaseImpl::auditDefaultSymbolTables(KvDbAuditInfo* audit, bool fix) 
   for (const Slot& slot : slots())
     if (slot.id == &dimStyleTableId() ? hasModuleStyles(drawing) : slot.id != &blockTableId())
       checkDefaultTable(drawing, audit, fixes, slot);
-  implOf<KvDbRegAppTableImpl>(regAppTableId().safeOpenObject())->auditAcadRegApp(audit);
-  implOf<KvDbLinetypeTableImpl>(linetypeTableId().safeOpenObject())->auditStandardLinetypes(audit);
-  implOf<KvDbTextStyleTableImpl>(styleTableId().safeOpenObject())->auditStandardStyle(audit);
-  implOf<KvDbLayerTableImpl>(layerTableId().safeOpenObject())->auditLayerZero(audit);
-  if (hasModuleStyles(drawing)) auditDimStyle(drawing, audit);
-  auditActiveViewport(drawing, audit);
+  // A table that refuses to be opened is passed over.
+  const auto isOpen = [](const KvDbObjectId& table) { return !table.openObject().isNull(); };
+  if (isOpen(regAppTableId())) implOf<KvDbRegAppTableImpl>(regAppTableId().safeOpenObject())->auditAcadRegApp(audit);
+  if (isOpen(linetypeTableId()))
+    implOf<KvDbLinetypeTableImpl>(linetypeTableId().safeOpenObject())->auditStandardLinetypes(audit);
+  if (isOpen(styleTableId()))
+    implOf<KvDbTextStyleTableImpl>(styleTableId().safeOpenObject())->auditStandardStyle(audit);
+  if (isOpen(layerTableId())) implOf<KvDbLayerTableImpl>(layerTableId().safeOpenObject())->auditLayerZero(audit);
+  if (hasModuleStyles(drawing) && isOpen(dimStyleTableId())) auditDimStyle(drawing, audit);
+  if (isOpen(viewportTableId())) auditActiveViewport(drawing, audit);
   if (completesDrawing(drawing, audit, fixes)) pointAtStandardRecords(drawing);
 }
 
@@ -153,6 +157,7 @@ void KvDbDatabaseImpl::auditDefaultDictionaries(KvDbAuditInfo* audit, bool fix) 
         kvdbSetPlainValue(drawing, L"KvDbDictionary", drawing->addKvDbObject(KvDbDictionary::createObject()));
       }))
     throw KvError(eNoDefaultTables);
+  if (namedObjectsDictionaryId().openObject().isNull()) return; // it refuses to be opened
   auditDictionaryAt(drawing, audit, fixes, ACAD_GROUP);
   for (const KvString& key : {
 #define KV_STANDARD_DICTIONARY(Name, key, ...) KvString(key),

@@ -79,6 +79,11 @@ void KvDbLayoutImpl::auditViewports(ObjectAudit& audit) {
     m_viewports.remove(id);
     m_viewportStack.remove(id);
   }
+  const auto isWrong = [](const KvDbObjectId& id) { return !id.isNull() && !isViewportEntity(id); };
+  if (const auto wrong = std::find_if(m_viewportStack.begin(), m_viewportStack.end(), isWrong);
+      wrong != m_viewportStack.end() && std::none_of(m_viewports.begin(), m_viewports.end(), isWrong) &&
+      audit.reportInvalid(audit.text(msgViewportMissing, kvDbGetObjectIdName(*wrong)), msgRebuilt))
+    setListsStale();
   // the missing viewports have been reported already
   const auto first = std::find_if(m_viewports.begin(), m_viewports.end(), isViewportEntity);
   if (first != m_viewports.end() && !isViewportOf(*first, m_PaperSpaceId) &&
@@ -92,8 +97,9 @@ void KvDbLayoutImpl::auditBlockName(ObjectAudit& audit) {
   const KvString expected = isModelLayout() ? KvDbSymUtil::blockModelSpaceName() : KvDbSymUtil::blockPaperSpaceName();
   const KvString name = block->getName();
   if ((isModelLayout() ? name : name.left(expected.getLength())).iCompare(expected) == 0) return;
-  if (audit.reportInvalid(audit.text(msgNameIs, expected, name), msgCorrected))
+  audit.repairInvalid(audit.text(msgNameIs, expected, name), msgCorrected, [&] {
     KvDbBlockTableRecordPtr(m_PaperSpaceId.safeOpenObject(KvDb::kForWrite))->setName(expected);
+  });
 }
 
 void KvDbLayoutImpl::audit(ObjectAudit& audit) {

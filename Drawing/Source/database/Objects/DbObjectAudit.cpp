@@ -15,8 +15,10 @@ void KvDbObject::audit(KvDbAuditInfo* pAuditInfo) {
 }
 
 void KvDbObjectImpl::audit(ObjectAudit& audit) {
-  auditExtensionDictionary(audit);
-  auditReactors(audit);
+  if (hasRefs()) {
+    auditExtensionDictionary(audit);
+    auditReactors(audit);
+  }
   auditXData(audit);
 }
 

@@ -1,4 +1,5 @@
 #include "DbDatabase.h"
+#include "DbNames.h"
 #include "DbTextStyleTableRecordImpl.h"
 #include "Objects/ObjectAudit.h"
 #include <cmath>
@@ -6,6 +7,9 @@
 void KvDbTextStyleTableRecordImpl::audit(ObjectAudit& audit) {
   constexpr double kNarrowest = 0.01, kWidest = 100;
   KvDbSymbolTableRecordImpl::audit(audit);
+  if (isShapeFile() && getName().iCompare(standardStr) == 0 && // texts need this style
+      audit.reportInvalid(audit.text(msgIsShapeFile), msgCorrected))
+    setShapeFile(false);
   const auto report = [&](KvMessage what, double value, const KvString& rule, double repair) {
     return audit.report(audit.text(what, value), rule, audit.text(msgSetToReal, repair));
   };

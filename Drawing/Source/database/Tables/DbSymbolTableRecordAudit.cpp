@@ -8,9 +8,9 @@
 
 void KvDbSymbolTableRecordImpl::audit(ObjectAudit& audit) {
   KvDbObjectImpl::audit(audit);
-  auditListing(audit);
   verifyXrefDependence(audit);
   verifyName(audit);
+  auditListing(audit);
 }
 
 // Files would not contain a record that its table does not list.

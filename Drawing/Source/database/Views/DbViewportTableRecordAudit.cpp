@@ -61,7 +61,7 @@ void TileImpl::auditSun(ObjectAudit& audit) {
   const KvRxClass* sunClass = kvdbClassByName(kSunClassName);
   if (!sunClass) return audit.info()->reportInfo(L"AcDbSun class is not registered (object type check is skipped)");
   const KvDbObjectPtr sun = m_sunId.openObject();
-  if (!sun.isNull() && !sun->isKindOf(sunClass) &&
-      audit.reportInvalid(audit.text(msgOfWrongClass, kvDbGetObjectName(sun)), msgCreated))
-    replaceSun(audit.object(), kvdbNewSceneObject(kSunClassName));
+  if (!sun.isNull() && !sun->isKindOf(sunClass))
+    audit.repairInvalid(audit.text(msgOfWrongClass, kvDbGetObjectName(sun)), msgCreated,
+                        [&] { replaceSun(audit.object(), kvdbNewSceneObject(kSunClassName)); });
 }
