@@ -20,7 +20,7 @@ using Ids = std::vector<KvDbObjectId>;
 
 namespace {
 
-// An index of an application, which records what it is told.
+// An index of an application, which records how it is updated.
 class OwnIndex : public KvDbIndex {
 public:
   KV_DECLARE_MEMBERS(OwnIndex);
@@ -144,7 +144,7 @@ TEST_F(Indexes, areKeptInTheDictionariesOfTheirOwners) {
   EXPECT_TRUE(reference->extensionDictionary().isNull());
 }
 
-TEST_F(Indexes, ofApplicationsAreToldOfEachChangedEntityOnce) {
+TEST_F(Indexes, ofApplicationsReceiveEachChangedEntityOnce) {
   const KvDbObjectId first = add(L"Walls"), second = add(L"Walls");
   const KvSmartPtr<OwnIndex> index = addOwnIndex();
   Manager::updateIndexes(database);
@@ -183,7 +183,7 @@ TEST_F(Indexes, ofApplicationsAreToldOfEachChangedEntityOnce) {
   EXPECT_TRUE(late->isFull && !index->isFull) << "an index that misses changes is rebuilt";
 }
 
-TEST_F(Indexes, thatWereUpToDateInTheFileAreToldWhatHasChangedSince) {
+TEST_F(Indexes, thatWereUpToDateInTheFileReceiveTheChangesSince) {
   const KvDbObjectId wall = add(L"Walls");
   add(L"Walls");
   KvDbDate later;

@@ -93,7 +93,10 @@ TEST(Ring, coversTheFrameOnceTogetherWithTheOutline) {
     for (const KvGePoint2d& corner : outline) EXPECT_TRUE(ring.contains(corner));
     for (int i = 0; i < 20; ++i) {
       const KvGePoint2d point(outlines.number(0, 10), outlines.number(0, 10));
-      EXPECT_NE(isInside(ring, point), isInside(outline, point)) << point.x << ' ' << point.y;
+      const KvGePoint2d aside(point.x + 1e-4, point.y + 1e-4); // the slit belongs to neither of them
+      EXPECT_TRUE(isInside(ring, point) != isInside(outline, point) ||
+                  isInside(ring, aside) != isInside(outline, aside))
+          << point.x << ' ' << point.y;
     }
   }
 }

@@ -1,6 +1,6 @@
-// KvDbBlockChanges: knows which blocks of a drawing have changed, so that an index can tell whether it is still right,
-// and lists the changed entities for indexes that update themselves step by step. Only blocks with indexes are watched,
-// from the first update of their indexes on.
+// KvDbBlockChanges: records which blocks of a drawing have changed, so that an index can check whether it is up to
+// date, and lists the changed entities for indexes that update themselves step by step. Only blocks with indexes are
+// watched, from the first update of their indexes on.
 #pragma once
 
 #include "Database/DrawingPart.h"

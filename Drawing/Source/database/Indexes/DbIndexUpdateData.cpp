@@ -87,11 +87,11 @@ void KvDbBlockChangeIterator::clearProcessedFlags() {
       setInfo(id, {static_cast<KvUInt8>(info.flags & ~Data::kProcessed), info.data});
 }
 
-// Called for every change, so repeated entities are removed only from time to time.
+// Called for every change, so repeated entities are only removed when the list would become too long.
 void KvDbBlockChangeIterator::add(KvDbStub* id) {
   if (!m_ids.empty() && m_ids.back() == id) return;
-  constexpr size_t kFew = 1000;
-  if (m_ids.size() > 2 * m_numUnique + kFew) removeRepeated();
+  constexpr size_t kAlwaysKept = 1'000'000;
+  if (m_ids.size() > 2 * m_numUnique + kAlwaysKept) removeRepeated();
   m_ids.push_back(id);
 }
 
