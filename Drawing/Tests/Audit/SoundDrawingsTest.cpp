@@ -54,6 +54,16 @@ TEST_F(SoundDrawings, haveNoErrorsAndStayAsTheyAre) {
   }
 }
 
+TEST_F(SoundDrawings, haveNoErrorsWhenTheyAreReadBack) {
+  const KvDbDatabasePtr drawing = drawingWithEverything(services);
+  for (const KvDb::DwgVersion version : kDxfVersions)
+    for (const KvDb::SaveType type : {KvDb::kDxf, KvDb::kDwg}) {
+      if (type == KvDb::kDwg && (version == KvDb::vAC12 || version == KvDb::vAC21)) continue;
+      SCOPED_TRACE(testing::Message() << "type " << type << ", version " << version);
+      EXPECT_EQ(errorsIn(throughFile(drawing, {type, version}), false), 0);
+    }
+}
+
 TEST_F(RealDrawings, stayAsTheyAreInAnAudit) {
   for (const char* extension : {".dwg", ".dxf"})
     for (const RealDrawing& real : all(extension)) {
