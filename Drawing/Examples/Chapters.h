@@ -31,6 +31,7 @@ void showSelection(KvDbHostAppServices& services);
 void showWindows(KvDbHostAppServices& services);
 void showAudits(KvDbHostAppServices& services);
 void showPages(KvDbHostAppServices& services);
+void showPlaces(KvDbHostAppServices& services);
 
 KvDbDatabasePtr createPlan(KvDbHostAppServices& services); // with walls, doors, axes and a title
 void printExtents(const char* what, const KvGiDrawable* drawable);

@@ -40,6 +40,7 @@ constexpr struct {
     {"Windows and plots: a sheet on the screen and on paper", showWindows},
     {"Audits: a plan is examined and repaired", showAudits},
     {"Pages: a plan that is larger than memory", showPages},
+    {"Places: where a door lies on the earth", showPlaces},
 };
 
 void useTheLibrary() {

@@ -13,6 +13,7 @@
 #include "DbDictionary.h"
 #include "DbDimStyleTable.h"
 #include "DbHostAppServices.h"
+#include "DbGeoData.h"
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
 #include "DbLine.h"
@@ -149,6 +150,14 @@ private:
                         KvResBuf::newRb(10, KvGePoint3d(0.1, 1e-300, -1e300)), KvResBuf::newRb(50, 1.0),
                         KvResBuf::newRb(70, KvInt16(-7)), KvResBuf::newRb(340, m_walls), bytes})),
               eOk);
+
+    const KvDbGeoDataPtr location = KvDbGeoData::createObject();
+    EXPECT_EQ(location->setBlockTableRecordId(m_pDrawing->getModelSpaceId()), eOk);
+    EXPECT_EQ(location->setReferencePoint({13.4, 52.5, 34}), eOk);
+    EXPECT_EQ(location->setMeshPointMaps({{0, 0}, {1, 0}, {0, 1}}, {{13, 52}, {14, 52}, {13, 53}}), eOk);
+    EXPECT_EQ(location->addMeshFace(0, 0, 1, 2), eOk);
+    KvDbObjectId id;
+    EXPECT_EQ(location->postToDb(id), eOk);
 
     const KvDbDatabaseSummaryInfoPtr summary = kvdbGetSummaryInfo(m_pDrawing);
     summary->setText1(kTitle);

@@ -10,8 +10,6 @@
 #include "KvRxSystemServices.h"
 #include "QuasiVariable.h"
 
-KvString KvDbDatabase::getCGEOCS() const { return KvString(); }
-
 namespace KvByName {
 namespace {
 

@@ -1,0 +1,45 @@
+// KvDbGeoDataImpl: the data of a location, and the transformations that are derived from it. Only the data is filed.
+#pragma once
+
+#include "DbGeoData.h"
+#include "GeoMesh.h"
+#include "Objects/DbObjectImpl.h"
+
+inline constexpr KvConstString kLongitudeLatitude = L"LL84";
+
+class KvDbGeoDataImpl : public KvDbObjectImpl {
+public:
+  // Determines everything after the data below from the data. Returns why a transformer cannot be made; the matrices
+  // and the mesh are up to date all the same.
+  KvResult buildGeoTransformations();
+  double northAngle() const { return m_northDirection.angleTo(KvGeVector2d::kYAxis); } // as old files store it
+  void setNorthAngle(double angle) { m_northDirection = KvGeVector2d(KvGeVector2d::kYAxis).rotateBy(-angle); }
+
+  void decomposeForSave(KvDbObject* location, KvDb::SaveType type, KvDb::DwgVersion version) override;
+  void composeForLoad(KvDbObject* location, KvDb::SaveType type, KvDb::DwgVersion version,
+                      KvDbAuditInfo* auditInfo) override;
+
+  KvDbObjectId m_blockTableRecordId;
+  KvInt16 m_coordinateType = KvDbGeoData::kCoordTypUnknown;
+  KvGePoint3d m_designPoint, m_referencePoint;
+  double m_horizontalUnitScale = 1, m_verticalUnitScale = 1;
+  KvDb::UnitsValue m_horizontalUnits = KvDb::kUnitsMeters, m_verticalUnits = KvDb::kUnitsMeters;
+  KvGeVector3d m_upDirection = KvGeVector3d::kZAxis;
+  KvGeVector2d m_northDirection = KvGeVector2d::kYAxis;
+  KvInt32 m_scaleEstimationMethod = KvDbGeoData::kScaleEstMethodPrismoidal;
+  double m_scaleFactor = 1;
+  bool m_doSeaLevelCorrection = false;
+  double m_seaLevelElevation = 0, m_coordinateProjectionRadius = 0;
+  KvString m_coordinateSystem, m_geoRSSTag, m_observationFrom, m_observationTo, m_observationCoverage;
+  KvGeoMesh m_mesh;
+  KvDb::MaintReleaseVer m_maintReleaseVer = KvDb::kMReleaseCurrent; // of the file that the location was read from
+
+  // --- derived
+  KvGeMatrix3d m_matrixToLLA, m_matrixFromLLA, m_matrixLocalToLLA, m_matrixLocalFromLLA;
+  KvGeoMeshInterpolator m_interpolator;
+  KvSmartPtr<KvDbGeoCoordinateSystemTransformer> m_pTransformerToLLA, m_pTransformerFromLLA;
+
+private:
+  KvGePoint3d alignLocalGrid(); // returns the reference point in longitude and latitude
+  void composeWithModule(KvDbGeoData* location, KvDb::DwgVersion version);
+};

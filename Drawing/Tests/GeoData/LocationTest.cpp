@@ -1,0 +1,278 @@
+// The location of a drawing: its values, transformations, files, and changes of its coordinate system.
+#include "DbDictionary.h"
+#include "Files.h"
+#include "RealDrawings.h"
+#include "RoundTrip.h"
+#include "TestGeoModule.h"
+#include <cmath>
+#include <numbers>
+#include <random>
+
+namespace {
+
+struct Located : Host {
+  KvDbDatabasePtr database = services.createDatabase();
+
+  KvDbGeoDataPtr locate(KvDbDatabase* drawing) {
+    const KvDbGeoDataPtr location = KvDbGeoData::createObject();
+    EXPECT_EQ(location->setBlockTableRecordId(drawing->getModelSpaceId()), eOk);
+    KvDbObjectId id;
+    EXPECT_EQ(location->postToDb(id), eOk);
+    return location;
+  }
+  static KvDbGeoDataPtr locationOf(const KvDbDatabase* drawing) {
+    KvDbObjectId id;
+    return kvdbGetGeoDataObjId(drawing, id) == eOk ? KvDbGeoDataPtr(id.safeOpenObject()) : KvDbGeoDataPtr();
+  }
+  static void fill(KvDbGeoData* location) {
+    (void)location->setCoordinateType(KvDbGeoData::kCoordTypLocal);
+    (void)location->setDesignPoint({1, 2, 3});
+    (void)location->setReferencePoint({10.5, 50.25, 7});
+    (void)location->setNorthDirectionVector({1, 2});
+    (void)location->setUpDirection({0, 1, 1});
+    (void)location->setHorizontalUnits(KvDb::kUnitsFeet);
+    (void)location->setVerticalUnitScale(0.5);
+    (void)location->setScaleFactor(0.9996);
+    (void)location->setSeaLevelElevation(-3);
+    (void)location->setDoSeaLevelCorrection(true);
+    (void)location->setGeoRSSTag(L"tag");
+    (void)location->setObservationFrom(L"from");
+    (void)location->setObservationTo(L"to \u00E4");
+    (void)location->setMeshPointMaps({{0, 0}, {1, 0}, {0, 1}}, {{10, 50}, {11, 50}, {10, 51}});
+    (void)location->addMeshFace(0, 0, 1, 2);
+  }
+};
+
+std::vector<KvUInt8> bytesOf(const KvDbGeoData* location) {
+  ways::MemoryFiler filer(location->database(), KvDbFiler::kUndoFiler);
+  location->dwgOutFields(&filer);
+  const auto state = filer.takeState();
+  return {state.bytes(), state.bytes() + state.startOf(state.numValues())};
+}
+
+} // namespace
+
+TEST_F(Located, hasOneLocationThatIsFoundAndReplaced) {
+  EXPECT_TRUE(locationOf(database).isNull());
+  const KvDbGeoDataPtr first = KvDbGeoData::createObject();
+  KvDbObjectId id;
+  EXPECT_EQ(first->postToDb(id), eNullObjectId);
+  EXPECT_EQ(first->setBlockTableRecordId({}), eNoDatabase);
+  EXPECT_EQ(first->setBlockTableRecordId(database->getPaperSpaceId()), eInvalidInput);
+  EXPECT_EQ(first->setBlockTableRecordId(database->getModelSpaceId()), eOk);
+  ASSERT_EQ(first->postToDb(id), eOk);
+  EXPECT_EQ(locationOf(database), first);
+  const KvDbGeoDataPtr second = locate(database);
+  EXPECT_TRUE(first->isErased());
+  EXPECT_EQ(locationOf(database), second);
+  EXPECT_EQ(second->eraseFromDb(), eOk);
+  EXPECT_TRUE(locationOf(database).isNull() && !second->isErased());
+  EXPECT_TRUE(KvDbObjectPtr(database->getModelSpaceId().safeOpenObject())->extensionDictionary().isErased());
+}
+
+TEST_F(Located, keepsDirectionsAndUnitsInOrder) {
+  const KvDbGeoDataPtr location = KvDbGeoData::createObject();
+  EXPECT_EQ(location->northDirection(), 0);
+  EXPECT_EQ(location->setNorthDirectionVector({3, 0}), eOk);
+  EXPECT_DOUBLE_EQ(location->northDirection(), std::numbers::pi / 2);
+  EXPECT_EQ(location->setNorthDirectionVector({}), eInvalidInput);
+  EXPECT_EQ(location->setUpDirection({}), eInvalidInput);
+  EXPECT_EQ(location->northDirectionVector(), KvGeVector2d(1, 0));
+  EXPECT_EQ(location->setHorizontalUnits(KvDb::kUnitsFeet), eOk);
+  EXPECT_EQ(location->horizontalUnitScale(), 0.3048);
+  EXPECT_EQ(location->setHorizontalUnitScale(0.5), eOk);
+  EXPECT_EQ(location->horizontalUnits(), KvDb::kUnitsNone);
+  EXPECT_EQ(errorCodeOf([&] { (void)location->addMeshPointMap(1, {}, {}); }), eInvalidIndex);
+  EXPECT_EQ(location->setMeshPointMaps({}, {}), eInvalidInput);
+  EXPECT_EQ(location->addMeshFace(-1, 0, 1, 2), eOutOfRange);
+}
+
+TEST_F(Located, turnsPointsIntoPlacesAndBack) {
+  constexpr double kMetre = 1.0 / 111120;
+  const struct {
+    const char* name;
+    KvDbGeoData::TypeOfCoordinates type;
+    KvDb::UnitsValue units;
+    double latitude, longitudePerUnit, latitudePerUnit, altitudePerUnit;
+  } cases[] = {{"feet", KvDbGeoData::kCoordTypUnknown, KvDb::kUnitsFeet, 60, 2 * 2.742980028362413e-6,
+                2.742980028362413e-6, 0.3048},
+               {"at the pole", KvDbGeoData::kCoordTypUnknown, KvDb::kUnitsMeters, 90,
+                kMetre / std::cos(89.975 * std::numbers::pi / 180), kMetre, 1},
+               {"grid", KvDbGeoData::kCoordTypGrid, KvDb::kUnitsMeters, 60, kMetre / 2, kMetre, 1},
+               {"local", KvDbGeoData::kCoordTypLocal, KvDb::kUnitsKilometers, 0, 1000 * kMetre, 1000 * kMetre, 1000},
+               {"geographic", KvDbGeoData::kCoordTypGeographic, KvDb::kUnitsMeters, 60, 0.5, 1, 1}};
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> anywhere(-1000, 1000);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const KvDbGeoDataPtr location = KvDbGeoData::createObject();
+    (void)location->setCoordinateType(c.type);
+    (void)location->setHorizontalUnits(c.units);
+    (void)location->setVerticalUnits(c.units);
+    (void)location->setReferencePoint({7, c.latitude, 100});
+    EXPECT_EQ(location->updateTransformationMatrix(), eOk);
+    const KvGePoint3d place = location->getMatrixToLLA() * KvGePoint3d(1, 1, 1);
+    EXPECT_NEAR(place.x - 7, c.longitudePerUnit, 1e-12);
+    EXPECT_NEAR(place.y - c.latitude, c.latitudePerUnit, 1e-12);
+    EXPECT_NEAR(place.z - 100, c.altitudePerUnit, 1e-12);
+    for (int i = 0; i < 10; ++i) {
+      const KvGePoint3d point(anywhere(random), anywhere(random), anywhere(random));
+      EXPECT_LT((location->getMatrixFromLLA() * (location->getMatrixToLLA() * point)).distanceTo(point), 1e-6);
+    }
+  }
+}
+
+TEST_F(Located, interpolatesInItsMesh) {
+  const KvDbGeoDataPtr location = locate(database);
+  fill(location);
+  (void)location->addMeshFace(0, 0, 1, 99); // a corner that does not exist
+  EXPECT_EQ(location->updateTransformationMatrix(), eOk);
+  KvGePoint2d place(7, 7), back;
+  EXPECT_EQ(location->meshTransformToLLA({2, 2}, place), eInvalidInput);
+  EXPECT_EQ(place, KvGePoint2d(7, 7));
+  EXPECT_EQ(location->meshTransformToLLA({0.25, 0.5}, place), eOk);
+  EXPECT_EQ(place, KvGePoint2d(10.25, 50.5));
+  EXPECT_EQ(location->meshTransformFromLLA(place, back), eOk);
+  EXPECT_EQ(back, KvGePoint2d(0.25, 0.5));
+}
+
+TEST_F(Located, passesThroughEveryFiler) {
+  const KvDbGeoDataPtr location = locate(database);
+  fill(location);
+  for (const Way& way : kAllWays) EXPECT_TRUE(sameObjects(location, roundTrip(location, way))) << way;
+  (void)location->setHorizontalUnits(KvDb::kUnitsMeters); // the oldest form has one unit for both directions
+  (void)location->setVerticalUnits(KvDb::kUnitsMeters);
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+    for (const KvDb::DwgVersion version : {KvDb::vAC18, KvDb::vAC21, KvDb::vAC24, KvDb::vAC27, KvDb::kDHL_CURRENT}) {
+      if (type == KvDb::kDwg && version == KvDb::vAC21) continue; // is not written
+      const KvDbDatabasePtr read = throughFile(database, {type, version});
+      const KvDbGeoDataPtr found = locationOf(read);
+      ASSERT_FALSE(found.isNull()) << type << ' ' << version;
+      EXPECT_EQ(found->referencePoint(), location->referencePoint());
+      EXPECT_NEAR(found->northDirection(), location->northDirection(), 1e-12);
+      EXPECT_EQ(found->scaleFactor(), 0.9996);
+      EXPECT_EQ(found->observationTo(), L"to \u00E4");
+      EXPECT_EQ(found->numMeshFaces(), 1);
+      KvGePoint2d place;
+      EXPECT_EQ(found->meshTransformToLLA({0.25, 0.5}, place), eOk) << "not ready after loading";
+    }
+}
+
+TEST_F(Located, takesOverACoordinateSystemWhollyOrNotAtAll) {
+  const KvDbGeoDataPtr location = locate(database);
+  EXPECT_EQ(location->setCoordinateSystem(L"Grid"), eNotApplicable);
+  KvSmartPtr<KvDbGeoCoordinateSystemTransformer> transformer;
+  EXPECT_EQ(location->getSimpleTransformerToLLA(transformer), eNullPointer);
+  const GeoModule module;
+  const std::vector<KvUInt8> before = bytesOf(location);
+  EXPECT_EQ(location->setCoordinateSystem(L"Mars"), eInvalidInput);
+  for (const char* function : {"createCompound", "getDefinition", "getHorizontalCs", "createTransformer"}) {
+    GeoModule::failing = function;
+    EXPECT_NE(location->setCoordinateSystem(L"Grid"), eOk) << function;
+    EXPECT_EQ(bytesOf(location), before) << function;
+  }
+  GeoModule::failing.clear();
+  GeoModule::notifications.clear();
+  database->startUndoRecord();
+  EXPECT_EQ(location->setCoordinateSystem(L"Grid"), eOk);
+  EXPECT_EQ(GeoModule::notifications, (std::vector<std::wstring>{L"to Grid", L"from "}));
+  EXPECT_EQ(location->coordinateSystem(), L"Definition of Grid");
+  EXPECT_EQ(location->coordinateType(), KvDbGeoData::kCoordTypGrid);
+  EXPECT_EQ(location->referencePoint(), KvGePoint3d(11, 50.5, 0));
+  EXPECT_TRUE(location->designPoint().isEqualTo({1000, 499.9, 0}, KvGeTol(1e-6)));
+  EXPECT_EQ(location->horizontalUnits(), KvDb::kUnitsFeet);
+  EXPECT_GT(location->numMeshPoints(), 4);
+  EXPECT_LE(location->numMeshPoints(), 1000);
+  EXPECT_EQ(database->getLONGITUDE(), 11);
+  EXPECT_EQ(database->getCGEOCS(), L"Grid");
+  const std::vector<KvUInt8> after = bytesOf(location);
+  database->undo();
+  EXPECT_EQ(bytesOf(location), before);
+  EXPECT_NE(database->getLONGITUDE(), 11);
+  database->redo();
+  EXPECT_EQ(bytesOf(location), after);
+  EXPECT_EQ(database->getLATITUDE(), 50.5);
+}
+
+TEST_F(Located, readsTheOldFormOfOtherPrograms) {
+  const KvDbGeoDataPtr location = locate(database);
+  KvStaticRxObject<RecordingDxfFiler> recording;
+  recording.tape.database = database;
+  recording.tape.version = KvDb::vAC21;
+  KvDbDxfFiler& file = recording;
+  file.wrSubclassMarker(L"AcDbGeoData");
+  file.wrInt32(90, 1);
+  file.wrInt16(70, 2);
+  for (const auto& [code, value] : {std::pair(40, 10.0), {41, 50.0}, {42, 7.0}, {46, 0.3048}})
+    file.wrDouble(code, value);
+  file.wrInt32(91, KvDb::kUnitsFeet);
+  file.wrAngle(52, std::numbers::pi / 2);
+  file.wrString(303, KvString(L'x', 250));
+  file.wrString(301, L"end");
+  file.wrPoint2d(12, {1, 1});
+  file.wrPoint2d(13, {10, 50});
+  file.wrInt32(98, 7); // before any face
+  file.wrString(3, L"CIVIL3D_DATA_BEGIN");
+  file.wrInt32(93, 0);
+  file.wrDouble(141, 0.5);
+  file.wrString(4, L"CIVIL3D_DATA_END");
+  ASSERT_EQ(location->dxfInFields(&file), eOk);
+  EXPECT_EQ(location->referencePoint(), KvGePoint3d(10, 50, 7));
+  EXPECT_EQ(location->verticalUnitScale(), 0.3048);
+  EXPECT_EQ(location->northDirectionVector(), KvGeVector2d(1, 0));
+  EXPECT_EQ(location->coordinateSystem().getLength(), 253);
+  EXPECT_EQ(location->scaleFactor(), 0.5);
+  EXPECT_EQ(location->numMeshPoints(), 1);
+}
+
+TEST_F(Located, placesADrawingIntoAnother) {
+  const GeoModule module;
+  const KvDbDatabasePtr house = services.createDatabase();
+  const struct {
+    KvDbDatabase* drawing;
+    KvDb::UnitsValue units;
+    KvGePoint3d design;
+    KvGeVector2d north;
+  } drawings[] = {{database, KvDb::kUnitsMeters, {100, 200, 0}, {0, 1}}, {house, KvDb::kUnitsFeet, {3, 4, 0}, {1, 0}}};
+  for (const auto& each : drawings) {
+    each.drawing->setINSUNITS(each.units);
+    const KvDbGeoDataPtr location = locate(each.drawing);
+    (void)location->setCoordinateType(KvDbGeoData::kCoordTypGrid);
+    (void)location->setHorizontalUnits(each.units);
+    (void)location->setDesignPoint(each.design);
+    (void)location->setReferencePoint({10, 50, 0});
+    (void)location->setNorthDirectionVector(each.north);
+    (void)location->updateTransformationMatrix();
+  }
+  KvGePoint3d insertionPoint;
+  double rotation = 0, scale = 0;
+  ASSERT_EQ(kvdbGetGeoDataTransform(database, house, insertionPoint, rotation, scale), eOk);
+  EXPECT_DOUBLE_EQ(scale, 0.3048);
+  // A corner 10 feet to the north of the design point of the house.
+  const KvGePoint3d corner(13, 4, 0);
+  const KvGePoint3d landed = insertionPoint + (corner.asVector() * scale).rotateBy(rotation, KvGeVector3d::kZAxis);
+  EXPECT_TRUE(landed.isEqualTo({100, 203.048, 0}, KvGeTol(1e-6))) << landed.x << ' ' << landed.y;
+  EXPECT_EQ(kvdbGetGeoDataTransform(database, services.createDatabase(), insertionPoint, rotation, scale),
+            eKeyNotFound);
+}
+
+TEST_F(RealDrawings, keepTheirContentsWhenTheyAreLocated) {
+  for (const char* extension : {".dwg", ".dxf"})
+    for (const RealDrawing& drawing : all(extension)) {
+      SCOPED_TRACE(drawing.name);
+      const KvDbDatabasePtr database = services.readFile(streamOf(drawing.bytes()).get());
+      const KvDbGeoDataPtr location = KvDbGeoData::createObject();
+      ASSERT_EQ(location->setBlockTableRecordId(database->getModelSpaceId()), eOk);
+      ASSERT_EQ(location->setReferencePoint({13.4, 52.5, 34}), eOk);
+      KvDbObjectId id;
+      ASSERT_EQ(location->postToDb(id), eOk);
+      const auto entriesOf = [](const KvDbDatabase* of) {
+        const KvDbObjectPtr space = of->getModelSpaceId().safeOpenObject();
+        return KvDbDictionaryPtr(space->extensionDictionary().safeOpenObject())->numEntries();
+      };
+      const KvDbDatabasePtr read = throughFile(database, {KvDb::kDwg});
+      EXPECT_EQ(entriesOf(read), entriesOf(database));
+      ASSERT_EQ(kvdbGetGeoDataObjId(read, id), eOk);
+      EXPECT_EQ(KvDbGeoDataPtr(id.safeOpenObject())->referencePoint(), location->referencePoint());
+    }
+}
