@@ -1,4 +1,4 @@
-// Windows and plots: a sheet with three viewports is shown in a window, which follows every change, and then plotted.
+// Windows and plots: a layout with three viewports is shown in a window, which follows every change, and then plotted.
 #include "Chapters.h"
 #include "DbBlockTableRecord.h"
 #include "DbCircle.h"

@@ -5,11 +5,13 @@
 //   window->onSize(KvGsDCRect(0, 600, 800, 0));
 //   window->update();                             // again whenever the device has been invalidated
 //
-// The window calls invalidate() of the device after each change. Views are added and removed at the next update(), or
-// when the window is asked for its views. A window never changes the drawing after it has been opened.
+// After each change, the window calls invalidate() of the device, or notifies its graphics model if it has one. Views
+// are added and removed at the next update(), or when the window is asked for its views. A view that the application
+// removes does not come back. A window never changes the drawing after it has been opened.
 //
-// The application may release a window at any time, also after its drawing. When the drawing is destroyed, the window
-// removes its views and lets go of the device. From then on it does nothing, and has no views.
+// The application may release a window at any time, also after its drawing. This removes the views of the window from
+// the device, which can then show another window. When the drawing is destroyed, the window removes its views and lets
+// go of the device. From then on it does nothing, and has no views.
 #pragma once
 
 #include "DbObjectId.h"
@@ -32,7 +34,8 @@ public:
   virtual KvGsViewPtr activeView() const = 0;
   virtual void makeViewActive(KvGsView* view) = 0; // throws eInvalidInput if the device does not have it
   virtual bool setActiveViewport(const KvDbObjectId& viewport) = 0; // false if no view shows it
-  // Makes the topmost visible view at a point of the device active. On a sheet, this is the paper if there is no other.
+  // Makes the topmost visible view at a point of the device active. On a layout with paper, this is the paper if no
+  // viewport is there.
   virtual bool setActiveViewport(const KvGePoint2d& point) = 0;
   // Links each viewport with the view of this window, if several windows show it. See KvDbViewport::gsView.
   virtual void relinkViewsToDatabase() = 0;

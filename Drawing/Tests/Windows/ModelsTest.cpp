@@ -12,6 +12,7 @@ class LoggingModel : public KvGsModel {
 public:
   static inline std::string log;
   static inline bool fails = false;
+  static inline std::function<void()> onNotified = [] {};
   void setOpenDrawableFn(KvGiOpenDrawableFn function) override { open = std::move(function); }
 #define KV_LOGGED(name)                                                                                                \
   void name(const KvGiDrawable* drawable, KvDbStub*) override { note(#name, drawable); }                               \
@@ -32,6 +33,7 @@ private:
   static void note(const char* what, const KvGiDrawable* drawable) {
     if (KvDbLine::cast(drawable).isNull()) return; // blocks and tables change with their contents
     log += what + std::string(" ");
+    onNotified();
     if (fails) throw DeviceFailed();
   }
 };
@@ -94,6 +96,16 @@ TEST_F(Models, hearEachChangeOnce) {
   b.release();
   EXPECT_EQ(database->gsNode(), nullptr);
   EXPECT_EQ(heardOfALine(), "");
+}
+
+TEST_F(Models, mayCloseTheirWindows) {
+  KvGsLayoutHelperPtr a = open(newContext()), b = open(newContext());
+  LoggingModel::onNotified = [&] { a.release(); };
+  EXPECT_EQ(heardOfALine(), "onAdded onAdded onModified onErased onUnerased ");
+  LoggingModel::onNotified = [&] { b.release(); };
+  EXPECT_EQ(heardOfALine(), "onAdded ");
+  LoggingModel::onNotified = [] {};
+  EXPECT_EQ(database->gsNode(), nullptr);
 }
 
 TEST_F(Models, leaveTheNodeOfTheApplicationAlone) {

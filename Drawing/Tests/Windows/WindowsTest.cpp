@@ -79,6 +79,21 @@ TEST_F(Windows, showLineweightsAsTheSettingsSay) {
   EXPECT_EQ(width(211), 17);
   database->setLWDISPLAY(false);
   EXPECT_EQ(width(211), 0);
+
+  visit(first);
+  {
+    const KvDbLayoutPtr layout = edit(first);
+    const KvSmartPtr<KvDbSetPlotSettingsPE> raw = KvDbSetPlotSettingsPE::cast(layout);
+    ASSERT_EQ(raw->setPrintScale(layout, 0, 1), eOk);
+    ASSERT_EQ(raw->setPlotLayoutFlags(layout, 0), eOk);
+  }
+  database->setLWDISPLAY(true);
+  OpenWindow paper(first), later(model);
+  paper.update();
+  EXPECT_LT(paper.window->viewAt(0)->lineweightToDcScale(), 1);
+  database->setLWDISPLAY(false); // before the first update
+  later.update();
+  EXPECT_EQ(KvGsViewImplPtr(later.window->viewAt(0))->lineWidth(211), 0);
 }
 
 // A layout that was never visited gets its own paper, limits and overall viewport, whichever is current.
@@ -117,6 +132,10 @@ TEST_F(Windows, keepTheViewOfAnErasedViewport) {
   EXPECT_EQ(open.window->viewAt(index), view.get());
   EXPECT_EQ(liveView(left), view.get());
   EXPECT_NE(liveView(right), view.get());
+
+  open.window->eraseView(liveView(right)); // a view that the application removes does not come back
+  openAs<KvDbViewport>(right)->setWidth(50);
+  EXPECT_EQ(open.window->numViews(), 2);
 }
 
 TEST_F(Windows, drawNothingWithoutTheirPaperAndChangeNothing) {
@@ -134,6 +153,8 @@ TEST_F(Windows, drawNothingWithoutTheirPaperAndChangeNothing) {
 
   database->undo();
   database->setCurrentLayout(first); // adds another overall viewport
+  open.device->failsIn = 2;
+  EXPECT_THROW(open.update(), DeviceFailed);
   open.update();
   EXPECT_EQ(numVisible(open), 1);
   database->setCurrentLayout(model);
@@ -198,6 +219,12 @@ TEST_F(Windows, makeTheLiveCameraKnown) {
   EXPECT_EQ(database->getSysVar(L"VIEWCTR")->getPoint3d(), KvGePoint3d(7, 8, 0));
   openAs<KvDbViewport>(id)->setViewHeight(50); // the drawing has the last word
   EXPECT_EQ(database->getSysVar(L"VIEWSIZE")->getDouble(), 50);
+  open.context->disableLayoutHelperLinkReactors(true);
+  openAs<KvDbViewport>(id)->setViewHeight(70);
+  EXPECT_EQ(view->fieldHeight(), 50);
+  open.context->disableLayoutHelperLinkReactors(false);
+  open.update();
+  EXPECT_EQ(view->fieldHeight(), 70);
   openAs<KvDbViewport>(id)->setOff();
   EXPECT_FALSE(view->isVisible());
   openAs<KvDbViewport>(id)->setOn();
@@ -230,6 +257,20 @@ TEST_F(Windows, outliveTheirDrawing) {
     open->window->relinkViewsToDatabase();
     EXPECT_FALSE(open->window->setActiveViewport(KvGePoint2d(1, 1)));
   }
+}
+
+TEST_F(Windows, leaveTheDeviceToTheNextOne) {
+  visit(first);
+  addViewport(first);
+  edit(first)->setDrawViewportsFirst(true);
+  OpenWindow open(first);
+  open.update();
+  open.window = KvDbGsManager::setupLayoutViews(model, open.device, open.context);
+  EXPECT_EQ(open.device->numViews(), 1);
+  open.window.release();
+  database.release();
+  open.device->update(nullptr);
+  EXPECT_EQ(open.device->numViews(), 0);
 }
 
 TEST_F(Windows, needNoApplicationServices) {

@@ -39,6 +39,7 @@ KvGsLayoutHelperPtr KvDbGsManager::setupLayoutViews(const KvDbObjectId& id, KvGs
 
 void KvDbGsManager::setupPalette(KvGsDevice* device, KvGiContextForDbDatabase* context, KvDbStub* layout,
                                  KvUInt32 background) {
+  if (!device || !context) throw KvError(eNullPointer);
   const KvDbObjectId id = layout ? KvDbObjectId(layout) : drawingOf(device, context)->currentLayoutId();
   const bool isPaper = !KvDbLayoutPtr(id.safeOpenObject())->modelType();
   constexpr KvUInt32 kWhite = 0xFFFFFF, kBlack = 0, kAroundPaper = 0xADAEAD;

@@ -5,7 +5,6 @@
 #include "GsLayoutHelper.h"
 #include "GsLayoutHelperInt.h"
 #include "Gs/KvGsDeviceWrapper.h"
-#include "KvFirstException.h"
 #include "LayoutHelperState.h"
 
 template<class TBase>
@@ -17,16 +16,9 @@ public:
   KvGsLayoutHelperImpl(KvGsDevice* device, const KvDbObjectId& layout)
       : Wrapper(device), KvGsLayoutHelperInt(device, layout) {}
 
-  // To be called once. If it throws, the device has no views of this window.
-  void open() {
-    KvFirstException thrown;
-    thrown.attempt([this] {
-      addViews();
-      followLayout();
-    });
-    if (!thrown) return;
-    for (const KvGsLinkedView& linked : std::vector(m_views)) thrown.attempt([&] { eraseView(linked.view); });
-    thrown.rethrow();
+  void open() { // to be called once
+    addViews();
+    followLayout();
   }
 
   KvDbObjectId layoutId() const override { return m_layoutId; }
@@ -120,12 +112,12 @@ protected:
     return state;
   }
   virtual void takeState(const KvLayoutHelperState& state) = 0;
+  void letGoOfDevice() override { this->setRedirection(nullptr); }
   KvGsViewPtr viewAtOrNull(int index) const {
     return index >= 0 && index < Wrapper::numViews() ? KvGsViewPtr(Wrapper::viewAt(index)) : KvGsViewPtr();
   }
 
 private:
-  void letGoOfDevice() override { this->setRedirection(nullptr); }
   const KvGsLayoutHelperImpl& upToDate() const {
     const_cast<KvGsLayoutHelperImpl*>(this)->follow();
     return *this;

@@ -29,10 +29,12 @@ void KvGsLayoutHelperInt::disconnect() {
   KvDbDatabase* const drawing = std::exchange(m_pDrawing, nullptr);
   if (!drawing) return;
   drawing->removeReactor(&m_reactor);
+  KvFirstException ignored;
+  for (size_t i = m_views.size(); i-- > 0;) // the last one first, which is fast in long lists
+    if (m_views[i].isInDevice) ignored.attempt([&] { m_pDevice->eraseView(indexOf(m_views[i].view)); });
   const KvDbDrawingWindows::Lock lock(drawing);
   KvDbDrawingWindows& windows = KvDbDrawingWindows::of(drawing);
   windows.remove(this);
-  KvFirstException ignored;
   for (const KvGsLinkedView& linked : m_views) ignored.attempt([&] { unlinkObject(linked); });
   m_views.clear();
   if (!m_pModel.isNull()) ignored.attempt([&] { windows.releaseModel(m_pModel); });
@@ -70,6 +72,7 @@ void KvGsLayoutHelperInt::objectChanged(const KvDbObject* object) {
     if (object->isErased()) continue;
     KvFirstException repeatedLater;
     repeatedLater.attempt([&] {
+      if (!isFollowing()) return;
       copyCamera(linked.view, object);
       linked.hasOldCamera = false;
     });
@@ -112,7 +115,7 @@ void KvGsLayoutHelperInt::prepareUpdate() {
 // --- views and their viewports
 
 int KvGsLayoutHelperInt::indexOf(const KvGsView* view) const {
-  for (int i = 0; m_pDevice && i < m_pDevice->numViews(); ++i)
+  for (int i = m_pDevice ? m_pDevice->numViews() : 0; i-- > 0;) // new views are mostly the last ones
     if (m_pDevice->viewAt(i) == view) return i;
   throw KvError(eInvalidInput);
 }

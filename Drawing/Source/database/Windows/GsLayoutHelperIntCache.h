@@ -53,10 +53,8 @@ public:
 private:
   template<class Call> void tellAll(Call call) {
     KvFirstException ignored;
-    for (size_t i = 0; i < models.size(); ++i) {
-      const KvSmartPtr<KvGsModel> model = models[i].model; // kept, since it may close its window
-      ignored.attempt([&] { call(*model); });
-    }
+    // A model may close its window. With the last window, this object is destroyed.
+    for (const SharedModel& it : std::vector(models)) ignored.attempt([&] { call(*it.model); });
   }
 };
 

@@ -16,6 +16,7 @@ void KvGsModelLayoutHelperImpl::addViews() {
   const KvDbObjectPtr model = drawing()->getModelSpaceId().safeOpenObject();
   const KvSmartPtr<KvRxIterator> extraObjects = kvdbLoadAveObjects(drawing());
   const KvDbViewportTablePtr table = drawing()->getViewportTableId().safeOpenObject();
+  if (!used->isPlotGeneration()) m_lineweights = currentLineweights();
   for (const KvDbObjectId& id : table->ids()) {
     const KvDbViewportTableRecordPtr viewport = KvDbViewportTableRecord::cast(id.openObject());
     if (viewport.isNull() || !KvDbSymUtil::isViewportActiveName(viewport->getName())) continue;
@@ -25,7 +26,7 @@ void KvGsModelLayoutHelperImpl::addViews() {
     addView(view);
     copyCamera(view, viewport);
     view->add(model, m_pModel);
-    setLineweights(view, used->isPlotGeneration() ? Lineweights() : currentLineweights());
+    setLineweights(view, m_lineweights);
     view->setSheetView(false);
     if (!extraObjects.isNull()) view->setExtraObjects(extraObjects);
   }

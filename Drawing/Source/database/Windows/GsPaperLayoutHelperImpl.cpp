@@ -7,11 +7,23 @@
 #include "Graphics/ClippingBoundaryBuilder.h"
 #include "Graphics/GiFilteredContextForDbDatabase.h"
 #include "Gs/KvGsClientViewInfo.h"
+#include "KvFirstException.h"
 #include "Viewports/DbViewportImpl.h"
 #include "WindowLineweights.h"
 #include <algorithm>
 
 using Window = KvGsPaperLayoutHelperImpl;
+
+Window::~KvGsPaperLayoutHelperImpl() {
+  KvFirstException ignored;
+  ignored.attempt([this] { removeOverlay(); });
+}
+
+void Window::letGoOfDevice() {
+  m_pPaper.release();
+  m_pOverlay.release();
+  Base::letGoOfDevice();
+}
 
 // --- the views of the paper and of the viewports
 
@@ -54,8 +66,9 @@ void Window::followLayout() {
   // layout may return a floating viewport in its place.
   const KvDbObjectId overall = layout->overallVportId();
   if (m_paperViewport.isErased() && !overall.isErased() && !viewOf(overall)) {
-    eraseView(m_pPaper);
+    const KvGsViewPtr old = m_pPaper;
     addPaper(layout);
+    eraseView(old);
   }
   const KvDbObjectIdArray viewports = viewportsToShow(layout);
   takeOutOrBringBack({viewports.begin(), viewports.end()});
@@ -87,10 +100,9 @@ int Window::deviceIndexFor(size_t place) const {
 }
 
 void Window::addMissingViews(const KvDbObjectIdArray& viewports) {
-  std::set<KvDbObjectId> known;
-  for (const KvGsLinkedView& linked : m_views) known.insert(linked.viewport);
+  for (const KvGsLinkedView& linked : m_views) m_known.insert(linked.viewport);
   for (const KvDbObjectId& id : viewports) {
-    if (known.contains(id)) continue;
+    if (m_known.contains(id)) continue;
     const KvDbViewportPtr viewport = id.safeOpenObject();
     const KvGsViewPtr active = m_pActiveView;
     const KvGsViewPtr view = insertViewport(deviceIndexFor(m_views.size()), viewport);
@@ -255,6 +267,7 @@ void Window::prepareOverlay(const KvDbLayout* layout) {
 void Window::removeOverlay() {
   if (m_pOverlay.isNull()) return;
   device()->eraseView(m_pOverlay);
+  if (m_pActiveView == m_pOverlay) m_pActiveView = m_pPaper;
   m_pOverlay.release();
 }
 
@@ -286,5 +299,6 @@ KvLayoutHelperState Window::state() const {
 
 void Window::takeState(const KvLayoutHelperState& state) {
   m_pOverlay.release();
+  m_known.clear();
   if (const KvGsViewPtr paper = viewAtOrNull(state.overallView); !paper.isNull()) setOverallView(paper);
 }

@@ -12,6 +12,7 @@ class KvGsPaperLayoutHelperImpl : public KvGsLayoutHelperImpl<KvGsPaperLayoutHel
 
 public:
   using Base::Base;
+  ~KvGsPaperLayoutHelperImpl() override;
   void update(const KvGsDCRect* part) override;
   using Base::onSize;
   void onSize(const KvGsDCRectDouble& size) override;
@@ -39,6 +40,7 @@ private:
   void addMissingViews(const KvDbObjectIdArray& viewports);
   int deviceIndexFor(size_t place) const;
   void copyCamera(KvGsView* view, const KvDbObject* viewport) const override;
+  void letGoOfDevice() override;
 
   // --- drawing
   KvSmartPtr<KvDbLayout> openLayout() const; // null if there is nothing to draw
@@ -53,8 +55,9 @@ private:
   KvLayoutHelperState state() const override;
   void takeState(const KvLayoutHelperState& state) override;
 
-  KvGsViewPtr m_pPaper;         // the overall view
-  KvDbObjectId m_paperViewport; // the overall viewport, which it shows
-  KvGsViewPtr m_pOverlay;       // draws the entities of the paper over the viewports; null if it is not needed
+  KvGsViewPtr m_pPaper;           // the overall view
+  KvDbObjectId m_paperViewport;   // the overall viewport, which it shows
+  KvGsViewPtr m_pOverlay;         // draws the entities of the paper over the viewports; null if it is not needed
+  std::set<KvDbObjectId> m_known; // viewports that have had a view. The application may have removed it.
   KvViewportFilter m_filter;
 };

@@ -21,6 +21,7 @@ double kvdbLineweightScale(const KvGsView* view, const KvDbDatabase* drawing, co
   if (!setup) return drawing->getMEASUREMENT() == KvDb::kEnglish ? perUnit / kMillimetersPerInch : perUnit;
   if (isPlot && !setup->printLineweights()) return 0;
   const KvPlotValues& values = *reading<KvDbPlotSettingsImpl>(setup);
-  const double paperUnits = isPlot && setup->scaleLineweights() ? 1 : std::abs(values.plotScale());
-  return perUnit / paperUnits / values.millimetersPerPaperUnit();
+  const double scale = std::abs(values.plotScale());
+  const bool isScaled = (isPlot && setup->scaleLineweights()) || scale <= 1e-10; // files may contain a scale of 0
+  return perUnit / (isScaled ? 1 : scale) / values.millimetersPerPaperUnit();
 }
