@@ -14,7 +14,7 @@ namespace {
 // Stores pages one after the other in a temporary file. Lets objects leave memory until only `kMost` are left.
 class PageFile : public KvDbPageController {
 public:
-  static constexpr long kMost = 100;
+  static constexpr long kMost = 40;
 
   PageFile()
       : m_path(std::filesystem::temp_directory_path() / ("pages-" + std::to_string(std::random_device()()))),

@@ -7,6 +7,7 @@
 #include "PagesInMemory.h"
 #include "RealDrawings.h"
 #include "TestObject.h"
+#include <set>
 
 namespace {
 
@@ -81,6 +82,108 @@ TEST_F(RealDrawings, areEqualAfterAllObjectsWereOutAndBack) {
       EXPECT_EQ(objectsIn(drawing), "");
       EXPECT_TRUE(haveSameRecords(untouched, drawing));
     }
+}
+
+// --- what applications see
+
+struct PartialPaging : Paging {
+  KvDbDatabasePtr openPartially(int lines) {
+    return services.readFile(streamOf(lineFile(services, lines)).get(), false, true);
+  }
+};
+
+// A host walks through a drawing, changes some lines, and keeps a tenth of it in memory.
+TEST_F(PartialPaging, aWalkNeedsOnlyAPartOfTheMemory) {
+  const char* const longer = std::getenv("KV_PAGED_LINES");
+  const int numLines = longer ? std::atoi(longer) : 5000;
+  KvDbDatabasePtr drawing = openPartially(numLines);
+  const std::vector<KvDbObjectId> lines = linesOf(drawing);
+  ASSERT_EQ(lines.size(), size_t(numLines));
+  int numIn = 0, most = 0;
+  services.pages->answer = [&](const KvDbObjectId&) { return numIn > numLines / 20 ? --numIn, eOk : eStopPaging; };
+  for (int i = 0; i < numLines; ++i) {
+    const KvDbLinePtr line = lines[size_t(i)].safeOpenObject(i % 7 ? KvDb::kForRead : KvDb::kForWrite);
+    if (i % 7 == 0) line->setStartPoint({-1, double(i), 0});
+    most = std::max(most, ++numIn);
+    if (i % 100 == 0) drawing->pageObjects();
+  }
+  EXPECT_LT(most, numLines / 10);
+  EXPECT_GT(services.pages->nextKey, numLines / 10); // changed lines
+  EXPECT_TRUE(lines[1].objectLeftOnDisk());          // an unchanged one
+  const std::string file = fileOf(drawing, {KvDb::kDwg});
+  services.pages = nullptr;
+  drawing = services.readFile(streamOf(file).get());
+  for (int i = 0; const KvDbObjectId& id : linesOf(drawing)) {
+    const KvDbLinePtr line = id.safeOpenObject();
+    ASSERT_TRUE(line->endPoint().x == i && line->startPoint().x == (i % 7 ? 0 : -1)) << i;
+    ++i;
+  }
+}
+
+TEST_F(PartialPaging, anObjectThatCannotBeReadIsNotErased) {
+  const KvDbDatabasePtr drawing = openPartially(10);
+  const std::vector<KvDbObjectId> lines = linesOf(drawing);
+  KvDbLinePtr(lines[0].safeOpenObject(KvDb::kForWrite))->setEndPoint({7, 7, 7});
+  drawing->pageObjects();
+  ASSERT_TRUE(lines[0]->flags(kObjectPageOnDisk));
+  services.pages->isOffline = true;
+  EXPECT_THROW(lines[0].openObject(), KvError);
+  EXPECT_FALSE(lines[0].isErased());
+  services.pages->isOffline = false;
+  EXPECT_EQ(KvDbLinePtr(lines[0].safeOpenObject())->endPoint().x, 7);
+}
+
+TEST_F(PartialPaging, closingTheFileBringsBackWhatWasUnloaded) {
+  const KvDbDatabasePtr drawing = openPartially(10);
+  const std::vector<KvDbObjectId> lines = linesOf(drawing);
+  for (const KvDbObjectId& id : lines) id.safeOpenObject();
+  drawing->pageObjects();
+  ASSERT_TRUE(lines[3].objectLeftOnDisk());
+  drawing->closeInput();
+  EXPECT_EQ(KvDbLinePtr(lines[3].safeOpenObject())->endPoint().x, 3);
+}
+
+TEST_F(Paging, transientReactorsStayAndAreNotifiedOfTheEnd) {
+  KvDbDatabasePtr drawing = services.createDatabase();
+  const KvSmartPtr<ObjectDiary> diary = ObjectDiary::create();
+  const KvDbObjectId id = drawing->getLayerZeroId();
+  id.safeOpenObject()->addReactor(diary);
+  drawing->pageObjects();
+  ASSERT_TRUE(isOut(id));
+  EXPECT_EQ(diary->taken(), "");
+  KvDbLayerTableRecordPtr(id.safeOpenObject(KvDb::kForWrite))->setIsOff(true);
+  EXPECT_NE(diary->taken().find("modified"), std::string::npos);
+  drawing->pageObjects();
+  ASSERT_TRUE(isOut(id));
+  drawing.release();
+  EXPECT_EQ(diary->taken(), "goodbye");
+}
+
+TEST_F(Paging, theControllerDecidesAndOpenObjectsStay) {
+  const KvDbDatabasePtr drawing = services.createDatabase();
+  const KvDbObjectId layer = drawing->getLayerZeroId(), model = drawing->getModelSpaceId();
+  services.pages->answer = [](const KvDbObjectId&) { return eStopPaging; };
+  EXPECT_TRUE(drawing->pageObjects());
+  EXPECT_EQ(services.pages->asked.size(), 1u);
+  services.pages->answer = [&](const KvDbObjectId& id) { return id == layer ? eNotApplicable : eOk; };
+  const KvDbObjectPtr open = model.safeOpenObject();
+  drawing->pageObjects();
+  EXPECT_FALSE(isOut(layer) || isOut(model));
+  services.pages->asked.clear();
+  services.pages->answer = nullptr;
+  services.pages->onWrite = [] { return false; }; // full: the pass still ends
+  openAll(drawing);
+  drawing->pageObjects();
+  EXPECT_EQ(std::set(services.pages->asked.begin(), services.pages->asked.end()).size(), services.pages->asked.size());
+  services.pages->onWrite = nullptr;
+  drawing->setMultiThreadedMode(KvDb::kMTRendering);
+  drawing->pageObjects();
+  EXPECT_EQ(services.pages->pages.size(), 0u);
+  drawing->setMultiThreadedMode(KvDb::kSTMode);
+
+  services.pages = nullptr;
+  const KvDbDatabasePtr plain = services.createDatabase();
+  EXPECT_FALSE(plain->pageObjects() || plain->enqueuePaging(plain->getLayerZeroId()));
 }
 
 } // namespace
