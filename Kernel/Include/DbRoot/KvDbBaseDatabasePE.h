@@ -27,6 +27,7 @@ class KvGiLinetype;
 class KvGiMapper;
 class KvGiMaterialTraits;
 class KvGsDevice;
+class KvGsView;
 class KvGiTextStyle;
 class KvTimeStamp;
 class KvUnitsFormatter;
@@ -124,6 +125,12 @@ public:
   virtual void setupPalette(KvGsDevice* device, KvGiDefaultContext* context, KvDbStub* layout,
                             KvUInt32 background) const;
   virtual KvDbStub* getNextViewForActiveLayout(KvGiDefaultContext*, KvDbStub*) const { return nullptr; }
+  // Returns what exports a picture with its place on the earth (KvDbBaseGeoDataExportPE). Returns null if there is
+  // none, or if the drawing has no geographic location. Also null if a device and a view are given, and the view does
+  // not show the drawing from above, or shows the paper of the window.
+  virtual KvRxObjectPtr getGeoData(const KvRxObject*, const KvGsDevice* /*device*/, const KvGsView* /*view*/) const {
+    return nullptr;
+  }
 
   // What a window is zoomed to. By default, to everything that can be plotted.
   enum ExtentsFlags : KvUInt32 {

@@ -3,6 +3,7 @@
 #include "DbRoot/KvDbBaseBlockPEs.h"
 #include "DbRoot/KvDbBaseLayerPE.h"
 #include "DbRoot/KvDbBaseLayoutPE.h"
+#include "DbRoot/KvDbBaseGeoDataExportPE.h"
 #include "DbRoot/KvDbBaseLongTransactionPE.h"
 #include "DbRoot/KvDbBaseStylePEs.h"
 #include "Gi/KvGiContext.h"
@@ -23,6 +24,7 @@ KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseBlockPE, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseBlockRefPE, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseSortEntsPE, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseLongTransactionPE, KvRxObject);
+KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseGeoDataExportPE, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbBaseLayoutPE, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbSetBasePlotSettingsPE, KvRxObject);
 

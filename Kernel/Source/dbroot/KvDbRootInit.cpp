@@ -5,6 +5,7 @@
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "DbRoot/KvDbBaseLayerPE.h"
 #include "DbRoot/KvDbBaseLayoutPE.h"
+#include "DbRoot/KvDbBaseGeoDataExportPE.h"
 #include "DbRoot/KvDbBaseLongTransactionPE.h"
 #include "DbRoot/KvDbBaseStylePEs.h"
 #include "DbRoot/KvDbBaseUnitsFormatter.h"
@@ -17,8 +18,8 @@ using DbRootClasses =
     KvRxClassList<KvErrorContextWithId, KvDbBaseHostAppServices, KvDbBaseUnitsFormatter, KvDbHyperlinkCollection,
                   KvDbEntityHyperlinkPE, KvDbBaseDatabasePE, KvDbBaseLayerPE, KvDbBaseLinetypePE, KvDbBaseMaterialPE,
                   KvDbBaseVisualStylePE, KvDbBaseBlockPE, KvDbBaseBlockRefPE, KvDbBaseSortEntsPE,
-                  KvDbBaseLongTransactionPE, KvDbBaseLayoutPE, KvDbSetBasePlotSettingsPE, KvDbSelectionMethod,
-                  KvDbVisualSelection, KvSelectionSetIterator, KvSelectionSet>;
+                  KvDbBaseLongTransactionPE, KvDbBaseGeoDataExportPE, KvDbBaseLayoutPE, KvDbSetBasePlotSettingsPE,
+                  KvDbSelectionMethod, KvDbVisualSelection, KvSelectionSetIterator, KvSelectionSet>;
 
 KV_NO_CONS_DEFINE_MEMBERS(KvDbSelectionMethod, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvDbVisualSelection, KvDbSelectionMethod);

@@ -4,11 +4,13 @@
 #include "DbBlockReference.h"
 #include "DbDictionary.h"
 #include "DbEntitiesModule.h"
+#include "DbGeoData.h"
 #include "DbGsManager.h"
 #include "DbHostAppServices.h"
 #include "DbLayerTable.h"
 #include "DbLayout.h"
 #include "DbRoot/KvDbBaseDatabasePE.h"
+#include "DbRoot/KvDbBaseGeoDataExportPE.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbUnitsFormatter.h"
 #include "DbViewport.h"
@@ -16,6 +18,9 @@
 #include "DbXrefGraph.h"
 #include "Database/DbDatabaseState.h"
 #include "GiFilteredContextForDbDatabase.h"
+#include "Gs/KvGsClientViewInfo.h"
+#include "Gs/KvGsView.h"
+#include "GsLayoutHelper.h"
 #include "KvFontServices.h"
 #include "KvRxInit.h"
 #include "KvTextIterator.h"
@@ -224,6 +229,8 @@ class KvDbDatabasePE : public KvDbBaseDatabasePE {
     kvdbPutNamedViewInfo(as(db), layout, names, corners, device);
   }
 
+  KvRxObjectPtr getGeoData(const Object* db, const KvGsDevice* device, const KvGsView* view) const override;
+
   // --- external references and threads
   void loadXrefs(Object* db) const override;
   KvDbStub* xrefBlockId(Object* db) const override { return as(db)->xrefBlockId(); }
@@ -248,6 +255,24 @@ class KvDbDatabasePE : public KvDbBaseDatabasePE {
     as(db)->removeReactor(kvdbAs<KvDbDatabaseReactor>(reactor));
   }
 };
+
+KvRxObjectPtr KvDbDatabasePE::getGeoData(const Object* db, const KvGsDevice* device, const KvGsView* view) const {
+  const KvDbDatabasePtr drawing = KvDbDatabase::cast(db);
+  KvDbObjectId location;
+  if (drawing.isNull() || kvdbGetGeoDataObjId(drawing, location) != eOk || location.openObject().isNull())
+    return nullptr;
+  if (device && view) {
+    KvGsClientViewInfo info;
+    view->clientViewInfo(info);
+    const bool isFromAbove =
+        !view->isPerspective() && (view->position() - view->target()).isParallelTo(KvGeVector3d::kZAxis);
+    const KvDbLayoutPtr layout = KvDbLayout::cast(drawing->currentLayoutId().openObject());
+    const bool isPaper = !KvGsPaperLayoutHelper::cast(device).isNull() && !layout.isNull() &&
+                         layout->overallVportId() == info.viewportObjectId;
+    if (!isFromAbove || !KvDbObjectId(info.viewportObjectId).isValid() || isPaper) return nullptr;
+  }
+  return KvDbDatabase::desc()->getX(KvDbBaseGeoDataExportPE::desc());
+}
 
 // Every viewport on a paper displays model space, except the overall one, which displays the paper.
 KvDbStub* KvDbDatabasePE::viewportLayoutId(Object* db, KvDbStub* viewport) const {

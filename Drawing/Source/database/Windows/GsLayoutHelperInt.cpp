@@ -28,6 +28,7 @@ KvGiContextForDbDatabasePtr KvGsLayoutHelperInt::context() const {
 void KvGsLayoutHelperInt::disconnect() {
   KvDbDatabase* const drawing = std::exchange(m_pDrawing, nullptr);
   if (!drawing) return;
+  m_geoDisplay.clear();
   drawing->removeReactor(&m_reactor);
   KvFirstException ignored;
   for (size_t i = m_views.size(); i-- > 0;) // the last one first, which is fast in long lists
@@ -110,6 +111,9 @@ void KvGsLayoutHelperInt::prepareUpdate() {
   if (used->isContextualColorsManagementEnabled())
     for (int i = 0; i < m_pDevice->numViews(); ++i) used->updateContextualColors(m_pDevice->viewAt(i));
   if (!m_pModel.isNull()) m_pModel->enableLightsInBlocks(m_pDrawing->getLIGHTSINBLOCKS() != 0);
+  KvGsViewPtr active = m_pActiveView;
+  if (active.isNull() && m_pDevice->numViews() > 0) active = m_pDevice->viewAt(0);
+  m_geoDisplay.update(*m_pDevice, *m_pDrawing, active, m_pModel, used->isPlotGeneration());
 }
 
 // --- views and their viewports

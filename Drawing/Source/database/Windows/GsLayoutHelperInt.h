@@ -6,6 +6,7 @@
 #pragma once
 
 #include "DbDatabaseReactor.h"
+#include "GeoDisplay.h"
 #include "GiContextForDbDatabase.h"
 #include "Gs/KvGsDevice.h"
 
@@ -79,6 +80,7 @@ private:
   void unlinkObject(const KvGsLinkedView& linked) const;
 
   KvGsDevicePtr m_pDevice;
+  KvGeoDisplay m_geoDisplay;
   KvDbDatabase* m_pDrawing = nullptr;
   Reactor m_reactor{*this};
   bool m_hasChanged = true, m_wasUpdated = false;
