@@ -68,6 +68,31 @@ private:
   bool m_isKept = false;
 };
 
+// Exists while reactors are notified that a save begins. They may write copies of the drawing, which are whole files.
+// What these leave for the next save does not apply to the old file, to which this save may add the changes.
+class CopiesByReactors {
+public:
+  explicit CopiesByReactors(KvDbDatabase* database)
+      : m_pDatabase(database), m_pState(KvDbDatabaseState::getImpl(database)), m_facts(KvDbFileFacts::of(database)),
+        m_isInPlace(m_pState->isSavingInPlace()), m_numSaves(m_facts.saves().count), m_oldFile(m_facts.savedFile) {
+    m_pState->setSavingInPlace(false);
+  }
+  ~CopiesByReactors() {
+    m_pState->setSavingInPlace(m_isInPlace);
+    if (!m_isInPlace || m_facts.saves().count == m_numSaves) return;
+    KvDbFilerController::clearSameOnDiskFlagForNonOwnedObjects(m_pDatabase);
+    m_facts.savedFile = m_oldFile;
+  }
+
+private:
+  KvDbDatabase* m_pDatabase;
+  KvDbDatabaseState* m_pState;
+  KvDbFileFacts& m_facts;
+  const bool m_isInPlace;
+  const KvInt32 m_numSaves;
+  const std::optional<KvDbSavedFile> m_oldFile;
+};
+
 // Detaches the saver from the drawing and clears the marks that it has set there.
 struct SavingBound {
   ~SavingBound() {
@@ -129,7 +154,9 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
                                                                     (protection.flags & ~kEncryptionFlags) != 0))
     throw KvError(eNotImplemented); // encryption is not supported, and the file must not appear to be protected
   database->closeInput();
+  std::optional<CopiesByReactors> copies(database);
   FileEvents events(FileEvents::kWriting, m_options.type, database, stream->fileName());
+  copies.reset();
   KvThumbnailImage preview;
   SaveStamp stamp(database, m_options.version, maintenanceFor(database));
   {

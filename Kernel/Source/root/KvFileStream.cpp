@@ -193,6 +193,10 @@ KvUInt64 KvFileStream::length() const {
 
 void KvFileStream::truncate() {
   requireAccess(Kvg::kFileWrite);
+  if (m_position <= m_start + m_unwritten) // what follows the new end may have no room on the disk
+    m_unwritten = m_unwrittenEnd = 0;
+  else
+    m_unwrittenEnd = static_cast<KvUInt32>(std::min<KvUInt64>(m_unwrittenEnd, m_position - m_start));
   flush();
   if (untilNotInterrupted([&] { return ftruncate(m_file, static_cast<off_t>(m_position)); }) != 0)
     throw KvError(eWriteFailed).attachPreviousError(systemError(m_path, errno));

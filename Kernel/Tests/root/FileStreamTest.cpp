@@ -266,6 +266,24 @@ TEST_F(Files, aFullDiskIsToldByTheWriteOrTheFlush) {
   EXPECT_EQ(read("full"), std::string(2000, 7));
 }
 
+TEST_F(Files, whatHadNoRoomOnTheDiskCanBeTruncated) {
+  write("full", "old content");
+  const StreamPtr stream = open("full", kReadWrite, Kvg::kOpenExisting);
+  const Bytes large(2000, 7);
+  {
+    const SmallFiles small(1000);
+    stream->seek(0, KvDb::kSeekFromEnd);
+    stream->putBytes(large.data(), 2000);
+    EXPECT_EQ(errorCodeOf([&] { stream->flush(); }), eWriteFailed);
+    stream->seek(11, KvDb::kSeekFromStart);
+    stream->truncate();
+    EXPECT_EQ(read("full"), "old content");
+  }
+  stream->putByte('!');
+  stream->flush();
+  EXPECT_EQ(read("full"), "old content!");
+}
+
 TEST_F(Files, oneWriterKeepsOthersOutButNoReaders) {
   write("drawing", "text");
   StreamPtr writer = open("drawing", kReadWrite, Kvg::kOpenExisting, Kvg::kShareDenyWrite);

@@ -10,7 +10,9 @@
 KvDwgOldFile::KvDwgOldFile(KvStreamBuf* stream, const KvDbDatabase* drawing)
     : m_pContainer(KvDwgContainer::open(stream)), m_map(m_pContainer->objectMap()), m_isKept(m_map.size()) {
   const std::optional<KvDbSavedFile>& saved = KvDbFileFacts::of(drawing).savedFile;
-  if (!saved || !m_pContainer->maps()) throw KvError(eNotApplicable);
+  const KvDwgMaps* maps = m_pContainer->maps();
+  if (!saved || !maps || maps->head != saved->head || maps->fileSize != saved->length)
+    throw KvError_DwgDamaged(L"not the file that was read or saved last");
   m_usedBefore = saved->records - saved->unused;
   m_keepsUnchanged = !saved->hasLostReferences && !hasOutdatedReferences(drawing);
 }
@@ -61,7 +63,8 @@ bool KvDwgOldFile::isOnLayout(const KvDbObject* entity) {
 std::optional<KvUInt32> KvDwgOldFile::placeOfUnchanged(const KvDbObject* object) {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const KvDbObjectId id = impl->objectId();
-  if (!m_keepsUnchanged || !id->flags(kObjectSameOnDisk) || impl->isHasDsData() ||
+  // An object that is still open for write since the last save has the flag although it may have changed.
+  if (!m_keepsUnchanged || !id->flags(kObjectSameOnDisk) || impl->isModified() || impl->isHasDsData() ||
       !impl->isSavedAsItIs(object, KvDb::kDwg, KvDb::kDHL_CURRENT) || (impl->isEntity() && isOnLayout(object)))
     return {};
   const std::optional<size_t> index = find(id->handle());

@@ -10,7 +10,7 @@ class KvDbObject;
 
 class KvDwgOldFile {
 public:
-  // The file must be the one that the last load or save of the drawing has noted.
+  // Throws KvError_DwgDamaged unless the stream contains what was last read or saved.
   KvDwgOldFile(KvStreamBuf* stream, const KvDbDatabase* drawing);
   KvDwgContainer& container() const { return *m_pContainer; }
 

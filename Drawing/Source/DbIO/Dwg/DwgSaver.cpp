@@ -65,12 +65,17 @@ void KvDwgSaver::prepare() {
 }
 
 void KvDwgSaver::composeFile() {
-  const bool isInPlace = KvDbDatabaseState::getImpl(database())->isSavingInPlace();
+  if (!KvDbDatabaseState::getImpl(database())->isSavingInPlace()) return composeSections();
+  const KvUInt64 stamp = m_pStream->stamp();
+  const auto hasOtherWriter = [&] { return m_pStream->stamp() != stamp; };
   try {
-    if (isInPlace) m_pOldFile = std::make_unique<KvDwgOldFile>(m_pStream, database());
+    m_pOldFile = std::make_unique<KvDwgOldFile>(m_pStream, database());
     composeSections();
-  } catch (const KvError_DwgDamaged&) {
-    if (isInPlace) KvDbFileFacts::of(database()).savedFile.reset(); // so that the whole file is written
+    if (hasOtherWriter()) throw KvError_DwgDamaged(L"changed by another program");
+  } catch (const KvError& error) {
+    const bool isDamaged = dynamic_cast<const KvError_DwgDamaged*>(&error) != nullptr;
+    if (isDamaged || error.code() == eOutOfRange || hasOtherWriter())
+      KvDbFileFacts::of(database()).savedFile.reset(); // so that the whole file is written
     throw;
   }
 }

@@ -29,13 +29,18 @@ KvDb::DwgVersion versionToSave(KvDbDatabase* database) {
 
 constexpr KvUInt64 kLongestEmpty = 24;
 
-// Another program may have changed the file without changing its time of saving.
+// Another program may have changed the file without changing its time of saving. Returns false for a file that cannot
+// be read, which is then written anew.
 bool isFileOfDrawing(KvStreamBuf* stream, const KvDbDatabase* database, const KvDbSavedFile& saved) {
-  if (stream->length() <= kLongestEmpty || stream->length() != saved.length) return false;
-  std::vector<KvUInt8> head(saved.head.size());
-  stream->rewind();
-  stream->getBytes(head.data(), static_cast<KvUInt32>(head.size()));
-  return head == saved.head && kvdbIOModule()->drawingTimeStamp(stream) == database->getTDUUPDATE();
+  try {
+    if (stream->length() <= kLongestEmpty || stream->length() != saved.length) return false;
+    std::vector<KvUInt8> head(saved.head.size());
+    stream->rewind();
+    stream->getBytes(head.data(), static_cast<KvUInt32>(head.size()));
+    return head == saved.head && kvdbIOModule()->drawingTimeStamp(stream) == database->getTDUUPDATE();
+  } catch (const KvError&) {
+    return false;
+  }
 }
 
 bool canSaveInPlace(KvStreamBuf* stream, KvDbDatabase* database, KvDb::DwgVersion version) {
@@ -51,7 +56,7 @@ bool canSaveInPlace(KvStreamBuf* stream, KvDbDatabase* database, KvDb::DwgVersio
          100 * saved->unused <= percent * saved->records && isFileOfDrawing(stream, database, *saved);
 }
 
-// Returns false if the old file has turned out to be damaged. It is unchanged then.
+// Returns false if the old file has turned out to be damaged or changed by another program. Nothing is written then.
 bool saveInPlace(KvDbDatabase* database, KvStreamBuf* stream, bool savePreview) {
   const struct Mark {
     explicit Mark(KvDbDatabase* database) : state(KvDbDatabaseState::getImpl(database)) {
@@ -120,7 +125,11 @@ void KvDbDatabase::save(const KvString& path, bool savePreview) {
     {
       const KvSmartPtr<KvStreamBuf> file = kvSystemServices()->openFile(path, Kvg::kFileRead | Kvg::kFileWrite,
                                                                         Kvg::kShareDenyReadWrite, Kvg::kOpenExisting);
-      if (canSaveInPlace(file.get(), this, version) && saveInPlace(this, file.get(), savePreview)) return;
+      const auto isAtPath = [&] { return kvSystemServices()->fileStamp(path) == file->stamp(); };
+      const bool canLosePath = isAtPath(); // false if the application's services have other stamps
+      if (canSaveInPlace(file.get(), this, version) && saveInPlace(this, file.get(), savePreview) &&
+          (!canLosePath || isAtPath())) // another program may have put a new file in its place meanwhile
+        return;
     }
     writeFile(path, {KvDb::kDwg, version, savePreview});
   });

@@ -6,6 +6,7 @@
 #include "DwgFiles.h"
 #include "Files/DbFileFacts.h"
 #include "RealDrawings.h"
+#include "RxEvent.h"
 #include "SameDrawings.h"
 #include "UnreliableDisk.h"
 #include "Variables/DbDrawingSettings.h"
@@ -274,6 +275,67 @@ TEST_F(InPlace, changesOfATransactionAreSavedAndTakenBack) {
   expectLikeFullSave(disk.content, drawing);
 }
 
+TEST_F(InPlace, changesOfAnObjectThatStaysOpenAreSaved) {
+  const KvDbDatabasePtr drawing = drawingWithLines(services, 500);
+  Disk disk;
+  drawing->save(&disk);
+  const KvDbLinePtr line = entitiesOf(drawing)[3].safeOpenObject(KvDb::kForWrite);
+  for (const double x : {1, 2, 3}) {
+    line->setStartPoint({x, 5, 5});
+    EXPECT_TRUE(saveInPlace(drawing, disk));
+    const KvDbDatabasePtr saved = read(disk.content);
+    const KvDbObjectId id = saved->getKvDbObjectId(line->objectId().getHandle());
+    EXPECT_EQ(KvDbLinePtr(id.safeOpenObject())->startPoint().x, x);
+  }
+}
+
+// --- what happens while a save begins
+
+struct WhenSaving : KvStaticRxObject<KvRxEventReactor> {
+  explicit WhenSaving(std::function<void()> work) : once(std::move(work)) { kvrxEvent()->addReactor(this); }
+  ~WhenSaving() { kvrxEvent()->removeReactor(this); }
+  void beginSave(KvDbDatabase*, const KvString&) override {
+    if (const auto work = std::exchange(once, {})) work();
+  }
+  std::function<void()> once;
+};
+
+TEST_F(InPlace, aReactorMayWriteACopyFirst) {
+  const KvDbDatabasePtr drawing = drawingWithLines(services, 500);
+  Disk disk;
+  drawing->save(&disk);
+  KvDbLinePtr(entitiesOf(drawing)[3].safeOpenObject(KvDb::kForWrite))->setStartPoint({5, 5, 5});
+  std::string copy;
+  const WhenSaving backup([&] { copy = fileOf(drawing, {KvDb::kDwg}); });
+  EXPECT_TRUE(saveInPlace(drawing, disk));
+  expectLikeFullSave(disk.content, drawing);
+  expectLikeFullSave(copy, drawing);
+}
+
+TEST_F(InPlace, aFileThatIsChangedDuringTheSaveIsWrittenAnew) {
+  const KvDbDatabasePtr drawing = drawingWithLines(services, 500);
+  const std::string other = fileOf(drawingWithLines(services, 100), {KvDb::kDwg});
+  Disk disk;
+  drawing->save(&disk);
+  drawLine(drawing, 7);
+  const WhenSaving change([&] { disk.content = other; });
+  EXPECT_FALSE(saveInPlace(drawing, disk));
+  expectLikeFullSave(disk.content, drawing);
+}
+
+TEST_F(InPlace, aFileThatIsReplacedDuringTheSaveIsReplacedAgain) {
+  const std::string path = testing::TempDir() + kvSystemServices()->generateGuid().toUtf8() + ".dwg";
+  const KvString name = KvString::fromUtf8(path);
+  const KvDbDatabasePtr drawing = drawingWithLines(services, 500);
+  drawing->writeFile(name);
+  const KvDbObjectId added = drawLine(drawing, 7);
+  std::filesystem::copy(path, path + ".other");
+  const WhenSaving replace([&] { std::filesystem::rename(path + ".other", path); });
+  drawing->save(name);
+  EXPECT_FALSE(services.readFile(name)->getKvDbObjectId(added.getHandle()).isNull());
+  std::filesystem::remove(path);
+}
+
 // --- failures
 
 TEST_F(InPlace, aCrashLeavesTheOldDrawingOrTheNewOne) {
@@ -351,15 +413,18 @@ TEST_F(InPlace, afterAWriteThatFailsTheNextSaveSucceeds) {
 
 TEST_F(InPlace, aDamagedFileIsWrittenAnew) {
   const KvDbDatabasePtr drawing = drawingWithLines(services, 500);
-  Disk disk;
-  drawing->save(&disk);
-  const auto file = KvDwgContainer::open(&disk);
-  const auto objects =
-      std::ranges::find(file->maps()->sections, "AcDb:AcDbObjects", &KvDwgPages::SectionEntry::name)->pages[0].number;
-  const auto page = std::ranges::find(file->maps()->pages, KvInt32(objects), &KvDwgPages::PagesMapEntry::number);
-  disk.content.replace(page->place + 100, 100, 100, '\x0F');
-  EXPECT_FALSE(saveInPlace(drawing, disk));
-  expectLikeFullSave(disk.content, drawing);
+  for (const char* section : {"AcDb:AcDbObjects", "AcDb:Header"}) {
+    SCOPED_TRACE(section);
+    Disk disk;
+    drawing->save(&disk);
+    const auto file = KvDwgContainer::open(&disk);
+    const auto first =
+        std::ranges::find(file->maps()->sections, section, &KvDwgPages::SectionEntry::name)->pages[0].number;
+    const auto page = std::ranges::find(file->maps()->pages, KvInt32(first), &KvDwgPages::PagesMapEntry::number);
+    disk.content.replace(page->place + 100, 100, 100, '\x0F');
+    EXPECT_FALSE(saveInPlace(drawing, disk));
+    expectLikeFullSave(disk.content, drawing);
+  }
 }
 
 // The maps of these files may lead anywhere. KV_DAMAGE_ROUNDS sets the number of files for a longer run.
