@@ -22,7 +22,8 @@
 #include "DbIdMapping.h"
 #include "DbLongTransaction.h"
 
-// Receives the notifications of all long transactions. The manager does not keep reactors alive.
+// Receives the notifications of all long transactions. While a reactor is notified of one, it cannot end it: checkIn
+// and abortLongTransaction return eNotApplicable. The manager does not keep reactors alive.
 class KvApLongTransactionReactor : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvApLongTransactionReactor);
@@ -56,7 +57,8 @@ public:
   //   and the originals are invisible.
   // Returns eOk or
   // - eInvalidInput if the destination is no block, or `ids` names no entities
-  // - eDifferentDatabase if the destination is in a drawing that is loaded as an xref
+  // - eDifferentDatabase if the destination is in a drawing that is loaded as an xref, or not in the drawing of
+  //   `editedReference`
   // - eNotAnEntity for an id without an object, and eInvalidOwner if the entities are in different blocks
   // - eFilteredClass if entities are of a filtered class; `refused` maps each of them to null
   // - eVetoed, or the error that occurred while copying

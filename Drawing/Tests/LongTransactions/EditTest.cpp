@@ -1,10 +1,14 @@
 // A block that is placed several times is edited where one of its references stands.
 #include "DbDwgClassMap.h"
+#include "DbObjectOverrule.h"
+#include "DbObjectReactor.h"
 #include "DbRoot/KvDbBaseDatabasePE.h"
 #include "DbRoot/KvDbBaseLongTransactionPE.h"
 #include "DbSortentsTable.h"
 #include "DbSymUtl.h"
 #include "Files.h"
+#include "Growth.h"
+#include "PagesInMemory.h"
 #include "TestEdits.h"
 
 namespace {
@@ -91,6 +95,27 @@ TEST_F(Edit, attributesReactorsAndDictionariesKeepTheirIds) {
   EXPECT_TRUE(std::ranges::is_permutation(usersOf(door), users));
 }
 
+TEST_F(Edit, transientReactorsWatchTheOriginalThroughoutUndoAndRedo) {
+  const auto reactor = KvRxObjectImpl<KvDbObjectReactor>::createObject();
+  openAs(line)->addReactor(reactor);
+  const auto expectWatched = [&](const char* when) {
+    const auto found = openAs(line, KvDb::kForRead)->getTransientReactors();
+    EXPECT_TRUE(found.size() == 1 && found[0] == reactor) << when;
+  };
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  events.throwsAt = "isIn";
+  EXPECT_EQ(checkIn(), eWriteFailed);
+  expectWatched("after a failure");
+  events.throwsAt.clear();
+  database->startUndoRecord();
+  EXPECT_EQ(checkIn(), eOk);
+  expectWatched("after the check-in");
+  database->undo();
+  expectWatched("undone");
+  database->redo();
+  expectWatched("redone");
+}
+
 TEST_F(Edit, givingUpLeavesTheDrawingAsItWas) {
   const KvDbObjectId doors = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Doors");
   EXPECT_EQ(openAs<KvDbEntity>(line)->setLayer(doors), eOk);
@@ -127,6 +152,58 @@ TEST_F(Edit, whatIsErasedOrRemovedLeavesTheBlock) {
   EXPECT_EQ(entitiesOf(door), (KvDbObjectIdArray{definition, fourth}));
   EXPECT_FALSE(removed.isErased());
   EXPECT_TRUE(returned.isErased());
+}
+
+// Users make a new block of some copies.
+TEST_F(Edit, copiesCanMoveToAnotherBlock) {
+  const KvDbObjectId leaf = addBlock(L"Leaf");
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  const KvDbObjectId moved = copyOf(line);
+  EXPECT_EQ(openAs<KvDbBlockTableRecord>(leaf)->assumeOwnershipOf({moved}), eOk);
+  place(leaf);
+  EXPECT_EQ(checkIn(), eOk);
+  EXPECT_EQ(entitiesOf(leaf), KvDbObjectIdArray{moved});
+  const KvDbObjectIdArray content = entitiesOf(door);
+  ASSERT_EQ(content.size(), 2u);
+  EXPECT_EQ(content[0], definition);
+  EXPECT_EQ(openAs<KvDbBlockReference>(content[1])->blockTableRecord(), leaf);
+}
+
+TEST_F(Edit, originalsThatCannotBeReplacedStay) {
+  struct NoCopies : KvStaticRxObject<KvDbObjectOverrule> {
+    bool isApplicable(const KvRxObject*) const override { return true; }
+    KvDbObjectPtr deepClone(const KvDbObject*, KvDbIdMapping&, KvDbObject*, bool) override { return nullptr; }
+  } overrule;
+  const DrawingImage before(database);
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  KvRxOverrule::addOverrule(KvDbLine::desc(), &overrule, KvRx::kObjectOverrule);
+  KvRxOverrule::s_bIsOverruling = true;
+  EXPECT_EQ(checkIn(), eOk);
+  KvRxOverrule::s_bIsOverruling = false;
+  KvRxOverrule::removeOverrule(KvDbLine::desc(), &overrule, KvRx::kObjectOverrule);
+  EXPECT_TRUE(isAsIn(before));
+}
+
+TEST_F(Edit, reactorsCannotEndTheEditOfWhichTheyAreNotified) {
+  struct Ender : KvStaticRxObject<KvApLongTransactionReactor> {
+    void end(const KvDbLongTransaction& transaction) {
+      const KvDbIdMappingPtr refused = KvDbIdMapping::createObject();
+      results.insert(kvapLongTransactionManager()->checkIn(transaction.objectId(), *refused));
+      results.insert(kvapLongTransactionManager()->abortLongTransaction(transaction.objectId()));
+    }
+    void endCheckOut(KvDbLongTransaction& transaction) override { end(transaction); }
+    void beginCheckIn(KvDbLongTransaction& transaction) override { end(transaction); }
+    void abortLongTransaction(KvDbLongTransaction& transaction) override { end(transaction); }
+    std::set<KvResult> results;
+  } ender;
+  edits->addReactor(&ender);
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  EXPECT_EQ(checkIn(), eOk);
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  EXPECT_EQ(edits->abortLongTransaction(edit), eOk);
+  edits->removeReactor(&ender);
+  EXPECT_EQ(ender.results, std::set<KvResult>{eNotApplicable});
+  EXPECT_EQ(entitiesOf(door), (KvDbObjectIdArray{line, definition}));
 }
 
 TEST_F(Edit, aFailureAtAnyPointLeavesTheEditAsItWas) {
@@ -166,6 +243,7 @@ TEST_F(Edit, refusals) {
   EXPECT_EQ(checkOut({}), eInvalidInput);
   EXPECT_EQ(checkOut({KvDbObjectId()}), eInvalidInput);
   EXPECT_EQ(checkOut({line, foreign}), eInvalidOwner);
+  EXPECT_EQ(checkOut({line}, services.createDatabase()->getModelSpaceId()), eDifferentDatabase);
   EXPECT_EQ(checkOut({attributesOf(openAs<KvDbBlockReference>(placed[0]))[0]->objectId()}), eInvalidOwner);
   EXPECT_THROW((void)checkOut({door}), KvError_NotThatKindOfClass);
   events.choose = [&](KvDbObjectIdArray& ids) { ids.append(foreign); };
@@ -184,6 +262,14 @@ TEST_F(Edit, entitiesOfFilteredClassesAreNamed) {
   EXPECT_EQ(edits->addClassFilter(KvDbEntity::desc()), eWrongType);
   EXPECT_TRUE(edits->isFiltered(kvdbDwgClassMapDesc(kProxyEntityClass)));
   EXPECT_FALSE(edits->isFiltered(KvDbLine::desc()));
+  const KvDbObjectId room = addBlock(L"Room"), wall = addLine(room, {}, {1, 0, 0}),
+                     grid = place<KvDbMInsertBlock>(door, {}, room)->objectId();
+  EXPECT_EQ(edits->addClassFilter(KvDbBlockReference::desc()), eOk); // applies to derived classes too
+  EXPECT_EQ(checkOut(entitiesOf(room)), eFilteredClass);
+  KvDbIdPair ofWall(wall), ofGrid(grid);
+  EXPECT_FALSE(refused->lookup(ofWall));
+  EXPECT_TRUE(refused->lookup(ofGrid) && ofGrid.value().isNull());
+  EXPECT_EQ(checkOut({wall}), eOk);
 }
 
 TEST_F(Edit, aBlockIsNotPutIntoItself) {
@@ -202,6 +288,18 @@ TEST_F(Edit, aBlockIsNotPutIntoItself) {
   EXPECT_EQ(entitiesOf(door).size(), 3u);
 }
 
+TEST_F(Edit, addingManyReferencesIsNotQuadratic) {
+  int numBlocks = 0;
+  EXPECT_TRUE(isNotQuadratic(4000, [&](int n) {
+    const auto newBlock = [&] { return addBlock(KvString().format(L"Block%d", ++numBlocks)); };
+    const KvDbObjectId gate = newBlock(), bar = addLine(gate, {}, {1, 0, 0}), window = newBlock();
+    for (int i = 0; i < n; ++i) place(gate);
+    expectCheckedOut({bar});
+    for (int i = 0; i < n; ++i) place(window);
+    EXPECT_EQ(edits->abortLongTransaction(edit), eOk);
+  }));
+}
+
 TEST_F(Edit, onlyTheTemporaryLayerGoes) {
   services.setHonourLockedLayer(true);
   const KvDbObjectId walls = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Walls");
@@ -218,6 +316,15 @@ TEST_F(Edit, onlyTheTemporaryLayerGoes) {
   EXPECT_TRUE(temporary.isErased());
   EXPECT_EQ(database->getCLAYER(), walls);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(openAs<KvDbEntity>(placed[i])->layerId(), walls);
+}
+
+TEST_F(Edit, theReferenceGetsItsLayerBackIfTheTemporaryOneIsErased) {
+  const KvDbObjectId walls = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Walls");
+  EXPECT_EQ(openAs<KvDbEntity>(placed[0])->setLayer(walls), eOk);
+  expectCheckedOut(entitiesOf(door), placed[0]);
+  EXPECT_EQ(openAs(openAs<KvDbEntity>(placed[0], KvDb::kForRead)->layerId())->erase(), eOk);
+  EXPECT_EQ(checkIn(), eOk);
+  EXPECT_EQ(openAs<KvDbEntity>(placed[0])->layerId(), walls);
 }
 
 // A second edit begins while the first one goes on, in the same space. They end in any order.
@@ -253,6 +360,21 @@ TEST_F(Edit, newEntitiesThatAreStillOpenTakePart) {
   database->endTransaction();
   EXPECT_TRUE(open->isErased());
   EXPECT_EQ(entitiesOf(door).size(), 3u);
+}
+
+TEST_F(Edit, goesOnAfterObjectsHaveLeftMemory) {
+  KvStaticRxObject<WithPages<HostServices>> paged;
+  paged.pages = PagesInMemory::create();
+  const KvDbDatabasePtr drawing = paged.createDatabase();
+  const KvDbObjectId gate = addRecord<KvDbBlockTableRecord>(drawing->getBlockTableId(), L"Gate"),
+                     bar = addLine(gate, {}, {1, 0, 0});
+  KvDbObjectIdArray ids{bar};
+  EXPECT_EQ(edits->checkOut(edit, ids, drawing->getModelSpaceId(), *refused), eOk);
+  openCopy<KvDbLine>(bar)->setEndPoint({2, 0, 0});
+  EXPECT_TRUE(drawing->pageObjects());
+  EXPECT_FALSE(paged.pages->pages.empty());
+  EXPECT_EQ(checkIn(), eOk);
+  EXPECT_EQ(endOf(bar), KvGePoint3d(2, 0, 0));
 }
 
 TEST_F(Edit, chosenEntitiesCanStayWhereTheyAre) {

@@ -1,4 +1,5 @@
 // A room of a site is edited in the plan that has the site attached.
+#include "DbObjectReactor.h"
 #include "TestEdits.h"
 #include "XRef/TestXrefs.h"
 
@@ -46,6 +47,8 @@ TEST_F(XrefEdit, bothDrawingsAreUndoneAndRedoneTogether) {
     look();
   };
   look();
+  const auto reactor = KvRxObjectImpl<KvDbObjectReactor>::createObject();
+  openAs(room[0], KvDb::kForRead)->addReactor(reactor);
   const std::string shownBefore = shownBy(block("Site"));
   const Names blocksBefore = blocks();
   step([&] { EXPECT_EQ(checkOut(), eOk); });
@@ -71,6 +74,7 @@ TEST_F(XrefEdit, bothDrawingsAreUndoneAndRedoneTogether) {
   const auto expectState = [&](size_t i) {
     EXPECT_TRUE(sameDrawings(states[i].first, DrawingImage(database))) << i;
     EXPECT_TRUE(sameDrawings(states[i].second, DrawingImage(site))) << i;
+    EXPECT_EQ(openAs(line, KvDb::kForRead)->getTransientReactors().size(), 1u) << i;
   };
   for (size_t i = states.size() - 1; i-- > 0;) {
     database->undo();

@@ -162,7 +162,7 @@ TEST_F(Undo, hasNoGapsWhenABlockCannotGoBackToTheController) {
 }
 
 TEST_F(Undo, recordsOfUnknownKindAreErrors) {
-  for (const KvInt16 code : {-6, 300, 462}) {
+  for (const KvInt16 code : {-6, 300, 463}) {
     KvStaticRxObject<KvDbMemoryCopyFiler> record;
     record.wrInt16(code);
     record.rewind();

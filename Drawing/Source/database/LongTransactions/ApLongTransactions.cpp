@@ -59,9 +59,9 @@ void endUndoStep(KvDbDatabase* drawing) {
 // Runs `work` completely or not at all. If the originals are in an xref, its drawing has its own names meanwhile, and
 // its changes form one step, which is undone with that of the host drawing. `late` receives what reactors throw when
 // the changes are final.
-void changeDrawings(const Impl* impl, KvFirstException& late, const KvDbWork& work) {
+void changeDrawings(Impl* impl, KvFirstException& late, const KvDbWork& work) {
   KvDbDatabase *drawing = impl->m_destinationBlock.database(), *origin = impl->originDrawing();
-  const KvScopedValue changing(t_isChangingDrawings, true);
+  const KvScopedValue changing(t_isChangingDrawings, true), changingThis(impl->m_isChanging, true);
   if (impl->m_type == KvDbLongTransaction::kWithinDrawing || !origin) {
     kvdbAllOrNothing(drawing, work, &late);
   } else {
@@ -144,6 +144,7 @@ public:
     if (block.isNull()) return eInvalidInput;
     KvDbDatabase* drawing = block->database();
     if (!drawing->xrefBlockId().isNull()) return eDifferentDatabase;
+    if (!editedReference.isNull() && editedReference.originalDatabase() != drawing) return eDifferentDatabase;
     KvCheckOutLists lists;
     if (const KvResult unsuitable = sort(ids, lists, refused); unsuitable != eOk) return unsuitable;
     if (ids.isEmpty()) lists.originBlock = modelSpaceOfXref(editedReference);
@@ -153,7 +154,9 @@ public:
     Impl* impl = implOf<Impl>(transaction);
     impl->m_type = typeOf(lists.originBlock, drawing);
     impl->m_originBlock = lists.originBlock;
-    impl->setDatabase(lists.originBlock.originalDatabase()); // keeps its ids valid, even if that drawing ends first
+    // Keeps the ids of the origin valid if its drawing ends first, and the object in memory: a page would lose its
+    // data.
+    impl->setDatabase(lists.originBlock.originalDatabase());
     impl->setDatabase(nullptr);
     impl->m_destinationBlock = destinationBlock;
     impl->m_pCheckOutMap = KvDbIdMapping::createObject();
@@ -278,6 +281,7 @@ private:
   static KvDbLongTransactionPtr openToEnd(const KvDbObjectId& id) {
     const KvDbLongTransactionPtr transaction = id.safeOpenObject(KvDb::kForWrite);
     if (implOf<Impl>(transaction)->m_pCheckOutMap.isNull()) throw KvError(eInvalidInput);
+    if (implOf<Impl>(transaction)->m_isChanging) throw KvError(eNotApplicable); // called by a reactor
     return transaction;
   }
 

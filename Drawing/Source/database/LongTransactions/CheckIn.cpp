@@ -9,6 +9,7 @@
 #include "DbDatabase.h"
 #include "Entities/DbEntityImpl.h"
 #include "LongTransactionSteps.h"
+#include "Undo/DatabaseRecords.h"
 
 namespace {
 
@@ -17,6 +18,19 @@ using Impl = KvDbLongTransactionImpl;
 KvDbObjectPtr openToChange(const KvDbObjectId& id) {
   return id.objectClass()->isDerivedFrom(KvDbEntity::desc()) ? KvDbObjectPtr(KvDbEntityImpl::openDespiteLock(id))
                                                              : id.safeOpenObject(KvDb::kForWrite);
+}
+
+// The reactors that an application has attached watch the ids, whatever their content is.
+void exchangeTransientReactors(const KvDbObject* a, const KvDbObject* b) {
+  KvDbObjectImpl *implA = KvDbSystemInternals::getImpl(a), *implB = KvDbSystemInternals::getImpl(b);
+  if (!implA->hasTransientReactors() && !implB->hasTransientReactors()) return;
+  if (KvDbDwgFiler* undo = kvdbBeginUndoRecord(a->database(), kUndoReactorsExchanged)) {
+    undo->wrSoftPointerId(a->objectId());
+    undo->wrSoftPointerId(b->objectId());
+  }
+  const KvArray<KvSmartPtr<KvDbObjectReactor>> ofA = implA->takeTransientReactors();
+  implA->setTransientReactors(implB->takeTransientReactors());
+  implB->setTransientReactors(ofA);
 }
 
 class Transfer {
@@ -90,7 +104,17 @@ private:
     return false;
   }
 
-  // Finds the new object for each original. An original whose copy has been erased or removed is erased.
+  // An original whose copy has been erased, removed or moved to another block is erased. It stays, with its former
+  // content, if its class or an overrule has refused to copy it back.
+  void settleWithoutCopy(const KvDbObjectId& original, const KvDbObjectId& copy) const {
+    const bool isInEdit = isToReturn(copy) && !copy.isErased() && copy->ownerId() == m_pImpl->m_destinationBlock;
+    if (!isInEdit)
+      kvdbEraseReplaced({original});
+    else if (!m_pImpl->m_editedReference.isNull() && !(m_pImpl->workSet().flagsOf(copy) & KvWorkSet::kWasInvisible))
+      kvThrowIfFailed(KvDbEntityImpl::openDespiteLock(original)->setVisibility(KvDb::kVisible, false));
+  }
+
+  // Finds the new object for each original.
   void settleOriginals() {
     kvdbForEachPair(*m_pImpl->m_pCheckOutMap, [this](const KvDbIdPair& checkedOut) {
       const KvDbObjectId original = checkedOut.key(), copy = checkedOut.value();
@@ -102,7 +126,7 @@ private:
         m_exchanges.push_back({original, returned.value()});
       } else if (const int flags = m_pImpl->workSet().flagsOf(copy);
                  flags != KvWorkSet::kNoMember && (flags & KvWorkSet::kPrimary) && !returned.isCloned()) {
-        kvdbEraseReplaced({original});
+        settleWithoutCopy(original, copy);
       }
     });
     kvdbForEachPair(*m_pImpl->m_pCheckInMap, [this](const KvDbIdPair& returned) {
@@ -135,10 +159,7 @@ private:
       for (const KvDbObjectId& id : edited) copy->removePersistentReactor(id);
       for (const KvDbObjectId& id : wanted) copy->addPersistentReactor(id);
     }
-    for (const KvSmartPtr<KvDbObjectReactor>& reactor : original->getTransientReactors()) {
-      copy->addReactor(reactor);
-      original->removeReactor(reactor);
-    }
+    exchangeTransientReactors(original, copy);
   }
 
   void translate(const KvDbObjectId& id, const KvDbIdMappingPtr& idMap) {
@@ -176,3 +197,9 @@ private:
 } // namespace
 
 void kvdbTransferToOrigin(KvDbLongTransaction* transaction) { Transfer(transaction).run(); }
+
+void kvdbReplayReactorExchange(KvDbDatabase*, int, KvDbDwgFiler* filer) {
+  const KvDbObjectPtr a = filer->rdSoftPointerId().openObject(KvDb::kForRead, true),
+                      b = filer->rdSoftPointerId().openObject(KvDb::kForRead, true);
+  if (!a.isNull() && !b.isNull()) exchangeTransientReactors(a, b);
+}

@@ -117,6 +117,20 @@ void KvDbLongTransactionImpl::setRemoved(KvDbLongTransaction* transaction, const
   }
 }
 
+// Finding the blocks that show the origin takes time if it has many references. So if users add many references to one
+// block, only the first of them is examined.
+bool KvDbLongTransactionImpl::showsOrigin(const KvDbBlockReference* reference) {
+  const KvDbObjectId block = reference->blockTableRecord();
+  KvDbObjectId& member = m_harmlessBlocks[block];
+  const int flags = m_workSet.flagsOf(member);
+  if (flags != KvWorkSet::kNoMember && !(flags & KvWorkSet::kRemoved) && !member.isErased() &&
+      KvDbBlockReferencePtr(member.safeOpenObject())->blockTableRecord() == block)
+    return false;
+  if (kvdbBlocksShowing(m_originBlock).contains(block)) return true;
+  member = reference->objectId();
+  return false;
+}
+
 void KvDbLongTransactionImpl::addNeeded(KvDbLongTransaction* transaction, const KvDbEntity* member) {
   const KvDbLongTransactionImpl* impl = implOf<KvDbLongTransactionImpl>(transaction);
   for (const KvDbObjectId& id : kvdbNeededIds(member)) {
@@ -140,7 +154,7 @@ KvResult openMember(const KvDbLongTransaction* transaction, const KvDbObjectId& 
 
 KvResult KvDbLongTransaction::addToWorkSet(const KvDbObjectId& id) {
   assertWriteEnabled(false, false);
-  const Impl* impl = implOf<Impl>(this);
+  Impl* impl = implOf<Impl>(this);
   if (id.isNull()) return eNullObjectId;
   if (impl->workSet().members().empty()) return eEmptyWorkSet;
   KvDbEntityPtr entity;
@@ -148,7 +162,7 @@ KvResult KvDbLongTransaction::addToWorkSet(const KvDbObjectId& id) {
   const bool isInOrigin = entity->ownerId() == impl->m_originBlock;
   if (!isInOrigin && entity->ownerId() != impl->m_destinationBlock) return eInvalidOwner;
   if (const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(entity);
-      !reference.isNull() && kvdbBlocksShowing(impl->m_originBlock).contains(reference->blockTableRecord()))
+      !reference.isNull() && impl->showsOrigin(reference))
     return eBlockConflict;
   if (impl->workSet().contains(id)) {
     Impl::setRemoved(this, id, false);

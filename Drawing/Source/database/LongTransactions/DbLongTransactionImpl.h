@@ -8,6 +8,7 @@
 #include "WorkSet.h"
 #include <unordered_set>
 
+class KvDbBlockReference;
 class KvDbEntity;
 
 class KvDbLongTransactionImpl : public KvDbObjectImpl {
@@ -19,6 +20,7 @@ public:
   KvDbObjectId m_previous;         // the long transaction that was current before this one
   bool m_hadExtensionDictionary = false; // the destination block, before the check-out
   KvDbObjectId m_currentLayer;           // of the destination drawing, at the check-out
+  bool m_isChanging = false;             // while an operation of the manager runs
 
   // --- the block reference that is edited; all null if there is none
   KvDbObjectId m_editedReference, m_ownLayer, m_temporaryLayer;
@@ -33,11 +35,14 @@ public:
   static void setMember(KvDbLongTransaction* transaction, const KvDbObjectId& id, int flags);
   // Sets or clears kRemoved for a member and for all members that it owns or needs.
   static void setRemoved(KvDbLongTransaction* transaction, const KvDbObjectId& id, bool removed);
+  // Whether the reference shows the origin block, also through other blocks.
+  bool showsOrigin(const KvDbBlockReference* reference);
   // Adds the entities of the destination block that the new member needs.
   static void addNeeded(KvDbLongTransaction* transaction, const KvDbEntity* member);
 
 private:
   KvWorkSet m_workSet;
+  std::unordered_map<KvDbStub*, KvDbObjectId> m_harmlessBlocks; // with a member that shows the block
 };
 
 // The ids of the objects that `object` owns or needs (hard pointers).

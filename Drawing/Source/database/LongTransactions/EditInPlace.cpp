@@ -75,10 +75,10 @@ void kvdbOpenReference(KvDbLongTransaction* transaction, const KvDbObjectId& ref
 
 void kvdbCloseReference(KvDbLongTransaction* transaction) {
   const Impl* impl = implOf<Impl>(transaction);
-  if (impl->m_temporaryLayer.isErased()) return;
+  if (impl->m_temporaryLayer.isNull()) return;
   KvDbDatabase* drawing = transaction->database();
   const KvDbIdMappingPtr successors = KvDbIdMappingImpl::createObject(drawing, drawing, KvDb::kDcBetweenBlocks);
-  kvdbAssignCounterpart(*successors, impl->m_temporaryLayer, impl->m_ownLayer);
+  successors->assign({impl->m_temporaryLayer, impl->m_ownLayer, false, true, false}); // the user may have erased it
   // The objects may have been found to refer to no xref; they must be looked at again.
   KvDbDrawingXrefs::of(drawing).areUserMarksValid = false;
   kvdbRepointUsersOfRecords(drawing, {impl->m_temporaryLayer}, successors);
