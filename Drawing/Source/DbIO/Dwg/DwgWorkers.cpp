@@ -5,10 +5,9 @@
 #include "Objects/DbObjectImpl.h"
 #include "Objects/WorkerReading.h"
 #include <algorithm>
-#include <thread>
 
 KvDwgThreading& KvDwgThreading::current() {
-  static KvDwgThreading current{std::min(std::thread::hardware_concurrency(), 8u), 10000};
+  static KvDwgThreading current{1, 10000};
   return current;
 }
 

@@ -12,9 +12,10 @@
 
 class KvMTLoadReactor;
 
-// Whole drawings with at least this many objects are read by this many threads. Tests change the numbers.
+// Whole drawings with at least this many objects are read by this many threads. There is only one at first, because
+// several are still slower: LoadingByThreads.cpp in Benchmarks measures it.
 struct KvDwgThreading {
-  static KvDwgThreading& current(); // at first one thread for each processor, but not more than eight
+  static KvDwgThreading& current();
   unsigned threads;
   size_t minObjects;
 };
