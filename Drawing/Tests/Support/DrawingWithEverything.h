@@ -14,6 +14,8 @@
 #include "DbDimStyleTable.h"
 #include "DbHostAppServices.h"
 #include "DbGeoData.h"
+#include "DbIndexFilterManager.h"
+#include "DbLayerFilter.h"
 #include "DbLayerTableRecord.h"
 #include "DbLayout.h"
 #include "DbLine.h"
@@ -24,6 +26,7 @@
 #include "DbPoint.h"
 #include "DbPolyline.h"
 #include "DbSortentsTable.h"
+#include "DbSpatialFilter.h"
 #include "DbSummaryInfo.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbUCSTable.h"
@@ -58,6 +61,7 @@ public:
     addNamedObjects();
     addBlocks();
     addShapes();
+    addFilters();
     addSheets();
     changeSettings();
   }
@@ -238,6 +242,24 @@ private:
     });
     EXPECT_EQ(line(model, {9, 9, 9}).safeOpenObject(KvDb::kForWrite)->erase(), eOk);
     KvDbBlockTableRecordPtr(model.safeOpenObject(KvDb::kForWrite))->getSortentsTable()->moveToTop({wall});
+  }
+
+  void addFilters() {
+    const KvDbBlockReferencePtr door =
+        place(m_pDrawing->getModelSpaceId(), m_door, {6, 0, 0}).safeOpenObject(KvDb::kForWrite);
+    const KvDbSpatialFilterPtr clip = KvDbSpatialFilter::createObject();
+    KvDbIndexFilterManager::addFilter(door, clip);
+    clip->setDefinition({{0.6, -1}, {0.9, 1}, {0.7, 2}}, KvGeVector3d::kZAxis, 0, 1e3);
+    clip->setFilterInverted(true);
+    const KvDbLayerFilterPtr walls = KvDbLayerFilter::createObject();
+    KvDbIndexFilterManager::addFilter(door, walls);
+    walls->add(kWalls);
+    m_pDrawing->setINDEXCTL(1);
+    KvDbIndexFilterManager::updateIndexes(m_pDrawing);
+    const KvDbBlockTableRecordPtr model = m_pDrawing->getModelSpaceId().safeOpenObject();
+    KvDbDate date; // so that two such drawings are equal
+    date.setJulianDate(2451545, 0);
+    KvDbIndexFilterManager::getIndex(model, 0, KvDb::kForWrite)->setLastUpdatedAt(date);
   }
 
   void addSheets() {

@@ -54,7 +54,7 @@ TEST_F(DxfFiles, bringTheEntitiesBackFromTheOldestVersion) {
   }
   EXPECT_EQ(told.find("Linetype"), told.npos) << told; // ByLayer and ByBlock go without records there
   EXPECT_EQ(kindsIn(back->getModelSpaceId()),
-            "LINE CIRCLE ARC POINT TEXT POLYLINE POLYLINE INSERT INSERT INSERT INSERT");
+            "LINE CIRCLE ARC POINT TEXT POLYLINE POLYLINE INSERT INSERT INSERT INSERT INSERT");
   EXPECT_EQ(kindsIn(back->getPaperSpaceId()), kindsIn(drawing->getPaperSpaceId()));
   EXPECT_EQ(kindsIn(KvDbSymUtil::getBlockId(L"DOOR", back)), "LINE ATTDEF");
   const auto before = entitiesOf(drawing->getModelSpaceId()), after = entitiesOf(back->getModelSpaceId());
