@@ -63,8 +63,7 @@ bool KvDwgOldFile::isOnLayout(const KvDbObject* entity) {
 std::optional<KvUInt32> KvDwgOldFile::placeOfUnchanged(const KvDbObject* object) {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   const KvDbObjectId id = impl->objectId();
-  // An object that is still open for write since the last save has the flag although it may have changed.
-  if (!m_keepsUnchanged || !id->flags(kObjectSameOnDisk) || impl->isModified() || impl->isHasDsData() ||
+  if (!m_keepsUnchanged || !id->flags(kObjectSameOnDisk) || impl->isHasDsData() ||
       !impl->isSavedAsItIs(object, KvDb::kDwg, KvDb::kDHL_CURRENT) || (impl->isEntity() && isOnLayout(object)))
     return {};
   const std::optional<size_t> index = find(id->handle());

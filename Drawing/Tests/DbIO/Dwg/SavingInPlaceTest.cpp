@@ -276,9 +276,9 @@ TEST_F(InPlace, changesOfATransactionAreSavedAndTakenBack) {
 }
 
 TEST_F(InPlace, changesOfAnObjectThatStaysOpenAreSaved) {
-  const KvDbDatabasePtr drawing = drawingWithLines(services, 500);
   Disk disk;
-  drawing->save(&disk);
+  drawingWithLines(services, 500)->save(&disk);
+  const KvDbDatabasePtr drawing = read(disk.content);
   const KvDbLinePtr line = entitiesOf(drawing)[3].safeOpenObject(KvDb::kForWrite);
   for (const double x : {1, 2, 3}) {
     line->setStartPoint({x, 5, 5});
@@ -332,7 +332,8 @@ TEST_F(InPlace, aFileThatIsReplacedDuringTheSaveIsReplacedAgain) {
   std::filesystem::copy(path, path + ".other");
   const WhenSaving replace([&] { std::filesystem::rename(path + ".other", path); });
   drawing->save(name);
-  EXPECT_FALSE(services.readFile(name)->getKvDbObjectId(added.getHandle()).isNull());
+  const KvDbDatabasePtr saved = services.readFile(name);
+  EXPECT_FALSE(KvDbLine::cast(saved->getKvDbObjectId(added.getHandle()).openObject()).isNull());
   std::filesystem::remove(path);
 }
 
