@@ -25,6 +25,7 @@ class KvDbDatabaseReactor;
 class KvDbDimStyleTableRecord;
 class KvDbDictionary;
 class KvDbHostAppServices;
+class KvDbLayerStateManager;
 class KvDbObjectContextManager;
 class KvDbObjectIdGraph;
 class KvDbTransactionReactor;
@@ -162,6 +163,8 @@ public:
   void setUCSBASEORG(KvDb::OrthographicView view, const KvGePoint3d& origin);
   KvGePoint3d getPUCSBASEORG(KvDb::OrthographicView view) const;
   void setPUCSBASEORG(KvDb::OrthographicView view, const KvGePoint3d& origin);
+
+  KvDbLayerStateManager* getLayerStateManager() const; // owned by the drawing; see DbLayerStateManager.h
 
   // --- annotation scales; see DbAnnotationScale.h
   // With createIfNotFound, a missing or empty scale list is filled with the usual scales. Throws if it cannot be

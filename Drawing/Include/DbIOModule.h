@@ -9,6 +9,7 @@
 
 class KvBinaryData;
 class KvDbDatabase;
+class KvDbDxfFiler;
 class KvDbEntity;
 class KvDbFilerController;
 class KvDbObject;
@@ -37,6 +38,10 @@ public:
   // Generates the graphics that files of this version store for the entity. If the module leaves `graphics` empty, the
   // file contains none.
   virtual void createGrData(const KvDbEntity*, KvBinaryData& /*graphics*/, KvDb::DwgVersion) {}
+  // Filers for files with a single layer state. filerType() is -1, and atEOF() is true only after the last item. After
+  // seek(0, kSeekFromStart), the writer has written everything to the stream, and reads it.
+  virtual KvSmartPtr<KvDbDxfFiler> layerStateReader(KvDbDatabase* database, KvStreamBuf* stream);
+  virtual KvSmartPtr<KvDbDxfFiler> layerStateWriter(KvDbDatabase* database, KvStreamBuf* stream);
 };
 
 // Loads the module, which stays loaded while the pointer exists. Throws KvError_FileNotFound if it is missing.

@@ -6,6 +6,7 @@
 #include "Dxf/DxfEntityData.h"
 #include "Dxf/DxfLoader.h"
 #include "Dxf/DxfSaver.h"
+#include "Dxf/LayerStateFiler.h"
 #include "KvStreamBuf.h"
 #include "ProxyConversion.h"
 #include <algorithm>
@@ -57,6 +58,12 @@ public:
     return kvNewProxyOf(object, version, maintRelease);
   }
   KvResBufPtr entityDxfData(const KvDbEntity& entity) override { return kvdxfEntityData(entity); }
+  KvSmartPtr<KvDbDxfFiler> layerStateReader(KvDbDatabase* database, KvStreamBuf* stream) override {
+    return kvdxfLayerStateReader(database, stream);
+  }
+  KvSmartPtr<KvDbDxfFiler> layerStateWriter(KvDbDatabase* database, KvStreamBuf* stream) override {
+    return kvdxfLayerStateWriter(database, stream);
+  }
   KvResult resurrect(KvDbObject* proxy) override { return kvResurrect(proxy); }
 
   KvSmartPtr<KvDbFilerController> createFilerController(KvStreamBuf* stream, bool partial) override {

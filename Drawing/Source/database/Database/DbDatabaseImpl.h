@@ -12,6 +12,7 @@
 #include "Host/DbCommandBinding.h"
 #include "Indexes/DbBlockChanges.h"
 #include "Paging/DbPager.h"
+#include "LayerStates/DbDrawingLayers.h"
 #include "Scales/DbDrawingScales.h"
 #include "Tables/DbDrawingTables.h"
 #include "Undo/DbTransactImpl.h"

@@ -1,0 +1,188 @@
+#include "DbLayerState.h"
+
+#include "DbDatabase.h"
+#include "DbDictionary.h"
+#include "DbLayerStateManagerImpl.h"
+#include "DbLayerTableRecord.h"
+#include "DbXrecDxfFiler.h"
+#include "LayerStateData.h"
+#include "Undo/AllOrNothing.h"
+#include <algorithm>
+
+namespace {
+
+constexpr KvChar kDictionaryKey[] = L"ACAD_LAYERSTATES";
+enum HeaderCode : int { kMaskCode = 91, kDescriptionCode = 301, kViewportCode = 290 };
+
+KvDbObjectId existingState(const KvDbDatabase* database, const KvString& name) {
+  const KvDbObjectId id = kvdbLayerStateId(database, name);
+  return id.isNull() ? throw KvError_InvalidKey() : id;
+}
+
+KvResBufPtr headerItem(const KvDbDatabase* database, const KvString& name, HeaderCode code) {
+  const KvDbXrecordPtr state = existingState(database, name).safeOpenObject();
+  for (const KvDbXrecordIterator& item : *state)
+    if (item.curRestype() == code) return item.getCurResbuf();
+  throw KvError(eInvalidResBuf);
+}
+
+// The mask becomes the first item if it is missing; other items follow those that precede the layers.
+void setHeaderItem(const KvDbDatabase* database, const KvString& name, const KvResBufPtr& item) {
+  const KvDbXrecordPtr state = existingState(database, name).safeOpenObject(KvDb::kForWrite);
+  KvResBufPtr first = state->rbChain(), last;
+  KvResBufPtr next = first;
+  while (!next.isNull() && !KvLayerStateData::isLayer(next->restype()) && next->restype() != item->restype()) {
+    last = next;
+    next = next->next();
+  }
+  if (!next.isNull() && next->restype() == item->restype()) {
+    next->copyFrom(item);
+  } else if (last.isNull() || item->restype() == kMaskCode) {
+    if (!first.isNull()) item->setNext(first);
+    first = item;
+  } else {
+    last->insert(item);
+  }
+  kvThrowIfFailed(state->setFromRbChain(first));
+}
+
+} // namespace
+
+// --- storage
+
+KvDbObjectId KvDbLayerState::dictionaryId(KvDbDatabase* database, bool create) {
+  const KvDbObjectPtr table = database->getLayerTableId().safeOpenObject();
+  KvDbDictionaryPtr extension = KvDbDictionary::cast(table->extensionDictionary().openObject());
+  const KvDbObjectId existing = extension.isNull() ? KvDbObjectId() : extension->getAt(kDictionaryKey);
+  if (!create || !existing.isErased()) return existing;
+  extension.release();
+  kvThrowIfFailed(table->upgradeOpen());
+  table->createExtensionDictionary();
+  return KvDbDictionaryPtr(table->extensionDictionary().safeOpenObject(KvDb::kForWrite))
+      ->setAt(kDictionaryKey, KvDbDictionary::createObject());
+}
+
+KvDbObjectId kvdbLayerStateId(const KvDbDatabase* database, const KvString& name) {
+  const KvDbDictionaryPtr states =
+      KvDbDictionary::cast(KvDbLayerState::dictionaryId(const_cast<KvDbDatabase*>(database)).openObject());
+  const KvDbObjectId id = states.isNull() ? KvDbObjectId() : states->getAt(name);
+  return KvDbXrecord::cast(id.openObject()).isNull() ? KvDbObjectId() : id;
+}
+
+KvDbXrecordPtr kvdbCreateLayerState(KvDbDatabase* database, const KvString& name) {
+  const KvDbObjectPtr table = database->getLayerTableId().safeOpenObject(KvDb::kForWrite);
+  KvArray<KvString> path;
+  path.append(kDictionaryKey);
+  path.append(name);
+  return KvDbXrecord::open(table, path, KvDb::kForWrite);
+}
+
+bool KvDbLayerState::has(KvDbDatabase* database, const KvString& name) {
+  const KvDbDictionaryPtr states = KvDbDictionary::cast(dictionaryId(database).openObject());
+  return !states.isNull() && states->has(name);
+}
+
+// --- through the manager
+
+void KvDbLayerState::save(KvDbDatabase* database, const KvString& name, int mask, const KvDbObjectId& viewport) {
+  kvThrowIfFailed(database->getLayerStateManager()->saveLayerState(
+      name, static_cast<KvDbLayerStateManager::LayerStateMask>(mask), viewport));
+}
+void KvDbLayerState::restore(KvDbDatabase* database, const KvString& name, int restoreFlags, int mask,
+                             const KvDbObjectId& viewport) {
+  const auto wanted = static_cast<KvDbLayerStateManager::LayerStateMask>(mask);
+  kvThrowIfFailed(database->getLayerStateManager()->restoreLayerState(name, viewport, restoreFlags, &wanted));
+}
+void KvDbLayerState::remove(KvDbDatabase* database, const KvString& name) {
+  kvThrowIfFailed(database->getLayerStateManager()->deleteLayerState(name));
+}
+void KvDbLayerState::rename(KvDbDatabase* database, const KvString& oldName, const KvString& newName) {
+  kvThrowIfFailed(database->getLayerStateManager()->renameLayerState(oldName, newName));
+}
+
+// --- mask and description
+
+void KvDbLayerState::setMask(KvDbDatabase* database, const KvString& name, int mask) {
+  setHeaderItem(database, name, KvResBuf::newRb(kMaskCode, KvInt32(mask)));
+}
+int KvDbLayerState::mask(KvDbDatabase* database, const KvString& name) {
+  return headerItem(database, name, kMaskCode)->getInt32();
+}
+void KvDbLayerState::setDescription(KvDbDatabase* database, const KvString& name, const KvString& description) {
+  setHeaderItem(database, name, KvResBuf::newRb(kDescriptionCode, description));
+}
+KvString KvDbLayerState::description(KvDbDatabase* database, const KvString& name) {
+  return headerItem(database, name, kDescriptionCode)->getString();
+}
+bool KvDbLayerState::hasViewportData(KvDbDatabase* database, const KvString& name) {
+  return headerItem(database, name, kViewportCode)->getBool();
+}
+
+// --- the layers of a state
+
+KvResult KvDbLayerState::addLayerStateLayers(const KvString& name, const KvDbObjectIdArray& ids) {
+  if (ids.isEmpty()) return eOk;
+  const KvDbObjectId record = ids[0].database() ? kvdbLayerStateId(ids[0].database(), name) : KvDbObjectId();
+  if (record.isNull()) return eUnknownState;
+  KvLayerStateData data;
+  data.readFrom(record);
+  const size_t numBefore = data.layers.size();
+  for (const KvDbObjectId& id : ids) {
+    const KvDbObjectPtr object = id.openObject();
+    if (object.isNull()) continue;
+    const KvDbLayerTableRecordPtr layer(object);
+    const auto isSame = [&](const KvLayerStateEntry& entry) { return entry.layer.name() == layer->getName(); };
+    if (std::ranges::none_of(data.layers, isSame)) data.layers.emplace_back(layer.get(), nullptr);
+  }
+  const KvDbXrecordPtr state = record.safeOpenObject(KvDb::kForWrite);
+  KvDbXrecDxfFiler filer(state, record.database());
+  for (size_t i = numBefore; i < data.layers.size(); ++i) data.layers[i].write(&filer);
+  return filer.push();
+}
+
+// Removes only the items of these layers, so that values that this library does not use remain.
+KvResult KvDbLayerState::removeLayerStateLayers(KvDbDatabase* database, const KvString& name,
+                                                const KvArray<KvString>& layers) {
+  if (layers.isEmpty()) return eOk;
+  const KvDbObjectId record = kvdbLayerStateId(database, name);
+  if (record.isNull()) return eUnknownState;
+  const KvDbXrecordPtr state = record.safeOpenObject(KvDb::kForWrite);
+  const KvResBufPtr start = KvResBuf::newRb(0);
+  if (const KvResBufPtr items = state->rbChain(); !items.isNull()) start->setNext(items);
+  KvResBufPtr kept = start; // the last item that remains
+  while (!kept->next().isNull()) {
+    KvResBufPtr end = kept->next();
+    if (!KvLayerStateData::isLayer(end->restype())) {
+      kept = end;
+      continue;
+    }
+    KvString layer;
+    for (; !end.isNull() && KvLayerStateData::isLayer(end->restype()); end = end->next())
+      layer = end->restype() == 8 ? end->getString() : KvRecordRef{end->getObjectId(database), {}}.name();
+    KvResBufPtr last = kept;
+    while (last->next() != end) last = last->next();
+    while (!end.isNull() && !KvLayerStateData::isLayer(end->restype())) {
+      last = end;
+      end = end->next();
+    }
+    if (layers.contains(layer))
+      kept->setNext(end);
+    else
+      kept = last;
+  }
+  return state->setFromRbChain(start->next());
+}
+
+KvResult KvDbLayerState::saveGroup(KvDbDatabase* database, const KvString& name, const KvDbObjectIdArray& layers,
+                                   int mask, int listed, int others) {
+  if (!database) return eNoDatabase;
+  if (name.isEmpty()) return eInvalidInput;
+  KvLayerStateData data;
+  data.capture(database, mask, nullptr);
+  for (KvLayerStateEntry& entry : data.layers) {
+    const int wanted = layers.contains(entry.layer.id) ? listed : others;
+    entry.flags = (entry.flags & ~static_cast<KvUInt32>(mask)) | static_cast<KvUInt32>(mask & wanted);
+  }
+  kvdbAllOrNothing(database, [&] { data.writeTo(kvdbCreateLayerState(database, name)); });
+  return eOk;
+}

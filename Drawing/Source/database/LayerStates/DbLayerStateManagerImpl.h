@@ -1,0 +1,34 @@
+#pragma once
+
+#include "DbLayerStateManager.h"
+#include "KvError.h"
+
+class KvDbXrecord;
+
+class KvDbLayerStateManagerImpl {
+public:
+  static KvDbLayerStateManagerImpl* getImpl(const KvDbLayerStateManager* manager) { return manager->m_pImpl; }
+  template<class... Parameters, class... Arguments>
+  void notify(void (KvDbLayerStateManagerReactor::*event)(Parameters...), const Arguments&... arguments) const {
+    for (KvUInt32 i = 0; i < reactors.size(); ++i) {
+      const KvSmartPtr<KvDbLayerStateManagerReactor> reactor = reactors[i]; // it may remove itself
+      (reactor.get()->*event)(arguments...);
+    }
+  }
+
+  KvArray<KvSmartPtr<KvDbLayerStateManagerReactor>> reactors;
+  KvDbDatabase* database = nullptr; // not owned
+  KvString lastRestored;
+};
+
+KvDbObjectId kvdbLayerStateId(const KvDbDatabase* database, const KvString& name);          // null if there is none
+KvSmartPtr<KvDbXrecord> kvdbCreateLayerState(KvDbDatabase* database, const KvString& name); // or opens the existing one
+// Runs `work`, and returns the code of a KvError that it throws.
+template<class Work> KvResult kvdbResultOf(Work work) {
+  try {
+    work();
+  } catch (const KvError& error) {
+    return error.code();
+  }
+  return eOk;
+}
