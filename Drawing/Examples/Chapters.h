@@ -29,6 +29,7 @@ void showLines(KvDbHostAppServices& services);
 void showPictures(KvDbHostAppServices& services);
 void showSelection(KvDbHostAppServices& services);
 void showWindows(KvDbHostAppServices& services);
+void showLayerStates(KvDbHostAppServices& services);
 void showAudits(KvDbHostAppServices& services);
 void showPages(KvDbHostAppServices& services);
 void showPlaces(KvDbHostAppServices& services);

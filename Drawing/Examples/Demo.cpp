@@ -38,6 +38,7 @@ constexpr struct {
     {"Pictures: a plan in a web browser", showPictures},
     {"Selection: windows, filters and a click on the paper", showSelection},
     {"Windows and plots: a sheet on the screen and on paper", showWindows},
+    {"Layer states: a plan is switched between two of them, and a filter picks layers", showLayerStates},
     {"Audits: a plan is examined and repaired", showAudits},
     {"Pages: a plan that is larger than memory", showPages},
     {"Places: where a door lies on the earth", showPlaces},

@@ -25,6 +25,7 @@
 #include "KvRxSystemServices.h"
 #include "KvStreamBuf.h"
 #include "KvToolKit.h"
+#include "LayerStates/XrefLayerStates.h"
 #include "Objects/Conversion.h"
 #include "OwnedIds.h"
 #include "DbSymbolTable.h"
@@ -193,6 +194,7 @@ void KvDrawingSaver::convertAndCompose() {
     {
       const KvDbConversion pass(drawing, m_options.type);
       const KvShortXrefNames shortNames(drawing, m_options.version);
+      kvdbEraseXrefLayerStates(drawing, KvDbObjectId());
       prepare();
       convertAll();
       // after the conversion, so that the names are those in the file

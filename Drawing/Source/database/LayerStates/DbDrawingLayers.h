@@ -7,12 +7,14 @@
 #include <map>
 
 class KvDbLayerStateManager;
+class KvLyLayerFilterManagerImpl;
 
 class KvDbDrawingLayers : public KvDrawingPart<KvDbDrawingLayers> {
 public:
   KvDbDrawingLayers();
   ~KvDbDrawingLayers();
   KvDbLayerStateManager* layerStateManager();
+  KvSmartPtr<KvLyLayerFilterManagerImpl> filterManager; // null until it is needed
 
   // The layer states of xrefs, with the block of the xref. An id remains when the state is erased, since undo may
   // restore it.

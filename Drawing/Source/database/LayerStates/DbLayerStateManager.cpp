@@ -10,6 +10,7 @@
 #include "DbXrecord.h"
 #include "Entities/DbEntityImpl.h"
 #include "LayerStateData.h"
+#include "LyLayerFilterManagerImpl.h"
 #include "Module/ClassTable.h"
 #include "ResBuf.h"
 #include "Undo/AllOrNothing.h"
@@ -30,6 +31,7 @@ KvDbLayerStateManager::~KvDbLayerStateManager() { delete m_pImpl; }
 KvDbDrawingLayers::KvDbDrawingLayers() = default;
 KvDbDrawingLayers::~KvDbDrawingLayers() {
   if (!m_pStates.isNull()) Impl::getImpl(m_pStates)->database = nullptr;
+  if (!filterManager.isNull()) filterManager->setDatabase(nullptr);
 }
 
 KvDbLayerStateManager* KvDbDrawingLayers::layerStateManager() {

@@ -11,6 +11,7 @@
 #include "Entities/DbEntityImpl.h"
 #include "Filers/IdFiler.h"
 #include "Host/HostReports.h"
+#include "LayerStates/XrefLayerStates.h"
 #include "Undo/DatabaseRecords.h"
 #include "XRefMan.h"
 #include "XrefSubCommand.h"
@@ -83,6 +84,7 @@ public:
     m_pReference->restoreForwardingXrefSymbols();
     KvXRefLayerPropertyOverride::removeXRefLayerOverrides(m_pReference.get());
     begin(kUndoXrefTables);
+    kvdbEraseXrefLayerStates(m_pHost, m_pBlock->objectId());
     kvdbNotifyReactors(bindItem(kBindClones, m_pBlock->objectId()));
     kvdbSetXrefDatabase(m_pBlock, nullptr);
     makeOrdinary();
@@ -91,11 +93,13 @@ public:
     kvdbAssignCounterpart(*m_pIdMap, model, m_pBlock->objectId());
     kvdbCloneInOrder(*m_pIdMap, [&] {
       cloneXrefTablesForBind();
+      kvdbCloneLayerStates(*m_pIdMap);
       for (const KvDbObjectId& id : kvdbEntityIds(model)) kvdbWblockCloneIntoOwner(id, *m_pIdMap, m_pBlock->objectId());
       kvdbWblockCloneDictionaryEntries(*m_pIdMap, &KvDbDatabase::getGroupDictionaryId);
     });
     kvdbNotifyReactors(bindItem(kBindHasCloned, m_pBlock->objectId()));
     translate();
+    kvdbRenameLayersOfClonedStates(*m_pIdMap);
     KvDbClone::updateSortentsTable(*m_pIdMap, model, m_pBlock->objectId());
     kvdbRepointUsersOfDrawing(m_pHost, m_pReference, m_pIdMap);
   }

@@ -8,6 +8,7 @@
 #include "DbPlaceHolder.h"
 #include "DbSymUtl.h"
 #include "DbTextStyleTable.h"
+#include "LayerStates/XrefLayerStates.h"
 #include "Styles/DbTextStyleTableRecordImpl.h"
 #include "Undo/DatabaseRecords.h"
 #include "XrefSubCommand.h"
@@ -58,6 +59,7 @@ public:
     forEachUnmapped(&KvDbDatabase::getLayerTableId, [this](const KvDbSymbolTableRecord* layer) {
       if (!layer->isDependent()) kvdbWblockCloneDependency(layer->objectId(), m_idMap);
     });
+    kvdbCloneLinetypesOfLayerStates(m_idMap);
     cloneEntries(&KvDbDatabase::getScaleListDictionaryId);
   }
 
@@ -213,6 +215,7 @@ void kvdbMergeXref(KvDbIdMapping& idMap, KvDbBlockTableRecord* block, void (*tra
   XrefMerge merge(idMap);
   kvdbCloneInOrder(idMap, [&] { merge.clone(); });
   translate(idMap);
+  kvdbCopyXrefLayerStates(idMap);
   processNestedXrefs(idMap, block);
   merge.moveUnclonedToHostDrawing();
   merge.forgetLoadedFonts();

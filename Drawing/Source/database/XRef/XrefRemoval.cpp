@@ -6,6 +6,7 @@
 #include "DbLinetypeTableRecord.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
+#include "LayerStates/XrefLayerStates.h"
 #include "Undo/DatabaseRecords.h"
 #include "XRefMan.h"
 #include "XrefSubCommand.h"
@@ -97,6 +98,7 @@ void releaseDrawing(KvDbBlockTableRecord* block) {
   if (!kvdbHasOwnXrefDatabase(block)) return kvdbSetXrefDatabase(block, nullptr);
   const KvDbDatabasePtr reference(block->xrefDatabase());
   const KvDbIdMappingPtr ofLoad = KvDbDrawingXrefs::of(reference).link().mapping;
+  kvdbEraseXrefLayerStates(block->database(), block->objectId());
   kvdbUnlinkXref(reference, kUndoXrefSymbolsRestored);
   kvdbSetXrefDatabase(block, nullptr);
   kvdbRepointUsersOfDrawing(block->database(), reference, ofLoad);

@@ -1,0 +1,218 @@
+#include "DbClassList.h"
+#include "DbDatabase.h"
+#include "DbDrawingLayers.h"
+#include "DbLayerTableRecord.h"
+#include "DbSymUtl.h"
+#include "DbSymbolTable.h"
+#include "DbXrecDxfFiler.h"
+#include "LyLayerFilterManagerImpl.h"
+#include "Module/ClassTable.h"
+#include "Tables/DbSymbolTableRecordImpl.h"
+#include "Undo/AllOrNothing.h"
+#include <set>
+
+using Impl = KvLyLayerFilterManagerImpl;
+
+KV_DEFINE_CLASS(KvLyRootFilter, KvLyLayerFilter, KvRxObjectImpl<KvLyRootFilter>);
+KV_DEFINE_CLASS(KvLyInUseFilter, KvLyLayerFilter, KvRxObjectImpl<KvLyInUseFilter>);
+KV_DEFINE_CLASS(KvLyNonXrefFilter, KvLyLayerFilter, KvRxObjectImpl<KvLyNonXrefFilter>);
+KV_DEFINE_CLASS(KvLyXrefRootFilter, KvLyLayerFilter, KvRxObjectImpl<KvLyXrefRootFilter>);
+KV_DEFINE_CLASS(KvLyXrefFilter, KvLyLayerFilter, KvRxObjectImpl<KvLyXrefFilter>);
+KV_DEFINE_ABSTRACT_CLASS(KvLyLayerFilterManager, KvRxObject);
+KV_DEFINE_CLASS(KvLyLayerFilterManagerImpl, KvLyLayerFilterManager, KvRxObjectImpl<KvLyLayerFilterManagerImpl>);
+
+// --- generated filters
+
+KvLyRootFilter::KvLyRootFilter() { setName(L"All"); }
+KvLyInUseFilter::KvLyInUseFilter() {
+  setName(L"All Used Layers");
+  kvThrowIfFailed(setFilterExpression(L"USED == \"TRUE\""));
+}
+KvLyNonXrefFilter::KvLyNonXrefFilter() { setName(L"All non-Xref Layers"); }
+KvLyXrefRootFilter::KvLyXrefRootFilter() { setName(L"Xref"); }
+
+bool KvLyRootFilter::filter(KvDbLayerTableRecord*) const { return true; }
+bool KvLyInUseFilter::filter(KvDbLayerTableRecord* layer) const { return layer->isInUse(); }
+bool KvLyNonXrefFilter::filter(KvDbLayerTableRecord* layer) const { return !layer->isDependent(); }
+bool KvLyXrefRootFilter::filter(KvDbLayerTableRecord* layer) const { return layer->isDependent(); }
+bool KvLyXrefFilter::filter(KvDbLayerTableRecord* layer) const {
+  return KvDbSymbolTableRecordImpl::xRefBlockId(layer) == blockId;
+}
+
+// --- the manager of a drawing
+
+KvSmartPtr<KvLyLayerFilterManager> kvlyGetLayerFilterManager(KvDbDatabase* database) {
+  KvSmartPtr<Impl>& manager = KvDbDrawingLayers::of(database).filterManager;
+  if (manager.isNull()) {
+    manager = Impl::createObject();
+    manager->setDatabase(database);
+  }
+  return manager.get();
+}
+
+// --- reading
+
+namespace {
+
+constexpr KvChar kFiltersKey[] = L"ACLYDICTIONARY", kOldFiltersKey[] = L"ACAD_LAYERFILTERS";
+
+KvDbDictionaryPtr extensionOf(const KvDbObject* owner, KvDb::OpenMode mode = KvDb::kForRead) {
+  return KvDbDictionary::cast(owner->extensionDictionary().openObject(mode));
+}
+
+void addXrefFilters(const KvDbDatabase* database, KvLyLayerFilter* root) {
+  std::set<KvDbObjectId> blocks;
+  for (const KvDbSymbolTableRecordPtr layer :
+       KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject())->records())
+    if (const KvDbObjectId id = KvDbSymbolTableRecordImpl::xRefBlockId(layer); !id.isNull()) blocks.insert(id);
+  if (blocks.empty()) return;
+  const KvSmartPtr<KvLyXrefRootFilter> xrefs = KvLyXrefRootFilter::createObject();
+  root->addNested(KvLyNonXrefFilter::createObject());
+  root->addNested(xrefs);
+  for (const KvDbObjectId& id : blocks) {
+    const KvDbSymbolTableRecordPtr block = KvDbSymbolTableRecord::cast(id.openObject());
+    if (block.isNull()) continue;
+    const KvSmartPtr<KvLyXrefFilter> filter = KvLyXrefFilter::createObject();
+    filter->setName(block->getName());
+    filter->blockId = id;
+    xrefs->addNested(filter);
+  }
+}
+
+} // namespace
+
+class KvLyLayerFilterManagerImpl::Reading {
+public:
+  explicit Reading(Impl& manager) : root(KvLyRootFilter::createObject()), current(root), m_manager(manager) {}
+
+  void run() {
+    root->addNested(KvLyInUseFilter::createObject());
+    addXrefFilters(m_manager.m_pDatabase, root);
+    const KvDbObjectPtr table = m_manager.m_pDatabase->getLayerTableId().safeOpenObject();
+    readNested(table, root, 0);
+    readOldFilters(table);
+  }
+
+  const KvLyLayerFilterPtr root;
+  KvLyLayerFilterPtr current;
+
+private:
+  static constexpr int kMostLevels = 64;
+
+  // Returns null if there is none, or if it has been read already, which happens in damaged drawings.
+  KvDbDictionaryPtr follow(const KvDbObject* owner, const KvChar* key) {
+    const KvDbDictionaryPtr extension = extensionOf(owner);
+    const KvDbObjectPtr entry = extension.isNull() ? KvDbObjectPtr() : extension->getAt(key, KvDb::kForRead);
+    if (entry.isNull() || !m_met.insert(entry->objectId()).second) return nullptr;
+    entry->addReactor(&m_manager.m_changes);
+    return entry;
+  }
+
+  void readNested(const KvDbObject* owner, KvLyLayerFilter* parent, int level) {
+    const KvDbDictionaryPtr stored = level < kMostLevels ? follow(owner, kFiltersKey) : nullptr;
+    if (stored.isNull()) return;
+    for (const KvDbDictionaryIterator& entry : *stored) {
+      const KvDbXrecordPtr xrecord = entry.getObject();
+      if (xrecord.isNull()) continue;
+      xrecord->addReactor(&m_manager.m_changes);
+      KvDbXrecDxfFiler filer(xrecord, m_manager.m_pDatabase);
+      const bool isCurrent = filer.nextIs(290) && filer.rdBool();
+      if (!filer.nextIs(1)) continue;
+      const KvLyLayerFilterPtr filter = newFilter(filer.rdString());
+      if (filter.isNull() || filter->readFrom(&filer) != eOk) continue;
+      parent->addNested(filter);
+      if (isCurrent) current = filter;
+      readNested(xrecord, filter, level + 1);
+    }
+  }
+
+  static KvLyLayerFilterPtr newFilter(const KvString& className) {
+    const KvRxClass* cls = kvdbClassByName(className);
+    if (cls && cls->isDerivedFrom(KvLyLayerFilter::desc())) return KvLyLayerFilter::cast(cls->create());
+    KvTrace(L"No layer filter class: %ls\n", className.c_str());
+    return nullptr;
+  }
+
+  // An old filter replaces the expression of a filter with the same name.
+  void readOldFilters(const KvDbObject* table) {
+    const KvDbDictionaryPtr stored = follow(table, kOldFiltersKey);
+    if (stored.isNull()) return;
+    const KvArray<KvLyLayerFilterPtr> known = root->getNestedFilters();
+    for (const KvDbDictionaryIterator& entry : *stored) {
+      const KvDbXrecordPtr xrecord = entry.getObject();
+      if (xrecord.isNull()) continue;
+      xrecord->addReactor(&m_manager.m_changes);
+      KvDbXrecDxfFiler filer(xrecord, m_manager.m_pDatabase);
+      KvString name, expression;
+      if (!kvlyReadOldFilter(&filer, name, expression)) continue;
+      const KvLyLayerFilterPtr filter = KvLyLayerFilter::createObject();
+      filter->setName(name);
+      if (filter->setFilterExpression(expression) != eOk) {
+        KV_FAIL_ONCE();
+        continue;
+      }
+      const auto same =
+          std::ranges::find_if(known, [&](const KvLyLayerFilterPtr& each) { return each->name().iCompare(name) == 0; });
+      if (same == known.end())
+        root->addNested(filter);
+      else
+        (void)(*same)->setFilterExpression(expression); // it has just been accepted
+    }
+  }
+
+  Impl& m_manager;
+  std::set<KvDbObjectId> m_met;
+};
+
+KvResult Impl::load(KvLyLayerFilterPtr& root, KvLyLayerFilterPtr& current) {
+  if (!m_pDatabase) return eNoDatabase;
+  if (m_pRoot.isNull()) {
+    Reading reading(*this);
+    reading.run();
+    m_pRoot = reading.root;
+    m_pCurrent = reading.current;
+  }
+  root = m_pRoot;
+  current = m_pCurrent;
+  return eOk;
+}
+
+// --- storing
+
+void Impl::save(KvLyLayerFilterPtr root, KvLyLayerFilterPtr current) {
+  if (!m_pDatabase) throw KvError(eNoDatabase);
+  if (root.isNull()) throw KvError(eNullObject);
+  kvdbAllOrNothing(m_pDatabase,
+                   [&] { writeNested(m_pDatabase->getLayerTableId().safeOpenObject(KvDb::kForWrite), root, current); });
+  m_pRoot = root;
+  m_pCurrent = current;
+}
+
+void Impl::writeNested(KvDbObject* owner, const KvLyLayerFilter* parent, const KvLyLayerFilter* current) {
+  if (const KvDbDictionaryPtr extension = extensionOf(owner, KvDb::kForWrite); !extension.isNull())
+    for (const KvChar* key : {kFiltersKey, kOldFiltersKey})
+      if (const KvDbObjectPtr former = extension->remove(key).openObject(KvDb::kForWrite); !former.isNull()) {
+        former->addReactor(&m_changes); // undo restores it
+        kvThrowIfFailed(former->erase());
+      }
+  KvDbDictionaryPtr stored;
+  for (const KvLyLayerFilterPtr& filter : parent->getNestedFilters()) {
+    if (filter->dynamicallyGenerated()) continue;
+    if (stored.isNull()) {
+      stored = KvDbDictionary::createObject();
+      owner->createExtensionDictionary();
+      extensionOf(owner, KvDb::kForWrite)->setAt(kFiltersKey, stored);
+      stored->addReactor(&m_changes);
+    }
+    const KvDbXrecordPtr xrecord = KvDbXrecord::createObject();
+    stored->setAt(L"*A", xrecord);
+    xrecord->addReactor(&m_changes);
+    KvDbXrecDxfFiler filer(xrecord, m_pDatabase);
+    if (filter.get() == current) filer.wrBool(290, true);
+    filer.wrString(1, filter->isA()->name());
+    filter->writeTo(&filer);
+    kvThrowIfFailed(filer.push());
+    writeNested(xrecord, filter, current);
+  }
+  if (!owner->extensionDictionary().isNull()) owner->releaseExtensionDictionary();
+}
