@@ -44,6 +44,7 @@ public:
 
 protected:
   bool subWorldDraw(KvGiWorldDraw* draw) const override;
+  void subViewportDraw(KvGiViewportDraw* draw) const override;
 };
 
 // Its coordinates are those of the block that contains the reference, not those of the referenced block.

@@ -90,6 +90,15 @@ public:
   void getBlockReferenceIds(KvDbObjectIdArray& ids, bool directOnly = true, bool forceValidity = false);
   void getErasedBlockReferenceIds(KvDbObjectIdArray& ids) const;
 
+  // --- annotative objects; see DbObjectContextPE.h
+  // Makes the annotative entities of the block plain, and replaces references to annotative blocks by their entities.
+  // `count` receives the number of both. With queryOnly, only counts them. If one refuses, throws its error, and
+  // nothing has changed. The last argument is not used.
+  void postProcessAnnotativeBTR(int& count, bool queryOnly = false, bool = false);
+  // Adds the current annotation scale to all references to the block, and gives them the size 1 on paper, or with
+  // scaleToCurrent the size 1 in the drawing. Does nothing if the block is not in a database.
+  void addAnnoScalestoBlkRefs(bool scaleToCurrent = false);
+
   // --- for model space and paper spaces
   bool isLayout() const;
   KvDbObjectId getLayoutId() const;

@@ -27,6 +27,8 @@ public:
   // Appends transformed copies of the entities in the block. Returns eCannotExplode and appends nothing if one of them
   // cannot be copied.
   virtual KvResult explodeBlockReference(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces) = 0;
+  // Makes a reference annotative again that an older program has split into one for each annotation scale.
+  virtual void composeAnnotativeObject(KvDbBlockReference* reference) = 0;
   // Appends what the viewport shows, as points, lines and polylines on the paper.
   virtual KvResult explodeViewport(const KvDbViewport* viewport, KvArray<KvRxObjectPtr>& pieces) = 0;
   // The transformation from model space to the layout. Returns the identity if the viewport has no valid scale.

@@ -106,6 +106,13 @@ public:
   virtual bool decompose(KvDbObject*, KvDb::SaveType, KvDb::DwgVersion) { return false; }
 };
 
+// For classes whose objects stay upright in every view.
+class KvDbPaperOrientationPE : public KvRxObject {
+public:
+  KV_DECLARE_MEMBERS(KvDbPaperOrientationPE);
+  virtual KvResult applyPaperOrientationTransform(KvDbObject*, KvDbObject* /*viewport*/) { return eNotApplicable; }
+};
+
 // For applications whose entities may be transformed while they are proxies. Such an application registers a class
 // "AcDbProxyEntityData" that also derives from this one. If an entity has such an object under "ACAD_PROXY_DATA" in its
 // extension dictionary, its transformation is applied when the entity has been read, and the object is erased.

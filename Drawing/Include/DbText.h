@@ -67,6 +67,7 @@ public:
 
 protected:
   bool subWorldDraw(KvGiWorldDraw* draw) const override;
+  void subViewportDraw(KvGiViewportDraw* draw) const override;
   KvResult subGetTransformedCopy(const KvGeMatrix3d& matrix, KvDbEntityPtr& copy) const override;
   void subSetDatabaseDefaults(KvDbDatabase* database, bool doSubents) override;
 };

@@ -3,6 +3,7 @@
 #include "AttributeLines.h"
 #include "DbDatabase.h"
 #include "Gi/KvGiPathNode.h"
+#include "Gi/KvGiViewportDraw.h"
 #include "Gi/KvGiWorldDraw.h"
 
 // --- implementation objects
@@ -145,13 +146,21 @@ static bool isInsideReference(const KvGiPathNode* node) {
   return !KvDbEntity::cast(KvDbObjectId(node->persistentDrawableId()).openObject()).isNull();
 }
 
+// Null if nothing is displayed.
+static const KvString* textShownIn(const KvGiCommonDraw* draw, const KvDbAttributeDefinitionImpl* definition) {
+  if (!isInsideReference(draw->currentGiPath())) return &definition->m_tagged.tag;
+  return definition->has(KvDbTaggedTextImpl::kIsConstant) && definition->isShown() ? &definition->m_text : nullptr;
+}
+
 bool KvDbAttributeDefinition::subWorldDraw(KvGiWorldDraw* draw) const {
   const Impl* impl = reading<Impl>(this);
-  if (!isInsideReference(draw->currentGiPath()))
-    impl->draw(draw, impl->m_tagged.tag);
-  else if (isConstant() && impl->isShown())
-    impl->draw(draw, impl->m_text);
-  return true;
+  const KvString* text = textShownIn(draw, impl);
+  return !text || impl->drawInWorld(draw, *text);
+}
+
+void KvDbAttributeDefinition::subViewportDraw(KvGiViewportDraw* draw) const {
+  const Impl* impl = reading<Impl>(this);
+  if (const KvString* text = textShownIn(draw, impl)) impl->drawInView(this, draw, *text);
 }
 
 // --- attribute

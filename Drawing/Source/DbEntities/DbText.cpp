@@ -4,6 +4,7 @@
 #include "DbTextStyleTableRecord.h"
 #include "Gi/KvGiContext.h"
 #include "Gi/KvGiTextStyle.h"
+#include "Gi/KvGiViewportDraw.h"
 #include "Gi/KvGiWorldDraw.h"
 
 KV_DB_DEFINE_OBJECT_KNOWN_TO_CORE(KvDbText, KvDbPlanarEntity);
@@ -116,9 +117,10 @@ void KvDbText::subSetDatabaseDefaults(KvDbDatabase* database, bool) {
 
 // --- justification and graphics
 
-KvDbTextImpl::Placement KvDbTextImpl::placementOf(const KvString& text, KvGiTextStyle style,
-                                                  const KvGiContext& context) const {
+KvDbTextImpl::Placement KvDbTextImpl::placementOf(const KvString& text, KvGiTextStyle style, const KvGiContext& context,
+                                                  double size) const {
   Placement place = m_place;
+  place.height *= size;
   style.setTextSize(place.height);
   style.setXScale(place.widthFactor);
   style.setObliquingAngle(0);
@@ -158,22 +160,28 @@ void KvDbTextImpl::justify() {
 
 // Calculates the justification again, because the stored placement may be for a font that is missing here, or that the
 // style had before.
-void KvDbTextImpl::draw(KvGiWorldDraw* draw, const KvString& text) const {
+void KvDbTextImpl::draw(KvGiCommonDraw* draw, const KvString& text, double size) const {
   KvGiTextStyle style = giTextStyleFromDb(styleId());
-  const Placement place = isJustified() ? placementOf(text, style, *draw->context()) : m_place;
+  Placement place = m_place;
+  place.height *= size;
+  if (isJustified()) place = placementOf(text, style, *draw->context(), size);
   style.setTextSize(place.height);
   style.setXScale(place.widthFactor);
   style.setObliquingAngle(m_oblique);
   style.setBackwards(m_generation & kBackwards);
   style.setUpsideDown(m_generation & kUpsideDown);
-  draw->geometry().text(toWorld({place.position, m_elevation}), m_normal, direction(place.rotation), text.c_str(),
-                        text.getLength(), false, &style);
+  draw->rawGeometry().text(toWorld({place.position, m_elevation}), m_normal, direction(place.rotation), text.c_str(),
+                           text.getLength(), false, &style);
 }
 
 bool KvDbText::subWorldDraw(KvGiWorldDraw* draw) const {
   const Impl* impl = reading<Impl>(this);
-  impl->draw(draw, impl->m_text);
-  return true;
+  return impl->drawInWorld(draw, impl->m_text);
+}
+
+void KvDbText::subViewportDraw(KvGiViewportDraw* draw) const {
+  const Impl* impl = reading<Impl>(this);
+  impl->drawInView(this, draw, impl->m_text);
 }
 
 // --- transformations

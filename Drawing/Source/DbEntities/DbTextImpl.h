@@ -4,8 +4,10 @@
 #include "DbPlanarEntityImpl.h"
 #include "DbText.h"
 
+class KvGiCommonDraw;
 class KvGiContext;
 class KvGiTextStyle;
+class KvGiViewportDraw;
 class KvGiWorldDraw;
 
 // All values that an attribute copies from its definition.
@@ -30,7 +32,11 @@ public:
   KvDbObjectId styleId() const;
   KvGePoint2d takePoint(const KvGePoint3d& world); // also sets the elevation
   void justify();
-  void draw(KvGiWorldDraw* draw, const KvString& text) const;
+  // An annotative text is drawn in each view with the size for its scale, and the others in all views at once.
+  bool drawInWorld(KvGiWorldDraw* draw, const KvString& text) const; // returns false if it must be drawn in each view
+  void drawInView(const KvDbText* entity, KvGiViewportDraw* draw, const KvString& text) const;
+  void copyFromContextData(KvDbObject* entity, const KvDbObjectContextData* data,
+                           const KvDbObjectContextData* previous) override;
 
   KvGePoint3d pointOnPlane() const override { return toWorld({m_place.position, m_elevation}); }
   void setNormal(const KvGeVector3d& normal) override;
@@ -48,10 +54,12 @@ protected:
   void dxfOutText(KvDbDxfFiler* filer) const;                  // all groups except the vertical mode
 
 private:
+  bool dependsOnView() const;
+  void draw(KvGiCommonDraw* draw, const KvString& text, double size) const; // `size` is a factor for the height
   bool isJustified() const { return m_horizontalMode != KvDb::kTextLeft || m_verticalMode != KvDb::kTextBase; }
   // The alignment point of a left-justified text is usually unset, and stays so when the text is moved.
   bool hasAlignmentPoint() const { return isJustified() || m_alignmentPoint.x != 0 || m_alignmentPoint.y != 0; }
   bool isBetweenPoints() const { return m_horizontalMode == KvDb::kTextAligned || m_horizontalMode == KvDb::kTextFit; }
-  Placement placementOf(const KvString& text, KvGiTextStyle style, const KvGiContext& context) const;
+  Placement placementOf(const KvString& text, KvGiTextStyle style, const KvGiContext& context, double size = 1) const;
   void filePacked(DwgFields& file);
 };

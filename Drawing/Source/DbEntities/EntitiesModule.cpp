@@ -5,6 +5,8 @@
 #include "DrawingAudit.h"
 #include "DbEntity.h"
 #include "DbPolyline.h"
+#include "DbBlockReference.h"
+#include "DbObjectContextPE.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "Viewports/DbViewportImpl.h"
 #include "Fields.h"
@@ -45,6 +47,9 @@ public:
   void ensureDefaultMLeaderStyle(KvDbDatabase* database, int) override { kvdbEnsureDefaultMLeaderStyle(database); }
   KvResult explodeBlockReference(const KvDbBlockReference* reference, KvArray<KvRxObjectPtr>& pieces) override {
     return appendPiecesOf(reference, pieces);
+  }
+  void composeAnnotativeObject(KvDbBlockReference* reference) override {
+    kvdbContextsOf(reference)->compose(reference);
   }
   KvResult explodeViewport(const KvDbViewport* viewport, KvArray<KvRxObjectPtr>& pieces) override {
     appendPiecesOf(viewport, pieces);

@@ -1,5 +1,6 @@
 #include "DrawingLoader.h"
 
+#include "Annotation/OldAnnotations.h"
 #include "Blocks/DbBlockTableImpl.h"
 #include "Blocks/DbDrawingSpaces.h"
 #include "DbBlockTable.h"
@@ -133,6 +134,7 @@ void KvDrawingLoader::readAll() {
   // DXF files may lack default objects, so their absence is not reported as damage.
   KvDbDatabaseImpl::getImpl(drawing)->auditDefaultObjects(m_type == KvDb::kDwg ? getAuditInfo() : nullptr, true);
   resolveNames();
+  kvdbLoadRecomposeSet(drawing);
   composeWaiting();
   completeDrawing();
   composeWaiting();
@@ -149,6 +151,10 @@ void KvDrawingLoader::completeDrawing() {
   }
   // Errors in the scale list would later prevent saving the drawing.
   KvDbDrawingScales::of(drawing).readScaleList();
+  if (!isPartiallyOpened() && !kvdbIsAnnotationCompositionDisabled()) {
+    kvdbComposeAnnotativeObjects(drawing);
+    kvdbEraseScaleLayers(drawing);
+  }
   kvdbTakeVariableDictionary(drawing, headerCapacity());
   kvAdjustLayouts(drawing);
   drawing->addReactor(dbLayoutUpdater());

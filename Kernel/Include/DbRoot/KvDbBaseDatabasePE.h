@@ -23,6 +23,7 @@ class KvDbStub;
 class KvGeBoundBlock3d;
 class KvGePoint3d;
 class KvGiDefaultContext;
+struct KvGiAnnoScaleSet;
 class KvGiLinetype;
 class KvGiMapper;
 class KvGiMaterialTraits;
@@ -72,6 +73,8 @@ public:
   virtual void downgradeOpen(KvRxObject* object) const;
   // True for an object that must be drawn as a proxy, and for a reference to the block that contains it.
   virtual bool isAProxy(const KvRxObject* object) const;
+  // The annotation scales for which the object has data. If it has none, returns false and leaves `scales` unchanged.
+  virtual bool getAnnoScaleSet(KvDbStub* id, KvGiAnnoScaleSet& scales) const;
 
   // --- layouts and their blocks
   virtual KvSmartPtr<KvRxIterator> layouts(KvRxObject* database) const; // in the order of their tabs

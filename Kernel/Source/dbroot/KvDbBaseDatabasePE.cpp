@@ -68,6 +68,7 @@ KvRxObjectPtr Access::openObject(KvDbStub*, bool) const { return {}; }
 bool Access::upgradeOpen(KvRxObject*) const { return false; }
 void Access::downgradeOpen(KvRxObject*) const {}
 bool Access::isAProxy(const KvRxObject*) const { return false; }
+bool Access::getAnnoScaleSet(KvDbStub*, KvGiAnnoScaleSet&) const { return false; }
 
 KvSmartPtr<KvRxIterator> Access::layouts(KvRxObject*) const { return {}; }
 KvDbStub* Access::findLayoutNamed(KvRxObject*, const KvString&) const { return nullptr; }

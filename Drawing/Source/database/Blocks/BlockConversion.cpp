@@ -10,6 +10,7 @@
 #include "DbDictionary.h"
 #include "DbHostAppServices.h"
 #include "DbIdBuffer.h"
+#include "Annotation/OldAnnotations.h"
 #include "DbLayout.h"
 #include "DbSymUtl.h"
 #include "DbXrecord.h"
@@ -323,6 +324,7 @@ void KvDbBlockReferenceImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType
 void KvDbBlockReferenceImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                                             KvDbAuditInfo* auditInfo) {
   KvDbComplexEntityImpl::composeForLoad(object, type, version, auditInfo);
+  if (annotationScales() && !kvdbIsAnnotationCompositionDisabled()) composeAnnotationScales(object, type);
   // In a partially loaded drawing the reference may already be in the list.
   database() && database()->isPartiallyOpened() ? ensureInBlockReferences() : addToBlockReferences();
 }

@@ -74,6 +74,7 @@ void KvDbBlockReference::subClose() {
   if (impl->getSeqEndId().isErased() && impl->isWriteEnabled() && impl->seqendShouldPresent())
     writing<Impl>(this)->addSeqEndIfNotPresent();
   impl->ensureInBlockReferences();
+  if (impl->isWriteEnabled()) impl->ensureAnnotationScale(this);
 }
 
 // The block's list contains the id, which is handed over to the new object.

@@ -1,4 +1,5 @@
 // The audit of block references: their placement, their block, and its list of references.
+#include "Annotation/OldAnnotations.h"
 #include "DbBlockReferenceImpl.h"
 #include "DbBlockTable.h"
 #include "DbBlockTableRecordImpl.h"
@@ -11,6 +12,7 @@ void KvDbBlockReferenceImpl::audit(ObjectAudit& audit) {
   KvDbComplexEntityImpl::audit(audit);
   auditPlacement(audit);
   auditBlock(audit);
+  if (audit.fixes() && !kvdbGetDecompositionXdata(this).isNull()) kvdbComposeSplitReference(objectId());
 }
 
 void KvDbBlockReferenceImpl::auditPlacement(ObjectAudit& audit) {

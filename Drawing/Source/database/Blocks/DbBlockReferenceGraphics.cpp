@@ -144,11 +144,15 @@ private:
 } // namespace
 
 // Attributes are drawn within the reference, which they find on the drawing path. They are clipped like the block.
-void KvDbBlockReferenceImpl::draw(KvGiCommonDraw* draw, KvGiWorldGeometry* world) const {
+void KvDbBlockReferenceImpl::draw(const KvDbBlockReference* reference, KvGiCommonDraw* draw,
+                                  KvGiWorldGeometry* world) const {
   const KvDbBlockTableRecordPtr block = getBlock();
-  if (block.isNull()) return;
+  const std::optional<KvBlockPlacement> shown = block.isNull() ? std::nullopt
+                                                : world        ? placement()
+                                                               : placementIn(draw, reference, block);
+  if (!shown) return;
   const Cells cells = draw->isMeasuring() ? kCornerCells : kAllCells;
-  const KvGeMatrix3d first = blockTransform(block->origin());
+  const KvGeMatrix3d first = blockTransform(*shown, block->origin());
   const auto placedAt = [&](const KvGeVector3d& offset) {
     KvGeMatrix3d placed = KvGeMatrix3d(first).setTranslation(first.translation() + offset);
     placed.validateZero(1e-20);
@@ -158,16 +162,17 @@ void KvDbBlockReferenceImpl::draw(KvGiCommonDraw* draw, KvGiWorldGeometry* world
     return std::make_optional<ClipGuard>(this, draw, placedAt(offset), drawsFrame);
   };
   const bool isClipped = hasRefs() && isClippable(block);
-  forEachCell(cells, [&](const KvGeVector3d& offset) {
+  forEachCell(cells, shown->rotation, [&](const KvGeVector3d& offset) {
     const auto clip = isClipped ? clipAt(offset, true) : std::nullopt;
     drawPlacedBlock(block, placedAt(offset), draw);
     return !draw->regenAbort();
   });
   if (draw->regenType() == kRegenForExplode || !hasAttributes()) return;
   if (world) world->startAttributesSegment();
-  forEachCell(cells, [&](const KvGeVector3d& offset) {
+  const KvGeMatrix3d inFirst = attributeTransform(*shown, block->origin());
+  forEachCell(cells, shown->rotation, [&](const KvGeVector3d& offset) {
     const auto clip = isClipped ? clipAt(offset, false) : std::nullopt;
-    const KvGiModelTransformGuard inCell(draw->rawGeometry(), KvGeMatrix3d::translation(offset));
+    const KvGiModelTransformGuard inCell(draw->rawGeometry(), KvGeMatrix3d::translation(offset) * inFirst);
     for (const KvDbObjectIteratorPtr it = newIterator(); !it->done() && !draw->regenAbort(); it->step())
       draw->rawGeometry().draw(KvDbAttribute::cast(it->entity()));
     return !draw->regenAbort();
@@ -176,9 +181,11 @@ void KvDbBlockReferenceImpl::draw(KvGiCommonDraw* draw, KvGiWorldGeometry* world
 
 bool KvDbBlockReference::subWorldDraw(KvGiWorldDraw* draw) const {
   const Impl* impl = reading<Impl>(this);
-  const KvDbBlockTableRecordPtr block = draw->isMeasuring() ? impl->getBlock() : nullptr;
-  if (block.isNull() || showsPlaceholder(block) || KvBlockMeasuring::mayEnter(impl)) {
-    impl->draw(draw, &draw->geometry());
+  const KvDbBlockTableRecordPtr block = impl->getBlock();
+  const bool isMeasuring = draw->isMeasuring() || draw->regenType() >= kRegenForExtents;
+  if (!isMeasuring && !block.isNull() && impl->dependsOnView(block)) return false; // draws itself in each view
+  if (!draw->isMeasuring() || block.isNull() || showsPlaceholder(block) || KvBlockMeasuring::mayEnter(impl)) {
+    impl->draw(this, draw, &draw->geometry());
   } else if (KvGeExtents3d box; KvDbBlockReference::subGetGeomExtents(box) == eOk) {
     const KvGePoint3d corners[] = {box.minPoint(), box.maxPoint()};
     draw->geometry().setExtents(corners);
@@ -186,27 +193,34 @@ bool KvDbBlockReference::subWorldDraw(KvGiWorldDraw* draw) const {
   return true;
 }
 
-void KvDbBlockReference::subViewportDraw(KvGiViewportDraw* draw) const { reading<Impl>(this)->draw(draw, nullptr); }
+void KvDbBlockReference::subViewportDraw(KvGiViewportDraw* draw) const {
+  reading<Impl>(this)->draw(this, draw, nullptr);
+}
 
 // --- extents
 
 KvResult KvDbBlockReference::subGetGeomExtents(KvGeExtents3d& extents) const {
   const Impl* impl = reading<Impl>(this);
+  const KvBlockPlacement shown = impl->placement();
   KvGeExtents3d cell, all;
+  KvGeMatrix3d attributesMoved;
   if (const KvDbBlockTableRecordPtr block = impl->getBlock(); !block.isNull()) {
     if (showsPlaceholder(block)) return KvDbEntity::subGetGeomExtents(extents);
     // The extents of a block are relative to its base point.
     if (KvDbBlockTableRecordImpl::getGeomExtents(block, cell, KvDbBlockTableRecordImpl::kInReference) == eOk)
-      cell.transformBy(impl->blockTransform(KvGePoint3d::kOrigin));
+      cell.transformBy(impl->blockTransform(shown, KvGePoint3d::kOrigin));
+    attributesMoved = impl->attributeTransform(shown, block->origin());
   }
   if (impl->hasAttributes())
     for (const KvDbObjectIteratorPtr it = attributeIterator(); !it->done(); it->step()) {
       const KvDbAttributePtr attribute = KvDbAttribute::cast(it->entity());
-      if (KvGeExtents3d own; !attribute.isNull() && !attribute->isConstant() && attribute->getGeomExtents(own) == eOk)
+      if (KvGeExtents3d own; !attribute.isNull() && !attribute->isConstant() && attribute->getGeomExtents(own) == eOk) {
+        own.transformBy(attributesMoved);
         cell.addExt(own);
+      }
     }
   if (!cell.isValidExtents()) return eInvalidExtents;
-  impl->forEachCell(Impl::kCornerCells, [&](const KvGeVector3d& offset) {
+  impl->forEachCell(Impl::kCornerCells, shown.rotation, [&](const KvGeVector3d& offset) {
     all.addExt({cell.minPoint() + offset, cell.maxPoint() + offset});
     return true;
   });

@@ -5,7 +5,9 @@
 #include "DbBlockTableRecord.h"
 #include "EntityContainer.h"
 #include "Ge/KvGeMatrix3d.h"
+#include <optional>
 
+class KvDbBlkRefObjectContextData;
 class KvGiCommonDraw;
 class KvGiWorldGeometry;
 
@@ -13,6 +15,7 @@ struct KvBlockPlacement {
   KvGePoint3d position; // in world coordinates
   KvGeScale3d scale;
   double rotation = 0;
+  bool isSameAs(const KvBlockPlacement& other) const; // exactly
 };
 
 // The number of instances of the block, and their distances along the rotated axes of the reference.
@@ -40,13 +43,24 @@ public:
   void composeForLoad(KvDbObject* reference, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
 
-  // --- placement. Filing accesses m_placement directly, all other code uses placement().
-  const KvBlockPlacement& placement() const { return m_placement; }
-  KvBlockPlacement& placement() { return m_placement; }
+  // --- placement. An annotative reference has one for each of its annotation scales; m_placement is that of the
+  // default scale. Filing accesses m_placement, all other code uses these functions.
+  KvBlockPlacement placement() const; // at the current annotation scale
+  void setPlacement(const KvBlockPlacement& placement);
+  void setPaperScale(const KvGeScale3d& scale); // of an annotative reference: on paper, for all annotation scales
   const KvGeVector3d& normal() const { return m_normal; }
-  KvGeMatrix3d rotatedAxes() const; // unit vectors, at the origin
-  KvGeMatrix3d blockTransform(const KvGePoint3d& basePoint) const;
+  KvGeMatrix3d rotatedAxes(double rotation) const; // unit vectors, at the origin
+  KvGeMatrix3d blockTransform(const KvBlockPlacement& placement, const KvGePoint3d& basePoint) const;
   KvGeMatrix3d blockTransform() const;
+  // From where the attributes are stored to where they are displayed if the block is displayed at `shown`.
+  KvGeMatrix3d attributeTransform(const KvBlockPlacement& shown, const KvGePoint3d& basePoint) const;
+
+  // --- annotation scales; see Annotation/AnnotativeReferences.cpp
+  bool isAnnotative() const override; // whether the block is
+  void copyPlacementTo(KvDbBlkRefObjectContextData& data) const;
+  void copyFromContextData(KvDbObject* reference, const KvDbObjectContextData* data,
+                           const KvDbObjectContextData* previous) override;
+  void extensionAttached(KvDbObject* reference) override;
   // Like KvDbBlockReference::getTransformedCopy, but also accepts a non-uniform scale, as long as the block is not
   // sheared.
   virtual KvResult getTransformedCopy(const KvDbBlockReference* source, const KvGeMatrix3d& matrix,
@@ -65,8 +79,11 @@ public:
   static constexpr KvInt64 kMostExplodedCells = 1000000; // a damaged file may contain billions of cells
   // Calls `visit` with the offset of each cell from the first one, in world coordinates, until it returns false.
   template<class Visit> void forEachCell(Cells cells, Visit visit) const {
+    forEachCell(cells, placement().rotation, visit);
+  }
+  template<class Visit> void forEachCell(Cells cells, double rotation, Visit visit) const {
     const KvBlockGrid all = grid();
-    const KvGeMatrix3d axes = all.columns > 1 || all.rows > 1 ? rotatedAxes() : KvGeMatrix3d();
+    const KvGeMatrix3d axes = all.columns > 1 || all.rows > 1 ? rotatedAxes(rotation) : KvGeMatrix3d();
     const auto stepFor = [cells](int count) { return cells == kCornerCells && count > 1 ? count - 1 : 1; };
     for (int row = 0; row < all.rows; row += stepFor(all.rows))
       for (int column = 0; column < all.columns; column += stepFor(all.columns))
@@ -84,13 +101,31 @@ public:
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override;
   void audit(ObjectAudit& audit) override;
   void forgetIds() override;
-  void idsTranslated() override { addToBlockReferences(); }
+  void idsTranslated() override {
+    KvDbComplexEntityImpl::idsTranslated();
+    addToBlockReferences();
+  }
 
 private:
   void addToBlockReferences();
   void removeFromBlockReferences();
-  void draw(KvGiCommonDraw* draw, KvGiWorldGeometry* world) const;          // `world` is null in a viewport draw
-  void forEachAttribute(const std::function<void(KvDbAttribute*)>& change); // open for write, even on locked layers
+  // `world` is null in a viewport draw
+  void draw(const KvDbBlockReference* reference, KvGiCommonDraw* draw, KvGiWorldGeometry* world) const;
+  bool dependsOnView(const KvDbBlockTableRecord* block) const;
+  // Where the draw displays the reference; empty if it does not.
+  std::optional<KvBlockPlacement> placementIn(KvGiCommonDraw* draw, const KvDbBlockReference* reference,
+                                              const KvDbBlockTableRecord* block) const;
+  KvBlockPlacement placementOf(const KvDbBlkRefObjectContextData& data) const;
+  static void storePlacement(const KvBlockPlacement& placement, const KvGeVector3d& normal,
+                             KvDbBlkRefObjectContextData& data);
+  KvSmartPtr<KvDbBlkRefObjectContextData> currentScaleData() const; // null if it is not annotative
+  void forEachScale(const std::function<void(KvDbBlkRefObjectContextData&)>& change) const;
+  void composeAnnotationScales(KvDbObject* reference, KvDb::SaveType type);
+  void ensureAnnotationScale(KvDbBlockReference* reference);
+  KvBlockPlacement movedPlacement(const KvBlockPlacement& old, const KvGeMatrix3d& matrix) const;
+  void changeNormal(const KvGeVector3d& normal); // keeps the coordinates relative to the plane
+  void moveScales(const KvGeMatrix3d& matrix, const KvGeVector3d& newNormal); // before the normal changes
+  void forEachAttribute(const std::function<void(KvDbAttribute*)>& change);   // open for write, even on locked layers
   void moveGrid(const KvGeMatrix3d& movedAxes);
   KvGePoint3d ocsPosition() const;
   void toWcsPosition();

@@ -54,7 +54,10 @@ bool normalizeRotation(double& angle) {
 KvGePoint3d KvDbBlockReference::position() const { return reading<Impl>(this)->placement().position; }
 void KvDbBlockReference::setPosition(const KvGePoint3d& position) {
   if (!isFinitePlace(position)) throw KvError(eInvalidInput);
-  writing<Impl>(this)->placement().position = position;
+  Impl* impl = writing<Impl>(this);
+  KvBlockPlacement placement = impl->placement();
+  placement.position = position;
+  impl->setPlacement(placement);
 }
 
 KvGeScale3d KvDbBlockReference::scaleFactors() const { return reading<Impl>(this)->placement().scale; }
@@ -62,23 +65,29 @@ void KvDbBlockReference::setScaleFactors(const KvGeScale3d& scale) {
   Impl* impl = writing<Impl>(this);
   if (!isValidScale(scale)) throw KvError(eInvalidInput);
   if (!scale.isProportional() && scalesUniformly(impl->getBlock())) throw KvError(eNotUniform);
-  impl->placement().scale = scale;
+  impl->setPaperScale(scale);
 }
 
 double KvDbBlockReference::rotation() const { return reading<Impl>(this)->placement().rotation; }
 void KvDbBlockReference::setRotation(double angle) {
   normalizeRotation(angle);
-  writing<Impl>(this)->placement().rotation = angle;
+  Impl* impl = writing<Impl>(this);
+  KvBlockPlacement placement = impl->placement();
+  placement.rotation = angle;
+  impl->setPlacement(placement);
 }
 
 KvGeVector3d KvDbBlockReference::normal() const { return reading<Impl>(this)->m_normal; }
 void KvDbBlockReference::setNormal(const KvGeVector3d& normal) {
   const KvGeVector3d unit = normal.normal();
   if (!unit.isUnitLength()) throw KvError(eInvalidInput);
-  Impl* impl = writing<Impl>(this);
-  impl->m_placement.position = impl->ocsPosition();
-  impl->m_normal = unit;
-  impl->toWcsPosition();
+  writing<Impl>(this)->changeNormal(unit);
+}
+
+void KvDbBlockReferenceImpl::changeNormal(const KvGeVector3d& normal) {
+  m_placement.position = ocsPosition();
+  m_normal = normal;
+  toWcsPosition();
 }
 
 KvGePoint3d KvDbBlockReferenceImpl::ocsPosition() const {
@@ -95,23 +104,24 @@ KvResult KvDbBlockReference::getPlane(KvGePlane& plane, KvDb::Planarity& planari
 
 // --- the block transform
 
-KvGeMatrix3d KvDbBlockReferenceImpl::rotatedAxes() const {
-  const double cosine = std::cos(placement().rotation), sine = std::sin(placement().rotation);
+KvGeMatrix3d KvDbBlockReferenceImpl::rotatedAxes(double rotation) const {
+  const double cosine = std::cos(rotation), sine = std::sin(rotation);
   const KvGeVector3d x = m_normal.perpVector(), y = m_normal.crossProduct(x);
   return KvGeMatrix3d().setCoordSystem(KvGePoint3d::kOrigin, x * cosine + y * sine, y * cosine - x * sine, m_normal);
 }
 
-KvGeMatrix3d KvDbBlockReferenceImpl::blockTransform(const KvGePoint3d& basePoint) const {
-  const KvGeScale3d& scale = placement().scale;
-  KvGeMatrix3d matrix = rotatedAxes();
+KvGeMatrix3d KvDbBlockReferenceImpl::blockTransform(const KvBlockPlacement& placement,
+                                                    const KvGePoint3d& basePoint) const {
+  const KvGeScale3d& scale = placement.scale;
+  KvGeMatrix3d matrix = rotatedAxes(placement.rotation);
   for (unsigned row = 0; row < 3; ++row)
     matrix[row][0] *= scale.sx, matrix[row][1] *= scale.sy, matrix[row][2] *= scale.sz;
-  return matrix.setTranslation(placement().position.asVector() - matrix * basePoint.asVector());
+  return matrix.setTranslation(placement.position.asVector() - matrix * basePoint.asVector());
 }
 
 KvGeMatrix3d KvDbBlockReferenceImpl::blockTransform() const {
   const KvDbBlockTableRecordPtr block = getBlock();
-  return blockTransform(block.isNull() ? KvGePoint3d::kOrigin : block->origin());
+  return blockTransform(placement(), block.isNull() ? KvGePoint3d::kOrigin : block->origin());
 }
 
 KvGeMatrix3d KvDbBlockReference::blockTransform() const { return reading<Impl>(this)->blockTransform(); }
@@ -128,9 +138,9 @@ KvResult KvDbBlockReference::setBlockTransform(const KvGeMatrix3d& matrix) {
   if (scalesUniformly(block) && !matrix.isUniScaledOrtho()) return eNotUniform;
   KvGeMatrix3d axes = matrix;
   const KvGeScale3d scale = KvGeScale3d::removeScale(axes, true);
-  impl->m_normal = axes.getCsZAxis();
-  impl->placement() = {matrix * (block.isNull() ? KvGePoint3d::kOrigin : block->origin()), scale,
-                       rotationOf(axes.getCsXAxis(), impl->m_normal)};
+  impl->changeNormal(axes.getCsZAxis());
+  impl->setPlacement({matrix * (block.isNull() ? KvGePoint3d::kOrigin : block->origin()), scale,
+                      rotationOf(axes.getCsXAxis(), impl->m_normal)});
   return eOk;
 }
 
@@ -138,7 +148,7 @@ KvResult KvDbBlockReference::setBlockTransform(const KvGeMatrix3d& matrix) {
 
 // The placement has been updated. The new axes are parallel to the moved ones, but may have the opposite direction.
 void KvDbBlockReferenceImpl::moveGrid(const KvGeMatrix3d& movedAxes) {
-  const KvGeMatrix3d axes = rotatedAxes();
+  const KvGeMatrix3d axes = rotatedAxes(m_placement.rotation);
   KvBlockGrid moved = grid();
   moved.columnSpacing *= movedAxes.getCsXAxis().dotProduct(axes.getCsXAxis());
   moved.rowSpacing *= movedAxes.getCsYAxis().dotProduct(axes.getCsYAxis());
@@ -146,20 +156,34 @@ void KvDbBlockReferenceImpl::moveGrid(const KvGeMatrix3d& movedAxes) {
 }
 
 // A mirroring matrix changes only the sign of the X factor.
-KvResult KvDbBlockReference::subTransformBy(const KvGeMatrix3d& matrix) {
-  if (!canPlaceBlocks(matrix) || !matrix.isUniScaledOrtho()) return eNotUniform;
-  KvDbObjectImpl::announceChange(this);
-  const KvBlockPlacement old = reading<Impl>(this)->placement();
-  const KvGeMatrix3d moved = matrix * implOf<Impl>(this)->rotatedAxes();
+KvBlockPlacement KvDbBlockReferenceImpl::movedPlacement(const KvBlockPlacement& old, const KvGeMatrix3d& matrix) const {
+  const KvGeMatrix3d moved = matrix * rotatedAxes(old.rotation);
   const double side = matrix.det() < 0 ? -1 : 1;
   const KvGeScale3d scale(scaledFactor(side * old.scale.sx, moved.getCsXAxis()),
                           scaledFactor(old.scale.sy, moved.getCsYAxis()),
                           scaledFactor(old.scale.sz, moved.getCsZAxis()));
-  if (!isValidScale(scale)) return eInvalidInput;
+  return {matrix * old.position, scale, rotationOf(moved.getCsXAxis() * side, moved.getCsZAxis().normal())};
+}
+
+void KvDbBlockReferenceImpl::moveScales(const KvGeMatrix3d& matrix, const KvGeVector3d& newNormal) {
+  forEachScale([&](KvDbBlkRefObjectContextData& data) {
+    storePlacement(movedPlacement(placementOf(data), matrix), newNormal, data);
+  });
+}
+
+KvResult KvDbBlockReference::subTransformBy(const KvGeMatrix3d& matrix) {
+  if (!canPlaceBlocks(matrix) || !matrix.isUniScaledOrtho()) return eNotUniform;
+  KvDbObjectImpl::announceChange(this);
+  const KvBlockPlacement old = reading<Impl>(this)->m_placement,
+                         placement = implOf<Impl>(this)->movedPlacement(old, matrix);
+  if (!isValidScale(placement.scale)) return eInvalidInput;
 
   Impl* impl = writing<Impl>(this);
-  impl->m_normal = moved.getCsZAxis() / moved.getCsZAxis().length();
-  impl->placement() = {matrix * old.position, scale, rotationOf(moved.getCsXAxis() * side, impl->m_normal)};
+  const KvGeMatrix3d moved = matrix * impl->rotatedAxes(old.rotation);
+  const KvGeVector3d normal = moved.getCsZAxis() / moved.getCsZAxis().length();
+  impl->moveScales(matrix, normal);
+  impl->m_normal = normal;
+  impl->m_placement = placement;
   impl->moveGrid(moved);
   impl->forEachAttribute([&](KvDbAttribute* attribute) { kvThrowIfFailed(attribute->transformBy(matrix)); });
   xDataTransformBy(matrix);
@@ -175,9 +199,19 @@ KvResult KvDbBlockReference::subGetTransformedCopy(const KvGeMatrix3d& matrix, K
 KvResult KvDbBlockReferenceImpl::getTransformedCopy(const KvDbBlockReference* source, const KvGeMatrix3d& matrix,
                                                     KvDbEntityPtr& copy) const {
   const KvDbBlockReferencePtr moved = source->clone();
-  if (const KvResult refused = moved->setBlockTransform(matrix * blockTransform()); refused != eOk) return refused;
   KvDbBlockReferenceImpl* impl = implOf<KvDbBlockReferenceImpl>(moved);
-  impl->moveGrid(matrix * rotatedAxes());
+  const KvDbBlockTableRecordPtr block = getBlock();
+  const KvGePoint3d basePoint = block.isNull() ? KvGePoint3d::kOrigin : block->origin();
+  std::vector<KvBlockPlacement> atScales;
+  forEachScale(
+      [&](const KvDbBlkRefObjectContextData& data) { atScales.push_back(movedPlacement(placementOf(data), matrix)); });
+  // The copy is not in a database, so this sets the placement of the default scale.
+  if (const KvResult refused = moved->setBlockTransform(matrix * blockTransform(m_placement, basePoint));
+      refused != eOk)
+    return refused;
+  auto next = atScales.begin();
+  impl->forEachScale([&](KvDbBlkRefObjectContextData& data) { storePlacement(*next++, impl->m_normal, data); });
+  impl->moveGrid(matrix * rotatedAxes(m_placement.rotation));
   impl->forEachAttribute([&](KvDbAttribute* attribute) { kvThrowIfFailed(attribute->distortBy(matrix)); });
   moved->xDataTransformBy(matrix);
   copy = moved;

@@ -119,7 +119,10 @@ template<class EntityImpl> class KvDbWithSubentities : public EntityImpl, public
 public:
   const KvDbObjectImpl* dbObjectImpl() const override { return this; }
   KvEntityContainer* entContainer() override { return this; }
-  void forgetIds() override { KvEntitySeqEndContainer::forgetIds(); }
+  void forgetIds() override {
+    EntityImpl::forgetIds();
+    KvEntitySeqEndContainer::forgetIds();
+  }
   void forEachSubent(const std::function<void(KvDbEntity*)>& change) override { forEachEntity(change); }
   void audit(ObjectAudit& audit) override {
     EntityImpl::audit(audit);

@@ -136,6 +136,7 @@ KvDbObjectId KvDbDatabase::addKvDbObject(KvDbObject* object, const KvDbObjectId&
   if (list && impl->isDBRO()) list->makeDBROList();
   if (impl->hasExtras() && impl->isDBRO()) KvDbObjectImpl::makeDBROFieldDictionary(object);
   if (impl->hasExtras()) impl->dropIdsOfEndedDrawings();
+  if (impl->isDBRO()) impl->extensionAttached(object);
   return KvDbObjectId(pRec);
 }
 

@@ -1,4 +1,5 @@
 // Entities: the implementation object, default properties, opening and replacing.
+#include "Annotation/DbObjectContextDataManager.h"
 #include "Database/DbDatabaseState.h"
 #include "DbEntityImpl.h"
 #include "DbHostAppServices.h"
@@ -24,7 +25,7 @@ Impl::Rare::~Rare() = default;
 
 bool Impl::Rare::isEmpty() const {
   const bool hasNoStyles = std::ranges::all_of(visualStyleIds, &KvDbObjectId::isNull);
-  return colorId.isNull() && hasNoStyles && stub.isEmpty() && grData.isEmpty() && !mapper;
+  return colorId.isNull() && hasNoStyles && stub.isEmpty() && grData.isEmpty() && !mapper && !contexts;
 }
 
 Impl::Rare& KvDbEntityImpl::ownRare() const {
@@ -165,6 +166,8 @@ KvResult KvDbEntity::subOpen(KvDb::OpenMode mode) {
 
 void KvDbEntity::copyFrom(const KvRxObject* source) {
   KvDbObject::copyFrom(source);
+  if (KvDbObjectContextDataManager* contexts = m_pImpl->contextDataManager(); contexts && isDBRO())
+    kvThrowIfFailed(contexts->saveToExtensionDictionary(this));
   KvEntityContainer* const list = m_pImpl->entContainer();
   if (!list || source == this) return;
   list->replaceByCopiesOf(implOf<Impl>(static_cast<const KvDbEntity*>(source))->entContainer());

@@ -1,4 +1,5 @@
 // Reading and writing the common data of entities, in DWG files and with filers in memory.
+#include "Annotation/DbObjectContextDataManager.h"
 #include "Database/DbDatabaseState.h"
 #include "DbDwgFiler.h"
 #include "DbEntityImpl.h"
@@ -104,6 +105,7 @@ public:
     m_pFiler->wrUInt8(m_impl.m_givenFlags);
     if (type == KvDbFiler::kPageFiler) outStub(m_impl.entityStub());
     if (takesGraphics()) kvdbDwgOutBytes(m_pFiler, m_impl.grData());
+    if (takesContexts()) outContexts();
   }
 
   KvResult inFromMemory() {
@@ -123,6 +125,7 @@ public:
     m_impl.m_givenFlags = m_pFiler->rdUInt8();
     if (m_pFiler->filerType() == KvDbFiler::kPageFiler) m_impl.attachEntityStub(inStub());
     if (takesGraphics()) m_impl.setGrData(kvdbDwgInBytes(m_pFiler));
+    if (takesContexts()) return inContexts();
     return eOk;
   }
 
@@ -130,6 +133,27 @@ private:
   bool takesGraphics() const { // false for filers that only examine ids
     const KvDbFiler::FilerType type = m_pFiler->filerType();
     return type != KvDbFiler::kXlateFiler && type != KvDbFiler::kIdFiler && type != KvDbFiler::kPurgeFiler;
+  }
+
+  // --- data for annotation scales. A clone reads them from its extension dictionary instead.
+  bool takesContexts() const {
+    const KvDbFiler::FilerType type = m_pFiler->filerType();
+    return type == KvDbFiler::kCopyFiler || type == KvDbFiler::kUndoFiler || type == KvDbFiler::kPageFiler ||
+           type == KvDbFiler::kXlateFiler;
+  }
+  void outContexts() {
+    const KvDbObjectContextDataManager* contexts = m_impl.contextDataManager();
+    m_pFiler->wrBool(contexts != nullptr);
+    if (contexts) kvThrowIfFailed(contexts->dwgOutFields(m_pFiler));
+  }
+  KvResult inContexts() {
+    if (m_pFiler->rdBool()) return m_impl.ensureContextDataManager().dwgInFields(m_pFiler);
+    KvDbObjectContextDataManager* contexts = m_impl.contextDataManager();
+    if (contexts && m_pFiler->filerType() == KvDbFiler::kCopyFiler)
+      contexts->clear(); // it is still needed to erase what the extension dictionary contains
+    else if (contexts)
+      m_impl.dropContextDataManager();
+    return eOk;
   }
 
   // --- the owner: an id or, for the two spaces, only a number

@@ -11,6 +11,8 @@
 #include <functional>
 
 class AcadGroups;
+class KvDbContextDataSubManager;
+class KvDbObjectContextData;
 class KvGiSubEntityTraits;
 
 // The neighbours of an entity in its list, as files up to AC1015 store them. They are only set while such a list is
@@ -121,6 +123,31 @@ public:
   virtual KvResult bestFitExtents(const KvDbEntity* entity, KvGeExtents3d& extents,
                                   const KvGeMatrix3d& transform) const;
 
+  // --- annotation scales; see Annotation/DbObjectContextDataManager.h
+  KvDbObjectContextDataManager* contextDataManager() const override { return rare().contexts.get(); }
+  KvDbObjectContextDataManager& ensureContextDataManager();
+  void createContextDataManager(); // replaces the old one by an empty one
+  void dropContextDataManager();
+  KvDbContextDataSubManager* annotationScales() const; // null if there are none
+  bool isAnnotative() const override;
+  bool isAnnotativeForRendering() const; // whether it has annotation scales, even if it is not marked as annotative
+  // The data for the current annotation scale; if it does not have that scale, the default data or the first ones. Null
+  // if it has no scales or is not in a database.
+  KvSmartPtr<KvDbObjectContextData> getCurrentContextData() const;
+  // The size for the data, relative to that for `base`. A scale of 0 counts as 1.
+  static double relativeSize(const KvDbObjectContextData* data, const KvDbObjectContextData* base);
+  double currentSize() const; // at the current annotation scale
+  // Takes over the data, which replace `previous` as the default. `previous` may be null.
+  virtual void copyFromContextData(KvDbObject* /*entity*/, const KvDbObjectContextData* /*data*/,
+                                   const KvDbObjectContextData* /*previous*/) {}
+  void extensionAttached(KvDbObject* entity) override;
+  void writingEnds(KvDbObject* entity) override {
+    if (contextDataManager()) updateExtensionDictionary(entity);
+  }
+  void idsTranslated() override { extensionAttached(getObject()); }
+  void forgetIds() override { dropContextDataManager(); }
+  void restoreAnnotativeLayer(KvDbObject* entity); // if an older program has put it on a layer for one scale
+
   // --- neighbours in the list of an old file
   const KvEntityStub& entityStub() const { return rare().stub; }
   void attachEntityStub(const KvEntityStub& stub);
@@ -175,6 +202,7 @@ private:
     KvEntityStub stub;
     KvBinaryData grData;
     std::unique_ptr<KvGiMapper> mapper;
+    std::unique_ptr<KvDbObjectContextDataManager> contexts;
   };
   static const Rare kNoRareData;
   const Rare& rare() const {
@@ -184,6 +212,7 @@ private:
   Rare& ownRare() const;
   void trimRare();
 
+  void updateExtensionDictionary(KvDbObject* entity);
   static void setBits(KvUInt8& flags, int mask, int value) { flags = KvUInt8((flags & ~mask) | (value & mask)); }
   void setMaterialFlags(int code) { setBits(m_entFlags, kMaterialFlagsMask, code << kMaterialFlagsShift); }
   void setColorId(const KvDbObjectId& id);

@@ -11,6 +11,7 @@ KV_DEFINE_ABSTRACT_CLASS(KvDbEntityIntersectionPE, KvRxObject);
 KV_DEFINE_ABSTRACT_CLASS(KvDbEntityWithGrDataPE, KvRxObject);
 KV_DEFINE_ABSTRACT_CLASS(KvDbDgnLSModifiersPE, KvRxObject);
 KV_DEFINE_ABSTRACT_CLASS(KvDbAnnotativeObjectPE, KvRxObject);
+KV_DEFINE_ABSTRACT_CLASS(KvDbPaperOrientationPE, KvRxObject);
 
 void KvDbEntityWithGrDataPE::addX_to(KvRxClass* entityClass) {
   if (!desc()) return;

@@ -5,7 +5,9 @@
 //   RTMaterial      up to AC1018   1005
 //   RTShadowFlags   up to AC1018   1070
 //   RT...Style      up to AC1021   1005
+#include "Annotation/OldAnnotations.h"
 #include "DbColor.h"
+#include "DbDatabase.h"
 #include "DbEntityExtensions.h"
 #include "DbEntityImpl.h"
 #include "DbHostAppServices.h"
@@ -99,6 +101,8 @@ void KvDbEntityImpl::composeForLoad(KvDbObject* object, KvDb::SaveType type, KvD
     takeHatches(groups, object);
     groups.store();
   }
+  if (hasRefs() && !kvdbIsAnnotationCompositionDisabled()) extensionAttached(object);
+  if (database()->isPartiallyOpened()) kvdbComposeListedObject(object);
   restoreSubentFromProxyData(static_cast<KvDbEntity*>(object));
   setModifiedGraphics(false);
 }

@@ -47,16 +47,17 @@ public:
   }
   const Saves& saves() const { return m_saves; }
   void restoreSaves(const Saves& saves) { m_saves = saves; } // when reading a file, or after a failed save
-  // Annotative objects that must be recomposed after loading.
+  // Objects that an older program has made out of annotative ones; see Annotation/OldAnnotations.h.
   const std::set<KvDbObjectId>& recomposeSet() const { return m_recomposeSet; }
   bool isRecomposed(const KvDbObjectId& id) const { return m_recomposeSet.contains(id); }
   void addToRecompose(const KvDbObjectId& id) { m_recomposeSet.insert(id); }
-  void clearRecomposeSet() { m_recomposeSet.clear(); }
+  void removeFromRecompose(const KvDbObjectId& id) { m_recomposeSet.erase(id); }
   // The check values in the header of a DWG file. They are not evaluated, but have a fixed position.
   static void dwgOutChecksum(KvDbDwgFiler* filer);
   static void dwgInChecksum(KvDbDwgFiler* filer); // does not throw if the file ends within it
 
   KvThumbnailImage thumbnail;
+  KvString contextDataMarker; // with which the DXF file marks the data of annotation scales; empty for the usual one
   // Unknown sections of the DWG file, by name. They can only be written to a file of the same version.
   std::map<KvString, std::vector<KvUInt8>> unreadSections;
   KvUInt64 lastHandleOfFile = 0; // the unknown sections do not refer to newer objects

@@ -33,7 +33,6 @@ void completeBlocks(KvDbBlockTable* table, KvDb::DwgVersion version, KvDbAuditIn
 
 void dropDecomposeData(KvDbDatabase* database) {
   constexpr KvChar kKey[] = L"AcDsDecomposeData";
-  KvDbFileFacts::of(database).clearRecomposeSet();
   const KvDbDictionaryPtr root = database->getNamedObjectsDictionaryId().safeOpenObject();
   if (!root->has(kKey) || root->upgradeOpen() != eOk) return;
   if (const KvDbObjectPtr data = root->remove(kKey).openObject(KvDb::kForWrite); !data.isNull())

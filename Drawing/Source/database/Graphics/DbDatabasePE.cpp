@@ -1,4 +1,5 @@
 // Drawings for code that knows no database classes.
+#include "Annotation/DbObjectContextDataManager.h"
 #include "ApLongTransactions.h"
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbBlockReference.h"
@@ -18,6 +19,7 @@
 #include "DbXrefGraph.h"
 #include "Database/DbDatabaseState.h"
 #include "GiFilteredContextForDbDatabase.h"
+#include "Gi/KvGiAnnoScaleSet.h"
 #include "Gs/KvGsClientViewInfo.h"
 #include "Gs/KvGsView.h"
 #include "GsLayoutHelper.h"
@@ -126,6 +128,24 @@ class KvDbDatabasePE : public KvDbBaseDatabasePE {
   bool upgradeOpen(Object* object) const override {
     const KvDbObjectPtr known = KvDbObject::cast(object);
     return !known.isNull() && (known->isWriteEnabled() || known->upgradeOpen() == eOk);
+  }
+  bool getAnnoScaleSet(KvDbStub* id, KvGiAnnoScaleSet& scales) const override {
+    const KvDbObjectPtr object = KvDbObjectId(id).openObject();
+    const KvDbObjectContextDataManager* contexts =
+        object.isNull() ? nullptr : KvDbSystemInternals::getImpl(object)->contextDataManager();
+    const KvDbContextDataSubManager* data =
+        contexts ? contexts->getSubManager(KVDB_ANNOTATIONSCALES_COLLECTION) : nullptr;
+    if (!data) return false;
+    KvGiAnnoScaleSet found;
+    for (KvDbObjectContextDataIterator it(data); !it.done(); it.next())
+      if (const KvDbObjectContext* context = it.contextData()->context()) {
+        found.scaleIds.append(context->uniqueIdentifier());
+        if (it.contextData()->isDefaultContextData() && !found.defaultScaleId)
+          found.defaultScaleId = context->uniqueIdentifier();
+      }
+    std::ranges::sort(found.scaleIds);
+    scales = found;
+    return true;
   }
   void downgradeOpen(Object* object) const override {
     if (const KvDbObjectPtr known = KvDbObject::cast(object); !known.isNull()) known->downgradeOpen();

@@ -134,6 +134,7 @@ void KvDbObjectImpl::endWriting(KvDbObject* object) {
   const KvDbDatabasePtr database(pImpl->database()); // a reactor may release the database
   KvDbTransactImpl* databaseImpl = KvDbTransactImpl::getImpl(database);
   if (!databaseImpl || databaseImpl->isDatabaseDestroying()) return;
+  pImpl->writingEnds(object);
   object->xmitPropagateModify();
   if (!pImpl->isDBRO()) return;
   pImpl->setWriteEnabled(false);

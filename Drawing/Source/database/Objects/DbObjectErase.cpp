@@ -132,6 +132,7 @@ void KvDbObjectImpl::handOverTo(KvDbObject* oldObject, KvDbObject* newObject, bo
   updateOwnedObjects(newObject, id);
   if (oldList) oldList->forgetIds();
   makeDBROFieldDictionary(newObject);
+  newImpl->extensionAttached(newObject);
 }
 
 // --- exchanging ids
@@ -182,6 +183,8 @@ void KvDbObjectImpl::exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, b
     if (!implA->isUndoing() && !object->m_pImpl->isKvDbObjectIdsInFlux())
       updateOwnedObjects(object, object->m_pImpl->m_id);
   exchangeGraphics(a, b, oldOwnerA, oldOwnerB);
+  if (swapExtDict)
+    for (KvDbObject* object : {a, b}) object->m_pImpl->extensionAttached(object);
 }
 
 // Exchanges the nodes if both belong to one model. Otherwise each model removes the old object and adds the new one.

@@ -14,6 +14,7 @@
 #include <memory>
 
 class KvDbDictionary;
+class KvDbObjectContextDataManager;
 class KvEntityContainer;
 class ObjectAudit;
 struct KvProxyStuff;
@@ -327,7 +328,11 @@ public:
   // takes its place.
   virtual bool isUnchangedDefault() const { return false; }
   virtual KvEntityContainer* entContainer() { return nullptr; }
-  virtual void forgetIds() {}      // called if the object outlives its database, and with it the objects it owns
+  virtual void forgetIds() {} // called if the object outlives its database, and with it the objects it owns
+  // Called when the object has joined a database, or has got the extension dictionary of another object.
+  virtual void extensionAttached(KvDbObject*) {}
+  virtual void writingEnds(KvDbObject*) {} // called when the object is closed, while it is still open for write
+  virtual KvDbObjectContextDataManager* contextDataManager() const { return nullptr; } // null if it has no contexts
   virtual void idsTranslated() {}  // called for a copy when the ids of all copies have been translated
   virtual void beforeHandOver() {} // for changes that undo must reverse in this object, not in the one that replaces it
   virtual bool subErasePermanently() { return true; }

@@ -7,6 +7,7 @@
 #include "ObjectContainer.h"
 #include "Undo/DbTransactImpl.h"
 #include "DbClassList.h"
+#include "DbEntityExtensions.h"
 #include "DwgProxyFiler.h"
 #include <map>
 
@@ -162,6 +163,10 @@ void KvDbObject::applyPartialUndo(KvDbDwgFiler* filer, KvRxClass* cls) {
     break;
   case KvDbObjectImpl::kUndoReactorAdded: removePersistentReactor(filer->rdSoftPointerId()); break;
   case KvDbObjectImpl::kUndoReactorRemoved: addPersistentReactor(filer->rdSoftPointerId()); break;
+  case KvDbObjectImpl::kUndoAnnotation:
+    if (const bool isAnnotative = filer->rdBool(); const auto state = KvDbAnnotativeObjectPE::cast(this))
+      kvThrowIfFailed(state->setAnnotativeState(this, !isAnnotative));
+    break;
   default: KV_FAIL(); throw KvError(eNotImplemented); // the rest of the record cannot be interpreted
   }
 }

@@ -88,6 +88,14 @@ KvDbAnnotationScalePtr KvDbDrawingScales::findScale(ScaleKind kind, const KvDbOb
   return found == m_knownScales.end() ? nullptr : found->second.contexts[kind];
 }
 
+// While the drawing is loaded, readScaleList reads the whole list each time.
+KvDbAnnotationScalePtr KvDbDrawingScales::scaleOfObject(const KvDbObjectId& id) {
+  KvDbObjectId scale = id;
+  scale.convertToRedirectedId();
+  if (!KvDbDatabaseState::getImpl(drawing())->isDatabaseLoading() || !m_knownScales.contains(scale)) readScaleList();
+  return findScale(kPlainScale, scale);
+}
+
 KvDbAnnotationScalePtr KvDbDrawingScales::scaleAfter(ScaleKind kind, const std::optional<KvString>& name) {
   readScaleList();
   const auto found =

@@ -21,6 +21,7 @@ public:
   bool hasReadScaleList() const { return m_hasReadList; }
   KvDbAnnotationScalePtr findScale(ScaleKind kind, const KvString& name);   // the oldest one of that name
   KvDbAnnotationScalePtr findScale(ScaleKind kind, const KvDbObjectId& id); // also finds erased scales
+  KvDbAnnotationScalePtr scaleOfObject(const KvDbObjectId& id);             // the same, but reads the list if necessary
   // by name; without a name, returns the first scale
   KvDbAnnotationScalePtr scaleAfter(ScaleKind kind, const std::optional<KvString>& name);
 

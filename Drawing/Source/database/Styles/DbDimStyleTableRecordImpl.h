@@ -17,6 +17,8 @@ public:
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,
                       KvDbAuditInfo* auditInfo) override;
 
+  bool isAnnotative() const override { return isAnnotativeByXdata(); }
+
   void fileFields(DwgFields file);
   void dxfOutValues(KvDbDxfFiler* filer) const;
   bool dxfInValue(KvDbDxfFiler* filer, int code); // returns false if no variable has this code

@@ -1,0 +1,47 @@
+// Operations for all annotative objects of a block, and for all references to an annotative one.
+#include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbBlockReference.h"
+#include "DbDatabase.h"
+#include "DbEntityExtensions.h"
+#include "DbObjectContextPE.h"
+#include "Undo/AllOrNothing.h"
+#include <vector>
+
+static void makePlain(const KvDbObjectId& id) {
+  const KvDbEntityPtr entity = KvDbEntityImpl::openDespiteLock(id);
+  if (const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(entity); !reference.isNull()) {
+    kvThrowIfFailed(reference->explodeToOwnerSpace());
+    kvThrowIfFailed(reference->erase());
+  } else if (const KvSmartPtr<KvDbAnnotativeObjectPE> state = KvDbAnnotativeObjectPE::cast(entity); !state.isNull()) {
+    kvThrowIfFailed(state->setAnnotativeState(entity, false));
+  }
+}
+
+void KvDbBlockTableRecord::postProcessAnnotativeBTR(int& count, bool queryOnly, bool) {
+  std::vector<KvDbObjectId> found;
+  for (const KvDbObjectIteratorPtr it = reading<Impl>(this)->newIterator(); !it->done(); it->step())
+    if (const KvDbEntityPtr entity = it->entity(); !entity.isNull() && implOf<KvDbEntityImpl>(entity)->isAnnotative())
+      found.push_back(entity->objectId());
+  count = static_cast<int>(found.size());
+  if (queryOnly || found.empty()) return;
+  if (!database()) throw KvError(eNotInDatabase);
+  kvdbAllOrNothing(database(), [&] {
+    for (const KvDbObjectId& id : found) makePlain(id);
+  });
+}
+
+void KvDbBlockTableRecord::addAnnoScalestoBlkRefs(bool scaleToCurrent) {
+  const KvDbAnnotationScalePtr current = database() ? database()->getCANNOSCALE() : nullptr;
+  if (current.isNull()) return;
+  double size = 1;
+  if (scaleToCurrent) kvThrowIfFailed(current->getScale(size));
+  KvDbObjectIdArray references;
+  getBlockReferenceIds(references);
+  kvdbAllOrNothing(database(), [&] {
+    for (const KvDbObjectId& id : references) {
+      const KvDbBlockReferencePtr reference = KvDbEntityImpl::openDespiteLock(id);
+      kvThrowIfFailed(kvdbContextsOf(reference)->addContext(reference, current));
+      reference->setScaleFactors({size, size, size});
+    }
+  });
+}

@@ -1,0 +1,66 @@
+#include "AnnotativeMark.h"
+
+#include "DbBlockReference.h"
+#include "DbBlockTableRecord.h"
+#include "DbDatabase.h"
+#include "DbObjectContextPE.h"
+#include "Objects/DbObjectImpl.h"
+#include "ResBuf.h"
+
+static constexpr KvChar kApplication[] = L"AcadAnnotative";
+
+void kvdbSetAnnotativeMark(KvDbObject* object, bool isAnnotative) {
+  if (!isAnnotative && !object->hasXData(kApplication)) return;
+  constexpr int kVersion = 1;
+  const KvResBufPtr data = KvResBuf::newRb(1001, KvString(kApplication));
+  data->last()->setNext(KvResBuf::newRb(1000, KvString(L"AnnotativeData")));
+  data->last()->setNext(KvResBuf::newRb(1002, KvString(L"{")));
+  data->last()->setNext(KvResBuf::newRb(1070, KvInt16(kVersion)));
+  data->last()->setNext(KvResBuf::newRb(1070, KvInt16(isAnnotative)));
+  data->last()->setNext(KvResBuf::newRb(1002, KvString(L"}")));
+  if (object->database()) object->database()->newRegApp(kApplication);
+  object->setXData(data);
+}
+
+bool KvDbAnnotativeRecordPE::annotativeState(const KvDbObject* object) const {
+  return KvDbSystemInternals::getImpl(object)->isAnnotative();
+}
+
+KvResult KvDbAnnotativeRecordPE::setAnnotativeState(KvDbObject* object, bool isAnnotative) {
+  if (annotativeState(object) == isAnnotative) return eOk;
+  object->assertWriteEnabled();
+  kvdbSetAnnotativeMark(object, isAnnotative);
+  return eOk;
+}
+
+KvResult KvDbAnnotativeEntityPE::setAnnotativeState(KvDbObject* object, bool isAnnotative) {
+  object->assertWriteEnabled();
+  const KvDbObjectContextPEPtr contexts = kvdbContextsOf(object);
+  if (!contexts.isNull() && !isAnnotative) {
+    contexts->removeAllContexts(object, KVDB_ANNOTATIONSCALES_COLLECTION);
+  } else if (!contexts.isNull() && contexts->getDefaultContextData(object, KVDB_ANNOTATIONSCALES_COLLECTION).isNull()) {
+    const KvDbAnnotationScalePtr scale = object->database() ? object->database()->getCANNOSCALE() : nullptr;
+    if (scale.isNull()) return eNoDatabase;
+    if (const KvResult failed = contexts->addContext(object, scale); failed != eOk) return failed;
+  }
+  kvdbSetAnnotativeMark(object, isAnnotative);
+  return eOk;
+}
+
+// --- blocks, and their references, which are annotative if the block is
+
+namespace {
+
+class BlockReferenceState : public KvDbAnnotativeRecordPE {
+  KvResult setAnnotativeState(KvDbObject* object, bool isAnnotative) override {
+    const KvDbObjectId block = KvDbBlockReferencePtr(object)->blockTableRecord();
+    if (annotativeState(object) == isAnnotative) return eOk;
+    const KvDbObjectPtr open = block.openObject(KvDb::kForWrite);
+    return open.isNull() ? eNullObject : KvDbAnnotativeRecordPE::setAnnotativeState(open, isAnnotative);
+  }
+};
+
+} // namespace
+
+KV_DEFINE_EXTENSION(AnnotativeBlocks, KvDbBlockTableRecord, KvDbAnnotativeObjectPE, KvDbAnnotativeRecordPE);
+KV_DEFINE_EXTENSION(AnnotativeReferences, KvDbBlockReference, KvDbAnnotativeObjectPE, BlockReferenceState);

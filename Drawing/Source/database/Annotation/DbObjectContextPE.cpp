@@ -1,0 +1,115 @@
+#include "DbObjectContextPE.h"
+
+#include "DbDatabase.h"
+#include "DbDwgFiler.h"
+#include "DbObjectContextDataManager.h"
+#include "Entities/DbEntityImpl.h"
+
+KV_DEFINE_ABSTRACT_CLASS(KvDbObjectContextPE, KvDbObjectContextInterface);
+
+namespace {
+
+KvDbEntityImpl* entityImplOf(const KvDbObject* object) { // null if it is not an entity
+  return object && KvDbSystemInternals::getImpl(object)->isEntity() ? implOf<KvDbEntityImpl>(object) : nullptr;
+}
+
+KvDbContextDataSubManager* contextsIn(const KvDbObject* object, const KvString& collectionName) { // null if none
+  const KvDbEntityImpl* impl = entityImplOf(object);
+  const KvDbObjectContextDataManager* contexts = impl ? impl->contextDataManager() : nullptr;
+  return contexts ? contexts->getSubManager(collectionName) : nullptr;
+}
+
+} // namespace
+
+KvDbObjectContextPEPtr kvdbContextsOf(const KvDbObject* object) {
+  return KvDbObjectContextPE::cast(KvDbObjectContextInterface::cast(object));
+}
+
+// --- queries
+
+bool KvDbObjectContextPE::supportsCollection(const KvDbObject* object, const KvString& collectionName) const {
+  return contextsIn(object, collectionName) != nullptr;
+}
+
+bool KvDbObjectContextPE::hasContext(const KvDbObject* object, const KvDbObjectContext* context) const {
+  return context && !getContextData(object, *context).isNull();
+}
+
+KvDbObjectContextDataPtr KvDbObjectContextPE::getContextData(const KvDbObject* object,
+                                                             const KvDbObjectContext& context) const {
+  const KvDbContextDataSubManager* contexts = contextsIn(object, context.collectionName());
+  return contexts ? contexts->getContextData(context) : nullptr;
+}
+
+KvDbObjectContextDataPtr KvDbObjectContextPE::getDefaultContextData(const KvDbObject* object,
+                                                                    const KvString& collectionName) const {
+  const KvDbContextDataSubManager* contexts = contextsIn(object, collectionName);
+  if (!contexts || contexts->getDataCount() == 0) return nullptr;
+  const KvDbObjectContextDataPtr marked = contexts->getDefaultContextData();
+  return marked.isNull() ? KvDbObjectContextDataIterator(contexts).contextData() : marked;
+}
+
+bool KvDbObjectContextPE::isValidContextData(const KvDbObject*, const KvDbObjectContextData* data) const {
+  return data && data->context();
+}
+
+// --- changes. The image of the object must be recorded before its dictionaries change.
+
+KvResult KvDbObjectContextPE::addContext(KvDbObject* object, const KvDbObjectContext* context) const {
+  KvDbEntityImpl* impl = entityImplOf(object);
+  if (!impl) return eNotApplicable;
+  if (!context) return eInvalidInput;
+  if (hasContext(object, context)) return eOk;
+  object->assertWriteEnabled();
+  const KvDbObjectContextDataPtr first = getDefaultContextData(object, context->collectionName());
+  const KvDbObjectContext* base = first.isNull() ? nullptr : first->context();
+  const KvDbObjectContextDataPtr data = deriveContextData(object, *context, base ? *base : *context);
+  data->setIsDefault(first.isNull());
+  KvDbObjectContextDataManager& contexts = impl->ensureContextDataManager();
+  contexts.ensureSubManager(context->collectionName()).addContextData(data);
+  return impl->isDBRO() ? contexts.saveToExtensionDictionary(object) : eOk;
+}
+
+KvResult KvDbObjectContextPE::removeContext(KvDbObject* object, const KvDbObjectContext* context) const {
+  if (!context) return eInvalidInput;
+  KvDbContextDataSubManager* contexts = contextsIn(object, context->collectionName());
+  if (!contexts) return eNotApplicable;
+  if (!contexts->hasContext(*context)) return eKeyNotFound;
+  object->assertWriteEnabled();
+  const KvDbObjectContextDataPtr former = contexts->getDefaultContextData();
+  if (const KvResult failed = contexts->removeContextData(*context); failed != eOk) return failed;
+  const KvDbObjectContextDataPtr next = contexts->getDefaultContextData();
+  if (next != former && !next.isNull() && context->collectionName().iCompare(KVDB_ANNOTATIONSCALES_COLLECTION) == 0)
+    entityImplOf(object)->copyFromContextData(object, next, former);
+  return eOk;
+}
+
+void KvDbObjectContextPE::removeAllContexts(KvDbObject* object, const KvString& collectionName) const {
+  KvDbContextDataSubManager* contexts = contextsIn(object, collectionName);
+  if (!contexts || contexts->getDataCount() == 0) return;
+  object->assertWriteEnabled();
+  const KvDbAnnotationScalePtr current = object->database() ? object->database()->getCANNOSCALE() : nullptr;
+  const KvDbObjectContextDataPtr data = current.isNull() ? nullptr : getContextData(object, *current);
+  if (!data.isNull())
+    entityImplOf(object)->copyFromContextData(object, data, getDefaultContextData(object, collectionName));
+  contexts->removeAllContextData(true);
+}
+
+KvResult KvDbObjectContextPE::setDefaultContext(KvDbObject* object, const KvDbObjectContext* context) const {
+  if (!entityImplOf(object) || !entityImplOf(object)->contextDataManager()) return eNotApplicable;
+  if (!hasContext(object, context)) return eOk;
+  object->assertWriteEnabled();
+  KvDbContextDataSubManager* contexts = contextsIn(object, context->collectionName());
+  const KvDbObjectContextDataPtr former = contexts->getDefaultContextData(), next = contexts->getContextData(*context);
+  if (next != former && context->collectionName().iCompare(KVDB_ANNOTATIONSCALES_COLLECTION) == 0)
+    entityImplOf(object)->copyFromContextData(object, next, former);
+  return contexts->setDefaultContext(*context);
+}
+
+// --- undo
+
+void kvdbWriteAnnotationUndo(KvDbObject* object, bool isAnnotative) {
+  if (KvDbDwgFiler* undo =
+          KvDbObjectImpl::beginForcedUndoRecord(object, KvDbObject::desc(), KvDbObjectImpl::kUndoAnnotation))
+    undo->wrBool(isAnnotative);
+}

@@ -1,0 +1,159 @@
+#include "OldAnnotations.h"
+
+#include "DbBlockReference.h"
+#include "DbDatabase.h"
+#include "DbDictionary.h"
+#include "DbDxfFiler.h"
+#include "DbEntitiesModule.h"
+#include "DbEntityExtensions.h"
+#include "DbLayerTable.h"
+#include "DbObjectContextPE.h"
+#include "DbXrecord.h"
+#include "Entities/DbEntityImpl.h"
+#include "Files/DbFileFacts.h"
+#include "Host/HostReports.h"
+#include "KvRxDictionary.h"
+#include "ResBuf.h"
+#include "Scales/DbDrawingScales.h"
+#include "Variables/DbDrawingSettings.h"
+
+bool kvdbIsAnnotationCompositionDisabled() {
+  const KvSmartPtr<KvRxDictionary> registry = kvrxSysRegistry();
+  return !registry.isNull() && registry->has(KvString(L"KVRX_ANNOTATION_COMPOSITION_DISABLE"));
+}
+
+// --- the layers
+
+KvDbObjectId kvdbGetScaleFromLayer(const KvDbObjectId& layer, KvDbObjectId* baseLayer) {
+  const KvDbObjectPtr open = layer.openObject(KvDb::kForRead, true);
+  const KvDbDictionaryPtr extension =
+      open.isNull() ? nullptr : KvDbDictionary::cast(open->extensionDictionary().openObject());
+  const KvDbXrecordPtr info =
+      extension.isNull() ? nullptr : KvDbXrecord::cast(extension->getAt(L"ASDK_XREC_ANNO_SCALE_INFO", KvDb::kForRead));
+  const KvResBufPtr first = info.isNull() ? nullptr : info->rbChain();
+  const KvResBufPtr scale = first.isNull() ? nullptr : first->next();
+  const auto idIn = [&](const KvResBufPtr& item) {
+    const bool isId = !item.isNull() && KvDxfCode::_getType(item->restype()) >= KvDxfCode::Handle;
+    return isId ? item->getObjectId(layer.database()) : KvDbObjectId();
+  };
+  const KvDbObjectId found = idIn(scale);
+  if (!found.isNull() && baseLayer) *baseLayer = idIn(scale->next());
+  return found;
+}
+
+KvDbAnnotationScalePtr kvdbGetAnnotationScaleFromLayer(const KvDbObjectId& layer, KvDbObjectId* baseLayer) {
+  const KvDbObjectId scale = kvdbGetScaleFromLayer(layer, baseLayer);
+  return scale.isErased() ? nullptr : KvDbDrawingScales::of(scale.database()).scaleOfObject(scale);
+}
+
+void KvDbEntityImpl::restoreAnnotativeLayer(KvDbObject* entity) {
+  const KvDbObjectPtr layer = m_layerId.openObject(KvDb::kForRead, true);
+  if (layer.isNull() || !layer->hasXData(L"AcadAnnotativeDecomposition")) return;
+  KvDbObjectId baseLayer;
+  const KvDbAnnotationScalePtr scale = kvdbGetAnnotationScaleFromLayer(m_layerId, &baseLayer);
+  const KvDbObjectContextPEPtr contexts = kvdbContextsOf(entity);
+  const KvSmartPtr<KvDbAnnotativeObjectPE> state = KvDbAnnotativeObjectPE::cast(entity);
+  if (scale.isNull() || contexts.isNull() || state.isNull()) return;
+  kvThrowIfFailed(contexts->addContext(entity, scale));
+  kvThrowIfFailed(state->setAnnotativeState(entity, true));
+  entity->assertWriteEnabled();
+  setLayer(baseLayer.isErased() ? database()->getLayerZeroId() : baseLayer, true);
+}
+
+void kvdbEraseScaleLayers(KvDbDatabase* drawing) {
+  KvDbObjectIdArray layers;
+  KvDbDrawingSettings& settings = KvDbDrawingSettings::of(drawing);
+  for (const KvDbObjectId& id : KvDbLayerTablePtr(drawing->getLayerTableId().safeOpenObject())->ids()) {
+    KvDbObjectId baseLayer;
+    if (kvdbGetScaleFromLayer(id, &baseLayer).isNull()) continue;
+    if (settings.getCLAYER() == id) settings.setCLAYER(baseLayer.isErased() ? drawing->getLayerZeroId() : baseLayer);
+    layers.append(id);
+  }
+  if (!layers.isEmpty()) drawing->purge(layers);
+  for (const KvDbObjectId& id : layers)
+    if (const KvDbObjectPtr layer = id.openObject(KvDb::kForWrite); !layer.isNull())
+      (void)layer->erase(); // an overrule may refuse this
+}
+
+// --- the objects
+
+KvResBufPtr kvdbGetDecompositionXdata(const KvDbObjectImpl* object) {
+  for (const KvChar* application :
+       {L"AcadAnnotativeDecomposition", L"AcadAnnotativeMTextDecomposition", L"AcadNonAnnoHatchDecomposition"})
+    if (const KvResBufPtr data = object->xData(application, false); !data.isNull()) return data;
+  return nullptr;
+}
+
+void KvDbObjectContextPE::compose(KvDbObject* object) const {
+  KvDbEntityImpl* impl = implOf<KvDbEntityImpl>(object);
+  impl->restoreAnnotativeLayer(object);
+  const KvDbObjectContextDataPtr first = getDefaultContextData(object, KVDB_ANNOTATIONSCALES_COLLECTION);
+  if (first.isNull()) return;
+  if (const KvSmartPtr<KvDbAnnotativeObjectPE> state = KvDbAnnotativeObjectPE::cast(object); !state.isNull())
+    kvThrowIfFailed(state->setAnnotativeState(object, true));
+  impl->copyFromContextData(object, first, first);
+}
+
+void kvdbComposeSplitReference(const KvDbObjectId& id) {
+  const KvDbBlockReferencePtr reference = KvDbEntityImpl::openDespiteLock(id);
+  if (KvDbEntitiesModule* module = kvdbFindEntitiesModule())
+    module->composeAnnotativeObject(reference);
+  else
+    kvdbHostOf(id.database()).warning(L"QX_DbFull module was not found to compose annotative object");
+}
+
+// --- their list
+
+static KvDbXrecordPtr recomposeRecordOf(const KvDbDatabase* drawing, KvDb::OpenMode mode) {
+  const KvDbDictionaryPtr root = KvDbDictionary::cast(drawing->getNamedObjectsDictionaryId().openObject());
+  return root.isNull() ? nullptr : KvDbXrecord::cast(root->getAt(ACDB_RECOMPOSE_DATA, mode));
+}
+
+static constexpr int kObjectCode = 330;
+
+void kvdbLoadRecomposeSet(KvDbDatabase* drawing) {
+  if (kvdbIsAnnotationCompositionDisabled()) return;
+  const KvDbXrecordPtr record = recomposeRecordOf(drawing, KvDb::kForRead);
+  for (KvResBufPtr item = record.isNull() ? nullptr : record->rbChain(); !item.isNull(); item = item->next())
+    if (item->restype() == kObjectCode)
+      if (const KvDbObjectId id = item->getObjectId(drawing); !id.isNull())
+        KvDbFileFacts::of(drawing).addToRecompose(id);
+}
+
+static void removeFromList(KvDbDatabase* drawing, const KvDbObjectId& id) {
+  KvDbFileFacts::of(drawing).removeFromRecompose(id);
+  const KvDbXrecordPtr record = recomposeRecordOf(drawing, KvDb::kForWrite);
+  if (record.isNull()) return;
+  KvResBufPtr kept, last;
+  bool isEmpty = true;
+  for (KvResBufPtr item = record->rbChain(), next; !item.isNull(); item = next) {
+    next = item->next();
+    const bool isObject = item->restype() == kObjectCode;
+    if (isObject && item->getObjectId(drawing) == id) continue;
+    isEmpty &= !isObject;
+    item->setNext(nullptr);
+    if (kept.isNull())
+      kept = item;
+    else
+      last->setNext(item);
+    last = item;
+  }
+  if (isEmpty)
+    (void)record->erase(); // an overrule may refuse this
+  else
+    kvThrowIfFailed(record->setFromRbChain(kept));
+}
+
+void kvdbComposeListedObject(KvDbObject* object) {
+  const KvDbObjectContextPEPtr contexts = kvdbContextsOf(object);
+  KvDbDatabase* drawing = object->database();
+  if (contexts.isNull() || !KvDbFileFacts::of(drawing).isRecomposed(object->objectId())) return;
+  contexts->compose(object);
+  removeFromList(drawing, object->objectId());
+}
+
+void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing) {
+  if (kvdbIsAnnotationCompositionDisabled()) return;
+  for (const KvDbObjectId& id : std::set(KvDbFileFacts::of(drawing).recomposeSet()))
+    if (const KvDbObjectPtr object = id.openObject(KvDb::kForWrite); !object.isNull()) kvdbComposeListedObject(object);
+}

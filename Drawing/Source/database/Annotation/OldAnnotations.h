@@ -1,0 +1,29 @@
+// Annotative objects in files of programs that do not know annotation scales. These files contain a plain object for
+// each scale, on a layer that was made for that scale, and a list of the objects that can be put together again.
+// Loading makes them annotative again and returns them to their old layers. The list also contains objects of other
+// classes, and so remains in the drawing.
+#pragma once
+
+#include "DbAnnotationScale.h"
+
+class KvDbObjectImpl;
+class KvResBuf;
+
+// Whether an application has an entry "KVRX_ANNOTATION_COMPOSITION_DISABLE" in the system registry. Then nothing of
+// this is done, and no annotation scales are read from files.
+bool kvdbIsAnnotationCompositionDisabled();
+
+void kvdbLoadRecomposeSet(KvDbDatabase* drawing);
+void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing); // all objects of the list
+// Does nothing if the object is not in the list, or cannot be annotative.
+void kvdbComposeListedObject(KvDbObject* object);
+void kvdbComposeSplitReference(const KvDbObjectId& reference); // for an audit; warns if the entity module is missing
+// Erases layers that were made for a scale and on which nothing is left.
+void kvdbEraseScaleLayers(KvDbDatabase* drawing);
+
+// The extended data by which an object is known to be one of several for different scales. Null if it has none.
+KvSmartPtr<KvResBuf> kvdbGetDecompositionXdata(const KvDbObjectImpl* object);
+// The scale for which the layer was made; null for other layers. `baseLayer` receives the layer on which the objects
+// were before, and may be null.
+KvDbObjectId kvdbGetScaleFromLayer(const KvDbObjectId& layer, KvDbObjectId* baseLayer);
+KvDbAnnotationScalePtr kvdbGetAnnotationScaleFromLayer(const KvDbObjectId& layer, KvDbObjectId* baseLayer);

@@ -1,0 +1,85 @@
+// Block references and texts with several annotation scales.
+#include "AnnotationScales.h"
+
+struct Tags : AnnotationScales {
+  KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
+  // The position and the size at each scale.
+  std::string looks(const KvDbBlockReference* reference) {
+    const KvDbDerivedWrite derived(reference->database()); // looking must not end redo
+    std::string all;
+    for (const KvChar* name : {L"1:1", L"1:50"}) {
+      reference->database()->setCANNOSCALE(scale(name, reference->database()));
+      char text[80];
+      const KvGePoint3d at = reference->position();
+      const KvGeScale3d size = reference->scaleFactors();
+      std::snprintf(text, sizeof text, "%g,%g x%g/%g @%g; ", at.x, at.y, size.sx, size.sy, reference->rotation());
+      all += text;
+    }
+    return all;
+  }
+  std::string looks() { return looks(tag); }
+};
+
+TEST_F(Tags, haveAPlaceAndSizeOfTheirOwnAtEachScale) {
+  EXPECT_TRUE(has(tag, L"1:1")); // the current scale, when it was placed
+  EXPECT_EQ(addScale(tag, L"1:50"), eOk);
+  EXPECT_EQ(looks(), "4,2 x1/1 @0; 4,2 x50/50 @0; ");
+  database->setCANNOSCALE(scale(L"1:50"));
+  tag->setPosition({40, 20, 0});
+  tag->setRotation(1);
+  EXPECT_EQ(looks(), "4,2 x1/1 @0; 40,20 x50/50 @1; ");
+  EXPECT_EQ(tag->transformBy(KvGeMatrix3d::translation({1, 1, 0})), eOk);
+  EXPECT_EQ(looks(), "5,3 x1/1 @0; 41,21 x50/50 @1; ");
+  EXPECT_EQ(tag->transformBy(KvGeMatrix3d::mirroring(KvGePlane(KvGePoint3d::kOrigin, KvGeVector3d::kXAxis))), eOk);
+  EXPECT_EQ(looks(), "-5,3 x-1/1 @0; -41,21 x-50/50 @5.28319; ");
+}
+
+TEST_F(Tags, keepTheirScalesInCopiesAndFiles) {
+  EXPECT_EQ(addScale(tag, L"1:50"), eOk);
+  database->setCANNOSCALE(scale(L"1:50"));
+  tag->setPosition({40, 20, 0});
+  const std::string expected = looks();
+  const KvDbObjectId id = tag->objectId();
+  const KvDbBlockReferencePtr copy = tag->clone();
+  block(database->getModelSpaceId())->appendKvDbEntity(copy);
+  EXPECT_EQ(looks(copy), expected);
+  tag.release();
+
+  const KvDbIdMappingPtr idMap = KvDbIdMapping::createObject();
+  idMap->setDestDb(database);
+  database->deepCloneObjects({id}, database->getModelSpaceId(), *idMap);
+  KvDbIdPair pair(id);
+  ASSERT_TRUE(idMap->lookup(pair));
+  EXPECT_EQ(looks(openAs<KvDbBlockReference>(pair.value())), expected);
+  EXPECT_EQ(looks(onlyReferenceIn(database->wblock(KvDbObjectIdArray{id}, KvGePoint3d::kOrigin))), expected);
+
+  EXPECT_EQ(copy->erase(), eOk);
+  EXPECT_EQ(openAs(pair.value())->erase(), eOk);
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+    for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18, KvDb::vAC24, KvDb::vAC27, KvDb::vAC32}) {
+      const KvDbDatabasePtr read = throughFile(database, {type, version});
+      EXPECT_EQ(looks(onlyReferenceIn(read)), expected) << type << " " << version;
+    }
+}
+
+TEST_F(Tags, areUndoneAndRedoneAtEachScale) {
+  tag.release();
+  const KvDbObjectId id = onlyReferenceIn(database)->objectId();
+  const auto state = [&] { return looks(openAs<KvDbBlockReference>(id)) + filed(id); };
+  std::vector<std::string> states{state()};
+  const auto step = [&](auto change) {
+    database->startUndoRecord();
+    change(openAs<KvDbBlockReference>(id));
+    states.push_back(state());
+  };
+  database->clearUndo();
+  step([&](const KvDbBlockReferencePtr& open) { EXPECT_EQ(addScale(open, L"1:50"), eOk); });
+  step([&](const KvDbBlockReferencePtr& open) { open->setPosition({7, 7, 0}); });
+  step([&](const KvDbBlockReferencePtr& open) { EXPECT_EQ(removeScale(open, L"1:1"), eOk); });
+  step([&](const KvDbBlockReferencePtr& open) {
+    EXPECT_EQ(open->transformBy(KvGeMatrix3d::translation({1, 1, 0})), eOk);
+  });
+  step([&](const KvDbBlockReferencePtr& open) { EXPECT_EQ(addScale(open, L"1:1"), eOk); });
+  for (const std::string& each : states) std::printf("%s\n", each.c_str());
+  expectUndoneAndRedone(states, state);
+}
