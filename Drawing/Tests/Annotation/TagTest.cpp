@@ -80,6 +80,5 @@ TEST_F(Tags, areUndoneAndRedoneAtEachScale) {
     EXPECT_EQ(open->transformBy(KvGeMatrix3d::translation({1, 1, 0})), eOk);
   });
   step([&](const KvDbBlockReferencePtr& open) { EXPECT_EQ(addScale(open, L"1:1"), eOk); });
-  for (const std::string& each : states) std::printf("%s\n", each.c_str());
   expectUndoneAndRedone(states, state);
 }

@@ -149,7 +149,7 @@ void kvdbComposeListedObject(KvDbObject* object) {
   KvDbDatabase* drawing = object->database();
   if (contexts.isNull() || !KvDbFileFacts::of(drawing).isRecomposed(object->objectId())) return;
   contexts->compose(object);
-  removeFromList(drawing, object->objectId());
+  if (implOf<KvDbEntityImpl>(object)->annotationScales()) removeFromList(drawing, object->objectId());
 }
 
 void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing) {

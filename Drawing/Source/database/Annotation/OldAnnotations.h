@@ -15,7 +15,7 @@ bool kvdbIsAnnotationCompositionDisabled();
 
 void kvdbLoadRecomposeSet(KvDbDatabase* drawing);
 void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing); // all objects of the list
-// Does nothing if the object is not in the list, or cannot be annotative.
+// Does nothing if the object is not in the list, or cannot be annotative. It leaves the list when it has a scale again.
 void kvdbComposeListedObject(KvDbObject* object);
 void kvdbComposeSplitReference(const KvDbObjectId& reference); // for an audit; warns if the entity module is missing
 // Erases layers that were made for a scale and on which nothing is left.

@@ -1,0 +1,224 @@
+// Annotative objects in files of other and of older programs.
+#include "AnnotationScales.h"
+#include "DbLayerTable.h"
+#include "DbLayerTableRecord.h"
+#include "DbSymUtl.h"
+#include "DbXrecord.h"
+#include "KvRxDictionary.h"
+#include "RealDrawings.h"
+#include "ResBuf.h"
+
+namespace {
+
+std::string replaced(std::string text, const std::string& from, const std::string& to) {
+  for (size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += to.size())
+    text.replace(at, from.size(), to);
+  return text;
+}
+
+size_t countOf(const std::string& text, const std::string& word) {
+  size_t count = 0;
+  for (size_t at = 0; (at = text.find(word, at)) != std::string::npos; at += word.size()) ++count;
+  return count;
+}
+
+KvResBufPtr listOf(std::initializer_list<KvResBufPtr> items) {
+  for (auto item = items.begin(); item + 1 != items.end(); ++item) (*item)->setNext(item[1]);
+  return *items.begin();
+}
+
+} // namespace
+
+struct AnnotationFiles : AnnotationScales {
+  KvDbDatabasePtr read(const std::string& bytes, bool partially = false) {
+    return services.readFile(streamOf(bytes).get(), false, partially);
+  }
+  KvDbObjectId placeOldTag() {
+    const KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
+    EXPECT_EQ(addScale(tag, L"1:50"), eOk);
+    return tag->objectId();
+  }
+};
+
+TEST_F(AnnotationFiles, keepTheWordWithWhichAnotherProgramMarksTheData) {
+  const std::string before = filed(placeOldTag());
+  const std::string own = "ZuZuDuviruContextData", other = "AnotherWord";
+  const std::string file = fileOf(database, {KvDb::kDxf});
+  ASSERT_EQ(countOf(file, own), 2u);
+  const KvDbDatabasePtr drawing = read(replaced(file, own, other));
+  EXPECT_EQ(filed(onlyReferenceIn(drawing)->objectId()), before);
+  const std::string again = fileOf(drawing, {KvDb::kDxf});
+  EXPECT_EQ(countOf(again, other), 2u);
+  EXPECT_EQ(countOf(again, own), 0u);
+}
+
+TEST_F(AnnotationFiles, keepDataOfUnknownClasses) {
+  placeOldTag();
+  std::string file = fileOf(database, {KvDb::kDxf});
+  file = replaced(file, "ACDB_BLKREFOBJECTCONTEXTDATA_CLASS", "ACDB_UNHEARDOFDATA_CLASS");
+  file = replaced(file, "AcDbBlkRefObjectContextData", "AcDbUnheardOfData");
+  KvDbDatabasePtr drawing = read(file);
+  const KvDbObjectId id = onlyReferenceIn(drawing)->objectId();
+  EXPECT_EQ(filed(id), "?, ?");
+  openAs<KvDbBlockReference>(id)->setPosition({1, 1, 0});
+  EXPECT_EQ(KvDbObjectContextInterface::cast(openAs(id))->addContext(openAs(id), scale(L"1:20", drawing)), eOk);
+  const std::string kept = "?, ?, *1:1 1,1 x1, 1:20 1,1 x20";
+  EXPECT_EQ(filed(id), kept);
+  EXPECT_EQ(filed(onlyReferenceIn(throughFile(drawing, {KvDb::kDxf}))->objectId()), kept);
+}
+
+// --- files of programs that know no annotation scales
+
+struct SplitTag : AnnotationFiles {
+  KvDbObjectId addLayer(const KvChar* name) {
+    return addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), name);
+  }
+  KvDbObjectId addScaleLayer(const KvChar* name, const KvChar* scaleName, const KvDbObjectId& base) {
+    const KvDbObjectId id = addLayer(name);
+    const KvDbObjectPtr layer = openAs(id);
+    database->newRegApp(L"AcadAnnotativeDecomposition");
+    layer->setXData(
+        listOf({KvResBuf::newRb(1001, KvString(L"AcadAnnotativeDecomposition")), KvResBuf::newRb(1070, KvInt16(1))}));
+    layer->createExtensionDictionary();
+    const KvDbXrecordPtr info = KvDbXrecord::createObject();
+    openAs<KvDbDictionary>(layer->extensionDictionary())->setAt(L"ASDK_XREC_ANNO_SCALE_INFO", info);
+    const KvDbObjectId scaleId(reinterpret_cast<KvDbStub*>(scale(scaleName)->uniqueIdentifier()));
+    EXPECT_EQ(info->setFromRbChain(
+                  listOf({KvResBuf::newRb(90, KvInt32(1)), KvResBuf::newRb(330, scaleId), KvResBuf::newRb(330, base)})),
+              eOk);
+    return id;
+  }
+  KvDbObjectId addPiece(const KvGePoint3d& at, double size, const KvDbObjectId& layer) {
+    makeAnnotative(block(door), false);
+    const KvDbBlockReferencePtr piece = placeTag(at);
+    piece->setScaleFactors({size, size, size});
+    EXPECT_EQ(piece->setLayer(layer), eOk);
+    return piece->objectId();
+  }
+  static std::string pieces(const KvDbDatabase* drawing) {
+    std::string all;
+    for (const KvDbEntityPtr entity : openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())->entities())
+      if (!KvDbBlockReference::cast(entity).isNull())
+        all += entity->layer().toUtf8() + ": " + filed(entity->objectId()) + "; ";
+    return all;
+  }
+  static std::string layers(const KvDbDatabase* drawing) {
+    std::string all;
+    const KvDbLayerTablePtr table = drawing->getLayerTableId().safeOpenObject();
+    for (const KvDbObjectId& id : table->ids())
+      all += KvDbLayerTableRecordPtr(id.safeOpenObject())->getName().toUtf8() + " ";
+    return all;
+  }
+  static int listed(const KvDbDatabase* drawing) { // -1 if there is no list
+    const KvDbDictionaryPtr root = drawing->getNamedObjectsDictionaryId().safeOpenObject();
+    const KvDbXrecordPtr record = root->getAt(L"ACDB_RECOMPOSE_DATA", KvDb::kForRead);
+    int count = -1;
+    for (KvResBufPtr item = record.isNull() ? nullptr : record->rbChain(); !item.isNull(); item = item->next()) ++count;
+    return count;
+  }
+};
+
+TEST_F(SplitTag, isPutTogetherAgain) {
+  const KvDbObjectId notes = addLayer(L"Notes"), atOne = addScaleLayer(L"Notes @ 1", L"1:1", notes),
+                     atFifty = addScaleLayer(L"Notes @ 50", L"1:50", notes);
+  const KvDbObjectId first = addPiece({4, 2, 0}, 1, atOne), second = addPiece({40, 20, 0}, 50, atFifty);
+  const KvDbObjectId line = addLine(database->getModelSpaceId(), {}, {1, 1, 0});
+  EXPECT_EQ(openAs<KvDbEntity>(line)->setLayer(atFifty), eOk);
+  const KvDbXrecordPtr list = KvDbXrecord::createObject();
+  openAs<KvDbDictionary>(database->getNamedObjectsDictionaryId())->setAt(L"ACDB_RECOMPOSE_DATA", list);
+  EXPECT_EQ(list->setFromRbChain(listOf({KvResBuf::newRb(90, KvInt32(1)), KvResBuf::newRb(330, first),
+                                         KvResBuf::newRb(330, second), KvResBuf::newRb(330, line)})),
+            eOk);
+  database->setCLAYER(atOne);
+
+  const std::string together = "Notes: *1:1 4,2 x1; Notes: *1:50 40,20 x50; ";
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+    const std::string file = fileOf(database, {type, KvDb::vAC18});
+    const KvDbDatabasePtr drawing = read(file);
+    EXPECT_EQ(pieces(drawing), together) << type;
+    EXPECT_EQ(layers(drawing), "0 Notes Notes @ 50 ") << type;
+    EXPECT_EQ(KvDbSymUtil::getSymbolName(drawing->getCLAYER()), L"Notes");
+    EXPECT_EQ(listed(drawing), 1); // the line, which cannot be annotative
+
+    // What the user makes plain stays so.
+    const KvDbObjectId tag = drawing->getKvDbObjectId(first.getHandle());
+    makeAnnotative(block(drawing->getKvDbObjectId(door.getHandle())), false);
+    kvdbContextsOf(openAs(tag))->removeAllContexts(openAs(tag), KVDB_ANNOTATIONSCALES_COLLECTION);
+    EXPECT_EQ(pieces(throughFile(drawing, {type, KvDb::vAC18})), "Notes: ; Notes: *1:50 40,20 x50; ");
+  }
+
+  const KvDbDatabasePtr partly = read(fileOf(database, {KvDb::kDwg, KvDb::vAC18}), true);
+  EXPECT_EQ(pieces(partly), together);
+
+  kvrxSysRegistry()->putAt(KvString(L"KVRX_ANNOTATION_COMPOSITION_DISABLE"), KvDbXrecord::createObject());
+  const KvDbDatabasePtr asFiled = throughFile(database, {KvDb::kDwg, KvDb::vAC18});
+  kvrxSysRegistry()->remove(KvString(L"KVRX_ANNOTATION_COMPOSITION_DISABLE"));
+  EXPECT_EQ(pieces(asFiled), "Notes @ 1: nothing; Notes @ 50: nothing; ");
+  EXPECT_EQ(listed(asFiled), 3);
+}
+
+// --- real drawings
+
+namespace {
+
+std::string describe(const KvDbObjectId& id, int depth = 0) {
+  const KvDbObjectPtr object = id.openObject();
+  if (object.isNull()) return "missing ";
+  std::string text = object->isA()->name().toUtf8() + "(";
+  if (const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(object); !dictionary.isNull() && depth < 5)
+    for (KvDbDictionaryIterator& entry : *dictionary) text += describe(entry.objectId(), depth + 1);
+  if (const KvDbXrecordPtr record = KvDbXrecord::cast(object); !record.isNull())
+    for (KvResBufPtr item = record->rbChain(); !item.isNull(); item = item->next())
+      text += item->restype() == 330 ? item->getHandle().ascii().toUtf8() + " " : "";
+  return text + ")";
+}
+
+// A file may contain objects that nothing refers to, and whose classes it lacks.
+KvDbObjectPtr openIfPossible(const KvDbObjectId& id) {
+  try {
+    return id.isNull() ? nullptr : id.openObject();
+  } catch (const KvError&) {
+    return nullptr;
+  }
+}
+
+// All that the drawing stores about annotation scales, by handle.
+std::map<KvUInt64, std::string> annotationsOf(KvDbDatabase* drawing) {
+  std::map<KvUInt64, std::string> found;
+  for (KvUInt64 handle = 1, end = drawing->handseed(); handle < end; ++handle) {
+    const KvDbObjectPtr object = openIfPossible(drawing->getKvDbObjectId(handle));
+    if (object.isNull()) continue;
+    std::string text;
+    for (const KvChar* application : {L"AcadAnnotative", L"AcadAnnotativeDecomposition"})
+      for (KvResBufPtr item = object->xData(application); !item.isNull(); item = item->next())
+        text += item->restype() == 1070 ? std::to_string(item->getInt16()) : ".";
+    const KvDbDictionaryPtr extension = KvDbDictionary::cast(object->extensionDictionary().openObject());
+    if (!extension.isNull() && extension->has(L"AcDbContextDataManager"))
+      text += describe(extension->getAt(L"AcDbContextDataManager"));
+    if (!text.empty()) found[handle] = text;
+  }
+  const KvDbDictionaryPtr root = drawing->getNamedObjectsDictionaryId().safeOpenObject();
+  if (root->has(L"ACDB_RECOMPOSE_DATA")) found[0] = describe(root->getAt(L"ACDB_RECOMPOSE_DATA"));
+  return found;
+}
+
+} // namespace
+
+TEST_F(RealDrawings, keepWhatTheySayAboutAnnotationScales) {
+  for (const char* extension : {".dwg", ".dxf"})
+    for (const RealDrawing& drawing : all(extension)) {
+      SCOPED_TRACE(drawing.name);
+      const std::string bytes = drawing.bytes();
+      kvrxSysRegistry()->putAt(KvString(L"KVRX_ANNOTATION_COMPOSITION_DISABLE"), KvDbXrecord::createObject());
+      const auto expected = annotationsOf(services.readFile(streamOf(bytes).get()));
+      kvrxSysRegistry()->remove(KvString(L"KVRX_ANNOTATION_COMPOSITION_DISABLE"));
+      for (const bool partially : {false, true}) {
+        const KvDbDatabasePtr opened = services.readFile(streamOf(bytes).get(), false, partially);
+        EXPECT_EQ(annotationsOf(opened), expected) << partially;
+        const auto type = opened->originalFileType();
+        EXPECT_EQ(annotationsOf(throughFile(opened, {type, std::max(opened->originalFileVersion(), KvDb::vAC15)})),
+                  expected)
+            << "saved " << partially;
+      }
+    }
+}

@@ -1,0 +1,145 @@
+// What views of different annotation scales display.
+#include "AnnotationScales.h"
+#include "DrawnLines.h"
+#include "GiContextForDbDatabase.h"
+#include "DbLayout.h"
+#include "DbText.h"
+#include "ResBuf.h"
+#include <latch>
+#include <thread>
+
+struct Views : AnnotationScales {
+  struct ScaledView : KvGiViewport {
+    KvDbStub* annotationScaleId() const override { return scale; }
+    KvGeMatrix3d worldToEye() const override { return KvGeMatrix3d::rotation(twist, KvGeVector3d::kZAxis, {}); }
+    KvDbStub* scale = nullptr;
+    double twist = 0;
+  };
+
+  Views() {
+    addDefinition(L"NUMBER");
+    database->setTILEMODE(false);
+  }
+  static KvDbStub* idOf(const KvDbAnnotationScale* scale) {
+    return reinterpret_cast<KvDbStub*>(scale->uniqueIdentifier());
+  }
+  // Where the first line begins and ends; "nothing" if none is drawn.
+  std::string shown(const KvDbObject* entity, const KvChar* scaleName, double twist = 0) {
+    ScaledView view;
+    view.scale = idOf(scale(scaleName));
+    view.twist = twist;
+    KvStaticRxObject<KvGiContextForDbDatabase> context;
+    context.setDatabase(database, false);
+    DrawnLines lines(context);
+    lines.vectorizer.setView(view, nullptr);
+    lines.draw(entity);
+    if (lines.all.empty()) return "nothing";
+    lastLine = lines.all.back().points;
+    char text[80];
+    const KvGePoint3d start = lines.all[0].points.front(), end = lines.all[0].points.back();
+    std::snprintf(text, sizeof text, "%.4g,%.4g %.4g,%.4g", start.x + 0.0, start.y + 0.0, end.x + 0.0, end.y + 0.0);
+    return text;
+  }
+  std::vector<KvGePoint3d> lastLine; // of the text, if there is one
+};
+
+TEST_F(Views, displayReferencesAsTheirScaleHasThem) {
+  const KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
+  EXPECT_EQ(addScale(tag, L"1:50"), eOk);
+  database->setTILEMODE(true);
+  database->setCANNOSCALE(scale(L"1:50"));
+  tag->setPosition({400, 0, 0});
+  database->setTILEMODE(false);
+  EXPECT_EQ(shown(tag, L"1:1"), "4,2 6,3");
+  const KvGePoint3d letter = lastLine.at(0);
+  EXPECT_EQ(shown(tag, L"1:50"), "400,0 500,50");
+  EXPECT_NEAR(lastLine.at(0).x, 400 + 50 * (letter.x - 4), 1e-6); // the attribute is displayed with the block
+  EXPECT_NEAR(lastLine.at(0).y, 50 * (letter.y - 2), 1e-6);
+
+  EXPECT_EQ(shown(tag, L"1:20"), "nothing");
+  openAs<KvDbLayout>(database->currentLayoutId())->setAnnoAllVisible(true);
+  EXPECT_EQ(shown(tag, L"1:20"), "4,2 6,3");
+
+  database->setTILEMODE(true); // in model space, the current scale of the drawing counts
+  EXPECT_EQ(shown(tag, L"1:1"), "400,0 500,50");
+  KvGeExtents3d box;
+  ASSERT_EQ(tag->getGeomExtents(box), eOk);
+  EXPECT_NEAR(box.minPoint().x, 400, 1e-9);
+  EXPECT_GT(box.maxPoint().x, 850); // the attribute
+}
+
+TEST_F(Views, displayBlocksUprightThatKeepToThePaper) {
+  makeAnnotative(block(door), false);
+  const KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
+  tag->setRotation(2);
+  database->newRegApp(L"AcadAnnoPO");
+  const KvResBufPtr mark = KvResBuf::newRb(1001, KvString(L"AcadAnnoPO"));
+  mark->setNext(KvResBuf::newRb(1070, KvInt16(1)));
+  block(door)->setXData(mark);
+  EXPECT_EQ(shown(tag, L"1:1"), "4,2 6,3");
+  EXPECT_EQ(shown(tag, L"1:1", -kPi / 2), "4,2 3,4"); // the view is turned to the left
+  database->setTILEMODE(true);
+  EXPECT_EQ(shown(tag, L"1:1", -kPi / 2), "4,2 6,3");
+}
+
+TEST_F(Views, displayTextsWithTheHeightOfTheirScale) {
+  const KvDbTextPtr note = text();
+  note->setTextString(L"H");
+  note->setPosition({3, 3, 0});
+  block(database->getModelSpaceId())->appendKvDbEntity(note);
+  const auto heightAt = [&](const KvChar* name) {
+    double top = 3;
+    if (shown(note, name) == "nothing") return 0.0;
+    for (const KvGePoint3d& point : lastLine) top = std::max(top, point.y);
+    return top - 3;
+  };
+  const double plain = heightAt(L"1:1");
+  makeAnnotative(note);
+  EXPECT_EQ(addScale(note, L"1:20"), eOk);
+  EXPECT_NEAR(heightAt(L"1:1"), plain, 1e-9);
+  EXPECT_NEAR(heightAt(L"1:20"), 20 * plain, 1e-9);
+  EXPECT_EQ(heightAt(L"1:50"), 0);
+  EXPECT_EQ(removeScale(note, L"1:1"), eOk); // then the other one is the default
+  EXPECT_NEAR(heightAt(L"1:20"), 20 * plain, 1e-9);
+  const double height = note->height();
+  database->setTILEMODE(true);
+  database->setCANNOSCALE(scale(L"1:20"));
+  makeAnnotative(note, false);
+  EXPECT_EQ(note->height(), height);
+  EXPECT_NEAR(heightAt(L"1:50"), 20 * plain, 1e-9);
+}
+
+TEST_F(Views, ofDifferentScalesCanBeDrawnBySeveralThreads) {
+  std::vector<KvDbObjectId> tags;
+  for (int i = 0; i < 50; ++i) {
+    const KvDbBlockReferencePtr tag = placeTag({1.0 * i, 0, 0});
+    EXPECT_EQ(addScale(tag, L"1:50"), eOk);
+    tags.push_back(tag->objectId());
+  }
+  const KvDb::MultiThreadedMode before = database->multiThreadedMode();
+  database->setMultiThreadedMode(KvDb::kMTRendering);
+  const std::vector<std::pair<KvDbStub*, double>> cases = {
+      {idOf(scale(L"1:1")), 2}, {idOf(scale(L"1:50")), 100}, {idOf(scale(L"1:1")), 2}, {idOf(scale(L"1:50")), 100}};
+  std::latch start(4);
+  std::vector<int> wrong(cases.size());
+  std::vector<std::thread> threads;
+  for (size_t i = 0; i < cases.size(); ++i)
+    threads.emplace_back([&, i] {
+      ScaledView view;
+      view.scale = cases[i].first;
+      KvStaticRxObject<KvGiContextForDbDatabase> context;
+      context.setDatabase(database, false);
+      start.arrive_and_wait();
+      for (const KvDbObjectId& id : tags) {
+        DrawnLines lines(context);
+        lines.vectorizer.setView(view, nullptr);
+        lines.draw(id.openObject().get());
+        const bool isRight = !lines.all.empty() &&
+                             std::abs(lines.all[0].points[1].x - lines.all[0].points[0].x - cases[i].second) < 1e-9;
+        wrong[i] += !isRight;
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  database->setMultiThreadedMode(before);
+  EXPECT_EQ(wrong, std::vector<int>(cases.size()));
+}
