@@ -1,12 +1,15 @@
 // Inserts a block with 100 lines 10,000 times, compared with plain structs with the same data: inserting ("bytes" is
 // the memory of one block reference), calculating the extents of model space, and exploding every block reference.
-// "times_plain" is the ratio.
+// "times_plain" is the ratio. "move_with_scales" moves references that have five annotation scales, compared with as
+// many that have none.
 #include "DbBlockReference.h"
 #include "DbBlockTable.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbEntitiesModule.h"
+#include "DbEntityExtensions.h"
 #include "DbLine.h"
+#include "DbObjectContextPE.h"
 #include "Ge/KvGeExtents3d.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "HeapInUse.h"
@@ -132,6 +135,29 @@ template<void (DrawnPlan::*work)() const, void (PlainPlan::*plainWork)() const> 
       state, "times_plain", [&] { (plain.*plainWork)(); }, [&] { (drawn.*work)(); });
 }
 
+void moveAll(const DrawnPlan& plan) {
+  for (const KvDbObjectId& id : plan.space()->ids())
+    kvThrowIfFailed(
+        KvDbEntityPtr(id.safeOpenObject(KvDb::kForWrite))->transformBy(KvGeMatrix3d::translation({1, 0, 0})));
+}
+
+void movingWithScales(benchmark::State& state) {
+  DrawnPlan plain, annotative;
+  const KvDbObjectPtr block = annotative.block.safeOpenObject(KvDb::kForWrite);
+  kvThrowIfFailed(KvDbAnnotativeObjectPE::cast(block)->setAnnotativeState(block, true));
+  plain.place();
+  annotative.place();
+  const KvDbObjectContextCollection* scales =
+      annotative.database->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION);
+  for (const KvDbObjectId& id : annotative.space()->ids()) {
+    const KvDbObjectPtr reference = id.safeOpenObject(KvDb::kForWrite);
+    for (const KvChar* name : {L"1:1", L"1:2", L"1:5", L"1:10", L"1:20"})
+      kvThrowIfFailed(kvdbContextsOf(reference)->addContext(reference, scales->getContext(name)));
+  }
+  compareInTurns(
+      state, "times_without_scales", [&] { moveAll(plain); }, [&] { moveAll(annotative); });
+}
+
 BENCHMARK(placing)->Name("place")->UseManualTime()->Iterations(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(placed<&DrawnPlan::measure, &PlainPlan::measure>)
     ->Name("extents")
@@ -141,5 +167,6 @@ BENCHMARK(placed<&DrawnPlan::explode, &PlainPlan::explode>)
     ->Name("explode")
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
+BENCHMARK(movingWithScales)->Name("move_with_scales")->UseManualTime()->Iterations(5)->Unit(benchmark::kMillisecond);
 
 } // namespace

@@ -13,6 +13,7 @@ void showUndo(KvDbHostAppServices& services);
 void showViews(KvDbHostAppServices& services);
 void showBlocks(KvDbHostAppServices& services);
 void showScales(KvDbHostAppServices& services);
+void showAnnotations(KvDbHostAppServices& services);
 void showDwgFiles(KvDbHostAppServices& services);
 void showSavingInPlace(KvDbHostAppServices& services);
 void showViewports(KvDbHostAppServices& services);

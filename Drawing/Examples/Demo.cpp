@@ -20,6 +20,7 @@ constexpr struct {
     {"Views and coordinate systems", showViews},
     {"Blocks, where entities live", showBlocks},
     {"Scales", showScales},
+    {"A tag with the right size at every scale", showAnnotations},
     {"Viewports on a sheet", showViewports},
     {"A new drawing, its sheets and a page setup", showLayouts},
     {"An entity of the host's own", showOwnEntity},

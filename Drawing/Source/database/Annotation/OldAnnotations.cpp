@@ -5,6 +5,7 @@
 #include "DbDictionary.h"
 #include "DbDxfFiler.h"
 #include "DbEntitiesModule.h"
+#include "DbHostAppServices.h"
 #include "DbEntityExtensions.h"
 #include "DbLayerTable.h"
 #include "DbObjectContextPE.h"
