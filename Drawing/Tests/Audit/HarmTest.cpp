@@ -169,8 +169,13 @@ TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
       {[&] { EXPECT_EQ(openAs<KvDbEntity>(line)->setLayer(titles), eOk); },
        {lineName + ": Layer " + handle(titles) + " - Set to $AUDIT-BAD-LAYER"}},
       // blocks and references
-      {[&] { implAt<KvDbBlockReferenceImpl>(door)->placement().scale.sy = 0; }, {doorName + ": Scale 1,0,1 - 1.0"}},
-      {[&] { implAt<KvDbBlockReferenceImpl>(door)->placement().rotation = INFINITY; },
+      {[&] {
+         implAt<KvDbBlockReferenceImpl>(door)->setPlacement({{}, {1, 0, 1}, 0});
+       },
+       {doorName + ": Scale 1,0,1 - 1.0"}},
+      {[&] {
+         implAt<KvDbBlockReferenceImpl>(door)->setPlacement({{}, {}, INFINITY});
+       },
        {doorName + ": A number is infinite or undefined - Set to 0"}},
       {[&] { implAt<KvDbBlockTableRecordImpl>(doorBlock)->m_BlockBeginId = line; },
        {blockName + ": Block begin is missing - Created"}},

@@ -3,7 +3,6 @@
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
-#include "DbFileFacts.h"
 #include "Paging/DbPager.h"
 #include "Tables/DbDrawingTables.h"
 
