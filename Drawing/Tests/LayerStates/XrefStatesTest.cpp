@@ -94,6 +94,14 @@ TEST_F(XrefStates, stayWhenItIsBound) {
   }
 }
 
+TEST_F(XrefStates, areNotInsertedIntoOtherDrawings) {
+  attachAndLoad("Site");
+  KvDbLayerState::save(database, L"Own", Manager::kMaskAll);
+  const KvDbDatabasePtr other = services.createDatabase();
+  other->insert(L"Plan", database);
+  EXPECT_EQ(names(other), "Own ");
+}
+
 TEST_F(XrefStates, filtersForXrefsAreGenerated) {
   attachAndLoad("Site");
   KvLyLayerFilterPtr root, current;

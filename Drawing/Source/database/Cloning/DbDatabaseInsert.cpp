@@ -16,6 +16,7 @@
 #include "KvRxDynamicLinker.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
+#include "LayerStates/DbDrawingLayers.h"
 #include "ResBuf.h"
 #include "XRef/XrefSteps.h"
 #include <atomic>
@@ -109,7 +110,9 @@ private:
       if (!block->isLayout() && block->database() == m_pFrom && m_pFrom != m_pTo)
         kvdbWblockCloneIntoOwner(block->objectId(), m_idMap, m_pTo->getBlockTableId());
     if (const KvDbDictionaryPtr states = layerStates(); !states.isNull())
-      for (const KvDbDictionaryIterator& entry : *states) kvdbWblockCloneDependency(entry.objectId(), m_idMap);
+      for (const KvDbDictionaryIterator& entry : *states)
+        if (!KvDbDrawingLayers::of(m_pFrom).xrefStates.contains(entry.objectId())) // loading the xref adds them
+          kvdbWblockCloneDependency(entry.objectId(), m_idMap);
     kvdbWblockCloneDictionaryEntries(m_idMap, &KvDbDatabase::getGroupDictionaryId);
   }
 
