@@ -286,7 +286,7 @@ public:
   KvDbObjectId sectionViewStyle() const { return getCVIEWSECTIONSTYLE(); }
   void setSectionViewStyle(const KvDbObjectId& style) { setCVIEWSECTIONSTYLE(style); }
   KvDbUnitsFormatter& formatter() const; // formats values according to the system variables
-  KvString getCGEOCS() const; // the identifier of the geographic coordinate system; empty if there is none
+  KvString getCGEOCS() const;            // the identifier of the geographic coordinate system; empty if there is none
 
   // --- access to system variables by name (case-insensitive). Besides the variables above, these include variables of
   // the application, and values of the current view, layout and styles. DbSysVarInfo.h lists them and converts values

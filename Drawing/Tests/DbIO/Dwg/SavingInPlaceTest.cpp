@@ -378,6 +378,7 @@ TEST_F(InPlace, aCrashLeavesTheOldDrawingOrTheNewOne) {
 }
 
 TEST_F(InPlace, afterAWriteThatFailsTheNextSaveSucceeds) {
+  services.setISAVEPERCENT(100); // a full save, which overwrites the stream, could not be taken back
   const KvDbDatabasePtr drawing = drawingWithLines(services, 200);
   Disk disk;
   drawing->save(&disk);
