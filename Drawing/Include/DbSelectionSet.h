@@ -29,7 +29,7 @@ public:
   KV_DECLARE_MEMBERS(KvDbSelectionSet);
   static KvSmartPtr<KvDbSelectionSet> createObject(const KvDbDatabase* database); // empty. Throws eNoDatabase for null
 
-  // --- selecting. `filter` is a KvDbSelectionFilter, the specification of one (a KvResBuf), or null. Throws
+  // --- selecting. `filter` is a KvDbSelectionFilter, the conditions of one (a KvResBuf), or null. Throws
   // KvError_NotThatKindOfClass for any other object, and what the filter throws.
 
   // Selects all entities in the layouts of the drawing, model space included. Throws eNoDatabase for null.

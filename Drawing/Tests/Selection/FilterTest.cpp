@@ -57,7 +57,7 @@ protected:
   bool isInModel(const KvDbEntity& entity) const { return entity.blockId() == database->getModelSpaceId(); }
 };
 
-// A random specification with the same condition as a function.
+// Random conditions, and the same as a function.
 class Grammar {
 public:
   Grammar(unsigned seed, const KvDbObjectId& modelSpace) : m_random(seed), m_modelSpace(modelSpace) {}
@@ -207,11 +207,11 @@ TEST_F(Filters, throwForErrorsAndRemainUsable) {
                             named(5, L"1F"),
                             KvResBuf::newRb(330, line),
                             KvResBuf::newRb(-1, line)};
-  for (const Item& specification : malformed) {
-    const KvDbParametrizedSFPtr filter = KvDbParametrizedSF::createObject(specification, database);
-    EXPECT_EQ(errorCodeOf([&] { (void)filter->accept(line); }), eInvalidResBuf) << specification->restype();
-    EXPECT_TRUE(kvdbCompareRbChains(filter->specification(), specification));
-    filter->setSpecification(named(0, L"LINE"), database);
+  for (const Item& conditions : malformed) {
+    const KvDbParametrizedSFPtr filter = KvDbParametrizedSF::createObject(conditions, database);
+    EXPECT_EQ(errorCodeOf([&] { (void)filter->accept(line); }), eInvalidResBuf) << conditions->restype();
+    EXPECT_TRUE(kvdbCompareRbChains(filter->conditions(), conditions));
+    filter->setConditions(named(0, L"LINE"), database);
     EXPECT_TRUE(filter->accept(line));
   }
   EXPECT_EQ(errorCodeOf([&] { (void)KvDbSelectionSet::select(database, database); }), eNotThatKindOfClass);

@@ -6,9 +6,9 @@
 KV_DEFINE_ABSTRACT_CLASS(KvDbSelectionFilter, KvRxObject);
 KV_DEFINE_CLASS(KvDbParametrizedSF, KvDbSelectionFilter, KvRxObjectImpl<KvDbParametrizedSFilter>);
 
-KvDbParametrizedSFPtr KvDbParametrizedSF::createObject(const KvResBuf* specification, const KvDbDatabase* database) {
+KvDbParametrizedSFPtr KvDbParametrizedSF::createObject(const KvResBuf* conditions, const KvDbDatabase* database) {
   const KvDbParametrizedSFPtr filter = createObject();
-  filter->setSpecification(specification, database);
+  filter->setConditions(conditions, database);
   return filter;
 }
 
@@ -19,14 +19,14 @@ static KvResBufPtr copyOf(const KvResBuf* item) {
   return copy;
 }
 
-void KvDbParametrizedSFilter::setSpecification(const KvResBuf* specification, const KvDbDatabase* database) {
+void KvDbParametrizedSFilter::setConditions(const KvResBuf* conditions, const KvDbDatabase* database) {
   std::vector<KvResBufPtr> items;
-  for (const KvResBuf* item = specification; item; item = item->next()) items.push_back(copyOf(item));
+  for (const KvResBuf* item = conditions; item; item = item->next()) items.push_back(copyOf(item));
   m_items.swap(items);
   m_pDatabase = database;
 }
 
-KvResBufPtr KvDbParametrizedSFilter::specification() const {
+KvResBufPtr KvDbParametrizedSFilter::conditions() const {
   KvResBufPtr first;
   for (size_t i = m_items.size(); i-- > 0;) {
     const KvResBufPtr copy = copyOf(m_items[i]);

@@ -1,4 +1,4 @@
-// KvDbParametrizedSFilter: the only class of filters with a specification.
+// KvDbParametrizedSFilter: the only class of filters with conditions.
 #pragma once
 
 #include "DbSelectionFilter.h"
@@ -7,8 +7,8 @@
 class KvDbParametrizedSFilter : public KvDbParametrizedSF {
 public:
   bool accept(const KvDbObjectId& entity) const override;
-  void setSpecification(const KvResBuf* specification, const KvDbDatabase* database) override;
-  KvResBufPtr specification() const override;
+  void setConditions(const KvResBuf* conditions, const KvDbDatabase* database) override;
+  KvResBufPtr conditions() const override;
   const KvDbDatabase* database() const override { return m_pDatabase; }
   const std::vector<KvResBufPtr>& items() const { return m_items; } // not linked
 

@@ -6,7 +6,7 @@
 #include "DbIOModule.h"
 #include "DbParametrizedSFilter.h"
 #include "KvNumText.h"
-#include "SpecificationGroups.h"
+#include "FilterGroups.h"
 #include <algorithm>
 
 namespace {
@@ -32,8 +32,8 @@ bool isOfType(const KvRxClass* cls, const KvString& type) {
 } // namespace
 
 SelectionFiltering::SelectionFiltering(const KvRxObject* filter, const KvDbDatabase* database) {
-  if (const KvResBufPtr specification = KvResBuf::cast(filter); !specification.isNull())
-    m_pFilter = KvDbParametrizedSF::createObject(specification, database);
+  if (const KvResBufPtr conditions = KvResBuf::cast(filter); !conditions.isNull())
+    m_pFilter = KvDbParametrizedSF::createObject(conditions, database);
   else
     m_pFilter = KvRxObjectPtr(filter);
   m_pParametrized = dynamic_cast<const KvDbParametrizedSFilter*>(m_pFilter.get());
@@ -83,39 +83,39 @@ bool SelectionFiltering::acceptsSimply(const KvDbEntity& entity) {
 
 namespace {
 
-template<class T> bool compareNumbers(T value, KvSpecificationOperator op, T wanted) {
+template<class T> bool compareNumbers(T value, KvFilterOperator op, T wanted) {
   switch (op) {
-  case kSpecEqual: return value == wanted;
-  case kSpecNotEqual: return value != wanted;
-  case kSpecLess: return value < wanted;
-  case kSpecLessOrEqual: return value <= wanted;
-  case kSpecGreater: return value > wanted;
-  case kSpecGreaterOrEqual: return value >= wanted;
+  case kOpEqual: return value == wanted;
+  case kOpNotEqual: return value != wanted;
+  case kOpLess: return value < wanted;
+  case kOpLessOrEqual: return value <= wanted;
+  case kOpGreater: return value > wanted;
+  case kOpGreaterOrEqual: return value >= wanted;
   default: return false;
   }
 }
 
-bool isFulfilled(const KvResBuf& item, KvSpecificationOperator op, const KvResBuf* groups) {
+bool isFulfilled(const KvResBuf& item, KvFilterOperator op, const KvResBuf* groups) {
   const int code = item.restype();
   if ((code >= 1000 && code <= 2000) || code == 5 || code == 330 || code == -1) throw KvError_InvalidResBuf();
   while (groups && groups->restype() != code) groups = groups->next();
-  if (!groups || op == kSpecAny) return groups;
+  if (!groups || op == kOpAny) return groups;
   switch (KvDxfCode::_getType(code)) {
   case KvDxfCode::Name:
   case KvDxfCode::String:
   case KvDxfCode::LayerName:
-  case KvDxfCode::Handle: return matches(groups->getString(), item.getString()) != (op == kSpecNotEqual);
+  case KvDxfCode::Handle: return matches(groups->getString(), item.getString()) != (op == kOpNotEqual);
   case KvDxfCode::Integer8:
   case KvDxfCode::Integer16:
   case KvDxfCode::Integer32:
   case KvDxfCode::Integer64: {
     const KvInt64 value = groups->getInt64(), wanted = item.getInt64();
-    if (op == kSpecCommonBit) return (value & wanted) != 0;
-    return compareNumbers(value, op == kSpecAllBits ? kSpecEqual : op, wanted);
+    if (op == kOpCommonBit) return (value & wanted) != 0;
+    return compareNumbers(value, op == kOpAllBits ? kOpEqual : op, wanted);
   }
   case KvDxfCode::Double:
   case KvDxfCode::Angle: return compareNumbers(groups->getDouble(), op, item.getDouble());
-  default: return op == kSpecEqual && *groups == item;
+  default: return op == kOpEqual && *groups == item;
   }
 }
 
@@ -130,23 +130,23 @@ bool hasDataOf(const KvDbEntity& entity, const KvString& application) {
 
 bool SelectionFiltering::acceptsByDxfData(const KvDbEntity& entity) {
   const KvResBufPtr groups = m_pFiles->entityDxfData(entity);
-  KvSpecificationGroups result;
-  KvSpecificationOperator op = kSpecEqual;
+  KvFilterGroups result;
+  KvFilterOperator op = kOpEqual;
   bool isInXData = false;
   for (const KvResBufPtr& item : m_pParametrized->items()) {
     bool isStillPossible = true;
     if (item->restype() == kXDataStart) {
       isInXData = true;
     } else if (item->restype() == kOperator) {
-      const std::optional<KvSpecificationOperator> next = kvdbSpecificationOperator(item->getString());
+      const std::optional<KvFilterOperator> next = kvdbFilterOperator(item->getString());
       if (!next) isStillPossible = result.applyOperator(item->getString());
-      op = next.value_or(kSpecEqual);
+      op = next.value_or(kOpEqual);
     } else if (isInXData && item->restype() == kApplication) {
       isStillPossible = result.add(hasDataOf(entity, item->getString()));
     } else {
       isStillPossible = result.add(isFulfilled(*item, op, groups));
       isInXData = false;
-      op = kSpecEqual;
+      op = kOpEqual;
     }
     if (!isStillPossible) return false;
   }

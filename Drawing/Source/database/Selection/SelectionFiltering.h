@@ -11,7 +11,7 @@ class KvDbParametrizedSFilter;
 
 class SelectionFiltering {
 public:
-  // `filter` is a KvDbSelectionFilter, the specification of one, or null. Throws KvError_NotThatKindOfClass for any
+  // `filter` is a KvDbSelectionFilter, the conditions of one, or null. Throws KvError_NotThatKindOfClass for any
   // other object. The filter must not change meanwhile.
   SelectionFiltering(const KvRxObject* filter, const KvDbDatabase* database);
   bool accepts(const KvDbObjectId& entity);
@@ -25,7 +25,7 @@ private:
   const KvDbParametrizedSFilter* m_pParametrized;
   bool m_isSimple = true; // the properties of the entities are sufficient
   bool m_isModelOnly = false, m_isPaperOnly = false;
-  // What is known about each class, linetype and layer, by the place of the item in the specification.
+  // What is known about each class, linetype and layer, by the place of the item in the conditions.
   std::vector<std::unordered_map<const void*, bool>> m_known;
   KvSmartPtr<KvDbIOModule> m_pFiles;
 };

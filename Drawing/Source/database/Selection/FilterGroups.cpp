@@ -1,28 +1,27 @@
-#include "SpecificationGroups.h"
+#include "FilterGroups.h"
 
 #include "ResBuf.h"
 
-std::optional<KvSpecificationOperator> kvdbSpecificationOperator(const KvString& text) {
+std::optional<KvFilterOperator> kvdbFilterOperator(const KvString& text) {
   constexpr struct {
     const KvChar* text;
-    KvSpecificationOperator op;
-  } kOperators[] = {{L"=", kSpecEqual},        {L"*", kSpecAny},       {L"!=", kSpecNotEqual},
-                    {L"<>", kSpecNotEqual},    {L"/=", kSpecNotEqual}, {L"<", kSpecLess},
-                    {L"<=", kSpecLessOrEqual}, {L">", kSpecGreater},   {L">=", kSpecGreaterOrEqual},
-                    {L"&", kSpecCommonBit},    {L"&=", kSpecAllBits}};
+    KvFilterOperator op;
+  } kOperators[] = {{L"=", kOpEqual},           {L"*", kOpAny},       {L"!=", kOpNotEqual},    {L"<>", kOpNotEqual},
+                    {L"/=", kOpNotEqual},       {L"<", kOpLess},      {L"<=", kOpLessOrEqual}, {L">", kOpGreater},
+                    {L">=", kOpGreaterOrEqual}, {L"&", kOpCommonBit}, {L"&=", kOpAllBits}};
   for (const auto& entry : kOperators)
     if (text == entry.text) return entry.op;
   return {};
 }
 
-bool KvSpecificationGroups::add(bool value) {
+bool KvFilterGroups::add(bool value) {
   if (m_open.empty()) return value;
   ++m_open.back().numItems;
   m_open.back().numTrue += value;
   return true;
 }
 
-bool KvSpecificationGroups::applyOperator(const KvString& text) {
+bool KvFilterGroups::applyOperator(const KvString& text) {
   enum Kind { kAnd, kOr, kXor, kNot };
   constexpr const KvChar* kBegin[] = {L"<AND", L"<OR", L"<XOR", L"<NOT"};
   constexpr const KvChar* kEnd[] = {L"AND>", L"OR>", L"XOR>", L"NOT>"};

@@ -1,26 +1,26 @@
-// The operators in the specification of a selection filter.
+// The operators in the conditions of a selection filter.
 #pragma once
 
 #include "KvString.h"
 #include <optional>
 #include <vector>
 
-enum KvSpecificationOperator {
-  kSpecEqual,
-  kSpecAny,
-  kSpecNotEqual,
-  kSpecLess,
-  kSpecLessOrEqual,
-  kSpecGreater,
-  kSpecGreaterOrEqual,
-  kSpecCommonBit,
-  kSpecAllBits
+enum KvFilterOperator {
+  kOpEqual,
+  kOpAny,
+  kOpNotEqual,
+  kOpLess,
+  kOpLessOrEqual,
+  kOpGreater,
+  kOpGreaterOrEqual,
+  kOpCommonBit,
+  kOpAllBits
 };
-std::optional<KvSpecificationOperator> kvdbSpecificationOperator(const KvString& text); // empty for any other text
+std::optional<KvFilterOperator> kvdbFilterOperator(const KvString& text); // empty for any other text
 
 // Combines the results of the items with the groups "<AND", "<OR", "<XOR" and "<NOT". Both functions return false if
 // the entity cannot be accepted any more. Groups that are never closed have no effect.
-class KvSpecificationGroups {
+class KvFilterGroups {
 public:
   bool add(bool value);
   // Opens or closes a group. Throws KvError_InvalidResBuf for any other text, and for a group with the wrong number of
