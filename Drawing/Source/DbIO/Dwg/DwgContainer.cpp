@@ -164,6 +164,12 @@ KvDwgBytes KvDwgContainer::whole(KvDwgSection section) {
   return KvDwgBytes(bytes.begin(), bytes.end());
 }
 
+std::optional<KvDwgRecordHead> KvDwgContainer::recordHeadAt(KvUInt32 place, KvDb::DwgVersion version) {
+  const KvUInt32 room = size(KvDwgSection::kObjects) - place;
+  const KvDwgByteSpan start = read(KvDwgSection::kObjects, place, std::min(room, KvDwgRecordHead::kLongest));
+  return KvDwgRecordHead::of(start, room, version);
+}
+
 KvDwgPreview KvDwgContainer::preview() {
   if (!has(KvDwgSection::kPreview)) return {};
   const KvDwgBytes bytes = whole(KvDwgSection::kPreview);

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "DbTypes.h"
-#include "DwgObjectMap.h"
+#include "DwgRecordHead.h"
 #include "KvCodePage.h"
 #include "KvStreamBuf.h"
 #include <array>
@@ -130,6 +130,8 @@ public:
   // The bytes remain valid until the next call. Throws KvError_DwgDamaged if they are not within the section.
   KvDwgByteSpan read(KvDwgSection section, KvUInt32 place, KvUInt32 n);
   KvDwgBytes whole(KvDwgSection section); // empty if the file does not have the section
+  // The head of the file record at this position of kObjects; empty if there is no valid one.
+  std::optional<KvDwgRecordHead> recordHeadAt(KvUInt32 place, KvDb::DwgVersion version);
 
   KvDwgObjectMap objectMap() {
     constexpr KvUInt32 kLeastPackedRecord = 2; // its CRC

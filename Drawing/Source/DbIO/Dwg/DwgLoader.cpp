@@ -234,10 +234,7 @@ KvResult KvDwgLoader::loadObject(KvDbObjectPtr& object, const KvRxObject* resolv
 }
 
 std::optional<KvDwgRecordHead> KvDwgLoader::headAt(KvUInt32 place) {
-  const KvUInt32 room = m_pContainer->size(KvDwgSection::kObjects) - place;
-  const KvDwgByteSpan start =
-      m_pContainer->read(KvDwgSection::kObjects, place, std::min(room, KvDwgRecordHead::kLongest));
-  return KvDwgRecordHead::of(start, room, getDwgVer());
+  return m_pContainer->recordHeadAt(place, getDwgVer());
 }
 
 // In a sound file, file records do not overlap. In a damaged one, each of a million records could claim the whole file,

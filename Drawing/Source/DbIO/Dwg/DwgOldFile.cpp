@@ -86,10 +86,7 @@ std::optional<KvUInt32> KvDwgOldFile::replace(KvUInt64 handle, KvDwgByteSpan rec
 }
 
 KvUInt32 KvDwgOldFile::lengthAt(KvUInt32 place) const {
-  const KvUInt32 room = m_pContainer->size(KvDwgSection::kObjects) - place;
-  const auto head =
-      KvDwgRecordHead::of(m_pContainer->read(KvDwgSection::kObjects, place, std::min(room, KvDwgRecordHead::kLongest)),
-                          room, KvDb::kDHL_CURRENT);
+  const std::optional<KvDwgRecordHead> head = m_pContainer->recordHeadAt(place, KvDb::kDHL_CURRENT);
   return head ? head->length() : 0;
 }
 

@@ -81,10 +81,8 @@ KvResult KvDwgWorkers::readObject(KvObjMTLoadResolver& resolver, int thread) {
   KvUInt32 length = 0;
   KvUInt16 type = 0;
   try {
-    const KvUInt32 place = resolver.offset(), room = worker.container->size(KvDwgSection::kObjects) - place;
-    const std::optional<KvDwgRecordHead> head = KvDwgRecordHead::of(
-        worker.container->read(KvDwgSection::kObjects, place, std::min(room, KvDwgRecordHead::kLongest)), room,
-        m_loader.getDwgVer());
+    const KvUInt32 place = resolver.offset();
+    const std::optional<KvDwgRecordHead> head = worker.container->recordHeadAt(place, m_loader.getDwgVer());
     // The loading thread limits how much it checks of long records.
     if (!head || head->length() > KvDwgRecordHead::kShortRecord ||
         head->handle != KvUInt64(id.getNonForwardedHandle()) || !m_loader.isClassMTAware(type = head->type))

@@ -38,8 +38,7 @@ void KvDbDrawingDictionaries::useStandardIfErased(Current which, const KvDbObjec
 }
 
 void KvDbDrawingDictionaries::entryRestored(const KvDbObjectId& entry, const KvDbObjectId& inPlaceOf) {
-  if (!inPlaceOf
-           .isNull()) { // a stand-in that was created on demand: it still exists, but is no longer in the dictionary
+  if (!inPlaceOf.isNull()) { // a stand-in created on demand: it still exists, but is no longer in the dictionary
     forgetStandardDictionaries();
     KvDbDefaultMaterials::of(drawing()).forget();
   }

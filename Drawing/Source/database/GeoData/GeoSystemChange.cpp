@@ -10,8 +10,6 @@ using Transformer = KvDbGeoCoordinateSystemTransformer;
 
 namespace {
 
-constexpr double kSampleDistance = 0.0001; // degrees
-
 struct SystemIds {
   KvString horizontal, vertical;
 };

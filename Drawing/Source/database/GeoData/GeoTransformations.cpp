@@ -12,7 +12,6 @@ using Transformer = KvDbGeoCoordinateSystemTransformer;
 namespace {
 
 constexpr double kDegreesForMetre = 1.0 / 111120;
-constexpr double kSampleDistance = 0.0001; // degrees
 
 double usable(double unitScale) { return std::isfinite(unitScale) && unitScale != 0 ? unitScale : 1; }
 

@@ -253,9 +253,9 @@ KvDbObjectPtr KvDbDrawingPages::pageIn(const KvDbObjectId& id, KvInt64 key) {
 
 void KvDbDrawingPages::bringBackUnloaded() {
   for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing())->handleTree()); m_pPager && !it.done(); it.next())
-    if (const KvDbObjectId id = it.getCurrentObjectId(); id.objectLeftOnDisk())
-      if (const auto* resolver = dynamic_cast<KvObjUnloadResolver*>(id->getObjectPtr()))
-        KvDbObject::cast(const_cast<KvObjUnloadResolver*>(resolver));
+    if (const KvDbObjectId id = it.getCurrentObjectId();
+        id.objectLeftOnDisk() && dynamic_cast<KvObjUnloadResolver*>(id->getObjectPtr()))
+      KvDbObject::cast(id->getObjectPtr());
 }
 
 void KvDbDrawingPages::bringBackPages() {
