@@ -17,10 +17,6 @@ bool isKnown(KvInt32 recordVersion) { return 1 <= recordVersion && recordVersion
 
 double degreesOf(double radians) { return radians / std::numbers::pi * 180; }
 
-void forgetDerived(KvDbDwgFiler* filer, Impl* impl) {
-  if (!filer->isFile()) (void)impl->buildGeoTransformations(); // a file is read before the objects are composed
-}
-
 // --- DWG
 
 void writeTexts(KvDbDwgFiler* filer, std::initializer_list<const KvString*> texts) {
@@ -175,7 +171,7 @@ KvResult KvDbGeoData::dwgInFields(KvDbDwgFiler* filer) {
   impl->m_coordinateType = filer->rdInt16();
   if (!isKnown(recordVersion)) return eInvalidInput;
   recordVersion == 1 ? readOld(filer, impl) : readNew(filer, impl);
-  forgetDerived(filer, impl);
+  if (!filer->isFile()) (void)impl->buildGeoTransformations(); // objects out of files are composed later
   return eOk;
 }
 

@@ -29,17 +29,15 @@ void translate(KvString& text, Definition getDefinition) {
 }
 
 // Reads the type that files up to AC1021 have beside the location. The record remains as it is.
-bool readCoordinateType(const KvDbGeoData* location, KvInt16& type) {
+void readCoordinateType(const KvDbGeoData* location, KvInt16& type) {
   const KvDbDictionaryPtr entries = KvDbDictionary::cast(location->extensionDictionary().openObject());
   const KvDbXrecordPtr record =
       entries.isNull() ? KvDbXrecordPtr() : KvDbXrecord::cast(entries->getAt(kRoundTripRecordName, KvDb::kForRead));
-  if (record.isNull()) return false;
+  if (record.isNull()) return;
   const KvResBufPtr key = record->rbChain(location->database());
   const KvResBufPtr value = key.isNull() ? KvResBufPtr() : key->next();
-  if (value.isNull() || key->restype() != 102 || key->getString() != L"COORDINATE_TYPE" || value->restype() != 90)
-    return false;
-  type = static_cast<KvInt16>(value->getInt32());
-  return true;
+  if (!value.isNull() && key->restype() == 102 && key->getString() == L"COORDINATE_TYPE" && value->restype() == 90)
+    type = static_cast<KvInt16>(value->getInt32());
 }
 
 // Files of some programs store the reference point of a local grid in longitude and latitude. Returns false if the
@@ -83,7 +81,7 @@ void Impl::composeForLoad(KvDbObject* location, KvDb::SaveType type, KvDb::DwgVe
 void Impl::composeWithModule(KvDbGeoData* location, KvDb::DwgVersion version) {
   location->assertWriteEnabled();
   if (version <= KvDb::vAC24) translate(m_coordinateSystem, &KvDbGeoCoordinateSystem::getDefinition);
-  if (version <= KvDb::vAC21) (void)readCoordinateType(location, m_coordinateType);
+  if (version <= KvDb::vAC21) readCoordinateType(location, m_coordinateType);
   const KvDbDatabase* drawing = location->database();
   constexpr int kFirstGoodRelease = 45;
   const bool isOldRelease = version == KvDb::vAC21 && m_maintReleaseVer < kFirstGoodRelease;
