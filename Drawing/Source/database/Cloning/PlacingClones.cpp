@@ -106,8 +106,8 @@ private:
     }
     if (copy->ownerId() != m_pTarget->objectId())
       m_pAnonymousBlock->appendKvDbEntity(copy);
-    else if (const KvResult refused = m_pAnonymousBlock->assumeOwnershipOf({copy->objectId()}); refused != eOk)
-      throw KvError(refused);
+    else
+      kvThrowIfFailed(m_pAnonymousBlock->assumeOwnershipOf({copy->objectId()}));
   }
 
   KvDbBlockTableRecord* const m_pTarget;
@@ -207,8 +207,7 @@ KvResult KvDbBlockReference::explodeToBlock(KvDbBlockTableRecord* target, KvDbOb
   try {
     transaction.attempt([&] {
       impl->forEachCell(Impl::kAllCells, [&](const KvGeVector3d& offset) {
-        if (const KvResult failed = explodeCell(this, offset, target, ids ? &placed : nullptr); failed != eOk)
-          throw KvError(failed);
+        kvThrowIfFailed(explodeCell(this, offset, target, ids ? &placed : nullptr));
         return true;
       });
     });

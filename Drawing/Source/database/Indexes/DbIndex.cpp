@@ -30,22 +30,18 @@ KvSmartPtr<KvDbFilteredBlockIterator> KvDbIndex::newIterator(const KvDbFilter*) 
 
 // --- filing
 
-static bool keepsState(const KvDbFiler* filer) {
-  return filer->filerType() == KvDbFiler::kUndoFiler || filer->filerType() == KvDbFiler::kPageFiler;
-}
-
 void KvDbIndex::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbObject::dwgOutFields(filer);
   const Impl* impl = implOf<Impl>(this);
   impl->m_lastUpdate.dwgOut(filer);
-  if (keepsState(filer)) filer->wrInt64(impl->m_lastChange);
+  if (filer->restoresObject()) filer->wrInt64(impl->m_lastChange);
 }
 
 KvResult KvDbIndex::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbObject::dwgInFields(filer); failed != eOk) return failed;
   Impl* impl = implOf<Impl>(this);
   impl->m_lastUpdate.dwgIn(filer);
-  impl->m_lastChange = keepsState(filer) ? filer->rdInt64() : 0;
+  impl->m_lastChange = filer->restoresObject() ? filer->rdInt64() : 0;
   return eOk;
 }
 

@@ -196,24 +196,21 @@ KvSmartPtr<KvDbFilteredBlockIterator> KvDbLayerIndex::newIterator(const KvDbFilt
 namespace {
 
 bool isFiled(const KvDbFiler* filer) { return filer->isFile() || filer->filerType() == KvDbFiler::kIdFiler; }
-bool isKept(const KvDbFiler* filer) {
-  return filer->filerType() == KvDbFiler::kUndoFiler || filer->filerType() == KvDbFiler::kPageFiler;
-}
 
 } // namespace
 
 void KvDbLayerIndex::dwgOutFields(KvDbDwgFiler* filer) const {
   KvDbIndex::dwgOutFields(filer);
-  if (!isFiled(filer) && !isKept(filer)) return;
+  if (!isFiled(filer) && !filer->restoresObject()) return;
   const Impl* impl = implOf<Impl>(this);
   filer->wrInt32(static_cast<KvInt32>(impl->m_entries.size()));
   for (const Impl::Entry& entry : impl->m_entries) {
     filer->wrInt32(entry.count);
     filer->wrString(entry.layerName);
     filer->wrHardOwnershipId(entry.bufferId);
-    if (isKept(filer)) filer->wrSoftPointerId(entry.layer);
+    if (filer->restoresObject()) filer->wrSoftPointerId(entry.layer);
   }
-  if (!isKept(filer)) return;
+  if (!filer->restoresObject()) return;
   filer->wrSoftPointerId(impl->m_blockId);
   filer->wrInt64(static_cast<KvInt64>(impl->m_listStamp));
 }
@@ -223,17 +220,17 @@ KvResult KvDbLayerIndex::dwgInFields(KvDbDwgFiler* filer) {
   Impl* impl = implOf<Impl>(this);
   impl->m_entries.clear();
   impl->m_listStamp = 0;
-  if (!isFiled(filer) && !isKept(filer)) return eOk;
+  if (!isFiled(filer) && !filer->restoresObject()) return eOk;
   // reading throws at the end of the data, so a damaged count needs no check
   for (auto count = static_cast<KvUInt32>(filer->rdInt32()); count > 0; --count) {
     Impl::Entry entry;
     entry.count = filer->rdInt32();
     entry.layerName = filer->rdString();
     entry.bufferId = filer->rdHardOwnershipId();
-    if (isKept(filer)) entry.layer = filer->rdSoftPointerId();
+    if (filer->restoresObject()) entry.layer = filer->rdSoftPointerId();
     impl->m_entries.push_back(entry);
   }
-  if (!isKept(filer)) return eOk;
+  if (!filer->restoresObject()) return eOk;
   impl->m_blockId = filer->rdSoftPointerId();
   impl->m_listStamp = static_cast<KvUInt64>(filer->rdInt64());
   return eOk;
