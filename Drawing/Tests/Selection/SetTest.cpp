@@ -1,6 +1,7 @@
 // Selection sets, compared with plain lists.
 #include "DbSelectionSet.h"
 #include "EdSSetTracker.h"
+#include "Selection/KeysInOrder.h"
 #include "TestReferences.h"
 #include <random>
 
@@ -159,6 +160,24 @@ TEST_F(Sets, canBeChangedDuringAnIteration) {
   EXPECT_TRUE(it->objectId().isNull());
   EXPECT_TRUE(it->method().isNull());
   EXPECT_EQ(it->subentCount(), 0u);
+}
+
+TEST(KeysInOrder, needNoMemoryForRemovedKeys) {
+  static size_t longest;
+  longest = 0;
+  struct List : std::vector<int> {
+    void push_back(int key) {
+      std::vector<int>::push_back(key);
+      longest = std::max(longest, size());
+    }
+  };
+  KvKeysInOrder<int, int, List> keys;
+  for (int i = 0; i < 1000; ++i) {
+    keys.add(i, i);
+    if (i >= 5) keys.remove(i - 5);
+  }
+  EXPECT_EQ(keys.inOrder(), (std::vector<int>{995, 996, 997, 998, 999}));
+  EXPECT_LT(longest, 20u);
 }
 
 TEST_F(Sets, outliveTheirDrawing) {

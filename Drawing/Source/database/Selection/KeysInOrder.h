@@ -1,5 +1,6 @@
 // KvKeysInOrder: a map that keeps its keys in the order in which they were added. Removing a key leaves a gap in the
-// list, which is closed when the list is needed, so that the time for one key does not depend on the number of keys.
+// list. The gaps are closed together, when the list is needed or half of it consists of them, so that the time for one
+// key does not depend on the number of keys.
 #pragma once
 
 #include <unordered_map>
@@ -14,6 +15,7 @@ public:
   const Value* find(const Key& key) const { return const_cast<KvKeysInOrder*>(this)->find(key); }
   // Returns the value that the key already has, or null if it has been added.
   Value* add(const Key& key, Value value) {
+    if (m_list.size() / 2 > m_entries.size()) (void)inOrder();
     const auto [entry, isNew] = m_entries.try_emplace(key, Entry{std::move(value), m_list.size()});
     if (!isNew) return &entry->second.value;
     try {
