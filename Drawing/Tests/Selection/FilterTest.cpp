@@ -189,6 +189,19 @@ TEST_F(Filters, compareDxfGroups) {
     EXPECT_EQ(KvDbParametrizedSF::createObject(c.filter, database)->accept(id), c.isAccepted) << c.name;
 }
 
+TEST_F(Filters, findNamesThatContainWildcards) {
+  const KvDbObjectId line = addLine(database->getModelSpaceId(), {}, {1, 0, 0});
+  addRecord<KvDbLinetypeTableRecord>(database->getLinetypeTableId(), L"Fence #1");
+  addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"[Old]");
+  kvThrowIfFailed(openAs<KvDbEntity>(line)->setLinetype(L"Fence #1"));
+  kvThrowIfFailed(openAs<KvDbEntity>(line)->setLayer(L"[Old]"));
+  database->newRegApp(L"APP#1");
+  openAs<KvDbEntity>(line)->setXData(list({named(1001, L"APP#1"), named(1000, L"x")}));
+  for (const Item& filter :
+       {named(6, L"fence #1"), named(8, L"[old]"), list({KvResBuf::newRb(-3), named(1001, L"app#1")})})
+    EXPECT_EQ(select(filter), KvDbObjectIdArray{line}) << filter->restype();
+}
+
 TEST_F(Filters, throwForErrorsAndRemainUsable) {
   const KvDbObjectId line = addLine(database->getModelSpaceId(), {}, {1, 0, 0});
   const auto group = [](const KvChar* begin, int count, const KvChar* end) {

@@ -13,6 +13,7 @@ namespace {
 
 constexpr int kOperator = -4, kXDataStart = -3, kApplication = 1001;
 
+// A name that contains wildcards matches itself.
 bool matches(const KvString& text, const KvString& pattern) {
   return text.iCompare(pattern) == 0 || kvutWcMatchNoCase(text, pattern);
 }
@@ -26,7 +27,7 @@ bool isOfType(const KvRxClass* cls, const KvString& type) {
   constexpr KvUInt16 kDimensionClass = 86;
   const KvRxClass* dimension = g_kvDbRegistredDwgClasses[kDimensionClass];
   if (dimension && type.iCompare(L"DIMENSION") == 0) return cls->isDerivedFrom(dimension);
-  return kvutWcMatchNoCase(cls->dxfName(), type);
+  return matches(cls->dxfName(), type);
 }
 
 } // namespace
@@ -67,7 +68,7 @@ bool SelectionFiltering::acceptsSimply(const KvDbEntity& entity) {
     const auto isAccepted = [&] {
       switch (item.restype()) {
       case 0: return once(entity.isA(), [&] { return isOfType(entity.isA(), item.getString()); });
-      case 6: return once(entity.linetypeId(), [&] { return kvutWcMatchNoCase(entity.linetype(), item.getString()); });
+      case 6: return once(entity.linetypeId(), [&] { return matches(entity.linetype(), item.getString()); });
       case 8: return once(entity.layerId(), [&] { return matches(entity.layer(), item.getString()); });
       case 60: return entity.visibility() == item.getInt16();
       case 62: return entity.colorIndex() == item.getInt16();
@@ -122,7 +123,7 @@ bool isFulfilled(const KvResBuf& item, KvFilterOperator op, const KvResBuf* grou
 bool hasDataOf(const KvDbEntity& entity, const KvString& application) {
   const KvResBufPtr data = entity.xData();
   for (const KvResBuf* item = data; item; item = item->next())
-    if (item->restype() == kApplication && kvutWcMatchNoCase(item->getString(), application)) return true;
+    if (item->restype() == kApplication && matches(item->getString(), application)) return true;
   return false;
 }
 
