@@ -330,7 +330,8 @@ private:
 
 using KvDbViewportPtr = KvSmartPtr<KvDbViewport>;
 
-// Returns the outline of a viewport on the paper: that of its clip entity, or its rectangle. `counts` receives the
+// Returns the outline of a viewport on the paper: that of its clip entity, or its rectangle, which it also shows while
+// the layer of the clip entity is frozen. `counts` receives the
 // number of points of each loop, and `points` those of all loops. Curves are followed as exactly as specified, or, if
 // that is null, as exactly as the graphics view of the paper shows them.
 void kvdbGetViewportClipBoundary(const KvDbViewport* viewport, KvArray<KvInt32>& counts, KvArray<KvGePoint3d>& points,

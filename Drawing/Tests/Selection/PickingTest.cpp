@@ -180,6 +180,10 @@ TEST_F(Picking, usesTheViewOfTheApplication) {
     view->setFrozenLayers({});
     EXPECT_EQ(picked(Pick::kCPoly, kAroundAll), "abcdtw");
   }
+  const int numCorners = 4;
+  const KvGsDCPoint leftHalf[] = {{0, 0}, {150, 0}, {150, 300}, {0, 300}};
+  view->setViewportClipRegion(1, &numCorners, leftHalf);
+  EXPECT_EQ(picked(Pick::kCPoly, kAroundAll), "abcw");
   KvDbViewportTableRecordPtr(database->activeViewportId().safeOpenObject())->setGsView(nullptr);
 }
 
@@ -208,9 +212,12 @@ protected:
     viewport->setOn();
     return id;
   }
-  KvDbSelectionSetPtr click(const KvGePoint3d& at, KvUInt32 subentityMode) {
+  KvDbSelectionSetPtr select(Pick::Mode mode, const Points& points, KvUInt32 subentityMode) {
     const KvDbObjectId overall = openAs<KvDbLayout>(sheet, KvDb::kForRead)->overallVportId();
-    return KvDbSelectionSet::select(overall, 1, &at, Pick::kPoint, subentityMode);
+    return KvDbSelectionSet::select(overall, static_cast<int>(points.size()), points.data(), mode, subentityMode);
+  }
+  KvDbSelectionSetPtr click(const KvGePoint3d& at, KvUInt32 subentityMode) {
+    return select(Pick::kPoint, {at}, subentityMode);
   }
   static KvDbObjectIdArray pathOf(const KvDbSelectionSet* set, KvUInt32 index = 0) {
     KvDbFullSubentPath path;
@@ -259,4 +266,59 @@ TEST_F(PaperPicking, selectsAViewportWithItsClipEntity) {
   EXPECT_EQ(click({70, 50, 0}, 0)->objectIdArray(), (KvDbObjectIdArray{id, first}));
   EXPECT_EQ(click({42, 40, 0}, KvDbSelectionSet::kThroughViewports)->numEntities(), 1u);
   EXPECT_EQ(click({31, 40, 0}, KvDbSelectionSet::kThroughViewports)->numEntities(), 0u) << "outside the circle";
+}
+
+TEST_F(PaperPicking, findsOnlyWhatAViewportShows) {
+  const KvDbObjectId model = database->getModelSpaceId();
+  names[addLine(model, {0, -5, 0}, {60, -5, 0})] = 'l';         // leaves the viewport, which ends at x = 40
+  names[addLine(model, {42, -9, 0}, {42, 9, 0})] = 'h';         // hidden
+  kvThrowIfFailed(openAs<KvDbEntity>(first)->setLayer(L"Off")); // so that its border is not picked
+  const struct {
+    const char* name;
+    Pick::Mode mode;
+    Points points;
+    const char* expected;
+  } cases[] = {
+      {"crossing rectangle", Pick::kCrossing, {{55, 30, 0}, {90, 42, 0}}, "dl"},
+      {"window", Pick::kWindow, {{39, 30, 0}, {90, 42, 0}}, "adl"},
+      {"fence", Pick::kFence, {{42, 30, 0}, {42, 42, 0}, {90, 42, 0}}, "acl"},
+      {"polygon", Pick::kCPoly, {{55, 30, 0}, {90, 30, 0}, {90, 42, 0}, {55, 42, 0}}, "dl"},
+      {"polygon that touches only what is hidden", Pick::kCPoly, {{70, 33, 0}, {90, 33, 0}, {90, 99, 0}}, ""},
+  };
+  const auto found = [&](const KvDbSelectionSet* set) {
+    std::string all;
+    KvDbFullSubentPath path;
+    for (KvUInt32 i = 0; set->numEntities() && set->getSubentity(first, i, path); ++i)
+      all += names[path.objectIds()[1]];
+    return all;
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(found(select(c.mode, c.points, KvDbSelectionSet::kThroughViewports)), c.expected) << c.name;
+}
+
+TEST_F(PaperPicking, clicksThroughViewportsAsExactlyAsOnThePaper) {
+  openAs<KvDbViewport>(first)->setViewHeight(6); // the model is shown ten times as large
+  names[addLine(paper, {100, 50, 0}, {110, 50, 0})] = 'q';
+  addLine(database->getModelSpaceId(), {9, 10, 0}, {11, 10, 0}); // at the same height on the paper
+  int numHits = 0;
+  for (double distance = 0.001; distance < 10; distance *= 1.5) {
+    const bool isHit = click({105, 50 + distance, 0}, 0)->numEntities() > 0;
+    numHits += isHit;
+    EXPECT_EQ(click({50, 50 + distance, 0}, KvDbSelectionSet::kThroughViewports)->numEntities() > 0, isHit) << distance;
+  }
+  EXPECT_TRUE(numHits > 0 && numHits < 20) << numHits;
+}
+
+TEST_F(PaperPicking, ignoresAClipEntityWhoseLayerIsFrozen) {
+  const KvDbCirclePtr outline = KvDbCircle::createObject();
+  outline->setCenter({50, 50, 0});
+  outline->setRadius(20);
+  const KvDbObjectId id = block(paper)->appendKvDbEntity(outline);
+  openAs<KvDbViewport>(first)->setNonRectClipEntityId(id);
+  openAs<KvDbViewport>(first)->setNonRectClipOn();
+  addLine(database->getModelSpaceId(), {-8, -8, 0}, {-6, -8, 0}); // in the rectangle around the circle
+  const auto numPicked = [&] { return click({33, 32, 0}, KvDbSelectionSet::kThroughViewports)->numEntities(); };
+  EXPECT_EQ(numPicked(), 0u);
+  kvThrowIfFailed(outline->setLayer(L"Frozen"));
+  EXPECT_EQ(numPicked(), 1u);
 }

@@ -42,7 +42,8 @@ public:
   double lineWidth(int lineWeight) const; // in device units, for a lineweight in 1/100 mm; 0: as thin as possible
 
   // --- picking. More precise than KvGsView::select. Half a pixel counts for curves; gaps of linetypes count as lines,
-  // and texts as their boxes. Throws what the reactor throws.
+  // and texts as their boxes. What lies outside the clip region of the view is not picked. Throws what the reactor
+  // throws.
   virtual void select(const KvGePoint2d* points, int numPoints, KvGsSelectionReactor* reactor, SelectionMode mode);
   void select(const KvGsDCPoint* points, int numPoints, KvGsSelectionReactor* reactor, SelectionMode mode) override;
 

@@ -3,10 +3,12 @@
 #include "Gi/KvGiGeometrySimplifier.h"
 #include "Gi/KvGiPathNode.h"
 #include "Gs/KvGsSelectionReactor.h"
+#include "KvGiClipRegion.h"
 #include "KvGsPickRegion.h"
 #include "KvGsViewParts.h"
 #include <algorithm>
 #include <deque>
+#include <optional>
 
 namespace {
 
@@ -76,7 +78,13 @@ class KvGsViewImpl::Picker : public KvGsViewImpl::Vectorizer {
 public:
   Picker(const KvGsViewImpl& view, const KvGsPickRegion& region, SelectionMode mode)
       : Vectorizer(view), sink(*this), m_region(region), m_isWindow(mode == kWindow || mode == kWPoly),
-        m_isPoint(mode == kPoint), m_isWireframe(view.mode() <= KvDb::kWireframe) {}
+        m_isPoint(mode == kPoint), m_isWireframe(view.mode() <= KvDb::kWireframe) {
+    if (view.m_loopSizes.isEmpty()) return;
+    KvGiExtendedClipBoundary outline;
+    outline.counts = view.m_loopSizes;
+    outline.points = view.m_loopPoints;
+    m_visible.emplace(KvGiClipBoundary(), &outline, KvGeMatrix3d());
+  }
 
   bool isSelecting() const override { return true; }
   void draw(const KvGiDrawable* drawable) override {
@@ -91,18 +99,29 @@ public:
   struct Sink : KvGiGeometrySimplifier {
     explicit Sink(Picker& owner) : picker(owner) {}
     void polylineOut(KvInt32 count, const KvGePoint3d* points) override {
-      picker.compare({points, static_cast<size_t>(count)}, false);
+      picker.clip({points, static_cast<size_t>(count)}, false);
     }
     void polygonOut(KvInt32 count, const KvGePoint3d* points, const KvGeVector3d&) override {
-      picker.m_outline.assign(points, points + count);
-      picker.m_outline.push_back(*points);
-      picker.compare(picker.m_outline, true);
+      picker.clip({points, static_cast<size_t>(count)}, true);
     }
     Picker& picker;
   } sink;
 
 private:
+  void clip(KvGsPickRegion::Points points, bool isArea) {
+    if (!m_visible) return compare(points, isArea);
+    const KvGiClipRegion::Points whole(points.begin(), points.end());
+    std::vector<KvGiClipRegion::Points> parts;
+    isArea ? m_visible->cutPolygon(whole, parts) : m_visible->cutLine(whole, parts);
+    for (const KvGiClipRegion::Points& part : parts) compare(part, isArea);
+  }
+
   void compare(KvGsPickRegion::Points line, bool isArea) {
+    if (isArea) {
+      m_outline.assign(line.begin(), line.end());
+      m_outline.push_back(line[0]);
+      line = m_outline;
+    }
     if (m_isWindow) m_pNode->liesInWindow = m_pNode->liesInWindow && m_region.contains(line);
     const bool isHit =
         m_isWindow ? m_pNode->liesInWindow : m_region.touches(line) || (isArea && m_region.liesWithin(line));
@@ -126,6 +145,7 @@ private:
 
   const KvGsPickRegion& m_region;
   const bool m_isWindow, m_isPoint, m_isWireframe;
+  std::optional<KvGiClipRegion> m_visible; // empty: everything
   std::deque<PickedNode> m_nodes;
   PickedNode* m_pNode = nullptr;
   std::vector<Hit> m_hits; // in drawing order

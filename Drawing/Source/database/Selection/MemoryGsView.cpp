@@ -25,5 +25,16 @@ MemoryGsView::MemoryGsView(KvDbDatabase* database, const KvDbObject* viewport) {
   m_pView->init(nullptr, &info, false);
   m_pView->add(KvDbBlockTableRecordPtr(kvdbSpaceShownIn(viewport).safeOpenObject()), nullptr);
   KvAbstractViewPEPtr(m_pView)->setView(m_pView, viewport);
+  KvDbViewportImpl::correctOverallGsView(m_pView, KvDbViewport::cast(viewport));
   m_pView->setViewport(KvGsDCRect(0, 0, kWidth, kHeight));
+}
+
+void MemoryGsView::placeOnPaper(const KvDbViewport* viewport, const KvGeMatrix3d& paperToDevice) {
+  m_pView->setViewport(KvDbViewportImpl::placeOnDevice(viewport, paperToDevice));
+  KvArray<KvInt32> counts;
+  KvArray<KvGePoint3d> outline;
+  kvdbGetViewportClipBoundary(viewport, counts, outline);
+  KvArray<KvGePoint2d> onDevice;
+  for (const KvGePoint3d& point : std::as_const(outline)) onDevice.append((paperToDevice * point).convert2d());
+  m_pView->setViewportClipRegion(static_cast<int>(counts.size()), counts.getPtr(), onDevice.getPtr());
 }

@@ -1,6 +1,7 @@
 // MemoryGsView: a graphics view without a device that shows what a viewport shows.
 #pragma once
 
+#include "DbViewport.h"
 #include "GiContextForDbDatabase.h"
 #include "Gs/KvGsViewImpl.h"
 #include "KvRxModule.h"
@@ -10,6 +11,9 @@ public:
   // `viewport` is a KvDbViewport or a KvDbViewportTableRecord. Throws eNoDatabase if `database` is null.
   MemoryGsView(KvDbDatabase* database, const KvDbObject* viewport);
   KvGsView* view() const { return m_pView; }
+  // Places the view where the viewport lies on the paper, and clips it like the viewport. So both can be picked with
+  // the same device coordinates.
+  void placeOnPaper(const KvDbViewport* viewport, const KvGeMatrix3d& paperToDevice);
 
 private: // destroyed in reverse order
   KvSmartPtr<KvRxModule> m_pModule;

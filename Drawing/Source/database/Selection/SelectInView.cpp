@@ -54,55 +54,47 @@ size_t leastPointsFor(Mode mode) {
   return mode == KvDbVisualSelection::kFence ? 2 : mode > KvDbVisualSelection::kFence ? 3 : 0;
 }
 
-void pick(KvGsView& view, const std::vector<KvGePoint2d>& at, SelectionReactor& reactor, KvGsView::SelectionMode mode) {
-  const int count = static_cast<int>(at.size());
-  if (const KvGsViewImplPtr exact = KvGsViewImpl::cast(&view); !exact.isNull())
-    return exact->select(at.data(), count, &reactor, mode);
-  std::vector<KvGsDCPoint> pixels;
-  for (const KvGePoint2d& point : at) pixels.push_back({kvRoundToLong(point.x), kvRoundToLong(point.y)});
-  view.select(pixels.data(), count, &reactor, mode);
+// What the user points at.
+struct Place {
+  std::vector<KvGePoint2d> points; // in device coordinates
+  KvGePoint3d last;
+  KvGsView::SelectionMode mode;
+};
+
+Place placeOf(const Points& picked, KvGsView::SelectionMode mode, const KvGsView& view, const KvDbDatabase* drawing) {
+  Place place{{}, {}, mode};
+  const KvGeMatrix3d toDevice = view.worldToDeviceMatrix();
+  for (const KvGePoint3d& point : picked) {
+    place.last = toDevice * point;
+    place.points.push_back(place.last.convert2d());
+  }
+  if (picked.size() == 1) {
+    const double box = drawing->getSysVar(L"PICKBOX")->getInt16();
+    const KvGePoint2d middle = place.points[0];
+    place.points = {middle - KvGeVector2d(box, box), middle + KvGeVector2d(box, box)};
+  }
+  return place;
 }
 
-SelectionReactor::ViewportsOfClipEntities clippedViewportsIn(const KvDbObjectId& space) {
+KvGePoint2d middleOf(const Place& place) {
+  KvGeExtents3d region;
+  for (const KvGePoint2d& point : place.points) region.addPoint({point, 0});
+  return (region.minPoint() + (region.maxPoint() - region.minPoint()) / 2).convert2d();
+}
+
+KvDbObjectIdArray viewportsOn(const KvDbObjectId& paper) { // the first one shows the paper
+  const KvDbObjectId layoutId = KvDbBlockTableRecordPtr(paper.safeOpenObject())->getLayoutId();
+  const KvDbLayoutPtr layout = KvDbLayout::cast(layoutId.openObject());
+  return layout.isNull() ? KvDbObjectIdArray() : layout->getViewportArray();
+}
+
+SelectionReactor::ViewportsOfClipEntities clippedViewportsOn(const KvDbObjectId& paper) {
   SelectionReactor::ViewportsOfClipEntities found;
-  const KvDbLayoutPtr layout =
-      KvDbLayout::cast(KvDbBlockTableRecordPtr(space.safeOpenObject())->getLayoutId().openObject());
-  if (layout.isNull()) return found;
-  for (const KvDbObjectId& id : layout->getViewportArray())
+  const KvDbObjectIdArray viewports = viewportsOn(paper);
+  for (const KvDbObjectId& id : viewports)
     if (const KvDbViewportPtr viewport = KvDbViewport::cast(id.openObject());
         !viewport.isNull() && viewport->isNonRectClipOn() && viewport->nonRectClipEntityId().isValid())
       found[viewport->nonRectClipEntityId()] = id;
-  return found;
-}
-
-// --- through the viewports of a layout
-
-bool contains(const KvDbViewport* viewport, const KvGeMatrix3d& toDevice, const KvGePoint2d& place) {
-  KvArray<KvInt32> counts;
-  KvArray<KvGePoint3d> outline;
-  kvdbGetViewportClipBoundary(viewport, counts, outline);
-  std::vector<KvGePoint2d> onDevice;
-  for (const KvGePoint3d& point : outline) onDevice.push_back((toDevice * point).convert2d());
-  const KvGsViewImplPtr tested = KvGsViewImpl::createObject();
-  tested->setViewportClipRegion(static_cast<int>(counts.size()), counts.getPtr(), onDevice.data());
-  return !counts.isEmpty() && tested->pointInView(place);
-}
-
-// Returns the viewports below the middle of the picked region, the topmost one first.
-KvDbObjectIdArray viewportsAt(const std::vector<KvGePoint2d>& picked, const KvDbObjectId& space,
-                              const KvGeMatrix3d& toDevice) {
-  KvDbObjectIdArray found;
-  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(space.safeOpenObject());
-  const KvDbLayoutPtr layout = KvDbLayout::cast(block->getLayoutId().openObject());
-  if (layout.isNull() || picked.empty()) return found;
-  KvGeExtents3d region;
-  for (const KvGePoint2d& point : picked) region.addPoint({point, 0});
-  const KvGePoint2d middle = (region.minPoint() + (region.maxPoint() - region.minPoint()) / 2).convert2d();
-  const KvDbObjectIdArray viewports = layout->getViewportArray();
-  for (KvUInt32 i = viewports.size(); i-- > 1;) // the first one shows the paper
-    if (const KvDbViewportPtr viewport = KvDbViewport::cast(viewports[i].openObject());
-        !viewport.isNull() && viewport->isOn() && contains(viewport, toDevice, middle))
-      found.append(viewports[i]);
   return found;
 }
 
@@ -118,6 +110,50 @@ void appendSeenThrough(const KvDbObjectId& viewport, const KvDbSelectionSet* see
     if (it->subentCount() == 0) append({it->id()}, {});
   }
 }
+
+class Picker {
+public:
+  Picker(const KvDbVisualSelection* method, const Place& place, KvUInt32 subentityMode, const KvRxObject* filter,
+         const KvDbDatabase* drawing)
+      : m_pMethod(method), m_place(place), m_subentityMode(subentityMode), m_filtering(filter, drawing) {}
+
+  // `space` is the block that the view shows.
+  void pickIn(KvGsView& view, const KvDbObjectId& space, KvDbSelectionSet* selected) {
+    const bool selectsViewports = m_subentityMode == KvDbSelectionSet::kWholeEntities && isPaper(space);
+    const auto clippedViewports =
+        selectsViewports ? clippedViewportsOn(space) : SelectionReactor::ViewportsOfClipEntities();
+    SelectionReactor reactor(selected, space, m_filtering, m_pMethod, m_subentityMode, m_place.last, clippedViewports);
+    const int count = static_cast<int>(m_place.points.size());
+    if (const KvGsViewImplPtr exact = KvGsViewImpl::cast(&view); !exact.isNull())
+      return exact->select(m_place.points.data(), count, &reactor, m_place.mode);
+    std::vector<KvGsDCPoint> pixels;
+    for (const KvGePoint2d& point : m_place.points) pixels.push_back({kvRoundToLong(point.x), kvRoundToLong(point.y)});
+    view.select(pixels.data(), count, &reactor, m_place.mode);
+  }
+
+  // Picks what the viewports at the middle of the place show, beginning with the topmost viewport.
+  void pickThroughViewports(const KvGsView& view, const KvDbObjectId& paper, KvDbSelectionSet* selected) {
+    const KvDbObjectIdArray viewports = viewportsOn(paper);
+    for (KvUInt32 i = viewports.size(); i-- > 1;) {
+      const KvDbViewportPtr viewport = KvDbViewport::cast(viewports[i].openObject());
+      if (viewport.isNull() || !viewport->isOn()) continue;
+      MemoryGsView shown(viewport->database(), viewport);
+      shown.placeOnPaper(viewport, view.worldToDeviceMatrix());
+      if (!shown.view()->pointInView(middleOf(m_place))) continue;
+      const KvDbSelectionSetPtr seen = KvDbSelectionSet::createObject(viewport->database());
+      pickIn(*shown.view(), kvdbSpaceShownIn(viewport), seen);
+      appendSeenThrough(viewports[i], seen, selected);
+    }
+  }
+
+  static bool isPaper(const KvDbObjectId& space) { return space != space.database()->getModelSpaceId(); }
+
+private:
+  const KvDbVisualSelection* const m_pMethod;
+  const Place& m_place;
+  const KvUInt32 m_subentityMode;
+  SelectionFiltering m_filtering;
+};
 
 } // namespace
 
@@ -135,32 +171,13 @@ KvDbSelectionSetPtr KvDbSelectionSet::select(const KvDbObjectId& viewportId, int
   const KvDbSelectionSetPtr selected = createObject(database);
   if (picked.size() < leastPointsFor(mode)) return selected;
 
-  const KvGeMatrix3d toDevice = view->worldToDeviceMatrix();
-  std::vector<KvGePoint2d> onDevice;
-  for (const KvGePoint3d& point : picked) onDevice.push_back((toDevice * point).convert2d());
-  if (onDevice.size() == 1) {
-    const double half = database->getSysVar(L"PICKBOX")->getInt16();
-    const KvGePoint2d middle = onDevice[0];
-    onDevice = {middle - KvGeVector2d(half, half), middle + KvGeVector2d(half, half)};
-  }
-
-  const KvDbObjectId space = kvdbSpaceShownIn(viewport);
-  const bool isPaper = space != database->getModelSpaceId();
-  SelectionFiltering filtering(filter, database);
+  const Place place = placeOf(picked, graphicsMode, *view, database);
   const auto method =
       KvRxObjectImpl<KvDbVisualSelectionImpl, KvDbVisualSelection>::createObject(viewportId, picked, mode);
-  SelectionReactor::ViewportsOfClipEntities clippedViewports;
-  if (isPaper && subentityMode == kWholeEntities) clippedViewports = clippedViewportsIn(space);
-  SelectionReactor reactor(selected, space, filtering, method, subentityMode,
-                           picked.empty() ? KvGePoint3d() : toDevice * picked.back(), clippedViewports);
-  pick(*view, onDevice, reactor, graphicsMode);
-
-  if (!(subentityMode & kThroughViewports) || selected->numEntities() > 0 || !isPaper) return selected;
-  for (const KvDbObjectId& id : viewportsAt(onDevice, space, toDevice)) {
-    const KvGeMatrix3d toModel = KvDbViewportPtr(id.safeOpenObject())->msWcsToPsWcs().inverse();
-    Points inModel;
-    for (const KvGePoint3d& point : picked) inModel.push_back(toModel * point);
-    appendSeenThrough(id, select(id, numPoints, inModel.data(), mode, subentityMode, filter), selected);
-  }
+  Picker picker(method, place, subentityMode, filter, database);
+  const KvDbObjectId space = kvdbSpaceShownIn(viewport);
+  picker.pickIn(*view, space, selected);
+  if (subentityMode & kThroughViewports && selected->numEntities() == 0 && !picked.empty() && Picker::isPaper(space))
+    picker.pickThroughViewports(*view, space, selected);
   return selected;
 }

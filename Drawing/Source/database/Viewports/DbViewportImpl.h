@@ -3,6 +3,7 @@
 
 #include "DbViewport.h"
 #include "Entities/DbEntityImpl.h"
+#include "Gs/KvGsDCRect.h"
 #include "Views/StoredCamera.h"
 #include "Views/ViInfo.h"
 #include <cmath>
@@ -47,6 +48,11 @@ public:
   // The rank by activity, starting at 1. Returns 0 if the viewport is off or not listed, and -1 if the rank exceeds
   // MAXACTVP.
   static KvInt16 statusField(const KvDbViewport* viewport);
+
+  // --- place on the device, where the matrix places the paper
+  static KvGsDCRectDouble placeOnDevice(const KvDbViewport* viewport, const KvGeMatrix3d& paperToDevice);
+  // Null if the viewport is a plain rectangle, also because the layer of its clip entity is frozen.
+  static KvDbObjectId activeClipEntity(const KvDbViewport* viewport);
 
   // --- applying an active viewport to the drawing. The viewport may be open for read.
   static void updatePaperSpaceFromViewport(KvDbViewport* overall); // no effect if null

@@ -1,27 +1,45 @@
 // What a viewport is clipped by, and what it shows as separate entities.
 #include "DbBlockTableRecord.h"
 #include "DbEntitiesModule.h"
+#include "DbLayerTableRecord.h"
 #include "DbLayout.h"
 #include "DbViewportImpl.h"
 #include "GiContextForDbDatabase.h"
 #include "Graphics/ClippingBoundaryBuilder.h"
 
-static const KvGsView* viewOfPaper(const KvDbViewport* viewport) { // null if the application does not display it
+static KvDbViewportPtr openOverallViewport(const KvDbViewport* viewport) { // null if its layout has none
   const KvDbLayoutPtr layout = KvDbLayout::cast(KvDbViewportImpl::getLayoutId(viewport).openObject());
   const KvDbObjectId overall = layout.isNull() ? KvDbObjectId() : layout->overallVportId();
-  const KvDbViewportPtr paper = KvDbViewport::cast(overall.openObject());
-  return paper.isNull() ? nullptr : paper->gsView();
+  return KvDbViewport::cast(overall.openObject());
+}
+
+KvGsDCRectDouble KvDbViewportImpl::placeOnDevice(const KvDbViewport* viewport, const KvGeMatrix3d& paperToDevice) {
+  const KvGePoint3d center = viewport->centerPoint();
+  const KvGeVector3d half(viewport->width() / 2, viewport->height() / 2, 0);
+  const KvGePoint3d min = paperToDevice * (center - half), max = paperToDevice * (center + half);
+  return {min.x, min.y, max.x, max.y};
+}
+
+KvDbObjectId KvDbViewportImpl::activeClipEntity(const KvDbViewport* viewport) {
+  const KvDbEntityPtr entity = KvDbEntity::cast(viewport->nonRectClipEntityId().openObject());
+  if (!viewport->isNonRectClipOn() || entity.isNull()) return {};
+  const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(entity->layerId().openObject());
+  const KvDbViewportPtr paper = openOverallViewport(viewport);
+  const bool isFrozen = (!layer.isNull() && layer->isFrozen()) ||
+                        (!paper.isNull() && paper->isLayerFrozenInViewport(viewport->layerId()));
+  return isFrozen ? KvDbObjectId() : entity->objectId();
 }
 
 void kvdbGetViewportClipBoundary(const KvDbViewport* viewport, KvArray<KvInt32>& counts, KvArray<KvGePoint3d>& points,
                                  const KvGiDeviation* deviation) {
-  if (viewport->isNonRectClipOn() && !viewport->nonRectClipEntityId().isErased()) {
+  if (const KvDbObjectId clipEntity = KvDbViewportImpl::activeClipEntity(viewport); !clipEntity.isNull()) {
     KvStaticRxObject<KvGiContextForDbDatabase> context;
     context.setDatabase(viewport->database(), false);
     ClippingBoundaryBuilder builder;
     builder.setContext(&context);
-    deviation ? builder.setDeviation(deviation) : builder.setView(viewOfPaper(viewport));
-    if (builder.build(viewport->nonRectClipEntityId())) {
+    const KvDbViewportPtr paper = openOverallViewport(viewport);
+    deviation ? builder.setDeviation(deviation) : builder.setView(paper.isNull() ? nullptr : paper->gsView());
+    if (builder.build(clipEntity)) {
       counts = builder.counts();
       points = builder.points();
       return;

@@ -2,7 +2,6 @@
 
 #include "DbAbstractViewportData.h"
 #include "DbDatabase.h"
-#include "DbLayerTableRecord.h"
 #include "DbLayout.h"
 #include "Graphics/ClippingBoundaryBuilder.h"
 #include "Graphics/GiFilteredContextForDbDatabase.h"
@@ -206,32 +205,21 @@ void Window::placeViews(const KvDbLayout* layout) {
 }
 
 void Window::placeViewport(KvGsLinkedView& linked, const KvDbViewport* viewport, bool scalesLinetypes) {
-  const KvGeMatrix3d toDevice = m_pPaper->worldToDeviceMatrix();
-  const KvGePoint3d center = viewport->centerPoint();
-  const KvGeVector3d half(viewport->width() / 2, viewport->height() / 2, 0);
-  const KvGePoint3d min = toDevice * (center - half), max = toDevice * (center + half);
-  linked.view->setViewport(KvGsDCRectDouble(min.x, min.y, max.x, max.y));
+  linked.view->setViewport(KvDbViewportImpl::placeOnDevice(viewport, m_pPaper->worldToDeviceMatrix()));
   const bool isScaled = scalesLinetypes && viewport->width() > 0;
   linked.view->setLinetypeScaleMultiplier(isScaled ? linked.view->fieldWidth() / viewport->width() : 1);
   clip(linked, viewport);
 }
 
-static bool isFrozen(const KvDbEntity* entity) {
-  const KvDbLayerTableRecordPtr layer = KvDbLayerTableRecord::cast(entity->layerId().openObject());
-  return !layer.isNull() && layer->isFrozen();
-}
-
 void Window::clip(KvGsLinkedView& linked, const KvDbViewport* viewport) {
   if (linked.isClipped) linked.view->removeViewportClipRegion();
   linked.isClipped = false;
-  const KvDbEntityPtr entity = KvDbEntity::cast(viewport->nonRectClipEntityId().openObject());
-  if (!viewport->isNonRectClipOn() || entity.isNull() || isFrozen(entity) ||
-      KvDbViewportPtr(m_paperViewport.safeOpenObject())->isLayerFrozenInViewport(viewport->layerId()))
-    return;
+  const KvDbObjectId clipEntity = KvDbViewportImpl::activeClipEntity(viewport);
+  if (clipEntity.isNull()) return;
   ClippingBoundaryBuilder outline;
   outline.setContext(context());
   outline.setView(m_pPaper);
-  if (!outline.build(entity->objectId())) return;
+  if (!outline.build(clipEntity)) return;
   const KvGeMatrix3d toDevice = m_pPaper->worldToDeviceMatrix();
   KvArray<KvGePoint2d> points;
   for (const KvGePoint3d& point : outline.points()) points.append((toDevice * point).convert2d());
