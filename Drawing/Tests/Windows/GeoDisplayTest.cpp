@@ -6,6 +6,7 @@
 #include "DbGeoDataMarker.h"
 #include "DbRoot/KvDbBaseGeoDataExportPE.h"
 #include "Gi/KvGiViewportDraw.h"
+#include "Gs/KvGsViewImpl.h"
 #include "OpenWindow.h"
 #include "TestLayouts.h"
 
@@ -54,6 +55,15 @@ TEST_F(GeoDisplay, marksTheLocationWhileItIsThere) {
   EXPECT_EQ(picture(), marked);
   EXPECT_EQ(location->erase(), eOk);
   EXPECT_EQ(picture(), empty);
+}
+
+TEST_F(GeoDisplay, leavesTheMarkerOutOfExtents) {
+  OpenWindow open(model);
+  const KvGsViewImplPtr view = KvGsViewImpl::cast(open.window->viewAt(0));
+  KvGeBoundBlock3d extents;
+  const KvDbGeoDataPtr location = locate();
+  open.update();
+  EXPECT_FALSE(view->viewExtents(extents));
 }
 
 TEST_F(GeoDisplay, showsMapsInTheViewportsThatWantThem) {

@@ -49,9 +49,9 @@ private:
   const KvUInt32 m_before;
 };
 
-KvSmartPtr<KvDbGeoDataChunksPE> enabledMaps() {
+KvSmartPtr<KvDbGeoDataChunksPE> mapsFor(const KvGiViewportDraw* draw) { // null if they are not wanted
   const KvSmartPtr<KvDbGeoDataChunksPE> maps = KvDbGeoData::desc()->getX(KvDbGeoDataChunksPE::desc());
-  return maps.isNull() || !maps->isEnabled() ? nullptr : maps;
+  return draw->isMeasuring() || maps.isNull() || !maps->isEnabled() ? nullptr : maps;
 }
 
 } // namespace
@@ -74,6 +74,7 @@ void KvDbGeoDataMarker::clearView() {
 KvSmartPtr<KvGsView> KvDbGeoDataMarker::getView() const { return m_pView; }
 
 void KvDbGeoDataMarker::subViewportDraw(KvGiViewportDraw* draw) const {
+  if (draw->isMeasuring()) return; // its size depends on the view, which may be about to show the extents
   const KvDbDatabasePtr drawing(draw->context()->database());
   KvDbObjectId id;
   if (kvdbGetGeoDataObjId(drawing, id) != eOk) return;
@@ -112,9 +113,9 @@ void KvDbGeoDataMarker::subViewportDraw(KvGiViewportDraw* draw) const {
 // --- maps
 
 void KvDbGeoDataChunks::subViewportDraw(KvGiViewportDraw* draw) const {
-  if (const KvSmartPtr<KvDbGeoDataChunksPE> maps = enabledMaps(); !maps.isNull()) maps->drawChunks(draw);
+  if (const KvSmartPtr<KvDbGeoDataChunksPE> maps = mapsFor(draw); !maps.isNull()) maps->drawChunks(draw);
 }
 
 void KvDbGeoDataProvidersString::subViewportDraw(KvGiViewportDraw* draw) const {
-  if (const KvSmartPtr<KvDbGeoDataChunksPE> maps = enabledMaps(); !maps.isNull()) maps->drawProvidersString(draw);
+  if (const KvSmartPtr<KvDbGeoDataChunksPE> maps = mapsFor(draw); !maps.isNull()) maps->drawProvidersString(draw);
 }
