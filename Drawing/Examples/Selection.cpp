@@ -1,4 +1,4 @@
-// Selection: a window drawn in both directions, entities of one layer, and a click on a door that is seen through a
+// Selection: a window drawn in both directions, all entities of one type, and a click on a door that is seen through a
 // viewport on the paper.
 #include "Chapters.h"
 #include "DbBlockReference.h"

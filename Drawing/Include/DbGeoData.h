@@ -8,9 +8,14 @@
 //   kvThrowIfFailed(place->updateTransformationMatrix());
 //   KvDbObjectId id;
 //   kvThrowIfFailed(place->postToDb(id));
-//   const KvGePoint3d door = place->getMatrixToLLA() * KvGePoint3d(5, 0, 0);
 //
-// The matrices are exact near the design point. A mesh of triangles can refine them, and with a module that knows
+// The matrices convert the distance from the design point, with x to the east and y to the north:
+//
+//   KvGeVector3d distance = door - place->designPoint();
+//   distance.rotateBy(place->northDirection(), KvGeVector3d::kZAxis);
+//   const KvGePoint3d doorOnEarth = place->getMatrixToLLA() * distance.asPoint();
+//
+// They are exact near the design point. A mesh of triangles can refine them, and with a module that knows
 // coordinate systems (DbGeoCoordinateSystem.h) every point can be converted exactly.
 #pragma once
 

@@ -1,5 +1,6 @@
 // The location of a drawing: its values, transformations, files, and changes of its coordinate system.
 #include "DbDictionary.h"
+#include "DbXrecord.h"
 #include "Files.h"
 #include "RealDrawings.h"
 #include "RoundTrip.h"
@@ -98,9 +99,9 @@ TEST_F(Located, turnsPointsIntoPlacesAndBack) {
                 2.742980028362413e-6, 0.3048},
                {"at the pole", KvDbGeoData::kCoordTypUnknown, KvDb::kUnitsMeters, 90,
                 kMetre / std::cos(89.975 * std::numbers::pi / 180), kMetre, 1},
-               {"grid", KvDbGeoData::kCoordTypGrid, KvDb::kUnitsMeters, 60, kMetre / 2, kMetre, 1},
+               {"grid", KvDbGeoData::kCoordTypGrid, KvDb::kUnitsMeters, 60, kMetre * 2, kMetre, 1},
                {"local", KvDbGeoData::kCoordTypLocal, KvDb::kUnitsKilometers, 0, 1000 * kMetre, 1000 * kMetre, 1000},
-               {"geographic", KvDbGeoData::kCoordTypGeographic, KvDb::kUnitsMeters, 60, 0.5, 1, 1}};
+               {"geographic", KvDbGeoData::kCoordTypGeographic, KvDb::kUnitsMeters, 60, 1, 1, 1}};
   std::mt19937 random(1);
   std::uniform_real_distribution<double> anywhere(-1000, 1000);
   for (const auto& c : cases) {
@@ -119,6 +120,25 @@ TEST_F(Located, turnsPointsIntoPlacesAndBack) {
       const KvGePoint3d point(anywhere(random), anywhere(random), anywhere(random));
       EXPECT_LT((location->getMatrixFromLLA() * (location->getMatrixToLLA() * point)).distanceTo(point), 1e-6);
     }
+  }
+}
+
+TEST_F(Located, findsAKnownPlace) {
+  // The cathedrals of Cologne and Aachen lie 61.5 km (to the west) and 18.5 km (to the south) apart.
+  const KvGePoint3d cologne(6.9583, 50.9413, 0), aachen(6.0838, 50.7747, 0);
+  for (const auto type : {KvDbGeoData::kCoordTypUnknown, KvDbGeoData::kCoordTypLocal, KvDbGeoData::kCoordTypGrid}) {
+    const KvDbGeoDataPtr location = KvDbGeoData::createObject();
+    (void)location->setCoordinateType(type);
+    (void)location->setHorizontalUnits(KvDb::kUnitsKilometers);
+    (void)location->setDesignPoint({100, 200, 0});
+    (void)location->setReferencePoint(cologne);
+    (void)location->setNorthDirectionVector({1, 0});
+    ASSERT_EQ(location->updateTransformationMatrix(), eOk);
+    KvGeVector3d offset = KvGePoint3d(100 - 18.5, 200 + 61.5, 0) - location->designPoint();
+    offset.rotateBy(location->northDirection(), KvGeVector3d::kZAxis);
+    const KvGePoint3d place = location->getMatrixToLLA() * offset.asPoint();
+    EXPECT_NEAR(place.x, aachen.x, 0.005) << type;
+    EXPECT_NEAR(place.y, aachen.y, 0.005) << type;
   }
 }
 
@@ -223,6 +243,70 @@ TEST_F(Located, readsTheOldFormOfOtherPrograms) {
   EXPECT_EQ(location->coordinateSystem().getLength(), 253);
   EXPECT_EQ(location->scaleFactor(), 0.5);
   EXPECT_EQ(location->numMeshPoints(), 1);
+}
+
+TEST_F(Located, isConvertedForOldVersions) {
+  const GeoModule module;
+  constexpr auto kUnknown = KvDbGeoData::kCoordTypUnknown, kLocal = KvDbGeoData::kCoordTypLocal,
+                 kGrid = KvDbGeoData::kCoordTypGrid;
+  constexpr int kAsSaved = -1, kNoRecord = -1, kDamaged = -2;
+  constexpr const KvChar* kSystem = L"Definition of Grid";
+  const KvGePoint3d header(12, 51, 0), other(7, 7, 0), design(1000, 0, 0);
+  const KvGePoint3d headerInGrid = GeoModule::fromEarth(header), designOnEarth = GeoModule::toEarth(design);
+  const struct {
+    const char* name;
+    int release; // of the file
+    KvDbGeoData::TypeOfCoordinates type;
+    int recordedType;
+    KvGePoint3d reference;
+    KvDbGeoData::TypeOfCoordinates expectedType;
+    const KvChar* expectedSystem;
+    KvGePoint3d expectedReference;
+    double expectedNorth; // that of the header is 0.5
+  } cases[] = {
+      {"type beside the location", 50, kUnknown, kGrid, other, kGrid, kSystem, other, 0},
+      {"local, but placed like a grid", 50, kLocal, kNoRecord, designOnEarth, kGrid, kSystem, designOnEarth, 0},
+      {"local, at the place of the header", 50, kLocal, kNoRecord, header, kLocal, L"", header, 0},
+      {"local, elsewhere", 50, kLocal, kNoRecord, other, kLocal, kSystem, other, 0},
+      {"as saved here", kAsSaved, kGrid, kNoRecord, other, kGrid, kSystem, other, 0},
+      {"old release", 44, kGrid, kNoRecord, other, kGrid, kSystem, header, 0.5},
+      {"old, place of the header", 44, kLocal, kNoRecord, headerInGrid, kLocal, kSystem, headerInGrid, 0.5},
+      {"old, elsewhere", 44, kLocal, kNoRecord, other, kLocal, L"", header, 0.5},
+      {"old, damaged record", 44, kGrid, kDamaged, other, kGrid, kSystem, other, 0},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.name);
+    const KvDbDatabasePtr drawing = services.createDatabase();
+    const KvDbGeoDataPtr location = locate(drawing);
+    ASSERT_EQ(location->setCoordinateSystem(L"Grid"), eOk);
+    (void)location->setCoordinateType(c.type);
+    (void)location->setDesignPoint(design);
+    (void)location->setReferencePoint(c.reference);
+    (void)location->setNorthDirectionVector({0, 1});
+    drawing->setLONGITUDE(header.x);
+    drawing->setLATITUDE(header.y);
+    drawing->setNORTHDIRECTION(0.5);
+    if (c.recordedType != kNoRecord) {
+      const KvResBufPtr items = KvResBuf::newRb(102, c.recordedType == kDamaged ? L"OTHER" : L"COORDINATE_TYPE");
+      items->setNext(KvResBuf::newRb(90, c.recordedType));
+      kvThrowIfFailed(location->createXrecord(L"ACAD_XREC_ROUNDTRIP")->setFromRbChain(items));
+    }
+    std::string file = fileOf(drawing, {KvDb::kDxf, KvDb::vAC21});
+    EXPECT_EQ(location->coordinateSystem(), L"Definition of Grid") << "changed by saving";
+    EXPECT_EQ(file.find("Definition of Grid"), std::string::npos) << "the old notation has only the name";
+    const std::string release = "$ACADMAINTVER\r\n 70\r\n";
+    const size_t place = file.find(release) + release.size();
+    ASSERT_GT(place, release.size());
+    if (c.release != kAsSaved) file.replace(place, file.find('\r', place) - place, std::to_string(c.release));
+
+    const KvDbGeoDataPtr read = locationOf(services.readFile(streamOf(file).get()));
+    EXPECT_EQ(read->coordinateType(), c.expectedType);
+    EXPECT_EQ(read->coordinateSystem(), c.expectedSystem);
+    EXPECT_TRUE(read->referencePoint().isEqualTo(c.expectedReference, KvGeTol(1e-9)))
+        << read->referencePoint().x << ' ' << read->referencePoint().y;
+    EXPECT_NEAR(read->northDirection(), c.expectedNorth, 1e-9);
+    EXPECT_NE(read->getMatrixToLLA(), KvGeMatrix3d()) << "not ready after loading";
+  }
 }
 
 TEST_F(Located, placesADrawingIntoAnother) {

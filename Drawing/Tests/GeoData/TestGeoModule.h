@@ -4,6 +4,7 @@
 
 #include "DbGeoData.h"
 #include "KvRxDynamicLinker.h"
+#include "KvRxModule.h"
 #include "KvRxObjectImpl.h"
 #include <map>
 #include <string>
@@ -128,7 +129,13 @@ struct GeoModule {
     }
   };
 
+  struct Module : KvRxModule {
+    void initModule() override {}
+    void uninitModule() override {}
+  };
+
   GeoModule() {
+    kvrxRegisterStaticModule("KvGeoData", &KvRxModuleImpl<Module>::createModuleObject);
     notifications.clear();
     failing.clear();
     KvDbGeoCoordinateSystem::desc()->addX(KvDbGeoCoordinateSystemPE::desc(), &systems);
@@ -137,6 +144,8 @@ struct GeoModule {
     KvDbGeoData::desc()->addX(KvDbGeoDataPE::desc(), &locations);
   }
   ~GeoModule() {
+    kvrxRegisterStaticModule("KvGeoData", nullptr);
+    kvrxDynamicLinker()->unloadModule(L"KvGeoData");
     KvDbGeoCoordinateSystem::desc()->delX(KvDbGeoCoordinateSystemPE::desc());
     KvDbGeoCompoundCoordinateSystem::desc()->delX(KvDbGeoCompoundCoordinateSystemPE::desc());
     KvDbGeoCoordinateSystemTransformer::desc()->delX(KvDbGeoCoordinateSystemTransformerPE::desc());

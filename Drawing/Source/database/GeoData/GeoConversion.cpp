@@ -28,16 +28,19 @@ void translate(KvString& text, Definition getDefinition) {
   if (KvString other; !system.isNull() && (system->*getDefinition)(other) == eOk) text = other;
 }
 
-// Reads the type that files up to AC1021 have beside the location. The record remains as it is.
-void readCoordinateType(const KvDbGeoData* location, KvInt16& type) {
+// Reads the type that files up to AC1021 have beside the location. The record remains as it is. Returns false if it is
+// damaged.
+bool readCoordinateType(const KvDbGeoData* location, KvInt16& type) {
   const KvDbDictionaryPtr entries = KvDbDictionary::cast(location->extensionDictionary().openObject());
-  const KvDbXrecordPtr record =
-      entries.isNull() ? KvDbXrecordPtr() : KvDbXrecord::cast(entries->getAt(kRoundTripRecordName, KvDb::kForRead));
-  if (record.isNull()) return;
-  const KvResBufPtr key = record->rbChain(location->database());
+  const KvDbObjectPtr entry = entries.isNull() ? KvDbObjectPtr() : entries->getAt(kRoundTripRecordName, KvDb::kForRead);
+  if (entry.isNull()) return true;
+  const KvDbXrecordPtr record = KvDbXrecord::cast(entry);
+  const KvResBufPtr key = record.isNull() ? KvResBufPtr() : record->rbChain(location->database());
   const KvResBufPtr value = key.isNull() ? KvResBufPtr() : key->next();
-  if (!value.isNull() && key->restype() == 102 && key->getString() == L"COORDINATE_TYPE" && value->restype() == 90)
-    type = static_cast<KvInt16>(value->getInt32());
+  if (value.isNull() || key->restype() != 102 || key->getString() != L"COORDINATE_TYPE" || value->restype() != 90)
+    return false;
+  type = static_cast<KvInt16>(value->getInt32());
+  return true;
 }
 
 // Files of some programs store the reference point of a local grid in longitude and latitude. Returns false if the
@@ -81,7 +84,7 @@ void Impl::composeForLoad(KvDbObject* location, KvDb::SaveType type, KvDb::DwgVe
 void Impl::composeWithModule(KvDbGeoData* location, KvDb::DwgVersion version) {
   location->assertWriteEnabled();
   if (version <= KvDb::vAC24) translate(m_coordinateSystem, &KvDbGeoCoordinateSystem::getDefinition);
-  if (version <= KvDb::vAC21) readCoordinateType(location, m_coordinateType);
+  if (version <= KvDb::vAC21 && !readCoordinateType(location, m_coordinateType)) return; // what to repair is unknown
   const KvDbDatabase* drawing = location->database();
   constexpr int kFirstGoodRelease = 45;
   const bool isOldRelease = version == KvDb::vAC21 && m_maintReleaseVer < kFirstGoodRelease;

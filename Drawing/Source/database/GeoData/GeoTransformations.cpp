@@ -92,6 +92,7 @@ KvResult Impl::buildGeoTransformations() {
   m_matrixLocalToLLA = m_matrixLocalFromLLA = {};
   KvGePoint3d place = m_referencePoint;
   double horizontal = 1, vertical = usable(m_verticalUnitScale);
+  bool isInDegrees = false;
   switch (m_coordinateType) {
   case KvDbGeoData::kCoordTypLocal: try { place = alignLocalGrid();
     } catch (const KvError&) {
@@ -107,11 +108,10 @@ KvResult Impl::buildGeoTransformations() {
     vertical = scales.vertical;
     break;
   }
-  default: break;
+  default: isInDegrees = true; break;
   }
-  const double cosine = cosineOfLatitude(place.y);
-  const double longitude = m_coordinateType == KvDbGeoData::kCoordTypUnknown ? 1 / cosine : cosine;
-  m_matrixToLLA.setCoordSystem(place, {longitude * horizontal, 0, 0}, {0, horizontal, 0}, {0, 0, vertical});
+  const double longitude = isInDegrees ? horizontal : horizontal / cosineOfLatitude(place.y);
+  m_matrixToLLA.setCoordSystem(place, {longitude, 0, 0}, {0, horizontal, 0}, {0, 0, vertical});
   m_matrixFromLLA = inverseOrIdentity(m_matrixToLLA);
   m_interpolator = KvGeoMeshInterpolator(m_mesh);
 
