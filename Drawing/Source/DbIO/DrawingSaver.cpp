@@ -28,6 +28,7 @@
 #include "LayerStates/XrefLayerStates.h"
 #include "Objects/Conversion.h"
 #include "OwnedIds.h"
+#include "Paging/DbPager.h"
 #include "DbSymbolTable.h"
 #include "Tables/RecordConversion.h"
 #include "Undo/AllOrNothing.h"
@@ -154,6 +155,7 @@ void KvDrawingSaver::save(KvDbDatabase* database, KvStreamBuf* stream) {
   if (KvSecurityParams protection; m_options.type == KvDb::kDwg && (database->securityParams(protection) ||
                                                                     (protection.flags & ~kEncryptionFlags) != 0))
     throw KvError(eNotImplemented); // encryption is not supported, and the file must not appear to be protected
+  const KvDbPassage passage(database);
   database->closeInput();
   std::optional<CopiesByReactors> copies(database);
   FileEvents events(FileEvents::kWriting, m_options.type, database, stream->fileName());

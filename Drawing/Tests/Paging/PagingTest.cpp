@@ -19,6 +19,12 @@ std::string objectsIn(KvDbDatabase* drawing) { // those that are still in memory
       names += kvDbGetObjectIdName(id).toUtf8() + " " + id.objectClass()->name().toUtf8() + "; ";
   return names;
 }
+int numObjectsIn(KvDbDatabase* drawing) {
+  int count = 0;
+  for (KvHandleTreeIterator it(*kvdbGetHandleTree(drawing)); !it.done(); it.next())
+    if (const KvDbObjectId id = it.getCurrentObjectId(); id.isValid() && !isOut(id)) ++count;
+  return count;
+}
 // Opens everything, which makes it a candidate. Some files have remains of objects that cannot be read.
 void openAll(KvDbDatabase* drawing) {
   for (KvHandleTreeIterator it(*kvdbGetHandleTree(drawing)); !it.done(); it.next()) try {
@@ -92,30 +98,39 @@ struct PartialPaging : Paging {
   }
 };
 
-// A host walks through a drawing, changes some lines, and keeps a tenth of it in memory.
-TEST_F(PartialPaging, aWalkNeedsOnlyAPartOfTheMemory) {
-  const char* const longer = std::getenv("KV_PAGED_LINES");
-  const int numLines = longer ? std::atoi(longer) : 5000;
-  KvDbDatabasePtr drawing = openPartially(numLines);
+// An application walks through a drawing, changes some lines, and saves it, with a tenth of it in memory.
+TEST_F(PartialPaging, aWalkAndSavingNeedOnlyAPartOfTheMemory) {
+  constexpr int kLines = 5000;
+  const KvSmartPtr<KvMemoryStream> file = streamOf(lineFile(services, kLines));
+  KvDbDatabasePtr drawing = services.readFile(file.get(), false, true);
   const std::vector<KvDbObjectId> lines = linesOf(drawing);
-  ASSERT_EQ(lines.size(), size_t(numLines));
+  ASSERT_EQ(lines.size(), size_t(kLines));
   int numIn = 0, most = 0;
-  services.pages->answer = [&](const KvDbObjectId&) { return numIn > numLines / 20 ? --numIn, eOk : eStopPaging; };
-  for (int i = 0; i < numLines; ++i) {
+  services.pages->answer = [&](const KvDbObjectId&) { return numIn > kLines / 20 ? --numIn, eOk : eStopPaging; };
+  for (int i = 0; i < kLines / 2; ++i) {
     const KvDbLinePtr line = lines[size_t(i)].safeOpenObject(i % 7 ? KvDb::kForRead : KvDb::kForWrite);
     if (i % 7 == 0) line->setStartPoint({-1, double(i), 0});
     most = std::max(most, ++numIn);
     if (i % 100 == 0) drawing->pageObjects();
   }
-  EXPECT_LT(most, numLines / 10);
-  EXPECT_GT(services.pages->nextKey, numLines / 10); // changed lines
-  EXPECT_TRUE(lines[1].objectLeftOnDisk());          // an unchanged one
-  const std::string file = fileOf(drawing, {KvDb::kDwg});
+  EXPECT_LT(most, kLines / 10);
+  EXPECT_TRUE(lines[0]->flags(kObjectPageOnDisk) && lines[1].objectLeftOnDisk());
+
+  services.pages->answer = nullptr;
+  drawing->pageObjects();
+  services.pages->onWrite = [&, written = 0]() mutable {
+    if (++written % 100 == 0) most = std::max(most, numObjectsIn(drawing));
+    return true;
+  };
+  drawing->save(file.get());
+  EXPECT_LT(most, kLines / 10);
+  EXPECT_GT(services.pages->nextKey, kLines);
   services.pages = nullptr;
-  drawing = services.readFile(streamOf(file).get());
+  file->rewind();
+  drawing = services.readFile(file.get());
   for (int i = 0; const KvDbObjectId& id : linesOf(drawing)) {
     const KvDbLinePtr line = id.safeOpenObject();
-    ASSERT_TRUE(line->endPoint().x == i && line->startPoint().x == (i % 7 ? 0 : -1)) << i;
+    ASSERT_TRUE(line->endPoint().x == i && line->startPoint().x == (i % 7 || i >= kLines / 2 ? 0 : -1)) << i;
     ++i;
   }
 }
@@ -184,6 +199,72 @@ TEST_F(Paging, theControllerDecidesAndOpenObjectsStay) {
   services.pages = nullptr;
   const KvDbDatabasePtr plain = services.createDatabase();
   EXPECT_FALSE(plain->pageObjects() || plain->enqueuePaging(plain->getLayerZeroId()));
+  EXPECT_EQ(errorCodeOf([&] { drawing->enqueuePaging(plain->getLayerZeroId()); }), eDifferentDatabase);
+  EXPECT_EQ(errorCodeOf([&] { drawing->enqueuePaging(KvDbObjectId()); }), eNullObjectId);
+}
+
+// Without pages, only unchanged objects can leave.
+TEST_F(PartialPaging, theControllerIsAskedOnlyForObjectsThatCanLeave) {
+  services.pages->type = KvDb::kUnload;
+  const KvDbDatabasePtr drawing = openPartially(10);
+  const std::vector<KvDbObjectId> lines = linesOf(drawing);
+  for (const KvDbObjectId& id : lines) id.safeOpenObject();
+  KvDbLinePtr(lines[4].safeOpenObject(KvDb::kForWrite))->setThickness(1);
+  drawing->pageObjects();
+  const std::vector<KvDbObjectId>& asked = services.pages->asked;
+  EXPECT_EQ(std::ranges::count_if(lines, isOut), 9);
+  EXPECT_EQ(std::ranges::count(asked, lines[4]), 0);
+}
+
+TEST_F(PartialPaging, closingMakesNoCandidatesIfTheApplicationNamesThem) {
+  for (const int type : {KvDb::kPage | KvDb::kPageOnRequest, KvDb::kUnload | KvDb::kPageOnRequest}) {
+    services.pages = PagesInMemory::create(type);
+    const KvDbDatabasePtr drawing = openPartially(10);
+    const std::vector<KvDbObjectId> lines = linesOf(drawing);
+    for (const KvDbObjectId& id : lines) id.safeOpenObject();
+    drawing->pageObjects();
+    EXPECT_EQ(std::ranges::count_if(lines, isOut), type & KvDb::kUnload ? 10 : 0);
+  }
+}
+
+// --- objects that fail
+
+class Fragile : public KvDbObject {
+public:
+  KV_DECLARE_MEMBERS(Fragile);
+  KvResult dwgInFields(KvDbDwgFiler* filer) override {
+    if (failsToRead) throw KvError(L"not now");
+    return KvDbObject::dwgInFields(filer);
+  }
+  void dwgOutFields(KvDbDwgFiler* filer) const override {
+    if (failsToWrite) throw KvError(L"not now");
+    KvDbObject::dwgOutFields(filer);
+  }
+  static inline bool failsToRead = false, failsToWrite = false;
+};
+KV_CONS_DEFINE_MEMBERS(Fragile, KvDbObject, KvDbNewObject<Fragile>);
+
+TEST_F(Paging, anObjectThatFailsKeepsItsDataAndDoesNotStopTheOthers) {
+  Fragile::rxInit();
+  KvDbDatabasePtr drawing = services.createDatabase();
+  drawing->pageObjects();
+  const KvDbObjectId fragile = drawing->addKvDbObject(Fragile::createObject());
+  const KvDbObjectId layer = drawing->getLayerZeroId();
+  layer.safeOpenObject();
+  Fragile::failsToWrite = true;
+  EXPECT_THROW(drawing->pageObjects(), KvError);
+  EXPECT_FALSE(isOut(layer));
+  EXPECT_THROW(drawing->pageObjects(), KvError);
+  EXPECT_TRUE(isOut(layer) && !isOut(fragile));
+  Fragile::failsToWrite = false;
+  drawing->pageObjects();
+  ASSERT_TRUE(isOut(fragile));
+  Fragile::failsToRead = true; // after its page has been read, which happens only once
+  EXPECT_THROW(fragile.openObject(), KvError);
+  Fragile::failsToRead = false;
+  EXPECT_EQ(fragile.safeOpenObject()->isA(), Fragile::desc());
+  drawing.release();
+  Fragile::rxUninit();
 }
 
 } // namespace

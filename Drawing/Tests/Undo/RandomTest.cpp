@@ -88,6 +88,7 @@ struct BadTransactionReactor : KvStaticRxObject<KvDbTransactionReactor> {
 };
 
 // With pages, everything that nobody has open leaves memory between two steps, unless the controller is full or fails.
+// With odd numbers, objects also leave memory during the steps.
 class RandomWork : public UndoHost, public testing::WithParamInterface<std::tuple<int, bool, size_t, bool>> {
 protected:
   RandomWork() {
@@ -95,6 +96,7 @@ protected:
     if (std::get<3>(GetParam())) services.pages = PagesInMemory::create();
     createDrawing(limit);
     KvDbDrawingPages::of(database).initializePaging();
+    if (std::get<0>(GetParam()) % 2) passage.emplace(database, 0);
     reactor.trouble = transactionReactor.trouble = &trouble;
     Disk::onWrite = [this] { disk.hear(); };
     database->addReactor(&reactor);
@@ -112,6 +114,7 @@ protected:
   ~RandomWork() override {
     Disk::onWrite = [] {};
     held.clear();
+    passage.reset();
     database->removeReactor(&reactor);
     database->removeTransactionReactor(&transactionReactor);
     database.release();
@@ -440,6 +443,7 @@ protected:
   Troublemaker trouble, disk; // of reactors, and of a disk that is full
   BadReactor reactor;
   BadTransactionReactor transactionReactor;
+  std::optional<KvDbPassage> passage;
   KvDbObjectId ids[kIds], entities[kEntities], layers[kEntities];
   size_t numIds = 0; // of objects that have been created, also if undo took them back
   std::vector<KvDbObjectPtr> held;

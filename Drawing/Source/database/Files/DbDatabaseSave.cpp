@@ -7,6 +7,7 @@
 #include "KvRxSystemServices.h"
 #include "KvStreamBuf.h"
 #include "KvToolKit.h"
+#include "Paging/DbPager.h"
 
 namespace {
 
@@ -75,6 +76,7 @@ bool saveInPlace(KvDbDatabase* database, KvStreamBuf* stream, bool savePreview) 
 }
 
 template<class Write> void saveBy(KvDbDatabase* database, Write write) {
+  const KvDbPassage passage(database);
   try {
     database->closeInput();
     write();

@@ -46,7 +46,8 @@ void KvDbFilerController::closeInput() {
   if (!state || !state->filerController()) return;
   const KvSmartPtr<KvDbFilerController> kept(this);
   const KvDbDerivedWrite derived(drawing);
-  KvDbDrawingPages::of(drawing).bringBackUnloaded();
+  const KvDbPassage passage(drawing);
+  KvDbDrawingPages::of(drawing).readFromFile();
   endDbLoading();
   const KvDbBlockTablePtr table = drawing->getBlockTableId().safeOpenObject();
   // In a partially loaded drawing the user has already seen the names, and new blocks have no kReferencedMark.

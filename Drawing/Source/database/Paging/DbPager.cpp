@@ -5,6 +5,7 @@
 #include "DbCopyFiler.h"
 #include "DbHostAppServices.h"
 #include "DbRoot/KvHandleTree.h"
+#include "KvScopedValue.h"
 #include "PageResolvers.h"
 
 namespace {
@@ -26,6 +27,17 @@ public:
       stream().putBytes(bytes, n);
     }
     rewind();
+  }
+  KvSmartPtr<KvStreamBuf> copyOfPage() {
+    rewind();
+    std::vector<KvUInt8> bytes(stream().length());
+    const auto size = static_cast<KvUInt32>(bytes.size());
+    stream().getBytes(bytes.data(), size);
+    const KvSmartPtr<KvMemoryStream> copy = KvMemoryStream::createNew();
+    copy->putBytes(&size, sizeof size);
+    copy->putBytes(bytes.data(), size);
+    copy->rewind();
+    return KvSmartPtr<KvStreamBuf>(copy.get());
   }
 };
 
@@ -108,11 +120,8 @@ void KvDbPager::dequeue(KvDbStub* id) {
 // the queue.
 void KvDbPager::pageObjects() {
   const KvMutexAutoLock lock(m_mutex);
-  if (m_pNext) return; // called by the controller
-  const struct End {
-    KvDbStub*& next;
-    ~End() { next = nullptr; }
-  } end{m_pNext};
+  if (m_isPaging) return; // called by the controller
+  const KvScopedValue paging(m_isPaging, true);
   m_pNext = nodeOf(m_pRoot)->next;
   for (size_t left = m_length; left && m_pNext != m_pRoot; --left) {
     KvDbStub* const id = m_pNext;
@@ -121,24 +130,33 @@ void KvDbPager::pageObjects() {
   }
 }
 
+KvDbPager::Place KvDbPager::placeFor(KvDbStubExt* id) const {
+  if (id->flags(kErasedPermanently | kResolverMask) || !id->getObjectPtr()) return kNone;
+  const auto* object = static_cast<const KvDbObject*>(id->getObjectPtr());
+  if (!KvDbObjectImpl::canLeaveMemory(id) || isLoadedXref(object)) return kNone;
+  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  const Node* node = nodeOf(id);
+  const bool isInFile = node && node->offset && id->flags(kObjectSameOnDisk) && !impl->isDiffSaved() &&
+                        !impl->hasTransientReactors() && KvDbDatabaseState::getImpl(m_pDatabase)->filerController();
+  // An object that passes through memory is needed again after the file has been closed.
+  if (isInFile && allows(KvDb::kUnload) && !m_pPassage) return kFile;
+  return allows(KvDb::kPage) ? kPage : kNone;
+}
+
 KvResult KvDbPager::pageObject(KvDbStubExt* id) {
   if (id->flags(kErasedPermanently | kResolverMask) || !id->getObjectPtr()) return dequeue(id), eOk;
-  if (!KvDbObjectImpl::canLeaveMemory(id)) return eNotOpenForNotify;
+  if (placeFor(id) == kNone) return eOk;
   if (const KvResult refused = m_pController->subPage(KvDbObjectId(id)); refused != eOk) return refused;
-  if (id->flags(kResolverMask) || !nodeOf(id) || !KvDbObjectImpl::canLeaveMemory(id)) return eOk; // it has been opened
-  auto* const object = static_cast<KvDbObject*>(id->getObjectPtr());
-  if (isLoadedXref(object)) return eOk;
+  const Place place = placeFor(id); // the controller may have opened it
+  if (place == kNone) return eOk;
 
-  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  const KvUInt32 offset = nodeOf(id)->offset;
-  const bool isInFile = offset && id->flags(kObjectSameOnDisk) && !impl->isDiffSaved() &&
-                        !impl->hasTransientReactors() && KvDbDatabaseState::getImpl(m_pDatabase)->filerController();
+  auto* const object = static_cast<KvDbObject*>(id->getObjectPtr());
   KvInt64 key = 0;
-  if (allows(KvDb::kUnload) && isInFile) {
-    const KvRxObjectPtr resolver = KvObjUnloadResolver::createObject(object, offset);
+  if (place == kFile) {
+    const KvRxObjectPtr resolver = KvObjUnloadResolver::createObject(object, nodeOf(id)->offset);
     id->setFlags(kObjectLeftOnDisk, kObjectLeftOnDisk | kObjectSameOnDisk | kComposedMark);
     id->setObject(resolver);
-  } else if (allows(KvDb::kPage) && pageOut(object, key)) {
+  } else if (pageOut(object, key)) {
     const KvRxObjectPtr resolver = KvObjPageResolver::createObject(object, key);
     id->setFlags(kObjectPageOnDisk, kObjectPageOnDisk);
     id->setObject(resolver);
@@ -158,40 +176,64 @@ bool KvDbPager::pageOut(KvDbObject* object, KvInt64& key) {
   } reading{impl};
   impl->setOpenMode(KvDb::kForRead);
   Writer::Filer& filer = m_pWriter->filer;
-  filer.begin();
-  filer.wrAddress(object->isA());
-  filer.wrInt32(static_cast<KvInt32>(impl->lastingFlags()));
-  object->dwgOut(&filer);
-  return m_pController->write(key, filer.end());
+  try {
+    filer.begin();
+    filer.wrAddress(object->isA());
+    filer.wrInt32(static_cast<KvInt32>(impl->lastingFlags()));
+    object->dwgOut(&filer);
+    return m_pController->write(key, filer.end());
+  } catch (...) {
+    enqueue(impl->objectId()); // at the end, so that the next call gets to the objects behind it
+    throw;
+  }
+}
+
+// Objects that cannot leave remain in the queue.
+void KvDbPager::makeRoom() {
+  const KvMutexAutoLock lock(m_mutex);
+  if (!m_pPassage || m_isPaging) return; // writing a page may open another object
+  const KvScopedValue paging(m_isPaging, true);
+  while (m_arrived.size() > m_pPassage->m_numKept) {
+    auto* const id = static_cast<KvDbStubExt*>(m_arrived.front());
+    m_arrived.pop_front();
+    try {
+      (void)pageObject(id);
+    } catch (...) { // the work that needs the room can continue without it
+    }
+  }
 }
 
 // --- back in memory
 
 KvDbObjectPtr KvDbPager::pageIn(KvDbStubExt* id, KvInt64 key) {
   const KvMutexAutoLock lock(m_mutex);
-  const KvSmartPtr<KvStreamBuf> page = m_pController->read(key);
+  const auto unread = m_unread.extract(key);
+  const KvSmartPtr<KvStreamBuf> page = unread.empty() ? m_pController->read(key) : unread.mapped();
   if (page.isNull()) throw KvError(eNotAvailable);
   PageReader reader(m_pDatabase, page);
   const auto* cls = static_cast<const KvRxClass*>(reader.rdAddress());
   const auto lastingFlags = static_cast<KvUInt32>(reader.rdInt32());
-  KvDbObjectPtr object = cls->create();
-  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  impl->setBeingRead();
   const KvRxObjectPtr resolver = id->getObjectPtr();
-  id->setFlags(kObjectLoading, kObjectLoading | kObjectPageOnDisk);
-  id->setObject(object);
-  id->prepareObject(object);
+  KvDbObjectPtr object;
   try {
+    object = cls->create();
+    KvDbSystemInternals::getImpl(object)->setBeingRead();
+    id->setFlags(kObjectLoading, kObjectLoading | kObjectPageOnDisk);
+    id->setObject(object);
+    id->prepareObject(object);
     kvThrowIfFailed(object->dwgIn(&reader));
   } catch (...) {
-    KvDbStubExt::dismissObject(object);
+    if (!object.isNull()) KvDbStubExt::dismissObject(object);
     id->setFlags(kObjectPageOnDisk, kObjectLoading | kObjectPageOnDisk);
     id->setObject(resolver);
+    m_unread.emplace(key, reader.copyOfPage()); // the controller may no longer have it
     throw;
   }
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   impl->setOpenMode(KvDb::kNotOpen);
   impl->restoreLastingFlags(lastingFlags);
   id->setFlags(0, kObjectLoading);
+  arrived(id);
   return object;
 }
 
@@ -230,8 +272,10 @@ void KvDbDrawingPages::finalizePaging() {
 }
 
 bool KvDbDrawingPages::attachUnloadingData(const KvDbObjectId& id, KvUInt32 offset) {
-  if (m_pPager) m_pPager->enqueue(id, offset);
-  return isPagingSupported();
+  if (!m_pPager) return false;
+  if (m_pPager->allows(KvDb::kUnload)) m_pPager->enqueue(id, offset);
+  m_pPager->arrived(id);
+  return true;
 }
 
 bool KvDbDrawingPages::enqueuePagingOnClose(const KvDbObjectId& id) {
@@ -239,23 +283,34 @@ bool KvDbDrawingPages::enqueuePagingOnClose(const KvDbObjectId& id) {
   return isPagingSupported();
 }
 
-bool KvDbDrawingPages::pageObjects() {
+// Several threads may use objects without opening them again, and loading completes objects after they are closed.
+bool KvDbDrawingPages::canPage() const {
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(drawing());
-  // Several threads may use objects without opening them again, and loading completes objects after they are closed.
-  if (m_pPager && state->multiThreadedMode() == KvDb::kSTMode && !state->isDatabaseLoading()) m_pPager->pageObjects();
+  return m_pPager && state->multiThreadedMode() == KvDb::kSTMode && !state->isDatabaseLoading();
+}
+
+bool KvDbDrawingPages::pageObjects() {
+  if (canPage()) m_pPager->pageObjects();
   return isPagingSupported();
 }
 
 KvDbObjectPtr KvDbDrawingPages::pageIn(const KvDbObjectId& id, KvInt64 key) {
   if (!m_pPager) throw KvError(eNotAvailable);
+  if (canPage()) m_pPager->makeRoom();
   return m_pPager->pageIn(id.operator->(), key);
 }
 
-void KvDbDrawingPages::bringBackUnloaded() {
-  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing())->handleTree()); m_pPager && !it.done(); it.next())
-    if (const KvDbObjectId id = it.getCurrentObjectId();
-        id.objectLeftOnDisk() && dynamic_cast<KvObjUnloadResolver*>(id->getObjectPtr()))
-      KvDbObject::cast(id->getObjectPtr());
+void KvDbDrawingPages::readFromFile() {
+  if (!m_pPager) return;
+  const bool canLeave = m_pPager->allows(KvDb::kPage);
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing())->handleTree()); !it.done(); it.next()) {
+    const KvDbObjectId id = it.getCurrentObjectId();
+    if (!id.objectLeftOnDisk()) continue;
+    const bool wasUnloaded = dynamic_cast<KvObjUnloadResolver*>(id->getObjectPtr());
+    if (!wasUnloaded && !(canLeave && id->flags(kOwnedMark))) continue;
+    KvDbObject::cast(id->getObjectPtr());
+    if (canPage()) m_pPager->makeRoom();
+  }
 }
 
 void KvDbDrawingPages::bringBackPages() {
@@ -264,7 +319,25 @@ void KvDbDrawingPages::bringBackPages() {
       KvDbObject::cast(id->getObjectPtr());
 }
 
+// --- passages
+
+KvDbPassage::KvDbPassage(const KvDbDatabase* database, size_t numKept)
+    : m_pPager(KvDbDrawingPages::of(database).m_pPager.get()), m_numKept(numKept),
+      m_pOuter(m_pPager ? std::exchange(m_pPager->m_pPassage, this) : nullptr) {}
+
+KvDbPassage::~KvDbPassage() {
+  if (!m_pPager) return;
+  m_pPager->m_pPassage = m_pOuter;
+  if (!m_pOuter) m_pPager->m_arrived.clear();
+}
+
 // --- for applications
 
 bool KvDbDatabase::pageObjects() { return KvDbDrawingPages::of(this).pageObjects(); }
-bool KvDbDatabase::enqueuePaging(const KvDbObjectId& id) { return KvDbDrawingPages::of(this).enqueuePaging(id); }
+bool KvDbDatabase::enqueuePaging(const KvDbObjectId& id) {
+  KvDbDrawingPages& pages = KvDbDrawingPages::of(this);
+  if (!pages.isPagingSupported()) return false;
+  if (id.isNull()) throw KvError(eNullObjectId);
+  if (id.originalDatabase() != this) throw KvError(eDifferentDatabase);
+  return pages.enqueuePagingOnClose(id);
+}

@@ -9,11 +9,32 @@
 #include "DbPageController.h"
 #include "KvBlocks.h"
 #include "KvThreads.h"
+#include <deque>
+#include <map>
 #include <memory>
 
 class KvDbObject;
 class KvDbObjectImpl;
+class KvDbPager;
 class KvDbStubExt;
+
+// While an object of this class exists, the objects that come into memory leave it again when others follow. For work
+// that needs every object, such as saving: it must not need memory for the whole drawing. Does nothing while paging is
+// off, or if the application's controller has no pages.
+class KvDbPassage {
+public:
+  static constexpr size_t kNumKept = 256; // recent objects, which may be needed again soon
+  explicit KvDbPassage(const KvDbDatabase* database, size_t numKept = kNumKept);
+  ~KvDbPassage();
+  KvDbPassage(const KvDbPassage&) = delete;
+  KvDbPassage& operator=(const KvDbPassage&) = delete;
+
+private:
+  friend KvDbPager;
+  KvDbPager* const m_pPager;
+  const size_t m_numKept;
+  KvDbPassage* const m_pOuter;
+};
 
 class KvDbPager {
 public:
@@ -27,7 +48,14 @@ public:
   void pageObjects();
   KvSmartPtr<KvDbObject> pageIn(KvDbStubExt* id, KvInt64 key); // throws if the page cannot be read
 
+  // --- passages
+  void arrived(KvDbStub* id) {
+    if (m_pPassage) m_arrived.push_back(id);
+  }
+  void makeRoom();
+
 private:
+  friend KvDbPassage;
   struct Node {
     KV_BLOCK_OPERATORS();
     KvDbStub *previous = nullptr, *next = nullptr;
@@ -37,6 +65,8 @@ private:
   void unlink(Node* node);
   void dequeue(KvDbStub* id);
 
+  enum Place { kNone, kFile, kPage };
+  Place placeFor(KvDbStubExt* id) const; // kNone if the object must stay in memory
   KvResult pageObject(KvDbStubExt* id);
   bool pageOut(KvDbObject* object, KvInt64& key);
 
@@ -46,6 +76,10 @@ private:
   KvDbStub* const m_pRoot;     // the stub of the database: both ends of the queue
   KvDbStub* m_pNext = nullptr; // the next object that the running pageObjects looks at
   size_t m_length = 0;
+  bool m_isPaging = false;                             // objects are leaving memory
+  std::map<KvInt64, KvSmartPtr<KvStreamBuf>> m_unread; // pages whose objects could not be restored
+  KvDbPassage* m_pPassage = nullptr;
+  std::deque<KvDbStub*> m_arrived; // since the passage began
   struct Writer;
   const std::unique_ptr<Writer> m_pWriter; // kept, because creating its stream for each object would take time
   KvMutex m_mutex;
@@ -61,15 +95,15 @@ public:
   // These do nothing and return false while paging is off.
   bool attachUnloadingData(const KvDbObjectId& id, KvUInt32 offset); // for an object that has been read from the file
   bool enqueuePagingOnClose(const KvDbObjectId& id);
-  bool enqueuePaging(const KvDbObjectId& id) { return enqueuePagingOnClose(id); }
   bool pageObjects();
 
   KvSmartPtr<KvDbObject> pageIn(const KvDbObjectId& id, KvInt64 key);
-  // Bring back what is out of memory: before the file of the drawing is closed, or before several threads use the
-  // drawing. If an object cannot be read, these throw, and can be called again.
-  void bringBackUnloaded();
-  void bringBackPages();
+  // If an object cannot be read, these throw, and can be called again.
+  void readFromFile();   // before the file is closed: what was unloaded and, if it can leave again, the rest
+  void bringBackPages(); // before several threads use the drawing
 
 private:
+  friend KvDbPassage;
+  bool canPage() const;
   std::unique_ptr<KvDbPager> m_pPager;
 };
