@@ -17,8 +17,8 @@ public:
 
   // Iterates over the entities that a filter accepts. Uses the index of the block for this class of filter if it is up
   // to date (DbIndexFilterManager.h), otherwise looks at all entities first. Returns null if the filter cannot be used:
-  // a KvDbLayerFilter whose layers do not all exist, and every KvDbSpatialFilter. Throws eNullObject if an argument is
-  // null.
+  // a KvDbLayerFilter whose layers do not all exist, every KvDbSpatialFilter, and a filter without an index class.
+  // Throws eNullObject if an argument is null.
   static KvSmartPtr<KvDbBlockIterator> newFilteredIterator(const KvDbBlockTableRecord* block, const KvDbFilter* filter);
   // The same for a list of filters. Returns null for more than one, which cannot be combined. Throws eInvalidInput if
   // the list is empty.

@@ -4,7 +4,8 @@
 //   clip->setDefinition({{0, 0}, {4, 3}}, KvGeVector3d::kZAxis);
 //   KvDbIndexFilterManager::addFilter(house, clip);
 //
-// They are stored in the extension dictionary of their owner, which must be open for write to add or remove one.
+// They are stored in the extension dictionary of their owner, which must be open for write to add or remove one. An
+// index or filter has only one owner: adding it to a second one throws eAlreadyInDb. Add a clone() instead.
 #pragma once
 
 #include "DbFilter.h"

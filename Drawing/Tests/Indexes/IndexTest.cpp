@@ -8,6 +8,7 @@
 #include "DbLayerFilter.h"
 #include "DbLayerIndex.h"
 #include "DbLayerTableRecord.h"
+#include "DbObjectOverrule.h"
 #include "DbSpatialFilter.h"
 #include "RealDrawings.h"
 #include "TestReferences.h"
@@ -138,8 +139,16 @@ TEST_F(Indexes, areKeptInTheDictionariesOfTheirOwners) {
     EXPECT_TRUE(filters->isTreatElementsAsHard());
     EXPECT_EQ(filters->getAt(L"SPATIAL"), clip->objectId());
   }
+  const KvDbBlockReferencePtr other = place(door);
+  EXPECT_EQ(errorCodeOf([&] { Manager::addFilter(other, clip); }), eAlreadyInDb);
+  EXPECT_TRUE(other->extensionDictionary().isNull());
+  Manager::addFilter(other, KvDbSpatialFilterPtr(clip->clone()));
+  Manager::addFilter(reference, walls); // it is already there
+  EXPECT_EQ(Manager::numFilters(reference), 2);
+
   Manager::removeFilter(reference, KvDbSpatialFilter::desc());
   EXPECT_EQ(Manager::numFilters(reference), 1);
+  EXPECT_EQ(Manager::numFilters(other), 1);
   Manager::removeFilter(reference, KvDbLayerFilter::desc());
   EXPECT_TRUE(reference->extensionDictionary().isNull());
 }
@@ -199,6 +208,97 @@ TEST_F(Indexes, thatWereUpToDateInTheFileReceiveTheChangesSince) {
   const KvSmartPtr<OwnIndex> index = Manager::getIndex(model, OwnIndex::desc());
   EXPECT_FALSE(index->isFull);
   EXPECT_EQ(index->changed, Ids{same});
+}
+
+TEST_F(Indexes, doNotReceiveWhatASaveChangesAndRestores) {
+  const KvDbObjectId wall = add(L"Walls");
+  KvCmTransparency half; // older versions cannot store it
+  half.setAlpha(128);
+  EXPECT_EQ(openAs<KvDbEntity>(wall)->setTransparency(half), eOk);
+  const KvSmartPtr<OwnIndex> index = addOwnIndex();
+  database->setINDEXCTL(1);
+  database->setIndexingMode(2);
+  Manager::updateIndexes(database);
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) (void)fileOf(database, {type, KvDb::vAC15});
+  const KvDbIndexPtr layerIndex = Manager::getIndex(space(), KvDbLayerIndex::desc());
+  EXPECT_FALSE(layerIndex->newIterator(filterFor({L"Walls"})).isNull());
+  Manager::updateIndexes(database);
+  EXPECT_FALSE(index->isFull);
+  EXPECT_EQ(index->changed, Ids());
+}
+
+TEST_F(Indexes, thatUndoBringsBackAreUpdated) {
+  const KvDbObjectId wall = add(L"Walls");
+  database->setINDEXCTL(1);
+  Manager::updateIndexes(database);
+  database->startUndoRecord();
+  database->setINDEXCTL(0);
+  Manager::updateIndexes(database);
+  database->undo();
+  EXPECT_EQ(openAs<KvDbEntity>(wall)->setLayer(L"Doors"), eOk);
+  Manager::updateIndexes(database);
+  EXPECT_EQ(walk(space(), filterFor({L"Walls"})), Ids());
+}
+
+TEST_F(Indexes, canBeUpdatedDuringAnIteration) {
+  const KvDbObjectId first = add(L"Walls"), second = add(L"Walls");
+  database->setINDEXCTL(1);
+  Manager::updateIndexes(database);
+  const KvDbBlockIteratorPtr it = KvDbBlockIterator::newFilteredIterator(space(), filterFor({L"Walls"}));
+  EXPECT_EQ(it->currentId(), first);
+  EXPECT_EQ(openAs<KvDbEntity>(first)->setLayer(L"Doors"), eOk);
+  Manager::updateIndexes(database);
+  EXPECT_EQ(it->nextId(), second);
+  EXPECT_TRUE(it->nextId().isNull());
+}
+
+TEST_F(Indexes, surviveReactorsThatReplaceAnEntity) {
+  struct Replacing : KvStaticRxObject<KvDbDatabaseReactor> {
+    void objectModified(const KvDbDatabase*, const KvDbObject* object) override {
+      if (std::exchange(isDone, true)) return;
+      const KvDbLinePtr heir = KvDbLine::createObject();
+      KvDbObjectPtr(object->objectId().safeOpenObject(KvDb::kForWrite))->handOverTo(heir);
+      EXPECT_EQ(heir->setLayer(L"Doors"), eOk);
+    }
+    bool isDone = false;
+  } replacing;
+  const KvDbObjectId wall = add(L"Walls");
+  database->setINDEXCTL(1);
+  Manager::updateIndexes(database);
+  database->addReactor(&replacing);
+  openAs<KvDbLine>(wall)->setEndPoint({5, 5, 0});
+  database->removeReactor(&replacing);
+  EXPECT_TRUE(replacing.isDone);
+  EXPECT_EQ(walk(space(), filterFor({L"Doors"})), Ids{wall});
+}
+
+namespace {
+
+class UnusableFilter : public KvDbLayerFilter {
+public:
+  KvRxClass* indexClass() const override { return nullptr; }
+};
+
+} // namespace
+
+TEST_F(Indexes, areNotMadeForFiltersThatCannotBeUsed) {
+  struct Counter : KvStaticRxObject<KvDbObjectOverrule> {
+    bool isApplicable(const KvRxObject*) const override { return true; }
+    KvResult open(KvDbObject* object, KvDb::OpenMode mode) override {
+      ++numOpened;
+      return KvDbObjectOverrule::open(object, mode);
+    }
+    int numOpened = 0;
+  } counter;
+  add(L"Walls");
+  KvRxOverrule::addOverrule(KvDbLine::desc(), &counter, KvRx::kObjectOverrule);
+  KvRxOverrule::s_bIsOverruling = true;
+  EXPECT_TRUE(KvDbBlockIterator::newFilteredIterator(space(), filterFor({L"Cellar"})).isNull());
+  KvRxOverrule::s_bIsOverruling = false;
+  KvRxOverrule::removeOverrule(KvDbLine::desc(), &counter, KvRx::kObjectOverrule);
+  EXPECT_EQ(counter.numOpened, 0);
+  KvStaticRxObject<UnusableFilter> unusable;
+  EXPECT_TRUE(KvDbBlockIterator::newFilteredIterator(space(), &unusable).isNull());
 }
 
 namespace {

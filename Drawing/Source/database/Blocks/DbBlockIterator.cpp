@@ -4,6 +4,7 @@
 #include "DbBlockTableRecord.h"
 #include "DbIndexFilterManager.h"
 #include "DbIndexUpdateData.h"
+#include "DbLayerFilter.h"
 
 KV_DEFINE_ABSTRACT_CLASS(KvDbBlockIterator, KvRxObject);
 KV_DEFINE_ABSTRACT_CLASS(KvDbFilteredBlockIterator, KvDbBlockIterator);
@@ -40,9 +41,12 @@ KvDbBlockIteratorPtr KvDbBlockIterator::newFilteredIterator(const KvDbBlockTable
                                                             const KvDbFilter* filter) {
   if (!block || !filter) throw KvError(eNullObject);
   KvRxClass* const indexClass = filter->indexClass();
+  const KvDbLayerFilterPtr layers = KvDbLayerFilter::cast(filter);
+  if (!indexClass || (!layers.isNull() && !layers->isValid(block->database()))) return nullptr;
   if (const KvDbIndexPtr index = KvDbIndexFilterManager::getIndex(block, indexClass); !index.isNull())
     if (const KvDbBlockIteratorPtr it = index->newIterator(filter); !it.isNull()) return it;
   const KvDbIndexPtr index = indexClass->create(); // for this iteration only
+  if (index.isNull()) return nullptr;
   KvDbIndexUpdateData data;
   data.m_block = block->objectId();
   index->rebuildFull(&data);

@@ -1,5 +1,6 @@
 #include "DbBlockChanges.h"
 
+#include "Database/DbDatabaseState.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbIndexFilterManager.h"
@@ -11,13 +12,16 @@ bool KvDbBlockChanges::isListing() const { return (drawing()->indexingMode() & 2
 
 void kvdbNoteChange(const KvDbObject* object) {
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  if (impl->isEntity()) KvDbBlockChanges::of(impl->database()).note(impl->objectId());
+  // A reactor may have given the id to another object, which reports its own changes.
+  if (impl->isEntity() && impl->isDBRO()) KvDbBlockChanges::of(impl->database()).note(impl->objectId());
 }
 
 void KvDbBlockChanges::note(const KvDbObjectId& entity) {
   if (m_watched.empty()) return;
   const auto found = m_watched.find(entity->owner());
   if (found == m_watched.end()) return;
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(drawing());
+  if (state->isDatabaseConverting() || state->isUndoingConversion()) return;
   Watch& watch = found->second;
   watch.lastChange = ++m_lastChange;
   if (!watch.pList) return;
@@ -32,6 +36,13 @@ bool KvDbBlockChanges::isUnchangedSince(const KvDbObjectId& block, KvInt64 chang
   return found != m_watched.end() && found->second.lastChange <= change;
 }
 
+// Undo can bring back an index from before the block was watched.
+KvDbBlockChanges::Watch& KvDbBlockChanges::watch(const KvDbObjectId& block) {
+  const auto [place, isNew] = m_watched.try_emplace(block);
+  if (isNew) place->second.lastChange = ++m_lastChange;
+  return place->second;
+}
+
 std::unique_ptr<KvDbBlockChangeIterator> KvDbBlockChanges::restartList(Watch& watch) {
   watch.listStart = m_lastChange;
   return std::exchange(watch.pList, isListing() ? std::make_unique<KvDbBlockChangeIterator>() : nullptr);
@@ -42,7 +53,7 @@ void KvDbBlockChanges::beginList(const KvDbObjectId& blockId) {
   const KvDbBlockTableRecordPtr block = blockId.safeOpenObject();
   const int count = Manager::numIndexes(block);
   if (count == 0) return;
-  restartList(m_watched[blockId]);
+  restartList(watch(blockId));
   for (int i = 0; i < count; ++i)
     if (const KvDbIndexPtr index = Manager::getIndex(block, i); !index.isNull() && index->isUptoDate())
       implOf<KvDbIndexImpl>(index)->m_lastChange = m_lastChange;
@@ -57,7 +68,7 @@ void KvDbBlockChanges::updateIndexes(const KvDbBlockTableRecord* block, KvDbInde
     m_watched.erase(id);
     return;
   }
-  Watch& watch = m_watched[id];
+  Watch& watch = this->watch(id);
   const KvInt64 listStart = watch.listStart, now = m_lastChange;
   const auto list = restartList(watch);
   if (list) {

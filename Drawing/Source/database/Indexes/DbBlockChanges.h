@@ -12,7 +12,9 @@ class KvDbBlockTableRecord;
 
 class KvDbBlockChanges : public KvDrawingPart<KvDbBlockChanges> {
 public:
-  void note(const KvDbObjectId& entity); // is called before its first change since it was opened, and when it closes
+  // Is called before the first change of an entity since it was opened, and when it closes. What a save changes for its
+  // file version does not count: it is restored afterwards.
+  void note(const KvDbObjectId& entity);
   // All changes of the drawing are numbered. Returns false if the block is not watched.
   bool isUnchangedSince(const KvDbObjectId& block, KvInt64 change) const;
 
@@ -27,6 +29,7 @@ private:
     std::unique_ptr<KvDbBlockChangeIterator> pList;
   };
   bool isListing() const;
+  Watch& watch(const KvDbObjectId& block);
   std::unique_ptr<KvDbBlockChangeIterator> restartList(Watch& watch); // returns the old list
 
   KvInt64 m_lastChange = 1;

@@ -2,14 +2,8 @@
 
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
+#include "DbIdBufferImpl.h"
 #include "KvRxObjectImpl.h"
-#include "Objects/DbObjectImpl.h"
-
-class KvDbIdBufferImpl : public KvDbObjectImpl {
-public:
-  KvDbObjectIdArray m_ids;
-  KvUInt8 m_filedByte = 0; // a byte in DWG files, which has no meaning here
-};
 
 KV_DB_DEFINE_OBJECT(KvDbIdBuffer, KvDbObject);
 

@@ -23,8 +23,11 @@ KvDbDictionaryPtr listOf(const KvDbObject* owner, const KvChar* key, KvDb::OpenM
 }
 
 void add(KvDbObject* owner, const KvChar* key, const KvChar* name, KvDbObject* element) {
-  owner->createExtensionDictionary();
   KvDbDictionaryPtr list = listOf(owner, key, KvDb::kForWrite);
+  if (!element->isErased() && !list.isNull() && list->has(element->objectId())) return;
+  if (element->isDBRO() && !element->ownerId().isNull())
+    throw KvError(eAlreadyInDb); // two owners would share its data and its end
+  owner->createExtensionDictionary();
   if (list.isNull()) {
     list = KvDbDictionary::createObject();
     list->setTreatElementsAsHard(true);
@@ -61,9 +64,9 @@ int count(const KvDbObject* owner, const KvChar* key) {
 template<class Element> void remove(KvDbObject* owner, const KvChar* key, const KvRxClass* cls) {
   const KvSmartPtr<Element> element = find<Element>(owner, key, cls, KvDb::kForWrite);
   if (element.isNull()) return;
+  kvThrowIfFailed(element->erase());
   KvDbDictionaryPtr list = listOf(owner, key, KvDb::kForWrite);
   list->remove(element->objectId()); // it would remove it by itself only when the element closes
-  kvThrowIfFailed(element->erase());
   if (list->numEntries() > 0) return;
   kvThrowIfFailed(list->erase());
   list.release(); // so that the extension dictionary is empty

@@ -9,6 +9,7 @@
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
 #include "DbIdBuffer.h"
+#include "DbIdBufferImpl.h"
 #include "DbIndexImpl.h"
 #include "DbLayerFilter.h"
 #include "DbLayerTable.h"
@@ -33,7 +34,7 @@ std::vector<LayerEntities> entitiesByLayer(const KvDbBlockTableRecord* block, bo
     if (entity.isNull()) continue;
     if (entity->isWriteEnabled()) isFinal = false;
     KvDbObjectId layer = entity->layerId();
-    if (all.empty() || all.back().layer != layer) layer.convertToRedirectedId(); // from an xref to the host drawing
+    layer.convertToRedirectedId(); // from an xref to the host drawing
     const size_t place = places.try_emplace(layer, all.size()).first->second;
     if (place == all.size()) all.push_back({layer, {}});
     all[place].entities.append(it->objectId());
@@ -41,29 +42,28 @@ std::vector<LayerEntities> entitiesByLayer(const KvDbBlockTableRecord* block, bo
   return all;
 }
 
+// Shares the lists with the index, so an update of the index does not affect it.
 class KvDbLayerIndexIterator : public KvDbFilteredBlockIterator {
 public:
-  KvDbLayerIndexIterator(const KvDbLayerIndex* index, std::vector<KvDbIdBufferIteratorPtr> lists,
-                         std::vector<KvDbObjectId> layers, double share)
-      : m_pIndex(index), m_lists(std::move(lists)), m_layers(std::move(layers)), m_share(share) {
+  KvDbLayerIndexIterator(std::vector<KvDbObjectIdArray> lists, std::vector<KvDbObjectId> layers, double share)
+      : m_lists(std::move(lists)), m_layers(std::move(layers)), m_share(share) {
     start();
   }
   void start() override {
-    m_current = 0;
-    if (!m_lists.empty()) m_lists[0]->start();
+    m_list = m_place = 0;
     skipErased();
   }
   KvDbObjectId nextId() override {
-    if (m_current < m_lists.size()) m_lists[m_current]->next();
+    if (m_list < m_lists.size()) ++m_place;
     skipErased();
     return currentId();
   }
   KvDbObjectId currentId() const override {
-    return m_current < m_lists.size() ? m_lists[m_current]->id() : KvDbObjectId();
+    return m_list < m_lists.size() ? m_lists[m_list].getAt(m_place) : KvDbObjectId();
   }
   bool seek(KvDbObjectId id) override {
-    for (m_current = 0; m_current < m_lists.size(); ++m_current)
-      if (m_lists[m_current]->seek(id)) return true;
+    for (m_list = id.isErased() ? m_lists.size() : 0; m_list < m_lists.size(); ++m_list)
+      if (m_lists[m_list].find(id, m_place)) return true;
     return false;
   }
   double hitShare() const override { return m_share; }
@@ -77,19 +77,16 @@ public:
 
 private:
   void skipErased() {
-    while (m_current < m_lists.size()) {
-      KvDbIdBufferIterator& list = *m_lists[m_current];
-      while (!list.done() && list.id().isErased()) list.next();
-      if (!list.done()) return;
-      if (++m_current < m_lists.size()) m_lists[m_current]->start();
-    }
+    for (; m_list < m_lists.size(); ++m_list, m_place = 0)
+      for (; m_place < m_lists[m_list].size(); ++m_place)
+        if (!m_lists[m_list].getAt(m_place).isErased()) return;
   }
 
-  KvDbLayerIndexPtr m_pIndex;
-  std::vector<KvDbIdBufferIteratorPtr> m_lists; // in the order of the filter
-  std::vector<KvDbObjectId> m_layers;
-  double m_share;
-  size_t m_current = 0;
+  const std::vector<KvDbObjectIdArray> m_lists; // in the order of the filter
+  const std::vector<KvDbObjectId> m_layers;
+  const double m_share;
+  size_t m_list = 0;
+  KvUInt32 m_place = 0; // in that list
 };
 
 } // namespace
@@ -174,7 +171,7 @@ KvSmartPtr<KvDbFilteredBlockIterator> KvDbLayerIndex::newIterator(const KvDbFilt
   KvDbDatabase* drawing = impl->m_blockId.database();
   if (!wanted->isValid(drawing)) return nullptr;
   const KvDbLayerTablePtr table = drawing->getLayerTableId().safeOpenObject();
-  std::vector<KvDbIdBufferIteratorPtr> lists;
+  std::vector<KvDbObjectIdArray> lists;
   std::vector<KvDbObjectId> layers;
   double numFound = 0, numAll = 0;
   for (const Impl::Entry& entry : impl->m_entries) numAll += entry.count;
@@ -184,11 +181,11 @@ KvSmartPtr<KvDbFilteredBlockIterator> KvDbLayerIndex::newIterator(const KvDbFilt
     if (entry == impl->m_entries.end()) continue; // there is nothing on this layer
     const KvDbIdBufferPtr buffer = entry->buffer();
     if (buffer.isNull()) return nullptr; // somebody has erased it
-    lists.push_back(buffer->newIterator());
+    lists.push_back(reading<KvDbIdBufferImpl>(buffer)->m_ids);
     numFound += entry->count;
   }
   return KvRxObjectImpl<KvDbLayerIndexIterator, KvDbFilteredBlockIterator>::createObject(
-      this, std::move(lists), std::move(layers), numAll > 0 ? std::min(numFound / numAll, 1.0) : 0.0);
+      std::move(lists), std::move(layers), numAll > 0 ? std::min(numFound / numAll, 1.0) : 0.0);
 }
 
 // --- filing. Clones have no entries, since the buffers are not cloned.
