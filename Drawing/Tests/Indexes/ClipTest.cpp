@@ -114,6 +114,20 @@ TEST_F(Clips, areOutlinedAsXclipframeSays) {
   }
 }
 
+TEST_F(Clips, restoreTheTraitsIfTheyCannotBeApplied) {
+  struct Failing : KvStaticRxObject<KvGiBaseVectorizer> {
+    void pushClipBoundary(const KvGiClipBoundary*, const KvGiAbstractClipBoundary*) override {
+      throw KvError(eNotApplicable);
+    }
+  } view;
+  KvStaticRxObject<KvGiContextForDbDatabase> context;
+  context.setDatabase(database, false);
+  view.setContext(&context);
+  addClip(room); // its outline can only be selected
+  EXPECT_EQ(errorCodeOf([&] { openAs<KvDbBlockReference>(reference)->worldDraw(&view); }), eNotApplicable);
+  EXPECT_FALSE(view.selectionGeom());
+}
+
 TEST_F(Clips, applyToEachCellOfAGridAndToTheAttributes) {
   addDefinition(L"NUMBER");
   const KvDbMInsertBlockPtr grid = placeGrid(); // lines from (0, 0) to (2, 1), and texts of 10 units

@@ -2,8 +2,10 @@
 // and the list of files.
 #include "DbBlockIterator.h"
 #include "DbDictionary.h"
+#include "DbIndexFilterManager.h"
 #include "DbLayerFilter.h"
 #include "DbScale.h"
+#include "DbSpatialFilter.h"
 #include "DbTextStyleTableRecord.h"
 #include "DbUCSTable.h"
 #include "DbViewTable.h"
@@ -11,6 +13,7 @@
 #include "DbXRefLayerPropertyOverride.h"
 #include "DbXrefObjectId.h"
 #include "Files/FileDependencyList.h"
+#include "Gi/KvGiClipBoundary.h"
 #include "Gi/KvGiLinetypeTraits.h"
 #include "TestXrefs.h"
 
@@ -173,14 +176,44 @@ TEST_F(Reaching, theListOfFilesFollowsLoadingBindingAndUndo) {
 }
 
 TEST_F(Reaching, entitiesAreFoundByTheLayersOfTheHostDrawing) {
-  write("Site", newSite());
+  const KvDbDatabasePtr site = newSite();
+  insert(KvDbSymUtil::getBlockId(L"Door", site)); // the second reference on layer 0
+  write("Site", site);
   attachAndLoad("Site");
-  const KvDbLayerFilterPtr walls = KvDbLayerFilter::createObject();
-  walls->add(L"Site|Walls");
-  const KvDbBlockIteratorPtr it = KvDbBlockIterator::newFilteredIterator(block("Site"), walls);
-  it->start();
-  EXPECT_FALSE(KvDbLine::cast(it->currentId().openObject()).isNull());
-  EXPECT_TRUE(it->nextId().isNull());
+  for (const auto& [name, count, entityClass] :
+       {std::tuple(L"Site|Walls", 1, KvDbLine::desc()), std::tuple(L"0", 2, KvDbBlockReference::desc())}) {
+    const KvDbLayerFilterPtr layer = KvDbLayerFilter::createObject();
+    layer->add(name);
+    const KvDbBlockIteratorPtr it = KvDbBlockIterator::newFilteredIterator(block("Site"), layer);
+    int found = 0;
+    for (it->start(); !it->currentId().isNull(); it->nextId(), ++found)
+      EXPECT_EQ(it->currentId().safeOpenObject()->isA(), entityClass);
+    EXPECT_EQ(found, count);
+  }
+}
+
+// Files contain an inverted clip as an outline around everything that is to be shown.
+TEST_F(Reaching, invertedClipsLeaveRoomForXrefsThatAreNotLoaded) {
+  write("Site", newSite()); // a line to (10, 5)
+  const KvDbObjectId siteId = attach(database, "Site"),
+                     group = addRecord<KvDbBlockTableRecord>(database->getBlockTableId(), L"Group");
+  const KvDbBlockReferencePtr nested = KvDbBlockReference::createObject();
+  nested->setBlockTableRecord(siteId);
+  openAs<KvDbBlockTableRecord>(group)->appendKvDbEntity(nested);
+  for (const KvDbObjectId& shown : {siteId, group}) {
+    const KvDbBlockReferencePtr reference = openAs<KvDbBlockReference>(insert(shown));
+    const KvDbSpatialFilterPtr clip = KvDbSpatialFilter::createObject();
+    KvDbIndexFilterManager::addFilter(reference, clip);
+    clip->setDefinition({{1, 1}, {2, 2}}, KvGeVector3d::kZAxis);
+    clip->setFilterInverted(true);
+    KvGiClipBoundary boundary;
+    bool isEnabled;
+    clip->getDefinition(boundary, isEnabled);
+    KvGeExtents2d box;
+    box.addPoints(boundary.points);
+    EXPECT_TRUE(box.contains(KvGePoint2d(10, 5)));
+    KvDbXRefMan::unload(block("Site")); // so far, it has not been loaded yet
+  }
 }
 
 } // namespace

@@ -87,12 +87,14 @@ KvUInt32 KvDbBlockReference::subSetAttributes(KvGiDrawableTraits* traits) const 
          (implOf<Impl>(this)->hasAttributes() ? KvUInt32(kDrawableHasAttributes) : 0u);
 }
 
+namespace {
+
 // Entities of an xref that is not loaded are not clipped.
-static bool isClippable(const KvDbBlockTableRecord* block) {
+bool isClippable(const KvDbBlockTableRecord* block) {
   return block->xrefStatus() == KvDb::kXrfNotAnXref || block->xrefStatus() == KvDb::kXrfResolved;
 }
 
-static void drawPlacedBlock(const KvDbBlockTableRecord* block, const KvGeMatrix3d& transform, KvGiCommonDraw* draw) {
+void drawPlacedBlock(const KvDbBlockTableRecord* block, const KvGeMatrix3d& transform, KvGiCommonDraw* draw) {
   KvGiGeometry& geometry = draw->rawGeometry();
   const KvGiModelTransformGuard placed(geometry, transform);
   if (!showsPlaceholder(block)) return geometry.draw(block);
@@ -101,6 +103,23 @@ static void drawPlacedBlock(const KvDbBlockTableRecord* block, const KvGeMatrix3
   // Skips block references: the block is not on the drawing path, so they could recurse endlessly.
   if (KvDbBlockReference::cast(first).isNull()) geometry.draw(first);
 }
+
+// While one lives, what is drawn can only be selected.
+class SelectionGeometry {
+public:
+  explicit SelectionGeometry(KvGiSubEntityTraits& traits) : m_traits(traits), m_wasOn(traits.selectionGeom()) {
+    traits.setSelectionGeom(true);
+  }
+  ~SelectionGeometry() { m_traits.setSelectionGeom(m_wasOn); }
+  SelectionGeometry(const SelectionGeometry&) = delete;
+  SelectionGeometry& operator=(const SelectionGeometry&) = delete;
+
+private:
+  KvGiSubEntityTraits& m_traits;
+  const bool m_wasOn;
+};
+
+} // namespace
 
 // An inverted clip is passed with its own outline, not with the ring that files contain: the ring can only be
 // determined by drawing the whole reference.
@@ -113,11 +132,9 @@ bool KvDbBlockReferenceImpl::applyClipBoundary(KvGiCommonDraw* draw, bool drawsF
   KvGiInvertedClipBoundary inverted;
   inverted.points = clip.points;
 
-  KvGiSubEntityTraits& traits = draw->subEntityTraits();
-  const bool wasForSelection = traits.selectionGeom(), isHidden = !std::exchange(clip.drawBoundary, drawsFrame);
-  if (isHidden && drawsFrame) traits.setSelectionGeom(true);
+  std::optional<SelectionGeometry> hidden;
+  if (!std::exchange(clip.drawBoundary, drawsFrame) && drawsFrame) hidden.emplace(draw->subEntityTraits());
   draw->rawGeometry().pushClipBoundary(&clip, impl->m_isInverted ? &inverted : nullptr);
-  if (isHidden && drawsFrame) traits.setSelectionGeom(wasForSelection);
   return true;
 }
 

@@ -1,5 +1,7 @@
 #include "InvertedClip.h"
 
+#include "DbBlockReference.h"
+#include "DbBlockTableRecord.h"
 #include "Dictionaries/RoundTripRecord.h"
 #include "Gi/KvGiClipBoundary.h"
 #include "Gi/KvGiFastExtCalc.h"
@@ -164,9 +166,19 @@ namespace {
 
 class KvGiFastExtCalcForSpatialFilter : public KvGiFastExtCalc {
 public:
+  void draw(const KvGiDrawable* drawable) override {
+    if (const KvDbBlockReferencePtr reference = KvDbBlockReference::cast(drawable); !reference.isNull())
+      isUnbounded |= isUnknown(KvDbBlockTableRecord::cast(reference->blockTableRecord().openObject()));
+    KvGiFastExtCalc::draw(drawable);
+  }
   void xline(const KvGePoint3d&, const KvGePoint3d&) override { isUnbounded = true; }
   void ray(const KvGePoint3d&, const KvGePoint3d&) override { isUnbounded = true; }
   bool isUnbounded = false;
+
+private:
+  static bool isUnknown(const KvDbBlockTableRecordPtr& block) { // the xref may be loaded in another program
+    return !block.isNull() && block->isFromExternalReference() && !block->xrefDatabase();
+  }
 };
 
 } // namespace
@@ -178,6 +190,7 @@ KvGeExtents2d calcExtentsForSpatialFilter(const KvDbObject* object, const KvGeMa
   KvStaticRxObject<KvGiFastExtCalcForSpatialFilter> calculator;
   calculator.setContext(&context);
   calculator.setOutputTransform(fromWorld);
+  calculator.setAlwaysVisible(true); // another program may show what is hidden now
   calculator.draw(object);
   KvGeExtents3d drawn;
   calculator.getExtents(drawn);
