@@ -11,6 +11,8 @@
 
 namespace {
 
+const size_t kLines = sized<size_t>(1000000);
+
 class BlindFiler : public KvIdFiler {
   void wrId(KvDb::ReferenceType, const KvDbObjectId&) override {}
 };
@@ -20,7 +22,7 @@ void measure(benchmark::State& state) {
   drawing->initialize(KvDb::kMetric);
   KvDbObjectIdArray lines;
   for (const KvDbBlockTableRecordPtr space = drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
-       lines.size() < 1'000'000;)
+       lines.size() < kLines;)
     lines.append(space->appendKvDbEntity(KvDbLine::createObject()));
   compareInTurns(
       state, "times_filing",

@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr size_t kMany = 1000000, kOrdered = 100000;
+const size_t kMany = sized<size_t>(1000000), kOrdered = sized<size_t>(100000);
 
 class Dot : public KvDbEntity {
 public:

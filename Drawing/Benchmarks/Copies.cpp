@@ -15,7 +15,7 @@ namespace {
 struct Drawings {
   Drawings() {
     const KvDbBlockTableRecordPtr space = source->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
-    for (int i = 0; i < 100000; ++i) {
+    for (int i = 0; i < sized(100000); ++i) {
       const KvDbLinePtr line = KvDbLine::createObject();
       line->setEndPoint({static_cast<double>(i), 1, 0});
       lines.append(space->appendKvDbEntity(line));

@@ -10,6 +10,7 @@
 #include "HeapInUse.h"
 #include "KvRxSystemServices.h"
 #include "KvToolKit.h"
+#include "Size.h"
 #include <benchmark/benchmark.h>
 #include <chrono>
 #include <filesystem>
@@ -19,7 +20,7 @@
 
 namespace {
 
-constexpr size_t kLines = 1000000;
+const size_t kLines = sized<size_t>(1000000);
 
 template<class Work> double bestSeconds(Work work) { // the result of `work` is destroyed outside the measured time
   double best = 1e9;

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr size_t kLines = 1000000;
+const size_t kLines = sized<size_t>(1000000);
 
 struct WatchingHost : KvDbHostAppServices, KvDbHostAppProgressMeter {
   KvDbHostAppProgressMeter* newProgressMeter() override { return this; }

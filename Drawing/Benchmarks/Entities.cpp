@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr size_t kEntities = 1000000;
+const size_t kEntities = sized<size_t>(1000000);
 
 const std::vector<KvGePoint3d> kWave = [] {
   std::vector<KvGePoint3d> points;

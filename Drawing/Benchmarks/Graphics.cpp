@@ -16,7 +16,8 @@
 
 namespace {
 
-constexpr size_t kLines = 1000000, kLayers = 100;
+constexpr size_t kLayers = 100;
+const size_t kLines = sized<size_t>(1000000);
 
 struct Program {
   Program() {

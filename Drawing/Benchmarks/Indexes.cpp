@@ -15,7 +15,8 @@
 
 namespace {
 
-constexpr int kEntities = 1000000, kLayers = 100;
+constexpr int kLayers = 100;
+const int kEntities = sized<int>(1000000);
 
 struct Drawing {
   Drawing() {

@@ -97,8 +97,13 @@ void filter(benchmark::State& state) {
 }
 
 #define KV_MEASURE(function, name)                                                                                     \
-  BENCHMARK(function)->Name(name)->Arg(10000)->Arg(100000)->UseManualTime()->Iterations(10)->Unit(                     \
-      benchmark::kMillisecond)
+  BENCHMARK(function)                                                                                                  \
+      ->Name(name)                                                                                                     \
+      ->Arg(sized(10000))                                                                                              \
+      ->Arg(sized(100000))                                                                                             \
+      ->UseManualTime()                                                                                                \
+      ->Iterations(10)                                                                                                 \
+      ->Unit(benchmark::kMillisecond)
 KV_MEASURE(save, "save_layer_state");
 KV_MEASURE(compare, "compare_layer_state");
 KV_MEASURE(restore, "restore_layer_state");

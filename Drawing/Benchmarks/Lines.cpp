@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr size_t kLines = 1000000;
+const size_t kLines = sized<size_t>(1000000);
 
 struct CoreOnly : KvDbDatabase {
   bool usingCoreOnly() const override { return true; }

@@ -8,6 +8,7 @@
 #include "DbLine.h"
 #include "KvRxSystemServices.h"
 #include "KvToolKit.h"
+#include "Size.h"
 #include <algorithm>
 #include <benchmark/benchmark.h>
 #include <chrono>
@@ -45,7 +46,7 @@ Seconds save(const KvString& path) {
   KvStaticRxObject<KvDbHostAppServices> services;
   const KvDbDatabasePtr drawing = services.createDatabase();
   const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
-  for (int i = 0; i < 1000000; ++i) {
+  for (int i = 0; i < sized(1000000); ++i) {
     const KvDbLinePtr line = KvDbLine::createObject();
     line->setDatabaseDefaults(drawing);
     line->setStartPoint({i * 0.5, i % 1000 * 1.5, 0});

@@ -52,9 +52,9 @@ void checkOutAndIn(benchmark::State& state) {
   kvUninitializeDbCore();
 }
 BENCHMARK(checkOutAndIn)
-    ->Arg(1000)
-    ->Arg(10000)
-    ->Arg(100000)
+    ->Arg(sized(1000))
+    ->Arg(sized(10000))
+    ->Arg(sized(100000))
     ->UseManualTime()
     ->Iterations(7)
     ->Unit(benchmark::kMillisecond);

@@ -36,7 +36,7 @@ struct Plain { // as large as a Thing with its implementation object
   char data[128] = {};
 };
 
-constexpr size_t kObjects = 1000000;
+const size_t kObjects = sized<size_t>(1000000);
 
 struct Drawing {
   Drawing() {

@@ -6,10 +6,13 @@
 #include "DbLine.h"
 #include "Filers/IdFiler.h"
 #include "KvToolKit.h"
+#include "Size.h"
 #include <benchmark/benchmark.h>
 #include <chrono>
 
 namespace {
+
+const size_t kLines = sized<size_t>(1000000);
 
 class BlindFiler : public KvIdFiler {
   void wrId(KvDb::ReferenceType, const KvDbObjectId&) override {}
@@ -21,7 +24,7 @@ void measure(benchmark::State& state) {
   drawing->disableUndoRecording(true);
   KvDbObjectIdArray lines;
   for (const KvDbBlockTableRecordPtr space = drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
-       lines.size() < 1'000'000;)
+       lines.size() < kLines;)
     lines.append(space->appendKvDbEntity(KvDbLine::createObject()));
 
   using Clock = std::chrono::steady_clock;

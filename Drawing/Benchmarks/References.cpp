@@ -21,7 +21,8 @@
 
 namespace {
 
-constexpr int kLinesOfBlock = 100, kPlacings = 10000;
+constexpr int kLinesOfBlock = 100;
+const int kPlacings = sized(10000);
 
 struct DrawnPlan {
   DrawnPlan() {

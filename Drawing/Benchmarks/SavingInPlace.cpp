@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int kLines = 1000000;
+const int kLines = sized<int>(1000000);
 
 double bytesWritten() { // by this process
   std::ifstream counts("/proc/self/io");

@@ -60,7 +60,8 @@ struct Program {
 };
 
 void selectByTypeAndLayer(benchmark::State& state) {
-  const Program program(1000000);
+  const size_t count = sized<size_t>(1000000);
+  const Program program(count);
   const KvResBufPtr filter = KvResBuf::newRb(0, L"LINE");
   filter->setNext(KvResBuf::newRb(8, L"Walls"));
   const auto search = [&] {
@@ -71,13 +72,13 @@ void selectByTypeAndLayer(benchmark::State& state) {
     benchmark::DoNotOptimize(found);
   };
   compareInTurns(state, "times_loop", search, [&] {
-    if (KvDbSelectionSet::select(program.database, filter)->numEntities() != 333334)
+    if (KvDbSelectionSet::select(program.database, filter)->numEntities() != (count + 2) / 3)
       state.SkipWithError("wrong number");
   });
 }
 
 void click(benchmark::State& state) {
-  const Program program(100000);
+  const Program program(sized<size_t>(100000));
   const KvGePoint3d at(500.2, 50.2, 0);
   const auto measure = [&] {
     KvGeExtents3d all, box;
@@ -112,6 +113,11 @@ void removeHalf(benchmark::State& state) {
 
 BENCHMARK(selectByTypeAndLayer)->UseManualTime()->Iterations(10)->Unit(benchmark::kMillisecond);
 BENCHMARK(click)->UseManualTime()->Iterations(10)->Unit(benchmark::kMillisecond);
-BENCHMARK(removeHalf)->Arg(10000)->Arg(100000)->UseManualTime()->Iterations(20)->Unit(benchmark::kMicrosecond);
+BENCHMARK(removeHalf)
+    ->Arg(sized(10000))
+    ->Arg(sized(100000))
+    ->UseManualTime()
+    ->Iterations(20)
+    ->Unit(benchmark::kMicrosecond);
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "DbSymUtl.h"
 #include "KvToolKit.h"
 #include "Tables/DbSymbolTableImpl.h"
+#include "Size.h"
 #include <benchmark/benchmark.h>
 #include <chrono>
 #include <map>
@@ -13,7 +14,7 @@
 
 namespace {
 
-constexpr int kRecords = 100000;
+const int kRecords = sized<int>(100000);
 using Map = std::map<KvString, KvDbObjectId, KvString::lessnocase>;
 
 class Drawing {

@@ -11,7 +11,8 @@
 
 namespace {
 
-constexpr int kTexts = 100000, kLetters = 20;
+constexpr int kLetters = 20;
+const int kTexts = sized(100000);
 
 // A shape font in which each letter is drawn by the strokes of an "H" and a circle.
 std::string shapeFont() {

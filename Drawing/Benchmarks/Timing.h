@@ -2,6 +2,7 @@
 #pragma once
 
 #include "HeapInUse.h"
+#include "Size.h"
 #include <benchmark/benchmark.h>
 #include <chrono>
 

@@ -6,6 +6,7 @@
 #include "DbUndoController.h"
 #include "DbUndoFiler.h"
 #include "KvToolKit.h"
+#include "Size.h"
 #include <benchmark/benchmark.h>
 
 namespace {
@@ -76,7 +77,7 @@ public:
   std::vector<KvDbObjectId> ids;
 };
 
-constexpr size_t kObjects = 100000;
+const size_t kObjects = sized<size_t>(100000);
 
 void plainStore(benchmark::State& state) {
   std::vector<double> x(20);

@@ -25,7 +25,7 @@ void changeWithWindow(benchmark::State& state) {
     std::vector<KvDbObjectId> lines;
     {
       const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
-      for (int i = 0; i < 300000; ++i) lines.push_back(model->appendKvDbEntity(KvDbLine::createObject()));
+      for (int i = 0; i < sized(300000); ++i) lines.push_back(model->appendKvDbEntity(KvDbLine::createObject()));
     }
     double x = 0;
     const auto changeAll = [&] {

@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr int kCount = 100000, kValues = 20;
+constexpr int kValues = 20;
+const int kCount = sized(100000);
 
 KvResBufPtr values(int seed) { // texts, numbers, points and ids in turn
   const KvResBufPtr first = KvResBuf::newRb(1, KvString().format(L"Value %d", seed));
@@ -62,7 +63,7 @@ void measure(benchmark::State& state, bool isReading) {
     std::vector<KvUInt8> target(buffer.size());
     const size_t share = buffer.size() / kCount;
     const auto copy = [&] { // copies the part of one xrecord after the other
-      for (size_t i = 0; i < kCount; ++i)
+      for (int i = 0; i < kCount; ++i)
         std::memcpy(&target[i * share], std::as_const(buffer).getPtr() + i * share, share);
       benchmark::ClobberMemory();
     };

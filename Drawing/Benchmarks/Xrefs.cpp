@@ -18,7 +18,7 @@ namespace {
 void writeSite(KvDbHostAppServices& services, const KvString& path) {
   const KvDbDatabasePtr site = services.createDatabase();
   const KvDbBlockTableRecordPtr model = site->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
-  for (int i = 0; i < 100'000; ++i) {
+  for (int i = 0; i < sized(100'000); ++i) {
     const KvDbLinePtr line = KvDbLine::createObject();
     model->appendKvDbEntity(line);
     line->setEndPoint({1.0 * i, 2, 0});

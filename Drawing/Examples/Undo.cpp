@@ -56,6 +56,12 @@ void changeAndUndo(KvDbDatabase* drawing) {
   tell("Undone");
   drawing->redo();
   tell("Done again");
+
+  drawing->startTransaction();
+  drawing->setLTSCALE(10);
+  tell("In a transaction");
+  drawing->abortTransaction(); // endTransaction() would keep the changes
+  tell("Aborted");
 }
 
 } // namespace
