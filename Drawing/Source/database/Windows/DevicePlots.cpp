@@ -13,7 +13,6 @@
 #include "Views/ViewportData.h"
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 namespace {
 
@@ -63,15 +62,6 @@ bool extentsOf(const KvGsView* view, const KvDbObject* viewport, bool isPaper, K
   const KvGeMatrix3d toEye = drawn->viewingMatrix();
   return camera->plotExtents(viewport, extents, true, isValid, &toEye); // with all viewports on the paper
 }
-
-// --- device coordinates, which must fit into 32 bits
-
-KvInt32 limited(double value) {
-  if (std::isnan(value)) return 0;
-  return static_cast<KvInt32>(
-      std::clamp<double>(value, std::numeric_limits<KvInt32>::min(), std::numeric_limits<KvInt32>::max()));
-}
-KvInt32 roundToLong(double value) { return limited(std::round(value)); }
 
 // --- what is plotted
 
@@ -181,16 +171,17 @@ void Plot::aim(KvGsView* shown, KvUInt32 extentsFlags) {
 
 // A plot that is turned by 180 degrees begins at the upper right corner, and its rectangle is reversed.
 KvGsDCRect Plot::place(KvGsDCRect& clip) const {
-  const double k = m_perMillimeter;
+  const auto inDeviceUnits = [this](double length) { return std::trunc(length * m_perMillimeter); };
   const KvGeVector2d size = m_size * m_scale;
   const bool isReversed = isUpsideDown();
   KvGePoint2d min(m_paper.left, m_paper.bottom), max(m_paper.width - m_paper.right, m_paper.height - m_paper.top);
-  clip = {limited(min.x * k), limited(min.y * k), roundToLong(max.x * k), roundToLong(max.y * k)};
+  clip = kvgsRounded({inDeviceUnits(min.x), inDeviceUnits(min.y), max.x * m_perMillimeter, max.y * m_perMillimeter});
   isReversed ? min = max - size : max = min + size;
   const KvGeVector2d origin = isReversed ? -m_origin : m_origin;
   min += origin;
   max += origin;
-  const KvGsDCRect plot(limited(min.x * k), limited(min.y * k), limited(max.x * k), limited(max.y * k));
+  const KvGsDCRect plot =
+      kvgsRounded({inDeviceUnits(min.x), inDeviceUnits(min.y), inDeviceUnits(max.x), inDeviceUnits(max.y)});
   if (!showsLayout())
     clip = {std::max(clip.min.x, plot.min.x), std::max(clip.min.y, plot.min.y), std::min(clip.max.x, plot.max.x),
             std::min(clip.max.y, plot.max.y)};
