@@ -124,12 +124,16 @@ void KvDbClone::updateSortentsTable(KvDbIdMapping& idMap, const KvDbObjectId& so
 }
 
 void kvdbSetDrawOrder(KvDbBlockTableRecord* block, const KvDbObjectIdArray& entities) {
-  if (entities.size() < 2) return;
-  KvDbObjectIdArray drawn; // the present order
-  const std::unordered_set<KvDbStub*> isWanted(entities.begin(), entities.end());
+  if (entities.size() < 2 || kvdbInDrawOrder(block, entities) == entities) return;
+  block->getSortentsTable()->setRelativeDrawOrder(entities);
+}
+
+KvDbObjectIdArray kvdbInDrawOrder(const KvDbBlockTableRecord* block, const KvDbObjectIdArray& entities) {
+  KvDbObjectIdArray sorted;
+  const std::unordered_set<KvDbStub*> wanted(entities.begin(), entities.end());
   for (const KvDbObjectId& id : block->ids(true, true, true))
-    if (isWanted.contains(id)) drawn.append(id);
-  if (drawn != entities) block->getSortentsTable()->setRelativeDrawOrder(entities);
+    if (wanted.contains(id)) sorted.append(id);
+  return sorted;
 }
 
 KvDbObjectIdArray kvdbEntitiesInDrawOrder(const KvDbObjectId& block) {

@@ -53,8 +53,12 @@ void kvdbReplaceExisting(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdP
 // dropped.
 bool kvdbAddClonedRecord(KvDbIdPair& pair, KvDbSymbolTable* table, KvDbIdMapping& idMap, KvDbSymbolTableRecord* copy,
                          KvDb::DuplicateRecordCloning rule);
+// Returns the ids to which the object refers, in the order in which it writes them, as far as they are wanted.
+using KvDbIsWanted = std::function<bool(KvDb::ReferenceType, const KvDbObjectId&)>;
+KvDbObjectIdArray kvdbReferencedIds(const KvDbObject* object, const KvDbIsWanted& isWanted);
 KvDbObjectIdArray kvdbOwnedIds(const KvDbObject* object); // not erased
 void kvdbDiscardCopy(const KvDbObjectId& id); // permanently; for objects that were created in the open transaction
+KvDbObjectPtr kvdbOpenDespiteLock(const KvDbObjectId& id); // for write, also an entity on a locked layer
 // Erases objects, even on locked layers. Throws the error code if an object cannot be erased.
 void kvdbEraseReplaced(const KvDbObjectIdArray& ids);
 
@@ -76,6 +80,7 @@ bool placeTransformedClones(const KvDbObjectIdArray& copies, KvDbBlockTableRecor
                             const KvGeVector3d* normal = nullptr);
 // The entities of the block that are not erased, in the order in which they are drawn.
 KvDbObjectIdArray kvdbEntitiesInDrawOrder(const KvDbObjectId& block);
+KvDbObjectIdArray kvdbInDrawOrder(const KvDbBlockTableRecord* block, const KvDbObjectIdArray& entities); // only these
 // Prevents the copies of these entities from being added to an owner, because the caller places them. Returns the
 // copies.
 KvDbObjectIdArray kvdbDetachCopiesFromOwner(KvDbIdMapping& idMap, const KvDbObjectIdArray& entities);

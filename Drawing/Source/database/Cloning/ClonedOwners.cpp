@@ -37,20 +37,33 @@ void kvdbReplaceExisting(const KvDbObjectId& existing, KvDbObject* copy, KvDbIdP
 
 // --- owned objects
 
-KvDbObjectIdArray kvdbOwnedIds(const KvDbObject* object) {
-  struct OwnedIdsFiler : KvStaticRxObject<KvIdFiler> {
+KvDbObjectIdArray kvdbReferencedIds(const KvDbObject* object, const KvDbIsWanted& isWanted) {
+  struct Collector : KvStaticRxObject<KvIdFiler> {
     KvDbDatabase* database() const override { return drawing; }
     void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override { wrId(kind, id); }
     void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
-      const bool isOwned = kind == KvDb::kSoftOwnershipRef || kind == KvDb::kHardOwnershipRef;
-      if (isOwned && !id.isErased() && id.originalDatabase() == drawing) ids.append(id);
+      if ((*isWanted)(kind, id)) ids.append(id);
     }
     KvDbDatabase* drawing = nullptr;
+    const KvDbIsWanted* isWanted = nullptr;
     KvDbObjectIdArray ids;
   } filer;
   filer.drawing = object->database();
+  filer.isWanted = &isWanted;
   object->dwgOutFields(&filer);
   return filer.ids;
+}
+
+KvDbObjectIdArray kvdbOwnedIds(const KvDbObject* object) {
+  return kvdbReferencedIds(object, [drawing = object->database()](KvDb::ReferenceType kind, const KvDbObjectId& id) {
+    const bool isOwned = kind == KvDb::kSoftOwnershipRef || kind == KvDb::kHardOwnershipRef;
+    return isOwned && !id.isErased() && id.originalDatabase() == drawing;
+  });
+}
+
+KvDbObjectPtr kvdbOpenDespiteLock(const KvDbObjectId& id) {
+  return id.objectClass()->isDerivedFrom(KvDbEntity::desc()) ? KvDbObjectPtr(KvDbEntityImpl::openDespiteLock(id))
+                                                             : id.safeOpenObject(KvDb::kForWrite);
 }
 
 void kvdbDiscardCopy(const KvDbObjectId& id) {
@@ -62,9 +75,7 @@ void kvdbDiscardCopy(const KvDbObjectId& id) {
 void kvdbEraseReplaced(const KvDbObjectIdArray& ids) {
   for (const KvDbObjectId& id : ids) {
     if (id.isErased()) continue;
-    const KvDbObjectPtr object = id.objectClass()->isDerivedFrom(KvDbEntity::desc())
-                                     ? KvDbObjectPtr(KvDbEntityImpl::openDespiteLock(id))
-                                     : id.safeOpenObject(KvDb::kForWrite);
+    const KvDbObjectPtr object = kvdbOpenDespiteLock(id);
     if (const KvResult refused = object->erase(); refused != eOk)
       throw KvError_WithId(refused, id, object->isA()->name());
   }

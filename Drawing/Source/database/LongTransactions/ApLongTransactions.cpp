@@ -120,15 +120,19 @@ void kvdbWatchNewEntities(KvDbDatabase* database, bool on) {
   on ? database->addReactor(&g_newEntities) : database->removeReactor(&g_newEntities);
 }
 
+KvDbLongTransactionPtr kvdbOpenEdit(KvDbObjectId id) {
+  KvDbLongTransactionPtr edit = KvDbLongTransaction::cast(id.openObject(KvDb::kForRead, true));
+  while (!edit.isNull() && edit->isErased())
+    edit = KvDbLongTransaction::cast(implOf<Impl>(edit)->m_previous.openObject(KvDb::kForRead, true));
+  return edit;
+}
+
 bool kvdbHasLongTransaction(const KvDbDatabase* drawing) {
   const auto isOpenIn = [drawing](const KvDbDatabase* host) {
-    KvDbObjectId id = KvDbDrawingXrefs::of(host).longTransactionId;
-    while (const auto transaction = KvDbLongTransaction::cast(id.openObject(KvDb::kForRead, true))) {
-      const Impl* impl = implOf<Impl>(transaction);
-      if (!id.isErased() && (host == drawing || impl->originDrawing() == drawing)) return true;
-      id = impl->m_previous;
-    }
-    return false;
+    KvDbLongTransactionPtr edit = kvdbOpenEdit(KvDbDrawingXrefs::of(host).longTransactionId);
+    while (!edit.isNull() && host != drawing && implOf<Impl>(edit)->originDrawing() != drawing)
+      edit = kvdbOpenEdit(implOf<Impl>(edit)->m_previous);
+    return !edit.isNull();
   };
   const KvDbDatabase* host = drawing->xrefBlockId().originalDatabase();
   return isOpenIn(drawing) || (host && isOpenIn(host));
@@ -329,12 +333,8 @@ private:
     kvdbRestoreDrawOrder(transaction);
     kvdbCloseReference(transaction);
     if (KvDbDatabase* drawing = transaction->database(); currentLongTransaction(drawing) == transaction->objectId()) {
-      KvDbObjectId previous = implOf<Impl>(transaction)->m_previous;
-      while (!previous.isNull() && previous.isErased()) {
-        const auto ended = KvDbLongTransaction::cast(previous.openObject(KvDb::kForRead, true));
-        previous = ended.isNull() ? KvDbObjectId() : implOf<Impl>(ended)->m_previous;
-      }
-      kvdbWriteLongTransactionUndo(drawing, previous);
+      const KvDbLongTransactionPtr previous = kvdbOpenEdit(implOf<Impl>(transaction)->m_previous);
+      kvdbWriteLongTransactionUndo(drawing, previous.isNull() ? KvDbObjectId() : previous->objectId());
     }
     kvThrowIfFailed(transaction->erase());
   }

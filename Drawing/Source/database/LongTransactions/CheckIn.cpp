@@ -15,11 +15,6 @@ namespace {
 
 using Impl = KvDbLongTransactionImpl;
 
-KvDbObjectPtr openToChange(const KvDbObjectId& id) {
-  return id.objectClass()->isDerivedFrom(KvDbEntity::desc()) ? KvDbObjectPtr(KvDbEntityImpl::openDespiteLock(id))
-                                                             : id.safeOpenObject(KvDb::kForWrite);
-}
-
 // The reactors that an application has attached watch the ids, whatever their content is.
 void exchangeTransientReactors(const KvDbObject* a, const KvDbObject* b) {
   KvDbObjectImpl *implA = KvDbSystemInternals::getImpl(a), *implB = KvDbSystemInternals::getImpl(b);
@@ -137,7 +132,7 @@ private:
   }
 
   void exchange(const Exchange& each) {
-    const KvDbObjectPtr original = openToChange(each.original), copy = openToChange(each.copy);
+    const KvDbObjectPtr original = kvdbOpenDespiteLock(each.original), copy = kvdbOpenDespiteLock(each.copy);
     moveReactors(original, copy);
     original->swapIdWith(each.copy);
   }
@@ -163,7 +158,7 @@ private:
   }
 
   void translate(const KvDbObjectId& id, const KvDbIdMappingPtr& idMap) {
-    const KvDbObjectPtr object = openToChange(id);
+    const KvDbObjectPtr object = kvdbOpenDespiteLock(id);
     object->assertWriteEnabled(); // undo restores the object as it is now
     m_filer.setIdMapping(idMap);
     m_filer.translateObjectIds(object);

@@ -9,15 +9,6 @@
 
 namespace {
 
-KvDbObjectIdArray inDrawOrder(const KvDbObjectId& block, const KvDbObjectIdArray& entities) {
-  const std::unordered_set<KvDbStub*> wanted(entities.begin(), entities.end());
-  KvDbObjectIdArray sorted;
-  sorted.reserve(entities.size());
-  for (const KvDbObjectId& id : kvdbEntitiesInDrawOrder(block))
-    if (wanted.contains(id)) sorted.append(id);
-  return sorted;
-}
-
 void copy(const KvDbLongTransactionImpl* impl, const KvDbObjectIdArray& entities) {
   KvDbDatabase *origin = impl->originDrawing(), *destination = impl->m_destinationBlock.database();
   if (impl->m_type == KvDbLongTransaction::kWithinDrawing)
@@ -31,7 +22,8 @@ void copy(const KvDbLongTransactionImpl* impl, const KvDbObjectIdArray& entities
 
 void kvdbCopyToDestination(KvDbLongTransaction* transaction, const KvCheckOutLists& lists) {
   KvDbLongTransactionImpl* impl = implOf<KvDbLongTransactionImpl>(transaction);
-  const KvDbObjectIdArray originals = inDrawOrder(impl->m_originBlock, lists.toCopy);
+  const KvDbObjectIdArray originals =
+      kvdbInDrawOrder(KvDbBlockTableRecordPtr(impl->m_originBlock.safeOpenObject()), lists.toCopy);
   if (!originals.isEmpty()) copy(impl, originals);
   KvWorkSet& members = impl->newWorkSet();
   for (const KvDbObjectId& id : lists.toStay) members.set(id, KvWorkSet::kPrimary | KvWorkSet::kInOrigin);

@@ -1,12 +1,12 @@
 // The long transaction as an object, and its work set.
 #include "DbLongTransactionImpl.h"
 
+#include "Cloning/CloneSteps.h"
 #include "DbBlockReference.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbSymUtl.h"
 #include "DbUndoFiler.h"
-#include "Filers/IdFiler.h"
 #include "Module/ClassTable.h"
 
 KV_DB_DEFINE_OBJECT(KvDbLongTransaction, KvDbObject);
@@ -42,18 +42,9 @@ KvDbObjectId KvDbLongTransaction::originObject(const KvDbObjectId& copy) const {
 // --- what objects need, and where blocks are displayed
 
 KvDbObjectIdArray kvdbNeededIds(const KvDbObject* object) {
-  struct NeedsFiler : KvStaticRxObject<KvIdFiler> {
-    KvDbDatabase* database() const override { return drawing; }
-    void addReference(KvDbObjectId id, KvDb::ReferenceType kind) override { wrId(kind, id); }
-    void wrId(KvDb::ReferenceType kind, const KvDbObjectId& id) override {
-      if (kind != KvDb::kSoftPointerRef && !id.isNull()) ids.append(id);
-    }
-    KvDbDatabase* drawing = nullptr;
-    KvDbObjectIdArray ids;
-  } filer;
-  filer.drawing = object->database();
-  object->dwgOutFields(&filer);
-  return filer.ids;
+  return kvdbReferencedIds(object, [](KvDb::ReferenceType kind, const KvDbObjectId& id) {
+    return kind != KvDb::kSoftPointerRef && !id.isNull();
+  });
 }
 
 std::unordered_set<KvDbStub*> kvdbBlocksShowing(const KvDbObjectId& block) {

@@ -53,5 +53,7 @@ std::unordered_set<KvDbStub*> kvdbBlocksShowing(const KvDbObjectId& block);
 
 // Starts or stops adding new entities of the database to its long transaction.
 void kvdbWatchNewEntities(KvDbDatabase* database, bool on);
+// Returns the long transaction or, if it has ended, the latest one before it that has not. Null if there is none.
+KvDbLongTransactionPtr kvdbOpenEdit(KvDbObjectId transaction);
 // Whether entities of the drawing are being edited in place, here or in the host drawing.
 bool kvdbHasLongTransaction(const KvDbDatabase* drawing);

@@ -95,13 +95,10 @@ KvDbDictionaryPtr drawOrderDictionary(const KvDbObjectId& block) {
 
 // Several edits can have the same destination. The first one sets its draw order aside, and the last one restores it.
 bool isOnlyEditIn(const KvDbObjectId& block, const KvDbLongTransaction* transaction) {
-  KvDbObjectId id = KvDbDrawingXrefs::of(transaction->database()).longTransactionId;
-  while (const auto other = KvDbLongTransaction::cast(id.openObject(KvDb::kForRead, true))) {
-    const Impl* impl = implOf<Impl>(other);
-    if (other != transaction && !id.isErased() && impl->m_destinationBlock == block) return false;
-    id = impl->m_previous;
-  }
-  return true;
+  KvDbLongTransactionPtr other = kvdbOpenEdit(KvDbDrawingXrefs::of(transaction->database()).longTransactionId);
+  while (!other.isNull() && (other == transaction || implOf<Impl>(other)->m_destinationBlock != block))
+    other = kvdbOpenEdit(implOf<Impl>(other)->m_previous);
+  return other.isNull();
 }
 
 } // namespace
