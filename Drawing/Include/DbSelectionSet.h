@@ -40,7 +40,9 @@ public:
     kPickedParts = 1, // the picked parts of entities, such as edges; entities that have no parts are left out
     // If nothing on the paper is picked, what the viewports there show. The paths begin with the viewport.
     kThroughViewports = 2,
-    kWithContainers = 4 // the path to the picked entity, beginning with the outermost block reference
+    // The paths to the picked entities, beginning with the outermost block reference. A click then finds all entities
+    // there, the topmost one first.
+    kWithContainers = 4
   };
   // Selects what is visible in a viewport, given by the id of a KvDbViewport or of a KvDbViewportTableRecord. The
   // points are in world coordinates of the space that it shows. A single point is enlarged by PICKBOX pixels on each

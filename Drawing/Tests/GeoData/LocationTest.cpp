@@ -142,6 +142,37 @@ TEST_F(Located, findsAKnownPlace) {
   }
 }
 
+TEST_F(Located, alignsALocalGridToItsCoordinateSystem) {
+  const GeoModule module;
+  constexpr double kFoot = 0.3048; // the unit of the system
+  const struct {
+    KvGeVector2d north;
+    KvGeVector3d toEast; // in the drawing
+  } cases[] = {{{0, 1}, {1, 0, 0}}, {{1, 0}, {0, -1, 0}}, {{-1, 0}, {0, 1, 0}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.north.x);
+    const KvDbGeoDataPtr location = KvDbGeoData::createObject();
+    ASSERT_EQ(location->setCoordinateSystem(L"Grid"), eOk);
+    (void)location->setCoordinateType(KvDbGeoData::kCoordTypLocal);
+    (void)location->setHorizontalUnits(KvDb::kUnitsMeters);
+    (void)location->setVerticalUnits(KvDb::kUnitsMeters);
+    (void)location->setDesignPoint({10, 20, 30});
+    (void)location->setReferencePoint({0, 500, 7});
+    (void)location->setNorthDirectionVector(c.north);
+    ASSERT_EQ(location->updateTransformationMatrix(), eOk);
+    const KvGePoint3d design = location->designPoint(), reference = location->referencePoint();
+    const auto toGrid = [&](const KvGeVector3d& metre) {
+      return location->getMatrixLocalToLLA() * (design + metre) - reference;
+    };
+    EXPECT_TRUE(toGrid({}).isZeroLength());
+    EXPECT_TRUE(toGrid({c.north, 0}).isEqualTo({0, 1 / kFoot, 0}, KvGeTol(1e-6)));
+    EXPECT_TRUE(toGrid(c.toEast).isEqualTo({1 / kFoot, 0, 0}, KvGeTol(1e-6)));
+    EXPECT_TRUE(toGrid(KvGeVector3d::kZAxis).isEqualTo({0, 0, 1 / kFoot}, KvGeTol(1e-6)));
+    EXPECT_TRUE((location->getMatrixLocalFromLLA() * reference).isEqualTo(design, KvGeTol(1e-9)));
+    EXPECT_TRUE(location->getMatrixToLLA().translation().isEqualTo({10, 50.5, 7}, KvGeTol(1e-9))) << "on the earth";
+  }
+}
+
 TEST_F(Located, interpolatesInItsMesh) {
   const KvDbGeoDataPtr location = locate(database);
   fill(location);

@@ -242,6 +242,21 @@ TEST_F(PaperPicking, findsTheLineOfADoorThroughAViewport) {
   EXPECT_EQ(click({61, 40.5, 0}, kInside)->numEntities(), 0u) << "the viewport is off";
 }
 
+TEST_F(PaperPicking, findsTheDoorInAWindowOfTheApplication) {
+  KvStaticRxObject<KvGiContextForDbDatabase> context;
+  context.setDatabase(database, false);
+  const KvDbViewportPtr overall = openAs<KvDbLayout>(sheet, KvDb::kForRead)->overallVportId().safeOpenObject();
+  const KvGsViewImplPtr view = KvGsViewImpl::createObject();
+  view->setUserGiContext(&context);
+  view->add(block(paper), nullptr);
+  view->setView({50, 50, 1}, {50, 50, 0}, {0, 1, 0}, 140, 100, KvGsView::kParallel);
+  view->setViewport(KvGsDCRect(0, 1000, 1400, 0)); // y points down
+  overall->setGsView(view);
+  EXPECT_EQ(pathOf(click({61, 40.5, 0}, KvDbSelectionSet::kThroughViewports)), (KvDbObjectIdArray{first, doorId}));
+  EXPECT_EQ(click({61, 41.5, 0}, KvDbSelectionSet::kThroughViewports)->numEntities(), 0u);
+  overall->setGsView(nullptr);
+}
+
 TEST_F(PaperPicking, findsWhatEachOfSeveralViewportsShows) {
   const KvDbObjectId second = addViewport({55, 50, 0});
   const auto both = click({48, 40, 0}, kInside); // line a in both
@@ -273,6 +288,10 @@ TEST_F(PaperPicking, findsOnlyWhatAViewportShows) {
   names[addLine(model, {0, -5, 0}, {60, -5, 0})] = 'l';         // leaves the viewport, which ends at x = 40
   names[addLine(model, {42, -9, 0}, {42, 9, 0})] = 'h';         // hidden
   kvThrowIfFailed(openAs<KvDbEntity>(first)->setLayer(L"Off")); // so that its border is not picked
+  const KvDbObjectId layer = addRecord<KvDbLayerTableRecord>(database->getLayerTableId(), L"Elsewhere");
+  const KvDbObjectId frozenHere = addLine(model, {0, -4, 0}, {30, -4, 0});
+  kvThrowIfFailed(openAs<KvDbEntity>(frozenHere)->setLayer(layer));
+  openAs<KvDbViewport>(first)->freezeLayersInViewport({layer});
   const struct {
     const char* name;
     Pick::Mode mode;
