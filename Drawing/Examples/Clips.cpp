@@ -1,5 +1,5 @@
 // Clips: of a house, only one room is shown, and then everything except that room. Filters also find the entities on
-// some layers.
+// a layer.
 #include "Chapters.h"
 #include "DbBlockIterator.h"
 #include "DbBlockReference.h"
@@ -7,6 +7,8 @@
 #include "DbBlockTableRecord.h"
 #include "DbIndexFilterManager.h"
 #include "DbLayerFilter.h"
+#include "DbLayerTable.h"
+#include "DbLayerTableRecord.h"
 #include "DbLine.h"
 #include "DbSpatialFilter.h"
 #include "Gi/KvGiBaseVectorizer.h"
@@ -15,9 +17,13 @@
 
 namespace {
 
-KvDbObjectId drawHouse(KvDbDatabase* drawing) { // 10 by 8, with a wall in the middle
+KvDbObjectId drawHouse(KvDbDatabase* drawing) { // 10 by 8, with a partition in the middle
+  const KvDbLayerTableRecordPtr partitions = KvDbLayerTableRecord::createObject();
+  partitions->setName(L"Partitions");
+  KvDbLayerTablePtr(drawing->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(partitions);
   const KvDbBlockTableRecordPtr house = KvDbBlockTableRecord::createObject();
   house->setName(L"House");
+  const KvDbObjectId id = KvDbBlockTablePtr(drawing->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(house);
   const KvGePoint3d walls[][2] = {{{0, 0, 0}, {10, 0, 0}},
                                   {{10, 0, 0}, {10, 8, 0}},
                                   {{10, 8, 0}, {0, 8, 0}},
@@ -28,8 +34,9 @@ KvDbObjectId drawHouse(KvDbDatabase* drawing) { // 10 by 8, with a wall in the m
     wall->setStartPoint(start);
     wall->setEndPoint(end);
     house->appendKvDbEntity(wall);
+    if (start.x == 6) kvThrowIfFailed(wall->setLayer(partitions->objectId()));
   }
-  return KvDbBlockTablePtr(drawing->getBlockTableId().safeOpenObject(KvDb::kForWrite))->add(house);
+  return id;
 }
 
 class LinePrinter : public KvGiGeometrySimplifier {
@@ -72,10 +79,12 @@ void showClips(KvDbHostAppServices& services) {
   house->setPosition({100, 0, 0});
   printWhatIsSeen("The clip moves with the house", house);
 
-  const KvDbLayerFilterPtr onLayerZero = KvDbLayerFilter::createObject();
-  onLayerZero->add(L"0");
-  const KvDbBlockIteratorPtr it = KvDbBlockIterator::newFilteredIterator(model, onLayerZero);
-  int count = 0;
-  for (it->start(); !it->currentId().isNull(); it->nextId()) ++count;
-  std::printf("Entities on layer 0 in model space: %d\n", count);
+  const KvDbLayerFilterPtr filter = KvDbLayerFilter::createObject();
+  filter->add(L"Partitions");
+  const KvDbBlockTableRecordPtr block = house->blockTableRecord().safeOpenObject();
+  const KvDbBlockIteratorPtr it = KvDbBlockIterator::newFilteredIterator(block, filter);
+  for (it->start(); !it->currentId().isNull(); it->nextId()) {
+    const KvDbLinePtr wall = it->currentId().safeOpenObject();
+    std::printf("A partition of the house: %g long\n", wall->startPoint().distanceTo(wall->endPoint()));
+  }
 }
