@@ -2,6 +2,8 @@
 #include "TestClips.h"
 #include "DbIdMapping.h"
 #include "Gi/KvGiClipBoundary.h"
+#include "Screen.h"
+#include <functional>
 
 TEST_F(Clips, goWithTheirReferenceThroughEveryStep) {
   std::vector<std::string> states{seen()};
@@ -69,6 +71,14 @@ TEST_F(Clips, showTheSamePartInProgramsThatOnlyKnowTheInside) {
   EXPECT_EQ(seen(firstOf(read)), shown);
 }
 
+TEST_F(Clips, canBeSavedIfTheirBlockIsEndless) {
+  services.setSAVEROUNDTRIP(false);
+  addClip(room)->setFilterInverted(true);
+  addLine(house, {0, 1e200, 0}, {0, 20, 0});
+  const KvDbDatabasePtr read = savedAndRead({KvDb::kDwg, KvDb::vAC24});
+  EXPECT_EQ(seen(firstOf(read)).find("(0 0)-(1 0) "), 0u);
+}
+
 // Another program may change the outline, which must then not be replaced by the one before.
 TEST_F(Clips, forgetThatTheyWereInvertedIfTheirRingHasChanged) {
   addClip(room)->setFilterInverted(true);
@@ -126,6 +136,31 @@ TEST_F(Clips, restoreTheTraitsIfTheyCannotBeApplied) {
   addClip(room); // its outline can only be selected
   EXPECT_EQ(errorCodeOf([&] { openAs<KvDbBlockReference>(reference)->worldDraw(&view); }), eNotApplicable);
   EXPECT_FALSE(view.selectionGeom());
+}
+
+// Programs that keep a picture of each entity must draw the reference again.
+TEST_F(Clips, changeTheGraphicsOfTheirReference) {
+  Screen screen;
+  openAs<KvDbBlockReference>(reference)->setGsNode(&screen.node);
+  const auto isRedrawnAfter = [&](auto work) {
+    screen.heard();
+    work();
+    return screen.heard().find("graphics") != std::string::npos;
+  };
+  const std::function<void()> steps[] = {
+      [&] { addClip(room); },
+      [&] { clip()->setFilterInverted(true); },
+      [&] { KvDbIndexFilterManager::removeFilter(openAs<KvDbBlockReference>(reference), KvDbSpatialFilter::desc()); },
+  };
+  for (const auto& step : steps) {
+    database->startUndoRecord();
+    EXPECT_TRUE(isRedrawnAfter(step));
+  }
+  for (size_t i = 0; i < std::size(steps); ++i) EXPECT_TRUE(isRedrawnAfter([&] { database->undo(); })) << i;
+  for (size_t i = 0; i < std::size(steps); ++i) EXPECT_TRUE(isRedrawnAfter([&] { database->redo(); })) << i;
+  database->undo();
+  EXPECT_FALSE(isRedrawnAfter([&] { (void)fileOf(database, {KvDb::kDwg, KvDb::vAC32}); }));
+  openAs<KvDbBlockReference>(reference)->setGsNode(nullptr);
 }
 
 TEST_F(Clips, applyToEachCellOfAGridAndToTheAttributes) {

@@ -313,7 +313,7 @@ public:
   unsigned pick(size_t count) { return static_cast<unsigned>(m_random() % count); }
 
   void step() {
-    switch (pick(12)) {
+    switch (pick(15)) {
     case 0: m_pDatabase->undo(); break;
     case 1: m_pDatabase->redo(); break;
     case 2:
@@ -323,6 +323,8 @@ public:
       pick(2) ? m_pDatabase->abortTransaction() : m_pDatabase->endTransaction();
       break;
     case 3: renameLayer(); break;
+    case 4: return m_pDatabase->setINDEXCTL(pick(3) ? 1 : 0);
+    case 5: return m_pDatabase->setIndexingMode(pick(3) ? 2 : 0);
     default: m_pDatabase->startUndoRecord(); change();
     }
   }

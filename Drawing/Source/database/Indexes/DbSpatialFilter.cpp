@@ -255,7 +255,7 @@ void KvDbSpatialFilter::subClose() {
   const Impl* impl = implOf<Impl>(this);
   if (!impl->isModified() || !impl->database()) return;
   const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(impl->database());
-  if (state->isDatabaseLoading() || state->isDatabaseConverting()) return;
+  if (state->isDatabaseLoading() || state->isDatabaseConverting() || state->isUndoingConversion()) return;
   if (const KvDbBlockReferencePtr reference = impl->findReference(); !reference.isNull())
     reference->recordGraphicsModified(true);
 }

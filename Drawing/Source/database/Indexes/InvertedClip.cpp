@@ -194,10 +194,13 @@ KvGeExtents2d calcExtentsForSpatialFilter(const KvDbObject* object, const KvGeMa
   calculator.draw(object);
   KvGeExtents3d drawn;
   calculator.getExtents(drawn);
+  constexpr double kMargin = 0.05, kFar = 1e10;
+  const auto limited = [&](const KvGePoint3d& point) {
+    return KvGePoint2d(std::clamp(point.x, -kFar, kFar), std::clamp(point.y, -kFar, kFar));
+  };
   KvGeExtents2d all = outline;
-  if (drawn.isValidExtents()) all.addExt({drawn.minPoint().convert2d(), drawn.maxPoint().convert2d()});
-  constexpr double kMargin = 0.05, kUnbounded = 1e10;
+  if (drawn.isValidExtents()) all.addExt({limited(drawn.minPoint()), limited(drawn.maxPoint())});
   const KvGeVector2d margin =
-      calculator.isUnbounded ? KvGeVector2d(kUnbounded, kUnbounded) : (all.maxPoint() - all.minPoint()) * kMargin;
+      calculator.isUnbounded ? KvGeVector2d(kFar, kFar) : (all.maxPoint() - all.minPoint()) * kMargin;
   return {all.minPoint() - margin, all.maxPoint() + margin};
 }

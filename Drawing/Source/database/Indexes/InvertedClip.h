@@ -21,6 +21,6 @@ void kvdbDecomposeInvertedClip(KvDbObject* filter, const KvArray<KvGePoint2d>& o
 bool kvdbComposeInvertedClip(KvDbObject* filter, const KvArray<KvGePoint2d>& ring, KvArray<KvGePoint2d>& outline);
 
 // The frame: `outline` is enlarged by what the object draws, in the coordinates that `fromWorld` transforms to, and a
-// margin of 5 %. Unbounded lines count as 1e10 long, and so do xrefs that are not loaded.
+// margin of 5 %. It reaches no farther than 1e10; unbounded lines and xrefs that are not loaded count as that large.
 KvGeExtents2d calcExtentsForSpatialFilter(const KvDbObject* object, const KvGeMatrix3d& fromWorld,
                                           const KvGeExtents2d& outline);
