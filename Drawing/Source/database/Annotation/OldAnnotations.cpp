@@ -10,6 +10,7 @@
 #include "DbLayerTable.h"
 #include "DbObjectContextPE.h"
 #include "DbXrecord.h"
+#include "Dictionaries/ObjectXrecords.h"
 #include "Entities/DbEntityImpl.h"
 #include "Files/DbFileFacts.h"
 #include "Host/HostReports.h"
@@ -27,11 +28,7 @@ bool kvdbIsAnnotationCompositionDisabled() {
 
 KvDbObjectId kvdbGetScaleFromLayer(const KvDbObjectId& layer, KvDbObjectId* baseLayer) {
   const KvDbObjectPtr open = layer.openObject(KvDb::kForRead, true);
-  const KvDbDictionaryPtr extension =
-      open.isNull() ? nullptr : KvDbDictionary::cast(open->extensionDictionary().openObject());
-  const KvDbXrecordPtr info =
-      extension.isNull() ? nullptr : KvDbXrecord::cast(extension->getAt(L"ASDK_XREC_ANNO_SCALE_INFO", KvDb::kForRead));
-  const KvResBufPtr first = info.isNull() ? nullptr : info->rbChain();
+  const KvResBufPtr first = open.isNull() ? nullptr : kvdbXrecordItems(open, L"ASDK_XREC_ANNO_SCALE_INFO");
   const KvResBufPtr scale = first.isNull() ? nullptr : first->next();
   const auto idIn = [&](const KvResBufPtr& item) {
     const bool isId = !item.isNull() && KvDxfCode::_getType(item->restype()) >= KvDxfCode::Handle;

@@ -4,13 +4,13 @@
 #include "DbXrecDxfFiler.h"
 #include "ResBuf.h"
 
-static KvDbXrecordPtr findXrecord(const KvDbObject* owner, const KvString& key) {
+KvDbXrecordPtr kvdbFindXrecord(const KvDbObject* owner, const KvChar* key) {
   const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(owner->extensionDictionary().openObject());
   return dictionary.isNull() ? nullptr : KvDbXrecord::cast(dictionary->getAt(key, KvDb::kForRead));
 }
 
 KvResBufPtr kvdbXrecordItems(const KvDbObject* owner, const KvString& key) {
-  const KvDbXrecordPtr xrecord = findXrecord(owner, key);
+  const KvDbXrecordPtr xrecord = kvdbFindXrecord(owner, key.c_str());
   KvResult damage = eOk;
   return xrecord.isNull() ? nullptr : xrecord->rbChain(nullptr, &damage);
 }
@@ -39,7 +39,7 @@ void kvdbWriteRecord(KvDbObject* owner, const KvString& key, const std::function
 }
 
 void kvdbTakeRecord(KvDbObject* owner, const KvString& key, const std::function<bool(KvDbDxfFiler*)>& read) {
-  const KvDbXrecordPtr record = findXrecord(owner, key);
+  const KvDbXrecordPtr record = kvdbFindXrecord(owner, key.c_str());
   if (record.isNull()) return;
   bool isRead = false;
   try {

@@ -5,6 +5,9 @@
 #include <functional>
 #include <initializer_list>
 
+class KvDbXrecord;
+
+KvSmartPtr<KvDbXrecord> kvdbFindXrecord(const KvDbObject* owner, const KvChar* key); // null if there is none
 // Returns null if there is no such xrecord, and only the readable items if it is damaged. Opens nothing for write.
 KvResBufPtr kvdbXrecordItems(const KvDbObject* owner, const KvString& key);
 

@@ -40,19 +40,10 @@ bool hasTransparency(const KvCmTransparency& transparency, const KvString& patte
   return isLike(KvString().format(L"%d", static_cast<int>((1.0 - transparency.alphaPercent()) * 100.0)), pattern);
 }
 
+// Unlike in colorNameForDisplay(), the first colour is "1", not "red".
 KvString colorText(const KvCmColor& color) {
-  if (!color.colorName().isEmpty()) return color.colorName();
-  switch (static_cast<int>(color.colorMethod())) {
-  case KvCmEntityColor::kByLayer: return L"BYLAYER";
-  case KvCmEntityColor::kByBlock: return L"BYBLOCK";
-  case KvCmEntityColor::kByColor: return KvString().format(L"%d,%d,%d", color.red(), color.green(), color.blue());
-  case KvCmEntityColor::kByACI:
-  case KvCmEntityColor::kForeground:
-  case 196:
-  case 199: return KvString().format(L"%d", color.colorIndex());
-  case KvCmEntityColor::kNone: return L"None";
-  default: return KvString();
-  }
+  const bool isIndex = color.colorName().isEmpty() && (color.isByACI() || color.isForeground());
+  return isIndex ? KvString().format(L"%d", color.colorIndex()) : color.colorNameForDisplay();
 }
 
 using Id = const KvDbObjectId&;

@@ -3,11 +3,11 @@
 //
 //   102 key of the property   335 viewport   the value   102 "}"
 #include "DbDatabase.h"
-#include "DbDictionary.h"
 #include "DbLayerTableRecordImpl.h"
 #include "DbSymUtl.h"
 #include "DbSymbolTable.h"
 #include "Dictionaries/DbXrecordImpl.h"
+#include "Dictionaries/ObjectXrecords.h"
 #include <algorithm>
 #include <iterator>
 
@@ -24,11 +24,6 @@ constexpr Property kLineWeight = {L"ADSK_XREC_LAYER_LINEWT_OVR", L"{ADSK_LYR_LIN
 constexpr Property kPlotStyle = {L"ADSK_XREC_LAYER_PLOTSTYLE_OVR", L"{ADSK_LYR_PLOTSTYLE_OVERRIDE", 344};
 constexpr Property kTransparency = {L"ADSK_XREC_LAYER_ALPHA_OVR", L"{ADSK_LYR_ALPHA_OVERRIDE", 440};
 constexpr Property kProperties[] = {kColor, kLinetype, kLineWeight, kPlotStyle, kTransparency};
-
-KvDbXrecordPtr getLayerXrecord(const KvDbLayerTableRecord* layer, const KvChar* name) { // null if there is none
-  const KvDbDictionaryPtr dictionary = KvDbDictionary::cast(layer->extensionDictionary().openObject());
-  return dictionary.isNull() ? KvDbXrecordPtr() : KvDbXrecord::cast(dictionary->getAt(name, KvDb::kForRead));
-}
 
 // Moves the iterator to the value in the group of the viewport, or to the end if there is none. Returns the position at
 // which the group begins.
@@ -49,7 +44,7 @@ KvResBufPtr findViewportOverride(const KvDbLayerTableRecord* layer, const KvDbOb
                                  const Property& property, bool* isOverridden = nullptr) {
   layer->assertReadEnabled();
   KvResBufPtr value;
-  if (const KvDbXrecordPtr xrecord = viewport.isErased() ? nullptr : getLayerXrecord(layer, property.xrecord);
+  if (const KvDbXrecordPtr xrecord = viewport.isErased() ? nullptr : kvdbFindXrecord(layer, property.xrecord);
       !xrecord.isNull()) {
     const KvXDataIteratorPtr it = implOf<KvDbXrecordImpl>(xrecord)->newIterator();
     seekViewportOverride(*it, viewport, property);
@@ -78,7 +73,7 @@ void setViewportOverride(KvDbLayerTableRecord* layer, const KvDbObjectId& viewpo
 }
 
 void removeViewportOverride(KvDbLayerTableRecord* layer, const KvDbObjectId& viewport, const Property& property) {
-  const KvDbXrecordPtr xrecord = getLayerXrecord(layer, property.xrecord);
+  const KvDbXrecordPtr xrecord = kvdbFindXrecord(layer, property.xrecord);
   if (xrecord.isNull()) return;
   const KvXDataIteratorPtr it = implOf<KvDbXrecordImpl>(xrecord)->newIterator();
   const KvUInt32 start = seekViewportOverride(*it, viewport, property);
@@ -181,7 +176,7 @@ void KvDbLayerTableRecord::removeViewportOverrides(const KvDbObjectId& viewport)
 
 void KvDbLayerTableRecord::removeAllOverrides() {
   for (const Property& property : kProperties)
-    if (const KvDbXrecordPtr xrecord = getLayerXrecord(this, property.xrecord); !xrecord.isNull()) {
+    if (const KvDbXrecordPtr xrecord = kvdbFindXrecord(this, property.xrecord); !xrecord.isNull()) {
       assertWriteEnabled(true, true);
       kvThrowIfFailed(xrecord->upgradeOpen());
       kvThrowIfFailed(xrecord->erase());
@@ -196,7 +191,7 @@ bool KvDbLayerTableRecord::hasOverrides(const KvDbObjectId& viewport) const {
 
 bool KvDbLayerTableRecord::hasAnyOverrides() const {
   return std::any_of(std::begin(kProperties), std::end(kProperties),
-                     [&](const Property& property) { return !getLayerXrecord(this, property.xrecord).isNull(); });
+                     [&](const Property& property) { return !kvdbFindXrecord(this, property.xrecord).isNull(); });
 }
 
 void KvDbLayerTableRecordImpl::copyOverrides(const KvDbLayerTableRecord* source, const KvDbObjectId& sourceViewport,
@@ -227,7 +222,7 @@ bool KvDbLayerTableRecord::isReconciled(const KvDbObjectId& id) {
 }
 
 bool KvDbLayerTableRecord::isReconciled() const {
-  const KvDbXrecordPtr xrecord = getLayerXrecord(this, kReconciled);
+  const KvDbXrecordPtr xrecord = kvdbFindXrecord(this, kReconciled);
   const KvResBufPtr mark = xrecord.isNull() ? nullptr : xrecord->rbChain();
   return !mark.isNull() && mark->restype() == 290 && mark->getBool();
 }
