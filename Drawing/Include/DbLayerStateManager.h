@@ -8,6 +8,9 @@
 //
 // Names are case-insensitive. Each operation that changes the drawing succeeds completely or changes nothing, and can
 // be undone. What a reactor throws when the changes are final is passed on.
+//
+// A loaded xref adds its layer states, under names such as "Site__Night", and they are removed with it. If such a state
+// is changed or renamed, it becomes part of this drawing.
 #pragma once
 
 #include "DbObjectId.h"
@@ -101,7 +104,7 @@ public:
   KvResult setLayerStateDescription(const KvString& name, const KvString& description);
   KvResult getLayerStateDescription(const KvString& name, KvString& description) const;
   // Return eUnknownState if there is no such state. Layers that the state contains already keep their stored
-  // properties.
+  // properties; those of other drawings are refused with eDifferentDatabase.
   KvResult addLayerStateLayers(const KvString& name, const KvDbObjectIdArray& layers);
   KvResult removeLayerStateLayers(const KvString& name, const KvArray<KvString>& layers);
 

@@ -3,6 +3,7 @@
 #include "DbLine.h"
 #include "DbViewport.h"
 #include "DbXrecDxfFiler.h"
+#include "Dictionaries/DbXrecordImpl.h"
 #include "Files.h"
 #include "LayerStates/LyLayerFilterManagerImpl.h"
 #include "TestLayerStates.h"
@@ -137,6 +138,12 @@ TEST_F(Filters, theDrawingKeepsTheTreeWithItsCurrentFilter) {
   EXPECT_EQ(treeOf(database), tree);
   EXPECT_EQ(manager->load(root, current), eOk);
   EXPECT_EQ(chosenBy(current), "Walls ");
+  useLayers();
+  const KvDbDatabasePtr copy = database->wblock();
+  EXPECT_EQ(treeOf(copy), tree);
+  EXPECT_EQ(kvlyGetLayerFilterManager(copy)->load(root, current), eOk);
+  EXPECT_TRUE(current->filter(KvDbLayerTableRecordPtr(KvDbSymUtil::getLayerId(L"Walls", copy.get()).safeOpenObject())));
+  EXPECT_EQ(manager->load(root, current), eOk);
   database->startUndoRecord();
   root->removeNested(root->getNestedFilters()[1]);
   manager->save(root, root);
@@ -182,19 +189,22 @@ TEST_F(Filters, oldFiltersBecomeExpressions) {
   }
 }
 
-TEST_F(Filters, whatIsNoFilterIsPassedOver) {
+TEST_F(Filters, whatIsNoFilterOrDamagedIsPassedOver) {
   const KvDbObjectPtr table = database->getLayerTableId().safeOpenObject(KvDb::kForWrite);
   table->createExtensionDictionary();
   const KvDbDictionaryPtr stored = KvDbDictionary::createObject();
   openAs<KvDbDictionary>(table->extensionDictionary())->setAt(L"ACLYDICTIONARY", stored);
-  for (const KvChar* cls : {L"Unknown", L"KvDbMatchProperties", L"AcLyLayerFilter"}) {
+  stored->setAt(L"*A", KvDbDictionary::createObject());
+  for (const KvChar* cls : {L"Unknown", L"KvDbMatchProperties", L"AcLyLayerFilter", L"AcLyLayerGroup"}) {
     const KvDbXrecordPtr xrecord = KvDbXrecord::createObject();
     const KvResBufPtr items = KvResBuf::newRb(1, cls);
     items->setNext(KvResBuf::newRb(300, KvString(L"From ") + cls));
     EXPECT_EQ(xrecord->setFromRbChain(items), eOk);
     stored->setAt(L"*A", xrecord);
+    if (stored->numEntries() == 4) // an incomplete value
+      const_cast<KvBinaryData&>(implOf<KvDbXrecordImpl>(xrecord)->items()).append(KvUInt8(80));
   }
-  EXPECT_EQ(treeOf(database), "All!(All Used Layers From AcLyLayerFilter)");
+  EXPECT_EQ(treeOf(database), "All!(All Used Layers From AcLyLayerGroup)");
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "TestLayerStates.h"
 #include "DbViewport.h"
 #include "DbBlockTableRecord.h"
+#include <functional>
 
 namespace {
 
@@ -112,6 +113,69 @@ TEST_F(LayerStates, aViewportGetsItsOwnLook) {
   EXPECT_EQ(states->saveLayerState(L"X", Manager::kMaskAll, walls), eNotThatKindOfClass);
 }
 
+TEST_F(LayerStates, aManagerWithoutDrawingRefuses) {
+  const KvDbLayerStateManagerPtr unbound = KvDbLayerStateManager::createObject();
+  KvDbDatabasePtr gone = services.createDatabase();
+  const KvDbLayerStateManagerPtr orphan(gone->getLayerStateManager());
+  EXPECT_EQ(orphan->saveLayerState(L"A", Manager::kMaskAll), eOk);
+  gone.release();
+  for (const KvDbLayerStateManagerPtr& manager : {unbound, orphan}) {
+    EXPECT_EQ(manager->getDatabase(), nullptr);
+    EXPECT_TRUE(manager->layerStatesDictionaryId(true).isNull());
+    EXPECT_FALSE(manager->hasLayerState(L"A") || manager->isDependentLayerState(L"A"));
+    EXPECT_FALSE(manager->compareLayerStateToDb(L"A"));
+    EXPECT_THROW(manager->layerStateHasViewportData(L"A"), KvError);
+    EXPECT_EQ(manager->restoreLayerState(L"A"), eNoDatabase);
+    EXPECT_EQ(manager->renameLayerState(L"A", L"B"), eNoDatabase);
+    EXPECT_EQ(manager->importLayerStateFromDb(L"A", database), eNoDatabase);
+    EXPECT_EQ(manager->setLayerStateMask(L"A", Manager::kMaskAll), eKeyNotFound);
+    EXPECT_EQ(manager->exportLayerState(L"A", nullptr), eKeyNotFound);
+    EXPECT_EQ(manager->removeLayerStateLayers(L"A", {L"0"}), eUnknownState);
+    EXPECT_EQ(manager->addLayerStateLayers(L"A", {zero}), eDifferentDatabase);
+    KvArray<KvString> found;
+    EXPECT_EQ(manager->getLayerStateNames(found), eNotInitialized);
+    EXPECT_EQ(manager->getLayerStateLayers(found, L"A", true), eKeyNotFound);
+  }
+  EXPECT_EQ(errorCodeOf([] { KvDbLayerState::save(nullptr, L"A", Manager::kMaskAll); }), eNoDatabase);
+}
+
+TEST_F(LayerStates, aReactorMayReleaseTheDrawing) {
+  struct Releasing : KvStaticRxObject<KvDbLayerStateManagerReactor> {
+    KvDbDatabasePtr drawing;
+    void layerStateCreated(const KvString&, const KvDbObjectId&) override { drawing.release(); }
+    void layerStateCompareFailed(const KvString&, const KvDbObjectId&) override { drawing.release(); }
+    void layerStateToBeRestored(const KvString&, const KvDbObjectId&) override { drawing.release(); }
+    void layerStateToBeDeleted(const KvString&, const KvDbObjectId&) override { drawing.release(); }
+    void layerStateToBeRenamed(const KvString&, const KvString&) override { drawing.release(); }
+  } releasing;
+  const std::function<KvResult(Manager*)> ways[] = {
+      [](Manager* manager) { return manager->saveLayerState(L"B", Manager::kMaskAll); },
+      [](Manager* manager) { return manager->compareLayerStateToDb(L"B") ? eKeyNotFound : eOk; },
+      [](Manager* manager) { return manager->restoreLayerState(L"A"); },
+      [](Manager* manager) { return manager->deleteLayerState(L"A"); },
+      [](Manager* manager) { return manager->renameLayerState(L"A", L"B"); }};
+  for (const auto& way : ways) {
+    releasing.drawing = services.createDatabase();
+    Manager* const manager = releasing.drawing->getLayerStateManager();
+    EXPECT_EQ(manager->saveLayerState(L"A", Manager::kMaskAll), eOk);
+    manager->addReactor(&releasing);
+    EXPECT_EQ(way(manager), eOk) << &way - ways;
+    EXPECT_TRUE(releasing.drawing.isNull());
+  }
+}
+
+TEST_F(LayerStates, aCopyOfTheWholeDrawingHasThemToo) {
+  open(pipes)->setLinetypeObjectId(linetype(L"Dashed"));
+  const std::string furnished = layers();
+  EXPECT_EQ(states->saveLayerState(L"Furniture", Manager::kMaskAll), eOk);
+  open(pipes)->setLinetypeObjectId(database->getLinetypeContinuousId());
+  open(walls)->setColorIndex(2);
+  useLayers();
+  const KvDbDatabasePtr copy = database->wblock();
+  EXPECT_EQ(copy->getLayerStateManager()->restoreLayerState(L"Furniture"), eOk);
+  EXPECT_EQ(describe(copy), furnished);
+}
+
 TEST_F(LayerStates, editingKeepsWhatOtherProgramsHaveStored) {
   EXPECT_EQ(states->saveLayerState(L"Old", Manager::kMaskAll), eOk);
   // without description; the name and the id of one layer follow each other, and one value is unknown
@@ -139,6 +203,8 @@ TEST_F(LayerStates, editingKeepsWhatOtherProgramsHaveStored) {
   EXPECT_EQ(states->getLayerStateLayers(listed, L"Old"), eOk);
   EXPECT_EQ(listed, (KvArray<KvString>{L"Walls", L"Pipes"}));
   EXPECT_EQ(states->addLayerStateLayers(L"Old", {zero, walls}), eOk);
+  const KvDbDatabasePtr other = services.createDatabase();
+  EXPECT_EQ(states->addLayerStateLayers(L"Old", {zero, other->getLayerZeroId()}), eDifferentDatabase);
   EXPECT_EQ(states->removeLayerStateLayers(L"Old", {L"Walls"}), eOk);
   EXPECT_EQ(states->getLayerStateLayers(listed, L"Old"), eOk);
   EXPECT_EQ(listed, (KvArray<KvString>{L"Pipes", L"0"}));

@@ -1,8 +1,10 @@
 // A plan with two layers, whose layer states are described as text.
 #pragma once
 
+#include "DbBlockTableRecord.h"
 #include "DbDictionary.h"
 #include "DbLayerState.h"
+#include "DbLine.h"
 #include "DbXrecord.h"
 #include "Layers/TestLayers.h"
 
@@ -34,6 +36,14 @@ protected:
   }
   KvDbObjectId record(const KvChar* name) const {
     return openAs<KvDbDictionary>(states->layerStatesDictionaryId())->getAt(name);
+  }
+
+  void useLayers() const { // as wblock() leaves out unused ones
+    for (const KvDbObjectId& layer : {walls, pipes}) {
+      const KvDbLinePtr line = KvDbLine::createObject();
+      openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
+      EXPECT_EQ(line->setLayer(layer), eOk);
+    }
   }
 
   Manager* const states;

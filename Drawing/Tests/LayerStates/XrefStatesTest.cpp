@@ -2,6 +2,7 @@
 #include "DbLayerState.h"
 #include "ResBuf.h"
 #include "DbXrecord.h"
+#include "Dictionaries/DbXrecordImpl.h"
 #include "LyLayerFilterManager.h"
 #include "XRef/TestXrefs.h"
 
@@ -94,12 +95,81 @@ TEST_F(XrefStates, stayWhenItIsBound) {
   }
 }
 
-TEST_F(XrefStates, areNotInsertedIntoOtherDrawings) {
+TEST_F(XrefStates, areNotCopiedIntoOtherDrawings) {
   attachAndLoad("Site");
   KvDbLayerState::save(database, L"Own", Manager::kMaskAll);
   const KvDbDatabasePtr other = services.createDatabase();
   other->insert(L"Plan", database);
   EXPECT_EQ(names(other), "Own ");
+  EXPECT_EQ(names(database->wblock()), "Own ");
+}
+
+TEST_F(XrefStates, importsBringNothingOfTheXref) {
+  const KvDbDatabasePtr site = newSite();
+  addShapeToDashed(site);
+  write("Site", site);
+  attachAndLoad("Site");
+  KvDbLayerState::save(database, L"All", Manager::kMaskAll);
+  const KvSmartPtr<KvStreamBuf> file = streamOf("");
+  EXPECT_EQ(states->exportLayerState(L"All", file), eOk);
+  file->rewind();
+  const KvDbDatabasePtr plan = database;
+  for (const bool fromFile : {false, true}) {
+    database = services.createDatabase();
+    Manager* const theirs = database->getLayerStateManager();
+    EXPECT_EQ(fromFile ? theirs->importLayerState(file) : theirs->importLayerStateFromDb(L"All", plan), eOk);
+    EXPECT_EQ(picture(), "Walls:7 ");
+    KvArray<KvString> listed;
+    EXPECT_EQ(theirs->getLayerStateLayers(listed, L"All"), eOk);
+    EXPECT_TRUE(listed.contains(L"Site|Walls")); // for the case that the xref is attached later
+  }
+}
+
+TEST_F(XrefStates, becomePartOfTheDrawingWhenTheUserChangesThem) {
+  attachAndLoad("Site");
+  const std::function<KvResult()> changes[] = {
+      [&] { return states->saveLayerState(L"site__night", Manager::kMaskAll); },
+      [&] { return KvDbLayerState::saveGroup(database, L"Site__Night", {}, 1, 0, 1); },
+      [&] { return states->setLayerStateDescription(L"Site__Night", L"dark"); },
+      [&] { return states->removeLayerStateLayers(L"Site__Night", {L"Site|Walls"}); },
+      [&] { return states->addLayerStateLayers(L"Site__Night", {database->getLayerZeroId()}); },
+      [&] { return states->renameLayerState(L"Site__Night", L"Dark"); }};
+  for (const auto& change : changes) {
+    SCOPED_TRACE(&change - changes);
+    database->startUndoRecord();
+    EXPECT_EQ(change(), eOk);
+    const std::string changed = &change == std::end(changes) - 1 ? "Dark " : "Site__Night ";
+    EXPECT_EQ(names(database), changed + "Site__Named ");
+    EXPECT_EQ(names(throughFile(database, {KvDb::kDwg, KvDb::vAC32})), changed);
+    KvDbXRefMan::unload(block("Site"));
+    EXPECT_EQ(names(database), changed);
+    database->undo();
+    EXPECT_EQ(names(database), "Site__Night Site__Named ");
+    EXPECT_TRUE(states->isDependentLayerState(L"Site__Night"));
+  }
+}
+
+TEST_F(XrefStates, areRenamedWithTheXref) {
+  attachAndLoad("Site");
+  KvDbLayerState::save(database, L"Site__Mine", Manager::kMaskAll);
+  database->startUndoRecord();
+  block("Site")->setName(L"Plot");
+  EXPECT_EQ(names(database), "Plot__Night Plot__Named Site__Mine ");
+  reload("Plot");
+  EXPECT_EQ(names(database), "Site__Mine Plot__Night Plot__Named ");
+  database->undo();
+  EXPECT_EQ(names(database), "Site__Night Site__Named Site__Mine ");
+}
+
+TEST_F(XrefStates, aDamagedOneDoesNotPreventLoading) {
+  const KvDbDatabasePtr site = newSite();
+  for (const KvChar* name : {L"Bad", L"Good"}) KvDbLayerState::save(site, name, Manager::kMaskAll);
+  const KvDbXrecordPtr bad =
+      openAs<KvDbDictionary>(site->getLayerStateManager()->layerStatesDictionaryId())->getAt(L"Bad").safeOpenObject();
+  const_cast<KvBinaryData&>(implOf<KvDbXrecordImpl>(bad)->items()).append(KvUInt8(80)); // an incomplete value
+  write("Site", site);
+  attachAndLoad("Site");
+  EXPECT_EQ(names(database), "Site__Good ");
 }
 
 TEST_F(XrefStates, filtersForXrefsAreGenerated) {

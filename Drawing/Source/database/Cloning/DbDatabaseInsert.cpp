@@ -16,7 +16,7 @@
 #include "KvRxDynamicLinker.h"
 #include "KvRxInit.h"
 #include "KvRxSystemServices.h"
-#include "LayerStates/DbDrawingLayers.h"
+#include "LayerStates/XrefLayerStates.h"
 #include "ResBuf.h"
 #include "XRef/XrefSteps.h"
 #include <atomic>
@@ -31,7 +31,6 @@ constexpr KvDbDictionaryGetter kMergedDictionaries[] = {
     &KvDbDatabase::getMLStyleDictionaryId,       &KvDbDatabase::getColorDictionaryId,
     &KvDbDatabase::getMaterialDictionaryId,      &KvDbDatabase::getTableStyleDictionaryId,
     &KvDbDatabase::getMLeaderStyleDictionaryId,  &KvDbDatabase::getVisualStyleDictionaryId};
-constexpr const KvChar* kLayerStatesKey = L"ACAD_LAYERSTATES";
 
 // Inserts the entities of a block of the source into a block of the destination, and merges tables and dictionaries.
 class Insertion {
@@ -76,24 +75,11 @@ private:
         kvdbAssignCounterpart(m_idMap, original, (m_pTo->*get)(true));
     if (m_pFrom != m_pTo || m_pBlock->isLayout())
       m_idMap.assign({m_pBlock->objectId(), m_pTarget->objectId(), true, true, false});
-    if (m_intoNewBlock && !m_pBlock->extensionDictionary().isNull()) pairExtensions(m_pBlock, m_pTarget);
-    const KvDbDictionaryPtr states = layerStates();
-    if (states.isNull()) return;
-    const KvDbDictionaryPtr extension = pairExtensions(m_pFrom->getLayerTableId().safeOpenObject(),
-                                                       m_pTo->getLayerTableId().safeOpenObject(KvDb::kForWrite));
-    if (extension->getAt(kLayerStatesKey).isErased()) extension->setAt(kLayerStatesKey, KvDbDictionary::createObject());
-    kvdbAssignCounterpart(m_idMap, states->objectId(), extension->getAt(kLayerStatesKey));
-  }
-
-  KvDbDictionaryPtr pairExtensions(const KvDbObject* original, KvDbObject* counterpart) {
-    counterpart->createExtensionDictionary();
-    kvdbAssignCounterpart(m_idMap, original->extensionDictionary(), counterpart->extensionDictionary());
-    return counterpart->extensionDictionary().safeOpenObject(KvDb::kForWrite);
-  }
-
-  KvDbDictionaryPtr layerStates() const {
-    const KvDbDictionaryPtr extension = m_pFrom->getLayerTableId().safeOpenObject()->extensionDictionary().openObject();
-    return extension.isNull() ? nullptr : KvDbDictionary::cast(extension->getAt(kLayerStatesKey, KvDb::kForRead));
+    if (m_intoNewBlock && !m_pBlock->extensionDictionary().isNull()) {
+      m_pTarget->createExtensionDictionary();
+      kvdbAssignCounterpart(m_idMap, m_pBlock->extensionDictionary(), m_pTarget->extensionDictionary());
+    }
+    kvdbPairLayerStates(m_idMap);
   }
 
   void cloneAll(const KvDbObjectIdArray& entities) {
@@ -109,10 +95,7 @@ private:
       // Not within one database, where anonymous blocks would be duplicated.
       if (!block->isLayout() && block->database() == m_pFrom && m_pFrom != m_pTo)
         kvdbWblockCloneIntoOwner(block->objectId(), m_idMap, m_pTo->getBlockTableId());
-    if (const KvDbDictionaryPtr states = layerStates(); !states.isNull())
-      for (const KvDbDictionaryIterator& entry : *states)
-        if (!KvDbDrawingLayers::of(m_pFrom).xrefStates.contains(entry.objectId())) // loading the xref adds them
-          kvdbWblockCloneDependency(entry.objectId(), m_idMap);
+    kvdbCloneLayerStates(m_idMap);
     kvdbWblockCloneDictionaryEntries(m_idMap, &KvDbDatabase::getGroupDictionaryId);
   }
 

@@ -17,6 +17,8 @@
 #include "DbXlateFilerImpl.h"
 #include "Dictionaries/DbDrawingDictionaries.h"
 #include "DwgProxyFiler.h"
+#include "LayerStates/LyLayerFilterManagerImpl.h"
+#include "LayerStates/XrefLayerStates.h"
 #include "Layouts/CurrentLayout.h"
 #include "Ge/KvGeMatrix3d.h"
 #include "Host/ApplicationEvents.h"
@@ -199,6 +201,9 @@ KvDbDatabasePtr KvDbDatabase::wblock() {
       kvdbWblockCloneDependency(block, drawing.idMap());
       drawing.cloneEntities(block, drawing.copyOf(block));
     }
+    kvdbCloneLinetypesOfLayerStates(drawing.idMap());
+    kvdbCloneLayerStates(drawing.idMap());
+    kvlyCloneFilters(drawing.idMap());
     if (!getVISRETAIN()) return;
     for (const KvDbSymbolTableRecordPtr layer : KvDbSymbolTablePtr(getLayerTableId().safeOpenObject())->records())
       if (layer->isDependent()) kvdbWblockCloneDependency(layer->objectId(), drawing.idMap());

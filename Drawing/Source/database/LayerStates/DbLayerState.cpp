@@ -2,33 +2,36 @@
 
 #include "DbDatabase.h"
 #include "DbDictionary.h"
+#include "DbDrawingLayers.h"
 #include "DbLayerStateManagerImpl.h"
 #include "DbLayerTableRecord.h"
 #include "DbXrecDxfFiler.h"
 #include "LayerStateData.h"
 #include "Undo/AllOrNothing.h"
-#include <algorithm>
+#include <set>
+#include <unordered_set>
 
 namespace {
 
 constexpr KvChar kDictionaryKey[] = L"ACAD_LAYERSTATES";
 enum HeaderCode : int { kMaskCode = 91, kDescriptionCode = 301, kViewportCode = 290 };
 
-KvDbObjectId existingState(const KvDbDatabase* database, const KvString& name) {
-  const KvDbObjectId id = kvdbLayerStateId(database, name);
-  return id.isNull() ? throw KvError_InvalidKey() : id;
+KvDbLayerStateManager* managerOf(const KvDbDatabase* database) {
+  return database ? database->getLayerStateManager() : throw KvError(eNoDatabase);
 }
 
+KvDbObjectId checked(const KvDbObjectId& state) { return state.isNull() ? throw KvError_InvalidKey() : state; }
+
 KvResBufPtr headerItem(const KvDbDatabase* database, const KvString& name, HeaderCode code) {
-  const KvDbXrecordPtr state = existingState(database, name).safeOpenObject();
+  const KvDbXrecordPtr state = checked(kvdbLayerStateId(database, name)).safeOpenObject();
   for (const KvDbXrecordIterator& item : *state)
     if (item.curRestype() == code) return item.getCurResbuf();
   throw KvError(eInvalidResBuf);
 }
 
 // The mask becomes the first item if it is missing; other items follow those that precede the layers.
-void setHeaderItem(const KvDbDatabase* database, const KvString& name, const KvResBufPtr& item) {
-  const KvDbXrecordPtr state = existingState(database, name).safeOpenObject(KvDb::kForWrite);
+void setHeaderItem(KvDbDatabase* database, const KvString& name, const KvResBufPtr& item) {
+  const KvDbXrecordPtr state = checked(kvdbLayerStateIdForChange(database, name)).safeOpenObject(KvDb::kForWrite);
   KvResBufPtr first = state->rbChain(), last;
   KvResBufPtr next = first;
   while (!next.isNull() && !KvLayerStateData::isLayer(next->restype()) && next->restype() != item->restype()) {
@@ -51,6 +54,7 @@ void setHeaderItem(const KvDbDatabase* database, const KvString& name, const KvR
 // --- storage
 
 KvDbObjectId KvDbLayerState::dictionaryId(KvDbDatabase* database, bool create) {
+  if (!database) return KvDbObjectId();
   const KvDbObjectPtr table = database->getLayerTableId().safeOpenObject();
   KvDbDictionaryPtr extension = KvDbDictionary::cast(table->extensionDictionary().openObject());
   const KvDbObjectId existing = extension.isNull() ? KvDbObjectId() : extension->getAt(kDictionaryKey);
@@ -69,7 +73,19 @@ KvDbObjectId kvdbLayerStateId(const KvDbDatabase* database, const KvString& name
   return KvDbXrecord::cast(id.openObject()).isNull() ? KvDbObjectId() : id;
 }
 
+KvDbObjectId kvdbLayerStateIdForChange(KvDbDatabase* database, const KvString& name) {
+  const KvDbObjectId id = kvdbLayerStateId(database, name);
+  if (id.isNull() || !KvDbDrawingLayers::of(database).xrefStates.contains(id)) return id;
+  const KvResBufPtr items = KvDbXrecordPtr(id.safeOpenObject())->rbChain();
+  const KvDbXrecordPtr own = KvDbXrecord::createObject();
+  KvDbDictionaryPtr(id->ownerId().safeOpenObject(KvDb::kForWrite))->setAt(name, own); // erases the former state
+  own->setMergeStyle(KvDb::kDrcIgnore);
+  kvThrowIfFailed(own->setFromRbChain(items));
+  return own->objectId();
+}
+
 KvDbXrecordPtr kvdbCreateLayerState(KvDbDatabase* database, const KvString& name) {
+  kvdbLayerStateIdForChange(database, name);
   const KvDbObjectPtr table = database->getLayerTableId().safeOpenObject(KvDb::kForWrite);
   KvArray<KvString> path;
   path.append(kDictionaryKey);
@@ -85,19 +101,19 @@ bool KvDbLayerState::has(KvDbDatabase* database, const KvString& name) {
 // --- through the manager
 
 void KvDbLayerState::save(KvDbDatabase* database, const KvString& name, int mask, const KvDbObjectId& viewport) {
-  kvThrowIfFailed(database->getLayerStateManager()->saveLayerState(
-      name, static_cast<KvDbLayerStateManager::LayerStateMask>(mask), viewport));
+  kvThrowIfFailed(
+      managerOf(database)->saveLayerState(name, static_cast<KvDbLayerStateManager::LayerStateMask>(mask), viewport));
 }
 void KvDbLayerState::restore(KvDbDatabase* database, const KvString& name, int restoreFlags, int mask,
                              const KvDbObjectId& viewport) {
   const auto wanted = static_cast<KvDbLayerStateManager::LayerStateMask>(mask);
-  kvThrowIfFailed(database->getLayerStateManager()->restoreLayerState(name, viewport, restoreFlags, &wanted));
+  kvThrowIfFailed(managerOf(database)->restoreLayerState(name, viewport, restoreFlags, &wanted));
 }
 void KvDbLayerState::remove(KvDbDatabase* database, const KvString& name) {
-  kvThrowIfFailed(database->getLayerStateManager()->deleteLayerState(name));
+  kvThrowIfFailed(managerOf(database)->deleteLayerState(name));
 }
 void KvDbLayerState::rename(KvDbDatabase* database, const KvString& oldName, const KvString& newName) {
-  kvThrowIfFailed(database->getLayerStateManager()->renameLayerState(oldName, newName));
+  kvThrowIfFailed(managerOf(database)->renameLayerState(oldName, newName));
 }
 
 // --- mask and description
@@ -122,21 +138,24 @@ bool KvDbLayerState::hasViewportData(KvDbDatabase* database, const KvString& nam
 
 KvResult KvDbLayerState::addLayerStateLayers(const KvString& name, const KvDbObjectIdArray& ids) {
   if (ids.isEmpty()) return eOk;
-  const KvDbObjectId record = ids[0].database() ? kvdbLayerStateId(ids[0].database(), name) : KvDbObjectId();
+  KvDbDatabase* const database = ids[0].database();
+  const KvDbObjectId record = kvdbLayerStateId(database, name);
   if (record.isNull()) return eUnknownState;
   KvLayerStateData data;
   data.readFrom(record);
-  const size_t numBefore = data.layers.size();
+  std::set<KvString> listed;
+  for (const KvLayerStateEntry& entry : data.layers) listed.insert(entry.layer.name());
+  data.layers.clear();
   for (const KvDbObjectId& id : ids) {
     const KvDbObjectPtr object = id.openObject();
     if (object.isNull()) continue;
     const KvDbLayerTableRecordPtr layer(object);
-    const auto isSame = [&](const KvLayerStateEntry& entry) { return entry.layer.name() == layer->getName(); };
-    if (std::ranges::none_of(data.layers, isSame)) data.layers.emplace_back(layer.get(), nullptr);
+    if (layer->database() != database) return eDifferentDatabase;
+    if (listed.insert(layer->getName()).second) data.layers.emplace_back(layer.get(), nullptr);
   }
-  const KvDbXrecordPtr state = record.safeOpenObject(KvDb::kForWrite);
-  KvDbXrecDxfFiler filer(state, record.database());
-  for (size_t i = numBefore; i < data.layers.size(); ++i) data.layers[i].write(&filer);
+  const KvDbXrecordPtr state = kvdbLayerStateIdForChange(database, name).safeOpenObject(KvDb::kForWrite);
+  KvDbXrecDxfFiler filer(state, database);
+  for (const KvLayerStateEntry& entry : data.layers) entry.write(&filer);
   return filer.push();
 }
 
@@ -144,8 +163,9 @@ KvResult KvDbLayerState::addLayerStateLayers(const KvString& name, const KvDbObj
 KvResult KvDbLayerState::removeLayerStateLayers(KvDbDatabase* database, const KvString& name,
                                                 const KvArray<KvString>& layers) {
   if (layers.isEmpty()) return eOk;
-  const KvDbObjectId record = kvdbLayerStateId(database, name);
+  const KvDbObjectId record = kvdbLayerStateIdForChange(database, name);
   if (record.isNull()) return eUnknownState;
+  const std::set<KvString> removed(layers.begin(), layers.end());
   const KvDbXrecordPtr state = record.safeOpenObject(KvDb::kForWrite);
   const KvResBufPtr start = KvResBuf::newRb(0);
   if (const KvResBufPtr items = state->rbChain(); !items.isNull()) start->setNext(items);
@@ -165,7 +185,7 @@ KvResult KvDbLayerState::removeLayerStateLayers(KvDbDatabase* database, const Kv
       last = end;
       end = end->next();
     }
-    if (layers.contains(layer))
+    if (removed.contains(layer))
       kept->setNext(end);
     else
       kept = last;
@@ -177,10 +197,11 @@ KvResult KvDbLayerState::saveGroup(KvDbDatabase* database, const KvString& name,
                                    int mask, int listed, int others) {
   if (!database) return eNoDatabase;
   if (name.isEmpty()) return eInvalidInput;
+  const std::unordered_set<KvDbStub*> isListed(layers.begin(), layers.end());
   KvLayerStateData data;
   data.capture(database, mask, nullptr);
   for (KvLayerStateEntry& entry : data.layers) {
-    const int wanted = layers.contains(entry.layer.id) ? listed : others;
+    const int wanted = isListed.contains(entry.layer.id) ? listed : others;
     entry.flags = (entry.flags & ~static_cast<KvUInt32>(mask)) | static_cast<KvUInt32>(mask & wanted);
   }
   kvdbAllOrNothing(database, [&] { data.writeTo(kvdbCreateLayerState(database, name)); });

@@ -59,8 +59,8 @@ bool KvDbLayerStateManager::removeReactor(Reactor* reactor) { return m_pImpl->re
 
 KvResult KvDbLayerStateManager::saveLayerState(const KvString& name, LayerStateMask mask,
                                                const KvDbObjectId& viewport) {
-  KvDbDatabase* database = getDatabase();
-  if (!database) return eNoDatabase;
+  const KvDbDatabasePtr database(getDatabase()); // keeps the drawing, and this manager, if a reactor releases it
+  if (database.isNull()) return eNoDatabase;
   if (name.isEmpty()) return eInvalidInput;
   KvDbObjectId record;
   KvFirstException late;
@@ -87,8 +87,8 @@ KvResult KvDbLayerStateManager::restoreLayerState(const KvString& name) {
 
 KvResult KvDbLayerStateManager::restoreLayerState(const KvString& name, const KvDbObjectId& viewport, int restoreFlags,
                                                   const LayerStateMask* mask) {
-  KvDbDatabase* database = getDatabase();
-  if (!database) return eNoDatabase;
+  const KvDbDatabasePtr database(getDatabase());
+  if (database.isNull()) return eNoDatabase;
   if (name.isEmpty()) return eInvalidInput;
   const KvDbObjectId record = kvdbLayerStateId(database, name);
   if (record.isNull()) return eKeyNotFound;
@@ -119,9 +119,10 @@ KvResult KvDbLayerStateManager::restoreLayerState(const KvString& name, const Kv
 }
 
 KvResult KvDbLayerStateManager::deleteLayerState(const KvString& name) {
-  if (!getDatabase()) return eNoDatabase;
+  const KvDbDatabasePtr database(getDatabase());
+  if (database.isNull()) return eNoDatabase;
   if (name.isEmpty()) return eInvalidInput;
-  const KvDbObjectId record = kvdbLayerStateId(getDatabase(), name);
+  const KvDbObjectId record = kvdbLayerStateId(database, name);
   if (record.isNull()) return eKeyNotFound;
   m_pImpl->notify(&Reactor::layerStateToBeDeleted, name, record);
   const KvResult result = record.safeOpenObject(KvDb::kForWrite)->erase();
@@ -133,10 +134,22 @@ KvResult KvDbLayerStateManager::deleteLayerState(const KvString& name) {
 }
 
 KvResult KvDbLayerStateManager::renameLayerState(const KvString& oldName, const KvString& newName) {
+  const KvDbDatabasePtr database(getDatabase());
+  if (database.isNull()) return eNoDatabase;
   m_pImpl->notify(&Reactor::layerStateToBeRenamed, oldName, newName);
-  const KvDbDictionaryPtr states = KvDbDictionary::cast(layerStatesDictionaryId().openObject(KvDb::kForWrite));
-  const bool isRenamed = !states.isNull() && states->setName(oldName, newName);
-  m_pImpl->notify(isRenamed ? &Reactor::layerStateRenamed : &Reactor::abortLayerStateRename, oldName, newName);
+  bool isRenamed = false;
+  KvFirstException late;
+  const auto rename = [&] {
+    KvDbDictionaryPtr states = KvDbDictionary::cast(layerStatesDictionaryId().openObject(KvDb::kForWrite));
+    isRenamed = !states.isNull() && states->setName(oldName, newName);
+    states.release();
+    if (isRenamed) kvdbLayerStateIdForChange(database, newName);
+  };
+  isDependentLayerState(oldName) ? kvdbAllOrNothing(database, rename, &late) : rename();
+  late.attempt([&] {
+    m_pImpl->notify(isRenamed ? &Reactor::layerStateRenamed : &Reactor::abortLayerStateRename, oldName, newName);
+  });
+  late.rethrow();
   return isRenamed ? eOk : eKeyNotFound;
 }
 
@@ -153,16 +166,13 @@ KvResult KvDbLayerStateManager::getLayerStateNames(KvArray<KvString>& names, boo
                                                    bool withDependent) const {
   const KvDbDictionaryPtr states = KvDbDictionary::cast(layerStatesDictionaryId().openObject());
   if (states.isNull()) return eNotInitialized;
-  const auto isHidden = [](const KvDbObjectId& id) {
-    const KvDbXrecordPtr state = KvDbXrecord::cast(id.openObject());
-    if (!state.isNull())
-      for (const KvDbXrecordIterator& item : *state)
-        if (item.curRestype() == 91) return (item.getCurResbuf()->getInt32() & kMaskHidden) != 0;
-    return false;
+  const auto isHidden = [&](const KvString& name) {
+    LayerStateMask mask{};
+    return getLayerStateMask(name, mask) == eOk && mask & kMaskHidden;
   };
   const auto& dependent = KvDbDrawingLayers::of(getDatabase()).xrefStates;
   for (const KvDbDictionaryIterator& entry : *states)
-    if ((withHidden || !isHidden(entry.objectId())) && (withDependent || !dependent.contains(entry.objectId())))
+    if ((withHidden || !isHidden(entry.name())) && (withDependent || !dependent.contains(entry.objectId())))
       names.append(entry.name());
   return eOk;
 }
@@ -195,12 +205,13 @@ KvResult KvDbLayerStateManager::getLayerStateLayers(KvArray<KvString>& names, co
 }
 
 bool KvDbLayerStateManager::compareLayerStateToDb(const KvString& name, const KvDbObjectId& viewport) {
-  const KvDbObjectId record = kvdbLayerStateId(getDatabase(), name);
+  const KvDbDatabasePtr database(getDatabase());
+  const KvDbObjectId record = kvdbLayerStateId(database, name);
   if (!record.isNull()) {
     KvLayerStateData data;
     data.readFrom(record);
     const KvDbViewportPtr shown = viewport.isNull() ? KvDbViewportPtr() : KvDbViewportPtr(viewport.safeOpenObject());
-    if (data.matchesDrawing(getDatabase(), shown.get())) return true;
+    if (data.matchesDrawing(database, shown.get())) return true;
   }
   m_pImpl->notify(&Reactor::layerStateCompareFailed, name, record);
   return false;
@@ -229,6 +240,7 @@ KvResult KvDbLayerStateManager::getLayerStateDescription(const KvString& name, K
   return kvdbResultOf([&] { description = KvDbLayerState::description(getDatabase(), name); });
 }
 KvResult KvDbLayerStateManager::addLayerStateLayers(const KvString& name, const KvDbObjectIdArray& layers) {
+  if (!layers.isEmpty() && layers[0].database() != getDatabase()) return eDifferentDatabase;
   return KvDbLayerState::addLayerStateLayers(name, layers);
 }
 KvResult KvDbLayerStateManager::removeLayerStateLayers(const KvString& name, const KvArray<KvString>& layers) {

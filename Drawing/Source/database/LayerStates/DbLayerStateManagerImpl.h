@@ -21,8 +21,12 @@ public:
   KvString lastRestored;
 };
 
-KvDbObjectId kvdbLayerStateId(const KvDbDatabase* database, const KvString& name);          // null if there is none
+KvDbObjectId kvdbLayerStateId(const KvDbDatabase* database, const KvString& name); // null if there is none
+// The same for a state that will be changed. If it comes from an xref, the change would be lost with the xref.
+// Therefore replaces it by a copy that belongs to the drawing.
+KvDbObjectId kvdbLayerStateIdForChange(KvDbDatabase* database, const KvString& name);
 KvSmartPtr<KvDbXrecord> kvdbCreateLayerState(KvDbDatabase* database, const KvString& name); // or opens the existing one
+
 // Runs `work`, and returns the code of a KvError that it throws.
 template<class Work> KvResult kvdbResultOf(Work work) {
   try {

@@ -58,16 +58,8 @@ KvLayerStateEntry::KvLayerStateEntry(const KvDbLayerTableRecord* record, const K
   flags = (record->isOff() ? kLayerOff : 0u) | (record->isFrozen() ? kLayerFrozen : 0u) |
           (record->isLocked() ? kLayerLocked : 0u) | (record->isPlottable() ? kLayerPlottable : 0u) |
           (record->VPDFLT() ? kLayerNewViewportFrozen : 0u);
-  if (!viewport) {
-    color = record->color();
-    lineWeight = record->lineWeight();
-    linetype.id = record->linetypeObjectId();
-    plotStyle = record->plotStyleName();
-    transparency = record->transparency();
-    return;
-  }
-  const KvDbObjectId where = viewport->objectId();
-  if (viewport->isLayerFrozenInViewport(layer.id)) flags |= kLayerViewportFrozen;
+  const KvDbObjectId where = viewport ? viewport->objectId() : KvDbObjectId();
+  if (viewport && viewport->isLayerFrozenInViewport(layer.id)) flags |= kLayerViewportFrozen;
   color = record->color(where);
   lineWeight = record->lineWeight(where);
   linetype.id = record->linetypeObjectId(where);
@@ -227,7 +219,8 @@ bool KvLayerStateData::matchesDrawing(const KvDbDatabase* database, const KvDbVi
 }
 
 void KvLayerStateData::addMissingLayers(KvDbDatabase* database) const {
-  for (const KvLayerStateEntry& entry : layers) KvDbSymUtil::getLayerId(database, entry.layer.name());
+  for (const KvLayerStateEntry& entry : layers)
+    if (const KvString name = entry.layer.name(); name.find(L'|') < 0) KvDbSymUtil::getLayerId(database, name);
 }
 
 // --- restoring
@@ -268,24 +261,24 @@ public:
     const KvDbLayerTableRecordPtr& layer = change.layer;
     const auto wants = [&](int bit, KvLayerStateEntry::Value value) { return m_mask & bit && entry.values & value; };
     if (wants(Manager::kMaskColor, KvLayerStateEntry::kColor) && KvDbLayerTableRecordImpl::isLayerColor(entry.color))
-      change.when(!isSameColor(entry.color, m_asOverrides ? layer->color(where) : layer->color()),
+      change.when(!isSameColor(entry.color, layer->color(where)),
                   [&] { m_asOverrides ? layer->setColor(entry.color, where) : layer->setColor(entry.color); });
     if (wants(Manager::kMaskLineWeight, KvLayerStateEntry::kLineWeight))
-      change.when(entry.lineWeight != (m_asOverrides ? layer->lineWeight(where) : layer->lineWeight()), [&] {
+      change.when(entry.lineWeight != layer->lineWeight(where), [&] {
         m_asOverrides ? layer->setLineWeight(entry.lineWeight, where) : layer->setLineWeight(entry.lineWeight);
       });
     if (wants(Manager::kMaskLinetype, KvLayerStateEntry::kLinetype)) {
       KvDbObjectId linetype = entry.linetype.findIn(m_pDatabase->getLinetypeTableId());
       if (linetype.isNull()) linetype = m_pDatabase->getLinetypeContinuousId();
-      change.when(linetype != (m_asOverrides ? layer->linetypeObjectId(where) : layer->linetypeObjectId()), [&] {
+      change.when(linetype != layer->linetypeObjectId(where), [&] {
         m_asOverrides ? layer->setLinetypeObjectId(linetype, where) : layer->setLinetypeObjectId(linetype);
       });
     }
     if (wants(Manager::kMaskPlotStyle, KvLayerStateEntry::kPlotStyle))
-      change.when(entry.plotStyle != (m_asOverrides ? layer->plotStyleName(where) : layer->plotStyleName()),
+      change.when(entry.plotStyle != layer->plotStyleName(where),
                   [&] { applyPlotStyle(entry.plotStyle, layer, where); });
     if (wants(Manager::kMaskTransparency, KvLayerStateEntry::kTransparency))
-      change.when(entry.transparency != (m_asOverrides ? layer->transparency(where) : layer->transparency()), [&] {
+      change.when(entry.transparency != layer->transparency(where), [&] {
         if (m_asOverrides)
           layer->setTransparency(entry.transparency, where);
         else

@@ -69,7 +69,7 @@ struct KvLayerStateData {
   bool matchesDrawing(const KvDbDatabase* database, const KvDbViewport* viewport) const;
   // Changes only what differs. The mask -1 stands for the stored one.
   void apply(KvDbDatabase* database, int mask, KvDbViewport* viewport, int restoreFlags) const;
-  void addMissingLayers(KvDbDatabase* database) const;
+  void addMissingLayers(KvDbDatabase* database) const; // except for those of xrefs, such as "Site|Walls"
 
   int mask = -1;
   KvString description;

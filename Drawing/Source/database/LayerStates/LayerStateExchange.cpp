@@ -4,6 +4,8 @@
 #include "DbDxfFiler.h"
 #include "DbIOModule.h"
 #include "DbLayerState.h"
+#include "DbSymbolTable.h"
+#include "DbSymbolTableRecord.h"
 #include "DbLayerStateManagerImpl.h"
 #include "DbXrecord.h"
 #include "LayerStateData.h"
@@ -46,14 +48,18 @@ KvResult importState(KvDbDatabase* database, KvStreamBuf* stream, KvString& name
   return eOk;
 }
 
+// Linetypes of xrefs come with their xref.
 void copyMissingStyles(KvDbDatabase* source, KvDbDatabase* destination) {
   const KvDbIdMappingImplPtr idMap = KvDbIdMappingImpl::createObject(source, destination, KvDb::kDcInserting);
   kvdbAssignStandardIds(*idMap);
   const KvDbDictionaryGetter plotStyles = &KvDbDatabase::getPlotStyleNameDictionaryId;
   if (const KvDbObjectId original = (source->*plotStyles)(false); !original.isErased())
     kvdbAssignCounterpart(*idMap, original, (destination->*plotStyles)(true));
+  const KvDbObjectPtr linetypes = destination->getLinetypeTableId().safeOpenObject();
   kvdbCloneInOrder(*idMap, [&] {
-    kvdbWblockCloneSymbolTable(source->getLinetypeTableId(), destination->getLinetypeTableId(), *idMap);
+    for (const KvDbSymbolTableRecordPtr linetype :
+         KvDbSymbolTablePtr(source->getLinetypeTableId().safeOpenObject())->records())
+      if (!linetype->isDependent()) linetype->wblockClone(*idMap, linetypes, true);
     kvdbWblockCloneDictionaryEntries(*idMap, plotStyles);
   });
   kvdbTranslateClonedIds(*idMap);

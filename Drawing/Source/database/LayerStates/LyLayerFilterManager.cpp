@@ -1,3 +1,4 @@
+#include "Cloning/CloneSteps.h"
 #include "DbClassList.h"
 #include "DbDatabase.h"
 #include "DbDrawingLayers.h"
@@ -42,6 +43,7 @@ bool KvLyXrefFilter::filter(KvDbLayerTableRecord* layer) const {
 // --- the manager of a drawing
 
 KvSmartPtr<KvLyLayerFilterManager> kvlyGetLayerFilterManager(KvDbDatabase* database) {
+  if (!database) throw KvError(eNoDatabase);
   KvSmartPtr<Impl>& manager = KvDbDrawingLayers::of(database).filterManager;
   if (manager.isNull()) {
     manager = Impl::createObject();
@@ -99,31 +101,38 @@ public:
 private:
   static constexpr int kMostLevels = 64;
 
-  // Returns null if there is none, or if it has been read already, which happens in damaged drawings.
-  KvDbDictionaryPtr follow(const KvDbObject* owner, const KvChar* key) {
+  // Passes each xrecord to `read`, with a filer. A damaged one does not prevent reading the others. Does nothing if the
+  // dictionary has been read already, which happens in damaged drawings.
+  template<class Read> void forEachXrecord(const KvDbObject* owner, const KvChar* key, Read read) {
     const KvDbDictionaryPtr extension = extensionOf(owner);
-    const KvDbObjectPtr entry = extension.isNull() ? KvDbObjectPtr() : extension->getAt(key, KvDb::kForRead);
-    if (entry.isNull() || !m_met.insert(entry->objectId()).second) return nullptr;
-    entry->addReactor(&m_manager.m_changes);
-    return entry;
+    const KvDbDictionaryPtr stored =
+        extension.isNull() ? nullptr : KvDbDictionary::cast(extension->getAt(key, KvDb::kForRead));
+    if (stored.isNull() || !m_met.insert(stored->objectId()).second) return;
+    stored->addReactor(&m_manager.m_changes);
+    for (const KvDbDictionaryIterator& entry : *stored) {
+      const KvDbXrecordPtr xrecord = KvDbXrecord::cast(entry.getObject());
+      if (xrecord.isNull()) continue;
+      xrecord->addReactor(&m_manager.m_changes);
+      try {
+        KvDbXrecDxfFiler filer(xrecord, m_manager.m_pDatabase);
+        read(xrecord.get(), filer);
+      } catch (const KvError& error) {
+        KvTrace(L"Layer filter %ls: %ls\n", entry.name().c_str(), error.description().c_str());
+      }
+    }
   }
 
   void readNested(const KvDbObject* owner, KvLyLayerFilter* parent, int level) {
-    const KvDbDictionaryPtr stored = level < kMostLevels ? follow(owner, kFiltersKey) : nullptr;
-    if (stored.isNull()) return;
-    for (const KvDbDictionaryIterator& entry : *stored) {
-      const KvDbXrecordPtr xrecord = entry.getObject();
-      if (xrecord.isNull()) continue;
-      xrecord->addReactor(&m_manager.m_changes);
-      KvDbXrecDxfFiler filer(xrecord, m_manager.m_pDatabase);
+    if (level == kMostLevels) return;
+    forEachXrecord(owner, kFiltersKey, [&](const KvDbXrecord* xrecord, KvDbXrecDxfFiler& filer) {
       const bool isCurrent = filer.nextIs(290) && filer.rdBool();
-      if (!filer.nextIs(1)) continue;
+      if (!filer.nextIs(1)) return;
       const KvLyLayerFilterPtr filter = newFilter(filer.rdString());
-      if (filter.isNull() || filter->readFrom(&filer) != eOk) continue;
+      if (filter.isNull() || filter->readFrom(&filer) != eOk) return;
       parent->addNested(filter);
       if (isCurrent) current = filter;
       readNested(xrecord, filter, level + 1);
-    }
+    });
   }
 
   static KvLyLayerFilterPtr newFilter(const KvString& className) {
@@ -135,21 +144,15 @@ private:
 
   // An old filter replaces the expression of a filter with the same name.
   void readOldFilters(const KvDbObject* table) {
-    const KvDbDictionaryPtr stored = follow(table, kOldFiltersKey);
-    if (stored.isNull()) return;
     const KvArray<KvLyLayerFilterPtr> known = root->getNestedFilters();
-    for (const KvDbDictionaryIterator& entry : *stored) {
-      const KvDbXrecordPtr xrecord = entry.getObject();
-      if (xrecord.isNull()) continue;
-      xrecord->addReactor(&m_manager.m_changes);
-      KvDbXrecDxfFiler filer(xrecord, m_manager.m_pDatabase);
+    forEachXrecord(table, kOldFiltersKey, [&](const KvDbXrecord*, KvDbXrecDxfFiler& filer) {
       KvString name, expression;
-      if (!kvlyReadOldFilter(&filer, name, expression)) continue;
+      if (!kvlyReadOldFilter(&filer, name, expression)) return;
       const KvLyLayerFilterPtr filter = KvLyLayerFilter::createObject();
       filter->setName(name);
       if (filter->setFilterExpression(expression) != eOk) {
         KV_FAIL_ONCE();
-        continue;
+        return;
       }
       const auto same =
           std::ranges::find_if(known, [&](const KvLyLayerFilterPtr& each) { return each->name().iCompare(name) == 0; });
@@ -157,7 +160,7 @@ private:
         root->addNested(filter);
       else
         (void)(*same)->setFilterExpression(expression); // it has just been accepted
-    }
+    });
   }
 
   Impl& m_manager;
@@ -166,6 +169,7 @@ private:
 
 KvResult Impl::load(KvLyLayerFilterPtr& root, KvLyLayerFilterPtr& current) {
   if (!m_pDatabase) return eNoDatabase;
+  const KvDbDatabasePtr kept(m_pDatabase); // the classes of applications may release it
   if (m_pRoot.isNull()) {
     Reading reading(*this);
     reading.run();
@@ -180,12 +184,15 @@ KvResult Impl::load(KvLyLayerFilterPtr& root, KvLyLayerFilterPtr& current) {
 // --- storing
 
 void Impl::save(KvLyLayerFilterPtr root, KvLyLayerFilterPtr current) {
-  if (!m_pDatabase) throw KvError(eNoDatabase);
+  const KvDbDatabasePtr database(m_pDatabase); // reactors may release it
+  if (database.isNull()) throw KvError(eNoDatabase);
   if (root.isNull()) throw KvError(eNullObject);
-  kvdbAllOrNothing(m_pDatabase,
-                   [&] { writeNested(m_pDatabase->getLayerTableId().safeOpenObject(KvDb::kForWrite), root, current); });
+  KvFirstException late;
+  const auto store = [&] { writeNested(database->getLayerTableId().safeOpenObject(KvDb::kForWrite), root, current); };
+  kvdbAllOrNothing(database, store, &late);
   m_pRoot = root;
-  m_pCurrent = current;
+  m_pCurrent = current.isNull() ? root : current;
+  late.rethrow();
 }
 
 void Impl::writeNested(KvDbObject* owner, const KvLyLayerFilter* parent, const KvLyLayerFilter* current) {
@@ -215,4 +222,24 @@ void Impl::writeNested(KvDbObject* owner, const KvLyLayerFilter* parent, const K
     writeNested(xrecord, filter, current);
   }
   if (!owner->extensionDictionary().isNull()) owner->releaseExtensionDictionary();
+}
+
+// --- copying
+
+void kvlyCloneFilters(KvDbIdMapping& idMap) {
+  std::vector<KvDbObjectId> owners{idMap.origDb()->getLayerTableId()}; // then the filters with nested ones
+  std::set<KvDbObjectId> met;
+  for (size_t i = 0; i < owners.size(); ++i) {
+    const KvDbObjectPtr owner = owners[i].openObject();
+    const KvDbDictionaryPtr extension = owner.isNull() ? nullptr : extensionOf(owner);
+    if (extension.isNull()) continue;
+    for (const KvChar* key : {kFiltersKey, kOldFiltersKey}) {
+      const KvDbDictionaryPtr stored = KvDbDictionary::cast(extension->getAt(key, KvDb::kForRead));
+      if (stored.isNull() || !met.insert(stored->objectId()).second) continue;
+      for (const KvDbDictionaryIterator& entry : *stored) {
+        kvdbWblockCloneDependency(entry.objectId(), idMap);
+        owners.push_back(entry.objectId());
+      }
+    }
+  }
 }

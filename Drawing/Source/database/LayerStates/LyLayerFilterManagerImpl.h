@@ -72,6 +72,9 @@ private:
   Changes m_changes;
 };
 
+// Copies all stored filters to a new drawing, whose layer table is a copy.
+void kvlyCloneFilters(KvDbIdMapping& idMap);
+
 // Returns the expression for a filter of older programs, whose xrecord contains: 1 name, 1 patterns for the layer
 // names, 1 colours, 1 linetypes, 70 state, 1 lineweights, 1 plot styles. Returns false if it does not.
 bool kvlyReadOldFilter(KvDbDxfFiler* filer, KvString& name, KvString& expression);

@@ -1,6 +1,7 @@
 #include "XrefLayerStates.h"
 
 #include "Cloning/CloneSteps.h"
+#include "Cloning/DbIdMappingImpl.h"
 #include "DbDictionary.h"
 #include "DbDrawingLayers.h"
 #include "DbLayerState.h"
@@ -8,6 +9,7 @@
 #include "DbSymUtl.h"
 #include "DbSymbolTableRecord.h"
 #include "DbXrecord.h"
+#include "Host/HostReports.h"
 #include "LayerStateData.h"
 #include "ResBuf.h"
 #include "Tables/DbSymbolTableRecordImpl.h"
@@ -18,15 +20,18 @@ KvDbDictionaryPtr statesOf(KvDbDatabase* database) {
   return KvDbDictionary::cast(KvDbLayerState::dictionaryId(database).openObject());
 }
 
-template<class Visit> void forEachState(KvDbDatabase* database, Visit visit) {
+// Without the states that come from xrefs, since these come with their xref to other drawings, too.
+template<class Visit> void forEachOwnState(KvDbDatabase* database, Visit visit) {
+  const auto& xrefStates = KvDbDrawingLayers::of(database).xrefStates;
   if (const KvDbDictionaryPtr states = statesOf(database); !states.isNull())
     for (const KvDbDictionaryIterator& entry : *states)
-      if (!KvDbXrecord::cast(entry.getObject()).isNull()) visit(entry.name(), entry.objectId());
+      if (!KvDbXrecord::cast(entry.getObject()).isNull() && !xrefStates.contains(entry.objectId()))
+        visit(entry.name(), entry.objectId());
 }
 
-KvDbObjectId copyOf(KvDbIdMapping& idMap, const KvDbObjectId& id) {
-  KvDbIdPair pair(id);
-  return !id.isNull() && idMap.lookup(pair) ? pair.value() : KvDbObjectId();
+// A damaged state must not prevent loading the xref.
+bool isReadable(const KvDbObjectId& state, KvLayerStateData& data) {
+  return kvdbResultOf([&] { data.readFrom(state); }) == eOk;
 }
 
 } // namespace
@@ -35,27 +40,30 @@ KvDbObjectId copyOf(KvDbIdMapping& idMap, const KvDbObjectId& id) {
 
 void kvdbCloneLinetypesOfLayerStates(KvDbIdMapping& idMap) {
   const KvDbObjectId linetypes = idMap.origDb()->getLinetypeTableId();
-  forEachState(idMap.origDb(), [&](const KvString&, const KvDbObjectId& id) {
+  forEachOwnState(idMap.origDb(), [&](const KvString&, const KvDbObjectId& id) {
     KvLayerStateData data;
-    data.readFrom(id);
-    for (const KvLayerStateEntry& entry : data.layers)
-      if (const KvDbObjectId linetype = entry.linetype.findIn(linetypes); copyOf(idMap, linetype).isNull())
-        kvdbWblockCloneDependency(linetype, idMap);
+    if (!isReadable(id, data)) return;
+    for (const KvLayerStateEntry& entry : data.layers) {
+      const KvDbSymbolTableRecordPtr linetype = entry.linetype.findIn(linetypes).openObject();
+      if (!linetype.isNull() && !linetype->isDependent()) kvdbWblockCloneDependency(linetype->objectId(), idMap);
+    }
   });
 }
+
+static KvString nameInHost(const KvString& xref, const KvString& state) { return xref + L"__" + state; }
 
 void kvdbCopyXrefLayerStates(KvDbIdMapping& idMap) {
   KvDbDatabase *const reference = idMap.origDb(), *const host = idMap.destDb();
   const KvDbObjectId block = idMap.insertingXrefBlockId();
-  forEachState(reference, [&](const KvString& name, const KvDbObjectId& id) {
-    const KvString copiedName = KvDbSymUtil::getSymbolName(block) + L"__" + name;
-    if (KvDbLayerState::has(host, copiedName)) return;
+  forEachOwnState(reference, [&](const KvString& name, const KvDbObjectId& id) {
+    const KvString copiedName = nameInHost(KvDbSymUtil::getSymbolName(block), name);
     KvLayerStateData data;
-    data.readFrom(id);
+    if (KvDbLayerState::has(host, copiedName)) return;
+    if (!isReadable(id, data)) return kvdbWarn(eBadTypedData, id);
     data.currentLayer.empty();
     std::erase_if(data.layers, [&](KvLayerStateEntry& entry) {
-      const KvDbObjectId layer = copyOf(idMap, entry.layer.findIn(reference->getLayerTableId()));
-      const KvDbObjectId linetype = copyOf(idMap, entry.linetype.findIn(reference->getLinetypeTableId()));
+      const KvDbObjectId layer = kvdbPairOf(idMap, entry.layer.findIn(reference->getLayerTableId())).value();
+      const KvDbObjectId linetype = kvdbPairOf(idMap, entry.linetype.findIn(reference->getLinetypeTableId())).value();
       const KvDbSymbolTableRecordPtr record = KvDbSymbolTableRecord::cast(layer.openObject());
       entry.layer = {layer, KvString()};
       entry.linetype = {linetype, KvString()};
@@ -69,6 +77,16 @@ void kvdbCopyXrefLayerStates(KvDbIdMapping& idMap) {
   });
 }
 
+void kvdbRenameXrefLayerStates(const KvDbObjectId& block, const KvString& formerName) {
+  const KvString former = nameInHost(formerName, KvString()), present = KvDbSymUtil::getSymbolName(block);
+  for (const auto& [state, itsBlock] : KvDbDrawingLayers::of(block.database()).xrefStates) {
+    if (state.isErased() || itsBlock != block) continue;
+    const KvDbDictionaryPtr states = state->ownerId().safeOpenObject(KvDb::kForWrite);
+    if (const KvString name = states->nameAt(state); name.left(former.getLength()).iCompare(former) == 0)
+      states->setName(name, nameInHost(present, name.mid(former.getLength())));
+  }
+}
+
 // --- removing
 
 void kvdbEraseXrefLayerStates(KvDbDatabase* host, const KvDbObjectId& block) {
@@ -77,27 +95,30 @@ void kvdbEraseXrefLayerStates(KvDbDatabase* host, const KvDbObjectId& block) {
       kvThrowIfFailed(state.safeOpenObject(KvDb::kForWrite)->erase());
 }
 
-// --- binding
+// --- copying drawings
 
-void kvdbCloneLayerStates(KvDbIdMapping& idMap) {
-  KvDbDatabase *const source = idMap.origDb(), *const destination = idMap.destDb();
-  const KvDbDictionaryPtr states = statesOf(source);
+void kvdbPairLayerStates(KvDbIdMapping& idMap) {
+  const KvDbDictionaryPtr states = statesOf(idMap.origDb());
   if (states.isNull()) return;
-  const KvDbObjectId counterpart = KvDbLayerState::dictionaryId(destination, true);
+  const KvDbObjectId counterpart = KvDbLayerState::dictionaryId(idMap.destDb(), true);
   kvdbAssignCounterpart(idMap, states->ownerId(), counterpart->ownerId());
   kvdbAssignCounterpart(idMap, states->objectId(), counterpart);
-  for (const KvDbDictionaryIterator& entry : *states) kvdbWblockCloneDependency(entry.objectId(), idMap);
+}
+
+void kvdbCloneLayerStates(KvDbIdMapping& idMap) {
+  forEachOwnState(idMap.origDb(),
+                  [&](const KvString&, const KvDbObjectId& id) { kvdbWblockCloneDependency(id, idMap); });
 }
 
 void kvdbRenameLayersOfClonedStates(KvDbIdMapping& idMap) {
   const KvDbDatabase* const source = idMap.origDb();
   const auto rename = [&](KvResBuf* item, const KvDbObjectId& table) {
-    const KvDbObjectId copy = copyOf(idMap, KvRecordRef{KvDbObjectId(), item->getString()}.findIn(table));
+    const KvDbObjectId copy = kvdbPairOf(idMap, KvRecordRef{KvDbObjectId(), item->getString()}.findIn(table)).value();
     if (!copy.isNull()) item->setString(KvDbSymUtil::getSymbolName(copy));
   };
-  forEachState(idMap.origDb(), [&](const KvString&, const KvDbObjectId& id) {
-    KvDbIdPair pair(id);
-    if (!idMap.lookup(pair) || !pair.isCloned()) return; // the host drawing has a state of that name
+  forEachOwnState(idMap.origDb(), [&](const KvString&, const KvDbObjectId& id) {
+    const KvDbIdPair pair = kvdbPairOf(idMap, id);
+    if (!pair.isCloned()) return; // the host drawing has a state of that name
     const KvDbXrecordPtr copy = pair.value().safeOpenObject(KvDb::kForWrite);
     const KvResBufPtr items = copy->rbChain();
     for (KvResBuf* item = items; item; item = item->next())

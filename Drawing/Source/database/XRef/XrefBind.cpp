@@ -91,6 +91,7 @@ public:
     bindCopiesOfLoad();
     const KvDbObjectId model = m_pReference->getModelSpaceId();
     kvdbAssignCounterpart(*m_pIdMap, model, m_pBlock->objectId());
+    kvdbPairLayerStates(*m_pIdMap);
     kvdbCloneInOrder(*m_pIdMap, [&] {
       cloneXrefTablesForBind();
       kvdbCloneLayerStates(*m_pIdMap);

@@ -45,6 +45,7 @@ void kvdbRenameDependentRecords(const KvDbObjectId& block, const KvString& forme
     if (const KvDbSymbolTablePtr table = record->ownerId().safeOpenObject(); !table->has(renamed))
       writing<KvDbSymbolTableRecordImpl>(record)->setName(renamed);
   }
+  kvdbRenameXrefLayerStates(block, formerName);
 }
 
 namespace {

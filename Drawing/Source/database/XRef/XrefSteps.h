@@ -55,7 +55,7 @@ KvDbObjectIdArray kvdbDependentTables(const KvDbDatabase* database);
 KvDbObjectIdArray kvdbDependentRecords(const KvDbObjectId& table, const KvDbObjectId& block);
 KvDbObjectIdArray kvdbDependentRecords(const KvDbDatabase* host, const KvDbObjectId& block);
 // Called after the block has been renamed. "Site|Walls" becomes "Plot|Walls", so that the next load finds the layer
-// with the properties that the host drawing has given it.
+// with the properties that the host drawing has given it. Also renames the layer states of the xref.
 void kvdbRenameDependentRecords(const KvDbObjectId& block, const KvString& formerName);
 // Maps each block to the xrefs that list it as nested.
 std::unordered_multimap<KvDbStub*, KvDbObjectId> kvdbEnclosingXrefsByBlock(const KvDbDatabase* host);
