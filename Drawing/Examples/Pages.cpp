@@ -11,7 +11,8 @@
 
 namespace {
 
-// Stores pages one after the other in a temporary file. Lets objects leave memory until only `kMost` are left.
+// Stores pages one after the other in a temporary file. Lets objects leave memory until only `kMost` are left. Pages
+// that have been read are no longer needed; an application that runs for long would use their room again.
 class PageFile : public KvDbPageController {
 public:
   static constexpr long kMost = 40;

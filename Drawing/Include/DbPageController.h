@@ -12,6 +12,9 @@
 // An object that has not changed since it was read from a partially opened drawing is unloaded: it is read from the
 // drawing's file again. Any other object is written to a page, which the controller stores. Pages are only valid in the
 // process that wrote them, and each is read at most once.
+//
+// Saving the drawing needs every object. Those that come into memory meanwhile are written to pages again, if the
+// controller allows it, so that saving does not need memory for the whole drawing.
 #pragma once
 
 #include "DbObjectId.h"
@@ -38,7 +41,7 @@ public:
   virtual bool write(KvInt64& key, KvStreamBuf* stream) = 0;
   virtual void setDatabase(KvDbDatabase* database) = 0; // called once
   virtual KvDbDatabase* database() const = 0;
-  // Called before an object leaves memory. Return eOk to allow it, eStopPaging to end pageObjects, and anything else to
-  // keep the object in memory.
+  // Called before an object leaves memory, also while the drawing is saved. Return eOk to allow it, eStopPaging to end
+  // pageObjects, and anything else to keep the object in memory.
   virtual KvResult subPage(const KvDbObjectId&) { return eOk; }
 };

@@ -1,12 +1,16 @@
 // Drawings are converted for the oldest file versions, and back.
 #include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbDatabaseAccess.h"
 #include "DbEntitiesModule.h"
+#include "DbIO/OwnedIds.h"
 #include "DrawingWithEverything.h"
 #include "Files.h"
 #include "Files/DbFileFacts.h"
 #include "SameDrawings.h"
 #include "SaveAndLoad.h"
+#include "DbIdBuffer.h"
 #include "DbPlaceHolder.h"
+#include "XRefMan.h"
 #include "Entities/DbEntityImpl.h"
 #include "TestDrawing.h"
 #include <set>
@@ -139,6 +143,74 @@ TEST_F(Breaking, savesThePiecesInOldFilesAndKeepsTheEntity) {
   const KvDbBlockReferencePtr reference = in(several).safeOpenObject();
   EXPECT_EQ(numEntities(reference->blockTableRecord()), 4);
   for (const KvDbObjectId& id : {lost, single, several}) EXPECT_EQ(id.objectClass(), Ladder::desc());
+}
+
+// --- whole drawings
+
+// Calls `convert` for each object, for owners before what they own.
+void withEveryObject(KvDbDatabase* drawing, const std::function<void(KvDbObject*)>& convert) {
+  OwnedIds owned(drawing);
+  owned.addFrom(drawing);
+  std::set<KvDbStub*> met;
+  for (KvDbObjectId id; !(id = owned.next()).isNull();) {
+    if (id.isErased() || !met.insert(id).second) continue;
+    convert(id.safeOpenObject(KvDb::kForWrite));
+    if (const KvDbObjectPtr converted = id.openObject(); !converted.isNull()) owned.addFrom(converted);
+  }
+}
+
+// Up to AC1014, colors are indexes and views have no ambient light. AC1012 has no suns.
+bool isMissingInOldVersions(const DrawingImage::Difference& each, KvDb::DwgVersion version) {
+  const auto isIn = [&](const char* name, const char* value) {
+    return each.name.starts_with(name) && each.value == value;
+  };
+  return isIn("AcDbVisualStyle", "#22") || isIn("AcDbViewportTableRecord", "#28") ||
+         (version < KvDb::vAC14 && (isIn("AcDbViewportTableRecord", "#30") || isIn("AcDbSun", "")));
+}
+
+TEST_F(TestDrawing, aDrawingWithEverythingIsConvertedForTheOldestVersionsAndBack) {
+  constexpr KvDb::DwgVersion kAc1013 = KvDb::DwgVersion(20);
+  for (const KvDb::DwgVersion version : {KvDb::vAC13, kAc1013, KvDb::vAC14}) {
+    SCOPED_TRACE(version);
+    const KvDbDatabasePtr drawing = drawingWithEverything(services);
+    const DrawingImage before(drawing);
+    {
+      const KvDbConversion pass(drawing, KvDb::kDwg);
+      withEveryObject(drawing, [&](KvDbObject* object) { object->convertForSave(version); });
+    }
+    EXPECT_FALSE(sameDrawings(before, DrawingImage(drawing)));
+    ways::Ids filed; // spaces cannot be replaced
+    withEveryObject(drawing, [&](const KvDbObject* object) {
+      if (!object->isKindOf(KvDbBlockTableRecord::desc())) filed.push_back(object->objectId());
+    });
+    if (version != kAc1013) ways::writeAndRead(filed, {Via::kDwg, version});
+    for (KvHandleTreeIterator it(*kvdbGetHandleTree(drawing)); !it.done(); it.next())
+      it.getCurrentObjectId()->setFlags(0, kComposedMark);
+    {
+      const ways::Loading loading(drawing);
+      withEveryObject(drawing, [&](KvDbObject* object) { object->composeForLoad(KvDb::kDwg, version, nullptr); });
+    }
+    // Records that were left over would be differences, too.
+    EXPECT_TRUE(sameDrawings(before, DrawingImage(drawing),
+                             [&](const auto& each) { return isMissingInOldVersions(each, version); }));
+  }
+}
+
+TEST_F(TestDrawing, oldFilesStoreThatAnXrefIsUnloaded) {
+  const KvDbBlockTableRecordPtr xref = KvDbXRefManExt::addNewXRefDefBlock(database, L"site.dwg", L"Site");
+  const KvDbObjectId id = xref->objectId();
+  for (const KvDb::DwgVersion version : {KvDb::vAC13, KvDb::vAC14, KvDb::vAC15})
+    for (const bool isUnloaded : {true, false}) {
+      xref->setIsUnloaded(isUnloaded);
+      ways::convert({id}, {Via::kDwg, version});
+      const KvDbDictionaryPtr extension = KvDbDictionary::cast(xref->extensionDictionary().openObject());
+      EXPECT_EQ(!extension.isNull() && extension->getAt(L"ACAD_UNLOAD").objectClass() == KvDbIdBuffer::desc(),
+                isUnloaded && version <= KvDb::vAC14);
+      if (version <= KvDb::vAC14) xref->setIsUnloaded(false); // the format has no field for it
+      ways::compose({id}, {Via::kDwg, version});
+      EXPECT_EQ(xref->isUnloaded(), isUnloaded);
+      EXPECT_TRUE(xref->extensionDictionary().isNull());
+    }
 }
 
 } // namespace
