@@ -77,12 +77,9 @@ double KvGeMatrix3d::det() const {
   return entry[3][3] * affine - entry[3][2] * det3(x, y, t) + entry[3][1] * det3(x, z, t) - entry[3][0] * det3(y, z, t);
 }
 
-bool KvGeMatrix3d::isSingular(const KvGeTol& tol) const { return !(std::fabs(det()) > tol.equalPoint()); }
-
 // Gaussian elimination with row exchange. A matrix without an inverse is recognised by its pivots, not by the
 // determinant, which is tiny for any small scale.
-KvGeMatrix3d KvGeMatrix3d::inverse() const {
-  KvGeMatrix3d rest(*this), result;
+static bool invert(KvGeMatrix3d rest, KvGeMatrix3d& result) {
   for (int c = 0; c < 4; ++c) {
     int best = c;
     for (int r = c + 1; r < 4; ++r)
@@ -90,7 +87,7 @@ KvGeMatrix3d KvGeMatrix3d::inverse() const {
     std::swap(rest.entry[c], rest.entry[best]);
     std::swap(result.entry[c], result.entry[best]);
     const double pivot = rest[c][c];
-    if (pivot == 0 || !std::isfinite(pivot)) throw KvError(eInvalidInput);
+    if (pivot == 0 || !std::isfinite(pivot)) return false;
     for (int i = 0; i < 4; ++i) rest[c][i] /= pivot, result[c][i] /= pivot;
     for (int r = 0; r < 4; ++r) {
       const double factor = rest[r][c];
@@ -98,7 +95,19 @@ KvGeMatrix3d KvGeMatrix3d::inverse() const {
       for (int i = 0; i < 4; ++i) rest[r][i] -= factor * rest[c][i], result[r][i] -= factor * result[c][i];
     }
   }
+  return true;
+}
+
+KvGeMatrix3d KvGeMatrix3d::inverse() const {
+  KvGeMatrix3d result;
+  if (!::invert(*this, result)) throw KvError(eInvalidInput);
   return result;
+}
+
+// By rounding, the determinant of a matrix without an inverse may differ from 0.
+bool KvGeMatrix3d::isSingular(const KvGeTol& tol) const {
+  KvGeMatrix3d unused;
+  return !(std::fabs(det()) > tol.equalPoint()) || !::invert(*this, unused);
 }
 
 KvGeMatrix3d KvGeMatrix3d::inverse(const KvGeTol& tol) const {

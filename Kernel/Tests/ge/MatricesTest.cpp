@@ -43,6 +43,12 @@ TEST(Matrices, withoutAnInverseAreRefused) {
   EXPECT_TRUE(throwsInvalidInput([&] { small.inverse(KvGeContext::gTol); }));
   EXPECT_TRUE(throwsInvalidInput([&] { KvGeMatrix3d().setToAlignCoordSys(o, x, y, x + y, o, x, y, z); }));
   EXPECT_TRUE(damaged.isSingular() && small.isSingular() && !small.isSingular(1e-300));
+
+  KvGeMatrix3d plane; // its determinant is 3e-17
+  plane.setCoordSystem(o, {0.6, 0, -0.6}, {-0.7, 0.9, 0}, {-0.6, -0.6, 0});
+  for (const unsigned column : {0, 1, 2}) plane[2][column] = -plane[0][column] + 0.7 * plane[1][column];
+  EXPECT_NE(plane.det(), 0);
+  EXPECT_TRUE(plane.isSingular(1e-300));
 }
 
 TEST(Matrices, giveTheirScaleBackForEverySignPattern) {
