@@ -1,4 +1,5 @@
 // The location of a drawing: its values, transformations, files, and changes of its coordinate system.
+#include "Damage.h"
 #include "DbDictionary.h"
 #include "DbXrecord.h"
 #include "Files.h"
@@ -338,6 +339,38 @@ TEST_F(Located, isConvertedForOldVersions) {
     EXPECT_NEAR(read->northDirection(), c.expectedNorth, 1e-9);
     EXPECT_NE(read->getMatrixToLLA(), KvGeMatrix3d()) << "not ready after loading";
   }
+}
+
+TEST_F(Located, survivesDamagedFiles) {
+  const GeoModule module;
+  const KvDbGeoDataPtr location = locate(database), other = KvDbGeoData::createObject();
+  EXPECT_EQ(location->setCoordinateSystem(L"Grid"), eOk);
+  fill(location);
+  struct Record : DwgTestFiler {
+    using DwgTestFiler::DwgTestFiler;
+    KvDbObjectId rdId(KvDb::ReferenceType) override {
+      return numIds-- > 0 ? KvDbObjectId() : throw KvError_DwgObjectImproperlyRead();
+    }
+    int numIds = 10;
+  };
+  std::mt19937 random(44);
+  for (const KvDb::DwgVersion version : {KvDb::vAC21, KvDb::kDHL_CURRENT}) {
+    Record record(database, KvDbFiler::kFileFiler, version);
+    record.write(location);
+    const std::string bytes(record.bytes.begin(), record.bytes.end());
+    const std::string text = fileOf(database, {KvDb::kDxf, version});
+    const size_t start = text.rfind("AcDbGeoData"), end = text.find("\r\n  0\r\n", start);
+    for (int round = 0; round < damageRounds(100); ++round) {
+      record.bytes.clear();
+      record.numIds = 10;
+      for (const char byte : damaged(bytes, random, std::string_view("\0\xFF\x40\x7F", 4)))
+        record.bytes.append(static_cast<KvUInt8>(byte));
+      (void)errorCodeOf([&] { (void)record.read(other), (void)other->updateTransformationMatrix(); });
+      const std::string groups = damaged(text.substr(start, end - start), random, "0123456789-.e \n");
+      (void)errorCodeOf([&] { services.readFile(streamOf(text.substr(0, start) + groups + text.substr(end)).get()); });
+    }
+  }
+  asserted("");
 }
 
 TEST_F(Located, placesADrawingIntoAnother) {
