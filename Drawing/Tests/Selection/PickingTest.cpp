@@ -315,6 +315,24 @@ TEST_F(PaperPicking, findsOnlyWhatAViewportShows) {
     EXPECT_EQ(found(select(c.mode, c.points, KvDbSelectionSet::kThroughViewports)), c.expected) << c.name;
 }
 
+TEST_F(PaperPicking, findsTheSameThroughAllCameras) {
+  const KvGePoint3d end(7, 5, 3);
+  const KvDbObjectId line = addLine(database->getModelSpaceId(), {3, 9, 1}, end);
+  const KvDbViewportPtr viewport = openAs<KvDbViewport>(first);
+  viewport->setViewTarget({1, 2, 3});
+  viewport->setViewCenter({2, 1});
+  viewport->setViewHeight(30);
+  for (const KvGeVector3d& direction : {KvGeVector3d(0, 0, 1), KvGeVector3d(1, -1, 2), KvGeVector3d(-1, 0, 0)})
+    for (const double twist : {0.0, 0.7}) {
+      viewport->setViewDirection(direction);
+      viewport->setTwistAngle(twist);
+      const KvGePoint3d onPaper = viewport->msWcsToPsWcs() * end;
+      const KvDbSelectionSetPtr found = click(onPaper, KvDbSelectionSet::kThroughViewports);
+      ASSERT_EQ(found->numEntities(), 1u) << direction.x << ' ' << twist;
+      EXPECT_EQ(pathOf(found), (KvDbObjectIdArray{first, line}));
+    }
+}
+
 TEST_F(PaperPicking, clicksThroughViewportsAsExactlyAsOnThePaper) {
   openAs<KvDbViewport>(first)->setViewHeight(6); // the model is shown ten times as large
   names[addLine(paper, {100, 50, 0}, {110, 50, 0})] = 'q';
