@@ -227,6 +227,20 @@ TEST_F(Indexes, doNotReceiveWhatASaveChangesAndRestores) {
   EXPECT_EQ(index->changed, Ids());
 }
 
+TEST_F(Indexes, areNotChangedByAnUpdateWithoutNeed) {
+  add(L"Walls");
+  database->setINDEXCTL(1);
+  Manager::updateIndexes(database);
+  struct Listener : KvStaticRxObject<KvDbDatabaseReactor> {
+    void objectModified(const KvDbDatabase*, const KvDbObject* object) override {
+      ADD_FAILURE() << object->isA()->name().toUtf8();
+    }
+  } listener;
+  database->addReactor(&listener);
+  Manager::updateIndexes(database);
+  database->removeReactor(&listener);
+}
+
 TEST_F(Indexes, thatUndoBringsBackAreUpdated) {
   const KvDbObjectId wall = add(L"Walls");
   database->setINDEXCTL(1);

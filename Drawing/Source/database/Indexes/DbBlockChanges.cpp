@@ -85,7 +85,8 @@ void KvDbBlockChanges::updateIndexes(const KvDbBlockTableRecord* block, KvDbInde
     } else {
       index->rebuildFull(&data);
     }
-    index->setLastUpdatedAt(block->database()->getTDUPDATE());
+    if (const KvDbDate date = block->database()->getTDUPDATE(); index->lastUpdatedAt() != date)
+      index->setLastUpdatedAt(date); // otherwise updating an unchanged drawing would change it
     implOf<KvDbIndexImpl>(index)->m_lastChange = now;
   }
 }
