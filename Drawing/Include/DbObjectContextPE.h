@@ -28,7 +28,8 @@ public:
   bool supportsCollection(const KvDbObject* object, const KvString& collectionName) const override;
   bool hasContext(const KvDbObject* object, const KvDbObjectContext* context) const override;
   // The first context becomes the default. Does nothing if the object has the context already. Returns eNotApplicable
-  // if the object is not an entity. Throws eNotOpenForWrite if the object is not open for write.
+  // if the object is not an entity, and eWasErased for a scale that has been removed from the drawing. Throws
+  // eNotOpenForWrite if the object is not open for write.
   KvResult addContext(KvDbObject* object, const KvDbObjectContext* context) const override;
   // If it was the default, the first remaining context becomes the default, and the object takes over its data. Returns
   // eKeyNotFound if the object does not have the context, and eNotApplicable if it has none of the collection.

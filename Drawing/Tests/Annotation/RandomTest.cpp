@@ -18,8 +18,17 @@ struct Tag {
 struct Model {
   std::vector<Tag> tags;
   std::vector<int> names = {0, 1, 2, 3}; // of the scales
+  std::vector<bool> isListed = {true, true, true, true};
   size_t current = 0;
 
+  bool isListedIn(const Data& data) const { return isListed[data.scale]; }
+  size_t firstListed(const Tag& tag) const {
+    return size_t(std::ranges::find_if(tag.data, [&](const Data& each) { return isListedIn(each); }) -
+                  tag.data.begin());
+  }
+  bool isOnlyScaleOf(const Tag& tag, size_t scale) const {
+    return std::ranges::none_of(tag.data, [&](const Data& each) { return each.scale != scale && isListedIn(each); });
+  }
   Data& shown(Tag& tag) const {
     for (Data& data : tag.data)
       if (data.scale == current) return data;
@@ -37,6 +46,7 @@ struct RandomScales : AnnotationScales {
       EXPECT_EQ(added->setDrawingUnits(double(i + 1)), eOk);
       EXPECT_EQ(scales(database)->addContext(added), eOk);
       contexts.push_back(scales(database)->getContext(nameOf(int(i))));
+      scaleIds.emplace_back(reinterpret_cast<KvDbStub*>(contexts.back()->uniqueIdentifier()));
     }
     database->setCANNOSCALE(contexts[0]);
   }
@@ -57,8 +67,8 @@ struct RandomScales : AnnotationScales {
       all += "|";
       std::vector<std::string> lines;
       for (size_t i = 0; i < tag.data.size() && !tag.isErased; ++i)
-        lines.push_back(
-            line(i == tag.first, nameOf(model.names[tag.data[i].scale]), tag.data[i].x, double(tag.data[i].scale + 1)));
+        if (const Data& data = tag.data[i]; model.isListedIn(data))
+          lines.push_back(line(i == tag.first, nameOf(model.names[data.scale]), data.x, double(data.scale + 1)));
       all += joined(lines);
     }
     return all;
@@ -74,11 +84,12 @@ struct RandomScales : AnnotationScales {
     for (const std::string& each : lines) all += each;
     return all;
   }
-  static std::string line(const KvDbObject* object) {
+  static void addLine(std::vector<std::string>& lines, const KvDbObject* object) {
     const KvDbBlkRefObjectContextDataPtr data = KvDbBlkRefObjectContextData::cast(object);
-    if (data.isNull() || !data->context()) return " ?";
-    return line(data->isDefaultContextData(), data->context()->getName(), data->positionInEcs().x,
-                data->scaleFactors().sx);
+    if (data.isNull()) return lines.push_back(" ?");
+    if (data->context()) // otherwise the scale has been removed from the list
+      lines.push_back(line(data->isDefaultContextData(), data->context()->getName(), data->positionInEcs().x,
+                           data->scaleFactors().sx));
   }
   // What the managers have, or what the dictionaries have.
   std::string found(bool inDictionaries) const {
@@ -90,13 +101,13 @@ struct RandomScales : AnnotationScales {
       if (tag.isNull()) continue;
       if (!inDictionaries) {
         for (KvDbObjectContextDataIterator it(implOf<KvDbEntityImpl>(tag)->annotationScales()); !it.done(); it.next())
-          lines.push_back(line(it.contextData()));
+          addLine(lines, it.contextData());
       } else if (const KvDbDictionaryPtr extension = tag->extensionDictionary().openObject(); !extension.isNull()) {
         const KvDbDictionaryPtr collections = extension->getAt(L"AcDbContextDataManager", KvDb::kForRead);
         const KvDbDictionaryPtr entries =
             collections.isNull() ? nullptr : collections->getAt(KVDB_ANNOTATIONSCALES_COLLECTION, KvDb::kForRead);
         if (!entries.isNull())
-          for (KvDbDictionaryIterator& entry : *entries) lines.push_back(line(entry.getObject()));
+          for (KvDbDictionaryIterator& entry : *entries) addLine(lines, entry.getObject());
       }
       all += joined(lines);
     }
@@ -117,7 +128,9 @@ struct RandomScales : AnnotationScales {
     const auto at = std::ranges::find(tag.data, scale, &Data::scale);
     const bool hasScale = at != tag.data.end();
     const size_t place = size_t(at - tag.data.begin());
-    const size_t act = any(9);
+    const size_t act = any(10);
+    if (act == 9) return removeOrRestore(scale);
+    if (!model.isListed[scale]) return;
     if (act == 7) {
       model.names[scale] = 10 + int(any(1000000));
       EXPECT_EQ(contexts[scale]->setName(nameOf(model.names[scale])), eOk);
@@ -137,11 +150,11 @@ struct RandomScales : AnnotationScales {
       if (!hasScale) tag.data.push_back({scale, tag.data[tag.first].x});
       break;
     case 2:
-      if (tag.data.size() == 1) break; // it would get the current scale when it is closed
+      if (model.isOnlyScaleOf(tag, scale)) break; // it would get the current scale when it is closed
       EXPECT_EQ(extension->removeContext(open, contexts[scale]), hasScale ? eOk : eKeyNotFound);
       if (!hasScale) break;
       tag.data.erase(at);
-      tag.first = tag.first == place ? 0 : tag.first - (place < tag.first);
+      tag.first = tag.first == place ? model.firstListed(tag) : tag.first - (place < tag.first);
       break;
     case 3:
       open->setPosition({1.0 * any(100), 0, 0});
@@ -168,10 +181,26 @@ struct RandomScales : AnnotationScales {
     }
   }
 
+  // Removes the scale from the list of the drawing, or returns it to the list.
+  void removeOrRestore(size_t scale) {
+    if (!model.isListed[scale]) {
+      EXPECT_EQ(scaleIds[scale].openObject(KvDb::kForWrite, true)->erase(false), eOk);
+      model.isListed[scale] = true;
+      return;
+    }
+    const auto needsIt = [&](const Tag& tag) { return !tag.isErased && model.isOnlyScaleOf(tag, scale); };
+    if (scale == model.current || std::ranges::any_of(model.tags, needsIt)) return;
+    EXPECT_EQ(scales(database)->removeContext(nameOf(model.names[scale])), eOk);
+    model.isListed[scale] = false;
+    for (Tag& tag : model.tags)
+      if (!tag.isErased && tag.data[tag.first].scale == scale) tag.first = model.firstListed(tag);
+  }
+
   std::mt19937 random;
   Model model;
   std::vector<KvDbObjectId> ids; // of undone copies too: they are erased
   std::vector<KvDbAnnotationScalePtr> contexts;
+  std::vector<KvDbObjectId> scaleIds;
 };
 
 } // namespace

@@ -5,7 +5,10 @@
 #include "DbLayout.h"
 #include "DbText.h"
 #include "ResBuf.h"
+#include "XRefMan.h"
+#include <filesystem>
 #include <latch>
+#include <random>
 #include <thread>
 
 struct Views : AnnotationScales {
@@ -68,6 +71,29 @@ TEST_F(Views, displayReferencesAsTheirScaleHasThem) {
   EXPECT_GT(box.maxPoint().x, 850); // the attribute
 }
 
+TEST_F(Views, displayTagsOfXrefsLikeThoseOfTheDrawing) {
+  const KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
+  EXPECT_EQ(addScale(tag, L"1:50"), eOk);
+  const auto file = std::filesystem::temp_directory_path() / (std::to_string(std::random_device()()) + ".dwg");
+  const KvString path = KvString::fromUtf8(file.string().c_str());
+  database->writeFile(path);
+  EXPECT_EQ(tag->erase(), eOk);
+  const KvDbBlockTableRecordPtr xref = KvDbXRefManExt::addNewXRefDefBlock(database, path, L"Site", false);
+  EXPECT_EQ(KvDbXRefMan::load(xref), eOk);
+  std::filesystem::remove(file);
+  const KvDbBlockReferencePtr site = KvDbBlockReference::createObject();
+  site->setBlockTableRecord(xref->objectId());
+  block(database->getModelSpaceId())->appendKvDbEntity(site);
+  EXPECT_EQ(shown(site, L"1:1"), "4,2 6,3");
+  EXPECT_EQ(shown(site, L"1:50"), "4,2 104,52");
+  EXPECT_EQ(shown(site, L"1:20"), "nothing");
+  database->setTILEMODE(true);
+  database->setCANNOSCALE(scale(L"1:50"));
+  KvGeExtents3d box;
+  ASSERT_EQ(site->getGeomExtents(box), eOk);
+  EXPECT_GT(box.maxPoint().x, 104 - 1e-9);
+}
+
 TEST_F(Views, displayBlocksUprightThatKeepToThePaper) {
   makeAnnotative(block(door), false);
   const KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
@@ -107,6 +133,26 @@ TEST_F(Views, displayTextsWithTheHeightOfTheirScale) {
   makeAnnotative(note, false);
   EXPECT_EQ(note->height(), height);
   EXPECT_NEAR(heightAt(L"1:50"), 20 * plain, 1e-9);
+}
+
+TEST_F(Views, displayTheRightSizeAfterAScaleHasBeenRemovedFromTheList) {
+  const KvDbTextPtr note = text();
+  note->setTextString(L"H");
+  note->setPosition({3, 3, 0});
+  block(database->getModelSpaceId())->appendKvDbEntity(note);
+  const KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
+  for (KvDbEntity* entity : {static_cast<KvDbEntity*>(note), static_cast<KvDbEntity*>(tag)}) {
+    makeAnnotative(entity);
+    EXPECT_EQ(addScale(entity, L"1:50"), eOk);
+    EXPECT_EQ(kvdbContextsOf(entity)->setDefaultContext(entity, scale(L"1:50")), eOk);
+  }
+  const auto lookAt = [&](const KvDbObject* entity) {
+    return shown(entity, L"1:1") + " " + std::to_string(lastLine[0].x) + " " + std::to_string(lastLine[0].y);
+  };
+  const std::string noteBefore = lookAt(note), tagBefore = lookAt(tag);
+  EXPECT_EQ(scales(database)->removeContext(L"1:50"), eOk);
+  EXPECT_EQ(lookAt(note), noteBefore);
+  EXPECT_EQ(lookAt(tag), tagBefore);
 }
 
 TEST_F(Views, ofDifferentScalesCanBeDrawnBySeveralThreads) {

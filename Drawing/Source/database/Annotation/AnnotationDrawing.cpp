@@ -9,6 +9,7 @@
 #include "Gi/KvGiContext.h"
 #include "Gi/KvGiViewportDraw.h"
 #include "Plot/DbPlotSettingsImpl.h"
+#include "XrefScales.h"
 #include <cmath>
 
 namespace {
@@ -51,8 +52,10 @@ bool kvdbGetContextDataAndScale(KvGiCommonDraw* draw, const KvDbObject* object,
   const KvDbObjectContextPEPtr contexts = kvdbContextsOf(object);
   const KvDbDatabasePtr drawing = drawingOf(draw);
   if (contexts.isNull() || drawing.isNull()) return false;
-  if (const KvDbAnnotationScalePtr current = kvdbGetCurrentContext(draw, object); !current.isNull())
+  if (const KvDbAnnotationScalePtr current = kvdbGetCurrentContext(draw, object); !current.isNull()) {
     contextData = contexts->getContextData(object, *current);
+    if (contextData.isNull()) contextData = kvdbDataInXref(implOf<KvDbEntityImpl>(object), *current);
+  }
   if (contextData.isNull()) {
     if (!isShownAtOtherScales(draw, drawing, object)) return false;
     contextData = contexts->getDefaultContextData(object, KVDB_ANNOTATIONSCALES_COLLECTION);

@@ -5,6 +5,7 @@
 #include "DbObjectContextDataManager.h"
 #include "DbObjectContextPE.h"
 #include "Entities/DbEntityImpl.h"
+#include "XrefScales.h"
 #include <cmath>
 
 KvDbObjectContextDataManager& KvDbEntityImpl::ensureContextDataManager() {
@@ -32,7 +33,7 @@ void kvdbCreateContextDataManagerForEntity(KvDbEntity* entity) {
 KvDbContextDataSubManager* KvDbEntityImpl::annotationScales() const {
   const KvDbObjectContextDataManager* contexts = contextDataManager();
   KvDbContextDataSubManager* scales = contexts ? contexts->getSubManager(KVDB_ANNOTATIONSCALES_COLLECTION) : nullptr;
-  return scales && scales->getDataCount() > 0 ? scales : nullptr;
+  return scales && !scales->defaultOrFirst().isNull() ? scales : nullptr;
 }
 
 bool KvDbEntityImpl::isAnnotative() const { return annotationScales() && isAnnotativeByXdata(); }
@@ -48,10 +49,10 @@ static KvDbObjectContextPtr currentScaleOf(const KvDbDatabase* drawing) {
 KvDbObjectContextDataPtr KvDbEntityImpl::getCurrentContextData() const {
   const KvDbContextDataSubManager* scales = isDBRO() ? annotationScales() : nullptr;
   if (!scales) return nullptr;
-  const KvDbObjectContextPtr current = currentScaleOf(database());
+  const KvDbObjectContextPtr current = currentScaleOf(kvdbDisplayingDrawing(database()));
   KvDbObjectContextDataPtr data = current.isNull() ? nullptr : scales->getContextData(*current);
-  if (data.isNull()) data = scales->getDefaultContextData();
-  return data.isNull() ? KvDbObjectContextDataIterator(scales).contextData() : data;
+  if (data.isNull() && !current.isNull()) data = kvdbDataInXref(this, *current);
+  return data.isNull() ? scales->defaultOrFirst() : data;
 }
 
 // Returns 1 if there are no data, or if they refer to no scale or to one of 0.
@@ -67,7 +68,7 @@ double KvDbEntityImpl::relativeSize(const KvDbObjectContextData* data, const KvD
 
 double KvDbEntityImpl::currentSize() const {
   const KvDbObjectContextDataPtr data = getCurrentContextData();
-  return data.isNull() ? 1 : relativeSize(data, annotationScales()->getDefaultContextData());
+  return data.isNull() ? 1 : relativeSize(data, annotationScales()->defaultOrFirst());
 }
 
 // --- the extension dictionary

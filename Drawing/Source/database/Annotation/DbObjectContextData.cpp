@@ -3,10 +3,9 @@
 #include "Blocks/DbBlockReferenceImpl.h"
 #include "DbDwgFiler.h"
 #include "DbDxfFiler.h"
-#include "DbScale.h"
 #include "Files/DbFileFacts.h"
-#include "Objects/Conversion.h"
 #include "Scales/DbDrawingScales.h"
+#include "Scales/DbScaleImpl.h"
 
 KV_DB_DEFINE_ABSTRACT_OBJECT(KvDbObjectContextData, KvDbObject);
 KV_DB_DEFINE_OBJECT(KvDbAnnotScaleObjectContextData, KvDbObjectContextData);
@@ -85,14 +84,10 @@ bool KvDbAnnotScaleObjectContextDataImpl::isEqualTo(const KvDbObjectContextDataI
 
 bool KvDbBlkRefObjectContextDataImpl::isEqualTo(const KvDbObjectContextDataImpl* other) const {
   const auto* data = static_cast<const KvDbBlkRefObjectContextDataImpl*>(other);
-  const auto isSame = [](const KvGeScale3d& a, const KvGeScale3d& b) {
-    return a.sx == b.sx && a.sy == b.sy && a.sz == b.sz;
+  const auto placement = [](const KvDbBlkRefObjectContextDataImpl* from) {
+    return KvBlockPlacement{from->m_position, from->m_scale, from->m_rotation};
   };
-  const auto isSamePlace = [](const KvGePoint3d& a, const KvGePoint3d& b) {
-    return a.x == b.x && a.y == b.y && a.z == b.z; // exactly: a small move must be saved too
-  };
-  return KvDbAnnotScaleObjectContextDataImpl::isEqualTo(other) && isSamePlace(m_position, data->m_position) &&
-         m_rotation == data->m_rotation && isSame(m_scale, data->m_scale);
+  return KvDbAnnotScaleObjectContextDataImpl::isEqualTo(other) && placement(this).isSameAs(placement(data));
 }
 
 // --- DWG
@@ -237,8 +232,5 @@ KvResult KvDbBlkRefObjectContextData::dxfInFields(KvDbDxfFiler* filer) {
 
 void KvDbObjectContextDataImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbObjectImpl::decomposeForSave(object, type, version);
-  if (version <= KvDb::vAC12 || (version <= KvDb::vAC14 && !kvdbSavesRoundTrip(object)))
-    (void)object->erase(); // an overrule may refuse this
-  else if (version <= KvDb::vAC14 && type != KvDb::kDwg)
-    kvdbSaveAsProxy(object, type, version);
+  kvdbDecomposeScaleObject(object, type, version);
 }

@@ -8,6 +8,7 @@
 #include "DbNames.h"
 #include "DbObjectContextDataImpl.h"
 #include "DbObjectContextPE.h"
+#include "ScaleUsers.h"
 #include <algorithm>
 #include <set>
 
@@ -28,8 +29,14 @@ KvDbObjectContextDataPtr KvDbContextDataSubManager::getContextData(const KvDbObj
 
 KvDbObjectContextDataPtr KvDbContextDataSubManager::getDefaultContextData() const {
   for (const Entry& entry : m_entries)
-    if (entry.data->isDefaultContextData()) return entry.data;
+    if (entry.data->isDefaultContextData() && entry.data->context()) return entry.data;
   return nullptr;
+}
+
+KvDbObjectContextDataPtr KvDbContextDataSubManager::defaultOrFirst() const {
+  if (KvDbObjectContextDataPtr marked = getDefaultContextData(); !marked.isNull()) return marked;
+  const auto first = std::ranges::find_if(m_entries, [](const Entry& entry) { return entry.data->context(); });
+  return first == m_entries.end() ? nullptr : first->data;
 }
 
 void KvDbContextDataSubManager::addContextData(KvDbObjectContextData* data) {
@@ -52,7 +59,8 @@ KvResult KvDbContextDataSubManager::removeContextData(const KvDbObjectContext& c
   if (found < 0) return eKeyNotFound;
   const Entry removed = m_entries[static_cast<size_t>(found)];
   m_entries.erase(m_entries.begin() + found);
-  if (removed.data->isDefaultContextData() && !m_entries.empty()) m_entries.front().data->setIsDefault(true);
+  if (const KvDbObjectContextDataPtr next = defaultOrFirst(); removed.data->isDefaultContextData() && !next.isNull())
+    next->setIsDefault(true);
   eraseCopy(removed.id);
   return eOk;
 }
@@ -88,13 +96,15 @@ bool KvDbContextDataSubManager::isFiledIn(const KvDbObjectId& dictionary) const 
   });
 }
 
-void KvDbContextDataSubManager::fileIn(KvDbDictionary* dictionary) {
+void KvDbContextDataSubManager::fileIn(KvDbDictionary* dictionary, const KvDbObject* owner) {
   m_dictionaryId = dictionary->objectId();
   std::set<KvDbStub*> current;
   for (Entry& entry : m_entries) {
     const KvDbObjectContextDataPtr copy = openCopy(entry.id);
-    if (copy.isNull() || copy->isA() != entry.data->isA() || copy->ownerId() != m_dictionaryId)
+    if (copy.isNull() || copy->isA() != entry.data->isA() || copy->ownerId() != m_dictionaryId) {
       entry.id = dictionary->setAt(L"*", KvDbObjectContextDataPtr(entry.data->clone()));
+      kvdbNoteScaleUser(owner, entry.data);
+    }
     current.insert(entry.id);
   }
   std::vector<KvDbObjectId> others;
@@ -175,7 +185,9 @@ void KvDbObjectContextDataManager::updateFromExtensionDictionary(const KvDbObjec
     subManager.m_dictionaryId = collection.objectId();
     const auto load = [&](const KvDbObjectPtr& object) {
       const KvDbObjectContextDataPtr data = KvDbObjectContextData::cast(object);
-      if (contexts->isValidContextData(owner, data)) subManager.addContextData(data);
+      if (!contexts->isValidContextData(owner, data)) return;
+      subManager.addContextData(data);
+      kvdbNoteScaleUser(owner, data);
     };
     const KvDbObjectPtr stored = collection.getObject();
     if (const KvDbDictionaryPtr entries = KvDbDictionary::cast(stored); !entries.isNull())
@@ -200,7 +212,7 @@ KvResult KvDbObjectContextDataManager::saveToExtensionDictionary(KvDbObject* own
   owner->createExtensionDictionary();
   const KvDbDictionaryPtr collections = ensureDictionary(openExtension(owner, KvDb::kForWrite), ACDBCONTEXTDATAMANAGER);
   m_dictionaryId = collections->objectId();
-  for (const auto& [name, subManager] : m_subManagers) subManager->fileIn(ensureDictionary(collections, name));
+  for (const auto& [name, subManager] : m_subManagers) subManager->fileIn(ensureDictionary(collections, name), owner);
   for (const auto& [name, subManager] : m_subManagers) subManager->updateCopies(owner->database());
   return eOk;
 }

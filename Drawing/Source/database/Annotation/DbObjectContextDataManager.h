@@ -13,7 +13,8 @@
 
 class KvDbDictionary;
 
-// The data for the contexts of one collection, in the order in which they were added.
+// The data for the contexts of one collection, in the order in which they were added. Data whose scale has been removed
+// from the drawing remain here, in case it returns, but count as missing.
 class KvDbContextDataSubManager {
 public:
   explicit KvDbContextDataSubManager(const KvString& collectionName) : m_name(collectionName) {}
@@ -24,6 +25,7 @@ public:
   int getDataCount() const { return static_cast<int>(m_entries.size()); }
   KvDbObjectContextDataPtr getContextData(const KvDbObjectContext& context) const; // null if there are none
   KvDbObjectContextDataPtr getDefaultContextData() const;                          // null if none are marked
+  KvDbObjectContextDataPtr defaultOrFirst() const;                                 // null if there are none
 
   // Of data that are in a database, adds a copy. Ignores null, and data without a context. Does not check whether there
   // are data for the context already.
@@ -41,8 +43,7 @@ private:
   };
   int findContextData(std::intptr_t contextId) const; // -1 if there are none
   bool isFiledIn(const KvDbObjectId& dictionary) const;
-  void load(const KvDbObjectPtr& stored, bool (*isValid)(const KvDbObjectContextData*));
-  void fileIn(KvDbDictionary* dictionary);
+  void fileIn(KvDbDictionary* dictionary, const KvDbObject* owner);
   void updateCopies(const KvDbDatabase* drawing) const;
 
   std::vector<Entry> m_entries;

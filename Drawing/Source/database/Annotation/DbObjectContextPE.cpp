@@ -44,9 +44,7 @@ KvDbObjectContextDataPtr KvDbObjectContextPE::getContextData(const KvDbObject* o
 KvDbObjectContextDataPtr KvDbObjectContextPE::getDefaultContextData(const KvDbObject* object,
                                                                     const KvString& collectionName) const {
   const KvDbContextDataSubManager* contexts = contextsIn(object, collectionName);
-  if (!contexts || contexts->getDataCount() == 0) return nullptr;
-  const KvDbObjectContextDataPtr marked = contexts->getDefaultContextData();
-  return marked.isNull() ? KvDbObjectContextDataIterator(contexts).contextData() : marked;
+  return contexts ? contexts->defaultOrFirst() : nullptr;
 }
 
 bool KvDbObjectContextPE::isValidContextData(const KvDbObject*, const KvDbObjectContextData* data) const {
@@ -64,9 +62,11 @@ KvResult KvDbObjectContextPE::addContext(KvDbObject* object, const KvDbObjectCon
   const KvDbObjectContextDataPtr first = getDefaultContextData(object, context->collectionName());
   const KvDbObjectContext* base = first.isNull() ? nullptr : first->context();
   const KvDbObjectContextDataPtr data = deriveContextData(object, *context, base ? *base : *context);
-  data->setIsDefault(first.isNull());
+  if (!data->context()) return eWasErased;
   KvDbObjectContextDataManager& contexts = impl->ensureContextDataManager();
-  contexts.ensureSubManager(context->collectionName()).addContextData(data);
+  KvDbContextDataSubManager& collection = contexts.ensureSubManager(context->collectionName());
+  collection.addContextData(data);
+  if (first.isNull()) kvThrowIfFailed(collection.setDefaultContext(*context));
   return impl->isDBRO() ? contexts.saveToExtensionDictionary(object) : eOk;
 }
 

@@ -145,7 +145,8 @@ void KvDbDrawingScales::enterScale(const KvDbObjectId& id, const KvScaleValues& 
                                    const KvDbAnnotationScale* context) {
   if (!m_knownScales.contains(id)) {
     ScaleEntry entry{{values.name, m_knownScales.size()},
-                     {KvDbAnnotationScale::createObject(), KvDbAnnotationScaleView::createObject()}};
+                     {KvDbAnnotationScale::createObject(), KvDbAnnotationScaleView::createObject()},
+                     {}};
     if (context && scaleIdOf(context).isNull())
       entry.contexts[context->isKindOf(KvDbAnnotationScaleView::desc()) ? kViewScale : kPlainScale] =
           const_cast<KvDbAnnotationScale*>(context);
@@ -179,4 +180,18 @@ void KvDbDrawingScales::restoreScale(const KvDbObjectId& id, const KvScaleValues
   if (m_knownScales.contains(id) ||
       (m_hasReadList && !owner.isNull() && owner == drawing()->getScaleListDictionaryId(false)))
     enterScale(id, values);
+}
+
+// --- users
+
+void KvDbDrawingScales::noteUser(const KvDbObjectId& scale, const KvDbObjectId& entity) {
+  const KvMutexAutoLock lock(m_scalesLock); // drawings can be loaded by several threads
+  const auto found = m_knownScales.find(scale);
+  if (found != m_knownScales.end()) found->second.users.push_back(entity);
+}
+
+std::vector<KvDbObjectId> KvDbDrawingScales::usersOf(const KvDbObjectId& scale) {
+  const KvMutexAutoLock lock(m_scalesLock);
+  const auto found = m_knownScales.find(scale);
+  return found == m_knownScales.end() ? std::vector<KvDbObjectId>() : found->second.users;
 }

@@ -40,11 +40,16 @@ public:
   void dropScale(const KvDbObjectId& id);
   void restoreScale(const KvDbObjectId& id, const KvScaleValues& values);
 
+  // --- entities that have had data for a scale; an entity may occur several times
+  void noteUser(const KvDbObjectId& scale, const KvDbObjectId& entity); // ignores unknown scales
+  std::vector<KvDbObjectId> usersOf(const KvDbObjectId& scale);
+
 private:
   using ScaleKey = std::pair<KvString, size_t>; // the name, and a number in the order in which scales were entered
   struct ScaleEntry {
     ScaleKey key;
     KvDbAnnotationScalePtr contexts[2];
+    std::vector<KvDbObjectId> users;
   };
   KvDbAnnotationScalePtr scaleInPlaceOf(const KvString& name);
 

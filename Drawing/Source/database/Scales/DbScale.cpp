@@ -1,5 +1,6 @@
 #include "DbScaleImpl.h"
 
+#include "Annotation/ScaleUsers.h"
 #include "Database/DbDatabaseState.h"
 #include "DbDictionary.h"
 #include "DbDrawingScales.h"
@@ -69,8 +70,10 @@ void KvDbScaleImpl::setErased(bool erased) {
 // The scale list drops the entry of an erased scale, and only undo restores it. So unerasing a scale adds it again.
 KvResult KvDbScale::subErase(bool erasing) {
   const KvResult result = KvDbObject::subErase(erasing);
-  if (erasing || result != eOk || isUndoing() || KvDbDatabaseState::getImpl(database())->isPerformingDbUndo())
-    return result;
+  const KvDbDatabaseState* state = KvDbDatabaseState::getImpl(database());
+  if (result != eOk || isUndoing() || state->isPerformingDbUndo()) return result;
+  if (erasing && !state->isDatabaseConverting()) kvdbReplaceDefaultScale(objectId());
+  if (erasing) return eOk;
   if (ownerId().isNull() || ownerId() != database()->getScaleListDictionaryId(false)) return eOk;
   const KvDbDictionaryPtr list = ownerId().safeOpenObject(KvDb::kForWrite);
   if (!list->has(objectId())) list->setAt(L"*A", this);
@@ -81,6 +84,10 @@ KvResult KvDbScale::subErase(bool erasing) {
 
 void KvDbScaleImpl::decomposeForSave(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   KvDbObjectImpl::decomposeForSave(object, type, version);
+  kvdbDecomposeScaleObject(object, type, version);
+}
+
+void kvdbDecomposeScaleObject(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version) {
   if (version <= KvDb::vAC12 || (version <= KvDb::vAC14 && !kvdbSavesRoundTrip(object)))
     (void)object->erase(); // an overrule may refuse this
   else if (version <= KvDb::vAC14 && type != KvDb::kDwg)

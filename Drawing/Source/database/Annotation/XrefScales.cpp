@@ -1,0 +1,24 @@
+#include "XrefScales.h"
+
+#include "DbAnnotationScale.h"
+#include "DbDatabase.h"
+#include "DbObjectContextDataManager.h"
+#include "Entities/DbEntityImpl.h"
+#include <cmath>
+
+const KvDbDatabase* kvdbDisplayingDrawing(const KvDbDatabase* drawing) {
+  constexpr int kDeepest = 100; // drawings can be xrefs of each other
+  for (int level = 0; level < kDeepest && drawing && !drawing->xrefBlockId().isNull(); ++level)
+    drawing = drawing->xrefBlockId().originalDatabase();
+  return drawing;
+}
+
+KvDbObjectContextDataPtr kvdbDataInXref(const KvDbEntityImpl* entity, const KvDbObjectContext& scale) {
+  const KvDbAnnotationScalePtr wanted = KvDbAnnotationScale::cast(&scale);
+  double ratio = 1;
+  if (!entity->database() || entity->database()->xrefBlockId().isNull()) return nullptr;
+  if (wanted.isNull() || wanted->getScale(ratio) != eOk) return nullptr;
+  for (KvDbObjectContextDataIterator it(entity->annotationScales()); !it.done(); it.next())
+    if (std::abs(ratio * KvDbEntityImpl::relativeSize(it.contextData(), nullptr) - 1) < 1e-9) return it.contextData();
+  return nullptr;
+}
