@@ -1,6 +1,7 @@
 // Annotative objects in files of other and of older programs.
 #include "AnnotationScales.h"
 #include "DbLayerTable.h"
+#include "DbRoot/KvAuditInfo.h"
 #include "DbLayerTableRecord.h"
 #include "DbSymUtl.h"
 #include "DbXrecord.h"
@@ -155,6 +156,18 @@ TEST_F(SplitTag, isPutTogetherAgain) {
   kvrxSysRegistry()->remove(KvString(L"KVRX_ANNOTATION_COMPOSITION_DISABLE"));
   EXPECT_EQ(pieces(asFiled), "Notes @ 1: nothing; Notes @ 50: nothing; ");
   EXPECT_EQ(listed(asFiled), 3);
+}
+
+TEST_F(SplitTag, isPutTogetherByAnAuditThatRepairs) {
+  const KvDbObjectId notes = addLayer(L"Notes"), atOne = addScaleLayer(L"Notes @ 1", L"1:1", notes),
+                     atFifty = addScaleLayer(L"Notes @ 50", L"1:50", notes);
+  for (const KvDbObjectId& piece : {addPiece({4, 2, 0}, 1, atOne), addPiece({40, 20, 0}, 50, atFifty)})
+    openAs(piece)->setXData(
+        listOf({KvResBuf::newRb(1001, KvString(L"AcadAnnotativeDecomposition")), KvResBuf::newRb(1070, KvInt16(1))}));
+  KvDbAuditInfo info;
+  info.setFixErrors(true);
+  database->auditDatabase(&info);
+  EXPECT_EQ(pieces(database), "Notes: *1:1 4,2 x1; Notes: *1:50 40,20 x50; ");
 }
 
 // --- real drawings

@@ -12,7 +12,18 @@ void KvDbBlockReferenceImpl::audit(ObjectAudit& audit) {
   KvDbComplexEntityImpl::audit(audit);
   auditPlacement(audit);
   auditBlock(audit);
-  if (audit.fixes() && !kvdbGetDecompositionXdata(this).isNull()) kvdbComposeSplitReference(objectId());
+  auditScaleLayer(audit);
+}
+
+// One of several references into which an older program has split an annotative one.
+void KvDbBlockReferenceImpl::auditScaleLayer(ObjectAudit& audit) {
+  KvDbObjectId former;
+  if (kvdbGetDecompositionXdata(this).isNull() || kvdbIsAnnotationCompositionDisabled() ||
+      kvdbGetScaleFromLayer(layerId(), &former).isErased())
+    return;
+  if (former.isErased()) former = database()->getLayerZeroId();
+  audit.repair(audit.text(msgLayer, kvDbGetObjectIdName(layerId())), audit.text(msgIsInvalid),
+               audit.text(msgSetToLayer, kvDbGetObjectIdName(former)), [&] { kvdbComposeSplitReference(objectId()); });
 }
 
 void KvDbBlockReferenceImpl::auditPlacement(ObjectAudit& audit) {

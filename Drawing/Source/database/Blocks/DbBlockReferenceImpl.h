@@ -134,6 +134,7 @@ private:
   void auditPlacement(ObjectAudit& audit);
   void auditBlock(ObjectAudit& audit);
   void auditListing(ObjectAudit& audit);
+  void auditScaleLayer(ObjectAudit& audit);
   void finishReading(const KvDbFiler* filer);
   void dxfOutGroups(KvDbDxfFiler* filer, const KvDbBlockReference* reference) const;
 
