@@ -1,5 +1,6 @@
 // Block references and texts with several annotation scales.
 #include "AnnotationScales.h"
+#include "RecordingFilers.h"
 
 struct Tags : AnnotationScales {
   KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
@@ -32,6 +33,21 @@ TEST_F(Tags, haveAPlaceAndSizeOfTheirOwnAtEachScale) {
   EXPECT_EQ(looks(), "5,3 x1/1 @0; 41,21 x50/50 @1; ");
   EXPECT_EQ(tag->transformBy(KvGeMatrix3d::mirroring(KvGePlane(KvGePoint3d::kOrigin, KvGeVector3d::kXAxis))), eOk);
   EXPECT_EQ(looks(), "-5,3 x-1/1 @0; -41,21 x-50/50 @5.28319; ");
+}
+
+TEST_F(Tags, areGivenToApplicationsAsForTheCurrentScale) {
+  EXPECT_EQ(addScale(tag, L"1:50"), eOk);
+  database->setCANNOSCALE(scale(L"1:50"));
+  tag->setPosition({40, 20, 0});
+  const std::string expected = looks();
+  KvStaticRxObject<RecordingDxfFiler> groups;
+  groups.tape.type = KvDbFiler::kBagFiler;
+  groups.tape.database = database;
+  tag->dxfOutFields(&groups);
+  database->setCANNOSCALE(scale(L"1:50"));
+  tag->setPosition({1, 1, 0});
+  EXPECT_EQ(tag->dxfInFields(&groups), eOk);
+  EXPECT_EQ(looks(), expected);
 }
 
 TEST_F(Tags, keepTheirScalesInCopiesAndFiles) {

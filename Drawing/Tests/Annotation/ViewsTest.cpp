@@ -97,7 +97,7 @@ TEST_F(Views, displayTagsOfXrefsLikeThoseOfTheDrawing) {
 TEST_F(Views, displayBlocksUprightThatKeepToThePaper) {
   makeAnnotative(block(door), false);
   const KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
-  tag->setRotation(2);
+  EXPECT_EQ(tag->transformBy(KvGeMatrix3d::rotation(2, KvGeVector3d::kZAxis, {4, 2, 0})), eOk);
   database->newRegApp(L"AcadAnnoPO");
   const KvResBufPtr mark = KvResBuf::newRb(1001, KvString(L"AcadAnnoPO"));
   mark->setNext(KvResBuf::newRb(1070, KvInt16(1)));
@@ -106,6 +106,34 @@ TEST_F(Views, displayBlocksUprightThatKeepToThePaper) {
   EXPECT_EQ(shown(tag, L"1:1", -kPi / 2), "4,2 3,4"); // the view is turned to the left
   database->setTILEMODE(true);
   EXPECT_EQ(shown(tag, L"1:1", -kPi / 2), "4,2 6,3");
+  KvGeExtents3d box, straight;
+  ASSERT_EQ(tag->getGeomExtents(box), eOk);
+  ASSERT_EQ(placeTag({4, 2, 0})->getGeomExtents(straight), eOk);
+  EXPECT_LT(box.minPoint().distanceTo(straight.minPoint()) + box.maxPoint().distanceTo(straight.maxPoint()), 1e-9);
+}
+
+TEST_F(Views, displayAddedAttributesWithTheBlock) {
+  const KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
+  EXPECT_EQ(shown(tag, L"1:1"), "4,2 6,3");
+  const KvGePoint3d letter = lastLine.at(0);
+  EXPECT_EQ(addScale(tag, L"1:50"), eOk);
+  EXPECT_EQ(openAs(attributesOf(tag).at(0)->objectId())->erase(), eOk);
+  database->setTILEMODE(true);
+  database->setCANNOSCALE(scale(L"1:50"));
+  tag->setPosition({400, 0, 0});
+  KvDbUtils::appendAttributeToBlockRef(tag, door);
+  database->setTILEMODE(false);
+  EXPECT_EQ(shown(tag, L"1:1"), "4,2 6,3");
+  EXPECT_LT(lastLine.at(0).distanceTo(letter), 1e-9);
+}
+
+TEST_F(Views, displayReferencesAtTheCurrentScaleThatGetTheirFirstOne) {
+  makeAnnotative(block(door), false);
+  const KvDbBlockReferencePtr tag = placeTag({4, 2, 0});
+  makeAnnotative(block(door));
+  EXPECT_EQ(addScale(tag, L"1:50"), eOk);
+  EXPECT_EQ(shown(tag, L"1:1"), "4,2 6,3");
+  EXPECT_EQ(shown(tag, L"1:50"), "4,2 104,52");
 }
 
 TEST_F(Views, displayTextsWithTheHeightOfTheirScale) {

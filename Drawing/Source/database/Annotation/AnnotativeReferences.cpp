@@ -5,10 +5,13 @@
 #include "Blocks/DbBlockTableRecordImpl.h"
 #include "DbAttribute.h"
 #include "DbDatabase.h"
+#include "DbLayout.h"
 #include "DbObjectContextDataImpl.h"
 #include "DbObjectContextDataManager.h"
 #include "DbObjectContextPE.h"
 #include "Gi/KvGiViewportDraw.h"
+#include "Viewports/DbViewportImpl.h"
+#include "XrefScales.h"
 #include <cmath>
 
 using Impl = KvDbBlockReferenceImpl;
@@ -68,7 +71,7 @@ void Impl::setPaperScale(const KvGeScale3d& scale) {
     return KvGeScale3d(scale.sx * size, scale.sy * size, scale.sz * size);
   };
   const bool hasScales = annotationScales() && isAnnotative();
-  m_placement.scale = hasScales ? atScale(annotationScales()->getDefaultContextData()) : scale;
+  m_placement.scale = hasScales ? atScale(annotationScales()->defaultOrFirst()) : scale;
   if (hasScales) forEachScale([&](ScaleData& data) { implOf<ScaleDataImpl>(&data)->m_scale = atScale(&data); });
 }
 
@@ -91,6 +94,13 @@ KvGeMatrix3d Impl::attributeTransform(const KvBlockPlacement& shown, const KvGeP
   return blockTransform(shown, basePoint) * blockTransform(m_placement, basePoint).inverse();
 }
 
+void Impl::storeAsDisplayed(KvDbAttribute* attribute) const {
+  const KvDbBlockTableRecordPtr block = getBlock();
+  const KvBlockPlacement shown = displayedPlacement(block);
+  if (!block.isNull() && !shown.isSameAs(m_placement))
+    (void)attribute->distortBy(attributeTransform(shown, block->origin()).inverse()); // unless it would be sheared
+}
+
 // Only one scale remains the default. In DXF files its data count, and in DWG files the placement of the reference.
 // The block may not be annotative any more: then a reference on a layout is displayed as for the current scale.
 void Impl::composeAnnotationScales(KvDbObject* reference, KvDb::SaveType type) {
@@ -106,8 +116,7 @@ void Impl::composeAnnotationScales(KvDbObject* reference, KvDb::SaveType type) {
   int defaults = 0;
   for (KvDbObjectContextDataIterator it(&scales); !it.done(); it.next())
     defaults += it.contextData()->isDefaultContextData();
-  KvDbObjectContextDataPtr first = scales.getDefaultContextData();
-  if (first.isNull()) first = KvDbObjectContextDataIterator(&scales).contextData();
+  const KvDbObjectContextDataPtr first = scales.defaultOrFirst();
   if (defaults != 1) kvThrowIfFailed(scales.setDefaultContext(*first->context()));
   if (type != KvDb::kDwg || defaults != 1)
     copyFromContextData(reference, first, first);
@@ -119,7 +128,8 @@ void Impl::composeAnnotationScales(KvDbObject* reference, KvDb::SaveType type) {
 void Impl::ensureAnnotationScale(KvDbBlockReference* reference) {
   if (annotationScales() || !isAnnotative()) return;
   const KvDbAnnotationScalePtr current = database()->getCANNOSCALE();
-  if (!current.isNull()) kvThrowIfFailed(kvdbContextsOf(reference)->addContext(reference, current));
+  if (!current.isNull())
+    kvThrowIfFailed(kvdbContextsOf(reference)->KvDbObjectContextPE::addContext(reference, current));
 }
 
 void Impl::extensionAttached(KvDbObject* reference) {
@@ -139,7 +149,29 @@ double uprightRotation(const KvGeVector3d& normal, const KvGeVector3d& up) {
   return std::atan2(-up.dotProduct(x), up.dotProduct(y));
 }
 
+bool showsLayout(const KvDbDatabase* drawing) {
+  return drawing && !drawing->getTILEMODE() && !KvDbDatabaseState::getImpl(drawing)->isDatabaseLoading();
+}
+
+// Of the view in which the user works; empty on a layout without viewports.
+std::optional<KvGeVector3d> currentUpVector(const KvDbDatabase* drawing) {
+  if (!showsLayout(drawing)) return KvGeVector3d::kYAxis;
+  const KvDbLayoutPtr layout = KvDbLayout::cast(drawing->currentLayoutId().openObject());
+  const KvDbViewportPtr viewport =
+      layout.isNull() ? nullptr : KvDbViewport::cast(layout->activeViewportId().openObject());
+  if (viewport.isNull()) return std::nullopt;
+  return implOf<KvDbViewportImpl>(viewport)->camera().upVector();
+}
+
 } // namespace
+
+KvBlockPlacement Impl::displayedPlacement(const KvDbBlockTableRecord* block) const {
+  KvBlockPlacement shown = placement();
+  if (kvdbIsPaperOriented(block))
+    if (const auto up = currentUpVector(kvdbDisplayingDrawing(database())))
+      shown.rotation = uprightRotation(m_normal, *up);
+  return shown;
+}
 
 bool Impl::dependsOnView(const KvDbBlockTableRecord* block) const {
   return (annotationScales() && implOf<KvDbObjectImpl>(block)->isAnnotative()) || kvdbIsPaperOriented(block);
@@ -157,7 +189,7 @@ std::optional<KvBlockPlacement> Impl::placementIn(KvGiCommonDraw* draw, const Kv
   }
   if (kvdbIsPaperOriented(block)) {
     const auto* inView = dynamic_cast<const KvGiViewportDraw*>(draw);
-    const bool isInLayout = database() && !database()->getTILEMODE();
+    const bool isInLayout = showsLayout(kvdbDisplayingDrawing(database()));
     shown.rotation =
         uprightRotation(m_normal, inView && isInLayout ? inView->viewport().upVector() : KvGeVector3d::kYAxis);
   }
@@ -169,6 +201,12 @@ std::optional<KvBlockPlacement> Impl::placementIn(KvGiCommonDraw* draw, const Kv
 namespace {
 
 class ReferenceScales : public KvDbObjectContextPE {
+  // A reference without scales is displayed in all views. When it gets one, it must not disappear at the current scale.
+  KvResult addContext(KvDbObject* object, const KvDbObjectContext* context) const override {
+    if (object && object->isDBRO())
+      implOf<Impl>(object)->ensureAnnotationScale(static_cast<KvDbBlockReference*>(object));
+    return KvDbObjectContextPE::addContext(object, context);
+  }
   KvDbObjectContextDataPtr deriveContextData(const KvDbObject* object, const KvDbObjectContext& context,
                                              const KvDbObjectContext& base) const override {
     const KvDbBlkRefObjectContextDataPtr data = ScaleData::createObject();

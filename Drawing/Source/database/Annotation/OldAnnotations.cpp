@@ -52,7 +52,7 @@ void KvDbEntityImpl::restoreAnnotativeLayer(KvDbObject* entity) {
   const KvDbObjectContextPEPtr contexts = kvdbContextsOf(entity);
   const KvSmartPtr<KvDbAnnotativeObjectPE> state = KvDbAnnotativeObjectPE::cast(entity);
   if (scale.isNull() || contexts.isNull() || state.isNull()) return;
-  kvThrowIfFailed(contexts->addContext(entity, scale));
+  kvThrowIfFailed(contexts->KvDbObjectContextPE::addContext(entity, scale)); // only this one
   kvThrowIfFailed(state->setAnnotativeState(entity, true));
   entity->assertWriteEnabled();
   setLayer(baseLayer.isErased() ? database()->getLayerZeroId() : baseLayer, true);

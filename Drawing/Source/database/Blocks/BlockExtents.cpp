@@ -111,7 +111,7 @@ KvResult KvDbBlockReferenceImpl::bestFitExtents(const KvDbEntity* reference, KvG
   if (!showsPlaceholder(block) && KvBlockMeasuring::mayEnter(this)) {
     const KvBlockMeasuring measuring(block);
     if (measuring.mustStop()) return eInvalidExtents;
-    const KvGeMatrix3d first = blockTransform(placement(), block->origin());
+    const KvGeMatrix3d first = blockTransform(displayedPlacement(block), block->origin());
     forEachCell(kCornerCells, [&](const KvGeVector3d& offset) {
       const KvGeMatrix3d matrix = transform * KvGeMatrix3d::translation(offset) * first;
       for (const KvDbEntityPtr entity : block->entities()) addBestFit(all, entity, matrix);

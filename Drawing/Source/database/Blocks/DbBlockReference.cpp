@@ -142,7 +142,9 @@ void KvDbBlockReferenceImpl::forEachAttribute(const std::function<void(KvDbAttri
 KvDbObjectId KvDbBlockReference::appendAttribute(KvDbAttribute* attribute) {
   Impl* impl = writing<Impl>(this);
   const KvDbObjectId id = impl->append(attribute);
-  if (!impl->isKvDbObjectIdsInFlux()) impl->addSeqEndIfNotPresent();
+  if (impl->isKvDbObjectIdsInFlux()) return id;
+  impl->storeAsDisplayed(attribute);
+  impl->addSeqEndIfNotPresent();
   return id;
 }
 

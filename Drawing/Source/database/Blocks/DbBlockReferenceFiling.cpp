@@ -118,16 +118,18 @@ void KvDbBlockReferenceImpl::dxfOutGroups(KvDbDxfFiler* filer, const KvDbBlockRe
   if (name.isEmpty() && filer->isFile()) throw KvError_WithId(eEmptyName, objectId(), reference->isA()->name());
   if (getAttribsFollow()) filer->wrInt16(66, 1);
   filer->wrName(2, name);
-  filer->wrPoint3d(10, ocsPosition());
-  const bool isBag = filer->filerType() == KvDbFiler::kBagFiler; // writes every group
+  // Applications get every group, as for the current annotation scale.
+  const bool isBag = filer->filerType() == KvDbFiler::kBagFiler;
+  const KvBlockPlacement place = isBag ? placement() : m_placement;
+  filer->wrPoint3d(10, KvGeMatrix3d::worldToPlane(m_normal) * place.position);
   int code = 41;
-  for (const double factor : {m_placement.scale.sx, m_placement.scale.sy, m_placement.scale.sz})
+  for (const double factor : {place.scale.sx, place.scale.sy, place.scale.sz})
     isBag ? filer->wrDouble(code++, factor) : filer->wrDoubleOpt(code++, factor, 1);
   if (!isBag) {
-    filer->wrAngleOpt(50, m_placement.rotation, 0);
+    filer->wrAngleOpt(50, place.rotation, 0);
     return filer->wrVector3dOpt(210, m_normal, KvGeVector3d::kZAxis, kAllDigits);
   }
-  filer->wrAngle(50, m_placement.rotation);
+  filer->wrAngle(50, place.rotation);
   const KvBlockGrid cells = grid();
   filer->wrInt16(70, static_cast<KvInt16>(cells.columns));
   filer->wrInt16(71, static_cast<KvInt16>(cells.rows));
@@ -238,10 +240,14 @@ KvResult KvDbBlockReference::dxfInFields(KvDbDxfFiler* filer) {
   if (const KvResult failed = KvDbEntity::dxfInFields(filer); failed != eOk) return failed;
   // Some programs write all groups of a multiple insert after its own subclass marker.
   if (!filer->atSubclassData(desc()->name()) && !filer->atSubclassData(L"AcDbMInsertBlock")) return eOk;
+  const KvBlockPlacement before = impl->m_placement;
+  const bool isBag = filer->filerType() == KvDbFiler::kBagFiler;
+  if (isBag) impl->m_placement = impl->placement();
   impl->m_placement.position = impl->ocsPosition();
   impl->m_placement.scale = KvGeScale3d::kIdentity;
   while (!filer->atEOF()) (void)impl->dxfReadData(filer, filer->nextItem(), nullptr);
   impl->finishReading(filer);
+  if (isBag) impl->setPlacement(std::exchange(impl->m_placement, before));
   return eOk;
 }
 

@@ -165,7 +165,7 @@ void KvDbBlockReferenceImpl::draw(const KvDbBlockReference* reference, KvGiCommo
                                   KvGiWorldGeometry* world) const {
   const KvDbBlockTableRecordPtr block = getBlock();
   const std::optional<KvBlockPlacement> shown = block.isNull() ? std::nullopt
-                                                : world        ? placement()
+                                                : world        ? displayedPlacement(block)
                                                                : placementIn(draw, reference, block);
   if (!shown) return;
   const Cells cells = draw->isMeasuring() ? kCornerCells : kAllCells;
@@ -218,10 +218,11 @@ void KvDbBlockReference::subViewportDraw(KvGiViewportDraw* draw) const {
 
 KvResult KvDbBlockReference::subGetGeomExtents(KvGeExtents3d& extents) const {
   const Impl* impl = reading<Impl>(this);
-  const KvBlockPlacement shown = impl->placement();
+  const KvDbBlockTableRecordPtr block = impl->getBlock();
+  const KvBlockPlacement shown = impl->displayedPlacement(block);
   KvGeExtents3d cell, all;
   KvGeMatrix3d attributesMoved;
-  if (const KvDbBlockTableRecordPtr block = impl->getBlock(); !block.isNull()) {
+  if (!block.isNull()) {
     if (showsPlaceholder(block)) return KvDbEntity::subGetGeomExtents(extents);
     // The extents of a block are relative to its base point.
     if (KvDbBlockTableRecordImpl::getGeomExtents(block, cell, KvDbBlockTableRecordImpl::kInReference) == eOk)
@@ -231,10 +232,9 @@ KvResult KvDbBlockReference::subGetGeomExtents(KvGeExtents3d& extents) const {
   if (impl->hasAttributes())
     for (const KvDbObjectIteratorPtr it = attributeIterator(); !it->done(); it->step()) {
       const KvDbAttributePtr attribute = KvDbAttribute::cast(it->entity());
-      if (KvGeExtents3d own; !attribute.isNull() && !attribute->isConstant() && attribute->getGeomExtents(own) == eOk) {
-        own.transformBy(attributesMoved);
+      if (KvGeExtents3d own; !attribute.isNull() && !attribute->isConstant() &&
+                             implOf<KvDbEntityImpl>(attribute)->bestFitExtents(attribute, own, attributesMoved) == eOk)
         cell.addExt(own);
-      }
     }
   if (!cell.isValidExtents()) return eInvalidExtents;
   impl->forEachCell(Impl::kCornerCells, shown.rotation, [&](const KvGeVector3d& offset) {

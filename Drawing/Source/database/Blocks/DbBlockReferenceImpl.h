@@ -46,6 +46,8 @@ public:
   // --- placement. An annotative reference has one for each of its annotation scales; m_placement is that of the
   // default scale. Filing accesses m_placement, all other code uses these functions.
   KvBlockPlacement placement() const; // at the current annotation scale
+  // The same, but upright if the block keeps to the paper. `block` is the displayed one, and may be null.
+  KvBlockPlacement displayedPlacement(const KvDbBlockTableRecord* block) const;
   void setPlacement(const KvBlockPlacement& placement);
   void setPaperScale(const KvGeScale3d& scale); // of an annotative reference: on paper, for all annotation scales
   const KvGeVector3d& normal() const { return m_normal; }
@@ -54,6 +56,7 @@ public:
   KvGeMatrix3d blockTransform() const;
   // From where the attributes are stored to where they are displayed if the block is displayed at `shown`.
   KvGeMatrix3d attributeTransform(const KvBlockPlacement& shown, const KvGePoint3d& basePoint) const;
+  void storeAsDisplayed(KvDbAttribute* attribute) const; // it is where it is to be displayed now
 
   // --- annotation scales; see Annotation/AnnotativeReferences.cpp
   bool isAnnotative() const override; // whether the block is
@@ -61,6 +64,8 @@ public:
   void copyFromContextData(KvDbObject* reference, const KvDbObjectContextData* data,
                            const KvDbObjectContextData* previous) override;
   void extensionAttached(KvDbObject* reference) override;
+  // An annotative reference without a scale gets the current one. `reference` must be open for write.
+  void ensureAnnotationScale(KvDbBlockReference* reference);
   // Like KvDbBlockReference::getTransformedCopy, but also accepts a non-uniform scale, as long as the block is not
   // sheared.
   virtual KvResult getTransformedCopy(const KvDbBlockReference* source, const KvGeMatrix3d& matrix,
@@ -79,7 +84,7 @@ public:
   static constexpr KvInt64 kMostExplodedCells = 1000000; // a damaged file may contain billions of cells
   // Calls `visit` with the offset of each cell from the first one, in world coordinates, until it returns false.
   template<class Visit> void forEachCell(Cells cells, Visit visit) const {
-    forEachCell(cells, placement().rotation, visit);
+    forEachCell(cells, displayedPlacement(getBlock()).rotation, visit);
   }
   template<class Visit> void forEachCell(Cells cells, double rotation, Visit visit) const {
     const KvBlockGrid all = grid();
@@ -121,7 +126,6 @@ private:
   KvSmartPtr<KvDbBlkRefObjectContextData> currentScaleData() const; // null if it is not annotative
   void forEachScale(const std::function<void(KvDbBlkRefObjectContextData&)>& change) const;
   void composeAnnotationScales(KvDbObject* reference, KvDb::SaveType type);
-  void ensureAnnotationScale(KvDbBlockReference* reference);
   KvBlockPlacement movedPlacement(const KvBlockPlacement& old, const KvGeMatrix3d& matrix) const;
   void changeNormal(const KvGeVector3d& normal); // keeps the coordinates relative to the plane
   void moveScales(const KvGeMatrix3d& matrix, const KvGeVector3d& newNormal); // before the normal changes

@@ -121,7 +121,7 @@ KvGeMatrix3d KvDbBlockReferenceImpl::blockTransform(const KvBlockPlacement& plac
 
 KvGeMatrix3d KvDbBlockReferenceImpl::blockTransform() const {
   const KvDbBlockTableRecordPtr block = getBlock();
-  return blockTransform(placement(), block.isNull() ? KvGePoint3d::kOrigin : block->origin());
+  return blockTransform(displayedPlacement(block), block.isNull() ? KvGePoint3d::kOrigin : block->origin());
 }
 
 KvGeMatrix3d KvDbBlockReference::blockTransform() const { return reading<Impl>(this)->blockTransform(); }
