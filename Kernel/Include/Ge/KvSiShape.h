@@ -37,14 +37,17 @@ public:
   void transformBy(const KvGeMatrix3d& matrix) override;
 
 private:
+  struct Distances { // of the corners of a box from a plane; not negative inside
+    double least = 0, greatest = 0;
+  };
   struct Plane {
-    // Of the corner of the box that lies farthest inwards or outwards; not negative inside.
-    double distanceOfInnermost(const KvGeExtents3d& box) const;
-    double distanceOfOutermost(const KvGeExtents3d& box) const;
+    Distances distancesOf(const KvGeExtents3d& box) const;
     KvGePoint3d point;
     KvGeVector3d normal; // inwards
     bool isEnabled = false;
   };
+  bool isInside(const KvGeExtents3d& box, double Distances::*distance, const KvGeTol& tol) const;
+
   std::array<Plane, 6> m_planes; // four sides, near, far
 };
 

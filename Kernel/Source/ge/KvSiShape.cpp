@@ -29,30 +29,30 @@ KvSi::Volume::Volume(const KvGePoint3d& eye, const KvGeVector3d& direction, cons
   if (hasFarPlane) m_planes[5] = {eye + forward * farDistance, -forward, true};
 }
 
-double KvSi::Volume::Plane::distanceOfInnermost(const KvGeExtents3d& box) const {
-  KvGePoint3d corner;
-  for (unsigned i = 0; i < 3; ++i) corner[i] = normal[i] > 0 ? box.maxPoint()[i] : box.minPoint()[i];
-  return normal.dotProduct(corner - point);
+KvSi::Volume::Distances KvSi::Volume::Plane::distancesOf(const KvGeExtents3d& box) const {
+  Distances all;
+  for (unsigned i = 0; i < 3; ++i) {
+    const double low = normal[i] * (box.minPoint()[i] - point[i]), high = normal[i] * (box.maxPoint()[i] - point[i]);
+    all.least += normal[i] > 0 ? low : high;
+    all.greatest += normal[i] > 0 ? high : low;
+  }
+  return all;
 }
 
-double KvSi::Volume::Plane::distanceOfOutermost(const KvGeExtents3d& box) const {
-  KvGePoint3d corner;
-  for (unsigned i = 0; i < 3; ++i) corner[i] = normal[i] > 0 ? box.minPoint()[i] : box.maxPoint()[i];
-  return normal.dotProduct(corner - point);
+bool KvSi::Volume::isInside(const KvGeExtents3d& box, double Distances::*distance, const KvGeTol& tol) const {
+  return std::ranges::all_of(m_planes, [&](const Plane& plane) {
+    return !plane.isEnabled || plane.distancesOf(box).*distance >= -tol.equalPoint();
+  });
 }
 
 bool KvSi::Volume::intersects(const KvGeExtents3d& box, bool planar, const KvGeTol& tol) const {
   KV_ASSERT(planar == false);
-  return std::ranges::all_of(m_planes, [&](const Plane& plane) {
-    return !plane.isEnabled || plane.distanceOfInnermost(box) >= -tol.equalPoint();
-  });
+  return isInside(box, &Distances::greatest, tol);
 }
 
 bool KvSi::Volume::contains(const KvGeExtents3d& box, bool planar, const KvGeTol& tol) const {
   KV_ASSERT(planar == false);
-  return std::ranges::all_of(m_planes, [&](const Plane& plane) {
-    return !plane.isEnabled || plane.distanceOfOutermost(box) >= -tol.equalPoint();
-  });
+  return isInside(box, &Distances::least, tol);
 }
 
 void KvSi::Volume::transformBy(const KvGeMatrix3d& matrix) {
