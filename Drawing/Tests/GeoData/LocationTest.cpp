@@ -246,6 +246,33 @@ TEST_F(Located, takesOverACoordinateSystemWhollyOrNotAtAll) {
   EXPECT_EQ(database->getLATITUDE(), 50.5);
 }
 
+TEST_F(Located, isCopiedWithItsCoordinateSystem) {
+  const KvDbGeoDataPtr location = KvDbGeoData::createObject();
+  {
+    const GeoModule module;
+    ASSERT_EQ(location->setCoordinateSystem(L"Grid"), eOk);
+  }
+  fill(location);
+  const auto expectCopied = [&](const KvDbGeoData* copy) {
+    EXPECT_EQ(copy->coordinateSystem(), L"Definition of Grid");
+    EXPECT_EQ(copy->coordinateType(), KvDbGeoData::kCoordTypLocal);
+    EXPECT_EQ(copy->referencePoint(), location->referencePoint());
+    EXPECT_EQ(copy->verticalUnitScale(), 0.5);
+    EXPECT_EQ(copy->numMeshFaces(), 1);
+    KvGePoint2d place;
+    EXPECT_EQ(copy->meshTransformToLLA({0.25, 0.5}, place), eOk);
+  };
+  const KvDbGeoDataPtr copies[] = {KvDbGeoData::createObject(), KvDbGeoData::createObject()};
+  copies[0]->copyFrom(location);
+  expectCopied(copies[0]);
+  expectCopied(KvDbGeoDataPtr(location->clone()));
+  const GeoModule module;
+  copies[1]->copyFrom(location);
+  expectCopied(copies[1]);
+  EXPECT_EQ(GeoModule::notifications, (std::vector<std::wstring>{L"to Grid", L"from "}));
+  EXPECT_EQ(errorCodeOf([&] { copies[1]->copyFrom(database); }), eNotImplemented);
+}
+
 TEST_F(Located, readsTheOldFormOfOtherPrograms) {
   const KvDbGeoDataPtr location = locate(database);
   KvStaticRxObject<RecordingDxfFiler> recording;
