@@ -18,7 +18,7 @@ public:
   // filters are erased or restored, for example by undo. Damaged filters are left out. Changes nothing in the drawing.
   virtual KvResult load(KvLyLayerFilterPtr& root, KvLyLayerFilterPtr& current) = 0;
   // Stores the tree, except for the filters that load() generates, in place of the former one. Throws eNullObject if
-  // `root` is null. If it throws, nothing has changed.
+  // `root` is null. If it fails, nothing has changed. What a reactor throws when the changes are final is passed on.
   virtual void save(KvLyLayerFilterPtr root, KvLyLayerFilterPtr current) = 0;
 };
 

@@ -92,11 +92,6 @@ TEST_F(DamagedLayerData, statesAndFiltersInTheDrawingAreReadOrRefused) {
       KvLyLayerFilterPtr root, current;
       EXPECT_EQ(manager->load(root, current), eOk);
       for (const KvLyLayerFilterPtr& nested : root->getNestedFilters()) nested->filter(open(walls));
-      // The reactors of this manager end with it.
-      for (const KvDbObjectPtr& object :
-           {KvDbObjectPtr(filters), KvDbObjectPtr(old), KvDbObjectPtr(filter), KvDbObjectPtr(oldFilter)})
-        while (KvDbObjectReactor* reactor = KvDbObjectReactor::findReactor(object, KvDbObjectReactor::desc()))
-          object->removeReactor(reactor);
     });
   }
   asserted("");

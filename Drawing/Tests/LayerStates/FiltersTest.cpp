@@ -40,7 +40,7 @@ struct Filters : LayerStates {
     return describe(root, current);
   }
 
-  const KvSmartPtr<KvLyLayerFilterManager> manager;
+  KvSmartPtr<KvLyLayerFilterManager> manager;
 };
 
 TEST_F(Filters, expressionsNameTheLayersThatTheyPick) {
@@ -150,6 +150,19 @@ TEST_F(Filters, theDrawingKeepsTheTreeWithItsCurrentFilter) {
   EXPECT_TRUE(database->getLayerTableId().safeOpenObject()->extensionDictionary().isErased());
   database->undo();
   EXPECT_EQ(treeOf(database), tree);
+}
+
+TEST_F(Filters, storedObjectsMayOutliveTheDrawing) {
+  KvLyLayerFilterPtr root, current;
+  EXPECT_EQ(manager->load(root, current), eOk);
+  root->addNested(filterFor(L"A", L""));
+  manager->save(root, root);
+  KvDbObjectPtr stored = openAs<KvDbDictionary>(database->getLayerTableId().safeOpenObject()->extensionDictionary())
+                             ->getAt(L"ACLYDICTIONARY", KvDb::kForRead);
+  manager.release();
+  database.release();
+  stored.release();
+  EXPECT_TRUE(root->getNestedFilters()[1]->parent() == root);
 }
 
 TEST_F(Filters, usedLayersAreKnownAfterACount) {

@@ -200,7 +200,7 @@ KvResult KvDbLayerStateManager::getLayerStateLayers(KvArray<KvString>& names, co
   for (const KvLayerStateEntry& entry : data.layers) listed.insert(entry.layer.name());
   const KvDbSymbolTablePtr table = getDatabase()->getLayerTableId().safeOpenObject();
   for (const KvDbSymbolTableRecordPtr layer : table->records())
-    if (!listed.contains(layer->getName())) names.append(layer->getName());
+    if (!layer.isNull() && !listed.contains(layer->getName())) names.append(layer->getName());
   return eOk;
 }
 

@@ -59,7 +59,7 @@ void copyMissingStyles(KvDbDatabase* source, KvDbDatabase* destination) {
   kvdbCloneInOrder(*idMap, [&] {
     for (const KvDbSymbolTableRecordPtr linetype :
          KvDbSymbolTablePtr(source->getLinetypeTableId().safeOpenObject())->records())
-      if (!linetype->isDependent()) linetype->wblockClone(*idMap, linetypes, true);
+      if (!linetype.isNull() && !linetype->isDependent()) linetype->wblockClone(*idMap, linetypes, true);
     kvdbWblockCloneDictionaryEntries(*idMap, plotStyles);
   });
   kvdbTranslateClonedIds(*idMap);
@@ -106,8 +106,8 @@ KvResult KvDbLayerStateManager::importLayerState(KvStreamBuf* stream, KvString& 
 // --- other drawings
 
 KvResult KvDbLayerStateManager::importLayerStateFromDb(const KvString& name, KvDbDatabase* source) {
-  KvDbDatabase* const database = getDatabase();
-  if (!database || !source) return eNoDatabase;
+  const KvDbDatabasePtr database(getDatabase()), keptSource(source); // reactors may release them
+  if (database.isNull() || !source) return eNoDatabase;
   if (name.isEmpty()) return eInvalidInput;
   const auto copy = [&] {
     const KvDbObjectId record = kvdbLayerStateId(source, name);

@@ -66,7 +66,8 @@ void addXrefFilters(const KvDbDatabase* database, KvLyLayerFilter* root) {
   std::set<KvDbObjectId> blocks;
   for (const KvDbSymbolTableRecordPtr layer :
        KvDbSymbolTablePtr(database->getLayerTableId().safeOpenObject())->records())
-    if (const KvDbObjectId id = KvDbSymbolTableRecordImpl::xRefBlockId(layer); !id.isNull()) blocks.insert(id);
+    if (!layer.isNull()) blocks.insert(KvDbSymbolTableRecordImpl::xRefBlockId(layer));
+  blocks.erase(KvDbObjectId());
   if (blocks.empty()) return;
   const KvSmartPtr<KvLyXrefRootFilter> xrefs = KvLyXrefRootFilter::createObject();
   root->addNested(KvLyNonXrefFilter::createObject());
@@ -108,11 +109,11 @@ private:
     const KvDbDictionaryPtr stored =
         extension.isNull() ? nullptr : KvDbDictionary::cast(extension->getAt(key, KvDb::kForRead));
     if (stored.isNull() || !m_met.insert(stored->objectId()).second) return;
-    stored->addReactor(&m_manager.m_changes);
+    stored->addReactor(m_manager.m_changes);
     for (const KvDbDictionaryIterator& entry : *stored) {
       const KvDbXrecordPtr xrecord = KvDbXrecord::cast(entry.getObject());
       if (xrecord.isNull()) continue;
-      xrecord->addReactor(&m_manager.m_changes);
+      xrecord->addReactor(m_manager.m_changes);
       try {
         KvDbXrecDxfFiler filer(xrecord, m_manager.m_pDatabase);
         read(xrecord.get(), filer);
@@ -199,7 +200,7 @@ void Impl::writeNested(KvDbObject* owner, const KvLyLayerFilter* parent, const K
   if (const KvDbDictionaryPtr extension = extensionOf(owner, KvDb::kForWrite); !extension.isNull())
     for (const KvChar* key : {kFiltersKey, kOldFiltersKey})
       if (const KvDbObjectPtr former = extension->remove(key).openObject(KvDb::kForWrite); !former.isNull()) {
-        former->addReactor(&m_changes); // undo restores it
+        former->addReactor(m_changes); // undo restores it
         kvThrowIfFailed(former->erase());
       }
   KvDbDictionaryPtr stored;
@@ -209,11 +210,11 @@ void Impl::writeNested(KvDbObject* owner, const KvLyLayerFilter* parent, const K
       stored = KvDbDictionary::createObject();
       owner->createExtensionDictionary();
       extensionOf(owner, KvDb::kForWrite)->setAt(kFiltersKey, stored);
-      stored->addReactor(&m_changes);
+      stored->addReactor(m_changes);
     }
     const KvDbXrecordPtr xrecord = KvDbXrecord::createObject();
     stored->setAt(L"*A", xrecord);
-    xrecord->addReactor(&m_changes);
+    xrecord->addReactor(m_changes);
     KvDbXrecDxfFiler filer(xrecord, m_pDatabase);
     if (filter.get() == current) filer.wrBool(290, true);
     filer.wrString(1, filter->isA()->name());

@@ -51,25 +51,27 @@ public:
 class KvLyLayerFilterManagerImpl : public KvLyLayerFilterManager {
 public:
   KV_DECLARE_MEMBERS(KvLyLayerFilterManagerImpl);
-  KvLyLayerFilterManagerImpl() { m_changes.manager = this; }
+  KvLyLayerFilterManagerImpl() : m_changes(KvRxObjectImpl<Changes>::createObject()) { m_changes->manager = this; }
+  ~KvLyLayerFilterManagerImpl() override { m_changes->manager = nullptr; }
   void setDatabase(KvDbDatabase* database) { m_pDatabase = database; }
   KvResult load(KvLyLayerFilterPtr& root, KvLyLayerFilterPtr& current) override;
   void save(KvLyLayerFilterPtr root, KvLyLayerFilterPtr current) override;
 
 private:
-  struct Changes : KvStaticRxObject<KvDbObjectReactor> { // of the objects that store filters
+  struct Changes : KvDbObjectReactor { // of the objects that store filters, which may outlive the manager
     void erased(const KvDbObject*, bool) override {
+      if (!manager) return;
       manager->m_pRoot.release();
       manager->m_pCurrent.release();
     }
-    KvLyLayerFilterManagerImpl* manager;
+    KvLyLayerFilterManagerImpl* manager = nullptr; // not owned
   };
   class Reading;
   void writeNested(KvDbObject* owner, const KvLyLayerFilter* parent, const KvLyLayerFilter* current);
 
   KvDbDatabase* m_pDatabase = nullptr;    // not owned
   KvLyLayerFilterPtr m_pRoot, m_pCurrent; // null before load() and after changes
-  Changes m_changes;
+  const KvSmartPtr<Changes> m_changes;
 };
 
 // Copies all stored filters to a new drawing, whose layer table is a copy.
