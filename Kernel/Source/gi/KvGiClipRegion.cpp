@@ -1,5 +1,6 @@
 #include "KvGiClipRegion.h"
 
+#include "Ge/KvGeExtents2d.h"
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -175,10 +176,11 @@ KvGiClipRegion::KvGiClipRegion(const KvGiClipBoundary& boundary, const KvGiAbstr
     addConvexCell(loops[0]);
   else
     addCells(loops, isInverted);
-  for (Cell& cell : m_cells) {
-    if (boundary.frontClipping) addSide(cell, {0, 0, -1}, boundary.frontDistance);
-    if (boundary.backClipping) addSide(cell, {0, 0, 1}, -boundary.backDistance);
-  }
+  for (std::vector<Cell>* cells : {&m_cells, &m_outerCells})
+    for (Cell& cell : *cells) {
+      if (boundary.frontClipping) addSide(cell, {0, 0, -1}, boundary.frontDistance);
+      if (boundary.backClipping) addSide(cell, {0, 0, 1}, -boundary.backDistance);
+    }
 }
 
 // The half-space is given in the coordinates of the outline.
@@ -221,12 +223,34 @@ void KvGiClipRegion::addCells(const std::vector<std::vector<KvGePoint2d>>& loops
     if (part.left) addEdge(cell, part.left->high, part.left->low);
     if (part.right) addEdge(cell, part.right->low, part.right->high);
   }
+  setBox(loops);
   if (!isInverted) return;
+  m_outerCells.emplace_back();
   addSide(m_cells.emplace_back(), {0, -1, 0}, parts.bottom);
   addSide(m_cells.emplace_back(), {0, 1, 0}, -parts.top);
 }
 
+void KvGiClipRegion::setBox(const std::vector<std::vector<KvGePoint2d>>& loops) {
+  KvGeExtents2d box;
+  for (const Loop& loop : loops)
+    for (const KvGePoint2d& point : loop)
+      if (std::isfinite(point.x) && std::isfinite(point.y)) box.addPoint(point);
+  if (!box.isValidExtents()) return;
+  addSide(m_box, {1, 0, 0}, -box.minPoint().x);
+  addSide(m_box, {-1, 0, 0}, box.maxPoint().x);
+  addSide(m_box, {0, 1, 0}, -box.minPoint().y);
+  addSide(m_box, {0, -1, 0}, box.maxPoint().y);
+  for (Side& side : m_box) side.offset += m_tolerance; // so that they never cut off what a cell keeps
+}
+
 // --- cutting
+
+const std::vector<KvGiClipRegion::Cell>& KvGiClipRegion::cellsFor(std::span<const KvGePoint3d> points) const {
+  const auto isBeyond = [&](const Side& side) {
+    return std::ranges::all_of(points, [&](const KvGePoint3d& point) { return side.at(point) < -m_tolerance; });
+  };
+  return std::ranges::any_of(m_box, isBeyond) ? m_outerCells : m_cells;
+}
 
 bool KvGiClipRegion::isInside(const KvGePoint3d& point) const {
   return std::ranges::any_of(m_cells, [&](const Cell& cell) {
@@ -250,7 +274,8 @@ bool KvGiClipRegion::spanIn(const Cell& cell, const KvGePoint3d& start, const Kv
 void KvGiClipRegion::findSpans(const KvGePoint3d& start, const KvGePoint3d& end, std::vector<Span>& spans) const {
   constexpr double kGap = 1e-9; // between the spans in neighbouring cells, by rounding
   spans.clear();
-  for (const Cell& cell : m_cells)
+  const KvGePoint3d ends[] = {start, end};
+  for (const Cell& cell : cellsFor(ends))
     if (Span span; spanIn(cell, start, end, span)) spans.push_back(span);
   if (spans.size() < 2) return;
   std::ranges::sort(spans, {}, &Span::from);
@@ -299,7 +324,7 @@ void KvGiClipRegion::cutAt(const Side& side, Points& polygon) const {
 }
 
 void KvGiClipRegion::cutPolygon(const Points& polygon, std::vector<Points>& parts) const {
-  for (const Cell& cell : m_cells) {
+  for (const Cell& cell : cellsFor(polygon)) {
     Points part = polygon;
     for (const Side& side : cell) {
       if (part.empty()) break;

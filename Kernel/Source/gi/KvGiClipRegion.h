@@ -3,6 +3,7 @@
 #pragma once
 
 #include "Gi/KvGiClipBoundary.h"
+#include <span>
 #include <vector>
 
 class KvGiClipRegion {
@@ -33,6 +34,8 @@ private:
   void addEdge(Cell& cell, const KvGePoint2d& start, const KvGePoint2d& end) const;
   void addConvexCell(const std::vector<KvGePoint2d>& outline);
   void addCells(const std::vector<std::vector<KvGePoint2d>>& loops, bool isInverted);
+  void setBox(const std::vector<std::vector<KvGePoint2d>>& loops);
+  const std::vector<Cell>& cellsFor(std::span<const KvGePoint3d> points) const; // for a line or an area
   void cutAt(const Side& side, Points& polygon) const;
   bool spanIn(const Cell& cell, const KvGePoint3d& start, const KvGePoint3d& end, Span& span) const;
   void findSpans(const KvGePoint3d& start, const KvGePoint3d& end, std::vector<Span>& spans) const; // in order
@@ -41,4 +44,7 @@ private:
   // Points that are this far outside are kept, so that rounding does not remove lines on an edge.
   double m_tolerance = 0;
   std::vector<Cell> m_cells;
+  // If the outline is not convex or the region is inverted: the box around the outline, and the cells outside it.
+  Cell m_box;
+  std::vector<Cell> m_outerCells;
 };
