@@ -96,8 +96,8 @@ TEST_F(BlockFiling, anExternalReferenceHasAPathAndNoEntities) {
     const KvDbBlockTableRecordPtr read = roundTrip(block(door), {via});
     EXPECT_EQ(read->pathName(), L"site.dwg");
     EXPECT_EQ(read->xrefStatus(), KvDb::kXrfUnloaded);
-    EXPECT_EQ(read->isResolved(), via == Via::kCopy);
-    EXPECT_TRUE(read->newIterator()->done());
+    EXPECT_EQ(read->isResolved(), via == Via::kCopy || via == Via::kPage);
+    EXPECT_EQ(read->newIterator()->done(), via != Via::kPage); // a text may say that the drawing is missing
   }
 }
 

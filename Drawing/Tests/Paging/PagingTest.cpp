@@ -1,12 +1,15 @@
 // Objects that leave memory and come back.
 #include "ByThreads.h"
 #include "DbDatabaseAccess.h"
+#include "DbIdMapping.h"
+#include "DbLayerTable.h"
 #include "DbObjectName.h"
 #include "DbRoot/KvHandleTree.h"
 #include "DrawingWithEverything.h"
 #include "PagesInMemory.h"
 #include "RealDrawings.h"
 #include "TestObject.h"
+#include "XRefMan.h"
 #include <set>
 
 namespace {
@@ -88,6 +91,58 @@ TEST_F(RealDrawings, areEqualAfterAllObjectsWereOutAndBack) {
       EXPECT_EQ(objectsIn(drawing), "");
       EXPECT_TRUE(haveSameRecords(untouched, drawing));
     }
+}
+
+TEST_F(Paging, whatFilesDoNotContainIsBackToo) {
+  services.stepsKept = 10;
+  const KvDbDatabasePtr drawing = services.createDatabase();
+  const auto allOut = [&] {
+    openAll(drawing);
+    EXPECT_TRUE(drawing->pageObjects() && drawing->pageObjects()); // writing a page may open another object
+    EXPECT_EQ(objectsIn(drawing), "");
+  };
+  // whether a layer is in use
+  const KvDbObjectId unused = drawing->getLayerDefpointsId(true);
+  KvDbLayerTablePtr(drawing->getLayerTableId().safeOpenObject())->generateUsageData();
+  allOut();
+  EXPECT_FALSE(KvDbLayerTableRecordPtr(unused.safeOpenObject())->isInUse());
+
+  // the text in the place of a missing xref
+  const KvDbObjectId xref = KvDbXRefManExt::addNewXRefDefBlock(drawing, L"gone.dwg", L"Gone")->objectId();
+  EXPECT_EQ(KvDbXRefMan::load(drawing, L"Gone"), eFileNotFound);
+  allOut();
+  EXPECT_FALSE(KvDbBlockTableRecordPtr(xref.safeOpenObject())->newIterator()->done());
+
+  // which names are taken
+  KvDbLayerTableRecordPtr roof = KvDbLayerTableRecord::createObject();
+  roof->setName(L"Roof");
+  const KvDbObjectId roofId = KvDbLayerTablePtr(drawing->getLayerTableId().safeOpenObject(KvDb::kForWrite))->add(roof);
+  drawing->pageObjects();
+  roof->copyFrom(unused.safeOpenObject());
+  EXPECT_EQ(KvDbLayerTablePtr(drawing->getLayerTableId().safeOpenObject())->getAt(L"Roof"), roofId);
+  roof.release();
+
+  // that undo can bring back the name of a record
+  drawing->startUndoRecord();
+  KvDbLayerTableRecordPtr(unused.safeOpenObject(KvDb::kForWrite))->setName(L"Points");
+  allOut();
+  const KvDbObjectId second = drawing->getLayerDefpointsId(true);
+  drawing->undo();
+  EXPECT_TRUE(second.isErased());
+  EXPECT_EQ(drawing->getLayerDefpointsId(), unused);
+}
+
+TEST_F(Paging, unfinishedCopiesStayInMemory) {
+  const KvDbDatabasePtr drawing = services.createDatabase();
+  const KvDbObjectId layer = drawing->getLayerZeroId();
+  const KvDbIdMappingPtr ids = KvDbIdMapping::createObject();
+  drawing->deepCloneObjects({layer}, drawing->getLayerTableId(), *ids, true);
+  KvDbIdPair copy(layer);
+  ASSERT_TRUE(ids->lookup(copy));
+  drawing->pageObjects();
+  EXPECT_TRUE(isOut(layer) && !isOut(copy.value()));
+  drawing->abortDeepClone(*ids);
+  EXPECT_FALSE(copy.value().isValid());
 }
 
 // --- what applications see

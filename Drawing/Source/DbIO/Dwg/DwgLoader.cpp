@@ -9,6 +9,7 @@
 #include "DbHostAppServices.h"
 #include "DbObjectIterator.h"
 #include "DbSymbolTable.h"
+#include "DbLayerTableRecord.h"
 #include "DbLayout.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbRoot/KvHandleTree.h"
@@ -279,12 +280,13 @@ KvDbObjectPtr KvDwgLoader::createObject(KvUInt16 type) const {
 }
 
 // Returns true if the object may be removed from memory and read again. Blocks and layouts are excluded, since their
-// lists are completed after reading, and entities up to AC1015, since the links to their neighbours have been used.
+// lists are completed after reading, layers, since the file does not say whether they are in use, and entities up to
+// AC1015, since the links to their neighbours have been used.
 bool KvDwgLoader::canBeReadAgain(const KvDbObject* object) const {
   if (!isPartiallyOpened() || m_readsAll) return false;
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   return !impl->entContainer() && !object->isKindOf(KvDbLayout::desc()) &&
-         !(impl->isEntity() && getDwgVer() <= KvDb::vAC15);
+         !object->isKindOf(KvDbLayerTableRecord::desc()) && !(impl->isEntity() && getDwgVer() <= KvDb::vAC15);
 }
 
 // Returns true if the file record contains exactly what the object would write. After a full load, only objects count

@@ -37,6 +37,8 @@ private:
   }
   // With these filers the same object reads the list back, and undo finds references by their position.
   bool keepsAllUsers() const { return isOneOf({KvDbFiler::kUndoFiler, KvDbFiler::kPageFiler, KvDbFiler::kXlateFiler}); }
+  // While the drawing of an xref is missing, its block contains a text that says so. It is never saved.
+  bool hasEntities() const { return !m_impl.isXref() || m_type == KvDbFiler::kPageFiler; }
   void writeEntities() const;
   void writeXref() const;
   void readXref();
@@ -56,7 +58,7 @@ void BlockDwgFields::write() const {
   for (const KvUInt8 flag : kFlags) m_filer.wrBool(m_impl.hasFlag(flag));
   if (m_version > KvDb::vAC14) m_filer.wrBool(m_impl.hasState(Impl::kXrefUnloaded));
   m_filer.wrHardOwnershipId(m_impl.m_BlockBeginId);
-  m_impl.isXref() ? writeXref() : writeEntities();
+  hasEntities() ? writeEntities() : writeXref();
   m_filer.wrHardOwnershipId(m_impl.m_BlockEndId);
   m_filer.wrPoint3d(m_impl.m_origin);
   m_filer.wrString(m_impl.m_path);
@@ -79,7 +81,7 @@ void BlockDwgFields::read() {
   for (const KvUInt8 flag : kFlags) m_impl.setFlag(flag, m_filer.rdBool());
   if (m_version > KvDb::vAC14) m_impl.setState(Impl::kXrefUnloaded, m_filer.rdBool());
   readMarker(m_impl.m_BlockBeginId);
-  m_impl.isXref() ? readXref() : m_impl.KvEntityContainer::dwgInFields(&m_filer);
+  hasEntities() ? m_impl.KvEntityContainer::dwgInFields(&m_filer) : readXref();
   readMarker(m_impl.m_BlockEndId);
   m_impl.m_origin = m_filer.rdPoint3d();
   m_impl.m_path = m_filer.rdString();

@@ -90,6 +90,7 @@ void KvDbLayerTableRecord::dwgOutFields(KvDbDwgFiler* filer) const {
     filer->wrHardPointerId(filer->restoresObject() ? impl->storedMaterialId() : impl->materialId());
   filer->wrHardPointerId(impl->linetypeId());
   if (version > KvDb::vAC24) filer->wrHardPointerId(impl->m_UnknownHardPointerId);
+  if (filer->filerType() == KvDbFiler::kPageFiler) filer->wrBool(impl->m_isInUse);
 }
 
 KvResult KvDbLayerTableRecord::dwgInFields(KvDbDwgFiler* filer) {
@@ -112,6 +113,7 @@ KvResult KvDbLayerTableRecord::dwgInFields(KvDbDwgFiler* filer) {
     pImpl->m_UnknownHardPointerId = filer->rdHardPointerId();
     KV_ASSERT_ONCE(pImpl->m_UnknownHardPointerId.isNull());
   }
+  if (filer->filerType() == KvDbFiler::kPageFiler) pImpl->m_isInUse = filer->rdBool();
   return eOk;
 }
 

@@ -101,7 +101,8 @@ bool KvDbObjectImpl::canLeaveMemory(const KvDbStubExt* id) {
   const auto* object = static_cast<const KvDbObject*>(id->getObjectPtr());
   const KvDbObjectImpl* impl = object->m_pImpl;
   return object->m_nRefCounter == 1 && impl->getOpenMode() == KvDb::kNotOpen && !id->flags(kHoldsReference) &&
-         impl->extras().waitingFields.isEmpty() && impl->extras().formerDrawings.isEmpty();
+         !impl->isKvDbObjectIdsInFlux() && impl->extras().waitingFields.isEmpty() &&
+         impl->extras().formerDrawings.isEmpty();
 }
 
 void KvDbStubExt::dismissObject(KvDbObject* object) { KvDbSystemInternals::getImpl(object)->leaveDatabase(); }

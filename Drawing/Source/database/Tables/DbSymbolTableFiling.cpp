@@ -33,6 +33,7 @@ void KvDbSymbolTable::dwgOutFields(KvDbDwgFiler* filer) const {
   const bool isFile = filer->isFile(), visretain = isFile && savesDependentRecords(filer);
   filer->wrInt32(static_cast<KvInt32>(impl->m_items.size()));
   for (const KvDbObjectId& id : impl->m_items) filer->wrSoftOwnershipId(isFile ? impl->idForFile(id, visretain) : id);
+  if (filer->filerType() == KvDbFiler::kPageFiler) filer->wrBool(impl->m_hasRenamed);
 }
 
 KvResult KvDbSymbolTable::dwgInFields(KvDbDwgFiler* filer) {
@@ -43,6 +44,7 @@ KvResult KvDbSymbolTable::dwgInFields(KvDbDwgFiler* filer) {
   for (KvInt32 n = filer->rdInt32(); n > 0; --n) impl->m_items.push_back(filer->rdSoftOwnershipId());
   if (filer->isFile()) // in memory null ids are kept, since positions matter
     while (!impl->m_items.empty() && impl->m_items.back().isNull()) impl->m_items.pop_back();
+  if (filer->filerType() == KvDbFiler::kPageFiler) impl->m_hasRenamed = filer->rdBool();
   return eOk;
 }
 

@@ -179,8 +179,10 @@ KvResult KvDbSymbolTableRecord::dwgInFields(KvDbDwgFiler* filer) {
   Impl* impl = implOf<Impl>(this);
   const KvString name = filer->rdString();
   // copyFrom keeps the name of a record if another record of the table has that of the source.
-  const KvDbSymbolTableImpl* table = filer->filerType() == KvDbFiler::kCopyFiler ? impl->owningTable() : nullptr;
-  const KvDbObjectId holder = table ? table->getIdByName(name, false) : KvDbObjectId();
+  const bool isCopied = filer->filerType() == KvDbFiler::kCopyFiler && impl->isDBRO();
+  const KvDbSymbolTablePtr table = isCopied ? KvDbSymbolTable::cast(impl->ownerId().openObject()) : nullptr;
+  const KvDbObjectId holder =
+      table.isNull() ? KvDbObjectId() : implOf<KvDbSymbolTableImpl>(table)->getIdByName(name, false);
   if (holder.isNull() || holder == impl->objectId()) impl->restoreBaseName(name);
   impl->dwgInFlags(filer);
   impl->m_xrefBlockId = filer->rdHardPointerId();
