@@ -4,10 +4,29 @@
 #include "Database/DbDatabaseState.h"
 #include "Files/DbFileFacts.h"
 #include "DbHostAppServices.h"
+#include "DbStubFactory.h"
 #include "DbTraceStorage.h"
 #include "KvRxDictionary.h"
 #include "TestObject.h"
 #include <fstream>
+
+namespace {
+
+struct Factory : KvDbStubExtFactory { // counts what exists
+  static inline int factories = 0, stubs = 0;
+  Factory() { ++factories; }
+  ~Factory() override { --factories; }
+  KvDbStub* createStub(KvRxObject* database, const KvDbHandle& handle) override {
+    ++stubs;
+    return KvDbStubExtFactory::createStub(database, handle);
+  }
+  void freeStub(KvDbStub* stub) override {
+    stubs -= stub != nullptr;
+    KvDbStubExtFactory::freeStub(stub);
+  }
+};
+
+} // namespace
 
 TEST_F(KvTestHost, listsTheDrawingsThatLive) {
   KvStaticRxObject<KvDbHostAppServices> services;
@@ -35,6 +54,17 @@ TEST_F(KvTestHost, listsTheDrawingsThatLive) {
   EXPECT_EQ(drawings->count(), 1) << "somebody still has it";
   kvrxSysRegistry()->remove(name);
   KvDbDatabaseCollection::rxUninit();
+}
+
+TEST_F(KvTestHost, takesItsStubsFromTheFactoryOfTheApplication) {
+  KvStaticRxObject<KvDbHostAppServices> services;
+  kvdbSetStubFactoryFunc([]() -> KvDbStubFactory* { return new Factory; });
+  KvDbDatabasePtr drawing = services.createDatabase();
+  kvdbSetStubFactoryFunc(nullptr);
+  EXPECT_GE(Factory::stubs, drawing->approxNumObjects());
+  EXPECT_GT(drawing->approxNumObjects(), 50);
+  drawing.release(); // its own stub goes to the factory that is set now
+  EXPECT_EQ(std::pair(Factory::factories, Factory::stubs), std::pair(0, 1));
 }
 
 TEST_F(KvTestHost, traceDataTravelsWithADrawing) {

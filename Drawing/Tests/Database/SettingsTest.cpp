@@ -22,6 +22,29 @@ TEST_F(Settings, roundLineweightsAndConvertUnits) {
   }
 }
 
+TEST_F(Settings, areChangedInSilenceByModulesThatMaintainThem) {
+  struct Listener : KvDbDatabaseReactor {
+    void headerSysVarChanged(const KvDbDatabase*, const KvString& name) override { heard += name; }
+    KvString heard;
+  };
+  KvStaticRxObject<Listener> listener;
+  database->addReactor(&listener);
+  database->startUndoRecord();
+  kvDbSetUCSORG(*database, {1, 2, 3});
+  kvDbSetUCSXDIR(*database, KvGeVector3d::kYAxis);
+  kvDbSetPSTYLEMODE(*database, false);
+  KvDbDate date;
+  date.setDate(2, 3, 2001);
+  kvDbSetTDINDWG(*database, date);
+  database->undo();
+  database->removeReactor(&listener);
+  EXPECT_EQ(listener.heard, L"");
+  EXPECT_EQ(database->getUCSORG(), KvGePoint3d(1, 2, 3));
+  EXPECT_EQ(database->getUCSXDIR(), KvGeVector3d::kYAxis);
+  EXPECT_FALSE(database->getPSTYLEMODE());
+  EXPECT_EQ(database->getTDINDWG(), date);
+}
+
 TEST_F(Settings, makeTheDataLinksOnlyForAWriter) {
   EXPECT_TRUE(database->dataLinkDictionary(KvDb::kForRead).isNull());
   const KvDbObjectId made = database->dataLinkDictionary(KvDb::kForWrite)->objectId();

@@ -9,6 +9,7 @@
 #include "KvRxSystemServices.h"
 #include "KvStreamBuf.h"
 #include "RxEvent.h"
+#include <fstream>
 
 namespace {
 
@@ -81,6 +82,16 @@ TEST_F(Host, readsDrawingsThroughTheFileModule) {
   EXPECT_GT(FileModule::length, 0u);
   EXPECT_TRUE(FileModule::options.allowCPConversion && !FileModule::options.partial);
   EXPECT_EQ(FileModule::options.password, L"secret");
+}
+
+TEST_F(Host, opensTheHistoryBesideADrawing) {
+  const KvDbDatabasePtr drawing = services.createDatabase(false);
+  const std::string path = testing::TempDir() + kvSystemServices()->generateGuid().toUtf8() + ".dwg";
+  drawing->setFilename(KvString::fromUtf8(path));
+  EXPECT_TRUE(services.getHistoryFile(drawing).isNull());
+  std::ofstream(path + ".history") << "abc";
+  EXPECT_EQ(services.getHistoryFile(drawing)->length(), 3u);
+  std::remove((path + ".history").c_str());
 }
 
 TEST_F(Host, keepsTheApplicationsSettings) {

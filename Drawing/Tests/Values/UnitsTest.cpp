@@ -124,12 +124,31 @@ TEST_F(Units, variablesAreShownByTheirType) {
 class Command : public KvDbCommandContext {
 public:
   KvRxObject* drawing = nullptr;
-  KvEdBaseUserIO* userIO() override { return nullptr; }
+  KvEdBaseUserIO* io = nullptr;
+  KvEdBaseUserIO* userIO() override { return io; }
   KvRxObject* funcIO() override { return nullptr; }
   KvRxObject* baseDatabase() override { return drawing; }
   void setParam(const KvString&, KvRxObject*) override {}
   KvRxObjectPtr param(const KvString&) const override { return {}; }
 };
+
+template<class Base> struct Console : Base {
+  KvString getString(const KvString& prompt) override { return prompt; }
+  void putString(const KvString&) override {}
+};
+
+TEST_F(Units, aCommandContextOffersOnlyTheInputOfADrawing) {
+  KvStaticRxObject<Command> command;
+  KvStaticRxObject<Console<KvDbUserIO>> ours;
+  KvStaticRxObject<Console<KvEdBaseUserIO>> another;
+  command.io = &ours;
+  EXPECT_EQ(command.dbUserIO(), &ours);
+  for (KvEdBaseUserIO* io : {static_cast<KvEdBaseUserIO*>(&another), static_cast<KvEdBaseUserIO*>(nullptr)}) {
+    command.io = io;
+    EXPECT_EQ(command.dbUserIO(), nullptr);
+    EXPECT_EQ(asserted("isKindOf(KvDbUserIO::desc())"), 1);
+  }
+}
 
 TEST_F(Units, aCommandContextIsFoundByItsDrawingAndGoesWithIt) {
   const KvSmartPtr<Command> first = KvRxObjectImpl<Command>::createObject(),

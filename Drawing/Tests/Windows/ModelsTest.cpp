@@ -98,6 +98,27 @@ TEST_F(Models, hearEachChangeOnce) {
   EXPECT_EQ(heardOfALine(), "");
 }
 
+TEST_F(Models, hearOfAnOpenTransactionWhenTheApplicationAsks) {
+  const KvGsLayoutHelperPtr window = open(newContext());
+  const KvDbObjectId id =
+      openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(KvDbLine::createObject());
+  for (const bool ends : {true, false}) {
+    LoggingModel::log.clear();
+    database->startTransaction();
+    openAs<KvDbLine>(id)->setEndPoint({ends ? 1.0 : 2.0, 0, 0});
+    database->enableGraphicsFlush(false);
+    database->flushGraphics();
+    EXPECT_EQ(LoggingModel::log, "");
+    database->enableGraphicsFlush(true);
+    database->flushGraphics();
+    database->flushGraphics();
+    EXPECT_EQ(LoggingModel::log, "onModified ");
+    ends ? database->endTransaction() : database->abortTransaction();
+    EXPECT_EQ(LoggingModel::log, "onModified onModified ") << "ends: " << ends;
+  }
+  EXPECT_EQ(openAs<KvDbLine>(id)->endPoint().x, 1);
+}
+
 TEST_F(Models, mayCloseTheirWindows) {
   KvGsLayoutHelperPtr a = open(newContext()), b = open(newContext());
   LoggingModel::onNotified = [&] { a.release(); };
