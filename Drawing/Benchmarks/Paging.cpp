@@ -1,0 +1,177 @@
+// Lines that leave memory and come back: the time, compared with copying each line, and the memory that they take
+// meanwhile. Then an application that keeps a tenth of a drawing in memory walks through it, changes some lines, and
+// saves it over its own file. KV_PAGED_LINES sets the number of lines.
+#include "DbBlockTableRecord.h"
+#include "DbCopyFiler.h"
+#include "DbDatabase.h"
+#include "DbHostAppServices.h"
+#include "DbLine.h"
+#include "DbPageController.h"
+#include "KvMemoryStreamImpl.h"
+#include "KvToolKit.h"
+#include "Timing.h"
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <random>
+
+namespace {
+
+int numLines() {
+  static const char* const given = std::getenv("KV_PAGED_LINES");
+  static const int number = given ? std::max(std::atoi(given), 1) : 20000;
+  return number;
+}
+
+// Keeps the pages one after the other, in memory that is allocated before the measurements. Starts at the beginning
+// again when no page is left.
+class Pages : public KvDbPageController {
+public:
+  Pages() { m_pStream->reserve(m_memory); }
+  int pagingType() const override { return KvDb::kUnload | KvDb::kPage; }
+  void setDatabase(KvDbDatabase* database) override { m_pDrawing = database; }
+  KvDbDatabase* database() const override { return m_pDrawing; }
+  KvResult subPage(const KvDbObjectId&) override { return numToGo > 0 ? --numToGo, eOk : eStopPaging; }
+  bool write(KvInt64& key, KvStreamBuf* page) override {
+    if (++m_numWritten % 1000 == 0) noteHeap();
+    if (m_numOut++ == 0) m_end = 0;
+    key = static_cast<KvInt64>(m_pStream->seek(m_end, KvDb::kSeekFromStart));
+    page->copyDataTo(m_pStream);
+    m_end = static_cast<KvInt64>(m_pStream->tell());
+    m_memory = std::max(m_memory, m_pStream->tell());
+    return true;
+  }
+  KvSmartPtr<KvStreamBuf> read(KvInt64 key) override {
+    --m_numOut;
+    m_pStream->seek(key, KvDb::kSeekFromStart);
+    return m_pStream;
+  }
+  double heapWithoutPages() const { return static_cast<double>(heapInUse()) - static_cast<double>(m_memory); }
+  void noteHeap() { mostHeap = std::max(mostHeap, heapWithoutPages()); }
+
+  long numToGo = 0; // how many objects may still leave
+  double mostHeap = 0;
+
+private:
+  using Stream = KvRxObjectImpl<KvMemoryStreamImpl<KvStreamBuf>>;
+  const KvSmartPtr<Stream> m_pStream = Stream::createObject();
+  KvUInt64 m_memory = KvUInt64(numLines()) * 300;
+  KvInt64 m_end = 0;
+  long m_numOut = 0, m_numWritten = 0;
+  KvDbDatabase* m_pDrawing = nullptr;
+};
+
+struct PagingServices : KvDbHostAppServices {
+  KvSmartPtr<KvDbPageController> newPageController() override { return KvSmartPtr<KvDbPageController>(pages.get()); }
+  KvSmartPtr<Pages> pages = KvRxObjectImpl<Pages>::createObject();
+};
+
+using Ids = std::vector<KvDbObjectId>;
+
+Ids drawLines(KvDbDatabase* drawing) {
+  std::mt19937 random(1);
+  const auto coordinate = [&] { return static_cast<double>(random() % 1000000); };
+  const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
+  Ids ids;
+  for (int i = 0; i < numLines(); ++i) {
+    const KvDbLinePtr line = KvDbLine::createObject();
+    line->setDatabaseDefaults(drawing);
+    line->setStartPoint({coordinate(), coordinate(), 0});
+    line->setEndPoint({coordinate(), coordinate(), 0});
+    ids.push_back(model->appendKvDbEntity(line));
+  }
+  return ids;
+}
+
+// As paging does, this creates and deletes as many objects as there are lines.
+void copyEach(const Ids& lines) {
+  std::vector<KvDbLinePtr> copies;
+  copies.reserve(lines.size());
+  for (const KvDbObjectId& id : lines) {
+    const KvDbLinePtr line = id.safeOpenObject(), copy = KvDbLine::createObject();
+    KvStaticRxObject<KvDbMemoryCopyFiler> filer;
+    filer.setDatabase(line->database());
+    line->dwgOutFields(&filer);
+    filer.rewind();
+    kvThrowIfFailed(copy->dwgInFields(&filer));
+    copies.push_back(copy);
+  }
+}
+
+void outAndIn(benchmark::State& state) {
+  kvInitializeDbCore(nullptr);
+  {
+    KvStaticRxObject<PagingServices> services;
+    Pages& pages = *services.pages;
+    const KvDbDatabasePtr drawing = services.createDatabase();
+    Ids lines;
+    const double in = heapTakenBy([&] { lines = drawLines(drawing); }) - double(lines.capacity() * sizeof lines[0]);
+    double copying = 1e9, paging = 1e9, left = 0;
+    for (auto _ : state) {
+      copying = std::min(copying, secondsOf([&] { copyEach(lines); }));
+      pages.numToGo = 2L * numLines();
+      const double before = pages.heapWithoutPages();
+      const double out = secondsOf([&] { drawing->pageObjects(); });
+      left = in - (before - pages.heapWithoutPages());
+      const double back = secondsOf([&] {
+        for (const KvDbObjectId& id : lines) id.safeOpenObject();
+      });
+      paging = std::min(paging, out + back);
+      state.SetIterationTime(out + back);
+    }
+    state.counters["out and in/copying"] = paging / copying;
+    state.counters["memory out/in"] = left / in;
+  }
+  kvUninitializeDbCore();
+}
+BENCHMARK(outAndIn)->Name("lines/outAndIn")->UseManualTime()->Iterations(3)->Unit(benchmark::kMillisecond);
+
+// Returns the largest use of the heap.
+double walkAndSave(const KvString& path, bool isPaged) {
+  KvStaticRxObject<PagingServices> paged;
+  KvStaticRxObject<KvDbHostAppServices> plain;
+  Pages& pages = *paged.pages;
+  KvDbHostAppServices& services = isPaged ? static_cast<KvDbHostAppServices&>(paged) : plain;
+  const double before = pages.heapWithoutPages();
+  const KvDbDatabasePtr drawing = services.readFile(path, false, true);
+  const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject();
+  for (int i = 0; const KvDbObjectId& id : model->ids()) {
+    const KvDbLinePtr line = id.safeOpenObject(i % 100 ? KvDb::kForRead : KvDb::kForWrite);
+    if (i++ % 100 == 0) line->setThickness(i);
+    if (i % 1000 || i < numLines() / 10) continue;
+    pages.numToGo = 1000;
+    drawing->pageObjects();
+    pages.noteHeap();
+  }
+  pages.numToGo = 10L * numLines(); // what is read for the file
+  drawing->save(path);
+  pages.noteHeap();
+  return pages.mostHeap - before;
+}
+
+void saving(benchmark::State& state) {
+  kvInitializeDbCore(nullptr);
+  const std::filesystem::path file =
+      std::filesystem::temp_directory_path() / ("kv-paged-" + std::to_string(std::random_device()()) + ".dwg");
+  const KvString path = KvString::fromUtf8(file.string());
+  for (auto _ : state) {
+    {
+      KvStaticRxObject<KvDbHostAppServices> services;
+      const KvDbDatabasePtr drawing = services.createDatabase();
+      drawLines(drawing);
+      drawing->writeFile(path);
+    }
+    double most = 0, mostPaged = 0;
+    const double plain = secondsOf([&] { most = walkAndSave(path, false); });
+    const double paged = secondsOf([&] { mostPaged = walkAndSave(path, true); });
+    state.SetIterationTime(paged);
+    state.counters["time paged/not"] = paged / plain;
+    state.counters["memory paged/not"] = mostPaged / most;
+    state.counters["bytes a line"] = mostPaged / numLines();
+  }
+  std::filesystem::remove(file);
+  kvUninitializeDbCore();
+}
+BENCHMARK(saving)->Name("lines/walkAndSave")->UseManualTime()->Iterations(1)->Unit(benchmark::kMillisecond);
+
+} // namespace
