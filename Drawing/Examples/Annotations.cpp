@@ -15,12 +15,13 @@ void showAnnotations(KvDbHostAppServices& services) {
   const KvDbLinePtr line = KvDbLine::createObject();
   line->setEndPoint({0, 10, 0});
   arrow->appendKvDbEntity(line);
-  kvThrowIfFailed(KvDbAnnotativeObjectPE::cast(arrow)->setAnnotativeState(arrow, true));
+  kvThrowIfFailed(KvDbAnnotativeObjectPE::cast(arrow)->setAnnotativeState(arrow, true)); // and so all its references
 
   const KvDbBlockReferencePtr tag = KvDbBlockReference::createObject();
   tag->setBlockTableRecord(arrow->objectId());
   tag->setPosition({20, 0, 0});
   KvDbBlockTableRecordPtr(drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite))->appendKvDbEntity(tag);
+  // The arrow has the current scale now, which is 1:1. Views of other scales do not show it until it has those too.
 
   const auto scale = [&](const KvChar* name) -> KvDbAnnotationScalePtr {
     return drawing->objectContextManager()->contextCollection(KVDB_ANNOTATIONSCALES_COLLECTION)->getContext(name);
@@ -30,7 +31,10 @@ void showAnnotations(KvDbHostAppServices& services) {
   tag->setPosition({900, 0, 0}); // only at this scale
   for (const KvChar* name : {L"1:1", L"1:50"}) {
     drawing->setCANNOSCALE(scale(name));
-    std::printf("At %s: the arrow is at x = %g and %g long\n", KvString(name).toUtf8().c_str(), tag->position().x,
-                10 * tag->scaleFactors().sy);
+    double paperPerUnit = 1;
+    kvThrowIfFailed(scale(name)->getScale(paperPerUnit));
+    const double length = 10 * tag->scaleFactors().sy;
+    std::printf("At %s: the arrow is at x = %g, and %g long: %g mm on paper\n", KvString(name).toUtf8().c_str(),
+                tag->position().x, length, length * paperPerUnit);
   }
 }

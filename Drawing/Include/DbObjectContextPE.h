@@ -9,6 +9,13 @@
 //   tag->setPosition({40, 0, 0}); // at this scale only
 //
 // ANNOALLVISIBLE, and the setting of a layout, also show objects at scales that they do not have.
+//
+// setScaleFactors of an annotative reference sets its size on paper, which is the same at all scales. scaleFactors()
+// returns the size in the drawing at the current one.
+//
+// Files of versions up to AC1018 are for programs without annotation scales. They also contain a plain object for each
+// further scale, on a layer that viewports of other scales hide; reading such a file removes these objects again. If
+// SAVEFIDELITY of the application services is 0, they are left out.
 #pragma once
 
 #include "DbAnnotationScale.h"

@@ -1,5 +1,6 @@
 #include "DrawingSaver.h"
 
+#include "Annotation/OldAnnotations.h"
 #include "Classes/RxClassesDictionaryImpl.h"
 #include "DbBlockBegin.h"
 #include "DbBlockReference.h"
@@ -197,6 +198,7 @@ void KvDrawingSaver::convertAndCompose() {
       const KvDbConversion pass(drawing, m_options.type);
       const KvShortXrefNames shortNames(drawing, m_options.version);
       kvdbEraseXrefLayerStates(drawing, KvDbObjectId());
+      kvdbSplitAnnotativeObjects(drawing, m_options.version);
       prepare();
       convertAll();
       // after the conversion, so that the names are those in the file

@@ -4,6 +4,8 @@
 #include "DbRoot/KvAuditInfo.h"
 #include "DbLayerTableRecord.h"
 #include "DbSymUtl.h"
+#include "DbText.h"
+#include "DbViewport.h"
 #include "DbXrecord.h"
 #include "KvRxDictionary.h"
 #include "RealDrawings.h"
@@ -168,6 +170,86 @@ TEST_F(SplitTag, isPutTogetherByAnAuditThatRepairs) {
   info.setFixErrors(true);
   database->auditDatabase(&info);
   EXPECT_EQ(pieces(database), "Notes: *1:1 4,2 x1; Notes: *1:50 40,20 x50; ");
+}
+
+struct ForOlderPrograms : SplitTag {
+  ForOlderPrograms() {
+    addDefinition(L"NUMBER");
+    const KvDbTextPtr note = text();
+    block(database->getModelSpaceId())->appendKvDbEntity(note);
+    makeAnnotative(note);
+    EXPECT_EQ(addScale(note, L"1:50"), eOk);
+    EXPECT_EQ(addScale(placeTag({4, 2, 0}), L"1:50"), eOk);
+    block(database->getPaperSpaceId())->appendKvDbEntity(KvDbViewport::createObject()); // that of the layout itself
+    const KvDbViewportPtr viewport = KvDbViewport::createObject();
+    block(database->getPaperSpaceId())->appendKvDbEntity(viewport);
+    EXPECT_EQ(viewport->setAnnotationScale(scale(L"1:50")), eOk);
+  }
+  // Each entity with its layer, place and size, and after the last one the layers that a viewport of 1:50 hides.
+  static std::string shownIn(const KvDbDatabase* drawing) {
+    std::string all;
+    char line[80];
+    for (const KvDbEntityPtr entity : openAs<KvDbBlockTableRecord>(drawing->getModelSpaceId())->entities()) {
+      const KvDbTextPtr note = KvDbText::cast(entity);
+      const KvDbBlockReferencePtr tag = KvDbBlockReference::cast(entity);
+      const KvGePoint3d at = tag.isNull() ? note->position() : tag->position();
+      std::snprintf(line, sizeof line, "%s %g,%g x%g", entity->layer().toUtf8().c_str(), at.x, at.y,
+                    tag.isNull() ? note->height() : tag->scaleFactors().sx);
+      all += line;
+      if (!tag.isNull())
+        for (const KvDbAttributePtr& number : attributesOf(tag)) {
+          std::snprintf(line, sizeof line, " (%g,%g x%g)", number->position().x, number->position().y,
+                        number->height());
+          all += line;
+        }
+      all += "; ";
+    }
+    for (const KvDbEntityPtr entity : openAs<KvDbBlockTableRecord>(drawing->getPaperSpaceId())->entities()) {
+      KvDbObjectIdArray frozen;
+      if (const KvDbViewportPtr viewport = KvDbViewport::cast(entity); !viewport.isNull())
+        viewport->getFrozenLayerList(frozen);
+      for (const KvDbObjectId& id : frozen) all += "-" + KvDbSymUtil::getSymbolName(id).toUtf8();
+    }
+    return all;
+  }
+  static void setReadingAsFiled(bool on) {
+    const KvString key(L"KVRX_ANNOTATION_COMPOSITION_DISABLE");
+    on ? void(kvrxSysRegistry()->putAt(key, KvDbXrecord::createObject())) : void(kvrxSysRegistry()->remove(key));
+  }
+};
+
+TEST_F(ForOlderPrograms, eachScaleIsAnObjectThatOtherViewportsHide) {
+  const std::string before = pieces(database), shown = shownIn(database), oldLayers = layers(database);
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf})
+    for (const KvDb::DwgVersion version : {KvDb::vAC15, KvDb::vAC18}) {
+      SCOPED_TRACE(std::to_string(type) + " " + std::to_string(version));
+      const std::string file = fileOf(database, {type, version});
+      EXPECT_EQ(shownIn(database), shown);
+      for (const bool partially : {false, true}) {
+        const KvDbDatabasePtr drawing = read(file, partially);
+        EXPECT_EQ(pieces(drawing), before) << partially;
+        if (partially) continue; // then the layers remain
+        EXPECT_EQ(shownIn(drawing), shown);
+        EXPECT_EQ(layers(drawing), oldLayers);
+        EXPECT_EQ(listed(drawing), -1);
+        EXPECT_EQ(pieces(throughFile(drawing, {type, version})), before);
+      }
+
+      setReadingAsFiled(true);
+      const KvDbDatabasePtr asFiled = read(file);
+      makeAnnotative(block(asFiled->getKvDbObjectId(door.getHandle())), false);
+      EXPECT_EQ(shownIn(asFiled), "0 @ 1 1,2 x6; 0 @ 1 4,2 x1 (4,2 x6); 0 @ 2 1,2 x300; 0 @ 2 4,2 x50 (4,2 x300); "
+                                  "-0 @ 1");
+      for (const KvDbEntityPtr entity : block(asFiled->getModelSpaceId())->entities())
+        if (const KvDbBlockReferencePtr tag = KvDbBlockReference::cast(entity);
+            !tag.isNull() && tag->scaleFactors().sx == 50)
+          openAs<KvDbBlockReference>(tag->objectId())->setPosition({5, 3, 0});
+      const std::string changed = fileOf(asFiled, {type, version});
+      setReadingAsFiled(false);
+      EXPECT_EQ(pieces(read(changed)), "0: *1:1 4,2 x1, 1:50 5,3 x50; ");
+    }
+  services.setSAVEFIDELITY(0);
+  EXPECT_EQ(fileOf(database, {KvDb::kDxf, KvDb::vAC18}).find("AcadAnnotativeDecomposition"), std::string::npos);
 }
 
 // --- real drawings

@@ -113,6 +113,15 @@ struct RandomScales : AnnotationScales {
     }
     return all;
   }
+  // A file for programs that do not know annotation scales must contain all of them.
+  void checkFile(const std::string& what) {
+    if (std::ranges::any_of(model.isListed, [](bool isListed) { return !isListed; })) return;
+    const KvDbDatabasePtr read = throughFile(database, {KvDb::kDwg, KvDb::vAC18});
+    for (const KvDbObjectId& id : ids) {
+      if (id.isErased()) continue;
+      EXPECT_EQ(filed(read->getKvDbObjectId(id.getHandle())), filed(id)) << what;
+    }
+  }
   void check(const std::string& what) {
     const std::string wanted = expected();
     EXPECT_EQ(found(false), wanted) << what;
@@ -247,5 +256,6 @@ TEST_F(RandomScales, agreeWithAModel) {
       }
       check(what);
     }
+    checkFile("round " + std::to_string(round));
   }
 }

@@ -153,7 +153,8 @@ TEST_F(Views, displayTextsWithTheHeightOfTheirScale) {
   EXPECT_NEAR(heightAt(L"1:1"), plain, 1e-9);
   EXPECT_NEAR(heightAt(L"1:20"), 20 * plain, 1e-9);
   EXPECT_EQ(heightAt(L"1:50"), 0);
-  EXPECT_EQ(removeScale(note, L"1:1"), eOk); // then the other one is the default
+  kvdbContextsOf(note)->getContextData(note, *scale(L"1:1"))->setIsDefault(false); // the first one takes its place
+  EXPECT_EQ(removeScale(note, L"1:1"), eOk);                                       // and then the other one
   EXPECT_NEAR(heightAt(L"1:20"), 20 * plain, 1e-9);
   const double height = note->height();
   database->setTILEMODE(true);

@@ -9,17 +9,21 @@
 
 static constexpr KvChar kApplication[] = L"AcadAnnotative";
 
-void kvdbSetAnnotativeMark(KvDbObject* object, bool isAnnotative) {
-  if (!isAnnotative && !object->hasXData(kApplication)) return;
+KvResBufPtr kvdbAnnotativeData(const KvString& application, bool isAnnotative) {
   constexpr int kVersion = 1;
-  const KvResBufPtr data = KvResBuf::newRb(1001, KvString(kApplication));
+  const KvResBufPtr data = KvResBuf::newRb(1001, application);
   data->last()->setNext(KvResBuf::newRb(1000, KvString(L"AnnotativeData")));
   data->last()->setNext(KvResBuf::newRb(1002, KvString(L"{")));
   data->last()->setNext(KvResBuf::newRb(1070, KvInt16(kVersion)));
   data->last()->setNext(KvResBuf::newRb(1070, KvInt16(isAnnotative)));
   data->last()->setNext(KvResBuf::newRb(1002, KvString(L"}")));
+  return data;
+}
+
+void kvdbSetAnnotativeMark(KvDbObject* object, bool isAnnotative) {
+  if (!isAnnotative && !object->hasXData(kApplication)) return;
   if (object->database()) object->database()->newRegApp(kApplication);
-  object->setXData(data);
+  object->setXData(kvdbAnnotativeData(kApplication, isAnnotative));
 }
 
 bool KvDbAnnotativeRecordPE::annotativeState(const KvDbObject* object) const {

@@ -3,6 +3,9 @@
 
 #include "DbEntityExtensions.h"
 
+class KvResBuf;
+
+KvSmartPtr<KvResBuf> kvdbAnnotativeData(const KvString& application, bool isAnnotative); // the form of all such marks
 // `object` must be open for write. Registers the application if necessary.
 void kvdbSetAnnotativeMark(KvDbObject* object, bool isAnnotative);
 

@@ -126,7 +126,7 @@ void Impl::composeAnnotationScales(KvDbObject* reference, KvDb::SaveType type) {
 
 // Called when the reference has joined a database, and when it is closed after a change.
 void Impl::ensureAnnotationScale(KvDbBlockReference* reference) {
-  if (annotationScales() || !isAnnotative()) return;
+  if (annotationScales() || !isAnnotative() || KvDbDatabaseState::getImpl(database())->isDatabaseConverting()) return;
   const KvDbAnnotationScalePtr current = database()->getCANNOSCALE();
   if (!current.isNull())
     kvThrowIfFailed(kvdbContextsOf(reference)->KvDbObjectContextPE::addContext(reference, current));

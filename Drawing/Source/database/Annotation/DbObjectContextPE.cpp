@@ -76,9 +76,9 @@ KvResult KvDbObjectContextPE::removeContext(KvDbObject* object, const KvDbObject
   if (!contexts) return eNotApplicable;
   if (!contexts->hasContext(*context)) return eKeyNotFound;
   object->assertWriteEnabled();
-  const KvDbObjectContextDataPtr former = contexts->getDefaultContextData();
+  const KvDbObjectContextDataPtr former = contexts->defaultOrFirst();
   if (const KvResult failed = contexts->removeContextData(*context); failed != eOk) return failed;
-  const KvDbObjectContextDataPtr next = contexts->getDefaultContextData();
+  const KvDbObjectContextDataPtr next = contexts->defaultOrFirst();
   if (next != former && !next.isNull() && context->collectionName().iCompare(KVDB_ANNOTATIONSCALES_COLLECTION) == 0)
     entityImplOf(object)->copyFromContextData(object, next, former);
   return eOk;
@@ -100,7 +100,7 @@ KvResult KvDbObjectContextPE::setDefaultContext(KvDbObject* object, const KvDbOb
   if (!hasContext(object, context)) return eOk;
   object->assertWriteEnabled();
   KvDbContextDataSubManager* contexts = contextsIn(object, context->collectionName());
-  const KvDbObjectContextDataPtr former = contexts->getDefaultContextData(), next = contexts->getContextData(*context);
+  const KvDbObjectContextDataPtr former = contexts->defaultOrFirst(), next = contexts->getContextData(*context);
   if (next != former && context->collectionName().iCompare(KVDB_ANNOTATIONSCALES_COLLECTION) == 0)
     entityImplOf(object)->copyFromContextData(object, next, former);
   return contexts->setDefaultContext(*context);

@@ -8,6 +8,7 @@
 #include "DbHostAppServices.h"
 #include "DbEntityExtensions.h"
 #include "DbLayerTable.h"
+#include "DbObjectContextDataManager.h"
 #include "DbObjectContextPE.h"
 #include "DbXrecord.h"
 #include "Dictionaries/ObjectXrecords.h"
@@ -28,7 +29,7 @@ bool kvdbIsAnnotationCompositionDisabled() {
 
 KvDbObjectId kvdbGetScaleFromLayer(const KvDbObjectId& layer, KvDbObjectId* baseLayer) {
   const KvDbObjectPtr open = layer.openObject(KvDb::kForRead, true);
-  const KvResBufPtr first = open.isNull() ? nullptr : kvdbXrecordItems(open, L"ASDK_XREC_ANNO_SCALE_INFO");
+  const KvResBufPtr first = open.isNull() ? nullptr : kvdbXrecordItems(open, kvdbScaleOfLayer);
   const KvResBufPtr scale = first.isNull() ? nullptr : first->next();
   const auto idIn = [&](const KvResBufPtr& item) {
     const bool isId = !item.isNull() && KvDxfCode::_getType(item->restype()) >= KvDxfCode::Handle;
@@ -46,7 +47,7 @@ KvDbAnnotationScalePtr kvdbGetAnnotationScaleFromLayer(const KvDbObjectId& layer
 
 void KvDbEntityImpl::restoreAnnotativeLayer(KvDbObject* entity) {
   const KvDbObjectPtr layer = m_layerId.openObject(KvDb::kForRead, true);
-  if (layer.isNull() || !layer->hasXData(L"AcadAnnotativeDecomposition")) return;
+  if (layer.isNull() || !layer->hasXData(kvdbSplitMark)) return;
   KvDbObjectId baseLayer;
   const KvDbAnnotationScalePtr scale = kvdbGetAnnotationScaleFromLayer(m_layerId, &baseLayer);
   const KvDbObjectContextPEPtr contexts = kvdbContextsOf(entity);
@@ -77,13 +78,32 @@ void kvdbEraseScaleLayers(KvDbDatabase* drawing) {
 
 KvResBufPtr kvdbGetDecompositionXdata(const KvDbObjectImpl* object) {
   for (const KvChar* application :
-       {L"AcadAnnotativeDecomposition", L"AcadAnnotativeMTextDecomposition", L"AcadNonAnnoHatchDecomposition"})
+       {kvdbSplitMark, L"AcadAnnotativeMTextDecomposition", L"AcadNonAnnoHatchDecomposition"})
     if (const KvResBufPtr data = object->xData(application, false); !data.isNull()) return data;
   return nullptr;
 }
 
+// A piece that was added to the file for one scale of an object, which still has that scale. It is not needed any more,
+// but an older program may have moved it. Returns false for other objects.
+static bool returnToOriginal(KvDbEntity* piece) {
+  KvResBufPtr item = piece->xData(kvdbSplitMark);
+  while (!item.isNull() && item->restype() != 1005) item = item->next();
+  const KvDbObjectPtr original = item.isNull() ? nullptr : item->getObjectId(piece->database()).openObject();
+  const KvDbAnnotationScalePtr scale = kvdbGetAnnotationScaleFromLayer(piece->layerId(), nullptr);
+  const KvDbObjectContextPEPtr contexts = kvdbContextsOf(original);
+  if (scale.isNull() || contexts.isNull() || original == piece || original->isA() != piece->isA()) return false;
+  const KvDbObjectContextDataPtr data = contexts->getContextData(original, *scale);
+  if (data.isNull()) return false;
+  if (const KvDbBlkRefObjectContextDataPtr placed = KvDbBlkRefObjectContextData::cast(data); !placed.isNull()) {
+    placed->copyFrom(piece);
+    kvThrowIfFailed(implOf<KvDbEntityImpl>(original)->contextDataManager()->saveToExtensionDictionary(original));
+  }
+  return piece->erase() == eOk;
+}
+
 void KvDbObjectContextPE::compose(KvDbObject* object) const {
   KvDbEntityImpl* impl = implOf<KvDbEntityImpl>(object);
+  if (returnToOriginal(static_cast<KvDbEntity*>(object))) return;
   impl->restoreAnnotativeLayer(object);
   const KvDbObjectContextDataPtr first = getDefaultContextData(object, KVDB_ANNOTATIONSCALES_COLLECTION);
   if (first.isNull()) return;
@@ -118,16 +138,34 @@ void kvdbLoadRecomposeSet(KvDbDatabase* drawing) {
         KvDbFileFacts::of(drawing).addToRecompose(id);
 }
 
-static void removeFromList(KvDbDatabase* drawing, const KvDbObjectId& id) {
-  KvDbFileFacts::of(drawing).removeFromRecompose(id);
-  const KvDbXrecordPtr record = recomposeRecordOf(drawing, KvDb::kForWrite);
+void kvdbListSplitObjects(KvDbDatabase* drawing, const std::vector<KvDbObjectId>& ids) {
+  if (ids.empty()) return;
+  KvDbXrecordPtr record = recomposeRecordOf(drawing, KvDb::kForWrite);
+  KvResBufPtr list = record.isNull() ? nullptr : record->rbChain();
+  if (record.isNull()) {
+    record = KvDbXrecord::createObject();
+    KvDbDictionaryPtr(drawing->getNamedObjectsDictionaryId().safeOpenObject(KvDb::kForWrite))
+        ->setAt(ACDB_RECOMPOSE_DATA, record);
+  }
+  if (list.isNull()) list = KvResBuf::newRb(90, KvInt32(1));
+  KvResBufPtr last = list->last();
+  for (const KvDbObjectId& id : ids) {
+    last->setNext(KvResBuf::newRb(kObjectCode, id));
+    last = last->next();
+  }
+  kvThrowIfFailed(record->setFromRbChain(list));
+}
+
+static void removeFromList(KvDbDatabase* drawing, const std::set<KvDbObjectId>& ids) {
+  for (const KvDbObjectId& id : ids) KvDbFileFacts::of(drawing).removeFromRecompose(id);
+  const KvDbXrecordPtr record = ids.empty() ? nullptr : recomposeRecordOf(drawing, KvDb::kForWrite);
   if (record.isNull()) return;
   KvResBufPtr kept, last;
   bool isEmpty = true;
   for (KvResBufPtr item = record->rbChain(), next; !item.isNull(); item = next) {
     next = item->next();
     const bool isObject = item->restype() == kObjectCode;
-    if (isObject && item->getObjectId(drawing) == id) continue;
+    if (isObject && ids.contains(item->getObjectId(drawing))) continue;
     isEmpty &= !isObject;
     item->setNext(nullptr);
     if (kept.isNull())
@@ -142,16 +180,26 @@ static void removeFromList(KvDbDatabase* drawing, const KvDbObjectId& id) {
     kvThrowIfFailed(record->setFromRbChain(kept));
 }
 
-void kvdbComposeListedObject(KvDbObject* object) {
+// Returns whether the object must leave the list.
+static bool composeListed(KvDbObject* object) {
   const KvDbObjectContextPEPtr contexts = kvdbContextsOf(object);
-  KvDbDatabase* drawing = object->database();
-  if (contexts.isNull() || !KvDbFileFacts::of(drawing).isRecomposed(object->objectId())) return;
+  const KvDbObjectId id = object->objectId();
+  if (contexts.isNull()) return false;
   contexts->compose(object);
-  if (implOf<KvDbEntityImpl>(object)->annotationScales()) removeFromList(drawing, object->objectId());
+  return id.isErased() || implOf<KvDbEntityImpl>(object)->annotationScales();
+}
+
+void kvdbComposeListedObject(KvDbObject* object) {
+  KvDbDatabase* drawing = object->database();
+  const KvDbObjectId id = object->objectId();
+  if (KvDbFileFacts::of(drawing).isRecomposed(id) && composeListed(object)) removeFromList(drawing, {id});
 }
 
 void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing) {
   if (kvdbIsAnnotationCompositionDisabled()) return;
-  for (const KvDbObjectId& id : std::set(KvDbFileFacts::of(drawing).recomposeSet()))
-    if (const KvDbObjectPtr object = id.openObject(KvDb::kForWrite); !object.isNull()) kvdbComposeListedObject(object);
+  std::set<KvDbObjectId> composed;
+  for (const KvDbObjectId& id : KvDbFileFacts::of(drawing).recomposeSet())
+    if (const KvDbObjectPtr object = id.openObject(KvDb::kForWrite); !object.isNull() && composeListed(object))
+      composed.insert(id);
+  removeFromList(drawing, composed);
 }

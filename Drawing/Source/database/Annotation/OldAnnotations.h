@@ -1,10 +1,11 @@
-// Annotative objects in files of programs that do not know annotation scales. These files contain a plain object for
-// each scale, on a layer that was made for that scale, and a list of the objects that can be put together again.
-// Loading makes them annotative again and returns them to their old layers. The list also contains objects of other
-// classes, and so remains in the drawing.
+// Annotative objects in files for programs that do not know annotation scales. These files contain a plain object for
+// each scale, on a layer that was made for that scale and is frozen in viewports of others, and a list of the objects
+// that can be put together again. Loading makes them annotative again and returns them to their old layers. The list
+// also contains objects of other classes, and so remains in the drawing.
 #pragma once
 
 #include "DbAnnotationScale.h"
+#include <vector>
 
 class KvDbObjectImpl;
 class KvResBuf;
@@ -13,6 +14,13 @@ class KvResBuf;
 // this is done, and no annotation scales are read from files.
 bool kvdbIsAnnotationCompositionDisabled();
 
+inline constexpr KvChar kvdbSplitMark[] = L"AcadAnnotativeDecomposition";  // extended data of the objects and layers
+inline constexpr KvChar kvdbScaleOfLayer[] = L"ASDK_XREC_ANNO_SCALE_INFO"; // xrecord with the scale and the old layer
+
+// Before a save, if the version needs it and SAVEFIDELITY is on. The original remains, with all its scales, as the
+// object for its default scale.
+void kvdbSplitAnnotativeObjects(KvDbDatabase* drawing, KvDb::DwgVersion version);
+void kvdbListSplitObjects(KvDbDatabase* drawing, const std::vector<KvDbObjectId>& ids);
 void kvdbLoadRecomposeSet(KvDbDatabase* drawing);
 void kvdbComposeAnnotativeObjects(KvDbDatabase* drawing); // all objects of the list
 // Does nothing if the object is not in the list, or cannot be annotative. It leaves the list when it has a scale again.

@@ -195,3 +195,13 @@ std::vector<KvDbObjectId> KvDbDrawingScales::usersOf(const KvDbObjectId& scale) 
   const auto found = m_knownScales.find(scale);
   return found == m_knownScales.end() ? std::vector<KvDbObjectId>() : found->second.users;
 }
+
+std::vector<KvDbObjectId> KvDbDrawingScales::allUsers() {
+  const KvMutexAutoLock lock(m_scalesLock);
+  std::map<KvUInt64, KvDbObjectId> all;
+  for (const auto& [id, scale] : m_knownScales)
+    for (const KvDbObjectId& user : scale.users) all.emplace(user.getHandle(), user);
+  std::vector<KvDbObjectId> sorted;
+  for (const auto& [handle, user] : all) sorted.push_back(user);
+  return sorted;
+}

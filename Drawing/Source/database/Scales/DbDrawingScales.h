@@ -43,6 +43,7 @@ public:
   // --- entities that have had data for a scale; an entity may occur several times
   void noteUser(const KvDbObjectId& scale, const KvDbObjectId& entity); // ignores unknown scales
   std::vector<KvDbObjectId> usersOf(const KvDbObjectId& scale);
+  std::vector<KvDbObjectId> allUsers(); // each one once, in the order of their handles
 
 private:
   using ScaleKey = std::pair<KvString, size_t>; // the name, and a number in the order in which scales were entered

@@ -1,5 +1,6 @@
 // Data of viewports that versions up to AC1018 do not support. It is stored in extended data and in the round-trip
 // record.
+#include "Annotation/OldAnnotations.h"
 #include "Scales/DbAnnotationScaleImpl.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
@@ -42,7 +43,7 @@ void freezeLayersOfOtherScales(KvDbViewport* viewport, KvDb::SaveType type, KvDb
   if (own.isNull()) return;
   KvDbObjectIdArray others;
   for (const KvDbObjectId& id : KvDbSymbolTablePtr(drawing->getLayerTableId().safeOpenObject())->ids()) {
-    const KvResBufPtr info = kvdbXrecordItems(id.safeOpenObject(), L"ASDK_XREC_ANNO_SCALE_INFO");
+    const KvResBufPtr info = kvdbXrecordItems(id.safeOpenObject(), kvdbScaleOfLayer);
     if (info.isNull() || info->next().isNull() || !namesObject(info->next())) continue;
     const KvDbObjectId scale = info->next()->getObjectId(drawing);
     if (!scale.isNull() && scale != KvDbAnnotationScaleImpl::of(own).scaleId()) others.append(id);
