@@ -39,6 +39,7 @@ public:
   // --- from class to type number, for the types 0 to 82
   KvUInt16 dwgType(const KvRxClass* cls) const; // 0 for all other classes
   bool has(const KvRxClass* cls) const;
+  bool isEntityOfR12(const KvRxClass* cls) const; // whether AC1009 files can contain entities of the class
 
 private:
   struct Entry : KvStaticRxObject<KvObjectWithImpl<KvRxClass, KvRxClassImpl>> {

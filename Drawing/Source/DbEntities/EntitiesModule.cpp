@@ -22,9 +22,8 @@
 namespace {
 
 bool isInR12(const KvDbEntity* entity) {
-  constexpr KvUInt16 kLastType = 37;
-  const KvUInt16 type = kvDbDwgClassMap().dwgType(entity->isA());
-  return (type > 0 && type <= kLastType) || entity->isKindOf(KvDbPolyline::desc()); // saved as an old polyline
+  return kvDbDwgClassMap().isEntityOfR12(entity->isA()) ||
+         entity->isKindOf(KvDbPolyline::desc()); // saved as an old polyline
 }
 
 class EntitiesModule : public KvDbEntitiesModule {

@@ -243,14 +243,13 @@ bool KvDrawingSaver::needsConversion(const KvDbObject* object) const {
 }
 
 void KvDrawingSaver::convert(const KvDbObjectId& id) {
-  constexpr KvUInt16 kLastTypeOfR12 = 37;
   id.safeOpenObject(KvDb::kForWrite)->convertForSave(getDwgVer());
   const KvDbObjectPtr object = id.openObject(KvDb::kForWrite); // conversion may replace or erase the object
   if (object.isNull()) return;
   const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
-  const KvUInt16 type = kvDbDwgClassMap().dwgType(object->saveAsClass(object->isA()));
   const bool isUnfit = !impl->fitsFile(m_options.type, getDwgVer()) || lacksDxfName(object);
-  const bool isTooNew = getDwgVer() <= KvDb::vAC12 && impl->isEntity() && (type == 0 || type > kLastTypeOfR12);
+  const bool isTooNew = getDwgVer() <= KvDb::vAC12 && impl->isEntity() &&
+                        !kvDbDwgClassMap().isEntityOfR12(object->saveAsClass(object->isA()));
   if (!isUnfit && !isTooNew) return kvDbTrackClass(database(), object);
   if (impl->isEntity() && breakUp(object)) return;
   isUnfit ? warnOfObject(object) : warnOfKind(object);

@@ -54,3 +54,9 @@ KvUInt16 KvDbDwgClassMap::dwgType(const KvRxClass* cls) const {
   return static_cast<KvUInt16>(std::max(indexOf(cls), 0));
 }
 bool KvDbDwgClassMap::has(const KvRxClass* cls) const { return indexOf(cls) >= 0; }
+
+bool KvDbDwgClassMap::isEntityOfR12(const KvRxClass* cls) const {
+  constexpr KvUInt16 kLastType = 37;
+  const KvUInt16 type = dwgType(cls);
+  return type > 0 && type <= kLastType;
+}

@@ -77,13 +77,9 @@ KvBinaryData KvDbEntityImpl::createGrData(const KvDbEntity* entity, KvDb::DwgVer
 }
 
 void KvDbEntity::dxfOut(KvDbDxfFiler* filer) const {
-  constexpr KvUInt16 kLastTypeOfR12 = 37;
-  if (filer->dwgVersion() <= KvDb::vAC12) {
-    const KvUInt16 type = kvDbDwgClassMap().dwgType(saveAsClass(isA()));
-    if (type == 0 || type > kLastTypeOfR12) {
-      KV_FAIL_ONCE();
-      return;
-    }
+  if (filer->dwgVersion() <= KvDb::vAC12 && !kvDbDwgClassMap().isEntityOfR12(saveAsClass(isA()))) {
+    KV_FAIL_ONCE();
+    return;
   }
   KvDbObject::dxfOut(filer);
 }
