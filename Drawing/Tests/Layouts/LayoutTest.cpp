@@ -172,15 +172,16 @@ TEST_F(Layouts, aReactorThatIsRemovedDuringANoticeHearsNoMore) {
 TEST_F(Layouts, afterReadingEachSpaceHasOneLayoutAndTabsHaveNoGaps) {
   const KvDbObjectId third = database->createLayout(L"Third"), lost = database->createLayout(L"Lost");
   const KvDbObjectId rival = database->createLayout(L"A rival");
-  edit(lost)->setBlockTableRecordId(view);
+  edit(lost)->setBlockTableRecordId(view); // its own block still refers to it
+  openAs<KvDbBlockTableRecord>(look(rival)->getBlockTableRecordId())->setLayoutId(KvDbObjectId());
   edit(rival)->setBlockTableRecordId(look(second)->getBlockTableRecordId());
   edit(second)->setTabOrder(70);
   openAs<KvDbBlockTableRecord>(look(third)->getBlockTableRecordId())->setLayoutId(KvDbObjectId());
   for (const KvDbObjectId& id : {model, first}) EXPECT_EQ(edit(id)->erase(), eOk);
   openAs<KvDbDictionary>(database->getLayoutDictionaryId(false))->setAt(L"Note", KvDbXrecord::createObject());
   kvAdjustLayouts(database);
-  EXPECT_EQ(database->countLayouts(), 4);
-  for (int tab = 0; const KvChar* name : {L"Model", L"Layout1", L"Third", L"Layout2"}) {
+  EXPECT_EQ(database->countLayouts(), 5);
+  for (int tab = 0; const KvChar* name : {L"Model", L"Layout1", L"Third", L"Lost", L"Layout2"}) {
     const KvDbLayoutPtr layout = look(database->findLayoutNamed(name));
     EXPECT_EQ(layout->getTabOrder(), tab++);
     EXPECT_EQ(kvdbGetBlockLayoutId(layout->getBlockTableRecordId()), layout->objectId());

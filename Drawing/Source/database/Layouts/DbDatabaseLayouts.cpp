@@ -181,6 +181,15 @@ void KvDbDatabase::deleteLayout(const KvString& name) {
 
 namespace {
 
+// Whether the block belongs to the layout, or to none.
+bool isBlockOf(KvDbDictionary* layouts, const KvDbObjectId& blockId, const KvDbObjectId& layout) {
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blockId.openObject());
+  if (block.isNull()) return false;
+  const KvDbLayoutPtr known = KvDbLayout::cast(block->getLayoutId().openObject());
+  return known.isNull() || known->objectId() == layout || known->getBlockTableRecordId() != blockId ||
+         !layouts->has(known->objectId());
+}
+
 // Returns the layouts that have a block of their own. Erases other layouts, and removes entries that are not layouts.
 std::vector<KvDbLayoutPtr> linkLayoutsAndBlocks(KvDbDatabase* database) {
   const KvDbDictionaryPtr dictionary = openLayouts(database, KvDb::kForWrite);
@@ -194,15 +203,15 @@ std::vector<KvDbLayoutPtr> linkLayoutsAndBlocks(KvDbDatabase* database) {
       dictionary->remove(id);
       continue;
     }
-    const KvDbObjectId blockId = layout->getBlockTableRecordId();
-    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blockId.openObject(KvDb::kForWrite));
-    const KvDbLayoutPtr known = block.isNull() ? nullptr : KvDbLayout::cast(block->getLayoutId().openObject());
-    const bool isAnothers = !known.isNull() && known->objectId() != id && known->getBlockTableRecordId() == blockId &&
-                            dictionary->has(known->objectId());
-    if (block.isNull() || isAnothers) {
-      (void)layout->erase(); // an overrule may refuse this
-      continue;
+    if (!isBlockOf(dictionary, layout->getBlockTableRecordId(), id)) {
+      const KvDbObjectId own = kvdbFindBlockOf(layout);
+      if (own.isNull()) {
+        (void)layout->erase(); // an overrule may refuse this
+        continue;
+      }
+      layout->setBlockTableRecordId(own);
     }
+    const KvDbBlockTableRecordPtr block = layout->getBlockTableRecordId().safeOpenObject(KvDb::kForWrite);
     if (block->getLayoutId() != id) block->setLayoutId(id);
     layouts.push_back(layout);
   }

@@ -1,6 +1,7 @@
 // The name, block and paper of a layout.
 #include "DbLayoutImpl.h"
 
+#include "DbBlockTable.h"
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
 #include "DbDictionary.h"
@@ -95,6 +96,16 @@ bool KvDbLayoutImpl::isModelLayout() const {
 
 bool KvDbLayoutImpl::isOfSpace(KvDbObjectId (KvDbDatabase::*space)() const) const {
   return database() && !m_PaperSpaceId.isNull() && m_PaperSpaceId == (database()->*space)();
+}
+
+KvDbObjectId kvdbFindBlockOf(const KvDbLayout* layout) {
+  const KvDbBlockTablePtr blocks = KvDbBlockTable::cast(layout->database()->getBlockTableId().openObject());
+  if (blocks.isNull()) return KvDbObjectId();
+  for (const KvDbObjectId& id : blocks->ids())
+    if (const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(id.openObject());
+        !block.isNull() && block->getLayoutId() == layout->objectId())
+      return id;
+  return KvDbObjectId();
 }
 
 KvDbObjectId kvdbGetBlockLayoutId(const KvDbObjectId& block) {

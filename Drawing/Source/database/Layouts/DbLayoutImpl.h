@@ -88,3 +88,4 @@ void kvdbAddLayoutToDictionary(KvDbLayout* layout, KvDbDictionary* dictionary);
 KvDbLayoutPtr kvdbCreateModelLayout(KvDbDatabase* database, KvDbObjectId modelSpace);
 KvDbLayoutPtr kvdbCreatePaperLayout(KvDbDatabase* database, KvDbObjectId block, int tabOrder);
 KvDbObjectId kvdbGetBlockLayoutId(const KvDbObjectId& block); // throws if the block cannot be opened
+KvDbObjectId kvdbFindBlockOf(const KvDbLayout* layout);       // searches for the block that refers to the layout
