@@ -34,8 +34,9 @@ void KvDb2dVertexImpl::fileFields(DwgFields& file) {
   file(m_flags);
   filed.point = file.value(KvGePoint3d(filed.point, 0)).convert2d();
   const double start = std::abs(filed.startWidth);
-  // negative if it applies to both ends
-  const double first = file.value(start > 0 && start == filed.endWidth ? -start : start);
+  // Negative if it applies to both ends. An audit replaces infinite numbers one by one.
+  const bool isForBothEnds = start > 0 && std::isfinite(start) && start == filed.endWidth;
+  const double first = file.value(isForBothEnds ? -start : start);
   filed.startWidth = std::abs(first);
   filed.endWidth = first < 0 ? -first : file.value(filed.endWidth);
   file(filed.bulge);

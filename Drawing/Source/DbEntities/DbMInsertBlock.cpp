@@ -20,12 +20,7 @@ public:
 
   void audit(ObjectAudit& audit) override {
     KvDbBlockReferenceImpl::audit(audit);
-    const auto isValid = [](double spacing) { return std::isfinite(spacing); };
-    if ((isValid(m_grid.columnSpacing) && isValid(m_grid.rowSpacing)) ||
-        !audit.reportInvalid(audit.text(msgNotFinite), msgSetToZero))
-      return;
-    for (double* spacing : {&m_grid.columnSpacing, &m_grid.rowSpacing})
-      if (!isValid(*spacing)) *spacing = 0;
+    audit.checkFinite({&m_grid.columnSpacing, &m_grid.rowSpacing});
   }
 
   KvResult dxfReadData(KvDbDxfFiler* filer, int groupCode, KvBinaryData* graphics) override {

@@ -21,6 +21,7 @@
 #include "DbVisualStyle.h"
 #include "Objects/ObjectAudit.h"
 #include "Variables/SysVarValidator.h"
+#include <cmath>
 
 // Where the errors are reported. `holder` is the object with the variables, open for write if errors are to be
 // repaired; null for the drawing itself.
@@ -47,6 +48,18 @@ private:
 // refuses to be opened is valid, and so is a proxy.
 bool kvdbIsValidTarget(KvDbDatabase* database, KvReferenceTarget where, const KvDbObjectId& id, const KvRxClass* cls);
 
+// false for a number, point or vector that is infinite or undefined
+template<class T> bool kvdbIsFinite(const T& value) {
+  if constexpr (std::is_same_v<T, double>)
+    return std::isfinite(value);
+  else if constexpr (requires { value.z; })
+    return std::isfinite(value.x) && std::isfinite(value.y) && std::isfinite(value.z);
+  else if constexpr (requires { value.x; })
+    return std::isfinite(value.x) && std::isfinite(value.y);
+  else
+    return true;
+}
+
 template<class T> class KvSysVarAuditor : private KvSysVarValidator<T> {
   using Rules = KvSysVarValidator<T>;
   using Limit = typename Rules::Limit;
@@ -58,7 +71,9 @@ public:
       : Rules(reports.database(), name, stored), m_reports(reports), m_name(name), m_value(stored),
         m_replacement(std::move(replacement)), m_store(std::move(store)) {}
 
-  void validateNone() const {}
+  void validateNone() { // only numbers can be invalid
+    if constexpr (std::is_same_v<T, double> || requires { m_value.x; }) check([] {});
+  }
   void validateBool() const {}          // guaranteed by the type
   void validatePlotStyleName() const {} // checked together with CEPSNTYPE
 
@@ -124,17 +139,19 @@ public:
   // --- objects that every drawing has one of: the replacement is the standard one
   void validateLayer(bool nullAllowed) {
     if (!isValid(KvReferenceTarget::kLayer, KvDbLayerTableRecord::desc(), nullAllowed))
-      replaceBy(m_reports.database()->getLayerZeroId(), m_reports.text(msgIsInvalid), layerZeroNameStr);
+      replaceBy([](KvDbDatabase* database) { return database->getLayerZeroId(); }, m_reports.text(msgIsInvalid),
+                layerZeroNameStr);
   }
   void validateLinetype(bool nullAllowed) {
     if (!isValid(KvReferenceTarget::kLinetype, KvDbLinetypeTableRecord::desc(), nullAllowed))
-      replaceBy(m_reports.database()->getLinetypeByLayerId(), m_reports.text(msgIsInvalid), byLayerNameStr);
+      replaceBy([](KvDbDatabase* database) { return database->getLinetypeByLayerId(); }, m_reports.text(msgIsInvalid),
+                byLayerNameStr);
   }
   void validateDimStyle() {
     // without the entity module, a drawing has no dimension styles
     if (KvDbDimStyleTableRecord::desc() &&
         !isValid(KvReferenceTarget::kDimStyle, KvDbDimStyleTableRecord::desc(), false))
-      replaceBy(m_reports.database()->getDimStyleStandardId(), m_reports.text(msgIsInvalid),
+      replaceBy([](KvDbDatabase* database) { return database->getDimStyleStandardId(); }, m_reports.text(msgIsInvalid),
                 KvDbSymUtil::dimStyleStandardName(m_reports.database()->getMEASUREMENT()));
   }
   void validateMLineStyle();
@@ -151,6 +168,8 @@ private:
       return m_reports.text(msgSetToText, KvDbUnitsFormatter::formatColor(m_replacement));
     else if constexpr (std::is_same_v<T, KvCmTransparency>)
       return m_reports.text(msgReplaced);
+    else if constexpr (requires { m_value.x; })
+      return m_reports.text(msgSetToDefault);
     else
       return m_reports.text(msgSetToInt, static_cast<int>(m_replacement));
   }
@@ -159,6 +178,7 @@ private:
     m_reports.report(m_name, validation, repair, [this] { m_store(m_replacement); });
   }
   template<class Rule, class Validation> void check(Rule rule, Validation validation) {
+    if (!kvdbIsFinite(m_value)) return report(m_reports.text(msgNotFinite), replacementText());
     try {
       return rule();
     } catch (const KvError_InvalidSysvarValue&) { // reported below
@@ -171,9 +191,8 @@ private:
   bool isValid(KvReferenceTarget where, const KvRxClass* cls, bool nullAllowed) const {
     return m_value.isNull() ? nullAllowed : kvdbIsValidTarget(m_reports.database(), where, m_value, cls);
   }
-  void replaceBy(const KvDbObjectId& standard, const KvString& validation, const KvString& repair) {
-    m_replacement = standard;
-    report(validation, repair);
+  template<class Standard> void replaceBy(Standard standard, const KvString& validation, const KvString& repair) {
+    m_reports.report(m_name, validation, repair, [&] { m_store(T(standard(m_reports.database()))); });
   }
   void checkObject(KvReferenceTarget where, const KvRxClass* cls) {
     checkObject(where, cls, m_reports.text(msgSetToNull));
@@ -191,9 +210,10 @@ private:
 
 template<class T> void KvSysVarAuditor<T>::validateMLineStyle() {
   if (!KvDbMlineStyle::desc() || isValid(KvReferenceTarget::kMLineStyle, KvDbMlineStyle::desc(), false)) return;
-  const KvDbDictionaryPtr styles =
-      KvDbDictionary::cast(m_reports.database()->getMLStyleDictionaryId(false).openObject());
-  replaceBy(styles.isNull() ? KvDbObjectId() : styles->getAt(standardStr), m_reports.text(msgIsInvalid), standardStr);
+  const auto standard = [](KvDbDatabase* database) {
+    return KvDbDictionaryPtr(database->getMLStyleDictionaryId(false).safeOpenObject())->getAt(standardStr);
+  };
+  replaceBy(standard, m_reports.text(msgIsInvalid), standardStr);
 }
 
 // A shape file is no style for texts.
@@ -210,5 +230,5 @@ template<class T> void KvSysVarAuditor<T>::validateTextStyle(bool nullAllowed) {
     validation = m_reports.text(msgIsShapeFile);
   else
     return;
-  replaceBy(KvDbSymUtil::textStyleStandardId(m_reports.database()), validation, standardStr);
+  replaceBy([](KvDbDatabase* database) { return KvDbSymUtil::textStyleStandardId(database); }, validation, standardStr);
 }

@@ -10,9 +10,14 @@
 
 namespace {
 
-// For variables that only the library changes, without notifying reactors. The others are always valid.
+// For variables that have no setter. Of those, only integers and the current coordinate systems can be invalid. The
+// origin and the axes of a coordinate system change together.
 template<class T> void storePlain(KvDbDatabase* database, const KvChar* name, const T& value) {
-  if constexpr (std::is_integral_v<T>) kvdbSetPlainValue(database, name, KvInt64{value});
+  if constexpr (std::is_integral_v<T>)
+    kvdbSetPlainValue(database, name, KvInt64{value});
+  else if constexpr (requires { value.z; })
+    (*name == L'P' ? kvdbSetPaperUcsHeaderVars : kvdbSetUcsHeaderVars)(
+        database, KvGePoint3d(), KvGeVector3d::kXAxis, KvGeVector3d::kYAxis, KvDbObjectId(), KvDb::kNonOrthoView);
 }
 
 } // namespace

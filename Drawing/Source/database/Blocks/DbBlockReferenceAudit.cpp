@@ -6,7 +6,6 @@
 #include "DbObjectName.h"
 #include "Objects/ObjectAudit.h"
 #include "Tables/DbSymbolTableImpl.h"
-#include <cmath>
 
 void KvDbBlockReferenceImpl::audit(ObjectAudit& audit) {
   KvDbComplexEntityImpl::audit(audit);
@@ -33,13 +32,7 @@ void KvDbBlockReferenceImpl::auditPlacement(ObjectAudit& audit) {
     replaceInvalidFactors(scale);
   auditNormal(audit, m_normal);
   KvGePoint3d& at = m_placement.position;
-  double* const numbers[] = {&at.x, &at.y, &at.z, &m_placement.rotation};
-  const auto isFinite = [](const double* number) { return std::isfinite(*number); };
-  if (std::ranges::all_of(numbers, isFinite) ||
-      !audit.report(audit.text(msgNotFinite), audit.text(msgIsInvalid), audit.text(msgSetToZero)))
-    return;
-  for (double* number : numbers)
-    if (!isFinite(number)) *number = 0;
+  audit.checkFinite({&at.x, &at.y, &at.z, &m_placement.rotation});
 }
 
 namespace {

@@ -3,6 +3,8 @@
 #include "DbDictionary.h"
 #include "Host/HostReports.h"
 #include "Undo/AllOrNothing.h"
+#include <algorithm>
+#include <cmath>
 #include <string>
 
 namespace {
@@ -24,11 +26,11 @@ ObjectAudit::ObjectAudit(KvDbObject* object, KvDbAuditInfo* auditInfo)
     : m_pInfo(auditInfo), m_fixes(repairs(auditInfo) && object->isWriteEnabled()), m_pObject(object),
       m_host(kvdbHostOf(object->database())) {}
 
-void ObjectAudit::found(const KvString& value, const KvString& validation, const KvString& repair) {
+void ObjectAudit::found(const Fault& fault) {
   ++m_errors;
   if (!m_pInfo) return;
   m_pInfo->errorsFound(1);
-  m_pInfo->reportError(m_pObject, value, validation, repair);
+  m_pInfo->reportError(m_pObject, fault.value, fault.validation, fault.repair);
 }
 
 bool ObjectAudit::fixed() {
@@ -54,25 +56,36 @@ bool ObjectAudit::count() {
 }
 
 bool ObjectAudit::report(const KvString& value, const KvString& validation, const KvString& repair) {
-  found(value, validation, repair);
+  found({value, validation, repair});
   return startRepair();
 }
 
 bool ObjectAudit::repair(const KvString& value, const KvString& validation, const KvString& repair,
                          const Steps& steps) {
-  found(value, validation, repair);
-  return m_fixes &&
-         kvdbTryRepair(m_pObject->database(),
-                       [&] {
-                         m_pObject->assertWriteEnabled();
-                         steps();
-                       }) &&
-         fixed();
+  return this->repair({Fault{value, validation, repair}}, steps);
+}
+
+bool ObjectAudit::repair(const std::vector<Fault>& faults, const Steps& steps) {
+  for (const Fault& fault : faults) found(fault);
+  const bool isRepaired = m_fixes && kvdbTryRepair(m_pObject->database(), [&] {
+                            m_pObject->assertWriteEnabled();
+                            steps();
+                          });
+  if (isRepaired && m_pInfo) m_pInfo->errorsFixed(static_cast<int>(faults.size()));
+  return isRepaired;
 }
 
 void ObjectAudit::checkPositive(double& value, KvMessage what, double repair) {
-  if (!(value > 1e-10) && report(text(what, value), text(msgMustBePositive), text(msgSetToReal, repair)))
+  if (!(value > 1e-10 && std::isfinite(value)) &&
+      report(text(what, value), text(msgMustBePositive), text(msgSetToReal, repair)))
     value = repair;
+}
+
+void ObjectAudit::checkFinite(std::initializer_list<double*> numbers) {
+  const auto isFinite = [](const double* number) { return std::isfinite(*number); };
+  if (std::ranges::all_of(numbers, isFinite) || !reportInvalid(text(msgNotFinite), msgSetToZero)) return;
+  for (double* number : numbers)
+    if (!isFinite(number)) *number = 0;
 }
 
 // While a file is read, the application is not asked, and nothing is taken back.

@@ -13,8 +13,11 @@
 #include "DbHostAppServices.h"
 #include "DbObject.h"
 #include "DbRoot/KvAuditInfo.h"
+#include "DbRoot/KvErrorWithId.h"
 #include "KvMessages.h"
 #include <functional>
+#include <initializer_list>
+#include <vector>
 
 class ObjectAudit {
 public:
@@ -39,7 +42,9 @@ public:
   bool reportInvalid(const KvString& value, KvMessage repair) {
     return report(value, text(msgIsInvalid), text(repair));
   }
-  void checkPositive(double& value, KvMessage what, double repair); // an error unless above 1e-10
+  void checkPositive(double& value, KvMessage what, double repair); // an error unless finite and above 1e-10
+  // Reports numbers that are infinite or undefined, all as one error, and sets them to 0.
+  void checkFinite(std::initializer_list<double*> numbers);
 
   // Reports one error and, if errors are repaired, runs `steps`, with the object ready to be changed. If they throw a
   // KvError, their changes are taken back, and the error counts as found but not as fixed. Returns whether it is fixed.
@@ -48,9 +53,14 @@ public:
   bool repairInvalid(const KvString& value, KvMessage repairText, const Steps& steps) {
     return repair(value, text(msgIsInvalid), text(repairText), steps);
   }
+  // The same for several errors that are repaired together.
+  struct Fault {
+    KvString value, validation, repair;
+  };
+  bool repair(const std::vector<Fault>& faults, const Steps& steps);
 
 private:
-  void found(const KvString& value, const KvString& validation, const KvString& repair);
+  void found(const Fault& fault);
   bool startRepair();
   bool fixed(); // returns true
 
@@ -65,6 +75,15 @@ private:
 bool kvdbTryRepair(KvDbDatabase* database, const ObjectAudit::Steps& steps);
 
 void kvdbAuditControlChars(KvString& text, ObjectAudit& audit); // removes them; reports one error for all
+
+// Runs a part of an audit, which ends early if it needs an object that refuses to be opened.
+template<class Part> void kvdbPassOverRefusals(Part part) {
+  try {
+    part();
+  } catch (const KvError_WithId& error) {
+    if (KvDbObjectId(error.id()).isErased()) throw;
+  }
+}
 
 // Whether the id has no object. An object that is erased, or that cannot be opened, is not missing.
 bool kvdbIsMissing(const KvDbObjectId& id);

@@ -3,6 +3,7 @@
 #include "DbDxfFiler.h"
 #include "DbPlotSettingsImpl.h"
 #include "Dictionaries/RoundTripRecord.h"
+#include "Objects/ObjectAudit.h"
 
 namespace {
 
@@ -203,4 +204,14 @@ void KvDbPlotSettingsImpl::composeForLoad(KvDbObject* object, KvDb::SaveType typ
   in.group(L"SHADEPLOTRESLEVEL", 70, m_shadePlotResLevel);
   in.group(L"SHADEPLOTCUSTOMDPI", 70, m_shadePlotCustomDPI);
   in.finish();
+}
+
+// --- audit
+
+void KvDbPlotSettingsImpl::audit(ObjectAudit& audit) {
+  KvDbObjectImpl::audit(audit);
+  audit.checkFinite({&m_paper.width, &m_paper.height, &m_paper.left, &m_paper.bottom, &m_paper.right, &m_paper.top});
+  audit.checkFinite({&m_plotOrigin.x, &m_plotOrigin.y, &m_paperImageOrigin.x, &m_paperImageOrigin.y,
+                     &m_windowLowerLeft.x, &m_windowLowerLeft.y, &m_windowUpperRight.x, &m_windowUpperRight.y,
+                     &m_stdScale, &m_customScaleNumerator, &m_customScaleDenominator});
 }

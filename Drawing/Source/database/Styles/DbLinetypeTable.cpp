@@ -103,13 +103,14 @@ KvDbObjectId addLinetype(KvDbSymbolTable* table, const KvString& name, const KvS
 void KvDbLinetypeTableImpl::auditSpecialLinetypes(StandardRecordAudit& audit) {
   constexpr KvMessage kWrongName[] = {msgByBlockLinetypeName, msgByLayerLinetypeName},
                       kMissing[] = {msgByBlockLinetypeMissing, msgByLayerLinetypeMissing};
+  std::vector<ObjectAudit::Fault> faults;
   KvDbObjectId found[kNotSpecial], displaced[kNotSpecial];
   for (const Special place : kSpecials) {
     const KvDbLinetypeTableRecordPtr record = KvDbLinetypeTableRecord::cast(special(place).openObject());
     const bool isRefused = record.isNull() && kvdbRefersTo(special(place), KvDbLinetypeTableRecord::desc());
     const Special which = isRefused ? place : record.isNull() ? kNotSpecial : specialNamed(record->getName());
     if (!record.isNull() && which != place)
-      audit.report(audit.text(kWrongName[place], record->getName()), kSpecialNames[place], kSpecialNames[place]);
+      faults.push_back({audit.text(kWrongName[place], record->getName()), kSpecialNames[place], kSpecialNames[place]});
     if (which == kNotSpecial)
       displaced[place] = record.isNull() ? KvDbObjectId() : record->objectId();
     else if (which == place || found[which].isNull())
@@ -119,11 +120,11 @@ void KvDbLinetypeTableImpl::auditSpecialLinetypes(StandardRecordAudit& audit) {
   for (const Special which : kSpecials)
     if (found[which].isNull()) {
       listed[which] = getIdByName(kSpecialNames[which], false);
-      audit.report(audit.text(kMissing[which]), audit.text(msgIsInvalid),
-                   audit.text(listed[which].isNull() ? msgCreated : msgRemoved));
+      faults.push_back({audit.text(kMissing[which]), audit.text(msgIsInvalid),
+                        audit.text(listed[which].isNull() ? msgCreated : msgRemoved)});
     }
-  if (!audit.fixes() || audit.numErrors() == 0) return;
-  (void)kvdbTryRepair(database(), [&] { // if this is refused, the next audit finds the errors again
+  if (faults.empty()) return;
+  audit.repair(faults, [&] {
     audit.table()->assertWriteEnabled(true, true);
     for (const Special which : kSpecials) {
       if (!listed[which].isNull()) removeId(audit.table(), listed[which]);

@@ -18,12 +18,11 @@ void auditViewportSnap(ObjectAudit& audit, KvGeVector2d& snap) {
 }
 
 void auditViewportAxes(ObjectAudit& audit, KvGeVector3d& x, KvGeVector3d& y) {
-  const auto isAxis = [](const KvGeVector3d& axis) { return !axis.isZeroLength() && std::isfinite(axis.length()); };
-  if (isAxis(x) && isAxis(y)) return;
+  if (kvdbHasDirection(x) && kvdbHasDirection(y)) return;
   if (!audit.report(audit.text(msgUcsAxes), audit.text(msgIsInvalid), KvString())) return;
-  if (isAxis(x)) {
+  if (kvdbHasDirection(x)) {
     y = x.perpVector();
-  } else if (isAxis(y)) {
+  } else if (kvdbHasDirection(y)) {
     x = y.perpVector();
   } else {
     x = KvGeVector3d::kXAxis;
@@ -38,6 +37,12 @@ void KvDbViewportImpl::audit(ObjectAudit& audit) {
   audit.checkPositive(m_width, msgWidth, 1);
   audit.checkPositive(m_height, msgHeight, 1);
   auditViewportSnap(audit, m_snapIncrement);
+  if (!std::isfinite(m_viewHeight) && audit.report(audit.text(msgViewHeight, m_viewHeight), audit.text(msgNotFinite),
+                                                   audit.text(msgSetToReal, m_height)))
+    m_viewHeight = m_height;
+  audit.checkFinite({&m_paperCenter.x, &m_paperCenter.y, &m_paperCenter.z, &m_centerPoint.x, &m_centerPoint.y,
+                     &m_snapBasePoint.x, &m_snapBasePoint.y, &m_gridIncrement.x, &m_gridIncrement.y, &m_snapAngle});
+  auditCamera(audit);
   const KvDbObjectId layerZero = database()->getLayerZeroId();
   if (layerId() != layerZero && isOverallVport(static_cast<const KvDbViewport*>(audit.object()))) {
     const KvString rule = audit.text(msgSetToLayer, L"0");

@@ -6,7 +6,6 @@
 #include "Gs/KvGsDCRect.h"
 #include "Views/StoredCamera.h"
 #include "Views/ViInfo.h"
-#include <cmath>
 #include <vector>
 
 class KvDbViewportImpl : public KvDbEntityImpl, public KvViInfo {
@@ -64,7 +63,6 @@ public:
 
   void freezeLayers(const KvDbObjectIdArray& layers); // adds those that are not frozen yet
   KvStoredCamera camera() const;
-  static bool canSnap(double spacing) { return spacing >= 1e-13 && std::isfinite(spacing); }
 
   // --- the group "MVIEW" in the extended data. It is generated when it is read, and stored only in files up to AC1014.
   KvResBufPtr xData(const KvChar* appName, bool treatLayerNameAsHandle) const override;

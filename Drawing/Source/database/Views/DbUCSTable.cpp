@@ -35,6 +35,8 @@ public:
 
   void audit(ObjectAudit& audit) override {
     KvDbSymbolTableRecordImpl::audit(audit);
+    KvUCSInfo::audit(audit);
+    for (BaseOrigin& each : m_baseOrigins) audit.checkFinite({&each.origin.x, &each.origin.y, &each.origin.z});
     kvdbCheckUcsAxes(ucs(), audit.info(), audit.object());
   }
   void composeForLoad(KvDbObject* object, KvDb::SaveType type, KvDb::DwgVersion version,

@@ -38,11 +38,11 @@ void KvDbVXTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType type, K
 
 bool KvDbVXTableImpl::auditRecords(KvDbAuditInfo* auditInfo) {
   ObjectAudit audit(objectId(), auditInfo);
-  const auto report = [&](KvMessage fault) {
-    return audit.report(audit.text(msgRemoved), audit.text(msgIsInvalid), audit.text(fault));
+  const auto repair = [&](KvMessage fault, const ObjectAudit::Steps& steps) {
+    audit.repair(audit.text(msgRemoved), audit.text(msgIsInvalid), audit.text(fault), steps);
   };
-  const auto erase = [](const KvDbObjectId& record) {
-    kvThrowIfFailed(record.safeOpenObject(KvDb::kForWrite)->erase());
+  const auto erase = [&](KvMessage fault, const KvDbObjectId& record) {
+    repair(fault, [&] { kvThrowIfFailed(record.safeOpenObject(KvDb::kForWrite)->erase()); });
   };
   KvDbObjectId leading;
   bool hasViewports = false;
@@ -50,18 +50,18 @@ bool KvDbVXTableImpl::auditRecords(KvDbAuditInfo* auditInfo) {
     if (id.isErased()) continue;
     const KvDbVXTableRecordPtr record = KvDbVXTableRecord::cast(id.openObject());
     if (record.isNull()) {
-      if (report(msgBadViewportRecordLink)) removeId(static_cast<KvDbSymbolTable*>(audit.object()), id);
+      repair(msgBadViewportRecordLink, [&] { removeId(static_cast<KvDbSymbolTable*>(audit.object()), id); });
     } else if (const KvDbObjectId viewport = record->viewportEntityId(); !viewport.isNull()) {
       const bool isGone = viewport.isErased() || kvdbIsMissing(viewport);
       hasViewports |= !isGone;
-      if (isGone && report(msgViewportMissing)) erase(id);
+      if (isGone) erase(msgViewportMissing, id);
     } else if (leading.isNull()) {
       leading = id;
-    } else if (report(msgSeveralFreeRecords)) {
-      erase(id);
+    } else {
+      erase(msgSeveralFreeRecords, id);
     }
   }
-  if (!hasViewports && !leading.isNull() && report(msgNoViewportRecord)) erase(leading);
+  if (!hasViewports && !leading.isNull()) erase(msgNoViewportRecord, leading);
   return audit.numErrors() == 0;
 }
 

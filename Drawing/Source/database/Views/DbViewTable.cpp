@@ -37,6 +37,7 @@ void View::setLiveSection(const KvDbObjectId& section) { writing<Impl>(this)->m_
 
 void KvDbViewTableRecordImpl::audit(ObjectAudit& audit) {
   KvDbAbstractViewTableRecordImpl::audit(audit);
+  audit.checkFinite({&m_centerPoint.x, &m_centerPoint.y});
   if (hasWrongLens() && audit.report(audit.text(msgLensLength, m_lensLength), audit.text(msgMustBeReal, kNormalLens),
                                      audit.text(msgSetToReal, kNormalLens)))
     m_lensLength = kNormalLens;

@@ -27,7 +27,6 @@ void TileImpl::audit(ObjectAudit& audit) {
 
 void TileImpl::auditSpacing(ObjectAudit& audit) {
   const double standard = spacingOf(database()->getMEASUREMENT());
-  const auto canSnap = [](double spacing) { return spacing >= 1e-13; };
   const auto report = [&](KvMessage what, double value, KvMessage rule, double repair) {
     return audit.report(audit.text(what, value), audit.text(rule), audit.text(msgSetToReal, repair));
   };
@@ -35,8 +34,10 @@ void TileImpl::auditSpacing(ObjectAudit& audit) {
   if (!canSnap(snap.x) && report(msgSnapX, snap.x, msgMustBePositive, standard))
     snap.x = canSnap(snap.y) ? snap.y : standard;
   if (!canSnap(snap.y) && report(msgSnapY, snap.y, msgMustBePositive, standard)) snap.y = snap.x;
-  if (!(grid.x >= 0) && report(msgGridX, grid.x, msgMustNotBeNegative, 0)) grid.x = 0;
-  if (!(grid.y >= 0) && report(msgGridY, grid.y, msgMustNotBeNegative, 0)) grid.y = 0;
+  const auto isSpacing = [](double spacing) { return spacing >= 0 && std::isfinite(spacing); };
+  if (!isSpacing(grid.x) && report(msgGridX, grid.x, msgMustNotBeNegative, 0)) grid.x = 0;
+  if (!isSpacing(grid.y) && report(msgGridY, grid.y, msgMustNotBeNegative, 0)) grid.y = 0;
+  audit.checkFinite({&m_snapBase.x, &m_snapBase.y, &m_snapAngle});
 }
 
 // Each check gets the axes as the previous one would have corrected them, even if the audit does not fix errors.
@@ -44,7 +45,7 @@ void TileImpl::auditAxes(ObjectAudit& audit) {
   const auto unit = [&](const KvGeVector3d& axis, KvMessage what, const KvGeVector3d& standard) {
     if (axis.isUnitLength()) return axis;
     audit.report(audit.text(what), KvString(), audit.text(msgSetToUnitVector));
-    return axis.isZeroLength() || !std::isfinite(axis.length()) ? standard : axis.normal();
+    return kvdbHasDirection(axis) ? axis.normal() : standard;
   };
   const KvGeVector3d x = unit(m_ucsXAxis, msgUcsXAxis, KvGeVector3d::kXAxis);
   KvGeVector3d y = unit(m_ucsYAxis, msgUcsYAxis, KvGeVector3d::kYAxis);

@@ -137,16 +137,23 @@ bool KvUCSInfo::roundTripInAxes(RoundTripReader& in) {
          in.value(146, m_elevation);
 }
 
-// --- invalid axes
+// --- audit
+
+void KvUCSInfo::audit(ObjectAudit& audit) {
+  audit.checkFinite({&m_ucsOrigin.x, &m_ucsOrigin.y, &m_ucsOrigin.z, &m_elevation});
+  for (KvDbHardPointerId* id : {&m_namedUcsId, &m_baseUcsId})
+    if (!id->isNull() && !kvdbRefersTo(*id, KvDbUCSTableRecord::desc()) &&
+        audit.reportInvalid(audit.text(msgObject, kvDbGetObjectIdName(*id)), msgSetToNull))
+      id->setNull();
+}
+
+bool kvdbHasDirection(const KvGeVector3d& axis) { return !axis.isZeroLength() && std::isfinite(axis.length()); }
 
 namespace {
 
 // Returns what was wrong.
 std::vector<KvMessage> repairAxes(KvGeVector3d& x, KvGeVector3d& y) {
-  const auto hasDirection = [](const KvGeVector3d& axis) {
-    return !axis.isZeroLength() && std::isfinite(axis.length());
-  };
-  if (!hasDirection(x) || !hasDirection(y)) {
+  if (!kvdbHasDirection(x) || !kvdbHasDirection(y)) {
     x = KvGeVector3d::kXAxis;
     y = KvGeVector3d::kYAxis;
     return {msgUcsXAxis, msgUcsYAxis};
@@ -170,13 +177,15 @@ std::vector<KvMessage> repairAxes(KvGeVector3d& x, KvGeVector3d& y) {
 bool kvdbCheckUcsAxes(KvUCSInfo& ucs, KvDbAuditInfo* auditInfo, KvDbObject* owner) {
   KvUCSInfo repaired = ucs;
   const std::vector<KvMessage> faults = repairAxes(repaired.m_ucsXAxis, repaired.m_ucsYAxis);
+  bool isRepaired = !auditInfo || auditInfo->fixErrors();
   if (owner && !faults.empty()) {
     ObjectAudit audit(owner, auditInfo);
     for (const KvMessage fault : faults) {
-      audit.reportInvalid(audit.text(fault), fault == msgUcsAxesNotPerpendicular ? msgCorrected : msgNormalized);
+      const KvMessage repair = fault == msgUcsAxesNotPerpendicular ? msgCorrected : msgNormalized;
+      isRepaired = audit.reportInvalid(audit.text(fault), repair) || !auditInfo; // the first repair may be refused
       if (!auditInfo) kvdbHostOf(owner->database()).warning(kvDbGetObjectName(owner) + L": " + audit.text(fault));
     }
   }
-  if (!auditInfo || auditInfo->fixErrors()) ucs = repaired;
+  if (isRepaired) ucs = repaired;
   return faults.empty();
 }

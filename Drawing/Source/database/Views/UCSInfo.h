@@ -11,6 +11,7 @@
 class KvDbAuditInfo;
 class KvDbDwgFiler;
 class KvDbDxfFiler;
+class ObjectAudit;
 class RoundTripReader;
 class RoundTripWriter;
 
@@ -48,7 +49,11 @@ struct KvUCSInfo {
   bool dxfInUcs(KvDbDxfFiler* filer, int code);      // 110 to 112, 146, 79, 345, 346; returns false for others
   void roundTripOutAxes(RoundTripWriter& out) const; // origin, axes and elevation
   bool roundTripInAxes(RoundTripReader& in);         // returns false at the first missing value
+
+  void audit(ObjectAudit& audit); // the origin, the elevation and the two records, but not the axes
 };
+
+bool kvdbHasDirection(const KvGeVector3d& axis); // false if its length is 0, infinite or undefined
 
 // Replaces the axes of a base UCS by those of one of its orthographic UCSs. Throws eInvalidInput if `view` is not one
 // of the six orthographic views.

@@ -5,11 +5,13 @@
 #include "CmColor.h"
 #include "Gi/KvGiViewportTraits.h"
 #include "UCSInfo.h"
+#include <cmath>
 
 class ObjectAudit;
 
 struct KvViInfo : KvUCSInfo {
   static constexpr double kNormalLens = 50;
+  static bool canSnap(double spacing) { return spacing >= 1e-13 && std::isfinite(spacing); }
 
   KvGePoint2d m_centerPoint;                           // in the plane of the view
   KvGeVector3d m_viewDirection = KvGeVector3d::kZAxis; // from the target to the eye; any length
@@ -45,6 +47,7 @@ struct KvViInfo : KvUCSInfo {
   // sets a visual style if there is none
   void composeForLoad(KvDbObject* owner, KvDb::SaveType type, KvDb::DwgVersion version);
   void audit(ObjectAudit& audit);
+  void auditCamera(ObjectAudit& audit); // the part of it that also applies to viewports in layouts; not the centre
   void setViewportTraits(const KvDbObject* owner, KvGiDrawableTraits* traits) const; // ignores traits of other classes
 
   // --- writing and reading. These two are the common part of table records in DWG files. It does not contain the
