@@ -9,8 +9,11 @@ static void audit(KvDbDatabase* drawing, bool repairsErrors) {
   info.setFixErrors(repairsErrors);
   drawing->auditDatabase(&info);
   for (const KvAuditInfo::Report& report : info.reports())
-    std::printf("  %s %s%s %s\n", report.name.toUtf8().c_str(), report.value.toUtf8().c_str(),
-                report.isError ? ":" : "", report.defaultValue.toUtf8().c_str());
+    if (report.isError) // the object, what is wrong, and how it is repaired
+      std::printf("  %s: %s - %s\n", report.name.toUtf8().c_str(), report.value.toUtf8().c_str(),
+                  report.defaultValue.toUtf8().c_str());
+    else
+      std::printf("  %s\n", report.name.toUtf8().c_str());
 }
 
 void showAudits(KvDbHostAppServices& services) {

@@ -2,9 +2,11 @@
 
 #include "Database/DbDatabaseImpl.h"
 #include "DbDictionary.h"
+#include "DbObjectName.h"
 #include "DbRoot/KvHandleTree.h"
 #include "Entities/DbEntityImpl.h"
 #include "Objects/ObjectAudit.h"
+#include <algorithm>
 #include <unordered_map>
 #include <vector>
 
@@ -23,6 +25,43 @@ private:
   bool m_hasFound = false;
 };
 
+// For a further round, after the first one has reported all errors: passes on only those that are repaired now.
+class FurtherRepairs : public KvDbAuditInfo {
+public:
+  explicit FurtherRepairs(KvDbAuditInfo* target) : m_pTarget(target) { setFixErrors(true); }
+  bool takeFixed() { return std::exchange(m_hasFixed, false); }
+
+  void errorsFound(int n) override {
+    KvDbAuditInfo::errorsFound(n);
+    m_found.resize(m_found.size() + static_cast<size_t>(n));
+  }
+  void errorsFixed(int n) override {
+    m_pTarget->errorsFound(n);
+    for (size_t i = m_found.size() - std::min(m_found.size(), static_cast<size_t>(n)); i < m_found.size(); ++i)
+      if (const Report& error = m_found[i]; error.isError)
+        m_pTarget->reportError(error.name, error.value, error.validation, error.defaultValue);
+    m_pTarget->errorsFixed(n);
+    m_found.clear();
+    m_hasFixed = true;
+  }
+  void entitiesChecked(int) override {}
+  void requestRegen() override { m_pTarget->requestRegen(); }
+  void reportError(const KvString& name, const KvString& value, const KvString& validation,
+                   const KvString& repair) override {
+    if (!m_found.empty()) m_found.back() = {name, value, validation, repair, true};
+  }
+  void reportError(const KvRxObject* object, const KvString& value, const KvString& validation,
+                   const KvString& repair) override {
+    reportError(kvDbGetObjectName(static_cast<const KvDbObject*>(object)), value, validation, repair);
+  }
+  void reportInfo(const KvString&) override {}
+
+private:
+  KvDbAuditInfo* m_pTarget;
+  std::vector<Report> m_found; // since the last repair
+  bool m_hasFixed = false;
+};
+
 // Audits each object of the drawing that has not been erased with its owner or removed from it.
 class DrawingAudit {
 public:
@@ -34,27 +73,11 @@ public:
       const KvDbObjectId id = it.getCurrentObjectId();
       // The objects of an xref belong to its own drawing.
       if (id == own || id.isErased() || id->flags(kRedirected)) continue;
-      isInUse(id->ownerId(), id) ? auditObject(id) : m_unused.push_back(id);
-    }
-    while (m_pInfo->fixErrors() && auditRestoredObjects()) {
+      if (isInUse(id->ownerId(), id)) auditObject(id);
     }
   }
 
 private:
-  // Repairs can restore the owner of an object, such as the block of a line. Returns false if there is none.
-  bool auditRestoredObjects() {
-    m_lastOwner.setNull();
-    m_areOwnersInUse.clear();
-    std::vector<KvDbObjectId> restored;
-    std::erase_if(m_unused, [&](const KvDbObjectId& id) {
-      const bool isRestored = !id.isErased() && isInUse(id->ownerId(), id);
-      if (isRestored) restored.push_back(id);
-      return isRestored;
-    });
-    for (const KvDbObjectId& id : restored) auditObject(id);
-    return !restored.empty();
-  }
-
   // Consecutive objects mostly have the same owner.
   bool isInUse(const KvDbObjectId& owner, const KvDbObjectId& id) {
     if (owner.isNull()) return true;
@@ -68,17 +91,14 @@ private:
 
   // Owners in a damaged drawing can form a cycle: those are not in use.
   bool isOwnerInUse(const KvDbObjectId& owner) {
-    const auto [known, isNew] = m_areOwnersInUse.try_emplace(owner, false);
-    if (!isNew) return known->second;
     std::vector<KvDbStub*> chain;
     bool isUsed = true;
     for (KvDbObjectId id = owner; !id.isNull(); id = id->ownerId()) {
-      const auto found = m_areOwnersInUse.find(id);
-      if (id != owner && found != m_areOwnersInUse.end()) {
-        isUsed = found->second;
+      const auto [known, isNew] = m_areOwnersInUse.try_emplace(id, false);
+      if (!isNew) {
+        isUsed = known->second;
         break;
       }
-      m_areOwnersInUse[id] = false;
       chain.push_back(id);
       if (!(isUsed = !id.isErased())) break;
     }
@@ -93,8 +113,8 @@ private:
     if (object.isNull()) return;
     const bool isEntity = KvDbSystemInternals::getImpl(object)->isEntity();
     if (isEntity) m_pInfo->entitiesChecked(1);
-    if (!m_pInfo->fixErrors()) return object->audit(m_pInfo);
-    object->audit(&m_look);
+    if (!m_pInfo->fixErrors()) return audit(object, m_pInfo);
+    audit(object, &m_look);
     if (!m_look.takeFound()) return;
     object.release();
     try {
@@ -106,28 +126,29 @@ private:
   }
 
   void report(KvDbObject* object) {
-    if (object->isWriteEnabled()) return object->audit(m_pInfo);
+    if (object->isWriteEnabled()) return audit(object, m_pInfo);
     m_pInfo->setFixErrors(false);
     const struct Restore {
       KvDbAuditInfo* info;
       ~Restore() { info->setFixErrors(true); }
     } restore{m_pInfo};
-    object->audit(m_pInfo);
+    audit(object, m_pInfo);
+  }
+
+  static void audit(KvDbObject* object, KvDbAuditInfo* auditInfo) {
+    kvdbPassOverRefusals([&] { object->audit(auditInfo); });
   }
 
   KvDbDatabase* m_pDatabase;
   KvDbAuditInfo* m_pInfo;
   Look m_look;
-  std::vector<KvDbObjectId> m_unused; // met so far
   KvDbObjectId m_lastOwner;
   KvDbDictionaryPtr m_pLastDictionary;
   bool m_isOwnerInUse = false;
   std::unordered_map<KvDbStub*, bool> m_areOwnersInUse;
 };
 
-} // namespace
-
-void kvdbAuditDrawing(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
+void auditOnce(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
   const int errorsBefore = auditInfo->numErrors();
   try {
     KvDbDatabaseImpl::getImpl(database)->audit(auditInfo);
@@ -137,4 +158,20 @@ void kvdbAuditDrawing(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
     throw;
   }
   DrawingAudit(database, auditInfo).auditObjects();
+}
+
+} // namespace
+
+// A repair can bring other objects back into use, such as the lines of a block, or take away what a setting refers to.
+// So the audit is repeated until nothing is left to repair.
+void kvdbAuditDrawing(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
+  constexpr int kMostRounds = 10; // repairs that an application always reverses would never end
+  const int fixesBefore = auditInfo->numFixes();
+  auditOnce(database, auditInfo);
+  if (auditInfo->numFixes() == fixesBefore) return;
+  FurtherRepairs further(auditInfo);
+  for (int round = 1; round < kMostRounds; ++round) {
+    auditOnce(database, &further);
+    if (!further.takeFixed()) return;
+  }
 }

@@ -5,6 +5,7 @@
 #include "Database/DbDatabaseImpl.h"
 #include "DbObjectOverrule.h"
 #include "DbRoot/KvAuditInfo.h"
+#include "DbRoot/KvHandleTree.h"
 #include "DbVXTable.h"
 #include "Dictionaries/DbDictionaryImpl.h"
 #include "Dictionaries/DbXrecordImpl.h"
@@ -15,6 +16,7 @@
 #include "Styles/DbTextStyleTableRecordImpl.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "TestDrawing.h"
+#include "Viewports/DbViewportImpl.h"
 #include <functional>
 #include <set>
 
@@ -122,7 +124,9 @@ TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
     implAt<KvDbSymbolTableRecordImpl>(walls)->setKeyName(name);
     implAt<KvDbSymbolTableImpl>(drawing->getLayerTableId())->needSorting();
   };
-  const KvDbObjectId roof = layer(everything::kRoof);
+  const KvDbObjectId roof = layer(everything::kRoof), sheet = drawing->findLayoutNamed(L"Layout2");
+  const KvDbObjectId begin = implAt<KvDbBlockTableRecordImpl>(doorBlock)->m_BlockBeginId;
+  const KvDbObjectId window = openAs<KvDbLayout>(sheet)->getViewportArray().last();
   const auto handle = [](const KvDbObjectId& id) { return "(" + id.getHandle().ascii().toUtf8() + ")"; };
   const std::string wallsName = nameOf(walls), lineName = nameOf(line), doorName = nameOf(door),
                     blockName = nameOf(doorBlock), generated = "$AUDIT_GENERATED_" + handle(walls);
@@ -161,6 +165,17 @@ TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
              ->setAt(L"AcDbVariableDictionary", KvDbXrecord::createObject());
        },
        {"Dictionary AcDbVariableDictionary: AcDbXrecord"}},
+      // owners
+      {[&] { KvDbObjectImpl::changeOwner(notes, notes); },
+       {nameOf(named(L"SURVEY")) + ": " + handle(notes) + " does not belong here - Corrected"}},
+      {[&] { openAs<KvDbDictionary>(drawing->getGroupDictionaryId(true))->setAt(L"X", openAs(notes)); },
+       {nameOf(named(L"SURVEY")) + ": " + handle(notes) + " does not belong here - Removed"}},
+      {[&] { openAs<KvDbDictionary>(named(L"SURVEY"))->setAt(L"X", openAs(walls)); },
+       {nameOf(drawing->getLayerTableId()) + ": " + handle(walls) + " does not belong here - Corrected"}},
+      {[&] { openAs<KvDbDictionary>(named(L"SURVEY"))->setAt(L"X", openAs(line)); },
+       {nameOf(model) + ": " + handle(line) + " does not belong here - Corrected"}},
+      {[&] { KvDbObjectImpl::changeOwner(table, table); },
+       {"Default symbol tables: " + handle(table) + ": Owner is " + handle(table) + " - Set to null"}},
       // entities
       {[&] { EXPECT_EQ(openAs<KvDbEntity>(line)->setLinetypeScale(-0.5), eOk); },
        {lineName + ": LinetypeScale = -0.5 - Set to 1"}},
@@ -177,6 +192,9 @@ TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
          implAt<KvDbBlockReferenceImpl>(door)->setPlacement({{}, {}, INFINITY});
        },
        {doorName + ": A number is infinite or undefined - Set to 0"}},
+      {[&] { KvDbObjectImpl::changeOwner(begin, notes); },
+       {blockName + ": Owner is " + handle(notes) + " - Created",
+        nameOf(begin) + ": Owner is " + handle(notes) + " - Removed"}},
       {[&] { implAt<KvDbBlockTableRecordImpl>(doorBlock)->m_BlockBeginId = line; },
        {blockName + ": Block begin is missing - Created"}},
       {[&] {
@@ -227,6 +245,22 @@ TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
        {"Header variables and defaults: Variable PlotStyleNameId - ByLayer"}},
       {[&] { openAs<KvDbDictionary>(drawing->getLayoutDictionaryId(false))->setAt(L"X", KvDbXrecord::createObject()); },
        {"Dictionary ACAD_LAYOUT: "}},
+      {[&] { openAs<KvDbLayout>(sheet)->setBlockTableRecordId(KvDbObjectId()); },
+       {"Dictionary ACAD_LAYOUT: Layout " + handle(sheet) + " has no block - Corrected"}},
+      // numbers that are infinite or undefined
+      {[&] { KvDbDrawingSettings::of(drawing).setCHAMFERD(NAN); },
+       {"Header variables and defaults: Variable CHAMFERD - Set to 0"}},
+      {[&] {
+         KvDbDrawingSettings::of(drawing).setUCSORGTOP({0, INFINITY, 0});
+       },
+       {"Header variables and defaults: Variable UCSORGTOP - Set to default"}},
+      {[&] {
+         KvDbDrawingSettings::of(drawing).setPUCSXDIR({NAN, 0, 0});
+       },
+       {"Header variables and defaults: Variable PUCSXDIR - Set to default"}},
+      {[&] { implAt<KvDbViewportImpl>(window)->m_viewHeight = INFINITY; }, {nameOf(window) + ": Height inf - Set to "}},
+      {[&] { implAt<KvDbViewportImpl>(window)->m_target.x = NAN; },
+       {nameOf(window) + ": A number is infinite or undefined - Set to 0"}},
       {[&] { EXPECT_EQ(openAs(drawing->getViewTableId())->erase(), eOk); },
        {"Default symbol tables: Wrong or missing table AcDbViewTable - Created"}},
   };
@@ -252,8 +286,11 @@ TEST_F(AuditedDrawing, passesOverWhatRefusesToBeOpened) {
     KvResult open(KvDbObject*, KvDb::OpenMode) override { return eNotApplicable; }
   } guard;
   const DrawingImage before(drawing);
-  for (KvRxClass* cls : {KvDbLayout::desc(), KvDbLayerTableRecord::desc(), KvDbLinetypeTableRecord::desc(),
-                         KvDbBlockTableRecord::desc(), KvDbDictionary::desc(), KvDbLine::desc()}) {
+  std::set<KvRxClass*> classes;
+  for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(drawing)->handleTree()); !it.done(); it.next())
+    classes.insert(KvDbObjectId(it.getCurrentObjectId()).objectClass());
+  classes.erase(drawing->isA());
+  for (KvRxClass* cls : classes) {
     SCOPED_TRACE(cls->name().toUtf8());
     KvRxOverrule::addOverrule(cls, &guard, KvRx::kObjectOverrule);
     KvRxOverrule::s_bIsOverruling = true;

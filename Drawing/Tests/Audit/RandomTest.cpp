@@ -67,7 +67,8 @@ public:
   }
   bool isApplicable(const KvRxObject*) const override { return true; }
   KvResult open(KvDbObject* object, KvDb::OpenMode mode) override {
-    return mode == KvDb::kForWrite && m_random() % 3 == 0 ? eNotApplicable : KvDbObjectOverrule::open(object, mode);
+    const unsigned rarity = mode == KvDb::kForWrite ? 3 : 50;
+    return m_random() % rarity == 0 ? eNotApplicable : KvDbObjectOverrule::open(object, mode);
   }
   KvResult erase(KvDbObject* object, bool erasing) override {
     return m_random() % 3 == 0 ? eNotApplicable : KvDbObjectOverrule::erase(object, erasing);
@@ -142,10 +143,12 @@ struct RandomAudits : Host {
     audit(drawing, true);
     const std::string repaired = last;
     EXPECT_EQ(audit(drawing, false), 0) << last << "\nafter" << repaired;
-    try {
-      throughFile(drawing, {random() % 2 ? KvDb::kDwg : KvDb::kDxf});
-    } catch (const KvError& error) {
-      ADD_FAILURE() << error.what() << "\nafter" << repaired;
+    for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+      try {
+        throughFile(drawing, {type});
+      } catch (const KvError& error) {
+        ADD_FAILURE() << "type " << type << ": " << error.what() << "\nafter" << repaired;
+      }
     }
   }
 

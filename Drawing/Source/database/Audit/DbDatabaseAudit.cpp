@@ -3,13 +3,14 @@
 #include "DbBlockTableRecord.h"
 #include "DbDictionary.h"
 #include "DbEntitiesModule.h"
-#include "DbLayout.h"
 #include "DbNames.h"
 #include "DbObjectName.h"
 #include "Host/HostReports.h"
+#include "Layouts/DbLayoutImpl.h"
 #include "SysVarAuditor.h"
 #include "Undo/AllOrNothing.h"
 #include "Undo/DatabaseRecords.h"
+#include <algorithm>
 
 // --- the whole drawing
 
@@ -55,7 +56,7 @@ void auditSpecialVariables(KvDbDatabase* database, KvDbDrawingSettings& settings
   auditUcs(L"CurUcsOrthoRefId", L"UCSORTHOREF", settings.curUcsOrthoRefId());
   auditUcs(L"CurPUcsOrthoRefId", L"PUCSORTHOREF", settings.curPUcsOrthoRefId());
   settings.auditDimInfo(auditInfo, database, nullptr);
-  if (!(std::abs(settings.dimlfac()) > 1e-7)) {
+  if (std::abs(settings.dimlfac()) <= 1e-7) {
     const double standard = KvDimensionInfo::defValDimlfac(database->getMEASUREMENT());
     reports.report(L"Dimlfac", reports.text(msgMustBePositive), reports.text(msgSetToReal, standard),
                    [&] { database->setDimlfac(standard); });
@@ -93,26 +94,46 @@ void auditLayout(const EntryReports& reports, const KvDbObjectId& dictionaryId, 
   const KvDbLayoutPtr layout = KvDbLayout::cast(id.openObject());
   if (layout.isNull()) return;
   const KvDbObjectId blockId = layout->getBlockTableRecordId();
-  if (!kvdbRefersTo(blockId, KvDbBlockTableRecord::desc()))
-    return reports.report(reports.text(msgLayoutWithoutBlock, name), msgRemoved, remove);
-  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blockId.openObject());
-  if (block.isNull() || block->getLayoutId() == id) return;
-  const bool isAnothers = kvdbRefersTo(block->getLayoutId(), KvDbLayout::desc()) &&
+  const bool hasBlock = kvdbRefersTo(blockId, KvDbBlockTableRecord::desc());
+  const KvDbBlockTableRecordPtr block = hasBlock ? KvDbBlockTableRecord::cast(blockId.openObject()) : nullptr;
+  if (hasBlock && (block.isNull() || block->getLayoutId() == id)) return;
+  const KvString value = hasBlock ? reports.text(msgLayoutBlockNotLinked, name, kvDbGetObjectIdName(blockId))
+                                  : reports.text(msgLayoutWithoutBlock, name);
+  if (const KvDbObjectId own = kvdbFindBlockOf(layout); !own.isNull())
+    return reports.report(value, msgCorrected,
+                          [&] { KvDbLayoutPtr(id.safeOpenObject(KvDb::kForWrite))->setBlockTableRecordId(own); });
+  const bool isAnothers = hasBlock && kvdbRefersTo(block->getLayoutId(), KvDbLayout::desc()) &&
                           KvDbDictionaryPtr(dictionaryId.safeOpenObject())->has(block->getLayoutId());
-  const KvString value = reports.text(msgLayoutBlockNotLinked, name, kvDbGetObjectIdName(blockId));
-  if (isAnothers) return reports.report(value, msgRemoved, remove);
+  if (!hasBlock || isAnothers) return reports.report(value, msgRemoved, remove);
   reports.report(value, msgCorrected,
                  [&] { KvDbBlockTableRecordPtr(blockId.safeOpenObject(KvDb::kForWrite))->setLayoutId(id); });
 }
 
 void auditLayouts(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
-  const KvDbDictionaryPtr layouts = KvDbDictionary::cast(database->getLayoutDictionaryId(false).openObject());
-  if (layouts.isNull()) return;
   const EntryReports reports(auditInfo, database, ACAD_LAYOUT);
+  const KvDbObjectId dictionaryId = database->getLayoutDictionaryId(false);
+  const KvDbDictionaryPtr layouts = KvDbDictionary::cast(dictionaryId.openObject());
+  if (layouts.isNull() && !dictionaryId.isErased()) return; // it refuses to be opened
   std::vector<KvDbObjectId> ids;
-  for (const KvDbDictionaryIteratorPtr it = layouts->newIterator(KvRx::kDictSorted); !it->done(); it->next())
-    ids.push_back(it->objectId());
-  for (const KvDbObjectId& id : ids) auditLayout(reports, layouts->objectId(), id);
+  if (!layouts.isNull())
+    for (const KvDbDictionaryIteratorPtr it = layouts->newIterator(KvRx::kDictSorted); !it->done(); it->next())
+      ids.push_back(it->objectId());
+  for (const KvDbObjectId& id : ids) auditLayout(reports, dictionaryId, id);
+
+  const auto lacksLayout = [&](const KvDbObjectId& space) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(space.openObject());
+    return !block.isNull() && std::ranges::none_of(ids, [&](const KvDbObjectId& id) {
+      const KvDbLayoutPtr layout = KvDbLayout::cast(id.openObject());
+      const bool isListed = layouts->has(id) && kvdbRefersTo(id, KvDbLayout::desc());
+      return isListed && (layout.isNull() || layout->getBlockTableRecordId() == space || block->getLayoutId() == id);
+    });
+  };
+  if (const KvDbObjectId model = database->getModelSpaceId(); lacksLayout(model))
+    reports.report(reports.text(msgRecordMissing, KvString(modelSpaceStr)), msgCreated,
+                   [&] { kvdbCreateModelLayout(database, model); });
+  if (const KvDbObjectId paper = database->getPaperSpaceId(); lacksLayout(paper))
+    reports.report(reports.text(msgRecordMissing, KvString(paperSpaceStr)), msgCreated,
+                   [&] { kvdbCreatePaperLayout(database, paper, database->countLayouts()); });
 }
 
 void auditVariableDictionary(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
@@ -129,9 +150,9 @@ void auditVariableDictionary(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
 } // namespace
 
 void KvDbDatabaseImpl::audit(KvDbAuditInfo* auditInfo) {
-  auditDefaultObjects(auditInfo, true);
-  auditHeaderVariables(auditInfo);
-  auditSpecialVariables(database(), *this, auditInfo);
-  auditLayouts(database(), auditInfo);
-  auditVariableDictionary(database(), auditInfo);
+  kvdbPassOverRefusals([&] { auditDefaultObjects(auditInfo, true); });
+  kvdbPassOverRefusals([&] { auditHeaderVariables(auditInfo); });
+  kvdbPassOverRefusals([&] { auditSpecialVariables(database(), *this, auditInfo); });
+  kvdbPassOverRefusals([&] { auditLayouts(database(), auditInfo); });
+  kvdbPassOverRefusals([&] { auditVariableDictionary(database(), auditInfo); });
 }

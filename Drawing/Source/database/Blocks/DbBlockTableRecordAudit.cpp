@@ -1,4 +1,5 @@
 // The audit of blocks, with their markers, names, flags, draw order and lists of references.
+#include "DbBlockBeginImpl.h"
 #include "DbBlockReferenceImpl.h"
 #include "DbBlockTableImpl.h"
 #include "DbBlockTableRecordImpl.h"
@@ -97,6 +98,14 @@ void KvDbBlockTableRecordImpl::verifyName(ObjectAudit& audit) {
   if (!looksLikeSpace && (name.getLength() == 2 || name[2] == L'|')) return;
   const KvString repaired = looksLikeSpace ? KvString(L"*N") : name.left(2);
   audit.repairInvalid(audit.text(msgNameInvalid), msgCorrected, [&] { setName(repaired); });
+}
+
+// The owner creates another marker if it needs one.
+void KvDbBlockBeginImpl::audit(ObjectAudit& audit) {
+  KvDbEntityImpl::audit(audit);
+  if (kvdbRefersTo(ownerId(), KvDbBlockTableRecord::desc())) return;
+  audit.repairInvalid(audit.text(msgBlockBeginOwner, kvDbGetObjectIdName(ownerId())), msgRemoved,
+                      [&] { kvThrowIfFailed(audit.object()->erase()); });
 }
 
 void KvDbSortentsTableImpl::audit(ObjectAudit& audit) {

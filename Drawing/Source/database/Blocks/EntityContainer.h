@@ -78,6 +78,8 @@ private:
   KvArray<KvDbEntityPtr> cloneUnerased() const;
   Entries linkedIds() const;
   void removeDuplicates(const KvDbDwgFiler* filer);
+  // Entries are nearly always in the order of their handles. Then none is null or there twice.
+  bool isInHandleOrder() const;
   void saveAc15List(KvDbDwgFiler* filer) const;
   void closeInput(KvDbAuditInfo* audit);
   void clearAc15List();

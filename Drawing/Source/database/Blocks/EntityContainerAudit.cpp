@@ -4,6 +4,7 @@
 #include "DbObjectName.h"
 #include "EntityContainer.h"
 #include "Objects/ObjectAudit.h"
+#include "Tables/OwnerListing.h"
 #include <algorithm>
 #include <unordered_set>
 
@@ -26,18 +27,14 @@ void KvEntityContainer::replayListUndo(KvDbDwgFiler* filer) {
 
 void KvEntityContainer::auditEntries(ObjectAudit& audit) {
   verifyContent(audit.info());
-  // Entries are nearly always in the order of their handles, and then none can be there twice.
-  const auto isOutOfOrder = [](const KvDbStub* a, const KvDbStub* b) {
-    return !a || !b || !(a->handle() < b->handle());
-  };
-  const bool isAscending = std::ranges::adjacent_find(entries(), isOutOfOrder) == entries().end();
+  const bool mayHaveDuplicates = !isInHandleOrder();
   std::unordered_set<KvDbStub*> met;
   const KvDbObjectId owner = dbObjectImpl()->objectId();
   const KvRxClass* accepted = nullptr;
   for (size_t i = 0; i < entries().size(); ++i) {
     const KvDbObjectId id = entries()[i];
     if (id.isErased()) continue;
-    const bool isDuplicate = !isAscending && !met.insert(id).second;
+    const bool isDuplicate = mayHaveDuplicates && !met.insert(id).second;
     const KvRxClass* cls = id.objectClass();
     if (!isDuplicate && id->ownerId() == owner && (cls == accepted || isValidSubentityClass(cls)))
       accepted = cls;
@@ -46,7 +43,7 @@ void KvEntityContainer::auditEntries(ObjectAudit& audit) {
   }
 }
 
-// An entity that no other owner lists stays here.
+// An entity stays here unless its owner is another block or entity that lists it.
 void KvEntityContainer::auditEntry(ObjectAudit& audit, size_t index, bool isDuplicate) {
   const KvDbObjectId id = entries()[index], owner = id->ownerId();
   const KvString name = kvDbGetObjectIdName(id);
@@ -62,7 +59,7 @@ void KvEntityContainer::auditEntry(ObjectAudit& audit, size_t index, bool isDupl
   KvEntityContainer* list = other.isNull() ? nullptr : KvDbSystemInternals::getImpl(other)->entContainer();
   const bool isListedThere = list && list->isListed(id);
   audit.repairInvalid(audit.text(msgDoesNotBelongHere, name), isListedThere ? msgRemoved : msgCorrected, [&] {
-    if (!isListedThere) return KvDbObjectImpl::changeOwner(id, dbObjectImpl()->objectId());
+    if (!isListedThere) return kvdbClaimListed(dbObjectImpl()->objectId(), id);
     recordListForUndo();
     vacate(index);
   });

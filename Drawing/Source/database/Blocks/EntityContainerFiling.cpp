@@ -65,10 +65,16 @@ void KvEntityContainer::dwgInFields(KvDbDwgFiler* filer) {
   }
 }
 
+bool KvEntityContainer::isInHandleOrder() const {
+  const auto isOutOfOrder = [](const KvDbStub* a, const KvDbStub* b) {
+    return !a || !b || !(a->handle() < b->handle());
+  };
+  return std::ranges::adjacent_find(entries(), isOutOfOrder) == entries().end();
+}
+
 // Removes duplicates: with an entity listed twice, an iteration by kvdbEntNext would never end.
 void KvEntityContainer::removeDuplicates(const KvDbDwgFiler* filer) {
-  const auto isOutOfOrder = [](KvDbStub* a, KvDbStub* b) { return !a || !b || !(a->handle() < b->handle()); };
-  if (std::adjacent_find(entries().begin(), entries().end(), isOutOfOrder) == entries().end()) return;
+  if (isInHandleOrder()) return;
   KvDbBaseHostAppServices& host = kvdbHostOf(filer->database());
   std::unordered_set<KvDbStub*> met(entries().size());
   for (size_t i = 0; i < entries().size(); ++i) {

@@ -4,6 +4,7 @@
 #include "DbObjectName.h"
 #include "DbXrecordImpl.h"
 #include "Objects/ObjectAudit.h"
+#include "Tables/OwnerListing.h"
 #include <unordered_set>
 
 namespace {
@@ -18,7 +19,8 @@ void auditMergeStyle(ObjectAudit& audit, KvDb::DuplicateRecordCloning& style) {
 
 } // namespace
 
-// Of an object with several names, the first one is kept. Entries without an object, which some programs write, are
+// Of an object with several names, the first one is kept. An object in several dictionaries stays in that of its owner.
+// Entries without an object, which some programs write, are
 // harmless: nobody sees them, and files do not contain them any more.
 void KvDbDictionaryImpl::audit(ObjectAudit& audit) {
   KvDbObjectImpl::audit(audit);
@@ -27,10 +29,17 @@ void KvDbDictionaryImpl::audit(ObjectAudit& audit) {
   for (size_t place = 0; place < m_items.size(); ++place) {
     const KvDbObjectId id = m_items[place].val;
     if (m_items[place].isHole() || !id.isValid()) continue;
-    const bool isGone = id.isErased();
-    if (!isGone && met.insert(id).second) continue;
-    audit.repairInvalid(audit.text(isGone ? msgEntityOfWrongClass : msgEntityListedTwice, kvDbGetObjectIdName(id)),
-                        msgRemoved, [&] { remove(static_cast<KvDbDictionary*>(audit.object()), KvInt64(place)); });
+    const bool isGone = id.isErased(), isFirst = !isGone && met.insert(id).second;
+    if (isFirst && (id->ownerId() == objectId() || id.database() != database())) continue;
+    const KvString name = kvDbGetObjectIdName(id);
+    if (isFirst && !kvdbIsOwnerOf(id, objectId()) && !kvdbIsListedByOwner(id)) {
+      audit.repairInvalid(audit.text(msgDoesNotBelongHere, name), msgCorrected,
+                          [&] { kvdbClaimListed(objectId(), id); });
+      continue;
+    }
+    const KvMessage fault = isGone ? msgEntityOfWrongClass : isFirst ? msgDoesNotBelongHere : msgEntityListedTwice;
+    audit.repairInvalid(audit.text(fault, name), msgRemoved,
+                        [&] { remove(static_cast<KvDbDictionary*>(audit.object()), KvInt64(place)); });
   }
 }
 

@@ -3,6 +3,7 @@
 #include "DbDictionary.h"
 #include "DbMlineStyle.h"
 #include "DbNames.h"
+#include "DbObjectName.h"
 #include "DbSymUtl.h"
 #include "DbUtils.h"
 #include "DbViewportTable.h"
@@ -15,6 +16,7 @@
 #include "Tables/StandardRecordAudit.h"
 #include "Undo/DatabaseRecords.h"
 #include "Views/DbViewportTableRecordImpl.h"
+#include <algorithm>
 
 namespace {
 
@@ -25,11 +27,11 @@ bool makesDefaults(const KvDbAuditInfo* pAuditInfo, bool bFixErrors) {
 
 // Reports an error and, if `fixes` is true, runs the steps of the repair. Returns false if the error remains.
 bool repairDefault(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvString& what,
-                   const ObjectAudit::Steps& steps) {
+                   const ObjectAudit::Steps& steps, KvMessage repair = msgCreated) {
   if (audit) {
     KvDbBaseHostAppServices& host = kvdbHostOf(database);
     audit->errorsFound(1);
-    audit->reportError(host.formatMessage(msgDefaultTables), what, KvString(), host.formatMessage(msgCreated));
+    audit->reportError(host.formatMessage(msgDefaultTables), what, KvString(), host.formatMessage(repair));
   }
   if (!fixes || !kvdbTryRepair(database, steps)) return false;
   if (audit) audit->errorsFixed(1);
@@ -42,8 +44,17 @@ bool completesDrawing(const KvDbDatabase* database, const KvDbAuditInfo* audit, 
   return fixes && (!audit || database->isDatabaseLoading());
 }
 
+// The tables and the named-object dictionary belong to the drawing itself. Everything else is in use if its owner is.
+void checkHasNoOwner(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvDbObjectId& id) {
+  if (id.isNull() || id->ownerId().isNull()) return;
+  const KvString owner = kvdbHostOf(database).formatMessage(msgOwnerIs, kvDbGetObjectIdName(id->ownerId()));
+  repairDefault(
+      database, audit, fixes, kvDbGetObjectIdName(id) + L": " + owner,
+      [&] { KvDbObjectImpl::changeOwner(id, KvDbObjectId()); }, msgSetToNull);
+}
+
 void checkDefaultTable(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvDbDrawingTables::Slot& slot) {
-  if (kvdbRefersTo(*slot.id, slot.cls)) return;
+  if (kvdbRefersTo(*slot.id, slot.cls)) return checkHasNoOwner(database, audit, fixes, *slot.id);
   const auto create = [&] {
     kvdbSetPlainValue(database, slot.className, database->addKvDbObject(KvDbObjectPtr(slot.cls->create())));
   };
@@ -55,7 +66,11 @@ void checkDefaultTable(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes,
 
 void auditActiveViewport(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
   StandardRecordAudit audit(database->getViewportTableId(), auditInfo);
-  if (!KvDbViewportTablePtr(audit.table())->getActiveViewportId().isNull()) return;
+  // The active viewport may be one that refuses to be opened.
+  const auto refuses = [](const KvDbObjectId& id) { return !id.isErased() && id.openObject().isNull(); };
+  if (!KvDbViewportTablePtr(audit.table())->getActiveViewportId().isNull() ||
+      std::ranges::any_of(implOf<KvDbSymbolTableImpl>(audit.table())->items(), refuses))
+    return;
   audit.repairMissing(audit.text(msgActiveViewportMissing),
                       [&] { kvdbAddActiveViewport(database, database->getMEASUREMENT()); });
 }
@@ -134,7 +149,9 @@ void KvDbDatabaseImpl::auditDefaultSymbolTables(KvDbAuditInfo* audit, bool fix) 
   const bool fixes = makesDefaults(audit, fix);
   KvDbDatabase* drawing = database();
   for (const Slot& slot : slots())
-    if (slot.id == &dimStyleTableId() ? hasModuleStyles(drawing) : slot.id != &blockTableId())
+    if (slot.id == &blockTableId())
+      checkHasNoOwner(drawing, audit, fixes, blockTableId());
+    else if (slot.id != &dimStyleTableId() || hasModuleStyles(drawing))
       checkDefaultTable(drawing, audit, fixes, slot);
   // A table that refuses to be opened is passed over.
   const auto isOpen = [](const KvDbObjectId& table) { return !table.openObject().isNull(); };
@@ -157,6 +174,7 @@ void KvDbDatabaseImpl::auditDefaultDictionaries(KvDbAuditInfo* audit, bool fix) 
         kvdbSetPlainValue(drawing, L"KvDbDictionary", drawing->addKvDbObject(KvDbDictionary::createObject()));
       }))
     throw KvError(eNoDefaultTables);
+  checkHasNoOwner(drawing, audit, fixes, namedObjectsDictionaryId());
   if (namedObjectsDictionaryId().openObject().isNull()) return; // it refuses to be opened
   auditDictionaryAt(drawing, audit, fixes, ACAD_GROUP);
   for (const KvString& key : {

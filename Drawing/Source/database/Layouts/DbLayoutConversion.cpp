@@ -35,12 +35,13 @@ void takeThumbnailRecord(KvDbObject* layout, KvThumbnailImage& thumbnail) {
   kvdbRemoveRecord(layout, ADSK_XREC_LAYOUTTHUMBNAIL);
 }
 
+// Also returns true for an erased viewport, and for one that refuses to be opened.
 bool isViewportEntity(const KvDbObjectId& id) {
-  return !KvDbViewport::cast(id.openObject(KvDb::kForRead, true)).isNull();
+  return !kvdbIsMissing(id) && id.objectClass()->isDerivedFrom(KvDbViewport::desc());
 }
 
 bool isViewportOf(const KvDbObjectId& id, const KvDbObjectId& block) {
-  return isViewportEntity(id) && id.safeOpenObject(KvDb::kForRead, true)->ownerId() == block;
+  return isViewportEntity(id) && id->ownerId() == block;
 }
 
 } // namespace
@@ -104,6 +105,9 @@ void KvDbLayoutImpl::auditBlockName(ObjectAudit& audit) {
 
 void KvDbLayoutImpl::audit(ObjectAudit& audit) {
   KvDbPlotSettingsImpl::audit(audit);
+  KvUCSInfo::audit(audit);
+  audit.checkFinite({&m_limMin.x, &m_limMin.y, &m_limMax.x, &m_limMax.y, &m_insBase.x, &m_insBase.y, &m_insBase.z});
+  audit.checkFinite({&m_extMin.x, &m_extMin.y, &m_extMin.z, &m_extMax.x, &m_extMax.y, &m_extMax.z});
   auditViewports(audit);
   if (m_plotLayoutFlags != effectivePlotFlags() &&
       audit.reportInvalid(audit.text(msgLayoutModelFlag), isModelLayout() ? msgSetToYes : msgSetToNo))

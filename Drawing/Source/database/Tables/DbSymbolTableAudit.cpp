@@ -6,6 +6,7 @@
 #include "DbSymbolTableImpl.h"
 #include "DbSymbolTableRecordImpl.h"
 #include "Objects/ObjectAudit.h"
+#include "OwnerListing.h"
 #include <set>
 #include <unordered_set>
 
@@ -17,17 +18,28 @@ void KvDbSymbolTableImpl::audit(ObjectAudit& audit) {
 
 void KvDbSymbolTableImpl::auditItems(ObjectAudit& audit) {
   std::unordered_set<KvDbStub*> met;
+  for (const KvDbObjectId id : leadingRecords()) auditOwner(audit, id);
   for (size_t i = 0; i < m_items.size(); ++i) {
     KvDbObjectId id = m_items[i];
     if (id.isErased()) continue;
     const KvString name = kvDbGetObjectIdName(id);
     const bool isFirst = met.insert(id).second;
     id.convertToRedirectedId(); // the record of an xref may belong to the xref's drawing
-    if (!isFirst ? audit.reportInvalid(audit.text(msgEntityListedTwice, name), msgRemoved)
-                 : !id.isErased() && !isValidRecordClass(id.objectClass()) &&
-                       audit.reportInvalid(audit.text(msgEntityOfWrongClass, name), msgRemoved))
-      clearItem(i);
+    const bool isOfWrongClass = !id.isErased() && !isValidRecordClass(id.objectClass());
+    if (!isFirst || isOfWrongClass) {
+      const KvMessage fault = isFirst ? msgEntityOfWrongClass : msgEntityListedTwice;
+      if (audit.reportInvalid(audit.text(fault, name), msgRemoved)) clearItem(i);
+    } else if (id == m_items[i]) {
+      auditOwner(audit, id);
+    }
   }
+}
+
+void KvDbSymbolTableImpl::auditOwner(ObjectAudit& audit, const KvDbObjectId& record) {
+  if (record.isErased() || record->ownerId() == objectId() || record.database() != database()) return;
+  if (!isValidRecordClass(record.objectClass()) || !isOfDrawing()) return;
+  audit.repairInvalid(audit.text(msgDoesNotBelongHere, kvDbGetObjectIdName(record)), msgCorrected,
+                      [&] { kvdbClaimListed(objectId(), record); });
 }
 
 // The record that was added first keeps the name.

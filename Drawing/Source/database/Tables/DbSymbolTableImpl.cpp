@@ -257,9 +257,13 @@ void KvDbSymbolTableImpl::moveToFront(KvDbSymbolTable* table, const KvDbObjectId
 
 // --- conversion
 
-bool KvDbSymbolTableImpl::fitsFile(KvDb::SaveType type, KvDb::DwgVersion) const {
+bool KvDbSymbolTableImpl::isOfDrawing() const {
   const auto slots = KvDbDrawingTables::of(database()).slots();
-  return type == KvDb::kDwg || std::ranges::any_of(slots, [&](const auto& slot) { return *slot.id == objectId(); });
+  return std::ranges::any_of(slots, [&](const auto& slot) { return *slot.id == objectId(); });
+}
+
+bool KvDbSymbolTableImpl::fitsFile(KvDb::SaveType type, KvDb::DwgVersion) const {
+  return type == KvDb::kDwg || isOfDrawing();
 }
 
 void KvDbSymbolTableImpl::decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) {

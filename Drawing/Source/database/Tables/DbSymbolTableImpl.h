@@ -63,7 +63,8 @@ public:
   // Checks the list of records, and that names are unique. Each record checks its own name.
   void audit(ObjectAudit& audit) override;
 
-  // DXF files have no place for a table that is not one of the drawing's own, as damaged drawings may contain.
+  bool isOfDrawing() const; // false for a further table, as damaged drawings may contain
+  // DXF files have no place for further tables.
   bool fitsFile(KvDb::SaveType type, KvDb::DwgVersion version) const override;
   // also converts the records
   void decomposeForSave(KvDbObject* table, KvDb::SaveType type, KvDb::DwgVersion version) override;
@@ -83,6 +84,7 @@ private:
   void removeRecord(KvDbSymbolTable* table, const KvDbObjectId& id);
   void clearItem(size_t position);
   void auditItems(ObjectAudit& audit);
+  void auditOwner(ObjectAudit& audit, const KvDbObjectId& record);
   void auditUniqueNames(ObjectAudit& audit) const;
   static void wrUndo(KvDbSymbolTable* table, UndoCode code, const KvDbObjectId& id);
 

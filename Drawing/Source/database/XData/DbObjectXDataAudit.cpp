@@ -51,21 +51,23 @@ bool auditApplication(ObjectAudit& audit, KvDbXData& data, KvUInt32 pos, const K
   KvDbDatabase* database = audit.object()->database();
   const KvDbObjectId id = item.getAppId(database);
   if (isRegistered(id, database)) return true;
-  if (!audit.reportInvalid(audit.text(msgApplication, kvDbGetObjectIdName(id)), msgCreated)) return true;
-  if (data.getAppAsIdFlag()) {
-    data.setAppId(pos, registerAgain(id, database));
-  } else if (item.getAppName().isEmpty()) {
+  const KvString value = audit.text(msgApplication, kvDbGetObjectIdName(id));
+  const bool hasId = data.getAppAsIdFlag();
+  if (!hasId && item.getAppName().isEmpty()) {
+    if (!audit.reportInvalid(value, msgCreated)) return true;
     data.itemResize(pos, 0);
     return false;
-  } else {
-    KvDbDrawingTables::of(database).addRegApp(item.getAppName());
   }
+  audit.repairInvalid(value, msgCreated, [&] {
+    hasId ? data.setAppId(pos, registerAgain(id, database))
+          : void(KvDbDrawingTables::of(database).addRegApp(item.getAppName()));
+  });
   return true;
 }
 
 // --- values
 
-bool isHuge(double value) { return std::abs(value) >= 1e100; }
+bool isHuge(double value) { return !(std::abs(value) < 1e100); } // also if it is undefined
 
 void auditValue(ObjectAudit& audit, KvXDataIterator& it) {
   const int code = it.curRestype();
