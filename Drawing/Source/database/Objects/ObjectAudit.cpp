@@ -49,12 +49,6 @@ bool ObjectAudit::startRepair() {
   return fixed();
 }
 
-bool ObjectAudit::count() {
-  ++m_errors;
-  if (m_pInfo) m_pInfo->errorsFound(1);
-  return startRepair();
-}
-
 bool ObjectAudit::report(const KvString& value, const KvString& validation, const KvString& repair) {
   found({value, validation, repair});
   return startRepair();

@@ -38,7 +38,6 @@ public:
 
   // Reports one error. Returns whether the caller is to repair it; the object is ready to be changed then.
   bool report(const KvString& value, const KvString& validation, const KvString& repair);
-  bool count(); // counts an error without reporting it; returns the same as report()
   bool reportInvalid(const KvString& value, KvMessage repair) {
     return report(value, text(msgIsInvalid), text(repair));
   }

@@ -37,12 +37,19 @@ void KvDbViewportImpl::audit(ObjectAudit& audit) {
   audit.checkPositive(m_width, msgWidth, 1);
   audit.checkPositive(m_height, msgHeight, 1);
   auditViewportSnap(audit, m_snapIncrement);
-  if (!std::isfinite(m_viewHeight) && audit.report(audit.text(msgViewHeight, m_viewHeight), audit.text(msgNotFinite),
-                                                   audit.text(msgSetToReal, m_height)))
-    m_viewHeight = m_height;
+  const auto checkFinite = [&](double& value, KvMessage what, double standard) {
+    if (!std::isfinite(value) &&
+        audit.report(audit.text(what, value), audit.text(msgNotFinite), audit.text(msgSetToReal, standard)))
+      value = standard;
+  };
+  checkFinite(m_viewHeight, msgViewHeight, m_height);
+  checkFinite(m_lensLength, msgLensLength, kNormalLens);
+  if (!std::isfinite(m_viewDirection.length()) && audit.reportInvalid(audit.text(msgViewDirection), msgSetToZAxis))
+    m_viewDirection = KvGeVector3d::kZAxis;
   audit.checkFinite({&m_paperCenter.x, &m_paperCenter.y, &m_paperCenter.z, &m_centerPoint.x, &m_centerPoint.y,
-                     &m_snapBasePoint.x, &m_snapBasePoint.y, &m_gridIncrement.x, &m_gridIncrement.y, &m_snapAngle});
-  auditCamera(audit);
+                     &m_viewTwist, &m_snapBasePoint.x, &m_snapBasePoint.y, &m_gridIncrement.x, &m_gridIncrement.y,
+                     &m_snapAngle});
+  auditNumbers(audit);
   const KvDbObjectId layerZero = database()->getLayerZeroId();
   if (layerId() != layerZero && isOverallVport(static_cast<const KvDbViewport*>(audit.object()))) {
     const KvString rule = audit.text(msgSetToLayer, L"0");
@@ -50,5 +57,7 @@ void KvDbViewportImpl::audit(ObjectAudit& audit) {
       setLayer(layerZero, true);
   }
   if (m_ucsPerViewport) auditViewportAxes(audit, m_ucsXAxis, m_ucsYAxis);
-  if (has(kNonRectClip) && m_nonRectClipEntityId.isErased() && audit.count()) set(kNonRectClip, false);
+  if (has(kNonRectClip) && m_nonRectClipEntityId.isErased() &&
+      audit.reportInvalid(audit.text(msgObject, kvDbGetObjectIdName(m_nonRectClipEntityId)), msgRemoved))
+    set(kNonRectClip, false);
 }

@@ -76,18 +76,14 @@ void KvViInfo::composeForLoad(KvDbObject* owner, KvDb::SaveType, KvDb::DwgVersio
 
 void KvViInfo::audit(ObjectAudit& audit) {
   audit.checkPositive(m_viewHeight, msgViewHeight, 1);
-  constexpr KvUInt8 kAllModes = 31;
-  if (m_viewMode > kAllModes && audit.reportInvalid(audit.text(msgViewFlags, int(m_viewMode)), msgExtraFlagsRemoved))
-    m_viewMode &= kAllModes;
-  auditCamera(audit);
-}
-
-void KvViInfo::auditCamera(ObjectAudit& audit) {
   audit.checkPositive(m_lensLength, msgLensLength, kNormalLens);
   const KvGeVector3d& d = m_viewDirection;
   if ((d.isZeroLength(0.001) || !kvdbIsPlausible(d.x) || !kvdbIsPlausible(d.y) || !kvdbIsPlausible(d.z)) &&
       audit.reportInvalid(audit.text(msgViewDirection), msgSetToZAxis))
     m_viewDirection = KvGeVector3d::kZAxis;
+  constexpr KvUInt8 kAllModes = 31;
+  if (m_viewMode > kAllModes && audit.reportInvalid(audit.text(msgViewFlags, int(m_viewMode)), msgExtraFlagsRemoved))
+    m_viewMode &= kAllModes;
   if (m_renderMode >= KvDb::kMaxRenderMode &&
       audit.report(audit.text(msgRenderMode, int(m_renderMode)),
                    audit.text(msgMustBeInIntRange, 0, KvDb::kMaxRenderMode - 1), audit.text(msgSetToInt, 0)))
@@ -95,6 +91,10 @@ void KvViInfo::auditCamera(ObjectAudit& audit) {
   if (!kvdbIsPlausible(m_viewTwist) &&
       audit.report(audit.text(msgTwist, m_viewTwist), audit.text(msgIsInvalid), audit.text(msgSetToReal, 0.0)))
     m_viewTwist = 0;
+  auditNumbers(audit);
+}
+
+void KvViInfo::auditNumbers(ObjectAudit& audit) {
   audit.checkFinite({&m_target.x, &m_target.y, &m_target.z, &m_frontClip, &m_backClip, &m_brightness, &m_contrast});
   KvUCSInfo::audit(audit);
 }

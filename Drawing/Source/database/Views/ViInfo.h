@@ -47,7 +47,7 @@ struct KvViInfo : KvUCSInfo {
   // sets a visual style if there is none
   void composeForLoad(KvDbObject* owner, KvDb::SaveType type, KvDb::DwgVersion version);
   void audit(ObjectAudit& audit);
-  void auditCamera(ObjectAudit& audit); // the part of it that also applies to viewports in layouts; not the centre
+  void auditNumbers(ObjectAudit& audit); // the part of it that also applies to viewports in layouts
   void setViewportTraits(const KvDbObject* owner, KvGiDrawableTraits* traits) const; // ignores traits of other classes
 
   // --- writing and reading. These two are the common part of table records in DWG files. It does not contain the
