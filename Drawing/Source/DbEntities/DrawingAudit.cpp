@@ -6,7 +6,7 @@
 #include "DbRoot/KvHandleTree.h"
 #include "Entities/DbEntityImpl.h"
 #include "Objects/ObjectAudit.h"
-#include <algorithm>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -25,41 +25,62 @@ private:
   bool m_hasFound = false;
 };
 
-// For a further round, after the first one has reported all errors: passes on only those that are repaired now.
-class FurtherRepairs : public KvDbAuditInfo {
+// Passes on the results of an audit that is repeated. Further rounds report only what is repaired in them, and count an
+// error that was refused before only as fixed.
+class RepeatedAudit : public KvDbAuditInfo {
 public:
-  explicit FurtherRepairs(KvDbAuditInfo* target) : m_pTarget(target) { setFixErrors(true); }
-  bool takeFixed() { return std::exchange(m_hasFixed, false); }
+  explicit RepeatedAudit(KvDbAuditInfo* target) : m_pTarget(target) { setFixErrors(true); }
+  bool startFurtherRound() { // returns false if nothing was repaired in the last one
+    if (m_isFirstRound)
+      for (const Report& error : m_found) m_refused.emplace(error.name, error.value);
+    m_found.clear();
+    m_isFirstRound = false;
+    return std::exchange(m_hasFixed, false);
+  }
 
   void errorsFound(int n) override {
     KvDbAuditInfo::errorsFound(n);
     m_found.resize(m_found.size() + static_cast<size_t>(n));
+    if (m_isFirstRound) m_pTarget->errorsFound(n);
   }
   void errorsFixed(int n) override {
-    m_pTarget->errorsFound(n);
-    for (size_t i = m_found.size() - std::min(m_found.size(), static_cast<size_t>(n)); i < m_found.size(); ++i)
-      if (const Report& error = m_found[i]; error.isError)
-        m_pTarget->reportError(error.name, error.value, error.validation, error.defaultValue);
-    m_pTarget->errorsFixed(n);
-    m_found.clear();
+    for (; n > 0 && !m_found.empty(); --n) {
+      if (!m_isFirstRound) passOn(m_found.back());
+      m_found.pop_back();
+      m_pTarget->errorsFixed(1);
+    }
     m_hasFixed = true;
   }
-  void entitiesChecked(int) override {}
+  void entitiesChecked(int n) override {
+    if (m_isFirstRound) m_pTarget->entitiesChecked(n);
+  }
   void requestRegen() override { m_pTarget->requestRegen(); }
   void reportError(const KvString& name, const KvString& value, const KvString& validation,
                    const KvString& repair) override {
     if (!m_found.empty()) m_found.back() = {name, value, validation, repair, true};
+    if (m_isFirstRound) m_pTarget->reportError(name, value, validation, repair);
   }
   void reportError(const KvRxObject* object, const KvString& value, const KvString& validation,
                    const KvString& repair) override {
-    reportError(kvDbGetObjectName(static_cast<const KvDbObject*>(object)), value, validation, repair);
+    const KvString name = kvDbGetObjectName(static_cast<const KvDbObject*>(object));
+    if (!m_found.empty()) m_found.back() = {name, value, validation, repair, true};
+    if (m_isFirstRound) m_pTarget->reportError(object, value, validation, repair);
   }
-  void reportInfo(const KvString&) override {}
+  void reportInfo(const KvString& text) override {
+    if (m_isFirstRound) m_pTarget->reportInfo(text);
+  }
 
 private:
+  void passOn(const Report& error) {
+    if (m_refused.erase({error.name, error.value})) return;
+    m_pTarget->errorsFound(1);
+    if (error.isError) m_pTarget->reportError(error.name, error.value, error.validation, error.defaultValue);
+  }
+
   KvDbAuditInfo* m_pTarget;
-  std::vector<Report> m_found; // since the last repair
-  bool m_hasFixed = false;
+  std::vector<Report> m_found;                       // in this round, and not repaired
+  std::set<std::pair<KvString, KvString>> m_refused; // the names and values of such errors in the first round
+  bool m_isFirstRound = true, m_hasFixed = false;
 };
 
 // Audits each object of the drawing that has not been erased with its owner or removed from it.
@@ -165,13 +186,11 @@ void auditOnce(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
 // A repair can bring other objects back into use, such as the lines of a block, or take away what a setting refers to.
 // So the audit is repeated until nothing is left to repair.
 void kvdbAuditDrawing(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
+  if (!auditInfo->fixErrors()) return auditOnce(database, auditInfo);
   constexpr int kMostRounds = 10; // repairs that an application always reverses would never end
-  const int fixesBefore = auditInfo->numFixes();
-  auditOnce(database, auditInfo);
-  if (auditInfo->numFixes() == fixesBefore) return;
-  FurtherRepairs further(auditInfo);
-  for (int round = 1; round < kMostRounds; ++round) {
-    auditOnce(database, &further);
-    if (!further.takeFixed()) return;
+  RepeatedAudit repeated(auditInfo);
+  for (int round = 0; round < kMostRounds; ++round) {
+    auditOnce(database, &repeated);
+    if (!repeated.startFurtherRound()) return;
   }
 }

@@ -247,6 +247,8 @@ TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
        {"Dictionary ACAD_LAYOUT: "}},
       {[&] { openAs<KvDbLayout>(sheet)->setBlockTableRecordId(KvDbObjectId()); },
        {"Dictionary ACAD_LAYOUT: Layout " + handle(sheet) + " has no block - Corrected"}},
+      {[&] { openAs<KvDbDictionary>(drawing->getLayoutDictionaryId(false))->remove(sheet); },
+       {"Dictionary ACAD_LAYOUT: " + handle(sheet) + " is missing - Restored"}},
       // numbers that are infinite or undefined
       {[&] { KvDbDrawingSettings::of(drawing).setCHAMFERD(NAN); },
        {"Header variables and defaults: Variable CHAMFERD - Set to 0"}},
@@ -275,6 +277,18 @@ TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
       const auto isExpected = [](const std::string& text, const std::string& start) { return text.starts_with(start); };
       EXPECT_TRUE(std::ranges::equal(reports, each.reports, isExpected)) << testing::PrintToString(reports);
     }
+  }
+}
+
+TEST_F(AuditedDrawing, getsItsLayoutsBackIfTheirDictionaryIsLost) {
+  const int layouts = drawing->countLayouts();
+  openAs<KvDbDictionary>(drawing->getNamedObjectsDictionaryId())->remove(ACAD_LAYOUT);
+  EXPECT_EQ(audit(true).numFixes(), layouts) << testing::PrintToString(reportsOf(*info));
+  EXPECT_EQ(audit(false).numErrors(), 0) << testing::PrintToString(reportsOf(*info));
+  for (const KvDb::SaveType type : {KvDb::kDwg, KvDb::kDxf}) {
+    const KvDbDatabasePtr saved = throughFile(drawing, {type});
+    EXPECT_EQ(saved->countLayouts(), layouts);
+    EXPECT_FALSE(saved->findLayoutNamed(L"Layout2").isNull());
   }
 }
 

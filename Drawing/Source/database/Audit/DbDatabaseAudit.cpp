@@ -1,5 +1,6 @@
 // The audit of a whole drawing, and of the data of the database itself.
 #include "Database/DbDatabaseImpl.h"
+#include "DbBlockTable.h"
 #include "DbBlockTableRecord.h"
 #include "DbDictionary.h"
 #include "DbEntitiesModule.h"
@@ -10,9 +11,31 @@
 #include "SysVarAuditor.h"
 #include "Undo/AllOrNothing.h"
 #include "Undo/DatabaseRecords.h"
+#include "Visuals/DefaultMaterials.h"
 #include <algorithm>
 
 // --- the whole drawing
+
+namespace {
+
+// Dictionaries and materials are remembered once they have been found by name. An application may have removed them
+// from their dictionaries since then, as repairs do, and an audit that breaks off brings the former ones back.
+class FreshLookUps {
+public:
+  explicit FreshLookUps(KvDbDatabase* database) : m_pDatabase(database) { forget(); }
+  ~FreshLookUps() { forget(); }
+  FreshLookUps(const FreshLookUps&) = delete;
+  FreshLookUps& operator=(const FreshLookUps&) = delete;
+
+private:
+  void forget() const {
+    KvDbDrawingDictionaries::of(m_pDatabase).forgetStandardDictionaries();
+    KvDbDefaultMaterials::of(m_pDatabase).forget();
+  }
+  KvDbDatabase* m_pDatabase;
+};
+
+} // namespace
 
 void KvDbDatabase::audit(KvDbAuditInfo* auditInfo) { auditDatabase(auditInfo); }
 
@@ -20,6 +43,7 @@ void KvDbDatabase::auditDatabase(KvDbAuditInfo* auditInfo) {
   if (!auditInfo) throw KvError(eNullObject);
   const KvDbDatabasePtr kept(this);
   closeInput();
+  const FreshLookUps fresh(this);
   const auto work = [&] { kvdbEntitiesModule().auditDatabase(this, auditInfo); };
   if (!auditInfo->fixErrors()) {
     work();
@@ -99,14 +123,30 @@ void auditLayout(const EntryReports& reports, const KvDbObjectId& dictionaryId, 
   if (hasBlock && (block.isNull() || block->getLayoutId() == id)) return;
   const KvString value = hasBlock ? reports.text(msgLayoutBlockNotLinked, name, kvDbGetObjectIdName(blockId))
                                   : reports.text(msgLayoutWithoutBlock, name);
-  if (const KvDbObjectId own = kvdbFindBlockOf(layout); !own.isNull())
+  if (kvdbIsBlockFor(blockId, id, KvDbDictionaryPtr(dictionaryId.safeOpenObject())))
     return reports.report(value, msgCorrected,
-                          [&] { KvDbLayoutPtr(id.safeOpenObject(KvDb::kForWrite))->setBlockTableRecordId(own); });
-  const bool isAnothers = hasBlock && kvdbRefersTo(block->getLayoutId(), KvDbLayout::desc()) &&
-                          KvDbDictionaryPtr(dictionaryId.safeOpenObject())->has(block->getLayoutId());
-  if (!hasBlock || isAnothers) return reports.report(value, msgRemoved, remove);
+                          [&] { KvDbBlockTableRecordPtr(blockId.safeOpenObject(KvDb::kForWrite))->setLayoutId(id); });
+  const KvDbObjectId own = kvdbFindBlockOf(layout);
+  if (own.isNull()) return reports.report(value, msgRemoved, remove);
   reports.report(value, msgCorrected,
-                 [&] { KvDbBlockTableRecordPtr(blockId.safeOpenObject(KvDb::kForWrite))->setLayoutId(id); });
+                 [&] { KvDbLayoutPtr(id.safeOpenObject(KvDb::kForWrite))->setBlockTableRecordId(own); });
+}
+
+// Otherwise, nobody could see the entities in the block of such a layout.
+void restoreUnlistedLayouts(const EntryReports& reports, KvDbDatabase* database, const KvDbDictionary* layouts) {
+  const KvDbBlockTablePtr blocks = KvDbBlockTable::cast(database->getBlockTableId().openObject());
+  if (blocks.isNull()) return;
+  for (const KvDbObjectId& blockId : blocks->ids()) {
+    const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blockId.openObject());
+    const KvDbObjectId id = block.isNull() ? KvDbObjectId() : block->getLayoutId();
+    if (!kvdbRefersTo(id, KvDbLayout::desc()) || (layouts && layouts->has(id))) continue;
+    reports.report(reports.text(msgRecordMissing, kvDbGetObjectIdName(id)), msgRestored, [&] {
+      const KvDbLayoutPtr layout = id.safeOpenObject(KvDb::kForWrite);
+      layout->setBlockTableRecordId(blockId);
+      kvdbAddLayoutToDictionary(
+          layout, KvDbDictionaryPtr(database->getLayoutDictionaryId(true).safeOpenObject(KvDb::kForWrite)));
+    });
+  }
 }
 
 void auditLayouts(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
@@ -120,12 +160,14 @@ void auditLayouts(KvDbDatabase* database, KvDbAuditInfo* auditInfo) {
       ids.push_back(it->objectId());
   for (const KvDbObjectId& id : ids) auditLayout(reports, dictionaryId, id);
 
+  restoreUnlistedLayouts(reports, database, layouts);
+
   const auto lacksLayout = [&](const KvDbObjectId& space) {
     const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(space.openObject());
-    return !block.isNull() && std::ranges::none_of(ids, [&](const KvDbObjectId& id) {
+    if (block.isNull() || kvdbRefersTo(block->getLayoutId(), KvDbLayout::desc())) return false;
+    return std::ranges::none_of(ids, [&](const KvDbObjectId& id) { // looking does not link them
       const KvDbLayoutPtr layout = KvDbLayout::cast(id.openObject());
-      const bool isListed = layouts->has(id) && kvdbRefersTo(id, KvDbLayout::desc());
-      return isListed && (layout.isNull() || layout->getBlockTableRecordId() == space || block->getLayoutId() == id);
+      return layout.isNull() ? kvdbRefersTo(id, KvDbLayout::desc()) : layout->getBlockTableRecordId() == space;
     });
   };
   if (const KvDbObjectId model = database->getModelSpaceId(); lacksLayout(model))

@@ -104,10 +104,11 @@ KvDbDictionaryPtr namedObjects(const KvDbDatabase* database, KvDb::OpenMode mode
 void auditOptionalDictionary(KvDbDatabase* database, KvDbAuditInfo* audit, bool fixes, const KvString& key) {
   const KvDbObjectId entry = namedObjects(database)->getAt(key);
   if (entry.isErased() || kvdbRefersTo(entry, KvDbDictionary::desc())) return;
-  repairDefault(database, audit, fixes, kvdbHostOf(database).formatMessage(msgEntry, key), [&] {
+  const auto remove = [&] {
     namedObjects(database, KvDb::kForWrite)->remove(key);
     KvDbDrawingDictionaries::of(database).forgetStandardDictionaries();
-  });
+  };
+  repairDefault(database, audit, fixes, kvdbHostOf(database).formatMessage(msgEntry, key), remove, msgRemoved);
 }
 
 // Returns true if the entry is a dictionary, or has been replaced by one.

@@ -181,15 +181,6 @@ void KvDbDatabase::deleteLayout(const KvString& name) {
 
 namespace {
 
-// Whether the block belongs to the layout, or to none.
-bool isBlockOf(KvDbDictionary* layouts, const KvDbObjectId& blockId, const KvDbObjectId& layout) {
-  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blockId.openObject());
-  if (block.isNull()) return false;
-  const KvDbLayoutPtr known = KvDbLayout::cast(block->getLayoutId().openObject());
-  return known.isNull() || known->objectId() == layout || known->getBlockTableRecordId() != blockId ||
-         !layouts->has(known->objectId());
-}
-
 // Returns the layouts that have a block of their own. Erases other layouts, and removes entries that are not layouts.
 std::vector<KvDbLayoutPtr> linkLayoutsAndBlocks(KvDbDatabase* database) {
   const KvDbDictionaryPtr dictionary = openLayouts(database, KvDb::kForWrite);
@@ -203,7 +194,7 @@ std::vector<KvDbLayoutPtr> linkLayoutsAndBlocks(KvDbDatabase* database) {
       dictionary->remove(id);
       continue;
     }
-    if (!isBlockOf(dictionary, layout->getBlockTableRecordId(), id)) {
+    if (!kvdbIsBlockFor(layout->getBlockTableRecordId(), id, dictionary)) {
       const KvDbObjectId own = kvdbFindBlockOf(layout);
       if (own.isNull()) {
         (void)layout->erase(); // an overrule may refuse this

@@ -108,6 +108,14 @@ KvDbObjectId kvdbFindBlockOf(const KvDbLayout* layout) {
   return KvDbObjectId();
 }
 
+bool kvdbIsBlockFor(const KvDbObjectId& blockId, const KvDbObjectId& layout, const KvDbDictionary* layouts) {
+  const KvDbBlockTableRecordPtr block = KvDbBlockTableRecord::cast(blockId.openObject());
+  if (block.isNull()) return false;
+  const KvDbLayoutPtr known = KvDbLayout::cast(block->getLayoutId().openObject());
+  return known.isNull() || known->objectId() == layout || known->getBlockTableRecordId() != blockId ||
+         !layouts->has(known->objectId());
+}
+
 KvDbObjectId kvdbGetBlockLayoutId(const KvDbObjectId& block) {
   return KvDbBlockTableRecordPtr(block.safeOpenObject())->getLayoutId();
 }

@@ -88,4 +88,8 @@ void kvdbAddLayoutToDictionary(KvDbLayout* layout, KvDbDictionary* dictionary);
 KvDbLayoutPtr kvdbCreateModelLayout(KvDbDatabase* database, KvDbObjectId modelSpace);
 KvDbLayoutPtr kvdbCreatePaperLayout(KvDbDatabase* database, KvDbObjectId block, int tabOrder);
 KvDbObjectId kvdbGetBlockLayoutId(const KvDbObjectId& block); // throws if the block cannot be opened
-KvDbObjectId kvdbFindBlockOf(const KvDbLayout* layout);       // searches for the block that refers to the layout
+
+// --- for damaged drawings
+KvDbObjectId kvdbFindBlockOf(const KvDbLayout* layout); // searches for the block that refers to the layout
+// Whether the layout can have the block. Returns false if another layout in the dictionary has it.
+bool kvdbIsBlockFor(const KvDbObjectId& block, const KvDbObjectId& layout, const KvDbDictionary* layouts);
