@@ -178,15 +178,20 @@ TEST_F(PartialPaging, aWalkAndSavingNeedOnlyAPartOfTheMemory) {
     return true;
   };
   drawing->save(file.get());
+  const std::string older = fileOf(drawing, {KvDb::kDwg, KvDb::vAC15}), text = fileOf(drawing, {KvDb::kDxf});
   EXPECT_LT(most, kLines / 10);
   EXPECT_GT(services.pages->nextKey, kLines);
   services.pages = nullptr;
   file->rewind();
-  drawing = services.readFile(file.get());
-  for (int i = 0; const KvDbObjectId& id : linesOf(drawing)) {
-    const KvDbLinePtr line = id.safeOpenObject();
-    ASSERT_TRUE(line->endPoint().x == i && line->startPoint().x == (i % 7 || i >= kLines / 2 ? 0 : -1)) << i;
-    ++i;
+  for (const KvSmartPtr<KvMemoryStream>& saved : {file, streamOf(older), streamOf(text)}) {
+    drawing = services.readFile(saved.get());
+    int i = 0;
+    for (const KvDbObjectId& id : linesOf(drawing)) {
+      const KvDbLinePtr line = id.safeOpenObject();
+      ASSERT_TRUE(line->endPoint().x == i && line->startPoint().x == (i % 7 || i >= kLines / 2 ? 0 : -1)) << i;
+      ++i;
+    }
+    EXPECT_EQ(i, kLines);
   }
 }
 

@@ -76,6 +76,7 @@ bool saveInPlace(KvDbDatabase* database, KvStreamBuf* stream, bool savePreview) 
 }
 
 template<class Write> void saveBy(KvDbDatabase* database, Write write) {
+  const KvDbDatabasePtr kept(database); // a reactor may release it
   const KvDbPassage passage(database);
   try {
     database->closeInput();

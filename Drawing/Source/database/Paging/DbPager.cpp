@@ -322,13 +322,19 @@ void KvDbDrawingPages::bringBackPages() {
 // --- passages
 
 KvDbPassage::KvDbPassage(const KvDbDatabase* database, size_t numKept)
-    : m_pPager(KvDbDrawingPages::of(database).m_pPager.get()), m_numKept(numKept),
-      m_pOuter(m_pPager ? std::exchange(m_pPager->m_pPassage, this) : nullptr) {}
+    : m_pages(KvDbDrawingPages::of(database)), m_numKept(numKept) {
+  if (m_pages.m_pPager) m_pOuter = std::exchange(m_pages.m_pPager->m_pPassage, this);
+}
 
 KvDbPassage::~KvDbPassage() {
-  if (!m_pPager) return;
-  m_pPager->m_pPassage = m_pOuter;
-  if (!m_pOuter) m_pPager->m_arrived.clear();
+  KvDbPager* const pager = m_pages.m_pPager.get();
+  if (!pager) return;
+  if (!m_pOuter) {
+    m_numKept = 0;
+    if (m_pages.canPage()) pager->makeRoom();
+    pager->m_arrived.clear();
+  }
+  pager->m_pPassage = m_pOuter;
 }
 
 // --- for applications

@@ -13,6 +13,7 @@
 #include <map>
 #include <memory>
 
+class KvDbDrawingPages;
 class KvDbObject;
 class KvDbObjectImpl;
 class KvDbPager;
@@ -31,9 +32,9 @@ public:
 
 private:
   friend KvDbPager;
-  KvDbPager* const m_pPager;
-  const size_t m_numKept;
-  KvDbPassage* const m_pOuter;
+  KvDbDrawingPages& m_pages;
+  size_t m_numKept;
+  KvDbPassage* m_pOuter = nullptr;
 };
 
 class KvDbPager {
