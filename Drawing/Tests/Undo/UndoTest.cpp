@@ -3,6 +3,7 @@
 #include "Database/DbDatabaseState.h"
 #include "Variables/DbDrawingSettings.h"
 #include "DbDatabaseReactor.h"
+#include "DbXrecord.h"
 #include "ResBuf.h"
 #include "Undo/DatabaseRecords.h"
 #include "UndoHost.h"
@@ -237,6 +238,32 @@ TEST_F(Undo, ofOneOpenObjectDiscardsItsChanges) {
   shape->changePoints() = {1, 2, 3};
   kvdbDiscardChanges(shape);
   EXPECT_EQ(shape->points(), std::vector<double>());
+}
+
+TEST_F(Undo, turnsBackIdsThatWereReplaced) {
+  const KvDbObjectId other = add();
+  const KvDbXrecordPtr record = KvDbXrecord::createObject();
+  const auto target = [&] { return record->rbChain()->getObjectId(database); };
+  const auto setTarget = [&](const KvDbObjectId& to) {
+    kvThrowIfFailed(record->setFromRbChain(KvResBuf::newRb(330, to)));
+  };
+  database->addKvDbObject(record);
+  setTarget(id);
+  database->startUndoRecord();
+
+  record->assertWriteEnabled(false, true);
+  auto* undo = static_cast<KvDbUndoFiler*>(record->undoFiler());
+  undo->wrClass(KvDbObject::desc());
+  undo->wrInt16(10);
+  for (const KvDbObjectId& each : {other, id, KvDbObjectId()}) undo->wrSoftPointerId(each);
+  {
+    const KvDbUndoRecordingOff off(record);
+    setTarget(other);
+  }
+  database->undo();
+  EXPECT_EQ(target(), id);
+  database->redo();
+  EXPECT_EQ(target(), other);
 }
 
 // --- records of several settings at once

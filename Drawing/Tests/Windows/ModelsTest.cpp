@@ -129,6 +129,42 @@ TEST_F(Models, mayCloseTheirWindows) {
   EXPECT_EQ(database->gsNode(), nullptr);
 }
 
+TEST_F(Models, hearWhenAnotherObjectTakesAnId) {
+  struct Node : KvStaticRxObject<KvGsCache> {
+    KvGsModel* model() const override { return m_pModel; }
+    void drawableGone() override { ++timesGone; }
+    bool extents(KvGeExtents3d&) const override { return false; }
+    KvSmartPtr<KvGsModel> m_pModel = KvRxObjectImpl<LoggingModel, KvGsModel>::createObject();
+    int timesGone = 0;
+  } nodes[2];
+  const auto addLine = [&](KvGsCache* node) {
+    KvDbLinePtr line = KvDbLine::createObject();
+    openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
+    line->setGsNode(node);
+    return line;
+  };
+  const KvDbLinePtr a = addLine(&nodes[0]), b = addLine(&nodes[1]);
+  LoggingModel::log.clear();
+  const KvDbLinePtr heir = KvDbLine::createObject();
+  a->handOverTo(heir);
+  EXPECT_EQ(LoggingModel::log, "onModified ");
+  EXPECT_EQ(std::pair(a->gsNode(), heir->gsNode()), std::pair((KvGsCache*)nullptr, (KvGsCache*)&nodes[0]));
+
+  LoggingModel::log.clear();
+  heir->swapIdWith(b->objectId());
+  EXPECT_EQ(LoggingModel::log, "onErased onErased onAdded onAdded ");
+  EXPECT_TRUE(!heir->gsNode() && !b->gsNode());
+  EXPECT_TRUE(nodes[0].timesGone == 1 && nodes[1].timesGone == 1);
+
+  nodes[1].m_pModel = nodes[0].m_pModel;
+  heir->setGsNode(&nodes[0]);
+  b->setGsNode(&nodes[1]);
+  heir->swapIdWith(b->objectId());
+  EXPECT_TRUE(heir->gsNode() == &nodes[1] && b->gsNode() == &nodes[0]);
+  heir->setGsNode(nullptr);
+  b->setGsNode(nullptr);
+}
+
 TEST_F(Models, leaveTheNodeOfTheApplicationAlone) {
   struct Node : KvStaticRxObject<KvGsCache> {
     KvGsModel* model() const override { return nullptr; }

@@ -105,11 +105,6 @@ void KvDbDictionaryImpl::setId(size_t place, const KvDbObjectId& id) {
   stored = id;
 }
 
-void KvDbDictionaryImpl::cleanErasedItems() {
-  for (size_t i = 0; i < m_items.size(); ++i)
-    if (!m_items[i].isHole() && m_items[i].val.isErased()) removeAt(i);
-}
-
 bool KvDbDictionaryImpl::getByIndex(const KvDbDictionary* dictionary, KvUInt32 index, KvDbObjectId& id) {
   const std::vector<KvDbDictItem>& items = implOf<KvDbDictionaryImpl>(dictionary)->m_items;
   if (index >= items.size()) return false;

@@ -26,7 +26,6 @@ public:
   // Returns false if the index is too large. The id of a hole is null.
   static bool getByIndex(const KvDbDictionary* dictionary, KvUInt32 index, KvDbObjectId& id);
   static void clearItems(KvDbDictionary* dictionary) { implOf<KvDbDictionaryImpl>(dictionary)->clear(); }
-  void cleanErasedItems();
   void forgetIds() override { clear(); }
   bool isTreatElementsAsHard() const { return m_isHard; }
   void setTreatElementsAsHard(bool hard) { m_isHard = hard; }

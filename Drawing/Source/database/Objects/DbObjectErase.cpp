@@ -191,8 +191,7 @@ void KvDbObjectImpl::exchangeIds(KvDbObject* a, KvDbObject* b, bool swapXData, b
 void KvDbObjectImpl::exchangeGraphics(KvDbObject* a, KvDbObject* b, KvDbStub* oldOwnerA, KvDbStub* oldOwnerB) {
   KvGsCache *&nodeA = a->m_pImpl->m_pGsNode, *&nodeB = b->m_pImpl->m_pGsNode;
   if (nodeA == nodeB) return;
-  KvGsModel* modelA = nodeA ? nodeA->model() : nullptr;
-  KvGsModel* modelB = nodeB ? nodeB->model() : nullptr;
+  const KvSmartPtr<KvGsModel> modelA(nodeA ? nodeA->model() : nullptr), modelB(nodeB ? nodeB->model() : nullptr);
   if (modelA == modelB) {
     std::swap(nodeA, nodeB);
     return;
@@ -200,7 +199,7 @@ void KvDbObjectImpl::exchangeGraphics(KvDbObject* a, KvDbObject* b, KvDbStub* ol
   if (modelA) modelA->onErased(a, oldOwnerA);
   if (modelB) modelB->onErased(b, oldOwnerB);
   for (KvGsCache** node : {&nodeA, &nodeB})
-    if (KvGsCache* taken = std::exchange(*node, nullptr)) taken->release();
+    if (KvGsCache* taken = std::exchange(*node, nullptr)) taken->drawableGone();
   if (modelA) modelA->onAdded(b, static_cast<KvDbStub*>(b->m_pImpl->ownerId()));
   if (modelB) modelB->onAdded(a, static_cast<KvDbStub*>(a->m_pImpl->ownerId()));
 }
