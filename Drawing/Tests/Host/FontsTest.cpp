@@ -1,7 +1,8 @@
 // Which font draws a character that the font of a text lacks.
 #include "DbDatabase.h"
-#include "HostServices.h"
 #include "Gi/KvGiTextStyle.h"
+#include "GiContextForDbDatabase.h"
+#include "HostServices.h"
 #include <set>
 
 namespace {
@@ -12,7 +13,13 @@ struct FontServices : HostServices {
   KvString findFile(const KvString& name, KvRxObject*, FindFileHint) override {
     return installed.contains(name.c_str()) ? L"/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf" : KvString();
   }
+  KvString getSubstituteFontByChar(const KvFont& font, KvChar ch, KvRxObject* database) override {
+    // An application may measure a text while it chooses.
+    EXPECT_TRUE(!context || context->fontWithCharacter(ch, font).isNull());
+    return HostServices::getSubstituteFontByChar(font, ch, database);
+  }
   std::set<std::wstring> installed;
+  const KvGiContext* context = nullptr;
 };
 
 struct Lacking : KvFont { // the font of the text
@@ -45,4 +52,18 @@ TEST_F(Host, choosesAFontThatHasTheCharacter) {
     fonts.installed = c.installed;
     EXPECT_EQ(fonts.getSubstituteFontByChar(font, c.ch, drawing), c.chosen) << c.face << static_cast<int>(c.ch);
   }
+}
+
+TEST_F(Host, readsTheFontForMissingCharactersOnce) {
+  KvStaticRxObject<FontServices> fonts;
+  fonts.installed = {L"Arial", L"DejaVu Sans"};
+  const KvDbDatabasePtr drawing = fonts.createDatabase(false);
+  KvStaticRxObject<KvGiContextForDbDatabase> context;
+  context.setDatabase(drawing, false);
+  fonts.context = &context;
+  const KvStaticRxObject<Lacking> font;
+  const KvSmartPtr<KvFont> other = context.fontWithCharacter(L'A', font);
+  ASSERT_FALSE(other.isNull());
+  EXPECT_EQ(context.fontWithCharacter(L'B', font), other);
+  EXPECT_TRUE(context.fontWithCharacter(0xAC00, font).isNull());
 }

@@ -12,6 +12,7 @@
 
 class KvGiTextStyle;
 class KvStreamBuf;
+struct KvFontDescriptor;
 
 class KvFont : public KvRxObject {
 public:
@@ -19,8 +20,8 @@ public:
   // diameter, each as wide as a capital is high, and draws a question mark for all other characters.
   static const KvFont& builtIn();
   // Reads a font file of any kind. Returns null for a file of another kind. Throws eInvalidInput or eEndOfData for a
-  // damaged one.
-  static KvSmartPtr<KvFont> read(KvStreamBuf& file);
+  // damaged one. A collection contains several fonts: the one that `wanted` describes is read, or else the first.
+  static KvSmartPtr<KvFont> read(KvStreamBuf& file, const KvFontDescriptor* wanted = nullptr);
 
   // Draws a character at the origin, with capitals of height 1. Returns the position of the next character, or
   // std::nullopt if the font lacks this one. Only the code page and isVertical() of the style are used.

@@ -12,6 +12,7 @@
 #include "DbRoot/KvDbHyperlink.h"
 #include "DbRoot/KvErrorWithId.h"
 #include "DbRoot/KvSelectionSet.h"
+#include "KvSharedFonts.h"
 #include "root/KvRxClassList.h"
 
 using DbRootClasses =
@@ -27,4 +28,7 @@ KV_NO_CONS_DEFINE_MEMBERS(KvSelectionSetIterator, KvRxObject);
 KV_NO_CONS_DEFINE_MEMBERS(KvSelectionSet, KvRxObject);
 
 void kvDbRootInitialize() { DbRootClasses::init(); }
-void kvDbRootUninitialize() { DbRootClasses::uninit(); }
+void kvDbRootUninitialize() {
+  kvForgetSharedFonts();
+  DbRootClasses::uninit();
+}

@@ -61,16 +61,22 @@ KvString KvFontMapper::getName(const KvString& font, KvDbBaseHostAppServices& se
 
   static KvMutex mutex;
   static std::map<KvString, FontMap> maps;
-  KvMutexAutoLock lock(mutex);
-  FontMap& map = maps[fileName];
-  if (map.stamp != stamp) {
-    map = FontMap{stamp, {}, {}};
-    try {
-      readFile(map, fileName, *system);
-    } catch (const KvError& error) { // text is still drawn
-      services.warning(error.description() + L": " + fileName);
+  KvString problem; // the application is told outside the lock
+  KvString found;
+  {
+    const KvMutexAutoLock lock(mutex);
+    FontMap& map = maps[fileName];
+    if (map.stamp != stamp) {
+      map = FontMap{stamp, {}, {}};
+      try {
+        readFile(map, fileName, *system);
+      } catch (const KvError& error) { // text is still drawn
+        problem = error.description() + L": " + fileName;
+      }
     }
+    found = find(map.byName, font);
+    if (found.isEmpty() && ignoreExtension) found = find(map.byStem, stemOf(font));
   }
-  const KvString exact = find(map.byName, font);
-  return exact.isEmpty() && ignoreExtension ? find(map.byStem, stemOf(font)) : exact;
+  if (!problem.isEmpty()) services.warning(problem);
+  return found;
 }

@@ -3,8 +3,7 @@
 #include "DbRoot/KvDbBaseHostAppServices.h"
 #include "Gi/KvGiTextStyle.h"
 #include "KvError.h"
-#include "KvRxInit.h"
-#include "KvStreamBuf.h"
+#include "KvSharedFonts.h"
 
 namespace {
 KvDbBaseHostAppServices* hostOf(KvRxObject* database) {
@@ -63,9 +62,7 @@ void KvGiTextStyle::loadStyleRec(KvRxObject* database) {
   m_isPreLoaded = true;
   findFont(*this, database, [&](const KvString& path) {
     try {
-      const KvSmartPtr<KvStreamBuf> file =
-          kvrxSystemServices()->openFile(path, Kvg::kFileRead, Kvg::kShareDenyNo, Kvg::kOpenExisting);
-      m_pFont = KvFont::read(*file);
+      m_pFont = kvSharedFont(path, m_descriptor);
     } catch (const KvError& error) {
       hostOf(database)->warning(error.description() + L": " + path);
     }

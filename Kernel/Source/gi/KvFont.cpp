@@ -6,8 +6,8 @@
 #include "KvTextIterator.h"
 #include "KvTrueTypeFont.h"
 
-KvSmartPtr<KvFont> KvFont::read(KvStreamBuf& file) {
-  const KvSmartPtr<KvFont> font = kvReadTrueTypeFont(file);
+KvSmartPtr<KvFont> KvFont::read(KvStreamBuf& file, const KvFontDescriptor* wanted) {
+  const KvSmartPtr<KvFont> font = kvReadTrueTypeFont(file, wanted);
   return font.isNull() ? KvSmartPtr<KvFont>(KvShxFont::read(file)) : font;
 }
 

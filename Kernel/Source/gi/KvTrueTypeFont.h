@@ -3,5 +3,5 @@
 #include "Gi/KvFont.h"
 
 // Returns null and leaves the position unchanged if the file is not a TrueType or OpenType font. Throws eInvalidInput
-// for a damaged one.
-KvSmartPtr<KvFont> kvReadTrueTypeFont(KvStreamBuf& file);
+// for a damaged one. `wanted` chooses the font from a collection; without it, the first one is read.
+KvSmartPtr<KvFont> kvReadTrueTypeFont(KvStreamBuf& file, const KvFontDescriptor* wanted);

@@ -50,16 +50,39 @@ struct Drawn {
   std::optional<KvGeVector2d> advance;
 };
 
-std::string dejaVu() { // capitals are 1493 units high, and 2048 units are the size of the font
-  std::ifstream file("/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf", std::ios::binary);
+// Capitals are 1493 units high, and 2048 units are the size of the font.
+std::string dejaVu(const char* face = "Sans") {
+  std::ifstream file(std::string("/usr/share/fonts/truetype/dejavu/DejaVu") + face + ".ttf", std::ios::binary);
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-KvSmartPtr<KvFont> readAnyFont(const std::string& bytes) {
+std::string collectionOf(std::initializer_list<const char*> faces) { // offsets count from its beginning
+  const auto write = [](std::string& bytes, size_t at, size_t number) {
+    for (int shift = 24; shift >= 0; shift -= 8) bytes[at++] = static_cast<char>(number >> shift);
+  };
+  std::string all("ttcf\0\1\0\0\0\0\0", 11);
+  all += static_cast<char>(faces.size());
+  size_t place = all.size();
+  all.resize(place + 4 * faces.size());
+  for (const char* face : faces) {
+    std::string font = dejaVu(face);
+    const auto byte = [&](size_t at) { return size_t{static_cast<KvUInt8>(font[at])}; };
+    for (size_t table = 0; table < byte(5); ++table) {
+      const size_t at = 12 + 16 * table + 8;
+      write(font, at, all.size() + (byte(at) << 24 | byte(at + 1) << 16 | byte(at + 2) << 8 | byte(at + 3)));
+    }
+    write(all, place, all.size());
+    place += 4;
+    all += font;
+  }
+  return all;
+}
+
+KvSmartPtr<KvFont> readAnyFont(const std::string& bytes, const KvFontDescriptor* wanted = nullptr) {
   const KvSmartPtr<KvStreamBuf> file = KvMemoryStream::createNew();
   file->putBytes(bytes.data(), static_cast<KvUInt32>(bytes.size()));
   file->rewind();
-  return KvFont::read(*file);
+  return KvFont::read(*file, wanted);
 }
 
 } // namespace
@@ -180,6 +203,24 @@ TEST_F(Text, trueTypeLettersAreOutlinesAsWideAsTheFontSays) {
     EXPECT_TRUE(points.front() == points.back());
   });
   EXPECT_EQ(numOutlines, 2u);
+}
+
+TEST_F(Text, aCollectionContainsTheFontThatTheStyleNames) {
+  const std::string collection = collectionOf({"Sans", "Sans-Bold", "SansMono"});
+  const struct {
+    KvFontDescriptor wanted;
+    const KvChar* typeface;
+    double widthOfH;
+  } cases[] = {{{L"dejavu sans mono", L"", 0}, L"DejaVu Sans Mono", 1233},
+               {{L"DejaVu Sans", L"", KvFontDescriptor::kBold}, L"DejaVu Sans", 1714},
+               {{L"DejaVu Sans", L"", KvFontDescriptor::kItalic}, L"DejaVu Sans", 1540},
+               {{L"Another", L"", 0}, L"DejaVu Sans", 1540},
+               {{}, L"DejaVu Sans", 1540}};
+  for (const auto& c : cases) {
+    const KvSmartPtr<KvFont> font = readAnyFont(collection, &c.wanted);
+    EXPECT_EQ(font->typeface(), c.typeface) << c.widthOfH;
+    EXPECT_NEAR(Drawn(*font, L'H').advance->x * 1493, c.widthOfH, 1e-6) << c.widthOfH;
+  }
 }
 
 // KV_DAMAGE_ROUNDS sets the number of rounds, for longer runs.

@@ -19,6 +19,7 @@
 #include "Host/HostReports.h"
 #include "KvRxDynamicLinker.h"
 #include "KvRxInit.h"
+#include "KvScopedValue.h"
 #include "Module/ClassTable.h"
 #include "PsPlotStyleServices.h"
 #include <algorithm>
@@ -135,18 +136,22 @@ KvUInt32 Context::displaySilhouettes() const {
                                                                   : KvUInt32{kSilhouettesWanted};
 }
 
+// The application chooses the font outside the lock. Texts that it measures meanwhile do without another font.
 KvSmartPtr<KvFont> Context::fontWithCharacter(KvChar ch, const KvFont& lacking) const {
+  static thread_local bool isChoosing = false;
   KvDbDatabase* drawing = getDatabase();
-  if (!drawing) return nullptr;
-  const std::lock_guard lock(m_fontMutex);
-  const auto [place, isNew] = m_otherFonts.try_emplace({lacking.typeface(), ch});
-  if (!isNew) return place->second;
-  const KvString typeface = drawing->appServices()->getSubstituteFontByChar(lacking, ch, drawing);
-  if (typeface.isEmpty()) return nullptr;
+  if (!drawing || isChoosing) return nullptr;
+  const std::pair wanted(lacking.typeface(), ch);
+  {
+    const std::lock_guard lock(m_fontMutex);
+    if (const auto known = m_otherFonts.find(wanted); known != m_otherFonts.end()) return known->second;
+  }
+  const KvScopedValue<bool> choosing(isChoosing, true);
   KvGiTextStyle style;
-  style.setFont(typeface, false, false, 0, 0);
-  style.loadStyleRec(drawing);
-  return place->second = style.loadedFont();
+  style.setFont(drawing->appServices()->getSubstituteFontByChar(lacking, ch, drawing), false, false, 0, 0);
+  if (!style.descriptor().typeface.isEmpty()) style.loadStyleRec(drawing);
+  const std::lock_guard lock(m_fontMutex);
+  return m_otherFonts.try_emplace(wanted, style.loadedFont()).first->second;
 }
 
 void Context::getDefaultTextStyle(KvGiTextStyle& style) {
