@@ -2,15 +2,19 @@
 
 #include "DbBlockTableRecord.h"
 #include "DbDatabase.h"
+#include "DbLayout.h"
 #include "DbLine.h"
 #include "DbPoint.h"
 #include "DbPolyline.h"
-#include "DbViewport.h"
+#include "Gi/KvAbstractViewPE.h"
 #include "Gi/KvGiBaseVectorizer.h"
 #include "Gi/KvGiClipBoundary.h"
 #include "Gi/KvGiGeometrySimplifier.h"
 #include "GiContextForDbDatabase.h"
-#include "Views/ViewportData.h"
+#include "Gs/KvGsClientViewInfo.h"
+#include "Gs/KvGsViewImpl.h"
+#include "Viewports/DbViewportImpl.h"
+#include <cmath>
 
 namespace {
 
@@ -29,6 +33,7 @@ KvCmColor colorOf(KvUInt32 rgb) { // by its index if it has one
 class PieceMaker : public KvGiGeometrySimplifier {
 public:
   PieceMaker(KvDbDatabase* drawing, KvArray<KvRxObjectPtr>& pieces) : m_pDrawing(drawing), m_pieces(pieces) {}
+  double unit = 1;          // of the points that it receives, on the paper
   double linetypeScale = 1; // from the drawn space to the paper
 
   void polylineOut(KvInt32 count, const KvGePoint3d* points) override {
@@ -48,11 +53,11 @@ public:
   }
 
 private:
-  static KvGePoint3d onPaper(const KvGePoint3d& point) { return {point.x, point.y, 0}; }
+  KvGePoint3d onPaper(const KvGePoint3d& point) const { return {point.x * unit, point.y * unit, 0}; }
   void addPolyline(KvInt32 count, const KvGePoint3d* points, bool isClosed) {
     const KvDbPolylinePtr polyline = add<KvDbPolyline>();
     const bool repeatsFirst = count > 3 && points[0] == points[count - 1];
-    for (KvInt32 i = 0; i < count - repeatsFirst; ++i) polyline->addVertex({points[i].x, points[i].y});
+    for (KvInt32 i = 0; i < count - repeatsFirst; ++i) polyline->addVertex(onPaper(points[i]).convert2d());
     polyline->setClosed(isClosed || repeatsFirst);
     polyline->setLinetypeGenerated(true);
   }
@@ -81,12 +86,58 @@ private:
   KvArray<KvRxObjectPtr>& m_pieces;
 };
 
-KvGiExtendedClipBoundary outlineOf(const KvDbViewport* viewport) {
+struct SameEverywhere : KvGiDeviation {
+  explicit SameEverywhere(double distance) : m_distance(distance) {}
+  double deviation(KvGiDeviationType, const KvGePoint3d&) const override { return m_distance; }
+  const double m_distance;
+};
+
+KvGiExtendedClipBoundary outlineOf(const KvDbViewport* viewport, const KvGiDeviation& deviation) {
   KvGiExtendedClipBoundary outline;
   KvArray<KvGePoint3d> points;
-  kvdbGetViewportClipBoundary(viewport, outline.counts, points);
+  kvdbGetViewportClipBoundary(viewport, outline.counts, points, &deviation);
   for (const KvGePoint3d& point : std::as_const(points)) outline.points.push_back({point.x, point.y});
   return outline;
+}
+
+void drawBorder(const KvDbViewport* viewport, KvGiContext& context, PieceMaker& maker) {
+  KvStaticRxObject<KvGiBaseVectorizer> vectorizer;
+  vectorizer.setContext(&context);
+  vectorizer.setDestGeometry(maker);
+  vectorizer.setView(KvGiViewport(), nullptr);
+  maker.setDrawContext(&vectorizer);
+  vectorizer.draw(viewport);
+  maker.setDrawContext(nullptr);
+}
+
+// Draws model space as a window would. The view is so large that half a pixel, to which it draws curves exactly, cannot
+// be seen on the paper.
+void drawModel(const KvDbViewport* viewport, KvGiContext& context, PieceMaker& maker) {
+  constexpr double kPixels = 50000;
+  const KvDbDatabase* drawing = viewport->database();
+  const KvGePoint3d center = viewport->centerPoint();
+  const KvGeVector3d half(viewport->width() / 2, viewport->height() / 2, 0);
+  maker.unit = (viewport->width() + viewport->height()) / kPixels;
+  const KvGeMatrix3d toPixels = KvGeMatrix3d::scaling(1 / maker.unit);
+  const KvGePoint3d min = toPixels * (center - half), max = toPixels * (center + half);
+
+  const KvGsViewImplPtr view = KvGsViewImpl::createObject();
+  KvGsClientViewInfo info;
+  info.viewportObjectId = viewport->objectId();
+  view->init(nullptr, &info, false);
+  view->setUserGiContext(&context);
+  KvAbstractViewPEPtr(view)->setView(view, viewport);
+  view->setViewport(KvGsDCRectDouble(min.x, min.y, max.x, max.y));
+  view->add(KvDbBlockTableRecordPtr(drawing->getModelSpaceId().safeOpenObject()), nullptr);
+
+  const double modelToPaper = viewport->msWcsToPsWcs().scale();
+  const KvDbLayoutPtr layout = KvDbViewportImpl::getLayoutId(viewport).safeOpenObject();
+  maker.linetypeScale = layout->getPSLTSCALE() ? 1 : modelToPaper;
+
+  const KvGiExtendedClipBoundary outline = outlineOf(viewport, SameEverywhere(maker.unit / 2));
+  maker.pushClip({}, &outline, toPixels);
+  view->drawTo(maker);
+  maker.popClip();
 }
 
 } // namespace
@@ -97,29 +148,8 @@ void appendPiecesOf(const KvDbViewport* viewport, KvArray<KvRxObjectPtr>& pieces
   context.setDatabase(drawing, false);
   KvArray<KvRxObjectPtr> own;
   PieceMaker maker(drawing, own);
-  const auto draw = [&](const KvGiDrawable* drawable, const KvGeMatrix3d& toPaper, const KvGiViewport& view,
-                        KvDbStub* viewId, const KvArray<KvDbStub*>& frozen) {
-    KvStaticRxObject<KvGiBaseVectorizer> vectorizer;
-    vectorizer.setContext(&context);
-    vectorizer.setDestGeometry(maker);
-    vectorizer.setOutputTransform(toPaper);
-    vectorizer.setView(view, viewId, {frozen.getPtr(), frozen.size()});
-    maker.setDrawContext(&vectorizer);
-    maker.linetypeScale = toPaper.scale();
-    vectorizer.draw(drawable);
-    maker.setDrawContext(nullptr);
-  };
-  draw(viewport, {}, KvGiViewport(), nullptr, {}); // the border
-  if (viewport->isOn()) {
-    const KvAbstractViewPEPtr camera(viewport);
-    KvArray<KvDbStub*> frozen;
-    camera->frozenLayers(viewport, frozen);
-    const KvGiExtendedClipBoundary outline = outlineOf(viewport);
-    maker.pushClip({}, &outline, {});
-    maker.setReach(viewport->centerPoint(), viewport->width() + viewport->height());
-    draw(KvDbBlockTableRecordPtr(drawing->getModelSpaceId().safeOpenObject()), viewport->msWcsToPsWcs(),
-         KvDbGiView(*camera, viewport), viewport->objectId(), frozen);
-    maker.popClip();
-  }
+  drawBorder(viewport, context, maker);
+  const bool hasSize = std::isnormal(viewport->width() * viewport->height() * viewport->viewHeight());
+  if (viewport->isOn() && hasSize) drawModel(viewport, context, maker);
   pieces.append(own);
 }

@@ -7,6 +7,7 @@
 #include "DbPolyline.h"
 #include "Ge/KvGeExtents3d.h"
 #include "Gi/KvGiDeviation.h"
+#include "Gs/KvGsViewImpl.h"
 #include "Layouts/DbLayoutImpl.h"
 #include "TestViewports.h"
 
@@ -60,9 +61,11 @@ TEST_F(Pieces, areClippedByTheRectangleWithinItsBorder) {
   EXPECT_EQ(across->layerId(), walls);
   EXPECT_EQ(up->colorIndex(), 1);
   EXPECT_EQ(up->linetype(), L"Dashed");
-  EXPECT_NEAR(up->linetypeScale(), 0.02, 1e-12) << "the model is shown at 1:50";
+  EXPECT_EQ(up->linetypeScale(), 1) << "the dashes are as long as in a window";
   EXPECT_EQ(across->linetype(), L"Continuous");
 
+  openAs<KvDbLayout>(database->currentLayoutId())->setPSLTSCALE(false);
+  EXPECT_NEAR(explode()[2]->linetypeScale(), 0.02, 1e-12) << "the model is shown at 1:50";
   edit(viewport)->freezeLayersInViewport(idsOf({walls}));
   EXPECT_EQ(explode().size(), 2u);
   edit(viewport)->setOff();
@@ -90,6 +93,45 @@ TEST_F(Pieces, lieWithinTheClipEntityAndChangeNothing) {
       EXPECT_LE(end.distanceTo({1, 0.5, 0}), 5 + 1e-9);
     EXPECT_GT(line->startPoint().distanceTo(line->endPoint()), 5);
   }
+}
+
+TEST_F(Pieces, areSeenInPerspectiveAndBetweenTheClipPlanes) {
+  for (const double height : {50, 0, -100}) {
+    const KvDbLinePtr line = KvDbLine::createObject();
+    line->setStartPoint({-20, 10, height});
+    line->setEndPoint({20, 10, height});
+    openAs<KvDbBlockTableRecord>(database->getModelSpaceId())->appendKvDbEntity(line);
+  }
+  edit(viewport)->setViewDirection({0, 0, 100});
+  edit(viewport)->setPerspectiveOn();
+  const auto lengths = [this] {
+    std::vector<double> lengths;
+    for (const KvDbEntityPtr& piece : explode())
+      if (const KvDbLinePtr line = KvDbLine::cast(piece); !line.isNull() && line->startPoint().y > 0)
+        lengths.push_back(std::round(line->startPoint().distanceTo(line->endPoint()) * 1e6) / 1e6);
+    return lengths;
+  };
+  EXPECT_EQ(lengths(), (std::vector<double>{1.6, 0.8, 0.4}));
+  edit(viewport)->setBackClipOn();
+  edit(viewport)->setBackClipDistance(-50);
+  EXPECT_EQ(lengths(), (std::vector<double>{1.6, 0.8}));
+}
+
+TEST_F(Pieces, doNotDependOnTheZoomOfAWindow) {
+  edit(viewport)->setNonRectClipEntityId(addCircle({0, 0.5, 0}, 5));
+  const auto ends = [this] {
+    std::vector<KvGePoint3d> ends;
+    for (const KvDbEntityPtr& piece : explode()) ends.push_back(KvDbLinePtr(piece)->endPoint());
+    return ends;
+  };
+  const std::vector<KvGePoint3d> before = ends();
+  const KvGsViewImplPtr window = KvGsViewImpl::createObject();
+  window->setView({0, 0, 1}, {}, kY, 1000, 1000, KvGsView::kParallel);
+  window->setViewport(KvGsDCRect(0, 0, 100, 100));
+  const KvDbObjectId paper = KvDbLayoutPtr(database->currentLayoutId().safeOpenObject())->overallVportId();
+  edit(paper)->setGsView(window);
+  EXPECT_EQ(ends(), before);
+  edit(paper)->setGsView(nullptr);
 }
 
 TEST_F(Pieces, ofViewportsThatShowNoModelAreRefused) {
