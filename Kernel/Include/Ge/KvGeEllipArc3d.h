@@ -28,9 +28,10 @@ public:
 
   // Replaces the contents of `out` by points on the curve from the start to the end, both included, so close that no
   // chord is farther from the curve than the deviation. There are at least 2 points, at least 8 for each full turn, and
-  // at most 1024. If the deviation is not positive and finite, a hundredth of the larger radius is used. A full turn
-  // ends exactly at its first point.
+  // at most kMostSamplePoints. If the deviation is not positive and finite, a hundredth of the larger radius is used. A
+  // full turn ends exactly at its first point.
   void getSamplePoints(double deviation, KvArray<KvGePoint3d>& out) const;
+  static constexpr int kMostSamplePoints = 1024;
 
 private:
   double largerRadius() const;

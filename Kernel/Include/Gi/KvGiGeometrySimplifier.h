@@ -18,6 +18,7 @@
 #include <memory>
 #include <vector>
 
+class KvGeCircArc3d;
 class KvGiBaseVectorizer;
 
 class KvGiGeometrySimplifier : public KvGiGeometrySink {
@@ -39,7 +40,8 @@ public:
   // Null, or a deviation that is not positive, means a thousandth of the size of each curve.
   void setDeviation(const KvGiDeviation* deviation) { m_pDeviation = deviation; }
   const KvGiDeviation* deviation() const { return m_pDeviation; }
-  // Unbounded lines are drawn as far as they are within this distance of a point, seen along the Z axis.
+  // Unbounded lines, and very large curves exactly, are drawn as far as they are within this distance of a point, seen
+  // along the Z axis.
   void setReach(const KvGePoint3d& center, double distance);
 
   // --- input
@@ -71,6 +73,8 @@ private:
   void addUnbounded(const KvGePoint3d& first, const KvGePoint3d& second, bool isRay);
   void addWideSegment(const KvGiPolyline& polyline, KvUInt32 segment, const KvGeMatrix3d& transform,
                       const KvGeVector3d& extrusion);
+  Line outlineOfWideArc(const KvGiPolyline& polyline, KvUInt32 segment, const KvGeCircArc3d& arc,
+                        const KvGeMatrix3d& transform) const;
   Line chordsOf(const KvGeEllipArc3d& arc) const;
 
   const KvGiBaseVectorizer* m_pDrawContext = nullptr;

@@ -3,6 +3,7 @@
 
 #include "Ge/KvGeCircArc3d.h"
 #include "KvTypes.h"
+#include <array>
 #include <optional>
 #include <span>
 
@@ -25,4 +26,11 @@ struct KvGiPolyline {
   // Returns the arc from the start to the end of a segment, whose normal points down if it is clockwise, or
   // std::nullopt for a straight segment.
   std::optional<KvGeCircArc3d> arcOf(KvUInt32 segment) const;
+  // The corners of a wide straight segment, all around: on its left at the start and at the end, then on its right.
+  // Where two such segments of the same width meet, they share their corners, unless the angle is very sharp.
+  std::array<KvGePoint3d, 4> cornersOf(KvUInt32 segment) const;
+
+private:
+  KvGeVector2d directionOf(KvUInt32 segment) const;
+  KvGeVector2d toLeftCorner(KvUInt32 segment, bool atEnd) const;
 };

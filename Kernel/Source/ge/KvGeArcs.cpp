@@ -65,7 +65,7 @@ void KvGeEllipArc3d::getSamplePoints(double deviation, KvArray<KvGePoint3d>& out
   const double relative = deviation > 0 && std::isfinite(deviation) ? deviation / largerRadius() : 0.01;
   const double step = std::min(2 * std::acos(std::max(1 - relative, -1.0)), kPi / 4);
   const double span = m_endAng - m_startAng, steps = std::ceil(std::fabs(span) / step - 1e-9);
-  const int count = steps > 1 ? static_cast<int>(std::min(steps, 1023.0)) : 1;
+  const int count = steps > 1 ? static_cast<int>(std::min(steps, kMostSamplePoints - 1.0)) : 1;
 
   out.clear();
   out.reserve(count + 1);

@@ -56,16 +56,6 @@ void addArc(Box& box, const KvGeCircArc3d& arc, double width, const KvGeMatrix3d
   }
 }
 
-void addWideLine(Box& box, const KvGiPolyline& polyline, KvUInt32 segment, const KvGeMatrix3d& transform) {
-  const KvGiPolyline::Vertex& vertex = polyline.vertices[segment];
-  const KvGePoint3d start = polyline.startOf(segment), end = polyline.endOf(segment);
-  const KvGeVector3d across((end - start).convert2d().perpVector().normal(), 0);
-  for (const double side : {0.5, -0.5}) {
-    box.add(transform * (start + across * (side * vertex.startWidth)));
-    box.add(transform * (end + across * (side * vertex.endWidth)));
-  }
-}
-
 } // namespace
 
 KvGiFastExtCalc::KvGiFastExtCalc() {
@@ -107,7 +97,7 @@ void KvGiFastExtCalc::plineProc(const KvGiPolyline& polyline, const KvGeMatrix3d
     if (const auto arc = polyline.arcOf(i))
       addArc(box, *arc, width, transform);
     else
-      addWideLine(box, polyline, i, transform);
+      for (const KvGePoint3d& corner : polyline.cornersOf(i)) box.add(transform * corner);
   }
   add(box, extrusion);
 }

@@ -1,10 +1,12 @@
 #include "Gi/KvGiGeometrySimplifier.h"
 
 #include "Ge/KvGeEllipArc3d.h"
+#include "Ge/KvGeLineSeg2d.h"
 #include "Gi/KvGiBaseVectorizer.h"
 #include "Gi/KvGiContext.h"
 #include "Gi/KvGiPolyline.h"
 #include "KvGiClipRegion.h"
+#include "KvGiPolygon.h"
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -18,10 +20,8 @@ void append(Line& line, const Line& more) { line.insert(line.end(), more.begin()
 void close(Line& ring) { ring.push_back(KvGePoint3d(ring.front())); }
 
 KvGeVector3d normalOf(const Line& polygon) {
-  KvGeVector3d sum;
-  for (size_t i = 1; i + 1 < polygon.size(); ++i)
-    sum += (polygon[i] - polygon[0]).crossProduct(polygon[i + 1] - polygon[0]);
-  return sum.isZeroLength(KvGeContext::gZeroTol) ? KvGeVector3d::kZAxis : sum.normal(KvGeContext::gZeroTol);
+  const KvGeVector3d normal = kvgiAreaVector(polygon);
+  return normal.isZeroLength(KvGeContext::gZeroTol) ? KvGeVector3d::kZAxis : normal.normal(KvGeContext::gZeroTol);
 }
 
 bool isFullTurn(const KvGeEllipArc3d& arc) {
@@ -141,6 +141,7 @@ void KvGiGeometrySimplifier::addUnbounded(const KvGePoint3d& first, const KvGePo
 
 // --- curves
 
+// Very large curves would need too many chords. They are only drawn exactly as far as unbounded lines are drawn.
 KvGiGeometrySimplifier::Line KvGiGeometrySimplifier::chordsOf(const KvGeEllipArc3d& arc) const {
   double height = m_pDeviation ? m_pDeviation->deviation(kDeviationOfArcs, arc.center()) : 0;
   if (!(height > 0)) {
@@ -149,7 +150,21 @@ KvGiGeometrySimplifier::Line KvGiGeometrySimplifier::chordsOf(const KvGeEllipArc
   }
   KvArray<KvGePoint3d> points;
   arc.getSamplePoints(height, points);
-  return {points.begin(), points.end()};
+  const double step = (arc.endAng() - arc.startAng()) / (points.size() - 1);
+  const double bow = (arc.a().length() + arc.b().length()) * (1 - std::cos(step / 2)); // at least that of each chord
+  if (points.size() < KvGeEllipArc3d::kMostSamplePoints || bow <= height) return {points.begin(), points.end()};
+  Line line{points.first()};
+  for (KvUInt32 i = 1; i < points.size(); ++i) {
+    const KvGeLineSeg2d chord(points[i - 1].convert2d(), points[i].convert2d());
+    if (chord.distanceTo(m_reachCenter.convert2d()) <= m_reach + bow) {
+      const double start = arc.startAng() + step * (i - 1);
+      KvArray<KvGePoint3d> finer;
+      KvGeEllipArc3d(arc.center(), arc.a(), arc.b(), start, start + step).getSamplePoints(height, finer);
+      line.insert(line.end(), finer.begin() + 1, finer.end() - 1);
+    }
+    line.push_back(points[i]);
+  }
+  return line;
 }
 
 void KvGiGeometrySimplifier::ellipArcProc(const KvGeEllipArc3d& arc, KvGiArcType type, const KvGeVector3d& extrusion) {
@@ -187,27 +202,31 @@ void KvGiGeometrySimplifier::plineProc(const KvGiPolyline& polyline, const KvGeM
 
 void KvGiGeometrySimplifier::addWideSegment(const KvGiPolyline& polyline, KvUInt32 segment,
                                             const KvGeMatrix3d& transform, const KvGeVector3d& extrusion) {
-  const KvGiPolyline::Vertex& vertex = polyline.vertices[segment];
-  const KvGePoint3d start = polyline.startOf(segment), end = polyline.endOf(segment);
   const auto arc = polyline.arcOf(segment);
-  const size_t steps = arc ? chordsOf(KvGeEllipArc3d(*arc).transformBy(transform)).size() - 1 : 1;
+  Line outline = arc ? outlineOfWideArc(polyline, segment, *arc, transform) : Line();
+  if (!arc)
+    for (const KvGePoint3d& corner : polyline.cornersOf(segment)) outline.push_back(transform * corner);
+  close(outline);
+  addArea(outline, extrusion, !m_pDrawContext || m_pDrawContext->context()->fillMode(), arc.has_value());
+}
+
+KvGiGeometrySimplifier::Line KvGiGeometrySimplifier::outlineOfWideArc(const KvGiPolyline& polyline, KvUInt32 segment,
+                                                                      const KvGeCircArc3d& arc,
+                                                                      const KvGeMatrix3d& transform) const {
+  const KvGiPolyline::Vertex& vertex = polyline.vertices[segment];
+  const KvGeEllipArc3d middle(arc);
+  const size_t steps = chordsOf(KvGeEllipArc3d(middle).transformBy(transform)).size() - 1;
   Line left, right;
   for (size_t i = 0; i <= steps; ++i) {
     const double part = static_cast<double>(i) / static_cast<double>(steps);
-    const double width = vertex.startWidth + (vertex.endWidth - vertex.startWidth) * part;
-    KvGePoint3d middle = i == 0 ? start : end;
-    KvGeVector3d across((end - start).convert2d().perpVector().normal(KvGeContext::gZeroTol), 0);
-    if (arc) {
-      middle = KvGeEllipArc3d(*arc).evalPoint(arc->endAng() * part);
-      across = (middle - arc->center()).normal(KvGeContext::gZeroTol);
-    }
-    left.push_back(transform * (middle + across * (width / 2)));
-    right.push_back(transform * (middle - across * (width / 2)));
+    const KvGePoint3d point = middle.evalPoint(arc.endAng() * part);
+    const KvGeVector3d across = (point - arc.center()).normal(KvGeContext::gZeroTol) *
+                                ((vertex.startWidth + (vertex.endWidth - vertex.startWidth) * part) / 2);
+    left.push_back(transform * (point + across));
+    right.push_back(transform * (point - across));
   }
-  std::ranges::reverse(right);
-  append(left, right);
-  close(left);
-  addArea(left, extrusion, !m_pDrawContext || m_pDrawContext->context()->fillMode(), arc.has_value());
+  left.insert(left.end(), right.rbegin(), right.rend());
+  return left;
 }
 
 // --- text

@@ -1,5 +1,6 @@
 #include "KvGsPickRegion.h"
 
+#include "KvGiPolygon.h"
 #include <algorithm>
 #include <cmath>
 
@@ -35,17 +36,12 @@ template<class Visit> bool anySegment(KvGsPickRegion::Points line, Visit visit) 
   return false;
 }
 
-// Returns whether a ray from the point to the right crosses the edge.
-bool isPassed(const KvGePoint2d& point, const KvGePoint2d& a, const KvGePoint2d& b) {
-  return (a.y > point.y) != (b.y > point.y) && point.x < a.x + (b.x - a.x) * ((point.y - a.y) / (b.y - a.y));
-}
-
 } // namespace
 
 bool kvgsIsInPolygon(const KvGePoint2d& point, KvGsPickRegion::Points polygon) {
   bool isInside = false;
   for (size_t i = 0; i < polygon.size(); ++i)
-    isInside ^= isPassed(point, polygon[i].convert2d(), polygon[i + 1 < polygon.size() ? i + 1 : 0].convert2d());
+    isInside ^= kvgiRayCrosses(point, polygon[i].convert2d(), polygon[i + 1 < polygon.size() ? i + 1 : 0].convert2d());
   return isInside;
 }
 
@@ -78,7 +74,7 @@ bool KvGsPickRegion::isInside(const KvGePoint2d& point) const {
   if (m_isConvex) return true; // a rectangle
   bool isInside = false;
   (void)anyEdge([&](const KvGePoint2d& a, const KvGePoint2d& b) {
-    isInside ^= isPassed(point, a, b);
+    isInside ^= kvgiRayCrosses(point, a, b);
     return false;
   });
   return isInside || anyEdge([&](const KvGePoint2d& a, const KvGePoint2d& b) { return doMeet(a, b, point, point); });

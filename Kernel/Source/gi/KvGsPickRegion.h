@@ -20,9 +20,6 @@ public:
   bool liesWithin(Points polygon) const; // for an area that does not touch the edges of the polygon
 
 private:
-  struct Edge {
-    KvGePoint2d start, end;
-  };
   template<class Visit> bool anyEdge(Visit visit) const;
   bool isNear(const KvGePoint2d& a, const KvGePoint2d& b) const;
   bool isInside(const KvGePoint2d& point) const;

@@ -4,6 +4,7 @@
 #include "Gi/KvGiPathNode.h"
 #include "Gs/KvGsSelectionReactor.h"
 #include "KvGiClipRegion.h"
+#include "KvGiPolygon.h"
 #include "KvGsPickRegion.h"
 #include "KvGsViewParts.h"
 #include <algorithm>
@@ -45,15 +46,8 @@ struct Hit {
   double nearness; // to the eye
 };
 
-KvGeVector3d normalOf(KvGsPickRegion::Points polygon) {
-  KvGeVector3d sum;
-  for (size_t i = 1; i + 1 < polygon.size(); ++i)
-    sum += (polygon[i] - polygon[0]).crossProduct(polygon[i + 1] - polygon[0]);
-  return sum;
-}
-
 double heightAt(const KvGePoint2d& place, KvGsPickRegion::Points points, bool isArea) {
-  if (const KvGeVector3d normal = isArea ? normalOf(points) : KvGeVector3d();
+  if (const KvGeVector3d normal = isArea ? kvgiAreaVector(points) : KvGeVector3d();
       std::abs(normal.z) > 1e-9 * normal.length() && kvgsIsInPolygon(place, points)) {
     const KvGeVector2d offset = place - points[0].convert2d();
     return points[0].z - (normal.x * offset.x + normal.y * offset.y) / normal.z;

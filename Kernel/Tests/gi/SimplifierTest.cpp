@@ -192,6 +192,46 @@ TEST_F(Simplifier, sharesTheEndPointsOfSegmentsExactly) {
   EXPECT_EQ(cut.length(), 30);
 }
 
+TEST_F(Simplifier, joinsWideSegmentsAtTheirCorners) {
+  const struct {
+    const char* name;
+    KvGePoint2d end;
+    double startWidth; // of the second segment
+    bool isJoined;
+  } cases[] = {{"a right angle", {10, 10}, 2, true},
+               {"an obtuse angle", {20, 5}, 2, true},
+               {"a sharp angle", {0, 1}, 2, false},
+               {"another width", {10, 10}, 3, false},
+               {"too short for its width", {10, 0.5}, 2, false}};
+  for (const auto& c : cases) {
+    const KvGiPolyline::Vertex bend[] = {{{0, 0}, 0, 2, 2}, {{10, 0}, 0, c.startWidth, 2}, {c.end}};
+    const Output output = record([&](auto&, auto& g) { g.pline({bend, false, kZ, 0}); });
+    ASSERT_EQ(output.polygons.size(), 2u);
+    const auto &first = output.polygons[0], &second = output.polygons[1];
+    EXPECT_EQ(first[1].isEqualTo(second[0]) && first[2].isEqualTo(second[3]), c.isJoined) << c.name;
+    EXPECT_EQ(first[1].isEqualTo({10, 1, 0}), !c.isJoined) << c.name;
+  }
+}
+
+TEST_F(Simplifier, drawsVeryLargeCurvesExactlyWhereTheyAreSeen) {
+  constexpr double kRadius = 1e8;
+  struct HalfAPixel : KvGiDeviation {
+    double deviation(KvGiDeviationType, const KvGePoint3d&) const override { return 0.5; }
+  } halfAPixel;
+  Recorder recorder;
+  recorder.setDeviation(&halfAPixel);
+  recorder.setReach({0, kRadius, 0}, 1000);
+  recorder.ellipArcProc({{}, {kRadius, 0, 0}, {0, kRadius, 0}}, kArcOpen, {});
+  ASSERT_EQ(recorder.lines.size(), 1u);
+  const Output::Points& circle = recorder.lines[0];
+  EXPECT_LT(circle.size(), 5000u);
+  double top = 0; // where the line crosses the Y axis
+  for (size_t i = 1; i < circle.size(); ++i)
+    if (const KvGePoint3d& a = circle[i - 1], &b = circle[i]; a.y > 0 && a.x >= 0 && b.x < 0)
+      top = a.y + (b.y - a.y) * a.x / (a.x - b.x);
+  EXPECT_NEAR(top, kRadius, 0.501);
+}
+
 // What is inside and what is outside a boundary is together the whole, and lines are cut where areas are.
 TEST_F(Simplifier, cutsByAllKindsOfBoundaries) {
   const Points2d rectangle{{2, 8}, {7, 3}}, triangle{{1, 1}, {9, 2}, {3, 9}},
