@@ -36,6 +36,9 @@ public:
   // plottable in a plot.
   void setView(const KvGiViewport& viewport, KvDbStub* viewportId, std::span<KvDbStub* const> frozenLayers = {});
   void setAlwaysVisible(bool always) { m_isAlwaysVisible = always; } // also draws hidden objects
+  // Layers and linetypes are read again for each call of draw(), because they may have changed in between. With `keep`,
+  // they are read once.
+  void setKeepStyles(bool keep) { m_keepsStyles = keep; }
 
   // Traits, transforms and clips are restored at the end, even after an exception. Without a view, the outermost
   // drawable is drawn even if it is invisible. Drawables nested deeper than kMaxDepth are left out.
@@ -114,18 +117,20 @@ private:
   bool isSkipped(KvUInt32 flags);
   KvUInt32 layerFlags(); // of the layer of the current traits
   Styles& styles() const;
+  void startStyles() const;
   void forgetStyles();
   KvDbStub* effectiveLayer(KvDbStub* layer, Node* node) const; // replaces layer "0" inside a node
   template<class IsByBlock, class IsByLayer> const Values& ownerOf(IsByBlock isByBlock, IsByLayer isByLayer) const;
   void resolveStroke() const;
   void applyPlotStyle(const KvCmEntityColor& color) const;
   KvGiGeometrySink::Points toOutput(size_t count, const KvGePoint3d* points);
+  KvGiGeometrySink::Points moved(size_t count, const KvGePoint3d* points);
   KvGeVector3d extrusionAlong(const KvGeVector3d* normal) const;
 
   KvGiContext* m_pContext;
   KvGiGeometrySink* m_pSink;
   KvGiRegenType m_regenType = kRegenWireframe;
-  bool m_isAlwaysVisible = false;
+  bool m_isAlwaysVisible = false, m_keepsStyles = false;
   std::unique_ptr<View> m_pView;
   Node* m_pNode = nullptr;
   std::unique_ptr<KvGeMatrix3d> m_pWorldToOutput;

@@ -10,6 +10,7 @@
 class KvDbStub;
 class KvCmEntityColor;
 class KvCmTransparency;
+class KvGiSubEntityTraits;
 namespace KvDb {
 enum LineWeight : int;
 enum PlotStyleNameType : int;
@@ -18,4 +19,6 @@ enum PlotStyleNameType : int;
 class KvGiDrawableTraits : public KvRxObject {
 public:
   KV_DECLARE_MEMBERS(KvGiDrawableTraits);
+  // Those of an entity, or null. Faster than cast(), because it is called for every entity that is drawn.
+  virtual KvGiSubEntityTraits* entityTraits() { return nullptr; }
 };

@@ -13,6 +13,7 @@ enum KvGiFillType : int { kFillAlways = 1, kFillNever = 2 };
 class KvGiSubEntityTraits : public KvGiDrawableTraits {
 public:
   KV_DECLARE_MEMBERS(KvGiSubEntityTraits);
+  KvGiSubEntityTraits* entityTraits() final { return this; }
   enum ShadowFlags : int { kCastsAndReceives = 0, kDoesNotCast = 1, kDoesNotReceive = 2, kNeither = 3 };
 
   // Which traits an entity should set, of those that need a look-up in the drawing.

@@ -21,6 +21,8 @@ KvRxObject* KvGiBaseVectorizer::queryX(const KvRxClass* cls) const {
   return KvGiViewportGeometry::queryX(cls);
 }
 
+void KvGiBaseVectorizer::startStyles() const { m_pStyles = std::make_unique<Styles>(*this); }
+
 void KvGiBaseVectorizer::forgetStyles() {
   m_pStyles.reset();
   m_isStrokeKnown = m_areLayerFlagsKnown = false;
@@ -49,7 +51,7 @@ bool KvGiBaseVectorizer::displayModelerSilhouettes() const {
 
 void KvGiBaseVectorizer::draw(const KvGiDrawable* drawable) {
   if (!drawable || (m_pNode && m_pNode->depth == kMaxDepth)) return;
-  if (!m_pNode) forgetStyles(); // layers and linetypes may have changed since the last call
+  if (!m_pNode && !m_keepsStyles) forgetStyles();
   const Node node(*this, *drawable);
   if (selectionMarker() != 0) setSelectionMarker(0);
   if (isSkipped(drawable->setAttributes(this))) return;

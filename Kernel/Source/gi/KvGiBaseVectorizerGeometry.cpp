@@ -49,8 +49,11 @@ void KvGiBaseVectorizer::popModelTransform() {
   if (!m_transforms.empty()) m_transforms.pop_back();
 }
 
-KvGiGeometrySink::Points KvGiBaseVectorizer::toOutput(size_t count, const KvGePoint3d* points) {
-  if (m_transforms.empty() && !m_pWorldToOutput) return {points, count};
+inline KvGiGeometrySink::Points KvGiBaseVectorizer::toOutput(size_t count, const KvGePoint3d* points) {
+  return m_transforms.empty() && !m_pWorldToOutput ? KvGiGeometrySink::Points(points, count) : moved(count, points);
+}
+
+KvGiGeometrySink::Points KvGiBaseVectorizer::moved(size_t count, const KvGePoint3d* points) {
   const KvGeMatrix3d& matrix = modelToOutput();
   if (m_transformedPoints.size() < count) m_transformedPoints.resize(count);
   const KvGeVector3d move = matrix.translation();
@@ -58,7 +61,7 @@ KvGiGeometrySink::Points KvGiBaseVectorizer::toOutput(size_t count, const KvGePo
   return {m_transformedPoints.data(), count};
 }
 
-KvGeVector3d KvGiBaseVectorizer::extrusionAlong(const KvGeVector3d* normal) const {
+inline KvGeVector3d KvGiBaseVectorizer::extrusionAlong(const KvGeVector3d* normal) const {
   if (!normal || thickness() == 0) return {};
   return modelToOutput() * (normal->normal(KvGeContext::gZeroTol) * thickness());
 }

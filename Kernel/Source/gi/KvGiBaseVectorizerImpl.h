@@ -132,7 +132,8 @@ private:
 };
 
 inline KvGiBaseVectorizer::Styles& KvGiBaseVectorizer::styles() const {
-  if (!m_pStyles) m_pStyles = std::make_unique<Styles>(*this);
+  if (!m_pStyles) [[unlikely]]
+    startStyles();
   return *m_pStyles;
 }
 

@@ -13,7 +13,7 @@
 
 KvUInt32 KvDbEntity::subSetAttributes(KvGiDrawableTraits* traits) const {
   const KvUInt32 flags = KvDbObject::subSetAttributes(traits) | kDrawableIsAnEntity;
-  if (const KvSmartPtr<KvGiSubEntityTraits> wanted = KvGiSubEntityTraits::cast(traits); !wanted.isNull())
+  if (KvGiSubEntityTraits* wanted = traits ? traits->entityTraits() : nullptr)
     reading<Impl>(this)->setTraits(this, *wanted);
   return visibility() == KvDb::kVisible ? flags : flags | kDrawableIsInvisible;
 }
@@ -25,7 +25,7 @@ void KvDbEntityImpl::setTraits(const KvDbEntity* entity, KvGiSubEntityTraits& tr
   traits.setTrueColor(m_entityColor);
   traits.setLineType(linetypeId());
   traits.setLineTypeScale(m_linetypeScale);
-  setDgnLSModifiers(entity, traits);
+  if (xDataBytes()) setDgnLSModifiers(entity, traits);
   if (wanted & Traits::kWantsMaterialAndShadows) {
     traits.setMaterial(materialId());
     traits.setMapper(materialMapper());

@@ -6,6 +6,7 @@
 #include "DbDxfFiler.h"
 #include "DbLinetypeTableImpl.h"
 #include "DbSymUtl.h"
+#include "Tables/DbDrawingTables.h"
 #include "Tables/StandardRecordAudit.h"
 
 using Impl = KvDbLinetypeTableImpl;
@@ -130,6 +131,7 @@ void KvDbLinetypeTableImpl::auditSpecialLinetypes(StandardRecordAudit& audit) {
       if (!listed[which].isNull()) removeId(audit.table(), listed[which]);
       special(which) = listed[which].isNull() ? found[which] : listed[which];
     }
+    KvDbDrawingTables::of(database()).forgetStandardRecords();
     for (const Special which : kSpecials)
       if (special(which).isNull()) addLinetype(audit.table(), kSpecialNames[which], KvString());
     for (const KvDbObjectId& id : displaced)
@@ -170,6 +172,7 @@ void KvDbLinetypeTable::dwgOutFields(KvDbDwgFiler* filer) const {
 KvResult KvDbLinetypeTable::dwgInFields(KvDbDwgFiler* filer) {
   if (const KvResult failed = KvDbSymbolTable::dwgInFields(filer); failed != eOk) return failed;
   for (const Impl::Special which : kSpecials) implOf<Impl>(this)->special(which) = filer->rdHardOwnershipId();
+  if (database()) KvDbDrawingTables::of(database()).forgetStandardRecords();
   return eOk;
 }
 

@@ -50,7 +50,9 @@ KvDbHardOwnershipId* KvDbDrawingTables::tableId(const KvString& className) {
 // --- records that every drawing has
 
 void KvDbDrawingTables::forgetStandardRecords() {
-  for (KvNamedId* id : {&m_layerZeroId, &m_linetypeContinuousId, &m_regAppAcadId}) id->forget();
+  for (KvNamedId* id :
+       {&m_layerZeroId, &m_linetypeContinuousId, &m_linetypeByLayerId, &m_linetypeByBlockId, &m_regAppAcadId})
+    id->forget();
 }
 
 namespace {
@@ -59,7 +61,7 @@ KvDbLinetypeTablePtr linetypes(const KvDbDatabase* database) {
   return table.isNull() ? KvDbLinetypeTablePtr() : KvDbLinetypeTablePtr(table.safeOpenObject());
 }
 
-// This is called for every entity that is written or read. Therefore it does not open the table if nothing can depend
+// While a file is read, this can be called for every entity. Therefore it does not open the table if nothing can depend
 // on that.
 KvDbObjectId specialLinetype(const KvDbDatabase* database, KvDbLinetypeTableImpl::Special which) {
   const KvDbObjectId id = database->getLinetypeTableId();
@@ -78,10 +80,12 @@ KvDbObjectId KvDbDatabase::getLayerZeroId() const {
 }
 
 KvDbObjectId KvDbDatabase::getLinetypeByBlockId() const {
-  return specialLinetype(this, KvDbLinetypeTableImpl::kByBlock);
+  return KvDbDrawingTables::of(this).m_linetypeByBlockId.get(
+      [this] { return specialLinetype(this, KvDbLinetypeTableImpl::kByBlock); });
 }
 KvDbObjectId KvDbDatabase::getLinetypeByLayerId() const {
-  return specialLinetype(this, KvDbLinetypeTableImpl::kByLayer);
+  return KvDbDrawingTables::of(this).m_linetypeByLayerId.get(
+      [this] { return specialLinetype(this, KvDbLinetypeTableImpl::kByLayer); });
 }
 KvDbObjectId KvDbDatabase::getLinetypeContinuousId() const {
   return KvDbDrawingTables::of(this).m_linetypeContinuousId.get([this] {

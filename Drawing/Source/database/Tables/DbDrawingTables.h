@@ -20,7 +20,7 @@ public:
   };
   std::vector<Slot> slots();                               // one for each table
   KvDbHardOwnershipId* tableId(const KvString& className); // null if no table has this class
-  void forgetStandardRecords();                            // call this before the tables are replaced
+  void forgetStandardRecords(); // call this before the tables are replaced, or when a table has other special records
   // Like KvDbDatabase::newRegApp, but accepts any characters, since names in files may be invalid.
   bool addRegApp(const KvString& name);
   KvUInt32 nextRepairNumber() { return ++m_numSymbolRepairs; } // used in the names that KvDbSymUtil repairs
@@ -29,7 +29,7 @@ public:
 private:
 #define KV_SYMBOL_TABLE(Class, getter, id) KvDbHardOwnershipId m_##id;
 #include "SymbolTables.def"
-  KvNamedId m_layerZeroId, m_linetypeContinuousId, m_regAppAcadId;
+  KvNamedId m_layerZeroId, m_linetypeContinuousId, m_linetypeByLayerId, m_linetypeByBlockId, m_regAppAcadId;
   KvUInt32 m_numSymbolRepairs = 0;
 
   friend class KvDbDatabase;
