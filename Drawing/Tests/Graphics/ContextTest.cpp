@@ -15,6 +15,7 @@
 #include "ResBuf.h"
 #include "TestLayouts.h"
 #include "TestReferences.h"
+#include <map>
 
 namespace {
 
@@ -162,6 +163,49 @@ TEST_F(Contexts, letViewsShowObjectsWithoutKeepingThemOpen) {
   EXPECT_EQ(extents.maxPoint().x, 100);
   EXPECT_EQ(block(door)->erase(), eOk);
   EXPECT_FALSE(view->viewExtents(extents));
+}
+
+TEST_F(Contexts, letViewsReadEachLayerOnce) {
+  struct Counting : KvStaticRxObject<KvGiContextForDbDatabase> {
+    KvSmartPtr<KvGiDrawable> openDrawable(KvDbStub* id) override {
+      ++numOpened[id];
+      return KvGiContextForDbDatabase::openDrawable(id);
+    }
+    std::map<KvDbStub*, int> numOpened;
+  } counting;
+  counting.setDatabase(database, false);
+  const KvGsViewImplPtr view = KvGsViewImpl::createObject();
+  view->setUserGiContext(&counting);
+  for (double x = 0; x < 3; ++x)
+    view->add(KvDbObjectPtr(addLine(database->getModelSpaceId(), {x, 0, 0}, {x, 1, 0}).safeOpenObject()), nullptr);
+  KvGeBoundBlock3d extents;
+  EXPECT_TRUE(view->viewExtents(extents));
+  EXPECT_EQ(counting.numOpened[database->getLayerZeroId()], 1);
+}
+
+TEST_F(Contexts, letViewsOutliveTheirDrawing) {
+  const KvGsViewImplPtr view = KvGsViewImpl::createObject();
+  const KvGiContextForDbDatabasePtr own = KvGiContextForDbDatabase::createObject();
+  KvDbDatabasePtr other = database->appServices()->createDatabase();
+  own->setDatabase(other);
+  KvGsClientViewInfo info;
+  own->fillGsClientViewInfo(other->activeViewportId(), info);
+  view->init(nullptr, &info, false);
+  view->setUserGiContext(own);
+  view->setFrozenLayers({other->getLayerZeroId()});
+  view->add(KvDbObjectPtr(other->getModelSpaceId().safeOpenObject()), nullptr);
+  view->add(block(door), nullptr);
+  other.release();
+  KvGeBoundBlock3d extents;
+  view->viewExtents(extents);
+  view->clientViewInfo(info);
+  EXPECT_EQ(info.viewportObjectId, nullptr);
+  KvArray<KvDbStub*> frozen;
+  view->frozenLayers(frozen);
+  EXPECT_TRUE(frozen.isEmpty());
+  own->setDatabase(database);
+  EXPECT_TRUE(view->viewExtents(extents)) << "what belongs to another drawing stays";
+  own->setDatabase(nullptr);
 }
 
 TEST_F(Contexts, letViewsShowManyObjectsInLinearTime) {

@@ -25,6 +25,9 @@ public:
   KvGsViewImpl();
   ~KvGsViewImpl() override;
 
+  // Every database calls this before it is destroyed. No view then shows its objects any more.
+  static void forgetDrawing(const KvRxObject* database);
+
   // To be called before anything else is done with the view. Both pointers may be null. The device must exist as long
   // as the view belongs to it.
   virtual void init(KvGsDevice* device, const KvGsClientViewInfo* info, bool isDynamic);
@@ -84,6 +87,8 @@ private:
     KvSmartPtr<KvGiDrawable> transient;
   };
 
+  void followDrawingOf(const KvDbStub* id); // so that forgetDrawing reaches this view
+  void forgetObjectsOf(const KvRxObject* database);
   KvGiContext& context() const;
   void drawInto(KvGiGeometrySimplifier& out, Vectorizer& vectorizer, const Port& port) const;
   void drawRoots(KvGiBaseVectorizer& vectorizer, const Port& port) const;

@@ -6,10 +6,14 @@
 #include "Gi/KvGiFastExtCalc.h"
 #include "Gi/KvGiGeometrySimplifier.h"
 #include "Gs/KvGsDevice.h"
+#include "KvGiPolygon.h"
 #include "KvGsViewParts.h"
+#include "KvDbStub.h"
 #include "KvError.h"
 #include <algorithm>
 #include <cmath>
+#include <mutex>
+#include <unordered_set>
 
 KV_CONS_DEFINE_MEMBERS(KvGsViewImpl, KvGsView, KvRxObjectImpl<KvGsViewImpl>);
 
@@ -79,12 +83,61 @@ private:
   const KvGsViewImpl& m_view;
 };
 
+// --- closed drawings
+
+namespace {
+
+// The views that show objects of each drawing. Other views are left alone, because another thread may be using them.
+struct ViewsByDrawing {
+  std::mutex mutex;
+  std::unordered_map<const KvRxObject*, std::unordered_set<KvGsViewImpl*>> views;
+};
+ViewsByDrawing& viewsByDrawing() {
+  static ViewsByDrawing all;
+  return all;
+}
+
+} // namespace
+
 KvGsViewImpl::KvGsViewImpl() = default;
-KvGsViewImpl::~KvGsViewImpl() = default;
+
+KvGsViewImpl::~KvGsViewImpl() {
+  const std::lock_guard lock(viewsByDrawing().mutex);
+  for (auto& [database, views] : viewsByDrawing().views) views.erase(this);
+}
+
+void KvGsViewImpl::followDrawingOf(const KvDbStub* id) {
+  const KvRxObject* database = baseDatabaseBy(id);
+  if (!database) return;
+  const std::lock_guard lock(viewsByDrawing().mutex);
+  viewsByDrawing().views[database].insert(this);
+}
+
+void KvGsViewImpl::forgetDrawing(const KvRxObject* database) {
+  const std::lock_guard lock(viewsByDrawing().mutex);
+  const auto shown = viewsByDrawing().views.extract(database);
+  if (shown.empty()) return;
+  for (KvGsViewImpl* view : shown.mapped()) view->forgetObjectsOf(database);
+}
+
+void KvGsViewImpl::forgetObjectsOf(const KvRxObject* database) {
+  const auto isGone = [=](const KvDbStub* id) { return id && id->baseDatabase() == database; };
+  std::erase_if(m_places, [&](const auto& place) { return isGone(place.second->id); });
+  std::erase_if(m_roots, [&](const Root& root) { return isGone(root.id); });
+  for (KvDbStub** id : {&m_info.viewportObjectId, &m_visualStyle, &m_background})
+    if (isGone(*id)) *id = nullptr;
+  KvArray<KvDbStub*> frozen;
+  for (KvDbStub* layer : std::as_const(m_frozenLayers))
+    if (!isGone(layer)) frozen.push_back(layer);
+  m_frozenLayers = frozen;
+}
+
+// --- a view
 
 void KvGsViewImpl::init(KvGsDevice* device, const KvGsClientViewInfo* info, bool) {
   m_pDevice = device;
   m_info = info ? *info : KvGsClientViewInfo();
+  followDrawingOf(m_info.viewportObjectId);
 }
 
 KvGiContext& KvGsViewImpl::context() const { return m_pContext.isNull() ? contextWithoutDrawing : *m_pContext; }
@@ -103,6 +156,7 @@ static const void* keyOf(const KvGiDrawable& drawable) {
 void KvGsViewImpl::add(const KvGiDrawable* drawable, KvGsModel*) {
   if (!drawable || m_places.contains(keyOf(*drawable))) return;
   KvDbStub* id = idOfPersistent(*drawable);
+  followDrawingOf(id);
   m_roots.push_back(id ? Root{id, {}} : Root{nullptr, drawable});
   m_places[keyOf(*drawable)] = std::prev(m_roots.end());
 }
@@ -127,6 +181,7 @@ void KvGsViewImpl::drawRoots(KvGiBaseVectorizer& vectorizer, const Port& port) c
   vectorizer.setContext(&context());
   vectorizer.setRegenType(kRegenWireframe);
   vectorizer.setView(port, m_info.viewportObjectId, {m_frozenLayers.getPtr(), m_frozenLayers.size()});
+  vectorizer.setKeepStyles(true);
   for (const Root& root : m_roots) {
     if (vectorizer.regenAbort()) return;
     const KvSmartPtr<KvGiDrawable> drawable = root.id ? context().openDrawable(root.id) : root.transient;
@@ -301,11 +356,7 @@ bool KvGsViewImpl::pointInView(const KvGePoint2d& point) const {
   bool isInside = false; // changes at each edge to the right of the point
   const KvGePoint2d* loop = m_loopPoints.getPtr();
   for (const int size : m_loopSizes) {
-    for (int i = 0; i < size; ++i) {
-      const KvGePoint2d &a = loop[i], &b = loop[i + 1 < size ? i + 1 : 0];
-      if ((a.y > point.y) != (b.y > point.y) && point.x < a.x + (b.x - a.x) * ((point.y - a.y) / (b.y - a.y)))
-        isInside = !isInside;
-    }
+    for (int i = 0; i < size; ++i) isInside ^= kvgiRayCrosses(point, loop[i], loop[i + 1 < size ? i + 1 : 0]);
     loop += size;
   }
   return isInside;

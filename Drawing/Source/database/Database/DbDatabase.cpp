@@ -5,6 +5,7 @@
 #include "DbDatabaseImpl.h"
 #include "DbMutexPool.h"
 #include "DbRoot/KvHandleTree.h"
+#include "Gs/KvGsViewImpl.h"
 #include "RxEventImpl.h"
 #include "Objects/ObjectContainer.h"
 #include "Objects/WorkerReading.h"
@@ -54,6 +55,7 @@ KvDbDatabaseState::~KvDbDatabaseState() = default;
 
 KvDbDatabaseImpl::~KvDbDatabaseImpl() {
   m_isDestroying = true;
+  KvGsViewImpl::forgetDrawing(database());
   if (exchangeThreadMode(KvDb::kSTMode) != KvDb::kSTMode) unpinObjects();
   dropHistory();
   finalizePaging();
