@@ -163,6 +163,9 @@ TEST_F(TestXrefs, areLoadedForCodeThatKnowsNoXrefs) {
   ASSERT_NE(loaded(), nullptr);
   EXPECT_EQ(accessTo(database)->xrefBlockId(loaded()), site);
   EXPECT_TRUE(access->isFromExternalReference(openAs<KvDbBlockTableRecord>(site)));
+  KvDbXRefMan::unload(openAs<KvDbBlockTableRecord>(site));
+  accessTo(database)->loadXrefs(database);
+  EXPECT_EQ(loaded(), nullptr) << "a user has unloaded it";
 }
 
 } // namespace

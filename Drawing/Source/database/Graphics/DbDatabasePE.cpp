@@ -343,9 +343,7 @@ void KvDbDatabasePE::loadXrefs(Object* db) const {
   KvDbXrefGraph::getFrom(as(db), graph);
   KvDbObjectIdArray missing;
   for (int i = 1; i < graph.numNodes(); ++i)
-    if (const KvDb::XrefStatus status = graph.xrefNode(i)->xrefStatus();
-        status == KvDb::kXrfUnloaded || status == KvDb::kXrfUnresolved)
-      missing.append(graph.xrefNode(i)->blockId());
+    if (graph.xrefNode(i)->xrefStatus() == KvDb::kXrfUnresolved) missing.append(graph.xrefNode(i)->blockId());
   (void)KvDbXRefMan::load(missing); // the status of each xref shows its failure
 }
 
