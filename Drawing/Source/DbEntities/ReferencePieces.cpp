@@ -19,6 +19,7 @@ public:
       const KvDbBlockReferencePtr single = KvDbBlockReference::createObject();
       single->copyFrom(grid);
       implOf<KvDbBlockReferenceImpl>(single)->copyFrom(implOf<KvDbBlockReferenceImpl>(grid));
+      implOf<KvDbBlockReferenceImpl>(single)->takeClipOf(grid);
       m_pieces.append(single);
       return single->transformBy(KvGeMatrix3d::translation(offset)) == eOk;
     });
@@ -64,26 +65,27 @@ private:
     return isWhole;
   }
 
+  bool addCopy(const KvDbEntityPtr& copy, const KvDbBlockReference* original) { // null if it is another entity
+    if (const auto reference = KvDbBlockReference::cast(copy); original && !reference.isNull())
+      implOf<KvDbBlockReferenceImpl>(reference)->takeClipOf(original);
+    m_pieces.append(copy);
+    return true;
+  }
+
   bool addEntity(const KvDbEntity* entity, const KvGeMatrix3d& matrix) {
     if (!entity) return false;
     if (const auto definition = KvDbAttributeDefinition::cast(entity);
         !definition.isNull() && !definition->isConstant())
       return true;
-    if (KvDbEntityPtr copy; entity->getTransformedCopy(matrix, copy) == eOk) {
-      m_pieces.append(copy);
-      return true;
-    }
     const KvDbBlockReferencePtr nested = KvDbBlockReference::cast(entity);
+    if (KvDbEntityPtr copy; entity->getTransformedCopy(matrix, copy) == eOk) return addCopy(copy, nested);
     return !nested.isNull() && addNested(nested, matrix);
   }
 
   // A reference that would be sheared is replaced by its contents, and its attributes by texts.
   bool addNested(const KvDbBlockReference* nested, const KvGeMatrix3d& matrix) {
     const KvDbBlockReferenceImpl* impl = implOf<KvDbBlockReferenceImpl>(nested);
-    if (KvDbEntityPtr copy; impl->getTransformedCopy(nested, matrix, copy) == eOk) {
-      m_pieces.append(copy);
-      return true;
-    }
+    if (KvDbEntityPtr copy; impl->getTransformedCopy(nested, matrix, copy) == eOk) return addCopy(copy, nested);
     const KvDbBlockTableRecordPtr block = impl->getBlock();
     const KvUInt32 first = m_pieces.size();
     if (block.isNull() || !block->explodable() || !addContents(nested, matrix)) return false;

@@ -229,3 +229,24 @@ TEST_F(Clips, encloseAVolume) {
   EXPECT_TRUE(clip->clipVolumeIntersectsExtents({{5, 1, -11}, {9, 9, -10}}));
   EXPECT_FALSE(clip->clipVolumeIntersectsExtents({{5, 1, 0}, {9, 9, 1}}));
 }
+
+TEST_F(Clips, remainWhenWhatContainsTheirReferenceIsExploded) {
+  const KvDbObjectId street = addBlock(L"Street");
+  const KvDbBlockReferencePtr nested = place(house, {}, street);
+  const KvDbMInsertBlockPtr grid = place<KvDbMInsertBlock>(house);
+  const KvDbBlockReferencePtr whole = place(street, {100, 0, 0});
+  for (const auto& [clipped, exploded] :
+       {std::pair<KvDbBlockReferencePtr, KvDbBlockReferencePtr>(nested, whole), {grid, grid}})
+    for (const bool isInverted : {false, true}) {
+      const KvDbSpatialFilterPtr clip = KvDbSpatialFilter::createObject();
+      KvDbIndexFilterManager::addFilter(clipped, clip);
+      clip->setDefinition(room, KvGeVector3d::kZAxis);
+      clip->setFilterInverted(isInverted);
+      KvArray<KvRxObjectPtr> pieces;
+      ASSERT_EQ(exploded->explode(pieces), eOk);
+      const KvDbObjectId piece = block(database->getModelSpaceId())->appendKvDbEntity(KvDbEntityPtr(pieces[0]));
+      EXPECT_EQ(seen(piece), seen(exploded->objectId()));
+      EXPECT_NE(seen(piece), linesOf(block(house), database));
+      EXPECT_EQ(std::ranges::count(seen(piece), '-'), isInverted ? 3 : 2);
+    }
+}

@@ -4,6 +4,7 @@
 #include "DbBlockTableRecordImpl.h"
 #include "DbDatabase.h"
 #include "DbHostAppServices.h"
+#include "DbIndexFilterManager.h"
 #include "DbSubentId.h"
 #include "Ge/KvGeExtents3d.h"
 #include "Gi/KvGiContext.h"
@@ -136,6 +137,17 @@ bool KvDbBlockReferenceImpl::applyClipBoundary(KvGiCommonDraw* draw, bool drawsF
   if (!std::exchange(clip.drawBoundary, drawsFrame) && drawsFrame) hidden.emplace(draw->subEntityTraits());
   draw->rawGeometry().pushClipBoundary(&clip, impl->m_isInverted ? &inverted : nullptr);
   return true;
+}
+
+void KvDbBlockReferenceImpl::takeClipOf(const KvDbBlockReference* original) {
+  if (const KvDbSpatialFilterPtr clip = KvDbSpatialFilter::getFilter(original); !clip.isNull())
+    m_pWaitingClip = clip->clone();
+}
+
+void KvDbBlockReferenceImpl::attachWaitingClip(KvDbObject* reference) {
+  const KvDbSpatialFilterPtr clip = std::exchange(m_pWaitingClip, KvDbObjectPtr());
+  if (!clip.isNull() && KvDbSpatialFilter::getFilter(reference).isNull())
+    KvDbIndexFilterManager::addFilter(static_cast<KvDbBlockReference*>(reference), clip);
 }
 
 namespace {

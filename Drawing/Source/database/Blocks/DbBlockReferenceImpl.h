@@ -76,6 +76,8 @@ public:
   // pushed. If it returns true, the caller must pop the clip. The frame of the clip is selectable even if it is not
   // displayed.
   virtual bool applyClipBoundary(KvGiCommonDraw* draw, bool drawsFrame = true) const;
+  // For a copy that is not in a database. It gets the clip when it joins one.
+  void takeClipOf(const KvDbBlockReference* original);
 
   // --- the grid of a multiple insert; other references have one cell
   virtual KvBlockGrid grid() const { return {}; }
@@ -112,6 +114,7 @@ public:
   }
 
 private:
+  void attachWaitingClip(KvDbObject* reference);
   void addToBlockReferences();
   void removeFromBlockReferences();
   // `world` is null in a viewport draw
@@ -146,6 +149,7 @@ private:
   KvGeVector3d m_normal = KvGeVector3d::kZAxis;
   KvDbObjectId m_blockRecordId;
   bool m_bInBlockRefList = false;
+  KvDbObjectPtr m_pWaitingClip;
 
   friend class KvDbBlockReference;
 };
