@@ -98,3 +98,37 @@ TEST_F(Tags, areUndoneAndRedoneAtEachScale) {
   step([&](const KvDbBlockReferencePtr& open) { EXPECT_EQ(addScale(open, L"1:1"), eOk); });
   expectUndoneAndRedone(states, state);
 }
+
+TEST_F(Tags, allGetTheCurrentScaleAndSizeFromTheirBlock) {
+  tag->setScaleFactors({3, 3, 3});
+  tag.release();
+  database->setCANNOSCALE(scale(L"1:50"));
+  block(door)->addAnnoScalestoBlkRefs();
+  EXPECT_EQ(looks(onlyReferenceIn(database)), "4,2 x1/1 @0; 4,2 x50/50 @0; ");
+  block(door)->addAnnoScalestoBlkRefs(true);
+  EXPECT_EQ(looks(onlyReferenceIn(database)), "4,2 x0.02/0.02 @0; 4,2 x1/1 @0; ");
+}
+
+TEST_F(Tags, becomePlainEntitiesWithTheOthersOfABlock) {
+  const KvDbObjectId room = addBlock(L"Room");
+  place(door, {1, 0, 0}, room);
+  addLine(room, {0, 0, 0}, {1, 1, 0});
+  const KvDbTextPtr note = text();
+  block(room)->appendKvDbEntity(note);
+  makeAnnotative(note);
+  const auto contents = [&] {
+    std::string names;
+    for (const KvDbEntityPtr entity : openAs<KvDbBlockTableRecord>(room, KvDb::kForRead)->entities())
+      names += entity->isA()->dxfName().toUtf8() + " ";
+    return names;
+  };
+  int count = 0;
+  block(room)->postProcessAnnotativeBTR(count, true);
+  EXPECT_EQ(count, 2);
+  EXPECT_EQ(contents(), "INSERT LINE TEXT ");
+  block(room)->postProcessAnnotativeBTR(count);
+  EXPECT_EQ(count, 2);
+  EXPECT_EQ(contents(), "LINE TEXT LINE ");
+  block(room)->postProcessAnnotativeBTR(count);
+  EXPECT_EQ(count, 0);
+}

@@ -1,5 +1,6 @@
 #include "DbBlockIterator.h"
 #include "DbDimUtil.h"
+#include "DbDynamicBlockPE.h"
 #include "DbEntitySequence.h"
 #include "Blocks/DbDrawingSpaces.h"
 #include "DbSymUtl.h"
@@ -528,6 +529,12 @@ TEST_F(Blocks, variantsOfADynamicBlockAreFoundByTheirTag) {
   EXPECT_FALSE(kvdbIsBlockDynamic(block(definition)));
   block(definition)->createXrecord(ACAD_ENHANCEDBLOCK);
   EXPECT_TRUE(kvdbIsBlockDynamic(block(definition)));
+  struct Module : KvStaticRxObject<KvDbDynamicBlockPE> {
+    bool isDynamicBlock(const KvDbObject*) const override { return false; }
+  } module;
+  KvDbBlockTableRecord::desc()->addX(KvDbDynamicBlockPE::desc(), &module);
+  EXPECT_FALSE(kvdbIsBlockDynamic(block(definition)));
+  KvDbBlockTableRecord::desc()->delX(KvDbDynamicBlockPE::desc());
   database->newRegApp(ACDBBLOCKREPBTAG);
   const KvResBufPtr tag = KvResBuf::newRb(1001, KvString(ACDBBLOCKREPBTAG)), handle = KvResBuf::newRb(1005);
   handle->setHandle(definition.getHandle());

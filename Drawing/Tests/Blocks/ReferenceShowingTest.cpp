@@ -1,5 +1,7 @@
 // Drawing blocks, their extents, and exploding.
 #include "Blocks/DbBlockTableRecordImpl.h"
+#include "DbDynamicBlockPE.h"
+#include "DbSortentsTable.h"
 #include "DbSubentId.h"
 #include "Gi/KvGiFastExtCalc.h"
 #include "GiContextForDbDatabase.h"
@@ -174,6 +176,38 @@ TEST_F(ShownReferences, explodeIntoMovedCopiesAllOrNone) {
   EXPECT_EQ(exploded(reference, pieces), "refused ");
   EXPECT_EQ(place(door)->explode(pieces), eCannotExplode);
   EXPECT_EQ(place(door)->explodeGeometry(pieces), eOk);
+  KvDbObjectIdArray ids;
+  EXPECT_EQ(place(door)->explodeGeometryToBlock(block(database->getPaperSpaceId()), &ids), eOk);
+  EXPECT_EQ(ids.size(), pieces.size());
+}
+
+TEST_F(ShownReferences, explodeIntoWhatADynamicOneShowsInDrawOrder) {
+  struct Shown : KvStaticRxObject<KvDbDynamicBlockReferencePE> {
+    KvResult getVisibleEntities(const KvDbBlockReference*, KvDbObjectIdArray& ids) const override {
+      ids = visible;
+      return eOk;
+    }
+    KvDbObjectIdArray visible;
+  } shown;
+  const KvDbObjectId first = *block(door)->ids();
+  addLine(door, {10, 0, 0}, {15, 0, 0});
+  const KvDbObjectId last = addLine(door, {10, 0, 0}, {17, 0, 0});
+  shown.visible = {first, last};
+  block(door)->getSortentsTable()->moveToBottom({last});
+  const KvDbBlockReferencePtr reference = place(door);
+  const auto lengths = [&] {
+    KvDbObjectIdArray ids;
+    EXPECT_EQ(reference->explodeToBlock(block(database->getModelSpaceId()), &ids), eOk);
+    std::vector<double> all;
+    for (const KvDbObjectId& id : ids) all.push_back(openAs<KvDbLine>(id)->endPoint().x);
+    return all;
+  };
+  EXPECT_EQ(lengths(), (std::vector<double>{7, 2, 5}));
+  KvDbBlockReference::desc()->addX(KvDbDynamicBlockReferencePE::desc(), &shown);
+  EXPECT_EQ(lengths(), (std::vector<double>{7, 2}));
+  database->setDRAWORDERCTL(0);
+  EXPECT_EQ(lengths(), (std::vector<double>{2, 7}));
+  KvDbBlockReference::desc()->delX(KvDbDynamicBlockReferencePE::desc());
 }
 
 TEST_F(ShownReferences, inAGridRepeatBlockAndAttributes) {

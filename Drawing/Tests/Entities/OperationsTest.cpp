@@ -3,11 +3,13 @@
 #include "DbEntityOverrule.h"
 #include "DbSubentId.h"
 #include "DbUtils.h"
+#include "Ge/KvGePlane.h"
 #include "Gi/KvGiSubEntityTraits.h"
 #include "GiContextForDbDatabase.h"
 #include "ResBuf.h"
 #include "Screen.h"
 #include "TestEntities.h"
+#include <functional>
 
 namespace {
 
@@ -46,6 +48,13 @@ struct Contrary : ForColor<KvDbVisibilityOverrule, KvRx::kVisibilityOverrule> {
   KvResult setVisibility(KvDbEntity* entity, KvDb::Visibility wanted, bool doSubents) override {
     return KvDbVisibilityOverrule::setVisibility(entity, KvDb::Visibility(!wanted), doSubents);
   }
+};
+
+// Counts how often it is found, and leaves the operation to the entity.
+template<class Overrule, int kind> struct Counting : ForColor<Overrule, kind> {
+  Counting() : ForColor<Overrule, kind>(0) {}
+  bool isApplicable(const KvRxObject*) const override { return ++found > 0; }
+  mutable int found = 0;
 };
 
 struct Traits : KvStaticRxObject<KvGiSubEntityTraits> {
@@ -94,6 +103,57 @@ TEST_F(Entities, obeyTheOverrulesThatChooseThem) {
   KvRxOverrule::s_bIsOverruling = false;
   EXPECT_EQ(red->visibility(), KvDb::kVisible);
   EXPECT_EQ(farCorner(red).x, 4);
+}
+
+TEST_F(Entities, askTheOverrulesOfOneKindForEachOperation) {
+  const Counting<KvDbGeometryOverrule, KvRx::kGeometryOverrule> geometry;
+  const Counting<KvDbTransformOverrule, KvRx::kTransformOverrule> transform;
+  const Counting<KvDbOsnapOverrule, KvRx::kOsnapOverrule> osnap;
+  const Counting<KvDbGripOverrule, KvRx::kGripOverrule> grip;
+  const Counting<KvDbSubentityOverrule, KvRx::kSubentityOverrule> subentity;
+  const int* const counts[] = {&geometry.found, &transform.found, &osnap.found, &grip.found, &subentity.found};
+  const WirePtr wire = add();
+  KvArray<KvGePoint3d> points;
+  KvDbGripDataPtrArray grips;
+  KvArray<KvRxObjectPtr> pieces;
+  KvGeExtents3d box;
+  KvGeMatrix3d matrix;
+  const KvDbFullSubentPath path;
+  const KvGeVector3d up = KvGeVector3d::kZAxis;
+  const KvGePlane plane(KvGePoint3d::kOrigin, up);
+  const std::tuple<const int*, KvResult, std::function<KvResult()>> operations[] = {
+      {&geometry.found, eNotApplicable, [&] { return wire->intersectWith(wire, KvDb::kExtendNone, points); }},
+      {&geometry.found, eNotApplicable, [&] { return wire->intersectWith(wire, KvDb::kExtendNone, plane, points); }},
+      {&transform.found, eNotImplemented, [&] { return wire->explode(pieces); }},
+      {&transform.found, eOk, [&] { return wire->cloneMeForDragging() ? eOk : eInvalidInput; }},
+      {&transform.found, eOk, [&] { return wire->hideMeForDragging() ? eInvalidInput : eOk; }},
+      {&osnap.found, eOk, [&] { return wire->isContentSnappable() ? eOk : eInvalidInput; }},
+      {&grip.found, eNotApplicable, [&] { return wire->getGripPoints(points); }},
+      {&grip.found, eNotApplicable, [&] { return wire->getGripPoints(grips, 1, 1, up, 0); }},
+      {&grip.found, eNotApplicable, [&] { return wire->moveGripPointsAt(KvArray<void*>(), up, 0); }},
+      {&grip.found, eNotApplicable, [&] { return wire->getStretchPoints(points); }},
+      {&grip.found, eInvalidInput, [&] { return wire->moveStretchPointsAt({}, up); }},
+      {&grip.found, eOk, [&] { return wire->gripStatus({}), eOk; }},
+      {&subentity.found, eOk, [&] { return wire->subentPtr(path).isNull() ? eOk : eInvalidInput; }},
+      {&subentity.found, eNotImplemented, [&] { return wire->getSubentClassId(path, nullptr); }},
+      {&subentity.found, eNotImplemented, [&] { return wire->getSubentPathGeomExtents(path, box); }},
+      {&subentity.found, eNotImplemented, [&] { return wire->addSubentPaths({path}); }},
+      {&subentity.found, eNotImplemented, [&] { return wire->deleteSubentPaths({path}); }},
+      {&subentity.found, eNotImplemented, [&] { return wire->transformSubentPathsBy({path}, matrix); }},
+      {&subentity.found, eNotApplicable, [&] { return wire->getGripPointsAtSubentPath(path, grips, 1, 1, up, 0); }},
+      {&subentity.found, eNotApplicable, [&] { return wire->moveGripPointsAtSubentPaths({path}, {}, up, 0); }},
+      {&subentity.found, eOk, [&] { return wire->subentGripStatus({}, path), eOk; }},
+      {&subentity.found, eNotImplemented, [&] { return wire->getCompoundObjectTransform(matrix); }},
+  };
+  for (size_t n = 0; n < std::size(operations); ++n) {
+    SCOPED_TRACE(n);
+    const auto& [asked, expected, operation] = operations[n];
+    std::vector<int> before;
+    for (const int* count : counts) before.push_back(*count + (count == asked));
+    EXPECT_EQ(operation(), expected);
+    for (size_t i = 0; i < before.size(); ++i) EXPECT_EQ(*counts[i], before[i]);
+  }
+  asserted("!grips.isNull()");
 }
 
 TEST_F(Entities, getGripsFromTheExtensionOfTheirClass) {

@@ -1,4 +1,5 @@
 // Properties that older DWG versions do not support, saved and loaded in these versions.
+#include "DbEntityExtensions.h"
 #include "DbUtils.h"
 #include "SaveAndLoad.h"
 #include "TestEntities.h"
@@ -69,6 +70,22 @@ TEST_F(EntityRoundTrip, writesGroupsForWhatTheVersionLacks) {
       EXPECT_EQ(acadData(wire), isWanted ? groups : "") << way;
       EXPECT_FALSE(plain->hasXData());
     }
+}
+
+TEST_F(EntityRoundTrip, leavesSavingToTheExtensionThatTakesItOver) {
+  struct Splitter : KvStaticRxObject<KvDbAnnotativeObjectPE> {
+    bool annotativeState(const KvDbObject*) const override { return true; }
+    KvResult setAnnotativeState(KvDbObject*, bool) override { return eNotApplicable; }
+    bool decompose(KvDbObject*, KvDb::SaveType, KvDb::DwgVersion version) override { return version <= KvDb::vAC14; }
+  } splitter;
+  Wire::desc()->addX(KvDbAnnotativeObjectPE::desc(), &splitter);
+  for (const KvDb::DwgVersion version : {KvDb::vAC14, KvDb::vAC15}) {
+    const WirePtr wire = add();
+    EXPECT_EQ(wire->setColor(rgb(250, 10, 10)), eOk);
+    ways::convert({wire->objectId()}, {Via::kDwg, version});
+    EXPECT_EQ(wire->hasXData(), version == KvDb::vAC15);
+  }
+  Wire::desc()->delX(KvDbAnnotativeObjectPE::desc());
 }
 
 TEST_F(EntityRoundTrip, leavesAColourThatAnOlderProgramHasChanged) {

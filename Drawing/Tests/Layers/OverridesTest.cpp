@@ -67,6 +67,12 @@ TEST_F(LayerOverrides, eachViewportHasItsOwn) {
   layer->removeColorOverride(left);
   EXPECT_FALSE(layer->color(left) == red);
   EXPECT_EQ(layer->lineWeight(left), 50);
+  layer->removeLinetypeOverride(left);
+  layer->removeLineWeightOverride(left);
+  layer->removePlotStyleOverride(left);
+  layer->removeTransparencyOverride(left);
+  EXPECT_TRUE(showsNone(left) && showsAll(right));
+  setAll(left);
   layer->removeViewportOverrides(left);
   EXPECT_TRUE(showsNone(left) && showsAll(right));
   layer->removeAllOverrides();
