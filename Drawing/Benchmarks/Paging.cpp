@@ -1,6 +1,6 @@
 // Lines that leave memory and come back: the time, compared with copying each line, and the memory that they take
 // meanwhile. Then an application that keeps a tenth of a drawing in memory walks through it, changes some lines, and
-// saves it over its own file. KV_PAGED_LINES sets the number of lines.
+// saves it over its own file.
 #include "DbBlockTableRecord.h"
 #include "DbCopyFiler.h"
 #include "DbDatabase.h"
@@ -11,17 +11,12 @@
 #include "KvToolKit.h"
 #include "Timing.h"
 #include <algorithm>
-#include <cstdlib>
 #include <filesystem>
 #include <random>
 
 namespace {
 
-int numLines() {
-  static const char* const given = std::getenv("KV_PAGED_LINES");
-  static const int number = given ? std::max(std::atoi(given), 1) : 20000;
-  return number;
-}
+const int kLines = sized(1000000);
 
 // Keeps the pages one after the other, in memory that is allocated before the measurements. Starts at the beginning
 // again when no page is left.
@@ -55,7 +50,7 @@ public:
 private:
   using Stream = KvRxObjectImpl<KvMemoryStreamImpl<KvStreamBuf>>;
   const KvSmartPtr<Stream> m_pStream = Stream::createObject();
-  KvUInt64 m_memory = KvUInt64(numLines()) * 300;
+  KvUInt64 m_memory = KvUInt64(kLines) * 300;
   KvInt64 m_end = 0;
   long m_numOut = 0, m_numWritten = 0;
   KvDbDatabase* m_pDrawing = nullptr;
@@ -73,7 +68,7 @@ Ids drawLines(KvDbDatabase* drawing) {
   const auto coordinate = [&] { return static_cast<double>(random() % 1000000); };
   const KvDbBlockTableRecordPtr model = drawing->getModelSpaceId().safeOpenObject(KvDb::kForWrite);
   Ids ids;
-  for (int i = 0; i < numLines(); ++i) {
+  for (int i = 0; i < kLines; ++i) {
     const KvDbLinePtr line = KvDbLine::createObject();
     line->setDatabaseDefaults(drawing);
     line->setStartPoint({coordinate(), coordinate(), 0});
@@ -109,7 +104,7 @@ void outAndIn(benchmark::State& state) {
     double copying = 1e9, paging = 1e9, left = 0;
     for (auto _ : state) {
       copying = std::min(copying, secondsOf([&] { copyEach(lines); }));
-      pages.numToGo = 2L * numLines();
+      pages.numToGo = 2L * kLines;
       const double before = pages.heapWithoutPages();
       const double out = secondsOf([&] { drawing->pageObjects(); });
       left = in - (before - pages.heapWithoutPages());
@@ -138,12 +133,12 @@ double walkAndSave(const KvString& path, bool isPaged) {
   for (int i = 0; const KvDbObjectId& id : model->ids()) {
     const KvDbLinePtr line = id.safeOpenObject(i % 100 ? KvDb::kForRead : KvDb::kForWrite);
     if (i++ % 100 == 0) line->setThickness(i);
-    if (i % 1000 || i < numLines() / 10) continue;
+    if (i % 1000 || i < kLines / 10) continue;
     pages.numToGo = 1000;
     drawing->pageObjects();
     pages.noteHeap();
   }
-  pages.numToGo = 10L * numLines(); // what is read for the file
+  pages.numToGo = 10L * kLines; // what is read for the file
   drawing->save(path);
   pages.noteHeap();
   return pages.mostHeap - before;
@@ -167,7 +162,7 @@ void saving(benchmark::State& state) {
     state.SetIterationTime(paged);
     state.counters["time paged/not"] = paged / plain;
     state.counters["memory paged/not"] = mostPaged / most;
-    state.counters["bytes a line"] = mostPaged / numLines();
+    state.counters["bytes a line"] = mostPaged / kLines;
   }
   std::filesystem::remove(file);
   kvUninitializeDbCore();
