@@ -162,13 +162,11 @@ private:
       for (const SectionPage& each : section.pages) used.insert(static_cast<KvInt32>(each.number));
     giveUpPagesExcept(used);
     const PagesMapEntry pageMap = addPageMap();
-    const BlockFacts facts{.lastPage = static_cast<KvUInt32>(pageMap.number),
-                           .numPages = static_cast<KvUInt32>(m_pages.size() - m_gaps.size()),
+    const BlockFacts facts{.numPages = static_cast<KvUInt32>(m_pages.size() - m_gaps.size()),
                            .end = m_end,
                            .pageMap = static_cast<KvUInt32>(pageMap.number),
                            .sectionMap = static_cast<KvUInt32>(sectionMap.number),
-                           .pageMapPlace = pageMap.place,
-                           .highestPage = static_cast<KvUInt32>(m_highestPage)};
+                           .pageMapPlace = pageMap.place};
     m_update.pieces.push_back({m_end, maskedBlock(facts, m_gaps)});
   }
 

@@ -139,9 +139,9 @@ KvDwgBytes maskedBlock(const BlockFacts& facts, const GapsTree& gaps) {
   KvDwgByteWriter out(block);
   out.bytes(kSignature).u32(0, kBlockSize, 4);
   out.u32(gaps.numberOfRoot(), gaps.numberOfLargest(), gaps.numberOfSmallest(), 1);
-  out.u32(facts.lastPage).u64(facts.end - kFirstPage, facts.end).u32(gaps.size(), facts.numPages);
+  out.u32(facts.pageMap).u64(facts.end - kFirstPage, facts.end).u32(gaps.size(), facts.numPages);
   out.u32(0x20, 0x80, 0x40, facts.pageMap).u64(facts.pageMapPlace - kFirstPage).u32(facts.sectionMap);
-  out.u32(facts.highestPage, gaps.size(), 0); // gaps are numbered from -1 on
+  out.u32(facts.pageMap, gaps.size(), 0); // gaps are numbered from -1 on
   kvDwgStore<KvUInt32>(&block[kBlockCrcAt], kvDwgCrc32(block));
   kvDwgMask(block);
   return block;

@@ -73,11 +73,10 @@ KvDwgBytes systemPage(KvUInt32 kind, KvDwgByteSpan content);
 // --- the head of the file
 
 struct BlockFacts {
-  KvUInt32 lastPage, numPages;  // the number of the last page of the file, and how many there are
+  KvUInt32 numPages;
   KvUInt64 end;                 // of the pages; the copy of the block follows
-  KvUInt32 pageMap, sectionMap; // page numbers
+  KvUInt32 pageMap, sectionMap; // page numbers; the page map is the last page and has the highest number
   KvUInt64 pageMapPlace;
-  KvUInt32 highestPage;
 };
 KvDwgBytes maskedBlock(const BlockFacts& facts, const GapsTree& gaps);
 using Places = std::map<KvDwgSection, size_t>; // of the first byte of each section in the file

@@ -64,8 +64,7 @@ struct FileOfMaps {
     pageMap = systemPage(kPageMapPage, pagesMapBytes(pages, {}));
     std::ranges::copy(sectionMap, file.begin() + static_cast<std::ptrdiff_t>(std::prev(pages.end(), 2)->place));
     KvDwgByteWriter(file).bytes(pageMap).zeros(pages.back().size);
-    const KvDwgBytes block =
-        maskedBlock({number, KvUInt32(pages.size()), m_end, number, mapNumber, pages.back().place, number}, {});
+    const KvDwgBytes block = maskedBlock({KvUInt32(pages.size()), m_end, number, mapNumber, pages.back().place}, {});
     std::ranges::copy(fileHead({.version = KvDb::vAC32}, {}, block), file.begin());
     const auto stream = KvMemoryStream::createNew();
     stream->putBytes(file.data(), static_cast<KvUInt32>(file.size()));
