@@ -50,10 +50,9 @@ public:
   struct Read {
     KvSmartPtr<KvDbObject> object;
     KvDbObjectId owner;
-    KvUInt32 firstReference = 0, endOfReferences = 0;
-    KvUInt32 length = 0; // of the file record
-    KvUInt16 thread = 0, type = 0;
-    bool wasErased = false;
+    KvUInt32 firstReference = 0;
+    KvUInt32 flags = 0; // kErased if the object has erased itself; the final flags of the stub if it is complete
+    KvUInt16 numReferences = 0, length = 0, type = 0, thread = 0; // `length` and `type` are those of the file record
   };
   Read read;
 

@@ -25,7 +25,7 @@ protected:
   // not create objects before that.
   virtual void readHeader() = 0;
   // Reads all objects that have an owner, or none if the drawing is opened partially. Each object that is read must be
-  // passed to composeLater.
+  // passed to composeLater, unless composing would not change it.
   virtual void readObjects() = 0;
   virtual KvSupportedHeaderVariables headerCapacity() const = 0;
   // Called after all objects have been read and the default objects have been added, but before any object is composed.

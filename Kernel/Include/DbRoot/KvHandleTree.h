@@ -25,6 +25,16 @@ public:
   // Returns the stub of the handle, and creates it if necessary. Returns null for the null handle, or if the factory
   // fails to create a stub.
   KvDbStub* createObjectId(KvRxObject* database, const KvDbHandle& handle);
+  // Creates many stubs. While it lives, no other operation can use the tree.
+  class Filling {
+  public:
+    explicit Filling(KvHandleTree& tree) : m_tree(tree), m_lock(tree.m_mutex) {}
+    KvDbStub* createObjectId(KvRxObject* database, const KvDbHandle& handle) { return m_tree.make(database, handle); }
+
+  private:
+    KvHandleTree& m_tree;
+    const KvWriterLock<KvMutexAux> m_lock;
+  };
   // Returns an unused handle above all others. Handles with the highest bit set are ignored, so that a single damaged
   // handle does not use up the range.
   KvDbHandle nextHandle() const;
@@ -53,6 +63,7 @@ private:
     return number < m_pages.size() ? m_pages[number].at(handle % kPageSize) : findFar(handle);
   }
   KvDbStub* findFar(KvUInt64 handle) const;
+  KvDbStub* make(KvRxObject* database, KvUInt64 handle); // the lock must be held
   Page& makePage(KvUInt64 number);
   KvDbStub* firstFrom(KvUInt64 handle) const; // the stub with the lowest handle that is not below this one
   void advanceNextHandle(KvUInt64 used);

@@ -75,10 +75,14 @@ KvDbStub* KvHandleTree::createObjectId(KvRxObject* database, const KvDbHandle& h
   if (handle.isNull()) return nullptr;
   if (KvDbStub* known = getObjectId(handle)) return known;
   KvWriterLock lock(m_mutex);
+  return make(database, handle);
+}
+
+KvDbStub* KvHandleTree::make(KvRxObject* database, KvUInt64 handle) {
   const unsigned slot = handle % kPageSize;
   const KvUInt64 number = handle / kPageSize;
   Page& page = makePage(number);
-  if (KvDbStub* known = page.at(slot)) return known; // another thread has created it meanwhile
+  if (KvDbStub* known = page.at(slot)) return known;
   page.reserveOne(number > 0 && number <= m_pages.size() && m_pages[number - 1].isFull());
   KvDbStub* stub = m_pFactory->createStub(database, handle);
   if (!stub) return nullptr;

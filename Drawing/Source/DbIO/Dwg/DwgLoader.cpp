@@ -16,8 +16,10 @@
 #include "DwgInfoSections.h"
 #include "DwgPages.h"
 #include "DwgRecovery.h"
+#include "KvBlockReserve.h"
 #include "ObjLoadResolver.h"
 #include "Tables/DbDrawingTables.h"
+#include "Entities/DbEntityImpl.h"
 #include "Files/DbFileFacts.h"
 #include "Paging/DbPager.h"
 
@@ -121,8 +123,9 @@ void KvDwgLoader::leaveOnDisk(const KvDwgObjectMap& map) {
   pmSetLimit(static_cast<int>(map.size()));
   if (const int threads = threadsFor(map.size()); threads > 1) setUseMTEngine(threads);
   const auto newResolver = useMTEngine() ? KvObjMTLoadResolver::createObject : KvObjLoadResolver::createObject;
+  KvHandleTree::Filling ids(KvDbDatabaseState::getImpl(database())->handleTree());
   for (const auto& [handle, place] : map) { // new objects get handles above all existing ids
-    const KvDbObjectId id = database()->getKvDbObjectId(handle, true);
+    const KvDbObjectId id = ids.createObjectId(database(), handle);
     if (id.isValid()) throw KvError_WithId(eDuplicateKey, id, KvString());
     id->setObject(newResolver(id, place));
     id->setFlags(kObjectLeftOnDisk, kObjectLeftOnDisk);
@@ -153,8 +156,14 @@ void KvDwgLoader::readForWorkers() {
 // Reads all objects that have an owner and discards the others.
 void KvDwgLoader::readAllOwned() {
   if (!getAuditInfo()) readForWorkers();
-  if (useMTEngine()) readWithThreads(nullptr, nullptr);
-  readListedObjects();
+  if (useMTEngine()) {
+    constexpr KvUInt64 kUsualObject = 256, kMostGrowth = 8; // bytes in memory: of an object, and for each in the file
+    const KvUInt64 numObjects = KvDbDatabaseState::getImpl(database())->handleTree().numObjects();
+    const KvBlockReserve reserve(
+        std::min(kUsualObject * numObjects, kMostGrowth * m_pContainer->size(KvDwgSection::kObjects)));
+    readWithThreads(nullptr, nullptr);
+  }
+  useMTEngine() ? adoptListedObjects() : readListedObjects();
   m_pWorkers.release();
   if (m_pRecovery) m_pRecovery->placeOrphans();
   checkOwners(m_owners);
@@ -221,10 +230,12 @@ KvResult KvDwgLoader::loadObject(KvDbObjectPtr& object, const KvRxObject* resolv
     auto& shared = const_cast<KvObjMTLoadResolver&>(*own);
     if (thread >= 0) return m_pWorkers->readObject(shared, thread);
     if (!shared.read.object.isNull()) {
+      const KvDbObjectId id = shared.id();
       if (KvDbDatabaseState::getImpl(database())->isDatabaseLoading())
-        object = take(shared);
+        adopt(shared);
       else
-        readLater([&] { object = take(shared); });
+        readLater([&] { adopt(shared); });
+      object = objectOf(id);
       return eOk;
     }
   }
@@ -298,6 +309,15 @@ bool KvDwgLoader::equalsFileRecord(const KvDbObject* object) const {
          (getDwgVer() == KvDb::kDHL_CURRENT && impl->isSavedAsItIs(object, KvDb::kDwg, getDwgVer()));
 }
 
+KvUInt32 KvDwgLoader::flagsAfterReading(const KvDbObject* object) const {
+  const KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  const bool isComplete = impl->isEntity() && implOf<KvDbEntityImpl>(object)->colorId().isNull() && !impl->hasRefs() &&
+                          !isPartiallyOpened() && !getAuditInfo() &&
+                          !KvDbDatabaseState::getImpl(database())->isPaging() &&
+                          impl->isSavedAsItIs(object, KvDb::kDwg, getDwgVer());
+  return (equalsFileRecord(object) ? KvUInt32(kObjectSameOnDisk) : 0u) | (isComplete ? KvUInt32(kComposedMark) : 0u);
+}
+
 // The object is closed without notifications, also if reading it throws.
 void KvDwgLoader::fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileReader& reader, FileRecord record) {
   const struct Closing {
@@ -318,17 +338,21 @@ void KvDwgLoader::fill(KvDbObject* object, const KvDbObjectId& id, KvDwgFileRead
 }
 
 void KvDwgLoader::noteRead(KvDbObject* object, const KvDbObjectId& id, const FileRecord& record) {
-  m_bytesRead += record.length;
   if (!record.wasErased && record.type >= kNumDwgTypes) kvDbTrackClass(database(), object);
   KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
   impl->setOpenMode(KvDb::kNotOpen); // until then, reading counts as a modification
   impl->setOpenMode(KvDb::kForRead);
-  const KvUInt32 flags = record.wasErased ? kErased : equalsFileRecord(object) ? kObjectSameOnDisk : 0u;
+  const KvUInt32 flags = record.wasErased ? KvUInt32(kErased) : flagsAfterReading(object);
   id->setFlags(flags, flags | kObjectLoading);
-  if (const KvDbObjectId owner = id->ownerId(); m_owners.empty() || m_owners.back() != owner) m_owners.push_back(owner);
   if (KvDbDatabaseState::getImpl(database())->isPaging())
     KvDbDrawingPages::of(database()).attachUnloadingData(id, record.place);
-  composeLater(id);
+  if (!(flags & kComposedMark)) composeLater(id);
+  noteRecord(id, record.length);
+}
+
+void KvDwgLoader::noteRecord(const KvDbObjectId& id, KvUInt32 length) {
+  m_bytesRead += length;
+  if (const KvDbObjectId owner = id->ownerId(); m_owners.empty() || m_owners.back() != owner) m_owners.push_back(owner);
   pmMeterProgress();
 }
 
@@ -337,20 +361,20 @@ void KvDwgLoader::noteRead(KvDbObject* object, const KvDbObjectId& id, const Fil
 // The resolvers hold what the workers have read until this thread needs it.
 KvSmartPtr<KvApcAtom> KvDwgLoader::beginMTLoading(int threads, KvDbObjectIterator* objects, KvMTLoadReactor* reactor) {
   if (!m_pContainer || getAuditInfo()) return nullptr;
-  std::vector<KvObjMTLoadResolver*> unread;
+  std::deque<KvDbObjectId> ids; // a vector would take new memory from the system
   const auto add = [&](const KvDbObjectId& id) {
-    auto* resolver = id.objectLeftOnDisk() ? dynamic_cast<KvObjLoadResolver*>(id->getObjectPtr()) : nullptr;
-    if (!resolver || resolver->restoresMore()) return;
-    if (isPartiallyOpened()) id->setObject(KvObjMTLoadResolver::createObject(id, resolver->offset()));
-    unread.push_back(static_cast<KvObjMTLoadResolver*>(id->getObjectPtr()));
+    if (isPartiallyOpened() && id.objectLeftOnDisk())
+      if (const auto* resolver = static_cast<KvObjLoadResolver*>(id->getObjectPtr()); !resolver->restoresMore())
+        id->setObject(KvObjMTLoadResolver::createObject(id, resolver->offset()));
+    ids.push_back(id);
   };
   if (objects)
     for (; !objects->done(); objects->step()) add(objects->objectId());
   else
     for (KvHandleTreeIterator it(KvDbDatabaseState::getImpl(database())->handleTree()); !it.done(); it.next())
       add(it.getCurrentObjectId());
-  m_pWorkers = KvRxObjectImpl<KvDwgWorkers>::createObject(*this, *m_pContainer, m_lastHandle, threads,
-                                                          std::move(unread), reactor);
+  m_pWorkers =
+      KvRxObjectImpl<KvDwgWorkers>::createObject(*this, *m_pContainer, m_lastHandle, threads, std::move(ids), reactor);
   if (isPartiallyOpened()) m_sheetOfTheFile.emplace(KvDbDrawingSpaces::of(database()).paperSpaceId, m_paperSpace);
   const KvDbObjectIdRefList listed = getIdList();
   database()->setMultiThreadedMode(KvDb::kMTLoading);
@@ -366,15 +390,48 @@ void KvDwgLoader::endMTLoading() {
   m_sheetOfTheFile.reset();
 }
 
-// Does what readRecord does after reading.
-KvDbObjectPtr KvDwgLoader::take(KvObjMTLoadResolver& resolver) {
-  const KvObjMTLoadResolver::Read read = std::exchange(resolver.read, {});
+// Like readListedObjects, but does not ask the resolvers for objects that the workers have read. The other threads have
+// nothing to do meanwhile. Most of the time would go into waiting for memory that other processors have written, so it
+// is prefetched.
+void KvDwgLoader::adoptListedObjects() {
+  constexpr size_t kStubs = 24, kResolvers = 16, kObjects = 8; // how far ahead they are prefetched
+  std::deque<KvDbObjectId> next;
+  for (;; next.pop_front()) {
+    for (; next.size() <= kStubs && !getIdList().isEmpty(); next.push_back(getIdList().next()))
+      if (!next.empty()) __builtin_prefetch(static_cast<const KvDbStub*>(next.back()), 1);
+    if (next.empty()) return;
+    if (next.size() > kResolvers) __builtin_prefetch(next[kResolvers]->getObjectPtr(), 1);
+    if (next.size() > kObjects)
+      if (const KvObjMTLoadResolver* resolver = KvDwgWorkers::resolverOf(next[kObjects]))
+        __builtin_prefetch(resolver->read.object.get(), 1);
+
+    const KvDbObjectId id = next.front();
+    if (KvObjMTLoadResolver* resolver = KvDwgWorkers::resolverOf(id); resolver && !resolver->read.object.isNull()) {
+      id->setFlags(kObjectLoading, kObjectLoading | kObjectLeftOnDisk);
+      adopt(*resolver);
+    } else if (id.objectLeftOnDisk()) {
+      KvDbObject::cast(id->getObjectPtr());
+    }
+  }
+}
+
+// Does what readRecord does after reading. The resolver may end with it.
+void KvDwgLoader::adopt(KvObjMTLoadResolver& resolver) {
+  KvObjMTLoadResolver::Read read = std::exchange(resolver.read, {});
   const KvDbObjectId id = resolver.id();
-  id->bindObject(read.object);
+  const KvUInt32 place = resolver.offset();
+  KvDbObject* const object = read.object;
+  const bool isComplete = read.flags & kComposedMark;
+  isComplete ? id->setObject(object) : id->bindObject(object);
   id->setOwnerId(read.owner);
   m_pWorkers->eachReference(read, [this](const KvDbObjectId& to, KvDb::ReferenceType kind) { addReference(to, kind); });
-  KvDbSystemInternals::getImpl(read.object)->endMTLoading(read.object, KvDb::kDwg, getDwgVer());
-  noteRead(read.object, id, {resolver.offset(), read.length, read.type, read.wasErased});
-  markClosed(read.object);
-  return objectOf(id);
+  if (isComplete) {
+    id->setFlags(read.flags, read.flags | kObjectLoading | kErasedMask);
+    noteRecord(id, read.length);
+  } else {
+    KvDbSystemInternals::getImpl(object)->endMTLoading(object, KvDb::kDwg, getDwgVer());
+    noteRead(object, id, {place, read.length, read.type, read.flags == kErased});
+    markClosed(object);
+  }
+  KvDbObjectImpl::releaseClosed(read.object);
 }

@@ -7,7 +7,6 @@
 #include "DwgFileStream.h"
 #include "DwgWorkers.h"
 #include "KvScopedValue.h"
-#include <atomic>
 
 class KvDwgRecovery;
 
@@ -26,6 +25,10 @@ public:
   KvSmartPtr<KvApcAtom> beginMTLoading(int threads, KvDbObjectIterator* objects, KvMTLoadReactor* reactor) override;
   void endMTLoading() override;
   void endDbLoading() override;
+
+  // The flags that an id gets when its object has been read. The object must be open for read. With kComposedMark it is
+  // complete: composing would not change it. This is so for most entities.
+  KvUInt32 flagsAfterReading(const KvDbObject* object) const;
 
 private:
   friend KvDwgRecovery;
@@ -51,13 +54,15 @@ private:
   std::optional<KvDwgByteSpan> recordAt(KvUInt32 place, const KvDwgRecordHead& head); // none if the CRC is wrong
   void renewBudget();
   KvDbObjectId readRecord(KvUInt32 place);
-  KvDbObjectPtr take(KvObjMTLoadResolver& resolver); // the object that a worker has read
+  void adoptListedObjects();
+  void adopt(KvObjMTLoadResolver& resolver); // takes over the object that a worker has read
   struct FileRecord {
     KvUInt32 place, length;
     KvUInt16 type;
     bool wasErased = false; // the object has erased itself while it was read
   };
   void noteRead(KvDbObject* object, const KvDbObjectId& id, const FileRecord& record);
+  void noteRecord(const KvDbObjectId& id, KvUInt32 length);
   bool canBeReadAgain(const KvDbObject* object) const;
   bool equalsFileRecord(const KvDbObject* object) const;
   void noteFile(); // for saving in place
@@ -76,6 +81,6 @@ private:
   KvDbObjectId m_paperSpace;          // the paper space of the file, for a partially opened drawing
   std::optional<KvScopedValue<KvDbObjectId>> m_sheetOfTheFile; // makes it the current one while threads read
   bool m_readsAll = false, m_hasReadAll = false;
-  std::atomic<KvUInt64> m_bytesRead = 0; // of file records
-  bool m_hasDroppedReferences = false;   // an object without an owner was dropped to which others refer
+  KvUInt64 m_bytesRead = 0;            // of file records
+  bool m_hasDroppedReferences = false; // an object without an owner was dropped to which others refer
 };

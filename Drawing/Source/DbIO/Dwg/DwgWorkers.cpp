@@ -1,23 +1,22 @@
 #include "DwgWorkers.h"
 
+#include "DbBlockBegin.h"
 #include "DbBlockReference.h"
+#include "DbDatabase.h"
+#include "DbDwgClassMap.h"
 #include "DbMTLoadReactor.h"
+#include "DwgLoader.h"
 #include "Objects/DbObjectImpl.h"
 #include "Objects/WorkerReading.h"
 #include <algorithm>
+#include <thread>
 
 KvDwgThreading& KvDwgThreading::current() {
-  static KvDwgThreading current{1, 10000};
+  static KvDwgThreading current{std::clamp(std::thread::hardware_concurrency(), 1u, 8u), 10000};
   return current;
 }
 
 namespace {
-
-std::vector<KvObjMTLoadResolver*> inOrderOfFile(std::vector<KvObjMTLoadResolver*> objects) {
-  const auto place = [](const KvObjMTLoadResolver* object) { return object->offset(); };
-  if (!std::ranges::is_sorted(objects, {}, place)) std::ranges::sort(objects, {}, place);
-  return objects;
-}
 
 // Few enough for all threads to have work until the end, and enough to make it rare that two of them unpack the same
 // page.
@@ -29,14 +28,16 @@ size_t portionOf(size_t objects, int threads) {
 
 struct KvDwgWorkers::Worker {
   Worker(KvDbFilerController& loader, const KvDwgContainer& shared, KvUInt64 lastHandle, KvDwgReferences& references)
-      : container(shared.newReader()), reader(loader, lastHandle, &references) {}
+      : container(shared.newReader()), reader(loader, lastHandle, &references),
+        ids(KvDbSystemInternals::getImpl(loader.database())->drawingIds()) {}
   std::unique_ptr<KvDwgContainer> container;
   KvDwgFileReader reader;
+  KvDrawingIds::Supply ids;
 };
 
-KvDwgWorkers::KvDwgWorkers(KvDbFilerController& loader, const KvDwgContainer& container, KvUInt64 lastHandle,
-                           int threads, std::vector<KvObjMTLoadResolver*> objects, KvMTLoadReactor* reactor)
-    : m_loader(loader), m_objects(inOrderOfFile(std::move(objects))), m_portion(portionOf(m_objects.size(), threads)),
+KvDwgWorkers::KvDwgWorkers(KvDwgLoader& loader, const KvDwgContainer& container, KvUInt64 lastHandle, int threads,
+                           std::deque<KvDbObjectId> objects, KvMTLoadReactor* reactor)
+    : m_loader(loader), m_objects(std::move(objects)), m_portion(portionOf(m_objects.size(), threads)),
       m_pReactor(reactor) {
   for (int i = 0; i < threads; ++i) {
     m_references.push_back(std::make_unique<KvDwgReferences>());
@@ -57,9 +58,10 @@ void KvDwgWorkers::apcEntryPoint(KvInt64 thread) {
   } ending{*this};
   for (size_t start; (start = m_next.fetch_add(m_portion)) < m_objects.size();) {
     if (m_pReactor && m_pReactor->shouldInterrupt()) throw KvError(eVetoed);
-    for (size_t i = start; i < std::min(start + m_portion, m_objects.size()) && !m_isEnding; ++i)
-      if (m_objects[i]->loadObject(&m_loader, static_cast<int>(thread)) == eOk && m_pReactor)
-        tellReactor(*m_objects[i]);
+    for (size_t i = start; i < std::min(start + m_portion, m_objects.size()) && !m_isEnding; ++i) {
+      KvObjMTLoadResolver* resolver = resolverOf(m_objects[i]);
+      if (resolver && readObject(*resolver, static_cast<int>(thread)) == eOk && m_pReactor) tellReactor(*resolver);
+    }
   }
 }
 
@@ -68,6 +70,19 @@ void KvDwgWorkers::tellReactor(const KvObjMTLoadResolver& resolver) const {
   KvMutex* const mutex = m_pReactor->accessMutex();
   const auto lock = mutex ? std::unique_lock(*mutex) : std::unique_lock<KvMutex>();
   m_pReactor->insertDetected(resolver.id());
+}
+
+// Completes an object for which the loading thread has nothing else to do, and returns the flags that its id gets.
+// Otherwise returns 0.
+KvUInt32 KvDwgWorkers::complete(KvDbObject* object, KvUInt16 type, const KvDbWorkerReading& reading) const {
+  KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+  if (!impl->isEntity() || type >= kNumDwgTypes || object->isA() == KvDbBlockBegin::desc()) return 0;
+  impl->setOpenMode(KvDb::kNotOpen);
+  impl->setOpenMode(KvDb::kForRead);
+  const KvUInt32 flags = m_loader.flagsAfterReading(object);
+  if (!(flags & kComposedMark) || reading.hasBeenRefused()) return 0;
+  impl->setOpenMode(KvDb::kNotOpen);
+  return flags;
 }
 
 KvResult KvDwgWorkers::readObject(KvObjMTLoadResolver& resolver, int thread) {
@@ -92,7 +107,9 @@ KvResult KvDwgWorkers::readObject(KvObjMTLoadResolver& resolver, int thread) {
     if (!kvDwgEndsWithCrc(record)) return eNotHandled;
     object = KvDbObject::cast(m_loader.getObjectClass(type).create());
     if (object.isNull()) return eNotHandled;
-    KvDbSystemInternals::getImpl(object)->setBeingRead();
+    KvDbObjectImpl* impl = KvDbSystemInternals::getImpl(object);
+    impl->setBeingRead();
+    impl->setDrawingIds(worker.ids.next());
     id->prepareObject(object);
     worker.reader.openRecord(*head, record);
     result = worker.reader.readObject(object, type);
@@ -105,13 +122,14 @@ KvResult KvDwgWorkers::readObject(KvObjMTLoadResolver& resolver, int thread) {
     if (!object.isNull()) KvDbStubExt::dismissObject(object);
     return eNotHandled;
   }
-  resolver.read = {object,
+  const KvUInt32 flags = result == eWasErased ? KvUInt32(kErased) : complete(object, type, reading);
+  resolver.read = {std::move(object),
                    owner,
                    static_cast<KvUInt32>(firstReference),
-                   static_cast<KvUInt32>(references.size()),
-                   length,
-                   static_cast<KvUInt16>(thread),
+                   flags,
+                   static_cast<KvUInt16>(references.size() - firstReference),
+                   static_cast<KvUInt16>(length),
                    type,
-                   result == eWasErased};
+                   static_cast<KvUInt16>(thread)};
   return eOk;
 }

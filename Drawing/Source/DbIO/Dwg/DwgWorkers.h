@@ -2,6 +2,9 @@
 // worker unpacks, checks and reads file records; the resolver of an object then holds what was read. When the loading
 // thread needs the object, it takes it from there, in the same order as if it had read the object itself. An object
 // that a worker cannot read on its own, or that is damaged, is left for the loading thread.
+//
+// The loading thread does as little as possible for each object, since the others are idle meanwhile.
+// LoadingByThreads.cpp in Benchmarks measures it.
 #pragma once
 
 #include "DwgContainer.h"
@@ -9,11 +12,14 @@
 #include "KvRxThreadPool.h"
 #include "ObjLoadResolver.h"
 #include <atomic>
+#include <deque>
 
+class KvDbWorkerReading;
+class KvDwgLoader;
 class KvMTLoadReactor;
 
-// Whole drawings with at least this many objects are read by this many threads. There is only one at first, because
-// several are still slower: LoadingByThreads.cpp in Benchmarks measures it.
+// Whole drawings with at least this many objects are read by this many threads: at first, one for each processor, but
+// no more than eight.
 struct KvDwgThreading {
   static KvDwgThreading& current();
   unsigned threads;
@@ -22,10 +28,16 @@ struct KvDwgThreading {
 
 class KvDwgWorkers : public KvApcAtom {
 public:
-  // Reads the objects of these resolvers. `container` is used while the work runs.
-  KvDwgWorkers(KvDbFilerController& loader, const KvDwgContainer& container, KvUInt64 lastHandle, int threads,
-               std::vector<KvObjMTLoadResolver*> objects, KvMTLoadReactor* reactor);
+  // Reads these objects, unless they are in memory. `container` is used while the work runs.
+  KvDwgWorkers(KvDwgLoader& loader, const KvDwgContainer& container, KvUInt64 lastHandle, int threads,
+               std::deque<KvDbObjectId> objects, KvMTLoadReactor* reactor);
   ~KvDwgWorkers() override;
+
+  // The resolver of one of these objects. Null if the object is in memory or was removed from it.
+  static KvObjMTLoadResolver* resolverOf(const KvDbObjectId& id) {
+    auto* resolver = id.objectLeftOnDisk() ? static_cast<KvObjLoadResolver*>(id->getObjectPtr()) : nullptr;
+    return resolver && !resolver->restoresMore() ? static_cast<KvObjMTLoadResolver*>(resolver) : nullptr;
+  }
 
   void apcEntryPoint(KvInt64 thread) override;
   KvResult readObject(KvObjMTLoadResolver& resolver, int thread); // eOk, or eNotHandled if it is left
@@ -33,16 +45,18 @@ public:
   // Calls `use` for each reference of an object that was read, in the order of the file.
   template<class Use> void eachReference(const KvObjMTLoadResolver::Read& read, Use use) const {
     const KvDwgReferences& all = *m_references[read.thread];
-    for (KvUInt32 i = read.firstReference; i < read.endOfReferences; ++i) use(all[i].first, all[i].second);
+    for (KvUInt32 i = 0; i < read.numReferences; ++i)
+      use(all[read.firstReference + i].first, all[read.firstReference + i].second);
   }
 
 private:
   struct Worker;
+  KvUInt32 complete(KvDbObject* object, KvUInt16 type, const KvDbWorkerReading& reading) const;
   void tellReactor(const KvObjMTLoadResolver& resolver) const;
 
-  KvDbFilerController& m_loader;
-  const std::vector<KvObjMTLoadResolver*> m_objects; // in the order of the file
-  const size_t m_portion;                            // how many objects a worker takes at once
+  KvDwgLoader& m_loader;
+  const std::deque<KvDbObjectId> m_objects; // by handle, which is mostly the order of the file
+  const size_t m_portion;                   // how many objects a worker takes at once
   std::atomic<size_t> m_next{0};
   std::atomic<bool> m_isEnding{false}; // a worker has thrown
   std::vector<std::unique_ptr<Worker>> m_workers;

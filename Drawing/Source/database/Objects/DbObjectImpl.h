@@ -111,12 +111,16 @@ public:
   // Also set for an object that has left its database, until that is destroyed; then null.
   KvDbDatabase* database() const { return m_pIds ? m_pIds->drawing() : nullptr; }
   void setDatabase(KvDbDatabase* database);
+  const KvDrawingIds::Holder& drawingIds() const { return m_pIds; }
+  void setDrawingIds(KvDrawingIds::Holder ids) { std::swap(m_pIds, ids); } // of a new object
   KvDbObjectId ownerId() const;
   void setOwnerId(const KvDbObjectId& owner); // writes no undo record
   // Changes the owner with an undo record, but neither opens the object for write nor notifies its reactors. `id` must
   // not be null.
   static void changeOwner(const KvDbObjectId& id, const KvDbObjectId& owner);
   KvDbObject* getObject() const;
+  // Releases a pointer to an object that its stub holds and that has been closed already, which is faster.
+  static void releaseClosed(KvDbObjectPtr& object) { --object.detach()->m_nRefCounter; }
   bool isLoading() const;
   bool isReallyClosing() const { return m_pObject->m_nRefCounter == (isDBRO() ? 2 : 1); }
   bool isEraseStatusToggled() const;

@@ -35,6 +35,30 @@ public:
   };
   static Holder create(KvDbDatabase* drawing);
 
+  // References for one thread that creates many objects. It takes them in batches, so that several such threads do not
+  // compete for the counter.
+  class Supply {
+  public:
+    explicit Supply(const Holder& ids) : m_ids(ids) {}
+    Supply(const Supply&) = delete;
+    Supply& operator=(const Supply&) = delete;
+    ~Supply() {
+      for (; m_left > 0; --m_left) --m_ids->m_holders;
+    }
+    Holder next() {
+      if (m_left == 0)
+        for (; m_left < 1000; ++m_left) ++m_ids->m_holders;
+      --m_left;
+      Holder holder;
+      holder.m_pIds = m_ids.m_pIds;
+      return holder;
+    }
+
+  private:
+    const Holder m_ids;
+    KvInt32 m_left = 0;
+  };
+
   KvDbDatabase* drawing() const { return m_pDrawing; } // null when it has been destroyed
   KvHandleTree& tree() const { return *m_pTree; }
   KvDbStub* ownStub() const { return m_pOwnStub; } // of the database itself; it has no handle
