@@ -1,5 +1,6 @@
-// Audits: a plan loses a layer and a block that are still in use. The report names each object that has an error, and
-// the repair can be undone.
+// Audits: a plan loses a layer and a block that are still in use. The report says for each object what is wrong and how
+// that is repaired: the walls move to another layer, and the block is restored, for both of its references at once. The
+// repair can be undone.
 #include "Chapters.h"
 #include "DbRoot/KvAuditInfo.h"
 #include "DbSymUtl.h"

@@ -13,6 +13,7 @@
 #include "Files.h"
 #include "Layers/DbLayerTableRecordImpl.h"
 #include "SameDrawings.h"
+#include "Styles/DbLinetypeTableRecordImpl.h"
 #include "Styles/DbTextStyleTableRecordImpl.h"
 #include "Tables/DbSymbolTableImpl.h"
 #include "TestDrawing.h"
@@ -126,6 +127,7 @@ TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
   };
   const KvDbObjectId roof = layer(everything::kRoof), sheet = drawing->findLayoutNamed(L"Layout2");
   const KvDbObjectId begin = implAt<KvDbBlockTableRecordImpl>(doorBlock)->m_BlockBeginId;
+  const KvDbObjectId fence = KvDbSymUtil::getLinetypeId(L"Fence", drawing);
   const KvDbObjectId window = openAs<KvDbLayout>(sheet)->getViewportArray().last();
   const auto handle = [](const KvDbObjectId& id) { return "(" + id.getHandle().ascii().toUtf8() + ")"; };
   const std::string wallsName = nameOf(walls), lineName = nameOf(line), doorName = nameOf(door),
@@ -260,6 +262,8 @@ TEST_F(AuditedDrawing, reportsEachKindOfDamageWithItsValues) {
          KvDbDrawingSettings::of(drawing).setPUCSXDIR({NAN, 0, 0});
        },
        {"Header variables and defaults: Variable PUCSXDIR - Set to default"}},
+      {[&] { implAt<KvDbLinetypeTableRecordImpl>(fence)->dash(0).length = NAN; },
+       {nameOf(fence) + ": A number is infinite or undefined - Set to 0"}},
       {[&] { implAt<KvDbViewportImpl>(window)->m_viewHeight = INFINITY; }, {nameOf(window) + ": Height inf - Set to "}},
       {[&] { implAt<KvDbViewportImpl>(window)->m_target.x = NAN; },
        {nameOf(window) + ": A number is infinite or undefined - Set to 0"}},

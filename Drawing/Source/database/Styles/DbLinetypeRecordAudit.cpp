@@ -1,6 +1,7 @@
 #include "DbLinetypeTableRecordImpl.h"
 #include "DbNames.h"
 #include "Objects/ObjectAudit.h"
+#include <cmath>
 
 void KvDbLinetypeTableRecordImpl::audit(ObjectAudit& audit) {
   constexpr int kAllDashFlags = 15;
@@ -14,6 +15,15 @@ void KvDbLinetypeTableRecordImpl::audit(ObjectAudit& audit) {
     setDashes(Dashes());
     setPatternLength(0);
   }
+  double length = 0;
+  for (KvUInt32 i = 0; i < dashes().size(); ++i) {
+    KvGiLinetypeDash& each = dash(static_cast<int>(i));
+    audit.checkFinite({&each.length, &each.shapeScale, &each.shapeRotation, &each.shapeOffset.x, &each.shapeOffset.y});
+    length += std::abs(each.length);
+  }
+  if (!std::isfinite(patternLength()) &&
+      audit.report(audit.text(msgPatternLength), audit.text(msgNotFinite), audit.text(msgSetToReal, length)))
+    setPatternLength(length);
   if (dashes().isEmpty() && patternLength() != 0 &&
       audit.report(audit.text(msgPatternLength), audit.text(msgMustBeReal, 0.0), audit.text(msgSetToReal, 0.0)))
     setPatternLength(0);
